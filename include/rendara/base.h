@@ -1,0 +1,25 @@
+/* What all interface headers share: the export mark and the handles. */
+#ifndef RENDARA_BASE_H
+#define RENDARA_BASE_H
+
+#include <stddef.h>
+#include <stdint.h>
+
+#ifdef __cplusplus
+#define RD_API extern "C" __attribute__((visibility("default")))
+#define RD_ANY ...
+#else
+#define RD_API __attribute__((visibility("default")))
+#define RD_ANY
+#endif
+
+/* Handles are made by the library and mean nothing to the host. A call with a null handle does nothing. */
+typedef struct RDView RDView;
+typedef struct RDCache RDCache;
+typedef struct RDElement RDElement;
+typedef struct RDMatSymb RDMatSymb;
+typedef struct RDMultiMatTable RDMultiMatTable;
+typedef struct RDGradientFill RDGradientFill;
+typedef struct RDMultiResImage RDMultiResImage;
+
+#endif
