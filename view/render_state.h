@@ -1,0 +1,146 @@
+// The render settings of a view: they live as long as the view and outlast a paint.
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "base/handles.h"
+#include "base/vec.h"
+#include "resources/tone.h"
+
+struct RDDrawContext;
+struct RenderMaterial;
+struct TextureRecord;
+
+// World to view: rows and origin, and the view box or frustum that is seen.
+struct ViewDefinition {
+  bool perspective = false;
+  double rows[3][3] = {};
+  double origin[3] = {};
+  float xMin = 0, yMin = 0, near = 0, xMax = 0, yMax = 0, far = 0;  // near and far: positive distances along -z
+  float distance = 0;                                               // projection distance of a perspective view
+};
+
+// One row of the table of view modes; display entries carry an index into it.
+struct ViewMode {
+  uint32_t attributes = 0x0300;
+  MatSymb* visibleEdge = nullptr;
+  MatSymb* hiddenEdge = nullptr;
+  uint16_t visibleOptions = 0, hiddenOptions = 0, flags = 0;
+};
+
+// What the host receives during exports and vector output. A missing entry may be called and does nothing.
+struct ExportCallbacks {
+  // A plain function pointer that does nothing while it is null.
+  template <class Signature> struct Callback;
+  template <class R, class... A> struct Callback<R(A...)> {
+    R (*function)(A...) = nullptr;
+    R operator()(A... a) const { return function ? function(a...) : R(); }
+    explicit operator bool() const { return function != nullptr; }
+  };
+  using Path = Callback<void(int32_t count, const uint8_t* ops, const float* points, int32_t id)>;
+
+  uint32_t flags = 0;
+  Path clip;
+  Callback<void()> popState;
+  Callback<void(uint32_t line, uint32_t fill, int32_t width, uint32_t style, int32_t extendedId, int32_t materialId)>
+      symbology;
+  Path curves, polygons, curves2, polygons2;
+  Callback<int32_t(int32_t font, const uint16_t* string, int32_t n, const uint16_t* codes, const float* points,
+                   const float* xs, const float* ys, const uint8_t* flags, int32_t id)>
+      text;
+  Callback<void(uintptr_t, uintptr_t, uintptr_t, uintptr_t, int32_t id)> mesh;
+  Callback<void(const double* corner0, const double* corner1, int32_t x, int32_t y, int32_t w, int32_t h,
+                uint32_t format, const void* rows, double transparency, int32_t id)>
+      raster;
+};
+
+struct RDRenderState {
+  // Links and background.
+  RDDrawContext* drawContext = nullptr;
+  float background[4] = {0.3f, 0.15f, 0.35f, 0};  // the fourth is the packed alpha, always 0
+  uint32_t backgroundKind = 0;                    // 2 black, 4 white, 8 other, with 1 inherited
+  TextureRecord* backdrop = nullptr;
+  GradientFill* backdropGradient = nullptr;
+  uint32_t gridFlags = 0;
+  double gridPoints[4][2] = {};
+  float fixedColour[4] = {};
+
+  // Viewport, plot, place of a viewlet.
+  Rect viewport;
+  bool needsPaint = false;
+  Rect savedViewport, clippedViewport, sidePlaneRect;
+  float plotCentre[2] = {};
+  double plotScale = 1.0;
+  bool plotBound = false, plotRotated = false;
+  float plotMatrix[4] = {}, plotInverse[4] = {};
+  double plotAngle = 0;
+  float plotAspect = 1.0f;
+  bool plotMirror = false;
+  int32_t deviceOrigin[2] = {};
+  bool subRectOn = false;
+  float subRect[4][4] = {};
+  double viewletOrigin[3] = {};
+  float viewletSize[2] = {};
+  ElementRecord* viewletFrame = nullptr;
+  bool collapseDepth = false, attachedInCapture = false;
+
+  // View definition.
+  ViewDefinition def, savedDef, frameDef;
+  uint32_t frameFlags = 0;
+  float scrollShift[2] = {};
+  double lastFrustum[13] = {};  // four points and the fraction
+  int32_t viewDefined = 0;
+  bool view2d = false, axisAligned = false;
+  Plane planes[6], savedPlanes[6];  // right, left, top, bottom, near, far; working volume and full view
+  float pixelsPerUnit[2] = {};
+  float pixelTol[4] = {}, savedPixelTol[4] = {};
+  float depthEpsilon = 0;
+  double depthScale = 0;
+  float projection[4][4] = {};
+
+  // Display mode and settings.
+  uint16_t attributes = 0x0300, savedAttributes = 0x0300;
+  uint32_t viewAttributes = 0x317;
+  uint32_t listAttributes = 0x80000000;
+  int32_t wireframeDisplay = 0;  // a count: raised for a while by the fill state
+  bool hiddenLineDisplay = false, hiddenLineFill = false;
+  bool phongDisplay = false;
+  float lightShare = 1.0f;
+  std::vector<ViewMode> modes;
+  uint8_t mode = 0;
+  bool modeChanged = true, modePass = false;
+  bool smoothLines = false, glyphAtlas = false, anchorPatterns = false;
+  float lineScale = 0.5f, minLineWidth = 0.5f;
+  float edgePatternScale = 1.0f;
+  float exportCurveTolerance = 1.0f;
+  float displayTolerance2 = 4.0f;
+  float hiddenLineOpacity = 0, shadowOpacity = 0;
+  bool noBoundingRanges = false;  // RD_NOBRANGE, copied when the view is made
+  bool rangeCulling = true;
+  struct {
+    const MatSymb *visible = nullptr, *hidden = nullptr;
+    uint16_t visibleOptions = 0, hiddenOptions = 0, flags = 0;
+    bool silhouettes = false, ownColour = false;
+    uint16_t width = 0, hiddenWidth = 0;
+    uint32_t style = 0, hiddenStyle = 0;
+  } edge;
+  uint32_t monochromeColour = 0xC2EBFF;
+  float monochromeColourF[3] = {1, 0.92f, 0.76f};
+  bool monochromeBlack = false;
+  RenderMaterial* monochromeMaterial = nullptr;
+  const MatSymb* highlightSymbology = nullptr;
+  uint32_t highlightMerge = 0;
+  bool highlightToOverlay = false, highlightOpaque = false;
+  ToneTerms tone;
+  ExportCallbacks exports;
+
+  // Maps a pixel rectangle of the viewport onto the whole target.
+  void pixelRectToView(int32_t x, int32_t y, int32_t width, int32_t height);
+  // Puts the saved frustum and viewport back.
+  void restoreViewBounds();
+  // The flags of the smooth view mode as attribute bits, applied for a paint mode.
+  void setShadingFlags(uint32_t paintMode, uint32_t flags);
+  // Edge symbology in force, from the edge style and the edge overrides.
+  void updateEdgeStyle();
+};
