@@ -1,0 +1,203 @@
+/* Views: binding, definition, modes, painting, locating, immediate drawing, export and readback.
+   Points, sizes and origins are pointers to doubles, colours to three floats. Status codes: 0 is success. */
+#ifndef RENDARA_VIEW_H
+#define RENDARA_VIEW_H
+
+#include "rendara/base.h"
+#include "rendara/window.h"
+
+/* Asked now and then during a paint: 0 goes on, anything else stops it. */
+typedef int32_t (*RDProgressCallback)(void);
+/* Asked after each geometry that a locate tests: 0 goes on, anything else stops it. */
+typedef int32_t (*RDLocateCallback)(void* argument);
+
+/* What an export paint delivers. Paths come as op codes ("m" move, "l" line, "c" curve, "h" close) with their points
+   (x and y for each), and the id of their element. */
+typedef void (*RDExportPath)(int32_t count, const uint8_t* ops, const float* points, int32_t id);
+typedef void (*RDExportPopState)(void);
+typedef void (*RDExportSymbology)(uint32_t line, uint32_t fill, int32_t width, uint32_t style, int32_t extended_id,
+                                  int32_t material_id);
+typedef int32_t (*RDExportText)(int32_t font, const uint16_t* string, int32_t n, const uint16_t* codes,
+                                const float* points, const float* xs, const float* ys, const uint8_t* flags,
+                                int32_t id);
+typedef void (*RDExportMesh)(uintptr_t, uintptr_t, uintptr_t, uintptr_t, int32_t id);
+typedef void (*RDExportRaster)(const double* corner0, const double* corner1, int32_t x, int32_t y, int32_t width,
+                               int32_t height, uint32_t format, const void* rows, double transparency, int32_t id);
+
+/* Lifetime and binding. */
+RD_API RDView* rd_createView(void);
+RD_API void rd_deleteView(RDView* view);
+RD_API int32_t rd_assignDC(RDView* view, HDC dc, const double* size, const double* origin, const double* extent,
+                           const float* background);
+RD_API int32_t rd_assignPlotDC(RDView* view, HDC dc, int32_t plot_width, int32_t plot_height, int32_t device_width,
+                               int32_t device_height, double line_scale, const float* background);
+RD_API int32_t rd_assignPlot(RDView* view, int32_t plot_width, int32_t plot_height, double centre_x, double centre_y,
+                             int32_t extent_width, double angle, double aspect, int32_t mirror, double scale,
+                             int32_t device_width, int32_t device_height, const float* background);
+RD_API int32_t rd_assignInteropDC(RD_ANY);
+RD_API int32_t rd_cloneView(RDView* source, RDView* target);
+RD_API void rd_defineBGColor(RDView* view, const float* colour);
+RD_API int32_t rd_getBGColor(RDView* view, float* colour);
+RD_API void rd_resetView(RDView* view);
+RD_API void rd_resetMainList(RDView* view);
+RD_API void rd_resetAltList(RDView* view);
+RD_API int32_t rd_haveDispList(RDView* view);
+
+/* Viewlets. */
+RD_API int32_t rd_attachViewlet(RDView* view, RDView* viewlet, const double* origin, double width, double height,
+                                RDElement* frame, const float* background);
+RD_API void rd_detachViewlet(RDView* view, RDView* viewlet);
+RD_API int32_t rdi_selectViewlet(RDView* view, RDView* viewlet, int32_t flag);
+RD_API RDView* rd_getNextViewlet(RDView* view);
+RD_API int32_t rd_haveViewlet(RDView* view, RDView* viewlet);
+RD_API int32_t rd_collapseViewletZ(RDView* view, int32_t on);
+
+/* View definition and scrolling. */
+RD_API int32_t rd_defineFrustum(RDView* view, const double* p0, const double* p1, const double* p2, const double* p3,
+                                double fraction);
+RD_API int32_t rd_defineFrustum2d(RDView* view, const double* p0, const double* p1, const double* p2,
+                                  const double* p3);
+RD_API int32_t rd_defineCamera(RDView* view, const double* eye, const double* direction, const double* up, double left,
+                               double right, double bottom, double top, double near_distance, double far_distance,
+                               double projection_distance, int32_t perspective);
+RD_API int32_t rd_scroll(RDView* view);
+RD_API int32_t rd_scrollCB(RDView* view, RDProgressCallback callback);
+RD_API int32_t rd_timedScroll(RDView* view, int32_t milliseconds);
+RD_API int32_t rd_scrollFrame(RDView* view, uint32_t kind, uint32_t flags);
+RD_API void rdi_pixelMode(RDView* view, int32_t on);
+
+/* View modes and settings. */
+RD_API void rd_viewWireframe(RDView* view, int32_t all_viewlets, uint32_t flags);
+RD_API void rd_viewSmooth(RDView* view, int32_t all_viewlets, uint32_t flags);
+RD_API void rd_viewPhong(RDView* view, int32_t all_viewlets, uint32_t flags);
+RD_API void rd_viewRasterHLine(RDView* view, int32_t all_viewlets, uint32_t flags);
+RD_API uint32_t rd_getViewAttributes(RDView* view);
+RD_API uint32_t rd_setViewAttributes(RDView* view, uint32_t attributes);
+RD_API uint32_t rd_getDispListAttributes(RDView* view);
+RD_API intptr_t rd_setDispListAttributes(RDView* view, uint32_t attributes);
+RD_API void rd_setEdgeStyle(RDView* view, int32_t all_viewlets, int32_t width, uint32_t line_style,
+                            const float* colour, int32_t own_colour);
+RD_API void rd_setEdgePatternScale(RDView* view, double scale);
+RD_API void rd_setHighlightMode(RDView* view, int32_t all_viewlets, uint32_t mode, const float* line,
+                                const float* fill);
+RD_API void rd_setMonochromeStyle(RDView* view, int32_t all_viewlets, uint32_t colour, uint32_t material);
+RD_API void rd_setHLineMaxTransparency(RDView* view, double transparency);
+RD_API void rd_setShadowMaxTransparency(RDView* view, double transparency);
+RD_API void rd_setExportPlotCurveTol(RDView* view, double tolerance);
+RD_API void rd_setLTrueMinWidth(RDView* view, int32_t width);
+RD_API void rd_setRasterLineScale(RDView* view, double scale);
+RD_API intptr_t rd_shareAlpha(RDView* view, int32_t on);
+RD_API intptr_t rd_shareDepth(RDView* view, RDView* other);
+
+/* Backdrop and grid. */
+RD_API void rd_addBackdrop(RDView* view, uint32_t texture);
+RD_API void rd_addBackdropPlot(RDView* view, uint32_t texture);
+RD_API void rd_addBackdropGradient(RDView* view, RDGradientFill* gradient);
+RD_API void rd_windowGrid(RDView* view, int32_t on, const double* p1, const double* p2, const double* p3,
+                          const double* p4);
+RD_API void rdi_displayGrid(RDView* view, const float* colour);
+
+/* Painting. `origin` and `size` limit the paint to a rectangle of pixels and may be null. */
+RD_API int32_t rd_paint(RDView* view, uint32_t flags, const double* origin, const double* size, int32_t restart);
+RD_API int32_t rd_paintCB(RDView* view, uint32_t flags, const double* origin, const double* size, int32_t restart,
+                          RDProgressCallback callback);
+RD_API int32_t rd_timedPaint(RDView* view, uint32_t flags, const double* origin, const double* size, int32_t restart,
+                             int32_t milliseconds);
+RD_API int32_t rd_paintFrame(RDView* view, uint32_t flags, const double* origin, const double* size);
+RD_API int32_t rd_paintLast(RDView* view, uint32_t flags, const double* origin, const double* size);
+RD_API int32_t rd_blankArea(RDView* view, uint32_t flags, const double* origin, const double* size);
+RD_API int32_t rd_whiteOut(RDView* view, uint32_t flags);
+RD_API intptr_t rd_stopPaint(RDView* view);
+RD_API int32_t rd_plotTile(RDView* view, uint32_t unused, const double* origin, const double* size);
+RD_API int32_t rd_paintExportPlot2(RDView* view, uint32_t flags, RDExportPath clip, RDExportPopState pop_state,
+                                   RDExportSymbology symbology, RDExportPath curves, RDExportPath polygons,
+                                   RDExportPath curves2, RDExportPath polygons2, RDExportText text, RDExportMesh mesh,
+                                   RDExportRaster raster);
+
+/* Step-wise painting: the frame stays open for immediate drawing until rdi_endPaint. */
+RD_API int32_t rdi_beginPaint(RDView* view, uint32_t flags, const double* origin, const double* size, int32_t restart);
+RD_API int32_t rdi_beginPaintMetered(RDView* view);
+RD_API int32_t rdi_beginPaintTiled(RDView* view, int32_t partial, const double* origin, const double* size);
+RD_API int32_t rdi_beginPaintWhiteOut(RDView* view, uint32_t flags);
+RD_API int32_t rdi_beginPaintPlot(RDView* view, const double* origin, const double* size);
+RD_API int32_t rdi_beginPaintCapture(RDView* view);
+RD_API int32_t rdi_beginPaintCaptureMore(RDView* view);
+RD_API int32_t rdi_endPaint(RDView* view);
+
+/* Immediate drawing into an open frame. */
+RD_API void rdi_displayElement(RDView* view, RDElement* element);
+RD_API void rdi_displayElementZ(RDView* view, RDElement* element, double z);
+RD_API void rdi_displaySubElement(RDView* view, RDElement* element, uintptr_t key);
+RD_API void rdi_displaySubElementZ(RDView* view, RDElement* element, uintptr_t key, double z);
+RD_API void rdi_setCaptureElementID(RDView* view, uint32_t id);
+RD_API int32_t rdi_highlight(RDView* view, int32_t on);
+RD_API int32_t rdi_lighting(RDView* view, int32_t on);
+RD_API void rdi_overlay(RDView* view);
+RD_API void rdi_showTransparent(RDView* view);
+RD_API int32_t rdi_showProgress(RDView* view);
+RD_API int32_t rdi_testZ(RDView* view, int32_t on);
+RD_API int32_t rdi_writeZ(RDView* view, int32_t on);
+RD_API int32_t rd_writeZ(RDView* view, int32_t on);
+RD_API void rdi_clearZ(RDView* view);
+RD_API void rdi_whiteOutMode(RDView* view, int32_t on);
+RD_API void rdi_disableBoundingRange(RDView* view, int32_t on);
+RD_API void rd_projectDepth(RDView* view, double offset);
+RD_API void rdi_displayLocateCursor(RDView* view, const double* centre, double radius);
+
+/* Locating. Points are delivered in world coordinates, three doubles for each hit. */
+RD_API RDElement* rd_locate(RDView* view, const double* point, double radius, uint32_t clip_count, uint32_t* clips,
+                            uint32_t* id);
+RD_API int32_t rdi_locateElement(RDView* view, RDElement* element, const double* point, double radius, int32_t maximum,
+                                 double* points, uint32_t* ids);
+RD_API int32_t rdi_locateElementZ(RDView* view, RDElement* element, double z, const double* point, double radius,
+                                  int32_t maximum, double* points, uint32_t* ids);
+RD_API int32_t rdi_locateElementCB(RDView* view, RDElement* element, const double* point, double radius,
+                                   int32_t maximum, double* points, RDLocateCallback callback, void* argument);
+RD_API int32_t rdi_locateElementZCB(RDView* view, RDElement* element, double z, const double* point, double radius,
+                                    int32_t maximum, double* points, uint32_t* ids, RDLocateCallback callback,
+                                    void* argument);
+RD_API int32_t rdi_locateSurface(RDView* view, RDElement* element, const double* point, double radius, int32_t maximum,
+                                 double* points, double* normals, uint32_t* ids);
+RD_API int32_t rdi_locateSurfaceCB(RDView* view, RDElement* element, const double* point, double radius,
+                                   int32_t maximum, double* points, double* normals, uint32_t* ids,
+                                   RDLocateCallback callback, void* argument);
+
+/* The last frame: reading, writing, showing. Areas are window pixels. */
+RD_API int32_t rd_readPixels(RDView* view, uint32_t source, int32_t x, int32_t y, uint32_t top_down, int32_t row_bytes,
+                             int32_t width, int32_t height, uint32_t format, void* destination);
+RD_API int32_t rd_copyHealToBGRA(RDView* view, int32_t x, int32_t y, int32_t row_bytes, int32_t width, int32_t height,
+                                 void* destination);
+RD_API int32_t rd_readHealBGR(RDView* view, int32_t row_bytes, int32_t height, void* destination);
+RD_API int32_t rd_copyImageToBands(RDView* view, int32_t x, int32_t y, uint32_t top_down, int32_t row_bytes,
+                                   int32_t pixel_step, int32_t width, int32_t height, uint8_t* red, uint8_t* green,
+                                   uint8_t* blue);
+RD_API int32_t rd_copyImage32ToBands(RDView* view, int32_t x, int32_t y, uint32_t top_down, int32_t row_bytes,
+                                     int32_t pixel_step, int32_t width, int32_t height, uint8_t* red, uint8_t* green,
+                                     uint8_t* blue, uint8_t* alpha);
+RD_API int32_t rd_readDepth(RDView* view, int32_t x, int32_t y, uint32_t top_down, int32_t row_pitch, int32_t width,
+                            int32_t height, float* destination, float* margin0, float* margin1);
+RD_API int32_t rd_copyBGRAToHeal(RDView* view, int32_t x, int32_t y, int32_t row_bytes, int32_t width, int32_t height,
+                                 const void* source, uint32_t flags);
+RD_API int32_t rd_copyfRGBToHeal(RDView* view, int32_t x, int32_t y, int32_t row_pitch, int32_t width, int32_t height,
+                                 const float* source, const float* weights, uint32_t flags);
+RD_API int32_t rd_copyBuffer(RDView* view, uint32_t source, uint32_t target, const double* origin, const double* size,
+                             uint32_t depth);
+RD_API int32_t rd_refresh(RDView* view, uint32_t source, uint32_t target, const double* origin, const double* size);
+RD_API int32_t rd_isHealCurrent(RDView* view);
+RD_API int32_t rd_copyImageColorTable(RDView* view, uint32_t* destination);
+RD_API int32_t rd_calcLuminanceValues(RDView* view);
+RD_API int32_t rd_getLuminanceValues(RDView* view, float* log_average, float* white);
+RD_API int32_t rd_setLuminanceValues(RDView* view, float log_average, float white);
+RD_API void rd_setLuminanceExposure(RDView* view, float exposure);
+/* A box is eight corners of three doubles. */
+RD_API uint32_t rdi_checkOcclusion(RDView* view, uint32_t count, const double* boxes, uint32_t* results);
+
+/* What was painted, and what is left to paint. */
+RD_API void rd_accumulateRegion(RDView* view, uint32_t on);
+RD_API int32_t rd_haveRegion(RDView* view, double* origin, double* size);
+RD_API void rd_bookmark(RDView* view, uint32_t viewlets, uint32_t on);
+RD_API int32_t rd_needsPaint(RDView* view);
+RD_API int32_t rd_findElementIDsInView(RDView* view, const uint32_t* clips, uint32_t kind, uint32_t maximum,
+                                       uint32_t* ids);
+
+#endif
