@@ -164,6 +164,12 @@ struct RDDrawContext : BoundTarget {
   void usePrimitive() { if ((requestedState | state::Surface) != currentState) setPrimitiveState(); }
   void useEdge() { if ((requestedState | state::Edge) != currentState) setEdgeState(); }
 
+  // Fills `pass` for the current symbology. Returns 1 when something is drawn now, 0 when nothing is, -1 to -3 when all of
+  // it belongs to that later pass, -16 when its parts belong to different ones.
+  int32_t choosePasses();
+  // The answer for an icon or image: 1 now, 0 not, -1 to -3 in a later pass.
+  int32_t acceptRasterElement(const TextureRecord* texture) const;
+
   void setStrokeState(TextureRecord* texture);
   void setFillState(TextureRecord* texture);
   void setPrimitiveState();

@@ -23,10 +23,13 @@ struct ViewDefinition {
 
 // One row of the table of view modes; display entries carry an index into it.
 struct ViewMode {
-  uint32_t attributes = 0x0300;
-  MatSymb* visibleEdge = nullptr;
-  MatSymb* hiddenEdge = nullptr;
-  uint16_t visibleOptions = 0, hiddenOptions = 0, flags = 0;
+  uint16_t attributes = 0x0300;
+  uint16_t visibleOptions = 0, hiddenOptions = 0, edgeFlags = 0;
+  const MatSymb *visibleEdge = nullptr, *hiddenEdge = nullptr;
+  uint32_t monochromeColour = 0;
+  RenderMaterial* monochromeMaterial = nullptr;
+  uint32_t viewAttributes = 0;
+  bool operator==(const ViewMode&) const = default;
 };
 
 // What the host receives during exports and vector output. A missing entry may be called and does nothing.
@@ -135,12 +138,41 @@ struct RDRenderState {
   ToneTerms tone;
   ExportCallbacks exports;
 
+  // The definition of the view, from the back rectangle (corner, along x, along y) and the front corner. Returns what
+  // changed since the last frame (0, 110 to 114), or 15 for a frustum that cannot be used: then nothing changes.
+  int32_t defineFrustum(const Vec3d& p0, const Vec3d& p1, const Vec3d& p2, const Vec3d& p3, double fraction,
+                        bool flat, bool plot);
+  // World coordinates become window pixels: for good, or until restoreDefinition, at once for the back end too.
+  void installDefaultView();
+  void enterPixelView();
+  void restoreDefinition();
+  // Follows a change of the viewport or of the view box.
+  void updatePixelScales();
+  // Places the viewport around the plot centre.
+  void placeByPlotCentre();
+  // Narrows the side planes to a rectangle of pixels; restoreViewBounds widens them again.
+  void setSidePlanes(Rect pixels);
+  void restoreViewBounds();
   // Maps a pixel rectangle of the viewport onto the whole target.
   void pixelRectToView(int32_t x, int32_t y, int32_t width, int32_t height);
-  // Puts the saved frustum and viewport back.
-  void restoreViewBounds();
+  // What the next definition is compared with.
+  void recordDefinition(uint32_t flags);
+  // Moves the view by a part of a pixel, after a scroll by whole ones.
+  void shiftByPixels(float x, float y);
+
+  // Puts the attribute word in force: display switches, the draw context's switches, the back end's stencil. Paint mode
+  // 0 outside a frame and in a capture.
+  void applyAttributes(uint32_t paintMode);
   // The flags of the smooth view mode as attribute bits, applied for a paint mode.
   void setShadingFlags(uint32_t paintMode, uint32_t flags);
+  // Makes the row of the mode table current that matches the settings; a new one is added.
+  void findMode();
+  // Takes the settings of a row that an entry was queued under.
+  void selectMode(size_t row, uint32_t paintMode);
   // Edge symbology in force, from the edge style and the edge overrides.
   void updateEdgeStyle();
+  // The settings of another view, for its clone.
+  void copySettings(const RDRenderState& other);
+  // Grey that stands out against the background and, when given, a second colour.
+  float contrastGrey(const float* colour = nullptr) const;
 };
