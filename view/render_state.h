@@ -176,3 +176,6 @@ struct RDRenderState {
   // Grey that stands out against the background and, when given, a second colour.
   float contrastGrey(const float* colour = nullptr) const;
 };
+
+// The last viewport width that a view was bound with: the size of viewports that were never given one.
+extern int32_t referenceWidth;

@@ -56,6 +56,8 @@ struct RDView {
 // The view that takes a call: the current viewlet, else the view itself; null when the handle no longer lives.
 RDView* target(RDView* view);
 bool isLive(const RDView* view);
+// Head of the top-level views, linked through `next`.
+RDView* firstTopLevelView();
 // The window that a view draws in: its own, else its parent's.
 RDWindowContext* windowOf(const RDView* view);
 
@@ -63,3 +65,6 @@ RDWindowContext* windowOf(const RDView* view);
 Cache* findCaptureCache();
 bool captureInProgress();
 void deleteAllViews();
+// Inside a callback of a paint or locate nothing may be freed: answers true then, and rd_deleteAll is called again when
+// that call ends.
+bool postponeDeleteAll();
