@@ -37,9 +37,10 @@ struct RDView {
   // Switches a filled clip set on or off at the back end.
   void switchClipSet(ClipSetEntry* entry, bool on);
   void setUpLights();
-  void drawViewQuad();
+  // A quad over the whole view at the far depth, cut by a display context's clip when one is given.
+  void drawViewQuad(DisplayContext* clip = nullptr);
   void drawBackdrop();
-  void drawGrid();
+  void drawGrid(const float* colour);
   bool getDamagedRect(int32_t* x, int32_t* y, int32_t* width, int32_t* height);
   int32_t paintDeferredPasses(bool resetScratch);
   // Drops what the last frame kept; with a cache reset also its deferred entries.
