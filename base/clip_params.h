@@ -1,0 +1,50 @@
+// Where a segment crosses the six planes of a view box: outcodes, and what part of the segment lies inside.
+#pragma once
+
+#include <algorithm>
+#include <cstdint>
+
+#include "base/vec.h"
+
+// Writes the signed distances of a point in view coordinates to the planes right, left, top, bottom, near and far,
+// positive inside. Bit k of the result is set when distance k is negative. A margin widens the box on every side.
+// `planes` are six planes of the render state.
+inline uint32_t viewBoxOutcode(const Plane* planes, const Vec3f& p, float* distances, float margin = 0) {
+  uint32_t code = 0;
+  for (uint32_t k = 0; k < 6; ++k) {
+    distances[k] = distance(planes[k], p) + margin;
+    if (distances[k] < 0) code |= 1u << k;
+  }
+  return code;
+}
+
+// How much of the segment survives the planes in `outcode`, measured from its other end: 1 when there are none.
+// `outside` are the distances of the end that lies outside them.
+inline float clipParamByOutcode(uint32_t outcode, const float* outside, const float* other) {
+  float t = 1;
+  for (uint32_t k = 0; outcode >> k; ++k)
+    if (outcode >> k & 1) t = std::min(t, other[k] / (other[k] - outside[k]));
+  return t;
+}
+
+// The part of a segment a-b that lies inside, from b + a (a - b) to a + b (b - a).
+struct SegmentCut {
+  bool inside = true;  // false: no part is
+  float a = 1, b = 1;
+  explicit operator bool() const { return inside; }
+};
+
+// Callers drop a segment whose two outcodes share a bit before they ask.
+inline SegmentCut cutSegment(uint32_t codeA, const float* distancesA, uint32_t codeB, const float* distancesB) {
+  SegmentCut cut;
+  for (uint32_t k = 0; (codeA | codeB) >> k; ++k) {
+    if (!((codeA | codeB) >> k & 1)) continue;
+    const float da = distancesA[k], db = distancesB[k];
+    if (codeA >> k & 1)
+      cut.a = std::min(cut.a, db / (db - da));
+    else
+      cut.b = std::min(cut.b, da / (da - db));
+    if (cut.a + cut.b <= 1) return {false, cut.a, cut.b};
+  }
+  return cut;
+}
