@@ -1,0 +1,84 @@
+// An element while it is built: takes the host's coordinates into the element's own space, where geometry is stored as
+// floats relative to the element's origin.
+#pragma once
+
+#include <cstddef>
+#include <type_traits>
+#include <utility>
+
+#include "base/vec.h"
+#include "displaylist/cache.h"
+#include "displaylist/element.h"
+
+struct OpenElementState {
+  Vec3d origin;           // fixed by the first point added
+  double depth = 0;       // z of two-dimensional input
+  Mat3d placement;        // linear part of the placement transform
+  Vec3d placementOffset;  // its translation, minus the origin once that is set
+  bool hasPlacement = false;
+  bool originSet = false;  // the element has geometry
+  Cache* cache = nullptr;
+  ElementRecord* head = nullptr;
+
+  // The first geometry of an element fixes its origin; call it before the points are converted.
+  void setOriginOnce(Vec3d p) {
+    if (!originSet) setOrigin(p);
+  }
+  void setOriginOnce(Vec2d p) { setOriginOnce(Vec3d{p.x, p.y, depth}); }
+
+  Vec3f toLocal(double x, double y, double z) const {
+    if (!hasPlacement) return to<float>(Vec3d{x, y, z} - origin);
+    return to<float>(placement * Vec3d{x, y, z} + placementOffset);
+  }
+  Vec3f toLocal(Vec3d p) const { return toLocal(p.x, p.y, p.z); }
+  Vec3f toLocal(Vec2d p) const { return toLocal(p.x, p.y, depth); }
+  // n points, of two or three doubles to two or three floats.
+  template <class In, class Out>
+  void toLocal(size_t n, const In* in, Out* out) const {
+    for (size_t i = 0; i < n; ++i) store(toLocal(in[i]), out[i]);
+  }
+  // n poles that are multiplied by their weights.
+  template <class In, class Out>
+  void toLocal(size_t n, const In* in, const double* weights, Out* out) const {
+    for (size_t i = 0; i < n; ++i) store(toLocal(in[i] * (1 / weights[i])), out[i]);
+  }
+  // A direction or offset: neither translation nor origin take part.
+  Vec3f toLocalVector(Vec3d v) const { return to<float>(hasPlacement ? placement * v : v); }
+
+  // Makes geometry in the cache's pool and puts it in front of the element's list.
+  template <class Geom, class... A>
+  Geom* add(A&&... a) {
+    static_assert(std::is_base_of_v<RDGeom, Geom>);
+    Geom* geometry = cache->geometryPool.make<Geom>(std::forward<A>(a)...);
+    geometry->next = head->geometry;
+    head->geometry = geometry;
+    return geometry;
+  }
+
+  // Null takes the placement away.
+  void setPlacement(const double* transform);
+  void setOrigin(Vec3d p);
+
+ private:
+  static void store(Vec3f p, Vec3f& out) { out = p; }
+  static void store(Vec3f p, Vec2f& out) { out = {p.x, p.y}; }
+};
+
+// The builder of an element to which geometry can be added now: null when it is closed or no longer lives.
+inline OpenElementState* builderOf(ElementRecord* element) {
+  return cacheOfElement(element) && element->isOpen() ? element->builder : nullptr;
+}
+
+// Building and deleting elements, as the exports of the same names do.
+int32_t endElement(ElementRecord* head);
+void deleteElement(ElementRecord* head);
+
+// Three axes of the rotation (w, x, y, z), which need not have length 1; the identity for a zero quaternion.
+Mat3d quaternionToAxes(const double* quaternion);
+
+// A smooth curve through all points but the first two and the last two, which only shape its ends: cubic pieces, each
+// sharing its last pole with the next. Writes interpolatingBezierSize(n) poles.
+constexpr size_t interpolatingBezierSize(size_t n) { return n < 6 ? 0 : 3 * (n - 4) - 2; }
+void buildInterpolatingBezier(const OpenElementState& builder, size_t n, const Vec3d* points, Vec3f* out);
+void buildInterpolatingBezier(const OpenElementState& builder, size_t n, const Vec2d* points, Vec3f* out);
+void buildInterpolatingBezier(const OpenElementState& builder, size_t n, const Vec2d* points, Vec2f* out);

@@ -1,0 +1,86 @@
+// The host's stores of elements, and the registry against which every handle of a cache or an element is checked.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <mutex>
+#include <vector>
+
+#include "base/handles.h"
+#include "displaylist/element.h"
+#include "displaylist/generic_pool.h"
+#include "displaylist/multi_level_hash.h"
+#include "displaylist/record_pool.h"
+
+struct OpenElementState;
+
+struct RDCache {
+  GenericPool geometryPool;
+  const bool hashed;  // elements are found by id
+  bool thinSwitch = false;
+  float thinTolerance = 0;
+  float smoothCosine = 0.7f;  // of the largest angle that meshes smooth across
+  bool isTransient = false;
+  bool isTransientTarget = false;
+  Cache* transientTarget = nullptr;  // where the elements begun here really go
+  bool inPaint = false;              // a paint draws from the cache
+
+  explicit RDCache(bool isHashed);
+  ~RDCache();
+  RDCache(const RDCache&) = delete;
+  RDCache& operator=(const RDCache&) = delete;
+
+  // Drops all elements; the cache stays what it is.
+  void reset();
+
+  // An empty head record that `find` knows, and a further record of an element, not linked yet.
+  ElementRecord* newElementRecord(uint32_t id);
+  ElementRecord* newSubElementRecord(uint32_t id);
+  // An element of this cache with the given one's range, symbology and as much of its geometry as can be copied.
+  ElementRecord* copyElementRecord(const ElementRecord& source);
+  ElementRecord* find(uint32_t id);
+
+  void openBuilder(ElementRecord* head, double depth, const double* transform);
+  void closeBuilder(ElementRecord* head);
+
+  // Frees a whole element, or the records of a chain that are linked no more; waits while a view draws them.
+  void deleteElement(ElementRecord* head);
+  void deleteRecords(ElementRecord* chain);
+
+  uint32_t elementCount() const { return elementCount_; }
+  bool owns(const ElementRecord* record) const;
+
+ private:
+  friend void flushDeferredDeletes();
+
+  ElementRecord* takeRecord(uint32_t id);
+  void freeRecords(ElementRecord* chain);
+  void clearRecords();
+
+  std::mutex lock_;  // of the records and their ids
+  RecordPool<ElementRecord, 200> records_;
+  const ElementRecord* newestBlock_;
+  MultiLevelHash<ElementRecord, &ElementRecord::id, &ElementRecord::hashNext, 2953, 3> ids_;
+  std::vector<std::unique_ptr<OpenElementState>> builders_, idleBuilders_;
+  std::vector<ElementRecord*> deferred_;  // chains that wait for the end of a paint
+  uint32_t elementCount_ = 0, deferredElements_ = 0;
+};
+
+// Null for a handle that is null or no longer lives: the first thing that everything taking a handle asks.
+Cache* cacheOfElement(const ElementRecord* element);
+bool isLive(const Cache* cache);
+
+Cache* createCache(bool hashed);
+void deleteCache(Cache* cache);
+// A cache with an owner of its own in the library.
+std::shared_ptr<Cache> makeCache(bool hashed);
+
+// Points all transient caches at a cache that receives their elements, or at none.
+void setTransientTarget(Cache* cache);
+void clearCachePaintFlags();
+// Frees what was deleted while views still drew it.
+void flushDeferredDeletes();
+void deleteAllCaches();
+
+void releaseGeomList(GenericPool& pool, RDGeom* list);

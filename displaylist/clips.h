@@ -1,0 +1,148 @@
+// Clips and transforms: definitions by id, the tree of clip sets that elements are listed under, and its planes.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <unordered_map>
+
+#include "base/function_ref.h"
+#include "base/handles.h"
+#include "base/vec.h"
+#include "displaylist/element.h"
+#include "displaylist/record_pool.h"
+#include "rendara/displaylist.h"
+
+struct ClipSetEntry;
+struct DisplayList;
+struct RDRenderState;
+
+// One plane of a clip. A chain is read as groups of pieces: planes of one piece bound a convex region, a group is the
+// union of its pieces, and the clip is what all groups share.
+struct PlaneSet {
+  Vec3d point, normal;  // the unit normal points inside
+  Vec3d linePoint, lineDirection;
+  PlaneSet* next = nullptr;
+  uint32_t groupId = 0, pieceId = 0;
+  uint32_t attribute = 0;   // 1 shared with a neighbouring piece, above that a pair of opposite planes
+  uint32_t role = 0;        // private to clip compilation
+  uint32_t references = 1;  // chains of inner clip sets go on into those of outer ones
+  uint32_t stamp = 0;       // differs for every chain that was ever made for a clip set
+};
+using PlaneSetPool = RecordPool<PlaneSet, 100>;
+
+struct ClipTransform {
+  Mat3d axes;  // x, y and z axis, one a row
+  Vec3d translation;
+
+  Vec3d vector(Vec3d v) const { return axes[0] * v.x + axes[1] * v.y + axes[2] * v.z; }
+  Vec3d point(Vec3d p) const { return vector(p) + translation; }
+  // From the host's 4 x 4 doubles by rows, of which three rows count.
+  static ClipTransform fromRows(const double* m);
+};
+
+namespace ClipFlag {
+enum : uint16_t { Defined = 0x1, Highlighted = 0x2, Temporary = 0x8 };
+}
+
+struct ClipRecord {
+  ClipTransform transform;
+  double depthOffset = 0;
+  PlaneSet* planeSets = nullptr;             // in the clip's own frame
+  ElementRecord* definingElement = nullptr;  // of a filled clip: its geometry is the boundary
+  uint16_t frameMode = 0;                    // not 0: the clip's own axes hold, whatever its parent's are
+  uint16_t clipFlags = 0;
+  uint32_t clipId = 0;
+  ClipSetEntry* entries = nullptr;
+};
+
+namespace ClipState {
+enum : uint16_t { Highlighted = 0x2, Changed = 0x4, InUse = 0x10 };
+}
+
+// A clip under its parents.
+struct ClipSetEntry {
+  ClipTransform transform;  // of the whole chain
+  double depthOffset = 0;
+  PlaneSet* planeSets = nullptr;  // its own planes, then the parent's
+  uint16_t frameMode = 0;
+  uint16_t stateBits = 0;  // Changed: since the draw context last prepared it
+  uint32_t changes = 0;    // counts evaluations
+  ClipSetEntry* parent = nullptr;
+  ClipSetEntry *firstChild = nullptr, *nextSibling = nullptr;
+  ClipSetEntry* nextOfClip = nullptr;
+  ClipRecord* clip = nullptr;
+  ClipSetEntry* fillSource = nullptr;  // the nearest entry, itself or above, whose clip is filled
+
+  bool isTemporary() const { return clip && clip->clipFlags & ClipFlag::Temporary; }
+};
+
+// What a clip is defined by, beside its id.
+struct ClipDefinition {
+  uint16_t frameMode = 0;
+  const double* transform = nullptr;
+  double depthOffset = 0;
+  const ClipDefinitionPiece* pieces = nullptr;
+  ElementRecord* element = nullptr;
+};
+
+// The clip sets of one display list.
+class ClipTree {
+ public:
+  explicit ClipTree(DisplayList& list) : list_(list) { reset(); }
+  ClipTree(const ClipTree&) = delete;
+  ClipTree& operator=(const ClipTree&) = delete;
+
+  ClipSetEntry root, rootTransform;
+  ClipSetEntry* current = nullptr;
+  ClipSetEntry* base = nullptr;  // one of the two roots
+
+  void reset();
+
+  // Another boundary for a defined clip, or a whole definition; refused while temporary clips are pushed.
+  void defineBoundary(uint32_t id, const ClipDefinitionPiece* pieces, ElementRecord* element);
+  void define(uint32_t id, const ClipDefinition& definition);
+  bool push(uint32_t id);
+  void pushTemporary(const ClipDefinition& definition);
+  void pop();
+  void popAllToBase();
+  void defineRootTransform(const double* transform);
+  bool highlight(uint32_t id, bool on);
+
+  // Drops the records of a paint's temporary clips once none of them is pushed; `force` also those still in use by
+  // entries that are gone now.
+  void dropTemporary(bool force = false);
+  // The nearest clip set that outlives a paint.
+  ClipSetEntry* lasting() const;
+  // The same chain of clips in this tree.
+  ClipSetEntry* copyChain(const ClipSetEntry* entry);
+  // Composes transform and planes of an entry and of all below it.
+  void evaluate(ClipSetEntry* entry);
+  // Forgets defining elements that are about to be freed.
+  void forgetElements(FunctionRef<bool(const ElementRecord&)> gone);
+
+ private:
+  ClipRecord* find(uint32_t id) const;
+  ClipRecord* findOrMake(uint32_t id);
+  ClipRecord* findOrCopy(uint32_t id);
+  ClipRecord* changeable(uint32_t id) const;
+  void setBoundary(ClipRecord& clip, const ClipDefinitionPiece* pieces, ElementRecord* element);
+  ClipSetEntry* enter(ClipRecord* clip, ClipSetEntry* parent);
+  void evaluateOne(ClipSetEntry& entry);
+  void release(PlaneSet* chain);
+
+  DisplayList& list_;
+  RecordPool<ClipRecord, 100> clips_;
+  RecordPool<ClipSetEntry, 100> entries_;
+  PlaneSetPool planes_;
+  std::unordered_map<uint32_t, ClipRecord*> ids_;
+  ClipRecord rootClip_, rootTransformClip_;
+  bool marked_ = false, rewindBlocked_ = false;
+};
+
+// How a range lies to a clip set: a code of Visibility.
+uint32_t classifyRangeInClip(const RDRenderState& view, const RangeRecord& range, const ClipSetEntry& entry);
+
+// Whether the ids of a zero-terminated list occur, in order, on the way from a clip set to its root.
+bool clipSetMatchesIds(const ClipSetEntry* entry, const uint32_t* ids);
+// Writes the ids on that way, and a zero when there is room.
+void clipSetIds(const ClipSetEntry* entry, size_t capacity, uint32_t* ids);

@@ -1,0 +1,43 @@
+// What a view draws: entries, the clip sets above them, lights, bounding ranges and symbology.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+
+#include "base/function_ref.h"
+#include "base/handles.h"
+#include "displaylist/cache.h"
+#include "displaylist/clips.h"
+#include "displaylist/entries.h"
+#include "displaylist/multi_mat.h"
+#include "displaylist/ranges.h"
+#include "resources/light.h"
+
+struct DisplayList : EntrySlots {
+  const std::shared_ptr<DisplayList> sourceList;  // of an alternate list: the main one, whose clips it knows too
+  ClipTree clips{*this};
+  LightList lights;
+  RangeStack ranges;
+  MultiMatTable ownMultiMatTable;
+  MultiMatTable* currentMultiMatTable = &ownMultiMatTable;
+  const MatSymb* currentMatSymb = nullptr;   // of records that have none
+  const MatSymb* overrideMatSymb = nullptr;  // merged over every entry's
+  uint32_t overrideMask = 0;                 // what the override replaces
+  std::shared_ptr<Cache> captureCache;       // receives what a capture paint draws
+  std::shared_ptr<Cache> scratchCache;       // immediate elements and those of temporary filled clips
+
+  explicit DisplayList(std::shared_ptr<DisplayList> source = nullptr);
+  ~DisplayList();
+
+  void reset();
+  // The scratch cache, made on first use.
+  Cache& scratch();
+};
+
+// The list that a call on a view works on: of the current viewlet, else of the view; null for a handle that no longer
+// lives.
+DisplayList* listOf(RDView* view);
+// Visits every display list there is.
+void forEachDisplayList(FunctionRef<void(DisplayList&)> visit);
+// Kills the entries and filled clips of all lists whose records are about to be freed.
+void forgetElements(FunctionRef<bool(const ElementRecord&)> gone);

@@ -1,0 +1,98 @@
+// The records of an element: its range, its geometry and its symbology.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+#include "base/handles.h"
+#include "base/vec.h"
+#include "displaylist/geom.h"
+
+struct OpenElementState;
+
+// Names a symbology in a multi-material table; the handle of a symbology is a key too.
+using SymbologyKey = std::uintptr_t;
+
+namespace ElementFlag {
+enum : uint16_t {
+  Open = 0x1,
+  TwoD = 0x2,
+  SubElement = 0x4,
+  OwnSymbology = 0x8,  // given with rd_setElemMatSymb
+  Highlighted = 0x10,
+  HasIcon = 0x20,
+  Held = 0x40,  // in a working slot of a view
+  DeletePending = 0x80,
+  NoHiddenEdges = 0x100,  // in wireframe display; in force
+  NoVisibleEdges = 0x200,
+  WantNoHiddenEdges = 0x400,  // requested, in force from the next assignment on
+  WantNoVisibleEdges = 0x800,
+  Listed = 0x1000,       // display entries may refer to the record
+  ListedApart = 0x2000,  // also under another id, or by a filled clip
+  Free = 0x8000,         // given back
+};
+}
+
+// A box around an origin. Elements have one, and geometry that is drawn at once brings one.
+struct RangeRecord {
+  Vec3d origin;
+  Vec3f rangeMin, rangeMax;  // relative to the origin
+  RDGeom* geometry = nullptr;
+  uint32_t id = 0;
+  uint16_t flags = 0;
+
+  // Minimum and maximum corner: six doubles, or four and a depth.
+  void set3d(const double* range);
+  void set2d(const double* range, double depth);
+  // Around points, relative to the first one.
+  void setFromPoints3d(size_t n, const Vec3d* points);
+  void setFromPoints2d(size_t n, const Vec2d* points, double depth);
+  // The same, without the points whose x is DBL_MAX: they break a line strip.
+  void setFromLineStrip3d(size_t n, const Vec3d* points);
+  void setFromLineStrip2d(size_t n, const Vec2d* points, double depth);
+
+  // Takes in points relative to the origin.
+  void growRange(size_t n, const Vec3f* points);
+  void growRange(size_t n, const Vec2f* points);
+
+  bool is2d() const { return flags & ElementFlag::TwoD; }
+};
+
+// One symbology of an element. The head record is the handle that the host has.
+struct RDElement : RangeRecord {
+  uint16_t changes = 0;  // counts what a range test may depend on
+  SymbologyKey symbologyKey = 0;
+  const MatSymb* matSymb = nullptr;
+  ElementRecord* next = nullptr;  // of the same element
+  ElementRecord* hashNext = nullptr;
+  Cache* cache = nullptr;
+  OpenElementState* builder = nullptr;  // while the element is open
+
+  bool isOpen() const { return flags & ElementFlag::Open; }
+};
+static_assert(sizeof(ElementRecord) <= 112);
+
+// All records of an element from its head on: for (ElementRecord& record : records(head)).
+template <class Record>
+class RecordRange {
+ public:
+  struct Iterator {
+    Record* record;
+    Record& operator*() const { return *record; }
+    Iterator& operator++() {
+      record = record->next;
+      return *this;
+    }
+    bool operator==(const Iterator&) const = default;
+  };
+  explicit RecordRange(Record* head) : head_(head) {}
+  Iterator begin() const { return {head_}; }
+  Iterator end() const { return {nullptr}; }
+
+ private:
+  Record* head_;
+};
+inline RecordRange<ElementRecord> records(ElementRecord* head) { return RecordRange<ElementRecord>(head); }
+inline RecordRange<const ElementRecord> records(const ElementRecord* head) {
+  return RecordRange<const ElementRecord>(head);
+}

@@ -1,0 +1,124 @@
+// The entries of a display list, which say what is drawn, in four queues ("slots").
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <map>
+#include <memory_resource>
+
+#include "base/function_ref.h"
+#include "base/handles.h"
+#include "displaylist/element.h"
+#include "displaylist/multi_level_hash.h"
+#include "displaylist/record_pool.h"
+
+struct ClipSetEntry;
+struct DisplayList;
+struct RDRenderState;
+struct RDView;
+
+// Bits of DisplayEntry::priority; the low 25 bits are a signed value.
+namespace EntryFlag {
+enum : uint32_t {
+  Hidden = 0x80000000,  // without a record: dead
+  Highlighted = 0x40000000,
+  ClipMask = 0x30000000,      // kept classification against the clip set, see clipVisibility
+  NewKey = 0x08000000,        // in a sorted slot: the key differs from the entry before
+  DepthOffset = 0x04000000,   // the value is the view's depth-offset step
+  ElementDepth = 0x02000000,  // the value is the depth of a two-dimensional element
+  Value = 0x01FFFFFF,
+};
+}
+
+struct DisplayEntry {
+  DisplayEntry* queueNext = nullptr;
+  DisplayEntry* hashNext = nullptr;  // of the same element
+  ElementRecord* record = nullptr;
+  ClipSetEntry* clipSet = nullptr;
+  const MatSymb* matSymb = nullptr;  // resolved at assignment, never null
+  uint32_t id = 0;
+  uint32_t priority = 0;
+  uint32_t bands : 24 = 0;    // screen bands that the last recording paint found it in
+  uint32_t passByte : 8 = 0;  // index into the view's modes
+  int32_t sortKey = 0;
+  uint32_t clipChanges = 0;
+  uint16_t recordChanges = 0;
+
+  bool isDead() const { return !record; }
+  bool isHidden() const { return priority & EntryFlag::Hidden; }
+  int32_t value() const { return static_cast<int32_t>(priority << 7) >> 7; }
+};
+static_assert(sizeof(DisplayEntry) <= 64);
+
+// How an entry's record lies to its clip set: a code of Visibility, kept until clip or record change.
+uint32_t clipVisibility(const RDRenderState& view, DisplayEntry& entry);
+
+struct EntryQueue {
+  DisplayEntry *head = nullptr, *tail = nullptr;
+  DisplayEntry* paintCursor = nullptr;  // the last entry that was painted; null: none yet
+};
+
+// The queue of the current slot is the object's own head, tail and cursor. Slot 0 holds what the host assigned; the
+// others are filled and emptied by paints.
+class EntrySlots : public EntryQueue {
+ public:
+  static constexpr uint32_t count = 4;
+  uint32_t currentSlot = 0;
+  bool sortedSlot[count] = {};     // kept in the order of its keys; one slot at most
+  bool temporarySlot[count] = {};  // emptied as a whole when the paint is over
+
+  EntrySlots() = default;
+  EntrySlots(const EntrySlots&) = delete;
+  EntrySlots& operator=(const EntrySlots&) = delete;
+
+  void selectSlot(uint32_t slot);
+  // Both answer whether the slot is now what was asked for; a slot with entries does not change.
+  bool requestSortedSlot(uint32_t slot);
+  bool requestTemporarySlot(uint32_t slot);
+  const EntryQueue& queue(uint32_t slot) const { return slot == currentSlot ? *this : saved_[slot]; }
+
+  // Adds a copy of an entry to a slot.
+  void addToSlot(RDView& view, const DisplayEntry& entry, uint32_t slot);
+  // Frees the entry after `previous` (null: the head) of the current slot and returns the one that follows it.
+  DisplayEntry* removeAfter(DisplayEntry* previous);
+  // Empties the temporary slots and makes slot 0 current.
+  void emptyTemporarySlots();
+
+  // The entries of an element id in slot 0, linked by hashNext.
+  DisplayEntry* find(uint32_t id) { return ids_.find(id); }
+  // Removes those of them that are chosen; true when there were some.
+  bool remove(uint32_t id, FunctionRef<bool(const DisplayEntry&)> chosen);
+  // Kills all entries, in all slots, whose record is about to be freed.
+  void forgetElements(FunctionRef<bool(const ElementRecord&)> gone);
+
+ protected:
+  friend void assignElementToList(RDView& view, ElementRecord* head, uint32_t id, SymbologyKey key, const double* depth,
+                                  uint32_t flags);
+  void clearEntries();
+
+ private:
+  EntryQueue& at(uint32_t slot) { return slot == currentSlot ? *this : saved_[slot]; }
+  DisplayEntry* take(uint32_t slot);
+  void giveBack(DisplayEntry* entry, uint32_t slot);
+  DisplayEntry* removeAfter(DisplayEntry* previous, uint32_t slot);
+  void release(DisplayEntry* chain);
+  void append(DisplayEntry* first, DisplayEntry* last);
+  void insertSorted(RDView& view, DisplayEntry* first, DisplayEntry* last);
+  void insertAfter(DisplayEntry* previous, DisplayEntry* first, DisplayEntry* last);
+
+  EntryQueue saved_[count];
+  RecordPool<DisplayEntry, 300> entries_;
+  RecordPool<DisplayEntry, 100> temporaryEntries_;
+  MultiLevelHash<DisplayEntry, &DisplayEntry::id, &DisplayEntry::hashNext, 2953, 3> ids_;
+  std::pmr::unsynchronized_pool_resource nodes_;
+  std::pmr::map<int32_t, DisplayEntry*> lastOfKey_{&nodes_};
+};
+
+// Bits 0 and 1 of the flags hide and highlight the entries. Transient assignments, which paints make, add to the
+// current slot whatever is there and hold the records until the paint is over.
+namespace AssignFlag {
+enum : uint32_t { Hidden = 0x1, Highlighted = 0x2, Transient = 0x80000000 };
+}
+// Lists the records of an element that have the key (0: all) in the current slot, under the current clip set.
+void assignElementToList(RDView& view, ElementRecord* head, uint32_t id, SymbologyKey key, const double* depth,
+                         uint32_t flags);

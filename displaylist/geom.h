@@ -1,0 +1,85 @@
+// What every kind of element geometry can do.
+#pragma once
+
+#include <cstdint>
+
+class GenericPool;
+struct PlaneSet;
+struct RDDrawContext;
+struct RDView;
+
+struct ArcEllipse;
+struct ComplexShape;
+struct Cone;
+struct FullEllipse;
+struct Icon;
+struct ImageTile;
+struct Mosaic;
+struct Points;
+struct Shape;
+struct Sphere;
+struct Spline;
+struct SplineSurf;
+struct SweptSurf;
+struct Text;
+struct Torus;
+struct TriFace;
+struct Wire;
+
+enum class GeomCode : uint32_t {
+  Wire = 0,
+  Points = 1,
+  Spline = 2,
+  FullEllipse = 3,
+  ArcEllipse = 4,
+  Cone = 5,
+  Mosaic = 6,
+  Icon = 7,
+  ImageTile = 8,
+  Shape = 9,
+  Text = 10,
+  Torus = 11,
+  TriFace = 12,
+  Sphere = 15,
+  SweptSurf = 16,
+  SplineSurf = 17,
+  ComplexShape = 18,
+};
+
+// A geometry by its own type: `classify` sets the one that fits.
+struct GeomByType {
+  Wire* wire = nullptr;
+  Points* points = nullptr;
+  Spline* spline = nullptr;
+  FullEllipse* fullEllipse = nullptr;
+  ArcEllipse* arcEllipse = nullptr;
+  Cone* cone = nullptr;
+  Shape* shape = nullptr;
+  ImageTile* imageTile = nullptr;
+  Mosaic* mosaic = nullptr;
+  Icon* icon = nullptr;
+  Text* text = nullptr;
+  Torus* torus = nullptr;
+  Sphere* sphere = nullptr;
+  TriFace* triFace = nullptr;
+  SweptSurf* sweptSurf = nullptr;
+  SplineSurf* splineSurf = nullptr;
+  ComplexShape* complexShape = nullptr;
+};
+
+// Lives in its cache's GenericPool, which is cleared without a call: classes must be trivially destructible and are
+// made with `pool.make<Kind>(...)`.
+struct RDGeom {
+  RDGeom* next = nullptr;  // of the same record, newest first
+
+  virtual void draw(RDDrawContext& context) = 0;
+  virtual GeomCode classify(GeomByType& out) = 0;
+  virtual bool isFilled() const { return false; }
+  virtual bool isOutline() const { return false; }
+  // The planes of the geometry as a clip boundary, or null.
+  virtual PlaneSet* makeClipPlanes(RDView&) { return nullptr; }
+  // A copy in another cache's pool; null when this kind is not copied.
+  virtual RDGeom* clone(GenericPool&) const { return nullptr; }
+  // Frees the arrays and the object itself.
+  virtual void releaseStorage(GenericPool& pool) = 0;
+};

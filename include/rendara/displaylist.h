@@ -1,0 +1,90 @@
+/* Caches and elements, the display lists of views, clips and transforms, symbology tables, bounding ranges.
+   Transforms are 4 x 4 doubles by rows, of which three rows count; null is the identity. */
+#ifndef RENDARA_DISPLAYLIST_H
+#define RENDARA_DISPLAYLIST_H
+
+#include "rendara/base.h"
+
+/* Caches. A hashed cache finds its elements by id. */
+RD_API RDCache* rd_createCache(int32_t hashed);
+RD_API RDCache* rd_createTransientCache(void);
+RD_API void rd_deleteCache(RDCache* cache);
+RD_API void rd_resetCache(RDCache* cache);
+RD_API RDElement* rd_findElementByID(RDCache* cache, uint32_t id);
+RD_API void rd_filterAndThinPolys(RDCache* cache, double tolerance, int32_t on);
+RD_API void rd_setMeshMaxSmoothAngle(RDCache* cache, double angle);
+
+/* Elements: begin, add geometry and symbologies, end. rd_endElement returns 0 when nothing was added; the element is
+   then deleted. */
+RD_API RDElement* rd_beginElement(RDCache* cache, uint32_t id, const double* transform);
+RD_API RDElement* rd_beginElement2d(RDCache* cache, uint32_t id, const double* transform, double depth);
+RD_API int32_t rd_endElement(RDElement* element);
+RD_API void rd_expandElement(RDElement* element, const double* transform);
+RD_API void rd_setPlacementTransform(RDElement* element, const double* transform);
+RD_API void rd_setElemMatSymb(RDElement* element, const RDMatSymb* symbology);
+RD_API void rd_setMatSymbIndex(RDElement* element, uintptr_t index);
+RD_API void rd_setSubElemMatSymb(RDElement* element, uintptr_t key, const RDMatSymb* symbology);
+RD_API int32_t rd_highlightElement(RDElement* element, int32_t on);
+RD_API void rd_setElemWireMode(RDElement* element, int32_t no_hidden_edges, int32_t no_visible_edges);
+RD_API void rd_deleteElement(RDElement* element);
+RD_API void rd_deleteSubElement(RDElement* element, uintptr_t key);
+
+/* Elements in views. Flags: 1 hidden, 2 highlighted. Clip ids are lists that end with 0; null fits every clip set. */
+RD_API void rd_selectMainList(RDView* view);
+RD_API void rd_selectAltList(RDView* view);
+RD_API void rd_assignElementToView(RDView* view, RDElement* element, uint32_t flags);
+RD_API int32_t rd_checkElementIDInView(RDView* view, uint32_t id, const uint32_t* clip_ids);
+RD_API int32_t rd_findElemHInView(RDView* view, uint32_t id, const uint32_t* clip_ids, uint32_t maximum,
+                                  RDElement** elements);
+RD_API int32_t rd_selectElementIDsInView(RDView* view, uint32_t count, const uint32_t* ids, const uint32_t* clip_ids,
+                                         uint32_t flags);
+RD_API int32_t rd_removeElementIDFromView(RDView* view, uint32_t id, const uint32_t* clip_ids);
+
+/* Clips. A definition is a chain of convex pieces; a point p is inside a plane when normal . p >= distance. */
+typedef struct ClipDefinitionPlane {
+  double normal[3];
+  double distance;
+  uint32_t shared; /* not 0: a neighbouring piece lies behind this plane */
+} ClipDefinitionPlane;
+typedef struct ClipDefinitionPiece {
+  int32_t count;
+  const struct ClipDefinitionPiece* next;
+  ClipDefinitionPlane planes[];
+} ClipDefinitionPiece;
+
+RD_API void rd_defineClip(RDView* view, uint32_t id, const ClipDefinitionPiece* definition);
+RD_API void rd_defineClipFill(RDView* view, uint32_t id, RDElement* element);
+RD_API void rd_defineTransClip(RDView* view, uint32_t id, int32_t frame_mode, const double* transform,
+                               double depth_offset, const ClipDefinitionPiece* definition);
+RD_API void rd_defineTransClipFill(RDView* view, uint32_t id, int32_t frame_mode, const double* transform,
+                                   double depth_offset, RDElement* element);
+RD_API int32_t rd_pushTransClip(RDView* view, uint32_t id);
+RD_API void rd_popTransClip(RDView* view);
+RD_API void rd_popAll(RDView* view);
+RD_API void rd_defineRootTransform(RDView* view, const double* transform);
+RD_API int32_t rd_highlightTransClip(RDView* view, uint32_t id, int32_t on);
+/* For the time of a paint. */
+RD_API void rdi_pushTransClip(RDView* view, int32_t frame_mode, const double* transform, double depth_offset,
+                              const ClipDefinitionPiece* definition);
+RD_API void rdi_pushTransClipFill(RDView* view, int32_t frame_mode, const double* transform, double depth_offset,
+                                  RDElement* element);
+/* Whether a point, or a line through it, meets the current clip set. */
+RD_API int32_t rd_checkIntersectClipSet(RDView* view, const double* point, const double* direction);
+/* The current clip set as a union of convex pieces, written into a buffer; returns the last piece, whose chain leads
+   back to the first. */
+RD_API uint32_t rd_getSizeCurrentClipSet(RDView* view);
+RD_API ClipDefinitionPiece* rd_getCurrentClipSet(RDView* view, uint32_t size, void* buffer);
+
+/* Symbology tables. Null selects the view's own. */
+RD_API RDMultiMatTable* rd_createMultiMatTable(void);
+RD_API void rd_deleteMultiMatTable(RDMultiMatTable* table);
+RD_API void rd_selectMultiMatTable(RDView* view, RDMultiMatTable* table);
+
+/* Bounding ranges around groups of elements, for the time of a paint: minimum and maximum corner. 1: all of the group
+   is in the view; 0: it may be; -1: leave it out. */
+RD_API int32_t rdi_pushBoundingRange(RDView* view, const double* range);
+RD_API int32_t rdi_pushBoundingRange2d(RDView* view, const double* range, double depth);
+RD_API void rdi_popBoundingRange(RDView* view);
+RD_API void rdi_clearBoundingRange(RDView* view);
+
+#endif
