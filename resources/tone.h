@@ -43,10 +43,10 @@ LuminanceStats calcSceneLuminance(RDKelvor& kelvor);
 
 // Maps a float image to pixels 0xAARRGGBB. Mode 0 only converts; 1 measures the image into the terms, derives and maps;
 // 2 derives and maps; 3 maps. Without terms, modes from 1 on measure the image with the default key and gamma.
-// `region` (x0, y0, x1, y1; the ends excluded) limits the work; `out` then has rows of `outStride` pixels (0: `width`) and
-// is addressed like the input. With `alpha` and `composite` the result is blended over `background`, or over `out` when
-// that is null; with `alpha` alone it becomes the alpha byte; with `coverage` (the rasterizer's depth image) drawn pixels
-// get alpha 255.
+// `region` (x0, y0, x1, y1; the ends excluded) limits the work; `out` then has rows of `outStride` pixels (0: `width`)
+// and is addressed like the input. With `alpha` and `composite` the result is blended over `background`, or over `out`
+// when that is null; with `alpha` alone it becomes the alpha byte; with `coverage` (the rasterizer's depth image) drawn
+// pixels get alpha 255.
 void toneMapBuffer(int32_t mode, ToneTerms* terms, const int32_t* region, int32_t width, int32_t height,
                    const float* rgb, const float* alpha, bool composite, const float* background, const float* coverage,
                    int32_t outStride, uint32_t* out);

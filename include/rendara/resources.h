@@ -1,0 +1,137 @@
+/* What elements are drawn with: symbologies, line and fill textures, materials, gradients, colour tables, lights; and
+   the tone mapping of images. Packed colours have the bytes red, green, blue, transparency from the low byte up
+   (transparency 0 is opaque, 255 invisible); other colours are three floats; points and directions three doubles. */
+#ifndef RENDARA_RESOURCES_H
+#define RENDARA_RESOURCES_H
+
+#include "rendara/base.h"
+
+/* Symbologies. Equal definitions give the same handle, which holds until rd_deleteAll. A style is a pattern of 32 bits,
+   drawn from the highest; 0 is a solid line. A width below 1 is 1 pixel. A colour index below 0 is none. World widths
+   hold for a width below 1. */
+RD_API const RDMatSymb* rd_defineMatSymb(uint32_t line_color, uint32_t fill_color, int32_t width, uint32_t style);
+RD_API const RDMatSymb* rd_defineMatSymbCI(int32_t line_index, int32_t fill_index, uint32_t line_color,
+                                           uint32_t fill_color, int32_t width, uint32_t style);
+RD_API const RDMatSymb* rd_defineFullMatSymb(uint32_t line_color, uint32_t fill_color, int32_t width, uint32_t style,
+                                             double world_width1, double world_width2, int32_t world_flag,
+                                             RDGradientFill* gradient, uint32_t extended, uint32_t material);
+RD_API const RDMatSymb* rd_defineFullMatSymbCI(int32_t line_index, int32_t fill_index, uint32_t line_color,
+                                               uint32_t fill_color, int32_t width, uint32_t style, double world_width1,
+                                               double world_width2, int32_t world_flag, RDGradientFill* gradient,
+                                               uint32_t extended, uint32_t material);
+RD_API const RDMatSymb* rd_defineMatSymbExt(uint32_t line_color, uint32_t fill_color, int32_t width, uint32_t style,
+                                            double world_width1, double world_width2, int32_t world_flag,
+                                            uint32_t extended, uint32_t material);
+/* Blank areas cover what lies behind them. */
+RD_API const RDMatSymb* rd_defineBlankMatSymb(uint32_t color);
+RD_API const RDMatSymb* rd_defineBlankMatSymbCI(int32_t index, uint32_t color);
+/* Without fill. */
+RD_API const RDMatSymb* rd_defineWFOnlyMatSymb(uint32_t line_color, int32_t width, uint32_t style);
+RD_API const RDMatSymb* rd_defineWFOnlyMatSymbCI(int32_t line_index, uint32_t line_color, int32_t width,
+                                                 uint32_t style);
+/* Takes the looks of the view's current symbology. */
+RD_API const RDMatSymb* rd_defineWFOnlyEmptyMatSymb(void);
+
+/* The current symbology of a view's list (index 0), or an entry of its multi-material table. */
+RD_API int32_t rd_matSymb(RDView* view, uint32_t index, uint32_t line_color, uint32_t fill_color, int32_t width,
+                          uint32_t style);
+RD_API int32_t rd_matSymbExt(RDView* view, uint32_t index, uint32_t line_color, uint32_t fill_color, int32_t width,
+                             uint32_t style, double world_width1, double world_width2, int32_t world_flag,
+                             uint32_t extended, uint32_t material);
+RD_API intptr_t rd_matSymbLight(RDView* view, uint32_t color);
+RD_API int32_t rd_matSymbNull(RDView* view, uint32_t index);
+RD_API void rd_setViewMatSymb(RDView* view, const RDMatSymb* symbology, uint32_t index);
+
+/* Overrides of what a view draws. Mode bits: 0x1 line colour, 0x2 line transparency, 0x4 fill colour, 0x8 fill
+   transparency, 0x10 width, 0x20 style, 0x40 world widths, 0x80 extended symbology, 0x100 material, 0x80000000 also
+   into blank symbologies. */
+RD_API void rd_overrideMatSymb(RDView* view, const RDMatSymb* symbology, uint32_t mode);
+RD_API void rd_setEdgeOverride(RDView* view, int32_t all_viewlets, const RDMatSymb* symbology, uint32_t options,
+                               uint32_t flags);
+RD_API void rd_setEdgeOverrides(RDView* view, int32_t all_viewlets, const RDMatSymb* visible, uint32_t visible_options,
+                                const RDMatSymb* hidden, uint32_t hidden_options, uint16_t flags);
+RD_API uint32_t rd_setHighlightOverride(RDView* view, const RDMatSymb* symbology, uint32_t mode, uint32_t options);
+/* The largest colour index that an element uses, -1 when it uses none. */
+RD_API int32_t rd_findElemMatSymbMaxCI(RDElement* element);
+
+/* Extended symbologies. Dashes are pairs of lengths, dash and gap. Caps: 1 square, 2 pointed, 4 round; joins: 1 bevel,
+   2 mitre, 4 round. */
+RD_API void rd_defineLineDashLengths(uint32_t extended, uint32_t count, const float* pairs);
+RD_API void rd_defineLineFinishes(uint32_t extended, uint32_t cap, uint32_t join, double limit_angle);
+RD_API void rd_setLineTexture(uint32_t extended, uint32_t texture);
+RD_API void rd_setFillTexture(uint32_t extended, uint32_t texture, const double* transform);
+RD_API void rd_deleteExtendedSymbology(uint32_t extended);
+RD_API int32_t rd_haveExtendedSymbology(uint32_t extended);
+
+/* Render materials. Arrays may be null. A uv transform is two rows of three. */
+RD_API void rd_defineFullRenderMaterial(uint32_t material, const float* color, const float* specular_color,
+                                        const float* emissive, double diffuse, double ambient, double power,
+                                        double coefficient4, double transparency, double specular, double coefficient7,
+                                        const char* name, uint32_t options);
+RD_API void rd_defineTextureMapping(uint32_t material, uint32_t texture, double param, const double* uv, uint32_t mode,
+                                    int32_t flag, const double* x_axis, const double* y_axis, const double* z_axis,
+                                    const double* origin, const double* scale);
+RD_API void rd_setRenderTexture(uint32_t material, uint32_t texture, double param, const double* uv, uint32_t mode,
+                                int32_t flag);
+RD_API void rd_defineGeometryMapping(uint32_t material, uint32_t texture, const double* uv, uint32_t mode, int32_t flag,
+                                     const double* x_axis, const double* y_axis, const double* z_axis,
+                                     const double* origin, const double* scale);
+RD_API void rd_defineRenderDefaults(const float* color, const float* specular_color, double diffuse, double ambient,
+                                    double power, double coefficient4, double transparency, double specular,
+                                    double coefficient7);
+RD_API void rd_deleteRenderMaterial(uint32_t material);
+RD_API int32_t rd_haveRenderMaterial(uint32_t material);
+
+/* Textures. Texel formats: 0 red, green, blue, alpha; 1 blue, green, red, alpha; 2 red, green, blue; 3 blue, green,
+   red; 4 grey; 5 alpha; 6 and 7 as 0 and 1 with sharp edges. Row bytes 0 are packed rows. */
+RD_API void rd_defineTexture(uint32_t texture, const char* name, int32_t width, int32_t height, int32_t alpha,
+                             uint32_t format, const void* texels);
+RD_API void rd_defineTile(uint32_t texture, const char* name, int32_t width, int32_t height, int32_t alpha,
+                          uint32_t format, const void* texels);
+RD_API void rd_defineTileSection(uint32_t texture, const char* name, int32_t row_bytes, int32_t width, int32_t height,
+                                 int32_t alpha, uint32_t format, const void* texels);
+RD_API void rd_defineIcon(uint32_t texture, const char* name, int32_t width, int32_t height, int32_t alpha,
+                          uint32_t format, const void* texels);
+RD_API void rd_deleteTexture(uint32_t texture);
+RD_API int32_t rd_haveTexture(uint32_t texture);
+
+/* Up to 64 colour stops. Mode: 1 linear, 2 elliptic, 3 curved, 4 circle, others radial; negative reverses. Positions
+   from 0 to 1; they and the vectors may be null. */
+RD_API RDGradientFill* rd_defineGradientFill(double angle, double shift, int32_t mode, int32_t count,
+                                             const uint32_t* colors, const double* positions, const double* vector1,
+                                             const double* vector2);
+
+/* Colour tables, through which a view draws colour indices. */
+RD_API int32_t rd_defineColorTable(uint32_t table, uint32_t count, const uint32_t* colors, int32_t exempt_index);
+RD_API int32_t rd_modifyColorTable(uint32_t table, int32_t index, uint32_t color);
+RD_API int32_t rd_selectColorTable(RDView* view, uint32_t table);
+RD_API void rd_deleteColorTable(uint32_t table);
+/* Gives the number to pass as texel format of colour-index images, or 0. Kind 1: up to 256 colours; 2: two. */
+RD_API int32_t rd_defineCIFormat(int32_t kind, int32_t count, const uint32_t* colors);
+
+/* Lights of a view. Angles are full angles of cones in radians; positions and directions may be null. */
+RD_API void rd_addAmbientLight(RDView* view, const float* color);
+RD_API void rd_addLight(RDView* view, const float* color, int32_t casts_shadows, const double* position,
+                        const double* direction, double outer_angle, double inner_angle);
+RD_API void rd_addDAttenuatedLight(RDView* view, const float* color, int32_t casts_shadows, const double* position,
+                                   const double* direction, double outer_angle, double inner_angle, double distance);
+RD_API void rd_addD2IntensityLight(RDView* view, const float* color, int32_t casts_shadows, const double* position,
+                                   const double* direction, double outer_angle, double inner_angle, double factor);
+RD_API void rd_attenuatedLight(RDView* view, const double* position, const double* direction, double outer_angle,
+                               double inner_angle, const float* color, double distance);
+RD_API void rd_light(RDView* view, const double* position, const double* direction, double outer_angle,
+                     double inner_angle, const float* color);
+RD_API void rd_addFlashLight(RDView* view, const float* color);
+RD_API void rd_flashLight(RDView* view, const float* color);
+RD_API void rd_addPortraitLights(RDView* view, const float* color_a, const float* color_b);
+RD_API void rd_addSolarLight(RDView* view, const float* color, const double* direction);
+RD_API void rd_deleteLights(RDView* view);
+RD_API int32_t rd_haveLights(RDView* view);
+
+/* Images of three floats a pixel to pixels 0xAARRGGBB; alpha and background may be null. */
+RD_API void rd_toneMapImage(float exposure, int32_t width, int32_t height, const float* rgb, const float* alpha,
+                            const float* background, uint32_t* out);
+RD_API void rd_calcLuminanceValuesImage(int32_t width, int32_t height, const float* rgb, const float* alpha,
+                                        float* log_average, float* white);
+
+#endif

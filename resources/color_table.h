@@ -1,0 +1,28 @@
+// Colour tables, which give the colours of indices, and the palettes of colour-index images.
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+struct ColorTable {
+  uint32_t id = 0;
+  bool defined = false;          // a deleted table stays, empty, for the views that selected it
+  std::vector<uint32_t> colors;  // bytes red, green, blue, transparency
+  int32_t exemptIndex = -1;      // white at this index stays white in vector output
+  uint32_t changed = 0;          // since symbologies were last resolved through it
+};
+
+// Null for an id that is not defined.
+ColorTable* findColorTable(uint32_t id);
+
+// The palette of colour-index images. Colours are 0xAARRGGBB.
+struct CIFormat {
+  int32_t kind = 1;  // 2: run lengths of two colours
+  uint32_t minOpacity = 0, maxOpacity = 0;
+  bool binaryOpacity = true;  // every colour is opaque or invisible
+  std::vector<uint32_t> colors;
+  bool operator==(const CIFormat&) const = default;
+};
+
+// By the negative index that names it; null for any other number.
+const CIFormat* findCIFormat(int32_t index);

@@ -1,0 +1,52 @@
+// The lights of a display list, and the default lights.
+#pragma once
+
+#include <cstdint>
+#include <deque>
+
+#include "base/vec.h"
+
+struct ClipSetEntry;
+
+struct LightRecord {
+  LightRecord* next = nullptr;
+  LightRecord* workLink = nullptr;  // the software back end chains the lights of a kind through it
+  ClipSetEntry* clipSet = nullptr;  // position and direction are in its coordinates
+  Vec3d position, direction;        // the direction is that of the light's travel
+  Vec3f viewPosition, viewDirection;
+  float colour[4] = {0, 0, 0, 1};
+  // Full angles of the cone: no light outside the outer, full light within the inner one.
+  float outerAngle = 1.5707964f, innerAngle = 1.5707964f;
+  float cosHalfOuter = 0, cosHalfInner = 0;  // both 0: no cone
+  float attenuationDistance = 0;             // where an attenuated light has fallen to a half
+  float d2Factor = 0;
+  uint16_t hasPosition = 0, hasDirection = 0;
+  uint16_t isAttenuated = 0, isD2Intensity = 0;
+  uint16_t isFlash = 0;      // at the eye
+  uint16_t isViewFixed = 0;  // viewDirection was given, not direction
+  uint16_t castsShadows = 0;
+};
+
+// Starts with the ambient light, unless it is empty. Then the flash light, portrait lights, all others.
+class LightList {
+ public:
+  LightList() = default;
+  LightList(const LightList&) = delete;
+  LightList& operator=(const LightList&) = delete;
+
+  LightRecord* head() const { return head_; }
+  LightRecord* tail() const { return tail_; }
+  bool empty() const { return !head_; }
+  void clear();
+  LightRecord* append(const LightRecord& light);
+  LightRecord* insertAfter(LightRecord* place, const LightRecord& light);
+  // Made when the list is empty.
+  LightRecord* ambient();
+
+ private:
+  std::deque<LightRecord> records_;
+  LightRecord *head_ = nullptr, *tail_ = nullptr;
+};
+
+// The head of a fixed list: ambient, and two lights from the viewer's side.
+LightRecord* defaultLight();

@@ -1,0 +1,106 @@
+// Textures: texels in storage of powers of two, their levels, and how back ends sample them.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "base/handles.h"
+
+struct RDDrawContext;
+
+// TextureRecord::kind.
+namespace TextureKind {
+enum : uint16_t {
+  Texture = 0,
+  Gradient = 1,
+  TransientRaster = 2,
+  Tile = 3,
+  TwoColourImageTile = 4,
+  SingleImageTile = 5,
+  ImageTile = 6,
+  PlotBackdrop = 7,
+  Backdrop = 8,
+  Icon = 9,
+  Blank = 10,
+  BlankRepeating = 11,
+  Geometry = 13,
+};
+}
+
+struct TextureRecord {
+  static constexpr int32_t maxSize = 2048;
+  static constexpr size_t maxLevels = 16;
+  // Bits of `state`; whoever rewrites texels or changes the kind sets both.
+  enum : uint16_t { Changed = 0x1, SamplingUnset = 0x2 };
+
+  TextureRecord* next = nullptr;  // in the owner's list
+  uint32_t id = 0;                // of the host; 0 for the library's own
+  uint16_t kind = TextureKind::Texture;
+  int32_t width = 0, height = 0;                // content
+  int32_t storageWidth = 0, storageHeight = 0;  // powers of two
+  uint16_t bytesPerTexel = 0;                   // 4: blue, green, red, alpha; 1: grey, or alpha with an alpha mode
+  uint16_t levelCount = 0;
+  uint32_t filterMode = 0;
+  uint32_t magnifyLinear = 1, minifyLinear = 1, mipLinear = 1, repeatU = 1, repeatV = 1;
+  uint16_t state = SamplingUnset;
+  uint16_t alphaMode = 0;  // 0 opaque, 1 or 2 with alpha
+  float alphaThreshold = 0.01f;
+  std::string name;
+  uint8_t* levels[maxLevels] = {};  // rows follow each other without gaps
+
+  TextureRecord() = default;
+  TextureRecord(const TextureRecord&) = delete;
+  TextureRecord& operator=(const TextureRecord&) = delete;
+
+  bool hasSize() const { return storageWidth != 0 && storageHeight != 0; }
+  // The texels say only how much of the line or fill colour is seen.
+  bool isAlphaOnly() const { return bytesPerTexel == 1 && alphaMode != 0; }
+  int32_t levelWidth(size_t level) const { return storageWidth >> level ? storageWidth >> level : 1; }
+  int32_t levelHeight(size_t level) const { return storageHeight >> level ? storageHeight >> level : 1; }
+
+  // What is loaded, and how. Texels may be null: then all are 0.
+  struct Source {
+    const char* name = nullptr;
+    int32_t rowBytes = 0;  // from one row to the next; 0 for packed rows
+    int32_t width = 0, height = 0;
+    int32_t storageWidth = 0, storageHeight = 0;
+    bool alpha = false;
+    uint32_t format = 0;
+    const void* texels = nullptr;
+    bool scaleToFit = false, makeLevels = false;
+  };
+  // Replaces the texels. False, with nothing changed, for a format or size that cannot be used.
+  bool load(const Source& source);
+  // Builds the levels below the first from it.
+  void buildLevels();
+  // Empties the record; its users keep a texture without texels.
+  void release();
+  // Sets the sampling words and hands the texture to the context's back end.
+  void bind(RDDrawContext& context);
+
+ private:
+  void setSampling();
+  std::vector<uint8_t> texels_;
+};
+
+// The smallest power of two that is not below n, from 1 to 2048.
+int32_t storageSize(int32_t n);
+
+// The record of the host's id, made empty when there is none; it stays the same until all definitions are deleted.
+TextureRecord* findOrCreateTexture(uint32_t id);
+TextureRecord* findTexture(uint32_t id);
+
+// One byte a texel, all 0, with levels.
+std::unique_ptr<TextureRecord> newTextureRecord(int32_t width, int32_t height);
+std::unique_ptr<TextureRecord> newBlankTextureRecord(int32_t width, int32_t height, bool repeatU, bool levels);
+// Four bytes a texel.
+std::unique_ptr<TextureRecord> newGradientTexture(int32_t width, int32_t height);
+// The 32 bits of an on/off pattern, most significant first, as a texture across a line of some pixels' width.
+std::unique_ptr<TextureRecord> makeLinePatternTexture(int32_t width, uint32_t pattern);
+// An image that lives in the view until the end of its paint; null for a format or size that cannot be used.
+TextureRecord* newTransientRasterTexture(RDView* view, int32_t rowBytes, int32_t width, int32_t height, bool alpha,
+                                         uint32_t format, const void* texels);
+void freeViewTransientTextures(RDView* view);
