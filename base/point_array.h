@@ -30,12 +30,17 @@ class PointArray {
   const Vec2d* double2() const { return as<Vec2d>(Kind::Double2); }
 
   // Calls f with a pointer of the right type, so that a loop over the points asks for the layout once.
-  template <class F> decltype(auto) visit(F&& f) const {
+  template <class F>
+  decltype(auto) visit(F&& f) const {
     switch (kind_) {
-      case Kind::Float2: return f(static_cast<const Vec2f*>(data_));
-      case Kind::Double3: return f(static_cast<const Vec3d*>(data_));
-      case Kind::Double2: return f(static_cast<const Vec2d*>(data_));
-      default: return f(static_cast<const Vec3f*>(data_));
+      case Kind::Float2:
+        return f(static_cast<const Vec2f*>(data_));
+      case Kind::Double3:
+        return f(static_cast<const Vec3d*>(data_));
+      case Kind::Double2:
+        return f(static_cast<const Vec2d*>(data_));
+      default:
+        return f(static_cast<const Vec3f*>(data_));
     }
   }
 
@@ -49,11 +54,20 @@ class PointArray {
     return visit([&](const auto* points) { return PointArray(count, points + first); });
   }
 
-  template <class T> static constexpr Vec3<T> widened(Vec3<T> p) { return p; }
-  template <class T> static constexpr Vec3<T> widened(Vec2<T> p) { return {p.x, p.y, 0}; }
+  template <class T>
+  static constexpr Vec3<T> widened(Vec3<T> p) {
+    return p;
+  }
+  template <class T>
+  static constexpr Vec3<T> widened(Vec2<T> p) {
+    return {p.x, p.y, 0};
+  }
 
  private:
-  template <class P> const P* as(Kind kind) const { return kind_ == kind ? static_cast<const P*>(data_) : nullptr; }
+  template <class P>
+  const P* as(Kind kind) const {
+    return kind_ == kind ? static_cast<const P*>(data_) : nullptr;
+  }
 
   size_t count_ = 0;
   const void* data_ = nullptr;
@@ -63,16 +77,16 @@ class PointArray {
 // Flags of a line string, from the element that draws it down to the back end. A word of 0 says nothing about joins.
 namespace LineFlag {
 enum : uint32_t {
-  Closed = 0x1,         // a piece of a closed outline
-  JoinStart = 0x2,      // the start joins the end of the line: the piece begins a closed outline
-  JoinEnd = 0x4,        // the end joins the start of the line: the piece ends a closed outline
-  OpenStart = 0x8,      // the start is a cut or a free end
-  OpenEnd = 0x10,       // likewise the end
-  Smooth = 0x20,        // the outline is a smooth curve
-  Segments = 0x100,     // the points are separate segments, two each
-  ScaledPattern = 0x200,  // the pattern follows the screen, not the string
-  Styled = 0x800,       // draw as styled, whatever the current style
-  Plain = 0x2000,       // draw as not styled; Styled takes precedence
+  Closed = 0x1,                            // a piece of a closed outline
+  JoinStart = 0x2,                         // the start joins the end of the line: the piece begins a closed outline
+  JoinEnd = 0x4,                           // the end joins the start of the line: the piece ends a closed outline
+  OpenStart = 0x8,                         // the start is a cut or a free end
+  OpenEnd = 0x10,                          // likewise the end
+  Smooth = 0x20,                           // the outline is a smooth curve
+  Segments = 0x100,                        // the points are separate segments, two each
+  ScaledPattern = 0x200,                   // the pattern follows the screen, not the string
+  Styled = 0x800,                          // draw as styled, whatever the current style
+  Plain = 0x2000,                          // draw as not styled; Styled takes precedence
   Outline = Closed | JoinStart | JoinEnd,  // a whole closed outline whose last point repeats the first
   SmoothOutline = Outline | Smooth,
   Passed = Closed | Smooth,  // what every piece of a cut string keeps

@@ -1,0 +1,48 @@
+// Points of the view as pixels, and boxes around points.
+#pragma once
+
+#include <cstddef>
+
+#include "base/point_array.h"
+#include "base/vec.h"
+
+struct RDDrawContext;
+
+// Pixels count up from the bottom, from the plot's origin on.
+//
+// Points (x, y, 0), with rational weights: 1 when none are given, divided by the perspective factor. Input and output
+// may be one array.
+void projectPointsToPixels(const RDDrawContext& context, size_t n, const Vec3f* points, const float* weights,
+                           Vec3f* outPoints, float* outWeights);
+void projectPointsToPixels2d(const RDDrawContext& context, size_t n, const Vec3f* points, Vec2f* out);
+// The same for float points in element coordinates.
+void transformAndProjectPoints(const RDDrawContext& context, const PointArray& points, Vec2f* out);
+
+struct FloatBox {
+  Vec3f min, max;
+
+  void add(const Vec3f& p) {
+    for (size_t i = 0; i < 3; ++i) {
+      if (p[i] < min[i])
+        min[i] = p[i];
+      else if (p[i] > max[i])
+        max[i] = p[i];
+    }
+  }
+  void add(const FloatBox& other) {
+    add(other.min);
+    add(other.max);
+  }
+  bool overlaps(const FloatBox& other) const {
+    return min.x <= other.max.x && other.min.x <= max.x && min.y <= other.max.y && other.min.y <= max.y &&
+           min.z <= other.max.z && other.min.z <= max.z;
+  }
+};
+
+// The box around at least one float point.
+FloatBox floatBounds(const PointArray& points);
+// The box grown by float points.
+void extendBounds(const PointArray& points, FloatBox& box);
+
+// Squared diagonal of the box around double points, in millionths: a tolerance for comparing them.
+float bboxSizeSquared(const PointArray& points);
