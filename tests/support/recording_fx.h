@@ -1,0 +1,128 @@
+// An effects object that draws nothing and writes down its calls.
+#pragma once
+
+#include <cstdint>
+#include <sstream>
+#include <string>
+#include <vector>
+
+#include "fx/rdfx.h"
+#include "geometry/meshes/tri_face.h"
+
+class RecordingFx : public RDFX {
+ public:
+  // One call: its name, its numbers in the order of the arguments, and copies of the arrays it was given.
+  struct Call {
+    std::string name;
+    std::vector<double> values;
+    std::vector<Vec3d> points;  // any layout, z = 0 where there was none
+    PointArray::Kind layout = PointArray::Kind::Float3;
+    std::vector<Vec3f> normals, colours;  // a constant normal is one normal
+    std::vector<uint16_t> indices;        // of all groups of a mesh, counted from its first vertex
+
+    // "setEdgePass 1", "lines 39 [5 points]".
+    std::string text() const {
+      std::ostringstream out;
+      out << name;
+      for (const double v : values) out << ' ' << v;
+      if (!points.empty()) out << " [" << points.size() << " points]";
+      return out.str();
+    }
+  };
+  std::vector<Call> calls;
+
+  // All calls, a line each.
+  std::string text() const {
+    std::string all;
+    for (const Call& call : calls) all += call.text() + '\n';
+    return all;
+  }
+  // The calls of one name.
+  std::vector<Call> named(const std::string& name) const {
+    std::vector<Call> found;
+    for (const Call& call : calls)
+      if (call.name == name) found.push_back(call);
+    return found;
+  }
+
+  void attach(RDDrawContext*, int32_t mode) override { add("attach", mode); }
+  void detach() override { add("detach"); }
+  void releaseBuffers() override { add("releaseBuffers"); }
+  void updateViewTolerances() override { add("updateViewTolerances"); }
+  void setTransformPoints(int32_t mode) override { add("setTransformPoints", mode); }
+  void setTexture(TextureRecord* texture) override { add("setTexture", texture != nullptr); }
+  void setLineState(int32_t on) override { add("setLineState", on); }
+  void setLineStateBlocked(int32_t on) override { add("setLineStateBlocked", on); }
+  void setLineStateArg(int32_t on) override { add("setLineStateArg", on); }
+  void setMeshFlag(int32_t on) override { add("setMeshFlag", on); }
+  void setShadingParams(int32_t extractEdges, int32_t fill) override { add("setShadingParams", extractEdges, fill); }
+  void setEdgePass(int32_t pass) override { add("setEdgePass", pass); }
+  void setOutlineMode(int32_t on) override { add("setOutlineMode", on); }
+  void setFloatPair(float a, float b) override { add("setFloatPair", a, b); }
+  void setSideFlag(int32_t on) override { add("setSideFlag", on); }
+  void setDeferPolygons(int32_t on) override { add("setDeferPolygons", on); }
+  void setElementOption(int32_t on) override { add("setElementOption", on); }
+  void setMatrix(const double* rows) override { add("setMatrix", rows != nullptr); }
+  void nextPass() override { add("nextPass"); }
+  int32_t getPassCounter() const override { return 0; }
+  float getPassValue() const override { return 0; }
+
+  void points(const PointArray& points, const uint8_t* colours) override {
+    Call& call = add("points");
+    keep(call, points);
+    for (size_t i = 0; colours && i < points.size(); ++i)
+      call.colours.push_back({float(colours[3 * i]), float(colours[3 * i + 1]), float(colours[3 * i + 2])});
+  }
+  void lines(const LineSet& set) override {  // flags
+    Call& call = add("lines", set.flags);
+    keep(call, set.points);
+    if (set.colours) call.colours.assign(set.colours, set.colours + set.points.size());
+    if (set.indices) call.indices.assign(set.indices, set.indices + set.indexCount);
+  }
+  void faces(const FaceSet& set) override {  // kind
+    Call& call = add("faces", int32_t(set.kind));
+    keep(call, {set.vertexCount, set.positions});
+    keep(call, set.vertexCount, set.normals, set.colours);
+    if (!set.normals && set.constantNormal) call.normals = {*set.constantNormal};
+    call.indices.assign(set.indices, set.indices + set.indexCount);
+  }
+  void mesh(const MeshView& mesh) override {  // edges, faces, flags, then kind and index count of each group
+    Call& call = add("mesh", mesh.edges, mesh.faces, mesh.flags);
+    size_t count = 0;
+    for (size_t i = 0; i < mesh.groupCount; ++i) {
+      const TriFaceGroup& group = mesh.groups[i];
+      call.values.insert(call.values.end(), {double(group.kind), double(group.indexCount)});
+      for (size_t k = 0; k < group.indexCount; ++k)
+        call.indices.push_back(uint16_t(group.firstVertex + group.indices[k]));
+      count = std::max(count, size_t(group.lastVertex) + 1);
+    }
+    keep(call, {count, mesh.positions});
+    keep(call, count, mesh.normals, mesh.colours);
+  }
+  void ellipse(const EllipseSet& set) override {  // segments, k, closed; centre, first and second as points
+    keep(add("ellipse", set.segments, set.k, set.closed), set);
+  }
+  void filledEllipse(const EllipseSet& set) override {
+    Call& call = add("filledEllipse", set.segments, set.k);
+    keep(call, set);
+    if (set.normal) call.normals = {*set.normal};
+  }
+
+ private:
+  template <class... Values>
+  Call& add(const char* name, Values... values) {
+    calls.push_back({name, {double(values)...}, {}, {}, {}, {}, {}});
+    return calls.back();
+  }
+  static void keep(Call& call, const PointArray& points) {
+    call.layout = points.kind();
+    for (size_t i = 0; i < points.size(); ++i) call.points.push_back(points[i]);
+  }
+  static void keep(Call& call, size_t count, const Vec3f* normals, const Vec3f* colours) {
+    if (normals) call.normals.assign(normals, normals + count);
+    if (colours) call.colours.assign(colours, colours + count);
+  }
+  static void keep(Call& call, const EllipseSet& set) {
+    call.points = {to<double>(set.centre), to<double>(set.first), to<double>(set.second)};
+  }
+};
