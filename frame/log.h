@@ -1,0 +1,23 @@
+// The log, and the texts of times and numbers in it.
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+#include "platform/os.h"
+#include "rendara/frame.h"  // rd_log, rd_flushLog
+
+// "01:00:00 PM Tue Dec 22 2026"; a time in seconds since 1970, 0 for now.
+std::string formatTimeText(int64_t time);
+// Formats like printf and puts commas between thousands, taking leading blanks for them.
+__attribute__((format(printf, 1, 2))) std::string formatThousands(const char* format, ...);
+
+// Runs from its making or the last start.
+class Stopwatch {
+ public:
+  void start() { start_ = counter(); }
+  double elapsedMs() const { return double(counter() - start_) * 1000.0 / double(ticksPerSecond); }
+
+ private:
+  int64_t start_ = counter();
+};

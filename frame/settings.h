@@ -1,0 +1,34 @@
+// Switches from the environment: the variable RD_NOBRANGE is the member `nobrange`.
+#pragma once
+
+#include <cstdint>
+
+struct Settings {
+  bool timing = false;
+  int32_t stopwatch = 0;  // interval of the step-wise paint's stopwatch, 0 off
+  bool benchtest = false;
+  bool matchd11 = false;
+  bool matchknv8 = false;
+  bool nobrange = false;
+  bool testpdf = false;
+  bool testphong = false;
+  bool testhdri = false;
+  bool testmetergeom = false;
+  bool testfreehand = false;
+  bool monochrome = false;
+  bool testbackdrop = false;
+  bool rasterclip = false;  // also from the host's configuration
+  bool showocclusion = false;
+  int32_t d3dversion = 11;
+  bool swrasterizer = false;
+  bool nosilhouette = false;
+  int32_t glstats = 0;  // level of back-end diagnostics in the log
+  bool defaultlights = false;
+  int32_t dlights = -1;
+  float dtol = 2.0f;  // display tolerance in pixels
+
+  bool compatible = false;  // asked for by rd_init
+};
+
+// Read once, by the first call.
+const Settings& settings();

@@ -1,0 +1,105 @@
+// What a view draws into: a window, a memory device context or a plot, with the buffers of its frame.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+
+#include "base/handles.h"
+#include "base/vec.h"
+#include "platform/window.h"
+#include "platform/zeroed_array.h"
+
+// The planes that the software rasterizer paints into: a 32-bit picture, rows from the top, and beside it floats and
+// bytes for each pixel.
+struct RDSoftwareSurface {
+  static constexpr float emptyDepth = -257.0f;  // nothing was drawn on the pixel
+
+  int32_t width = 0, height = 0;
+  bool hasAlpha = false;  // the alpha plane is in use
+  MemoryDC memoryDC;
+  ZeroedArray<float> floatColor;  // three a pixel, made on demand
+  ZeroedArray<float> alpha;       // made on demand
+  ZeroedArray<float> depth;
+  ZeroedArray<uint8_t> stencil;  // none in a saved frame
+
+  // Whole, or null.
+  static std::unique_ptr<RDSoftwareSurface> make(int32_t width, int32_t height, bool withStencil);
+  bool allocFloatColor();
+  bool allocAlpha();
+
+  size_t pixelCount() const { return size_t(width) * size_t(height); }
+  uint32_t* bits() const { return reinterpret_cast<uint32_t*>(memoryDC.bits()); }
+};
+
+// The frame of a window, or its saved copy.
+struct RDFrameBuffers {
+  // Bits of `state`; 0: nothing that can be read.
+  enum : uint16_t {
+    ColorCurrent = 0x1,  // the 32-bit picture holds the frame
+    FloatImage = 0x4,    // the frame's picture is the float image
+    ToneMap = 0x10,      // the float image came from the host and is mapped by the view's tone terms
+  };
+
+  uint16_t state = 0;
+  int32_t width = 0, height = 0;
+  std::unique_ptr<RDSoftwareSurface> software;
+
+  RDFrameBuffers(int32_t w, int32_t h) : width(w), height(h) {}
+  // Makes the surface when it is missing. False without the memory for it.
+  bool makeSurface(bool withStencil);
+};
+
+// The region that elements drew in, in pixels; the last column and row belong to it.
+struct DamageRecord {
+  bool accumulate = false, active = false, frozen = false, valid = false;
+  float x0 = 0, y0 = 0, x1 = 0, y1 = 0;
+};
+
+struct RDWindowContext {
+  // What createBuffers needs.
+  HWND window = 0;
+  HDC dc = 0;
+  int32_t width = 0, height = 0;
+  int32_t pageWidth = 0, pageHeight = 0;  // of a plot
+  uint32_t plotFlags = 0;                 // 1 for a plot
+
+  int32_t bufferGeneration = 0;  // changes whenever buffers go
+  std::unique_ptr<RDFrameBuffers> frame, savedFrame;
+  uint16_t rasterizer = 0;  // 0 not chosen, 1 Kelvor
+  bool textureView = false;
+
+  int32_t shareAlpha = 0;        // 0 not asked for, -1 the window shows alpha, 1 it does not
+  RDView* shareDepth = nullptr;  // paints into the same depth
+  bool meteredImage = false;     // the frame holds a float image written by the host
+  int16_t metering = 0;          // luminance request: not 0 paints a float image; below 0 maps it at once
+
+  // Words of the paint driver.
+  int32_t fullViewPass = 1;
+  int32_t stop = 0, restart = 0;
+  int32_t depthTest = 1, depthWrite = 1;
+  int32_t painting = 0;
+  DamageRecord damage;
+  uint32_t frameKind = 0;  // 0 closed; 2 partial, 8 full: where the present takes it from
+  uint32_t presentTo = 0;
+  int32_t fullView = 0;  // 1, 64 or 128: the frame starts anew and chooses its back end
+  int32_t clipRect[4] = {};  // first column and row, last column and row
+  Rect paintRect;
+  int32_t paintOrigin[2] = {};
+
+  RDWindowContext() = default;
+  ~RDWindowContext();
+  RDWindowContext(const RDWindowContext&) = delete;
+  RDWindowContext& operator=(const RDWindowContext&) = delete;
+
+  // 52 before rd_init, else 0.
+  int32_t createBuffers();
+  // Also forgets window, device context and what was shared.
+  void releaseBuffers();
+  // 0 when the frame can be read.
+  int32_t checkDevice() const { return 0; }
+  int32_t endFrame();
+
+ private:
+  bool counted_ = false, countedWindow_ = false;  // by the graphics context
+};

@@ -1,0 +1,30 @@
+/* Windows in memory: what a host without a window system of its own paints into. */
+#ifndef RENDARA_WINDOW_H
+#define RENDARA_WINDOW_H
+
+#include "rendara/base.h"
+
+/* Numbers, 0 for none. A number is never used twice, so a call with a destroyed window or device context does nothing. */
+typedef uint32_t HWND;
+typedef uint32_t HDC;
+
+RD_API HWND rdw_create(int x, int y, int width, int height);
+RD_API void rdw_destroy(HWND window);
+RD_API void rdw_place(HWND window, int x, int y, int width, int height);
+/* 0 hidden, 1 shown, 2 minimised. Drawing reaches the window in every state. */
+RD_API void rdw_show(HWND window, int state);
+/* The device context of a window is the same for its whole life. */
+RD_API HDC rdw_dc(HWND window);
+
+/* A picture without a window: 24 or 32 bits a pixel, rows padded to 4 bytes, from the top or from the bottom. */
+RD_API HDC rdw_memoryDC(int width, int height, int bits, int top_down);
+RD_API void rdw_releaseDC(HDC dc);
+
+/* The pixels (blue, green, red and, with 32 bits, alpha) in the row order of the picture; null when there are none. They
+   stay where they are until the window changes its size or is destroyed. */
+RD_API const void* rdw_pixels(HDC dc, int* width, int* height, int* pitch);
+
+/* Offers a function of the host under the module and the name that the library looks for. */
+RD_API void rdw_provide(const char* module, const char* name, void (*function)(void));
+
+#endif

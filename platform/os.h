@@ -1,0 +1,37 @@
+// Clocks, events, the host's functions, and memory for 32-bit addresses.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+// Clock ticks of 100 ns.
+int64_t counter();
+inline constexpr int64_t ticksPerSecond = 10'000'000;
+// Seconds since 1970.
+int64_t now();
+// Moves both clocks forward and wakes the waits whose time has come, for tests.
+void advanceClock(int64_t milliseconds);
+
+// Once set, every wait returns at once.
+class Event {
+ public:
+  void set();
+  // False when the time ran out; wait(0) polls.
+  bool wait(uint32_t milliseconds);
+
+ private:
+  bool set_ = false;
+};
+
+// What the host offers under a module's name. Nothing is loaded from disk.
+using HostFunction = void (*)();
+void provideHostFunction(const char* module, const char* name, HostFunction function);
+bool hostModule(const char* module);
+HostFunction findHostFunction(const char* module, const char* name);
+// As a function of the given type; null when the host has none.
+template <class Signature> Signature* findHostFunction(const char* module, const char* name) {
+  return reinterpret_cast<Signature*>(findHostFunction(module, name));
+}
+
+// Memory below 2 GB, zeroed and never freed; null when there is none left.
+void* lowMemory(size_t bytes);

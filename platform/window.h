@@ -1,0 +1,65 @@
+// Windows, device contexts and monitors: where pictures are shown. Every handle is a number, 0 for none.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <optional>
+
+#include "base/vec.h"
+#include "rendara/window.h"
+
+using HMONITOR = uint32_t;
+
+HDC windowDC(HWND window);
+// 0 for a memory device context.
+HWND WindowFromDC(HDC dc);
+
+struct DCPicture {
+  int32_t width = 0, height = 0;
+  int32_t bits = 0;  // a pixel: 24 or 32
+  size_t pitch = 0;
+  bool topDown = true;
+  uint8_t* pixels = nullptr;
+
+  // A row counted from the top.
+  uint8_t* row(int32_t y) const { return pixels + pitch * size_t(topDown ? y : height - 1 - y); }
+};
+
+// A device context with a picture in memory. Made whole, or std::bad_alloc; without width or height it has no picture.
+class MemoryDC {
+ public:
+  MemoryDC() = default;
+  MemoryDC(int32_t width, int32_t height, int32_t bits = 32, bool topDown = true);
+  ~MemoryDC();
+  MemoryDC(MemoryDC&& other) noexcept;
+  MemoryDC& operator=(MemoryDC&& other) noexcept;
+
+  HDC dc() const { return dc_; }
+  uint8_t* bits() const { return picture_.pixels; }
+  size_t pitch() const { return picture_.pitch; }
+
+ private:
+  HDC dc_ = 0;
+  DCPicture picture_;
+};
+
+// Of a window or a memory device context; none without pixels.
+std::optional<DCPicture> pictureOf(HDC dc);
+
+// Copies pixels unchanged, alpha too; cut at the edges of both pictures, which may be the same.
+bool BitBlt(HDC to, int32_t x, int32_t y, int32_t width, int32_t height, HDC from, int32_t fromX, int32_t fromY);
+// The window takes this size and these pixels, whose alpha counts on the desktop.
+bool UpdateLayeredWindow(HWND window, int32_t width, int32_t height, HDC from);
+
+// What a window was shown last.
+struct Shown {
+  uint32_t count = 0;
+  bool layered = false;
+  Rect area;
+};
+Shown lastShown(HWND window);
+
+// The monitor that shows most of the window; 0 for none, a minimised window, or one beside all monitors.
+HMONITOR MonitorFromWindow(HWND window);
+// Place on the desktop; none for a window that does not exist.
+std::optional<Rect> GetWindowInfo(HWND window);

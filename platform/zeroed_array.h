@@ -1,0 +1,19 @@
+// An array that starts as zeros and takes no memory where it is not touched; for planes of pixels.
+#pragma once
+
+#include <cstddef>
+#include <cstdlib>
+#include <memory>
+#include <type_traits>
+
+struct FreeMemory {
+  void operator()(void* memory) const { std::free(memory); }
+};
+
+template <class T> using ZeroedArray = std::unique_ptr<T[], FreeMemory>;
+
+// Null when there is not enough memory.
+template <class T> ZeroedArray<T> makeZeroedArray(size_t count) {
+  static_assert(std::is_trivial_v<T>);
+  return ZeroedArray<T>(static_cast<T*>(std::calloc(count, sizeof(T))));
+}
