@@ -1,0 +1,54 @@
+// What a routine of the rasterizer may read: planes, corners, and the state of one draw.
+#pragma once
+
+#include <cstdint>
+
+struct TextureRecord;
+
+namespace kelvor {
+
+struct RasterTarget {         // made by the frame; a plane that is missing is null
+  int width = 0, height = 0;  // width is also the step from row to row in every plane
+  float* depth = nullptr;
+  uint8_t* stencil = nullptr;
+  uint32_t* word = nullptr;                   // 0xAARRGGBB, or instead of it
+  float *colour = nullptr, *alpha = nullptr;  // three floats a pixel, and perhaps an alpha plane
+};
+struct ClipRect {  // right and bottom excluded
+  int left = 0, top = 0, right = 0, bottom = 0;
+};
+struct Rgba {
+  float r = 0, g = 0, b = 0, a = 0;
+};
+
+// Passed by value, so that nobody has to put it back.
+struct Corner {
+  float x, y, z;     // column, row, depth; on the clipped plane x, y and w, undivided
+  float texture[3];  // u, v, 1 or s, t, q; of a wide line the pattern position
+  float diffuse[3], specular[3];
+};
+
+// Built once a draw entry, then constant.
+struct KelvorDrawState {
+  RasterTarget target;  // alpha is null in the multiply pass
+  ClipRect clip;        // viewport and target together
+  float centreX = 0, centreY = 0, halfWidth = 0, halfHeight = 0, depthScale = 0;
+  float farthest = 0;  // smallest depth that passes: 0 in a parallel view
+  float depthOffset = 0, depthTestOffset = 0;
+  uint8_t testMask = 0, testRef = 0, passClear = 0, passSet = 0, failClear = 0, failSet = 0;
+  bool multiplyPass = false, useScaledPattern = false;
+  uint32_t packedColour = 0;
+  Rgba sourceTerms, destFactors, colourFactors;             // S, D and F of the colour table
+  float sourceFactor = 1, destFactor = 0, sourceScale = 0;  // s, d and k
+  float weight = 1, alphaWeight = 0;                        // W = weight - a * alphaWeight
+  float alphaTestScale = 1, alphaTestRef = 0;               // 1 and -infinity while nothing is cut out
+  int subpixelScale = 1;
+  const float* ramp = nullptr;  // 256 weights: chosenTable
+  const TextureRecord* texture = nullptr;
+  const float* patternRow = nullptr;
+  int patternRowLength = 0;  // this and the next two: wide lines
+  bool smoothed = false;
+  float lineWidth = 0;
+};
+
+}  // namespace kelvor
