@@ -5,12 +5,13 @@
 
 struct LightRecord;
 struct RDDrawContext;
+struct RDView;
 struct TextureRecord;
 
 class RDGlib {
  public:
   float byteToUnit[256] = {};          // of colour channels
-  RDDrawContext* ownerView = nullptr;  // the view whose shadow passes run
+  RDView* ownerView = nullptr;  // the view whose shadow passes run
   int32_t lineSmoothing = 0;
   int32_t blendingFlag = 0;  // as far as ensureBlendOn and ensureBlendOff know
   int32_t depthWriteFlag = 0;

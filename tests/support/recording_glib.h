@@ -1,0 +1,105 @@
+// A back end that draws nothing and writes down its calls.
+#pragma once
+
+#include <algorithm>
+#include <cstddef>
+#include <cstdint>
+#include <sstream>
+#include <string>
+#include <vector>
+
+#include "kelvor/rdglib.h"
+
+class RecordingGlib : public RDGlib {
+ public:
+  // One line a call: "setColor 1 0.5 0 1", "setTexture 1 0"; pointers are 1, or 0 for null.
+  std::vector<std::string> calls;
+
+  // All calls, a line each.
+  std::string text() const {
+    std::string all;
+    for (const std::string& call : calls) all += call + '\n';
+    return all;
+  }
+  // How many calls begin with a name.
+  size_t count(const std::string& name) const {
+    return std::count_if(calls.begin(), calls.end(),
+                         [&](const std::string& call) { return call.substr(0, call.find(' ')) == name; });
+  }
+
+  void releaseDeviceObjects() override { add("releaseDeviceObjects"); }
+  void lightingOn() override { add("lightingOn"); }
+  void lightingOff() override { add("lightingOff"); }
+  void setLightList(LightRecord* lights) override { add("setLightList", lights != nullptr); }
+  void setLightListFrom3(LightRecord* lights) override { add("setLightListFrom3", lights != nullptr); }
+  void applyLights(LightRecord* lights) override { add("applyLights", lights != nullptr); }
+  void setColor(const float* rgba) override { add("setColor", rgba[0], rgba[1], rgba[2], rgba[3]); }
+  void setLineWidth(int width) override { add("setLineWidth", width); }
+  void setLineStyle(uint32_t pattern) override { add("setLineStyle", pattern); }
+  void applyMaterial() override { add("applyMaterial"); }
+  void setMode(int mode) override { add("setMode", mode); }
+  void setTexture(TextureRecord* texture, int forceBlend) override {
+    add("setTexture", texture != nullptr, forceBlend);
+  }
+  int prepareTexture(int on) override { return add("prepareTexture", on), RDGlib::prepareTexture(on); }
+  int setSceneAntialias(int flag) override { return add("setSceneAntialias", flag), RDGlib::setSceneAntialias(flag); }
+  void depthTestNormal() override { add("depthTestNormal"); }
+  void depthTestAlways() override { add("depthTestAlways"); }
+  void depthTestOn() override { add("depthTestOn"); }
+  void depthTestOff() override { add("depthTestOff"); }
+  void depthWriteOn() override { add("depthWriteOn"); }
+  void depthWriteOff() override { add("depthWriteOff"); }
+  void endNoColorPass(int id) override { add("endNoColorPass", id); }
+  void beginNoColorPass(int id) override { add("beginNoColorPass", id); }
+  void setDepthRange(float near, float far) override { add("setDepthRange", near, far); }
+  void setMatrix(const float* m) override { add("setMatrix", m != nullptr); }
+  void blendForceOff() override { add("blendForceOff"); }
+  void blendRestore() override { add("blendRestore"); }
+  void setTransparencyOverride(int on) override { add("setTransparencyOverride", on); }
+  void scissorOn(int left, int top, int right, int bottom) override { add("scissorOn", left, top, right, bottom); }
+  void scissorOff() override { add("scissorOff"); }
+  void setViewport(int x, int y, int width, int height) override { add("setViewport", x, y, width, height); }
+  void beginFrame(RDDrawContext*) override { add("beginFrame"); }
+  void endFrame() override { add("endFrame"); }
+  int flushFrame() override { return add("flushFrame"), RDGlib::flushFrame(); }
+  void beginScene() override { add("beginScene"); }
+  void resetDrawCounters() override { add("resetDrawCounters"); }
+  void flush() override { add("flush"); }
+  int presentWithStats(int word) override { return add("presentWithStats", word), RDGlib::presentWithStats(word); }
+  int setBufferSize(int width, int height) override {
+    return add("setBufferSize", width, height), RDGlib::setBufferSize(width, height);
+  }
+  void clear(int x, int y, int width, int height, const float* rgba, int flags) override {
+    add("clear", x, y, width, height, rgba != nullptr, flags);
+  }
+  void beginAdditivePass() override { add("beginAdditivePass"); }
+  void beginMultiplyPass() override { add("beginMultiplyPass"); }
+  void beginDepthOnlyPass() override { add("beginDepthOnlyPass"); }
+  void beginEqualDepthBlendPass() override { add("beginEqualDepthBlendPass"); }
+  void setOpaqueDepth() override { add("setOpaqueDepth"); }
+  void endPass() override { add("endPass"); }
+  int beginStencilOnlyPass() override { return add("beginStencilOnlyPass"), RDGlib::beginStencilOnlyPass(); }
+  void endStencilOnlyPass() override { add("endStencilOnlyPass"); }
+  void setupStencil(uint32_t bits, int flags) override { add("setupStencil", bits, flags); }
+  void endStencil(int bits) override { add("endStencil", bits); }
+  void addStencilBits(uint32_t bits) override { add("addStencilBits", bits); }
+  void removeStencilBits(uint32_t bits) override { add("removeStencilBits", bits); }
+  void beginGreaterDepthPass() override { add("beginGreaterDepthPass"); }
+  void endGreaterDepthPass() override { add("endGreaterDepthPass"); }
+  void markShadowBits(LightRecord* light) override { add("markShadowBits", light != nullptr); }
+  void beginShadows() override { add("beginShadows"); }
+  void shadowVolumePass() override { add("shadowVolumePass"); }
+  void shadowFinalPass(LightRecord* light) override { add("shadowFinalPass", light != nullptr); }
+  void endShadows() override { add("endShadows"); }
+  void blendOn() override { add("blendOn"); }
+  void blendOff() override { add("blendOff"); }
+
+ private:
+  template <class... Values>
+  void add(const char* name, Values... values) {
+    std::ostringstream out;
+    out << name;
+    ((out << ' ' << values), ...);
+    calls.push_back(out.str());
+  }
+};
