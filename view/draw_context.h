@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <cstdint>
+#include <memory>
 #include <utility>
 #include <vector>
 
@@ -111,6 +112,7 @@ struct RDDrawContext : BoundTarget {
   MappingRecord* outlineMapping = nullptr;
   TextureRecord *materialTexture2 = nullptr, *boundTexture = nullptr;
   RenderMaterial* material = nullptr;
+  std::shared_ptr<RenderMaterial> litMaterial;  // a material in the colours of the element, for `material`
   bool lightingAllowed = false;
   bool fillHidden = false;
   float colour[4] = {}, colour2[4] = {};
@@ -195,4 +197,4 @@ struct RDDrawContext : BoundTarget {
 };
 
 // Colour of edges, and of hidden ones when a second place is given.
-int32_t resolveEdgeColour(RDDrawContext& context, float* colour, float* hiddenColour);
+int32_t resolveEdgeColour(const RDDrawContext& context, float* colour, float* hiddenColour);

@@ -142,8 +142,9 @@ struct RDRenderState {
   // changed since the last frame (0, 110 to 114), or 15 for a frustum that cannot be used: then nothing changes.
   int32_t defineFrustum(const Vec3d& p0, const Vec3d& p1, const Vec3d& p2, const Vec3d& p3, double fraction,
                         bool flat, bool plot);
-  // World coordinates become window pixels: for good, or until restoreDefinition, at once for the back end too.
+  // World coordinates become window pixels, for a view that was never defined.
   void installDefaultView();
+  // The same in the middle of a frame, until restoreDefinition. Both do nothing while the context's pixelMode is on.
   void enterPixelView();
   void restoreDefinition();
   // Follows a change of the viewport or of the view box.

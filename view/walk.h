@@ -12,7 +12,7 @@ struct DisplayList;
 // Tells the host how a paint goes on. The callback answers 0 to continue.
 struct Progress {
   int32_t (*callback)() = nullptr;
-  uint64_t deadline = 0;  // in ticks of counter(): the callback is not called before
+  int64_t deadline = 0;  // in ticks of counter(): the callback is not called before
 };
 
 // Visits the entries after `previous` (null: from the head), dead ones without a record are reclaimed on the way. The

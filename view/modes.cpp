@@ -1,0 +1,383 @@
+// How a view shows its elements: the attribute word, the table of modes, edge style and the small settings.
+#include <algorithm>
+#include <optional>
+
+#include "frame/settings.h"
+#include "frame/window_context.h"
+#include "kelvor/rdglib.h"
+#include "rendara/resources.h"
+#include "rendara/view.h"
+#include "resources/material.h"
+#include "resources/symbology.h"
+#include "view/paint.h"
+#include "view/view.h"
+
+namespace {
+
+constexpr size_t mostModes = 256;  // entries keep the row in a byte
+
+const MatSymb* given(const MatSymb* edge) { return edge == &defaultMatSymb ? nullptr : edge; }
+
+void unpackMonochrome(RDRenderState& state) {
+  for (int i = 0; i < 3; ++i)
+    state.monochromeColourF[i] = static_cast<float>(state.monochromeColour >> 8 * i & 255) / 255;
+  state.monochromeBlack = state.monochromeColour == 0xFFFFFF;
+}
+
+// What a flag of a view-mode export adds to the attribute word.
+struct ModeFlag {
+  uint32_t flag, attributes;
+};
+constexpr ModeFlag common[] = {{2, 0x80}, {16, 0x400}};
+constexpr ModeFlag shaded[] = {{1, 0x1000}, {4, 0x100}, {8, 0x200}};
+
+template <size_t N>
+uint32_t adds(const ModeFlag (&table)[N], uint32_t flags) {
+  uint32_t attributes = 0;
+  for (const ModeFlag& row : table) attributes |= flags & row.flag ? row.attributes : 0;
+  return attributes;
+}
+uint32_t commonAttributes(uint32_t flags) { return adds(common, settings().monochrome ? flags | 2 : flags); }
+
+uint16_t wireframeAttributes(uint32_t flags) {
+  return static_cast<uint16_t>(0x101 | commonAttributes(flags) | (flags & 1 ? 0x10 : 0) | (flags & 0x8000));
+}
+uint16_t smoothAttributes(uint32_t flags) {
+  return static_cast<uint16_t>(commonAttributes(flags) | adds(shaded, flags) | (flags & 32 ? 0x40 : 0) |
+                               (flags & 0x8000));
+}
+uint16_t phongAttributes(uint32_t flags) {
+  if (!(flags & 0x80000000)) flags = 0x8000000C;
+  return static_cast<uint16_t>(0x8 | commonAttributes(flags) | adds(shaded, flags));
+}
+uint16_t hiddenLineAttributes(uint32_t flags) {
+  uint32_t attributes = 0x1002 | commonAttributes(flags) | adds(shaded, flags & ~1u) | (flags & 0x2000 ? 0x6000 : 0);
+  if (!(flags & 1)) attributes |= 0x4 | (flags & 0x4000);
+  if (!(attributes & 0x4000)) attributes |= flags & 0x8000;
+  return static_cast<uint16_t>(attributes);
+}
+
+enum class WhileBusy { Apply, Refuse };
+
+// The luminance request of a shaded view, when it has one.
+std::optional<int16_t> shadedMetering() { return settings().testhdri ? std::optional<int16_t>(-1) : std::nullopt; }
+
+// The common way of the four view-mode exports.
+void setMode(RDView* handle, int32_t allViewlets, uint16_t attributes, std::optional<int16_t> metering,
+             WhileBusy whileBusy) {
+  RDView* view = target(handle);
+  if (!view || view->paintMode & paint::Capture) return;
+  RDWindowContext* window = windowOf(view);
+  const bool busy = window && window->frameKind && view->paintMode;
+  if (busy && whileBusy == WhileBusy::Refuse) return;
+  if (whileBusy == WhileBusy::Apply) view->flushImmediateElement();
+  if (!busy && window && metering) window->metering = *metering;
+
+  const auto put = [&](RDRenderState& state, uint32_t paintMode) {
+    state.attributes = state.savedAttributes = attributes;
+    state.applyAttributes(paintMode);
+  };
+  put(view->renderState, busy ? view->paintMode : 0);
+  if (allViewlets && !busy && view->windowContext) {
+    forEachViewlet(*view, [&](RDView& viewlet) { put(viewlet.renderState, 0); });
+  }
+}
+
+// Applies a setting to the view that takes the call, and to its viewlets when they are all meant.
+template <class F>
+void setInAll(RDView* view, int32_t allViewlets, F set) {
+  set(view->renderState);
+  if (allViewlets && view->windowContext) forEachViewlet(*view, [&](RDView& viewlet) { set(viewlet.renderState); });
+}
+
+uint32_t packRgb(const float* colour, uint32_t none) {
+  if (!colour) return none;
+  uint32_t packed = 0;
+  for (int i = 0; i < 3; ++i) {
+    const float c = colour[i] * 255;
+    packed |= static_cast<uint32_t>(c > 0 ? std::min(c, 255.0f) : 0.0f) << 8 * i;
+  }
+  return packed;
+}
+
+float opacityLimit(double transparency) {
+  const double opacity = 1 - transparency;
+  return static_cast<float>(opacity > 0 ? std::min(opacity, 1.0) : 0.0);
+}
+
+}  // namespace
+
+void RDRenderState::applyAttributes(uint32_t paintMode) {
+  modeChanged = true;
+  wireframeDisplay = attributes & 0x1;
+  hiddenLineDisplay = attributes & 0x2;
+  hiddenLineFill = attributes & 0x4;
+  phongDisplay = attributes & 0x8;
+  if (paintMode == 0 || paintMode & paint::Capture) return;
+
+  RDDrawContext& context = *drawContext;
+  context.symbology = nullptr;
+  context.textures = attributes & 0x500;
+  context.materials = attributes & 0x200;
+  context.edgesOn = attributes & 0x1000;
+  context.monochrome = attributes & 0x80;
+  context.wireVariant = attributes & 0x10;
+  context.stencilClip = attributes & 0x6000;
+  context.lightingOn = !(attributes & 0x40);
+  context.textAsGeometry = viewAttributes & 0x20;
+  if (paintMode & paint::Shadow) {
+    context.stencilClip = 0;
+    context.stencilMarker = false;
+  }
+  if (paintMode & (paint::Metered | paint::Export)) {
+    context.stencilClip = 0;
+    context.edgesOn = false;
+  } else if (paintMode & paint::WhiteOut) {
+    context.stencilClip = context.textures = context.materials = 0;
+  } else {
+    context.switchLighting();
+  }
+  if (context.monochrome) unpackMonochrome(*this);
+  if (context.edgesOn) {
+    updateEdgeStyle();
+  } else {
+    edge.silhouettes = edge.ownColour = false;
+    edge.width = edge.hiddenWidth = 0;
+  }
+
+  if (context.stencilClip) {
+    context.stencilMarker = true;
+  } else if (context.stencilMarker && context.glib) {
+    if (attributes & 0x8000) {
+      context.glib->addStencilBits(4);
+    } else {
+      context.glib->removeStencilBits(4);
+    }
+  }
+  const bool always = !context.glib || paintMode & (paint::Export | paint::Plot);
+  smoothLines = always || (viewAttributes & 0x500) == 0x100;
+  glyphAtlas = always || (viewAttributes & 0xA00) == 0x200;
+  anchorPatterns = viewAttributes & 0x10000;
+}
+
+void RDRenderState::setShadingFlags(uint32_t paintMode, uint32_t flags) {
+  attributes = smoothAttributes(flags);
+  applyAttributes(paintMode);
+}
+
+void RDRenderState::findMode() {
+  ViewMode key;
+  key.attributes = attributes;
+  key.visibleOptions = edge.visibleOptions;
+  key.hiddenOptions = edge.hiddenOptions;
+  key.edgeFlags = edge.flags;
+  if (attributes & 0x1000) {
+    key.visibleEdge = edge.visible;
+    key.hiddenEdge = edge.hidden;
+  }
+  if (attributes & 0x80) {
+    key.monochromeColour = monochromeColour;
+    key.monochromeMaterial = monochromeMaterial;
+  }
+  key.viewAttributes = viewAttributes;
+  const auto found = std::find(modes.begin(), modes.end(), key);
+  const auto row = static_cast<size_t>(found - modes.begin());
+  if (row == mostModes) return;
+  if (found == modes.end()) modes.push_back(key);
+  mode = static_cast<uint8_t>(row);
+  modeChanged = false;
+}
+
+void RDRenderState::selectMode(size_t row, uint32_t paintMode) {
+  mode = static_cast<uint8_t>(row);
+  if (row >= modes.size() || drawContext->vectorMode) return;
+  const ViewMode& chosen = modes[row];
+  uint16_t word = chosen.attributes;
+  if (phongDisplay && !(word & 0x8)) {
+    if (word & 0x7) return;
+    word |= 0x8;
+  }
+  attributes = word;
+  if (attributes & 0x1000) {
+    edge.flags = chosen.edgeFlags;
+    edge.visibleOptions = chosen.visibleOptions;
+    edge.hiddenOptions = chosen.hiddenOptions;
+    edge.visible = chosen.visibleEdge;
+    edge.hidden = chosen.hiddenEdge;
+  }
+  if (attributes & 0x80) {
+    monochromeColour = chosen.monochromeColour;
+    monochromeMaterial = chosen.monochromeMaterial;
+    unpackMonochrome(*this);
+  }
+  viewAttributes = chosen.viewAttributes;
+  applyAttributes(paintMode);
+}
+
+void RDRenderState::updateEdgeStyle() {
+  modeChanged = true;
+  edge.silhouettes = edge.flags & 0x400 && drawContext->edgesOn && !drawContext->stencilClip;
+  edge.ownColour = edge.flags & 0x1000;
+  edge.width = edge.hiddenWidth = 0;
+  edge.style = edge.hiddenStyle = 0;
+  const auto halfPixels = [&](const MatSymb& symbology, bool scaled, uint16_t most) {
+    const float width = scaled ? lineScale * static_cast<float>(symbology.width) : lineScale;
+    return static_cast<uint16_t>(std::min(width * 2 + 0.5f, static_cast<float>(most)));
+  };
+  const MatSymb *visible = given(edge.visible), *hidden = given(edge.hidden);
+  if (visible) edge.width = halfPixels(*visible, viewAttributes & 4, 2047);
+  if (edge.silhouettes) return;
+  if (visible && viewAttributes & 2 && visible->lineStyle) edge.style = visible->lineStyle->id;
+  if (hidden) {
+    edge.hiddenWidth = halfPixels(*hidden, true, edge.width);
+    edge.hiddenStyle = edge.style ? edge.style : hidden->lineStyle ? hidden->lineStyle->id : 0;
+  }
+}
+
+void RDRenderState::copySettings(const RDRenderState& other) {
+  std::copy(other.background, other.background + 4, background);
+  backgroundKind = other.backgroundKind;
+  backdrop = other.backdrop;
+  backdropGradient = other.backdropGradient;
+
+  def = other.def;
+  viewDefined = other.viewDefined;
+  view2d = other.view2d;
+  axisAligned = other.axisAligned;
+  std::copy(other.viewletOrigin, other.viewletOrigin + 3, viewletOrigin);
+  std::copy(other.viewletSize, other.viewletSize + 2, viewletSize);
+  viewletFrame = other.viewletFrame;
+  collapseDepth = other.collapseDepth;
+  updatePixelScales();
+  std::copy(other.savedPlanes, other.savedPlanes + 6, savedPlanes);
+  restoreViewBounds();
+  noBoundingRanges = settings().nobrange;
+  rangeCulling = true;
+  drawContext->preparedEntry = drawContext->activeClipSet = nullptr;
+  drawContext->clipDirty = true;
+
+  tone = {};
+  modes.clear();
+  mode = 0;
+  modePass = false;
+  viewAttributes = other.viewAttributes;
+  lineScale = other.lineScale;
+  edgePatternScale = other.edgePatternScale;
+  edge = other.edge;
+  monochromeColour = other.monochromeColour;
+  std::copy(other.monochromeColourF, other.monochromeColourF + 3, monochromeColourF);
+  monochromeBlack = other.monochromeBlack;
+  monochromeMaterial = other.monochromeMaterial;
+  highlightSymbology = other.highlightSymbology;
+  highlightMerge = other.highlightMerge;
+  highlightToOverlay = other.highlightToOverlay;
+  highlightOpaque = other.highlightOpaque;
+  attributes = other.attributes;
+  savedAttributes = other.savedAttributes;
+  applyAttributes(0);
+}
+
+void rd_viewWireframe(RDView* view, int32_t allViewlets, uint32_t flags) {
+  setMode(view, allViewlets, wireframeAttributes(flags), 0, WhileBusy::Apply);
+}
+
+void rd_viewSmooth(RDView* view, int32_t allViewlets, uint32_t flags) {
+  setMode(view, allViewlets, smoothAttributes(flags), shadedMetering(), WhileBusy::Apply);
+}
+
+void rd_viewPhong(RDView* view, int32_t allViewlets, uint32_t flags) {
+  setMode(view, allViewlets, phongAttributes(flags), shadedMetering(), WhileBusy::Refuse);
+}
+
+void rd_viewRasterHLine(RDView* view, int32_t allViewlets, uint32_t flags) {
+  setMode(view, allViewlets, hiddenLineAttributes(flags), 0, WhileBusy::Apply);
+}
+
+void rd_setEdgeStyle(RDView* handle, int32_t allViewlets, int32_t width, uint32_t lineStyle, const float* colour,
+                     int32_t ownColour) {
+  RDView* view = target(handle);
+  if (!view) return;
+  view->flushImmediateElement();
+  const uint32_t packed = packRgb(colour, 0x7F7FFF);
+  const MatSymb* visible = rd_defineMatSymb(packed, packed, width, 0);
+  const MatSymb* hidden = lineStyle ? rd_defineMatSymb(packed, packed, width, lineStyle) : nullptr;
+  setInAll(view, allViewlets, [&](RDRenderState& state) {
+    state.edge.flags = ownColour ? 0x1000 : 0;
+    state.edge.visibleOptions = colour ? 49 : 48;
+    state.edge.hiddenOptions = hidden ? state.edge.visibleOptions : 0;
+    state.edge.visible = visible;
+    state.edge.hidden = hidden;
+    state.updateEdgeStyle();
+  });
+}
+
+void rd_setEdgePatternScale(RDView* handle, double scale) {
+  if (RDView* view = target(handle)) view->renderState.edgePatternScale = scale > 1 ? static_cast<float>(scale) : 1.0f;
+}
+
+void rd_setHighlightMode(RDView* handle, int32_t allViewlets, uint32_t mode, const float* line, const float* fill) {
+  RDView* view = target(handle);
+  if (!view) return;
+  const MatSymb* symbology = rd_defineMatSymb(packRgb(line, 0xFFFF7F), packRgb(fill, 0xFFFF7F), 1, 0);
+  setInAll(view, allViewlets, [&](RDRenderState& state) {
+    state.highlightToOverlay = mode & 2;
+    state.highlightOpaque = mode & 1;
+    state.highlightSymbology = symbology;
+    state.highlightMerge = 399;
+  });
+}
+
+void rd_setMonochromeStyle(RDView* handle, int32_t allViewlets, uint32_t colour, uint32_t material) {
+  RDView* view = target(handle);
+  if (!view) return;
+  view->flushImmediateElement();
+  RenderMaterial* record = material ? findOrCreateRenderMaterial(material) : nullptr;
+  setInAll(view, allViewlets, [&](RDRenderState& state) {
+    state.modeChanged = true;
+    state.monochromeMaterial = record;
+    state.monochromeColour = colour;
+    unpackMonochrome(state);
+  });
+}
+
+void rd_setHLineMaxTransparency(RDView* handle, double transparency) {
+  RDView* view = target(handle);
+  if (view) setInAll(view, 1, [&](RDRenderState& state) { state.hiddenLineOpacity = opacityLimit(transparency); });
+}
+
+void rd_setShadowMaxTransparency(RDView* handle, double transparency) {
+  RDView* view = target(handle);
+  if (view) setInAll(view, 1, [&](RDRenderState& state) { state.shadowOpacity = opacityLimit(transparency); });
+}
+
+void rd_setExportPlotCurveTol(RDView* handle, double tolerance) {
+  RDView* view = target(handle);
+  if (view) view->renderState.exportCurveTolerance = tolerance > 1 ? static_cast<float>(tolerance) : 1.0f;
+}
+
+void rd_setLTrueMinWidth(RDView* handle, int32_t width) {
+  if (RDView* view = target(handle)) view->renderState.minLineWidth = static_cast<float>(std::max(1, width)) * 0.5f;
+}
+
+void rd_setRasterLineScale(RDView* handle, double scale) {
+  if (RDView* view = target(handle)) view->renderState.lineScale = scale > 1 ? static_cast<float>(0.5 * scale) : 0.5f;
+}
+
+intptr_t rd_shareAlpha(RDView* view, int32_t on) {
+  if (!isLive(view) || !view->windowContext) return reinterpret_cast<intptr_t>(view);
+  return view->windowContext->shareAlpha = on ? -1 : 1;
+}
+
+intptr_t rd_shareDepth(RDView* view, RDView* other) {
+  if (isLive(view) && view->windowContext) {
+    view->windowContext->shareDepth = other;
+    return reinterpret_cast<intptr_t>(other);
+  }
+  return reinterpret_cast<intptr_t>(view);
+}
+
+intptr_t rd_stopPaint(RDView* view) {
+  RDWindowContext* window = isLive(view) ? windowOf(view) : nullptr;
+  if (window) window->stop = 1;
+  return reinterpret_cast<intptr_t>(window);
+}
