@@ -1,0 +1,37 @@
+// A chain of Bezier pieces as it is drawn: arcs, ellipses and splines make one on the stack.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <span>
+
+#include "base/point_array.h"
+#include "base/vec.h"
+
+struct RDDrawContext;
+
+// A piece of a chain whose pieces differ in degree; neighbours share a point.
+struct CurvePiece {
+  enum : uint32_t { CountMask = 0x07FFFFFF, Straight = 0x20000000, NewLoop = 0x18000000 };
+  int32_t firstPoint = 0;
+  int32_t firstWeight = 0;  // negative: none
+  uint32_t word = 0;        // number of points, and the bits above
+  uint32_t count() const { return word & CountMask; }
+};
+
+// Distances along a curve, kept with the geometry for the view direction they were measured in.
+struct DistanceCache {
+  float* values = nullptr;       // in the pool of the geometry's cache; null until a draw needs them
+  float* direction = nullptr;    // behind the values; null while they hold none
+};
+
+struct CurveChain {
+  std::span<const CurvePiece> pieces;  // or, when empty, one degree throughout:
+  size_t segmentCount = 0;
+  PointArray points;
+  const float* weights = nullptr;
+  bool closed = false;
+  DistanceCache* cache = nullptr;  // null: distances live for this draw only
+};
+
+void drawCurveChain(RDDrawContext& context, const CurveChain& chain);

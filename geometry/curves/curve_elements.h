@@ -1,0 +1,80 @@
+// The curve and point geometry of elements. Each has either its 3-D or, in a 2-D element, its 2-D array.
+#pragma once
+
+#include <cstdint>
+
+#include "base/point_array.h"
+#include "base/vec.h"
+#include "displaylist/geom.h"
+#include "geometry/curves/curve_chain.h"
+
+// A line string.
+struct Wire : RDGeom {
+  uint32_t count = 0;
+  Vec3f* xyz = nullptr;
+  Vec2f* xy = nullptr;
+
+  PointArray points() const { return xyz ? PointArray(count, xyz) : PointArray(count, xy); }
+  void draw(RDDrawContext& context) override;
+  GeomCode classify(GeomByType& out) override { return out.wire = this, GeomCode::Wire; }
+  bool isOutline() const override { return true; }
+  void releaseStorage(GenericPool& pool) override;
+};
+
+struct Points : RDGeom {
+  uint32_t count = 0;
+  Vec3f* xyz = nullptr;
+  Vec2f* xy = nullptr;
+  uint8_t* colors = nullptr;  // red, green, blue a point, behind the points in their block
+
+  PointArray points() const { return xyz ? PointArray(count, xyz) : PointArray(count, xy); }
+  void draw(RDDrawContext& context) override;
+  GeomCode classify(GeomByType& out) override { return out.points = this, GeomCode::Points; }
+  bool isOutline() const override { return true; }
+  void releaseStorage(GenericPool& pool) override;
+};
+
+// A whole ellipse, kept as its axes and as a closed chain of four conic pieces.
+struct FullEllipse : RDGeom {
+  Vec3f center, axisA, axisB;
+  float oddWeight = 0;  // of the odd control points; the others weigh 1
+  Vec3f* xyz = nullptr;
+  Vec2f* xy = nullptr;
+  int16_t filled = 0;
+  uint16_t pointCount = 0;
+
+  void draw(RDDrawContext& context) override;
+  GeomCode classify(GeomByType& out) override { return out.fullEllipse = this, GeomCode::FullEllipse; }
+  bool isFilled() const override { return filled != 0; }
+  bool isOutline() const override { return filled == 0; }
+  RDGeom* clone(GenericPool& pool) const override;
+  void releaseStorage(GenericPool& pool) override;
+};
+
+// An elliptic arc, kept like a whole ellipse.
+struct ArcEllipse : RDGeom {
+  Vec3f center, axisA, axisB;
+  float startAngle = 0, sweepAngle = 0, oddWeight = 0;
+  Vec3f* xyz = nullptr;
+  Vec2f* xy = nullptr;
+  uint16_t pointCount = 0;
+
+  void draw(RDDrawContext& context) override;
+  GeomCode classify(GeomByType& out) override { return out.arcEllipse = this, GeomCode::ArcEllipse; }
+  bool isOutline() const override { return true; }
+  void releaseStorage(GenericPool& pool) override;
+};
+
+// A chain of Bezier pieces of one degree.
+struct Spline : RDGeom {
+  uint32_t segmentCount = 0, poleCount = 0;
+  Vec3f* xyz = nullptr;
+  Vec2f* xy = nullptr;
+  float* weights = nullptr;  // null for a chain that is not rational
+  DistanceCache distances;
+
+  void draw(RDDrawContext& context) override;
+  GeomCode classify(GeomByType& out) override { return out.spline = this, GeomCode::Spline; }
+  bool isOutline() const override { return true; }
+  void releaseStorage(GenericPool& pool) override;
+};

@@ -1,0 +1,16 @@
+// Line strings on their way to the screen: stroked, handed to the effects layer whole, or clipped first.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+#include "base/point_array.h"
+#include "base/vec.h"
+
+struct RDDrawContext;
+
+// The join word is made of LineFlag: 0 for an open line, LineFlag::Outline for a closed one that repeats its first
+// point.
+void drawPolyline(RDDrawContext& context, const PointArray& points, uint32_t joinWord);
+// Of points in view coordinates.
+void drawCurvePolyline(RDDrawContext& context, size_t count, const Vec3f* xyz, uint32_t joinWord);

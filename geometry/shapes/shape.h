@@ -1,0 +1,26 @@
+// A planar polygon of an element, filled or as its outline.
+#pragma once
+
+#include <cstdint>
+
+#include "base/vec.h"
+#include "displaylist/geom.h"
+
+struct Shape : RDGeom {
+  uint32_t count = 0;  // corners, without the closing copy that ends both arrays
+  Vec3f* points = nullptr;
+  Vec2f* points2d = nullptr;  // in place of `points`, in a 2-D element
+  Vec3f normal{0, 0, 1};
+  uint32_t indexCount = 0;
+  uint16_t* indices = nullptr;  // three a triangle
+  int16_t fill = 0;
+
+  void draw(RDDrawContext& context) override;
+  GeomCode classify(GeomByType& out) override { return out.shape = this, GeomCode::Shape; }
+  bool isFilled() const override { return fill != 0; }
+  bool isOutline() const override { return fill == 0; }
+  RDGeom* clone(GenericPool& pool) const override;
+  void releaseStorage(GenericPool& pool) override;
+};
+
+void drawShape(RDDrawContext& context, const Shape& shape);

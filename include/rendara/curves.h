@@ -1,0 +1,76 @@
+/* Points, lines, arcs, ellipses and splines, added to an open element or drawn at once.
+   Points are three doubles each, two in the `2d` forms, whose third is the element's depth. Angles are radians. */
+#ifndef RENDARA_CURVES_H
+#define RENDARA_CURVES_H
+
+#include "rendara/base.h"
+
+/* Line strings. A point whose x is DBL_MAX ends a run. */
+RD_API void rd_addLineStrip(RDElement* element, int32_t count, const double* points);
+RD_API void rd_addLineStrip2d(RDElement* element, int32_t count, const double* points);
+
+/* Points, with a colour of three bytes (red, green, blue) each, or null. */
+RD_API void rd_addPoints(RDElement* element, int32_t count, const double* points, const uint8_t* colors);
+RD_API void rd_addPoints2d(RDElement* element, int32_t count, const double* points, const uint8_t* colors);
+RD_API void rd_addPointStrip(RDElement* element, int32_t count, const double* points);
+RD_API void rd_addPointStrip2d(RDElement* element, int32_t count, const double* points);
+
+/* Arcs and ellipses around a centre. Directions come from a quaternion (w, x, y, z) or a rotation angle when given,
+   else from the two vectors. Without a sweep the ellipse is whole. */
+RD_API void rd_addArcEllipse(RDElement* element, const double* center, const double* quaternion, const double* x_dir,
+                             const double* y_dir, double rx, double ry, const double* start, const double* sweep,
+                             int32_t fill);
+RD_API void rd_addArcEllipse2d(RDElement* element, const double* center, const double* rotation, const double* x_dir,
+                               double rx, double ry, const double* start, const double* sweep, int32_t fill);
+RD_API void rd_addArc(RDElement* element, const double* center, const double* x_dir, const double* y_dir, double rx,
+                      double ry, double start, double sweep);
+RD_API void rd_addArc2d(RDElement* element, const double* center, const double* x_dir, double rx, double ry,
+                        double start, double sweep);
+RD_API void rd_addArcQ(RDElement* element, const double* center, const double* quaternion, double rx, double ry,
+                       double start, double sweep);
+RD_API void rd_addArcR(RDElement* element, const double* center, const double* rotation, double rx, double ry,
+                       double start, double sweep);
+RD_API void rd_addArcR2d(RDElement* element, const double* center, double angle, double rx, double ry, double start,
+                         double sweep);
+RD_API void rd_addCircle(RDElement* element, const double* center, const double* normal, double radius, int32_t fill);
+RD_API void rd_addCircle2d(RDElement* element, const double* center, double radius, int32_t fill);
+RD_API void rd_addEllipseQ(RDElement* element, const double* center, const double* quaternion, double rx, double ry,
+                           int32_t fill);
+RD_API void rd_addEllipseR(RDElement* element, const double* center, const double* rotation, double rx, double ry,
+                           int32_t fill);
+RD_API void rd_addEllipseR2d(RDElement* element, const double* center, double angle, double rx, double ry,
+                             int32_t fill);
+
+/* Splines. Weights may be null; `homogeneous` says that the poles are multiplied by them. Closure: 0 open, 1 closed,
+   2 periodic. Order 2 is a line string, order -4 a smooth cubic curve through the points. Knots may be null. */
+RD_API void rd_addBSpline(RDElement* element, int32_t order, int32_t closure, int32_t pole_count, int32_t knot_count,
+                          const double* poles, const double* weights, int32_t homogeneous, const double* knots);
+RD_API void rd_addBSpline2d(RDElement* element, int32_t order, int32_t closure, int32_t pole_count, int32_t knot_count,
+                            const double* poles, const double* weights, int32_t homogeneous, const double* knots);
+RD_API void rd_addBezier(RDElement* element, int32_t order, int32_t pole_count, const double* poles,
+                         const double* weights, int32_t homogeneous);
+RD_API void rd_addBezier2d(RDElement* element, int32_t order, int32_t pole_count, const double* poles,
+                           const double* weights, int32_t homogeneous);
+
+/* The same, drawn at once into an open frame. A range (minimum and maximum corner, or null) bounds the geometry. The
+   point functions return 0 when nothing was done, 1 when drawn, else the later pass that will draw. */
+RD_API void rdi_displayLineStrip(RDView* view, const double* range, int32_t count, const double* points);
+RD_API void rdi_displayLineStrip2d(RDView* view, const double* range, int32_t count, const double* points,
+                                   double depth);
+RD_API void rdi_displayArcEllipse(RDView* view, uint32_t unused, const double* center, const double* quaternion,
+                                  const double* x_dir, const double* y_dir, double rx, double ry, const double* start,
+                                  const double* sweep, int32_t fill);
+RD_API void rdi_displayArcEllipse2d(RDView* view, uint32_t unused, const double* center, const double* rotation,
+                                    const double* x_dir, double rx, double ry, const double* start,
+                                    const double* sweep, int32_t fill, double depth);
+RD_API int32_t rdi_displayPoints(RDView* view, const double* range, int32_t count, const double* points,
+                                 const uint8_t* colors);
+RD_API int32_t rdi_displayPoints2d(RDView* view, const double* range, int32_t count, const double* points,
+                                   const uint8_t* colors, double depth);
+RD_API int32_t rdi_displayPointsFloat(RDView* view, const double* range, int32_t count, const double* origin,
+                                      const float* points, const uint8_t* colors);
+RD_API int32_t rdi_displayPointStrip(RDView* view, const double* range, int32_t count, const double* points);
+RD_API int32_t rdi_displayPointStrip2d(RDView* view, const double* range, int32_t count, const double* points,
+                                       double depth);
+
+#endif
