@@ -6,19 +6,23 @@
 #include "base/function_ref.h"
 #include "view/view.h"
 
+struct BoundingRangeRecord;
 struct DisplayEntry;
 struct DisplayList;
 
-// Tells the host how a paint goes on. The callback answers 0 to continue.
+// Asks the host whether a paint goes on. The callback answers 0 to continue.
 struct Progress {
   int32_t (*callback)() = nullptr;
-  int64_t deadline = 0;  // in ticks of counter(): the callback is not called before
+  int64_t deadline = 0;  // of counter(): the callback is not called before
 };
 
-// Visits the entries after `previous` (null: from the head), dead ones without a record are reclaimed on the way. The
-// visitor gets the entry and the one before it, and returns false to stop. The list may change during a visit when the
-// visitor leaves its place in the list's paint cursor.
-void forEachEntry(DisplayList& list, DisplayEntry* previous, FunctionRef<bool(DisplayEntry& entry)> visit);
+enum class Walk {
+  Next,
+  Reread,  // the list may have changed: the place is its paint cursor
+  Stop,
+};
+// Visits the entries after `previous` (null: from the head) that are not hidden, and reclaims dead ones on the way.
+void forEachEntry(DisplayList& list, DisplayEntry* previous, FunctionRef<Walk(DisplayEntry&)> visit);
 
 // Draws the entries of the current list: 0, or 100 when the host or a stop request ended it; the bookmark then says
 // where the next paint goes on.
@@ -26,12 +30,25 @@ int32_t traverseElements(RDView* view, RDWindowContext* window, Progress* progre
 // Draws what was deferred to the pass that the draw context is set to. Without a window no stop request is heeded.
 int32_t traversePass(RDView* view, RDWindowContext* window, Progress* progress);
 
-// Sets everything up for one record outside a walk; 0 when it is not to be drawn.
-uint32_t prepareRecord(RDView* view, ElementRecord* record);
-// Draws a transparent element at once, through a stencil mask of its own shape.
-void drawElementNow(RDView* view, ElementRecord* element, const double* depth);
-
 // Marks the slots of the current list that deferred entries go to, once a paint.
 void requestDeferredSlots(RDView* view);
-// The symbology that an element is drawn with: merged with the highlight when asked, colour indices resolved, never null.
+
+// Sets everything up for one record outside a walk; 0 when it is not to be drawn.
+uint32_t prepareRecord(RDView* view, ElementRecord* record);
+// Draws the records of an element from a blank one on: the blank areas cover only what the rest leaves free.
+void drawElementNow(RDView* view, ElementRecord* from, const double* depth);
+
+// The symbology that an element is drawn with, never null: merged with the highlight when asked, colour indices looked
+// up.
 const MatSymb* resolveSymbology(const RDDrawContext& context, const MatSymb* symbology, bool highlight);
+// Makes it current; the back end is told before the next primitive.
+void useSymbology(RDDrawContext& context, const MatSymb* symbology);
+
+// Switches filled clips so that the one of a clip set is on.
+void followClipSet(RDView& view, const ClipSetEntry& clipSet);
+// The state bits that a highlighted element asks for, unless a constant colour is in force.
+uint32_t overrideRequest(const RDDrawContext& context, bool highlighted);
+// Placement, range and clip of an element: 0 when it cannot be seen, else what classifyRange returns. An entry keeps its
+// classification against the clip.
+uint32_t enterElement(RDView& view, ElementRecord& record, ClipSetEntry& clipSet, DisplayEntry* entry,
+                      BoundingRangeRecord* around);
