@@ -186,7 +186,7 @@ struct RDDrawContext : BoundTarget {
   void prepareElement(ClipSetEntry* entry, const double* origin);
   void setIdentityPlacement();
 
-  // Attaches the effects object: 1 paints, 2 locates, 3 sends vectors.
+  // Attaches the effects object in an FxMode.
   void bindEffects(int32_t mode);
   void releaseEffects();
 

@@ -154,6 +154,22 @@ void RDDrawContext::setDrawSymbology() {
   if (lineTexture || (extended && (!extended->dashes.empty() || extended->finishes & 0x77))) lineMethod = 0;
 }
 
+void RDDrawContext::resetPaint() {
+  static const RDDrawContext fresh;
+  const auto reset = [&](auto... members) { ((this->*members = fresh.*members), ...); };
+  using C = RDDrawContext;
+  reset(&C::recordBands, &C::passKind, &C::shadowPass, &C::deferredPass, &C::shadowSlot, &C::meterPass, &C::pass);
+  reset(&C::element, &C::entryGroup, &C::preparedEntry, &C::activeClipSet, &C::skipDrawing, &C::clipOverride,
+        &C::clipProxy, &C::clipDirty, &C::compiledClipId, &C::rasterClipOn, &C::insideView, &C::subPixel,
+        &C::depthOffset, &C::ignoreDepthOffset, &C::drawingClipMask, &C::drawingFrame, &C::stencilDrawState);
+  reset(&C::requestedState, &C::currentState, &C::symbology, &C::resolvedList, &C::lineMethod, &C::linePattern,
+        &C::lineStyle, &C::lineTexture, &C::fillTexture, &C::textureMapping, &C::outlineTexture, &C::outlineMapping,
+        &C::materialTexture2, &C::boundTexture, &C::material, &C::lightingAllowed, &C::fillHidden, &C::alpha,
+        &C::blending, &C::lineWidth, &C::lineStyleCode, &C::modeWord, &C::passTexture, &C::passSymbology);
+  std::fill_n(colour, 4, 0.0f);
+  std::fill_n(colour2, 4, 0.0f);
+}
+
 void RDDrawContext::resetDrawState(uint32_t word) {
   requestedState = currentState = word;
   constantColour(*this, colour);

@@ -26,6 +26,6 @@ int32_t displayNow(RDView* view, std::initializer_list<int32_t PassSwitches::*> 
                    FunctionRef<void(RangeRecord&)> range, FunctionRef<void(RDView&)> record,
                    FunctionRef<int32_t(RDView&)> draw, bool boundingRange = true);
 
-// Places the draw context at a range record's origin and classifies the record against view and clips: 0 when it cannot
-// be seen. A given element is the one that is drawn.
-uint32_t beginImmediateElement(RDView* view, const RangeRecord& range, ElementRecord* element = nullptr);
+// Places the draw context at the origin of an element's range and classifies the range against view and clips: 0 when
+// it cannot be seen.
+uint32_t beginImmediateElement(RDView* view, ElementRecord& element);
