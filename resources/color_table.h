@@ -24,5 +24,8 @@ struct CIFormat {
   bool operator==(const CIFormat&) const = default;
 };
 
+// Gives the negative index that names the format; 0 for a kind or count that cannot be.
+int32_t defineCIFormat(int32_t kind, int32_t count, const uint32_t* colors);
 // By the negative index that names it; null for any other number.
 const CIFormat* findCIFormat(int32_t index);
+void deleteCIFormats();

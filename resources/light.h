@@ -48,5 +48,19 @@ class LightList {
   LightRecord *head_ = nullptr, *tail_ = nullptr;
 };
 
+// What the host tells of a light. Position and direction may be null.
+struct LightArgs {
+  const float* colour = nullptr;
+  bool castsShadows = true;
+  const double *position = nullptr, *direction = nullptr;
+  double outerAngle = 0, innerAngle = 0;
+  double attenuationDistance = 0, d2Factor = 0;  // below 0.001: none
+};
+// Adds a light at the end; false for one without position and direction.
+bool addLight(LightList& lights, ClipSetEntry* clipSet, const LightArgs& args);
+void setFlashLight(LightList& lights, ClipSetEntry* clipSet, const float* colour);
+// Two lights from the viewer's side, or a single one.
+void setPortraitLights(LightList& lights, const float* colourA, const float* colourB, bool single);
+
 // The head of a fixed list: ambient, and two lights from the viewer's side.
 LightRecord* defaultLight();

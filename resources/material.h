@@ -77,6 +77,26 @@ struct RenderMaterial {
   void setDefaults();
 };
 
+// What the host tells of a material. Colours may be null.
+struct MaterialArgs {
+  const float *color = nullptr, *specularColor = nullptr, *emissive = nullptr;
+  double diffuse = 0, ambient = 0, power = 0, coefficient4 = 0, transparency = 0, specular = 0, coefficient7 = 0;
+  const char* name = nullptr;
+  bool castsShadows = true;
+};
+// Balances the coefficients so that surfaces are neither too bright nor, with `raiseDark`, too dark.
+void defineMaterial(RenderMaterial& material, const MaterialArgs& args, bool raiseDark);
+
+// What the host tells of a mapping. Arrays may be null.
+struct MappingArgs {
+  uint32_t texture = 0;
+  uint32_t mode = 0;
+  bool worldSize = false;
+  const double *uv = nullptr, *xAxis = nullptr, *yAxis = nullptr, *zAxis = nullptr, *origin = nullptr, *scale = nullptr;
+};
+// Gives back the texture, null for id 0.
+TextureRecord* defineMapping(MappingRecord& mapping, const MappingArgs& args);
+
 // For elements without a material, when its transparency is at least 0.001; the host may change it.
 extern RenderMaterial defaultRenderMaterial;
 // For elements drawn without materials; the host never changes it.

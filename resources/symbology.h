@@ -101,5 +101,22 @@ const MatSymb* makeOverrideMatSymb(const MatSymb* symbology, ColorTable* table);
 // A scratch symbology of one float colour; it holds until the thread's next call.
 const MatSymb* setTempSymbology(const float* rgba);
 
+// What a host's definition gives; the forms of it leave out different parts.
+struct SymbologyArgs {
+  enum Form { Full, Blank, Wireframe } form = Full;
+  uint32_t lineColor = 0, fillColor = 0;
+  int32_t lineIndex = -1, fillIndex = -1;  // negative: the colour is no index
+  int32_t width = 1;
+  uint32_t style = 0;
+  double worldWidth1 = 0, worldWidth2 = 0;
+  bool worldOption = false;
+  GradientFill* gradient = nullptr;
+  uint32_t extended = 0, material = 0;
+  bool lineTakesFill = false;  // an invisible line is drawn in the colour of a visible fill
+};
+const MatSymb* defineSymbology(const SymbologyArgs& args);
+
+// Forgets all symbologies but the static ones.
+void deleteSymbologies();
 // Forgets everything that the host defined, once no view and no cache is left.
 void deleteAllDefinitions();

@@ -1,0 +1,17 @@
+// Forgets all definitions, as if the library was newly loaded.
+#include "resources/color_table.h"
+#include "resources/definitions.h"
+#include "resources/gradient.h"
+#include "resources/material.h"
+#include "resources/symbology.h"
+#include "resources/texture.h"
+
+void deleteAllDefinitions() {
+  deleteSymbologies();
+  definitions<ColorTable>().clear();
+  deleteCIFormats();
+  definitions<RenderMaterial>().clear();
+  definitions<ExtSymbology>().clear();
+  deleteGradients();
+  definitions<TextureRecord>().clear();
+}

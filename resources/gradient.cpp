@@ -1,0 +1,181 @@
+#include "resources/gradient.h"
+
+#include <algorithm>
+#include <bit>
+#include <cmath>
+#include <mutex>
+#include <unordered_map>
+
+namespace {
+
+constexpr int32_t maxStops = 64, textureSize = 256;
+constexpr float halfPi = 1.5707964f;
+
+// The colours along a gradient. Neighbouring places are cheap: it remembers between which stops the last one was.
+class GradientRamp {
+ public:
+  explicit GradientRamp(const GradientFill& gradient)
+      : positions_(gradient.positions), reversed_(gradient.mode < 0), last_(gradient.colors.size() - 1) {
+    for (size_t i = 0; i <= last_; ++i) {
+      const uint32_t color = gradient.colors[i];
+      for (int c = 0; c < 4; ++c) stops_[i][c] = float(color >> 8 * c & 255) / 255;
+      stops_[i][3] = 1 - stops_[i][3];
+    }
+  }
+
+  // Writes blue, green, red, opacity.
+  void eval(float t, uint8_t* out) {
+    t = t > 0 ? std::min(t, 1.0f) : 0;
+    if (reversed_) t = 1 - t;
+    float f = last_ > 0 ? t : 0;
+    if (!positions_.empty()) {
+      while (cursor_ > 0 && positions_[cursor_] > t) --cursor_;
+      while (cursor_ + 2 <= last_ && t > positions_[cursor_ + 1]) ++cursor_;
+      const float width = positions_[cursor_ + 1] - positions_[cursor_];
+      f = width < 0.0001f ? 0 : (t - positions_[cursor_]) / width;
+    }
+    const float *a = stops_[cursor_], *b = stops_[std::min(cursor_ + 1, last_)];
+    constexpr int order[] = {2, 1, 0, 3};
+    for (const int c : order) {
+      const float v = (a[c] * (1 - f) + b[c] * f) * 255;
+      *out++ = v > 0 ? uint8_t(std::min(v, 255.0f)) : 0;
+    }
+  }
+
+ private:
+  const std::vector<float>& positions_;
+  bool reversed_;
+  size_t last_, cursor_ = 0;
+  float stops_[maxStops][4];
+};
+
+// Where in the ramp a place of the unit square lies, by the shape of the gradient.
+class GradientShape {
+ public:
+  explicit GradientShape(const GradientFill& gradient)
+      : shape_(gradient.mode < 0 ? -int64_t(gradient.mode) : gradient.mode),
+        c_(std::cos(gradient.angle)),
+        s_(std::sin(gradient.angle)) {
+    const float h = std::min(std::abs(gradient.shift), 1.0f);
+    switch (shape_) {
+      case 1:
+      case 3:
+        x_ = 0.5f - h * c_ / 4;
+        y_ = 0.5f - h * s_ / 4;
+        for (int corner = 0; corner < 4; ++corner) {
+          const float d = along(float(corner & 1), float(corner >> 1));
+          min_ = std::min(min_, d);
+          max_ = std::max(max_, d);
+        }
+        break;
+      case 2:
+        x_ = (1 + s_) / 2 - h * c_ / 4;
+        y_ = (1 - c_) / 2 - h * s_ / 4;
+        break;
+      case 4:
+        radius_ = 0.5f + 0.125f * std::sin(2 * gradient.angle);
+        x_ = 0.5f - (s_ + c_) * h * radius_ / 2;
+        y_ = 0.5f - (s_ - c_) * h * radius_ / 2;
+        break;
+      default:
+        x_ = (1 + s_) / 2 - h * c_ / 2;
+        y_ = (1 - c_) / 2 - h * s_ / 2;
+    }
+  }
+
+  float at(float u, float v) const {
+    switch (shape_) {
+      case 1: {
+        const float d = along(u, v);
+        return d > 0 ? 0.5f + 0.5f * d / max_ : d < 0 ? 0.5f - 0.5f * d / min_ : 0.5f;
+      }
+      case 3: {
+        const float d = along(u, v);
+        return fade(d > 0 ? d / max_ : d < 0 ? d / min_ : 0);
+      }
+      case 2: {
+        const float du = u - x_, dv = v - y_;
+        const float p = dv * c_ - du * s_, q = 0.8f * (du * c_ + dv * s_);
+        return fade(std::sqrt(p * p + q * q));
+      }
+      default: {
+        const float du = u - x_, dv = v - y_;
+        return fade(std::sqrt(du * du + dv * dv) / radius_);
+      }
+    }
+  }
+
+ private:
+  float along(float u, float v) const { return (u - x_) * c_ + (v - y_) * s_; }
+  static float fade(float r) { return std::sin((1 - r) * halfPi); }
+
+  int64_t shape_;
+  float c_, s_;
+  float x_ = 0, y_ = 0, radius_ = 1, min_ = 0, max_ = 0;
+};
+
+std::unique_ptr<TextureRecord> renderGradientTexture(const GradientFill& gradient) {
+  GradientRamp ramp(gradient);
+  const GradientShape shape(gradient);
+  auto texture = newGradientTexture(textureSize, textureSize);
+  if (std::any_of(gradient.colors.begin(), gradient.colors.end(), [](uint32_t color) { return color >> 24; }))
+    texture->alphaMode = 2;
+  uint8_t* texel = texture->levels[0];
+  for (int32_t y = 0; y < textureSize; ++y)
+    for (int32_t x = 0; x < textureSize; ++x, texel += 4) ramp.eval(shape.at(float(x) / 255, float(y) / 255), texel);
+  texture->buildLevels();
+  return texture;
+}
+
+Vec3f unitVector(const double* given, Vec3f otherwise) {
+  return given ? normalized(Vec3f{float(given[0]), float(given[1]), float(given[2])}) : otherwise;
+}
+
+// Nearly equal directions and positions are the same to the eye.
+bool isSame(const GradientFill& a, const GradientFill& b) {
+  return a.mode == b.mode && a.colors == b.colors && dot(a.vector1, b.vector1) >= 0.99996f &&
+         dot(a.vector2, b.vector2) >= 0.99996f &&
+         std::equal(a.positions.begin(), a.positions.end(), b.positions.begin(), b.positions.end(),
+                    [](float p, float q) { return (p - q) * (p - q) <= 1e-7f; });
+}
+
+struct Gradients {
+  std::mutex mutex;
+  std::unordered_multimap<uint64_t, GradientFill> records;  // by the bits of angle and shift
+};
+
+Gradients& gradients() {
+  static Gradients all;
+  return all;
+}
+
+}  // namespace
+
+GradientFill* defineGradientFill(double angle, double shift, int32_t mode, int32_t count, const uint32_t* colors,
+                                 const double* positions, const double* vector1, const double* vector2) {
+  if (count < 1 || !colors) return nullptr;
+  count = std::min(count, maxStops);
+  GradientFill gradient;
+  gradient.angle = float(angle);
+  gradient.shift = float(shift);
+  gradient.mode = mode;
+  gradient.colors.assign(colors, colors + count);
+  for (int32_t i = 0; count >= 3 && i < count; ++i)
+    gradient.positions.push_back(positions ? float(positions[i]) : float(i) / float(count - 1));
+  gradient.vector1 = unitVector(vector1, gradient.vector1);
+  gradient.vector2 = unitVector(vector2, gradient.vector2);
+
+  const uint64_t key =
+      uint64_t(std::bit_cast<uint32_t>(gradient.angle)) << 32 | std::bit_cast<uint32_t>(gradient.shift);
+  std::lock_guard guard(gradients().mutex);
+  const auto [first, last] = gradients().records.equal_range(key);
+  const auto found = std::find_if(first, last, [&](const auto& entry) { return isSame(entry.second, gradient); });
+  if (found != last) return &found->second;
+  gradient.texture = renderGradientTexture(gradient);
+  return &gradients().records.emplace(key, std::move(gradient))->second;
+}
+
+void deleteGradients() {
+  std::lock_guard guard(gradients().mutex);
+  gradients().records.clear();
+}

@@ -1,0 +1,132 @@
+#include "resources/light.h"
+
+#include <algorithm>
+
+namespace {
+
+constexpr double portraitA[] = {0.25, -0.25, -0.5}, portraitB[] = {-0.3, -0.0, -0.7};
+constexpr double portraitSingle[] = {-0.27216554, -0.68041378, -0.68041378};
+
+void setColour(LightRecord& light, const float* colour) {
+  if (colour) std::copy_n(colour, 3, light.colour);
+  light.colour[3] = 1;
+}
+
+LightRecord viewFixedLight(const double* direction, const float* colour) {
+  LightRecord light;
+  light.viewDirection = to<float>(normalized(Vec3d{direction[0], direction[1], direction[2]}));
+  setColour(light, colour);
+  light.hasDirection = light.isViewFixed = light.castsShadows = 1;
+  return light;
+}
+
+// Keeps the record's place in the list.
+void replace(LightRecord* light, const LightRecord& by) {
+  LightRecord* next = light->next;
+  *light = by;
+  light->next = next;
+}
+
+}  // namespace
+
+void LightList::clear() {
+  records_.clear();
+  head_ = tail_ = nullptr;
+}
+
+LightRecord* LightList::append(const LightRecord& light) { return insertAfter(tail_, light); }
+
+LightRecord* LightList::insertAfter(LightRecord* place, const LightRecord& light) {
+  LightRecord* added = &records_.emplace_back(light);
+  added->workLink = nullptr;
+  added->next = place ? place->next : head_;
+  (place ? place->next : head_) = added;
+  if (!added->next) tail_ = added;
+  return added;
+}
+
+LightRecord* LightList::ambient() {
+  if (!head_) {
+    constexpr float dim[] = {0.2f, 0.2f, 0.2f};
+    setColour(*append({}), dim);
+  }
+  return head_;
+}
+
+bool addLight(LightList& lights, ClipSetEntry* clipSet, const LightArgs& args) {
+  lights.ambient();
+  LightRecord light;
+  light.clipSet = clipSet;
+  setColour(light, args.colour);
+  if (args.position) {
+    light.position = {args.position[0], args.position[1], args.position[2]};
+    light.hasPosition = 1;
+  }
+  if (args.direction) {
+    const Vec3d direction{args.direction[0], args.direction[1], args.direction[2]};
+    light.hasDirection = length(direction) != 0;
+    if (light.hasDirection) light.direction = normalized(direction);
+  }
+  if (!light.hasPosition && !light.hasDirection) return false;
+  if (args.outerAngle > 0.001) {
+    light.outerAngle = float(args.outerAngle);
+    light.innerAngle = float(args.innerAngle);
+    light.cosHalfOuter = float(std::cos(args.outerAngle * 0.5));
+    light.cosHalfInner = float(std::cos(args.innerAngle * 0.5));
+  }
+  if (light.hasPosition && args.attenuationDistance >= 0.001) {
+    light.isAttenuated = 1;
+    light.attenuationDistance = float(args.attenuationDistance);
+  }
+  if (light.hasPosition && args.d2Factor >= 0.001) {
+    light.isD2Intensity = 1;
+    light.d2Factor = float(args.d2Factor);
+  }
+  light.castsShadows = args.castsShadows;
+  lights.append(light);
+  return true;
+}
+
+void setFlashLight(LightList& lights, ClipSetEntry* clipSet, const float* colour) {
+  LightRecord* ambient = lights.ambient();
+  LightRecord light;
+  light.clipSet = clipSet;
+  light.isFlash = 1;
+  setColour(light, colour);
+  if (ambient->next && ambient->next->isFlash) {
+    replace(ambient->next, light);
+  } else {
+    lights.insertAfter(ambient, light);
+  }
+}
+
+void setPortraitLights(LightList& lights, const float* colourA, const float* colourB, bool single) {
+  LightRecord* place = lights.ambient();
+  if (place->next && place->next->isFlash) place = place->next;
+  const auto set = [&](const LightRecord& light) {
+    if (place->next && place->next->isViewFixed) {
+      replace(place->next, light);
+    } else {
+      lights.insertAfter(place, light);
+    }
+    place = place->next;
+  };
+  if (single) {
+    set(viewFixedLight(portraitSingle, colourA));
+  } else {
+    set(viewFixedLight(portraitA, colourA));
+    set(viewFixedLight(portraitB, colourB));
+  }
+}
+
+LightRecord* defaultLight() {
+  static LightList lights;
+  [[maybe_unused]] static const bool made = [] {
+    constexpr float half[] = {0.5f, 0.5f, 0.5f}, third[] = {0.3f, 0.3f, 0.3f};
+    lights.ambient();
+    lights.append(viewFixedLight(portraitA, half));
+    lights.append(viewFixedLight(portraitB, third));
+    return true;
+  }();
+  return lights.head();
+}

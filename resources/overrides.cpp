@@ -1,0 +1,118 @@
+// What a view puts over the symbology of elements, edges and highlights.
+#include <algorithm>
+
+#include "displaylist/display_list.h"
+#include "displaylist/element.h"
+#include "rendara/resources.h"
+#include "resources/material.h"
+#include "resources/symbology.h"
+#include "view/view.h"
+
+namespace {
+
+// Options: what an edge override replaces.
+constexpr uint32_t overrideColour = 0x1, overrideWidth = 0x10, overrideStyle = 0x20;
+constexpr uint32_t keptOptions = overrideColour | overrideWidth | overrideStyle;
+// Flags of rd_setEdgeOverride.
+constexpr uint32_t keptFlags = 0x1C00, useAsGiven = 0x2000, hiddenStyled = 0x4000, hiddenThin = 0x8000;
+
+using Edge = decltype(RDRenderState::edge);
+
+bool isUsable(const MatSymb* symbology, uint32_t options) {
+  return symbology && !(options & overrideColour && symbology->flags & symb::LineIndex) &&
+         !(options & overrideWidth && symbology->flags & symb::WorldWidth);
+}
+
+void setEdges(RDView& view, const Edge& words) {
+  RDRenderState& state = view.renderState;
+  state.edge.visible = words.visible;
+  state.edge.hidden = words.hidden;
+  state.edge.visibleOptions = words.visibleOptions;
+  state.edge.hiddenOptions = words.hiddenOptions;
+  state.edge.flags = words.flags;
+  state.modeChanged = true;
+  state.updateEdgeStyle();
+}
+
+void setEdges(RDView& view, bool allViewlets, const Edge& words) {
+  setEdges(view, words);
+  if (!allViewlets || !view.windowContext) return;
+  for (RDView* viewlet = view.firstViewlet; viewlet; viewlet = viewlet->nextSibling) setEdges(*viewlet, words);
+}
+
+}  // namespace
+
+void rd_overrideMatSymb(RDView* handle, const MatSymb* symbology, uint32_t mode) {
+  RDView* view = target(handle);
+  if (!view) return;
+  if (!symbology || !mode) {
+    symbology = nullptr;
+    mode = 0;
+  }
+  DisplayList& list = *view->currentList;
+  if (list.overrideMatSymb == symbology && list.overrideMask == mode) return;
+  view->flushImmediateElement();
+  list.overrideMatSymb = symbology;
+  list.overrideMask = mode;
+}
+
+void rd_setEdgeOverride(RDView* handle, int32_t allViewlets, const MatSymb* symbology, uint32_t options,
+                        uint32_t flags) {
+  RDView* view = target(handle);
+  if (!view) return;
+  view->flushImmediateElement();
+  Edge edge;
+  edge.flags = uint16_t(flags & keptFlags);
+  edge.visibleOptions = uint16_t(options & keptOptions);
+  edge.visible = &defaultMatSymb;
+  const bool usable = isUsable(symbology, options);
+  if (usable && flags & useAsGiven) {
+    edge.visible = symbology;
+  } else if (usable) {
+    edge.visible = rd_defineMatSymb(symbology->lineColor, symbology->fillColor, symbology->width, 0);
+    edge.visibleOptions |= overrideStyle;
+  }
+  if (flags & (hiddenStyled | hiddenThin)) {
+    edge.hiddenOptions = uint16_t(options & keptOptions);
+    edge.hidden = &defaultMatSymb;
+    if (flags & hiddenThin) edge.hiddenOptions |= overrideWidth;
+    if (usable)
+      edge.hidden =
+          rd_defineMatSymb(symbology->lineColor, symbology->fillColor, flags & hiddenThin ? 1 : symbology->width,
+                           flags & hiddenStyled && symbology->lineStyle ? symbology->lineStyle->id : 0);
+  }
+  setEdges(*view, allViewlets, edge);
+}
+
+void rd_setEdgeOverrides(RDView* handle, int32_t allViewlets, const MatSymb* visible, uint32_t visibleOptions,
+                         const MatSymb* hidden, uint32_t hiddenOptions, uint16_t flags) {
+  RDView* view = target(handle);
+  if (!view) return;
+  view->flushImmediateElement();
+  Edge edge;
+  edge.flags = flags;
+  edge.visibleOptions = uint16_t(visibleOptions & keptOptions);
+  edge.hiddenOptions = uint16_t(hiddenOptions & keptOptions);
+  edge.visible = isUsable(visible, visibleOptions) ? visible : &defaultMatSymb;
+  edge.hidden = !hidden || isUsable(hidden, hiddenOptions) ? hidden : &defaultMatSymb;
+  setEdges(*view, allViewlets, edge);
+}
+
+uint32_t rd_setHighlightOverride(RDView* handle, const MatSymb* symbology, uint32_t mode, uint32_t options) {
+  RDView* view = target(handle);
+  if (!view) return 0;
+  RDRenderState& state = view->renderState;
+  view->flushImmediateElement();
+  state.highlightSymbology = mode ? symbology : nullptr;
+  state.highlightMerge = symbology ? mode : 0;
+  state.highlightToOverlay = options & 2;
+  state.highlightOpaque = options & 1;
+  return options & 2;
+}
+
+int32_t rd_findElemMatSymbMaxCI(ElementRecord* element) {
+  int32_t largest = -1;
+  for (const ElementRecord& record : records(static_cast<const ElementRecord*>(element)))
+    if (record.matSymb) largest = std::max(largest, record.matSymb->colorIndex);
+  return largest;
+}

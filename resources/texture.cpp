@@ -1,0 +1,215 @@
+#include "resources/texture.h"
+
+#include <algorithm>
+#include <bit>
+#include <cstring>
+
+#include "base/restore.h"
+#include "frame/device_caps.h"
+#include "frame/frame.h"
+#include "kelvor/rdglib.h"
+#include "resources/definitions.h"
+#include "resources/texels.h"
+#include "view/view.h"
+
+namespace {
+
+// By the number that the host gives.
+constexpr TexelFormat formats[] = {
+    {4, 4, true, 0, 2},  {4, 4, false, 0, 2}, {3, 4, true, 0, 0}, {3, 4, false, 0, 0},
+    {1, 1, false, 0, 0}, {1, 1, false, 2, 2}, {4, 4, true, 0, 1}, {4, 4, false, 0, 1},
+};
+
+struct Sampling {
+  uint8_t magnifyLinear, minifyLinear, mipLinear, repeatU, repeatV;
+  float alphaThreshold;
+};
+
+// By kind.
+constexpr Sampling samplings[] = {
+    {1, 1, 1, 1, 1, 0.01f},  // texture
+    {1, 1, 1, 0, 0, 0.01f},  // gradient
+    {0, 0, 1, 0, 0, 0.01f},  // transient raster
+    {0, 1, 1, 0, 0, 0.01f},  // tile
+    {0, 1, 1, 0, 0, 0.01f},  // image tile of two colours
+    {1, 1, 1, 0, 0, 0.01f},  // image tile that is a whole level
+    {0, 1, 1, 0, 0, 0.01f},  // other image tile
+    {0, 0, 1, 0, 0, 0.2f},   // plot backdrop
+    {1, 1, 1, 0, 0, 0.2f},   // backdrop
+    {0, 0, 1, 0, 0, 0.2f},   // icon
+    {1, 1, 1, 0, 0, 0.2f},   // blank
+    {1, 1, 1, 1, 0, 0.2f},   // blank, repeating
+    {1, 1, 1, 1, 1, 0.2f},   // none
+    {1, 1, 1, 1, 1, 0.2f},   // geometry
+};
+
+constexpr uint32_t blankFormat = 5, gradientFormat = 1;
+
+std::unique_ptr<TextureRecord> makeBlank(uint16_t kind, uint32_t format, int32_t width, int32_t height, bool levels) {
+  auto texture = std::make_unique<TextureRecord>();
+  texture->kind = kind;
+  texture->load({.width = width,
+                 .height = height,
+                 .storageWidth = storageSize(width),
+                 .storageHeight = storageSize(height),
+                 .alpha = format == blankFormat,
+                 .format = format,
+                 .makeLevels = levels});
+  return texture;
+}
+
+}  // namespace
+
+int32_t storageSize(int32_t n) {
+  return n < 1 ? 1 : int32_t(std::bit_ceil(uint32_t(std::min(n, TextureRecord::maxSize))));
+}
+
+bool TextureRecord::load(const Source& source) {
+  if (source.format >= std::size(formats) || source.width < 1 || source.height < 1 || source.storageWidth < 1 ||
+      source.storageHeight < 1)
+    return false;
+  const TexelFormat& format = formats[source.format];
+
+  // The new texels are complete before the old ones go.
+  const int32_t contentWidth = source.scaleToFit ? source.storageWidth : std::min(source.width, source.storageWidth);
+  const int32_t contentHeight =
+      source.scaleToFit ? source.storageHeight : std::min(source.height, source.storageHeight);
+  size_t offsets[maxLevels] = {}, size = 0;
+  uint16_t count = 0;
+  for (int32_t w = source.storageWidth, h = source.storageHeight;; w = std::max(w / 2, 1), h = std::max(h / 2, 1)) {
+    offsets[count++] = size;
+    size += size_t(w) * size_t(h) * format.storedBytes;
+    if (!source.makeLevels || (w == 1 && h == 1) || count == maxLevels) break;
+  }
+  std::vector<uint8_t> texels(size);
+
+  uint16_t newAlphaMode = source.alpha ? format.alphaModeOn : format.alphaMode;
+  if (newAlphaMode == 2 && (format.storedBytes == 1 ? kind >= TextureKind::Blank : kind == TextureKind::Icon))
+    newAlphaMode = 1;
+  if (source.texels) {
+    const TexelImage image{static_cast<const uint8_t*>(source.texels),
+                           source.rowBytes ? source.rowBytes : ptrdiff_t(source.width) * format.sourceBytes,
+                           source.width, source.height};
+    if (contentWidth == source.width && contentHeight == source.height) {
+      copyTexels(format, image, texels.data(), source.storageWidth);
+    } else {
+      resampleTexels(format, image, newAlphaMode != 0, texels.data(), contentWidth, contentHeight, source.storageWidth);
+    }
+    padTexels(texels.data(), format.storedBytes, contentWidth, contentHeight, source.storageWidth,
+              source.storageHeight);
+  }
+
+  name = source.name ? source.name : "";
+  texels_ = std::move(texels);
+  std::fill(std::begin(levels), std::end(levels), nullptr);
+  for (size_t i = 0; i < count; ++i) levels[i] = texels_.data() + offsets[i];
+  width = contentWidth;
+  height = contentHeight;
+  storageWidth = source.storageWidth;
+  storageHeight = source.storageHeight;
+  bytesPerTexel = format.storedBytes;
+  levelCount = count;
+  alphaMode = newAlphaMode;
+  state |= Changed | SamplingUnset;
+  if (source.texels) buildLevels();
+  return true;
+}
+
+void TextureRecord::buildLevels() {
+  const Join join = bytesPerTexel == 1 ? Join::Grey : alphaMode ? Join::AlphaWeighted : Join::Plain;
+  for (size_t i = 1; i < levelCount; ++i)
+    joinTexels(join, levels[i - 1], levelWidth(i - 1), levelHeight(i - 1), levels[i]);
+}
+
+void TextureRecord::release() {
+  kind = 0;
+  width = height = storageWidth = storageHeight = 0;
+  bytesPerTexel = levelCount = alphaMode = 0;
+  name.clear();
+  std::fill(std::begin(levels), std::end(levels), nullptr);
+  texels_ = {};
+  state |= Changed | SamplingUnset;
+}
+
+void TextureRecord::setSampling() {
+  const Sampling& sampling = samplings[std::min(size_t(kind), std::size(samplings) - 1)];
+  magnifyLinear = sampling.magnifyLinear;
+  minifyLinear = sampling.minifyLinear;
+  mipLinear = sampling.mipLinear;
+  repeatU = sampling.repeatU;
+  repeatV = sampling.repeatV;
+  alphaThreshold = sampling.alphaThreshold;
+  if (kind >= TextureKind::Tile && kind <= TextureKind::ImageTile) {
+    if (filterMode) {
+      minifyLinear = filterMode % 2 == 0;
+      mipLinear = filterMode >= 7;
+    } else if (kind == TextureKind::TwoColourImageTile) {
+      minifyLinear = mipLinear = 0;
+    }
+  }
+  state &= uint16_t(~SamplingUnset);
+}
+
+void TextureRecord::bind(RDDrawContext& context) {
+  if (state & SamplingUnset) setSampling();
+  const Restore threshold(alphaThreshold);
+  // What fades as a whole keeps its thin parts.
+  if (context.blending && alphaThreshold == 0.2f) alphaThreshold = std::max(0.2f * context.alpha, 0.01f);
+  context.glib->setTexture(this, context.blending);
+}
+
+TextureRecord* findOrCreateTexture(uint32_t id) { return definitions<TextureRecord>().findOrCreate(id); }
+TextureRecord* findTexture(uint32_t id) { return definitions<TextureRecord>().find(id); }
+
+std::unique_ptr<TextureRecord> newTextureRecord(int32_t width, int32_t height) {
+  return newBlankTextureRecord(width, height, false, true);
+}
+
+std::unique_ptr<TextureRecord> newBlankTextureRecord(int32_t width, int32_t height, bool repeatU, bool levels) {
+  return makeBlank(repeatU ? TextureKind::BlankRepeating : TextureKind::Blank, blankFormat, width, height, levels);
+}
+
+std::unique_ptr<TextureRecord> newGradientTexture(int32_t width, int32_t height) {
+  return makeBlank(TextureKind::Gradient, gradientFormat, width, height, true);
+}
+
+std::unique_ptr<TextureRecord> makeLinePatternTexture(int32_t width, uint32_t pattern) {
+  const bool thin = width < 2;
+  // A thin line gets two texels for each bit, in the middle two of four rows.
+  const int32_t texelsPerBit = thin ? 2 : 1;
+  const int32_t rows = thin ? 4 : std::max(storageSize(width + 1), 4);
+  const int32_t reach = thin ? 1 : std::min((width - 1) / 2 + 1, rows / 2);  // from the middle up and down
+  auto texture = newBlankTextureRecord(32 * texelsPerBit, rows, true, true);
+  const size_t row = size_t(texture->storageWidth);
+  uint8_t* line = texture->levels[0] + size_t(rows / 2 - reach) * row;
+  for (size_t x = 0; x < row; ++x) line[x] = pattern << x / size_t(texelsPerBit) & 0x80000000 ? 255 : 0;
+  for (int32_t y = 1; y < 2 * reach; ++y) std::memcpy(line + size_t(y) * row, line, row);
+  texture->buildLevels();
+  return texture;
+}
+
+TextureRecord* newTransientRasterTexture(RDView* view, int32_t rowBytes, int32_t width, int32_t height, bool alpha,
+                                         uint32_t format, const void* texels) {
+  const RDDeviceCaps* caps = glibCaps(*view);
+  auto texture = std::make_unique<TextureRecord>();
+  texture->kind = TextureKind::TransientRaster;
+  const TextureRecord::Source source{
+      .rowBytes = rowBytes,
+      .width = width,
+      .height = height,
+      .storageWidth = std::min(storageSize(width), caps ? caps->maxTextureWidth : TextureRecord::maxSize),
+      .storageHeight = std::min(storageSize(height), caps ? caps->maxTextureHeight : TextureRecord::maxSize),
+      .alpha = alpha,
+      .format = format,
+      .texels = texels};
+  if (!texture->load(source)) return nullptr;
+  texture->next = view->transientTextures;
+  return view->transientTextures = texture.release();
+}
+
+void freeViewTransientTextures(RDView* view) {
+  while (TextureRecord* texture = view->transientTextures) {
+    view->transientTextures = texture->next;
+    delete texture;
+  }
+}
