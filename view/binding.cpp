@@ -1,0 +1,250 @@
+// Binding a view to a window, a memory device context or a plot; its background, its clones and its lists.
+
+#include <algorithm>
+#include <cmath>
+
+#include "displaylist/display_list.h"
+#include "frame/settings.h"
+#include "frame/window_context.h"
+#include "platform/window.h"
+#include "rendara/view.h"
+#include "resources/texture.h"
+#include "view/paint.h"
+
+int32_t referenceWidth = 1024;
+
+namespace {
+
+struct Output {
+  HWND window = 0;
+  HDC dc = 0;
+  int32_t width = 0, height = 0;
+  int32_t pageWidth = 0, pageHeight = 0;  // of a plot
+  uint32_t plotFlags = 0;
+};
+
+double finiteOr(double value, double instead) { return std::isfinite(value) ? value : instead; }
+
+// Gives the view a window context for the output. A status from 1 to 99 leaves it without one.
+int32_t bindOutput(RDView& view, const Output& output) {
+  std::unique_ptr<RDWindowContext>& window = view.windowContext;
+  if (window && output.window && window->window == output.window && window->dc == output.dc) {
+    window->width = output.width;
+    window->height = output.height;
+    return 0;
+  }
+  closeOpenFrame(view);
+  if (window) window->releaseBuffers();
+  else window = std::make_unique<RDWindowContext>();
+  window->window = output.window;
+  window->dc = output.dc;
+  window->width = output.width;
+  window->height = output.height;
+  window->pageWidth = output.pageWidth;
+  window->pageHeight = output.pageHeight;
+  window->plotFlags = output.plotFlags;
+  const int32_t status = window->createBuffers();
+  if (status >= 1 && status <= 99) window.reset();
+  return status;
+}
+
+int32_t refuseSize(RDView& view) {
+  if (view.windowContext) {
+    closeOpenFrame(view);
+    view.windowContext->releaseBuffers();
+    view.windowContext.reset();
+  }
+  return 19;
+}
+
+// What follows every binding: the view box in pixels, the background, the display tolerance.
+void settleBinding(RDView& view, const float* background) {
+  RDRenderState& state = view.renderState;
+  if (state.viewDefined == 0) state.installDefaultView();
+  state.updatePixelScales();
+  if (state.plotBound && state.viewDefined == 1) state.placeByPlotCentre();
+  savePlanes(state);
+  state.backgroundKind = 0;
+  setBackground(state, background);
+  state.displayTolerance2 = settings().dtol * settings().dtol;
+}
+
+// Nothing paints, locates or waits in a frame of the view: its lists may go.
+bool isIdle(const RDView& view) {
+  const RDWindowContext* const window = windowOf(&view);
+  return view.paintMode == 0 && !(window && window->frameKind) && !ViewInUse::of(&view);
+}
+
+void resetLists(RDView& view, bool main, bool alternate) {
+  view.releasePaintState(true);
+  if (main && alternate) forgetModes(view.renderState);
+  if (main && view.mainList) view.mainList->reset();
+  if (alternate && view.altList) {
+    view.altSelected = false;
+    view.altList->reset();
+  }
+  freeViewTransientTextures(&view);
+  if (!view.windowContext) return;
+  forEachViewlet(view, [&](RDView& viewlet) {
+    if (viewlet.deletePending) destroyView(&viewlet);
+    else resetLists(viewlet, main, alternate);
+  });
+}
+
+void shareLists(const RDView& source, RDView& target) {
+  target.releasePaintState(true);
+  target.drawContext.resetPaint();
+  target.mainList = source.mainList;
+  target.altList = source.altList;
+  target.currentList = source.currentList;
+}
+
+}
+
+void resetViewLists(RDView& view) { resetLists(view, true, true); }
+
+void setBackground(RDRenderState& state, const float* colour) {
+  if (!colour) return;
+  std::copy_n(colour, 3, state.background);
+  state.background[3] = 0;
+  const float sum = colour[0] + colour[1] + colour[2];
+  state.backgroundKind = sum == 0.0f ? 2 : sum == 3.0f ? 4 : 8;
+}
+
+int32_t rd_assignDC(RDView* view, HDC dc, const double* size, const double* origin, const double* extent,
+                    const float* background) {
+  if (!isLive(view)) return 14;
+  const HWND window = WindowFromDC(dc);
+  const Output output{window, dc, size ? toPixel(size[0]) : 0, size ? toPixel(size[1]) : 0};
+  const bool sameWindow = window && view->windowContext && view->windowContext->window == window &&
+                          view->windowContext->dc == dc && output.width > 0 && output.height > 0;
+  if (!sameWindow && ViewInUse::of(view)) return 13;
+  if (output.width <= 0 || output.height <= 0) return refuseSize(*view);
+  const int32_t status = bindOutput(*view, output);
+
+  RDRenderState& state = view->renderState;
+  Rect& viewport = state.viewport;
+  viewport = {0, 0, output.width, output.height};
+  if (origin) viewport.x = toPixel(origin[0]), viewport.y = toPixel(origin[1]);
+  if (extent) viewport.w = std::max(toPixel(extent[0]), 0), viewport.h = std::max(toPixel(extent[1]), 0);
+  if (viewport.w > 0) referenceWidth = viewport.w;
+  viewport.w = int32_t(std::clamp<int64_t>(int64_t(output.width) - viewport.x, 0, viewport.w));
+  viewport.h = int32_t(std::clamp<int64_t>(int64_t(output.height) - viewport.y, 0, viewport.h));
+  state.plotCentre[0] = state.plotCentre[1] = 0;
+  state.plotScale = 1.0;
+  state.plotBound = false;
+  settleBinding(*view, background);
+  return status;
+}
+
+int32_t rd_assignPlotDC(RDView* view, HDC dc, int32_t plotWidth, int32_t plotHeight, int32_t deviceWidth,
+                        int32_t deviceHeight, double lineScale, const float* background) {
+  if (!isLive(view)) return 14;
+  if (ViewInUse::of(view)) return 13;
+  if (std::min({plotWidth, plotHeight, deviceWidth, deviceHeight}) < 1) return refuseSize(*view);
+  const int32_t status =
+      bindOutput(*view, {WindowFromDC(dc), dc, deviceWidth, deviceHeight, plotWidth, plotHeight, 1});
+
+  RDRenderState& state = view->renderState;
+  state.viewport = {0, 0, plotWidth, plotHeight};
+  referenceWidth = plotWidth;
+  state.plotCentre[0] = float(plotWidth) / 2;
+  state.plotCentre[1] = float(plotHeight) / 2;
+  state.plotScale = 1.0;
+  state.lineScale = lineScale > 1.0 && std::isfinite(lineScale) ? float(lineScale / 2) : 0.5f;
+  state.plotBound = false;
+  settleBinding(*view, background);
+  return status;
+}
+
+int32_t rd_assignPlot(RDView* view, int32_t plotWidth, int32_t plotHeight, double centreX, double centreY,
+                      int32_t extentWidth, double angle, double aspect, int32_t mirror, double scale,
+                      int32_t deviceWidth, int32_t deviceHeight, const float* background) {
+  if (!isLive(view)) return 14;
+  if (ViewInUse::of(view)) return 13;
+  if (extentWidth == 0) {
+    extentWidth = plotWidth;
+    centreX = plotWidth / 2.0;
+    centreY = plotHeight / 2.0;
+  }
+  if (std::min({plotWidth, plotHeight, extentWidth, deviceWidth, deviceHeight}) < 1) return refuseSize(*view);
+  const int32_t status = bindOutput(*view, {0, 0, deviceWidth, deviceHeight, plotWidth, plotHeight, 1});
+
+  RDRenderState& state = view->renderState;
+  referenceWidth = extentWidth;
+  state.viewport = {0, 0, extentWidth, 0};  // the pixel scales give the height
+  state.plotBound = true;
+  state.plotCentre[0] = float(finiteOr(centreX, 0));
+  state.plotCentre[1] = float(plotHeight - finiteOr(centreY, 0));
+  state.plotScale = scale > 0 && std::isfinite(scale) ? scale : 1.0;
+
+  angle = finiteOr(angle, 0);
+  aspect = finiteOr(aspect, 1);
+  if (aspect == 0) aspect = 1;
+  state.plotRotated = angle != 0 || mirror || aspect != 1;
+  if (state.plotRotated) {
+    state.plotAngle = angle;
+    state.plotAspect = float(aspect);
+    state.plotMirror = mirror != 0;
+    const float c = float(std::cos(angle)), s = float(std::sin(angle));
+    float* const m = state.plotMatrix;
+    float* const q = state.plotInverse;
+    m[0] = c, m[1] = s, m[2] = -s, m[3] = c;
+    q[0] = c, q[1] = -s, q[2] = s, q[3] = c;
+    if (mirror) m[0] = -c, m[2] = s, q[0] = -c, q[1] = s;
+    m[1] *= state.plotAspect, m[3] *= state.plotAspect;
+    q[2] /= state.plotAspect, q[3] /= state.plotAspect;
+  }
+  settleBinding(*view, background);
+  return status;
+}
+
+int32_t rd_assignInteropDC(RD_ANY) { return 14; }
+
+int32_t rd_cloneView(RDView* source, RDView* target) {
+  if (!isLive(source) || !source->windowContext) return 14;
+  if (!isLive(target) || target == source || target->firstViewlet || ViewInUse::of(target)) return 13;
+  closeOpenFrame(*target);
+  target->renderState.copySettings(source->renderState);
+  shareLists(*source, *target);
+  forEachViewlet(*source, [&](const RDView& viewlet) {
+    RDView* const copy = rd_createView();
+    attachTo(*copy, target);
+    copy->renderState.copySettings(viewlet.renderState);
+    shareLists(viewlet, *copy);
+  });
+  return 0;
+}
+
+void rd_defineBGColor(RDView* view, const float* colour) {
+  if (isLive(view)) setBackground(view->renderState, colour);
+}
+
+int32_t rd_getBGColor(RDView* view, float* colour) {
+  if (!isLive(view)) return 0;
+  if (colour) std::copy_n(view->renderState.background, 3, colour);
+  return view->renderState.backgroundKind > 1;
+}
+
+void rd_resetView(RDView* view) {
+  if (view) {
+    if (isLive(view) && isIdle(*view)) resetLists(*view, true, true);
+    return;
+  }
+  for (RDView* each = firstTopLevelView(); each; each = each->next)
+    if (isIdle(*each)) resetLists(*each, true, true);
+}
+
+void rd_resetMainList(RDView* view) {
+  if (isLive(view) && isIdle(*view)) resetLists(*view, true, false);
+}
+
+void rd_resetAltList(RDView* view) {
+  if (isLive(view) && isIdle(*view)) resetLists(*view, false, true);
+}
+
+int32_t rd_haveDispList(RDView* view) {
+  if (!isLive(view)) return 0;
+  const auto holds = [](const DisplayList* list) { return list && (list->head || list->captureCache); };
+  return holds(view->mainList.get()) || holds(view->altList.get());
+}

@@ -1,0 +1,102 @@
+// What was painted and what is left to paint, the ids in a view, and its attribute words.
+
+#include "displaylist/display_list.h"
+#include "frame/window_context.h"
+#include "view/paint.h"
+
+namespace {
+
+void setBookmark(const RDView& view, bool painted) {
+  view.currentList->paintCursor = painted ? view.currentList->tail : nullptr;
+}
+
+bool hasUnpainted(const RDView& view) { return view.currentList->paintCursor != view.currentList->tail; }
+
+}
+
+void rd_accumulateRegion(RDView* view, uint32_t on) {
+  if (!isLive(view) || !view->windowContext) return;
+  RDWindowContext& window = *view->windowContext;
+  DamageRecord& damage = window.damage;
+  if (window.frameKind) {
+    // An open frame only stops or goes on growing the region.
+    damage.frozen = damage.active && !on;
+    view->drawContext.damageRecord = damage.accumulate && damage.active && !damage.frozen ? &damage : nullptr;
+    return;
+  }
+  damage.accumulate = on != 0;
+  damage.active = damage.frozen = false;
+  if (on) damage.valid = false;
+}
+
+int32_t rd_haveRegion(RDView* view, double* origin, double* size) {
+  int32_t x, y, width, height;
+  if (!isLive(view) || !view->getDamagedRect(&x, &y, &width, &height)) return 0;
+  if (origin) origin[0] = x, origin[1] = y;
+  if (size) size[0] = width, size[1] = height;
+  return 1;
+}
+
+void rd_bookmark(RDView* view, uint32_t viewlets, uint32_t on) {
+  if (!isLive(view)) return;
+  setBookmark(*view, on);
+  if (viewlets && view->windowContext) forEachViewlet(*view, [&](RDView& viewlet) { setBookmark(viewlet, on); });
+}
+
+int32_t rd_needsPaint(RDView* view) {
+  if (!isLive(view)) return 0;
+  bool needed = hasUnpainted(*view);
+  if (view->windowContext) forEachViewlet(*view, [&](RDView& viewlet) { needed = needed || hasUnpainted(viewlet); });
+  return needed;
+}
+
+int32_t rd_findElementIDsInView(RDView* view, const uint32_t* clips, uint32_t kind, uint32_t maximum, uint32_t* ids) {
+  if (!isLive(view)) return 0;
+  DisplayList& list = *view->currentList;
+  const uint32_t wanted = kind == 1 ? EntryFlag::Hidden : kind == 2 ? EntryFlag::Highlighted : 0u;
+  uint32_t count = 0;
+  DisplayEntry* previous = list.paintCursor;
+  DisplayEntry* entry = previous ? previous->queueNext : list.head;
+  while (entry) {
+    if (entry->isDead()) {
+      entry = list.removeAfter(previous);
+      continue;
+    }
+    const bool chosen = (entry->priority & (EntryFlag::Hidden | EntryFlag::Highlighted)) == wanted;
+    if (chosen && (!clips || clipSetMatchesIds(entry->clipSet, clips))) {
+      if (maximum && ids) ids[count] = entry->id;
+      if (++count == maximum) {
+        list.paintCursor = entry;
+        break;
+      }
+    }
+    previous = entry;
+    entry = entry->queueNext;
+  }
+  return int32_t(count);
+}
+
+uint32_t rd_getViewAttributes(RDView* view) {
+  const RDView* const place = target(view);
+  return place ? place->renderState.viewAttributes : 0;
+}
+
+uint32_t rd_setViewAttributes(RDView* view, uint32_t attributes) {
+  RDView* const place = target(view);
+  if (!place) return 0;
+  place->flushImmediateElement();
+  const RDWindowContext* const window = windowOf(place);
+  if (place->paintMode || (window && window->frameKind)) attributes &= ~0x8080u;
+  place->renderState.modeChanged = true;
+  place->renderState.viewAttributes = attributes;
+  return attributes;
+}
+
+uint32_t rd_getDispListAttributes(RDView* view) {
+  return isLive(view) ? view->renderState.listAttributes & 0x7FFFFFFF : 0;
+}
+
+intptr_t rd_setDispListAttributes(RDView* view, uint32_t attributes) {
+  if (isLive(view)) view->renderState.listAttributes = attributes;
+  return reinterpret_cast<intptr_t>(view);
+}

@@ -1,0 +1,139 @@
+// Filled clips, which an element marks in the stencil, and clips that are cut out pixel by pixel.
+
+#include "base/restore.h"
+#include "display/display_context.h"
+#include "displaylist/cache.h"
+#include "displaylist/display_list.h"
+#include "kelvor/rdglib.h"
+#include "view/paint.h"
+
+namespace {
+
+// Stencil bits of the two.
+constexpr int filledClip = 0x10, rasterClip = 0x40;
+
+// Draws all records of an element with the view's current symbology; returns how many geometries were drawn.
+int32_t drawRecords(RDView& view, ElementRecord* head) {
+  int32_t count = 0;
+  for (ElementRecord& record : records(head)) {
+    if (!prepareRecord(&view, &record)) continue;
+    for (RDGeom* geometry = record.geometry; geometry; geometry = geometry->next, ++count)
+      geometry->draw(view.drawContext);
+  }
+  return count;
+}
+
+void forgetElementState(RDDrawContext& context) {
+  context.element = nullptr;
+  context.preparedEntry = nullptr;
+  context.symbology = nullptr;
+  context.resolvedList = {};
+  context.clipDirty = true;
+}
+
+// In vector output, an element drawn as a bare area becomes one clip path of the host. Returns the states it pushed.
+template <class Draw> uint32_t drawAsClipPath(RDView& view, Draw draw) {
+  RDDrawContext& context = view.drawContext;
+  const Restore quiet(context.exportState, 1u);
+  context.plot = {};
+  context.plot.open = true;
+  draw();
+  context.plot.open = false;
+  if (!context.plot.ops.empty()) {
+    view.renderState.exports.clip(int32_t(context.plot.ops.size()), context.plot.ops.data(),
+                                  &context.plot.points.data()->x, int32_t(context.entryGroup));
+    context.plot.sent = true;
+  }
+  context.plot.points.clear();
+  context.plot.ops.clear();
+  return context.plot.sent;
+}
+
+}
+
+void popClipStates(const RDRenderState& state, uint32_t& depth) {
+  for (; depth > 0; --depth) state.exports.popState();
+}
+
+void RDView::switchClipSet(ClipSetEntry* entry, bool on) {
+  RDDrawContext& context = drawContext;
+  const bool inVolumePass = renderState.phongDisplay && context.shadowPass == ShadowPass::Volume;
+  const bool asPath = context.vectorMode && renderState.exports.clip;
+  context.skipDrawing = false;
+  if (!on && asPath) popClipStates(renderState, context.clipStateDepth);
+  if (context.locate.mode || inVolumePass || context.vectorMode ? !asPath || !on : !context.glib) {
+    context.activeClipSet = on ? entry : nullptr;
+    return;
+  }
+
+  ElementRecord* const boundary = entry && entry->clip ? entry->clip->definingElement : nullptr;
+  int32_t drawn = 0;
+  {
+    const Restore clipSet(currentList->clips.current, entry);
+    BoundingRangeRecord* const ranges = currentList->ranges.exchangeTop(nullptr);
+    const AtExit showRanges([&] { currentList->ranges.exchangeTop(ranges); });
+    const Restore mask(context.drawingClipMask, true);
+    const auto draw = [&] {
+      if (cacheOfElement(boundary)) drawn = drawRecords(*this, boundary);
+    };
+    if (asPath) {
+      context.clipStateDepth = drawAsClipPath(*this, draw);
+      drawn = int32_t(context.clipStateDepth);
+    } else {
+      if (on) context.glib->removeStencilBits(filledClip);
+      context.glib->setupStencil(filledClip, on);
+      draw();
+      context.glib->endStencil(filledClip);
+    }
+  }
+  forgetElementState(context);
+  context.activeClipSet = on ? entry : nullptr;
+  context.skipDrawing = on && drawn == 0;
+}
+
+int32_t drawViewletFrame(RDView& view, const RDView& viewlet) {
+  ElementRecord* const frame = viewlet.renderState.viewletFrame;
+  if (!cacheOfElement(frame)) return 0;
+  RDDrawContext& context = view.drawContext;
+  DisplayList& list = *view.currentList;
+  int32_t drawn = 0;
+  {
+    const Restore clipSet(list.clips.current, &list.clips.root);
+    BoundingRangeRecord* const ranges = list.ranges.exchangeTop(nullptr);
+    const AtExit showRanges([&] { list.ranges.exchangeTop(ranges); });
+    const Restore symbology(list.currentMatSymb, nullptr);
+    const Restore override(list.overrideMatSymb, nullptr);
+    const Restore marked(context.drawingFrame, true);
+    forgetElementState(context);
+    if (context.vectorMode) context.clipStateDepth = drawAsClipPath(view, [&] { drawn = drawRecords(view, frame); });
+    else drawn = drawRecords(view, frame);
+  }
+  forgetElementState(context);
+  return drawn;
+}
+
+void leaveClips(RDView& view) {
+  if (view.drawContext.activeClipSet) view.switchClipSet(view.drawContext.activeClipSet, false);
+  if (view.drawContext.rasterClipOn) setRasterClip(view.renderState, false);
+}
+
+bool setRasterClip(RDRenderState& state, bool on) {
+  RDDrawContext& context = *state.drawContext;
+  DisplayContext& clip = *context.displayContext;
+  if (!context.glib || context.locate.mode || context.vectorMode || context.meterPass ||
+      context.shadowPass == ShadowPass::Volume || (on && !clip.rangeMode()))
+    return false;
+  {
+    const Restore mode(clip.clipMode, on ? uint32_t(Visibility::Crossing) : 0u);
+    const Restore wireframe(state.wireframeDisplay, 1);
+    const Restore symbology(context.symbology, nullptr);
+    const Restore current(context.currentState, 0u);
+    if (on) context.glib->removeStencilBits(rasterClip);
+    context.glib->setupStencil(rasterClip, on);
+    drawFarQuad(context, on ? &clip : nullptr);
+    context.glib->endStencil(rasterClip);
+  }
+  context.currentState = 0;
+  context.rasterClipOn = on;
+  return on;
+}

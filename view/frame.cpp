@@ -1,0 +1,388 @@
+// One frame of a view: its begin and end, the change from one viewlet to the next, and what a paint leaves behind.
+
+#include "frame/frame.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "display/display_context.h"
+#include "displaylist/cache.h"
+#include "displaylist/display_list.h"
+#include "frame/settings.h"
+#include "frame/window_context.h"
+#include "kelvor/rdglib.h"
+#include "resources/texture.h"
+#include "view/paint.h"
+
+namespace {
+
+struct Edges {
+  int32_t left, top, right, bottom;  // the last two excluded
+};
+
+Edges edges(const Rect& r) { return {r.x, r.y, r.x + r.w, r.y + r.h}; }
+
+// Whether the area leaves a part of the view alone, so that its sides have to clip.
+bool isPartial(const RDView& view, const RDWindowContext& window, const Rect& area) {
+  if (view.paintMode & paint::Plot && window.pageWidth > 0)
+    return area.x != 0 || area.w != window.pageWidth || area.y != 0 || area.h != window.pageHeight;
+  const Rect& viewport = view.renderState.viewport;
+  return area.x > viewport.x || area.w < viewport.w || area.y > viewport.y || area.h < viewport.h;
+}
+
+// The side planes lie a pixel outside the area, so that lines along its edge are whole.
+Rect widened(const RDView& view, const RDWindowContext& window, const Rect& area) {
+  const Rect& viewport = view.renderState.viewport;
+  Edges e = edges(area);
+  if (view.paintMode & paint::Export) {
+    if (e.left > window.paintRect.x) --e.left;
+    if (e.top > window.paintRect.y) --e.top;
+  } else if (view.paintMode & paint::Partial && !view.renderState.plotRotated && !(view.paintMode & paint::Plot)) {
+    if (e.left > viewport.x) --e.left;
+    if (e.top > viewport.y) --e.top;
+  } else {
+    return area;
+  }
+  return {e.left, e.top, e.right + 1 - e.left, e.bottom + 1 - e.top};
+}
+
+// Elements grow the damaged region while they draw; a restart damages its whole area at once.
+void startDamage(RDView& view, RDWindowContext& window, const Rect& area) {
+  DamageRecord& damage = window.damage;
+  damage.active = window.painting != 0;
+  const bool growing = damage.accumulate && damage.active && !damage.frozen;
+  view.drawContext.damageRecord = growing ? &damage : nullptr;
+  if (!growing || !(view.paintMode & paint::Restart)) return;
+  const float x0 = float(area.x), y0 = float(area.y);
+  const float x1 = float(area.x + area.w - 1), y1 = float(area.y + area.h - 1);
+  if (damage.valid) {
+    damage.x0 = std::min(damage.x0, x0), damage.y0 = std::min(damage.y0, y0);
+    damage.x1 = std::max(damage.x1, x1), damage.y1 = std::max(damage.y1, y1);
+  } else {
+    damage.x0 = x0, damage.y0 = y0, damage.x1 = x1, damage.y1 = y1;
+    damage.valid = true;
+  }
+  damage.active = damage.frozen = false;
+  view.drawContext.damageRecord = nullptr;
+}
+
+enum class FrameForm { Window, Plot };
+
+void startFrame(RDView& view, RDWindowContext& window, uint32_t flags, const Rect& area, FrameForm form) {
+  RDRenderState& state = view.renderState;
+  RDDrawContext& context = view.drawContext;
+  if (!(view.paintMode & paint::Shadow)) context.resetPaint();
+  if (!(view.paintMode & paint::Stepwise))
+    context.flatDrawing = state.listAttributes & 0x200 && view.currentList->sortedSlot[view.currentList->currentSlot];
+  if (!(view.paintMode & paint::Export)) context.sortDeferred = state.view2d;
+  view.frameOpen = area.w >= 1 && area.h >= 1;
+  if (!view.frameOpen) return;
+
+  context.altFx = view.paintMode & paint::IntoTexture;
+  if (view.paintMode & paint::Metered) {
+    context.meterPass = true;
+    state.tone.current = state.tone.known = 0;
+  }
+  if (form == FrameForm::Plot) {
+    state.setSidePlanes(area);
+  } else {
+    if (isPartial(view, window, area)) view.paintMode |= paint::Partial;
+    if (view.paintMode & paint::Partial || state.plotRotated) state.setSidePlanes(widened(view, window, area));
+  }
+  window.depthTest = 1;
+  startDamage(view, window, area);
+  state.applyAttributes(0);
+  if (form == FrameForm::Window && view.paintMode & paint::Dynamic) {
+    std::copy_n(state.pixelTol, 4, state.savedPixelTol);
+    for (float& tolerance : state.pixelTol) tolerance *= state.displayTolerance2;
+  }
+  context.recordBands = form == FrameForm::Window && !(view.paintMode & (paint::Stepwise | paint::Partial));
+
+  paintBackground(view, area.x, area.y, area.w, area.h);
+  state.recordDefinition(form == FrameForm::Plot ? 0 : flags);
+  state.scrollShift[0] = state.scrollShift[1] = 0;
+
+  const bool keepDepth = view.windowContext && view.paintMode & paint::ViewletFrame;
+  if (view.paintMode & paint::WhiteOut) {
+    if (!keepDepth) resetDepthOffset(context, false);
+    context.resetDrawState(state::Background);
+  } else {
+    if (!keepDepth) setDepthState(context, true, true);
+    if (view.paintMode & (paint::Restart | paint::MainQueue | paint::FromHead)) view.setUpLights();
+    context.symbology = nullptr;
+    context.resolvedList = {};
+  }
+  state.applyAttributes(view.paintMode);
+}
+
+// What a viewlet that is painted next takes over from its parent's frame.
+void inheritFrame(RDView& view, RDView& viewlet, const RDWindowContext& window, bool restart) {
+  const bool shadow = viewlet.paintMode & paint::Shadow;
+  viewlet.paintMode = view.paintMode & ~paint::SlotsReady;
+  if (restart || (window.restart && !shadow)) viewlet.paintMode |= paint::Restart;
+  RDRenderState& inner = viewlet.renderState;
+  inner.noBoundingRanges = view.renderState.noBoundingRanges;
+  inner.rangeCulling = view.renderState.rangeCulling;
+  inner.tone = view.renderState.tone;
+  static_cast<BoundTarget&>(viewlet.drawContext) = view.drawContext;
+}
+
+// 2-D views can ask to draw everything in order.
+int32_t orderedDrawing(const RDRenderState& state) { return state.axisAligned ? state.viewAttributes & 0x80 : 0; }
+
+bool hasTransientTarget(const RDView& view) {
+  return (view.mainList && view.mainList->captureCache) || (view.altList && view.altList->captureCache);
+}
+
+// Whether another view still has to draw records that wait for their deletion.
+bool othersHoldRecords(const RDView& self) {
+  const auto holds = [&](const RDView& view) {
+    return &view != &self && (view.drawContext.deferredPending || hasTransientTarget(view));
+  };
+  for (const RDView* view = firstTopLevelView(); view; view = view->next) {
+    if (holds(*view)) return true;
+    for (const RDView* viewlet = view->firstViewlet; viewlet; viewlet = viewlet->nextSibling)
+      if (holds(*viewlet)) return true;
+  }
+  return false;
+}
+
+}
+
+void setPaintRect(RDWindowContext& window, const Rect& area) {
+  const int32_t corners[] = {area.x, area.y, area.x + area.w - 1, area.y + area.h - 1};
+  std::copy_n(corners, 4, window.clipRect);
+  window.paintRect = area;
+  window.paintOrigin[0] = area.x;
+  window.paintOrigin[1] = area.y;
+}
+
+bool clipRectToView(const RDRenderState& state, Rect& area) {
+  struct Point {
+    double x, y;
+  };
+  const ViewDefinition& box = state.def;
+  const double sx = state.pixelsPerUnit[0], sy = state.pixelsPerUnit[1];
+  const auto turn = [&](const float* m, Point p) {
+    return state.plotRotated ? Point{m[0] * p.x + m[2] * p.y, m[1] * p.x + m[3] * p.y} : p;
+  };
+  const Edges e = edges(area);
+  Point points[8];
+  size_t n = 0;
+  for (const auto& [px, py] : {std::pair{e.left, e.top}, {e.right, e.top}, {e.right, e.bottom}, {e.left, e.bottom}})
+    points[n++] = turn(state.plotMatrix, {(px - state.viewport.x) / sx + box.xMin, box.yMax - (py - state.viewport.y) / sy});
+
+  // One side of the box after the other cuts the corners off.
+  const auto cut = [&](double Point::*axis, double limit, double side) {
+    Point kept[8];
+    size_t count = 0;
+    for (size_t i = 0; i < n; ++i) {
+      const Point& a = points[i];
+      const Point& b = points[(i + 1) % n];
+      const double da = side * (a.*axis - limit), db = side * (b.*axis - limit);
+      if (da >= 0 && count < 8) kept[count++] = a;
+      if ((da >= 0) != (db >= 0) && count < 8) {
+        const double t = da / (da - db);
+        kept[count++] = {a.x + t * (b.x - a.x), a.y + t * (b.y - a.y)};
+      }
+    }
+    std::copy_n(kept, count, points);
+    n = count;
+  };
+  cut(&Point::x, box.xMin, 1);
+  cut(&Point::x, box.xMax, -1);
+  cut(&Point::y, box.yMin, 1);
+  cut(&Point::y, box.yMax, -1);
+  if (n < 3) return false;
+
+  Point low{HUGE_VAL, HUGE_VAL}, high{-HUGE_VAL, -HUGE_VAL};
+  for (size_t i = 0; i < n; ++i) {
+    const Point p = turn(state.plotInverse, points[i]);
+    low = {std::min(low.x, p.x), std::min(low.y, p.y)};
+    high = {std::max(high.x, p.x), std::max(high.y, p.y)};
+  }
+  const Edges found{toPixel(std::floor((low.x - box.xMin) * sx + state.viewport.x)),
+                    toPixel(std::floor((box.yMax - high.y) * sy + state.viewport.y)),
+                    toPixel(std::ceil((high.x - box.xMin) * sx + state.viewport.x)),
+                    toPixel(std::ceil((box.yMax - low.y) * sy + state.viewport.y))};
+  const int32_t left = std::max(e.left, found.left), top = std::max(e.top, found.top);
+  const int32_t right = std::min(e.right, found.right), bottom = std::min(e.bottom, found.bottom);
+  if (right <= left || bottom <= top) return false;
+  area = {left, top, right - left, bottom - top};
+  return true;
+}
+
+void beginFrame(RDView& view, RDWindowContext& window, uint32_t flags, const Rect& area) {
+  startFrame(view, window, flags, area, FrameForm::Window);
+}
+
+void beginPlotFrame(RDView& view, RDWindowContext& window, const Rect& area) {
+  startFrame(view, window, 0, area, FrameForm::Plot);
+}
+
+int32_t endFrame(RDView& view) {
+  RDRenderState& state = view.renderState;
+  RDDrawContext& context = view.drawContext;
+  if (view.frameOpen && context.glib) {
+    view.flushImmediateElement();
+    leaveClips(view);
+    if (!(view.paintMode & paint::Shadow)) {
+      if (!view.windowContext && state.collapseDepth) clearDepthArea(view);
+      if (!context.deferredPending) freeViewTransientTextures(&view);
+      if (context.stencilMarker) {
+        context.glib->removeStencilBits(4);
+        context.stencilMarker = false;
+      }
+    }
+    if (context.pixelMode) {
+      context.pixelMode = false;
+      context.preparedEntry = nullptr;
+      state.restoreDefinition();
+    }
+    context.shadowPass = ShadowPass::None;
+    context.passKind = PassKind::None;
+    context.recordBands = false;
+    context.depthOffset = 0;
+    context.ignoreDepthOffset = true;
+    finishFramePasses(view);
+    context.displayContext->reset();
+    if (view.paintMode & paint::Dynamic) std::copy_n(state.savedPixelTol, 4, state.pixelTol);
+  }
+  view.paintMode &= ~(paint::LightsReady | paint::LightsWhite);
+  context.meterPass = false;
+  view.frameOpen = true;
+  const RDWindowContext* const window = windowOf(&view);
+  return window && window->checkDevice() ? 12 : 0;
+}
+
+int32_t switchFrameViewlet(RDView& view, RDView* viewlet, bool restart) {
+  RDWindowContext& window = *view.windowContext;
+  int32_t status = 0;
+  if (RDView* const previous = view.currentViewlet) {
+    status = endFrame(*previous);
+    if (!(previous->paintMode & paint::Shadow)) previous->paintMode = 0;
+    previous->renderState.rangeCulling = true;
+  } else {
+    status = endFrame(view);
+    if (view.paintMode & paint::Restart) {
+      window.restart = 1;
+      view.paintMode &= ~paint::Restart;
+    }
+  }
+  view.currentViewlet = viewlet;
+  const bool plot = view.paintMode & paint::Plot;
+  const Edges clip{window.clipRect[0], window.clipRect[1], window.clipRect[2] + 1, window.clipRect[3] + 1};
+  const Rect whole{clip.left, clip.top, clip.right - clip.left, clip.bottom - clip.top};
+  const uint32_t flags = view.renderState.frameFlags;
+  if (!viewlet) {
+    if (plot) beginPlotFrame(view, window, window.paintRect);
+    else beginFrame(view, window, flags, whole);
+    return status ? status : view.frameOpen ? 0 : 117;
+  }
+
+  Rect area;
+  if (plot) {
+    area = window.paintRect;
+    if (!clipRectToView(viewlet->renderState, area)) area = {};
+  } else {
+    const Edges inner = edges(viewlet->renderState.viewport);
+    area.x = std::max(inner.left, clip.left);
+    area.y = std::max(inner.top, clip.top);
+    area.w = std::max(std::min(inner.right, clip.right) - area.x, 0);
+    area.h = std::max(std::min(inner.bottom, clip.bottom) - area.y, 0);
+  }
+  // The frame element marks, in the parent's view, the pixels that the viewlet may draw on.
+  if (area.w > 0 && area.h > 0 && viewlet->renderState.viewletFrame && view.drawContext.glib) {
+    view.paintMode |= paint::ViewletFrame;
+    if (plot) beginPlotFrame(view, window, window.paintRect);
+    else beginFrame(view, window, flags, whole);
+    drawViewletFrame(view, *viewlet);
+    endFrame(view);
+  }
+  inheritFrame(view, *viewlet, window, restart);
+  if (plot || window.fullView) viewlet->drawContext.overlayLevel = orderedDrawing(viewlet->renderState);
+  if (plot) beginPlotFrame(*viewlet, window, area);
+  else beginFrame(*viewlet, window, flags, area);
+  view.paintMode &= ~paint::ViewletFrame;
+  return status ? status : viewlet->frameOpen ? 0 : 117;
+}
+
+int32_t beginPlotPaint(RDView& view, uint32_t flags, const double* origin, const double* size) {
+  RDWindowContext& window = *view.windowContext;
+  RDRenderState& state = view.renderState;
+  window.painting = 1;
+  window.stop = window.restart = 0;
+  view.currentViewlet = nullptr;
+
+  // The host's origin is the tile's bottom left corner on the page.
+  Rect tile{0, 0, window.pageWidth, window.pageHeight};
+  const int32_t width = size ? toPixel(size[0]) : window.width, height = size ? toPixel(size[1]) : window.height;
+  if (origin) {
+    const int32_t left = toPixel(origin[0]), top = window.pageHeight - toPixel(origin[1]) - height;
+    if (left > 0) tile.x = left, tile.w -= left;
+    if (top > 0) tile.y = top, tile.h -= top;
+  }
+  if (size) tile.w = std::min(tile.w, width), tile.h = std::min(tile.h, height);
+  tile.w = std::min(tile.w, window.width);
+  tile.h = std::min(tile.h, window.height);
+  setPaintRect(window, tile);
+  if (tile.w < 1 || tile.h < 1 || !clipRectToView(state, tile)) {
+    view.paintMode |= paint::BeginFailed;
+    return 115;
+  }
+  setPaintRect(window, tile);
+
+  view.paintMode |= paint::Partial;
+  view.releasePaintState(false);
+  view.currentList->paintCursor = nullptr;
+  window.fullView = 128;
+  view.drawContext.fullRepaint = false;
+  view.drawContext.overlayLevel = orderedDrawing(state);
+  forEachViewlet(view, [](RDView& viewlet) {
+    viewlet.releasePaintState(true);
+    viewlet.currentList->paintCursor = nullptr;
+    viewlet.drawContext.fullRepaint = false;
+  });
+  if (settings().testbackdrop) installTestBackdrop(view);
+
+  const int32_t status = bindFrame(view, flags);
+  if (status) view.paintMode |= paint::BeginFailed;
+  return status;
+}
+
+int32_t bindFrame(RDView& view, uint32_t flags) {
+  RDWindowContext& window = *view.windowContext;
+  uint32_t kind = 0;
+  if (const int32_t status = bindGlib(view, flags, kind)) {
+    window.endFrame();
+    return status;
+  }
+  window.frameKind = kind;
+  window.presentTo = flags;
+  return 0;
+}
+
+void RDView::releasePaintState(bool resetCaches) {
+  drawContext.symbology = nullptr;
+  drawContext.resolvedList = {};
+  DisplayList& list = *currentList;
+  if (drawContext.deferredPending) {
+    if (!list.captureCache) {
+      for (uint32_t slot = 1; slot < EntrySlots::count; ++slot)
+        for (const DisplayEntry* entry = list.queue(slot).head; entry; entry = entry->queueNext)
+          if (entry->record) entry->record->flags &= uint16_t(~ElementFlag::Held);
+    }
+    drawContext.deferredPending = false;
+    if (!hasTransientTarget(*this)) {
+      forgetModes(renderState);
+      if (!othersHoldRecords(*this)) flushDeferredDeletes();
+    }
+  }
+  list.clips.dropTemporary();
+  drawContext.deferredPass = 0;
+  list.emptyTemporarySlots();
+  if (resetCaches && list.scratchCache && !list.captureCache) list.scratchCache->reset();
+  clearCachePaintFlags();
+  freeViewTransientTextures(this);
+  paintMode &= ~paint::SlotsReady;
+}

@@ -1,0 +1,353 @@
+// The paint driver: one call of the host becomes one frame of a view with its viewlets.
+
+#include "view/paint.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "displaylist/display_list.h"
+#include "frame/frame.h"
+#include "frame/log.h"
+#include "frame/settings.h"
+#include "frame/window_context.h"
+#include "kelvor/rdglib.h"
+
+namespace {
+
+constexpr double callbackInterval = 500;  // milliseconds
+
+struct {
+  Stopwatch watch;
+  int32_t frames = 0;
+  double milliseconds = 0;
+} dynamics;
+
+// A window context without a window shows what it has; one with a window is also shown for a partial frame.
+uint32_t reduceFlags(const RDWindowContext& window, uint32_t flags) {
+  if (!window.window) return 1;
+  return flags & 2 ? flags | 1 : flags;
+}
+
+void restartLists(RDView& view) {
+  view.releasePaintState(true);
+  view.currentList->paintCursor = nullptr;
+}
+
+bool contains(const Rect& outer, const Rect& inner) {
+  return inner.x >= outer.x && inner.y >= outer.y && inner.x + inner.w <= outer.x + outer.w &&
+         inner.y + inner.h <= outer.y + outer.h;
+}
+bool overlaps(const Rect& a, const Rect& b) {
+  return a.x < b.x + b.w && b.x < a.x + a.w && a.y < b.y + b.h && b.y < a.y + a.h;
+}
+
+// Paints only what earlier paints left for later passes.
+bool isLastPaint(const RDView& view) { return (view.paintMode & 0xFFFF & ~paint::Dynamic) == paint::FromHead; }
+
+// Decides which of the view and its viewlets are painted; true when any is.
+bool choosePainted(RDView& view, const Rect& area) {
+  const bool lastPasses = isLastPaint(view);
+  RDRenderState& state = view.renderState;
+  state.needsPaint = !lastPasses || view.drawContext.deferredPending;
+  bool any = false;
+  forEachViewlet(view, [&](RDView& viewlet) {
+    RDRenderState& inner = viewlet.renderState;
+    inner.needsPaint = overlaps(inner.viewport, area) && (!lastPasses || viewlet.drawContext.deferredPending);
+    if (inner.needsPaint) viewlet.drawContext.fullRepaint = view.drawContext.fullRepaint;
+    any = any || inner.needsPaint;
+    // A viewlet with a background of its own covers what lies behind it.
+    if (state.needsPaint && !inner.viewletFrame && !(inner.backgroundKind & 1) && contains(inner.viewport, area)) {
+      state.needsPaint = false;
+      if (area == state.viewport) view.currentList->paintCursor = view.currentList->tail;
+    }
+  });
+  return any || state.needsPaint;
+}
+
+// The box in the window around a rectangle of a plot that is drawn turned around the viewport's centre.
+Rect turnedOnPlot(const RDRenderState& state, const Rect& r) {
+  const Rect& v = state.viewport;
+  const double cx = v.x + v.w / 2.0, cy = v.y + v.h / 2.0;
+  const float* const m = state.plotMatrix;
+  double low[2] = {HUGE_VAL, HUGE_VAL}, high[2] = {-HUGE_VAL, -HUGE_VAL};
+  for (const int corner : {0, 1, 2, 3}) {
+    const double x = r.x + (corner & 1 ? r.w : 0) - cx, y = r.y + (corner & 2 ? r.h : 0) - cy;
+    const double turned[] = {cx + m[0] * x - m[2] * y, cy - m[1] * x + m[3] * y};
+    for (int i = 0; i < 2; ++i) low[i] = std::min(low[i], turned[i]), high[i] = std::max(high[i], turned[i]);
+  }
+  const int32_t x = toPixel(std::floor(low[0])), y = toPixel(std::floor(low[1]));
+  return {x, y, toPixel(std::ceil(high[0])) - x, toPixel(std::ceil(high[1])) - y};
+}
+
+int32_t runPaint(RDView* view, uint32_t mode, const PaintJob& job) {
+  if (!isLive(view) || !view->windowContext) return 14;
+  if (ViewInUse::of(view)) return 12;
+  closeOpenFrame(*view);
+  const ViewInUse inUse(view);
+  view->paintMode = mode;
+  const int32_t status = paintView(*view, job);
+  view->paintMode = 0;
+  return status;
+}
+
+uint32_t restartMode(RDView* view, int32_t restart) {
+  if (restart == 47821 && isLive(view)) installTestBackdrop(*view);
+  return paint::MainQueue | (restart ? uint32_t(paint::Restart) : 0u);
+}
+
+}
+
+Progress progressAfter(RDProgressCallback callback, double milliseconds) {
+  const double ticks = double(ticksPerSecond) * 0.001 * milliseconds;
+  return {callback, counter() + int64_t(ticks)};
+}
+
+Rect requestRect(const RDRenderState& state, const double* origin, const double* size) {
+  Rect area = state.viewport;
+  int32_t* const place[] = {&area.x, &area.y};
+  int32_t* const extent[] = {&area.w, &area.h};
+  for (int i = 0; i < 2; ++i) {
+    if (origin && origin[i] > *place[i]) {
+      const int32_t moved = toPixel(origin[i]);
+      *extent[i] -= moved - *place[i];
+      *place[i] = moved;
+    }
+    if (size && *extent[i] > size[i]) *extent[i] = toPixel(size[i]);
+    *extent[i] = std::max(*extent[i], 0);
+  }
+  return area;
+}
+
+int32_t openPaint(RDView& view, const PaintJob& job) {
+  RDRenderState& state = view.renderState;
+  RDDrawContext& context = view.drawContext;
+  RDWindowContext* const window = view.windowContext.get();
+  if (view.paintMode & paint::Plot && !(window && window->plotFlags)) return 17;
+  if (!window) return 14;
+  window->painting = 1;
+  window->restart = 0;
+  if (!(view.paintMode & paint::NoPresent)) window->stop = 0;
+  view.currentViewlet = nullptr;
+  context.fullRepaint = false;
+  state.savedViewport = state.viewport;
+  if (settings().testmetergeom) view.paintMode |= paint::Metered;
+  if (view.paintMode & paint::Metered) {
+    window->meteredImage = false;
+    window->metering = 1;
+    if (state.viewport.w >= 64 && state.viewport.h >= 64) {
+      state.viewport.w >>= 2;
+      state.viewport.h >>= 2;
+      state.updatePixelScales();
+    }
+  }
+  const Rect area = view.paintMode & paint::Metered ? state.viewport : requestRect(state, job.origin, job.size);
+  const bool whole = area == state.viewport;
+  setPaintRect(*window, area);
+  if (state.attributes & 0x800) view.paintMode |= paint::SoftwareTest;
+  if (view.paintMode & paint::Plot) window->fullView = 64;
+  if (view.paintMode & paint::Restart) {
+    restartLists(view);
+    forEachViewlet(view, restartLists);
+    if (whole) {
+      window->fullView = 1;
+      context.fullRepaint = view.paintMode & paint::MainQueue;
+      context.overlayLevel = state.axisAligned ? state.viewAttributes & 0x80 : 0;
+    }
+    if (settings().testbackdrop) installTestBackdrop(view);
+    // Step by step, what shows through stays as it is.
+    if (view.paintMode & paint::Stepwise && whole && state.backgroundKind & 1 && !state.backdrop)
+      view.paintMode &= ~paint::Restart;
+  }
+  const int32_t status = bindFrame(view, reduceFlags(*window, job.flags));
+  if (status) {
+    restoreViewport(view);
+    return status;
+  }
+  if (window->frameKind & 2) view.paintMode |= paint::Dynamic;
+  return 0;
+}
+
+int32_t paintView(RDView& view, const PaintJob& job) {
+  if (const int32_t status = openPaint(view, job)) return status;
+  RDWindowContext& window = *view.windowContext;
+  const bool dynamic = view.paintMode & paint::Dynamic;
+  if (dynamic && isLastPaint(view)) {
+    window.endFrame();
+    return 0;
+  }
+  if (dynamic && settings().timing) {
+    dynamics.watch.start();
+    ++dynamics.frames;
+  } else if (!dynamic) {
+    reportViewDynamics();
+  }
+
+  int32_t status = 0;
+  layoutViewlets(view);
+  if (choosePainted(view, window.paintRect)) {
+    beginFrame(view, window, dynamic ? 10 : 8, window.paintRect);
+    status = paintElements(view, window, job.progress);
+  } else {
+    view.frameOpen = false;  // nothing to end
+  }
+  status = closePaint(view, status);
+  if (dynamic && settings().timing) dynamics.milliseconds += dynamics.watch.elapsedMs();
+  return status;
+}
+
+int32_t paintElements(RDView& view, RDWindowContext& window, Progress* progress) {
+  int32_t status = 0;
+  const auto paintOne = [&](RDView* viewlet) {
+    RDView& place = viewlet ? *viewlet : view;
+    if (!place.renderState.needsPaint) return;
+    place.renderState.needsPaint = false;
+    if (status) return;
+    if (view.currentViewlet != viewlet) {
+      const int32_t switched = switchFrameViewlet(view, viewlet, false);
+      if (switched && switched != 117) {
+        status = switched;
+        return;
+      }
+    }
+    if (place.frameOpen) status = paintOneView(place, window, progress);
+  };
+  const auto paintViewlets = [&](bool first) {
+    forEachViewlet(view, [&](RDView& viewlet) {
+      if (bool(viewlet.renderState.listAttributes & 0x100) == first) paintOne(&viewlet);
+    });
+  };
+  paintViewlets(true);
+  paintOne(nullptr);
+  paintViewlets(false);
+  return status;
+}
+
+int32_t paintOneView(RDView& view, RDWindowContext& window, Progress* progress) {
+  RDRenderState& state = view.renderState;
+  RDDrawContext& context = view.drawContext;
+  DisplayList& list = *view.currentList;
+  state.lightShare = 1.0f;
+  const bool byModes = !state.modes.empty() && list.captureCache;
+  if (byModes) {
+    state.modePass = true;
+    if (state.modeChanged) state.findMode();
+  }
+  const uint8_t mode = state.mode;
+
+  if (state.view2d && (list.sortedSlot[list.currentSlot] || state.listAttributes & 0x200)) {
+    context.passKind = PassKind::Overlay;
+    context.sortDeferred = false;
+  }
+  int32_t status = traverseElements(&view, &window, progress);
+  constexpr uint32_t withLaterPasses =
+      paint::Overlay | paint::FromHead | paint::Dynamic | paint::Plot | paint::NoPresent;
+  if (state.phongDisplay || view.paintMode & withLaterPasses) {
+    const int32_t later = view.paintDeferredPasses(true);
+    if (!status) status = later;
+  } else if (view.paintMode & paint::Export) {
+    view.releasePaintState(false);
+  }
+
+  if (byModes) {
+    if (mode < state.modes.size()) state.selectMode(mode, view.paintMode);
+    state.modePass = false;
+  }
+  return status;
+}
+
+void restoreViewport(RDView& view) {
+  if (!(view.paintMode & paint::Metered)) return;
+  view.renderState.viewport = view.renderState.savedViewport;
+  view.renderState.updatePixelScales();
+  savePlanes(view.renderState);
+}
+
+int32_t closePaint(RDView& view, int32_t status) {
+  RDWindowContext& window = *view.windowContext;
+  RDView* const last = view.currentViewlet ? view.currentViewlet : &view;
+  const int32_t ended = endFrame(*last);
+  if (last != &view) {
+    last->paintMode = 0;
+    view.currentViewlet = nullptr;
+  }
+  if (window.metering) {
+    updateLuminance(view.renderState, window);
+    restoreViewport(view);
+    layoutViewlets(view);
+    window.metering = 0;
+  }
+
+  int32_t presented = 0;
+  if (window.presentTo && !(view.paintMode & paint::NoPresent)) {
+    Rect area = window.paintRect;
+    if (view.paintMode & paint::Plot) area = {0, 0, window.width, window.height};
+    else if (window.damage.accumulate && !window.damage.frozen)
+      view.getDamagedRect(&area.x, &area.y, &area.w, &area.h);
+    presented = presentFrame(view, window.frameKind, window.presentTo, area.x, area.y, area.w, area.h);
+  }
+  window.endFrame();
+  if (view.drawContext.glib) view.drawContext.glib->resetDrawCounters();
+  return status ? status : presented ? presented : ended;
+}
+
+void reportViewDynamics() {
+  if (dynamics.frames == 0) return;
+  rd_log("View Dynamics:  %.4f ms per frame, %d frames\n", dynamics.milliseconds / dynamics.frames, dynamics.frames);
+  dynamics.frames = 0;
+  dynamics.milliseconds = 0;
+}
+
+bool RDView::getDamagedRect(int32_t* x, int32_t* y, int32_t* width, int32_t* height) {
+  const RDWindowContext* const window = windowContext.get();
+  if (!window || !window->damage.valid) return false;
+  const DamageRecord& damage = window->damage;
+  Rect area{toPixel(damage.x0), toPixel(damage.y0), 0, 0};
+  area.w = toPixel(damage.x1 + 0.5) - area.x + 1;
+  area.h = toPixel(damage.y1 + 0.5) - area.y + 1;
+  const Rect& limit = window->plotFlags ? window->paintRect : renderState.viewport;
+  if (renderState.plotRotated) area = turnedOnPlot(renderState, area);
+  const int32_t right = std::min(area.x + area.w, limit.x + limit.w);
+  const int32_t bottom = std::min(area.y + area.h, limit.y + limit.h);
+  *x = std::max(area.x, limit.x);
+  *y = std::max(area.y, limit.y);
+  *width = std::max(right - *x, 0);
+  *height = std::max(bottom - *y, 0);
+  return true;
+}
+
+int32_t rd_paint(RDView* view, uint32_t flags, const double* origin, const double* size, int32_t restart) {
+  return runPaint(view, restartMode(view, restart), {flags, origin, size});
+}
+
+int32_t rd_paintCB(RDView* view, uint32_t flags, const double* origin, const double* size, int32_t restart,
+                   RDProgressCallback callback) {
+  Progress progress = progressAfter(callback, callbackInterval);
+  return runPaint(view, restartMode(view, restart), {flags, origin, size, callback ? &progress : nullptr});
+}
+
+int32_t rd_timedPaint(RDView* view, uint32_t flags, const double* origin, const double* size, int32_t restart,
+                      int32_t milliseconds) {
+  Progress progress = progressAfter([]() -> int32_t { return 1; }, milliseconds);
+  return runPaint(view, restartMode(view, restart), {flags, origin, size, &progress});
+}
+
+int32_t rd_paintFrame(RDView* view, uint32_t flags, const double* origin, const double* size) {
+  if (settings().testpdf && isLive(view) && !ViewInUse::of(view)) {
+    closeOpenFrame(*view);
+    writeTestPdf(*view);
+  }
+  return runPaint(view, paint::Restart | paint::MainQueue | paint::FromHead, {flags, origin, size});
+}
+
+int32_t rd_paintLast(RDView* view, uint32_t flags, const double* origin, const double* size) {
+  if (isLive(view) && view->windowContext && view->windowContext->frameKind) return 0;
+  return runPaint(view, paint::FromHead, {flags, origin, size});
+}
+
+int32_t rd_blankArea(RDView* view, uint32_t flags, const double* origin, const double* size) {
+  return runPaint(view, paint::Restart | paint::Overlay, {flags, origin, size});
+}
+
+int32_t rd_whiteOut(RDView* view, uint32_t flags) {
+  return runPaint(view, paint::WhiteOut | paint::MainQueue, {flags});
+}

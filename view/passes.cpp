@@ -1,0 +1,96 @@
+// The passes after the main one: additive, transparent and overlaid parts of elements, from their own slots.
+
+#include "displaylist/display_list.h"
+#include "frame/frame.h"
+#include "frame/settings.h"
+#include "frame/window_context.h"
+#include "kelvor/rdglib.h"
+#include "view/paint.h"
+
+namespace {
+
+bool hasBackdrop(const RDView& view) {
+  return view.renderState.backdrop ||
+         (view.renderState.backgroundKind & 1 && view.parent && view.parent->renderState.backdrop);
+}
+
+int32_t drawPass(RDView& view, RDWindowContext& window, uint32_t kind) {
+  view.drawContext.passKind = kind;
+  return traversePass(&view, &window, nullptr);
+}
+
+int32_t paintSlots(RDView& view, RDWindowContext& window) {
+  RDDrawContext& context = view.drawContext;
+  const RDRenderState& state = view.renderState;
+  const DisplayList& list = *view.currentList;
+  RDGlib& glib = *context.glib;
+  int32_t status = 0;
+
+  glib.depthTestNormal();
+  setDepthState(context, true, true);
+  if (list.queue(1).head) {
+    context.deferredPass = 1;
+    glib.beginAdditivePass();
+    status = drawPass(view, window, PassKind::Additive);
+    glib.endPass();
+  }
+  if (list.queue(2).head) {
+    // Where nothing was drawn, lines must not blend with an empty pixel.
+    const bool overBackground = status == 0 && window.fullViewPass && !context.immediateHighlight &&
+                                !(view.paintMode & paint::Export) && !hasBackdrop(view) &&
+                                (state.wireframeDisplay || state.hiddenLineDisplay);
+    bool opened = false;
+    if (overBackground) {
+      context.passKind = PassKind::Overlay;
+      opened = paintFullViewPass(view, true);
+    }
+    context.deferredPass = 2;
+    glib.beginMultiplyPass();
+    glib.lightingOff();
+    int32_t later = drawPass(view, window, PassKind::Multiply);
+    glib.beginDepthOnlyPass();
+    if (!later) later = drawPass(view, window, PassKind::DepthOnly);
+    glib.beginEqualDepthBlendPass();
+    if (!later) later = drawPass(view, window, PassKind::Blend);
+    glib.endPass();
+    if (opened) paintFullViewPass(view, false);
+    if (!status) status = later;
+    if (!settings().benchtest && window.stop && list.queue(3).head) status = 100;
+  }
+  if (list.queue(3).head && status == 0) {
+    context.deferredPass = 3;
+    glib.depthTestOff();
+    status = drawPass(view, window, PassKind::Overlay);
+  }
+  context.passKind = PassKind::None;
+  glib.depthTestOn();
+  glib.depthWriteOn();
+  setDepthState(context, window.depthWrite, window.depthTest);
+  return status;
+}
+
+}
+
+int32_t RDView::paintDeferredPasses(bool resetScratch) {
+  leaveClips(*this);
+  int32_t status = 0;
+  RDWindowContext* const window = windowOf(this);
+  if (drawContext.deferredPending && window && drawContext.glib) {
+    const uint32_t fromHead = paintMode & paint::FromHead;
+    paintMode |= paint::FromHead;
+    const bool byModes = !renderState.modes.empty() && !renderState.modePass;
+    if (byModes) {
+      renderState.modePass = true;
+      if (renderState.modeChanged) renderState.findMode();
+    }
+    const uint8_t mode = renderState.mode;
+    status = paintSlots(*this, *window);
+    if (byModes) {
+      if (mode < renderState.modes.size()) renderState.selectMode(mode, paintMode);
+      renderState.modePass = false;
+    }
+    if (!fromHead) paintMode &= ~paint::FromHead;
+  }
+  releasePaintState(resetScratch);
+  return status;
+}

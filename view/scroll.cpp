@@ -1,0 +1,105 @@
+// Scrolling: what a moved view still shows is moved in the frame, and only the new strips are painted.
+
+#include <cmath>
+
+#include "frame/frame.h"
+#include "frame/window_context.h"
+#include "kelvor/rdglib.h"
+#include "platform/os.h"
+#include "view/paint.h"
+
+namespace {
+
+// Shift along an axis of the viewport: the moved block's source and target, and the strip that comes into view.
+struct Shift {
+  int32_t pixels;   // whole ones
+  float remainder;  // of the view's shift, in its direction
+  int32_t from, to, extent, strip;
+};
+
+// `toStart` says that the picture moves toward the start of the axis.
+Shift shiftAlong(float shift, int32_t start, int32_t extent, bool toStart) {
+  const int32_t n = toPixel(std::fabs(shift) + 0.5f);
+  const auto whole = std::copysign(float(n), shift);
+  Shift s{n, whole - shift, start, start, extent - n, start};
+  (toStart ? s.from : s.to) += n;
+  if (toStart) s.strip = start + extent - n;
+  return s;
+}
+
+int32_t paintStrip(RDView& view, uint32_t mode, uint32_t flags, const Rect& strip, Progress* progress) {
+  const double origin[] = {double(strip.x), double(strip.y)}, size[] = {double(strip.w), double(strip.h)};
+  view.paintMode = mode;
+  return paintView(view, {flags, origin, size, progress});
+}
+
+int32_t scrollView(RDView& view, uint32_t kind, uint32_t flags, Progress* progress) {
+  RDRenderState& state = view.renderState;
+  RDWindowContext& window = *view.windowContext;
+  if ((kind != 4 && kind != 8) || !(flags & state.frameFlags & 8)) return 12;
+  window.stop = 0;
+  const Rect viewport = state.viewport;
+  const Shift x = shiftAlong(state.scrollShift[0], viewport.x, viewport.w, state.scrollShift[0] >= 0);
+  const Shift y = shiftAlong(state.scrollShift[1], viewport.y, viewport.h, state.scrollShift[1] < 0);
+  if (x.pixels == 0 && y.pixels == 0) return 116;
+  if (x.extent <= 0 || y.extent <= 0) {
+    view.paintMode = paint::Restart | paint::MainQueue | paint::FromHead;
+    return paintView(view, {flags | 8, nullptr, nullptr, progress});
+  }
+  scrollPixels(view, kind, x.from, y.from, 8, x.to, y.to, x.extent, y.extent);
+  state.shiftByPixels(x.remainder, y.remainder);
+
+  const DamageRecord damage = std::exchange(window.damage, {});
+  constexpr uint32_t mode = paint::NoPresent | paint::MainQueue | paint::Restart;
+  int32_t status = 0;
+  if (x.pixels > 0) status = paintStrip(view, mode, flags, {x.strip, viewport.y, x.pixels, viewport.h}, progress);
+  if (y.pixels > 0 && (status == 0 || status >= 100)) {
+    // After a stop the second strip only gets its background.
+    const bool stopped = status != 0;
+    const int32_t second = paintStrip(view, stopped ? mode & ~paint::MainQueue : mode, flags,
+                                      {viewport.x, y.strip, viewport.w, y.pixels}, stopped ? nullptr : progress);
+    if (!status) status = second;
+  }
+  window.damage = damage;
+  if (damage.accumulate) {
+    window.damage.valid = true;
+    window.damage.x0 = float(viewport.x), window.damage.x1 = float(viewport.x + viewport.w - 1);
+    window.damage.y0 = float(viewport.y), window.damage.y1 = float(viewport.y + viewport.h - 1);
+  }
+
+  int32_t presented = 0;
+  if (flags & ~8u) {
+    window.frameKind = 8;
+    presented = presentFrame(view, 8, flags & ~8u, viewport.x, viewport.y, viewport.w, viewport.h);
+    window.frameKind = 0;
+  }
+  window.endFrame();
+  if (view.drawContext.glib) view.drawContext.glib->resetDrawCounters();
+  return status ? status : presented;
+}
+
+int32_t runScroll(RDView* view, uint32_t kind, uint32_t flags, Progress* progress) {
+  if (!isLive(view) || !view->windowContext) return 14;
+  if (ViewInUse::of(view)) return 12;
+  closeOpenFrame(*view);
+  const ViewInUse inUse(view);
+  const int32_t status = scrollView(*view, kind, flags, progress);
+  view->paintMode = 0;
+  return status;
+}
+
+}
+
+int32_t rd_scroll(RDView* view) { return runScroll(view, 8, 9, nullptr); }
+
+int32_t rd_scrollCB(RDView* view, RDProgressCallback callback) {
+  Progress progress = progressAfter(callback, 500);
+  return runScroll(view, 8, 9, callback ? &progress : nullptr);
+}
+
+int32_t rd_timedScroll(RDView* view, int32_t milliseconds) {
+  Progress progress = progressAfter([]() -> int32_t { return 1; }, milliseconds);
+  return runScroll(view, 8, 9, &progress);
+}
+
+int32_t rd_scrollFrame(RDView* view, uint32_t kind, uint32_t flags) { return runScroll(view, kind, flags, nullptr); }

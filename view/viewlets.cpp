@@ -1,0 +1,183 @@
+// Viewlets: views inside a rectangle of their parent's window, placed by a point of the parent's world.
+
+#include <algorithm>
+#include <cmath>
+
+#include "displaylist/display_list.h"
+#include "frame/settings.h"
+#include "frame/window_context.h"
+#include "rendara/displaylist.h"
+#include "rendara/view.h"
+#include "view/paint.h"
+
+namespace {
+
+// Places one viewlet; false when its origin is not in front of the view.
+bool placeViewlet(const RDView& view, RDView& viewlet) {
+  const RDRenderState& state = view.renderState;
+  RDRenderState& inner = viewlet.renderState;
+  const Placement& placement = view.drawContext.placement;
+  const Vec3d v = placement.rotationD * Vec3d{inner.viewletOrigin[0], inner.viewletOrigin[1], inner.viewletOrigin[2]} +
+                  placement.translation;
+  if (!(v.z <= -double(state.def.near))) return false;
+
+  const double scale = state.def.perspective ? -double(state.def.distance) / v.z : 1.0;
+  const double w = inner.viewletSize[0], h = inner.viewletSize[1];
+  const ViewDefinition& box = inner.def;
+  const double ox = w * box.xMin / (double(box.xMin) - box.xMax);
+  const double oy = h * box.yMin / (double(box.yMin) - box.yMax);
+  double x = ox - w / 2 + v.x * scale, y = oy - h / 2 + v.y * scale;
+  if (state.plotRotated) {
+    const float* const m = state.plotMatrix;
+    const double turned = m[0] * x + m[2] * y;
+    y = m[1] * x + m[3] * y;
+    x = turned;
+  }
+  const double half = settings().matchd11 ? 0.5 : 0.0;
+  const double left = (x - ox - state.def.xMin) * state.pixelsPerUnit[0];
+  const double top = (state.def.yMax - (h - oy + y)) * state.pixelsPerUnit[1];
+  // Far-off places stay in a range where rectangles can still be added up.
+  const auto far = [](double pixels) { return std::clamp(toPixel(pixels), -(1 << 24), 1 << 24); };
+  inner.viewport.x = far(state.viewport.x + std::trunc(left + half));
+  inner.viewport.y = far(state.viewport.y + std::trunc(top + half));
+  inner.viewport.w = std::max(far(w * state.pixelsPerUnit[0] * scale + 0.5), 0);
+  inner.viewport.h = std::max(far(h * state.pixelsPerUnit[1] * scale + 0.5), 0);
+  if (settings().matchd11 && inner.viewDefined == 1) {
+    const double* const p = inner.lastFrustum;
+    inner.defineFrustum({p[0], p[1], p[2]}, {p[3], p[4], p[5]}, {p[6], p[7], p[8]}, {p[9], p[10], p[11]}, p[12],
+                        inner.view2d, false);
+  }
+  return true;
+}
+
+}
+
+int32_t layoutViewlets(RDView& view) {
+  if (!view.firstViewlet) return 0;
+  const double origin[3] = {};
+  view.drawContext.prepareElement(view.currentList->clips.base, origin);
+  int32_t status = 0;
+  forEachViewlet(view, [&](RDView& viewlet) {
+    if (viewlet.renderState.viewDefined == 0) viewlet.renderState.installDefaultView();
+    if (!placeViewlet(view, viewlet)) status = 16;
+    viewlet.renderState.updatePixelScales();
+    savePlanes(viewlet.renderState);
+  });
+  return status;
+}
+
+void switchImmediateViewlet(RDView& view, RDView* viewlet) {
+  RDView* const previous = view.currentViewlet;
+  (previous ? previous : &view)->flushImmediateElement();
+  if (previous) {
+    previous->paintMode = 0;
+    if (previous->altSelected && previous->currentList == previous->altList.get()) {
+      rd_selectMainList(previous);
+      previous->altSelected = false;
+    }
+  }
+  view.currentViewlet = viewlet;
+  if (!viewlet) return;
+  if (view.renderState.listAttributes & 0x1000) {
+    rd_selectAltList(viewlet);
+    viewlet->altSelected = true;
+  }
+  if (!viewlet->currentList->captureCache) viewlet->currentList->captureCache = view.currentList->captureCache;
+  viewlet->paintMode = view.paintMode & ~paint::SlotsReady;
+  viewlet->renderState.applyAttributes(viewlet->paintMode);
+  viewlet->drawContext.resetPaint();
+  if (viewlet->renderState.listAttributes & 1) viewlet->currentList->requestSortedSlot(0);
+}
+
+int32_t rd_attachViewlet(RDView* view, RDView* viewlet, const double* origin, double width, double height,
+                         RDElement* frame, const float* background) {
+  // A viewlet has no viewlets of its own, so no circle can arise.
+  if (!isLive(view) || !view->windowContext || view->parent || !isLive(viewlet) || viewlet == view ||
+      viewlet->firstViewlet || !origin || ViewInUse::of(viewlet))
+    return 13;
+  if (viewlet->parent != view) closeOpenFrame(*viewlet);
+  const RDRenderState& state = view->renderState;
+  RDRenderState& inner = viewlet->renderState;
+  inner.viewletFrame = frame;
+  inner.collapseDepth = false;
+  std::copy_n(origin, 3, inner.viewletOrigin);
+  inner.viewletSize[0] = float(width);
+  inner.viewletSize[1] = float(height);
+  inner.attachedInCapture = captureInProgress() && !view->currentList->head;
+  inner.viewport = {0, 0, referenceWidth, referenceWidth};
+  inner.pixelsPerUnit[0] = inner.pixelsPerUnit[1] = 1.0f;
+
+  inner.plotRotated = state.plotRotated;
+  if (state.plotRotated) {
+    inner.plotAngle = state.plotAngle;
+    inner.plotAspect = state.plotAspect;
+    inner.plotMirror = state.plotMirror;
+    std::copy_n(state.plotMatrix, 4, inner.plotMatrix);
+    std::copy_n(state.plotInverse, 4, inner.plotInverse);
+  }
+  inner.plotScale = state.plotScale;
+  inner.plotBound = state.plotBound;
+  if (inner.listAttributes & 0x80000000) inner.listAttributes = state.listAttributes;
+  if (background) {
+    setBackground(inner, background);
+  } else {
+    setBackground(inner, state.background);
+    inner.backgroundKind = state.backgroundKind | 1;
+  }
+  attachTo(*viewlet, view);
+
+  if (view->windowContext->frameKind && view->paintMode & paint::Stepwise) {
+    if (const int32_t status = layoutViewlets(*view)) {
+      attachTo(*viewlet, nullptr);
+      return status;
+    }
+  }
+  return 0;
+}
+
+void rd_detachViewlet(RDView* view, RDView* viewlet) {
+  if (!isLive(view) || !view->windowContext || view->paintMode & paint::Capture || ViewInUse::of(view)) return;
+  forEachViewlet(*view, [&](RDView& each) {
+    if (viewlet && viewlet != &each) return;
+    forgetModes(each.renderState);
+    // The caches that a capture shared with the parent stay there.
+    const auto leave = [](const std::shared_ptr<DisplayList>& own, const std::shared_ptr<DisplayList>& parents) {
+      if (own && parents && own != parents && own->captureCache == parents->captureCache) own->captureCache = nullptr;
+    };
+    leave(each.mainList, view->mainList);
+    leave(each.altList, view->altList);
+    each.releasePaintState(false);
+    attachTo(each, nullptr);
+  });
+}
+
+int32_t rdi_selectViewlet(RDView* view, RDView* viewlet, int32_t flag) {
+  if (!isLive(view)) return 13;
+  if (viewlet == view) viewlet = nullptr;
+  if (viewlet == view->currentViewlet) return 0;
+  if (viewlet && !rd_haveViewlet(view, viewlet)) return 13;
+  if (view->paintMode & paint::Capture) switchImmediateViewlet(*view, viewlet);
+  if (!view->windowContext) return 0;
+  if (view->windowContext->frameKind) return switchFrameViewlet(*view, viewlet, flag != 0);
+  if (!viewlet) {
+    view->currentViewlet = nullptr;
+    return 0;
+  }
+  const int32_t status = layoutViewlets(*view);
+  view->currentViewlet = status == 0 ? viewlet : nullptr;
+  return status;
+}
+
+RDView* rd_getNextViewlet(RDView* view) {
+  if (!isLive(view)) return nullptr;
+  return view->parent ? view->nextSibling : view->firstViewlet;
+}
+
+int32_t rd_haveViewlet(RDView* view, RDView* viewlet) {
+  return isLive(view) && isLive(viewlet) && viewlet->parent == view;
+}
+
+int32_t rd_collapseViewletZ(RDView* view, int32_t on) {
+  if (RDView* const place = target(view)) place->renderState.collapseDepth = on != 0;
+  return on;
+}
