@@ -132,6 +132,7 @@ class Traversal {
     // The host may change the list while it is asked; the list keeps its cursor valid.
     list_.paintCursor = &entry;
     aborted_ = stops(window_, progress_);
+    if (context_.immediateElement) view_.flushImmediateElement();
     return aborted_ ? Walk::Stop : Walk::Reread;
   }
 
@@ -275,7 +276,7 @@ uint32_t prepareRecord(RDView* view, ElementRecord* record) {
 
   ClipSetEntry& clipSet = *list.clips.current;
   const MatSymb* symbology = nullptr;
-  context.resolvedList = {};
+  context.resolvedList.merge = ~list.overrideMask;  // immediate geometry resolves its own again
   const uint32_t request =
       overrideRequest(context, context.immediateHighlight || record->flags & ElementFlag::Highlighted ||
                                    clipSet.stateBits & ClipState::Highlighted);
