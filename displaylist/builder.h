@@ -69,9 +69,14 @@ inline OpenElementState* builderOf(ElementRecord* element) {
   return cacheOfElement(element) && element->isOpen() ? element->builder : nullptr;
 }
 
-// Building and deleting elements, as the exports of the same names do.
+// The exports of the same names.
 int32_t endElement(ElementRecord* head);
+void expandElement(ElementRecord* head, const double* transform);
 void deleteElement(ElementRecord* head);
+void deleteSubElement(ElementRecord* head, SymbologyKey key);
+// What is added from now on has this symbology; `own` marks one that the host gave as the element's own.
+void setElementSymbology(ElementRecord* head, SymbologyKey key, const MatSymb* symbology, bool own);
+void setElementWireMode(ElementRecord* head, bool noHiddenEdges, bool noVisibleEdges);
 
 // Three axes of the rotation (w, x, y, z), which need not have length 1; the identity for a zero quaternion.
 Mat3d quaternionToAxes(const double* quaternion);

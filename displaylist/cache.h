@@ -25,46 +25,49 @@ struct RDCache {
   bool isTransientTarget = false;
   Cache* transientTarget = nullptr;  // where the elements begun here really go
   bool inPaint = false;              // a paint draws from the cache
+  bool listed = false;               // display entries may refer to its elements
 
   explicit RDCache(bool isHashed);
   ~RDCache();
   RDCache(const RDCache&) = delete;
   RDCache& operator=(const RDCache&) = delete;
 
-  // Drops all elements; the cache stays what it is.
+  // Drops all elements; `reset` also puts the settings back.
+  void clear();
   void reset();
+  // From now on the handles of its elements are dead.
+  void retire();
 
   // An empty head record that `find` knows, and a further record of an element, not linked yet.
   ElementRecord* newElementRecord(uint32_t id);
-  ElementRecord* newSubElementRecord(uint32_t id);
-  // An element of this cache with the given one's range, symbology and as much of its geometry as can be copied.
-  ElementRecord* copyElementRecord(const ElementRecord& source);
+  ElementRecord* newSubElementRecord(const ElementRecord& head);
+  // An element of this cache with the given one's ranges, symbologies and as much of its geometry as can be copied.
+  ElementRecord* copyElement(const ElementRecord& source);
+  // The newest element of the id.
   ElementRecord* find(uint32_t id);
 
   void openBuilder(ElementRecord* head, double depth, const double* transform);
   void closeBuilder(ElementRecord* head);
 
-  // Frees a whole element, or the records of a chain that are linked no more; waits while a view draws them.
+  // Deletes a closed element, or records that were taken out of one. What a view draws waits for flushDeferredDeletes.
   void deleteElement(ElementRecord* head);
   void deleteRecords(ElementRecord* chain);
-
-  uint32_t elementCount() const { return elementCount_; }
-  bool owns(const ElementRecord* record) const;
+  void flushDeletes();
 
  private:
-  friend void flushDeferredDeletes();
-
   ElementRecord* takeRecord(uint32_t id);
   void freeRecords(ElementRecord* chain);
-  void clearRecords();
+  void defer(ElementRecord* chain);
+  void openBlock();
 
   std::mutex lock_;  // of the records and their ids
   RecordPool<ElementRecord, 200> records_;
-  const ElementRecord* newestBlock_;
+  std::vector<const ElementRecord*> blocks_;  // the first record of each
   MultiLevelHash<ElementRecord, &ElementRecord::id, &ElementRecord::hashNext, 2953, 3> ids_;
-  std::vector<std::unique_ptr<OpenElementState>> builders_, idleBuilders_;
-  std::vector<ElementRecord*> deferred_;  // chains that wait for the end of a paint
-  uint32_t elementCount_ = 0, deferredElements_ = 0;
+  std::vector<std::unique_ptr<OpenElementState>> builders_;
+  std::vector<OpenElementState*> idleBuilders_;
+  std::vector<ElementRecord*> deferred_;  // chains whose deletion waits
+  uint32_t elementCount_ = 0, deferredCount_ = 0;
 };
 
 // Null for a handle that is null or no longer lives: the first thing that everything taking a handle asks.

@@ -124,9 +124,15 @@ class ClipTree {
   ClipRecord* find(uint32_t id) const;
   ClipRecord* findOrMake(uint32_t id);
   ClipRecord* findOrCopy(uint32_t id);
-  ClipRecord* changeable(uint32_t id) const;
+  void copyClip(ClipRecord& clip, const ClipRecord& source);
+  void set(ClipRecord& clip, const ClipDefinition& definition);
   void setBoundary(ClipRecord& clip, const ClipDefinitionPiece* pieces, ElementRecord* element);
   ClipSetEntry* enter(ClipRecord* clip, ClipSetEntry* parent);
+  ClipSetEntry* enterTemporary(ClipRecord* clip, ClipSetEntry* parent);
+  template <class F>
+  static void forEachBelow(ClipSetEntry* top, F f);
+  static void inheritHighlight(ClipSetEntry& entry);
+  void evaluateClip(ClipRecord& clip);
   void evaluateOne(ClipSetEntry& entry);
   void release(PlaneSet* chain);
 
@@ -141,6 +147,9 @@ class ClipTree {
 
 // How a range lies to a clip set: a code of Visibility.
 uint32_t classifyRangeInClip(const RDRenderState& view, const RangeRecord& range, const ClipSetEntry& entry);
+
+// Whether a line, or with a zero direction a point, meets the clip set between the view's near and far plane.
+bool meetsClipSet(const RDRenderState& view, const ClipSetEntry& entry, Vec3d point, Vec3d direction);
 
 // Whether the ids of a zero-terminated list occur, in order, on the way from a clip set to its root.
 bool clipSetMatchesIds(const ClipSetEntry* entry, const uint32_t* ids);

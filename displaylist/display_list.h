@@ -39,5 +39,10 @@ struct DisplayList : EntrySlots {
 DisplayList* listOf(RDView* view);
 // Visits every display list there is.
 void forEachDisplayList(FunctionRef<void(DisplayList&)> visit);
-// Kills the entries and filled clips of all lists whose records are about to be freed.
+// Take out of all lists what refers to records that are about to be freed: a chain marked so, or whatever is chosen.
+void forgetElement(const ElementRecord* chain);
 void forgetElements(FunctionRef<bool(const ElementRecord&)> gone);
+// The same for the working slots alone.
+void forgetHeldElements(FunctionRef<bool(const ElementRecord&)> gone);
+// Each of two records of an element takes the other's entries.
+void exchangeRecords(ElementRecord* a, ElementRecord* b);

@@ -27,9 +27,10 @@ enum : uint16_t {
   NoVisibleEdges = 0x200,
   WantNoHiddenEdges = 0x400,  // requested, in force from the next assignment on
   WantNoVisibleEdges = 0x800,
+  WireMode = 0xF00,
   Listed = 0x1000,       // display entries may refer to the record
   ListedApart = 0x2000,  // also under another id, or by a filled clip
-  Free = 0x8000,         // given back
+  Free = 0x8000,         // given back, or about to be
 };
 }
 

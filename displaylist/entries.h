@@ -30,6 +30,12 @@ enum : uint32_t {
 };
 }
 
+// Bits 0 and 1 of the flags hide and highlight the entries. Transient assignments, which paints make, add to the
+// current slot whatever is there and hold the records until the paint is over.
+namespace AssignFlag {
+enum : uint32_t { Hidden = 0x1, Highlighted = 0x2, Transient = 0x80000000 };
+}
+
 struct DisplayEntry {
   DisplayEntry* queueNext = nullptr;
   DisplayEntry* hashNext = nullptr;  // of the same element
@@ -47,6 +53,7 @@ struct DisplayEntry {
   bool isDead() const { return !record; }
   bool isHidden() const { return priority & EntryFlag::Hidden; }
   int32_t value() const { return static_cast<int32_t>(priority << 7) >> 7; }
+  void select(uint32_t assignFlags);  // hides and highlights
 };
 static_assert(sizeof(DisplayEntry) <= 64);
 
@@ -84,41 +91,39 @@ class EntrySlots : public EntryQueue {
   // Empties the temporary slots and makes slot 0 current.
   void emptyTemporarySlots();
 
-  // The entries of an element id in slot 0, linked by hashNext.
-  DisplayEntry* find(uint32_t id) { return ids_.find(id); }
-  // Removes those of them that are chosen; true when there were some.
+  // Visits the entries of an element id in slot 0.
+  void forEachOf(uint32_t id, FunctionRef<void(DisplayEntry&)> visit);
+  // Takes out those of them that are chosen; true when there were some.
   bool remove(uint32_t id, FunctionRef<bool(const DisplayEntry&)> chosen);
-  // Kills all entries, in all slots, whose record is about to be freed.
-  void forgetElements(FunctionRef<bool(const ElementRecord&)> gone);
+  // Takes out the entries of chosen records, from a slot on.
+  void forgetElements(FunctionRef<bool(const ElementRecord&)> gone, uint32_t firstSlot = 0);
+  // Visits all live entries.
+  void forEachEntry(FunctionRef<void(DisplayEntry&)> visit);
 
  protected:
-  friend void assignElementToList(RDView& view, ElementRecord* head, uint32_t id, SymbologyKey key, const double* depth,
-                                  uint32_t flags);
+  // Empties all slots.
   void clearEntries();
 
  private:
+  friend void assignElementToList(RDView&, ElementRecord*, uint32_t, SymbologyKey, const double*, uint32_t);
+
   EntryQueue& at(uint32_t slot) { return slot == currentSlot ? *this : saved_[slot]; }
   DisplayEntry* take(uint32_t slot);
-  void giveBack(DisplayEntry* entry, uint32_t slot);
   DisplayEntry* removeAfter(DisplayEntry* previous, uint32_t slot);
-  void release(DisplayEntry* chain);
-  void append(DisplayEntry* first, DisplayEntry* last);
-  void insertSorted(RDView& view, DisplayEntry* first, DisplayEntry* last);
+  DisplayEntry* removeChosen(uint32_t id, FunctionRef<bool(const DisplayEntry&)> chosen);
+  void place(RDView& view, DisplayEntry*& first, DisplayEntry*& last, DisplayEntry* placeholder);
   void insertAfter(DisplayEntry* previous, DisplayEntry* first, DisplayEntry* last);
+  DisplayEntry* sortedPlace(RDView& view, DisplayEntry* first, DisplayEntry* last);
 
   EntryQueue saved_[count];
   RecordPool<DisplayEntry, 300> entries_;
   RecordPool<DisplayEntry, 100> temporaryEntries_;
   MultiLevelHash<DisplayEntry, &DisplayEntry::id, &DisplayEntry::hashNext, 2953, 3> ids_;
+  // The last entry of each key in the sorted slot.
   std::pmr::unsynchronized_pool_resource nodes_;
   std::pmr::map<int32_t, DisplayEntry*> lastOfKey_{&nodes_};
 };
 
-// Bits 0 and 1 of the flags hide and highlight the entries. Transient assignments, which paints make, add to the
-// current slot whatever is there and hold the records until the paint is over.
-namespace AssignFlag {
-enum : uint32_t { Hidden = 0x1, Highlighted = 0x2, Transient = 0x80000000 };
-}
 // Lists the records of an element that have the key (0: all) in the current slot, under the current clip set.
 void assignElementToList(RDView& view, ElementRecord* head, uint32_t id, SymbologyKey key, const double* depth,
                          uint32_t flags);

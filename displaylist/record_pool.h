@@ -63,7 +63,7 @@ class RecordPool {
   }
 
   // The part of the current block that was never handed out; it starts where the block does.
-  std::span<const T> unused() const { return {reinterpret_cast<const T*>(current_), remaining_}; }
+  std::span<T> unused() { return {reinterpret_cast<T*>(current_), remaining_}; }
 
  private:
   struct Block {

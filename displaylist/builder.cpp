@@ -1,0 +1,193 @@
+#include "displaylist/builder.h"
+
+#include <algorithm>
+#include <utility>
+#include <vector>
+
+#include "displaylist/display_list.h"
+#include "resources/symbology.h"
+
+namespace {
+
+// What of a record belongs to its symbology; the rest names the element and stays.
+struct Contents {
+  static constexpr uint16_t flagMask = ElementFlag::OwnSymbology | ElementFlag::Highlighted | ElementFlag::HasIcon;
+  uint16_t flags = 0;
+  SymbologyKey symbologyKey = 0;
+  const MatSymb* matSymb = nullptr;
+  RDGeom* geometry = nullptr;
+  Vec3f rangeMin, rangeMax;
+
+  bool isBlank() const { return matSymb && matSymb->flags & symb::Blank; }
+};
+
+Contents contentsOf(const ElementRecord& r) {
+  return {uint16_t(r.flags & Contents::flagMask), r.symbologyKey, r.matSymb, r.geometry, r.rangeMin, r.rangeMax};
+}
+
+void setContents(ElementRecord& r, const Contents& c) {
+  r.symbologyKey = c.symbologyKey;
+  r.matSymb = c.matSymb;
+  r.geometry = c.geometry;
+  r.rangeMin = c.rangeMin;
+  r.rangeMax = c.rangeMax;
+  r.flags = (r.flags & ~Contents::flagMask) | c.flags;
+}
+
+void swapContents(ElementRecord& a, ElementRecord& b) {
+  const Contents kept = contentsOf(a);
+  setContents(a, contentsOf(b));
+  setContents(b, kept);
+}
+
+// Moves what the head holds into a record behind it, so that the head can take the next symbology.
+void startRun(ElementRecord* head) {
+  ElementRecord* record = head->cache->newSubElementRecord(*head);
+  setContents(*record, contentsOf(*head));
+  record->next = head->next;
+  head->next = record;
+  Contents fresh;
+  fresh.flags = head->flags & ElementFlag::Highlighted;
+  setContents(*head, fresh);
+}
+
+// The newest symbology stands first while an element is built. Painted are the blank ones first, then the others in the
+// order in which they last got geometry.
+void orderRecords(ElementRecord* head) {
+  if (!head->next) return;
+  std::vector<Contents> all;
+  for (const ElementRecord& record : records(head)) all.push_back(contentsOf(record));
+  const auto isSolid = [](const Contents& c) { return !c.isBlank(); };
+  const auto solid = std::find_if(all.begin(), all.end(), isSolid);
+  if (solid != all.end()) {
+    std::swap(all.front(), *solid);
+    std::stable_partition(all.begin(), all.end(), isSolid);
+  }
+  std::reverse(all.begin(), all.end());
+  auto contents = all.begin();
+  for (ElementRecord& record : records(head)) setContents(record, *contents++);
+}
+
+}  // namespace
+
+void OpenElementState::setPlacement(const double* m) {
+  hasPlacement = m != nullptr;
+  if (!m) return;
+  placement = {{{m[0], m[1], m[2]}, {m[4], m[5], m[6]}, {m[8], m[9], m[10]}}};
+  placementOffset = {m[3], m[7], m[11]};
+  if (originSet) placementOffset -= origin;
+}
+
+void OpenElementState::setOrigin(Vec3d p) {
+  originSet = true;
+  if (!hasPlacement) {
+    origin = p;
+    return;
+  }
+  origin = placement * p + placementOffset;
+  placementOffset -= origin;
+}
+
+int32_t endElement(ElementRecord* head) {
+  Cache* cache = cacheOfElement(head);
+  if (!cache || !head->isOpen()) return 0;
+  const OpenElementState& builder = *head->builder;
+  const bool empty = !builder.originSet;
+  for (ElementRecord& record : records(head)) {
+    record.origin = builder.origin;
+    record.flags &= ~ElementFlag::Open;
+    ++record.changes;
+  }
+  cache->closeBuilder(head);
+  if (empty) {
+    cache->deleteElement(head);
+    return 0;
+  }
+  orderRecords(head);
+  return 1;
+}
+
+void expandElement(ElementRecord* head, const double* transform) {
+  Cache* cache = cacheOfElement(head);
+  if (!cache || head->flags & (ElementFlag::Open | ElementFlag::SubElement | ElementFlag::DeletePending)) return;
+  cache->openBuilder(head, head->is2d() ? head->origin.z : 0, nullptr);
+  head->builder->origin = head->origin;
+  head->builder->originSet = true;
+  head->builder->setPlacement(transform);
+  for (ElementRecord& record : records(head)) record.flags |= ElementFlag::Open;
+}
+
+void setElementSymbology(ElementRecord* head, SymbologyKey key, const MatSymb* symbology, bool own) {
+  if (!builderOf(head)) return;
+  if (head->symbologyKey != key && (head->geometry || head->symbologyKey || head->matSymb)) {
+    ElementRecord* earlier = head->next;
+    while (earlier && earlier->symbologyKey != key) earlier = earlier->next;
+    if (earlier) {
+      swapContents(*head, *earlier);
+    } else {
+      startRun(head);
+      if (own) head->flags |= ElementFlag::OwnSymbology;
+    }
+  } else if (head->symbologyKey != key && own) {
+    head->flags |= ElementFlag::OwnSymbology;
+  }
+  head->symbologyKey = key;
+  head->matSymb = symbology;
+}
+
+void setElementWireMode(ElementRecord* head, bool noHiddenEdges, bool noVisibleEdges) {
+  if (!cacheOfElement(head)) return;
+  using namespace ElementFlag;
+  uint16_t bits = noHiddenEdges == noVisibleEdges ? 0 : noHiddenEdges ? WantNoHiddenEdges : WantNoVisibleEdges;
+  uint16_t mask = WantNoHiddenEdges | WantNoVisibleEdges;
+  if (!(head->flags & Held)) {  // what is being painted keeps its looks
+    mask |= NoHiddenEdges | NoVisibleEdges;
+    if (bits) bits |= noHiddenEdges ? NoHiddenEdges : NoVisibleEdges;
+  }
+  for (ElementRecord& record : records(head)) record.flags = (record.flags & ~mask) | bits;
+}
+
+void deleteElement(ElementRecord* head) {
+  endElement(head);  // which deletes an empty element
+  if (Cache* cache = cacheOfElement(head)) cache->deleteElement(head);
+}
+
+void deleteSubElement(ElementRecord* head, SymbologyKey key) {
+  endElement(head);
+  Cache* cache = cacheOfElement(head);
+  if (!cache || cache->isTransientTarget || head->flags & (ElementFlag::SubElement | ElementFlag::DeletePending))
+    return;
+
+  if (head->symbologyKey == key) {  // the handle stays: it takes over another record, or an empty one
+    ElementRecord* other = head->next;
+    while (other && other->symbologyKey == key) other = other->next;
+    if (!other) {
+      other = cache->newSubElementRecord(*head);
+      other->next = std::exchange(head->next, other);
+    }
+    swapContents(*head, *other);
+    exchangeRecords(head, other);
+  }
+  ElementRecord* removed = nullptr;
+  ElementRecord** end = &removed;
+  for (ElementRecord** link = &head->next; *link;) {
+    ElementRecord* record = *link;
+    if (record->symbologyKey != key) {
+      link = &record->next;
+      continue;
+    }
+    *link = std::exchange(record->next, nullptr);
+    *end = record;
+    end = &record->next;
+  }
+  if (removed) cache->deleteRecords(removed);
+}
+
+Mat3d quaternionToAxes(const double* q) {
+  const double w = q[0], x = q[1], y = q[2], z = q[3];
+  const double s = w * w + x * x + y * y + z * z;
+  if (!(s > 0)) return {};
+  return {{{(w * w + x * x - y * y - z * z) / s, 2 * (x * y - w * z) / s, 2 * (x * z + w * y) / s},
+           {2 * (x * y + w * z) / s, (w * w - x * x + y * y - z * z) / s, 2 * (y * z - w * x) / s},
+           {2 * (x * z - w * y) / s, 2 * (y * z + w * x) / s, (w * w - x * x - y * y + z * z) / s}}};
+}

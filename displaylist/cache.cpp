@@ -1,0 +1,304 @@
+#include "displaylist/cache.h"
+
+#include <functional>
+#include <map>
+#include <unordered_set>
+#include <utility>
+
+#include "displaylist/builder.h"
+#include "displaylist/display_list.h"
+
+namespace {
+
+constexpr size_t blockRecords = 200;
+
+uintptr_t address(const ElementRecord* record) { return reinterpret_cast<uintptr_t>(record); }
+
+// What lives: caches, and the blocks that their records lie in.
+struct Registry {
+  std::mutex lock;
+  std::unordered_set<const Cache*> caches;
+  std::map<uintptr_t, Cache*, std::greater<>> blocks;
+  std::pair<uintptr_t, Cache*> lastHit{};
+  std::vector<Cache*> deferred;   // with elements whose deletion waits
+  std::vector<Cache*> condemned;  // deleted while a paint draws from them
+};
+
+Registry& registry() {
+  static auto& r = *new Registry;  // outlives every static object that owns a cache
+  return r;
+}
+
+bool holds(uintptr_t block, const ElementRecord* record) {
+  const uintptr_t offset = address(record) - block;
+  return offset < blockRecords * sizeof(ElementRecord) && offset % sizeof(ElementRecord) == 0;
+}
+
+bool unregister(Cache* cache) {
+  Registry& r = registry();
+  std::lock_guard guard(r.lock);
+  if (!r.caches.erase(cache)) return false;
+  std::erase(r.deferred, cache);
+  for (const Cache* other : r.caches)
+    if (other->transientTarget == cache) const_cast<Cache*>(other)->transientTarget = nullptr;
+  return true;
+}
+
+void destroy(Cache* cache) {
+  if (cache->listed) forgetElements([=](const ElementRecord& record) { return record.cache == cache; });
+  delete cache;
+}
+
+template <class F>
+void forEachCache(F f) {
+  Registry& r = registry();
+  std::lock_guard guard(r.lock);
+  for (const Cache* cache : r.caches) f(const_cast<Cache&>(*cache));
+}
+
+}  // namespace
+
+RDCache::RDCache(bool isHashed) : hashed(isHashed) { openBlock(); }
+RDCache::~RDCache() { retire(); }
+
+// All records of a fresh block count as given back until they are taken, so that a stale handle is told from them.
+void RDCache::openBlock() {
+  const std::span<ElementRecord> unused = records_.unused();
+  for (ElementRecord& record : unused) (::new (&record) ElementRecord)->flags = ElementFlag::Free;
+  blocks_.push_back(unused.data());
+  Registry& r = registry();
+  std::lock_guard guard(r.lock);
+  r.blocks[address(unused.data())] = this;
+}
+
+void RDCache::retire() {
+  Registry& r = registry();
+  std::lock_guard guard(r.lock);
+  for (const ElementRecord* block : blocks_) r.blocks.erase(address(block));
+  r.lastHit = {};
+  blocks_.clear();
+}
+
+void RDCache::reset() {
+  clear();
+  thinSwitch = false;
+  thinTolerance = 0;
+  smoothCosine = 0.7f;
+  isTransientTarget = inPaint = false;
+}
+
+void RDCache::clear() {
+  if (listed) forgetElements([this](const ElementRecord& record) { return record.cache == this; });
+  std::lock_guard guard(lock_);
+  retire();
+  records_.clear();
+  openBlock();
+  ids_.clear();
+  idleBuilders_.clear();
+  for (const auto& builder : builders_) idleBuilders_.push_back(builder.get());
+  deferred_.clear();
+  elementCount_ = deferredCount_ = 0;
+  geometryPool.clear();
+  listed = false;
+}
+
+ElementRecord* RDCache::takeRecord(uint32_t id) {
+  ElementRecord* record = records_.take();
+  if (records_.unused().data() != blocks_.back()) openBlock();
+  record->id = id;
+  record->cache = this;
+  return record;
+}
+
+ElementRecord* RDCache::newElementRecord(uint32_t id) {
+  std::lock_guard guard(lock_);
+  ElementRecord* record = takeRecord(id);
+  if (hashed) ids_.insert(record);
+  ++elementCount_;
+  return record;
+}
+
+ElementRecord* RDCache::newSubElementRecord(const ElementRecord& head) {
+  std::lock_guard guard(lock_);
+  ElementRecord* record = takeRecord(head.id);
+  record->flags =
+      (head.flags & (ElementFlag::Open | ElementFlag::TwoD | ElementFlag::WireMode)) | ElementFlag::SubElement;
+  record->origin = head.origin;
+  return record;
+}
+
+ElementRecord* RDCache::copyElement(const ElementRecord& source) {
+  ElementRecord* head = nullptr;
+  ElementRecord** link = &head;
+  for (const ElementRecord& from : records(&source)) {
+    ElementRecord* copy = head ? newSubElementRecord(*head) : newElementRecord(source.id);
+    *link = copy;
+    link = &copy->next;
+    static_cast<RangeRecord&>(*copy) = from;
+    copy->flags =
+        from.flags & (ElementFlag::TwoD | ElementFlag::SubElement | ElementFlag::OwnSymbology | ElementFlag::HasIcon);
+    copy->symbologyKey = from.symbologyKey;
+    copy->matSymb = from.matSymb;
+    copy->geometry = nullptr;
+    RDGeom** end = &copy->geometry;
+    for (const RDGeom* geometry = from.geometry; geometry; geometry = geometry->next)
+      if (RDGeom* clone = geometry->clone(geometryPool)) {
+        clone->next = nullptr;
+        *end = clone;
+        end = &clone->next;
+      }
+  }
+  return head;
+}
+
+ElementRecord* RDCache::find(uint32_t id) {
+  std::lock_guard guard(lock_);
+  return hashed ? ids_.find(id) : nullptr;
+}
+
+void RDCache::openBuilder(ElementRecord* head, double depth, const double* transform) {
+  std::lock_guard guard(lock_);
+  if (idleBuilders_.empty()) idleBuilders_.push_back(builders_.emplace_back(new OpenElementState).get());
+  OpenElementState* builder = idleBuilders_.back();
+  idleBuilders_.pop_back();
+  *builder = {};
+  builder->cache = this;
+  builder->head = head;
+  builder->depth = depth;
+  builder->setPlacement(transform);
+  head->builder = builder;
+}
+
+void RDCache::closeBuilder(ElementRecord* head) {
+  std::lock_guard guard(lock_);
+  idleBuilders_.push_back(std::exchange(head->builder, nullptr));
+}
+
+void RDCache::deleteElement(ElementRecord* head) {
+  if (isTransientTarget || head->flags & (ElementFlag::SubElement | ElementFlag::DeletePending)) return;
+  {
+    std::lock_guard guard(lock_);
+    if (hashed && !ids_.remove(head)) return;
+  }
+  bool held = false;
+  for (const ElementRecord& record : records(head)) held |= (record.flags & ElementFlag::Held) != 0;
+  if (held) {
+    ++deferredCount_;
+    defer(head);
+  } else {
+    --elementCount_;
+    freeRecords(head);
+  }
+}
+
+void RDCache::deleteRecords(ElementRecord* chain) {
+  for (const ElementRecord& record : records(chain))
+    if (record.flags & ElementFlag::Held) return defer(chain);
+  freeRecords(chain);
+}
+
+void RDCache::defer(ElementRecord* chain) {
+  for (ElementRecord& record : records(chain)) record.flags |= ElementFlag::DeletePending;
+  if (deferred_.empty()) {
+    Registry& r = registry();
+    std::lock_guard guard(r.lock);
+    r.deferred.push_back(this);
+  }
+  deferred_.push_back(chain);
+}
+
+void RDCache::freeRecords(ElementRecord* chain) {
+  for (ElementRecord& record : records(chain)) record.flags |= ElementFlag::Free;
+  forgetElement(chain);
+  while (chain) {
+    ElementRecord* record = std::exchange(chain, chain->next);
+    releaseGeomList(geometryPool, std::exchange(record->geometry, nullptr));
+    std::lock_guard guard(lock_);
+    record->flags = ElementFlag::Free;
+    records_.giveBack(record);
+  }
+}
+
+void RDCache::flushDeletes() {
+  if (deferred_.empty()) return;
+  if (deferredCount_ == elementCount_) return clear();
+  for (ElementRecord* chain : std::exchange(deferred_, {})) freeRecords(chain);
+  elementCount_ -= std::exchange(deferredCount_, 0);
+}
+
+Cache* cacheOfElement(const ElementRecord* element) {
+  if (!element) return nullptr;
+  Registry& r = registry();
+  std::lock_guard guard(r.lock);
+  if (!holds(r.lastHit.first, element)) {
+    const auto block = r.blocks.lower_bound(address(element));  // the last one that starts at or before it
+    if (block == r.blocks.end() || !holds(block->first, element)) return nullptr;
+    r.lastHit = *block;
+  }
+  return element->flags & ElementFlag::Free ? nullptr : r.lastHit.second;
+}
+
+bool isLive(const Cache* cache) {
+  Registry& r = registry();
+  std::lock_guard guard(r.lock);
+  return cache && r.caches.contains(cache);
+}
+
+Cache* createCache(bool hashed) {
+  auto cache = std::make_unique<Cache>(hashed);
+  Registry& r = registry();
+  std::lock_guard guard(r.lock);
+  r.caches.insert(cache.get());
+  return cache.release();
+}
+
+void deleteCache(Cache* cache) {
+  if (!cache || !unregister(cache)) return;
+  cache->retire();
+  if (cache->inPaint) {
+    Registry& r = registry();
+    std::lock_guard guard(r.lock);
+    r.condemned.push_back(cache);
+  } else {
+    destroy(cache);
+  }
+}
+
+std::shared_ptr<Cache> makeCache(bool hashed) { return {createCache(hashed), deleteCache}; }
+
+void setTransientTarget(Cache* target) {
+  if (target) target->isTransientTarget = true;
+  forEachCache([=](Cache& cache) {
+    if (cache.isTransient) cache.transientTarget = target;
+  });
+}
+
+void clearCachePaintFlags() {
+  forEachCache([](Cache& cache) { cache.inPaint = false; });
+}
+
+void flushDeferredDeletes() {
+  Registry& r = registry();
+  std::vector<Cache*> deferred, condemned;
+  {
+    std::lock_guard guard(r.lock);
+    deferred.swap(r.deferred);
+    condemned.swap(r.condemned);
+  }
+  if (!deferred.empty())
+    forgetHeldElements([](const ElementRecord& record) { return (record.flags & ElementFlag::DeletePending) != 0; });
+  for (Cache* cache : deferred) cache->flushDeletes();
+  for (Cache* cache : condemned) destroy(cache);
+}
+
+void deleteAllCaches() {
+  flushDeferredDeletes();
+  std::vector<Cache*> all;
+  forEachCache([&](Cache& cache) { all.push_back(&cache); });
+  for (Cache* cache : all)
+    if (unregister(cache)) destroy(cache);
+}
+
+void releaseGeomList(GenericPool& pool, RDGeom* list) {
+  while (list) std::exchange(list, list->next)->releaseStorage(pool);
+}

@@ -1,0 +1,12 @@
+// The planes of a clip set as the host reads them: a union of convex pieces in one buffer.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+#include "displaylist/clips.h"
+
+// Bytes that all pieces need, at most what the type holds.
+uint32_t clipBufferSize(const PlaneSet* chain);
+// Writes the pieces that fit and returns the last one, which leads back to the first; null when there is none.
+ClipDefinitionPiece* writeClipBuffer(const PlaneSet* chain, size_t size, void* buffer);

@@ -1,0 +1,432 @@
+#include "displaylist/clips.h"
+
+#include <algorithm>
+#include <atomic>
+#include <cmath>
+#include <utility>
+#include <vector>
+
+#include "display/clip_compile.h"
+#include "displaylist/display_list.h"
+#include "view/paint_mode.h"
+#include "view/render_state.h"
+
+namespace {
+
+// Draw contexts tell by the stamp whether a clip set is the one they compiled last, whatever list it is in.
+uint32_t nextStamp() {
+  static std::atomic<uint32_t> stamp = 0;
+  return ++stamp;
+}
+
+}  // namespace
+
+ClipTransform ClipTransform::fromRows(const double* m) {
+  if (!m) return {};
+  return {{{{m[0], m[4], m[8]}, {m[1], m[5], m[9]}, {m[2], m[6], m[10]}}}, {m[3], m[7], m[11]}};
+}
+
+void ClipTree::reset() {
+  clips_.clear();
+  entries_.clear();
+  planes_.clear();
+  ids_.clear();
+  marked_ = rewindBlocked_ = false;
+  rootClip_ = rootTransformClip_ = {};
+  root = rootTransform = {};
+  root.clip = &rootClip_;
+  rootTransform.clip = &rootTransformClip_;
+  current = base = &root;
+}
+
+ClipRecord* ClipTree::find(uint32_t id) const {
+  const auto found = ids_.find(id);
+  return found == ids_.end() ? nullptr : found->second;
+}
+
+ClipRecord* ClipTree::findOrMake(uint32_t id) {
+  ClipRecord*& clip = ids_[id];
+  if (!clip) {
+    clip = clips_.take();
+    clip->clipId = id;
+  }
+  return clip;
+}
+
+// An alternate list takes over the clips that its main list knows.
+ClipRecord* ClipTree::findOrCopy(uint32_t id) {
+  ClipRecord* clip = find(id);
+  if (clip || !list_.sourceList) return clip;
+  const ClipRecord* source = list_.sourceList->clips.find(id);
+  if (!source) return nullptr;
+  clip = findOrMake(id);
+  copyClip(*clip, *source);
+  return clip;
+}
+
+void ClipTree::copyClip(ClipRecord& clip, const ClipRecord& source) {
+  clip.transform = source.transform;
+  clip.depthOffset = source.depthOffset;
+  clip.frameMode = source.frameMode;
+  clip.clipFlags = source.clipFlags;
+  clip.definingElement = source.definingElement;
+  PlaneSet** end = &clip.planeSets;
+  for (const PlaneSet* plane = source.planeSets; plane; plane = plane->next) {
+    *end = planes_.take(*plane);
+    (*end)->next = nullptr;
+    end = &(*end)->next;
+  }
+}
+
+void ClipTree::setBoundary(ClipRecord& clip, const ClipDefinitionPiece* pieces, ElementRecord* element) {
+  while (clip.planeSets) planes_.giveBack(std::exchange(clip.planeSets, clip.planeSets->next));
+  clip.definingElement = element;
+  if (element) element->flags |= ElementFlag::Listed | ElementFlag::ListedApart;
+  if (element) element->cache->listed = true;
+  if (!pieces) return;
+  clip.planeSets = compileClip(pieces, planes_);
+  if (BoundingRangeRecord* range = list_.ranges.top()) range->occlusion |= Visibility::Outside;
+}
+
+void ClipTree::evaluateClip(ClipRecord& clip) {
+  for (ClipSetEntry* entry = clip.entries; entry; entry = entry->nextOfClip) evaluate(entry);
+}
+
+void ClipTree::defineBoundary(uint32_t id, const ClipDefinitionPiece* pieces, ElementRecord* element) {
+  ClipRecord* clip = current->clip->clipId == id ? current->clip : find(id);
+  if (!clip || !(clip->clipFlags & ClipFlag::Defined)) return;
+  if (marked_ && !(clip->clipFlags & ClipFlag::Temporary)) return;
+  setBoundary(*clip, pieces, element);
+  evaluateClip(*clip);
+}
+
+void ClipTree::define(uint32_t id, const ClipDefinition& definition) {
+  if (marked_) return;
+  ClipRecord* clip = findOrMake(id);
+  clip->clipFlags |= ClipFlag::Defined;
+  set(*clip, definition);
+  evaluateClip(*clip);
+}
+
+void ClipTree::set(ClipRecord& clip, const ClipDefinition& definition) {
+  clip.transform = ClipTransform::fromRows(definition.transform);
+  clip.frameMode = definition.frameMode;
+  clip.depthOffset = definition.depthOffset;
+  setBoundary(clip, definition.pieces, definition.element);
+}
+
+// The entry of a clip under a parent, made when there is none.
+ClipSetEntry* ClipTree::enter(ClipRecord* clip, ClipSetEntry* parent) {
+  for (ClipSetEntry* entry = clip->entries; entry; entry = entry->nextOfClip)
+    if (entry->parent == parent) return entry;
+  ClipSetEntry* entry = entries_.take();
+  entry->clip = clip;
+  entry->parent = parent;
+  entry->nextOfClip = std::exchange(clip->entries, entry);
+  entry->nextSibling = std::exchange(parent->firstChild, entry);
+  evaluate(entry);
+  return entry;
+}
+
+bool ClipTree::push(uint32_t id) {
+  if (marked_) return false;
+  ClipRecord* clip = findOrMake(id);
+  current = enter(clip, current);
+  return clip->clipFlags & ClipFlag::Defined;
+}
+
+void ClipTree::pushTemporary(const ClipDefinition& definition) {
+  if (!marked_) {
+    clips_.mark();
+    entries_.mark();
+    planes_.mark();
+    marked_ = true;
+  }
+  ClipRecord* clip = clips_.take();
+  clip->clipFlags = ClipFlag::Defined | ClipFlag::Temporary;
+  set(*clip, definition);
+  current = enterTemporary(clip, current);
+}
+
+ClipSetEntry* ClipTree::enterTemporary(ClipRecord* clip, ClipSetEntry* parent) {
+  ClipSetEntry* entry = entries_.take();
+  entry->clip = clip;
+  entry->parent = parent;
+  clip->entries = entry;
+  evaluate(entry);
+  return entry;
+}
+
+void ClipTree::pop() {
+  if (current == base) return;
+  ClipSetEntry* entry = std::exchange(current, current->parent);
+  if (!entry->isTemporary()) return;
+  ClipRecord* clip = entry->clip;
+  if (entry->stateBits & ClipState::InUse) {  // by display entries of this paint
+    if (entry->fillSource) entry->fillSource->stateBits |= ClipState::InUse;
+    entry->parent = nullptr;
+    rewindBlocked_ = true;
+    return;
+  }
+  while (clip->planeSets) planes_.giveBack(std::exchange(clip->planeSets, clip->planeSets->next));
+  release(entry->planeSets);
+  clips_.giveBack(clip);
+  entries_.giveBack(entry);
+  dropTemporary();
+}
+
+void ClipTree::popAllToBase() {
+  while (current != base && current->isTemporary()) pop();
+  current = base;
+  dropTemporary();
+}
+
+void ClipTree::dropTemporary(bool force) {
+  if (!marked_ || current != base || (rewindBlocked_ && !force)) return;
+  clips_.rewind();
+  entries_.rewind();
+  planes_.rewind();
+  marked_ = rewindBlocked_ = false;
+}
+
+void ClipTree::defineRootTransform(const double* transform) {
+  if (current != base) popAllToBase();
+  current = base = transform ? &rootTransform : &root;
+  if (!transform) return;
+  rootTransformClip_.transform = ClipTransform::fromRows(transform);
+  evaluate(&rootTransform);
+}
+
+bool ClipTree::highlight(uint32_t id, bool on) {
+  ClipRecord* clip = findOrCopy(id);
+  if (!clip || ((clip->clipFlags & ClipFlag::Highlighted) != 0) == on) return false;
+  clip->clipFlags ^= ClipFlag::Highlighted;
+  for (ClipSetEntry* entry = clip->entries; entry; entry = entry->nextOfClip) forEachBelow(entry, inheritHighlight);
+  return true;
+}
+
+ClipSetEntry* ClipTree::lasting() const {
+  ClipSetEntry* entry = current;
+  while (entry->parent && entry->isTemporary()) entry = entry->parent;
+  return entry;
+}
+
+ClipSetEntry* ClipTree::copyChain(const ClipSetEntry* entry) {
+  std::vector<ClipRecord*> chain;
+  for (; entry->parent; entry = entry->parent) chain.push_back(entry->clip);
+  marked_ = rewindBlocked_ = false;  // what is made here outlives the paint, and with it the temporary clips around it
+  ClipSetEntry* copy = base;
+  while (!chain.empty()) {
+    const ClipRecord* source = chain.back();
+    chain.pop_back();
+    if (source->clipFlags & ClipFlag::Temporary) {
+      ClipRecord* clip = clips_.take();
+      copyClip(*clip, *source);
+      // The element lives in the scratch cache of the other list.
+      if (source->definingElement) clip->definingElement = list_.scratch().copyElement(*source->definingElement);
+      copy = enterTemporary(clip, copy);
+    } else {
+      ClipRecord* clip = findOrCopy(source->clipId);
+      if (!clip) return nullptr;
+      copy = enter(clip, copy);
+    }
+  }
+  return copy;
+}
+
+// Visits an entry and all below it, each after its parent, by the links of the tree.
+template <class F>
+void ClipTree::forEachBelow(ClipSetEntry* top, F f) {
+  for (ClipSetEntry* entry = top;;) {
+    f(*entry);
+    if (entry->firstChild) {
+      entry = entry->firstChild;
+      continue;
+    }
+    while (entry != top && !entry->nextSibling) entry = entry->parent;
+    if (entry == top) return;
+    entry = entry->nextSibling;
+  }
+}
+
+void ClipTree::inheritHighlight(ClipSetEntry& entry) {
+  const bool on = entry.clip->clipFlags & ClipFlag::Highlighted ||
+                  (entry.parent && entry.parent->stateBits & ClipState::Highlighted);
+  entry.stateBits = (entry.stateBits & ~ClipState::Highlighted) | (on ? ClipState::Highlighted : 0);
+}
+
+void ClipTree::evaluate(ClipSetEntry* entry) {
+  forEachBelow(entry, [this](ClipSetEntry& e) { evaluateOne(e); });
+}
+
+void ClipTree::evaluateOne(ClipSetEntry& entry) {
+  const ClipRecord& clip = *entry.clip;
+  const ClipSetEntry* parent = entry.parent;
+  inheritHighlight(entry);
+  entry.stateBits |= ClipState::Changed;
+  ++entry.changes;
+  entry.transform = clip.transform;
+  entry.depthOffset = clip.depthOffset;
+  entry.frameMode = clip.frameMode;
+  entry.fillSource = clip.definingElement ? &entry : nullptr;
+  PlaneSet* const old = std::exchange(entry.planeSets, nullptr);
+  uint32_t groupId = 0;
+  if (parent) {
+    if (clip.frameMode == 0) {
+      for (size_t axis = 0; axis < 3; ++axis)
+        entry.transform.axes[axis] = parent->transform.vector(clip.transform.axes[axis]);
+      entry.frameMode = parent->frameMode;
+    }
+    entry.transform.translation = parent->transform.point(clip.transform.translation);
+    entry.depthOffset += parent->depthOffset;
+    if (!entry.fillSource) entry.fillSource = parent->fillSource;
+    if ((entry.planeSets = parent->planeSets)) {
+      ++entry.planeSets->references;
+      groupId = entry.planeSets->groupId + 1;
+    }
+  }
+  release(old);
+
+  const uint32_t stamp = clip.planeSets ? nextStamp() : 0;
+  for (const PlaneSet* source = clip.planeSets; source; source = source->next) {
+    PlaneSet* plane = planes_.take();
+    plane->normal = normalized(entry.transform.vector(source->normal));
+    plane->point = plane->normal * dot(plane->normal, entry.transform.point(source->point));
+    plane->groupId = groupId;
+    plane->pieceId = source->pieceId;
+    plane->attribute = source->attribute;
+    plane->stamp = stamp;
+    plane->next = std::exchange(entry.planeSets, plane);
+  }
+}
+
+// Gives back the planes that no other clip set goes on into.
+void ClipTree::release(PlaneSet* chain) {
+  while (chain && --chain->references == 0) planes_.giveBack(std::exchange(chain, chain->next));
+}
+
+void ClipTree::forgetElements(FunctionRef<bool(const ElementRecord&)> gone) {
+  for (const auto& [id, clip] : ids_)
+    if (clip->definingElement && gone(*clip->definingElement)) {
+      clip->definingElement = nullptr;
+      evaluateClip(*clip);
+    }
+  for (ClipSetEntry* entry = current; entry; entry = entry->parent)
+    if (entry->isTemporary() && entry->clip->definingElement && gone(*entry->clip->definingElement)) {
+      entry->clip->definingElement = nullptr;
+      evaluate(entry);
+    }
+}
+
+uint32_t classifyRangeInClip(const RDRenderState& view, const RangeRecord& range, const ClipSetEntry& entry) {
+  if (!entry.planeSets) return Visibility::Inside;
+  Vec3d corners[8];
+  const Vec3d low = range.origin + to<double>(range.rangeMin), high = range.origin + to<double>(range.rangeMax);
+  for (size_t i = 0; i < 8; ++i)
+    corners[i] = entry.transform.vector({i & 1 ? high.x : low.x, i & 2 ? high.y : low.y, i & 4 ? high.z : low.z});
+
+  double tolerance = 0.5 / view.pixelsPerUnit[0];
+  if (view.def.perspective) {
+    const Vec3d back = {view.def.rows[2][0], view.def.rows[2][1], view.def.rows[2][2]};
+    const Vec3d eye = {view.def.origin[0], view.def.origin[1], view.def.origin[2]};
+    double depth = view.def.near;
+    for (const Vec3d& corner : corners) depth = std::max(depth, -dot(back, corner + entry.transform.translation - eye));
+    tolerance *= depth / view.def.distance;
+  }
+
+  uint32_t result = Visibility::Inside;
+  for (const PlaneSet* plane = entry.planeSets; plane;) {
+    const uint32_t groupId = plane->groupId;
+    uint32_t group = Visibility::Outside;  // a union: inside when one piece holds the range
+    while (plane && plane->groupId == groupId) {
+      const uint32_t pieceId = plane->pieceId;
+      uint32_t piece = Visibility::Inside;
+      for (; plane && plane->groupId == groupId && plane->pieceId == pieceId; plane = plane->next) {
+        const Vec3d point = plane->point - entry.transform.translation;
+        const auto outside = std::count_if(
+            corners, corners + 8, [&](const Vec3d& corner) { return dot(plane->normal, corner - point) < -tolerance; });
+        if (outside == 8)
+          piece = Visibility::Outside;
+        else if (outside > 0 && piece == Visibility::Inside)
+          piece = Visibility::Crossing;
+      }
+      if (piece == Visibility::Inside || group == Visibility::Outside) group = piece;
+    }
+    if (group == Visibility::Outside) return Visibility::Outside;
+    if (group == Visibility::Crossing) result = Visibility::Crossing;
+  }
+  return result;
+}
+
+bool clipSetMatchesIds(const ClipSetEntry* entry, const uint32_t* ids) {
+  for (; *ids && entry; entry = entry->parent)
+    if (entry->clip->clipId == *ids) ++ids;
+  return *ids == 0;
+}
+
+void clipSetIds(const ClipSetEntry* entry, size_t capacity, uint32_t* ids) {
+  size_t n = 0;
+  for (; entry && n < capacity; entry = entry->parent)
+    if (entry->clip->clipId) ids[n++] = entry->clip->clipId;
+  if (n < capacity) ids[n] = 0;
+}
+
+namespace {
+
+// The piece's part of a line, as an interval of its parameter. A point is a line without direction.
+struct Interval {
+  double low, high;
+};
+
+void cut(Interval& t, const PlaneSet& plane, Vec3d point, Vec3d direction) {
+  const double s = dot(plane.normal, point - plane.point), e = dot(plane.normal, direction);
+  if (e > 0)
+    t.low = std::max(t.low, -s / e);
+  else if (e < 0)
+    t.high = std::min(t.high, -s / e);
+  else if (!(s >= 0))
+    t = {1, 0};
+}
+
+}  // namespace
+
+bool meetsClipSet(const RDRenderState& view, const ClipSetEntry& entry, Vec3d point, Vec3d direction) {
+  if (!isFinite(point) || !isFinite(direction)) return false;
+  direction = normalized(direction);
+  const Vec3d back = {view.def.rows[2][0], view.def.rows[2][1], view.def.rows[2][2]};
+  const Vec3d eye = {view.def.origin[0], view.def.origin[1], view.def.origin[2]};
+  PlaneSet near, far;
+  near.point = eye - back * double(view.def.near);
+  near.normal = -back;
+  far.point = eye - back * double(view.def.far);
+  far.normal = back;
+  Interval depth = {-HUGE_VAL, HUGE_VAL};
+  cut(depth, near, point, direction);
+  cut(depth, far, point, direction);
+
+  // What is left of the line after each group; a group may leave several parts.
+  std::vector<Interval> parts, inside;
+  if (depth.low <= depth.high) parts.push_back(depth);
+  for (const PlaneSet* plane = entry.planeSets; plane && !parts.empty();) {
+    const uint32_t groupId = plane->groupId;
+    inside.clear();
+    while (plane && plane->groupId == groupId) {
+      const uint32_t pieceId = plane->pieceId;
+      Interval piece = {-HUGE_VAL, HUGE_VAL};
+      for (; plane && plane->groupId == groupId && plane->pieceId == pieceId; plane = plane->next)
+        cut(piece, *plane, point, direction);
+      for (const Interval& part : parts)
+        if (const Interval t = {std::max(part.low, piece.low), std::min(part.high, piece.high)}; t.low <= t.high)
+          inside.push_back(t);
+    }
+    // Parts that overlap count once, so that their number stays that of the pieces.
+    std::sort(inside.begin(), inside.end(), [](const Interval& a, const Interval& b) { return a.low < b.low; });
+    parts.clear();
+    for (const Interval& t : inside)
+      if (!parts.empty() && t.low <= parts.back().high)
+        parts.back().high = std::max(parts.back().high, t.high);
+      else
+        parts.push_back(t);
+  }
+  return !parts.empty();
+}

@@ -1,0 +1,102 @@
+#include "displaylist/display_list.h"
+
+#include <mutex>
+#include <unordered_set>
+#include <utility>
+
+#include "view/view.h"
+
+namespace {
+
+struct Lists {
+  std::mutex lock;
+  std::unordered_set<DisplayList*> all;
+};
+
+Lists& lists() {
+  static auto& l = *new Lists;  // outlives every static object that owns a list
+  return l;
+}
+
+}  // namespace
+
+DisplayList::DisplayList(std::shared_ptr<DisplayList> source) : sourceList(std::move(source)) {
+  std::lock_guard guard(lists().lock);
+  lists().all.insert(this);
+}
+
+DisplayList::~DisplayList() {
+  std::lock_guard guard(lists().lock);
+  lists().all.erase(this);
+}
+
+void DisplayList::reset() {
+  clearEntries();
+  clips.reset();
+  lights.clear();
+  ranges.clear();
+  ownMultiMatTable.entries.clear();
+  currentMultiMatTable = &ownMultiMatTable;
+  currentMatSymb = overrideMatSymb = nullptr;
+  overrideMask = 0;
+  captureCache.reset();
+  scratchCache.reset();
+}
+
+Cache& DisplayList::scratch() {
+  if (!scratchCache) scratchCache = makeCache(false);
+  return *scratchCache;
+}
+
+DisplayList* listOf(RDView* view) {
+  RDView* to = target(view);
+  return to ? to->currentList : nullptr;
+}
+
+void forEachDisplayList(FunctionRef<void(DisplayList&)> visit) {
+  std::lock_guard guard(lists().lock);
+  for (DisplayList* list : lists().all) visit(*list);
+}
+
+void forgetElement(const ElementRecord* chain) {
+  uint16_t flags = 0;
+  for (const ElementRecord& record : records(chain)) flags |= record.flags;
+  const auto gone = [](const ElementRecord& record) { return (record.flags & ElementFlag::Free) != 0; };
+  if (flags & ElementFlag::ListedApart)
+    forgetElements(gone);
+  else if (flags & ElementFlag::Listed)
+    forEachDisplayList([&](DisplayList& list) {
+      list.remove(chain->id, [&](const DisplayEntry& entry) { return gone(*entry.record); });
+    });
+}
+
+void forgetElements(FunctionRef<bool(const ElementRecord&)> gone) {
+  forEachDisplayList([&](DisplayList& list) {
+    list.forgetElements(gone);
+    list.clips.forgetElements(gone);
+  });
+}
+
+void forgetHeldElements(FunctionRef<bool(const ElementRecord&)> gone) {
+  forEachDisplayList([&](DisplayList& list) { list.forgetElements(gone, 1); });
+}
+
+void exchangeRecords(ElementRecord* a, ElementRecord* b) {
+  constexpr uint16_t marks = ElementFlag::Listed | ElementFlag::ListedApart | ElementFlag::Held;
+  const uint16_t flags = (a->flags | b->flags) & marks;
+  if (!flags) return;
+  a->flags |= flags;
+  b->flags |= flags;
+  const auto exchange = [=](DisplayEntry& entry) {
+    if (entry.record == a)
+      entry.record = b;
+    else if (entry.record == b)
+      entry.record = a;
+  };
+  forEachDisplayList([&](DisplayList& list) {
+    if (flags & (ElementFlag::Held | ElementFlag::ListedApart))
+      list.forEachEntry(exchange);
+    else
+      list.forEachOf(a->id, exchange);
+  });
+}

@@ -1,0 +1,314 @@
+#include "displaylist/entries.h"
+
+#include <algorithm>
+#include <limits>
+#include <optional>
+#include <utility>
+
+#include "displaylist/display_list.h"
+#include "resources/symbology.h"
+#include "view/view.h"
+
+namespace {
+
+// Bits of an entry for those of an assignment.
+constexpr uint32_t selection(uint32_t flags) { return flags << 31 | (flags & AssignFlag::Highlighted) << 29; }
+static_assert(selection(AssignFlag::Hidden) == EntryFlag::Hidden);
+static_assert(selection(AssignFlag::Highlighted) == EntryFlag::Highlighted);
+
+// Cuts the fraction off; what is not a number becomes the lowest value.
+int32_t clampedTo(double value, int32_t low, int32_t high) {
+  return !(value > low) ? low : value < high ? static_cast<int32_t>(value) : high;
+}
+int32_t clampedKey(double key) {
+  return clampedTo(key, std::numeric_limits<int32_t>::min(), std::numeric_limits<int32_t>::max());
+}
+
+void refer(DisplayEntry& entry, ElementRecord& record) {
+  entry.record = &record;
+  entry.priority &= ~EntryFlag::ClipMask;
+  using namespace ElementFlag;
+  record.flags = (record.flags & ~(NoHiddenEdges | NoVisibleEdges)) |
+                 (record.flags & (WantNoHiddenEdges | WantNoVisibleEdges)) >> 2 | Listed;
+  if (entry.id != record.id) record.flags |= ListedApart;
+  record.cache->listed = true;
+}
+
+// The looks of a record in a list; none when the list's table hides its key.
+std::optional<const MatSymb*> symbologyOf(const DisplayList& list, const ElementRecord& record) {
+  const MatSymb* symbology = record.matSymb;
+  if (!symbology && record.symbologyKey) {
+    const MatSymb* const* entry = list.currentMultiMatTable->find(record.symbologyKey);
+    if (entry && !*entry) return std::nullopt;
+    if (entry) symbology = *entry;
+  }
+  if (!symbology) symbology = list.currentMatSymb;
+  if (symbology && symbology->flags & symb::Empty)
+    symbology = mergeMatSymb(symbology, list.currentMatSymb, merge::IntoEmpty);
+  if (list.overrideMatSymb) symbology = mergeMatSymb(symbology, list.overrideMatSymb, list.overrideMask);
+  return symbology ? symbology : &defaultMatSymb;
+}
+
+// Where an entry belongs in a sorted slot.
+int32_t sortKeyOf(RDView& view, const DisplayEntry& entry) {
+  const ElementRecord& record = *entry.record;
+  const bool hasDepth = record.is2d() && entry.priority & EntryFlag::ElementDepth;
+  if (view.renderState.view2d) {
+    const double z = hasDepth ? entry.value() : record.origin.z;
+    return clampedKey(z + entry.clipSet->transform.translation.z + entry.clipSet->depthOffset);
+  }
+  constexpr int64_t apart = 0x7fff01;  // elements with a priority lie before and behind all others
+  if (const int64_t priority = view.drawContext.depthOffset; priority != 0)
+    return clampedKey(static_cast<double>(priority < 0 ? priority - apart : priority + apart));
+  view.drawContext.prepareElement(entry.clipSet, &record.origin.x);
+  const ViewDefinition& def = view.renderState.def;
+  const double z = view.drawContext.placement.originView.z + (hasDepth ? entry.value() : 0);
+  return clampedKey((z / (double(def.far) - def.near) + 0.5) * 16776707.0);
+}
+
+}  // namespace
+
+void DisplayEntry::select(uint32_t assignFlags) {
+  priority = (priority & ~(EntryFlag::Hidden | EntryFlag::Highlighted)) | selection(assignFlags);
+}
+
+uint32_t clipVisibility(const RDRenderState& view, DisplayEntry& entry) {
+  if (!(entry.priority & EntryFlag::ClipMask) || entry.clipChanges != entry.clipSet->changes ||
+      entry.recordChanges != entry.record->changes) {
+    entry.priority &= ~EntryFlag::ClipMask;
+    entry.priority |= classifyRangeInClip(view, *entry.record, *entry.clipSet);
+    entry.clipChanges = entry.clipSet->changes;
+    entry.recordChanges = entry.record->changes;
+  }
+  return entry.priority & EntryFlag::ClipMask;
+}
+
+void EntrySlots::clearEntries() {
+  ids_.clear();
+  static_cast<EntryQueue&>(*this) = {};
+  for (uint32_t slot = 0; slot < count; ++slot) {
+    saved_[slot] = {};
+    sortedSlot[slot] = temporarySlot[slot] = false;
+  }
+  currentSlot = 0;
+  entries_.clear();
+  temporaryEntries_.clear();
+  lastOfKey_.clear();
+}
+
+void EntrySlots::selectSlot(uint32_t slot) {
+  if (slot == currentSlot || slot >= count) return;
+  saved_[currentSlot] = *this;
+  static_cast<EntryQueue&>(*this) = saved_[slot];
+  currentSlot = slot;
+}
+
+bool EntrySlots::requestSortedSlot(uint32_t slot) {
+  if (std::find(sortedSlot, sortedSlot + count, true) == sortedSlot + count && !at(slot).head) sortedSlot[slot] = true;
+  return sortedSlot[slot];
+}
+
+bool EntrySlots::requestTemporarySlot(uint32_t slot) {
+  if (!at(slot).head) temporarySlot[slot] = true;
+  return temporarySlot[slot];
+}
+
+DisplayEntry* EntrySlots::take(uint32_t slot) {
+  return temporarySlot[slot] ? temporaryEntries_.take() : entries_.take();
+}
+
+void EntrySlots::addToSlot(RDView& view, const DisplayEntry& entry, uint32_t slot) {
+  const uint32_t before = currentSlot;
+  selectSlot(slot);
+  DisplayEntry* copy = take(slot);
+  *copy = entry;
+  copy->queueNext = copy->hashNext = nullptr;
+  copy->record->flags |= ElementFlag::Held;
+  DisplayEntry* last = copy;
+  place(view, copy, last, nullptr);
+  selectSlot(before);
+}
+
+// Puts a run into the current queue: by its key, in the place of a dead entry, or at the end.
+void EntrySlots::place(RDView& view, DisplayEntry*& first, DisplayEntry*& last, DisplayEntry* placeholder) {
+  if (sortedSlot[currentSlot]) return insertAfter(sortedPlace(view, first, last), first, last);
+  if (!placeholder) return insertAfter(tail, first, last);
+  DisplayEntry* const next = std::exchange(first->queueNext, placeholder->queueNext);
+  *placeholder = *first;
+  if (first == last)
+    last = placeholder;
+  else
+    insertAfter(placeholder, next, last);
+  if (tail == placeholder) tail = last;
+  entries_.giveBack(std::exchange(first, placeholder));
+}
+
+void EntrySlots::insertAfter(DisplayEntry* previous, DisplayEntry* first, DisplayEntry* last) {
+  last->queueNext = std::exchange(previous ? previous->queueNext : head, first);
+  if (tail == previous) tail = last;
+}
+
+// The entry that a run goes behind, null for the head: the last one with its key or the next smaller one.
+DisplayEntry* EntrySlots::sortedPlace(RDView& view, DisplayEntry* first, DisplayEntry* last) {
+  const int32_t key = sortKeyOf(view, *first);
+  for (DisplayEntry* entry = first;; entry = entry->queueNext) {
+    entry->sortKey = key;
+    if (entry == last) break;
+  }
+  const auto next = lastOfKey_.lower_bound(key);
+  if (next != lastOfKey_.end() && next->first == key) return std::exchange(next->second, last);
+  first->priority |= EntryFlag::NewKey;
+  DisplayEntry* before = next == lastOfKey_.begin() ? nullptr : std::prev(next)->second;
+  lastOfKey_.emplace_hint(next, key, last);
+  return before;
+}
+
+DisplayEntry* EntrySlots::removeAfter(DisplayEntry* previous) { return removeAfter(previous, currentSlot); }
+
+DisplayEntry* EntrySlots::removeAfter(DisplayEntry* previous, uint32_t slot) {
+  EntryQueue& queue = at(slot);
+  DisplayEntry*& link = previous ? previous->queueNext : queue.head;
+  DisplayEntry* entry = link;
+  if (!entry) return nullptr;
+  DisplayEntry* next = link = entry->queueNext;
+  if (queue.tail == entry) queue.tail = previous;
+  if (queue.paintCursor == entry) queue.paintCursor = previous;
+  if (sortedSlot[slot]) {
+    const bool isLast = !next || next->sortKey != entry->sortKey;
+    const bool isFirst = !previous || previous->sortKey != entry->sortKey;
+    if (isLast && isFirst)
+      lastOfKey_.erase(entry->sortKey);
+    else if (isLast)
+      lastOfKey_[entry->sortKey] = previous;
+    else if (isFirst)
+      next->priority |= EntryFlag::NewKey;
+  }
+  if (slot == 0 && entry->record) ids_.remove(entry);
+  if (temporarySlot[slot])
+    temporaryEntries_.giveBack(entry);
+  else
+    entries_.giveBack(entry);
+  return next;
+}
+
+void EntrySlots::emptyTemporarySlots() {
+  selectSlot(0);
+  for (uint32_t slot = 0; slot < count; ++slot) {
+    if (!std::exchange(temporarySlot[slot], false)) continue;
+    at(slot) = {};
+    if (std::exchange(sortedSlot[slot], false)) lastOfKey_.clear();
+  }
+  temporaryEntries_.clear();
+}
+
+void EntrySlots::forEachOf(uint32_t id, FunctionRef<void(DisplayEntry&)> visit) {
+  for (DisplayEntry* entry = ids_.find(id); entry && entry->id == id; entry = entry->hashNext) visit(*entry);
+}
+
+bool EntrySlots::remove(uint32_t id, FunctionRef<bool(const DisplayEntry&)> chosen) {
+  return removeChosen(id, chosen) != nullptr;
+}
+
+// Nothing leads from an entry to the one before it, so it stays in the queue, dead, until that one is removed or a walk
+// comes by. Returns the first that was chosen: another can take its place.
+DisplayEntry* EntrySlots::removeChosen(uint32_t id, FunctionRef<bool(const DisplayEntry&)> chosen) {
+  DisplayEntry *removed = nullptr, *kept = nullptr, *lastKept = nullptr;
+  for (DisplayEntry* run = ids_.take(id); run;) {
+    DisplayEntry* entry = std::exchange(run, run->hashNext);
+    entry->hashNext = nullptr;
+    if (chosen(*entry)) {
+      entry->hashNext = std::exchange(removed, entry);  // from the last to the first, for they follow one another
+    } else {
+      (lastKept ? lastKept->hashNext : kept) = entry;
+      lastKept = entry;
+    }
+  }
+  if (kept) ids_.insert(kept, lastKept);
+  DisplayEntry* first = nullptr;
+  while (removed) {
+    first = std::exchange(removed, removed->hashNext);
+    first->hashNext = nullptr;
+    first->record = nullptr;
+    first->priority = EntryFlag::Hidden | (first->priority & EntryFlag::NewKey);
+    while (first->queueNext && first->queueNext->isDead()) removeAfter(first, 0);
+  }
+  return first;
+}
+
+void EntrySlots::forgetElements(FunctionRef<bool(const ElementRecord&)> gone, uint32_t firstSlot) {
+  for (uint32_t slot = firstSlot; slot < count; ++slot) {
+    DisplayEntry* previous = nullptr;
+    for (DisplayEntry* entry = at(slot).head; entry;)
+      if (!entry->record || gone(*entry->record)) {
+        entry = removeAfter(previous, slot);
+      } else {
+        previous = entry;
+        entry = entry->queueNext;
+      }
+  }
+}
+
+void EntrySlots::forEachEntry(FunctionRef<void(DisplayEntry&)> visit) {
+  for (uint32_t slot = 0; slot < count; ++slot)
+    for (DisplayEntry* entry = at(slot).head; entry; entry = entry->queueNext)
+      if (entry->record) visit(*entry);
+}
+
+void assignElementToList(RDView& view, ElementRecord* head, uint32_t id, SymbologyKey key, const double* depth,
+                         uint32_t flags) {
+  if (!head || head->isOpen()) return;
+  DisplayList& list = *view.currentList;
+  const bool transient = flags & AssignFlag::Transient;
+  ClipSetEntry* const clipSet = transient ? list.clips.current : list.clips.lasting();
+
+  DisplayEntry* placeholder = nullptr;
+  if (!transient) {
+    const auto reusable = [&](const DisplayEntry& entry) {
+      return entry.clipSet == clipSet && (key == 0 || entry.record->symbologyKey == key);
+    };
+    DisplayEntry* entry = list.ids_.find(id);
+    const bool single = entry && !(entry->hashNext && entry->hashNext->id == id) && !head->next && key == 0;
+    if (const auto symbology = symbologyOf(list, *head); single && symbology && reusable(*entry)) {
+      refer(*entry, *head);  // it keeps its place and what paints left in it
+      entry->matSymb = *symbology;
+      entry->select(flags);
+      return;
+    }
+    if (entry) placeholder = list.removeChosen(id, reusable);
+  }
+
+  uint32_t value = 0;
+  if (const int32_t priority = view.drawContext.depthOffset)
+    value = EntryFlag::DepthOffset | (uint32_t(priority) & EntryFlag::Value);
+  else if (depth)
+    value = EntryFlag::ElementDepth | (uint32_t(clampedTo(*depth, -0x1000000, 0xFFFFFF)) & EntryFlag::Value);
+  DisplayEntry *first = nullptr, *last = nullptr;
+  for (ElementRecord& record : records(head)) {
+    if (key && record.symbologyKey != key) continue;
+    const auto symbology = symbologyOf(list, record);
+    if (!symbology) continue;
+    DisplayEntry* entry = list.take(list.currentSlot);
+    entry->id = id;
+    entry->clipSet = clipSet;
+    entry->matSymb = *symbology;
+    entry->passByte = view.renderState.mode;
+    entry->priority = selection(flags) | value;
+    refer(*entry, record);
+    if (transient) {
+      record.flags |= ElementFlag::Held;
+      if (entry->matSymb->flags & (symb::LineIndex | symb::FillIndex))
+        entry->matSymb = makeOverrideMatSymb(entry->matSymb, view.drawContext.colourTable);
+    }
+    if (last)
+      last->queueNext = last->hashNext = entry;
+    else
+      first = entry;
+    last = entry;
+  }
+  if (!first) return;
+  if (transient && clipSet != list.clips.base) clipSet->stateBits |= ClipState::InUse;
+  list.place(view, first, last, placeholder);
+  if (list.currentSlot != 0) return;
+  list.ids_.find(id);  // brings the entries that the id has to the front: the new ones join them
+  list.ids_.insert(first, last);
+}

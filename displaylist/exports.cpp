@@ -1,0 +1,274 @@
+// The exported functions of display lists: they check the handles, find the list and make one call.
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+
+#include "displaylist/builder.h"
+#include "displaylist/clip_buffer.h"
+#include "displaylist/display_list.h"
+#include "rendara/displaylist.h"
+#include "view/view.h"
+
+namespace {
+
+ElementRecord* beginElement(Cache* cache, uint32_t id, const double* transform, uint16_t flags, double depth) {
+  if (!isLive(cache)) return nullptr;
+  if (cache->transientTarget) cache = cache->transientTarget;
+  ElementRecord* head = cache->newElementRecord(id);
+  head->flags = ElementFlag::Open | flags;
+  cache->openBuilder(head, depth, transform);
+  return head;
+}
+
+// What has been drawn at once belongs under the clip set that is current now.
+DisplayList* listToPush(RDView* view) {
+  RDView* to = target(view);
+  if (!to || !to->currentList) return nullptr;
+  to->flushImmediateElement();
+  return to->currentList;
+}
+
+bool matches(const DisplayEntry& entry, const uint32_t* clipIds) {
+  return !clipIds || clipSetMatchesIds(entry.clipSet, clipIds);
+}
+
+}  // namespace
+
+// Caches.
+
+RDCache* rd_createCache(int32_t hashed) { return createCache(hashed != 0); }
+
+RDCache* rd_createTransientCache(void) {
+  Cache* cache = createCache(false);
+  cache->isTransient = true;
+  cache->transientTarget = findCaptureCache();
+  return cache;
+}
+
+void rd_deleteCache(RDCache* cache) { deleteCache(cache); }
+
+void rd_resetCache(RDCache* cache) {
+  if (isLive(cache) && !captureInProgress() && !cache->inPaint) cache->reset();
+}
+
+RDElement* rd_findElementByID(RDCache* cache, uint32_t id) { return isLive(cache) ? cache->find(id) : nullptr; }
+
+void rd_filterAndThinPolys(RDCache* cache, double tolerance, int32_t on) {
+  if (!isLive(cache)) return;
+  cache->thinSwitch = on && tolerance > 0;
+  cache->thinTolerance = cache->thinSwitch ? float(tolerance) : 0;
+}
+
+void rd_setMeshMaxSmoothAngle(RDCache* cache, double angle) {
+  if (isLive(cache)) cache->smoothCosine = float(std::cos(std::clamp(angle, 0.0, std::numbers::pi)));
+}
+
+// Elements.
+
+RDElement* rd_beginElement(RDCache* cache, uint32_t id, const double* transform) {
+  return beginElement(cache, id, transform, 0, 0);
+}
+RDElement* rd_beginElement2d(RDCache* cache, uint32_t id, const double* transform, double depth) {
+  return beginElement(cache, id, transform, ElementFlag::TwoD, depth);
+}
+int32_t rd_endElement(RDElement* element) { return endElement(element); }
+void rd_expandElement(RDElement* element, const double* transform) { expandElement(element, transform); }
+void rd_setPlacementTransform(RDElement* element, const double* transform) {
+  if (OpenElementState* builder = builderOf(element)) builder->setPlacement(transform);
+}
+
+void rd_setElemMatSymb(RDElement* element, const RDMatSymb* symbology) {
+  setElementSymbology(element, reinterpret_cast<SymbologyKey>(symbology), symbology, true);
+}
+void rd_setMatSymbIndex(RDElement* element, uintptr_t index) { setElementSymbology(element, index, nullptr, false); }
+void rd_setSubElemMatSymb(RDElement* element, uintptr_t key, const RDMatSymb* symbology) {
+  setElementSymbology(element, key, symbology, false);
+}
+
+int32_t rd_highlightElement(RDElement* element, int32_t on) {
+  if (!cacheOfElement(element) || ((element->flags & ElementFlag::Highlighted) != 0) == (on != 0)) return 0;
+  element->flags ^= ElementFlag::Highlighted;
+  return 1;
+}
+void rd_setElemWireMode(RDElement* element, int32_t no_hidden_edges, int32_t no_visible_edges) {
+  setElementWireMode(element, no_hidden_edges != 0, no_visible_edges != 0);
+}
+void rd_deleteElement(RDElement* element) { deleteElement(element); }
+void rd_deleteSubElement(RDElement* element, uintptr_t key) { deleteSubElement(element, key); }
+
+// Elements in views.
+
+void rd_selectMainList(RDView* view) {
+  if (!isLive(view)) return;
+  if (!view->mainList) view->mainList = std::make_shared<DisplayList>();
+  view->currentList = view->mainList.get();
+}
+
+void rd_selectAltList(RDView* view) {
+  if (!isLive(view)) return;
+  if (!view->mainList) rd_selectMainList(view);
+  if (!view->altList) view->altList = std::make_shared<DisplayList>(view->mainList);
+  const DisplayList& from = *view->mainList;
+  DisplayList& to = *view->altList;
+  const auto copied = [&](const ClipSetEntry* entry) { return entry ? to.clips.copyChain(entry) : nullptr; };
+  ClipSetEntry* current = copied(from.clips.current);
+  to.clips.current = current ? current : to.clips.base;
+  to.lights.clear();
+  for (const LightRecord* light = from.lights.head(); light; light = light->next)
+    to.lights.append(*light)->clipSet = copied(light->clipSet);
+  to.currentMatSymb = from.currentMatSymb;
+  for (const auto& [key, symbology] : from.currentMultiMatTable->entries)
+    if (key == 0 && to.currentMultiMatTable == &to.ownMultiMatTable)
+      to.currentMatSymb = symbology;
+    else
+      to.currentMultiMatTable->setEntry(key, symbology);
+  view->currentList = &to;
+}
+
+void rd_assignElementToView(RDView* view, RDElement* element, uint32_t flags) {
+  RDView* to = target(view);
+  if (!to || !to->currentList || !cacheOfElement(element)) return;
+  DisplayList& list = *to->currentList;
+  const uint32_t slot = list.currentSlot;  // another one while a paint calls the host
+  list.selectSlot(0);
+  if (!list.head && to->renderState.listAttributes & 0x1) list.requestSortedSlot(0);
+  assignElementToList(*to, element, element->id, 0, nullptr, flags & (AssignFlag::Hidden | AssignFlag::Highlighted));
+  list.selectSlot(slot);
+}
+
+int32_t rd_checkElementIDInView(RDView* view, uint32_t id, const uint32_t* clip_ids) {
+  int32_t found = 0;
+  if (DisplayList* list = listOf(view))
+    list->forEachOf(id, [&](const DisplayEntry& entry) { found |= matches(entry, clip_ids); });
+  return found;
+}
+
+int32_t rd_findElemHInView(RDView* view, uint32_t id, const uint32_t* clip_ids, uint32_t maximum,
+                           RDElement** elements) {
+  uint32_t n = 0;
+  if (DisplayList* list = listOf(view))
+    list->forEachOf(id, [&](const DisplayEntry& entry) {
+      if (entry.record->flags & ElementFlag::SubElement || !matches(entry, clip_ids)) return;
+      if (elements && n < maximum) elements[n] = entry.record;
+      ++n;
+    });
+  return int32_t(n);
+}
+
+int32_t rd_selectElementIDsInView(RDView* view, uint32_t count, const uint32_t* ids, const uint32_t* clip_ids,
+                                  uint32_t flags) {
+  int32_t changed = 0;
+  DisplayList* list = listOf(view);
+  for (uint32_t i = 0; list && ids && i < count; ++i)
+    list->forEachOf(ids[i], [&](DisplayEntry& entry) {
+      if (!matches(entry, clip_ids)) return;
+      entry.select(flags);
+      changed = 1;
+    });
+  return changed;
+}
+
+int32_t rd_removeElementIDFromView(RDView* view, uint32_t id, const uint32_t* clip_ids) {
+  RDView* to = target(view);
+  if (!to || !to->currentList) return 0;
+  if (to->drawContext.deferredPending) to->releasePaintState(true);
+  return to->currentList->remove(id, [&](const DisplayEntry& entry) { return matches(entry, clip_ids); });
+}
+
+// Clips.
+
+void rd_defineClip(RDView* view, uint32_t id, const ClipDefinitionPiece* definition) {
+  if (DisplayList* list = listOf(view)) list->clips.defineBoundary(id, definition, nullptr);
+}
+void rd_defineClipFill(RDView* view, uint32_t id, RDElement* element) {
+  DisplayList* list = listOf(view);
+  if (list && cacheOfElement(element)) list->clips.defineBoundary(id, nullptr, element);
+}
+void rd_defineTransClip(RDView* view, uint32_t id, int32_t frame_mode, const double* transform, double depth_offset,
+                        const ClipDefinitionPiece* definition) {
+  if (DisplayList* list = listOf(view))
+    list->clips.define(id, {uint16_t(frame_mode), transform, depth_offset, definition, nullptr});
+}
+void rd_defineTransClipFill(RDView* view, uint32_t id, int32_t frame_mode, const double* transform, double depth_offset,
+                            RDElement* element) {
+  if (DisplayList* list = listOf(view))
+    list->clips.define(
+        id, {uint16_t(frame_mode), transform, depth_offset, nullptr, cacheOfElement(element) ? element : nullptr});
+}
+
+int32_t rd_pushTransClip(RDView* view, uint32_t id) {
+  DisplayList* list = listToPush(view);
+  return list && list->clips.push(id);
+}
+void rd_popTransClip(RDView* view) {
+  DisplayList* list = listToPush(view);
+  if (!list) return;
+  RDView& to = *target(view);
+  ClipSetEntry* entry = list->clips.current;
+  if (entry != list->clips.base && entry->fillSource == entry && to.drawContext.activeClipSet == entry)
+    to.switchClipSet(entry, false);
+  list->clips.pop();
+}
+void rd_popAll(RDView* view) {
+  if (DisplayList* list = listToPush(view)) list->clips.popAllToBase();
+}
+void rd_defineRootTransform(RDView* view, const double* transform) {
+  if (DisplayList* list = listToPush(view)) list->clips.defineRootTransform(transform);
+}
+int32_t rd_highlightTransClip(RDView* view, uint32_t id, int32_t on) {
+  DisplayList* list = listOf(view);
+  return list && list->clips.highlight(id, on != 0);
+}
+
+void rdi_pushTransClip(RDView* view, int32_t frame_mode, const double* transform, double depth_offset,
+                       const ClipDefinitionPiece* definition) {
+  if (DisplayList* list = listToPush(view))
+    list->clips.pushTemporary({uint16_t(frame_mode), transform, depth_offset, definition, nullptr});
+}
+void rdi_pushTransClipFill(RDView* view, int32_t frame_mode, const double* transform, double depth_offset,
+                           RDElement* element) {
+  DisplayList* list = listToPush(view);
+  if (!list) return;
+  ElementRecord* copy = cacheOfElement(element) ? list->scratch().copyElement(*element) : nullptr;
+  list->clips.pushTemporary({uint16_t(frame_mode), transform, depth_offset, nullptr, copy});
+}
+
+int32_t rd_checkIntersectClipSet(RDView* view, const double* point, const double* direction) {
+  RDView* to = target(view);
+  if (!to || !to->currentList || !point) return 0;
+  const Vec3d p = {point[0], point[1], point[2]};
+  const Vec3d r = direction ? Vec3d{direction[0], direction[1], direction[2]} : Vec3d{};
+  return meetsClipSet(to->renderState, *to->currentList->clips.current, p, r);
+}
+uint32_t rd_getSizeCurrentClipSet(RDView* view) {
+  DisplayList* list = listOf(view);
+  return list ? clipBufferSize(list->clips.current->planeSets) : 0;
+}
+ClipDefinitionPiece* rd_getCurrentClipSet(RDView* view, uint32_t size, void* buffer) {
+  DisplayList* list = listOf(view);
+  return list && buffer ? writeClipBuffer(list->clips.current->planeSets, size, buffer) : nullptr;
+}
+
+// Symbology tables.
+
+RDMultiMatTable* rd_createMultiMatTable(void) { return createMultiMatTable(); }
+void rd_deleteMultiMatTable(RDMultiMatTable* table) { deleteMultiMatTable(table); }
+void rd_selectMultiMatTable(RDView* view, RDMultiMatTable* table) {
+  DisplayList* list = listOf(view);
+  if (list && (!table || isLive(table))) list->currentMultiMatTable = table ? table : &list->ownMultiMatTable;
+}
+
+// Bounding ranges.
+
+int32_t rdi_pushBoundingRange(RDView* view, const double* range) {
+  return listOf(view) && range ? pushBoundingRange3d(*target(view), range) : -1;
+}
+int32_t rdi_pushBoundingRange2d(RDView* view, const double* range, double depth) {
+  return listOf(view) && range ? pushBoundingRange2d(*target(view), range, depth) : -1;
+}
+void rdi_popBoundingRange(RDView* view) {
+  if (listOf(view)) popBoundingRange(*target(view));
+}
+void rdi_clearBoundingRange(RDView* view) {
+  if (DisplayList* list = listOf(view)) list->ranges.clear();
+}

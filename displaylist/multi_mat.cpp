@@ -1,0 +1,46 @@
+#include "displaylist/multi_mat.h"
+
+#include <memory>
+#include <mutex>
+
+#include "displaylist/display_list.h"
+
+namespace {
+
+struct Tables {
+  std::mutex lock;
+  std::unordered_map<const MultiMatTable*, std::unique_ptr<MultiMatTable>> live;
+};
+
+Tables& tables() {
+  static Tables t;
+  return t;
+}
+
+}  // namespace
+
+MultiMatTable* createMultiMatTable() {
+  auto table = std::make_unique<MultiMatTable>();
+  MultiMatTable* handle = table.get();
+  std::lock_guard guard(tables().lock);
+  tables().live.emplace(handle, std::move(table));
+  return handle;
+}
+
+bool isLive(const MultiMatTable* table) {
+  std::lock_guard guard(tables().lock);
+  return tables().live.contains(table);
+}
+
+void deleteMultiMatTable(MultiMatTable* table) {
+  if (!isLive(table)) return;
+  clearMultiMatTableRefs(table);
+  std::lock_guard guard(tables().lock);
+  tables().live.erase(table);
+}
+
+void clearMultiMatTableRefs(const MultiMatTable* table) {
+  forEachDisplayList([=](DisplayList& list) {
+    if (list.currentMultiMatTable == table) list.currentMultiMatTable = &list.ownMultiMatTable;
+  });
+}

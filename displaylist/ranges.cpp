@@ -1,0 +1,232 @@
+#include "displaylist/ranges.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "base/restore.h"
+#include "display/display_context.h"
+#include "displaylist/display_list.h"
+#include "frame/window_context.h"
+#include "resources/symbology.h"
+#include "view/view.h"
+
+namespace {
+
+// Unlike std::clamp it takes a value that is not a number for the lower bound.
+float limit(float value, float low, float high) { return !(value > low) ? low : value < high ? value : high; }
+
+// A range in view coordinates: a corner and the three edges that leave it.
+struct ViewBox {
+  Vec3f corner, edges[3];
+
+  ViewBox(const RangeRecord& range, const Placement& placement) {
+    const Vec3f size = range.rangeMax - range.rangeMin;
+    const Mat3f columns = transposed(placement.rotation);
+    corner = placement.rotation * range.rangeMin + placement.originView;
+    for (size_t i = 0; i < 3; ++i) edges[i] = columns[i] * size[i];
+  }
+  Vec3f at(bool x, bool y, bool z) const {
+    Vec3f p = corner;
+    if (x) p += edges[0];
+    if (y) p += edges[1];
+    if (z) p += edges[2];
+    return p;
+  }
+  // How far the corners reach from the first one along a direction, and against it.
+  float ahead(Vec3f n) const {
+    float sum = 0;
+    for (const Vec3f& edge : edges) sum += std::max(0.0f, dot(edge, n));
+    return sum;
+  }
+  float behind(Vec3f n) const { return ahead(-n); }
+  float nearDepth() const { return -(corner.z + ahead({0, 0, 1})); }
+  float farDepth() const { return -(corner.z - behind({0, 0, 1})); }
+};
+
+// How far a line reaches beyond the geometry.
+struct Margin {
+  float size;
+  bool world;
+
+  explicit Margin(const MatSymb* symbology) : size(1.5f), world(false) {
+    if (!symbology) return;
+    world = symbology->flags & symb::WorldWidth;
+    size = world ? std::max(symbology->startHalfWorldWidth, symbology->endHalfWorldWidth) : symbology->halfWidth + 1;
+  }
+  float inView(const RDRenderState& view, const ViewBox& box) const {
+    if (world) return size;
+    const float depth = view.def.perspective ? std::min(box.farDepth(), view.def.far) / view.def.distance : 1;
+    return size * depth / view.pixelsPerUnit[0];
+  }
+  float inPixels(const RDRenderState& view, const ViewBox& box) const {
+    if (!world) return size;
+    const float depth = view.def.perspective ? view.def.distance / std::max(box.nearDepth(), view.def.near) : 1;
+    return size * depth * view.pixelsPerUnit[0];
+  }
+};
+
+struct PixelBox {
+  float x0 = HUGE_VALF, y0 = HUGE_VALF, x1 = -HUGE_VALF, y1 = -HUGE_VALF;
+};
+
+// What a box covers of the window; everything when it reaches the eye.
+PixelBox project(const RDRenderState& view, const ViewBox& box) {
+  PixelBox r;
+  if (view.plotRotated || (view.def.perspective && !(box.nearDepth() >= view.def.near)))
+    return {-HUGE_VALF, -HUGE_VALF, HUGE_VALF, HUGE_VALF};
+  for (uint32_t i = 0; i < 8; ++i) {
+    const Vec3f p = box.at(i & 1, i & 2, i & 4);
+    const float k = view.def.perspective ? view.def.distance / -p.z : 1;
+    const float x = float(view.viewport.x) + (p.x * k - view.def.xMin) * view.pixelsPerUnit[0];
+    const float y = float(view.viewport.y) + (view.def.yMax - p.y * k) * view.pixelsPerUnit[1];
+    r = {std::min(r.x0, x), std::min(r.y0, y), std::max(r.x1, x), std::max(r.y1, y)};
+  }
+  return r;
+}
+
+PixelBox withinViewport(const PixelBox& box, float margin, const Rect& viewport) {
+  const float x = float(viewport.x), y = float(viewport.y), w = float(viewport.w), h = float(viewport.h);
+  return {limit(box.x0 - margin, x, x + w - 1), limit(box.y0 - margin, y, y + h - 1), limit(box.x1 + margin, x, x + w),
+          limit(box.y1 + margin, y, y + h)};
+}
+
+void grow(DamageRecord& damage, const PixelBox& box) {
+  const bool first = !std::exchange(damage.valid, true);
+  damage.x0 = first ? box.x0 : std::min(damage.x0, box.x0);
+  damage.y0 = first ? box.y0 : std::min(damage.y0, box.y0);
+  damage.x1 = first ? box.x1 : std::max(damage.x1, box.x1);
+  damage.y1 = first ? box.y1 : std::max(damage.y1, box.y1);
+}
+
+// The bits from the first band that [low, high] touches to the last one.
+uint32_t bands(float low, float high, int32_t size) {
+  const auto whole = float(std::max(size, 1));
+  const auto first = static_cast<uint32_t>(limit(low * 12 / whole, 0, 12));
+  const auto end = static_cast<uint32_t>(limit(high * 12 / whole + 1, 0, 12));
+  return first < end ? (0xFFFu >> first) & ~(0xFFFu >> end) : 0;
+}
+
+}  // namespace
+
+uint32_t screenBandMask(const RDRenderState& view, float left, float top, float right, float bottom) {
+  const Rect& v = view.viewport;
+  return bands(left - float(v.x), right - float(v.x), v.w) << 12 | bands(top - float(v.y), bottom - float(v.y), v.h);
+}
+
+uint32_t classifyRange(const RangeRecord& range, RDDrawContext& context, BoundingRangeRecord* around) {
+  const RDRenderState& view = *context.renderState;
+  context.insideView = !view.rangeCulling;
+  context.subPixel = false;
+  if (!view.rangeCulling) return 1;
+
+  const Margin margin(context.symbology);
+  const ViewBox box(range, context.placement);
+  if (around && around->insideView) {
+    context.insideView = true;
+    context.subPixel = around->subPixel;
+    if (context.damageRecord && around->rectValid)
+      if (const float width = margin.inPixels(view, box); width > around->regionTolerance) {
+        context.accumulateRegion(around, width);
+        around->regionTolerance = width;
+      }
+    return around->code;
+  }
+
+  const float t = margin.inView(view, box);
+  bool inside = true;
+  for (const Plane& plane : view.planes) {
+    const float d = distance(plane, box.corner);
+    if (d + box.ahead(plane.normal) < -t) return 0;
+    inside &= d - box.behind(plane.normal) > t;
+  }
+  context.insideView = inside;
+
+  const PixelBox bare = project(view, box);
+  context.subPixel = bare.x1 - bare.x0 < 1 && bare.y1 - bare.y0 < 1;
+  if (!context.damageRecord && !context.recordBands) return 1;
+  const PixelBox seen = withinViewport(bare, margin.inPixels(view, box), view.viewport);
+  if (context.damageRecord) grow(*context.damageRecord, seen);
+  return context.recordBands ? screenBandMask(view, seen.x0, seen.y0, seen.x1, seen.y1) : 1;
+}
+
+bool pointInRange3d(const double* r, const double* p) {
+  return r && r[0] <= p[0] && p[0] <= r[3] && r[1] <= p[1] && p[1] <= r[4] && r[2] <= p[2] && p[2] <= r[5];
+}
+bool pointInRange2d(const double* r, const double* p) {
+  return r && r[0] <= p[0] && p[0] <= r[2] && r[1] <= p[1] && p[1] <= r[3];
+}
+
+BoundingRangeRecord* RangeStack::push() {
+  BoundingRangeRecord* range = pool_.take();
+  range->next = top_;
+  return top_ = range;
+}
+void RangeStack::pop() {
+  if (top_) pool_.giveBack(std::exchange(top_, top_->next));
+}
+void RangeStack::clear() {
+  top_ = nullptr;
+  pool_.clear();
+}
+
+namespace {
+
+bool ignoresRanges(const RDView& view) { return view.renderState.noBoundingRanges || view.paintMode & paint::Capture; }
+
+uint32_t occlusionOf(RDDrawContext& context, const BoundingRangeRecord& range) {
+  DisplayContext* display = context.displayContext;
+  return display && display->rangeMode() ? display->setupViewVolume(range.corners) : uint32_t(Visibility::Crossing);
+}
+
+int32_t push(RDView& view, const RangeRecord& range) {
+  DisplayList& list = *view.currentList;
+  RDDrawContext& context = view.drawContext;
+  Vec3d origin = range.origin;
+  if (range.is2d()) origin.z += list.clips.current->depthOffset;
+  context.prepareElement(list.clips.current, &origin.x);
+
+  DamageRecord region;
+  BoundingRangeRecord& top = *list.ranges.push();
+  {
+    Restore symbology(context.symbology, &defaultMatSymb);
+    Restore damage(context.damageRecord, &region);
+    top.code = classifyRange(range, context);
+  }
+  top.insideView = context.insideView;
+  top.subPixel = context.subPixel;
+  top.rectValid = region.valid;
+  top.screenRect[0] = region.x0;
+  top.screenRect[1] = region.y0;
+  top.screenRect[2] = region.x1;
+  top.screenRect[3] = region.y1;
+  const ViewBox box(range, context.placement);
+  for (uint32_t i = 0; i < 8; ++i) top.corners[i] = box.at((i + 1) & 2, i & 2, i & 4);
+  top.occlusion = occlusionOf(context, top);
+  return top.insideView ? 1 : top.code ? 0 : -1;
+}
+
+}  // namespace
+
+int32_t pushBoundingRange3d(RDView& view, const double* range) {
+  if (ignoresRanges(view)) return 1;
+  RangeRecord record;
+  record.set3d(range);
+  return push(view, record);
+}
+
+int32_t pushBoundingRange2d(RDView& view, const double* range, double depth) {
+  if (ignoresRanges(view)) return 1;
+  RangeRecord record;
+  record.set2d(range, depth);
+  return push(view, record);
+}
+
+void popBoundingRange(RDView& view) {
+  RangeStack& ranges = view.currentList->ranges;
+  if (ignoresRanges(view) || !ranges.top()) return;
+  ranges.pop();
+  DisplayContext* display = view.drawContext.displayContext;
+  if (!display || !display->rangeMode()) return;
+  display->releaseRangeRecords();
+  if (BoundingRangeRecord* top = ranges.top()) top->occlusion = display->setupViewVolume(top->corners);
+}
