@@ -96,17 +96,19 @@ class RDFX {
   virtual void setShadingParams(int32_t extractEdges, int32_t fillFaces) = 0;
   virtual void setEdgePass(int32_t pass) = 0;  // 0 normal, 1 under a fill, 2 over it
   virtual void setOutlineMode(int32_t on) = 0;
-  virtual void setFloatPair(float a, float b) = 0;  // texture scales of caps and ellipses
-  virtual void setSideFlag(int32_t on) = 0;         // faces turn the other way
+  virtual void setSideFlag(int32_t on) = 0;  // faces turn the other way
   // Collects open line strings while on, and draws them joined when turned off.
   virtual void setDeferPolygons(int32_t on) = 0;
-  virtual void setElementOption(int32_t on) = 0;
-  virtual void setMatrix(const double* rows) = 0;  // twelve doubles, or null
+
+  // For back ends that place textures or measure elements themselves; others need not know.
+  virtual void setFloatPair(float /*a*/, float /*b*/) {}  // texture scales of caps and ellipses
+  virtual void setElementOption(int32_t /*on*/) {}
+  virtual void setMatrix(const double* /*rows*/) {}  // twelve doubles, or null
 
   // Called before each element of a paint.
   virtual void nextPass() = 0;
   virtual int32_t getPassCounter() const = 0;
-  virtual float getPassValue() const = 0;
+  virtual float getPassValue() const { return 0; }  // projected area of the element, where a back end measures it
 
   virtual void points(const PointArray& points, const uint8_t* colours = nullptr) = 0;  // colours: r, g, b a point
   virtual void lines(const LineSet& set) = 0;

@@ -65,7 +65,6 @@ class RecordingFx : public RDFX {
   void setMatrix(const double* rows) override { add("setMatrix", rows != nullptr); }
   void nextPass() override { add("nextPass"); }
   int32_t getPassCounter() const override { return 0; }
-  float getPassValue() const override { return 0; }
 
   void points(const PointArray& points, const uint8_t* colours) override {
     Call& call = add("points");
@@ -91,9 +90,8 @@ class RecordingFx : public RDFX {
     size_t count = 0;
     for (size_t i = 0; i < mesh.groupCount; ++i) {
       const TriFaceGroup& group = mesh.groups[i];
-      call.values.insert(call.values.end(), {double(group.kind), double(group.indexCount)});
-      for (size_t k = 0; k < group.indexCount; ++k)
-        call.indices.push_back(uint16_t(group.firstVertex + group.indices[k]));
+      call.values.insert(call.values.end(), {double(group.kind), double(group.count)});
+      for (size_t k = 0; k < group.count; ++k) call.indices.push_back(uint16_t(group.firstVertex + group.indices[k]));
       count = std::max(count, size_t(group.lastVertex) + 1);
     }
     keep(call, {count, mesh.positions});

@@ -1,0 +1,47 @@
+#include "fx/deferred_lines.h"
+
+#include <new>
+
+#include "base/point_array.h"
+#include "frame/log.h"
+#include "fx/batch_limits.h"
+
+void DeferredLines::add(uint32_t flags, size_t count, const Vec3f* points, const Vec3f* colours, float tolerance) try {
+  if (count == 0) return;
+  // All room first: a strip that does not fit leaves the list as it was.
+  if (records_.size() == records_.capacity()) records_.reserve(records_.size() * 2 + 64);
+  if (points_.capacity() - points_.size() < count) points_.reserve(points_.size() * 2 + count);
+  if (!points_.empty() && colours_.empty()) colours = nullptr;
+  if (colours && colours_.capacity() < points_.capacity()) colours_.reserve(points_.capacity());
+  if (!colours) colours_.clear();
+
+  bool joined = false;
+  if (!records_.empty()) {
+    const Record& last = records_.back();
+    const Vec3f gap = points[0] - points_.back();
+    joined = ((flags ^ last.flags) & LineFlag::Smooth) == 0 && last.count + count < batchLimits.edgeVertices &&
+             dot(gap, gap) < tolerance * tolerance && (!colours || colours[0] == colours_.back());
+  }
+  if (joined) {
+    records_.back().count += count - 1;
+  } else {
+    constexpr uint32_t joins =
+        LineFlag::JoinStart | LineFlag::JoinEnd | LineFlag::OpenStart | LineFlag::OpenEnd | LineFlag::Segments;
+    records_.push_back({(flags & ~joins) | LineFlag::Closed, points_.size(), count});
+  }
+  points_.insert(points_.end(), points + joined, points + count);
+  if (colours) colours_.insert(colours_.end(), colours + joined, colours + count);
+} catch (const std::bad_alloc&) { rd_log("Rendara Error: Cannot allocate space for deferred lines.\n"); }
+
+void DeferredLines::markJoins() {
+  if (records_.empty()) return;
+  const bool closed = points_.front() == points_.back();
+  records_.front().flags |= closed ? LineFlag::JoinStart : LineFlag::OpenStart;
+  records_.back().flags |= closed ? LineFlag::JoinEnd : LineFlag::OpenEnd;
+  for (size_t i = 1; i < records_.size(); ++i) {
+    const size_t start = records_[i].first;
+    if (points_[start - 1] == points_[start]) continue;
+    records_[i - 1].flags |= LineFlag::OpenEnd;
+    records_[i].flags |= LineFlag::OpenStart;
+  }
+}

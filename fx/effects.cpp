@@ -1,0 +1,97 @@
+#include "fx/effects.h"
+
+#include <list>
+
+#include "resources/texture.h"
+
+RDFX* effects(const RDDrawContext* context) {
+  static std::list<RDFXImp> all;
+  RDFXImp* free = nullptr;
+  for (RDFXImp& fx : all) {
+    if (context && fx.context() == context) return &fx;
+    if (!free && !fx.context()) free = &fx;
+  }
+  return free ? free : &all.emplace_back();
+}
+
+void RDFXImp::attach(RDDrawContext* context, int32_t mode) {
+  context_ = context;
+  mode_ = mode;
+  options = {};
+  passCounter_ = 0;
+  helper_.reset();
+  deferred_.clear();
+  sink_ = &kelvor_;
+  if (mode == FxMode::Locate) sink_ = &locate_;
+  if (mode == FxMode::Vectors) sink_ = &vectors_;
+  sink_->bind(context, &options);
+  if (!context) return;
+  if (paints() && context->glib) context->glib->beginFrame(context);
+  updateViewTolerances();
+}
+
+void RDFXImp::detach() {
+  if (!context_) return;
+  if (helper_.pass() != 0) setEdgePass(0);
+  helper_.reset();
+  deferred_.clear();
+  if (paints() && context_->glib) context_->glib->endFrame();
+  context_ = nullptr;
+}
+
+void RDFXImp::releaseBuffers() {
+  if (context_) detach();
+  helper_.release();
+  deferred_ = {};
+  for (auto* points :
+       {&linePoints_, &stripPoints_, &facePoints_, &faceNormals_, &meshPoints_, &meshNormals_, &ellipsePoints_})
+    *points = {};
+  ellipseTexCoords_ = {};
+  lineIndices_ = ellipseIndices_ = {};
+}
+
+void RDFXImp::setTexture(TextureRecord* texture) {
+  options.texture = texture;
+  if (texture || !boundTexture_ || !context_) return;
+  context_->bindMaterialTexture();
+  boundTexture_ = nullptr;
+}
+
+void RDFXImp::selectDrawState(bool isLine, bool isSurface) {
+  // The stroke state only asks whether there is a texture.
+  static TextureRecord someTexture;
+  if (isLine && drawsEdges() && !options.lineState)
+    context_->useEdge();
+  else if ((isLine || options.lineState) && !options.lineStateBlocked)
+    context_->useStroke(paints() && options.lineStateArg ? &someTexture : nullptr);
+  else if (isSurface)
+    context_->usePrimitive();
+  else
+    context_->useFill(options.texture);
+
+  if (!paints() || options.texture == boundTexture_) return;
+  boundTexture_ = options.texture;
+  if (!boundTexture_ || context_->requestedState & state::FixedColour) return;
+  boundTexture_->bind(*context_);
+  if (context_->passKind == PassKind::RecordTexture) {
+    context_->passTexture = boundTexture_;
+    context_->passSymbology = context_->symbology;
+  }
+}
+
+const Vec3f* RDFXImp::inView(size_t count, const Vec3f* points, std::vector<Vec3f>& store) const {
+  if (!options.transformPoints || !points) return points;
+  toView(*context_, {count, points}, true, store);
+  return store.data();
+}
+
+const Vec3f* RDFXImp::normalsInView(size_t count, const Vec3f* normals, std::vector<Vec3f>& store) const {
+  if (!options.transformPoints || !normals) return normals;
+  const Placement& placement = context_->placement;
+  store.resize(count);
+  for (size_t i = 0; i < count; ++i) {
+    store[i] = placement.normalMatrix * normals[i];
+    if (!placement.orthonormal) store[i] = normalized(store[i]);
+  }
+  return store.data();
+}

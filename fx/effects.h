@@ -1,0 +1,118 @@
+// The effects object: its binding to a paint, the drawing options and the draw operations.
+#pragma once
+
+#include <new>
+
+#include "base/restore.h"
+#include "fx/deferred_lines.h"
+#include "fx/helper.h"
+#include "fx/kelvor_sink.h"
+#include "fx/locate.h"
+#include "fx/rdfx.h"
+#include "fx/vector_output.h"
+#include "kelvor/rdglib.h"
+#include "view/draw_context.h"
+
+// Draws without blending for a while.
+class BlendOff {
+ public:
+  BlendOff(const RDDrawContext& context, bool on) : glib_(on ? context.glib : nullptr) {
+    if (glib_) glib_->blendForceOff();
+  }
+  ~BlendOff() {
+    if (glib_) glib_->blendRestore();
+  }
+  BlendOff(const BlendOff&) = delete;
+  BlendOff& operator=(const BlendOff&) = delete;
+
+ private:
+  RDGlib* glib_;
+};
+
+class RDFXImp final : public RDFX {
+ public:
+  void attach(RDDrawContext* context, int32_t mode) override;
+  void detach() override;
+  void releaseBuffers() override;
+  void updateViewTolerances() override { helper_.updateTolerances(); }
+
+  void setTransformPoints(int32_t mode) override { options.transformPoints = mode; }
+  void setTexture(TextureRecord* texture) override;
+  void setLineState(int32_t on) override { options.lineState = on != 0; }
+  void setLineStateBlocked(int32_t on) override { options.lineStateBlocked = on != 0; }
+  void setLineStateArg(int32_t on) override { options.lineStateArg = on != 0; }
+  void setMeshFlag(int32_t on) override { options.meshFlag = on != 0; }
+  void setShadingParams(int32_t extractEdges, int32_t fillFaces) override {
+    options.extractEdges = extractEdges != 0;
+    options.fillFaces = fillFaces != 0;
+  }
+  void setEdgePass(int32_t pass) override { helper_.setPass(pass); }
+  void setOutlineMode(int32_t on) override { options.outlineMode = on != 0; }
+  void setSideFlag(int32_t on) override { options.sideFlag = on != 0; }
+  void setDeferPolygons(int32_t on) override;
+  void nextPass() override { ++passCounter_; }
+  int32_t getPassCounter() const override { return passCounter_; }
+
+  void points(const PointArray& points, const uint8_t* colours) override;
+  void lines(const LineSet& set) override;
+  void faces(const FaceSet& set) override;
+  void mesh(const MeshView& mesh) override;
+  void ellipse(const EllipseSet& set) override;
+  void filledEllipse(const EllipseSet& set) override;
+
+  // What the helper and the operations share.
+  RDDrawContext* context() const { return context_; }
+  const RDRenderState& view() const { return *context_->renderState; }
+  bool paints() const { return mode_ == FxMode::Paint; }
+  bool exports() const { return mode_ == FxMode::Vectors; }
+  bool wireframe() const { return !paints() || view().wireframeDisplay; }
+  // Lines are drawn as edges of faces.
+  bool drawsEdges() const { return options.outlineMode && !wireframe(); }
+  // Silhouettes are found here and drawn in place of the edges of faces.
+  bool silhouetteMode() const { return view().edge.silhouettes; }
+  // What was opaque is drawn again at equal depth, over itself.
+  bool blendPass() const { return context_->passKind == PassKind::Blend; }
+
+  // Enters the draw state of the next primitive and binds its texture.
+  void selectDrawState(bool isLine, bool isSurface);
+  Sink& sink() { return *sink_; }
+
+  DrawOptions options;
+
+ private:
+  // Runs a draw operation. The options are afterwards as the caller set them; without memory nothing more is drawn.
+  template <class Operation>
+  void draw(Operation operation) {
+    if (!context_ || (paints() && !context_->glib)) return;
+    const Restore keep(options);
+    try {
+      operation();
+    } catch (const std::bad_alloc&) {}
+  }
+  // The points of a float array in view coordinates, in `store` when they are not there yet.
+  const Vec3f* inView(size_t count, const Vec3f* points, std::vector<Vec3f>& store) const;
+  // The normals likewise, of length 1.
+  const Vec3f* normalsInView(size_t count, const Vec3f* normals, std::vector<Vec3f>& store) const;
+
+  void submitLines(LineSet set);
+  void paintLines(const LineSet& set);
+  void findFaceSilhouettes(const FaceSet& set);
+  void findMeshSilhouettes(const MeshView& mesh, const Vec3f* points, const Vec3f* normals);
+
+  RDDrawContext* context_ = nullptr;
+  int32_t mode_ = FxMode::Paint;
+  TextureRecord* boundTexture_ = nullptr;
+  int32_t passCounter_ = 0;
+
+  KelvorSink kelvor_;
+  LocateSink locate_;
+  VectorSink vectors_;
+  Sink* sink_ = &kelvor_;
+  RDFXImpHelper helper_{*this};
+  DeferredLines deferred_;
+
+  // Scratch, one for each use.
+  std::vector<Vec3f> linePoints_, stripPoints_, facePoints_, faceNormals_, meshPoints_, meshNormals_, ellipsePoints_;
+  std::vector<Vec2f> ellipseTexCoords_;
+  std::vector<uint16_t> lineIndices_, ellipseIndices_;
+};

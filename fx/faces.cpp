@@ -1,0 +1,36 @@
+// Sets of triangles and quads.
+#include "fx/effects.h"
+
+void RDFXImp::faces(const FaceSet& given) {
+  if (!given.positions || !given.indices || given.vertexCount == 0) return;
+  draw([&] {
+    FaceSet set = given;
+    if (options.fillFaces) helper_.beforeFill();
+    selectDrawState(false, set.normals || set.constantNormal);
+
+    // Coordinates count only while there is a texture; mapped ones need a generator that does not exist yet.
+    const bool mapped = context_->fillTexture && context_->textureMapping && !options.texture;
+    if ((!context_->fillTexture && !options.texture) || set.texKind == TexKind::Mapping ||
+        (mapped && set.texKind != TexKind::WideLine))
+      set.texKind = TexKind::None, set.texData = nullptr;
+
+    if (silhouetteMode() && helper_.hasSavedEdges() && set.constantNormal && !set.texData) {
+      const Vec3f normal = *normalsInView(1, set.constantNormal, faceNormals_);
+      helper_.promoteSavedEdges(set, inView(set.vertexCount, set.positions, facePoints_), normal);
+    }
+    if (options.fillFaces) sink_->faces(set);
+    if (set.normals && options.extractEdges) findFaceSilhouettes(set);
+  });
+}
+
+// The edges of smooth faces are their silhouettes.
+void RDFXImp::findFaceSilhouettes(const FaceSet& set) {
+  const Vec3f* points = inView(set.vertexCount, set.positions, facePoints_);
+  const Vec3f* normals = silhouetteMode() ? normalsInView(set.vertexCount, set.normals, faceNormals_) : set.normals;
+  helper_.findSilhouettes(set.indexCount, [&](SilhouetteFinder& finder) {
+    forEachFace(set.kind, set.indexCount, set.indices, set.vertexCount,
+                [&](const uint16_t* i, size_t corners) { finder.face(i, corners, points, normals); });
+  });
+  const BlendOff opaque(*context_, blendPass() && !wireframe());
+  helper_.flushSilhouetteEdges();
+}

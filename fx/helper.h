@@ -1,0 +1,69 @@
+// Edge passes of hidden-line display, and the edges that are collected between them.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <vector>
+
+#include "fx/edge_list.h"
+#include "fx/rdfx.h"
+#include "fx/silhouette.h"
+
+class RDFXImp;
+
+// Tolerances of the view for edges. In perspective views sizes are per unit of depth and negative: multiplied by a view
+// z they are sizes there.
+struct EdgeTolerances {
+  float nearDepth = 0;              // view z just beyond the near plane
+  float halfPixel = 0;              // the larger half side of a pixel
+  float orthoDepthStep = 0;         // parallel views: the smallest step of depth
+  double perspectiveDepthTerm = 0;  // perspective views: near * far / (far - near)
+};
+
+class RDFXImpHelper {
+ public:
+  explicit RDFXImpHelper(RDFXImp& owner) : fx_(owner) {}
+
+  void reset();    // no pass, nothing collected
+  void release();  // the memory too
+  void updateTolerances();
+
+  // 0 normal, 1 before the fills, 2 after them: edges drawn in pass 2 show over the fills of their own element alone.
+  void setPass(int32_t pass);
+  int32_t pass() const { return pass_; }
+  // Called before each fill and each line string of a pass: the first of its kind changes the stencil.
+  void beforeFill();
+  void beforeLines();
+  // Whether hidden edges of a line string are still to be collected in this pass.
+  bool collectsHidden() const;
+
+  void addSilhouetteEdge(const Vec3f& a, const Vec3f& b, EndColours colours, const EdgePushInfo& info);
+  void addHiddenEdge(const Vec3f& a, const Vec3f& b, EndColours colours, bool forceClip);
+  // Collects the silhouettes of the faces that `feed` gives to a finder.
+  void findSilhouettes(size_t halfEdges, FunctionRef<void(SilhouetteFinder&)> feed);
+  // Keeps segments, in view coordinates, until the second pass makes silhouettes of them.
+  void saveEdges(const LineSet& set, const Vec3f* points);
+  // Makes silhouettes of the saved edges that the faces of a flat set contain.
+  void promoteSavedEdges(const FaceSet& set, const Vec3f* points, const Vec3f& normal);
+  bool hasSavedEdges() const { return !saved_.empty(); }
+
+  // Draw what was collected, and empty the list.
+  void flushSilhouetteEdges();
+  void flushHiddenEdges();
+
+ private:
+  enum class Stage : uint8_t { None, First, FirstFilled, Second };
+  void changeStencil(int32_t event);
+  void replaySavedEdges();
+  void draw(const EdgeList& list, uint32_t flags);
+  Vec3f elementColour() const;
+
+  RDFXImp& fx_;
+  EdgeTolerances tolerances_;
+  int32_t pass_ = 0;
+  Stage stage_ = Stage::None;
+  EdgeHash<HalfEdge> halfEdges_;
+  EdgeList silhouettes_{"silhouette"}, saved_{"saved"}, hidden_{"hidden"};
+  bool hasSavedNormal_ = false;
+  Vec3f savedNormal_;  // of the flat faces that followed the saved edges
+};

@@ -1,0 +1,190 @@
+// Points and line strings.
+#include "fx/effects.h"
+
+#include <algorithm>
+
+#include "view/thinning.h"
+
+namespace {
+
+constexpr size_t ThinnedStrip = 32;  // strips of as many points are thinned to half-pixel steps
+
+bool isClosed(uint32_t flags) { return (flags & LineFlag::JoinStart) && (flags & LineFlag::JoinEnd); }
+
+// Colours belong to their points, so a coloured strip stays whole.
+bool isThinned(const LineSet& set) {
+  return set.points.size() >= ThinnedStrip && !set.indices && !(set.flags & LineFlag::Segments) && !set.colours;
+}
+
+// Elements are drawn where the view's stencil lets them.
+class StencilClip {
+ public:
+  StencilClip(RDDrawContext& context, bool on) : glib_(on && context.stencilClip ? context.glib : nullptr) {
+    if (glib_) glib_->setupStencil(4, 0x31);
+  }
+  ~StencilClip() {
+    if (!glib_) return;
+    glib_->endStencil(4);
+    glib_->removeStencilBits(4);
+  }
+  StencilClip(const StencilClip&) = delete;
+  StencilClip& operator=(const StencilClip&) = delete;
+
+ private:
+  RDGlib* glib_;
+};
+
+// Whether all points are within two pixels of the first one, as seen.
+bool isTiny(const RDRenderState& view, size_t count, const Vec3f* p) {
+  float d = 2 / view.pixelsPerUnit[0];
+  if (view.def.perspective) d = -(d * p[0].z / view.def.distance);
+  for (size_t i = 1; i < count; ++i) {
+    float k = 1;
+    if (view.def.perspective) {
+      if (std::fabs(p[i].z) >= 1e-12f)
+        k = p[0].z / p[i].z;
+      else if (p[i].x >= 1e-12f || p[i].y >= 1e-12f)
+        return false;
+    }
+    const Vec2f off = {p[i].x * k - p[0].x, p[i].y * k - p[0].y};
+    if (dot(off, off) > d * d) return false;
+  }
+  return true;
+}
+
+}  // namespace
+
+void RDFXImp::points(const PointArray& points, const uint8_t* colours) {
+  if (points.empty()) return;
+  draw([&] {
+    const StencilClip clip(*context_, paints());
+    selectDrawState(true, false);
+    sink_->points(points, colours);
+  });
+}
+
+void RDFXImp::lines(const LineSet& set) {
+  if (set.points.empty()) return;
+  draw([&] {
+    if (helper_.pass() == 1 && blendPass()) return;
+    if (set.points.float3()) return submitLines(set);
+
+    const bool defers = options.deferPolygons && !isClosed(set.flags);
+    const bool hasHiddenPart = view().edge.ownColour && view().edge.hiddenWidth;
+    // What is nothing but a line goes to the back end as it came.
+    const bool direct = paints() && helper_.pass() == 0 && !isClosed(set.flags) && !defers && !hasHiddenPart;
+    const bool transform = !set.points.isFloat() || options.transformPoints;
+    const bool thin = transform && !defers && isThinned(set);
+    LineSet drawn = set;
+    if (thin || !direct) {
+      size_t n = set.points.size();
+      if (thin) {
+        stripPoints_.resize(n);
+        n = set.points.visit([&](const auto* p) { return thinning::thin(*context_, n, p, stripPoints_.data()); });
+      } else {
+        toView(*context_, set.points, transform, stripPoints_);
+      }
+      drawn.points = {n, stripPoints_.data()};
+      options.transformPoints = 0;
+    }
+    if (!direct) return submitLines(drawn);
+    const StencilClip clip(*context_, true);
+    selectDrawState(true, false);
+    if (drawsEdges() && view().edge.ownColour) drawn.flags |= LineFlag::ScaledPattern;
+    paintLines(drawn);
+  });
+}
+
+// A line string as points of three floats, with what the passes of hidden-line display make of it.
+void RDFXImp::submitLines(LineSet set) {
+  const int32_t pass = helper_.pass();
+  const auto& edge = view().edge;
+  const size_t n = set.points.size();
+  const auto pointsInView = [&] { return inView(n, set.points.float3(), linePoints_); };
+
+  if (silhouetteMode() && pass == 1) return helper_.saveEdges(set, pointsInView());
+  if (silhouetteMode() && paints()) {
+    if (pass == 2) return;
+    if (drawsEdges()) {
+      const Vec3f* p = pointsInView();
+      forEachSegment(set,
+                     [&](size_t i, size_t j) { helper_.addSilhouetteEdge(p[i], p[j], coloursOf(set, i, j), {-1}); });
+      helper_.flushSilhouetteEdges();
+      if (edge.hiddenWidth) helper_.flushHiddenEdges();
+      return;
+    }
+  }
+  if (options.deferPolygons && !isClosed(set.flags) && !set.indices && !(set.flags & LineFlag::Segments)) {
+    const Vec3f* p = pointsInView();
+    float tolerance = 0.01f / view().pixelsPerUnit[0];
+    if (view().def.perspective) tolerance *= -1 / view().def.distance * p[0].z;
+    return deferred_.add(set.flags, n, p, set.colours, tolerance);
+  }
+
+  selectDrawState(true, false);
+  if (!set.indices && isClosed(set.flags) && !(set.flags & LineFlag::Segments) && context_->lineWidth > 1 &&
+      isTiny(view(), n, pointsInView())) {
+    // Joined ends would draw a star.
+    set.flags &= ~(LineFlag::JoinStart | LineFlag::JoinEnd);
+    set.flags |= LineFlag::OpenStart | LineFlag::OpenEnd;
+  }
+  if (!paints()) return sink_->lines(set);
+
+  const bool hidden = edge.hiddenWidth && (edge.ownColour || (drawsEdges() && !options.lineState));
+  // Faces that share an edge draw it from the same end, so that it covers the same pixels in both passes.
+  const bool ordered = (pass != 0 || drawsEdges()) && set.flags == 0 && n <= 0x10000;
+  const Vec3f* p = set.points.float3();
+  size_t count = n;
+  if (options.transformPoints) {
+    if (ordered || hidden) {
+      p = pointsInView();
+      options.transformPoints = 0;
+    } else if (isThinned(set)) {
+      linePoints_.resize(n);
+      count = thinLineStrip3dFloat(*context_, n, p, linePoints_.data());
+      p = linePoints_.data();
+      options.transformPoints = 0;
+    }
+  }
+  set.points = {count, p};
+  LineSet drawn = set;
+  if (ordered) {
+    lineIndices_.clear();
+    forEachSegment(set, [&](size_t i, size_t j) {
+      if (p[i].x > p[j].x || (p[i].x == p[j].x && p[i].y > p[j].y)) std::swap(i, j);
+      lineIndices_.insert(lineIndices_.end(), {uint16_t(i), uint16_t(j)});
+    });
+    drawn.indices = lineIndices_.data();
+    drawn.indexCount = lineIndices_.size();
+  }
+  if (pass != 0 || options.outlineMode || edge.ownColour || options.meshFlag) drawn.flags |= LineFlag::ScaledPattern;
+
+  helper_.beforeLines();
+  const BlendOff opaque(*context_, pass != 1 && blendPass() && drawsEdges());
+  {
+    const StencilClip clip(*context_, pass == 0);
+    paintLines(drawn);
+  }
+  if (!hidden) return;
+  if (helper_.collectsHidden())
+    forEachSegment(set, [&](size_t i, size_t j) { helper_.addHiddenEdge(p[i], p[j], coloursOf(set, i, j), true); });
+  if (blendPass() || pass == 0) helper_.flushHiddenEdges();
+}
+
+// Only edges take the scale of the edge patterns.
+void RDFXImp::paintLines(const LineSet& set) {
+  float& scale = context_->renderState->edgePatternScale;
+  const Restore keep(scale);
+  if (!drawsEdges()) scale = 1;
+  sink_->lines(set);
+}
+
+void RDFXImp::setDeferPolygons(int32_t on) {
+  options.deferPolygons = on != 0;
+  if (on || !context_) return;
+  // They are in view coordinates already.
+  const Restore transform(options.transformPoints, 0);
+  deferred_.replay([&](uint32_t flags, size_t count, const Vec3f* points, const Vec3f* colours) {
+    lines({flags, {count, points}, colours});
+  });
+}

@@ -1,0 +1,115 @@
+#include "fx/locate.h"
+
+#include <algorithm>
+
+#include "base/clip_params.h"
+#include "view/draw_context.h"
+
+namespace {
+
+constexpr uint32_t WantNormal = 8;  // of RDDrawContext::locate.mode
+
+// Where a point appears on the plane of the aperture, whose z is the negative projection distance.
+Vec2f seen(const RDDrawContext& context, const Vec3f& p) {
+  if (!context.renderState->def.perspective) return {p.x, p.y};
+  const float k = context.locate.aperture.z / p.z;
+  return {p.x * k, p.y * k};
+}
+
+}  // namespace
+
+// The point of the segment nearest to the cursor hits when no other is nearer; at equal distance the one nearer to the
+// eye.
+bool LocateSink::segment(const Vec3f& a, const Vec3f& b) {
+  auto& locate = context_->locate;
+  const Vec3f d = b - a;
+  float u, v;
+  if (context_->renderState->def.perspective) {
+    const Vec3f& ray = locate.ray;
+    const float along = dot(d, ray), rays = dot(ray, ray);
+    u = dot(a, ray) * along - dot(a, d) * rays;
+    v = dot(d, d) * rays - along * along;
+  } else {
+    u = d.x * (locate.aperture.x - a.x) + d.y * (locate.aperture.y - a.y);
+    v = d.x * d.x + d.y * d.y;
+  }
+  const double t = !(u > 0) ? 0 : u >= v ? 1 : double(u) / v;
+  const Vec3f p = to<float>(to<double>(a) * (1 - t) + to<double>(b) * t);
+  const Vec2f off = seen(*context_, p) - Vec2f{locate.aperture.x, locate.aperture.y};
+  const float distance2 = dot(off, off);
+  if (!std::isfinite(distance2)) return false;
+  if (locate.hitElement &&
+      (locate.hitDistance2 < distance2 || (locate.hitDistance2 == distance2 && !(p.z > locate.hitPoint.z))))
+    return false;
+  locate.hitElement = context_->element;
+  locate.hitDistance2 = distance2;
+  locate.hitPoint = p;
+  return true;
+}
+
+// A triangle under the cursor hits at distance 0 and beats every line; of two the nearer one wins. `face` are three
+// corners of the whole face, for its normal.
+void LocateSink::triangle(const Vec3f* corners, const Vec3f* face) {
+  auto& locate = context_->locate;
+  const Vec3f &p0 = corners[0], &p1 = corners[1], &p2 = corners[2];
+  const Vec2f origin = seen(*context_, p0), e1 = seen(*context_, p1) - origin, e2 = seen(*context_, p2) - origin;
+  const Vec2f q = Vec2f{locate.aperture.x, locate.aperture.y} - origin;
+  float b1 = cross(q, e2), b2 = cross(e1, q), area = cross(e1, e2);
+  if (area < 0) b1 = -b1, b2 = -b2, area = -area;
+
+  if (!(b1 > 0 && b2 > 0 && b1 + b2 <= area)) {
+    bool hit = false;
+    if (b1 <= 0) hit |= segment(p0, p2);
+    if (b2 <= 0) hit |= segment(p0, p1);
+    if (b1 + b2 > area) hit |= segment(p1, p2);
+    if (hit && locate.mode & WantNormal) setNormal(face);
+    return;
+  }
+  Vec3f p;
+  if (context_->renderState->def.perspective) {
+    const Vec3f normal = cross(p1 - p0, p2 - p0);
+    p = locate.ray * (dot(normal, p0) / dot(normal, locate.ray));
+  } else {
+    const float s = b1 / area, t = b2 / area;
+    p = p0 * (1 - s - t) + p1 * s + p2 * t;
+  }
+  if (!isFinite(p) || (locate.hitElement && locate.hitDistance2 <= 0 && p.z <= locate.hitPoint.z)) return;
+  locate.hitElement = context_->element;
+  locate.hitDistance2 = 0;
+  locate.hitPoint = p;
+  if (locate.mode & WantNormal) setNormal(face);
+}
+
+void LocateSink::setNormal(const Vec3f* face) {
+  const Vec3f e1 = face[1] - face[0], e2 = face[2] - face[0];
+  context_->locate.hitNormal = normalized(options_->sideFlag ? cross(e2, e1) : cross(e1, e2));
+}
+
+void LocateSink::lines(const LineSet& set) {
+  const Plane* planes = context_->renderState->planes;
+  const Vec3f* points = inView(set.points, view_);
+  forEachSegment(set, [&](size_t i, size_t j) {
+    const Vec3f &a = points[i], &b = points[j];
+    if (!isFinite(a) || !isFinite(b)) return;
+    float distancesA[6], distancesB[6];
+    const uint32_t codeA = viewBoxOutcode(planes, a, distancesA), codeB = viewBoxOutcode(planes, b, distancesB);
+    if (codeA & codeB) return;
+    if (codeA && codeB && !cutSegment(codeA, distancesA, codeB, distancesB)) return;
+    segment(a, b);
+  });
+}
+
+void LocateSink::faces(const FaceSet& set) {
+  const Vec3f* points = inView({set.vertexCount, set.positions}, view_);
+  forEachFace(set.kind, set.indexCount, set.indices, set.vertexCount, [&](const uint16_t* indices, size_t corners) {
+    Polygon polygon;
+    polygon.count = corners;
+    for (size_t i = 0; i < corners; ++i) polygon.corners[i] = points[indices[i]];
+    const Vec3f face[3] = {polygon.corners[0], polygon.corners[1], polygon.corners[2]};
+    if (!polygon.clip(context_->renderState->planes)) return;
+    for (size_t i = 2; i < polygon.count; ++i) {
+      const Vec3f fan[3] = {polygon.corners[0], polygon.corners[i - 1], polygon.corners[i]};
+      triangle(fan, face);
+    }
+  });
+}

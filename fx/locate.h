@@ -1,0 +1,18 @@
+// Primitives tested against the pick aperture; the best hit stays in the draw context.
+#pragma once
+
+#include "fx/sink.h"
+
+class LocateSink : public Sink {
+ public:
+  void points(const PointArray&, const uint8_t*) override {}  // points are not located
+  void lines(const LineSet& set) override;
+  void faces(const FaceSet& set) override;
+
+ private:
+  bool segment(const Vec3f& a, const Vec3f& b);
+  void triangle(const Vec3f* corners, const Vec3f* face);
+  void setNormal(const Vec3f* face);
+
+  std::vector<Vec3f> view_;
+};

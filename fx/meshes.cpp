@@ -1,0 +1,118 @@
+// Triangle meshes with their edges, and the test for triangles too thin to fill.
+#include "geometry/meshes/tri_face.h"
+
+#include <algorithm>
+
+#include "fx/effects.h"
+#include "view/thinning.h"
+
+namespace {
+
+bool isPairs(const TriFaceGroup& group) { return (group.kind & TriFaceGroup::KindMask) == TriFaceGroup::Pairs; }
+size_t span(const TriFaceGroup& group) { return size_t(group.lastVertex) - group.firstVertex + 1; }
+
+// An array from a group's first vertex on.
+template <class T>
+const T* from(const TriFaceGroup& group, const T* array) {
+  return array ? array + group.firstVertex : nullptr;
+}
+
+float distance2FromLine(const Vec2f& p, const Vec2f& a, const Vec2f& b) {
+  const Vec2f d = b - a, q = p - a;
+  const float along = dot(d, q), size2 = dot(d, d);
+  return size2 > 0 ? (size2 * dot(q, q) - along * along) / size2 : dot(q, q);
+}
+
+}  // namespace
+
+void RDFXImp::mesh(const MeshView& mesh) {
+  if (!mesh.positions || !mesh.groups) return;
+  draw([&] {
+    size_t vertexCount = 0;
+    for (size_t i = 0; i < mesh.groupCount; ++i)
+      vertexCount = std::max(vertexCount, size_t(mesh.groups[i].lastVertex) + 1);
+    const bool extracts = options.extractEdges;
+    if (mesh.flags & MeshView::Flagged) options.extractEdges = false;
+
+    // Faces, lines and silhouettes share the transformed vertices.
+    const Vec3f* points = inView(vertexCount, mesh.positions, meshPoints_);
+    const Vec3f* normals = normalsInView(vertexCount, mesh.normals, meshNormals_);
+    options.transformPoints = 0;
+
+    const bool finds = normals && (options.extractEdges || (silhouetteMode() && mesh.edges));
+    const bool marks = mesh.flags & MeshView::MarkedPairs;
+    // Between faces that are not filled themselves the marked pairs are seams, else they are all that shows.
+    const bool skipsMarked = marks && (!mesh.faces || (!options.fillFaces && (finds || !options.extractEdges)));
+    const bool skipsUnmarked = marks && !skipsMarked;
+    if (finds) {
+      findMeshSilhouettes(mesh, points, normals);
+      options.extractEdges = false;
+    }
+
+    for (size_t i = 0; mesh.faces && (options.fillFaces || options.extractEdges) && i < mesh.groupCount; ++i) {
+      const TriFaceGroup& group = mesh.groups[i];
+      if (group.kind != TriFaceGroup::Triangles && group.kind != TriFaceGroup::Quads) continue;
+      faces({group.kind == TriFaceGroup::Triangles ? FaceKind::Triangles : FaceKind::Quads, group.count, group.indices,
+             span(group), from(group, points), from(group, normals), nullptr, from(group, mesh.colours),
+             from(group, mesh.texCoords), TexKind::Coordinates});
+    }
+
+    const bool outlines = mesh.faces && paints() && (blendPass() || (!wireframe() && extracts && !options.fillFaces));
+    {
+      const Restore keep(options.outlineMode);
+      options.outlineMode |= outlines;
+      for (size_t i = 0; mesh.edges && !silhouetteMode() && i < mesh.groupCount; ++i) {
+        const TriFaceGroup& group = mesh.groups[i];
+        const bool marked = group.kind & TriFaceGroup::Disabled;
+        if (!isPairs(group) || (marked ? skipsMarked : skipsUnmarked)) continue;
+        lines({0, {span(group), from(group, points)}, from(group, mesh.colours), group.count, group.indices});
+      }
+      if (finds) helper_.flushSilhouetteEdges();
+    }
+    if (paints() && mesh.edges && view().edge.hiddenWidth && (!options.fillFaces || silhouetteMode()))
+      helper_.flushHiddenEdges();
+  });
+}
+
+void RDFXImp::findMeshSilhouettes(const MeshView& mesh, const Vec3f* points, const Vec3f* normals) {
+  size_t halfEdges = 0;
+  for (size_t i = 0; i < mesh.groupCount; ++i)
+    if (!isPairs(mesh.groups[i])) halfEdges += mesh.groups[i].count;
+  helper_.findSilhouettes(halfEdges, [&](SilhouetteFinder& finder) {
+    for (size_t i = 0; i < mesh.groupCount; ++i) {
+      const TriFaceGroup& group = mesh.groups[i];
+      if (group.kind != TriFaceGroup::Triangles && group.kind != TriFaceGroup::Quads) continue;
+      forEachFace(group.kind == TriFaceGroup::Triangles ? FaceKind::Triangles : FaceKind::Quads, group.count,
+                  group.indices, span(group), [&](const uint16_t* indices, size_t corners) {
+                    finder.face(indices, corners, from(group, points), from(group, normals));
+                  });
+    }
+    // Where edges are drawn as silhouettes, the mesh's own edges are among them.
+    for (size_t i = 0; silhouetteMode() && i < mesh.groupCount; ++i) {
+      const TriFaceGroup& group = mesh.groups[i];
+      if (!isPairs(group)) continue;
+      const LineSet pairs = {
+          0, {span(group), from(group, points)}, from(group, mesh.colours), group.count, group.indices};
+      forEachSegment(pairs, [&](size_t a, size_t b) {
+        finder.pair(pairs.points.float3()[a], pairs.points.float3()[b], coloursOf(pairs, a, b));
+      });
+    }
+  });
+}
+
+bool isThinTriangleOnScreen(const RDDrawContext& context, const Vec3f* triangle, const Vec2f* triangle2d) {
+  const RDRenderState& view = *context.renderState;
+  Vec2f seen[3];
+  for (size_t i = 0; i < 3; ++i) {
+    const Vec3f p = triangle ? thinning::ToView<Vec3f>(context.placement)(triangle[i])
+                             : thinning::ToView<Vec2f>(context.placement)(triangle2d[i]);
+    const float k = view.def.perspective ? -(view.def.distance / p.z) : 1;
+    seen[i] = {p.x * k, p.y * k};
+  }
+  float pixel = 1 / view.pixelsPerUnit[0];
+  if (context.edgesOn) pixel *= float(view.edge.width);
+  const float limit = 0.9f * pixel * pixel;
+  for (size_t i = 0; i < 3; ++i)
+    if (distance2FromLine(seen[i], seen[(i + 1) % 3], seen[(i + 2) % 3]) < limit) return true;
+  return false;
+}

@@ -1,0 +1,130 @@
+// Silhouettes: which faces turn to the eye, where they turn away, and how far an edge must stand out from its faces.
+#pragma once
+
+#include <algorithm>
+#include <cmath>
+#include <cstddef>
+#include <optional>
+
+#include "base/function_ref.h"
+#include "base/vec.h"
+#include "fx/edge_list.h"
+#include "geometry/meshes/edge_hash.h"
+
+// How steeply the faces at an edge lie to the view: by their inclination, or by the normals of its ends.
+struct EdgePushInfo {
+  float inclination = 1;  // 0 edge-on, 1 facing the eye; -1: use the normals
+  bool hasNormals = false;
+  Vec3f normalA = {}, normalB = {};
+};
+
+// View-space normal z of a face, in perspective its distance from the eye's side; above 0 it faces the eye. None for a
+// face without area.
+std::optional<float> faceFacing(const Vec3f& a, const Vec3f& b, const Vec3f& c, bool perspective);
+
+// How much the face (a, b, c) turns to the eye at its edge (a, b): 0 edge-on, 1 facing.
+float faceInclination(const Vec3f& a, const Vec3f& b, const Vec3f& c, bool perspective);
+
+// The normals at the ends of an edge, turned so that they point away from the third corners of its two faces.
+EdgePushInfo orientedNormals(const Vec3f& a, const Vec3f& b, const Vec3f& thirdA, const Vec3f& thirdB,
+                             const Vec3f& normalA, const Vec3f& normalB);
+
+// Whether an edge between faces of these facings is a silhouette.
+inline bool isSilhouette(float f, float g) {
+  constexpr float limit = 0.0004f;
+  return f * g <= 0 && (std::fabs(f) >= limit || std::fabs(g) >= limit);
+}
+
+// A face's edge in its direction, with the third corner and the normals of the ends (or null).
+struct HalfEdge {
+  const Vec3f *first, *second, *third, *firstNormal, *secondNormal;
+  float facing;
+};
+
+// A corner of a face: position and normal, in view coordinates.
+struct FaceCorner {
+  const Vec3f *position, *normal;
+};
+
+// Finds the silhouettes of a set of faces, which are added one by one. Where edges are pushed out of their faces, each
+// gets the inclination of both, and all half edges are kept for `pair`.
+class SilhouetteFinder {
+ public:
+  using Add = FunctionRef<void(const Vec3f& a, const Vec3f& b, EndColours colours, const EdgePushInfo& info)>;
+
+  SilhouetteFinder(EdgeHash<HalfEdge>& edges, bool perspective, bool pushed, Add add)
+      : edges_(edges), perspective_(perspective), pushed_(pushed), add_(add) {}
+
+  void triangle(const FaceCorner& a, const FaceCorner& b, const FaceCorner& c) {
+    const auto f = faceFacing(*a.position, *b.position, *c.position, perspective_);
+    if (!f) return;
+    halfEdge(a, b, c, *f);
+    halfEdge(b, c, a, *f);
+    halfEdge(c, a, b, *f);
+  }
+  // Two triangles that share the diagonal from c to a.
+  void quad(const FaceCorner& a, const FaceCorner& b, const FaceCorner& c, const FaceCorner& d) {
+    const auto f = faceFacing(*a.position, *b.position, *c.position, perspective_);
+    const auto g = faceFacing(*c.position, *d.position, *a.position, perspective_);
+    if (f) halfEdge(a, b, c, *f), halfEdge(b, c, a, *f);
+    if (g) halfEdge(c, d, a, *g), halfEdge(d, a, c, *g);
+    if (f && g) {
+      if (isSilhouette(*f, *g)) shared(edge(c, a, b, *f), edge(a, c, d, *g));
+    } else if (f) {
+      halfEdge(c, a, b, *f);
+    } else if (g) {
+      halfEdge(a, c, d, *g);
+    }
+  }
+  // A face by the indices of its corners.
+  void face(const uint16_t* indices, size_t corners, const Vec3f* points, const Vec3f* normals) {
+    const auto corner = [&](size_t i) {
+      return FaceCorner{&points[indices[i]], normals ? &normals[indices[i]] : nullptr};
+    };
+    if (corners == 3)
+      triangle(corner(0), corner(1), corner(2));
+    else
+      quad(corner(0), corner(1), corner(2), corner(3));
+  }
+  // A segment that is an edge whatever its faces do; after all faces.
+  void pair(const Vec3f& p, const Vec3f& q, EndColours colours) {
+    EdgePushInfo info;
+    const HalfEdge *back = edges_.find(p, q), *same = edges_.find(q, p);
+    if (!back && !same) info.inclination = -1;
+    if (back && same && same->firstNormal)
+      info = orientedNormals(p, q, *back->third, *same->third, *same->firstNormal, *same->secondNormal);
+    if (back) lower(info, p, q, *back->third);
+    if (same) lower(info, p, q, *same->third);
+    add_(p, q, colours, info);
+  }
+
+ private:
+  static HalfEdge edge(const FaceCorner& a, const FaceCorner& b, const FaceCorner& c, float f) {
+    return {a.position, b.position, c.position, a.normal, b.normal, f};
+  }
+  void lower(EdgePushInfo& info, const Vec3f& a, const Vec3f& b, const Vec3f& c) const {
+    info.inclination = std::min(info.inclination, faceInclination(a, b, c, perspective_));
+  }
+
+  void halfEdge(const FaceCorner& a, const FaceCorner& b, const FaceCorner& c, float f) {
+    const HalfEdge half = edge(a, b, c, f);
+    const HalfEdge* twin = pushed_ ? edges_.peek(*a.position, *b.position) : edges_.find(*a.position, *b.position);
+    if (twin && isSilhouette(f, twin->facing)) shared(half, *twin);
+    if (pushed_ || !twin) edges_.push(half);
+  }
+  void shared(const HalfEdge& half, const HalfEdge& twin) {
+    const Vec3f &a = *half.first, &b = *half.second;
+    EdgePushInfo info;
+    if (pushed_) {
+      if (half.firstNormal)
+        info = orientedNormals(a, b, *half.third, *twin.third, *half.firstNormal, *half.secondNormal);
+      lower(info, *twin.first, *twin.second, *twin.third);
+      lower(info, a, b, *half.third);
+    }
+    add_(a, b, EndColours{}, info);
+  }
+
+  EdgeHash<HalfEdge>& edges_;
+  bool perspective_, pushed_;
+  Add add_;
+};

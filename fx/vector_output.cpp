@@ -1,0 +1,86 @@
+#include "fx/vector_output.h"
+
+#include "base/clip_params.h"
+#include "display/project.h"
+#include "view/draw_context.h"
+
+void VectorSink::Batch::send() {
+  if (opCount_ > 0) send_(int32_t(opCount_), ops_, &points_[0].x, int32_t(context_.entryGroup));
+  opCount_ = pointCount_ = 0;
+}
+
+void VectorSink::Batch::step(char op, const Vec3f& p) {
+  projectPointsToPixels2d(context_, 1, &p, &points_[pointCount_++]);
+  ops_[opCount_++] = uint8_t(op);
+}
+
+void VectorSink::Batch::lineTo(const Vec3f& p) {
+  if (pointCount_ == MaxPoints) {
+    const Vec2f last = points_[MaxPoints - 1];
+    send();
+    points_[pointCount_++] = last;
+    ops_[opCount_++] = 'm';
+  }
+  step('l', p);
+}
+
+void VectorSink::Batch::segment(const Vec3f& a, const Vec3f& b) {
+  if (pointCount_ + 2 > MaxPoints) send();
+  step('m', a);
+  step('l', b);
+}
+
+void VectorSink::Batch::polygon(const Polygon& polygon) {
+  if (pointCount_ + polygon.count > MaxPoints) send();
+  for (size_t i = 0; i < polygon.count; ++i) step(i == 0 ? 'm' : 'l', polygon.corners[i]);
+  ops_[opCount_++] = 'h';
+}
+
+void VectorSink::points(const PointArray& points, const uint8_t*) {
+  const RDRenderState& view = *context_->renderState;
+  if (!view.exports.curves) return;
+  const Vec3f* p = inView(points, view_);
+  Batch batch(*context_, view.exports.curves);
+  float distances[6];
+  for (size_t i = 0; i < points.size(); ++i)
+    if (isFinite(p[i]) && !viewBoxOutcode(view.savedPlanes, p[i], distances)) batch.segment(p[i], p[i]);
+}
+
+void VectorSink::lines(const LineSet& set) {
+  const RDRenderState& view = *context_->renderState;
+  if (!view.exports.curves) return;
+  const Vec3f* points = inView(set.points, view_);
+  Batch batch(*context_, view.exports.curves);
+  size_t openEnd = ~size_t(0);  // the point at which the line drawn last can go on
+  forEachSegment(set, [&](size_t i, size_t j) {
+    const Vec3f &a = points[i], &b = points[j];
+    const bool continues = i == openEnd;
+    openEnd = ~size_t(0);
+    if (!isFinite(a) || !isFinite(b)) return;
+    float distancesA[6], distancesB[6];
+    const uint32_t codeA = viewBoxOutcode(view.savedPlanes, a, distancesA);
+    const uint32_t codeB = viewBoxOutcode(view.savedPlanes, b, distancesB);
+    if (codeA & codeB) return;
+    const SegmentCut cut = cutSegment(codeA, distancesA, codeB, distancesB);
+    if (!cut) return;
+    const Vec3f end = codeB ? a + (b - a) * cut.b : b;
+    if (continues)
+      batch.lineTo(end);
+    else
+      batch.segment(codeA ? b + (a - b) * cut.a : a, end);
+    if (!codeB) openEnd = j;
+  });
+}
+
+void VectorSink::faces(const FaceSet& set) {
+  const RDRenderState& view = *context_->renderState;
+  if (!view.exports.polygons) return;
+  const Vec3f* points = inView({set.vertexCount, set.positions}, view_);
+  Batch batch(*context_, view.exports.polygons);
+  forEachFace(set.kind, set.indexCount, set.indices, set.vertexCount, [&](const uint16_t* indices, size_t corners) {
+    Polygon polygon;
+    polygon.count = corners;
+    for (size_t i = 0; i < corners; ++i) polygon.corners[i] = points[indices[i]];
+    if (polygon.clip(view.savedPlanes)) batch.polygon(polygon);
+  });
+}

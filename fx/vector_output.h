@@ -1,0 +1,41 @@
+// Primitives sent to the host's export callbacks, as batches of points in device coordinates.
+#pragma once
+
+#include "fx/sink.h"
+#include "view/render_state.h"
+
+class VectorSink : public Sink {
+ public:
+  void points(const PointArray& points, const uint8_t* colours) override;
+  void lines(const LineSet& set) override;
+  void faces(const FaceSet& set) override;
+
+ private:
+  // Steps "m" (move), "l" (line) and "h" (close, without a point) with their points.
+  class Batch {
+   public:
+    static constexpr size_t MaxPoints = 200;
+
+    Batch(const RDDrawContext& context, const ExportCallbacks::Path& callback) : context_(context), send_(callback) {}
+    ~Batch() { send(); }
+    Batch(const Batch&) = delete;
+    Batch& operator=(const Batch&) = delete;
+
+    // From the last point to p.
+    void lineTo(const Vec3f& p);
+    void segment(const Vec3f& a, const Vec3f& b);
+    void polygon(const Polygon& polygon);
+
+   private:
+    void send();
+    void step(char op, const Vec3f& p);
+
+    const RDDrawContext& context_;
+    const ExportCallbacks::Path& send_;
+    size_t opCount_ = 0, pointCount_ = 0;
+    uint8_t ops_[MaxPoints + MaxPoints / 3 + 1];
+    Vec2f points_[MaxPoints];
+  };
+
+  std::vector<Vec3f> view_;
+};
