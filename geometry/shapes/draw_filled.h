@@ -4,20 +4,21 @@
 #include <cstdint>
 
 #include "base/function_ref.h"
-#include "view/draw_context.h"
+
+struct RDDrawContext;
 
 struct FillDecision {
   bool outline = false, fill = false;
-  bool boundary = false;   // of a flat area without fill
+  bool boundary = false;   // of a flat area, as a thin line without fill
   bool cutEdges = false;   // also the edges that a clip cuts into the area
-  bool triangles = false;  // bare triangles, and nothing else
-  explicit operator bool() const { return outline || fill || boundary || cutEdges || triangles; }
+  bool triangles = false;  // the area's triangles alone
+  explicit operator bool() const { return outline || fill || boundary || cutEdges; }
 };
 
 // `fill` is the fill word of the geometry, `flat` tells whether it has 2-D points.
 FillDecision decideFill(RDDrawContext& context, int16_t fill, bool flat);
 
-// Draws both in the order that edge passes ask for. `outline` is called with the outline's pass and may be called
-// twice; `fill` once.
+// Where both are drawn, the outline comes before and after the fill, each time in an edge pass of its own. `fill` also
+// draws cut edges.
 void drawFilledArea(RDDrawContext& context, const FillDecision& decision, FunctionRef<void()> outline,
                     FunctionRef<void()> fill);

@@ -1,0 +1,67 @@
+#include "geometry/shapes/draw_filled.h"
+
+#include "base/restore.h"
+#include "display/display_context.h"
+#include "displaylist/element.h"
+#include "fx/rdfx.h"
+#include "view/draw_context.h"
+
+FillDecision decideFill(RDDrawContext& context, int16_t fill, bool flat) {
+  const PassSwitches pass = context.pass;
+  const bool wireframe = context.renderState->wireframeDisplay;
+  const bool fillsHidden = wireframe && context.element && context.element->flags & ElementFlag::NoHiddenEdges;
+  const bool picksEdges = wireframe && context.locate.mode && !(context.locate.mode & 0x4);
+  const bool clipped = context.displayContext->clipPathMode();
+
+  FillDecision d;
+  if (pass.visibleEdges || fillsHidden) d.outline = context.passNow(pass.outline);
+  if (flat) d.boundary = context.passNow(pass.boundary);
+  if (!(wireframe && (fill == 0 || fillsHidden)) && !(picksEdges && (context.fillHidden || fill <= 0)))
+    d.fill = context.passNow(pass.fill);
+  d.cutEdges = d.outline && clipped && !(context.renderState->viewAttributes & 0x40);
+
+  if (context.solidOnly()) return {.fill = true};
+  if (wireframe && d.outline) {
+    if (d.fill)
+      d.outline = context.passNow(pass.filledOutline);
+    else
+      d.triangles = d.cutEdges && fillsHidden;
+  }
+  return d;
+}
+
+void drawFilledArea(RDDrawContext& context, const FillDecision& d, FunctionRef<void()> outline,
+                    FunctionRef<void()> fill) {
+  RDFX& fx = *context.fx;
+  uint32_t& edgePass = context.displayContext->edgePass;
+  const bool both = d.outline && d.fill;
+  const bool outlineMode = d.outline && !d.fill && !context.renderState->wireframeDisplay;
+
+  const Restore lineMethod(context.lineMethod);
+  if (context.edgesOn) context.lineMethod = context.renderState->edge.width > 1 ? 2 : 1;
+  const AtExit end([&] {
+    edgePass = 0;
+    if (both) fx.setEdgePass(0);
+    if (outlineMode) fx.setOutlineMode(0);
+  });
+  if (outlineMode) fx.setOutlineMode(1);
+
+  if (both) {
+    fx.setEdgePass(1), edgePass = 1;
+    outline();
+  } else if (d.boundary) {
+    const Restore thin(context.lineMethod, context.lineMethod ? context.lineMethod : 1);
+    const AtExit plain([&] { fx.setLineStateArg(0); });
+    fx.setLineStateArg(1);
+    outline();
+  }
+  if (d.fill || d.cutEdges) {
+    if (both) edgePass = 3;
+    fill();
+  }
+  if (d.outline) {
+    // The clip may have gone on to the second pass by itself, with the edges it cut.
+    if (both && edgePass != 2) fx.setEdgePass(2), edgePass = 2;
+    outline();
+  }
+}
