@@ -1,12 +1,48 @@
 // Clips: from the host's pieces to planes, and from there to the coordinates of a view.
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
+#include <vector>
 
 #include "displaylist/clips.h"
 #include "rendara/displaylist.h"
 
-struct RDRenderState;
+struct ViewDefinition;
 
 // A new chain from the pool, with group id 0 and one piece id for each piece; null for an empty definition.
 PlaneSet* compileClip(const ClipDefinitionPiece* definition, PlaneSetPool& pool);
+
+// A point is inside when its product with the unit normal is d or more.
+struct ClipPlane {
+  Vec3d normal;
+  double d = 0;
+  bool shared = false;  // a neighbouring piece lies right behind it
+  bool owner = false;   // of two shared planes in one place, the one whose piece gets what lies in them
+
+  double distance(const Vec3d& p) const { return dot(normal, p) - d; }
+};
+
+// A clip in view coordinates: what all its groups have in common. A group is the union of its pieces, and a piece lies
+// inside all of its planes.
+struct CompiledClip {
+  struct Run {
+    size_t first = 0, count = 0;
+    size_t end() const { return first + count; }
+  };
+  std::vector<ClipPlane> planes;
+  std::vector<Run> pieces;         // of planes
+  std::vector<Run> groups;         // of pieces
+  bool flat = true;                // all planes lie along the line of sight
+  std::vector<ClipPlane*> marked;  // while compiling
+
+  void clear() {
+    planes.clear();
+    pieces.clear();
+    groups.clear();
+    flat = true;
+  }
+};
+
+// `frameMode` is that of the clip set. Of equal groups one stays.
+void compileClipForView(const PlaneSet* chain, uint32_t frameMode, const ViewDefinition& view, CompiledClip& clip);

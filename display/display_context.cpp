@@ -1,17 +1,250 @@
 #include "display/display_context.h"
 
-struct DisplayContext::Work {};
+#include "base/restore.h"
+#include "display/clip_compile.h"
+#include "display/clip_path.h"
+#include "display/point_set.h"
+#include "display/visible_region.h"
+#include "fx/rdfx.h"
+#include "geometry/meshes/tri_face.h"
+#include "resources/symbology.h"
+#include "view/draw_context.h"
 
-DisplayContext::DisplayContext(RDDrawContext& context) : context_(context) { static_cast<void>(context_); }
+struct DisplayContext::Work {
+  explicit Work(const RDDrawContext& context) : path(context, points, region) {}
+
+  VisibleRegion region;
+  PointSet points;
+  ClipPath path;
+  std::vector<Vec3f> visiblePoints;
+  std::vector<uint8_t> visibleColours;
+};
+
+DisplayContext::DisplayContext(RDDrawContext& context) : context_(context), work_(std::make_unique<Work>(context)) {}
 DisplayContext::~DisplayContext() = default;
 
 void DisplayContext::reset() {
   clipped_ = false;
   clipMode = 1;
   edgePass = 0;
+  work_->region.release();
+  work_->region.clip.clear();
+  work_->points.clear();
 }
 
-uint32_t DisplayContext::buildPaintClip(const PlaneSet*, uint32_t) {
+uint32_t DisplayContext::buildPaintClip(const PlaneSet* chain, uint32_t frameMode) {
   reset();
-  return 0;
+  CompiledClip& clip = work_->region.clip;
+  compileClipForView(chain, frameMode, context_.renderState->def, clip);
+  clipped_ = !clip.groups.empty();
+  return clip.flat ? uint32_t(clip.planes.size()) : 0;
+}
+
+uint32_t DisplayContext::setupViewVolume(const Vec3f* corners) {
+  return work_->region.set(*context_.renderState, corners);
+}
+
+void DisplayContext::releaseRangeRecords() { work_->region.release(); }
+
+void DisplayContext::load(const PointArray& points, const uint8_t* pointColours) {
+  work_->points.load(context_, points, pointColours);
+}
+
+void DisplayContext::loadThinned(const PointArray& points) { work_->points.loadThinned(context_, points); }
+
+void DisplayContext::loadMeshVertices(size_t n, const Vec3f* positions, const Vec3f* normals, const Vec3f* colours,
+                                      const Vec2f* texCoords) {
+  PointSet& points = work_->points;
+  points.loadMesh(context_, n, positions, normals);
+  points.colours = colours;
+  points.texCoords = texCoords;
+}
+
+void DisplayContext::setPointArrays(size_t n, const Vec3f* positions, const Vec3f* normals, const Vec3f* colours,
+                                    const Vec2f* texCoords) {
+  PointSet& points = work_->points;
+  points.clear();
+  points.count = positions ? n : 0;
+  points.positions = positions;
+  points.normals = normals;
+  points.colours = colours;
+  points.texCoords = texCoords;
+  points.measure(context_);
+}
+
+void DisplayContext::setPoints(size_t n, const Vec3f* positions, const Vec3f* texTriples) {
+  setPointArrays(n, positions, nullptr, nullptr, nullptr);
+  work_->points.texTriples = texTriples;
+}
+
+void DisplayContext::setFacePlane(const Vec3f* normal, const Vec3f* frame) {
+  work_->points.setFacePlane(context_, normal, frame);
+}
+
+// Whether there is anything to cut. The region of a range serves its elements as long as they stay inside.
+bool DisplayContext::prepare() {
+  VisibleRegion& region = work_->region;
+  const PointSet& points = work_->points;
+  if (!points.drawable) return false;
+  if (region.mayExceedRange(points.box)) {
+    for (size_t i = 0; i < points.count; ++i) {
+      if (!points.isDrawable(i) || !region.isBeyondRange(points.positions[i])) continue;
+      region.release();
+      break;
+    }
+  }
+  if (!region.isSet()) setupViewVolume();
+  work_->path.begin();
+  return true;
+}
+
+void DisplayContext::drawPolyline(uint32_t flags) {
+  if (!prepare()) return;
+  ClipPath& path = work_->path;
+  path.addPolyline();
+  if (path.empty()) return;
+
+  RDFX& fx = *context_.fx;
+  fx.setTransformPoints(0);
+  const bool plain = flags == 0 && !(context_.symbology && context_.symbology->lineStyle);
+  const bool styled = flags == 0 && !plain;
+  if (styled) {
+    // The effects layer joins the pieces, so that the style runs on.
+    flags = LineFlag::Closed | LineFlag::OpenStart | LineFlag::OpenEnd;
+    fx.setDeferPolygons(1);
+  }
+  const AtExit endDeferral([&] {
+    if (styled) fx.setDeferPolygons(0);
+  });
+
+  if (!(flags & LineFlag::OpenStart) && !path.runs().front().fromStart) {
+    // The start of a closed line is gone: its end has nothing to join.
+    if (flags & LineFlag::JoinEnd) flags |= LineFlag::OpenEnd;
+    flags &= LineFlag::Passed | LineFlag::OpenEnd;
+  }
+  for (const ClipPath::Run& run : path.runs()) {
+    uint32_t word = flags;
+    if (!run.fromStart) word = (word & ~LineFlag::JoinStart) | LineFlag::OpenStart;
+    if (!run.toEnd) word = (word & ~LineFlag::JoinEnd) | LineFlag::OpenEnd;
+    fx.lines({.flags = plain ? 0 : word,
+              .points = {run.count, path.positions() + run.first},
+              .colours = path.colours() ? path.colours() + run.first : nullptr});
+  }
+}
+
+void DisplayContext::drawIndexedFaces(bool edges, bool fill, int32_t kind, size_t n, const uint16_t* indices) {
+  if (!prepare()) return;
+  addFaces(kind == TriFaceGroup::Quads, n, indices, 0, edges);
+  flush(edges, fill);
+}
+
+void DisplayContext::drawPolygons(bool edges, bool fill, size_t groups, const TriFaceGroup* group) {
+  if (!prepare()) return;
+  for (const TriFaceGroup* end = group + groups; group != end; ++group) {
+    if ((group->kind & TriFaceGroup::KindMask) == TriFaceGroup::Pairs) {
+      for (size_t i = 0; edges && i + 2 <= group->count; i += 2) {
+        const uint16_t a = group->indices[i], b = group->indices[i + 1];
+        if (a != b) work_->path.addSegment(group->firstVertex + a, group->firstVertex + b, group->kind);
+      }
+    } else if (fill && (group->kind == TriFaceGroup::Triangles || group->kind == TriFaceGroup::Quads)) {
+      addFaces(group->kind == TriFaceGroup::Quads, group->count, group->indices, group->firstVertex, edges);
+    }
+  }
+  flush(edges, fill);
+}
+
+void DisplayContext::addFaces(bool quads, size_t n, const uint16_t* indices, size_t firstVertex, bool edges) {
+  const bool cutEdges = edges && !(context_.renderState->viewAttributes & 0x40);
+  const size_t corners = quads ? 4 : 3;
+  ClipPath& path = work_->path;
+  for (size_t i = 0; i + corners <= n; i += corners) {
+    const size_t a = firstVertex + indices[i], c = firstVertex + indices[i + 2];
+    path.addTriangle(a, firstVertex + indices[i + 1], c, cutEdges);
+    if (quads) path.addTriangle(a, c, firstVertex + indices[i + 3], cutEdges);
+  }
+}
+
+void DisplayContext::flush(bool edges, bool fill) {
+  ClipPath& path = work_->path;
+  if (path.empty()) return;
+  const PointSet& points = work_->points;
+  const std::vector<TriFaceGroup>& groups = path.groups();
+  RDFX& fx = *context_.fx;
+  fx.setTransformPoints(0);
+
+  const auto part = [](const auto* values, const TriFaceGroup& group) {
+    return values ? values + group.firstVertex : nullptr;
+  };
+  const auto size = [](const TriFaceGroup& group) { return size_t(group.lastVertex - group.firstVertex + 1); };
+  const auto drawFaces = [&](const void* texData, TexKind texKind) {
+    for (const TriFaceGroup& group : groups) {
+      if (group.kind != TriFaceGroup::Triangles) continue;
+      FaceSet faces{.indexCount = group.count, .indices = group.indices, .vertexCount = size(group)};
+      faces.positions = part(path.positions(), group);
+      faces.normals = part(path.normals(), group);
+      faces.constantNormal = points.faceNormal;
+      faces.colours = part(path.colours(), group);
+      faces.texData = texKind == TexKind::WideLine ? part(path.texTriples(), group) : texData;
+      faces.texKind = texKind;
+      fx.faces(faces);
+    }
+  };
+  const auto drawEdges = [&] {
+    for (const TriFaceGroup& group : groups) {
+      if (group.kind != TriFaceGroup::Pairs) continue;
+      fx.lines({.points = {size(group), part(path.positions(), group)},
+                .indexCount = group.count,
+                .indices = group.indices});
+    }
+  };
+
+  if (points.texTriples) {  // pieces of wide lines
+    drawFaces(nullptr, TexKind::WideLine);
+  } else if (!points.faceNormal && !points.faceFrame && edgePass == 0) {
+    bool marked = false;
+    for (const TriFaceGroup& group : groups) marked |= (group.kind & TriFaceGroup::Disabled) != 0;
+    fx.mesh({.edges = edges,
+             .faces = fill,
+             .groupCount = groups.size(),
+             .groups = groups.data(),
+             .positions = path.positions(),
+             .normals = path.normals(),
+             .colours = path.colours(),
+             .texCoords = path.texCoords(),
+             .flags = marked ? MeshView::MarkedPairs : 0u});
+  } else {
+    if (edges && edgePass & 1) drawEdges();
+    if (fill) drawFaces(points.faceFrame, points.faceFrame ? TexKind::Mapping : TexKind::None);
+    if (edges && edgePass & 2) {
+      if (edgePass & 1) {
+        fx.setEdgePass(2);
+        edgePass = 2;
+      }
+      drawEdges();
+    }
+  }
+}
+
+void DisplayContext::drawPoints() {
+  if (!prepare()) return;
+  auto& [region, points, path, visible, colours] = *work_;
+  visible.clear();
+  colours.clear();
+  for (size_t i = 0; i < points.count; ++i) {
+    if (!points.isDrawable(i)) continue;
+    const Vec3f& p = points.positions[i];
+    bool inside = false;
+    region.visit({p, p}, [&](const VisibleRegion::Piece& piece) {
+      inside = region.forEachPlane(piece,
+                                   [&](int32_t, const ClipPlane& plane) { return plane.distance(to<double>(p)) >= 0; });
+      return !inside;
+    });
+    if (!inside) continue;
+    visible.push_back(p);
+    if (points.pointColours)
+      colours.insert(colours.end(), points.pointColours + 3 * i, points.pointColours + 3 * i + 3);
+  }
+  if (visible.empty()) return;
+  context_.fx->setTransformPoints(0);
+  context_.fx->drawPointsFloat(visible.size(), visible.data(), points.pointColours ? colours.data() : nullptr);
 }

@@ -76,6 +76,10 @@ class DisplayContext {
  private:
   struct Work;
 
+  bool prepare();
+  void addFaces(bool quads, size_t n, const uint16_t* indices, size_t firstVertex, bool edges);
+  void flush(bool edges, bool fill);
+
   RDDrawContext& context_;
   bool clipped_ = false;
   std::unique_ptr<Work> work_;

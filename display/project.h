@@ -33,6 +33,10 @@ struct FloatBox {
     add(other.min);
     add(other.max);
   }
+  FloatBox widened(float margin) const {
+    const Vec3f around{margin, margin, margin};
+    return {min - around, max + around};
+  }
   bool overlaps(const FloatBox& other) const {
     return min.x <= other.max.x && other.min.x <= max.x && min.y <= other.max.y && other.min.y <= max.y &&
            min.z <= other.max.z && other.min.z <= max.z;

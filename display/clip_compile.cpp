@@ -1,0 +1,130 @@
+#include "display/clip_compile.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "view/render_state.h"
+
+namespace {
+
+// Hosts give normals of any length; a plane without a direction or a place is none.
+bool toUnitLength(const ClipDefinitionPlane& plane, Vec3d& normal, double& d) {
+  const double length = std::hypot(plane.normal[0], plane.normal[1], plane.normal[2]);
+  if (!(length > 0) || !std::isfinite(length)) return false;
+  normal = {plane.normal[0] / length, plane.normal[1] / length, plane.normal[2] / length};
+  d = plane.distance / length;
+  return isFinite(normal) && std::isfinite(d);
+}
+
+ClipPlane transformed(const PlaneSet& from, uint32_t frameMode, const ViewDefinition& view) {
+  const auto* rows = view.rows;
+  const Mat3d toView{{{rows[0][0], rows[0][1], rows[0][2]},
+                      {rows[1][0], rows[1][1], rows[1][2]},
+                      {rows[2][0], rows[2][1], rows[2][2]}}};
+  const Vec3d origin{view.origin[0], view.origin[1], view.origin[2]};
+  // With a frame mode the planes keep their direction on the screen and only move with the view.
+  const Mat3d fromScreen = frameMode ? transposed(toView) : Mat3d();
+  const Vec3d normal = normalized(toView * (fromScreen * from.normal));
+  return {normal, dot(normal, toView * (fromScreen * from.point - origin)), from.attribute != 0, false};
+}
+
+// Finds the planes that hosts marked as shared and that another one in the same place faces.
+void joinNeighbours(size_t firstPlane, CompiledClip& clip) {
+  std::vector<ClipPlane*>& marked = clip.marked;
+  marked.clear();
+  for (size_t i = firstPlane; i < clip.planes.size(); ++i) {
+    if (clip.planes[i].shared) marked.push_back(&clip.planes[i]);
+    clip.planes[i].shared = false;
+  }
+  if (marked.empty()) return;
+  std::sort(marked.begin(), marked.end(), [](const ClipPlane* a, const ClipPlane* b) {
+    return std::abs(a->d) != std::abs(b->d) ? std::abs(a->d) < std::abs(b->d) : a < b;
+  });
+  const double tolerance = std::abs(marked.back()->d) * 1e-6;
+  for (size_t i = 0; i < marked.size(); ++i) {
+    ClipPlane& a = *marked[i];
+    for (size_t j = i + 1; j < marked.size() && std::abs(marked[j]->d) - std::abs(a.d) <= tolerance; ++j) {
+      ClipPlane& b = *marked[j];
+      const Vec3d turn = a.normal + b.normal;
+      if (std::abs(a.d + b.d) <= tolerance && dot(turn, turn) <= 1e-12) a.shared = b.shared = true;
+    }
+    // Any direction does that planes of drawings are not parallel to.
+    a.owner = a.shared && dot(a.normal, Vec3d{0.8191, 0.4837, 0.3083}) > 0;
+  }
+}
+
+bool sameGroups(const CompiledClip& clip, const CompiledClip::Run& a, const CompiledClip::Run& b) {
+  if (a.count != b.count) return false;
+  double largest = 0;
+  for (size_t i = 0; i < a.count; ++i) {
+    const CompiledClip::Run &p = clip.pieces[a.first + i], &q = clip.pieces[b.first + i];
+    if (p.count != q.count) return false;
+    for (size_t k = 0; k < p.count; ++k) largest = std::max(largest, std::abs(clip.planes[q.first + k].d));
+  }
+  const double tolerance2 = largest * largest * 1e-12;
+  for (size_t i = 0; i < a.count; ++i) {
+    const CompiledClip::Run &p = clip.pieces[a.first + i], &q = clip.pieces[b.first + i];
+    for (size_t k = 0; k < p.count; ++k) {
+      const ClipPlane &one = clip.planes[p.first + k], &other = clip.planes[q.first + k];
+      const Vec3d apart = one.normal * one.d - other.normal * other.d, turn = one.normal - other.normal;
+      if (dot(apart, apart) > tolerance2 || dot(turn, turn) > 1e-12 || one.shared != other.shared) return false;
+    }
+  }
+  return true;
+}
+
+}  // namespace
+
+PlaneSet* compileClip(const ClipDefinitionPiece* definition, PlaneSetPool& pool) {
+  PlaneSet* head = nullptr;
+  PlaneSet** end = &head;
+  uint32_t pieceId = 0;
+  for (; definition; definition = definition->next) {
+    bool any = false;
+    for (int32_t i = 0; i < definition->count; ++i) {
+      Vec3d normal;
+      double d;
+      if (!toUnitLength(definition->planes[i], normal, d)) continue;
+      PlaneSet* plane = pool.take();
+      plane->normal = normal;
+      plane->point = normal * d;
+      plane->pieceId = pieceId;
+      plane->attribute = definition->planes[i].shared != 0;
+      *end = plane;
+      end = &plane->next;
+      any = true;
+    }
+    pieceId += any;
+  }
+  return head;
+}
+
+void compileClipForView(const PlaneSet* chain, uint32_t frameMode, const ViewDefinition& view, CompiledClip& clip) {
+  clip.clear();
+  while (chain) {
+    const uint32_t groupId = chain->groupId;
+    const size_t firstPlane = clip.planes.size();
+    CompiledClip::Run group{clip.pieces.size(), 0};
+    for (uint32_t pieceId = 0; chain && chain->groupId == groupId; chain = chain->next) {
+      if (group.count == 0 || chain->pieceId != pieceId) {
+        clip.pieces.push_back({clip.planes.size(), 0});
+        ++group.count;
+        pieceId = chain->pieceId;
+      }
+      const ClipPlane plane = transformed(*chain, frameMode, view);
+      if (plane.normal == Vec3d() || !std::isfinite(plane.d)) continue;  // its clip set is collapsed
+      clip.planes.push_back(plane);
+      ++clip.pieces.back().count;
+    }
+    joinNeighbours(firstPlane, clip);
+    if (std::any_of(clip.groups.begin(), clip.groups.end(),
+                    [&](const CompiledClip::Run& other) { return sameGroups(clip, other, group); })) {
+      clip.planes.resize(firstPlane);
+      clip.pieces.resize(group.first);
+      continue;
+    }
+    clip.groups.push_back(group);
+  }
+  clip.flat = std::all_of(clip.planes.begin(), clip.planes.end(),
+                          [](const ClipPlane& plane) { return std::abs(plane.normal.z) <= 1e-6; });
+}

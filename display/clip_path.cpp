@@ -1,0 +1,281 @@
+#include "display/clip_path.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace {
+
+// Small enough for 16-bit indices and for the batches of every back end.
+constexpr size_t blockVertices = 1000, groupIndices = 4000;
+
+// Of the four slots.
+constexpr uint16_t groupKinds[] = {TriFaceGroup::Pairs, TriFaceGroup::Pairs | TriFaceGroup::Disabled,
+                                   TriFaceGroup::Pairs | TriFaceGroup::OnSilhouette, TriFaceGroup::Triangles};
+
+template <class V>
+V blended(const V* values, const std::array<size_t, 3>& points, const std::array<double, 3>& weights) {
+  V result;
+  for (size_t k = 0; k < sizeof(V) / sizeof(float); ++k) {
+    double sum = 0;
+    for (size_t i = 0; i < 3; ++i) {
+      if (weights[i] != 0) sum += weights[i] * values[points[i]][k];
+    }
+    result[k] = float(sum);
+  }
+  return result;
+}
+
+}  // namespace
+
+void ClipPath::begin() {
+  positions_.clear();
+  normals_.clear();
+  colours_.clear();
+  texCoords_.clear();
+  texTriples_.clear();
+  copies_.assign(points_.count, 0);
+  blocks_.assign(1, 0);
+  for (std::vector<uint16_t>& indices : indices_) indices.clear();
+  open_.fill(0);
+  collected_.clear();
+  runs_.clear();
+}
+
+void ClipPath::append(size_t point) {
+  positions_.push_back(points_.positions[point]);
+  if (points_.normals) normals_.push_back(points_.normals[point]);
+  if (points_.colours) colours_.push_back(points_.colours[point]);
+  if (points_.texCoords) texCoords_.push_back(points_.texCoords[point]);
+  if (points_.texTriples) texTriples_.push_back(points_.texTriples[point]);
+}
+
+void ClipPath::append(const Blend& blend) {
+  const auto& [points, weights] = blend;
+  positions_.push_back(blended(points_.positions, points, weights));
+  if (points_.normals) normals_.push_back(normalized(blended(points_.normals, points, weights)));
+  if (points_.colours) colours_.push_back(blended(points_.colours, points, weights));
+  if (points_.texCoords) texCoords_.push_back(blended(points_.texCoords, points, weights));
+  if (points_.texTriples) texTriples_.push_back(blended(points_.texTriples, points, weights));
+}
+
+void ClipPath::appendOn(size_t a, size_t b, double t) {
+  if (t == 0 || t == 1)
+    append(t == 0 ? a : b);
+  else
+    append(Blend{{a, b, b}, {1 - t, t, 0}});
+}
+
+uint16_t ClipPath::indexOf(size_t point) {
+  if (copies_[point] <= blocks_.back()) {
+    append(point);
+    copies_[point] = positions_.size();
+  }
+  return uint16_t(copies_[point] - 1 - blocks_.back());
+}
+
+uint16_t ClipPath::indexOf(const Corner& corner) {
+  for (size_t i = 0; i < 3; ++i) {
+    if (corner.weights[i] == 1) return indexOf(triangle_[i]);
+  }
+  append(Blend{triangle_, corner.weights});
+  return lastIndex();
+}
+
+uint16_t ClipPath::indexOn(size_t a, size_t b, double t) {
+  if (t == 0 || t == 1) return indexOf(t == 0 ? a : b);
+  appendOn(a, b, t);
+  return lastIndex();
+}
+
+void ClipPath::makeRoom(size_t vertices) {
+  if (positions_.size() - blocks_.back() + vertices <= blockVertices) return;
+  blocks_.push_back(positions_.size());
+  open_.fill(0);
+}
+
+std::vector<uint16_t>& ClipPath::indices(Slot slot, size_t more) {
+  if (open_[slot] == 0 || collected_[open_[slot] - 1].count + more > groupIndices) {
+    collected_.push_back({slot, blocks_.size() - 1, indices_[slot].size(), 0});
+    open_[slot] = collected_.size();
+  }
+  collected_[open_[slot] - 1].count += more;
+  return indices_[slot];
+}
+
+const std::vector<TriFaceGroup>& ClipPath::groups() {
+  groups_.clear();
+  for (const Group& group : collected_) {
+    const size_t end = group.block + 1 < blocks_.size() ? blocks_[group.block + 1] : positions_.size();
+    groups_.push_back({groupKinds[group.slot], uint16_t(group.count), indices_[group.slot].data() + group.firstIndex,
+                       uint32_t(blocks_[group.block]), uint32_t(end - 1)});
+  }
+  return groups_;
+}
+
+// An end within half a pixel of a plane lies on it: lines along the boundary stay, whatever the rounding.
+void ClipPath::findVisible(size_t a, size_t b) {
+  visible_.clear();
+  if (!points_.isDrawable(a) || !points_.isDrawable(b)) return;
+  const Vec3f &p = points_.positions[a], &q = points_.positions[b];
+  FloatBox box{p, p};
+  box.add(q);
+  const double tolerance = halfPixel(context_, box.max.z);
+  region_.visit(box.widened(points_.pixelTolerance), [&](const VisibleRegion::Piece& piece) {
+    double begin = 0, end = 1;
+    const bool left = region_.forEachPlane(piece, [&](int32_t, const ClipPlane& plane) {
+      const double da = plane.distance(to<double>(p)), db = plane.distance(to<double>(q));
+      if (da >= -tolerance && db >= -tolerance) return true;
+      if (da <= tolerance && db <= tolerance) return false;
+      const double t = da / (da - db);
+      da < db ? begin = std::max(begin, t) : end = std::min(end, t);
+      return begin < end;
+    });
+    if (left) visible_.push_back({begin, end});
+    return true;
+  });
+  if (visible_.size() < 2) return;
+
+  // Where pieces meet, the segment goes on.
+  std::sort(visible_.begin(), visible_.end());
+  const double gap = tolerance / std::max(double(length(q - p)), tolerance);
+  size_t last = 0;
+  for (size_t i = 1; i < visible_.size(); ++i) {
+    if (visible_[i].first <= visible_[last].second + gap)
+      visible_[last].second = std::max(visible_[last].second, visible_[i].second);
+    else
+      visible_[++last] = visible_[i];
+  }
+  visible_.resize(last + 1);
+}
+
+void ClipPath::addSegment(size_t a, size_t b, uint16_t kind) {
+  findVisible(a, b);
+  const Slot slot = kind & TriFaceGroup::OnSilhouette ? SilhouettePairs
+                    : kind & TriFaceGroup::Disabled   ? DisabledPairs
+                                                      : Pairs;
+  for (const auto& [begin, end] : visible_) {
+    makeRoom(2);
+    const uint16_t i = indexOn(a, b, begin), j = indexOn(a, b, end);
+    std::vector<uint16_t>& pairs = indices(slot, 2);
+    pairs.push_back(i);
+    pairs.push_back(j);
+  }
+}
+
+void ClipPath::addPolyline() {
+  bool goesOn = false;
+  for (size_t i = 0; i + 1 < points_.count; ++i) {
+    findVisible(i, i + 1);
+    for (const auto& [begin, end] : visible_) {
+      if (!goesOn || begin > 0) {
+        runs_.push_back({positions_.size(), 1, i == 0 && begin == 0, false});
+        appendOn(i, i + 1, begin);
+      }
+      appendOn(i, i + 1, end);
+      ++runs_.back().count;
+      goesOn = end == 1;
+      runs_.back().toEnd = goesOn && i + 2 == points_.count;
+    }
+    goesOn &= !visible_.empty();
+  }
+}
+
+void ClipPath::addTriangle(size_t a, size_t b, size_t c, bool cutEdges) {
+  if (a == b || b == c || c == a) return;
+  if (!points_.isDrawable(a) || !points_.isDrawable(b) || !points_.isDrawable(c)) return;
+  triangle_ = {a, b, c};
+  std::sort(triangle_.begin(), triangle_.end());
+  std::array<Corner, 3> corners;
+  FloatBox box{points_.positions[a], points_.positions[a]};
+  for (size_t i = 0; i < 3; ++i) {
+    const size_t point = i == 0 ? a : i == 1 ? b : c;
+    corners[i] = {points_.positions[point], {}, noPlane, 0};
+    for (size_t k = 0; k < 3; ++k) corners[i].weights[k] = triangle_[k] == point;
+    box.add(corners[i].position);
+  }
+  region_.visit(box.widened(points_.pixelTolerance), [&](const VisibleRegion::Piece& piece) {
+    corners_.assign(corners.begin(), corners.end());
+    if (region_.forEachPlane(piece, [&](int32_t number, const ClipPlane& plane) { return cut(number, plane); }))
+      emit(cutEdges);
+    return true;
+  });
+}
+
+bool ClipPath::cut(int32_t number, const ClipPlane& plane) {
+  const double tolerance = points_.modelTolerance;
+  bool inside = false, outside = false;
+  for (Corner& corner : corners_) {
+    corner.distance = plane.distance(to<double>(corner.position));
+    inside |= corner.distance > tolerance;
+    outside |= corner.distance < -tolerance;
+  }
+  // What lies in the plane between two pieces belongs to one of them.
+  if (!outside) return inside || plane.owner;
+  if (!inside) return false;
+
+  kept_.clear();
+  for (size_t i = 0; i < corners_.size(); ++i) {
+    const Corner &a = corners_[i], &b = corners_[i + 1 < corners_.size() ? i + 1 : 0];
+    const bool leaves = b.distance < -tolerance;
+    if (a.distance > tolerance) {
+      kept_.push_back(a);
+      if (leaves) kept_.push_back(crossing(a, b, number, plane));
+    } else if (a.distance >= -tolerance) {
+      kept_.push_back(a);
+      if (leaves) kept_.back().plane = number;
+    } else if (b.distance > tolerance) {
+      kept_.push_back(crossing(b, a, a.plane, plane));
+    }
+  }
+  corners_.swap(kept_);
+  return true;
+}
+
+ClipPath::Corner ClipPath::crossing(const Corner& a, const Corner& b, int32_t number, const ClipPlane& plane) const {
+  Corner corner{{}, {}, number, 0};
+  for (size_t opposite = 0; opposite < 3; ++opposite) {
+    if (a.weights[opposite] != 0 || b.weights[opposite] != 0) continue;
+    // On an edge of the triangle: from the edge's own ends, so that the triangle behind it is cut at the very same
+    // point.
+    const size_t low = opposite == 0, high = opposite == 2 ? 1 : 2;
+    const double dLow = plane.distance(to<double>(points_.positions[triangle_[low]]));
+    const double dHigh = plane.distance(to<double>(points_.positions[triangle_[high]]));
+    const auto [least, most] = std::minmax(a.weights[low], b.weights[low]);
+    const double t = dHigh / (dHigh - dLow);
+    corner.weights[low] = t > least ? std::min(t, most) : least;
+    corner.weights[high] = 1 - corner.weights[low];
+    corner.position = blended(points_.positions, triangle_, corner.weights);
+    return corner;
+  }
+  const double t = a.distance / (a.distance - b.distance);
+  for (size_t i = 0; i < 3; ++i) corner.weights[i] = a.weights[i] * (1 - t) + b.weights[i] * t;
+  corner.position = blended(points_.positions, triangle_, corner.weights);
+  return corner;
+}
+
+// As a fan; one with more corners than a block holds goes in parts.
+void ClipPath::emit(bool cutEdges) {
+  const size_t n = corners_.size();
+  for (size_t first = 1, last; first + 1 < n; first = last) {
+    last = std::min(n - 1, first + blockVertices - 2);
+    makeRoom(last - first + 2);
+    const uint16_t apex = indexOf(corners_[0]);
+    const auto addEdge = [&](size_t from, uint16_t i, uint16_t j) {
+      const int32_t plane = corners_[from].plane;
+      if (!cutEdges || plane == noPlane || region_.clip.planes[size_t(plane)].shared) return;
+      std::vector<uint16_t>& pairs = indices(Pairs, 2);
+      pairs.push_back(i);
+      pairs.push_back(j);
+    };
+    uint16_t previous = indexOf(corners_[first]);
+    if (first == 1) addEdge(0, apex, previous);
+    for (size_t i = first + 1; i <= last; ++i) {
+      const uint16_t current = indexOf(corners_[i]);
+      std::vector<uint16_t>& triangles = indices(Triangles, 3);
+      triangles.insert(triangles.end(), {apex, previous, current});
+      addEdge(i - 1, previous, current);
+      previous = current;
+    }
+    if (last == n - 1) addEdge(last, previous, apex);
+  }
+}

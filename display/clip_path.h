@@ -1,0 +1,100 @@
+// Cuts segments and triangles at the visible region and collects what is left, ready for the effects layer.
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <cstdint>
+#include <utility>
+#include <vector>
+
+#include "base/vec.h"
+#include "display/point_set.h"
+#include "display/visible_region.h"
+#include "geometry/meshes/tri_face.h"
+
+struct RDDrawContext;
+
+class ClipPath {
+ public:
+  ClipPath(const RDDrawContext& context, const PointSet& points, const VisibleRegion& region)
+      : context_(context), points_(points), region_(region) {}
+
+  // Empties the collection.
+  void begin();
+  // What is visible of a segment or a triangle between loaded points goes to groups of 16-bit indices.
+  void addSegment(size_t a, size_t b, uint16_t kind);
+  void addTriangle(size_t a, size_t b, size_t c, bool cutEdges);
+  // The loaded points as one string go to runs of consecutive vertices instead.
+  void addPolyline();
+
+  struct Run {
+    size_t first, count;
+    bool fromStart, toEnd;  // whether it reaches the first and the last loaded point
+  };
+  const std::vector<Run>& runs() const { return runs_; }
+  // The groups refer to the vertices from their first one on.
+  const std::vector<TriFaceGroup>& groups();
+
+  bool empty() const { return positions_.empty(); }
+  // An attribute that the loaded points lack is null.
+  const Vec3f* positions() const { return positions_.data(); }
+  const Vec3f* normals() const { return points_.normals ? normals_.data() : nullptr; }
+  const Vec3f* colours() const { return points_.colours ? colours_.data() : nullptr; }
+  const Vec2f* texCoords() const { return points_.texCoords ? texCoords_.data() : nullptr; }
+  const Vec3f* texTriples() const { return points_.texTriples ? texTriples_.data() : nullptr; }
+
+ private:
+  // Up to three loaded points by rising number, and what each adds to a vertex.
+  struct Blend {
+    std::array<size_t, 3> points;
+    std::array<double, 3> weights;
+  };
+  // A corner of the triangle that is being cut.
+  struct Corner {
+    Vec3f position;
+    std::array<double, 3> weights;  // of the points of triangle_
+    int32_t plane;                  // that cut the edge which begins here
+    double distance;
+  };
+  enum Slot : size_t { Pairs, DisabledPairs, SilhouettePairs, Triangles, Slots };
+  struct Group {
+    Slot slot;
+    size_t block, firstIndex, count;
+  };
+
+  void findVisible(size_t a, size_t b);
+  bool cut(int32_t number, const ClipPlane& plane);
+  Corner crossing(const Corner& a, const Corner& b, int32_t number, const ClipPlane& plane) const;
+  void emit(bool cutEdges);
+
+  // Vertices.
+  void append(size_t point);
+  void append(const Blend& blend);
+  void appendOn(size_t a, size_t b, double t);
+  uint16_t indexOf(size_t point);
+  uint16_t indexOf(const Corner& corner);
+  uint16_t indexOn(size_t a, size_t b, double t);
+  uint16_t lastIndex() const { return uint16_t(positions_.size() - 1 - blocks_.back()); }
+  // Starts another block, or another group, where the next primitive would not fit in.
+  void makeRoom(size_t vertices);
+  std::vector<uint16_t>& indices(Slot slot, size_t more);
+
+  const RDDrawContext& context_;
+  const PointSet& points_;
+  const VisibleRegion& region_;
+
+  std::vector<Vec3f> positions_, normals_, colours_, texTriples_;
+  std::vector<Vec2f> texCoords_;
+  std::vector<size_t> copies_;  // one past the newest vertex of each loaded point
+  std::vector<size_t> blocks_;  // first vertices of the runs that indices can span
+  std::array<std::vector<uint16_t>, Slots> indices_;
+  std::array<size_t, Slots> open_;  // one past the group that takes more
+  std::vector<Group> collected_;
+  std::vector<TriFaceGroup> groups_;
+  std::vector<Run> runs_;
+
+  std::vector<std::pair<double, double>> visible_;  // parts of a segment, in order
+  std::array<size_t, 3> triangle_;
+  std::vector<Corner> corners_, kept_;
+  std::vector<uint16_t> fan_;
+};

@@ -1,0 +1,102 @@
+#include "display/point_set.h"
+
+#include <algorithm>
+#include <cfloat>
+#include <cmath>
+#include <type_traits>
+
+#include "view/draw_context.h"
+#include "view/thinning.h"
+
+float halfPixel(const RDDrawContext& context, float z) {
+  const RDRenderState& view = *context.renderState;
+  const float half = 0.5f / view.pixelsPerUnit[0];
+  return view.def.perspective ? -(std::min(z, -view.def.near) / view.def.distance) * half : half;
+}
+
+bool PointSet::isDrawable(const Vec3f& p) {
+  return std::abs(p.x) < FLT_MAX && std::abs(p.y) < FLT_MAX && std::abs(p.z) < FLT_MAX;
+}
+
+void PointSet::clear() {
+  count = 0;
+  positions = normals = colours = texTriples = faceNormal = faceFrame = nullptr;
+  texCoords = nullptr;
+  pointColours = nullptr;
+  drawable = false;
+}
+
+Vec3f* PointSet::room(size_t n) {
+  clear();
+  if (positions_.size() < n) positions_.resize(n);
+  positions = positions_.data();
+  count = n;
+  return positions_.data();
+}
+
+void PointSet::load(const RDDrawContext& context, const PointArray& points, const uint8_t* pointColoursIn) {
+  Vec3f* out = room(points.size());
+  pointColours = pointColoursIn;
+  points.visit([&](const auto* p) {
+    const thinning::ToView<std::remove_cvref_t<decltype(*p)>> toView(context.placement);
+    for (size_t i = 0; i < count; ++i) out[i] = toView(p[i]);
+  });
+  measure(context);
+}
+
+void PointSet::loadThinned(const RDDrawContext& context, const PointArray& points) {
+  if (points.size() < 2) return load(context, points, nullptr);
+  Vec3f* out = room(points.size());
+  count = points.visit([&](const auto* p) { return thinning::thin(context, points.size(), p, out); });
+  measure(context);
+}
+
+void PointSet::loadMesh(const RDDrawContext& context, size_t n, const Vec3f* from, const Vec3f* fromNormals) {
+  load(context, {n, from}, nullptr);
+  if (!fromNormals) return;
+  if (normals_.size() < n) normals_.resize(n);
+  for (size_t i = 0; i < n; ++i) normals_[i] = context.placement.normalMatrix * fromNormals[i];
+  normals = normals_.data();
+}
+
+void PointSet::measure(const RDDrawContext& context) {
+  allDrawable_ = true;
+  drawable = false;
+  for (size_t i = 0; i < count; ++i) {
+    const Vec3f& p = positions[i];
+    if (!isDrawable(p))
+      allDrawable_ = false;
+    else if (drawable)
+      box.add(p);
+    else
+      box = {p, p}, drawable = true;
+  }
+  if (!drawable) return;
+  pixelTolerance = halfPixel(context, box.min.z);
+  const Vec3f size = box.max - box.min;
+  diagonal2_ = dot(size, size);
+  modelTolerance = std::sqrt(diagonal2_ * 1e-12f);
+}
+
+void PointSet::setFacePlane(const RDDrawContext& context, const Vec3f* normal, const Vec3f* frame) {
+  const Placement& placement = context.placement;
+  faceNormal = faceFrame = nullptr;
+  if (normal) {
+    faceNormal_ = placement.normalMatrix * *normal;
+    faceNormal = &faceNormal_;
+  }
+  if (!frame) return;
+  float smallestRow2 = FLT_MAX;
+  for (const Vec3f& row : placement.rotation.row) smallestRow2 = std::min(smallestRow2, dot(row, row));
+  const auto toView = [&](const Vec3f& p) { return placement.rotation * p + placement.originView; };
+  faceFrame_[0] = toView(frame[0]);
+  for (size_t i = 1; i < 3; ++i) {
+    const Vec3f& axis = frame[i];
+    const float length2 = dot(axis, axis);
+    const float scale = diagonal2_ * length2 > 0.0001f * smallestRow2 ? 1 / length2 : 1;
+    const Vec3f along = toView(frame[0] + axis * scale) - faceFrame_[0];
+    const float along2 = dot(along, along);
+    faceFrame_[i] = along2 > modelTolerance * modelTolerance ? along * (1 / along2) : along;
+  }
+  faceFrame = faceFrame_;
+}

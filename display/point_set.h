@@ -1,0 +1,54 @@
+// The points of the element being cut, in view coordinates, with their attributes, box and tolerances.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <vector>
+
+#include "base/point_array.h"
+#include "base/vec.h"
+#include "display/project.h"
+
+struct RDDrawContext;
+
+class PointSet {
+ public:
+  // Everything but the positions may be null.
+  size_t count = 0;
+  const Vec3f* positions = nullptr;
+  const Vec3f* normals = nullptr;
+  const Vec3f* colours = nullptr;
+  const Vec2f* texCoords = nullptr;
+  const Vec3f* texTriples = nullptr;
+  const uint8_t* pointColours = nullptr;
+  const Vec3f* faceNormal = nullptr;
+  const Vec3f* faceFrame = nullptr;  // origin, u axis, v axis: a texture coordinate is (p - origin) . axis
+
+  FloatBox box;              // of the points that can be drawn; none when there are none
+  bool drawable = false;     // whether there are any
+  float pixelTolerance = 0;  // half a pixel at the depth of the farthest point
+  float modelTolerance = 0;  // a millionth of the box's diagonal
+
+  // Points that are not finite, or break a line string, are part of no primitive.
+  bool isDrawable(size_t i) const { return i < count && (allDrawable_ || isDrawable(positions[i])); }
+
+  void clear();
+  void load(const RDDrawContext& context, const PointArray& points, const uint8_t* colours);
+  void loadThinned(const RDDrawContext& context, const PointArray& points);
+  void loadMesh(const RDDrawContext& context, size_t n, const Vec3f* from, const Vec3f* fromNormals);
+  void setFacePlane(const RDDrawContext& context, const Vec3f* normal, const Vec3f* frame);
+  // After the positions are there.
+  void measure(const RDDrawContext& context);
+
+ private:
+  static bool isDrawable(const Vec3f& p);
+  Vec3f* room(size_t n);
+
+  bool allDrawable_ = false;
+  float diagonal2_ = 0;
+  std::vector<Vec3f> positions_, normals_;
+  Vec3f faceNormal_, faceFrame_[3];
+};
+
+// Half a pixel in view units at a depth, but not nearer than the front of the view.
+float halfPixel(const RDDrawContext& context, float z);

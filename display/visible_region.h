@@ -1,0 +1,104 @@
+// The part of the view, or of a range in it, that a clip leaves visible: convex pieces in a tree.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <vector>
+
+#include "display/clip_compile.h"
+#include "display/convex.h"
+#include "display/project.h"
+
+struct RDRenderState;
+
+class VisibleRegion {
+ public:
+  CompiledClip clip;
+
+  // Only those planes bound a piece that cut into the view or the range.
+  struct Piece {
+    FloatBox box;
+    size_t firstPlane, planeCount;
+  };
+
+  // Inside 8 corners of a range; without them, or when the range is larger than the view, inside the view. Returns a
+  // code of Visibility.
+  uint32_t set(const RDRenderState& view, const Vec3f* corners);
+  void release();
+  bool isSet() const { return state_ != State::Unset; }
+
+  // Whether a box, or a point, reaches out of the range that the region was made for.
+  bool mayExceedRange(const FloatBox& box) const;
+  bool isBeyondRange(const Vec3f& p) const;
+
+  // Calls f for the pieces whose boxes meet a box, until it returns false.
+  template <class F>
+  void visit(FloatBox box, F&& f) const {
+    if (nodes_.empty()) return;
+    if (flat_) box.min.z = bounds_.min.z, box.max.z = bounds_.max.z;
+    visitNode(nodes_[0], box, f);
+  }
+  // Calls f with the number and the plane of each boundary of a piece, until it returns false; then it does as well.
+  template <class F>
+  bool forEachPlane(const Piece& piece, F&& f) const {
+    for (size_t i = 0; i < piece.planeCount; ++i) {
+      const int32_t number = numbers_[piece.firstPlane + i];
+      if (!f(number, clip.planes[size_t(number)])) return false;
+    }
+    return true;
+  }
+
+ private:
+  enum class State { Unset, Nothing, Ready };
+
+  struct Node {
+    size_t axis = 0;  // 0: a leaf, else 1 to 3
+    float split = 0;
+    size_t below = 0, above = 0;
+    size_t first = 0, count = 0;  // pieces that cross the split
+  };
+
+  // Shapes that keep their memory from one set to the next.
+  template <class Shape>
+  struct Shapes {
+    struct Item {
+      Shape shape;
+      FloatBox box;
+      double measure;
+    };
+    std::vector<Item> items;
+    size_t count = 0;
+  };
+  template <class Shape>
+  struct Stages {
+    Shape start;
+    Shapes<Shape> current, next, joined;
+  };
+
+  template <class Shape>
+  uint32_t build(Stages<Shape>& stages);
+  size_t buildTree(size_t first, size_t count, FloatBox box, int depth);
+
+  template <class F>
+  bool visitNode(const Node& node, const FloatBox& box, F& f) const {
+    for (size_t i = 0; i < node.count; ++i) {
+      const Piece& piece = pieces_[node.first + i];
+      if (piece.box.overlaps(box) && !f(piece)) return false;
+    }
+    if (!node.axis) return true;
+    const float low = box.min[node.axis - 1], high = box.max[node.axis - 1];
+    return (!(low < node.split) || visitNode(nodes_[node.below], box, f)) &&
+           (!(high > node.split) || visitNode(nodes_[node.above], box, f));
+  }
+
+  State state_ = State::Unset;
+  bool flat_ = false;  // depth plays no part
+  FloatBox bounds_;
+  std::vector<ClipPlane> range_;
+  std::vector<Piece> pieces_;
+  std::vector<int32_t> numbers_;
+  std::vector<Node> nodes_;
+  Stages<ConvexPolygon> polygons_;
+  Stages<ConvexPolyhedron> polyhedra_;
+  CutWork work_;
+};
