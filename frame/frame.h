@@ -17,6 +17,8 @@ struct RDRenderState;
 int32_t bindGlib(RDView& view, uint32_t& request, uint32_t& frameKind);
 // Makes the buffers that the window's back end needs: 0, or 12.
 int32_t selectRasterizer(RDWindowContext& window, bool wantSaved, bool wantAlpha);
+// Points the view's draw context at the back end and surface of its window, or at none.
+void bindTarget(RDView& view, bool on);
 // Capabilities of the back end that the view draws with, also before it is bound; null without a window.
 const RDDeviceCaps* glibCaps(const RDView& view);
 
@@ -66,7 +68,7 @@ int32_t showProgress(RDView& view);
 // Reads an area into byte planes; any may be null. 0, or 12.
 int32_t mapFrameForRead(RDView& view, int32_t x, int32_t y, uint8_t* red, uint8_t* green, uint8_t* blue, uint8_t* alpha,
                         int32_t width, int32_t height, int32_t pixelStride, int32_t rowStride, bool topDown);
-// Reads blue, green, red and, with 4 bytes a pixel, alpha (0 unless wanted).
+// Reads blue, green, red and, with 4 bytes a pixel, alpha when it is wanted.
 int32_t readBackPixels(RDView& view, int32_t x, int32_t y, void* destination, int32_t width, int32_t height,
                        int32_t bytesPerPixel, int32_t rowStride, bool topDown, bool wantAlpha);
 // Writes blue, green, red into the frame; the source's rows run from the top.

@@ -32,3 +32,5 @@ struct Settings {
 
 // Read once, by the first call.
 const Settings& settings();
+// Stays for the life of the process.
+void setCompatible();

@@ -33,5 +33,7 @@ template <class Signature> Signature* findHostFunction(const char* module, const
   return reinterpret_cast<Signature*>(findHostFunction(module, name));
 }
 
+// Zeros to be freed with std::free; null when the machine has less memory than that, although the system might promise it.
+void* zeroedMemory(size_t count, size_t size);
 // Memory below 2 GB, zeroed and never freed; null when there is none left.
 void* lowMemory(size_t bytes);

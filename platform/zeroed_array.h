@@ -6,6 +6,8 @@
 #include <memory>
 #include <type_traits>
 
+#include "platform/os.h"
+
 struct FreeMemory {
   void operator()(void* memory) const { std::free(memory); }
 };
@@ -15,5 +17,5 @@ template <class T> using ZeroedArray = std::unique_ptr<T[], FreeMemory>;
 // Null when there is not enough memory.
 template <class T> ZeroedArray<T> makeZeroedArray(size_t count) {
   static_assert(std::is_trivial_v<T>);
-  return ZeroedArray<T>(static_cast<T*>(std::calloc(count, sizeof(T))));
+  return ZeroedArray<T>(static_cast<T*>(zeroedMemory(count, sizeof(T))));
 }

@@ -1,0 +1,19 @@
+// What presentation and pixel access share: copies between buffer sets, and the 32-bit picture of a float image.
+#pragma once
+
+#include <cstdint>
+
+#include "base/vec.h"
+
+struct RDFrameBuffers;
+struct RDRenderState;
+
+struct FrameCopy {
+  bool floatImage = false;  // of a window that shares alpha
+  bool depth = false;
+};
+// Copies from (fromX, fromY) to an area of another set of the same size, which has its surface. 0, or 12.
+int32_t copyFrame(const RDFrameBuffers& from, int32_t fromX, int32_t fromY, RDFrameBuffers& to, const Rect& area,
+                  FrameCopy what);
+// Converts a float image that is newer than the 32-bit picture. False when there is nothing to read.
+bool currentPixels(RDRenderState& state, RDFrameBuffers& frame);

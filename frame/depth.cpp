@@ -1,0 +1,91 @@
+// Where in depth things are drawn, and the depth and stencil planes of a frame.
+
+#include <algorithm>
+
+#include "frame/area.h"
+#include "frame/device_caps.h"
+#include "frame/frame.h"
+#include "kelvor/rdglib.h"
+#include "view/view.h"
+
+namespace {
+
+// Depths are given as distances from the near plane's end of the range.
+constexpr RDDeviceCaps units;
+
+}
+
+void resetDepthOffset(RDDrawContext& context, bool normalTest) {
+  context.depthOffset = 0;
+  context.ignoreDepthOffset = true;
+  if (!context.glib) return;
+  if (normalTest) context.glib->depthTestNormal();
+  else context.glib->depthTestAlways();
+  context.glib->setDepthRange(1, 1);
+}
+
+void setDepthState(RDDrawContext& context, bool inScene, bool depthTested) {
+  context.depthOffset = 0;
+  context.ignoreDepthOffset = true;
+  RDGlib* const glib = context.glib;
+  if (!glib) return;
+  if (!inScene) {
+    glib->depthTestNormal();
+    glib->setDepthRange(1 - units.depthUnit2, 1 - units.depthUnit2);
+  } else if (!depthTested) {
+    glib->depthTestAlways();
+    glib->setDepthRange(0, 0);
+  } else {
+    glib->depthTestNormal();
+    context.ignoreDepthOffset = context.renderState->view2d;
+    const float margin = context.renderState->view2d ? units.depthUnit2 : units.depthUnit256;
+    glib->setDepthRange(margin, 1 - margin);
+  }
+}
+
+void applyDepthOffset(RDDrawContext& context) {
+  if (!context.glib) return;
+  const int32_t step = context.depthOffset;
+  if (step == 0) {
+    context.glib->setDepthRange(units.depthUnit2, 1 - units.depthUnit2);
+    return;
+  }
+  const auto depth = float(step < 0 ? 1 - (step + 256.0) * units.depthUnit : (256.0 - step) * units.depthUnit);
+  context.glib->setDepthRange(depth, depth);
+}
+
+void clearStencil(RDView& view) {
+  const RDSoftwareSurface* const surface = view.drawContext.softSurface;
+  if (surface && surface->stencil) std::fill_n(surface->stencil.get(), surface->pixelCount(), uint8_t(0));
+}
+
+void clearDepthArea(RDView& view) {
+  const RDWindowContext* const window = windowOf(&view);
+  const RDSoftwareSurface* const surface = view.drawContext.softSurface;
+  if (!window || !surface) return;
+  const uint8_t mask = view.paintMode & paint::ViewletFrame && surface->stencil ? 0x20 : 0;
+  forEachRow(paintedArea(*window, *surface), surface->width, [&](size_t first, size_t count) {
+    for (size_t i = first; i < first + count; ++i)
+      if (surface->depth[i] != RDSoftwareSurface::emptyDepth && (!mask || surface->stencil[i] & mask))
+        surface->depth[i] = 0;
+  });
+}
+
+int32_t readDepthValues(RDView& view, int32_t x, int32_t y, float* nearValue, float* farValue, float* destination,
+                        int32_t width, int32_t height, int32_t pitch, bool topDown) {
+  const RDWindowContext* const window = view.windowContext.get();
+  if (!window || window->rasterizer != 1 || !window->frame || !window->frame->state || !window->frame->software ||
+      !destination)
+    return 12;
+  const float margin = view.renderState.view2d ? units.depthUnit2 : units.depthUnit256;
+  if (nearValue) *nearValue = 1 - margin;
+  if (farValue) *farValue = margin;
+  const RDSoftwareSurface& surface = *window->frame->software;
+  const ClippedArea area = clipArea({x, y, width, height}, surface.width, surface.height);
+  ptrdiff_t row = topDown ? area.skippedRows : area.h - 1;
+  forEachRow(area, surface.width, [&](size_t first, size_t count) {
+    std::copy_n(&surface.depth[first], count, destination + row * pitch + area.skippedColumns);
+    row += topDown ? 1 : -1;
+  });
+  return 0;
+}

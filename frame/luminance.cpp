@@ -1,0 +1,56 @@
+// Tone terms of a view: measured on its float image, or estimated from its lights.
+
+#include <algorithm>
+
+#include "frame/frame.h"
+#include "frame/graphics_context.h"
+#include "kelvor/rdkelvor.h"
+#include "view/draw_context.h"
+
+void ensureToneMap(RDRenderState& state) {
+  ToneTerms& tone = state.tone;
+  RDDrawContext* const context = state.drawContext;
+  if (!tone.current) {
+    if (!tone.known && context && graphicsContext()) {
+      RDKelvor& kelvor = graphicsContext()->idleKelvor();
+      kelvor.prepareSceneSampling(context);
+      kelvor.applyLights(context->lights);
+      tone.set(calcSceneLuminance(kelvor));
+    }
+    tone.derive();
+    tone.current = 1;
+  }
+  tone.apply = tone.clamp = !context || context->luminanceRequest == 0;
+}
+
+void calcLuminance(RDRenderState& state, RDFrameBuffers& frame) {
+  const RDSoftwareSurface* const surface = frame.software.get();
+  if (!surface || !surface->floatColor) return;
+  const int32_t width = std::clamp(state.viewport.w, 0, surface->width);
+  const int32_t height = std::clamp(state.viewport.h, 0, surface->height);
+  const auto stride = size_t(surface->width);
+  state.tone.set(surface->hasAlpha ? calcLuminanceStatsWeighted(width, height, stride, surface->floatColor.get(),
+                                                                surface->alpha.get())
+                                   : calcLuminanceStats(width, height, stride, surface->floatColor.get()));
+  state.tone.current = 0;
+  state.tone.known = 1;
+  frame.state &= uint16_t(~RDFrameBuffers::ColorCurrent);
+}
+
+int32_t updateLuminance(RDRenderState& state, RDWindowContext& window) {
+  if (window.metering == 0 || !window.frame) return 0;
+  calcLuminance(state, *window.frame);
+  if (window.metering < 0) toneMapFrame(state, *window.frame);
+  return 0;
+}
+
+void toneMapFrame(RDRenderState& state, RDFrameBuffers& frame) {
+  RDSoftwareSurface* const surface = frame.software.get();
+  if (!(frame.state & RDFrameBuffers::FloatImage) || !surface || !surface->floatColor) return;
+  ensureToneMap(state);
+  const bool blend = surface->hasAlpha && state.backgroundKind > 1;
+  toneMapBuffer(3, &state.tone, nullptr, surface->width, surface->height, surface->floatColor.get(),
+                surface->hasAlpha ? surface->alpha.get() : nullptr, blend, blend ? state.background : nullptr, nullptr,
+                0, surface->bits());
+  frame.state |= RDFrameBuffers::ColorCurrent;
+}

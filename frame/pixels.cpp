@@ -1,0 +1,166 @@
+// The host reads the pixels of a window, writes its own, and moves them.
+
+#include <algorithm>
+#include <bit>
+#include <cstring>
+
+#include "base/restore.h"
+#include "frame/area.h"
+#include "frame/copy_frame.h"
+#include "frame/frame.h"
+#include "frame/graphics_context.h"
+#include "view/view.h"
+
+namespace {
+
+// Where the channels of a pixel lie in its bits, blue, green, red and alpha; 0 bits: it has no such channel.
+struct Channels {
+  struct Place {
+    uint32_t shift, bits;
+  };
+  size_t bytes;
+  Place place[4];
+};
+
+constexpr Channels channels32{4, {{0, 8}, {8, 8}, {16, 8}, {24, 8}}};
+constexpr Channels channels565{2, {{0, 5}, {5, 6}, {11, 5}, {0, 0}}};
+constexpr Channels channels555{2, {{0, 5}, {5, 5}, {10, 5}, {0, 0}}};
+
+const Channels& channelsOf(const RDDeviceCaps& caps) {
+  return caps.colorBits >= 24 ? channels32 : caps.colorBits == 16 ? channels565 : channels555;
+}
+
+size_t rowBytes(const RDSoftwareSurface& surface) { return 4 * size_t(surface.width); }
+
+// Chooses the window's back end as for a frame that starts anew.
+int32_t startPixelWrite(RDWindowContext& window, bool wantSaved, bool wantAlpha) {
+  const Restore request(window.fullView, 1);
+  return selectRasterizer(window, wantSaved, wantAlpha);
+}
+
+}
+
+int32_t mapFrameForRead(RDView& view, int32_t x, int32_t y, uint8_t* red, uint8_t* green, uint8_t* blue, uint8_t* alpha,
+                        int32_t width, int32_t height, int32_t pixelStride, int32_t rowStride, bool topDown) {
+  const RDWindowContext* const window = view.windowContext.get();
+  if (!window || !window->frame || !window->frame->state || !graphicsContext()) return 12;
+  RDFrameBuffers& frame = *window->frame;
+  const RDSoftwareSurface* const surface = frame.software.get();
+
+  // Only which pixels were drawn on.
+  if (view.paintMode & paint::IntoTexture && alpha && !blue && pixelStride == 1 && surface) {
+    const ClippedArea area = clipArea({0, 0, width, height}, surface->width, surface->height);
+    forEachRow(area, surface->width, [&](size_t first, size_t count) {
+      std::transform(&surface->depth[first], &surface->depth[first] + count, alpha,
+                     [](float depth) { return uint8_t(depth == RDSoftwareSurface::emptyDepth ? 0 : 255); });
+      alpha += rowStride;
+    });
+    return 0;
+  }
+  uint8_t* const planes[] = {blue, green, red, alpha};
+  if (std::all_of(planes, planes + 4, [](const uint8_t* plane) { return !plane; })) return 12;
+  if (!currentPixels(view.renderState, frame)) return 12;
+  if (!surface) return 54;
+
+  const Channels& channels = channelsOf(graphicsContext()->kelvorCaps);
+  const ClippedArea area = clipArea({x, y, width, height}, surface->width, surface->height);
+  pixelStride = std::max(pixelStride, 1);
+  const auto* const pixels = reinterpret_cast<const uint8_t*>(surface->bits());
+  for (int32_t i = 0; area && i < area.h; ++i) {
+    const uint8_t* const row = pixels + size_t(area.y + i) * rowBytes(*surface) + size_t(area.x) * channels.bytes;
+    const ptrdiff_t to = ptrdiff_t(topDown ? area.skippedRows + i : area.h - 1 - i) * rowStride +
+                         ptrdiff_t(area.skippedColumns) * pixelStride;
+    for (int k = 0; k < 4; ++k) {
+      if (!planes[k]) continue;
+      uint8_t* out = planes[k] + to;
+      const auto [shift, bits] = channels.place[k];
+      const uint8_t* in = row;
+      for (int32_t n = area.w; n > 0; --n, in += channels.bytes, out += pixelStride) {
+        uint32_t pixel = 0;
+        std::memcpy(&pixel, in, channels.bytes);
+        *out = bits ? uint8_t(pixel >> shift & ((1u << bits) - 1)) : 255;
+      }
+    }
+  }
+  return 0;
+}
+
+int32_t readBackPixels(RDView& view, int32_t x, int32_t y, void* destination, int32_t width, int32_t height,
+                       int32_t bytesPerPixel, int32_t rowStride, bool topDown, bool wantAlpha) {
+  if (!destination || (bytesPerPixel != 3 && bytesPerPixel != 4)) return 12;
+  auto* const bytes = static_cast<uint8_t*>(destination);
+  return mapFrameForRead(view, x, y, bytes + 2, bytes + 1, bytes, wantAlpha && bytesPerPixel == 4 ? bytes + 3 : nullptr,
+                         width, height, bytesPerPixel, rowStride, topDown);
+}
+
+int32_t writeHealImage(RDView& view, int32_t x, int32_t y, const void* source, int32_t width, int32_t height,
+                       int32_t pixelStride, int32_t rowStride, bool wantSaved) {
+  if (!view.windowContext || !source || (pixelStride != 3 && pixelStride != 4)) return 12;
+  RDWindowContext& window = *view.windowContext;
+  window.meteredImage = false;
+  window.metering = 0;
+  if (const int32_t status = startPixelWrite(window, wantSaved, false)) return status;
+  bindTarget(view, true);
+
+  RDSoftwareSurface& surface = *window.frame->software;
+  const Channels& channels = channelsOf(graphicsContext()->kelvorCaps);
+  const ClippedArea area = clipArea({x, y, width, height}, surface.width, surface.height);
+  auto* const pixels = reinterpret_cast<uint8_t*>(surface.bits());
+  for (int32_t i = 0; area && i < area.h; ++i) {
+    uint8_t* out = pixels + size_t(area.y + i) * rowBytes(surface) + size_t(area.x) * channels.bytes;
+    const uint8_t* in = static_cast<const uint8_t*>(source) + ptrdiff_t(area.skippedRows + i) * rowStride +
+                        ptrdiff_t(area.skippedColumns) * pixelStride;
+    for (int32_t n = area.w; n > 0; --n, in += pixelStride, out += channels.bytes) {
+      uint32_t pixel = 0;
+      for (int k = 0; k < 3; ++k) pixel |= uint32_t(in[k]) >> (8 - channels.place[k].bits) << channels.place[k].shift;
+      std::memcpy(out, &pixel, channels.bytes);
+    }
+  }
+  window.frame->state = RDFrameBuffers::ColorCurrent;
+  window.fullViewPass = 0;
+  return 0;
+}
+
+int32_t bindSoftwareTarget(RDView& view, int32_t x, int32_t y, const float* rgb, const float* alpha, int32_t width,
+                           int32_t height, int32_t rowStride, bool clear) {
+  if (!view.windowContext || !rgb) return 12;
+  RDWindowContext& window = *view.windowContext;
+  window.meteredImage = true;
+  window.metering = 1;
+  window.rasterizer = 1;
+  const int32_t status =
+      clear ? startPixelWrite(window, false, alpha) : selectRasterizer(window, false, alpha);
+  if (status) return status;
+  bindTarget(view, true);
+
+  RDSoftwareSurface& surface = *window.frame->software;
+  const ClippedArea area = clipArea({x, y, width, height}, surface.width, surface.height);
+  if (clear && (area.w != surface.width || area.h != surface.height)) {
+    std::fill_n(surface.floatColor.get(), 3 * surface.pixelCount(), 0.0f);
+    if (alpha) std::fill_n(surface.alpha.get(), surface.pixelCount(), 0.0f);
+  }
+  ptrdiff_t from = ptrdiff_t(area.skippedRows) * rowStride + area.skippedColumns;
+  forEachRow(area, surface.width, [&](size_t first, size_t count) {
+    std::copy_n(rgb + 3 * from, 3 * count, &surface.floatColor[3 * first]);
+    if (alpha) std::copy_n(alpha + from, count, &surface.alpha[first]);
+    from += rowStride;
+  });
+  surface.hasAlpha = alpha;
+  window.frame->state = RDFrameBuffers::FloatImage | RDFrameBuffers::ToneMap;
+  window.fullViewPass = 0;
+  return 0;
+}
+
+void scrollPixels(RDView& view, uint32_t mode, int32_t fromX, int32_t fromY, uint32_t keep, int32_t toX, int32_t toY,
+                  int32_t width, int32_t height) {
+  RDWindowContext* const window = view.windowContext.get();
+  if (!window || !window->rasterizer || !window->frame || !(window->frame->state & RDFrameBuffers::ColorCurrent)) return;
+  if (!(mode & 12) || (mode & 4 && !(window->savedFrame && window->savedFrame->state))) return;
+  if (selectRasterizer(*window, true, false)) return;
+  RDFrameBuffers *from = window->savedFrame.get(), *to = window->frame.get();
+  if (!(mode & 4)) std::swap(from, to);
+  const Rect area{toX, toY, width, height};
+  const FrameCopy what{window->shareAlpha != 0, true};
+  copyFrame(*from, fromX, fromY, *to, area, what);
+  if (!(keep & (mode & 4 ? 8 : 4))) copyFrame(*to, toX, toY, *from, area, what);
+}

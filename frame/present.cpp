@@ -1,0 +1,137 @@
+// Moves finished pixels between the frame, its saved copy and the window.
+
+#include <algorithm>
+
+#include "base/restore.h"
+#include "frame/area.h"
+#include "frame/copy_frame.h"
+#include "frame/frame.h"
+#include "frame/startup.h"
+#include "kelvor/rdglib.h"
+#include "view/view.h"
+
+namespace {
+
+// Copies a rectangle between planes of one width, whose pixels have `channels` values.
+template <class T>
+void copyPlane(const T* from, int32_t fromX, int32_t fromY, T* to, const Rect& area, int32_t planeWidth,
+               size_t channels) {
+  if (!from || !to) return;
+  const auto width = size_t(planeWidth) * channels;
+  from += size_t(fromY) * width + size_t(fromX) * channels;
+  to += size_t(area.y) * width + size_t(area.x) * channels;
+  for (int32_t i = 0; i < area.h; ++i, from += width, to += width) std::copy_n(from, size_t(area.w) * channels, to);
+}
+
+}
+
+int32_t copyFrame(const RDFrameBuffers& from, int32_t fromX, int32_t fromY, RDFrameBuffers& to, const Rect& place,
+                  FrameCopy what) {
+  if (from.width != to.width || from.height != to.height || !from.software || !to.software) return 12;
+  const RDSoftwareSurface& source = *from.software;
+  RDSoftwareSurface& target = *to.software;
+  const int32_t width = source.width;
+  const ClippedArea in = clipArea({fromX, fromY, place.w, place.h}, width, source.height);
+  const ClippedArea area =
+      clipArea({place.x + in.skippedColumns, place.y + in.skippedRows, in.w, in.h}, width, source.height);
+  if (!area) return 0;
+  const int32_t x = in.x + area.skippedColumns, y = in.y + area.skippedRows;
+
+  if (what.floatImage && from.state & RDFrameBuffers::FloatImage && source.floatColor) {
+    if (!target.allocFloatColor() || (source.hasAlpha && !target.allocAlpha())) return 12;
+    copyPlane(source.floatColor.get(), x, y, target.floatColor.get(), area, width, 3);
+    if (source.hasAlpha) copyPlane(source.alpha.get(), x, y, target.alpha.get(), area, width, 1);
+    to.state = from.state & (RDFrameBuffers::FloatImage | RDFrameBuffers::ToneMap);
+  } else {
+    copyPlane(source.bits(), x, y, target.bits(), area, width, 1);
+    to.state = RDFrameBuffers::ColorCurrent;
+  }
+  target.hasAlpha = source.hasAlpha;
+  if (what.depth) copyPlane(source.depth.get(), x, y, target.depth.get(), area, width, 1);
+  return 0;
+}
+
+namespace {
+
+// Copies into the other buffer set, which is made with the size of its source.
+int32_t copyInto(std::unique_ptr<RDFrameBuffers>& to, const RDFrameBuffers& from, const RDWindowContext& window,
+                 const Rect& area, bool withStencil) {
+  if (!to) to = std::make_unique<RDFrameBuffers>(from.width, from.height);
+  if (!from.software || !to->makeSurface(withStencil)) return 12;
+  return copyFrame(from, area.x, area.y, *to, area, {window.shareAlpha != 0, window.depthWrite != 0});
+}
+
+// Makes the 32-bit picture of the frame current. False when there is none to show.
+bool prepareFrame(RDRenderState& state, const RDWindowContext& window, RDFrameBuffers& frame) {
+  if (window.shareAlpha || (state.tone.current && frame.state & RDFrameBuffers::ColorCurrent)) return true;
+  toneMapFrame(state, frame);
+  return frame.state & RDFrameBuffers::ColorCurrent;
+}
+
+int32_t show(RDRenderState& state, const RDWindowContext& window, RDFrameBuffers& frame, const Rect& area) {
+  RDSoftwareSurface* const surface = frame.software.get();
+  if (!surface) return 12;
+  if (window.shareAlpha && !(frame.state & RDFrameBuffers::ColorCurrent)) currentPixels(state, frame);
+  if (window.shareAlpha < 0 && window.window) {
+    UpdateLayeredWindow(window.window, surface->width, surface->height, surface->memoryDC.dc());
+    return 0;
+  }
+  const bool copied = BitBlt(window.dc, area.x, area.y, area.w, area.h, surface->memoryDC.dc(), area.x, area.y);
+  return copied || window.window ? 0 : 55;
+}
+
+}
+
+bool currentPixels(RDRenderState& state, RDFrameBuffers& frame) {
+  if (frame.state & RDFrameBuffers::ColorCurrent) return true;
+  const RDSoftwareSurface* const surface = frame.software.get();
+  if (!(frame.state & RDFrameBuffers::FloatImage) || !surface || !surface->floatColor) return false;
+  if (frame.state & RDFrameBuffers::ToneMap) {
+    toneMapFrame(state, frame);
+  } else {
+    toneMapBuffer(0, nullptr, nullptr, surface->width, surface->height, surface->floatColor.get(),
+                  surface->hasAlpha ? surface->alpha.get() : nullptr, false, nullptr, surface->depth.get(), 0,
+                  surface->bits());
+    frame.state |= RDFrameBuffers::ColorCurrent;
+  }
+  return true;
+}
+
+int32_t presentFrame(RDView& view, uint32_t from, uint32_t to, int32_t x, int32_t y, int32_t width, int32_t height) {
+  if (!view.windowContext) return 14;
+  RDWindowContext& window = *view.windowContext;
+  if (!window.frameKind && !window.window) return 0;
+  if (window.rasterizer != 1) return 12;
+  if (!window.frameKind) from &= ~2u, to &= ~2u;
+
+  const auto holds = [](const std::unique_ptr<RDFrameBuffers>& frame) { return frame && frame->state; };
+  const bool fromFrame = from & 10 && holds(window.frame);
+  if (!fromFrame && !(from & 4 && holds(window.savedFrame))) return 12;
+  RDFrameBuffers& source = fromFrame ? *window.frame : *window.savedFrame;
+  if (fromFrame && !prepareFrame(view.renderState, window, source)) return 12;
+  to &= fromFrame ? ~10u : ~4u;
+  if (!window.dc) to &= ~1u;
+
+  const ClippedArea area = clipArea({x, y, width, height}, source.width, source.height);
+  if (!area) return 0;
+  int32_t status = 0;
+  if (to & 8) status = copyInto(window.frame, source, window, area, true);
+  if (!status && to & 4) status = copyInto(window.savedFrame, source, window, area, false);
+  const bool counts = !(view.paintMode & (paint::Progress | paint::NoPresent));
+  if (!status && to & 1 && fromFrame) status = show(view.renderState, window, source, area);
+  if (to && counts) logPendingReport();
+  return status;
+}
+
+int32_t showProgress(RDView& view) {
+  RDWindowContext* const window = view.windowContext.get();
+  if (!window || window->frameKind != 8) return 12;
+  if (window->metering || window->textureView) return 0;
+  RDGlib* const glib = view.drawContext.glib;
+  if (!glib || !glib->flushFrame()) return 0;
+  const Restore progress(view.paintMode, view.paintMode | paint::Progress);
+  const Rect& area = view.renderState.viewport;
+  const int32_t status = presentFrame(view, 8, 1, area.x, area.y, area.w, area.h);
+  glib->beginScene();
+  return status;
+}

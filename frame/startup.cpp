@@ -1,0 +1,85 @@
+// rd_init and the small functions of the library as a whole.
+
+#include "frame/startup.h"
+
+#include "displaylist/cache.h"
+#include "frame/graphics_context.h"
+#include "frame/log.h"
+#include "frame/settings.h"
+#include "platform/machine.h"
+#include "resources/symbology.h"
+#include "view/view.h"
+
+namespace {
+
+RDMilestoneCallback milestone = nullptr;
+
+}
+
+StartUp& startUp() {
+  static StartUp state;
+  return state;
+}
+
+void logPendingReport() {}
+
+uint32_t rd_init(HWND window, uint32_t flags) {
+  if (milestone) milestone(reinterpret_cast<const uint16_t*>(u"rd_init"));
+  StartUp& state = startUp();
+  constexpr uint32_t upper = 0xFFFF0000;
+  if (const RDInternalContext* const context = graphicsContext()) {
+    if (context->window == window && (state.softwareOnly & upper) == (flags & upper)) return 0;
+    if (context->windowSetups) return 56;
+  }
+  state.softwareOnly = (state.softwareOnly & ~upper) | (flags & upper);
+  if (flags & RD_INIT_HOST) state.hostIntegration = true;
+  if (flags & RD_INIT_COMPATIBLE) setCompatible();
+  if (flags & RD_INIT_SOFTWARE || settings().swrasterizer || settings().d3dversion < 9) state.softwareOnly = 1;
+  createGraphicsContext(window);
+  return 0;
+}
+
+const char* rd_getVersion() { return "03.40.18 - 26.Nov.2014"; }
+
+RDMilestoneCallback rd_defineMilestoneCB(uint32_t flags, RDMilestoneCallback callback) {
+  return milestone = flags & 1 ? callback : nullptr;
+}
+
+void rd_deleteAll() {
+  if (postponeDeleteAll()) return;
+  deleteAllViews();
+  deleteAllCaches();
+  deleteAllDefinitions();
+}
+
+const char* rd_getContextStr(RDView* view) {
+  const RDInternalContext* const context = graphicsContext();
+  return context && isLive(view) && view->windowContext ? context->description.c_str() : nullptr;
+}
+
+// Kelvor needs no device.
+int32_t rd_isContextAccelerated(RDView*) { return 0; }
+
+int32_t rd_isDisplayTrueColor(int32_t sameFormatOnAll) {
+  const RDInternalContext* const context = graphicsContext();
+  if (!context) return -1;
+  logPendingReport();
+  if (context->bitsPerPixel == 32) return sameFormatOnAll ? machine().sameFormatOnAll : 1;
+  return machine().remoteSession ? -1 : 0;
+}
+
+int32_t rd_setInternalFlags(int32_t what, uint32_t value) {
+  RDInternalContext* const context = graphicsContext();
+  if (what != 102 || !context) return -1;
+  context->setMode(int32_t(value));
+  return 0;
+}
+
+double rd_getFrustumNearScale() { return 0x1p-20; }
+int32_t rd_getContextDrawBuffer() { return 12; }
+void rd_trimResources() {}
+
+void rd_addBezierOrder3Mesh(...) {}
+void rd_overlayElement(...) {}
+void rd_setRemoteShare(...) {}
+void rdi_restoreViewDisplayMode(...) {}

@@ -1,0 +1,77 @@
+// The computer that the library runs on, described once; tests set up their own.
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <string>
+#include <string_view>
+#include <variant>
+#include <vector>
+
+#include "base/vec.h"
+#include "platform/window.h"
+
+struct Machine {
+  struct Monitor {
+    std::string name;         // of the device, "\\.\DISPLAY1"
+    std::string description;  // may be empty
+    Rect area;                // on the desktop
+    bool attached = true;
+    HMONITOR handle = 0;  // given by setMachine
+  };
+  struct Adapter {
+    std::string description;
+    uint32_t vendorId = 0, deviceId = 0, subsysId = 0, revision = 0;  // PCI
+    double memoryMB = 0;
+    std::vector<std::string> drivers;
+    std::string driverVersion;
+    std::string driverDate;  // year, month and day: "20141126"
+    int32_t width = 0, height = 0, bitsPerPixel = 32, refreshRate = 60;
+    std::vector<Monitor> monitors;
+
+    std::string pciIdText() const;
+    std::string registryKey() const;
+  };
+  struct Processor {
+    std::string name;
+    int32_t addressWidth = 64, coreCount = 1;
+  };
+
+  std::vector<Adapter> adapters;
+  int32_t ppiX = 96, ppiY = 96;
+  bool remoteSession = false, sameFormatOnAll = true;
+
+  std::string osName, osArchitecture, osVersion, servicePack;
+  int32_t osMajor = 0, osMinor = 0, osServicePack = 0;  // name the system when osName is empty
+  bool osServer = false;
+  double memoryGB = 0;
+  std::string computerName, manufacturer, model;
+  std::vector<Processor> processors;
+  std::string timeZone;
+
+  // A text, or a list of texts.
+  using RegistryValue = std::variant<std::monostate, std::string, std::vector<std::string>>;
+  std::map<std::string, std::map<std::string, RegistryValue>> registry;  // by key and name, beside those of adapters
+
+  // What goes wrong when the system is queried.
+  enum class WmiStep { None, Com, Locator, Connection, Security };
+  WmiStep wmiFailure = WmiStep::None;
+  std::vector<std::string> failingTables, silentTables;
+
+  // This computer.
+  static Machine here();
+};
+
+const Machine& machine();
+// Before rd_init, or between two of them once the system information is complete.
+void setMachine(Machine description);
+
+Machine::RegistryValue registryValue(std::string_view key, std::string_view name);
+
+// The rows of a table of the system's management interface, such as "Win32_Processor".
+struct WmiTable {
+  using Row = std::map<std::string, std::variant<std::string, int32_t>, std::less<>>;
+  enum class Answer { Rows, Failed, Silent } answer = Answer::Rows;
+  std::vector<Row> rows;
+};
+WmiTable wmiTable(std::string_view name);

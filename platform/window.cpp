@@ -1,0 +1,285 @@
+// Windows in memory, device contexts, copies between them, and the monitor that shows a window.
+
+#include "platform/window.h"
+
+#include <algorithm>
+#include <cstring>
+#include <mutex>
+#include <new>
+#include <unordered_map>
+#include <utility>
+
+#include "platform/machine.h"
+#include "platform/os.h"
+#include "platform/zeroed_array.h"
+
+namespace {
+
+enum class State { Hidden, Shown, Minimised };
+
+// A device context: that of a window, or one in memory.
+struct Output {
+  HWND window = 0;
+  int32_t x = 0, y = 0;  // on the desktop
+  State state = State::Shown;
+  Shown shown;
+  DCPicture picture;
+  ZeroedArray<uint8_t> pixels;
+};
+
+// Windows have odd numbers; the device context of a window is the number after it.
+struct Desktop {
+  std::mutex lock;
+  std::unordered_map<HDC, Output> outputs;
+  uint32_t next = 1;
+
+  Output* output(HDC dc) {
+    const auto found = outputs.find(dc);
+    return found == outputs.end() ? nullptr : &found->second;
+  }
+  Output* ofWindow(HWND window) {
+    Output* const found = output(window + 1);
+    return found && found->window && found->window == window ? found : nullptr;
+  }
+  // 0 when the numbers are used up.
+  HDC add(Output output, bool window) {
+    if (next > UINT32_MAX - 2) return 0;
+    if (window) output.window = next;
+    const HDC dc = next + 1;
+    outputs.emplace(dc, std::move(output));
+    next += 2;
+    return dc;
+  }
+};
+
+// Never destroyed: pictures of other objects go after it.
+Desktop& desktop() {
+  static Desktop& all = *new Desktop;
+  return all;
+}
+
+// False without the memory; the output is unchanged then.
+bool givePixels(Output& output, int32_t width, int32_t height, int32_t bits, bool topDown) {
+  DCPicture picture{std::max(width, 0), std::max(height, 0), bits, 0, topDown, nullptr};
+  picture.pitch = (size_t(picture.width) * size_t(bits / 8) + 3) & ~size_t(3);
+  if (picture.pitch > INT32_MAX) return false;
+  ZeroedArray<uint8_t> pixels;
+  if (picture.width == 0 || picture.height == 0) {
+    picture = {};
+  } else {
+    pixels = makeZeroedArray<uint8_t>(picture.pitch * size_t(picture.height));
+    if (!pixels) return false;
+    picture.pixels = pixels.get();
+  }
+  output.picture = picture;
+  output.pixels = std::move(pixels);
+  return true;
+}
+
+// The part of a copy that lies in both pictures; false when there is none.
+bool clipCopy(const DCPicture& to, int64_t& x, int64_t& y, int64_t& width, int64_t& height, const DCPicture& from,
+              int64_t& fromX, int64_t& fromY) {
+  const auto clip = [](int64_t& a, int64_t& b, int64_t& count, int64_t endA, int64_t endB) {
+    const int64_t skip = std::max({int64_t(0), -a, -b});
+    a += skip, b += skip;
+    count = std::min({count - skip, endA - a, endB - b});
+    return count > 0;
+  };
+  return clip(x, fromX, width, to.width, from.width) && clip(y, fromY, height, to.height, from.height);
+}
+
+void copyRow(uint8_t* to, int32_t toBits, const uint8_t* from, int32_t fromBits, size_t count) {
+  if (toBits == fromBits) {
+    std::memmove(to, from, count * size_t(toBits / 8));
+    return;
+  }
+  for (; count; --count, to += toBits / 8, from += fromBits / 8) {
+    std::copy_n(from, 3, to);
+    if (toBits == 32) to[3] = 0;
+  }
+}
+
+// Returns the rectangle that was written.
+Rect copyPixels(const DCPicture& to, int64_t x, int64_t y, int64_t width, int64_t height, const DCPicture& from,
+                int64_t fromX, int64_t fromY) {
+  if (!clipCopy(to, x, y, width, height, from, fromX, fromY)) return {};
+  const auto copy = [&](int64_t i) {
+    copyRow(to.row(int32_t(y + i)) + x * (to.bits / 8), to.bits,
+            from.row(int32_t(fromY + i)) + fromX * (from.bits / 8), from.bits, size_t(width));
+  };
+  // Within one picture the rows still to be read must not be written.
+  if (to.pixels == from.pixels && y > fromY)
+    for (int64_t i = height; i-- > 0;) copy(i);
+  else
+    for (int64_t i = 0; i < height; ++i) copy(i);
+  return {int32_t(x), int32_t(y), int32_t(width), int32_t(height)};
+}
+
+void resize(Output& output, int32_t width, int32_t height) {
+  width = std::max(width, 0), height = std::max(height, 0);
+  if (width == output.picture.width && height == output.picture.height) return;
+  Output old;
+  old.picture = output.picture;
+  old.pixels = std::move(output.pixels);
+  if (!givePixels(output, width, height, 32, true)) {
+    output.pixels = std::move(old.pixels);
+    return;
+  }
+  if (output.pixels && old.pixels) copyPixels(output.picture, 0, 0, width, height, old.picture, 0, 0);
+}
+
+// Takes an overlap as a number of pixels, 0 for none.
+int64_t overlap(const Rect& a, const Rect& b) {
+  const auto along = [](int64_t p, int64_t n, int64_t q, int64_t m) { return std::min(p + n, q + m) - std::max(p, q); };
+  const int64_t w = along(a.x, a.w, b.x, b.w), h = along(a.y, a.h, b.y, b.h);
+  return w > 0 && h > 0 ? w * h : 0;
+}
+
+Rect placeOf(const Output& output) { return {output.x, output.y, output.picture.width, output.picture.height}; }
+
+}
+
+HDC windowDC(HWND window) {
+  const std::lock_guard hold(desktop().lock);
+  return desktop().ofWindow(window) ? window + 1 : 0;
+}
+
+HWND WindowFromDC(HDC dc) {
+  const std::lock_guard hold(desktop().lock);
+  const Output* const output = desktop().output(dc);
+  return output ? output->window : 0;
+}
+
+MemoryDC::MemoryDC(int32_t width, int32_t height, int32_t bits, bool topDown) {
+  Output output;
+  if (!givePixels(output, width, height, bits == 24 ? 24 : 32, topDown)) throw std::bad_alloc();
+  picture_ = output.picture;
+  const std::lock_guard hold(desktop().lock);
+  dc_ = desktop().add(std::move(output), false);
+  if (!dc_) throw std::bad_alloc();
+}
+
+MemoryDC::~MemoryDC() {
+  if (dc_) rdw_releaseDC(dc_);
+}
+
+MemoryDC::MemoryDC(MemoryDC&& other) noexcept
+    : dc_(std::exchange(other.dc_, 0)), picture_(std::exchange(other.picture_, {})) {}
+
+MemoryDC& MemoryDC::operator=(MemoryDC&& other) noexcept {
+  std::swap(dc_, other.dc_);
+  std::swap(picture_, other.picture_);
+  return *this;
+}
+
+std::optional<DCPicture> pictureOf(HDC dc) {
+  const std::lock_guard hold(desktop().lock);
+  const Output* const output = desktop().output(dc);
+  if (!output || !output->pixels) return std::nullopt;
+  return output->picture;
+}
+
+bool BitBlt(HDC to, int32_t x, int32_t y, int32_t width, int32_t height, HDC from, int32_t fromX, int32_t fromY) {
+  const std::lock_guard hold(desktop().lock);
+  Output* const target = desktop().output(to);
+  const Output* const source = desktop().output(from);
+  if (!target || !source || !target->pixels || !source->pixels) return false;
+  const Rect area = copyPixels(target->picture, x, y, width, height, source->picture, fromX, fromY);
+  if (target->window && area.w) target->shown = {target->shown.count + 1, false, area};
+  return true;
+}
+
+bool UpdateLayeredWindow(HWND window, int32_t width, int32_t height, HDC from) {
+  const std::lock_guard hold(desktop().lock);
+  Output* const target = desktop().ofWindow(window);
+  const Output* const source = desktop().output(from);
+  if (!target || !source || !source->pixels || width <= 0 || height <= 0) return false;
+  resize(*target, width, height);
+  if (target->picture.width != width || target->picture.height != height) return false;
+  copyPixels(target->picture, 0, 0, width, height, source->picture, 0, 0);
+  target->shown = {target->shown.count + 1, true, {0, 0, width, height}};
+  return true;
+}
+
+Shown lastShown(HWND window) {
+  const std::lock_guard hold(desktop().lock);
+  const Output* const output = desktop().ofWindow(window);
+  return output ? output->shown : Shown{};
+}
+
+HMONITOR MonitorFromWindow(HWND window) {
+  const std::lock_guard hold(desktop().lock);
+  const Output* const output = desktop().ofWindow(window);
+  if (!output || output->state == State::Minimised) return 0;
+  HMONITOR best = 0;
+  int64_t most = 0;
+  for (const Machine::Adapter& adapter : machine().adapters) {
+    for (const Machine::Monitor& monitor : adapter.monitors) {
+      const int64_t pixels = monitor.attached ? overlap(placeOf(*output), monitor.area) : 0;
+      if (pixels > most) most = pixels, best = monitor.handle;
+    }
+  }
+  return best;
+}
+
+std::optional<Rect> GetWindowInfo(HWND window) {
+  const std::lock_guard hold(desktop().lock);
+  const Output* const output = desktop().ofWindow(window);
+  if (!output) return std::nullopt;
+  return placeOf(*output);
+}
+
+HWND rdw_create(int x, int y, int width, int height) {
+  Output output;
+  output.x = x, output.y = y;
+  if (!givePixels(output, width, height, 32, true)) return 0;
+  const std::lock_guard hold(desktop().lock);
+  const HDC dc = desktop().add(std::move(output), true);
+  return dc ? dc - 1 : 0;
+}
+
+void rdw_destroy(HWND window) {
+  const std::lock_guard hold(desktop().lock);
+  if (desktop().ofWindow(window)) desktop().outputs.erase(window + 1);
+}
+
+void rdw_place(HWND window, int x, int y, int width, int height) {
+  const std::lock_guard hold(desktop().lock);
+  Output* const output = desktop().ofWindow(window);
+  if (!output) return;
+  output->x = x, output->y = y;
+  resize(*output, width, height);
+}
+
+void rdw_show(HWND window, int state) {
+  const std::lock_guard hold(desktop().lock);
+  Output* const output = desktop().ofWindow(window);
+  if (output && state >= 0 && state <= 2) output->state = State(state);
+}
+
+HDC rdw_dc(HWND window) { return windowDC(window); }
+
+HDC rdw_memoryDC(int width, int height, int bits, int topDown) {
+  Output output;
+  if ((bits != 24 && bits != 32) || !givePixels(output, width, height, bits, topDown != 0)) return 0;
+  const std::lock_guard hold(desktop().lock);
+  return desktop().add(std::move(output), false);
+}
+
+void rdw_releaseDC(HDC dc) {
+  const std::lock_guard hold(desktop().lock);
+  const Output* const output = desktop().output(dc);
+  if (output && !output->window) desktop().outputs.erase(dc);
+}
+
+const void* rdw_pixels(HDC dc, int* width, int* height, int* pitch) {
+  const DCPicture picture = pictureOf(dc).value_or(DCPicture{});
+  if (width) *width = picture.width;
+  if (height) *height = picture.height;
+  if (pitch) *pitch = int(picture.pitch);
+  return picture.pixels;
+}
+
+void rdw_provide(const char* module, const char* name, void (*function)(void)) {
+  provideHostFunction(module, name, function);
+}
