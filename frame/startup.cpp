@@ -6,6 +6,8 @@
 #include "frame/graphics_context.h"
 #include "frame/log.h"
 #include "frame/settings.h"
+#include "frame/system_info.h"
+#include "frame/system_report.h"
 #include "platform/machine.h"
 #include "resources/symbology.h"
 #include "view/view.h"
@@ -21,7 +23,10 @@ StartUp& startUp() {
   return state;
 }
 
-void logPendingReport() {}
+void logPendingReport() {
+  constexpr int64_t longest = 7 * ticksPerSecond;
+  if (startUp().reportPending && (isSysInfoComplete() || counter() - startUp().started > longest)) logSysInfoReport();
+}
 
 uint32_t rd_init(HWND window, uint32_t flags) {
   if (milestone) milestone(reinterpret_cast<const uint16_t*>(u"rd_init"));
@@ -31,11 +36,19 @@ uint32_t rd_init(HWND window, uint32_t flags) {
     if (context->window == window && (state.softwareOnly & upper) == (flags & upper)) return 0;
     if (context->windowSetups) return 56;
   }
+  gatherSystemInfo(window);
   state.softwareOnly = (state.softwareOnly & ~upper) | (flags & upper);
   if (flags & RD_INIT_HOST) state.hostIntegration = true;
   if (flags & RD_INIT_COMPATIBLE) setCompatible();
   if (flags & RD_INIT_SOFTWARE || settings().swrasterizer || settings().d3dversion < 9) state.softwareOnly = 1;
+
+  const SystemInfo info = waitAdapters();
+  if (info.adapters.empty() || !info.adapters[info.judgedAdapter()].rasterizerBits) return 1;
   createGraphicsContext(window);
+  recordInit(state.softwareOnly ? 6 : settings().d3dversion < 11 ? 3 : 2, now());
+  state.started = counter();
+  state.reportPending = settings().glstats != 0;
+  if (settings().glstats > 1) logSysInfoReport();
   return 0;
 }
 
@@ -67,6 +80,9 @@ int32_t rd_isDisplayTrueColor(int32_t sameFormatOnAll) {
   if (context->bitsPerPixel == 32) return sameFormatOnAll ? machine().sameFormatOnAll : 1;
   return machine().remoteSession ? -1 : 0;
 }
+
+// There is none.
+const char* rd_getDirectXVersion() { return nullptr; }
 
 int32_t rd_setInternalFlags(int32_t what, uint32_t value) {
   RDInternalContext* const context = graphicsContext();

@@ -24,6 +24,65 @@ RD_API RDMilestoneCallback rd_defineMilestoneCB(uint32_t flags, RDMilestoneCallb
 /* Deletes all views, caches and definitions. */
 RD_API void rd_deleteAll(void);
 
+/* System information. A text is the address of an 8-bit text below 4 GB: RD_TEXT(info->osName) gives the pointer. */
+typedef uint32_t RDText;
+#define RD_TEXT(field) ((const char*)(uintptr_t)(field))
+
+typedef struct RDSysInfoAdapter {
+  RDText description;
+  int32_t width, height, bitsPerPixel, refreshRate;
+  RDText modeText;
+  double memoryMB;
+  RDText drivers, driverVersion, driverDate;
+  int32_t featureLevel;
+  RDText pciIdText;
+  uint32_t vendorId, deviceId, subsysId, revision;
+  uint32_t rasterizerBits; /* 1 software, 2 and 4 devices */
+  uint32_t acpBits;
+  uint32_t reserved[3];
+} RDSysInfoAdapter;
+
+typedef struct RDSysInfoMonitor {
+  RDText name;
+  int32_t adapter; /* from 1; 0 unknown */
+  int32_t x, y, width, height;
+  int32_t ppiX, ppiY;
+  uint32_t handle;
+  uint32_t reserved[2];
+} RDSysInfoMonitor;
+
+typedef struct RDSysInfo {
+  uint32_t version; /* 3 */
+  RDText computerName, manufacturer, model;
+  RDText osName, osArchitecture, osVersion, servicePack;
+  double memoryGB;
+  RDText processorName;
+  int32_t addressWidth, coreCount;
+  int32_t adapterCount;
+  RDSysInfoAdapter adapters[6];
+  int32_t monitorCount;
+  RDSysInfoMonitor monitors[10];
+  int32_t windowMonitor; /* from 1; 0 unknown */
+  int32_t windowX, windowY, windowWidth, windowHeight;
+  RDText timeZone, d3dRuntime, libraryVersion;
+  int32_t runtimeBits;
+  int32_t rasterizer; /* 1 software */
+  int32_t rasterizerState;
+  float pixDrawSpeed, pixShdwVolSpeed;
+  int32_t speedWidth, speedHeight;
+  int64_t initTime;
+  int32_t initDone;
+  uint32_t status, errors;
+  uint32_t reserved[5];
+} RDSysInfo;
+
+/* The size chooses the layout: sizeof(RDSysInfo), or 928, 648 and 104 of older versions. Null before rd_init. Waits for
+   information that is still being gathered, at most 5 seconds. */
+RD_API const RDSysInfo* rd_getSysInfo(int32_t size);
+/* Writes the report text, cut to `size` bytes, and returns its length with the terminator; without a buffer the size that
+   it needs. */
+RD_API uint32_t rd_getSysInfoStr(uint32_t size, char* buffer);
+
 /* What draws. */
 RD_API const char* rd_getContextStr(RDView* view);
 RD_API int32_t rd_isContextAccelerated(RDView* view);

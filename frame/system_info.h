@@ -1,0 +1,61 @@
+// What the library knows about the machine, and the thread that gathers it.
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <vector>
+
+#include "platform/window.h"
+
+struct SystemInfo {
+  struct Adapter {
+    std::string description;
+    int32_t width = 0, height = 0, bitsPerPixel = 0, refreshRate = 0;  // current mode
+    std::string modeText;
+    double memoryMB = 0;
+    std::string drivers, driverVersion, driverDate;
+    int32_t featureLevel = 0;
+    std::string pciIdText;
+    uint32_t vendorId = 0, deviceId = 0, subsysId = 0, revision = 0;
+    uint32_t rasterizerBits = 0;  // 1: Kelvor draws on it
+    uint32_t acpBits = 0;
+  };
+  struct Monitor {
+    std::string name;
+    int32_t adapter = 0;  // from 1; 0 unknown
+    Rect area;
+    int32_t ppiX = 0, ppiY = 0;
+    HMONITOR handle = 0;
+  };
+  static constexpr size_t maxAdapters = 6, maxMonitors = 10;
+
+  std::string computerName, manufacturer, model;
+  std::string osName, osArchitecture, osVersion, servicePack;
+  double memoryGB = 0;
+  std::string processorName;
+  int32_t addressWidth = 0, coreCount = 0;
+  std::vector<Adapter> adapters;
+  std::vector<Monitor> monitors;
+  int32_t windowMonitor = 0;  // from 1; 0 unknown
+  Rect window;                // of the host
+  std::string timeZone;
+  uint32_t status = 0;  // stages done, exceptions, and waits that ran out
+  uint32_t errors = 0;
+
+  // Of the library itself.
+  int32_t rasterizerState = 0;  // why no device draws
+  int64_t initTime = 0;
+
+  // Index of the adapter that shows the host's window, else 0.
+  size_t judgedAdapter() const;
+};
+
+// Starts the gathering, once in the process. The adapters and monitors come first and fast.
+void gatherSystemInfo(HWND window);
+// Waits at most 5 seconds for the adapters.
+SystemInfo waitAdapters();
+// Waits at most 5 seconds for everything. Either wait is made once; later calls take what there is.
+SystemInfo waitSysInfo();
+bool isSysInfoComplete();
+// What rd_init adds.
+void recordInit(int32_t rasterizerState, int64_t time);

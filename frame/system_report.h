@@ -1,0 +1,10 @@
+// The system information as a text for people.
+#pragma once
+
+#include <string>
+
+#include "frame/system_info.h"
+
+std::string formatSysInfoReport(const SystemInfo& info);
+// Waits for the information and writes the report to the log.
+void logSysInfoReport();
