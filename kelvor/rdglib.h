@@ -10,7 +10,7 @@ struct TextureRecord;
 
 class RDGlib {
  public:
-  float byteToUnit[256] = {};          // of colour channels
+  float byteToUnit[256] = {};   // of colour channels
   RDView* ownerView = nullptr;  // the view whose shadow passes run
   int32_t lineSmoothing = 0;
   int32_t blendingFlag = 0;  // as far as ensureBlendOn and ensureBlendOff know

@@ -4,10 +4,17 @@
 #include <cstddef>
 #include <cstdint>
 #include <memory>
+#include <vector>
 
+#include "base/function_ref.h"
 #include "base/vec.h"
+#include "kelvor/lighting.h"
+#include "kelvor/line_pattern.h"
+#include "kelvor/project.h"
 #include "kelvor/raster/draw_state.h"
+#include "kelvor/raster/features.h"
 #include "kelvor/rdglib.h"
+#include "kelvor/view_input.h"
 
 struct RDDeviceCaps;
 struct TessLists;
@@ -27,7 +34,6 @@ struct KelvorRing {
 class RDKelvor : public RDGlib {
  public:
   static std::unique_ptr<RDKelvor> create(const RDDeviceCaps& caps);
-  ~RDKelvor() override;
 
   // The planes stay with their owner, who keeps them until the next call.
   void setRasterTarget(const kelvor::RasterTarget& target);
@@ -117,5 +123,115 @@ class RDKelvor : public RDGlib {
   void blendOff() override;
 
  private:
-  explicit RDKelvor(double depthStep);
+  // The loaded vertices. Pointers lead to the caller's arrays or to the stores below.
+  struct VertexSet {
+    size_t count = 0;
+    const Vec3f *positions = nullptr, *normals = nullptr, *colours = nullptr;
+    const Vec2f* texCoords = nullptr;
+    const Vec3f* projectiveTexCoords = nullptr;
+    bool isProjected = false;
+    bool clipCodesValid = false;  // else all vertices lie in the view, and are on the raster
+  };
+  // A vertex under the lights, once a side and draw.
+  struct LitVertex {
+    kelvor::LitColour colour;
+    uint32_t draw = 0;
+  };
+
+  explicit RDKelvor(double depthStep) : depthStep_(depthStep) {}
+  // Runs a load or a draw. Without memory it ends there, and a warning is logged.
+  void guarded(FunctionRef<void()> work);
+
+  // state.cpp
+  void bindView(RDDrawContext* context);
+  void beginColourlessPass(int id);
+  void endColourPass();
+  void loadStencilA();
+  static const float* sqrtTable();  // weights on a dark background
+
+  // vertices.cpp
+  void load(const VertexSet& set);
+  template <class P, class Transform>
+  const Vec3f* transformed(size_t count, const P* points, Transform transform);
+  template <class P>
+  void loadTransformed(size_t count, const P* points, const Vec3f* colours);
+  const Vec3f* expandByteColours(size_t count, const uint8_t* rgb);
+  void project();
+
+  bool loadLists(const TessLists& lists);
+  void closeRing(size_t first, size_t last);
+
+  // draw_state.cpp
+  bool prepareDraw(uint32_t lineFlags);
+  void prepareLighting(const kelvor::KelvorLighting& light);
+  void setColourTerms(const float* rgba);
+
+  // draw_lines.cpp
+  void prepareLines();
+  void drawSegment(size_t a, size_t b, bool strip);
+  void drawSeparateSegment(size_t a, size_t b);
+  kelvor::Corner lineCorner(size_t vertex) const;
+
+  // draw_faces.cpp
+  void prepareFaces();
+  void drawFace(const size_t* vertices, int n);
+  void drawClipped(const size_t* vertices, const kelvor::Corner* corners, int a, int b, int c);
+  void setColours(kelvor::Corner& corner, size_t vertex, bool back);
+  bool rowsFaceNormals(size_t m, size_t n) const;
+
+  const double depthStep_;
+  kelvor::RasterTarget target_;
+  Rect viewport_;
+  int subpixelScale_ = 1;
+  RDDrawContext* context_ = nullptr;
+  float matrixStore_[16] = {};
+  bool ownMatrix_ = false;  // matrixStore_ is in force, not the view's matrix
+  const float* chosenTable_ = nullptr;
+
+  // What the setters leave.
+  float blendFactors_[4] = {1, 1, 1, 1};  // the colour
+  int pointSize_ = 1;                     // and width of lines
+  uint32_t linePatternMask_ = 0;
+  int modeWord_ = 0;  // not 0: vertex colours do not count
+  int blendMode_ = 0;
+  bool blendEnabled_ = false, lightingEnabled_ = false, colourWrite_ = true, depthTest_ = true;
+  float depthOffset_ = 0;
+  TextureRecord* texture_ = nullptr;
+  struct {
+    uint8_t first = 0, second = 0;
+  } stencilA_, stencilB_, stencilB2_;  // mask and reference; bits cleared and set where the depth test passes, fails
+  bool countFaces_ = false;            // stencil kind C
+  kelvor::Lighting lighting_;
+
+  // Passes.
+  bool multiplyPass_ = false, equalDepthPass_ = false, shadowFinalPass_ = false, shadowBlend_ = false;
+  int blendLocked_ = 0, transparencyOverride_ = 0;
+  bool depthTestForcedOff_ = false;
+  uint32_t stencilBits_ = 0;
+  int noColourPass_ = 0;  // 1 depth only, 2 stencil set-up, id + 5
+  bool savedDepthWrite_ = false;
+  bool stencilMode_ = false;  // between setupStencil and endStencil
+
+  VertexSet set_;
+  Vec3f constantNormal_;
+  bool hasConstantNormal_ = false;
+  std::vector<Vec3f> positionStore_, normalStore_, colourStore_, projected_, fanStore_;
+  std::vector<Vec2f> texCoordStore_;
+  std::vector<uint8_t> clipCodes_;
+
+  // Of the current draw.
+  kelvor::KelvorView view_;
+  kelvor::Projection projection_;
+  kelvor::KelvorDrawState state_;
+  uint32_t featureWord_ = 0;
+  const Vec3f* colours_ = nullptr;  // of the vertices, as far as they count
+  bool lit_ = false;
+  kelvor::LinePattern pattern_;
+  bool smoothLines_ = false;
+  size_t steppedRoutine_ = 0, smoothedRoutine_ = 0, faceRoutine_ = 0;
+  kelvor::Texel texel_ = kelvor::Texel::None;
+  bool vertexColours_ = false;
+  std::vector<LitVertex> litVertices_;
+  uint32_t litDraw_ = 0;
+  std::vector<float> discWeights_;
 };

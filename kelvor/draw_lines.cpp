@@ -1,0 +1,140 @@
+#include <algorithm>
+
+#include "base/clip_params.h"
+#include "base/point_array.h"
+#include "fx/tess_lists.h"
+#include "kelvor/raster/line.h"
+#include "kelvor/raster/point.h"
+#include "kelvor/rdkelvor.h"
+
+using kelvor::Corner;
+using kelvor::ClipCode::NotFinite;
+using kelvor::ClipCode::Sides;
+
+namespace {
+
+// The end of a segment moves along it: `share` of it stays.
+Corner cutEnd(const Corner& end, const Corner& other, float share) {
+  const auto mix = [share](float a, float b) { return float(double(a) * share + double(b) * (1 - double(share))); };
+  Corner c{mix(end.x, other.x), mix(end.y, other.y), mix(end.z, other.z), {}, {}, {}};
+  for (int i = 0; i < 3; ++i) c.diffuse[i] = mix(end.diffuse[i], other.diffuse[i]);
+  return c;
+}
+
+}  // namespace
+
+// What a line or point needs of a loaded vertex; in perspective, with clip codes, still undivided.
+Corner RDKelvor::lineCorner(size_t vertex) const {
+  const Vec3f& p = projected_[vertex];
+  Corner c{p.x, p.y, p.z, {}, {}, {}};
+  if (colours_)
+    for (int i = 0; i < 3; ++i) c.diffuse[i] = colours_[vertex][i];
+  return c;
+}
+
+void RDKelvor::prepareLines() {
+  const auto routine = [this](bool soft) {
+    return kelvor::number(kelvor::lineFeatures(featureWord_, colours_ != nullptr, soft));
+  };
+  steppedRoutine_ = routine(false), smoothedRoutine_ = routine(true);
+}
+
+void RDKelvor::drawSegment(size_t a, size_t b, bool strip) {
+  if (a >= set_.count || b >= set_.count) return;
+  Corner from = lineCorner(a), to = lineCorner(b);
+  if (set_.clipCodesValid) {
+    const uint8_t codeA = clipCodes_[a], codeB = clipCodes_[b];
+    if (codeA & codeB || (codeA | codeB) & NotFinite) return;
+    if ((codeA | codeB) & Sides) {
+      const kelvor::Projection& p = projection_;
+      const auto distances = [&p](const Corner& c, float* d) {
+        if (p.perspective)
+          d[0] = c.x + c.z, d[1] = c.z - c.x, d[2] = c.y + c.z, d[3] = c.z - c.y;
+        else
+          d[0] = c.x - p.left, d[1] = p.right - c.x, d[2] = c.y - p.top, d[3] = p.bottom - c.y;
+      };
+      float da[4], db[4];
+      distances(from, da), distances(to, db);
+      const SegmentCut cut = cutSegment(codeA & Sides, da, codeB & Sides, db);
+      if (!cut) return;
+      const Corner start = from;
+      if (codeA & Sides) from = cutEnd(from, to, cut.a);
+      if (codeB & Sides) to = cutEnd(to, start, cut.b);
+    }
+    if (projection_.perspective)
+      for (Corner* c : {&from, &to}) {
+        const Vec3f p = projection_.divide({c->x, c->y, c->z});
+        c->x = p.x, c->y = p.y, c->z = p.z;
+      }
+  }
+  const kelvor::Steps steps = kelvor::plan(from, to, state_, pattern_);
+  if (!steps.count) return;
+  if (smoothLines_ && !steps.dot && (!steps.level || strip))
+    kelvor::smoothedLines[smoothedRoutine_](state_, from, to, steps, pattern_);
+  else
+    kelvor::steppedLines[steppedRoutine_](state_, from, to, steps, pattern_);
+  pattern_.restoreMaskRescaled();
+}
+
+void RDKelvor::drawSeparateSegment(size_t a, size_t b) {
+  pattern_.restart();
+  drawSegment(a, b, false);
+}
+
+void RDKelvor::drawLineStrings(uint32_t flags) {
+  guarded([&] {
+    if (!prepareDraw(flags)) return;
+    prepareLines();
+    if (set_.count > 2 && !(flags & LineFlag::Segments))
+      for (size_t i = 0; i + 1 < set_.count; ++i) drawSegment(i, i + 1, true);
+    else
+      for (size_t i = 0; i + 1 < set_.count; i += 2) drawSeparateSegment(i, i + 1);
+  });
+}
+
+void RDKelvor::drawIndexedLines(uint32_t flags, size_t indexCount, const uint16_t* indices) {
+  guarded([&] {
+    if (!prepareDraw(flags)) return;
+    prepareLines();
+    for (size_t i = 0; i + 1 < indexCount; i += 2) drawSeparateSegment(indices[i], indices[i + 1]);
+  });
+}
+
+void RDKelvor::drawPoints() {
+  guarded([&] {
+    if (pointSize_ <= 0 || !prepareDraw(0)) return;
+    const bool single = pointSize_ == 1;
+    kelvor::Disc disc{std::min(pointSize_, 1 << 29), pointShape == 1, nullptr};
+    if (!single) {
+      if (pointShape != 0 && pointShape != 1) return;
+      if (pointSize_ <= 32) state_.ramp = sqrtTable();
+      const size_t room = disc.room(state_.clip);
+      if (discWeights_.size() < room) discWeights_.resize(room);
+      disc.weights = discWeights_.data();
+      for (int row = 0; disc.size <= kelvor::Disc::kept && row < disc.size; ++row)
+        kelvor::discRow(disc.size, row, 0, disc.size, disc.hard, state_.ramp, disc.weights + row * disc.size);
+    }
+    const auto draw =
+        (single ? kelvor::pixelPoints
+                : kelvor::discPoints)[kelvor::number(kelvor::lineFeatures(featureWord_, colours_, !single))];
+    // A disc may reach into the view from outside.
+    const float reach = float(pointSize_) * 0.5f / view_.pixelsPerUnit;
+    const auto hidden = [&](size_t i) {
+      const uint8_t code = clipCodes_[i];
+      if (!code || single || !(code & Sides) || code & NotFinite) return code != 0;
+      const Vec3f& p = set_.positions[i];
+      float distances[6];
+      return viewBoxOutcode(view_.planes, p, distances, view_.perspective ? p.z * (-reach / view_.distance) : reach) !=
+             0;
+    };
+    for (size_t i = 0; i < set_.count; ++i) {
+      if (set_.clipCodesValid && hidden(i)) continue;
+      Corner c = lineCorner(i);
+      if (set_.clipCodesValid && projection_.perspective) {
+        const Vec3f p = projection_.divide({c.x, c.y, c.z});
+        c.x = p.x, c.y = p.y, c.z = p.z;
+      }
+      draw(state_, c, disc);
+    }
+  });
+}

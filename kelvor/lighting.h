@@ -1,0 +1,63 @@
+// Light on vertices: the lights that reach an element, the terms of its material, and the colours that follow.
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "base/vec.h"
+#include "kelvor/view_input.h"
+
+struct LightRecord;
+
+namespace kelvor {
+
+struct LitColour {
+  float diffuse[3] = {}, specular[3] = {};
+};
+
+class Lighting {
+ public:
+  // A new list; forgets everything that was derived from the old one.
+  void setList(const LightRecord* list);
+  // A shadow pass: one light alone, or without one all that cast no shadows.
+  void setOptions(bool enable, const LightRecord* single);
+  void materialChanged() { shadingMaterial_ = nullptr; }
+
+  // Sorts the lights for an element, unless it is still the last one. `sphere()` tells where it lies.
+  template <class Sphere>
+  void sortFor(const void* element, Sphere&& sphere) {
+    if (!lightsChanged_ || (sorted_ && element == sortedElement_)) return;
+    sort(sphere());
+    sorted_ = true, sortedElement_ = element;
+  }
+  // Takes every light of the list as it is.
+  void sortAll();
+  // Derives the terms of a material. `lastPass`: the light is added to what is there already.
+  void setMaterial(const KelvorLighting& view, bool lastPass);
+
+  // A vertex under the lights. The viewer is at the origin, or far away along z.
+  LitColour light(const Vec3f& position, const Vec3f& normal, const Vec3f* colour, bool localViewer) const;
+
+ private:
+  void sort(const KelvorSphere& sphere);
+  void clear();
+  float specularPower(float r) const;
+
+  const LightRecord *list_ = nullptr, *single_ = nullptr;
+  bool skipShadowCasters_ = false, lightsChanged_ = true, sorted_ = false;
+  const void* sortedElement_ = nullptr;
+  // The newest first: the sums depend on the order.
+  std::vector<const LightRecord*> directional_, point_, spot_;
+
+  KelvorLighting view_;
+  const void* shadingMaterial_ = nullptr;
+  float ambientTerm_[3] = {}, colourArrayAmbient_[3] = {};
+  // The exponent: a whole number and a fraction, bit k of which stands for 2^-(k+1).
+  uint32_t exponent_ = 1, fraction_ = 0;
+  float specularCutoff_ = 0.001f;
+};
+
+// How a vertex colour counts without lighting. In the multiply pass it only darkens, by a little.
+Vec3f preparedColour(const Vec3f& colour, bool multiplyPass, float alpha);
+
+}  // namespace kelvor

@@ -1,0 +1,36 @@
+// The on/off pattern of thin lines, walked pixel by pixel.
+#pragma once
+
+#include <cstdint>
+
+namespace kelvor {
+
+class LinePattern {
+ public:
+  // Bits from the most significant one down, each for `scale` pixels; a mask of 0 is a solid line.
+  void init(uint32_t mask, int scale = 1);
+  void restart() { bit_ = repeat_ = 1; }
+  // Goes to pixel p of the pattern repeated endlessly.
+  void setPositionModulo(int p);
+  // Whether the pixel that is due is drawn.
+  bool nextPixel() {
+    const bool on = mask_ >> (length_ - bit_) & 1;
+    if (repeat_ < scale_) return ++repeat_, on;
+    bit_ = bit_ < length_ ? bit_ + 1 : 1, repeat_ = 1;
+    return on;
+  }
+  // Shortens a standard pattern for a slanted line with these differences, so that its dashes keep their length.
+  void foreshorten(bool xMajor, float a, float b);
+  void restoreMaskRescaled();
+
+ private:
+  uint32_t mask_ = ~0u, savedMask_ = 0;
+  int length_ = 32, bit_ = 1;  // of the pattern, and the current bit, from 1
+  int scale_ = 1, repeat_ = 1;
+  int standard_ = -1;  // among the standard masks; -1 when it is none of them
+};
+
+// The bolder form that a standard mask takes on wide lines; other masks stay.
+uint32_t substituteVariant(uint32_t mask);
+
+}  // namespace kelvor

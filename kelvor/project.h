@@ -1,0 +1,45 @@
+// View coordinates to the raster, or to undivided coordinates with clip codes.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+#include "base/vec.h"
+#include "kelvor/view_input.h"
+
+namespace kelvor {
+
+// Where a vertex lies outside the view: the bits 1, 2, 4 and 8 are the sides.
+namespace ClipCode {
+enum : uint8_t { Sides = 0xF, Near = 0x10, Far = 0x20, NotFinite = 0x40 };
+}
+
+struct Projection {
+  Projection() = default;
+  // A matrix of 16 floats, and the viewport.
+  Projection(const KelvorView& view, const float* matrix, const Rect& viewport);
+
+  // Raster coordinates of vertices; false as soon as one lies outside the view.
+  bool project(size_t count, const Vec3f* points, Vec3f* out) const;
+  // Parallel: raster coordinates; perspective: x, y and w. Each vertex gets its clip code.
+  void clip(size_t count, const Vec3f* points, Vec3f* out, uint8_t* codes) const;
+  // Raster coordinates from x, y and w.
+  Vec3f divide(const Vec3f& p) const {
+    return {halfWidth * p.x / p.z + centreX, halfHeight * p.y / p.z + centreY, depthScale / p.z};
+  }
+
+  bool perspective = false;
+  float centreX = 0, centreY = 0, halfWidth = 0, halfHeight = 0, depthScale = 0, farZ = 0;
+  float left = 0, top = 0, right = 0, bottom = 0;  // of the viewport
+
+ private:
+  bool project(const Vec3f& p, Vec3f& out) const;
+  uint8_t clip(const Vec3f& p, Vec3f& out) const;
+  Vec3f parallel(const Vec3f& p) const;
+  bool within(float x, float y) const;
+
+  float m_[16] = {};
+  float ax_ = 0, bx_ = 0, ex_ = 0, dx_ = 0, ay_ = 0, by_ = 0, ey_ = 0, dy_ = 0;
+};
+
+}  // namespace kelvor

@@ -1,0 +1,7 @@
+#include "kelvor/raster/fill.h"
+
+namespace kelvor {
+
+const std::array<Fill, kinds> perspectiveFaces = fills<Perspective, faces>();
+
+}  // namespace kelvor

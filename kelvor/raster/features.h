@@ -1,0 +1,89 @@
+// Which routine paints what: the feature word becomes a set of features, and each set that exists has a number.
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <cstdint>
+#include <utility>
+
+namespace kelvor {
+
+enum class Target : uint8_t { None, Word, Float };
+enum class Stencil : uint8_t { None, A, B, C };
+enum class Texel : uint8_t { None, Rgba, Byte, Pattern, Gap };  // the last two: wide lines
+enum class Colour : uint8_t { Flat, Vertex, Array };            // Array: thin lines and points
+struct Features {
+  Target target;
+  Stencil stencil;
+  Texel texel;
+  Colour colour;
+  bool blend, depthWrite, soft;  // soft: each pixel comes with a weight
+  bool operator==(const Features&) const = default;
+};
+constexpr Target targetOf(uint32_t w) { return w & 0x800 ? Target::Word : w & 0x1000 ? Target::Float : Target::None; }
+
+// Feature word to routine; all exceptions to "one routine for each combination" stand in these lines.
+constexpr Features faceFeatures(uint32_t w, Texel bound, bool multiplyPass) {
+  const bool colour = w & 0x1800, vertex = w & 0x200, blend = colour && (w & 0x400);
+  const Texel texel = colour || (w & 0x4000) ? bound : Texel::None;
+  const bool plain = !colour && texel == Texel::None, filter = multiplyPass && blend && texel != Texel::None;
+  return {targetOf(w),
+          w & 4 ? Stencil::A : (w & 8) && !vertex ? Stencil::B : (w & 16) && plain ? Stencil::C : Stencil::None,
+          texel,
+          colour && vertex && !filter ? Colour::Vertex : Colour::Flat,
+          blend,
+          (w & 2) || (!blend && (!plain || (w & 4))),
+          false};
+}
+constexpr Features lineFeatures(uint32_t w, bool colours, bool soft) {
+  const bool colour = w & 0x1800, blend = colour && (w & 0x400);
+  return {targetOf(w),   w & 4 ? Stencil::A : w & 8 ? Stencil::B : (w & 16) && !colour ? Stencil::C : Stencil::None,
+          Texel::None,   colour && colours ? Colour::Array : Colour::Flat,
+          blend,         (w & 2) || (!blend && (colour || (w & 4))),
+          colour && soft};
+}
+// One number for each feature set, and back.
+constexpr size_t kinds = 3 * 4 * 5 * 3 * 2 * 2 * 2;
+constexpr size_t number(const Features& f) {
+  return (((((size_t(f.target) * 4 + size_t(f.stencil)) * 5 + size_t(f.texel)) * 3 + size_t(f.colour)) * 2 + f.blend) *
+              2 +
+          f.depthWrite) *
+             2 +
+         f.soft;
+}
+constexpr Features features(size_t n) {
+  const auto next = [&n](size_t m) {
+    const size_t v = n % m;
+    n /= m;
+    return v;
+  };
+  const bool soft = next(2), depthWrite = next(2), blend = next(2);
+  const auto colour = Colour(next(3));
+  const auto texel = Texel(next(5));
+  const auto stencil = Stencil(next(4));
+  return {Target(n), stencil, texel, colour, blend, depthWrite, soft};
+}
+// Which feature sets exist: those that a selection gives for some setting of the nine bits that choose a routine.
+template <class Select>
+constexpr std::array<bool, kinds> given(Select select) {
+  std::array<bool, kinds> all{};
+  const auto add = [&](const Features& f) { all[number(f)] = true; };
+  for (uint32_t i = 0; i < 512; ++i) select((i & 15) << 1 | (i >> 4 & 15) << 9 | i >> 8 << 14, add);
+  all[number({})] = false;  // writes nothing
+  return all;
+}
+// A table of routines: one for each feature set that exists, `none` for the others. `make` gives the routine of a set.
+template <const auto& exist, class Routine, class Make>
+constexpr std::array<Routine, kinds> routines(Routine none, Make make) {
+  return [&]<size_t... I>(std::index_sequence<I...>) {
+    return std::array<Routine, kinds>{[&]() -> Routine {
+      if constexpr (exist[I])
+        return make.template operator()<features(I)>();
+      else
+        return none;
+    }()...};
+  }
+  (std::make_index_sequence<kinds>());
+}
+
+}  // namespace kelvor

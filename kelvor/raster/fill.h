@@ -1,0 +1,73 @@
+// Bands to pixels, and the tables of routines that do it.
+#pragma once
+
+#include <array>
+
+#include "kelvor/raster/pixel.h"
+#include "kelvor/raster/plane.h"
+#include "kelvor/raster/shape.h"
+
+namespace kelvor {
+
+// A corner between two others, with what F needs.
+template <Features F>
+Corner mix(const Corner& a, const Corner& b, const Place& p) {
+  const auto between = [](float from, float to, float t) { return from * (1 - t) + to * t; };
+  Corner c{};
+  c.x = between(a.x, b.x, p.t), c.z = p.z;
+  if constexpr (F.texel != Texel::None)
+    for (int i = 0; i < 3; ++i) c.texture[i] = between(a.texture[i], b.texture[i], p.texture);
+  if constexpr (F.colour == Colour::Vertex) {
+    const float t = F.texel == Texel::None ? p.colour : p.texture;
+    for (int i = 0; i < 3; ++i) {
+      c.diffuse[i] = between(a.diffuse[i], b.diffuse[i], t);
+      c.specular[i] = between(a.specular[i], b.specular[i], t);
+    }
+  }
+  return c;
+}
+template <Features F>
+Fragment fragment(const KelvorDrawState& s, const Footprint& f, const Corner& l, const Corner& r, const Place& p, int x,
+                  int y) {
+  const Corner c = mix<F>(l, r, p);
+  Fragment out;
+  if constexpr (F.colour == Colour::Vertex)
+    for (int i = 0; i < 3; ++i) out.diffuse[i] = c.diffuse[i], out.specular[i] = c.specular[i];
+  if constexpr (F.texel == Texel::Rgba) out.texel = sampleRgba(s, f, c.texture, x, y, p.z);
+  if constexpr (F.texel == Texel::Byte) out.texel = sampleByte(s, f, c.texture, x, y, p.z);
+  return out;
+}
+
+template <Features F, class Plane>
+void fill(const KelvorDrawState& s, const Shape& f) {
+  const PixelStage<F> stage{s, f.clockwise ? 1 : -1};
+  const Plane plane{s, f.outside};
+  const auto end = [&](const Edge& e, int y) {  // of the row's span: x, z and what F needs
+    return mix<F>(f.corner[e.from], f.corner[e.to], plane.down(f.corner[e.from], f.corner[e.to], y));
+  };
+  for (int i = 0; i < f.bands; ++i)
+    for (int y = f.band[i].top; y < f.band[i].end; ++y) {
+      const Row row(s.target, y);
+      const Corner l = end(f.band[i].left, y), r = end(f.band[i].right, y);
+      const int last = plane.column(r);
+      for (int x = plane.column(l); x < last; ++x) {
+        const Place p = plane.across(l, r, x);
+        stage(row, x, p.z, 1, [&] { return fragment<F>(s, f.footprint, l, r, p, x, y); });
+      }
+    }
+}
+using Fill = void (*)(const KelvorDrawState&, const Shape&);
+template <class Plane, const auto& exist>
+constexpr std::array<Fill, kinds> fills() {
+  return routines<exist, Fill>([](const KelvorDrawState&, const Shape&) {},
+                               []<Features F>() { return &fill<F, Plane>; });
+}
+
+// Every feature set that a face can ask for.
+constexpr auto faces = given([](uint32_t w, auto add) {
+  for (const Texel t : {Texel::None, Texel::Rgba, Texel::Byte})
+    add(faceFeatures(w, t, false)), add(faceFeatures(w, t, true));
+});
+extern const std::array<Fill, kinds> screenFaces, perspectiveFaces, clippedFaces;
+
+}  // namespace kelvor

@@ -1,0 +1,61 @@
+// How values run along edges and spans: on the screen, in perspective, and for corners that were never divided.
+#pragma once
+
+#include "kelvor/raster/convert.h"
+#include "kelvor/raster/draw_state.h"
+
+namespace kelvor {
+
+// A point between a and b: the share of b on the screen, in lit colours, in texture coordinates; and its depth.
+struct Place {
+  float t, colour, texture, z;
+};
+struct Screen {
+  const KelvorDrawState& s;
+  bool outside;
+  static Place between(float from, float to, float at, float za, float zb) {
+    const float t = (at - from) * (1 / (to - from));
+    return {t, t, t, za * (1 - t) + zb * t};
+  }
+  Place down(const Corner& a, const Corner& b, int row) const { return between(a.y, b.y, row, a.z, b.z); }
+  Place across(const Corner& a, const Corner& b, int column) const { return between(a.x, b.x, column, a.z, b.z); }
+  int column(const Corner& p) const { return snap(p.x, s.clip.left, s.clip.right); }
+};
+struct Perspective : Screen {  // a texture runs evenly in space, not on the screen
+  Place down(const Corner& a, const Corner& b, int row) const {
+    Place p = Screen::down(a, b, row);
+    p.texture = b.z * p.t / p.z;
+    if (outside) p.colour = p.texture;
+    return p;
+  }
+  Place across(const Corner& a, const Corner& b, int column) const {
+    Place p = Screen::across(a, b, column);
+    p.texture = p.t * b.z * (1 / p.z);
+    if (outside) p.colour = p.texture;
+    return p;
+  }
+};
+struct Clipped {  // corners hold x, y and w, so every share is exact
+  const KelvorDrawState& s;
+  bool outside;
+  static Place between(float from, float to, float at, float half, float wa, float wb) {
+    const float k = 1 / half, p = at * (wa * k) - from, q = (to - from) - at * ((wb - wa) * k);
+    const float t = p == 0 || q == 0 ? 0 : p / q;
+    return {t, t, t, wa * (1 - t) + wb * t};
+  }
+  Place down(const Corner& a, const Corner& b, int row) const {
+    return between(a.y, b.y, row - s.centreY, s.halfHeight, a.z, b.z);
+  }
+  Place across(const Corner& a, const Corner& b, int column) const {
+    Place p = between(a.x, b.x, column - s.centreX, s.halfWidth, a.z, b.z);
+    p.z = s.depthScale / p.z;
+    return p;
+  }
+  int column(const Corner& p) const {
+    return p.x <= -p.z  ? s.clip.left
+           : p.x >= p.z ? s.clip.right
+                        : snap(p.x / p.z * s.halfWidth + s.centreX, s.clip.left, s.clip.right);
+  }
+};
+
+}  // namespace kelvor

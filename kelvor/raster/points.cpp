@@ -1,0 +1,20 @@
+#include "kelvor/raster/point.h"
+
+namespace kelvor {
+namespace {
+
+template <bool soft>
+constexpr auto points = given([](uint32_t w, auto add) {
+  add(lineFeatures(w, false, soft)), add(lineFeatures(w, true, soft));
+});
+
+void nothing(const KelvorDrawState&, const Corner&, const Disc&) {}
+
+}  // namespace
+
+const std::array<DrawPoint, kinds> pixelPoints =
+    routines<points<false>, DrawPoint>(nothing, []<Features F>() { return &pixel<F>; });
+const std::array<DrawPoint, kinds> discPoints =
+    routines<points<true>, DrawPoint>(nothing, []<Features F>() { return &disc<F>; });
+
+}  // namespace kelvor

@@ -1,0 +1,95 @@
+#include "kelvor/raster/shape.h"
+
+#include <algorithm>
+
+#include "kelvor/raster/convert.h"
+
+namespace kelvor {
+
+Corner blend(const Corner& a, const Corner& b, float t) {
+  const auto mix = [t](float from, float to) { return to * t + from * (1 - t); };
+  Corner c;
+  c.x = mix(a.x, b.x), c.y = mix(a.y, b.y), c.z = mix(a.z, b.z);
+  for (int i = 0; i < 3; ++i) {
+    c.texture[i] = mix(a.texture[i], b.texture[i]);
+    c.diffuse[i] = mix(a.diffuse[i], b.diffuse[i]);
+    c.specular[i] = mix(a.specular[i], b.specular[i]);
+  }
+  return c;
+}
+
+// Both sides run from the first corner to the last one; a band ends where either turns.
+static void divide(Shape& s, int n, int first, int last, const std::array<int, 4>& row) {
+  const int right = s.clockwise ? 1 : n - 1, left = n - right;
+  for (int l = first, r = first, y = row[first];;) {
+    while (l != last && row[(l + left) % n] <= y) l = (l + left) % n;
+    while (r != last && row[(r + right) % n] <= y) r = (r + right) % n;
+    if (l == last || r == last) return;
+    const int a = (l + left) % n, b = (r + right) % n, end = std::min(row[a], row[b]);
+    s.band[s.bands++] = {y, end, {uint8_t(l), uint8_t(a)}, {uint8_t(r), uint8_t(b)}};
+    y = end;
+  }
+}
+// A triangle or quad in raster coordinates.
+Shape face(const Corner* c, int n, const ClipRect& clip) {
+  const auto later = [](const Corner& q, const Corner& p) { return q.y > p.y || (q.y == p.y && q.x > p.x); };
+  Shape s;
+  std::array<int, 4> row;
+  int first = 0, last = 0;
+  for (int i = 0; i < n; ++i) {
+    s.corner[i] = c[i], row[i] = snap(c[i].y, clip.top, clip.bottom);
+    if (later(c[first], c[i])) first = i;
+    if (!later(c[last], c[i])) last = i;
+  }
+  const int next = (first + 1) % n, previous = (first + n - 1) % n;
+  const bool nextIsUpper = later(c[previous], c[next]);
+  const Corner &t = c[first], &lower = c[nextIsUpper ? previous : next];
+  const auto turn = [&](const Corner& p) { return (p.x - t.x) * (lower.y - t.y) - (p.y - t.y) * (lower.x - t.x); };
+  float right = turn(c[nextIsUpper ? next : previous]);  // above 0: the upper neighbour lies on the right
+  if (n == 4)
+    if (const float o = turn(c[(first + 2) % n]); !(double(right) * right > double(o) * o)) right = o;
+  s.clockwise = (right > 0) == nextIsUpper;
+  divide(s, n, first, last, row);
+  return s;
+}
+// Above 0: clockwise on the screen. Corners hold x, y and w.
+double turning(const Corner& a, const Corner& b, const Corner& c) {
+  return a.x * (double(b.y) * c.z - double(b.z) * c.y) + a.y * (double(b.z) * c.x - double(b.x) * c.z) +
+         a.z * (double(b.x) * c.y - double(b.y) * c.x);
+}
+// A triangle that comes near the eye, cut just in front of it.
+Shape clippedTriangle(const Corner& a, const Corner& b, const Corner& c, bool clockwise, const KelvorDrawState& k) {
+  Shape s;
+  s.clockwise = clockwise;
+  const float near = k.depthScale / 1024;  // nothing nearer passes the depth test
+  const Corner* const ring[] = {&a, &b, &c, &a};
+  int n = 0;
+  for (int i = 0; i < 3; ++i) {
+    const Corner &p = *ring[i], &q = *ring[i + 1];
+    if (p.z >= near) s.corner[n++] = p;
+    if ((p.z >= near) != (q.z >= near)) {
+      const Corner &front = p.z >= near ? p : q, &back = p.z >= near ? q : p;
+      const float t = (front.z - near) / (front.z - back.z);
+      s.corner[n] = blend(front, back, t), s.corner[n++].z = near;  // back * t + front * (1 - t), every member
+    }
+  }
+  if (n < 3) return s;
+  const auto later = [](const Corner& q, const Corner& p) {
+    const float y = q.y * p.z, last = p.y * q.z;
+    return y > last || (y == last && q.x * p.z > p.x * q.z);
+  };
+  std::array<int, 4> row;
+  int first = 0, last = 0;
+  for (int i = 0; i < n; ++i) {
+    const Corner& p = s.corner[i];
+    row[i] = p.y <= -p.z  ? k.clip.top
+             : p.y >= p.z ? k.clip.bottom
+                          : snap(p.y / p.z * k.halfHeight + k.centreY, k.clip.top, k.clip.bottom);
+    if (later(s.corner[first], p)) first = i;
+    if (!later(s.corner[last], p)) last = i;
+  }
+  divide(s, n, first, last, row);
+  return s;
+}
+
+}  // namespace kelvor

@@ -1,0 +1,37 @@
+// Corners to bands of rows.
+#pragma once
+
+#include <array>
+#include <cstdint>
+
+#include "kelvor/raster/draw_state.h"
+#include "kelvor/texture.h"
+
+namespace kelvor {
+
+struct Edge {
+  uint8_t from, to;
+};  // corners, the upper one first
+struct Band {
+  int top, end;
+  Edge left, right;
+};  // rows top .. end - 1 between two edges
+struct Shape {
+  std::array<Corner, 4> corner;
+  std::array<Band, 3> band;
+  int bands = 0;
+  bool clockwise = false;  // on the screen, as the corners came
+  bool outside = false;    // a corner lies beyond a side of the view
+  Footprint footprint;     // of its texture: kelvor/texture.h
+};
+
+// A triangle or quad in raster coordinates.
+Shape face(const Corner* c, int n, const ClipRect& clip);
+// Above 0: clockwise on the screen. Corners hold x, y and w.
+double turning(const Corner& a, const Corner& b, const Corner& c);
+// A triangle that comes near the eye, cut just in front of it.
+Shape clippedTriangle(const Corner& a, const Corner& b, const Corner& c, bool clockwise, const KelvorDrawState& k);
+// b * t + a * (1 - t), every member.
+Corner blend(const Corner& a, const Corner& b, float t);
+
+}  // namespace kelvor

@@ -1,0 +1,228 @@
+#include <algorithm>
+#include <array>
+#include <bit>
+#include <cmath>
+#include <cstddef>
+#include <limits>
+#include <new>
+
+#include "frame/device_caps.h"
+#include "frame/log.h"
+#include "kelvor/rdkelvor.h"
+#include "resources/texture.h"
+
+namespace {
+
+// How much an edge pixel counts. On a light background dark lines would look too heavy, so they rise later.
+struct CoverageTables {
+  std::array<float, 256> onDark, onLight;
+  CoverageTables() {
+    for (size_t i = 0; i < 256; ++i) onDark[i] = std::sqrt(float(i) * 0.003921569f);
+    for (size_t i = 0; i < 256; ++i) onLight[i] = 1 - onDark[255 - i];
+  }
+};
+const CoverageTables& coverageTables() {
+  static const CoverageTables tables;
+  return tables;
+}
+
+}  // namespace
+
+const float* RDKelvor::sqrtTable() { return coverageTables().onDark.data(); }
+
+std::unique_ptr<RDKelvor> RDKelvor::create(const RDDeviceCaps& caps) {
+  std::unique_ptr<RDKelvor> kelvor(new RDKelvor(caps.depthUnit));
+  kelvor->init();
+  return kelvor;
+}
+
+void RDKelvor::guarded(FunctionRef<void()> work) {
+  try {
+    work();
+  } catch (const std::bad_alloc&) {
+    set_ = {};
+    static bool warned = false;
+    if (!warned) rd_log("Rendara Warning: no memory to draw with\n");
+    warned = true;
+  }
+}
+
+void RDKelvor::setRasterTarget(const kelvor::RasterTarget& target) {
+  target_ = target;
+  // A pixel is found by a number of 31 bits.
+  if (target.width <= 0 || target.height <= 0 ||
+      int64_t(target.width) * target.height > std::numeric_limits<int32_t>::max())
+    target_ = {};
+}
+
+void RDKelvor::bindView(RDDrawContext* context) {
+  context_ = context;
+  ownMatrix_ = false;
+  set_ = {};
+  lighting_.setList(nullptr);
+  lightingEnabled_ = false;
+}
+
+void RDKelvor::prepareSceneSampling(RDDrawContext* context) { bindView(context); }
+
+void RDKelvor::init() {
+  RDGlib::init();
+  depthWriteFlag = 1;
+  chosenTable_ = sqrtTable();
+}
+
+void RDKelvor::beginFrame(RDDrawContext* context) {
+  bindView(context);
+  pointSize_ = 1, linePatternMask_ = 0, modeWord_ = 0;
+  std::fill_n(blendFactors_, 4, 1.0f);
+  depthTest_ = true, depthWriteFlag = 1;
+  const float* c = kelvor::readBackground(*context);
+  const double luminance = 0.715158 * c[1] + 0.212656 * c[0] + 0.0721856 * c[2];
+  chosenTable_ = luminance >= double(0.88f) ? coverageTables().onLight.data() : sqrtTable();
+  multiplyPass_ = equalDepthPass_ = shadowFinalPass_ = shadowBlend_ = depthTestForcedOff_ = false;
+  transparencyOverride_ = 0;
+  blendMode_ = 0;
+  endColourPass();
+}
+
+void RDKelvor::endFrame() { context_ = nullptr, set_ = {}; }
+
+void RDKelvor::setColor(const float* rgba) { std::copy_n(rgba, 4, blendFactors_); }
+void RDKelvor::setLineWidth(int width) { pointSize_ = width; }
+void RDKelvor::setLineStyle(uint32_t pattern) { linePatternMask_ = pattern; }
+void RDKelvor::setMode(int mode) { modeWord_ = mode; }
+void RDKelvor::applyMaterial() { lighting_.materialChanged(); }
+void RDKelvor::lightingOn() { lightingEnabled_ = true; }
+void RDKelvor::lightingOff() { lightingEnabled_ = false; }
+void RDKelvor::applyLights(LightRecord* lights) {
+  lighting_.setList(lights);
+  lightingEnabled_ = lights != nullptr;
+}
+
+void RDKelvor::setTexture(TextureRecord* texture, int forceBlend) {
+  texture_ = texture;
+  if (texture) texture->alphaMode || forceBlend ? ensureBlendOn() : ensureBlendOff();
+}
+
+void RDKelvor::setMatrix(const float* m) {
+  ownMatrix_ = m != nullptr;
+  if (m) std::copy_n(m, 16, matrixStore_);
+}
+
+void RDKelvor::setViewport(int x, int y, int width, int height) {
+  viewport_ = {x, y, width, height};
+  // The smallest power of two that makes 16384 subpixels or more of the larger side.
+  const auto side = uint32_t(std::max({width, height, 0}));
+  subpixelScale_ = side ? int(std::bit_ceil((16384 + side - 1) / side)) : 1;
+}
+
+void RDKelvor::setDepthRange(float near, float far) {
+  if (double(far) - near > 0.0001) {
+    depthOffset_ = 1 - far - near;
+    return;
+  }
+  const bool front = near < 0.5f;
+  const auto steps = float(std::trunc((front ? near : 1 - near) / depthStep_ + 0.5));
+  depthOffset_ = front ? 257 - steps : steps - 3 - 254;
+}
+
+void RDKelvor::depthTestNormal() { depthTest_ = true, depthTestForcedOff_ = false, depthWriteFlag = 1; }
+void RDKelvor::depthTestAlways() { depthTest_ = false, depthTestForcedOff_ = true, depthWriteFlag = 1; }
+void RDKelvor::depthTestOn() { depthTest_ |= !depthTestForcedOff_; }
+void RDKelvor::depthTestOff() { depthTest_ = false; }
+void RDKelvor::depthWriteOn() { depthWriteFlag = 1; }
+void RDKelvor::depthWriteOff() { depthWriteFlag = 0; }
+
+void RDKelvor::blendOn() { blendEnabled_ |= !blendLocked_; }
+void RDKelvor::blendOff() { blendEnabled_ &= blendLocked_ != 0; }
+void RDKelvor::blendForceOff() { blendLocked_ = 1, blendEnabled_ = false; }
+void RDKelvor::blendRestore() { blendLocked_ = shadowBlend_, blendEnabled_ = blendingFlag || shadowBlend_; }
+void RDKelvor::setTransparencyOverride(int on) {
+  if (on) blendingFlag = 0, blendEnabled_ = false;
+  transparencyOverride_ = blendLocked_ = on;
+}
+
+void RDKelvor::beginColourlessPass(int id) {
+  if (noColourPass_) return;
+  noColourPass_ = id;
+  colourWrite_ = blendEnabled_ = false;
+  blendLocked_ = 1;
+}
+void RDKelvor::endColourPass() {
+  noColourPass_ = 0;
+  colourWrite_ = true;
+  blendingFlag = 0, blendEnabled_ = shadowBlend_;
+  if (!shadowBlend_) blendLocked_ = transparencyOverride_;
+}
+void RDKelvor::beginNoColorPass(int id) { beginColourlessPass(id + 5); }
+void RDKelvor::endNoColorPass(int id) {
+  if (id + 5 == 0 || id + 5 == noColourPass_) endColourPass();
+}
+
+void RDKelvor::beginAdditivePass() {
+  if (shadowBlend_) blendMode_ = 3;
+}
+void RDKelvor::beginMultiplyPass() { multiplyPass_ = true, depthWriteFlag = 0, blendMode_ = 1; }
+void RDKelvor::beginDepthOnlyPass() {
+  multiplyPass_ = false;
+  beginColourlessPass(1);
+  depthWriteFlag = 1;
+}
+void RDKelvor::beginEqualDepthBlendPass() {
+  equalDepthPass_ = true;
+  blendMode_ = shadowBlend_ ? 3 : 0;
+  if (noColourPass_ == 1) endColourPass();
+  depthWriteFlag = 0;
+}
+void RDKelvor::endPass() { equalDepthPass_ = false; }
+
+void RDKelvor::setupStencil(uint32_t bits, int flags) {
+  const int operation = flags & 15;
+  savedDepthWrite_ = false;
+  if (!(flags & 32)) {
+    savedDepthWrite_ = depthWriteFlag;
+    depthWriteFlag = 0;
+    beginColourlessPass(2);
+  }
+  stencilMode_ = true;
+  if (bits == 255) {
+    if (operation == 1) countFaces_ = true;
+  } else {
+    const auto kept = uint8_t(flags & 16 ? stencilBits_ & ~bits : 0), mark = uint8_t(bits);
+    const bool marksFailed = !(bits & 6);
+    stencilA_ = {kept, uint8_t(kept & 0xF1)};
+    stencilB_ = {mark, operation == 1 ? mark : uint8_t(0)};
+    stencilB2_ = {marksFailed ? mark : uint8_t(0), marksFailed && operation ? mark : uint8_t(0)};
+  }
+  if (operation == 0) stencilBits_ &= ~bits;
+  if (operation == 1) stencilBits_ |= bits;
+  if (operation == 2) stencilBits_ = bits;
+}
+
+void RDKelvor::endStencil(int bits) {
+  if (savedDepthWrite_) depthWriteFlag = 1;
+  if (noColourPass_ == 2) endColourPass();
+  if (bits == 255) stencilBits_ = 1;
+  stencilMode_ = countFaces_ = false;
+  stencilB_ = stencilB2_ = {};
+  loadStencilA();
+}
+
+void RDKelvor::loadStencilA() {
+  if (!stencilMode_) stencilA_ = {uint8_t(stencilBits_), uint8_t(stencilBits_ & 0xF1)};
+}
+void RDKelvor::addStencilBits(uint32_t bits) { stencilBits_ |= bits, loadStencilA(); }
+void RDKelvor::removeStencilBits(uint32_t bits) { stencilBits_ &= ~bits, loadStencilA(); }
+
+void RDKelvor::beginShadows() { lighting_.setOptions(true, nullptr); }
+void RDKelvor::shadowVolumePass() {}
+void RDKelvor::shadowFinalPass(LightRecord* light) {
+  shadowFinalPass_ = shadowBlend_ = blendEnabled_ = true;
+  depthWriteFlag = 0, blendLocked_ = 1, blendMode_ = 2;
+  lighting_.setOptions(true, light);
+}
+void RDKelvor::endShadows() {
+  shadowFinalPass_ = shadowBlend_ = blendEnabled_ = false;
+  blendLocked_ = 0, blendingFlag = 0;
+  lighting_.setOptions(false, nullptr);
+}

@@ -1,0 +1,36 @@
+// Texels of a face: how large a pixel is on the texture, the level that fits, and the filtered texel.
+#pragma once
+
+#include "kelvor/raster/draw_state.h"
+
+namespace kelvor {
+
+// The levels and samples that make up the texel of a pixel.
+struct Sampling {
+  int level = 0;
+  float weight = 0, nextWeight = 0;  // of the level and of the next smaller one, for bytes
+  int count = 1;                     // samples along the step
+  float stepU = 0, stepV = 0;
+};
+
+// Of one face: change of the texture coordinates, on the screen or in perspective in the plane of the eye.
+struct Footprint {
+  bool levels = false;  // else all pixels take one sample of the first level
+  bool fixed = false;   // all pixels take `sampling`
+  Sampling sampling;
+  float dudx = 0, dvdx = 0, dudy = 0, dvdy = 0;
+  float halfDzdx = 0, halfDzdy = 0;
+};
+
+// What the corners hold when a footprint is made of them.
+enum class CornerKind { Parallel, Projected, Undivided };
+
+// Three or four corners as the face has them. Undivided ones are cut at the sides of the view first.
+Footprint footprintOf(const KelvorDrawState& s, const Corner* corners, int n, CornerKind kind);
+
+// The texel at texture coordinates s, t, q for a pixel of that place and depth.
+Rgba sampleRgba(const KelvorDrawState& s, const Footprint& f, const float* stq, int column, int row, float depth);
+// Of a texture of one byte a texel: grey, or white with that alpha.
+Rgba sampleByte(const KelvorDrawState& s, const Footprint& f, const float* stq, int column, int row, float depth);
+
+}  // namespace kelvor

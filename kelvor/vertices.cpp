@@ -1,0 +1,218 @@
+#include <algorithm>
+#include <cmath>
+
+#include "base/rings.h"
+#include "fx/tess_lists.h"
+#include "kelvor/rdkelvor.h"
+
+namespace {
+
+// Room for n records in storage that is kept; they hold anything.
+template <class T>
+T* room(std::vector<T>& store, size_t n) {
+  if (store.size() < n) store.resize(n);
+  return store.data();
+}
+
+Vec3f unit(const Vec3f& v) {
+  const double length = std::sqrt(double(v.x) * v.x + double(v.y) * v.y + double(v.z) * v.z);
+  return length == 0 ? v : v * float(1 / length);
+}
+
+template <class T>
+Vec3<T> widened(const Vec3<T>& p) {
+  return p;
+}
+template <class T>
+Vec3<T> widened(const Vec2<T>& p) {
+  return {p.x, p.y, 0};
+}
+
+}  // namespace
+
+void RDKelvor::load(const VertexSet& set) {
+  set_ = set;
+  if (!context_ || !set.positions) set_ = {};
+  if (set_.count) project();
+}
+
+void RDKelvor::project() {
+  view_ = kelvor::readView(*context_);
+  projection_ = kelvor::Projection(view_, ownMatrix_ ? matrixStore_ : view_.projection, viewport_);
+  Vec3f* out = room(projected_, set_.count);
+  set_.isProjected = true;
+  set_.clipCodesValid = !view_.insideView || !projection_.project(set_.count, set_.positions, out);
+  if (set_.clipCodesValid) projection_.clip(set_.count, set_.positions, out, room(clipCodes_, set_.count));
+}
+
+const Vec3f* RDKelvor::expandByteColours(size_t count, const uint8_t* rgb) {
+  if (!rgb || !count) return nullptr;
+  Vec3f* out = room(colourStore_, count);
+  for (size_t i = 0; i < count; ++i, rgb += 3) out[i] = {byteToUnit[rgb[0]], byteToUnit[rgb[1]], byteToUnit[rgb[2]]};
+  return out;
+}
+
+template <class P, class Transform>
+const Vec3f* RDKelvor::transformed(size_t count, const P* points, Transform transform) {
+  if (!points) return nullptr;
+  Vec3f* out = room(positionStore_, count);
+  for (size_t i = 0; i < count; ++i) out[i] = transform(widened(points[i]));
+  return out;
+}
+
+template <class P>
+void RDKelvor::loadTransformed(size_t count, const P* points, const Vec3f* colours) {
+  if (!context_) return load({});
+  const kelvor::KelvorPlacement place = kelvor::readPlacement(*context_);
+  VertexSet set{.count = count, .colours = colours};
+  if constexpr (sizeof(points->x) == sizeof(double))
+    set.positions = transformed(
+        count, points, [&place](const Vec3d& p) { return to<float>(place.rotationD * p + place.translation); });
+  else
+    set.positions = transformed(count, points, [&place](const Vec3f& p) { return place.rotation * p + place.origin; });
+  load(set);
+}
+
+void RDKelvor::setVertexArrays(size_t count, const Vec3f* positions, const Vec3f* normals, const Vec3f* colours,
+                               const Vec2f* texCoords) {
+  if (normals) hasConstantNormal_ = false;
+  guarded([&] {
+    load({.count = count, .positions = positions, .normals = normals, .colours = colours, .texCoords = texCoords});
+  });
+}
+void RDKelvor::setVerticesByteColours(size_t count, const Vec3f* positions, const uint8_t* rgb) {
+  guarded([&] { load({.count = count, .positions = positions, .colours = expandByteColours(count, rgb)}); });
+}
+void RDKelvor::setPlainVertices(size_t count, const Vec3f* positions, const Vec3f* projective) {
+  hasConstantNormal_ = false;
+  guarded([&] { load({.count = count, .positions = positions, .projectiveTexCoords = projective}); });
+}
+
+void RDKelvor::loadMeshVertices(size_t count, const Vec3f* positions, const Vec3f* normals, const Vec3f* colours,
+                                const Vec2f* texCoords) {
+  if (normals) hasConstantNormal_ = false;
+  guarded([&] {
+    if (!context_) return load({});
+    const kelvor::KelvorPlacement place = kelvor::readPlacement(*context_);
+    VertexSet set{.count = count, .colours = colours, .texCoords = texCoords};
+    set.positions =
+        transformed(count, positions, [&place](const Vec3f& p) { return place.rotation * p + place.origin; });
+    if (normals) {
+      Vec3f* out = room(normalStore_, count);
+      for (size_t i = 0; i < count; ++i) out[i] = place.normals * normals[i];
+      set.normals = out;
+    }
+    load(set);
+  });
+}
+
+void RDKelvor::loadPointVertices3d(size_t count, const Vec3d* positions, const uint8_t* rgb) {
+  guarded([&] { loadTransformed(count, positions, expandByteColours(count, rgb)); });
+}
+void RDKelvor::loadPointVertices2d(size_t count, const Vec2d* positions, const uint8_t* rgb) {
+  guarded([&] { loadTransformed(count, positions, expandByteColours(count, rgb)); });
+}
+void RDKelvor::loadPointVerticesFloat(size_t count, const Vec3f* positions, const uint8_t* rgb) {
+  guarded([&] { loadTransformed(count, positions, expandByteColours(count, rgb)); });
+}
+void RDKelvor::loadPointVerticesFloat2d(size_t count, const Vec2f* positions, const uint8_t* rgb) {
+  guarded([&] { loadTransformed(count, positions, expandByteColours(count, rgb)); });
+}
+void RDKelvor::loadLineVertices3d(size_t count, const Vec3d* positions, const Vec3f* colours) {
+  guarded([&] { loadTransformed(count, positions, colours); });
+}
+void RDKelvor::loadLineVertices2d(size_t count, const Vec2d* positions, const Vec3f* colours) {
+  guarded([&] { loadTransformed(count, positions, colours); });
+}
+void RDKelvor::loadLineVerticesFloat(size_t count, const Vec2f* positions, const Vec3f* colours) {
+  guarded([&] { loadTransformed(count, positions, colours); });
+}
+
+void RDKelvor::setConstantNormal(const Vec3f* normal) {
+  hasConstantNormal_ = normal != nullptr;
+  if (normal) constantNormal_ = unit(*normal);
+}
+void RDKelvor::setConstantNormalTransformed(const Vec3f* normal) {
+  if (!normal || !context_) return setConstantNormal(nullptr);
+  const Vec3f n = kelvor::readPlacement(*context_).normals * *normal;
+  setConstantNormal(&n);
+}
+
+void RDKelvor::setMesh(const KelvorRing& r) {
+  guarded([&] {
+    if (r.total) {
+      hasConstantNormal_ = false;
+      set_ = {.count = r.total, .positions = room(positionStore_, r.total)};
+      std::fill_n(positionStore_.begin(), r.total, Vec3f{});
+      if (r.secondNormal) set_.normals = room(normalStore_, r.total);
+      if (r.uStep != 0) set_.texCoords = room(texCoordStore_, r.total);
+    }
+    if (set_.positions != positionStore_.data() || r.start > set_.count || r.count > set_.count - r.start) return;
+    Ring ring{r.first, r.second, r.k};
+    for (size_t i = 0; i < r.count; ++i) positionStore_[r.start + i] = r.centre + ring.next();
+    if (set_.normals && r.firstNormal && r.secondNormal) {
+      Ring normals{*r.firstNormal, *r.secondNormal, r.k};
+      for (size_t i = 0; i < r.count; ++i) {
+        const Vec3f n = r.normalCentre ? *r.normalCentre + normals.next() : normals.next();
+        normalStore_[r.start + i] = r.rawNormals ? n : unit(n);
+      }
+    }
+    float u = 0;
+    for (size_t i = 0; set_.texCoords && i < r.count; ++i, u += r.uStep) texCoordStore_[r.start + i] = {u, r.v};
+    set_.isProjected = false;
+    if (r.count == set_.count && context_) project();
+  });
+}
+
+void RDKelvor::offsetVertexRange(size_t start, size_t n, size_t m, const Vec3f& centre, const Vec3f& first,
+                                 const Vec3f& second, float k, float v) {
+  if (set_.positions != positionStore_.data() || n == 0 || m == 0 || m > n || start < n || start > set_.count ||
+      n > set_.count - start)
+    return;
+  Vec3f* normals = set_.normals ? normalStore_.data() : nullptr;
+  if (normals) std::copy_n(normals, n, normals + start);
+  const bool average = normals && m < n && m - 1 > (n - 1) / 2;
+  spread({first, second, k}, n, m, [&](size_t slot, const Vec3f& offset, bool repeated) {
+    positionStore_[start + slot] = centre + offset;
+    Vec3f* normal = normals + start + slot;
+    if (average && repeated) normal[-1] = normal[0] = unit(normal[-1] + normal[0]);
+  });
+  for (size_t i = 0; set_.texCoords && i < n; ++i) texCoordStore_[start + i] = {texCoordStore_[i].x, v};
+  set_.isProjected = false;
+}
+
+// Loads the vertices that the lists name; false when there is nothing to draw.
+bool RDKelvor::loadLists(const TessLists& lists) {
+  hasConstantNormal_ = false;
+  set_ = {};
+  const size_t count = lists.vertexCount;
+  if (!context_ || !count) return false;
+  const bool faces = lists.triangles || lists.quads;
+  VertexSet set{.count = count, .positions = room(positionStore_, count)};
+  std::fill_n(positionStore_.begin(), count, Vec3f{});
+  if (faces) set.normals = room(normalStore_, count), set.texCoords = room(texCoordStore_, count);
+  const auto take = [&](const auto& node) {
+    for (const TessVertex* v : node.vertex) {
+      if (v->sequence >= count) continue;
+      positionStore_[v->sequence] = v->position;
+      if (faces) normalStore_[v->sequence] = v->normal, texCoordStore_[v->sequence] = {v->u, v->v};
+    }
+  };
+  forEachNode(lists.segments, lists.segmentCount, take);
+  forEachNode(lists.triangles, lists.triangleCount, take);
+  forEachNode(lists.quads, lists.quadCount, take);
+  load(set);
+  return true;
+}
+
+// Ends the ring of vertices first .. last exactly where it began.
+void RDKelvor::closeRing(size_t first, size_t last) {
+  if (set_.positions == positionStore_.data()) positionStore_[last] = positionStore_[first], set_.isProjected = false;
+}
+
+void RDKelvor::releaseDeviceObjects() {
+  set_ = {};
+  hasConstantNormal_ = false;
+  for (auto* store : {&positionStore_, &normalStore_, &colourStore_, &projected_}) *store = {};
+  texCoordStore_ = {}, clipCodes_ = {}, litVertices_ = {}, discWeights_ = {};
+}

@@ -1,0 +1,69 @@
+#include "kelvor/view_input.h"
+
+#include <algorithm>
+#include <limits>
+
+#include "displaylist/element.h"
+#include "resources/material.h"
+#include "view/draw_context.h"
+
+namespace kelvor {
+
+KelvorView readView(const RDDrawContext& context) {
+  const RDRenderState& state = *context.renderState;
+  const ViewDefinition& def = state.def;
+  KelvorView v;
+  v.perspective = def.perspective, v.view2d = state.view2d;
+  v.insideView = context.insideView && context.shadowPass == ShadowPass::None;
+  v.projection = state.projection[0], v.planes = state.planes;
+  v.left = def.xMin, v.bottom = def.yMin, v.near = def.near;
+  v.right = def.xMax, v.top = def.yMax, v.far = def.far, v.distance = def.distance;
+  v.pixelsPerUnit = state.pixelsPerUnit[0];
+  v.anchorPatterns = state.anchorPatterns, v.patternScale = state.edgePatternScale;
+  v.alpha = context.alpha;
+  v.hasMaterial = context.material != nullptr;
+  return v;
+}
+
+KelvorPlacement readPlacement(const RDDrawContext& context) {
+  const Placement& p = context.placement;
+  return {p.originView, p.rotation, p.normalMatrix, p.translation, p.rotationD};
+}
+
+KelvorLighting readLighting(const RDDrawContext& context) {
+  KelvorLighting l;
+  if (const RenderMaterial* from = context.material) {
+    KelvorMaterial& m = l.material;
+    m.id = from;
+    std::copy_n(from->diffuse, 4, m.diffuse), std::copy_n(from->specular, 3, m.specular);
+    std::copy_n(from->ambient, 3, m.ambient), std::copy_n(from->emissive, 3, m.emissive);
+    m.power = from->power;
+    m.diffuseFactor = from->diffuseCoef, m.specularFactor = from->specularCoef, m.ambientFactor = from->ambientCoef;
+  }
+  std::copy_n(context.ambient, 3, l.ambient);
+  const ToneTerms& tone = context.renderState->tone;
+  l.mapTones = tone.apply, l.clampTones = tone.clamp;
+  l.toneScale = tone.scale, l.whiteTerm = tone.whiteTerm;
+  return l;
+}
+
+KelvorSphere readSphere(const RDDrawContext& context) {
+  if (!context.element) return {{}, std::numeric_limits<float>::infinity()};
+  const Placement& p = context.placement;
+  const Vec3f low = p.rotation * context.element->rangeMin + p.originView;
+  const Vec3f high = p.rotation * context.element->rangeMax + p.originView;
+  const Vec3f centre = (low + high) * 0.5f;
+  return {centre, length(centre - low)};
+}
+
+float readTolerance(const RDDrawContext& context) {
+  if (!context.element) return 0;
+  const Vec3f d = (context.element->rangeMax - context.element->rangeMin) * 1e-6f;
+  return dot(d, d) * context.placement.meanScale2;
+}
+
+const void* elementOf(const RDDrawContext& context) { return context.element; }
+
+const float* readBackground(const RDDrawContext& context) { return context.renderState->background; }
+
+}  // namespace kelvor

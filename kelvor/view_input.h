@@ -1,0 +1,65 @@
+// What Kelvor needs to know of the view, the element and the material that it draws.
+#pragma once
+
+#include <cstdint>
+
+#include "base/vec.h"
+
+struct RDDrawContext;
+
+namespace kelvor {
+
+// Of the view and the pass; read at every load and draw.
+struct KelvorView {
+  bool perspective = false, view2d = false;
+  bool insideView = false;            // the element lies wholly in the view, and no shadow pass draws
+  const float* projection = nullptr;  // 16 floats
+  const Plane* planes = nullptr;      // of the view box
+  float left = 0, bottom = 0, near = 0, right = 0, top = 0, far = 0, distance = 0;
+  float pixelsPerUnit = 1;
+  bool anchorPatterns = false;
+  float patternScale = 1;
+  float alpha = 1;  // of the alpha test, and of colours in the multiply pass
+  bool hasMaterial = false;
+};
+
+// From the element to the view.
+struct KelvorPlacement {
+  Vec3f origin;
+  Mat3f rotation, normals;
+  Vec3d translation;
+  Mat3d rotationD;
+};
+
+struct KelvorMaterial {
+  const void* id = nullptr;  // tells one from another
+  float diffuse[4] = {}, specular[3] = {}, ambient[3] = {}, emissive[3] = {};
+  float power = 1, diffuseFactor = 0, specularFactor = 0, ambientFactor = 0;
+};
+
+// What lighting adds to that.
+struct KelvorLighting {
+  KelvorMaterial material;
+  float ambient[3] = {};  // colour of the ambient light
+  bool mapTones = false, clampTones = false;
+  float toneScale = 0, whiteTerm = 0;
+};
+
+// The sphere around an element, in view coordinates.
+struct KelvorSphere {
+  Vec3f centre;
+  float radius = 0;
+};
+
+KelvorView readView(const RDDrawContext& context);
+KelvorPlacement readPlacement(const RDDrawContext& context);
+KelvorLighting readLighting(const RDDrawContext& context);
+KelvorSphere readSphere(const RDDrawContext& context);
+// Squared length below which edges of the element decide nothing.
+float readTolerance(const RDDrawContext& context);
+// Tells one element from another.
+const void* elementOf(const RDDrawContext& context);
+// Red, green and blue.
+const float* readBackground(const RDDrawContext& context);
+
+}  // namespace kelvor
