@@ -153,6 +153,21 @@ void padTexels(uint8_t* texels, size_t bytesPerTexel, int32_t width, int32_t hei
   for (int32_t y = height; y < storageHeight; ++y) std::memcpy(texels + size_t(y) * row, last, row);
 }
 
+const uint8_t* expandRuns(const uint8_t* runs, const uint32_t (&colours)[2], uint32_t* to, int32_t width) {
+  // Every other run may be empty; a row with more runs than that is no row.
+  const size_t most = 2 * size_t(width) + 2;
+  uint32_t *const end = to + width, *texel = to;
+  size_t count = 0;
+  for (; texel != end; ++count, runs += 2) {
+    if (count == most) return nullptr;
+    uint16_t run;
+    std::memcpy(&run, runs, 2);
+    texel = std::fill_n(texel, std::min(ptrdiff_t(run), end - texel), colours[count % 2]);
+  }
+  // Rows have an odd number of runs.
+  return count % 2 == 0 ? runs + 2 : runs;
+}
+
 void joinTexels(Join join, const uint8_t* from, int32_t width, int32_t height, uint8_t* to, uint32_t keyColour) {
   uint8_t key[4];
   std::memcpy(key, &keyColour, 4);

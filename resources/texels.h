@@ -27,6 +27,10 @@ void resampleTexels(const TexelFormat& format, const TexelImage& image, bool wei
 void padTexels(uint8_t* texels, size_t bytesPerTexel, int32_t width, int32_t height, int32_t storageWidth,
                int32_t storageHeight);
 
+// Spreads a row of 16-bit run lengths, of the first colour and the second in turn, over its texels; runs beyond the
+// row's end are cut. Gives where the next row starts, or null for a row that does not come to its end.
+const uint8_t* expandRuns(const uint8_t* runs, const uint32_t (&colours)[2], uint32_t* to, int32_t width);
+
 // How four texels of a level (two, when it is one texel wide or high) become one of the next.
 enum class Join {
   Grey,           // mean of single bytes

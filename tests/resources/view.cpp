@@ -1,0 +1,114 @@
+// Symbology, overrides, colour tables and lights of a view, and textures in its picture.
+#include <gtest/gtest.h>
+
+#include "displaylist/display_list.h"
+#include "rendara.h"
+#include "resources/color_table.h"
+#include "resources/symbology.h"
+#include "tests/support/bound_view.h"
+#include "view/view.h"
+
+namespace {
+
+TEST(ViewResources, CurrentSymbologyAndTable) {
+  BoundView bound;
+  DisplayList& list = *bound.view->currentList;
+  EXPECT_EQ(rd_matSymb(bound.view, 0, 1, 2, 3, 0), 0);
+  EXPECT_EQ(list.currentMatSymb, rd_defineMatSymb(1, 2, 3, 0));
+  EXPECT_NE(rd_matSymb(bound.view, 5, 1, 2, 3, 0), 0);
+  EXPECT_EQ(*list.currentMultiMatTable->find(5), list.currentMatSymb);
+  EXPECT_EQ(rd_matSymbLight(bound.view, 7), 1);
+  EXPECT_TRUE(list.currentMatSymb->flags & symb::Light);
+  rd_matSymbNull(bound.view, 0);
+  EXPECT_EQ(list.currentMatSymb, nullptr);
+  EXPECT_EQ(rd_matSymb(nullptr, 0, 1, 2, 3, 0), 0);
+}
+
+TEST(ViewResources, Overrides) {
+  BoundView bound;
+  const auto& edge = bound.view->renderState.edge;
+  const MatSymb* styled = rd_defineMatSymb(1, 2, 3, 0xF0F0F0F0);
+  rd_overrideMatSymb(bound.view, styled, merge::LineColor);
+  EXPECT_EQ(bound.view->currentList->overrideMatSymb, styled);
+  rd_overrideMatSymb(bound.view, styled, 0);
+  EXPECT_EQ(bound.view->currentList->overrideMatSymb, nullptr);
+
+  rd_setEdgeOverride(bound.view, 0, styled, 0x11, 0x4000);
+  EXPECT_EQ(edge.visible, rd_defineMatSymb(1, 2, 3, 0));
+  EXPECT_EQ(edge.visibleOptions, 0x31);
+  EXPECT_EQ(edge.hidden, styled);
+  rd_setEdgeOverride(bound.view, 0, styled, 0x11, 0xA000);
+  EXPECT_EQ(edge.visible, styled);
+  EXPECT_EQ(edge.hidden, rd_defineMatSymb(1, 2, 1, 0));
+  rd_setEdgeOverride(bound.view, 0, rd_defineMatSymbCI(1, 1, 0, 0, 1, 0), 0x1, 0x8000);
+  EXPECT_TRUE(edge.visible == &defaultMatSymb && edge.hidden == &defaultMatSymb);
+  rd_setEdgeOverrides(bound.view, 0, styled, 1, nullptr, 0, 0x123);
+  EXPECT_TRUE(edge.visible == styled && edge.hidden == nullptr && edge.flags == 0x123);
+
+  EXPECT_EQ(rd_setHighlightOverride(bound.view, styled, merge::LineColor, 3), 2u);
+  EXPECT_EQ(bound.view->renderState.highlightSymbology, styled);
+  rd_setHighlightOverride(bound.view, nullptr, merge::LineColor, 0);
+  EXPECT_EQ(bound.view->renderState.highlightMerge, 0u);
+}
+
+TEST(ViewResources, LightsInvalidateToneTerms) {
+  BoundView bound;
+  auto& tone = bound.view->renderState.tone;
+  const float white[] = {1, 1, 1};
+  const double zero[] = {0, 0, 0};
+  EXPECT_EQ(rd_haveLights(bound.view), 0);
+  tone.current = tone.known = 1;
+  rd_addLight(bound.view, white, 1, nullptr, zero, 0, 0);
+  EXPECT_TRUE(tone.current && tone.known && rd_haveLights(bound.view));
+  rd_addSolarLight(bound.view, white, zero);
+  EXPECT_FALSE(tone.current || tone.known);
+  EXPECT_EQ(bound.view->currentList->lights.tail()->direction.y, -1);
+  rd_light(bound.view, nullptr, nullptr, 0, 0, white);
+  EXPECT_EQ(bound.view->currentList->lights.head()->colour[2], 1);
+
+  // While the window is painted only the ambient light changes.
+  bound.view->windowContext->frameKind = 8;
+  rd_deleteLights(bound.view);
+  rd_addLight(bound.view, white, 1, zero, nullptr, 0, 0);
+  EXPECT_EQ(bound.view->currentList->lights.head()->next->next, nullptr);
+  bound.view->windowContext->frameKind = 0;
+  rd_deleteLights(bound.view);
+  EXPECT_EQ(rd_haveLights(bound.view), 0);
+}
+
+TEST(ViewResources, IndexedColoursFollowTheTable) {
+  BoundView bound(40, 20);
+  const uint32_t colors[] = {0x0000FF, 0x00FF00};  // red, green
+  const double line[] = {0, 10, 0, 40, 10, 0};
+  rd_defineColorTable(1, 2, colors, -1);
+  EXPECT_EQ(rd_selectColorTable(bound.view, 9), 0);
+  EXPECT_EQ(rd_selectColorTable(bound.view, 1), 1);
+  RDElement* element =
+      bound.element(rd_defineMatSymbCI(1, -1, 0, 0, 3, 0), [&](RDElement* e) { rd_addLineStrip(e, 2, line); });
+  EXPECT_EQ(rd_findElemMatSymbMaxCI(element), 1);
+  EXPECT_EQ(bound.paint().at(20, 10), 0x00FF00u);
+  rd_modifyColorTable(1, 1, 0xFF0000);
+  EXPECT_EQ(bound.paint().at(20, 10), 0x0000FFu);
+  rd_deleteColorTable(1);
+  bound.paint();
+}
+
+// A texture that changes its size, goes and comes back is still the backdrop.
+TEST(ViewResources, BackdropFollowsItsTexture) {
+  BoundView bound;
+  const auto define = [](int side, uint32_t colour) {
+    const std::vector<uint32_t> texels(size_t(side * side), colour);
+    rd_defineTexture(3, nullptr, side, side, 0, 1, texels.data());
+  };
+  define(4, 0xFF112233);
+  rd_addBackdrop(bound.view, 3);
+  EXPECT_EQ(bound.paint().at(30, 20), 0x112233u);
+  define(64, 0xFF445566);
+  EXPECT_EQ(bound.paint().at(30, 20), 0x445566u);
+  rd_deleteTexture(3);
+  EXPECT_EQ(bound.paint().at(30, 20), 0xFFFFFFu);
+  define(16, 0xFF778899);
+  EXPECT_EQ(bound.paint().at(30, 20), 0x778899u);
+}
+
+}  // namespace
