@@ -31,22 +31,31 @@ void forgetElementState(RDDrawContext& context) {
   context.clipDirty = true;
 }
 
-// In vector output, an element drawn as a bare area becomes one clip path of the host. Returns the states it pushed.
+// In vector output, what is drawn becomes one clip path of the host. Returns the states that it pushed.
+RDDrawContext* clipPathOf = nullptr;
+
 template <class Draw> uint32_t drawAsClipPath(RDView& view, Draw draw) {
   RDDrawContext& context = view.drawContext;
   const Restore quiet(context.exportState, 1u);
+  const Restore owner(clipPathOf, &context);
   context.plot = {};
-  context.plot.open = true;
-  draw();
-  context.plot.open = false;
-  if (!context.plot.ops.empty()) {
-    view.renderState.exports.clip(int32_t(context.plot.ops.size()), context.plot.ops.data(),
-                                  &context.plot.points.data()->x, int32_t(context.entryGroup));
-    context.plot.sent = true;
+  {
+    const Restore exports(view.renderState.exports);
+    view.renderState.exports.curves = {};
+    view.renderState.exports.polygons.function = [](int32_t count, const uint8_t* ops, const float* points, int32_t) {
+      auto& path = clipPathOf->plot;
+      for (int32_t i = 0; i < count; ++i) {
+        path.ops.push_back(ops[i]);
+        for (int n = ops[i] == 'h' ? 0 : ops[i] == 'c' ? 3 : 1; n > 0; --n, points += 2)
+          path.points.push_back({points[0], points[1]});
+      }
+    };
+    draw();
   }
-  context.plot.points.clear();
-  context.plot.ops.clear();
-  return context.plot.sent;
+  if (context.plot.points.empty()) return 0;
+  view.renderState.exports.clip(int32_t(context.plot.ops.size()), context.plot.ops.data(), &context.plot.points[0].x,
+                                int32_t(context.entryGroup));
+  return 1;
 }
 
 }
@@ -60,8 +69,9 @@ void RDView::switchClipSet(ClipSetEntry* entry, bool on) {
   const bool inVolumePass = renderState.phongDisplay && context.shadowPass == ShadowPass::Volume;
   const bool asPath = context.vectorMode && renderState.exports.clip;
   context.skipDrawing = false;
-  if (!on && asPath) popClipStates(renderState, context.clipStateDepth);
-  if (context.locate.mode || inVolumePass || context.vectorMode ? !asPath || !on : !context.glib) {
+  if (asPath && !on) popClipStates(renderState, context.clipStateDepth);
+  const bool marks = context.vectorMode ? asPath && on : context.glib != nullptr;
+  if (!marks || context.locate.mode || inVolumePass) {
     context.activeClipSet = on ? entry : nullptr;
     return;
   }
