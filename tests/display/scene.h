@@ -15,6 +15,9 @@
 #include "tests/support/recording_fx.h"
 #include "view/draw_context.h"
 
+// How often memory was taken from the heap so far.
+extern size_t allocations;
+
 // A host's clip definition, built piece by piece.
 class Definition {
  public:

@@ -1,0 +1,15 @@
+// Counts what the program takes from the heap.
+#include <cstdlib>
+#include <new>
+
+#include "tests/display/scene.h"
+
+size_t allocations = 0;
+
+void* operator new(size_t size) {
+  ++allocations;
+  if (void* memory = std::malloc(size ? size : 1)) return memory;
+  throw std::bad_alloc();
+}
+void operator delete(void* memory) noexcept { std::free(memory); }
+void operator delete(void* memory, size_t) noexcept { std::free(memory); }
