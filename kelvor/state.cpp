@@ -57,7 +57,7 @@ void RDKelvor::setRasterTarget(const kelvor::RasterTarget& target) {
 
 void RDKelvor::bindView(RDDrawContext* context) {
   context_ = context;
-  ownMatrix_ = false;
+  ownMatrix_ = false, texture_ = nullptr;
   set_ = {};
   lighting_.setList(nullptr);
   lightingEnabled_ = false;

@@ -13,11 +13,11 @@ enum class Stencil : uint8_t { None, A, B, C };
 enum class Texel : uint8_t { None, Rgba, Byte, Pattern, Gap };  // the last two: wide lines
 enum class Colour : uint8_t { Flat, Vertex, Array };            // Array: thin lines and points
 struct Features {
-  Target target;
-  Stencil stencil;
-  Texel texel;
-  Colour colour;
-  bool blend, depthWrite, soft;  // soft: each pixel comes with a weight
+  Target target = Target::None;
+  Stencil stencil = Stencil::None;
+  Texel texel = Texel::None;
+  Colour colour = Colour::Flat;
+  bool blend = false, depthWrite = false, soft = false;  // soft: each pixel comes with a weight
   bool operator==(const Features&) const = default;
 };
 constexpr Target targetOf(uint32_t w) { return w & 0x800 ? Target::Word : w & 0x1000 ? Target::Float : Target::None; }
