@@ -1,20 +1,28 @@
 /* Paints a small drawing through the library and writes it as a PNG file. */
 #include <png.h>
 #include <stdio.h>
+#include <stdlib.h>
 #include <string.h>
 
 #include "rendara.h"
 
+/* The window's pixels are blue, green, red and alpha; the alpha says nothing about paper. */
 static int writePng(const char* path, HWND window) {
   int width, height, pitch;
-  const void* pixels = rdw_pixels(rdw_dc(window), &width, &height, &pitch);
+  const unsigned char* from = rdw_pixels(rdw_dc(window), &width, &height, &pitch);
+  unsigned char* rows = from ? malloc((size_t)width * height * 3) : NULL;
+  if (!rows) return 0;
+  for (int y = 0; y < height; ++y)
+    for (int x = 0; x < width; ++x) memcpy(rows + 3 * ((size_t)y * width + x), from + (ptrdiff_t)y * pitch + 4 * x, 3);
   png_image image;
   memset(&image, 0, sizeof image);
   image.version = PNG_IMAGE_VERSION;
   image.width = (unsigned)width;
   image.height = (unsigned)height;
-  image.format = PNG_FORMAT_BGRA;
-  return pixels && png_image_write_to_file(&image, path, 0, pixels, pitch, NULL);
+  image.format = PNG_FORMAT_BGR;
+  const int written = png_image_write_to_file(&image, path, 0, rows, 0, NULL);
+  free(rows);
+  return written;
 }
 
 int main(int argc, char** argv) {

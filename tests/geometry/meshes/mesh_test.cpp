@@ -1,0 +1,117 @@
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <vector>
+
+#include "tests/support/bound_view.h"
+
+namespace {
+
+constexpr uint32_t lineSeen = 0xC00000, fillSeen = 0x80C0FF;
+const RDMatSymb* symbology() { return rd_defineMatSymb(0x0000C0, 0xFFC080, 1, 0); }
+
+// A cube of side 60 whose front face has its corners at 20 and 80.
+constexpr double cube[] = {20, 20, 0, 80, 20, 0, 80, 80, 0, 20, 80, 0, 20, 20, -60, 80, 20, -60, 80, 80, -60, 20, 80, -60};
+constexpr int32_t cubeFaces[] = {1, 2, 3, 4, 8, 7, 6, 5, 1, 5, 6, 2, 2, 6, 7, 3, 3, 7, 8, 4, 4, 8, 5, 1};
+
+TEST(Mesh, ACubeShowsItsEdgesInWireframeAndItsFacesShaded) {
+  BoundView view(100, 100);
+  view.element(symbology(), [](RDElement* e) {
+    rd_addIndexedPolys(e, 4, 24, cubeFaces, nullptr, nullptr, cube, nullptr, nullptr, nullptr, 0);
+  });
+  const Picture wire = view.paint();
+  EXPECT_EQ(wire.at(50, 20), lineSeen);
+  EXPECT_EQ(wire.at(20, 50), lineSeen);
+  EXPECT_EQ(wire.at(50, 50), 0xFFFFFFu) << "a diagonal, or a fill";
+  EXPECT_EQ(wire.at(40, 60), 0xFFFFFFu);
+
+  rd_viewSmooth(view.view, 0, 0);
+  const Picture smooth = view.paint();
+  EXPECT_NE(smooth.at(50, 50), 0xFFFFFFu);
+  EXPECT_EQ(smooth.at(50, 50), smooth.at(30, 70)) << "a flat face has one shade";
+  EXPECT_EQ(smooth.at(10, 50), 0xFFFFFFu);
+}
+
+TEST(Mesh, ANegativeIndexHidesTheEdgeThatStartsThere) {
+  const double points[] = {20, 20, 0, 80, 20, 0, 80, 80, 0, 20, 80, 0};
+  const int32_t indices[] = {1, -2, 3, 4, 0};
+  BoundView view(100, 100);
+  view.element(symbology(), [&](RDElement* e) {
+    rd_addIndexedPolys(e, 0, 5, indices, nullptr, nullptr, points, nullptr, nullptr, nullptr, 0);
+  });
+  const Picture picture = view.paint();
+  EXPECT_EQ(picture.at(50, 20), lineSeen);
+  EXPECT_EQ(picture.at(80, 50), 0xFFFFFFu);
+  EXPECT_EQ(picture.at(50, 80), lineSeen);
+  EXPECT_EQ(picture.at(20, 50), lineSeen);
+}
+
+TEST(Mesh, ColoursAndNormalsGoWithTheirVertices) {
+  const double points[] = {10, 10, 0, 90, 10, 0, 10, 90, 0}, up[] = {0, 0, 1, 0, 0, 1, 0, 0, 1};
+  const float colours[] = {1, 0, 0, 0, 1, 0, 0, 0, 1};
+  BoundView view(100, 100);
+  rd_viewSmooth(view.view, 0, 0);
+  view.element(symbology(), [&](RDElement* e) { rd_addPolys(e, 3, 0, nullptr, 3, points, up, nullptr, colours); });
+  const Picture picture = view.paint();
+  const auto strongest = [&](int x, int y) {
+    const uint32_t p = picture.at(x, y), r = p >> 16, g = p >> 8 & 255, b = p & 255;
+    return r > g && r > b ? 'r' : g > b ? 'g' : 'b';
+  };
+  EXPECT_EQ(strongest(14, 14), 'r');
+  EXPECT_EQ(strongest(80, 14), 'g');
+  EXPECT_EQ(strongest(14, 80), 'b');
+}
+
+// A grid of triangles, painted half transparent: a gap between two groups or a pixel painted twice would show.
+TEST(Mesh, LargeMeshesHaveNoGapBetweenTheirGroups) {
+  constexpr int32_t side = 100;
+  std::vector<double> points;
+  std::vector<int32_t> indices;
+  for (int32_t y = 0; y <= side; ++y)
+    for (int32_t x = 0; x <= side; ++x) points.insert(points.end(), {10 + x * 1.8, 10 + y * 1.8, 0});
+  for (int32_t y = 0; y < side; ++y)
+    for (int32_t x = 0; x < side; ++x) {
+      const int32_t a = 1 + y * (side + 1) + x, b = a + side + 1;
+      indices.insert(indices.end(), {-a, -(a + 1), -(b + 1), -(b + 1), -b, -a});
+    }
+  BoundView view(200, 200);
+  rd_viewSmooth(view.view, 0, 0);
+  view.element(symbology(), [&](RDElement* e) {
+    rd_addIndexedPolys(e, 3, int32_t(indices.size()), indices.data(), nullptr, nullptr, points.data(), nullptr, nullptr,
+                       nullptr, 0);
+  });
+  const Picture picture = view.paint();
+  size_t others = 0;
+  for (int y = 12; y < 188; ++y)
+    for (int x = 12; x < 188; ++x) others += picture.at(x, y) != picture.at(100, 100);
+  EXPECT_EQ(others, 0u);
+  EXPECT_NE(picture.at(100, 100), 0xFFFFFFu);
+}
+
+TEST(Mesh, BadInputAddsNothingAndTheElementStillCloses) {
+  const double points[] = {10, 10, 0, 90, 10, 0, 90, 90, 0, 10, 90, 0}, far[] = {10, 10, 0, 1e300, 10, 0, 90, NAN, 0};
+  const int32_t indices[] = {1, 2, 3, 4};
+  BoundView view(100, 100);
+  RDElement* e = rd_beginElement(view.cache, 1, nullptr);
+  for (const int32_t size : {1, 2, -3}) rd_addIndexPolys(e, size, 4, indices, nullptr, nullptr, points, nullptr, nullptr, nullptr);
+  rd_addIndexPolys(e, 4, 0, indices, nullptr, nullptr, points, nullptr, nullptr, nullptr);
+  rd_addIndexPolys(e, 4, 4, nullptr, nullptr, nullptr, points, nullptr, nullptr, nullptr);
+  rd_addIndexPolys(e, 4, 4, indices, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr);
+  rd_addIndexPolys(nullptr, 4, 4, indices, nullptr, nullptr, points, nullptr, nullptr, nullptr);
+  rd_addPolys(e, 0, 0, nullptr, 4, points, nullptr, nullptr, nullptr);
+  rd_addPolys(e, 4, 0, nullptr, -4, points, nullptr, nullptr, nullptr);
+  rd_addPolys(e, 3, 0, nullptr, 3, far, nullptr, nullptr, nullptr);
+  EXPECT_EQ(rd_endElement(e), 0);
+
+  // A 0 in a polygon of fixed size is a corner less.
+  const int32_t withZero[] = {1, 2, 0, 3};
+  view.element(symbology(), [&](RDElement* mesh) {
+    rd_addIndexPolys(mesh, 4, 4, withZero, nullptr, nullptr, points, nullptr, nullptr, nullptr);
+  });
+  const Picture picture = view.paint();
+  EXPECT_EQ(picture.at(50, 10), lineSeen);
+  EXPECT_EQ(picture.at(50, 50), lineSeen);
+  EXPECT_EQ(picture.at(10, 50), 0xFFFFFFu);
+}
+
+}  // namespace
