@@ -191,7 +191,7 @@ int32_t RDRenderState::defineFrustum(const Vec3d& back, const Vec3d& backX, cons
   const Vec3d ax = normalized(cross(n, y)), ay = normalized(cross(ax, n));
   ViewDefinition made;
   made.perspective = !flat && fraction <= 0.999;
-  Vec3d o, rowX = ax, rowY = ay;
+  Vec3d o, rowX = ax, rowY = ay, toViewer = -n;  // a unit toward the viewer
   if (flat) {
     const double excess = p3.z - p0.z - 16777211.0;  // depths stay whole numbers as floats
     if (excess > 0) p0.z += excess;
@@ -206,6 +206,7 @@ int32_t RDRenderState::defineFrustum(const Vec3d& back, const Vec3d& backX, cons
     // What lies along the sight line of a skewed box falls on one pixel.
     const double toEye = dot(along, n);
     if (toEye == 0) return 15;
+    toViewer = along * (-1 / toEye);
     rowX = ax - n * (dot(along, ax) / toEye);
     rowY = ay - n * (dot(along, ay) / toEye);
   }
@@ -238,7 +239,7 @@ int32_t RDRenderState::defineFrustum(const Vec3d& back, const Vec3d& backX, cons
     def.near -= atFront;
     def.far += atBack;
     if (def.near <= 0) {
-      store(def.origin, o - n * double(atFront));
+      store(def.origin, o + toViewer * double(atFront));
       def.near += atFront;
       def.far += atBack;
     }
