@@ -1,0 +1,107 @@
+// View modes and settings, from the exports to the switches that drawing reads.
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "resources/symbology.h"
+#include "tests/support/bound_view.h"
+#include "tests/view/drawing_state.h"
+#include "view/view.h"
+
+namespace {
+
+TEST(Modes, flagsBecomeAttributes) {
+  BoundView bound;
+  RDRenderState& state = bound.view->renderState;
+  struct Case {
+    void (*mode)(RDView*, int32_t, uint32_t);
+    uint32_t flags;
+    uint16_t attributes;
+  };
+  const Case cases[] = {
+      {rd_viewWireframe, 0, 0x101},         {rd_viewWireframe, 1, 0x111},
+      {rd_viewWireframe, 0x8012, 0x8581},   {rd_viewSmooth, 0, 0},
+      {rd_viewSmooth, 0x3F, 0x17C0},        {rd_viewPhong, 0, 0x308},
+      {rd_viewPhong, 0x80000001, 0x1008},   {rd_viewRasterHLine, 1, 0x1002},
+      {rd_viewRasterHLine, 9, 0x1202},      {rd_viewRasterHLine, 0, 0x1006},
+      {rd_viewRasterHLine, 0xC000, 0x5006}, {rd_viewRasterHLine, 0x2001, 0x7002},
+      {rd_viewRasterHLine, 0x8001, 0x9002},
+  };
+  for (const Case& c : cases) {
+    c.mode(bound.view, 0, c.flags);
+    EXPECT_EQ(state.attributes, c.attributes) << &c - cases;
+    EXPECT_EQ(state.savedAttributes, c.attributes) << &c - cases;
+    EXPECT_EQ(state.wireframeDisplay, c.attributes & 1) << &c - cases;
+    EXPECT_EQ(state.phongDisplay, (c.attributes & 8) != 0) << &c - cases;
+  }
+}
+
+TEST(Modes, tableFindsAndSelects) {
+  DrawingState drawing;
+  RDRenderState& state = drawing.state;
+  for (uint32_t i = 0; i < 300; ++i) {
+    state.viewAttributes = i;
+    state.attributes = 0x1;
+    state.findMode();
+  }
+  EXPECT_EQ(state.modes.size(), 256u);
+  EXPECT_EQ(state.mode, 255);  // no room for more
+  state.viewAttributes = 7;
+  state.findMode();
+  EXPECT_EQ(state.mode, 7);
+  state.selectMode(9, 0);
+  EXPECT_EQ(state.viewAttributes, 9u);
+  EXPECT_EQ(state.wireframeDisplay, 1);
+
+  // Phong display takes shaded modes along and leaves others out.
+  state.modes.resize(2);
+  state.modes[0].attributes = 0x300, state.modes[1].attributes = 0x102;
+  state.attributes = 0x8, state.phongDisplay = true;
+  state.selectMode(0, 0);
+  EXPECT_EQ(state.attributes, 0x308);
+  state.selectMode(1, 0);
+  EXPECT_EQ(state.attributes, 0x308);
+}
+
+TEST(Modes, edgeWidthsAndStyles) {
+  BoundView bound;
+  RDRenderState& state = bound.view->renderState;
+  const float green[] = {0, 1, 0};
+  rd_setEdgeStyle(bound.view, 0, 3, 0xF0F0F0F0, green, 1);
+  EXPECT_EQ(state.edge.visible->lineColor, 0x00FF00u);
+  EXPECT_EQ(state.edge.width, 3);
+  EXPECT_EQ(state.edge.hiddenWidth, 3);
+  EXPECT_EQ(state.edge.hiddenStyle, 0xF0F0F0F0u);
+  EXPECT_TRUE(state.edge.ownColour);
+  MatSymb wide = *state.edge.visible;
+  wide.width = 9;
+  state.edge.hidden = &wide;
+  state.updateEdgeStyle();
+  EXPECT_EQ(state.edge.hiddenWidth, 3);  // never wider than the visible ones
+  rd_setEdgeStyle(bound.view, 0, 0, 0, nullptr, 0);
+  EXPECT_EQ(state.edge.visibleOptions, 48);
+  EXPECT_EQ(state.edge.hidden, nullptr);
+}
+
+TEST(Modes, settingsStayInRange) {
+  BoundView bound;
+  RDRenderState& state = bound.view->renderState;
+  for (const double bad : {0.2, -5.0, std::nan("")}) {
+    rd_setRasterLineScale(bound.view, bad);
+    rd_setEdgePatternScale(bound.view, bad);
+    rd_setExportPlotCurveTol(bound.view, bad);
+    EXPECT_EQ(state.lineScale, 0.5f);
+    EXPECT_EQ(state.edgePatternScale, 1);
+    EXPECT_EQ(state.exportCurveTolerance, 1);
+  }
+  rd_setHLineMaxTransparency(bound.view, 0.25);
+  EXPECT_EQ(state.hiddenLineOpacity, 0.75f);
+  rd_setShadowMaxTransparency(bound.view, 7);
+  EXPECT_EQ(state.shadowOpacity, 0);
+  rd_setLTrueMinWidth(bound.view, -3);
+  EXPECT_EQ(state.minLineWidth, 0.5f);
+  rd_setMonochromeStyle(bound.view, 0, 0xFFFFFF, 0);
+  EXPECT_TRUE(state.monochromeBlack);
+}
+
+}  // namespace
