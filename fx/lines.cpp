@@ -34,19 +34,22 @@ class StencilClip {
   RDGlib* glib_;
 };
 
-// Whether all points are within two pixels of the first one, as seen.
-bool isTiny(const RDRenderState& view, size_t count, const Vec3f* p) {
+// Whether all points are within two pixels of the first one, as seen; `at(i)` is point i in view coordinates.
+template <class At>
+bool isTiny(const RDRenderState& view, size_t count, At at) {
+  const Vec3f first = at(0);
   float d = 2 / view.pixelsPerUnit[0];
-  if (view.def.perspective) d = -(d * p[0].z / view.def.distance);
+  if (view.def.perspective) d = -(d * first.z / view.def.distance);
   for (size_t i = 1; i < count; ++i) {
+    const Vec3f p = at(i);
     float k = 1;
     if (view.def.perspective) {
-      if (std::fabs(p[i].z) >= 1e-12f)
-        k = p[0].z / p[i].z;
-      else if (p[i].x >= 1e-12f || p[i].y >= 1e-12f)
+      if (std::fabs(p.z) >= 1e-12f)
+        k = first.z / p.z;
+      else if (p.x >= 1e-12f || p.y >= 1e-12f)
         return false;
     }
-    const Vec2f off = {p[i].x * k - p[0].x, p[i].y * k - p[0].y};
+    const Vec2f off = {p.x * k - first.x, p.y * k - first.y};
     if (dot(off, off) > d * d) return false;
   }
   return true;
@@ -122,8 +125,12 @@ void RDFXImp::submitLines(LineSet set) {
   }
 
   selectDrawState(true, false);
+  const auto at = [&](size_t i) {
+    const Vec3f& p = set.points.float3()[i];
+    return options.transformPoints ? context_->placement.rotation * p + context_->placement.originView : p;
+  };
   if (!set.indices && isClosed(set.flags) && !(set.flags & LineFlag::Segments) && context_->lineWidth > 1 &&
-      isTiny(view(), n, pointsInView())) {
+      isTiny(view(), n, at)) {
     // Joined ends would draw a star.
     set.flags &= ~(LineFlag::JoinStart | LineFlag::JoinEnd);
     set.flags |= LineFlag::OpenStart | LineFlag::OpenEnd;
