@@ -1,0 +1,126 @@
+// Faces and lines that reach beyond the view, pass the eye or surround it.
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <random>
+
+#include "tests/kelvor/painter.h"
+
+namespace {
+
+// The walls of a room around the eye, as quads that share their corners. Each pixel sees exactly one of them.
+struct Room {
+  static constexpr int n = 4;
+  std::vector<Vec3f> corners;
+  std::vector<uint16_t> quads;
+
+  Room(const Mat3f& turn, const Vec3f& eye) {
+    const auto corner = [&](int x, int y, int z) {
+      const Vec3f p{float(x) - n / 2.0f, float(y) - n / 2.0f, float(z) - n / 2.0f};
+      corners.push_back(turn * (p - eye));
+      return uint16_t(corners.size() - 1);
+    };
+    for (int axis = 0; axis < 3; ++axis)
+      for (const int side : {0, n})
+        for (int i = 0; i < n; ++i)
+          for (int j = 0; j < n; ++j)
+            for (const auto& [a, b] : {std::pair{i, j}, {i + 1, j}, {i + 1, j + 1}, {i, j + 1}})
+              quads.push_back(axis == 0 ? corner(side, a, b) : axis == 1 ? corner(a, side, b) : corner(a, b, side));
+  }
+};
+
+Mat3f turned(float a, float b) {
+  const Mat3f y{{{std::cos(a), 0, std::sin(a)}, {0, 1, 0}, {-std::sin(a), 0, std::cos(a)}}};
+  const Mat3f x{{{1, 0, 0}, {0, std::cos(b), -std::sin(b)}, {0, std::sin(b), std::cos(b)}}};
+  return x * y;
+}
+
+TEST(Clipping, ARoomAroundTheEyeIsPaintedOnceEverywhere) {
+  Painter p(160, 120);
+  p.useFloats(false);
+  p.perspective(1, 0.75f, 1e-3f, 100);
+  p.kelvor->blendOn();
+  p.setColor(1, 1, 1, 0.5f);
+  std::mt19937 random(7);
+  std::uniform_real_distribution<float> place(-1.99f, 1.99f), angle(0, 6.28f);
+  size_t wrong = 0, frames = 60;
+  for (size_t frame = 0; frame < frames; ++frame) {
+    p.clear();
+    // Every third time the eye looks along a wall or stands level with corners.
+    const Vec3f eye = frame % 3 ? Vec3f{place(random), place(random), place(random)} : Vec3f{place(random), 0, 1};
+    const Room room(turned(frame % 3 ? angle(random) : 0.0f, frame % 6 ? angle(random) : 0.0f), eye);
+    p.kelvor->setVertexArrays(room.corners.size(), room.corners.data());
+    p.kelvor->drawIndexed(4, room.quads.size(), room.quads.data());
+    for (size_t i = 0; i < p.colour.size(); i += 3) wrong += p.colour[i] != 0.5f;
+  }
+  EXPECT_LE(wrong, 2u) << "of " << frames * p.word.size();
+}
+
+// A floor from behind the eye to far away fills the lower half and nothing else.
+TEST(Clipping, AFloorUnderTheEye) {
+  for (const int corners : {3, 4}) {
+    Painter p(64, 48);
+    p.perspective(1, 0.75f, 0.1f, 1e6f);
+    p.setColor(0, 0, 0);
+    const Vec3f floor[] = {{-1e5f, -1, 1e5f}, {1e5f, -1, 1e5f}, {1e5f, -1, -1e5f}, {-1e5f, -1, -1e5f}};
+    const uint16_t quad[] = {0, 1, 2, 3}, triangles[] = {0, 1, 2, 2, 3, 0};
+    p.kelvor->setVertexArrays(4, floor);
+    p.kelvor->drawIndexed(corners, corners == 4 ? 4 : 6, corners == 4 ? quad : triangles);
+    for (int y = 0; y < 48; ++y)
+      for (int x = 0; x < 64; ++x) ASSERT_EQ(p.at(x, y) == 0xFF000000, y > 24) << x << ' ' << y;
+  }
+}
+
+TEST(Clipping, ColoursOfALineStayInPlace) {
+  const Vec3f line[] = {{-10, 3, 0}, {10, 3, 0}}, colours[] = {{1, 0, 0}, {0, 0, 1}};
+  for (const int left : {0, -10})
+    for (const int right : {11, 20}) {
+      // The viewport moves over the line, and the target with it.
+      Painter p(right - left, 8);
+      p.parallel(float(left), 8, float(right), 0, 0, 1);
+      p.kelvor->setVertexArrays(2, line, nullptr, colours);
+      p.kelvor->drawLineStrings(0);
+      EXPECT_EQ(p.at(0 - left, 3), 0xFF800080) << left << ' ' << right;
+      EXPECT_EQ(p.at(10 - left, 3), 0xFF0000FF) << left << ' ' << right;
+    }
+}
+
+// Lines that pass the near plane, the eye or a side show their visible part.
+TEST(Clipping, LinesInPerspective) {
+  struct Case {
+    Vec3f a, b;
+    int first, last;  // columns of the middle row
+  };
+  const Case cases[] = {
+      {{-1, 0, -2}, {1, 0, -2}, 16, 48},   // wholly inside
+      {{-9, 0, -2}, {0, 0, -2}, 0, 32},    // over the left side
+      {{1, 0, -2}, {1, 0, 2}, 48, 63},     // past the eye
+      {{-3, 0, 1}, {3, 0, 1}, 1, 0},       // behind it
+      {{-1, 0, -200}, {1, 0, -200}, 1, 0}  // beyond the far plane
+  };
+  for (const Case& c : cases) {
+    Painter p(64, 48);
+    p.perspective(1, 0.75f, 0.1f, 100);
+    const Vec3f ends[] = {c.a, c.b};
+    p.kelvor->setVertexArrays(2, ends);
+    p.setColor(0, 0, 0);
+    p.kelvor->drawLineStrings(0);
+    for (int x = 0; x < 64; ++x) EXPECT_EQ(p.at(x, 24) == 0xFF000000, x >= c.first && x <= c.last) << c.a.x << ' ' << x;
+    EXPECT_EQ(p.painted(), size_t(std::max(c.last - c.first + 1, 0)));
+  }
+}
+
+TEST(Clipping, DiscsReachIntoTheView) {
+  Painter p(32, 32);
+  const Vec3f sides[][2] = {{{32, 0, 0}, {-1, 0, 0}}, {{0, 0, 0}, {1, 0, 0}},  {{0, 0, 0}, {0, 1, 0}},
+                            {{0, 32, 0}, {0, -1, 0}}, {{0, 0, 0}, {0, 0, -1}}, {{0, 0, -1}, {0, 0, 1}}};
+  for (int i = 0; i < 6; ++i) p.state.planes[i] = {sides[i][0], sides[i][1]};
+  p.kelvor->setLineWidth(8);
+  const Vec3f near{34, 16, -0.5f}, away{38, 16, -0.5f};
+  p.kelvor->setVertexArrays(1, &away), p.kelvor->drawPoints();
+  EXPECT_EQ(p.painted(), 0u);
+  p.kelvor->setVertexArrays(1, &near), p.kelvor->drawPoints();
+  EXPECT_GT(p.painted(), 0u);
+}
+
+}  // namespace

@@ -1,0 +1,159 @@
+// State and passes of the back end, as the planes show them.
+#include <gtest/gtest.h>
+
+#include "tests/kelvor/painter.h"
+#include "tests/support/recording_glib.h"
+
+namespace {
+
+struct Scene : Painter {
+  using Painter::Painter;
+  void square(float left, float top, float right, float bottom, float z = -0.5f) {
+    const Vec3f corners[] = {{left, top, z}, {right, top, z}, {right, bottom, z}, {left, bottom, z}};
+    const uint16_t indices[] = {0, 1, 2, 3};
+    kelvor->setVertexArrays(4, corners);
+    kelvor->drawIndexed(4, 4, indices);
+  }
+  int stencilAt(int x, int y) const { return stencil[size_t(y) * width + x]; }
+};
+
+TEST(Glib, Defaults) {
+  struct Bare : RDGlib {
+    void setViewport(int, int, int, int) override {}
+  } bare;
+  bare.init();
+  int w = 7, h = 7;
+  bare.getBufferSize(&w, &h);
+  EXPECT_EQ(w + h + bare.prepareTexture(1) + bare.presentWithStats(1) + bare.setBufferSize(1, 1), 0);
+  EXPECT_EQ(bare.beginStencilOnlyPass(), 0);
+  EXPECT_EQ(bare.setSceneAntialias(1), -1);
+  EXPECT_EQ(bare.flushFrame(), 1);
+  EXPECT_FLOAT_EQ(bare.byteToUnit[255], 1);
+
+  RecordingGlib glib;
+  glib.ensureBlendOff(), glib.ensureBlendOn(), glib.ensureBlendOn(), glib.ensureBlendOff();
+  EXPECT_EQ(glib.text(), "blendOn\nblendOff\n");
+
+  const float orange[] = {1, 0.5f, 0, 1}, outside[] = {-1, 2, 0.998f, -0.5f}, nan[] = {NAN, INFINITY, 0, 1};
+  EXPECT_EQ(packColor(orange), 0xFFFF8000);
+  EXPECT_EQ(packColor(outside), 0x0000FFFEu);
+  EXPECT_EQ(packColor(nan), 0xFF00FF00);
+}
+
+TEST(Passes, DepthTestAndRange) {
+  Scene s(16, 16);
+  s.setColor(1, 0, 0), s.square(0, 0, 8, 16, -0.2f);
+  s.setColor(0, 0, 1), s.square(0, 0, 16, 16, -0.5f);  // behind
+  EXPECT_EQ(s.at(4, 8), 0xFFFF0000);
+  EXPECT_EQ(s.at(12, 8), 0xFF0000FF);
+  EXPECT_FLOAT_EQ(s.depthAt(4, 8), 0.8f);
+
+  s.kelvor->depthTestAlways(), s.kelvor->depthTestOn();  // the second is ignored
+  s.setColor(0, 1, 0), s.square(0, 0, 16, 8, -0.9f);
+  EXPECT_EQ(s.at(4, 4), 0xFF00FF00);
+  s.kelvor->depthTestNormal();
+  s.kelvor->setDepthRange(0, 0);  // before all else
+  s.setColor(0, 1, 1), s.square(0, 8, 16, 16, -0.9f);
+  EXPECT_EQ(s.at(4, 12), 0xFF00FFFF);
+  EXPECT_FLOAT_EQ(s.depthAt(4, 12), 257.1f);
+  s.kelvor->setDepthRange(1, 1);  // behind all else
+  s.setColor(0, 0, 0), s.square(0, 0, 16, 16, 0);
+  EXPECT_EQ(s.at(4, 12), 0xFF00FFFF);
+}
+
+// Two layers of glass over grey: only the front one is blended, what lies behind shines through.
+TEST(Passes, TransparentElements) {
+  Scene s(16, 16, 0xFF808080);
+  const auto glass = [&] { s.square(0, 0, 16, 16, -0.4f), s.square(0, 0, 16, 16, -0.6f); };
+  s.kelvor->beginMultiplyPass();
+  s.kelvor->ensureBlendOn(), s.setColor(0.5f, 1, 1, 1);
+  glass();
+  EXPECT_EQ(s.at(8, 8), 0xFF208080);
+  EXPECT_EQ(s.depthAt(8, 8), Painter::empty);
+  s.kelvor->beginDepthOnlyPass();
+  glass();
+  EXPECT_EQ(s.at(8, 8), 0xFF208080);
+  EXPECT_FLOAT_EQ(s.depthAt(8, 8), 0.6f);
+  s.kelvor->beginEqualDepthBlendPass();
+  s.kelvor->ensureBlendOn(), s.setColor(1, 0, 0, 0.5f);
+  glass();
+  EXPECT_EQ(s.at(8, 8), 0xFF904040);
+  s.kelvor->endPass(), s.kelvor->ensureBlendOff();
+  s.setColor(1, 1, 1), s.square(0, 0, 16, 16, 0);
+  EXPECT_EQ(s.at(8, 8), 0xFFFFFFFF);
+}
+
+TEST(Passes, StencilKeepsWhatWasMarked) {
+  Scene s(32, 8);
+  s.kelvor->setupStencil(2, 1);  // sets the bit where the depth test passes
+  s.kelvor->setLineStyle(0xFF00FF00);
+  const Vec3f line[] = {{0, 4, 0}, {31, 4, 0}};
+  s.kelvor->setVertexArrays(2, line);
+  s.kelvor->drawLineStrings(0);
+  EXPECT_EQ(s.painted(), 0u);
+  EXPECT_EQ(s.at(2, 4), 0xFFFFFFFF);
+  EXPECT_EQ(s.stencilAt(2, 4), 2);
+  EXPECT_EQ(s.stencilAt(10, 4), 0);  // a gap
+  s.kelvor->endStencil(2);
+  s.setColor(1, 0, 0), s.square(0, 0, 32, 8);
+  EXPECT_EQ(s.at(2, 4), 0xFFFFFFFF);
+  EXPECT_EQ(s.at(10, 4), 0xFFFF0000);
+  s.kelvor->removeStencilBits(2);
+  s.square(0, 0, 32, 8);
+  EXPECT_EQ(s.at(2, 4), 0xFFFF0000);
+}
+
+// The volume behind a caster covers a part of the floor; the light reaches the rest.
+TEST(Passes, ShadowsOfOneLight) {
+  Scene s(32, 16, 0xFF202020);
+  std::fill(s.stencil.begin(), s.stencil.end(), uint8_t(1));
+  LightRecord light;
+  light.castsShadows = light.hasDirection = 1, light.viewDirection = {0, 0, -1};
+  std::fill_n(light.colour, 3, 1.0f);
+  RenderMaterial material;
+  s.context.material = &material;
+  const Vec3f up{0, 0, 1};
+  s.kelvor->setConstantNormal(&up);
+  s.kelvor->applyLights(&light);
+  s.kelvor->beginShadows();
+  s.square(0, 0, 32, 16, -0.5f);
+  const uint32_t ambient = s.at(4, 4);
+
+  s.kelvor->shadowVolumePass();
+  s.kelvor->setupStencil(255, 1);
+  const Vec3f box[] = {{0, 0, -0.2f}, {12, 0, -0.2f}, {12, 16, -0.2f}, {0, 16, -0.2f},
+                       {0, 0, -0.8f}, {12, 0, -0.8f}, {12, 16, -0.8f}, {0, 16, -0.8f}};
+  const uint16_t sides[] = {0, 1, 2, 3, 7, 6, 5, 4};
+  s.kelvor->setVertexArrays(8, box);
+  s.kelvor->drawIndexed(4, 8, sides);
+  s.kelvor->endStencil(255);
+  EXPECT_EQ(s.stencilAt(4, 4) & 1, 0);
+  EXPECT_EQ(s.stencilAt(20, 4), 1);
+
+  s.kelvor->shadowFinalPass(&light);
+  s.kelvor->setConstantNormal(&up);
+  s.square(0, 0, 32, 16, -0.5f);
+  s.kelvor->endShadows();
+  EXPECT_EQ(s.at(4, 4), ambient);
+  EXPECT_GT(s.at(20, 4) & 255, ambient & 255);
+}
+
+TEST(Passes, OnlyTheOwnPassEnds) {
+  Scene s(8, 8);
+  s.setColor(0, 0, 0);
+  s.kelvor->beginNoColorPass(3), s.kelvor->endNoColorPass(4);
+  s.square(0, 0, 8, 8);
+  EXPECT_EQ(s.at(4, 4), 0xFFFFFFFF);
+  s.kelvor->endNoColorPass(3);
+  s.square(0, 0, 8, 8);
+  EXPECT_EQ(s.at(4, 4), 0xFF000000);
+
+  s.kelvor->blendForceOff(), s.kelvor->blendOn();  // locked
+  s.setColor(1, 1, 1, 0.5f), s.square(0, 0, 8, 8);
+  EXPECT_EQ(s.at(4, 4), 0x80FFFFFF);
+  s.kelvor->ensureBlendOn(), s.kelvor->blendRestore();
+  s.setColor(0, 0, 0, 0.5f), s.square(0, 0, 8, 8);
+  EXPECT_EQ(s.at(4, 4) & 255, 128u);
+}
+
+}  // namespace
