@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include "displaylist/display_list.h"
+#include "frame/window_context.h"
 #include "rendara.h"
 #include "resources/color_table.h"
 #include "resources/symbology.h"
