@@ -60,7 +60,7 @@ int32_t refuseSize(RDView& view) {
 // What follows every binding: the view box in pixels, the background, the display tolerance.
 void settleBinding(RDView& view, const float* background) {
   RDRenderState& state = view.renderState;
-  if (state.viewDefined == 0) state.installDefaultView();
+  if (state.viewDefined != 1) state.installDefaultView();  // world coordinates are pixels, of the new viewport too
   state.updatePixelScales();
   if (state.plotBound && state.viewDefined == 1) state.placeByPlotCentre();
   savePlanes(state);

@@ -38,7 +38,7 @@ int32_t rd_haveRegion(RDView* view, double* origin, double* size) {
 }
 
 void rd_bookmark(RDView* view, uint32_t viewlets, uint32_t on) {
-  if (!isLive(view)) return;
+  if (!isLive(view) || ViewInUse::of(view)) return;  // a paint keeps its place there
   setBookmark(*view, on);
   if (viewlets && view->windowContext) forEachViewlet(*view, [&](RDView& viewlet) { setBookmark(viewlet, on); });
 }
@@ -66,7 +66,7 @@ int32_t rd_findElementIDsInView(RDView* view, const uint32_t* clips, uint32_t ki
     if (chosen && (!clips || clipSetMatchesIds(entry->clipSet, clips))) {
       if (maximum && ids) ids[count] = entry->id;
       if (++count == maximum) {
-        list.paintCursor = entry;
+        if (!ViewInUse::of(view)) list.paintCursor = entry;
         break;
       }
     }

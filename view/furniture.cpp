@@ -82,13 +82,14 @@ void drawFarQuad(RDDrawContext& context, DisplayContext* clip) {
 void RDView::drawViewQuad(DisplayContext* clip) { drawFarQuad(drawContext, clip); }
 
 void RDView::drawBackdrop() {
-  const RDView* const owner = !renderState.backdrop && renderState.backgroundKind & 1 && parent ? parent : this;
-  TextureRecord* const texture = owner->renderState.backdrop;
-  if (!texture || !texture->hasSize() || !drawContext.fx) return;
-  resetDepthOffset(drawContext, true);
+  if (!drawContext.fx) return;
+  // Over all that is there, at the far end of the view; a viewlet covers its parent like this.
+  resetDepthOffset(drawContext, false);
   drawContext.resetDrawState(state::Furniture);
-  drawContext.glib->depthTestOn();
-  drawContext.glib->depthWriteOn();
+  const AtExit elementsAgain([&] { drawContext.requestedState = drawContext.currentState = 0; });
+  TextureRecord* const texture = renderState.backdrop;
+  if (!texture || !texture->hasSize() || texture->alphaMode) drawFarQuad(drawContext, nullptr);
+  if (!texture || !texture->hasSize()) return;
 
   const std::array<Vec3f, 4> corners = farCorners(renderState);
   const float u = float(texture->width) / float(texture->storageWidth);
@@ -101,7 +102,7 @@ void RDView::drawBackdrop() {
   drawContext.fx->drawIndexedTriangles(FaceKind::Triangles, 6, quadIndices, 4, corners.data(), nullptr, nullptr, nullptr,
                                        places, TexKind::Coordinates);
   drawContext.fx->setTexture(nullptr);
-  drawContext.resetDrawState(state::Furniture);
+  drawContext.glib->setTexture(nullptr, 0);
 }
 
 void RDView::drawGrid(const float* colour) {

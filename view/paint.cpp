@@ -349,5 +349,9 @@ int32_t rd_blankArea(RDView* view, uint32_t flags, const double* origin, const d
 }
 
 int32_t rd_whiteOut(RDView* view, uint32_t flags) {
-  return runPaint(view, paint::WhiteOut | paint::MainQueue, {flags});
+  // All that was painted goes, and counts as unpainted from then on.
+  rd_bookmark(view, 1, 0);
+  const int32_t status = runPaint(view, paint::WhiteOut | paint::MainQueue, {flags});
+  rd_bookmark(view, 1, 0);
+  return status;
 }

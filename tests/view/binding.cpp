@@ -1,0 +1,133 @@
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "frame/window_context.h"
+#include "tests/view/scene.h"
+#include "view/view.h"
+
+namespace {
+
+constexpr double corner[] = {0, 0};
+
+TEST(Binding, KeepsTheBuffersOfTheSameWindow) {
+  Scene scene;
+  scene.paint();
+  const RDWindowContext* const window = scene.view->windowContext.get();
+  const int32_t generation = window->bufferGeneration;
+  const double wider[] = {80, 48};
+  rdw_place(scene.window, 0, 0, 80, 48);
+  EXPECT_EQ(rd_assignDC(scene.view, rdw_dc(scene.window), wider, corner, wider, nullptr), 0);
+  EXPECT_EQ(scene.view->windowContext.get(), window);
+  EXPECT_EQ(window->bufferGeneration, generation);
+  EXPECT_EQ(window->width, 80);
+  scene.square(red, 60, 10);
+  scene.paint();
+  EXPECT_EQ(scene.at(65, 15), seenRed) << "the view box follows the window";
+}
+
+TEST(Binding, CutsTheViewportAtTheWindow) {
+  Scene scene;
+  const double size[] = {800, 600}, origin[] = {100, 50}, extent[] = {900, 100};
+  rd_assignDC(scene.view, rdw_dc(scene.window), size, origin, extent, nullptr);
+  EXPECT_EQ(scene.view->renderState.viewport, (Rect{100, 50, 700, 100}));
+  EXPECT_EQ(referenceWidth, 900);
+}
+
+TEST(Binding, ShowsInMemoryDeviceContexts) {
+  const double size[] = {20, 10};
+  const float paper[] = {0, 0, 1};
+  for (const int bits : {24, 32}) {
+    Scene scene(20, 10);
+    const HDC memory = rdw_memoryDC(20, 10, bits, 0);
+    EXPECT_EQ(rd_assignDC(scene.view, memory, size, corner, size, paper), 0);
+    scene.square(red, 0, 0, 5);
+    EXPECT_EQ(rd_paint(scene.view, 2, nullptr, nullptr, 1), 0) << "every paint is a static one";
+    EXPECT_EQ(rd_isHealCurrent(scene.view), 1);
+    uint8_t pixel[4] = {};
+    EXPECT_EQ(rd_readPixels(scene.view, 8, 2, 2, 1, 3, 1, 1, 3, pixel), 0);
+    EXPECT_EQ(pixel[2], 255);
+    EXPECT_EQ(pixel[0], 0);
+    rdw_releaseDC(memory);
+  }
+}
+
+TEST(Binding, SortsBackgroundColours) {
+  RDView* const view = rd_createView();
+  float colour[3] = {};
+  EXPECT_EQ(rd_getBGColor(view, colour), 0);
+  const struct {
+    float colour[3];
+    uint32_t kind;
+  } cases[] = {{{1, 1, 1}, 4}, {{0, 0, 0}, 2}, {{0.5f, 0.5f, 0.5f}, 8}};
+  for (const auto& c : cases) {
+    rd_defineBGColor(view, c.colour);
+    EXPECT_EQ(view->renderState.backgroundKind, c.kind);
+    EXPECT_EQ(rd_getBGColor(view, colour), 1);
+    EXPECT_EQ(colour[1], c.colour[1]);
+  }
+  rd_deleteView(view);
+}
+
+TEST(Binding, PlacesAndTurnsPlots) {
+  Scene scene;
+  RDView* const view = scene.view;
+  const RDRenderState& state = view->renderState;
+  ASSERT_EQ(rd_assignPlot(view, 200, 100, 7, 7, 0, 0, 1, 0, 1, 200, 100, nullptr), 0);
+  EXPECT_EQ(state.plotCentre[0], 100);
+  EXPECT_EQ(state.plotCentre[1], 50);
+  EXPECT_FALSE(state.plotRotated);
+  ASSERT_EQ(rd_assignPlot(view, 200, 100, 50, 20, 80, M_PI / 2, 2, 1, NAN, 200, 100, nullptr), 0);
+  EXPECT_EQ(state.plotCentre[1], 80);
+  EXPECT_EQ(state.plotScale, 1.0);
+  // The inverse takes the turn, the stretch and the mirror back.
+  const float x = 3, y = 5, *m = state.plotMatrix, *q = state.plotInverse;
+  const float tx = m[0] * x + m[2] * y, ty = m[1] * x + m[3] * y;
+  EXPECT_NEAR(q[0] * tx + q[2] * ty, x, 1e-5);
+  EXPECT_NEAR(q[1] * tx + q[3] * ty, y, 1e-5);
+}
+
+TEST(Binding, DropsTheWindowWithoutASize) {
+  Scene scene;
+  const double none[] = {0, 48}, odd[] = {NAN, -3};
+  for (const double* size : {none, odd, static_cast<const double*>(nullptr)}) {
+    EXPECT_EQ(rd_assignDC(scene.view, rdw_dc(scene.window), size, corner, size, nullptr), 19);
+    EXPECT_FALSE(scene.view->windowContext);
+    EXPECT_EQ(rd_paint(scene.view, 9, nullptr, nullptr, 1), 14);
+  }
+  EXPECT_EQ(rd_assignPlotDC(scene.view, 0, 10, 0, 10, 10, 1, nullptr), 19);
+  EXPECT_EQ(rd_assignPlot(scene.view, -1, 10, 0, 0, 0, 0, 0, 0, 1, 10, 10, nullptr), 19);
+  EXPECT_EQ(rd_assignInteropDC(scene.view), 14);
+  EXPECT_EQ(rd_assignDC(scene.view, rdw_dc(scene.window), scene.size, corner, scene.size, nullptr), 0);
+  EXPECT_EQ(rd_paint(scene.view, 9, nullptr, nullptr, 1), 0);
+}
+
+TEST(Binding, ResetsLists) {
+  Scene scene;
+  scene.square(red, 5, 5);
+  EXPECT_EQ(rd_haveDispList(scene.view), 1);
+  ASSERT_EQ(rdi_beginPaint(scene.view, 9, nullptr, nullptr, 1), 0);
+  rd_resetView(scene.view);
+  EXPECT_EQ(rd_haveDispList(scene.view), 1) << "not in an open frame";
+  rdi_endPaint(scene.view);
+  rd_resetMainList(scene.view);
+  EXPECT_EQ(rd_haveDispList(scene.view), 0);
+  EXPECT_EQ(scene.paint().count(seenRed), 0u);
+}
+
+TEST(Binding, RebindingEndsAnOpenFrame) {
+  Scene scene;
+  const HWND other = rdw_create(0, 0, 30, 30);
+  const double size[] = {30, 30};
+  ASSERT_EQ(rdi_beginPaint(scene.view, 9, nullptr, nullptr, 1), 0);
+  EXPECT_EQ(rd_assignDC(scene.view, rdw_dc(other), size, corner, size, nullptr), 0);
+  EXPECT_EQ(rdi_endPaint(scene.view), 0);
+  scene.square(red, 5, 5);
+  EXPECT_EQ(rd_paint(scene.view, 9, nullptr, nullptr, 1), 0);
+  EXPECT_EQ(pictureOfDC(rdw_dc(other)).at(10, 10), seenRed);
+  ASSERT_EQ(rdi_beginPaint(scene.view, 9, nullptr, nullptr, 1), 0);
+  rd_deleteView(scene.view);
+  rdw_destroy(other);
+}
+
+}

@@ -1,0 +1,151 @@
+#include <gtest/gtest.h>
+
+#include "tests/view/scene.h"
+
+namespace {
+
+constexpr int32_t restart = 1, goOn = 0;
+
+TEST(Paint, ShowsTheElementsAndLaterOnlyNewOnes) {
+  Scene scene;
+  scene.square(red, 5, 5);
+  EXPECT_EQ(rd_needsPaint(scene.view), 1);
+  ASSERT_EQ(rd_paint(scene.view, 9, nullptr, nullptr, restart), 0);
+  EXPECT_EQ(scene.at(10, 10), seenRed);
+  EXPECT_EQ(scene.at(30, 10), seenWhite);
+  EXPECT_EQ(rd_needsPaint(scene.view), 0);
+
+  // What the host writes over the first square stays: only the second one is drawn.
+  const uint32_t patch = 0x123456;
+  rd_copyBGRAToHeal(scene.view, 10, 10, 4, 1, 1, &patch, 1);
+  scene.square(blue, 25, 5);
+  EXPECT_EQ(rd_needsPaint(scene.view), 1);
+  ASSERT_EQ(rd_paint(scene.view, 9, nullptr, nullptr, goOn), 0);
+  EXPECT_EQ(scene.at(30, 10), seenBlue);
+  EXPECT_EQ(scene.at(10, 10), patch);
+  ASSERT_EQ(rd_paint(scene.view, 9, nullptr, nullptr, restart), 0);
+  EXPECT_EQ(scene.at(10, 10), seenRed);
+}
+
+TEST(Paint, LeavesTransparentElementsForTheLastPasses) {
+  Scene scene;
+  scene.square(halfRed, 5, 5);
+  scene.square(blue, 25, 5);
+  rd_paint(scene.view, 9, nullptr, nullptr, restart);
+  EXPECT_EQ(scene.at(10, 10), seenWhite);
+  EXPECT_EQ(rd_paintLast(scene.view, 9, nullptr, nullptr), 0);
+  const uint32_t mixed = scene.at(10, 10);
+  EXPECT_GT(mixed >> 16, 0xF0u);
+  EXPECT_NEAR(mixed & 0xFF, 0x80, 0x18);
+  EXPECT_EQ(scene.at(30, 10), seenBlue);
+
+  rd_paint(scene.view, 2, nullptr, nullptr, restart);  // a dynamic frame has no later
+  EXPECT_EQ(scene.at(10, 10), mixed);
+  rd_paintFrame(scene.view, 9, nullptr, nullptr);
+  EXPECT_EQ(scene.at(10, 10), mixed);
+}
+
+TEST(Paint, StopsAtItsTimeLimitAndGoesOnFromThere) {
+  Scene scene;
+  for (int i = 0; i < 3; ++i) scene.square(red, 2 + 15 * i, 5);
+  EXPECT_EQ(rd_timedPaint(scene.view, 9, nullptr, nullptr, restart, 0), 100);
+  EXPECT_EQ(scene.picture().count(seenRed) / 100, 1u);
+  EXPECT_EQ(rd_needsPaint(scene.view), 1);
+  EXPECT_EQ(rd_timedPaint(scene.view, 9, nullptr, nullptr, goOn, 0), 100);
+  EXPECT_EQ(scene.at(20, 10), seenRed);
+  EXPECT_EQ(scene.at(35, 10), seenWhite);
+  // A limit far ahead lies ahead, however many ticks that are.
+  EXPECT_EQ(rd_timedPaint(scene.view, 9, nullptr, nullptr, goOn, 3'000'000), 0);
+  EXPECT_EQ(scene.at(35, 10), seenRed);
+  EXPECT_EQ(rd_needsPaint(scene.view), 0);
+}
+
+TEST(Paint, AsksTheHostAndHeedsItsAnswer) {
+  static int asked;
+  asked = 0;
+  Scene scene;
+  scene.square(red, 5, 5);
+  addSlowElement(scene);
+  addSlowElement(scene);
+  scene.square(red, 25, 5);
+  EXPECT_EQ(rd_paintCB(scene.view, 9, nullptr, nullptr, restart, nullptr), 0);
+  EXPECT_EQ(rd_paintCB(scene.view, 9, nullptr, nullptr, restart, []() -> int32_t { return ++asked, 0; }), 0);
+  EXPECT_EQ(asked, 2);
+  asked = 0;
+  EXPECT_EQ(rd_paintCB(scene.view, 9, nullptr, nullptr, restart, []() -> int32_t { return ++asked, 1; }), 100);
+  EXPECT_EQ(asked, 1);
+  EXPECT_EQ(rd_needsPaint(scene.view), 1);
+  EXPECT_EQ(scene.at(30, 10), seenWhite);
+}
+
+TEST(Paint, KeepsToTheRectangle) {
+  Scene scene;
+  const double origin[] = {10, 10}, size[] = {20, 8};
+  EXPECT_EQ(rd_paint(scene.view, 9, origin, size, restart), 12) << "there is no frame yet to paint a part of";
+  scene.paint();
+  scene.square(red, 0, 0, 60);
+  EXPECT_EQ(rd_paint(scene.view, 9, origin, size, restart), 0);
+  const Picture picture = scene.picture();
+  EXPECT_EQ(picture.at(10, 10), seenRed);
+  EXPECT_EQ(picture.at(29, 17), seenRed);
+  EXPECT_EQ(picture.at(9, 10), seenWhite);
+  EXPECT_EQ(picture.at(30, 10), seenWhite);
+  EXPECT_EQ(picture.at(10, 18), seenWhite);
+}
+
+TEST(Paint, BlanksAndWhitesOut) {
+  Scene scene;
+  scene.square(red, 5, 5);
+  scene.paint();
+  EXPECT_EQ(rd_whiteOut(scene.view, 9), 0);
+  EXPECT_EQ(scene.at(10, 10), seenWhite);
+  scene.paint();
+  EXPECT_EQ(scene.at(10, 10), seenRed);
+  EXPECT_EQ(rd_blankArea(scene.view, 9, nullptr, nullptr), 0);
+  EXPECT_EQ(scene.picture().count(seenWhite), 64u * 48u);
+}
+
+TEST(Paint, MeteredPaintsLeaveTheViewportAlone) {
+  Scene scene(100, 80);
+  scene.square(red, 50, 50, 20);
+  for (int i = 0; i < 3; ++i) {
+    EXPECT_EQ(rdi_beginPaintMetered(scene.view), 0);
+    EXPECT_EQ(rdi_endPaint(scene.view), 0);
+  }
+  scene.paint();
+  EXPECT_EQ(scene.at(60, 60), seenRed);
+  EXPECT_EQ(scene.at(20, 20), seenWhite);
+}
+
+TEST(Paint, SaysWhatIsMissing) {
+  Scene scene;
+  RDView* const unbound = rd_createView();
+  EXPECT_EQ(rd_paint(unbound, 9, nullptr, nullptr, restart), 14);
+  EXPECT_EQ(rd_plotTile(unbound, 0, nullptr, nullptr), 14);
+  EXPECT_EQ(rd_plotTile(scene.view, 0, nullptr, nullptr), 17);
+  EXPECT_EQ(rdi_beginPaintPlot(scene.view, nullptr, nullptr), 17);
+  EXPECT_EQ(rd_paint(scene.view, 4, nullptr, nullptr, restart), 12) << "neither a full nor a partial frame";
+  EXPECT_EQ(rd_paint(scene.view, 9, nullptr, nullptr, restart), 0);
+  rd_deleteView(unbound);
+}
+
+TEST(Paint, TracksTheDamagedRegion) {
+  Scene scene;
+  double origin[2], size[2];
+  scene.paint();
+  EXPECT_EQ(rd_haveRegion(scene.view, origin, size), 0);
+  rd_accumulateRegion(scene.view, 1);
+  scene.square(red, 20, 10);
+  rd_paint(scene.view, 9, nullptr, nullptr, goOn);
+  ASSERT_EQ(rd_haveRegion(scene.view, origin, size), 1);
+  EXPECT_NEAR(origin[0], 18, 2);
+  EXPECT_NEAR(origin[1], 8, 2);
+  EXPECT_NEAR(size[0], 14, 3);
+  EXPECT_EQ(scene.at(25, 15), seenRed) << "the region was presented";
+  rd_accumulateRegion(scene.view, 0);
+  EXPECT_EQ(rd_haveRegion(scene.view, nullptr, nullptr), 1);
+  rd_accumulateRegion(scene.view, 1);
+  EXPECT_EQ(rd_haveRegion(scene.view, origin, size), 0);
+}
+
+}

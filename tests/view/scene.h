@@ -1,0 +1,46 @@
+// A bound view with coloured squares, for tests that look at what a paint leaves in the window.
+#pragma once
+
+#include "displaylist/builder.h"
+#include "platform/os.h"
+#include "tests/support/bound_view.h"
+
+// Packed colours of symbologies: red in the low byte, transparency in the high one.
+constexpr uint32_t red = 0x0000FF, green = 0x00FF00, blue = 0xFF0000, halfRed = 0x800000FF;
+// As pictures show them.
+constexpr uint32_t seenRed = 0xFF0000, seenGreen = 0x00FF00, seenBlue = 0x0000FF, seenWhite = 0xFFFFFF;
+
+struct Scene : BoundView {
+  using BoundView::BoundView;
+
+  // A filled square with its top left corner at (x, y), in pixels.
+  RDElement* makeSquare(uint32_t colour, double x, double y, double side = 10, double z = 0) {
+    const double corners[] = {x, y, z, x + side, y, z, x + side, y + side, z, x, y + side, z};
+    RDElement* const e = rd_beginElement(cache, nextId++, nullptr);
+    rd_setElemMatSymb(e, rd_defineMatSymb(colour, colour, 1, 0));
+    rd_addShape(e, 4, corners, 1);
+    rd_endElement(e);
+    return e;
+  }
+  RDElement* square(uint32_t colour, double x, double y, double side = 10, double z = 0) {
+    RDElement* const e = makeSquare(colour, x, y, side, z);
+    rd_assignElementToView(view, e, 0);
+    return e;
+  }
+  uint32_t at(int x, int y) const { return picture().at(x, y); }
+};
+
+// Drawing it takes more than half a second by the library's clock: the progress callback is due after it.
+struct SlowGeometry : RDGeom {
+  void draw(RDDrawContext&) override { advanceClock(600); }
+  GeomCode classify(GeomByType&) override { return GeomCode::Points; }
+  void releaseStorage(GenericPool& pool) override { pool.free(this); }
+};
+
+inline void addSlowElement(Scene& scene) {
+  RDElement* const e = rd_beginElement(scene.cache, scene.nextId++, nullptr);
+  builderOf(e)->setOriginOnce(Vec3d{scene.size[0] / 2, scene.size[1] / 2, 0});
+  builderOf(e)->add<SlowGeometry>();
+  rd_endElement(e);
+  rd_assignElementToView(scene.view, e, 0);
+}

@@ -1,0 +1,137 @@
+#include <gtest/gtest.h>
+
+#include "tests/view/scene.h"
+#include "view/view.h"
+
+namespace {
+
+constexpr double corner[] = {0, 0};
+
+// A view of 64 x 48 pixels with a viewlet of 20 x 16 around its middle, (32, 24).
+struct WithViewlet : Scene {
+  RDView* viewlet = rd_createView();
+  WithViewlet() {
+    const double p0[] = {0, 0, -10}, p1[] = {10, 0, -10}, p2[] = {0, 8, -10}, p3[] = {0, 0, 10};
+    rd_defineFrustum(viewlet, p0, p1, p2, p3, 1);
+    rd_viewWireframe(viewlet, 0, 0);
+  }
+  int32_t attach(double x = 32, double y = 24, double z = 0, RDElement* frame = nullptr,
+                 const float* background = nullptr) {
+    const double place[] = {x, y, z};
+    return rd_attachViewlet(view, viewlet, place, 20, 16, frame, background);
+  }
+  // A square in the viewlet's own view, which shows 10 x 8 units.
+  void squareInside(uint32_t colour, double x, double y, double side) {
+    rd_assignElementToView(viewlet, makeSquare(colour, x, y, side), 0);
+  }
+};
+
+TEST(Viewlets, ArePaintedInTheirPlace) {
+  WithViewlet scene;
+  scene.square(blue, 0, 0, 64);
+  scene.squareInside(red, 0, 0, 5);  // lower left half: y points up here
+  const float paper[] = {0, 1, 0};
+  ASSERT_EQ(scene.attach(32, 24, 0, nullptr, paper), 0);
+  ASSERT_EQ(scene.attach(32, 24, 0, nullptr, paper), 0) << "again is no harm";
+  const Picture picture = scene.paint();
+  EXPECT_EQ(scene.viewlet->renderState.viewport, (Rect{22, 16, 20, 16}));
+  EXPECT_EQ(picture.at(24, 30), seenRed);
+  EXPECT_EQ(picture.at(40, 18), seenGreen);
+  EXPECT_EQ(picture.at(20, 24), seenBlue);
+  EXPECT_EQ(picture.at(44, 24), seenBlue);
+  EXPECT_EQ(rd_needsPaint(scene.view), 0);
+  scene.squareInside(blue, 6, 4, 3);
+  EXPECT_EQ(rd_needsPaint(scene.view), 1);
+  rd_paint(scene.view, 9, nullptr, nullptr, 0);
+  EXPECT_EQ(scene.at(37, 21), seenBlue);
+  EXPECT_EQ(scene.at(24, 30), seenRed);
+
+  rd_detachViewlet(scene.view, scene.viewlet);
+  EXPECT_EQ(scene.paint().count(seenGreen), 0u);
+  rd_deleteView(scene.viewlet);
+}
+
+TEST(Viewlets, ShowWhatLiesBehindThemWithoutABackground) {
+  WithViewlet scene;
+  scene.square(blue, 0, 0, 64);
+  scene.squareInside(red, 0, 0, 5);
+  ASSERT_EQ(scene.attach(), 0);
+  const Picture picture = scene.paint();
+  EXPECT_EQ(picture.at(24, 30), seenRed);
+  EXPECT_EQ(picture.at(40, 18), seenBlue);
+}
+
+TEST(Viewlets, AreCutByTheirFrameElement) {
+  WithViewlet scene;
+  const float paper[] = {0, 1, 0};
+  RDElement* const frame = scene.makeSquare(red, 24, 18, 8);
+  scene.squareInside(blue, 0, 0, 10);
+  ASSERT_EQ(scene.attach(32, 24, 0, frame, paper), 0);
+  const Picture picture = scene.paint();
+  EXPECT_EQ(picture.at(28, 22), seenBlue);
+  EXPECT_EQ(picture.at(38, 28), seenWhite) << "inside the viewlet, outside its frame";
+}
+
+TEST(Viewlets, BehindTheEyeKeepTheirPlace) {
+  WithViewlet scene;
+  ASSERT_EQ(scene.attach(), 0);
+  scene.paint();
+  const Rect place = scene.viewlet->renderState.viewport;
+  ASSERT_EQ(scene.attach(32, 24, -1e6), 0);
+  scene.viewlet->renderState.viewport = place;
+  EXPECT_EQ(rdi_selectViewlet(scene.view, scene.viewlet, 0), 16);
+  EXPECT_EQ(scene.viewlet->renderState.viewport, place);
+  ASSERT_EQ(rdi_beginPaint(scene.view, 9, nullptr, nullptr, 1), 0);
+  EXPECT_EQ(scene.attach(32, 24, -1e6), 16) << "an open frame places them at once";
+  EXPECT_EQ(rd_haveViewlet(scene.view, scene.viewlet), 0);
+  rdi_endPaint(scene.view);
+}
+
+TEST(Viewlets, AreNeverTiedTogether) {
+  WithViewlet scene;
+  Scene other;
+  RDView* const second = rd_createView();
+  const double place[] = {10, 10, 0};
+  const auto attach = [&](RDView* view, RDView* viewlet) {
+    return rd_attachViewlet(view, viewlet, place, 5, 5, nullptr, nullptr);
+  };
+  EXPECT_EQ(attach(scene.view, scene.view), 13);
+  EXPECT_EQ(attach(second, scene.viewlet), 13) << "no window";
+  ASSERT_EQ(attach(scene.view, scene.viewlet), 0);
+  EXPECT_EQ(attach(other.view, scene.view), 13) << "it has viewlets";
+  EXPECT_EQ(attach(scene.viewlet, second), 13);
+  EXPECT_EQ(attach(scene.view, second), 0);
+  EXPECT_EQ(attach(other.view, second), 0);
+  EXPECT_EQ(rd_haveViewlet(scene.view, second), 0);
+  EXPECT_EQ(rd_getNextViewlet(scene.view), scene.viewlet);
+  EXPECT_EQ(rd_getNextViewlet(scene.viewlet), nullptr);
+  EXPECT_EQ(rd_getNextViewlet(other.view), second);
+  EXPECT_EQ(rdi_selectViewlet(scene.view, second, 0), 13);
+
+  // An attached viewlet is only marked, and goes with its parent's next reset.
+  rd_deleteView(second);
+  EXPECT_EQ(rd_haveViewlet(other.view, second), 1);
+  rd_resetView(other.view);
+  EXPECT_EQ(rd_getNextViewlet(other.view), nullptr);
+}
+
+TEST(Viewlets, TakeImmediateDrawingInAnOpenFrame) {
+  WithViewlet scene;
+  const float paper[] = {0, 1, 0};
+  ASSERT_EQ(scene.attach(32, 24, 0, nullptr, paper), 0);
+  RDElement* const inside = scene.makeSquare(red, 0, 0, 5);
+  RDElement* const outside = scene.makeSquare(blue, 2, 2, 6);
+  ASSERT_EQ(rdi_beginPaint(scene.view, 9, nullptr, nullptr, 1), 0);
+  EXPECT_EQ(rdi_selectViewlet(scene.view, scene.viewlet, 1), 0);
+  rdi_displayElement(scene.view, inside);
+  EXPECT_EQ(rdi_selectViewlet(scene.view, nullptr, 0), 0);
+  rdi_displayElement(scene.view, outside);
+  EXPECT_EQ(rdi_endPaint(scene.view), 0);
+  const Picture picture = scene.picture();
+  EXPECT_EQ(picture.at(24, 30), seenRed);
+  EXPECT_EQ(picture.at(5, 5), seenBlue);
+  EXPECT_EQ(picture.at(40, 18), seenGreen);
+  scene.viewlet->renderState.viewport = {100, 100, 10, 10};
+}
+
+}
