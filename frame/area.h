@@ -15,17 +15,19 @@ struct ClippedArea : Rect {
   explicit operator bool() const { return w > 0 && h > 0; }
 };
 
-inline ClippedArea clipArea(const Rect& area, int32_t width, int32_t height) {
-  const auto clip = [](int32_t start, int32_t length, int32_t end, int32_t& at, int32_t& skipped) {
-    at = std::max(start, 0);
-    const int64_t last = std::min<int64_t>(int64_t(start) + length, end);
-    skipped = int32_t(std::min<int64_t>(int64_t(at) - start, INT32_MAX));
-    return int32_t(std::max<int64_t>(last - at, 0));
+inline ClippedArea clipArea(int64_t x, int64_t y, int64_t w, int64_t h, int32_t width, int32_t height) {
+  const auto clip = [](int64_t start, int64_t length, int32_t size, int32_t& first, int32_t& count, int32_t& skipped) {
+    const int64_t from = std::max<int64_t>(start, 0), to = std::min<int64_t>(start + length, size);
+    if (to <= from) return;
+    first = int32_t(from), count = int32_t(to - from), skipped = int32_t(from - start);
   };
   ClippedArea part;
-  part.w = clip(area.x, area.w, width, part.x, part.skippedColumns);
-  part.h = clip(area.y, area.h, height, part.y, part.skippedRows);
+  clip(x, w, width, part.x, part.w, part.skippedColumns);
+  clip(y, h, height, part.y, part.h, part.skippedRows);
   return part;
+}
+inline ClippedArea clipArea(const Rect& area, int32_t width, int32_t height) {
+  return clipArea(area.x, area.y, area.w, area.h, width, height);
 }
 
 // Calls f(index of the first pixel, number of pixels) for every row of an area inside a plane.

@@ -81,7 +81,7 @@ int32_t readDepthValues(RDView& view, int32_t x, int32_t y, float* nearValue, fl
   if (nearValue) *nearValue = 1 - margin;
   if (farValue) *farValue = margin;
   const RDSoftwareSurface& surface = *window->frame->software;
-  const ClippedArea area = clipArea({x, y, width, height}, surface.width, surface.height);
+  const ClippedArea area = clipArea(x, y, width, height, surface.width, surface.height);
   ptrdiff_t row = topDown ? area.skippedRows : area.h - 1;
   forEachRow(area, surface.width, [&](size_t first, size_t count) {
     std::copy_n(&surface.depth[first], count, destination + row * pitch + area.skippedColumns);

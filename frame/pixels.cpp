@@ -49,7 +49,7 @@ int32_t mapFrameForRead(RDView& view, int32_t x, int32_t y, uint8_t* red, uint8_
 
   // Only which pixels were drawn on.
   if (view.paintMode & paint::IntoTexture && alpha && !blue && pixelStride == 1 && surface) {
-    const ClippedArea area = clipArea({0, 0, width, height}, surface->width, surface->height);
+    const ClippedArea area = clipArea(0, 0, width, height, surface->width, surface->height);
     forEachRow(area, surface->width, [&](size_t first, size_t count) {
       std::transform(&surface->depth[first], &surface->depth[first] + count, alpha,
                      [](float depth) { return uint8_t(depth == RDSoftwareSurface::emptyDepth ? 0 : 255); });
@@ -63,7 +63,7 @@ int32_t mapFrameForRead(RDView& view, int32_t x, int32_t y, uint8_t* red, uint8_
   if (!surface) return 54;
 
   const Channels& channels = channelsOf(graphicsContext()->kelvorCaps);
-  const ClippedArea area = clipArea({x, y, width, height}, surface->width, surface->height);
+  const ClippedArea area = clipArea(x, y, width, height, surface->width, surface->height);
   pixelStride = std::max(pixelStride, 1);
   const auto* const pixels = reinterpret_cast<const uint8_t*>(surface->bits());
   for (int32_t i = 0; area && i < area.h; ++i) {
@@ -104,7 +104,7 @@ int32_t writeHealImage(RDView& view, int32_t x, int32_t y, const void* source, i
 
   RDSoftwareSurface& surface = *window.frame->software;
   const Channels& channels = channelsOf(graphicsContext()->kelvorCaps);
-  const ClippedArea area = clipArea({x, y, width, height}, surface.width, surface.height);
+  const ClippedArea area = clipArea(x, y, width, height, surface.width, surface.height);
   auto* const pixels = reinterpret_cast<uint8_t*>(surface.bits());
   for (int32_t i = 0; area && i < area.h; ++i) {
     uint8_t* out = pixels + size_t(area.y + i) * rowBytes(surface) + size_t(area.x) * channels.bytes;
@@ -134,7 +134,7 @@ int32_t bindSoftwareTarget(RDView& view, int32_t x, int32_t y, const float* rgb,
   bindTarget(view, true);
 
   RDSoftwareSurface& surface = *window.frame->software;
-  const ClippedArea area = clipArea({x, y, width, height}, surface.width, surface.height);
+  const ClippedArea area = clipArea(x, y, width, height, surface.width, surface.height);
   if (clear && (area.w != surface.width || area.h != surface.height)) {
     std::fill_n(surface.floatColor.get(), 3 * surface.pixelCount(), 0.0f);
     if (alpha) std::fill_n(surface.alpha.get(), surface.pixelCount(), 0.0f);

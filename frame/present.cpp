@@ -31,9 +31,9 @@ int32_t copyFrame(const RDFrameBuffers& from, int32_t fromX, int32_t fromY, RDFr
   const RDSoftwareSurface& source = *from.software;
   RDSoftwareSurface& target = *to.software;
   const int32_t width = source.width;
-  const ClippedArea in = clipArea({fromX, fromY, place.w, place.h}, width, source.height);
+  const ClippedArea in = clipArea(fromX, fromY, place.w, place.h, width, source.height);
   const ClippedArea area =
-      clipArea({place.x + in.skippedColumns, place.y + in.skippedRows, in.w, in.h}, width, source.height);
+      clipArea(int64_t(place.x) + in.skippedColumns, int64_t(place.y) + in.skippedRows, in.w, in.h, width, source.height);
   if (!area) return 0;
   const int32_t x = in.x + area.skippedColumns, y = in.y + area.skippedRows;
 
@@ -112,7 +112,7 @@ int32_t presentFrame(RDView& view, uint32_t from, uint32_t to, int32_t x, int32_
   to &= fromFrame ? ~10u : ~4u;
   if (!window.dc) to &= ~1u;
 
-  const ClippedArea area = clipArea({x, y, width, height}, source.width, source.height);
+  const ClippedArea area = clipArea(x, y, width, height, source.width, source.height);
   if (!area) return 0;
   int32_t status = 0;
   if (to & 8) status = copyInto(window.frame, source, window, area, true);

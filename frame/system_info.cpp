@@ -165,7 +165,7 @@ std::string driverDate(const std::string& text, const std::string& otherwise) {
   const std::tm read = date;
   if (timegm(&date) == -1 || date.tm_mday != read.tm_mday || date.tm_mon != read.tm_mon) return otherwise;
   char formatted[160];
-  return std::strftime(formatted, sizeof formatted, "%A, %B %e, %Y %I:%M %p", &date) ? formatted : otherwise;
+  return std::strftime(formatted, sizeof formatted, "%A, %B %-d, %Y %-I:%M %p", &date) ? formatted : otherwise;
 }
 
 bool readVideoController(SystemInfo& info, const Row& row) {

@@ -1,0 +1,125 @@
+// Where in depth a frame draws, and how it projects.
+#include <gtest/gtest.h>
+
+#include <memory>
+
+#include "frame/frame.h"
+#include "tests/support/bound_view.h"
+#include "tests/support/recording_glib.h"
+#include "view/view.h"
+
+namespace {
+
+struct Context {
+  RecordingGlib glib;
+  std::unique_ptr<RDView> view = std::make_unique<RDView>();
+  RDDrawContext& context = view->drawContext;
+
+  Context() { context.glib = &glib; }
+  ~Context() { context.glib = nullptr; }
+  template <class F> std::string calls(F f) {
+    glib.calls.clear();
+    f();
+    return glib.text();
+  }
+};
+
+TEST(Depth, PlacesDrawingInTheRange) {
+  Context c;
+  const auto state = [&](bool inScene, bool tested) {
+    return c.calls([&] { setDepthState(c.context, inScene, tested); });
+  };
+  const auto range = [](float near, float far) {
+    RecordingGlib expected;
+    expected.setDepthRange(near, far);
+    return expected.text();
+  };
+  constexpr float small = 0x1p-22f, large = 0x1p-15f;
+  EXPECT_EQ(c.calls([&] { resetDepthOffset(c.context, false); }), "depthTestAlways\nsetDepthRange 1 1\n");
+  EXPECT_EQ(state(true, false), "depthTestAlways\nsetDepthRange 0 0\n");
+  EXPECT_EQ(state(false, true), "depthTestNormal\n" + range(1 - small, 1 - small));
+  EXPECT_EQ(state(true, true), "depthTestNormal\n" + range(large, 1 - large));
+  EXPECT_FALSE(c.context.ignoreDepthOffset);
+  c.view->renderState.view2d = true;
+  EXPECT_EQ(state(true, true), "depthTestNormal\n" + range(small, 1 - small));
+  EXPECT_TRUE(c.context.ignoreDepthOffset);
+
+  for (const auto& [step, near, far] : {std::tuple{0, small, 1 - small},
+                                        {1, 255 * 0x1p-23f, 255 * 0x1p-23f},
+                                        {-1, 1 - 255 * 0x1p-23f, 1 - 255 * 0x1p-23f}}) {
+    c.context.depthOffset = step;
+    EXPECT_EQ(c.calls([&] { applyDepthOffset(c.context); }), range(near, far));
+  }
+}
+
+// A point of the view on the screen: x and y from -1 to 1, depth from 0 to 1.
+Vec3d project(const RDRenderState& state, Vec3d p) {
+  double out[4];
+  for (int j = 0; j < 4; ++j)
+    out[j] = p.x * state.projection[0][j] + p.y * state.projection[1][j] + p.z * state.projection[2][j] +
+             state.projection[3][j];
+  return {out[0] / out[3], out[1] / out[3], out[2] / out[3]};
+}
+
+void expectNear(Vec3d a, Vec3d b) {
+  for (int i = 0; i < 3; ++i) EXPECT_NEAR(a[i], b[i], 1e-5);
+}
+
+TEST(Projection, MapsTheViewBox) {
+  const auto view = std::make_unique<RDView>();
+  RDRenderState& state = view->renderState;
+  state.def.xMin = -2, state.def.xMax = 6, state.def.yMin = 1, state.def.yMax = 5;
+  state.def.near = 3, state.def.far = 12, state.def.distance = 4;
+  state.pixelsPerUnit[0] = state.pixelsPerUnit[1] = 10;
+  updateProjection(state);
+  expectNear(project(state, {-2, 1, 3}), {-1, -1, 0});
+  expectNear(project(state, {6, 5, 12}), {1, 1, 1});
+
+  state.viewport = {-20, -10, 80, 40};  // two units on the left and one at the top are outside the window
+  updateProjection(state);
+  expectNear(project(state, {0, 4, 3}), {-1, 1, 0});
+
+  state.viewport = {0, 0, 80, 40};
+  state.def.perspective = true;  // the box is measured at distance 4
+  updateProjection(state);
+  expectNear(project(state, {-2 * 3 / 4.0, 1 * 3 / 4.0, 3}), {-1, -1, 0});
+  expectNear(project(state, {6 * 12 / 4.0, 5 * 12 / 4.0, 12}), {1, 1, 1});
+}
+
+// What was drawn loses its depth; what was not drawn stays empty.
+TEST(Depth, ClearsOnlyWhatWasDrawn) {
+  BoundView bound(8, 4);
+  const double half[] = {0, 0, 0, 4, 0, 0, 4, 4, 0, 0, 4, 0};
+  bound.element(rd_defineMatSymb(1, 1, 1, 0), [&](RDElement* e) { rd_addShape(e, 4, half, 1); });
+  bound.paint();
+  RDSoftwareSurface& surface = *bound.view->windowContext->frame->software;
+  bound.view->drawContext.softSurface = &surface;
+  std::copy_n(std::data({0, 0, 7, 2}), 4, bound.view->windowContext->clipRect);  // not the last row
+  clearDepthArea(*bound.view);
+  for (int y = 0; y < 4; ++y)
+    for (int x = 0; x < 8; ++x) {
+      const float depth = surface.depth[y * 8 + x];
+      if (x == 4) continue;  // the edge
+      EXPECT_EQ(depth == RDSoftwareSurface::emptyDepth, x > 4);
+      EXPECT_EQ(depth == 0, x < 4 && y < 3);
+    }
+}
+
+TEST(Background, FillsWhatNothingWasDrawnOn) {
+  BoundView bound(8, 4, 0.5f, 0, 1);
+  const double half[] = {0, 0, 0, 4, 0, 0, 4, 4, 0, 0, 4, 0};
+  bound.element(rd_defineMatSymb(1, 1, 1, 0), [&](RDElement* e) { rd_addShape(e, 4, half, 1); });
+  const Picture plain = bound.paint();
+  bound.view->drawContext.softSurface = bound.view->windowContext->frame->software.get();
+  const auto fill = [&](bool faded) {
+    EXPECT_TRUE(paintFullViewPass(*bound.view, faded));
+    EXPECT_EQ(presentFrame(*bound.view, 8, 1, 0, 0, 8, 4), 0);
+    return bound.picture();
+  };
+  const Picture faded = fill(true);
+  EXPECT_EQ(faded.at(7, 0), 0x9F40FFu);
+  EXPECT_EQ(faded.at(1, 1), plain.at(1, 1));
+  EXPECT_EQ(fill(false).differences(plain), 0u);
+}
+
+}
