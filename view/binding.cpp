@@ -172,7 +172,7 @@ int32_t rd_assignPlot(RDView* view, int32_t plotWidth, int32_t plotHeight, doubl
 
   RDRenderState& state = view->renderState;
   referenceWidth = extentWidth;
-  state.viewport = {0, 0, extentWidth, 0};  // the pixel scales give the height
+  state.viewport = {0, 0, extentWidth, state.viewDefined == 1 ? 0 : plotHeight};  // 0: as high as the view box asks for
   state.plotBound = true;
   state.plotCentre[0] = float(finiteOr(centreX, 0));
   state.plotCentre[1] = float(plotHeight - finiteOr(centreY, 0));

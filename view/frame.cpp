@@ -332,7 +332,6 @@ int32_t beginPlotPaint(RDView& view, uint32_t flags, const double* origin, const
   }
   setPaintRect(window, tile);
 
-  view.paintMode |= paint::Partial;
   view.releasePaintState(false);
   view.currentList->paintCursor = nullptr;
   window.fullView = 128;

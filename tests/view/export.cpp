@@ -1,0 +1,124 @@
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <fstream>
+#include <sstream>
+
+#include "tests/view/scene.h"
+#include "view/view.h"
+
+namespace {
+
+// What an export delivers, a line a call: "polygon 4 mlllh", "clip 2 ...", "pop".
+std::ostringstream* received;
+std::vector<Vec2f> lastPoints;
+
+template <char kind> void path(int32_t count, const uint8_t* ops, const float* points, int32_t id) {
+  *received << kind << id << ' ' << std::string(reinterpret_cast<const char*>(ops), size_t(count)) << '\n';
+  lastPoints.clear();
+  for (int32_t i = 0; i < count; ++i)
+    if (ops[i] != 'h') lastPoints.push_back({points[0], points[1]}), points += 2;
+}
+
+int32_t exportTo(std::ostringstream& out, RDView* view, uint32_t flags = 0) {
+  received = &out;
+  return rd_paintExportPlot2(
+      view, flags, path<'c'>, [] { *received << "pop\n"; },
+      [](uint32_t line, uint32_t fill, int32_t width, uint32_t, int32_t, int32_t) {
+        *received << "colours " << std::hex << line << ' ' << fill << std::dec << ' ' << width << '\n';
+      },
+      path<'l'>, path<'p'>, path<'l'>, path<'p'>, nullptr, nullptr, nullptr);
+}
+
+void bindPlot(RDView* view) {
+  ASSERT_EQ(rd_assignPlot(view, 64, 48, 0, 0, 0, 0, 0, 0, 1, 64, 48, nullptr), 0);
+}
+
+TEST(Export, DeliversPathsInPlotPixels) {
+  Scene scene;
+  std::ostringstream none;
+  EXPECT_EQ(exportTo(none, scene.view), 17) << "a window is no plot";
+  bindPlot(scene.view);
+  scene.square(red, 5, 5);
+  std::ostringstream out;
+  ASSERT_EQ(exportTo(out, scene.view), 0);
+  EXPECT_NE(out.str().find("colours ff ff"), std::string::npos) << out.str();
+  EXPECT_NE(out.str().find("p1 ml"), std::string::npos) << out.str();
+  // Pixels of the page count up from its bottom.
+  Vec2f low{1e9f, 1e9f}, high{-1e9f, -1e9f};
+  for (const Vec2f& p : lastPoints) {
+    low = {std::min(low.x, p.x), std::min(low.y, p.y)};
+    high = {std::max(high.x, p.x), std::max(high.y, p.y)};
+  }
+  EXPECT_NEAR(low.x, 5, 1e-3);
+  EXPECT_NEAR(low.y, 33, 1e-3);
+  EXPECT_NEAR(high.x, 15, 1e-3);
+  EXPECT_NEAR(high.y, 43, 1e-3);
+  EXPECT_EQ(rd_needsPaint(scene.view), 1) << "no window shows it";
+}
+
+TEST(Export, KeepsTheRasterFlagsApart) {
+  Scene scene;
+  std::ostringstream out;
+  exportTo(out, scene.view, 0x12);
+  EXPECT_EQ(scene.view->renderState.exports.flags, 0x10u);
+  exportTo(out, scene.view, 0x02);
+  EXPECT_EQ(scene.view->renderState.exports.flags, 0x02u);
+}
+
+TEST(Export, ClipsAreStatesOfTheHost) {
+  Scene scene;
+  bindPlot(scene.view);
+  const double identity[] = {1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1};
+  rd_defineTransClipFill(scene.view, 3, 0, identity, 0, scene.makeSquare(green, 10, 10, 20));
+  ASSERT_EQ(rd_pushTransClip(scene.view, 3), 1);
+  scene.square(red, 5, 5);
+  rd_popAll(scene.view);
+  scene.square(blue, 40, 5);
+  std::ostringstream out;
+  ASSERT_EQ(exportTo(out, scene.view), 0);
+  const std::string text = out.str();
+  const size_t clip = text.find("\nc"), pop = text.find("pop\n");
+  const size_t inside = text.find("p2 "), outside = text.find("p3 ");
+  EXPECT_TRUE(text.starts_with("c") || clip != std::string::npos) << text;
+  EXPECT_LT(inside, pop) << text;
+  EXPECT_LT(pop, outside) << text;
+  EXPECT_EQ(text.find("pop\n", pop + 1), std::string::npos) << text;
+}
+
+TEST(Export, WritesATestFile) {
+  setenv("RD_TESTPDF", "1", 1);
+  const auto folder = std::filesystem::temp_directory_path() / ("view" + std::to_string(getpid()));
+  std::filesystem::create_directory(folder);
+  setenv("TMPDIR", folder.c_str(), 1);
+  Scene scene;
+  scene.square(red, 5, 5);
+  EXPECT_EQ(rd_paintFrame(scene.view, 9, nullptr, nullptr), 0);
+  EXPECT_EQ(scene.at(10, 10), seenRed);
+  std::ostringstream text;
+  text << std::ifstream(folder / "rdTest.pdf").rdbuf();
+  std::filesystem::remove_all(folder);
+  EXPECT_TRUE(text.str().starts_with("%PDF-1.4\n"));
+  EXPECT_TRUE(text.str().ends_with("%%EOF\n"));
+  EXPECT_NE(text.str().find("Poly Element ID = 1"), std::string::npos);
+}
+
+TEST(Plot, PaintsTiles) {
+  Scene scene;
+  const HDC memory = rdw_memoryDC(40, 48, 32, 1);
+  const float paper[] = {1, 1, 1};
+  ASSERT_EQ(rd_assignPlotDC(scene.view, memory, 80, 48, 40, 48, 1, paper), 0);
+  scene.square(red, 0, 0, 10);
+  scene.square(blue, 50, 10, 10);
+  const double left[] = {0, 0}, right[] = {40, 0}, tile[] = {40, 48};
+  EXPECT_EQ(rd_plotTile(scene.view, 0, left, tile), 0);
+  EXPECT_EQ(pictureOfDC(memory).at(5, 5), seenRed);
+  EXPECT_EQ(rd_plotTile(scene.view, 0, right, tile), 0);
+  EXPECT_EQ(pictureOfDC(memory).at(15, 15), seenBlue);
+  EXPECT_EQ(pictureOfDC(memory).at(5, 5), seenWhite);
+  const double outside[] = {500, 0};
+  EXPECT_EQ(rd_plotTile(scene.view, 0, outside, tile), 115);
+  rdw_releaseDC(memory);
+}
+
+}

@@ -1,0 +1,88 @@
+#include <gtest/gtest.h>
+
+#include "tests/view/scene.h"
+#include "view/view.h"
+
+namespace {
+
+TEST(Stepwise, DrawsIntoTheOpenFrame) {
+  Scene scene;
+  RDElement* const stored = scene.makeSquare(red, 5, 5);
+  ASSERT_EQ(rdi_beginPaint(scene.view, 9, nullptr, nullptr, 1), 0);
+  rdi_displayElement(scene.view, stored);
+  EXPECT_EQ(rd_paintLast(scene.view, 9, nullptr, nullptr), 0);
+  EXPECT_EQ(scene.at(10, 10), 0u) << "not shown yet";
+  EXPECT_EQ(rdi_endPaint(scene.view), 0);
+  EXPECT_EQ(scene.at(10, 10), seenRed);
+  EXPECT_EQ(scene.at(30, 10), seenWhite);
+  EXPECT_EQ(rdi_endPaint(scene.view), 0) << "nothing is open";
+  rdi_displayElement(scene.view, stored);
+}
+
+TEST(Stepwise, PaintsOfOtherViewsLeaveTheFrameAlone) {
+  Scene scene, other;
+  other.square(blue, 5, 5);
+  RDElement* const first = scene.makeSquare(red, 5, 5);
+  RDElement* const second = scene.makeSquare(green, 25, 5);
+  ASSERT_EQ(rdi_beginPaint(scene.view, 9, nullptr, nullptr, 1), 0);
+  rdi_displayElement(scene.view, first);
+  EXPECT_EQ(other.paint().at(10, 10), seenBlue);
+  const double point[] = {10, 10};
+  rd_bookmark(other.view, 0, 0);
+  EXPECT_NE(rd_locate(other.view, point, 2, 0, nullptr, nullptr), nullptr);
+  rdi_displayElement(scene.view, second);
+  EXPECT_EQ(rdi_endPaint(scene.view), 0);
+  EXPECT_EQ(scene.at(10, 10), seenRed);
+  EXPECT_EQ(scene.at(30, 10), seenGreen);
+  EXPECT_EQ(other.picture().count(seenGreen), 0u);
+}
+
+TEST(Stepwise, AWholePaintEndsTheOpenFrame) {
+  Scene scene;
+  scene.square(red, 5, 5);
+  ASSERT_EQ(rdi_beginPaint(scene.view, 9, nullptr, nullptr, 1), 0);
+  EXPECT_EQ(rd_paint(scene.view, 9, nullptr, nullptr, 1), 0);
+  EXPECT_EQ(scene.at(10, 10), seenRed);
+  EXPECT_EQ(rdi_endPaint(scene.view), 0);
+  EXPECT_EQ(scene.at(10, 10), seenRed);
+}
+
+TEST(Capture, KeepsWhatIsDrawnForTheNextPaint) {
+  Scene scene;
+  RDElement* const stored = scene.makeSquare(red, 5, 5);
+  ASSERT_EQ(rdi_beginPaintCapture(scene.view), 0);
+  EXPECT_EQ(rdi_beginPaintCapture(scene.view), 18);
+  EXPECT_TRUE(captureInProgress());
+  rdi_displayElement(scene.view, stored);
+  EXPECT_EQ(rdi_beginPaintCaptureMore(scene.view), 0);
+  const double points[] = {20, 20, 0, 50, 20, 0};
+  rdi_displayLineStrip(scene.view, nullptr, 2, points);
+  EXPECT_EQ(rdi_endPaint(scene.view), 0);
+  EXPECT_FALSE(captureInProgress());
+  EXPECT_EQ(scene.picture().count(seenRed), 0u);
+
+  EXPECT_EQ(rd_paint(scene.view, 9, nullptr, nullptr, 1), 0);
+  const Picture picture = scene.picture();
+  EXPECT_EQ(picture.at(10, 10), seenRed);
+  EXPECT_NE(picture.at(35, 20), seenWhite);
+  rd_resetView(scene.view);
+  EXPECT_EQ(scene.paint().count(seenWhite), 64u * 48u);
+  EXPECT_EQ(rdi_beginPaintCapture(scene.view), 0);
+  rd_deleteView(scene.view);
+  EXPECT_FALSE(captureInProgress());
+}
+
+TEST(Capture, OfTwoViewsGoOnIndependently) {
+  Scene a, b;
+  ASSERT_EQ(rdi_beginPaintCapture(a.view), 0);
+  ASSERT_EQ(rdi_beginPaintCapture(b.view), 0);
+  rdi_displayElement(b.view, b.makeSquare(blue, 5, 5));
+  EXPECT_EQ(rdi_endPaint(b.view), 0);
+  EXPECT_TRUE(captureInProgress());
+  rdi_displayElement(a.view, a.makeSquare(red, 5, 5));
+  EXPECT_EQ(rdi_endPaint(a.view), 0);
+  EXPECT_EQ(a.paint().at(10, 10), seenRed);
+  EXPECT_EQ(b.paint().at(10, 10), seenBlue);
+}
+
+}
