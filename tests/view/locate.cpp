@@ -1,0 +1,81 @@
+// Finding elements under the cursor.
+#include <gtest/gtest.h>
+
+#include "tests/view/scene.h"
+
+namespace {
+
+struct Locate : testing::Test {
+  Scene scene;
+  RDElement* find(double x, double y, double radius = 2, uint32_t* id = nullptr) {
+    const double point[] = {x, y};
+    return rd_locate(scene.view, point, radius, 0, nullptr, id);
+  }
+};
+
+TEST_F(Locate, returnsWhatLiesThereInTurn) {
+  RDElement* under = scene.square(red, 5, 5, 20);
+  RDElement* over = scene.square(blue, 10, 5, 20);
+  EXPECT_EQ(find(12, 5), nullptr) << "never painted";
+  scene.paint();
+  rd_bookmark(scene.view, 0, 0);
+  uint32_t id = 0;
+  EXPECT_EQ(find(12, 5, 2, &id), under);
+  EXPECT_EQ(id, 1u);
+  EXPECT_EQ(find(12, 5, 2, &id), over);
+  EXPECT_EQ(id, 2u);
+  EXPECT_EQ(find(12, 5), nullptr);
+  rd_bookmark(scene.view, 0, 0);
+  EXPECT_EQ(find(50, 40), nullptr);
+  EXPECT_EQ(find(5, 15), under) << "the left edge, which only one of them has";
+  // The view paints as before.
+  const Picture before = scene.picture();
+  EXPECT_EQ(scene.paint().differences(before), 0u);
+}
+
+TEST_F(Locate, givesTheWorldPointOfAnElement) {
+  const double strip[] = {10, 10, 0, 50, 10, 0};
+  RDElement* line =
+      scene.element(rd_defineMatSymb(red, red, 1, 0), [&](RDElement* e) { rd_addLineStrip(e, 2, strip); });
+  const double at[] = {30, 11}, beside[] = {30, 30};
+  double points[3] = {};
+  uint32_t ids[1] = {99};
+  EXPECT_EQ(rdi_locateElement(scene.view, line, at, 3, 1, points, ids), 1);
+  EXPECT_NEAR(points[0], 30, 0.01);
+  EXPECT_NEAR(points[1], 10, 0.01);
+  EXPECT_EQ(ids[0], 0u);
+  EXPECT_EQ(rdi_locateElement(scene.view, line, beside, 3, 1, points, ids), 0);
+  EXPECT_EQ(rdi_locateElement(scene.view, line, at, 3, 1, nullptr, nullptr), 1);
+
+  static int asked;
+  asked = 0;
+  const auto stop = [](void* answer) -> int32_t { return ++asked, *static_cast<int32_t*>(answer); };
+  int32_t answer = 0;
+  EXPECT_EQ(rdi_locateElementCB(scene.view, line, at, 3, 1, points, stop, &answer), 1);
+  answer = 1;
+  EXPECT_EQ(rdi_locateElementCB(scene.view, line, at, 3, 1, points, stop, &answer), 0);
+  EXPECT_EQ(asked, 2);
+}
+
+TEST_F(Locate, givesTheSurfacePointAndNormal) {
+  rd_viewSmooth(scene.view, 0, 0);
+  RDElement* square = scene.square(red, 10, 10, 30);
+  const double at[] = {25, 25};
+  double point[3], normal[3];
+  ASSERT_EQ(rdi_locateSurface(scene.view, square, at, 1, 1, point, normal, nullptr), 1);
+  EXPECT_NEAR(point[0], 25, 0.01);
+  EXPECT_NEAR(std::abs(normal[2]), 1, 1e-6);
+}
+
+TEST_F(Locate, waitsForOpenFrames) {
+  RDElement* square = scene.square(red, 5, 5, 20);
+  const double at[] = {5, 10};
+  rd_bookmark(scene.view, 0, 0);
+  rdi_beginPaint(scene.view, 9, nullptr, nullptr, 1);
+  EXPECT_EQ(find(5, 10), nullptr);
+  EXPECT_EQ(rdi_locateElement(scene.view, square, at, 3, 1, nullptr, nullptr), 0);
+  rdi_endPaint(scene.view);
+  EXPECT_EQ(rdi_locateElement(scene.view, square, at, 3, 1, nullptr, nullptr), 1);
+}
+
+}  // namespace
