@@ -1,0 +1,125 @@
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "tests/view/scene.h"
+#include "view/view.h"
+
+namespace {
+
+// 64 x 48 pixels, of which the view has those from (10, 8) on, 40 x 30.
+struct Inset : Scene {
+  Inset() {
+    const double origin[] = {10, 8}, extent[] = {40, 30};
+    const float paper[] = {1, 1, 1};
+    rd_assignDC(view, rdw_dc(window), size, origin, extent, paper);
+    square(red, 0, 0, 10);  // at the viewport's corner
+    paint();
+  }
+};
+
+TEST(Readback, ReadsRowsInTheAskedForm) {
+  Inset scene;
+  RDView* const view = scene.view;
+  uint8_t pixels[4 * 12 * 12];
+  // An area that starts left of the viewport starts at its edge.
+  std::fill_n(pixels, sizeof pixels, uint8_t(9));
+  ASSERT_EQ(rd_readPixels(view, 8, 0, 0, 1, 48, 12, 12, 1, pixels), 0);
+  const auto colour = [&](int column, int row, int bytes, int pitch) {
+    const uint8_t* p = pixels + row * pitch + column * bytes;
+    return uint32_t(p[2]) << 16 | uint32_t(p[1]) << 8 | p[0];
+  };
+  EXPECT_EQ(colour(1, 1, 4, 48), seenRed);
+  EXPECT_EQ(colour(11, 1, 4, 48), seenWhite);
+  EXPECT_EQ(colour(1, 11, 4, 48), seenWhite);
+  ASSERT_EQ(rd_readPixels(view, 1, 0, 0, 0, 36, 12, 12, 3, pixels), 0);
+  EXPECT_EQ(colour(1, 0, 3, 36), seenWhite) << "the bottom row first";
+  EXPECT_EQ(colour(1, 11, 3, 36), seenRed);
+  ASSERT_EQ(rd_readHealBGR(view, 37, 12, pixels), 0);  // 12 pixels a row and a byte
+  EXPECT_EQ(colour(1, 11, 3, 37), seenRed);
+  ASSERT_EQ(rd_copyHealToBGRA(view, 10, 8, 48, 12, 12, pixels), 0);
+  EXPECT_EQ(colour(1, 1, 4, 48), seenRed);
+
+  uint8_t bands[4][4] = {};
+  ASSERT_EQ(rd_copyImage32ToBands(view, 12, 10, 1, 2, 1, 2, 2, bands[0], bands[1], bands[2], bands[3]), 0);
+  EXPECT_EQ(bands[0][3], 255);
+  EXPECT_EQ(bands[1][3], 0);
+  EXPECT_EQ(rd_copyImageToBands(view, 12, 10, 1, 2, 1, 2, 2, nullptr, bands[1], nullptr), 0);
+
+  float depth[4] = {9, 9, 9, 9}, margins[2];
+  ASSERT_EQ(rd_readDepth(view, 12, 10, 1, 2, 2, 2, depth, &margins[0], &margins[1]), 0);
+  EXPECT_FLOAT_EQ(margins[0] + margins[1], 1);
+  EXPECT_NE(depth[0], 9);
+}
+
+TEST(Readback, RefusesWhatItCannotRead) {
+  Inset scene;
+  uint8_t pixel[4];
+  EXPECT_EQ(rd_readPixels(scene.view, 8, 0, 0, 1, 4, 1, 1, 2, pixel), 12);
+  EXPECT_EQ(rd_readPixels(scene.view, 2, 0, 0, 1, 4, 1, 1, 1, pixel), 12);
+  RDView* const unbound = rd_createView();
+  EXPECT_EQ(rd_readPixels(unbound, 8, 0, 0, 1, 4, 1, 1, 1, pixel), 14);
+  EXPECT_EQ(rd_copyHealToBGRA(unbound, 0, 0, 4, 1, 1, pixel), 12);
+  EXPECT_EQ(rd_copyBuffer(unbound, 8, 4, nullptr, nullptr, 0), 14);
+  rd_deleteView(unbound);
+}
+
+TEST(Readback, SavesAndRestoresTheFrame) {
+  Inset scene;
+  const Picture before = scene.picture();
+  ASSERT_EQ(rd_copyBuffer(scene.view, 8, 4, nullptr, nullptr, 1), 0);
+  const uint32_t patch[] = {0x00FF00, 0x00FF00};
+  ASSERT_EQ(rd_copyBGRAToHeal(scene.view, 12, 10, 8, 2, 1, patch, 0), 0);
+  EXPECT_EQ(scene.picture().differences(before), 0u) << "written, not shown";
+  ASSERT_EQ(rd_refresh(scene.view, 8, 1, nullptr, nullptr), 0);
+  EXPECT_EQ(scene.at(13, 10), seenGreen);
+  EXPECT_EQ(scene.picture().differences(before), 2u);
+  ASSERT_EQ(rd_copyBuffer(scene.view, 4, 8, nullptr, nullptr, 1), 0);
+  ASSERT_EQ(rd_refresh(scene.view, 8, 1, nullptr, nullptr), 0);
+  EXPECT_EQ(scene.picture().differences(before), 0u);
+  EXPECT_EQ(rd_isHealCurrent(scene.view), 1);
+}
+
+TEST(Readback, MapsFloatImages) {
+  Inset scene;
+  EXPECT_EQ(rd_calcLuminanceValues(scene.view), 12);
+  std::vector<float> image(40 * 30 * 3, 0.2f);
+  image[0] = image[1] = image[2] = 2;
+  ASSERT_EQ(rd_copyfRGBToHeal(scene.view, 10, 8, 40, 40, 30, image.data(), nullptr, 0x111), 0);
+  float logAverage, white;
+  EXPECT_EQ(rd_getLuminanceValues(scene.view, &logAverage, &white), 1);
+  EXPECT_NEAR(white, 2, 1e-4);
+  const uint32_t middle = scene.at(30, 20);
+  EXPECT_GT(middle & 0xFF, 5u);
+  rd_setLuminanceExposure(scene.view, 3);
+  ASSERT_EQ(rd_refresh(scene.view, 8, 1, nullptr, nullptr), 0);
+  EXPECT_GT(scene.at(30, 20) & 0xFF, middle & 0xFF) << "a new exposure needs no paint";
+  scene.paint();
+  EXPECT_EQ(scene.at(12, 10), seenRed);
+}
+
+TEST(Readback, KeepsTheToneTerms) {
+  Scene scene;
+  float a, b;
+  EXPECT_EQ(rd_getLuminanceValues(scene.view, &a, &b), 0);
+  EXPECT_FLOAT_EQ(a, 0.18f);
+  EXPECT_FLOAT_EQ(b, 1);
+  EXPECT_EQ(rd_setLuminanceValues(scene.view, 0.5f, 2), 1);
+  EXPECT_EQ(rd_getLuminanceValues(scene.view, &a, &b), 1);
+  EXPECT_EQ(b, 2);
+  EXPECT_EQ(rd_setLuminanceValues(scene.view, 0.5f, 0), 0);
+  const float& key = scene.view->renderState.tone.key;
+  rd_setLuminanceExposure(scene.view, 4);
+  EXPECT_FLOAT_EQ(key, 2.88f);
+  for (const float ignored : {4.5f, -4.1f, NAN}) rd_setLuminanceExposure(scene.view, ignored);
+  EXPECT_FLOAT_EQ(key, 2.88f);
+}
+
+TEST(Readback, CountsUntestedBoxesAsVisible) {
+  Scene scene;
+  uint32_t results[3] = {};
+  EXPECT_EQ(rdi_checkOcclusion(scene.view, 3, nullptr, results), 0u);
+  EXPECT_EQ(results[2], 0xFFFFFFFFu);
+}
+
+}
