@@ -1,0 +1,197 @@
+// Clipped elements painted through the host interface: each pixel shows what the whole element shows there, or paper.
+#include <gtest/gtest.h>
+
+#include <array>
+#include <cfloat>
+#include <cmath>
+#include <cstdlib>
+#include <string>
+#include <vector>
+
+#include "tests/display/definition.h"
+#include "tests/support/bound_view.h"
+
+namespace {
+
+constexpr int side = 240;  // pixels
+
+// The back rectangle, the front corner and the fraction of a frustum; world points lie in z = 0.
+struct Frustum {
+  const char* name;
+  Vec3d p0, p1, p2, p3;
+  double fraction;
+  bool flat;
+
+  // The world point that a place in the picture shows, in pixels from the top left corner.
+  Vec3d under(double x, double y) const {
+    const Vec3d back = p0 + (p1 - p0) * (x / side) + (p2 - p0) * (1 - y / side);
+    const Vec3d toEye = fraction < 0.999 ? p3 + (p3 - p0) * (fraction / (1 - fraction)) - back : p3 - p0;
+    return back + toEye * (-back.z / toEye.z);
+  }
+};
+
+const Frustum frusta[] = {
+    {"flat", {0, 0, -10}, {100, 0, -10}, {0, 100, -10}, {0, 0, 10}, 1, true},
+    {"parallel", {0, -80, -90}, {100, -80, -90}, {0, 0, -150}, {0, 100, 150}, 1, false},
+    {"perspective", {-60, -60, -60}, {160, -60, -60}, {-60, 160, -60}, {20, 20, 60}, 0.272727, false},
+};
+
+void define(RDView* view, const Frustum& f) {
+  const auto status = f.flat ? rd_defineFrustum2d(view, &f.p0.x, &f.p1.x, &f.p2.x, &f.p3.x)
+                             : rd_defineFrustum(view, &f.p0.x, &f.p1.x, &f.p2.x, &f.p3.x, f.fraction);
+  ASSERT_NE(status, 15);
+}
+
+struct Subject {
+  const char* name;
+  void (*add)(RDElement*);
+  bool smooth;
+};
+
+const Subject subjects[] = {
+    {"mesh",
+     [](RDElement* e) {
+       std::vector<double> points;
+       std::vector<float> colours;
+       std::vector<int32_t> indices;
+       for (int i = 0; i <= 8; ++i) {
+         for (int j = 0; j <= 8; ++j) {
+           points.insert(points.end(), {10 + 10.0 * i, 10 + 10.0 * j, 0});
+           colours.insert(colours.end(), {float(i) / 8, float(j) / 8, 0.3f});
+         }
+       }
+       for (int i = 0; i < 8; ++i)
+         for (int j = 0; j < 8; ++j)
+           for (const int k : {0, 9, 10, 1}) indices.push_back(i * 9 + j + k + 1);
+       rd_addIndexedPolys(e, 4, int32_t(indices.size()), indices.data(), nullptr, indices.data(), points.data(),
+                          nullptr, nullptr, colours.data(), 0);
+     },
+     true},
+    {"shape",
+     [](RDElement* e) {
+       const double star[] = {50, 95, 0, 60, 60, 0, 95, 50, 0, 60, 40, 0, 50, 5, 0, 40, 40, 0, 5, 50, 0, 40, 60, 0};
+       rd_addShape(e, 8, star, 1);
+     },
+     false},
+    {"line",
+     [](RDElement* e) {
+       const double points[] = {5, 5, 0, 95, 20, 0, 10, 50, 0, 90, 60, 0, 20, 95, 0};
+       rd_addLineStrip(e, 5, points);
+     },
+     false},
+    {"points",
+     [](RDElement* e) {
+       std::vector<double> points;
+       for (int i = 0; i < 400; ++i) points.insert(points.end(), {5 + 4.5 * (i % 20), 5 + 4.5 * (i / 20), 0});
+       rd_addPoints(e, 400, points.data(), nullptr);
+     },
+     false},
+};
+
+// Whether a pixel of one picture has its like in the other, there or beside it: an edge may fall to either side of a
+// pixel's middle, and light is computed at other corners.
+bool isNear(const Picture& one, const Picture& other, int x, int y) {
+  for (int k = 0; k < 9; ++k) {
+    const uint32_t a = one.at(x, y), b = other.at(x + (k + 1) % 3 - 1, y + (k / 3 + 1) % 3 - 1);
+    int apart = 0;
+    for (int shift = 0; shift < 24; shift += 8)
+      apart = std::max(apart, std::abs(int(a >> shift & 255) - int(b >> shift & 255)));
+    if (b != ~0u && apart <= 24) return true;
+  }
+  return false;
+}
+
+}  // namespace
+
+TEST(Pictures, AreCutWithinAPixelOfTheBoundary) {
+  const Definition clip{{{{1, 0, 0, 20}, {-1, 0, 0, -55}, {0, 1, 0, 15}, {0, -1, 0, -50, true}}},
+                        {{{1, 0, 0, 20}, {-1, -0.5, 0, -110}, {0, 1, 0, 50, true}, {0, -1, 0, -80}}}};
+  for (const Frustum& frustum : frusta) {
+    for (const Subject& subject : subjects) {
+      SCOPED_TRACE(testing::Message() << subject.name << ", " << frustum.name);
+      std::array<Picture, 2> pictures;
+      for (const bool clipped : {false, true}) {
+        BoundView bound(side, side);
+        subject.smooth ? rd_viewSmooth(bound.view, 0, 0) : rd_viewWireframe(bound.view, 0, 0);
+        define(bound.view, frustum);
+        if (clipped) {
+          rd_defineTransClip(bound.view, 7, 0, nullptr, 0, clip.host());
+          rd_pushTransClip(bound.view, 7);
+        }
+        bound.element(rd_defineMatSymb(0x0000C0, 0xFFC080, 1, 0), subject.add);
+        pictures[clipped] = bound.paint();
+        if (std::getenv("PICTURES"))
+          pictures[clipped].writePng(std::string(std::getenv("PICTURES")) + "/" + subject.name + "-" + frustum.name +
+                                     (clipped ? "-clipped.png" : ".png"));
+      }
+      size_t wrong = 0, seen = 0, hidden = 0;
+      for (int y = 0; y < side; ++y) {
+        for (int x = 0; x < side; ++x) {
+          // Pixels that the boundary passes nearby show either.
+          bool in = false, out = false;
+          for (const double dx : {-1.0, 2.0})
+            for (const double dy : {-1.0, 2.0}) (clip.count(frustum.under(x + dx, y + dy)) ? in : out) = true;
+          if (in && out) continue;
+          (in ? seen : hidden) += pictures[0].at(x, y) != 0xFFFFFF;
+          wrong += in ? !(isNear(pictures[0], pictures[1], x, y) && isNear(pictures[1], pictures[0], x, y))
+                      : pictures[1].at(x, y) != 0xFFFFFF;
+        }
+      }
+      EXPECT_GT(seen, 20u);
+      EXPECT_GT(hidden, 20u);
+      EXPECT_EQ(wrong, 0u);
+    }
+  }
+}
+
+// Definitions and points with values that no drawing should contain: whatever is painted lies inside the sound planes.
+TEST(Pictures, SurviveAnything) {
+  Dice dice;
+  const double odd[] = {0, -0.0, 1e-300, 1e300, -1e300, 1e38, DBL_MAX, INFINITY, -INFINITY, NAN};
+  const auto number = [&](double low, double high) {
+    return dice.below(40) ? dice(low, high) : odd[dice.below(std::size(odd))];
+  };
+  const Frustum& frustum = frusta[0];
+  for (int round = 0; round < 100 * dice.rounds; ++round) {
+    SCOPED_TRACE(testing::Message() << "seed " << dice.seed << ", round " << round);
+    Definition given, sound;
+    for (size_t pieces = dice.below(5); pieces > 0; --pieces) {
+      Definition::Piece piece, kept;
+      for (size_t planes = dice.below(dice.below(20) ? 6 : 2000); planes > 0; --planes) {
+        const double angle = dice(0, 6.3);
+        const Definition::HalfSpace h{number(0.9, 1.1) * std::cos(angle), number(0.9, 1.1) * std::sin(angle), 0,
+                                      number(-60, 30), dice.below(2) == 0};
+        piece.push_back(h);
+        const double length = std::hypot(h.x, h.y);
+        if (length > 0 && std::isfinite(length) && std::isfinite(h.d / length))
+          kept.push_back({h.x / length, h.y / length, 0, h.d / length});
+      }
+      given.add(piece);
+      if (!kept.empty()) sound.add(kept);
+    }
+    BoundView bound(side, side);
+    define(bound.view, frustum);
+    rd_defineTransClip(bound.view, 7, 0, nullptr, 0, given.host());
+    rd_pushTransClip(bound.view, 7);
+    for (int element = 0; element < 4; ++element) {
+      std::vector<double> points;
+      const int count = int(dice.below(40));
+      for (int i = 0; i < 3 * count; ++i) points.push_back(i % 3 == 2 ? 0 : number(-20, 120));
+      bound.element(rd_defineMatSymb(0x0000C0, 0xFFC080, 1, 0), [&](RDElement* e) {
+        if (element == 0) rd_addLineStrip(e, count, points.data());
+        if (element == 1) rd_addPoints(e, count, points.data(), nullptr);
+        if (element == 2) rd_addShape(e, count, points.data(), 1);
+        if (element == 3) rd_addPolys(e, 3, 0, nullptr, count, points.data(), nullptr, nullptr, nullptr);
+      });
+    }
+    const Picture picture = bound.paint();
+    if (sound.pieces.empty()) continue;
+    for (int y = 0; y < side; ++y) {
+      for (int x = 0; x < side; ++x) {
+        if (picture.at(x, y) == 0xFFFFFF) continue;
+        // Two pixels and a half: lines may end half a pixel outside, and their soft edges reach on.
+        ASSERT_GT(sound.depth(frustum.under(x + 0.5, y + 0.5)), -2.5 * 100 / side) << x << ' ' << y;
+      }
+    }
+  }
+}
