@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "base/restore.h"
+#include "displaylist/display_list.h"
 #include "frame/device_caps.h"
 #include "frame/frame.h"
 #include "kelvor/rdglib.h"
@@ -207,7 +208,9 @@ TextureRecord* newTransientRasterTexture(RDView* view, int32_t rowBytes, int32_t
   return view->transientTextures = texture.release();
 }
 
-void freeViewTransientTextures(RDView* view) {
+void freeViewTransientTextures(RDView* view, bool evenCaptured) {
+  const auto captures = [](const auto& list) { return list && list->captureCache; };
+  if (!evenCaptured && (captures(view->mainList) || captures(view->altList))) return;
   while (TextureRecord* texture = view->transientTextures) {
     view->transientTextures = texture->next;
     delete texture;

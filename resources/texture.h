@@ -103,4 +103,5 @@ std::unique_ptr<TextureRecord> makeLinePatternTexture(int32_t width, uint32_t pa
 // An image that lives in the view until the end of its paint; null for a format or size that cannot be used.
 TextureRecord* newTransientRasterTexture(RDView* view, int32_t rowBytes, int32_t width, int32_t height, bool alpha,
                                          uint32_t format, const void* texels);
-void freeViewTransientTextures(RDView* view);
+// Does nothing while a capture of the view may use them, unless `evenCaptured`.
+void freeViewTransientTextures(RDView* view, bool evenCaptured = false);

@@ -63,7 +63,7 @@ RDView::RDView() {
 
 RDView::~RDView() {
   forEachViewlet(*this, [](RDView& viewlet) { delete &viewlet; });
-  freeViewTransientTextures(this);
+  freeViewTransientTextures(this, true);
   delete drawContext.displayContext;
   liveViews().erase(this);
 }

@@ -49,9 +49,9 @@ TEST(Textures, FormatsAreStoredInOneOrder) {
   // Refused: nothing changes.
   rd_defineTexture(1, "name", 4, 4, 0, 8, texels);
   rd_defineTile(1, "name", 4, 0, 0, 1, texels);
-  rd_defineIcon(2, "name", -1, 4, 0, 1, texels);
+  rd_defineIcon(100, "name", -1, 4, 0, 1, texels);
   EXPECT_EQ(findTexture(1)->width, 2);
-  EXPECT_FALSE(rd_haveTexture(2));
+  EXPECT_FALSE(rd_haveTexture(100));
 }
 
 TEST(Textures, StorageHasPowersOfTwo) {

@@ -18,7 +18,8 @@ TEST(ViewResources, CurrentSymbologyAndTable) {
   EXPECT_EQ(list.currentMatSymb, rd_defineMatSymb(1, 2, 3, 0));
   EXPECT_NE(rd_matSymb(bound.view, 5, 1, 2, 3, 0), 0);
   EXPECT_EQ(*list.currentMultiMatTable->find(5), list.currentMatSymb);
-  EXPECT_EQ(rd_matSymbLight(bound.view, 7), 1);
+  const intptr_t light = rd_matSymbLight(bound.view, 7);
+  EXPECT_EQ(light, reinterpret_cast<intptr_t>(list.currentMatSymb));
   EXPECT_TRUE(list.currentMatSymb->flags & symb::Light);
   rd_matSymbNull(bound.view, 0);
   EXPECT_EQ(list.currentMatSymb, nullptr);
