@@ -119,12 +119,15 @@ Sampling samplingFor(const TextureRecord& t, float ux, float vx, float uy, float
 
 // For a pixel at (x, y) from the centre of the view, with depth z.
 Sampling samplingAt(const KelvorDrawState& s, const Footprint& f, float x, float y, float z) {
-  const float nearX = 1 / (z + f.halfDzdx), farX = 1 / (z - f.halfDzdx);
-  const float nearY = 1 / (z + f.halfDzdy), farY = 1 / (z - f.halfDzdy);
-  const float px = (x + 0.5f) * nearX - (x - 0.5f) * farX, py = y * nearX - y * farX;
-  const float qx = x * nearY - x * farY, qy = (y + 0.5f) * nearY - (y - 0.5f) * farY;
-  return samplingFor(*s.texture, f.dudx * px + f.dudy * py, f.dvdx * px + f.dvdy * py, f.dudx * qx + f.dudy * qy,
-                     f.dvdx * qx + f.dvdy * qy);
+  const float u = f.u + f.dudx * x + f.dudy * y, v = f.v + f.dvdx * x + f.dvdy * y;
+  // From half a pixel before to half a pixel behind.
+  const auto change = [](float at, float half, float after, float before) {
+    return (at + half) * after - (at - half) * before;
+  };
+  const float afterX = 1 / (z + f.halfDzdx), beforeX = 1 / (z - f.halfDzdx);
+  const float afterY = 1 / (z + f.halfDzdy), beforeY = 1 / (z - f.halfDzdy);
+  return samplingFor(*s.texture, change(u, f.dudx * 0.5f, afterX, beforeX), change(v, f.dvdx * 0.5f, afterX, beforeX),
+                     change(u, f.dudy * 0.5f, afterY, beforeY), change(v, f.dvdy * 0.5f, afterY, beforeY));
 }
 
 // Whether all three corners choose one level with one sample; the last one's choice then serves all pixels.
@@ -233,34 +236,27 @@ Footprint footprintOf(const KelvorDrawState& s, const Corner* corners, int n, Co
   }
   reduceToTriangle(polygon);
   const auto& p = polygon.point;
+  const bool perspective = kind != CornerKind::Parallel;
   struct Edge {
     float x, y, z, u, v;
   };
-  const auto edge = [](const Point& to, const Point& from) {
-    return Edge{to.x - from.x, to.y - from.y, to.z - from.z, to.u - from.u, to.v - from.v};
+  const auto edge = [&](int i) {
+    const float k = perspective ? p[i].z : 1;
+    return Edge{p[i].x - p[0].x, p[i].y - p[0].y, p[i].z - p[0].z, (p[i].u - p[0].u) * k, (p[i].v - p[0].v) * k};
   };
-  Edge a = edge(p[1], p[0]), b = edge(p[2], p[0]);
-  float det = a.x * b.y - a.y * b.x;
+  const Edge a = edge(1), b = edge(2);
+  const float det = a.x * b.y - a.y * b.x;
   if (det == 0) return f;
-  const bool perspective = kind != CornerKind::Parallel;
-  if (perspective) {
-    const float k = 1 / det;
-    f.halfDzdx = 0.5f * (a.z * b.y - b.z * a.y) * k;
-    f.halfDzdy = 0.5f * (b.z * a.x - a.z * b.x) * k;
-    std::array<Point, 3> eye;
-    for (int i = 0; i < 3; ++i) {
-      const float r = 1 / p[i].z;
-      eye[i] = {(p[i].x - s.centreX) * r, (p[i].y - s.centreY) * r, 0, p[i].u, p[i].v};
-    }
-    a = edge(eye[1], eye[0]), b = edge(eye[2], eye[0]);
-    det = a.x * b.y - a.y * b.x;
-    if (det == 0) return f;
-  }
   const float k = 1 / det;
+  const auto alongX = [&](float Edge::*m) { return (a.*m * b.y - b.*m * a.y) * k; };
+  const auto alongY = [&](float Edge::*m) { return (b.*m * a.x - a.*m * b.x) * k; };
   f.levels = true;
-  f.dudx = (a.u * b.y - b.u * a.y) * k, f.dudy = (b.u * a.x - a.u * b.x) * k;
-  f.dvdx = (a.v * b.y - b.v * a.y) * k, f.dvdy = (b.v * a.x - a.v * b.x) * k;
+  f.dudx = alongX(&Edge::u), f.dudy = alongY(&Edge::u);
+  f.dvdx = alongX(&Edge::v), f.dvdy = alongY(&Edge::v);
   if (perspective) {
+    f.halfDzdx = 0.5f * alongX(&Edge::z), f.halfDzdy = 0.5f * alongY(&Edge::z);
+    const float x = s.centreX - p[0].x, y = s.centreY - p[0].y;
+    f.u = f.dudx * x + f.dudy * y, f.v = f.dvdx * x + f.dvdy * y;
     fixLevel(s, f, p);
   } else {
     f.sampling = samplingFor(t, f.dudx, f.dvdx, f.dudy, f.dvdy);

@@ -13,12 +13,13 @@ struct Sampling {
   float stepU = 0, stepV = 0;
 };
 
-// Of one face: change of the texture coordinates, on the screen or in perspective in the plane of the eye.
+// Of one face: how the texture coordinates change on the screen. In perspective the coordinates times the depth do so
+// evenly; then u and v are their values at the centre of the view.
 struct Footprint {
   bool levels = false;  // else all pixels take one sample of the first level
   bool fixed = false;   // all pixels take `sampling`
   Sampling sampling;
-  float dudx = 0, dvdx = 0, dudy = 0, dvdy = 0;
+  float u = 0, dudx = 0, dudy = 0, v = 0, dvdx = 0, dvdy = 0;
   float halfDzdx = 0, halfDzdy = 0;
 };
 

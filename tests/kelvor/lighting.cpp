@@ -1,0 +1,95 @@
+#include "kelvor/lighting.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "resources/light.h"
+
+namespace {
+
+using namespace kelvor;
+
+KelvorLighting material(float power = 16) {
+  KelvorLighting l;
+  l.material.id = &l;
+  l.material.power = power;
+  std::fill_n(l.material.diffuse, 4, 1.0f), std::fill_n(l.material.specular, 3, 1.0f);
+  l.material.diffuseFactor = l.material.specularFactor = 1;
+  return l;
+}
+LightRecord light(bool position, bool direction) {
+  LightRecord l;
+  l.hasPosition = position, l.hasDirection = direction;
+  l.viewPosition = {0, 0, 10}, l.viewDirection = {0, 0, -1};
+  l.colour[0] = 1;
+  return l;
+}
+LitColour lit(const LightRecord& l, const KelvorLighting& view, Vec3f at = {}, const KelvorSphere& sphere = {}) {
+  Lighting lighting;
+  lighting.setList(&l);
+  lighting.sortFor(&l, [&] { return sphere; });
+  lighting.setMaterial(view, false);
+  return lighting.light(at, {0, 0, 1}, nullptr, false);
+}
+
+// The exponent keeps sixteenths for small values, whole steps for large ones, and stays within 1 to 128.
+TEST(Lighting, Highlights) {
+  const float cosine = 0.97f;
+  LightRecord sun = light(false, true);
+  sun.viewDirection = {std::sqrt(1 - cosine * cosine), 0, -cosine};
+  const float cases[][2] = {{0, 1},      {0.7f, 1},  {2.75f, 2.75f}, {1.0625f, 1.0625f}, {5.1f, 5},
+                            {17.9f, 17}, {300, 128}, {-5, 1},        {NAN, 1},           {INFINITY, 128}};
+  for (const auto& [power, exponent] : cases)
+    EXPECT_NEAR(lit(sun, material(power)).specular[0], std::pow(cosine, exponent), 2e-6) << power;
+  sun.viewDirection = {std::sqrt(1 - 0.25f), 0, -0.5f};
+  EXPECT_EQ(lit(sun, material(16)).specular[0], 0);  // below a thousandth
+}
+
+TEST(Lighting, KindsOfLight) {
+  EXPECT_FLOAT_EQ(lit(light(false, true), material()).diffuse[0], 1);
+  LightRecord lamp = light(true, false);
+  EXPECT_FLOAT_EQ(lit(lamp, material()).diffuse[0], 1);
+  lamp.isD2Intensity = 1, lamp.d2Factor = 50.5f;
+  EXPECT_FLOAT_EQ(lit(lamp, material()).diffuse[0], 0.5f);
+  lamp.isAttenuated = 1, lamp.attenuationDistance = 10;
+  EXPECT_FLOAT_EQ(lit(lamp, material()).diffuse[0], 0.5f);
+
+  // Ten units in front of the spot its full light reaches 45 degrees, its cone 60.
+  LightRecord spot = light(true, true);
+  spot.cosHalfInner = std::sqrt(0.5f), spot.cosHalfOuter = 0.5f;
+  const KelvorSphere sphere{{0, 0, 0}, 20};
+  EXPECT_NEAR(lit(spot, material(), {9, 0, 0}, sphere).diffuse[0], 10 / std::sqrt(181.0), 1e-5);
+  EXPECT_GT(lit(spot, material(), {13, 0, 0}, sphere).diffuse[0], 0.0f);
+  EXPECT_EQ(lit(spot, material(), {18, 0, 0}, sphere).diffuse[0], 0.0f);
+  // An element wholly beyond the cone gets nothing, one wholly in the full light is lit as by a lamp.
+  EXPECT_EQ(lit(spot, material(), {}, {{40, 0, 0}, 1}).diffuse[0], 0.0f);
+  EXPECT_FLOAT_EQ(lit(spot, material(), {18, 0, 0}, {{0, 0, 0}, 1}).diffuse[0], 10 / std::sqrt(424.0f));
+}
+
+TEST(Lighting, ColoursOfVertices) {
+  KelvorLighting view = material();
+  view.ambient[0] = 0.5f;
+  view.material.ambient[0] = 0.5f, view.material.ambientFactor = 0.4f, view.material.emissive[0] = 0.125f;
+  Lighting lighting;
+  lighting.setMaterial(view, false);
+  const Vec3f half{0.5f, 0, 0}, up{0, 0, 1};
+  EXPECT_FLOAT_EQ(lighting.light({}, up, nullptr, false).diffuse[0], 0.375f);
+  EXPECT_FLOAT_EQ(lighting.light({}, up, &half, false).diffuse[0], 0.225f);
+  // In a pass for one light only that light counts.
+  const LightRecord sun = light(false, true);
+  lighting.setOptions(true, &sun);
+  lighting.sortFor(nullptr, [] { return KelvorSphere(); });
+  lighting.setMaterial(view, true);
+  EXPECT_FLOAT_EQ(lighting.light({}, up, nullptr, false).diffuse[0], 1);
+
+  view = material();
+  view.clampTones = true;
+  const LitColour bright = lit(sun, view);
+  EXPECT_FLOAT_EQ(bright.diffuse[0] + bright.specular[0], 1);
+
+  EXPECT_EQ(preparedColour({1, 1, 1}, true, 1), (Vec3f{1, 1, 1}));
+  EXPECT_FLOAT_EQ(preparedColour({0, 0, 0}, true, 1).x, 0.825f);
+}
+
+}  // namespace
