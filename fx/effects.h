@@ -77,6 +77,14 @@ class RDFXImp final : public RDFX {
   void selectDrawState(bool isLine, bool isSurface);
   Sink& sink() { return *sink_; }
 
+  // Runs something that ends early when there is no memory for it.
+  template <class Operation>
+  static void attempt(Operation operation) {
+    try {
+      operation();
+    } catch (const std::bad_alloc&) {}
+  }
+
   DrawOptions options;
 
  private:
@@ -85,9 +93,7 @@ class RDFXImp final : public RDFX {
   void draw(Operation operation) {
     if (!context_ || (paints() && !context_->glib)) return;
     const Restore keep(options);
-    try {
-      operation();
-    } catch (const std::bad_alloc&) {}
+    attempt(operation);
   }
   // The points of a float array in view coordinates, in `store` when they are not there yet.
   const Vec3f* inView(size_t count, const Vec3f* points, std::vector<Vec3f>& store) const;

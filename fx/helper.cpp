@@ -94,13 +94,13 @@ void RDFXImpHelper::setPass(int32_t pass) {
   if (!fx_.context() || fx_.exports()) return;
   if (fx_.silhouetteMode()) {
     pass_ = pass;
-    if (pass == 2) replaySavedEdges();
+    if (pass == 2) RDFXImp::attempt([&] { replaySavedEdges(); });
     return;
   }
   const bool drives = fx_.paints() && !fx_.blendPass() && fx_.context()->glib;
   if (drives && pass >= 0 && pass <= 2) changeStencil(pass);
   if (drives && pass == 0) {
-    if (fx_.view().edge.hiddenWidth) flushHiddenEdges();
+    if (fx_.view().edge.hiddenWidth) RDFXImp::attempt([&] { flushHiddenEdges(); });
     fx_.context()->glib->flush();
   }
   pass_ = pass;

@@ -1,0 +1,198 @@
+// Whatever comes in, the effects layer draws what is sound of it, or nothing.
+#include <cstdlib>
+#include <functional>
+#include <iostream>
+#include <random>
+
+#include "geometry/meshes/tri_face.h"
+#include "tests/fx/fx_fixture.h"
+#include "tests/support/bound_view.h"
+
+namespace {
+
+// Allocations until memory runs out; negative: never.
+long allocationsLeft = -1;
+
+}  // namespace
+
+__attribute__((noinline)) void* operator new(size_t size) {
+  if (allocationsLeft == 0) throw std::bad_alloc();
+  if (allocationsLeft > 0) --allocationsLeft;
+  if (void* p = std::malloc(size ? size : 1)) return p;
+  throw std::bad_alloc();
+}
+__attribute__((noinline)) void operator delete(void* p) noexcept { std::free(p); }
+__attribute__((noinline)) void operator delete(void* p, size_t) noexcept { std::free(p); }
+
+namespace {
+
+struct PlainGlib : RDGlib {
+  void setViewport(int, int, int, int) override {}
+};
+
+struct BadInput : FxFixture {
+  // A strip and a mesh of 40 points, as all draw operations take them.
+  std::vector<Vec3f> points, normals;
+  std::vector<uint16_t> quads, pairs;
+  PlainGlib plain;
+
+  BadInput() {
+    for (int i = 0; i < 40; ++i) points.push_back({10.0f * float(i % 8), 20.0f * float(i / 8), -5 - float(i % 3)});
+    normals.assign(points.size(), {0, 0, 1});
+    for (uint16_t i = 0; i < 31; ++i) quads.insert(quads.end(), {i, uint16_t(i + 1), uint16_t(i + 9), uint16_t(i + 8)});
+    for (uint16_t i = 0; i < 39; ++i) pairs.insert(pairs.end(), {i, uint16_t(i + 1)});
+  }
+  void drawAll() {
+    const Vec2d flat[40] = {};
+    fx.setTransformPoints(1);
+    fx.setShadingParams(1, 1);
+    fx.setDeferPolygons(1);
+    fx.drawLineString(0, 0, nullptr, points.size(), points.data(), normals.data());
+    fx.drawLineString2d(0, 40, flat);
+    fx.setDeferPolygons(0);
+    fx.setEdgePass(1);
+    fx.drawLineString(0, pairs.size(), pairs.data(), points.size(), points.data());
+    fx.drawIndexedTriangles(FaceKind::Quads, quads.size(), quads.data(), points.size(), points.data(), nullptr,
+                            normals.data());
+    fx.setEdgePass(2);
+    fx.drawEllipse(50, points[0], points[1], points[2], 1.9f, true);
+    fx.setEdgePass(0);
+    fx.fillEllipse(50, points[0], points[1], points[2], 1.9f, normals.data());
+    fx.drawPoints3d(0, nullptr);
+    TriFaceGroup groups[2] = {{TriFaceGroup::Quads, uint16_t(quads.size()), quads.data(), 0, 39},
+                              {TriFaceGroup::Pairs, uint16_t(pairs.size()), pairs.data(), 0, 39}};
+    fx.drawTriMesh(true, true, 2, groups, points.data(), normals.data(), nullptr, nullptr, 0, nullptr);
+  }
+};
+
+}  // namespace
+
+TEST_F(BadInput, WithoutMemoryNothingIsDrawnAndTheNextDrawIsRight) {
+  static std::string sent;
+  view.exports.curves.function =
+      view.exports.polygons.function = [](int32_t n, const uint8_t* ops, const float*, int32_t) {
+        sent.append(reinterpret_cast<const char*>(ops), size_t(n));
+      };
+  context.glib = &plain;
+  for (const int32_t mode : {FxMode::Paint, FxMode::Vectors, FxMode::Locate})
+    for (const bool silhouettes : {false, true}) {
+      view.edge.silhouettes = silhouettes;
+      view.edge.hiddenWidth = 1;
+      const auto run = [&] {
+        sent.clear();
+        fx.attach(&context, mode);
+        drawAll();
+        EXPECT_EQ(fx.options.transformPoints, 1);
+        fx.detach();
+      };
+      fx.releaseBuffers();
+      run();
+      const std::string expected = sent;
+      sent.reserve(1 << 20);
+      for (long allowed = 0; allowed < 60; ++allowed) {
+        fx.releaseBuffers();
+        testing::internal::CaptureStderr();
+        allocationsLeft = allowed;
+        run();
+        allocationsLeft = -1;
+        testing::internal::GetCapturedStderr();
+      }
+      run();
+      EXPECT_EQ(sent, expected);
+    }
+}
+
+TEST_F(BadInput, WithoutABackEndNothingIsDrawn) {
+  drawAll();  // never attached
+  context.glib = nullptr;
+  fx.attach(&context, FxMode::Paint);
+  drawAll();
+  fx.detach();
+  fx.attach(nullptr, FxMode::Paint);
+  drawAll();
+  fx.detach();
+}
+
+// Random elements through the host's functions, painted, located and exported; then a sound one must look as always.
+TEST(Fuzz, AnyElementLeavesTheNextOneSound) {
+  const char* rounds = std::getenv("ROUNDS");
+  const char* given = std::getenv("SEED");
+  const uint32_t seed = given ? uint32_t(std::strtoul(given, nullptr, 10)) : std::random_device()();
+  std::cout << "SEED=" << seed << "\n";
+  std::mt19937 random(seed);
+  const auto below = [&](uint32_t n) { return random() % n; };
+  const auto number = [&]() -> double {
+    switch (below(40)) {
+      case 0:
+        return NAN;
+      case 1:
+        return INFINITY;
+      case 2:
+        return -1e300;
+      case 3:
+        return 1e30;
+      case 4:
+        return 0;
+      default:
+        return double(below(2000)) / 10 - 50;
+    }
+  };
+  const auto sound = [](RDElement* e) {
+    const double points[] = {10, 10, 0, 50, 12, 0, 30, 40, 0};
+    rd_addLineStrip(e, 3, points);
+    rd_addShape(e, 3, points, 1);
+  };
+  const RDMatSymb* red = rd_defineMatSymb(0x0000C0, 0xFFC080, 1, 0);
+  Picture expected;
+  {
+    BoundView window;
+    window.element(red, sound);
+    expected = window.paint();
+  }
+  for (int round = rounds ? std::atoi(rounds) : 300; round > 0; --round) {
+    BoundView window;
+    const RDMatSymb* symbology = rd_defineMatSymb(random(), random(), int32_t(below(12)), 0);
+    if (below(2)) rd_viewSmooth(window.view, 0, below(0x10000));
+    if (below(3) == 0) {
+      const double eye[] = {32, 24, 100}, ahead[] = {0, 0, -1}, up[] = {0, 1, 0};
+      rd_defineCamera(window.view, eye, ahead, up, -32, 32, -24, 24, 1, 1000, 100, 1);
+    }
+    RDElement* element = window.element(symbology, [&](RDElement* e) {
+      for (uint32_t k = 1 + below(3); k > 0; --k) {
+        const auto count = int32_t(below(below(4) ? 6 : 100));
+        std::vector<double> points(3 * size_t(count) + 3);
+        for (double& p : points) p = number();
+        std::vector<int32_t> indices(4 * size_t(count));
+        for (int32_t& i : indices) i = int32_t(below(uint32_t(count))) + 1;
+        switch (below(4)) {
+          case 0:
+            rd_addLineStrip(e, count, points.data());
+            break;
+          case 1:
+            rd_addShape(e, count, points.data(), uint16_t(below(2)));
+            break;
+          case 2:
+            rd_addPoints(e, count, points.data(), nullptr);
+            break;
+          default:
+            rd_addPolys(e, 3 + int32_t(below(2)), int32_t(indices.size() / 12 * 12), indices.data(), count,
+                        points.data(), nullptr, nullptr, nullptr);
+        }
+      }
+    });
+    window.paint();
+    const double point[] = {double(below(64)), double(below(48))};
+    double hits[30];
+    uint32_t ids[10];
+    rd_bookmark(window.view, 0, 0);
+    rd_locate(window.view, point, 5, 0, nullptr, nullptr);
+    rdi_locateElement(window.view, element, point, 5, 10, hits, ids);
+    rd_assignPlot(window.view, 64, 48, 0, 0, 0, 0, 1, 0, 1, 64, 48, nullptr);
+    const RDExportPath none = nullptr, some = [](int32_t, const uint8_t*, const float*, int32_t) {};
+    rd_paintExportPlot2(window.view, 0, none, nullptr, nullptr, below(2) ? some : none, below(2) ? some : none, none,
+                        none, nullptr, nullptr, nullptr);
+  }
+  BoundView window;
+  window.element(red, sound);
+  EXPECT_EQ(window.paint().differences(expected), 0u);
+}

@@ -1,0 +1,171 @@
+// An element painted, located and exported covers the same pixels.
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "base/vec.h"
+#include "tests/support/bound_view.h"
+
+namespace {
+
+constexpr int W = 160, H = 120;
+
+// Pixels that something covers. A pixel stands for the point of its number, as on the raster.
+struct Coverage {
+  std::vector<bool> pixels = std::vector<bool>(size_t(W) * H);
+
+  bool at(int x, int y) const { return x >= 0 && y >= 0 && x < W && y < H && pixels[size_t(y) * W + size_t(x)]; }
+  void set(int x, int y) {
+    if (x >= 0 && y >= 0 && x < W && y < H) pixels[size_t(y) * W + size_t(x)] = true;
+  }
+  bool near(int x, int y, int distance) const {
+    for (int dy = -distance; dy <= distance; ++dy)
+      for (int dx = -distance; dx <= distance; ++dx)
+        if (at(x + dx, y + dy)) return true;
+    return false;
+  }
+  // How many pixels have no partner nearby in the other.
+  int strays(const Coverage& other, int distance = 1) const {
+    int n = 0;
+    for (int y = 0; y < H; ++y)
+      for (int x = 0; x < W; ++x) n += at(x, y) && !other.near(x, y, distance);
+    return n;
+  }
+};
+
+// Paints the exported paths: device coordinates count up from the bottom.
+Coverage exported;
+
+void paintCurves(int32_t count, const uint8_t* ops, const float* p, int32_t) {
+  for (int32_t i = 0; i < count; ++i, p += 2) {
+    if (ops[i] != 'l') continue;
+    const int steps = int(std::ceil(2 * std::hypot(p[0] - p[-2], p[1] - p[-1]))) + 1;
+    for (int k = 0; k <= steps; ++k) {
+      const double t = double(k) / steps;
+      exported.set(int(std::lround(p[-2] + (p[0] - p[-2]) * t)), int(std::lround(H - p[-1] - (p[1] - p[-1]) * t)));
+    }
+  }
+}
+
+void paintPolygons(int32_t count, const uint8_t* ops, const float* p, int32_t) {
+  std::vector<Vec2f> polygon;
+  for (int32_t i = 0; i < count; ++i) {
+    if (ops[i] != 'h') {
+      polygon.push_back({p[0], H - p[1]});
+      p += 2;
+      continue;
+    }
+    for (int y = 0; y < H; ++y)
+      for (int x = 0; x < W; ++x) {
+        bool inside = false;
+        for (size_t a = 0, b = polygon.size() - 1; a < polygon.size(); b = a++) {
+          const Vec2f &u = polygon[a], &v = polygon[b], c = {float(x), float(y)};
+          if ((u.y > c.y) != (v.y > c.y) && c.x < (v.x - u.x) * (c.y - u.y) / (v.y - u.y) + u.x) inside = !inside;
+        }
+        if (inside) exported.set(x, y);
+      }
+    polygon.clear();
+  }
+}
+
+void lookAt(RDView* view, bool perspective) {
+  const double eye[] = {W / 2, H / 2, 500}, ahead[] = {0, 0, -1}, up[] = {0, 1, 0};
+  rd_defineCamera(view, eye, ahead, up, -W / 2, W / 2, -H / 2, H / 2, 100, 1000, 500, perspective);
+}
+
+struct Kind {
+  const char* name;
+  void (*add)(RDElement*);
+};
+
+void addWave(RDElement* e, int n) {
+  std::vector<double> points;
+  for (int i = 0; i < n; ++i)
+    points.insert(points.end(), {10 + 140.0 * i / (n - 1), 60 + 40 * std::sin(6.0 * i / (n - 1)), 30.0 * i / n});
+  rd_addLineStrip(e, n, points.data());
+}
+
+const Kind kinds[] = {
+    {"line", [](RDElement* e) { addWave(e, 2); }},
+    {"strip of 31", [](RDElement* e) { addWave(e, 31); }},
+    {"strip of 500", [](RDElement* e) { addWave(e, 500); }},
+    {"line through the sides",
+     [](RDElement* e) {
+       const double points[] = {-100, 20, 10, 300, 100, -10, 300, 20, 0, -20, 80, 0};
+       rd_addLineStrip(e, 4, points);
+     }},
+    {"circle",
+     [](RDElement* e) {
+       const double centre[] = {80, 60, 0}, normal[] = {0.3, 0.2, 0.9};
+       rd_addCircle(e, centre, normal, 45, 0);
+     }},
+    {"disc",
+     [](RDElement* e) {
+       const double centre[] = {80, 60, 0}, normal[] = {0.3, 0.2, 0.9};
+       rd_addCircle(e, centre, normal, 45, 1);
+     }},
+    {"curve",
+     [](RDElement* e) {
+       const double poles[] = {10, 10, 0, 40, 180, 20, 120, -60, 0, 150, 110, 10};
+       rd_addBezier(e, 4, 4, poles, nullptr, 0);
+     }},
+    {"shape",
+     [](RDElement* e) {
+       const double points[] = {20, 20, 0, 140, 30, 0, 130, 100, 0, 80, 50, 0, 30, 110, 0};
+       rd_addShape(e, 5, points, 1);
+     }},
+    {"outline",
+     [](RDElement* e) {
+       const double points[] = {20, 20, 0, 140, 30, 0, 130, 100, 0, 80, 50, 0, 30, 110, 0};
+       rd_addShape(e, 5, points, 0);
+     }},
+};
+
+struct Modes : testing::TestWithParam<std::tuple<size_t, bool>> {};
+
+}  // namespace
+
+TEST_P(Modes, CoverTheSamePixels) {
+  const auto [kind, perspective] = GetParam();
+  BoundView window(W, H);
+  lookAt(window.view, perspective);
+  RDElement* element = window.element(rd_defineMatSymb(0x0000C0, 0xFFC080, 1, 0), kinds[kind].add);
+  const Picture picture = window.paint();
+  if (const char* folder = std::getenv("PICTURES"))
+    picture.writePng(std::string(folder) + "/" + kinds[kind].name + (perspective ? " p" : "") + ".png");
+  Coverage painted;
+  for (int y = 0; y < H; ++y)
+    for (int x = 0; x < W; ++x)
+      if (picture.at(x, y) != 0xFFFFFF) painted.set(x, y);
+  EXPECT_GT(std::count(painted.pixels.begin(), painted.pixels.end(), true), 50);
+
+  Coverage located;
+  for (int y = 0; y < H; ++y)
+    for (int x = 0; x < W; ++x) {
+      const double point[] = {double(x), double(y)};
+      rd_bookmark(window.view, 0, 0);
+      if (rd_locate(window.view, point, 0, 0, nullptr, nullptr) == element) located.set(x, y);
+    }
+  EXPECT_EQ(painted.strays(located), 0);
+  EXPECT_EQ(located.strays(painted, 2), 0) << "the aperture reaches one pixel to each side";
+
+  RDView* plot = rd_createView();
+  ASSERT_EQ(rd_assignPlot(plot, W, H, 0, 0, 0, 0, 1, 0, 1, W, H, nullptr), 0);
+  rd_viewWireframe(plot, 0, 0);
+  lookAt(plot, perspective);
+  rd_assignElementToView(plot, element, 0);
+  exported = {};
+  EXPECT_EQ(rd_paintExportPlot2(plot, 0, nullptr, nullptr, nullptr, paintCurves, paintPolygons, nullptr, nullptr,
+                                nullptr, nullptr, nullptr),
+            0);
+  EXPECT_EQ(painted.strays(exported), 0);
+  EXPECT_EQ(exported.strays(painted), 0);
+  rd_deleteView(plot);
+}
+
+INSTANTIATE_TEST_SUITE_P(Kinds, Modes, testing::Combine(testing::Range(size_t(0), std::size(kinds)), testing::Bool()),
+                         [](const auto& param) {
+                           std::string name = kinds[std::get<0>(param.param)].name;
+                           std::replace(name.begin(), name.end(), ' ', '_');
+                           return name + (std::get<1>(param.param) ? "_in_perspective" : "");
+                         });

@@ -1,0 +1,103 @@
+// What is drawn does not depend on the road it takes: thinned or whole, transformed here or by the back end.
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <functional>
+
+#include "fx/rdfx.h"
+#include "geometry/meshes/tri_face.h"
+#include "tests/support/bound_view.h"
+#include "view/view.h"
+
+namespace {
+
+// The picture of what is drawn through the effects object of an open frame.
+Picture drawn(const std::function<void(RDFX&)>& draw, bool perspective = false) {
+  BoundView window(160, 120);
+  const double eye[] = {80, 60, 500}, ahead[] = {0, 0, -1}, up[] = {0, 1, 0};
+  rd_defineCamera(window.view, eye, ahead, up, -80, 80, -60, 60, 100, 1000, 500, perspective);
+  rdi_beginPaint(window.view, 9, nullptr, nullptr, 1);
+  RDDrawContext& context = window.view->drawContext;
+  context.symbology = rd_defineMatSymb(0x0000C0, 0xFFC080, 1, 0);
+  context.setDrawSymbology();
+  context.setIdentityPlacement();
+  context.fx->setTransformPoints(1);
+  draw(*context.fx);
+  rdi_endPaint(window.view);
+  return window.picture();
+}
+
+// A zigzag whose last point is repeated until it has n.
+std::vector<Vec3f> strip(size_t n) {
+  std::vector<Vec3f> points;
+  for (size_t i = 0; i < n; ++i)
+    points.push_back({10 + 140.0f * std::min(i, size_t(29)) / 29, i % 2 || i > 29 ? 20.0f : 100.0f, 0});
+  return points;
+}
+
+}  // namespace
+
+TEST(Roads, StripsOf31And32PointsLookTheSame) {
+  for (const bool perspective : {false, true})
+    for (const bool coloured : {false, true}) {
+      const auto picture = [&](size_t n, auto convert) {
+        const std::vector<Vec3f> points = strip(n);
+        std::vector<std::decay_t<decltype(convert(points[0]))>> own;
+        std::vector<Vec3f> colours;
+        for (const Vec3f& p : points) {
+          own.push_back(convert(p));
+          colours.push_back({p.x / 160, 0, 1 - p.x / 160});
+        }
+        return drawn(
+            [&](RDFX& fx) {
+              fx.lines({0, {n, own.data()}, coloured ? colours.data() : nullptr});
+            },
+            perspective);
+      };
+      const auto asFloat3 = [](const Vec3f& p) { return p; };
+      const auto asDouble3 = [](const Vec3f& p) { return to<double>(p); };
+      const auto asDouble2 = [](const Vec3f& p) { return Vec2d{p.x, p.y}; };
+      const auto asFloat2 = [](const Vec3f& p) { return Vec2f{p.x, p.y}; };
+      const Picture expected = picture(31, asFloat3);
+      EXPECT_GT(expected.pixels.size() - expected.count(0xFFFFFF), 1000u);
+      for (const size_t n : {31, 32}) {
+        EXPECT_EQ(picture(n, asFloat3).differences(expected), 0u) << n << coloured;
+        EXPECT_EQ(picture(n, asDouble3).differences(expected), 0u) << n << coloured;
+        EXPECT_EQ(picture(n, asDouble2).differences(expected), 0u) << n << coloured;
+        EXPECT_EQ(picture(n, asFloat2).differences(expected), 0u) << n << coloured;
+      }
+    }
+}
+
+TEST(Roads, SmallAndLargeMeshesLookTheSame) {
+  // A hilly sheet, drawn as the element does it below and above 2,000 vertices.
+  constexpr size_t side = 12;
+  std::vector<Vec3f> positions, normals;
+  std::vector<uint16_t> quads, pairs;
+  for (size_t y = 0; y < side; ++y)
+    for (size_t x = 0; x < side; ++x) {
+      positions.push_back({10 + 12.0f * float(x), 10 + 9.0f * float(y), 10 * std::sin(float(x + y))});
+      normals.push_back(normalized(Vec3f{-10 * std::cos(float(x + y)) / 12, -10 * std::cos(float(x + y)) / 9, 1}));
+      const auto i = uint16_t(y * side + x);
+      if (x + 1 < side) pairs.insert(pairs.end(), {i, uint16_t(i + 1)});
+      if (x + 1 < side && y + 1 < side)
+        quads.insert(quads.end(), {i, uint16_t(i + 1), uint16_t(i + 1 + side), uint16_t(i + side)});
+    }
+  TriFaceGroup groups[2];
+  groups[0] = {TriFaceGroup::Quads, uint16_t(quads.size()), quads.data(), 0, side * side - 1};
+  groups[1] = {TriFaceGroup::Pairs, uint16_t(pairs.size()), pairs.data(), 0, side * side - 1};
+  for (const bool perspective : {false, true}) {
+    const auto picture = [&](int32_t mode) {
+      return drawn(
+          [&](RDFX& fx) {
+            fx.setTransformPoints(mode);
+            fx.drawTriMesh(true, true, 2, groups, positions.data(), normals.data(), nullptr, nullptr, 0, nullptr);
+          },
+          perspective);
+    };
+    const Picture small = picture(1);
+    EXPECT_GT(small.count(0x80C0FF), 5000u);
+    EXPECT_GT(small.pixels.size() - small.count(0x80C0FF) - small.count(0xFFFFFF), 300u) << "edges";
+    EXPECT_EQ(picture(2).differences(small), 0u);
+  }
+}
