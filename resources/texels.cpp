@@ -45,17 +45,17 @@ void convertRow(const TexelFormat& format, const uint8_t* from, uint8_t* to, int
   }
 }
 
-template <Join join>
-constexpr size_t bytes = join == Join::Grey ? 1 : 4;
+template <TexelJoin join>
+constexpr size_t bytes = join == TexelJoin::Grey ? 1 : 4;
 
 // The texel that N others become.
-template <Join join, size_t N>
+template <TexelJoin join, size_t N>
 void joined(const std::array<const uint8_t*, N>& texels, uint8_t* to, const uint8_t* key) {
   constexpr uint32_t shift = N == 4 ? 2 : 1;
-  if constexpr (join == Join::KeyColour) {
+  if constexpr (join == TexelJoin::KeyColour) {
     const bool found = std::any_of(texels.begin(), texels.end(), [&](auto t) { return std::memcmp(t, key, 4) == 0; });
     std::memcpy(to, found ? key : texels[N == 4 ? 2 : 0], 4);
-  } else if constexpr (join == Join::AlphaWeighted) {
+  } else if constexpr (join == TexelJoin::AlphaWeighted) {
     uint32_t alpha = 0;
     for (const uint8_t* t : texels) alpha += t[3];
     for (size_t c = 0; c < 3; ++c) {
@@ -73,7 +73,7 @@ void joined(const std::array<const uint8_t*, N>& texels, uint8_t* to, const uint
   }
 }
 
-template <Join join>
+template <TexelJoin join>
 void joinLevel(const uint8_t* from, size_t width, size_t height, uint8_t* to, const uint8_t* key) {
   constexpr size_t b = bytes<join>;
   if (width == 1 || height == 1) {
@@ -168,12 +168,12 @@ const uint8_t* expandRuns(const uint8_t* runs, const uint32_t (&colours)[2], uin
   return count % 2 == 0 ? runs + 2 : runs;
 }
 
-void joinTexels(Join join, const uint8_t* from, int32_t width, int32_t height, uint8_t* to, uint32_t keyColour) {
+void joinTexels(TexelJoin join, const uint8_t* from, int32_t width, int32_t height, uint8_t* to, uint32_t keyColour) {
   uint8_t key[4];
   std::memcpy(key, &keyColour, 4);
-  const auto level = join == Join::Grey            ? joinLevel<Join::Grey>
-                     : join == Join::Plain         ? joinLevel<Join::Plain>
-                     : join == Join::AlphaWeighted ? joinLevel<Join::AlphaWeighted>
-                                                   : joinLevel<Join::KeyColour>;
+  const auto level = join == TexelJoin::Grey            ? joinLevel<TexelJoin::Grey>
+                     : join == TexelJoin::Plain         ? joinLevel<TexelJoin::Plain>
+                     : join == TexelJoin::AlphaWeighted ? joinLevel<TexelJoin::AlphaWeighted>
+                                                        : joinLevel<TexelJoin::KeyColour>;
   level(from, size_t(width), size_t(height), to, key);
 }

@@ -32,11 +32,12 @@ void padTexels(uint8_t* texels, size_t bytesPerTexel, int32_t width, int32_t hei
 const uint8_t* expandRuns(const uint8_t* runs, const uint32_t (&colours)[2], uint32_t* to, int32_t width);
 
 // How four texels of a level (two, when it is one texel wide or high) become one of the next.
-enum class Join {
+enum class TexelJoin {
   Grey,           // mean of single bytes
   Plain,          // mean of each channel
   AlphaWeighted,  // colours count by their alpha
   KeyColour,      // the key colour when any of them has it, else one of them
 };
 // The size is that of the level read; the next one has half of each side, at least 1.
-void joinTexels(Join join, const uint8_t* from, int32_t width, int32_t height, uint8_t* to, uint32_t keyColour = 0);
+void joinTexels(TexelJoin join, const uint8_t* from, int32_t width, int32_t height, uint8_t* to,
+                uint32_t keyColour = 0);

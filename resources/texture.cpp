@@ -117,7 +117,7 @@ bool TextureRecord::load(const Source& source) {
 }
 
 void TextureRecord::buildLevels() {
-  const Join join = bytesPerTexel == 1 ? Join::Grey : alphaMode ? Join::AlphaWeighted : Join::Plain;
+  const TexelJoin join = bytesPerTexel == 1 ? TexelJoin::Grey : alphaMode ? TexelJoin::AlphaWeighted : TexelJoin::Plain;
   for (size_t i = 1; i < levelCount; ++i)
     joinTexels(join, levels[i - 1], levelWidth(i - 1), levelHeight(i - 1), levels[i]);
 }

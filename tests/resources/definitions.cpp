@@ -84,6 +84,7 @@ TEST(Definitions, MappingsKnowASimpleTransform) {
 }
 
 TEST(Definitions, PalettesOfImages) {
+  deleteCIFormats();
   uint32_t colors[257] = {0x80102030, 0xFF000000, 0};
   EXPECT_EQ(rd_defineCIFormat(2, 3, colors) | rd_defineCIFormat(1, 257, colors) | rd_defineCIFormat(1, 1, colors) |
                 rd_defineCIFormat(3, 2, colors),

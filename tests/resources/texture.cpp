@@ -99,14 +99,14 @@ TEST(Textures, ResamplingTakesTheMeanOfWhatATexelCovers) {
 TEST(Textures, LevelsJoinTexels) {
   const uint8_t block[] = {0, 0, 255, 255, 9, 9, 9, 0, 9, 9, 9, 0, 7, 8, 9, 0};
   uint8_t joined[4];
-  const auto join = [&](Join how, int width, int height, uint32_t key = 0) {
+  const auto join = [&](TexelJoin how, int width, int height, uint32_t key = 0) {
     joinTexels(how, block, width, height, joined, key);
     return std::vector<int>(joined, joined + 4);
   };
-  EXPECT_EQ(join(Join::AlphaWeighted, 2, 2), (std::vector<int>{0, 0, 255, 63}));
-  EXPECT_EQ(join(Join::Plain, 1, 2), (std::vector<int>{4, 4, 132, 127}));
-  EXPECT_EQ(join(Join::KeyColour, 2, 2, 0x00090807), (std::vector<int>{7, 8, 9, 0}));
-  EXPECT_EQ(join(Join::KeyColour, 2, 2, 1), (std::vector<int>{9, 9, 9, 0}));
+  EXPECT_EQ(join(TexelJoin::AlphaWeighted, 2, 2), (std::vector<int>{0, 0, 255, 63}));
+  EXPECT_EQ(join(TexelJoin::Plain, 1, 2), (std::vector<int>{4, 4, 132, 127}));
+  EXPECT_EQ(join(TexelJoin::KeyColour, 2, 2, 0x00090807), (std::vector<int>{7, 8, 9, 0}));
+  EXPECT_EQ(join(TexelJoin::KeyColour, 2, 2, 1), (std::vector<int>{9, 9, 9, 0}));
 }
 
 TEST(Textures, AnIdKeepsItsRecord) {
