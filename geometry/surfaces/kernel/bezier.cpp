@@ -1,0 +1,194 @@
+#include "geometry/surfaces/kernel/bezier.h"
+
+#include <algorithm>
+#include <cmath>
+#include <vector>
+
+namespace {
+
+// Bernstein values of one degree at t.
+struct Basis {
+  std::array<float, maxBinomialRow + 1> value;
+
+  Basis(size_t degree, float t) {
+    std::copy_n(binomialRows[degree].begin(), degree + 1, value.begin());
+    float up = t, down = 1 - t;
+    for (size_t i = 1; i <= degree; ++i, up *= t, down *= 1 - t) value[i] *= up, value[degree - i] *= down;
+  }
+};
+
+Vec3f across(Vec3f p, const Vec3f* direction) { return direction ? p - *direction * dot(p, *direction) : p; }
+
+double polygonLength(const Vec3f* points, size_t degree) {
+  double sum = 0;
+  for (size_t i = 0; i < degree; ++i) sum += length(points[i + 1] - points[i]);
+  return sum;
+}
+
+}  // namespace
+
+float bernsteinValue(std::span<const float> c, float t) {
+  const Basis basis(c.size() - 1, t);
+  float sum = 0;
+  for (size_t i = 0; i < c.size(); ++i) sum += c[i] * basis.value[i];
+  return sum;
+}
+
+Vec3f BezierSeg::pointAt(float t) const {
+  const Basis basis(degree, t);
+  Vec3f sum;
+  float weight = 0;
+  for (size_t i = 0; i <= degree; ++i) {
+    const float b = weights ? basis.value[i] * weights[i] : basis.value[i];
+    sum += points[i] * b;
+    weight += b;
+  }
+  return weights ? sum * (1 / weight) : sum;
+}
+
+void BezierSeg::split(float t, Vec3f* out, float* outWeights) const {
+  // At one half, where nearly all splits are, the values are at hand.
+  std::array<std::array<float, maxBezierDegree + 1>, maxBezierDegree + 1> own;
+  const auto* rows = &midpointRows;
+  if (t != 0.5f) {
+    for (size_t k = 0; k <= degree; ++k) std::copy_n(Basis(k, t).value.begin(), k + 1, own[k].begin());
+    rows = &own;
+  }
+  const size_t n = degree;
+  const auto mean = [&](size_t k, size_t first, const Vec3f* p, const float* w) {
+    Vec3f sum;
+    float weight = 0;
+    for (size_t i = 0; i <= k; ++i) {
+      const float b = w ? (*rows)[k][i] * w[first + i] : (*rows)[k][i];
+      sum += p[first + i] * b;
+      weight += b;
+    }
+    return std::pair(w ? sum * (1 / weight) : sum, weight);
+  };
+  std::array<Vec3f, maxBezierDegree + 1> p;
+  std::array<float, maxBezierDegree + 1> w;
+  std::copy_n(points, n + 1, p.begin());
+  if (weights) std::copy_n(weights, n + 1, w.begin());
+  const float* from = weights ? w.data() : nullptr;
+  for (size_t k = 0; k <= n; ++k) {
+    const auto [lower, lowerWeight] = mean(k, 0, p.data(), from);
+    const auto [upper, upperWeight] = mean(k, n - k, p.data(), from);
+    out[k] = lower, out[2 * n - k] = upper;
+    if (weights) outWeights[k] = lowerWeight, outWeights[2 * n - k] = upperWeight;
+  }
+}
+
+void BezierSeg::arcLengthPolynomial(float* out, const Vec3f* direction) const {
+  const size_t n = degree;
+  struct Piece {
+    std::array<Vec3f, 2 * maxBezierDegree + 1> points;  // of both halves, once split
+    std::array<float, 2 * maxBezierDegree + 1> weights;
+  };
+  const auto halved = [&](const Vec3f* p, const float* w) {
+    Piece piece;
+    BezierSeg{n, p, weights ? w : nullptr}.split(0.5f, piece.points.data(), piece.weights.data());
+    return piece;
+  };
+  const auto halves = [&](const Piece& piece) {
+    return std::pair(polygonLength(piece.points.data(), n), polygonLength(piece.points.data() + n, n));
+  };
+
+  Piece whole;
+  for (size_t i = 0; i <= n; ++i) whole.points[i] = across(points[i], direction);
+  if (weights) std::copy_n(weights, n + 1, whole.weights.begin());
+  const double polygon = polygonLength(whole.points.data(), n);
+  std::fill_n(out, n + 2, 0.0f);
+  if (!(polygon > 0)) return;
+  if (n == 1) {
+    out[1] = float(polygon / 2), out[2] = float(polygon);
+    return;
+  }
+
+  // Pieces are halved until they are nearly straight and narrower than a slot, then measured in quarters.
+  double sum0 = 0, sum1 = 0, sum2 = 0;
+  struct Sample {
+    double t = 0, s = 0;
+  };
+  std::array<Sample, maxBezierDegree + 2> samples;
+  const auto sample = [&](double t, double s) { samples[size_t(double(n + 1) * t + 0.75)] = {t, s}; };
+  const auto measure = [&](const auto& self, const Vec3f* p, const float* w, double a, double b, int level) -> void {
+    const Piece piece = halved(p, w);
+    const double m = (a + b) / 2, length0 = polygonLength(p, n);
+    const auto [first, second] = halves(piece);
+    if (m - a < 1.0 / double(n + 1) && (first + second > 0.98 * length0 || level > 17 || m - a < 1e-6)) {
+      sum0 += length0, sum1 += first + second;
+      for (size_t half = 0; half < 2; ++half) {
+        const auto [q1, q2] = halves(halved(piece.points.data() + half * n, piece.weights.data() + half * n));
+        const double from = half ? m : a, to = half ? b : m;
+        sample((from + to) / 2, sum2 + q1);
+        sum2 += q1 + q2;
+        sample(to, sum2);
+      }
+      return;
+    }
+    self(self, piece.points.data(), piece.weights.data(), a, m, level + 1);
+    self(self, piece.points.data() + n, piece.weights.data() + n, m, b, level + 1);
+  };
+  measure(measure, whole.points.data(), whole.weights.data(), 0, 1, 0);
+
+  // The polygons shrink towards the curve: their lengths are carried on to the limit.
+  const double e = (sum2 - sum1) - (sum1 - sum0);
+  const double total = e > 0 ? sum0 - (sum1 - sum0) * (sum1 - sum0) / e : sum2;
+  std::array<double, maxBezierDegree * maxBezierDegree> rows;
+  std::array<double, maxBezierDegree> rhs, x;
+  for (size_t j = 1; j <= n; ++j) {
+    const auto [t, s] = samples[j];
+    const Basis basis(n + 1, float(t));
+    for (size_t i = 1; i <= n; ++i) rows[(j - 1) * n + i - 1] = basis.value[i];
+    rhs[j - 1] = s * total / sum2 - total * basis.value[n + 1];
+  }
+  if (!solveLinearSystem(n, rows.data(), rhs.data(), x.data()))
+    for (size_t i = 0; i < n; ++i) x[i] = double(i + 1) * total / double(n + 1);
+  for (size_t i = 0; i < n; ++i) out[i + 1] = float(x[i]);
+  out[n + 1] = float(total);
+}
+
+void computeCumulativeLengths(std::span<const Vec3f> points, const Vec3f* direction, float* out) {
+  double sum = 0;
+  for (size_t i = 0; i < points.size(); ++i) {
+    if (i > 0) sum += length(across(points[i] - points[i - 1], direction));
+    out[i] = float(sum);
+  }
+}
+
+bool solveLinearSystem(size_t n, double* rows, double* rhs, double* x) {
+  std::vector<size_t> rowOf(n, n);
+  std::vector<bool> used(n);
+  for (size_t step = 0; step < n; ++step) {
+    double largest = 0;
+    size_t pivotRow = n, pivotColumn = n;
+    for (size_t r = 0; r < n; ++r)
+      for (size_t c = 0; !used[r] && c < n; ++c)
+        if (std::abs(rows[r * n + c]) > largest) largest = std::abs(rows[r * n + c]), pivotRow = r, pivotColumn = c;
+    if (pivotRow == n) return false;
+    used[pivotRow] = true, rowOf[pivotColumn] = pivotRow;
+    double* const pivot = rows + pivotRow * n;
+    const double k = 1 / pivot[pivotColumn];
+    for (size_t c = 0; c < n; ++c) pivot[c] *= k;
+    rhs[pivotRow] *= k;
+    for (size_t r = 0; r < n; ++r) {
+      double* const row = rows + r * n;
+      if (const double factor = row[pivotColumn]; r != pivotRow && factor != 0) {
+        for (size_t c = 0; c < n; ++c) row[c] -= factor * pivot[c];
+        rhs[r] -= factor * rhs[pivotRow];
+      }
+      row[pivotColumn] = 0;
+    }
+  }
+  for (size_t c = 0; c < n; ++c) x[c] = rhs[rowOf[c]];
+  return true;
+}
+
+float boxToleranceSq(std::span<const Vec3f> points) {
+  if (points.empty()) return 0;
+  Vec3f low = points[0], high = points[0];
+  for (const Vec3f p : points)
+    for (size_t k = 0; k < 3; ++k) low[k] = std::min(low[k], p[k]), high[k] = std::max(high[k], p[k]);
+  const Vec3f extent = (high - low) * 1e-6f;
+  return dot(extent, extent);
+}
