@@ -60,7 +60,7 @@ void rd_filterAndThinPolys(RDCache* cache, double tolerance, int32_t on) {
 }
 
 void rd_setMeshMaxSmoothAngle(RDCache* cache, double angle) {
-  if (isLive(cache)) cache->smoothCosine = float(std::cos(std::clamp(angle, 0.0, std::numbers::pi)));
+  if (isLive(cache)) cache->smoothCosine = float(std::cos(angle > 0 ? std::min(angle, std::numbers::pi) : 0));
 }
 
 // Elements.

@@ -1,0 +1,364 @@
+// Display lists through the host interface: entries, clips, tables, and what happens when listed things are deleted.
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cstring>
+
+#include "resources/symbology.h"
+#include "tests/displaylist/fixture.h"
+#include "view/paint_mode.h"
+
+namespace {
+
+struct Rows {
+  double m[16] = {1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1};
+};
+Rows moved(double x, double y, double z) {
+  Rows r;
+  r.m[3] = x, r.m[7] = y, r.m[11] = z;
+  return r;
+}
+
+// Convex pieces between x limits.
+struct Slabs {
+  alignas(8) std::byte bytes[4][16 + 2 * sizeof(ClipDefinitionPlane)];
+  explicit Slabs(std::vector<std::pair<double, double>> limits) {
+    for (size_t i = 0; i < limits.size(); ++i) {
+      auto* piece = reinterpret_cast<ClipDefinitionPiece*>(bytes[i]);
+      piece->count = 2;
+      piece->next = i + 1 < limits.size() ? reinterpret_cast<ClipDefinitionPiece*>(bytes[i + 1]) : nullptr;
+      piece->planes[0] = {{1, 0, 0}, limits[i].first, 0};
+      piece->planes[1] = {{-1, 0, 0}, -limits[i].second, 0};
+    }
+  }
+  const ClipDefinitionPiece* get() const { return reinterpret_cast<const ClipDefinitionPiece*>(bytes[0]); }
+};
+
+TEST(DisplayList, ListsAnElementOncePerClipSet) {
+  const Scene s;
+  RDElement *a = s.listed(1), *b = s.listed(2);
+  s.listed(3);
+  rd_assignElementToView(s.view, b, 1);
+  EXPECT_EQ(s.ids(), (Ids{1, 2, 3})) << "in its place";
+  EXPECT_TRUE(s.list().head->queueNext->isHidden());
+  rd_pushTransClip(s.view, 7);
+  rd_assignElementToView(s.view, a, 0);
+  rd_assignElementToView(s.view, a, 0);
+  EXPECT_EQ(s.ids(), (Ids{1, 2, 3, 1}));
+  const uint32_t in7[] = {7, 0}, in8[] = {8, 0}, any[] = {0};
+  RDElement* found[2] = {};
+  EXPECT_EQ(rd_findElemHInView(s.view, 1, nullptr, 1, found), 2);
+  EXPECT_EQ(found[0], a);
+  EXPECT_EQ(found[1], nullptr);
+  EXPECT_EQ(rd_findElemHInView(s.view, 1, in7, 2, nullptr), 1);
+  EXPECT_EQ(rd_checkElementIDInView(s.view, 1, in8), 0);
+  EXPECT_EQ(rd_removeElementIDFromView(s.view, 1, in7), 1);
+  EXPECT_EQ(s.ids(), (Ids{1, 2, 3}));
+  EXPECT_EQ(rd_removeElementIDFromView(s.view, 1, any), 1);
+  EXPECT_EQ(rd_removeElementIDFromView(s.view, 1, nullptr), 0);
+  EXPECT_EQ(s.ids(), (Ids{2, 3}));
+}
+
+TEST(DisplayList, ReassigningLeavesNothingBehind) {
+  const Scene s;
+  RDElement* e = rd_beginElement(s.cache, 2, nullptr);
+  for (uintptr_t key : {1, 2, 3}) {
+    rd_setMatSymbIndex(e, key);
+    addBlob(e);
+  }
+  rd_endElement(e);
+  s.listed(1);
+  rd_assignElementToView(s.view, e, 0);
+  s.listed(3);
+  for (int i = 0; i < 100; ++i) rd_assignElementToView(s.view, e, 0);
+  EXPECT_EQ(s.ids(), (Ids{1, 2, 2, 2, 3}));
+  size_t entries = 0;
+  for (const DisplayEntry* entry = s.list().head; entry; entry = entry->queueNext) ++entries;
+  EXPECT_LE(entries, 8u);
+}
+
+TEST(DisplayList, SortedSlotKeepsItsOrder) {
+  const Scene s;
+  s.view->renderState.view2d = true;
+  s.view->renderState.listAttributes |= 1;
+  for (const auto& [id, z] : {std::pair(1, 5.0), {2, 3.0}, {3, 5.0}, {4, 1.0}}) s.listed(id, {0, 0, z});
+  EXPECT_EQ(s.ids(), (Ids{4, 2, 1, 3}));
+  EXPECT_FALSE(s.list().requestSortedSlot(1)) << "one at most";
+  rd_removeElementIDFromView(s.view, 3, nullptr);
+  s.listed(5, {0, 0, 5});
+  rd_removeElementIDFromView(s.view, 4, nullptr);
+  s.list().forgetElements([](const ElementRecord& r) { return r.id == 1; });
+  for (const auto& [id, z] : {std::pair(6, 5.0), {7, 4.0}, {8, 0.0}, {9, 1.0}}) s.listed(id, {0, 0, z});
+  EXPECT_EQ(s.ids(), (Ids{8, 9, 2, 7, 5, 6}));
+  const DisplayEntry* last = nullptr;
+  for (const DisplayEntry* e = s.list().head; e; last = e, e = e->queueNext)
+    EXPECT_EQ((e->priority & EntryFlag::NewKey) != 0, !last || last->sortKey != e->sortKey) << e->id;
+}
+
+TEST(DisplayList, DeletedElementsLeaveEveryList) {
+  const Scene s;
+  RDView* other = rd_createView();
+  std::vector<RDElement*> e;
+  for (uint32_t id = 0; id < 6; ++id) {
+    e.push_back(s.listed(id));
+    rd_assignElementToView(other, e.back(), 0);
+  }
+  rd_selectAltList(other);
+  rd_assignElementToView(other, e[0], 0);
+  rd_defineTransClipFill(s.view, 5, 0, nullptr, 0, e[3]);
+  rd_pushTransClip(s.view, 5);
+  EXPECT_NE(s.list().clips.current->fillSource, nullptr);
+  s.list().paintCursor = s.list().tail;
+  rd_deleteElement(e[0]);
+  rd_deleteElement(e[3]);
+  rd_deleteElement(e[5]);
+  EXPECT_EQ(s.ids(), (Ids{1, 2, 4}));
+  EXPECT_EQ(s.list().clips.current->fillSource, nullptr);
+  EXPECT_EQ(rd_checkElementIDInView(other, 0, nullptr), 0);
+  RDCache* cache = rd_createCache(0);
+  RDElement* lone = rd_beginElement(cache, 9, nullptr);
+  addBlob(lone);
+  rd_endElement(lone);
+  rd_assignElementToView(s.view, lone, 0);
+  rd_deleteCache(cache);
+  EXPECT_EQ(s.ids(), (Ids{1, 2, 4}));
+  rd_deleteView(other);
+}
+
+TEST(DisplayList, WhatAPaintHoldsIsDeletedLater) {
+  const Scene s;
+  RDElement *whole = s.listed(1), *part = rd_beginElement(s.cache, 2, nullptr);
+  for (uintptr_t key : {1, 2}) {
+    rd_setMatSymbIndex(part, key);
+    addBlob(part, {}, int32_t(key));
+  }
+  rd_endElement(part);
+  DisplayList& list = s.list();
+  list.requestTemporarySlot(2);
+  list.selectSlot(2);
+  for (RDElement* e : {whole, part}) assignElementToList(*s.view, e, e->id, 0, nullptr, AssignFlag::Transient);
+  list.selectSlot(0);
+  rd_deleteElement(whole);
+  rd_deleteElement(whole);
+  rd_deleteSubElement(part, 1);
+  EXPECT_EQ(rd_findElementByID(s.cache, 1), nullptr);
+  EXPECT_EQ(part->symbologyKey, 2u);
+  list.selectSlot(2);
+  std::vector<int32_t> tags;
+  for (const DisplayEntry* e = list.head; e; e = e->queueNext)
+    tags.push_back(static_cast<Blob*>(e->record->geometry)->tag);
+  EXPECT_EQ(tags, (std::vector<int32_t>{0, 1, 2})) << "all is there until the paint is over";
+  flushDeferredDeletes();
+  EXPECT_EQ(s.ids(), Ids{2});
+  EXPECT_EQ(list.head->record, part);
+  list.emptyTemporarySlots();
+  EXPECT_EQ(s.ids(), Ids{});
+
+  s.cache->inPaint = true;
+  RDElement* last = s.listed(3);
+  rd_deleteCache(s.cache);
+  EXPECT_EQ(cacheOfElement(last), nullptr);
+  EXPECT_EQ(last->id, 3u) << "still there for the paint";
+  flushDeferredDeletes();
+  EXPECT_EQ(s.ids(), Ids{});
+}
+
+TEST(Clips, ComposeTransformsAndPlanes) {
+  const Scene s;
+  ClipTree& clips = s.list().clips;
+  EXPECT_EQ(rd_pushTransClip(s.view, 1), 0);
+  ClipSetEntry* outer = clips.current;
+  Rows turn = moved(10, 0, 0);
+  turn.m[0] = turn.m[5] = 0, turn.m[1] = -1, turn.m[4] = 1;  // x goes to y
+  const Slabs slab({{-1, 1}});
+  rd_defineTransClip(s.view, 1, 0, turn.m, 3, slab.get());
+  rd_defineTransClip(s.view, 2, 0, moved(5, 0, 0).m, 4, slab.get());
+  rd_defineTransClip(s.view, 3, 1, moved(5, 0, 0).m, 0, nullptr);
+  EXPECT_EQ(rd_pushTransClip(s.view, 2), 1);
+  const ClipSetEntry* inner = clips.current;
+  EXPECT_EQ(inner->transform.point({1, 0, 0}), (Vec3d{10, 6, 0}));
+  EXPECT_EQ(inner->depthOffset, 7);
+  rd_popTransClip(s.view);
+  EXPECT_EQ(clips.current, outer);
+  rd_pushTransClip(s.view, 2);
+  EXPECT_EQ(clips.current, inner) << "the same entry again";
+  rd_popTransClip(s.view);
+  rd_pushTransClip(s.view, 3);
+  EXPECT_EQ(clips.current->transform.point({1, 0, 0}), (Vec3d{11, 5, 0})) << "turned by itself, moved by the outer one";
+
+  // Both slabs are |y - 0| <= 1 and |y - 5| <= 1: nothing is in both until the outer one moves.
+  rd_popTransClip(s.view);
+  rd_pushTransClip(s.view, 2);
+  const uint32_t path[] = {2, 1, 0}, wrong[] = {1, 2, 0};
+  EXPECT_TRUE(clipSetMatchesIds(clips.current, path));
+  EXPECT_FALSE(clipSetMatchesIds(clips.current, wrong));
+  RangeRecord range;
+  const double box[] = {-0.5, 0, 0, 0.5, 1, 1};
+  range.set3d(box);
+  RDRenderState& state = s.view->renderState;
+  state.pixelsPerUnit[0] = 1000;
+  EXPECT_EQ(classifyRangeInClip(state, range, *clips.current), Visibility::Outside);
+  const Slabs wide({{-9, 9}});
+  rd_defineClip(s.view, 1, wide.get());
+  EXPECT_EQ(classifyRangeInClip(state, range, *clips.current), Visibility::Inside);
+  rd_defineRootTransform(s.view, moved(0, 0, 1).m);
+  EXPECT_EQ(clips.current, &clips.rootTransform);
+  rd_pushTransClip(s.view, 2);
+  const ClipSetEntry* under = clips.current;
+  rd_defineRootTransform(s.view, moved(0, 0, 2).m);
+  EXPECT_EQ(under->transform.translation.z, 2) << "what lies below the root moves with it";
+  rd_defineRootTransform(s.view, nullptr);
+  EXPECT_EQ(clips.current, &clips.root);
+}
+
+TEST(Clips, EntriesFollowARedefinedClip) {
+  const Scene s;
+  s.view->renderState.pixelsPerUnit[0] = 1000;
+  const Slabs near({{-2, 2}}), far({{50, 60}}), across({{0.5, 60}});
+  rd_defineTransClip(s.view, 1, 0, nullptr, 0, near.get());
+  rd_pushTransClip(s.view, 1);
+  RDElement* e = s.listed(1);
+  DisplayEntry& entry = *s.list().head;
+  const auto visibility = [&] { return clipVisibility(s.view->renderState, entry); };
+  EXPECT_EQ(visibility(), Visibility::Inside);
+  rd_defineClip(s.view, 1, far.get());
+  EXPECT_EQ(visibility(), Visibility::Outside);
+  rd_expandElement(e, nullptr);
+  addBlob(e, {55, 0, 0});
+  rd_endElement(e);
+  EXPECT_EQ(visibility(), Visibility::Crossing);
+  EXPECT_EQ(rd_highlightTransClip(s.view, 1, 1), 1);
+  EXPECT_EQ(rd_highlightTransClip(s.view, 1, 1), 0);
+  EXPECT_TRUE(entry.clipSet->stateBits & ClipState::Highlighted);
+}
+
+TEST(Clips, TemporaryOnesEndWithThePaint) {
+  const Scene s;
+  DisplayList& list = s.list();
+  const Slabs slab({{-1, 1}});
+  rd_defineTransClip(s.view, 1, 0, nullptr, 0, slab.get());
+  rd_pushTransClip(s.view, 1);
+  ClipSetEntry* lasting = list.clips.current;
+  RDElement* e = s.element(4);
+  for (bool held : {false, true}) {
+    rdi_pushTransClip(s.view, 0, nullptr, 0, slab.get());
+    rdi_pushTransClipFill(s.view, 0, nullptr, 0, e);
+    EXPECT_EQ(static_cast<Blob*>(list.clips.current->clip->definingElement->geometry)->tag, 0);
+    rd_assignElementToView(s.view, e, 0);
+    EXPECT_EQ(list.tail->clipSet, lasting) << "what the host lists outlives them";
+    EXPECT_EQ(rd_pushTransClip(s.view, 1), 0) << "refused meanwhile";
+    if (held) {
+      list.requestTemporarySlot(1);
+      list.selectSlot(1);
+      assignElementToList(*s.view, e, 4, 0, nullptr, AssignFlag::Transient);
+      list.selectSlot(0);
+    }
+    rd_popAll(s.view);
+    EXPECT_EQ(list.clips.current, &list.clips.root);
+    if (held) {
+      EXPECT_NE(list.queue(1).head->clipSet->planeSets, nullptr) << "kept for the entry";
+      list.emptyTemporarySlots();
+      list.clips.dropTemporary(true);
+    }
+    EXPECT_EQ(rd_pushTransClip(s.view, 1), 1);
+    EXPECT_EQ(list.clips.current, lasting);
+  }
+}
+
+// The same question to the clip set and to what the host reads from it.
+TEST(Clips, BufferHoldsTheSameRegion) {
+  const Scene s;
+  ViewDefinition& def = s.view->renderState.def;
+  def.rows[2][2] = 1;
+  def.origin[2] = 100;
+  def.far = 200;
+  EXPECT_EQ(rd_getSizeCurrentClipSet(s.view), 0u);
+  const double y[16] = {0, 1, 0, 0, 1, 0, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1};  // x and y change places
+  const Slabs first({{0, 4}, {6, 9}}), second({{1, 3}, {3, 5}, {8, 9}}), third({{2, 20}});
+  rd_defineTransClip(s.view, 1, 0, nullptr, 0, first.get());
+  rd_defineTransClip(s.view, 2, 0, y, 0, second.get());
+  rd_defineTransClip(s.view, 3, 0, nullptr, 0, third.get());
+  for (uint32_t id : {1, 2, 3}) rd_pushTransClip(s.view, id);
+  const uint32_t size = rd_getSizeCurrentClipSet(s.view), block = 16 + 6 * 40;
+  EXPECT_EQ(size, 6 * block);
+  std::vector<uint64_t> buffer(size / 8);
+  EXPECT_EQ(rd_getCurrentClipSet(s.view, block - 1, buffer.data()), nullptr);
+  const ClipDefinitionPiece* short1 = rd_getCurrentClipSet(s.view, size - 1, buffer.data());
+  EXPECT_EQ(reinterpret_cast<const std::byte*>(short1), reinterpret_cast<std::byte*>(buffer.data()) + 4 * block);
+  const ClipDefinitionPiece* chain = rd_getCurrentClipSet(s.view, size, buffer.data());
+
+  RDView* copy = rd_createView();
+  copy->renderState.def = def;
+  rd_defineTransClip(copy, 1, 0, nullptr, 0, chain);
+  rd_pushTransClip(copy, 1);
+  int inside = 0;
+  for (double px = -0.5; px < 11; ++px)
+    for (double py = -0.5; py < 11; ++py) {
+      const double p[] = {px, py, 0};
+      const bool expected = px > 2 && ((px > 0 && px < 4) || (px > 6 && px < 9)) && ((py > 1 && py < 5) || (py > 8 && py < 9));
+      EXPECT_EQ(rd_checkIntersectClipSet(s.view, p, nullptr), expected) << px << ' ' << py;
+      EXPECT_EQ(rd_checkIntersectClipSet(copy, p, nullptr), expected) << px << ' ' << py;
+      inside += expected;
+    }
+  EXPECT_GT(inside, 10);
+  const double left[] = {-5, 2, 0}, right[] = {3, 0, 0}, up[] = {0, 1, 0}, behind[] = {3, 2, 300};
+  EXPECT_EQ(rd_checkIntersectClipSet(s.view, left, right), 1);
+  EXPECT_EQ(rd_checkIntersectClipSet(s.view, left, up), 0);
+  EXPECT_EQ(rd_checkIntersectClipSet(s.view, behind, nullptr), 0);
+  EXPECT_EQ(rd_checkIntersectClipSet(s.view, behind, behind), 0);
+  rd_deleteView(copy);
+}
+
+TEST(AltList, TakesOverClipsLightsAndSymbology) {
+  const Scene s;
+  const MatSymb red = MatSymb::ofColor(0xFF);
+  const Slabs slab({{-1, 1}});
+  rd_defineTransClip(s.view, 1, 0, moved(1, 0, 0).m, 0, slab.get());
+  rd_pushTransClip(s.view, 1);
+  rdi_pushTransClipFill(s.view, 0, moved(1, 0, 0).m, 0, s.element(1));
+  s.list().currentMatSymb = &red;
+  LightRecord light;
+  light.clipSet = s.list().clips.current->parent;
+  s.list().lights.append(light);
+  const DisplayList& main = s.list();
+  for (int i = 0; i < 2; ++i) rd_selectAltList(s.view);
+  DisplayList& alt = s.list();
+  ASSERT_NE(&alt, &main);
+  EXPECT_EQ(alt.clips.current->transform.translation.x, 2);
+  EXPECT_EQ(cacheOfElement(alt.clips.current->clip->definingElement), alt.scratchCache.get());
+  EXPECT_EQ(alt.lights.head()->clipSet, alt.clips.current->parent);
+  EXPECT_EQ(alt.lights.head()->next, nullptr);
+  EXPECT_EQ(alt.currentMatSymb, &red);
+  rd_selectMainList(s.view);
+  EXPECT_EQ(&s.list(), &main);
+}
+
+TEST(MultiMat, GivesElementsTheirLooks) {
+  const Scene s;
+  const MatSymb red = MatSymb::ofColor(0xFF), blue = MatSymb::ofColor(0xFF0000);
+  RDElement* e = rd_beginElement(s.cache, 1, nullptr);
+  rd_setMatSymbIndex(e, 5);
+  addBlob(e);
+  rd_endElement(e);
+  s.list().currentMatSymb = &blue;
+  const auto looks = [&]() -> const MatSymb* {
+    rd_removeElementIDFromView(s.view, 1, nullptr);
+    rd_assignElementToView(s.view, e, 0);
+    const DisplayEntry* entry = s.list().tail;
+    return entry && !entry->isDead() ? entry->matSymb : nullptr;
+  };
+  EXPECT_EQ(looks(), &blue) << "a key that the table lacks";
+  RDMultiMatTable* table = rd_createMultiMatTable();
+  EXPECT_EQ(table->setEntry(0, &red), reinterpret_cast<SymbologyKey>(&red));
+  table->setEntry(5, &red);
+  rd_selectMultiMatTable(s.view, table);
+  EXPECT_EQ(looks(), &red);
+  table->setEntry(5, nullptr);
+  EXPECT_EQ(looks(), nullptr);
+  rd_deleteMultiMatTable(table);
+  rd_deleteMultiMatTable(table);
+  rd_selectMultiMatTable(s.view, table);
+  EXPECT_EQ(s.list().currentMultiMatTable, &s.list().ownMultiMatTable);
+}
+
+}
