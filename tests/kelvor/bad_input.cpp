@@ -176,10 +176,17 @@ class Fuzz {
     }
   }
   Vec3f vector() { return {value(), value(), value()}; }
+  // Mostly in or near the view.
+  Vec3f place() {
+    if (one(12)) return vector();
+    const float x = float(number(1200)) / 1000 - 0.1f, y = float(number(1200)) / 1000 - 0.1f,
+                z = float(number(1100)) / 1000;
+    return p_.state.def.perspective ? Vec3f{6 * x - 3, 6 * y - 3, 1 - 8 * z} : Vec3f{32 * x, 24 * y, -z};
+  }
   void load() {
     for (int i = 0; i < 24; ++i) {
-      points_[i] = vector(), others_[i] = vector(), uvs_[i] = {value(), value()};
-      doubles_[i] = to<double>(vector()), bytes_[i] = uint8_t(i);
+      points_[i] = place(), others_[i] = vector(), uvs_[i] = {value(), value()};
+      doubles_[i] = to<double>(place()), bytes_[i] = uint8_t(i);
     }
     RDKelvor& k = *p_.kelvor;
     const size_t n = size_t(number(25));
@@ -210,7 +217,7 @@ class Fuzz {
                    .firstNormal = normals,
                    .secondNormal = normals,
                    .uStep = value()});
-        k.offsetVertexRange(size_t(number(26)), size_t(number(14)), size_t(number(14)), vector(), vector(), vector(),
+        k.offsetVertexRange(size_t(number(26)), size_t(number(14)), size_t(number(14)), place(), vector(), vector(),
                             value(), value());
         break;
       default:
@@ -245,7 +252,7 @@ class Fuzz {
       }
       case 6: {
         TessVertex v[6];
-        for (TessVertex& t : v) t.position = vector(), t.normal = vector(), t.u = value();
+        for (TessVertex& t : v) t.position = place(), t.normal = vector(), t.u = value();
         TessTriangle triangle{nullptr, {&v[0], &v[1], &v[2]}};
         TessQuad quad{nullptr, {&v[2], &v[3], &v[4], &v[5]}};
         TessSegment segment{nullptr, {&v[0], &v[5]}};
