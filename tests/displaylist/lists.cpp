@@ -295,13 +295,15 @@ TEST(Clips, BufferHoldsTheSameRegion) {
   for (double px = -0.5; px < 11; ++px)
     for (double py = -0.5; py < 11; ++py) {
       const double p[] = {px, py, 0};
-      const bool expected = px > 2 && ((px > 0 && px < 4) || (px > 6 && px < 9)) && ((py > 1 && py < 5) || (py > 8 && py < 9));
+      const bool inX = (px > 0 && px < 4) || (px > 6 && px < 9);
+      const bool inY = (py > 2 && py < 5) || (py > 8 && py < 9);  // the third clip is turned by the second
+      const bool expected = inX && inY;
       EXPECT_EQ(rd_checkIntersectClipSet(s.view, p, nullptr), expected) << px << ' ' << py;
       EXPECT_EQ(rd_checkIntersectClipSet(copy, p, nullptr), expected) << px << ' ' << py;
       inside += expected;
     }
   EXPECT_GT(inside, 10);
-  const double left[] = {-5, 2, 0}, right[] = {3, 0, 0}, up[] = {0, 1, 0}, behind[] = {3, 2, 300};
+  const double left[] = {-5, 2.5, 0}, right[] = {3, 0, 0}, up[] = {0, 1, 0}, behind[] = {3, 2, 300};
   EXPECT_EQ(rd_checkIntersectClipSet(s.view, left, right), 1);
   EXPECT_EQ(rd_checkIntersectClipSet(s.view, left, up), 0);
   EXPECT_EQ(rd_checkIntersectClipSet(s.view, behind, nullptr), 0);
