@@ -34,6 +34,9 @@ struct Points : RDGeom {
   void releaseStorage(GenericPool& pool) override;
 };
 
+// Points of any layout, with a colour of three bytes each or null.
+void drawPoints(RDDrawContext& context, const PointArray& points, const uint8_t* colors);
+
 // A whole ellipse, kept as its axes and as a closed chain of four conic pieces.
 struct FullEllipse : RDGeom {
   Vec3f center, axisA, axisB;

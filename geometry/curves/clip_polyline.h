@@ -1,0 +1,87 @@
+// Cuts a line string at the view box, widened by what the line is wide, into the runs that can be seen.
+#pragma once
+
+#include <algorithm>
+#include <cfloat>
+#include <cstddef>
+#include <cstdint>
+#include <utility>
+
+#include "base/clip_params.h"
+#include "base/point_array.h"
+#include "base/vec.h"
+#include "resources/symbology.h"
+#include "view/draw_context.h"
+
+// How far beyond the view box a line's middle can lie while its edge is seen. `nearest` is the largest z of its points
+// in view coordinates; it counts in perspective views.
+inline float lineMargin(const RDDrawContext& context, float nearest) {
+  const RDRenderState& view = *context.renderState;
+  const float margin = ((context.symbology ? context.symbology->halfWidth : 0) + 0.4f) / view.pixelsPerUnit[0];
+  return view.def.perspective ? margin * (std::min(nearest, -view.def.near) * (-1 / view.def.distance)) : margin;
+}
+
+// `at(i)` gives point i in view coordinates, alone or with values that go with it: then position(point) and
+// mix(a, b, t) are found beside its type. A point with x = FLT_MAX breaks the line.
+//   sink.start(outside)  before the first point and after a break
+//   sink.add(point)      the next point of the run, cut or whole
+//   sink.passed(outside) behind each point; outside, the run has ended
+inline const Vec3f& position(const Vec3f& p) { return p; }
+inline Vec3f mix(const Vec3f& a, const Vec3f& b, float t) { return a + (b - a) * t; }
+
+template <class At, class Sink> void clipPolyline(const RDRenderState& view, size_t n, At&& at, float margin,
+                                                  Sink&& sink) {
+  struct Slot {
+    decltype(at(size_t())) point;
+    float distances[6];
+    uint32_t code;
+  } slots[2];
+  Slot *p = &slots[0], *q = &slots[1];
+  bool broken = true;
+  for (size_t i = 0; i < n; ++i) {
+    q->point = at(i);
+    if (position(q->point).x == FLT_MAX) {
+      if (!broken) sink.passed(true);
+      broken = true;
+      continue;
+    }
+    q->code = viewBoxOutcode(view.planes, position(q->point), q->distances, margin);
+    if (broken) {
+      sink.start(q->code != 0);
+      if (!q->code) sink.add(q->point);
+    } else if (!(p->code & q->code)) {
+      if (!(p->code | q->code)) {
+        sink.add(q->point);
+      } else if (const SegmentCut cut = cutSegment(p->code, p->distances, q->code, q->distances)) {
+        if (p->code) sink.add(mix(q->point, p->point, cut.a));
+        sink.add(q->code ? mix(p->point, q->point, cut.b) : q->point);
+      }
+    }
+    sink.passed(q->code != 0);
+    broken = false;
+    std::swap(p, q);
+  }
+}
+
+// Join words of the runs that a line string is cut into. A closed line whose seam lies outside is no longer closed.
+class RunWords {
+ public:
+  explicit RunWords(uint32_t word)
+      : passed_(word & LineFlag::Passed), first_(word & (LineFlag::Passed | LineFlag::JoinStart | LineFlag::OpenStart)),
+        last_(word & (LineFlag::JoinEnd | LineFlag::OpenEnd)), silent_(word == 0) {}
+
+  void startsOutside() {
+    if (first_ & LineFlag::JoinStart) last_ = last_ & LineFlag::JoinEnd ? uint32_t(LineFlag::OpenEnd) : 0;
+    first_ = passed_ | LineFlag::OpenStart;
+  }
+  uint32_t cut() {
+    const uint32_t word = first_ | LineFlag::OpenEnd;
+    first_ = passed_ | LineFlag::OpenStart;
+    return silent_ ? 0 : word;
+  }
+  uint32_t last() const { return silent_ ? 0 : first_ | last_; }
+
+ private:
+  uint32_t passed_, first_, last_;
+  bool silent_;  // a word of 0 says nothing about joins, in no run
+};

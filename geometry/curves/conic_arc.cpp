@@ -1,0 +1,81 @@
+#include "geometry/curves/conic_arc.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+
+#include "base/arcs.h"
+#include "displaylist/builder.h"
+#include "view/draw_context.h"
+
+namespace {
+
+constexpr double fullTurn = 2 * std::numbers::pi;
+
+std::optional<ConicArc> complete(Vec3d center, Vec3d axisA, Vec3d axisB, const double* start, const double* sweep) {
+  ConicArc arc{center, axisA, axisB};
+  arc.start = start ? *start : 0;
+  arc.whole = !sweep;
+  arc.sweep = sweep ? std::clamp(*sweep, -fullTurn, fullTurn) : fullTurn;
+  if (!isFinite(to<float>(center)) || !isFinite(to<float>(axisA)) || !isFinite(to<float>(axisB)) ||
+      !std::isfinite(arc.start) || !std::isfinite(arc.sweep))
+    return {};
+  const size_t pieces = std::min(1 + size_t(std::abs(arc.sweep) * 3 / fullTurn), size_t(4));
+  arc.pointCount = 2 * pieces + 1;
+  computeArcControlPoints(center, axisA, axisB, arc.start, arc.sweep, arc.pointCount, arc.points.data(),
+                          arc.weights.data());
+  return arc;
+}
+
+}  // namespace
+
+std::optional<ConicArc> makeConicArc(const double* center, const double* quaternion, const double* xDir,
+                                     const double* yDir, double rx, double ry, const double* start,
+                                     const double* sweep) {
+  if (!center || (!quaternion && (!xDir || !yDir))) return {};
+  Mat3d axes;
+  if (quaternion)
+    axes = quaternionToAxes(quaternion);
+  else
+    axes[0] = {xDir[0], xDir[1], xDir[2]}, axes[1] = {yDir[0], yDir[1], yDir[2]};
+  return complete({center[0], center[1], center[2]}, axes[0] * rx, axes[1] * ry, start, sweep);
+}
+
+std::optional<ConicArc> makeConicArc2d(const double* center, double depth, const double* rotation, const double* xDir,
+                                       double rx, double ry, const double* start, const double* sweep) {
+  if (!center || (!rotation && !xDir)) return {};
+  const Vec3d x = rotation ? Vec3d{std::cos(*rotation), std::sin(*rotation), 0} : Vec3d{xDir[0], xDir[1], 0};
+  return complete({center[0], center[1], depth}, x * rx, Vec3d{-x.y, x.x, 0} * ry, start, sweep);
+}
+
+void EllipseSteps::points(Vec3f* out) const {
+  Vec3f a = first, b = second;
+  for (int32_t i = 0; i <= segments; ++i) {
+    out[i] = center + a;
+    const Vec3f next = b * factor - a;
+    a = b, b = next;
+  }
+}
+
+EllipseSteps ellipseSteps(const RDDrawContext& context, Vec3f center, Vec3f axisA, Vec3f axisB, float start,
+                          float sweep) {
+  const RDRenderState& view = *context.renderState;
+  const Placement& placement = context.placement;
+  EllipseSteps steps;
+  steps.center = placement.rotation * center + placement.originView;
+  const Vec3f a = placement.rotation * axisA, b = placement.rotation * axisB;
+
+  float size = std::sqrt(std::max(dot(a, a), dot(b, b)));
+  if (view.def.perspective) size = size * view.def.distance / std::max(-steps.center.z, view.def.near);
+  float pixels = size * std::max(view.pixelsPerUnit[0], view.pixelsPerUnit[1]);
+  if (view.smoothLines) pixels *= 2;
+  const float most = float(std::max(view.viewport.w + view.viewport.h, 1));
+  const float wanted = std::abs(sweep) * (pixels < 1 ? 0.5f : std::sqrt(pixels) * 0.5f) + 0.5f;
+  steps.segments = int32_t(wanted >= 1 ? std::min(wanted, most) : 1);  // also when it is not a number
+
+  const double step = double(sweep) / steps.segments, angle = double(start) + step;
+  steps.first = a * std::cos(start) + b * std::sin(start);
+  steps.second = to<float>(to<double>(a) * std::cos(angle) + to<double>(b) * std::sin(angle));
+  steps.factor = float(2 * std::cos(step));
+  return steps;
+}

@@ -1,0 +1,38 @@
+// An arc or a whole ellipse as a host gives it, with the chain of conic pieces that stands for it.
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <optional>
+
+#include "base/vec.h"
+
+struct RDDrawContext;
+
+struct ConicArc {
+  Vec3d center, axisA, axisB;  // a point at angle t: center + axisA cos t + axisB sin t
+  double start = 0, sweep = 0;
+  bool whole = false;     // no sweep was given
+  size_t pointCount = 0;  // two a piece, and one
+  std::array<Vec3d, 9> points{};
+  std::array<double, 9> weights{};
+};
+
+// None when something needed is missing or not finite.
+std::optional<ConicArc> makeConicArc(const double* center, const double* quaternion, const double* xDir,
+                                     const double* yDir, double rx, double ry, const double* start,
+                                     const double* sweep);
+std::optional<ConicArc> makeConicArc2d(const double* center, double depth, const double* rotation, const double* xDir,
+                                       double rx, double ry, const double* start, const double* sweep);
+
+// An ellipse in view coordinates, cut into as many segments as it needs on the screen. Point k is `center` plus the
+// k-th value of v0, v1, factor * v1 - v0 ...
+struct EllipseSteps {
+  int32_t segments = 1;
+  Vec3f center, first, second;
+  float factor = 0;
+  // Writes segments + 1 points.
+  void points(Vec3f* out) const;
+};
+EllipseSteps ellipseSteps(const RDDrawContext& context, Vec3f center, Vec3f axisA, Vec3f axisB, float start,
+                          float sweep);

@@ -1,0 +1,260 @@
+#include "geometry/curves/curve_chain.h"
+
+#include <algorithm>
+#include <array>
+#include <cfloat>
+#include <cmath>
+#include <optional>
+#include <vector>
+
+#include "base/clip_params.h"
+#include "base/restore.h"
+#include "displaylist/cache.h"
+#include "fx/rdfx.h"
+#include "geometry/curves/clip_polyline.h"
+#include "geometry/curves/draw_polyline.h"
+#include "geometry/curves/line_stroker.h"
+#include "geometry/surfaces/kernel/bezier.h"
+#include "view/draw_context.h"
+
+namespace {
+
+constexpr int deepest = 19;      // halvings of one piece
+constexpr size_t runSize = 200;  // points that go on in one call
+
+// One piece of a chain, whichever way the chain is described.
+struct Piece {
+  size_t first, count;
+  const float* weights;  // null for a plain piece
+  bool straight, newLoop;
+  size_t degree() const { return straight ? 1 : count - 1; }
+};
+
+class ChainDrawer {
+ public:
+  ChainDrawer(RDDrawContext& context, const CurveChain& chain)
+      : context_(context), view_(*context.renderState), chain_(chain),
+        pieceCount_(chain.pieces.empty() ? chain.segmentCount : chain.pieces.size()) {}
+
+  void draw();
+
+ private:
+  Piece piece(size_t i) const;
+  Vec3f local(size_t i) const { return to<float>(chain_.points[i]); }
+  Vec3f toView(size_t i) const { return context_.placement.rotation * local(i) + context_.placement.originView; }
+  void measure();
+  void strokeMargin();
+
+  void flatten(const Vec3f* points, const float* weights, size_t degree, float t0, float t1, int level);
+  bool isFlat(const Vec3f* points, size_t degree) const;
+  bool isOutside(const Vec3f* points, size_t count) const;
+  void beginRun(const Vec3f& p, float distance);
+  void add(const Vec3f& p, float distance);
+  void flush(uint32_t endWord, bool last);
+  void endLoop();
+
+  RDDrawContext& context_;
+  const RDRenderState& view_;
+  const CurveChain& chain_;
+  size_t pieceCount_;
+
+  std::optional<LineStroker> stroker_;
+  bool closed_ = false;
+  float margin_ = 0;
+  const float scale_ = context_.unitScale();  // distances are kept in the element's units
+  std::span<const float> distances_;    // as in DistanceCache, empty when nobody asks
+  std::vector<float> ownDistances_;
+  std::span<const float> coefficients_;  // of the piece being flattened
+
+  std::array<Vec3f, runSize> run_;
+  std::array<float, runSize> runDistances_;
+  size_t count_ = 0;
+  uint32_t startWord_ = 0, endWord_ = 0, pieceWord_ = 0;
+};
+
+Piece ChainDrawer::piece(size_t i) const {
+  if (chain_.pieces.empty()) {
+    const size_t degree = (chain_.points.size() - 1) / chain_.segmentCount;
+    return {i * degree, degree + 1, chain_.weights ? chain_.weights + i * degree : nullptr, degree < 2, false};
+  }
+  const CurvePiece& p = chain_.pieces[i];
+  const float* weights = chain_.weights && p.firstWeight >= 0 ? chain_.weights + p.firstWeight : nullptr;
+  return {size_t(p.firstPoint), p.count(), weights, p.word & CurvePiece::Straight || p.count() < 3,
+          i > 0 && p.word & CurvePiece::NewLoop};
+}
+
+// Brings the distances along the curve up to date. With pixel widths they are measured across the line of sight, and
+// hold until the view has turned by half a degree.
+void ChainDrawer::measure() {
+  const bool worldWidth = context_.symbology->flags & symb::WorldWidth;
+  const Vec3f sight = to<float>(normalized(to<double>(context_.placement.rotation[2])));
+  size_t size = 1;
+  for (size_t i = 0; i < pieceCount_; ++i) size += piece(i).count;
+
+  DistanceCache* cache = chain_.cache;
+  Cache* owner = cache && context_.element ? cacheOfElement(context_.element) : nullptr;
+  if (cache && cache->values) {
+    const float* d = cache->direction;
+    if (worldWidth ? !d : d && dot(Vec3f{d[0], d[1], d[2]}, sight) > 0.99996f) {
+      distances_ = {cache->values, size};
+      return;
+    }
+  }
+  if (cache && !cache->values && owner) cache->values = owner->geometryPool.array<float>(size + 3);
+  float* values = cache ? cache->values : nullptr;
+  if (!values) ownDistances_.resize(size + 3), values = ownDistances_.data();
+
+  const Vec3f* direction = worldWidth ? nullptr : &sight;
+  float* out = values;
+  float before = 0;
+  std::vector<Vec3f> points;
+  for (size_t i = 0; i < pieceCount_; ++i) {
+    const Piece p = piece(i);
+    points.resize(p.count);
+    for (size_t k = 0; k < p.count; ++k) points[k] = local(p.first + k);
+    if (p.straight)
+      computeCumulativeLengths(points, direction, out), out[p.count] = out[p.count - 1];
+    else
+      BezierSeg{p.degree(), points.data(), p.weights}.arcLengthPolynomial(out, direction);
+    for (size_t k = 0; k <= p.count; ++k) out[k] += before;
+    out += p.count;
+    before = *out;
+  }
+  distances_ = {values, size};
+  if (!cache || !cache->values) return;
+  cache->direction = worldWidth ? nullptr : values + size;
+  if (!worldWidth) std::copy_n(&sight.x, 3, values + size);
+}
+
+// What the line's width and its joins reach beyond the view.
+void ChainDrawer::strokeMargin() {
+  const MatSymb& symbology = *context_.symbology;
+  if (symbology.flags & symb::WorldWidth) {
+    margin_ = std::max(symbology.startHalfWorldWidth, symbology.endHalfWorldWidth) * context_.unitScale();
+  } else {
+    float nearest = -FLT_MAX;
+    for (size_t i = 0; i < chain_.points.size(); ++i) nearest = std::max(nearest, toView(i).z);
+    margin_ = lineMargin(context_, nearest);
+  }
+  if (symbology.extSymbology) margin_ *= 4;
+}
+
+bool ChainDrawer::isOutside(const Vec3f* points, size_t count) const {
+  float distances[6];
+  uint32_t common = 0x3F;
+  for (size_t i = 0; i < count && common; ++i) common &= viewBoxOutcode(view_.planes, points[i], distances, margin_);
+  return common != 0;
+}
+
+bool ChainDrawer::isFlat(const Vec3f* p, size_t degree) const {
+  const Vec3f chord = p[degree] - p[0], middle = (p[0] + p[degree]) * 0.5f;
+  const float tolerance = view_.def.perspective
+                              ? view_.pixelTol[3] * std::max(view_.def.near * view_.def.near, middle.z * middle.z)
+                              : view_.pixelTol[1];
+  const float length2 = dot(chord, chord);
+  for (size_t i = 1; i < degree; ++i) {
+    Vec3f off = p[i] - middle;
+    if (length2 >= tolerance) {
+      const float s = dot(p[i] - p[0], chord) / length2;
+      if (!(s >= 0 && s <= 1)) return false;
+      off = p[i] - p[0] - chord * s;
+    }
+    if (!(dot(off, off) <= tolerance)) return false;
+  }
+  return true;
+}
+
+void ChainDrawer::flatten(const Vec3f* points, const float* weights, size_t degree, float t0, float t1, int level) {
+  const auto distance = [&](float t) { return coefficients_.empty() ? 0 : bernsteinValue(coefficients_, t) * scale_; };
+  if (!context_.insideView && isOutside(points, degree + 1)) {
+    flush(LineFlag::OpenEnd, true);
+    startWord_ = LineFlag::OpenStart;
+    return beginRun(points[degree], distance(t1));
+  }
+  if (level == deepest || isFlat(points, degree)) return add(points[degree], distance(t1));
+  std::array<Vec3f, 2 * maxBezierDegree + 1> halves;
+  std::array<float, 2 * maxBezierDegree + 1> halfWeights;
+  BezierSeg{degree, points, weights}.split(0.5f, halves.data(), halfWeights.data());
+  const float middle = (t0 + t1) / 2;
+  flatten(halves.data(), weights ? halfWeights.data() : nullptr, degree, t0, middle, level + 1);
+  flatten(halves.data() + degree, weights ? halfWeights.data() + degree : nullptr, degree, middle, t1, level + 1);
+}
+
+void ChainDrawer::beginRun(const Vec3f& p, float distance) {
+  run_[0] = p, runDistances_[0] = distance;
+  count_ = 1;
+}
+
+void ChainDrawer::add(const Vec3f& p, float distance) {
+  if (count_ == runSize) flush(0, false);
+  run_[count_] = p, runDistances_[count_++] = distance;
+}
+
+// Hands the run on; the next one begins with its last point.
+void ChainDrawer::flush(uint32_t endWord, bool last) {
+  if (count_ < 2) return;
+  if (stroker_) {
+    stroker_->addPolyline(count_, run_.data(), distances_.empty() ? nullptr : runDistances_.data(), nullptr, last);
+  } else {
+    drawCurvePolyline(context_, count_, run_.data(), pieceWord_ | startWord_ | endWord);
+  }
+  startWord_ = 0;
+  beginRun(run_[count_ - 1], runDistances_[count_ - 1]);
+}
+
+void ChainDrawer::endLoop() {
+  flush(endWord_, true);
+  if (stroker_) stroker_->finish(), stroker_.reset();
+}
+
+void ChainDrawer::draw() {
+  const bool strokes = context_.lineMethod == 0;
+  const Vec3f ends = local(0) - local(chain_.points.size() - 1);
+  closed_ = chain_.closed || (context_.lineMethod != 1 && dot(ends, ends) < FLT_MIN);
+  if (strokes && strokeNeedsDistances(context_, true)) measure();
+  if (strokes && !context_.insideView) strokeMargin();
+
+  const AtExit join([&] { if (!strokes) context_.fx->setDeferPolygons(0); });
+  if (!strokes) context_.fx->setDeferPolygons(1);
+  const float* coefficients = distances_.data();
+  for (size_t i = 0; i < pieceCount_; ++i) {
+    const Piece p = piece(i);
+    std::array<Vec3f, maxBezierDegree + 1> points;
+    if (i == 0 || p.newLoop) {
+      if (i > 0) endLoop();
+      if (strokes)
+        stroker_.emplace(context_, distances_.empty() ? 0 : distances_.back() * scale_, closed_);
+      const Vec3f first = toView(p.first);
+      const bool joined = closed_ && (strokes || context_.insideView || !isOutside(&first, 1));
+      startWord_ = joined ? LineFlag::JoinStart : LineFlag::OpenStart;
+      endWord_ = joined ? LineFlag::JoinEnd : LineFlag::OpenEnd;
+      beginRun(first, distances_.empty() ? 0 : coefficients[0] * scale_);
+    }
+    const uint32_t word = LineFlag::Closed | (p.straight ? 0 : uint32_t(LineFlag::Smooth));
+    if (!strokes && i > 0 && word != pieceWord_) flush(0, false);
+    pieceWord_ = word;
+    if (p.straight) {
+      for (size_t k = 1; k < p.count; ++k) add(toView(p.first + k), distances_.empty() ? 0 : coefficients[k] * scale_);
+    } else {
+      for (size_t k = 0; k < p.count; ++k) points[k] = toView(p.first + k);
+      if (!distances_.empty()) coefficients_ = {coefficients, p.count + 1};
+      flatten(points.data(), p.weights, p.degree(), 0, 1, 0);
+    }
+    if (!distances_.empty()) coefficients += p.count;
+  }
+  endLoop();
+}
+
+}  // namespace
+
+void drawCurveChain(RDDrawContext& context, const CurveChain& chain) {
+  const size_t n = chain.points.size();
+  if (n < 2) return;
+  const bool polyline = chain.pieces.empty() && (chain.segmentCount == 0 || (n - 1) / chain.segmentCount < 2);
+  if (polyline || context.subPixel) return drawPolyline(context, chain.points, 0);
+  // During vector output only widths of the drawing itself become outlines.
+  const Restore lineMethod(context.lineMethod);
+  const bool worldWidth = context.symbology && context.symbology->flags & symb::WorldWidth;
+  if (context.vectorMode && !worldWidth) context.lineMethod = 1;
+  ChainDrawer(context, chain).draw();
+}
