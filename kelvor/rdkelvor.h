@@ -4,6 +4,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <memory>
+#include <random>
 #include <vector>
 
 #include "base/function_ref.h"
@@ -234,4 +235,9 @@ class RDKelvor : public RDGlib {
   std::vector<LitVertex> litVertices_;
   uint32_t litDraw_ = 0;
   std::vector<float> discWeights_;
+
+  struct {
+    Vec3f corners[8];  // of the view volume
+    std::minstd_rand random;
+  } lightSamples_;
 };

@@ -5,6 +5,7 @@
 #include <cmath>
 
 #include "resources/light.h"
+#include "tests/kelvor/painter.h"
 
 namespace {
 
@@ -90,6 +91,28 @@ TEST(Lighting, ColoursOfVertices) {
 
   EXPECT_EQ(preparedColour({1, 1, 1}, true, 1), (Vec3f{1, 1, 1}));
   EXPECT_FLOAT_EQ(preparedColour({0, 0, 0}, true, 1).x, 0.825f);
+}
+
+TEST(Lighting, SamplesOfTheViewVolume) {
+  Painter p;
+  p.perspective(1, 1, 1, 10);
+  LightRecord lamp = light(true, false);
+  lamp.viewPosition = {0, 0, 0};
+  p.context.ambient[0] = 0.5f;
+  float first[3 * 400], second[3 * 400];
+  for (float* out : {first, second}) {
+    p.kelvor->prepareSceneSampling(&p.context);
+    p.kelvor->applyLights(&lamp);
+    p.kelvor->prepareViewVolumeLighting();
+    p.kelvor->sampleLitColours(400, out);
+  }
+  EXPECT_TRUE(std::equal(first, first + 1200, second));
+  // Every face turns to the eye, where the lamp is: diffuse up to 0.6, a highlight up to 0.3, ambient 0.1.
+  const auto [least, most] = std::minmax_element(first, first + 1200, [](float a, float b) { return a < b; });
+  EXPECT_FLOAT_EQ(*least, 0.04f);  // blue
+  EXPECT_GT(*most, 0.9f);
+  EXPECT_LE(*most, 1.0001f);
+  for (int i = 0; i < 1200; i += 3) EXPECT_GT(first[i], 0.1f);
 }
 
 }  // namespace
