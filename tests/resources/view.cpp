@@ -1,11 +1,17 @@
 // Symbology, overrides, colour tables and lights of a view, and textures in its picture.
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 #include "displaylist/display_list.h"
+#include "frame/device_caps.h"
 #include "frame/window_context.h"
+#include "kelvor/rdkelvor.h"
 #include "rendara.h"
 #include "resources/color_table.h"
+#include "resources/light.h"
 #include "resources/symbology.h"
+#include "resources/tone.h"
 #include "tests/support/bound_view.h"
 #include "view/view.h"
 
@@ -76,6 +82,26 @@ TEST(ViewResources, LightsInvalidateToneTerms) {
   bound.view->windowContext->frameKind = 0;
   rd_deleteLights(bound.view);
   EXPECT_EQ(rd_haveLights(bound.view), 0);
+}
+
+// The estimate is the same each time, between the ambient light and all lights together, and 0 in the dark.
+TEST(ViewResources, SceneLuminanceComesFromTheLights) {
+  BoundView bound;
+  bound.paint();
+  const auto kelvor = RDKelvor::create({});
+  const auto estimate = [&](LightRecord* lights) {
+    std::copy_n(lights->colour, 4, bound.view->drawContext.ambient);
+    kelvor->prepareSceneSampling(&bound.view->drawContext);
+    kelvor->applyLights(lights);
+    return calcSceneLuminance(*kelvor);
+  };
+  const LuminanceStats stats = estimate(defaultLight());
+  EXPECT_GT(stats.logAverage, 0.03f);
+  EXPECT_LT(stats.logAverage, stats.white);
+  EXPECT_LT(stats.white, 1.5f);
+  EXPECT_EQ(estimate(defaultLight()).logAverage, stats.logAverage);
+  LightRecord dark;
+  EXPECT_EQ(estimate(&dark).white, 0);
 }
 
 TEST(ViewResources, IndexedColoursFollowTheTable) {
