@@ -12,7 +12,6 @@ namespace kelvor {
 // A corner between two others, with what F needs.
 template <Features F>
 Corner mix(const Corner& a, const Corner& b, const Place& p) {
-  const auto between = [](float from, float to, float t) { return from * (1 - t) + to * t; };
   Corner c{};
   c.x = between(a.x, b.x, p.t), c.z = p.z;
   if constexpr (F.texel != Texel::None)

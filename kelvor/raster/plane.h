@@ -6,6 +6,10 @@
 
 namespace kelvor {
 
+// Equal ends give their value: an upright edge stays upright, and flat faces of one depth do not shine through each
+// other.
+inline float between(float from, float to, float t) { return from == to ? from : from * (1 - t) + to * t; }
+
 // A point between a and b: the share of b on the screen, in lit colours, in texture coordinates; and its depth.
 struct Place {
   float t, colour, texture, z;
@@ -13,12 +17,12 @@ struct Place {
 struct Screen {
   const KelvorDrawState& s;
   bool outside;
-  static Place between(float from, float to, float at, float za, float zb) {
+  static Place place(float from, float to, float at, float za, float zb) {
     const float t = (at - from) * (1 / (to - from));
-    return {t, t, t, za * (1 - t) + zb * t};
+    return {t, t, t, between(za, zb, t)};
   }
-  Place down(const Corner& a, const Corner& b, int row) const { return between(a.y, b.y, row, a.z, b.z); }
-  Place across(const Corner& a, const Corner& b, int column) const { return between(a.x, b.x, column, a.z, b.z); }
+  Place down(const Corner& a, const Corner& b, int row) const { return place(a.y, b.y, row, a.z, b.z); }
+  Place across(const Corner& a, const Corner& b, int column) const { return place(a.x, b.x, column, a.z, b.z); }
   int column(const Corner& p) const { return snap(p.x, s.clip.left, s.clip.right); }
 };
 struct Perspective : Screen {  // a texture runs evenly in space, not on the screen
@@ -38,16 +42,16 @@ struct Perspective : Screen {  // a texture runs evenly in space, not on the scr
 struct Clipped {  // corners hold x, y and w, so every share is exact
   const KelvorDrawState& s;
   bool outside;
-  static Place between(float from, float to, float at, float half, float wa, float wb) {
+  static Place place(float from, float to, float at, float half, float wa, float wb) {
     const float k = 1 / half, p = at * (wa * k) - from, q = (to - from) - at * ((wb - wa) * k);
     const float t = p == 0 || q == 0 ? 0 : p / q;
-    return {t, t, t, wa * (1 - t) + wb * t};
+    return {t, t, t, between(wa, wb, t)};
   }
   Place down(const Corner& a, const Corner& b, int row) const {
-    return between(a.y, b.y, row - s.centreY, s.halfHeight, a.z, b.z);
+    return place(a.y, b.y, row - s.centreY, s.halfHeight, a.z, b.z);
   }
   Place across(const Corner& a, const Corner& b, int column) const {
-    Place p = between(a.x, b.x, column - s.centreX, s.halfWidth, a.z, b.z);
+    Place p = place(a.x, b.x, column - s.centreX, s.halfWidth, a.z, b.z);
     p.z = s.depthScale / p.z;
     return p;
   }

@@ -1,7 +1,7 @@
 // Which pixels a triangle fills that comes near the eye or passes behind it, and how values run across a face.
 #include <gtest/gtest.h>
 
-#include <array>
+#include <algorithm>
 #include <string>
 #include <vector>
 
@@ -60,6 +60,19 @@ TEST(Shapes, TrianglesNearTheEye) {
     if (c.corners.size() == 4) canvas.clipped(c.corners[2], c.corners[3], c.corners[0]);
     EXPECT_EQ(canvas.text(), c.filled);
   }
+}
+
+// A rectangle on whole pixels has straight sides and one depth.
+TEST(Shapes, UprightEdgesStayUpright) {
+  for (int left = 1; left < 200; left += 7)
+    for (const float w : {0.3f, 0.7f}) {
+      Canvas canvas(256);
+      const Corner corners[] = {corner(float(left), 3, w), corner(float(left) + 50, 3, w),
+                                corner(float(left) + 50, 230, w), corner(float(left), 230, w)};
+      screenFaces[number({.depthWrite = true})](canvas.state, face(corners, 4, canvas.state.clip));
+      EXPECT_EQ(std::count(canvas.depth.begin(), canvas.depth.end(), w), 50 * 227) << left;
+      for (int y = 3; y < 230; ++y) ASSERT_EQ(canvas.depth[size_t(y) * 256 + left], w) << left << ' ' << y;
+    }
 }
 
 // From depth 1 to depth 0.25 the middle of the screen is a fifth of the way in space.
