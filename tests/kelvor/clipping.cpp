@@ -56,6 +56,35 @@ TEST(Clipping, ARoomAroundTheEyeIsPaintedOnceEverywhere) {
   EXPECT_LE(wrong, 2u) << "of " << frames * p.word.size();
 }
 
+// Fronts and backs of a closed solid cancel out wherever it lies beyond the near limit, across the sides too.
+TEST(Clipping, AClosedSolidLeavesTheStencilAsItWas) {
+  Painter p(96, 72);
+  p.perspective(1, 0.75f, 0.01f, 1000);
+  p.kelvor->setupStencil(255, 1);
+  std::mt19937 random(3);
+  std::uniform_real_distribution<float> angle(0, 6.28f), place(-4, 4);
+  for (int round = 0; round < 200; ++round) {
+    const Mat3f turn = turned(angle(random), angle(random));
+    const Vec3f centre{place(random), place(random), place(random) - 8};
+    Vec3f corners[8];
+    for (int i = 0; i < 8; ++i)
+      corners[i] = turn * Vec3f{i & 1 ? 2.0f : -2.0f, i & 2 ? 1.0f : -1.0f, i & 4 ? 3.0f : -3.0f} + centre;
+    const uint16_t quads[] = {0, 2, 3, 1, 4, 5, 7, 6, 0, 1, 5, 4, 2, 6, 7, 3, 0, 4, 6, 2, 1, 3, 7, 5};
+    std::vector<uint16_t> triangles;
+    for (int q = 0; q < 24; q += 4)
+      for (const int i : {0, 1, 2, 2, 3, 0}) triangles.push_back(quads[q + (i + round) % 4]);
+    p.kelvor->setVertexArrays(8, corners);
+    round % 2 ? p.kelvor->drawIndexed(4, 24, quads) : p.kelvor->drawIndexed(3, 36, triangles.data());
+    ASSERT_EQ(std::count(p.stencil.begin(), p.stencil.end(), 0), 96 * 72) << round;
+  }
+  const Vec3f open[] = {{-2, -1, -3}, {2, -1, -3}, {0, 2, -3}};  // a single face does count
+  const uint16_t face[] = {0, 1, 2};
+  p.kelvor->setVertexArrays(3, open);
+  p.kelvor->drawIndexed(3, 3, face);
+  EXPECT_EQ(p.stencil[36 * 96 + 48], 255);
+  EXPECT_EQ(p.painted(), 0u);
+}
+
 // A floor from behind the eye to far away fills the lower half and nothing else.
 TEST(Clipping, AFloorUnderTheEye) {
   for (const int corners : {3, 4}) {

@@ -2,6 +2,8 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <cmath>
+#include <random>
 #include <string>
 #include <vector>
 
@@ -73,6 +75,36 @@ TEST(Shapes, UprightEdgesStayUpright) {
       EXPECT_EQ(std::count(canvas.depth.begin(), canvas.depth.end(), w), 50 * 227) << left;
       for (int y = 3; y < 230; ++y) ASSERT_EQ(canvas.depth[size_t(y) * 256 + left], w) << left << ' ' << y;
     }
+}
+
+// The road for faces near the eye fills the pixels that the common one fills, with the same depths but for rounding.
+TEST(Shapes, TwoRoadsOnePicture) {
+  std::mt19937 random(11);
+  const auto value = [&](float from, float to) { return std::uniform_real_distribution<float>(from, to)(random); };
+  size_t different = 0, filled = 0;
+  for (int round = 0; round < 6000; ++round) {
+    // A parallelogram in space, mostly across a side of the view.
+    const float x = value(-3, 2), y = value(-3, 2), w = value(2, 6);
+    const float ax = value(0.1f, 3), ay = value(-1, 1), aw = value(-1, 1);
+    const float bx = value(-1, 1), by = value(0.1f, 3), bw = value(-1, 1);
+    const Corner corners[] = {corner(x, y, w), corner(x + ax, y + ay, w + aw),
+                              corner(x + ax + bx, y + ay + by, w + aw + bw), corner(x + bx, y + by, w + bw)};
+    Canvas divided(64), undivided(64);
+    Corner screen[4];
+    for (int i = 0; i < 4; ++i) {
+      const Corner& c = corners[i];
+      screen[i] = corner(c.x / c.z * 32 + 32, c.y / c.z * 32 + 32, divided.state.depthScale / c.z);
+    }
+    perspectiveFaces[number({.depthWrite = true})](divided.state, face(screen, 4, divided.state.clip));
+    undivided.clipped(corners[0], corners[1], corners[2]);
+    undivided.clipped(corners[2], corners[3], corners[0]);
+    for (size_t i = 0; i < divided.depth.size(); ++i) {
+      const float a = divided.depth[i], b = undivided.depth[i];
+      different += std::abs(a - b) > 1e-6f, filled += a != -257;
+    }
+  }
+  EXPECT_GT(filled, 1000000u);
+  EXPECT_LE(different, 3u);
 }
 
 // From depth 1 to depth 0.25 the middle of the screen is a fifth of the way in space.
