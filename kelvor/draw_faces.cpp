@@ -1,3 +1,4 @@
+// Draws triangles, quads, fans, strips between rings, and meshes.
 #include <algorithm>
 #include <cmath>
 
@@ -12,7 +13,7 @@ using kelvor::CornerKind;
 
 void RDKelvor::prepareFaces() {
   const kelvor::Features f = kelvor::faceFeatures(featureWord_, texel_, multiplyPass_);
-  faceRoutine_ = kelvor::number(f);
+  faceRoutine_ = kelvor::number(f), texel_ = f.texel;
   vertexColours_ = f.colour == kelvor::Colour::Vertex;
   if (!lit_) return;
   if (litVertices_.size() < 2 * set_.count) litVertices_.resize(2 * set_.count);

@@ -1,3 +1,4 @@
+// Draws points and thin lines.
 #include <algorithm>
 
 #include "base/clip_params.h"

@@ -1,3 +1,4 @@
+// Settles all that a draw depends on: what is painted where, with which features and colour terms.
 #include <algorithm>
 #include <cmath>
 #include <limits>

@@ -1,3 +1,4 @@
+// Lit colours of random points in the view volume: how bright a scene will be.
 #include <algorithm>
 #include <cmath>
 

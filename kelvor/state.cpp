@@ -1,3 +1,4 @@
+// Setters and passes of the software back end, and its binding to a view and a target.
 #include <algorithm>
 #include <array>
 #include <bit>
@@ -57,7 +58,7 @@ void RDKelvor::setRasterTarget(const kelvor::RasterTarget& target) {
 
 void RDKelvor::bindView(RDDrawContext* context) {
   context_ = context;
-  ownMatrix_ = false, texture_ = nullptr;
+  ownMatrix_ = false;
   set_ = {};
   lighting_.setList(nullptr);
   lightingEnabled_ = false;
@@ -73,7 +74,7 @@ void RDKelvor::init() {
 
 void RDKelvor::beginFrame(RDDrawContext* context) {
   bindView(context);
-  pointSize_ = 1, linePatternMask_ = 0, modeWord_ = 0;
+  pointSize_ = 1, linePatternMask_ = 0, modeWord_ = 0, texture_ = nullptr;
   std::fill_n(blendFactors_, 4, 1.0f);
   depthTest_ = true, depthWriteFlag = 1;
   const float* c = kelvor::readBackground(*context);

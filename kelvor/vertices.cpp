@@ -1,3 +1,4 @@
+// Loads vertices in every form that callers have them, and projects them.
 #include <algorithm>
 #include <cmath>
 

@@ -1,3 +1,4 @@
+// Routines for faces that come near the eye.
 #include "kelvor/raster/fill.h"
 
 namespace kelvor {

@@ -1,3 +1,4 @@
+// Routines for faces of perspective views.
 #include "kelvor/raster/fill.h"
 
 namespace kelvor {

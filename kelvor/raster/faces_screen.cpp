@@ -1,3 +1,4 @@
+// Routines for faces of parallel views.
 #include "kelvor/raster/fill.h"
 
 namespace kelvor {

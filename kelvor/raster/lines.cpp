@@ -1,3 +1,4 @@
+// Routines for thin lines.
 #include "kelvor/raster/line.h"
 
 namespace kelvor {

@@ -1,3 +1,4 @@
+// Routines for points.
 #include "kelvor/raster/point.h"
 
 namespace kelvor {
