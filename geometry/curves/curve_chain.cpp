@@ -194,7 +194,7 @@ void ChainDrawer::add(const Vec3f& p, float distance) {
 void ChainDrawer::flush(uint32_t endWord, bool last) {
   if (count_ < 2) return;
   if (stroker_) {
-    stroker_->addPolyline(count_, run_.data(), distances_.empty() ? nullptr : runDistances_.data(), nullptr, last);
+    stroker_->addPolyline(count_, run_.data(), distances_.empty() ? nullptr : runDistances_.data(), last);
   } else {
     drawCurvePolyline(context_, count_, run_.data(), pieceWord_ | startWord_ | endWord);
   }
@@ -211,7 +211,7 @@ void ChainDrawer::draw() {
   const bool strokes = context_.lineMethod == 0;
   const Vec3f ends = local(0) - local(chain_.points.size() - 1);
   closed_ = chain_.closed || (context_.lineMethod != 1 && dot(ends, ends) < FLT_MIN);
-  if (strokes && strokeNeedsDistances(context_, true)) measure();
+  if (strokes && strokeNeedsDistances(context_)) measure();
   if (strokes && !context_.insideView) strokeMargin();
 
   const AtExit join([&] { if (!strokes) context_.fx->setDeferPolygons(0); });

@@ -97,14 +97,7 @@ void drawPolyline(RDDrawContext& context, const PointArray& points, uint32_t joi
 
 void drawCurvePolyline(RDDrawContext& context, size_t count, const Vec3f* xyz, uint32_t joinWord) {
   if (count < 2) return;
-  if (context.lineMethod == 0) {
-    float length = 0;
-    if (strokeNeedsDistances(context, false))
-      for (size_t i = 1; i < count; ++i) length += ::length(xyz[i] - xyz[i - 1]);
-    LineStroker stroker(context, length, joinWord & LineFlag::JoinStart);
-    stroker.addPolyline(count, xyz, nullptr, nullptr, true);
-    return stroker.finish();
-  }
+  if (context.lineMethod == 0) return strokeCurve(context, count, xyz, joinWord & LineFlag::JoinStart);
   context.fx->setTransformPoints(0);
   if (context.insideView)
     drawRun(context, count, xyz, joinWord);

@@ -2,37 +2,35 @@
 #pragma once
 
 #include <cstddef>
-#include <memory>
 
 #include "base/point_array.h"
 #include "base/vec.h"
+#include "geometry/curves/stroke_chain.h"
+#include "geometry/curves/stroke_style.h"
 
 struct RDDrawContext;
 
-// Whether the current symbology needs to know how far along the line a point lies. A line style counts only where the
-// caller says so.
-bool strokeNeedsDistances(const RDDrawContext& context, bool withStyle);
+// Whether the current symbology needs to know how far along the line a point lies.
+bool strokeNeedsDistances(const RDDrawContext& context);
 
-// Strokes one line string in element coordinates, of any of the four layouts, without breaks.
+// Strokes one line string without breaks: in element coordinates, or in those of the view.
 void strokeLineString(RDDrawContext& context, const PointArray& points);
+void strokeCurve(RDDrawContext& context, size_t n, const Vec3f* points, bool closes);
 
 // One pass over a line that comes in pieces of view coordinates.
 class LineStroker {
  public:
-  // `length` is that of the whole line, in view units, or 0 without distances. `closes` joins a chain whose last point
+  // `length` is that of the whole line, in view units, or 0 without distances. `closes` joins a line whose last point
   // repeats its first.
   LineStroker(RDDrawContext& context, float length, bool closes);
-  ~LineStroker();
-  LineStroker(const LineStroker&) = delete;
-  LineStroker& operator=(const LineStroker&) = delete;
 
-  // Distances are those of the points, or null; a range gives the distances of the first and the last point alone. The
-  // next piece begins with the last point of this one, unless this is the `last` one of the line.
-  void addPolyline(size_t n, const Vec3f* points, const float* distances, const float* range, bool last);
-  // Ends the pass; without it nothing more is drawn.
-  void finish();
+  // Distances are those of the points along the line, or null. The next piece begins with the last point of this one,
+  // unless the line ends here.
+  void addPolyline(size_t n, const Vec3f* points, const float* distances, bool last);
+  void finish() { chain_.output().flush(); }
 
  private:
-  struct Work;
-  std::unique_ptr<Work> work_;
+  RDDrawContext& context_;
+  StrokeStyle style_;
+  StrokeChain chain_;
 };

@@ -1,0 +1,105 @@
+#include "geometry/curves/line_stroker.h"
+
+#include <algorithm>
+#include <cfloat>
+
+#include "displaylist/element.h"
+#include "geometry/curves/clip_polyline.h"
+#include "geometry/curves/point_buffer.h"
+#include "geometry/surfaces/kernel/bezier.h"
+#include "resources/material.h"
+#include "view/thinning.h"
+
+namespace {
+
+struct MeasuredPoint {
+  Vec3f p;
+  float distance;
+};
+const Vec3f& position(const MeasuredPoint& m) { return m.p; }
+MeasuredPoint mix(const MeasuredPoint& a, const MeasuredPoint& b, float t) {
+  return {::mix(a.p, b.p, t), a.distance + (b.distance - a.distance) * t};
+}
+
+struct ChainSink {
+  StrokeChain& chain;
+  void start(bool outside) {
+    if (outside && !chain.isOpen()) chain.startsCut();
+  }
+  void add(const MeasuredPoint& m) { chain.add(m.p, m.distance); }
+  void passed(bool outside) {
+    if (outside) chain.cut();
+  }
+};
+
+bool isTapered(const MatSymb& s) {
+  return s.flags & symb::WorldWidth && s.startHalfWorldWidth != s.endHalfWorldWidth;
+}
+
+// Whether the ends fall together, beside the extent of the element.
+bool meets(const RDDrawContext& context, const PointArray& points) {
+  if (points.size() < 4 || isTapered(*context.symbology) || !context.element) return false;
+  const Vec3f extent = (context.element->rangeMax - context.element->rangeMin) * 1e-6f;
+  const Vec3f gap = to<float>(points[0] - points[points.size() - 1]);
+  return dot(gap, gap) <= dot(extent, extent);
+}
+
+}  // namespace
+
+bool strokeNeedsDistances(const RDDrawContext& context) {
+  const MatSymb& s = *context.symbology;
+  return context.lineTexture || context.lineStyle || (s.extSymbology && !s.extSymbology->dashes.empty()) ||
+         isTapered(s);
+}
+
+void strokeLineString(RDDrawContext& context, const PointArray& points) {
+  const size_t n = points.size();
+  if (n < 2) return;
+  PointBuffer<Vec3f> view(n);
+  points.visit([&](const auto* p) {
+    std::transform(p, p + n, view.data(), thinning::ToView<std::remove_cvref_t<decltype(*p)>>(context.placement));
+  });
+  strokeCurve(context, n, view.data(), meets(context, points));
+}
+
+void strokeCurve(RDDrawContext& context, size_t n, const Vec3f* points, bool closes) {
+  if (n < 2) return;
+  PointBuffer<float> distances(n);
+  float length = 0;
+  if (strokeNeedsDistances(context)) {
+    // Widths in pixels go with distances as they are seen.
+    const Vec3f sight{0, 0, 1};
+    const bool worldWidth = context.symbology->flags & symb::WorldWidth;
+    computeCumulativeLengths({points, n}, worldWidth ? nullptr : &sight, distances.data());
+    length = distances[n - 1];
+    if (!(length >= FLT_MIN)) return;
+  }
+  LineStroker stroker(context, length, closes);
+  stroker.addPolyline(n, points, length > 0 ? distances.data() : nullptr, true);
+  stroker.finish();
+}
+
+LineStroker::LineStroker(RDDrawContext& context, float length, bool closes)
+    : context_(context), style_(context, length), chain_(context, style_, closes && !style_.tapered) {}
+
+void LineStroker::addPolyline(size_t n, const Vec3f* points, const float* distances, bool last) {
+  if (n < 2 || !(style_.maxHalfWidth > 0)) return;
+  const RDRenderState& view = *context_.renderState;
+  const auto at = [&](size_t i) { return MeasuredPoint{points[i], distances ? distances[i] : 0}; };
+  // Of a long dashed line only what is in sight is worth its dashes.
+  const bool endless = distances && (distances[n - 1] - distances[0]) * view.pixelsPerUnit[0] >
+                                        float(view.viewport.w + view.viewport.h);
+  if (context_.insideView && !endless) {
+    for (size_t i = 0; i < n; ++i) chain_.add(points[i], at(i).distance);
+  } else {
+    float margin = style_.maxHalfWidth;
+    if (!style_.worldWidths) {
+      float nearest = -FLT_MAX;
+      for (size_t i = 0; i < n; ++i) nearest = std::max(nearest, points[i].z);
+      margin = lineMargin(context_, nearest);
+    }
+    if (style_.anyJoin()) margin *= 4;
+    clipPolyline(view, n, at, margin, ChainSink{chain_});
+  }
+  if (last) chain_.end();
+}

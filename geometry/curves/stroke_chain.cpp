@@ -1,0 +1,137 @@
+#include "geometry/curves/stroke_chain.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+
+#include "view/draw_context.h"
+
+StrokeChain::StrokeChain(RDDrawContext& context, const StrokeStyle& style, bool closes)
+    : context_(context), style_(style), output_(context, style), closes_(closes) {}
+
+// Widths, corners and texture of a point whose direction is known.
+void StrokeChain::place(Node& n, const Node* previous) {
+  const RDRenderState& view = *context_.renderState;
+  float w = style_.taperSlope * n.distance + style_.halfWidthStart;
+  n.eye = style_.eye;
+  float depth = 1;
+  if (style_.perspective) {
+    if (style_.facesEye) n.eye = normalized(-n.p);
+    depth = std::max(view.def.near, -n.p.z);
+    w = style_.worldWidths ? std::max(w, style_.leastHalfWidth * depth) : w * (depth / view.def.distance);
+  }
+  n.halfWidth = w;
+  n.side = normalized(cross(n.direction, n.eye));
+  const Vec3f in = (previous ? previous->side : n.side) * w, out = n.side * w;
+  n.in[0] = n.p + in, n.in[1] = n.p - in;
+  n.out[0] = n.p + out, n.out[1] = n.p - out;
+
+  n.q = style_.fill == StrokeStyle::Fill::Plain ? 1 : w * style_.invMaxHalfWidth;
+  if (style_.projectedScale > 0) {
+    const auto projected = [&](Vec3f p) {
+      return Vec2f{p.x, p.y} * (style_.projectedScale / std::max(view.def.near, -p.z));
+    };
+    if (previous) projectedLength_ += length(projected(n.p) - projected(previous->p));
+    n.u = n.q * projectedLength_;
+  } else {
+    n.u = style_.uScale * n.distance;
+  }
+}
+
+StrokeVertex StrokeChain::corner(const Node& n, const Vec3f* corners, size_t side) const {
+  return {corners[side], n.u, side ? n.q : 0, n.q};
+}
+
+StrokeChain::Section StrokeChain::section(const Node& n, const Vec3f* corners) const {
+  return {{corner(n, corners, 0), corner(n, corners, 1)}};
+}
+
+void StrokeChain::body(const Section& from, const Section& to) {
+  if (output_.sendsPaths())
+    output_.path({'m', 'l', 'l', 'l'}, {from.side[0].p, to.side[0].p, to.side[1].p, from.side[1].p});
+  else
+    output_.quad(from.side[0], from.side[1], to.side[0], to.side[1]);
+}
+
+void StrokeChain::add(Vec3f p, float distance) {
+  if (!isFinite(p)) return cut();
+  if (pointCount_ == 0) {
+    projectedLength_ = 0;
+    buildsSeam_ = closes_ && !startsCut_;
+  } else {
+    const Vec3f step = p - nodes_[2].p;
+    if (!(dot(step, step) > style_.tolerance2)) return;
+    nodes_[2].direction = step;
+    advance();
+  }
+  nodes_[0] = nodes_[1], nodes_[1] = nodes_[2];
+  nodes_[2] = {};
+  nodes_[2].p = p, nodes_[2].distance = distance;
+  ++pointCount_;
+}
+
+// Takes in the newest point, whose direction has just become known, and draws what it completes.
+void StrokeChain::advance() {
+  const Node &a = nodes_[0], &b = nodes_[1];
+  Node& c = nodes_[2];
+  place(c, pointCount_ > 1 ? &b : nullptr);
+  if (pointCount_ == 1) {
+    start_ = section(c, c.out);
+    if (buildsSeam_) seam_ = {c, {}, {}, false};
+    return;
+  }
+  if (pointCount_ == 2) {
+    if (buildsSeam_)
+      seam_.second = c;
+    else if (!startsCut_)
+      cap(b, c, true);
+    return;
+  }
+  const Corner at = join(a, b, c);
+  endSegment(at.end);
+  start_ = at.start;
+}
+
+// The first segment of a line that closes waits for the join at its start.
+void StrokeChain::endSegment(const Section& end) {
+  if (buildsSeam_ && !seam_.held)
+    seam_.end = end, seam_.held = true;
+  else
+    body(start_, end);
+}
+
+void StrokeChain::finish(bool withCap) {
+  if (pointCount_ > 1) {
+    nodes_[2].direction = nodes_[1].direction;
+    advance();
+    endSegment(section(nodes_[2], nodes_[2].in));
+    if (withCap) cap(nodes_[2], nodes_[1], false);
+  }
+  pointCount_ = 0;
+  buildsSeam_ = false;
+}
+
+void StrokeChain::cut() {
+  finish(false);
+  startsCut_ = true;
+}
+
+void StrokeChain::end() {
+  if (!seam_.held || pointCount_ < 2) {
+    finish(true);
+    if (!seam_.held) return;
+    body(section(seam_.first, seam_.first.out), seam_.end);
+    return cap(seam_.first, seam_.second, true);
+  }
+  // The last point is the first one again, and its outgoing segment the one that was held back.
+  nodes_[2].direction = seam_.first.direction;
+  advance();
+  Node next = seam_.second;
+  next.distance = nodes_[2].distance + seam_.second.distance - seam_.first.distance;
+  place(next, &nodes_[2]);
+  Corner at = join(nodes_[1], nodes_[2], next);
+  body(start_, at.end);
+  for (StrokeVertex& v : at.start.side) v.u -= nodes_[2].u - seam_.first.u;
+  body(at.start, seam_.end);
+  pointCount_ = 0;
+}

@@ -1,0 +1,70 @@
+// A chain of line points becomes a ribbon: bodies between cross-sections, a join at each inner point, caps at the ends.
+#pragma once
+
+#include "geometry/curves/stroke_output.h"
+
+class StrokeChain {
+ public:
+  // `closes`: a chain whose end meets its start is joined there.
+  StrokeChain(RDDrawContext& context, const StrokeStyle& style, bool closes);
+
+  // The next point and its distance along the line. Points that fall together count once.
+  void add(Vec3f p, float distance);
+  // Ends the chain where the line was cut: without a cap, and without one where it goes on.
+  void cut();
+  void end();
+  bool isOpen() const { return pointCount_ != 0; }
+  void startsCut() { startsCut_ = true; }
+
+  StrokeOutput& output() { return output_; }
+
+ private:
+  // A point with the corners that it gives to both segments, of side 0 and side 1.
+  struct Node {
+    Vec3f p, direction;  // to the next point
+    float distance = 0;
+    Vec3f side, eye;
+    float halfWidth = 0, u = 0, q = 0;
+    Vec3f in[2], out[2];  // where the incoming segment ends and the outgoing one starts
+  };
+  struct Section {
+    StrokeVertex side[2];
+  };
+  // The corner between two segments: the incoming one ends in `end`, the outgoing one begins in `start`.
+  struct Corner {
+    Section end, start;
+  };
+
+  void place(Node& node, const Node* previous);
+  StrokeVertex corner(const Node& node, const Vec3f* corners, size_t side) const;
+  Section section(const Node& node, const Vec3f* corners) const;
+  Corner join(const Node& a, const Node& b, const Node& c);
+  void joinRound(const Node& b, StrokeVertex from, StrokeVertex to, Vec3f cornerIn, Vec3f cornerOut,
+                 const StrokeVertex& centreIn, const StrokeVertex& centreOut);
+  void fan(const StrokeVertex (&arc)[4], const StrokeVertex& c0, const StrokeVertex& c1, float tolerance, int level);
+  void advance();
+  void endSegment(const Section& end);
+  void body(const Section& from, const Section& to);
+  void cap(const Node& at, const Node& neighbour, bool atStart);
+  void finish(bool withCap);
+
+  bool intersect(Vec3f a0, Vec3f a1, Vec3f b0, Vec3f b1, float& t, float& s) const;
+  Vec3f slideOnto(Vec3f p, Vec3f on, Vec3f normal) const;
+
+  RDDrawContext& context_;
+  const StrokeStyle& style_;
+  StrokeOutput output_;
+  bool closes_;
+
+  bool startsCut_ = false;
+  size_t pointCount_ = 0;  // of the chain
+  Node nodes_[3];          // the last three; the newest still waits for its direction
+  Section start_;          // of the segment being built
+  bool buildsSeam_ = false;
+  struct {
+    Node first, second;
+    Section end;  // of the first segment
+    bool held = false;
+  } seam_;
+  float projectedLength_ = 0;
+};

@@ -1,0 +1,176 @@
+// Joins and caps of a stroke.
+
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+
+#include "geometry/curves/stroke_chain.h"
+#include "view/draw_context.h"
+
+// Crosses two segments as they are seen; the parameters run along them in space. False when they meet outside both.
+bool StrokeChain::intersect(Vec3f a0, Vec3f a1, Vec3f b0, Vec3f b1, float& t, float& s) const {
+  const auto seen = [&](Vec3f p) { return style_.perspective ? Vec2f{p.x / p.z, p.y / p.z} : Vec2f{p.x, p.y}; };
+  const Vec2f a = seen(a1) - seen(a0), b = seen(b1) - seen(b0), between = seen(b0) - seen(a0);
+  float divisor = cross(a, b), forT = cross(between, b), forS = cross(between, a);
+  if (divisor < 0) divisor = -divisor, forT = -forT, forS = -forS;
+  const auto share = [divisor](float x) { return !(x > 0) ? 0 : x >= divisor ? 1 : x / divisor; };
+  t = share(forT), s = share(forS);
+  const bool inside = t > 0 && t < 1 && s > 0 && s < 1;
+  if (style_.perspective) {
+    const auto inSpace = [](float k, float z0, float z1) { return (k / z1) / ((1 - k) / z0 + k / z1); };
+    t = inSpace(t, a0.z, a1.z), s = inSpace(s, b0.z, b1.z);
+  }
+  return inside;
+}
+
+// Moves a point along the line of sight onto a plane.
+Vec3f StrokeChain::slideOnto(Vec3f p, Vec3f on, Vec3f normal) const {
+  const Vec3f sight = style_.perspective ? normalized(p) : Vec3f{0, 0, 1};
+  const float along = dot(sight, normal);
+  return along == 0 ? p : p - sight * (dot(p - on, normal) / along);
+}
+
+StrokeChain::Corner StrokeChain::join(const Node& a, const Node& b, const Node& c) {
+  Corner at{section(b, b.in), section(b, b.out)};
+  const float cosine = dot(a.side, b.side);
+  if (!style_.anyJoin() || cosine > 0.99996f) return at;
+
+  // The outer side is the one whose edges part.
+  const size_t outer = dot(a.direction, b.side) > 0 ? 0 : 1, inner = 1 - outer;
+  const StrokeVertex outerIn = at.end.side[outer], outerOut = at.start.side[outer];
+  const StrokeVertex innerIn = at.end.side[inner], innerOut = at.start.side[inner];
+  const StrokeVertex innerBefore = corner(a, a.out, inner), innerBehind = corner(c, c.in, inner);
+  float t, s;
+  if (!intersect(innerIn.p, innerBefore.p, innerOut.p, innerBehind.p, t, s)) {
+    if (cosine < 0) return at;
+    // A segment too short for its width: the edges are taken back by half of their overlap.
+    const auto back = [&](Vec3f edge) {
+      const float half = std::abs(dot(edge, innerIn.p - innerOut.p)) * 0.5f, whole = dot(edge, edge);
+      return whole > half ? half / whole : 0;
+    };
+    t = back(innerBefore.p - innerIn.p), s = back(innerBehind.p - innerOut.p);
+  }
+  const StrokeVertex endInner = at.end.side[inner] = mix(innerIn, innerBefore, t);
+  const StrokeVertex startInner = at.start.side[inner] = mix(innerOut, innerBehind, s);
+  StrokeVertex centreIn = endInner, centreOut = startInner;
+
+  const bool miters = style_.miterJoins && !(style_.bevelJoins && cosine < style_.miterCosine);
+  // On a patterned line the join does not reach further back than the line is wide.
+  if (style_.fill != StrokeStyle::Fill::Plain && cosine < 0 && !miters) {
+    const float reach = std::max(length(endInner.p - innerIn.p), length(startInner.p - innerOut.p));
+    if (const float share = b.halfWidth / reach; share < 1) {
+      const auto middle = [&](const Section& side) { return mix(side.side[0], side.side[1], 0.5f); };
+      centreIn = mix(middle(section(b, b.in)), endInner, share);
+      centreOut = mix(middle(section(b, b.out)), startInner, share);
+      if (!output_.sendsPaths()) {
+        output_.triangle(outerIn, endInner, centreIn);
+        output_.triangle(outerOut, centreOut, startInner);
+      }
+    }
+  }
+
+  const StrokeVertex outerBefore = corner(a, a.out, outer), outerBehind = corner(c, c.in, outer);
+  if (style_.roundJoins) {
+    at.end.side[outer] = mix(outerIn, outerBefore, t), at.start.side[outer] = mix(outerOut, outerBehind, s);
+    joinRound(b, at.end.side[outer], at.start.side[outer], outerIn.p, outerOut.p, centreIn, centreOut);
+  } else if (miters) {
+    // Both outer edges run on until they meet, at most as far as the limit allows.
+    const auto extended = [&](const StrokeVertex& corner, const StrokeVertex& from, float reach) {
+      const float whole = length(corner.p - from.p);
+      return whole > 0 ? mix(from, corner, 1 + b.halfWidth * reach / whole) : corner;
+    };
+    StrokeVertex tipIn = extended(outerIn, outerBefore, style_.miterReachIn);
+    StrokeVertex tipOut = extended(outerOut, outerBehind, style_.miterReachOut);
+    float k, l;
+    const bool met = intersect(outerIn.p, tipIn.p, outerOut.p, tipOut.p, k, l);
+    if (met)
+      tipIn = mix(outerIn, tipIn, k), tipOut = mix(outerOut, tipOut, l);
+    else if (k == 0 || l == 0)
+      tipIn = outerIn, tipOut = outerOut;
+    if (output_.sendsPaths())
+      return output_.path({'m', 'l', 'l', 'l', 'l'}, {outerIn.p, tipIn.p, tipOut.p, outerOut.p, centreIn.p}), at;
+    output_.triangle(outerIn, centreIn, tipIn);
+    if (!met) output_.triangle(tipIn, centreIn, tipOut);
+    output_.triangle(tipOut, centreOut, outerOut);
+  } else if (output_.sendsPaths()) {
+    output_.path({'m', 'l', 'l'}, {outerIn.p, centreIn.p, outerOut.p});
+  } else {
+    output_.triangle(outerIn, centreIn, outerOut);
+  }
+  return at;
+}
+
+// An arc around the corner, whose control points lie where the outer edges would meet.
+void StrokeChain::joinRound(const Node& b, StrokeVertex from, StrokeVertex to, Vec3f cornerIn, Vec3f cornerOut,
+                            const StrokeVertex& centreIn, const StrokeVertex& centreOut) {
+  const auto flat = [&](Vec3f p) { return slideOnto(p, b.p, b.eye); };
+  const Vec3f beyondIn = cornerIn * 2.0f - from.p, beyondOut = cornerOut * 2.0f - to.p;
+  float t, s;
+  Vec3f first = beyondIn, second = beyondOut;
+  if (intersect(from.p, beyondIn, to.p, beyondOut, t, s)) first = second = from.p + (beyondIn - from.p) * t;
+  from.p = flat(from.p), to.p = flat(to.p);
+  if (output_.sendsPaths())
+    return output_.path({'m', 'c', 'l'}, {from.p, flat(first), flat(second), to.p, centreIn.p});
+
+  StrokeVertex control1 = mix(from, to, 1 / 3.0f), control2 = mix(from, to, 2 / 3.0f);
+  control1.p = flat(first), control2.p = flat(second);
+  const RDRenderState& view = *context_.renderState;
+  const float z = std::min(centreIn.p.z, -view.def.near);
+  fan({from, control1, control2, to}, centreIn, centreOut, style_.perspective ? view.pixelTol[3] * z * z : view.pixelTol[1],
+      0);
+}
+
+void StrokeChain::fan(const StrokeVertex (&arc)[4], const StrokeVertex& c0, const StrokeVertex& c1, float tolerance,
+                      int level) {
+  const Vec3f chord = arc[3].p - arc[0].p, middle = (arc[1].p + arc[2].p) * 0.5f - arc[0].p;
+  const float n = dot(chord, chord);
+  const Vec3f off = n > 0 ? middle - chord * (dot(middle, chord) / n) : middle;
+  if (level == 10 || !(n > tolerance) || dot(off, off) <= tolerance) return output_.triangle(arc[0], arc[3], mix(c0, c1, 0.5f));
+  const StrokeVertex p01 = mix(arc[0], arc[1], 0.5f), p12 = mix(arc[1], arc[2], 0.5f), p23 = mix(arc[2], arc[3], 0.5f);
+  const StrokeVertex p012 = mix(p01, p12, 0.5f), p123 = mix(p12, p23, 0.5f), half = mix(p012, p123, 0.5f);
+  const StrokeVertex centre = mix(c0, c1, 0.5f);
+  fan({arc[0], p01, p012, half}, c0, centre, tolerance, level + 1);
+  fan({half, p123, p23, arc[3]}, centre, c1, tolerance, level + 1);
+}
+
+void StrokeChain::cap(const Node& at, const Node& neighbour, bool atStart) {
+  if (!style_.anyCap()) return;
+  // One half width beyond the end, along both edges, so that a tapered line goes on tapering.
+  const Vec3f *near = atStart ? at.out : at.in, *far = atStart ? neighbour.in : neighbour.out;
+  const Vec3f back = cross(at.side, at.eye) * (atStart ? -at.halfWidth : at.halfWidth), line = at.p - neighbour.p;
+  const float n = dot(line, line), f = n > style_.tolerance2 ? dot(line, back) / n : 0;
+  StrokeVertex p[4] = {corner(at, near, 0), {}, {}, corner(at, near, 1)};
+  p[1] = mix(p[0], corner(neighbour, far, 0), f), p[2] = mix(p[3], corner(neighbour, far, 1), f);
+
+  if (!style_.roundCaps || (!output_.sendsPaths() && (style_.pointedCaps || style_.squareCaps))) {
+    const StrokeVertex tip = mix(p[1], p[2], 0.5f);
+    const bool pointed = style_.pointedCaps && !(output_.sendsPaths() && style_.squareCaps);
+    if (output_.sendsPaths())
+      return pointed ? output_.path({'m', 'l', 'l'}, {p[0].p, tip.p, p[3].p})
+                     : output_.path({'m', 'l', 'l', 'l'}, {p[0].p, p[1].p, p[2].p, p[3].p});
+    if (pointed) return output_.triangle(p[0], tip, p[3]);
+    output_.triangle(p[0], p[1], p[3]);
+    return output_.triangle(p[1], p[3], p[2]);
+  }
+
+  // Drawn in to the pattern's own width, then as a cubic that is nearly half a circle.
+  const float g = style_.narrowing, inset = (1 - g) / 2;
+  const StrokeVertex base0 = mix(p[0], p[3], inset), base3 = mix(p[3], p[0], inset);
+  const StrokeVertex far1 = mix(p[1], p[2], inset), far2 = mix(p[2], p[1], inset);
+  const StrokeVertex arc[] = {base0, mix(base0, far1, 1.31468f * g), mix(base3, far2, 1.31468f * g), base3};
+  if (output_.sendsPaths()) return output_.path({'m', 'c'}, {arc[0].p, arc[1].p, arc[2].p, arc[3].p});
+  const RDRenderState& view = *context_.renderState;
+  float radius = view.pixelsPerUnit[0] * at.halfWidth * g;
+  if (style_.perspective) radius *= view.def.distance / std::max(view.def.near, -(base0.p.z + base3.p.z) / 2);
+  const float wanted = std::sqrt(std::max(radius, 1.0f)) * float(std::numbers::pi / 2) + 0.5f;
+  const int count = int(std::min(wanted, 64.0f));
+  const auto fill = [&](const auto& self, const StrokeVertex (&q)[4], int pieces) -> void {
+    if (pieces >= count) return;
+    const StrokeVertex q01 = mix(q[0], q[1], 0.5f), q12 = mix(q[1], q[2], 0.5f), q23 = mix(q[2], q[3], 0.5f);
+    const StrokeVertex q012 = mix(q01, q12, 0.5f), q123 = mix(q12, q23, 0.5f), half = mix(q012, q123, 0.5f);
+    output_.triangle(q[0], half, q[3]);
+    self(self, {q[0], q01, q012, half}, 2 * pieces);
+    self(self, {half, q123, q23, q[3]}, 2 * pieces);
+  };
+  fill(fill, arc, 1);
+}

@@ -1,0 +1,131 @@
+#include "geometry/curves/stroke_output.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "base/restore.h"
+#include "display/display_context.h"
+#include "display/project.h"
+#include "fx/rdfx.h"
+#include "view/draw_context.h"
+
+StrokeOutput::StrokeOutput(RDDrawContext& context, const StrokeStyle& style)
+    : context_(context), style_(style),
+      paths_(context.vectorMode && !context.displayContext->clipPathMode() && style.fill != StrokeStyle::Fill::Dashes) {
+  if (context.vectorMode) context.useStroke(nullptr);
+  context.fx->setLineState(1);
+  context.fx->setTransformPoints(0);
+  context.fx->setTexture(style.texture);
+}
+
+StrokeOutput::~StrokeOutput() {
+  context_.fx->setTexture(nullptr);
+  context_.fx->setLineState(0);
+}
+
+void StrokeOutput::path(std::initializer_list<char> ops, std::initializer_list<Vec3f> points) {
+  std::array<uint8_t, 8> codes{};
+  std::array<Vec2f, 8> pixels;
+  *std::ranges::copy(ops, codes.begin()).out = 'h';
+  projectPointsToPixels2d(context_, points.size(), points.begin(), pixels.data());
+  context_.renderState->exports.polygons(int32_t(ops.size() + 1), codes.data(), &pixels[0].x,
+                                         int32_t(context_.entryGroup));
+}
+
+void StrokeOutput::emit(const StrokeVertex& a, const StrokeVertex& b, const StrokeVertex& c) {
+  // Textures repeat: whole periods are left out, so that floats stay exact far along the line.
+  float periods = 0;
+  if (style_.fill == StrokeStyle::Fill::Texture)
+    periods = std::trunc(std::min({a.u / a.q, b.u / b.q, c.u / c.q}));
+  for (const StrokeVertex* v : {&a, &b, &c}) {
+    points_[count_] = v->p;
+    texture_[count_++] = {v->u - periods * v->q, v->v, v->q};
+  }
+  if (count_ == batchSize) flush();
+}
+
+void StrokeOutput::flush() {
+  static constexpr auto indices = [] {
+    std::array<uint16_t, batchSize> all{};
+    for (size_t i = 0; i < batchSize; ++i) all[i] = uint16_t(i);
+    return all;
+  }();
+  if (count_ == 0) return;
+  const bool textured = style_.fill == StrokeStyle::Fill::Texture;
+  const Vec3f* texture = textured ? texture_.data() : nullptr;
+  if (context_.displayContext->clipPathMode()) {
+    context_.displayContext->setPoints(count_, points_.data(), texture);
+    context_.displayContext->drawIndexedFaces(false, true, 3, count_, indices.data());
+  } else {
+    context_.fx->drawIndexedTriangles(FaceKind::Triangles, count_, indices.data(), count_, points_.data(), nullptr,
+                                      nullptr, nullptr, texture, textured ? TexKind::WideLine : TexKind::None);
+  }
+  count_ = 0;
+}
+
+// The parts of a triangle that lie in dashes: u - r q is even over it, so it is cut like at a plane.
+void StrokeOutput::dashes(const StrokeVertex& a, const StrokeVertex& b, const StrokeVertex& c) {
+  struct Polygon {
+    std::array<StrokeVertex, 6> corner;
+    size_t count = 0;
+  };
+  const auto beyond = [](const Polygon& polygon, float at, float side) {
+    Polygon out;
+    for (size_t i = 0; i < polygon.count; ++i) {
+      const StrokeVertex &p = polygon.corner[i], &q = polygon.corner[(i + 1) % polygon.count];
+      const float dp = (p.u - at * p.q) * side, dq = (q.u - at * q.q) * side;
+      if (dp >= 0) out.corner[out.count++] = p;
+      if ((dp >= 0) != (dq >= 0)) out.corner[out.count++] = mix(p, q, dp / (dp - dq));
+    }
+    return out;
+  };
+  const Polygon whole{{a, b, c}, 3};
+  const auto [first, last] = std::minmax({a.u / a.q, b.u / b.q, c.u / c.q});
+  if (!(last - first < 1e6f)) return;
+  for (float period = std::floor(first); period <= last; ++period)
+    for (size_t i = 0; i < style_.dashCount; i += 2) {
+      const float from = period + (i ? style_.dashEnds[i - 1] : 0), to = period + style_.dashEnds[i];
+      if (to <= first || from >= last) {
+        if (first != last || from > first || to < last) continue;
+      }
+      const Polygon part = beyond(beyond(whole, from, 1), to, -1);
+      for (size_t k = 2; k < part.count; ++k) emit(part.corner[0], part.corner[k - 1], part.corner[k]);
+    }
+}
+
+void StrokeOutput::triangle(const StrokeVertex& a, const StrokeVertex& b, const StrokeVertex& c) {
+  if (style_.fill == StrokeStyle::Fill::Dashes && !solid_)
+    dashes(a, b, c);
+  else
+    emit(a, b, c);
+}
+
+float StrokeOutput::pixels(Vec3f a, Vec3f b) const {
+  const Vec3f points[] = {a, b};
+  Vec2f at[2];
+  projectPointsToPixels2d(context_, 2, points, at);
+  return length(at[1] - at[0]);
+}
+
+void StrokeOutput::quad(const StrokeVertex& a0, const StrokeVertex& a1, const StrokeVertex& b0,
+                        const StrokeVertex& b1) {
+  const auto halve = [this](const auto& self, const StrokeVertex& s0, const StrokeVertex& s1, const StrokeVertex& e0,
+                            const StrokeVertex& e1, int level) -> void {
+    const float periods = std::abs(e0.u / e0.q - s0.u / s0.q);
+    if (style_.fill == StrokeStyle::Fill::Plain || periods <= 32 || level == 14) {
+      triangle(s1, s0, e0);
+      return triangle(e0, e1, s1);
+    }
+    const StrokeVertex m0 = mix(s0, e0, 0.5f), m1 = mix(s1, e1, 0.5f);
+    self(self, s0, s1, m0, m1, level + 1);
+    self(self, m0, m1, e0, e1, level + 1);
+  };
+  if (style_.fill != StrokeStyle::Fill::Dashes) return halve(halve, a0, a1, b0, b1, 0);
+  // More than two periods a pixel are a grey that nobody can tell from the line.
+  const bool fine = std::abs(b0.u / b0.q - a0.u / a0.q) > 2 * std::max(pixels(a0.p, b0.p), 1.0f);
+  const Restore solid(solid_, fine);
+  if (fine)
+    triangle(a1, a0, b0), triangle(b0, b1, a1);
+  else
+    halve(halve, a0, a1, b0, b1, 0);
+}

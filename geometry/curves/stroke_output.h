@@ -1,0 +1,52 @@
+// Where a stroke's pieces leave: as triangles, cut at the dashes, or as outlines during vector output.
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <initializer_list>
+#include <span>
+
+#include "base/vec.h"
+#include "geometry/curves/stroke_style.h"
+
+struct RDDrawContext;
+
+// A point of a ribbon in view coordinates. u / q is its place along the pattern, v / q its place across the line.
+struct StrokeVertex {
+  Vec3f p;
+  float u = 0, v = 0, q = 0;
+};
+inline StrokeVertex mix(const StrokeVertex& a, const StrokeVertex& b, float t) {
+  return {a.p * (1 - t) + b.p * t, a.u * (1 - t) + b.u * t, a.v * (1 - t) + b.v * t, a.q * (1 - t) + b.q * t};
+}
+
+class StrokeOutput {
+ public:
+  StrokeOutput(RDDrawContext& context, const StrokeStyle& style);
+  ~StrokeOutput();
+  StrokeOutput(const StrokeOutput&) = delete;
+  StrokeOutput& operator=(const StrokeOutput&) = delete;
+
+  // Whether pieces are sent as closed outlines and no triangles are wanted.
+  bool sendsPaths() const { return paths_; }
+  // "m", "l" and "c" with their points; the path is closed.
+  void path(std::initializer_list<char> ops, std::initializer_list<Vec3f> points);
+
+  void triangle(const StrokeVertex& a, const StrokeVertex& b, const StrokeVertex& c);
+  // A piece of ribbon between two cross-sections.
+  void quad(const StrokeVertex& a0, const StrokeVertex& a1, const StrokeVertex& b0, const StrokeVertex& b1);
+  void flush();
+
+ private:
+  void dashes(const StrokeVertex& a, const StrokeVertex& b, const StrokeVertex& c);
+  void emit(const StrokeVertex& a, const StrokeVertex& b, const StrokeVertex& c);
+  float pixels(Vec3f a, Vec3f b) const;
+
+  static constexpr size_t batchSize = 600;
+  RDDrawContext& context_;
+  const StrokeStyle& style_;
+  bool paths_;
+  bool solid_ = false;  // dashes too fine to be seen
+  size_t count_ = 0;
+  std::array<Vec3f, batchSize> points_, texture_;
+};

@@ -1,0 +1,39 @@
+// What the current symbology makes of a wide line: its widths, joins, caps, dashes and texture.
+#pragma once
+
+#include <array>
+#include <cstddef>
+
+#include "base/vec.h"
+
+struct RDDrawContext;
+struct TextureRecord;
+
+struct StrokeStyle {
+  // Widths, as half widths in view units.
+  bool worldWidths = false, tapered = false;
+  float halfWidthStart = 0, halfWidthEnd = 0, maxHalfWidth = 0;
+  float taperSlope = 0;
+  float leastHalfWidth = 0;  // of world widths in a perspective view, per unit of depth
+  bool perspective = false, facesEye = true;
+  Vec3f eye{0, 0, 1};  // towards the viewer, where the ribbon does not follow each point
+  float tolerance2 = 0;  // squared length below which points fall together
+
+  bool roundJoins = true, miterJoins = false, bevelJoins = false;
+  float miterCosine = -0.5f, miterReachIn = 0, miterReachOut = 0;
+  bool squareCaps = false, pointedCaps = false, roundCaps = false;
+  bool anyJoin() const { return roundJoins || miterJoins || bevelJoins; }
+  bool anyCap() const { return squareCaps || pointedCaps || roundCaps; }
+
+  // Along the line a vertex has u and q: u / q counts the periods of its pattern.
+  enum class Fill { Plain, Texture, Dashes } fill = Fill::Plain;
+  TextureRecord* texture = nullptr;
+  std::array<float, 32> dashEnds{};  // shares of the period at which a dash or a gap ends
+  size_t dashCount = 0;
+  float uScale = 0, invMaxHalfWidth = 1;
+  float projectedScale = 0;  // of distances that are measured on the screen
+  float narrowing = 1;       // share of the ribbon that the pattern's own width takes
+
+  // `length` is that of the whole line, 0 when nobody measured it.
+  StrokeStyle(RDDrawContext& context, float length);
+};
