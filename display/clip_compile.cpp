@@ -13,7 +13,9 @@ bool toUnitLength(const ClipDefinitionPlane& plane, Vec3d& normal, double& d) {
   if (!(length > 0) || !std::isfinite(length)) return false;
   normal = {plane.normal[0] / length, plane.normal[1] / length, plane.normal[2] / length};
   d = plane.distance / length;
-  return isFinite(normal) && std::isfinite(d);
+  if (!isFinite(normal) || !std::isfinite(d)) return false;
+  d = std::clamp(d, -1e100, 1e100);  // as far as one can tell, and its square is still a number
+  return true;
 }
 
 ClipPlane transformed(const PlaneSet& from, uint32_t frameMode, const ViewDefinition& view) {

@@ -39,6 +39,8 @@ void ClipPath::begin() {
   open_.fill(0);
   collected_.clear();
   runs_.clear();
+  // A point far out must not make all others lie on the planes.
+  tolerance_ = std::min(double(points_.modelTolerance), region_.tolerance());
 }
 
 void ClipPath::append(size_t point) {
@@ -202,12 +204,11 @@ void ClipPath::addTriangle(size_t a, size_t b, size_t c, bool cutEdges) {
 }
 
 bool ClipPath::cut(int32_t number, const ClipPlane& plane) {
-  const double tolerance = points_.modelTolerance;
   bool inside = false, outside = false;
   for (Corner& corner : corners_) {
     corner.distance = plane.distance(to<double>(corner.position));
-    inside |= corner.distance > tolerance;
-    outside |= corner.distance < -tolerance;
+    inside |= corner.distance > tolerance_;
+    outside |= corner.distance < -tolerance_;
   }
   // What lies in the plane between two pieces belongs to one of them.
   if (!outside) return inside || plane.owner;
@@ -216,14 +217,14 @@ bool ClipPath::cut(int32_t number, const ClipPlane& plane) {
   kept_.clear();
   for (size_t i = 0; i < corners_.size(); ++i) {
     const Corner &a = corners_[i], &b = corners_[i + 1 < corners_.size() ? i + 1 : 0];
-    const bool leaves = b.distance < -tolerance;
-    if (a.distance > tolerance) {
+    const bool leaves = b.distance < -tolerance_;
+    if (a.distance > tolerance_) {
       kept_.push_back(a);
       if (leaves) kept_.push_back(crossing(a, b, number, plane));
-    } else if (a.distance >= -tolerance) {
+    } else if (a.distance >= -tolerance_) {
       kept_.push_back(a);
       if (leaves) kept_.back().plane = number;
-    } else if (b.distance > tolerance) {
+    } else if (b.distance > tolerance_) {
       kept_.push_back(crossing(b, a, a.plane, plane));
     }
   }

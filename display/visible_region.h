@@ -26,6 +26,8 @@ class VisibleRegion {
   uint32_t set(const RDRenderState& view, const Vec3f* corners);
   void release();
   bool isSet() const { return state_ != State::Unset; }
+  // A millionth of the diagonal of the view or the range.
+  double tolerance() const { return work_.epsilon * 100; }
 
   // Whether a box, or a point, reaches out of the range that the region was made for.
   bool mayExceedRange(const FloatBox& box) const;

@@ -251,6 +251,15 @@ TEST(BadInput, OnlyTheBadPrimitiveIsLost) {
     scene.display.drawPoints();
     EXPECT_EQ(scene.fx.named("points")[0].points.size(), 5u) << bad;
   }
+  // A point far out changes nothing about the other triangles.
+  const Vec3f far[] = {{0, 0, 0}, {40, 0, 0}, {0, 10, 0}, {1e30f, 0, 0}};
+  const uint16_t near[] = {0, 1, 2};
+  scene.fx.calls.clear();
+  scene.display.setPointArrays(4, far, nullptr, nullptr, nullptr);
+  scene.display.drawIndexedFaces(false, true, 3, 3, near);
+  ASSERT_EQ(scene.fx.named("mesh").size(), 1u);
+  for (const Vec3d& p : scene.fx.named("mesh")[0].points) EXPECT_LE(p.x, 20.001);
+
   scene.fx.calls.clear();
   const Vec3d one[] = {{1, 1, 0}};
   for (size_t n = 0; n < 2; ++n) {
