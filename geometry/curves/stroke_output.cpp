@@ -1,9 +1,11 @@
 #include "geometry/curves/stroke_output.h"
 
 #include <algorithm>
+#include <cfloat>
 #include <cmath>
+#include <tuple>
+#include <utility>
 
-#include "base/restore.h"
 #include "display/display_context.h"
 #include "display/project.h"
 #include "fx/rdfx.h"
@@ -63,8 +65,8 @@ void StrokeOutput::flush() {
   count_ = 0;
 }
 
-// The parts of a triangle that lie in dashes: u - r q is even over it, so it is cut like at a plane.
-void StrokeOutput::dashes(const StrokeVertex& a, const StrokeVertex& b, const StrokeVertex& c) {
+// The parts of a piece that lie in dashes: u - r q is even over it, so it is cut like at a plane.
+void StrokeOutput::dashes(std::initializer_list<StrokeVertex> piece) {
   struct Polygon {
     std::array<StrokeVertex, 6> corner;
     size_t count = 0;
@@ -72,30 +74,35 @@ void StrokeOutput::dashes(const StrokeVertex& a, const StrokeVertex& b, const St
   const auto beyond = [](const Polygon& polygon, float at, float side) {
     Polygon out;
     for (size_t i = 0; i < polygon.count; ++i) {
-      const StrokeVertex &p = polygon.corner[i], &q = polygon.corner[(i + 1) % polygon.count];
-      const float dp = (p.u - at * p.q) * side, dq = (q.u - at * q.q) * side;
-      if (dp >= 0) out.corner[out.count++] = p;
-      if ((dp >= 0) != (dq >= 0)) out.corner[out.count++] = mix(p, q, dp / (dp - dq));
+      const StrokeVertex *p = &polygon.corner[i], *q = &polygon.corner[(i + 1) % polygon.count];
+      float dp = (p->u - at * p->q) * side, dq = (q->u - at * q->q) * side;
+      if (dp >= 0) out.corner[out.count++] = *p;
+      if ((dp >= 0) == (dq >= 0)) continue;
+      // Neighbours cut their common edge from the same end, so that no gap opens between them.
+      if (std::tie(q->p.x, q->p.y) < std::tie(p->p.x, p->p.y)) std::swap(p, q), std::swap(dp, dq);
+      out.corner[out.count++] = mix(*p, *q, dp / (dp - dq));
     }
     return out;
   };
-  const Polygon whole{{a, b, c}, 3};
-  const auto [first, last] = std::minmax({a.u / a.q, b.u / b.q, c.u / c.q});
+  Polygon whole;
+  float first = FLT_MAX, last = -FLT_MAX;
+  for (const StrokeVertex& v : piece) {
+    whole.corner[whole.count++] = v;
+    first = std::min(first, v.u / v.q), last = std::max(last, v.u / v.q);
+  }
   if (!(last - first < 1e6f)) return;
   for (float period = std::floor(first); period <= last; ++period)
     for (size_t i = 0; i < style_.dashCount; i += 2) {
       const float from = period + (i ? style_.dashEnds[i - 1] : 0), to = period + style_.dashEnds[i];
-      if (to <= first || from >= last) {
-        if (first != last || from > first || to < last) continue;
-      }
+      if (to < first || from > last || (first < last && (to == first || from == last))) continue;
       const Polygon part = beyond(beyond(whole, from, 1), to, -1);
       for (size_t k = 2; k < part.count; ++k) emit(part.corner[0], part.corner[k - 1], part.corner[k]);
     }
 }
 
 void StrokeOutput::triangle(const StrokeVertex& a, const StrokeVertex& b, const StrokeVertex& c) {
-  if (style_.fill == StrokeStyle::Fill::Dashes && !solid_)
-    dashes(a, b, c);
+  if (style_.fill == StrokeStyle::Fill::Dashes)
+    dashes({a, b, c});
   else
     emit(a, b, c);
 }
@@ -113,8 +120,9 @@ void StrokeOutput::quad(const StrokeVertex& a0, const StrokeVertex& a1, const St
                             const StrokeVertex& e1, int level) -> void {
     const float periods = std::abs(e0.u / e0.q - s0.u / s0.q);
     if (style_.fill == StrokeStyle::Fill::Plain || periods <= 32 || level == 14) {
-      triangle(s1, s0, e0);
-      return triangle(e0, e1, s1);
+      if (style_.fill == StrokeStyle::Fill::Dashes) return dashes({s0, e0, e1, s1});
+      emit(s1, s0, e0);
+      return emit(e0, e1, s1);
     }
     const StrokeVertex m0 = mix(s0, e0, 0.5f), m1 = mix(s1, e1, 0.5f);
     self(self, s0, s1, m0, m1, level + 1);
@@ -122,10 +130,8 @@ void StrokeOutput::quad(const StrokeVertex& a0, const StrokeVertex& a1, const St
   };
   if (style_.fill != StrokeStyle::Fill::Dashes) return halve(halve, a0, a1, b0, b1, 0);
   // More than two periods a pixel are a grey that nobody can tell from the line.
-  const bool fine = std::abs(b0.u / b0.q - a0.u / a0.q) > 2 * std::max(pixels(a0.p, b0.p), 1.0f);
-  const Restore solid(solid_, fine);
-  if (fine)
-    triangle(a1, a0, b0), triangle(b0, b1, a1);
-  else
+  if (std::abs(b0.u / b0.q - a0.u / a0.q) <= 2 * std::max(pixels(a0.p, b0.p), 1.0f))
     halve(halve, a0, a1, b0, b1, 0);
+  else
+    emit(a1, a0, b0), emit(b0, b1, a1);
 }

@@ -38,7 +38,7 @@ class StrokeOutput {
   void flush();
 
  private:
-  void dashes(const StrokeVertex& a, const StrokeVertex& b, const StrokeVertex& c);
+  void dashes(std::initializer_list<StrokeVertex> piece);
   void emit(const StrokeVertex& a, const StrokeVertex& b, const StrokeVertex& c);
   float pixels(Vec3f a, Vec3f b) const;
 
@@ -46,7 +46,6 @@ class StrokeOutput {
   RDDrawContext& context_;
   const StrokeStyle& style_;
   bool paths_;
-  bool solid_ = false;  // dashes too fine to be seen
   size_t count_ = 0;
   std::array<Vec3f, batchSize> points_, texture_;
 };
