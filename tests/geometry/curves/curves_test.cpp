@@ -1,0 +1,267 @@
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cfloat>
+#include <cmath>
+#include <functional>
+#include <limits>
+#include <vector>
+
+#include "base/vec.h"
+#include "tests/support/bound_view.h"
+
+namespace {
+
+constexpr int width = 200, height = 200;
+constexpr uint32_t red = 0xC00000, blue = 0x80C0FF, paper = 0xFFFFFF;
+const RDMatSymb* thin() { return rd_defineMatSymb(0x0000C0, 0xFFC080, 1, 0); }
+
+// The eye sees the plane z = 0 as in the first view: pixel for pixel.
+void lookInPerspective(RDView* view) {
+  const double eye[] = {width / 2.0, height / 2.0, -400}, direction[] = {0, 0, 1}, up[] = {0, -1, 0};
+  rd_defineCamera(view, eye, direction, up, -width / 2.0, width / 2.0, -height / 2.0, height / 2.0, 100, 1000, 400, 1);
+}
+
+using Curve = std::function<Vec2d(double t)>;
+
+// Every point of the curve is painted, and nothing further than a pixel and a half from it.
+void expectCurve(const Picture& picture, const Curve& curve, const char* what) {
+  std::vector<Vec2d> points;
+  for (int i = 0; i <= 4000; ++i) points.push_back(curve(i / 4000.0));
+  size_t missing = 0, stray = 0;
+  for (const Vec2d p : points) {
+    if (p.x < 1 || p.y < 1 || p.x > width - 2 || p.y > height - 2) continue;
+    bool painted = false;
+    for (int y = -1; y <= 1; ++y)
+      for (int x = -1; x <= 1; ++x) painted |= picture.at(int(std::lround(p.x)) + x, int(std::lround(p.y)) + y) != paper;
+    missing += !painted;
+  }
+  for (int y = 0; y < height; ++y)
+    for (int x = 0; x < width; ++x) {
+      if (picture.at(x, y) == paper) continue;
+      double nearest = DBL_MAX;
+      for (const Vec2d p : points) nearest = std::min(nearest, length(p - Vec2d{double(x), double(y)}));
+      stray += nearest > 1.6;
+    }
+  EXPECT_EQ(missing, 0u) << what;
+  EXPECT_EQ(stray, 0u) << what;
+}
+
+Vec2d deBoorCubic(const double (&p)[5][2], double t) {  // knots 0 0 0 0 .5 1 1 1 1
+  const double k[] = {0, 0, 0, 0, 0.5, 1, 1, 1, 1};
+  const int m = t < 0.5 ? 3 : 4;
+  Vec2d d[4];
+  for (int i = 0; i < 4; ++i) d[i] = {p[m - 3 + i][0], p[m - 3 + i][1]};
+  for (int r = 1; r < 4; ++r)
+    for (int i = 3; i >= r; --i) {
+      const double a = (t - k[m - 3 + i]) / (k[m + 1 + i - r] - k[m - 3 + i]);
+      d[i] = d[i - 1] * (1 - a) + d[i] * a;
+    }
+  return d[3];
+}
+
+TEST(Curves, LieWhereTheirFormulaPutsThem) {
+  static const double up[] = {0, 0, 1}, x[] = {1, 0, 0}, y[] = {0, 1, 0}, centre[] = {100, 90, 0}, corner[] = {190, 10, 0};
+  static const double poles[5][2] = {{10, 20}, {60, 180}, {100, 10}, {150, 190}, {190, 60}};
+  struct Case {
+    const char* what;
+    std::function<void(RDElement*)> add;
+    Curve curve;
+  };
+  const auto around = [](const double* c, double rx, double ry, double from, double sweep) {
+    return [=](double t) {
+      return Vec2d{c[0] + rx * std::cos(from + sweep * t), c[1] + ry * std::sin(from + sweep * t)};
+    };
+  };
+  const Case cases[] = {
+      {"circle", [](RDElement* e) { rd_addCircle(e, centre, up, 70, 0); }, around(centre, 70, 70, 0, 2 * M_PI)},
+      {"circle across a corner of the view", [](RDElement* e) { rd_addCircle(e, corner, up, 70, 0); },
+       around(corner, 70, 70, 0, 2 * M_PI)},
+      {"half an ellipse", [](RDElement* e) { rd_addArc(e, centre, x, y, 80, 40, 0.5, M_PI); },
+       around(centre, 80, 40, 0.5, M_PI)},
+      {"cubic B-spline",
+       [](RDElement* e) {
+         std::vector<double> p;
+         for (const auto& pole : poles) p.insert(p.end(), {pole[0], pole[1], 0});
+         rd_addBSpline(e, 4, 0, 5, 0, p.data(), nullptr, 0, nullptr);
+       },
+       [](double t) { return deBoorCubic(poles, std::min(t, 0.999999)); }},
+      {"rational Bezier: a quarter circle",
+       [](RDElement* e) {
+         const double p[] = {20, 20, 0, 180, 20, 0, 180, 180, 0}, w[] = {1, M_SQRT1_2, 1};
+         rd_addBezier(e, 3, 3, p, w, 0);
+       },
+       [](double t) { return Vec2d{20 + 160 * std::sin(t * M_PI_2), 180 - 160 * std::cos(t * M_PI_2)}; }},
+  };
+  for (const Case& c : cases)
+    for (const bool perspective : {false, true}) {
+      BoundView view(width, height);
+      if (perspective) lookInPerspective(view.view);
+      view.element(thin(), c.add);
+      expectCurve(view.paint(), c.curve, c.what);
+    }
+}
+
+TEST(Curves, EllipsesAreFilledInsideAndAcrossTheView) {
+  for (const double cx : {100.0, 180.0}) {
+    const double centre[] = {cx, 100, 0}, up[] = {0, 0, 1};
+    BoundView view(width, height);
+    view.element(thin(), [&](RDElement* e) { rd_addCircle(e, centre, up, 60, 1); });
+    const Picture picture = view.paint();
+    for (int y = 0; y < height; ++y)
+      for (int x = 0; x < width; ++x)
+        if (const double r = std::hypot(x - cx, y - 100); std::abs(r - 60) > 1.5) {
+          ASSERT_EQ(picture.at(x, y), r < 60 ? blue : paper) << x << ' ' << y << " of the circle at " << cx;
+        }
+  }
+}
+
+TEST(Curves, LineStringsBreakAndPointsHaveColours) {
+  const double strip[] = {10, 10, 0, 60, 10, 0, DBL_MAX, 0, 0, 60, 50, 0, 10, 50, 0}, points[] = {100, 20, 0, 110, 20, 0};
+  const uint8_t colours[] = {255, 0, 0, 0, 0, 255};
+  BoundView view(width, height);
+  view.element(thin(), [&](RDElement* e) {
+    rd_addLineStrip(e, 5, strip);
+    rd_addPoints(e, 2, points, colours);
+  });
+  const Picture picture = view.paint();
+  EXPECT_EQ(picture.at(30, 10), red);
+  EXPECT_EQ(picture.at(30, 50), red);
+  EXPECT_EQ(picture.at(60, 30), paper);
+  EXPECT_EQ(picture.at(100, 20), 0xFF0000u);
+  EXPECT_EQ(picture.at(110, 20), 0x0000FFu);
+}
+
+// A wide corner between (40, 40), (120, 40) and (120, 120), 20 wide.
+Picture wideCorner(uint32_t caps, uint32_t joins, double dx = 0) {
+  BoundView view(width, height);
+  rd_defineLineFinishes(1, caps, joins, M_PI);
+  const double points[] = {40 + dx, 40, 0, 120 + dx, 40, 0, 120 + dx, 120, 0};
+  view.element(rd_defineMatSymbExt(0x0000C0, 0, 0, 0, 20, 20, 0, 1, 0),
+               [&](RDElement* e) { rd_addLineStrip(e, 3, points); });
+  return view.paint();
+}
+
+TEST(WideLines, HaveTheirJoinsAndCaps) {
+  enum : uint32_t { Bevel = 1, Miter = 2, Round = 4, Square = 1, Pointed = 2, RoundCap = 4 };
+  struct Case {
+    uint32_t caps, joins;
+    int x, y;
+    bool painted;
+  };
+  const Case cases[] = {
+      {0, 0, 80, 40, true},       {0, 0, 126, 33, false},     {0, Miter, 128, 32, true},  {0, Bevel, 124, 35, true},
+      {0, Bevel, 128, 32, false}, {0, Round, 126, 34, true},  {0, Round, 129, 31, false}, {0, Bevel, 115, 55, true},
+      {0, 0, 35, 40, false},      {Square, 0, 32, 33, true},  {Pointed, 0, 32, 40, true}, {Pointed, 0, 32, 33, false},
+      {RoundCap, 0, 32, 40, true}, {RoundCap, 0, 32, 32, false},
+  };
+  for (const Case& c : cases)
+    EXPECT_EQ(wideCorner(c.caps, c.joins).at(c.x, c.y) == red, c.painted)
+        << "caps " << c.caps << ", joins " << c.joins << " at " << c.x << ' ' << c.y;
+}
+
+TEST(WideLines, LookTheSameWhereverTheViewCutsThem) {
+  const Picture whole = wideCorner(1, 4);
+  for (const int dx : {-60, -110, 60, 100}) {
+    const Picture moved = wideCorner(1, 4, dx);
+    size_t others = 0;
+    for (int y = 0; y < height; ++y)
+      for (int x = std::max(0, dx); x < std::min(width, width + dx); ++x) others += whole.at(x - dx, y) != moved.at(x, y);
+    EXPECT_LE(others, 4u) << "moved by " << dx;
+  }
+}
+
+TEST(WideLines, AClosedSquareHasNoGapAtItsSeam) {
+  const double square[] = {40, 40, 0, 160, 40, 0, 160, 160, 0, 40, 160, 0, 40, 40, 0};
+  BoundView view(width, height);
+  rd_defineLineFinishes(1, 0, 2, M_PI);
+  view.element(rd_defineMatSymbExt(0x0000C0, 0, 0, 0, 20, 20, 0, 1, 0),
+               [&](RDElement* e) { rd_addLineStrip(e, 5, square); });
+  const Picture picture = view.paint();
+  for (const int x : {31, 168})
+    for (const int y : {31, 168}) EXPECT_EQ(picture.at(x, y), red) << x << ' ' << y;
+  EXPECT_EQ(picture.at(55, 55), paper);
+}
+
+TEST(WideLines, TaperAndDashAlongTheirLength) {
+  BoundView view(width, height);
+  const double line[] = {20, 50, 0, 180, 50, 0}, dashed[] = {20, 120, 0, 180, 120, 0};
+  view.element(rd_defineMatSymbExt(0x0000C0, 0, 0, 0, 4, 40, 0, 0, 0),
+               [&](RDElement* e) { rd_addLineStrip(e, 2, line); });
+  const float dashes[] = {30, 20};
+  rd_defineLineDashLengths(2, 1, dashes);
+  view.element(rd_defineMatSymbExt(0x0000C0, 0, 0, 0, 10, 10, 0, 2, 0),
+               [&](RDElement* e) { rd_addLineStrip(e, 2, dashed); });
+  const Picture picture = view.paint();
+  const auto thickness = [&](int x, int from, int to) {
+    int n = 0;
+    for (int y = from; y < to; ++y) n += picture.at(x, y) == red;
+    return n;
+  };
+  EXPECT_NEAR(thickness(25, 0, 100), 5, 1.1);
+  EXPECT_NEAR(thickness(100, 0, 100), 22, 1.1);
+  EXPECT_NEAR(thickness(175, 0, 100), 39, 1.1);
+  for (int x = 22; x < 178; ++x) {
+    const int along = (x - 20) % 50;
+    if (along % 30 > 1 && along != 49 && along != 29) {
+      EXPECT_EQ(thickness(x, 100, 140), along < 30 ? 10 : 0) << x;
+    }
+  }
+}
+
+TEST(Curves, DrawnAtOnceLookLikeStoredOnes) {
+  const double strip[] = {10, 10, 0, 150, 30, 0, 150, 90, 0, 10, 10, 0}, points[] = {100, 150, 0}, centre[] = {60, 130, 0};
+  const double up[] = {0, 0, 1, 0}, x[] = {1, 0, 0}, y[] = {0, 1, 0};
+  BoundView stored(width, height);
+  stored.element(thin(), [&](RDElement* e) {
+    rd_addLineStrip(e, 4, strip);
+    rd_addPoints(e, 1, points, nullptr);
+    rd_addArcEllipse(e, centre, nullptr, x, y, 40, 20, nullptr, nullptr, 0);
+  });
+  const Picture expected = stored.paint();
+  EXPECT_GT(expected.count(paper), 0u);
+
+  BoundView view(width, height);
+  view.element(thin(), [&](RDElement* e) { rd_addPoints(e, 1, up, nullptr); });
+  ASSERT_EQ(rdi_beginPaint(view.view, 9, nullptr, nullptr, 1), 0);
+  RDElement* e = rd_beginElement(view.cache, 99, nullptr);
+  rd_setElemMatSymb(e, thin());
+  rdi_displayLineStrip(view.view, nullptr, 4, strip);
+  EXPECT_EQ(rdi_displayPoints(view.view, nullptr, 1, points, nullptr), 1);
+  rdi_displayArcEllipse(view.view, 0, centre, nullptr, x, y, 40, 20, nullptr, nullptr, 0);
+  rdi_endPaint(view.view);
+  rd_endElement(e);
+  // Colours come from the list's symbology; the covered pixels are the same.
+  const Picture drawn = view.picture();
+  size_t others = 0;
+  for (int py = 2; py < height; ++py)
+    for (int px = 2; px < width; ++px) others += (expected.at(px, py) == paper) != (drawn.at(px, py) == paper);
+  EXPECT_EQ(others, 0u);
+}
+
+TEST(Curves, BadInputAddsNothingAndTheElementStillCloses) {
+  constexpr double nan = std::numeric_limits<double>::quiet_NaN();
+  const double good[] = {10, 10, 0, 90, 10, 0, 90, 90, 0, 10, 90, 0, 50, 50, 0, 20, 30, 0}, bad[] = {nan, 1, 0, 2, 2, 0, 3, 1, 0, 4, 4, 0};
+  const double zeros[] = {0, 0, 0, 0, 0, 0}, nanWeights[] = {1, nan, 1, 1}, up[] = {0, 0, 1}, x[] = {1, 0, 0};
+  BoundView view(width, height);
+  RDElement* e = rd_beginElement(view.cache, 1, nullptr);
+  for (RDElement* element : {static_cast<RDElement*>(nullptr), e}) {
+    rd_addLineStrip(element, element ? 0 : 3, good), rd_addLineStrip(element, -3, good), rd_addLineStrip(element, 3, nullptr);
+    rd_addLineStrip(element, 4, bad), rd_addLineStrip(element, 1, good), rd_addPoints(element, -1, good, nullptr);
+    rd_addPoints(element, 3, nullptr, nullptr), rd_addPoints(element, 4, bad, nullptr);
+    rd_addCircle(element, bad, up, 10, 1), rd_addCircle(element, good, up, nan, 1), rd_addCircle(element, nullptr, up, 5, 1);
+    rd_addCircle(element, good, nullptr, 5, 1), rd_addArc(element, good, x, nullptr, 1, 1, 0, 1);
+    rd_addArc(element, good, x, up, 1, 1, 0, nan), rd_addArcQ(element, good, nullptr, 1, 1, 0, 1);
+    for (const int order : {-4, 0, 1, 21, 40}) rd_addBSpline(element, order, 0, 4, 0, good, nullptr, 0, nullptr);
+    rd_addBSpline(element, 4, 0, 3, 0, good, nullptr, 0, nullptr), rd_addBSpline(element, 4, 0, 4, 0, bad, nullptr, 0, nullptr);
+    rd_addBSpline(element, 4, 0, 4, 0, good, zeros, 1, nullptr), rd_addBSpline(element, 4, 0, 4, 0, good, nanWeights, 0, nullptr);
+    rd_addBezier(element, 4, 2, good, nullptr, 0), rd_addBezier(element, 1, 4, good, nullptr, 0);
+    rd_addBezier(element, 4, 3, nullptr, nullptr, 0);
+  }
+  EXPECT_EQ(rd_endElement(e), 0);
+  const double line[] = {10, 50, 0, 190, 50, 0};
+  view.element(thin(), [&](RDElement* next) { rd_addLineStrip(next, 2, line); });
+  EXPECT_EQ(view.paint().at(100, 50), red);
+}
+
+}  // namespace
