@@ -121,6 +121,21 @@ TEST(ViewResources, IndexedColoursFollowTheTable) {
   bound.paint();
 }
 
+TEST(ViewResources, EveryTexelFormatIsSeen) {
+  BoundView bound;
+  const size_t bytes[] = {4, 4, 3, 3, 1, 1, 4, 4};
+  const uint32_t seen[] = {0x285078, 0x785028, 0x285078, 0x785028, 0x282828, 0, 0x285078, 0x785028};
+  rd_addBackdrop(bound.view, 4);
+  for (uint32_t format = 0; format < 8; ++format) {
+    if (format == 5) continue;  // only an alpha
+    std::vector<uint8_t> texels;
+    for (int i = 0; i < 64; ++i)
+      for (size_t c = 0; c < bytes[format]; ++c) texels.push_back(uint8_t(c == 3 ? 255 : 40 * (c + 1)));
+    rd_defineTexture(4, nullptr, 8, 8, 0, format, texels.data());
+    EXPECT_EQ(bound.paint().at(30, 20), seen[format]) << format;
+  }
+}
+
 // A texture that changes its size, goes and comes back is still the backdrop.
 TEST(ViewResources, BackdropFollowsItsTexture) {
   BoundView bound;
