@@ -18,17 +18,27 @@ bool toUnitLength(const ClipDefinitionPlane& plane, Vec3d& normal, double& d) {
   return true;
 }
 
-ClipPlane transformed(const PlaneSet& from, uint32_t frameMode, const ViewDefinition& view) {
-  const auto* rows = view.rows;
-  const Mat3d toView{{{rows[0][0], rows[0][1], rows[0][2]},
-                      {rows[1][0], rows[1][1], rows[1][2]},
-                      {rows[2][0], rows[2][1], rows[2][2]}}};
-  const Vec3d origin{view.origin[0], view.origin[1], view.origin[2]};
-  // With a frame mode the planes keep their direction on the screen and only move with the view.
-  const Mat3d fromScreen = frameMode ? transposed(toView) : Mat3d();
-  const Vec3d normal = normalized(toView * (fromScreen * from.normal));
-  return {normal, dot(normal, toView * (fromScreen * from.point - origin)), from.attribute != 0, false};
-}
+// How the planes of one clip set lie in the view: turned with it or, with a frame mode, keeping their direction on the
+// screen while the clip set's own place moves with the view.
+class ToView {
+ public:
+  ToView(const ViewDefinition& view, uint32_t frameMode, const Vec3d& place)
+      : keepsDirection_(frameMode != 0), place_(place) {
+    for (size_t i = 0; i < 3; ++i) rows_[i] = {view.rows[i][0], view.rows[i][1], view.rows[i][2]};
+    const Vec3d origin{view.origin[0], view.origin[1], view.origin[2]};
+    shift_ = rows_ * (keepsDirection_ ? place - origin : -origin);
+  }
+  ClipPlane operator()(const PlaneSet& from) const {
+    const Vec3d normal = normalized(keepsDirection_ ? from.normal : rows_ * from.normal);
+    const Vec3d point = keepsDirection_ ? from.point - place_ : rows_ * from.point;
+    return {normal, dot(normal, point + shift_), from.attribute != 0, false};
+  }
+
+ private:
+  bool keepsDirection_;
+  Vec3d place_, shift_;
+  Mat3d rows_;
+};
 
 // Finds the planes that hosts marked as shared and that another one in the same place faces.
 void joinNeighbours(size_t firstPlane, CompiledClip& clip) {
@@ -101,9 +111,16 @@ PlaneSet* compileClip(const ClipDefinitionPiece* definition, PlaneSetPool& pool)
   return head;
 }
 
-void compileClipForView(const PlaneSet* chain, uint32_t frameMode, const ViewDefinition& view, CompiledClip& clip) {
+void compileClipForView(const PlaneSet* chain, uint32_t frameMode, const ClipSetEntry* entry,
+                        const ViewDefinition& view, CompiledClip& clip) {
   clip.clear();
   while (chain) {
+    // Each clip set above the entry has planes, a place and a frame mode of its own.
+    Vec3d place;
+    for (const ClipSetEntry* e = entry; e; e = e->parent) {
+      if (e->planeSets == chain) frameMode = e->frameMode, place = e->transform.translation;
+    }
+    const ToView toView(view, frameMode, place);
     const uint32_t groupId = chain->groupId;
     const size_t firstPlane = clip.planes.size();
     CompiledClip::Run group{clip.pieces.size(), 0};
@@ -113,7 +130,7 @@ void compileClipForView(const PlaneSet* chain, uint32_t frameMode, const ViewDef
         ++group.count;
         pieceId = chain->pieceId;
       }
-      const ClipPlane plane = transformed(*chain, frameMode, view);
+      const ClipPlane plane = toView(*chain);
       if (plane.normal == Vec3d() || !std::isfinite(plane.d)) continue;  // its clip set is collapsed
       clip.planes.push_back(plane);
       ++clip.pieces.back().count;

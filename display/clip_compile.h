@@ -44,5 +44,7 @@ struct CompiledClip {
   }
 };
 
-// `frameMode` is that of the clip set. Of equal groups one stays.
-void compileClipForView(const PlaneSet* chain, uint32_t frameMode, const ViewDefinition& view, CompiledClip& clip);
+// `frameMode` holds for planes that belong neither to the given clip set nor to one above it. Of equal groups one
+// stays.
+void compileClipForView(const PlaneSet* chain, uint32_t frameMode, const ClipSetEntry* entry,
+                        const ViewDefinition& view, CompiledClip& clip);

@@ -94,7 +94,7 @@ class ClipPath {
   std::vector<Run> runs_;
 
   std::vector<std::pair<double, double>> visible_;  // parts of a segment, in order
-  double tolerance_ = 0;  // corners this near to a plane lie on it
+  double tolerance_ = 0;                            // corners this near to a plane lie on it
   std::array<size_t, 3> triangle_;
   std::vector<Corner> corners_, kept_;
   std::vector<uint16_t> fan_;

@@ -35,7 +35,7 @@ void DisplayContext::reset() {
 uint32_t DisplayContext::buildPaintClip(const PlaneSet* chain, uint32_t frameMode) {
   reset();
   CompiledClip& clip = work_->region.clip;
-  compileClipForView(chain, frameMode, context_.renderState->def, clip);
+  compileClipForView(chain, frameMode, context_.preparedEntry, context_.renderState->def, clip);
   clipped_ = !clip.groups.empty();
   return clip.flat ? uint32_t(clip.planes.size()) : 0;
 }

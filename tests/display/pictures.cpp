@@ -45,8 +45,14 @@ void define(RDView* view, const Frustum& f) {
 struct Subject {
   const char* name;
   void (*add)(RDElement*);
-  bool smooth;
+  bool smooth = false;
+  uint32_t style = 0;
 };
+
+void addZigzag(RDElement* element) {
+  const double points[] = {5, 5, 0, 95, 20, 0, 10, 50, 0, 90, 60, 0, 20, 95, 0};
+  rd_addLineStrip(element, 5, points);
+}
 
 const Subject subjects[] = {
     {"mesh",
@@ -71,21 +77,15 @@ const Subject subjects[] = {
      [](RDElement* e) {
        const double star[] = {50, 95, 0, 60, 60, 0, 95, 50, 0, 60, 40, 0, 50, 5, 0, 40, 40, 0, 5, 50, 0, 40, 60, 0};
        rd_addShape(e, 8, star, 1);
-     },
-     false},
-    {"line",
-     [](RDElement* e) {
-       const double points[] = {5, 5, 0, 95, 20, 0, 10, 50, 0, 90, 60, 0, 20, 95, 0};
-       rd_addLineStrip(e, 5, points);
-     },
-     false},
+     }},
+    {"line", addZigzag},
+    {"dashes", addZigzag, false, 0xFF00FF00},
     {"points",
      [](RDElement* e) {
        std::vector<double> points;
        for (int i = 0; i < 400; ++i) points.insert(points.end(), {5 + 4.5 * (i % 20), 5 + 4.5 * (i / 20), 0});
        rd_addPoints(e, 400, points.data(), nullptr);
-     },
-     false},
+     }},
 };
 
 // Whether a pixel of one picture has its like in the other, there or beside it: an edge may fall to either side of a
@@ -118,7 +118,8 @@ TEST(Pictures, AreCutWithinAPixelOfTheBoundary) {
           rd_defineTransClip(bound.view, 7, 0, nullptr, 0, clip.host());
           rd_pushTransClip(bound.view, 7);
         }
-        bound.element(rd_defineMatSymb(0x0000C0, 0xFFC080, 1, 0), subject.add);
+        // Dashes begin anew where a line does: they are compared with the solid line.
+        bound.element(rd_defineMatSymb(0x0000C0, 0xFFC080, 1, clipped ? subject.style : 0), subject.add);
         pictures[clipped] = bound.paint();
         if (std::getenv("PICTURES"))
           pictures[clipped].writePng(std::string(std::getenv("PICTURES")) + "/" + subject.name + "-" + frustum.name +
@@ -132,9 +133,12 @@ TEST(Pictures, AreCutWithinAPixelOfTheBoundary) {
           for (const double dx : {-1.0, 2.0})
             for (const double dy : {-1.0, 2.0}) (clip.count(frustum.under(x + dx, y + dy)) ? in : out) = true;
           if (in && out) continue;
-          (in ? seen : hidden) += pictures[0].at(x, y) != 0xFFFFFF;
-          wrong += in ? !(isNear(pictures[0], pictures[1], x, y) && isNear(pictures[1], pictures[0], x, y))
-                      : pictures[1].at(x, y) != 0xFFFFFF;
+          (in ? seen : hidden) += pictures[!out].at(x, y) != 0xFFFFFF;
+          if (in)
+            wrong +=
+                !isNear(pictures[1], pictures[0], x, y) || (!subject.style && !isNear(pictures[0], pictures[1], x, y));
+          else
+            wrong += pictures[1].at(x, y) != 0xFFFFFF;
         }
       }
       EXPECT_GT(seen, 20u);
@@ -142,6 +146,40 @@ TEST(Pictures, AreCutWithinAPixelOfTheBoundary) {
       EXPECT_EQ(wrong, 0u);
     }
   }
+}
+
+// A clip set with a frame mode faces the eye in every view; its clip stays in the middle of its geometry.
+TEST(Pictures, AClipThatFacesTheEyeMovesWithItsGeometry) {
+  const Definition clip{{{{1, 0, 0, -10}, {-1, 0, 0, -10}, {0, 1, 0, -10}, {0, -1, 0, -10}}}};
+  const double place[] = {1, 0, 0, 60, 0, 1, 0, 20, 0, 0, 1, 0, 0, 0, 0, 1};
+  std::array<Rect, 2> covered;
+  for (const bool clipped : {false, true}) {
+    BoundView bound(side, side);
+    define(bound.view, frusta[1]);
+    rd_defineTransClip(bound.view, 7, 1, place, 0, clipped ? clip.host() : nullptr);
+    rd_pushTransClip(bound.view, 7);
+    bound.element(rd_defineMatSymb(0x0000C0, 0xFFC080, 1, 0), [](RDElement* e) {
+      const double square[] = {-20, -20, 0, 20, -20, 0, 20, 20, 0, -20, 20, 0};
+      rd_addShape(e, 4, square, 1);
+    });
+    const Picture picture = bound.paint();
+    int left = side, right = 0, top = side, bottom = 0;
+    for (int y = 0; y < side; ++y) {
+      for (int x = 0; x < side; ++x) {
+        if (picture.at(x, y) == 0xFFFFFF) continue;
+        left = std::min(left, x), right = std::max(right, x + 1);
+        top = std::min(top, y), bottom = std::max(bottom, y + 1);
+      }
+    }
+    covered[clipped] = {left, top, right - left, bottom - top};
+  }
+  const auto& [whole, cut] = covered;
+  EXPECT_NEAR(whole.w, 0.4 * side, 1);
+  EXPECT_NEAR(whole.h, 0.4 * side, 1);
+  EXPECT_NEAR(cut.x, whole.x + 0.1 * side, 1);
+  EXPECT_NEAR(cut.y, whole.y + 0.1 * side, 1);
+  EXPECT_NEAR(cut.w, 0.2 * side, 1);
+  EXPECT_NEAR(cut.h, 0.2 * side, 1);
 }
 
 // Definitions and points with values that no drawing should contain: whatever is painted lies inside the sound planes.
