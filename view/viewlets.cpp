@@ -137,6 +137,8 @@ int32_t rd_attachViewlet(RDView* view, RDView* viewlet, const double* origin, do
 
 void rd_detachViewlet(RDView* view, RDView* viewlet) {
   if (!isLive(view) || !view->windowContext || view->paintMode & paint::Capture || ViewInUse::of(view)) return;
+  if (view->windowContext->frameKind && view->currentViewlet && (!viewlet || viewlet == view->currentViewlet))
+    switchFrameViewlet(*view, nullptr, false);
   forEachViewlet(*view, [&](RDView& each) {
     if (viewlet && viewlet != &each) return;
     forgetModes(each.renderState);
@@ -155,7 +157,7 @@ int32_t rdi_selectViewlet(RDView* view, RDView* viewlet, int32_t flag) {
   if (!isLive(view)) return 13;
   if (viewlet == view) viewlet = nullptr;
   if (viewlet == view->currentViewlet) return 0;
-  if (viewlet && !rd_haveViewlet(view, viewlet)) return 13;
+  if ((viewlet && !rd_haveViewlet(view, viewlet)) || ViewInUse::of(view)) return 13;
   if (view->paintMode & paint::Capture) switchImmediateViewlet(*view, viewlet);
   if (!view->windowContext) return 0;
   if (view->windowContext->frameKind) return switchFrameViewlet(*view, viewlet, flag != 0);

@@ -19,6 +19,37 @@ TEST(Stepwise, DrawsIntoTheOpenFrame) {
   rdi_displayElement(scene.view, stored);
 }
 
+TEST(Stepwise, LeavesTransparentElementsForTheLastPasses) {
+  for (const bool atOnce : {false, true}) {
+    Scene scene;
+    ASSERT_EQ(rdi_beginPaint(scene.view, 9, nullptr, nullptr, 1), 0);
+    rdi_displayElement(scene.view, scene.makeSquare(halfRed, 5, 5));
+    if (atOnce) rdi_showTransparent(scene.view);
+    rdi_endPaint(scene.view);
+    EXPECT_EQ(scene.at(10, 10) == seenWhite, !atOnce);
+    rd_paintLast(scene.view, 9, nullptr, nullptr);
+    EXPECT_NE(scene.at(10, 10), seenWhite);
+  }
+}
+
+TEST(Stepwise, OverlaysLieOnTop) {
+  Scene scene;
+  RDElement* const near = scene.makeSquare(red, 5, 5, 20, -100);
+  RDElement* const far = scene.makeSquare(blue, 5, 5, 10, 100);
+  ASSERT_EQ(rdi_beginPaint(scene.view, 9, nullptr, nullptr, 1), 0);
+  rdi_displayElement(scene.view, near);
+  rdi_displayElement(scene.view, far);
+  rdi_endPaint(scene.view);
+  EXPECT_EQ(scene.at(10, 10), seenRed);
+  ASSERT_EQ(rdi_beginPaint(scene.view, 9, nullptr, nullptr, 1), 0);
+  rdi_displayElement(scene.view, near);
+  rdi_overlay(scene.view);
+  rdi_displayElement(scene.view, far);
+  rdi_endPaint(scene.view);
+  EXPECT_GT(scene.at(10, 10) & 0xFF, 0xC0u) << "blue, in the shading of overlays";
+  EXPECT_EQ(scene.at(20, 20), seenRed);
+}
+
 TEST(Stepwise, PaintsOfOtherViewsLeaveTheFrameAlone) {
   Scene scene, other;
   other.square(blue, 5, 5);

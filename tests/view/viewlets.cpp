@@ -131,7 +131,18 @@ TEST(Viewlets, TakeImmediateDrawingInAnOpenFrame) {
   EXPECT_EQ(picture.at(24, 30), seenRed);
   EXPECT_EQ(picture.at(5, 5), seenBlue);
   EXPECT_EQ(picture.at(40, 18), seenGreen);
-  scene.viewlet->renderState.viewport = {100, 100, 10, 10};
+}
+
+TEST(Viewlets, MayLeaveAnOpenFrame) {
+  WithViewlet scene;
+  ASSERT_EQ(scene.attach(), 0);
+  ASSERT_EQ(rdi_beginPaint(scene.view, 9, nullptr, nullptr, 1), 0);
+  ASSERT_EQ(rdi_selectViewlet(scene.view, scene.viewlet, 1), 0);
+  rd_detachViewlet(scene.view, scene.viewlet);
+  rd_deleteView(scene.viewlet);
+  rdi_displayElement(scene.view, scene.makeSquare(red, 5, 5));
+  EXPECT_EQ(rdi_endPaint(scene.view), 0);
+  EXPECT_EQ(scene.at(10, 10), seenRed);
 }
 
 }
