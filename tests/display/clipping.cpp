@@ -27,6 +27,16 @@ const Definition notched{{{1, 0, 0, -35}, {-1, 0, 0, -35}, {0, 1, 0, -35}, {0, -
 const Definition tilted{{{3, 1, 2, -40}, {-1, 0.5, 1, -20}, {0, -2, 1, -50}, {0.1, 0.2, -1, -12}}};
 const Definition halfSpace{{{0.2, 0.1, 1, -3}}};
 
+Definition ballOf(int planes) {
+  Definition::Piece piece;
+  for (int i = 0; i < planes; ++i) {  // evenly spread directions
+    const double z = 1 - (2 * i + 1.0) / planes, r = std::sqrt(1 - z * z), angle = i * 2.399963;
+    piece.push_back({r * std::cos(angle), r * std::sin(angle), z, -25});
+  }
+  return {piece};
+}
+const Definition ball = ballOf(300);
+
 struct Case {
   const char* name;
   std::vector<const Definition*> clips;
@@ -37,6 +47,7 @@ const Case cases[] = {{"L-shape", {&lShape}, true},
                       {"notch", {&notched}, true},
                       {"tilted planes", {&tilted}, false},
                       {"half-space", {&halfSpace}, false},
+                      {"ball", {&ball}, false},
                       {"nested", {&lShape, &outside}, true},
                       {"nested and tilted", {&notched, &tilted, &outside}, false},
                       {"the same clip twice", {&lShape, &lShape}, true}};
