@@ -27,7 +27,7 @@ void RDFXImp::faces(const FaceSet& given) {
 void RDFXImp::findFaceSilhouettes(const FaceSet& set) {
   const Vec3f* points = inView(set.vertexCount, set.positions, facePoints_);
   const Vec3f* normals = silhouetteMode() ? normalsInView(set.vertexCount, set.normals, faceNormals_) : set.normals;
-  helper_.findSilhouettes(set.indexCount, [&](SilhouetteFinder& finder) {
+  helper_.findSilhouettes(0, [&](SilhouetteFinder& finder) {
     forEachFace(set.kind, set.indexCount, set.indices, set.vertexCount,
                 [&](const uint16_t* i, size_t corners) { finder.face(i, corners, points, normals); });
   });

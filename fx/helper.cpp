@@ -197,12 +197,11 @@ void RDFXImpHelper::addHiddenEdge(const Vec3f& a, const Vec3f& b, EndColours col
   hidden_.add(p, q, colours, [&] { return elementColour(); });
 }
 
-void RDFXImpHelper::findSilhouettes(size_t halfEdges, FunctionRef<void(SilhouetteFinder&)> feed) {
+void RDFXImpHelper::findSilhouettes(size_t kept, FunctionRef<void(SilhouetteFinder&)> feed) {
   const auto add = [&](const Vec3f& a, const Vec3f& b, EndColours colours, const EdgePushInfo& info) {
     addSilhouetteEdge(a, b, colours, info);
   };
-  halfEdges_.resize(halfEdges);
-  SilhouetteFinder finder(halfEdges_, fx_.view().def.perspective, fx_.silhouetteMode(), add);
+  SilhouetteFinder finder(halfEdges_, kept, fx_.view().def.perspective, fx_.silhouetteMode(), add);
   feed(finder);
 }
 
@@ -219,9 +218,9 @@ void RDFXImpHelper::promoteSavedEdges(const FaceSet& set, const Vec3f* points, c
   halfEdges_.resize(set.indexCount);
   const auto triangle = [&](const Vec3f& a, const Vec3f& b, const Vec3f& c) {
     if (!faceFacing(a, b, c, perspective)) return;
-    halfEdges_.push({&a, &b, &c, nullptr, nullptr, 0});
-    halfEdges_.push({&b, &c, &a, nullptr, nullptr, 0});
-    halfEdges_.push({&c, &a, &b, nullptr, nullptr, 0});
+    halfEdges_.push({&a, &b, &c, nullptr, nullptr, 0, nullptr});
+    halfEdges_.push({&b, &c, &a, nullptr, nullptr, 0, nullptr});
+    halfEdges_.push({&c, &a, &b, nullptr, nullptr, 0, nullptr});
   };
   forEachFace(set.kind, set.indexCount, set.indices, set.vertexCount, [&](const uint16_t* i, size_t corners) {
     triangle(points[i[0]], points[i[1]], points[i[2]]);

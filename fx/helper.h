@@ -40,7 +40,7 @@ class RDFXImpHelper {
   void addSilhouetteEdge(const Vec3f& a, const Vec3f& b, EndColours colours, const EdgePushInfo& info);
   void addHiddenEdge(const Vec3f& a, const Vec3f& b, EndColours colours, bool forceClip);
   // Collects the silhouettes of the faces that `feed` gives to a finder.
-  void findSilhouettes(size_t halfEdges, FunctionRef<void(SilhouetteFinder&)> feed);
+  void findSilhouettes(size_t kept, FunctionRef<void(SilhouetteFinder&)> feed);
   // Keeps segments, in view coordinates, until the second pass makes silhouettes of them.
   void saveEdges(const LineSet& set, const Vec3f* points);
   // Makes silhouettes of the saved edges that the faces of a flat set contain.

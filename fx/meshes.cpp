@@ -75,20 +75,21 @@ void RDFXImp::mesh(const MeshView& mesh) {
 }
 
 void RDFXImp::findMeshSilhouettes(const MeshView& mesh, const Vec3f* points, const Vec3f* normals) {
-  size_t halfEdges = 0;
-  for (size_t i = 0; i < mesh.groupCount; ++i)
-    if (!isPairs(mesh.groups[i])) halfEdges += mesh.groups[i].count;
-  helper_.findSilhouettes(halfEdges, [&](SilhouetteFinder& finder) {
+  // Where edges are drawn as silhouettes, the mesh's own edges are among them.
+  const TriFaceGroup* const end = mesh.groups + mesh.groupCount;
+  const bool findsPairs = silhouetteMode() && std::any_of(mesh.groups, end, isPairs);
+  size_t corners = 0;
+  for (size_t i = 0; i < mesh.groupCount; ++i) corners += mesh.groups[i].count;
+  helper_.findSilhouettes(findsPairs ? corners / 2 : 0, [&](SilhouetteFinder& finder) {
     for (size_t i = 0; i < mesh.groupCount; ++i) {
       const TriFaceGroup& group = mesh.groups[i];
       if (group.kind != TriFaceGroup::Triangles && group.kind != TriFaceGroup::Quads) continue;
       forEachFace(group.kind == TriFaceGroup::Triangles ? FaceKind::Triangles : FaceKind::Quads, group.count,
-                  group.indices, span(group), [&](const uint16_t* indices, size_t corners) {
-                    finder.face(indices, corners, from(group, points), from(group, normals));
+                  group.indices, span(group), [&](const uint16_t* indices, size_t n) {
+                    finder.face(indices, n, from(group, points), from(group, normals));
                   });
     }
-    // Where edges are drawn as silhouettes, the mesh's own edges are among them.
-    for (size_t i = 0; silhouetteMode() && i < mesh.groupCount; ++i) {
+    for (size_t i = 0; findsPairs && i < mesh.groupCount; ++i) {
       const TriFaceGroup& group = mesh.groups[i];
       if (!isPairs(group)) continue;
       const LineSet pairs = {

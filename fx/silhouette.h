@@ -39,6 +39,7 @@ inline bool isSilhouette(float f, float g) {
 struct HalfEdge {
   const Vec3f *first, *second, *third, *firstNormal, *secondNormal;
   float facing;
+  const Vec3f* other = nullptr;  // third corner of the face on the other side, once it was met
 };
 
 // A corner of a face: position and normal, in view coordinates.
@@ -47,13 +48,16 @@ struct FaceCorner {
 };
 
 // Finds the silhouettes of a set of faces, which are added one by one. Where edges are pushed out of their faces, each
-// gets the inclination of both, and all half edges are kept for `pair`.
+// gets the inclination of both.
 class SilhouetteFinder {
  public:
   using Add = FunctionRef<void(const Vec3f& a, const Vec3f& b, EndColours colours, const EdgePushInfo& info)>;
 
-  SilhouetteFinder(EdgeHash<HalfEdge>& edges, bool perspective, bool pushed, Add add)
-      : edges_(edges), perspective_(perspective), pushed_(pushed), add_(add) {}
+  // `edges` is scratch. For `pair` all edges are kept: `kept` is about how many, 0 when it is not called.
+  SilhouetteFinder(EdgeHash<HalfEdge>& edges, size_t kept, bool perspective, bool pushed, Add add)
+      : edges_(edges), perspective_(perspective), pushed_(pushed), keeps_(kept > 0), add_(add) {
+    edges.resize(kept);
+  }
 
   void triangle(const FaceCorner& a, const FaceCorner& b, const FaceCorner& c) {
     const auto f = faceFacing(*a.position, *b.position, *c.position, perspective_);
@@ -69,7 +73,7 @@ class SilhouetteFinder {
     if (f) halfEdge(a, b, c, *f), halfEdge(b, c, a, *f);
     if (g) halfEdge(c, d, a, *g), halfEdge(d, a, c, *g);
     if (f && g) {
-      if (isSilhouette(*f, *g)) shared(edge(c, a, b, *f), edge(a, c, d, *g));
+      if (isSilhouette(*f, *g)) shared(half(c, a, b, *f), half(a, c, d, *g));
     } else if (f) {
       halfEdge(c, a, b, *f);
     } else if (g) {
@@ -89,42 +93,46 @@ class SilhouetteFinder {
   // A segment that is an edge whatever its faces do; after all faces.
   void pair(const Vec3f& p, const Vec3f& q, EndColours colours) {
     EdgePushInfo info;
-    const HalfEdge *back = edges_.find(p, q), *same = edges_.find(q, p);
-    if (!back && !same) info.inclination = -1;
-    if (back && same && same->firstNormal)
-      info = orientedNormals(p, q, *back->third, *same->third, *same->firstNormal, *same->secondNormal);
-    if (back) lower(info, p, q, *back->third);
-    if (same) lower(info, p, q, *same->third);
+    const HalfEdge *along = edges_.find(q, p), *edge = along ? along : edges_.find(p, q);
+    if (!edge) {
+      info.inclination = -1;
+    } else {
+      if (edge->other && edge->firstNormal) info = oriented(*edge, *edge->other);
+      if (!along) std::swap(info.normalA, info.normalB);
+      lower(info, p, q, *edge->third);
+      if (edge->other) lower(info, p, q, *edge->other);
+    }
     add_(p, q, colours, info);
   }
 
  private:
-  static HalfEdge edge(const FaceCorner& a, const FaceCorner& b, const FaceCorner& c, float f) {
+  static HalfEdge half(const FaceCorner& a, const FaceCorner& b, const FaceCorner& c, float f) {
     return {a.position, b.position, c.position, a.normal, b.normal, f};
+  }
+  static EdgePushInfo oriented(const HalfEdge& edge, const Vec3f& other) {
+    return orientedNormals(*edge.first, *edge.second, *edge.third, other, *edge.firstNormal, *edge.secondNormal);
   }
   void lower(EdgePushInfo& info, const Vec3f& a, const Vec3f& b, const Vec3f& c) const {
     info.inclination = std::min(info.inclination, faceInclination(a, b, c, perspective_));
   }
 
   void halfEdge(const FaceCorner& a, const FaceCorner& b, const FaceCorner& c, float f) {
-    const HalfEdge half = edge(a, b, c, f);
-    const HalfEdge* twin = pushed_ ? edges_.peek(*a.position, *b.position) : edges_.find(*a.position, *b.position);
-    if (twin && isSilhouette(f, twin->facing)) shared(half, *twin);
-    if (pushed_ || !twin) edges_.push(half);
+    HalfEdge* twin = keeps_ ? edges_.peek(*a.position, *b.position) : edges_.find(*a.position, *b.position);
+    if (!twin || twin->other) return edges_.push(half(a, b, c, f));
+    if (isSilhouette(f, twin->facing)) shared(half(a, b, c, f), *twin);
+    twin->other = c.position;
   }
-  void shared(const HalfEdge& half, const HalfEdge& twin) {
-    const Vec3f &a = *half.first, &b = *half.second;
+  void shared(const HalfEdge& edge, const HalfEdge& twin) {
     EdgePushInfo info;
     if (pushed_) {
-      if (half.firstNormal)
-        info = orientedNormals(a, b, *half.third, *twin.third, *half.firstNormal, *half.secondNormal);
+      if (edge.firstNormal) info = oriented(edge, *twin.third);
       lower(info, *twin.first, *twin.second, *twin.third);
-      lower(info, a, b, *half.third);
+      lower(info, *edge.first, *edge.second, *edge.third);
     }
-    add_(a, b, EndColours{}, info);
+    add_(*edge.first, *edge.second, EndColours{}, info);
   }
 
   EdgeHash<HalfEdge>& edges_;
-  bool perspective_, pushed_;
+  bool perspective_, pushed_, keeps_;
   Add add_;
 };

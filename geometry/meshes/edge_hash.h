@@ -64,15 +64,14 @@ class EdgeHash {
     uint32_t hash, next;
   };
 
-  // All bits count; adding 0 makes -0 and 0 the same.
+  // All bits count; adding 0 makes -0 and 0 the same. Both directions of an edge lie in one bucket.
   static uint32_t hash(const Vec3f& a, const Vec3f& b) {
-    uint64_t h = 0;
-    for (const Vec3f* p : {&a, &b})
-      for (const float f : {p->x, p->y, p->z}) {
-        h = (h ^ std::bit_cast<uint32_t>(f + 0.0f)) * 0x9E3779B97F4A7C15u;
-        h ^= h >> 32;
-      }
-    return uint32_t(h);
+    const auto mix = [](uint64_t h) { return (h ^ h >> 32) * 0x9E3779B97F4A7C15u; };
+    const auto point = [&](const Vec3f& p) {
+      const auto bits = [](float f) { return uint64_t(std::bit_cast<uint32_t>(f + 0.0f)); };
+      return mix(mix(bits(p.x) << 32 | bits(p.y)) + bits(p.z));
+    };
+    return uint32_t(mix(point(a) + point(b)) >> 32);
   }
 
   uint32_t* linkTo(const Vec3f& a, const Vec3f& b) {

@@ -54,7 +54,7 @@ namespace {
 
 struct Edges : FxFixture {
   // The segments that a finder calls silhouettes, sorted, as "x,y,z-x,y,z".
-  std::vector<std::string> silhouettes(FunctionRef<void(SilhouetteFinder&)> feed, bool pushed = false) {
+  std::vector<std::string> silhouettes(FunctionRef<void(SilhouetteFinder&)> feed, size_t kept = 0) {
     std::vector<std::string> found;
     const auto name = [](const Vec3f& p) {
       return std::to_string(int(p.x)) + std::to_string(int(p.y)) + std::to_string(int(-p.z));
@@ -63,8 +63,7 @@ struct Edges : FxFixture {
       found.push_back(std::min(name(a), name(b)) + "-" + std::max(name(a), name(b)));
     };
     EdgeHash<HalfEdge> edges;
-    edges.resize(1);
-    SilhouetteFinder finder(edges, view.def.perspective, pushed, add);
+    SilhouetteFinder finder(edges, kept, view.def.perspective, true, add);
     feed(finder);
     std::sort(found.begin(), found.end());
     return found;
@@ -99,10 +98,10 @@ TEST_F(Edges, SilhouettesOfABoxAreItsOutline) {
   EXPECT_EQ(seen, (std::vector<std::string>{"114-134", "114-314", "132-134", "132-332", "312-314", "312-332"}));
 
   setView(false);
-  for (const bool pushed : {false, true}) {
+  for (const size_t kept : {0, 1}) {
     // Edge-on sides count as turned away from the front and from the back.
-    EXPECT_EQ(silhouettes(quads, pushed).size(), 8u);
-    EXPECT_EQ(silhouettes(triangles, pushed), silhouettes(quads, pushed));
+    EXPECT_EQ(silhouettes(quads, kept).size(), 8u);
+    EXPECT_EQ(silhouettes(triangles, kept), silhouettes(quads, kept));
   }
 }
 

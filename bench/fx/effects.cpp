@@ -1,0 +1,165 @@
+// The cost of the effects layer beside the paint it leads to, and of finding silhouettes.
+#include <benchmark/benchmark.h>
+
+#include <atomic>
+#include <cmath>
+#include <cstdlib>
+#include <new>
+#include <vector>
+
+#include "base/restore.h"
+#include "fx/rdfx.h"
+#include "fx/silhouette.h"
+#include "geometry/meshes/tri_face.h"
+#include "rendara.h"
+#include "view/view.h"
+
+namespace {
+
+std::atomic<size_t> allocations{0};
+
+}  // namespace
+
+__attribute__((noinline)) void* operator new(size_t size) {
+  ++allocations;
+  if (void* p = std::malloc(size ? size : 1)) return p;
+  throw std::bad_alloc();
+}
+__attribute__((noinline)) void operator delete(void* p) noexcept { std::free(p); }
+__attribute__((noinline)) void operator delete(void* p, size_t) noexcept { std::free(p); }
+
+namespace {
+
+// An open frame of 1000 x 1000 pixels, in which the effects object draws.
+struct Frame {
+  HWND window = rdw_create(0, 0, 1000, 1000);
+  RDView* view;
+  RDFX* fx;
+
+  Frame() {
+    rd_init(window, 0);
+    view = rd_createView();
+    const double size[] = {1000, 1000}, corner[] = {0, 0};
+    const float paper[] = {1, 1, 1};
+    rd_assignDC(view, rdw_dc(window), size, corner, size, paper);
+    rd_viewWireframe(view, 0, 0);
+    rdi_beginPaint(view, 9, nullptr, nullptr, 1);
+    RDDrawContext& context = view->drawContext;
+    context.symbology = rd_defineMatSymb(0x0000C0, 0xFFC080, 1, 0);
+    context.setDrawSymbology();
+    context.setIdentityPlacement();
+    fx = context.fx;
+    fx->setTransformPoints(1);
+  }
+  ~Frame() {
+    rdi_endPaint(view);
+    rd_deleteView(view);
+    rdw_destroy(window);
+  }
+
+  // Draws with the back end, or without it: then only this layer's work is left.
+  template <class Draw>
+  void run(benchmark::State& state, size_t count, Draw draw) {
+    RDKelvor*& kelvor = view->drawContext.softTarget;
+    RDKelvor* const own = kelvor;
+    if (!state.range(0)) kelvor = nullptr;
+    draw();
+    const size_t before = allocations;
+    for (auto _ : state) draw();
+    state.counters["allocations"] =
+        benchmark::Counter(double(allocations - before), benchmark::Counter::kAvgIterations);
+    state.SetItemsProcessed(int64_t(state.iterations() * count));
+    kelvor = own;
+  }
+};
+
+// A wavy sheet of side x side quads, two triangles each, in groups that 16 bits can number.
+struct Sheet {
+  std::vector<Vec3f> positions, normals;
+  std::vector<uint16_t> indices;  // of a full group
+  std::vector<TriFaceGroup> groups;
+
+  explicit Sheet(size_t side) {
+    const size_t row = side + 1, most = 65535 / row - 1;
+    for (size_t y = 0; y <= side; ++y)
+      for (size_t x = 0; x <= side; ++x) {
+        const float k = 1000.0f / float(side);
+        positions.push_back({float(x) * k, float(y) * k, 20 * std::sin(float(x + y) * k / 20)});
+        normals.push_back({0, 0, 1});
+      }
+    for (size_t y = 0; y < std::min(most, side); ++y)
+      for (size_t x = 0; x < side; ++x) {
+        const auto i = uint16_t(y * row + x), above = uint16_t(i + row);
+        indices.insert(indices.end(), {i, uint16_t(i + 1), above, above, uint16_t(i + 1), uint16_t(above + 1)});
+      }
+    // The index count of a group has 16 bits too.
+    const size_t rows = std::max(size_t(1), std::min(most, 65535 / (6 * side)));
+    for (size_t y = 0; y < side; y += rows) {
+      const size_t n = std::min(rows, side - y);
+      groups.push_back({TriFaceGroup::Triangles, uint16_t(n * side * 6), indices.data(), uint32_t(y * row),
+                        uint32_t((y + n + 1) * row - 1)});
+    }
+  }
+};
+
+void mesh(benchmark::State& state) {
+  const Sheet sheet(707);  // a million triangles
+  Frame frame;
+  frame.run(state, 1000000, [&] {
+    frame.fx->drawTriMesh(true, true, sheet.groups.size(), sheet.groups.data(), sheet.positions.data(),
+                          sheet.normals.data(), nullptr, nullptr, 0, nullptr);
+  });
+}
+BENCHMARK(mesh)->ArgName("painted")->Arg(0)->Arg(1)->Unit(benchmark::kMillisecond);
+
+void smallElements(benchmark::State& state) {
+  const Vec3f fan[] = {{0, 0, 0},  {5, 0, 0},   {4, 3, 0},   {2, 5, 0},  {0, 5, 0}, {-3, 4, 0},
+                       {-5, 1, 0}, {-4, -3, 0}, {-1, -5, 0}, {2, -5, 0}, {5, -2, 0}};
+  const uint16_t indices[] = {0, 1, 2, 0, 2, 3, 0, 3, 4, 0, 4, 5,  0, 5,  6,
+                              0, 6, 7, 0, 7, 8, 0, 8, 9, 0, 9, 10, 0, 10, 1};
+  Frame frame;
+  frame.run(state, 1000000, [&] {
+    Vec3f& place = frame.view->drawContext.placement.originView;
+    const Restore keep(place);
+    for (int i = 0; i < 100000; ++i) {
+      place = keep.saved() + Vec3f{float(i % 997), -float(i % 991), 0};
+      frame.fx->drawIndexedTriangles(FaceKind::Triangles, 30, indices, 11, fan);
+    }
+  });
+}
+BENCHMARK(smallElements)->ArgName("painted")->Arg(0)->Arg(1)->Unit(benchmark::kMillisecond);
+
+void segments(benchmark::State& state) {
+  std::vector<Vec3d> points;
+  for (int i = 0; i <= 1000000; ++i)  // some 7 pixels long
+    points.push_back({500 + 499 * std::sin(i * 0.013), 500 + 499 * std::cos(i * 0.009), 0});
+  Frame frame;
+  frame.run(state, 1000000, [&] {
+    for (size_t first = 0; first < 1000000; first += 20) frame.fx->drawLineString3d(0, 21, &points[first]);
+  });
+}
+BENCHMARK(segments)->ArgName("painted")->Arg(0)->Arg(1)->Unit(benchmark::kMillisecond);
+
+void silhouettes(benchmark::State& state) {
+  const Sheet sheet(size_t(std::sqrt(double(state.range(0)) / 2)));
+  EdgeHash<HalfEdge> edges;
+  size_t found = 0;
+  const auto add = [&](const Vec3f&, const Vec3f&, EndColours, const EdgePushInfo&) { ++found; };
+  size_t faces = 0;
+  for (auto _ : state) {
+    SilhouetteFinder finder(edges, state.range(1) ? size_t(state.range(0)) * 3 / 2 : 0, false, false, add);
+    for (const TriFaceGroup& group : sheet.groups) {
+      for (size_t k = 0; k < group.count; k += 3)
+        finder.face(group.indices + k, 3, &sheet.positions[group.firstVertex], nullptr);
+      faces += group.count / 3u;
+    }
+  }
+  benchmark::DoNotOptimize(found);
+  state.SetItemsProcessed(int64_t(faces));
+}
+BENCHMARK(silhouettes)
+    ->ArgNames({"faces", "kept"})
+    ->ArgsProduct({{10000, 100000, 1000000}, {0, 1}})
+    ->Unit(benchmark::kMillisecond);
+
+}  // namespace
