@@ -98,7 +98,10 @@ void startFrame(RDView& view, RDWindowContext& window, uint32_t flags, const Rec
   }
   context.recordBands = form == FrameForm::Window && !(view.paintMode & (paint::Stepwise | paint::Partial));
 
-  paintBackground(view, area.x, area.y, area.w, area.h);
+  {
+    const OwnArea place(view, window);
+    paintBackground(view, area.x, area.y, area.w, area.h);
+  }
   state.recordDefinition(form == FrameForm::Plot ? 0 : flags);
   state.scrollShift[0] = state.scrollShift[1] = 0;
 
@@ -147,6 +150,14 @@ bool othersHoldRecords(const RDView& self) {
   return false;
 }
 
+}
+
+OwnArea::OwnArea(const RDView& view, RDWindowContext& window) : clip_(window.clipRect) {
+  std::copy_n(clip_, 4, saved_);
+  if (view.windowContext) return;
+  const Edges own = edges(view.renderState.viewport);
+  clip_[0] = std::max(clip_[0], own.left), clip_[1] = std::max(clip_[1], own.top);
+  clip_[2] = std::min(clip_[2], own.right - 1), clip_[3] = std::min(clip_[3], own.bottom - 1);
 }
 
 void setPaintRect(RDWindowContext& window, const Rect& area) {
@@ -227,7 +238,10 @@ int32_t endFrame(RDView& view) {
     view.flushImmediateElement();
     leaveClips(view);
     if (!(view.paintMode & paint::Shadow)) {
-      if (!view.windowContext && state.collapseDepth) clearDepthArea(view);
+      if (RDWindowContext* const window = windowOf(&view); window && !view.windowContext && state.collapseDepth) {
+        const OwnArea place(view, *window);
+        clearDepthArea(view);
+      }
       if (!context.deferredPending) freeViewTransientTextures(&view);
       if (context.stencilMarker) {
         context.glib->removeStencilBits(4);

@@ -79,6 +79,18 @@ int32_t drawViewletFrame(RDView& view, const RDView& viewlet);
 // Binds a plot for a tile: 0, 115 outside the view box, or the status of the binding. A failure sets BeginFailed.
 int32_t beginPlotPaint(RDView& view, uint32_t flags, const double* origin, const double* size);
 void setPaintRect(RDWindowContext& window, const Rect& area);
+// Limits the window's clip rectangle to a viewlet while something fills or clears the whole of it.
+class OwnArea {
+ public:
+  OwnArea(const RDView& view, RDWindowContext& window);
+  ~OwnArea() { std::copy_n(saved_, 4, clip_); }
+  OwnArea(const OwnArea&) = delete;
+  OwnArea& operator=(const OwnArea&) = delete;
+
+ private:
+  int32_t* clip_;
+  int32_t saved_[4];
+};
 // Reduces a pixel rectangle to the view box; false when nothing is left.
 bool clipRectToView(const RDRenderState& state, Rect& area);
 

@@ -42,6 +42,7 @@ int32_t paintSlots(RDView& view, RDWindowContext& window) {
     bool opened = false;
     if (overBackground) {
       context.passKind = PassKind::Overlay;
+      const OwnArea place(view, window);
       opened = paintFullViewPass(view, true);
     }
     context.deferredPass = 2;
@@ -53,7 +54,10 @@ int32_t paintSlots(RDView& view, RDWindowContext& window) {
     glib.beginEqualDepthBlendPass();
     if (!later) later = drawPass(view, window, PassKind::Blend);
     glib.endPass();
-    if (opened) paintFullViewPass(view, false);
+    if (opened) {
+      const OwnArea place(view, window);
+      paintFullViewPass(view, false);
+    }
     if (!status) status = later;
     if (!settings().benchtest && window.stop && list.queue(3).head) status = 100;
   }

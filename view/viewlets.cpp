@@ -55,6 +55,7 @@ bool placeViewlet(const RDView& view, RDView& viewlet) {
 int32_t layoutViewlets(RDView& view) {
   if (!view.firstViewlet) return 0;
   const double origin[3] = {};
+  view.drawContext.preparedEntry = nullptr;  // the view may have been defined anew
   view.drawContext.prepareElement(view.currentList->clips.base, origin);
   int32_t status = 0;
   forEachViewlet(view, [&](RDView& viewlet) {

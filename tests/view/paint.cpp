@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "tests/view/scene.h"
+#include "view/view.h"
 
 namespace {
 
@@ -110,6 +111,7 @@ TEST(Paint, MeteredPaintsLeaveTheViewportAlone) {
   scene.square(red, 50, 50, 20);
   for (int i = 0; i < 3; ++i) {
     EXPECT_EQ(rdi_beginPaintMetered(scene.view), 0);
+    EXPECT_EQ(scene.view->renderState.viewport, (Rect{0, 0, 25, 20}));
     EXPECT_EQ(rdi_endPaint(scene.view), 0);
   }
   scene.paint();

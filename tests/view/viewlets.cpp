@@ -51,6 +51,22 @@ TEST(Viewlets, ArePaintedInTheirPlace) {
   rd_deleteView(scene.viewlet);
 }
 
+TEST(Viewlets, FollowTheirPointInEveryView) {
+  WithViewlet scene;
+  ASSERT_EQ(scene.attach(), 0);
+  scene.paint();
+  const double p0[] = {0, 0, -10}, p1[] = {128, 0, -10}, p2[] = {0, 96, -10}, p3[] = {0, 0, 10};
+  rd_defineFrustum(scene.view, p0, p1, p2, p3, 1);  // twice as much, y up
+  scene.paint();
+  EXPECT_EQ(scene.viewlet->renderState.viewport, (Rect{11, 32, 10, 8}));
+  const double q0[] = {0, 0, -10}, q1[] = {64, 0, -10}, q2[] = {0, 48, -10}, q3[] = {0, 0, 10};
+  rd_defineFrustum(scene.view, q0, q1, q2, q3, 0.5);  // half as far, half as large
+  scene.paint();
+  const Rect& place = scene.viewlet->renderState.viewport;
+  EXPECT_GT(place.w, 20);
+  EXPECT_NEAR(place.w * 16, place.h * 20, 40);
+}
+
 TEST(Viewlets, ShowWhatLiesBehindThemWithoutABackground) {
   WithViewlet scene;
   scene.square(blue, 0, 0, 64);
@@ -59,6 +75,32 @@ TEST(Viewlets, ShowWhatLiesBehindThemWithoutABackground) {
   const Picture picture = scene.paint();
   EXPECT_EQ(picture.at(24, 30), seenRed);
   EXPECT_EQ(picture.at(40, 18), seenBlue);
+}
+
+TEST(Viewlets, LeaveTheDepthAroundThemAlone) {
+  for (const int32_t collapse : {0, 1}) {
+    WithViewlet scene;
+    ASSERT_EQ(scene.attach(), 0);
+    rd_collapseViewletZ(scene.viewlet, collapse);
+    scene.square(red, 0, 0, 10, -100);
+    scene.square(0x8000FF00, 0, 0, 20, 100);  // transparent and behind
+    scene.paint();
+    rd_paintLast(scene.view, 9, nullptr, nullptr);
+    EXPECT_EQ(scene.at(5, 5), seenRed);
+    EXPECT_NE(scene.at(15, 5), seenWhite);
+  }
+}
+
+TEST(Viewlets, FillOnlyTheirOwnArea) {
+  WithViewlet scene;
+  const float paper[] = {0, 1, 0};
+  ASSERT_EQ(scene.attach(32, 24, 0, nullptr, paper), 0);
+  scene.squareInside(halfRed, 0, 0, 5);
+  rd_paintFrame(scene.view, 9, nullptr, nullptr);
+  const Picture picture = scene.picture();
+  EXPECT_EQ(picture.at(10, 10), seenWhite);
+  EXPECT_EQ(picture.at(40, 18), seenGreen);
+  EXPECT_NE(picture.at(24, 30), seenGreen);
 }
 
 TEST(Viewlets, AreCutByTheirFrameElement) {
