@@ -123,6 +123,11 @@ void inheritFrame(RDView& view, RDView& viewlet, const RDWindowContext& window, 
   const bool shadow = viewlet.paintMode & paint::Shadow;
   viewlet.paintMode = view.paintMode & ~paint::SlotsReady;
   if (restart || (window.restart && !shadow)) viewlet.paintMode |= paint::Restart;
+  // A paint that was stopped before it came to the viewlet still owes it its background.
+  const DisplayList& list = *viewlet.currentList;
+  const bool unpainted = list.head && !list.paintCursor;
+  if (unpainted && (view.paintMode & (paint::MainQueue | paint::Stepwise)) == paint::MainQueue)
+    viewlet.paintMode |= paint::Restart;
   RDRenderState& inner = viewlet.renderState;
   inner.noBoundingRanges = view.renderState.noBoundingRanges;
   inner.rangeCulling = view.renderState.rangeCulling;

@@ -60,7 +60,7 @@ void switchImmediateViewlet(RDView& view, RDView* viewlet);
 
 // A number of the host as a pixel: cut toward zero and held in range; NaN is 0.
 inline int32_t toPixel(double value) {
-  constexpr double limit = 1 << 30;  // two of them can be added
+  constexpr double limit = (1 << 30) - 1;  // two of them can be added
   return value > -limit ? int32_t(std::min(value, limit)) : value <= -limit ? int32_t(-limit) : 0;
 }
 // The part of the viewport that a host asks for: an origin and a size of two doubles, both may be missing.

@@ -77,6 +77,20 @@ TEST(Viewlets, ShowWhatLiesBehindThemWithoutABackground) {
   EXPECT_EQ(picture.at(40, 18), seenBlue);
 }
 
+TEST(Viewlets, GetTheirBackgroundAfterAStoppedPaint) {
+  WithViewlet scene;
+  const float paper[] = {0, 1, 0};
+  ASSERT_EQ(scene.attach(32, 24, 0, nullptr, paper), 0);
+  scene.square(blue, 0, 0, 60);
+  scene.square(blue, 0, 0, 60);
+  scene.squareInside(red, 0, 0, 5);
+  EXPECT_EQ(rd_timedPaint(scene.view, 9, nullptr, nullptr, 1, 0), 100);
+  EXPECT_EQ(scene.at(40, 18), seenBlue);
+  EXPECT_EQ(rd_paint(scene.view, 9, nullptr, nullptr, 0), 0);
+  EXPECT_EQ(scene.at(40, 18), seenGreen);
+  EXPECT_EQ(scene.at(24, 30), seenRed);
+}
+
 TEST(Viewlets, LeaveTheDepthAroundThemAlone) {
   for (const int32_t collapse : {0, 1}) {
     WithViewlet scene;
