@@ -257,8 +257,9 @@ TEST(BadInput, OnlyTheBadPrimitiveIsLost) {
   scene.fx.calls.clear();
   scene.display.setPointArrays(4, far, nullptr, nullptr, nullptr);
   scene.display.drawIndexedFaces(false, true, 3, 3, near);
-  ASSERT_EQ(scene.fx.named("mesh").size(), 1u);
-  for (const Vec3d& p : scene.fx.named("mesh")[0].points) EXPECT_LE(p.x, 20.001);
+  const auto meshes = scene.fx.named("mesh");
+  ASSERT_EQ(meshes.size(), 1u);
+  for (const Vec3d& p : meshes[0].points) EXPECT_LE(p.x, 20.001);
 
   scene.fx.calls.clear();
   const Vec3d one[] = {{1, 1, 0}};
