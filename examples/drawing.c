@@ -1,10 +1,172 @@
-/* Paints a small drawing through the library and writes it as a PNG file. */
+/* A hexagon nut on a sheet: front view, section, a cam profile and the shaded part, painted and written as a PNG file.
+   Coordinates are millimetres on an A4 sheet, y up. */
+#include <math.h>
 #include <png.h>
 #include <stdio.h>
 #include <stdlib.h>
 #include <string.h>
 
 #include "rendara.h"
+
+enum { pixelsWide = 990, pixelsHigh = 700, sheetWide = 297, sheetHigh = 210 };
+enum { thinBlack, thinBlue, outline, axis, hidden, hatched, solid, shaded, symbologies };
+
+static const double pi = 3.14159265358979, up[] = {0, 0, 1};
+static const RDMatSymb* symbology[symbologies];
+static RDView* view;
+static RDCache* cache;
+static uint32_t nextId = 1;
+
+static RDElement* begin(int kind) {
+  RDElement* element = rd_beginElement(cache, nextId++, NULL);
+  rd_setElemMatSymb(element, symbology[kind]);
+  return element;
+}
+
+static void end(RDElement* element) {
+  rd_endElement(element);
+  rd_assignElementToView(view, element, 0);
+}
+
+static void line(int kind, double x0, double y0, double x1, double y1) {
+  const double points[] = {x0, y0, 0, x1, y1, 0};
+  RDElement* element = begin(kind);
+  rd_addLineStrip(element, 2, points);
+  end(element);
+}
+
+static void rectangle(int kind, double x0, double y0, double x1, double y1) {
+  const double points[] = {x0, y0, 0, x1, y0, 0, x1, y1, 0, x0, y1, 0, x0, y0, 0};
+  RDElement* element = begin(kind);
+  if (kind == hatched)
+    rd_addShape(element, 4, points, 1);
+  else
+    rd_addLineStrip(element, 5, points);
+  end(element);
+}
+
+static void circle(int kind, double x, double y, double radius) {
+  const double centre[] = {x, y, 0};
+  RDElement* element = begin(kind);
+  rd_addCircle(element, centre, up, radius, 0);
+  end(element);
+}
+
+/* A line with an arrow at both ends, and the lines that lead to it. */
+static void dimension(double x0, double y0, double x1, double y1, double fromX, double fromY) {
+  const double length = hypot(x1 - x0, y1 - y0), dx = (x1 - x0) / length, dy = (y1 - y0) / length;
+  line(thinBlue, x0, y0, x1, y1);
+  line(thinBlue, fromX ? fromX : x0, fromY ? fromY : y0, x0 - dy * 2, y0 + dx * 2);
+  line(thinBlue, fromX ? fromX : x1, fromY ? fromY : y1, x1 - dy * 2, y1 + dx * 2);
+  for (int i = 0; i < 2; ++i) {
+    const double x = i ? x1 : x0, y = i ? y1 : y0, s = i ? -3 : 3;
+    const double arrow[] = {x, y, 0, x + s * dx - dy * 0.6, y + s * dy + dx * 0.6, 0,
+                            x + s * dx + dy * 0.6, y + s * dy - dx * 0.6, 0};
+    RDElement* element = begin(solid);
+    rd_addShape(element, 3, arrow, 1);
+    end(element);
+  }
+}
+
+/* Where a ray from the middle meets the hexagon of this size across its flats. */
+static void onHexagon(double angle, double flats, double* x, double* y) {
+  const double r = flats / 2 / cos(fmod(angle, pi / 3) - pi / 6);
+  *x = r * cos(angle), *y = r * sin(angle);
+}
+
+static void drawFrontView(double x, double y, double flats, double bore) {
+  double corners[7 * 3];
+  for (int i = 0; i < 7; ++i) {
+    onHexagon(i % 6 * pi / 3, flats, &corners[3 * i], &corners[3 * i + 1]);
+    corners[3 * i] += x, corners[3 * i + 1] += y, corners[3 * i + 2] = 0;
+  }
+  RDElement* element = begin(outline);
+  rd_addLineStrip(element, 7, corners);
+  end(element);
+  circle(outline, x, y, bore);
+  circle(thinBlack, x, y, flats / 2 - 1);
+  const double centre[] = {x, y, 0}, right[] = {1, 0, 0}, top[] = {0, 1, 0};
+  element = begin(thinBlack);
+  rd_addArc(element, centre, right, top, bore + 2, bore + 2, 0.3, 1.5 * pi);
+  end(element);
+  line(axis, x - flats * 0.65, y, x + flats * 0.65, y);
+  line(axis, x, y - flats * 0.6, x, y + flats * 0.6);
+  dimension(x - flats / 2 / cos(pi / 6), y - flats * 0.68, x + flats / 2 / cos(pi / 6), y - flats * 0.68, 0, y);
+}
+
+static void drawSection(double x, double y, double height, double flats, double bore) {
+  rectangle(hatched, x, y + bore, x + height, y + flats / 2);
+  rectangle(hatched, x, y - flats / 2, x + height, y - bore);
+  rectangle(outline, x, y - flats / 2, x + height, y + flats / 2);
+  line(outline, x, y + bore, x + height, y + bore);
+  line(outline, x, y - bore, x + height, y - bore);
+  line(hidden, x, y + bore + 2, x + height, y + bore + 2);
+  line(hidden, x, y - bore - 2, x + height, y - bore - 2);
+  line(axis, x - 5, y, x + height + 5, y);
+  dimension(x, y - flats * 0.68, x + height, y - flats * 0.68, 0, y - flats / 2);
+}
+
+static void drawCam(double x, double y) {
+  const double reach[] = {22, 17, 14, 13, 13, 14, 17, 22, 26, 27, 27, 26};
+  double poles[2][12 * 3];
+  for (int i = 0; i < 12; ++i)
+    for (int k = 0; k < 2; ++k) {
+      const double r = reach[i] - 5 * k, angle = i * pi / 6;
+      poles[k][3 * i] = x + r * cos(angle), poles[k][3 * i + 1] = y + r * sin(angle), poles[k][3 * i + 2] = 0;
+    }
+  for (int k = 0; k < 2; ++k) {
+    RDElement* element = begin(k ? hidden : outline);
+    rd_addBSpline(element, 4, 1, 12, 0, poles[k], NULL, 0, NULL);
+    end(element);
+  }
+  circle(outline, x, y, 4);
+  line(axis, x - 30, y, x + 32, y);
+  line(axis, x, y - 30, x, y + 26);
+}
+
+static void quad(double* points, double* normals, int* count, const double (*p)[3], const double (*n)[3]) {
+  memcpy(points + 3 * *count, p, 12 * sizeof(double));
+  memcpy(normals + 3 * *count, n, 12 * sizeof(double));
+  *count += 4;
+}
+
+/* The nut as a mesh of quads in a view of its own. */
+static RDView* makeShadedPart(double height, double flats, double bore) {
+  enum { sectors = 60 };
+  static double points[sectors * 16 * 3], normals[sectors * 16 * 3];
+  int count = 0;
+  for (int i = 0; i < sectors; ++i) {
+    double x[2], y[2], c[2], s[2];
+    for (int k = 0; k < 2; ++k) {
+      const double angle = 2 * pi * (i + k) / sectors;
+      onHexagon(angle, flats, &x[k], &y[k]);
+      c[k] = cos(angle), s[k] = sin(angle);
+    }
+    const double side = (i / (sectors / 6) + 0.5) * pi / 3, nx = cos(side), ny = sin(side), b = bore, h = height;
+    const double top[4][3] = {{x[0], y[0], h}, {x[1], y[1], h}, {b * c[1], b * s[1], h}, {b * c[0], b * s[0], h}};
+    const double bottom[4][3] = {{x[1], y[1], 0}, {x[0], y[0], 0}, {b * c[0], b * s[0], 0}, {b * c[1], b * s[1], 0}};
+    const double outer[4][3] = {{x[0], y[0], 0}, {x[1], y[1], 0}, {x[1], y[1], h}, {x[0], y[0], h}};
+    const double inner[4][3] = {{b * c[1], b * s[1], 0}, {b * c[0], b * s[0], 0}, {b * c[0], b * s[0], h},
+                                {b * c[1], b * s[1], h}};
+    const double above[4][3] = {{0, 0, 1}, {0, 0, 1}, {0, 0, 1}, {0, 0, 1}};
+    const double below[4][3] = {{0, 0, -1}, {0, 0, -1}, {0, 0, -1}, {0, 0, -1}};
+    const double flat[4][3] = {{nx, ny, 0}, {nx, ny, 0}, {nx, ny, 0}, {nx, ny, 0}};
+    const double round[4][3] = {{-c[1], -s[1], 0}, {-c[0], -s[0], 0}, {-c[0], -s[0], 0}, {-c[1], -s[1], 0}};
+    quad(points, normals, &count, top, above);
+    quad(points, normals, &count, bottom, below);
+    quad(points, normals, &count, outer, flat);
+    quad(points, normals, &count, inner, round);
+  }
+  RDView* part = rd_createView();
+  const double eye[] = {90, -130, 120}, middle[] = {-90, 130, -108};
+  rd_defineCamera(part, eye, middle, up, -52, 52, -44, 44, 60, 400, 195, 1);
+  rd_viewSmooth(part, 0, 0);
+  RDElement* element = begin(shaded);
+  rd_addPolys(element, 4, 0, NULL, count, points, normals, NULL, NULL);
+  rd_endElement(element);
+  rd_assignElementToView(part, element, 0);
+  return part;
+}
 
 /* The window's pixels are blue, green, red and alpha; the alpha says nothing about paper. */
 static int writePng(const char* path, HWND window) {
@@ -27,22 +189,43 @@ static int writePng(const char* path, HWND window) {
 
 int main(int argc, char** argv) {
   const char* path = argc > 1 ? argv[1] : "drawing.png";
-  double size[] = {640, 480}, corner[] = {0, 0}, line[] = {40, 40, 0, 600, 400, 0};
-  double square[] = {200, 150, 0, 440, 150, 0, 440, 330, 0, 200, 330, 0};
-  float paper[] = {1, 1, 1};
-  HWND window = rdw_create(0, 0, 640, 480);
+  const double size[] = {pixelsWide, pixelsHigh}, corner[] = {0, 0};
+  const double p0[] = {0, 0, -10}, p1[] = {sheetWide, 0, -10}, p2[] = {0, sheetHigh, -10}, p3[] = {0, 0, 10};
+  const float paper[] = {1, 1, 1}, sky[] = {0.86f, 0.91f, 0.96f};
+  const float chain[] = {5, 1.2f, 1, 1.2f}, dashes[] = {2.4f, 1.4f};
+
+  HWND window = rdw_create(0, 0, pixelsWide, pixelsHigh);
   rd_init(window, 0);
-  RDView* view = rd_createView();
+  view = rd_createView();
   rd_assignDC(view, rdw_dc(window), size, corner, size, paper);
+  rd_defineFrustum(view, p0, p1, p2, p3, 1);
   rd_viewWireframe(view, 0, 0);
-  RDCache* cache = rd_createCache(0);
-  RDElement* element = rd_beginElement(cache, 1, 0);
-  rd_setElemMatSymb(element, rd_defineMatSymb(0x0000C0, 0xFFC080, 1, 0));
-  rd_addLineStrip(element, 2, line);
-  rd_addShape(element, 4, square, 1);
-  rd_endElement(element);
-  rd_assignElementToView(view, element, 0);
-  rd_paint(view, 9, 0, 0, 1);
+  cache = rd_createCache(0);
+
+  /* Colours have red in the low byte. Widths are pixels, or with width 0 millimetres. */
+  rd_defineLineDashLengths(1, 2, chain);
+  rd_defineLineDashLengths(2, 1, dashes);
+  symbology[thinBlack] = rd_defineMatSymb(0x404040, 0, 1, 0);
+  symbology[thinBlue] = rd_defineMatSymb(0xA06020, 0, 1, 0);
+  symbology[outline] = rd_defineMatSymbExt(0x202020, 0, 0, 0, 0.7, 0.7, 0, 0, 0);
+  symbology[axis] = rd_defineMatSymbExt(0x2020C0, 0, 0, 0, 0.35, 0.35, 0, 1, 0);
+  symbology[hidden] = rd_defineMatSymbExt(0x404040, 0, 0, 0, 0.35, 0.35, 0, 2, 0);
+  symbology[hatched] = rd_defineMatSymb(0x404040, 0x9CD2F0, 1, 0);
+  symbology[solid] = rd_defineMatSymb(0xA06020, 0xA06020, 1, 0);
+  symbology[shaded] = rd_defineMatSymb(0x303030, 0xB8D8F0, 1, 0);
+
+  rectangle(outline, 10, 10, sheetWide - 10, sheetHigh - 10);
+  rectangle(outline, sheetWide - 110, 10, sheetWide - 10, 40);
+  for (int i = 1; i < 4; ++i) line(thinBlack, sheetWide - 110, 10 + 7.5 * i, sheetWide - 10, 10 + 7.5 * i);
+  line(thinBlack, sheetWide - 60, 10, sheetWide - 60, 40);
+  drawFrontView(65, 137, 60, 17);
+  drawSection(132, 137, 26, 60, 17);
+  drawCam(65, 46);
+
+  const double place[] = {232, 120, 0};
+  rd_attachViewlet(view, makeShadedPart(26, 60, 17), place, 90, 76, NULL, sky);
+
+  rd_paint(view, 9, NULL, NULL, 1);
   if (!writePng(path, window)) return fprintf(stderr, "Cannot write %s\n", path), 1;
   rd_deleteAll();
   return 0;
