@@ -118,7 +118,10 @@ int32_t presentFrame(RDView& view, uint32_t from, uint32_t to, int32_t x, int32_
   if (to & 8) status = copyInto(window.frame, source, window, area, true);
   if (!status && to & 4) status = copyInto(window.savedFrame, source, window, area, false);
   const bool counts = !(view.paintMode & (paint::Progress | paint::NoPresent));
-  if (!status && to & 1 && fromFrame) status = show(view.renderState, window, source, area);
+  if (!status && to & 1 && fromFrame) {
+    status = show(view.renderState, window, source, area);
+    if (counts) countPresent();
+  }
   if (to && counts) logPendingReport();
   return status;
 }

@@ -28,6 +28,12 @@ void logPendingReport() {
   if (startUp().reportPending && (isSysInfoComplete() || counter() - startUp().started > longest)) logSysInfoReport();
 }
 
+void countPresent() {
+  static int32_t presents = 0;
+  ++presents;
+  if (startUp().reportPending && presents >= graphicsContext()->windowSetupsWithHandle) logSysInfoReport();
+}
+
 uint32_t rd_init(HWND window, uint32_t flags) {
   if (milestone) milestone(reinterpret_cast<const uint16_t*>(u"rd_init"));
   StartUp& state = startUp();

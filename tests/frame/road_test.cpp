@@ -1,9 +1,10 @@
 // From a window to a picture of its background, and the statuses on the way.
 #include <gtest/gtest.h>
 
+#include "base/function_ref.h"
 #include "frame/frame.h"
 #include "rendara.h"
-#include "tests/support/picture.h"
+#include "tests/support/bound_view.h"
 #include "view/view.h"
 
 namespace {
@@ -31,6 +32,59 @@ TEST(Road, PaintsAndPresentsTheBackground) {
   EXPECT_EQ(rd_init(window, 0x10000), 56u);
   rd_deleteView(view);
   EXPECT_EQ(rd_init(other, 0), 0u);
+}
+
+// Two windows with a green square and an open frame in the first.
+struct TwoWindows {
+  BoundView first{64, 48}, second{32, 16, 0, 0, 1};
+  const RDMatSymb* green = rd_defineMatSymb(0x00FF00, 0x00FF00, 1, 0);
+  RDElement* square = rd_beginElement(first.cache, 99, 0);
+
+  TwoWindows() {
+    const double corners[] = {10, 10, 0, 50, 10, 0, 50, 40, 0, 10, 40, 0};
+    rd_setElemMatSymb(square, green);
+    rd_addShape(square, 4, corners, 1);
+    rd_endElement(square);
+  }
+  Picture paintStepwise(FunctionRef<void()> between) {
+    EXPECT_EQ(rdi_beginPaint(first.view, 9, nullptr, nullptr, 1), 0);
+    between();
+    rdi_displayElement(first.view, square);
+    EXPECT_EQ(rdi_endPaint(first.view), 0);
+    return first.picture();
+  }
+};
+
+TEST(Road, AnOpenFrameKeepsItsBackEnd) {
+  TwoWindows two;
+  const Picture alone = two.paintStepwise([] {});
+  EXPECT_EQ(alone.at(20, 20), 0x00FF00u);
+  const Picture disturbed = two.paintStepwise([&] { EXPECT_EQ(two.second.paint().at(5, 5), 0x0000FFu); });
+  EXPECT_EQ(disturbed.differences(alone), 0u);
+  EXPECT_EQ(two.second.picture().count(0x0000FF), 32u * 16);
+}
+
+// The float image of a metered paint is gone with the next frame.
+TEST(Road, MeteredPaintLeavesNoTrace) {
+  TwoWindows two;
+  const Picture plain = two.paintStepwise([] {});
+  rdi_beginPaintMetered(two.first.view);
+  rdi_displayElement(two.first.view, two.square);
+  rdi_endPaint(two.first.view);
+  rd_setLuminanceExposure(two.first.view, 2);
+  EXPECT_EQ(two.paintStepwise([] {}).differences(plain), 0u);
+}
+
+TEST(Road, SizesWithoutMemoryAndLostWindows) {
+  BoundView bound(16, 16);
+  const double huge[] = {1 << 20, 1 << 20};
+  EXPECT_EQ(rd_assignDC(bound.view, rdw_dc(bound.window), huge, corner, huge, nullptr), 0);
+  EXPECT_EQ(rd_paint(bound.view, 9, nullptr, nullptr, 1), 12);
+  EXPECT_EQ(rd_assignDC(bound.view, rdw_dc(bound.window), bound.size, corner, bound.size, nullptr), 0);
+  EXPECT_EQ(bound.paint().count(0xFFFFFF), 256u);
+  rdw_destroy(bound.window);
+  EXPECT_EQ(rd_paint(bound.view, 9, nullptr, nullptr, 1), 0);
+  EXPECT_EQ(rd_getContextStr(nullptr), nullptr);
 }
 
 }

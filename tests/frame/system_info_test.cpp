@@ -3,6 +3,8 @@
 #include <gtest/gtest.h>
 
 #include <cstring>
+#include <fstream>
+#include <sstream>
 #include <thread>
 
 #include "frame/system_report.h"
@@ -198,6 +200,20 @@ TEST(SystemInfo, ReportIsCutToTheBuffer) {
   std::string text(whole, ' ');
   EXPECT_EQ(rd_getSysInfoStr(whole, text.data()), whole);
   EXPECT_EQ(text.substr(whole - 2), std::string("\n\0", 2));
+}
+
+TEST(SystemInfo, ReportReachesTheLog) {
+  const std::string path = testing::TempDir() + "rendara-report-" + std::to_string(getpid());
+  setenv("RD_LOGFILE", path.c_str(), 1);
+  setenv("RD_GLSTATS", "2", 1);
+  setMachine(testMachine());
+  ASSERT_EQ(rd_init(0, 0), 0u);
+  std::stringstream log;
+  log << std::ifstream(path).rdbuf();
+  std::remove(path.c_str());
+  EXPECT_NE(log.str().find("Kelvor Context [1]:"), std::string::npos);
+  EXPECT_NE(log.str().find("        Name:    Chip\r\n"), std::string::npos);
+  EXPECT_NE(log.str().find("Init Time:"), std::string::npos);
 }
 
 // Each source that fails leaves its own fields empty, with its own error bits, and no others.
