@@ -31,7 +31,8 @@ inline ClippedArea clipArea(const Rect& area, int32_t width, int32_t height) {
 }
 
 // Calls f(index of the first pixel, number of pixels) for every row of an area inside a plane.
-template <class F> void forEachRow(const ClippedArea& area, int32_t planeWidth, F f) {
+template <class F>
+void forEachRow(const ClippedArea& area, int32_t planeWidth, F f) {
   if (!area) return;
   for (int32_t y = area.y; y < area.y + area.h; ++y) f(size_t(y) * size_t(planeWidth) + size_t(area.x), size_t(area.w));
 }

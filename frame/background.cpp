@@ -41,7 +41,8 @@ Rect placeFrame(RDView& view, const RDWindowContext& window, const Rect& area) {
   return place;
 }
 
-template <class T> void fill(const ClippedArea& area, int32_t width, T* plane, T value) {
+template <class T>
+void fill(const ClippedArea& area, int32_t width, T* plane, T value) {
   if (plane) forEachRow(area, width, [&](size_t first, size_t count) { std::fill_n(plane + first, count, value); });
 }
 
@@ -54,8 +55,7 @@ void fillColour(const ClippedArea& area, int32_t width, float* plane, const floa
 void clearSurface(const RDView& view, const RDWindowContext& window, const Rect& part, bool colour) {
   RDSoftwareSurface& surface = *view.drawContext.softSurface;
   const Rect all{0, 0, surface.width, surface.height};
-  const ClippedArea area =
-      clipArea(view.paintMode & paint::Partial ? part : all, surface.width, surface.height);
+  const ClippedArea area = clipArea(view.paintMode & paint::Partial ? part : all, surface.width, surface.height);
   fill(area, surface.width, surface.depth.get(), RDSoftwareSurface::emptyDepth);
   if (view.windowContext) fill(area, surface.width, surface.stencil.get(), uint8_t(0));
   if (!colour) return;
@@ -70,7 +70,7 @@ void clearSurface(const RDView& view, const RDWindowContext& window, const Rect&
   if (surface.hasAlpha) fill(area, surface.width, surface.alpha.get(), 0.0f);
 }
 
-}
+}  // namespace
 
 ClippedArea paintedArea(const RDWindowContext& window, const RDSoftwareSurface& surface) {
   const int32_t* const clip = window.clipRect;
@@ -109,14 +109,18 @@ void paintBackground(RDView& view, int32_t x, int32_t y, int32_t width, int32_t 
   context.bindEffects(1);
   if (mode & paint::RecordTexture) glib.setTransparencyOverride(1);
   if (mode & paint::ViewletFrame) {
-    if (view.windowContext && !(mode & 0x400)) glib.setupStencil(0x20, 1);
-    else glib.addStencilBits(0x20);
+    if (view.windowContext && !(mode & 0x400))
+      glib.setupStencil(0x20, 1);
+    else
+      glib.addStencilBits(0x20);
   }
   if (mode & paint::Export || !(mode & paint::Restart)) return;
 
   if (!view.windowContext) {
-    if (colour || state.backdrop) view.drawBackdrop();
-    else clearDepthArea(view);
+    if (colour || state.backdrop)
+      view.drawBackdrop();
+    else
+      clearDepthArea(view);
   } else if (state.backdrop && !(mode & (paint::ViewletFrame | 0x400))) {
     view.drawBackdrop();
   }
@@ -132,8 +136,10 @@ void finishFramePasses(RDView& view) {
   RDDrawContext& context = view.drawContext;
   const uint32_t mode = view.paintMode;
   if (context.glib && mode & paint::ViewletFrame) {
-    if (view.windowContext) context.glib->endStencil(0x20);
-    else context.glib->removeStencilBits(0x20);
+    if (view.windowContext)
+      context.glib->endStencil(0x20);
+    else
+      context.glib->removeStencilBits(0x20);
   }
   context.releaseEffects();
   if (context.glib && mode & paint::RecordTexture) context.glib->setTransparencyOverride(0);
@@ -154,8 +160,10 @@ bool paintFullViewPass(RDView& view, bool faded) {
   forEachRow(paintedArea(*window, *surface), surface->width, [&](size_t first, size_t count) {
     for (size_t i = first; i < first + count; ++i) {
       if (surface->depth[i] != RDSoftwareSurface::emptyDepth) continue;
-      if (floats) std::copy_n(colour, 3, floats + 3 * i);
-      else surface->bits()[i] = packed;
+      if (floats)
+        std::copy_n(colour, 3, floats + 3 * i);
+      else
+        surface->bits()[i] = packed;
     }
   });
   return true;

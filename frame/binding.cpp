@@ -32,7 +32,7 @@ bool setRasterTarget(RDKelvor& kelvor, RDWindowContext& window, bool wantAlpha) 
   return true;
 }
 
-}
+}  // namespace
 
 int32_t selectRasterizer(RDWindowContext& window, bool wantSaved, bool wantAlpha) {
   RDInternalContext* const context = graphicsContext();
@@ -73,9 +73,12 @@ int32_t bindGlib(RDView& view, uint32_t& request, uint32_t& frameKind) {
     window.meteredImage = false;
     window.metering = 0;
   }
-  if (window.shareAlpha || window.textureView || view.renderState.attributes & 0x800) window.rasterizer = 1;
-  else if (window.fullView) window.rasterizer = 0;
-  else window.metering = 0;
+  if (window.shareAlpha || window.textureView || view.renderState.attributes & 0x800)
+    window.rasterizer = 1;
+  else if (window.fullView)
+    window.rasterizer = 0;
+  else
+    window.metering = 0;
   const bool wantAlpha = view.paintMode & (paint::IntoTexture | paint::RecordTexture) || window.shareAlpha;
   const int32_t status = selectRasterizer(window, request & 4, wantAlpha);
   bindTarget(view, status == 0);

@@ -13,14 +13,16 @@ namespace {
 // Depths are given as distances from the near plane's end of the range.
 constexpr RDDeviceCaps units;
 
-}
+}  // namespace
 
 void resetDepthOffset(RDDrawContext& context, bool normalTest) {
   context.depthOffset = 0;
   context.ignoreDepthOffset = true;
   if (!context.glib) return;
-  if (normalTest) context.glib->depthTestNormal();
-  else context.glib->depthTestAlways();
+  if (normalTest)
+    context.glib->depthTestNormal();
+  else
+    context.glib->depthTestAlways();
   context.glib->setDepthRange(1, 1);
 }
 

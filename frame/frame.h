@@ -12,8 +12,8 @@ struct RDDrawContext;
 struct RDRenderState;
 
 // Chooses the window's back end, makes its buffers and points the view's draw context at them. `request`: 8 the full
-// frame, 2 a partial one, 4 the saved frame as well; 1 stands for 9. 2 and 8 are taken out of it. `frameKind` becomes 8,
-// 2 or 0. Returns 0, 12 when nothing was bound, 52 before rd_init.
+// frame, 2 a partial one, 4 the saved frame as well; 1 stands for 9. 2 and 8 are taken out of it. `frameKind` becomes
+// 8, 2 or 0. Returns 0, 12 when nothing was bound, 52 before rd_init.
 int32_t bindGlib(RDView& view, uint32_t& request, uint32_t& frameKind);
 // Makes the buffers that the window's back end needs: 0, or 12.
 int32_t selectRasterizer(RDWindowContext& window, bool wantSaved, bool wantAlpha);

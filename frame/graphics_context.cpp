@@ -24,7 +24,7 @@ size_t adapterOf(HWND window) {
   return 0;
 }
 
-}
+}  // namespace
 
 RDInternalContext::RDInternalContext() = default;
 RDInternalContext::~RDInternalContext() = default;

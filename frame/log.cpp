@@ -45,8 +45,10 @@ class Log {
     } else if (standardError_) {
       // Each thread in a colour of its own, the last one for all others.
       static constexpr const char* colours[] = {"93", "96", "95", "92", "91", "94", "32", "30;47"};
-      if (coloured_) std::fprintf(stderr, "\033[%sm%s\033[0m", colours[colour], message);
-      else std::fputs(message, stderr);
+      if (coloured_)
+        std::fprintf(stderr, "\033[%sm%s\033[0m", colours[colour], message);
+      else
+        std::fputs(message, stderr);
     }
     putToFile(message);
   }
@@ -103,7 +105,7 @@ Log& theLog() {
   return log;
 }
 
-}
+}  // namespace
 
 void rd_log(const char* format, ...) {
   if (!format) return;

@@ -38,7 +38,7 @@ int32_t startPixelWrite(RDWindowContext& window, bool wantSaved, bool wantAlpha)
   return selectRasterizer(window, wantSaved, wantAlpha);
 }
 
-}
+}  // namespace
 
 int32_t mapFrameForRead(RDView& view, int32_t x, int32_t y, uint8_t* red, uint8_t* green, uint8_t* blue, uint8_t* alpha,
                         int32_t width, int32_t height, int32_t pixelStride, int32_t rowStride, bool topDown) {
@@ -128,8 +128,7 @@ int32_t bindSoftwareTarget(RDView& view, int32_t x, int32_t y, const float* rgb,
   window.meteredImage = true;
   window.metering = 1;
   window.rasterizer = 1;
-  const int32_t status =
-      clear ? startPixelWrite(window, false, alpha) : selectRasterizer(window, false, alpha);
+  const int32_t status = clear ? startPixelWrite(window, false, alpha) : selectRasterizer(window, false, alpha);
   if (status) return status;
   bindTarget(view, true);
 
@@ -154,7 +153,8 @@ int32_t bindSoftwareTarget(RDView& view, int32_t x, int32_t y, const float* rgb,
 void scrollPixels(RDView& view, uint32_t mode, int32_t fromX, int32_t fromY, uint32_t keep, int32_t toX, int32_t toY,
                   int32_t width, int32_t height) {
   RDWindowContext* const window = view.windowContext.get();
-  if (!window || !window->rasterizer || !window->frame || !(window->frame->state & RDFrameBuffers::ColorCurrent)) return;
+  if (!window || !window->rasterizer || !window->frame || !(window->frame->state & RDFrameBuffers::ColorCurrent))
+    return;
   if (!(mode & 12) || (mode & 4 && !(window->savedFrame && window->savedFrame->state))) return;
   if (selectRasterizer(*window, true, false)) return;
   RDFrameBuffers *from = window->savedFrame.get(), *to = window->frame.get();

@@ -23,7 +23,7 @@ void copyPlane(const T* from, int32_t fromX, int32_t fromY, T* to, const Rect& a
   for (int32_t i = 0; i < area.h; ++i, from += width, to += width) std::copy_n(from, size_t(area.w) * channels, to);
 }
 
-}
+}  // namespace
 
 int32_t copyFrame(const RDFrameBuffers& from, int32_t fromX, int32_t fromY, RDFrameBuffers& to, const Rect& place,
                   FrameCopy what) {
@@ -32,8 +32,8 @@ int32_t copyFrame(const RDFrameBuffers& from, int32_t fromX, int32_t fromY, RDFr
   RDSoftwareSurface& target = *to.software;
   const int32_t width = source.width;
   const ClippedArea in = clipArea(fromX, fromY, place.w, place.h, width, source.height);
-  const ClippedArea area =
-      clipArea(int64_t(place.x) + in.skippedColumns, int64_t(place.y) + in.skippedRows, in.w, in.h, width, source.height);
+  const ClippedArea area = clipArea(int64_t(place.x) + in.skippedColumns, int64_t(place.y) + in.skippedRows, in.w, in.h,
+                                    width, source.height);
   if (!area) return 0;
   const int32_t x = in.x + area.skippedColumns, y = in.y + area.skippedRows;
 
@@ -80,7 +80,7 @@ int32_t show(RDRenderState& state, const RDWindowContext& window, RDFrameBuffers
   return copied || window.window ? 0 : 55;
 }
 
-}
+}  // namespace
 
 bool currentPixels(RDRenderState& state, RDFrameBuffers& frame) {
   if (frame.state & RDFrameBuffers::ColorCurrent) return true;

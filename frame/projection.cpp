@@ -46,7 +46,7 @@ void applySubRect(const RDRenderState& state, Matrix& p) {
   }
 }
 
-}
+}  // namespace
 
 void updateProjection(RDRenderState& state) {
   const ViewDefinition& def = state.def;

@@ -84,7 +84,7 @@ Settings& environment() {
   return settings;
 }
 
-}
+}  // namespace
 
 const Settings& settings() { return environment(); }
 void setCompatible() { environment().compatible = true; }

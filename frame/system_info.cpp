@@ -45,7 +45,8 @@ struct PciIds {
   explicit PciIds(std::string_view text) {
     constexpr std::string_view names[] = {"VEN_", "DEV_", "SUBSYS_", "REV_"};
     uint32_t* const ids[] = {&vendor, &device, &subsystem, &revision};
-    if (std::any_of(std::begin(names), std::end(names), [&](std::string_view name) { return text.find(name) == text.npos; }))
+    if (std::any_of(std::begin(names), std::end(names),
+                    [&](std::string_view name) { return text.find(name) == text.npos; }))
       return;
     for (size_t i = 0; i < 4; ++i) {
       const std::string digits(text.substr(text.find(names[i]) + names[i].size(), 8));
@@ -121,7 +122,8 @@ void readWindow(SystemInfo& info, HWND window) {
 // The name of a system that has only a version.
 std::string nameOfVersion(int32_t major, int32_t minor, bool server) {
   static constexpr const char* names[][2] = {{"Vista", "2008"}, {"7", "2008 R2"}, {"8", "2012"}, {"8.1", "2012 R2"}};
-  if (major == 5) return minor == 0 ? "2000" : minor == 1 ? "XP" : minor != 2 ? "Unknown" : server ? "2003" : "XP 64-Bit Edition";
+  if (major == 5)
+    return minor == 0 ? "2000" : minor == 1 ? "XP" : minor != 2 ? "Unknown" : server ? "2003" : "XP 64-Bit Edition";
   if (major == 6 && minor >= 0 && minor < 4) return names[minor][server];
   return std::to_string(major) + "." + std::to_string(minor);
 }
@@ -147,7 +149,8 @@ struct Row {
   void get(const char* name, int32_t& number) const { take(name, number); }
 
  private:
-  template <class T> void take(const char* name, T& place) const {
+  template <class T>
+  void take(const char* name, T& place) const {
     const auto found = row.find(name);
     if (found == row.end()) return;
     if (const T* const value = std::get_if<T>(&found->second)) place = *value;
@@ -287,9 +290,7 @@ class Gathering {
       if (stop.stop_requested()) return;
       try {
         stage();
-      } catch (const std::exception&) {
-        info.status |= exception;
-      }
+      } catch (const std::exception&) { info.status |= exception; }
       info.status |= done;
       const std::lock_guard hold(lock_);
       gathered_ = info;
@@ -321,8 +322,10 @@ class Gathering {
       const std::stop_callback wake(stop, [&] { stopped.set(); });
       stopped.wait(patience);
     }
-    if (table.answer == WmiTable::Answer::Failed) info.errors |= query.failed;
-    else if (table.rows.empty()) info.errors |= query.silent;
+    if (table.answer == WmiTable::Answer::Failed)
+      info.errors |= query.failed;
+    else if (table.rows.empty())
+      info.errors |= query.silent;
     for (const WmiTable::Row& row : table.rows)
       if (!query.read(info, {row})) break;
   }
@@ -333,7 +336,7 @@ Gathering& gathering() {
   return all;
 }
 
-}
+}  // namespace
 
 size_t SystemInfo::judgedAdapter() const {
   const int32_t adapter = windowMonitor ? monitors[size_t(windowMonitor) - 1].adapter : 0;

@@ -123,14 +123,15 @@ constexpr Piece record648[] = {{4, 0, 12},
 // `adapters` is moved so that it begins with the one that shows the host's window.
 constexpr Piece record104[] = {{4, 0, 12}, {16, 12, 4}, {24, 16, 28}, {56, 44, 24}, {80, 72, 20}, {1048, 92, 8}};
 
-template <size_t n> void copyPieces(const RDSysInfo& from, const Piece (&pieces)[n], char* to) {
+template <size_t n>
+void copyPieces(const RDSysInfo& from, const Piece (&pieces)[n], char* to) {
   const auto* const bytes = reinterpret_cast<const char*>(&from);
   for (const Piece& piece : pieces)
     for (size_t i = 0; i < piece.count; ++i)
       std::memcpy(to + piece.to + i * piece.toStep, bytes + piece.from + i * piece.fromStep, piece.bytes);
 }
 
-}
+}  // namespace
 
 const RDSysInfo* rd_getSysInfo(int32_t size) {
   static TextStore texts;

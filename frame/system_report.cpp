@@ -29,7 +29,9 @@ class Report {
     va_end(again);
     va_end(arguments);
   }
-  void line(const char* name, const std::string& value) { text.append("        ").append(name).append(value).append("\n"); }
+  void line(const char* name, const std::string& value) {
+    text.append("        ").append(name).append(value).append("\n");
+  }
 };
 
 std::string interfaceName(int32_t code) {
@@ -76,7 +78,7 @@ void addMonitor(Report& report, size_t number, const SystemInfo::Monitor& monito
   report.add("        PPI:     %d x %d\n", monitor.ppiX, monitor.ppiY);
 }
 
-}
+}  // namespace
 
 std::string formatSysInfoReport(const SystemInfo& info) {
   Report report;

@@ -17,9 +17,7 @@ std::unique_ptr<RDSoftwareSurface> RDSoftwareSurface::make(int32_t width, int32_
   if (!surface->depth || (withStencil && !surface->stencil)) return nullptr;
   try {
     surface->memoryDC = MemoryDC(width, height);
-  } catch (const std::bad_alloc&) {
-    return nullptr;
-  }
+  } catch (const std::bad_alloc&) { return nullptr; }
   return surface;
 }
 

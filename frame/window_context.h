@@ -82,7 +82,7 @@ struct RDWindowContext {
   DamageRecord damage;
   uint32_t frameKind = 0;  // 0 closed; 2 partial, 8 full: where the present takes it from
   uint32_t presentTo = 0;
-  int32_t fullView = 0;  // 1, 64 or 128: the frame starts anew and chooses its back end
+  int32_t fullView = 0;      // 1, 64 or 128: the frame starts anew and chooses its back end
   int32_t clipRect[4] = {};  // first column and row, last column and row
   Rect paintRect;
   int32_t paintOrigin[2] = {};

@@ -22,7 +22,8 @@ std::string firstLine(const char* path) {
 }
 
 // Calls f(name, value) for every line "name<separator>value", without blanks around them.
-template <class F> void forEachSetting(const char* path, char separator, F f) {
+template <class F>
+void forEachSetting(const char* path, char separator, F f) {
   const auto trimmed = [](std::string_view text) {
     const size_t first = text.find_first_not_of(" \t");
     return first == text.npos ? std::string_view() : text.substr(first, text.find_last_not_of(" \t") + 1 - first);
@@ -110,7 +111,7 @@ class RowMaker {
   WmiTable::Row row_;
 };
 
-}
+}  // namespace
 
 std::string Machine::Adapter::pciIdText() const {
   char text[80];
@@ -119,7 +120,9 @@ std::string Machine::Adapter::pciIdText() const {
   return text;
 }
 
-std::string Machine::Adapter::registryKey() const { return "SYSTEM\\CurrentControlSet\\Control\\Video\\" + pciIdText(); }
+std::string Machine::Adapter::registryKey() const {
+  return "SYSTEM\\CurrentControlSet\\Control\\Video\\" + pciIdText();
+}
 
 Machine Machine::here() {
   Machine here;
@@ -204,10 +207,8 @@ WmiTable wmiTable(std::string_view name) {
                              .text("CSDVersion", here.servicePack)
                              .text("TotalVisibleMemorySize", kilobytes));
   } else if (name == "Win32_ComputerSystem") {
-    table.rows.push_back(RowMaker()
-                             .text("Name", here.computerName)
-                             .text("Manufacturer", here.manufacturer)
-                             .text("Model", here.model));
+    table.rows.push_back(
+        RowMaker().text("Name", here.computerName).text("Manufacturer", here.manufacturer).text("Model", here.model));
   } else if (name == "Win32_TimeZone") {
     table.rows.push_back(RowMaker().text("Caption", here.timeZone));
   } else if (name == "Win32_Processor") {

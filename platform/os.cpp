@@ -36,12 +36,13 @@ HostFunctions& hostFunctions() {
   return all;
 }
 
-template <class Clock> int64_t ticks() {
+template <class Clock>
+int64_t ticks() {
   using Ticks = std::chrono::duration<int64_t, std::ratio<1, ticksPerSecond>>;
   return std::chrono::duration_cast<Ticks>(Clock::now().time_since_epoch()).count() + advanced;
 }
 
-}
+}  // namespace
 
 int64_t counter() { return ticks<std::chrono::steady_clock>(); }
 int64_t now() { return ticks<std::chrono::system_clock>() / ticksPerSecond; }

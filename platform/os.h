@@ -29,11 +29,12 @@ void provideHostFunction(const char* module, const char* name, HostFunction func
 bool hostModule(const char* module);
 HostFunction findHostFunction(const char* module, const char* name);
 // As a function of the given type; null when the host has none.
-template <class Signature> Signature* findHostFunction(const char* module, const char* name) {
+template <class Signature>
+Signature* findHostFunction(const char* module, const char* name) {
   return reinterpret_cast<Signature*>(findHostFunction(module, name));
 }
 
-// Zeros to be freed with std::free; null when the machine has less memory than that, although the system might promise it.
+// Zeros, to be freed with std::free. Null when the machine has less memory, even if the system would promise it.
 void* zeroedMemory(size_t count, size_t size);
 // Memory below 2 GB, zeroed and never freed; null when there is none left.
 void* lowMemory(size_t bytes);

@@ -104,8 +104,8 @@ Rect copyPixels(const DCPicture& to, int64_t x, int64_t y, int64_t width, int64_
                 int64_t fromX, int64_t fromY) {
   if (!clipCopy(to, x, y, width, height, from, fromX, fromY)) return {};
   const auto copy = [&](int64_t i) {
-    copyRow(to.row(int32_t(y + i)) + x * (to.bits / 8), to.bits,
-            from.row(int32_t(fromY + i)) + fromX * (from.bits / 8), from.bits, size_t(width));
+    copyRow(to.row(int32_t(y + i)) + x * (to.bits / 8), to.bits, from.row(int32_t(fromY + i)) + fromX * (from.bits / 8),
+            from.bits, size_t(width));
   };
   // Within one picture the rows still to be read must not be written.
   if (to.pixels == from.pixels && y > fromY)
@@ -137,7 +137,7 @@ int64_t overlap(const Rect& a, const Rect& b) {
 
 Rect placeOf(const Output& output) { return {output.x, output.y, output.picture.width, output.picture.height}; }
 
-}
+}  // namespace
 
 HDC windowDC(HWND window) {
   const std::lock_guard hold(desktop().lock);

@@ -12,10 +12,12 @@ struct FreeMemory {
   void operator()(void* memory) const { std::free(memory); }
 };
 
-template <class T> using ZeroedArray = std::unique_ptr<T[], FreeMemory>;
+template <class T>
+using ZeroedArray = std::unique_ptr<T[], FreeMemory>;
 
 // Null when there is not enough memory.
-template <class T> ZeroedArray<T> makeZeroedArray(size_t count) {
+template <class T>
+ZeroedArray<T> makeZeroedArray(size_t count) {
   static_assert(std::is_trivial_v<T>);
   return ZeroedArray<T>(static_cast<T*>(zeroedMemory(count, sizeof(T))));
 }

@@ -87,4 +87,4 @@ void logMessage(benchmark::State& state) {
 }
 BENCHMARK(logMessage);
 
-}
+}  // namespace

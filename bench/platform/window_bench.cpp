@@ -29,4 +29,4 @@ void copyMemory(benchmark::State& state) {
 }
 BENCHMARK(copyMemory);
 
-}
+}  // namespace

@@ -79,8 +79,8 @@ typedef struct RDSysInfo {
 /* The size chooses the layout: sizeof(RDSysInfo), or 928, 648 and 104 of older versions. Null before rd_init. Waits for
    information that is still being gathered, at most 5 seconds. */
 RD_API const RDSysInfo* rd_getSysInfo(int32_t size);
-/* Writes the report text, cut to `size` bytes, and returns its length with the terminator; without a buffer the size that
-   it needs. */
+/* Writes the report text, cut to `size` bytes, and returns its length with the terminator; without a buffer the size
+   that it needs. */
 RD_API uint32_t rd_getSysInfoStr(uint32_t size, char* buffer);
 
 /* What draws. */

@@ -4,7 +4,7 @@
 
 #include "rendara/base.h"
 
-/* Numbers, 0 for none. A number is never used twice, so a call with a destroyed window or device context does nothing. */
+/* Numbers, 0 for none. None is used twice, so a call with a destroyed window or device context does nothing. */
 typedef uint32_t HWND;
 typedef uint32_t HDC;
 
@@ -20,8 +20,8 @@ RD_API HDC rdw_dc(HWND window);
 RD_API HDC rdw_memoryDC(int width, int height, int bits, int top_down);
 RD_API void rdw_releaseDC(HDC dc);
 
-/* The pixels (blue, green, red and, with 32 bits, alpha) in the row order of the picture; null when there are none. They
-   stay where they are until the window changes its size or is destroyed. */
+/* The pixels (blue, green, red and, with 32 bits, alpha) in the row order of the picture; null when there are none.
+   They stay where they are until the window changes its size or is destroyed. */
 RD_API const void* rdw_pixels(HDC dc, int* width, int* height, int* pitch);
 
 /* Offers a function of the host under the module and the name that the library looks for. */

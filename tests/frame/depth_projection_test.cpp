@@ -17,7 +17,8 @@ struct Context {
 
   Context() { context.glib = &glib; }
   ~Context() { context.glib = nullptr; }
-  template <class F> std::string calls(F f) {
+  template <class F>
+  std::string calls(F f) {
     glib.calls.clear();
     f();
     return glib.text();
@@ -122,4 +123,4 @@ TEST(Background, FillsWhatNothingWasDrawnOn) {
   EXPECT_EQ(fill(false).differences(plain), 0u);
 }
 
-}
+}  // namespace

@@ -105,8 +105,12 @@ TEST(Settings, HostAsksForRasterClip) {
 }
 
 TEST(Settings, ValuesAreLimited) {
-  for (const auto& [name, value] : {std::pair{"RD_STOPWATCH", "0"}, {"RD_DTOL", "0.5"}, {"RD_DLIGHTS", "-7"},
-                                    {"RD_GLSTATS", "0"}, {"RD_TIMING", ""}, {"RD_D3DVERSION", "9x"}})
+  for (const auto& [name, value] : {std::pair{"RD_STOPWATCH", "0"},
+                                    {"RD_DTOL", "0.5"},
+                                    {"RD_DLIGHTS", "-7"},
+                                    {"RD_GLSTATS", "0"},
+                                    {"RD_TIMING", ""},
+                                    {"RD_D3DVERSION", "9x"}})
     setenv(name, value, 1);
   const Settings& s = settings();
   EXPECT_EQ(std::tuple(s.stopwatch, s.dtol, s.dlights, s.glstats, s.timing, s.d3dversion),
@@ -120,4 +124,4 @@ TEST(Settings, TextsThatAreNoNumbers) {
   EXPECT_EQ(std::tuple(s.stopwatch, s.dtol, s.dlights, s.glstats, s.d3dversion), std::tuple(1, 1.0f, -1, 1, 11));
 }
 
-}
+}  // namespace

@@ -127,7 +127,7 @@ TEST(Frame, SharedAlphaIsLayered) {
   rd_shareAlpha(scene.view, 1);
   const Picture picture = scene.paint();
   EXPECT_TRUE(lastShown(scene.window).layered);
-  EXPECT_EQ(picture.pixels[0], 0xFFFF0000u);             // drawn
+  EXPECT_EQ(picture.pixels[0], 0xFFFF0000u);                // drawn
   EXPECT_EQ(picture.pixels[width * height - 1] >> 24, 0u);  // background
 }
 
@@ -180,4 +180,4 @@ TEST(Pixels, RectanglesBeyondTheFrame) {
   EXPECT_EQ(row[4 * 3 + 2], 255);
 }
 
-}
+}  // namespace

@@ -87,4 +87,4 @@ TEST(Road, SizesWithoutMemoryAndLostWindows) {
   EXPECT_EQ(rd_getContextStr(nullptr), nullptr);
 }
 
-}
+}  // namespace

@@ -36,8 +36,8 @@ Machine testMachine() {
   return m;
 }
 
-// What a record holds, as "offset:value" for each field that is neither 0 nor an empty text. One letter a field: t text,
-// i or u 4-byte number, d double, l 8-byte number that is only looked at for 0, x reserved; N( ) repeats.
+// What a record holds, as "offset:value" for each field that is neither 0 nor an empty text. One letter a field: t
+// text, i or u 4-byte number, d double, l 8-byte number that is only looked at for 0, x reserved; N( ) repeats.
 std::string dump(const void* record, std::string_view format, size_t size) {
   std::string out;
   const auto* const bytes = static_cast<const char*>(record);
@@ -85,10 +85,22 @@ TEST(SystemInfo, FourLayouts) {
   };
   const std::string mode = "1600 x 1200 x 32-bit color @ 60 Hz", date = "Wednesday, November 26, 2014 12:00 AM";
   const auto adapter = [&](int start, int i) {
-    return at(start, {{0, i ? "Second card" : "First card"}, {4, "1600"}, {8, "1200"}, {12, "32"}, {16, "60"},
-                      {20, mode}, {24, "1024"}, {32, "a,b"}, {36, "1.2.3.4"}, {40, date},
-                      {48, "PCI\\VEN_10DE&DEV_11C0&SUBSYS_843410DE&REV_A" + std::to_string(i)}, {52, "4318"},
-                      {56, "4544"}, {60, "-2076962594"}, {64, std::to_string(160 + i)}, {68, "1"}});
+    return at(start, {{0, i ? "Second card" : "First card"},
+                      {4, "1600"},
+                      {8, "1200"},
+                      {12, "32"},
+                      {16, "60"},
+                      {20, mode},
+                      {24, "1024"},
+                      {32, "a,b"},
+                      {36, "1.2.3.4"},
+                      {40, date},
+                      {48, "PCI\\VEN_10DE&DEV_11C0&SUBSYS_843410DE&REV_A" + std::to_string(i)},
+                      {52, "4318"},
+                      {56, "4544"},
+                      {60, "-2076962594"},
+                      {64, std::to_string(160 + i)},
+                      {68, "1"}});
   };
   const auto monitors = [&](int start, int step, bool withPpi) {
     std::string all = at(start, {{0, "2"}, {4, "D0"}, {8, "1"}, {20, "1600"}, {24, "1200"}});
@@ -100,14 +112,15 @@ TEST(SystemInfo, FourLayouts) {
   };
   const Fields window = {{0, "2"}, {4, "1700"}, {8, "10"}, {12, "100"}, {16, "50"}, {20, "UTC"}};
   const Fields library = {{28, rd_getVersion()}, {32, "64"}, {36, "1"}, {40, "2"}, {60, "set"}, {68, "1"}};
-  const Fields system = {{4, "pc"}, {8, "Maker"}, {12, "Model"}, {16, "System"}, {20, "64-bit"}, {24, "1.2"},
-                         {28, "Pack"}, {32, "8"}, {40, "Chip"}, {44, "64"}, {48, "4"}, {52, "2"}};
-  const Fields oldSystem = {{0, "pc"}, {4, "Maker"}, {8, "Model"}, {12, "System"}, {16, "1.2"},
-                            {20, "Pack"}, {24, "8"}, {32, "Chip"}, {36, "64"}, {40, "4"}};
+  const Fields system = {{4, "pc"},    {8, "Maker"}, {12, "Model"}, {16, "System"}, {20, "64-bit"}, {24, "1.2"},
+                         {28, "Pack"}, {32, "8"},    {40, "Chip"},  {44, "64"},     {48, "4"},      {52, "2"}};
+  const Fields oldSystem = {{0, "pc"},    {4, "Maker"}, {8, "Model"}, {12, "System"}, {16, "1.2"},
+                            {20, "Pack"}, {24, "8"},    {32, "Chip"}, {36, "64"},     {40, "4"}};
 
-  EXPECT_EQ(dump(rd_getSysInfo(1128), "utttttttdtiii6(tiiiitdtttituuuuuuxxx)i10(tiiiiiiiuxx)iiiiitttiiixxxxliuuxxxxx", 1128),
-            " 0:3" + at(0, system) + adapter(56, 0) + adapter(144, 1) + monitors(584, 44, true) + at(1028, window) +
-                at(1028, library) + " 1100:" + std::to_string(0x5FFC));
+  EXPECT_EQ(
+      dump(rd_getSysInfo(1128), "utttttttdtiii6(tiiiitdtttituuuuuuxxx)i10(tiiiiiiiuxx)iiiiitttiiixxxxliuuxxxxx", 1128),
+      " 0:3" + at(0, system) + adapter(56, 0) + adapter(144, 1) + monitors(584, 44, true) + at(1028, window) +
+          at(1028, library) + " 1100:" + std::to_string(0x5FFC));
   EXPECT_EQ(dump(rd_getSysInfo(928), "utttttttdtiii6(tiiiitdtttituuuuu)i10(tiiiiiiiu)iiiiitttiiixxxxlix", 928),
             " 0:2" + at(0, system) + adapter(56, 0) + adapter(128, 1) + monitors(488, 36, true) + at(852, window) +
                 at(852, library));
@@ -115,7 +128,8 @@ TEST(SystemInfo, FourLayouts) {
             at(0, oldSystem) + " 44:2" + adapter(48, 0) + adapter(120, 1) + monitors(336, 28, false) + at(620, window));
   // The adapter that shows the window.
   EXPECT_EQ(dump(rd_getSysInfo(0), "ttttttdtiitiiiitxdtttttx", 104),
-            at(0, oldSystem) + at(44, {{0, "Second card"}, {4, "1600"}, {8, "1200"}, {12, "32"}, {16, "60"}, {20, mode}}) +
+            at(0, oldSystem) +
+                at(44, {{0, "Second card"}, {4, "1600"}, {8, "1200"}, {12, "32"}, {16, "60"}, {20, mode}}) +
                 at(72, {{0, "1024"}, {8, "a,b"}, {12, "1.2.3.4"}, {16, date}, {20, "UTC"}}));
 }
 
@@ -251,18 +265,17 @@ const std::string all = "video os computer zone processor ";
 using Step = Machine::WmiStep;
 INSTANTIATE_TEST_SUITE_P(
     SystemInfo, FailingSource,
-    testing::Values(Failure{"None", [](Machine&) {}, 0, ""},
-                    Failure{"Com", [](Machine& m) { m.wmiFailure = Step::Com; }, 0x200, all},
-                    Failure{"Locator", [](Machine& m) { m.wmiFailure = Step::Locator; }, 0x400, all},
-                    Failure{"Connection", [](Machine& m) { m.wmiFailure = Step::Connection; }, 0x800, all},
-                    Failure{"Security", [](Machine& m) { m.wmiFailure = Step::Security; }, 0x1000, all},
-                    Failure{"Video", [](Machine& m) { m.failingTables = {"Win32_VideoController"}; }, 0x2000, "video "},
-                    Failure{"System", [](Machine& m) { m.silentTables = {"Win32_OperatingSystem"}; }, 0x20000, "os "},
-                    Failure{"Computer", [](Machine& m) { m.failingTables = {"Win32_ComputerSystem"}; }, 0x40000,
-                            "computer "},
-                    Failure{"Zone", [](Machine& m) { m.silentTables = {"Win32_TimeZone"}; }, 0x200000, "zone "},
-                    Failure{"Processor", [](Machine& m) { m.failingTables = {"Win32_Processor"}; }, 0x400000,
-                            "processor "}),
+    testing::Values(
+        Failure{"None", [](Machine&) {}, 0, ""},
+        Failure{"Com", [](Machine& m) { m.wmiFailure = Step::Com; }, 0x200, all},
+        Failure{"Locator", [](Machine& m) { m.wmiFailure = Step::Locator; }, 0x400, all},
+        Failure{"Connection", [](Machine& m) { m.wmiFailure = Step::Connection; }, 0x800, all},
+        Failure{"Security", [](Machine& m) { m.wmiFailure = Step::Security; }, 0x1000, all},
+        Failure{"Video", [](Machine& m) { m.failingTables = {"Win32_VideoController"}; }, 0x2000, "video "},
+        Failure{"System", [](Machine& m) { m.silentTables = {"Win32_OperatingSystem"}; }, 0x20000, "os "},
+        Failure{"Computer", [](Machine& m) { m.failingTables = {"Win32_ComputerSystem"}; }, 0x40000, "computer "},
+        Failure{"Zone", [](Machine& m) { m.silentTables = {"Win32_TimeZone"}; }, 0x200000, "zone "},
+        Failure{"Processor", [](Machine& m) { m.failingTables = {"Win32_Processor"}; }, 0x400000, "processor "}),
     [](const auto& test) { return test.param.name; });
 
 TEST(SystemInfo, SeventhAdapterAndEleventhMonitor) {
@@ -292,4 +305,4 @@ TEST(SystemInfo, NamesOfVersions) {
   EXPECT_EQ(info.osVersion, "6.1  Service Pack 1");
 }
 
-}
+}  // namespace

@@ -91,4 +91,4 @@ TEST(Machine, OneAdapterEverywhere) {
   EXPECT_EQ(wmiTable("Win32_Fan").answer, WmiTable::Answer::Failed);
 }
 
-}
+}  // namespace

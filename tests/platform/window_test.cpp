@@ -140,4 +140,4 @@ TEST(Window, MonitorThatShowsMostOfIt) {
   EXPECT_EQ(MonitorFromWindow(window), 0u);
 }
 
-}
+}  // namespace
