@@ -153,6 +153,10 @@ TEST(Fuzz, AnyElementLeavesTheNextOneSound) {
     BoundView window;
     const RDMatSymb* symbology = rd_defineMatSymb(random(), random(), int32_t(below(12)), 0);
     if (below(2)) rd_viewSmooth(window.view, 0, below(0x10000));
+    if (below(4) == 0) rd_viewRasterHLine(window.view, 0, below(0x10000));
+    const uint16_t edgeFlags[] = {0, 0x400, 0x1000};
+    if (below(2))
+      rd_setEdgeOverrides(window.view, 0, symbology, 0x11, below(2) ? red : nullptr, 0x11, edgeFlags[below(3)]);
     if (below(3) == 0) {
       const double eye[] = {32, 24, 100}, ahead[] = {0, 0, -1}, up[] = {0, 1, 0};
       rd_defineCamera(window.view, eye, ahead, up, -32, 32, -24, 24, 1, 1000, 100, 1);

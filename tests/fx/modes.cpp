@@ -85,6 +85,15 @@ void addWave(RDElement* e, int n) {
   rd_addLineStrip(e, n, points.data());
 }
 
+// A turned box, 70 units wide; corner 1 is the farthest from the eye.
+const double boxCorners[8][3] = {{31.4, 33.7, -24.8}, {89.1, 52.6, -59.5}, {31.4, 95.1, 8.8},  {89.1, 114.0, -25.9},
+                                 {70.9, 6.0, 25.9},   {128.6, 24.9, -8.8}, {70.9, 67.4, 59.5}, {128.6, 86.3, 24.8}};
+
+void addBox(RDElement* e) {
+  const int32_t quads[] = {1, 3, 4, 2, 5, 6, 8, 7, 1, 2, 6, 5, 3, 7, 8, 4, 1, 5, 7, 3, 2, 4, 8, 6};
+  rd_addPolys(e, 4, 24, quads, 8, boxCorners[0], nullptr, nullptr, nullptr);
+}
+
 const Kind kinds[] = {
     {"line", [](RDElement* e) { addWave(e, 2); }},
     {"strip of 31", [](RDElement* e) { addWave(e, 31); }},
@@ -109,6 +118,7 @@ const Kind kinds[] = {
        const double poles[] = {10, 10, 0, 40, 180, 20, 120, -60, 0, 150, 110, 10};
        rd_addBezier(e, 4, 4, poles, nullptr, 0);
      }},
+    {"mesh", addBox},
     {"shape",
      [](RDElement* e) {
        const double points[] = {20, 20, 0, 140, 30, 0, 130, 100, 0, 80, 50, 0, 30, 110, 0};
@@ -120,6 +130,14 @@ const Kind kinds[] = {
        rd_addShape(e, 5, points, 0);
      }},
 };
+
+Coverage covered(const Picture& picture, uint32_t paper) {
+  Coverage coverage;
+  for (int y = 0; y < H; ++y)
+    for (int x = 0; x < W; ++x)
+      if (picture.at(x, y) != paper) coverage.set(x, y);
+  return coverage;
+}
 
 struct Modes : testing::TestWithParam<std::tuple<size_t, bool>> {};
 
@@ -133,10 +151,7 @@ TEST_P(Modes, CoverTheSamePixels) {
   const Picture picture = window.paint();
   if (const char* folder = std::getenv("PICTURES"))
     picture.writePng(std::string(folder) + "/" + kinds[kind].name + (perspective ? " p" : "") + ".png");
-  Coverage painted;
-  for (int y = 0; y < H; ++y)
-    for (int x = 0; x < W; ++x)
-      if (picture.at(x, y) != 0xFFFFFF) painted.set(x, y);
+  const Coverage painted = covered(picture, 0xFFFFFF);
   EXPECT_GT(std::count(painted.pixels.begin(), painted.pixels.end(), true), 50);
 
   Coverage located;
@@ -169,3 +184,31 @@ INSTANTIATE_TEST_SUITE_P(Kinds, Modes, testing::Combine(testing::Range(size_t(0)
                            std::replace(name.begin(), name.end(), ' ', '_');
                            return name + (std::get<1>(param.param) ? "_in_perspective" : "");
                          });
+
+// Edges lie at the depth of their faces; drawn as silhouettes they stand out.
+TEST(Silhouettes, ShowAllEdgesOfTheFacesThatAreSeen) {
+  for (const bool perspective : {false, true}) {
+    BoundView solid(W, H), lines(W, H);
+    const RDMatSymb *black = rd_defineMatSymb(0, 0xC0C0C0, 1, 0), *blue = rd_defineMatSymb(0xFF0000, 0xFF0000, 1, 0);
+    for (RDView* view : {solid.view, lines.view}) lookAt(view, perspective);
+    rd_viewSmooth(solid.view, 0, 1);
+    rd_setEdgeOverrides(solid.view, 0, blue, 0x11, nullptr, 0, 0x400);
+    solid.element(black, addBox);
+    // The corner farthest from the eye is hidden, with its three edges.
+    lines.element(black, [](RDElement* e) {
+      for (const auto& [a, b] : {std::pair{0, 2}, {0, 4}, {4, 6}, {6, 2}, {4, 5}, {5, 7}, {7, 6}, {7, 3}, {3, 2}}) {
+        double ends[6];
+        std::copy_n(boxCorners[a], 3, ends);
+        std::copy_n(boxCorners[b], 3, ends + 3);
+        rd_addLineStrip(e, 2, ends);
+      }
+    });
+    const Picture picture = solid.paint();
+    Coverage edges;
+    for (int y = 0; y < H; ++y)
+      for (int x = 0; x < W; ++x)
+        if (picture.at(x, y) == 0x0000FF) edges.set(x, y);
+    EXPECT_EQ(covered(lines.paint(), 0xFFFFFF).strays(edges), 0);
+    if (const char* folder = std::getenv("PICTURES")) picture.writePng(std::string(folder) + "/silhouettes.png");
+  }
+}
