@@ -90,7 +90,7 @@ void OpenElementState::setOrigin(Vec3d p) {
 
 int32_t endElement(ElementRecord* head) {
   Cache* cache = cacheOfElement(head);
-  if (!cache || !head->isOpen()) return 0;
+  if (!cache || !head->builder) return 0;
   const OpenElementState& builder = *head->builder;
   const bool empty = !builder.originSet;
   for (ElementRecord& record : records(head)) {

@@ -66,7 +66,7 @@ struct OpenElementState {
 
 // The builder of an element to which geometry can be added now: null when it is closed or no longer lives.
 inline OpenElementState* builderOf(ElementRecord* element) {
-  return cacheOfElement(element) && element->isOpen() ? element->builder : nullptr;
+  return cacheOfElement(element) ? element->builder : nullptr;
 }
 
 // The exports of the same names.

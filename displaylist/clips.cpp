@@ -59,6 +59,7 @@ ClipRecord* ClipTree::findOrCopy(uint32_t id) {
   if (clip || !list_.sourceList) return clip;
   const ClipRecord* source = list_.sourceList->clips.find(id);
   if (!source) return nullptr;
+  forgetMark();
   clip = findOrMake(id);
   copyClip(*clip, *source);
   return clip;
@@ -95,7 +96,9 @@ void ClipTree::evaluateClip(ClipRecord& clip) {
 void ClipTree::defineBoundary(uint32_t id, const ClipDefinitionPiece* pieces, ElementRecord* element) {
   ClipRecord* clip = current->clip->clipId == id ? current->clip : find(id);
   if (!clip || !(clip->clipFlags & ClipFlag::Defined)) return;
-  if (marked_ && !(clip->clipFlags & ClipFlag::Temporary)) return;
+  const bool temporary = clip->clipFlags & ClipFlag::Temporary;
+  if (marked_ && !temporary) return;
+  if (temporary && element) element = list_.scratch().copyElement(*element);
   setBoundary(*clip, pieces, element);
   evaluateClip(*clip);
 }
@@ -160,7 +163,7 @@ ClipSetEntry* ClipTree::enterTemporary(ClipRecord* clip, ClipSetEntry* parent) {
 void ClipTree::pop() {
   if (current == base) return;
   ClipSetEntry* entry = std::exchange(current, current->parent);
-  if (!entry->isTemporary()) return;
+  if (!entry->isTemporary() || entry->firstChild) return;  // a copied one may have named ones below it
   ClipRecord* clip = entry->clip;
   if (entry->stateBits & ClipState::InUse) {  // by display entries of this paint
     if (entry->fillSource) entry->fillSource->stateBits |= ClipState::InUse;
@@ -189,6 +192,9 @@ void ClipTree::dropTemporary(bool force) {
   marked_ = rewindBlocked_ = false;
 }
 
+// Before something is made that outlives the paint: nothing is rewound past it.
+void ClipTree::forgetMark() { marked_ = rewindBlocked_ = false; }
+
 void ClipTree::defineRootTransform(const double* transform) {
   if (current != base) popAllToBase();
   current = base = transform ? &rootTransform : &root;
@@ -214,7 +220,7 @@ ClipSetEntry* ClipTree::lasting() const {
 ClipSetEntry* ClipTree::copyChain(const ClipSetEntry* entry) {
   std::vector<ClipRecord*> chain;
   for (; entry->parent; entry = entry->parent) chain.push_back(entry->clip);
-  marked_ = rewindBlocked_ = false;  // what is made here outlives the paint, and with it the temporary clips around it
+  forgetMark();
   ClipSetEntry* copy = base;
   while (!chain.empty()) {
     const ClipRecord* source = chain.back();
@@ -256,6 +262,7 @@ void ClipTree::inheritHighlight(ClipSetEntry& entry) {
 }
 
 void ClipTree::evaluate(ClipSetEntry* entry) {
+  if (!entry->isTemporary()) forgetMark();
   forEachBelow(entry, [this](ClipSetEntry& e) { evaluateOne(e); });
 }
 

@@ -135,6 +135,7 @@ class ClipTree {
   void evaluateClip(ClipRecord& clip);
   void evaluateOne(ClipSetEntry& entry);
   void release(PlaneSet* chain);
+  void forgetMark();
 
   DisplayList& list_;
   RecordPool<ClipRecord, 100> clips_;

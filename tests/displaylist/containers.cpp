@@ -142,9 +142,7 @@ TEST(GenericPool, ReusesBlocksOfNearlyTheSameSize) {
 std::string thrownBy(auto f) {
   try {
     f();
-  } catch (const char* text) {
-    return text;
-  }
+  } catch (const char* text) { return text; }
   return "";
 }
 
@@ -177,4 +175,4 @@ TEST(VertexArena, ArraysStayApartUntilCleared) {
   }
 }
 
-}
+}  // namespace

@@ -154,4 +154,4 @@ TEST(Builder, TurnsQuaternionsAndPointsIntoCurves) {
   EXPECT_EQ(out[3], (Vec3f{2, 3, 0}));
 }
 
-}
+}  // namespace

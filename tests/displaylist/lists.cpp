@@ -363,4 +363,4 @@ TEST(MultiMat, GivesElementsTheirLooks) {
   EXPECT_EQ(s.list().currentMultiMatTable, &s.list().ownMultiMatTable);
 }
 
-}
+}  // namespace

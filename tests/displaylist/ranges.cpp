@@ -27,8 +27,8 @@ struct Ranges : Scene {
       return perspective ? Plane{{}, {-x * distance / n, -y * distance / n, -side / n}}
                          : Plane{{x * side, y * side, 0}, {-x, -y, 0}};
     };
-    const Plane planes[] = {plane(1, 0), plane(-1, 0), plane(0, 1), plane(0, -1),
-                            {{0, 0, -500}, {0, 0, -1}}, {{0, 0, -2000}, {0, 0, 1}}};
+    const Plane planes[] = {
+        plane(1, 0), plane(-1, 0), plane(0, 1), plane(0, -1), {{0, 0, -500}, {0, 0, -1}}, {{0, 0, -2000}, {0, 0, 1}}};
     std::copy(planes, planes + 6, state.planes);
   }
   int32_t push(double x0, double y0, double x1, double y1, double z = 0) {
@@ -103,4 +103,4 @@ TEST(Ranges, HoldPointsAndSkipBreaks) {
   EXPECT_FALSE(pointInRange3d(nullptr, flat));
 }
 
-}
+}  // namespace
