@@ -280,7 +280,7 @@ TEST(Clipping, LinesAreCutAtTheBoundaryAndGoOnThroughTheirPieces) {
               const Vec3d a = run.points[s], along = run.points[s + 1] - a;
               const double t = dot(seen - a, along) / dot(along, along);
               hits +=
-                  t > 0 && t < 1 && length(a + along * t - seen) < 1e-3 && dot(normalized(along), direction) > 0.9999;
+                  t > 0 && t < 1 && length(a + along * t - seen) < 1e-3 && dot(normalized(along), direction) > 1 - 1e-8;
             }
           }
           ASSERT_EQ(hits, depth > 0) << "depth " << depth << ", seed " << dice.seed;
