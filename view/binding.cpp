@@ -34,8 +34,10 @@ int32_t bindOutput(RDView& view, const Output& output) {
     return 0;
   }
   closeOpenFrame(view);
-  if (window) window->releaseBuffers();
-  else window = std::make_unique<RDWindowContext>();
+  if (window)
+    window->releaseBuffers();
+  else
+    window = std::make_unique<RDWindowContext>();
   window->window = output.window;
   window->dc = output.dc;
   window->width = output.width;
@@ -86,8 +88,10 @@ void resetLists(RDView& view, bool main, bool alternate) {
   freeViewTransientTextures(&view);
   if (!view.windowContext) return;
   forEachViewlet(view, [&](RDView& viewlet) {
-    if (viewlet.deletePending) destroyView(&viewlet);
-    else resetLists(viewlet, main, alternate);
+    if (viewlet.deletePending)
+      destroyView(&viewlet);
+    else
+      resetLists(viewlet, main, alternate);
   });
 }
 
@@ -99,7 +103,7 @@ void shareLists(const RDView& source, RDView& target) {
   target.currentList = source.currentList;
 }
 
-}
+}  // namespace
 
 void resetViewLists(RDView& view) { resetLists(view, true, true); }
 
@@ -142,8 +146,7 @@ int32_t rd_assignPlotDC(RDView* view, HDC dc, int32_t plotWidth, int32_t plotHei
   if (!isLive(view)) return 14;
   if (ViewInUse::of(view)) return 13;
   if (std::min({plotWidth, plotHeight, deviceWidth, deviceHeight}) < 1) return refuseSize(*view);
-  const int32_t status =
-      bindOutput(*view, {WindowFromDC(dc), dc, deviceWidth, deviceHeight, plotWidth, plotHeight, 1});
+  const int32_t status = bindOutput(*view, {WindowFromDC(dc), dc, deviceWidth, deviceHeight, plotWidth, plotHeight, 1});
 
   RDRenderState& state = view->renderState;
   state.viewport = {0, 0, plotWidth, plotHeight};

@@ -12,7 +12,7 @@ void setBookmark(const RDView& view, bool painted) {
 
 bool hasUnpainted(const RDView& view) { return view.currentList->paintCursor != view.currentList->tail; }
 
-}
+}  // namespace
 
 void rd_accumulateRegion(RDView* view, uint32_t on) {
   if (!isLive(view) || !view->windowContext) return;

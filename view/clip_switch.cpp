@@ -34,7 +34,8 @@ void forgetElementState(RDDrawContext& context) {
 // In vector output, what is drawn becomes one clip path of the host. Returns the states that it pushed.
 RDDrawContext* clipPathOf = nullptr;
 
-template <class Draw> uint32_t drawAsClipPath(RDView& view, Draw draw) {
+template <class Draw>
+uint32_t drawAsClipPath(RDView& view, Draw draw) {
   RDDrawContext& context = view.drawContext;
   const Restore quiet(context.exportState, 1u);
   const Restore owner(clipPathOf, &context);
@@ -58,7 +59,7 @@ template <class Draw> uint32_t drawAsClipPath(RDView& view, Draw draw) {
   return 1;
 }
 
-}
+}  // namespace
 
 void popClipStates(const RDRenderState& state, uint32_t& depth) {
   for (; depth > 0; --depth) state.exports.popState();
@@ -115,8 +116,10 @@ int32_t drawViewletFrame(RDView& view, const RDView& viewlet) {
     const Restore override(list.overrideMatSymb, nullptr);
     const Restore marked(context.drawingFrame, true);
     forgetElementState(context);
-    if (context.vectorMode) context.clipStateDepth = drawAsClipPath(view, [&] { drawn = drawRecords(view, frame); });
-    else drawn = drawRecords(view, frame);
+    if (context.vectorMode)
+      context.clipStateDepth = drawAsClipPath(view, [&] { drawn = drawRecords(view, frame); });
+    else
+      drawn = drawRecords(view, frame);
   }
   forgetElementState(context);
   return drawn;

@@ -16,7 +16,7 @@ namespace {
 // Points of the page are measured from its bottom.
 void placeOnPage(RDRenderState& state, const RDWindowContext& window) {
   state.deviceOrigin[0] = state.viewport.x;
-  state.deviceOrigin[1] = window.pageHeight - state.viewport.h - state.viewport.y;
+  state.deviceOrigin[1] = toPixel(double(window.pageHeight) - state.viewport.h - state.viewport.y);
 }
 
 // Sends the elements of one view.
@@ -83,7 +83,7 @@ int32_t exportViewlet(RDView& view, RDView& viewlet, RDWindowContext& window) {
   return status;
 }
 
-}
+}  // namespace
 
 int32_t exportPaint(RDView& view) {
   RDWindowContext* const window = view.windowContext.get();
@@ -173,7 +173,7 @@ int32_t rd_paintExportPlot2(RDView* view, uint32_t flags, RDExportPath clip, RDE
   RDRenderState& state = view->renderState;
   state.savedViewport = state.viewport;
   if (flags & 0xF0) flags &= ~2u;
-  state.exports = {flags,      {clip},    {popState},  {symbology}, {curves}, {polygons},
+  state.exports = {flags,     {clip},      {popState}, {symbology}, {curves}, {polygons},
                    {curves2}, {polygons2}, {text},     {mesh},      {raster}};
   view->paintMode = paint::Export | paint::MainQueue | paint::Restart;
   const int32_t status = exportPaint(*view);

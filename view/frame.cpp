@@ -155,7 +155,7 @@ bool othersHoldRecords(const RDView& self) {
   return false;
 }
 
-}
+}  // namespace
 
 OwnArea::OwnArea(const RDView& view, RDWindowContext& window) : clip_(window.clipRect) {
   std::copy_n(clip_, 4, saved_);
@@ -186,7 +186,8 @@ bool clipRectToView(const RDRenderState& state, Rect& area) {
   Point points[8];
   size_t n = 0;
   for (const auto& [px, py] : {std::pair{e.left, e.top}, {e.right, e.top}, {e.right, e.bottom}, {e.left, e.bottom}})
-    points[n++] = turn(state.plotMatrix, {(px - state.viewport.x) / sx + box.xMin, box.yMax - (py - state.viewport.y) / sy});
+    points[n++] =
+        turn(state.plotMatrix, {(px - state.viewport.x) / sx + box.xMin, box.yMax - (py - state.viewport.y) / sy});
 
   // One side of the box after the other cuts the corners off.
   const auto cut = [&](double Point::*axis, double limit, double side) {
@@ -294,8 +295,10 @@ int32_t switchFrameViewlet(RDView& view, RDView* viewlet, bool restart) {
   const Rect whole{clip.left, clip.top, clip.right - clip.left, clip.bottom - clip.top};
   const uint32_t flags = view.renderState.frameFlags;
   if (!viewlet) {
-    if (plot) beginPlotFrame(view, window, window.paintRect);
-    else beginFrame(view, window, flags, whole);
+    if (plot)
+      beginPlotFrame(view, window, window.paintRect);
+    else
+      beginFrame(view, window, flags, whole);
     return status ? status : view.frameOpen ? 0 : 117;
   }
 
@@ -313,15 +316,19 @@ int32_t switchFrameViewlet(RDView& view, RDView* viewlet, bool restart) {
   // The frame element marks, in the parent's view, the pixels that the viewlet may draw on.
   if (area.w > 0 && area.h > 0 && viewlet->renderState.viewletFrame && view.drawContext.glib) {
     view.paintMode |= paint::ViewletFrame;
-    if (plot) beginPlotFrame(view, window, window.paintRect);
-    else beginFrame(view, window, flags, whole);
+    if (plot)
+      beginPlotFrame(view, window, window.paintRect);
+    else
+      beginFrame(view, window, flags, whole);
     drawViewletFrame(view, *viewlet);
     endFrame(view);
   }
   inheritFrame(view, *viewlet, window, restart);
   if (plot || window.fullView) viewlet->drawContext.overlayLevel = orderedDrawing(viewlet->renderState);
-  if (plot) beginPlotFrame(*viewlet, window, area);
-  else beginFrame(*viewlet, window, flags, area);
+  if (plot)
+    beginPlotFrame(*viewlet, window, area);
+  else
+    beginFrame(*viewlet, window, flags, area);
   view.paintMode &= ~paint::ViewletFrame;
   return status ? status : viewlet->frameOpen ? 0 : 117;
 }
@@ -337,7 +344,7 @@ int32_t beginPlotPaint(RDView& view, uint32_t flags, const double* origin, const
   Rect tile{0, 0, window.pageWidth, window.pageHeight};
   const int32_t width = size ? toPixel(size[0]) : window.width, height = size ? toPixel(size[1]) : window.height;
   if (origin) {
-    const int32_t left = toPixel(origin[0]), top = window.pageHeight - toPixel(origin[1]) - height;
+    const int32_t left = toPixel(origin[0]), top = toPixel(double(window.pageHeight) - toPixel(origin[1]) - height);
     if (left > 0) tile.x = left, tile.w -= left;
     if (top > 0) tile.y = top, tile.h -= top;
   }

@@ -66,7 +66,7 @@ void addGridLines(const Rect& viewport, const double* corner, const double* oppo
 
 constexpr uint32_t testBackdropId = 0xFFFF0001;
 
-}
+}  // namespace
 
 void drawFarQuad(RDDrawContext& context, DisplayContext* clip) {
   const std::array<Vec3f, 4> corners = farCorners(*context.renderState);
@@ -99,8 +99,8 @@ void RDView::drawBackdrop() {
   drawContext.glib->setColor(white);
   drawContext.fx->setTransformPoints(0);
   drawContext.fx->setTexture(texture);
-  drawContext.fx->drawIndexedTriangles(FaceKind::Triangles, 6, quadIndices, 4, corners.data(), nullptr, nullptr, nullptr,
-                                       places, TexKind::Coordinates);
+  drawContext.fx->drawIndexedTriangles(FaceKind::Triangles, 6, quadIndices, 4, corners.data(), nullptr, nullptr,
+                                       nullptr, places, TexKind::Coordinates);
   drawContext.fx->setTexture(nullptr);
   drawContext.glib->setTexture(nullptr, 0);
 }

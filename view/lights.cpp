@@ -37,7 +37,7 @@ void placeLight(RDDrawContext& context, LightRecord& light, bool perspective) {
       light.hasDirection ? normalized(context.placement.rotation * to<float>(light.direction)) : Vec3f{0, 0, -1};
 }
 
-}
+}  // namespace
 
 void RDView::setUpLights() {
   const DisplayList* const list = renderState.phongDisplay ? mainList.get() : currentList;

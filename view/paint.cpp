@@ -76,7 +76,7 @@ Rect turnedOnPlot(const RDRenderState& state, const Rect& r) {
     for (int i = 0; i < 2; ++i) low[i] = std::min(low[i], turned[i]), high[i] = std::max(high[i], turned[i]);
   }
   const int32_t x = toPixel(std::floor(low[0])), y = toPixel(std::floor(low[1]));
-  return {x, y, toPixel(std::ceil(high[0])) - x, toPixel(std::ceil(high[1])) - y};
+  return {x, y, toPixel(std::ceil(high[0]) - x), toPixel(std::ceil(high[1]) - y)};
 }
 
 int32_t runPaint(RDView* view, uint32_t mode, const PaintJob& job) {
@@ -95,7 +95,7 @@ uint32_t restartMode(RDView* view, int32_t restart) {
   return paint::MainQueue | (restart ? uint32_t(paint::Restart) : 0u);
 }
 
-}
+}  // namespace
 
 Progress progressAfter(RDProgressCallback callback, double milliseconds) {
   const double ticks = double(ticksPerSecond) * 0.001 * milliseconds;
@@ -272,15 +272,18 @@ int32_t closePaint(RDView& view, int32_t status) {
   }
   if (window.metering) {
     updateLuminance(view.renderState, window);
+    window.metering = 0;
+  }
+  if (view.paintMode & paint::Metered) {
     restoreViewport(view);
     layoutViewlets(view);
-    window.metering = 0;
   }
 
   int32_t presented = 0;
   if (window.presentTo && !(view.paintMode & paint::NoPresent)) {
     Rect area = window.paintRect;
-    if (view.paintMode & paint::Plot) area = {0, 0, window.width, window.height};
+    if (view.paintMode & paint::Plot)
+      area = {0, 0, window.width, window.height};
     else if (window.damage.accumulate && !window.damage.frozen)
       view.getDamagedRect(&area.x, &area.y, &area.w, &area.h);
     presented = presentFrame(view, window.frameKind, window.presentTo, area.x, area.y, area.w, area.h);

@@ -33,7 +33,8 @@ void attachTo(RDView& view, RDView* parent);
 // Unlinks a view that draws nothing any more and deletes it.
 void destroyView(RDView* view);
 // Calls f(viewlet) in the order of the chain; f may unlink or delete the viewlet.
-template <class F> void forEachViewlet(const RDView& view, F f) {
+template <class F>
+void forEachViewlet(const RDView& view, F f) {
   for (RDView *viewlet = view.firstViewlet, *next; viewlet; viewlet = next) {
     next = viewlet->nextSibling;
     f(*viewlet);
@@ -60,7 +61,7 @@ void switchImmediateViewlet(RDView& view, RDView* viewlet);
 
 // A number of the host as a pixel: cut toward zero and held in range; NaN is 0.
 inline int32_t toPixel(double value) {
-  constexpr double limit = (1 << 30) - 1;  // two of them can be added
+  constexpr double limit = 1 << 30;
   return value > -limit ? int32_t(std::min(value, limit)) : value <= -limit ? int32_t(-limit) : 0;
 }
 // The part of the viewport that a host asks for: an origin and a size of two doubles, both may be missing.

@@ -73,7 +73,7 @@ int32_t paintSlots(RDView& view, RDWindowContext& window) {
   return status;
 }
 
-}
+}  // namespace
 
 int32_t RDView::paintDeferredPasses(bool resetScratch) {
   leaveClips(*this);

@@ -48,7 +48,8 @@ void putColour(uint32_t colour, const char* operation) {
 
 enum class Path { Stroke, Fill, Clip };
 
-template <Path kind> void putPath(int32_t count, const uint8_t* ops, const float* points, int32_t id) {
+template <Path kind>
+void putPath(int32_t count, const uint8_t* ops, const float* points, int32_t id) {
   if (!writer) return;
   constexpr const char* names[] = {"Curve", "Poly", "Clip"};
   constexpr const char* closings[] = {"S", "f*", "W* n"};
@@ -116,8 +117,8 @@ void putRaster(const double* corner0, const double* corner1, int32_t x, int32_t 
     return;
   }
   uint8_t* const red = planes.data();
-  if (const int32_t error = rd_copyImageToBands(writer->view, x, y, 1, width, 1, width, height, red, red + size,
-                                                red + 2 * size))
+  if (const int32_t error =
+          rd_copyImageToBands(writer->view, x, y, 1, width, 1, width, height, red, red + size, red + 2 * size))
     line("%% -- Error %d calling rd_copyImageToBands - using unitialized data\n", error);
   line("q\n");
   line("%g 0 0 %g %g %g cm\n", corner1[0] - corner0[0], corner0[1] - corner1[1], corner0[0], corner1[1]);
@@ -148,7 +149,7 @@ void putRaster(const double* corner0, const double* corner1, int32_t x, int32_t 
   line("Q\n\n");
 }
 
-}
+}  // namespace
 
 int32_t pdfPlotBegin(const std::string& path, float width, float height, uint32_t background, RDView* view) {
   if (writer) return 1;

@@ -39,7 +39,7 @@ int32_t present(RDView& view, uint32_t source, uint32_t to, const Rect& area) {
   return presentFrame(view, source, to, area.x, area.y, area.w, area.h);
 }
 
-}
+}  // namespace
 
 int32_t rd_readPixels(RDView* view, uint32_t source, int32_t x, int32_t y, uint32_t topDown, int32_t rowBytes,
                       int32_t width, int32_t height, uint32_t format, void* destination) {

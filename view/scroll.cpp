@@ -88,7 +88,7 @@ int32_t runScroll(RDView* view, uint32_t kind, uint32_t flags, Progress* progres
   return status;
 }
 
-}
+}  // namespace
 
 int32_t rd_scroll(RDView* view) { return runScroll(view, 8, 9, nullptr); }
 

@@ -80,8 +80,9 @@ int32_t beginCapture(RDView& view, bool more) {
   const DisplayList* const list = alternate ? view.altList.get() : view.currentList;
   if (list && list->captureCache && !more) return 18;
 
+  // A capture that goes on keeps what was drawn last.
+  (view.currentViewlet ? view.currentViewlet : &view)->flushImmediateElement();
   view.currentViewlet = nullptr;
-  context.immediateElement = nullptr;
   context.element = nullptr;
   context.entryGroup = 0;
   if (settings().timing) paintTime.start();
@@ -163,7 +164,8 @@ int32_t endPaintSteps(RDView& view) {
 }
 
 // Runs a begin entry. A failure leaves open what was open before, or nothing.
-template <class Begin> int32_t begin(RDView* view, uint32_t mode, Begin beginSteps) {
+template <class Begin>
+int32_t begin(RDView* view, uint32_t mode, Begin beginSteps) {
   const bool capture = mode & paint::Capture;
   if (!isLive(view) || (!capture && !view->windowContext)) return mode & paint::Plot ? 17 : 14;
   if (ViewInUse::of(view)) return 12;
@@ -179,7 +181,7 @@ uint32_t flagsOf(const RDView* view) {
   return isLive(view) && view->windowContext && view->windowContext->window ? 9 : 1;
 }
 
-}
+}  // namespace
 
 bool captureInProgress() { return captureActive; }
 
@@ -195,8 +197,9 @@ void closeOpenFrame(RDView& view) {
 
 int32_t rdi_beginPaint(RDView* view, uint32_t flags, const double* origin, const double* size, int32_t restart) {
   if (restart == 47821 && isLive(view)) installTestBackdrop(*view);
-  return begin(view, paint::MainQueue | (restart ? uint32_t(paint::Restart) : 0u),
-               [&](RDView& v) { return beginPaintSteps(v, {flags, origin, size}); });
+  return begin(view, paint::MainQueue | (restart ? uint32_t(paint::Restart) : 0u), [&](RDView& v) {
+    return beginPaintSteps(v, {flags, origin, size});
+  });
 }
 
 int32_t rdi_beginPaintMetered(RDView* view) {
@@ -205,8 +208,9 @@ int32_t rdi_beginPaintMetered(RDView* view) {
 }
 
 int32_t rdi_beginPaintTiled(RDView* view, int32_t partial, const double* origin, const double* size) {
-  return begin(view, paint::Plot | paint::MainQueue | (partial ? 0u : uint32_t(paint::Restart)),
-               [&](RDView& v) { return beginPaintSteps(v, {flagsOf(view), origin, size}); });
+  return begin(view, paint::Plot | paint::MainQueue | (partial ? 0u : uint32_t(paint::Restart)), [&](RDView& v) {
+    return beginPaintSteps(v, {flagsOf(view), origin, size});
+  });
 }
 
 int32_t rdi_beginPaintWhiteOut(RDView* view, uint32_t flags) {
@@ -230,8 +234,10 @@ int32_t rdi_endPaint(RDView* view) {
   if (!isLive(view) || ViewInUse::of(view)) return 0;
   int32_t status = 0;
   if (RDWindowContext* const window = view->windowContext.get()) window->depthTest = window->depthWrite = 1;
-  if (view->paintMode & paint::Capture) status = endCapture(*view);
-  else if (view->windowContext && view->windowContext->frameKind) status = endPaintSteps(*view);
+  if (view->paintMode & paint::Capture)
+    status = endCapture(*view);
+  else if (view->windowContext && view->windowContext->frameKind)
+    status = endPaintSteps(*view);
   view->paintMode = 0;
   return status;
 }

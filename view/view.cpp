@@ -52,7 +52,7 @@ void leaveChain(RDView& view) {
 
 bool deleteAllLater = false;
 
-}
+}  // namespace
 
 RDView::RDView() {
   renderState.drawContext = &drawContext;

@@ -50,7 +50,7 @@ bool placeViewlet(const RDView& view, RDView& viewlet) {
   return true;
 }
 
-}
+}  // namespace
 
 int32_t layoutViewlets(RDView& view) {
   if (!view.firstViewlet) return 0;

@@ -117,4 +117,4 @@ void locate(benchmark::State& state) {
 }
 BENCHMARK(locate)->Unit(benchmark::kMillisecond);
 
-}
+}  // namespace

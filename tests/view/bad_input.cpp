@@ -13,8 +13,10 @@ struct Call {
   int64_t (*call)(RDView*);
 };
 
+// clang-format off
 #define CALL(expression) {#expression, [](RDView* v) -> int64_t { return int64_t(expression); }}
 #define VOID(expression) {#expression, [](RDView* v) -> int64_t { expression; return 0; }}
+// clang-format on
 
 constexpr double nan3[] = {NAN, NAN, NAN}, huge3[] = {1e300, -1e300, 1e300}, odd3[] = {-5, INFINITY, -INFINITY};
 float floats[3];
@@ -191,4 +193,4 @@ TEST(BadInput, IsNoViewAtAll) {
   rd_deleteView(nullptr);
 }
 
-}
+}  // namespace

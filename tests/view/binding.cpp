@@ -130,4 +130,4 @@ TEST(Binding, RebindingEndsAnOpenFrame) {
   rdw_destroy(other);
 }
 
-}
+}  // namespace

@@ -50,4 +50,4 @@ TEST(Bookkeeping, HoldsBackAttributesInAnOpenFrame) {
   EXPECT_EQ(rd_getDispListAttributes(scene.view), 0x100u);
 }
 
-}
+}  // namespace

@@ -13,7 +13,8 @@ namespace {
 std::ostringstream* received;
 std::vector<Vec2f> lastPoints;
 
-template <char kind> void path(int32_t count, const uint8_t* ops, const float* points, int32_t id) {
+template <char kind>
+void path(int32_t count, const uint8_t* ops, const float* points, int32_t id) {
   *received << kind << id << ' ' << std::string(reinterpret_cast<const char*>(ops), size_t(count)) << '\n';
   lastPoints.clear();
   for (int32_t i = 0; i < count; ++i)
@@ -30,9 +31,7 @@ int32_t exportTo(std::ostringstream& out, RDView* view, uint32_t flags = 0) {
       path<'l'>, path<'p'>, path<'l'>, path<'p'>, nullptr, nullptr, nullptr);
 }
 
-void bindPlot(RDView* view) {
-  ASSERT_EQ(rd_assignPlot(view, 64, 48, 0, 0, 0, 0, 0, 0, 1, 64, 48, nullptr), 0);
-}
+void bindPlot(RDView* view) { ASSERT_EQ(rd_assignPlot(view, 64, 48, 0, 0, 0, 0, 0, 0, 1, 64, 48, nullptr), 0); }
 
 TEST(Export, DeliversPathsInPlotPixels) {
   Scene scene;
@@ -121,4 +120,4 @@ TEST(Plot, PaintsTiles) {
   rdw_releaseDC(memory);
 }
 
-}
+}  // namespace

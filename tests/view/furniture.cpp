@@ -77,4 +77,4 @@ TEST(Grid, HasLinesAtItsCells) {
   EXPECT_EQ(scene.at(38, 38), seenBlue);
 }
 
-}
+}  // namespace

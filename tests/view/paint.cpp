@@ -150,4 +150,4 @@ TEST(Paint, TracksTheDamagedRegion) {
   EXPECT_EQ(rd_haveRegion(scene.view, origin, size), 0);
 }
 
-}
+}  // namespace

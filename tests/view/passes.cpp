@@ -60,4 +60,4 @@ TEST(Passes, ReachHighlightedElementsOnTop) {
   EXPECT_EQ(scene.at(10, 10), seenGreen);
 }
 
-}
+}  // namespace

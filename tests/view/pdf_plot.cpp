@@ -26,7 +26,8 @@ class PdfPlot : public testing::Test {
     std::remove(path.c_str());
   }
   // What the callbacks write between header and trailer, with a white page.
-  template <class Write> std::string page(Write write, RDView* view = nullptr) {
+  template <class Write>
+  std::string page(Write write, RDView* view = nullptr) {
     EXPECT_EQ(pdfPlotBegin(path, 100, 50, 0xFFFFFF, view), 0);
     write(pdfPlotCallbacks());
     pdfPlotEnd();
@@ -75,9 +76,10 @@ TEST_F(PdfPlot, WritesLineStylesAsDashes) {
                {15, "[4 28] 0 d"},
                {0xFFFFFFFF, "[32] 0 d"}};
   for (const auto& [style, dashes] : cases)
-    EXPECT_EQ(page([&](const ExportCallbacks& to) { to.symbology(0x0000FF, 0xFF0000, 3, style, 4, 5); }),
-              std::string("    % PlotMat Call, extSymbID = 4, rendMatID = 5\n    1 0 0 RG\n    0 0 1 rg\n    3 w\n    ") +
-                  dashes + "\n\n");
+    EXPECT_EQ(
+        page([&](const ExportCallbacks& to) { to.symbology(0x0000FF, 0xFF0000, 3, style, 4, 5); }),
+        std::string("    % PlotMat Call, extSymbID = 4, rendMatID = 5\n    1 0 0 RG\n    0 0 1 rg\n    3 w\n    ") +
+            dashes + "\n\n");
 }
 
 TEST_F(PdfPlot, WritesRasterRowsOfTenPixels) {
@@ -98,4 +100,4 @@ TEST_F(PdfPlot, WritesRasterRowsOfTenPixels) {
   EXPECT_NE(text.find("    ID\n" + row + "\n" + row + "\n    >\n    EI\n"), std::string::npos);
 }
 
-}
+}  // namespace

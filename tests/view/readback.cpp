@@ -122,4 +122,4 @@ TEST(Readback, CountsUntestedBoxesAsVisible) {
   EXPECT_EQ(results[2], 0xFFFFFFFFu);
 }
 
-}
+}  // namespace

@@ -12,9 +12,7 @@ int32_t look(RDView* view, double x, double y) {
 }
 
 TEST(Scroll, PaintsOnlyTheStripAndEqualsAFullPaint) {
-  const struct {
-    double x, y;
-  } shifts[] = {{10, 0}, {-7, 0}, {0, 5}, {0, -6}, {4, -3}};
+  const struct { double x, y; } shifts[] = {{10, 0}, {-7, 0}, {0, 5}, {0, -6}, {4, -3}};
   for (const auto& [x, y] : shifts) {
     Scene scene;
     look(scene.view, 0, 0);
@@ -50,4 +48,4 @@ TEST(Scroll, SaysWhyItDoesNot) {
   rd_deleteView(unbound);
 }
 
-}
+}  // namespace

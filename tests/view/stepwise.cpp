@@ -135,4 +135,4 @@ TEST(Capture, ServesTheTestOfVectorOutput) {
   std::filesystem::remove_all(folder);
 }
 
-}
+}  // namespace

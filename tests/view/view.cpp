@@ -119,4 +119,4 @@ TEST_F(InsideCallback, ElementsMayGoAndCome) {
   EXPECT_EQ(scene.at(35, 35), seenBlue);
 }
 
-}
+}  // namespace

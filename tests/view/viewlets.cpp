@@ -201,4 +201,4 @@ TEST(Viewlets, MayLeaveAnOpenFrame) {
   EXPECT_EQ(scene.at(10, 10), seenRed);
 }
 
-}
+}  // namespace
