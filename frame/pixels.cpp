@@ -75,6 +75,11 @@ int32_t mapFrameForRead(RDView& view, int32_t x, int32_t y, uint8_t* red, uint8_
       uint8_t* out = planes[k] + to;
       const auto [shift, bits] = channels.place[k];
       const uint8_t* in = row;
+      if (bits == 8) {  // a whole byte
+        in += shift / 8;
+        for (int32_t n = area.w; n > 0; --n, in += channels.bytes, out += pixelStride) *out = *in;
+        continue;
+      }
       for (int32_t n = area.w; n > 0; --n, in += channels.bytes, out += pixelStride) {
         uint32_t pixel = 0;
         std::memcpy(&pixel, in, channels.bytes);

@@ -64,6 +64,26 @@ TEST(Road, AnOpenFrameKeepsItsBackEnd) {
   EXPECT_EQ(two.second.picture().count(0x0000FF), 32u * 16);
 }
 
+// A rectangle that is painted again looks as before, also in a view that fills a part of its window.
+TEST(Road, PartialPaintFitsIn) {
+  BoundView bound(64, 48);
+  const double square[] = {10, 10, 0, 50, 10, 0, 50, 40, 0, 10, 40, 0};
+  bound.element(rd_defineMatSymb(0x00FF00, 0x00FFFF, 1, 0), [&](RDElement* e) { rd_addShape(e, 4, square, 1); });
+  for (const double place : {0.0, 8.0}) {
+    const double origin[] = {place, place / 2}, extent[] = {64 - 2 * place, 48 - place};
+    ASSERT_EQ(rd_assignDC(bound.view, rdw_dc(bound.window), bound.size, origin, extent, nullptr), 0);
+    const Picture whole = bound.paint();
+    const std::vector<uint32_t> dirt(64 * 48, 0x123456);
+    for (const auto& [x, y, w, h] : {std::tuple{9, 6, 20, 11}, {20, 20, 30, 20}, {37, 5, 19, 39}, {12, 12, 1, 1}}) {
+      ASSERT_EQ(rd_copyBGRAToHeal(bound.view, x, y, 256, w, h, dirt.data(), 1), 0);
+      EXPECT_GT(bound.picture().differences(whole), 0u);
+      const double corner0[] = {double(x), double(y)}, area[] = {double(w), double(h)};
+      ASSERT_EQ(rd_paint(bound.view, 9, corner0, area, 1), 0);
+      EXPECT_EQ(bound.picture().differences(whole), 0u) << place << " " << x << " " << y;
+    }
+  }
+}
+
 // The float image of a metered paint is gone with the next frame.
 TEST(Road, MeteredPaintLeavesNoTrace) {
   TwoWindows two;
