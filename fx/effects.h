@@ -100,6 +100,7 @@ class RDFXImp final : public RDFX {
   // The normals likewise, of length 1.
   const Vec3f* normalsInView(size_t count, const Vec3f* normals, std::vector<Vec3f>& store) const;
 
+  bool collectLines(const LineSet& set);
   void submitLines(LineSet set);
   void paintLines(const LineSet& set);
   void findFaceSilhouettes(const FaceSet& set);

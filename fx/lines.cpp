@@ -98,31 +98,41 @@ void RDFXImp::lines(const LineSet& set) {
   });
 }
 
-// A line string as points of three floats, with what the passes of hidden-line display make of it.
-void RDFXImp::submitLines(LineSet set) {
-  const int32_t pass = helper_.pass();
-  const auto& edge = view().edge;
+// Takes up a line string that is drawn otherwise or later: as an edge of faces, in the second pass, or joined to
+// others.
+bool RDFXImp::collectLines(const LineSet& set) {
   const size_t n = set.points.size();
   const auto pointsInView = [&] { return inView(n, set.points.float3(), linePoints_); };
 
-  if (silhouetteMode() && pass == 1) return helper_.saveEdges(set, pointsInView());
+  if (silhouetteMode() && helper_.pass() == 1) {
+    helper_.saveEdges(set, pointsInView());
+    return true;
+  }
   if (silhouetteMode() && paints()) {
-    if (pass == 2) return;
+    if (helper_.pass() == 2) return true;
     if (drawsEdges()) {
       const Vec3f* p = pointsInView();
       forEachSegment(set,
                      [&](size_t i, size_t j) { helper_.addSilhouetteEdge(p[i], p[j], coloursOf(set, i, j), {-1}); });
       helper_.flushSilhouetteEdges();
-      if (edge.hiddenWidth) helper_.flushHiddenEdges();
-      return;
+      if (view().edge.hiddenWidth) helper_.flushHiddenEdges();
+      return true;
     }
   }
-  if (options.deferPolygons && !isClosed(set.flags) && !set.indices && !(set.flags & LineFlag::Segments)) {
-    const Vec3f* p = pointsInView();
-    float tolerance = 0.01f / view().pixelsPerUnit[0];
-    if (view().def.perspective) tolerance *= -1 / view().def.distance * p[0].z;
-    return deferred_.add(set.flags, n, p, set.colours, tolerance);
-  }
+  if (!options.deferPolygons || isClosed(set.flags) || set.indices || set.flags & LineFlag::Segments) return false;
+  const Vec3f* p = pointsInView();
+  float tolerance = 0.01f / view().pixelsPerUnit[0];
+  if (view().def.perspective) tolerance *= -1 / view().def.distance * p[0].z;
+  deferred_.add(set.flags, n, p, set.colours, tolerance);
+  return true;
+}
+
+// Draws a line string of points with three floats, as the passes of hidden-line display ask.
+void RDFXImp::submitLines(LineSet set) {
+  if (collectLines(set)) return;
+  const int32_t pass = helper_.pass();
+  const auto& edge = view().edge;
+  const size_t n = set.points.size();
 
   selectDrawState(true, false);
   const auto at = [&](size_t i) {
@@ -144,7 +154,7 @@ void RDFXImp::submitLines(LineSet set) {
   size_t count = n;
   if (options.transformPoints) {
     if (ordered || hidden) {
-      p = pointsInView();
+      p = inView(n, p, linePoints_);
       options.transformPoints = 0;
     } else if (isThinned(set)) {
       linePoints_.resize(n);

@@ -61,7 +61,9 @@ void RDFXImp::mesh(const MeshView& mesh) {
     {
       const Restore keep(options.outlineMode);
       options.outlineMode |= outlines;
-      for (size_t i = 0; mesh.edges && !silhouetteMode() && i < mesh.groupCount; ++i) {
+      // Without normals, as before a fill that comes later, nothing was found: then the pairs are drawn by themselves.
+      const bool asLines = mesh.edges && !(finds && silhouetteMode());
+      for (size_t i = 0; asLines && i < mesh.groupCount; ++i) {
         const TriFaceGroup& group = mesh.groups[i];
         const bool marked = group.kind & TriFaceGroup::Disabled;
         if (!isPairs(group) || (marked ? skipsMarked : skipsUnmarked)) continue;

@@ -3,6 +3,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <new>
 #include <vector>
 
 #include "base/point_array.h"
@@ -148,7 +149,9 @@ class RDFX {
                               const Vec2f* positions, const Vec3f* normals = nullptr,
                               const Vec3f* constantNormal = nullptr, const Vec3f* colours = nullptr,
                               const void* texData = nullptr, TexKind texKind = TexKind::None) {
-    widened_.resize(vertexCount);
+    try {
+      widened_.resize(vertexCount);
+    } catch (const std::bad_alloc&) { return; }
     for (size_t i = 0; i < vertexCount; ++i) widened_[i] = {positions[i].x, positions[i].y, 0};
     faces(
         {kind, indexCount, indices, vertexCount, widened_.data(), normals, constantNormal, colours, texData, texKind});

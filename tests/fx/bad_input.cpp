@@ -44,6 +44,8 @@ struct BadInput : FxFixture {
   }
   void drawAll() {
     const Vec2d flat[40] = {};
+    const Vec2f corners[] = {{0, 0}, {50, 0}, {0, 50}};
+    fx.drawIndexedTriangles2d(FaceKind::Triangles, 3, quads.data(), 3, corners);
     fx.setTransformPoints(1);
     fx.setShadingParams(1, 1);
     fx.setDeferPolygons(1);

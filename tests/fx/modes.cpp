@@ -187,9 +187,9 @@ INSTANTIATE_TEST_SUITE_P(Kinds, Modes, testing::Combine(testing::Range(size_t(0)
 
 // Edges lie at the depth of their faces; drawn as silhouettes they stand out.
 TEST(Silhouettes, ShowAllEdgesOfTheFacesThatAreSeen) {
-  for (const bool perspective : {false, true}) {
+  for (const auto& [perspective, fill] : {std::pair{false, 0xC0C0C0u}, {true, 0xC0C0C0u}, {false, 0x80C0C0C0u}}) {
     BoundView solid(W, H), lines(W, H);
-    const RDMatSymb *black = rd_defineMatSymb(0, 0xC0C0C0, 1, 0), *blue = rd_defineMatSymb(0xFF0000, 0xFF0000, 1, 0);
+    const RDMatSymb *black = rd_defineMatSymb(0, fill, 1, 0), *blue = rd_defineMatSymb(0xFF0000, 0xFF0000, 1, 0);
     for (RDView* view : {solid.view, lines.view}) lookAt(view, perspective);
     rd_viewSmooth(solid.view, 0, 1);
     rd_setEdgeOverrides(solid.view, 0, blue, 0x11, nullptr, 0, 0x400);
@@ -209,6 +209,7 @@ TEST(Silhouettes, ShowAllEdgesOfTheFacesThatAreSeen) {
       for (int x = 0; x < W; ++x)
         if (picture.at(x, y) == 0x0000FF) edges.set(x, y);
     EXPECT_EQ(covered(lines.paint(), 0xFFFFFF).strays(edges), 0);
-    if (const char* folder = std::getenv("PICTURES")) picture.writePng(std::string(folder) + "/silhouettes.png");
+    if (const char* folder = std::getenv("PICTURES"))
+      picture.writePng(std::string(folder) + "/silhouettes" + std::to_string(fill) + ".png");
   }
 }
