@@ -21,6 +21,7 @@ void RDFXImp::ellipse(const EllipseSet& set) {
         const float inclination = faceInclination(points[i], points[i + 1], set.centre, view().def.perspective);
         helper_.addSilhouetteEdge(points[i], points[i + 1], {}, {std::min(inclination, 1.0f)});
       }
+      options.outlineMode = true;
       helper_.flushSilhouetteEdges();
       if (view().edge.hiddenWidth) helper_.flushHiddenEdges();
       return;

@@ -213,3 +213,17 @@ TEST(Silhouettes, ShowAllEdgesOfTheFacesThatAreSeen) {
       picture.writePng(std::string(folder) + "/silhouettes" + std::to_string(fill) + ".png");
   }
 }
+
+TEST(Silhouettes, OfFlatAreasAreDrawnAsEdgesToo) {
+  for (const Kind& kind : kinds) {
+    if (kind.name != std::string("disc") && kind.name != std::string("shape")) continue;
+    BoundView window(W, H);
+    lookAt(window.view, false);
+    rd_viewSmooth(window.view, 0, 1);
+    rd_setEdgeOverrides(window.view, 0, rd_defineMatSymb(0xFF0000, 0xFF0000, 1, 0), 0x11, nullptr, 0, 0x400);
+    window.element(rd_defineMatSymb(0x0000FF, 0xFFC080, 1, 0), kind.add);
+    const Picture picture = window.paint();
+    EXPECT_GT(picture.count(0x0000FF), 200u) << kind.name;
+    EXPECT_EQ(picture.count(0xFF0000), 0u) << kind.name;
+  }
+}
