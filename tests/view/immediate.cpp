@@ -6,6 +6,7 @@
 #include "displaylist/display_list.h"
 #include "fx/rdfx.h"
 #include "tests/view/scene.h"
+#include "view/paint.h"
 
 namespace {
 
@@ -142,7 +143,7 @@ TEST_F(Immediate, switchesAnswerOnlyChanges) {
 TEST_F(Immediate, depthStepsRoundToTheNearest) {
   RDDrawContext& context = scene.view->drawContext;
   context.ignoreDepthOffset = false;
-  for (const auto& [offset, step] : {std::pair(0.5, 127), {-0.5, -127}, {0.0, 0}, {1e300, 1 << 30}}) {
+  for (const auto& [offset, step] : {std::pair(0.5, 127), {-0.5, -127}, {0.0, 0}, {1e300, toPixel(1e300)}}) {
     rd_projectDepth(scene.view, offset);
     EXPECT_EQ(context.depthOffset, step);
   }
