@@ -26,14 +26,15 @@ void* GenericPool::alloc(size_t bytes) {
     large_ = block;
     return block + 1;
   }
-  if (FreeBlock* free = bins_[words]) {  // perhaps of a larger size: it is handed out whole
-    if (free->next) free = free->next;
-    auto* block = reinterpret_cast<Word*>(free);
-    unlinkFree(block);
-    endTag(block, block->own) = static_cast<int16_t>(-block->own);
-    block->own = static_cast<int16_t>(-block->own);
-    return block + 1;
-  }
+  // A slightly larger block will do as well: it is handed out whole.
+  for (size_t size = words; size < chunkWords && size - size / 16 <= words; ++size)
+    if (bins_[size]) {
+      auto* block = reinterpret_cast<Word*>(bins_[size]);
+      unlinkFree(block);
+      block->own = static_cast<int16_t>(-block->own);
+      endTag(block, -block->own) = block->own;
+      return block + 1;
+    }
   return carve(static_cast<int32_t>(words)) + 1;
 }
 
@@ -118,29 +119,17 @@ void GenericPool::freeBlock(Word* block) {
   delete chunk;
 }
 
-// A bin without blocks of its own size borrows the list of a slightly larger one.
 void GenericPool::insertFree(Word* word) {
   auto* block = reinterpret_cast<FreeBlock*>(word);
-  const int32_t size = word->own;
-  FreeBlock* const head = bins_[size];
-  FreeBlock* const larger = bins_[size + 1];
-  if (head && head != larger) {
-    block->previous = head;
-    block->next = head->next;
-    if (head->next) head->next->previous = block;
-    head->next = block;
-    return;
-  }
-  block->next = block->previous = nullptr;
-  for (int32_t bin = size; bin >= size - size / 16 && (!bins_[bin] || bins_[bin] == larger); --bin) bins_[bin] = block;
+  FreeBlock*& head = bins_[word->own];
+  block->previous = nullptr;
+  block->next = head;
+  if (head) head->previous = block;
+  head = block;
 }
 
 void GenericPool::unlinkFree(Word* word) {
   auto* block = reinterpret_cast<FreeBlock*>(word);
   if (block->next) block->next->previous = block->previous;
-  if (block->previous) {
-    block->previous->next = block->next;
-    return;
-  }
-  for (int32_t bin = word->own; bin > 0 && bins_[bin] == block; --bin) bins_[bin] = block->next;
+  (block->previous ? block->previous->next : bins_[word->own]) = block->next;
 }

@@ -73,5 +73,5 @@ class GenericPool {
   LargeBlock* large_ = nullptr;
   Chunk* current_ = nullptr;
   int32_t frontWords_ = 0;
-  std::array<FreeBlock*, chunkWords + 2> bins_{};
+  std::array<FreeBlock*, chunkWords> bins_{};  // free blocks by size
 };

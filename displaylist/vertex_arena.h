@@ -26,5 +26,6 @@ class VertexArena {
 
  private:
   alignas(std::max_align_t) std::byte first_[3600];
-  std::pmr::monotonic_buffer_resource memory_{first_, sizeof first_};
+  std::pmr::unsynchronized_pool_resource blocks_;  // keeps what is released, so that the next draw finds it
+  std::pmr::monotonic_buffer_resource memory_{first_, sizeof first_, &blocks_};
 };
