@@ -26,6 +26,7 @@ class VertexArena {
 
  private:
   alignas(std::max_align_t) std::byte first_[3600];
-  std::pmr::unsynchronized_pool_resource blocks_;  // keeps what is released, so that the next draw finds it
+  // Keeps what is released, so that the next draw finds it.
+  std::pmr::unsynchronized_pool_resource blocks_{{.largest_required_pool_block = 1 << 20}};
   std::pmr::monotonic_buffer_resource memory_{first_, sizeof first_, &blocks_};
 };
