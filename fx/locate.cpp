@@ -102,7 +102,7 @@ void LocateSink::lines(const LineSet& set) {
 void LocateSink::faces(const FaceSet& set) {
   const Vec3f* points = inView({set.vertexCount, set.positions}, view_);
   forEachFace(set.kind, set.indexCount, set.indices, set.vertexCount, [&](const uint16_t* indices, size_t corners) {
-    Polygon polygon;
+    ConvexFace polygon;
     polygon.count = corners;
     for (size_t i = 0; i < corners; ++i) polygon.corners[i] = points[indices[i]];
     const Vec3f face[3] = {polygon.corners[0], polygon.corners[1], polygon.corners[2]};

@@ -23,7 +23,7 @@ const Vec3f* Sink::inView(const PointArray& points, std::vector<Vec3f>& store) c
   return store.data();
 }
 
-bool Polygon::clip(const Plane* planes) {
+bool ConvexFace::clip(const Plane* planes) {
   for (size_t i = 0; i < count; ++i)
     if (!isFinite(corners[i])) return false;
   for (size_t k = 0; k < 6 && count > 0; ++k) {
@@ -34,7 +34,7 @@ bool Polygon::clip(const Plane* planes) {
       outside |= distances[i] < 0;
     }
     if (!outside) continue;
-    Polygon cut;
+    ConvexFace cut;
     size_t previous = count - 1;
     for (size_t i = 0; i < count; previous = i++) {
       const float here = distances[i], before = distances[previous];

@@ -72,7 +72,7 @@ void forEachFace(FaceKind kind, size_t indexCount, const uint16_t* indices, size
 
 // A convex polygon in view coordinates: a triangle or quad, and what is left of it inside the six planes. A quad that
 // crosses itself can gain a corner for each of its sides that a plane cuts.
-struct Polygon {
+struct ConvexFace {
   static constexpr size_t Capacity = 42;
   size_t count = 0;
   Vec3f corners[Capacity];

@@ -30,7 +30,7 @@ void VectorSink::Batch::segment(const Vec3f& a, const Vec3f& b) {
   step('l', b);
 }
 
-void VectorSink::Batch::polygon(const Polygon& polygon) {
+void VectorSink::Batch::polygon(const ConvexFace& polygon) {
   if (pointCount_ + polygon.count > MaxPoints) send();
   for (size_t i = 0; i < polygon.count; ++i) step(i == 0 ? 'm' : 'l', polygon.corners[i]);
   ops_[opCount_++] = 'h';
@@ -78,7 +78,7 @@ void VectorSink::faces(const FaceSet& set) {
   const Vec3f* points = inView({set.vertexCount, set.positions}, view_);
   Batch batch(*context_, view.exports.polygons);
   forEachFace(set.kind, set.indexCount, set.indices, set.vertexCount, [&](const uint16_t* indices, size_t corners) {
-    Polygon polygon;
+    ConvexFace polygon;
     polygon.count = corners;
     for (size_t i = 0; i < corners; ++i) polygon.corners[i] = points[indices[i]];
     if (polygon.clip(view.savedPlanes)) batch.polygon(polygon);

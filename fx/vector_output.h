@@ -24,7 +24,7 @@ class VectorSink : public Sink {
     // From the last point to p.
     void lineTo(const Vec3f& p);
     void segment(const Vec3f& a, const Vec3f& b);
-    void polygon(const Polygon& polygon);
+    void polygon(const ConvexFace& polygon);
 
    private:
     void send();

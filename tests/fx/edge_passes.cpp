@@ -1,4 +1,5 @@
 #include "geometry/meshes/tri_face.h"
+#include "resources/texture.h"
 #include "tests/fx/fx_fixture.h"
 
 namespace {
@@ -110,4 +111,17 @@ TEST_F(EdgePasses, DrawingLeavesTheOptionsAsTheyWere) {
     EXPECT_EQ(view.edgePatternScale, 3);
     fx.detach();
   }
+}
+
+TEST_F(EdgePasses, ATextureIsBoundOnceForAllThatItCovers) {
+  TextureRecord texture;
+  fx.attach(&context, FxMode::Paint);
+  fx.setTexture(&texture);
+  fill();
+  EXPECT_GT(glib.count("setTexture"), 0u);
+  glib.calls.clear();
+  fill(), fill();
+  EXPECT_EQ(glib.text(), "");
+  fx.setTexture(nullptr);
+  EXPECT_EQ(glib.calls.front(), "setTexture 0 0");
 }

@@ -85,7 +85,7 @@ TEST_F(VectorOutput, DrawsNothingWithoutCallbacksOrPlaces) {
 }
 
 // A quad that crosses itself gains corners with each plane that cuts all its sides.
-TEST(Polygon, HoldsATwistedQuadCutByAllPlanes) {
+TEST(ConvexFace, HoldsATwistedQuadCutByAllPlanes) {
   uint32_t seed = 1;
   const auto random = [&] { return float((seed = seed * 1664525 + 1013904223) >> 8) / float(1 << 24) * 2 - 1; };
   size_t most = 0;
@@ -93,11 +93,11 @@ TEST(Polygon, HoldsATwistedQuadCutByAllPlanes) {
     Plane planes[6];
     for (Plane& p : planes)
       p = {{random() / 4, random() / 4, random() / 4}, normalized(Vec3f{random(), random(), random()})};
-    Polygon polygon;
+    ConvexFace polygon;
     polygon.count = 4;
     for (size_t i = 0; i < 4; ++i) polygon.corners[i] = {random(), random(), random()};
     polygon.clip(planes);
     most = std::max(most, polygon.count);
   }
-  EXPECT_LE(most, Polygon::Capacity);
+  EXPECT_LE(most, ConvexFace::Capacity);
 }
