@@ -297,6 +297,7 @@ void deleteAllCaches() {
   forEachCache([&](Cache& cache) { all.push_back(&cache); });
   for (Cache* cache : all)
     if (unregister(cache)) destroy(cache);
+  deleteAllMultiMatTables();  // the symbologies in them go next
 }
 
 void releaseGeomList(GenericPool& pool, RDGeom* list) {

@@ -39,6 +39,12 @@ void deleteMultiMatTable(MultiMatTable* table) {
   tables().live.erase(table);
 }
 
+void deleteAllMultiMatTables() {
+  forEachDisplayList([](DisplayList& list) { list.currentMultiMatTable = &list.ownMultiMatTable; });
+  std::lock_guard guard(tables().lock);
+  tables().live.clear();
+}
+
 void clearMultiMatTableRefs(const MultiMatTable* table) {
   forEachDisplayList([=](DisplayList& list) {
     if (list.currentMultiMatTable == table) list.currentMultiMatTable = &list.ownMultiMatTable;

@@ -24,6 +24,7 @@ struct RDMultiMatTable {
 
 MultiMatTable* createMultiMatTable();
 void deleteMultiMatTable(MultiMatTable* table);
+void deleteAllMultiMatTables();
 bool isLive(const MultiMatTable* table);
 // Gives every display list that uses the table its own one back.
 void clearMultiMatTableRefs(const MultiMatTable* table);

@@ -112,7 +112,7 @@ BENCHMARK(unorderedMap)->Unit(benchmark::kMillisecond);
 void millionElements(benchmark::State& state) {
   double build = 0, find = 0, assign = 0, remove = 0;
   for (auto _ : state) {
-    Scene scene;
+    Workplace scene;
     std::vector<RDElement*> elements(million);
     const auto timed = [](double& total, auto f) {
       const double start = seconds();
@@ -136,7 +136,7 @@ BENCHMARK(millionElements)->Unit(benchmark::kMillisecond)->Iterations(2);
 
 // What a paint does to the slots in every frame: nothing should reach the heap once it is warm.
 void steadyFrame(benchmark::State& state) {
-  Scene scene;
+  Workplace scene;
   for (uint32_t i = 0; i < 1000; ++i) scene.listed(i, {0, 0, double(i)});
   scene.view->renderState.view2d = true;
   DisplayList& list = scene.list();

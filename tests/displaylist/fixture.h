@@ -40,11 +40,11 @@ inline void addBlob(RDElement* element, Vec3d p = {}, int32_t tag = 0) {
   blob->points = local;
 }
 
-struct Scene {
+struct Workplace {
   RDCache* cache = rd_createCache(1);
   RDView* view = rd_createView();
 
-  ~Scene() {
+  ~Workplace() {
     rd_deleteView(view);
     rd_deleteCache(cache);
   }

@@ -35,7 +35,7 @@ struct Slabs {
 };
 
 TEST(DisplayList, ListsAnElementOncePerClipSet) {
-  const Scene s;
+  const Workplace s;
   RDElement *a = s.listed(1), *b = s.listed(2);
   s.listed(3);
   rd_assignElementToView(s.view, b, 1);
@@ -60,7 +60,7 @@ TEST(DisplayList, ListsAnElementOncePerClipSet) {
 }
 
 TEST(DisplayList, ReassigningLeavesNothingBehind) {
-  const Scene s;
+  const Workplace s;
   RDElement* e = rd_beginElement(s.cache, 2, nullptr);
   for (uintptr_t key : {1, 2, 3}) {
     rd_setMatSymbIndex(e, key);
@@ -78,7 +78,7 @@ TEST(DisplayList, ReassigningLeavesNothingBehind) {
 }
 
 TEST(DisplayList, SortedSlotKeepsItsOrder) {
-  const Scene s;
+  const Workplace s;
   s.view->renderState.view2d = true;
   s.view->renderState.listAttributes |= 1;
   for (const auto& [id, z] : {std::pair(1, 5.0), {2, 3.0}, {3, 5.0}, {4, 1.0}}) s.listed(id, {0, 0, z});
@@ -96,7 +96,7 @@ TEST(DisplayList, SortedSlotKeepsItsOrder) {
 }
 
 TEST(DisplayList, DeletedElementsLeaveEveryList) {
-  const Scene s;
+  const Workplace s;
   RDView* other = rd_createView();
   std::vector<RDElement*> e;
   for (uint32_t id = 0; id < 6; ++id) {
@@ -126,7 +126,7 @@ TEST(DisplayList, DeletedElementsLeaveEveryList) {
 }
 
 TEST(DisplayList, WhatAPaintHoldsIsDeletedLater) {
-  const Scene s;
+  const Workplace s;
   RDElement *whole = s.listed(1), *part = rd_beginElement(s.cache, 2, nullptr);
   for (uintptr_t key : {1, 2}) {
     rd_setMatSymbIndex(part, key);
@@ -164,7 +164,7 @@ TEST(DisplayList, WhatAPaintHoldsIsDeletedLater) {
 }
 
 TEST(Clips, ComposeTransformsAndPlanes) {
-  const Scene s;
+  const Workplace s;
   ClipTree& clips = s.list().clips;
   EXPECT_EQ(rd_pushTransClip(s.view, 1), 0);
   ClipSetEntry* outer = clips.current;
@@ -212,7 +212,7 @@ TEST(Clips, ComposeTransformsAndPlanes) {
 }
 
 TEST(Clips, EntriesFollowARedefinedClip) {
-  const Scene s;
+  const Workplace s;
   s.view->renderState.pixelsPerUnit[0] = 1000;
   const Slabs near({{-2, 2}}), far({{50, 60}}), across({{0.5, 60}});
   rd_defineTransClip(s.view, 1, 0, nullptr, 0, near.get());
@@ -233,7 +233,7 @@ TEST(Clips, EntriesFollowARedefinedClip) {
 }
 
 TEST(Clips, TemporaryOnesEndWithThePaint) {
-  const Scene s;
+  const Workplace s;
   DisplayList& list = s.list();
   const Slabs slab({{-1, 1}});
   rd_defineTransClip(s.view, 1, 0, nullptr, 0, slab.get());
@@ -267,7 +267,7 @@ TEST(Clips, TemporaryOnesEndWithThePaint) {
 
 // The same question to the clip set and to what the host reads from it.
 TEST(Clips, BufferHoldsTheSameRegion) {
-  const Scene s;
+  const Workplace s;
   ViewDefinition& def = s.view->renderState.def;
   def.rows[2][2] = 1;
   def.origin[2] = 100;
@@ -312,7 +312,7 @@ TEST(Clips, BufferHoldsTheSameRegion) {
 }
 
 TEST(AltList, TakesOverClipsLightsAndSymbology) {
-  const Scene s;
+  const Workplace s;
   const MatSymb red = MatSymb::ofColor(0xFF);
   const Slabs slab({{-1, 1}});
   rd_defineTransClip(s.view, 1, 0, moved(1, 0, 0).m, 0, slab.get());
@@ -336,7 +336,7 @@ TEST(AltList, TakesOverClipsLightsAndSymbology) {
 }
 
 TEST(MultiMat, GivesElementsTheirLooks) {
-  const Scene s;
+  const Workplace s;
   const MatSymb red = MatSymb::ofColor(0xFF), blue = MatSymb::ofColor(0xFF0000);
   RDElement* e = rd_beginElement(s.cache, 1, nullptr);
   rd_setMatSymbIndex(e, 5);

@@ -10,7 +10,7 @@
 namespace {
 
 // A view of 480 x 480 pixels that shows x and y from -240 to 240; in perspective at a distance of 1000.
-struct Ranges : Scene {
+struct Ranges : Workplace {
   explicit Ranges(bool perspective = false) {
     RDRenderState& state = view->renderState;
     state.viewport = {0, 0, 480, 480};

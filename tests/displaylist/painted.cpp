@@ -1,0 +1,189 @@
+// Display lists as they are painted: clips, tables and deletions, with the host changing lists in the middle of a
+// paint.
+#include <gtest/gtest.h>
+
+#include <random>
+
+#include "displaylist/display_list.h"
+#include "tests/view/scene.h"
+
+namespace {
+
+void definition(std::byte* place, double x0, double x1) {
+  auto* piece = reinterpret_cast<ClipDefinitionPiece*>(place);
+  *piece = {2, nullptr};
+  piece->planes[0] = {{1, 0, 0}, x0, 0};
+  piece->planes[1] = {{-1, 0, 0}, -x1, 0};
+}
+
+TEST(Painted, ClipsAndTransformsFollowTheirDefinition) {
+  Scene s;
+  alignas(8) std::byte place[16 + 2 * sizeof(ClipDefinitionPlane)];
+  const auto* piece = reinterpret_cast<ClipDefinitionPiece*>(place);
+  double rows[16] = {1, 0, 0, 10, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1};
+  definition(place, 0, 15);
+  rd_defineTransClip(s.view, 1, 0, rows, 0, piece);
+  rd_pushTransClip(s.view, 1);
+  s.square(red, 0, 0, 30);
+  rd_popTransClip(s.view);
+  s.square(blue, 0, 35, 10);
+  EXPECT_EQ(s.paint().count(seenRed), 15u * 30);
+  EXPECT_EQ(s.at(12, 5), seenRed);
+  EXPECT_EQ(s.at(27, 5), seenWhite);
+  definition(place, 5, 25);
+  rd_defineClip(s.view, 1, piece);
+  EXPECT_EQ(s.paint().count(seenRed), 20u * 30);
+  EXPECT_EQ(s.at(12, 5), seenWhite);
+  rows[3] = 20;
+  rd_defineTransClip(s.view, 1, 0, rows, 0, nullptr);
+  EXPECT_EQ(s.paint().count(seenRed), 30u * 30);
+  EXPECT_EQ(s.at(49, 5), seenRed);
+  EXPECT_EQ(s.at(5, 40), seenBlue);
+}
+
+TEST(Painted, TablesAndSubElementsChangeTheLooks) {
+  Scene s;
+  RDElement* e = rd_beginElement(s.cache, 1, nullptr);
+  for (uintptr_t key : {1, 2}) {
+    const double x = double(key) * 12, corners[] = {x, 0, 0, x + 10, 0, 0, x + 10, 10, 0, x, 10, 0};
+    rd_setMatSymbIndex(e, key);
+    rd_addShape(e, 4, corners, 1);
+  }
+  rd_endElement(e);
+  RDMultiMatTable* table = rd_createMultiMatTable();
+  table->setEntry(1, rd_defineMatSymb(red, red, 1, 0));
+  table->setEntry(2, rd_defineMatSymb(blue, blue, 1, 0));
+  rd_selectMultiMatTable(s.view, table);
+  rd_assignElementToView(s.view, e, 0);
+  s.paint();
+  EXPECT_EQ(s.at(15, 5), seenRed);
+  EXPECT_EQ(s.at(30, 5), seenBlue);
+  rd_deleteSubElement(e, 1);
+  s.paint();
+  EXPECT_EQ(s.at(15, 5), seenWhite);
+  EXPECT_EQ(s.at(30, 5), seenBlue) << "what is left keeps its looks";
+  rd_deleteMultiMatTable(table);
+}
+
+Scene* painting = nullptr;
+RDElement* victims[3];
+
+TEST(Painted, DeletionsFromTheProgressCallback) {
+  Scene s;
+  painting = &s;
+  victims[0] = s.square(red, 0, 0);
+  victims[1] = s.square(0x80FF0000, 12, 0);  // waits for the transparent pass when the callback comes
+  addSlowElement(s);
+  victims[2] = s.square(red, 24, 0);
+  s.square(blue, 36, 0);
+  const auto removeAll = []() -> int32_t {
+    for (RDElement* e : victims) rd_deleteElement(e);
+    painting->square(green, 48, 0);
+    return 0;
+  };
+  EXPECT_EQ(rd_paintCB(s.view, 2, nullptr, nullptr, 1, removeAll), 0);
+  EXPECT_EQ(s.at(28, 5), seenWhite);
+  EXPECT_EQ(s.at(40, 5), seenBlue);
+  s.paint(2);
+  for (int x : {5, 16, 28}) EXPECT_EQ(s.at(x, 5), seenWhite) << x;
+  EXPECT_EQ(s.at(50, 5), seenGreen);
+  // The cache itself, with all that is being painted.
+  EXPECT_EQ(rd_paintCB(s.view, 2, nullptr, nullptr, 1, []() -> int32_t { return rd_deleteCache(painting->cache), 0; }),
+            0);
+  EXPECT_EQ(s.paint().count(seenWhite), size_t(64 * 48));
+}
+
+// All in one: lists change between and during paints, immediate and captured ones too.
+TEST(Painted, FuzzBetweenPaints) {
+  const char* rounds = std::getenv("ROUNDS");
+  const char* given = std::getenv("SEED");
+  const uint32_t first = given ? uint32_t(std::atoi(given)) : std::random_device()();
+  for (uint32_t seed = first; seed != first + uint32_t(rounds ? std::atoi(rounds) : 4); ++seed) {
+    std::fprintf(stderr, "SEED=%u\n", seed);
+    std::mt19937 random(seed);
+    const auto pick = [&](uint32_t n) { return uint32_t(random() % n); };
+    Scene s;
+    RDCache* other = rd_createCache(1);
+    alignas(8) std::byte place[16 + 2 * sizeof(ClipDefinitionPlane)];
+    const auto* piece = reinterpret_cast<ClipDefinitionPiece*>(place);
+    double rows[16] = {1, 0, 0, 1, 0, 1, 0, 2, 0, 0, 1, 0, 0, 0, 0, 1};
+    std::vector<RDElement*> all = {nullptr};
+    for (int i = 0; i < 300; ++i) {
+      definition(place, pick(20), 20 + pick(40));
+      RDElement* e = all[pick(uint32_t(all.size()))];
+      const uint32_t colour = pick(3) ? 0xFF << 8 * pick(3) : 0x80000000 + pick(0xFFFFFF);
+      switch (pick(24)) {
+        case 0:
+        case 1:
+        case 2:
+        case 3:
+          all.push_back(s.square(colour, pick(60), pick(40), 1 + pick(30)));
+          break;
+        case 4:
+          rd_deleteElement(e);
+          break;
+        case 5:
+          rd_removeElementIDFromView(s.view, pick(s.nextId), nullptr);
+          break;
+        case 6:
+          rd_assignElementToView(s.view, e, pick(4));
+          break;
+        case 7:
+          rd_defineTransClip(s.view, 1 + pick(3), 0, rows, 0, piece);
+          break;
+        case 8:
+          rd_defineTransClipFill(s.view, 1 + pick(3), 0, rows, 0, e);
+          break;
+        case 9:
+          rd_pushTransClip(s.view, 1 + pick(3));
+          break;
+        case 10:
+          rd_popTransClip(s.view);
+          break;
+        case 11:
+          pick(2) ? rd_selectAltList(s.view) : rd_selectMainList(s.view);
+          break;
+        case 12:
+        case 13:
+          rd_paint(s.view, pick(2) ? 9 : 2, nullptr, nullptr, pick(2));
+          break;
+        case 14:
+          rd_paintLast(s.view, 9, nullptr, nullptr);
+          break;
+        case 15:
+          pick(2) ? rdi_beginPaint(s.view, 9, nullptr, nullptr, pick(2)) : rdi_beginPaintCapture(s.view);
+          break;
+        case 16:
+        case 17:
+          rdi_displayElement(s.view, e);
+          break;
+        case 18:
+          rdi_pushTransClip(s.view, 0, rows, 0, piece);
+          break;
+        case 19:
+          rdi_pushTransClipFill(s.view, 0, rows, 0, e);
+          break;
+        case 20:
+          rdi_endPaint(s.view);
+          break;
+        case 21: {
+          const double range[] = {double(pick(60)), 0, -1, 60, 40, 1};
+          pick(2) ? void(rdi_pushBoundingRange(s.view, range)) : rdi_popBoundingRange(s.view);
+          break;
+        }
+        case 22:
+          pick(8) ? rd_setElemWireMode(e, pick(2), pick(2)) : rd_resetCache(s.cache);
+          break;
+        case 23:
+          rd_expandElement(e, nullptr);
+          rd_setMatSymbIndex(e, pick(3));
+          rd_endElement(e);
+          break;
+      }
+    }
+    rdi_endPaint(s.view);
+    rd_deleteCache(other);
+  }
+}
+
+}  // namespace
