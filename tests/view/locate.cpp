@@ -78,4 +78,19 @@ TEST_F(Locate, waitsForOpenFrames) {
   EXPECT_EQ(rdi_locateElement(scene.view, square, at, 3, 1, nullptr, nullptr), 1);
 }
 
+TEST_F(Locate, leavesTheOpenFrameOfAnotherViewAlone) {
+  Scene other;
+  other.square(red, 5, 5, 20);
+  other.paint();
+  rd_bookmark(other.view, 0, 0);
+  RDElement* square = scene.makeSquare(blue, 5, 5);
+  rdi_beginPaint(scene.view, 9, nullptr, nullptr, 1);
+  const double point[] = {5, 10};
+  EXPECT_NE(rd_locate(other.view, point, 2, 0, nullptr, nullptr), nullptr);
+  rdi_displayElement(scene.view, square);
+  rdi_endPaint(scene.view);
+  EXPECT_EQ(scene.at(10, 10), seenBlue);
+  EXPECT_EQ(other.at(10, 10), seenRed);
+}
+
 }  // namespace
