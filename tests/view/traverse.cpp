@@ -115,21 +115,22 @@ TEST_F(Traverse, laterPassesDrawThePartsThatWaited) {
   Ids ids;
   for (const Probe::Drawn& d : Probe::drawn) ids.push_back(d.id);
   EXPECT_EQ(ids, (Ids{2, 1, 1, 1}));  // soft text, then the transparent fill: darkening, depth, colour
-  TEST_F(Traverse, looksColoursUpAndMergesOverrides) {
-    const double corners[] = {5, 5, 0, 15, 5, 0, 15, 15, 0, 5, 15, 0};
-    const uint32_t table[] = {red, green};
-    rd_defineColorTable(3, 2, table, -1);
-    rd_selectColorTable(scene.view, 3);
-    RDElement* e =
-        scene.element(rd_defineMatSymbCI(1, 1, 0, 0, 1, 0), [&](RDElement* s) { rd_addShape(s, 4, corners, 1); });
-    EXPECT_EQ(scene.paint().at(10, 10), seenGreen);
-    rd_modifyColorTable(3, 1, blue);
-    EXPECT_EQ(scene.paint().at(10, 10), seenBlue);
-    const float highlight[] = {1, 0, 0};
-    rd_setHighlightMode(scene.view, 0, 0, highlight, highlight);
-    rd_highlightElement(e, 1);
-    EXPECT_EQ(scene.paint().at(10, 10), seenRed);
-  }
+}
+
+TEST_F(Traverse, looksColoursUpAndMergesOverrides) {
+  const double corners[] = {5, 5, 0, 15, 5, 0, 15, 15, 0, 5, 15, 0};
+  const uint32_t table[] = {red, green};
+  rd_defineColorTable(3, 2, table, -1);
+  rd_selectColorTable(scene.view, 3);
+  RDElement* e =
+      scene.element(rd_defineMatSymbCI(1, 1, 0, 0, 1, 0), [&](RDElement* s) { rd_addShape(s, 4, corners, 1); });
+  EXPECT_EQ(scene.paint().at(10, 10), seenGreen);
+  rd_modifyColorTable(3, 1, blue);
+  EXPECT_EQ(scene.paint().at(10, 10), seenBlue);
+  const float highlight[] = {1, 0, 0};
+  rd_setHighlightMode(scene.view, 0, 0, highlight, highlight);
+  rd_highlightElement(e, 1);
+  EXPECT_EQ(scene.paint().at(10, 10), seenRed);
 }
 
 }  // namespace
