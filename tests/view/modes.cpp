@@ -3,6 +3,7 @@
 
 #include <cmath>
 
+#include "frame/window_context.h"
 #include "resources/symbology.h"
 #include "tests/support/bound_view.h"
 #include "tests/view/drawing_state.h"
@@ -34,6 +35,17 @@ TEST(Modes, flagsBecomeAttributes) {
     EXPECT_EQ(state.wireframeDisplay, c.attributes & 1) << &c - cases;
     EXPECT_EQ(state.phongDisplay, (c.attributes & 8) != 0) << &c - cases;
   }
+}
+
+TEST(Modes, variablesChangeThem) {
+  setenv("RD_MONOCHROME", "", 1);
+  setenv("RD_TESTHDRI", "", 1);
+  BoundView bound;
+  rd_viewWireframe(bound.view, 0, 1);
+  EXPECT_EQ(bound.view->renderState.attributes, 0x191);
+  EXPECT_EQ(bound.view->windowContext->metering, 0);
+  rd_viewSmooth(bound.view, 0, 0);
+  EXPECT_EQ(bound.view->windowContext->metering, -1);
 }
 
 TEST(Modes, tableFindsAndSelects) {
