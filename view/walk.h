@@ -48,7 +48,7 @@ void useSymbology(RDDrawContext& context, const MatSymb* symbology);
 void followClipSet(RDView& view, const ClipSetEntry& clipSet);
 // The state bits that a highlighted element asks for, unless a constant colour is in force.
 uint32_t overrideRequest(const RDDrawContext& context, bool highlighted);
-// Placement, range and clip of an element: 0 when it cannot be seen, else what classifyRange returns. An entry keeps its
-// classification against the clip.
+// Placement, range and clip of an element: 0 when it cannot be seen, else what classifyRange returns. An entry keeps
+// its classification against the clip.
 uint32_t enterElement(RDView& view, ElementRecord& record, ClipSetEntry& clipSet, DisplayEntry* entry,
                       BoundingRangeRecord* around);
