@@ -25,6 +25,11 @@ struct Output {
 
 double finiteOr(double value, double instead) { return std::isfinite(value) ? value : instead; }
 
+void dropWindow(RDView& view) {
+  view.windowContext.reset();
+  view.currentViewlet = nullptr;
+}
+
 // Gives the view a window context for the output. A status from 1 to 99 leaves it without one.
 int32_t bindOutput(RDView& view, const Output& output) {
   std::unique_ptr<RDWindowContext>& window = view.windowContext;
@@ -46,7 +51,7 @@ int32_t bindOutput(RDView& view, const Output& output) {
   window->pageHeight = output.pageHeight;
   window->plotFlags = output.plotFlags;
   const int32_t status = window->createBuffers();
-  if (status >= 1 && status <= 99) window.reset();
+  if (status >= 1 && status <= 99) dropWindow(view);
   return status;
 }
 
@@ -54,7 +59,7 @@ int32_t refuseSize(RDView& view) {
   if (view.windowContext) {
     closeOpenFrame(view);
     view.windowContext->releaseBuffers();
-    view.windowContext.reset();
+    dropWindow(view);
   }
   return 19;
 }
@@ -122,7 +127,7 @@ int32_t rd_assignDC(RDView* view, HDC dc, const double* size, const double* orig
   const Output output{window, dc, size ? toPixel(size[0]) : 0, size ? toPixel(size[1]) : 0};
   const bool sameWindow = window && view->windowContext && view->windowContext->window == window &&
                           view->windowContext->dc == dc && output.width > 0 && output.height > 0;
-  if (!sameWindow && ViewInUse::of(view)) return 13;
+  if (view->parent || (!sameWindow && ViewInUse::of(view))) return 13;
   if (output.width <= 0 || output.height <= 0) return refuseSize(*view);
   const int32_t status = bindOutput(*view, output);
 
@@ -144,7 +149,7 @@ int32_t rd_assignDC(RDView* view, HDC dc, const double* size, const double* orig
 int32_t rd_assignPlotDC(RDView* view, HDC dc, int32_t plotWidth, int32_t plotHeight, int32_t deviceWidth,
                         int32_t deviceHeight, double lineScale, const float* background) {
   if (!isLive(view)) return 14;
-  if (ViewInUse::of(view)) return 13;
+  if (view->parent || ViewInUse::of(view)) return 13;
   if (std::min({plotWidth, plotHeight, deviceWidth, deviceHeight}) < 1) return refuseSize(*view);
   const int32_t status = bindOutput(*view, {WindowFromDC(dc), dc, deviceWidth, deviceHeight, plotWidth, plotHeight, 1});
 
@@ -164,7 +169,7 @@ int32_t rd_assignPlot(RDView* view, int32_t plotWidth, int32_t plotHeight, doubl
                       int32_t extentWidth, double angle, double aspect, int32_t mirror, double scale,
                       int32_t deviceWidth, int32_t deviceHeight, const float* background) {
   if (!isLive(view)) return 14;
-  if (ViewInUse::of(view)) return 13;
+  if (view->parent || ViewInUse::of(view)) return 13;
   if (extentWidth == 0) {
     extentWidth = plotWidth;
     centreX = plotWidth / 2.0;

@@ -25,10 +25,8 @@ namespace {
 
 bool capturing(const RDView& view) { return view.paintMode & paint::Capture; }
 
-bool frameIsOpen(const RDView& view) {
-  const RDWindowContext* window = windowOf(&view);
-  return (window && window->frameKind) || view.drawContext.locate.mode || view.paintMode & paint::Export;
-}
+// A frame, locate or export of this very view is open: not that of its parent or of another viewlet.
+bool frameIsOpen(const RDView& view) { return view.drawContext.fx != nullptr; }
 
 // Whether the state that the last immediate geometry was drawn in still holds.
 bool isSettled(const RDView& view) {
@@ -132,7 +130,7 @@ void displayElement(RDView* handle, ElementRecord* element, const SymbologyKey* 
 // The view that a switch of immediate drawing is for; null unless a frame is open and the mode has none of the bits.
 RDView* switchable(RDView* handle, uint32_t refused) {
   RDView* view = target(handle);
-  if (!view || view->paintMode & refused || !view->drawContext.glib) return nullptr;
+  if (!view || view->paintMode & refused || !view->drawContext.glib || !frameIsOpen(*view)) return nullptr;
   const RDWindowContext* window = windowOf(view);
   return window && window->frameKind ? view : nullptr;
 }

@@ -270,9 +270,7 @@ uint32_t prepareRecord(RDView* view, ElementRecord* record) {
   RDDrawContext& context = view->drawContext;
   const RDRenderState& state = view->renderState;
   DisplayList& list = *view->currentList;
-  const RDWindowContext* window = windowOf(view);
-  const bool open = (window && window->frameKind) || context.locate.mode || view->paintMode & paint::Export;
-  if (!open || !view->frameOpen) return 0;
+  if (!context.fx || !view->frameOpen) return 0;  // no frame, locate or export of this very view is open
 
   ClipSetEntry& clipSet = *list.clips.current;
   const MatSymb* symbology = nullptr;

@@ -50,6 +50,15 @@ bool placeViewlet(const RDView& view, RDView& viewlet) {
   return true;
 }
 
+// Makes the parent current again when the viewlet is, in an open frame or capture too.
+void leaveFrame(RDView& viewlet) {
+  RDView& view = *viewlet.parent;
+  if (view.currentViewlet != &viewlet) return;
+  if (view.paintMode & paint::Capture) switchImmediateViewlet(view, nullptr);
+  if (view.windowContext && view.windowContext->frameKind) switchFrameViewlet(view, nullptr, false);
+  view.currentViewlet = nullptr;
+}
+
 }  // namespace
 
 int32_t layoutViewlets(RDView& view) {
@@ -92,11 +101,14 @@ void switchImmediateViewlet(RDView& view, RDView* viewlet) {
 
 int32_t rd_attachViewlet(RDView* view, RDView* viewlet, const double* origin, double width, double height,
                          RDElement* frame, const float* background) {
-  // A viewlet has no viewlets of its own, so no circle can arise.
+  // A viewlet has no window and no viewlets of its own, so no circle can arise.
   if (!isLive(view) || !view->windowContext || view->parent || !isLive(viewlet) || viewlet == view ||
-      viewlet->firstViewlet || !origin || ViewInUse::of(viewlet))
+      viewlet->windowContext || viewlet->firstViewlet || !origin || ViewInUse::of(viewlet))
     return 13;
-  if (viewlet->parent != view) closeOpenFrame(*viewlet);
+  if (viewlet->parent)
+    leaveFrame(*viewlet);
+  else
+    closeOpenFrame(*viewlet);
   const RDRenderState& state = view->renderState;
   RDRenderState& inner = viewlet->renderState;
   inner.viewletFrame = frame;
@@ -138,8 +150,7 @@ int32_t rd_attachViewlet(RDView* view, RDView* viewlet, const double* origin, do
 
 void rd_detachViewlet(RDView* view, RDView* viewlet) {
   if (!isLive(view) || !view->windowContext || view->paintMode & paint::Capture || ViewInUse::of(view)) return;
-  if (view->windowContext->frameKind && view->currentViewlet && (!viewlet || viewlet == view->currentViewlet))
-    switchFrameViewlet(*view, nullptr, false);
+  if (view->currentViewlet && (!viewlet || viewlet == view->currentViewlet)) leaveFrame(*view->currentViewlet);
   forEachViewlet(*view, [&](RDView& each) {
     if (viewlet && viewlet != &each) return;
     forgetModes(each.renderState);

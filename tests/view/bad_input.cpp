@@ -3,6 +3,9 @@
 #include <cfloat>
 #include <climits>
 #include <cmath>
+#include <cstdio>
+#include <cstdlib>
+#include <random>
 
 #include "tests/view/scene.h"
 
@@ -143,11 +146,14 @@ const Call calls[] = {
 // A frame that a call left open is closed, and the next normal paint is right.
 void expectNormalPaint(Scene& scene, const char* after) {
   rdi_endPaint(scene.view);
-  rd_resetView(scene.view);
   const double corner[] = {0, 0};
   const float paper[] = {1, 1, 1};
   rd_assignPlot(scene.view, 64, 48, 0, 0, 0, 0, 1, 0, 1, 64, 48, nullptr);  // no rotation
   ASSERT_EQ(rd_assignDC(scene.view, rdw_dc(scene.window), scene.size, corner, scene.size, paper), 0) << after;
+  rdi_selectViewlet(scene.view, nullptr, 0);
+  rd_detachViewlet(scene.view, nullptr);
+  rd_selectMainList(scene.view);
+  rd_resetView(scene.view);
   // x and y are pixels.
   const double p0[] = {0, 48, 10}, p1[] = {64, 48, 10}, p2[] = {0, 0, 10}, p3[] = {0, 48, -10};
   rd_defineFrustum(scene.view, p0, p1, p2, p3, 1);
@@ -176,6 +182,67 @@ TEST(BadInput, AllInARowToo) {
   Scene scene;
   for (const Call& call : calls) call.call(scene.view);
   expectNormalPaint(scene, "all");
+}
+
+// What a sensible host does, in between.
+const Call sensible[] = {
+    CALL(rd_paint(v, 9, nullptr, nullptr, 1)),
+    CALL(rd_paint(v, 2, nullptr, nullptr, 0)),
+    CALL(rd_paintLast(v, 9, nullptr, nullptr)),
+    CALL(rdi_beginPaint(v, 9, nullptr, nullptr, 1)),
+    CALL(rdi_beginPaintCapture(v)),
+    CALL(rdi_endPaint(v)),
+    CALL(rdi_endPaint(v)),
+    CALL(rdi_selectViewlet(v, rd_getNextViewlet(v), 1)),
+    CALL(rdi_selectViewlet(v, nullptr, 0)),
+    VOID(rd_viewSmooth(v, 1, 1)),
+    VOID(rd_viewPhong(v, 1, 0)),
+    VOID(rd_viewRasterHLine(v, 0, 0)),
+    VOID(rd_viewWireframe(v, 1, 0)),
+    CALL(rd_setViewAttributes(v, 0x317)),
+    CALL(rd_setDispListAttributes(v, 0x1100)),
+    VOID(rd_selectAltList(v)),
+    VOID(rd_selectMainList(v)),
+    VOID(rd_resetView(v)),
+};
+
+// ROUNDS=n runs n sequences, SEED=n repeats one and shows its calls.
+TEST(BadInput, InAnyOrder) {
+  const char *const rounds = std::getenv("ROUNDS"), *const given = std::getenv("SEED");
+  const auto seed = given ? uint32_t(std::atoll(given)) : rounds ? uint32_t(std::random_device()()) : 1u;
+  std::mt19937 random(seed);
+  std::fprintf(stderr, "seed %u\n", seed);
+  std::string history;
+  const auto note = [&](size_t view, const char* call) {
+    history += std::to_string(view) + ' ' + call + '\n';
+    if (given) std::fprintf(stderr, "%zu %s\n", view, call);
+  };
+  for (int round = 0; round < (rounds ? std::atoi(rounds) : 30); ++round) {
+    Scene a, b;
+    RDView* const viewlet = rd_createView();
+    RDView* const views[] = {a.view, a.view, b.view, viewlet};
+    const double place[] = {32, 24, 0};
+    history = "seed " + std::to_string(seed) + " round " + std::to_string(round) + '\n';
+    for (int step = 0; step < 60; ++step) {
+      const size_t which = random() % std::size(views), kind = random() % 8;
+      if (kind == 0) {
+        note(which, "square");
+        RDElement* const e = a.makeSquare(random() % 2 ? red : halfRed, random() % 60, random() % 40);
+        rdi_displayElement(views[which], e);
+        rd_assignElementToView(views[which], e, 0);
+        if (random() % 4 == 0) rd_deleteElement(e);
+      } else if (kind == 1) {
+        note(which, "attach");
+        rd_attachViewlet(views[which], viewlet, place, 20, 16, nullptr, nullptr);
+      } else {
+        const Call& call = kind < 5 ? sensible[random() % std::size(sensible)] : calls[random() % std::size(calls)];
+        note(which, call.name);
+        call.call(views[which]);
+      }
+    }
+    expectNormalPaint(b, history.c_str());
+    rd_deleteView(viewlet);
+  }
 }
 
 TEST(BadInput, IsNoViewAtAll) {

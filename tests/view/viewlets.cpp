@@ -194,6 +194,8 @@ TEST(Viewlets, MayLeaveAnOpenFrame) {
   ASSERT_EQ(scene.attach(), 0);
   ASSERT_EQ(rdi_beginPaint(scene.view, 9, nullptr, nullptr, 1), 0);
   ASSERT_EQ(rdi_selectViewlet(scene.view, scene.viewlet, 1), 0);
+  EXPECT_EQ(scene.attach(), 0);
+  ASSERT_EQ(rdi_selectViewlet(scene.view, scene.viewlet, 1), 0);
   rd_detachViewlet(scene.view, scene.viewlet);
   rd_deleteView(scene.viewlet);
   rdi_displayElement(scene.view, scene.makeSquare(red, 5, 5));
