@@ -72,13 +72,15 @@ void forgetElement(const ElementRecord* chain) {
 
 void forgetElements(FunctionRef<bool(const ElementRecord&)> gone) {
   forEachDisplayList([&](DisplayList& list) {
-    list.forgetElements(gone);
+    list.removeEntries([&](const DisplayEntry& entry) { return gone(*entry.record); });
     list.clips.forgetElements(gone);
   });
 }
 
 void forgetHeldElements(FunctionRef<bool(const ElementRecord&)> gone) {
-  forEachDisplayList([&](DisplayList& list) { list.forgetElements(gone, 1); });
+  forEachDisplayList([&](DisplayList& list) {
+    list.removeEntries([&](const DisplayEntry& entry) { return gone(*entry.record); }, 1);
+  });
 }
 
 void exchangeRecords(ElementRecord* a, ElementRecord* b) {

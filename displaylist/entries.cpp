@@ -235,11 +235,11 @@ DisplayEntry* EntrySlots::removeChosen(uint32_t id, FunctionRef<bool(const Displ
   return first;
 }
 
-void EntrySlots::forgetElements(FunctionRef<bool(const ElementRecord&)> gone, uint32_t firstSlot) {
+void EntrySlots::removeEntries(FunctionRef<bool(const DisplayEntry&)> chosen, uint32_t firstSlot) {
   for (uint32_t slot = firstSlot; slot < count; ++slot) {
     DisplayEntry* previous = nullptr;
     for (DisplayEntry* entry = at(slot).head; entry;)
-      if (!entry->record || gone(*entry->record)) {
+      if (entry->isDead() || chosen(*entry)) {
         entry = removeAfter(previous, slot);
       } else {
         previous = entry;

@@ -95,8 +95,8 @@ class EntrySlots : public EntryQueue {
   void forEachOf(uint32_t id, FunctionRef<void(DisplayEntry&)> visit);
   // Takes out those of them that are chosen; true when there were some.
   bool remove(uint32_t id, FunctionRef<bool(const DisplayEntry&)> chosen);
-  // Takes out the entries of chosen records, from a slot on.
-  void forgetElements(FunctionRef<bool(const ElementRecord&)> gone, uint32_t firstSlot = 0);
+  // Takes out chosen entries, from a slot on.
+  void removeEntries(FunctionRef<bool(const DisplayEntry&)> chosen, uint32_t firstSlot = 0);
   // Visits all live entries.
   void forEachEntry(FunctionRef<void(DisplayEntry&)> visit);
 

@@ -171,8 +171,10 @@ int32_t rd_selectElementIDsInView(RDView* view, uint32_t count, const uint32_t* 
 int32_t rd_removeElementIDFromView(RDView* view, uint32_t id, const uint32_t* clip_ids) {
   RDView* to = target(view);
   if (!to || !to->currentList) return 0;
-  if (to->drawContext.deferredPending) to->releasePaintState(true);
-  return to->currentList->remove(id, [&](const DisplayEntry& entry) { return matches(entry, clip_ids); });
+  DisplayList& list = *to->currentList;
+  const auto chosen = [&](const DisplayEntry& entry) { return entry.id == id && matches(entry, clip_ids); };
+  if (to->drawContext.deferredPending) list.removeEntries(chosen, 1);  // nor is it drawn in a later pass
+  return list.remove(id, chosen);
 }
 
 // Clips.

@@ -87,7 +87,7 @@ TEST(DisplayList, SortedSlotKeepsItsOrder) {
   rd_removeElementIDFromView(s.view, 3, nullptr);
   s.listed(5, {0, 0, 5});
   rd_removeElementIDFromView(s.view, 4, nullptr);
-  s.list().forgetElements([](const ElementRecord& r) { return r.id == 1; });
+  s.list().removeEntries([](const DisplayEntry& entry) { return entry.id == 1; });
   for (const auto& [id, z] : {std::pair(6, 5.0), {7, 4.0}, {8, 0.0}, {9, 1.0}}) s.listed(id, {0, 0, z});
   EXPECT_EQ(s.ids(), (Ids{8, 9, 2, 7, 5, 6}));
   const DisplayEntry* last = nullptr;

@@ -65,6 +65,17 @@ TEST(Painted, TablesAndSubElementsChangeTheLooks) {
   rd_deleteMultiMatTable(table);
 }
 
+TEST(Painted, RemovedElementsMissTheLaterPasses) {
+  Scene s;
+  RDElement* first = s.square(halfRed, 0, 0);
+  s.square(halfRed, 12, 0);
+  s.paint();
+  rd_removeElementIDFromView(s.view, first->id, nullptr);
+  rd_paintLast(s.view, 9, nullptr, nullptr);
+  EXPECT_EQ(s.at(5, 5), seenWhite);
+  EXPECT_NE(s.at(16, 5), seenWhite);
+}
+
 Scene* painting = nullptr;
 RDElement* victims[3];
 
@@ -103,7 +114,6 @@ TEST(Painted, FuzzBetweenPaints) {
     std::mt19937 random(seed);
     const auto pick = [&](uint32_t n) { return uint32_t(random() % n); };
     Scene s;
-    RDCache* other = rd_createCache(1);
     alignas(8) std::byte place[16 + 2 * sizeof(ClipDefinitionPlane)];
     const auto* piece = reinterpret_cast<ClipDefinitionPiece*>(place);
     double rows[16] = {1, 0, 0, 1, 0, 1, 0, 2, 0, 0, 1, 0, 0, 0, 0, 1};
@@ -182,7 +192,10 @@ TEST(Painted, FuzzBetweenPaints) {
       }
     }
     rdi_endPaint(s.view);
-    rd_deleteCache(other);
+    rd_resetView(s.view);
+    rd_selectMainList(s.view);
+    s.square(red, 0, 0);
+    EXPECT_EQ(s.paint().count(seenRed), 100u) << "the next paint is right";
   }
 }
 
