@@ -105,97 +105,106 @@ TEST(Painted, DeletionsFromTheProgressCallback) {
 }
 
 // All in one: lists change between and during paints, immediate and captured ones too.
-TEST(Painted, FuzzBetweenPaints) {
+class Host : public Scene {
+ public:
+  explicit Host(uint32_t seed) : random_(seed) { current_ = this; }
+
+  void step() {
+    definition(place_, pick(20), 20 + pick(40));
+    RDElement* e = all_[pick(uint32_t(all_.size()))];
+    const uint32_t colour = pick(3) ? 0xFF << 8 * pick(3) : 0x80000000 + pick(0xFFFFFF);
+    switch (pick(26)) {
+      case 0:
+      case 1:
+      case 2:
+      case 3:
+        all_.push_back(square(colour, pick(60), pick(40), 1 + pick(30)));
+        return;
+      case 4:
+        return rd_deleteElement(e);
+      case 5:
+        rd_removeElementIDFromView(view, pick(nextId), nullptr);
+        return;
+      case 6:
+        return rd_assignElementToView(view, e, pick(4));
+      case 7:
+        return rd_defineTransClip(view, 1 + pick(3), 0, rows_, 0, piece_);
+      case 8:
+        return rd_defineTransClipFill(view, 1 + pick(3), 0, rows_, 0, e);
+      case 9:
+        rd_pushTransClip(view, 1 + pick(3));
+        return;
+      case 10:
+        return rd_popTransClip(view);
+      case 11:
+        return pick(2) ? rd_selectAltList(view) : rd_selectMainList(view);
+      case 12:
+      case 13:
+        rd_paintCB(view, pick(2) ? 9 : 2, nullptr, nullptr, pick(2), callback);
+        return;
+      case 14:
+        rd_paintLast(view, 9, nullptr, nullptr);
+        return;
+      case 15:
+        pick(2) ? rdi_beginPaint(view, 9, nullptr, nullptr, pick(2)) : rdi_beginPaintCapture(view);
+        return;
+      case 16:
+      case 17:
+        rdi_displayElement(view, e);
+        return;
+      case 18:
+        return rdi_pushTransClip(view, 0, rows_, 0, piece_);
+      case 19:
+        return rdi_pushTransClipFill(view, 0, rows_, 0, e);
+      case 20:
+        rdi_endPaint(view);
+        return;
+      case 21: {
+        const double range[] = {double(pick(60)), 0, -1, 60, 40, 1};
+        return pick(2) ? void(rdi_pushBoundingRange(view, range)) : rdi_popBoundingRange(view);
+      }
+      case 22:
+        return pick(8) ? rd_setElemWireMode(e, pick(2), pick(2)) : rd_resetCache(cache);
+      case 23:
+        rd_expandElement(e, nullptr);
+        rd_setMatSymbIndex(e, pick(3));
+        rd_endElement(e);
+        return;
+      case 24:
+        return addSlowElement(*this);
+      case 25:
+        return pick(8) ? rd_deleteSubElement(e, pick(3)) : rd_resetView(view);
+    }
+  }
+
+ private:
+  static int32_t callback() {
+    for (int i = 0; i < 3; ++i) current_->step();
+    return current_->pick(8) == 0;
+  }
+  uint32_t pick(uint32_t n) { return uint32_t(random_() % n); }
+
+  static inline Host* current_ = nullptr;
+  std::mt19937 random_;
+  std::vector<RDElement*> all_ = {nullptr};
+  alignas(8) std::byte place_[16 + 2 * sizeof(ClipDefinitionPlane)];
+  const ClipDefinitionPiece* piece_ = reinterpret_cast<ClipDefinitionPiece*>(place_);
+  double rows_[16] = {1, 0, 0, 1, 0, 1, 0, 2, 0, 0, 1, 0, 0, 0, 0, 1};
+};
+
+TEST(Painted, FuzzAroundPaints) {
   const char* rounds = std::getenv("ROUNDS");
   const char* given = std::getenv("SEED");
   const uint32_t first = given ? uint32_t(std::atoi(given)) : std::random_device()();
   for (uint32_t seed = first; seed != first + uint32_t(rounds ? std::atoi(rounds) : 4); ++seed) {
     std::fprintf(stderr, "SEED=%u\n", seed);
-    std::mt19937 random(seed);
-    const auto pick = [&](uint32_t n) { return uint32_t(random() % n); };
-    Scene s;
-    alignas(8) std::byte place[16 + 2 * sizeof(ClipDefinitionPlane)];
-    const auto* piece = reinterpret_cast<ClipDefinitionPiece*>(place);
-    double rows[16] = {1, 0, 0, 1, 0, 1, 0, 2, 0, 0, 1, 0, 0, 0, 0, 1};
-    std::vector<RDElement*> all = {nullptr};
-    for (int i = 0; i < 300; ++i) {
-      definition(place, pick(20), 20 + pick(40));
-      RDElement* e = all[pick(uint32_t(all.size()))];
-      const uint32_t colour = pick(3) ? 0xFF << 8 * pick(3) : 0x80000000 + pick(0xFFFFFF);
-      switch (pick(24)) {
-        case 0:
-        case 1:
-        case 2:
-        case 3:
-          all.push_back(s.square(colour, pick(60), pick(40), 1 + pick(30)));
-          break;
-        case 4:
-          rd_deleteElement(e);
-          break;
-        case 5:
-          rd_removeElementIDFromView(s.view, pick(s.nextId), nullptr);
-          break;
-        case 6:
-          rd_assignElementToView(s.view, e, pick(4));
-          break;
-        case 7:
-          rd_defineTransClip(s.view, 1 + pick(3), 0, rows, 0, piece);
-          break;
-        case 8:
-          rd_defineTransClipFill(s.view, 1 + pick(3), 0, rows, 0, e);
-          break;
-        case 9:
-          rd_pushTransClip(s.view, 1 + pick(3));
-          break;
-        case 10:
-          rd_popTransClip(s.view);
-          break;
-        case 11:
-          pick(2) ? rd_selectAltList(s.view) : rd_selectMainList(s.view);
-          break;
-        case 12:
-        case 13:
-          rd_paint(s.view, pick(2) ? 9 : 2, nullptr, nullptr, pick(2));
-          break;
-        case 14:
-          rd_paintLast(s.view, 9, nullptr, nullptr);
-          break;
-        case 15:
-          pick(2) ? rdi_beginPaint(s.view, 9, nullptr, nullptr, pick(2)) : rdi_beginPaintCapture(s.view);
-          break;
-        case 16:
-        case 17:
-          rdi_displayElement(s.view, e);
-          break;
-        case 18:
-          rdi_pushTransClip(s.view, 0, rows, 0, piece);
-          break;
-        case 19:
-          rdi_pushTransClipFill(s.view, 0, rows, 0, e);
-          break;
-        case 20:
-          rdi_endPaint(s.view);
-          break;
-        case 21: {
-          const double range[] = {double(pick(60)), 0, -1, 60, 40, 1};
-          pick(2) ? void(rdi_pushBoundingRange(s.view, range)) : rdi_popBoundingRange(s.view);
-          break;
-        }
-        case 22:
-          pick(8) ? rd_setElemWireMode(e, pick(2), pick(2)) : rd_resetCache(s.cache);
-          break;
-        case 23:
-          rd_expandElement(e, nullptr);
-          rd_setMatSymbIndex(e, pick(3));
-          rd_endElement(e);
-          break;
-      }
-    }
-    rdi_endPaint(s.view);
-    rd_resetView(s.view);
-    rd_selectMainList(s.view);
-    s.square(red, 0, 0);
-    EXPECT_EQ(s.paint().count(seenRed), 100u) << "the next paint is right";
+    Host host(seed);
+    for (int i = 0; i < 300; ++i) host.step();
+    rdi_endPaint(host.view);
+    rd_resetView(host.view);
+    rd_selectMainList(host.view);
+    host.square(red, 0, 0);
+    EXPECT_EQ(host.paint().count(seenRed), 100u) << "the next paint is right";
   }
 }
 
