@@ -151,6 +151,7 @@ int32_t rd_assignPlotDC(RDView* view, HDC dc, int32_t plotWidth, int32_t plotHei
   if (!isLive(view)) return 14;
   if (view->parent || ViewInUse::of(view)) return 13;
   if (std::min({plotWidth, plotHeight, deviceWidth, deviceHeight}) < 1) return refuseSize(*view);
+  plotWidth = std::min(plotWidth, farPixel), plotHeight = std::min(plotHeight, farPixel);
   const int32_t status = bindOutput(*view, {WindowFromDC(dc), dc, deviceWidth, deviceHeight, plotWidth, plotHeight, 1});
 
   RDRenderState& state = view->renderState;
@@ -176,6 +177,8 @@ int32_t rd_assignPlot(RDView* view, int32_t plotWidth, int32_t plotHeight, doubl
     centreY = plotHeight / 2.0;
   }
   if (std::min({plotWidth, plotHeight, extentWidth, deviceWidth, deviceHeight}) < 1) return refuseSize(*view);
+  plotWidth = std::min(plotWidth, farPixel), plotHeight = std::min(plotHeight, farPixel);
+  extentWidth = std::min(extentWidth, farPixel);
   const int32_t status = bindOutput(*view, {0, 0, deviceWidth, deviceHeight, plotWidth, plotHeight, 1});
 
   RDRenderState& state = view->renderState;

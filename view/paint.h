@@ -59,10 +59,11 @@ int32_t layoutViewlets(RDView& view);
 // In a capture: what is drawn from now on belongs to a viewlet, or to the view.
 void switchImmediateViewlet(RDView& view, RDView* viewlet);
 
+// Pixels and sizes in pixels lie within this, so that a few of them can be added up.
+constexpr int32_t farPixel = 1 << 29;
 // A number of the host as a pixel: cut toward zero and held in range; NaN is 0.
 inline int32_t toPixel(double value) {
-  constexpr double limit = 1 << 30;
-  return value > -limit ? int32_t(std::min(value, limit)) : value <= -limit ? int32_t(-limit) : 0;
+  return value > -farPixel ? int32_t(std::min<double>(value, farPixel)) : value <= -farPixel ? -farPixel : 0;
 }
 // The part of the viewport that a host asks for: an origin and a size of two doubles, both may be missing.
 Rect requestRect(const RDRenderState& state, const double* origin, const double* size);

@@ -231,7 +231,8 @@ int32_t rdi_beginPaintCaptureMore(RDView* view) {
 }
 
 int32_t rdi_endPaint(RDView* view) {
-  if (!isLive(view) || ViewInUse::of(view)) return 0;
+  // The frame that a current viewlet is drawn in is its parent's.
+  if (!isLive(view) || ViewInUse::of(view) || (view->parent && view->parent->currentViewlet == view)) return 0;
   int32_t status = 0;
   if (RDWindowContext* const window = view->windowContext.get()) window->depthTest = window->depthWrite = 1;
   if (view->paintMode & paint::Capture)

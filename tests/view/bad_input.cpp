@@ -7,6 +7,7 @@
 #include <cstdlib>
 #include <random>
 
+#include "rendara/displaylist.h"
 #include "tests/view/scene.h"
 
 namespace {
@@ -184,6 +185,11 @@ TEST(BadInput, AllInARowToo) {
   expectNormalPaint(scene, "all");
 }
 
+constexpr double unturned[] = {1, 0, 0, 5, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1};
+// Two views of 64 x 48 units, five apart.
+constexpr double frustum[][3] = {{0, 0, -10}, {64, 0, -10}, {0, 48, -10}, {0, 0, 10},
+                                 {5, 0, -10}, {69, 0, -10}, {5, 48, -10}, {5, 0, 10}};
+
 // What a sensible host does, in between.
 const Call sensible[] = {
     CALL(rd_paint(v, 9, nullptr, nullptr, 1)),
@@ -201,6 +207,18 @@ const Call sensible[] = {
     VOID(rd_viewWireframe(v, 1, 0)),
     CALL(rd_setViewAttributes(v, 0x317)),
     CALL(rd_setDispListAttributes(v, 0x1100)),
+    VOID(rd_defineTransClip(v, 5, 0, unturned, 0, nullptr)),
+    CALL(rd_pushTransClip(v, 5)),
+    CALL(rd_pushTransClip(v, 6)),
+    VOID(rdi_pushTransClip(v, 0, unturned, 0, nullptr)),
+    VOID(rd_popTransClip(v)),
+    VOID(rd_popAll(v)),
+    CALL(rd_defineFrustum2d(v, frustum[0], frustum[1], frustum[2], frustum[3])),
+    CALL(rd_defineFrustum(v, frustum[0], frustum[1], frustum[2], frustum[3], 0.5)),
+    CALL(rd_defineFrustum(v, frustum[4], frustum[5], frustum[6], frustum[7], 0.5)),
+    CALL(rd_scroll(v)),
+    VOID(rd_bookmark(v, 1, 0)),
+    CALL(rd_locate(v, frustum[4], 9, 0, nullptr, nullptr) != nullptr),
     VOID(rd_selectAltList(v)),
     VOID(rd_selectMainList(v)),
     VOID(rd_resetView(v)),
@@ -233,7 +251,10 @@ TEST(BadInput, InAnyOrder) {
         if (random() % 4 == 0) rd_deleteElement(e);
       } else if (kind == 1) {
         note(which, "attach");
-        rd_attachViewlet(views[which], viewlet, place, 20, 16, nullptr, nullptr);
+        RDElement* const frame = random() % 2 ? a.makeSquare(red, 20, 16, 20) : nullptr;
+        rd_defineTransClipFill(views[which], 6, 0, unturned, 0, frame);
+        rd_attachViewlet(views[which], viewlet, place, 20, 16, frame, nullptr);
+        if (random() % 4 == 0) rd_deleteElement(frame);
       } else {
         const Call& call = kind < 5 ? sensible[random() % std::size(sensible)] : calls[random() % std::size(calls)];
         note(which, call.name);
