@@ -18,12 +18,17 @@ float limit(float value, float low, float high) { return !(value > low) ? low : 
 // A range in view coordinates: a corner and the three edges that leave it.
 struct ViewBox {
   Vec3f corner, edges[3];
+  Vec3f low, high;  // bounds of its corners
 
   ViewBox(const RangeRecord& range, const Placement& placement) {
     const Vec3f size = range.rangeMax - range.rangeMin;
     const Mat3f columns = transposed(placement.rotation);
     corner = placement.rotation * range.rangeMin + placement.originView;
-    for (size_t i = 0; i < 3; ++i) edges[i] = columns[i] * size[i];
+    low = high = corner;
+    for (size_t i = 0; i < 3; ++i) {
+      edges[i] = columns[i] * size[i];
+      for (size_t axis = 0; axis < 3; ++axis) (edges[i][axis] < 0 ? low : high)[axis] += edges[i][axis];
+    }
   }
   Vec3f at(bool x, bool y, bool z) const {
     Vec3f p = corner;
@@ -39,8 +44,8 @@ struct ViewBox {
     return sum;
   }
   float behind(Vec3f n) const { return ahead(-n); }
-  float nearDepth() const { return -(corner.z + ahead({0, 0, 1})); }
-  float farDepth() const { return -(corner.z - behind({0, 0, 1})); }
+  float nearDepth() const { return -high.z; }
+  float farDepth() const { return -low.z; }
 };
 
 // How far a line reaches beyond the geometry.
@@ -66,22 +71,27 @@ struct Margin {
 };
 
 struct PixelBox {
-  float x0 = HUGE_VALF, y0 = HUGE_VALF, x1 = -HUGE_VALF, y1 = -HUGE_VALF;
+  float x0, y0, x1, y1;
 };
 
 // What a box covers of the window; everything when it reaches the eye.
 PixelBox project(const RDRenderState& view, const ViewBox& box) {
-  PixelBox r;
-  if (view.plotRotated || (view.def.perspective && !(box.nearDepth() >= view.def.near)))
+  const ViewDefinition& def = view.def;
+  if (view.plotRotated || (def.perspective && !(box.nearDepth() >= def.near)))
     return {-HUGE_VALF, -HUGE_VALF, HUGE_VALF, HUGE_VALF};
-  for (uint32_t i = 0; i < 8; ++i) {
-    const Vec3f p = box.at(i & 1, i & 2, i & 4);
-    const float k = view.def.perspective ? view.def.distance / -p.z : 1;
-    const float x = float(view.viewport.x) + (p.x * k - view.def.xMin) * view.pixelsPerUnit[0];
-    const float y = float(view.viewport.y) + (view.def.yMax - p.y * k) * view.pixelsPerUnit[1];
-    r = {std::min(r.x0, x), std::min(r.y0, y), std::max(r.x1, x), std::max(r.y1, y)};
+  Vec3f low = box.low, high = box.high;
+  if (def.perspective) {
+    low = {HUGE_VALF, HUGE_VALF, 0};
+    high = -low;
+    for (uint32_t i = 0; i < 8; ++i) {
+      const Vec3f p = box.at(i & 1, i & 2, i & 4), onPlane = p * (def.distance / -p.z);
+      low = {std::min(low.x, onPlane.x), std::min(low.y, onPlane.y), 0};
+      high = {std::max(high.x, onPlane.x), std::max(high.y, onPlane.y), 0};
+    }
   }
-  return r;
+  const float left = float(view.viewport.x), top = float(view.viewport.y);
+  return {left + (low.x - def.xMin) * view.pixelsPerUnit[0], top + (def.yMax - high.y) * view.pixelsPerUnit[1],
+          left + (high.x - def.xMin) * view.pixelsPerUnit[0], top + (def.yMax - low.y) * view.pixelsPerUnit[1]};
 }
 
 PixelBox withinViewport(const PixelBox& box, float margin, const Rect& viewport) {

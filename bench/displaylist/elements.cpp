@@ -134,6 +134,22 @@ void millionElements(benchmark::State& state) {
 }
 BENCHMARK(millionElements)->Unit(benchmark::kMillisecond)->Iterations(2);
 
+// The test that every element of a paint goes through.
+void classify(benchmark::State& state) {
+  Workplace place;
+  RDDrawContext& context = place.view->drawContext;
+  RDRenderState& view = place.view->renderState;
+  view.def.perspective = state.range(0);
+  view.def.near = 1, view.def.far = 100, view.def.distance = 10;
+  view.pixelsPerUnit[0] = view.pixelsPerUnit[1] = 10;
+  view.viewport = {0, 0, 640, 480};
+  context.placement.originView = {0, 0, -10};
+  RangeRecord range;
+  range.rangeMax = {3, 2, 1};
+  for (auto _ : state) benchmark::DoNotOptimize(classifyRange(range, context));
+}
+BENCHMARK(classify)->ArgName("perspective")->Arg(0)->Arg(1);
+
 // What a paint does to the slots in every frame: nothing should reach the heap once it is warm.
 void steadyFrame(benchmark::State& state) {
   Workplace scene;

@@ -28,14 +28,15 @@ struct Blob : RDGeom {
 };
 
 // Adds a point to an open element, as the adders of other folders do.
-inline void addBlob(RDElement* element, Vec3d p = {}, int32_t tag = 0) {
+template <class Kind = Blob>
+void addBlob(RDElement* element, Vec3d p = {}, int32_t tag = 0) {
   OpenElementState* builder = builderOf(element);
   if (!builder) return;
   builder->setOriginOnce(p);
   Vec3f* local = builder->cache->geometryPool.array<Vec3f>(1);
   builder->toLocal(1, &p, local);
   element->growRange(1, local);
-  Blob* blob = builder->add<Blob>();
+  Blob* blob = builder->add<Kind>();
   blob->tag = tag;
   blob->points = local;
 }
