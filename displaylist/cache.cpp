@@ -49,6 +49,12 @@ void destroy(Cache* cache) {
   delete cache;
 }
 
+bool isHeld(const ElementRecord* chain) {
+  for (const ElementRecord& record : records(chain))
+    if (record.flags & ElementFlag::Held) return true;
+  return false;
+}
+
 template <class F>
 void forEachCache(F f) {
   Registry& r = registry();
@@ -176,36 +182,16 @@ void RDCache::closeBuilder(ElementRecord* head) {
 
 void RDCache::deleteElement(ElementRecord* head) {
   if (isTransientTarget || head->flags & (ElementFlag::SubElement | ElementFlag::DeletePending)) return;
+  const bool held = isHeld(head);
   {
     std::lock_guard guard(lock_);
     if (hashed && !ids_.remove(head)) return;
+    held ? ++deferredCount_ : --elementCount_;
   }
-  bool held = false;
-  for (const ElementRecord& record : records(head)) held |= (record.flags & ElementFlag::Held) != 0;
-  if (held) {
-    ++deferredCount_;
-    defer(head);
-  } else {
-    --elementCount_;
-    freeRecords(head);
-  }
+  held ? defer(head) : freeRecords(head);
 }
 
-void RDCache::deleteRecords(ElementRecord* chain) {
-  for (const ElementRecord& record : records(chain))
-    if (record.flags & ElementFlag::Held) return defer(chain);
-  freeRecords(chain);
-}
-
-void RDCache::defer(ElementRecord* chain) {
-  for (ElementRecord& record : records(chain)) record.flags |= ElementFlag::DeletePending;
-  if (deferred_.empty()) {
-    Registry& r = registry();
-    std::lock_guard guard(r.lock);
-    r.deferred.push_back(this);
-  }
-  deferred_.push_back(chain);
-}
+void RDCache::deleteRecords(ElementRecord* chain) { isHeld(chain) ? defer(chain) : freeRecords(chain); }
 
 void RDCache::freeRecords(ElementRecord* chain) {
   for (ElementRecord& record : records(chain)) record.flags |= ElementFlag::Free;

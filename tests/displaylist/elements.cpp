@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <thread>
 
 #include "resources/symbology.h"
 #include "tests/displaylist/fixture.h"
@@ -113,6 +114,28 @@ TEST(Element, LosesOneSymbology) {
   EXPECT_EQ(element->geometry, nullptr);
   EXPECT_EQ(rd_findElementByID(cache, 1), element) << "an emptied element still lives";
   rd_deleteCache(cache);
+}
+
+// Each thread builds in a cache of its own and in one that all share.
+TEST(Cache, TakesElementsFromSeveralThreads) {
+  RDCache* shared = rd_createCache(1);
+  std::vector<std::thread> threads;
+  for (uint32_t thread = 0; thread < 4; ++thread)
+    threads.emplace_back([=] {
+      RDCache* own = rd_createCache(1);
+      for (uint32_t i = 0; i < 2000; ++i)
+        for (RDCache* cache : {own, shared}) {
+          RDElement* e = rd_beginElement(cache, i * 4 + thread, nullptr);
+          addBlob(e, {}, int32_t(i));
+          EXPECT_EQ(rd_endElement(e), 1);
+          EXPECT_EQ(rd_findElementByID(cache, i * 4 + thread), e);
+          if (i % 3 == 0) rd_deleteElement(e);
+        }
+      rd_deleteCache(own);
+    });
+  for (std::thread& thread : threads) thread.join();
+  for (uint32_t id = 0; id < 8000; ++id) EXPECT_EQ(rd_findElementByID(shared, id) != nullptr, id / 4 % 3 != 0) << id;
+  rd_deleteCache(shared);
 }
 
 TEST(Cache, ClampsItsSettings) {
