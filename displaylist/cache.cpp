@@ -193,6 +193,16 @@ void RDCache::deleteElement(ElementRecord* head) {
 
 void RDCache::deleteRecords(ElementRecord* chain) { isHeld(chain) ? defer(chain) : freeRecords(chain); }
 
+void RDCache::defer(ElementRecord* chain) {
+  for (ElementRecord& record : records(chain)) record.flags |= ElementFlag::DeletePending;
+  if (deferred_.empty()) {
+    Registry& r = registry();
+    std::lock_guard guard(r.lock);
+    r.deferred.push_back(this);
+  }
+  deferred_.push_back(chain);
+}
+
 void RDCache::freeRecords(ElementRecord* chain) {
   for (ElementRecord& record : records(chain)) record.flags |= ElementFlag::Free;
   forgetElement(chain);
