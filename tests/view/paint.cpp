@@ -66,8 +66,8 @@ TEST(Paint, AsksTheHostAndHeedsItsAnswer) {
   asked = 0;
   Scene scene;
   scene.square(red, 5, 5);
-  addSlowElement(scene);
-  addSlowElement(scene);
+  addElement<SlowGeometry>(scene);
+  addElement<SlowGeometry>(scene);
   scene.square(red, 25, 5);
   EXPECT_EQ(rd_paintCB(scene.view, 9, nullptr, nullptr, restart, nullptr), 0);
   EXPECT_EQ(rd_paintCB(scene.view, 9, nullptr, nullptr, restart, []() -> int32_t { return ++asked, 0; }), 0);
@@ -114,9 +114,44 @@ TEST(Paint, MeteredPaintsLeaveTheViewportAlone) {
     EXPECT_EQ(scene.view->renderState.viewport, (Rect{0, 0, 25, 20}));
     EXPECT_EQ(rdi_endPaint(scene.view), 0);
   }
+  float logAverage, white;
+  EXPECT_EQ(rd_getLuminanceValues(scene.view, &logAverage, &white), 1) << "that is what they are for";
   scene.paint();
   EXPECT_EQ(scene.at(60, 60), seenRed);
   EXPECT_EQ(scene.at(20, 20), seenWhite);
+}
+
+// Remembers the paint mode that it is drawn under.
+struct ModeProbe : RDGeom {
+  static inline RDView* view;
+  static inline uint32_t seen;
+  void draw(RDDrawContext&) override { seen = view->paintMode; }
+  GeomCode classify(GeomByType&) override { return GeomCode::Points; }
+  void releaseStorage(GenericPool& pool) override { pool.free(this); }
+};
+
+TEST(Paint, SetsTheModeOfEachEntry) {
+  Scene scene;
+  RDView* const view = ModeProbe::view = scene.view;
+  addElement<ModeProbe>(scene);
+  const auto modeOf = [](int32_t status) {
+    EXPECT_EQ(status, 0);
+    return std::exchange(ModeProbe::seen, 0u) & ~(paint::LightsReady | paint::LightsWhite);
+  };
+  EXPECT_EQ(modeOf(rd_paint(view, 9, nullptr, nullptr, 1)), 0x3u);
+  EXPECT_EQ(modeOf(rd_paint(view, 2, nullptr, nullptr, 1)), 0x23u) << "a dynamic frame";
+  rd_bookmark(view, 0, 0);
+  EXPECT_EQ(modeOf(rd_paint(view, 9, nullptr, nullptr, 0)), 0x2u);
+  EXPECT_EQ(modeOf(rd_paintFrame(view, 9, nullptr, nullptr)), 0xBu);
+  EXPECT_EQ(modeOf(rd_whiteOut(view, 9)), 0x102u);
+  EXPECT_EQ(modeOf(rd_blankArea(view, 9, nullptr, nullptr)), 0u) << "nothing is drawn";
+  EXPECT_EQ(modeOf(rd_paintLast(view, 9, nullptr, nullptr)), 0u);
+  ASSERT_EQ(rd_assignPlot(view, 64, 48, 0, 0, 0, 0, 0, 0, 1, 64, 48, nullptr), 0);
+  EXPECT_EQ(modeOf(rd_plotTile(view, 0, nullptr, nullptr)), 0x43u);
+  EXPECT_EQ(modeOf(rd_paintExportPlot2(view, 0, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr,
+                                       nullptr, nullptr)),
+            0x8003u);
+  EXPECT_EQ(view->paintMode, 0u);
 }
 
 TEST(Paint, SaysWhatIsMissing) {

@@ -37,10 +37,12 @@ struct SlowGeometry : RDGeom {
   void releaseStorage(GenericPool& pool) override { pool.free(this); }
 };
 
-inline void addSlowElement(Scene& scene) {
+// An element with a geometry of the test's own, in the middle of the view.
+template <class Geometry>
+void addElement(Scene& scene) {
   RDElement* const e = rd_beginElement(scene.cache, scene.nextId++, nullptr);
   builderOf(e)->setOriginOnce(Vec3d{scene.size[0] / 2, scene.size[1] / 2, 0});
-  builderOf(e)->add<SlowGeometry>();
+  builderOf(e)->add<Geometry>();
   rd_endElement(e);
   rd_assignElementToView(scene.view, e, 0);
 }

@@ -52,7 +52,7 @@ class InsideCallback : public testing::Test {
   Scene scene;
   void SetUp() override {
     scene.square(red, 0, 0);
-    addSlowElement(scene);
+    addElement<SlowGeometry>(scene);
     scene.square(red, 40, 5);
   }
   int32_t paintAnd(std::function<void()> what) {
