@@ -1,0 +1,85 @@
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <vector>
+
+#include "rendara/displaylist.h"
+#include "tests/view/scene.h"
+
+namespace {
+
+constexpr double unturned[] = {1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1};
+
+TEST(FilledClip, ShowsElementsInsideItsShape) {
+  Scene scene;
+  rd_defineTransClipFill(scene.view, 1, 0, unturned, 0, scene.makeSquare(green, 10, 10, 10));
+  rd_defineTransClipFill(scene.view, 2, 0, unturned, 0, scene.makeSquare(green, 100, 100, 10));
+  ASSERT_EQ(rd_pushTransClip(scene.view, 1), 1);
+  scene.square(red, 0, 0, 40);
+  rd_popTransClip(scene.view);
+  ASSERT_EQ(rd_pushTransClip(scene.view, 2), 1);
+  scene.square(green, 0, 0, 64);
+  rd_popTransClip(scene.view);
+  scene.square(blue, 30, 30, 10);
+  for (const uint32_t flags : {9u, 2u}) {
+    rd_paint(scene.view, flags, nullptr, nullptr, 1);
+    const Picture picture = scene.picture();
+    EXPECT_EQ(picture.at(15, 15), seenRed);
+    EXPECT_EQ(picture.at(5, 5), seenWhite);
+    EXPECT_EQ(picture.at(25, 15), seenWhite);
+    EXPECT_EQ(picture.at(35, 35), seenBlue) << "the clip has ended";
+    EXPECT_EQ(picture.count(seenGreen), 0u) << "a shape outside the view leaves nothing";
+  }
+}
+
+TEST(FilledClip, HoldsForImmediateDrawing) {
+  Scene scene;
+  RDElement* const shape = scene.makeSquare(green, 10, 10, 10);
+  RDElement* const wide = scene.makeSquare(red, 0, 0, 40);
+  ASSERT_EQ(rdi_beginPaint(scene.view, 9, nullptr, nullptr, 1), 0);
+  rdi_pushTransClipFill(scene.view, 0, unturned, 0, shape);
+  rdi_displayElement(scene.view, wide);
+  rd_popTransClip(scene.view);
+  rdi_displayElement(scene.view, scene.makeSquare(blue, 30, 30, 10));
+  rdi_endPaint(scene.view);
+  const Picture picture = scene.picture();
+  EXPECT_EQ(picture.at(15, 15), seenRed);
+  EXPECT_EQ(picture.at(5, 5), seenWhite);
+  EXPECT_EQ(picture.at(35, 35), seenBlue);
+  // The next paint knows nothing of it.
+  scene.square(red, 40, 5);
+  EXPECT_EQ(scene.paint().at(45, 10), seenRed);
+}
+
+// A clip with this many upright planes: a polygon around (32, 24).
+Picture paintInPolygon(int corners) {
+  Scene scene;
+  std::vector<char> buffer(sizeof(ClipDefinitionPiece) + size_t(corners) * sizeof(ClipDefinitionPlane));
+  auto* const piece = reinterpret_cast<ClipDefinitionPiece*>(buffer.data());
+  piece->count = corners;
+  for (int i = 0; i < corners; ++i) {
+    const double angle = 2 * M_PI * i / corners, x = -std::cos(angle), y = -std::sin(angle);
+    piece->planes[i] = {{x, y, 0}, x * 32 + y * 24 - 15, 0};
+  }
+  rd_defineTransClip(scene.view, 1, 0, unturned, 0, piece);
+  rd_pushTransClip(scene.view, 1);
+  scene.square(red, 0, 0, 64);
+  rd_popAll(scene.view);
+  scene.square(blue, 0, 0, 5);
+  return scene.paint();
+}
+
+TEST(RasterClip, LooksLikeTheCutWithPlanes) {
+  setenv("RD_RASTERCLIP", "1", 1);
+  for (const int corners : {32, 33, 60}) {
+    const Picture picture = paintInPolygon(corners);
+    EXPECT_EQ(picture.at(32, 24), seenRed) << corners;
+    EXPECT_EQ(picture.at(45, 24), seenRed) << corners;
+    EXPECT_EQ(picture.at(50, 24), seenWhite) << corners;
+    EXPECT_EQ(picture.at(20, 12), seenWhite) << corners;
+    EXPECT_EQ(picture.at(2, 2), seenBlue) << corners;
+    EXPECT_NEAR(double(picture.count(seenRed)), M_PI * 15 * 15, 40) << corners;
+  }
+}
+
+}  // namespace
