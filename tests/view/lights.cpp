@@ -1,0 +1,83 @@
+#include <gtest/gtest.h>
+
+#include "displaylist/display_list.h"
+#include "tests/view/scene.h"
+#include "view/view.h"
+
+namespace {
+
+struct Lit : Scene {
+  LightList& lights = view->mainList->lights;
+  RDDrawContext& context = view->drawContext;
+
+  LightRecord* add(float red) {
+    LightRecord light;
+    light.clipSet = view->mainList->clips.base;
+    light.colour[0] = red;
+    return lights.append(light);
+  }
+  uint32_t modeOfAPaint(uint32_t flags = 9) {
+    EXPECT_EQ(rdi_beginPaint(view, flags, nullptr, nullptr, 1), 0);
+    const uint32_t mode = context.lightMode;
+    rdi_endPaint(view);
+    return mode;
+  }
+};
+
+TEST(Lights, AreTheDefaultOnesWithoutAList) {
+  Lit scene;
+  EXPECT_EQ(scene.modeOfAPaint(), 1u);
+  EXPECT_EQ(scene.context.lights, defaultLight());
+  scene.add(0.5f);
+  EXPECT_EQ(scene.modeOfAPaint(), 2u);
+  EXPECT_EQ(scene.context.lights, scene.lights.head());
+  EXPECT_EQ(scene.context.ambient[0], 0.5f);
+  scene.add(1.2f);
+  EXPECT_EQ(scene.modeOfAPaint(), 3u) << "brighter than white";
+}
+
+TEST(Lights, CanBeSwitchedOff) {
+  setenv("RD_DEFAULTLIGHTS", "1", 1);
+  Lit scene;
+  scene.add(1.2f);
+  EXPECT_EQ(scene.modeOfAPaint(), 1u);
+}
+
+TEST(Lights, CanBeSwitchedOffWhileTheViewMoves) {
+  setenv("RD_DLIGHTS", "0", 1);
+  Lit scene;
+  scene.add(0.5f);
+  EXPECT_EQ(scene.modeOfAPaint(2), 1u);
+  EXPECT_EQ(rd_isHealCurrent(scene.view), 0);
+  EXPECT_EQ(scene.modeOfAPaint(9), 2u);
+  EXPECT_EQ(rd_isHealCurrent(scene.view), 1);
+}
+
+TEST(Lights, AreCarriedIntoTheView) {
+  Lit scene;
+  scene.add(0.2f);  // the ambient one
+  LightRecord* const placed = scene.add(1);
+  placed->hasPosition = 1;
+  placed->position = {42, 24, 0};
+  placed->hasDirection = 1;
+  placed->direction = {0, 3, 0};
+  LightRecord* const flash = scene.add(1);
+  flash->isFlash = 1;
+  LightRecord* const fixed = scene.add(1);
+  fixed->isViewFixed = 1;
+  fixed->viewDirection = {0.5f, 0, 0};
+  scene.modeOfAPaint();
+  EXPECT_FLOAT_EQ(placed->viewPosition.x, 10) << "from the middle of the window";
+  EXPECT_FLOAT_EQ(placed->viewDirection.y, -1) << "pixels count down";
+  EXPECT_EQ(flash->hasDirection, 1);
+  EXPECT_EQ(flash->viewDirection.z, -1);
+  EXPECT_EQ(fixed->viewDirection.x, 0.5f);
+
+  const double p0[] = {0, 0, -10}, p1[] = {64, 0, -10}, p2[] = {0, 48, -10}, p3[] = {0, 0, 10};
+  rd_defineFrustum(scene.view, p0, p1, p2, p3, 0.5);
+  scene.modeOfAPaint();
+  EXPECT_EQ(flash->hasPosition, 1) << "at the eye";
+  EXPECT_EQ(flash->hasDirection, 0);
+}
+
+}  // namespace
