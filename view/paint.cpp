@@ -238,12 +238,12 @@ int32_t paintOneView(RDView& view, RDWindowContext& window, Progress* progress) 
     context.passKind = PassKind::Overlay;
     context.sortDeferred = false;
   }
+  // After a stop, what was left for later passes waits for the paint that goes on.
   int32_t status = traverseElements(&view, &window, progress);
   constexpr uint32_t withLaterPasses =
       paint::Overlay | paint::FromHead | paint::Dynamic | paint::Plot | paint::NoPresent;
-  if (state.phongDisplay || view.paintMode & withLaterPasses) {
-    const int32_t later = view.paintDeferredPasses(true);
-    if (!status) status = later;
+  if (status == 0 && (state.phongDisplay || view.paintMode & withLaterPasses)) {
+    status = view.paintDeferredPasses(true);
   } else if (view.paintMode & paint::Export) {
     view.releasePaintState(false);
   }

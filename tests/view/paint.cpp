@@ -61,6 +61,21 @@ TEST(Paint, StopsAtItsTimeLimitAndGoesOnFromThere) {
   EXPECT_EQ(rd_needsPaint(scene.view), 0);
 }
 
+TEST(Paint, KeepsTransparentElementsOverAStop) {
+  Scene scene;
+  scene.square(halfRed, 2, 5);
+  scene.square(halfRed, 17, 5);
+  scene.square(blue, 32, 5);
+  scene.square(blue, 47, 5);
+  EXPECT_EQ(rd_timedPaint(scene.view, 2, nullptr, nullptr, restart, 0), 100);
+  EXPECT_EQ(rd_timedPaint(scene.view, 2, nullptr, nullptr, goOn, 0), 100);
+  EXPECT_EQ(rd_timedPaint(scene.view, 2, nullptr, nullptr, goOn, 0), 100);
+  EXPECT_EQ(rd_paint(scene.view, 2, nullptr, nullptr, goOn), 0);
+  EXPECT_NE(scene.at(7, 10), seenWhite);
+  EXPECT_EQ(scene.at(7, 10), scene.at(22, 10));
+  EXPECT_EQ(scene.at(52, 10), seenBlue);
+}
+
 TEST(Paint, AsksTheHostAndHeedsItsAnswer) {
   static int asked;
   asked = 0;
