@@ -6,6 +6,8 @@
 #include <cstdio>
 #include <cstdlib>
 #include <random>
+#include <string>
+#include <vector>
 
 #include "rendara/displaylist.h"
 #include "tests/view/scene.h"
@@ -185,6 +187,9 @@ TEST(BadInput, AllInARowToo) {
   expectNormalPaint(scene, "all");
 }
 
+// A host that does something else with any view from inside a callback.
+int32_t interfere();
+
 constexpr double unturned[] = {1, 0, 0, 5, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1};
 // Two views of 64 x 48 units, five apart.
 constexpr double frustum[][3] = {{0, 0, -10}, {64, 0, -10}, {0, 48, -10}, {0, 0, 10},
@@ -194,6 +199,9 @@ constexpr double frustum[][3] = {{0, 0, -10}, {64, 0, -10}, {0, 48, -10}, {0, 0,
 const Call sensible[] = {
     CALL(rd_paint(v, 9, nullptr, nullptr, 1)),
     CALL(rd_paint(v, 2, nullptr, nullptr, 0)),
+    CALL(rd_paintCB(v, 9, nullptr, nullptr, 1, interfere)),
+    CALL(rd_paintCB(v, 2, nullptr, nullptr, 0, interfere)),
+    CALL(rd_scrollCB(v, interfere)),
     CALL(rd_paintLast(v, 9, nullptr, nullptr)),
     CALL(rdi_beginPaint(v, 9, nullptr, nullptr, 1)),
     CALL(rdi_beginPaintCapture(v)),
@@ -224,44 +232,67 @@ const Call sensible[] = {
     VOID(rd_resetView(v)),
 };
 
+struct Host {
+  std::mt19937 random;
+  std::vector<RDView*> views;
+  std::string history;
+  int depth = 0;
+
+  void callAny() {
+    const size_t which = random() % views.size();
+    const Call& call = random() % 2 ? sensible[random() % std::size(sensible)] : calls[random() % std::size(calls)];
+    note(which, call.name);
+    ++depth;
+    call.call(views[which]);
+    --depth;
+  }
+  void note(size_t view, const char* call) {
+    const std::string line = std::string(size_t(depth) * 2, ' ') + std::to_string(view) + ' ' + call + '\n';
+    history += line;
+    if (std::getenv("SEED")) std::fputs(line.c_str(), stderr);
+  }
+} * host;
+
+int32_t interfere() {
+  if (host->depth < 4) host->callAny();
+  return host->random() % 8 == 0;
+}
+
 // ROUNDS=n runs n sequences, SEED=n repeats one and shows its calls.
 TEST(BadInput, InAnyOrder) {
   const char *const rounds = std::getenv("ROUNDS"), *const given = std::getenv("SEED");
   const auto seed = given ? uint32_t(std::atoll(given)) : rounds ? uint32_t(std::random_device()()) : 1u;
-  std::mt19937 random(seed);
   std::fprintf(stderr, "seed %u\n", seed);
-  std::string history;
-  const auto note = [&](size_t view, const char* call) {
-    history += std::to_string(view) + ' ' + call + '\n';
-    if (given) std::fprintf(stderr, "%zu %s\n", view, call);
-  };
+  Host it{std::mt19937(seed), {}, {}};
+  host = &it;
   for (int round = 0; round < (rounds ? std::atoi(rounds) : 30); ++round) {
     Scene a, b;
+    addElement<SlowGeometry>(a);
+    addElement<SlowGeometry>(a);
+    addElement<SlowGeometry>(b);
     RDView* const viewlet = rd_createView();
-    RDView* const views[] = {a.view, a.view, b.view, viewlet};
+    it.views = {a.view, a.view, b.view, viewlet};
+    it.history = "seed " + std::to_string(seed) + " round " + std::to_string(round) + '\n';
     const double place[] = {32, 24, 0};
-    history = "seed " + std::to_string(seed) + " round " + std::to_string(round) + '\n';
     for (int step = 0; step < 60; ++step) {
-      const size_t which = random() % std::size(views), kind = random() % 8;
+      const size_t which = it.random() % it.views.size(), kind = it.random() % 8;
       if (kind == 0) {
-        note(which, "square");
-        RDElement* const e = a.makeSquare(random() % 2 ? red : halfRed, random() % 60, random() % 40);
-        rdi_displayElement(views[which], e);
-        rd_assignElementToView(views[which], e, 0);
-        if (random() % 4 == 0) rd_deleteElement(e);
+        it.note(which, "square");
+        RDElement* const e = a.makeSquare(it.random() % 2 ? red : halfRed, it.random() % 60, it.random() % 40);
+        rdi_displayElement(it.views[which], e);
+        rd_assignElementToView(it.views[which], e, 0);
+        if (it.random() % 4 == 0) rd_deleteElement(e);
       } else if (kind == 1) {
-        note(which, "attach");
-        RDElement* const frame = random() % 2 ? a.makeSquare(red, 20, 16, 20) : nullptr;
-        rd_defineTransClipFill(views[which], 6, 0, unturned, 0, frame);
-        rd_attachViewlet(views[which], viewlet, place, 20, 16, frame, nullptr);
-        if (random() % 4 == 0) rd_deleteElement(frame);
+        it.note(which, "attach");
+        RDElement* const frame = it.random() % 2 ? a.makeSquare(red, 20, 16, 20) : nullptr;
+        rd_defineTransClipFill(it.views[which], 6, 0, unturned, 0, frame);
+        rd_attachViewlet(it.views[which], viewlet, place, 20, 16, frame, nullptr);
+        if (it.random() % 4 == 0) rd_deleteElement(frame);
       } else {
-        const Call& call = kind < 5 ? sensible[random() % std::size(sensible)] : calls[random() % std::size(calls)];
-        note(which, call.name);
-        call.call(views[which]);
+        it.callAny();
       }
     }
-    expectNormalPaint(b, history.c_str());
+    expectNormalPaint(b, it.history.c_str());
     rd_deleteView(viewlet);
   }
 }
