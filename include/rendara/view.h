@@ -89,7 +89,8 @@ RD_API void rd_setRasterLineScale(RDView* view, double scale);
 RD_API intptr_t rd_shareAlpha(RDView* view, int32_t on);
 RD_API intptr_t rd_shareDepth(RDView* view, RDView* other);
 
-/* Backdrop and grid. */
+/* Backdrop and grid. Two points of the window, in pixels, are opposite corners of a cell; there can be two grids. With
+   `on` they are painted behind the elements, else only by rdi_displayGrid. */
 RD_API void rd_addBackdrop(RDView* view, uint32_t texture);
 RD_API void rd_addBackdropPlot(RDView* view, uint32_t texture);
 RD_API void rd_addBackdropGradient(RDView* view, RDGradientFill* gradient);
