@@ -50,7 +50,8 @@ template <class In> void addLineStrip(RDElement* element, int32_t count, const I
   const In* const end = points + count;
   for (const In* first = points; first < end;) {
     const In* last = std::find_if(first, end, [](const In& p) { return p.x == DBL_MAX; });
-    if (const size_t n = size_t(last - first); n >= 2 && startAt(*builder, *first)) {
+    if (const size_t n = size_t(last - first); n >= 2) {
+      if (!startAt(*builder, *first)) return;
       Wire& wire = *builder->add<Wire>();
       wire.count = uint32_t(n);
       store(*builder, wire, n, first);

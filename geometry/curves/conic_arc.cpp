@@ -48,15 +48,6 @@ std::optional<ConicArc> makeConicArc2d(const double* center, double depth, const
   return complete({center[0], center[1], depth}, x * rx, Vec3d{-x.y, x.x, 0} * ry, start, sweep);
 }
 
-void EllipseSteps::points(Vec3f* out) const {
-  Vec3f a = first, b = second;
-  for (int32_t i = 0; i <= segments; ++i) {
-    out[i] = center + a;
-    const Vec3f next = b * factor - a;
-    a = b, b = next;
-  }
-}
-
 EllipseSteps ellipseSteps(const RDDrawContext& context, Vec3f center, Vec3f axisA, Vec3f axisB, float start,
                           float sweep) {
   const RDRenderState& view = *context.renderState;
@@ -74,8 +65,7 @@ EllipseSteps ellipseSteps(const RDDrawContext& context, Vec3f center, Vec3f axis
   steps.segments = int32_t(wanted >= 1 ? std::min(wanted, most) : 1);  // also when it is not a number
 
   const double step = double(sweep) / steps.segments, angle = double(start) + step;
-  steps.first = a * std::cos(start) + b * std::sin(start);
-  steps.second = to<float>(to<double>(a) * std::cos(angle) + to<double>(b) * std::sin(angle));
-  steps.factor = float(2 * std::cos(step));
+  steps.ring = {a * std::cos(start) + b * std::sin(start),
+                to<float>(to<double>(a) * std::cos(angle) + to<double>(b) * std::sin(angle)), float(2 * std::cos(step))};
   return steps;
 }

@@ -5,6 +5,7 @@
 #include <cstddef>
 #include <optional>
 
+#include "base/rings.h"
 #include "base/vec.h"
 
 struct RDDrawContext;
@@ -25,14 +26,11 @@ std::optional<ConicArc> makeConicArc(const double* center, const double* quatern
 std::optional<ConicArc> makeConicArc2d(const double* center, double depth, const double* rotation, const double* xDir,
                                        double rx, double ry, const double* start, const double* sweep);
 
-// An ellipse in view coordinates, cut into as many segments as it needs on the screen. Point k is `center` plus the
-// k-th value of v0, v1, factor * v1 - v0 ...
+// An ellipse in view coordinates, cut into as many segments as it needs on the screen.
 struct EllipseSteps {
   int32_t segments = 1;
-  Vec3f center, first, second;
-  float factor = 0;
-  // Writes segments + 1 points.
-  void points(Vec3f* out) const;
+  Vec3f center;
+  Ring ring;
 };
 EllipseSteps ellipseSteps(const RDDrawContext& context, Vec3f center, Vec3f axisA, Vec3f axisB, float start,
                           float sweep);

@@ -12,6 +12,7 @@
 #include "displaylist/cache.h"
 #include "fx/rdfx.h"
 #include "geometry/curves/clip_polyline.h"
+#include "geometry/curves/cut_polygon.h"
 #include "geometry/curves/draw_polyline.h"
 #include "geometry/curves/line_stroker.h"
 #include "geometry/surfaces/kernel/bezier.h"
@@ -37,6 +38,8 @@ class ChainDrawer {
         pieceCount_(chain.pieces.empty() ? chain.segmentCount : chain.pieces.size()) {}
 
   void draw();
+  // Without what strokes need.
+  void collect(std::vector<Vec3f>& loop);
 
  private:
   Piece piece(size_t i) const;
@@ -45,6 +48,7 @@ class ChainDrawer {
   void measure();
   void strokeMargin();
 
+  void flattenPiece(const Piece& piece);
   void flatten(const Vec3f* points, const float* weights, size_t degree, float t0, float t1, int level);
   bool isFlat(const Vec3f* points, size_t degree) const;
   bool isOutside(const Vec3f* points, size_t count) const;
@@ -69,6 +73,7 @@ class ChainDrawer {
   std::array<Vec3f, runSize> run_;
   std::array<float, runSize> runDistances_;
   size_t count_ = 0;
+  std::vector<Vec3f>* loop_ = nullptr;  // takes the points in place of runs
   uint32_t startWord_ = 0, endWord_ = 0, pieceWord_ = 0;
 };
 
@@ -164,10 +169,17 @@ bool ChainDrawer::isFlat(const Vec3f* p, size_t degree) const {
   return true;
 }
 
+void ChainDrawer::flattenPiece(const Piece& p) {
+  std::array<Vec3f, maxBezierDegree + 1> points;
+  for (size_t k = 0; k < p.count; ++k) points[k] = toView(p.first + k);
+  flatten(points.data(), p.weights, p.degree(), 0, 1, 0);
+}
+
 void ChainDrawer::flatten(const Vec3f* points, const float* weights, size_t degree, float t0, float t1, int level) {
   const auto distance = [&](float t) { return coefficients_.empty() ? 0 : bernsteinValue(coefficients_, t) * scale_; };
   if (!context_.insideView && isOutside(points, degree + 1)) {
-    flush(LineFlag::OpenEnd, true);
+    if (loop_) return loop_->push_back(points[degree]);
+    flush(LineFlag::OpenEnd, false);
     startWord_ = LineFlag::OpenStart;
     return beginRun(points[degree], distance(t1));
   }
@@ -186,6 +198,7 @@ void ChainDrawer::beginRun(const Vec3f& p, float distance) {
 }
 
 void ChainDrawer::add(const Vec3f& p, float distance) {
+  if (loop_) return loop_->push_back(p);
   if (count_ == runSize) flush(0, false);
   run_[count_] = p, runDistances_[count_++] = distance;
 }
@@ -219,7 +232,6 @@ void ChainDrawer::draw() {
   const float* coefficients = distances_.data();
   for (size_t i = 0; i < pieceCount_; ++i) {
     const Piece p = piece(i);
-    std::array<Vec3f, maxBezierDegree + 1> points;
     if (i == 0 || p.newLoop) {
       if (i > 0) endLoop();
       if (strokes)
@@ -236,16 +248,33 @@ void ChainDrawer::draw() {
     if (p.straight) {
       for (size_t k = 1; k < p.count; ++k) add(toView(p.first + k), distances_.empty() ? 0 : coefficients[k] * scale_);
     } else {
-      for (size_t k = 0; k < p.count; ++k) points[k] = toView(p.first + k);
       if (!distances_.empty()) coefficients_ = {coefficients, p.count + 1};
-      flatten(points.data(), p.weights, p.degree(), 0, 1, 0);
+      flattenPiece(p);
     }
     if (!distances_.empty()) coefficients += p.count;
   }
   endLoop();
 }
 
+void ChainDrawer::collect(std::vector<Vec3f>& loop) {
+  loop_ = &loop;
+  for (size_t i = 0; i < pieceCount_; ++i) flattenPiece(piece(i));
+  if (context_.insideView) return;
+  // Triangles that reach far beyond the view would be inexact in it.
+  float nearest = -FLT_MAX;
+  for (const Vec3f& p : loop) nearest = std::max(nearest, p.z);
+  const float margin = lineMargin(context_, nearest);
+  for (const Plane& plane : view_.planes)
+    loop = cutPolygon(loop, [&](const Vec3f& p) { return distance(plane, p) + margin; });
+}
+
 }  // namespace
+
+std::vector<Vec3f> flattenLoop(RDDrawContext& context, const CurveChain& chain) {
+  std::vector<Vec3f> loop;
+  ChainDrawer(context, chain).collect(loop);
+  return loop;
+}
 
 void drawCurveChain(RDDrawContext& context, const CurveChain& chain) {
   const size_t n = chain.points.size();

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <vector>
 
 #include "base/restore.h"
 #include "display/display_context.h"
@@ -26,20 +27,24 @@ template <class Geom> void release(Geom* geometry, GenericPool& pool) {
 }
 
 // The exact road: conic pieces, cut at the view where they reach beyond it.
-template <class Ellipse> void drawConics(RDDrawContext& context, const Ellipse& ellipse) {
+template <class Ellipse, class Use> void withConics(const Ellipse& ellipse, Use use) {
   std::array<float, 9> weights;
   for (size_t i = 0; i < weights.size(); ++i) weights[i] = i % 2 ? ellipse.oddWeight : 1;
-  drawCurveChain(context, {{}, ellipse.pointCount / 2u, pointsOf(ellipse, ellipse.pointCount), weights.data()});
+  use(CurveChain{{}, ellipse.pointCount / 2u, pointsOf(ellipse, ellipse.pointCount), weights.data()});
+}
+template <class Ellipse> void drawConics(RDDrawContext& context, const Ellipse& ellipse) {
+  withConics(ellipse, [&](const CurveChain& chain) { drawCurveChain(context, chain); });
 }
 
 void drawSteps(RDDrawContext& context, const EllipseSteps& steps, bool closed) {
   if (context.lineMethod != 0) {
     context.fx->setTransformPoints(0);
-    return context.fx->drawEllipse(steps.segments, steps.center, steps.first, steps.second, steps.factor, closed);
+    return context.fx->ellipse({steps.segments, steps.center, steps.ring.first, steps.ring.second, steps.ring.k, closed});
   }
   const size_t n = size_t(steps.segments) + 1;
   PointBuffer<Vec3f> points(n);
-  steps.points(points.data());
+  Ring ring = steps.ring;
+  for (size_t i = 0; i < n; ++i) points[i] = steps.center + ring.next();
   drawCurvePolyline(context, n, points.data(), closed ? uint32_t(LineFlag::SmoothOutline) : 0);
 }
 
@@ -95,11 +100,12 @@ void FullEllipse::draw(RDDrawContext& context) {
   const bool bare = context.locate.mode & 0x4;
   if (!decision && !bare) return;
   constexpr float fullTurn = 6.2831855f;
-  const EllipseSteps steps = ellipseSteps(context, center, axisA, axisB, 0, fullTurn);
-  const Vec3f normal = normalized(cross(axisA, axisB));
+  const bool conics = needsConics(context);
+  const EllipseSteps steps = conics ? EllipseSteps() : ellipseSteps(context, center, axisA, axisB, 0, fullTurn);
+  const Vec3f normal = normalized(cross(axisA, axisB)), viewNormal = normalized(context.placement.normalMatrix * normal);
 
   const auto outline = [&] {
-    if (needsConics(context))
+    if (conics)
       drawConics(context, *this);
     else
       drawSteps(context, steps, true);
@@ -107,20 +113,20 @@ void FullEllipse::draw(RDDrawContext& context) {
   const auto fill = [&] {
     DisplayContext& display = *context.displayContext;
     context.fx->setTransformPoints(0);
-    if (!display.clipPathMode()) {
-      const Vec3f viewNormal = normalized(context.placement.normalMatrix * normal);
-      return context.fx->fillEllipse(steps.segments, steps.center, steps.first, steps.second, steps.factor,
+    if (!conics)
+      return context.fx->fillEllipse(steps.segments, steps.center, steps.ring.first, steps.ring.second, steps.ring.k,
                                      bare ? nullptr : &viewNormal);
-    }
-    // The clip takes the area as one fan around its first point.
-    const size_t n = std::min(size_t(steps.segments), size_t(65535));
-    PointBuffer<Vec3f> points(n + 1);
+    std::vector<Vec3f> rim;
+    withConics(*this, [&](const CurveChain& chain) { rim = flattenLoop(context, chain); });
+    const size_t n = std::min(rim.size(), size_t(65535));
     PointBuffer<uint16_t, 600> fan(3 * n);
-    steps.points(points.data());
     size_t count = 0;
     for (size_t i = 1; i + 1 < n; ++i)
       for (const size_t k : {size_t(0), i, i + 1}) fan[count++] = uint16_t(k);
-    display.setPointArrays(n, points.data(), nullptr, nullptr, nullptr);
+    if (!display.clipPathMode())
+      return context.fx->drawIndexedTriangles(FaceKind::Triangles, count, fan.data(), n, rim.data(), nullptr,
+                                              bare ? nullptr : &viewNormal);
+    display.setPointArrays(n, rim.data(), nullptr, nullptr, nullptr);
     display.setFacePlane(&normal, nullptr);
     display.drawIndexedFaces(decision.cutEdges, decision.fill || bare, 3, count, fan.data());
   };

@@ -24,7 +24,7 @@ MeasuredPoint mix(const MeasuredPoint& a, const MeasuredPoint& b, float t) {
 struct ChainSink {
   StrokeChain& chain;
   void start(bool outside) {
-    if (outside && !chain.isOpen()) chain.startsCut();
+    if (outside) chain.cut();
   }
   void add(const MeasuredPoint& m) { chain.add(m.p, m.distance); }
   void passed(bool outside) {

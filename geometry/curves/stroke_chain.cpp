@@ -26,7 +26,7 @@ void StrokeChain::place(Node& n, const Node* previous) {
   n.in[0] = n.p + in, n.in[1] = n.p - in;
   n.out[0] = n.p + out, n.out[1] = n.p - out;
 
-  n.q = style_.fill == StrokeStyle::Fill::Plain ? 1 : w * style_.invMaxHalfWidth;
+  n.q = style_.qScale > 0 ? w * style_.qScale : 1;
   if (style_.projectedScale > 0) {
     const auto projected = [&](Vec3f p) {
       return Vec2f{p.x, p.y} * (style_.projectedScale / std::max(view.def.near, -p.z));

@@ -13,8 +13,6 @@ class StrokeChain {
   // Ends the chain where the line was cut: without a cap, and without one where it goes on.
   void cut();
   void end();
-  bool isOpen() const { return pointCount_ != 0; }
-  void startsCut() { startsCut_ = true; }
 
   StrokeOutput& output() { return output_; }
 

@@ -41,7 +41,8 @@ StrokeChain::Corner StrokeChain::join(const Node& a, const Node& b, const Node& 
   const StrokeVertex innerIn = at.end.side[inner], innerOut = at.start.side[inner];
   const StrokeVertex innerBefore = corner(a, a.out, inner), innerBehind = corner(c, c.in, inner);
   float t, s;
-  if (!intersect(innerIn.p, innerBefore.p, innerOut.p, innerBehind.p, t, s)) {
+  const bool crosses = intersect(innerIn.p, innerBefore.p, innerOut.p, innerBehind.p, t, s);
+  if (!crosses) {
     if (cosine < 0) return at;
     // A segment too short for its width: the edges are taken back by half of their overlap.
     const auto back = [&](Vec3f edge) {
@@ -50,50 +51,49 @@ StrokeChain::Corner StrokeChain::join(const Node& a, const Node& b, const Node& 
     };
     t = back(innerBefore.p - innerIn.p), s = back(innerBehind.p - innerOut.p);
   }
-  const StrokeVertex endInner = at.end.side[inner] = mix(innerIn, innerBefore, t);
-  const StrokeVertex startInner = at.start.side[inner] = mix(innerOut, innerBehind, s);
+  StrokeVertex &endInner = at.end.side[inner], &startInner = at.start.side[inner];
+  endInner = mix(innerIn, innerBefore, t), startInner = mix(innerOut, innerBehind, s);
+  if (crosses) endInner.p = startInner.p = (endInner.p + startInner.p) * 0.5f;  // one point, so that no pixel is left out
   StrokeVertex centreIn = endInner, centreOut = startInner;
 
   const bool miters = style_.miterJoins && !(style_.bevelJoins && cosine < style_.miterCosine);
-  // On a patterned line the join does not reach further back than the line is wide.
-  if (style_.fill != StrokeStyle::Fill::Plain && cosine < 0 && !miters) {
-    const float reach = std::max(length(endInner.p - innerIn.p), length(startInner.p - innerOut.p));
-    if (const float share = b.halfWidth / reach; share < 1) {
-      const auto middle = [&](const Section& side) { return mix(side.side[0], side.side[1], 0.5f); };
-      centreIn = mix(middle(section(b, b.in)), endInner, share);
-      centreOut = mix(middle(section(b, b.out)), startInner, share);
-      if (!output_.sendsPaths()) {
-        output_.triangle(outerIn, endInner, centreIn);
-        output_.triangle(outerOut, centreOut, startInner);
-      }
-    }
+  // The join does not reach further back than the line is wide, and a mitre of a patterned line not at all.
+  const float reach = std::max(length(endInner.p - innerIn.p), length(startInner.p - innerOut.p));
+  float share = cosine < 0 && reach > b.halfWidth ? b.halfWidth / reach : 1;
+  if (miters && !style_.roundJoins) share = style_.fill == StrokeStyle::Fill::Plain ? 1 : 0;
+  const StrokeVertex outerBefore = corner(a, a.out, outer), outerBehind = corner(c, c.in, outer);
+  if (style_.roundJoins)
+    at.end.side[outer] = mix(outerIn, outerBefore, t * share), at.start.side[outer] = mix(outerOut, outerBehind, s * share);
+  if (share < 1) {
+    const auto middle = [&](const Vec3f* corners) { return mix(corner(b, corners, 0), corner(b, corners, 1), 0.5f); };
+    centreIn = mix(middle(b.in), endInner, share), centreOut = mix(middle(b.out), startInner, share);
+    output_.triangle(at.end.side[outer], endInner, centreIn);
+    output_.triangle(at.start.side[outer], centreOut, startInner);
   }
 
-  const StrokeVertex outerBefore = corner(a, a.out, outer), outerBehind = corner(c, c.in, outer);
   if (style_.roundJoins) {
-    at.end.side[outer] = mix(outerIn, outerBefore, t), at.start.side[outer] = mix(outerOut, outerBehind, s);
     joinRound(b, at.end.side[outer], at.start.side[outer], outerIn.p, outerOut.p, centreIn, centreOut);
   } else if (miters) {
     // Both outer edges run on until they meet, at most as far as the limit allows.
-    const auto extended = [&](const StrokeVertex& corner, const StrokeVertex& from, float reach) {
+    const auto extended = [&](const StrokeVertex& corner, const StrokeVertex& from, float limit) {
       const float whole = length(corner.p - from.p);
-      return whole > 0 ? mix(from, corner, 1 + b.halfWidth * reach / whole) : corner;
+      return whole > 0 ? mix(from, corner, 1 + b.halfWidth * limit / whole) : corner;
     };
     StrokeVertex tipIn = extended(outerIn, outerBefore, style_.miterReachIn);
     StrokeVertex tipOut = extended(outerOut, outerBehind, style_.miterReachOut);
     float k, l;
     const bool met = intersect(outerIn.p, tipIn.p, outerOut.p, tipOut.p, k, l);
     if (met)
-      tipIn = mix(outerIn, tipIn, k), tipOut = mix(outerOut, tipOut, l);
+      tipIn = mix(outerIn, tipIn, k), tipOut = mix(outerOut, tipOut, l), tipIn.p = tipOut.p = (tipIn.p + tipOut.p) * 0.5f;
     else if (k == 0 || l == 0)
       tipIn = outerIn, tipOut = outerOut;
+    // The whole tip belongs to the dash or gap at the corner.
+    if (style_.fill == StrokeStyle::Fill::Dashes) tipIn.u = tipOut.u = outerIn.u, tipIn.q = tipOut.q = outerIn.q;
     if (output_.sendsPaths())
       return output_.path({'m', 'l', 'l', 'l', 'l'}, {outerIn.p, tipIn.p, tipOut.p, outerOut.p, centreIn.p}), at;
     output_.triangle(outerIn, centreIn, tipIn);
     if (!met) output_.triangle(tipIn, centreIn, tipOut);
     output_.triangle(tipOut, centreOut, outerOut);
-  } else if (output_.sendsPaths()) {
-    output_.path({'m', 'l', 'l'}, {outerIn.p, centreIn.p, outerOut.p});
   } else {
     output_.triangle(outerIn, centreIn, outerOut);
   }
@@ -145,12 +145,10 @@ void StrokeChain::cap(const Node& at, const Node& neighbour, bool atStart) {
   if (!style_.roundCaps || (!output_.sendsPaths() && (style_.pointedCaps || style_.squareCaps))) {
     const StrokeVertex tip = mix(p[1], p[2], 0.5f);
     const bool pointed = style_.pointedCaps && !(output_.sendsPaths() && style_.squareCaps);
-    if (output_.sendsPaths())
-      return pointed ? output_.path({'m', 'l', 'l'}, {p[0].p, tip.p, p[3].p})
-                     : output_.path({'m', 'l', 'l', 'l'}, {p[0].p, p[1].p, p[2].p, p[3].p});
-    if (pointed) return output_.triangle(p[0], tip, p[3]);
-    output_.triangle(p[0], p[1], p[3]);
-    return output_.triangle(p[1], p[3], p[2]);
+    if (pointed) return output_.solid(p[0], tip, p[3]);
+    if (output_.sendsPaths()) return output_.path({'m', 'l', 'l', 'l'}, {p[0].p, p[1].p, p[2].p, p[3].p});
+    output_.solid(p[0], p[1], p[3]);
+    return output_.solid(p[1], p[3], p[2]);
   }
 
   // Drawn in to the pattern's own width, then as a cubic that is nearly half a circle.
@@ -168,7 +166,7 @@ void StrokeChain::cap(const Node& at, const Node& neighbour, bool atStart) {
     if (pieces >= count) return;
     const StrokeVertex q01 = mix(q[0], q[1], 0.5f), q12 = mix(q[1], q[2], 0.5f), q23 = mix(q[2], q[3], 0.5f);
     const StrokeVertex q012 = mix(q01, q12, 0.5f), q123 = mix(q12, q23, 0.5f), half = mix(q012, q123, 0.5f);
-    output_.triangle(q[0], half, q[3]);
+    output_.solid(q[0], half, q[3]);
     self(self, {q[0], q01, q012, half}, 2 * pieces);
     self(self, {half, q123, q23, q[3]}, 2 * pieces);
   };

@@ -3,12 +3,12 @@
 #include <algorithm>
 #include <cfloat>
 #include <cmath>
-#include <tuple>
 #include <utility>
 
 #include "display/display_context.h"
 #include "display/project.h"
 #include "fx/rdfx.h"
+#include "geometry/curves/cut_polygon.h"
 #include "view/draw_context.h"
 
 StrokeOutput::StrokeOutput(RDDrawContext& context, const StrokeStyle& style)
@@ -34,7 +34,8 @@ void StrokeOutput::path(std::initializer_list<char> ops, std::initializer_list<V
                                          int32_t(context_.entryGroup));
 }
 
-void StrokeOutput::emit(const StrokeVertex& a, const StrokeVertex& b, const StrokeVertex& c) {
+void StrokeOutput::solid(const StrokeVertex& a, const StrokeVertex& b, const StrokeVertex& c) {
+  if (paths_) return path({'m', 'l', 'l'}, {a.p, b.p, c.p});
   // Textures repeat: whole periods are left out, so that floats stay exact far along the line.
   float periods = 0;
   if (style_.fill == StrokeStyle::Fill::Texture)
@@ -70,24 +71,14 @@ void StrokeOutput::dashes(std::initializer_list<StrokeVertex> piece) {
   struct Polygon {
     std::array<StrokeVertex, 6> corner;
     size_t count = 0;
-  };
-  const auto beyond = [](const Polygon& polygon, float at, float side) {
-    Polygon out;
-    for (size_t i = 0; i < polygon.count; ++i) {
-      const StrokeVertex *p = &polygon.corner[i], *q = &polygon.corner[(i + 1) % polygon.count];
-      float dp = (p->u - at * p->q) * side, dq = (q->u - at * q->q) * side;
-      if (dp >= 0) out.corner[out.count++] = *p;
-      if ((dp >= 0) == (dq >= 0)) continue;
-      // Neighbours cut their common edge from the same end, so that no gap opens between them.
-      if (std::tie(q->p.x, q->p.y) < std::tie(p->p.x, p->p.y)) std::swap(p, q), std::swap(dp, dq);
-      out.corner[out.count++] = mix(*p, *q, dp / (dp - dq));
-    }
-    return out;
+    size_t size() const { return count; }
+    const StrokeVertex& operator[](size_t i) const { return corner[i]; }
+    void push_back(const StrokeVertex& v) { corner[count++] = v; }
   };
   Polygon whole;
   float first = FLT_MAX, last = -FLT_MAX;
   for (const StrokeVertex& v : piece) {
-    whole.corner[whole.count++] = v;
+    whole.push_back(v);
     first = std::min(first, v.u / v.q), last = std::max(last, v.u / v.q);
   }
   if (!(last - first < 1e6f)) return;
@@ -95,8 +86,9 @@ void StrokeOutput::dashes(std::initializer_list<StrokeVertex> piece) {
     for (size_t i = 0; i < style_.dashCount; i += 2) {
       const float from = period + (i ? style_.dashEnds[i - 1] : 0), to = period + style_.dashEnds[i];
       if (to < first || from > last || (first < last && (to == first || from == last))) continue;
-      const Polygon part = beyond(beyond(whole, from, 1), to, -1);
-      for (size_t k = 2; k < part.count; ++k) emit(part.corner[0], part.corner[k - 1], part.corner[k]);
+      const Polygon begun = cutPolygon(whole, [=](const StrokeVertex& v) { return v.u - from * v.q; });
+      const Polygon part = cutPolygon(begun, [=](const StrokeVertex& v) { return to * v.q - v.u; });
+      for (size_t k = 2; k < part.size(); ++k) solid(part[0], part[k - 1], part[k]);
     }
 }
 
@@ -104,7 +96,7 @@ void StrokeOutput::triangle(const StrokeVertex& a, const StrokeVertex& b, const 
   if (style_.fill == StrokeStyle::Fill::Dashes)
     dashes({a, b, c});
   else
-    emit(a, b, c);
+    solid(a, b, c);
 }
 
 float StrokeOutput::pixels(Vec3f a, Vec3f b) const {
@@ -121,8 +113,8 @@ void StrokeOutput::quad(const StrokeVertex& a0, const StrokeVertex& a1, const St
     const float periods = std::abs(e0.u / e0.q - s0.u / s0.q);
     if (style_.fill == StrokeStyle::Fill::Plain || periods <= 32 || level == 14) {
       if (style_.fill == StrokeStyle::Fill::Dashes) return dashes({s0, e0, e1, s1});
-      emit(s1, s0, e0);
-      return emit(e0, e1, s1);
+      solid(s1, s0, e0);
+      return solid(e0, e1, s1);
     }
     const StrokeVertex m0 = mix(s0, e0, 0.5f), m1 = mix(s1, e1, 0.5f);
     self(self, s0, s1, m0, m1, level + 1);
@@ -133,5 +125,5 @@ void StrokeOutput::quad(const StrokeVertex& a0, const StrokeVertex& a1, const St
   if (std::abs(b0.u / b0.q - a0.u / a0.q) <= 2 * std::max(pixels(a0.p, b0.p), 1.0f))
     halve(halve, a0, a1, b0, b1, 0);
   else
-    emit(a1, a0, b0), emit(b0, b1, a1);
+    solid(a1, a0, b0), solid(b0, b1, a1);
 }

@@ -17,7 +17,7 @@ struct StrokeVertex {
   float u = 0, v = 0, q = 0;
 };
 inline StrokeVertex mix(const StrokeVertex& a, const StrokeVertex& b, float t) {
-  return {a.p * (1 - t) + b.p * t, a.u * (1 - t) + b.u * t, a.v * (1 - t) + b.v * t, a.q * (1 - t) + b.q * t};
+  return {a.p + (b.p - a.p) * t, a.u + (b.u - a.u) * t, a.v + (b.v - a.v) * t, a.q + (b.q - a.q) * t};
 }
 
 class StrokeOutput {
@@ -32,6 +32,8 @@ class StrokeOutput {
   // "m", "l" and "c" with their points; the path is closed.
   void path(std::initializer_list<char> ops, std::initializer_list<Vec3f> points);
 
+  // Caps are never dashed.
+  void solid(const StrokeVertex& a, const StrokeVertex& b, const StrokeVertex& c);
   void triangle(const StrokeVertex& a, const StrokeVertex& b, const StrokeVertex& c);
   // A piece of ribbon between two cross-sections.
   void quad(const StrokeVertex& a0, const StrokeVertex& a1, const StrokeVertex& b0, const StrokeVertex& b1);
@@ -39,7 +41,6 @@ class StrokeOutput {
 
  private:
   void dashes(std::initializer_list<StrokeVertex> piece);
-  void emit(const StrokeVertex& a, const StrokeVertex& b, const StrokeVertex& c);
   float pixels(Vec3f a, Vec3f b) const;
 
   static constexpr size_t batchSize = 600;

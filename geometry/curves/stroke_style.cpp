@@ -97,7 +97,7 @@ StrokeStyle::StrokeStyle(RDDrawContext& context, float length) {
   } else if (period > 0) {
     fill = Fill::Dashes;
     textureLength = period;
-    aspect = (worldWidths ? halfWidthStart + halfWidthEnd : widthInPixels * 2) / period;
+    uScale = (worldWidths ? 1 : pixels) / period;
   } else if (context.lineStyle && !worldWidths) {
     // A pattern texture is as high as a power of two; the ribbon grows with it.
     const int32_t k = std::clamp(int32_t(std::min(widthInPixels, 15.0f)), 1, 15);
@@ -112,7 +112,8 @@ StrokeStyle::StrokeStyle(RDDrawContext& context, float length) {
     narrowing = 1 / grown;
   }
   if (fill == Fill::Plain) return;
-  invMaxHalfWidth = 1 / maxHalfWidth;
-  uScale = aspect / (2 * std::min(halfWidthStart, halfWidthEnd)) * halfWidthEnd * invMaxHalfWidth * widening;
   if (perspective && !worldWidths) projectedScale = pixels * view.def.distance / textureLength;
+  if (fill == Fill::Texture || projectedScale > 0) qScale = 1 / maxHalfWidth;
+  if (fill == Fill::Texture)
+    uScale = aspect / (2 * std::min(halfWidthStart, halfWidthEnd)) * halfWidthEnd * qScale * widening;
 }

@@ -30,7 +30,8 @@ struct StrokeStyle {
   TextureRecord* texture = nullptr;
   std::array<float, 32> dashEnds{};  // shares of the period at which a dash or a gap ends
   size_t dashCount = 0;
-  float uScale = 0, invMaxHalfWidth = 1;
+  float uScale = 0;
+  float qScale = 0;          // of the half width; q is 1 where dashes have the same length all along
   float projectedScale = 0;  // of distances that are measured on the screen
   float narrowing = 1;       // share of the ribbon that the pattern's own width takes
 

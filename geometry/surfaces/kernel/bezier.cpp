@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 #include <vector>
 
 namespace {
@@ -16,6 +17,19 @@ struct Basis {
     for (size_t i = 1; i <= degree; ++i, up *= t, down *= 1 - t) value[i] *= up, value[degree - i] *= down;
   }
 };
+
+// Of k + 1 points, with their weight. It starts from the first one, so that equal coordinates stay what they are: in a
+// drawing, equal depths decide what lies on top.
+std::pair<Vec3f, float> weightedMean(size_t k, const float* basis, const Vec3f* points, const float* weights) {
+  Vec3f sum;
+  float weight = 0;
+  for (size_t i = 0; i <= k; ++i) {
+    const float b = weights ? basis[i] * weights[i] : basis[i];
+    sum += (points[i] - points[0]) * b;
+    weight += b;
+  }
+  return {points[0] + (weights ? sum * (1 / weight) : sum), weight};
+}
 
 Vec3f across(Vec3f p, const Vec3f* direction) { return direction ? p - *direction * dot(p, *direction) : p; }
 
@@ -35,15 +49,7 @@ float bernsteinValue(std::span<const float> c, float t) {
 }
 
 Vec3f BezierSeg::pointAt(float t) const {
-  const Basis basis(degree, t);
-  Vec3f sum;
-  float weight = 0;
-  for (size_t i = 0; i <= degree; ++i) {
-    const float b = weights ? basis.value[i] * weights[i] : basis.value[i];
-    sum += points[i] * b;
-    weight += b;
-  }
-  return weights ? sum * (1 / weight) : sum;
+  return weightedMean(degree, Basis(degree, t).value.data(), points, weights).first;
 }
 
 void BezierSeg::split(float t, Vec3f* out, float* outWeights) const {
@@ -55,26 +61,28 @@ void BezierSeg::split(float t, Vec3f* out, float* outWeights) const {
     rows = &own;
   }
   const size_t n = degree;
-  const auto mean = [&](size_t k, size_t first, const Vec3f* p, const float* w) {
-    Vec3f sum;
-    float weight = 0;
-    for (size_t i = 0; i <= k; ++i) {
-      const float b = w ? (*rows)[k][i] * w[first + i] : (*rows)[k][i];
-      sum += p[first + i] * b;
-      weight += b;
-    }
-    return std::pair(w ? sum * (1 / weight) : sum, weight);
-  };
   std::array<Vec3f, maxBezierDegree + 1> p;
   std::array<float, maxBezierDegree + 1> w;
   std::copy_n(points, n + 1, p.begin());
   if (weights) std::copy_n(weights, n + 1, w.begin());
   const float* from = weights ? w.data() : nullptr;
   for (size_t k = 0; k <= n; ++k) {
-    const auto [lower, lowerWeight] = mean(k, 0, p.data(), from);
-    const auto [upper, upperWeight] = mean(k, n - k, p.data(), from);
+    const float* basis = (*rows)[k].data();
+    const auto [lower, lowerWeight] = weightedMean(k, basis, p.data(), from);
+    const auto [upper, upperWeight] = weightedMean(k, basis, p.data() + n - k, from ? from + n - k : nullptr);
     out[k] = lower, out[2 * n - k] = upper;
     if (weights) outWeights[k] = lowerWeight, outWeights[2 * n - k] = upperWeight;
+  }
+}
+
+void BezierSeg::elevateDegree(Vec3f* out, float* outWeights) const {
+  const size_t n = degree;
+  out[0] = points[0], out[n + 1] = points[n];
+  if (weights) outWeights[0] = weights[0], outWeights[n + 1] = weights[n];
+  for (size_t i = 1; i <= n; ++i) {
+    const float a = float(i) / float(n + 1), v = a * (weights ? weights[i - 1] : 1), w = (1 - a) * (weights ? weights[i] : 1);
+    out[i] = points[i - 1] * v + points[i] * w;
+    if (weights) out[i] = out[i] * (1 / (v + w)), outWeights[i] = v + w;
   }
 }
 

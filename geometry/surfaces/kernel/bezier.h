@@ -43,6 +43,8 @@ struct BezierSeg {
   // Control points and weights of both parts, which share the point at t. They may lie on the segment's own arrays
   // when `lower` begins where the segment does.
   void split(float t, Vec3f* points, float* splitWeights) const;
+  // Raises the degree by one: writes degree + 2 points, and weights if there are any.
+  void elevateDegree(Vec3f* points, float* elevatedWeights) const;
   // Writes degree + 2 coefficients of the distance from the start as a polynomial of one degree more. With a unit
   // direction, what runs along it does not count.
   void arcLengthPolynomial(float* out, const Vec3f* direction) const;

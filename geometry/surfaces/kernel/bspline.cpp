@@ -11,10 +11,10 @@ constexpr float same = 1e-6f;  // knots closer than this are one
 
 // The values beyond both ends repeat those inside, a period away.
 void extendPeriodically(Knots& knots) {
-  const size_t d = knots.start + 1, spans = knots.end - knots.start;
-  for (size_t i = 0; i + 1 < d; ++i) {
-    knots.values[i] = knots.values[spans + i] - 1;
-    knots.values[knots.end + 1 + i] = knots.values[d + i] + 1;
+  const size_t d = knots.start + 1;
+  for (size_t i = 1; i < d; ++i) {
+    knots.values[knots.start - i] = knots.values[knots.end - i] - 1;
+    knots.values[knots.end + i] = knots.values[knots.start + i] + 1;
   }
 }
 
@@ -33,8 +33,7 @@ struct Pole {
 
 Pole blend(const Pole& p, const Pole& q, float a) {
   const float v = (1 - a) * p.weight, w = a * q.weight, sum = v + w;
-  if (sum == 0) return {p.point * (1 - a) + q.point * a, 0};
-  return {(p.point * v + q.point * w) * (1 / sum), sum};
+  return {p.point + (q.point - p.point) * (sum == 0 ? a : w / sum), sum};
 }
 
 }  // namespace
@@ -57,8 +56,8 @@ Knots makeKnots(size_t d, size_t& poleCount, int closure, std::span<const double
     std::ranges::sort(inner);
   }
   const bool closed = given.empty() ? closure != 0 : inner.size() == poleCount - 1;
-  const size_t spans = closed ? poleCount : poleCount - d;
-  if (inner.size() != spans - 1) {
+  const size_t spans = closed ? poleCount : std::max(poleCount, d) - d;
+  if (inner.size() + 1 != spans) {
     inner.clear();
     for (size_t i = 1; i < spans; ++i) inner.push_back(float(i) / float(spans));
   }

@@ -1,0 +1,21 @@
+// Cuts a polygon along a line.
+#pragma once
+
+#include <cstddef>
+#include <utility>
+
+// The part where side(corner) is not negative. Corners are mixed by mix(a, b, t). An edge gives the same point from both
+// its ends, so that no gap opens between neighbours.
+template <class Polygon, class Side> Polygon cutPolygon(const Polygon& polygon, Side side) {
+  Polygon out;
+  const size_t n = polygon.size();
+  for (size_t i = 0; i < n; ++i) {
+    const auto *p = &polygon[i], *q = &polygon[i + 1 < n ? i + 1 : 0];
+    float dp = side(*p), dq = side(*q);
+    if (dp >= 0) out.push_back(*p);
+    if ((dp >= 0) == (dq >= 0)) continue;
+    if (dp < 0) std::swap(p, q), std::swap(dp, dq);
+    out.push_back(mix(*p, *q, dp / (dp - dq)));
+  }
+  return out;
+}
