@@ -17,8 +17,6 @@ struct Contents {
   const MatSymb* matSymb = nullptr;
   RDGeom* geometry = nullptr;
   Vec3f rangeMin, rangeMax;
-
-  bool isBlank() const { return matSymb && matSymb->flags & symb::Blank; }
 };
 
 Contents contentsOf(const ElementRecord& r) {
@@ -34,38 +32,46 @@ void setContents(ElementRecord& r, const Contents& c) {
   r.flags = (r.flags & ~Contents::flagMask) | c.flags;
 }
 
-void swapContents(ElementRecord& a, ElementRecord& b) {
-  const Contents kept = contentsOf(a);
-  setContents(a, contentsOf(b));
-  setContents(b, kept);
+// What views list follows the contents.
+void exchangeContents(ElementRecord* a, ElementRecord* b) {
+  const Contents kept = contentsOf(*a);
+  setContents(*a, contentsOf(*b));
+  setContents(*b, kept);
+  exchangeRecords(a, b);
 }
 
 // Moves what the head holds into a record behind it, so that the head can take the next symbology.
 void startRun(ElementRecord* head) {
   ElementRecord* record = head->cache->newSubElementRecord(*head);
-  setContents(*record, contentsOf(*head));
-  record->next = head->next;
-  head->next = record;
-  Contents fresh;
-  fresh.flags = head->flags & ElementFlag::Highlighted;
-  setContents(*head, fresh);
+  record->next = std::exchange(head->next, record);
+  exchangeContents(head, record);
+  head->flags |= record->flags & ElementFlag::Highlighted;
 }
 
 // The newest symbology stands first while an element is built. Painted are the blank ones first, then the others in the
-// order in which they last got geometry.
-void orderRecords(ElementRecord* head) {
+// order in which they last got geometry. A reopened element's head held the oldest: it does again when nothing was added
+// to it, that is when `reopened` is still the newest of its geometry.
+void orderRecords(ElementRecord* head, const RDGeom* reopened) {
   if (!head->next) return;
-  std::vector<Contents> all;
-  for (const ElementRecord& record : records(head)) all.push_back(contentsOf(record));
-  const auto isSolid = [](const Contents& c) { return !c.isBlank(); };
-  const auto solid = std::find_if(all.begin(), all.end(), isSolid);
-  if (solid != all.end()) {
-    std::swap(all.front(), *solid);
-    std::stable_partition(all.begin(), all.end(), isSolid);
+  std::vector<ElementRecord*> order;
+  for (ElementRecord& record : records(head)) order.push_back(&record);
+  const auto untouched = std::find_if(order.begin(), order.end(),
+                                      [=](const ElementRecord* r) { return reopened && r->geometry == reopened; });
+  if (untouched != order.end()) std::rotate(untouched, untouched + 1, order.end());
+
+  const auto isSolid = [](const ElementRecord* r) { return !(r->matSymb && r->matSymb->flags & symb::Blank); };
+  const auto solid = std::find_if(order.begin(), order.end(), isSolid);
+  if (solid != order.end()) {
+    std::swap(order.front(), *solid);
+    std::stable_partition(order.begin(), order.end(), isSolid);
   }
-  std::reverse(all.begin(), all.end());
-  auto contents = all.begin();
-  for (ElementRecord& record : records(head)) setContents(record, *contents++);
+  std::reverse(order.begin(), order.end());
+
+  if (order.front() != head) {  // the host's handle stays in front
+    exchangeContents(head, order.front());
+    std::swap(order.front(), *std::find(order.begin(), order.end(), head));
+  }
+  for (size_t i = 0; i < order.size(); ++i) order[i]->next = i + 1 < order.size() ? order[i + 1] : nullptr;
 }
 
 }  // namespace
@@ -91,19 +97,18 @@ void OpenElementState::setOrigin(Vec3d p) {
 int32_t endElement(ElementRecord* head) {
   Cache* cache = cacheOfElement(head);
   if (!cache || !head->builder) return 0;
-  const OpenElementState& builder = *head->builder;
-  const bool empty = !builder.originSet;
+  const OpenElementState builder = *head->builder;
   for (ElementRecord& record : records(head)) {
     record.origin = builder.origin;
     record.flags &= ~ElementFlag::Open;
     ++record.changes;
   }
   cache->closeBuilder(head);
-  if (empty) {
+  if (!builder.originSet) {
     cache->deleteElement(head);
     return 0;
   }
-  orderRecords(head);
+  orderRecords(head, builder.reopened);
   return 1;
 }
 
@@ -113,8 +118,14 @@ void expandElement(ElementRecord* head, const double* transform) {
   cache->openBuilder(head, head->is2d() ? head->origin.z : 0, nullptr);
   head->builder->origin = head->origin;
   head->builder->originSet = true;
+  head->builder->reopened = head->geometry;
   head->builder->setPlacement(transform);
   for (ElementRecord& record : records(head)) record.flags |= ElementFlag::Open;
+  // As when it was built, the newest symbology first, but the head's is the one that grows.
+  for (ElementRecord* rest = std::exchange(head->next, nullptr); rest;) {
+    ElementRecord* record = std::exchange(rest, rest->next);
+    record->next = std::exchange(head->next, record);
+  }
 }
 
 void setElementSymbology(ElementRecord* head, SymbologyKey key, const MatSymb* symbology, bool own) {
@@ -123,7 +134,7 @@ void setElementSymbology(ElementRecord* head, SymbologyKey key, const MatSymb* s
     ElementRecord* earlier = head->next;
     while (earlier && earlier->symbologyKey != key) earlier = earlier->next;
     if (earlier) {
-      swapContents(*head, *earlier);
+      exchangeContents(head, earlier);
     } else {
       startRun(head);
       if (own) head->flags |= ElementFlag::OwnSymbology;
@@ -165,8 +176,7 @@ void deleteSubElement(ElementRecord* head, SymbologyKey key) {
       other = cache->newSubElementRecord(*head);
       other->next = std::exchange(head->next, other);
     }
-    swapContents(*head, *other);
-    exchangeRecords(head, other);
+    exchangeContents(head, other);
   }
   ElementRecord* removed = nullptr;
   ElementRecord** end = &removed;

@@ -19,6 +19,7 @@ struct OpenElementState {
   bool originSet = false;  // the element has geometry
   Cache* cache = nullptr;
   ElementRecord* head = nullptr;
+  const RDGeom* reopened = nullptr;  // the newest geometry that the head had when a closed element was expanded
 
   // The first geometry of an element fixes its origin; call it before the points are converted.
   void setOriginOnce(Vec3d p) {

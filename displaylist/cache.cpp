@@ -248,8 +248,10 @@ Cache* createCache(bool hashed) {
   return cache.release();
 }
 
-void deleteCache(Cache* cache) {
-  if (!cache || !unregister(cache)) return;
+namespace {
+
+void release(Cache* cache) {
+  if (!unregister(cache)) return;
   cache->retire();
   if (cache->inPaint) {
     Registry& r = registry();
@@ -260,7 +262,17 @@ void deleteCache(Cache* cache) {
   }
 }
 
-std::shared_ptr<Cache> makeCache(bool hashed) { return {createCache(hashed), deleteCache}; }
+}  // namespace
+
+void deleteCache(Cache* cache) {
+  if (isLive(cache) && !cache->owned) release(cache);
+}
+
+std::shared_ptr<Cache> makeCache(bool hashed) {
+  std::shared_ptr<Cache> cache(createCache(hashed), release);
+  cache->owned = true;
+  return cache;
+}
 
 void setTransientTarget(Cache* target) {
   if (target) target->isTransientTarget = true;

@@ -26,6 +26,7 @@ struct RDCache {
   Cache* transientTarget = nullptr;  // where the elements begun here really go
   bool inPaint = false;              // a paint draws from the cache
   bool listed = false;               // display entries may refer to its elements
+  bool owned = false;                // by the library; a dead handle of the host may have its address
 
   explicit RDCache(bool isHashed);
   ~RDCache();

@@ -1,6 +1,7 @@
 #include "displaylist/clips.h"
 
 #include <algorithm>
+#include <array>
 #include <atomic>
 #include <cmath>
 #include <utility>
@@ -17,6 +18,15 @@ namespace {
 uint32_t nextStamp() {
   static std::atomic<uint32_t> stamp = 0;
   return ++stamp;
+}
+
+// A plane's unit normal goes by the inverse, for a scale of its own along an axis would tilt it. A transform that
+// flattens has no inverse.
+Vec3d turnedNormal(const ClipTransform& transform, Vec3d n) {
+  const auto& [x, y, z] = transform.axes.row;
+  const double volume = dot(x, cross(y, z)), size = std::max({length(x), length(y), length(z)});
+  if (!(std::abs(volume) > 1e-14 * size * size * size)) return normalized(transform.vector(n));
+  return normalized((cross(y, z) * n.x + cross(z, x) * n.y + cross(x, y) * n.z) * (volume < 0 ? -1.0 : 1.0));
 }
 
 }  // namespace
@@ -297,7 +307,7 @@ void ClipTree::evaluateOne(ClipSetEntry& entry) {
   const uint32_t stamp = clip.planeSets ? nextStamp() : 0;
   for (const PlaneSet* source = clip.planeSets; source; source = source->next) {
     PlaneSet* plane = planes_.take();
-    plane->normal = normalized(entry.transform.vector(source->normal));
+    plane->normal = turnedNormal(entry.transform, source->normal);
     plane->point = plane->normal * dot(plane->normal, entry.transform.point(source->point));
     plane->groupId = groupId;
     plane->pieceId = source->pieceId;
@@ -325,22 +335,22 @@ void ClipTree::forgetElements(FunctionRef<bool(const ElementRecord&)> gone) {
     }
 }
 
-uint32_t classifyRangeInClip(const RDRenderState& view, const RangeRecord& range, const ClipSetEntry& entry) {
-  if (!entry.planeSets) return Visibility::Inside;
-  Vec3d corners[8];
+namespace {
+
+// In the directions of the world, but around the clip set's origin.
+std::array<Vec3d, 8> cornersOf(const RangeRecord& range, const ClipSetEntry& entry) {
   const Vec3d low = range.origin + to<double>(range.rangeMin), high = range.origin + to<double>(range.rangeMax);
+  std::array<Vec3d, 8> corners;
   for (size_t i = 0; i < 8; ++i)
     corners[i] = entry.transform.vector({i & 1 ? high.x : low.x, i & 2 ? high.y : low.y, i & 4 ? high.z : low.z});
+  return corners;
+}
 
-  double tolerance = 0.5 / view.pixelsPerUnit[0];
-  if (view.def.perspective) {
-    const Vec3d back = {view.def.rows[2][0], view.def.rows[2][1], view.def.rows[2][2]};
-    const Vec3d eye = {view.def.origin[0], view.def.origin[1], view.def.origin[2]};
-    double depth = view.def.near;
-    for (const Vec3d& corner : corners) depth = std::max(depth, -dot(back, corner + entry.transform.translation - eye));
-    tolerance *= depth / view.def.distance;
-  }
+}  // namespace
 
+uint32_t classifyRangeInClip(const RangeRecord& range, const ClipSetEntry& entry, double tolerance) {
+  if (!entry.planeSets) return Visibility::Inside;
+  const std::array<Vec3d, 8> corners = cornersOf(range, entry);
   uint32_t result = Visibility::Inside;
   for (const PlaneSet* plane = entry.planeSets; plane;) {
     const uint32_t groupId = plane->groupId;
@@ -350,11 +360,15 @@ uint32_t classifyRangeInClip(const RDRenderState& view, const RangeRecord& range
       uint32_t piece = Visibility::Inside;
       for (; plane && plane->groupId == groupId && plane->pieceId == pieceId; plane = plane->next) {
         const Vec3d point = plane->point - entry.transform.translation;
-        const auto outside = std::count_if(
-            corners, corners + 8, [&](const Vec3d& corner) { return dot(plane->normal, corner - point) < -tolerance; });
+        int inside = 0, outside = 0;  // a corner at infinity may be neither
+        for (const Vec3d& corner : corners) {
+          const double distance = dot(plane->normal, corner - point);
+          inside += distance >= -tolerance;
+          outside += distance < -tolerance;
+        }
         if (outside == 8)
           piece = Visibility::Outside;
-        else if (outside > 0 && piece == Visibility::Inside)
+        else if (inside < 8 && piece == Visibility::Inside)
           piece = Visibility::Crossing;
       }
       if (piece == Visibility::Inside || group == Visibility::Outside) group = piece;
@@ -363,6 +377,18 @@ uint32_t classifyRangeInClip(const RDRenderState& view, const RangeRecord& range
     if (group == Visibility::Crossing) result = Visibility::Crossing;
   }
   return result;
+}
+
+double clipTolerance(const RDRenderState& view, const RangeRecord& range, const ClipSetEntry& entry) {
+  const ViewDefinition& def = view.def;
+  const double tolerance = 0.5 / view.pixelsPerUnit[0];
+  if (!def.perspective) return tolerance;
+  const Vec3d back = {def.rows[2][0], def.rows[2][1], def.rows[2][2]};
+  const Vec3d eye = {def.origin[0], def.origin[1], def.origin[2]};
+  double depth = def.near;
+  for (const Vec3d& corner : cornersOf(range, entry))
+    depth = std::max(depth, -dot(back, corner + entry.transform.translation - eye));
+  return tolerance * std::min(depth, double(def.far)) / def.distance;
 }
 
 bool clipSetMatchesIds(const ClipSetEntry* entry, const uint32_t* ids) {

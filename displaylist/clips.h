@@ -66,7 +66,7 @@ struct ClipSetEntry {
   PlaneSet* planeSets = nullptr;  // its own planes, then the parent's
   uint16_t frameMode = 0;
   uint16_t stateBits = 0;  // Changed: since the draw context last prepared it
-  uint32_t changes = 0;    // counts evaluations
+  uint16_t changes = 0;    // counts evaluations
   ClipSetEntry* parent = nullptr;
   ClipSetEntry *firstChild = nullptr, *nextSibling = nullptr;
   ClipSetEntry* nextOfClip = nullptr;
@@ -146,8 +146,13 @@ class ClipTree {
   bool marked_ = false, rewindBlocked_ = false;
 };
 
-// How a range lies to a clip set: a code of Visibility.
-uint32_t classifyRangeInClip(const RDRenderState& view, const RangeRecord& range, const ClipSetEntry& entry);
+// How a range lies to a clip set: a code of Visibility. What reaches out by the tolerance is still inside.
+uint32_t classifyRangeInClip(const RangeRecord& range, const ClipSetEntry& entry, double tolerance);
+// Half a pixel of the view, at the far end of the range.
+double clipTolerance(const RDRenderState& view, const RangeRecord& range, const ClipSetEntry& entry);
+inline uint32_t classifyRangeInClip(const RDRenderState& view, const RangeRecord& range, const ClipSetEntry& entry) {
+  return classifyRangeInClip(range, entry, clipTolerance(view, range, entry));
+}
 
 // Whether a line, or with a zero direction a point, meets the clip set between the view's near and far plane.
 bool meetsClipSet(const RDRenderState& view, const ClipSetEntry& entry, Vec3d point, Vec3d direction);

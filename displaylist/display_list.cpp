@@ -90,10 +90,9 @@ void exchangeRecords(ElementRecord* a, ElementRecord* b) {
   a->flags |= flags;
   b->flags |= flags;
   const auto exchange = [=](DisplayEntry& entry) {
-    if (entry.record == a)
-      entry.record = b;
-    else if (entry.record == b)
-      entry.record = a;
+    if (entry.record != a && entry.record != b) return;
+    entry.record = entry.record == a ? b : a;
+    entry.priority &= ~EntryFlag::ClipMask;  // their change counts differ
   };
   forEachDisplayList([&](DisplayList& list) {
     if (flags & (ElementFlag::Held | ElementFlag::ListedApart))

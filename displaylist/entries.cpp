@@ -73,14 +73,23 @@ void DisplayEntry::select(uint32_t assignFlags) {
 }
 
 uint32_t clipVisibility(const RDRenderState& view, DisplayEntry& entry) {
-  if (!(entry.priority & EntryFlag::ClipMask) || entry.clipChanges != entry.clipSet->changes ||
-      entry.recordChanges != entry.record->changes) {
-    entry.priority &= ~EntryFlag::ClipMask;
-    entry.priority |= classifyRangeInClip(view, *entry.record, *entry.clipSet);
-    entry.clipChanges = entry.clipSet->changes;
-    entry.recordChanges = entry.record->changes;
-  }
-  return entry.priority & EntryFlag::ClipMask;
+  const ElementRecord& record = *entry.record;
+  const ClipSetEntry& clipSet = *entry.clipSet;
+  const uint32_t kept = entry.priority & EntryFlag::ClipMask;
+  const bool current = kept && entry.clipChanges == clipSet.changes && entry.recordChanges == record.changes;
+  if (current && entry.clipTolerance == 0) return kept;
+
+  // In a closer view less is forgiven; in a wider one, what was cut off may be.
+  const auto tolerance = float(clipTolerance(view, record, clipSet));
+  if (current && (kept == Visibility::Inside ? tolerance >= entry.clipTolerance : tolerance <= 2 * entry.clipTolerance))
+    return kept;
+  const uint32_t visibility = classifyRangeInClip(record, clipSet, tolerance);
+  const bool always = visibility == Visibility::Inside && classifyRangeInClip(record, clipSet, 0) == visibility;
+  entry.priority = (entry.priority & ~EntryFlag::ClipMask) | visibility;
+  entry.clipTolerance = always ? 0 : tolerance;
+  entry.clipChanges = clipSet.changes;
+  entry.recordChanges = record.changes;
+  return visibility;
 }
 
 void EntrySlots::clearEntries() {
@@ -268,12 +277,13 @@ void assignElementToList(RDView& view, ElementRecord* head, uint32_t id, Symbolo
     };
     DisplayEntry* entry = list.ids_.find(id);
     const bool single = entry && !(entry->hashNext && entry->hashNext->id == id) && !head->next && key == 0;
-    if (const auto symbology = symbologyOf(list, *head); single && symbology && reusable(*entry)) {
-      refer(*entry, *head);  // it keeps its place and what paints left in it
-      entry->matSymb = *symbology;
-      entry->select(flags);
-      return;
-    }
+    if (single && reusable(*entry))
+      if (const auto symbology = symbologyOf(list, *head)) {
+        refer(*entry, *head);  // it keeps its place and what paints left in it
+        entry->matSymb = *symbology;
+        entry->select(flags);
+        return;
+      }
     if (entry) placeholder = list.removeChosen(id, reusable);
   }
 

@@ -47,8 +47,8 @@ struct DisplayEntry {
   uint32_t bands : 24 = 0;    // screen bands that the last recording paint found it in
   uint32_t passByte : 8 = 0;  // index into the view's modes
   int32_t sortKey = 0;
-  uint32_t clipChanges = 0;
-  uint16_t recordChanges = 0;
+  float clipTolerance = 0;  // of the kept classification; 0: it holds in every view
+  uint16_t clipChanges = 0, recordChanges = 0;
 
   bool isDead() const { return !record; }
   bool isHidden() const { return priority & EntryFlag::Hidden; }
@@ -57,7 +57,7 @@ struct DisplayEntry {
 };
 static_assert(sizeof(DisplayEntry) <= 64);
 
-// How an entry's record lies to its clip set: a code of Visibility, kept until clip or record change.
+// How an entry's record lies to its clip set: a code of Visibility, kept until clip, record or scale change.
 uint32_t clipVisibility(const RDRenderState& view, DisplayEntry& entry);
 
 struct EntryQueue {

@@ -40,7 +40,8 @@ struct ViewBox {
   // How far the corners reach from the first one along a direction, and against it.
   float ahead(Vec3f n) const {
     float sum = 0;
-    for (const Vec3f& edge : edges) sum += std::max(0.0f, dot(edge, n));
+    for (const Vec3f& edge : edges)
+      if (const float reach = dot(edge, n); !(reach <= 0)) sum += reach;  // an endless edge may give no number
     return sum;
   }
   float behind(Vec3f n) const { return ahead(-n); }
@@ -74,10 +75,11 @@ struct PixelBox {
   float x0, y0, x1, y1;
 };
 
-// What a box covers of the window; everything when it reaches the eye.
+// What a box covers of the window; everything when it reaches the eye or is endless.
 PixelBox project(const RDRenderState& view, const ViewBox& box) {
   const ViewDefinition& def = view.def;
-  if (view.plotRotated || (def.perspective && !(box.nearDepth() >= def.near)))
+  if (view.plotRotated || !isFinite(box.low) || !isFinite(box.high) ||
+      (def.perspective && !(box.nearDepth() >= def.near)))
     return {-HUGE_VALF, -HUGE_VALF, HUGE_VALF, HUGE_VALF};
   Vec3f low = box.low, high = box.high;
   if (def.perspective) {

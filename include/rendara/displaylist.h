@@ -49,7 +49,7 @@ typedef struct ClipDefinitionPlane {
 typedef struct ClipDefinitionPiece {
   int32_t count;
   const struct ClipDefinitionPiece* next;
-  ClipDefinitionPlane planes[];
+  __extension__ ClipDefinitionPlane planes[];
 } ClipDefinitionPiece;
 
 RD_API void rd_defineClip(RDView* view, uint32_t id, const ClipDefinitionPiece* definition);

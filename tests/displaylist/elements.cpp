@@ -39,6 +39,34 @@ TEST(Element, OrdersItsSymbologies) {
   EXPECT_EQ(orderAfterBuilding("YZx"), "x Y Z ");
 }
 
+TEST(Element, ReopenedKeepsTheOrderOfWhatDoesNotGrow) {
+  const auto grown = [](SymbologyKey key) {
+    RDCache* cache = rd_createCache(0);
+    RDElement* element = rd_beginElement(cache, 1, nullptr);
+    for (SymbologyKey k : {1, 2, 3}) {
+      rd_setMatSymbIndex(element, k);
+      addBlob(element);
+    }
+    rd_endElement(element);
+    rd_expandElement(element, nullptr);
+    if (key) {
+      rd_setMatSymbIndex(element, key);
+      addBlob(element);
+    }
+    rd_endElement(element);
+    std::vector<SymbologyKey> keys;
+    for (const ElementRecord& record : records(element)) keys.push_back(record.symbologyKey);
+    rd_deleteCache(cache);
+    return keys;
+  };
+  using Keys = std::vector<SymbologyKey>;
+  EXPECT_EQ(grown(0), (Keys{1, 2, 3}));
+  EXPECT_EQ(grown(1), (Keys{2, 3, 1}));
+  EXPECT_EQ(grown(2), (Keys{1, 3, 2}));
+  EXPECT_EQ(grown(3), (Keys{1, 2, 3}));
+  EXPECT_EQ(grown(4), (Keys{1, 2, 3, 4}));
+}
+
 TEST(Element, KeepsPointsRelativeToItsOrigin) {
   RDCache* cache = rd_createCache(0);
   const double turn[16] = {0, -2, 0, 10, 2, 0, 0, 20, 0, 0, 2, 30, 0, 0, 0, 1};

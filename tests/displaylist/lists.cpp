@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <cmath>
 #include <cstring>
 
 #include "resources/symbology.h"
@@ -163,6 +164,16 @@ TEST(DisplayList, WhatAPaintHoldsIsDeletedLater) {
   EXPECT_EQ(s.ids(), Ids{});
 }
 
+// The host may still have a handle with that address, of a cache that it deleted before.
+TEST(DisplayList, KeepsItsOwnCaches) {
+  const Workplace s;
+  Cache& scratch = s.list().scratch();
+  RDElement* e = rd_beginElement(&scratch, 1, nullptr);
+  rd_resetCache(&scratch);
+  rd_deleteCache(&scratch);
+  EXPECT_EQ(cacheOfElement(e), &scratch);
+}
+
 TEST(Clips, ComposeTransformsAndPlanes) {
   const Workplace s;
   ClipTree& clips = s.list().clips;
@@ -230,6 +241,53 @@ TEST(Clips, EntriesFollowARedefinedClip) {
   EXPECT_EQ(rd_highlightTransClip(s.view, 1, 1), 1);
   EXPECT_EQ(rd_highlightTransClip(s.view, 1, 1), 0);
   EXPECT_TRUE(entry.clipSet->stateBits & ClipState::Highlighted);
+}
+
+TEST(Clips, HalfAPixelIsForgivenAtEveryScale) {
+  const Workplace s;
+  const Slabs slab({{-1, 1}});
+  rd_defineTransClip(s.view, 1, 0, nullptr, 0, slab.get());
+  rd_pushTransClip(s.view, 1);
+  s.listed(1, {1.2, 0, 0});
+  for (const bool close : {false, true, false}) {
+    s.view->renderState.pixelsPerUnit[0] = close ? 100 : 1;
+    EXPECT_EQ(clipVisibility(s.view->renderState, *s.list().head), close ? Visibility::Outside : Visibility::Inside);
+  }
+}
+
+TEST(Clips, EndlessRangesCross) {
+  const Workplace s;
+  const Slabs slab({{-1, 1}});
+  rd_defineTransClip(s.view, 1, 0, nullptr, 0, slab.get());
+  rd_pushTransClip(s.view, 1);
+  for (const double end : {HUGE_VAL, std::nan("")}) {
+    RangeRecord range;
+    const double box[] = {0, 0, 0, 0, end, 0};
+    range.set3d(box);
+    for (const bool perspective : {false, true}) {
+      s.view->renderState.def.perspective = perspective;
+      EXPECT_EQ(classifyRangeInClip(s.view->renderState, range, *s.list().clips.current), Visibility::Crossing) << end;
+    }
+  }
+}
+
+TEST(Clips, PlanesStayOnTheirPointsUnderAnyScale) {
+  const Workplace s;
+  s.view->renderState.def.far = 1000;
+  alignas(8) std::byte place[16 + sizeof(ClipDefinitionPlane)];
+  auto* piece = reinterpret_cast<ClipDefinitionPiece*>(place);
+  *piece = {1, nullptr};
+  piece->planes[0] = {{-std::sqrt(0.5), -std::sqrt(0.5), 0}, 0, 0};  // x + y <= 0
+  for (const double x : {3.0, -3.0}) {
+    Rows rows;
+    rows.m[0] = x;
+    rd_defineTransClip(s.view, 1, 0, rows.m, 0, piece);
+    rd_pushTransClip(s.view, 1);
+    const Vec3d n = s.list().clips.current->planeSets->normal;
+    EXPECT_NEAR(dot(n, {x, -1, 0}), 0, 1e-12);
+    EXPECT_LT(n.y, 0);
+    rd_popTransClip(s.view);
+  }
 }
 
 TEST(Clips, TemporaryOnesEndWithThePaint) {

@@ -86,6 +86,35 @@ TEST(Painted, TablesAndSubElementsChangeTheLooks) {
   rd_deleteMultiMatTable(table);
 }
 
+TEST(Painted, AReopenedElementKeepsItsLooks) {
+  Scene s;
+  RDElement* e = rd_beginElement(s.cache, 1, nullptr);
+  const auto add = [&](uint32_t colour, double x) {
+    const double corners[] = {x, 0, 0, x + 10, 0, 0, x + 10, 10, 0, x, 10, 0};
+    rd_setElemMatSymb(e, rd_defineMatSymb(colour, colour, 1, 0));
+    rd_addShape(e, 4, corners, 1);
+  };
+  add(red, 0);
+  add(blue, 12);
+  rd_endElement(e);
+  rd_assignElementToView(s.view, e, 0);
+  rd_expandElement(e, nullptr);
+  add(green, 24);
+  add(red, 36);
+  for (const bool closed : {false, true}) {
+    if (closed) rd_endElement(e);
+    s.paint();
+    EXPECT_EQ(s.at(5, 5), seenRed);
+    EXPECT_EQ(s.at(16, 5), seenBlue);
+    EXPECT_EQ(s.at(28, 5), seenWhite) << "not in the view yet";
+    EXPECT_EQ(s.at(40, 5), seenRed);
+  }
+  rd_assignElementToView(s.view, e, 0);
+  s.paint();
+  EXPECT_EQ(s.at(16, 5), seenBlue);
+  EXPECT_EQ(s.at(28, 5), seenGreen);
+}
+
 TEST(Painted, RemovedElementsMissTheLaterPasses) {
   Scene s;
   RDElement* first = s.square(halfRed, 0, 0);
