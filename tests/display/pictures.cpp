@@ -214,7 +214,7 @@ TEST(Pictures, SurviveAnything) {
     for (int element = 0; element < 4; ++element) {
       std::vector<double> points;
       const int count = int(dice.below(40));
-      for (int i = 0; i < 3 * count; ++i) points.push_back(i % 3 == 2 ? 0 : number(-20, 120, 6));
+      for (int i = 0; i < 3 * count; ++i) points.push_back(i % 3 == 2 ? 0 : number(-20, 120));
       bound.element(rd_defineMatSymb(0x0000C0, 0xFFC080, 1, 0), [&](RDElement* e) {
         if (element == 0) rd_addLineStrip(e, count, points.data());
         if (element == 1) rd_addPoints(e, count, points.data(), nullptr);
