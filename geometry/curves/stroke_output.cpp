@@ -69,7 +69,7 @@ void StrokeOutput::flush() {
 // The parts of a piece that lie in dashes: u - r q is even over it, so it is cut like at a plane.
 void StrokeOutput::dashes(std::initializer_list<StrokeVertex> piece) {
   struct Polygon {
-    std::array<StrokeVertex, 6> corner;
+    std::array<StrokeVertex, 9> corner;  // a twisted quad, cut twice
     size_t count = 0;
     size_t size() const { return count; }
     const StrokeVertex& operator[](size_t i) const { return corner[i]; }
