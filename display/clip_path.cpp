@@ -25,6 +25,17 @@ V blended(const V* values, const std::array<size_t, 3>& points, const std::array
   return result;
 }
 
+// Narrows the part of a segment to what lies inside a plane; false when nothing is left. Ends within the tolerance lie
+// on the plane.
+bool narrow(const ClipPlane& plane, const Vec3f& a, const Vec3f& b, double tolerance, double& begin, double& end) {
+  const double da = plane.distance(to<double>(a)), db = plane.distance(to<double>(b));
+  if (da >= -tolerance && db >= -tolerance) return true;
+  if (da <= tolerance && db <= tolerance) return false;
+  const double t = da / (da - db);
+  da < db ? begin = std::max(begin, t) : end = std::min(end, t);
+  return begin < end;
+}
+
 }  // namespace
 
 void ClipPath::begin() {
@@ -114,8 +125,13 @@ const std::vector<TriFaceGroup>& ClipPath::groups() {
   return groups_;
 }
 
+bool ClipPath::comesFirst(size_t a, size_t b) const {
+  const Vec3f &p = points_.positions[a], &q = points_.positions[b];
+  return p.x != q.x ? p.x < q.x : p.y != q.y ? p.y < q.y : p.z < q.z;
+}
+
 // An end within half a pixel of a plane lies on it: lines along the boundary stay, whatever the rounding.
-void ClipPath::findVisible(size_t a, size_t b) {
+void ClipPath::findVisible(size_t a, size_t b, bool joined) {
   visible_.clear();
   if (!points_.isDrawable(a) || !points_.isDrawable(b)) return;
   const Vec3f &p = points_.positions[a], &q = points_.positions[b];
@@ -124,22 +140,16 @@ void ClipPath::findVisible(size_t a, size_t b) {
   const double tolerance = halfPixel(context_, box.max.z);
   region_.visit(box.widened(points_.pixelTolerance), [&](const VisibleRegion::Piece& piece) {
     double begin = 0, end = 1;
-    const bool left = region_.forEachPlane(piece, [&](int32_t, const ClipPlane& plane) {
-      const double da = plane.distance(to<double>(p)), db = plane.distance(to<double>(q));
-      if (da >= -tolerance && db >= -tolerance) return true;
-      if (da <= tolerance && db <= tolerance) return false;
-      const double t = da / (da - db);
-      da < db ? begin = std::max(begin, t) : end = std::min(end, t);
-      return begin < end;
-    });
-    if (left) visible_.push_back({begin, end});
+    if (region_.forEachPlane(
+            piece, [&](int32_t, const ClipPlane& plane) { return narrow(plane, p, q, tolerance, begin, end); }))
+      visible_.push_back({begin, end});
     return true;
   });
   if (visible_.size() < 2) return;
 
   // Where pieces meet, the segment goes on.
   std::sort(visible_.begin(), visible_.end());
-  const double gap = tolerance / std::max(double(length(q - p)), tolerance);
+  const double gap = (joined ? 1 : -1) * tolerance / std::max(double(length(q - p)), tolerance);
   size_t last = 0;
   for (size_t i = 1; i < visible_.size(); ++i) {
     if (visible_[i].first <= visible_[last].second + gap)
@@ -151,7 +161,8 @@ void ClipPath::findVisible(size_t a, size_t b) {
 }
 
 void ClipPath::addSegment(size_t a, size_t b, uint16_t kind) {
-  findVisible(a, b);
+  if (comesFirst(b, a)) std::swap(a, b);
+  findVisible(a, b, false);
   const Slot slot = kind & TriFaceGroup::OnSilhouette ? SilhouettePairs
                     : kind & TriFaceGroup::Disabled   ? DisabledPairs
                                                       : Pairs;
@@ -167,7 +178,7 @@ void ClipPath::addSegment(size_t a, size_t b, uint16_t kind) {
 void ClipPath::addPolyline() {
   bool goesOn = false;
   for (size_t i = 0; i + 1 < points_.count; ++i) {
-    findVisible(i, i + 1);
+    findVisible(i, i + 1, true);
     for (const auto& [begin, end] : visible_) {
       if (!goesOn || begin > 0) {
         runs_.push_back({positions_.size(), 1, i == 0 && begin == 0, false});
@@ -186,7 +197,7 @@ void ClipPath::addTriangle(size_t a, size_t b, size_t c, bool cutEdges) {
   if (a == b || b == c || c == a) return;
   if (!points_.isDrawable(a) || !points_.isDrawable(b) || !points_.isDrawable(c)) return;
   triangle_ = {a, b, c};
-  std::sort(triangle_.begin(), triangle_.end());
+  std::sort(triangle_.begin(), triangle_.end(), [&](size_t i, size_t j) { return comesFirst(i, j); });
   std::array<Corner, 3> corners;
   FloatBox box{points_.positions[a], points_.positions[a]};
   for (size_t i = 0; i < 3; ++i) {
@@ -241,10 +252,10 @@ ClipPath::Corner ClipPath::crossing(const Corner& a, const Corner& b, int32_t nu
     const size_t low = opposite == 0, high = opposite == 2 ? 1 : 2;
     const double dLow = plane.distance(to<double>(points_.positions[triangle_[low]]));
     const double dHigh = plane.distance(to<double>(points_.positions[triangle_[high]]));
-    const auto [least, most] = std::minmax(a.weights[low], b.weights[low]);
-    const double t = dHigh / (dHigh - dLow);
-    corner.weights[low] = t > least ? std::min(t, most) : least;
-    corner.weights[high] = 1 - corner.weights[low];
+    const auto [least, most] = std::minmax(a.weights[high], b.weights[high]);
+    const double t = dLow / (dLow - dHigh);
+    corner.weights[high] = t > least ? std::min(t, most) : least;
+    corner.weights[low] = 1 - corner.weights[high];
     corner.position = blended(points_.positions, triangle_, corner.weights);
     return corner;
   }
@@ -278,5 +289,48 @@ void ClipPath::emit(bool cutEdges) {
       previous = current;
     }
     if (last == n - 1) addEdge(last, previous, apex);
+  }
+  for (size_t i = 0; cutEdges && i < n; ++i) {
+    const int32_t plane = corners_[i].plane;
+    if (plane != noPlane && region_.clip.planes[size_t(plane)].shared)
+      addOpenParts(corners_[i], corners_[i + 1 < n ? i + 1 : 0]);
+  }
+}
+
+// An edge in a plane that a neighbouring piece shares is no edge of the cut, except where that piece does not reach.
+void ClipPath::addOpenParts(const Corner& a, const Corner& b) {
+  const ClipPlane& plane = region_.clip.planes[size_t(a.plane)];
+  const double pixel = points_.pixelTolerance, gap = pixel / std::max(double(length(b.position - a.position)), pixel);
+  FloatBox box{a.position, a.position};
+  box.add(b.position);
+  visible_.clear();  // the neighbours' parts
+  region_.visit(box.widened(points_.pixelTolerance), [&](const VisibleRegion::Piece& piece) {
+    double begin = 0, end = 1;
+    bool faces = false;
+    const bool left = region_.forEachPlane(piece, [&](int32_t, const ClipPlane& other) {
+      const Vec3d turn = plane.normal + other.normal;
+      faces |= dot(turn, turn) <= 1e-12 && std::abs(plane.d + other.d) <= region_.tolerance();
+      return narrow(other, a.position, b.position, region_.tolerance(), begin, end);
+    });
+    if (left && faces) visible_.push_back({begin, end});
+    return true;
+  });
+  std::sort(visible_.begin(), visible_.end());
+  visible_.push_back({1, 1});
+  double from = 0;
+  const auto indexAt = [&](double t) {
+    Corner corner = t == 1 ? b : a;
+    for (size_t i = 0; t != 1 && i < 3; ++i) corner.weights[i] = a.weights[i] * (1 - t) + b.weights[i] * t;
+    return indexOf(corner);
+  };
+  for (const auto& [begin, end] : visible_) {
+    if (begin - from > gap) {
+      makeRoom(2);
+      const uint16_t i = indexAt(from), j = indexAt(begin);
+      std::vector<uint16_t>& pairs = indices(Pairs, 2);
+      pairs.push_back(i);
+      pairs.push_back(j);
+    }
+    from = std::max(from, end);
   }
 }

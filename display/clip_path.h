@@ -44,7 +44,7 @@ class ClipPath {
   const Vec3f* texTriples() const { return points_.texTriples ? texTriples_.data() : nullptr; }
 
  private:
-  // Up to three loaded points by rising number, and what each adds to a vertex.
+  // Up to three loaded points in the order of comesFirst, and what each adds to a vertex.
   struct Blend {
     std::array<size_t, 3> points;
     std::array<double, 3> weights;
@@ -62,10 +62,15 @@ class ClipPath {
     size_t block, firstIndex, count;
   };
 
-  void findVisible(size_t a, size_t b);
+  // Whether a segment between loaded points is to be cut from this end on. Copies of a point count as one, so that
+  // faces which meet there are cut at the very same place.
+  bool comesFirst(size_t a, size_t b) const;
+  // Parts that touch become one when `joined`.
+  void findVisible(size_t a, size_t b, bool joined);
   bool cut(int32_t number, const ClipPlane& plane);
   Corner crossing(const Corner& a, const Corner& b, int32_t number, const ClipPlane& plane) const;
   void emit(bool cutEdges);
+  void addOpenParts(const Corner& a, const Corner& b);
 
   // Vertices.
   void append(size_t point);

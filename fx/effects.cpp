@@ -43,8 +43,9 @@ void RDFXImp::releaseBuffers() {
   if (context_) detach();
   helper_.release();
   deferred_ = {};
-  for (auto* points :
-       {&linePoints_, &stripPoints_, &facePoints_, &faceNormals_, &meshPoints_, &meshNormals_, &ellipsePoints_})
+  drawnEdges_ = {};
+  for (auto* points : {&linePoints_, &stripPoints_, &facePoints_, &faceNormals_, &meshPoints_, &meshNormals_,
+                       &edgePoints_, &edgeColours_, &ellipsePoints_})
     *points = {};
   ellipseTexCoords_ = {};
   lineIndices_ = ellipseIndices_ = {};

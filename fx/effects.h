@@ -105,6 +105,7 @@ class RDFXImp final : public RDFX {
   void paintLines(const LineSet& set);
   void findFaceSilhouettes(const FaceSet& set);
   void findMeshSilhouettes(const MeshView& mesh, const Vec3f* points, const Vec3f* normals);
+  LineSet overFaces(const LineSet& pairs);
 
   RDDrawContext* context_ = nullptr;
   int32_t mode_ = FxMode::Paint;
@@ -117,9 +118,11 @@ class RDFXImp final : public RDFX {
   Sink* sink_ = &kelvor_;
   RDFXImpHelper helper_{*this};
   DeferredLines deferred_;
+  DrawnEdges drawnEdges_;
 
   // Scratch, one for each use.
-  std::vector<Vec3f> linePoints_, stripPoints_, facePoints_, faceNormals_, meshPoints_, meshNormals_, ellipsePoints_;
+  std::vector<Vec3f> linePoints_, stripPoints_, facePoints_, faceNormals_, meshPoints_, meshNormals_, edgePoints_,
+      edgeColours_, ellipsePoints_;
   std::vector<Vec2f> ellipseTexCoords_;
   std::vector<uint16_t> lineIndices_, ellipseIndices_;
 };

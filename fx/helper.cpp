@@ -128,44 +128,43 @@ Vec3f RDFXImpHelper::elementColour() const {
   return {rgba[0], rgba[1], rgba[2]};
 }
 
-// The edge moves toward the eye, further the steeper its faces are, so that they do not hide it.
-void RDFXImpHelper::addSilhouetteEdge(const Vec3f& a, const Vec3f& b, EndColours colours, const EdgePushInfo& info) {
-  Vec3f p = a, q = b;
-  if (fx_.silhouetteMode()) {
-    const float unit = std::sqrt(float(fx_.view().edge.width)) * tolerances_.halfPixel;
-    const bool byInclination = info.inclination >= 0;
-    const float side = 0.7f * unit;
-    if (fx_.view().def.perspective) {
-      const auto pushed = [&](const Vec3f& end, const Vec3f& normal) {
-        const Vec3f toEye = normalized(-end);
-        float offset = unit * end.z;
-        if (byInclination)
-          offset *= slopeFactor(info.inclination);
-        else if (info.hasNormals)
-          offset *= slopeFactor(dot(normal, toEye));
-        // At least one step of the depth buffer.
-        const double term = tolerances_.perspectiveDepthTerm;
-        offset = std::max(offset, float(term / (term / end.z - 0x1p-24) - end.z));
-        Vec3f moved = end + toEye * offset;
-        if (byInclination && info.hasNormals) moved += cross(cross(toEye, normal), toEye) * side;
-        return moved;
-      };
-      p = pushed(a, info.normalA);
-      q = pushed(b, info.normalB);
-    } else {
-      float offset = unit;
+std::pair<Vec3f, Vec3f> RDFXImpHelper::movedOut(const Vec3f& a, const Vec3f& b, const EdgePushInfo& info) const {
+  // Pixels of a line stray by half a pixel along both axes. Edges without a style of their own are a pixel wide.
+  const float width = std::sqrt(std::max(1.0f, float(fx_.view().edge.width))) * tolerances_.halfPixel;
+  const float unit = 1.4f * width, side = 0.7f * width;
+  const bool byInclination = info.inclination >= 0;
+  if (fx_.view().def.perspective) {
+    const auto moved = [&](const Vec3f& end, const Vec3f& normal) {
+      const Vec3f toEye = normalized(-end);
+      float offset = unit * end.z;
       if (byInclination)
         offset *= slopeFactor(info.inclination);
       else if (info.hasNormals)
-        offset *= slopeFactor(std::fabs(info.normalA.z));
-      const Vec3f push = {0, 0, std::max(offset, tolerances_.orthoDepthStep)};
-      p += push, q += push;
-      if (byInclination && info.hasNormals) {
-        p += normalized(Vec3f{info.normalA.x, info.normalA.y, 0}) * side;
-        q += normalized(Vec3f{info.normalB.x, info.normalB.y, 0}) * side;
-      }
-    }
+        offset *= slopeFactor(dot(normal, toEye));
+      // At least one step of the depth buffer.
+      const double term = tolerances_.perspectiveDepthTerm;
+      offset = std::max(offset, float(term / (term / end.z - 0x1p-24) - end.z));
+      Vec3f p = end + toEye * offset;
+      if (byInclination && info.hasNormals) p += cross(cross(toEye, normal), toEye) * side;
+      return p;
+    };
+    return {moved(a, info.normalA), moved(b, info.normalB)};
   }
+  float offset = unit;
+  if (byInclination)
+    offset *= slopeFactor(info.inclination);
+  else if (info.hasNormals)
+    offset *= slopeFactor(std::fabs(info.normalA.z));
+  const auto moved = [&](const Vec3f& end, const Vec3f& normal) {
+    Vec3f p = end + Vec3f{0, 0, std::max(offset, tolerances_.orthoDepthStep)};
+    if (byInclination && info.hasNormals) p += normalized(Vec3f{normal.x, normal.y, 0}) * side;
+    return p;
+  };
+  return {moved(a, info.normalA), moved(b, info.normalB)};
+}
+
+void RDFXImpHelper::addSilhouetteEdge(const Vec3f& a, const Vec3f& b, EndColours colours, const EdgePushInfo& info) {
+  const auto [p, q] = fx_.silhouetteMode() ? movedOut(a, b, info) : std::pair(a, b);
   const auto own = [&] { return elementColour(); };
   if (comesFirst(a, b))
     silhouettes_.add(p, q, colours, own);

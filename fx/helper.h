@@ -3,6 +3,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <utility>
 #include <vector>
 
 #include "fx/edge_list.h"
@@ -37,6 +38,9 @@ class RDFXImpHelper {
   // Whether hidden edges of a line string are still to be collected in this pass.
   bool collectsHidden() const;
 
+  // Where the ends of an edge are drawn so that its faces do not hide it: nearer to the eye, further the steeper the
+  // faces are.
+  std::pair<Vec3f, Vec3f> movedOut(const Vec3f& a, const Vec3f& b, const EdgePushInfo& info) const;
   void addSilhouetteEdge(const Vec3f& a, const Vec3f& b, EndColours colours, const EdgePushInfo& info);
   void addHiddenEdge(const Vec3f& a, const Vec3f& b, EndColours colours, bool forceClip);
   // Collects the silhouettes of the faces that `feed` gives to a finder.

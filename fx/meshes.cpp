@@ -17,6 +17,21 @@ const T* from(const TriFaceGroup& group, const T* array) {
   return array ? array + group.firstVertex : nullptr;
 }
 
+LineSet pairsOf(const MeshView& mesh, const TriFaceGroup& group, const Vec3f* points) {
+  return {0, {span(group), from(group, points)}, from(group, mesh.colours), group.count, group.indices};
+}
+
+// Calls visit(group, indices, corners) for each face of a mesh.
+template <class Visit>
+void forEachMeshFace(const MeshView& mesh, Visit visit) {
+  for (size_t i = 0; i < mesh.groupCount; ++i) {
+    const TriFaceGroup& group = mesh.groups[i];
+    if (group.kind != TriFaceGroup::Triangles && group.kind != TriFaceGroup::Quads) continue;
+    forEachFace(group.kind == TriFaceGroup::Triangles ? FaceKind::Triangles : FaceKind::Quads, group.count,
+                group.indices, span(group), [&](const uint16_t* indices, size_t n) { visit(group, indices, n); });
+  }
+}
+
 float distance2FromLine(const Vec2f& p, const Vec2f& a, const Vec2f& b) {
   const Vec2f d = b - a, q = p - a;
   const float along = dot(d, q), size2 = dot(d, d);
@@ -63,11 +78,26 @@ void RDFXImp::mesh(const MeshView& mesh) {
       options.outlineMode |= outlines;
       // Without normals, as before a fill that comes later, nothing was found: then the pairs are drawn by themselves.
       const bool asLines = mesh.edges && !(finds && silhouetteMode());
-      for (size_t i = 0; asLines && i < mesh.groupCount; ++i) {
-        const TriFaceGroup& group = mesh.groups[i];
-        const bool marked = group.kind & TriFaceGroup::Disabled;
-        if (!isPairs(group) || (marked ? skipsMarked : skipsUnmarked)) continue;
-        lines({0, {span(group), from(group, points)}, from(group, mesh.colours), group.count, group.indices});
+      const auto forEachPairs = [&](auto visit) {
+        for (size_t i = 0; asLines && i < mesh.groupCount; ++i) {
+          const TriFaceGroup& group = mesh.groups[i];
+          const bool marked = group.kind & TriFaceGroup::Disabled;
+          if (isPairs(group) && !(marked ? skipsMarked : skipsUnmarked)) visit(pairsOf(mesh, group, points));
+        }
+      };
+      if (!drawsEdges() || silhouetteMode() || helper_.pass() != 0) {
+        forEachPairs([&](const LineSet& pairs) { lines(pairs); });
+      } else {
+        drawnEdges_.clear();
+        forEachPairs([&](const LineSet& pairs) {
+          const Vec3f* p = pairs.points.float3();
+          forEachSegment(pairs, [&](size_t a, size_t b) { drawnEdges_.add(p[a], p[b]); });
+        });
+        if (!drawnEdges_.empty())
+          forEachMeshFace(mesh, [&](const TriFaceGroup& group, const uint16_t* indices, size_t n) {
+            drawnEdges_.face(indices, n, from(group, points), view().def.perspective);
+          });
+        forEachPairs([&](const LineSet& pairs) { lines(overFaces(pairs)); });
       }
       if (finds) helper_.flushSilhouetteEdges();
     }
@@ -83,24 +113,32 @@ void RDFXImp::findMeshSilhouettes(const MeshView& mesh, const Vec3f* points, con
   size_t corners = 0;
   for (size_t i = 0; i < mesh.groupCount; ++i) corners += mesh.groups[i].count;
   helper_.findSilhouettes(findsPairs ? corners / 2 : 0, [&](SilhouetteFinder& finder) {
-    for (size_t i = 0; i < mesh.groupCount; ++i) {
-      const TriFaceGroup& group = mesh.groups[i];
-      if (group.kind != TriFaceGroup::Triangles && group.kind != TriFaceGroup::Quads) continue;
-      forEachFace(group.kind == TriFaceGroup::Triangles ? FaceKind::Triangles : FaceKind::Quads, group.count,
-                  group.indices, span(group), [&](const uint16_t* indices, size_t n) {
-                    finder.face(indices, n, from(group, points), from(group, normals));
-                  });
-    }
+    forEachMeshFace(mesh, [&](const TriFaceGroup& group, const uint16_t* indices, size_t n) {
+      finder.face(indices, n, from(group, points), from(group, normals));
+    });
     for (size_t i = 0; findsPairs && i < mesh.groupCount; ++i) {
-      const TriFaceGroup& group = mesh.groups[i];
-      if (!isPairs(group)) continue;
-      const LineSet pairs = {
-          0, {span(group), from(group, points)}, from(group, mesh.colours), group.count, group.indices};
+      if (!isPairs(mesh.groups[i])) continue;
+      const LineSet pairs = pairsOf(mesh, mesh.groups[i], points);
       forEachSegment(pairs, [&](size_t a, size_t b) {
         finder.pair(pairs.points.float3()[a], pairs.points.float3()[b], coloursOf(pairs, a, b));
       });
     }
   });
+}
+
+// Edges at the depth of their faces would be hidden by them here and there.
+LineSet RDFXImp::overFaces(const LineSet& pairs) {
+  const Vec3f* points = pairs.points.float3();
+  edgePoints_.clear();
+  edgeColours_.clear();
+  forEachSegment(pairs, [&](size_t a, size_t b) {
+    const auto slope = drawnEdges_.take(points[a], points[b]);
+    if (!slope) return;
+    const auto [p, q] = helper_.movedOut(points[a], points[b], *slope);
+    edgePoints_.insert(edgePoints_.end(), {p, q});
+    if (pairs.colours) edgeColours_.insert(edgeColours_.end(), {pairs.colours[a], pairs.colours[b]});
+  });
+  return {LineFlag::Segments, {edgePoints_.size(), edgePoints_.data()}, pairs.colours ? edgeColours_.data() : nullptr};
 }
 
 bool isThinTriangleOnScreen(const RDDrawContext& context, const Vec3f* triangle, const Vec2f* triangle2d) {

@@ -209,7 +209,7 @@ TEST(Clipping, NeighboursAreCutAtTheSamePoints) {
     for (int i = 0; i < 5; ++i) piece.push_back({dice(-1, 1), dice(-1, 1), dice(-1, 1), dice(-20, -5)});
     const Definition clip{piece};
     scene.clip({&clip});
-    // An octahedron with split faces, its points in random order.
+    // An octahedron with split faces.
     std::vector<Vec3f> corners = {{30, 0, 0}, {-30, 0, 0}, {0, 30, 0}, {0, -30, 0}, {0, 0, 30}, {0, 0, -30}};
     std::vector<std::array<size_t, 3>> faces;
     for (const size_t x : {0, 1})
@@ -229,14 +229,12 @@ TEST(Clipping, NeighboursAreCutAtTheSamePoints) {
       }
       faces = smaller;
     }
-    std::vector<size_t> number(corners.size());
-    std::iota(number.begin(), number.end(), 0);
-    std::shuffle(number.begin(), number.end(), dice.engine);
-    std::vector<Vec3f> positions(corners.size());
-    for (size_t i = 0; i < corners.size(); ++i) positions[number[i]] = corners[i];
-    std::vector<uint16_t> indices;
-    for (const auto& face : faces)
-      for (const size_t i : face) indices.push_back(uint16_t(number[i]));
+    // Each face has copies of its own, for normals of its own.
+    std::vector<uint16_t> indices(3 * faces.size());
+    std::iota(indices.begin(), indices.end(), uint16_t(0));
+    std::shuffle(indices.begin(), indices.end(), dice.engine);
+    std::vector<Vec3f> positions(indices.size());
+    for (size_t i = 0; i < indices.size(); ++i) positions[indices[i]] = corners[faces[i / 3][i % 3]];
     scene.display.setPointArrays(positions.size(), positions.data(), nullptr, nullptr, nullptr);
     scene.display.drawIndexedFaces(false, true, 3, indices.size(), indices.data());
     for (const auto& mesh : scene.fx.named("mesh")) {

@@ -99,17 +99,29 @@ TEST(Roads, FacesComeWithTheEdgesOfTheCut) {
       for (size_t i = 3; i + 1 < mesh.values.size(); i += 2) count += mesh.values[i] == kind ? mesh.values[i + 1] : 0;
     return count;
   };
+  const auto forEachEdge = [&](auto f) {
+    for (const auto& mesh : scene.fx.named("mesh"))
+      for (size_t i = 3, k = 0; i + 1 < mesh.values.size(); k += size_t(mesh.values[i + 1]), i += 2)
+        for (size_t j = k; mesh.values[i] == 2 && j < k + size_t(mesh.values[i + 1]); j += 2)
+          f(mesh.points[mesh.indices[j]], mesh.points[mesh.indices[j + 1]]);
+  };
   draw(true);
   EXPECT_GE(groupsOf(2), 4) << "both outer sides, but not the seam between the pieces";
-  for (const auto& mesh : scene.fx.named("mesh")) {
-    EXPECT_EQ(mesh.values[0], 1);
-    for (size_t i = 0, first = 0; 3 + 2 * i < mesh.values.size(); ++i) {
-      const size_t count = size_t(mesh.values[4 + 2 * i]);
-      for (size_t k = first; mesh.values[3 + 2 * i] == 2 && k < first + count; ++k)
-        EXPECT_NEAR(std::abs(mesh.points[mesh.indices[k]].x), 20, 1e-4);
-      first += count;
-    }
-  }
+  forEachEdge([](const Vec3d& a, const Vec3d& b) {
+    EXPECT_NEAR(std::abs(a.x), 20, 1e-4);
+    EXPECT_NEAR(std::abs(b.x), 20, 1e-4);
+  });
+
+  // The upper piece is wider: what it does not share with the lower one is an edge.
+  const Definition step{{{0, 1, 0, 0, true}, {1, 0, 0, -20}, {-1, 0, 0, -20}},
+                        {{0, -1, 0, 0, true}, {1, 0, 0, -20}, {-1, 0, 0, 5}}};
+  scene.clip({&step});
+  draw(true);
+  double open = 0;
+  forEachEdge(
+      [&](const Vec3d& a, const Vec3d& b) { open += std::abs(a.y) + std::abs(b.y) < 1e-3 ? std::abs(a.x - b.x) : 0; });
+  EXPECT_NEAR(open, 25, 1e-3);
+  scene.clip({&halves});
   draw(false);
   EXPECT_EQ(groupsOf(2), 0);
   scene.view.viewAttributes |= 0x40;

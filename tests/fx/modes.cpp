@@ -185,14 +185,21 @@ INSTANTIATE_TEST_SUITE_P(Kinds, Modes, testing::Combine(testing::Range(size_t(0)
                            return name + (std::get<1>(param.param) ? "_in_perspective" : "");
                          });
 
-// Edges lie at the depth of their faces; drawn as silhouettes they stand out.
-TEST(Silhouettes, ShowAllEdgesOfTheFacesThatAreSeen) {
-  for (const auto& [perspective, fill] : {std::pair{false, 0xC0C0C0u}, {true, 0xC0C0C0u}, {false, 0x80C0C0C0u}}) {
+// Edges lie at the depth of their faces, which must not hide them.
+TEST(ShownEdges, AreWholeWhereTheirFacesAreSeen) {
+  const struct {
+    bool perspective;
+    uint32_t fill;
+    uint16_t flags;  // 0x400: as silhouettes
+  } cases[] = {{false, 0xC0C0C0, 0},     {true, 0xC0C0C0, 0},     {false, 0x80C0C0C0, 0},
+               {false, 0xC0C0C0, 0x400}, {true, 0xC0C0C0, 0x400}, {false, 0x80C0C0C0, 0x400}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(testing::Message() << c.perspective << ' ' << c.fill << ' ' << c.flags);
     BoundView solid(W, H), lines(W, H);
-    const RDMatSymb *black = rd_defineMatSymb(0, fill, 1, 0), *blue = rd_defineMatSymb(0xFF0000, 0xFF0000, 1, 0);
-    for (RDView* view : {solid.view, lines.view}) lookAt(view, perspective);
+    const RDMatSymb *black = rd_defineMatSymb(0, c.fill, 1, 0), *blue = rd_defineMatSymb(0xFF0000, 0xFF0000, 1, 0);
+    for (RDView* view : {solid.view, lines.view}) lookAt(view, c.perspective);
     rd_viewSmooth(solid.view, 0, 1);
-    rd_setEdgeOverrides(solid.view, 0, blue, 0x11, nullptr, 0, 0x400);
+    rd_setEdgeOverrides(solid.view, 0, blue, 0x11, nullptr, 0, c.flags);
     solid.element(black, addBox);
     // The corner farthest from the eye is hidden, with its three edges.
     lines.element(black, [](RDElement* e) {
@@ -208,9 +215,11 @@ TEST(Silhouettes, ShowAllEdgesOfTheFacesThatAreSeen) {
     for (int y = 0; y < H; ++y)
       for (int x = 0; x < W; ++x)
         if (picture.at(x, y) == 0x0000FF) edges.set(x, y);
-    EXPECT_EQ(covered(lines.paint(), 0xFFFFFF).strays(edges), 0);
+    const Coverage expected = covered(lines.paint(), 0xFFFFFF);
+    EXPECT_EQ(expected.strays(edges), 0);
+    if (c.fill < 0x1000000) { EXPECT_EQ(edges.strays(expected), 0) << "hidden edges"; }
     if (const char* folder = std::getenv("PICTURES"))
-      picture.writePng(std::string(folder) + "/silhouettes" + std::to_string(fill) + ".png");
+      picture.writePng(std::string(folder) + "/edges" + std::to_string(&c - cases) + ".png");
   }
 }
 
