@@ -58,22 +58,11 @@ void RDFXImp::setTexture(TextureRecord* texture) {
   boundTexture_ = nullptr;
 }
 
-namespace {
-
-// Tells the stroke state that lines take their texture when they have none: it shows nothing.
-struct PlainTexture : TextureRecord {
-  PlainTexture() { bytesPerTexel = 1, alphaMode = 1; }
-};
-
-}  // namespace
-
 void RDFXImp::selectDrawState(bool isLine, bool isSurface) {
-  static PlainTexture plain;
-  TextureRecord* const lineTexture = context_->lineTexture ? context_->lineTexture : &plain;
   if (isLine && drawsEdges() && !options.lineState)
     context_->useEdge();
   else if ((isLine || options.lineState) && !options.lineStateBlocked)
-    context_->useStroke(paints() && options.lineStateArg ? lineTexture : nullptr);
+    context_->useStroke(paints() && options.lineStateArg);
   else if (isSurface)
     context_->usePrimitive();
   else

@@ -95,7 +95,7 @@ void constantColour(const RDDrawContext& context, float* colour) {
   colour[3] = contrast ? 1.0f : 0.0f;
 }
 
-bool resolveLineColour(const RDDrawContext& context, float* colour, const TextureRecord* texture) {
+bool resolveLineColour(const RDDrawContext& context, float* colour, bool boundary) {
   const RDRenderState& view = *context.renderState;
   if (context.requestedState & state::FixedColour) {
     std::copy(view.fixedColour, view.fixedColour + 4, colour);
@@ -121,7 +121,7 @@ bool resolveLineColour(const RDDrawContext& context, float* colour, const Textur
     setLineColour(view, symbology, colour);
   }
   if (context.lineTexture && !context.lineTexture->isAlphaOnly()) setGrey(colour, 1);  // the texture has the colours
-  const float transparency = context.passKind == PassKind::Additive && texture ? 0.5f : symbology.lineRgba[3];
+  const float transparency = context.passKind == PassKind::Additive && boundary ? 0.5f : symbology.lineRgba[3];
   if (!(transparency > 0.01f)) return false;
   colour[3] = 1 - transparency;
   return true;

@@ -7,8 +7,9 @@
 
 // The single colour of the constant-colour states.
 void constantColour(const RDDrawContext& context, float* colour);
-// These return whether blending is needed. A texture is the one that the primitive carries.
-bool resolveLineColour(const RDDrawContext& context, float* colour, const TextureRecord* texture);
+// These return whether blending is needed. The boundary of a filled area softens it in the additive pass; a texture is
+// the one that the primitive carries.
+bool resolveLineColour(const RDDrawContext& context, float* colour, bool boundary = false);
 bool resolveFillColour(const RDDrawContext& context, float* colour, const TextureRecord* texture,
                        bool* fromMaterial = nullptr);
 // A colour too close to its surroundings becomes a grey that stands out.

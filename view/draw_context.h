@@ -161,18 +161,27 @@ struct RDDrawContext : BoundTarget {
   bool solidOnly() const { return drawingClipMask || drawingFrame; }
 
   // Each enters its state only when the back end is in another one.
-  void useStroke(TextureRecord* texture) { if ((requestedState | state::Stroke) != currentState) setStrokeState(texture); }
-  void useFill(TextureRecord* texture) { if ((requestedState | state::Fill) != currentState) setFillState(texture); }
-  void usePrimitive() { if ((requestedState | state::Surface) != currentState) setPrimitiveState(); }
-  void useEdge() { if ((requestedState | state::Edge) != currentState) setEdgeState(); }
+  void useStroke(bool boundary = false) {
+    if ((requestedState | state::Stroke) != currentState) setStrokeState(boundary);
+  }
+  void useFill(TextureRecord* texture) {
+    if ((requestedState | state::Fill) != currentState) setFillState(texture);
+  }
+  void usePrimitive() {
+    if ((requestedState | state::Surface) != currentState) setPrimitiveState();
+  }
+  void useEdge() {
+    if ((requestedState | state::Edge) != currentState) setEdgeState();
+  }
 
-  // Fills `pass` for the current symbology. Returns 1 when something is drawn now, 0 when nothing is, -1 to -3 when all of
-  // it belongs to that later pass, -16 when its parts belong to different ones.
+  // Fills `pass` for the current symbology. Returns 1 when something is drawn now, 0 when nothing is, -1 to -3 when all
+  // of it belongs to that later pass, -16 when its parts belong to different ones.
   int32_t choosePasses();
   // The answer for an icon or image: 1 now, 0 not, -1 to -3 in a later pass.
   int32_t acceptRasterElement(const TextureRecord* texture) const;
 
-  void setStrokeState(TextureRecord* texture);
+  // The boundary of a filled area takes the line's look even where edges have a colour of their own.
+  void setStrokeState(bool boundary = false);
   void setFillState(TextureRecord* texture);
   void setPrimitiveState();
   void setEdgeState();

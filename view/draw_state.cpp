@@ -192,9 +192,9 @@ void RDDrawContext::resetDrawState(uint32_t word) {
   glib->setLineStyle(0);
 }
 
-void RDDrawContext::setStrokeState(TextureRecord* texture) {
+void RDDrawContext::setStrokeState(bool boundary) {
   const RDRenderState& view = *renderState;
-  if (edgesOn && view.edge.ownColour && !texture) {
+  if (edgesOn && view.edge.ownColour && !boundary) {
     setEdgeState();
     currentState = requestedState | state::Stroke;
     return;
@@ -218,24 +218,23 @@ void RDDrawContext::setStrokeState(TextureRecord* texture) {
 
   const bool blank = symbology && symbology->flags & symb::Blank;
   if (!blank) boundTexture = lineTexture;
-  blending = resolveLineColour(*this, colour, texture);
-  TextureRecord* const used = texture ? texture : boundTexture;
+  blending = resolveLineColour(*this, colour, boundary);
   bool smooth = false;
   if (!(requestedState & state::FixedColour)) {
     modeWord = requestedState & state::Override || monochrome || blank ||
                (symbology && symbology->flags & symb::LineOverridden);
     glib->setLineStyle(lineStyleCode);
     glib->setMode(modeWord);
-    smooth = view.smoothLines && !used && !worldWidth;
+    smooth = view.smoothLines && !boundTexture && !worldWidth;
     glib->lineSmoothing = smooth;
   }
-  if (sendPassColour(*this, used)) return;
-  if (passKind == PassKind::Additive && texture) requestedState |= state::Resend;
+  if (sendPassColour(*this, boundTexture)) return;
+  if (passKind == PassKind::Additive && boundary) requestedState |= state::Resend;  // other lines are less transparent
   if (blending) alpha = colour[3];
-  sendTexture(*this, used);
-  whitenUnder(used, colour);
+  sendTexture(*this, boundTexture);
+  whitenUnder(boundTexture, colour);
   // A texture with alpha has switched blending on by itself.
-  if (!used || blending) sendBlending(*this, blending || smooth);
+  if (!boundTexture || blending) sendBlending(*this, blending || smooth);
   glib->lightingOff();
   glib->setColor(colour);
 }

@@ -14,7 +14,7 @@
 StrokeOutput::StrokeOutput(RDDrawContext& context, const StrokeStyle& style)
     : context_(context), style_(style),
       paths_(context.vectorMode && !context.displayContext->clipPathMode() && style.fill != StrokeStyle::Fill::Dashes) {
-  if (context.vectorMode) context.useStroke(nullptr);
+  if (context.vectorMode) context.useStroke();
   context.fx->setLineState(1);
   context.fx->setTransformPoints(0);
   context.fx->setTexture(style.texture);

@@ -103,7 +103,7 @@ TEST_F(Colour, linesAndFills) {
     state.viewAttributes = c.viewAttributes;
     context.requestedState = c.requested;
     float colour[4];
-    EXPECT_EQ(resolveLineColour(context, colour, nullptr), c.lineBlends) << c.what;
+    EXPECT_EQ(resolveLineColour(context, colour), c.lineBlends) << c.what;
     expectColour(colour, c.lineColour, c.what);
     EXPECT_EQ(resolveFillColour(context, colour, nullptr), c.fillBlends) << c.what;
     expectColour(colour, c.fillColour, c.what);
@@ -122,8 +122,8 @@ TEST_F(Colour, texturesMaterialsAndModes) {
   EXPECT_TRUE(resolveFillColour(context, c, &picture));
   expectColour(c, {1, 1, 1, 0.6f}, "a picture has its own colours");
   context.passKind = PassKind::Additive;
-  EXPECT_TRUE(resolveLineColour(context, c, &coverage));
-  expectColour(c, {1, 0, 0, 0.5f}, "soft lines in the additive pass");
+  EXPECT_TRUE(resolveLineColour(context, c, true));
+  expectColour(c, {1, 0, 0, 0.5f}, "boundaries in the additive pass");
   context.passKind = PassKind::None;
 
   RenderMaterial material;
@@ -141,7 +141,7 @@ TEST_F(Colour, texturesMaterialsAndModes) {
   context.monochrome = true;
   resolveFillColour(context, c, nullptr);
   expectColour(c, {1, 0.92f, 0.76f}, "monochrome fill");
-  resolveLineColour(context, c, nullptr);
+  resolveLineColour(context, c);
   expectColour(c, {1, 0.92f, 0.76f}, "monochrome line");
   context.monochrome = false;
 

@@ -26,13 +26,13 @@ TEST_F(DrawState, tellsEachStateOnce) {
   EXPECT_EQ(calls(), "setMode 0\nsetTexture 0 0\nlightingOff\nsetColor 0 0 1 1\n");
   context.useFill(nullptr);
   EXPECT_EQ(calls(), "");
-  context.useStroke(nullptr);
+  context.useStroke();
   EXPECT_EQ(calls(), "setLineWidth 1\nsetLineStyle 0\nsetMode 0\nsetTexture 0 0\nlightingOff\nsetColor 1 0 0 1\n");
-  context.useStroke(nullptr);
+  context.useStroke();
   EXPECT_EQ(calls(), "");
   symbology.lineRgba[3] = 0.25f;
   context.requestedState |= state::Resend;
-  context.useStroke(nullptr);
+  context.useStroke();
   EXPECT_NE(calls().find("blendOn\nlightingOff\nsetColor 1 0 0 0.75\n"), std::string::npos);
 }
 
@@ -62,7 +62,7 @@ TEST_F(DrawState, passesColourTheirFills) {
 TEST_F(DrawState, locatingAndVolumesTellNothing) {
   context.locate.mode = 5;
   context.useFill(nullptr);
-  context.useStroke(nullptr);
+  context.useStroke();
   context.usePrimitive();
   context.useEdge();
   context.locate.mode = 0;
@@ -102,7 +102,7 @@ TEST_F(DrawState, choosesWidthsAndLineMethods) {
     symbology.extSymbology = c.extended;
     state.lineScale = c.scale, state.viewAttributes = c.viewAttributes, state.plotBound = c.plot;
     context.setDrawSymbology();
-    context.setStrokeState(nullptr);
+    context.setStrokeState();
     EXPECT_EQ(context.lineMethod, c.method) << c.what;
     EXPECT_EQ(context.lineWidth, c.pixels) << c.what;
   }
@@ -116,8 +116,8 @@ TEST_F(DrawState, vectorOutputNamesTheSymbology) {
   };
   context.vectorMode = true;
   symbology.width = 5;
-  context.useStroke(nullptr);
-  context.useStroke(nullptr);
+  context.useStroke();
+  context.useStroke();
   context.useFill(nullptr);
   EXPECT_EQ(told, (std::vector<uint32_t>{0x0000FF, 5, 0, 0xFF0000, 1, 0}));
   EXPECT_EQ(calls(), "");
