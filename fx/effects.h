@@ -5,6 +5,7 @@
 
 #include "base/restore.h"
 #include "fx/deferred_lines.h"
+#include "fx/drawn_edges.h"
 #include "fx/helper.h"
 #include "fx/kelvor_sink.h"
 #include "fx/locate.h"
@@ -105,7 +106,7 @@ class RDFXImp final : public RDFX {
   void paintLines(const LineSet& set);
   void findFaceSilhouettes(const FaceSet& set);
   void findMeshSilhouettes(const MeshView& mesh, const Vec3f* points, const Vec3f* normals);
-  LineSet overFaces(const LineSet& pairs);
+  LineSet overFaces(const LineSet& pairs, size_t firstVertex);
 
   RDDrawContext* context_ = nullptr;
   int32_t mode_ = FxMode::Paint;

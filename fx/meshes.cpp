@@ -78,26 +78,26 @@ void RDFXImp::mesh(const MeshView& mesh) {
       options.outlineMode |= outlines;
       // Without normals, as before a fill that comes later, nothing was found: then the pairs are drawn by themselves.
       const bool asLines = mesh.edges && !(finds && silhouetteMode());
-      const auto forEachPairs = [&](auto visit) {
+      const auto forEachDrawn = [&](auto visit) {
         for (size_t i = 0; asLines && i < mesh.groupCount; ++i) {
           const TriFaceGroup& group = mesh.groups[i];
           const bool marked = group.kind & TriFaceGroup::Disabled;
-          if (isPairs(group) && !(marked ? skipsMarked : skipsUnmarked)) visit(pairsOf(mesh, group, points));
+          if (isPairs(group) && !(marked ? skipsMarked : skipsUnmarked)) visit(pairsOf(mesh, group, points), group);
         }
       };
       if (!drawsEdges() || silhouetteMode() || helper_.pass() != 0) {
-        forEachPairs([&](const LineSet& pairs) { lines(pairs); });
-      } else {
-        drawnEdges_.clear();
-        forEachPairs([&](const LineSet& pairs) {
-          const Vec3f* p = pairs.points.float3();
-          forEachSegment(pairs, [&](size_t a, size_t b) { drawnEdges_.add(p[a], p[b]); });
+        forEachDrawn([&](const LineSet& pairs, const TriFaceGroup&) { lines(pairs); });
+      } else if (asLines && std::any_of(mesh.groups, mesh.groups + mesh.groupCount, isPairs)) {
+        drawnEdges_.begin(vertexCount, points);
+        forEachDrawn([&](const LineSet& pairs, const TriFaceGroup& group) {
+          forEachSegment(pairs,
+                         [&](size_t a, size_t b) { drawnEdges_.add(group.firstVertex + a, group.firstVertex + b); });
         });
-        if (!drawnEdges_.empty())
-          forEachMeshFace(mesh, [&](const TriFaceGroup& group, const uint16_t* indices, size_t n) {
-            drawnEdges_.face(indices, n, from(group, points), view().def.perspective);
-          });
-        forEachPairs([&](const LineSet& pairs) { lines(overFaces(pairs)); });
+        forEachMeshFace(mesh, [&](const TriFaceGroup& group, const uint16_t* indices, size_t n) {
+          drawnEdges_.face(group.firstVertex, indices, n, view().def.perspective);
+        });
+        forEachDrawn(
+            [&](const LineSet& pairs, const TriFaceGroup& group) { lines(overFaces(pairs, group.firstVertex)); });
       }
       if (finds) helper_.flushSilhouetteEdges();
     }
@@ -127,12 +127,12 @@ void RDFXImp::findMeshSilhouettes(const MeshView& mesh, const Vec3f* points, con
 }
 
 // Edges at the depth of their faces would be hidden by them here and there.
-LineSet RDFXImp::overFaces(const LineSet& pairs) {
+LineSet RDFXImp::overFaces(const LineSet& pairs, size_t firstVertex) {
   const Vec3f* points = pairs.points.float3();
   edgePoints_.clear();
   edgeColours_.clear();
   forEachSegment(pairs, [&](size_t a, size_t b) {
-    const auto slope = drawnEdges_.take(points[a], points[b]);
+    const auto slope = drawnEdges_.take(firstVertex + a, firstVertex + b);
     if (!slope) return;
     const auto [p, q] = helper_.movedOut(points[a], points[b], *slope);
     edgePoints_.insert(edgePoints_.end(), {p, q});

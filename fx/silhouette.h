@@ -136,37 +136,3 @@ class SilhouetteFinder {
   bool perspective_, pushed_, keeps_;
   Add add_;
 };
-
-// The edges of a mesh that are drawn over its faces, with the inclination of the steepest face at each.
-class DrawnEdges {
- public:
-  void clear() { edges_.resize(0); }
-  bool empty() const { return edges_.size() == 0; }
-  void add(const Vec3f& a, const Vec3f& b) {
-    if (!edges_.peek(a, b) && !edges_.peek(b, a)) edges_.push({&a, &b, -1});
-  }
-  void face(const uint16_t* i, size_t corners, const Vec3f* points, bool perspective) {
-    for (size_t k = 0; k < corners; ++k) {
-      const Vec3f &a = points[i[k]], &b = points[i[(k + 1) % corners]];
-      const Vec3f& c = points[i[corners == 3 ? (k + 2) % 3 : k % 3 == 0 ? 2 : 0]];
-      Edge* edge = edges_.peek(a, b);
-      if (!edge) edge = edges_.peek(b, a);
-      if (!edge) continue;
-      const float inclination = faceInclination(a, b, c, perspective);
-      edge->inclination = edge->inclination < 0 ? inclination : std::min(edge->inclination, inclination);
-    }
-  }
-  // How steep the faces are at an edge. Of an edge that was added twice there is nothing the second time.
-  std::optional<EdgePushInfo> take(const Vec3f& a, const Vec3f& b) {
-    const Edge* edge = edges_.find(a, b);
-    if (!edge) edge = edges_.find(b, a);
-    return edge ? std::optional(EdgePushInfo{edge->inclination}) : std::nullopt;
-  }
-
- private:
-  struct Edge {
-    const Vec3f *first, *second;
-    float inclination;  // -1 without a face
-  };
-  EdgeHash<Edge> edges_;
-};

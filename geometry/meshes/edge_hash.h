@@ -8,6 +8,14 @@
 
 #include "base/vec.h"
 
+constexpr uint64_t mixBits(uint64_t h) { return (h ^ h >> 32) * 0x9E3779B97F4A7C15u; }
+
+// All bits of the coordinates count; adding 0 makes -0 and 0 the same.
+inline uint64_t hashOfPoint(const Vec3f& p) {
+  const auto bits = [](float f) { return uint64_t(std::bit_cast<uint32_t>(f + 0.0f)); };
+  return mixBits(mixBits(bits(p.x) << 32 | bits(p.y)) + bits(p.z));
+}
+
 // A record has `first` and `second`, pointers to the ends of a directed edge; the positions outlive the table.
 template <class Record>
 class EdgeHash {
@@ -64,14 +72,9 @@ class EdgeHash {
     uint32_t hash, next;
   };
 
-  // All bits count; adding 0 makes -0 and 0 the same. Both directions of an edge lie in one bucket.
+  // Both directions of an edge lie in one bucket.
   static uint32_t hash(const Vec3f& a, const Vec3f& b) {
-    const auto mix = [](uint64_t h) { return (h ^ h >> 32) * 0x9E3779B97F4A7C15u; };
-    const auto point = [&](const Vec3f& p) {
-      const auto bits = [](float f) { return uint64_t(std::bit_cast<uint32_t>(f + 0.0f)); };
-      return mix(mix(bits(p.x) << 32 | bits(p.y)) + bits(p.z));
-    };
-    return uint32_t(mix(point(a) + point(b)) >> 32);
+    return uint32_t(mixBits(hashOfPoint(a) + hashOfPoint(b)) >> 32);
   }
 
   uint32_t* linkTo(const Vec3f& a, const Vec3f& b) {

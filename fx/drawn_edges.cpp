@@ -1,0 +1,54 @@
+#include "fx/drawn_edges.h"
+
+#include <algorithm>
+#include <bit>
+
+void DrawnEdges::begin(size_t count, const Vec3f* points) {
+  points_ = points;
+  edges_.clear();
+  heads_.assign(count, 0);
+  places_.resize(count);
+  slots_.assign(std::bit_ceil(2 * count), 0);
+  for (size_t i = 0; i < count; ++i) {
+    size_t slot = hashOfPoint(points[i]) >> 32;
+    for (;; ++slot) {
+      uint32_t& first = slots_[slot &= slots_.size() - 1];
+      if (first == 0) first = uint32_t(i + 1);
+      places_[i] = first - 1;
+      if (places_[i] == i || points[places_[i]] == points[i]) break;
+    }
+  }
+}
+
+DrawnEdges::Edge* DrawnEdges::find(size_t a, size_t b) {
+  const auto [low, high] = std::minmax(places_[a], places_[b]);
+  for (uint32_t e = heads_[low]; e != 0; e = edges_[e - 1].next)
+    if (edges_[e - 1].end == high) return &edges_[e - 1];
+  return nullptr;
+}
+
+void DrawnEdges::add(size_t a, size_t b) {
+  if (find(a, b)) return;
+  const auto [low, high] = std::minmax(places_[a], places_[b]);
+  edges_.push_back({high, heads_[low]});
+  heads_[low] = uint32_t(edges_.size());
+}
+
+void DrawnEdges::face(size_t first, const uint16_t* indices, size_t corners, bool perspective) {
+  for (size_t k = 0; k < corners; ++k) {
+    const size_t a = first + indices[k], b = first + indices[(k + 1) % corners];
+    Edge* edge = find(a, b);
+    if (!edge) continue;
+    // A quad is two triangles that share the diagonal from its first corner.
+    const size_t third = corners == 3 ? (k + 2) % 3 : k % 3 == 0 ? 2 : 0;
+    const float inclination = faceInclination(points_[a], points_[b], points_[first + indices[third]], perspective);
+    edge->inclination = edge->inclination < 0 ? inclination : std::min(edge->inclination, inclination);
+  }
+}
+
+std::optional<EdgePushInfo> DrawnEdges::take(size_t a, size_t b) {
+  Edge* edge = find(a, b);
+  if (!edge || edge->taken) return std::nullopt;
+  edge->taken = true;
+  return EdgePushInfo{edge->inclination};
+}
