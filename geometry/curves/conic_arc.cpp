@@ -24,6 +24,7 @@ std::optional<ConicArc> complete(Vec3d center, Vec3d axisA, Vec3d axisB, const d
   arc.pointCount = 2 * pieces + 1;
   computeArcControlPoints(center, axisA, axisB, arc.start, arc.sweep, arc.pointCount, arc.points.data(),
                           arc.weights.data());
+  if (std::abs(arc.sweep) == fullTurn) arc.points[arc.pointCount - 1] = arc.points[0];  // to the last bit
   return arc;
 }
 

@@ -54,7 +54,7 @@ class ChainDrawer {
   bool isOutside(const Vec3f* points, size_t count) const;
   void beginRun(const Vec3f& p, float distance);
   void add(const Vec3f& p, float distance);
-  void flush(uint32_t endWord, bool last);
+  void flush(uint32_t endWord);
   void endLoop();
 
   RDDrawContext& context_;
@@ -179,7 +179,8 @@ void ChainDrawer::flatten(const Vec3f* points, const float* weights, size_t degr
   const auto distance = [&](float t) { return coefficients_.empty() ? 0 : bernsteinValue(coefficients_, t) * scale_; };
   if (!context_.insideView && isOutside(points, degree + 1)) {
     if (loop_) return loop_->push_back(points[degree]);
-    flush(LineFlag::OpenEnd, false);
+    flush(LineFlag::OpenEnd);
+    if (stroker_) stroker_->leaveOut();
     startWord_ = LineFlag::OpenStart;
     return beginRun(points[degree], distance(t1));
   }
@@ -199,15 +200,15 @@ void ChainDrawer::beginRun(const Vec3f& p, float distance) {
 
 void ChainDrawer::add(const Vec3f& p, float distance) {
   if (loop_) return loop_->push_back(p);
-  if (count_ == runSize) flush(0, false);
+  if (count_ == runSize) flush(0);
   run_[count_] = p, runDistances_[count_++] = distance;
 }
 
 // Hands the run on; the next one begins with its last point.
-void ChainDrawer::flush(uint32_t endWord, bool last) {
+void ChainDrawer::flush(uint32_t endWord) {
   if (count_ < 2) return;
   if (stroker_) {
-    stroker_->addPolyline(count_, run_.data(), distances_.empty() ? nullptr : runDistances_.data(), last);
+    stroker_->addPolyline(count_, run_.data(), distances_.empty() ? nullptr : runDistances_.data());
   } else {
     drawCurvePolyline(context_, count_, run_.data(), pieceWord_ | startWord_ | endWord);
   }
@@ -216,7 +217,7 @@ void ChainDrawer::flush(uint32_t endWord, bool last) {
 }
 
 void ChainDrawer::endLoop() {
-  flush(endWord_, true);
+  flush(endWord_);
   if (stroker_) stroker_->finish(), stroker_.reset();
 }
 
@@ -243,7 +244,7 @@ void ChainDrawer::draw() {
       beginRun(first, distances_.empty() ? 0 : coefficients[0] * scale_);
     }
     const uint32_t word = LineFlag::Closed | (p.straight ? 0 : uint32_t(LineFlag::Smooth));
-    if (!strokes && i > 0 && word != pieceWord_) flush(0, false);
+    if (!strokes && i > 0 && word != pieceWord_) flush(0);
     pieceWord_ = word;
     if (p.straight) {
       for (size_t k = 1; k < p.count; ++k) add(toView(p.first + k), distances_.empty() ? 0 : coefficients[k] * scale_);

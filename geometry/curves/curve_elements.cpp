@@ -97,8 +97,8 @@ void ArcEllipse::releaseStorage(GenericPool& pool) { release(this, pool); }
 
 void FullEllipse::draw(RDDrawContext& context) {
   const FillDecision decision = decideFill(context, filled, false);
+  if (!decision) return;
   const bool bare = context.locate.mode & 0x4;
-  if (!decision && !bare) return;
   constexpr float fullTurn = 6.2831855f;
   const bool conics = needsConics(context);
   const EllipseSteps steps = conics ? EllipseSteps() : ellipseSteps(context, center, axisA, axisB, 0, fullTurn);

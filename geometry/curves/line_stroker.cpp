@@ -75,14 +75,14 @@ void strokeCurve(RDDrawContext& context, size_t n, const Vec3f* points, bool clo
     if (!(length >= FLT_MIN)) return;
   }
   LineStroker stroker(context, length, closes);
-  stroker.addPolyline(n, points, length > 0 ? distances.data() : nullptr, true);
+  stroker.addPolyline(n, points, length > 0 ? distances.data() : nullptr);
   stroker.finish();
 }
 
 LineStroker::LineStroker(RDDrawContext& context, float length, bool closes)
     : context_(context), style_(context, length), chain_(context, style_, closes && !style_.tapered) {}
 
-void LineStroker::addPolyline(size_t n, const Vec3f* points, const float* distances, bool last) {
+void LineStroker::addPolyline(size_t n, const Vec3f* points, const float* distances) {
   if (n < 2 || !(style_.maxHalfWidth > 0)) return;
   const RDRenderState& view = *context_.renderState;
   const auto at = [&](size_t i) { return MeasuredPoint{points[i], distances ? distances[i] : 0}; };
@@ -101,5 +101,9 @@ void LineStroker::addPolyline(size_t n, const Vec3f* points, const float* distan
     if (style_.anyJoin()) margin *= 4;
     clipPolyline(view, n, at, margin, ChainSink{chain_});
   }
-  if (last) chain_.end();
+}
+
+void LineStroker::finish() {
+  chain_.end();
+  chain_.output().flush();
 }

@@ -25,9 +25,10 @@ class LineStroker {
   LineStroker(RDDrawContext& context, float length, bool closes);
 
   // Distances are those of the points along the line, or null. The next piece begins with the last point of this one,
-  // unless the line ends here.
-  void addPolyline(size_t n, const Vec3f* points, const float* distances, bool last);
-  void finish() { chain_.output().flush(); }
+  // unless something was left out between them.
+  void addPolyline(size_t n, const Vec3f* points, const float* distances);
+  void leaveOut() { chain_.cut(); }
+  void finish();
 
  private:
   RDDrawContext& context_;

@@ -46,6 +46,7 @@ class StrokeChain {
   void cap(const Node& at, const Node& neighbour, bool atStart);
   void finish(bool withCap);
 
+  float halfPixel2(float z) const;
   bool intersect(Vec3f a0, Vec3f a1, Vec3f b0, Vec3f b1, float& t, float& s) const;
   Vec3f slideOnto(Vec3f p, Vec3f on, Vec3f normal) const;
 

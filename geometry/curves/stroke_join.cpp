@@ -23,6 +23,13 @@ bool StrokeChain::intersect(Vec3f a0, Vec3f a1, Vec3f b0, Vec3f b1, float& t, fl
   return inside;
 }
 
+// Half a pixel at a depth, squared.
+float StrokeChain::halfPixel2(float z) const {
+  const RDRenderState& view = *context_.renderState;
+  z = std::min(z, -view.def.near);
+  return style_.perspective ? view.pixelTol[3] * z * z : view.pixelTol[1];
+}
+
 // Moves a point along the line of sight onto a plane.
 Vec3f StrokeChain::slideOnto(Vec3f p, Vec3f on, Vec3f normal) const {
   const Vec3f sight = style_.perspective ? normalized(p) : Vec3f{0, 0, 1};
@@ -32,7 +39,14 @@ Vec3f StrokeChain::slideOnto(Vec3f p, Vec3f on, Vec3f normal) const {
 
 StrokeChain::Corner StrokeChain::join(const Node& a, const Node& b, const Node& c) {
   Corner at{section(b, b.in), section(b, b.out)};
-  const float cosine = dot(a.side, b.side);
+  const float cosine = dot(a.side, b.side), w = b.halfWidth, tip = w * (1 - cosine);
+  const float shorter2 = std::min(dot(a.direction, a.direction), dot(b.direction, b.direction));
+  if (tip * tip <= halfPixel2(b.p.z) && w * tip < (1 + cosine) * shorter2) {
+    // No join of so slight a turn could be seen: both segments end where their edges meet.
+    const Vec3f out = (a.side + b.side) * (w / (1 + cosine));
+    at.end.side[0].p = at.start.side[0].p = b.p + out, at.end.side[1].p = at.start.side[1].p = b.p - out;
+    return at;
+  }
   if (!style_.anyJoin() || cosine > 0.99996f) return at;
 
   // The outer side is the one whose edges part.
@@ -114,10 +128,7 @@ void StrokeChain::joinRound(const Node& b, StrokeVertex from, StrokeVertex to, V
 
   StrokeVertex control1 = mix(from, to, 1 / 3.0f), control2 = mix(from, to, 2 / 3.0f);
   control1.p = flat(first), control2.p = flat(second);
-  const RDRenderState& view = *context_.renderState;
-  const float z = std::min(centreIn.p.z, -view.def.near);
-  fan({from, control1, control2, to}, centreIn, centreOut, style_.perspective ? view.pixelTol[3] * z * z : view.pixelTol[1],
-      0);
+  fan({from, control1, control2, to}, centreIn, centreOut, halfPixel2(centreIn.p.z), 0);
 }
 
 void StrokeChain::fan(const StrokeVertex (&arc)[4], const StrokeVertex& c0, const StrokeVertex& c1, float tolerance,

@@ -80,9 +80,10 @@ void BezierSeg::elevateDegree(Vec3f* out, float* outWeights) const {
   out[0] = points[0], out[n + 1] = points[n];
   if (weights) outWeights[0] = weights[0], outWeights[n + 1] = weights[n];
   for (size_t i = 1; i <= n; ++i) {
-    const float a = float(i) / float(n + 1), v = a * (weights ? weights[i - 1] : 1), w = (1 - a) * (weights ? weights[i] : 1);
-    out[i] = points[i - 1] * v + points[i] * w;
-    if (weights) out[i] = out[i] * (1 / (v + w)), outWeights[i] = v + w;
+    const float a = float(i) / float(n + 1), v = a * (weights ? weights[i - 1] : 1);
+    const float weight = v + (1 - a) * (weights ? weights[i] : 1);
+    out[i] = points[i] + (points[i - 1] - points[i]) * (v / weight);
+    if (weights) outWeights[i] = weight;
   }
 }
 

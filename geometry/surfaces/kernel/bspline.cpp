@@ -114,5 +114,10 @@ BezierChain toBezier(size_t d, int closure, std::vector<Vec3f> poles, std::vecto
       if (rational) chain.weights.push_back(p[0].weight);
     }
   }
+  // The ends of a closed curve are one point to the last bit, so that its seam is found.
+  if (chain.points.size() > d) {
+    const Vec3f gap = chain.points.back() - chain.points.front();
+    if (dot(gap, gap) < boxToleranceSq(chain.points)) chain.points.back() = chain.points.front();
+  }
   return chain;
 }

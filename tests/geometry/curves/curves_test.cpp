@@ -133,10 +133,10 @@ TEST(Curves, LineStringsBreakAndPointsHaveColours) {
 }
 
 // A wide corner between (40, 40), (120, 40) and (120, 120), 20 wide.
-Picture wideCorner(uint32_t caps, uint32_t joins, double dx = 0) {
+Picture wideCorner(uint32_t caps, uint32_t joins) {
   BoundView view(width, height);
   rd_defineLineFinishes(1, caps, joins, M_PI);
-  const double points[] = {40 + dx, 40, 0, 120 + dx, 40, 0, 120 + dx, 120, 0};
+  const double points[] = {40, 40, 0, 120, 40, 0, 120, 120, 0};
   view.element(rd_defineMatSymbExt(0x0000C0, 0, 0, 0, 20, 20, 0, 1, 0),
                [&](RDElement* e) { rd_addLineStrip(e, 3, points); });
   return view.paint();
@@ -160,14 +160,60 @@ TEST(WideLines, HaveTheirJoinsAndCaps) {
         << "caps " << c.caps << ", joins " << c.joins << " at " << c.x << ' ' << c.y;
 }
 
-TEST(WideLines, LookTheSameWhereverTheViewCutsThem) {
-  const Picture whole = wideCorner(1, 4);
-  for (const int dx : {-60, -110, 60, 100}) {
-    const Picture moved = wideCorner(1, 4, dx);
-    size_t others = 0;
-    for (int y = 0; y < height; ++y)
-      for (int x = std::max(0, dx); x < std::min(width, width + dx); ++x) others += whole.at(x - dx, y) != moved.at(x, y);
-    EXPECT_LE(others, 4u) << "moved by " << dx;
+// No cap, join or dash depends on where the view cuts a line.
+TEST(Curves, LookTheSameWhereverTheViewCutsThem) {
+  struct Case {
+    const char* what;
+    double widthFrom, widthTo;
+    bool dashed;
+    std::function<void(RDElement*, double, double)> add;
+  };
+  static const double up[] = {0, 0, 1};
+  const auto corner = [](RDElement* e, double x, double y) {
+    const double p[] = {x + 40, y + 40, 0, x + 120, y + 40, 0, x + 120, y + 120, 0};
+    rd_addLineStrip(e, 3, p);
+  };
+  const auto square = [](RDElement* e, double x, double y) {
+    const double p[] = {x + 40, y + 40, 0, x + 160, y + 40, 0, x + 160, y + 160, 0, x + 40, y + 160, 0, x + 40, y + 40, 0};
+    rd_addLineStrip(e, 5, p);
+  };
+  const auto circle = [](RDElement* e, double x, double y) {
+    const double centre[] = {x + 100, y + 100, 0};
+    rd_addCircle(e, centre, up, 60, 0);
+  };
+  const auto spline = [](RDElement* e, double x, double y) {
+    const double p[] = {x + 30, y + 30, 0, x + 180, y + 30, 0, x + 20, y + 170, 0, x + 170, y + 170, 0};
+    rd_addBezier(e, 4, 4, p, nullptr, 0);
+  };
+  const Case cases[] = {{"thin corner", 0, 0, false, corner},     {"wide corner", 20, 20, false, corner},
+                        {"dashed square", 20, 20, true, square},  {"thin circle", 0, 0, false, circle},
+                        {"wide circle", 20, 20, false, circle},   {"dashed circle", 20, 20, true, circle},
+                        {"tapered spline", 4, 30, false, spline}, {"dashed spline", 10, 10, true, spline}};
+  const float dashes[] = {23, 11};
+  rd_defineLineDashLengths(11, 1, dashes), rd_defineLineFinishes(11, 4, 4, M_PI), rd_defineLineFinishes(12, 4, 4, M_PI);
+  for (const Case& c : cases) {
+    const auto painted = [&](int dx, int dy) {
+      BoundView view(width, height);
+      const RDMatSymb* symbology = rd_defineMatSymbExt(0x0000C0, 0, c.widthTo ? 0 : 1, 0, c.widthFrom, c.widthTo, 0,
+                                                       c.dashed ? 11 : c.widthTo ? 12 : 0, 0);
+      view.element(symbology, [&](RDElement* e) { c.add(e, dx, dy); });
+      return view.paint();
+    };
+    const Picture whole = painted(0, 0);
+    for (const auto& [dx, dy] : std::vector<std::pair<int, int>>{{-60, 0}, {-110, 0}, {60, 0}, {100, 0}, {0, -70}, {0, 110}, {90, -80}}) {
+      const Picture moved = painted(dx, dy);
+      // Inside and at the edge of the view a curve takes different roads: half a pixel may lie between them.
+      const auto near = [](const Picture& picture, int x, int y, bool inked) {
+        for (int i = 0; i < 9; ++i)
+          if ((picture.at(x - 1 + i % 3, y - 1 + i / 3) != paper) == inked) return true;
+        return false;
+      };
+      size_t others = 0;
+      for (int y = std::max(0, dy) + 1; y < std::min(height, height + dy) - 1; ++y)
+        for (int x = std::max(0, dx) + 1; x < std::min(width, width + dx) - 1; ++x)
+          others += !near(whole, x - dx, y - dy, moved.at(x, y) != paper) || !near(moved, x, y, whole.at(x - dx, y - dy) != paper);
+      EXPECT_LE(others, 5u) << c.what << " moved by " << dx << ' ' << dy;
+    }
   }
 }
 
