@@ -18,32 +18,23 @@ void setGrey(float* colour, float grey) { std::fill_n(colour, 3, grey); }
 
 bool onWhitePaper(const RDRenderState& view) { return view.backgroundKind & 4; }
 
-// White lines and fills can be printed black on white paper.
-void setSymbologyColour(const RDRenderState& view, const MatSymb& symbology, const float* rgb, uint32_t white,
-                        uint32_t whiteFromTable, float* colour) {
-  const bool black = onWhitePaper(view) && symbology.flags & white &&
-                     (view.viewAttributes & blackForWhite ||
-                      (view.viewAttributes & blackForTableWhite && symbology.flags & whiteFromTable));
-  if (black) {
-    setGrey(colour, 0);
-  } else {
-    setRgb(colour, rgb);
-  }
+bool printsBlack(const RDRenderState& view, uint32_t flags, uint32_t white, uint32_t whiteFromTable) {
+  return onWhitePaper(view) && flags & white &&
+         (view.viewAttributes & blackForWhite || (view.viewAttributes & blackForTableWhite && flags & whiteFromTable));
 }
+
+constexpr float black[3] = {};
 void setLineColour(const RDRenderState& view, const MatSymb& symbology, float* colour) {
-  setSymbologyColour(view, symbology, symbology.lineRgba, symb::LineWhite, symb::LineTableWhite, colour);
+  setRgb(colour, printsLineBlack(view, symbology) ? black : symbology.lineRgba);
 }
 void setFillColour(const RDRenderState& view, const MatSymb& symbology, float* colour) {
-  setSymbologyColour(view, symbology, symbology.fillRgba, symb::FillWhite, symb::FillTableWhite, colour);
+  setRgb(colour, printsFillBlack(view, symbology) ? black : symbology.fillRgba);
 }
 
 void setMonochromeColour(const RDRenderState& view, bool mayBeBlack, float* colour) {
-  if (mayBeBlack && view.monochromeBlack && onWhitePaper(view) &&
-      view.viewAttributes & (blackForWhite | blackForTableWhite)) {
-    setGrey(colour, 0);
-  } else {
-    setRgb(colour, view.monochromeColourF);
-  }
+  const bool printed = mayBeBlack && view.monochromeBlack && onWhitePaper(view) &&
+                       view.viewAttributes & (blackForWhite | blackForTableWhite);
+  setRgb(colour, printed ? black : view.monochromeColourF);
 }
 
 // A blank element shows its fill colour, or hides what lies behind it in the background's.
@@ -69,6 +60,13 @@ bool hasOwnMaterialColour(const RDDrawContext& context, uint32_t ownColour) {
 }
 
 }  // namespace
+
+bool printsLineBlack(const RDRenderState& view, const MatSymb& symbology) {
+  return printsBlack(view, symbology.flags, symb::LineWhite, symb::LineTableWhite);
+}
+bool printsFillBlack(const RDRenderState& view, const MatSymb& symbology) {
+  return printsBlack(view, symbology.flags, symb::FillWhite, symb::FillTableWhite);
+}
 
 float RDRenderState::contrastGrey(const float* colour) const {
   const float behind = luminance(background), beside = colour ? luminance(colour) : behind;

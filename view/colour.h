@@ -7,6 +7,9 @@
 
 // The single colour of the constant-colour states.
 void constantColour(const RDDrawContext& context, float* colour);
+// White lines and fills are printed black on white paper when the view asks for it.
+bool printsLineBlack(const RDRenderState& view, const MatSymb& symbology);
+bool printsFillBlack(const RDRenderState& view, const MatSymb& symbology);
 // These return whether blending is needed. The boundary of a filled area softens it in the additive pass; a texture is
 // the one that the primitive carries.
 bool resolveLineColour(const RDDrawContext& context, float* colour, bool boundary = false);

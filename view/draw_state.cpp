@@ -19,16 +19,11 @@ int32_t pixelWidth(const MatSymb& symbology) { return static_cast<int32_t>(symbo
 
 uint32_t styleOf(const MatSymb* symbology) { return symbology && symbology->lineStyle ? symbology->lineStyle->id : 0; }
 
-// A packed colour for the host, white as black on white paper where the view asks for it.
-uint32_t exportedColour(const RDRenderState& view, const MatSymb& symbology, uint32_t colour, uint32_t white,
-                        uint32_t tableWhite) {
-  const bool black = view.backgroundKind & 4 && symbology.flags & white &&
-                     (view.viewAttributes & 0x2000 || (view.viewAttributes & 0x4000 && symbology.flags & tableWhite));
-  return black ? colour & 0xFF000000 : colour;
-}
-
-void exportSymbology(const RDDrawContext& context, uint32_t colour, int32_t width, uint32_t style, bool material) {
+// Tells the host the symbology of what follows, with the packed colour of its lines or fills.
+void exportSymbology(const RDDrawContext& context, uint32_t colour, bool black, int32_t width, uint32_t style,
+                     bool material) {
   const MatSymb& symbology = *context.symbology;
+  if (black) colour &= 0xFF000000;
   const int32_t extended = symbology.extSymbology ? static_cast<int32_t>(symbology.extSymbology->id) : 0;
   const int32_t materialId =
       material && symbology.renderMaterial ? static_cast<int32_t>(symbology.renderMaterial->id) : 0;
@@ -38,10 +33,7 @@ void exportSymbology(const RDDrawContext& context, uint32_t colour, int32_t widt
 void exportFill(const RDDrawContext& context) {
   if (!context.symbology || context.exportState) return;
   const MatSymb& symbology = *context.symbology;
-  exportSymbology(
-      context,
-      exportedColour(*context.renderState, symbology, symbology.fillColor, symb::FillWhite, symb::FillTableWhite), 1, 0,
-      true);
+  exportSymbology(context, symbology.fillColor, printsFillBlack(*context.renderState, symbology), 1, 0, true);
 }
 
 // The common start of a hook; false when the back end is told nothing.
@@ -206,8 +198,7 @@ void RDDrawContext::setStrokeState(bool boundary) {
     if (!symbology) return;
     const MatSymb& s = *symbology;
     const int32_t width = s.flags & symb::WidthDefaulted ? 0 : s.width && !(view.viewAttributes & 4) ? 1 : s.width;
-    exportSymbology(*this, exportedColour(view, s, s.lineColor, symb::LineWhite, symb::LineTableWhite), width,
-                    lineStyleCode, false);
+    exportSymbology(*this, s.lineColor, printsLineBlack(view, s), width, lineStyleCode, false);
     return;
   }
 

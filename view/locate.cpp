@@ -81,6 +81,7 @@ DisplayEntry* locateWalk(RDView& view, uint32_t bands) {
   forEachEntry(list, list.paintCursor, [&](DisplayEntry& entry) {
     const uint32_t shared = entry.bands & bands;
     if (!(shared & rows) || !(shared & columns)) return Walk::Next;
+    if (!view.renderState.wireframeDisplay && entry.matSymb->flags & symb::WireframeOnly) return Walk::Next;
     ElementRecord& record = *entry.record;
     useSymbology(context, resolveSymbology(context, entry.matSymb, false));
     context.entryGroup = entry.id;
@@ -114,9 +115,11 @@ Vec3d worldVector(const ViewDefinition& def, Vec3f v) {
 int32_t locateRecords(RDView* handle, ElementRecord* element, const double* point, double radius, int32_t maximum,
                       double* points, double* normals, uint32_t* ids, const Request& request) {
   RDView* view = target(handle);
-  if (!view || !cacheOfElement(element) || !point) return 0;
+  Cache* const cache = cacheOfElement(element);
+  if (!view || !cache || !point) return 0;
   const LocateMode mode(*view, point, radius, request.surfaces);
   if (!mode) return 0;
+  const Restore drawn(cache->inPaint, true);  // the callback may delete it
   RDDrawContext& context = view->drawContext;
   const ViewDefinition& def = view->renderState.def;
   int32_t count = 0;
@@ -129,7 +132,8 @@ int32_t locateRecords(RDView* handle, ElementRecord* element, const double* poin
     context.locate.hitNormal = {};
     for (RDGeom* geometry = record.geometry; geometry; geometry = geometry->next) {
       geometry->draw(context);
-      if (request.callback && request.callback(request.argument)) return 0;
+      if (!request.callback) continue;
+      if (request.callback(request.argument) || !cacheOfElement(&record)) return 0;
     }
     if (!context.locate.hitElement) continue;
 

@@ -11,7 +11,8 @@
 namespace thinning {
 
 // An own copy of the placement: the output cannot alias it.
-template <class Point> class ToView {
+template <class Point>
+class ToView {
  public:
   using T = decltype(Point::x);
 
@@ -48,7 +49,8 @@ inline float squared(float x) { return x * x; }
 class ParallelNear {
  public:
   explicit ParallelNear(const RDRenderState& view)
-      : x2_(squared(0.5f / view.pixelsPerUnit[0])), y2_(squared(0.5f / view.pixelsPerUnit[1])),
+      : x2_(squared(0.5f / view.pixelsPerUnit[0])),
+        y2_(squared(0.5f / view.pixelsPerUnit[1])),
         z2_(squared(view.depthEpsilon)) {}
   void look(Vec3f) {}
   void keep(Vec3f) {}
@@ -65,7 +67,9 @@ class ParallelNear {
 class PerspectiveNear {
  public:
   explicit PerspectiveNear(const RDRenderState& view)
-      : halfX_(0.5f / view.pixelsPerUnit[0]), halfY_(0.5f / view.pixelsPerUnit[1]), distance_(view.def.distance),
+      : halfX_(0.5f / view.pixelsPerUnit[0]),
+        halfY_(0.5f / view.pixelsPerUnit[1]),
+        distance_(view.def.distance),
         depthScale_(view.depthScale) {}
   // A point at the eye's depth cannot be compared: from then on all are kept.
   void look(Vec3f p) { atEye_ |= std::fabs(p.z) < 1e-12f; }
@@ -127,14 +131,15 @@ size_t walk(const ToView<Point>& toView, Near near, size_t n, const Point* point
   return count;
 }
 
-template <class Point> size_t thin(const RDDrawContext& context, size_t n, const Point* points, Vec3f* out) {
+template <class Point>
+size_t thin(const RDDrawContext& context, size_t n, const Point* points, Vec3f* out) {
   const ToView<Point> toView(context.placement);
   const RDRenderState& view = *context.renderState;
   return view.def.perspective ? walk(toView, PerspectiveNear(view), n, points, out)
                               : walk(toView, ParallelNear(view), n, points, out);
 }
 
-}
+}  // namespace thinning
 
 // At least 2 points, room for as many in `out`; returns how many it wrote. A double point with x = DBL_MAX breaks the
 // strip and comes out as FLT_MAX in all three coordinates.

@@ -57,6 +57,29 @@ TEST_F(Locate, givesTheWorldPointOfAnElement) {
   EXPECT_EQ(asked, 2);
 }
 
+TEST_F(Locate, callbacksMayDeleteWhatIsTested) {
+  const double at[] = {10, 5};
+  const auto deletesElement = [](void* e) -> int32_t { return rd_deleteElement(static_cast<RDElement*>(e)), 0; };
+  const auto deletesCache = [](void* c) -> int32_t { return rd_deleteCache(static_cast<RDCache*>(c)), 0; };
+  RDElement *first = scene.makeSquare(red, 5, 5), *second = scene.makeSquare(red, 5, 5);
+  EXPECT_EQ(rdi_locateElementZCB(scene.view, first, 1, at, 3, 1, nullptr, nullptr, deletesElement, first), 0);
+  EXPECT_EQ(rdi_locateElementZCB(scene.view, second, 1, at, 3, 1, nullptr, nullptr, deletesCache, scene.cache), 0);
+  EXPECT_EQ(rdi_locateElement(scene.view, second, at, 3, 1, nullptr, nullptr), 0);
+}
+
+TEST_F(Locate, passesOverWhatIsNotShown) {
+  scene.element(rd_defineWFOnlyMatSymb(red, 1, 0), [](RDElement* e) {
+    const double strip[] = {10, 10, 0, 50, 10, 0};
+    rd_addLineStrip(e, 2, strip);
+  });
+  scene.paint();
+  for (const bool wireframe : {true, false}) {
+    if (!wireframe) rd_viewSmooth(scene.view, 0, 0);
+    rd_bookmark(scene.view, 0, 0);
+    EXPECT_EQ(find(30, 10) != nullptr, wireframe);
+  }
+}
+
 TEST_F(Locate, givesTheSurfacePointAndNormal) {
   rd_viewSmooth(scene.view, 0, 0);
   RDElement* square = scene.square(red, 10, 10, 30);
