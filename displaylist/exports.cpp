@@ -86,9 +86,16 @@ void rd_setSubElemMatSymb(RDElement* element, uintptr_t key, const RDMatSymb* sy
 }
 
 int32_t rd_highlightElement(RDElement* element, int32_t on) {
-  if (!cacheOfElement(element) || ((element->flags & ElementFlag::Highlighted) != 0) == (on != 0)) return 0;
-  element->flags ^= ElementFlag::Highlighted;
-  return 1;
+  if (!cacheOfElement(element)) return 0;
+  int32_t changed = 0;
+  for (ElementRecord& record : records(element)) {
+    if (((record.flags & ElementFlag::Highlighted) != 0) != (on != 0)) {
+      record.flags ^= ElementFlag::Highlighted;
+      changed = 1;
+    }
+    if (on) break;  // but what a symbology was given while it was on, or took along, ends here
+  }
+  return changed;
 }
 void rd_setElemWireMode(RDElement* element, int32_t no_hidden_edges, int32_t no_visible_edges) {
   setElementWireMode(element, no_hidden_edges != 0, no_visible_edges != 0);

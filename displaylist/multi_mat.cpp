@@ -13,7 +13,7 @@ struct Tables {
 };
 
 Tables& tables() {
-  static Tables t;
+  static auto& t = *new Tables;  // a host may delete its tables when the program ends
   return t;
 }
 

@@ -15,7 +15,7 @@ RD_API void rd_filterAndThinPolys(RDCache* cache, double tolerance, int32_t on);
 RD_API void rd_setMeshMaxSmoothAngle(RDCache* cache, double angle);
 
 /* Elements: begin, add geometry and symbologies, end. rd_endElement returns 0 when nothing was added; the element is
-   then deleted. */
+   then deleted. rd_expandElement opens an element again; assign it again to show symbologies that are new in it. */
 RD_API RDElement* rd_beginElement(RDCache* cache, uint32_t id, const double* transform);
 RD_API RDElement* rd_beginElement2d(RDCache* cache, uint32_t id, const double* transform, double depth);
 RD_API int32_t rd_endElement(RDElement* element);

@@ -67,6 +67,20 @@ TEST(Element, ReopenedKeepsTheOrderOfWhatDoesNotGrow) {
   EXPECT_EQ(grown(4), (Keys{1, 2, 3, 4}));
 }
 
+TEST(Element, HighlightEndsForAllOfIt) {
+  RDCache* cache = rd_createCache(0);
+  RDElement* element = rd_beginElement(cache, 1, nullptr);
+  addBlob(element);
+  EXPECT_EQ(rd_highlightElement(element, 1), 1);
+  EXPECT_EQ(rd_highlightElement(element, 1), 0);
+  rd_setMatSymbIndex(element, 5);
+  addBlob(element);
+  rd_endElement(element);
+  EXPECT_EQ(rd_highlightElement(element, 0), 1);
+  for (const ElementRecord& record : records(element)) EXPECT_FALSE(record.flags & ElementFlag::Highlighted);
+  rd_deleteCache(cache);
+}
+
 TEST(Element, KeepsPointsRelativeToItsOrigin) {
   RDCache* cache = rd_createCache(0);
   const double turn[16] = {0, -2, 0, 10, 2, 0, 0, 20, 0, 0, 2, 30, 0, 0, 0, 1};

@@ -14,6 +14,7 @@ class Host {
  public:
   explicit Host(uint32_t seed) : random_(seed) {
     for (RDView*& view : views_) view = rd_createView();
+    views_[1]->renderState.listAttributes |= 1;  // a sorted list
     caches_ = {nullptr, rd_createCache(0), rd_createCache(1)};
     elements_ = {nullptr};
     tables_ = {nullptr};
@@ -149,6 +150,7 @@ class Host {
       for (uint32_t slot = 0; slot < EntrySlots::count; ++slot) {
         const DisplayEntry* last = nullptr;
         for (DisplayEntry* e = list.queue(slot).head; e; last = e, e = e->queueNext) {
+          ASSERT_TRUE(!last || !list.sortedSlot[slot] || last->sortKey <= e->sortKey);
           if (e->isDead()) continue;
           ASSERT_NE(e->matSymb, nullptr);
           clipVisibility(view->renderState, *e);
