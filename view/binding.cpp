@@ -30,10 +30,17 @@ void dropWindow(RDView& view) {
   view.currentViewlet = nullptr;
 }
 
+// Whether the view draws into the output already, so that its buffers can stay.
+bool isBoundTo(const RDView& view, const Output& output) {
+  const RDWindowContext* const window = view.windowContext.get();
+  return window && output.window && window->window == output.window && window->dc == output.dc && !window->plotFlags &&
+         !output.plotFlags;
+}
+
 // Gives the view a window context for the output. A status from 1 to 99 leaves it without one.
 int32_t bindOutput(RDView& view, const Output& output) {
   std::unique_ptr<RDWindowContext>& window = view.windowContext;
-  if (window && output.window && window->window == output.window && window->dc == output.dc) {
+  if (isBoundTo(view, output)) {
     window->width = output.width;
     window->height = output.height;
     return 0;
@@ -123,12 +130,10 @@ void setBackground(RDRenderState& state, const float* colour) {
 int32_t rd_assignDC(RDView* view, HDC dc, const double* size, const double* origin, const double* extent,
                     const float* background) {
   if (!isLive(view)) return 14;
-  const HWND window = WindowFromDC(dc);
-  const Output output{window, dc, size ? toPixel(size[0]) : 0, size ? toPixel(size[1]) : 0};
-  const bool sameWindow = window && view->windowContext && view->windowContext->window == window &&
-                          view->windowContext->dc == dc && output.width > 0 && output.height > 0;
-  if (view->parent || (!sameWindow && ViewInUse::of(view))) return 13;
-  if (output.width <= 0 || output.height <= 0) return refuseSize(*view);
+  const Output output{WindowFromDC(dc), dc, size ? toPixel(size[0]) : 0, size ? toPixel(size[1]) : 0};
+  const bool hasSize = output.width > 0 && output.height > 0;
+  if (view->parent || (!(hasSize && isBoundTo(*view, output)) && ViewInUse::of(view))) return 13;
+  if (!hasSize) return refuseSize(*view);
   const int32_t status = bindOutput(*view, output);
 
   RDRenderState& state = view->renderState;

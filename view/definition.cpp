@@ -224,6 +224,7 @@ int32_t RDRenderState::defineFrustum(const Vec3d& back, const Vec3d& backX, cons
   if (!usable(made)) return 15;
 
   if (settings().matchd11) std::copy(given, given + 13, lastFrustum);
+  if (plotBound && viewDefined != 1) viewport.h = 0;  // as high as the new box asks for
   viewDefined = 1;
   view2d = flat;
   axisAligned = flat || (!made.perspective && rowX.z == 0 && rowY.z == 0);

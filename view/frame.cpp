@@ -165,10 +165,14 @@ OwnArea::OwnArea(const RDView& view, RDWindowContext& window) : clip_(window.cli
   clip_[2] = std::min(clip_[2], own.right - 1), clip_[3] = std::min(clip_[3], own.bottom - 1);
 }
 
-void setPaintRect(RDWindowContext& window, const Rect& area) {
+void updatePaintRect(RDWindowContext& window, const Rect& area) {
   const int32_t corners[] = {area.x, area.y, area.x + area.w - 1, area.y + area.h - 1};
   std::copy_n(corners, 4, window.clipRect);
   window.paintRect = area;
+}
+
+void setPaintRect(RDWindowContext& window, const Rect& area) {
+  updatePaintRect(window, area);
   window.paintOrigin[0] = area.x;
   window.paintOrigin[1] = area.y;
 }
@@ -179,15 +183,17 @@ bool clipRectToView(const RDRenderState& state, Rect& area) {
   };
   const ViewDefinition& box = state.def;
   const double sx = state.pixelsPerUnit[0], sy = state.pixelsPerUnit[1];
+  const Point middle{(double(box.xMin) + box.xMax) / 2, (double(box.yMin) + box.yMax) / 2};
   const auto turn = [&](const float* m, Point p) {
-    return state.plotRotated ? Point{m[0] * p.x + m[2] * p.y, m[1] * p.x + m[3] * p.y} : p;
+    const double x = p.x - middle.x, y = p.y - middle.y;
+    return state.plotRotated ? Point{middle.x + m[0] * x + m[2] * y, middle.y + m[1] * x + m[3] * y} : p;
   };
   const Edges e = edges(area);
   Point points[8];
   size_t n = 0;
   for (const auto& [px, py] : {std::pair{e.left, e.top}, {e.right, e.top}, {e.right, e.bottom}, {e.left, e.bottom}})
     points[n++] =
-        turn(state.plotMatrix, {(px - state.viewport.x) / sx + box.xMin, box.yMax - (py - state.viewport.y) / sy});
+        turn(state.plotInverse, {(px - state.viewport.x) / sx + box.xMin, box.yMax - (py - state.viewport.y) / sy});
 
   // One side of the box after the other cuts the corners off.
   const auto cut = [&](double Point::*axis, double limit, double side) {
@@ -214,7 +220,7 @@ bool clipRectToView(const RDRenderState& state, Rect& area) {
 
   Point low{HUGE_VAL, HUGE_VAL}, high{-HUGE_VAL, -HUGE_VAL};
   for (size_t i = 0; i < n; ++i) {
-    const Point p = turn(state.plotInverse, points[i]);
+    const Point p = turn(state.plotMatrix, points[i]);
     low = {std::min(low.x, p.x), std::min(low.y, p.y)};
     high = {std::max(high.x, p.x), std::max(high.y, p.y)};
   }
@@ -356,7 +362,7 @@ int32_t beginPlotPaint(RDView& view, uint32_t flags, const double* origin, const
     view.paintMode |= paint::BeginFailed;
     return 115;
   }
-  setPaintRect(window, tile);
+  updatePaintRect(window, tile);
 
   view.releasePaintState(false);
   view.currentList->paintCursor = nullptr;

@@ -41,27 +41,46 @@ bool overlaps(const Rect& a, const Rect& b) {
   return a.x < b.x + b.w && b.x < a.x + a.w && a.y < b.y + b.h && b.y < a.y + a.h;
 }
 
+// Painted before its parent, which then draws over it.
+bool isBehindParent(const RDView& viewlet) { return viewlet.renderState.listAttributes & 0x100; }
+
+// Whether something that this frame has still to paint may cover a view or viewlet.
+bool isCoveredLater(const RDView& view) {
+  const RDView& top = view.parent ? *view.parent : view;
+  bool covered = top.renderState.needsPaint;
+  forEachViewlet(top, [&](const RDView& viewlet) {
+    covered = covered ||
+              (viewlet.renderState.needsPaint && overlaps(viewlet.renderState.viewport, view.renderState.viewport));
+  });
+  return covered;
+}
+
 // Paints only what earlier paints left for later passes.
 bool isLastPaint(const RDView& view) { return (view.paintMode & 0xFFFF & ~paint::Dynamic) == paint::FromHead; }
 
-// Decides which of the view and its viewlets are painted; true when any is.
+// Decides which of the view and its viewlets are painted, whose lists start anew when the paint does. True when any is.
 bool choosePainted(RDView& view, const Rect& area) {
-  const bool lastPasses = isLastPaint(view);
-  RDRenderState& state = view.renderState;
-  state.needsPaint = !lastPasses || view.drawContext.deferredPending;
-  bool any = false;
+  const bool lastPasses = isLastPaint(view), restarts = view.paintMode & paint::Restart;
+  const bool whole = area == view.renderState.viewport && view.paintMode & paint::MainQueue;
+  const auto choose = [&](RDView& place, bool seen) {
+    if (restarts && (seen || whole)) restartLists(place);
+    // What the whole window does not show is as good as painted.
+    if (whole && !seen) place.currentList->paintCursor = place.currentList->tail;
+    place.renderState.needsPaint = seen && (!lastPasses || place.drawContext.deferredPending);
+    return place.renderState.needsPaint;
+  };
+  bool any = false, covered = false;
   forEachViewlet(view, [&](RDView& viewlet) {
-    RDRenderState& inner = viewlet.renderState;
-    inner.needsPaint = overlaps(inner.viewport, area) && (!lastPasses || viewlet.drawContext.deferredPending);
-    if (inner.needsPaint) viewlet.drawContext.fullRepaint = view.drawContext.fullRepaint;
-    any = any || inner.needsPaint;
-    // A viewlet with a background of its own covers what lies behind it.
-    if (state.needsPaint && !inner.viewletFrame && !(inner.backgroundKind & 1) && contains(inner.viewport, area)) {
-      state.needsPaint = false;
-      if (area == state.viewport) view.currentList->paintCursor = view.currentList->tail;
+    const RDRenderState& inner = viewlet.renderState;
+    if (choose(viewlet, overlaps(inner.viewport, area))) {
+      any = true;
+      viewlet.drawContext.fullRepaint = view.drawContext.fullRepaint;
     }
+    // A viewlet with a background of its own covers what lies behind it.
+    const bool opaque = !inner.viewletFrame && !(inner.backgroundKind & 1) && !isBehindParent(viewlet);
+    covered = covered || (opaque && contains(inner.viewport, area));
   });
-  return any || state.needsPaint;
+  return choose(view, !covered) || any;
 }
 
 // The box in the window around a rectangle of a plot that is drawn turned around the viewport's centre.
@@ -146,8 +165,10 @@ int32_t openPaint(RDView& view, const PaintJob& job) {
   if (state.attributes & 0x800) view.paintMode |= paint::SoftwareTest;
   if (view.paintMode & paint::Plot) window->fullView = 64;
   if (view.paintMode & paint::Restart) {
-    restartLists(view);
-    forEachViewlet(view, restartLists);
+    if (view.paintMode & paint::Stepwise) {
+      restartLists(view);
+      forEachViewlet(view, restartLists);
+    }
     if (whole) {
       window->fullView = 1;
       context.fullRepaint = view.paintMode & paint::MainQueue;
@@ -209,11 +230,15 @@ int32_t paintElements(RDView& view, RDWindowContext& window, Progress* progress)
         return;
       }
     }
-    if (place.frameOpen) status = paintOneView(place, window, progress);
+    if (!place.frameOpen) return;
+    status = paintOneView(place, window, progress);
+    // What waits for a later paint would then be drawn over what covers it, or without the depths of this frame.
+    const bool lastChance = isCoveredLater(place) || (viewlet && place.renderState.collapseDepth);
+    if (status == 0 && place.drawContext.deferredPending && lastChance) status = place.paintDeferredPasses(true);
   };
   const auto paintViewlets = [&](bool first) {
     forEachViewlet(view, [&](RDView& viewlet) {
-      if (bool(viewlet.renderState.listAttributes & 0x100) == first) paintOne(&viewlet);
+      if (isBehindParent(viewlet) == first) paintOne(&viewlet);
     });
   };
   paintViewlets(true);

@@ -80,7 +80,10 @@ int32_t switchFrameViewlet(RDView& view, RDView* viewlet, bool restart);
 int32_t drawViewletFrame(RDView& view, const RDView& viewlet);
 // Binds a plot for a tile: 0, 115 outside the view box, or the status of the binding. A failure sets BeginFailed.
 int32_t beginPlotPaint(RDView& view, uint32_t flags, const double* origin, const double* size);
+// What the window's frame may paint. On a plot its top left corner is that of the buffers.
 void setPaintRect(RDWindowContext& window, const Rect& area);
+// Narrows it; the buffers stay in their place.
+void updatePaintRect(RDWindowContext& window, const Rect& area);
 // Limits the window's clip rectangle to a viewlet while something fills or clears the whole of it.
 class OwnArea {
  public:

@@ -1,7 +1,9 @@
 // Scrolling: what a moved view still shows is moved in the frame, and only the new strips are painted.
 
 #include <cmath>
+#include <vector>
 
+#include "displaylist/display_list.h"
 #include "frame/frame.h"
 #include "frame/window_context.h"
 #include "kelvor/rdglib.h"
@@ -33,6 +35,20 @@ int32_t paintStrip(RDView& view, uint32_t mode, uint32_t flags, const Rect& stri
   return paintView(view, {flags, origin, size, progress});
 }
 
+// Where the paint of a list stands, when there is more to paint.
+struct Unpainted {
+  RDView* view;
+  const DisplayEntry* painted;
+
+  // Strips show all elements, the moved picture only the painted ones: the next paint goes on from there.
+  void restore() const {
+    DisplayList& list = *view->currentList;
+    DisplayEntry* entry = painted && list.paintCursor ? list.head : nullptr;
+    while (entry && entry != painted && entry != list.paintCursor) entry = entry->queueNext;
+    list.paintCursor = entry;
+  }
+};
+
 int32_t scrollView(RDView& view, uint32_t kind, uint32_t flags, Progress* progress) {
   RDRenderState& state = view.renderState;
   RDWindowContext& window = *view.windowContext;
@@ -42,7 +58,16 @@ int32_t scrollView(RDView& view, uint32_t kind, uint32_t flags, Progress* progre
   const Shift x = shiftAlong(state.scrollShift[0], viewport.x, viewport.w, state.scrollShift[0] >= 0);
   const Shift y = shiftAlong(state.scrollShift[1], viewport.y, viewport.h, state.scrollShift[1] < 0);
   if (x.pixels == 0 && y.pixels == 0) return 116;
-  if (x.extent <= 0 || y.extent <= 0) {
+  std::vector<Unpainted> unpainted;
+  bool lastPassesMissing = false;
+  const auto look = [&](RDView& place) {
+    const DisplayList& list = *place.currentList;
+    if (list.paintCursor != list.tail) unpainted.push_back({&place, list.paintCursor});
+    lastPassesMissing = lastPassesMissing || place.drawContext.deferredPending;
+  };
+  look(view);
+  forEachViewlet(view, look);
+  if (x.extent <= 0 || y.extent <= 0 || (lastPassesMissing && unpainted.empty())) {
     view.paintMode = paint::Restart | paint::MainQueue | paint::FromHead;
     return paintView(view, {flags | 8, nullptr, nullptr, progress});
   }
@@ -60,6 +85,7 @@ int32_t scrollView(RDView& view, uint32_t kind, uint32_t flags, Progress* progre
                                       {viewport.x, y.strip, viewport.w, y.pixels}, stopped ? nullptr : progress);
     if (!status) status = second;
   }
+  for (const Unpainted& place : unpainted) place.restore();
   window.damage = damage;
   if (damage.accumulate) {
     window.damage.valid = true;

@@ -33,13 +33,14 @@ bool placeViewlet(const RDView& view, RDView& viewlet) {
     y = m[1] * x + m[3] * y;
     x = turned;
   }
-  const double half = settings().matchd11 ? 0.5 : 0.0;
+  // Scrolls move viewlets by whole pixels, also over the left and upper edge and when the view is a trifle off.
+  const double up = settings().matchd11 ? 0.5 : 1.0 / 1024;
   const double left = (x - ox - state.def.xMin) * state.pixelsPerUnit[0];
   const double top = (state.def.yMax - (h - oy + y)) * state.pixelsPerUnit[1];
   // Far-off places stay in a range where rectangles can still be added up.
   const auto far = [](double pixels) { return std::clamp(toPixel(pixels), -(1 << 24), 1 << 24); };
-  inner.viewport.x = far(state.viewport.x + std::trunc(left + half));
-  inner.viewport.y = far(state.viewport.y + std::trunc(top + half));
+  inner.viewport.x = far(state.viewport.x + std::floor(left + up));
+  inner.viewport.y = far(state.viewport.y + std::floor(top + up));
   inner.viewport.w = std::max(far(w * state.pixelsPerUnit[0] * scale + 0.5), 0);
   inner.viewport.h = std::max(far(h * state.pixelsPerUnit[1] * scale + 0.5), 0);
   if (settings().matchd11 && inner.viewDefined == 1) {
@@ -101,14 +102,15 @@ void switchImmediateViewlet(RDView& view, RDView* viewlet) {
 
 int32_t rd_attachViewlet(RDView* view, RDView* viewlet, const double* origin, double width, double height,
                          RDElement* frame, const float* background) {
-  // A viewlet has no window and no viewlets of its own, so no circle can arise.
+  // A viewlet has no viewlets of its own, so no circle can arise.
   if (!isLive(view) || !view->windowContext || view->parent || !isLive(viewlet) || viewlet == view ||
-      viewlet->windowContext || viewlet->firstViewlet || !origin || ViewInUse::of(viewlet))
+      viewlet->firstViewlet || !origin || ViewInUse::of(viewlet))
     return 13;
   if (viewlet->parent)
     leaveFrame(*viewlet);
   else
     closeOpenFrame(*viewlet);
+  viewlet->windowContext.reset();  // from now on it is painted in the view's
   const RDRenderState& state = view->renderState;
   RDRenderState& inner = viewlet->renderState;
   inner.viewletFrame = frame;

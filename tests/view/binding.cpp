@@ -26,6 +26,18 @@ TEST(Binding, KeepsTheBuffersOfTheSameWindow) {
   EXPECT_EQ(scene.at(65, 15), seenRed) << "the view box follows the window";
 }
 
+TEST(Binding, TakesAWindowForAPlotAndBack) {
+  Scene scene;
+  const HDC dc = rdw_dc(scene.window);
+  scene.square(red, 5, 5);
+  scene.paint();
+  ASSERT_EQ(rd_assignPlotDC(scene.view, dc, 64, 48, 64, 48, 1, nullptr), 0);
+  EXPECT_EQ(rd_plotTile(scene.view, 0, nullptr, nullptr), 0);
+  ASSERT_EQ(rd_assignDC(scene.view, dc, scene.size, corner, scene.size, nullptr), 0);
+  EXPECT_EQ(rd_plotTile(scene.view, 0, nullptr, nullptr), 17);
+  EXPECT_EQ(scene.paint().at(10, 10), seenRed);
+}
+
 TEST(Binding, CutsTheViewportAtTheWindow) {
   Scene scene;
   const double size[] = {800, 600}, origin[] = {100, 50}, extent[] = {900, 100};

@@ -120,4 +120,29 @@ TEST(Plot, PaintsTiles) {
   rdw_releaseDC(memory);
 }
 
+TEST(Plot, TilesOfATurnedPageMakeItWhole) {
+  Scene scene;
+  const double p0[] = {0, 0, -10}, p1[] = {60, 0, -10}, p2[] = {0, 40, -10}, p3[] = {0, 0, 10};
+  scene.square(red, 5, 5, 12);
+  scene.square(blue, 40, 20, 15);
+  // Reads the page from tiles; what lies outside the view has no tile.
+  const auto plot = [&](int32_t width, int32_t height) {
+    const float paper[] = {1, 1, 1};
+    rd_assignPlot(scene.view, 60, 60, 30, 30, 50, 0.5, 1.2, 1, 1, width, height, paper);
+    rd_defineFrustum(scene.view, p0, p1, p2, p3, 1);
+    Picture page{60, 60, std::vector<uint32_t>(60 * 60, seenWhite)};
+    for (int32_t top = 0; top < 60; top += height) {
+      for (int32_t left = 0; left < 60; left += width) {
+        const double origin[] = {double(left), double(60 - top - height)}, size[] = {double(width), double(height)};
+        if (rd_plotTile(scene.view, 0, origin, size) == 0)
+          rd_copyHealToBGRA(scene.view, 0, 0, 60 * 4, width, height, &page.pixels[size_t(top * 60 + left)]);
+      }
+    }
+    return page;
+  };
+  const Picture whole = plot(60, 60);
+  EXPECT_NEAR(double(whole.count(seenRed)), 12 * 12 * 1.2 * 50 * 50 / 3600, 12);
+  EXPECT_EQ(plot(20, 15).differences(whole), 0u);
+}
+
 }  // namespace

@@ -30,6 +30,45 @@ TEST(Scroll, PaintsOnlyTheStripAndEqualsAFullPaint) {
   }
 }
 
+TEST(Scroll, TakesViewletsAlong) {
+  Scene scene;
+  look(scene.view, 0, 0);
+  RDView* const viewlet = rd_createView();
+  look(viewlet, 0, 0);
+  rd_assignElementToView(viewlet, scene.makeSquare(blue, 10, 10, 30), 0);
+  const double place[] = {12, 40, 0};
+  const float paper[] = {0, 1, 0};
+  ASSERT_EQ(rd_attachViewlet(scene.view, viewlet, place, 16, 12, nullptr, paper), 0);
+  scene.paint();
+  const double path[][2] = {{7, 2}, {14, -3}, {3.4, 4.7}, {-20, -9}};  // over the left and upper edge and back
+  for (const auto& [x, y] : path) {
+    EXPECT_EQ(look(scene.view, x, y), 110);
+    EXPECT_EQ(rd_scroll(scene.view), 0);
+    EXPECT_EQ(rd_needsPaint(scene.view), 0);
+    const Picture scrolled = scene.picture();
+    EXPECT_EQ(scrolled.differences(scene.paint()), 0u) << x << " " << y;
+  }
+}
+
+TEST(Scroll, ForgetsNothingThatWasStillToPaint) {
+  for (const uint32_t colour : {red, halfRed}) {
+    Scene scene;
+    look(scene.view, 0, 0);
+    scene.square(blue, 40, 5);
+    if (colour == halfRed) scene.square(colour, 20, 20);  // waits for the last passes
+    scene.paint();
+    if (colour == red) scene.square(colour, 20, 20);  // new
+    look(scene.view, 5, 0);
+    EXPECT_EQ(rd_scroll(scene.view), 0);
+    if (rd_needsPaint(scene.view)) rd_paint(scene.view, 9, nullptr, nullptr, 0);
+    rd_paintLast(scene.view, 9, nullptr, nullptr);
+    const Picture scrolled = scene.picture();
+    EXPECT_NE(scrolled.at(20, 23), seenWhite);
+    rd_paintFrame(scene.view, 9, nullptr, nullptr);
+    EXPECT_EQ(scene.picture().differences(scrolled), 0u);
+  }
+}
+
 TEST(Scroll, SaysWhyItDoesNot) {
   Scene scene;
   look(scene.view, 0, 0);

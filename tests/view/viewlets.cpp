@@ -21,8 +21,8 @@ struct WithViewlet : Scene {
     return rd_attachViewlet(view, viewlet, place, 20, 16, frame, background);
   }
   // A square in the viewlet's own view, which shows 10 x 8 units.
-  void squareInside(uint32_t colour, double x, double y, double side) {
-    rd_assignElementToView(viewlet, makeSquare(colour, x, y, side), 0);
+  void squareInside(uint32_t colour, double x, double y, double side, double z = 0) {
+    rd_assignElementToView(viewlet, makeSquare(colour, x, y, side, z), 0);
   }
 };
 
@@ -49,6 +49,16 @@ TEST(Viewlets, ArePaintedInTheirPlace) {
   rd_detachViewlet(scene.view, scene.viewlet);
   EXPECT_EQ(scene.paint().count(seenGreen), 0u);
   rd_deleteView(scene.viewlet);
+}
+
+TEST(Viewlets, GiveUpAWindowOfTheirOwn) {
+  WithViewlet scene;
+  Scene own;
+  rd_assignDC(scene.viewlet, rdw_dc(own.window), own.size, corner, own.size, nullptr);
+  scene.squareInside(red, 0, 0, 10);
+  ASSERT_EQ(scene.attach(), 0);
+  EXPECT_EQ(scene.paint().at(32, 24), seenRed);
+  EXPECT_EQ(own.picture().count(seenRed), 0u);
 }
 
 TEST(Viewlets, FollowTheirPointInEveryView) {
@@ -126,6 +136,38 @@ TEST(Viewlets, AreCutByTheirFrameElement) {
   const Picture picture = scene.paint();
   EXPECT_EQ(picture.at(28, 22), seenBlue);
   EXPECT_EQ(picture.at(38, 28), seenWhite) << "inside the viewlet, outside its frame";
+}
+
+TEST(Viewlets, LookTheSameHoweverTheyArePainted) {
+  for (const bool behind : {false, true}) {
+    WithViewlet scene;
+    const float paper[] = {0, 1, 0};
+    rd_setDispListAttributes(scene.viewlet, behind ? 0x100 : 0);  // painted before its parent
+    ASSERT_EQ(scene.attach(32, 24, 0, nullptr, paper), 0);
+    rd_collapseViewletZ(scene.viewlet, behind);
+    scene.square(blue, 25, 16, 5);
+    scene.square(halfRed, 10, 10, 20);
+    scene.squareInside(0x80FF0000, 0, 0, 6);
+    scene.squareInside(red, 2, 2, 5, -5);
+    rd_paintFrame(scene.view, 9, nullptr, nullptr);
+    const Picture whole = scene.picture();
+    EXPECT_EQ(whole.at(27, 17) == seenGreen, !behind);
+    scene.paint();
+    rd_paintLast(scene.view, 9, nullptr, nullptr);
+    EXPECT_EQ(scene.picture().differences(whole), 0u) << "in two steps";
+    const double origin[] = {24, 18}, size[] = {10, 8};  // inside the viewlet
+    rd_paintFrame(scene.view, 9, origin, size);
+    EXPECT_EQ(scene.picture().differences(whole), 0u) << "a part again";
+    EXPECT_EQ(rd_needsPaint(scene.view), 0);
+  }
+}
+
+TEST(Viewlets, OutsideTheWindowNeedNoPaint) {
+  WithViewlet scene;
+  ASSERT_EQ(scene.attach(500, 24), 0);
+  scene.squareInside(red, 0, 0, 5);
+  scene.paint();
+  EXPECT_EQ(rd_needsPaint(scene.view), 0);
 }
 
 TEST(Viewlets, BehindTheEyeKeepTheirPlace) {
