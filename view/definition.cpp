@@ -343,8 +343,9 @@ void RDRenderState::pixelRectToView(int32_t x, int32_t y, int32_t width, int32_t
   subRect[0][0] = a;
   subRect[1][1] = b;
   subRect[2][2] = subRect[3][3] = 1;
-  subRect[3][0] = -1 - (2 * left / w - 1) * a - a * (2 * moved.x / w);
-  subRect[3][1] = -1 - (2 * below / h - 1) * b - b * (2 * moved.y / h);
+  // One division each: parts and tiles round like the whole.
+  subRect[3][0] = (w - 2 * left - static_cast<float>(width)) / static_cast<float>(width) - a * (2 * moved.x / w);
+  subRect[3][1] = (h - 2 * below - static_cast<float>(height)) / static_cast<float>(height) - b * (2 * moved.y / h);
   subRectOn = true;
 }
 
