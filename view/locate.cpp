@@ -39,6 +39,7 @@ class LocateMode {
     view.paintMode = 0;
     context.resetPaint();
     context.fullRepaint = false;
+    context.damageRecord = nullptr;
     context.textures = context.materials = 0;
     context.edgesOn = false;
     context.pass = {1, 1, 1, 1, 1, 1, 1, 1, 1, 1, {}};
@@ -88,6 +89,9 @@ DisplayEntry* locateWalk(RDView& view, uint32_t bands) {
     const Restore z(record.origin.z);
     if (record.is2d() && entry.priority & EntryFlag::ElementDepth) record.origin.z = entry.value();
     if (!enterElement(view, record, *entry.clipSet, &entry, nullptr)) return Walk::Next;
+    const bool isNear = classifyRange(record, context);
+    context.insideView = context.subPixel = false;
+    if (!isNear) return Walk::Next;
     context.locate.hitElement = nullptr;
     for (RDGeom* geometry = record.geometry; geometry; geometry = geometry->next) geometry->draw(context);
     if (!context.locate.hitElement) return Walk::Next;

@@ -78,6 +78,7 @@ class Traversal {
   void draw(DisplayEntry& entry) {
     ElementRecord& record = *entry.record;
     ClipSetEntry& clipSet = *entry.clipSet;
+    if (!later_ && view_.paintMode & paint::NoPresent) entry.bands = 0xFFFFFF;  // scrolled: it may be anywhere now
     if (later_ && !list_.captureCache &&
         (context_.passKind == PassKind::Additive || context_.passKind >= PassKind::Blend)) {
       record.flags &= static_cast<uint16_t>(~ElementFlag::Held);
