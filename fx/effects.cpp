@@ -37,6 +37,7 @@ void RDFXImp::detach() {
   deferred_.clear();
   if (paints() && context_->glib) context_->glib->endFrame();
   context_ = nullptr;
+  boundTexture_ = nullptr;  // a draw that was cut short may have left it
 }
 
 void RDFXImp::releaseBuffers() {
