@@ -35,9 +35,10 @@ int32_t paintSlots(RDView& view, RDWindowContext& window) {
     glib.endPass();
   }
   if (list.queue(2).head) {
-    // Where nothing was drawn, lines must not blend with an empty pixel.
+    // Where nothing was drawn, lines must not blend with an empty pixel. A viewlet's own background is drawn.
+    const bool emptyPixels = view.windowContext || state.backgroundKind & 1;
     const bool overBackground = status == 0 && window.fullViewPass && !context.immediateHighlight &&
-                                !(view.paintMode & paint::Export) && !hasBackdrop(view) &&
+                                !(view.paintMode & paint::Export) && emptyPixels && !hasBackdrop(view) &&
                                 (state.wireframeDisplay || state.hiddenLineDisplay);
     bool opened = false;
     if (overBackground) {

@@ -125,11 +125,17 @@ TEST(Plot, TilesOfATurnedPageMakeItWhole) {
   const double p0[] = {0, 0, -10}, p1[] = {60, 0, -10}, p2[] = {0, 40, -10}, p3[] = {0, 0, 10};
   scene.square(red, 5, 5, 12);
   scene.square(blue, 40, 20, 15);
+  RDView* const viewlet = rd_createView();
+  rd_viewWireframe(viewlet, 0, 0);
+  const double place[] = {30, 20, 0};
+  const float leaf[] = {0, 1, 0};
   // Reads the page from tiles; what lies outside the view has no tile.
   const auto plot = [&](int32_t width, int32_t height) {
     const float paper[] = {1, 1, 1};
     rd_assignPlot(scene.view, 60, 60, 30, 30, 50, 0.5, 1.2, 1, 1, width, height, paper);
     rd_defineFrustum(scene.view, p0, p1, p2, p3, 1);
+    rd_defineFrustum(viewlet, p0, p1, p2, p3, 1);
+    rd_attachViewlet(scene.view, viewlet, place, 12, 8, nullptr, leaf);
     Picture page{60, 60, std::vector<uint32_t>(60 * 60, seenWhite)};
     for (int32_t top = 0; top < 60; top += height) {
       for (int32_t left = 0; left < 60; left += width) {
@@ -140,8 +146,11 @@ TEST(Plot, TilesOfATurnedPageMakeItWhole) {
     }
     return page;
   };
+  rd_assignElementToView(viewlet, scene.makeSquare(halfRed, 0, 0, 20), 0);
   const Picture whole = plot(60, 60);
-  EXPECT_NEAR(double(whole.count(seenRed)), 12 * 12 * 1.2 * 50 * 50 / 3600, 12);
+  constexpr double unit = 1.2 * 50 * 50 / 3600;  // pixels that show a square of one unit
+  EXPECT_NEAR(double(whole.count(seenRed)), 12 * 12 * unit, 12);
+  EXPECT_NEAR(double(whole.count(seenGreen)), (12 * 8 - 4 * 4) * unit, 12);
   EXPECT_EQ(plot(20, 15).differences(whole), 0u);
 }
 
