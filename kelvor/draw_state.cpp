@@ -41,6 +41,8 @@ bool RDKelvor::prepareDraw(uint32_t lineFlags) {
   };
   s.clip = {std::clamp(viewport_.x, 0, target_.width), std::clamp(viewport_.y, 0, target_.height),
             end(viewport_.x, viewport_.w, target_.width), end(viewport_.y, viewport_.h, target_.height)};
+  s.clip = {std::max(s.clip.left, scissor_.left), std::max(s.clip.top, scissor_.top),
+            std::min(s.clip.right, scissor_.right), std::min(s.clip.bottom, scissor_.bottom)};
   if (s.clip.left >= s.clip.right || s.clip.top >= s.clip.bottom) return false;
 
   s.centreX = projection_.centreX, s.centreY = projection_.centreY;

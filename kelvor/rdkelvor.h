@@ -1,6 +1,7 @@
 // The software back end: it paints a view's points, lines and faces into the planes of a raster target.
 #pragma once
 
+#include <climits>
 #include <cstddef>
 #include <cstdint>
 #include <memory>
@@ -104,6 +105,8 @@ class RDKelvor : public RDGlib {
   void blendForceOff() override;
   void blendRestore() override;
   void setTransparencyOverride(int on) override;
+  void scissorOn(int left, int top, int right, int bottom) override { scissor_ = {left, top, right, bottom}; }
+  void scissorOff() override { scissor_ = everywhere; }
   void setViewport(int x, int y, int width, int height) override;
   void beginFrame(RDDrawContext* context) override;
   void endFrame() override;
@@ -183,6 +186,8 @@ class RDKelvor : public RDGlib {
   const double depthStep_;
   kelvor::RasterTarget target_;
   Rect viewport_;
+  static constexpr kelvor::ClipRect everywhere{0, 0, INT_MAX, INT_MAX};
+  kelvor::ClipRect scissor_ = everywhere;
   int subpixelScale_ = 1;
   RDDrawContext* context_ = nullptr;
   float matrixStore_[16] = {};
