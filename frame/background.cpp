@@ -11,9 +11,6 @@
 
 namespace {
 
-// The frame is painted into the float image.
-bool paintsFloats(const RDWindowContext& window) { return window.metering != 0 || window.shareAlpha != 0; }
-
 // Whether the background colour is to be seen somewhere.
 bool needsColourClear(const RDView& view) {
   if (!(view.paintMode & paint::Restart)) return false;
@@ -30,10 +27,6 @@ Rect placeFrame(RDView& view, const RDWindowContext& window, const Rect& area) {
   if (view.paintMode & paint::Plot) {
     state.pixelRectToView(area.x, area.y, area.w, area.h);
     return {area.x - window.paintOrigin[0], area.y - window.paintOrigin[1], area.w, area.h};
-  }
-  if (view.paintMode & paint::Partial) {
-    state.pixelRectToView(area.x, area.y, area.w, area.h);
-    return area;
   }
   Rect place = state.viewport;
   if (place.x < 0) place.w += place.x, place.x = 0;
@@ -59,7 +52,7 @@ void clearSurface(const RDView& view, const RDWindowContext& window, const Rect&
   fill(area, surface.width, surface.depth.get(), RDSoftwareSurface::emptyDepth);
   if (view.windowContext) fill(area, surface.width, surface.stencil.get(), uint8_t(0));
   if (!colour) return;
-  if (!paintsFloats(window)) {
+  if (!window.paintsFloats()) {
     fill(area, surface.width, surface.bits(), packColor(view.renderState.background));
     return;
   }
@@ -91,15 +84,21 @@ void paintBackground(RDView& view, int32_t x, int32_t y, int32_t width, int32_t 
   state.clippedViewport = placeFrame(view, *window, area);
   const Rect& place = state.clippedViewport;
   glib.setViewport(place.x, place.y, place.w, place.h);
+  // A part is cut out of the whole viewport, so that each pixel comes out as in a full paint.
+  const bool cutOut = mode & paint::Partial && !(mode & paint::Plot);
+  if (cutOut)
+    glib.scissorOn(x, y, x + width, y + height);
+  else
+    glib.scissorOff();
 
   const bool colour = needsColourClear(view);
   if (mode & paint::ViewletFrame) {
     if (view.windowContext && !(mode & (0x400 | paint::Shadow))) clearStencil(view);
   } else if (mode & paint::Restart && (view.windowContext || mode & paint::Export)) {
-    if (context.softSurface) clearSurface(view, *window, place, colour);
+    if (context.softSurface) clearSurface(view, *window, cutOut ? area : place, colour);
     const bool whole = (view.windowContext && !(mode & paint::Partial)) || mode & paint::Export;
     if (whole && window->frame && (settings().testmetergeom || !(mode & paint::Metered))) {
-      window->frame->state = paintsFloats(*window) ? RDFrameBuffers::FloatImage : RDFrameBuffers::ColorCurrent;
+      window->frame->state = window->paintsFloats() ? RDFrameBuffers::FloatImage : RDFrameBuffers::ColorCurrent;
       window->fullViewPass = 1;
     }
   }
@@ -155,7 +154,7 @@ bool paintFullViewPass(RDView& view, bool faded) {
   if (faded)
     for (int i = 0; i < 3; ++i) colour[i] = 0.75f * colour[i] + 0.25f;
 
-  float* const floats = paintsFloats(*window) ? surface->floatColor.get() : nullptr;
+  float* const floats = window->paintsFloats() ? surface->floatColor.get() : nullptr;
   const uint32_t packed = packColor(colour);
   forEachRow(paintedArea(*window, *surface), surface->width, [&](size_t first, size_t count) {
     for (size_t i = first; i < first + count; ++i) {

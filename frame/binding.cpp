@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "frame/copy_frame.h"
 #include "frame/frame.h"
 #include "frame/graphics_context.h"
 #include "frame/startup.h"
@@ -19,9 +20,10 @@ bool setRasterTarget(RDKelvor& kelvor, RDWindowContext& window, bool wantAlpha) 
   target.height = surface.height;
   target.depth = surface.depth.get();
   target.stencil = surface.stencil.get();
-  if (window.metering == 0 && window.shareAlpha == 0) {
+  if (!window.paintsFloats()) {
     target.word = surface.bits();
   } else {
+    wantAlpha |= window.shareAlpha != 0;
     if (!surface.allocFloatColor() || (wantAlpha && !surface.allocAlpha())) return false;
     surface.hasAlpha = wantAlpha;
     target.colour = surface.floatColor.get();
@@ -79,7 +81,8 @@ int32_t bindGlib(RDView& view, uint32_t& request, uint32_t& frameKind) {
     window.rasterizer = 0;
   else
     window.metering = 0;
-  const bool wantAlpha = view.paintMode & (paint::IntoTexture | paint::RecordTexture) || window.shareAlpha;
+  if (!window.fullView || !(view.paintMode & paint::Restart)) continuePicture(view.renderState, window);
+  const bool wantAlpha = view.paintMode & (paint::IntoTexture | paint::RecordTexture);
   const int32_t status = selectRasterizer(window, request & 4, wantAlpha);
   bindTarget(view, status == 0);
   if (status == 0) frameKind = request & 8 ? 8 : 2;

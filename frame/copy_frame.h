@@ -7,6 +7,7 @@
 
 struct RDFrameBuffers;
 struct RDRenderState;
+struct RDWindowContext;
 
 struct FrameCopy {
   bool floatImage = false;  // of a window that shares alpha
@@ -17,3 +18,5 @@ int32_t copyFrame(const RDFrameBuffers& from, int32_t fromX, int32_t fromY, RDFr
                   FrameCopy what);
 // Converts a float image that is newer than the 32-bit picture. False when there is nothing to read.
 bool currentPixels(RDRenderState& state, RDFrameBuffers& frame);
+// Before something is painted over the frame: brings its picture into the image that the window paints into.
+void continuePicture(RDRenderState& state, RDWindowContext& window);

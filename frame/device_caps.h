@@ -15,7 +15,7 @@ struct RDDeviceCaps {
   int32_t depthBits = 32;
   int32_t stencilBits = 8;
   int32_t occlusionQuery = 0;
-  int32_t scissorTest = 0;
+  int32_t scissorTest = 1;
   int32_t uvwSupport = 1;
   int32_t colorMask = 1;
   int32_t hasDevice = 0;

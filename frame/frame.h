@@ -55,7 +55,7 @@ void ensureToneMap(RDRenderState& state);
 // Measures the float image of a frame.
 void calcLuminance(RDRenderState& state, RDFrameBuffers& frame);
 // After a metered paint.
-int32_t updateLuminance(RDRenderState& state, RDWindowContext& window);
+void updateLuminance(RDRenderState& state, RDWindowContext& window);
 // Maps the frame's float image to its 32-bit picture.
 void toneMapFrame(RDRenderState& state, RDFrameBuffers& frame);
 

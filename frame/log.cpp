@@ -129,11 +129,10 @@ std::string formatTimeText(int64_t time) {
   localtime_r(&seconds, &local);
   const bool afternoon = local.tm_hour >= 12;
   local.tm_hour = local.tm_hour % 12 ? local.tm_hour % 12 : 12;
-  char text[80];
-  if (!std::strftime(text, sizeof text, "%a %b %e %H:%M:%S %Y", &local)) return {};
-  const std::string_view all = text;
-  return std::string(all.substr(11, 8)) + (afternoon ? " PM " : " AM ") + std::string(all.substr(0, 10)) + " " +
-         std::string(all.substr(20));
+  char text[26];  // "Tue Dec 22 01:00:00 2026\n", whatever language the host has set
+  if (!asctime_r(&local, text)) return {};
+  const std::string all = text;
+  return all.substr(11, 8) + (afternoon ? " PM " : " AM ") + all.substr(0, 10) + " " + all.substr(20, 4);
 }
 
 std::string formatThousands(const char* format, ...) {

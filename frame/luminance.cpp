@@ -34,14 +34,13 @@ void calcLuminance(RDRenderState& state, RDFrameBuffers& frame) {
                                    : calcLuminanceStats(width, height, stride, surface->floatColor.get()));
   state.tone.current = 0;
   state.tone.known = 1;
-  frame.state &= uint16_t(~RDFrameBuffers::ColorCurrent);
+  if (frame.state & RDFrameBuffers::FloatImage) frame.state &= uint16_t(~RDFrameBuffers::ColorCurrent);
 }
 
-int32_t updateLuminance(RDRenderState& state, RDWindowContext& window) {
-  if (window.metering == 0 || !window.frame) return 0;
+void updateLuminance(RDRenderState& state, RDWindowContext& window) {
+  if (window.metering == 0 || !window.frame) return;
   calcLuminance(state, *window.frame);
   if (window.metering < 0) toneMapFrame(state, *window.frame);
-  return 0;
 }
 
 void toneMapFrame(RDRenderState& state, RDFrameBuffers& frame) {

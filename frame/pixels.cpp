@@ -102,6 +102,7 @@ int32_t writeHealImage(RDView& view, int32_t x, int32_t y, const void* source, i
                        int32_t pixelStride, int32_t rowStride, bool wantSaved) {
   if (!view.windowContext || !source || (pixelStride != 3 && pixelStride != 4)) return 12;
   RDWindowContext& window = *view.windowContext;
+  if (window.frame) currentPixels(view.renderState, *window.frame);
   window.meteredImage = false;
   window.metering = 0;
   if (const int32_t status = startPixelWrite(window, wantSaved, false)) return status;
@@ -161,6 +162,7 @@ void scrollPixels(RDView& view, uint32_t mode, int32_t fromX, int32_t fromY, uin
   if (!window || !window->rasterizer || !window->frame || !(window->frame->state & RDFrameBuffers::ColorCurrent))
     return;
   if (!(mode & 12) || (mode & 4 && !(window->savedFrame && window->savedFrame->state))) return;
+  continuePicture(view.renderState, *window);
   if (selectRasterizer(*window, true, false)) return;
   RDFrameBuffers *from = window->savedFrame.get(), *to = window->frame.get();
   if (!(mode & 4)) std::swap(from, to);

@@ -61,6 +61,16 @@ int32_t copyInto(std::unique_ptr<RDFrameBuffers>& to, const RDFrameBuffers& from
   return copyFrame(from, area.x, area.y, *to, area, {window.shareAlpha != 0, window.depthWrite != 0});
 }
 
+// Makes the 32-bit picture the float image.
+void loadFloats(RDSoftwareSurface& surface) {
+  constexpr float unit = 1 / 255.0f;
+  for (size_t i = 0; i < surface.pixelCount(); ++i) {
+    const uint32_t pixel = surface.bits()[i];
+    for (int k = 0; k < 3; ++k) surface.floatColor[3 * i + k] = float(pixel >> (16 - 8 * k) & 255) * unit;
+    surface.alpha[i] = float(pixel >> 24) * unit;
+  }
+}
+
 // Makes the 32-bit picture of the frame current. False when there is none to show.
 bool prepareFrame(RDRenderState& state, const RDWindowContext& window, RDFrameBuffers& frame) {
   if (window.shareAlpha || (state.tone.current && frame.state & RDFrameBuffers::ColorCurrent)) return true;
@@ -95,6 +105,19 @@ bool currentPixels(RDRenderState& state, RDFrameBuffers& frame) {
     frame.state |= RDFrameBuffers::ColorCurrent;
   }
   return true;
+}
+
+void continuePicture(RDRenderState& state, RDWindowContext& window) {
+  if (!window.frame || !window.frame->software) return;
+  RDFrameBuffers& frame = *window.frame;
+  RDSoftwareSurface& surface = *frame.software;
+  const bool floats = window.paintsFloats();
+  const uint16_t form = floats ? RDFrameBuffers::FloatImage : 0;
+  if ((frame.state & (RDFrameBuffers::FloatImage | RDFrameBuffers::ToneMap)) == form) return;
+  if (!currentPixels(state, frame) || (floats && !(surface.allocFloatColor() && surface.allocAlpha()))) return;
+  if (floats) loadFloats(surface);
+  frame.state = floats ? RDFrameBuffers::FloatImage : RDFrameBuffers::ColorCurrent;
+  window.meteredImage = false;
 }
 
 int32_t presentFrame(RDView& view, uint32_t from, uint32_t to, int32_t x, int32_t y, int32_t width, int32_t height) {

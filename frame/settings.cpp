@@ -72,7 +72,7 @@ Settings readEnvironment() {
   for (const Variable& variable : variables)
     if (const char* const text = std::getenv(variable.name))
       std::visit(Reader{settings, text, variable.unreadable}, variable.member);
-  if (settings.stopwatch || std::getenv("RD_STOPWATCH")) settings.stopwatch = std::max(settings.stopwatch, 1);
+  if (std::getenv("RD_STOPWATCH")) settings.stopwatch = std::max(settings.stopwatch, 1);
   settings.dlights = std::max(settings.dlights, -1);
   settings.dtol = settings.dtol > 1 ? settings.dtol : 1;  // also for NaN
   if (!settings.rasterclip && startUp().hostIntegration) settings.rasterclip = hostAsksForRasterClip();

@@ -25,13 +25,14 @@ StartUp& startUp() {
 
 void logPendingReport() {
   constexpr int64_t longest = 7 * ticksPerSecond;
-  if (startUp().reportPending && (isSysInfoComplete() || counter() - startUp().started > longest)) logSysInfoReport();
+  if (startUp().reportPending && (isSysInfoComplete() || counter() - startUp().started > longest))
+    logSysInfoReport(waitSysInfo(0));  // a paint does not wait
 }
 
 void countPresent() {
   static int32_t presents = 0;
   ++presents;
-  if (startUp().reportPending && presents >= graphicsContext()->windowSetupsWithHandle) logSysInfoReport();
+  if (startUp().reportPending && presents >= graphicsContext()->windowSetupsWithHandle) logSysInfoReport(waitSysInfo());
 }
 
 uint32_t rd_init(HWND window, uint32_t flags) {
@@ -39,6 +40,7 @@ uint32_t rd_init(HWND window, uint32_t flags) {
   StartUp& state = startUp();
   constexpr uint32_t upper = 0xFFFF0000;
   if (const RDInternalContext* const context = graphicsContext()) {
+    waitSysInfo();  // nothing is being gathered when the main window changes
     if (context->window == window && (state.softwareOnly & upper) == (flags & upper)) return 0;
     if (context->windowSetups) return 56;
   }
@@ -54,7 +56,7 @@ uint32_t rd_init(HWND window, uint32_t flags) {
   recordInit(state.softwareOnly ? 6 : settings().d3dversion < 11 ? 3 : 2, now());
   state.started = counter();
   state.reportPending = settings().glstats != 0;
-  if (settings().glstats > 1) logSysInfoReport();
+  if (settings().glstats > 1) logSysInfoReport(waitSysInfo());
   return 0;
 }
 

@@ -16,8 +16,6 @@
 
 namespace {
 
-constexpr uint32_t patience = 5000;  // milliseconds
-
 namespace Status {
 enum : uint32_t {
   Displays = 0x4,
@@ -245,15 +243,14 @@ class Gathering {
     if (!thread_.joinable()) thread_ = std::jthread([this, window](std::stop_token stop) { run(stop, window); });
   }
 
-  SystemInfo waitFor(Event& event, bool& waited, uint32_t expired) {
-    if (!waited && !event.wait(patience)) waitStatus_ |= expired;
-    waited = true;
+  SystemInfo waitAdapters(uint32_t patience) {
+    waitOnce(adaptersListed_, waitedAdapters_, Status::AdapterWaitExpired, patience);
     return current();
   }
-  SystemInfo waitAdapters() { return waitFor(adaptersListed_, waitedAdapters_, Status::AdapterWaitExpired); }
-  SystemInfo waitAll() {
-    waitAdapters();
-    return waitFor(complete_, waitedAll_, Status::WaitExpired);
+  SystemInfo waitAll(uint32_t patience) {
+    waitOnce(adaptersListed_, waitedAdapters_, Status::AdapterWaitExpired, patience);
+    waitOnce(complete_, waitedAll_, Status::WaitExpired, patience);
+    return current();
   }
   bool isComplete() { return complete_.wait(0); }
 
@@ -274,6 +271,11 @@ class Gathering {
   int64_t initTime_ = 0;
 
   std::jthread thread_;  // the last member: it ends before the others go
+
+  void waitOnce(Event& event, bool& waited, uint32_t expired, uint32_t patience) {
+    if (!waited && !event.wait(patience)) waitStatus_ |= expired;
+    waited = true;
+  }
 
   SystemInfo current() {
     const std::lock_guard hold(lock_);
@@ -320,7 +322,7 @@ class Gathering {
     if (table.answer == WmiTable::Answer::Silent) {
       Event stopped;
       const std::stop_callback wake(stop, [&] { stopped.set(); });
-      stopped.wait(patience);
+      stopped.wait(sysInfoPatience);
     }
     if (table.answer == WmiTable::Answer::Failed)
       info.errors |= query.failed;
@@ -344,7 +346,7 @@ size_t SystemInfo::judgedAdapter() const {
 }
 
 void gatherSystemInfo(HWND window) { gathering().start(window); }
-SystemInfo waitAdapters() { return gathering().waitAdapters(); }
-SystemInfo waitSysInfo() { return gathering().waitAll(); }
+SystemInfo waitAdapters() { return gathering().waitAdapters(sysInfoPatience); }
+SystemInfo waitSysInfo(uint32_t patience) { return gathering().waitAll(patience); }
 bool isSysInfoComplete() { return gathering().isComplete(); }
 void recordInit(int32_t rasterizerState, int64_t time) { gathering().recordInit(rasterizerState, time); }

@@ -50,12 +50,15 @@ struct SystemInfo {
   size_t judgedAdapter() const;
 };
 
+// How long a reader waits, in milliseconds.
+inline constexpr uint32_t sysInfoPatience = 5000;
+
 // Starts the gathering, once in the process. The adapters and monitors come first and fast.
 void gatherSystemInfo(HWND window);
-// Waits at most 5 seconds for the adapters.
+// Waits for the adapters.
 SystemInfo waitAdapters();
-// Waits at most 5 seconds for everything. Either wait is made once; later calls take what there is.
-SystemInfo waitSysInfo();
+// Waits for everything. Either wait is made once; later calls take what there is.
+SystemInfo waitSysInfo(uint32_t patience = sysInfoPatience);
 bool isSysInfoComplete();
 // What rd_init adds.
 void recordInit(int32_t rasterizerState, int64_t time);

@@ -116,9 +116,9 @@ std::string formatSysInfoReport(const SystemInfo& info) {
   return report.text;
 }
 
-void logSysInfoReport() {
+void logSysInfoReport(const SystemInfo& info) {
   startUp().reportPending = false;
-  const std::string report = formatSysInfoReport(waitSysInfo());
+  const std::string report = formatSysInfoReport(info);
   rd_log("\n");
   for (size_t start = 0, end; start < report.size(); start = end) {
     end = report.find('\n', start) + 1;

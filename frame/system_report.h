@@ -6,5 +6,4 @@
 #include "frame/system_info.h"
 
 std::string formatSysInfoReport(const SystemInfo& info);
-// Waits for the information and writes the report to the log.
-void logSysInfoReport();
+void logSysInfoReport(const SystemInfo& info);

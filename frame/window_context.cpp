@@ -70,8 +70,7 @@ void RDWindowContext::releaseBuffers() {
   shareAlpha = 0;
 }
 
-int32_t RDWindowContext::endFrame() {
+void RDWindowContext::endFrame() {
   frameKind = presentTo = 0;
   fullView = 0;
-  return 0;
 }

@@ -98,7 +98,9 @@ struct RDWindowContext {
   void releaseBuffers();
   // 0 when the frame can be read.
   int32_t checkDevice() const { return 0; }
-  int32_t endFrame();
+  void endFrame();
+  // Whether frames are painted into the float image.
+  bool paintsFloats() const { return metering != 0 || shareAlpha != 0; }
 
  private:
   bool counted_ = false, countedWindow_ = false;  // by the graphics context

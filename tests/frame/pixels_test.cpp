@@ -3,6 +3,7 @@
 
 #include <climits>
 #include <cstring>
+#include <random>
 
 #include "frame/frame.h"
 #include "frame/graphics_context.h"
@@ -129,6 +130,81 @@ TEST(Frame, SharedAlphaIsLayered) {
   EXPECT_TRUE(lastShown(scene.window).layered);
   EXPECT_EQ(picture.pixels[0], 0xFFFF0000u);                // drawn
   EXPECT_EQ(picture.pixels[width * height - 1] >> 24, 0u);  // background
+}
+
+TEST(Frame, SharedAlphaMovesWithThePicture) {
+  Scene scene;
+  rd_shareAlpha(scene.view, 1);
+  const Picture picture = scene.paint();
+  ASSERT_EQ(presentFrame(*scene.view, 8, 4, 0, 0, width, height), 0);
+  scrollPixels(*scene.view, 4, 0, 0, 8, 10, 0, width, height);
+  ASSERT_EQ(presentFrame(*scene.view, 8, 1, 0, 0, width, height), 0);
+  const Picture moved = scene.picture();
+  for (int y = 0; y < height; ++y)
+    for (int x = 10; x < width; ++x) ASSERT_EQ(moved.pixels[y * width + x], picture.pixels[y * width + x - 10]);
+}
+
+// Whatever was done to the frame before, a part that is painted again shows the drawing as it was.
+TEST(Frame, PartsArePaintedOverAnything) {
+  const char* const rounds = std::getenv("ROUNDS");
+  const unsigned first = rounds ? std::random_device()() : 1, count = rounds ? unsigned(std::atoi(rounds)) : 300;
+  const std::vector<uint32_t> pixels(width * height, 0x123456);
+  const std::vector<float> rgb(3 * width * height, 0.3f), alpha(width * height, 0.5f);
+  for (unsigned seed = first; seed < first + count; ++seed) {
+    std::mt19937 random(seed);
+    const auto number = [&](int low, int high) { return std::uniform_int_distribution(low, high)(random); };
+    BoundView b(width, height), other(32, 32);
+    for (int x = -19, y = 4; y < height; x += 13, y += 5) {
+      const double square[] = {x + 0., y + 0., 0, x + 7., y + 0., 0, x + 7., y + 6., 0, x + 0., y + 6., 0};
+      b.element(rd_defineMatSymb(0xFF, 0xFF, 1, 0), [&](RDElement* e) { rd_addShape(e, 4, square, 1); });
+    }
+    const Picture drawing = b.paint();
+    for (int step = 0; step < 4; ++step) {
+      const int x = number(0, 50), y = number(0, 40), w = number(1, width - x), h = number(1, height - y);
+      const double place[] = {double(x), double(y)}, size[] = {double(w), double(h)};
+      const uint32_t bits = uint32_t(number(0, 15));
+      switch (number(0, 9)) {
+        case 0:
+          rd_copyBGRAToHeal(b.view, x, y, 4 * width, w, h, pixels.data(), bits);
+          break;
+        case 1:
+          rd_copyfRGBToHeal(b.view, x, y, width, w, h, rgb.data(), bits & 2 ? alpha.data() : nullptr,
+                            (bits & 1) | (bits & 4) << 2 | (bits & 8) << 5);
+          break;
+        case 2:
+          rd_shareAlpha(b.view, bits & 1);
+          break;
+        case 3:
+          rd_copyBuffer(b.view, 8, 4, nullptr, nullptr, 1);
+          break;
+        case 4:
+          rd_copyBuffer(b.view, 4, 8, place, size, bits & 1);
+          break;
+        case 5:
+          rd_setLuminanceExposure(b.view, float(bits) / 8);
+          break;
+        case 6:
+          rd_calcLuminanceValues(b.view);
+          break;
+        case 7:
+          rd_blankArea(b.view, 9, place, size);
+          break;
+        case 8:
+          other.paint();
+          break;
+        case 9:
+          rd_paint(b.view, 2 | bits, place, size, 1);
+          break;
+      }
+      if (number(0, 1)) continue;
+      ASSERT_EQ(rd_paint(b.view, 9, place, size, 1), 0) << "seed " << seed;
+      const Picture now = b.picture();
+      for (int py = y; py < y + h; ++py)
+        for (int px = x; px < x + w; ++px)
+          ASSERT_EQ(now.at(px, py), drawing.at(px, py))
+              << "seed " << seed << " step " << step << ": " << px << " " << py;
+    }
+  }
 }
 
 // A float image is mapped to the window; the next paint shows the drawing again in its own colours.
