@@ -49,8 +49,8 @@ void startRun(ElementRecord* head) {
 }
 
 // The newest symbology stands first while an element is built. Painted are the blank ones first, then the others in the
-// order in which they last got geometry. A reopened element's head held the oldest: it does again when nothing was added
-// to it, that is when `reopened` is still the newest of its geometry.
+// order in which they last got geometry. A reopened element's head held the oldest: it does again when nothing was
+// added to it, that is when `reopened` is still the newest of its geometry.
 void orderRecords(ElementRecord* head, const RDGeom* reopened) {
   if (!head->next) return;
   std::vector<ElementRecord*> order;

@@ -313,6 +313,8 @@ void ClipTree::evaluateOne(ClipSetEntry& entry) {
     plane->pieceId = source->pieceId;
     plane->attribute = source->attribute;
     plane->stamp = stamp;
+    plane->facesView = entry.frameMode != 0;
+    plane->place = entry.transform.translation;
     plane->next = std::exchange(entry.planeSets, plane);
   }
 }
@@ -337,20 +339,43 @@ void ClipTree::forgetElements(FunctionRef<bool(const ElementRecord&)> gone) {
 
 namespace {
 
-// In the directions of the world, but around the clip set's origin.
-std::array<Vec3d, 8> cornersOf(const RangeRecord& range, const ClipSetEntry& entry) {
+Vec3d backOf(const ViewDefinition& view) { return {view.rows[2][0], view.rows[2][1], view.rows[2][2]}; }
+Vec3d eyeOf(const ViewDefinition& view) { return {view.origin[0], view.origin[1], view.origin[2]}; }
+
+// From the directions of the screen to those of the world.
+Vec3d toWorld(const ViewDefinition& view, Vec3d v) {
+  const auto& r = view.rows;
+  return Vec3d{r[0][0], r[0][1], r[0][2]} * v.x + Vec3d{r[1][0], r[1][1], r[1][2]} * v.y + backOf(view) * v.z;
+}
+
+// Where a plane lies in the world now.
+struct WorldPlane {
+  Vec3d point, normal;
+
+  WorldPlane(const ViewDefinition& view, const PlaneSet& plane) : point(plane.point), normal(plane.normal) {
+    if (!plane.facesView) return;
+    point = plane.place + toWorld(view, plane.point - plane.place);
+    normal = toWorld(view, plane.normal);
+  }
+};
+
+// In the world, but relative to the clip set's place.
+std::array<Vec3d, 8> cornersOf(const ViewDefinition& view, const RangeRecord& range, const ClipSetEntry& entry) {
   const Vec3d low = range.origin + to<double>(range.rangeMin), high = range.origin + to<double>(range.rangeMax);
   std::array<Vec3d, 8> corners;
-  for (size_t i = 0; i < 8; ++i)
+  for (size_t i = 0; i < 8; ++i) {
     corners[i] = entry.transform.vector({i & 1 ? high.x : low.x, i & 2 ? high.y : low.y, i & 4 ? high.z : low.z});
+    if (entry.frameMode) corners[i] = toWorld(view, corners[i]);
+  }
   return corners;
 }
 
 }  // namespace
 
-uint32_t classifyRangeInClip(const RangeRecord& range, const ClipSetEntry& entry, double tolerance) {
+uint32_t classifyRangeInClip(const RDRenderState& view, const RangeRecord& range, const ClipSetEntry& entry,
+                             double tolerance) {
   if (!entry.planeSets) return Visibility::Inside;
-  const std::array<Vec3d, 8> corners = cornersOf(range, entry);
+  const std::array<Vec3d, 8> corners = cornersOf(view.def, range, entry);
   uint32_t result = Visibility::Inside;
   for (const PlaneSet* plane = entry.planeSets; plane;) {
     const uint32_t groupId = plane->groupId;
@@ -359,10 +384,11 @@ uint32_t classifyRangeInClip(const RangeRecord& range, const ClipSetEntry& entry
       const uint32_t pieceId = plane->pieceId;
       uint32_t piece = Visibility::Inside;
       for (; plane && plane->groupId == groupId && plane->pieceId == pieceId; plane = plane->next) {
-        const Vec3d point = plane->point - entry.transform.translation;
+        const WorldPlane at(view.def, *plane);
+        const Vec3d point = at.point - entry.transform.translation;
         int inside = 0, outside = 0;  // a corner at infinity may be neither
         for (const Vec3d& corner : corners) {
-          const double distance = dot(plane->normal, corner - point);
+          const double distance = dot(at.normal, corner - point);
           inside += distance >= -tolerance;
           outside += distance < -tolerance;
         }
@@ -383,11 +409,9 @@ double clipTolerance(const RDRenderState& view, const RangeRecord& range, const 
   const ViewDefinition& def = view.def;
   const double tolerance = 0.5 / view.pixelsPerUnit[0];
   if (!def.perspective) return tolerance;
-  const Vec3d back = {def.rows[2][0], def.rows[2][1], def.rows[2][2]};
-  const Vec3d eye = {def.origin[0], def.origin[1], def.origin[2]};
   double depth = def.near;
-  for (const Vec3d& corner : cornersOf(range, entry))
-    depth = std::max(depth, -dot(back, corner + entry.transform.translation - eye));
+  for (const Vec3d& corner : cornersOf(def, range, entry))
+    depth = std::max(depth, -dot(backOf(def), corner + entry.transform.translation - eyeOf(def)));
   return tolerance * std::min(depth, double(def.far)) / def.distance;
 }
 
@@ -411,7 +435,7 @@ struct Interval {
   double low, high;
 };
 
-void cut(Interval& t, const PlaneSet& plane, Vec3d point, Vec3d direction) {
+void cut(Interval& t, const WorldPlane& plane, Vec3d point, Vec3d direction) {
   const double s = dot(plane.normal, point - plane.point), e = dot(plane.normal, direction);
   if (e > 0)
     t.low = std::max(t.low, -s / e);
@@ -426,16 +450,15 @@ void cut(Interval& t, const PlaneSet& plane, Vec3d point, Vec3d direction) {
 bool meetsClipSet(const RDRenderState& view, const ClipSetEntry& entry, Vec3d point, Vec3d direction) {
   if (!isFinite(point) || !isFinite(direction)) return false;
   direction = normalized(direction);
-  const Vec3d back = {view.def.rows[2][0], view.def.rows[2][1], view.def.rows[2][2]};
-  const Vec3d eye = {view.def.origin[0], view.def.origin[1], view.def.origin[2]};
+  const Vec3d back = backOf(view.def), eye = eyeOf(view.def);
   PlaneSet near, far;
   near.point = eye - back * double(view.def.near);
   near.normal = -back;
   far.point = eye - back * double(view.def.far);
   far.normal = back;
   Interval depth = {-HUGE_VAL, HUGE_VAL};
-  cut(depth, near, point, direction);
-  cut(depth, far, point, direction);
+  cut(depth, {view.def, near}, point, direction);
+  cut(depth, {view.def, far}, point, direction);
 
   // What is left of the line after each group; a group may leave several parts.
   std::vector<Interval> parts, inside;
@@ -447,7 +470,7 @@ bool meetsClipSet(const RDRenderState& view, const ClipSetEntry& entry, Vec3d po
       const uint32_t pieceId = plane->pieceId;
       Interval piece = {-HUGE_VAL, HUGE_VAL};
       for (; plane && plane->groupId == groupId && plane->pieceId == pieceId; plane = plane->next)
-        cut(piece, *plane, point, direction);
+        cut(piece, {view.def, *plane}, point, direction);
       for (const Interval& part : parts)
         if (const Interval t = {std::max(part.low, piece.low), std::min(part.high, piece.high)}; t.low <= t.high)
           inside.push_back(t);

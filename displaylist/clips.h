@@ -27,6 +27,8 @@ struct PlaneSet {
   uint32_t role = 0;        // private to clip compilation
   uint32_t references = 1;  // chains of inner clip sets go on into those of outer ones
   uint32_t stamp = 0;       // differs for every chain that was ever made for a clip set
+  bool facesView = false;   // of a clip set with a frame mode: keeps its direction on the screen, around its place
+  Vec3d place;
 };
 using PlaneSetPool = RecordPool<PlaneSet, 100>;
 
@@ -49,7 +51,7 @@ struct ClipRecord {
   double depthOffset = 0;
   PlaneSet* planeSets = nullptr;             // in the clip's own frame
   ElementRecord* definingElement = nullptr;  // of a filled clip: its geometry is the boundary
-  uint16_t frameMode = 0;                    // not 0: the clip's own axes hold, whatever its parent's are
+  uint16_t frameMode = 0;  // not 0: the clip's own axes hold, on the screen, whatever its parent's and the view's are
   uint16_t clipFlags = 0;
   uint32_t clipId = 0;
   ClipSetEntry* entries = nullptr;
@@ -147,11 +149,12 @@ class ClipTree {
 };
 
 // How a range lies to a clip set: a code of Visibility. What reaches out by the tolerance is still inside.
-uint32_t classifyRangeInClip(const RangeRecord& range, const ClipSetEntry& entry, double tolerance);
+uint32_t classifyRangeInClip(const RDRenderState& view, const RangeRecord& range, const ClipSetEntry& entry,
+                             double tolerance);
 // Half a pixel of the view, at the far end of the range.
 double clipTolerance(const RDRenderState& view, const RangeRecord& range, const ClipSetEntry& entry);
 inline uint32_t classifyRangeInClip(const RDRenderState& view, const RangeRecord& range, const ClipSetEntry& entry) {
-  return classifyRangeInClip(range, entry, clipTolerance(view, range, entry));
+  return classifyRangeInClip(view, range, entry, clipTolerance(view, range, entry));
 }
 
 // Whether a line, or with a zero direction a point, meets the clip set between the view's near and far plane.

@@ -83,9 +83,11 @@ uint32_t clipVisibility(const RDRenderState& view, DisplayEntry& entry) {
   const auto tolerance = float(clipTolerance(view, record, clipSet));
   if (current && (kept == Visibility::Inside ? tolerance >= entry.clipTolerance : tolerance <= 2 * entry.clipTolerance))
     return kept;
-  const uint32_t visibility = classifyRangeInClip(record, clipSet, tolerance);
-  const bool always = visibility == Visibility::Inside && classifyRangeInClip(record, clipSet, 0) == visibility;
-  entry.priority = (entry.priority & ~EntryFlag::ClipMask) | visibility;
+  const uint32_t visibility = classifyRangeInClip(view, record, clipSet, tolerance);
+  entry.priority &= ~EntryFlag::ClipMask;
+  if (clipSet.frameMode) return visibility;  // it changes as the view turns
+  const bool always = visibility == Visibility::Inside && classifyRangeInClip(view, record, clipSet, 0) == visibility;
+  entry.priority |= visibility;
   entry.clipTolerance = always ? 0 : tolerance;
   entry.clipChanges = clipSet.changes;
   entry.recordChanges = record.changes;
