@@ -42,7 +42,7 @@ uint32_t clipBufferSize(const PlaneSet* chain) {
 
 // One block for each way to choose a piece from every group. The choice of the last group changes fastest; the others
 // run to and fro.
-ClipDefinitionPiece* writeClipBuffer(const PlaneSet* chain, size_t size, void* buffer) {
+ClipDefinitionPiece* writeClipBuffer(const ViewDefinition& view, const PlaneSet* chain, size_t size, void* buffer) {
   const std::vector<Group> groups = groupsOf(chain);
   if (groups.empty()) return nullptr;
   std::vector<size_t> turn(groups.size(), 0);
@@ -66,8 +66,8 @@ ClipDefinitionPiece* writeClipBuffer(const PlaneSet* chain, size_t size, void* b
     for (size_t level = groups.size(); level-- > 0;) {
       const PlaneSet* plane = chosen(level).first;
       for (size_t i = chosen(level).planes; i > 0; --i, plane = plane->next, out += sizeof(ClipDefinitionPlane)) {
-        const Vec3d n = plane->normal;
-        const ClipDefinitionPlane copy = {{n.x, n.y, n.z}, dot(plane->point, n), plane->attribute};
+        const auto [point, n] = inWorld(view, *plane);
+        const ClipDefinitionPlane copy = {{n.x, n.y, n.z}, dot(point, n), plane->attribute};
         std::memcpy(out, &copy, sizeof copy);
       }
     }

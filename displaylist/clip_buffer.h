@@ -9,4 +9,4 @@
 // Bytes that all pieces need, at most what the type holds.
 uint32_t clipBufferSize(const PlaneSet* chain);
 // Writes the pieces that fit and returns the last one, which leads back to the first; null when there is none.
-ClipDefinitionPiece* writeClipBuffer(const PlaneSet* chain, size_t size, void* buffer);
+ClipDefinitionPiece* writeClipBuffer(const ViewDefinition& view, const PlaneSet* chain, size_t size, void* buffer);

@@ -15,6 +15,7 @@
 struct ClipSetEntry;
 struct DisplayList;
 struct RDRenderState;
+struct ViewDefinition;
 
 // One plane of a clip. A chain is read as groups of pieces: planes of one piece bound a convex region, a group is the
 // union of its pieces, and the clip is what all groups share.
@@ -31,6 +32,12 @@ struct PlaneSet {
   Vec3d place;
 };
 using PlaneSetPool = RecordPool<PlaneSet, 100>;
+
+// Where a plane lies in the world, in a view that it may face.
+struct WorldPlane {
+  Vec3d point, normal;
+};
+WorldPlane inWorld(const ViewDefinition& view, const PlaneSet& plane);
 
 struct ClipTransform {
   Mat3d axes;  // x, y and z axis, one a row

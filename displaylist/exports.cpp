@@ -254,8 +254,9 @@ uint32_t rd_getSizeCurrentClipSet(RDView* view) {
   return list ? clipBufferSize(list->clips.current->planeSets) : 0;
 }
 ClipDefinitionPiece* rd_getCurrentClipSet(RDView* view, uint32_t size, void* buffer) {
-  DisplayList* list = listOf(view);
-  return list && buffer ? writeClipBuffer(list->clips.current->planeSets, size, buffer) : nullptr;
+  RDView* to = target(view);
+  if (!to || !to->currentList || !buffer) return nullptr;
+  return writeClipBuffer(to->renderState.def, to->currentList->clips.current->planeSets, size, buffer);
 }
 
 // Symbology tables.

@@ -98,6 +98,12 @@ TEST(NestedClips, CutWhereTheyShould) {
       rd_defineTransClip(s.view, uint32_t(i + 1), keepsAxes, rows, 0, chain);
       rd_pushTransClip(s.view, uint32_t(i + 1));
     }
+    // What the host reads and gives to a clip without a transform cuts the same.
+    std::vector<double> buffer(rd_getSizeCurrentClipSet(s.view) / sizeof(double));
+    const BoundView copy(side, side);
+    rd_defineTransClip(copy.view, 1, 0, nullptr, 0,
+                       rd_getCurrentClipSet(s.view, uint32_t(buffer.size() * 8), buffer.data()));
+    rd_pushTransClip(copy.view, 1);
     const double corners[] = {-half, -half, 0, half, -half, 0, half, half, 0, -half, half, 0};
     s.element(rd_defineMatSymb(0xFF, 0xFF, 1, 0), [&](RDElement* e) { rd_addShape(e, 4, corners, 1); });
     const Picture picture = s.paint();
@@ -108,6 +114,7 @@ TEST(NestedClips, CutWhereTheyShould) {
         for (const Level& level : levels) depth = std::min(depth, level.depth(p[0], p[1]));
         if (std::abs(depth) > 1e-6) {
           ASSERT_EQ(rd_checkIntersectClipSet(s.view, p, nullptr), depth > 0) << x << ' ' << y;
+          ASSERT_EQ(rd_checkIntersectClipSet(copy.view, p, nullptr), depth > 0) << x << ' ' << y;
         }
         for (const Line& edge : {Line{1, 0, -half}, {-1, 0, -half}, {0, 1, -half}, {0, -1, -half}})
           depth = std::min(depth, edge.depth(levels.back().onScreen, p[0], p[1]));

@@ -1,0 +1,135 @@
+// What lies inside a clip set: ranges of elements, points and lines.
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <vector>
+
+#include "displaylist/clips.h"
+#include "view/paint_mode.h"
+#include "view/render_state.h"
+
+namespace {
+
+Vec3d backOf(const ViewDefinition& view) { return {view.rows[2][0], view.rows[2][1], view.rows[2][2]}; }
+Vec3d eyeOf(const ViewDefinition& view) { return {view.origin[0], view.origin[1], view.origin[2]}; }
+
+// From the directions of the screen to those of the world.
+Vec3d toWorld(const ViewDefinition& view, Vec3d v) {
+  const auto& r = view.rows;
+  return Vec3d{r[0][0], r[0][1], r[0][2]} * v.x + Vec3d{r[1][0], r[1][1], r[1][2]} * v.y + backOf(view) * v.z;
+}
+
+// In the world, but relative to the clip set's place.
+std::array<Vec3d, 8> cornersOf(const ViewDefinition& view, const RangeRecord& range, const ClipSetEntry& entry) {
+  const Vec3d low = range.origin + to<double>(range.rangeMin), high = range.origin + to<double>(range.rangeMax);
+  std::array<Vec3d, 8> corners;
+  for (size_t i = 0; i < 8; ++i) {
+    corners[i] = entry.transform.vector({i & 1 ? high.x : low.x, i & 2 ? high.y : low.y, i & 4 ? high.z : low.z});
+    if (entry.frameMode) corners[i] = toWorld(view, corners[i]);
+  }
+  return corners;
+}
+
+}  // namespace
+
+WorldPlane inWorld(const ViewDefinition& view, const PlaneSet& plane) {
+  if (!plane.facesView) return {plane.point, plane.normal};
+  return {plane.place + toWorld(view, plane.point - plane.place), toWorld(view, plane.normal)};
+}
+
+uint32_t classifyRangeInClip(const RDRenderState& view, const RangeRecord& range, const ClipSetEntry& entry,
+                             double tolerance) {
+  if (!entry.planeSets) return Visibility::Inside;
+  const std::array<Vec3d, 8> corners = cornersOf(view.def, range, entry);
+  uint32_t result = Visibility::Inside;
+  for (const PlaneSet* plane = entry.planeSets; plane;) {
+    const uint32_t groupId = plane->groupId;
+    uint32_t group = Visibility::Outside;  // a union: inside when one piece holds the range
+    while (plane && plane->groupId == groupId) {
+      const uint32_t pieceId = plane->pieceId;
+      uint32_t piece = Visibility::Inside;
+      for (; plane && plane->groupId == groupId && plane->pieceId == pieceId; plane = plane->next) {
+        const WorldPlane at = inWorld(view.def, *plane);
+        const Vec3d point = at.point - entry.transform.translation;
+        int inside = 0, outside = 0;  // a corner at infinity may be neither
+        for (const Vec3d& corner : corners) {
+          const double distance = dot(at.normal, corner - point);
+          inside += distance >= -tolerance;
+          outside += distance < -tolerance;
+        }
+        if (outside == 8)
+          piece = Visibility::Outside;
+        else if (inside < 8 && piece == Visibility::Inside)
+          piece = Visibility::Crossing;
+      }
+      if (piece == Visibility::Inside || group == Visibility::Outside) group = piece;
+    }
+    if (group == Visibility::Outside) return Visibility::Outside;
+    if (group == Visibility::Crossing) result = Visibility::Crossing;
+  }
+  return result;
+}
+
+double clipTolerance(const RDRenderState& view, const RangeRecord& range, const ClipSetEntry& entry) {
+  const ViewDefinition& def = view.def;
+  const double tolerance = 0.5 / view.pixelsPerUnit[0];
+  if (!def.perspective) return tolerance;
+  double depth = def.near;
+  for (const Vec3d& corner : cornersOf(def, range, entry))
+    depth = std::max(depth, -dot(backOf(def), corner + entry.transform.translation - eyeOf(def)));
+  return tolerance * std::min(depth, double(def.far)) / def.distance;
+}
+
+namespace {
+
+// The piece's part of a line, as an interval of its parameter. A point is a line without direction.
+struct Interval {
+  double low, high;
+};
+
+void cut(Interval& t, const WorldPlane& plane, Vec3d point, Vec3d direction) {
+  const double s = dot(plane.normal, point - plane.point), e = dot(plane.normal, direction);
+  if (e > 0)
+    t.low = std::max(t.low, -s / e);
+  else if (e < 0)
+    t.high = std::min(t.high, -s / e);
+  else if (!(s >= 0))
+    t = {1, 0};
+}
+
+}  // namespace
+
+bool meetsClipSet(const RDRenderState& view, const ClipSetEntry& entry, Vec3d point, Vec3d direction) {
+  if (!isFinite(point) || !isFinite(direction)) return false;
+  direction = normalized(direction);
+  const Vec3d back = backOf(view.def), eye = eyeOf(view.def);
+  Interval depth = {-HUGE_VAL, HUGE_VAL};
+  cut(depth, {eye - back * double(view.def.near), -back}, point, direction);
+  cut(depth, {eye - back * double(view.def.far), back}, point, direction);
+
+  // What is left of the line after each group; a group may leave several parts.
+  std::vector<Interval> parts, inside;
+  if (depth.low <= depth.high) parts.push_back(depth);
+  for (const PlaneSet* plane = entry.planeSets; plane && !parts.empty();) {
+    const uint32_t groupId = plane->groupId;
+    inside.clear();
+    while (plane && plane->groupId == groupId) {
+      const uint32_t pieceId = plane->pieceId;
+      Interval piece = {-HUGE_VAL, HUGE_VAL};
+      for (; plane && plane->groupId == groupId && plane->pieceId == pieceId; plane = plane->next)
+        cut(piece, inWorld(view.def, *plane), point, direction);
+      for (const Interval& part : parts)
+        if (const Interval t = {std::max(part.low, piece.low), std::min(part.high, piece.high)}; t.low <= t.high)
+          inside.push_back(t);
+    }
+    // Parts that overlap count once, so that their number stays that of the pieces.
+    std::sort(inside.begin(), inside.end(), [](const Interval& a, const Interval& b) { return a.low < b.low; });
+    parts.clear();
+    for (const Interval& t : inside)
+      if (!parts.empty() && t.low <= parts.back().high)
+        parts.back().high = std::max(parts.back().high, t.high);
+      else
+        parts.push_back(t);
+  }
+  return !parts.empty();
+}
