@@ -141,7 +141,6 @@ int32_t openPaint(RDView& view, const PaintJob& job) {
   RDRenderState& state = view.renderState;
   RDDrawContext& context = view.drawContext;
   RDWindowContext* const window = view.windowContext.get();
-  if (view.paintMode & paint::Plot && !(window && window->plotFlags)) return 17;
   if (!window) return 14;
   window->painting = 1;
   window->restart = 0;
@@ -163,7 +162,6 @@ int32_t openPaint(RDView& view, const PaintJob& job) {
   const bool whole = area == state.viewport;
   setPaintRect(*window, area);
   if (state.attributes & 0x800) view.paintMode |= paint::SoftwareTest;
-  if (view.paintMode & paint::Plot) window->fullView = 64;
   if (view.paintMode & paint::Restart) {
     if (view.paintMode & paint::Stepwise) {
       restartLists(view);

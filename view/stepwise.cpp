@@ -177,10 +177,6 @@ int32_t begin(RDView* view, uint32_t mode, Begin beginSteps) {
   return status;
 }
 
-uint32_t flagsOf(const RDView* view) {
-  return isLive(view) && view->windowContext && view->windowContext->window ? 9 : 1;
-}
-
 }  // namespace
 
 bool captureInProgress() { return captureActive; }
@@ -207,9 +203,13 @@ int32_t rdi_beginPaintMetered(RDView* view) {
                [](RDView& v) { return beginPaintSteps(v, {8}); });
 }
 
+// Its origin is the tile's top left corner, that of a plot the bottom left one.
 int32_t rdi_beginPaintTiled(RDView* view, int32_t partial, const double* origin, const double* size) {
   return begin(view, paint::Plot | paint::MainQueue | (partial ? 0u : uint32_t(paint::Restart)), [&](RDView& v) {
-    return beginPaintSteps(v, {flagsOf(view), origin, size});
+    if (!origin) return beginPlotSteps(v, nullptr, size);
+    const RDWindowContext& window = *v.windowContext;
+    const double corner[] = {origin[0], window.pageHeight - origin[1] - (size ? size[1] : window.height)};
+    return beginPlotSteps(v, corner, size);
   });
 }
 

@@ -70,6 +70,24 @@ TEST(Stepwise, PaintsOfOtherViewsLeaveTheFrameAlone) {
   EXPECT_EQ(other.picture().count(seenGreen), 0u);
 }
 
+TEST(Stepwise, DrawsTheTilesOfAPlot) {
+  Scene scene;
+  ASSERT_EQ(rd_assignPlot(scene.view, 64, 48, 40, 24, 40, 0, 0, 0, 1, 32, 24, nullptr), 0);  // columns 20 to 60
+  RDElement* const e = scene.square(red, 5, 5, 20);
+  const double fromBottom[] = {10, 14}, fromTop[] = {10, 10}, size[] = {32, 24};
+  const auto tile = [&](int32_t status) {
+    EXPECT_EQ(status, 0);
+    if (scene.view->paintMode) rdi_displayElement(scene.view, e), rdi_endPaint(scene.view);
+    Picture picture{32, 24, std::vector<uint32_t>(32 * 24)};
+    rd_copyHealToBGRA(scene.view, 0, 0, 4 * 32, 32, 24, picture.pixels.data());
+    return picture;
+  };
+  const Picture painted = tile(rd_plotTile(scene.view, 0, fromBottom, size));
+  EXPECT_GT(painted.count(seenRed), 100u);
+  EXPECT_EQ(tile(rdi_beginPaintPlot(scene.view, fromBottom, size)).differences(painted), 0u);
+  EXPECT_EQ(tile(rdi_beginPaintTiled(scene.view, 0, fromTop, size)).differences(painted), 0u);
+}
+
 TEST(Stepwise, AWholePaintEndsTheOpenFrame) {
   Scene scene;
   scene.square(red, 5, 5);
