@@ -230,6 +230,26 @@ TEST(SystemInfo, ReportReachesTheLog) {
   EXPECT_NE(log.str().find("Init Time:"), std::string::npos);
 }
 
+// Seven seconds after the start the report is written with what there is, and the call that writes it does not wait.
+TEST(SystemInfo, LateReportIsWrittenAtOnce) {
+  const std::string path = testing::TempDir() + "rendara-late-" + std::to_string(getpid());
+  setenv("RD_LOGFILE", path.c_str(), 1);
+  setenv("RD_GLSTATS", "1", 1);
+  Machine slow = testMachine();
+  slow.silentTables = {"Win32_OperatingSystem", "Win32_ComputerSystem", "Win32_TimeZone", "Win32_Processor"};
+  setMachine(slow);
+  ASSERT_EQ(rd_init(0, 0), 0u);
+  const auto log = [&] { return (std::stringstream() << std::ifstream(path).rdbuf()).str(); };
+  rd_isDisplayTrueColor(0);
+  EXPECT_EQ(log().find("System Information:"), std::string::npos);
+  advanceClock(7001);
+  const int64_t start = counter();
+  rd_isDisplayTrueColor(0);
+  EXPECT_LT(counter() - start, 3 * ticksPerSecond);
+  EXPECT_NE(log().find("SysInfSts:  0x8"), std::string::npos);
+  std::remove(path.c_str());
+}
+
 // Each source that fails leaves its own fields empty, with its own error bits, and no others.
 struct Failure {
   const char* name;
