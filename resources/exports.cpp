@@ -438,7 +438,7 @@ void rd_addPortraitLights(RDView* handle, const float* colorA, const float* colo
 
 void rd_addSolarLight(RDView* view, const float* color, const double* direction) {
   constexpr double down[] = {0, -1, 0};
-  const bool given = direction && length(Vec3d{direction[0], direction[1], direction[2]}) != 0;
+  const bool given = direction && length(normalized(Vec3d{direction[0], direction[1], direction[2]})) > 0;
   rd_addLight(view, color, 1, nullptr, given ? direction : down, 0, 0);
 }
 

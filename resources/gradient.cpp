@@ -128,7 +128,8 @@ std::unique_ptr<TextureRecord> renderGradientTexture(const GradientFill& gradien
 }
 
 Vec3f unitVector(const double* given, Vec3f otherwise) {
-  return given ? normalized(Vec3f{float(given[0]), float(given[1]), float(given[2])}) : otherwise;
+  const Vec3d v = given ? normalized(Vec3d{given[0], given[1], given[2]}) : Vec3d{};
+  return dot(v, v) > 0 ? to<float>(v) : otherwise;
 }
 
 // Nearly equal directions and positions are the same to the eye.
@@ -160,8 +161,10 @@ GradientFill* defineGradientFill(double angle, double shift, int32_t mode, int32
   gradient.shift = float(shift);
   gradient.mode = mode;
   gradient.colors.assign(colors, colors + count);
-  for (int32_t i = 0; count >= 3 && i < count; ++i)
-    gradient.positions.push_back(positions ? float(positions[i]) : float(i) / float(count - 1));
+  for (int32_t i = 0; count >= 3 && i < count; ++i) {
+    const float even = float(i) / float(count - 1), place = positions ? float(positions[i]) : even;
+    gradient.positions.push_back(std::isfinite(place) ? place : even);
+  }
   gradient.vector1 = unitVector(vector1, gradient.vector1);
   gradient.vector2 = unitVector(vector2, gradient.vector2);
 

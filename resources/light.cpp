@@ -30,15 +30,16 @@ void replace(LightRecord* light, const LightRecord& by) {
 }  // namespace
 
 void LightList::clear() {
-  records_.clear();
+  used_ = 0;
   head_ = tail_ = nullptr;
 }
 
 LightRecord* LightList::append(const LightRecord& light) { return insertAfter(tail_, light); }
 
 LightRecord* LightList::insertAfter(LightRecord* place, const LightRecord& light) {
-  LightRecord* added = &records_.emplace_back(light);
-  added->workLink = nullptr;
+  if (used_ == records_.size()) records_.emplace_back();
+  LightRecord* added = &records_[used_++];
+  *added = light;
   added->next = place ? place->next : head_;
   (place ? place->next : head_) = added;
   if (!added->next) tail_ = added;
@@ -63,9 +64,8 @@ bool addLight(LightList& lights, ClipSetEntry* clipSet, const LightArgs& args) {
     light.hasPosition = 1;
   }
   if (args.direction) {
-    const Vec3d direction{args.direction[0], args.direction[1], args.direction[2]};
-    light.hasDirection = length(direction) != 0;
-    if (light.hasDirection) light.direction = normalized(direction);
+    light.direction = normalized(Vec3d{args.direction[0], args.direction[1], args.direction[2]});
+    light.hasDirection = length(light.direction) > 0;
   }
   if (!light.hasPosition && !light.hasDirection) return false;
   if (args.outerAngle > 0.001) {

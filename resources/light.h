@@ -10,7 +10,6 @@ struct ClipSetEntry;
 
 struct LightRecord {
   LightRecord* next = nullptr;
-  LightRecord* workLink = nullptr;  // the software back end chains the lights of a kind through it
   ClipSetEntry* clipSet = nullptr;  // position and direction are in its coordinates
   Vec3d position, direction;        // the direction is that of the light's travel
   Vec3f viewPosition, viewDirection;
@@ -27,7 +26,8 @@ struct LightRecord {
   uint16_t castsShadows = 0;
 };
 
-// Starts with the ambient light, unless it is empty. Then the flash light, portrait lights, all others.
+// Starts with the ambient light, unless it is empty. Then the flash light, portrait lights, all others. Records stay
+// readable as long as the list lives: a back end may still have them when an open frame's list is filled anew.
 class LightList {
  public:
   LightList() = default;
@@ -45,6 +45,7 @@ class LightList {
 
  private:
   std::deque<LightRecord> records_;
+  size_t used_ = 0;
   LightRecord *head_ = nullptr, *tail_ = nullptr;
 };
 

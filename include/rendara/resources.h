@@ -46,10 +46,15 @@ RD_API void rd_setViewMatSymb(RDView* view, const RDMatSymb* symbology, uint32_t
    transparency, 0x10 width, 0x20 style, 0x40 world widths, 0x80 extended symbology, 0x100 material, 0x80000000 also
    into blank symbologies. */
 RD_API void rd_overrideMatSymb(RDView* view, const RDMatSymb* symbology, uint32_t mode);
+/* Options of edges: 0x1 colour, 0x10 width, 0x20 style come from the symbology given. Flags: 0x400 silhouettes only,
+   0x800 elements keep their style, 0x1000 edges keep the colour given; for rd_setEdgeOverride also 0x2000 the symbology
+   itself, not its colours and width alone, 0x4000 hidden edges too, in its style, 0x8000 hidden edges too, a pixel
+   wide. */
 RD_API void rd_setEdgeOverride(RDView* view, int32_t all_viewlets, const RDMatSymb* symbology, uint32_t options,
                                uint32_t flags);
 RD_API void rd_setEdgeOverrides(RDView* view, int32_t all_viewlets, const RDMatSymb* visible, uint32_t visible_options,
                                 const RDMatSymb* hidden, uint32_t hidden_options, uint16_t flags);
+/* Options: 0x1 without fills, 0x2 over everything else. */
 RD_API uint32_t rd_setHighlightOverride(RDView* view, const RDMatSymb* symbology, uint32_t mode, uint32_t options);
 /* The largest colour index that an element uses, -1 when it uses none. */
 RD_API int32_t rd_findElemMatSymbMaxCI(RDElement* element);

@@ -142,7 +142,7 @@ TEST(Gradients, NearlyEqualOnesAreShared) {
   EXPECT_NE(define(1, 0, 63), first);
 }
 
-// Whatever the numbers, the texture is made of colours.
+// Whatever the numbers, there is a texture, and one only.
 TEST(Gradients, SurviveAnyNumbers) {
   const double odd[] = {0, -1, 1e300, std::nan(""), INFINITY, 0.5};
   const uint32_t stops[] = {1, 0x80FFFFFF, 3};
@@ -150,8 +150,10 @@ TEST(Gradients, SurviveAnyNumbers) {
     for (const double b : odd)
       for (const int mode : {1, 2, 3, 4, 0, std::numeric_limits<int>::min()}) {
         const double positions[] = {a, b, 0.3}, vector[] = {b, a, 0};
-        const GradientFill* gradient = rd_defineGradientFill(a, b, mode, 3, stops, positions, vector, nullptr);
+        const auto define = [&] { return rd_defineGradientFill(a, b, mode, 3, stops, positions, vector, nullptr); };
+        const GradientFill* gradient = define();
         ASSERT_TRUE(gradient && gradient->texture);
+        ASSERT_EQ(define(), gradient);
       }
 }
 

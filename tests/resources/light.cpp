@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 
+#include <cmath>
 #include <string>
 
 namespace {
@@ -38,10 +39,12 @@ TEST(Lights, KeepTheirOrder) {
   EXPECT_EQ(lights.head()->next->colour[1], 0) << "the second flash light replaced the first";
   EXPECT_EQ(lights.head()->next->next->colour[1], 0);
   EXPECT_EQ(lights.tail()->direction.z, 1);
+  const LightRecord* head = lights.head();
   lights.clear();
   EXPECT_TRUE(lights.empty() && !lights.tail());
 
   setPortraitLights(lights, white, white, false);
+  EXPECT_EQ(lights.head(), head) << "an open frame may still have it";
   EXPECT_EQ(lights.tail(), lights.head()->next->next);
 }
 
@@ -59,6 +62,8 @@ TEST(Lights, ConesAndFalloff) {
   EXPECT_TRUE(add({.position = place, .attenuationDistance = 0.001}).isAttenuated);
   EXPECT_FALSE(add({.position = place, .attenuationDistance = 0.0009}).isAttenuated);
   EXPECT_FALSE(add({.direction = up, .d2Factor = 5}).isD2Intensity) << "without a position";
+  const double huge[] = {1e300, 0, 0}, none[] = {NAN, 0, 0};
+  for (const double* direction : {huge, none}) EXPECT_FALSE(add({.position = place, .direction = direction}).hasDirection);
 }
 
 TEST(Lights, DefaultSet) {
