@@ -9,8 +9,6 @@
 
 namespace {
 
-constexpr uint32_t blackForWhite = 0x2000, blackForTableWhite = 0x4000;  // bits of viewAttributes
-
 float luminance(const float* rgb) { return 0.3f * rgb[0] + 0.59f * rgb[1] + 0.11f * rgb[2]; }
 
 void setRgb(float* colour, const float* rgb) { std::copy(rgb, rgb + 3, colour); }
@@ -20,7 +18,8 @@ bool onWhitePaper(const RDRenderState& view) { return view.backgroundKind & 4; }
 
 bool printsBlack(const RDRenderState& view, uint32_t flags, uint32_t white, uint32_t whiteFromTable) {
   return onWhitePaper(view) && flags & white &&
-         (view.viewAttributes & blackForWhite || (view.viewAttributes & blackForTableWhite && flags & whiteFromTable));
+         (view.viewAttributes & ViewBit::BlackForWhite ||
+          (view.viewAttributes & ViewBit::BlackForTableWhite && flags & whiteFromTable));
 }
 
 constexpr float black[3] = {};
@@ -33,7 +32,7 @@ void setFillColour(const RDRenderState& view, const MatSymb& symbology, float* c
 
 void setMonochromeColour(const RDRenderState& view, bool mayBeBlack, float* colour) {
   const bool printed = mayBeBlack && view.monochromeBlack && onWhitePaper(view) &&
-                       view.viewAttributes & (blackForWhite | blackForTableWhite);
+                       view.viewAttributes & (ViewBit::BlackForWhite | ViewBit::BlackForTableWhite);
   setRgb(colour, printed ? black : view.monochromeColourF);
 }
 
@@ -209,8 +208,8 @@ int32_t resolveEdgeColour(const RDDrawContext& context, float* colour, float* hi
   if (!context.edgesOn || context.requestedState & state::Override) return finish();
 
   const bool keepsLineColour = symbology.flags & symb::LineOverridden;
-  const bool ownVisible = view.edge.visible && view.edge.visibleOptions & 1 && !keepsLineColour;
-  const bool ownHidden = view.edge.hidden && view.edge.hiddenOptions & 1;
+  const bool ownVisible = view.edge.visibleOptions & EdgeOption::Colour && !keepsLineColour;
+  const bool ownHidden = view.edge.hiddenOptions & EdgeOption::Colour;
   if (!ownVisible && !(view.edge.hiddenWidth && ownHidden) && !view.wireframeDisplay) {
     float fill[4];
     if (view.hiddenLineFill) {
@@ -261,9 +260,9 @@ Transparency transparencyCodes(const RDDrawContext& context, const RenderMateria
 
   const bool edgeColours = context.edgesOn && view.edge.ownColour;
   codes.boundary = 1;
-  codes.text = view.viewAttributes & 0x800 ? 0 : 1;
-  const bool softLine =
-      (context.lineTexture && context.lineTexture->alphaMode) || (symbology.width && view.viewAttributes & 0x8000);
+  codes.text = view.viewAttributes & ViewBit::PlainText ? 0 : 1;
+  const bool softLine = (context.lineTexture && context.lineTexture->alphaMode) ||
+                        (symbology.width && view.viewAttributes & ViewBit::SoftLines);
   codes.line = !edgeColours && softLine ? 1 : 0;
   if (context.fillTexture && context.fillTexture->alphaMode) {
     codes.fill = context.sortDeferred || context.meterPass ? 1

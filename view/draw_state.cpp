@@ -105,33 +105,33 @@ void RDDrawContext::setDrawSymbology() {
   int32_t width = 0;
   s.halfWidth = 0;
   if (s.width) {
-    s.halfWidth =
-        std::min(view.viewAttributes & 4 ? view.lineScale * static_cast<float>(s.width) : view.lineScale, widestHalf);
+    const int32_t pixels = view.viewAttributes & ViewBit::LineWidths ? s.width : 1;
+    s.halfWidth = std::min(view.lineScale * static_cast<float>(pixels), widestHalf);
     width = pixelWidth(s);
-    if (view.viewAttributes & 2) lineStyle = s.lineStyle;
+    if (view.viewAttributes & ViewBit::LineStyles) lineStyle = s.lineStyle;
   }
   const ExtSymbology* extended = s.extSymbology;
   if (textures && !monochrome && extended && extended->lineTexture && extended->lineTexture->hasSize()) {
     lineTexture = extended->lineTexture;
   }
-  fillHidden = s.flags & symb::FillInvisible || !(view.viewAttributes & 1);
+  fillHidden = s.flags & symb::FillInvisible || !(view.viewAttributes & ViewBit::Fills);
 
   lineMethod = 1;
   if (edgesOn) {  // the edge style takes what it leaves open from the symbology
     auto& edge = view.edge;
     const auto atLeastOne = static_cast<uint16_t>(std::max(width, 1));
-    const bool ownStyle = edge.flags & 0x800 && s.lineStyle;
-    if (!(edge.visibleOptions & 0x10)) edge.width = atLeastOne;
+    const bool ownStyle = edge.flags & EdgeFlag::SymbologyStyle && s.lineStyle;
+    if (!(edge.visibleOptions & EdgeOption::Width)) edge.width = atLeastOne;
     edge.style = edge.hiddenStyle = 0;
-    if (view.viewAttributes & 2 && !edge.silhouettes) {
-      edge.style = styleOf(!ownStyle && edge.visibleOptions & 0x20 ? edge.visible : symbology);
+    if (view.viewAttributes & ViewBit::LineStyles && !edge.silhouettes) {
+      edge.style = styleOf(!ownStyle && edge.visibleOptions & EdgeOption::Style ? edge.visible : symbology);
     }
     if (edge.hidden && edge.hidden != &defaultMatSymb && !edge.silhouettes) {
-      if (!(edge.hiddenOptions & 0x10)) edge.hiddenWidth = atLeastOne;
+      if (!(edge.hiddenOptions & EdgeOption::Width)) edge.hiddenWidth = atLeastOne;
       edge.hiddenWidth = std::min(edge.hiddenWidth, edge.width);
       edge.hiddenStyle = ownStyle     ? styleOf(symbology)
                          : edge.style ? edge.style
-                                      : styleOf(edge.hiddenOptions & 0x20 ? edge.hidden : symbology);
+                                      : styleOf(edge.hiddenOptions & EdgeOption::Style ? edge.hidden : symbology);
     }
     if (edge.ownColour) {
       if (edge.width > 1) lineMethod = 2;
@@ -197,7 +197,8 @@ void RDDrawContext::setStrokeState(bool boundary) {
   if (vectorMode) {
     if (!symbology) return;
     const MatSymb& s = *symbology;
-    const int32_t width = s.flags & symb::WidthDefaulted ? 0 : s.width && !(view.viewAttributes & 4) ? 1 : s.width;
+    const bool widths = view.viewAttributes & ViewBit::LineWidths;
+    const int32_t width = s.flags & symb::WidthDefaulted ? 0 : widths ? s.width : std::min(s.width, 1);
     exportSymbology(*this, s.lineColor, printsLineBlack(view, s), width, lineStyleCode, false);
     return;
   }
@@ -239,7 +240,7 @@ void RDDrawContext::setEdgeState() {
   lineStyleCode = view.edge.style;
   glib->setLineStyle(lineStyleCode);
   blending = resolveEdgeColour(*this, colour, colour2);
-  modeWord = (edgesOn && (view.hiddenLineDisplay || view.edge.visibleOptions & 1)) ||
+  modeWord = (edgesOn && (view.hiddenLineDisplay || view.edge.visibleOptions & EdgeOption::Colour)) ||
              (symbology && symbology->flags & symb::Blank) || requestedState & state::Override;
   glib->setMode(modeWord);
   glib->lineSmoothing = 0;
@@ -282,7 +283,7 @@ void RDDrawContext::setFillState(TextureRecord* texture) {
 
 void RDDrawContext::setPrimitiveState() {
   if (!lightingAllowed) {
-    if ((requestedState | state::Fill) != currentState) setFillState(nullptr);
+    useFill(nullptr);
     return;
   }
   const RDRenderState& view = *renderState;

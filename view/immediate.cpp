@@ -420,8 +420,9 @@ void rdi_displayLocateCursor(RDView* handle, const double* centre, double radius
   const bool pixels = !context.pixelMode;
   if (pixels) rdi_pixelMode(view, 1);
   const uint16_t attributes = state.attributes;
-  if (!(attributes & 1)) {
-    state.attributes = settings().monochrome ? 385 : 257;
+  if (!(attributes & ModeBit::Wireframe)) {
+    state.attributes = ModeBit::Wireframe | ModeBit::Textures;
+    if (settings().monochrome) state.attributes |= ModeBit::Monochrome;
     state.applyAttributes(view->paintMode);
   }
   {
@@ -438,7 +439,7 @@ void rdi_displayLocateCursor(RDView* handle, const double* centre, double radius
     circle(rd_defineMatSymb(0x14FFFFFF, 0xA5FFFFFF, 1, 0), radius, 0);
   }
   context.symbology = nullptr;
-  if (!(attributes & 1)) {
+  if (!(attributes & ModeBit::Wireframe)) {
     state.attributes = attributes;
     state.applyAttributes(view->paintMode);
   }

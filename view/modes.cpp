@@ -14,6 +14,8 @@
 
 namespace {
 
+using namespace ModeBit;
+
 constexpr size_t mostModes = 256;  // entries keep the row in a byte
 
 const MatSymb* given(const MatSymb* edge) { return edge == &defaultMatSymb ? nullptr : edge; }
@@ -28,8 +30,10 @@ void unpackMonochrome(RDRenderState& state) {
 struct ModeFlag {
   uint32_t flag, attributes;
 };
-constexpr ModeFlag common[] = {{2, 0x80}, {16, 0x400}};
-constexpr ModeFlag shaded[] = {{1, 0x1000}, {4, 0x100}, {8, 0x200}};
+constexpr ModeFlag common[] = {{2, Monochrome}, {16, SecondTextures}};
+constexpr ModeFlag wireframe[] = {{1, FilledOutlines}, {0x8000, KeepStencil}};
+constexpr ModeFlag shaded[] = {{1, Edges}, {4, Textures}, {8, Materials}};
+constexpr ModeFlag smooth[] = {{32, Unlit}, {0x8000, KeepStencil}};
 
 template <size_t N>
 uint32_t adds(const ModeFlag (&table)[N], uint32_t flags) {
@@ -40,20 +44,20 @@ uint32_t adds(const ModeFlag (&table)[N], uint32_t flags) {
 uint32_t commonAttributes(uint32_t flags) { return adds(common, settings().monochrome ? flags | 2 : flags); }
 
 uint16_t wireframeAttributes(uint32_t flags) {
-  return static_cast<uint16_t>(0x101 | commonAttributes(flags) | (flags & 1 ? 0x10 : 0) | (flags & 0x8000));
+  return static_cast<uint16_t>(Wireframe | Textures | commonAttributes(flags) | adds(wireframe, flags));
 }
 uint16_t smoothAttributes(uint32_t flags) {
-  return static_cast<uint16_t>(commonAttributes(flags) | adds(shaded, flags) | (flags & 32 ? 0x40 : 0) |
-                               (flags & 0x8000));
+  return static_cast<uint16_t>(commonAttributes(flags) | adds(shaded, flags) | adds(smooth, flags));
 }
 uint16_t phongAttributes(uint32_t flags) {
   if (!(flags & 0x80000000)) flags = 0x8000000C;
-  return static_cast<uint16_t>(0x8 | commonAttributes(flags) | adds(shaded, flags));
+  return static_cast<uint16_t>(Phong | commonAttributes(flags) | adds(shaded, flags));
 }
 uint16_t hiddenLineAttributes(uint32_t flags) {
-  uint32_t attributes = 0x1002 | commonAttributes(flags) | adds(shaded, flags & ~1u) | (flags & 0x2000 ? 0x6000 : 0);
-  if (!(flags & 1)) attributes |= 0x4 | (flags & 0x4000);
-  if (!(attributes & 0x4000)) attributes |= flags & 0x8000;
+  uint32_t attributes = HiddenLine | Edges | commonAttributes(flags) | adds(shaded, flags & ~1u);
+  if (flags & 0x2000) attributes |= StencilClip;
+  if (!(flags & 1)) attributes |= PaperFill | (flags & 0x4000);
+  if (!(attributes & 0x4000)) attributes |= flags & KeepStencil;
   return static_cast<uint16_t>(attributes);
 }
 
@@ -109,22 +113,22 @@ float opacityLimit(double transparency) {
 
 void RDRenderState::applyAttributes(uint32_t paintMode) {
   modeChanged = true;
-  wireframeDisplay = attributes & 0x1;
-  hiddenLineDisplay = attributes & 0x2;
-  hiddenLineFill = attributes & 0x4;
-  phongDisplay = attributes & 0x8;
+  wireframeDisplay = attributes & Wireframe;
+  hiddenLineDisplay = attributes & HiddenLine;
+  hiddenLineFill = attributes & PaperFill;
+  phongDisplay = attributes & Phong;
   if (paintMode == 0 || paintMode & paint::Capture) return;
 
   RDDrawContext& context = *drawContext;
   context.symbology = nullptr;
-  context.textures = attributes & 0x500;
-  context.materials = attributes & 0x200;
-  context.edgesOn = attributes & 0x1000;
-  context.monochrome = attributes & 0x80;
-  context.wireVariant = attributes & 0x10;
-  context.stencilClip = attributes & 0x6000;
-  context.lightingOn = !(attributes & 0x40);
-  context.textAsGeometry = viewAttributes & 0x20;
+  context.textures = attributes & (Textures | SecondTextures);
+  context.materials = attributes & Materials;
+  context.edgesOn = attributes & Edges;
+  context.monochrome = attributes & Monochrome;
+  context.wireVariant = attributes & FilledOutlines;
+  context.stencilClip = attributes & StencilClip;
+  context.lightingOn = !(attributes & Unlit);
+  context.textAsGeometry = viewAttributes & ViewBit::TextAsGeometry;
   if (paintMode & paint::Shadow) {
     context.stencilClip = 0;
     context.stencilMarker = false;
@@ -148,16 +152,17 @@ void RDRenderState::applyAttributes(uint32_t paintMode) {
   if (context.stencilClip) {
     context.stencilMarker = true;
   } else if (context.stencilMarker && context.glib) {
-    if (attributes & 0x8000) {
+    if (attributes & KeepStencil) {
       context.glib->addStencilBits(4);
     } else {
       context.glib->removeStencilBits(4);
     }
   }
   const bool always = !context.glib || paintMode & (paint::Export | paint::Plot);
-  smoothLines = always || (viewAttributes & 0x500) == 0x100;
-  glyphAtlas = always || (viewAttributes & 0xA00) == 0x200;
-  anchorPatterns = viewAttributes & 0x10000;
+  const auto allows = [&](uint32_t on, uint32_t off) { return always || (viewAttributes & (on | off)) == on; };
+  smoothLines = allows(ViewBit::SmoothLines, ViewBit::NoSmoothLines);
+  glyphAtlas = allows(ViewBit::GlyphAtlas, ViewBit::PlainText);
+  anchorPatterns = viewAttributes & ViewBit::AnchorPatterns;
 }
 
 void RDRenderState::setShadingFlags(uint32_t paintMode, uint32_t flags) {
@@ -171,11 +176,11 @@ void RDRenderState::findMode() {
   key.visibleOptions = edge.visibleOptions;
   key.hiddenOptions = edge.hiddenOptions;
   key.edgeFlags = edge.flags;
-  if (attributes & 0x1000) {
+  if (attributes & Edges) {
     key.visibleEdge = edge.visible;
     key.hiddenEdge = edge.hidden;
   }
-  if (attributes & 0x80) {
+  if (attributes & Monochrome) {
     key.monochromeColour = monochromeColour;
     key.monochromeMaterial = monochromeMaterial;
   }
@@ -193,19 +198,19 @@ void RDRenderState::selectMode(size_t row, uint32_t paintMode) {
   if (row >= modes.size() || drawContext->vectorMode) return;
   const ViewMode& chosen = modes[row];
   uint16_t word = chosen.attributes;
-  if (phongDisplay && !(word & 0x8)) {
-    if (word & 0x7) return;
-    word |= 0x8;
+  if (phongDisplay && !(word & Phong)) {
+    if (word & (Wireframe | HiddenLine | PaperFill)) return;
+    word |= Phong;
   }
   attributes = word;
-  if (attributes & 0x1000) {
+  if (attributes & Edges) {
     edge.flags = chosen.edgeFlags;
     edge.visibleOptions = chosen.visibleOptions;
     edge.hiddenOptions = chosen.hiddenOptions;
     edge.visible = chosen.visibleEdge;
     edge.hidden = chosen.hiddenEdge;
   }
-  if (attributes & 0x80) {
+  if (attributes & Monochrome) {
     monochromeColour = chosen.monochromeColour;
     monochromeMaterial = chosen.monochromeMaterial;
     unpackMonochrome(*this);
@@ -216,8 +221,11 @@ void RDRenderState::selectMode(size_t row, uint32_t paintMode) {
 
 void RDRenderState::updateEdgeStyle() {
   modeChanged = true;
-  edge.silhouettes = edge.flags & 0x400 && drawContext->edgesOn && !drawContext->stencilClip;
-  edge.ownColour = edge.flags & 0x1000;
+  // The default symbology stands for no override.
+  if (!given(edge.visible)) edge.visibleOptions = 0;
+  if (!given(edge.hidden)) edge.hiddenOptions = 0;
+  edge.silhouettes = edge.flags & EdgeFlag::Silhouettes && drawContext->edgesOn && !drawContext->stencilClip;
+  edge.ownColour = edge.flags & EdgeFlag::OwnColour;
   edge.width = edge.hiddenWidth = 0;
   edge.style = edge.hiddenStyle = 0;
   const auto halfPixels = [&](const MatSymb& symbology, bool scaled, uint16_t most) {
@@ -225,9 +233,9 @@ void RDRenderState::updateEdgeStyle() {
     return static_cast<uint16_t>(std::min(width * 2 + 0.5f, static_cast<float>(most)));
   };
   const MatSymb *visible = given(edge.visible), *hidden = given(edge.hidden);
-  if (visible) edge.width = halfPixels(*visible, viewAttributes & 4, 2047);
+  if (visible) edge.width = halfPixels(*visible, viewAttributes & ViewBit::LineWidths, 2047);
   if (edge.silhouettes) return;
-  if (visible && viewAttributes & 2 && visible->lineStyle) edge.style = visible->lineStyle->id;
+  if (visible && viewAttributes & ViewBit::LineStyles && visible->lineStyle) edge.style = visible->lineStyle->id;
   if (hidden) {
     edge.hiddenWidth = halfPixels(*hidden, true, edge.width);
     edge.hiddenStyle = edge.style ? edge.style : hidden->lineStyle ? hidden->lineStyle->id : 0;
@@ -302,8 +310,8 @@ void rd_setEdgeStyle(RDView* handle, int32_t allViewlets, int32_t width, uint32_
   const MatSymb* visible = rd_defineMatSymb(packed, packed, width, 0);
   const MatSymb* hidden = lineStyle ? rd_defineMatSymb(packed, packed, width, lineStyle) : nullptr;
   setInAll(view, allViewlets, [&](RDRenderState& state) {
-    state.edge.flags = ownColour ? 0x1000 : 0;
-    state.edge.visibleOptions = colour ? 49 : 48;
+    state.edge.flags = ownColour ? EdgeFlag::OwnColour : 0;
+    state.edge.visibleOptions = EdgeOption::Width | EdgeOption::Style | (colour ? EdgeOption::Colour : 0);
     state.edge.hiddenOptions = hidden ? state.edge.visibleOptions : 0;
     state.edge.visible = visible;
     state.edge.hidden = hidden;

@@ -1,7 +1,58 @@
-// Names for the bits and codes of a paint: paint mode, draw state, passes and visibility.
+// Names for the bits and codes of views and paints.
 #pragma once
 
 #include <cstdint>
+
+// Bits of RDRenderState::attributes, which the exports for view modes set.
+namespace ModeBit {
+enum : uint32_t {
+  Wireframe = 0x1,
+  HiddenLine = 0x2,
+  PaperFill = 0x4,  // hidden-line display fills in the background's colour
+  Phong = 0x8,
+  FilledOutlines = 0x10,  // wireframe display outlines filled areas that would not show it
+  Unlit = 0x40,
+  Monochrome = 0x80,
+  Textures = 0x100,
+  Materials = 0x200,
+  SecondTextures = 0x400,
+  Software = 0x800,
+  Edges = 0x1000,
+  StencilClip = 0x6000,
+  KeepStencil = 0x8000,
+};
+}
+
+// Bits of RDRenderState::viewAttributes, which the host sets.
+namespace ViewBit {
+enum : uint32_t {
+  Fills = 0x1,
+  LineStyles = 0x2,
+  LineWidths = 0x4,
+  LeastWidth = 0x8,
+  Underlines = 0x10,
+  TextAsGeometry = 0x20,
+  NoCutEdges = 0x40,
+  InOrder = 0x80,
+  SmoothLines = 0x100,
+  GlyphAtlas = 0x200,
+  NoSmoothLines = 0x400,
+  PlainText = 0x800,  // no atlas, and drawn with the rest
+  SoftBoundaries = 0x1000,
+  BlackForWhite = 0x2000,
+  BlackForTableWhite = 0x4000,
+  SoftLines = 0x8000,
+  AnchorPatterns = 0x10000,
+};
+}
+
+// Bits of RDRenderState::edge: what an override replaces, and flags for all edges.
+namespace EdgeOption {
+enum : uint16_t { Colour = 0x1, Width = 0x10, Style = 0x20 };
+}
+namespace EdgeFlag {
+enum : uint16_t { Silhouettes = 0x400, SymbologyStyle = 0x800, OwnColour = 0x1000 };
+}
 
 // Bits of RDView::paintMode.
 namespace paint {

@@ -29,8 +29,8 @@ const RenderMaterial* fillMaterial(const RDDrawContext& context, bool strict) {
 // Whether the outline of a filled area looks different from the area.
 bool outlineShows(const RDDrawContext& context) {
   const MatSymb& s = *context.symbology;
-  return s.lineColor != s.fillColor || (s.width > 1 && context.renderState->viewAttributes & 4) || context.lineStyle ||
-         context.requestedState & state::Background;
+  return s.lineColor != s.fillColor || (s.width > 1 && context.renderState->viewAttributes & ViewBit::LineWidths) ||
+         context.lineStyle || context.requestedState & state::Background;
 }
 
 }  // namespace
@@ -47,8 +47,8 @@ int32_t RDDrawContext::choosePasses() {
   }
   if (!symbology || requestedState & state::FixedColour) return 1;
   const MatSymb& s = *symbology;
-  const bool strict = view.wireframeDisplay || view.hiddenLineDisplay || stencilDrawState || view.attributes & 0x40 ||
-                      s.flags & symb::Light;
+  const bool strict = view.wireframeDisplay || view.hiddenLineDisplay || stencilDrawState ||
+                      view.attributes & ModeBit::Unlit || s.flags & symb::Light;
   const bool locating = locate.mode;
 
   if (meterPass) {
@@ -70,13 +70,14 @@ int32_t RDDrawContext::choosePasses() {
       all(0);
       p.filledOutline = p.hiddenEdgeDefault = p.visibleEdges = 0;
       p.text = 1;
-    } else if (!(view.viewAttributes & 0x800)) {
+    } else if (!(view.viewAttributes & ViewBit::PlainText)) {
       p.text = -1;
     }
     return 1;
   }
   p.raster = 1;
-  if (view.viewAttributes & 0x1000 && !view.phongDisplay && !meterPass && !(s.flags & symb::Light)) p.boundary = 1;
+  if (view.viewAttributes & ViewBit::SoftBoundaries && !view.phongDisplay && !meterPass && !(s.flags & symb::Light))
+    p.boundary = 1;
 
   Transparency codes;
   if (!locating && !(requestedState & state::ConstantColour)) {
@@ -104,7 +105,7 @@ int32_t RDDrawContext::choosePasses() {
 
   if (codes.lineAlpha < invisible) {
     p.filledOutline = p.line = p.text = 0;
-    if (edgesOn && !view.hiddenLineDisplay && !(view.edge.visibleOptions & 1)) p.outline = 0;
+    if (edgesOn && !view.hiddenLineDisplay && !(view.edge.visibleOptions & EdgeOption::Colour)) p.outline = 0;
   }
   if (shadowPass > ShadowPass::Ambient) p.line = p.text = 0;
   if (p.outline) {

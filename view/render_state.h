@@ -35,8 +35,10 @@ struct ViewMode {
 // What the host receives during exports and vector output. A missing entry may be called and does nothing.
 struct ExportCallbacks {
   // A plain function pointer that does nothing while it is null.
-  template <class Signature> struct Callback;
-  template <class R, class... A> struct Callback<R(A...)> {
+  template <class Signature>
+  struct Callback;
+  template <class R, class... A>
+  struct Callback<R(A...)> {
     R (*function)(A...) = nullptr;
     R operator()(A... a) const { return function ? function(a...) : R(); }
     explicit operator bool() const { return function != nullptr; }
@@ -140,8 +142,8 @@ struct RDRenderState {
 
   // The definition of the view, from the back rectangle (corner, along x, along y) and the front corner. Returns what
   // changed since the last frame (0, 110 to 114), or 15 for a frustum that cannot be used: then nothing changes.
-  int32_t defineFrustum(const Vec3d& p0, const Vec3d& p1, const Vec3d& p2, const Vec3d& p3, double fraction,
-                        bool flat, bool plot);
+  int32_t defineFrustum(const Vec3d& p0, const Vec3d& p1, const Vec3d& p2, const Vec3d& p3, double fraction, bool flat,
+                        bool plot);
   // World coordinates become window pixels, for a view that was never defined.
   void installDefaultView();
   // The same in the middle of a frame, until restoreDefinition. Both do nothing while the context's pixelMode is on.

@@ -93,6 +93,16 @@ TEST(Modes, edgeWidthsAndStyles) {
   rd_setEdgeStyle(bound.view, 0, 0, 0, nullptr, 0);
   EXPECT_EQ(state.edge.visibleOptions, 48);
   EXPECT_EQ(state.edge.hidden, nullptr);
+  // Without a usable override edges look like their element, whatever the options say.
+  rd_setEdgeOverrides(bound.view, 0, nullptr, 0x31, nullptr, 0, 0x1000);
+  RDDrawContext& context = bound.view->drawContext;
+  const MatSymb blue = MatSymb::ofColor(0xFF0000);
+  context.symbology = &blue;
+  context.edgesOn = true;
+  float colour[4];
+  resolveEdgeColour(context, colour, nullptr);
+  EXPECT_EQ(colour[2], 1);
+  EXPECT_EQ(colour[0], 0);
 }
 
 TEST(Modes, settingsStayInRange) {
