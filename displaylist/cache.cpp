@@ -10,14 +10,12 @@
 
 namespace {
 
-constexpr size_t blockRecords = 200;
-
 uintptr_t address(const ElementRecord* record) { return reinterpret_cast<uintptr_t>(record); }
 
 // What lives: caches, and the blocks that their records lie in.
 struct Registry {
   std::mutex lock;
-  std::unordered_set<const Cache*> caches;
+  std::unordered_set<Cache*> caches;
   std::map<uintptr_t, Cache*, std::greater<>> blocks;
   std::pair<uintptr_t, Cache*> lastHit{};
   std::vector<Cache*> deferred;   // with elements whose deletion waits
@@ -31,7 +29,7 @@ Registry& registry() {
 
 bool holds(uintptr_t block, const ElementRecord* record) {
   const uintptr_t offset = address(record) - block;
-  return offset < blockRecords * sizeof(ElementRecord) && offset % sizeof(ElementRecord) == 0;
+  return offset < RDCache::blockRecords * sizeof(ElementRecord) && offset % sizeof(ElementRecord) == 0;
 }
 
 bool unregister(Cache* cache) {
@@ -39,14 +37,27 @@ bool unregister(Cache* cache) {
   std::lock_guard guard(r.lock);
   if (!r.caches.erase(cache)) return false;
   std::erase(r.deferred, cache);
-  for (const Cache* other : r.caches)
-    if (other->transientTarget == cache) const_cast<Cache*>(other)->transientTarget = nullptr;
+  for (Cache* other : r.caches)
+    if (other->transientTarget == cache) other->transientTarget = nullptr;
   return true;
 }
 
 void destroy(Cache* cache) {
   if (cache->listed) forgetElements([=](const ElementRecord& record) { return record.cache == cache; });
   delete cache;
+}
+
+// Its handles die at once; what a paint draws from stays until flushDeferredDeletes.
+void release(Cache* cache) {
+  if (!unregister(cache)) return;
+  cache->retire();
+  if (cache->inPaint) {
+    Registry& r = registry();
+    std::lock_guard guard(r.lock);
+    r.condemned.push_back(cache);
+  } else {
+    destroy(cache);
+  }
 }
 
 bool isHeld(const ElementRecord* chain) {
@@ -59,7 +70,7 @@ template <class F>
 void forEachCache(F f) {
   Registry& r = registry();
   std::lock_guard guard(r.lock);
-  for (const Cache* cache : r.caches) f(const_cast<Cache&>(*cache));
+  for (Cache* cache : r.caches) f(*cache);
 }
 
 }  // namespace
@@ -237,7 +248,7 @@ Cache* cacheOfElement(const ElementRecord* element) {
 bool isLive(const Cache* cache) {
   Registry& r = registry();
   std::lock_guard guard(r.lock);
-  return cache && r.caches.contains(cache);
+  return cache && r.caches.contains(const_cast<Cache*>(cache));
 }
 
 Cache* createCache(bool hashed) {
@@ -247,22 +258,6 @@ Cache* createCache(bool hashed) {
   r.caches.insert(cache.get());
   return cache.release();
 }
-
-namespace {
-
-void release(Cache* cache) {
-  if (!unregister(cache)) return;
-  cache->retire();
-  if (cache->inPaint) {
-    Registry& r = registry();
-    std::lock_guard guard(r.lock);
-    r.condemned.push_back(cache);
-  } else {
-    destroy(cache);
-  }
-}
-
-}  // namespace
 
 void deleteCache(Cache* cache) {
   if (isLive(cache) && !cache->owned) release(cache);

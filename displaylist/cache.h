@@ -16,6 +16,8 @@
 struct OpenElementState;
 
 struct RDCache {
+  static constexpr size_t blockRecords = 200;
+
   GenericPool geometryPool;
   const bool hashed;  // elements are found by id
   bool thinSwitch = false;
@@ -62,7 +64,7 @@ struct RDCache {
   void openBlock();
 
   std::mutex lock_;  // of the records and their ids
-  RecordPool<ElementRecord, 200> records_;
+  RecordPool<ElementRecord, blockRecords> records_;
   std::vector<const ElementRecord*> blocks_;  // the first record of each
   MultiLevelHash<ElementRecord, &ElementRecord::id, &ElementRecord::hashNext, 2953, 3> ids_;
   std::vector<std::unique_ptr<OpenElementState>> builders_;
