@@ -46,7 +46,7 @@ LuminanceStats measure(int32_t width, int32_t height, size_t rowStride, const fl
   LogSum logs;
   double weight = 0;
   float white = 0;
-  for (int32_t y = 0; y < height; ++y) {
+  for (int32_t y = 0; y < height && width > 0; ++y) {
     const float* pixel = image + size_t(y) * rowStride * pixelFloats;
     const float* a = weighted ? alpha + size_t(y) * rowStride : nullptr;
     for (int32_t x = 0; x < width; ++x, pixel += pixelFloats) {

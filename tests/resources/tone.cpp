@@ -25,6 +25,7 @@ TEST(Tone, LuminanceOfImages) {
   const float bad[] = {nan, 0, 0, inf, 1, 1, -1, -1, -1, 0.5f, 0.5f, 0.5f};
   EXPECT_NEAR(calcLuminanceStats(4, 1, 4, bad).logAverage, 0.5f, 1e-6);
   EXPECT_EQ(calcLuminanceStats(1, 1, 1, bad).white, 0);
+  EXPECT_EQ(calcLuminanceStats(-1, 2, size_t(-1), nullptr).white, 0);
 
   // A large image is measured as exactly as a small one.
   const std::vector<float> large(3 * 4000 * 3000, 0.18f);
