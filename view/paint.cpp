@@ -55,6 +55,12 @@ bool isCoveredLater(const RDView& view) {
   return covered;
 }
 
+bool reaches(const DamageRecord& region, const RDView& view) {
+  const Rect& r = view.renderState.viewport;
+  return region.valid && region.x1 >= float(r.x) && region.y1 >= float(r.y) && region.x0 < float(r.x + r.w) &&
+         region.y0 < float(r.y + r.h);
+}
+
 // Paints only what earlier paints left for later passes.
 bool isLastPaint(const RDView& view) { return (view.paintMode & 0xFFFF & ~paint::Dynamic) == paint::FromHead; }
 
@@ -216,23 +222,32 @@ int32_t paintView(RDView& view, const PaintJob& job) {
 
 int32_t paintElements(RDView& view, RDWindowContext& window, Progress* progress) {
   int32_t status = 0;
+  const bool goesOn = (view.paintMode & (paint::MainQueue | paint::Restart | paint::WhiteOut)) == paint::MainQueue;
+  DamageRecord drawn;  // by a paint that goes on
   const auto paintOne = [&](RDView* viewlet) {
     RDView& place = viewlet ? *viewlet : view;
     if (!place.renderState.needsPaint) return;
     place.renderState.needsPaint = false;
     if (status) return;
+    // New elements of what lies behind a viewlet were drawn over it.
+    const bool anew = goesOn && viewlet &&
+                      (reaches(drawn, *viewlet) || (window.damage.accumulate && reaches(window.damage, *viewlet)));
+    if (anew) restartLists(*viewlet);
     if (view.currentViewlet != viewlet) {
-      const int32_t switched = switchFrameViewlet(view, viewlet, false);
+      const int32_t switched = switchFrameViewlet(view, viewlet, anew);
       if (switched && switched != 117) {
         status = switched;
         return;
       }
     }
     if (!place.frameOpen) return;
+    DamageRecord*& record = place.drawContext.damageRecord;
+    if (goesOn && !record) record = &drawn;
     status = paintOneView(place, window, progress);
     // What waits for a later paint would then be drawn over what covers it, or without the depths of this frame.
     const bool lastChance = isCoveredLater(place) || (viewlet && place.renderState.collapseDepth);
     if (status == 0 && place.drawContext.deferredPending && lastChance) status = place.paintDeferredPasses(true);
+    if (record == &drawn) record = nullptr;
   };
   const auto paintViewlets = [&](bool first) {
     forEachViewlet(view, [&](RDView& viewlet) {

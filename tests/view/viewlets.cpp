@@ -162,6 +162,19 @@ TEST(Viewlets, LookTheSameHoweverTheyArePainted) {
   }
 }
 
+TEST(Viewlets, StayOnTopOfNewElements) {
+  WithViewlet scene;
+  const float paper[] = {0, 1, 0};
+  ASSERT_EQ(scene.attach(32, 24, 0, nullptr, paper), 0);
+  scene.squareInside(red, 0, 0, 5);
+  scene.paint();
+  scene.square(blue, 10, 10, 30, -50);
+  rd_paint(scene.view, 9, nullptr, nullptr, 0);
+  EXPECT_EQ(scene.at(15, 15), seenBlue);
+  const Picture goneOn = scene.picture();
+  EXPECT_EQ(scene.paint().differences(goneOn), 0u);
+}
+
 TEST(Viewlets, OutsideTheWindowNeedNoPaint) {
   WithViewlet scene;
   ASSERT_EQ(scene.attach(500, 24), 0);
