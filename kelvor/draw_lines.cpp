@@ -1,5 +1,7 @@
-// Draws points and thin lines.
+// Draws points and lines.
 #include <algorithm>
+#include <limits>
+#include <utility>
 
 #include "base/clip_params.h"
 #include "base/point_array.h"
@@ -9,6 +11,8 @@
 #include "kelvor/rdkelvor.h"
 
 using kelvor::Corner;
+using kelvor::ClipCode::Far;
+using kelvor::ClipCode::Near;
 using kelvor::ClipCode::NotFinite;
 using kelvor::ClipCode::Sides;
 
@@ -33,7 +37,13 @@ Corner RDKelvor::lineCorner(size_t vertex) const {
   return c;
 }
 
+void RDKelvor::divide(Corner& c) const {
+  const Vec3f p = projection_.divide({c.x, c.y, c.z});
+  c.x = p.x, c.y = p.y, c.z = p.z;
+}
+
 void RDKelvor::prepareLines() {
+  if (isWide()) return prepareWideLines();
   const auto routine = [this](bool soft) {
     return kelvor::number(kelvor::lineFeatures(featureWord_, colours_ != nullptr, soft));
   };
@@ -62,11 +72,7 @@ void RDKelvor::drawSegment(size_t a, size_t b, bool strip) {
       if (codeA & Sides) from = cutEnd(from, to, cut.a);
       if (codeB & Sides) to = cutEnd(to, start, cut.b);
     }
-    if (projection_.perspective)
-      for (Corner* c : {&from, &to}) {
-        const Vec3f p = projection_.divide({c->x, c->y, c->z});
-        c->x = p.x, c->y = p.y, c->z = p.z;
-      }
+    if (projection_.perspective) divide(from), divide(to);
   }
   const kelvor::Steps steps = kelvor::plan(from, to, state_, pattern_);
   if (!steps.count) return;
@@ -77,7 +83,79 @@ void RDKelvor::drawSegment(size_t a, size_t b, bool strip) {
   pattern_.restoreMaskRescaled();
 }
 
+void RDKelvor::prepareWideLines() {
+  const bool patterned = linePatternMask_ || smoothLines_;
+  const uint32_t word = featureWord_ | (patterned && !equalDepthPass_ ? 0x8000 : 0);
+  const kelvor::Features f = kelvor::wideLineFeatures(word, texel_, patterned, colours_ != nullptr, multiplyPass_);
+  kelvor::KelvorDrawState s = state_;
+  s.smoothed = smoothLines_, s.lineWidth = float(pointSize_);
+  const bool covers = f.texel == kelvor::Texel::Pattern || f.texel == kelvor::Texel::Gap;
+  if (covers) s.alphaTestScale = 1, s.alphaTestRef = word & 0xC000 ? 0 : -std::numeric_limits<float>::infinity();
+  wideLine_.begin(s, kelvor::number(f), f.texel != kelvor::Texel::None && !covers, linePatternMask_, pattern_.scale());
+  wideLine_.reset(false);
+}
+
+// Its sides are not cut: the faces that it becomes keep to the viewport.
+RDKelvor::WideSegment RDKelvor::wideSegment(size_t a, size_t b) const {
+  WideSegment s{lineCorner(a), lineCorner(b), true, true};
+  if (colours_)
+    for (const auto& [corner, vertex] : {std::pair(&s.from, a), std::pair(&s.to, b)}) {
+      const Vec3f c = kelvor::preparedColour(colours_[vertex], multiplyPass_, view_.alpha);
+      for (int i = 0; i < 3; ++i) corner->diffuse[i] = c[i];
+    }
+  if (!set_.clipCodesValid) return s;
+  const uint8_t codeA = clipCodes_[a], codeB = clipCodes_[b];
+  if (codeA & codeB & (Near | Far) || (codeA | codeB) & NotFinite) return {};
+  if (!projection_.perspective) return s;
+  const float inFrontA = s.from.z - state_.depthScale, inFrontB = s.to.z - state_.depthScale;
+  if (codeA & Near) s.from = cutEnd(s.from, s.to, inFrontB / (inFrontB - inFrontA)), s.from.z = state_.depthScale;
+  if (codeB & Near) s.to = cutEnd(s.to, s.from, inFrontA / (inFrontA - inFrontB)), s.to.z = state_.depthScale;
+  s.whole = !((codeA | codeB) & Near), s.endIsCut = codeB & Near;
+  divide(s.from), divide(s.to);
+  return s;
+}
+
+void RDKelvor::drawWideStrip(uint32_t flags) {
+  const size_t count = set_.count;
+  const bool onRaster = !projection_.perspective || !set_.clipCodesValid;
+  const auto same = [&](size_t a, size_t b) {
+    const Vec3f &p = projected_[a], &q = projected_[b];
+    return p.x == q.x && p.y == q.y && (onRaster || p.z == q.z);
+  };
+  // The next vertex at another place: a segment without direction joins nothing.
+  const auto after = [&](size_t v) {
+    size_t next = v + 1;
+    while (next < count && same(v, next)) ++next;
+    return next;
+  };
+  size_t end = after(0);
+  if (end == count) return drawSeparateSegment(0, 1);
+
+  WideSegment segment = wideSegment(0, end);
+  if (flags & LineFlag::JoinStart) closing_ = segment;
+  const WideSegment closing = flags & LineFlag::JoinEnd ? std::exchange(closing_, {}) : WideSegment{};
+  wideLine_.reset(true);
+  if (flags & LineFlag::JoinStart && closing.whole) {
+    size_t last = count - 1;
+    while (same(last, count - 1)) --last;
+    if (const WideSegment s = wideSegment(last, count - 1); s.whole) wideLine_.resetClosed(s.from, s.to, closing.to);
+  }
+  while (end < count) {
+    const size_t then = after(end);
+    const WideSegment next = then < count ? wideSegment(end, then) : closing;
+    if (segment.drawn)
+      wideLine_.addSegment(segment.from, segment.to, next.whole && !segment.endIsCut ? &next.to : nullptr);
+    segment = next, end = then;
+  }
+}
+
 void RDKelvor::drawSeparateSegment(size_t a, size_t b) {
+  if (isWide()) {
+    if (a >= set_.count || b >= set_.count) return;
+    wideLine_.restartPattern();
+    if (const WideSegment s = wideSegment(a, b); s.drawn) wideLine_.addSegment(s.from, s.to, nullptr);
+    return;
+  }
   pattern_.restart();
   drawSegment(a, b, false);
 }
@@ -86,7 +164,10 @@ void RDKelvor::drawLineStrings(uint32_t flags) {
   guarded([&] {
     if (!prepareDraw(flags)) return;
     prepareLines();
-    if (set_.count > 2 && !(flags & LineFlag::Segments))
+    const bool strip = set_.count > 2 && !(flags & LineFlag::Segments);
+    if (strip && isWide())
+      drawWideStrip(flags);
+    else if (strip)
       for (size_t i = 0; i + 1 < set_.count; ++i) drawSegment(i, i + 1, true);
     else
       for (size_t i = 0; i + 1 < set_.count; i += 2) drawSeparateSegment(i, i + 1);
@@ -131,10 +212,7 @@ void RDKelvor::drawPoints() {
     for (size_t i = 0; i < set_.count; ++i) {
       if (set_.clipCodesValid && hidden(i)) continue;
       Corner c = lineCorner(i);
-      if (set_.clipCodesValid && projection_.perspective) {
-        const Vec3f p = projection_.divide({c.x, c.y, c.z});
-        c.x = p.x, c.y = p.y, c.z = p.z;
-      }
+      if (set_.clipCodesValid && projection_.perspective) divide(c);
       draw(state_, c, disc);
     }
   });

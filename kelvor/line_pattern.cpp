@@ -68,4 +68,17 @@ uint32_t substituteVariant(uint32_t mask) {
   return i < 0 ? mask : standardMasks[i].substitute;
 }
 
+int patternRow(uint32_t mask, const float* ramp, float* row) {
+  const auto on = [mask](int bit) { return mask << (bit & 31) >> 31; };
+  const auto rise = [ramp](int k) { return k == 0 ? 0 : k == 8 ? 1 : ramp[255 * k / 8]; };
+  for (int bit = 0; bit < 32; ++bit) {
+    const uint32_t from = on(bit), to = on(bit + 1);
+    if (!ramp)
+      row[bit] = float(from);
+    else
+      for (int k = 0; k < 8; ++k) row[8 * bit + k] = from == to ? float(from) : rise(to ? k : 8 - k);
+  }
+  return ramp ? 256 : 32;
+}
+
 }  // namespace kelvor

@@ -10,6 +10,7 @@ class LinePattern {
   // Bits from the most significant one down, each for `scale` pixels; a mask of 0 is a solid line.
   void init(uint32_t mask, int scale = 1);
   void restart() { bit_ = repeat_ = 1; }
+  int scale() const { return scale_; }
   // Goes to pixel p of the pattern repeated endlessly.
   void setPositionModulo(int p);
   // Whether the pixel that is due is drawn.
@@ -32,5 +33,9 @@ class LinePattern {
 
 // The bolder form that a standard mask takes on wide lines; other masks stay.
 uint32_t substituteVariant(uint32_t mask);
+
+// What a wide line covers along its pattern: one value a bit, or with the ramp of smoothed lines eight, the way from
+// each bit to the next. Returns the number of values.
+int patternRow(uint32_t mask, const float* ramp, float* row);
 
 }  // namespace kelvor

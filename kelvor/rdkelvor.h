@@ -17,6 +17,7 @@
 #include "kelvor/raster/features.h"
 #include "kelvor/rdglib.h"
 #include "kelvor/view_input.h"
+#include "kelvor/wide_line.h"
 
 struct RDDeviceCaps;
 struct TessLists;
@@ -175,6 +176,16 @@ class RDKelvor : public RDGlib {
   void drawSegment(size_t a, size_t b, bool strip);
   void drawSeparateSegment(size_t a, size_t b);
   kelvor::Corner lineCorner(size_t vertex) const;
+  void divide(kelvor::Corner& corner) const;
+  // A segment of a wide line on the raster; `whole` when neither end was cut in front of the eye.
+  struct WideSegment {
+    kelvor::Corner from, to;
+    bool drawn = false, whole = false, endIsCut = false;
+  };
+  bool isWide() const { return pointSize_ != 1; }
+  void prepareWideLines();
+  WideSegment wideSegment(size_t a, size_t b) const;
+  void drawWideStrip(uint32_t flags);
 
   // draw_faces.cpp
   void prepareFaces();
@@ -234,6 +245,8 @@ class RDKelvor : public RDGlib {
   bool lit_ = false;
   kelvor::LinePattern pattern_;
   bool smoothLines_ = false;
+  kelvor::WideLineBuilder wideLine_;
+  WideSegment closing_;  // the first segment of a closed outline, kept for its last piece
   size_t steppedRoutine_ = 0, smoothedRoutine_ = 0, faceRoutine_ = 0;
   kelvor::Texel texel_ = kelvor::Texel::None;
   bool vertexColours_ = false;

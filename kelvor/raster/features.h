@@ -42,6 +42,17 @@ constexpr Features lineFeatures(uint32_t w, bool colours, bool soft) {
           blend,         (w & 2) || (!blend && (colour || (w & 4))),
           colour && soft};
 }
+// Wide lines are faces in one colour, unless they have a colour array. `patterned`: by a pattern or smoothed.
+constexpr Features wideLineFeatures(uint32_t w, Texel bound, bool patterned, bool colours, bool multiplyPass) {
+  Features f = faceFeatures(w, bound, multiplyPass);
+  if (!colours) f.colour = Colour::Flat;  // a lit line has one colour, like a thin one
+  const bool colour = f.target != Target::None;
+  if (!patterned || (!colour && !(f.depthWrite && (w & 0xC000)))) return f;
+  f.texel = colour && !multiplyPass ? Texel::Pattern : Texel::Gap;
+  if (f.texel == Texel::Gap) f.colour = Colour::Flat;
+  f.blend = colour;  // the old pixel counts, also with blending off
+  return f;
+}
 // One number for each feature set, and back.
 constexpr size_t kinds = 3 * 4 * 5 * 3 * 2 * 2 * 2;
 constexpr size_t number(const Features& f) {

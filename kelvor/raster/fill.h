@@ -3,6 +3,7 @@
 
 #include <array>
 
+#include "kelvor/raster/coverage.h"
 #include "kelvor/raster/pixel.h"
 #include "kelvor/raster/plane.h"
 #include "kelvor/raster/shape.h"
@@ -34,6 +35,8 @@ Fragment fragment(const KelvorDrawState& s, const Footprint& f, const Corner& l,
     for (int i = 0; i < 3; ++i) out.diffuse[i] = c.diffuse[i], out.specular[i] = c.specular[i];
   if constexpr (F.texel == Texel::Rgba) out.texel = sampleRgba(s, f, c.texture, x, y, p.z);
   if constexpr (F.texel == Texel::Byte) out.texel = sampleByte(s, f, c.texture, x, y, p.z);
+  if constexpr (F.texel == Texel::Pattern || F.texel == Texel::Gap)
+    out.texel.a = coverage(s, c.texture[0], c.texture[1]);
   return out;
 }
 

@@ -49,7 +49,7 @@ ColourTerms colourTerms(const KelvorDrawState& s, const Fragment& p) {
     return {{d, d, d, d}, {v[0] * k * unit, v[1] * k * unit, v[2] * k * unit, k * unit}};
   }
   const auto lit = [&p](int i, float texel) { return texel * p.diffuse[i] + p.specular[i]; };
-  if constexpr (F.texel == Texel::None) {
+  if constexpr (F.texel == Texel::None || F.texel == Texel::Gap) {
     if constexpr (F.colour == Colour::Flat) return {D, S};
     const float r = lit(0, 1), g = lit(1, 1), b = lit(2, 1), k = F.blend ? s.sourceScale : unit;
     return {s.multiplyPass ? Rgba{r, g, b, 1} : D, {r * k, g * k, b * k, S.a}};

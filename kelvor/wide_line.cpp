@@ -1,0 +1,170 @@
+#include "kelvor/wide_line.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+#include "kelvor/line_pattern.h"
+#include "kelvor/raster/fill.h"
+
+namespace kelvor {
+namespace {
+
+constexpr float periodsPerPixel = 1.0f / 32;
+
+Vec2f unit(float x, float y) {
+  const double length = std::sqrt(double(x) * x + double(y) * y);
+  return length == 0 ? Vec2f{x, y} : Vec2f{float(x / length), float(y / length)};
+}
+float distance(const Corner& a, const Corner& b) {
+  const float x = b.x - a.x, y = b.y - a.y;
+  return std::sqrt(x * x + y * y);
+}
+Corner moved(Corner c, Vec2f way, float by) {
+  c.x += way.x * by, c.y += way.y * by;
+  return c;
+}
+// Moves the corner as `from` moves to `to`.
+void follow(Corner& c, const Corner& from, const Corner& to) {
+  c.x -= from.x - to.x, c.y -= from.y - to.y, c.z -= from.z - to.z;
+}
+Corner at(Corner c, float u, float v) {
+  c.texture[0] = u, c.texture[1] = v, c.texture[2] = 1;
+  return c;
+}
+
+enum class Crossing { None, Inside, Outside };  // of both edges, or beyond an end of one
+Crossing intersectEdges(const Corner& a, const Corner& b, const Corner& c, const Corner& d, Corner& crossing) {
+  const float dx = b.x - a.x, dy = b.y - a.y, ex = d.x - c.x, ey = d.y - c.y, den = dx * ey - dy * ex;
+  if (den == 0) return Crossing::None;
+  const float s = ((a.y - c.y) * ex - (a.x - c.x) * ey) / den, t = (dx * (a.y - c.y) - dy * (a.x - c.x)) / den;
+  crossing.x = a.x + s * dx, crossing.y = a.y + s * dy, crossing.z = a.z + s * (b.z - a.z);
+  return s > 0 && s < 1 && t > 0 && t < 1 ? Crossing::Inside : Crossing::Outside;
+}
+
+}  // namespace
+
+void WideLineBuilder::begin(const KelvorDrawState& state, size_t routine, bool textured, uint32_t mask,
+                            int patternScale) {
+  state_ = hardState_ = state;
+  hardState_.smoothed = false;
+  fill_ = screenFaces[routine], textured_ = textured;
+  halfWidth_ = state.lineWidth * 0.5f, period_ = 32 * float(patternScale);
+  if (!mask) return;
+  mask = substituteVariant(mask);
+  hardState_.patternRow = state_.patternRow = plainRow_;
+  hardState_.patternRowLength = state_.patternRowLength = patternRow(mask, nullptr, plainRow_);
+  if (state.smoothed)
+    state_.patternRow = smoothRow_, state_.patternRowLength = patternRow(mask, state.ramp, smoothRow_);
+}
+
+void WideLineBuilder::reset(bool strip) { strip_ = strip, carried_ = false, patternDistance_ = 0; }
+
+void WideLineBuilder::resetClosed(const Corner& a, const Corner& b, const Corner& next) {
+  reset(true);
+  Corner from = a, to = b;
+  Segment last = quad(from, to);
+  if (last.isShort) return;
+  const Joint joint = join(last, to, next);
+  std::copy_n(joint.start, 2, carry_), carried_ = true;
+}
+
+void WideLineBuilder::addSegment(const Corner& from, const Corner& to, const Corner* next) {
+  Corner a = from, b = to;
+  Segment s = quad(a, b);
+  const bool level = !s.isShort && !strip_ && (a.x == b.x || a.y == b.y);
+  const KelvorDrawState& state = level ? hardState_ : state_;
+  if (carried_)
+    for (int i = 0; i < 2; ++i) s.corner[i].x = carry_[i].x, s.corner[i].y = carry_[i].y, s.corner[i].z = carry_[i].z;
+  carried_ = strip_ && next && !s.isShort;
+  Joint joint;
+  if (carried_) joint = join(s, b, *next), std::copy_n(joint.start, 2, carry_);
+  setPatternCoords(s, a, b);
+  paint(state, s.corner, 4);
+  if (joint.side >= 0) fillJoin(state, s, b, joint);
+}
+
+// A segment shorter than a pixel grows to whole pixels along its major axis.
+WideLineBuilder::Segment WideLineBuilder::quad(Corner& a, Corner& b) const {
+  const float dx = b.x - a.x, dy = b.y - a.y;
+  Segment s{{}, std::abs(dx) < 1 && std::abs(dy) < 1, unit(dx, dy)};
+  Vec2f& u = s.along;
+  if (s.isShort) {
+    const bool flat = std::abs(dx) >= std::abs(dy);
+    if (u.x == 0 && u.y == 0) u = {1, 0};
+    const float start = flat ? a.x : a.y, end = flat ? b.x : b.y;
+    b = moved(b, u, std::trunc(end + 1) - end), a = moved(a, u, std::trunc(start) - start);
+  }
+  const Vec2f across{u.y, -u.x};
+  s.corner[0] = moved(a, across, halfWidth_), s.corner[1] = moved(a, across, -halfWidth_);
+  s.corner[2] = moved(b, across, -halfWidth_), s.corner[3] = moved(b, across, halfWidth_);
+  return s;
+}
+
+// Cuts the inner corners of both segments where their edges cross, and moves the outer ones along.
+WideLineBuilder::Joint WideLineBuilder::join(Segment& s, const Corner& b, const Corner& next) const {
+  const Vec2f u = s.along, v = unit(next.x - b.x, next.y - b.y), across{v.y, -v.x};
+  Joint j{{moved(b, across, halfWidth_), moved(b, across, -halfWidth_)}, -1, b, b, b};
+  Corner(&q)[4] = s.corner;
+  if (u.x * v.x + u.y * v.y > 0.99996f) {  // straight on: both share their corners
+    j.start[0] = q[3], j.start[1] = q[2];
+    return j;
+  }
+  const int side = u.y * v.x - u.x * v.y > 0;
+  const Corner end = moved(next, across, side ? halfWidth_ : -halfWidth_);
+  Corner &inner = side ? q[3] : q[2], &outer = side ? q[2] : q[3];
+  Corner &nextInner = j.start[!side], &nextOuter = j.start[side];
+  j.outer = outer, j.next = nextOuter;
+  const Crossing crossing = intersectEdges(side ? q[0] : q[1], inner, nextInner, end, j.inner);
+  if (crossing == Crossing::None) return j;
+  j.side = side;
+  if (crossing == Crossing::Inside) {
+    follow(outer, inner, j.inner), follow(nextOuter, nextInner, j.inner);
+    inner.x = nextInner.x = j.inner.x, inner.y = nextInner.y = j.inner.y, inner.z = nextInner.z = j.inner.z;
+  }
+  return j;
+}
+
+void WideLineBuilder::setPatternCoords(Segment& s, const Corner& a, const Corner& b) {
+  float start = patternDistance_, end;
+  if (state_.useScaledPattern) {
+    const float dx = b.x - a.x, dy = b.y - a.y;
+    const bool flat = std::abs(dx) >= std::abs(dy);
+    const float from = flat ? a.x : a.y, w = (from < 0 ? from + period_ : from) / period_;
+    start = (w - std::trunc(w)) * period_ / (period_ - 1);
+    end = start + (flat ? dx : dy) / period_;
+  } else {
+    end = patternDistance_ += distance(s.corner[0], s.corner[3]) * periodsPerPixel;
+  }
+  for (int i = 0; i < 4; ++i) s.corner[i] = at(s.corner[i], i < 2 ? start : end, i == 0 || i == 3);
+}
+
+// The outer gap: from the corner of this segment round a tip half a width from the joint to that of the next.
+void WideLineBuilder::fillJoin(const KelvorDrawState& state, const Segment& s, const Corner& b, const Joint& j) {
+  const Corner &outer = s.corner[j.side ? 2 : 3], &inner = s.corner[j.side ? 3 : 2];
+  const Corner &nextOuter = j.start[j.side], &nextInner = j.start[!j.side];
+  const Vec2f w = unit(b.x - j.inner.x, b.y - j.inner.y), f = s.along;
+  const Corner tip = moved(b, w, halfWidth_);
+  const float half = halfWidth_ * std::abs(f.x * w.x + f.y * w.y) * periodsPerPixel;
+  const float first = patternDistance_, step = distance(outer, j.outer) * periodsPerPixel;
+  const float second = first + step, third = second + 2 * half, last = third + step;
+  patternDistance_ = last;
+  const Corner triangles[][3] = {
+      {at(outer, first, 0), at(j.outer, second, 0), at(inner, first, 1)},
+      {at(inner, first, 1), at(j.outer, second, 0), at(tip, second + half, 0)},
+      {at(nextOuter, last, 0), at(j.next, third, 0), at(nextInner, last, 1)},
+      {at(inner, last, 1), at(j.next, third, 0), at(tip, third - half, 0)},
+  };
+  for (const auto& t : triangles) paint(state, t, 3);
+}
+
+void WideLineBuilder::paint(const KelvorDrawState& state, const Corner* c, int n) const {
+  const auto [left, right] = std::minmax_element(c, c + n, [](const Corner& p, const Corner& q) { return p.x < q.x; });
+  if (left->x >= float(state.clip.right) || right->x < float(state.clip.left)) return;
+  Shape shape = face(c, n, state.clip);
+  if (!shape.bands) return;
+  if (textured_) shape.footprint = footprintOf(state, c, n, CornerKind::Parallel);
+  fill_(state, shape);
+}
+
+}  // namespace kelvor

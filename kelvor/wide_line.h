@@ -1,0 +1,57 @@
+// Wide lines: a quad of the line's width for each segment, and triangles that fill the joints of a strip.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+#include "base/vec.h"
+#include "kelvor/raster/draw_state.h"
+
+namespace kelvor {
+
+struct Shape;
+
+class WideLineBuilder {
+ public:
+  // Begins a draw. Of the mask, 0 for a solid line, each bit covers `patternScale` pixels when the pattern is anchored
+  // to the screen.
+  void begin(const KelvorDrawState& state, size_t routine, bool textured, uint32_t mask, int patternScale);
+  // Begins a strip, whose segments are joined, or separate segments.
+  void reset(bool strip);
+  // Begins a closed strip at its joint: the last segment leads from a to b, the first one from b to next.
+  void resetClosed(const Corner& a, const Corner& b, const Corner& next);
+  void restartPattern() { patternDistance_ = 0; }
+  // Draws the segment from a to b; a strip goes on to `next`, unless that is null. Corners lie on the raster.
+  void addSegment(const Corner& a, const Corner& b, const Corner* next);
+
+ private:
+  // Where a segment meets the next one.
+  struct Joint {
+    Corner start[2];     // of the next segment
+    int side = -1;       // on which the gap is filled, or -1
+    Corner inner;        // where the inner edges cross
+    Corner outer, next;  // the outer corners of both segments before they were moved
+  };
+  struct Segment {
+    Corner corner[4];  // two at the start, two at the end, around the quad
+    bool isShort;      // less than a pixel
+    Vec2f along;
+  };
+
+  Segment quad(Corner& a, Corner& b) const;
+  Joint join(Segment& s, const Corner& b, const Corner& next) const;
+  void setPatternCoords(Segment& s, const Corner& a, const Corner& b);
+  void fillJoin(const KelvorDrawState& state, const Segment& s, const Corner& b, const Joint& joint);
+  void paint(const KelvorDrawState& state, const Corner* corners, int n) const;
+
+  KelvorDrawState state_, hardState_;  // the second one without smoothed sides and dashes
+  void (*fill_)(const KelvorDrawState&, const Shape&) = nullptr;
+  bool textured_ = false, strip_ = false;
+  float halfWidth_ = 0, period_ = 32;
+  float plainRow_[32], smoothRow_[256];
+  float patternDistance_ = 0;  // in periods
+  bool carried_ = false;       // the next segment starts from these corners
+  Corner carry_[2];
+};
+
+}  // namespace kelvor
