@@ -23,7 +23,9 @@ inline bool Projection::within(float x, float y) const {  // false for what is n
 }
 
 inline Vec3f Projection::parallel(const Vec3f& p) const {
-  return {ax_ * p.x + bx_ * p.y - ex_ * p.z + dx_, ay_ * p.x + by_ * p.y - ey_ * p.z + dy_,
+  // What lies on whole pixels stays there: rounding noise would give a face a column more.
+  const auto subpixel = [](float v) { return v + 49152.0f - 49152.0f; };  // 1/256 of a pixel up to 16384 pixels
+  return {subpixel(ax_ * p.x + bx_ * p.y - ex_ * p.z + dx_), subpixel(ay_ * p.x + by_ * p.y - ey_ * p.z + dy_),
           m_[10] * p.z + 1.0f - m_[14]};
 }
 
