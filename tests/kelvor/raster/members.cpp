@@ -1,0 +1,198 @@
+// Every routine of every table paints what one plain painter paints, bit for bit.
+#include <gtest/gtest.h>
+
+#include <limits>
+#include <random>
+#include <vector>
+
+#include "resources/texture.h"
+#include "tests/kelvor/raster/reference.h"
+
+namespace {
+
+using namespace kelvor;
+
+struct Planes {
+  std::vector<float> depth, colour, alpha;
+  std::vector<uint8_t> stencil;
+  std::vector<uint32_t> word;
+  bool operator==(const Planes&) const = default;
+  void aim(RasterTarget& t) {
+    t.depth = depth.data(), t.stencil = stencil.data();
+    if (t.word) t.word = word.data();
+    if (t.colour) t.colour = colour.data();
+    if (t.alpha) t.alpha = alpha.data();
+  }
+};
+
+class Members : public testing::Test {
+ protected:
+  static constexpr int width = 29, height = 17;
+
+  Members() {
+    for (size_t i = 0; i < 256; ++i) ramp_[i] = std::sqrt(float(i) / 255);
+    texture_.width = texture_.height = texture_.storageWidth = texture_.storageHeight = 4;
+    texture_.bytesPerTexel = 4, texture_.levelCount = 1, texture_.levels[0] = texels_;
+    for (uint8_t& t : texels_) t = uint8_t(random_());
+  }
+  float value(float from, float to) { return std::uniform_real_distribution<float>(from, to)(random_); }
+  bool one(unsigned n) { return random_() % n == 0; }
+  Rgba colour(float most) { return {value(0, most), value(0, most), value(0, most), value(0, most)}; }
+
+  // Planes and a state as the features ask, with anything in them.
+  void fill(const Features& f) {
+    const size_t n = size_t(width) * height;
+    before_ = {std::vector<float>(n), std::vector<float>(3 * n), std::vector<float>(n), std::vector<uint8_t>(n),
+               std::vector<uint32_t>(n)};
+    for (float& d : before_.depth) d = one(3) ? value(0, 1) : -257;
+    for (float& c : before_.colour) c = value(0, 1);
+    for (float& a : before_.alpha) a = value(0, 1);
+    for (uint8_t& s : before_.stencil) s = uint8_t(random_() % 4);
+    for (uint32_t& w : before_.word) w = uint32_t(random_());
+
+    KelvorDrawState& s = state_ = {};
+    s.multiplyPass = one(3);
+    static uint32_t word;
+    static float plane;
+    s.target = {width, height, &plane, nullptr, nullptr, nullptr, nullptr};
+    if (f.target == Target::Word) s.target.word = &word;
+    if (f.target == Target::Float)
+      s.target.colour = &plane, s.target.alpha = one(2) || s.multiplyPass ? nullptr : &plane;
+    s.clip = {int(random_() % 5), int(random_() % 5), width - int(random_() % 5), height - int(random_() % 5)};
+    s.centreX = s.halfWidth = width / 2.0f, s.centreY = s.halfHeight = height / 2.0f;
+    s.depthScale = 0.25f, s.farthest = value(0, 0.1f);
+    s.depthOffset = value(0, 0.1f), s.depthTestOffset = one(4) ? 258 : s.depthOffset;
+    s.testMask = uint8_t(random_() % 4), s.testRef = uint8_t(random_() & s.testMask);
+    s.passClear = 3, s.passSet = uint8_t(random_() % 4), s.failClear = 1, s.failSet = uint8_t(random_() % 2);
+    s.packedColour = uint32_t(random_());
+    const float unit = f.target == Target::Word ? 255 : 1;
+    s.sourceTerms = colour(unit), s.destFactors = colour(1), s.colourFactors = colour(0.2f);
+    s.sourceFactor = value(0, 1), s.destFactor = value(0, 1), s.sourceScale = value(0, unit);
+    s.weight = value(0.9f, 1), s.alphaWeight = value(0, 0.9f);
+    s.alphaTestRef = one(2) ? 0.3f : -std::numeric_limits<float>::infinity();
+    s.subpixelScale = 64, s.ramp = ramp_, s.texture = &texture_;
+    for (float& r : row_) r = one(3) ? 0 : value(0, 1);
+    s.patternRow = row_, s.patternRowLength = one(4) ? 0 : 32;
+    s.smoothed = one(2), s.lineWidth = value(1, 9);
+    texture_.bytesPerTexel = f.texel == Texel::Byte ? 1 : 4, texture_.alphaMode = one(2);
+  }
+  Corner corner(float x, float y, float z) {
+    Corner c{x, y, z, {value(-2, 2), value(-2, 2), 1}, {}, {}};
+    for (int i = 0; i < 3; ++i) c.diffuse[i] = value(0, 1.5f), c.specular[i] = value(0, 0.5f);
+    return c;
+  }
+  Corner corner() { return corner(value(-9, width + 9), value(-9, height + 9), value(-0.1f, 1.1f)); }
+
+  // Runs both painters over the same planes; true when something changed, and alike.
+  template <class Routine, class Plain>
+  bool agree(Routine routine, Plain plain) {
+    Planes a = before_, b = before_;
+    a.aim(state_.target), routine();
+    b.aim(state_.target), plain();
+    EXPECT_TRUE(a.depth == b.depth);
+    EXPECT_TRUE(a.stencil == b.stencil);
+    EXPECT_TRUE(a.word == b.word);
+    EXPECT_TRUE(a.colour == b.colour);
+    EXPECT_TRUE(a.alpha == b.alpha);
+    return !(a == before_);
+  }
+  // Calls draw(routine, features) until each routine of a table has painted a few times.
+  template <class Table, class Draw>
+  void all(const Table& table, size_t routines, Draw draw) {
+    size_t found = 0;
+    for (size_t i = 0; i < kinds && !HasFailure(); ++i) {
+      if (table[i] == table[number({})]) continue;
+      ++found;
+      const Features f = features(i);
+      SCOPED_TRACE(testing::Message() << "target " << int(f.target) << " stencil " << int(f.stencil) << " texel "
+                                      << int(f.texel) << " colour " << int(f.colour) << " blend " << f.blend
+                                      << " depth " << f.depthWrite << " soft " << f.soft);
+      int painted = 0;
+      for (int round = 0; round < 400 && painted < 12 && !HasFailure(); ++round) fill(f), painted += draw(table[i], f);
+      EXPECT_GE(painted, 12);
+    }
+    EXPECT_EQ(found, routines);
+  }
+  template <class Plane>
+  bool face(Fill routine, const Features& f) {
+    Corner c[4] = {corner(), corner(), corner(), corner()};
+    const int n = one(2) ? 3 : 4;
+    Shape shape = kelvor::face(c, n, state_.clip);
+    shape.outside = one(2);
+    if (f.texel == Texel::Rgba || f.texel == Texel::Byte)
+      shape.footprint = footprintOf(state_, c, n, CornerKind::Parallel);
+    return same<Plane>(routine, f, shape);
+  }
+  template <class Plane>
+  bool same(Fill routine, const Features& f, const Shape& shape) {
+    return agree([&] { routine(state_, shape); }, [&] { Reference{state_, f}.face<Plane>(shape); });
+  }
+
+  std::mt19937 random_{5};
+  float ramp_[256], row_[32];
+  uint8_t texels_[64];
+  TextureRecord texture_;
+  KelvorDrawState state_;
+  Planes before_;
+};
+
+TEST_F(Members, FacesAndWideLinesOnTheScreen) {
+  all(screenFaces, 138, [this](Fill routine, const Features& f) { return face<Screen>(routine, f); });
+}
+TEST_F(Members, FacesInPerspective) {
+  all(perspectiveFaces, 102, [this](Fill routine, const Features& f) { return face<Perspective>(routine, f); });
+}
+TEST_F(Members, FacesNearTheEye) {
+  all(clippedFaces, 102, [this](Fill routine, const Features& f) {
+    Corner c[3];
+    for (Corner& p : c) p = corner(value(-3, 3), value(-3, 3), value(-1, 3));
+    Shape shape = clippedTriangle(c[0], c[1], c[2], turning(c[0], c[1], c[2]) > 0, state_);
+    if (f.texel != Texel::None) shape.footprint = footprintOf(state_, c, 3, CornerKind::Undivided);
+    return same<Clipped>(routine, f, shape);
+  });
+}
+TEST_F(Members, Lines) {
+  for (const bool smoothed : {false, true})
+    all(smoothed ? smoothedLines : steppedLines, 42, [&](DrawLine routine, const Features& f) {
+      Corner a = corner(), b = corner();
+      LinePattern pattern;
+      pattern.init(one(2) ? 0 : uint32_t(random_()));
+      const Steps steps = plan(a, b, state_, pattern);
+      LinePattern again = pattern;
+      return agree([&] { routine(state_, a, b, steps, pattern); },
+                   [&] {
+                     Reference{state_, f}.line(a, b, steps, again, smoothed);
+                   });
+    });
+}
+TEST_F(Members, Points) {
+  all(pixelPoints, 42, [&](DrawPoint routine, const Features& f) {
+    const Corner c = corner(value(4, 24), value(4, 12), value(0.1f, 1));
+    Fragment p;
+    std::copy_n(c.diffuse, 3, p.diffuse);
+    const auto x = size_t(std::floor(c.x + 0.5f)), y = size_t(std::floor(c.y + 0.5f));
+    state_.clip = {0, 0, width, height};
+    return agree([&] { routine(state_, c, {}); }, [&] { Reference{state_, f}.pixel(y * width + x, c.z, 1, p); });
+  });
+  all(discPoints, 42, [&](DrawPoint routine, const Features& f) {
+    const Corner c = corner(float(random_() % width), float(random_() % height), value(0.1f, 1));
+    Fragment p;
+    std::copy_n(c.diffuse, 3, p.diffuse);
+    float weights[25];
+    for (float& w : weights) w = one(4) ? 0 : one(4) ? 1 : value(0, 1);
+    return agree(
+        [&] {
+          routine(state_, c, {5, false, weights});
+        },
+        [&] {
+          for (int i = 0; i < 25; ++i) {
+            const int x = int(c.x) - 2 + i % 5, y = int(c.y) - 2 + i / 5;
+            if (x >= state_.clip.left && x < state_.clip.right && y >= state_.clip.top && y < state_.clip.bottom &&
+                weights[i] > 0)
+              Reference{state_, f}.pixel(size_t(y) * width + size_t(x), c.z, weights[i], p);
+          }
+        });
+  });
+}
+
+}  // namespace

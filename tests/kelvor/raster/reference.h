@@ -1,0 +1,150 @@
+// A plain painter that asks for features at run time, to check every routine of the tables against.
+#pragma once
+
+#include <algorithm>
+#include <cmath>
+
+#include "kelvor/raster/fill.h"
+#include "kelvor/raster/line.h"
+#include "kelvor/raster/point.h"
+
+struct Reference {
+  const kelvor::KelvorDrawState& s;
+  kelvor::Features f;
+  int count = -1;
+
+  void pixel(size_t at, float z, float weight, const kelvor::Fragment& p) const {
+    using namespace kelvor;
+    const RasterTarget& t = s.target;
+    const uint8_t mark = f.stencil != Stencil::None ? t.stencil[at] : 0;
+    if (f.stencil != Stencil::None && (mark & s.testMask) != s.testRef) return;
+    const bool seen = z + s.depthTestOffset >= t.depth[at] && z <= 1 && z >= s.farthest;
+    const bool cutOut = f.texel != Texel::None && !(p.texel.a * s.alphaTestScale > s.alphaTestRef);
+    if (!cutOut) {
+      if (seen && f.depthWrite) t.depth[at] = z + s.depthOffset;
+      if (f.target == Target::Word && seen) t.word[at] = word(t.word[at], p, weight);
+      if (f.target == Target::Float) {
+        float old[4] = {t.colour[3 * at], t.colour[3 * at + 1], t.colour[3 * at + 2], t.alpha ? t.alpha[at] : 0}, c[4];
+        colour(old, p, weight, 1, c);
+        if (seen) std::copy(c, c + 3, t.colour + 3 * at);
+        if (t.alpha) t.alpha[at] = c[3] > 0 ? std::min(c[3], 1.0f) : 0;
+      }
+    }
+    if (f.stencil == Stencil::B)
+      t.stencil[at] = seen ? (mark & ~s.passClear) | s.passSet : (mark & ~s.failClear) | s.failSet;
+    if (f.stencil == Stencil::C && seen) t.stencil[at] = uint8_t(mark + count);
+  }
+
+  template <class Plane>
+  void face(const kelvor::Shape& shape) {
+    using namespace kelvor;
+    count = shape.clockwise ? 1 : -1;
+    const Plane plane{s, shape.outside};
+    const auto mixed = [&](const Corner& a, const Corner& b, const Place& p) {
+      Corner c{between(a.x, b.x, p.t), 0, p.z, {}, {}, {}};
+      const float share = f.texel == Texel::None ? p.colour : p.texture;
+      for (int i = 0; i < 3; ++i) {
+        c.texture[i] = between(a.texture[i], b.texture[i], p.texture);
+        c.diffuse[i] = between(a.diffuse[i], b.diffuse[i], share);
+        c.specular[i] = between(a.specular[i], b.specular[i], share);
+      }
+      return c;
+    };
+    for (int y = s.clip.top; y < s.clip.bottom; ++y)
+      for (int i = 0; i < shape.bands; ++i) {
+        const Band& band = shape.band[i];
+        if (y < band.top || y >= band.end) continue;
+        const Corner &a = shape.corner[band.left.from], &b = shape.corner[band.left.to];
+        const Corner &c = shape.corner[band.right.from], &d = shape.corner[band.right.to];
+        const Corner left = mixed(a, b, plane.down(a, b, y)), right = mixed(c, d, plane.down(c, d, y));
+        for (int x = plane.column(left); x < plane.column(right); ++x) {
+          const Corner here = mixed(left, right, plane.across(left, right, x));
+          Fragment p;
+          std::copy_n(here.diffuse, 3, p.diffuse), std::copy_n(here.specular, 3, p.specular);
+          if (f.texel == Texel::Rgba) p.texel = sampleRgba(s, shape.footprint, here.texture, x, y, here.z);
+          if (f.texel == Texel::Byte) p.texel = sampleByte(s, shape.footprint, here.texture, x, y, here.z);
+          if (f.texel == Texel::Pattern || f.texel == Texel::Gap) p.texel.a = covered(here.texture[0], here.texture[1]);
+          pixel(size_t(y) * s.target.width + x, here.z, 1, p);
+        }
+      }
+  }
+
+  void line(const kelvor::Corner& a, const kelvor::Corner& b, const kelvor::Steps& w, kelvor::LinePattern& pattern,
+            bool smoothed) const {
+    const int across = std::abs(w.across);
+    int at = w.at, cell = w.cell, error = w.error;
+    for (int i = 0; i < w.count; ++i, at += w.along) {
+      const float t = float(i) * (w.count > 1 ? 1 / float(w.count - 1) : 0), z = i * w.dz + w.z;
+      kelvor::Fragment p;
+      for (int k = 0; k < 3; ++k) p.diffuse[k] = t * (b.diffuse[k] - a.diffuse[k]) + a.diffuse[k];
+      const bool on = (!smoothed && w.dot) || pattern.nextPixel();
+      if (smoothed) {
+        const float m = i * w.dm + w.m, low = std::floor(m);
+        for (const int side : {0, 1})
+          if (on && low + side >= w.low && low + side < w.high)
+            pixel(size_t(at + (int(low) + side - w.cell) * across), z,
+                  s.ramp[int((side ? m - low : 1 - (m - low)) * 255)], p);
+        continue;
+      }
+      if (on) pixel(size_t(at), z, 1, p);
+      if ((error += w.slope) < w.full) continue;
+      error -= w.full, cell += w.turn, at += w.across;
+      if (cell < w.low || cell >= w.high) return;
+    }
+  }
+
+ private:
+  static float part(float x) { return x - std::floor(x); }
+  float covered(float u, float v) const {
+    float c = 1;
+    if (s.patternRowLength)
+      c = s.patternRow[std::min(int(part(u) * float(s.patternRowLength)), s.patternRowLength - 1)];
+    if (!s.smoothed) return c;
+    const float band = 1 / s.lineWidth, g = part(v);
+    if (g < band) c *= s.ramp[int((1 - (band - g) * s.lineWidth) * 255)];
+    if (g >= band && g > 1 - band) c *= s.ramp[int((1 - (g - (1 - band)) * s.lineWidth) * 255)];
+    return c;
+  }
+  // The new colour, red, green, blue and alpha, where 1 stands for `unit`.
+  void colour(const float* old, const kelvor::Fragment& p, float weight, float unit, float* out) const {
+    using namespace kelvor;
+    const auto four = [](const Rgba& c, float* to) { to[0] = c.r, to[1] = c.g, to[2] = c.b, to[3] = c.a; };
+    float S[4], D[4], F[4], texel[4];
+    four(s.sourceTerms, S), four(s.destFactors, D), four(s.colourFactors, F), four(p.texel, texel);
+    const bool textured = f.texel != Texel::None && f.texel != Texel::Gap, vertex = f.colour == Colour::Vertex;
+    const float a = texel[3], rest = s.weight - a * s.alphaWeight;
+    for (int i = 0; i < 4; ++i) {
+      const float v = i < 3 ? (textured ? texel[i] * p.diffuse[i] : p.diffuse[i]) + p.specular[i] : 1;
+      float mul = D[i], add = S[i];
+      if (f.colour == Colour::Array) {
+        mul = s.multiplyPass ? v : s.destFactor;
+        add = !f.blend ? v * unit : s.multiplyPass ? 0 : v * s.sourceFactor * unit;
+      } else if (textured) {
+        mul = i < 3 ? texel[i] * F[i] + rest : rest;
+        if (i == 3)
+          add = S[i] * a;
+        else if (vertex)
+          add = v * (f.blend ? s.sourceFactor * a * unit : unit);
+        else
+          add = f.blend ? S[i] * a * texel[i] : S[i] * texel[i];
+      } else if (vertex && i < 3) {
+        mul = s.multiplyPass ? v : D[i], add = v * (f.blend ? s.sourceScale : unit);
+      } else if (vertex && s.multiplyPass) {
+        mul = 1;
+      }
+      out[i] = f.blend ? old[i] * mul + add : add;
+      if (f.soft && weight != 1) out[i] = out[i] * weight + (1 - weight) * old[i];
+    }
+  }
+  uint32_t word(uint32_t old, const kelvor::Fragment& p, float weight) const {
+    const bool plain = f.texel == kelvor::Texel::None && !f.blend;
+    if (plain && f.colour == kelvor::Colour::Flat && !f.soft) return s.packedColour;
+    const float from[] = {float(old >> 16 & 255), float(old >> 8 & 255), float(old & 255), float(old >> 24)};
+    float c[4];
+    colour(from, p, weight, 255, c);
+    uint32_t alpha = std::min<uint32_t>(uint32_t(kelvor::channel(c[3])), 255);
+    if (f.blend && s.multiplyPass) alpha = old >> 24;
+    if (plain && f.colour == kelvor::Colour::Vertex) alpha = s.packedColour >> 24;
+    return kelvor::pack(c[0], c[1], c[2], alpha);
+  }
+};
