@@ -54,12 +54,20 @@ struct Scene : Painter {
     kelvor->setVertexArrays(2, ends, nullptr, own ? colours : nullptr);
     kelvor->drawLineStrings(0);
   }
+  // Four pixels wide; smoothed, it covers half of the pixel.
+  void wideLine(bool smoothed, const Vec3f* own = nullptr) {
+    const Vec3f ends[] = {{1, 5.746f, 0}, {7, 5.75f, 0}};
+    const Vec3f colours[] = {own ? *own : Vec3f{}, own ? *own : Vec3f{}};
+    kelvor->lineSmoothing = smoothed, kelvor->setLineWidth(4);
+    kelvor->setVertexArrays(2, ends, nullptr, own ? colours : nullptr);
+    kelvor->drawLineStrings(0);
+  }
 };
 
 uint32_t pixel(uint32_t a, uint32_t r, uint32_t g, uint32_t b) { return a << 24 | r << 16 | g << 8 | b; }
 
 TEST(Colours, EveryKindOfPixel) {
-  const Vec3f white{1, 1, 1};
+  const Vec3f white{1, 1, 1}, orange{1, 0.5f, 0.25f};
   struct Case {
     const char* name;
     uint32_t before, after;
@@ -114,8 +122,8 @@ TEST(Colours, EveryKindOfPixel) {
        }},
       {"opaque smoothed line, own colours", pixel(128, 255, 255, 255), pixel(191, 255, 192, 128),
        [](Scene& s) {
-         const Vec3f orange{1, 0.5f, 0};
-         s.kelvor->lineSmoothing = 1, s.line(&orange, 0.76f);
+         const Vec3f own{1, 0.5f, 0};
+         s.kelvor->lineSmoothing = 1, s.line(&own, 0.76f);
        }},
       {"multiply pass, own colours of a line", pixel(77, 200, 100, 50), pixel(77, 85, 85, 255),
        [](Scene& s) {
@@ -127,6 +135,22 @@ TEST(Colours, EveryKindOfPixel) {
          s.kelvor->beginMultiplyPass(), s.kelvor->blendOn();
          s.setColor(0.5f, 0.5f, 0.5f, 0.5f), s.face();
        }},
+      {"half covered by a wide line, own colours", pixel(0, 0, 0, 0), pixel(128, 128, 64, 32),
+       [&](Scene& s) { s.wideLine(true, &orange); }},
+      {"half covered by a wide line", pixel(255, 0, 0, 255), pixel(255, 128, 0, 127),
+       [](Scene& s) { s.kelvor->blendOn(), s.setColor(1, 0, 0), s.wideLine(true); }},
+      {"half covered after shadows", pixel(255, 0, 0, 255), pixel(255, 128, 0, 127),
+       [](Scene& s) {
+         s.kelvor->shadowFinalPass(&s.light), s.kelvor->endShadows();
+         s.setColor(1, 0, 0), s.wideLine(true);
+       }},
+      {"multiply pass, half covered", pixel(200, 128, 64, 32), pixel(200, 64, 32, 16),
+       [](Scene& s) {
+         s.kelvor->beginMultiplyPass(), s.kelvor->blendOn();
+         s.setColor(0.5f, 0.5f, 0.5f), s.wideLine(true);
+       }},
+      {"added wide line, own colours", pixel(128, 200, 100, 50), pixel(255, 255, 127, 63),
+       [&](Scene& s) { s.kelvor->shadowFinalPass(&s.light), s.wideLine(false, &orange); }},
       {"vertex colours switched off", pixel(0, 0, 0, 0), pixel(255, 0, 255, 0),
        [&](Scene& s) { s.setColor(0, 1, 0), s.kelvor->setMode(1), s.face(white); }},
   };

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <string>
+#include <vector>
 
 namespace {
 
@@ -77,6 +78,19 @@ TEST(LinePattern, KeepsItsPlaceBetweenSegments) {
 TEST(LinePattern, WideLinesTakeBolderOnes) {
   EXPECT_EQ(kelvor::substituteVariant(0x80808080), 0xC0C0C0C0);
   EXPECT_EQ(kelvor::substituteVariant(0x12345678), 0x12345678u);
+
+  float ramp[256], row[256];
+  for (int i = 0; i < 256; ++i) ramp[i] = float(i);
+  EXPECT_EQ(kelvor::patternRow(0xFF00FF01, nullptr, row), 32);
+  EXPECT_EQ(row[7] + row[31], 2);
+  EXPECT_EQ(row[8] + row[30], 0);
+  // Smoothed, each bit goes over to the next, and the last one to the first.
+  EXPECT_EQ(kelvor::patternRow(0xFF00FF00, ramp, row), 256);
+  const std::vector<float> fall = {1, 223, 191, 159, 127, 95, 63, 31}, rise = {0, 31, 63, 95, 127, 159, 191, 223};
+  EXPECT_EQ(std::vector<float>(row + 56, row + 64), fall);
+  EXPECT_EQ(std::vector<float>(row + 120, row + 128), rise);
+  EXPECT_EQ(std::vector<float>(row + 248, row + 256), rise);
+  EXPECT_EQ(std::vector<float>(row, row + 8), std::vector<float>(8, 1));
 }
 
 }  // namespace

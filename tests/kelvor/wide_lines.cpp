@@ -1,0 +1,177 @@
+// Lines wider than a pixel: their joints, dashes, sides and colours.
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <random>
+#include <string>
+
+#include "base/point_array.h"
+#include "kelvor/raster/coverage.h"
+#include "tests/kelvor/painter.h"
+
+namespace {
+
+struct Scene : Painter {
+  using Painter::Painter;
+  void line(const std::vector<Vec3f>& points, uint32_t flags = 0, const Vec3f* colours = nullptr) {
+    kelvor->setVertexArrays(points.size(), points.data(), nullptr, colours);
+    kelvor->drawLineStrings(flags);
+  }
+  // What is painted in a row, # for a pixel.
+  std::string row(int y) const {
+    std::string all;
+    for (int x = 0; x < width; ++x) all += depthAt(x, y) == empty ? '.' : '#';
+    return all;
+  }
+  size_t count(uint32_t pixel) const { return size_t(std::count(word.begin(), word.end(), pixel)); }
+};
+
+constexpr uint32_t white = 0xFFFFFFFF, once = 0xFF808080;
+
+// At half strength a pixel left out or painted twice shows.
+TEST(WideLines, JointsCoverEveryPixelOnce) {
+  std::mt19937 random(13);
+  const auto value = [&](float from, float to) { return std::uniform_real_distribution<float>(from, to)(random); };
+  Scene s(128, 128);
+  s.kelvor->blendOn(), s.setColor(0, 0, 0, 0.5f);
+  size_t wrong = 0;
+  for (int round = 0; round < 1500; ++round) {
+    const int w = 2 + round % 12;
+    const float way = value(0, 6.28f), turn = value(-1.5f, 1.5f);
+    const Vec3f a{value(55, 73), value(55, 73), 0},
+        b = a + Vec3f{40 * std::cos(way), 40 * std::sin(way), 0},
+        c = b + Vec3f{40 * std::cos(way + turn), 40 * std::sin(way + turn), 0};
+    s.clear(), s.kelvor->depthWriteOff(), s.kelvor->setLineWidth(w);
+    s.line({a, b, c});
+    for (int y = 0; y < s.height; ++y)
+      for (int x = 0; x < s.width; ++x) {
+        // Well within the band along a segment, before the joint or after it.
+        const auto inside = [&](const Vec3f& p, const Vec3f& q) {
+          const Vec3f u = (q - p) * (1 / length(q - p)), d = Vec3f{float(x), float(y), 0} - p;
+          const float along = dot(u, d), across = std::abs(u.x * d.y - u.y * d.x);
+          return along > 0.1f && along < 39.9f && across < float(w) / 2 - 0.1f;
+        };
+        const uint32_t pixel = s.at(x, y);
+        wrong += pixel != white && pixel != once;
+        wrong += pixel == white && (inside(a, b) || inside(b, c));
+      }
+  }
+  EXPECT_EQ(wrong, 0u);
+}
+
+TEST(WideLines, ClosedOutlinesJoinWhereTheyBegan) {
+  const std::vector<Vec3f> box = {{20, 20, 0}, {60, 24, 0}, {64, 60, 0}, {18, 50, 0}, {20, 20, 0}};
+  Scene whole(80, 80), pieces(80, 80), open(80, 80);
+  for (Scene* s : {&whole, &pieces, &open}) s->kelvor->setLineWidth(9), s->setColor(0, 0, 0);
+  whole.line(box, LineFlag::Outline);
+  pieces.line({box[0], box[1], box[2]}, LineFlag::Closed | LineFlag::JoinStart);
+  pieces.line({box[2], box[3], box[4]}, LineFlag::Closed | LineFlag::JoinEnd);
+  open.line(box);
+  EXPECT_EQ(whole.at(17, 17), 0xFF000000);
+  EXPECT_EQ(pieces.at(17, 17), 0xFF000000);
+  EXPECT_EQ(open.at(17, 17), white);
+
+  // Transparent ones have no seam, and points that repeat make no difference.
+  Scene glass(80, 80), repeated(80, 80);
+  for (Scene* s : {&glass, &repeated}) {
+    s->kelvor->setLineWidth(9), s->setColor(0, 0, 0, 0.5f);
+    s->kelvor->blendOn(), s->kelvor->depthWriteOff();
+  }
+  glass.line(box, LineFlag::Outline);
+  EXPECT_EQ(glass.count(white) + glass.count(once), glass.word.size());
+  repeated.line({box[0], box[0], box[1], box[1], box[1], box[2], box[3], box[4], box[4]}, LineFlag::Outline);
+  EXPECT_EQ(repeated.word, glass.word);
+}
+
+TEST(WideLines, Dashes) {
+  Scene s(44, 16);
+  s.kelvor->setLineWidth(4), s.kelvor->setLineStyle(0xFF00FF00), s.setColor(0, 0, 0);
+  s.line({{0, 10, 0}, {40, 10, 0}});
+  const std::string dashes = "########........########........########....";
+  for (int y = 0; y < 16; ++y) {
+    EXPECT_EQ(s.row(y), y >= 8 && y < 12 ? dashes : std::string(44, '.'));
+    for (int x = 0; x < 44; ++x) EXPECT_EQ(s.at(x, y) == white, s.depthAt(x, y) == Painter::empty);
+  }
+  // Anchored to the screen, a line that begins elsewhere has its dashes in the same places, but for a pixel.
+  Scene anchored(140, 16);
+  anchored.kelvor->setLineWidth(4), anchored.kelvor->setLineStyle(0xFFFF0000);
+  anchored.state.anchorPatterns = true, anchored.state.edgePatternScale = 2;
+  anchored.line({{20, 10, 0}, {130, 10, 0}});
+  for (const int x : {22, 30, 67, 94, 129}) EXPECT_NE(anchored.depthAt(x, 10), Painter::empty) << x;
+  for (const int x : {18, 35, 61, 99, 125, 131}) EXPECT_EQ(anchored.depthAt(x, 10), Painter::empty) << x;
+}
+
+TEST(WideLines, SidesFadeOverAPixel) {
+  float ramp[256];
+  for (int i = 0; i < 256; ++i) ramp[i] = float(i);
+  kelvor::KelvorDrawState state;
+  state.ramp = ramp, state.smoothed = true, state.lineWidth = 4;
+  EXPECT_EQ(coverage(state, 0, 0.125f), 127);
+  EXPECT_EQ(coverage(state, 0, 0.5f), 1);
+  EXPECT_EQ(coverage(state, 0, 0), 0);
+  EXPECT_EQ(coverage(state, 0, 1), 0);
+  for (const float width : {0.0f, -3.0f}) {
+    state.lineWidth = width;
+    EXPECT_EQ(coverage(state, NAN, NAN), 1);
+  }
+
+  // A level line on its own is sharp; in a strip it looks like its neighbours.
+  for (const bool strip : {false, true}) {
+    Scene s(44, 24);
+    s.kelvor->lineSmoothing = 1, s.kelvor->setLineWidth(4), s.setColor(0, 0, 0);
+    strip ? s.line({{0, 10.5f, 0}, {30, 10.5f, 0}, {30, 20, 0}}) : s.line({{0, 10.5f, 0}, {30, 10.5f, 0}});
+    for (const int side : {9, 12}) EXPECT_EQ(s.at(12, side) == 0xFF000000, !strip);
+    EXPECT_EQ(s.at(12, 10), 0xFF000000);
+  }
+}
+
+TEST(WideLines, Colours) {
+  const Vec3f ends[] = {{1, 0, 0}, {0, 0, 1}};
+  Scene s(16, 16);
+  s.useFloats(false);
+  s.kelvor->setLineWidth(4);
+  s.line({{0, 8, 0}, {10, 8, 0}}, 0, ends);
+  const float* middle = &s.colour[3 * (8 * 16 + 5)];
+  EXPECT_FLOAT_EQ(middle[0], 0.5f);
+  EXPECT_FLOAT_EQ(middle[2], 0.5f);
+
+  // Under lights a line keeps its colour whatever its width.
+  LightRecord light;
+  light.hasDirection = 1, light.viewDirection = {0, 0, -1}, std::fill_n(light.colour, 3, 1.0f);
+  RenderMaterial material;
+  material.diffuse[0] = 0.2f, material.diffuse[1] = 0.6f, material.diffuse[2] = 0.4f;
+  const Vec3f normals[] = {{0, 0, 1}, {0, 0, 1}}, points[] = {{0, 8, 0}, {15, 8, 0}};
+  uint32_t colours[2];
+  for (const int width : {1, 4}) {
+    Scene lit(16, 16);
+    lit.context.material = &material, lit.kelvor->applyLights(&light), lit.kelvor->setLineWidth(width);
+    lit.kelvor->setVertexArrays(2, points, normals), lit.kelvor->drawLineStrings(0);
+    colours[width == 4] = lit.at(8, 8);
+  }
+  EXPECT_EQ(colours[0], colours[1]);
+  EXPECT_NE(colours[0], white);
+}
+
+TEST(WideLines, GapsStayFreeInEveryPass) {
+  const std::vector<Vec3f> points = {{0, 8, -0.5f}, {32, 8, -0.5f}};
+  Scene s(32, 16, 0xFF808080);
+  s.kelvor->setLineWidth(4), s.kelvor->setLineStyle(0xFF00FF00);
+  s.kelvor->beginMultiplyPass(), s.kelvor->ensureBlendOn(), s.setColor(0.5f, 1, 1), s.line(points);
+  EXPECT_EQ(s.at(4, 8), 0xFF408080);
+  s.kelvor->beginDepthOnlyPass(), s.line(points);
+  EXPECT_FLOAT_EQ(s.depthAt(4, 8), 0.5f);
+  s.kelvor->beginEqualDepthBlendPass(), s.kelvor->ensureBlendOn(), s.setColor(1, 0, 0, 0.5f), s.line(points);
+  EXPECT_EQ(s.at(4, 8) & 0xFFFFFF, 0xA04040u);
+  EXPECT_EQ(s.at(12, 8), 0xFF808080);
+  EXPECT_EQ(s.depthAt(12, 8), Painter::empty);
+}
+
+TEST(WideLines, InPerspectiveTheyStopInFrontOfTheEye) {
+  Scene s(64, 48);
+  s.perspective(1, 0.75f, 0.1f, 100);
+  s.kelvor->setLineWidth(6), s.setColor(0, 0, 0);
+  s.line({{0, 0, -2}, {1, 0, -2}, {1, 0, 5}, {-1, 0, 5}, {-1, 0, -2}, {-0.5f, 0, -2}});
+  EXPECT_EQ(s.row(24), std::string(24, '#') + std::string(8, '.') + std::string(32, '#'));
+}
+
+}  // namespace
