@@ -130,17 +130,15 @@ void expandElement(ElementRecord* head, const double* transform) {
 
 void setElementSymbology(ElementRecord* head, SymbologyKey key, const MatSymb* symbology, bool own) {
   if (!builderOf(head)) return;
-  if (head->symbologyKey != key && (head->geometry || head->symbologyKey || head->matSymb)) {
+  if (head->symbologyKey != key) {
     ElementRecord* earlier = head->next;
     while (earlier && earlier->symbologyKey != key) earlier = earlier->next;
     if (earlier) {
       exchangeContents(head, earlier);
     } else {
-      startRun(head);
-      if (own) head->flags |= ElementFlag::OwnSymbology;
+      if (head->geometry) startRun(head);  // a symbology that got nothing is replaced
+      head->flags = (head->flags & ~ElementFlag::OwnSymbology) | (own ? ElementFlag::OwnSymbology : 0);
     }
-  } else if (head->symbologyKey != key && own) {
-    head->flags |= ElementFlag::OwnSymbology;
   }
   head->symbologyKey = key;
   head->matSymb = symbology;

@@ -37,6 +37,14 @@ TEST(Element, OrdersItsSymbologies) {
   EXPECT_EQ(orderAfterBuilding("xYZ"), "x Y Z ");
   EXPECT_EQ(orderAfterBuilding("YxZ"), "x Y Z ");
   EXPECT_EQ(orderAfterBuilding("YZx"), "x Y Z ");
+  RDCache* cache = rd_createCache(0);
+  RDElement* element = rd_beginElement(cache, 1, nullptr);
+  for (uintptr_t key : {1, 2}) rd_setMatSymbIndex(element, key);
+  addBlob(element);
+  rd_endElement(element);
+  EXPECT_EQ(element->symbologyKey, 2u);
+  EXPECT_EQ(element->next, nullptr) << "one that got nothing leaves no record";
+  rd_deleteCache(cache);
 }
 
 TEST(Element, ReopenedKeepsTheOrderOfWhatDoesNotGrow) {

@@ -1,12 +1,9 @@
 // Random sequences of this folder's exports, with dead handles and calls in the wrong order. The sanitizers watch.
-// ROUNDS=n runs n sequences, SEED=n repeats one.
 #include <gtest/gtest.h>
-
-#include <cstdlib>
-#include <random>
 
 #include "resources/symbology.h"
 #include "tests/displaylist/fixture.h"
+#include "tests/displaylist/seeds.h"
 
 namespace {
 
@@ -224,19 +221,13 @@ class Host {
 };
 
 TEST(Fuzz, AnyOrderOfCalls) {
-  const char* rounds = std::getenv("ROUNDS");
-  const char* given = std::getenv("SEED");
-  const uint32_t first = given ? uint32_t(std::atoi(given)) : std::random_device()();
-  for (uint32_t seed = first; seed != first + uint32_t(rounds ? std::atoi(rounds) : 40); ++seed) {
-    SCOPED_TRACE("SEED=" + std::to_string(seed));
-    std::fprintf(stderr, "SEED=%u\n", seed);
+  forEachSeed(40, [](uint32_t seed) {
     Host host(seed);
-    for (int i = 0; i < 1500; ++i) {
+    for (int i = 0; i < 1500 && !testing::Test::HasFatalFailure(); ++i) {
       host.step();
       if (i % 10 == 0) host.look();
-      if (HasFatalFailure()) return;
     }
-  }
+  });
 }
 
 }  // namespace

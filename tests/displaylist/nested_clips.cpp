@@ -3,8 +3,8 @@
 
 #include <algorithm>
 #include <cmath>
-#include <random>
 
+#include "tests/displaylist/seeds.h"
 #include "tests/support/bound_view.h"
 
 namespace {
@@ -53,11 +53,7 @@ struct Level {
 };
 
 TEST(NestedClips, CutWhereTheyShould) {
-  const char* rounds = std::getenv("ROUNDS");
-  const char* given = std::getenv("SEED");
-  const uint32_t first = given ? uint32_t(std::atoi(given)) : std::random_device()();
-  for (uint32_t seed = first; seed != first + uint32_t(rounds ? std::atoi(rounds) : 30); ++seed) {
-    SCOPED_TRACE("SEED=" + std::to_string(seed));
+  forEachSeed(30, [](uint32_t seed) {
     std::mt19937 random(seed);
     const auto pick = [&](uint32_t n) { return uint32_t(random() % n); };
     const auto number = [&](double low, double high) { return low + (high - low) * pick(1 << 20) / (1 << 20); };
@@ -120,7 +116,7 @@ TEST(NestedClips, CutWhereTheyShould) {
           depth = std::min(depth, edge.depth(levels.back().onScreen, p[0], p[1]));
         if (std::abs(depth) > 2) { ASSERT_EQ(picture.at(x, y) == 0xFF0000, depth > 0) << x << ' ' << y; }
       }
-  }
+  });
 }
 
 }  // namespace

@@ -2,10 +2,9 @@
 // paint.
 #include <gtest/gtest.h>
 
-#include <random>
-
 #include "platform/os.h"
 #include "tests/displaylist/fixture.h"
+#include "tests/displaylist/seeds.h"
 #include "tests/support/bound_view.h"
 
 namespace {
@@ -243,11 +242,7 @@ class Host : public Scene {
 };
 
 TEST(Painted, FuzzAroundPaints) {
-  const char* rounds = std::getenv("ROUNDS");
-  const char* given = std::getenv("SEED");
-  const uint32_t first = given ? uint32_t(std::atoi(given)) : std::random_device()();
-  for (uint32_t seed = first; seed != first + uint32_t(rounds ? std::atoi(rounds) : 4); ++seed) {
-    std::fprintf(stderr, "SEED=%u\n", seed);
+  forEachSeed(4, [](uint32_t seed) {
     Host host(seed);
     for (int i = 0; i < 300; ++i) host.step();
     rdi_endPaint(host.view);
@@ -255,7 +250,7 @@ TEST(Painted, FuzzAroundPaints) {
     rd_selectMainList(host.view);
     host.square(red, 0, 0);
     EXPECT_EQ(host.paint().count(seenRed), 100u) << "the next paint is right";
-  }
+  });
 }
 
 }  // namespace
