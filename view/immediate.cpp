@@ -120,7 +120,7 @@ void displayElement(RDView* handle, ElementRecord* element, const SymbologyKey* 
       context.glib->depthWriteOn();
       context.glib->setupStencil(8, 49);
     }
-    for (RDGeom* geometry = record.geometry; geometry; geometry = geometry->next) geometry->draw(context);
+    drawGeometry(*view, record);
   }
   if (firstBlank) drawElementNow(view, firstBlank, depth);
   recordElement(*view, element, 0, key ? *key : 0, depth);
@@ -189,10 +189,13 @@ int32_t displayNow(RDView* handle, std::initializer_list<int32_t PassSwitches::*
     if (context.damageRecord && around->rectValid && width > around->regionTolerance) {
       context.accumulateRegion(view->currentList->ranges.top(), width);
     }
-    return around->code ? draw(*view) : 0;
+    if (!around->code) return 0;
+  } else {
+    range(element);
+    if (!beginImmediateElement(view, element)) return 0;
   }
-  range(element);
-  return beginImmediateElement(view, element) ? draw(*view) : 0;
+  const WholeSides sides(*view);
+  return draw(*view);
 }
 
 uint32_t beginImmediateElement(RDView* view, ElementRecord& element) {

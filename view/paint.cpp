@@ -55,6 +55,8 @@ bool isCoveredLater(const RDView& view) {
   return covered;
 }
 
+bool sharesLists(const RDView& view) { return view.mainList.use_count() > 1 || view.altList.use_count() > 1; }
+
 bool reaches(const DamageRecord& region, const RDView& view) {
   const Rect& r = view.renderState.viewport;
   return region.valid && region.x1 >= float(r.x) && region.y1 >= float(r.y) && region.x0 < float(r.x + r.w) &&
@@ -244,8 +246,8 @@ int32_t paintElements(RDView& view, RDWindowContext& window, Progress* progress)
     DamageRecord*& record = place.drawContext.damageRecord;
     if (goesOn && !record) record = &drawn;
     status = paintOneView(place, window, progress);
-    // What waits for a later paint would then be drawn over what covers it, or without the depths of this frame.
-    const bool lastChance = isCoveredLater(place) || (viewlet && place.renderState.collapseDepth);
+    // Later it would be drawn over what covers it, or without the depths of this frame; and clones have one list.
+    const bool lastChance = isCoveredLater(place) || (viewlet && place.renderState.collapseDepth) || sharesLists(place);
     if (status == 0 && place.drawContext.deferredPending && lastChance) status = place.paintDeferredPasses(true);
     if (record == &drawn) record = nullptr;
   };

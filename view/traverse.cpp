@@ -1,4 +1,6 @@
 // The walk that paints a display list, entry by entry, and leaves for later passes what cannot be drawn yet.
+#include <algorithm>
+
 #include "base/restore.h"
 #include "display/display_context.h"
 #include "displaylist/display_list.h"
@@ -120,7 +122,7 @@ class Traversal {
       if (!context_.vectorMode && !captureInProgress()) applyDepthOffset(context_);
     }
     for (uint32_t slot = 1; slot < EntrySlots::count; ++slot) requests[slot] = 0;
-    for (RDGeom* geometry = record.geometry; geometry; geometry = geometry->next) geometry->draw(context_);
+    drawGeometry(view_, record);
     if (!later_ && (requests[additiveSlot] || requests[transparentSlot] || requests[overlaySlot])) {
       deferEntry(view_, entry);
     }
@@ -173,6 +175,23 @@ void forEachEntry(DisplayList& list, DisplayEntry* previous, FunctionRef<Walk(Di
     previous = next == Walk::Reread ? list.paintCursor : entry;
     entry = previous ? previous->queueNext : list.head;
   }
+}
+
+WholeSides::WholeSides(RDView& view) {
+  const RDDrawContext& context = view.drawContext;
+  const bool partial = (view.paintMode & (paint::Partial | paint::Plot | paint::Export)) == paint::Partial;
+  const bool usual = !view.renderState.plotRotated && !context.pixelMode && !context.locate.mode;
+  state_ = partial && usual ? &view.renderState : nullptr;
+  swap();
+}
+
+void WholeSides::swap() {
+  if (state_) std::swap_ranges(state_->planes, state_->planes + 4, state_->savedPlanes);
+}
+
+void drawGeometry(RDView& view, const ElementRecord& record) {
+  const WholeSides sides(view);
+  for (RDGeom* geometry = record.geometry; geometry; geometry = geometry->next) geometry->draw(view.drawContext);
 }
 
 void requestDeferredSlots(RDView* view) {
@@ -318,7 +337,7 @@ void drawElementNow(RDView* view, ElementRecord* from, const double* depth) {
       glib.setupStencil(mask, 0);
       context.stencilDrawState = 4;
     }
-    for (RDGeom* geometry = record.geometry; geometry; geometry = geometry->next) geometry->draw(context);
+    drawGeometry(*view, record);
   }
   glib.endStencil(mask);
   glib.endNoColorPass(noColour);

@@ -33,6 +33,22 @@ int32_t traversePass(RDView* view, RDWindowContext* window, Progress* progress);
 // Marks the slots of the current list that deferred entries go to, once a paint.
 void requestDeferredSlots(RDView* view);
 
+// A partial frame looks for elements between sides of its own, but cuts what it draws at the view's while this lives:
+// lines and their dashes come out as in the whole.
+class WholeSides {
+ public:
+  explicit WholeSides(RDView& view);
+  ~WholeSides() { swap(); }
+  WholeSides(const WholeSides&) = delete;
+  WholeSides& operator=(const WholeSides&) = delete;
+
+ private:
+  void swap();
+  RDRenderState* state_;  // null when nothing is to be done
+};
+// Draws the geometry of a record that is set up.
+void drawGeometry(RDView& view, const ElementRecord& record);
+
 // Sets everything up for one record outside a walk; 0 when it is not to be drawn.
 uint32_t prepareRecord(RDView* view, ElementRecord* record);
 // Draws the records of an element from a blank one on: the blank areas cover only what the rest leaves free.

@@ -114,6 +114,19 @@ TEST(Binding, DropsTheWindowWithoutASize) {
   EXPECT_EQ(rd_paint(scene.view, 9, nullptr, nullptr, 1), 0);
 }
 
+TEST(Binding, ClonesShowTheSameLists) {
+  Scene scene, clone;
+  scene.square(halfRed, 5, 5);
+  ASSERT_EQ(rd_cloneView(scene.view, clone.view), 0);
+  for (RDView* const view : {scene.view, clone.view}) rd_paint(view, 9, nullptr, nullptr, 1);
+  for (RDView* const view : {scene.view, clone.view}) rd_paintLast(view, 9, nullptr, nullptr);
+  EXPECT_NE(scene.at(10, 10), seenWhite);
+  EXPECT_EQ(clone.picture().differences(scene.picture()), 0u);
+  rd_deleteView(scene.view);
+  rd_paintFrame(clone.view, 9, nullptr, nullptr);
+  EXPECT_NE(clone.at(10, 10), seenWhite);
+}
+
 TEST(Binding, ResetsLists) {
   Scene scene;
   scene.square(red, 5, 5);

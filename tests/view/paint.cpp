@@ -109,6 +109,17 @@ TEST(Paint, KeepsToTheRectangle) {
   EXPECT_EQ(picture.at(10, 18), seenWhite);
 }
 
+TEST(Paint, PartsComeOutAsInTheWhole) {
+  Scene scene;
+  const double ends[] = {-20.3, 3.1, 0, 70.9, 41.7, 0};
+  scene.element(rd_defineMatSymb(red, red, 6, 0xF0F0F0F0), [&](RDElement* e) { rd_addLineStrip(e, 2, ends); });
+  scene.square(blue, 12.4, 8.8, 21.3);
+  const Picture whole = scene.paint();
+  const double origin[] = {15, 12}, size[] = {30, 17};
+  ASSERT_EQ(rd_paint(scene.view, 9, origin, size, restart), 0);
+  EXPECT_EQ(scene.picture().differences(whole), 0u);
+}
+
 TEST(Paint, BlanksAndWhitesOut) {
   Scene scene;
   scene.square(red, 5, 5);
