@@ -174,7 +174,13 @@ int32_t rdi_selectViewlet(RDView* view, RDView* viewlet, int32_t flag) {
   if ((viewlet && !rd_haveViewlet(view, viewlet)) || ViewInUse::of(view)) return 13;
   if (view->paintMode & paint::Capture) switchImmediateViewlet(*view, viewlet);
   if (!view->windowContext) return 0;
-  if (view->windowContext->frameKind) return switchFrameViewlet(*view, viewlet, flag != 0);
+  if (view->windowContext->frameKind) {
+    // What waits for a later paint would be drawn over the viewlet.
+    RDView* const previous = target(view);
+    previous->flushImmediateElement();
+    if (viewlet && previous->drawContext.deferredPending) previous->paintDeferredPasses(true);
+    return switchFrameViewlet(*view, viewlet, flag != 0);
+  }
   if (!viewlet) {
     view->currentViewlet = nullptr;
     return 0;

@@ -43,7 +43,8 @@ RD_API void rd_resetMainList(RDView* view);
 RD_API void rd_resetAltList(RDView* view);
 RD_API int32_t rd_haveDispList(RDView* view);
 
-/* Viewlets. */
+/* Viewlets: views that are painted in a rectangle of another one's window, at a point of its world. A view gives up its
+   own window when it is attached. */
 RD_API int32_t rd_attachViewlet(RDView* view, RDView* viewlet, const double* origin, double width, double height,
                                 RDElement* frame, const float* background);
 RD_API void rd_detachViewlet(RDView* view, RDView* viewlet);
@@ -98,7 +99,8 @@ RD_API void rd_windowGrid(RDView* view, int32_t on, const double* p1, const doub
                           const double* p4);
 RD_API void rdi_displayGrid(RDView* view, const float* colour);
 
-/* Painting. `origin` and `size` limit the paint to a rectangle of pixels and may be null. */
+/* Painting. `origin` and `size` limit the paint to a rectangle of pixels and may be null. The origin is its top left
+   corner; of rd_plotTile and rdi_beginPaintPlot it is the bottom left one, counted from the bottom of the page. */
 RD_API int32_t rd_paint(RDView* view, uint32_t flags, const double* origin, const double* size, int32_t restart);
 RD_API int32_t rd_paintCB(RDView* view, uint32_t flags, const double* origin, const double* size, int32_t restart,
                           RDProgressCallback callback);
