@@ -81,7 +81,6 @@ void StrokeOutput::dashes(std::initializer_list<StrokeVertex> piece) {
     whole.push_back(v);
     first = std::min(first, v.u / v.q), last = std::max(last, v.u / v.q);
   }
-  if (!(last - first < 1e6f)) return;
   for (float period = std::floor(first); period <= last; ++period)
     for (size_t i = 0; i < style_.dashCount; i += 2) {
       const float from = period + (i ? style_.dashEnds[i - 1] : 0), to = period + style_.dashEnds[i];
@@ -93,26 +92,36 @@ void StrokeOutput::dashes(std::initializer_list<StrokeVertex> piece) {
 }
 
 void StrokeOutput::triangle(const StrokeVertex& a, const StrokeVertex& b, const StrokeVertex& c) {
-  if (style_.fill == StrokeStyle::Fill::Dashes)
+  if (style_.fill == StrokeStyle::Fill::Dashes && !isGrey(std::array{a, b, c}))
     dashes({a, b, c});
   else
     solid(a, b, c);
 }
 
-float StrokeOutput::pixels(Vec3f a, Vec3f b) const {
-  const Vec3f points[] = {a, b};
-  Vec2f at[2];
-  projectPointsToPixels2d(context_, 2, points, at);
-  return length(at[1] - at[0]);
+// More than two periods a pixel are a grey that nobody can tell from the line; after a million, floats lose them.
+bool StrokeOutput::isGrey(std::span<const StrokeVertex> piece) const {
+  std::array<Vec3f, 4> points;
+  std::array<Vec2f, 4> at;
+  std::ranges::transform(piece, points.begin(), &StrokeVertex::p);
+  projectPointsToPixels2d(context_, piece.size(), points.data(), at.data());
+  const Rect& port = context_.renderState->viewport;
+  const float first = piece[0].u / piece[0].q;
+  float periods = 0, longest = 1;
+  for (size_t i = 1; i < piece.size(); ++i) {
+    periods = std::max(periods, std::abs(piece[i].u / piece[i].q - first));
+    longest = std::max(longest, length(at[i] - at[0]));
+  }
+  return !(std::abs(first) < 1e6f && periods <= 2 * std::min(longest, 4.0f * float(port.w + port.h)));
 }
 
 void StrokeOutput::quad(const StrokeVertex& a0, const StrokeVertex& a1, const StrokeVertex& b0,
                         const StrokeVertex& b1) {
-  const auto halve = [this](const auto& self, const StrokeVertex& s0, const StrokeVertex& s1, const StrokeVertex& e0,
-                            const StrokeVertex& e1, int level) -> void {
-    const float periods = std::abs(e0.u / e0.q - s0.u / s0.q);
-    if (style_.fill == StrokeStyle::Fill::Plain || periods <= 32 || level == 14) {
-      if (style_.fill == StrokeStyle::Fill::Dashes) return dashes({s0, e0, e1, s1});
+  const bool dashed = style_.fill == StrokeStyle::Fill::Dashes && !isGrey(std::array{a0, a1, b0, b1});
+  const bool whole = !dashed && style_.fill != StrokeStyle::Fill::Texture;
+  const auto halve = [&](const auto& self, const StrokeVertex& s0, const StrokeVertex& s1, const StrokeVertex& e0,
+                         const StrokeVertex& e1, int level) -> void {
+    if (whole || level == 14 || std::abs(e0.u / e0.q - s0.u / s0.q) <= 32) {
+      if (dashed) return dashes({s0, e0, e1, s1});
       solid(s1, s0, e0);
       return solid(e0, e1, s1);
     }
@@ -120,10 +129,5 @@ void StrokeOutput::quad(const StrokeVertex& a0, const StrokeVertex& a1, const St
     self(self, s0, s1, m0, m1, level + 1);
     self(self, m0, m1, e0, e1, level + 1);
   };
-  if (style_.fill != StrokeStyle::Fill::Dashes) return halve(halve, a0, a1, b0, b1, 0);
-  // More than two periods a pixel are a grey that nobody can tell from the line.
-  if (std::abs(b0.u / b0.q - a0.u / a0.q) <= 2 * std::max(pixels(a0.p, b0.p), 1.0f))
-    halve(halve, a0, a1, b0, b1, 0);
-  else
-    solid(a1, a0, b0), solid(b0, b1, a1);
+  halve(halve, a0, a1, b0, b1, 0);
 }

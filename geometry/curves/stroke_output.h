@@ -41,7 +41,7 @@ class StrokeOutput {
 
  private:
   void dashes(std::initializer_list<StrokeVertex> piece);
-  float pixels(Vec3f a, Vec3f b) const;
+  bool isGrey(std::span<const StrokeVertex> piece) const;
 
   static constexpr size_t batchSize = 600;
   RDDrawContext& context_;

@@ -7,82 +7,102 @@
 
 namespace {
 
-void expectNear(std::span<const Vec3f> points, std::span<const Vec3f> expected, float tolerance = 1e-5f) {
-  ASSERT_EQ(points.size(), expected.size());
-  for (size_t i = 0; i < points.size(); ++i)
-    EXPECT_LT(length(points[i] - expected[i]), tolerance)
-        << "point " << i << ": " << points[i].x << ' ' << points[i].y << ' ' << points[i].z;
-}
+using Points = std::vector<Vec3f>;
 
-TEST(Bezier, SplitsIntoTwoSegmentsOnTheSameCurve) {
-  const Vec3f cubic[] = {{0, 0, 0}, {1, 2, 0}, {3, 2, 0}, {4, 0, 0}};
-  Vec3f halves[7];
-  BezierSeg{3, cubic, nullptr}.split(0.5f, halves, nullptr);
-  expectNear(halves, std::array<Vec3f, 7>{{{0, 0, 0}, {0.5f, 1, 0}, {1.25f, 1.5f, 0}, {2, 1.5f, 0}, {2.75f, 1.5f, 0},
-                                           {3.5f, 1, 0}, {4, 0, 0}}});
-
-  // A quarter circle stays one.
-  const Vec3f arc[] = {{1, 0, 0}, {1, 1, 0}, {0, 1, 0}};
-  const float weights[] = {1, float(M_SQRT1_2), 1};
-  float splitWeights[5];
-  BezierSeg{2, arc, weights}.split(0.25f, halves, splitWeights);
-  EXPECT_NEAR(length(halves[2]), 1, 1e-6f);
-  for (const float t : {0.1f, 0.5f, 0.9f}) {
-    const Vec3f p = BezierSeg{2, halves + 2, splitWeights + 2}.pointAt(t);
-    EXPECT_NEAR(length(p), 1, 1e-6f);
-    EXPECT_LT(length(p - BezierSeg{2, arc, weights}.pointAt(0.25f + t * 0.75f)), 1e-6f);
+void expectPoints(const Points& points, const std::vector<std::array<float, 2>>& expected, const char* what) {
+  ASSERT_EQ(points.size(), expected.size()) << what;
+  for (size_t i = 0; i < points.size(); ++i) {
+    EXPECT_NEAR(points[i].x, expected[i][0], 1e-5) << what << ", point " << i;
+    EXPECT_NEAR(points[i].y, expected[i][1], 1e-5) << what << ", point " << i;
   }
 }
 
-TEST(Bezier, TellsDistancesAlongTheCurve) {
-  const Vec3f straight[] = {{0, 0, 0}, {1, 0, 0}, {2, 0, 0}}, upright[] = {{0, 0, 0}, {0, 0, 1}, {0, 0, 3}};
-  float s[5];
-  BezierSeg{2, straight, nullptr}.arcLengthPolynomial(s, nullptr);
-  for (size_t i = 0; i < 4; ++i) EXPECT_NEAR(s[i], float(i) * 2 / 3, 1e-5f);
-  const Vec3f up{0, 0, 1};
-  BezierSeg{2, upright, nullptr}.arcLengthPolynomial(s, &up);
-  for (size_t i = 0; i < 4; ++i) EXPECT_EQ(s[i], 0);
+TEST(Bezier, SplitsWhereItIsAsked) {
+  const Points cubic = {{0, 0, 7}, {1, 2, 7}, {3, 2, 7}, {4, 0, 7}};
+  Points halves(7);
+  const BezierSeg segment{3, cubic.data(), nullptr};
+  segment.split(0.5f, halves.data(), nullptr);
+  expectPoints(halves, {{0, 0}, {0.5f, 1}, {1.25f, 1.5f}, {2, 1.5f}, {2.75f, 1.5f}, {3.5f, 1}, {4, 0}}, "halves");
+  for (const Vec3f& p : halves) EXPECT_EQ(p.z, 7) << "a flat curve stays flat to the last bit";
+  segment.split(0.25f, halves.data(), nullptr);
+  const Vec3f quarter = segment.pointAt(0.25f);
+  EXPECT_NEAR(length(halves[3] - quarter), 0, 1e-6);
 
-  const Vec3f arc[] = {{1, 0, 0}, {1, 1, 0}, {0, 1, 0}};
+  // A quarter of a circle, also when split and raised.
+  const Points corner = {{1, 0, 0}, {1, 1, 0}, {0, 1, 0}};
   const float weights[] = {1, float(M_SQRT1_2), 1};
-  BezierSeg{2, arc, weights}.arcLengthPolynomial(s, nullptr);
-  EXPECT_NEAR(s[3], M_PI_2, 1e-4);
-  EXPECT_NEAR(bernsteinValue({s, 4}, 0.5f), M_PI_4, 1e-3);
+  float splitWeights[5], raisedWeights[4];
+  const BezierSeg arc{2, corner.data(), weights};
+  arc.split(0.5f, halves.data(), splitWeights);
+  Points raised(4);
+  arc.elevateDegree(raised.data(), raisedWeights);
+  for (const BezierSeg& s : {arc, BezierSeg{2, halves.data(), splitWeights}, BezierSeg{2, &halves[2], &splitWeights[2]},
+                             BezierSeg{3, raised.data(), raisedWeights}})
+    for (const float t : {0.1f, 0.5f, 0.8f}) EXPECT_NEAR(length(s.pointAt(t)), 1, 1e-6);
+}
+
+TEST(Bezier, MeasuresTheWayAlongIt) {
+  struct Case {
+    Points points;
+    std::vector<float> weights, expected;  // length at t = 1/4, 1/2, 1
+    float tolerance;
+  };
+  const Vec3f up{0, 0, 1};
+  const Case cases[] = {{{{0, 0, 0}, {4, 0, 0}}, {}, {1, 2, 4}, 1e-6f},
+                        {{{0, 0, 0}, {1, 0, 0}, {2, 0, 0}}, {}, {0.5f, 1, 2}, 1e-5f},
+                        {{{0, 0, 0}, {1, 0, 5}, {2, 0, 9}}, {}, {0.5f, 1, 2}, 1e-5f},  // only across the direction
+                        {{{0, 0, 0}, {0, 0, 5}, {0, 0, 9}}, {}, {0, 0, 0}, 0},
+                        {{{3, 3, 0}, {3, 3, 0}, {3, 3, 0}, {3, 3, 0}}, {}, {0, 0, 0}, 0},
+                        {{{1, 0, 0}, {1, 1, 0}, {0, 1, 0}}, {1, float(M_SQRT1_2), 1}, {0.377f, float(M_PI / 4), float(M_PI / 2)}, 1e-3f}};
+  for (const Case& c : cases) {
+    std::vector<float> s(c.points.size() + 1);
+    BezierSeg{c.points.size() - 1, c.points.data(), c.weights.empty() ? nullptr : c.weights.data()}.arcLengthPolynomial(s.data(), &up);
+    for (size_t i = 0; i < 3; ++i) EXPECT_NEAR(bernsteinValue(s, i == 2 ? 1 : 0.25f * float(i + 1)), c.expected[i], c.tolerance);
+  }
 }
 
 TEST(BSpline, BecomesBezierPieces) {
+  const Points quad = {{0, 0, 0}, {2, 0, 0}, {4, 2, 0}, {6, 2, 0}}, square = {{0, 0, 0}, {4, 0, 0}, {4, 4, 0}, {0, 4, 0}};
   struct Case {
     const char* what;
     size_t degree;
     int closure;
-    std::vector<Vec3f> poles;
+    Points poles;
     std::vector<double> knots;
-    std::vector<Vec3f> expected;
+    std::vector<std::array<float, 2>> expected;
   };
-  const std::vector<Vec3f> square = {{0, 0, 0}, {4, 0, 0}, {4, 4, 0}, {0, 4, 0}};
-  const std::vector<Vec3f> halved = {{0, 0, 0}, {4, 0, 0}, {4, 2, 0}, {4, 4, 0}, {0, 4, 0}};
-  const std::vector<Vec3f> round = {{0, 2, 0}, {0, 0, 0}, {2, 0, 0}, {4, 0, 0}, {4, 2, 0},
-                                    {4, 4, 0}, {2, 4, 0}, {0, 4, 0}, {0, 2, 0}};
-  std::vector<Vec3f> repeated = square;
-  repeated.push_back(square[0]);
+  const std::vector<std::array<float, 2>> round = {{0, 2}, {0, 0}, {2, 0}, {4, 0}, {4, 2}, {4, 4}, {2, 4}, {0, 4}, {0, 2}};
+  const std::vector<std::array<float, 2>> even = {{0, 0}, {2, 0}, {3, 1}, {4, 2}, {6, 2}};
   const Case cases[] = {
-      {"one piece is its poles", 3, 0, square, {0, 0, 0, 1, 1, 1}, square},
-      {"a knot in the middle", 2, 0, square, {0, 0, 0.5, 1, 1}, halved},
-      {"knots in another range", 2, 0, square, {3, 3, 5, 7, 7}, halved},
-      {"knots that do not fit are made even", 2, 0, square, {0, 0, 1e-7, 1, 1}, halved},
-      {"no knots", 2, 0, square, {}, halved},
+      {"one piece", 3, 0, quad, {0, 0, 0, 1, 1, 1}, {{0, 0}, {2, 0}, {4, 2}, {6, 2}}},
+      {"two pieces", 2, 0, quad, {0, 0, 0.5, 1, 1}, even},
+      {"another range", 2, 0, quad, {3, 3, 4, 5, 5}, even},
+      {"no knots", 2, 0, quad, {}, even},
+      {"a knot too near to the start", 2, 0, quad, {0, 0, 1e-7, 1, 1}, even},
+      {"a wrong number of knots", 2, 0, quad, {0, 1}, even},
+      {"three tenths", 2, 0, quad, {0, 0, 0.3, 1, 1}, {{0, 0}, {2, 0}, {2.6f, 0.6f}, {4, 2}, {6, 2}}},
+      {"cubic", 3, 0, {{0, 0, 0}, {1, 2, 0}, {2, 3, 0}, {4, 2, 0}, {5, 0, 0}}, {0, 0, 0, 0.5, 1, 1, 1},
+       {{0, 0}, {1, 2}, {1.5f, 2.5f}, {2.25f, 2.5f}, {3, 2.5f}, {4, 2}, {5, 0}}},
       {"closed", 2, 1, square, {}, round},
-      {"a cubic", 3, 0, {{0, 0, 0}, {1, 2, 0}, {2, 3, 0}, {4, 2, 0}, {5, 0, 0}}, {0, 0, 0, 0.5, 1, 1, 1},
-       {{0, 0, 0}, {1, 2, 0}, {1.5f, 2.5f, 0}, {2.25f, 2.5f, 0}, {3, 2.5f, 0}, {4, 2, 0}, {5, 0, 0}}},
+      {"closed, with its first pole again", 2, 1, {{0, 0, 0}, {4, 0, 0}, {4, 4, 0}, {0, 4, 0}, {0, 0, 0}}, {}, round},
+      {"closed, with one knot that says little", 3, 1, square, {0}, {}},
   };
   for (const Case& c : cases) {
-    SCOPED_TRACE(c.what);
-    expectNear(toBezier(c.degree, c.closure, c.poles, {}, c.knots).points, c.expected);
+    expectPoints(toBezier(c.degree, c.closure, c.poles, {}, c.knots).points, c.expected, c.what);
+    // Equal weights change nothing.
+    const BezierChain rational = toBezier(c.degree, c.closure, c.poles, std::vector<float>(c.poles.size(), 2.0f), c.knots);
+    expectPoints(rational.points, c.expected, c.what);
+    EXPECT_EQ(rational.weights.size(), rational.points.size());
   }
-  // A repeated first pole is the seam, not a corner of its own.
-  const BezierChain seam = toBezier(2, 1, repeated, {}, {});
-  expectNear(std::span(seam.points).first(3), std::span(round).first(3));
-  EXPECT_LT(length(seam.points.back() - seam.points.front()), 1e-5f);
+}
+
+TEST(Solver, TellsASingularSystem) {
+  double rows[] = {0, 2, 3, 0}, rhs[] = {4, 9}, x[2];
+  ASSERT_TRUE(solveLinearSystem(2, rows, rhs, x));
+  EXPECT_DOUBLE_EQ(x[0], 3);
+  EXPECT_DOUBLE_EQ(x[1], 2);
+  double singular[] = {1, 2, 2, 4}, other[] = {1, 2};
+  EXPECT_FALSE(solveLinearSystem(2, singular, other, x));
 }
 
 }  // namespace

@@ -1,0 +1,71 @@
+// Random input for the functions that add geometry: whatever they get, the element closes, and it is painted, located
+// and exported without harm. ROUNDS=n runs n elements from a new seed, SEED=n repeats one.
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include <cfloat>
+#include <cstdio>
+#include <cstdlib>
+#include <limits>
+#include <random>
+#include <vector>
+
+#include "tests/support/bound_view.h"
+
+struct AnyInput {
+  std::mt19937 random;
+  bool sane = true;  // else odd numbers are among the coordinates
+
+  int below(int n) { return int(random() % uint32_t(n)); }
+  double number() {
+    constexpr double odd[] = {0, -0.0, 1e-300, 1e-20, -1e7, 1e12, 1e30, -1e39, 1e300, DBL_MAX, -DBL_MAX, INFINITY, NAN};
+    if (!sane && below(12) == 0) return odd[below(std::size(odd))];
+    return below(3) ? below(20) * 10 - 50 : (random() % 100000) * 0.002;
+  }
+  std::vector<double> numbers(int n) {
+    std::vector<double> all(size_t(std::max(n, 1)));
+    for (double& x : all) x = number();
+    // Points that repeat are the rule in drawings.
+    if (n > 6 && below(3) == 0) std::copy_n(all.begin(), 3, all.end() - 3);
+    return all;
+  }
+  const RDMatSymb* symbology() {
+    const uint32_t extended = below(3) ? uint32_t(101 + below(3)) : 0;
+    float dashes[6];
+    for (float& length : dashes) length = below(9) ? float(below(30)) : float(number());
+    if (extended) {
+      rd_defineLineDashLengths(extended, uint32_t(below(4)), dashes);
+      rd_defineLineFinishes(extended, uint32_t(below(8)), uint32_t(below(8)), number());
+    }
+    const double width = below(2) ? below(30) : 0, other = below(2) ? width : number();
+    return rd_defineMatSymbExt(0x0000C0, 0xFFC080, below(5), below(3) ? 0 : 0xFF18FF18, width, other, below(2), extended, 0);
+  }
+};
+
+// `add` puts something into an open element.
+template <class Add> void expectAnyInputIsHarmless(Add add) {
+  const char *const rounds = std::getenv("ROUNDS"), *const given = std::getenv("SEED");
+  const uint32_t first = given ? uint32_t(std::atoll(given)) : rounds ? std::random_device()() : 1;
+  const uint32_t count = given ? 1 : rounds ? uint32_t(std::atoi(rounds)) : 150;
+  const double eye[] = {32, 24, -40}, direction[] = {0.1, 0.3, 1}, up[] = {0, -1, 0}, point[] = {32, 24, 0};
+  for (uint32_t seed = first; seed != first + count; ++seed) {
+    std::fprintf(stderr, "seed %u\r", seed);
+    AnyInput input{std::mt19937(seed)};
+    input.sane = input.below(2);
+    BoundView view;
+    if (input.below(3) == 0) rd_defineCamera(view.view, eye, direction, up, -32, 32, -24, 24, 5, 1000, 40, 1);
+    if (input.below(3) == 0) rd_viewSmooth(view.view, 0, 0);
+    RDElement* e = input.below(2) ? rd_beginElement(view.cache, 1, nullptr) : rd_beginElement2d(view.cache, 1, nullptr, 5);
+    rd_setElemMatSymb(e, input.symbology());
+    for (int i = input.below(4); i >= 0; --i) add(input, e);
+    rd_endElement(e);
+    rd_assignElementToView(view.view, e, 0);
+    view.paint(), view.paint();
+    double hits[3];
+    rdi_locateElement(view.view, e, point, 5, 1, hits, nullptr);
+    const auto ignore = [](int32_t, const uint8_t*, const float*, int32_t) {};
+    if (input.below(2) && rd_assignPlot(view.view, 64, 48, 0, 0, 0, 0, 0, 0, 1, 64, 48, nullptr) == 0)
+      rd_paintExportPlot2(view.view, 0, ignore, nullptr, nullptr, ignore, ignore, ignore, ignore, nullptr, nullptr, nullptr);
+  }
+}
