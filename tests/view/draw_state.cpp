@@ -59,6 +59,21 @@ TEST_F(DrawState, passesColourTheirFills) {
   EXPECT_EQ(calls(), "setMode 0\nsetTexture 0 0\nblendOn\nsetColor 1 0.875 0.875 1\n");
 }
 
+TEST_F(DrawState, boundariesOfFillsAreSoftLinesAmongColouredEdges) {
+  const MatSymb green = MatSymb::ofColor(0x00FF00);
+  state.edge.visible = &green;
+  state.edge.visibleOptions = EdgeOption::Colour;
+  state.edge.ownColour = context.edgesOn = true;
+  context.passKind = PassKind::Additive;
+  for (const auto& [boundary, colour] : {std::pair(false, "setColor 0 1 0 1\n"), {true, "setColor 1 0 0 0.5\n"}}) {
+    context.currentState = 0;
+    context.useStroke(boundary);
+    EXPECT_TRUE(calls().ends_with(colour)) << boundary;
+  }
+  context.useStroke();
+  EXPECT_TRUE(calls().ends_with("setColor 0 1 0 1\n")) << "the next line is told again";
+}
+
 TEST_F(DrawState, locatingAndVolumesTellNothing) {
   context.locate.mode = 5;
   context.useFill(nullptr);
