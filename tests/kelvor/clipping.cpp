@@ -56,6 +56,44 @@ TEST(Clipping, ARoomAroundTheEyeIsPaintedOnceEverywhere) {
   EXPECT_LE(wrong, 2u) << "of " << frames * p.word.size();
 }
 
+// Triangles and quads of any order and shape that tile a rectangle, in a parallel view and on a wall facing the eye.
+TEST(Clipping, ATiledRectangleIsPaintedOnceEverywhere) {
+  std::mt19937 random(17);
+  std::uniform_real_distribution<float> shift(-0.2f, 0.2f);
+  constexpr int n = 12, step = 8;
+  for (int round = 0; round < 200; ++round) {
+    const bool perspective = round & 1, whole = round & 2;
+    Painter p(64, 48);
+    p.useFloats(false);
+    if (perspective) p.perspective(32, 24, 1e-3f, 100);
+    p.kelvor->blendOn(), p.setColor(1, 1, 1, 0.5f);
+    const int left = int(random() % 30) - 30, top = int(random() % 46) - 46;  // across the sides of the view
+    std::vector<Vec3f> points;
+    for (int i = 0; i < n * n; ++i) {
+      Vec3f q{float(left + i % n * step), float(top + i / n * step), 0};
+      if (!whole) q = q + Vec3f{shift(random) * step, shift(random) * step, 0};
+      points.push_back(perspective ? Vec3f{q.x - 32, 24 - q.y, -1} : q);
+    }
+    std::vector<uint16_t> quads, triangles;
+    for (int i = 0; i < n * (n - 1); ++i) {
+      if (i % n == n - 1) continue;
+      const int ring[] = {i, i + 1, i + n + 1, i + n}, first = int(random() % 4);
+      for (int k = 0; k < 4; ++k) quads.push_back(uint16_t(ring[(first + k) % 4]));
+      for (const int k : {0, 1, 2, 2, 0, 3}) triangles.push_back(uint16_t(ring[(first + k) % 4]));
+    }
+    p.kelvor->setVertexArrays(points.size(), points.data());
+    round & 4 ? p.kelvor->drawIndexed(4, quads.size(), quads.data())
+              : p.kelvor->drawIndexed(3, triangles.size(), triangles.data());
+    const int margin = whole ? 0 : 2, right = left + (n - 1) * step - margin, bottom = top + (n - 1) * step - margin;
+    for (int y = 0; y < 48; ++y)
+      for (int x = 0; x < 64; ++x) {
+        const float painted = p.colour[3 * (size_t(y) * 64 + size_t(x))];
+        const bool inside = x >= left + margin && y >= top + margin && x < right && y < bottom;
+        ASSERT_TRUE(painted == 0.5f || (painted == 0 && !inside)) << round << ": " << x << ' ' << y << ' ' << painted;
+      }
+  }
+}
+
 // Fronts and backs of a closed solid cancel out wherever it lies beyond the near limit, across the sides too.
 TEST(Clipping, AClosedSolidLeavesTheStencilAsItWas) {
   Painter p(96, 72);

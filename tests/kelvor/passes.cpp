@@ -83,6 +83,42 @@ TEST(Passes, TransparentElements) {
   EXPECT_EQ(s.at(8, 8), 0xFFFFFFFF);
 }
 
+// A lit face whose texture is half transparent lets the grey behind it through, in every kind of view and face.
+TEST(Passes, TransparentTextures) {
+  uint8_t texel[] = {255, 255, 255, 128};
+  TextureRecord texture;
+  texture.width = texture.height = texture.storageWidth = texture.storageHeight = 1;
+  texture.bytesPerTexel = 4, texture.levelCount = 1, texture.alphaMode = 1, texture.levels[0] = texel;
+  LightRecord light;
+  light.hasDirection = 1, light.viewDirection = {0, 0, -1}, std::fill_n(light.colour, 3, 1.0f);
+  RenderMaterial material;
+  std::fill_n(material.ambient, 3, 0.0f), std::fill_n(material.specular, 3, 0.0f);
+  material.diffuse[0] = 1, material.diffuse[1] = material.diffuse[2] = 0;
+  for (const bool perspective : {false, true})
+    for (const int corners : {3, 4}) {
+      Scene s(16, 16, 0xFF808080);
+      if (perspective) s.perspective(1, 1, 0.5f, 10);
+      const float low = perspective ? -1 : 0, high = perspective ? 1 : 16, z = perspective ? -1 : -0.5f;
+      const Vec3f points[] = {{low, low, z}, {high, low, z}, {high, high, z}, {low, high, z}}, up{0, 0, 1};
+      const Vec2f uv[4];
+      const uint16_t quad[] = {0, 1, 2, 3}, triangles[] = {0, 1, 2, 2, 3, 0};
+      const auto draw = [&] {
+        s.kelvor->setTexture(&texture, 0), s.kelvor->setConstantNormal(&up);
+        s.kelvor->setVertexArrays(4, points, nullptr, nullptr, uv);
+        s.kelvor->drawIndexed(corners, corners == 4 ? 4 : 6, corners == 4 ? quad : triangles);
+      };
+      s.context.material = &material;
+      s.kelvor->beginMultiplyPass(), s.setColor(0.1f, 0.1f, 0.1f, 0.1f), draw();
+      s.kelvor->beginDepthOnlyPass(), draw();
+      s.kelvor->beginEqualDepthBlendPass(), s.kelvor->applyLights(&light), s.kelvor->ensureBlendOn(), draw();
+      s.kelvor->endPass();
+      for (const uint32_t pixel : {s.at(0, 0), s.at(8, 8), s.at(15, 15)}) {
+        EXPECT_NEAR(int(pixel >> 16 & 255), 191, 2) << perspective << corners;
+        EXPECT_NEAR(int(pixel & 255), 64, 2) << perspective << corners;
+      }
+    }
+}
+
 TEST(Passes, StencilKeepsWhatWasMarked) {
   Scene s(32, 8);
   s.kelvor->setupStencil(2, 1);  // sets the bit where the depth test passes
