@@ -10,7 +10,7 @@ enum : uint32_t {
   HiddenLine = 0x2,
   PaperFill = 0x4,  // hidden-line display fills in the background's colour
   Phong = 0x8,
-  FilledOutlines = 0x10,  // wireframe display outlines filled areas that would not show it
+  FilledOutlines = 0x10,  // wireframe display outlines what it fills
   Unlit = 0x40,
   Monochrome = 0x80,
   Textures = 0x100,
