@@ -7,18 +7,9 @@
 #include <random>
 #include <vector>
 
-#include "displaylist/builder.h"
-#include "platform/os.h"
-#include "tests/support/bound_view.h"
+#include "tests/view/scene.h"
 
 namespace {
-
-// Drawing it takes more than half a second by the library's clock: the progress callback is due after it.
-struct SlowGeometry : RDGeom {
-  void draw(RDDrawContext&) override { advanceClock(600); }
-  GeomCode classify(GeomByType&) override { return GeomCode::Points; }
-  void releaseStorage(GenericPool& pool) override { pool.free(this); }
-};
 
 // A host that defines, draws and deletes as it comes. Ids are few, so that most of what changes is in use.
 class Host {

@@ -63,7 +63,8 @@ TEST(Lights, ConesAndFalloff) {
   EXPECT_FALSE(add({.position = place, .attenuationDistance = 0.0009}).isAttenuated);
   EXPECT_FALSE(add({.direction = up, .d2Factor = 5}).isD2Intensity) << "without a position";
   const double huge[] = {1e300, 0, 0}, none[] = {NAN, 0, 0};
-  for (const double* direction : {huge, none}) EXPECT_FALSE(add({.position = place, .direction = direction}).hasDirection);
+  for (const double* direction : {huge, none})
+    EXPECT_FALSE(add({.position = place, .direction = direction}).hasDirection);
 }
 
 TEST(Lights, DefaultSet) {
