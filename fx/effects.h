@@ -71,6 +71,8 @@ class RDFXImp final : public RDFX {
   bool drawsEdges() const { return options.outlineMode && !wireframe(); }
   // Silhouettes are found here and drawn in place of the edges of faces.
   bool silhouetteMode() const { return view().edge.silhouettes; }
+  // Edges lie over filled faces, so they are moved out of them.
+  bool movesEdges() const { return silhouetteMode() || drawsEdges(); }
   // What was opaque is drawn again at equal depth, over itself.
   bool blendPass() const { return context_->passKind == PassKind::Blend; }
 

@@ -26,7 +26,7 @@ void RDFXImp::faces(const FaceSet& given) {
 // The edges of smooth faces are their silhouettes.
 void RDFXImp::findFaceSilhouettes(const FaceSet& set) {
   const Vec3f* points = inView(set.vertexCount, set.positions, facePoints_);
-  const Vec3f* normals = silhouetteMode() ? normalsInView(set.vertexCount, set.normals, faceNormals_) : set.normals;
+  const Vec3f* normals = movesEdges() ? normalsInView(set.vertexCount, set.normals, faceNormals_) : set.normals;
   helper_.findSilhouettes(0, [&](SilhouetteFinder& finder) {
     forEachFace(set.kind, set.indexCount, set.indices, set.vertexCount,
                 [&](const uint16_t* i, size_t corners) { finder.face(i, corners, points, normals); });

@@ -164,7 +164,7 @@ std::pair<Vec3f, Vec3f> RDFXImpHelper::movedOut(const Vec3f& a, const Vec3f& b, 
 }
 
 void RDFXImpHelper::addSilhouetteEdge(const Vec3f& a, const Vec3f& b, EndColours colours, const EdgePushInfo& info) {
-  const auto [p, q] = fx_.silhouetteMode() ? movedOut(a, b, info) : std::pair(a, b);
+  const auto [p, q] = fx_.movesEdges() ? movedOut(a, b, info) : std::pair(a, b);
   const auto own = [&] { return elementColour(); };
   if (comesFirst(a, b))
     silhouettes_.add(p, q, colours, own);
@@ -200,7 +200,7 @@ void RDFXImpHelper::findSilhouettes(size_t kept, FunctionRef<void(SilhouetteFind
   const auto add = [&](const Vec3f& a, const Vec3f& b, EndColours colours, const EdgePushInfo& info) {
     addSilhouetteEdge(a, b, colours, info);
   };
-  SilhouetteFinder finder(halfEdges_, kept, fx_.view().def.perspective, fx_.silhouetteMode(), add);
+  SilhouetteFinder finder(halfEdges_, kept, fx_.view().def.perspective, fx_.movesEdges(), add);
   feed(finder);
 }
 
