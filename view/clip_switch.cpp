@@ -9,8 +9,24 @@
 
 namespace {
 
-// Stencil bits of the two.
-constexpr int filledClip = 0x10, rasterClip = 0x40;
+// Stencil bits of the two, and of the view's own box.
+constexpr int filledClip = 0x10, rasterClip = 0x40, viewBox = 0x80;
+
+// Marks the pixels of the view, as far as a clip leaves them when one is given, or takes the marks back. While they are
+// on, only marked pixels are drawn.
+void markView(RDRenderState& state, int bit, bool on, DisplayContext* clip) {
+  RDDrawContext& context = *state.drawContext;
+  {
+    const Restore wireframe(state.wireframeDisplay, 1);
+    const Restore symbology(context.symbology, nullptr);
+    context.currentState = 0;
+    if (on) context.glib->removeStencilBits(bit);
+    context.glib->setupStencil(bit, on);
+    drawFarQuad(context, clip);
+    context.glib->endStencil(bit);
+  }
+  context.currentState = 0;
+}
 
 // Draws all records of an element with the view's current symbology; returns how many geometries were drawn.
 int32_t drawRecords(RDView& view, ElementRecord* head) {
@@ -130,23 +146,20 @@ void leaveClips(RDView& view) {
   if (view.drawContext.rasterClipOn) setRasterClip(view.renderState, false);
 }
 
+void keepToTurnedBox(RDView& view, bool on) {
+  const bool framesViewlet = view.windowContext && view.paintMode & paint::ViewletFrame;
+  if (view.renderState.plotRotated && view.drawContext.glib && !framesViewlet)
+    markView(view.renderState, viewBox, on, nullptr);
+}
+
 bool setRasterClip(RDRenderState& state, bool on) {
   RDDrawContext& context = *state.drawContext;
   DisplayContext& clip = *context.displayContext;
   if (!context.glib || context.locate.mode || context.vectorMode || context.meterPass ||
       context.shadowPass == ShadowPass::Volume || (on && !clip.rangeMode()))
     return false;
-  {
-    const Restore mode(clip.clipMode, on ? uint32_t(Visibility::Crossing) : 0u);
-    const Restore wireframe(state.wireframeDisplay, 1);
-    const Restore symbology(context.symbology, nullptr);
-    const Restore current(context.currentState, 0u);
-    if (on) context.glib->removeStencilBits(rasterClip);
-    context.glib->setupStencil(rasterClip, on);
-    drawFarQuad(context, on ? &clip : nullptr);
-    context.glib->endStencil(rasterClip);
-  }
-  context.currentState = 0;
+  const Restore mode(clip.clipMode, on ? uint32_t(Visibility::Crossing) : 0u);
+  markView(state, rasterClip, on, on ? &clip : nullptr);
   context.rasterClipOn = on;
   return on;
 }

@@ -116,6 +116,7 @@ void startFrame(RDView& view, RDWindowContext& window, uint32_t flags, const Rec
     context.resolvedList = {};
   }
   state.applyAttributes(view.paintMode);
+  keepToTurnedBox(view, true);
 }
 
 // What a viewlet that is painted next takes over from its parent's frame.
@@ -249,6 +250,7 @@ int32_t endFrame(RDView& view) {
   if (view.frameOpen && context.glib) {
     view.flushImmediateElement();
     leaveClips(view);
+    keepToTurnedBox(view, false);
     if (!(view.paintMode & paint::Shadow)) {
       if (RDWindowContext* const window = windowOf(&view); window && !view.windowContext && state.collapseDepth) {
         const OwnArea place(view, *window);

@@ -103,6 +103,8 @@ bool clipRectToView(const RDRenderState& state, Rect& area);
 void leaveClips(RDView& view);
 // Limits drawing to the pixels of the display context's clip, for clips with very many planes.
 bool setRasterClip(RDRenderState& state, bool on);
+// On a turned plot the view's box is no rectangle of pixels: a frame keeps to it by marks.
+void keepToTurnedBox(RDView& view, bool on);
 // Takes back the clip paths that vector output sent to the host.
 void popClipStates(const RDRenderState& state, uint32_t& depth);
 // A quad over the whole view at its far end.

@@ -124,7 +124,7 @@ TEST(Plot, TilesOfATurnedPageMakeItWhole) {
   Scene scene;
   const double p0[] = {0, 0, -10}, p1[] = {60, 0, -10}, p2[] = {0, 40, -10}, p3[] = {0, 0, 10};
   scene.square(red, 5, 5, 12);
-  scene.square(blue, 40, 20, 15);
+  scene.square(blue, 50, 30, 20);  // a quarter lies in the view
   RDView* const viewlet = rd_createView();
   rd_viewWireframe(viewlet, 0, 0);
   const double place[] = {30, 20, 0};
@@ -150,6 +150,7 @@ TEST(Plot, TilesOfATurnedPageMakeItWhole) {
   const Picture whole = plot(60, 60);
   constexpr double unit = 1.2 * 50 * 50 / 3600;  // pixels that show a square of one unit
   EXPECT_NEAR(double(whole.count(seenRed)), 12 * 12 * unit, 12);
+  EXPECT_NEAR(double(whole.count(seenBlue)), 10 * 10 * unit, 12);
   EXPECT_NEAR(double(whole.count(seenGreen)), (12 * 8 - 4 * 4) * unit, 12);
   EXPECT_EQ(plot(20, 15).differences(whole), 0u);
 }
