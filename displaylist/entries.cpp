@@ -249,13 +249,16 @@ DisplayEntry* EntrySlots::removeChosen(uint32_t id, FunctionRef<bool(const Displ
 void EntrySlots::removeEntries(FunctionRef<bool(const DisplayEntry&)> chosen, uint32_t firstSlot) {
   for (uint32_t slot = firstSlot; slot < count; ++slot) {
     DisplayEntry* previous = nullptr;
-    for (DisplayEntry* entry = at(slot).head; entry;)
-      if (entry->isDead() || chosen(*entry)) {
+    for (DisplayEntry* entry = at(slot).head; entry;) {
+      const bool goes = entry->isDead() || chosen(*entry);
+      if (goes && slot == 0 && !entry->isDead()) removeChosen(entry->id, chosen);  // captured ones share an id
+      if (goes) {
         entry = removeAfter(previous, slot);
       } else {
         previous = entry;
         entry = entry->queueNext;
       }
+    }
   }
 }
 
