@@ -67,7 +67,8 @@ int32_t scrollView(RDView& view, uint32_t kind, uint32_t flags, Progress* progre
   };
   look(view);
   forEachViewlet(view, look);
-  if (x.extent <= 0 || y.extent <= 0 || (lastPassesMissing && unpainted.empty())) {
+  // Nothing of the picture remains, or it does not move along the window's axes, or it is not complete.
+  if (x.extent <= 0 || y.extent <= 0 || state.plotRotated || (lastPassesMissing && unpainted.empty())) {
     view.paintMode = paint::Restart | paint::MainQueue | paint::FromHead;
     return paintView(view, {flags | 8, nullptr, nullptr, progress});
   }
