@@ -73,6 +73,7 @@ class ChainDrawer {
   std::array<Vec3f, runSize> run_;
   std::array<float, runSize> runDistances_;
   size_t count_ = 0;
+  size_t splits_ = 0;  // that a piece still has; one that floats cannot resolve would never be flat
   std::vector<Vec3f>* loop_ = nullptr;  // takes the points in place of runs
   uint32_t startWord_ = 0, endWord_ = 0, pieceWord_ = 0;
 };
@@ -172,6 +173,7 @@ bool ChainDrawer::isFlat(const Vec3f* p, size_t degree) const {
 void ChainDrawer::flattenPiece(const Piece& p) {
   std::array<Vec3f, maxBezierDegree + 1> points;
   for (size_t k = 0; k < p.count; ++k) points[k] = toView(p.first + k);
+  splits_ = size_t(100 + view_.viewport.w + view_.viewport.h);
   flatten(points.data(), p.weights, p.degree(), 0, 1, 0);
 }
 
@@ -184,7 +186,8 @@ void ChainDrawer::flatten(const Vec3f* points, const float* weights, size_t degr
     startWord_ = LineFlag::OpenStart;
     return beginRun(points[degree], distance(t1));
   }
-  if (level == deepest || isFlat(points, degree)) return add(points[degree], distance(t1));
+  if (level == deepest || splits_ == 0 || isFlat(points, degree)) return add(points[degree], distance(t1));
+  --splits_;
   std::array<Vec3f, 2 * maxBezierDegree + 1> halves;
   std::array<float, 2 * maxBezierDegree + 1> halfWeights;
   BezierSeg{degree, points, weights}.split(0.5f, halves.data(), halfWeights.data());

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "base/point_array.h"
-#include "base/restore.h"
 #include "display/display_context.h"
 #include "displaylist/generic_pool.h"
 #include "fx/rdfx.h"
@@ -53,11 +52,7 @@ void drawShape(RDDrawContext& context, const Shape& shape) {
     return drawTriangles(context, shape, decision.triangles, bare);
 
   const auto outline = [&] { drawPolyline(context, corners(shape, shape.count + 1), LineFlag::Outline); };
-  if (decision.outline && decision.fill && isThin(context, shape)) {
-    const AtExit end([&] { context.fx->setOutlineMode(0); });
-    context.fx->setOutlineMode(1);
-    return outline();
-  }
+  if (decision.outline && decision.fill && isThin(context, shape)) decision = {.outline = true};
   drawFilledArea(context, decision, outline,
                  [&] { drawTriangles(context, shape, decision.cutEdges, decision.fill); });
 }

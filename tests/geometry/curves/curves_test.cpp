@@ -310,4 +310,31 @@ TEST(Curves, BadInputAddsNothingAndTheElementStillCloses) {
   EXPECT_EQ(view.paint().at(100, 50), red);
 }
 
+// A clip for the time of a paint keeps a copy of the element that defines it.
+TEST(Curves, AnEllipseOutlivesTheCacheItCameFrom) {
+  BoundView view(width, height);
+  const double centre[] = {100, 100, 0}, up[] = {0, 0, 1}, square[] = {10, 10, 0, 190, 10, 0, 190, 190, 0, 10, 190, 0};
+  const double identity[] = {1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1};
+  const float dashes[] = {9, 5};
+  rd_defineLineDashLengths(21, 1, dashes);
+  RDCache* other = rd_createCache(0);
+  RDElement* disc = rd_beginElement(other, 77, nullptr);
+  rd_setElemMatSymb(disc, rd_defineMatSymbExt(0x0000C0, 0xFFC080, 0, 0, 6, 6, 0, 21, 0));
+  rd_addCircle(disc, centre, up, 60, 1);
+  rd_endElement(disc);
+  RDElement* area = rd_beginElement(view.cache, 78, nullptr);
+  rd_setElemMatSymb(area, thin());
+  rd_addShape(area, 4, square, 1);
+  rd_endElement(area);
+
+  ASSERT_EQ(rdi_beginPaint(view.view, 9, nullptr, nullptr, 1), 0);
+  rdi_displayElement(view.view, disc);
+  rdi_pushTransClipFill(view.view, 0, identity, 0, disc);
+  rd_deleteCache(other);
+  rdi_displayElement(view.view, area);
+  rd_popTransClip(view.view);
+  rdi_endPaint(view.view);
+  EXPECT_EQ(view.picture().at(100, 100), blue);
+}
+
 }  // namespace
