@@ -1,0 +1,115 @@
+// Pixels: faces of several sizes and kinds, lines and points, on a full-HD target.
+#include <benchmark/benchmark.h>
+
+#include <random>
+
+#include "bench/kelvor/allocations.h"
+#include "tests/kelvor/painter.h"
+
+namespace {
+
+enum Kind { Opaque, Blended, Lit, Textured };
+enum View { Parallel, Perspective, NearTheEye };
+
+struct Scene : Painter {
+  LightRecord light;
+  RenderMaterial material;
+  TextureRecord texture;
+  std::vector<uint8_t> texels = std::vector<uint8_t>(64 * 64 * 4, 200);
+
+  explicit Scene(bool floats = false) : Painter(1920, 1080) {
+    if (floats) useFloats();
+    light.hasDirection = 1, light.viewDirection = {0.2f, 0, -0.9f}, std::fill_n(light.colour, 3, 1.0f);
+    context.material = &material;
+    texture.width = texture.height = texture.storageWidth = texture.storageHeight = 64;
+    texture.bytesPerTexel = 4, texture.levelCount = 1, texture.levels[0] = texels.data();
+    kelvor->depthTestAlways();
+  }
+  void use(Kind kind) {
+    if (kind == Blended) kelvor->blendOn(), setColor(1, 0, 0, 0.5f);
+    if (kind == Lit) kelvor->applyLights(&light);
+    if (kind == Textured) kelvor->setTexture(&texture, 0);
+  }
+};
+
+// Triangles that fill half of boxes of this size, a thousand a call.
+void faces(benchmark::State& state) {
+  const auto size = float(state.range(0));
+  const auto kind = Kind(state.range(1));
+  const auto view = View(state.range(2));
+  Scene s(state.range(3));
+  if (view != Parallel) s.perspective(960, 540, 1e-3f, 100);
+  s.use(kind);
+  std::mt19937 random(1);
+  std::vector<Vec3f> points, normals;
+  std::vector<Vec2f> uvs;
+  std::vector<uint16_t> indices;
+  for (int i = 0; i < 1000; ++i) {
+    const float x = float(random() % uint32_t(1919 - size)), y = float(random() % uint32_t(1079 - size));
+    for (const Vec2f& c : {Vec2f{0, 0}, {size, size * 0.3f}, {size * 0.4f, size}}) {
+      const Vec3f p{x + c.x, y + c.y, -0.5f};
+      const float z = view == NearTheEye && c.x == 0 ? 0.0015f : 1;
+      points.push_back(view == Parallel ? p : Vec3f{(p.x - 960) * z, (540 - p.y) * z, -z});
+      normals.push_back({0, 0, 1}), uvs.push_back({c.x / 64, c.y / 64}), indices.push_back(uint16_t(indices.size()));
+    }
+  }
+  const auto draw = [&] {
+    s.kelvor->setVertexArrays(points.size(), points.data(), normals.data(), nullptr, uvs.data());
+    s.kelvor->drawIndexed(3, indices.size(), indices.data());
+  };
+  draw();
+  const CountAllocations count(state);
+  for (auto _ : state) draw();
+  state.SetItemsProcessed(state.iterations() * 1000);
+}
+BENCHMARK(faces)
+    ->ArgNames({"box", "kind", "view", "floats"})
+    ->ArgsProduct({{4, 10, 40, 300}, {Opaque, Blended, Lit, Textured}, {Parallel}, {0}})
+    ->ArgsProduct({{10, 300}, {Opaque, Blended, Lit, Textured}, {Parallel}, {1}})
+    ->ArgsProduct({{10, 300}, {Opaque, Textured}, {Perspective, NearTheEye}, {0}})
+    ->UseRealTime();
+
+enum Style { Solid, Dashed, Smoothed, Coloured };
+
+// Segments of this length and width, a thousand a call.
+void lines(benchmark::State& state) {
+  const auto length = float(state.range(0));
+  const int width = int(state.range(1));
+  const auto style = Style(state.range(2));
+  Scene s(state.range(3));
+  s.setColor(0, 0, 0), s.kelvor->setLineWidth(width);
+  if (style == Dashed) s.kelvor->setLineStyle(0xFF00FF00);
+  s.kelvor->lineSmoothing = style == Smoothed;
+  std::mt19937 random(1);
+  std::vector<Vec3f> points;
+  for (int i = 0; i < 1000; ++i) {
+    const Vec3f p{20 + float(random() % 1200), 20 + float(random() % 600), -0.5f};
+    points.push_back(p), points.push_back(p + Vec3f{length * 0.8f, length * 0.6f, 0});
+  }
+  const std::vector<Vec3f> colours(points.size(), {1, 0.5f, 0});
+  const auto draw = [&] {
+    s.kelvor->setVertexArrays(points.size(), points.data(), nullptr, style == Coloured ? colours.data() : nullptr);
+    s.kelvor->drawLineStrings(0x100);
+  };
+  draw();
+  const CountAllocations count(state);
+  for (auto _ : state) draw();
+  state.SetItemsProcessed(state.iterations() * 1000);
+}
+BENCHMARK(lines)
+    ->ArgNames({"length", "width", "style", "floats"})
+    ->ArgsProduct({{3, 400}, {1, 6}, {Solid, Dashed, Smoothed, Coloured}, {0}})
+    ->ArgsProduct({{400}, {1, 6}, {Solid, Dashed, Smoothed, Coloured}, {1}})
+    ->UseRealTime();
+
+void points(benchmark::State& state) {
+  Scene s;
+  s.kelvor->setLineWidth(int(state.range(0)));
+  std::vector<Vec3f> places;
+  for (int i = 0; i < 1000; ++i) places.push_back({float(i * 37 % 1900), float(i), -0.5f});
+  for (auto _ : state) s.kelvor->setVertexArrays(places.size(), places.data()), s.kelvor->drawPoints();
+  state.SetItemsProcessed(state.iterations() * 1000);
+}
+BENCHMARK(points)->ArgName("size")->Arg(1)->Arg(5);
+
+}  // namespace
