@@ -1,9 +1,8 @@
 // Lines and curves a second: added, painted thin, wide and dashed, and dashed from far away.
-#include <benchmark/benchmark.h>
-
 #include <cmath>
 #include <vector>
 
+#include "bench/geometry/allocations.h"
 #include "tests/support/bound_view.h"
 
 namespace {
@@ -54,7 +53,8 @@ void paint(benchmark::State& state) {
       else
         rd_addLineStrip(e, points, p.data());
     });
-  for (auto _ : state) rd_paint(view.view, 9, nullptr, nullptr, 1);
+  rd_paint(view.view, 9, nullptr, nullptr, 1);
+  countAllocations(state, [&] { rd_paint(view.view, 9, nullptr, nullptr, 1); });
   state.SetItemsProcessed(state.iterations() * lines);
 }
 BENCHMARK(paint)

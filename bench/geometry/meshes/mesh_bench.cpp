@@ -1,21 +1,8 @@
 // Triangles of a mesh a second: added, and painted again and again without a heap allocation.
-#include <benchmark/benchmark.h>
-
-#include <atomic>
-#include <cstdlib>
-#include <new>
 #include <vector>
 
+#include "bench/geometry/allocations.h"
 #include "tests/support/bound_view.h"
-
-static std::atomic<size_t> allocations;
-void* operator new(size_t n) {
-  ++allocations;
-  if (void* p = std::malloc(n)) return p;
-  throw std::bad_alloc();
-}
-void operator delete(void* p) noexcept { std::free(p); }
-void operator delete(void* p, size_t) noexcept { std::free(p); }
 
 namespace {
 
@@ -58,10 +45,8 @@ void paintMesh(benchmark::State& state) {
   const Grid grid(int32_t(state.range(0)));
   view.element(rd_defineMatSymb(0, 0xFFC080, 1, 0), [&](RDElement* e) { grid.add(e); });
   for (int i = 0; i < 2; ++i) rd_paint(view.view, 9, nullptr, nullptr, 1);
-  const size_t before = allocations;
-  for (auto _ : state) rd_paint(view.view, 9, nullptr, nullptr, 1);
+  countAllocations(state, [&] { rd_paint(view.view, 9, nullptr, nullptr, 1); });
   state.SetItemsProcessed(state.iterations() * state.range(0) * state.range(0) * 2);
-  state.counters["allocations"] = double(allocations - before) / double(state.iterations());
 }
 BENCHMARK(paintMesh)->Arg(10)->Arg(300)->Unit(benchmark::kMillisecond);
 

@@ -30,7 +30,7 @@ void addShapes(benchmark::State& state) {
   }
   state.SetItemsProcessed(state.iterations() * 100);
 }
-BENCHMARK(addShapes)->Arg(4)->Arg(100)->Arg(1000);
+BENCHMARK(addShapes)->Arg(4)->Arg(100)->Arg(1000)->Arg(8000);
 
 void paintShapes(benchmark::State& state) {
   BoundView view(1000, 1000);

@@ -59,13 +59,9 @@ float length2(Vec2f a) { return dot(a, a); }
 
 struct Segment {
   Vec2f a, b;
-};
-
-// Consecutive edges that run the same way in x; upright ones form runs of their own.
-struct Run {
-  size_t first, end;  // edges; edge i goes from point i - 1 to point i
-  int direction;
-  Vec2f low, high;
+  size_t index;  // of the point where it ends
+  Vec2f low() const { return {std::min(a.x, b.x), std::min(a.y, b.y)}; }
+  Vec2f high() const { return {std::max(a.x, b.x), std::max(a.y, b.y)}; }
 };
 
 // Whether an end of one segment lies on the other one, within the tolerance.
@@ -100,49 +96,29 @@ bool polygonSelfIntersects(std::span<const Vec2f> points, float tolerance) {
   const size_t n = ring.size();
   if (n < 3) return false;
 
-  const auto edge = [&](size_t i) { return Segment{ring[(i + n - 1) % n], ring[i % n]}; };
-  std::vector<Run> runs;
+  std::vector<Segment> edges(n);
   Vec2f before = ring[n - 1] - ring[n - 2];
   for (size_t i = 0; i < n; ++i) {
-    const auto [a, b] = edge(i);
-    const Vec2f step = b - a;
+    edges[i] = {ring[(i + n - 1) % n], ring[i], i};
+    const Vec2f step = edges[i].b - edges[i].a;
     const float turn = cross(before, step);
     if (dot(before, step) < 0 && turn * turn < tolerance * std::max(length2(before), length2(step))) return true;
     before = step;
-    const int direction = step.x * step.x < tolerance ? 0 : step.x < 0 ? -1 : 1;
-    if (runs.empty() || runs.back().direction != direction) runs.push_back({i, i, direction, a, a});
-    Run& run = runs.back();
-    run.end = i + 1;
-    run.low = {std::min(run.low.x, b.x), std::min(run.low.y, b.y)};
-    run.high = {std::max(run.high.x, b.x), std::max(run.high.y, b.y)};
   }
 
-  // Two runs are compared along x, so that long outlines cost little more than their length.
-  const auto range = [&](const Run& run, size_t i) {
-    const auto [a, b] = edge(i);
-    return run.direction == 0 ? std::pair(run.low.x, run.high.x) : std::pair(std::min(a.x, b.x), std::max(a.x, b.x));
-  };
-  const auto at = [](const Run& run, size_t k) { return run.direction < 0 ? run.end - 1 - k : run.first + k; };
+  // Only edges that lie over each other in x are compared, so that long outlines cost little more than their length.
+  std::ranges::sort(edges, {}, [](const Segment& s) { return s.low().x; });
   const float margin = std::sqrt(tolerance);
-  for (size_t r = 0; r < runs.size(); ++r)
-    for (size_t s = r + 1; s < runs.size(); ++s) {
-      const Run &p = runs[r], &q = runs[s];
-      if (p.low.x > q.high.x + margin || q.low.x > p.high.x + margin || p.low.y > q.high.y + margin ||
-          q.low.y > p.high.y + margin)
-        continue;
-      size_t from = 0;
-      for (size_t k = 0; k < p.end - p.first; ++k) {
-        const size_t i = at(p, k);
-        const auto [low, high] = range(p, i);
-        while (from < q.end - q.first && range(q, at(q, from)).second < low - margin) ++from;
-        for (size_t l = from; l < q.end - q.first; ++l) {
-          const size_t j = at(q, l);
-          if (range(q, j).first > high + margin) break;
-          const size_t apart = j > i ? j - i : i - j;
-          if (apart > 1 && apart < n - 1 && meet(edge(i), edge(j), tolerance)) return true;
-        }
-      }
+  for (size_t i = 0; i < n; ++i) {
+    const Segment& p = edges[i];
+    const Vec2f low = p.low() - Vec2f{margin, margin}, high = p.high() + Vec2f{margin, margin};
+    for (size_t j = i + 1; j < n && edges[j].low().x <= high.x; ++j) {
+      const Segment& q = edges[j];
+      if (q.low().y > high.y || q.high().y < low.y) continue;
+      const size_t apart = std::max(p.index, q.index) - std::min(p.index, q.index);
+      if (apart > 1 && apart < n - 1 && meet(p, q, tolerance)) return true;
     }
+  }
   return false;
 }
 
