@@ -62,6 +62,7 @@ Vec2d deBoorCubic(const double (&p)[5][2], double t) {  // knots 0 0 0 0 .5 1 1 
 
 TEST(Curves, LieWhereTheirFormulaPutsThem) {
   static const double up[] = {0, 0, 1}, x[] = {1, 0, 0}, y[] = {0, 1, 0}, centre[] = {100, 90, 0}, corner[] = {190, 10, 0};
+  static const double square[4][3] = {{20, 20, 0}, {180, 30, 0}, {170, 180, 0}, {10, 150, 0}};
   static const double poles[5][2] = {{10, 20}, {60, 180}, {100, 10}, {150, 190}, {190, 60}};
   struct Case {
     const char* what;
@@ -86,6 +87,14 @@ TEST(Curves, LieWhereTheirFormulaPutsThem) {
          rd_addBSpline(e, 4, 0, 5, 0, p.data(), nullptr, 0, nullptr);
        },
        [](double t) { return deBoorCubic(poles, std::min(t, 0.999999)); }},
+      {"closed B-spline",
+       [](RDElement* e) { rd_addBSpline(e, 3, 1, 4, 0, &square[0][0], nullptr, 0, nullptr); },
+       [](double t) {
+         const int k = std::min(int(t * 4), 3);
+         const double u = t * 4 - k, *a = square[(k + 3) % 4], *b = square[k], *c = square[(k + 1) % 4];
+         const double wa = (1 - u) * (1 - u) / 2, wc = u * u / 2, wb = 1 - wa - wc;
+         return Vec2d{a[0] * wa + b[0] * wb + c[0] * wc, a[1] * wa + b[1] * wb + c[1] * wc};
+       }},
       {"rational Bezier: a quarter circle",
        [](RDElement* e) {
          const double p[] = {20, 20, 0, 180, 20, 0, 180, 180, 0}, w[] = {1, M_SQRT1_2, 1};
@@ -252,6 +261,64 @@ TEST(WideLines, TaperAndDashAlongTheirLength) {
     if (along % 30 > 1 && along != 49 && along != 29) {
       EXPECT_EQ(thickness(x, 100, 140), along < 30 ? 10 : 0) << x;
     }
+  }
+}
+
+TEST(WideLines, DashesFollowTheLengthOfCurves) {
+  const float dashes[] = {30, 20};
+  rd_defineLineDashLengths(2, 1, dashes);
+  const double centre[] = {100, 100, 0}, x[] = {1, 0, 0}, y[] = {0, 1, 0};
+  const double straight[] = {10, 180, 0, 20, 180, 0, 30, 180, 0, 190, 180, 0};  // its speed changes
+  for (const bool pixels : {false, true}) {
+    BoundView view(width, height);
+    view.element(rd_defineMatSymbExt(0x0000C0, 0, pixels ? 8 : 0, 0, pixels ? 0 : 8, pixels ? 0 : 8, 0, 2, 0), [&](RDElement* e) {
+      rd_addArc(e, centre, x, y, 60, 60, 0.5, 5);
+      rd_addBezier(e, 4, 3, straight, nullptr, 0);
+    });
+    const Picture picture = view.paint();
+    const auto check = [&](int px, int py, double along, const char* what) {
+      const double place = std::fmod(along, 50);
+      if (place > 2 && place < 48 && std::abs(place - 30) > 2) {
+        EXPECT_EQ(picture.at(px, py) != paper, place < 30) << what << " at " << along;
+      }
+    };
+    for (int s = 2; s < 298; ++s)
+      check(int(std::lround(100 + 60 * std::cos(0.5 + s / 60.0))), int(std::lround(100 + 60 * std::sin(0.5 + s / 60.0))), s, "arc");
+    for (int s = 2; s < 178; ++s) check(10 + s, 180, s, "spline");
+  }
+}
+
+TEST(Curves, LeaveAVectorOutputAsStripsAndOutlines) {
+  static std::vector<Vec2f> strip;
+  static std::vector<std::string> outlines;
+  static size_t strips;
+  strip.clear(), outlines.clear(), strips = 0;
+  const double bezier[] = {20, 20, 0, 180, 20, 0, 20, 180, 0, 180, 180, 0}, line[] = {20, 190, 0, 100, 190, 0};
+  BoundView view(width, height);
+  view.element(thin(), [&](RDElement* e) { rd_addBezier(e, 4, 3, bezier, nullptr, 0); });
+  rd_defineLineFinishes(3, 4, 4, M_PI);
+  view.element(rd_defineMatSymbExt(0x0000C0, 0, 0, 0, 8, 8, 0, 3, 0), [&](RDElement* e) { rd_addLineStrip(e, 2, line); });
+  ASSERT_EQ(rd_assignPlot(view.view, width, height, 0, 0, 0, 0, 0, 0, 1, width, height, nullptr), 0);
+  const auto curves = [](int32_t n, const uint8_t*, const float* points, int32_t) {
+    ++strips;
+    for (int32_t i = 0; i < n; ++i) strip.push_back({points[2 * i], float(height) - points[2 * i + 1]});
+  };
+  const auto polygons = [](int32_t n, const uint8_t* ops, const float*, int32_t) { outlines.emplace_back(ops, ops + n); };
+  ASSERT_EQ(rd_paintExportPlot2(view.view, 0, polygons, nullptr, nullptr, curves, polygons, curves, polygons, nullptr,
+                                nullptr, nullptr), 0);
+  std::ranges::sort(outlines);
+  EXPECT_EQ(outlines, (std::vector<std::string>{"mch", "mch", "mlllh"}));
+  ASSERT_EQ(strips, 1u);
+  for (double t = 0; t <= 1; t += 0.001) {
+    const double u = 1 - t, b[] = {u * u * u, 3 * u * u * t, 3 * u * t * t, t * t * t};
+    Vec2f p;
+    for (int i = 0; i < 4; ++i) p = p + Vec2f{float(b[i] * bezier[3 * i]), float(b[i] * bezier[3 * i + 1])};
+    float nearest = FLT_MAX;
+    for (size_t i = 1; i < strip.size(); ++i) {
+      const Vec2f along = strip[i] - strip[i - 1], from = p - strip[i - 1];
+      nearest = std::min(nearest, length(from - along * std::clamp(dot(from, along) / dot(along, along), 0.0f, 1.0f)));
+    }
+    ASSERT_LE(nearest, 0.55f) << t;
   }
 }
 
