@@ -18,7 +18,8 @@ static std::atomic<size_t> allocations;
 [[gnu::noinline]] void operator delete(void* p, size_t) noexcept { std::free(p); }
 
 // Runs the benchmark and reports the allocations of one iteration.
-template <class Run> void countAllocations(benchmark::State& state, Run run) {
+template <class Run>
+void countAllocations(benchmark::State& state, Run run) {
   const size_t before = allocations;
   for (auto _ : state) run();
   state.counters["allocations"] = double(allocations - before) / double(state.iterations());

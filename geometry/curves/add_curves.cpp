@@ -15,14 +15,20 @@
 namespace {
 
 // The host's points as vectors: two or three doubles each.
-template <class In> const In* as(const double* points) { return reinterpret_cast<const In*>(points); }
+template <class In>
+const In* as(const double* points) {
+  return reinterpret_cast<const In*>(points);
+}
 
-template <class P> bool fitsFloat(const P& p) {
-  return std::isfinite(float(p.x)) && std::isfinite(float(p.y)) && std::isfinite(float(Vec3d(PointArray::widened(p)).z));
+template <class P>
+bool fitsFloat(const P& p) {
+  return std::isfinite(float(p.x)) && std::isfinite(float(p.y)) &&
+         std::isfinite(float(Vec3d(PointArray::widened(p)).z));
 }
 
 // Fixes the element's origin; false when the point cannot be it.
-template <class In> bool startAt(OpenElementState& builder, const In& first) {
+template <class In>
+bool startAt(OpenElementState& builder, const In& first) {
   if (!builder.originSet && !fitsFloat(first)) return false;
   builder.setOriginOnce(first);
   return true;
@@ -30,8 +36,8 @@ template <class In> bool startAt(OpenElementState& builder, const In& first) {
 
 // Converts n points into an array of the element's own kind and takes them into its range. `room` is for what follows
 // them in their block.
-template <class Geom, class In> void store(OpenElementState& builder, Geom& geometry, size_t n, const In* in,
-                                           size_t bytesBehind = 0) {
+template <class Geom, class In>
+void store(OpenElementState& builder, Geom& geometry, size_t n, const In* in, size_t bytesBehind = 0) {
   const auto fill = [&](auto*& out) {
     using Out = std::remove_reference_t<decltype(*out)>;
     out = builder.cache->geometryPool.array<Out>(n + (bytesBehind + sizeof(Out) - 1) / sizeof(Out));
@@ -44,7 +50,8 @@ template <class Geom, class In> void store(OpenElementState& builder, Geom& geom
     fill(geometry.xyz);
 }
 
-template <class In> void addLineStrip(RDElement* element, int32_t count, const In* points) {
+template <class In>
+void addLineStrip(RDElement* element, int32_t count, const In* points) {
   OpenElementState* builder = builderOf(element);
   if (!builder || !points || count < 1) return;
   const In* const end = points + count;
@@ -60,7 +67,8 @@ template <class In> void addLineStrip(RDElement* element, int32_t count, const I
   }
 }
 
-template <class In> void addPoints(RDElement* element, int32_t count, const In* points, const uint8_t* colors) {
+template <class In>
+void addPoints(RDElement* element, int32_t count, const In* points, const uint8_t* colors) {
   OpenElementState* builder = builderOf(element);
   if (!builder || count < 0 || (count > 0 && (!points || !startAt(*builder, *points)))) return;
   Points& set = *builder->add<Points>();
@@ -72,7 +80,8 @@ template <class In> void addPoints(RDElement* element, int32_t count, const In* 
   std::copy_n(colors, 3 * n, set.colors);
 }
 
-template <class Point> void addArc(RDElement* element, const std::optional<ConicArc>& arc, int32_t fill) {
+template <class Point>
+void addArc(RDElement* element, const std::optional<ConicArc>& arc, int32_t fill) {
   OpenElementState* builder = builderOf(element);
   if (!builder || !arc) return;
   std::array<Point, 9> points;
@@ -103,7 +112,8 @@ double depthOf(RDElement* element) {
 }
 
 // Poles as a host gives them, with what must hold before they are read.
-template <class In> struct Poles {
+template <class In>
+struct Poles {
   const In* points;
   const double* weights;
   bool homogeneous;
@@ -113,12 +123,12 @@ template <class In> struct Poles {
 
   bool areSound(size_t n) const {
     return points && std::all_of(points, points + n, [](const In& p) { return fitsFloat(p); }) &&
-           (!weights || std::all_of(weights, weights + n, [&](double w) {
-             return std::isfinite(float(w)) && !(homogeneous && w == 0);
-           }));
+           (!weights || std::all_of(weights, weights + n,
+                                    [&](double w) { return std::isfinite(float(w)) && !(homogeneous && w == 0); }));
   }
   In first() const { return homogeneous ? points[0] * (1 / weights[0]) : points[0]; }
-  template <class Out> void toLocal(const OpenElementState& builder, size_t n, Out* out) const {
+  template <class Out>
+  void toLocal(const OpenElementState& builder, size_t n, Out* out) const {
     if (homogeneous)
       builder.toLocal(n, points, weights, out);
     else
@@ -127,7 +137,8 @@ template <class In> struct Poles {
 };
 
 // Makes a spline of n poles in the element's own kind of array, which `write` fills.
-template <class In, class Write> Spline& addSpline(OpenElementState& builder, size_t n, size_t degree, Write write) {
+template <class In, class Write>
+Spline& addSpline(OpenElementState& builder, size_t n, size_t degree, Write write) {
   GenericPool& pool = builder.cache->geometryPool;
   Spline& spline = *builder.add<Spline>();
   spline.poleCount = uint32_t(n);
@@ -144,8 +155,9 @@ template <class In, class Write> Spline& addSpline(OpenElementState& builder, si
   return spline;
 }
 
-template <class In> void addBSpline(RDElement* element, int32_t order, int32_t closure, int32_t poleCount,
-                                    int32_t knotCount, const Poles<In>& poles, const double* knots) {
+template <class In>
+void addBSpline(RDElement* element, int32_t order, int32_t closure, int32_t poleCount, int32_t knotCount,
+                const Poles<In>& poles, const double* knots) {
   OpenElementState* builder = builderOf(element);
   const size_t n = size_t(std::max(poleCount, 0));
   const bool interpolates = order == -4;
@@ -170,7 +182,8 @@ template <class In> void addBSpline(RDElement* element, int32_t order, int32_t c
     poles.toLocal(*builder, n, local.data());
     std::vector<float> weights;
     if (poles.weights) weights.assign(poles.weights, poles.weights + n);
-    const std::span<const double> given = knots && knotCount > 0 ? std::span(knots, size_t(knotCount)) : std::span<const double>();
+    const std::span<const double> given =
+        knots && knotCount > 0 ? std::span(knots, size_t(knotCount)) : std::span<const double>();
     const BezierChain chain = toBezier(degree, closure, std::move(local), std::move(weights), given);
     if (chain.points.size() <= degree) return;
     Spline& spline = addSpline<In>(*builder, chain.points.size(), degree, [&](auto* out) {
@@ -187,7 +200,8 @@ template <class In> void addBSpline(RDElement* element, int32_t order, int32_t c
 }
 
 // The pole argument may be short of the last pole that is read.
-template <class In> void addBezier(RDElement* element, int32_t order, int32_t poleArgument, const Poles<In>& poles) {
+template <class In>
+void addBezier(RDElement* element, int32_t order, int32_t poleArgument, const Poles<In>& poles) {
   OpenElementState* builder = builderOf(element);
   if (!builder || order < 2 || size_t(order) > maxBezierDegree + 1 || poleArgument < order - 1) return;
   const size_t degree = size_t(order) - 1, n = size_t(poleArgument) / degree * degree + 1;

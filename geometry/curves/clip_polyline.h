@@ -29,8 +29,8 @@ inline float lineMargin(const RDDrawContext& context, float nearest) {
 inline const Vec3f& position(const Vec3f& p) { return p; }
 inline Vec3f mix(const Vec3f& a, const Vec3f& b, float t) { return a + (b - a) * t; }
 
-template <class At, class Sink> void clipPolyline(const RDRenderState& view, size_t n, At&& at, float margin,
-                                                  Sink&& sink) {
+template <class At, class Sink>
+void clipPolyline(const RDRenderState& view, size_t n, At&& at, float margin, Sink&& sink) {
   struct Slot {
     decltype(at(size_t())) point;
     float distances[6];
@@ -67,8 +67,10 @@ template <class At, class Sink> void clipPolyline(const RDRenderState& view, siz
 class RunWords {
  public:
   explicit RunWords(uint32_t word)
-      : passed_(word & LineFlag::Passed), first_(word & (LineFlag::Passed | LineFlag::JoinStart | LineFlag::OpenStart)),
-        last_(word & (LineFlag::JoinEnd | LineFlag::OpenEnd)), silent_(word == 0) {}
+      : passed_(word & LineFlag::Passed),
+        first_(word & (LineFlag::Passed | LineFlag::JoinStart | LineFlag::OpenStart)),
+        last_(word & (LineFlag::JoinEnd | LineFlag::OpenEnd)),
+        silent_(word == 0) {}
 
   void startsOutside() {
     if (first_ & LineFlag::JoinStart) last_ = last_ & LineFlag::JoinEnd ? uint32_t(LineFlag::OpenEnd) : 0;

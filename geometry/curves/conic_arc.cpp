@@ -67,6 +67,7 @@ EllipseSteps ellipseSteps(const RDDrawContext& context, Vec3f center, Vec3f axis
 
   const double step = double(sweep) / steps.segments, angle = double(start) + step;
   steps.ring = {a * std::cos(start) + b * std::sin(start),
-                to<float>(to<double>(a) * std::cos(angle) + to<double>(b) * std::sin(angle)), float(2 * std::cos(step))};
+                to<float>(to<double>(a) * std::cos(angle) + to<double>(b) * std::sin(angle)),
+                float(2 * std::cos(step))};
   return steps;
 }

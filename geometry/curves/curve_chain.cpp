@@ -34,7 +34,9 @@ struct Piece {
 class ChainDrawer {
  public:
   ChainDrawer(RDDrawContext& context, const CurveChain& chain)
-      : context_(context), view_(*context.renderState), chain_(chain),
+      : context_(context),
+        view_(*context.renderState),
+        chain_(chain),
         pieceCount_(chain.pieces.empty() ? chain.segmentCount : chain.pieces.size()) {}
 
   void draw();
@@ -66,14 +68,14 @@ class ChainDrawer {
   bool closed_ = false;
   float margin_ = 0;
   const float scale_ = context_.unitScale();  // distances are kept in the element's units
-  std::span<const float> distances_;    // as in DistanceCache, empty when nobody asks
+  std::span<const float> distances_;          // as in DistanceCache, empty when nobody asks
   std::vector<float> ownDistances_;
   std::span<const float> coefficients_;  // of the piece being flattened
 
   std::array<Vec3f, runSize> run_;
   std::array<float, runSize> runDistances_;
   size_t count_ = 0;
-  size_t splits_ = 0;  // that a piece still has; one that floats cannot resolve would never be flat
+  size_t splits_ = 0;                   // that a piece still has; one that floats cannot resolve would never be flat
   std::vector<Vec3f>* loop_ = nullptr;  // takes the points in place of runs
   uint32_t startWord_ = 0, endWord_ = 0, pieceWord_ = 0;
 };
@@ -231,15 +233,16 @@ void ChainDrawer::draw() {
   if (strokes && strokeNeedsDistances(context_)) measure();
   if (strokes && !context_.insideView) strokeMargin();
 
-  const AtExit join([&] { if (!strokes) context_.fx->setDeferPolygons(0); });
+  const AtExit join([&] {
+    if (!strokes) context_.fx->setDeferPolygons(0);
+  });
   if (!strokes) context_.fx->setDeferPolygons(1);
   const float* coefficients = distances_.data();
   for (size_t i = 0; i < pieceCount_; ++i) {
     const Piece p = piece(i);
     if (i == 0 || p.newLoop) {
       if (i > 0) endLoop();
-      if (strokes)
-        stroker_.emplace(context_, distances_.empty() ? 0 : distances_.back() * scale_, closed_);
+      if (strokes) stroker_.emplace(context_, distances_.empty() ? 0 : distances_.back() * scale_, closed_);
       const Vec3f first = toView(p.first);
       const bool joined = closed_ && (strokes || context_.insideView || !isOutside(&first, 1));
       startWord_ = joined ? LineFlag::JoinStart : LineFlag::OpenStart;

@@ -22,8 +22,8 @@ struct CurvePiece {
 
 // Distances along a curve, kept with the geometry for the view direction they were measured in.
 struct DistanceCache {
-  float* values = nullptr;       // in the pool of the geometry's cache; null until a draw needs them
-  float* direction = nullptr;    // behind the values; null while they hold none
+  float* values = nullptr;     // in the pool of the geometry's cache; null until a draw needs them
+  float* direction = nullptr;  // behind the values; null while they hold none
 };
 
 struct CurveChain {

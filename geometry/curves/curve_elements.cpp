@@ -17,29 +17,34 @@
 
 namespace {
 
-template <class Geom> PointArray pointsOf(const Geom& g, size_t n) {
+template <class Geom>
+PointArray pointsOf(const Geom& g, size_t n) {
   return g.xyz ? PointArray(n, g.xyz) : PointArray(n, g.xy);
 }
 
-template <class Geom> void release(Geom* geometry, GenericPool& pool) {
+template <class Geom>
+void release(Geom* geometry, GenericPool& pool) {
   pool.free(geometry->xyz), pool.free(geometry->xy);
   pool.free(geometry);
 }
 
 // The exact road: conic pieces, cut at the view where they reach beyond it.
-template <class Ellipse, class Use> void withConics(const Ellipse& ellipse, Use use) {
+template <class Ellipse, class Use>
+void withConics(const Ellipse& ellipse, Use use) {
   std::array<float, 9> weights;
   for (size_t i = 0; i < weights.size(); ++i) weights[i] = i % 2 ? ellipse.oddWeight : 1;
   use(CurveChain{{}, ellipse.pointCount / 2u, pointsOf(ellipse, ellipse.pointCount), weights.data()});
 }
-template <class Ellipse> void drawConics(RDDrawContext& context, const Ellipse& ellipse) {
+template <class Ellipse>
+void drawConics(RDDrawContext& context, const Ellipse& ellipse) {
   withConics(ellipse, [&](const CurveChain& chain) { drawCurveChain(context, chain); });
 }
 
 void drawSteps(RDDrawContext& context, const EllipseSteps& steps, bool closed) {
   if (context.lineMethod != 0) {
     context.fx->setTransformPoints(0);
-    return context.fx->ellipse({steps.segments, steps.center, steps.ring.first, steps.ring.second, steps.ring.k, closed});
+    return context.fx->ellipse(
+        {steps.segments, steps.center, steps.ring.first, steps.ring.second, steps.ring.k, closed});
   }
   const size_t n = size_t(steps.segments) + 1;
   PointBuffer<Vec3f> points(n);
@@ -102,7 +107,8 @@ void FullEllipse::draw(RDDrawContext& context) {
   constexpr float fullTurn = 6.2831855f;
   const bool conics = needsConics(context);
   const EllipseSteps steps = conics ? EllipseSteps() : ellipseSteps(context, center, axisA, axisB, 0, fullTurn);
-  const Vec3f normal = normalized(cross(axisA, axisB)), viewNormal = normalized(context.placement.normalMatrix * normal);
+  const Vec3f normal = normalized(cross(axisA, axisB)),
+              viewNormal = normalized(context.placement.normalMatrix * normal);
 
   const auto outline = [&] {
     if (conics)

@@ -4,9 +4,10 @@
 #include <cstddef>
 #include <utility>
 
-// The part where side(corner) is not negative. Corners are mixed by mix(a, b, t). An edge gives the same point from both
-// its ends, so that no gap opens between neighbours.
-template <class Polygon, class Side> Polygon cutPolygon(const Polygon& polygon, Side side) {
+// The part where side(corner) is not negative. Corners are mixed by mix(a, b, t). An edge gives the same point from
+// both its ends, so that no gap opens between neighbours.
+template <class Polygon, class Side>
+Polygon cutPolygon(const Polygon& polygon, Side side) {
   Polygon out;
   const size_t n = polygon.size();
   for (size_t i = 0; i < n; ++i) {

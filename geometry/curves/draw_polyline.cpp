@@ -42,7 +42,8 @@ struct RunSink {
   void end() { drawRun(context, count, run, words.last()); }
 };
 
-template <class At> void clipAndDraw(RDDrawContext& context, size_t n, At&& at, float nearest, uint32_t joinWord) {
+template <class At>
+void clipAndDraw(RDDrawContext& context, size_t n, At&& at, float nearest, uint32_t joinWord) {
   PointBuffer<Vec3f> run(n + 1);
   RunSink sink{context, run.data(), RunWords(joinWord)};
   const float margin = context.lineMethod == 1 ? 0 : lineMargin(context, nearest);
@@ -54,7 +55,8 @@ void clipAndDraw(RDDrawContext& context, size_t n, const Vec3f* points, uint32_t
   float nearest = -FLT_MAX;
   for (size_t i = 0; i < n; ++i)
     if (points[i].x != FLT_MAX) nearest = std::max(nearest, points[i].z);
-  clipAndDraw(context, n, [=](size_t i) { return points[i]; }, nearest, joinWord);
+  clipAndDraw(
+      context, n, [=](size_t i) { return points[i]; }, nearest, joinWord);
 }
 
 void drawInView(RDDrawContext& context, const PointArray& points, uint32_t joinWord) {
@@ -80,7 +82,9 @@ void drawPolyline(RDDrawContext& context, const PointArray& points, uint32_t joi
 
   // The pieces of a closed outline are joined at its seam when they are complete.
   const bool closed = joinWord == LineFlag::Outline;
-  const AtExit join([&] { if (closed) context.fx->setDeferPolygons(0); });
+  const AtExit join([&] {
+    if (closed) context.fx->setDeferPolygons(0);
+  });
   if (closed) context.fx->setDeferPolygons(1);
   if (context.insideView) return drawInView(context, points, joinWord);
 

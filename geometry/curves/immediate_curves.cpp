@@ -34,8 +34,10 @@ class AtDepth {
 };
 
 // What differs between points of two and of three coordinates.
-template <class P> struct Host;
-template <> struct Host<Vec3d> {
+template <class P>
+struct Host;
+template <>
+struct Host<Vec3d> {
   const double* range;
   double depth = 0;
 
@@ -45,7 +47,8 @@ template <> struct Host<Vec3d> {
   void setFromLineStrip(RangeRecord& r, size_t n, const Vec3d* p) const { r.setFromLineStrip3d(n, p); }
   RDElement* open(RDView& view) const { return view.openImmediateElement3d(); }
 };
-template <> struct Host<Vec2d> {
+template <>
+struct Host<Vec2d> {
   const double* range;
   double depth;
 
@@ -61,20 +64,27 @@ void addLineStrip(RDElement* e, int32_t n, const Vec2d* p) { rd_addLineStrip2d(e
 void addPoints(RDElement* e, int32_t n, const Vec3d* p, const uint8_t* colors) { rd_addPoints(e, n, &p->x, colors); }
 void addPoints(RDElement* e, int32_t n, const Vec2d* p, const uint8_t* colors) { rd_addPoints2d(e, n, &p->x, colors); }
 
-template <class P> bool isBreak(const P& p) { return p.x == DBL_MAX; }
+template <class P>
+bool isBreak(const P& p) {
+  return p.x == DBL_MAX;
+}
 
-template <class P> bool isClosed(size_t n, const P* points) {
+template <class P>
+bool isClosed(size_t n, const P* points) {
   if (n <= 3 || isBreak(points[0]) || isBreak(points[n - 1])) return false;
   const Vec3f seam = to<float>(PointArray::widened(points[0] - points[n - 1]));
   return dot(seam, seam) < FLT_MIN;
 }
 
 // Draws the runs between the breaks. Those of a closed strip are pieces of one outline.
-template <class P> void drawStrip(RDDrawContext& context, size_t n, const P* points) {
+template <class P>
+void drawStrip(RDDrawContext& context, size_t n, const P* points) {
   const P* const end = points + n;
   const bool closed = isClosed(n, points), broken = std::find_if(points, end, isBreak<P>) != end;
   const bool joins = closed && broken && context.lineMethod != 0;
-  const AtExit join([&] { if (joins) context.fx->setDeferPolygons(0); });
+  const AtExit join([&] {
+    if (joins) context.fx->setDeferPolygons(0);
+  });
   if (joins) context.fx->setDeferPolygons(1);
   for (const P* first = points; first < end;) {
     const P* last = std::find_if(first, end, isBreak<P>);
@@ -87,7 +97,8 @@ template <class P> void drawStrip(RDDrawContext& context, size_t n, const P* poi
   }
 }
 
-template <class P> void displayLineStrip(RDView* view, const Host<P>& host, int32_t count, const double* xyz) {
+template <class P>
+void displayLineStrip(RDView* view, const Host<P>& host, int32_t count, const double* xyz) {
   const P* points = reinterpret_cast<const P*>(xyz);
   if (!points || count < 2) return;
   const size_t n = size_t(count);
@@ -107,8 +118,8 @@ template <class P> void displayLineStrip(RDView* view, const Host<P>& host, int3
       });
 }
 
-template <class P> int32_t displayPoints(RDView* view, const Host<P>& host, int32_t count, const double* xyz,
-                                         const uint8_t* colors) {
+template <class P>
+int32_t displayPoints(RDView* view, const Host<P>& host, int32_t count, const double* xyz, const uint8_t* colors) {
   const P* points = reinterpret_cast<const P*>(xyz);
   if (!points || count < 1) return 0;
   const size_t n = size_t(count);
@@ -129,7 +140,8 @@ template <class P> int32_t displayPoints(RDView* view, const Host<P>& host, int3
 }
 
 // Draws an arc through a temporary geometry, so that it looks like a stored one.
-template <class Record> void displayArc(RDView* view, const std::optional<ConicArc>& arc, int32_t fill, Record record) {
+template <class Record>
+void displayArc(RDView* view, const std::optional<ConicArc>& arc, int32_t fill, Record record) {
   if (!arc) return;
   Vec3d origin;
   const auto draw = [&](RDDrawContext& context, auto geometry) {

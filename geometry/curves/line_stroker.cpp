@@ -32,9 +32,7 @@ struct ChainSink {
   }
 };
 
-bool isTapered(const MatSymb& s) {
-  return s.flags & symb::WorldWidth && s.startHalfWorldWidth != s.endHalfWorldWidth;
-}
+bool isTapered(const MatSymb& s) { return s.flags & symb::WorldWidth && s.startHalfWorldWidth != s.endHalfWorldWidth; }
 
 // Whether the ends fall together, beside the extent of the element.
 bool meets(const RDDrawContext& context, const PointArray& points) {
@@ -87,8 +85,8 @@ void LineStroker::addPolyline(size_t n, const Vec3f* points, const float* distan
   const RDRenderState& view = *context_.renderState;
   const auto at = [&](size_t i) { return MeasuredPoint{points[i], distances ? distances[i] : 0}; };
   // Of a long dashed line only what is in sight is worth its dashes.
-  const bool endless = distances && (distances[n - 1] - distances[0]) * view.pixelsPerUnit[0] >
-                                        float(view.viewport.w + view.viewport.h);
+  const bool endless =
+      distances && (distances[n - 1] - distances[0]) * view.pixelsPerUnit[0] > float(view.viewport.w + view.viewport.h);
   if (context_.insideView && !endless) {
     for (size_t i = 0; i < n; ++i) chain_.add(points[i], at(i).distance);
   } else {

@@ -4,7 +4,8 @@
 #include <cstddef>
 #include <memory>
 
-template <class T, size_t inlineCount = 200> class PointBuffer {
+template <class T, size_t inlineCount = 200>
+class PointBuffer {
  public:
   explicit PointBuffer(size_t count) : heap_(count > inlineCount ? new T[count] : nullptr) {}
   T* data() { return heap_ ? heap_.get() : inline_; }

@@ -67,7 +67,8 @@ StrokeChain::Corner StrokeChain::join(const Node& a, const Node& b, const Node& 
   }
   StrokeVertex &endInner = at.end.side[inner], &startInner = at.start.side[inner];
   endInner = mix(innerIn, innerBefore, t), startInner = mix(innerOut, innerBehind, s);
-  if (crosses) endInner.p = startInner.p = (endInner.p + startInner.p) * 0.5f;  // one point, so that no pixel is left out
+  if (crosses)
+    endInner.p = startInner.p = (endInner.p + startInner.p) * 0.5f;  // one point, so that no pixel is left out
   StrokeVertex centreIn = endInner, centreOut = startInner;
 
   const bool miters = style_.miterJoins && !(style_.bevelJoins && cosine < style_.miterCosine);
@@ -77,7 +78,8 @@ StrokeChain::Corner StrokeChain::join(const Node& a, const Node& b, const Node& 
   if (miters && !style_.roundJoins) share = style_.fill == StrokeStyle::Fill::Plain ? 1 : 0;
   const StrokeVertex outerBefore = corner(a, a.out, outer), outerBehind = corner(c, c.in, outer);
   if (style_.roundJoins)
-    at.end.side[outer] = mix(outerIn, outerBefore, t * share), at.start.side[outer] = mix(outerOut, outerBehind, s * share);
+    at.end.side[outer] = mix(outerIn, outerBefore, t * share),
+    at.start.side[outer] = mix(outerOut, outerBehind, s * share);
   if (share < 1) {
     const auto middle = [&](const Vec3f* corners) { return mix(corner(b, corners, 0), corner(b, corners, 1), 0.5f); };
     centreIn = mix(middle(b.in), endInner, share), centreOut = mix(middle(b.out), startInner, share);
@@ -98,7 +100,8 @@ StrokeChain::Corner StrokeChain::join(const Node& a, const Node& b, const Node& 
     float k, l;
     const bool met = intersect(outerIn.p, tipIn.p, outerOut.p, tipOut.p, k, l);
     if (met)
-      tipIn = mix(outerIn, tipIn, k), tipOut = mix(outerOut, tipOut, l), tipIn.p = tipOut.p = (tipIn.p + tipOut.p) * 0.5f;
+      tipIn = mix(outerIn, tipIn, k), tipOut = mix(outerOut, tipOut, l),
+      tipIn.p = tipOut.p = (tipIn.p + tipOut.p) * 0.5f;
     else if (k == 0 || l == 0)
       tipIn = outerIn, tipOut = outerOut;
     // The whole tip belongs to the dash or gap at the corner.
@@ -123,8 +126,7 @@ void StrokeChain::joinRound(const Node& b, StrokeVertex from, StrokeVertex to, V
   Vec3f first = beyondIn, second = beyondOut;
   if (intersect(from.p, beyondIn, to.p, beyondOut, t, s)) first = second = from.p + (beyondIn - from.p) * t;
   from.p = flat(from.p), to.p = flat(to.p);
-  if (output_.sendsPaths())
-    return output_.path({'m', 'c', 'l'}, {from.p, flat(first), flat(second), to.p, centreIn.p});
+  if (output_.sendsPaths()) return output_.path({'m', 'c', 'l'}, {from.p, flat(first), flat(second), to.p, centreIn.p});
 
   StrokeVertex control1 = mix(from, to, 1 / 3.0f), control2 = mix(from, to, 2 / 3.0f);
   control1.p = flat(first), control2.p = flat(second);
@@ -136,7 +138,8 @@ void StrokeChain::fan(const StrokeVertex (&arc)[4], const StrokeVertex& c0, cons
   const Vec3f chord = arc[3].p - arc[0].p, middle = (arc[1].p + arc[2].p) * 0.5f - arc[0].p;
   const float n = dot(chord, chord);
   const Vec3f off = n > 0 ? middle - chord * (dot(middle, chord) / n) : middle;
-  if (level == 10 || !(n > tolerance) || dot(off, off) <= tolerance) return output_.triangle(arc[0], arc[3], mix(c0, c1, 0.5f));
+  if (level == 10 || !(n > tolerance) || dot(off, off) <= tolerance)
+    return output_.triangle(arc[0], arc[3], mix(c0, c1, 0.5f));
   const StrokeVertex p01 = mix(arc[0], arc[1], 0.5f), p12 = mix(arc[1], arc[2], 0.5f), p23 = mix(arc[2], arc[3], 0.5f);
   const StrokeVertex p012 = mix(p01, p12, 0.5f), p123 = mix(p12, p23, 0.5f), half = mix(p012, p123, 0.5f);
   const StrokeVertex centre = mix(c0, c1, 0.5f);
@@ -173,7 +176,7 @@ void StrokeChain::cap(const Node& at, const Node& neighbour, bool atStart) {
   if (style_.perspective) radius *= view.def.distance / std::max(view.def.near, -(base0.p.z + base3.p.z) / 2);
   const float wanted = std::sqrt(std::max(radius, 1.0f)) * float(std::numbers::pi / 2) + 0.5f;
   const int count = int(std::min(wanted, 64.0f));
-  const auto fill = [&](const auto& self, const StrokeVertex (&q)[4], int pieces) -> void {
+  const auto fill = [&](const auto& self, const StrokeVertex(&q)[4], int pieces) -> void {
     if (pieces >= count) return;
     const StrokeVertex q01 = mix(q[0], q[1], 0.5f), q12 = mix(q[1], q[2], 0.5f), q23 = mix(q[2], q[3], 0.5f);
     const StrokeVertex q012 = mix(q01, q12, 0.5f), q123 = mix(q12, q23, 0.5f), half = mix(q012, q123, 0.5f);

@@ -12,7 +12,8 @@
 #include "view/draw_context.h"
 
 StrokeOutput::StrokeOutput(RDDrawContext& context, const StrokeStyle& style)
-    : context_(context), style_(style),
+    : context_(context),
+      style_(style),
       paths_(context.vectorMode && !context.displayContext->clipPathMode() && style.fill != StrokeStyle::Fill::Dashes) {
   if (context.vectorMode) context.useStroke();
   context.fx->setLineState(1);
@@ -38,8 +39,7 @@ void StrokeOutput::solid(const StrokeVertex& a, const StrokeVertex& b, const Str
   if (paths_) return path({'m', 'l', 'l'}, {a.p, b.p, c.p});
   // Textures repeat: whole periods are left out, so that floats stay exact far along the line.
   float periods = 0;
-  if (style_.fill == StrokeStyle::Fill::Texture)
-    periods = std::trunc(std::min({a.u / a.q, b.u / b.q, c.u / c.q}));
+  if (style_.fill == StrokeStyle::Fill::Texture) periods = std::trunc(std::min({a.u / a.q, b.u / b.q, c.u / c.q}));
   for (const StrokeVertex* v : {&a, &b, &c}) {
     points_[count_] = v->p;
     texture_[count_++] = {v->u - periods * v->q, v->v, v->q};

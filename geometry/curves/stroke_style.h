@@ -16,7 +16,7 @@ struct StrokeStyle {
   float taperSlope = 0;
   float leastHalfWidth = 0;  // of world widths in a perspective view, per unit of depth
   bool perspective = false, facesEye = true;
-  Vec3f eye{0, 0, 1};  // towards the viewer, where the ribbon does not follow each point
+  Vec3f eye{0, 0, 1};    // towards the viewer, where the ribbon does not follow each point
   float tolerance2 = 0;  // squared length below which points fall together
 
   bool roundJoins = true, miterJoins = false, bevelJoins = false;

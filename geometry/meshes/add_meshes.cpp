@@ -6,7 +6,10 @@
 
 namespace {
 
-template <class T> const T* as(const double* values) { return reinterpret_cast<const T*>(values); }
+template <class T>
+const T* as(const double* values) {
+  return reinterpret_cast<const T*>(values);
+}
 
 // Size 0 ends polygons with a 0 index; fewer than 3 corners are no polygon.
 bool isPolygonSize(int32_t size) { return size == 0 || size > 2; }
@@ -27,8 +30,7 @@ void rd_addIndexedPolys(RDElement* element, int32_t polygonSize, int32_t indexCo
   input.normals = as<Vec3d>(normals);
   input.texCoords = as<Vec2d>(textureCoordinates);
   if (!textureCoordinates) input.colours = reinterpret_cast<const Vec3f*>(colours);
-  TriFace* mesh =
-      buildMeshTriFace(input, expandPolygonFans(input, size_t(polygonSize), size_t(indexCount)), *builder);
+  TriFace* mesh = buildMeshTriFace(input, expandPolygonFans(input, size_t(polygonSize), size_t(indexCount)), *builder);
   if (mesh && wireMode) mesh->flags |= TriFace::WireMode;
 }
 

@@ -30,8 +30,7 @@ void addFan(const MeshInput& input, std::vector<uint32_t>& polygon, MeshTriangle
       continue;
     }
     if (vertex(a) == vertex(b) || vertex(a) == vertex(c)) continue;
-    out.corners.insert(out.corners.end(),
-                       {{a, first && visible(a)}, {b, visible(b)}, {c, last && visible(c)}});
+    out.corners.insert(out.corners.end(), {{a, first && visible(a)}, {b, visible(b)}, {c, last && visible(c)}});
   }
   endFace(out);
 }
@@ -63,9 +62,9 @@ MeshTriangles expandFixedPolygons(size_t polygonSize, size_t pointCount) {
   out.corners.reserve(pointCount / polygonSize * (polygonSize - 2) * 3);
   for (size_t first = 0; first + polygonSize <= pointCount; first += polygonSize) {
     for (size_t j = 2; j < polygonSize; ++j)
-      out.corners.insert(out.corners.end(), {{uint32_t(first), j == 2},
-                                             {uint32_t(first + j - 1), true},
-                                             {uint32_t(first + j), j + 1 == polygonSize}});
+      out.corners.insert(
+          out.corners.end(),
+          {{uint32_t(first), j == 2}, {uint32_t(first + j - 1), true}, {uint32_t(first + j), j + 1 == polygonSize}});
     endFace(out);
   }
   return out;

@@ -43,8 +43,8 @@ void TriFace::draw(RDDrawContext& context) {
   RDFX& fx = *context.fx;
   DisplayContext& display = *context.displayContext;
   const bool clipped = display.clipPathMode(), wireframe = context.renderState->wireframeDisplay;
-  const uint32_t meshFlags = (flags & Flat ? uint32_t(MeshView::Flagged) : 0) |
-                             (flags & SomeDisabled ? uint32_t(MeshView::MarkedPairs) : 0);
+  const uint32_t meshFlags =
+      (flags & Flat ? uint32_t(MeshView::Flagged) : 0) | (flags & SomeDisabled ? uint32_t(MeshView::MarkedPairs) : 0);
   const AtExit optionOn([&] { fx.setElementOption(1); });
   fx.setElementOption(0);
 
@@ -76,7 +76,9 @@ void TriFace::draw(RDDrawContext& context) {
   fx.setTransformPoints(vertexCount > 2000 ? 2 : 1);
   if (!p.faces && !p.hiddenEdges) return draw(true, false, nullptr, clipped ? nullptr : colours);
 
-  const AtExit shadingOff([&] { if (p.hiddenEdges) fx.setShadingParams(0, 1); });
+  const AtExit shadingOff([&] {
+    if (p.hiddenEdges) fx.setShadingParams(0, 1);
+  });
   if (p.hiddenEdges) fx.setShadingParams(1, p.faces);
   draw(p.edges, true, normals, colours);
 }

@@ -13,7 +13,7 @@ struct TriFaceGroup {
   enum : uint16_t {
     Pairs = 2,  // line segments: the mesh's edges
     Triangles = 3,
-    Quads = 4,               // a, b, c, d: drawn as a-b-c and c-d-a
+    Quads = 4,  // a, b, c, d: drawn as a-b-c and c-d-a
     KindMask = 0xFF,
     OnSilhouette = 0x8000,  // pairs that are drawn only where they lie on the silhouette
     Disabled = 0x4000,      // the indices belong to another group

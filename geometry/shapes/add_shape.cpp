@@ -13,7 +13,8 @@
 namespace {
 
 // A length, squared, that is nothing beside the polygon.
-template <class In> float tolerance2(size_t n, const In* points) {
+template <class In>
+float tolerance2(size_t n, const In* points) {
   In low = points[0], high = points[0];
   float sum = 0;
   for (size_t k = 0; k < sizeof(In) / sizeof(double); ++k) {
@@ -24,7 +25,8 @@ template <class In> float tolerance2(size_t n, const In* points) {
   return sum;
 }
 
-template <class In> bool coincide(const In& a, const In& b, float tolerance) {
+template <class In>
+bool coincide(const In& a, const In& b, float tolerance) {
   float sum = 0;
   for (size_t k = 0; k < sizeof(In) / sizeof(double); ++k) {
     const float d = float(a[k] - b[k]);
@@ -56,8 +58,9 @@ Triangles triangulate(std::span<const Vec3f> points, float tolerance, bool stric
 }
 
 // `n` corners as floats, with room for one more.
-template <class Out, class In> void addPolygon(OpenElementState& builder, size_t n, const In* in, uint16_t fill,
-                                               Out* Shape::*shapePoints, Out* Wire::*wirePoints) {
+template <class Out, class In>
+void addPolygon(OpenElementState& builder, size_t n, const In* in, uint16_t fill, Out* Shape::*shapePoints,
+                Out* Wire::*wirePoints) {
   GenericPool& pool = builder.cache->geometryPool;
   const float tolerance = tolerance2(n, in);
   Out* const points = pool.array<Out>(n + 1);
@@ -84,7 +87,8 @@ template <class Out, class In> void addPolygon(OpenElementState& builder, size_t
   shape.fill = int16_t(fill);
 }
 
-template <class In> void addShape(RDElement* element, int32_t count, const In* points, uint16_t fill) {
+template <class In>
+void addShape(RDElement* element, int32_t count, const In* points, uint16_t fill) {
   OpenElementState* builder = builderOf(element);
   if (!builder || !points || count < 2) return;
   size_t n = size_t(count);

@@ -53,8 +53,7 @@ void drawShape(RDDrawContext& context, const Shape& shape) {
 
   const auto outline = [&] { drawPolyline(context, corners(shape, shape.count + 1), LineFlag::Outline); };
   if (decision.outline && decision.fill && isThin(context, shape)) decision = {.outline = true};
-  drawFilledArea(context, decision, outline,
-                 [&] { drawTriangles(context, shape, decision.cutEdges, decision.fill); });
+  drawFilledArea(context, decision, outline, [&] { drawTriangles(context, shape, decision.cutEdges, decision.fill); });
 }
 
 void Shape::draw(RDDrawContext& context) { drawShape(context, *this); }

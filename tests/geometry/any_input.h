@@ -39,12 +39,14 @@ struct AnyInput {
       rd_defineLineFinishes(extended, uint32_t(below(8)), uint32_t(below(8)), number());
     }
     const double width = below(2) ? below(30) : 0, other = below(2) ? width : number();
-    return rd_defineMatSymbExt(0x0000C0, 0xFFC080, below(5), below(3) ? 0 : 0xFF18FF18, width, other, below(2), extended, 0);
+    return rd_defineMatSymbExt(0x0000C0, 0xFFC080, below(5), below(3) ? 0 : 0xFF18FF18, width, other, below(2),
+                               extended, 0);
   }
 };
 
 // `add` puts something into an open element.
-template <class Add> void expectAnyInputIsHarmless(Add add) {
+template <class Add>
+void expectAnyInputIsHarmless(Add add) {
   const char *const rounds = std::getenv("ROUNDS"), *const given = std::getenv("SEED");
   const uint32_t first = given ? uint32_t(std::atoll(given)) : rounds ? std::random_device()() : 1;
   const uint32_t count = given ? 1 : rounds ? uint32_t(std::atoi(rounds)) : 150;
@@ -56,7 +58,8 @@ template <class Add> void expectAnyInputIsHarmless(Add add) {
     BoundView view;
     if (input.below(3) == 0) rd_defineCamera(view.view, eye, direction, up, -32, 32, -24, 24, 5, 1000, 40, 1);
     if (input.below(3) == 0) rd_viewSmooth(view.view, 0, 0);
-    RDElement* e = input.below(2) ? rd_beginElement(view.cache, 1, nullptr) : rd_beginElement2d(view.cache, 1, nullptr, 5);
+    RDElement* e =
+        input.below(2) ? rd_beginElement(view.cache, 1, nullptr) : rd_beginElement2d(view.cache, 1, nullptr, 5);
     rd_setElemMatSymb(e, input.symbology());
     for (int i = input.below(4); i >= 0; --i) add(input, e);
     rd_endElement(e);
@@ -66,6 +69,7 @@ template <class Add> void expectAnyInputIsHarmless(Add add) {
     rdi_locateElement(view.view, e, point, 5, 1, hits, nullptr);
     const auto ignore = [](int32_t, const uint8_t*, const float*, int32_t) {};
     if (input.below(2) && rd_assignPlot(view.view, 64, 48, 0, 0, 0, 0, 0, 0, 1, 64, 48, nullptr) == 0)
-      rd_paintExportPlot2(view.view, 0, ignore, nullptr, nullptr, ignore, ignore, ignore, ignore, nullptr, nullptr, nullptr);
+      rd_paintExportPlot2(view.view, 0, ignore, nullptr, nullptr, ignore, ignore, ignore, ignore, nullptr, nullptr,
+                          nullptr);
   }
 }

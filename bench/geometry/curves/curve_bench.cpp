@@ -40,8 +40,9 @@ void paint(benchmark::State& state) {
   const double dash = kind == DashedAfar ? 0.005 : 5;
   const float dashes[] = {float(dash), float(dash)};
   rd_defineLineDashLengths(1, 1, dashes);
-  const RDMatSymb* symbology = kind == Thin || kind > DashedAfar ? rd_defineMatSymb(0, 0, 1, 0)
-                               : rd_defineMatSymbExt(0, 0, 0, 0, 4, 4, 0, kind == Wide ? 0 : 1, 0);
+  const RDMatSymb* symbology = kind == Thin || kind > DashedAfar
+                                   ? rd_defineMatSymb(0, 0, 1, 0)
+                                   : rd_defineMatSymbExt(0, 0, 0, 0, 4, 4, 0, kind == Wide ? 0 : 1, 0);
   for (int i = 0; i < lines; ++i)
     view.element(symbology, [&](RDElement* e) {
       const std::vector<double> p = wave(i);
@@ -59,7 +60,12 @@ void paint(benchmark::State& state) {
 }
 BENCHMARK(paint)
     ->ArgName("kind")
-    ->Arg(Thin)->Arg(Wide)->Arg(Dashed)->Arg(DashedAfar)->Arg(Circles)->Arg(Splines)
+    ->Arg(Thin)
+    ->Arg(Wide)
+    ->Arg(Dashed)
+    ->Arg(DashedAfar)
+    ->Arg(Circles)
+    ->Arg(Splines)
     ->Unit(benchmark::kMillisecond);
 
 }  // namespace

@@ -88,8 +88,7 @@ BezierChain toBezier(size_t d, int closure, std::vector<Vec3f> poles, std::vecto
     const auto wrap = [&](auto& values) {
       auto wrapped = values;
       wrapped.clear();
-      for (size_t i = 0; i < before + count + behind; ++i)
-        wrapped.push_back(values[(i + count * d - before) % count]);
+      for (size_t i = 0; i < before + count + behind; ++i) wrapped.push_back(values[(i + count * d - before) % count]);
       values = std::move(wrapped);
     };
     wrap(poles), wrap(weights);

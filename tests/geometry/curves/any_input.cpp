@@ -12,15 +12,18 @@ TEST(Curves, TakeAnyInput) {
     const int knotCount = in.below(2) ? 0 : in.below(2) ? n + (closure ? 2 * order - 3 : order - 2) : in.below(n + 50);
     const std::vector<uint8_t> colours(size_t(3 * n) + 1, 100);
     switch (in.below(8)) {
-      case 0: return flat ? rd_addLineStrip2d(e, n, p) : rd_addLineStrip(e, n, p);
+      case 0:
+        return flat ? rd_addLineStrip2d(e, n, p) : rd_addLineStrip(e, n, p);
       case 1:
         return flat ? rd_addPoints2d(e, n, p, fill ? colours.data() : nullptr)
                     : rd_addPoints(e, n, p, fill ? colours.data() : nullptr);
       case 2:
         return flat ? rd_addArcEllipse2d(e, p, fill ? &b[0] : nullptr, &b[1], a[0], a[1], start, sweep, fill)
                     : rd_addArcEllipse(e, p, fill ? &b[0] : nullptr, &b[1], &b[4], a[0], a[1], start, sweep, fill);
-      case 3: return rd_addCircle(e, p, &b[0], a[0], fill);
-      case 4: return rd_addArc(e, p, &b[0], &b[3], a[0], a[1], a[2], a[3]);
+      case 3:
+        return rd_addCircle(e, p, &b[0], a[0], fill);
+      case 4:
+        return rd_addArc(e, p, &b[0], &b[3], a[0], a[1], a[2], a[3]);
       case 5:
         return flat ? rd_addBezier2d(e, order, n, p, w, fill) : rd_addBezier(e, order, n, p, w, fill);
       default:

@@ -33,7 +33,8 @@ void expectCurve(const Picture& picture, const Curve& curve, const char* what) {
     if (p.x < 1 || p.y < 1 || p.x > width - 2 || p.y > height - 2) continue;
     bool painted = false;
     for (int y = -1; y <= 1; ++y)
-      for (int x = -1; x <= 1; ++x) painted |= picture.at(int(std::lround(p.x)) + x, int(std::lround(p.y)) + y) != paper;
+      for (int x = -1; x <= 1; ++x)
+        painted |= picture.at(int(std::lround(p.x)) + x, int(std::lround(p.y)) + y) != paper;
     missing += !painted;
   }
   for (int y = 0; y < height; ++y)
@@ -61,7 +62,8 @@ Vec2d deBoorCubic(const double (&p)[5][2], double t) {  // knots 0 0 0 0 .5 1 1 
 }
 
 TEST(Curves, LieWhereTheirFormulaPutsThem) {
-  static const double up[] = {0, 0, 1}, x[] = {1, 0, 0}, y[] = {0, 1, 0}, centre[] = {100, 90, 0}, corner[] = {190, 10, 0};
+  static const double up[] = {0, 0, 1}, x[] = {1, 0, 0}, y[] = {0, 1, 0}, centre[] = {100, 90, 0},
+                      corner[] = {190, 10, 0};
   static const double square[4][3] = {{20, 20, 0}, {180, 30, 0}, {170, 180, 0}, {10, 150, 0}};
   static const double poles[5][2] = {{10, 20}, {60, 180}, {100, 10}, {150, 190}, {190, 60}};
   struct Case {
@@ -87,8 +89,7 @@ TEST(Curves, LieWhereTheirFormulaPutsThem) {
          rd_addBSpline(e, 4, 0, 5, 0, p.data(), nullptr, 0, nullptr);
        },
        [](double t) { return deBoorCubic(poles, std::min(t, 0.999999)); }},
-      {"closed B-spline",
-       [](RDElement* e) { rd_addBSpline(e, 3, 1, 4, 0, &square[0][0], nullptr, 0, nullptr); },
+      {"closed B-spline", [](RDElement* e) { rd_addBSpline(e, 3, 1, 4, 0, &square[0][0], nullptr, 0, nullptr); },
        [](double t) {
          const int k = std::min(int(t * 4), 3);
          const double u = t * 4 - k, *a = square[(k + 3) % 4], *b = square[k], *c = square[(k + 1) % 4];
@@ -100,7 +101,9 @@ TEST(Curves, LieWhereTheirFormulaPutsThem) {
          const double p[] = {20, 20, 0, 180, 20, 0, 180, 180, 0}, w[] = {1, M_SQRT1_2, 1};
          rd_addBezier(e, 3, 3, p, w, 0);
        },
-       [](double t) { return Vec2d{20 + 160 * std::sin(t * M_PI_2), 180 - 160 * std::cos(t * M_PI_2)}; }},
+       [](double t) {
+         return Vec2d{20 + 160 * std::sin(t * M_PI_2), 180 - 160 * std::cos(t * M_PI_2)};
+       }},
   };
   for (const Case& c : cases)
     for (const bool perspective : {false, true}) {
@@ -126,7 +129,8 @@ TEST(Curves, EllipsesAreFilledInsideAndAcrossTheView) {
 }
 
 TEST(Curves, LineStringsBreakAndPointsHaveColours) {
-  const double strip[] = {10, 10, 0, 60, 10, 0, DBL_MAX, 0, 0, 60, 50, 0, 10, 50, 0}, points[] = {100, 20, 0, 110, 20, 0};
+  const double strip[] = {10, 10, 0, 60, 10, 0, DBL_MAX, 0, 0, 60, 50, 0, 10, 50, 0},
+               points[] = {100, 20, 0, 110, 20, 0};
   const uint8_t colours[] = {255, 0, 0, 0, 0, 255};
   BoundView view(width, height);
   view.element(thin(), [&](RDElement* e) {
@@ -159,9 +163,10 @@ TEST(WideLines, HaveTheirJoinsAndCaps) {
     bool painted;
   };
   const Case cases[] = {
-      {0, 0, 80, 40, true},       {0, 0, 126, 33, false},     {0, Miter, 128, 32, true},  {0, Bevel, 124, 35, true},
-      {0, Bevel, 128, 32, false}, {0, Round, 126, 34, true},  {0, Round, 129, 31, false}, {0, Bevel, 115, 55, true},
-      {0, 0, 35, 40, false},      {Square, 0, 32, 33, true},  {Pointed, 0, 32, 40, true}, {Pointed, 0, 32, 33, false},
+      {0, 0, 80, 40, true},        {0, 0, 126, 33, false},       {0, Miter, 128, 32, true},
+      {0, Bevel, 124, 35, true},   {0, Bevel, 128, 32, false},   {0, Round, 126, 34, true},
+      {0, Round, 129, 31, false},  {0, Bevel, 115, 55, true},    {0, 0, 35, 40, false},
+      {Square, 0, 32, 33, true},   {Pointed, 0, 32, 40, true},   {Pointed, 0, 32, 33, false},
       {RoundCap, 0, 32, 40, true}, {RoundCap, 0, 32, 32, false},
   };
   for (const Case& c : cases)
@@ -183,7 +188,8 @@ TEST(Curves, LookTheSameWhereverTheViewCutsThem) {
     rd_addLineStrip(e, 3, p);
   };
   const auto square = [](RDElement* e, double x, double y) {
-    const double p[] = {x + 40, y + 40, 0, x + 160, y + 40, 0, x + 160, y + 160, 0, x + 40, y + 160, 0, x + 40, y + 40, 0};
+    const double p[] = {x + 40, y + 40, 0,       x + 160, y + 40, 0,      x + 160, y + 160,
+                        0,      x + 40, y + 160, 0,       x + 40, y + 40, 0};
     rd_addLineStrip(e, 5, p);
   };
   const auto circle = [](RDElement* e, double x, double y) {
@@ -204,12 +210,16 @@ TEST(Curves, LookTheSameWhereverTheViewCutsThem) {
     const auto painted = [&](int dx, int dy) {
       BoundView view(width, height);
       const RDMatSymb* symbology = rd_defineMatSymbExt(0x0000C0, 0, c.widthTo ? 0 : 1, 0, c.widthFrom, c.widthTo, 0,
-                                                       c.dashed ? 11 : c.widthTo ? 12 : 0, 0);
+                                                       c.dashed    ? 11
+                                                       : c.widthTo ? 12
+                                                                   : 0,
+                                                       0);
       view.element(symbology, [&](RDElement* e) { c.add(e, dx, dy); });
       return view.paint();
     };
     const Picture whole = painted(0, 0);
-    for (const auto& [dx, dy] : std::vector<std::pair<int, int>>{{-60, 0}, {-110, 0}, {60, 0}, {100, 0}, {0, -70}, {0, 110}, {90, -80}}) {
+    for (const auto& [dx, dy] :
+         std::vector<std::pair<int, int>>{{-60, 0}, {-110, 0}, {60, 0}, {100, 0}, {0, -70}, {0, 110}, {90, -80}}) {
       const Picture moved = painted(dx, dy);
       // Inside and at the edge of the view a curve takes different roads: half a pixel may lie between them.
       const auto near = [](const Picture& picture, int x, int y, bool inked) {
@@ -220,7 +230,8 @@ TEST(Curves, LookTheSameWhereverTheViewCutsThem) {
       size_t others = 0;
       for (int y = std::max(0, dy) + 1; y < std::min(height, height + dy) - 1; ++y)
         for (int x = std::max(0, dx) + 1; x < std::min(width, width + dx) - 1; ++x)
-          others += !near(whole, x - dx, y - dy, moved.at(x, y) != paper) || !near(moved, x, y, whole.at(x - dx, y - dy) != paper);
+          others += !near(whole, x - dx, y - dy, moved.at(x, y) != paper) ||
+                    !near(moved, x, y, whole.at(x - dx, y - dy) != paper);
       EXPECT_LE(others, 5u) << c.what << " moved by " << dx << ' ' << dy;
     }
   }
@@ -258,9 +269,7 @@ TEST(WideLines, TaperAndDashAlongTheirLength) {
   EXPECT_NEAR(thickness(175, 0, 100), 39, 1.1);
   for (int x = 22; x < 178; ++x) {
     const int along = (x - 20) % 50;
-    if (along % 30 > 1 && along != 49 && along != 29) {
-      EXPECT_EQ(thickness(x, 100, 140), along < 30 ? 10 : 0) << x;
-    }
+    if (along % 30 > 1 && along != 49 && along != 29) { EXPECT_EQ(thickness(x, 100, 140), along < 30 ? 10 : 0) << x; }
   }
 }
 
@@ -271,10 +280,11 @@ TEST(WideLines, DashesFollowTheLengthOfCurves) {
   const double straight[] = {10, 180, 0, 20, 180, 0, 30, 180, 0, 190, 180, 0};  // its speed changes
   for (const bool pixels : {false, true}) {
     BoundView view(width, height);
-    view.element(rd_defineMatSymbExt(0x0000C0, 0, pixels ? 8 : 0, 0, pixels ? 0 : 8, pixels ? 0 : 8, 0, 2, 0), [&](RDElement* e) {
-      rd_addArc(e, centre, x, y, 60, 60, 0.5, 5);
-      rd_addBezier(e, 4, 3, straight, nullptr, 0);
-    });
+    view.element(rd_defineMatSymbExt(0x0000C0, 0, pixels ? 8 : 0, 0, pixels ? 0 : 8, pixels ? 0 : 8, 0, 2, 0),
+                 [&](RDElement* e) {
+                   rd_addArc(e, centre, x, y, 60, 60, 0.5, 5);
+                   rd_addBezier(e, 4, 3, straight, nullptr, 0);
+                 });
     const Picture picture = view.paint();
     const auto check = [&](int px, int py, double along, const char* what) {
       const double place = std::fmod(along, 50);
@@ -283,7 +293,8 @@ TEST(WideLines, DashesFollowTheLengthOfCurves) {
       }
     };
     for (int s = 2; s < 298; ++s)
-      check(int(std::lround(100 + 60 * std::cos(0.5 + s / 60.0))), int(std::lround(100 + 60 * std::sin(0.5 + s / 60.0))), s, "arc");
+      check(int(std::lround(100 + 60 * std::cos(0.5 + s / 60.0))),
+            int(std::lround(100 + 60 * std::sin(0.5 + s / 60.0))), s, "arc");
     for (int s = 2; s < 178; ++s) check(10 + s, 180, s, "spline");
   }
 }
@@ -297,15 +308,19 @@ TEST(Curves, LeaveAVectorOutputAsStripsAndOutlines) {
   BoundView view(width, height);
   view.element(thin(), [&](RDElement* e) { rd_addBezier(e, 4, 3, bezier, nullptr, 0); });
   rd_defineLineFinishes(3, 4, 4, M_PI);
-  view.element(rd_defineMatSymbExt(0x0000C0, 0, 0, 0, 8, 8, 0, 3, 0), [&](RDElement* e) { rd_addLineStrip(e, 2, line); });
+  view.element(rd_defineMatSymbExt(0x0000C0, 0, 0, 0, 8, 8, 0, 3, 0),
+               [&](RDElement* e) { rd_addLineStrip(e, 2, line); });
   ASSERT_EQ(rd_assignPlot(view.view, width, height, 0, 0, 0, 0, 0, 0, 1, width, height, nullptr), 0);
   const auto curves = [](int32_t n, const uint8_t*, const float* points, int32_t) {
     ++strips;
     for (int32_t i = 0; i < n; ++i) strip.push_back({points[2 * i], float(height) - points[2 * i + 1]});
   };
-  const auto polygons = [](int32_t n, const uint8_t* ops, const float*, int32_t) { outlines.emplace_back(ops, ops + n); };
+  const auto polygons = [](int32_t n, const uint8_t* ops, const float*, int32_t) {
+    outlines.emplace_back(ops, ops + n);
+  };
   ASSERT_EQ(rd_paintExportPlot2(view.view, 0, polygons, nullptr, nullptr, curves, polygons, curves, polygons, nullptr,
-                                nullptr, nullptr), 0);
+                                nullptr, nullptr),
+            0);
   std::ranges::sort(outlines);
   EXPECT_EQ(outlines, (std::vector<std::string>{"mch", "mch", "mlllh"}));
   ASSERT_EQ(strips, 1u);
@@ -323,7 +338,8 @@ TEST(Curves, LeaveAVectorOutputAsStripsAndOutlines) {
 }
 
 TEST(Curves, DrawnAtOnceLookLikeStoredOnes) {
-  const double strip[] = {10, 10, 0, 150, 30, 0, 150, 90, 0, 10, 10, 0}, points[] = {100, 150, 0}, centre[] = {60, 130, 0};
+  const double strip[] = {10, 10, 0, 150, 30, 0, 150, 90, 0, 10, 10, 0}, points[] = {100, 150, 0},
+               centre[] = {60, 130, 0};
   const double up[] = {0, 0, 1, 0}, x[] = {1, 0, 0}, y[] = {0, 1, 0};
   BoundView stored(width, height);
   stored.element(thin(), [&](RDElement* e) {
@@ -354,20 +370,25 @@ TEST(Curves, DrawnAtOnceLookLikeStoredOnes) {
 
 TEST(Curves, BadInputAddsNothingAndTheElementStillCloses) {
   constexpr double nan = std::numeric_limits<double>::quiet_NaN();
-  const double good[] = {10, 10, 0, 90, 10, 0, 90, 90, 0, 10, 90, 0, 50, 50, 0, 20, 30, 0}, bad[] = {nan, 1, 0, 2, 2, 0, 3, 1, 0, 4, 4, 0};
+  const double good[] = {10, 10, 0, 90, 10, 0, 90, 90, 0, 10, 90, 0, 50, 50, 0, 20, 30, 0},
+               bad[] = {nan, 1, 0, 2, 2, 0, 3, 1, 0, 4, 4, 0};
   const double zeros[] = {0, 0, 0, 0, 0, 0}, nanWeights[] = {1, nan, 1, 1}, up[] = {0, 0, 1}, x[] = {1, 0, 0};
   BoundView view(width, height);
   RDElement* e = rd_beginElement(view.cache, 1, nullptr);
   for (RDElement* element : {static_cast<RDElement*>(nullptr), e}) {
-    rd_addLineStrip(element, element ? 0 : 3, good), rd_addLineStrip(element, -3, good), rd_addLineStrip(element, 3, nullptr);
+    rd_addLineStrip(element, element ? 0 : 3, good), rd_addLineStrip(element, -3, good),
+        rd_addLineStrip(element, 3, nullptr);
     rd_addLineStrip(element, 4, bad), rd_addLineStrip(element, 1, good), rd_addPoints(element, -1, good, nullptr);
     rd_addPoints(element, 3, nullptr, nullptr), rd_addPoints(element, 4, bad, nullptr);
-    rd_addCircle(element, bad, up, 10, 1), rd_addCircle(element, good, up, nan, 1), rd_addCircle(element, nullptr, up, 5, 1);
+    rd_addCircle(element, bad, up, 10, 1), rd_addCircle(element, good, up, nan, 1),
+        rd_addCircle(element, nullptr, up, 5, 1);
     rd_addCircle(element, good, nullptr, 5, 1), rd_addArc(element, good, x, nullptr, 1, 1, 0, 1);
     rd_addArc(element, good, x, up, 1, 1, 0, nan), rd_addArcQ(element, good, nullptr, 1, 1, 0, 1);
     for (const int order : {-4, 0, 1, 21, 40}) rd_addBSpline(element, order, 0, 4, 0, good, nullptr, 0, nullptr);
-    rd_addBSpline(element, 4, 0, 3, 0, good, nullptr, 0, nullptr), rd_addBSpline(element, 4, 0, 4, 0, bad, nullptr, 0, nullptr);
-    rd_addBSpline(element, 4, 0, 4, 0, good, zeros, 1, nullptr), rd_addBSpline(element, 4, 0, 4, 0, good, nanWeights, 0, nullptr);
+    rd_addBSpline(element, 4, 0, 3, 0, good, nullptr, 0, nullptr),
+        rd_addBSpline(element, 4, 0, 4, 0, bad, nullptr, 0, nullptr);
+    rd_addBSpline(element, 4, 0, 4, 0, good, zeros, 1, nullptr),
+        rd_addBSpline(element, 4, 0, 4, 0, good, nanWeights, 0, nullptr);
     rd_addBezier(element, 4, 2, good, nullptr, 0), rd_addBezier(element, 1, 4, good, nullptr, 0);
     rd_addBezier(element, 4, 3, nullptr, nullptr, 0);
   }

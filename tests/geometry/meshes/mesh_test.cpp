@@ -11,7 +11,8 @@ constexpr uint32_t lineSeen = 0xC00000, fillSeen = 0x80C0FF;
 const RDMatSymb* symbology() { return rd_defineMatSymb(0x0000C0, 0xFFC080, 1, 0); }
 
 // A cube of side 60 whose front face has its corners at 20 and 80.
-constexpr double cube[] = {20, 20, 0, 80, 20, 0, 80, 80, 0, 20, 80, 0, 20, 20, -60, 80, 20, -60, 80, 80, -60, 20, 80, -60};
+constexpr double cube[] = {20, 20, 0,   80, 20, 0,   80, 80, 0,   20, 80, 0,
+                           20, 20, -60, 80, 20, -60, 80, 80, -60, 20, 80, -60};
 constexpr int32_t cubeFaces[] = {1, 2, 3, 4, 8, 7, 6, 5, 1, 5, 6, 2, 2, 6, 7, 3, 3, 7, 8, 4, 4, 8, 5, 1};
 
 TEST(Mesh, ACubeShowsItsEdgesInWireframeAndItsFacesShaded) {
@@ -44,6 +45,26 @@ TEST(Mesh, ANegativeIndexHidesTheEdgeThatStartsThere) {
   EXPECT_EQ(picture.at(80, 50), 0xFFFFFFu);
   EXPECT_EQ(picture.at(50, 80), lineSeen);
   EXPECT_EQ(picture.at(20, 50), lineSeen);
+}
+
+TEST(Mesh, PlainPointsMakeAHexagon) {
+  std::vector<double> points;
+  for (int i = 0; i < 6; ++i)
+    points.insert(points.end(), {50 + 40 * std::cos(i * M_PI / 3), 50 + 40 * std::sin(i * M_PI / 3), 0});
+  BoundView view(100, 100);
+  view.element(symbology(), [&](RDElement* e) {
+    rd_addPolys(e, 6, 0, nullptr, 6, points.data(), nullptr, nullptr, nullptr);
+  });
+  const Picture wire = view.paint();
+  size_t inside = 0;
+  for (int x = 20; x < 80; ++x) inside += wire.at(x, 50) != 0xFFFFFF;
+  EXPECT_EQ(inside, 0u) << "a diagonal";
+  for (const double y : {50 - 40 * std::sin(M_PI / 3), 50 + 40 * std::sin(M_PI / 3)})
+    EXPECT_EQ(wire.at(50, int(std::lround(y))), lineSeen);
+  rd_viewSmooth(view.view, 0, 0);
+  const Picture smooth = view.paint();
+  EXPECT_NE(smooth.at(25, 50), 0xFFFFFFu);
+  EXPECT_EQ(smooth.at(15, 20), 0xFFFFFFu);
 }
 
 TEST(Mesh, ColoursAndNormalsGoWithTheirVertices) {
@@ -93,7 +114,8 @@ TEST(Mesh, BadInputAddsNothingAndTheElementStillCloses) {
   const int32_t indices[] = {1, 2, 3, 4};
   BoundView view(100, 100);
   RDElement* e = rd_beginElement(view.cache, 1, nullptr);
-  for (const int32_t size : {1, 2, -3}) rd_addIndexPolys(e, size, 4, indices, nullptr, nullptr, points, nullptr, nullptr, nullptr);
+  for (const int32_t size : {1, 2, -3})
+    rd_addIndexPolys(e, size, 4, indices, nullptr, nullptr, points, nullptr, nullptr, nullptr);
   rd_addIndexPolys(e, 4, 0, indices, nullptr, nullptr, points, nullptr, nullptr, nullptr);
   rd_addIndexPolys(e, 4, 4, nullptr, nullptr, nullptr, points, nullptr, nullptr, nullptr);
   rd_addIndexPolys(e, 4, 4, indices, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr);

@@ -11,7 +11,7 @@
 
 namespace {
 
-constexpr uint32_t line = 0x0000C0, fill = 0xFFC080;      // as the host gives them: red in the low byte
+constexpr uint32_t line = 0x0000C0, fill = 0xFFC080;  // as the host gives them: red in the low byte
 constexpr uint32_t lineSeen = 0xC00000, fillSeen = 0x80C0FF;
 
 using Outline = std::vector<Vec2d>;
@@ -92,8 +92,10 @@ TEST(Shape, WithoutFillIsAnOutlineInWireframeDisplay) {
 TEST(Shape, BadInputAddsNothingAndTheElementStillCloses) {
   constexpr double nan = std::numeric_limits<double>::quiet_NaN();
   BoundView view(100, 100);
-  const double bad[][9] = {{nan, 0, 0, 1, 0, 0, 1, 1, 0},  {0, 0, 0, 1, 0, 0, 1, INFINITY, 0},
-                           {0, 0, 0, 1e300, 0, 0, 1, 1, 0}, {5, 5, 5, 5, 5, 5, 5, 5, 5}};
+  const double bad[][9] = {{nan, 0, 0, 1, 0, 0, 1, 1, 0},
+                           {0, 0, 0, 1, 0, 0, 1, INFINITY, 0},
+                           {0, 0, 0, 1e300, 0, 0, 1, 1, 0},
+                           {5, 5, 5, 5, 5, 5, 5, 5, 5}};
   RDElement* e = rd_beginElement(view.cache, 1, nullptr);
   for (const auto& points : bad) rd_addShape(e, 3, points, 1);
   rd_addShape(e, 0, bad[0], 1), rd_addShape(e, -1, bad[0], 1), rd_addShape(e, 3, nullptr, 1);

@@ -48,21 +48,25 @@ TEST(Bezier, MeasuresTheWayAlongIt) {
     float tolerance;
   };
   const Vec3f up{0, 0, 1};
-  const Case cases[] = {{{{0, 0, 0}, {4, 0, 0}}, {}, {1, 2, 4}, 1e-6f},
-                        {{{0, 0, 0}, {1, 0, 0}, {2, 0, 0}}, {}, {0.5f, 1, 2}, 1e-5f},
-                        {{{0, 0, 0}, {1, 0, 5}, {2, 0, 9}}, {}, {0.5f, 1, 2}, 1e-5f},  // only across the direction
-                        {{{0, 0, 0}, {0, 0, 5}, {0, 0, 9}}, {}, {0, 0, 0}, 0},
-                        {{{3, 3, 0}, {3, 3, 0}, {3, 3, 0}, {3, 3, 0}}, {}, {0, 0, 0}, 0},
-                        {{{1, 0, 0}, {1, 1, 0}, {0, 1, 0}}, {1, float(M_SQRT1_2), 1}, {0.377f, float(M_PI / 4), float(M_PI / 2)}, 1e-3f}};
+  const Case cases[] = {
+      {{{0, 0, 0}, {4, 0, 0}}, {}, {1, 2, 4}, 1e-6f},
+      {{{0, 0, 0}, {1, 0, 0}, {2, 0, 0}}, {}, {0.5f, 1, 2}, 1e-5f},
+      {{{0, 0, 0}, {1, 0, 5}, {2, 0, 9}}, {}, {0.5f, 1, 2}, 1e-5f},  // only across the direction
+      {{{0, 0, 0}, {0, 0, 5}, {0, 0, 9}}, {}, {0, 0, 0}, 0},
+      {{{3, 3, 0}, {3, 3, 0}, {3, 3, 0}, {3, 3, 0}}, {}, {0, 0, 0}, 0},
+      {{{1, 0, 0}, {1, 1, 0}, {0, 1, 0}}, {1, float(M_SQRT1_2), 1}, {0.377f, float(M_PI / 4), float(M_PI / 2)}, 1e-3f}};
   for (const Case& c : cases) {
     std::vector<float> s(c.points.size() + 1);
-    BezierSeg{c.points.size() - 1, c.points.data(), c.weights.empty() ? nullptr : c.weights.data()}.arcLengthPolynomial(s.data(), &up);
-    for (size_t i = 0; i < 3; ++i) EXPECT_NEAR(bernsteinValue(s, i == 2 ? 1 : 0.25f * float(i + 1)), c.expected[i], c.tolerance);
+    BezierSeg{c.points.size() - 1, c.points.data(), c.weights.empty() ? nullptr : c.weights.data()}.arcLengthPolynomial(
+        s.data(), &up);
+    for (size_t i = 0; i < 3; ++i)
+      EXPECT_NEAR(bernsteinValue(s, i == 2 ? 1 : 0.25f * float(i + 1)), c.expected[i], c.tolerance);
   }
 }
 
 TEST(BSpline, BecomesBezierPieces) {
-  const Points quad = {{0, 0, 0}, {2, 0, 0}, {4, 2, 0}, {6, 2, 0}}, square = {{0, 0, 0}, {4, 0, 0}, {4, 4, 0}, {0, 4, 0}};
+  const Points quad = {{0, 0, 0}, {2, 0, 0}, {4, 2, 0}, {6, 2, 0}},
+               square = {{0, 0, 0}, {4, 0, 0}, {4, 4, 0}, {0, 4, 0}};
   struct Case {
     const char* what;
     size_t degree;
@@ -71,7 +75,8 @@ TEST(BSpline, BecomesBezierPieces) {
     std::vector<double> knots;
     std::vector<std::array<float, 2>> expected;
   };
-  const std::vector<std::array<float, 2>> round = {{0, 2}, {0, 0}, {2, 0}, {4, 0}, {4, 2}, {4, 4}, {2, 4}, {0, 4}, {0, 2}};
+  const std::vector<std::array<float, 2>> round = {{0, 2}, {0, 0}, {2, 0}, {4, 0}, {4, 2},
+                                                   {4, 4}, {2, 4}, {0, 4}, {0, 2}};
   const std::vector<std::array<float, 2>> even = {{0, 0}, {2, 0}, {3, 1}, {4, 2}, {6, 2}};
   const Case cases[] = {
       {"one piece", 3, 0, quad, {0, 0, 0, 1, 1, 1}, {{0, 0}, {2, 0}, {4, 2}, {6, 2}}},
@@ -81,7 +86,11 @@ TEST(BSpline, BecomesBezierPieces) {
       {"a knot too near to the start", 2, 0, quad, {0, 0, 1e-7, 1, 1}, even},
       {"a wrong number of knots", 2, 0, quad, {0, 1}, even},
       {"three tenths", 2, 0, quad, {0, 0, 0.3, 1, 1}, {{0, 0}, {2, 0}, {2.6f, 0.6f}, {4, 2}, {6, 2}}},
-      {"cubic", 3, 0, {{0, 0, 0}, {1, 2, 0}, {2, 3, 0}, {4, 2, 0}, {5, 0, 0}}, {0, 0, 0, 0.5, 1, 1, 1},
+      {"cubic",
+       3,
+       0,
+       {{0, 0, 0}, {1, 2, 0}, {2, 3, 0}, {4, 2, 0}, {5, 0, 0}},
+       {0, 0, 0, 0.5, 1, 1, 1},
        {{0, 0}, {1, 2}, {1.5f, 2.5f}, {2.25f, 2.5f}, {3, 2.5f}, {4, 2}, {5, 0}}},
       {"closed", 2, 1, square, {}, round},
       {"closed, with its first pole again", 2, 1, {{0, 0, 0}, {4, 0, 0}, {4, 4, 0}, {0, 4, 0}, {0, 0, 0}}, {}, round},
@@ -90,7 +99,8 @@ TEST(BSpline, BecomesBezierPieces) {
   for (const Case& c : cases) {
     expectPoints(toBezier(c.degree, c.closure, c.poles, {}, c.knots).points, c.expected, c.what);
     // Equal weights change nothing.
-    const BezierChain rational = toBezier(c.degree, c.closure, c.poles, std::vector<float>(c.poles.size(), 2.0f), c.knots);
+    const BezierChain rational =
+        toBezier(c.degree, c.closure, c.poles, std::vector<float>(c.poles.size(), 2.0f), c.knots);
     expectPoints(rational.points, c.expected, c.what);
     EXPECT_EQ(rational.weights.size(), rational.points.size());
   }
