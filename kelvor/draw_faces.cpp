@@ -11,10 +11,11 @@
 using kelvor::Corner;
 using kelvor::CornerKind;
 
-void RDKelvor::prepareFaces() {
+void RDKelvor::prepareFaces(size_t count) {
   const kelvor::Features f = kelvor::faceFeatures(featureWord_, texel_, multiplyPass_);
   faceRoutine_ = kelvor::number(f), texel_ = f.texel;
   vertexColours_ = f.colour == kelvor::Colour::Vertex;
+  faces_.begin(count, texel_ != kelvor::Texel::None ? 20 : f.blend || vertexColours_ ? 4 : 1);
   if (!lit_) return;
   if (litVertices_.size() < 2 * set_.count) litVertices_.resize(2 * set_.count);
   if (++litDraw_) return;
@@ -84,7 +85,7 @@ void RDKelvor::drawFace(const size_t* vertices, int n) {
     shape.footprint = perspective && outside
                           ? footprintOf(state_, corners, n, CornerKind::Undivided)
                           : footprintOf(state_, screen, n, perspective ? CornerKind::Projected : CornerKind::Parallel);
-  (perspective ? kelvor::perspectiveFaces : kelvor::screenFaces)[faceRoutine_](state_, shape);
+  faces_.add(state_, (perspective ? kelvor::perspectiveFaces : kelvor::screenFaces)[faceRoutine_], shape, true);
 }
 
 void RDKelvor::drawClipped(const size_t* vertices, const Corner* corners, int a, int b, int c) {
@@ -98,18 +99,19 @@ void RDKelvor::drawClipped(const size_t* vertices, const Corner* corners, int a,
   kelvor::Shape shape = kelvor::clippedTriangle(triangle[0], triangle[1], triangle[2], clockwise, state_);
   if (!shape.bands) return;
   if (texel_ != kelvor::Texel::None) shape.footprint = footprintOf(state_, triangle, 3, CornerKind::Undivided);
-  kelvor::clippedFaces[faceRoutine_](state_, shape);
+  faces_.add(state_, kelvor::clippedFaces[faceRoutine_], shape, false);
 }
 
 void RDKelvor::drawIndexed(int corners, size_t indexCount, const uint16_t* indices) {
   guarded([&] {
     if (!prepareDraw(0)) return;
-    prepareFaces();
     const size_t n = corners == 4 ? 4 : 3;
+    prepareFaces(indexCount / n);
     for (size_t i = 0; i + n <= indexCount; i += n) {
       const size_t face[] = {indices[i], indices[i + 1], indices[i + 2], indices[i + n - 1]};
       drawFace(face, int(n));
     }
+    faces_.finish(state_);
   });
 }
 
@@ -124,11 +126,12 @@ void RDKelvor::drawPolygonFan(size_t start, size_t n, const Vec3f& centre, const
     setConstantNormal(&normal);
     load({.count = n, .positions = fanStore_.data()});
     if (prepareDraw(0)) {
-      prepareFaces();
+      prepareFaces(n - 1);
       for (size_t i = 0; i < n - 1; ++i) {
         const size_t triangle[] = {n - 1, i ? i - 1 : n - 2, i};
         drawFace(triangle, 3);
       }
+      faces_.finish(state_);
     }
     setConstantNormal(nullptr);
   });
@@ -141,12 +144,13 @@ void RDKelvor::drawQuadStrip() {
   guarded([&] {
     closeRing(0, h - 1), closeRing(h, 2 * h - 1);
     if (!prepareDraw(0)) return;
-    prepareFaces();
+    prepareFaces(h - 1);
     const bool front = rowsFaceNormals(h, h);
     for (size_t i = 0; i + 1 < h; ++i) {
       const size_t along[] = {i, i + 1, i + h + 1, i + h}, across[] = {i, i + h, i + h + 1, i + 1};
       drawFace(front ? along : across, 4);
     }
+    faces_.finish(state_);
   });
 }
 
@@ -164,7 +168,7 @@ void RDKelvor::drawStitchedRows(size_t rows, const int32_t* counts) {
   guarded([&] {
     for (size_t r = 0, start = 0; r < rows; start += counts[r++] + 1) closeRing(start, start + counts[r]);
     if (!prepareDraw(0)) return;
-    prepareFaces();
+    prepareFaces(total);
     const bool front = rowsFaceNormals(size_t(counts[0]) + 1, size_t(counts[1]) + 1);
     for (size_t r = 1, start = 0; r < rows; ++r) {
       const size_t a = start, b = start += size_t(counts[r - 1]) + 1;
@@ -173,6 +177,7 @@ void RDKelvor::drawStitchedRows(size_t rows, const int32_t* counts) {
         drawFace(front ? along : across, 4);
       });
     }
+    faces_.finish(state_);
   });
 }
 
@@ -182,7 +187,7 @@ void RDKelvor::drawMesh(uint32_t flags, const TessLists& lists) {
     prepareLines();
     forEachNode(lists.segments, lists.segmentCount,
                 [&](const TessSegment& s) { drawSeparateSegment(s.vertex[0]->sequence, s.vertex[1]->sequence); });
-    prepareFaces();
+    prepareFaces(lists.triangleCount + lists.quadCount);
     const auto face = [&](const auto& node) {
       size_t vertices[4] = {};
       int n = 0;
@@ -191,5 +196,6 @@ void RDKelvor::drawMesh(uint32_t flags, const TessLists& lists) {
     };
     forEachNode(lists.triangles, lists.triangleCount, face);
     forEachNode(lists.quads, lists.quadCount, face);
+    faces_.finish(state_);
   });
 }

@@ -10,6 +10,7 @@
 
 #include "base/function_ref.h"
 #include "base/vec.h"
+#include "kelvor/face_queue.h"
 #include "kelvor/lighting.h"
 #include "kelvor/line_pattern.h"
 #include "kelvor/project.h"
@@ -188,7 +189,7 @@ class RDKelvor : public RDGlib {
   void drawWideStrip(uint32_t flags);
 
   // draw_faces.cpp
-  void prepareFaces();
+  void prepareFaces(size_t count);
   void drawFace(const size_t* vertices, int n);
   void drawClipped(const size_t* vertices, const kelvor::Corner* corners, int a, int b, int c);
   void setColours(kelvor::Corner& corner, size_t vertex, bool back);
@@ -250,6 +251,7 @@ class RDKelvor : public RDGlib {
   size_t steppedRoutine_ = 0, smoothedRoutine_ = 0, faceRoutine_ = 0;
   kelvor::Texel texel_ = kelvor::Texel::None;
   bool vertexColours_ = false;
+  kelvor::FaceQueue faces_;
   std::vector<LitVertex> litVertices_;
   uint32_t litDraw_ = 0;
   std::vector<float> discWeights_;

@@ -215,5 +215,6 @@ void RDKelvor::releaseDeviceObjects() {
   set_ = {};
   hasConstantNormal_ = false;
   for (auto* store : {&positionStore_, &normalStore_, &colourStore_, &projected_}) *store = {};
+  faces_.releaseMemory();
   texCoordStore_ = {}, clipCodes_ = {}, litVertices_ = {}, discWeights_ = {};
 }

@@ -32,9 +32,10 @@ struct Scene : Painter {
   }
 };
 
-// Triangles that fill half of boxes of this size, a thousand a call.
+// Triangles in boxes of this size, all in one call.
 void faces(benchmark::State& state) {
   const auto size = float(state.range(0));
+  const int triangles = size > 10 ? 1000 : 10000;
   const auto kind = Kind(state.range(1));
   const auto view = View(state.range(2));
   Scene s(state.range(3));
@@ -44,7 +45,7 @@ void faces(benchmark::State& state) {
   std::vector<Vec3f> points, normals;
   std::vector<Vec2f> uvs;
   std::vector<uint16_t> indices;
-  for (int i = 0; i < 1000; ++i) {
+  for (int i = 0; i < triangles; ++i) {
     const float x = float(random() % uint32_t(1919 - size)), y = float(random() % uint32_t(1079 - size));
     for (const Vec2f& c : {Vec2f{0, 0}, {size, size * 0.3f}, {size * 0.4f, size}}) {
       const Vec3f p{x + c.x, y + c.y, -0.5f};
@@ -60,7 +61,7 @@ void faces(benchmark::State& state) {
   draw();
   const CountAllocations count(state);
   for (auto _ : state) draw();
-  state.SetItemsProcessed(state.iterations() * 1000);
+  state.SetItemsProcessed(state.iterations() * triangles);
 }
 BENCHMARK(faces)
     ->ArgNames({"box", "kind", "view", "floats"})

@@ -48,11 +48,11 @@ void fill(const KelvorDrawState& s, const Shape& f) {
     return mix<F>(f.corner[e.from], f.corner[e.to], plane.down(f.corner[e.from], f.corner[e.to], y));
   };
   for (int i = 0; i < f.bands; ++i)
-    for (int y = f.band[i].top; y < f.band[i].end; ++y) {
+    for (int y = std::max(f.band[i].top, s.clip.top), last = std::min(f.band[i].end, s.clip.bottom); y < last; ++y) {
       const Row row(s.target, y);
       const Corner l = end(f.band[i].left, y), r = end(f.band[i].right, y);
-      const int last = plane.column(r);
-      for (int x = plane.column(l); x < last; ++x) {
+      const int right = plane.column(r);
+      for (int x = plane.column(l); x < right; ++x) {
         const Place p = plane.across(l, r, x);
         stage(row, x, p.z, 1, [&] { return fragment<F>(s, f.footprint, l, r, p, x, y); });
       }
