@@ -34,10 +34,11 @@ struct ChainSink {
 
 bool isTapered(const MatSymb& s) { return s.flags & symb::WorldWidth && s.startHalfWorldWidth != s.endHalfWorldWidth; }
 
-// Whether the ends fall together, beside the extent of the element.
+// Whether the ends fall together, beside the extent of the element if there is one.
 bool meets(const RDDrawContext& context, const PointArray& points) {
-  if (points.size() < 4 || isTapered(*context.symbology) || !context.element) return false;
-  const Vec3f extent = (context.element->rangeMax - context.element->rangeMin) * 1e-6f;
+  if (points.size() < 4) return false;
+  const ElementRecord* element = context.element;
+  const Vec3f extent = element ? (element->rangeMax - element->rangeMin) * 1e-6f : Vec3f();
   const Vec3f gap = to<float>(points[0] - points[points.size() - 1]);
   return dot(gap, gap) <= dot(extent, extent);
 }

@@ -175,7 +175,7 @@ void StrokeChain::cap(const Node& at, const Node& neighbour, bool atStart) {
   float radius = view.pixelsPerUnit[0] * at.halfWidth * g;
   if (style_.perspective) radius *= view.def.distance / std::max(view.def.near, -(base0.p.z + base3.p.z) / 2);
   const float wanted = std::sqrt(std::max(radius, 1.0f)) * float(std::numbers::pi / 2) + 0.5f;
-  const int count = int(std::min(wanted, 64.0f));
+  const int count = wanted < 64 ? int(wanted) : 64;  // also when it is not a number
   const auto fill = [&](const auto& self, const StrokeVertex(&q)[4], int pieces) -> void {
     if (pieces >= count) return;
     const StrokeVertex q01 = mix(q[0], q[1], 0.5f), q12 = mix(q[1], q[2], 0.5f), q23 = mix(q[2], q[3], 0.5f);
