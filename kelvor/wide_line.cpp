@@ -93,7 +93,10 @@ WideLineBuilder::Segment WideLineBuilder::quad(Corner& a, Corner& b) const {
     const bool flat = std::abs(dx) >= std::abs(dy);
     if (u.x == 0 && u.y == 0) u = {1, 0};
     const float start = flat ? a.x : a.y, end = flat ? b.x : b.y;
-    b = moved(b, u, std::trunc(end + 1) - end), a = moved(a, u, std::trunc(start) - start);
+    const auto above = [](float v) { return std::trunc(v + 1) - v; };
+    const auto below = [](float v) { return v - std::trunc(v); };
+    const bool back = (flat ? u.x : u.y) < 0;
+    b = moved(b, u, back ? below(end) : above(end)), a = moved(a, u, back ? -above(start) : -below(start));
   }
   const Vec2f across{u.y, -u.x};
   s.corner[0] = moved(a, across, halfWidth_), s.corner[1] = moved(a, across, -halfWidth_);

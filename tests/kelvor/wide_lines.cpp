@@ -83,6 +83,16 @@ TEST(WideLines, ClosedOutlinesJoinWhereTheyBegan) {
   EXPECT_EQ(repeated.word, glass.word);
 }
 
+TEST(WideLines, ShortOnesFillAPixelOfTheirLength) {
+  for (const auto& [from, to] : {std::pair(10.3f, 10.6f), {10.6f, 10.3f}, {10.3f, 10.3f}}) {
+    Scene s(24, 12);
+    s.kelvor->setLineWidth(4);
+    s.line({{from, 5, 0}, {to, 5, 0}});
+    EXPECT_EQ(s.row(4), std::string(10, '.') + '#' + std::string(13, '.')) << from << ' ' << to;
+    EXPECT_EQ(s.painted(), 4u);
+  }
+}
+
 TEST(WideLines, Dashes) {
   Scene s(44, 16);
   s.kelvor->setLineWidth(4), s.kelvor->setLineStyle(0xFF00FF00), s.setColor(0, 0, 0);
