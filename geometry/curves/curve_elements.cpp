@@ -61,7 +61,11 @@ bool needsConics(const RDDrawContext& context) {
 
 void Wire::draw(RDDrawContext& context) {
   if (!context.passNow(context.pass.line)) return;
-  if (!context.subPixel || context.vectorMode) return drawPolyline(context, points(), 0);
+  if (!context.subPixel || context.vectorMode) {
+    // A wide line that comes back to its start has a joint there, not two blunt ends.
+    const bool closes = context.lineMethod == 2 && count > 3 && points()[0] == points()[count - 1];
+    return drawPolyline(context, points(), closes ? uint32_t(LineFlag::Outline) : 0);
+  }
   // Below a pixel three points show all there is.
   const auto ends = [&](const auto* p) { return std::array{p[0], p[count / 2], p[count - 1]}; };
   if (xyz)

@@ -239,14 +239,17 @@ TEST(Curves, LookTheSameWhereverTheViewCutsThem) {
 
 TEST(WideLines, AClosedSquareHasNoGapAtItsSeam) {
   const double square[] = {40, 40, 0, 160, 40, 0, 160, 160, 0, 40, 160, 0, 40, 40, 0};
-  BoundView view(width, height);
   rd_defineLineFinishes(1, 0, 2, M_PI);
-  view.element(rd_defineMatSymbExt(0x0000C0, 0, 0, 0, 20, 20, 0, 1, 0),
-               [&](RDElement* e) { rd_addLineStrip(e, 5, square); });
-  const Picture picture = view.paint();
-  for (const int x : {31, 168})
-    for (const int y : {31, 168}) EXPECT_EQ(picture.at(x, y), red) << x << ' ' << y;
-  EXPECT_EQ(picture.at(55, 55), paper);
+  // In the units of the drawing, and in pixels.
+  for (const RDMatSymb* symbology :
+       {rd_defineMatSymbExt(0x0000C0, 0, 0, 0, 20, 20, 0, 1, 0), rd_defineMatSymb(0x0000C0, 0, 20, 0)}) {
+    BoundView view(width, height);
+    view.element(symbology, [&](RDElement* e) { rd_addLineStrip(e, 5, square); });
+    const Picture picture = view.paint();
+    for (const int x : {34, 165})
+      for (const int y : {34, 165}) EXPECT_EQ(picture.at(x, y), red) << x << ' ' << y;
+    EXPECT_EQ(picture.at(55, 55), paper);
+  }
 }
 
 TEST(WideLines, TaperAndDashAlongTheirLength) {
