@@ -14,8 +14,10 @@ RD_API RDElement* rd_findElementByID(RDCache* cache, uint32_t id);
 RD_API void rd_filterAndThinPolys(RDCache* cache, double tolerance, int32_t on);
 RD_API void rd_setMeshMaxSmoothAngle(RDCache* cache, double angle);
 
-/* Elements: begin, add geometry and symbologies, end. rd_endElement returns 0 when nothing was added; the element is
-   then deleted. rd_expandElement opens an element again; assign it again to show symbologies that are new in it. */
+/* Elements: begin, add geometry and symbologies, end. Elements are painted in the order of their assignment, the
+   geometry of an element from the newest to the oldest, which lies on top where depth does not decide. rd_endElement
+   returns 0 when nothing was added; the element is then deleted. rd_expandElement opens an element again; assign it
+   again to show symbologies that are new in it. */
 RD_API RDElement* rd_beginElement(RDCache* cache, uint32_t id, const double* transform);
 RD_API RDElement* rd_beginElement2d(RDCache* cache, uint32_t id, const double* transform, double depth);
 RD_API int32_t rd_endElement(RDElement* element);
@@ -40,7 +42,10 @@ RD_API int32_t rd_selectElementIDsInView(RDView* view, uint32_t count, const uin
                                          uint32_t flags);
 RD_API int32_t rd_removeElementIDFromView(RDView* view, uint32_t id, const uint32_t* clip_ids);
 
-/* Clips. A definition is a chain of convex pieces; a point p is inside a plane when normal . p >= distance. */
+/* Clips and transforms hold for the elements that are assigned between rd_pushTransClip and rd_popTransClip; pushes
+   nest. A definition is a chain of convex pieces, in the coordinates of these elements, before their transform; a point
+   p is inside a plane when normal . p >= distance. Null clips nothing. rd_defineClip changes only the planes of a clip.
+   With a frame mode the transform's rotation and scale replace those of the clips around it. */
 typedef struct ClipDefinitionPlane {
   double normal[3];
   double distance;

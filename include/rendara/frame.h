@@ -16,8 +16,8 @@ enum {
 /* Called with a UTF-16 text when something begins. */
 typedef void (*RDMilestoneCallback)(const uint16_t* name);
 
-/* Sets the library up for the host's main window, which may be 0. Returns 0; 1 when the machine has no display; 56 while
-   views are bound to windows and the call is for another main window or other upper flags. */
+/* Sets the library up for the host's main window, which may be 0. Returns 0; 1 when the machine has no display; 56
+   while views are bound to windows and the call is for another main window or other upper flags. */
 RD_API uint32_t rd_init(HWND window, uint32_t flags);
 RD_API const char* rd_getVersion(void);
 RD_API RDMilestoneCallback rd_defineMilestoneCB(uint32_t flags, RDMilestoneCallback callback);

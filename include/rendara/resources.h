@@ -46,10 +46,10 @@ RD_API void rd_setViewMatSymb(RDView* view, const RDMatSymb* symbology, uint32_t
    transparency, 0x10 width, 0x20 style, 0x40 world widths, 0x80 extended symbology, 0x100 material, 0x80000000 also
    into blank symbologies. */
 RD_API void rd_overrideMatSymb(RDView* view, const RDMatSymb* symbology, uint32_t mode);
-/* Options of edges: 0x1 colour, 0x10 width, 0x20 style come from the symbology given. Flags: 0x400 silhouettes only,
-   0x800 elements keep their style, 0x1000 edges keep the colour given; for rd_setEdgeOverride also 0x2000 the symbology
-   itself, not its colours and width alone, 0x4000 hidden edges too, in its style, 0x8000 hidden edges too, a pixel
-   wide. */
+/* Options of edges: 0x1 colour, 0x10 width, 0x20 style come from the symbology given. Flags: 0x400 contours of curved
+   meshes too, 0x800 elements keep their style, 0x1000 edges keep the colour given; for rd_setEdgeOverride also 0x2000
+   the symbology itself, not its colours and width alone, 0x4000 hidden edges too, in its style, 0x8000 hidden edges
+   too, a pixel wide. */
 RD_API void rd_setEdgeOverride(RDView* view, int32_t all_viewlets, const RDMatSymb* symbology, uint32_t options,
                                uint32_t flags);
 RD_API void rd_setEdgeOverrides(RDView* view, int32_t all_viewlets, const RDMatSymb* visible, uint32_t visible_options,
@@ -106,7 +106,8 @@ RD_API RDGradientFill* rd_defineGradientFill(double angle, double shift, int32_t
                                              const uint32_t* colors, const double* positions, const double* vector1,
                                              const double* vector2);
 
-/* Colour tables, through which a view draws colour indices. */
+/* Colour tables, through which a view draws colour indices; without one it draws them in the default colour. A white
+   entry may be printed black on white paper, but not the one at `exempt_index`, which rd_defineColorTable returns. */
 RD_API int32_t rd_defineColorTable(uint32_t table, uint32_t count, const uint32_t* colors, int32_t exempt_index);
 RD_API int32_t rd_modifyColorTable(uint32_t table, int32_t index, uint32_t color);
 RD_API int32_t rd_selectColorTable(RDView* view, uint32_t table);

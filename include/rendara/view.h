@@ -1,5 +1,8 @@
 /* Views: binding, definition, modes, painting, locating, immediate drawing, export and readback.
-   Points, sizes and origins are pointers to doubles, colours to three floats. Status codes: 0 is success. */
+   Points, sizes and origins are pointers to doubles, colours to three floats.
+   Status codes: 0 done; 12 not possible now or with these flags; 13 not this view's viewlet, or one not allowed here;
+   14 not bound to a window; 15 a view without volume; 16 a viewlet's origin behind the eye; 17 not bound to a plot;
+   18 a capture is there already; 19 an empty size; 52 before rd_init; 100 stopped by the callback. */
 #ifndef RENDARA_VIEW_H
 #define RENDARA_VIEW_H
 
@@ -24,7 +27,10 @@ typedef void (*RDExportMesh)(uintptr_t, uintptr_t, uintptr_t, uintptr_t, int32_t
 typedef void (*RDExportRaster)(const double* corner0, const double* corner1, int32_t x, int32_t y, int32_t width,
                                int32_t height, uint32_t format, const void* rows, double transparency, int32_t id);
 
-/* Lifetime and binding. */
+/* Lifetime and binding. A view takes the rectangle `origin`, `extent` of a window of `size` pixels, y down: bind it
+   again when the window has changed its size. Before its first definition x and y are pixels. A plot is a page of
+   pixels for rd_plotTile and rd_paintExportPlot2; rd_assignPlot makes one without a device context, turned around a
+   centre. rd_cloneView shows the same elements in the target, which is bound on its own and has viewlets of its own. */
 RD_API RDView* rd_createView(void);
 RD_API void rd_deleteView(RDView* view);
 RD_API int32_t rd_assignDC(RDView* view, HDC dc, const double* size, const double* origin, const double* extent,
@@ -53,7 +59,11 @@ RD_API RDView* rd_getNextViewlet(RDView* view);
 RD_API int32_t rd_haveViewlet(RDView* view, RDView* viewlet);
 RD_API int32_t rd_collapseViewletZ(RDView* view, int32_t on);
 
-/* View definition and scrolling. */
+/* View definition and scrolling. A frustum is three corners of its far side (bottom left, bottom right, top left) and
+   the near corner in front of the first; `fraction` is the size of the near side, 1 in a parallel view. The result
+   tells what changed since the last frame: 0 nothing; 110 the picture only moved, and rd_scroll shows it with the parts
+   that came into view; 111 the eye moved, 112 the view turned, 113 anything else; 114 too deep for perspective, now
+   parallel. Scrolls return 116 when less than a pixel moved. */
 RD_API int32_t rd_defineFrustum(RDView* view, const double* p0, const double* p1, const double* p2, const double* p3,
                                 double fraction);
 RD_API int32_t rd_defineFrustum2d(RDView* view, const double* p0, const double* p1, const double* p2,
@@ -67,7 +77,10 @@ RD_API int32_t rd_timedScroll(RDView* view, int32_t milliseconds);
 RD_API int32_t rd_scrollFrame(RDView* view, uint32_t kind, uint32_t flags);
 RD_API void rdi_pixelMode(RDView* view, int32_t on);
 
-/* View modes and settings. */
+/* View modes and settings. Flags of the modes: 1 with edges (wireframe: fills with their outline; hidden lines: faces
+   in their colours); 2 monochrome; 4 textures; 8 render materials; 32 smooth display without shading. Lights shine in
+   smooth and Phong display. Highlighted elements look as rd_setHighlightMode says, and like all others before its first
+   call; its mode 1 leaves fills out, 2 puts them over everything else, by rd_paintLast. */
 RD_API void rd_viewWireframe(RDView* view, int32_t all_viewlets, uint32_t flags);
 RD_API void rd_viewSmooth(RDView* view, int32_t all_viewlets, uint32_t flags);
 RD_API void rd_viewPhong(RDView* view, int32_t all_viewlets, uint32_t flags);
@@ -99,8 +112,11 @@ RD_API void rd_windowGrid(RDView* view, int32_t on, const double* p1, const doub
                           const double* p4);
 RD_API void rdi_displayGrid(RDView* view, const float* colour);
 
-/* Painting. `origin` and `size` limit the paint to a rectangle of pixels and may be null. The origin is its top left
-   corner; of rd_plotTile and rdi_beginPaintPlot it is the bottom left one, counted from the bottom of the page. */
+/* Painting. Flags: 1 shows the picture in the window; with it 8 for a finished picture (9), or 2 for one of many in a
+   movement (3). A finished picture gets its transparent elements from a following rd_paintLast; rd_paintFrame paints
+   all at once. With `restart` 0 only elements are painted that were assigned since, or left over by a stopped paint.
+   `origin` and `size` limit the paint to a rectangle of pixels and may be null. The origin is its top left corner; of
+   rd_plotTile and rdi_beginPaintPlot it is the bottom left one, counted from the bottom of the page. */
 RD_API int32_t rd_paint(RDView* view, uint32_t flags, const double* origin, const double* size, int32_t restart);
 RD_API int32_t rd_paintCB(RDView* view, uint32_t flags, const double* origin, const double* size, int32_t restart,
                           RDProgressCallback callback);
@@ -117,7 +133,15 @@ RD_API int32_t rd_paintExportPlot2(RDView* view, uint32_t flags, RDExportPath cl
                                    RDExportPath curves2, RDExportPath polygons2, RDExportText text, RDExportMesh mesh,
                                    RDExportRaster raster);
 
-/* Step-wise painting: the frame stays open for immediate drawing until rdi_endPaint. */
+/* Step-wise painting: the frame stays open for immediate drawing until rdi_endPaint. It begins with an empty picture,
+   or with `restart` 0 over the last one. So a rubber band is drawn:
+     rd_copyBuffer(view, 8, 4, 0, 0, 1);      once: saves the picture
+     rd_copyBuffer(view, 4, 8, 0, 0, 1);      for each movement: the picture without the band
+     rdi_beginPaint(view, 9, 0, 0, 0);
+     rdi_overlay(view);                       over everything
+     rd_matSymb(view, 0, 0x0000FF, 0, 1, 0);
+     rdi_displayLineStrip(view, 0, 5, band);
+     rdi_endPaint(view); */
 RD_API int32_t rdi_beginPaint(RDView* view, uint32_t flags, const double* origin, const double* size, int32_t restart);
 RD_API int32_t rdi_beginPaintMetered(RDView* view);
 RD_API int32_t rdi_beginPaintTiled(RDView* view, int32_t partial, const double* origin, const double* size);
@@ -147,7 +171,10 @@ RD_API void rdi_disableBoundingRange(RDView* view, int32_t on);
 RD_API void rd_projectDepth(RDView* view, double offset);
 RD_API void rdi_displayLocateCursor(RDView* view, const double* centre, double radius);
 
-/* Locating. Points are delivered in world coordinates, three doubles for each hit. */
+/* Locating. `point` and `radius` are pixels of the window. rd_locate looks at the elements of the last whole picture in
+   the order of their assignment and goes on after its last find: call rd_bookmark(view, 0, 0) before the first try at a
+   point, and rd_bookmark(view, 0, 1) after the last, or the next paint without restart begins there. rdi_locateElement
+   delivers points of one element in world coordinates, three doubles for each hit. */
 RD_API RDElement* rd_locate(RDView* view, const double* point, double radius, uint32_t clip_count, uint32_t* clips,
                             uint32_t* id);
 RD_API int32_t rdi_locateElement(RDView* view, RDElement* element, const double* point, double radius, int32_t maximum,
@@ -165,7 +192,11 @@ RD_API int32_t rdi_locateSurfaceCB(RDView* view, RDElement* element, const doubl
                                    int32_t maximum, double* points, double* normals, uint32_t* ids,
                                    RDLocateCallback callback, void* argument);
 
-/* The last frame: reading, writing, showing. Areas are window pixels. */
+/* The last frame: reading, writing, showing. Areas are window pixels. Sources and targets: 8 the picture, 4 its saved
+   copy, 1 the window, which is shown from the picture only: rd_refresh(view, 8, 1, 0, 0). rd_readPixels takes source 8
+   and format 1 (blue, green, red and a byte that is left alone) or 3 (without that byte). Row bytes count bytes, row
+   pitches pixels. A depth is 1 at the near side of the view and 0 at the far side, in perspective the near distance by
+   its own; where nothing was painted it is below 0. */
 RD_API int32_t rd_readPixels(RDView* view, uint32_t source, int32_t x, int32_t y, uint32_t top_down, int32_t row_bytes,
                              int32_t width, int32_t height, uint32_t format, void* destination);
 RD_API int32_t rd_copyHealToBGRA(RDView* view, int32_t x, int32_t y, int32_t row_bytes, int32_t width, int32_t height,
