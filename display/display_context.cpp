@@ -154,7 +154,7 @@ void DisplayContext::drawPolygons(bool edges, bool fill, size_t groups, const Tr
 }
 
 void DisplayContext::addFaces(bool quads, size_t n, const uint16_t* indices, size_t firstVertex, bool edges) {
-  const bool cutEdges = edges && !(context_.renderState->viewAttributes & 0x40);
+  const bool cutEdges = edges && !(context_.renderState->viewAttributes & ViewBit::NoCutEdges);
   const size_t corners = quads ? 4 : 3;
   ClipPath& path = work_->path;
   for (size_t i = 0; i + corners <= n; i += corners) {

@@ -138,7 +138,7 @@ void rd_assignElementToView(RDView* view, RDElement* element, uint32_t flags) {
   DisplayList& list = *to->currentList;
   const uint32_t slot = list.currentSlot;  // another one while a paint calls the host
   list.selectSlot(0);
-  if (!list.head && to->renderState.listAttributes & 0x1) list.requestSortedSlot(0);
+  if (!list.head && to->renderState.listAttributes & ListBit::Sorted) list.requestSortedSlot(0);
   assignElementToList(*to, element, element->id, 0, nullptr, flags & (AssignFlag::Hidden | AssignFlag::Highlighted));
   list.selectSlot(slot);
 }

@@ -10,17 +10,16 @@
 
 namespace {
 
-// Options: what an edge override replaces.
-constexpr uint32_t overrideColour = 0x1, overrideWidth = 0x10, overrideStyle = 0x20;
-constexpr uint32_t keptOptions = overrideColour | overrideWidth | overrideStyle;
+constexpr uint32_t keptOptions = EdgeOption::Colour | EdgeOption::Width | EdgeOption::Style;
 // Flags of rd_setEdgeOverride.
-constexpr uint32_t keptFlags = 0x1C00, useAsGiven = 0x2000, hiddenStyled = 0x4000, hiddenThin = 0x8000;
+constexpr uint32_t keptFlags = EdgeFlag::Silhouettes | EdgeFlag::SymbologyStyle | EdgeFlag::OwnColour;
+constexpr uint32_t useAsGiven = 0x2000, hiddenStyled = 0x4000, hiddenThin = 0x8000;
 
 using Edge = decltype(RDRenderState::edge);
 
 bool isUsable(const MatSymb* symbology, uint32_t options) {
-  return symbology && !(options & overrideColour && symbology->flags & symb::LineIndex) &&
-         !(options & overrideWidth && symbology->flags & symb::WorldWidth);
+  return symbology && !(options & EdgeOption::Colour && symbology->flags & symb::LineIndex) &&
+         !(options & EdgeOption::Width && symbology->flags & symb::WorldWidth);
 }
 
 void setEdges(RDView& view, const Edge& words) {
@@ -70,12 +69,12 @@ void rd_setEdgeOverride(RDView* handle, int32_t allViewlets, const MatSymb* symb
     edge.visible = symbology;
   } else if (usable) {
     edge.visible = rd_defineMatSymb(symbology->lineColor, symbology->fillColor, symbology->width, 0);
-    edge.visibleOptions |= overrideStyle;
+    edge.visibleOptions |= EdgeOption::Style;
   }
   if (flags & (hiddenStyled | hiddenThin)) {
     edge.hiddenOptions = uint16_t(options & keptOptions);
     edge.hidden = &defaultMatSymb;
-    if (flags & hiddenThin) edge.hiddenOptions |= overrideWidth;
+    if (flags & hiddenThin) edge.hiddenOptions |= EdgeOption::Width;
     if (usable)
       edge.hidden =
           rd_defineMatSymb(symbology->lineColor, symbology->fillColor, flags & hiddenThin ? 1 : symbology->width,

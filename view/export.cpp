@@ -33,7 +33,7 @@ int32_t exportElements(RDView& view, RDWindowContext& window, uint32_t exportFla
   context.fullRepaint = false;
   context.passKind = PassKind::Overlay;
   context.ignoreDepthOffset = state.view2d;
-  context.flatDrawing = state.listAttributes & 0x200 && list.sortedSlot[list.currentSlot];
+  context.flatDrawing = state.listAttributes & ListBit::WithoutDepth && list.sortedSlot[list.currentSlot];
   context.exportFlags = exportFlags;
   context.exportState = context.clipStateDepth = 0;
   placeOnPage(state, window);
@@ -98,7 +98,7 @@ int32_t exportPaint(RDView& view) {
   const auto exportViewlets = [&](bool first) {
     forEachViewlet(view, [&](RDView& viewlet) {
       const RDRenderState& inner = viewlet.renderState;
-      if ((inner.listAttributes & 0x100 || inner.attachedInCapture) == first && !status)
+      if ((inner.listAttributes & ListBit::BeforeParent || inner.attachedInCapture) == first && !status)
         status = exportViewlet(view, viewlet, *window);
     });
   };

@@ -42,7 +42,7 @@ bool overlaps(const Rect& a, const Rect& b) {
 }
 
 // Painted before its parent, which then draws over it.
-bool isBehindParent(const RDView& viewlet) { return viewlet.renderState.listAttributes & 0x100; }
+bool isBehindParent(const RDView& viewlet) { return viewlet.renderState.listAttributes & ListBit::BeforeParent; }
 
 // Whether something that this frame has still to paint may cover a view or viewlet.
 bool isCoveredLater(const RDView& view) {
@@ -169,7 +169,7 @@ int32_t openPaint(RDView& view, const PaintJob& job) {
   const Rect area = view.paintMode & paint::Metered ? state.viewport : requestRect(state, job.origin, job.size);
   const bool whole = area == state.viewport;
   setPaintRect(*window, area);
-  if (state.attributes & 0x800) view.paintMode |= paint::SoftwareTest;
+  if (state.attributes & ModeBit::Software) view.paintMode |= paint::SoftwareTest;
   if (view.paintMode & paint::Restart) {
     if (view.paintMode & paint::Stepwise) {
       restartLists(view);
@@ -178,7 +178,7 @@ int32_t openPaint(RDView& view, const PaintJob& job) {
     if (whole) {
       window->fullView = 1;
       context.fullRepaint = view.paintMode & paint::MainQueue;
-      context.overlayLevel = state.axisAligned ? state.viewAttributes & 0x80 : 0;
+      context.overlayLevel = state.axisAligned ? state.viewAttributes & ViewBit::InOrder : 0;
     }
     if (settings().testbackdrop) installTestBackdrop(view);
     // Step by step, what shows through stays as it is.
@@ -274,7 +274,7 @@ int32_t paintOneView(RDView& view, RDWindowContext& window, Progress* progress) 
   }
   const uint8_t mode = state.mode;
 
-  if (state.view2d && (list.sortedSlot[list.currentSlot] || state.listAttributes & 0x200)) {
+  if (state.view2d && (list.sortedSlot[list.currentSlot] || state.listAttributes & ListBit::WithoutDepth)) {
     context.passKind = PassKind::Overlay;
     context.sortDeferred = false;
   }

@@ -46,6 +46,17 @@ enum : uint32_t {
 };
 }
 
+// Bits of RDRenderState::listAttributes, which the host sets.
+namespace ListBit {
+enum : uint32_t {
+  Sorted = 0x1,
+  BeforeParent = 0x100,  // the viewlet is painted before its parent
+  WithoutDepth = 0x200,  // for 2-D views
+  AltLists = 0x1000,     // viewlets paint from their alternate lists
+  Unset = 0x80000000,
+};
+}
+
 // Bits of RDRenderState::edge: what an override replaces, and flags for all edges.
 namespace EdgeOption {
 enum : uint16_t { Colour = 0x1, Width = 0x10, Style = 0x20 };

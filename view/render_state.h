@@ -7,6 +7,7 @@
 #include "base/handles.h"
 #include "base/vec.h"
 #include "resources/tone.h"
+#include "view/paint_mode.h"
 
 struct RDDrawContext;
 struct RenderMaterial;
@@ -107,7 +108,7 @@ struct RDRenderState {
   // Display mode and settings.
   uint16_t attributes = 0x0300, savedAttributes = 0x0300;
   uint32_t viewAttributes = 0x317;
-  uint32_t listAttributes = 0x80000000;
+  uint32_t listAttributes = ListBit::Unset;
   int32_t wireframeDisplay = 0;  // a count: raised for a while by the fill state
   bool hiddenLineDisplay = false, hiddenLineFill = false;
   bool phongDisplay = false;

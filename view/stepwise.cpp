@@ -30,7 +30,7 @@ Hook hookFor(const RDView& view) {
   const Settings& set = settings();
   if (set.testpdf) return Hook::Pdf;
   if (set.testphong) return Hook::Phong;
-  return set.testfreehand && view.renderState.attributes & 0x1000 ? Hook::Freehand : Hook::None;
+  return set.testfreehand && view.renderState.attributes & ModeBit::Edges ? Hook::Freehand : Hook::None;
 }
 
 int32_t beginPaintSteps(RDView& view, const PaintJob& job) {
@@ -76,7 +76,7 @@ int32_t beginCapture(RDView& view, bool more) {
   view.paintMode |= paint::Stepwise;
   if (settings().testpdf || (view.windowContext && view.windowContext->plotFlags))
     view.paintMode |= paint::CaptureForOutput;
-  const bool alternate = state.listAttributes & 0x1000;
+  const bool alternate = state.listAttributes & ListBit::AltLists;
   const DisplayList* const list = alternate ? view.altList.get() : view.currentList;
   if (list && list->captureCache && !more) return 18;
 
@@ -95,7 +95,7 @@ int32_t beginCapture(RDView& view, bool more) {
     rd_selectAltList(&view);
     view.altSelected = true;
   }
-  if (state.listAttributes & 1) view.currentList->requestSortedSlot(0);
+  if (state.listAttributes & ListBit::Sorted) view.currentList->requestSortedSlot(0);
   captureActive = true;
   if (!view.currentList->captureCache) view.currentList->captureCache = makeCache(false);
   setTransientTarget(view.currentList->captureCache.get());
@@ -122,7 +122,7 @@ void runHook(RDView& view) {
     paintFrame();
     state.attributes = state.savedAttributes;
   } else {
-    state.attributes |= 0x800;
+    state.attributes |= ModeBit::Software;
     paintFrame();
     state.attributes &= uint16_t(~0x800);
   }

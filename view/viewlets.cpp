@@ -89,7 +89,7 @@ void switchImmediateViewlet(RDView& view, RDView* viewlet) {
   }
   view.currentViewlet = viewlet;
   if (!viewlet) return;
-  if (view.renderState.listAttributes & 0x1000) {
+  if (view.renderState.listAttributes & ListBit::AltLists) {
     rd_selectAltList(viewlet);
     viewlet->altSelected = true;
   }
@@ -97,7 +97,7 @@ void switchImmediateViewlet(RDView& view, RDView* viewlet) {
   viewlet->paintMode = view.paintMode & ~paint::SlotsReady;
   viewlet->renderState.applyAttributes(viewlet->paintMode);
   viewlet->drawContext.resetPaint();
-  if (viewlet->renderState.listAttributes & 1) viewlet->currentList->requestSortedSlot(0);
+  if (viewlet->renderState.listAttributes & ListBit::Sorted) viewlet->currentList->requestSortedSlot(0);
 }
 
 int32_t rd_attachViewlet(RDView* view, RDView* viewlet, const double* origin, double width, double height,
@@ -132,7 +132,7 @@ int32_t rd_attachViewlet(RDView* view, RDView* viewlet, const double* origin, do
   }
   inner.plotScale = state.plotScale;
   inner.plotBound = state.plotBound;
-  if (inner.listAttributes & 0x80000000) inner.listAttributes = state.listAttributes;
+  if (inner.listAttributes & ListBit::Unset) inner.listAttributes = state.listAttributes;
   if (background) {
     setBackground(inner, background);
   } else {

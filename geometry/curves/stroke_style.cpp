@@ -51,7 +51,7 @@ StrokeStyle::StrokeStyle(RDDrawContext& context, float length) {
     maxHalfWidth = std::max(halfWidthStart, halfWidthEnd);
     float least = maxHalfWidth * 0.01f;
     const float sum = std::max(halfWidthStart, least) + std::max(halfWidthEnd, least);
-    if (view.viewAttributes & 8) {
+    if (view.viewAttributes & ViewBit::LeastWidth) {
       if (perspective)
         leastHalfWidth = view.minLineWidth / pixels / view.def.distance;
       else

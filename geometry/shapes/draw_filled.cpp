@@ -18,7 +18,7 @@ FillDecision decideFill(RDDrawContext& context, int16_t fill, bool flat) {
   if (flat) d.boundary = context.passNow(pass.boundary);
   if (!(wireframe && (fill == 0 || fillsHidden)) && !(picksEdges && (context.fillHidden || fill <= 0)))
     d.fill = context.passNow(pass.fill);
-  d.cutEdges = d.outline && clipped && !(context.renderState->viewAttributes & 0x40);
+  d.cutEdges = d.outline && clipped && !(context.renderState->viewAttributes & ViewBit::NoCutEdges);
 
   if (context.solidOnly()) return {.fill = true};
   if (wireframe && d.outline) {
