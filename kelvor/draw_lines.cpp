@@ -74,21 +74,18 @@ void RDKelvor::drawSegment(size_t a, size_t b, bool strip) {
     }
     if (projection_.perspective) divide(from), divide(to);
   }
-  const kelvor::Steps steps = kelvor::plan(from, to, state_, pattern_);
-  if (!steps.count) return;
-  if (smoothLines_ && !steps.dot && (!steps.level || strip))
-    kelvor::smoothedLines[smoothedRoutine_](state_, from, to, steps, pattern_);
-  else
-    kelvor::steppedLines[steppedRoutine_](state_, from, to, steps, pattern_);
-  pattern_.restoreMaskRescaled();
+  const kelvor::Steps steps = kelvor::plan(from, to, state_, strip, pattern_);
+  if (steps.begin < steps.end)
+    (steps.smooth ? kelvor::smoothedLines[smoothedRoutine_] : kelvor::steppedLines[steppedRoutine_])(state_, from, to,
+                                                                                                     steps);
 }
 
 void RDKelvor::prepareWideLines() {
-  const bool patterned = linePatternMask_ || smoothLines_;
+  const bool patterned = linePatternMask_ || state_.smoothed;
   const uint32_t word = featureWord_ | (patterned && !equalDepthPass_ ? 0x8000 : 0);
   const kelvor::Features f = kelvor::wideLineFeatures(word, texel_, patterned, colours_ != nullptr, multiplyPass_);
   kelvor::KelvorDrawState s = state_;
-  s.smoothed = smoothLines_, s.lineWidth = float(pointSize_);
+  s.lineWidth = float(pointSize_);
   const bool covers = f.texel == kelvor::Texel::Pattern || f.texel == kelvor::Texel::Gap;
   if (covers) s.alphaTestScale = 1, s.alphaTestRef = word & 0xC000 ? 0 : -std::numeric_limits<float>::infinity();
   wideLine_.begin(s, kelvor::number(f), f.texel != kelvor::Texel::None && !covers, linePatternMask_, pattern_.scale());

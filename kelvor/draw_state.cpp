@@ -39,10 +39,10 @@ bool RDKelvor::prepareDraw(uint32_t lineFlags) {
   const auto end = [](int from, int length, int limit) {
     return int(std::clamp<int64_t>(int64_t(from) + length, 0, limit));
   };
-  s.clip = {std::clamp(viewport_.x, 0, target_.width), std::clamp(viewport_.y, 0, target_.height),
+  s.view = {std::clamp(viewport_.x, 0, target_.width), std::clamp(viewport_.y, 0, target_.height),
             end(viewport_.x, viewport_.w, target_.width), end(viewport_.y, viewport_.h, target_.height)};
-  s.clip = {std::max(s.clip.left, scissor_.left), std::max(s.clip.top, scissor_.top),
-            std::min(s.clip.right, scissor_.right), std::min(s.clip.bottom, scissor_.bottom)};
+  s.clip = {std::max(s.view.left, scissor_.left), std::max(s.view.top, scissor_.top),
+            std::min(s.view.right, scissor_.right), std::min(s.view.bottom, scissor_.bottom)};
   if (s.clip.left >= s.clip.right || s.clip.top >= s.clip.bottom) return false;
 
   s.centreX = projection_.centreX, s.centreY = projection_.centreY;
@@ -60,7 +60,7 @@ bool RDKelvor::prepareDraw(uint32_t lineFlags) {
 
   s.useScaledPattern = linePatternMask_ && (view_.anchorPatterns || (lineFlags & LineFlag::ScaledPattern));
   pattern_.init(linePatternMask_, s.useScaledPattern ? patternScale(view_.patternScale) : 1);
-  smoothLines_ = lineFlags & LineFlag::Styled || (lineSmoothing && !(lineFlags & LineFlag::Plain));
+  s.smoothed = lineFlags & LineFlag::Styled || (lineSmoothing && !(lineFlags & LineFlag::Plain));
 
   uint32_t w = depthWriteFlag ? 0x2 : 0;
   colours_ = modeWord_ ? nullptr : set_.colours;

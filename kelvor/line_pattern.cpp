@@ -42,6 +42,12 @@ void LinePattern::setPositionModulo(int p) {
   bit_ = rest / scale_ + 1, repeat_ = rest % scale_ + 1;
 }
 
+void LinePattern::skip(int64_t pixels) {
+  if (mask_ == ~0u) return;  // every place is alike
+  const int64_t at = ((bit_ - 1) * int64_t(scale_) + repeat_ - 1 + pixels) % (int64_t(length_) * scale_);
+  bit_ = int(at / scale_) + 1, repeat_ = int(at % scale_) + 1;
+}
+
 void LinePattern::foreshorten(bool xMajor, float a, float b) {
   if (standard_ < 0 || (xMajor && !(a > 0x1p-23f))) return;
   const float slope = xMajor ? b / a : a / b;

@@ -13,6 +13,8 @@ class LinePattern {
   int scale() const { return scale_; }
   // Goes to pixel p of the pattern repeated endlessly.
   void setPositionModulo(int p);
+  // Leaves out the next pixels.
+  void skip(int64_t pixels);
   // Whether the pixel that is due is drawn.
   bool nextPixel() {
     const bool on = mask_ >> (length_ - bit_) & 1;

@@ -245,7 +245,6 @@ class RDKelvor : public RDGlib {
   const Vec3f* colours_ = nullptr;  // of the vertices, as far as they count
   bool lit_ = false;
   kelvor::LinePattern pattern_;
-  bool smoothLines_ = false;
   kelvor::WideLineBuilder wideLine_;
   WideSegment closing_;  // the first segment of a closed outline, kept for its last piece
   size_t steppedRoutine_ = 0, smoothedRoutine_ = 0, faceRoutine_ = 0;

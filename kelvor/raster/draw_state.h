@@ -31,7 +31,8 @@ struct Corner {
 // Built once a draw entry, then constant.
 struct KelvorDrawState {
   RasterTarget target;  // alpha is null in the multiply pass
-  ClipRect clip;        // viewport and target together
+  ClipRect view;        // viewport and target together; thin lines are laid out in it
+  ClipRect clip;        // the part of it that is painted
   float centreX = 0, centreY = 0, halfWidth = 0, halfHeight = 0, depthScale = 0;
   float farthest = 0;  // smallest depth that passes: 0 in a parallel view
   float depthOffset = 0, depthTestOffset = 0;
@@ -46,9 +47,9 @@ struct KelvorDrawState {
   const float* ramp = nullptr;  // 256 weights: chosenTable
   const TextureRecord* texture = nullptr;
   const float* patternRow = nullptr;
-  int patternRowLength = 0;  // this and the next two: wide lines
-  bool smoothed = false;
+  int patternRowLength = 0;  // this and the next one: wide lines
   float lineWidth = 0;
+  bool smoothed = false;  // lines
 };
 
 }  // namespace kelvor

@@ -7,26 +7,37 @@
 #include "kelvor/raster/convert.h"
 
 namespace kelvor {
+namespace {
 
-Steps plan(Corner& from, Corner& to, const KelvorDrawState& s, LinePattern& pattern) {
+struct Span {
+  int low, end;
+  bool holds(int i) const { return i >= low && i < end; }
+};
+
+}  // namespace
+
+Steps plan(Corner& from, Corner& to, const KelvorDrawState& s, bool strip, LinePattern& pattern) {
   const float ax = std::abs(to.x - from.x), ay = std::abs(to.y - from.y), scale = s.subpixelScale;
   if (!(scale * ax < 0x1p29f && scale * ay < 0x1p29f)) return {};  // also NaN and infinity
   const bool flat = ay - ax <= 0x1p-23f;                           // runs along x
   const int lu = int(scale * (flat ? ax : ay)), lv = int(scale * (flat ? ay : ax));
-  const int lo = flat ? s.clip.left : s.clip.top, hi = flat ? s.clip.right : s.clip.bottom;
-  const int low = flat ? s.clip.top : s.clip.left, high = flat ? s.clip.bottom : s.clip.right;
+  const auto along = [flat](const ClipRect& r) { return flat ? Span{r.left, r.right} : Span{r.top, r.bottom}; };
+  const auto across = [flat](const ClipRect& r) { return flat ? Span{r.top, r.bottom} : Span{r.left, r.right}; };
   const int du = flat ? 1 : s.target.width, dv = flat ? s.target.width : 1;
   const auto u = [&](const Corner& p) { return flat ? p.x : p.y; };
   const auto v = [&](const Corner& p) { return flat ? p.y : p.x; };
-  const bool dot = !lu && !lv;
-  bool back = !dot && u(to) < u(from);
-  if (back && s.useScaledPattern) std::swap(from, to), back = false;  // colours go with the ends
-  int first = cell(u(from), lo, hi), last = cell(u(to), lo, hi);
-  if (dot) {
-    const int m = cell(v(from), low, high);
-    if (first < lo || first >= hi || m < low || m >= high) return {};
-    return {1, first * du + m * dv, 0, 0, from.z, 0, 0, 0, m, low, high, 0, 0, 1, 0, true, true};
+  const Span partU = along(s.clip), partV = across(s.clip);
+  if (!lu && !lv) {  // a single pixel
+    const int at = cell(u(from), partU.low, partU.end), row = cell(v(from), partV.low, partV.end);
+    if (!partU.holds(at) || !partV.holds(row)) return {};
+    return {.count = 1, .end = 1, .at = at * du + row * dv, .z = from.z};
   }
+  bool back = u(to) < u(from);
+  if (back && s.useScaledPattern) std::swap(from, to), back = false;  // colours go with the ends
+
+  const auto [lo, hi] = along(s.view);
+  const auto [low, high] = across(s.view);
+  int first = cell(u(from), lo, hi), last = cell(u(to), lo, hi);
   if ((first < lo && last < lo) || (first >= hi && last >= hi)) return {};
   first = std::clamp(first, lo, hi - 1), last = std::clamp(last, lo, hi - 1);
   const float run = u(to) - u(from), rise = v(to) - v(from), k = 1 / run;
@@ -42,31 +53,47 @@ Steps plan(Corner& from, Corner& to, const KelvorDrawState& s, LinePattern& patt
   }
   const int n = back ? first - last : last - first, turn = rise < 0 ? -1 : 1;
   if (n < 0) return {};
-  const float z = on(first, to.z - from.z, from.z);
+
+  Steps w{.count = n + 1, .along = back ? -du : du, .z = on(first, to.z - from.z, from.z), .m = m};
   const auto step = [&](float change, float end, float start) {  // each end from its own corner
     return n ? ((last - u(to)) * change * k + end - start) / n : 0;
   };
+  w.dz = step(to.z - from.z, to.z, w.z), w.dm = step(rise, v(to), m);
+  w.begin = std::max(0, back ? first - partU.end + 1 : partU.low - first);
+  w.end = std::min(w.count, back ? first - partU.low + 1 : partU.end - first);
+  w.smooth = s.smoothed && (strip || !lu == !lv);  // a level or upright one is sharp
+  int walked = w.count;
+  if (w.smooth) {
+    w.at = first * du, w.across = dv, w.low = partV.low, w.high = partV.end;
+  } else {
+    w.at = first * du + row * dv, w.across = turn * dv;
+    w.slope = 2 * lv, w.full = 2 * lu;
+    const int64_t start = lu + int(std::clamp((m - row) * turn, -0.5f, 0.5f) * (2 * lu));
+    // The pixel in which the line has moved that far across.
+    const auto reaches = [&](int cells) -> int {
+      const int64_t missing = int64_t(cells) * w.full - start;
+      if (cells <= 0) return 0;
+      if (missing <= 0) return cells;
+      return w.slope ? int(std::clamp<int64_t>((missing + w.slope - 1) / w.slope, cells, w.count)) : w.count;
+    };
+    const auto enters = [&](const Span& r) { return reaches(turn > 0 ? r.low - row : row - r.end + 1); };
+    const auto leaves = [&](const Span& r) { return reaches(turn > 0 ? r.end - row : row - r.low + 1); };
+    walked = std::min(walked, leaves({low, high}));
+    w.begin = std::max(w.begin, enters(partV)), w.end = std::min({w.end, walked, leaves(partV)});
+    const int64_t way = start + int64_t(w.begin) * w.slope;
+    const int moved = int(std::min<int64_t>(way / w.full, w.begin));
+    w.error = int(way - int64_t(moved) * w.full), w.at += moved * w.across;
+  }
+  w.at += w.begin * w.along;
+
   if (s.useScaledPattern)
     pattern.setPositionModulo(first);
   else
     pattern.foreshorten(flat, ax, ay);
-  return {n + 1,
-          first * du + row * dv,
-          back ? -du : du,
-          turn * dv,
-          z,
-          step(to.z - from.z, to.z, z),
-          m,
-          step(rise, v(to), m),
-          row,
-          low,
-          high,
-          lu + int((m - row) * turn * (2 * lu)),
-          2 * lv,
-          2 * lu,
-          turn,
-          false,
-          !lu != !lv};
+  w.pattern = pattern;
+  w.pattern.skip(w.begin);
+  pattern.skip(walked), pattern.restoreMaskRescaled();
+  return w;
 }
 
 }  // namespace kelvor

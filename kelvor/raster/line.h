@@ -2,23 +2,25 @@
 #pragma once
 
 #include <array>
-#include <cstdlib>
 
 #include "kelvor/line_pattern.h"
 #include "kelvor/raster/pixel.h"
 
 namespace kelvor {
 
-struct Steps {                   // a segment laid on the pixel grid
-  int count = 0;                 // pixels along it; 0: nothing to draw
-  int at, along, across;         // offsets: first pixel, to the next one, to a neighbour across
-  float z, dz, m, dm;            // pixel i: depth i * dz + z, exact place across i * dm + m
-  int cell, low, high;           // pixel of m; the limits across are low .. high - 1
-  int error, slope, full, turn;  // for the stepped path
-  bool dot, level;               // a single pixel; level or upright to a subpixel
+// A segment laid on the pixel grid of the view, and the part of it that is painted.
+struct Steps {
+  int count = 0;                       // pixels along it
+  int begin = 0, end = 0;              // those to paint
+  int at = 0, along = 0, across = 0;   // offsets: pixel `begin`, to the next one, to a neighbour across
+  float z = 0, dz = 0, m = 0, dm = 0;  // pixel i: depth i * dz + z, exact place across i * dm + m
+  int error = 0, slope = 0, full = 1;  // stepped: at `full` the line moves across
+  bool smooth = false;                 // painted in pairs: then `at` lies in row or column 0,
+  int low = 0, high = 0;               // and the limits across are low .. high - 1
+  LinePattern pattern{};               // from pixel `begin` on
 };
-// May swap the ends. Sets the pattern for the segment when it has pixels; whoever paints it restores the mask.
-Steps plan(Corner& from, Corner& to, const KelvorDrawState& s, LinePattern& pattern);
+// May swap the ends. The pattern goes on behind the segment, unless that has no pixels in the view.
+Steps plan(Corner& from, Corner& to, const KelvorDrawState& s, bool strip, LinePattern& pattern);
 
 // The colour along a segment.
 class Ramp {
@@ -38,34 +40,33 @@ class Ramp {
 };
 
 template <Features F>
-void stepped(const KelvorDrawState& s, const Corner& a, const Corner& b, const Steps& w, LinePattern& pattern) {
+void stepped(const KelvorDrawState& s, const Corner& a, const Corner& b, const Steps& w) {
   const PixelStage<F> stage{s};
   const Row plane(s.target, 0);      // every pixel is an offset from row 0
   const Ramp colour(a, b, w.count);  // pixel i: t = i * (1 / (count - 1)), t * (b - a) + a
-  for (int i = 0, at = w.at, cell = w.cell, error = w.error; i < w.count; ++i, at += w.along) {
-    if (w.dot || pattern.nextPixel()) stage(plane, at, i * w.dz + w.z, 1, [&] { return colour(i); });
-    if ((error += w.slope) < w.full) continue;
-    if ((cell += w.turn) < w.low || cell >= w.high) break;
-    error -= w.full, at += w.across;
+  LinePattern pattern = w.pattern;
+  for (int i = w.begin, at = w.at, error = w.error; i < w.end; ++i, at += w.along) {
+    if (pattern.nextPixel()) stage(plane, at, i * w.dz + w.z, 1, [&] { return colour(i); });
+    if ((error += w.slope) >= w.full) error -= w.full, at += w.across;
   }
 }
 template <Features F>
-void pairs(const KelvorDrawState& s, const Corner& a, const Corner& b, const Steps& w, LinePattern& pattern) {
+void pairs(const KelvorDrawState& s, const Corner& a, const Corner& b, const Steps& w) {
   const PixelStage<F> stage{s};
   const Row plane(s.target, 0);
   const Ramp colour(a, b, w.count);
-  const int across = std::abs(w.across);
-  for (int i = 0, at = w.at - w.cell * across; i < w.count; ++i, at += w.along) {
+  LinePattern pattern = w.pattern;
+  for (int i = w.begin, at = w.at; i < w.end; ++i, at += w.along) {
     const float m = i * w.dm + w.m, z = i * w.dz + w.z;
     if (!pattern.nextPixel() || !(m >= w.low - 1 && m < w.high)) continue;
     const int cell = int(m) - (m < int(m));  // floor
     const float f = m - cell;
-    if (cell >= w.low) stage(plane, at + cell * across, z, s.ramp[int((1 - f) * 255)], [&] { return colour(i); });
-    if (cell + 1 < w.high) stage(plane, at + (cell + 1) * across, z, s.ramp[int(f * 255)], [&] { return colour(i); });
+    if (cell >= w.low) stage(plane, at + cell * w.across, z, s.ramp[int((1 - f) * 255)], [&] { return colour(i); });
+    if (cell + 1 < w.high) stage(plane, at + (cell + 1) * w.across, z, s.ramp[int(f * 255)], [&] { return colour(i); });
   }
 }
 
-using DrawLine = void (*)(const KelvorDrawState&, const Corner&, const Corner&, const Steps&, LinePattern&);
+using DrawLine = void (*)(const KelvorDrawState&, const Corner&, const Corner&, const Steps&);
 extern const std::array<DrawLine, kinds> steppedLines, smoothedLines;
 
 }  // namespace kelvor

@@ -9,7 +9,7 @@ constexpr auto lines = given([](uint32_t w, auto add) {
   add(lineFeatures(w, false, soft)), add(lineFeatures(w, true, soft));
 });
 
-void nothing(const KelvorDrawState&, const Corner&, const Corner&, const Steps&, LinePattern&) {}
+void nothing(const KelvorDrawState&, const Corner&, const Corner&, const Steps&) {}
 
 }  // namespace
 

@@ -22,7 +22,7 @@ struct Canvas {
   Canvas(int w, int h) : width(w), height(h), depth(size_t(w) * h, -257), colour(3 * depth.size()), ramp(256) {
     for (size_t i = 0; i < 256; ++i) ramp[i] = std::sqrt(float(i) * 0.003921569f);
     state.target = {w, h, depth.data(), nullptr, nullptr, colour.data(), nullptr};
-    state.clip = {0, 0, w, h};
+    state.view = state.clip = {0, 0, w, h};
     state.depthTestOffset = 258, state.subpixelScale = 16, state.ramp = ramp.data();
     state.sourceTerms = {1, 1, 1, 1};
     pattern.init(0);
@@ -36,12 +36,12 @@ struct Canvas {
         if (painted(x, y)) all += '(' + std::to_string(x) + ',' + std::to_string(y) + ')';
     return all;
   }
-  int line(float ax, float ay, float bx, float by, bool smooth = false) {
+  void line(float ax, float ay, float bx, float by, bool smooth = false) {
     Corner a{ax, ay, 0, {}, {}, {}}, b{bx, by, 0, {}, {}, {}};
-    const Steps steps = plan(a, b, state, pattern);
+    state.smoothed = smooth;
+    const Steps steps = plan(a, b, state, true, pattern);
     const Features f{.target = Target::Float, .depthWrite = true, .soft = smooth};
-    if (steps.count) (smooth ? smoothedLines : steppedLines)[number(f)](state, a, b, steps, pattern);
-    return steps.count;
+    (smooth ? smoothedLines : steppedLines)[number(f)](state, a, b, steps);
   }
   void disc(float x, float y, int size, bool hard = false) {
     Disc d{size, hard, nullptr};

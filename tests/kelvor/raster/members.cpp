@@ -3,6 +3,7 @@
 
 #include <limits>
 #include <random>
+#include <string>
 #include <vector>
 
 #include "resources/texture.h"
@@ -58,6 +59,7 @@ class Members : public testing::Test {
     if (f.target == Target::Word) s.target.word = &word;
     if (f.target == Target::Float)
       s.target.colour = &plane, s.target.alpha = one(2) || s.multiplyPass ? nullptr : &plane;
+    s.view = {0, 0, width, height};
     s.clip = {int(random_() % 5), int(random_() % 5), width - int(random_() % 5), height - int(random_() % 5)};
     s.centreX = s.halfWidth = width / 2.0f, s.centreY = s.halfHeight = height / 2.0f;
     s.depthScale = 0.25f, s.farthest = value(0, 0.1f);
@@ -123,6 +125,11 @@ class Members : public testing::Test {
       shape.footprint = footprintOf(state_, c, n, CornerKind::Parallel);
     return same<Plane>(routine, f, shape);
   }
+  static std::string pixels(LinePattern pattern) {
+    std::string all;
+    for (int i = 0; i < 100; ++i) all += pattern.nextPixel() ? '#' : '.';
+    return all;
+  }
   template <class Plane>
   bool same(Fill routine, const Features& f, const Shape& shape) {
     return agree([&] { routine(state_, shape); }, [&] { Reference{state_, f}.face<Plane>(shape); });
@@ -155,14 +162,15 @@ TEST_F(Members, Lines) {
   for (const bool smoothed : {false, true})
     all(smoothed ? smoothedLines : steppedLines, 42, [&](DrawLine routine, const Features& f) {
       Corner a = corner(), b = corner();
-      LinePattern pattern;
-      pattern.init(one(2) ? 0 : uint32_t(random_()));
-      const Steps steps = plan(a, b, state_, pattern);
-      LinePattern again = pattern;
-      return agree([&] { routine(state_, a, b, steps, pattern); },
-                   [&] {
-                     Reference{state_, f}.line(a, b, steps, again, smoothed);
-                   });
+      state_.smoothed = smoothed, state_.useScaledPattern = one(3);
+      LinePattern pattern, again;
+      pattern.init(one(2) ? 0 : uint32_t(random_()), state_.useScaledPattern ? 3 : 1);
+      pattern.skip(int(random_() % 96)), again = pattern;
+      KelvorDrawState whole = state_;
+      whole.clip = state_.view;
+      const Steps steps = plan(a, b, state_, true, pattern), all = plan(a, b, whole, true, again);
+      EXPECT_EQ(pixels(pattern), pixels(again));
+      return agree([&] { routine(state_, a, b, steps); }, [&] { Reference{state_, f}.line(a, b, all); });
     });
 }
 TEST_F(Members, Points) {

@@ -69,27 +69,26 @@ struct Reference {
       }
   }
 
-  void line(const kelvor::Corner& a, const kelvor::Corner& b, const kelvor::Steps& w, kelvor::LinePattern& pattern,
-            bool smoothed) const {
-    const int across = std::abs(w.across);
-    int at = w.at, cell = w.cell, error = w.error;
-    for (int i = 0; i < w.count; ++i, at += w.along) {
+  // `w` is the segment in the whole view, of which the clip rectangle shows a part.
+  void line(const kelvor::Corner& a, const kelvor::Corner& b, kelvor::Steps w) const {
+    const auto paint = [&](int at, float z, float weight, const kelvor::Fragment& p) {
+      const int x = at % s.target.width, y = at / s.target.width;
+      if (x >= s.clip.left && x < s.clip.right && y >= s.clip.top && y < s.clip.bottom) pixel(size_t(at), z, weight, p);
+    };
+    for (int i = 0; i < w.end; ++i, w.at += w.along) {
       const float t = float(i) * (w.count > 1 ? 1 / float(w.count - 1) : 0), z = i * w.dz + w.z;
       kelvor::Fragment p;
       for (int k = 0; k < 3; ++k) p.diffuse[k] = t * (b.diffuse[k] - a.diffuse[k]) + a.diffuse[k];
-      const bool on = (!smoothed && w.dot) || pattern.nextPixel();
-      if (smoothed) {
+      const bool on = w.pattern.nextPixel();
+      if (w.smooth) {
         const float m = i * w.dm + w.m, low = std::floor(m);
         for (const int side : {0, 1})
           if (on && low + side >= w.low && low + side < w.high)
-            pixel(size_t(at + (int(low) + side - w.cell) * across), z,
-                  s.ramp[int((side ? m - low : 1 - (m - low)) * 255)], p);
+            paint(w.at + (int(low) + side) * w.across, z, s.ramp[int((side ? m - low : 1 - (m - low)) * 255)], p);
         continue;
       }
-      if (on) pixel(size_t(at), z, 1, p);
-      if ((error += w.slope) < w.full) continue;
-      error -= w.full, cell += w.turn, at += w.across;
-      if (cell < w.low || cell >= w.high) return;
+      if (on) paint(w.at, z, 1, p);
+      if ((w.error += w.slope) >= w.full) w.error -= w.full, w.at += w.across;
     }
   }
 
