@@ -131,7 +131,7 @@ Vec3f RDFXImpHelper::elementColour() const {
 std::pair<Vec3f, Vec3f> RDFXImpHelper::movedOut(const Vec3f& a, const Vec3f& b, const EdgePushInfo& info) const {
   // Pixels of a line stray by half a pixel along both axes. Edges without a style of their own are a pixel wide.
   const float width = std::sqrt(std::max(1.0f, float(fx_.view().edge.width))) * tolerances_.halfPixel;
-  const float unit = 1.4f * width, side = 0.7f * width;
+  const float unit = 1.4f * width, side = width;
   const bool byInclination = info.inclination >= 0;
   if (fx_.view().def.perspective) {
     const auto moved = [&](const Vec3f& end, const Vec3f& normal) {
@@ -145,7 +145,7 @@ std::pair<Vec3f, Vec3f> RDFXImpHelper::movedOut(const Vec3f& a, const Vec3f& b, 
       const double term = tolerances_.perspectiveDepthTerm;
       offset = std::max(offset, float(term / (term / end.z - 0x1p-24) - end.z));
       Vec3f p = end + toEye * offset;
-      if (byInclination && info.hasNormals) p += cross(cross(toEye, normal), toEye) * side;
+      if (byInclination && info.hasNormals) p += cross(cross(toEye, normal), toEye) * (side * end.z);
       return p;
     };
     return {moved(a, info.normalA), moved(b, info.normalB)};

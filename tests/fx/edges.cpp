@@ -4,6 +4,7 @@
 
 #include "fx/tess_lists.h"
 #include "tests/fx/fx_fixture.h"
+#include "tests/support/bound_view.h"
 
 TEST(EdgeHash, FindsTheNewestOtherHalfOnce) {
   struct Half {
@@ -188,6 +189,39 @@ TEST_F(Edges, ATriangleIsThinWhenOneHeightIsBelowAPixel) {
   view.edge.width = 3;
   const Vec3f wide[] = {{0, 0, -5}, {10, 0, -5}, {5, 2.5f, -5}};
   EXPECT_TRUE(isThinTriangleOnScreen(context, wide));
+}
+
+// Pixels of a contour that stray onto the steep faces beside it must not sink into them.
+TEST(Silhouettes, OfARoundPartHaveNoGapsInAPerspectiveView) {
+  constexpr int sides = 48, width = 400, height = 300;
+  double points[sides * 2][3];
+  int32_t indices[sides][4];
+  for (int i = 0; i < sides; ++i) {
+    const double angle = 2 * M_PI * i / sides;
+    for (int top = 0; top < 2; ++top) {
+      double* p = points[2 * i + top];
+      p[0] = 11 * std::cos(angle) - 12, p[1] = 11 * std::sin(angle), p[2] = 22 * top;
+    }
+    const int next = (i + 1) % sides;
+    const int32_t corners[] = {2 * i + 1, -(2 * next + 1), 2 * next + 2, -(2 * i + 2)};
+    std::copy_n(corners, 4, indices[i]);
+  }
+  BoundView window(width, height);
+  const double eye[] = {30, -150, 90}, direction[] = {0, 150, -80}, up[] = {0, 0, 1};
+  rd_defineCamera(window.view, eye, direction, up, -60, 0, -22.5, 22.5, 40, 400, 170, 1);
+  rd_viewRasterHLine(window.view, 0, 0);
+  rd_setEdgeOverride(window.view, 0, nullptr, 0, 0x400);
+  window.element(rd_defineMatSymb(0x303030, 0xB8D8F0, 1, 0), [&](RDElement* e) {
+    rd_addPolys(e, 4, sides * 4, indices[0], sides * 2, points[0], nullptr, nullptr, nullptr);
+  });
+  const Picture picture = window.paint();
+  int gaps = 0;
+  for (int y = 130; y < 200; ++y) {
+    int dark = 0;
+    for (int x = 0; x < width; ++x) dark += picture.at(x, y) != 0xFFFFFF;
+    gaps += dark < 2;
+  }
+  EXPECT_LE(gaps, 1);
 }
 
 TEST(TessLists, NumberEachVertexOnceInTheOrderOfItsFirstUse) {
