@@ -69,20 +69,24 @@ Steps plan(Corner& from, Corner& to, const KelvorDrawState& s, bool strip, LineP
     w.at = first * du + row * dv, w.across = turn * dv;
     w.slope = 2 * lv, w.full = 2 * lu;
     const int64_t start = lu + int(std::clamp((m - row) * turn, -0.5f, 0.5f) * (2 * lu));
-    // The pixel in which the line has moved that far across.
-    const auto reaches = [&](int cells) -> int {
+    // The first pixel in which the line has moved that far across, if there is one.
+    const auto reaches = [&](int cells) {
       const int64_t missing = int64_t(cells) * w.full - start;
       if (cells <= 0) return 0;
-      if (missing <= 0) return cells;
-      return w.slope ? int(std::clamp<int64_t>((missing + w.slope - 1) / w.slope, cells, w.count)) : w.count;
+      if (missing > int64_t(n) * w.slope) return w.count;
+      return missing > 0 ? std::max(cells, int((missing + w.slope - 1) / w.slope)) : cells;
     };
     const auto enters = [&](const Span& r) { return reaches(turn > 0 ? r.low - row : row - r.end + 1); };
     const auto leaves = [&](const Span& r) { return reaches(turn > 0 ? r.end - row : row - r.low + 1); };
     walked = std::min(walked, leaves({low, high}));
     w.begin = std::max(w.begin, enters(partV)), w.end = std::min({w.end, walked, leaves(partV)});
-    const int64_t way = start + int64_t(w.begin) * w.slope;
-    const int moved = int(std::min<int64_t>(way / w.full, w.begin));
-    w.error = int(way - int64_t(moved) * w.full), w.at += moved * w.across;
+    if (w.begin >= w.end) w.begin = w.end = 0;
+    w.error = int(start);
+    if (w.begin > 0) {
+      const int64_t way = start + int64_t(w.begin) * w.slope;
+      const int moved = int(std::min<int64_t>(way / w.full, w.begin));
+      w.error = int(way - int64_t(moved) * w.full), w.at += moved * w.across;
+    }
   }
   w.at += w.begin * w.along;
 
