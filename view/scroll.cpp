@@ -1,5 +1,6 @@
 // Scrolling: what a moved view still shows is moved in the frame, and only the new strips are painted.
 
+#include <algorithm>
 #include <cmath>
 #include <vector>
 
@@ -27,6 +28,13 @@ Shift shiftAlong(float shift, int32_t start, int32_t extent, bool toStart) {
   (toStart ? s.from : s.to) += n;
   if (toStart) s.strip = start + extent - n;
   return s;
+}
+
+// Adds the pixel of the moved picture next to a strip: it was the window's last one, where lines end too early.
+void addSeam(int32_t& from, int32_t& count, int32_t start, int32_t extent) {
+  const int32_t end = std::min(from + count + 1, start + extent);
+  from = std::max(from - 1, start);
+  count = end - from;
 }
 
 int32_t paintStrip(RDView& view, uint32_t mode, uint32_t flags, const Rect& strip, Progress* progress) {
@@ -78,12 +86,16 @@ int32_t scrollView(RDView& view, uint32_t kind, uint32_t flags, Progress* progre
   const DamageRecord damage = std::exchange(window.damage, {});
   constexpr uint32_t mode = paint::NoPresent | paint::MainQueue | paint::Restart;
   int32_t status = 0;
-  if (x.pixels > 0) status = paintStrip(view, mode, flags, {x.strip, viewport.y, x.pixels, viewport.h}, progress);
+  Rect columns = {x.strip, viewport.y, x.pixels, viewport.h}, rows = {viewport.x, y.strip, viewport.w, y.pixels};
+  addSeam(columns.x, columns.w, viewport.x, viewport.w);
+  addSeam(rows.y, rows.h, viewport.y, viewport.h);
+  if (x.pixels > 0) status = paintStrip(view, mode, flags, columns, progress);
   if (y.pixels > 0 && (status == 0 || status >= 100)) {
     // After a stop the second strip only gets its background.
     const bool stopped = status != 0;
-    const int32_t second = paintStrip(view, stopped ? mode & ~paint::MainQueue : mode, flags,
-                                      {viewport.x, y.strip, viewport.w, y.pixels}, stopped ? nullptr : progress);
+    if (stopped) rows.y = y.strip, rows.h = y.pixels;
+    const int32_t second =
+        paintStrip(view, stopped ? mode & ~paint::MainQueue : mode, flags, rows, stopped ? nullptr : progress);
     if (!status) status = second;
   }
   for (const Unpainted& place : unpainted) place.restore();

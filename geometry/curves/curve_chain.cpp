@@ -231,7 +231,7 @@ void ChainDrawer::draw() {
   const Vec3f ends = local(0) - local(chain_.points.size() - 1);
   closed_ = chain_.closed || (context_.lineMethod != 1 && dot(ends, ends) < FLT_MIN);
   if (strokes && strokeNeedsDistances(context_)) measure();
-  if (strokes && !context_.insideView) strokeMargin();
+  if (!context_.insideView && context_.lineMethod != 1) strokeMargin();
 
   const AtExit join([&] {
     if (!strokes) context_.fx->setDeferPolygons(0);

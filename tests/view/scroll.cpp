@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <array>
+
 #include "tests/view/scene.h"
 #include "view/view.h"
 
@@ -28,6 +30,29 @@ TEST(Scroll, PaintsOnlyTheStripAndEqualsAFullPaint) {
     EXPECT_EQ(scrolled.differences(scene.paint()), 0u) << x << " " << y;
     EXPECT_GT(scrolled.count(seenRed), 0u);
   }
+}
+
+// What the window cut off before must not be missing now.
+TEST(Scroll, LeavesNoGapsInCurvesAtTheSeam) {
+  const struct { double x, y; } shifts[] = {{10, 0}, {-7, 0}, {0, 5}, {0, -6}, {4, -3}};
+  for (const int32_t width : {1, 9})
+    for (const auto& [x, y] : shifts) {
+      Scene scene;
+      look(scene.view, 0, 0);
+      for (int i = 0; i < 49; ++i) {
+        const double centre[] = {13.3 * (i % 7) - 8, 13.3 * (i / 7) - 8, 0}, normal[] = {0, 0, 1};
+        scene.element(rd_defineMatSymb(red, 0, width, 0),
+                      [&](RDElement* e) { rd_addCircle(e, centre, normal, 5.8, 0); });
+      }
+      scene.paint();
+      EXPECT_EQ(look(scene.view, x, y), 110);
+      EXPECT_EQ(rd_scroll(scene.view), 0);
+      const Picture scrolled = scene.picture(), whole = scene.paint();
+      int gaps = 0;
+      for (size_t i = 0; i < whole.pixels.size(); ++i)
+        gaps += (scrolled.pixels[i] & 0xFF) > 240 && (whole.pixels[i] & 0xFF) < 130;
+      EXPECT_EQ(gaps, 0) << "width " << width << ", by " << x << " " << y;
+    }
 }
 
 TEST(Scroll, TakesViewletsAlong) {
