@@ -40,6 +40,16 @@ Fragment fragment(const KelvorDrawState& s, const Footprint& f, const Corner& l,
   return out;
 }
 
+// Fetches pixels ahead of their row: small faces wait for memory longer than they compute.
+template <Features F>
+void expect(const Row& row, int from, int to) {
+  constexpr int line = 16;  // pixels that arrive together
+  for (int i = from; i < to; i += line) {
+    __builtin_prefetch(row.depth + i, 1);
+    if constexpr (F.target == Target::Word) __builtin_prefetch(row.word + i, 1);
+  }
+}
+
 template <Features F, class Plane>
 void fill(const KelvorDrawState& s, const Shape& f) {
   const PixelStage<F> stage{s, f.clockwise ? 1 : -1};
@@ -51,8 +61,9 @@ void fill(const KelvorDrawState& s, const Shape& f) {
     for (int y = std::max(f.band[i].top, s.clip.top), last = std::min(f.band[i].end, s.clip.bottom); y < last; ++y) {
       const Row row(s.target, y);
       const Corner l = end(f.band[i].left, y), r = end(f.band[i].right, y);
-      const int right = plane.column(r);
-      for (int x = plane.column(l); x < right; ++x) {
+      const int left = plane.column(l), right = plane.column(r);
+      if (y + 1 < s.clip.bottom) expect<F>(row, left + s.target.width, right + s.target.width);
+      for (int x = left; x < right; ++x) {
         const Place p = plane.across(l, r, x);
         stage(row, x, p.z, 1, [&] { return fragment<F>(s, f.footprint, l, r, p, x, y); });
       }
