@@ -115,7 +115,8 @@ RD_API void rd_deleteColorTable(uint32_t table);
 /* Gives the number to pass as texel format of colour-index images, or 0. Kind 1: up to 256 colours; 2: two. */
 RD_API int32_t rd_defineCIFormat(int32_t kind, int32_t count, const uint32_t* colors);
 
-/* Lights of a view. Angles are full angles of cones in radians; positions and directions may be null. */
+/* Lights of a view, in place of the default ones. They light the corners of faces, so a cone of light on a
+   large face needs a fine mesh. Angles are full angles of cones in radians; positions and directions may be null. */
 RD_API void rd_addAmbientLight(RDView* view, const float* color);
 RD_API void rd_addLight(RDView* view, const float* color, int32_t casts_shadows, const double* position,
                         const double* direction, double outer_angle, double inner_angle);

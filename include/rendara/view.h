@@ -29,8 +29,9 @@ typedef void (*RDExportRaster)(const double* corner0, const double* corner1, int
 
 /* Lifetime and binding. A view takes the rectangle `origin`, `extent` of a window of `size` pixels, y down: bind it
    again when the window has changed its size. Before its first definition x and y are pixels. A plot is a page of
-   pixels for rd_plotTile and rd_paintExportPlot2; rd_assignPlot makes one without a device context, turned around a
-   centre. rd_cloneView shows the same elements in the target, which is bound on its own and has viewlets of its own. */
+   pixels for rd_plotTile and rd_paintExportPlot2. rd_assignPlot makes one without a device context, which rd_readPixels
+   reads, and can turn the view by an angle around a centre; a view stays turned until the next rd_assignPlot.
+   rd_cloneView shows the same elements in the target, which is bound on its own and has viewlets of its own. */
 RD_API RDView* rd_createView(void);
 RD_API void rd_deleteView(RDView* view);
 RD_API int32_t rd_assignDC(RDView* view, HDC dc, const double* size, const double* origin, const double* extent,
@@ -78,9 +79,10 @@ RD_API int32_t rd_scrollFrame(RDView* view, uint32_t kind, uint32_t flags);
 RD_API void rdi_pixelMode(RDView* view, int32_t on);
 
 /* View modes and settings. Flags of the modes: 1 with edges (wireframe: fills with their outline; hidden lines: faces
-   in their colours); 2 monochrome; 4 textures; 8 render materials; 32 smooth display without shading. Lights shine in
-   smooth and Phong display. Highlighted elements look as rd_setHighlightMode says, and like all others before its first
-   call; its mode 1 leaves fills out, 2 puts them over everything else, by rd_paintLast. */
+   in their colours); 2 monochrome; 4 textures; 8 render materials; 32 smooth display without shading; rd_viewPhong
+   takes 0 as 12. Lights shine in smooth and Phong display. Highlighted elements look as rd_setHighlightMode says, and
+   like all others before its first call; its mode 1 leaves fills out, 2 puts them over everything else, by
+   rd_paintLast. */
 RD_API void rd_viewWireframe(RDView* view, int32_t all_viewlets, uint32_t flags);
 RD_API void rd_viewSmooth(RDView* view, int32_t all_viewlets, uint32_t flags);
 RD_API void rd_viewPhong(RDView* view, int32_t all_viewlets, uint32_t flags);
