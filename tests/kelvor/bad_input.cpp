@@ -86,11 +86,13 @@ class Fuzz {
     one(2) ? p_.useWords() : p_.useFloats(one(2));
     const int x = number(12), y = number(12), w = number(20) + 1, h = number(12) + 1;
     p_.kelvor->setViewport(x, y, w, h);
+    const int left = x + number(5), top = y + number(5), right = x + w - number(5), bottom = y + h - number(5);
+    p_.kelvor->scissorOn(left, top, right, bottom);
     for (int i = 0; i < 6; ++i) setState();
     for (int i = 0; i < 3; ++i) load(), draw();
     for (int row = 0; row < p_.height; ++row)
       for (int column = 0; column < p_.width; ++column) {
-        if (column >= x && column < x + w && row >= y && row < y + h) continue;
+        if (column >= left && column < right && row >= top && row < bottom) continue;
         const size_t at = size_t(row) * p_.width + column;
         ASSERT_TRUE(p_.word[at] == 7 && p_.depth[at] == Painter::empty && p_.stencil[at] == 0 && p_.alpha[at] == 0 &&
                     p_.colour[3 * at] == 0)
