@@ -49,7 +49,7 @@ RD_API void rd_overrideMatSymb(RDView* view, const RDMatSymb* symbology, uint32_
 /* Options of edges: 0x1 colour, 0x10 width, 0x20 style come from the symbology given. Flags: 0x400 contours of curved
    meshes too, 0x800 elements keep their style, 0x1000 edges keep the colour given; for rd_setEdgeOverride also 0x2000
    the symbology itself, not its colours and width alone, 0x4000 hidden edges too, in its style, 0x8000 hidden edges
-   too, a pixel wide. */
+   too, a pixel wide. Hidden edges have a width and style of their own, and the colour of the visible ones. */
 RD_API void rd_setEdgeOverride(RDView* view, int32_t all_viewlets, const RDMatSymb* symbology, uint32_t options,
                                uint32_t flags);
 RD_API void rd_setEdgeOverrides(RDView* view, int32_t all_viewlets, const RDMatSymb* visible, uint32_t visible_options,
