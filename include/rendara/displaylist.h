@@ -16,8 +16,8 @@ RD_API void rd_setMeshMaxSmoothAngle(RDCache* cache, double angle);
 
 /* Elements: begin, add geometry and symbologies, end. Elements are painted in the order of their assignment, the
    geometry of an element from the newest to the oldest, which lies on top where depth does not decide. rd_endElement
-   returns 0 when nothing was added; the element is then deleted. rd_expandElement opens an element again; assign it
-   again to show symbologies that are new in it. */
+   returns 0 when nothing was added; the element is then deleted. Transforms hold for the geometry that is added after
+   them. rd_expandElement opens an element again; assign it again to show symbologies that are new in it. */
 RD_API RDElement* rd_beginElement(RDCache* cache, uint32_t id, const double* transform);
 RD_API RDElement* rd_beginElement2d(RDCache* cache, uint32_t id, const double* transform, double depth);
 RD_API int32_t rd_endElement(RDElement* element);
@@ -31,7 +31,8 @@ RD_API void rd_setElemWireMode(RDElement* element, int32_t no_hidden_edges, int3
 RD_API void rd_deleteElement(RDElement* element);
 RD_API void rd_deleteSubElement(RDElement* element, uintptr_t key);
 
-/* Elements in views. Flags: 1 hidden, 2 highlighted. Clip ids are lists that end with 0; null fits every clip set. */
+/* Elements in views, assigned when they have ended. Flags: 1 hidden, 2 highlighted. Clip ids are lists that end with 0;
+   null fits every clip set. */
 RD_API void rd_selectMainList(RDView* view);
 RD_API void rd_selectAltList(RDView* view);
 RD_API void rd_assignElementToView(RDView* view, RDElement* element, uint32_t flags);
