@@ -140,10 +140,12 @@ RD_API int32_t rd_paintExportPlot2(RDView* view, uint32_t flags, RDExportPath cl
      rd_copyBuffer(view, 8, 4, 0, 0, 1);      once: saves the picture
      rd_copyBuffer(view, 4, 8, 0, 0, 1);      for each movement: the picture without the band
      rdi_beginPaint(view, 9, 0, 0, 0);
-     rdi_overlay(view);                       over everything
+     rdi_overlay(view);                       over everything, in smooth display
+     rd_viewWireframe(view, 0, 0);            or in this one
      rd_matSymb(view, 0, 0x0000FF, 0, 1, 0);
      rdi_displayLineStrip(view, 0, 5, band);
-     rdi_endPaint(view); */
+     rdi_endPaint(view);
+   An element is dragged with rdi_pushTransClip, rdi_displayElement and rd_popTransClip in place of the line. */
 RD_API int32_t rdi_beginPaint(RDView* view, uint32_t flags, const double* origin, const double* size, int32_t restart);
 RD_API int32_t rdi_beginPaintMetered(RDView* view);
 RD_API int32_t rdi_beginPaintTiled(RDView* view, int32_t partial, const double* origin, const double* size);
