@@ -60,11 +60,11 @@ RD_API RDView* rd_getNextViewlet(RDView* view);
 RD_API int32_t rd_haveViewlet(RDView* view, RDView* viewlet);
 RD_API int32_t rd_collapseViewletZ(RDView* view, int32_t on);
 
-/* View definition and scrolling. A frustum is three corners of its far side (bottom left, bottom right, top left) and
-   the near corner in front of the first; `fraction` is the size of the near side, 1 in a parallel view. The result
-   tells what changed since the last frame: 0 nothing; 110 the picture only moved, and rd_scroll shows it with the parts
-   that came into view; 111 the eye moved, 112 the view turned, 113 anything else; 114 too deep for perspective, now
-   parallel. Scrolls return 116 when less than a pixel moved. */
+/* View definition and scrolling. A frustum is three corners of its far side (bottom left, bottom right, top left, as
+   the eye sees them: mirrored ones show nothing) and the near corner in front of the first; `fraction` is the size of
+   the near side, 1 in a parallel view. The result tells what changed since the last frame: 0 nothing; 110 the picture
+   only moved, and rd_scroll shows it with the parts that came into view; 111 the eye moved, 112 the view turned, 113
+   anything else; 114 too deep for perspective, now parallel. Scrolls return 116 when less than a pixel moved. */
 RD_API int32_t rd_defineFrustum(RDView* view, const double* p0, const double* p1, const double* p2, const double* p3,
                                 double fraction);
 RD_API int32_t rd_defineFrustum2d(RDView* view, const double* p0, const double* p1, const double* p2,
