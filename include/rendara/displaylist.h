@@ -5,7 +5,8 @@
 
 #include "rendara/base.h"
 
-/* Caches. A hashed cache finds its elements by id. */
+/* Caches. A hashed cache finds its elements by id. The largest smooth angle has no effect yet: meshes are smooth where
+   their normals say so. */
 RD_API RDCache* rd_createCache(int32_t hashed);
 RD_API RDCache* rd_createTransientCache(void);
 RD_API void rd_deleteCache(RDCache* cache);

@@ -1,8 +1,8 @@
 /* Meshes of convex polygons, added to an open element.
    Indices count from 1. A negative one hides the edge that starts at its corner; with a polygon size of 0, a 0 ends
    each polygon. Hide the edges between the facets of a curved surface: hidden-line display then shows its contour, when
-   rd_setEdgeOverride has flag 0x400. Positions and normals are three doubles each, texture coordinates two, colours
-   three floats. */
+   rd_setEdgeOverride has flag 0x400. Without normals each face is flat. Positions and normals are three doubles each,
+   texture coordinates two, colours three floats. */
 #ifndef RENDARA_MESHES_H
 #define RENDARA_MESHES_H
 
