@@ -27,7 +27,10 @@ inline float lineMargin(const RDDrawContext& context, float nearest) {
 //   sink.add(point)      the next point of the run, cut or whole
 //   sink.passed(outside) behind each point; outside, the run has ended
 inline const Vec3f& position(const Vec3f& p) { return p; }
-inline Vec3f mix(const Vec3f& a, const Vec3f& b, float t) { return a + (b - a) * t; }
+inline Vec3f mix(const Vec3f& a, const Vec3f& b, float t) {
+  const Vec3d from = to<double>(a);  // floats would put the end of a long line beside it
+  return to<float>(from + (to<double>(b) - from) * double(t));
+}
 
 template <class At, class Sink>
 void clipPolyline(const RDRenderState& view, size_t n, At&& at, float margin, Sink&& sink) {
@@ -53,8 +56,10 @@ void clipPolyline(const RDRenderState& view, size_t n, At&& at, float margin, Si
       if (!(p->code | q->code)) {
         sink.add(q->point);
       } else if (const SegmentCut cut = cutSegment(p->code, p->distances, q->code, q->distances)) {
-        if (p->code) sink.add(mix(q->point, p->point, cut.a));
-        sink.add(q->code ? mix(p->point, q->point, cut.b) : q->point);
+        // Rounding may take a bit of a long line, but not let it end inside the view.
+        const auto outward = [](float t) { return std::min(t + 0x1p-21f, 1.0f); };
+        if (p->code) sink.add(mix(q->point, p->point, outward(cut.a)));
+        sink.add(q->code ? mix(p->point, q->point, outward(cut.b)) : q->point);
       }
     }
     sink.passed(q->code != 0);

@@ -237,6 +237,25 @@ TEST(Curves, LookTheSameWhereverTheViewCutsThem) {
   }
 }
 
+// A hundred pixels a unit, far from the origin of the world.
+TEST(Curves, LongLinesReachTheEdgesOfTheView) {
+  constexpr double x = 5e6, y = 3e6;
+  for (const double reach : {1e3, 1e5, 1e6, 4e6})
+    for (const auto& [dx, dy] : {std::pair(1, 0), {0, 1}, {1, 1}, {1, -1}}) {
+      BoundView window(width, height);
+      const double far[][3] = {{x - 1, y - 1, -10}, {x + 1, y - 1, -10}, {x - 1, y + 1, -10}},
+                   near[] = {x - 1, y - 1, 10};
+      rd_defineFrustum(window.view, far[0], far[1], far[2], near, 1);
+      const double ends[] = {x - reach * dx, y - reach * dy, 0, x + reach * dx, y + reach * dy, 0};
+      window.element(thin(), [&](RDElement* e) { rd_addLineStrip(e, 2, ends); });
+      const Curve line = [&, dx = dx, dy = dy](double t) {
+        return Vec2d{width * (0.5 + (t - 0.5) * dx), height * (0.5 - (t - 0.5) * dy)};
+      };
+      SCOPED_TRACE(testing::Message() << dx << ' ' << dy);
+      expectCurve(window.paint(), line, std::to_string(reach).c_str());
+    }
+}
+
 TEST(WideLines, AClosedSquareHasNoGapAtItsSeam) {
   const double square[] = {40, 40, 0, 160, 40, 0, 160, 160, 0, 40, 160, 0, 40, 40, 0};
   rd_defineLineFinishes(1, 0, 2, M_PI);
