@@ -22,6 +22,10 @@ struct Steps {
 // May swap the ends. The pattern goes on behind the segment, unless that has no pixels in the view.
 Steps plan(Corner& from, Corner& to, const KelvorDrawState& s, bool strip, LinePattern& pattern);
 
+// Fetches the next pixels of a smoothed segment and returns where they end: short lines wait for memory longer than
+// they compute.
+int expect(const KelvorDrawState& s, const Steps& w, int from);
+
 // The colour along a segment.
 class Ramp {
  public:
@@ -56,7 +60,8 @@ void pairs(const KelvorDrawState& s, const Corner& a, const Corner& b, const Ste
   const Row plane(s.target, 0);
   const Ramp colour(a, b, w.count);
   LinePattern pattern = w.pattern;
-  for (int i = w.begin, at = w.at; i < w.end; ++i, at += w.along) {
+  for (int i = w.begin, at = w.at, expected = i; i < w.end; ++i, at += w.along) {
+    if (i == expected) expected = expect(s, w, i);
     const float m = i * w.dm + w.m, z = i * w.dz + w.z;
     if (!pattern.nextPixel() || !(m >= w.low - 1 && m < w.high)) continue;
     const int cell = int(m) - (m < int(m));  // floor
