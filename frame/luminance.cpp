@@ -13,6 +13,7 @@ void ensureToneMap(RDRenderState& state) {
   if (!tone.current) {
     if (!tone.known && context && graphicsContext()) {
       RDKelvor& kelvor = graphicsContext()->idleKelvor();
+      tone.apply = tone.clamp = 0;  // the scene as it is lit, not as the last frame showed it
       kelvor.prepareSceneSampling(context);
       kelvor.applyLights(context->lights);
       tone.set(calcSceneLuminance(kelvor));

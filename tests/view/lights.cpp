@@ -53,6 +53,26 @@ TEST(Lights, CanBeSwitchedOffWhileTheViewMoves) {
   EXPECT_EQ(rd_isHealCurrent(scene.view), 1);
 }
 
+TEST(Lights, ShineAlikeOnAFaceWhereverAParallelViewShowsIt) {
+  for (const bool sun : {false, true}) {
+    Scene scene;
+    rd_viewSmooth(scene.view, 0, 0);
+    const float white[] = {1, 1, 1};
+    const double down[] = {0.2, 0.1, -1};
+    if (sun) rd_addSolarLight(scene.view, white, down);
+    scene.square(0x305030, 20, 10, 30);
+    uint32_t first = 0;
+    for (const double x : {0.0, 9.0, 18.0, -12.0, 0.0}) {
+      const double p0[] = {x, 0, -10}, p1[] = {x + 64, 0, -10}, p2[] = {x, 48, -10}, p3[] = {x, 0, 10};
+      rd_defineFrustum(scene.view, p0, p1, p2, p3, 1);
+      const Picture picture = scene.paint();
+      if (!first) first = picture.at(35, 20);
+      EXPECT_NE(first, seenWhite);
+      for (const int at : {22, 48}) EXPECT_EQ(picture.at(at - int(x), 20), first) << sun << ' ' << x;
+    }
+  }
+}
+
 TEST(Lights, AreCarriedIntoTheView) {
   Lit scene;
   scene.add(0.2f);  // the ambient one
