@@ -268,9 +268,13 @@ void ChainDrawer::collect(std::vector<Vec3f>& loop) {
   for (size_t i = 0; i < pieceCount_; ++i) flattenPiece(piece(i));
   if (context_.insideView) return;
   // Triangles that reach far beyond the view would be inexact in it.
-  float nearest = -FLT_MAX;
-  for (const Vec3f& p : loop) nearest = std::max(nearest, p.z);
-  const float margin = lineMargin(context_, nearest);
+  float nearest = -FLT_MAX, farthest = 0;
+  for (const Vec3f& p : loop) {
+    nearest = std::max(nearest, p.z);
+    farthest = std::max({farthest, std::fabs(p.x), std::fabs(p.y)});
+  }
+  // Rounding must not let a large area end inside the view.
+  const float margin = lineMargin(context_, nearest) + farthest * 0x1p-21f;
   for (const Plane& plane : view_.planes)
     loop = cutPolygon(loop, [&](const Vec3f& p) { return distance(plane, p) + margin; });
 }
