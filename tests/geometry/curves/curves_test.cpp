@@ -256,6 +256,17 @@ TEST(Curves, LongLinesReachTheEdgesOfTheView) {
     }
 }
 
+TEST(Curves, LargeDiscsFillTheView) {
+  for (const double radius : {1e3, 1e5, 1e6, 4e6}) {
+    BoundView window(width, height);
+    const double p0[] = {-1, -1, -10}, p1[] = {1, -1, -10}, p2[] = {-1, 1, -10}, p3[] = {-1, -1, 10};
+    rd_defineFrustum(window.view, p0, p1, p2, p3, 1);
+    const double centre[] = {0, 0, 0}, normal[] = {0, 0, 1};
+    window.element(thin(), [&](RDElement* e) { rd_addCircle(e, centre, normal, radius, 1); });
+    EXPECT_EQ(window.paint().count(blue), size_t(width * height)) << radius;
+  }
+}
+
 TEST(WideLines, AClosedSquareHasNoGapAtItsSeam) {
   const double square[] = {40, 40, 0, 160, 40, 0, 160, 160, 0, 40, 160, 0, 40, 40, 0};
   rd_defineLineFinishes(1, 0, 2, M_PI);
