@@ -15,17 +15,31 @@ inline int snap(float v, int lo, int hi) {
 inline int cell(float v, int lo, int hi) {
   return !(v >= lo - 0.5f) ? lo - 1 : v >= hi - 0.5f ? hi : int(std::floor(v + 0.5));
 }
-// A colour channel, halves up, never negative.
-inline int channel(float v) {
-  v = v > 0 ? std::min(v, 8388607.0f) : 0;
-  const int n = int(v);
-  return n + (v - n >= 0.5f);
+// Red, green, blue and alpha at once.
+using Channels = float __attribute__((vector_size(16)));
+using Bytes = int32_t __attribute__((vector_size(16)));
+
+// Whole numbers, halves up, never negative.
+inline Bytes channels(Channels v) {
+  constexpr Channels none{}, most = {8388607, 8388607, 8388607, 8388607};
+  v = v > none ? v : none;
+  v = v < most ? v : most;
+  const Bytes n = __builtin_convertvector(v, Bytes);
+  return n - (v - __builtin_convertvector(n, Channels) >= 0.5f);  // true is -1
+}
+inline Channels unpack(uint32_t word) {
+  return __builtin_convertvector((Bytes{int(word >> 16 & 255), int(word >> 8 & 255), int(word & 255), int(word >> 24)}),
+                                 Channels);
 }
 // A colour beyond 255 keeps its hue: the largest channel becomes 255, the others shrink with it.
-inline uint32_t pack(float red, float green, float blue, uint32_t alpha) {
-  uint32_t r = channel(red), g = channel(green), b = channel(blue);
-  if (const uint32_t most = std::max({r, g, b}); most > 255) r = r * 255 / most, g = g * 255 / most, b = b * 255 / most;
-  return alpha << 24 | r << 16 | g << 8 | b;
+inline uint32_t pack(Channels colour) {
+  const Bytes n = channels(colour);
+  uint32_t r = uint32_t(n[0]), g = uint32_t(n[1]), b = uint32_t(n[2]);
+  if ((r | g | b) > 255) {
+    const uint32_t most = std::max({r, g, b});
+    r = r * 255 / most, g = g * 255 / most, b = b * 255 / most;
+  }
+  return uint32_t(std::min(n[3], 255)) << 24 | r << 16 | g << 8 | b;
 }
 
 }  // namespace kelvor

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <algorithm>
+#include <bit>
 #include <cstddef>
 #include <cstdint>
 
@@ -66,15 +67,12 @@ ColourTerms colourTerms(const KelvorDrawState& s, const Fragment& p) {
 
 // The new colour of a pixel, mixed in by its weight.
 template <Features F>
-Rgba newColour(const KelvorDrawState& s, const Fragment& p, const Rgba& old, float weight) {
+Channels newColour(const KelvorDrawState& s, const Fragment& p, Channels old, float weight) {
   const auto [mul, add] = colourTerms<F>(s, p);
-  Rgba c = add;
-  if constexpr (F.blend)
-    c = {old.r * mul.r + add.r, old.g * mul.g + add.g, old.b * mul.b + add.b, old.a * mul.a + add.a};
+  Channels c = std::bit_cast<Channels>(add);
+  if constexpr (F.blend) c = old * std::bit_cast<Channels>(mul) + c;
   if (!F.soft || weight == 1) return c;
-  const float rest = 1 - weight;
-  return {c.r * weight + rest * old.r, c.g * weight + rest * old.g, c.b * weight + rest * old.b,
-          c.a * weight + rest * old.a};
+  return c * weight + (1 - weight) * old;
 }
 
 template <Features F>
@@ -83,22 +81,21 @@ void storeWord(const KelvorDrawState& s, const Row& row, int x, const Fragment& 
   if constexpr (F.colour == Colour::Flat && F.texel == Texel::None && !F.blend && !F.soft) {
     word = s.packedColour;
   } else {
+    constexpr uint32_t rgb = 0xFFFFFF;
     const uint32_t old = F.blend || F.soft ? word : 0;
-    const Rgba c =
-        newColour<F>(s, p, {float(old >> 16 & 255), float(old >> 8 & 255), float(old & 255), float(old >> 24)}, weight);
-    uint32_t alpha = std::min<uint32_t>(channel(c.a), 255);
-    if (F.blend && s.multiplyPass) alpha = old >> 24;
-    if (F.colour == Colour::Vertex && F.texel == Texel::None && !F.blend) alpha = s.packedColour >> 24;
-    word = pack(c.r, c.g, c.b, alpha);
+    uint32_t now = pack(newColour<F>(s, p, unpack(old), weight));
+    if (F.blend && s.multiplyPass) now = (now & rgb) | (old & ~rgb);
+    if (F.colour == Colour::Vertex && F.texel == Texel::None && !F.blend) now = (now & rgb) | (s.packedColour & ~rgb);
+    word = now;
   }
 }
 
 template <Features F>
 void storeFloat(const KelvorDrawState& s, const Row& row, int x, const Fragment& p, float weight, bool seen) {
   float* rgb = row.colour + 3 * ptrdiff_t(x);
-  const Rgba c = newColour<F>(s, p, {rgb[0], rgb[1], rgb[2], row.alpha ? row.alpha[x] : 0}, weight);
-  if (seen) rgb[0] = c.r, rgb[1] = c.g, rgb[2] = c.b;
-  if (row.alpha) row.alpha[x] = c.a > 0 ? std::min(c.a, 1.0f) : 0;
+  const Channels c = newColour<F>(s, p, Channels{rgb[0], rgb[1], rgb[2], row.alpha ? row.alpha[x] : 0}, weight);
+  if (seen) rgb[0] = c[0], rgb[1] = c[1], rgb[2] = c[2];
+  if (row.alpha) row.alpha[x] = c[3] > 0 ? std::min(c[3], 1.0f) : 0;
 }
 
 template <Features F>

@@ -167,7 +167,7 @@ TEST(Colours, EveryKindOfPixel) {
     for (int i = 0; i < 3; ++i) rgb[i] = float(c.before >> (16 - 8 * i) & 255) / 255;
     opacity = float(c.before >> 24) / 255;
     c.draw(floats);
-    const uint32_t shown = kelvor::pack(rgb[0] * 255, rgb[1] * 255, rgb[2] * 255, kelvor::channel(opacity * 255));
+    const uint32_t shown = kelvor::pack(kelvor::Channels{rgb[0] * 255, rgb[1] * 255, rgb[2] * 255, opacity * 255});
     for (int shift = 0; shift < 32; shift += 8)
       EXPECT_NEAR(int(shown >> shift & 255), int(c.after >> shift & 255), 1) << c.name << " on floats";
   }

@@ -144,7 +144,7 @@ TEST(Scene, FloatsShowTheSame) {
   Picture shown = words.picture();
   for (size_t i = 0; i < shown.pixels.size(); ++i) {
     const float* c = &floats.colour[3 * i];
-    shown.pixels[i] = kelvor::pack(c[0] * 255, c[1] * 255, c[2] * 255, 255);
+    shown.pixels[i] = kelvor::pack(kelvor::Channels{c[0] * 255, c[1] * 255, c[2] * 255, 255});
   }
   EXPECT_EQ(shown.differences(words.picture(), 2), 0u);
   EXPECT_EQ(words.depth, floats.depth);

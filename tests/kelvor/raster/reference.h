@@ -93,6 +93,9 @@ struct Reference {
   }
 
  private:
+  static int channel(float v) {  // halves up, never negative
+    return v > 0 ? int(std::floor(std::min(double(v), 8388607.0) + 0.5)) : 0;
+  }
   static float part(float x) { return x - std::floor(x); }
   float covered(float u, float v) const {
     float c = 1;
@@ -141,9 +144,13 @@ struct Reference {
     const float from[] = {float(old >> 16 & 255), float(old >> 8 & 255), float(old & 255), float(old >> 24)};
     float c[4];
     colour(from, p, weight, 255, c);
-    uint32_t alpha = std::min<uint32_t>(uint32_t(kelvor::channel(c[3])), 255);
+    uint32_t alpha = std::min<uint32_t>(uint32_t(channel(c[3])), 255);
     if (f.blend && s.multiplyPass) alpha = old >> 24;
     if (plain && f.colour == kelvor::Colour::Vertex) alpha = s.packedColour >> 24;
-    return kelvor::pack(c[0], c[1], c[2], alpha);
+    uint32_t rgb[3];
+    for (int i = 0; i < 3; ++i) rgb[i] = uint32_t(channel(c[i]));
+    const uint32_t most = std::max({rgb[0], rgb[1], rgb[2], 255u});
+    for (uint32_t& v : rgb) v = v * 255 / most;
+    return alpha << 24 | rgb[0] << 16 | rgb[1] << 8 | rgb[2];
   }
 };
