@@ -15,20 +15,23 @@ namespace {
 // Unlike std::clamp it takes a value that is not a number for the lower bound.
 float limit(float value, float low, float high) { return !(value > low) ? low : value < high ? value : high; }
 
+// What of a vector leads down, and up. An endless one may hold no numbers: they count as up.
+Vec3f downOf(Vec3f v) { return {std::min(0.0f, v.x), std::min(0.0f, v.y), std::min(0.0f, v.z)}; }
+Vec3f upOf(Vec3f v) { return {std::max(v.x, 0.0f), std::max(v.y, 0.0f), std::max(v.z, 0.0f)}; }
+
 // A range in view coordinates: a corner and the three edges that leave it.
 struct ViewBox {
-  Vec3f corner, edges[3];
+  Vec3f corner;
+  Mat3f edges;
   Vec3f low, high;  // bounds of its corners
 
   ViewBox(const RangeRecord& range, const Placement& placement) {
     const Vec3f size = range.rangeMax - range.rangeMin;
     const Mat3f columns = transposed(placement.rotation);
     corner = placement.rotation * range.rangeMin + placement.originView;
-    low = high = corner;
-    for (size_t i = 0; i < 3; ++i) {
-      edges[i] = columns[i] * size[i];
-      for (size_t axis = 0; axis < 3; ++axis) (edges[i][axis] < 0 ? low : high)[axis] += edges[i][axis];
-    }
+    edges = {{columns[0] * size.x, columns[1] * size.y, columns[2] * size.z}};
+    low = corner + downOf(edges[0]) + downOf(edges[1]) + downOf(edges[2]);
+    high = corner + upOf(edges[0]) + upOf(edges[1]) + upOf(edges[2]);
   }
   Vec3f at(bool x, bool y, bool z) const {
     Vec3f p = corner;
@@ -37,14 +40,6 @@ struct ViewBox {
     if (z) p += edges[2];
     return p;
   }
-  // How far the corners reach from the first one along a direction, and against it.
-  float ahead(Vec3f n) const {
-    float sum = 0;
-    for (const Vec3f& edge : edges)
-      if (const float reach = dot(edge, n); !(reach <= 0)) sum += reach;  // an endless edge may give no number
-    return sum;
-  }
-  float behind(Vec3f n) const { return ahead(-n); }
   float nearDepth() const { return -high.z; }
   float farDepth() const { return -low.z; }
 };
@@ -148,8 +143,10 @@ uint32_t classifyRange(const RangeRecord& range, RDDrawContext& context, Boundin
   bool inside = true;
   for (const Plane& plane : view.planes) {
     const float d = distance(plane, box.corner);
-    if (d + box.ahead(plane.normal) < -t) return 0;
-    inside &= d - box.behind(plane.normal) > t;
+    // How far the other corners lie ahead of the first one along the normal, and behind it.
+    const Vec3f reach = box.edges * plane.normal, ahead = upOf(reach), behind = upOf(-reach);
+    if (d + (ahead.x + ahead.y + ahead.z) < -t) return 0;
+    inside &= d - (behind.x + behind.y + behind.z) > t;
   }
   context.insideView = inside;
 

@@ -166,6 +166,8 @@ class Traversal {
 void forEachEntry(DisplayList& list, DisplayEntry* previous, FunctionRef<Walk(DisplayEntry&)> visit) {
   DisplayEntry* entry = previous ? previous->queueNext : list.head;
   while (entry) {
+    // Records lie scattered once a drawing was edited: half of a walk would be waiting for them.
+    if (entry->queueNext) __builtin_prefetch(entry->queueNext->record);
     if (entry->isDead()) {
       entry = list.removeAfter(previous);
       continue;
