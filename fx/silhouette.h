@@ -97,7 +97,7 @@ class SilhouetteFinder {
     if (!edge) {
       info.inclination = -1;
     } else {
-      if (edge->other && edge->firstNormal) info = oriented(*edge, *edge->other);
+      if (edge->other && edge->firstNormal && isContour(*edge)) info = oriented(*edge, *edge->other);
       if (!along) std::swap(info.normalA, info.normalB);
       lower(info, p, q, *edge->third);
       if (edge->other) lower(info, p, q, *edge->other);
@@ -111,6 +111,11 @@ class SilhouetteFinder {
   }
   static EdgePushInfo oriented(const HalfEdge& edge, const Vec3f& other) {
     return orientedNormals(*edge.first, *edge.second, *edge.third, other, *edge.firstNormal, *edge.secondNormal);
+  }
+  // Only beside a contour both faces lie on one side, so that there is a way out of them.
+  bool isContour(const HalfEdge& edge) const {
+    const auto behind = faceFacing(*edge.second, *edge.first, *edge.other, perspective_);
+    return behind && isSilhouette(edge.facing, *behind);
   }
   void lower(EdgePushInfo& info, const Vec3f& a, const Vec3f& b, const Vec3f& c) const {
     info.inclination = std::min(info.inclination, faceInclination(a, b, c, perspective_));

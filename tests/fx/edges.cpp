@@ -117,6 +117,26 @@ TEST_F(Edges, InclinationTellsHowFaceAndViewMeet) {
   EXPECT_NEAR(faceInclination({0, 1, -10}, {4, 1, -10}, {0, 0.5f, -5}, true), 0, 1e-3);
 }
 
+// A ridge has a face on each side: moved aside, it would sink into one of them.
+TEST_F(Edges, OnlyContoursAreMovedAside) {
+  const Vec3f p = {0, 0, -5}, q = {0, 4, -5}, n = {-0.6f, 0, 0.8f};
+  const struct {
+    Vec3f first, second;
+    bool contour;
+  } cases[] = {{{-3, 0, -6}, {3, 0, -6}, false}, {{-3, 0, -5.5f}, {-3, 0, -7}, true}};
+  for (const auto& c : cases)
+    for (const bool perspective : {false, true}) {
+      EdgeHash<HalfEdge> edges;
+      EdgePushInfo last;
+      const auto add = [&](const Vec3f&, const Vec3f&, EndColours, const EdgePushInfo& info) { last = info; };
+      SilhouetteFinder finder(edges, 4, perspective, true, add);
+      finder.triangle({&p, &n}, {&q, &n}, {&c.first, &n});
+      finder.triangle({&q, &n}, {&p, &n}, {&c.second, &n});
+      finder.pair(p, q, {});
+      EXPECT_EQ(last.hasNormals, c.contour) << perspective;
+    }
+}
+
 TEST(EdgeList, HasAColourForEveryPointOrNone) {
   const Vec3f p, red = {1, 0, 0}, blue = {0, 0, 1}, own = {0, 1, 0};
   const auto element = [&] { return own; };
