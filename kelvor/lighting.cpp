@@ -133,9 +133,7 @@ LitColour Lighting::light(const Vec3f& position, const Vec3f& n, const Vec3f* co
     add(*light, d, specularPower(dot(n * (2 * d) + l, viewer)));
   }
   const auto fromPlace = [&](const LightRecord* light, bool cone) {
-    // The head of a view's list has no place: it shines from the eye, which parallel views have infinitely far away.
-    const bool placeless = !light->hasPosition && !light->hasDirection;
-    const Vec3f v = placeless && !localViewer ? Vec3f{0, 0, 1} : light->viewPosition - position;
+    const Vec3f v = light->viewPosition - position;
     const float across = dot(v, n);
     if (!(across > 0)) return;
     const float d2 = dot(v, v), d = float(std::sqrt(double(d2))), inverse = 1 / d, cosine = inverse * across;

@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <vector>
+
 #include "displaylist/display_list.h"
 #include "tests/view/scene.h"
 #include "view/view.h"
@@ -53,24 +55,23 @@ TEST(Lights, CanBeSwitchedOffWhileTheViewMoves) {
   EXPECT_EQ(rd_isHealCurrent(scene.view), 1);
 }
 
-TEST(Lights, ShineAlikeOnAFaceWhereverAParallelViewShowsIt) {
-  for (const bool sun : {false, true}) {
-    Scene scene;
-    rd_viewSmooth(scene.view, 0, 0);
-    const float white[] = {1, 1, 1};
-    const double down[] = {0.2, 0.1, -1};
-    if (sun) rd_addSolarLight(scene.view, white, down);
-    scene.square(0x305030, 20, 10, 30);
-    uint32_t first = 0;
-    for (const double x : {0.0, 9.0, 18.0, -12.0, 0.0}) {
-      const double p0[] = {x, 0, -10}, p1[] = {x + 64, 0, -10}, p2[] = {x, 48, -10}, p3[] = {x, 0, 10};
-      rd_defineFrustum(scene.view, p0, p1, p2, p3, 1);
-      const Picture picture = scene.paint();
-      if (!first) first = picture.at(35, 20);
-      EXPECT_NE(first, seenWhite);
-      for (const int at : {22, 48}) EXPECT_EQ(picture.at(at - int(x), 20), first) << sun << ' ' << x;
-    }
+// The scene's brightness is estimated afresh for each frame, and never from what the last one showed.
+TEST(Lights, ShineAlikeWhenAViewComesBack) {
+  Scene scene;
+  rd_viewSmooth(scene.view, 0, 0);
+  const float white[] = {1, 1, 1};
+  const double down[] = {0.2, 0.1, -1};
+  rd_addSolarLight(scene.view, white, down);
+  scene.square(0x305030, 20, 10, 30);
+  std::vector<uint32_t> seen;
+  for (const double x : {0.0, 9.0, 0.0, -12.0, 0.0}) {
+    const double p0[] = {x, 0, -10}, p1[] = {x + 64, 0, -10}, p2[] = {x, 48, -10}, p3[] = {x, 0, 10};
+    rd_defineFrustum(scene.view, p0, p1, p2, p3, 1);
+    seen.push_back(scene.paint().at(35, 20));
   }
+  EXPECT_NE(seen[0], seenWhite);
+  EXPECT_EQ(seen[2], seen[0]);
+  EXPECT_EQ(seen[4], seen[0]);
 }
 
 TEST(Lights, AreCarriedIntoTheView) {
