@@ -96,6 +96,7 @@ uint32_t clipVisibility(const RDRenderState& view, DisplayEntry& entry) {
 
 void EntrySlots::clearEntries() {
   ids_.clear();
+  paintIds_.clear();
   static_cast<EntryQueue&>(*this) = {};
   for (uint32_t slot = 0; slot < count; ++slot) {
     saved_[slot] = {};
@@ -137,7 +138,15 @@ void EntrySlots::addToSlot(RDView& view, const DisplayEntry& entry, uint32_t slo
   copy->record->flags |= ElementFlag::Held;
   DisplayEntry* last = copy;
   place(view, copy, last, nullptr);
+  addIds(copy, last);
   selectSlot(before);
+}
+
+// Makes a run of the current slot known by its id.
+void EntrySlots::addIds(DisplayEntry* first, DisplayEntry* last) {
+  Ids& ids = idsOf(currentSlot);
+  ids.find(first->id);  // brings the entries that the id has to the front: the new ones join them
+  ids.insert(first, last);
 }
 
 // Puts a run into the current queue: by its key, in the place of a dead entry, or at the end.
@@ -194,7 +203,7 @@ DisplayEntry* EntrySlots::removeAfter(DisplayEntry* previous, uint32_t slot) {
     else if (isFirst)
       next->priority |= EntryFlag::NewKey;
   }
-  if (slot == 0 && entry->record) ids_.remove(entry);
+  if (entry->record) idsOf(slot).remove(entry);
   if (temporarySlot[slot])
     temporaryEntries_.giveBack(entry);
   else
@@ -210,6 +219,13 @@ void EntrySlots::emptyTemporarySlots() {
     if (std::exchange(sortedSlot[slot], false)) lastOfKey_.clear();
   }
   temporaryEntries_.clear();
+  paintIds_.clear();
+  for (uint32_t slot = 1; slot < count; ++slot) {  // some may not be temporary
+    selectSlot(slot);
+    for (DisplayEntry* entry = head; entry; entry = entry->queueNext)
+      if (entry->record) entry->hashNext = nullptr, addIds(entry, entry);
+  }
+  selectSlot(0);
 }
 
 void EntrySlots::forEachOf(uint32_t id, FunctionRef<void(DisplayEntry&)> visit) {
@@ -217,14 +233,18 @@ void EntrySlots::forEachOf(uint32_t id, FunctionRef<void(DisplayEntry&)> visit) 
 }
 
 bool EntrySlots::remove(uint32_t id, FunctionRef<bool(const DisplayEntry&)> chosen) {
-  return removeChosen(id, chosen) != nullptr;
+  return removeChosen(ids_, id, chosen) != nullptr;
+}
+
+void EntrySlots::removeFromPaint(uint32_t id, FunctionRef<bool(const DisplayEntry&)> chosen) {
+  removeChosen(paintIds_, id, chosen);
 }
 
 // Nothing leads from an entry to the one before it, so it stays in the queue, dead, until that one is removed or a walk
 // comes by. Returns the first that was chosen: another can take its place.
-DisplayEntry* EntrySlots::removeChosen(uint32_t id, FunctionRef<bool(const DisplayEntry&)> chosen) {
+DisplayEntry* EntrySlots::removeChosen(Ids& ids, uint32_t id, FunctionRef<bool(const DisplayEntry&)> chosen) {
   DisplayEntry *removed = nullptr, *kept = nullptr, *lastKept = nullptr;
-  for (DisplayEntry* run = ids_.take(id); run;) {
+  for (DisplayEntry* run = ids.take(id); run;) {
     DisplayEntry* entry = std::exchange(run, run->hashNext);
     entry->hashNext = nullptr;
     if (chosen(*entry)) {
@@ -234,14 +254,14 @@ DisplayEntry* EntrySlots::removeChosen(uint32_t id, FunctionRef<bool(const Displ
       lastKept = entry;
     }
   }
-  if (kept) ids_.insert(kept, lastKept);
+  if (kept) ids.insert(kept, lastKept);
   DisplayEntry* first = nullptr;
   while (removed) {
     first = std::exchange(removed, removed->hashNext);
     first->hashNext = nullptr;
     first->record = nullptr;
     first->priority = EntryFlag::Hidden | (first->priority & EntryFlag::NewKey);
-    while (first->queueNext && first->queueNext->isDead()) removeAfter(first, 0);
+    while (&ids == &ids_ && first->queueNext && first->queueNext->isDead()) removeAfter(first, 0);
   }
   return first;
 }
@@ -251,7 +271,7 @@ void EntrySlots::removeEntries(FunctionRef<bool(const DisplayEntry&)> chosen, ui
     DisplayEntry* previous = nullptr;
     for (DisplayEntry* entry = at(slot).head; entry;) {
       const bool goes = entry->isDead() || chosen(*entry);
-      if (goes && slot == 0 && !entry->isDead()) removeChosen(entry->id, chosen);  // captured ones share an id
+      if (goes && slot == 0 && !entry->isDead()) removeChosen(ids_, entry->id, chosen);  // captured ones share an id
       if (goes) {
         entry = removeAfter(previous, slot);
       } else {
@@ -289,7 +309,7 @@ void assignElementToList(RDView& view, ElementRecord* head, uint32_t id, Symbolo
         entry->select(flags);
         return;
       }
-    if (entry) placeholder = list.removeChosen(id, reusable);
+    if (entry) placeholder = list.removeChosen(list.ids_, id, reusable);
   }
 
   uint32_t value = 0;
@@ -323,7 +343,5 @@ void assignElementToList(RDView& view, ElementRecord* head, uint32_t id, Symbolo
   if (!first) return;
   if (transient && clipSet != list.clips.base) clipSet->stateBits |= ClipState::InUse;
   list.place(view, first, last, placeholder);
-  if (list.currentSlot != 0) return;
-  list.ids_.find(id);  // brings the entries that the id has to the front: the new ones join them
-  list.ids_.insert(first, last);
+  list.addIds(first, last);
 }

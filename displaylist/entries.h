@@ -95,6 +95,8 @@ class EntrySlots : public EntryQueue {
   void forEachOf(uint32_t id, FunctionRef<void(DisplayEntry&)> visit);
   // Takes out those of them that are chosen; true when there were some.
   bool remove(uint32_t id, FunctionRef<bool(const DisplayEntry&)> chosen);
+  // The same in the other slots.
+  void removeFromPaint(uint32_t id, FunctionRef<bool(const DisplayEntry&)> chosen);
   // Takes out chosen entries, from a slot on.
   void removeEntries(FunctionRef<bool(const DisplayEntry&)> chosen, uint32_t firstSlot = 0);
   // Visits all live entries.
@@ -107,10 +109,14 @@ class EntrySlots : public EntryQueue {
  private:
   friend void assignElementToList(RDView&, ElementRecord*, uint32_t, SymbologyKey, const double*, uint32_t);
 
+  using Ids = MultiLevelHash<DisplayEntry, &DisplayEntry::id, &DisplayEntry::hashNext, 2953, 3>;
+
   EntryQueue& at(uint32_t slot) { return slot == currentSlot ? *this : saved_[slot]; }
+  Ids& idsOf(uint32_t slot) { return slot == 0 ? ids_ : paintIds_; }
+  void addIds(DisplayEntry* first, DisplayEntry* last);
   DisplayEntry* take(uint32_t slot);
   DisplayEntry* removeAfter(DisplayEntry* previous, uint32_t slot);
-  DisplayEntry* removeChosen(uint32_t id, FunctionRef<bool(const DisplayEntry&)> chosen);
+  DisplayEntry* removeChosen(Ids& ids, uint32_t id, FunctionRef<bool(const DisplayEntry&)> chosen);
   void place(RDView& view, DisplayEntry*& first, DisplayEntry*& last, DisplayEntry* placeholder);
   void insertAfter(DisplayEntry* previous, DisplayEntry* first, DisplayEntry* last);
   DisplayEntry* sortedPlace(RDView& view, DisplayEntry* first, DisplayEntry* last);
@@ -118,7 +124,7 @@ class EntrySlots : public EntryQueue {
   EntryQueue saved_[count];
   RecordPool<DisplayEntry, 300> entries_;
   RecordPool<DisplayEntry, 100> temporaryEntries_;
-  MultiLevelHash<DisplayEntry, &DisplayEntry::id, &DisplayEntry::hashNext, 2953, 3> ids_;
+  Ids ids_, paintIds_;  // of slot 0, and of all others
   // The last entry of each key in the sorted slot.
   std::pmr::unsynchronized_pool_resource nodes_;
   std::pmr::map<int32_t, DisplayEntry*> lastOfKey_{&nodes_};

@@ -180,15 +180,8 @@ int32_t rd_removeElementIDFromView(RDView* view, uint32_t id, const uint32_t* cl
   if (!to || !to->currentList) return 0;
   DisplayList& list = *to->currentList;
   const auto chosen = [&](const DisplayEntry& entry) { return entry.id == id && matches(entry, clip_ids); };
-  bool held = false;
-  const bool removed = list.remove(id, [&](const DisplayEntry& entry) {
-    const bool goes = chosen(entry);
-    held = held || (goes && entry.record->flags & ElementFlag::Held);
-    return goes;
-  });
-  // Nor is it drawn in a later pass. Those slots have no table of ids, so only what may be there is looked for.
-  if (to->drawContext.deferredPending && (held || !removed)) list.removeEntries(chosen, 1);
-  return removed;
+  if (to->drawContext.deferredPending) list.removeFromPaint(id, chosen);  // nor is it drawn in a later pass
+  return list.remove(id, chosen);
 }
 
 // Clips.
