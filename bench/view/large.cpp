@@ -20,7 +20,7 @@ struct Drawing {
   std::mt19937 random{7};
 
   // Scattered: listed in another order than built, as after many edits.
-  Drawing(int64_t count, uint32_t looks, bool scattered = false) {
+  Drawing(int64_t count, uint32_t looks, bool scattered = false, uint32_t transparency = 0) {
     const double size[] = {1200, 800}, corner[] = {0, 0};
     const float paper[] = {1, 1, 1};
     rd_init(window, 0);
@@ -28,7 +28,8 @@ struct Drawing {
     rd_assignDC(view, rdw_dc(window), size, corner, size, paper);
     rd_viewWireframe(view, 0, 0);
     moveTo(0);
-    for (uint32_t i = 0; i < looks; ++i) symbologies.push_back(rd_defineMatSymb(0xC0 + i * 0x101000, 0xFFC080, 1, 0));
+    for (uint32_t i = 0; i < looks; ++i)
+      symbologies.push_back(rd_defineMatSymb((0xC0 + i * 0x101000) | transparency, 0xFFC080 | transparency, 1, 0));
     for (uint32_t i = 0; i < count; ++i) elements.push_back(build(i));
     if (scattered) std::shuffle(elements.begin(), elements.end(), random);
     for (RDElement* element : elements) rd_assignElementToView(view, element, 0);
@@ -111,5 +112,21 @@ void editLarge(benchmark::State& state) {
   state.SetItemsProcessed(state.iterations() * state.range(0) / 10);
 }
 BENCHMARK(editLarge)->Apply(sizes);
+
+// A tenth of what waits for the later passes of a paint leaves the view and comes back.
+void removeTransparent(benchmark::State& state) {
+  Drawing drawing(state.range(0), uint32_t(state.range(1)), false, 0x80000000);
+  for (auto _ : state) {
+    state.PauseTiming();
+    drawing.paint();
+    state.ResumeTiming();
+    for (size_t i = 0; i < drawing.elements.size(); i += 10)
+      rd_removeElementIDFromView(drawing.view, uint32_t(i + 1), nullptr);
+    for (size_t i = 0; i < drawing.elements.size(); i += 10)
+      rd_assignElementToView(drawing.view, drawing.elements[i], 0);
+  }
+  state.SetItemsProcessed(state.iterations() * state.range(0) / 10);
+}
+BENCHMARK(removeTransparent)->Apply(sizes);
 
 }  // namespace
