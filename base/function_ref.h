@@ -5,13 +5,15 @@
 #include <type_traits>
 #include <utility>
 
-template <class Signature> class FunctionRef;
+template <class Signature>
+class FunctionRef;
 
-template <class R, class... A> class FunctionRef<R(A...)> {
+template <class R, class... A>
+class FunctionRef<R(A...)> {
  public:
   template <class F>
-    requires(!std::is_same_v<std::remove_cvref_t<F>, FunctionRef> && std::is_invocable_r_v<R, F&, A...>)
-  FunctionRef(F&& f)
+  requires(!std::is_same_v<std::remove_cvref_t<F>, FunctionRef> && std::is_invocable_r_v<R, F&, A...>)
+      FunctionRef(F&& f)
       : object_(const_cast<void*>(static_cast<const void*>(std::addressof(f)))), call_([](void* object, A... a) -> R {
           return (*static_cast<std::remove_reference_t<F>*>(object))(std::forward<A>(a)...);
         }) {}

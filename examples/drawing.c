@@ -60,8 +60,8 @@ static void dimension(double x0, double y0, double x1, double y1, double fromX, 
   line(thinBlue, fromX ? fromX : x1, fromY ? fromY : y1, x1 - dy * 2, y1 + dx * 2);
   for (int i = 0; i < 2; ++i) {
     const double x = i ? x1 : x0, y = i ? y1 : y0, s = i ? -3 : 3;
-    const double arrow[] = {x, y, 0, x + s * dx - dy * 0.6, y + s * dy + dx * 0.6, 0,
-                            x + s * dx + dy * 0.6, y + s * dy - dx * 0.6, 0};
+    const double arrow[] = {
+        x, y, 0, x + s * dx - dy * 0.6, y + s * dy + dx * 0.6, 0, x + s * dx + dy * 0.6, y + s * dy - dx * 0.6, 0};
     RDElement* element = begin(solid);
     rd_addShape(element, 3, arrow, 1);
     end(element);
@@ -146,8 +146,8 @@ static RDView* makeShadedPart(double height, double flats, double bore) {
     const double top[4][3] = {{x[0], y[0], h}, {x[1], y[1], h}, {b * c[1], b * s[1], h}, {b * c[0], b * s[0], h}};
     const double bottom[4][3] = {{x[1], y[1], 0}, {x[0], y[0], 0}, {b * c[0], b * s[0], 0}, {b * c[1], b * s[1], 0}};
     const double outer[4][3] = {{x[0], y[0], 0}, {x[1], y[1], 0}, {x[1], y[1], h}, {x[0], y[0], h}};
-    const double inner[4][3] = {{b * c[1], b * s[1], 0}, {b * c[0], b * s[0], 0}, {b * c[0], b * s[0], h},
-                                {b * c[1], b * s[1], h}};
+    const double inner[4][3] = {
+        {b * c[1], b * s[1], 0}, {b * c[0], b * s[0], 0}, {b * c[0], b * s[0], h}, {b * c[1], b * s[1], h}};
     const double above[4][3] = {{0, 0, 1}, {0, 0, 1}, {0, 0, 1}, {0, 0, 1}};
     const double below[4][3] = {{0, 0, -1}, {0, 0, -1}, {0, 0, -1}, {0, 0, -1}};
     const double flat[4][3] = {{nx, ny, 0}, {nx, ny, 0}, {nx, ny, 0}, {nx, ny, 0}};

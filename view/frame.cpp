@@ -73,7 +73,8 @@ void startFrame(RDView& view, RDWindowContext& window, uint32_t flags, const Rec
   RDDrawContext& context = view.drawContext;
   if (!(view.paintMode & paint::Shadow)) context.resetPaint();
   if (!(view.paintMode & paint::Stepwise))
-    context.flatDrawing = state.listAttributes & ListBit::WithoutDepth && view.currentList->sortedSlot[view.currentList->currentSlot];
+    context.flatDrawing =
+        state.listAttributes & ListBit::WithoutDepth && view.currentList->sortedSlot[view.currentList->currentSlot];
   if (!(view.paintMode & paint::Export)) context.sortDeferred = state.view2d;
   view.frameOpen = area.w >= 1 && area.h >= 1;
   if (!view.frameOpen) return;
@@ -137,7 +138,9 @@ void inheritFrame(RDView& view, RDView& viewlet, const RDWindowContext& window, 
 }
 
 // 2-D views can ask to draw everything in order.
-int32_t orderedDrawing(const RDRenderState& state) { return state.axisAligned ? state.viewAttributes & ViewBit::InOrder : 0; }
+int32_t orderedDrawing(const RDRenderState& state) {
+  return state.axisAligned ? state.viewAttributes & ViewBit::InOrder : 0;
+}
 
 bool hasTransientTarget(const RDView& view) {
   return (view.mainList && view.mainList->captureCache) || (view.altList && view.altList->captureCache);

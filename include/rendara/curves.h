@@ -61,8 +61,8 @@ RD_API void rdi_displayArcEllipse(RDView* view, uint32_t unused, const double* c
                                   const double* x_dir, const double* y_dir, double rx, double ry, const double* start,
                                   const double* sweep, int32_t fill);
 RD_API void rdi_displayArcEllipse2d(RDView* view, uint32_t unused, const double* center, const double* rotation,
-                                    const double* x_dir, double rx, double ry, const double* start,
-                                    const double* sweep, int32_t fill, double depth);
+                                    const double* x_dir, double rx, double ry, const double* start, const double* sweep,
+                                    int32_t fill, double depth);
 RD_API int32_t rdi_displayPoints(RDView* view, const double* range, int32_t count, const double* points,
                                  const uint8_t* colors);
 RD_API int32_t rdi_displayPoints2d(RDView* view, const double* range, int32_t count, const double* points,

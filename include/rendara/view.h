@@ -67,8 +67,7 @@ RD_API int32_t rd_collapseViewletZ(RDView* view, int32_t on);
    anything else; 114 too deep for perspective, now parallel. Scrolls return 116 when less than a pixel moved. */
 RD_API int32_t rd_defineFrustum(RDView* view, const double* p0, const double* p1, const double* p2, const double* p3,
                                 double fraction);
-RD_API int32_t rd_defineFrustum2d(RDView* view, const double* p0, const double* p1, const double* p2,
-                                  const double* p3);
+RD_API int32_t rd_defineFrustum2d(RDView* view, const double* p0, const double* p1, const double* p2, const double* p3);
 RD_API int32_t rd_defineCamera(RDView* view, const double* eye, const double* direction, const double* up, double left,
                                double right, double bottom, double top, double near_distance, double far_distance,
                                double projection_distance, int32_t perspective);
@@ -91,8 +90,8 @@ RD_API uint32_t rd_getViewAttributes(RDView* view);
 RD_API uint32_t rd_setViewAttributes(RDView* view, uint32_t attributes);
 RD_API uint32_t rd_getDispListAttributes(RDView* view);
 RD_API intptr_t rd_setDispListAttributes(RDView* view, uint32_t attributes);
-RD_API void rd_setEdgeStyle(RDView* view, int32_t all_viewlets, int32_t width, uint32_t line_style,
-                            const float* colour, int32_t own_colour);
+RD_API void rd_setEdgeStyle(RDView* view, int32_t all_viewlets, int32_t width, uint32_t line_style, const float* colour,
+                            int32_t own_colour);
 RD_API void rd_setEdgePatternScale(RDView* view, double scale);
 RD_API void rd_setHighlightMode(RDView* view, int32_t all_viewlets, uint32_t mode, const float* line,
                                 const float* fill);

@@ -29,7 +29,8 @@ struct BoundView {
   BoundView& operator=(const BoundView&) = delete;
 
   // An element with what `add` puts into it, in the view's display list.
-  template <class Add> RDElement* element(const RDMatSymb* symbology, Add add) {
+  template <class Add>
+  RDElement* element(const RDMatSymb* symbology, Add add) {
     RDElement* e = rd_beginElement(cache, nextId++, 0);
     rd_setElemMatSymb(e, symbology);
     add(e);

@@ -52,9 +52,8 @@ TEST(Mesh, PlainPointsMakeAHexagon) {
   for (int i = 0; i < 6; ++i)
     points.insert(points.end(), {50 + 40 * std::cos(i * M_PI / 3), 50 + 40 * std::sin(i * M_PI / 3), 0});
   BoundView view(100, 100);
-  view.element(symbology(), [&](RDElement* e) {
-    rd_addPolys(e, 6, 0, nullptr, 6, points.data(), nullptr, nullptr, nullptr);
-  });
+  view.element(symbology(),
+               [&](RDElement* e) { rd_addPolys(e, 6, 0, nullptr, 6, points.data(), nullptr, nullptr, nullptr); });
   const Picture wire = view.paint();
   size_t inside = 0;
   for (int x = 20; x < 80; ++x) inside += wire.at(x, 50) != 0xFFFFFF;
