@@ -36,6 +36,14 @@ struct CutWork {
   std::vector<std::pair<uint32_t, uint32_t>> rim;
 };
 
+// The planes that made the sides of a shape.
+template <class Sides, class F>
+void visitPlanes(const Sides& sides, F&& f) {
+  for (const auto& side : sides) {
+    if (side.plane != noPlane) f(side.plane);
+  }
+}
+
 // Both shapes have the same operations: `cut` keeps what lies inside a plane and returns false when nothing is left,
 // `measure` is the area or the volume.
 
@@ -51,9 +59,7 @@ class ConvexPolygon {
   double measure() const;
   template <class F>
   void forEachPlane(F&& f) const {
-    for (const PolygonCorner& corner : corners_) {
-      if (corner.plane != noPlane) f(corner.plane);
-    }
+    visitPlanes(corners_, f);
   }
 
  private:
@@ -68,9 +74,7 @@ class ConvexPolyhedron {
   double measure() const;
   template <class F>
   void forEachPlane(F&& f) const {
-    for (const PolyhedronFace& face : faces_) {
-      if (face.plane != noPlane) f(face.plane);
-    }
+    visitPlanes(faces_, f);
   }
 
  private:

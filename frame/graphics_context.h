@@ -9,6 +9,7 @@
 #include "frame/device_caps.h"
 #include "platform/window.h"
 
+class RDGlib;
 class RDKelvor;
 struct RDWindowContext;
 
@@ -33,8 +34,9 @@ struct RDInternalContext {
 
  private:
   struct Seat {
-    std::unique_ptr<RDKelvor> kelvor;
+    std::unique_ptr<RDGlib> glib;
     const RDWindowContext* user = nullptr;
+    RDKelvor& kelvor() const;
   };
   Seat& idleSeat();
   std::vector<Seat> seats_;

@@ -26,13 +26,7 @@ const MatSymb* rd_defineMatSymb(uint32_t lineColor, uint32_t fillColor, int32_t 
 
 const MatSymb* rd_defineMatSymbCI(int32_t lineIndex, int32_t fillIndex, uint32_t lineColor, uint32_t fillColor,
                                   int32_t width, uint32_t style) {
-  return defineSymbology({.lineColor = lineColor,
-                          .fillColor = fillColor,
-                          .lineIndex = lineIndex,
-                          .fillIndex = fillIndex,
-                          .width = width,
-                          .style = style,
-                          .lineTakesFill = settings().compatible});
+  return rd_defineFullMatSymbCI(lineIndex, fillIndex, lineColor, fillColor, width, style, 0, 0, 0, nullptr, 0, 0);
 }
 
 const MatSymb* rd_defineFullMatSymb(uint32_t lineColor, uint32_t fillColor, int32_t width, uint32_t style,

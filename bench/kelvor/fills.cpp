@@ -70,7 +70,7 @@ BENCHMARK(faces)
     ->ArgsProduct({{10, 300}, {Opaque, Textured}, {Perspective, NearTheEye}, {0}})
     ->UseRealTime();
 
-enum Style { Solid, Dashed, Smoothed, Coloured };
+enum Style { Solid, Dashed, Smoothed, Coloured, AsFaces };  // the last: faces of the lines' area
 
 // Segments of this length and width, a thousand a call.
 void lines(benchmark::State& state) {
@@ -88,7 +88,18 @@ void lines(benchmark::State& state) {
     points.push_back(p), points.push_back(p + Vec3f{length * 0.8f, length * 0.6f, 0});
   }
   const std::vector<Vec3f> colours(points.size(), {1, 0.5f, 0});
+  std::vector<Vec3f> corners;
+  std::vector<uint16_t> quads;
+  const Vec3f half = Vec3f{-0.6f, 0.8f, 0} * (float(width) / 2);
+  for (size_t i = 0; i < points.size(); i += 2) {
+    corners.insert(corners.end(), {points[i] + half, points[i + 1] + half, points[i + 1] - half, points[i] - half});
+    for (size_t k = 0; k < 4; ++k) quads.push_back(uint16_t(2 * i + k));
+  }
   const auto draw = [&] {
+    if (style == AsFaces) {
+      s.kelvor->setVertexArrays(corners.size(), corners.data());
+      return s.kelvor->drawIndexed(4, quads.size(), quads.data());
+    }
     s.kelvor->setVertexArrays(points.size(), points.data(), nullptr, style == Coloured ? colours.data() : nullptr);
     s.kelvor->drawLineStrings(0x100);
   };
@@ -101,6 +112,7 @@ BENCHMARK(lines)
     ->ArgNames({"length", "width", "style", "floats"})
     ->ArgsProduct({{3, 400}, {1, 6}, {Solid, Dashed, Smoothed, Coloured}, {0}})
     ->ArgsProduct({{400}, {1, 6}, {Solid, Dashed, Smoothed, Coloured}, {1}})
+    ->ArgsProduct({{3, 400}, {6}, {AsFaces}, {0}})
     ->UseRealTime();
 
 void points(benchmark::State& state) {

@@ -68,4 +68,27 @@ BENCHMARK(paint)
     ->Arg(Splines)
     ->Unit(benchmark::kMillisecond);
 
+// Dashed splines in a view that tilts to and fro: below half a degree their distances are used again.
+void tiltSplines(benchmark::State& state) {
+  BoundView view(1000, 1000);
+  const float dashes[] = {5, 5};
+  rd_defineLineDashLengths(1, 1, dashes);
+  const RDMatSymb* symbology = rd_defineMatSymbExt(0, 0, 3, 0, 0, 0, 0, 1, 0);
+  for (int i = 0; i < lines / 10; ++i)
+    view.element(symbology,
+                 [&](RDElement* e) { rd_addBSpline(e, 4, 0, points, 0, wave(i).data(), nullptr, 0, nullptr); });
+  const double tilt = double(state.range(0)) / 10 * M_PI / 180;
+  bool tilted = false;
+  const auto turnAndPaint = [&] {
+    const double a = (tilted = !tilted) ? tilt : 0, eye[] = {500, 500, -500}, ahead[] = {std::sin(a), 0, std::cos(a)};
+    const double top[] = {0, -1, 0};
+    rd_defineCamera(view.view, eye, ahead, top, -500, 500, -500, 500, 10, 1000, 500, 0);
+    rd_paint(view.view, 9, nullptr, nullptr, 1);
+  };
+  turnAndPaint();
+  for (auto _ : state) turnAndPaint();
+  state.SetItemsProcessed(state.iterations() * lines / 10);
+}
+BENCHMARK(tiltSplines)->ArgName("tenths of a degree")->Arg(0)->Arg(4)->Arg(20)->Unit(benchmark::kMillisecond);
+
 }  // namespace
