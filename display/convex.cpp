@@ -161,12 +161,10 @@ bool ConvexPolyhedron::cut(const ClipPlane& plane, int32_t number, CutWork& work
   std::vector<double>& distances = work.distances;
   distances.resize(oldPoints);
   bool inside = false, outside = false;
-  double sum = 0;
   for (size_t i = 0; i < oldPoints; ++i) {
     distances[i] = plane.distance(points_[i]);
     inside |= distances[i] > work.epsilon;
     outside |= distances[i] < -work.epsilon;
-    sum += distances[i];
   }
   if (!inside || !outside) return inside;
 
@@ -183,12 +181,9 @@ bool ConvexPolyhedron::cut(const ClipPlane& plane, int32_t number, CutWork& work
     work.crossings.push_back({a, b, point});
     return point;
   };
-  const auto isOn = [&](uint32_t i) { return std::abs(distances[i]) <= work.epsilon; };
 
   work.faces.clear();
   work.ring.clear();
-  work.rim.clear();  // edges in the plane, turned round
-  bool regular = true;
   for (const PolyhedronFace& face : faces_) {
     const size_t first = work.ring.size();
     bool keep = false;
@@ -204,39 +199,32 @@ bool ConvexPolyhedron::cut(const ClipPlane& plane, int32_t number, CutWork& work
       work.ring.resize(first);
       continue;
     }
-    const size_t count = work.ring.size() - first;
-    work.faces.push_back({face.plane, first, count});
-    size_t edges = 0;
-    for (size_t k = 0; k < count; ++k) {
-      const uint32_t a = work.ring[first + k], b = work.ring[first + (k + 1 < count ? k + 1 : 0)];
-      if (isOn(a) && isOn(b)) work.rim.push_back({b, a}), ++edges;
-    }
-    regular &= edges <= 1;
+    work.faces.push_back({face.plane, first, work.ring.size() - first});
   }
 
-  // The rim closes the hole when it is one ring.
+  // The corners in the plane close the hole, in their order around its middle. Its edges need not form a ring: where
+  // planes nearly meet in a point, some are shorter than epsilon.
   const uint32_t none = ~0u;
   work.numbers.assign(points_.size(), none);
-  for (const auto& [from, to] : work.rim) {
-    regular &= work.numbers[from] == none;
-    work.numbers[from] = to;
+  work.rim.clear();
+  Vec3d middle;
+  for (const uint32_t i : work.ring) {
+    if (distances[i] > work.epsilon || work.numbers[i] != none) continue;
+    work.numbers[i] = 0;
+    work.rim.push_back({i, 0});
+    middle += points_[i];
   }
-  const size_t capFirst = work.ring.size();
-  if (regular && work.rim.size() >= 3) {
-    uint32_t at = work.rim[0].first;
-    do {
-      work.ring.push_back(at);
-      at = work.numbers[at];
-    } while (at != none && at != work.rim[0].first && work.ring.size() - capFirst < work.rim.size());
-    regular = at == work.rim[0].first && work.ring.size() - capFirst == work.rim.size();
-  } else {
-    regular = false;
+  middle = middle * (1 / double(work.rim.size()));
+  const Vec3d& n = plane.normal;
+  const Vec3d u = std::abs(n.x) < 0.6 ? Vec3d{0, n.z, -n.y} : Vec3d{-n.z, 0, n.x}, v = cross(n, u);
+  for (CutWork::RimCorner& corner : work.rim) {
+    const Vec3d p = points_[corner.point] - middle;
+    const double x = dot(p, u), y = dot(p, v), sum = std::abs(x) + std::abs(y);
+    corner.turn = sum > 0 ? std::copysign(1 - x / sum, y) : 0;  // grows with the angle
   }
-  if (!regular) {  // only rounding can do this: the plane passes by
-    points_.resize(oldPoints);
-    return sum > 0;
-  }
-  work.faces.push_back({number, capFirst, work.rim.size()});
+  std::sort(work.rim.begin(), work.rim.end(), [](const auto& a, const auto& b) { return a.turn < b.turn; });
+  work.faces.push_back({number, work.ring.size(), work.rim.size()});
+  for (const CutWork::RimCorner& corner : work.rim) work.ring.push_back(corner.point);
 
   // Keep the points in use.
   work.numbers.assign(points_.size(), none);
@@ -259,12 +247,13 @@ FloatBox ConvexPolyhedron::bounds() const {
 }
 
 double ConvexPolyhedron::measure() const {
-  const Vec3d& apex = points_[ring_[faces_[0].first]];
+  const auto corner = [&](size_t i) { return points_[ring_[i]] - points_[0]; };
   double sum = 0;
   for (const PolyhedronFace& face : faces_) {
-    const Vec3d a = points_[ring_[face.first]] - apex;
+    double part = 0;
     for (size_t k = 2; k < face.count; ++k)
-      sum += dot(a, cross(points_[ring_[face.first + k - 1]] - apex, points_[ring_[face.first + k]] - apex));
+      part += dot(corner(face.first), cross(corner(face.first + k - 1), corner(face.first + k)));
+    sum += std::abs(part);
   }
-  return std::abs(sum) / 6;
+  return sum / 6;
 }

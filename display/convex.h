@@ -33,7 +33,11 @@ struct CutWork {
     uint32_t a, b, point;
   };
   std::vector<Crossing> crossings;
-  std::vector<std::pair<uint32_t, uint32_t>> rim;
+  struct RimCorner {
+    uint32_t point;
+    double turn;
+  };
+  std::vector<RimCorner> rim;
 };
 
 // The planes that made the sides of a shape.
@@ -82,5 +86,5 @@ class ConvexPolyhedron {
 
   std::vector<Vec3d> points_;
   std::vector<PolyhedronFace> faces_;
-  std::vector<uint32_t> ring_;  // corners of the faces, all in the same sense
+  std::vector<uint32_t> ring_;  // corners of the faces
 };

@@ -65,7 +65,9 @@ uint32_t VisibleRegion::set(const RDRenderState& view, const Vec3f* corners) {
 
   const std::array<Vec3f, 8> box = viewBox(view);
   const Vec3f* c = corners ? corners : box.data();
-  const double diagonal = length(to<double>(c[6] - c[0])), viewDiagonal = length(to<double>(box[6] - box[0]));
+  Vec3d across = to<double>(box[6] - box[0]);
+  across.z = 0;  // in a deep view, narrow pieces would count as nothing
+  const double viewDiagonal = length(across), diagonal = corners ? length(to<double>(c[6] - c[0])) : viewDiagonal;
   work_.epsilon = diagonal * 1e-8;
   // A range without an extent still gets room around it.
   const double margin = std::max(diagonal * 0.01, viewDiagonal * 1e-6);

@@ -37,6 +37,17 @@ Definition ballOf(int planes) {
 }
 const Definition ball = ballOf(300);
 
+// Its planes are rounded to floats, so that they nearly meet at the tip.
+Definition spireOf(int planes) {
+  Definition::Piece piece;
+  for (int i = 0; i < planes; ++i) {
+    const Vec3d normal{std::cos(i * 6.2831853 / planes), std::sin(i * 6.2831853 / planes), -0.5};
+    piece.push_back({float(normal.x), float(normal.y), normal.z, float(dot(normal, {3, -5, 30}))});
+  }
+  return {piece};
+}
+const Definition spire = spireOf(20);
+
 struct Case {
   const char* name;
   std::vector<const Definition*> clips;
@@ -48,6 +59,7 @@ const Case cases[] = {{"L-shape", {&lShape}, true},
                       {"tilted planes", {&tilted}, false},
                       {"half-space", {&halfSpace}, false},
                       {"ball", {&ball}, false},
+                      {"spire", {&spire}, false},
                       {"nested", {&lShape, &outside}, true},
                       {"nested and tilted", {&notched, &tilted, &outside}, false},
                       {"the same clip twice", {&lShape, &lShape}, true}};
@@ -122,6 +134,22 @@ TEST(Clipping, PointsStayThatAreInsideTheDefinition) {
       ASSERT_EQ(calls[0].colours[i].x, float((original + 1) % 251));
     }
   });
+}
+
+TEST(Clipping, NarrowPiecesStayInDeepViews) {
+  for (const double tilt : {0.0, 1e-5}) {
+    const Definition strip{{{1, 0, tilt, -0.5}, {-1, 0, 0, -0.5}}};
+    Scene scene;
+    scene.view.def.near = -1e10f;
+    scene.view.def.far = 1e10f;
+    scene.clip({&strip});
+    const Vec3f points[] = {{-1, 0, 0}, {0, 0, 0}, {1, 0, 0}};
+    scene.display.setPointArrays(3, points, nullptr, nullptr, nullptr);
+    scene.display.drawPoints();
+    const auto calls = scene.fx.named("points");
+    ASSERT_EQ(calls.size(), 1u) << tilt;
+    EXPECT_EQ(calls[0].points, std::vector<Vec3d>{Vec3d()}) << tilt;
+  }
 }
 
 // A height field in view coordinates, so that each x, y lies in one triangle; colours and normals follow the position.
