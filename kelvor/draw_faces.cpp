@@ -5,7 +5,7 @@
 #include "base/restore.h"
 #include "base/rings.h"
 #include "fx/tess_lists.h"
-#include "kelvor/raster/fill.h"
+#include "kelvor/raster/faces.h"
 #include "kelvor/rdkelvor.h"
 
 using kelvor::Corner;
@@ -13,9 +13,11 @@ using kelvor::CornerKind;
 
 void RDKelvor::prepareFaces(size_t count) {
   const kelvor::Features f = kelvor::faceFeatures(featureWord_, texel_, multiplyPass_);
-  faceRoutine_ = kelvor::number(f), texel_ = f.texel;
+  for (const kelvor::Road road : {kelvor::Road::Screen, kelvor::Road::Perspective, kelvor::Road::Clipped})
+    fills_[int(road)] = kelvor::faceFill(road, f, state_.target);
+  texel_ = f.texel;
   vertexColours_ = f.colour == kelvor::Colour::Vertex;
-  faces_.begin(count, texel_ != kelvor::Texel::None ? 20 : f.blend || vertexColours_ ? 4 : 1);
+  faces_.begin(count, kelvor::pixelCost(f, state_.target));
   if (!lit_) return;
   if (litVertices_.size() < 2 * set_.count) litVertices_.resize(2 * set_.count);
   if (++litDraw_) return;
@@ -39,67 +41,77 @@ void RDKelvor::setColours(Corner& corner, size_t vertex, bool back) {
   std::copy_n(lit.colour.diffuse, 3, corner.diffuse), std::copy_n(lit.colour.specular, 3, corner.specular);
 }
 
+// A corner there, with the texture coordinates of its vertex.
+void RDKelvor::place(Corner& corner, size_t vertex, const Vec3f& at) const {
+  corner.x = at.x, corner.y = at.y, corner.z = at.z;
+  if (texel_ == kelvor::Texel::None) return;
+  if (set_.texCoords)
+    corner.texture[0] = set_.texCoords[vertex].x, corner.texture[1] = set_.texCoords[vertex].y, corner.texture[2] = 1;
+  else
+    for (int k = 0; k < 3; ++k) corner.texture[k] = set_.projectiveTexCoords[vertex][k];
+}
+
 // A triangle or quad, by one of three roads: on the screen, in perspective, or cut in front of the eye.
 void RDKelvor::drawFace(const size_t* vertices, int n) {
-  Corner corners[4] = {};
   uint8_t all = 0xFF, any = 0;
   for (int i = 0; i < n; ++i) {
-    const size_t v = vertices[i];
-    if (v >= set_.count) return;
-    const Vec3f& p = projected_[v];
-    Corner& c = corners[i];
-    c.x = p.x, c.y = p.y, c.z = p.z;
-    if (texel_ != kelvor::Texel::None) {
-      if (set_.texCoords)
-        c.texture[0] = set_.texCoords[v].x, c.texture[1] = set_.texCoords[v].y, c.texture[2] = 1;
-      else
-        for (int k = 0; k < 3; ++k) c.texture[k] = set_.projectiveTexCoords[v][k];
-    }
-    if (set_.clipCodesValid) all &= clipCodes_[v], any |= clipCodes_[v];
+    if (vertices[i] >= set_.count) return;
+    if (set_.clipCodesValid) all &= clipCodes_[vertices[i]], any |= clipCodes_[vertices[i]];
   }
   if (any & kelvor::ClipCode::NotFinite) return;
   const bool perspective = projection_.perspective, outside = any & kelvor::ClipCode::Sides;
-  Corner screen[4];
-  std::copy_n(corners, 4, screen);
-  if (perspective && set_.clipCodesValid) {
-    if (all) return;
-    bool clear = true;  // far enough from the eye, and near enough to the view, to be exact on the screen
-    for (int i = 0; i < n; ++i) {
-      Corner& c = screen[i];
-      const Vec3f p = projection_.divide({c.x, c.y, c.z});
-      clear &= c.z >= state_.depthScale / 2 && std::abs(p.x) <= 16384 && std::abs(p.y) <= 16384;
-      c.x = p.x, c.y = p.y, c.z = p.z;
+  const bool undivided = perspective && set_.clipCodesValid;
+  if (undivided && all) return;
+  kelvor::Shape shape;  // its corners are written in place: copies would wait for them
+  bool clear = true;    // far enough from the eye, and near enough to the view, to be exact on the screen
+  for (int i = 0; i < n; ++i) {
+    Vec3f p = projected_[vertices[i]];
+    if (undivided) {
+      clear &= p.z >= state_.depthScale / 2;
+      p = projection_.divide(p);
+      clear &= std::abs(p.x) <= 16384 && std::abs(p.y) <= 16384;
     }
-    if (!clear) {
-      drawClipped(vertices, corners, 0, 1, 2);
-      if (n == 4) drawClipped(vertices, corners, 2, 3, 0);
-      return;
-    }
+    place(shape.corner[i], vertices[i], p);
   }
-  kelvor::Shape shape = kelvor::face(screen, n, state_.clip);
+  if (!clear) {
+    drawClipped(vertices[0], vertices[1], vertices[2], outside);
+    if (n == 4) drawClipped(vertices[2], vertices[3], vertices[0], outside);
+    return;
+  }
+  kelvor::findBands(shape, n, state_.clip);
   if (!shape.bands) return;
   shape.outside = outside;
   if (vertexColours_)
     for (int i = 0; i < n; ++i) setColours(shape.corner[i], vertices[i], shape.clockwise);
-  if (texel_ != kelvor::Texel::None)
-    shape.footprint = perspective && outside
-                          ? footprintOf(state_, corners, n, CornerKind::Undivided)
-                          : footprintOf(state_, screen, n, perspective ? CornerKind::Projected : CornerKind::Parallel);
-  faces_.add(state_, (perspective ? kelvor::perspectiveFaces : kelvor::screenFaces)[faceRoutine_], shape, true);
+  if (texel_ != kelvor::Texel::None) {
+    Corner corners[4];
+    const bool cut = perspective && outside;
+    for (int i = 0; i < n; ++i) {
+      corners[i] = shape.corner[i];
+      if (cut) place(corners[i], vertices[i], projected_[vertices[i]]);
+    }
+    shape.footprint = footprintOf(state_, corners, n,
+                                  cut           ? CornerKind::Undivided
+                                  : perspective ? CornerKind::Projected
+                                                : CornerKind::Parallel);
+  }
+  faces_.add(state_, fills_[int(perspective ? kelvor::Road::Perspective : kelvor::Road::Screen)], shape, true);
 }
 
-void RDKelvor::drawClipped(const size_t* vertices, const Corner* corners, int a, int b, int c) {
-  Corner triangle[] = {corners[a], corners[b], corners[c]};
+void RDKelvor::drawClipped(size_t a, size_t b, size_t c, bool outside) {
+  const size_t vertex[] = {a, b, c};
+  Corner triangle[3];
+  for (int i = 0; i < 3; ++i) place(triangle[i], vertex[i], projected_[vertex[i]]);
   const double turn = kelvor::turning(triangle[0], triangle[1], triangle[2]);
   if (!(turn < 0 || turn > 0)) return;
   const bool clockwise = turn > 0;
-  const size_t vertex[] = {vertices[a], vertices[b], vertices[c]};
   if (vertexColours_)
     for (int i = 0; i < 3; ++i) setColours(triangle[i], vertex[i], clockwise);
   kelvor::Shape shape = kelvor::clippedTriangle(triangle[0], triangle[1], triangle[2], clockwise, state_);
   if (!shape.bands) return;
+  shape.outside = outside;
   if (texel_ != kelvor::Texel::None) shape.footprint = footprintOf(state_, triangle, 3, CornerKind::Undivided);
-  faces_.add(state_, kelvor::clippedFaces[faceRoutine_], shape, false);
+  faces_.add(state_, fills_[int(kelvor::Road::Clipped)], shape, false);
 }
 
 void RDKelvor::drawIndexed(int corners, size_t indexCount, const uint16_t* indices) {

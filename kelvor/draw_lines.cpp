@@ -88,7 +88,7 @@ void RDKelvor::prepareWideLines() {
   s.lineWidth = float(pointSize_);
   const bool covers = f.texel == kelvor::Texel::Pattern || f.texel == kelvor::Texel::Gap;
   if (covers) s.alphaTestScale = 1, s.alphaTestRef = word & 0xC000 ? 0 : -std::numeric_limits<float>::infinity();
-  wideLine_.begin(s, kelvor::number(f), f.texel != kelvor::Texel::None && !covers, linePatternMask_, pattern_.scale());
+  wideLine_.begin(s, f, f.texel != kelvor::Texel::None && !covers, linePatternMask_, pattern_.scale());
   wideLine_.reset(false);
 }
 

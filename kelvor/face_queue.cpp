@@ -9,16 +9,15 @@
 namespace kelvor {
 
 struct FaceQueue::Face {
-  int top, end;
   Fill fill;
   Shape shape;
 };
 
 namespace {
 
-constexpr size_t most = 4096;           // faces that wait
-constexpr float worthWaking = 2000000;  // opaque pixels, or as much other work
-constexpr float setUp = 30;             // of a face, in such pixels
+constexpr size_t most = 4096;                              // faces that wait
+constexpr float worthWaking = 500000, worthKeeping = 200;  // work of a draw and of a face, in ns
+constexpr float setUp = 60;                                // of a face, in ns
 constexpr int bands = 32;
 
 }  // namespace
@@ -27,12 +26,12 @@ FaceQueue::FaceQueue() = default;
 FaceQueue::~FaceQueue() = default;
 
 void FaceQueue::begin(size_t count, float pixelCost) {
-  waiting_.clear(), waits_ = false;
+  waiting_.clear(), rows_.clear(), waits_ = false;
   expected_ = count, taken_ = 0;
   pixelCost_ = pixelCost, work_ = 0;
 }
 
-void FaceQueue::releaseMemory() { waiting_ = {}; }
+void FaceQueue::releaseMemory() { waiting_ = {}, rows_ = {}; }
 
 void FaceQueue::add(const KelvorDrawState& state, Fill fill, const Shape& shape, bool onRaster) {
   const int top = shape.band[0].top, end = shape.band[size_t(shape.bands) - 1].end;
@@ -42,26 +41,27 @@ void FaceQueue::add(const KelvorDrawState& state, Fill fill, const Shape& shape,
     const float widest = float(state.clip.right - state.clip.left);
     const float width = onRaster ? std::min((right - left) / 2, widest) : widest;
     work_ += setUp + pixelCost_ * float(end - top) * width, ++taken_;
-    waits_ = work_ / float(taken_) * float(std::max(expected_, taken_)) > worthWaking;
+    const float each = work_ / float(taken_);
+    waits_ = each > worthKeeping && each * float(std::max(expected_, taken_)) > worthWaking && workers_.present();
     if (!waits_) return fill(state, shape);
-    waiting_.reserve(std::min(expected_, most));
+    waiting_.reserve(std::min(expected_, most)), rows_.reserve(waiting_.capacity());
   }
   if (waiting_.size() == most) finish(state);
-  waiting_.push_back({top, end, fill, shape});
+  waiting_.emplace_back(fill, shape), rows_.push_back({top, end});
 }
 
 void FaceQueue::finish(const KelvorDrawState& state) {
   if (waiting_.empty()) return;
   int top = INT_MAX, end = 0;
-  for (const Face& f : waiting_) top = std::min(top, f.top), end = std::max(end, f.end);
+  for (const Rows& r : rows_) top = std::min(top, r.top), end = std::max(end, r.end);
   workers_.run(bands, [&](int band) {
     const auto row = [&](int i) { return top + int(int64_t(end - top) * i / bands); };
     KelvorDrawState part = state;
     part.clip.top = row(band), part.clip.bottom = row(band + 1);
-    for (const Face& f : waiting_)
-      if (f.top < part.clip.bottom && f.end > part.clip.top) f.fill(part, f.shape);
+    for (size_t i = 0; i < rows_.size(); ++i)
+      if (rows_[i].top < part.clip.bottom && rows_[i].end > part.clip.top) waiting_[i].fill(part, waiting_[i].shape);
   });
-  waiting_.clear();
+  waiting_.clear(), rows_.clear();
 }
 
 }  // namespace kelvor

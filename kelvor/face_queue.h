@@ -18,7 +18,7 @@ class FaceQueue {
 
   FaceQueue();
   ~FaceQueue();
-  // Begins a draw of so many faces, whose pixels cost so much more than opaque ones of one colour.
+  // Begins a draw of so many faces, whose pixels take so many ns.
   void begin(size_t count, float pixelCost);
   // Takes a face that covers rows. Corners near the eye are not on the raster.
   void add(const KelvorDrawState& state, Fill fill, const Shape& shape, bool onRaster);
@@ -28,8 +28,12 @@ class FaceQueue {
 
  private:
   struct Face;
+  struct Rows {
+    int top, end;
+  };
 
   std::vector<Face> waiting_;
+  std::vector<Rows> rows_;  // of each; apart, since every core looks through them all
   size_t expected_ = 0, taken_ = 0;
   float pixelCost_ = 1, work_ = 0;
   bool waits_ = false;

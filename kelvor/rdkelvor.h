@@ -191,7 +191,8 @@ class RDKelvor : public RDGlib {
   // draw_faces.cpp
   void prepareFaces(size_t count);
   void drawFace(const size_t* vertices, int n);
-  void drawClipped(const size_t* vertices, const kelvor::Corner* corners, int a, int b, int c);
+  void drawClipped(size_t a, size_t b, size_t c, bool outside);
+  void place(kelvor::Corner& corner, size_t vertex, const Vec3f& at) const;
   void setColours(kelvor::Corner& corner, size_t vertex, bool back);
   bool rowsFaceNormals(size_t m, size_t n) const;
 
@@ -247,7 +248,8 @@ class RDKelvor : public RDGlib {
   kelvor::LinePattern pattern_;
   kelvor::WideLineBuilder wideLine_;
   WideSegment closing_;  // the first segment of a closed outline, kept for its last piece
-  size_t steppedRoutine_ = 0, smoothedRoutine_ = 0, faceRoutine_ = 0;
+  size_t steppedRoutine_ = 0, smoothedRoutine_ = 0;
+  kelvor::FaceQueue::Fill fills_[3] = {};  // by road
   kelvor::Texel texel_ = kelvor::Texel::None;
   bool vertexColours_ = false;
   kelvor::FaceQueue faces_;

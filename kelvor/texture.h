@@ -30,8 +30,10 @@ enum class CornerKind { Parallel, Projected, Undivided };
 Footprint footprintOf(const KelvorDrawState& s, const Corner* corners, int n, CornerKind kind);
 
 // The texel at texture coordinates s, t, q for a pixel of that place and depth.
-Rgba sampleRgba(const KelvorDrawState& s, const Footprint& f, const float* stq, int column, int row, float depth);
+[[gnu::noinline]] Rgba sampleRgba(const KelvorDrawState& s, const Footprint& f, const float* stq, int column, int row,
+                                  float depth);
 // Of a texture of one byte a texel: grey, or white with that alpha.
-Rgba sampleByte(const KelvorDrawState& s, const Footprint& f, const float* stq, int column, int row, float depth);
+[[gnu::noinline]] Rgba sampleByte(const KelvorDrawState& s, const Footprint& f, const float* stq, int column, int row,
+                                  float depth);
 
 }  // namespace kelvor

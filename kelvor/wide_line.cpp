@@ -5,7 +5,7 @@
 #include <utility>
 
 #include "kelvor/line_pattern.h"
-#include "kelvor/raster/fill.h"
+#include "kelvor/raster/faces.h"
 
 namespace kelvor {
 namespace {
@@ -44,11 +44,11 @@ Crossing intersectEdges(const Corner& a, const Corner& b, const Corner& c, const
 
 }  // namespace
 
-void WideLineBuilder::begin(const KelvorDrawState& state, size_t routine, bool textured, uint32_t mask,
+void WideLineBuilder::begin(const KelvorDrawState& state, const Features& features, bool textured, uint32_t mask,
                             int patternScale) {
   state_ = hardState_ = state;
   hardState_.smoothed = false;
-  fill_ = screenFaces[routine], textured_ = textured;
+  fill_ = faceFill(Road::Screen, features, state.target), textured_ = textured;
   halfWidth_ = state.lineWidth * 0.5f, period_ = 32 * float(patternScale);
   if (!mask) return;
   mask = substituteVariant(mask);

@@ -6,6 +6,7 @@
 
 #include "base/vec.h"
 #include "kelvor/raster/draw_state.h"
+#include "kelvor/raster/features.h"
 
 namespace kelvor {
 
@@ -15,7 +16,7 @@ class WideLineBuilder {
  public:
   // Begins a draw. Of the mask, 0 for a solid line, each bit covers `patternScale` pixels when the pattern is anchored
   // to the screen.
-  void begin(const KelvorDrawState& state, size_t routine, bool textured, uint32_t mask, int patternScale);
+  void begin(const KelvorDrawState& state, const Features& features, bool textured, uint32_t mask, int patternScale);
   // Begins a strip, whose segments are joined, or separate segments.
   void reset(bool strip);
   // Begins a closed strip at its joint: the last segment leads from a to b, the first one from b to next.

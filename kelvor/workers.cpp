@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <exception>
 
+#include "platform/os.h"
+
 namespace kelvor {
 
 Workers::~Workers() {
@@ -16,7 +18,7 @@ Workers::~Workers() {
 
 void Workers::start() {
   started_ = true;
-  const unsigned cores = std::clamp(std::thread::hardware_concurrency(), 1u, 16u);
+  const unsigned cores = std::min(usableCores(), 16u);
   try {
     threads_.reserve(cores - 1);
     while (threads_.size() + 1 < cores) threads_.emplace_back([this] { help(); });
@@ -43,6 +45,11 @@ void Workers::help() {
     job_ = nullptr;  // all are taken
     if (--busy_ == 0) idle_.notify_one();
   }
+}
+
+bool Workers::present() {
+  if (!started_) start();
+  return !threads_.empty();
 }
 
 void Workers::run(int count, FunctionRef<void(int)> job) {

@@ -19,6 +19,8 @@ class Workers {
   Workers& operator=(const Workers&) = delete;
   ~Workers();
 
+  // False when the caller has but one core.
+  bool present();
   // Calls job(0) .. job(count - 1) on any thread and in any order, and returns when all are done. Jobs do not throw.
   void run(int count, FunctionRef<void(int)> job);
 

@@ -1,10 +1,12 @@
-// Clocks, events, the host's functions and raw memory, on Linux.
+// Clocks, events, the host's functions, cores and raw memory, on Linux.
 
 #include "platform/os.h"
 
+#include <sched.h>
 #include <sys/mman.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <atomic>
 #include <chrono>
 #include <condition_variable>
@@ -12,6 +14,7 @@
 #include <map>
 #include <mutex>
 #include <string>
+#include <thread>
 
 namespace {
 
@@ -88,6 +91,12 @@ HostFunction findHostFunction(const char* module, const char* name) {
   if (found == modules.end()) return nullptr;
   const auto function = found->second.find(name);
   return function == found->second.end() ? nullptr : function->second;
+}
+
+unsigned usableCores() {
+  cpu_set_t cores;
+  if (sched_getaffinity(0, sizeof cores, &cores) == 0) return unsigned(std::max(CPU_COUNT(&cores), 1));
+  return std::max(std::thread::hardware_concurrency(), 1u);  // more than the set can name
 }
 
 void* zeroedMemory(size_t count, size_t size) {

@@ -1,4 +1,4 @@
-// Clocks, events, the host's functions, and memory for 32-bit addresses.
+// Clocks, events, the host's functions, the cores at hand, and memory for 32-bit addresses.
 #pragma once
 
 #include <cstddef>
@@ -33,6 +33,9 @@ template <class Signature>
 Signature* findHostFunction(const char* module, const char* name) {
   return reinterpret_cast<Signature*>(findHostFunction(module, name));
 }
+
+// How many cores the calling thread and those it starts may run on; at least 1.
+unsigned usableCores();
 
 // Zeros, to be freed with std::free. Null when the machine has less memory, even if the system would promise it.
 void* zeroedMemory(size_t count, size_t size);

@@ -1,9 +1,12 @@
 // Pixels: faces of several sizes and kinds, lines and points, on a full-HD target.
 #include <benchmark/benchmark.h>
+#include <sched.h>
 
+#include <optional>
 #include <random>
 
 #include "bench/kelvor/allocations.h"
+#include "kelvor/raster/faces.h"
 #include "tests/kelvor/painter.h"
 
 namespace {
@@ -69,6 +72,91 @@ BENCHMARK(faces)
     ->ArgsProduct({{10, 300}, {Opaque, Blended, Lit, Textured}, {Parallel}, {1}})
     ->ArgsProduct({{10, 300}, {Opaque, Textured}, {Perspective, NearTheEye}, {0}})
     ->UseRealTime();
+
+// The routines alone: one column after the other, and as this processor does it.
+void columns(benchmark::State& state) {
+  using namespace kelvor;
+  constexpr int width = 1920, height = 1080;
+  const auto size = float(state.range(0));
+  const auto kind = Kind(state.range(1));
+  const Features f{.target = Target::Word,
+                   .colour = kind == Lit ? Colour::Vertex : Colour::Flat,
+                   .blend = kind == Blended,
+                   .depthWrite = true};
+  std::vector<float> depth(size_t(width) * height);
+  std::vector<uint32_t> word(depth.size());
+  KelvorDrawState s;
+  s.target = {width, height, depth.data(), nullptr, word.data(), nullptr, nullptr};
+  s.clip = {0, 0, width, height};
+  s.depthTestOffset = 258, s.sourceTerms = {127, 0, 0, 127}, s.destFactors = {0.5f, 0.5f, 0.5f, 0.5f};
+  std::mt19937 random(1);
+  std::vector<kelvor::Shape> shapes;
+  for (int i = 0; i < 1000; ++i) {
+    const auto x = float(random() % uint32_t(width - size)), y = float(random() % uint32_t(height - size));
+    Corner corners[3] = {};
+    for (int k = 0; k < 3; ++k) {
+      Corner& c = corners[k];
+      c.x = x + size * (k == 0   ? 0
+                        : k == 1 ? 1
+                                 : 0.4f),
+      c.y = y + size * 0.35f * float(k), c.z = 0.5f + 0.1f * float(k);
+      std::fill_n(c.diffuse, 3, c.z);
+    }
+    shapes.push_back(face(corners, 3, s.clip));
+  }
+  const Fill fill = state.range(2) ? faceFill(Road::Screen, f, s.target) : screenFaces[number(f)];
+  for (auto _ : state)
+    for (const kelvor::Shape& shape : shapes) fill(s, shape);
+  state.SetItemsProcessed(state.iterations() * int64_t(shapes.size()));
+}
+BENCHMARK(columns)
+    ->ArgNames({"box", "kind", "fastest"})
+    ->ArgsProduct({{4, 10, 40, 300}, {Opaque, Blended, Lit}, {0, 1}});
+
+// Keeps this thread, and those it starts, on one core.
+class OneCore {
+ public:
+  OneCore() {
+    sched_getaffinity(0, sizeof all_, &all_);
+    cpu_set_t one;
+    CPU_ZERO(&one);
+    CPU_SET(sched_getcpu(), &one);
+    sched_setaffinity(0, sizeof one, &one);
+  }
+  OneCore(const OneCore&) = delete;
+  ~OneCore() { sched_setaffinity(0, sizeof all_, &all_); }
+
+ private:
+  cpu_set_t all_;
+};
+
+// One lit wall of quads in perspective that fills the view, and small boxes before it, on one core and on all.
+void scene(benchmark::State& state) {
+  std::optional<OneCore> one;
+  if (!state.range(0)) one.emplace();
+  Scene s;
+  s.perspective(0.96f, 0.54f, 0.1f, 100);
+  s.use(Lit);
+  std::vector<Vec3f> points, normals;
+  std::vector<uint16_t> indices;
+  std::mt19937 random(1);
+  const auto quad = [&](Vec3f at, float size, float slope) {
+    for (const uint16_t i : {0, 1, 2, 3}) indices.push_back(uint16_t(points.size() + i));
+    for (const Vec2f& c : {Vec2f{0, 0}, {1, 0}, {1, 1}, {0, 1}})
+      points.push_back(at + Vec3f{c.x * size, c.y * size, c.x * slope}), normals.push_back({slope, 0, 1});
+  };
+  for (int y = -8; y < 8; ++y)
+    for (int x = -8; x < 8; ++x) quad({float(x), float(y), -8}, 1, 0);
+  for (int i = 0; i < 8000; ++i)
+    quad({float(random() % 8000) / 1000 - 4, float(random() % 4000) / 1000 - 2, -4 - float(random() % 3000) / 1000},
+         0.1f, 0.05f);
+  const auto draw = [&] {
+    s.kelvor->setVertexArrays(points.size(), points.data(), normals.data());
+    s.kelvor->drawIndexed(4, indices.size(), indices.data());
+  };
+  for (auto _ : state) draw();
+}
+BENCHMARK(scene)->ArgName("all")->Arg(0)->Arg(1)->UseRealTime();
 
 enum Style { Solid, Dashed, Smoothed, Coloured, AsFaces };  // the last: faces of the lines' area
 

@@ -50,22 +50,33 @@ void expect(const Row& row, int from, int to) {
   }
 }
 
+// What a face covers of a row: the columns from .. to - 1 between two ends.
+struct Span {
+  Corner left, right;
+  int from, to;
+};
 template <Features F, class Plane>
-void fill(const KelvorDrawState& s, const Shape& f) {
-  const PixelStage<F> stage{s, f.clockwise ? 1 : -1};
-  const Plane plane{s, f.outside};
-  const auto end = [&](const Edge& e, int y) {  // of the row's span: x, z and what F needs
+Span span(const KelvorDrawState& s, const Plane& plane, const Shape& f, const Band& band, int y, const Row& row) {
+  const auto end = [&](const Edge& e) {  // x, z and what F needs
     return mix<F>(f.corner[e.from], f.corner[e.to], plane.down(f.corner[e.from], f.corner[e.to], y));
   };
+  Span span{end(band.left), end(band.right), 0, 0};
+  span.from = plane.column(span.left), span.to = plane.column(span.right);
+  if (y + 1 < s.clip.bottom) expect<F>(row, span.from + s.target.width, span.to + s.target.width);
+  return span;
+}
+
+template <Features F, class Plane>
+[[gnu::flatten]] void fill(const KelvorDrawState& s, const Shape& f) {
+  const PixelStage<F> stage{s, f.clockwise ? 1 : -1};
+  const Plane plane{s, f.outside};
   for (int i = 0; i < f.bands; ++i)
     for (int y = std::max(f.band[i].top, s.clip.top), last = std::min(f.band[i].end, s.clip.bottom); y < last; ++y) {
       const Row row(s.target, y);
-      const Corner l = end(f.band[i].left, y), r = end(f.band[i].right, y);
-      const int left = plane.column(l), right = plane.column(r);
-      if (y + 1 < s.clip.bottom) expect<F>(row, left + s.target.width, right + s.target.width);
-      for (int x = left; x < right; ++x) {
+      const auto [l, r, from, to] = span<F>(s, plane, f, f.band[i], y, row);
+      for (int x = from; x < to; ++x) {
         const Place p = plane.across(l, r, x);
-        stage(row, x, p.z, 1, [&] { return fragment<F>(s, f.footprint, l, r, p, x, y); });
+        stage(row, x, p.z, 1, [&, &l = l, &r = r] { return fragment<F>(s, f.footprint, l, r, p, x, y); });
       }
     }
 }

@@ -42,10 +42,10 @@ struct Perspective : Screen {  // a texture runs evenly in space, not on the scr
 struct Clipped {  // corners hold x, y and w, so every share is exact
   const KelvorDrawState& s;
   bool outside;
-  static Place place(float from, float to, float at, float half, float wa, float wb) {
+  Place place(float from, float to, float at, float half, float wa, float wb) const {
     const float k = 1 / half, p = at * (wa * k) - from, q = (to - from) - at * ((wb - wa) * k);
-    const float t = p == 0 || q == 0 ? 0 : p / q;
-    return {t, t, t, between(wa, wb, t)};
+    const float t = p == 0 || q == 0 ? 0 : p / q, w = between(wa, wb, t);
+    return {t, outside ? t : wb * t / w, t, w};  // lit colours run as on the other planes
   }
   Place down(const Corner& a, const Corner& b, int row) const {
     return place(a.y, b.y, row - s.centreY, s.halfHeight, a.z, b.z);

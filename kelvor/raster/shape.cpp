@@ -30,14 +30,19 @@ static void divide(Shape& s, int n, int first, int last, const std::array<int, 4
     y = end;
   }
 }
-// A triangle or quad in raster coordinates.
 Shape face(const Corner* c, int n, const ClipRect& clip) {
-  const auto later = [](const Corner& q, const Corner& p) { return q.y > p.y || (q.y == p.y && q.x > p.x); };
   Shape s;
+  std::copy_n(c, n, s.corner.begin());
+  findBands(s, n, clip);
+  return s;
+}
+void findBands(Shape& s, int n, const ClipRect& clip) {
+  const auto later = [](const Corner& q, const Corner& p) { return q.y > p.y || (q.y == p.y && q.x > p.x); };
+  const std::array<Corner, 4>& c = s.corner;
   std::array<int, 4> row;
   int first = 0, last = 0;
   for (int i = 0; i < n; ++i) {
-    s.corner[i] = c[i], row[i] = snap(c[i].y, clip.top, clip.bottom);
+    row[i] = snap(c[i].y, clip.top, clip.bottom);
     if (later(c[first], c[i])) first = i;
     if (!later(c[last], c[i])) last = i;
   }
@@ -50,7 +55,6 @@ Shape face(const Corner* c, int n, const ClipRect& clip) {
     if (const float o = turn(c[(first + 2) % n]); !(double(right) * right > double(o) * o)) right = o;
   s.clockwise = (right > 0) == nextIsUpper;
   divide(s, n, first, last, row);
-  return s;
 }
 // Above 0: clockwise on the screen. Corners hold x, y and w.
 double turning(const Corner& a, const Corner& b, const Corner& c) {

@@ -27,6 +27,8 @@ struct Shape {
 
 // A triangle or quad in raster coordinates.
 Shape face(const Corner* c, int n, const ClipRect& clip);
+// The same for a shape that has its corners.
+void findBands(Shape& s, int n, const ClipRect& clip);
 // Above 0: clockwise on the screen. Corners hold x, y and w.
 double turning(const Corner& a, const Corner& b, const Corner& c);
 // A triangle that comes near the eye, cut just in front of it.

@@ -116,23 +116,26 @@ class Members : public testing::Test {
     EXPECT_EQ(found, routines);
   }
   template <class Plane>
-  bool face(Fill routine, const Features& f) {
+  bool face(Road road, Fill routine, const Features& f) {
     Corner c[4] = {corner(), corner(), corner(), corner()};
     const int n = one(2) ? 3 : 4;
     Shape shape = kelvor::face(c, n, state_.clip);
     shape.outside = one(2);
     if (f.texel == Texel::Rgba || f.texel == Texel::Byte)
       shape.footprint = footprintOf(state_, c, n, CornerKind::Parallel);
-    return same<Plane>(routine, f, shape);
+    return same<Plane>(road, routine, f, shape);
   }
   static std::string pixels(LinePattern pattern) {
     std::string all;
     for (int i = 0; i < 100; ++i) all += pattern.nextPixel() ? '#' : '.';
     return all;
   }
+  // Also with the routine that this processor gets, which may take eight columns at once.
   template <class Plane>
-  bool same(Fill routine, const Features& f, const Shape& shape) {
-    return agree([&] { routine(state_, shape); }, [&] { Reference{state_, f}.face<Plane>(shape); });
+  bool same(Road road, Fill routine, const Features& f, const Shape& shape) {
+    const Fill fastest = faceFill(road, f, state_.target);
+    const auto plain = [&] { Reference{state_, f}.face<Plane>(shape); };
+    return agree([&] { routine(state_, shape); }, plain) && agree([&] { fastest(state_, shape); }, plain);
   }
 
   std::mt19937 random_{5};
@@ -144,10 +147,11 @@ class Members : public testing::Test {
 };
 
 TEST_F(Members, FacesAndWideLinesOnTheScreen) {
-  all(screenFaces, 138, [this](Fill routine, const Features& f) { return face<Screen>(routine, f); });
+  all(screenFaces, 138, [this](Fill routine, const Features& f) { return face<Screen>(Road::Screen, routine, f); });
 }
 TEST_F(Members, FacesInPerspective) {
-  all(perspectiveFaces, 102, [this](Fill routine, const Features& f) { return face<Perspective>(routine, f); });
+  all(perspectiveFaces, 102,
+      [this](Fill routine, const Features& f) { return face<Perspective>(Road::Perspective, routine, f); });
 }
 TEST_F(Members, FacesNearTheEye) {
   all(clippedFaces, 102, [this](Fill routine, const Features& f) {
@@ -155,7 +159,8 @@ TEST_F(Members, FacesNearTheEye) {
     for (Corner& p : c) p = corner(value(-3, 3), value(-3, 3), value(-1, 3));
     Shape shape = clippedTriangle(c[0], c[1], c[2], turning(c[0], c[1], c[2]) > 0, state_);
     if (f.texel != Texel::None) shape.footprint = footprintOf(state_, c, 3, CornerKind::Undivided);
-    return same<Clipped>(routine, f, shape);
+    shape.outside = one(2);
+    return same<Clipped>(Road::Clipped, routine, f, shape);
   });
 }
 TEST_F(Members, Lines) {

@@ -1,0 +1,8 @@
+// Routines for eight columns at once of faces that come near the eye.
+#include "kelvor/raster/lanes.h"
+
+namespace kelvor::lanes {
+
+const std::array<Fill, kinds> clippedFaces = fills<Clipped>();
+
+}  // namespace kelvor::lanes

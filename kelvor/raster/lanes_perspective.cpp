@@ -1,0 +1,8 @@
+// Routines for eight columns at once of faces of perspective views.
+#include "kelvor/raster/lanes.h"
+
+namespace kelvor::lanes {
+
+const std::array<Fill, kinds> perspectiveFaces = fills<Perspective>();
+
+}  // namespace kelvor::lanes

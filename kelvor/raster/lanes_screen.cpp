@@ -1,0 +1,8 @@
+// Routines for eight columns at once of faces of parallel views.
+#include "kelvor/raster/lanes.h"
+
+namespace kelvor::lanes {
+
+const std::array<Fill, kinds> screenFaces = fills<Screen>();
+
+}  // namespace kelvor::lanes
