@@ -5,24 +5,27 @@
 namespace kelvor {
 namespace {
 
-bool inLanes(const Features& features, const RasterTarget& target) {
+// The routine that takes eight columns at once, or null.
+Fill wideFill(Road road, const Features& features, const RasterTarget& target) {
   static const bool can = __builtin_cpu_supports("avx2");
-  return can && lanes::untextured[number(features)] && target.width >= lanes::lanes;
+  static const std::array<Fill, kinds>* const tables[] = {&lanes::screenFaces, &lanes::perspectiveFaces,
+                                                          &lanes::clippedFaces};
+  return can && target.width >= lanes::lanes ? (*tables[int(road)])[number(features)] : nullptr;
 }
 
 }  // namespace
 
 Fill faceFill(Road road, const Features& features, const RasterTarget& target) {
-  static const std::array<Fill, kinds>* const tables[][2] = {{&screenFaces, &lanes::screenFaces},
-                                                             {&perspectiveFaces, &lanes::perspectiveFaces},
-                                                             {&clippedFaces, &lanes::clippedFaces}};
-  return (*tables[int(road)][inLanes(features, target)])[number(features)];
+  static const std::array<Fill, kinds>* const tables[] = {&screenFaces, &perspectiveFaces, &clippedFaces};
+  const Fill wide = wideFill(road, features, target);
+  return wide ? wide : (*tables[int(road)])[number(features)];
 }
 
 float pixelCost(const Features& features, const RasterTarget& target) {
+  const bool lit = features.colour == Colour::Vertex;
+  if (wideFill(Road::Screen, features, target)) return features.blend || lit ? 1.5f : 0.5f;
   if (features.texel != Texel::None) return 40;
-  if (inLanes(features, target)) return features.blend || features.colour == Colour::Vertex ? 1.5f : 0.5f;
-  return features.colour == Colour::Vertex ? 14 : features.blend ? 5 : features.target == Target::Float ? 3 : 1;
+  return lit ? 14 : features.blend ? 5 : features.target == Target::Float ? 3 : 1;
 }
 
 }  // namespace kelvor

@@ -67,7 +67,7 @@ Span span(const KelvorDrawState& s, const Plane& plane, const Shape& f, const Ba
 }
 
 template <Features F, class Plane>
-[[gnu::flatten]] void fill(const KelvorDrawState& s, const Shape& f) {
+void fill(const KelvorDrawState& s, const Shape& f) {
   const PixelStage<F> stage{s, f.clockwise ? 1 : -1};
   const Plane plane{s, f.outside};
   for (int i = 0; i < f.bands; ++i)
@@ -91,6 +91,14 @@ constexpr std::array<Fill, kinds> fills() {
 constexpr auto faces = given([](uint32_t w, auto add) {
   for (const Texel t : {Texel::None, Texel::Rgba, Texel::Byte})
     add(faceFeatures(w, t, false)), add(faceFeatures(w, t, true));
+});
+// Wide lines are painted on the screen plane in all views.
+constexpr auto facesAndWideLines = given([](uint32_t w, auto add) {
+  for (const Texel t : {Texel::None, Texel::Rgba, Texel::Byte})
+    for (const bool multiply : {false, true}) {
+      add(faceFeatures(w, t, multiply));
+      for (const bool colours : {false, true}) add(wideLineFeatures(w | 0x8000, t, true, colours, multiply));
+    }
 });
 extern const std::array<Fill, kinds> screenFaces, perspectiveFaces, clippedFaces;
 

@@ -1,5 +1,5 @@
-// Faces without texture, eight columns at once, on processors with 256-bit vectors. Each column takes the operations
-// that it takes alone, so the bits are the same.
+// Faces without texture and wide lines, eight columns at once, on processors with 256-bit vectors. Each column takes
+// the operations that it takes alone, so the bits are the same.
 #pragma once
 
 #include <immintrin.h>
@@ -61,23 +61,59 @@ struct Places {
   return {plane.outside ? t : b.z * t / w, plane.s.depthScale / w};
 }
 
+// What lies above the floor.
+[[gnu::always_inline]] inline Floats part(const Floats& x) {
+  const Floats f = x - __builtin_convertvector(__builtin_convertvector(x, Ints), Floats);
+  return (x < 0x1p23f) & (x > -0x1p23f) ? f < 0 ? f + 1 : f : Floats{};
+}
+[[gnu::always_inline]] inline Floats entry(const float* table, const Floats& x, int last) {
+  const Ints i = x > 0 ? __builtin_convertvector(x, Ints) : Ints{};
+  return _mm256_i32gather_ps(table, __m256i(i < last ? i : all(last)), 4);
+}
+// How much of its pixels a wide line covers: `coverage` for eight.
+[[gnu::always_inline]] inline Floats covered(const KelvorDrawState& s, const Floats& u, const Floats& v) {
+  Floats c = all(1.0f);
+  if (const int n = s.patternRowLength; n > 0) c = entry(s.patternRow, float(n) * part(u), n - 1);
+  if (!s.smoothed || !(s.lineWidth >= 1)) return c;
+  const float w = s.lineWidth, band = 1 / w;
+  const Floats g = part(v);
+  const Ints first = g<band, last = g> 1 - band;
+  if (!any(first | last)) return c;
+  return first | last ? c * entry(s.ramp, (1 - (first ? band - g : g - (1 - band)) * w) * 255, 255) : c;
+}
+
+// What eight pixels show: how lit colours are shared between the ends of their span, and what a wide line covers.
+struct Fragments {
+  const Corner &left, &right;
+  Floats colour, cover;
+};
+// A channel of the new colours, 0 to 2 for red to blue, 3 for alpha: whole numbers, halves up, never negative.
+template <Features F, int i>
+[[gnu::always_inline]] inline Ints channel(const KelvorDrawState& s, const Fragments& p, const Ints& old) {
+  constexpr float Rgba::*c = std::array{&Rgba::r, &Rgba::g, &Rgba::b, &Rgba::a}[i];
+  constexpr bool pattern = F.texel == Texel::Pattern, lit = F.colour == Colour::Vertex && i < 3;
+  Floats mul = all(s.destFactors.*c), add = all(s.sourceTerms.*c);
+  if constexpr (pattern) {
+    mul = s.weight - p.cover * s.alphaWeight;
+    if constexpr (i < 3) mul = s.colourFactors.*c + mul;
+    add = add * p.cover;
+  }
+  if constexpr (lit) {
+    const Floats v = between(p.left.diffuse[i], p.right.diffuse[i], p.colour) +
+                     between(p.left.specular[i], p.right.specular[i], p.colour);
+    if constexpr (pattern)
+      add = v * (s.sourceFactor * p.cover * 255);
+    else
+      add = v * (F.blend ? s.sourceScale : 255), mul = s.multiplyPass ? v : mul;
+  }
+  if constexpr (F.blend) add = __builtin_convertvector(old >> (i < 3 ? 16 - 8 * i : 24) & 255, Floats) * mul + add;
+  add = _mm256_min_ps(_mm256_max_ps(add, Floats{}), all(8388607.0f));
+  const Ints n = __builtin_convertvector(add, Ints);
+  return n - (add - __builtin_convertvector(n, Floats) >= 0.5f);  // true is -1
+}
 struct Rgb {
   Ints r, g, b;
 };
-// One channel of old * mul + add, or of add: a whole number, halves up, never negative.
-template <Features F>
-[[gnu::always_inline]] inline Ints channel(const Ints& old, int shift, const Floats& mul, const Floats& add) {
-  const Floats value = F.blend ? __builtin_convertvector(old >> shift & 255, Floats) * mul + add : add;
-  const Floats v = _mm256_min_ps(_mm256_max_ps(value, Floats{}), all(8388607.0f));
-  const Ints n = __builtin_convertvector(v, Ints);
-  return n - (v - __builtin_convertvector(n, Floats) >= 0.5f);  // true is -1
-}
-template <Features F>
-[[gnu::always_inline]] inline Ints litChannel(const KelvorDrawState& s, const Corner& a, const Corner& b,
-                                              const Floats& t, int i, const Ints& old, float destFactor) {
-  const Floats lit = between(a.diffuse[i], b.diffuse[i], t) + between(a.specular[i], b.specular[i], t);
-  return channel<F>(old, 16 - 8 * i, s.multiplyPass ? lit : all(destFactor), lit * (F.blend ? s.sourceScale : 255));
-}
 // Where a channel is beyond 255, the largest becomes 255 and the others shrink with it.
 [[gnu::noinline]] inline void keepHue(Rgb& c) {
   using Doubles = double __attribute__((vector_size(8 * lanes)));  // exact for quotients of whole numbers
@@ -88,23 +124,14 @@ template <Features F>
     *v = __builtin_convertvector(__builtin_convertvector(*v, Doubles) * 255 / scale, Ints);
 }
 template <Features F>
-[[gnu::always_inline]] inline Ints newWord(const KelvorDrawState& s, const Corner& a, const Corner& b, const Floats& t,
-                                           const Ints& old) {
-  const Rgba &D = s.destFactors, &S = s.sourceTerms;
-  Rgb c;
-  if constexpr (F.colour == Colour::Vertex)
-    c = {litChannel<F>(s, a, b, t, 0, old, D.r), litChannel<F>(s, a, b, t, 1, old, D.g),
-         litChannel<F>(s, a, b, t, 2, old, D.b)};
-  else if constexpr (F.blend)
-    c = {channel<F>(old, 16, all(D.r), all(S.r)), channel<F>(old, 8, all(D.g), all(S.g)),
-         channel<F>(old, 0, all(D.b), all(S.b))};
-  else
-    return all(int(s.packedColour));
+[[gnu::always_inline]] inline Ints newWord(const KelvorDrawState& s, const Fragments& p, const Ints& old) {
+  if constexpr (F.colour == Colour::Flat && !F.blend) return all(int(s.packedColour));
+  Rgb c{channel<F, 0>(s, p, old), channel<F, 1>(s, p, old), channel<F, 2>(s, p, old)};
   if (any((c.r | c.g | c.b) > 255)) keepHue(c);
   const Ints rgb = c.r << 16 | c.g << 8 | c.b;
   if constexpr (!F.blend) return rgb | int(s.packedColour & 0xFF000000);
   if (s.multiplyPass) return rgb | (old & int(0xFF000000));
-  const Ints alpha = channel<F>(old, 24, all(D.a), all(S.a));
+  const Ints alpha = channel<F, 3>(s, p, old);
   return rgb | (alpha < 255 ? alpha : all(255)) << 24;
 }
 
@@ -122,10 +149,17 @@ template <Features F, class Plane>
   const Floats depth = load<Floats>(row.depth + at);
   const Ints seen = in & (p.z + s.depthTestOffset >= depth) & (p.z <= 1) & (p.z >= s.farthest);
   if (any(seen)) {
-    if constexpr (F.depthWrite) store(row.depth + at, seen ? p.z + s.depthOffset : depth);
+    Fragments fragments{span.left, span.right, p.colour, all(1.0f)};
+    Ints painted = seen;
+    if constexpr (F.texel != Texel::None) {
+      fragments.cover = covered(s, between(span.left.texture[0], span.right.texture[0], p.colour),
+                                between(span.left.texture[1], span.right.texture[1], p.colour));
+      painted &= fragments.cover * s.alphaTestScale > s.alphaTestRef;
+    }
+    if constexpr (F.depthWrite) store(row.depth + at, painted ? p.z + s.depthOffset : depth);
     if constexpr (F.target == Target::Word) {
       const Ints old = load<Ints>(row.word + at);
-      store(row.word + at, seen ? newWord<F>(s, span.left, span.right, p.colour, old) : old);
+      store(row.word + at, painted ? newWord<F>(s, fragments, old) : old);
     }
   }
   if constexpr (F.stencil == Stencil::B) {
@@ -149,16 +183,19 @@ template <Features F, class Plane>
 
 #pragma GCC pop_options
 
-// Every feature set that is painted so.
-constexpr auto untextured = [] {
-  std::array<bool, kinds> all = faces;
-  for (size_t i = 0; i < kinds; ++i)
-    all[i] = all[i] && features(i).texel == Texel::None && features(i).target != Target::Float;
+// The feature sets of a table that are painted so.
+template <const auto& exist>
+constexpr std::array<bool, kinds> some = [] {
+  std::array<bool, kinds> all = exist;
+  for (size_t i = 0; i < kinds; ++i) {
+    const Features f = features(i);
+    all[i] = all[i] && f.target != Target::Float && f.texel != Texel::Rgba && f.texel != Texel::Byte;
+  }
   return all;
 }();
-template <class Plane>
+template <class Plane, const auto& exist>
 constexpr std::array<Fill, kinds> fills() {
-  return routines<untextured, Fill>(nullptr, []<Features F>() { return &fill<F, Plane>; });
+  return routines<some<exist>, Fill>(nullptr, []<Features F>() { return &fill<F, Plane>; });
 }
 extern const std::array<Fill, kinds> screenFaces, perspectiveFaces, clippedFaces;  // null for the other sets
 

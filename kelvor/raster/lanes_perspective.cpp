@@ -3,6 +3,6 @@
 
 namespace kelvor::lanes {
 
-const std::array<Fill, kinds> perspectiveFaces = fills<Perspective>();
+const std::array<Fill, kinds> perspectiveFaces = fills<Perspective, faces>();
 
 }  // namespace kelvor::lanes

@@ -3,6 +3,6 @@
 
 namespace kelvor::lanes {
 
-const std::array<Fill, kinds> screenFaces = fills<Screen>();
+const std::array<Fill, kinds> screenFaces = fills<Screen, facesAndWideLines>();
 
 }  // namespace kelvor::lanes
