@@ -5,7 +5,10 @@
 #include <cmath>
 #include <cstddef>
 #include <cstdint>
+#include <cstring>
+#include <type_traits>
 
+#include "kelvor/raster/convert.h"
 #include "resources/texture.h"
 
 namespace kelvor {
@@ -147,21 +150,24 @@ void fixLevel(const KelvorDrawState& s, Footprint& f, const std::array<Point, 12
 // A coordinate within 0..1.
 float wrapped(float v, bool repeats) { return repeats ? fraction(v) : v > 1 ? 1.0f : v > 0 ? v : 0.0f; }
 
-// Channels of a texel as floats, in the units of bytes: r, g, b, a, or the one byte first.
+// A texel in the units of bytes: r, g, b and a, or its one byte.
 template <int size>
-using Channels = std::array<float, size>;
+using Texels = std::conditional_t<size == 4, Channels, float>;
 
 template <int size>
-Channels<size> texelAt(const uint8_t* p) {
-  if constexpr (size == 1)
-    return {float(p[0])};
-  else
-    return {float(p[2]), float(p[1]), float(p[0]), float(p[3])};
+Texels<size> texelAt(const uint8_t* p) {
+  if constexpr (size == 1) {
+    return *p;
+  } else {
+    uint32_t word;
+    std::memcpy(&word, p, size);
+    return unpack(word);
+  }
 }
 
 // The four texels around a place, weighted by how near they are.
 template <int size>
-Channels<size> bilinear(const TextureRecord& t, int level, int i, int j, float fx, float fy) {
+Texels<size> bilinear(const TextureRecord& t, int level, int i, int j, float fx, float fy) {
   const int width = t.levelWidth(level), height = t.levelHeight(level);
   if (j >= height) j = t.repeatV ? 0 : height - 1;
   if (i >= width) i = t.repeatU ? 0 : width - 1;
@@ -169,28 +175,24 @@ Channels<size> bilinear(const TextureRecord& t, int level, int i, int j, float f
   const int i1 = i < width - 1 ? i + 1 : t.repeatU ? 0 : i;
   const uint8_t* texels = t.levels[level];
   const auto at = [=](int column, int row) { return texelAt<size>(texels + (size_t(row) * width + column) * size); };
-  const Channels<size> a = at(i, j), b = at(i1, j), c = at(i, j1), d = at(i1, j1);
+  const auto a = at(i, j), b = at(i1, j), c = at(i, j1), d = at(i1, j1);
   const float wa = (1 - fx) * (1 - fy), wb = fx * (1 - fy), wc = (1 - fx) * fy, wd = fx * fy;
-  Channels<size> sum;
-  for (int k = 0; k < size; ++k) sum[k] = a[k] * wa + b[k] * wb + c[k] * wc + d[k] * wd;
-  return sum;
+  return a * wa + b * wb + c * wc + d * wd;
 }
 
 template <int size>
-Channels<size> sample(const KelvorDrawState& s, const Footprint& f, const float* stq, int column, int row, float z) {
+Texels<size> sample(const KelvorDrawState& s, const Footprint& f, const float* stq, int column, int row, float z) {
   const TextureRecord& t = *s.texture;
   const Sampling how =
       f.fixed || !f.levels ? f.sampling : samplingAt(s, f, float(column) - s.centreX, float(row) - s.centreY, z);
   const float q = 1 / stq[2];
   float u = wrapped(stq[0] * q, t.repeatU), v = wrapped(stq[1] * q, t.repeatV);
   const auto width = float(t.levelWidth(how.level)), height = float(t.levelHeight(how.level));
-  Channels<size> sum{};
   if (!t.magnifyLinear) {
     const int i = std::min(int(width * u), int(width) - 1), j = std::min(int(height * v), int(height) - 1);
-    sum = texelAt<size>(t.levels[how.level] + (size_t(j) * size_t(width) + i) * size);
-    for (float& c : sum) c *= perByte;
-    return sum;
+    return texelAt<size>(t.levels[how.level] + (size_t(j) * size_t(width) + i) * size) * perByte;
   }
+  Texels<size> sum{};
   const float share = 1.0f / float(how.count), start = 0.5f / float(how.count) - 0.5f;
   const float u0 = u, v0 = v;
   float du = how.stepU * start, dv = how.stepV * start;
@@ -199,18 +201,16 @@ Channels<size> sample(const KelvorDrawState& s, const Footprint& f, const float*
     const float x = width * u, y = height * v;
     const int i = int(x), j = int(y);
     const float fx = x - float(i), fy = y - float(j);
-    const Channels<size> here = bilinear<size>(t, how.level, i, j, fx, fy);
+    const auto here = bilinear<size>(t, how.level, i, j, fx, fy);
     if (!f.levels) {
-      for (int k = 0; k < size; ++k) sum[k] += here[k] * perByte;
+      sum += here * perByte;
       continue;
     }
-    const Channels<size> next =
+    const auto next =
         bilinear<size>(t, how.level + 1, i >> 1, j >> 1, (float(i & 1) + fx) * 0.5f, (float(j & 1) + fy) * 0.5f);
-    for (int k = 0; k < size; ++k) sum[k] += how.weight * here[k] + how.nextWeight * next[k];
+    sum += how.weight * here + how.nextWeight * next;
   }
-  if (how.count > 1)
-    for (float& c : sum) c *= share;
-  return sum;
+  return how.count > 1 ? sum * share : sum;
 }
 
 }  // namespace
@@ -266,12 +266,12 @@ Footprint footprintOf(const KelvorDrawState& s, const Corner* corners, int n, Co
 }
 
 Rgba sampleRgba(const KelvorDrawState& s, const Footprint& f, const float* stq, int column, int row, float depth) {
-  const Channels<4> c = sample<4>(s, f, stq, column, row, depth);
+  const Channels c = sample<4>(s, f, stq, column, row, depth);
   return {c[0], c[1], c[2], s.texture->alphaMode ? c[3] : 1};
 }
 
 Rgba sampleByte(const KelvorDrawState& s, const Footprint& f, const float* stq, int column, int row, float depth) {
-  const float v = sample<1>(s, f, stq, column, row, depth)[0];
+  const float v = sample<1>(s, f, stq, column, row, depth);
   return s.texture->alphaMode ? Rgba{1, 1, 1, v} : Rgba{v, v, v, 1};
 }
 

@@ -1,6 +1,8 @@
 // Floats to rows, columns and colour channels: defined for every float, as the processor's conversion is not.
 #pragma once
 
+#include <xmmintrin.h>
+
 #include <algorithm>
 #include <cmath>
 #include <cstdint>
@@ -21,9 +23,7 @@ using Bytes = int32_t __attribute__((vector_size(16)));
 
 // Whole numbers, halves up, never negative.
 inline Bytes channels(Channels v) {
-  constexpr Channels none{}, most = {8388607, 8388607, 8388607, 8388607};
-  v = v > none ? v : none;
-  v = v < most ? v : most;
+  v = _mm_min_ps(_mm_max_ps(v, Channels{}), Channels{8388607, 8388607, 8388607, 8388607});
   const Bytes n = __builtin_convertvector(v, Bytes);
   return n - (v - __builtin_convertvector(n, Channels) >= 0.5f);  // true is -1
 }
@@ -32,7 +32,7 @@ inline Channels unpack(uint32_t word) {
                                  Channels);
 }
 // A colour beyond 255 keeps its hue: the largest channel becomes 255, the others shrink with it.
-inline uint32_t pack(Channels colour) {
+[[gnu::always_inline]] inline uint32_t pack(Channels colour) {
   const Bytes n = channels(colour);
   uint32_t r = uint32_t(n[0]), g = uint32_t(n[1]), b = uint32_t(n[2]);
   if ((r | g | b) > 255) {

@@ -10,33 +10,39 @@
 
 namespace kelvor {
 
-// A corner between two others, with what F needs.
+// What F needs between two corners, for a corner or for a fragment.
+template <Features F>
+void mixTexture(const Corner& a, const Corner& b, const Place& p, float* texture) {
+  if constexpr (F.texel != Texel::None)
+    for (int i = 0; i < 3; ++i) texture[i] = between(a.texture[i], b.texture[i], p.texture);
+}
+template <Features F, class Out>
+void mixColours(const Corner& a, const Corner& b, const Place& p, Out& out) {
+  if constexpr (F.colour == Colour::Vertex) {
+    const float t = F.texel == Texel::None ? p.colour : p.texture;
+    for (int i = 0; i < 3; ++i) {
+      out.diffuse[i] = between(a.diffuse[i], b.diffuse[i], t);
+      out.specular[i] = between(a.specular[i], b.specular[i], t);
+    }
+  }
+}
 template <Features F>
 Corner mix(const Corner& a, const Corner& b, const Place& p) {
   Corner c{};
   c.x = between(a.x, b.x, p.t), c.z = p.z;
-  if constexpr (F.texel != Texel::None)
-    for (int i = 0; i < 3; ++i) c.texture[i] = between(a.texture[i], b.texture[i], p.texture);
-  if constexpr (F.colour == Colour::Vertex) {
-    const float t = F.texel == Texel::None ? p.colour : p.texture;
-    for (int i = 0; i < 3; ++i) {
-      c.diffuse[i] = between(a.diffuse[i], b.diffuse[i], t);
-      c.specular[i] = between(a.specular[i], b.specular[i], t);
-    }
-  }
+  mixTexture<F>(a, b, p, c.texture), mixColours<F>(a, b, p, c);
   return c;
 }
 template <Features F>
 Fragment fragment(const KelvorDrawState& s, const Footprint& f, const Corner& l, const Corner& r, const Place& p, int x,
                   int y) {
-  const Corner c = mix<F>(l, r, p);
   Fragment out;
-  if constexpr (F.colour == Colour::Vertex)
-    for (int i = 0; i < 3; ++i) out.diffuse[i] = c.diffuse[i], out.specular[i] = c.specular[i];
-  if constexpr (F.texel == Texel::Rgba) out.texel = sampleRgba(s, f, c.texture, x, y, p.z);
-  if constexpr (F.texel == Texel::Byte) out.texel = sampleByte(s, f, c.texture, x, y, p.z);
-  if constexpr (F.texel == Texel::Pattern || F.texel == Texel::Gap)
-    out.texel.a = coverage(s, c.texture[0], c.texture[1]);
+  mixColours<F>(l, r, p, out);
+  float texture[3] = {};
+  mixTexture<F>(l, r, p, texture);
+  if constexpr (F.texel == Texel::Rgba) out.texel = sampleRgba(s, f, texture, x, y, p.z);
+  if constexpr (F.texel == Texel::Byte) out.texel = sampleByte(s, f, texture, x, y, p.z);
+  if constexpr (F.texel == Texel::Pattern || F.texel == Texel::Gap) out.texel.a = coverage(s, texture[0], texture[1]);
   return out;
 }
 

@@ -76,7 +76,8 @@ Channels newColour(const KelvorDrawState& s, const Fragment& p, Channels old, fl
 }
 
 template <Features F>
-void storeWord(const KelvorDrawState& s, const Row& row, int x, const Fragment& p, float weight) {
+[[gnu::always_inline]] inline void storeWord(const KelvorDrawState& s, const Row& row, int x, const Fragment& p,
+                                             float weight) {
   uint32_t& word = row.word[x];
   if constexpr (F.colour == Colour::Flat && F.texel == Texel::None && !F.blend && !F.soft) {
     word = s.packedColour;
@@ -91,7 +92,8 @@ void storeWord(const KelvorDrawState& s, const Row& row, int x, const Fragment& 
 }
 
 template <Features F>
-void storeFloat(const KelvorDrawState& s, const Row& row, int x, const Fragment& p, float weight, bool seen) {
+[[gnu::always_inline]] inline void storeFloat(const KelvorDrawState& s, const Row& row, int x, const Fragment& p,
+                                              float weight, bool seen) {
   float* rgb = row.colour + 3 * ptrdiff_t(x);
   const Channels c = newColour<F>(s, p, Channels{rgb[0], rgb[1], rgb[2], row.alpha ? row.alpha[x] : 0}, weight);
   if (seen) rgb[0] = c[0], rgb[1] = c[1], rgb[2] = c[2];
