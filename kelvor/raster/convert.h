@@ -1,7 +1,7 @@
 // Floats to rows, columns and colour channels: defined for every float, as the processor's conversion is not.
 #pragma once
 
-#include <xmmintrin.h>
+#include <emmintrin.h>
 
 #include <algorithm>
 #include <cmath>
@@ -27,19 +27,21 @@ inline Bytes channels(Channels v) {
   const Bytes n = __builtin_convertvector(v, Bytes);
   return n - (v - __builtin_convertvector(n, Channels) >= 0.5f);  // true is -1
 }
+// A word has blue in its lowest byte.
+inline __m128i swapRedAndBlue(__m128i v) { return _mm_shuffle_epi32(v, _MM_SHUFFLE(3, 0, 1, 2)); }
 inline Channels unpack(uint32_t word) {
-  return __builtin_convertvector((Bytes{int(word >> 16 & 255), int(word >> 8 & 255), int(word & 255), int(word >> 24)}),
-                                 Channels);
+  const __m128i none{}, shorts = _mm_unpacklo_epi8(_mm_cvtsi32_si128(int(word)), none);
+  return _mm_cvtepi32_ps(swapRedAndBlue(_mm_unpacklo_epi16(shorts, none)));
 }
 // A colour beyond 255 keeps its hue: the largest channel becomes 255, the others shrink with it.
 [[gnu::always_inline]] inline uint32_t pack(Channels colour) {
-  const Bytes n = channels(colour);
-  uint32_t r = uint32_t(n[0]), g = uint32_t(n[1]), b = uint32_t(n[2]);
-  if ((r | g | b) > 255) {
-    const uint32_t most = std::max({r, g, b});
-    r = r * 255 / most, g = g * 255 / most, b = b * 255 / most;
+  Bytes n = channels(colour);
+  if (_mm_movemask_ps(Channels(n > 255)) & 7) {
+    const uint32_t r = uint32_t(n[0]), g = uint32_t(n[1]), b = uint32_t(n[2]), most = std::max({r, g, b});
+    n = Bytes{int(r * 255 / most), int(g * 255 / most), int(b * 255 / most), n[3]};
   }
-  return uint32_t(std::min(n[3], 255)) << 24 | r << 16 | g << 8 | b;
+  const __m128i shorts = _mm_packs_epi32(swapRedAndBlue(__m128i(n)), __m128i{});
+  return uint32_t(_mm_cvtsi128_si32(_mm_packus_epi16(shorts, shorts)));  // alpha ends at 255
 }
 
 }  // namespace kelvor
