@@ -15,7 +15,10 @@ inline int snap(float v, int lo, int hi) {
 }
 // Nearest pixel, halves up; lo - 1 or hi beyond the limits.
 inline int cell(float v, int lo, int hi) {
-  return !(v >= lo - 0.5f) ? lo - 1 : v >= hi - 0.5f ? hi : int(std::floor(v + 0.5));
+  if (!(v >= lo - 0.5f)) return lo - 1;
+  if (v >= hi - 0.5f) return hi;
+  const double above = v + 0.5;
+  return int(above) - (above < int(above));
 }
 // Red, green, blue and alpha at once.
 using Channels = float __attribute__((vector_size(16)));

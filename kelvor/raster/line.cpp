@@ -17,8 +17,9 @@ struct Span {
 }  // namespace
 
 Steps plan(Corner& from, Corner& to, const KelvorDrawState& s, bool strip, LinePattern& pattern) {
+  Steps w;  // nothing to paint so far
   const float ax = std::abs(to.x - from.x), ay = std::abs(to.y - from.y), scale = s.subpixelScale;
-  if (!(scale * ax < 0x1p29f && scale * ay < 0x1p29f)) return {};  // also NaN and infinity
+  if (!(scale * ax < 0x1p29f && scale * ay < 0x1p29f)) return w;  // also NaN and infinity
   const bool flat = ay - ax <= 0x1p-23f;                           // runs along x
   const int lu = int(scale * (flat ? ax : ay)), lv = int(scale * (flat ? ay : ax));
   const auto along = [flat](const ClipRect& r) { return flat ? Span{r.left, r.right} : Span{r.top, r.bottom}; };
@@ -29,8 +30,9 @@ Steps plan(Corner& from, Corner& to, const KelvorDrawState& s, bool strip, LineP
   const Span partU = along(s.clip), partV = across(s.clip);
   if (!lu && !lv) {  // a single pixel
     const int at = cell(u(from), partU.low, partU.end), row = cell(v(from), partV.low, partV.end);
-    if (!partU.holds(at) || !partV.holds(row)) return {};
-    return {.count = 1, .end = 1, .at = at * du + row * dv, .z = from.z};
+    if (!partU.holds(at) || !partV.holds(row)) return w;
+    w.count = w.end = 1, w.at = at * du + row * dv, w.z = from.z;
+    return w;
   }
   bool back = u(to) < u(from);
   if (back && s.useScaledPattern) std::swap(from, to), back = false;  // colours go with the ends
@@ -38,23 +40,23 @@ Steps plan(Corner& from, Corner& to, const KelvorDrawState& s, bool strip, LineP
   const auto [lo, hi] = along(s.view);
   const auto [low, high] = across(s.view);
   int first = cell(u(from), lo, hi), last = cell(u(to), lo, hi);
-  if ((first < lo && last < lo) || (first >= hi && last >= hi)) return {};
+  if ((first < lo && last < lo) || (first >= hi && last >= hi)) return w;
   first = std::clamp(first, lo, hi - 1), last = std::clamp(last, lo, hi - 1);
   const float run = u(to) - u(from), rise = v(to) - v(from), k = 1 / run;
   const auto on = [&](int at, float change, float start) { return (at - u(from)) * change * k + start; };
   float m = on(first, rise, v(from));
   int row = cell(m, low, high);
   if (row < low || row >= high) {  // it enters over a long side
-    if (!lv || (row < low ? rise < 0 : rise > 0)) return {};
+    if (!lv || (row < low ? rise < 0 : rise > 0)) return w;
     row = std::clamp(row, low, high - 1);
     first = cell((row - v(from)) * run / rise + u(from), lo, hi);
-    if (first < lo || first >= hi) return {};
+    if (first < lo || first >= hi) return w;
     m = on(first, rise, v(from));
   }
   const int n = back ? first - last : last - first, turn = rise < 0 ? -1 : 1;
-  if (n < 0) return {};
+  if (n < 0) return w;
 
-  Steps w{.count = n + 1, .along = back ? -du : du, .z = on(first, to.z - from.z, from.z), .m = m};
+  w.count = n + 1, w.along = back ? -du : du, w.z = on(first, to.z - from.z, from.z), w.m = m;
   const auto step = [&](float change, float end, float start) {  // each end from its own corner
     return n ? ((last - u(to)) * change * k + end - start) / n : 0;
   };
