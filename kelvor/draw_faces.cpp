@@ -5,7 +5,8 @@
 #include "base/restore.h"
 #include "base/rings.h"
 #include "fx/tess_lists.h"
-#include "kelvor/raster/faces.h"
+#include "kelvor/raster/selection.h"
+#include "kelvor/raster/shape.h"
 #include "kelvor/rdkelvor.h"
 
 using kelvor::Corner;

@@ -8,6 +8,7 @@
 #include "fx/tess_lists.h"
 #include "kelvor/raster/line.h"
 #include "kelvor/raster/point.h"
+#include "kelvor/raster/selection.h"
 #include "kelvor/rdkelvor.h"
 
 using kelvor::Corner;
@@ -44,10 +45,8 @@ void RDKelvor::divide(Corner& c) const {
 
 void RDKelvor::prepareLines() {
   if (isWide()) return prepareWideLines();
-  const auto routine = [this](bool soft) {
-    return kelvor::number(kelvor::lineFeatures(featureWord_, colours_ != nullptr, soft));
-  };
-  steppedRoutine_ = routine(false), smoothedRoutine_ = routine(true);
+  const auto features = [this](bool soft) { return kelvor::lineFeatures(featureWord_, colours_ != nullptr, soft); };
+  lineStep_ = kelvor::lineStep(features(false)), linePairs_ = kelvor::linePairs(features(true));
 }
 
 void RDKelvor::drawSegment(size_t a, size_t b, bool strip) {
@@ -75,9 +74,7 @@ void RDKelvor::drawSegment(size_t a, size_t b, bool strip) {
     if (projection_.perspective) divide(from), divide(to);
   }
   const kelvor::Steps steps = kelvor::plan(from, to, state_, strip, pattern_);
-  if (steps.begin < steps.end)
-    (steps.smooth ? kelvor::smoothedLines[smoothedRoutine_] : kelvor::steppedLines[steppedRoutine_])(state_, from, to,
-                                                                                                     steps);
+  if (steps.begin < steps.end) (steps.smooth ? linePairs_ : lineStep_)(state_, from, to, steps);
 }
 
 void RDKelvor::prepareWideLines() {

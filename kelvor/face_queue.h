@@ -10,12 +10,8 @@
 
 namespace kelvor {
 
-struct Shape;
-
 class FaceQueue {
  public:
-  using Fill = void (*)(const KelvorDrawState&, const Shape&);
-
   FaceQueue();
   ~FaceQueue();
   // Begins a draw of so many faces, whose pixels take so many ns.

@@ -248,8 +248,8 @@ class RDKelvor : public RDGlib {
   kelvor::LinePattern pattern_;
   kelvor::WideLineBuilder wideLine_;
   WideSegment closing_;  // the first segment of a closed outline, kept for its last piece
-  size_t steppedRoutine_ = 0, smoothedRoutine_ = 0;
-  kelvor::FaceQueue::Fill fills_[3] = {};  // by road
+  kelvor::DrawLine lineStep_ = nullptr, linePairs_ = nullptr;
+  kelvor::Fill fills_[3] = {};  // by road
   kelvor::Texel texel_ = kelvor::Texel::None;
   bool vertexColours_ = false;
   kelvor::FaceQueue faces_;

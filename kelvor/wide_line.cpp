@@ -5,7 +5,8 @@
 #include <utility>
 
 #include "kelvor/line_pattern.h"
-#include "kelvor/raster/faces.h"
+#include "kelvor/raster/selection.h"
+#include "kelvor/raster/shape.h"
 
 namespace kelvor {
 namespace {

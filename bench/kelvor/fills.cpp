@@ -6,7 +6,8 @@
 #include <random>
 
 #include "bench/kelvor/allocations.h"
-#include "kelvor/raster/faces.h"
+#include "kelvor/raster/fill.h"
+#include "kelvor/raster/selection.h"
 #include "tests/kelvor/painter.h"
 
 namespace {

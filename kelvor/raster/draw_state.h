@@ -52,4 +52,10 @@ struct KelvorDrawState {
   bool smoothed = false;  // lines
 };
 
+// The routines, which the tables hold.
+struct Shape;
+struct Steps;
+using Fill = void (*)(const KelvorDrawState&, const Shape&);
+using DrawLine = void (*)(const KelvorDrawState&, const Corner&, const Corner&, const Steps&);
+
 }  // namespace kelvor

@@ -86,7 +86,6 @@ void fill(const KelvorDrawState& s, const Shape& f) {
       }
     }
 }
-using Fill = void (*)(const KelvorDrawState&, const Shape&);
 template <class Plane, const auto& exist>
 constexpr std::array<Fill, kinds> fills() {
   return routines<exist, Fill>([](const KelvorDrawState&, const Shape&) {},

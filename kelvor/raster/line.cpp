@@ -20,7 +20,7 @@ Steps plan(Corner& from, Corner& to, const KelvorDrawState& s, bool strip, LineP
   Steps w;  // nothing to paint so far
   const float ax = std::abs(to.x - from.x), ay = std::abs(to.y - from.y), scale = s.subpixelScale;
   if (!(scale * ax < 0x1p29f && scale * ay < 0x1p29f)) return w;  // also NaN and infinity
-  const bool flat = ay - ax <= 0x1p-23f;                           // runs along x
+  const bool flat = ay - ax <= 0x1p-23f;                          // runs along x
   const int lu = int(scale * (flat ? ax : ay)), lv = int(scale * (flat ? ay : ax));
   const auto along = [flat](const ClipRect& r) { return flat ? Span{r.left, r.right} : Span{r.top, r.bottom}; };
   const auto across = [flat](const ClipRect& r) { return flat ? Span{r.top, r.bottom} : Span{r.left, r.right}; };

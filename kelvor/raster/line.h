@@ -54,24 +54,45 @@ void stepped(const KelvorDrawState& s, const Corner& a, const Corner& b, const S
     if ((error += w.slope) >= w.full) error -= w.full, at += w.across;
   }
 }
+
+// Walks a smoothed segment: where it passes between two neighbours across, `cell` and the next one.
+struct Pairs {
+  const Steps& w;
+  int i = w.begin - 1, at = w.at - w.along, expected = w.begin;
+  LinePattern pattern = w.pattern;
+  int cell = 0;
+  float f = 0, z = 0;  // the way from one to the other; the depth
+
+  explicit Pairs(const Steps& steps) : w(steps) {}
+  bool next(const KelvorDrawState& s) {
+    while (++i < w.end) {
+      at += w.along;
+      if (i == expected) expected = expect(s, w, i);
+      const float m = i * w.dm + w.m;
+      if (!pattern.nextPixel() || !(m >= w.low - 1 && m < w.high)) continue;
+      cell = int(m) - (m < int(m));  // floor
+      f = m - cell, z = i * w.dz + w.z;
+      return true;
+    }
+    return false;
+  }
+};
 template <Features F>
 void pairs(const KelvorDrawState& s, const Corner& a, const Corner& b, const Steps& w) {
   const PixelStage<F> stage{s};
   const Row plane(s.target, 0);
   const Ramp colour(a, b, w.count);
-  LinePattern pattern = w.pattern;
-  for (int i = w.begin, at = w.at, expected = i; i < w.end; ++i, at += w.along) {
-    if (i == expected) expected = expect(s, w, i);
-    const float m = i * w.dm + w.m, z = i * w.dz + w.z;
-    if (!pattern.nextPixel() || !(m >= w.low - 1 && m < w.high)) continue;
-    const int cell = int(m) - (m < int(m));  // floor
-    const float f = m - cell;
-    if (cell >= w.low) stage(plane, at + cell * w.across, z, s.ramp[int((1 - f) * 255)], [&] { return colour(i); });
-    if (cell + 1 < w.high) stage(plane, at + (cell + 1) * w.across, z, s.ramp[int(f * 255)], [&] { return colour(i); });
+  for (Pairs p(w); p.next(s);) {
+    const auto source = [&] { return colour(p.i); };
+    const int x = p.at + p.cell * w.across;
+    if (p.cell >= w.low) stage(plane, x, p.z, s.ramp[int((1 - p.f) * 255)], source);
+    if (p.cell + 1 < w.high) stage(plane, x + w.across, p.z, s.ramp[int(p.f * 255)], source);
   }
 }
 
-using DrawLine = void (*)(const KelvorDrawState&, const Corner&, const Corner&, const Steps&);
 extern const std::array<DrawLine, kinds> steppedLines, smoothedLines;
+namespace lanes {
+extern const std::array<DrawLine, kinds> smoothedLines;  // both pixels of a column at once; null for most sets
+}
 
 }  // namespace kelvor

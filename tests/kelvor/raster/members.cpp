@@ -6,6 +6,7 @@
 #include <string>
 #include <vector>
 
+#include "kelvor/raster/selection.h"
 #include "resources/texture.h"
 #include "tests/kelvor/raster/reference.h"
 
@@ -175,7 +176,9 @@ TEST_F(Members, Lines) {
       whole.clip = state_.view;
       const Steps steps = plan(a, b, state_, true, pattern), all = plan(a, b, whole, true, again);
       EXPECT_EQ(pixels(pattern), pixels(again));
-      return agree([&] { routine(state_, a, b, steps); }, [&] { Reference{state_, f}.line(a, b, all); });
+      const auto plain = [&] { Reference{state_, f}.line(a, b, all); };
+      const DrawLine fastest = smoothed ? linePairs(f) : lineStep(f);
+      return agree([&] { routine(state_, a, b, steps); }, plain) && agree([&] { fastest(state_, a, b, steps); }, plain);
     });
 }
 TEST_F(Members, Points) {

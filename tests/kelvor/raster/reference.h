@@ -4,7 +4,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "kelvor/raster/faces.h"
+#include "kelvor/raster/fill.h"
 #include "kelvor/raster/line.h"
 #include "kelvor/raster/point.h"
 

@@ -1,16 +1,18 @@
-#include "kelvor/raster/faces.h"
+#include "kelvor/raster/selection.h"
 
 #include "kelvor/raster/lanes.h"
+#include "kelvor/raster/line.h"
 
 namespace kelvor {
 namespace {
 
+const bool hasLanes = __builtin_cpu_supports("avx2");
+
 // The routine that takes eight columns at once, or null.
 Fill wideFill(Road road, const Features& features, const RasterTarget& target) {
-  static const bool can = __builtin_cpu_supports("avx2");
   static const std::array<Fill, kinds>* const tables[] = {&lanes::screenFaces, &lanes::perspectiveFaces,
                                                           &lanes::clippedFaces};
-  return can && target.width >= lanes::lanes ? (*tables[int(road)])[number(features)] : nullptr;
+  return hasLanes && target.width >= lanes::lanes ? (*tables[int(road)])[number(features)] : nullptr;
 }
 
 }  // namespace
@@ -19,6 +21,12 @@ Fill faceFill(Road road, const Features& features, const RasterTarget& target) {
   static const std::array<Fill, kinds>* const tables[] = {&screenFaces, &perspectiveFaces, &clippedFaces};
   const Fill wide = wideFill(road, features, target);
   return wide ? wide : (*tables[int(road)])[number(features)];
+}
+
+DrawLine lineStep(const Features& features) { return steppedLines[number(features)]; }
+DrawLine linePairs(const Features& features) {
+  const DrawLine both = hasLanes ? lanes::smoothedLines[number(features)] : nullptr;
+  return both ? both : smoothedLines[number(features)];
 }
 
 float pixelCost(const Features& features, const RasterTarget& target) {

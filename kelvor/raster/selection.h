@@ -1,0 +1,16 @@
+// Which routine paints: by its features, by where corners lie, and by what the processor can do.
+#pragma once
+
+#include "kelvor/raster/draw_state.h"
+#include "kelvor/raster/features.h"
+
+namespace kelvor {
+
+enum class Road { Screen, Perspective, Clipped };
+Fill faceFill(Road road, const Features& features, const RasterTarget& target);
+DrawLine lineStep(const Features& features);   // of sharp lines
+DrawLine linePairs(const Features& features);  // of smoothed ones
+// What a pixel of a face takes, in ns, to tell small work from large.
+float pixelCost(const Features& features, const RasterTarget& target);
+
+}  // namespace kelvor
