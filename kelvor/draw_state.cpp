@@ -30,7 +30,7 @@ int patternScale(float scale) { return scale >= 1 ? int(std::min(scale, 1e6f) + 
 bool RDKelvor::prepareDraw(uint32_t lineFlags) {
   if (!context_ || !set_.count || !target_.depth) return false;
   if (!set_.isProjected) project();
-  view_ = kelvor::readView(*context_);
+  kelvor::readView(*context_, view_);
 
   kelvor::KelvorDrawState& s = state_;
   s = {};

@@ -7,7 +7,7 @@
 void RDKelvor::prepareViewVolumeLighting() {
   lightSamples_ = {};
   if (!context_) return;
-  view_ = kelvor::readView(*context_);
+  kelvor::readView(*context_, view_);
   // Around the far end of the view volume, then around the near one.
   for (int k = 0; k < 8; ++k) {
     const float z = view_.view2d ? 0 : k < 4 ? -view_.far : -view_.near;

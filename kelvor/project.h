@@ -15,9 +15,8 @@ enum : uint8_t { Sides = 0xF, Near = 0x10, Far = 0x20, NotFinite = 0x40 };
 }
 
 struct Projection {
-  Projection() = default;
   // A matrix of 16 floats, and the viewport.
-  Projection(const KelvorView& view, const float* matrix, const Rect& viewport);
+  void define(const KelvorView& view, const float* matrix, const Rect& viewport);
 
   // Raster coordinates of vertices; false as soon as one lies outside the view.
   bool project(size_t count, const Vec3f* points, Vec3f* out) const;

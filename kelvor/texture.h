@@ -30,10 +30,8 @@ enum class CornerKind { Parallel, Projected, Undivided };
 Footprint footprintOf(const KelvorDrawState& s, const Corner* corners, int n, CornerKind kind);
 
 // The texel at texture coordinates s, t, q for a pixel of that place and depth.
-[[gnu::noinline]] Rgba sampleRgba(const KelvorDrawState& s, const Footprint& f, const float* stq, int column, int row,
-                                  float depth);
+Rgba sampleRgba(const KelvorDrawState& s, const Footprint& f, const float* stq, int column, int row, float depth);
 // Of a texture of one byte a texel: grey, or white with that alpha.
-[[gnu::noinline]] Rgba sampleByte(const KelvorDrawState& s, const Footprint& f, const float* stq, int column, int row,
-                                  float depth);
+Rgba sampleByte(const KelvorDrawState& s, const Footprint& f, const float* stq, int column, int row, float depth);
 
 }  // namespace kelvor

@@ -38,8 +38,8 @@ void RDKelvor::load(const VertexSet& set) {
 }
 
 void RDKelvor::project() {
-  view_ = kelvor::readView(*context_);
-  projection_ = kelvor::Projection(view_, ownMatrix_ ? matrixStore_ : view_.projection, viewport_);
+  kelvor::readView(*context_, view_);
+  projection_.define(view_, ownMatrix_ ? matrixStore_ : view_.projection, viewport_);
   Vec3f* out = room(projected_, set_.count);
   set_.isProjected = true;
   set_.clipCodesValid = !view_.insideView || !projection_.project(set_.count, set_.positions, out);

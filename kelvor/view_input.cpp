@@ -9,10 +9,9 @@
 
 namespace kelvor {
 
-KelvorView readView(const RDDrawContext& context) {
+void readView(const RDDrawContext& context, KelvorView& v) {
   const RDRenderState& state = *context.renderState;
   const ViewDefinition& def = state.def;
-  KelvorView v;
   v.perspective = def.perspective, v.view2d = state.view2d;
   v.insideView = context.insideView && context.shadowPass == ShadowPass::None;
   v.projection = state.projection[0], v.planes = state.planes;
@@ -22,7 +21,6 @@ KelvorView readView(const RDDrawContext& context) {
   v.anchorPatterns = state.anchorPatterns, v.patternScale = state.edgePatternScale;
   v.alpha = context.alpha;
   v.hasMaterial = context.material != nullptr;
-  return v;
 }
 
 KelvorPlacement readPlacement(const RDDrawContext& context) {

@@ -25,10 +25,10 @@ struct KelvorView {
 
 // From the element to the view.
 struct KelvorPlacement {
-  Vec3f origin;
-  Mat3f rotation, normals;
-  Vec3d translation;
-  Mat3d rotationD;
+  const Vec3f& origin;
+  const Mat3f &rotation, &normals;
+  const Vec3d& translation;
+  const Mat3d& rotationD;
 };
 
 struct KelvorMaterial {
@@ -51,7 +51,7 @@ struct KelvorSphere {
   float radius = 0;
 };
 
-KelvorView readView(const RDDrawContext& context);
+void readView(const RDDrawContext& context, KelvorView& v);
 KelvorPlacement readPlacement(const RDDrawContext& context);
 KelvorLighting readLighting(const RDDrawContext& context);
 KelvorSphere readSphere(const RDDrawContext& context);

@@ -79,10 +79,11 @@ void fill(const KelvorDrawState& s, const Shape& f) {
   for (int i = 0; i < f.bands; ++i)
     for (int y = std::max(f.band[i].top, s.clip.top), last = std::min(f.band[i].end, s.clip.bottom); y < last; ++y) {
       const Row row(s.target, y);
-      const auto [l, r, from, to] = span<F>(s, plane, f, f.band[i], y, row);
-      for (int x = from; x < to; ++x) {
+      const Span columns = span<F>(s, plane, f, f.band[i], y, row);
+      const Corner &l = columns.left, &r = columns.right;
+      for (int x = columns.from; x < columns.to; ++x) {
         const Place p = plane.across(l, r, x);
-        stage(row, x, p.z, 1, [&, &l = l, &r = r] { return fragment<F>(s, f.footprint, l, r, p, x, y); });
+        stage(row, x, p.z, 1, [&] { return fragment<F>(s, f.footprint, l, r, p, x, y); });
       }
     }
 }

@@ -21,21 +21,21 @@ using Marks = uint8_t __attribute__((vector_size(lanes)));
 #pragma GCC push_options
 #pragma GCC target("avx2")
 
-[[gnu::always_inline]] inline Floats all(float v) { return _mm256_set1_ps(v); }
-[[gnu::always_inline]] inline Ints all(int v) { return Ints(_mm256_set1_epi32(v)); }
-[[gnu::always_inline]] inline bool any(const Ints& mask) { return _mm256_movemask_ps(Floats(mask)) != 0; }
+inline Floats all(float v) { return _mm256_set1_ps(v); }
+inline Ints all(int v) { return Ints(_mm256_set1_epi32(v)); }
+inline bool any(const Ints& mask) { return _mm256_movemask_ps(Floats(mask)) != 0; }
 template <class V, class T>
-[[gnu::always_inline]] inline V load(const T* from) {
+V load(const T* from) {
   V v;
   std::memcpy(&v, from, sizeof v);
   return v;
 }
 template <class V, class T>
-[[gnu::always_inline]] inline void store(T* to, const V& v) {
+void store(T* to, const V& v) {
   std::memcpy(to, &v, sizeof v);
 }
 
-[[gnu::always_inline]] inline Floats between(float from, float to, const Floats& t) {
+inline Floats between(float from, float to, const Floats& t) {
   return from == to ? all(from) : from * (1 - t) + to * t;
 }
 
@@ -43,18 +43,16 @@ template <class V, class T>
 struct Places {
   Floats colour, z;
 };
-[[gnu::always_inline]] inline Places across(const Screen&, const Corner& a, const Corner& b, const Floats& column) {
+inline Places across(const Screen&, const Corner& a, const Corner& b, const Floats& column) {
   const Floats t = (column - a.x) * (1 / (b.x - a.x));
   return {t, between(a.z, b.z, t)};
 }
-[[gnu::always_inline]] inline Places across(const Perspective& plane, const Corner& a, const Corner& b,
-                                            const Floats& column) {
+inline Places across(const Perspective& plane, const Corner& a, const Corner& b, const Floats& column) {
   Places p = across(static_cast<const Screen&>(plane), a, b, column);
   if (plane.outside) p.colour = p.colour * b.z * (1 / p.z);
   return p;
 }
-[[gnu::always_inline]] inline Places across(const Clipped& plane, const Corner& a, const Corner& b,
-                                            const Floats& column) {
+inline Places across(const Clipped& plane, const Corner& a, const Corner& b, const Floats& column) {
   const float k = 1 / plane.s.halfWidth;
   const Floats at = column - plane.s.centreX, p = at * (a.z * k) - a.x, q = (b.x - a.x) - at * ((b.z - a.z) * k);
   const Floats t = (p == 0) | (q == 0) ? Floats{} : p / q, w = between(a.z, b.z, t);
@@ -62,22 +60,23 @@ struct Places {
 }
 
 // What lies above the floor.
-[[gnu::always_inline]] inline Floats part(const Floats& x) {
+inline Floats part(const Floats& x) {
   const Floats f = x - __builtin_convertvector(__builtin_convertvector(x, Ints), Floats);
   return (x < 0x1p23f) & (x > -0x1p23f) ? f < 0 ? f + 1 : f : Floats{};
 }
-[[gnu::always_inline]] inline Floats entry(const float* table, const Floats& x, int last) {
+inline Floats entry(const float* table, const Floats& x, int last) {
   const Ints i = x > 0 ? __builtin_convertvector(x, Ints) : Ints{};
   return _mm256_i32gather_ps(table, __m256i(i < last ? i : all(last)), 4);
 }
 // How much of its pixels a wide line covers: `coverage` for eight.
-[[gnu::always_inline]] inline Floats covered(const KelvorDrawState& s, const Floats& u, const Floats& v) {
+inline Floats covered(const KelvorDrawState& s, const Floats& u, const Floats& v) {
   Floats c = all(1.0f);
   if (const int n = s.patternRowLength; n > 0) c = entry(s.patternRow, float(n) * part(u), n - 1);
   if (!s.smoothed || !(s.lineWidth >= 1)) return c;
   const float w = s.lineWidth, band = 1 / w;
   const Floats g = part(v);
-  const Ints first = g<band, last = g> 1 - band;
+  const Ints first = g < band;
+  const Ints last = g > 1 - band;
   if (!any(first | last)) return c;
   return first | last ? c * entry(s.ramp, (1 - (first ? band - g : g - (1 - band)) * w) * 255, 255) : c;
 }
@@ -89,7 +88,7 @@ struct Fragments {
 };
 // A channel of the new colours, 0 to 2 for red to blue, 3 for alpha: whole numbers, halves up, never negative.
 template <Features F, int i>
-[[gnu::always_inline]] inline Ints channel(const KelvorDrawState& s, const Fragments& p, const Ints& old) {
+Ints channel(const KelvorDrawState& s, const Fragments& p, const Ints& old) {
   constexpr float Rgba::*c = std::array{&Rgba::r, &Rgba::g, &Rgba::b, &Rgba::a}[i];
   constexpr bool pattern = F.texel == Texel::Pattern, lit = F.colour == Colour::Vertex && i < 3;
   Floats mul = all(s.destFactors.*c), add = all(s.sourceTerms.*c);
@@ -124,7 +123,7 @@ struct Rgb {
     *v = __builtin_convertvector(__builtin_convertvector(*v, Doubles) * 255 / scale, Ints);
 }
 template <Features F>
-[[gnu::always_inline]] inline Ints newWord(const KelvorDrawState& s, const Fragments& p, const Ints& old) {
+Ints newWord(const KelvorDrawState& s, const Fragments& p, const Ints& old) {
   if constexpr (F.colour == Colour::Flat && !F.blend) return all(int(s.packedColour));
   Rgb c{channel<F, 0>(s, p, old), channel<F, 1>(s, p, old), channel<F, 2>(s, p, old)};
   if (any((c.r | c.g | c.b) > 255)) keepHue(c);
@@ -137,8 +136,8 @@ template <Features F>
 
 // Paints the columns from .. to - 1 among the eight that begin at `at`.
 template <Features F, class Plane>
-[[gnu::always_inline]] inline void paint(const KelvorDrawState& s, const Plane& plane, const Span& span, const Row& row,
-                                         int at, int from, int count) {
+void paint(const KelvorDrawState& s, const Plane& plane, const Span& span, const Row& row, int at, int from,
+           int count) {
   const Floats column = all(float(at)) + Floats{0, 1, 2, 3, 4, 5, 6, 7};
   Ints in = (column >= float(from)) & (column < float(span.to)), mark{};
   if constexpr (F.stencil != Stencil::None) {

@@ -9,7 +9,7 @@ namespace {
 #pragma GCC target("avx2")
 
 // The same four values for both pixels, in the order of a word's bytes.
-[[gnu::always_inline]] inline Floats twice(const Rgba& c) { return Floats{c.b, c.g, c.r, c.a, c.b, c.g, c.r, c.a}; }
+Floats twice(const Rgba& c) { return Floats{c.b, c.g, c.r, c.a, c.b, c.g, c.r, c.a}; }
 
 template <Features F>
 [[gnu::flatten]] void pairs(const KelvorDrawState& s, const Corner&, const Corner&, const Steps& w) {
