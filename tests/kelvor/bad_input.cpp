@@ -270,7 +270,7 @@ class Fuzz {
   }
 
   std::mt19937 random_;
-  Painter p_{32, 24};
+  Painter p_{number(32) + 5, 24};
   TextureRecord texture_;
   uint8_t texels_[8 * 4 * 4];
   RenderMaterial material_;
