@@ -86,11 +86,12 @@ struct Fragments {
   const Corner &left, &right;
   Floats colour, cover;
 };
-// A channel of the new colours, 0 to 2 for red to blue, 3 for alpha: whole numbers, halves up, never negative.
+// A channel of the new colours in the units of the target: 0 to 2 for red to blue, 3 for alpha.
 template <Features F, int i>
-Ints channel(const KelvorDrawState& s, const Fragments& p, const Ints& old) {
+Floats channel(const KelvorDrawState& s, const Fragments& p, const Floats& old) {
   constexpr float Rgba::*c = std::array{&Rgba::r, &Rgba::g, &Rgba::b, &Rgba::a}[i];
   constexpr bool pattern = F.texel == Texel::Pattern, lit = F.colour == Colour::Vertex && i < 3;
+  constexpr float unit = F.target == Target::Word ? 255 : 1;
   Floats mul = all(s.destFactors.*c), add = all(s.sourceTerms.*c);
   if constexpr (pattern) {
     mul = s.weight - p.cover * s.alphaWeight;
@@ -101,14 +102,20 @@ Ints channel(const KelvorDrawState& s, const Fragments& p, const Ints& old) {
     const Floats v = between(p.left.diffuse[i], p.right.diffuse[i], p.colour) +
                      between(p.left.specular[i], p.right.specular[i], p.colour);
     if constexpr (pattern)
-      add = v * (s.sourceFactor * p.cover * 255);
+      add = v * (s.sourceFactor * p.cover * unit);
     else
-      add = v * (F.blend ? s.sourceScale : 255), mul = s.multiplyPass ? v : mul;
+      add = v * (F.blend ? s.sourceScale : unit), mul = s.multiplyPass ? v : mul;
   }
-  if constexpr (F.blend) add = __builtin_convertvector(old >> (i < 3 ? 16 - 8 * i : 24) & 255, Floats) * mul + add;
-  add = _mm256_min_ps(_mm256_max_ps(add, Floats{}), all(8388607.0f));
-  const Ints n = __builtin_convertvector(add, Ints);
-  return n - (add - __builtin_convertvector(n, Floats) >= 0.5f);  // true is -1
+  return F.blend ? old * mul + add : add;
+}
+
+// Words: the channels become whole numbers, halves up, never negative.
+template <Features F, int i>
+Ints byte(const KelvorDrawState& s, const Fragments& p, const Ints& old) {
+  Floats v = channel<F, i>(s, p, __builtin_convertvector(old >> (i < 3 ? 16 - 8 * i : 24) & 255, Floats));
+  v = _mm256_min_ps(_mm256_max_ps(v, Floats{}), all(8388607.0f));
+  const Ints n = __builtin_convertvector(v, Ints);
+  return n - (v - __builtin_convertvector(n, Floats) >= 0.5f);  // true is -1
 }
 struct Rgb {
   Ints r, g, b;
@@ -125,20 +132,53 @@ struct Rgb {
 template <Features F>
 Ints newWord(const KelvorDrawState& s, const Fragments& p, const Ints& old) {
   if constexpr (F.colour == Colour::Flat && !F.blend) return all(int(s.packedColour));
-  Rgb c{channel<F, 0>(s, p, old), channel<F, 1>(s, p, old), channel<F, 2>(s, p, old)};
+  Rgb c{byte<F, 0>(s, p, old), byte<F, 1>(s, p, old), byte<F, 2>(s, p, old)};
   if (any((c.r | c.g | c.b) > 255)) keepHue(c);
   const Ints rgb = c.r << 16 | c.g << 8 | c.b;
   if constexpr (!F.blend) return rgb | int(s.packedColour & 0xFF000000);
   if (s.multiplyPass) return rgb | (old & int(0xFF000000));
-  const Ints alpha = channel<F, 3>(s, p, old);
+  const Ints alpha = byte<F, 3>(s, p, old);
   return rgb | (alpha < 255 ? alpha : all(255)) << 24;
+}
+
+// Floats: three in a row for each pixel, so that eight pixels fill three vectors.
+constexpr Ints indices{0, 1, 2, 3, 4, 5, 6, 7};
+template <int i>
+Floats separated(const Floats& a, const Floats& b, const Floats& c) {
+  const Ints place = 3 * indices + i, from = place / lanes, at = place % lanes;
+  return from == 0 ? __builtin_shuffle(a, at) : from == 1 ? __builtin_shuffle(b, at) : __builtin_shuffle(c, at);
+}
+template <int i>
+void storeInterleaved(float* colour, const Floats& r, const Floats& g, const Floats& b, const Ints& mask) {
+  const Ints place = indices + lanes * i, pixel = place / 3, channel = place % 3;
+  const Floats now = channel == 0   ? __builtin_shuffle(r, pixel)
+                     : channel == 1 ? __builtin_shuffle(g, pixel)
+                                    : __builtin_shuffle(b, pixel);
+  store(colour + lanes * i, __builtin_shuffle(mask, pixel) ? now : load<Floats>(colour + lanes * i));
+}
+template <Features F>
+void storeFloats(const KelvorDrawState& s, const Fragments& p, const Row& row, int at, const Ints& painted,
+                 const Ints& seen) {
+  float* const colour = row.colour + 3 * ptrdiff_t(at);
+  Floats r{}, g{}, b{};
+  if constexpr (F.blend) {
+    const auto old = load<Floats>(colour), next = load<Floats>(colour + lanes), last = load<Floats>(colour + 2 * lanes);
+    r = separated<0>(old, next, last), g = separated<1>(old, next, last), b = separated<2>(old, next, last);
+  }
+  r = channel<F, 0>(s, p, r), g = channel<F, 1>(s, p, g), b = channel<F, 2>(s, p, b);
+  storeInterleaved<0>(colour, r, g, b, seen);
+  storeInterleaved<1>(colour, r, g, b, seen);
+  storeInterleaved<2>(colour, r, g, b, seen);
+  if (!row.alpha) return;
+  const Floats before = load<Floats>(row.alpha + at);
+  const Floats now = _mm256_min_ps(_mm256_max_ps(channel<F, 3>(s, p, before), Floats{}), all(1.0f));
+  store(row.alpha + at, painted ? now : before);
 }
 
 // Paints the columns from .. to - 1 among the eight that begin at `at`.
 template <Features F, class Plane>
-void paint(const KelvorDrawState& s, const Plane& plane, const Span& span, const Row& row, int at, int from,
-           int count) {
-  const Floats column = all(float(at)) + Floats{0, 1, 2, 3, 4, 5, 6, 7};
+void paint(const KelvorDrawState& s, const Plane& plane, const Span& span, const Row& row, int at, int from, int turn) {
+  const Floats column = __builtin_convertvector(indices + at, Floats);
   Ints in = (column >= float(from)) & (column < float(span.to)), mark{};
   if constexpr (F.stencil != Stencil::None) {
     mark = __builtin_convertvector(load<Marks>(row.stencil + at), Ints);
@@ -147,25 +187,26 @@ void paint(const KelvorDrawState& s, const Plane& plane, const Span& span, const
   const Places p = across(plane, span.left, span.right, column);
   const Floats depth = load<Floats>(row.depth + at);
   const Ints seen = in & (p.z + s.depthTestOffset >= depth) & (p.z <= 1) & (p.z >= s.farthest);
-  if (any(seen)) {
+  Ints painted = F.target == Target::Float && row.alpha ? in : seen;  // an alpha plane takes hidden pixels too
+  if (any(painted)) {
     Fragments fragments{span.left, span.right, p.colour, all(1.0f)};
-    Ints painted = seen;
     if constexpr (F.texel != Texel::None) {
       fragments.cover = covered(s, between(span.left.texture[0], span.right.texture[0], p.colour),
                                 between(span.left.texture[1], span.right.texture[1], p.colour));
       painted &= fragments.cover * s.alphaTestScale > s.alphaTestRef;
     }
-    if constexpr (F.depthWrite) store(row.depth + at, painted ? p.z + s.depthOffset : depth);
+    if constexpr (F.depthWrite) store(row.depth + at, painted & seen ? p.z + s.depthOffset : depth);
     if constexpr (F.target == Target::Word) {
       const Ints old = load<Ints>(row.word + at);
       store(row.word + at, painted ? newWord<F>(s, fragments, old) : old);
     }
+    if constexpr (F.target == Target::Float) storeFloats<F>(s, fragments, row, at, painted, painted & seen);
   }
   if constexpr (F.stencil == Stencil::B) {
     const Ints now = seen ? (mark & ~s.passClear) | s.passSet : (mark & ~s.failClear) | s.failSet;
     store(row.stencil + at, __builtin_convertvector(in ? now : mark, Marks));
   }
-  if constexpr (F.stencil == Stencil::C) store(row.stencil + at, __builtin_convertvector(mark + (seen & count), Marks));
+  if constexpr (F.stencil == Stencil::C) store(row.stencil + at, __builtin_convertvector(mark + (seen & turn), Marks));
 }
 
 template <Features F, class Plane>
@@ -188,7 +229,7 @@ constexpr std::array<bool, kinds> some = [] {
   std::array<bool, kinds> all = exist;
   for (size_t i = 0; i < kinds; ++i) {
     const Features f = features(i);
-    all[i] = all[i] && f.target != Target::Float && f.texel != Texel::Rgba && f.texel != Texel::Byte;
+    all[i] = all[i] && f.texel != Texel::Rgba && f.texel != Texel::Byte;
   }
   return all;
 }();
