@@ -1,4 +1,6 @@
 // Smoothed lines in one colour, both pixels of a column at once.
+#include <algorithm>
+
 #include "kelvor/raster/lanes.h"
 #include "kelvor/raster/line.h"
 
@@ -29,9 +31,7 @@ template <Features F>
     const Floats weight{one, one, one, one, other, other, other, other};
     Floats c = F.blend ? old * mul + add : add;
     c = c * weight + (1 - weight) * old;
-    c = _mm256_min_ps(_mm256_max_ps(c, Floats{}), all(8388607.0f));
-    Ints n = __builtin_convertvector(c, Ints);
-    n -= c - __builtin_convertvector(n, Floats) >= 0.5f;  // true is -1
+    Ints n = whole(c);
     if (_mm256_movemask_ps(Floats(n > 255)) & 0x77) {
       const auto shrink = [&n](int i) {
         const int most = std::max({n[i], n[i + 1], n[i + 2], 255});

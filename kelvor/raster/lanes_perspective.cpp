@@ -1,5 +1,5 @@
 // Routines for eight columns at once of faces of perspective views.
-#include "kelvor/raster/lanes.h"
+#include "kelvor/raster/lanes_fill.h"
 
 namespace kelvor::lanes {
 

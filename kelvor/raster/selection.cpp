@@ -1,6 +1,6 @@
 #include "kelvor/raster/selection.h"
 
-#include "kelvor/raster/lanes.h"
+#include "kelvor/raster/lanes_fill.h"
 #include "kelvor/raster/line.h"
 
 namespace kelvor {
