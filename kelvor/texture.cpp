@@ -8,7 +8,6 @@
 #include <cstring>
 #include <type_traits>
 
-#include "kelvor/raster/convert.h"
 #include "resources/texture.h"
 
 namespace kelvor {
@@ -265,14 +264,15 @@ Footprint footprintOf(const KelvorDrawState& s, const Corner* corners, int n, Co
   return f;
 }
 
-Rgba sampleRgba(const KelvorDrawState& s, const Footprint& f, const float* stq, int column, int row, float depth) {
-  const Channels c = sample<4>(s, f, stq, column, row, depth);
-  return {c[0], c[1], c[2], s.texture->alphaMode ? c[3] : 1};
+Channels sampleRgba(const KelvorDrawState& s, const Footprint& f, const float* stq, int column, int row, float depth) {
+  Channels c = sample<4>(s, f, stq, column, row, depth);
+  if (!s.texture->alphaMode) c[3] = 1;
+  return c;
 }
 
-Rgba sampleByte(const KelvorDrawState& s, const Footprint& f, const float* stq, int column, int row, float depth) {
+Channels sampleByte(const KelvorDrawState& s, const Footprint& f, const float* stq, int column, int row, float depth) {
   const float v = sample<1>(s, f, stq, column, row, depth);
-  return s.texture->alphaMode ? Rgba{1, 1, 1, v} : Rgba{v, v, v, 1};
+  return s.texture->alphaMode ? Channels{1, 1, 1, v} : Channels{v, v, v, 1};
 }
 
 }  // namespace kelvor

@@ -1,6 +1,7 @@
 // Texels of a face: how large a pixel is on the texture, the level that fits, and the filtered texel.
 #pragma once
 
+#include "kelvor/raster/convert.h"
 #include "kelvor/raster/draw_state.h"
 
 namespace kelvor {
@@ -30,8 +31,8 @@ enum class CornerKind { Parallel, Projected, Undivided };
 Footprint footprintOf(const KelvorDrawState& s, const Corner* corners, int n, CornerKind kind);
 
 // The texel at texture coordinates s, t, q for a pixel of that place and depth.
-Rgba sampleRgba(const KelvorDrawState& s, const Footprint& f, const float* stq, int column, int row, float depth);
+Channels sampleRgba(const KelvorDrawState& s, const Footprint& f, const float* stq, int column, int row, float depth);
 // Of a texture of one byte a texel: grey, or white with that alpha.
-Rgba sampleByte(const KelvorDrawState& s, const Footprint& f, const float* stq, int column, int row, float depth);
+Channels sampleByte(const KelvorDrawState& s, const Footprint& f, const float* stq, int column, int row, float depth);
 
 }  // namespace kelvor

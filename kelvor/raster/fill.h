@@ -42,7 +42,7 @@ Fragment fragment(const KelvorDrawState& s, const Footprint& f, const Corner& l,
   mixTexture<F>(l, r, p, texture);
   if constexpr (F.texel == Texel::Rgba) out.texel = sampleRgba(s, f, texture, x, y, p.z);
   if constexpr (F.texel == Texel::Byte) out.texel = sampleByte(s, f, texture, x, y, p.z);
-  if constexpr (F.texel == Texel::Pattern || F.texel == Texel::Gap) out.texel.a = coverage(s, texture[0], texture[1]);
+  if constexpr (F.texel == Texel::Pattern || F.texel == Texel::Gap) out.texel[3] = coverage(s, texture[0], texture[1]);
   return out;
 }
 

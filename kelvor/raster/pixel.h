@@ -29,48 +29,48 @@ struct Row {
 
 // What a pixel shows: its texel, and the colours interpolated from the corners.
 struct Fragment {
-  Rgba texel{1, 1, 1, 1};
+  Channels texel{1, 1, 1, 1};
   float diffuse[3] = {}, specular[3] = {};
 };
 
 // new = old * mul + add when blending, else add.
 struct ColourTerms {
-  Rgba mul, add;
+  Channels mul, add;
 };
 
 // The colour table, in the units of the target. Products keep their order: it decides the last bit.
 template <Features F>
 ColourTerms colourTerms(const KelvorDrawState& s, const Fragment& p) {
   constexpr float unit = F.target == Target::Word ? 255 : 1;
-  const Rgba &S = s.sourceTerms, &D = s.destFactors, &t = p.texel;
+  const auto S = std::bit_cast<Channels>(s.sourceTerms), D = std::bit_cast<Channels>(s.destFactors);
+  const auto lit = [&p](Channels texel) {
+    return texel * Channels{p.diffuse[0], p.diffuse[1], p.diffuse[2], 0} +
+           Channels{p.specular[0], p.specular[1], p.specular[2], 1};
+  };
+  const auto withAlpha = [](Channels c, float a) { return Channels{c[0], c[1], c[2], a}; };
   if constexpr (F.colour == Colour::Array) {
-    const float *v = p.diffuse, k = s.sourceFactor, d = s.destFactor;
-    if constexpr (!F.blend) return {{}, {v[0] * unit, v[1] * unit, v[2] * unit, unit}};
-    if (s.multiplyPass) return {{v[0], v[1], v[2], 1}, {}};
-    return {{d, d, d, d}, {v[0] * k * unit, v[1] * k * unit, v[2] * k * unit, k * unit}};
+    const Channels v{p.diffuse[0], p.diffuse[1], p.diffuse[2], 1};
+    if constexpr (!F.blend) return {Channels{}, v * unit};
+    if (s.multiplyPass) return {v, Channels{}};
+    return {Channels{} + s.destFactor, v * s.sourceFactor * unit};
   }
-  const auto lit = [&p](int i, float texel) { return texel * p.diffuse[i] + p.specular[i]; };
   if constexpr (F.texel == Texel::None || F.texel == Texel::Gap) {
     if constexpr (F.colour == Colour::Flat) return {D, S};
-    const float r = lit(0, 1), g = lit(1, 1), b = lit(2, 1), k = F.blend ? s.sourceScale : unit;
-    return {s.multiplyPass ? Rgba{r, g, b, 1} : D, {r * k, g * k, b * k, S.a}};
+    const Channels v = lit(Channels{1, 1, 1, 1});
+    return {s.multiplyPass ? v : D, withAlpha(v * (F.blend ? s.sourceScale : unit), S[3])};
   }
-  const float w = s.weight - t.a * s.alphaWeight;
-  const Rgba &f = s.colourFactors, mul{t.r * f.r + w, t.g * f.g + w, t.b * f.b + w, w};
-  if constexpr (F.colour == Colour::Flat) {
-    const float a = F.blend ? t.a : 1;
-    return {mul, {S.r * a * t.r, S.g * a * t.g, S.b * a * t.b, S.a * t.a}};
-  }
-  const float k = F.blend ? s.sourceFactor * t.a * unit : unit;
-  return {mul, {lit(0, t.r) * k, lit(1, t.g) * k, lit(2, t.b) * k, S.a * t.a}};
+  const Channels& t = p.texel;
+  const float a = t[3], rest = s.weight - a * s.alphaWeight;
+  const Channels mul = t * withAlpha(std::bit_cast<Channels>(s.colourFactors), 0) + rest;
+  if constexpr (F.colour == Colour::Flat) return {mul, F.blend ? S * Channels{a, a, a, 1} * t : S * t};
+  return {mul, withAlpha(lit(t) * (F.blend ? s.sourceFactor * a * unit : unit), S[3] * a)};
 }
 
 // The new colour of a pixel, mixed in by its weight.
 template <Features F>
 Channels newColour(const KelvorDrawState& s, const Fragment& p, Channels old, float weight) {
   const auto [mul, add] = colourTerms<F>(s, p);
-  Channels c = std::bit_cast<Channels>(add);
-  if constexpr (F.blend) c = old * std::bit_cast<Channels>(mul) + c;
+  const Channels c = F.blend ? old * mul + add : add;
   if (!F.soft || weight == 1) return c;
   return c * weight + (1 - weight) * old;
 }
@@ -112,7 +112,7 @@ struct PixelStage {
     const bool seen = z + s.depthTestOffset >= row.depth[x] && z <= 1 && z >= s.farthest;
     if (seen || (F.target == Target::Float && row.alpha)) {
       const Fragment p = source();  // texel, pattern, colour: only where needed
-      if (F.texel == Texel::None || p.texel.a * s.alphaTestScale > s.alphaTestRef) {
+      if (F.texel == Texel::None || p.texel[3] * s.alphaTestScale > s.alphaTestRef) {
         if (F.depthWrite && seen) row.depth[x] = z + s.depthOffset;
         if constexpr (F.target == Target::Word) {
           if (seen) storeWord<F>(s, row, x, p, weight);

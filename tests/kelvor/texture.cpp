@@ -33,7 +33,7 @@ struct Stripes {
     const Corner corners[] = {
         {0, 0, 1, {0, 0, 1}, {}, {}}, {100, 0, 1, {x, 0, 1}, {}, {}}, {0, 100, 1, {0, y, 1}, {}, {}}};
     const float stq[] = {u, v, 1};
-    return sampleByte(state, footprintOf(state, corners, 3, CornerKind::Parallel), stq, 0, 0, 1).r * 255;
+    return sampleByte(state, footprintOf(state, corners, 3, CornerKind::Parallel), stq, 0, 0, 1)[0] * 255;
   }
 };
 
@@ -79,7 +79,7 @@ TEST(Texture, LevelsInPerspective) {
       for (Corner& c : corners) c.x = c.x / c.z * 50 + 50, c.y = c.y / c.z * 50 + 50, c.z = 1 / c.z;
     const Footprint f = footprintOf(s.state, corners, 3, divided ? CornerKind::Projected : CornerKind::Undivided);
     const float stq[] = {0.5f, 0.5f, 1};
-    return sampleByte(s.state, f, stq, 50, row, float(row - 50) / 50).r * 255;
+    return sampleByte(s.state, f, stq, 50, row, float(row - 50) / 50)[0] * 255;
   };
   EXPECT_LT(texel(true, 98), 1);
   EXPECT_GT(texel(true, 55), 10);

@@ -19,7 +19,7 @@ struct Reference {
     const uint8_t mark = f.stencil != Stencil::None ? t.stencil[at] : 0;
     if (f.stencil != Stencil::None && (mark & s.testMask) != s.testRef) return;
     const bool seen = z + s.depthTestOffset >= t.depth[at] && z <= 1 && z >= s.farthest;
-    const bool cutOut = f.texel != Texel::None && !(p.texel.a * s.alphaTestScale > s.alphaTestRef);
+    const bool cutOut = f.texel != Texel::None && !(p.texel[3] * s.alphaTestScale > s.alphaTestRef);
     if (!cutOut) {
       if (seen && f.depthWrite) t.depth[at] = z + s.depthOffset;
       if (f.target == Target::Word && seen) t.word[at] = word(t.word[at], p, weight);
@@ -63,7 +63,8 @@ struct Reference {
           std::copy_n(here.diffuse, 3, p.diffuse), std::copy_n(here.specular, 3, p.specular);
           if (f.texel == Texel::Rgba) p.texel = sampleRgba(s, shape.footprint, here.texture, x, y, here.z);
           if (f.texel == Texel::Byte) p.texel = sampleByte(s, shape.footprint, here.texture, x, y, here.z);
-          if (f.texel == Texel::Pattern || f.texel == Texel::Gap) p.texel.a = covered(here.texture[0], here.texture[1]);
+          if (f.texel == Texel::Pattern || f.texel == Texel::Gap)
+            p.texel[3] = covered(here.texture[0], here.texture[1]);
           pixel(size_t(y) * s.target.width + x, here.z, 1, p);
         }
       }
@@ -111,8 +112,9 @@ struct Reference {
   void colour(const float* old, const kelvor::Fragment& p, float weight, float unit, float* out) const {
     using namespace kelvor;
     const auto four = [](const Rgba& c, float* to) { to[0] = c.r, to[1] = c.g, to[2] = c.b, to[3] = c.a; };
-    float S[4], D[4], F[4], texel[4];
-    four(s.sourceTerms, S), four(s.destFactors, D), four(s.colourFactors, F), four(p.texel, texel);
+    float S[4], D[4], F[4];
+    const Channels& texel = p.texel;
+    four(s.sourceTerms, S), four(s.destFactors, D), four(s.colourFactors, F);
     const bool textured = f.texel != Texel::None && f.texel != Texel::Gap, vertex = f.colour == Colour::Vertex;
     const float a = texel[3], rest = s.weight - a * s.alphaWeight;
     for (int i = 0; i < 4; ++i) {
