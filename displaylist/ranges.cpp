@@ -91,6 +91,13 @@ PixelBox project(const RDRenderState& view, const ViewBox& box) {
           left + (high.x - def.xMin) * view.pixelsPerUnit[0], top + (def.yMax - low.y) * view.pixelsPerUnit[1]};
 }
 
+bool liesInside(const Plane (&planes)[6], const ViewBox& box, float margin) {
+  return std::all_of(planes, planes + 6, [&](const Plane& plane) {
+    const Vec3f behind = upOf(-(box.edges * plane.normal));
+    return distance(plane, box.corner) - (behind.x + behind.y + behind.z) > margin;
+  });
+}
+
 PixelBox withinViewport(const PixelBox& box, float margin, const Rect& viewport) {
   const float x = float(viewport.x), y = float(viewport.y), w = float(viewport.w), h = float(viewport.h);
   return {limit(box.x0 - margin, x, x + w - 1), limit(box.y0 - margin, y, y + h - 1), limit(box.x1 + margin, x, x + w),
@@ -148,7 +155,9 @@ uint32_t classifyRange(const RangeRecord& range, RDDrawContext& context, Boundin
     if (d + (ahead.x + ahead.y + ahead.z) < -t) return 0;
     inside &= d - (behind.x + behind.y + behind.z) > t;
   }
-  context.insideView = inside;
+  // What only the repainted part cuts is drawn as in the whole.
+  const bool part = view.sidePlaneRect != view.viewport && !view.plotRotated && !context.pixelMode;
+  context.insideView = part ? liesInside(view.savedPlanes, box, t) : inside;
 
   const PixelBox bare = project(view, box);
   context.subPixel = bare.x1 - bare.x0 < 1 && bare.y1 - bare.y0 < 1;
@@ -199,6 +208,7 @@ int32_t push(RDView& view, const RangeRecord& range) {
   {
     Restore symbology(context.symbology, &defaultMatSymb);
     Restore damage(context.damageRecord, &region);
+    Restore part(view.renderState.sidePlaneRect, view.renderState.viewport);  // it need not show all of the group
     top.code = classifyRange(range, context);
   }
   top.insideView = context.insideView;

@@ -13,7 +13,7 @@ namespace {
 struct Ranges : Workplace {
   explicit Ranges(bool perspective = false) {
     RDRenderState& state = view->renderState;
-    state.viewport = {0, 0, 480, 480};
+    state.viewport = state.sidePlaneRect = {0, 0, 480, 480};
     ViewDefinition& def = state.def;
     def.perspective = perspective;
     for (int i = 0; i < 3; ++i) def.rows[i][i] = 1;

@@ -113,6 +113,8 @@ TEST(Paint, PartsComeOutAsInTheWhole) {
   Scene scene;
   const double ends[] = {-20.3, 3.1, 0, 70.9, 41.7, 0};
   scene.element(rd_defineMatSymb(red, red, 6, 0xF0F0F0F0), [&](RDElement* e) { rd_addLineStrip(e, 2, ends); });
+  const double centre[] = {34, 22, 0}, up[] = {0, 0, 1};
+  scene.element(rd_defineMatSymb(0, 0, 1, 0), [&](RDElement* e) { rd_addCircle(e, centre, up, 12, 0); });
   scene.square(blue, 12.4, 8.8, 21.3);
   const Picture whole = scene.paint();
   const double origin[] = {15, 12}, size[] = {30, 17};
