@@ -122,6 +122,7 @@ void RDKelvor::drawWideStrip(uint32_t flags) {
     while (next < count && same(v, next)) ++next;
     return next;
   };
+  if (flags & LineFlag::JoinStart) closing_ = {};
   size_t end = after(0);
   if (end == count) return drawSeparateSegment(0, 1);
 
@@ -158,7 +159,10 @@ void RDKelvor::drawLineStrings(uint32_t flags) {
   guarded([&] {
     if (!prepareDraw(flags)) return;
     prepareLines();
-    const bool strip = set_.count > 2 && !(flags & LineFlag::Segments);
+    // A clip may leave a single segment of where an outline joins.
+    const uint32_t joins = flags & (LineFlag::JoinStart | LineFlag::JoinEnd);
+    const bool joined = set_.count == 2 && isWide() && (joins == LineFlag::JoinStart || joins == LineFlag::JoinEnd);
+    const bool strip = (set_.count > 2 || joined) && !(flags & LineFlag::Segments);
     if (strip && isWide())
       drawWideStrip(flags);
     else if (strip)

@@ -61,15 +61,19 @@ TEST(WideLines, JointsCoverEveryPixelOnce) {
 
 TEST(WideLines, ClosedOutlinesJoinWhereTheyBegan) {
   const std::vector<Vec3f> box = {{20, 20, 0}, {60, 24, 0}, {64, 60, 0}, {18, 50, 0}, {20, 20, 0}};
-  Scene whole(80, 80), pieces(80, 80), open(80, 80);
-  for (Scene* s : {&whole, &pieces, &open}) s->kelvor->setLineWidth(9), s->setColor(0, 0, 0);
+  Scene whole(80, 80), open(80, 80);
+  for (Scene* s : {&whole, &open}) s->kelvor->setLineWidth(9), s->setColor(0, 0, 0);
   whole.line(box, LineFlag::Outline);
-  pieces.line({box[0], box[1], box[2]}, LineFlag::Closed | LineFlag::JoinStart);
-  pieces.line({box[2], box[3], box[4]}, LineFlag::Closed | LineFlag::JoinEnd);
   open.line(box);
   EXPECT_EQ(whole.at(17, 17), 0xFF000000);
-  EXPECT_EQ(pieces.at(17, 17), 0xFF000000);
   EXPECT_EQ(open.at(17, 17), white);
+  for (const int cut : {1, 2, 3}) {  // one segment alone joins too
+    Scene pieces(80, 80);
+    pieces.kelvor->setLineWidth(9), pieces.setColor(0, 0, 0);
+    pieces.line({box.begin(), box.begin() + cut + 1}, LineFlag::Closed | LineFlag::JoinStart);
+    pieces.line({box.begin() + cut, box.end()}, LineFlag::Closed | LineFlag::JoinEnd);
+    EXPECT_EQ(pieces.at(17, 17), 0xFF000000) << cut;
+  }
 
   // Transparent ones have no seam, and points that repeat make no difference.
   Scene glass(80, 80), repeated(80, 80);
