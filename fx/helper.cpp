@@ -99,6 +99,7 @@ void RDFXImpHelper::setPass(int32_t pass) {
   }
   const bool drives = fx_.paints() && !fx_.blendPass() && fx_.context()->glib;
   if (drives && pass >= 0 && pass <= 2) changeStencil(pass);
+  if (drives && stage_ == Stage::Second) fx_.context()->currentState = 0;  // blending went with the marks
   if (drives && pass == 0) {
     if (fx_.view().edge.hiddenWidth) RDFXImp::attempt([&] { flushHiddenEdges(); });
     fx_.context()->glib->flush();

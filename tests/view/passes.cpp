@@ -60,4 +60,20 @@ TEST(Passes, ReachHighlightedElementsOnTop) {
   EXPECT_EQ(scene.at(10, 10), seenGreen);
 }
 
+TEST(Passes, BlendWhatFollowsAnOutlinedFill) {
+  const RDMatSymb* const glass = rd_defineMatSymb(0x80FF0000, 0x8000FF00, 3, 0);
+  const double line[] = {2, 30, 0, 60, 30, 0}, box[] = {5, 5, 0, 15, 5, 0, 15, 15, 0, 5, 15, 0};
+  uint32_t seen[2];
+  for (const bool filled : {false, true}) {
+    Scene scene;
+    rd_viewWireframe(scene.view, 0, 1);
+    scene.square(red, 20, 20, 20);
+    if (filled) scene.element(glass, [&](RDElement* e) { rd_addShape(e, 4, box, 1); });
+    scene.element(glass, [&](RDElement* e) { rd_addLineStrip(e, 2, line); });
+    rd_paintFrame(scene.view, 9, nullptr, nullptr);
+    seen[filled] = scene.at(30, 30);
+  }
+  EXPECT_EQ(seen[true], seen[false]);
+}
+
 }  // namespace
