@@ -65,6 +65,7 @@ int32_t paintSlots(RDView& view, RDWindowContext& window) {
   if (list.queue(3).head && status == 0) {
     context.deferredPass = 3;
     glib.depthTestOff();
+    glib.depthWriteOn();  // a pixel without depth counts as empty
     status = drawPass(view, window, PassKind::Overlay);
   }
   context.passKind = PassKind::None;

@@ -58,6 +58,17 @@ TEST(Passes, ReachHighlightedElementsOnTop) {
   rd_highlightElement(behind, 1);
   rd_paintFrame(scene.view, 9, nullptr, nullptr);
   EXPECT_EQ(scene.at(10, 10), seenGreen);
+
+  // They stay when a transparent one is added.
+  const double points[] = {40, 10, 0, 60, 10, 0};
+  rd_highlightElement(
+      scene.element(rd_defineMatSymb(red, red, 3, 0), [&](RDElement* e) { rd_addLineStrip(e, 2, points); }), 1);
+  scene.square(halfRed, 5, 30);
+  rd_paintFrame(scene.view, 9, nullptr, nullptr);
+  scene.square(halfRed, 20, 30);
+  rd_paint(scene.view, 9, nullptr, nullptr, 0);
+  rd_paintLast(scene.view, 9, nullptr, nullptr);
+  EXPECT_EQ(scene.at(50, 10), seenGreen);
 }
 
 TEST(Passes, BlendWhatFollowsAnOutlinedFill) {
