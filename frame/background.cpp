@@ -149,20 +149,23 @@ bool paintFullViewPass(RDView& view, bool faded) {
   const RDWindowContext* const window = windowOf(&view);
   RDSoftwareSurface* const surface = view.drawContext.softSurface;
   if (!window || !surface) return false;
-  float colour[4] = {};
-  std::copy_n(view.renderState.background, faded ? 3 : 4, colour);
-  if (faded)
-    for (int i = 0; i < 3; ++i) colour[i] = 0.75f * colour[i] + 0.25f;
+  const float* const own = view.renderState.background;
+  float from[4], to[4];
+  std::copy_n(own, 4, from), std::copy_n(own, 4, to);
+  for (int i = 0; i < 3; ++i) (faded ? to : from)[i] = 0.75f * own[i] + 0.25f;
 
+  // What lies over everything has no depth, nor has the background of another viewlet: they keep their colours.
   float* const floats = window->paintsFloats() ? surface->floatColor.get() : nullptr;
-  const uint32_t packed = packColor(colour);
+  constexpr uint32_t rgb = 0xFFFFFF;
+  const uint32_t packedFrom = packColor(from), packedTo = packColor(to);
   forEachRow(paintedArea(*window, *surface), surface->width, [&](size_t first, size_t count) {
     for (size_t i = first; i < first + count; ++i) {
       if (surface->depth[i] != RDSoftwareSurface::emptyDepth) continue;
-      if (floats)
-        std::copy_n(colour, 3, floats + 3 * i);
-      else
-        surface->bits()[i] = packed;
+      if (floats) {
+        if (std::equal(from, from + 3, floats + 3 * i)) std::copy_n(to, 3, floats + 3 * i);
+      } else if (((surface->bits()[i] ^ packedFrom) & rgb) == 0) {
+        surface->bits()[i] = packedTo;
+      }
     }
   });
   return true;

@@ -110,8 +110,12 @@ TEST(Background, FillsWhatNothingWasDrawnOn) {
   BoundView bound(8, 4, 0.5f, 0, 1);
   const double half[] = {0, 0, 0, 4, 0, 0, 4, 4, 0, 0, 4, 0};
   bound.element(rd_defineMatSymb(1, 1, 1, 0), [&](RDElement* e) { rd_addShape(e, 4, half, 1); });
-  const Picture plain = bound.paint();
-  bound.view->drawContext.softSurface = bound.view->windowContext->frame->software.get();
+  bound.paint();
+  RDSoftwareSurface* const surface = bound.view->windowContext->frame->software.get();
+  bound.view->drawContext.softSurface = surface;
+  surface->bits()[6] = 0x00FF00;  // drawn over everything, without depth
+  presentFrame(*bound.view, 8, 1, 0, 0, 8, 4);
+  const Picture plain = bound.picture();
   const auto fill = [&](bool faded) {
     EXPECT_TRUE(paintFullViewPass(*bound.view, faded));
     EXPECT_EQ(presentFrame(*bound.view, 8, 1, 0, 0, 8, 4), 0);
@@ -120,6 +124,7 @@ TEST(Background, FillsWhatNothingWasDrawnOn) {
   const Picture faded = fill(true);
   EXPECT_EQ(faded.at(7, 0), 0x9F40FFu);
   EXPECT_EQ(faded.at(1, 1), plain.at(1, 1));
+  EXPECT_EQ(faded.at(6, 0), 0x00FF00u);
   EXPECT_EQ(fill(false).differences(plain), 0u);
 }
 
