@@ -54,15 +54,19 @@ void recordElement(RDView& view, ElementRecord* element, uint32_t captureId, Sym
   RDDrawContext& context = view.drawContext;
   DisplayList& list = *view.currentList;
   const uint32_t flags = AssignFlag::Transient | (context.immediateHighlight ? uint32_t(AssignFlag::Highlighted) : 0);
-  if (view.renderState.modeChanged) view.renderState.findMode();
-  if (capturing(view)) return assignElementToList(view, element, captureId, key, depth, flags);
+  // Only what waits keeps the mode that it is to be drawn in.
+  const auto assign = [&](uint32_t id) {
+    if (view.renderState.modeChanged) view.renderState.findMode();
+    assignElementToList(view, element, id, key, depth, flags);
+  };
+  if (capturing(view)) return assign(captureId);
 
   const uint32_t current = list.currentSlot;
   for (uint32_t slot = 1; slot < EntrySlots::count; ++slot) {
     if (!context.pass.requests[slot]) continue;
     requestDeferredSlots(&view);
     list.selectSlot(slot);
-    assignElementToList(view, element, element->id, key, depth, flags);
+    assign(element->id);
     element->cache->inPaint = true;
     context.pass.requests[slot] = 0;
     context.deferredPending = true;

@@ -52,6 +52,19 @@ TEST(Stepwise, OverlaysLieOnTop) {
   EXPECT_EQ(scene.at(20, 20), seenRed);
 }
 
+TEST(Stepwise, OverlaysLeaveTheModeOfLaterPasses) {
+  Scene scene;
+  RDElement* const glass = scene.square(halfRed, 5, 5);
+  rd_paintFrame(scene.view, 9, nullptr, nullptr);
+  const Picture before = scene.picture();
+  ASSERT_EQ(rdi_beginPaint(scene.view, 9, nullptr, nullptr, 0), 0);
+  rdi_overlay(scene.view);
+  rdi_displayElement(scene.view, glass);
+  rdi_endPaint(scene.view);
+  rd_paintFrame(scene.view, 9, nullptr, nullptr);
+  EXPECT_EQ(scene.picture().differences(before), 0u);
+}
+
 TEST(Stepwise, PaintsOfOtherViewsLeaveTheFrameAlone) {
   Scene scene, other;
   other.square(blue, 5, 5);
