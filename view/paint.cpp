@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "displaylist/display_list.h"
 #include "frame/frame.h"
@@ -230,10 +231,15 @@ int32_t paintElements(RDView& view, RDWindowContext& window, Progress* progress)
     RDView& place = viewlet ? *viewlet : view;
     if (!place.renderState.needsPaint) return;
     place.renderState.needsPaint = false;
-    if (status) return;
-    // New elements of what lies behind a viewlet were drawn over it.
-    const bool anew = goesOn && viewlet &&
-                      (reaches(drawn, *viewlet) || (window.damage.accumulate && reaches(window.damage, *viewlet)));
+    if (status) {
+      place.renderState.owesBackground |= !goesOn;
+      return;
+    }
+    const bool owed = std::exchange(place.renderState.owesBackground, false);
+    // New elements of what lies behind a viewlet were drawn over it, or a paint was stopped before it came to it.
+    const bool anew =
+        goesOn && viewlet &&
+        (owed || reaches(drawn, *viewlet) || (window.damage.accumulate && reaches(window.damage, *viewlet)));
     if (anew) restartLists(*viewlet);
     if (view.currentViewlet != viewlet) {
       const int32_t switched = switchFrameViewlet(view, viewlet, anew);

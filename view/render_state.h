@@ -75,6 +75,7 @@ struct RDRenderState {
   // Viewport, plot, place of a viewlet.
   Rect viewport;
   bool needsPaint = false;
+  bool owesBackground = false;  // a viewlet that a stopped paint did not come to
   Rect savedViewport, clippedViewport, sidePlaneRect;
   float plotCentre[2] = {};
   double plotScale = 1.0;

@@ -162,6 +162,18 @@ TEST(Viewlets, LookTheSameHoweverTheyArePainted) {
   }
 }
 
+TEST(Viewlets, GetTheirBackgroundAfterAStop) {
+  WithViewlet scene;
+  const float paper[] = {0, 1, 0};
+  ASSERT_EQ(scene.attach(32, 24, 0, nullptr, paper), 0);
+  scene.square(blue, 0, 0);
+  scene.square(blue, 10, 0);
+  EXPECT_EQ(rd_timedPaint(scene.view, 9, nullptr, nullptr, 1, 0), 100);
+  EXPECT_EQ(scene.at(32, 24), seenWhite);
+  EXPECT_EQ(rd_paint(scene.view, 9, nullptr, nullptr, 0), 0);
+  EXPECT_EQ(scene.at(32, 24), seenGreen);
+}
+
 TEST(Viewlets, StayOnTopOfNewElements) {
   WithViewlet scene;
   const float paper[] = {0, 1, 0};
