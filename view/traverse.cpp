@@ -33,9 +33,11 @@ void setEdgeSwitches(RDDrawContext& context, const ElementRecord& record) {
 }
 
 // Asks the host, when it is time, and heeds what it or someone else has asked for.
-bool stops(RDWindowContext* window, Progress* progress) {
+bool stops(RDView& view, RDWindowContext* window, Progress* progress) {
   if (!window || settings().benchtest) return false;
   if (progress && progress->callback && counter() >= progress->deadline) {
+    // What the host does to the view is not for the viewlet that is being painted.
+    const Restore current((view.parent ? view.parent : &view)->currentViewlet, nullptr);
     if (progress->callback()) {
       window->stop = 1;
     } else {
@@ -134,7 +136,7 @@ class Traversal {
     if (last) return Walk::Next;
     // The host may change the list while it is asked; the list keeps its cursor valid.
     list_.paintCursor = &entry;
-    aborted_ = stops(window_, progress_);
+    aborted_ = stops(view_, window_, progress_);
     if (context_.immediateElement) view_.flushImmediateElement();
     return aborted_ ? Walk::Stop : Walk::Reread;
   }

@@ -162,6 +162,26 @@ TEST(Viewlets, LookTheSameHoweverTheyArePainted) {
   }
 }
 
+TEST(Viewlets, LeaveTheirParentToTheHostWhileTheyArePainted) {
+  static WithViewlet* asked;
+  static RDElement* added;
+  WithViewlet scene;
+  ASSERT_EQ(scene.attach(), 0);
+  RDElement* const slow = rd_beginElement(scene.cache, scene.nextId++, nullptr);
+  builderOf(slow)->setOriginOnce(Vec3d{5, 4, 0});
+  builderOf(slow)->add<SlowGeometry>();
+  rd_endElement(slow);
+  rd_assignElementToView(scene.viewlet, slow, 0);
+  scene.squareInside(red, 0, 0, 5);
+  asked = &scene, added = scene.makeSquare(blue, 0, 0);
+  rd_paintCB(scene.view, 9, nullptr, nullptr, 1, []() -> int32_t {
+    rd_assignElementToView(asked->view, added, 0);
+    return 0;
+  });
+  EXPECT_EQ(rd_checkElementIDInView(scene.view, 3, nullptr), 1);
+  EXPECT_EQ(rd_checkElementIDInView(scene.viewlet, 3, nullptr), 0);
+}
+
 TEST(Viewlets, GetTheirBackgroundAfterAStop) {
   WithViewlet scene;
   const float paper[] = {0, 1, 0};
