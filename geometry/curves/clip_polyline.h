@@ -60,6 +60,8 @@ void clipPolyline(const RDRenderState& view, size_t n, At&& at, float margin, Si
         const auto outward = [](float t) { return std::min(t + 0x1p-21f, 1.0f); };
         if (p->code) sink.add(mix(q->point, p->point, outward(cut.a)));
         sink.add(q->code ? mix(p->point, q->point, outward(cut.b)) : q->point);
+      } else if (!q->code) {
+        sink.add(q->point);  // on the border: the next segment begins here
       }
     }
     sink.passed(q->code != 0);

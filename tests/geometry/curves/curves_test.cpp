@@ -256,6 +256,19 @@ TEST(Curves, LongLinesReachTheEdgesOfTheView) {
     }
 }
 
+TEST(Curves, GoOnFromACornerOnTheBorder) {
+  for (const auto& [outside, border] : {std::pair(Vec3d{-20, 90, 0}, Vec3d{0, 100, 0}),
+                                        {{220, 90, 0}, {width, 100, 0}},
+                                        {{90, -20, 0}, {100, 0, 0}},
+                                        {{90, 220, 0}, {100, height, 0}}}) {
+    const Vec3d points[] = {outside, border, {100, 100, 0}};
+    BoundView bound(width, height);
+    bound.element(thin(), [&](RDElement* e) { rd_addLineStrip(e, 3, &points[0].x); });
+    const Vec3d middle = (points[1] + points[2]) * 0.5;
+    EXPECT_NE(bound.paint().at(int(middle.x), int(middle.y)), paper) << border.x << ' ' << border.y;
+  }
+}
+
 TEST(Curves, LargeDiscsFillTheView) {
   for (const double radius : {1e3, 1e5, 1e6, 4e6}) {
     BoundView window(width, height);
