@@ -114,6 +114,7 @@ WideLineBuilder::Joint WideLineBuilder::join(Segment& s, const Corner& b, const 
     j.start[0] = q[3], j.start[1] = q[2];
     return j;
   }
+  if (u.x * v.x + u.y * v.y < -0.93f) return j;  // almost back: cut corners would fade along a long tip
   const int side = u.y * v.x - u.x * v.y > 0;
   const Corner end = moved(next, across, side ? halfWidth_ : -halfWidth_);
   Corner &inner = side ? q[3] : q[2], &outer = side ? q[2] : q[3];

@@ -139,6 +139,13 @@ TEST(WideLines, SidesFadeOverAPixel) {
   }
 }
 
+TEST(WideLines, SharpTipsStaySolid) {
+  Scene s(80, 40);
+  s.kelvor->setLineWidth(4), s.kelvor->lineSmoothing = 1, s.kelvor->blendOn(), s.setColor(0, 0, 0);
+  s.line({{70, 18, 0}, {10, 20, 0}, {70, 22, 0}});
+  for (int x = 11; x < 40; ++x) EXPECT_EQ(s.at(x, 20) & 0xFFFFFF, 0u) << x;
+}
+
 TEST(WideLines, Colours) {
   const Vec3f ends[] = {{1, 0, 0}, {0, 0, 1}};
   Scene s(16, 16);
