@@ -1,5 +1,6 @@
 #include "displaylist/cache.h"
 
+#include <algorithm>
 #include <functional>
 #include <map>
 #include <unordered_set>
@@ -51,7 +52,7 @@ void destroy(Cache* cache) {
 void release(Cache* cache) {
   if (!unregister(cache)) return;
   cache->retire();
-  if (cache->inPaint) {
+  if (cache->inPaint || cache->users) {
     Registry& r = registry();
     std::lock_guard guard(r.lock);
     r.condemned.push_back(cache);
@@ -285,8 +286,13 @@ void flushDeferredDeletes() {
   std::vector<Cache*> deferred, condemned;
   {
     std::lock_guard guard(r.lock);
-    deferred.swap(r.deferred);
-    condemned.swap(r.condemned);
+    const auto take = [](std::vector<Cache*>& from, std::vector<Cache*>& to) {
+      const auto unused = std::partition(from.begin(), from.end(), [](const Cache* cache) { return cache->users; });
+      to.assign(unused, from.end());
+      from.erase(unused, from.end());
+    };
+    take(r.deferred, deferred);
+    take(r.condemned, condemned);
   }
   if (!deferred.empty())
     forgetHeldElements([](const ElementRecord& record) { return (record.flags & ElementFlag::DeletePending) != 0; });

@@ -27,6 +27,7 @@ struct RDCache {
   bool isTransientTarget = false;
   Cache* transientTarget = nullptr;  // where the elements begun here really go
   bool inPaint = false;              // a paint draws from the cache
+  int32_t users = 0;                 // calls that draw from it and ask the host back, who may paint meanwhile
   bool listed = false;               // display entries may refer to its elements
   bool owned = false;                // by the library; a dead handle of the host may have its address
 

@@ -48,7 +48,7 @@ RDCache* rd_createTransientCache(void) {
 void rd_deleteCache(RDCache* cache) { deleteCache(cache); }
 
 void rd_resetCache(RDCache* cache) {
-  if (isLive(cache) && !cache->owned && !cache->inPaint && !captureInProgress()) cache->reset();
+  if (isLive(cache) && !cache->owned && !cache->inPaint && !cache->users && !captureInProgress()) cache->reset();
 }
 
 RDElement* rd_findElementByID(RDCache* cache, uint32_t id) { return isLive(cache) ? cache->find(id) : nullptr; }

@@ -81,7 +81,7 @@ ElementRecord* openImmediateElement(RDView& view, const double* depth) {
   if (symbology && symbology->flags & (symb::LineIndex | symb::FillIndex)) {
     symbology = makeOverrideMatSymb(symbology, view.drawContext.colourTable);
   }
-  if (open && open->isOpen() && open->id == view.immediateElementId && open->matSymb == symbology &&
+  if (cacheOfElement(open) && open->isOpen() && open->id == view.immediateElementId && open->matSymb == symbology &&
       open->is2d() == (depth != nullptr) && (!depth || open->builder->depth == *depth)) {
     return open;
   }

@@ -16,13 +16,12 @@ namespace {
 
 constexpr uint32_t locatesEdges = 1, locatesFaces = 4, locatesSurfaces = 8;  // of RDDrawContext::locate.mode
 
-// While it lives, drawing in the view locates. A view with an open frame or capture cannot.
+// While it lives, drawing in the view locates. A view with an open frame or capture cannot, nor one that locates.
 class LocateMode {
  public:
-  LocateMode(RDView& view, const double* point, double radius, bool surfaces) : view_(view), inUse_(&view) {
-    const RDWindowContext* window = windowOf(&view);
-    if ((window && window->frameKind) || view.paintMode & paint::Capture) return;
-    ready_ = true;
+  LocateMode(RDView& view, const double* point, double radius, bool surfaces)
+      : view_(view), ready_(isFree(view)), inUse_(&view) {
+    if (!ready_) return;
     RDRenderState& state = view.renderState;
     RDDrawContext& context = view.drawContext;
     const Rect& port = state.viewport;
@@ -68,9 +67,14 @@ class LocateMode {
   explicit operator bool() const { return ready_; }
 
  private:
+  static bool isFree(const RDView& view) {
+    const RDWindowContext* window = windowOf(&view);
+    return !(window && window->frameKind) && !(view.paintMode & paint::Capture) && !ViewInUse::of(&view);
+  }
+
   RDView& view_;
-  ViewInUse inUse_;
-  bool ready_ = false;
+  const bool ready_;
+  const ViewInUse inUse_;
 };
 
 // The first entry after the bookmark that is hit; the bookmark is then set to it.
@@ -123,7 +127,7 @@ int32_t locateRecords(RDView* handle, ElementRecord* element, const double* poin
   if (!view || !cache || !point) return 0;
   const LocateMode mode(*view, point, radius, request.surfaces);
   if (!mode) return 0;
-  const Restore drawn(cache->inPaint, true);  // the callback may delete it
+  const Restore drawn(cache->users, cache->users + 1);  // the callback may delete it
   RDDrawContext& context = view->drawContext;
   const ViewDefinition& def = view->renderState.def;
   int32_t count = 0;

@@ -67,6 +67,25 @@ TEST_F(Locate, callbacksMayDeleteWhatIsTested) {
   EXPECT_EQ(rdi_locateElement(scene.view, second, at, 3, 1, nullptr, nullptr), 0);
 }
 
+TEST_F(Locate, callbacksMayPaintAndLocate) {
+  struct {
+    Scene other;
+    RDView* view;
+    RDElement* tested;
+  } host;
+  host.other.square(halfRed, 5, 5);
+  host.view = scene.view, host.tested = scene.makeSquare(red, 5, 5);
+  static const double at[] = {10, 5};
+  const auto callback = [](void* argument) -> int32_t {
+    auto& h = *static_cast<decltype(host)*>(argument);
+    EXPECT_EQ(rdi_locateElement(h.view, h.tested, at, 3, 1, nullptr, nullptr), 0) << "the view is in use";
+    rd_deleteCache(cacheOfElement(h.tested));
+    rd_paintFrame(h.other.view, 9, nullptr, nullptr);  // which frees what waits
+    return 0;
+  };
+  rdi_locateElementCB(scene.view, host.tested, at, 3, 1, nullptr, callback, &host);
+}
+
 TEST_F(Locate, followsAScroll) {
   const auto look = [&](double x) {
     const double p0[] = {x, 0, -10}, p1[] = {x + 64, 0, -10}, p2[] = {x, 48, -10}, p3[] = {x, 0, 10};

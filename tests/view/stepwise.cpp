@@ -83,6 +83,19 @@ TEST(Stepwise, PaintsOfOtherViewsLeaveTheFrameAlone) {
   EXPECT_EQ(other.picture().count(seenGreen), 0u);
 }
 
+TEST(Stepwise, GoesOnWhenACloneIsReset) {
+  Scene scene, clone;
+  ASSERT_EQ(rd_cloneView(scene.view, clone.view), 0);
+  const double line[] = {5, 10, 0, 60, 10, 0};
+  ASSERT_EQ(rdi_beginPaint(scene.view, 9, nullptr, nullptr, 1), 0);
+  for (int i = 0; i < 2; ++i) {
+    rd_matSymb(scene.view, 0, halfRed, halfRed, 1, 0);
+    rdi_displayLineStrip(scene.view, nullptr, 2, line);
+    rd_resetView(clone.view);  // they have one display list
+  }
+  EXPECT_EQ(rdi_endPaint(scene.view), 0);
+}
+
 TEST(Stepwise, DrawsTheTilesOfAPlot) {
   Scene scene;
   ASSERT_EQ(rd_assignPlot(scene.view, 64, 48, 40, 24, 40, 0, 0, 0, 1, 32, 24, nullptr), 0);  // columns 20 to 60
