@@ -34,7 +34,7 @@ void calcLuminance(RDRenderState& state, RDFrameBuffers& frame) {
                                                                 surface->alpha.get())
                                    : calcLuminanceStats(width, height, stride, surface->floatColor.get()));
   state.tone.current = 0;
-  state.tone.known = 1;
+  state.tone.known = state.tone.white > 0;  // a picture of nothing tells nothing about the scene
   if (frame.state & RDFrameBuffers::FloatImage) frame.state &= uint16_t(~RDFrameBuffers::ColorCurrent);
 }
 

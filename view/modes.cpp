@@ -138,9 +138,9 @@ void RDRenderState::applyAttributes(uint32_t paintMode) {
     context.edgesOn = false;
   } else if (paintMode & paint::WhiteOut) {
     context.stencilClip = context.textures = context.materials = 0;
-  } else {
-    context.switchLighting();
   }
+  // What is metered is the lit scene.
+  if (!(paintMode & (paint::Export | paint::WhiteOut))) context.switchLighting();
   if (context.monochrome) unpackMonochrome(*this);
   if (context.edgesOn) {
     updateEdgeStyle();

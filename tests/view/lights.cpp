@@ -74,6 +74,27 @@ TEST(Lights, ShineAlikeWhenAViewComesBack) {
   EXPECT_EQ(seen[4], seen[0]);
 }
 
+TEST(Lights, ShineInMeteredPaints) {
+  const double down[] = {0, 0, -1};
+  float average[2] = {};
+  for (const int i : {0, 1}) {
+    Scene scene;
+    rd_viewSmooth(scene.view, 0, 0);
+    const float strength = i ? 0.8f : 0.1f, light[] = {strength, strength, strength};
+    rd_addSolarLight(scene.view, light, down);
+    RDElement* const square = scene.square(0x808080, 10, 10, 30);
+    const Picture plain = scene.paint();
+    rdi_beginPaintMetered(scene.view);
+    rdi_endPaint(scene.view);
+    EXPECT_EQ(scene.paint().differences(plain), 0u) << "nothing was metered";
+    rdi_beginPaintMetered(scene.view);
+    rdi_displayElement(scene.view, square);
+    rdi_endPaint(scene.view);
+    rd_getLuminanceValues(scene.view, &average[i], nullptr);
+  }
+  EXPECT_NEAR(average[1] / average[0], 8, 0.01);
+}
+
 TEST(Lights, AreCarriedIntoTheView) {
   Lit scene;
   scene.add(0.2f);  // the ambient one

@@ -136,10 +136,11 @@ TEST(Paint, BlanksAndWhitesOut) {
 
 TEST(Paint, MeteredPaintsLeaveTheViewportAlone) {
   Scene scene(100, 80);
-  scene.square(red, 50, 50, 20);
+  RDElement* const square = scene.square(red, 50, 50, 20);
   for (int i = 0; i < 3; ++i) {
     EXPECT_EQ(rdi_beginPaintMetered(scene.view), 0);
     EXPECT_EQ(scene.view->renderState.viewport, (Rect{0, 0, 25, 20}));
+    rdi_displayElement(scene.view, square);
     EXPECT_EQ(rdi_endPaint(scene.view), 0);
   }
   float logAverage, white;
