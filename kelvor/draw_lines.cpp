@@ -52,10 +52,18 @@ void RDKelvor::prepareLines() {
 void RDKelvor::drawSegment(size_t a, size_t b, bool strip) {
   if (a >= set_.count || b >= set_.count) return;
   Corner from = lineCorner(a), to = lineCorner(b);
+  // Dashes run on over what lies outside the view.
+  const bool dashed = linePatternMask_ && !projection_.perspective && !state_.useScaledPattern;
+  kelvor::LinePattern after = pattern_;
+  if (dashed) after.pass({from.x, from.y}, {to.x, to.y}, state_.subpixelScale);
   if (set_.clipCodesValid) {
     const uint8_t codeA = clipCodes_[a], codeB = clipCodes_[b];
-    if (codeA & codeB || (codeA | codeB) & NotFinite) return;
-    if ((codeA | codeB) & Sides) {
+    if ((codeA | codeB) & NotFinite) return;
+    if (codeA & codeB) {
+      pattern_ = after;
+      return;
+    }
+    if ((codeA | codeB) & Sides && !dashed) {
       const kelvor::Projection& p = projection_;
       const auto distances = [&p](const Corner& c, float* d) {
         if (p.perspective)
@@ -74,6 +82,7 @@ void RDKelvor::drawSegment(size_t a, size_t b, bool strip) {
     if (projection_.perspective) divide(from), divide(to);
   }
   const kelvor::Steps steps = kelvor::plan(from, to, state_, strip, pattern_);
+  if (dashed) pattern_ = after;
   if (steps.begin < steps.end) (steps.smooth ? linePairs_ : lineStep_)(state_, from, to, steps);
 }
 

@@ -48,6 +48,16 @@ void LinePattern::skip(int64_t pixels) {
   bit_ = int(at / scale_) + 1, repeat_ = int(at % scale_) + 1;
 }
 
+void LinePattern::pass(Vec2f a, Vec2f b, int subpixels) {
+  const float ax = std::abs(b.x - a.x), ay = std::abs(b.y - a.y), length = subpixels * std::max(ax, ay);
+  if (!(length >= 1 && length < 0x1p29f)) return;
+  const bool flat = ay - ax <= 0x1p-23f;
+  const auto cell = [](float v) { return std::floor(double(v) + 0.5); };
+  const double pixels = flat ? cell(b.x) - cell(a.x) : cell(b.y) - cell(a.y);
+  foreshorten(flat, ax, ay);
+  skip(int64_t(std::abs(pixels)) + 1), restoreMaskRescaled();
+}
+
 void LinePattern::foreshorten(bool xMajor, float a, float b) {
   if (standard_ < 0 || (xMajor && !(a > 0x1p-23f))) return;
   const float slope = xMajor ? b / a : a / b;

@@ -3,6 +3,8 @@
 
 #include <cstdint>
 
+#include "base/vec.h"
+
 namespace kelvor {
 
 class LinePattern {
@@ -15,6 +17,8 @@ class LinePattern {
   void setPositionModulo(int p);
   // Leaves out the next pixels.
   void skip(int64_t pixels);
+  // Leaves out the pixels of a line from a to b; none when it is shorter than a subpixel.
+  void pass(Vec2f a, Vec2f b, int subpixels);
   // Whether the pixel that is due is drawn.
   bool nextPixel() {
     const bool on = mask_ >> (length_ - bit_) & 1;

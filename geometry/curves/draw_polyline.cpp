@@ -13,6 +13,9 @@ namespace {
 // From here on points fall together often enough to be worth a look.
 constexpr size_t longLine = 32;
 
+// Pixels around the view in which a dashed line keeps its course.
+constexpr float patternReach = 16384;
+
 // Hands a run in view coordinates on.
 void drawRun(RDDrawContext& context, size_t n, const Vec3f* points, uint32_t word) {
   if (n < 2) return;
@@ -46,7 +49,10 @@ template <class At>
 void clipAndDraw(RDDrawContext& context, size_t n, At&& at, float nearest, uint32_t joinWord) {
   PointBuffer<Vec3f> run(n + 1);
   RunSink sink{context, run.data(), RunWords(joinWord)};
-  const float margin = context.lineMethod == 1 ? 0 : lineMargin(context, nearest);
+  float margin = context.lineMethod == 1 ? 0 : lineMargin(context, nearest);
+  // Dashes are counted from the start of a line: cut at the view they would move with it.
+  const RDRenderState& view = *context.renderState;
+  if (context.lineStyle && !view.def.perspective) margin += patternReach / view.pixelsPerUnit[0];
   clipPolyline(*context.renderState, n, at, margin, sink);
   sink.end();
 }

@@ -41,6 +41,7 @@ Steps plan(Corner& from, Corner& to, const KelvorDrawState& s, bool strip, LineP
   const auto [low, high] = across(s.view);
   int first = cell(u(from), lo, hi), last = cell(u(to), lo, hi);
   if ((first < lo && last < lo) || (first >= hi && last >= hi)) return w;
+  const int begun = first;
   first = std::clamp(first, lo, hi - 1), last = std::clamp(last, lo, hi - 1);
   const float run = u(to) - u(from), rise = v(to) - v(from), k = 1 / run;
   const auto on = [&](int at, float change, float start) { return (at - u(from)) * change * k + start; };
@@ -53,6 +54,8 @@ Steps plan(Corner& from, Corner& to, const KelvorDrawState& s, bool strip, LineP
     if (first < lo || first >= hi) return w;
     m = on(first, rise, v(from));
   }
+  // Pixels before the view: the pattern runs on over them.
+  const int64_t before = first == begun ? 0 : int64_t(std::abs(first - std::floor(double(u(from)) + 0.5)));
   const int n = back ? first - last : last - first, turn = rise < 0 ? -1 : 1;
   if (n < 0) return w;
 
@@ -97,8 +100,8 @@ Steps plan(Corner& from, Corner& to, const KelvorDrawState& s, bool strip, LineP
   else
     pattern.foreshorten(flat, ax, ay);
   w.pattern = pattern;
-  w.pattern.skip(w.begin);
-  pattern.skip(walked), pattern.restoreMaskRescaled();
+  w.pattern.skip(before + w.begin);
+  pattern.skip(before + walked), pattern.restoreMaskRescaled();
   return w;
 }
 

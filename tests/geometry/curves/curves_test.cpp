@@ -269,6 +269,31 @@ TEST(Curves, GoOnFromACornerOnTheBorder) {
   }
 }
 
+TEST(Curves, DashesStayInTheirPlacesWhenTheViewMoves) {
+  const double points[] = {-50, 40, 0, 150, 40, 0, 150, 160, 0, 20, 160, 0};
+  for (const int lineWidth : {1, 4}) {
+    BoundView bound(width, height);
+    bound.element(rd_defineMatSymb(0, 0, lineWidth, 0xFF00F0F0), [&](RDElement* e) { rd_addLineStrip(e, 4, points); });
+    const auto look = [&](int x, int y) {
+      const double p0[] = {x + 0., y + 0., -9}, p1[] = {x + 200., y + 0., -9}, p2[] = {x + 0., y + 200., -9},
+                   near[] = {x + 0., y + 0., 9};
+      rd_defineFrustum(bound.view, p0, p1, p2, near, 1);
+      return bound.paint();
+    };
+    const Picture whole = look(-50, 0);
+    for (const auto& [x, y] : {std::pair(-23, 0), {0, 60}, {30, 33}, {60, -5}}) {
+      const Picture part = look(x, y);
+      size_t moved = 0;  // but for the rims of the pictures
+      for (int row = 3; row < height - 3; ++row)
+        for (int column = 3; column < width - 3; ++column) {
+          const int c = column + x + 50, r = row - y;
+          if (c >= 3 && r >= 3 && c < width - 3 && r < height - 3) moved += part.at(column, row) != whole.at(c, r);
+        }
+      EXPECT_EQ(moved, 0u) << lineWidth << ' ' << x << ' ' << y;
+    }
+  }
+}
+
 TEST(Curves, LargeDiscsFillTheView) {
   for (const double radius : {1e3, 1e5, 1e6, 4e6}) {
     BoundView window(width, height);
