@@ -45,6 +45,13 @@ struct OpenElementState {
   }
   // A direction or offset: neither translation nor origin take part.
   Vec3f toLocalVector(Vec3d v) const { return to<float>(hasPlacement ? placement * v : v); }
+  // A normal of length 1 stays square to its face. A mirror turns it around, for it turns the order of corners too.
+  Vec3f toLocalNormal(Vec3d n) const {
+    if (!hasPlacement) return normalized(to<float>(n));
+    const Mat3d& m = placement;
+    return to<float>(
+        normalized(Vec3d{dot(cross(m[1], m[2]), n), dot(cross(m[2], m[0]), n), dot(cross(m[0], m[1]), n)}));
+  }
 
   // Makes geometry in the cache's pool and puts it in front of the element's list.
   template <class Geom, class... A>

@@ -72,8 +72,7 @@ TriFace* TriFaceBuilder::finish(OpenElementState& element, const MeshArrays& arr
   for (size_t i = 0; i < n; ++i) mesh.positions[i] = element.toLocal(arrays.positions[vertices_[i].position]);
   if (arrays.normals) {
     next(mesh.normals);
-    for (size_t i = 0; i < n; ++i)
-      mesh.normals[i] = normalized(element.toLocalVector(arrays.normals[vertices_[i].normal]));
+    for (size_t i = 0; i < n; ++i) mesh.normals[i] = element.toLocalNormal(arrays.normals[vertices_[i].normal]);
   }
   if (arrays.colours) {
     next(mesh.colours);

@@ -108,6 +108,30 @@ TEST(Mesh, LargeMeshesHaveNoGapBetweenTheirGroups) {
   EXPECT_NE(picture.at(100, 100), 0xFFFFFFu);
 }
 
+// A roof under a transform of its own is lit like one under the same transform in the display list.
+TEST(Mesh, NormalsStaySquareToTheirFacesUnderATransform) {
+  const double roof[] = {20, 20, 0, 80, 20, 0, 50, 50, 20, 20, 80, 0, 80, 80, 0};
+  const int32_t faces[] = {1, 2, 3, 2, 5, 3, 5, 4, 3, 4, 1, 3};
+  const double transforms[][16] = {{-1, 0, 0, 100, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1},
+                                   {1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 4, 0, 0, 0, 0, 1}};
+  for (const double* transform : transforms) {
+    Picture pictures[2];
+    for (const int own : {0, 1}) {
+      BoundView view(100, 100);
+      rd_viewSmooth(view.view, 0, 0);
+      rd_defineTransClip(view.view, 1, 0, own ? nullptr : transform, 0, nullptr);
+      rd_pushTransClip(view.view, 1);
+      view.element(symbology(), [&](RDElement* e) {
+        rd_setPlacementTransform(e, own ? transform : nullptr);
+        rd_addIndexedPolys(e, 3, 12, faces, nullptr, nullptr, roof, nullptr, nullptr, nullptr, 0);
+      });
+      pictures[own] = view.paint();
+    }
+    EXPECT_EQ(pictures[1].differences(pictures[0], 2), 0u);
+    EXPECT_NE(pictures[1].at(30, 50), pictures[1].at(50, 30));
+  }
+}
+
 TEST(Mesh, BadInputAddsNothingAndTheElementStillCloses) {
   const double points[] = {10, 10, 0, 90, 10, 0, 90, 90, 0, 10, 90, 0}, far[] = {10, 10, 0, 1e300, 10, 0, 90, NAN, 0};
   const int32_t indices[] = {1, 2, 3, 4};
