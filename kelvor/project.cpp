@@ -36,7 +36,8 @@ inline bool Projection::project(const Vec3f& p, Vec3f& out) const {
   }
   if (!(p.z >= farZ && p.z <= -depthScale)) return false;
   const float s = -1 / p.z;
-  out = {(ax_ * p.x + bx_ * p.y) * s + (dx_ + ex_), (ay_ * p.x + by_ * p.y) * s + (dy_ + ey_), depthScale * s};
+  out = {onGrid((ax_ * p.x + bx_ * p.y) * s + (dx_ + ex_)), onGrid((ay_ * p.x + by_ * p.y) * s + (dy_ + ey_)),
+         depthScale * s};
   return within(out.x, out.y);
 }
 

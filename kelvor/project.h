@@ -24,7 +24,7 @@ struct Projection {
   void clip(size_t count, const Vec3f* points, Vec3f* out, uint8_t* codes) const;
   // Raster coordinates from x, y and w.
   Vec3f divide(const Vec3f& p) const {
-    return {halfWidth * p.x / p.z + centreX, halfHeight * p.y / p.z + centreY, depthScale / p.z};
+    return {onGrid(halfWidth * p.x / p.z + centreX), onGrid(halfHeight * p.y / p.z + centreY), depthScale / p.z};
   }
 
   bool perspective = false;
@@ -32,6 +32,9 @@ struct Projection {
   float left = 0, top = 0, right = 0, bottom = 0;  // of the viewport
 
  private:
+  // Corners that faces share are the same for each, or rounding noise would leave pixels free between them. In
+  // perspective a finer grid does, which moves the corners on an edge hardly off it.
+  static float onGrid(float v) { return v + 6144.0f - 6144.0f; }  // 1/2048 of a pixel up to 2048 pixels
   bool project(const Vec3f& p, Vec3f& out) const;
   uint8_t clip(const Vec3f& p, Vec3f& out) const;
   Vec3f parallel(const Vec3f& p) const;

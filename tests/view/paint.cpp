@@ -136,6 +136,7 @@ TEST(Paint, BlanksAndWhitesOut) {
 
 TEST(Paint, MeteredPaintsLeaveTheViewportAlone) {
   Scene scene(100, 80);
+  rd_viewSmooth(scene.view, 0, 0);
   RDElement* const square = scene.square(red, 50, 50, 20);
   for (int i = 0; i < 3; ++i) {
     EXPECT_EQ(rdi_beginPaintMetered(scene.view), 0);
@@ -145,6 +146,7 @@ TEST(Paint, MeteredPaintsLeaveTheViewportAlone) {
   }
   float logAverage, white;
   EXPECT_EQ(rd_getLuminanceValues(scene.view, &logAverage, &white), 1) << "that is what they are for";
+  rd_viewWireframe(scene.view, 0, 0);
   scene.paint();
   EXPECT_EQ(scene.at(60, 60), seenRed);
   EXPECT_EQ(scene.at(20, 20), seenWhite);
@@ -212,6 +214,32 @@ TEST(Paint, TracksTheDamagedRegion) {
   EXPECT_EQ(rd_haveRegion(scene.view, nullptr, nullptr), 1);
   rd_accumulateRegion(scene.view, 1);
   EXPECT_EQ(rd_haveRegion(scene.view, origin, size), 0);
+}
+
+// From the middle of a box of tiles, the edges that they share run through the middle of the picture.
+TEST(Paint, FacesOfManyElementsLeaveNoGapsInPerspective) {
+  BoundView box(64, 48);
+  constexpr double side = 1.07, middle[] = {54321.7, 777.77, 1.2}, up[] = {0, 0, 1};
+  for (int k = 0; k < 3; ++k)
+    for (const double wall : {-2, 2})
+      for (int i = -2; i < 2; ++i)
+        for (int j = -2; j < 2; ++j) {
+          double corners[4][3];
+          for (int c = 0; c < 4; ++c) {
+            corners[c][k] = middle[k] + wall * side;
+            corners[c][(k + 1) % 3] = middle[(k + 1) % 3] + (i + (c == 1 || c == 2)) * side;
+            corners[c][(k + 2) % 3] = middle[(k + 2) % 3] + (j + c / 2) * side;
+          }
+          box.element(rd_defineMatSymb(0, 0x40A040, 1, 0), [&](RDElement* e) { rd_addShape(e, 4, corners[0], 1); });
+        }
+  rd_viewSmooth(box.view, 0, 32);
+  for (const double x : {0, 1, -1})
+    for (const double y : {0, 1, -1}) {
+      if (x == 0 && y == 0) continue;
+      const double direction[] = {x, y, 0};
+      rd_defineCamera(box.view, middle, direction, up, -0.02, 0.02, -0.015, 0.015, 0.02, 20, 0.02, 1);
+      EXPECT_EQ(box.paint().count(0xFFFFFF), 0u) << x << " " << y;
+    }
 }
 
 }  // namespace
