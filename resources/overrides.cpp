@@ -1,6 +1,7 @@
 // What a view puts over the symbology of elements, edges and highlights.
 #include <algorithm>
 
+#include "displaylist/cache.h"
 #include "displaylist/display_list.h"
 #include "displaylist/element.h"
 #include "rendara/resources.h"
@@ -111,6 +112,7 @@ uint32_t rd_setHighlightOverride(RDView* handle, const MatSymb* symbology, uint3
 
 int32_t rd_findElemMatSymbMaxCI(ElementRecord* element) {
   int32_t largest = -1;
+  if (!cacheOfElement(element)) return largest;
   for (const ElementRecord& record : records(static_cast<const ElementRecord*>(element)))
     if (record.matSymb) largest = std::max(largest, record.matSymb->colorIndex);
   return largest;

@@ -110,6 +110,7 @@ void resetLists(RDView& view, bool main, bool alternate) {
 void shareLists(const RDView& source, RDView& target) {
   target.releasePaintState(true);
   target.drawContext.resetPaint();
+  target.drawContext.lights = source.drawContext.lights;  // its own ones may go with its list
   target.mainList = source.mainList;
   target.altList = source.altList;
   target.currentList = source.currentList;

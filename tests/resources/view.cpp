@@ -119,6 +119,8 @@ TEST(ViewResources, IndexedColoursFollowTheTable) {
   EXPECT_EQ(bound.paint().at(20, 10), 0x0000FFu);
   rd_deleteColorTable(1);
   bound.paint();
+  rd_deleteCache(bound.cache);
+  EXPECT_EQ(rd_findElemMatSymbMaxCI(element), -1);
 }
 
 TEST(ViewResources, EveryTexelFormatIsSeen) {

@@ -127,6 +127,23 @@ TEST(Binding, ClonesShowTheSameLists) {
   EXPECT_NE(clone.at(10, 10), seenWhite);
 }
 
+// The old picture is tone-mapped once more, after the lists that lit it are gone.
+TEST(Binding, ClonesForgetTheirOwnLights) {
+  Scene scene, clone;
+  const float white[] = {1, 1, 1}, image[3] = {0.5f, 0.5f, 0.5f};
+  const double down[] = {0, 0, -1};
+  for (Scene* const s : {&scene, &clone}) {
+    rd_viewSmooth(s->view, 0, 0);
+    rd_addSolarLight(s->view, white, down);
+    s->square(red, 5, 5);
+    s->paint();
+  }
+  ASSERT_EQ(rd_copyfRGBToHeal(clone.view, 0, 0, 1, 1, 1, image, nullptr, 0), 0);
+  ASSERT_EQ(rd_cloneView(scene.view, clone.view), 0);
+  EXPECT_EQ(rd_paint(clone.view, 9, nullptr, nullptr, 0), 0);
+  EXPECT_EQ(clone.paint().differences(scene.picture()), 0u);
+}
+
 TEST(Binding, ResetsLists) {
   Scene scene;
   scene.square(red, 5, 5);
