@@ -6,13 +6,19 @@
 
 #include "base/vec.h"
 
+// What widens a view box on every side. Where the view grows with depth, so can the margin of the first four planes.
+struct ViewMargin {
+  float everywhere = 0, perDepth = 0;
+  float at(uint32_t plane, const Vec3f& p) const { return plane < 4 ? everywhere - perDepth * p.z : everywhere; }
+  ViewMargin operator*(float s) const { return {everywhere * s, perDepth * s}; }
+};
+
 // Writes the signed distances of a point in view coordinates to the planes right, left, top, bottom, near and far,
-// positive inside. Bit k of the result is set when distance k is negative. A margin widens the box on every side.
-// `planes` are six planes of the render state.
-inline uint32_t viewBoxOutcode(const Plane* planes, const Vec3f& p, float* distances, float margin = 0) {
+// positive inside. Bit k of the result is set when distance k is negative. `planes` are six planes of the render state.
+inline uint32_t viewBoxOutcode(const Plane* planes, const Vec3f& p, float* distances, const ViewMargin& margin = {}) {
   uint32_t code = 0;
   for (uint32_t k = 0; k < 6; ++k) {
-    distances[k] = distance(planes[k], p) + margin;
+    distances[k] = distance(planes[k], p) + margin.at(k, p);
     if (distances[k] < 0) code |= 1u << k;
   }
   return code;

@@ -52,18 +52,21 @@ void RDKelvor::prepareLines() {
 void RDKelvor::drawSegment(size_t a, size_t b, bool strip) {
   if (a >= set_.count || b >= set_.count) return;
   Corner from = lineCorner(a), to = lineCorner(b);
-  // Dashes run on over what lies outside the view.
-  const bool dashed = linePatternMask_ && !projection_.perspective && !state_.useScaledPattern;
+  const uint32_t codes = set_.clipCodesValid ? clipCodes_[a] | clipCodes_[b] : 0;
+  bool undivided = set_.clipCodesValid && projection_.perspective;
+  // Dashes run on over what lies outside the view, but not behind the eye.
+  const bool dashed = linePatternMask_ && !state_.useScaledPattern && !(undivided && codes & (Near | NotFinite));
+  if (dashed && undivided) divide(from), divide(to), undivided = false;
   kelvor::LinePattern after = pattern_;
   if (dashed) after.pass({from.x, from.y}, {to.x, to.y}, state_.subpixelScale);
   if (set_.clipCodesValid) {
     const uint8_t codeA = clipCodes_[a], codeB = clipCodes_[b];
-    if ((codeA | codeB) & NotFinite) return;
+    if (codes & NotFinite) return;
     if (codeA & codeB) {
       pattern_ = after;
       return;
     }
-    if ((codeA | codeB) & Sides && !dashed) {
+    if (codes & Sides && !dashed) {
       const kelvor::Projection& p = projection_;
       const auto distances = [&p](const Corner& c, float* d) {
         if (p.perspective)
@@ -79,7 +82,7 @@ void RDKelvor::drawSegment(size_t a, size_t b, bool strip) {
       if (codeA & Sides) from = cutEnd(from, to, cut.a);
       if (codeB & Sides) to = cutEnd(to, start, cut.b);
     }
-    if (projection_.perspective) divide(from), divide(to);
+    if (undivided) divide(from), divide(to);
   }
   const kelvor::Steps steps = kelvor::plan(from, to, state_, strip, pattern_);
   if (dashed) pattern_ = after;
@@ -213,8 +216,8 @@ void RDKelvor::drawPoints() {
       if (!code || single || !(code & Sides) || code & NotFinite) return code != 0;
       const Vec3f& p = set_.positions[i];
       float distances[6];
-      return viewBoxOutcode(view_.planes, p, distances, view_.perspective ? p.z * (-reach / view_.distance) : reach) !=
-             0;
+      const ViewMargin margin = view_.perspective ? ViewMargin{0, reach / view_.distance} : ViewMargin{reach};
+      return viewBoxOutcode(view_.planes, p, distances, margin) != 0;
     };
     for (size_t i = 0; i < set_.count; ++i) {
       if (set_.clipCodesValid && hidden(i)) continue;

@@ -13,12 +13,13 @@
 #include "resources/symbology.h"
 #include "view/draw_context.h"
 
-// How far beyond the view box a line's middle can lie while its edge is seen. `nearest` is the largest z of its points
-// in view coordinates; it counts in perspective views.
-inline float lineMargin(const RDDrawContext& context, float nearest) {
+// How far beyond the view box a line's middle can lie while its edge is seen.
+inline ViewMargin lineMargin(const RDDrawContext& context) {
   const RDRenderState& view = *context.renderState;
   const float margin = ((context.symbology ? context.symbology->halfWidth : 0) + 0.4f) / view.pixelsPerUnit[0];
-  return view.def.perspective ? margin * (std::min(nearest, -view.def.near) * (-1 / view.def.distance)) : margin;
+  if (!view.def.perspective) return {margin};
+  const float perDepth = margin / view.def.distance;
+  return {perDepth * view.def.near, perDepth};
 }
 
 // `at(i)` gives point i in view coordinates, alone or with values that go with it: then position(point) and
@@ -33,7 +34,7 @@ inline Vec3f mix(const Vec3f& a, const Vec3f& b, float t) {
 }
 
 template <class At, class Sink>
-void clipPolyline(const RDRenderState& view, size_t n, At&& at, float margin, Sink&& sink) {
+void clipPolyline(const RDRenderState& view, size_t n, At&& at, const ViewMargin& margin, Sink&& sink) {
   struct Slot {
     decltype(at(size_t())) point;
     float distances[6];

@@ -66,7 +66,7 @@ class ChainDrawer {
 
   std::optional<LineStroker> stroker_;
   bool closed_ = false;
-  float margin_ = 0;
+  ViewMargin margin_;
   const float scale_ = context_.unitScale();  // distances are kept in the element's units
   std::span<const float> distances_;          // as in DistanceCache, empty when nobody asks
   std::vector<float> ownDistances_;
@@ -137,14 +137,11 @@ void ChainDrawer::measure() {
 // What the line's width and its joins reach beyond the view.
 void ChainDrawer::strokeMargin() {
   const MatSymb& symbology = *context_.symbology;
-  if (symbology.flags & symb::WorldWidth) {
-    margin_ = std::max(symbology.startHalfWorldWidth, symbology.endHalfWorldWidth) * context_.unitScale();
-  } else {
-    float nearest = -FLT_MAX;
-    for (size_t i = 0; i < chain_.points.size(); ++i) nearest = std::max(nearest, toView(i).z);
-    margin_ = lineMargin(context_, nearest);
-  }
-  if (symbology.extSymbology) margin_ *= 4;
+  if (symbology.flags & symb::WorldWidth)
+    margin_ = {std::max(symbology.startHalfWorldWidth, symbology.endHalfWorldWidth) * context_.unitScale()};
+  else
+    margin_ = lineMargin(context_);
+  if (symbology.extSymbology) margin_ = margin_ * 4;
 }
 
 bool ChainDrawer::isOutside(const Vec3f* points, size_t count) const {
@@ -268,15 +265,13 @@ void ChainDrawer::collect(std::vector<Vec3f>& loop) {
   for (size_t i = 0; i < pieceCount_; ++i) flattenPiece(piece(i));
   if (context_.insideView) return;
   // Triangles that reach far beyond the view would be inexact in it.
-  float nearest = -FLT_MAX, farthest = 0;
-  for (const Vec3f& p : loop) {
-    nearest = std::max(nearest, p.z);
-    farthest = std::max({farthest, std::fabs(p.x), std::fabs(p.y)});
-  }
+  float farthest = 0;
+  for (const Vec3f& p : loop) farthest = std::max({farthest, std::fabs(p.x), std::fabs(p.y)});
   // Rounding must not let a large area end inside the view.
-  const float margin = lineMargin(context_, nearest) + farthest * 0x1p-21f;
-  for (const Plane& plane : view_.planes)
-    loop = cutPolygon(loop, [&](const Vec3f& p) { return distance(plane, p) + margin; });
+  ViewMargin margin = lineMargin(context_);
+  margin.everywhere += farthest * 0x1p-21f;
+  for (uint32_t k = 0; k < 6; ++k)
+    loop = cutPolygon(loop, [&](const Vec3f& p) { return distance(view_.planes[k], p) + margin.at(k, p); });
 }
 
 }  // namespace

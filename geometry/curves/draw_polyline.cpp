@@ -45,24 +45,22 @@ struct RunSink {
   void end() { drawRun(context, count, run, words.last()); }
 };
 
-template <class At>
-void clipAndDraw(RDDrawContext& context, size_t n, At&& at, float nearest, uint32_t joinWord) {
+void clipAndDraw(RDDrawContext& context, size_t n, const Vec3f* points, uint32_t joinWord) {
   PointBuffer<Vec3f> run(n + 1);
   RunSink sink{context, run.data(), RunWords(joinWord)};
-  float margin = context.lineMethod == 1 ? 0 : lineMargin(context, nearest);
+  ViewMargin margin = context.lineMethod == 1 ? ViewMargin{} : lineMargin(context);
   // Dashes are counted from the start of a line: cut at the view they would move with it.
   const RDRenderState& view = *context.renderState;
-  if (context.lineStyle && !view.def.perspective) margin += patternReach / view.pixelsPerUnit[0];
-  clipPolyline(*context.renderState, n, at, margin, sink);
+  if (context.lineStyle) {
+    const float reach = patternReach / view.pixelsPerUnit[0];
+    if (view.def.perspective)
+      margin.perDepth += reach / view.def.distance;
+    else
+      margin.everywhere += reach;
+  }
+  clipPolyline(
+      *context.renderState, n, [=](size_t i) { return points[i]; }, margin, sink);
   sink.end();
-}
-
-void clipAndDraw(RDDrawContext& context, size_t n, const Vec3f* points, uint32_t joinWord) {
-  float nearest = -FLT_MAX;
-  for (size_t i = 0; i < n; ++i)
-    if (points[i].x != FLT_MAX) nearest = std::max(nearest, points[i].z);
-  clipAndDraw(
-      context, n, [=](size_t i) { return points[i]; }, nearest, joinWord);
 }
 
 void drawInView(RDDrawContext& context, const PointArray& points, uint32_t joinWord) {

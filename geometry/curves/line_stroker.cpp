@@ -91,14 +91,8 @@ void LineStroker::addPolyline(size_t n, const Vec3f* points, const float* distan
   if (context_.insideView && !endless) {
     for (size_t i = 0; i < n; ++i) chain_.add(points[i], at(i).distance);
   } else {
-    float margin = style_.maxHalfWidth;
-    if (!style_.worldWidths) {
-      float nearest = -FLT_MAX;
-      for (size_t i = 0; i < n; ++i) nearest = std::max(nearest, points[i].z);
-      margin = lineMargin(context_, nearest);
-    }
-    if (style_.anyJoin()) margin *= 4;
-    clipPolyline(view, n, at, margin, ChainSink{chain_});
+    const ViewMargin margin = style_.worldWidths ? ViewMargin{style_.maxHalfWidth} : lineMargin(context_);
+    clipPolyline(view, n, at, margin * (style_.anyJoin() ? 4 : 1), ChainSink{chain_});
   }
 }
 

@@ -30,7 +30,8 @@ typedef void (*RDExportRaster)(const double* corner0, const double* corner1, int
 /* Lifetime and binding. A view takes the rectangle `origin`, `extent` of a window of `size` pixels, y down: bind it
    again when the window has changed its size. Before its first definition x and y are pixels. A plot is a page of
    pixels for rd_plotTile and rd_paintExportPlot2. rd_assignPlot makes one without a device context, which rd_readPixels
-   reads, and can turn the view by an angle around a centre; a view stays turned until the next rd_assignPlot.
+   reads, and can turn the view by an angle around a centre; a view stays turned until the next rd_assignPlot, and keeps
+   the line scale of rd_assignPlotDC until rd_setRasterLineScale.
    rd_cloneView shows the same elements in the target, which is bound on its own and has viewlets of its own. */
 RD_API RDView* rd_createView(void);
 RD_API void rd_deleteView(RDView* view);

@@ -32,8 +32,8 @@ TEST(Helpers, SegmentsAreCutAtTheViewBox) {
     EXPECT_FLOAT_EQ(clipParamByOutcode(c.codeA, da, db), c.keptOfA);
   }
   float d[6];
-  EXPECT_EQ(viewBoxOutcode(box, {9.5f, 0, 0}, d, -1), 0x1u);
-  EXPECT_EQ(viewBoxOutcode(box, {10.5f, 0, 0}, d, 1), 0u);
+  EXPECT_EQ(viewBoxOutcode(box, {9.5f, 0, 0}, d, {-1}), 0x1u);
+  EXPECT_EQ(viewBoxOutcode(box, {10.5f, 0, 0}, d, {1}), 0u);
 }
 
 TEST(Helpers, ArcsAreRationalPiecesOfTheEllipse) {

@@ -294,6 +294,28 @@ TEST(Curves, DashesStayInTheirPlacesWhenTheViewMoves) {
   }
 }
 
+TEST(Curves, ReachTheBorderOfAPerspectiveViewAsTheyPassIt) {
+  const double eye[] = {0, 0, 0}, ahead[] = {0, 1, 0}, up[] = {0, 0, 1};
+  const double points[] = {-3, 2, -2, 2, 400, -2, 6, 3, -3, -3, 2, 2};
+  for (const auto& [lineWidth, style] : {std::pair(9, 0u), {9, 0xFF00F0F0}, {1, 0xFF00F0F0}}) {
+    const auto look = [&](int left, int bottom, int columns, int rows) {
+      BoundView bound(columns, rows);
+      bound.element(rd_defineMatSymb(0, 0, lineWidth, style), [&](RDElement* e) { rd_addLineStrip(e, 4, points); });
+      rd_defineCamera(bound.view, eye, ahead, up, left / 64., (left + columns) / 64., bottom / 64.,
+                      (bottom + rows) / 64., 1, 1000, 1, 1);
+      return bound.paint();
+    };
+    const Picture whole = look(-100, -100, 200, 200);
+    for (int top = 0; top < 200; top += 20) {
+      const Picture part = look(-100, 80 - top, 200, 20);
+      size_t differing = 0;  // by rounding; the rims are less smooth
+      for (int row = 2; row < 18; ++row)
+        for (int column = 2; column < 198; ++column) differing += part.at(column, row) != whole.at(column, top + row);
+      EXPECT_LT(differing, 12u) << lineWidth << ' ' << style << ' ' << top;
+    }
+  }
+}
+
 TEST(Curves, LargeDiscsFillTheView) {
   for (const double radius : {1e3, 1e5, 1e6, 4e6}) {
     BoundView window(width, height);
