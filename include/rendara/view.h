@@ -82,7 +82,10 @@ RD_API void rdi_pixelMode(RDView* view, int32_t on);
    in their colours); 2 monochrome; 4 textures; 8 render materials; 32 smooth display without shading; rd_viewPhong
    takes 0 as 12. Lights shine in smooth and Phong display. Highlighted elements look as rd_setHighlightMode says, and
    like all others before its first call; its mode 1 leaves fills out, 2 puts them over everything else, by
-   rd_paintLast. */
+   rd_paintLast.
+   View attributes: 1 fills, 2 line styles, 4 line widths, 0x100 smooth lines (all on at first); 8 world widths are
+   never too thin to be seen; 0x40 no edges where clips cut; 0x2000 white is black on white paper, 0x4000 from colour
+   tables only. */
 RD_API void rd_viewWireframe(RDView* view, int32_t all_viewlets, uint32_t flags);
 RD_API void rd_viewSmooth(RDView* view, int32_t all_viewlets, uint32_t flags);
 RD_API void rd_viewPhong(RDView* view, int32_t all_viewlets, uint32_t flags);
@@ -155,7 +158,7 @@ RD_API int32_t rdi_beginPaintCapture(RDView* view);
 RD_API int32_t rdi_beginPaintCaptureMore(RDView* view);
 RD_API int32_t rdi_endPaint(RDView* view);
 
-/* Immediate drawing into an open frame. */
+/* Immediate drawing into an open frame. Transparent parts wait for rdi_showTransparent or rd_paintLast. */
 RD_API void rdi_displayElement(RDView* view, RDElement* element);
 RD_API void rdi_displayElementZ(RDView* view, RDElement* element, double z);
 RD_API void rdi_displaySubElement(RDView* view, RDElement* element, uintptr_t key);
