@@ -44,7 +44,7 @@ RD_API void rd_setViewMatSymb(RDView* view, const RDMatSymb* symbology, uint32_t
 
 /* Overrides of what a view draws. Mode bits: 0x1 line colour, 0x2 line transparency, 0x4 fill colour, 0x8 fill
    transparency, 0x10 width, 0x20 style, 0x40 world widths, 0x80 extended symbology, 0x100 material, 0x80000000 also
-   into blank symbologies. */
+   into blank symbologies. rd_overrideMatSymb holds for what is assigned, or drawn at once, after it. */
 RD_API void rd_overrideMatSymb(RDView* view, const RDMatSymb* symbology, uint32_t mode);
 /* Options of edges: 0x1 colour, 0x10 width, 0x20 style come from the symbology given. Flags: 0x400 contours of curved
    meshes too, 0x800 elements keep their style, 0x1000 edges keep the colour given; for rd_setEdgeOverride also 0x2000
