@@ -5,7 +5,11 @@ void RDFXImp::faces(const FaceSet& given) {
   if (!given.positions || !given.indices || given.vertexCount == 0) return;
   draw([&] {
     FaceSet set = given;
-    if (options.fillFaces) helper_.beforeFill();
+    // What strokes a line marks its pixels as lines do.
+    if (options.lineState)
+      helper_.beforeLines();
+    else if (options.fillFaces)
+      helper_.beforeFill();
     selectDrawState(false, set.normals || set.constantNormal);
 
     // Coordinates count only while there is a texture; mapped ones need a generator that does not exist yet.

@@ -223,6 +223,24 @@ TEST(ShownEdges, AreWholeWhereTheirFacesAreSeen) {
   }
 }
 
+// Outlines with a width of the drawing itself are triangles in the plane of the fill.
+TEST(Outlines, LieOverTheirOwnFill) {
+  for (const double tilt : {0.0, 0.02, 0.5}) {
+    const auto red = [tilt](int fill) {
+      BoundView window(W, H);
+      const double p0[] = {0, 0, -99}, p1[] = {W, 0, -99}, p2[] = {0, H, tilt * H - 99}, p3[] = {0, 0, 199};
+      rd_defineFrustum(window.view, p0, p1, p2, p3, 1);
+      rd_viewWireframe(window.view, 0, 1);
+      window.element(rd_defineMatSymbExt(0x0000FF, 0xFFC080, 0, 0, 8, 8, 0, 0, 0), [fill](RDElement* e) {
+        const double points[] = {30, 30, 0, 120, 30, 0, 120, 90, 0, 50, 90, 0};
+        rd_addShape(e, 4, points, uint16_t(fill));
+      });
+      return window.paint().count(0xFF0000);
+    };
+    EXPECT_EQ(red(1), red(0)) << tilt;
+  }
+}
+
 TEST(Silhouettes, OfFlatAreasAreDrawnAsEdgesToo) {
   for (const Kind& kind : kinds) {
     if (kind.name != std::string("disc") && kind.name != std::string("shape")) continue;
