@@ -23,11 +23,10 @@ bool toUnitLength(const ClipDefinitionPlane& plane, Vec3d& normal, double& d) {
 class ToView {
  public:
   ToView(const ViewDefinition& view, uint32_t frameMode, const Vec3d& place)
-      : keepsDirection_(frameMode != 0), place_(place) {
-    for (size_t i = 0; i < 3; ++i) rows_[i] = {view.rows[i][0], view.rows[i][1], view.rows[i][2]};
-    const Vec3d origin{view.origin[0], view.origin[1], view.origin[2]};
-    shift_ = rows_ * (keepsDirection_ ? place - origin : -origin);
-  }
+      : keepsDirection_(frameMode != 0),
+        place_(place),
+        rows_(view.rows),
+        shift_(rows_ * (keepsDirection_ ? place - view.origin : -view.origin)) {}
   ClipPlane operator()(const PlaneSet& from) const {
     const Vec3d normal = normalized(keepsDirection_ ? from.normal : rows_ * from.normal);
     const Vec3d point = keepsDirection_ ? from.point - place_ : rows_ * from.point;
@@ -36,8 +35,9 @@ class ToView {
 
  private:
   bool keepsDirection_;
-  Vec3d place_, shift_;
+  Vec3d place_;
   Mat3d rows_;
+  Vec3d shift_;
 };
 
 // Finds the planes that hosts marked as shared and that another one in the same place faces.

@@ -10,14 +10,8 @@
 
 namespace {
 
-Vec3d backOf(const ViewDefinition& view) { return {view.rows[2][0], view.rows[2][1], view.rows[2][2]}; }
-Vec3d eyeOf(const ViewDefinition& view) { return {view.origin[0], view.origin[1], view.origin[2]}; }
-
 // From the directions of the screen to those of the world.
-Vec3d toWorld(const ViewDefinition& view, Vec3d v) {
-  const auto& r = view.rows;
-  return Vec3d{r[0][0], r[0][1], r[0][2]} * v.x + Vec3d{r[1][0], r[1][1], r[1][2]} * v.y + backOf(view) * v.z;
-}
+Vec3d toWorld(const ViewDefinition& view, Vec3d v) { return transposed(view.rows) * v; }
 
 // In the world, but relative to the clip set's place.
 std::array<Vec3d, 8> cornersOf(const ViewDefinition& view, const RangeRecord& range, const ClipSetEntry& entry) {
@@ -76,7 +70,7 @@ double clipTolerance(const RDRenderState& view, const RangeRecord& range, const 
   if (!def.perspective) return tolerance;
   double depth = def.near;
   for (const Vec3d& corner : cornersOf(def, range, entry))
-    depth = std::max(depth, -dot(backOf(def), corner + entry.transform.translation - eyeOf(def)));
+    depth = std::max(depth, -dot(def.rows[2], corner + entry.transform.translation - def.origin));
   return tolerance * std::min(depth, double(def.far)) / def.distance;
 }
 
@@ -102,7 +96,7 @@ void cut(Interval& t, const WorldPlane& plane, Vec3d point, Vec3d direction) {
 bool meetsClipSet(const RDRenderState& view, const ClipSetEntry& entry, Vec3d point, Vec3d direction) {
   if (!isFinite(point) || !isFinite(direction)) return false;
   direction = normalized(direction);
-  const Vec3d back = backOf(view.def), eye = eyeOf(view.def);
+  const Vec3d back = view.def.rows[2], eye = view.def.origin;
   Interval depth = {-HUGE_VAL, HUGE_VAL};
   cut(depth, {eye - back * double(view.def.near), -back}, point, direction);
   cut(depth, {eye - back * double(view.def.far), back}, point, direction);

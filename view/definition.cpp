@@ -1,8 +1,8 @@
 // What a view sees: its frame, box, pixel scales and planes, made from a frustum or a camera.
 #include <algorithm>
-#include <array>
 #include <cfloat>
 #include <cmath>
+#include <optional>
 
 #include "frame/frame.h"
 #include "frame/settings.h"
@@ -18,14 +18,6 @@ namespace {
 
 constexpr double depthStep = 0x1p-24;  // of a stored depth
 constexpr float noticeablePixels = 0.1f;
-
-Vec3d row(const ViewDefinition& def, int i) { return {def.rows[i][0], def.rows[i][1], def.rows[i][2]}; }
-Vec3d origin(const ViewDefinition& def) { return {def.origin[0], def.origin[1], def.origin[2]}; }
-void store(double (&to)[3], const Vec3d& v) {
-  to[0] = v.x;
-  to[1] = v.y;
-  to[2] = v.z;
-}
 
 Plane plane(Vec3f point, Vec3f inside) { return {point, normalized(inside)}; }
 
@@ -56,19 +48,80 @@ void makeAllPlanes(RDRenderState& state) {
   makeDepthPlanes(def, state.planes);
 }
 
-void keepPlanes(RDRenderState& state) {
-  std::copy(state.planes, state.planes + 6, state.savedPlanes);
-  state.sidePlaneRect = state.viewport;
-}
-
 bool usable(const ViewDefinition& def) {
-  for (int i = 0; i < 3; ++i) {
-    if (!isFinite(row(def, i))) return false;
-  }
   const float box[] = {def.xMin, def.yMin, def.near, def.xMax, def.yMax, def.far};
-  return isFinite(origin(def)) &&
+  return isFinite(def.rows[0]) && isFinite(def.rows[1]) && isFinite(def.rows[2]) && isFinite(def.origin) &&
          std::all_of(std::begin(box), std::end(box), [](float x) { return std::isfinite(x); }) && def.xMax > def.xMin &&
          def.yMax > def.yMin && def.near != def.far;
+}
+
+// What the corners of a frustum tell.
+struct Frustum {
+  ViewDefinition def;
+  Vec3d toViewer;        // the line of sight of a parallel view, one unit deep
+  bool tooDeep = false;  // for perspective: it is as good as parallel
+};
+
+// None for corners that span no volume.
+std::optional<Frustum> makeFrustum(Vec3d p0, const Vec3d& p1, const Vec3d& p2, Vec3d p3, double fraction, bool flat) {
+  Frustum made;
+  ViewDefinition& def = made.def;
+  Vec3d x = p1 - p0, y = p2 - p0, z = p0 - p3;
+  if (fraction < 1 && dot(z, z) > dot(x, x) * 1e10) {
+    made.tooDeep = true;
+    fraction = 1;
+    z = normalized(z);
+    y = cross(x, z);
+    x = cross(z, y);
+  }
+
+  const Vec3d n = normalized(cross(y, x));  // into the scene
+  const Vec3d ax = normalized(cross(n, y)), ay = normalized(cross(ax, n));
+  def.perspective = !flat && fraction <= 0.999;
+  def.rows = {{ax, ay, -n}};
+  made.toViewer = -n;
+  if (flat) {
+    const double excess = p3.z - p0.z - 16777211.0;  // depths stay whole numbers as floats
+    if (excess > 0) p0.z += excess;
+    def.origin = {(p1.x + p2.x) / 2, (p1.y + p2.y) / 2, p3.z + 1};
+  } else if (def.perspective) {
+    def.origin = p3 + (p3 - p0) * (fraction / (1 - fraction));
+    const double nearest = rd_getFrustumNearScale();
+    if (fraction < nearest) p3 = def.origin + (p0 - def.origin) * nearest;
+  } else {
+    const Vec3d along = (p3 - p0) * 1.01;
+    def.origin = (p1 + p2) * 0.5 + along;
+    // What lies along the sight line of a skewed box falls on one pixel.
+    const double toEye = dot(along, n);
+    if (toEye == 0) return std::nullopt;
+    made.toViewer = along * (-1 / toEye);
+    def.rows[0] = ax - n * (dot(along, ax) / toEye);
+    def.rows[1] = ay - n * (dot(along, ay) / toEye);
+  }
+  def.xMin = static_cast<float>(dot(p0 - def.origin, ax));
+  def.yMin = static_cast<float>(dot(p0 - def.origin, ay));
+  def.xMax = static_cast<float>(dot(p1 - def.origin, ax));
+  def.yMax = static_cast<float>(dot(p2 - def.origin, ay));
+  def.near = static_cast<float>(dot(p3 - def.origin, n));
+  def.far = static_cast<float>(dot(p0 - def.origin, n));
+  def.distance = def.far;
+  return usable(def) ? std::optional(made) : std::nullopt;
+}
+
+// A parallel view lies around its origin and has room for what lies exactly on its front and on its back.
+void makeRoom(ViewDefinition& def, const Vec3d& toViewer, float unit) {
+  const float atFront = std::max(unit, def.near * 0x1p-24f), atBack = std::max(unit, def.far * 0x1p-24f);
+  def.near -= atFront;
+  def.far += atBack;
+  if (def.near <= 0) {
+    def.origin += toViewer * double(atFront);
+    def.near += atFront;
+    def.far += atBack;
+  }
+  def.xMax = (def.xMax - def.xMin) / 2;
+  def.xMin = -def.xMax;
+  def.yMax = (def.yMax - def.yMin) / 2;
+  def.yMin = -def.yMax;
 }
 
 // World coordinates are window pixels, y downward.
@@ -76,10 +129,8 @@ void makePixelDefinition(RDRenderState& state) {
   const float w = static_cast<float>(state.viewport.w) / 2, h = static_cast<float>(state.viewport.h) / 2;
   ViewDefinition& def = state.def;
   def = {};
-  def.rows[0][0] = 1;
-  def.rows[1][1] = -1;
-  def.rows[2][2] = -1;
-  store(def.origin, {w, h, -11000});
+  def.rows = {{{1, 0, 0}, {0, -1, 0}, {0, 0, -1}}};
+  def.origin = {w, h, -11000};
   def.xMin = -w;
   def.xMax = w;
   def.yMin = -h;
@@ -94,10 +145,10 @@ void makePixelDefinition(RDRenderState& state) {
 int32_t compareWithFrame(RDRenderState& state) {
   const ViewDefinition &def = state.def, &frame = state.frameDef;
   if (state.frameFlags == 0 || def.perspective != frame.perspective) return 113;
-  for (int i = 0; i < 3; ++i) {
-    if (static_cast<float>(dot(row(def, i), row(frame, i))) < 0.99996f) return 112;
+  for (size_t i = 0; i < 3; ++i) {
+    if (static_cast<float>(dot(def.rows[i], frame.rows[i])) < 0.99996f) return 112;
   }
-  const Vec3d shift = origin(def) - origin(frame);
+  const Vec3d shift = def.origin - frame.origin;
   const bool moved = static_cast<float>(dot(shift, shift)) > 0.25f;
   if (moved && def.perspective) return 111;
 
@@ -116,7 +167,7 @@ int32_t compareWithFrame(RDRenderState& state) {
   }
   if (moved) {
     if (!scrolls) return 113;
-    return scrollBy(static_cast<float>(dot(shift, row(def, 0)) * sx), static_cast<float>(dot(shift, row(def, 1)) * sy));
+    return scrollBy(static_cast<float>(dot(shift, def.rows[0]) * sx), static_cast<float>(dot(shift, def.rows[1]) * sy));
   }
   if (std::fabs(dx1) > noticeablePixels || std::fabs(dy1) > noticeablePixels) return 113;
   const float span = std::max(def.far - def.near, frame.far - frame.near);
@@ -158,106 +209,40 @@ Vec2f rotationOffset(const RDRenderState& state) {
 
 }  // namespace
 
-int32_t RDRenderState::defineFrustum(const Vec3d& back, const Vec3d& backX, const Vec3d& backY, const Vec3d& front,
+int32_t RDRenderState::defineFrustum(const Vec3d& p0, const Vec3d& p1, const Vec3d& p2, const Vec3d& p3,
                                      double fraction, bool flat, bool plot) {
-  Vec3d p0 = back, p1 = backX, p2 = backY, p3 = front;
-  Vec3d x = p1 - p0, y = p2 - p0, z = p0 - p3;
+  const Vec3d x = p1 - p0, y = p2 - p0, z = p0 - p3;
   const double depth2 = dot(z, z);
   const bool finite = isFinite(p0) && isFinite(p1) && isFinite(p2) && isFinite(p3) && std::isfinite(fraction);
   if (!finite || dot(x, x) < 1e-5 || dot(y, y) < 1e-5 || depth2 < 1e-5 || depth2 > FLT_MAX) return 15;
-
-  const double given[13] = {p0.x, p0.y, p0.z, p1.x, p1.y, p1.z, p2.x, p2.y, p2.z, p3.x, p3.y, p3.z, fraction};
+  Vec3d shift;
   if (settings().matchd11 && viewport.w > 0 && viewport.h > 0) {  // half a pixel
-    const Vec3d shift =
-        x * double(0.5f / static_cast<float>(viewport.w)) - y * double(0.5f / static_cast<float>(viewport.h));
-    p0 += shift;
-    p1 += shift;
-    p2 += shift;
-    p3 += shift * fraction;
-    x = p1 - p0;
-    y = p2 - p0;
-    z = p0 - p3;
+    shift = x * double(0.5f / static_cast<float>(viewport.w)) - y * double(0.5f / static_cast<float>(viewport.h));
   }
-  int32_t status = 0;
-  if (fraction < 1 && dot(z, z) > dot(x, x) * 1e10) {  // so deep that it is as good as parallel
-    status = 114;
-    fraction = 1;
-    z = normalized(z);
-    y = cross(x, z);
-    x = cross(z, y);
-  }
+  const std::optional<Frustum> made =
+      makeFrustum(p0 + shift, p1 + shift, p2 + shift, p3 + shift * fraction, fraction, flat);
+  if (!made) return 15;
 
-  const Vec3d n = normalized(cross(y, x));  // into the scene
-  const Vec3d ax = normalized(cross(n, y)), ay = normalized(cross(ax, n));
-  ViewDefinition made;
-  made.perspective = !flat && fraction <= 0.999;
-  Vec3d o, rowX = ax, rowY = ay, toViewer = -n;  // a unit toward the viewer
-  if (flat) {
-    const double excess = p3.z - p0.z - 16777211.0;  // depths stay whole numbers as floats
-    if (excess > 0) p0.z += excess;
-    o = {(p1.x + p2.x) / 2, (p1.y + p2.y) / 2, p3.z + 1};
-  } else if (made.perspective) {
-    o = p3 + (p3 - p0) * (fraction / (1 - fraction));
-    const double nearest = rd_getFrustumNearScale();
-    if (fraction < nearest) p3 = o + (p0 - o) * nearest;
-  } else {
-    const Vec3d along = (p3 - p0) * 1.01;
-    o = (p1 + p2) * 0.5 + along;
-    // What lies along the sight line of a skewed box falls on one pixel.
-    const double toEye = dot(along, n);
-    if (toEye == 0) return 15;
-    toViewer = along * (-1 / toEye);
-    rowX = ax - n * (dot(along, ax) / toEye);
-    rowY = ay - n * (dot(along, ay) / toEye);
-  }
-  store(made.rows[0], rowX);
-  store(made.rows[1], rowY);
-  store(made.rows[2], -n);
-  store(made.origin, o);
-  made.xMin = static_cast<float>(dot(p0 - o, ax));
-  made.yMin = static_cast<float>(dot(p0 - o, ay));
-  made.xMax = static_cast<float>(dot(p1 - o, ax));
-  made.yMax = static_cast<float>(dot(p2 - o, ay));
-  made.near = static_cast<float>(dot(p3 - o, n));
-  made.far = static_cast<float>(dot(p0 - o, n));
-  made.distance = made.far;
-  if (!usable(made)) return 15;
-
-  if (settings().matchd11) std::copy(given, given + 13, lastFrustum);
+  if (settings().matchd11) lastFrustum = {p0, p1, p2, p3, fraction};
   if (plotBound && viewDefined != 1) viewport.h = 0;  // as high as the new box asks for
   viewDefined = 1;
   view2d = flat;
-  axisAligned = flat || (!made.perspective && rowX.z == 0 && rowY.z == 0);
+  def = made->def;
+  axisAligned = flat || (!def.perspective && def.rows[0].z == 0 && def.rows[1].z == 0);
   tone.current = 0;
   if (viewport.w == 0) viewport.w = viewport.h = referenceWidth;
-  def = made;
   updatePixelScales();
   if (plot) placeByPlotCentre();
-
-  if (!def.perspective) {  // room for what lies exactly on the front and on the back
-    const float unit = flat ? 1.0f : 1 / pixelsPerUnit[0];
-    const float atFront = std::max(unit, def.near * 0x1p-24f), atBack = std::max(unit, def.far * 0x1p-24f);
-    def.near -= atFront;
-    def.far += atBack;
-    if (def.near <= 0) {
-      store(def.origin, o + toViewer * double(atFront));
-      def.near += atFront;
-      def.far += atBack;
-    }
-    def.xMax = (def.xMax - def.xMin) / 2;
-    def.xMin = -def.xMax;
-    def.yMax = (def.yMax - def.yMin) / 2;
-    def.yMin = -def.yMax;
-  }
+  if (!def.perspective) makeRoom(def, made->toViewer, flat ? 1.0f : 1 / pixelsPerUnit[0]);
   makeAllPlanes(*this);
-  keepPlanes(*this);
-  return status ? status : compareWithFrame(*this);
+  savePlanes(*this);
+  return made->tooDeep ? 114 : compareWithFrame(*this);
 }
 
 void RDRenderState::installDefaultView() {
   makePixelDefinition(*this);
   updatePixelScales();
-  keepPlanes(*this);
+  savePlanes(*this);
 }
 
 void RDRenderState::enterPixelView() {
@@ -362,9 +347,9 @@ void RDRenderState::shiftByPixels(float x, float y) {
     def.yMin += ry;
     def.yMax += ry;
     makeAllPlanes(*this);
-    keepPlanes(*this);
+    savePlanes(*this);
   } else {
-    store(def.origin, origin(def) + row(def, 0) * double(rx) + row(def, 1) * double(ry));
+    def.origin = def.origin + def.rows[0] * double(rx) + def.rows[1] * double(ry);
   }
 }
 

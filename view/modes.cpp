@@ -252,7 +252,7 @@ void RDRenderState::copySettings(const RDRenderState& other) {
   viewDefined = other.viewDefined;
   view2d = other.view2d;
   axisAligned = other.axisAligned;
-  std::copy(other.viewletOrigin, other.viewletOrigin + 3, viewletOrigin);
+  viewletOrigin = other.viewletOrigin;
   std::copy(other.viewletSize, other.viewletSize + 2, viewletSize);
   viewletFrame = other.viewletFrame;
   collapseDepth = other.collapseDepth;

@@ -12,19 +12,12 @@ namespace {
 
 constexpr uint32_t mostClipPlanes = 32;  // above that a clip can be cut out pixel by pixel
 
-Mat3d viewRows(const ViewDefinition& def) {
-  Mat3d m;
-  for (size_t i = 0; i < 3; ++i) m[i] = {def.rows[i][0], def.rows[i][1], def.rows[i][2]};
-  return m;
-}
-
 // Without a transform the world is the view's own.
 void place(Placement& placement, const ViewDefinition& def, const ClipTransform& transform, bool ownAxes) {
-  const Mat3d view = viewRows(def);
-  const Mat3d axes = ownAxes ? transform.axes * view : transform.axes;
-  placement.rotationD = view * transposed(axes);
+  const Mat3d axes = ownAxes ? transform.axes * def.rows : transform.axes;
+  placement.rotationD = def.rows * transposed(axes);
   placement.rotation = to<float>(placement.rotationD);
-  placement.translation = view * (transform.translation - Vec3d{def.origin[0], def.origin[1], def.origin[2]});
+  placement.translation = def.rows * (transform.translation - def.origin);
   placement.originView = to<float>(placement.translation);
 
   const Mat3f& r = placement.rotation;

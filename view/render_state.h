@@ -16,8 +16,8 @@ struct TextureRecord;
 // World to view: rows and origin, and the view box or frustum that is seen.
 struct ViewDefinition {
   bool perspective = false;
-  double rows[3][3] = {};
-  double origin[3] = {};
+  Mat3d rows{{{}, {}, {}}};
+  Vec3d origin;
   float xMin = 0, yMin = 0, near = 0, xMax = 0, yMax = 0, far = 0;  // near and far: positive distances along -z
   float distance = 0;                                               // projection distance of a perspective view
 };
@@ -87,7 +87,7 @@ struct RDRenderState {
   int32_t deviceOrigin[2] = {};
   bool subRectOn = false;
   float subRect[4][4] = {};
-  double viewletOrigin[3] = {};
+  Vec3d viewletOrigin;
   float viewletSize[2] = {};
   ElementRecord* viewletFrame = nullptr;
   bool collapseDepth = false, attachedInCapture = false;
@@ -96,7 +96,10 @@ struct RDRenderState {
   ViewDefinition def, savedDef, frameDef;
   uint32_t frameFlags = 0;
   float scrollShift[2] = {};
-  double lastFrustum[13] = {};  // four points and the fraction
+  struct {
+    Vec3d p0, p1, p2, p3;
+    double fraction = 0;
+  } lastFrustum;  // as it was given
   int32_t viewDefined = 0;
   bool view2d = false, axisAligned = false;
   Plane planes[6], savedPlanes[6];  // right, left, top, bottom, near, far; working volume and full view

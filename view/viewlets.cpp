@@ -17,8 +17,7 @@ bool placeViewlet(const RDView& view, RDView& viewlet) {
   const RDRenderState& state = view.renderState;
   RDRenderState& inner = viewlet.renderState;
   const Placement& placement = view.drawContext.placement;
-  const Vec3d v = placement.rotationD * Vec3d{inner.viewletOrigin[0], inner.viewletOrigin[1], inner.viewletOrigin[2]} +
-                  placement.translation;
+  const Vec3d v = placement.rotationD * inner.viewletOrigin + placement.translation;
   if (!(v.z <= -double(state.def.near))) return false;
 
   const double scale = state.def.perspective ? -double(state.def.distance) / v.z : 1.0;
@@ -44,9 +43,8 @@ bool placeViewlet(const RDView& view, RDView& viewlet) {
   inner.viewport.w = std::max(far(w * state.pixelsPerUnit[0] * scale + 0.5), 0);
   inner.viewport.h = std::max(far(h * state.pixelsPerUnit[1] * scale + 0.5), 0);
   if (settings().matchd11 && inner.viewDefined == 1) {
-    const double* const p = inner.lastFrustum;
-    inner.defineFrustum({p[0], p[1], p[2]}, {p[3], p[4], p[5]}, {p[6], p[7], p[8]}, {p[9], p[10], p[11]}, p[12],
-                        inner.view2d, false);
+    const auto [p0, p1, p2, p3, fraction] = inner.lastFrustum;
+    inner.defineFrustum(p0, p1, p2, p3, fraction, inner.view2d, false);
   }
   return true;
 }
@@ -115,7 +113,7 @@ int32_t rd_attachViewlet(RDView* view, RDView* viewlet, const double* origin, do
   RDRenderState& inner = viewlet->renderState;
   inner.viewletFrame = frame;
   inner.collapseDepth = false;
-  std::copy_n(origin, 3, inner.viewletOrigin);
+  inner.viewletOrigin = {origin[0], origin[1], origin[2]};
   inner.viewletSize[0] = float(width);
   inner.viewletSize[1] = float(height);
   inner.attachedInCapture = captureInProgress() && !view->currentList->head;

@@ -44,10 +44,8 @@ struct Scene {
   }
   // The rows take world directions to those of the view.
   void look(const Mat3d& rows, const Vec3d& origin) {
-    for (size_t i = 0; i < 3; ++i) {
-      for (size_t k = 0; k < 3; ++k) view.def.rows[i][k] = rows[i][k];
-      view.def.origin[i] = origin[i];
-    }
+    view.def.rows = rows;
+    view.def.origin = origin;
     Placement& placement = context.placement;
     placement.rotationD = rows;
     placement.rotation = placement.normalMatrix = to<float>(rows);

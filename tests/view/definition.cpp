@@ -16,10 +16,8 @@ struct Definition : testing::Test, DrawingState {
   }
   Vec2f pixelOf(const Vec3d& p) const {
     const ViewDefinition& d = state.def;
-    const Vec3d q = p - Vec3d{d.origin[0], d.origin[1], d.origin[2]};
-    const auto along = [&](int i) {
-      return static_cast<float>(dot(q, Vec3d{d.rows[i][0], d.rows[i][1], d.rows[i][2]}));
-    };
+    const Vec3d q = p - d.origin;
+    const auto along = [&](size_t i) { return static_cast<float>(dot(q, d.rows[i])); };
     const float scale = d.perspective ? -d.distance / along(2) : 1;
     return {static_cast<float>(state.viewport.x) + (along(0) * scale - d.xMin) * state.pixelsPerUnit[0],
             static_cast<float>(state.viewport.y) + (d.yMax - along(1) * scale) * state.pixelsPerUnit[1]};
@@ -71,7 +69,7 @@ TEST_F(Definition, refusesWhatIsNoFrustum) {
                         {o, {huge, 0, 0}, y, z, 0.5}};
   for (const Case& c : cases) {
     EXPECT_EQ(state.defineFrustum(c.p0, c.p1, c.p2, c.p3, c.fraction, false, false), 15) << &c - cases;
-    EXPECT_EQ(state.def.origin[2], before.origin[2]);
+    EXPECT_EQ(state.def.origin, before.origin);
     EXPECT_EQ(state.viewDefined, 1);
   }
 }
