@@ -16,28 +16,9 @@ constexpr uint32_t keptOptions = EdgeOption::Colour | EdgeOption::Width | EdgeOp
 constexpr uint32_t keptFlags = EdgeFlag::Silhouettes | EdgeFlag::SymbologyStyle | EdgeFlag::OwnColour;
 constexpr uint32_t useAsGiven = 0x2000, hiddenStyled = 0x4000, hiddenThin = 0x8000;
 
-using Edge = decltype(RDRenderState::edge);
-
 bool isUsable(const MatSymb* symbology, uint32_t options) {
   return symbology && !(options & EdgeOption::Colour && symbology->flags & symb::LineIndex) &&
          !(options & EdgeOption::Width && symbology->flags & symb::WorldWidth);
-}
-
-void setEdges(RDView& view, const Edge& words) {
-  RDRenderState& state = view.renderState;
-  state.edge.visible = words.visible;
-  state.edge.hidden = words.hidden;
-  state.edge.visibleOptions = words.visibleOptions;
-  state.edge.hiddenOptions = words.hiddenOptions;
-  state.edge.flags = words.flags;
-  state.modeChanged = true;
-  state.updateEdgeStyle();
-}
-
-void setEdges(RDView& view, bool allViewlets, const Edge& words) {
-  setEdges(view, words);
-  if (!allViewlets || !view.windowContext) return;
-  for (RDView* viewlet = view.firstViewlet; viewlet; viewlet = viewlet->nextSibling) setEdges(*viewlet, words);
 }
 
 }  // namespace
@@ -61,7 +42,7 @@ void rd_setEdgeOverride(RDView* handle, int32_t allViewlets, const MatSymb* symb
   RDView* view = target(handle);
   if (!view) return;
   view->flushImmediateElement();
-  Edge edge;
+  EdgeOverride edge;
   edge.flags = uint16_t(flags & keptFlags);
   edge.visibleOptions = uint16_t(options & keptOptions);
   edge.visible = &defaultMatSymb;
@@ -81,7 +62,7 @@ void rd_setEdgeOverride(RDView* handle, int32_t allViewlets, const MatSymb* symb
           rd_defineMatSymb(symbology->lineColor, symbology->fillColor, flags & hiddenThin ? 1 : symbology->width,
                            flags & hiddenStyled && symbology->lineStyle ? symbology->lineStyle->id : 0);
   }
-  setEdges(*view, allViewlets, edge);
+  setInAll(*view, allViewlets, [&](RDRenderState& state) { state.overrideEdges(edge); });
 }
 
 void rd_setEdgeOverrides(RDView* handle, int32_t allViewlets, const MatSymb* visible, uint32_t visibleOptions,
@@ -89,13 +70,13 @@ void rd_setEdgeOverrides(RDView* handle, int32_t allViewlets, const MatSymb* vis
   RDView* view = target(handle);
   if (!view) return;
   view->flushImmediateElement();
-  Edge edge;
+  EdgeOverride edge;
   edge.flags = flags;
   edge.visibleOptions = uint16_t(visibleOptions & keptOptions);
   edge.hiddenOptions = uint16_t(hiddenOptions & keptOptions);
   edge.visible = isUsable(visible, visibleOptions) ? visible : &defaultMatSymb;
   edge.hidden = !hidden || isUsable(hidden, hiddenOptions) ? hidden : &defaultMatSymb;
-  setEdges(*view, allViewlets, edge);
+  setInAll(*view, allViewlets, [&](RDRenderState& state) { state.overrideEdges(edge); });
 }
 
 uint32_t rd_setHighlightOverride(RDView* handle, const MatSymb* symbology, uint32_t mode, uint32_t options) {

@@ -87,13 +87,6 @@ void setMode(RDView* handle, int32_t allViewlets, uint16_t attributes, std::opti
   }
 }
 
-// Applies a setting to the view that takes the call, and to its viewlets when they are all meant.
-template <class F>
-void setInAll(RDView* view, int32_t allViewlets, F set) {
-  set(view->renderState);
-  if (allViewlets && view->windowContext) forEachViewlet(*view, [&](RDView& viewlet) { set(viewlet.renderState); });
-}
-
 uint32_t packRgb(const float* colour, uint32_t none) {
   if (!colour) return none;
   uint32_t packed = 0;
@@ -173,13 +166,8 @@ void RDRenderState::setShadingFlags(uint32_t paintMode, uint32_t flags) {
 void RDRenderState::findMode() {
   ViewMode key;
   key.attributes = attributes;
-  key.visibleOptions = edge.visibleOptions;
-  key.hiddenOptions = edge.hiddenOptions;
-  key.edgeFlags = edge.flags;
-  if (attributes & Edges) {
-    key.visibleEdge = edge.visible;
-    key.hiddenEdge = edge.hidden;
-  }
+  key.edge = edge;
+  if (!(attributes & Edges)) key.edge.visible = key.edge.hidden = nullptr;
   if (attributes & Monochrome) {
     key.monochromeColour = monochromeColour;
     key.monochromeMaterial = monochromeMaterial;
@@ -203,13 +191,7 @@ void RDRenderState::selectMode(size_t row, uint32_t paintMode) {
     word |= Phong;
   }
   attributes = word;
-  if (attributes & Edges) {
-    edge.flags = chosen.edgeFlags;
-    edge.visibleOptions = chosen.visibleOptions;
-    edge.hiddenOptions = chosen.hiddenOptions;
-    edge.visible = chosen.visibleEdge;
-    edge.hidden = chosen.hiddenEdge;
-  }
+  if (attributes & Edges) static_cast<EdgeOverride&>(edge) = chosen.edge;
   if (attributes & Monochrome) {
     monochromeColour = chosen.monochromeColour;
     monochromeMaterial = chosen.monochromeMaterial;
@@ -217,6 +199,11 @@ void RDRenderState::selectMode(size_t row, uint32_t paintMode) {
   }
   viewAttributes = chosen.viewAttributes;
   applyAttributes(paintMode);
+}
+
+void RDRenderState::overrideEdges(const EdgeOverride& asked) {
+  static_cast<EdgeOverride&>(edge) = asked;
+  updateEdgeStyle();
 }
 
 void RDRenderState::updateEdgeStyle() {
@@ -309,14 +296,10 @@ void rd_setEdgeStyle(RDView* handle, int32_t allViewlets, int32_t width, uint32_
   const uint32_t packed = packRgb(colour, 0x7F7FFF);
   const MatSymb* visible = rd_defineMatSymb(packed, packed, width, 0);
   const MatSymb* hidden = lineStyle ? rd_defineMatSymb(packed, packed, width, lineStyle) : nullptr;
-  setInAll(view, allViewlets, [&](RDRenderState& state) {
-    state.edge.flags = ownColour ? EdgeFlag::OwnColour : 0;
-    state.edge.visibleOptions = EdgeOption::Width | EdgeOption::Style | (colour ? EdgeOption::Colour : 0);
-    state.edge.hiddenOptions = hidden ? state.edge.visibleOptions : 0;
-    state.edge.visible = visible;
-    state.edge.hidden = hidden;
-    state.updateEdgeStyle();
-  });
+  const uint16_t options = EdgeOption::Width | EdgeOption::Style | (colour ? EdgeOption::Colour : 0);
+  const EdgeOverride edge{visible, hidden, options, hidden ? options : uint16_t(0),
+                          ownColour ? uint16_t(EdgeFlag::OwnColour) : uint16_t(0)};
+  setInAll(*view, allViewlets, [&](RDRenderState& state) { state.overrideEdges(edge); });
 }
 
 void rd_setEdgePatternScale(RDView* handle, double scale) {
@@ -327,7 +310,7 @@ void rd_setHighlightMode(RDView* handle, int32_t allViewlets, uint32_t mode, con
   RDView* view = target(handle);
   if (!view) return;
   const MatSymb* symbology = rd_defineMatSymb(packRgb(line, 0xFFFF7F), packRgb(fill, 0xFFFF7F), 1, 0);
-  setInAll(view, allViewlets, [&](RDRenderState& state) {
+  setInAll(*view, allViewlets, [&](RDRenderState& state) {
     state.highlightToOverlay = mode & 2;
     state.highlightOpaque = mode & 1;
     state.highlightSymbology = symbology;
@@ -340,7 +323,7 @@ void rd_setMonochromeStyle(RDView* handle, int32_t allViewlets, uint32_t colour,
   if (!view) return;
   view->flushImmediateElement();
   RenderMaterial* record = material ? findOrCreateRenderMaterial(material) : nullptr;
-  setInAll(view, allViewlets, [&](RDRenderState& state) {
+  setInAll(*view, allViewlets, [&](RDRenderState& state) {
     state.modeChanged = true;
     state.monochromeMaterial = record;
     state.monochromeColour = colour;
@@ -350,12 +333,12 @@ void rd_setMonochromeStyle(RDView* handle, int32_t allViewlets, uint32_t colour,
 
 void rd_setHLineMaxTransparency(RDView* handle, double transparency) {
   RDView* view = target(handle);
-  if (view) setInAll(view, 1, [&](RDRenderState& state) { state.hiddenLineOpacity = opacityLimit(transparency); });
+  if (view) setInAll(*view, 1, [&](RDRenderState& state) { state.hiddenLineOpacity = opacityLimit(transparency); });
 }
 
 void rd_setShadowMaxTransparency(RDView* handle, double transparency) {
   RDView* view = target(handle);
-  if (view) setInAll(view, 1, [&](RDRenderState& state) { state.shadowOpacity = opacityLimit(transparency); });
+  if (view) setInAll(*view, 1, [&](RDRenderState& state) { state.shadowOpacity = opacityLimit(transparency); });
 }
 
 void rd_setExportPlotCurveTol(RDView* handle, double tolerance) {

@@ -41,6 +41,13 @@ void forEachViewlet(const RDView& view, F f) {
   }
 }
 
+// Applies a setting to a view, and to its viewlets when they are all meant.
+template <class F>
+void setInAll(RDView& view, int32_t allViewlets, F set) {
+  set(view.renderState);
+  if (allViewlets && view.windowContext) forEachViewlet(view, [&](RDView& viewlet) { set(viewlet.renderState); });
+}
+
 // Binding and viewlets.
 void setBackground(RDRenderState& state, const float* colour);
 void resetViewLists(RDView& view);

@@ -22,11 +22,18 @@ struct ViewDefinition {
   float distance = 0;                                               // projection distance of a perspective view
 };
 
+// What a host asks of edges. An option says which part of the symbology beside it replaces the element's.
+struct EdgeOverride {
+  const MatSymb *visible = nullptr, *hidden = nullptr;
+  uint16_t visibleOptions = 0, hiddenOptions = 0;
+  uint16_t flags = 0;
+  bool operator==(const EdgeOverride&) const = default;
+};
+
 // One row of the table of view modes; display entries carry an index into it.
 struct ViewMode {
   uint16_t attributes = 0x0300;
-  uint16_t visibleOptions = 0, hiddenOptions = 0, edgeFlags = 0;
-  const MatSymb *visibleEdge = nullptr, *hiddenEdge = nullptr;
+  EdgeOverride edge;
   uint32_t monochromeColour = 0;
   RenderMaterial* monochromeMaterial = nullptr;
   uint32_t viewAttributes = 0;
@@ -128,9 +135,7 @@ struct RDRenderState {
   float hiddenLineOpacity = 0, shadowOpacity = 0;
   bool noBoundingRanges = false;  // RD_NOBRANGE, copied when the view is made
   bool rangeCulling = true;
-  struct {
-    const MatSymb *visible = nullptr, *hidden = nullptr;
-    uint16_t visibleOptions = 0, hiddenOptions = 0, flags = 0;
+  struct : EdgeOverride {
     bool silhouettes = false, ownColour = false;
     uint16_t width = 0, hiddenWidth = 0;
     uint32_t style = 0, hiddenStyle = 0;
@@ -177,7 +182,8 @@ struct RDRenderState {
   void findMode();
   // Takes the settings of a row that an entry was queued under.
   void selectMode(size_t row, uint32_t paintMode);
-  // Edge symbology in force, from the edge style and the edge overrides.
+  void overrideEdges(const EdgeOverride& asked);
+  // The widths and styles of edges that follow from the override.
   void updateEdgeStyle();
   // The settings of another view, for its clone.
   void copySettings(const RDRenderState& other);
