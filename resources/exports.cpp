@@ -1,21 +1,18 @@
-// The exported functions of resources, but for those that override a view's symbology.
+// The exported functions of resources. Those that set the looks and lights of a view stand in view/.
 #include <algorithm>
 #include <cmath>
 
-#include "displaylist/display_list.h"
+#include "displaylist/cache.h"
 #include "frame/log.h"
 #include "frame/settings.h"
-#include "frame/window_context.h"
 #include "rendara/resources.h"
 #include "resources/color_table.h"
 #include "resources/definitions.h"
 #include "resources/gradient.h"
-#include "resources/light.h"
 #include "resources/material.h"
 #include "resources/symbology.h"
 #include "resources/texture.h"
 #include "resources/tone.h"
-#include "view/view.h"
 
 // Symbologies.
 
@@ -81,59 +78,6 @@ const MatSymb* rd_defineWFOnlyMatSymbCI(int32_t lineIndex, uint32_t lineColor, i
 }
 
 const MatSymb* rd_defineWFOnlyEmptyMatSymb(void) { return &emptyMatSymb; }
-
-namespace {
-
-// True when the symbology became the list's current one; otherwise it went into the table, whose answer is kept.
-bool setCurrent(DisplayList& list, const MatSymb* symbology, uint32_t index, SymbologyKey* answer) {
-  if (index == 0 && list.currentMultiMatTable == &list.ownMultiMatTable) {
-    list.currentMatSymb = symbology;
-    return true;
-  }
-  *answer = list.currentMultiMatTable->setEntry(index, symbology);
-  return false;
-}
-
-int32_t setViewSymbology(RDView* view, const MatSymb* symbology, uint32_t index) {
-  DisplayList* list = listOf(view);
-  SymbologyKey answer = 0;
-  return list && !setCurrent(*list, symbology, index, &answer) && answer != 0;
-}
-
-}  // namespace
-
-int32_t rd_matSymb(RDView* view, uint32_t index, uint32_t lineColor, uint32_t fillColor, int32_t width,
-                   uint32_t style) {
-  return setViewSymbology(view, rd_defineMatSymb(lineColor, fillColor, width, style), index);
-}
-
-int32_t rd_matSymbExt(RDView* view, uint32_t index, uint32_t lineColor, uint32_t fillColor, int32_t width,
-                      uint32_t style, double worldWidth1, double worldWidth2, int32_t worldFlag, uint32_t extended,
-                      uint32_t material) {
-  return setViewSymbology(
-      view,
-      rd_defineMatSymbExt(lineColor, fillColor, width, style, worldWidth1, worldWidth2, worldFlag, extended, material),
-      index);
-}
-
-intptr_t rd_matSymbLight(RDView* view, uint32_t color) {
-  DisplayList* list = listOf(view);
-  if (!list) return 0;
-  MatSymb light;
-  light.flags = symb::Light;
-  light.lineColor = light.fillColor = color;
-  light.width = 1;
-  const MatSymb* symbology = internMatSymb(light);
-  SymbologyKey answer = reinterpret_cast<SymbologyKey>(symbology);
-  setCurrent(*list, symbology, 0, &answer);
-  return intptr_t(answer);
-}
-
-int32_t rd_matSymbNull(RDView* view, uint32_t index) { return setViewSymbology(view, nullptr, index); }
-
-void rd_setViewMatSymb(RDView* view, const MatSymb* symbology, uint32_t index) {
-  setViewSymbology(view, symbology, index);
-}
 
 // Extended symbologies.
 
@@ -336,15 +280,6 @@ int32_t rd_modifyColorTable(uint32_t id, int32_t index, uint32_t color) {
   return 1;
 }
 
-int32_t rd_selectColorTable(RDView* handle, uint32_t id) {
-  RDView* view = target(handle);
-  if (!view) return 0;
-  ColorTable* table = id ? findColorTable(id) : nullptr;
-  view->drawContext.colourTable = table;
-  if (table) table->changed = 1;
-  return table != nullptr;
-}
-
 void rd_deleteColorTable(uint32_t id) {
   ColorTable* table = findColorTable(id);
   if (!table) return;
@@ -354,98 +289,16 @@ void rd_deleteColorTable(uint32_t id) {
   table->changed = 1;
 }
 
+int32_t rd_findElemMatSymbMaxCI(ElementRecord* element) {
+  int32_t largest = -1;
+  if (!cacheOfElement(element)) return largest;
+  for (const ElementRecord& record : records(static_cast<const ElementRecord*>(element)))
+    if (record.matSymb) largest = std::max(largest, record.matSymb->colorIndex);
+  return largest;
+}
+
 int32_t rd_defineCIFormat(int32_t kind, int32_t count, const uint32_t* colors) {
   return defineCIFormat(kind, count, colors);
-}
-
-// Lights.
-
-namespace {
-
-// Most lights stay as they are while the view's window is painted.
-bool isPainting(const RDView& view) {
-  const RDWindowContext* window = windowOf(&view);
-  return window && window->frameKind != 0;
-}
-
-void changeLight(RDView* handle, const LightArgs& args) {
-  RDView* view = target(handle);
-  if (!view || isPainting(*view)) return;
-  DisplayList& list = *view->currentList;
-  if (addLight(list.lights, list.clips.lasting(), args)) view->renderState.tone.invalidate();
-}
-
-}  // namespace
-
-void rd_addAmbientLight(RDView* handle, const float* color) {
-  RDView* view = target(handle);
-  if (!view || !color) return;
-  std::copy_n(color, 3, view->currentList->lights.ambient()->colour);
-  view->renderState.tone.invalidate();
-}
-
-void rd_addLight(RDView* view, const float* color, int32_t castsShadows, const double* position,
-                 const double* direction, double outerAngle, double innerAngle) {
-  changeLight(view, {color, castsShadows != 0, position, direction, outerAngle, innerAngle});
-}
-
-void rd_addDAttenuatedLight(RDView* view, const float* color, int32_t castsShadows, const double* position,
-                            const double* direction, double outerAngle, double innerAngle, double distance) {
-  changeLight(view, {color, castsShadows != 0, position, direction, outerAngle, innerAngle, distance});
-}
-
-void rd_addD2IntensityLight(RDView* view, const float* color, int32_t castsShadows, const double* position,
-                            const double* direction, double outerAngle, double innerAngle, double factor) {
-  changeLight(view, {color, castsShadows != 0, position, direction, outerAngle, innerAngle, 0, factor});
-}
-
-void rd_attenuatedLight(RDView* view, const double* position, const double* direction, double outerAngle,
-                        double innerAngle, const float* color, double distance) {
-  rd_addDAttenuatedLight(view, color, 1, position, direction, outerAngle, innerAngle, distance);
-}
-
-void rd_light(RDView* view, const double* position, const double* direction, double outerAngle, double innerAngle,
-              const float* color) {
-  if (position || direction) {
-    rd_addLight(view, color, 1, position, direction, outerAngle, innerAngle);
-  } else {
-    rd_addAmbientLight(view, color);
-  }
-}
-
-void rd_addFlashLight(RDView* handle, const float* color) {
-  RDView* view = target(handle);
-  if (!view) return;
-  DisplayList& list = *view->currentList;
-  setFlashLight(list.lights, list.clips.lasting(), color);
-  view->renderState.tone.invalidate();
-}
-
-void rd_flashLight(RDView* view, const float* color) { rd_addFlashLight(view, color); }
-
-void rd_addPortraitLights(RDView* handle, const float* colorA, const float* colorB) {
-  RDView* view = target(handle);
-  if (!view) return;
-  setPortraitLights(view->currentList->lights, colorA, colorB, settings().matchknv8);
-  view->renderState.tone.invalidate();
-}
-
-void rd_addSolarLight(RDView* view, const float* color, const double* direction) {
-  constexpr double down[] = {0, -1, 0};
-  const bool given = direction && length(normalized(Vec3d{direction[0], direction[1], direction[2]})) > 0;
-  rd_addLight(view, color, 1, nullptr, given ? direction : down, 0, 0);
-}
-
-void rd_deleteLights(RDView* handle) {
-  RDView* view = target(handle);
-  if (!view || isPainting(*view)) return;
-  view->currentList->lights.clear();
-  view->renderState.tone.invalidate();
-}
-
-int32_t rd_haveLights(RDView* view) {
-  const DisplayList* list = listOf(view);
-  return list && !list->lights.empty();
 }
 
 // Images.
