@@ -14,15 +14,6 @@ namespace {
 
 std::unique_ptr<RDInternalContext> context;
 
-// How back ends are made, by the rasterizer code of the windows that they draw.
-struct Factory {
-  int32_t rasterizer;
-  std::unique_ptr<RDGlib> (*make)(const RDDeviceCaps&);
-};
-constexpr Factory factories[] = {
-    {1, [](const RDDeviceCaps& caps) -> std::unique_ptr<RDGlib> { return RDKelvor::create(caps); }},
-};
-
 // Index of the adapter whose monitor shows the window, else 0.
 size_t adapterOf(HWND window) {
   const std::vector<Machine::Adapter>& adapters = machine().adapters;
@@ -38,33 +29,31 @@ size_t adapterOf(HWND window) {
 RDInternalContext::RDInternalContext() = default;
 RDInternalContext::~RDInternalContext() = default;
 
-RDKelvor& RDInternalContext::Seat::kelvor() const { return static_cast<RDKelvor&>(*glib); }
-
 RDInternalContext::Seat& RDInternalContext::idleSeat() {
   for (Seat& seat : seats_)
     if (!seat.user || !seat.user->frameKind) return seat;
-  seats_.push_back({factories[0].make(kelvorCaps), nullptr});
-  seats_.back().glib->setMode(mode_);
+  seats_.push_back({RDKelvor::create(kelvorCaps), nullptr});
+  seats_.back().kelvor->setMode(mode_);
   return seats_.back();
 }
 
 RDKelvor& RDInternalContext::kelvorFor(const RDWindowContext& user) {
   for (const Seat& seat : seats_)
-    if (seat.user == &user) return seat.kelvor();
+    if (seat.user == &user) return *seat.kelvor;
   Seat& seat = idleSeat();
   seat.user = &user;
-  return seat.kelvor();
+  return *seat.kelvor;
 }
 
 RDKelvor& RDInternalContext::idleKelvor() {
   Seat& seat = idleSeat();
   seat.user = nullptr;
-  return seat.kelvor();
+  return *seat.kelvor;
 }
 
 void RDInternalContext::setMode(int32_t mode) {
   mode_ = mode;
-  for (const Seat& seat : seats_) seat.glib->setMode(mode);
+  for (const Seat& seat : seats_) seat.kelvor->setMode(mode);
 }
 
 void RDInternalContext::forget(const RDWindowContext& user) {

@@ -9,7 +9,6 @@
 #include "frame/device_caps.h"
 #include "platform/window.h"
 
-class RDGlib;
 class RDKelvor;
 struct RDWindowContext;
 
@@ -34,9 +33,8 @@ struct RDInternalContext {
 
  private:
   struct Seat {
-    std::unique_ptr<RDGlib> glib;
+    std::unique_ptr<RDKelvor> kelvor;
     const RDWindowContext* user = nullptr;
-    RDKelvor& kelvor() const;
   };
   Seat& idleSeat();
   std::vector<Seat> seats_;

@@ -29,10 +29,8 @@ void calcLuminance(RDRenderState& state, RDFrameBuffers& frame) {
   if (!surface || !surface->floatColor) return;
   const int32_t width = std::clamp(state.viewport.w, 0, surface->width);
   const int32_t height = std::clamp(state.viewport.h, 0, surface->height);
-  const auto stride = size_t(surface->width);
-  state.tone.set(surface->hasAlpha ? calcLuminanceStatsWeighted(width, height, stride, surface->floatColor.get(),
-                                                                surface->alpha.get())
-                                   : calcLuminanceStats(width, height, stride, surface->floatColor.get()));
+  state.tone.set(calcLuminanceStats(width, height, size_t(surface->width), surface->floatColor.get(),
+                                    surface->hasAlpha ? surface->alpha.get() : nullptr));
   state.tone.current = 0;
   state.tone.known = state.tone.white > 0;  // a picture of nothing tells nothing about the scene
   if (frame.state & RDFrameBuffers::FloatImage) frame.state &= uint16_t(~RDFrameBuffers::ColorCurrent);

@@ -73,10 +73,8 @@ int32_t findOrAddAdapter(SystemInfo& info, const std::string& pciIdText) {
 std::string registryText(const std::string& key, const char* name) {
   const Machine::RegistryValue value = registryValue(key, name);
   if (const auto* const text = std::get_if<std::string>(&value)) return *text;
-  std::string joined;
-  if (const auto* const list = std::get_if<std::vector<std::string>>(&value))
-    for (const std::string& text : *list) joined += (joined.empty() ? "" : ",") + text;
-  return joined;
+  const auto* const list = std::get_if<std::vector<std::string>>(&value);
+  return list ? joined(*list) : std::string();
 }
 
 void readDisplays(SystemInfo& info) {
@@ -143,12 +141,8 @@ void readOsVersion(SystemInfo& info) {
 struct Row {
   const WmiTable::Row& row;
 
-  void get(const char* name, std::string& text) const { take(name, text); }
-  void get(const char* name, int32_t& number) const { take(name, number); }
-
- private:
   template <class T>
-  void take(const char* name, T& place) const {
+  void get(const char* name, T& place) const {
     const auto found = row.find(name);
     if (found == row.end()) return;
     if (const T* const value = std::get_if<T>(&found->second)) place = *value;

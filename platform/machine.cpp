@@ -88,12 +88,6 @@ Machine& current() {
   return machine;
 }
 
-std::string joined(const std::vector<std::string>& texts) {
-  std::string all;
-  for (const std::string& text : texts) all += (all.empty() ? "" : ",") + text;
-  return all;
-}
-
 // Leaves texts out that the machine does not know.
 class RowMaker {
  public:
@@ -221,4 +215,10 @@ WmiTable wmiTable(std::string_view name) {
     table.answer = WmiTable::Answer::Failed;
   }
   return table;
+}
+
+std::string joined(const std::vector<std::string>& texts) {
+  std::string all;
+  for (const std::string& text : texts) all += (all.empty() ? "" : ",") + text;
+  return all;
 }

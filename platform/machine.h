@@ -75,3 +75,6 @@ struct WmiTable {
   std::vector<Row> rows;
 };
 WmiTable wmiTable(std::string_view name);
+
+// Texts in a row, with commas between them.
+std::string joined(const std::vector<std::string>& texts);

@@ -312,8 +312,7 @@ void rd_toneMapImage(float exposure, int32_t width, int32_t height, const float*
 
 void rd_calcLuminanceValuesImage(int32_t width, int32_t height, const float* rgb, const float* alpha, float* logAverage,
                                  float* white) {
-  const LuminanceStats stats = alpha ? calcLuminanceStatsWeighted(width, height, size_t(width), rgb, alpha)
-                                     : calcLuminanceStats(width, height, size_t(width), rgb);
+  const LuminanceStats stats = calcLuminanceStats(width, height, size_t(width), rgb, alpha);
   *logAverage = stats.logAverage;
   *white = stats.white;
 }

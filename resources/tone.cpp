@@ -10,12 +10,12 @@
 #include <limits>
 #include <vector>
 
+#include "frame/window_context.h"
 #include "kelvor/rdkelvor.h"
 
 namespace {
 
 constexpr float redWeight = 0.212671f, greenWeight = 0.71516f, blueWeight = 0.072169f;
-constexpr float emptyDepth = -257.0f;  // of pixels that nothing was drawn on
 
 float luminance(const float* c) { return redWeight * c[0] + greenWeight * c[1] + blueWeight * c[2]; }
 
@@ -145,7 +145,7 @@ struct Mapping {
     if (alpha) {
       opacity = toBytes(_mm_loadu_ps(alpha));
     } else if (coverage) {
-      opacity = _mm_castps_si128((F4(_mm_loadu_ps(coverage)) != emptyDepth).v);
+      opacity = _mm_castps_si128((F4(_mm_loadu_ps(coverage)) != RDSoftwareSurface::emptyDepth).v);
     }
     _mm_storeu_si128(target, pack(convertOnly ? source : corrected(mapped(source, 1.0f)), opacity));
   }
@@ -204,13 +204,10 @@ void calcToneScale(float key, float logAverage, float white, float& scale, float
 
 void ToneTerms::derive() { calcToneScale(key, logAverage, white, scale, whiteTerm); }
 
-LuminanceStats calcLuminanceStats(int32_t width, int32_t height, size_t rowStride, const float* rgb) {
-  return measure<3, false>(width, height, rowStride, rgb, nullptr);
-}
-
-LuminanceStats calcLuminanceStatsWeighted(int32_t width, int32_t height, size_t rowStride, const float* rgb,
-                                          const float* alpha) {
-  return measure<3, true>(width, height, rowStride, rgb, alpha);
+LuminanceStats calcLuminanceStats(int32_t width, int32_t height, size_t rowStride, const float* rgb,
+                                  const float* alpha) {
+  return alpha ? measure<3, true>(width, height, rowStride, rgb, alpha)
+               : measure<3, false>(width, height, rowStride, rgb, nullptr);
 }
 
 LuminanceStats calcBufferLuminance(int32_t width, int32_t height, size_t rowStride, const float* rgba) {
@@ -264,9 +261,7 @@ void toneMapBuffer(int32_t mode, ToneTerms* terms, const int32_t* region, int32_
       terms = &own;
       mode = 1;
     }
-    if (mode == 1)
-      terms->set(alpha ? calcLuminanceStatsWeighted(width, height, size_t(width), rgb, alpha)
-                       : calcLuminanceStats(width, height, size_t(width), rgb));
+    if (mode == 1) terms->set(calcLuminanceStats(width, height, size_t(width), rgb, alpha));
     if (mode < 3) terms->derive();
     mapping.scale = terms->scale;
     mapping.whiteTerm = terms->whiteTerm;

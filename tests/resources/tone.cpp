@@ -20,7 +20,7 @@ TEST(Tone, LuminanceOfImages) {
   EXPECT_NEAR(stats.logAverage, 0.25f, 1e-6);
   EXPECT_NEAR(stats.white, 0.5f, 1e-6);
   const float alpha[] = {0.5f, 0, 1, 1};
-  stats = calcLuminanceStatsWeighted(3, 1, 4, rgb, alpha);
+  stats = calcLuminanceStats(3, 1, 4, rgb, alpha);
   EXPECT_NEAR(stats.white, 1, 1e-6);
   const float bad[] = {nan, 0, 0, inf, 1, 1, -1, -1, -1, 0.5f, 0.5f, 0.5f};
   EXPECT_NEAR(calcLuminanceStats(4, 1, 4, bad).logAverage, 0.5f, 1e-6);
