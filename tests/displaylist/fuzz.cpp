@@ -3,7 +3,7 @@
 
 #include "resources/symbology.h"
 #include "tests/displaylist/fixture.h"
-#include "tests/displaylist/seeds.h"
+#include "tests/support/seeds.h"
 
 namespace {
 

@@ -4,8 +4,8 @@
 #include <algorithm>
 #include <cmath>
 
-#include "tests/displaylist/seeds.h"
 #include "tests/support/bound_view.h"
+#include "tests/support/seeds.h"
 
 namespace {
 

@@ -2,32 +2,11 @@
 // paint.
 #include <gtest/gtest.h>
 
-#include "platform/os.h"
-#include "tests/displaylist/fixture.h"
-#include "tests/displaylist/seeds.h"
-#include "tests/support/bound_view.h"
+#include "displaylist/multi_mat.h"
+#include "tests/support/seeds.h"
+#include "tests/view/scene.h"
 
 namespace {
-
-// Packed colours of symbologies, and as pictures show them.
-constexpr uint32_t red = 0x0000FF, green = 0x00FF00, blue = 0xFF0000, halfRed = 0x800000FF;
-constexpr uint32_t seenRed = 0xFF0000, seenGreen = 0x00FF00, seenBlue = 0x0000FF, seenWhite = 0xFFFFFF;
-
-// Drawing it takes more than half a second by the library's clock: the progress callback is due after it.
-struct SlowBlob : Blob {
-  void draw(RDDrawContext&) override { advanceClock(600); }
-};
-
-struct Scene : BoundView {
-  RDElement* square(uint32_t colour, double x, double y, double side = 10) {
-    const double corners[] = {x, y, 0, x + side, y, 0, x + side, y + side, 0, x, y + side, 0};
-    return element(rd_defineMatSymb(colour, colour, 1, 0), [&](RDElement* e) { rd_addShape(e, 4, corners, 1); });
-  }
-  void slowElement() {
-    element(nullptr, [](RDElement* e) { addBlob<SlowBlob>(e, {32, 24, 0}); });
-  }
-  uint32_t at(int x, int y) const { return picture().at(x, y); }
-};
 
 void definition(std::byte* place, double x0, double x1) {
   auto* piece = reinterpret_cast<ClipDefinitionPiece*>(place);
@@ -133,7 +112,7 @@ TEST(Painted, DeletionsFromTheProgressCallback) {
   painting = &s;
   victims[0] = s.square(red, 0, 0);
   victims[1] = s.square(0x80FF0000, 12, 0);  // waits for the transparent pass when the callback comes
-  s.slowElement();
+  addElement<SlowGeometry>(s);
   victims[2] = s.square(red, 24, 0);
   s.square(blue, 36, 0);
   const auto removeAll = []() -> int32_t {
@@ -220,7 +199,7 @@ class Host : public Scene {
         rd_endElement(e);
         return;
       case 24:
-        return slowElement();
+        return addElement<SlowGeometry>(*this);
       case 25:
         return pick(8) ? rd_deleteSubElement(e, pick(3)) : rd_resetView(view);
     }

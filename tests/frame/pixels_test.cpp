@@ -8,6 +8,7 @@
 #include "frame/frame.h"
 #include "frame/graphics_context.h"
 #include "tests/support/bound_view.h"
+#include "tests/support/seeds.h"
 #include "view/view.h"
 
 namespace {
@@ -146,11 +147,9 @@ TEST(Frame, SharedAlphaMovesWithThePicture) {
 
 // Whatever was done to the frame before, a part that is painted again shows the drawing as it was.
 TEST(Frame, PartsArePaintedOverAnything) {
-  const char* const rounds = std::getenv("ROUNDS");
-  const unsigned first = rounds ? std::random_device()() : 1, count = rounds ? unsigned(std::atoi(rounds)) : 300;
   const std::vector<uint32_t> pixels(width * height, 0x123456);
   const std::vector<float> rgb(3 * width * height, 0.3f), alpha(width * height, 0.5f);
-  for (unsigned seed = first; seed < first + count; ++seed) {
+  const auto disturbAndPaint = [&](uint32_t seed) {
     std::mt19937 random(seed);
     const auto number = [&](int low, int high) { return std::uniform_int_distribution(low, high)(random); };
     BoundView b(width, height), other(32, 32);
@@ -197,14 +196,14 @@ TEST(Frame, PartsArePaintedOverAnything) {
           break;
       }
       if (number(0, 1)) continue;
-      ASSERT_EQ(rd_paint(b.view, 9, place, size, 1), 0) << "seed " << seed;
+      ASSERT_EQ(rd_paint(b.view, 9, place, size, 1), 0);
       const Picture now = b.picture();
       for (int py = y; py < y + h; ++py)
         for (int px = x; px < x + w; ++px)
-          ASSERT_EQ(now.at(px, py), drawing.at(px, py))
-              << "seed " << seed << " step " << step << ": " << px << " " << py;
+          ASSERT_EQ(now.at(px, py), drawing.at(px, py)) << "step " << step << ": " << px << " " << py;
     }
-  }
+  };
+  forEachSeed(300, disturbAndPaint, 1);
 }
 
 // A float image is mapped to the window; the next paint shows the drawing again in its own colours.

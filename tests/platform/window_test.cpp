@@ -7,6 +7,7 @@
 
 #include "platform/machine.h"
 #include "tests/support/picture.h"
+#include "tests/support/seeds.h"
 
 namespace {
 
@@ -58,12 +59,8 @@ TEST(Window, LayeredPictureGivesSizeAndAlpha) {
 
 // Every copy equals one made pixel by pixel from an untouched source, also within one picture and over its edges.
 TEST(Window, CopiesMatchPixelByPixel) {
-  const char* const rounds = std::getenv("ROUNDS");
-  const unsigned seed = rounds ? std::random_device()() : 1;
-  RecordProperty("seed", int(seed));
-  std::mt19937 random(seed);
-  const auto number = [&](int low, int high) { return std::uniform_int_distribution(low, high)(random); };
-  for (int round = rounds ? std::atoi(rounds) : 2000; round > 0; --round) {
+  const auto copyAndCompare = [](std::mt19937& random) {
+    const auto number = [&](int low, int high) { return std::uniform_int_distribution(low, high)(random); };
     const MemoryDC a(number(1, 12), number(1, 12), 32, number(0, 1)), b(number(1, 12), number(1, 12), 32, number(0, 1));
     const MemoryDC& from = number(0, 1) ? a : b;
     const DCPicture target = *pictureOf(a.dc()), source = *pictureOf(from.dc());
@@ -78,10 +75,17 @@ TEST(Window, CopiesMatchPixelByPixel) {
                             sy < source.height;
         const uint8_t* const p = target.row(py) + 4 * px;
         ASSERT_EQ(uint32_t(p[0] | p[1] << 8 | p[2] << 16), copied ? colourAt(sx, sy) : colourAt(px, py))
-            << "seed " << seed << " pixel " << px << " " << py;
+            << px << " " << py;
       }
     }
-  }
+  };
+  forEachSeed(
+      20,
+      [&](uint32_t seed) {
+        std::mt19937 random(seed);
+        for (int i = 0; i < 100 && !HasFatalFailure(); ++i) copyAndCompare(random);
+      },
+      1);
 }
 
 TEST(Window, BadInputDoesNothing) {

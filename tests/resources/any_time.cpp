@@ -2,11 +2,10 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
-#include <cstdio>
-#include <cstdlib>
 #include <random>
 #include <vector>
 
+#include "tests/support/seeds.h"
 #include "tests/view/scene.h"
 
 namespace {
@@ -196,15 +195,14 @@ class Host {
   std::vector<RDElement*> elements_;
 };
 
-// ROUNDS=n runs n hosts, SEED=n the one that failed.
 TEST(Resources, ChangeAtAnyTime) {
-  const char *const rounds = std::getenv("ROUNDS"), *const given = std::getenv("SEED");
-  uint32_t seed = given ? uint32_t(std::atoll(given)) : rounds ? uint32_t(std::random_device()()) : 1u;
-  for (int round = 0; round < (rounds ? std::atoi(rounds) : 30); ++round, ++seed) {
-    std::fprintf(stderr, "SEED=%u\n", seed);
-    Host(seed).run(200);
-    if (round % 8 == 7) rd_deleteAll();
-  }
+  forEachSeed(
+      30,
+      [](uint32_t seed) {
+        Host(seed).run(200);
+        if (seed % 8 == 0) rd_deleteAll();
+      },
+      1);
 }
 
 }  // namespace

@@ -3,12 +3,12 @@
 
 #include <gtest/gtest.h>
 
-#include <cstdlib>
 #include <cstring>
 #include <random>
 
 #include "rendara/resources.h"
 #include "resources/texels.h"
+#include "tests/support/seeds.h"
 
 namespace {
 
@@ -141,58 +141,62 @@ TEST(Textures, LinePatterns) {
 
 // Sources are exactly as long as the host must make them: the sanitizer sees every byte too many.
 TEST(Textures, FuzzLoading) {
-  const char* given = std::getenv("SEED");
-  const char* rounds = std::getenv("ROUNDS");
-  const unsigned seed = given ? unsigned(std::atoi(given)) : std::random_device{}();
-  std::printf("SEED=%u\n", seed);
-  std::mt19937 random(seed);
-  const auto below = [&](uint32_t n) { return int32_t(random() % n); };
-  const int bytes[] = {4, 4, 3, 3, 1, 1, 4, 4};
-  for (int round = rounds ? std::atoi(rounds) : 2000; round > 0; --round) {
-    const uint32_t format = below(500) ? uint32_t(below(8)) : 8;
-    const int32_t width = below(20) ? below(70) - 1 : 1 + below(5000), height = below(70) - 1;
-    const int32_t rowBytes = std::max(width, 0) * (format < 8 ? bytes[format] : 4) + below(3);
-    std::vector<uint8_t> texels(size_t(rowBytes) * size_t(std::max(height, 0)));
-    for (uint8_t& byte : texels) byte = uint8_t(random());
-    const void* source = below(10) ? texels.data() : nullptr;
-    const uint32_t id = uint32_t(below(4));
-    switch (below(4)) {
-      case 0:
-        rd_defineTexture(id, "t", width, height, below(2), format, source);
-        break;
-      case 1:
-        rd_defineTileSection(id, "t", rowBytes, width, height, below(2), format, source);
-        break;
-      case 2:
-        rd_defineIcon(id, "t", width, height, below(2), format, source);
-        break;
-      default:
-        rd_deleteTexture(id);
+  forEachSeed(20, [](uint32_t seed) {
+    std::mt19937 random(seed);
+    const auto below = [&](uint32_t n) { return int32_t(random() % n); };
+    const int bytes[] = {4, 4, 3, 3, 1, 1, 4, 4};
+    for (int step = 0; step < 100; ++step) {
+      const uint32_t format = below(500) ? uint32_t(below(8)) : 8;
+      const int32_t width = below(20) ? below(70) - 1 : 1 + below(5000), height = below(70) - 1;
+      const int32_t rowBytes = std::max(width, 0) * (format < 8 ? bytes[format] : 4) + below(3);
+      std::vector<uint8_t> texels(size_t(rowBytes) * size_t(std::max(height, 0)));
+      for (uint8_t& byte : texels) byte = uint8_t(random());
+      const void* source = below(10) ? texels.data() : nullptr;
+      const uint32_t id = uint32_t(below(4));
+      switch (below(4)) {
+        case 0:
+          rd_defineTexture(id, "t", width, height, below(2), format, source);
+          break;
+        case 1:
+          rd_defineTileSection(id, "t", rowBytes, width, height, below(2), format, source);
+          break;
+        case 2:
+          rd_defineIcon(id, "t", width, height, below(2), format, source);
+          break;
+        default:
+          rd_deleteTexture(id);
+      }
+      if (const TextureRecord* texture = findTexture(id); texture && texture->levelCount) {
+        const size_t last = texture->levelCount - size_t(1);
+        volatile uint8_t end = texture->levels[last][size_t(texture->levelWidth(last)) *
+                                                         size_t(texture->levelHeight(last)) * texture->bytesPerTexel -
+                                                     1];
+        (void)end;
+      }
     }
-    if (const TextureRecord* texture = findTexture(id); texture && texture->levelCount) {
-      const size_t last = texture->levelCount - size_t(1);
-      volatile uint8_t end = texture->levels[last][size_t(texture->levelWidth(last)) *
-                                                       size_t(texture->levelHeight(last)) * texture->bytesPerTexel -
-                                                   1];
-      (void)end;
+  });
+}
+
+TEST(Textures, FuzzRunLengths) {
+  forEachSeed(20, [](uint32_t seed) {
+    std::mt19937 random(seed);
+    const auto below = [&](uint32_t n) { return int32_t(random() % n); };
+    for (int step = 0; step < 100; ++step) {
+      const int32_t width = 1 + below(40);
+      std::vector<uint16_t> runs(size_t(2 * width + 3));
+      for (uint16_t& run : runs) run = uint16_t(below(3) ? 0 : below(20));
+      std::vector<uint32_t> row(size_t(width), 3);
+      const auto* start = reinterpret_cast<const uint8_t*>(runs.data());
+      const uint8_t* next = expandRuns(start, {1, 2}, row.data(), width);
+      int32_t covered = 0;
+      for (size_t i = 0; i + 1 < runs.size(); ++i) covered += runs[i];
+      EXPECT_EQ(next != nullptr, covered >= width);
+      if (next) {
+        EXPECT_EQ((next - start) / 2 % 2, 1);
+        EXPECT_EQ(std::count(row.begin(), row.end(), 3), 0);
+      }
     }
-  }
-  // Rows of run lengths.
-  for (int round = 0; round < 2000; ++round) {
-    const int32_t width = 1 + below(40);
-    std::vector<uint16_t> runs(size_t(2 * width + 3));
-    for (uint16_t& run : runs) run = uint16_t(below(3) ? 0 : below(20));
-    std::vector<uint32_t> row(size_t(width), 3);
-    const auto* start = reinterpret_cast<const uint8_t*>(runs.data());
-    const uint8_t* next = expandRuns(start, {1, 2}, row.data(), width);
-    int32_t covered = 0;
-    for (size_t i = 0; i + 1 < runs.size(); ++i) covered += runs[i];
-    EXPECT_EQ(next != nullptr, covered >= width);
-    if (next) {
-      EXPECT_EQ((next - start) / 2 % 2, 1);
-      EXPECT_EQ(std::count(row.begin(), row.end(), 3), 0);
-    }
-  }
+  });
 }
 
 }  // namespace

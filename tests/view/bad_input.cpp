@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "rendara/displaylist.h"
+#include "tests/support/seeds.h"
 #include "tests/view/scene.h"
 
 namespace {
@@ -258,21 +259,17 @@ int32_t interfere() {
   return host->random() % 8 == 0;
 }
 
-// ROUNDS=n runs n sequences, SEED=n repeats one and shows its calls.
+// SEED=n also shows the calls.
 TEST(BadInput, InAnyOrder) {
-  const char *const rounds = std::getenv("ROUNDS"), *const given = std::getenv("SEED");
-  const auto seed = given ? uint32_t(std::atoll(given)) : rounds ? uint32_t(std::random_device()()) : 1u;
-  std::fprintf(stderr, "seed %u\n", seed);
-  Host it{std::mt19937(seed), {}, {}};
-  host = &it;
-  for (int round = 0; round < (rounds ? std::atoi(rounds) : 30); ++round) {
+  const auto callAll = [](uint32_t seed) {
+    Host it{std::mt19937(seed), {}, {}};
+    host = &it;
     Scene a, b;
     addElement<SlowGeometry>(a);
     addElement<SlowGeometry>(a);
     addElement<SlowGeometry>(b);
     RDView* const viewlet = rd_createView();
     it.views = {a.view, a.view, b.view, viewlet};
-    it.history = "seed " + std::to_string(seed) + " round " + std::to_string(round) + '\n';
     const double place[] = {32, 24, 0};
     for (int step = 0; step < 60; ++step) {
       const size_t which = it.random() % it.views.size(), kind = it.random() % 8;
@@ -294,7 +291,8 @@ TEST(BadInput, InAnyOrder) {
     }
     expectNormalPaint(b, it.history.c_str());
     rd_deleteView(viewlet);
-  }
+  };
+  forEachSeed(30, callAll, 1);
 }
 
 TEST(BadInput, IsNoViewAtAll) {

@@ -1,4 +1,4 @@
-// Random tests: `run` is called with one seed after the other. ROUNDS=n takes n of them, SEED=n begins with a given
+// Random tests: `run` is called with one seed after the other. ROUNDS=n takes n new ones, SEED=n begins with a given
 // one.
 #pragma once
 
@@ -10,10 +10,9 @@
 #include <random>
 #include <string>
 
-void forEachSeed(int usualRounds, auto run) {
-  const char* rounds = std::getenv("ROUNDS");
-  const char* given = std::getenv("SEED");
-  uint32_t seed = given ? uint32_t(std::strtoul(given, nullptr, 10)) : std::random_device()();
+void forEachSeed(int usualRounds, auto run, uint32_t usualSeed = std::random_device()()) {
+  const char *const rounds = std::getenv("ROUNDS"), *const given = std::getenv("SEED");
+  uint32_t seed = given ? uint32_t(std::strtoul(given, nullptr, 10)) : rounds ? std::random_device()() : usualSeed;
   for (int left = rounds ? std::atoi(rounds) : usualRounds; left > 0; --left, ++seed) {
     std::fprintf(stderr, "SEED=%u\n", seed);  // also known after a crash
     SCOPED_TRACE("SEED=" + std::to_string(seed));
