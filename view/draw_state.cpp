@@ -346,11 +346,10 @@ bool RDDrawContext::switchLighting() {
   if (!lit) {
     glib->lightingOff();
   } else if (!shadowPass) {
-    if (lightMode <= 2) {
-      renderState->tone.apply = 0;
-    } else if (!luminanceRequest) {
+    if (lightMode > 2 && !luminanceRequest)
       ensureToneMap(*renderState);
-    }
+    else
+      renderState->tone.apply = renderState->tone.clamp = 0;
     glib->applyLights(lights);
     glib->lightingOn();
   }

@@ -82,7 +82,7 @@ void startFrame(RDView& view, RDWindowContext& window, uint32_t flags, const Rec
   context.altFx = view.paintMode & paint::IntoTexture;
   if (view.paintMode & paint::Metered) {
     context.meterPass = true;
-    state.tone.current = state.tone.known = state.tone.apply = state.tone.clamp = 0;
+    state.tone.current = state.tone.known = 0;
   }
   if (form == FrameForm::Plot) {
     state.setSidePlanes(area);

@@ -74,6 +74,25 @@ TEST(Lights, ShineAlikeWhenAViewComesBack) {
   EXPECT_EQ(seen[4], seen[0]);
 }
 
+TEST(Lights, LeaveNothingOfTheirTonesBehind) {
+  const float white[] = {1, 1, 1};
+  const double down[] = {0, 0, 1}, corner[] = {10, 10, -12};
+  Picture pictures[2];
+  for (const int i : {0, 1}) {
+    Scene scene;
+    rd_viewSmooth(scene.view, 0, 0);
+    scene.square(0xF0F0F0, 10, 10, 30);
+    if (i) {
+      rd_addSolarLight(scene.view, white, down);
+      scene.paint();
+      rd_deleteLights(scene.view);
+    }
+    for (int k = 0; k < 2; ++k) rd_addLight(scene.view, white, 0, corner, nullptr, 0, 0);
+    pictures[i] = scene.paint();
+  }
+  EXPECT_EQ(pictures[1].differences(pictures[0]), 0u);
+}
+
 TEST(Lights, ShineInMeteredPaints) {
   const double fromTheEye[] = {0, 0, 1};
   float average[2] = {};
