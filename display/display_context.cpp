@@ -106,6 +106,8 @@ void DisplayContext::drawPolyline(uint32_t flags) {
 
   RDFX& fx = *context_.fx;
   fx.setTransformPoints(0);
+  const bool whole = work_->points.count == 2 && !(flags & LineFlag::Part);
+  flags &= ~LineFlag::Part;
   const bool plain = flags == 0 && !(context_.symbology && context_.symbology->lineStyle);
   const bool styled = flags == 0 && !plain;
   if (styled) {
@@ -126,7 +128,9 @@ void DisplayContext::drawPolyline(uint32_t flags) {
     uint32_t word = flags;
     if (!run.fromStart) word = (word & ~LineFlag::JoinStart) | LineFlag::OpenStart;
     if (!run.toEnd) word = (word & ~LineFlag::JoinEnd) | LineFlag::OpenEnd;
-    fx.lines({.flags = plain ? 0 : word,
+    if (plain) word = 0;
+    if (run.count == 2 && !whole) word |= LineFlag::Part;
+    fx.lines({.flags = word,
               .points = {run.count, path.positions() + run.first},
               .colours = path.colours() ? path.colours() + run.first : nullptr});
   }

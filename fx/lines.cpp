@@ -149,7 +149,7 @@ void RDFXImp::submitLines(LineSet set) {
 
   const bool hidden = edge.hiddenWidth && (edge.ownColour || (drawsEdges() && !options.lineState));
   // Faces that share an edge draw it from the same end, so that it covers the same pixels in both passes.
-  const bool ordered = (pass != 0 || drawsEdges()) && set.flags == 0 && n <= 0x10000;
+  const bool ordered = (pass != 0 || drawsEdges()) && !(set.flags & ~LineFlag::Part) && n <= 0x10000;
   const Vec3f* p = set.points.float3();
   size_t count = n;
   if (options.transformPoints) {

@@ -171,10 +171,11 @@ void RDKelvor::drawLineStrings(uint32_t flags) {
   guarded([&] {
     if (!prepareDraw(flags)) return;
     prepareLines();
-    // A clip may leave a single segment of where an outline joins.
+    // A clip may leave a single segment of a string, or of where an outline joins.
     const uint32_t joins = flags & (LineFlag::JoinStart | LineFlag::JoinEnd);
-    const bool joined = set_.count == 2 && isWide() && (joins == LineFlag::JoinStart || joins == LineFlag::JoinEnd);
-    const bool strip = (set_.count > 2 || joined) && !(flags & LineFlag::Segments);
+    const bool joined = joins == LineFlag::JoinStart || joins == LineFlag::JoinEnd;
+    const bool strip = (set_.count > 2 || (set_.count == 2 && (isWide() ? joined : flags & LineFlag::Part))) &&
+                       !(flags & LineFlag::Segments);
     if (strip && isWide())
       drawWideStrip(flags);
     else if (strip)

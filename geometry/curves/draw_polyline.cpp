@@ -29,6 +29,7 @@ void drawRun(RDDrawContext& context, size_t n, const Vec3f* points, uint32_t wor
 
 struct RunSink {
   RDDrawContext& context;
+  size_t points;
   Vec3f* run;  // room for all points and one more
   RunWords words;
   size_t count = 0;
@@ -39,15 +40,19 @@ struct RunSink {
   void add(const Vec3f& p) { run[count++] = p; }
   void passed(bool outside) {
     if (!outside || !count) return;
-    drawRun(context, count, run, words.cut());
+    draw(words.cut());
     count = 0;
   }
-  void end() { drawRun(context, count, run, words.last()); }
+  void end() { draw(words.last()); }
+  void draw(uint32_t word) {
+    if (count == 2 && points > 2) word |= LineFlag::Part;
+    drawRun(context, count, run, word);
+  }
 };
 
 void clipAndDraw(RDDrawContext& context, size_t n, const Vec3f* points, uint32_t joinWord) {
   PointBuffer<Vec3f> run(n + 1);
-  RunSink sink{context, run.data(), RunWords(joinWord)};
+  RunSink sink{context, n, run.data(), RunWords(joinWord)};
   ViewMargin margin = context.lineMethod == 1 ? ViewMargin{} : lineMargin(context);
   // Dashes are counted from the start of a line: cut at the view they would move with it.
   const RDRenderState& view = *context.renderState;

@@ -52,23 +52,23 @@ TEST(Roads, LineStringsTellTheirOpenEnds) {
     const char* calls;
   } cases[] = {
       {"plain", {4, through}, 0, false, "setTransformPoints 0\nlines 0 [4 points]\n"},
-      {"plain in two pieces", {5, twice}, 0, false, "setTransformPoints 0\nlines 0 [2 points]\nlines 0 [3 points]\n"},
+      {"plain in two pieces", {5, twice}, 0, false, "setTransformPoints 0\nlines 64 [2 points]\nlines 0 [3 points]\n"},
       {"styled in two pieces",
        {5, twice},
        0,
        true,
-       "setTransformPoints 0\nsetDeferPolygons 1\nlines 25 [2 points]\nlines 25 [3 points]\nsetDeferPolygons 0\n"},
+       "setTransformPoints 0\nsetDeferPolygons 1\nlines 89 [2 points]\nlines 25 [3 points]\nsetDeferPolygons 0\n"},
       {"closed, its seam visible",
        {5, twice},
        7,
        true,
-       "setTransformPoints 0\nlines 19 [2 points]\nlines 13 [3 points]\n"},
+       "setTransformPoints 0\nlines 83 [2 points]\nlines 13 [3 points]\n"},
       {"closed, its start gone", {4, through}, 7, false, "setTransformPoints 0\nlines 25 [4 points]\n"},
       {"a piece that begins an outline",
        {4, twice},
        0x13,
        false,
-       "setTransformPoints 0\nlines 19 [2 points]\nlines 25 [2 points]\n"},
+       "setTransformPoints 0\nlines 83 [2 points]\nlines 89 [2 points]\n"},
       {"nothing visible", {2, outside}, 0, true, ""},
   };
   for (const auto& c : cases) {
@@ -257,7 +257,7 @@ TEST(BadInput, OnlyTheBadPrimitiveIsLost) {
     scene.fx.calls.clear();
     scene.display.loadPoints(6, points);
     scene.display.drawPolyline(0);
-    EXPECT_EQ(scene.fx.text(), "setTransformPoints 0\nlines 0 [2 points]\nlines 0 [3 points]\n") << bad;
+    EXPECT_EQ(scene.fx.text(), "setTransformPoints 0\nlines 64 [2 points]\nlines 0 [3 points]\n") << bad;
     scene.display.drawIndexedFaces(false, true, 3, 12, triangles);
     EXPECT_EQ(scene.fx.named("mesh")[0].indices.size(), 3u) << bad;
     scene.display.drawPoints();

@@ -316,6 +316,18 @@ TEST(Curves, ReachTheBorderOfAPerspectiveViewAsTheyPassIt) {
   }
 }
 
+TEST(Curves, SidesLookTheSameWhenTheirEndsAreOutsideTheView) {
+  const auto side = [](double top, double bottom, bool closed) {
+    const double points[] = {60.3, top, 0, 90.3, top, 0, 90.3, bottom, 0, 60.3, bottom, 0, 60.3, top, 0};
+    BoundView bound(width, height);
+    bound.element(thin(), [&](RDElement* e) { closed ? rd_addShape(e, 4, points, 0) : rd_addLineStrip(e, 5, points); });
+    return bound.paint().at(60, height / 2);
+  };
+  for (const bool closed : {false, true})
+    for (const auto& [top, bottom] : {std::pair(-40.0, 160.0), {40, 240}, {-40, 240}})
+      EXPECT_EQ(side(top, bottom, closed), side(40, 160, closed)) << closed << ' ' << top;
+}
+
 TEST(Curves, LargeDiscsFillTheView) {
   for (const double radius : {1e3, 1e5, 1e6, 4e6}) {
     BoundView window(width, height);
