@@ -16,24 +16,30 @@ namespace {
 
 constexpr uint32_t locatesEdges = 1, locatesFaces = 4, locatesSurfaces = 8;  // of RDDrawContext::locate.mode
 
-// While it lives, drawing in the view locates. A view with an open frame or capture cannot, nor one that locates.
+// The pixels of the view around the cursor.
+Rect apertureOf(const Rect& port, const double* point, double radius) {
+  const auto x = static_cast<float>(point[0]), y = static_cast<float>(point[1]), r = static_cast<float>(radius);
+  const int32_t left = std::max(toPixel(x - r - 0.5f), port.x), top = std::max(toPixel(y - r - 0.5f), port.y);
+  const int32_t right = std::min(toPixel(x + r + 0.5f) + 1, port.x + port.w);
+  const int32_t bottom = std::min(toPixel(y + r + 0.5f) + 1, port.y + port.h);
+  return {left, top, right - left, bottom - top};
+}
+
+// While it lives, drawing in the view locates. A view with an open frame or capture cannot, nor one that locates;
+// beside the view there is nothing to find.
 class LocateMode {
  public:
   LocateMode(RDView& view, const double* point, double radius, bool surfaces)
-      : view_(view), ready_(isFree(view)), inUse_(&view) {
+      : view_(view),
+        box_(apertureOf(view.renderState.viewport, point, radius)),
+        ready_(isFree(view) && box_.w > 0 && box_.h > 0),
+        inUse_(&view) {
     if (!ready_) return;
     RDRenderState& state = view.renderState;
     RDDrawContext& context = view.drawContext;
     const Rect& port = state.viewport;
-    const auto x = static_cast<float>(point[0]), y = static_cast<float>(point[1]), r = static_cast<float>(radius);
-    const auto span = [](float centre, float reach, int32_t limit, int32_t& start, int32_t& size) {
-      start = std::max(toPixel(centre - reach - 0.5f), 0);
-      size = std::clamp(toPixel(centre + reach + 0.5f) - start + 1, 0, std::max(limit, 0));
-    };
-    Rect box;
-    span(x, r, port.w, box.x, box.w);
-    span(y, r, port.h, box.y, box.h);
-    state.setSidePlanes(box);
+    const auto x = static_cast<float>(point[0]), y = static_cast<float>(point[1]);
+    state.setSidePlanes(box_);
     state.smoothLines = state.glyphAtlas = false;
     view.paintMode = 0;
     context.resetPaint();
@@ -73,6 +79,7 @@ class LocateMode {
   }
 
   RDView& view_;
+  const Rect box_;
   const bool ready_;
   const ViewInUse inUse_;
 };

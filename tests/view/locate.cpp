@@ -57,6 +57,16 @@ TEST_F(Locate, givesTheWorldPointOfAnElement) {
   EXPECT_EQ(asked, 2);
 }
 
+TEST_F(Locate, findsNothingBesideTheView) {
+  const double strip[] = {-200, 10, 0, 200, 10, 0};
+  RDElement* line =
+      scene.element(rd_defineMatSymb(red, red, 1, 0), [&](RDElement* e) { rd_addLineStrip(e, 2, strip); });
+  for (const auto& [x, hits] : {std::pair(-50.0, 0), {-1, 1}, {63, 1}, {70, 0}}) {
+    const double at[] = {x, 10};
+    EXPECT_EQ(rdi_locateElement(scene.view, line, at, 3, 1, nullptr, nullptr), hits) << x;
+  }
+}
+
 TEST_F(Locate, callbacksMayDeleteWhatIsTested) {
   const double at[] = {10, 5};
   const auto deletesElement = [](void* e) -> int32_t { return rd_deleteElement(static_cast<RDElement*>(e)), 0; };
