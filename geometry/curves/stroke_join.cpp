@@ -41,7 +41,7 @@ StrokeChain::Corner StrokeChain::join(const Node& a, const Node& b, const Node& 
   Corner at{section(b, b.in), section(b, b.out)};
   const float cosine = dot(a.side, b.side), w = b.halfWidth, tip = w * (1 - cosine);
   const float shorter2 = std::min(dot(a.direction, a.direction), dot(b.direction, b.direction));
-  if (tip * tip <= halfPixel2(b.p.z) && w * tip < (1 + cosine) * shorter2) {
+  if (2 * tip * tip <= (1 + cosine) * halfPixel2(b.p.z) && w * tip < (1 + cosine) * shorter2) {
     // No join of so slight a turn could be seen: both segments end where their edges meet.
     const Vec3f out = (a.side + b.side) * (w / (1 + cosine));
     at.end.side[0].p = at.start.side[0].p = b.p + out, at.end.side[1].p = at.start.side[1].p = b.p - out;

@@ -354,6 +354,17 @@ TEST(WideLines, AClosedSquareHasNoGapAtItsSeam) {
   }
 }
 
+// Their ribbons lie in the plane z = 0, in which this line turns back on itself.
+TEST(WideLines, ThinnerThanAPixelStayThinWhereTheyTurnBack) {
+  BoundView side(width, height);
+  const double eye[] = {100, -400, 100}, direction[] = {0, 1, 0}, up[] = {0, 0, 1};
+  rd_defineCamera(side.view, eye, direction, up, -100, 100, -100, 100, 100, 1000, 400, 0);
+  const double line[] = {20, 0, 30, 180, 0.1, 40, 30, 0.2, 170};
+  side.element(rd_defineMatSymbExt(0x0000C0, 0, 0, 0, 0.2, 0.2, 0, 0, 0),
+               [&](RDElement* e) { rd_addLineStrip(e, 3, line); });
+  EXPECT_LT(side.paint().count(red), 100u);
+}
+
 TEST(WideLines, TaperAndDashAlongTheirLength) {
   BoundView view(width, height);
   const double line[] = {20, 50, 0, 180, 50, 0}, dashed[] = {20, 120, 0, 180, 120, 0};
