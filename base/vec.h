@@ -1,6 +1,7 @@
 // Points, directions, 3 x 3 matrices, planes and pixel rectangles. Sums run from left to right.
 #pragma once
 
+#include <algorithm>
 #include <cmath>
 #include <cstddef>
 #include <cstdint>
@@ -159,3 +160,9 @@ struct Rect {
   int32_t x = 0, y = 0, w = 0, h = 0;
   constexpr bool operator==(const Rect&) const = default;
 };
+
+// What two rectangles have in common: without width or height when that is nothing.
+constexpr Rect intersection(const Rect& a, const Rect& b) {
+  const int32_t x = std::max(a.x, b.x), y = std::max(a.y, b.y);
+  return {x, y, std::max(std::min(a.x + a.w, b.x + b.w) - x, 0), std::max(std::min(a.y + a.h, b.y + b.h) - y, 0)};
+}

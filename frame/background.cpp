@@ -66,9 +66,7 @@ void clearSurface(const RDView& view, const RDWindowContext& window, const Rect&
 }  // namespace
 
 ClippedArea paintedArea(const RDWindowContext& window, const RDSoftwareSurface& surface) {
-  const int32_t* const clip = window.clipRect;
-  const Rect area = window.plotFlags ? Rect{0, 0, surface.width, surface.height}
-                                     : Rect{clip[0], clip[1], clip[2] - clip[0] + 1, clip[3] - clip[1] + 1};
+  const Rect area = window.plotFlags ? Rect{0, 0, surface.width, surface.height} : window.clipRect;
   return clipArea(area, surface.width, surface.height);
 }
 

@@ -1,9 +1,11 @@
 // What a view draws into: a window, a memory device context or a plot, with the buffers of its frame.
 #pragma once
 
+#include <algorithm>
 #include <cstddef>
 #include <cstdint>
 #include <memory>
+#include <utility>
 
 #include "base/handles.h"
 #include "base/vec.h"
@@ -54,6 +56,17 @@ struct RDFrameBuffers {
 struct DamageRecord {
   bool accumulate = false, active = false, frozen = false, valid = false;
   float x0 = 0, y0 = 0, x1 = 0, y1 = 0;
+
+  void grow(float left, float top, float right, float bottom) {
+    const bool first = !std::exchange(valid, true);
+    x0 = first ? left : std::min(x0, left);
+    y0 = first ? top : std::min(y0, top);
+    x1 = first ? right : std::max(x1, right);
+    y1 = first ? bottom : std::max(y1, bottom);
+  }
+  void grow(const Rect& pixels) {
+    grow(float(pixels.x), float(pixels.y), float(pixels.x + pixels.w - 1), float(pixels.y + pixels.h - 1));
+  }
 };
 
 struct RDWindowContext {
@@ -82,9 +95,9 @@ struct RDWindowContext {
   DamageRecord damage;
   uint32_t frameKind = 0;  // 0 closed; 2 partial, 8 full: where the present takes it from
   uint32_t presentTo = 0;
-  int32_t fullView = 0;      // 1, 64 or 128: the frame starts anew and chooses its back end
-  int32_t clipRect[4] = {};  // first column and row, last column and row
-  Rect paintRect;
+  int32_t fullView = 0;  // 1, 64 or 128: the frame starts anew and chooses its back end
+  Rect paintRect;        // what the open frame repaints
+  Rect clipRect;         // the same, or a viewlet's part of it while that is filled or cleared
   int32_t paintOrigin[2] = {};
 
   RDWindowContext() = default;

@@ -1,4 +1,4 @@
-// What was painted and what is left to paint, the ids in a view, and its attribute words.
+// What is left to paint, the ids in a view, and its attribute words.
 
 #include "displaylist/display_list.h"
 #include "frame/window_context.h"
@@ -13,29 +13,6 @@ void setBookmark(const RDView& view, bool painted) {
 bool hasUnpainted(const RDView& view) { return view.currentList->paintCursor != view.currentList->tail; }
 
 }  // namespace
-
-void rd_accumulateRegion(RDView* view, uint32_t on) {
-  if (!isLive(view) || !view->windowContext) return;
-  RDWindowContext& window = *view->windowContext;
-  DamageRecord& damage = window.damage;
-  if (window.frameKind) {
-    // An open frame only stops or goes on growing the region.
-    damage.frozen = damage.active && !on;
-    view->drawContext.damageRecord = damage.accumulate && damage.active && !damage.frozen ? &damage : nullptr;
-    return;
-  }
-  damage.accumulate = on != 0;
-  damage.active = damage.frozen = false;
-  if (on) damage.valid = false;
-}
-
-int32_t rd_haveRegion(RDView* view, double* origin, double* size) {
-  int32_t x, y, width, height;
-  if (!isLive(view) || !view->getDamagedRect(&x, &y, &width, &height)) return 0;
-  if (origin) origin[0] = x, origin[1] = y;
-  if (size) size[0] = width, size[1] = height;
-  return 1;
-}
 
 void rd_bookmark(RDView* view, uint32_t viewlets, uint32_t on) {
   if (!isLive(view) || ViewInUse::of(view)) return;  // a paint keeps its place there

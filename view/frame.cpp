@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "base/restore.h"
 #include "display/display_context.h"
 #include "displaylist/cache.h"
 #include "displaylist/display_list.h"
@@ -46,26 +47,6 @@ Rect widened(const RDView& view, const RDWindowContext& window, const Rect& area
   return {e.left, e.top, e.right + 1 - e.left, e.bottom + 1 - e.top};
 }
 
-// Elements grow the damaged region while they draw; a restart damages its whole area at once.
-void startDamage(RDView& view, RDWindowContext& window, const Rect& area) {
-  DamageRecord& damage = window.damage;
-  damage.active = window.painting != 0;
-  const bool growing = damage.accumulate && damage.active && !damage.frozen;
-  view.drawContext.damageRecord = growing ? &damage : nullptr;
-  if (!growing || !(view.paintMode & paint::Restart)) return;
-  const float x0 = float(area.x), y0 = float(area.y);
-  const float x1 = float(area.x + area.w - 1), y1 = float(area.y + area.h - 1);
-  if (damage.valid) {
-    damage.x0 = std::min(damage.x0, x0), damage.y0 = std::min(damage.y0, y0);
-    damage.x1 = std::max(damage.x1, x1), damage.y1 = std::max(damage.y1, y1);
-  } else {
-    damage.x0 = x0, damage.y0 = y0, damage.x1 = x1, damage.y1 = y1;
-    damage.valid = true;
-  }
-  damage.active = damage.frozen = false;
-  view.drawContext.damageRecord = nullptr;
-}
-
 enum class FrameForm { Window, Plot };
 
 void startFrame(RDView& view, RDWindowContext& window, uint32_t flags, const Rect& area, FrameForm form) {
@@ -100,7 +81,7 @@ void startFrame(RDView& view, RDWindowContext& window, uint32_t flags, const Rec
   context.recordBands = form == FrameForm::Window && !(view.paintMode & (paint::Stepwise | paint::Partial));
 
   {
-    const OwnArea place(view, window);
+    const Restore clip(window.clipRect, ownArea(view, window));
     paintBackground(view, area.x, area.y, area.w, area.h);
   }
   state.recordDefinition(form == FrameForm::Plot ? 0 : flags);
@@ -161,19 +142,11 @@ bool othersHoldRecords(const RDView& self) {
 
 }  // namespace
 
-OwnArea::OwnArea(const RDView& view, RDWindowContext& window) : clip_(window.clipRect) {
-  std::copy_n(clip_, 4, saved_);
-  if (view.windowContext) return;
-  const Edges own = edges(view.renderState.viewport);
-  clip_[0] = std::max(clip_[0], own.left), clip_[1] = std::max(clip_[1], own.top);
-  clip_[2] = std::min(clip_[2], own.right - 1), clip_[3] = std::min(clip_[3], own.bottom - 1);
+Rect ownArea(const RDView& view, const RDWindowContext& window) {
+  return view.windowContext ? window.clipRect : intersection(window.clipRect, view.renderState.viewport);
 }
 
-void updatePaintRect(RDWindowContext& window, const Rect& area) {
-  const int32_t corners[] = {area.x, area.y, area.x + area.w - 1, area.y + area.h - 1};
-  std::copy_n(corners, 4, window.clipRect);
-  window.paintRect = area;
-}
+void updatePaintRect(RDWindowContext& window, const Rect& area) { window.paintRect = window.clipRect = area; }
 
 void setPaintRect(RDWindowContext& window, const Rect& area) {
   updatePaintRect(window, area);
@@ -256,7 +229,7 @@ int32_t endFrame(RDView& view) {
     keepToTurnedBox(view, false);
     if (!(view.paintMode & paint::Shadow)) {
       if (RDWindowContext* const window = windowOf(&view); window && !view.windowContext && state.collapseDepth) {
-        const OwnArea place(view, *window);
+        const Restore clip(window->clipRect, ownArea(view, *window));
         clearDepthArea(view);
       }
       if (!context.deferredPending) freeViewTransientTextures(&view);
@@ -302,44 +275,33 @@ int32_t switchFrameViewlet(RDView& view, RDView* viewlet, bool restart) {
   }
   view.currentViewlet = viewlet;
   const bool plot = view.paintMode & paint::Plot;
-  const Edges clip{window.clipRect[0], window.clipRect[1], window.clipRect[2] + 1, window.clipRect[3] + 1};
-  const Rect whole{clip.left, clip.top, clip.right - clip.left, clip.bottom - clip.top};
   const uint32_t flags = view.renderState.frameFlags;
-  if (!viewlet) {
+  const auto begin = [&](RDView& place, const Rect& area) {
     if (plot)
-      beginPlotFrame(view, window, window.paintRect);
+      beginPlotFrame(place, window, area);
     else
-      beginFrame(view, window, flags, whole);
+      beginFrame(place, window, flags, area);
+  };
+  if (!viewlet) {
+    begin(view, window.paintRect);
     return status ? status : view.frameOpen ? 0 : 117;
   }
 
-  Rect area;
-  if (plot) {
-    area = window.paintRect;
-    if (!clipRectToView(viewlet->renderState, area)) area = {};
-  } else {
-    const Edges inner = edges(viewlet->renderState.viewport);
-    area.x = std::max(inner.left, clip.left);
-    area.y = std::max(inner.top, clip.top);
-    area.w = std::max(std::min(inner.right, clip.right) - area.x, 0);
-    area.h = std::max(std::min(inner.bottom, clip.bottom) - area.y, 0);
-  }
+  Rect area = window.paintRect;
+  if (!plot)
+    area = intersection(area, viewlet->renderState.viewport);
+  else if (!clipRectToView(viewlet->renderState, area))
+    area = {};
   // The frame element marks, in the parent's view, the pixels that the viewlet may draw on.
   if (area.w > 0 && area.h > 0 && viewlet->renderState.viewletFrame && view.drawContext.glib) {
     view.paintMode |= paint::ViewletFrame;
-    if (plot)
-      beginPlotFrame(view, window, window.paintRect);
-    else
-      beginFrame(view, window, flags, whole);
+    begin(view, window.paintRect);
     drawViewletFrame(view, *viewlet);
     endFrame(view);
   }
   inheritFrame(view, *viewlet, window, restart);
   if (plot || window.fullView) viewlet->drawContext.overlayLevel = orderedDrawing(viewlet->renderState);
-  if (plot)
-    beginPlotFrame(*viewlet, window, area);
-  else
-    beginFrame(*viewlet, window, flags, area);
+  begin(*viewlet, area);
   view.paintMode &= ~paint::ViewletFrame;
   return status ? status : viewlet->frameOpen ? 0 : 117;
 }

@@ -241,28 +241,6 @@ void RDView::flushImmediateElement() {
   if (element && rd_endElement(element)) recordElement(*this, element, element->id, 0, nullptr);
 }
 
-void RDDrawContext::accumulateRegion(BoundingRangeRecord* range, float width) {
-  const Rect& v = renderState->viewport;
-  const auto left = static_cast<float>(v.x), top = static_cast<float>(v.y);
-  const float x0 = std::max(range->screenRect[0] - width, left), y0 = std::max(range->screenRect[1] - width, top);
-  const float x1 = std::min(range->screenRect[2] + width, left + static_cast<float>(v.w));
-  const float y1 = std::min(range->screenRect[3] + width, top + static_cast<float>(v.h));
-  range->regionTolerance = width;
-  DamageRecord& region = *damageRecord;
-  if (region.valid) {
-    region.x0 = std::min(region.x0, x0);
-    region.y0 = std::min(region.y0, y0);
-    region.x1 = std::max(region.x1, x1);
-    region.y1 = std::max(region.y1, y1);
-  } else {
-    region.x0 = x0;
-    region.y0 = y0;
-    region.x1 = x1;
-    region.y1 = y1;
-    region.valid = true;
-  }
-}
-
 void RDDrawContext::bindEffects(int32_t mode) {
   fx = effects(this);
   fx->attach(this, mode);

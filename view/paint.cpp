@@ -92,21 +92,6 @@ bool choosePainted(RDView& view, const Rect& area) {
   return choose(view, !covered) || any;
 }
 
-// The box in the window around a rectangle of a plot that is drawn turned around the viewport's centre.
-Rect turnedOnPlot(const RDRenderState& state, const Rect& r) {
-  const Rect& v = state.viewport;
-  const double cx = v.x + v.w / 2.0, cy = v.y + v.h / 2.0;
-  const float* const m = state.plotMatrix;
-  double low[2] = {HUGE_VAL, HUGE_VAL}, high[2] = {-HUGE_VAL, -HUGE_VAL};
-  for (const int corner : {0, 1, 2, 3}) {
-    const double x = r.x + (corner & 1 ? r.w : 0) - cx, y = r.y + (corner & 2 ? r.h : 0) - cy;
-    const double turned[] = {cx + m[0] * x - m[2] * y, cy - m[1] * x + m[3] * y};
-    for (int i = 0; i < 2; ++i) low[i] = std::min(low[i], turned[i]), high[i] = std::max(high[i], turned[i]);
-  }
-  const int32_t x = toPixel(std::floor(low[0])), y = toPixel(std::floor(low[1]));
-  return {x, y, toPixel(std::ceil(high[0]) - x), toPixel(std::ceil(high[1]) - y)};
-}
-
 int32_t runPaint(RDView* view, uint32_t mode, const PaintJob& job) {
   if (!isLive(view) || !view->windowContext) return 14;
   if (ViewInUse::of(view)) return 12;
@@ -331,7 +316,7 @@ int32_t closePaint(RDView& view, int32_t status) {
     if (view.paintMode & paint::Plot)
       area = {0, 0, window.width, window.height};
     else if (window.damage.accumulate && !window.damage.frozen)
-      view.getDamagedRect(&area.x, &area.y, &area.w, &area.h);
+      area = damagedRect(view).value_or(area);
     presented = presentFrame(view, window.frameKind, window.presentTo, area.x, area.y, area.w, area.h);
   }
   window.endFrame();
@@ -344,24 +329,6 @@ void reportViewDynamics() {
   rd_log("View Dynamics:  %.4f ms per frame, %d frames\n", dynamics.milliseconds / dynamics.frames, dynamics.frames);
   dynamics.frames = 0;
   dynamics.milliseconds = 0;
-}
-
-bool RDView::getDamagedRect(int32_t* x, int32_t* y, int32_t* width, int32_t* height) {
-  const RDWindowContext* const window = windowContext.get();
-  if (!window || !window->damage.valid) return false;
-  const DamageRecord& damage = window->damage;
-  Rect area{toPixel(damage.x0), toPixel(damage.y0), 0, 0};
-  area.w = toPixel(damage.x1 + 0.5) - area.x + 1;
-  area.h = toPixel(damage.y1 + 0.5) - area.y + 1;
-  const Rect& limit = window->plotFlags ? window->paintRect : renderState.viewport;
-  if (renderState.plotRotated) area = turnedOnPlot(renderState, area);
-  const int32_t right = std::min(area.x + area.w, limit.x + limit.w);
-  const int32_t bottom = std::min(area.y + area.h, limit.y + limit.h);
-  *x = std::max(area.x, limit.x);
-  *y = std::max(area.y, limit.y);
-  *width = std::max(right - *x, 0);
-  *height = std::max(bottom - *y, 0);
-  return true;
 }
 
 int32_t rd_paint(RDView* view, uint32_t flags, const double* origin, const double* size, int32_t restart) {

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <cstdint>
+#include <optional>
 
 #include "rendara/view.h"
 #include "view/view.h"
@@ -91,18 +92,11 @@ int32_t beginPlotPaint(RDView& view, uint32_t flags, const double* origin, const
 void setPaintRect(RDWindowContext& window, const Rect& area);
 // Narrows it; the buffers stay in their place.
 void updatePaintRect(RDWindowContext& window, const Rect& area);
-// Limits the window's clip rectangle to a viewlet while something fills or clears the whole of it.
-class OwnArea {
- public:
-  OwnArea(const RDView& view, RDWindowContext& window);
-  ~OwnArea() { std::copy_n(saved_, 4, clip_); }
-  OwnArea(const OwnArea&) = delete;
-  OwnArea& operator=(const OwnArea&) = delete;
-
- private:
-  int32_t* clip_;
-  int32_t saved_[4];
-};
+// What of the window's clip rectangle belongs to a view or viewlet: the limit for what fills or clears the whole of it.
+Rect ownArea(const RDView& view, const RDWindowContext& window);
+// The region that elements drew in: its start in a frame, and the pixels of the window that it covers, if any.
+void startDamage(RDView& view, RDWindowContext& window, const Rect& area);
+std::optional<Rect> damagedRect(const RDView& view);
 // Reduces a pixel rectangle to the view box; false when nothing is left.
 bool clipRectToView(const RDRenderState& state, Rect& area);
 

@@ -1,5 +1,6 @@
 // The passes after the main one: additive, transparent and overlaid parts of elements, from their own slots.
 
+#include "base/restore.h"
 #include "displaylist/display_list.h"
 #include "frame/frame.h"
 #include "frame/settings.h"
@@ -43,7 +44,7 @@ int32_t paintSlots(RDView& view, RDWindowContext& window) {
     bool opened = false;
     if (overBackground) {
       context.passKind = PassKind::Overlay;
-      const OwnArea place(view, window);
+      const Restore clip(window.clipRect, ownArea(view, window));
       opened = paintFullViewPass(view, true);
     }
     context.deferredPass = 2;
@@ -56,7 +57,7 @@ int32_t paintSlots(RDView& view, RDWindowContext& window) {
     if (!later) later = drawPass(view, window, PassKind::Blend);
     glib.endPass();
     if (opened) {
-      const OwnArea place(view, window);
+      const Restore clip(window.clipRect, ownArea(view, window));
       paintFullViewPass(view, false);
     }
     if (!status) status = later;

@@ -100,11 +100,7 @@ int32_t scrollView(RDView& view, uint32_t kind, uint32_t flags, Progress* progre
   }
   for (const Unpainted& place : unpainted) place.restore();
   window.damage = damage;
-  if (damage.accumulate) {
-    window.damage.valid = true;
-    window.damage.x0 = float(viewport.x), window.damage.x1 = float(viewport.x + viewport.w - 1);
-    window.damage.y0 = float(viewport.y), window.damage.y1 = float(viewport.y + viewport.h - 1);
-  }
+  if (damage.accumulate) window.damage.grow(viewport);
 
   int32_t presented = 0;
   if (flags & ~8u) {

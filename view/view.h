@@ -41,7 +41,6 @@ struct RDView {
   void drawViewQuad(DisplayContext* clip = nullptr);
   void drawBackdrop();
   void drawGrid(const float* colour);
-  bool getDamagedRect(int32_t* x, int32_t* y, int32_t* width, int32_t* height);
   int32_t paintDeferredPasses(bool resetScratch);
   // Drops what the last frame kept; with a cache reset also its deferred entries.
   void releasePaintState(bool resetCaches);

@@ -95,7 +95,7 @@ TEST(Depth, ClearsOnlyWhatWasDrawn) {
   bound.paint();
   RDSoftwareSurface& surface = *bound.view->windowContext->frame->software;
   bound.view->drawContext.softSurface = &surface;
-  std::copy_n(std::data({0, 0, 7, 2}), 4, bound.view->windowContext->clipRect);  // not the last row
+  bound.view->windowContext->clipRect = {0, 0, 8, 3};  // not the last row
   clearDepthArea(*bound.view);
   for (int y = 0; y < 4; ++y)
     for (int x = 0; x < 8; ++x) {
