@@ -142,24 +142,17 @@ int32_t writeTestPdf(RDView& view) {
 }
 
 int32_t rd_plotTile(RDView* view, uint32_t, const double* origin, const double* size) {
-  if (!isLive(view) || !view->windowContext) return 14;
-  RDWindowContext& window = *view->windowContext;
-  if (!window.plotFlags) return 17;
-  if (ViewInUse::of(view)) return 12;
-  closeOpenFrame(*view);
-  const ViewInUse inUse(view);
-  view->paintMode = paint::Plot | paint::MainQueue | paint::Restart;
-  int32_t status = beginPlotPaint(*view, window.window ? 9 : 1, origin, size);
-  if (status == 0) {
+  if (isLive(view) && view->windowContext && !view->windowContext->plotFlags) return 17;
+  return runPaint(view, paint::Plot | paint::MainQueue | paint::Restart, [&](RDView& v) {
+    RDWindowContext& window = *v.windowContext;
+    if (const int32_t status = beginPlotPaint(v, window.window ? 9 : 1, origin, size)) return status;
     reportViewDynamics();
-    layoutViewlets(*view);
-    beginPlotFrame(*view, window, window.paintRect);
-    view->renderState.needsPaint = true;
-    forEachViewlet(*view, [](RDView& viewlet) { viewlet.renderState.needsPaint = true; });
-    status = closePaint(*view, paintElements(*view, window, nullptr));
-  }
-  view->paintMode = 0;
-  return status;
+    layoutViewlets(v);
+    beginPlotFrame(v, window, window.paintRect);
+    v.renderState.needsPaint = true;
+    forEachViewlet(v, [](RDView& viewlet) { viewlet.renderState.needsPaint = true; });
+    return closePaint(v, paintElements(v, window, nullptr));
+  });
 }
 
 int32_t rd_paintExportPlot2(RDView* view, uint32_t flags, RDExportPath clip, RDExportPopState popState,

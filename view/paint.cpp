@@ -92,23 +92,16 @@ bool choosePainted(RDView& view, const Rect& area) {
   return choose(view, !covered) || any;
 }
 
-int32_t runPaint(RDView* view, uint32_t mode, const PaintJob& job) {
-  if (!isLive(view) || !view->windowContext) return 14;
-  if (ViewInUse::of(view)) return 12;
-  closeOpenFrame(*view);
-  const ViewInUse inUse(view);
-  view->paintMode = mode;
-  const int32_t status = paintView(*view, job);
-  view->paintMode = 0;
-  return status;
+int32_t paintNow(RDView* view, uint32_t mode, const PaintJob& job) {
+  return runPaint(view, mode, [&](RDView& v) { return paintView(v, job); });
 }
+
+}  // namespace
 
 uint32_t restartMode(RDView* view, int32_t restart) {
   if (restart == 47821 && isLive(view)) installTestBackdrop(*view);
   return paint::MainQueue | (restart ? uint32_t(paint::Restart) : 0u);
 }
-
-}  // namespace
 
 Progress progressAfter(RDProgressCallback callback, double milliseconds) {
   const double ticks = double(ticksPerSecond) * 0.001 * milliseconds;
@@ -332,19 +325,19 @@ void reportViewDynamics() {
 }
 
 int32_t rd_paint(RDView* view, uint32_t flags, const double* origin, const double* size, int32_t restart) {
-  return runPaint(view, restartMode(view, restart), {flags, origin, size});
+  return paintNow(view, restartMode(view, restart), {flags, origin, size});
 }
 
 int32_t rd_paintCB(RDView* view, uint32_t flags, const double* origin, const double* size, int32_t restart,
                    RDProgressCallback callback) {
   Progress progress = progressAfter(callback, callbackInterval);
-  return runPaint(view, restartMode(view, restart), {flags, origin, size, callback ? &progress : nullptr});
+  return paintNow(view, restartMode(view, restart), {flags, origin, size, callback ? &progress : nullptr});
 }
 
 int32_t rd_timedPaint(RDView* view, uint32_t flags, const double* origin, const double* size, int32_t restart,
                       int32_t milliseconds) {
   Progress progress = progressAfter([]() -> int32_t { return 1; }, milliseconds);
-  return runPaint(view, restartMode(view, restart), {flags, origin, size, &progress});
+  return paintNow(view, restartMode(view, restart), {flags, origin, size, &progress});
 }
 
 int32_t rd_paintFrame(RDView* view, uint32_t flags, const double* origin, const double* size) {
@@ -352,22 +345,22 @@ int32_t rd_paintFrame(RDView* view, uint32_t flags, const double* origin, const 
     closeOpenFrame(*view);
     writeTestPdf(*view);
   }
-  return runPaint(view, paint::Restart | paint::MainQueue | paint::FromHead, {flags, origin, size});
+  return paintNow(view, paint::Restart | paint::MainQueue | paint::FromHead, {flags, origin, size});
 }
 
 int32_t rd_paintLast(RDView* view, uint32_t flags, const double* origin, const double* size) {
   if (isLive(view) && view->windowContext && view->windowContext->frameKind) return 0;
-  return runPaint(view, paint::FromHead, {flags, origin, size});
+  return paintNow(view, paint::FromHead, {flags, origin, size});
 }
 
 int32_t rd_blankArea(RDView* view, uint32_t flags, const double* origin, const double* size) {
-  return runPaint(view, paint::Restart | paint::Overlay, {flags, origin, size});
+  return paintNow(view, paint::Restart | paint::Overlay, {flags, origin, size});
 }
 
 int32_t rd_whiteOut(RDView* view, uint32_t flags) {
   // All that was painted goes, and counts as unpainted from then on.
   rd_bookmark(view, 1, 0);
-  const int32_t status = runPaint(view, paint::WhiteOut | paint::MainQueue, {flags});
+  const int32_t status = paintNow(view, paint::WhiteOut | paint::MainQueue, {flags});
   rd_bookmark(view, 1, 0);
   return status;
 }

@@ -49,6 +49,9 @@ void setInAll(RDView& view, int32_t allViewlets, F set) {
   if (allViewlets && view.windowContext) forEachViewlet(view, [&](RDView& viewlet) { set(viewlet.renderState); });
 }
 
+// Ends the frame or capture that a step-wise paint left open.
+void closeOpenFrame(RDView& view);
+
 // Binding and viewlets.
 void setBackground(RDRenderState& state, const float* colour);
 void resetViewLists(RDView& view);
@@ -116,6 +119,21 @@ int32_t bindFrame(RDView& view, uint32_t flags);
 
 // Asks the host, or stops when there is none to ask, from some milliseconds on.
 Progress progressAfter(RDProgressCallback callback, double milliseconds);
+// The mode of a paint that goes on, or starts anew as `restart` says. One number stands for the test backdrop.
+uint32_t restartMode(RDView* view, int32_t restart);
+// Runs paint(view) for a call of the host. 14 for a view without a window, 12 in a callback of the view's own paint.
+template <class F>
+int32_t runPaint(RDView* view, uint32_t mode, F paint) {
+  if (!isLive(view) || !view->windowContext) return 14;
+  if (ViewInUse::of(view)) return 12;
+  closeOpenFrame(*view);
+  const ViewInUse inUse(view);
+  view->paintMode = mode;
+  const int32_t status = paint(*view);
+  view->paintMode = 0;
+  return status;
+}
+
 // What a host asks of a paint.
 struct PaintJob {
   uint32_t flags = 0;
@@ -141,8 +159,6 @@ void reportViewDynamics();
 
 // Logs the time of the step-wise paints once as many were made as RD_STOPWATCH says.
 void reportStopwatch();
-// Ends the frame or capture that a step-wise paint left open.
-void closeOpenFrame(RDView& view);
 
 // Vector output.
 int32_t exportPaint(RDView& view);

@@ -114,13 +114,7 @@ int32_t scrollView(RDView& view, uint32_t kind, uint32_t flags, Progress* progre
 }
 
 int32_t runScroll(RDView* view, uint32_t kind, uint32_t flags, Progress* progress) {
-  if (!isLive(view) || !view->windowContext) return 14;
-  if (ViewInUse::of(view)) return 12;
-  closeOpenFrame(*view);
-  const ViewInUse inUse(view);
-  const int32_t status = scrollView(*view, kind, flags, progress);
-  view->paintMode = 0;
-  return status;
+  return runPaint(view, 0, [&](RDView& v) { return scrollView(v, kind, flags, progress); });
 }
 
 }  // namespace

@@ -192,10 +192,7 @@ void closeOpenFrame(RDView& view) {
 }
 
 int32_t rdi_beginPaint(RDView* view, uint32_t flags, const double* origin, const double* size, int32_t restart) {
-  if (restart == 47821 && isLive(view)) installTestBackdrop(*view);
-  return begin(view, paint::MainQueue | (restart ? uint32_t(paint::Restart) : 0u), [&](RDView& v) {
-    return beginPaintSteps(v, {flags, origin, size});
-  });
+  return begin(view, restartMode(view, restart), [&](RDView& v) { return beginPaintSteps(v, {flags, origin, size}); });
 }
 
 int32_t rdi_beginPaintMetered(RDView* view) {
