@@ -5,6 +5,7 @@
 #include "frame/area.h"
 #include "frame/frame.h"
 #include "frame/settings.h"
+#include "fx/rdfx.h"
 #include "kelvor/rdglib.h"
 #include "resources/texture.h"
 #include "view/view.h"
@@ -50,7 +51,7 @@ void clearSurface(const RDView& view, const RDWindowContext& window, const Rect&
   const Rect all{0, 0, surface.width, surface.height};
   const ClippedArea area = clipArea(view.paintMode & paint::Partial ? part : all, surface.width, surface.height);
   fill(area, surface.width, surface.depth.get(), RDSoftwareSurface::emptyDepth);
-  if (view.windowContext) fill(area, surface.width, surface.stencil.get(), uint8_t(0));
+  fill(area, surface.width, surface.stencil.get(), uint8_t(0));
   if (!colour) return;
   if (!window.paintsFloats()) {
     fill(area, surface.width, surface.bits(), packColor(view.renderState.background));
@@ -61,6 +62,24 @@ void clearSurface(const RDView& view, const RDWindowContext& window, const Rect&
   if (surface.floatColor)
     fillColour(area, surface.width, surface.floatColor.get(), black ? nothing : view.renderState.background);
   if (surface.hasAlpha) fill(area, surface.width, surface.alpha.get(), 0.0f);
+}
+
+// What stands behind the elements. A viewlet's covers its parent's picture.
+void drawFurniture(RDView& view, bool colour) {
+  const RDRenderState& state = view.renderState;
+  if (!view.windowContext) {
+    if (colour || state.backdrop)
+      view.drawBackdrop();
+    else
+      clearDepthArea(view);
+  } else if (state.backdrop && !(view.paintMode & (paint::ViewletFrame | 0x400))) {
+    view.drawBackdrop();
+  }
+  if (state.gridFlags & 0x100 && !(view.paintMode & paint::Stepwise)) {
+    const float grey = state.contrastGrey();
+    const float colourOfGrid[] = {grey, grey, grey};
+    view.drawGrid(colourOfGrid);
+  }
 }
 
 }  // namespace
@@ -92,10 +111,9 @@ void paintBackground(RDView& view, int32_t x, int32_t y, int32_t width, int32_t 
   const bool colour = needsColourClear(view);
   if (mode & paint::ViewletFrame) {
     if (view.windowContext && !(mode & (0x400 | paint::Shadow))) clearStencil(view);
-  } else if (mode & paint::Restart && (view.windowContext || mode & paint::Export)) {
+  } else if (mode & paint::Restart && view.windowContext) {
     if (context.softSurface) clearSurface(view, *window, cutOut ? area : place, colour);
-    const bool whole = (view.windowContext && !(mode & paint::Partial)) || mode & paint::Export;
-    if (whole && window->frame && (settings().testmetergeom || !(mode & paint::Metered))) {
+    if (!(mode & paint::Partial) && window->frame && (settings().testmetergeom || !(mode & paint::Metered))) {
       window->frame->state = window->paintsFloats() ? RDFrameBuffers::FloatImage : RDFrameBuffers::ColorCurrent;
       window->fullViewPass = 1;
     }
@@ -103,7 +121,7 @@ void paintBackground(RDView& view, int32_t x, int32_t y, int32_t width, int32_t 
 
   updateProjection(state);
   glib.ownerView = &view;
-  context.bindEffects(1);
+  context.bindEffects(FxMode::Paint);
   if (mode & paint::RecordTexture) glib.setTransparencyOverride(1);
   if (mode & paint::ViewletFrame) {
     if (view.windowContext && !(mode & 0x400))
@@ -111,22 +129,10 @@ void paintBackground(RDView& view, int32_t x, int32_t y, int32_t width, int32_t 
     else
       glib.addStencilBits(0x20);
   }
-  if (mode & paint::Export || !(mode & paint::Restart)) return;
-
-  if (!view.windowContext) {
-    if (colour || state.backdrop)
-      view.drawBackdrop();
-    else
-      clearDepthArea(view);
-  } else if (state.backdrop && !(mode & (paint::ViewletFrame | 0x400))) {
-    view.drawBackdrop();
+  if (mode & paint::Restart) {
+    drawFurniture(view, colour);
+    glib.depthTestOn();
   }
-  if (state.gridFlags & 0x100 && !(mode & paint::Stepwise)) {
-    const float grey = state.contrastGrey();
-    const float colourOfGrid[] = {grey, grey, grey};
-    view.drawGrid(colourOfGrid);
-  }
-  glib.depthTestOn();
 }
 
 void finishFramePasses(RDView& view) {

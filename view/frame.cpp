@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "base/restore.h"
 #include "display/display_context.h"
@@ -11,6 +12,7 @@
 #include "displaylist/display_list.h"
 #include "frame/settings.h"
 #include "frame/window_context.h"
+#include "fx/rdfx.h"
 #include "kelvor/rdglib.h"
 #include "resources/texture.h"
 #include "view/paint.h"
@@ -32,19 +34,11 @@ bool isPartial(const RDView& view, const RDWindowContext& window, const Rect& ar
 }
 
 // The side planes lie a pixel outside the area, so that lines along its edge are whole.
-Rect widened(const RDView& view, const RDWindowContext& window, const Rect& area) {
+Rect widened(const RDView& view, const Rect& area) {
   const Rect& viewport = view.renderState.viewport;
-  Edges e = edges(area);
-  if (view.paintMode & paint::Export) {
-    if (e.left > window.paintRect.x) --e.left;
-    if (e.top > window.paintRect.y) --e.top;
-  } else if (view.paintMode & paint::Partial && !view.renderState.plotRotated && !(view.paintMode & paint::Plot)) {
-    if (e.left > viewport.x) --e.left;
-    if (e.top > viewport.y) --e.top;
-  } else {
-    return area;
-  }
-  return {e.left, e.top, e.right + 1 - e.left, e.bottom + 1 - e.top};
+  if (!(view.paintMode & paint::Partial) || view.renderState.plotRotated || view.paintMode & paint::Plot) return area;
+  const int32_t left = area.x > viewport.x, top = area.y > viewport.y;
+  return {area.x - left, area.y - top, area.w + left + 1, area.h + top + 1};
 }
 
 enum class FrameForm { Window, Plot };
@@ -56,7 +50,7 @@ void startFrame(RDView& view, RDWindowContext& window, uint32_t flags, const Rec
   if (!(view.paintMode & paint::Stepwise))
     context.flatDrawing =
         state.listAttributes & ListBit::WithoutDepth && view.currentList->sortedSlot[view.currentList->currentSlot];
-  if (!(view.paintMode & paint::Export)) context.sortDeferred = state.view2d;
+  context.sortDeferred = state.view2d;
   view.frameOpen = area.w >= 1 && area.h >= 1;
   if (!view.frameOpen) return;
 
@@ -69,7 +63,7 @@ void startFrame(RDView& view, RDWindowContext& window, uint32_t flags, const Rec
     state.setSidePlanes(area);
   } else {
     if (isPartial(view, window, area)) view.paintMode |= paint::Partial;
-    if (view.paintMode & paint::Partial || state.plotRotated) state.setSidePlanes(widened(view, window, area));
+    if (view.paintMode & paint::Partial || state.plotRotated) state.setSidePlanes(widened(view, area));
   }
   window.depthTest = 1;
   startDamage(view, window, area);
@@ -358,6 +352,15 @@ int32_t bindFrame(RDView& view, uint32_t flags) {
   window.frameKind = kind;
   window.presentTo = flags;
   return 0;
+}
+
+void RDDrawContext::bindEffects(int32_t mode) {
+  fx = effects(this);
+  fx->attach(this, mode);
+}
+
+void RDDrawContext::releaseEffects() {
+  if (RDFX* bound = std::exchange(fx, nullptr)) bound->detach();
 }
 
 void RDView::releasePaintState(bool resetCaches) {

@@ -241,23 +241,6 @@ void RDView::flushImmediateElement() {
   if (element && rd_endElement(element)) recordElement(*this, element, element->id, 0, nullptr);
 }
 
-void RDDrawContext::bindEffects(int32_t mode) {
-  fx = effects(this);
-  fx->attach(this, mode);
-}
-
-void RDDrawContext::releaseEffects() {
-  if (RDFX* bound = std::exchange(fx, nullptr)) bound->detach();
-}
-
-Cache* findCaptureCache() {
-  if (!captureInProgress()) return nullptr;
-  for (const RDView* view = firstTopLevelView(); view; view = view->next) {
-    if (capturing(*view)) return view->currentList->captureCache.get();
-  }
-  return nullptr;
-}
-
 void rdi_displayElement(RDView* view, RDElement* element) { displayElement(view, element, nullptr, nullptr); }
 void rdi_displayElementZ(RDView* view, RDElement* element, double z) { displayElement(view, element, nullptr, &z); }
 void rdi_displaySubElement(RDView* view, RDElement* element, uintptr_t key) {

@@ -33,6 +33,37 @@ bool outlineShows(const RDDrawContext& context) {
          context.lineStyle || context.requestedState & state::Background;
 }
 
+// Gives each part to the pass that its transparency asks for.
+void sortByPass(const RDDrawContext& context, const Transparency& codes, PassSwitches& p) {
+  const auto now = static_cast<int32_t>(context.deferredPass);
+  const auto passOf = [&](int32_t code) { return code == now ? 1 : now == 0 ? -code : 0; };
+  if (context.passKind == PassKind::Overlay) {  // everything at once, in order
+    p.raster = -1;
+  } else if (codes.line == 3) {
+    if (now == 3) return;
+    p.text = p.fill = p.line = passOf(3);
+    p.boundary = 0;
+  } else {
+    p.fill = passOf(codes.fill);
+    if (context.meterPass) return;
+    p.text = passOf(codes.text);
+    p.line = passOf(codes.line);
+    if (p.boundary) p.boundary = passOf(codes.boundary);
+  }
+}
+
+// The answer of choosePasses for parts that each have their pass.
+int32_t passOfAll(const PassSwitches& p) {
+  const int32_t parts[] = {p.line, p.fill, p.text, p.boundary};
+  if (p.outline == 1 || std::find(std::begin(parts), std::end(parts), 1) != std::end(parts)) return 1;
+  int32_t later = 0;
+  for (const int32_t part : parts) {
+    if (part && later && part != later) return partsDiffer;
+    if (part) later = part;
+  }
+  return later;
+}
+
 }  // namespace
 
 int32_t RDDrawContext::choosePasses() {
@@ -84,23 +115,7 @@ int32_t RDDrawContext::choosePasses() {
     codes = transparencyCodes(*this, fillMaterial(*this, strict));
     if (codes.fillAlpha < 0.99f) p.boundary = 0;
     if (codes.highlighted) p.visibleEdges = p.hiddenEdgeDefault = 1;
-    const auto now = static_cast<int32_t>(deferredPass);
-    const auto passOf = [&](int32_t code) { return code == now ? 1 : now == 0 ? -code : 0; };
-    if (passKind == PassKind::Overlay) {  // everything at once, in order
-      p.raster = -1;
-    } else if (codes.line == 3) {
-      if (now != 3) {
-        p.text = p.fill = p.line = passOf(3);
-        p.boundary = 0;
-      }
-    } else {
-      p.fill = passOf(codes.fill);
-      if (!meterPass) {
-        p.text = passOf(codes.text);
-        p.line = passOf(codes.line);
-        if (p.boundary) p.boundary = passOf(codes.boundary);
-      }
-    }
+    sortByPass(*this, codes, p);
   }
 
   if (codes.lineAlpha < invisible) {
@@ -118,14 +133,7 @@ int32_t RDDrawContext::choosePasses() {
   if (codes.fillAlpha < invisible) p.raster = p.fill = 0;
 
   if (codes.line == 3 || passKind == PassKind::Overlay) return p.fill ? p.fill : p.line;
-  const int32_t parts[] = {p.line, p.fill, p.text, p.boundary};
-  if (p.outline == 1 || std::find(std::begin(parts), std::end(parts), 1) != std::end(parts)) return 1;
-  int32_t later = 0;
-  for (const int32_t part : parts) {
-    if (part && later && part != later) return partsDiffer;
-    if (part) later = part;
-  }
-  return later;
+  return passOfAll(p);
 }
 
 int32_t RDDrawContext::acceptRasterElement(const TextureRecord* texture) const {

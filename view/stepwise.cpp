@@ -181,6 +181,14 @@ int32_t begin(RDView* view, uint32_t mode, Begin beginSteps) {
 
 bool captureInProgress() { return captureActive; }
 
+Cache* findCaptureCache() {
+  if (!captureInProgress()) return nullptr;
+  for (const RDView* view = firstTopLevelView(); view; view = view->next) {
+    if (view->paintMode & paint::Capture) return view->currentList->captureCache.get();
+  }
+  return nullptr;
+}
+
 void reportStopwatch() {
   if (settings().stopwatch && timedFrames == settings().stopwatch)
     rd_log("StopWatch:  %.4f ms for %d frames\n", frameTime.elapsedMs(), timedFrames);
