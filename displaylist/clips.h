@@ -21,11 +21,9 @@ struct ViewDefinition;
 // union of its pieces, and the clip is what all groups share.
 struct PlaneSet {
   Vec3d point, normal;  // the unit normal points inside
-  Vec3d linePoint, lineDirection;
   PlaneSet* next = nullptr;
   uint32_t groupId = 0, pieceId = 0;
   uint32_t attribute = 0;   // 1 shared with a neighbouring piece, above that a pair of opposite planes
-  uint32_t role = 0;        // private to clip compilation
   uint32_t references = 1;  // chains of inner clip sets go on into those of outer ones
   uint32_t stamp = 0;       // differs for every chain that was ever made for a clip set
   bool facesView = false;   // of a clip set with a frame mode: keeps its direction on the screen, around its place

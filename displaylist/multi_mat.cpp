@@ -34,7 +34,9 @@ bool isLive(const MultiMatTable* table) {
 
 void deleteMultiMatTable(MultiMatTable* table) {
   if (!isLive(table)) return;
-  clearMultiMatTableRefs(table);
+  forEachDisplayList([=](DisplayList& list) {
+    if (list.currentMultiMatTable == table) list.currentMultiMatTable = &list.ownMultiMatTable;
+  });
   std::lock_guard guard(tables().lock);
   tables().live.erase(table);
 }
@@ -43,10 +45,4 @@ void deleteAllMultiMatTables() {
   forEachDisplayList([](DisplayList& list) { list.currentMultiMatTable = &list.ownMultiMatTable; });
   std::lock_guard guard(tables().lock);
   tables().live.clear();
-}
-
-void clearMultiMatTableRefs(const MultiMatTable* table) {
-  forEachDisplayList([=](DisplayList& list) {
-    if (list.currentMultiMatTable == table) list.currentMultiMatTable = &list.ownMultiMatTable;
-  });
 }

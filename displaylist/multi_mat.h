@@ -26,5 +26,3 @@ MultiMatTable* createMultiMatTable();
 void deleteMultiMatTable(MultiMatTable* table);
 void deleteAllMultiMatTables();
 bool isLive(const MultiMatTable* table);
-// Gives every display list that uses the table its own one back.
-void clearMultiMatTableRefs(const MultiMatTable* table);

@@ -72,7 +72,7 @@ void drawFurniture(RDView& view, bool colour) {
       view.drawBackdrop();
     else
       clearDepthArea(view);
-  } else if (state.backdrop && !(view.paintMode & (paint::ViewletFrame | 0x400))) {
+  } else if (state.backdrop && !(view.paintMode & paint::ViewletFrame)) {
     view.drawBackdrop();
   }
   if (state.gridFlags & 0x100 && !(view.paintMode & paint::Stepwise)) {
@@ -110,7 +110,7 @@ void paintBackground(RDView& view, int32_t x, int32_t y, int32_t width, int32_t 
 
   const bool colour = needsColourClear(view);
   if (mode & paint::ViewletFrame) {
-    if (view.windowContext && !(mode & (0x400 | paint::Shadow))) clearStencil(view);
+    if (view.windowContext && !(mode & paint::Shadow)) clearStencil(view);
   } else if (mode & paint::Restart && view.windowContext) {
     if (context.softSurface) clearSurface(view, *window, cutOut ? area : place, colour);
     if (!(mode & paint::Partial) && window->frame && (settings().testmetergeom || !(mode & paint::Metered))) {
@@ -124,10 +124,10 @@ void paintBackground(RDView& view, int32_t x, int32_t y, int32_t width, int32_t 
   context.bindEffects(FxMode::Paint);
   if (mode & paint::RecordTexture) glib.setTransparencyOverride(1);
   if (mode & paint::ViewletFrame) {
-    if (view.windowContext && !(mode & 0x400))
-      glib.setupStencil(0x20, 1);
+    if (view.windowContext)
+      glib.setupStencil(StencilBit::Viewlet, 1);
     else
-      glib.addStencilBits(0x20);
+      glib.addStencilBits(StencilBit::Viewlet);
   }
   if (mode & paint::Restart) {
     drawFurniture(view, colour);
@@ -140,9 +140,9 @@ void finishFramePasses(RDView& view) {
   const uint32_t mode = view.paintMode;
   if (context.glib && mode & paint::ViewletFrame) {
     if (view.windowContext)
-      context.glib->endStencil(0x20);
+      context.glib->endStencil(StencilBit::Viewlet);
     else
-      context.glib->removeStencilBits(0x20);
+      context.glib->removeStencilBits(StencilBit::Viewlet);
   }
   context.releaseEffects();
   if (context.glib && mode & paint::RecordTexture) context.glib->setTransparencyOverride(0);

@@ -65,7 +65,7 @@ void clearDepthArea(RDView& view) {
   const RDWindowContext* const window = windowOf(&view);
   const RDSoftwareSurface* const surface = view.drawContext.softSurface;
   if (!window || !surface) return;
-  const uint8_t mask = view.paintMode & paint::ViewletFrame && surface->stencil ? 0x20 : 0;
+  const uint8_t mask = view.paintMode & paint::ViewletFrame && surface->stencil ? uint8_t(StencilBit::Viewlet) : 0;
   forEachRow(paintedArea(*window, *surface), surface->width, [&](size_t first, size_t count) {
     for (size_t i = first; i < first + count; ++i)
       if (surface->depth[i] != RDSoftwareSurface::emptyDepth && (!mask || surface->stencil[i] & mask))

@@ -63,14 +63,14 @@ uint32_t rd_setViewAttributes(RDView* view, uint32_t attributes) {
   if (!place) return 0;
   place->flushImmediateElement();
   const RDWindowContext* const window = windowOf(place);
-  if (place->paintMode || (window && window->frameKind)) attributes &= ~0x8080u;
+  if (place->paintMode || (window && window->frameKind)) attributes &= ~(ViewBit::SoftLines | ViewBit::InOrder);
   place->renderState.modeChanged = true;
   place->renderState.viewAttributes = attributes;
   return attributes;
 }
 
 uint32_t rd_getDispListAttributes(RDView* view) {
-  return isLive(view) ? view->renderState.listAttributes & 0x7FFFFFFF : 0;
+  return isLive(view) ? view->renderState.listAttributes & ~ListBit::Unset : 0;
 }
 
 intptr_t rd_setDispListAttributes(RDView* view, uint32_t attributes) {

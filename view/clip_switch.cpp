@@ -9,9 +9,6 @@
 
 namespace {
 
-// Stencil bits of the two, and of the view's own box.
-constexpr int filledClip = 0x10, rasterClip = 0x40, viewBox = 0x80;
-
 // Marks the pixels of the view, as far as a clip leaves them when one is given, or takes the marks back. While they are
 // on, only marked pixels are drawn.
 void markView(RDRenderState& state, int bit, bool on, DisplayContext* clip) {
@@ -107,10 +104,10 @@ void RDView::switchClipSet(ClipSetEntry* entry, bool on) {
       context.clipStateDepth = drawAsClipPath(*this, draw);
       drawn = int32_t(context.clipStateDepth);
     } else {
-      if (on) context.glib->removeStencilBits(filledClip);
-      context.glib->setupStencil(filledClip, on);
+      if (on) context.glib->removeStencilBits(StencilBit::FilledClip);
+      context.glib->setupStencil(StencilBit::FilledClip, on);
       draw();
-      context.glib->endStencil(filledClip);
+      context.glib->endStencil(StencilBit::FilledClip);
     }
   }
   forgetElementState(context);
@@ -149,7 +146,7 @@ void leaveClips(RDView& view) {
 void keepToTurnedBox(RDView& view, bool on) {
   const bool framesViewlet = view.windowContext && view.paintMode & paint::ViewletFrame;
   if (view.renderState.plotRotated && view.drawContext.glib && !framesViewlet)
-    markView(view.renderState, viewBox, on, nullptr);
+    markView(view.renderState, StencilBit::ViewBox, on, nullptr);
 }
 
 bool setRasterClip(RDRenderState& state, bool on) {
@@ -159,7 +156,7 @@ bool setRasterClip(RDRenderState& state, bool on) {
       context.shadowPass == ShadowPass::Volume || (on && !clip.rangeMode()))
     return false;
   const Restore mode(clip.clipMode, on ? uint32_t(Visibility::Crossing) : 0u);
-  markView(state, rasterClip, on, on ? &clip : nullptr);
+  markView(state, StencilBit::RasterClip, on, on ? &clip : nullptr);
   context.rasterClipOn = on;
   return on;
 }

@@ -122,7 +122,7 @@ void displayElement(RDView* handle, ElementRecord* element, const SymbologyKey* 
     } else if (context.stencilDrawState == 1) {  // what lies over the blank area is marked, to be left free by it
       context.stencilDrawState = 2;
       context.glib->depthWriteOn();
-      context.glib->setupStencil(8, 49);
+      context.glib->setupStencil(StencilBit::BlankArea, 49);
     }
     drawGeometry(*view, record);
   }

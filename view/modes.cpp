@@ -146,9 +146,9 @@ void RDRenderState::applyAttributes(uint32_t paintMode) {
     context.stencilMarker = true;
   } else if (context.stencilMarker && context.glib) {
     if (attributes & KeepStencil) {
-      context.glib->addStencilBits(4);
+      context.glib->addStencilBits(StencilBit::Marked);
     } else {
-      context.glib->removeStencilBits(4);
+      context.glib->removeStencilBits(StencilBit::Marked);
     }
   }
   const bool always = !context.glib || paintMode & (paint::Export | paint::Plot);
@@ -314,7 +314,8 @@ void rd_setHighlightMode(RDView* handle, int32_t allViewlets, uint32_t mode, con
     state.highlightToOverlay = mode & 2;
     state.highlightOpaque = mode & 1;
     state.highlightSymbology = symbology;
-    state.highlightMerge = 399;
+    state.highlightMerge = merge::LineColor | merge::LineTransparency | merge::FillColor | merge::FillTransparency |
+                           merge::Extended | merge::Material;
   });
 }
 

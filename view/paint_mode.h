@@ -95,6 +95,18 @@ enum : uint32_t {
 };
 }
 
+// Bits of the stencil.
+namespace StencilBit {
+enum : uint32_t {
+  Marked = 0x4,     // where modes with StencilClip drew; those with KeepStencil draw only there
+  BlankArea = 0x8,  // what lies over the blank areas of an element
+  FilledClip = 0x10,
+  Viewlet = 0x20,  // the shape of a viewlet's frame
+  RasterClip = 0x40,
+  ViewBox = 0x80,  // of a turned plot
+};
+}
+
 // Bits of RDDrawContext::requestedState and currentState.
 namespace state {
 enum : uint32_t {

@@ -32,7 +32,7 @@ struct EdgeOverride {
 
 // One row of the table of view modes; display entries carry an index into it.
 struct ViewMode {
-  uint16_t attributes = 0x0300;
+  uint16_t attributes = ModeBit::Textures | ModeBit::Materials;
   EdgeOverride edge;
   uint32_t monochromeColour = 0;
   RenderMaterial* monochromeMaterial = nullptr;
@@ -75,7 +75,7 @@ struct RDRenderState {
   uint32_t backgroundKind = 0;                    // 2 black, 4 white, 8 other, with 1 inherited
   TextureRecord* backdrop = nullptr;
   GradientFill* backdropGradient = nullptr;
-  uint32_t gridFlags = 0;
+  uint32_t gridFlags = 0;  // 1 and 2: there is such a grid; 0x100: behind the elements
   double gridPoints[4][2] = {};
   float fixedColour[4] = {};
 
@@ -117,8 +117,9 @@ struct RDRenderState {
   float projection[4][4] = {};
 
   // Display mode and settings.
-  uint16_t attributes = 0x0300, savedAttributes = 0x0300;
-  uint32_t viewAttributes = 0x317;
+  uint16_t attributes = ModeBit::Textures | ModeBit::Materials, savedAttributes = attributes;
+  uint32_t viewAttributes = ViewBit::Fills | ViewBit::LineStyles | ViewBit::LineWidths | ViewBit::Underlines |
+                            ViewBit::SmoothLines | ViewBit::GlyphAtlas;
   uint32_t listAttributes = ListBit::Unset;
   int32_t wireframeDisplay = 0;  // a count: raised for a while by the fill state
   bool hiddenLineDisplay = false, hiddenLineFill = false;

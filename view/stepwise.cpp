@@ -118,13 +118,14 @@ void runHook(RDView& view) {
     paintFrame();
     writeTestPdf(view);
   } else if (found == Hook::Phong) {
-    state.attributes = settings().monochrome ? 0x388 : 0x308;
+    state.attributes = ModeBit::Phong | ModeBit::Textures | ModeBit::Materials;
+    if (settings().monochrome) state.attributes |= ModeBit::Monochrome;
     paintFrame();
     state.attributes = state.savedAttributes;
   } else {
     state.attributes |= ModeBit::Software;
     paintFrame();
-    state.attributes &= uint16_t(~0x800);
+    state.attributes &= uint16_t(~ModeBit::Software);
   }
   resetViewLists(view);
 }
