@@ -97,14 +97,10 @@ TEST_F(Locate, callbacksMayPaintAndLocate) {
 }
 
 TEST_F(Locate, followsAScroll) {
-  const auto look = [&](double x) {
-    const double p0[] = {x, 0, -10}, p1[] = {x + 64, 0, -10}, p2[] = {x, 48, -10}, p3[] = {x, 0, 10};
-    return rd_defineFrustum(scene.view, p0, p1, p2, p3, 1);
-  };
-  look(0);
+  look(scene.view, 0);
   RDElement *moved = scene.square(red, 40, 20), *revealed = scene.square(blue, 70, 20);
   scene.paint();
-  ASSERT_EQ(look(30), 110);
+  ASSERT_EQ(look(scene.view, 30), 110);
   ASSERT_EQ(rd_scroll(scene.view), 0);
   for (const auto& [x, element] : {std::pair(10, moved), {40, revealed}, {25, nullptr}}) {
     rd_bookmark(scene.view, 0, 0);

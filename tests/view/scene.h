@@ -30,6 +30,12 @@ struct Scene : BoundView {
   uint32_t at(int x, int y) const { return picture().at(x, y); }
 };
 
+// Shows 64 x 48 units of the world from (x, y) on, y up: in a scene of the usual size one pixel each.
+inline int32_t look(RDView* view, double x, double y = 0, double fraction = 1) {
+  const double p0[] = {x, y, -10}, p1[] = {x + 64, y, -10}, p2[] = {x, y + 48, -10}, p3[] = {x, y, 10};
+  return rd_defineFrustum(view, p0, p1, p2, p3, fraction);
+}
+
 // Drawing it takes more than half a second by the library's clock: the progress callback is due after it.
 struct SlowGeometry : RDGeom {
   void draw(RDDrawContext&) override { advanceClock(600); }

@@ -7,12 +7,6 @@
 
 namespace {
 
-// 64 x 48 units of the world from (x, y) on, y up, one pixel each.
-int32_t look(RDView* view, double x, double y) {
-  const double p0[] = {x, y, -10}, p1[] = {x + 64, y, -10}, p2[] = {x, y + 48, -10}, p3[] = {x, y, 10};
-  return rd_defineFrustum(view, p0, p1, p2, p3, 1);
-}
-
 TEST(Scroll, PaintsOnlyTheStripAndEqualsAFullPaint) {
   const struct { double x, y; } shifts[] = {{10, 0}, {-7, 0}, {0, 5}, {0, -6}, {4, -3}};
   for (const auto& [x, y] : shifts) {

@@ -69,8 +69,7 @@ TEST(Viewlets, FollowTheirPointInEveryView) {
   rd_defineFrustum(scene.view, p0, p1, p2, p3, 1);  // twice as much, y up
   scene.paint();
   EXPECT_EQ(scene.viewlet->renderState.viewport, (Rect{11, 32, 10, 8}));
-  const double q0[] = {0, 0, -10}, q1[] = {64, 0, -10}, q2[] = {0, 48, -10}, q3[] = {0, 0, 10};
-  rd_defineFrustum(scene.view, q0, q1, q2, q3, 0.5);  // half as far, half as large
+  look(scene.view, 0, 0, 0.5);  // half as far, half as large
   scene.paint();
   const Rect& place = scene.viewlet->renderState.viewport;
   EXPECT_GT(place.w, 20);
