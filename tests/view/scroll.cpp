@@ -101,6 +101,9 @@ TEST(Scroll, SaysWhyItDoesNot) {
   EXPECT_EQ(look(scene.view, 500, 0), 110);
   EXPECT_EQ(rd_scroll(scene.view), 0) << "all of it is new";
   EXPECT_EQ(scene.picture().count(seenWhite), 64u * 48u);
+  const uint32_t colours[] = {0xFFFFFF, 0xFF8000};
+  rd_addBackdropGradient(scene.view, rd_defineGradientFill(0, 0, 1, 2, colours, nullptr, nullptr, nullptr));
+  EXPECT_EQ(look(scene.view, 510, 0), 113) << "the backdrop does not move";
   RDView* const unbound = rd_createView();
   EXPECT_EQ(rd_timedScroll(unbound, 1), 14);
   rd_deleteView(unbound);
