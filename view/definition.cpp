@@ -16,8 +16,8 @@
 
 namespace {
 
-constexpr double depthStep = 0x1p-24;  // of a stored depth
-constexpr float noticeablePixels = 0.1f;
+constexpr double depthStep = 0x1p-24;     // of a stored depth
+constexpr float noticeablePixels = 0.1f;  // whatever a world unit is
 
 Plane plane(Vec3f point, Vec3f inside) { return {point, normalized(inside)}; }
 
@@ -149,13 +149,13 @@ int32_t compareWithFrame(RDRenderState& state) {
     if (static_cast<float>(dot(def.rows[i], frame.rows[i])) < 0.99996f) return 112;
   }
   const Vec3d shift = def.origin - frame.origin;
-  const bool moved = static_cast<float>(dot(shift, shift)) > 0.25f;
-  if (moved && def.perspective) return 111;
-
   const float sx = state.pixelsPerUnit[0], sy = state.pixelsPerUnit[1];
+  // What is nearest moves most.
+  if (def.perspective && std::sqrt(dot(shift, shift)) * sx * def.distance / def.near > noticeablePixels) return 111;
+
   const float dx0 = (def.xMin - frame.xMin) * sx, dy0 = (def.yMin - frame.yMin) * sy;
   const float dx1 = (def.xMax - frame.xMax) * sx, dy1 = (def.yMax - frame.yMax) * sy;
-  const bool scrolls = state.frameFlags & 8 && !state.backdrop;  // which stays in its place
+  const bool scrolls = state.frameFlags & 8;
   const auto scrollBy = [&](float x, float y) {
     state.scrollShift[0] = x;
     state.scrollShift[1] = y;
@@ -165,13 +165,13 @@ int32_t compareWithFrame(RDRenderState& state) {
     const bool sameSize = std::fabs(dx0 - dx1) < noticeablePixels && std::fabs(dy0 - dy1) < noticeablePixels;
     return def.perspective && scrolls && sameSize ? scrollBy(dx0, dy0) : 113;
   }
-  if (moved) {
-    if (!scrolls) return 113;
-    return scrollBy(static_cast<float>(dot(shift, def.rows[0]) * sx), static_cast<float>(dot(shift, def.rows[1]) * sy));
-  }
+  const float right = float(dot(shift, def.rows[0]) * sx), up = float(dot(shift, def.rows[1]) * sy);
+  if (!def.perspective && (std::fabs(right) > noticeablePixels || std::fabs(up) > noticeablePixels))
+    return scrolls ? scrollBy(right, up) : 113;
   if (std::fabs(dx1) > noticeablePixels || std::fabs(dy1) > noticeablePixels) return 113;
   const float span = std::max(def.far - def.near, frame.far - frame.near);
-  const auto sameDepth = [&](float a, float b) { return std::fabs((a - b) / span) <= 0.001f; };
+  const double ahead = -dot(shift, def.rows[2]);
+  const auto sameDepth = [&](float a, float b) { return std::fabs((a - b + ahead) / span) <= 0.001; };
   return sameDepth(def.near, frame.near) && sameDepth(def.far, frame.far) ? 0 : 113;
 }
 

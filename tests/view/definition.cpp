@@ -113,6 +113,23 @@ TEST_F(Definition, saysWhatChangedSinceTheLastFrame) {
   EXPECT_EQ(define(10, 0, 0.5), 111);
 }
 
+TEST_F(Definition, noticesWhatChangesInSmallViewsAndInDepthAlone) {
+  const auto change = [&](double fraction, double x, double z) {
+    const auto look = [&](double u, double w) {
+      return state.defineFrustum({u, 0, w - 1}, {u + 0.1, 0, w - 1}, {u, 0.1, w - 1}, {u, 0, w}, fraction, false,
+                                 false);
+    };
+    look(0, 0), state.recordDefinition(8);
+    return look(x, z);
+  };
+  EXPECT_EQ(change(1, 0.01, 0), 110);
+  EXPECT_NEAR(state.scrollShift[0], 10, 1e-3);
+  EXPECT_EQ(change(1, 0, 0.1), 113);
+  EXPECT_EQ(change(1, 1e-5, 1e-5), 0);
+  EXPECT_EQ(change(0.5, 0.01, 0), 111);
+  EXPECT_EQ(change(0.5, 0, 0.1), 111);
+}
+
 TEST_F(Definition, narrowsAndRestoresItsPlanes) {
   for (const double fraction : {1.0, 0.5}) {
     define(0, 0, fraction);
