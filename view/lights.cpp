@@ -62,7 +62,10 @@ void RDView::setUpLights() {
     bool white = isWhite(*first);
     for (LightRecord* light = first->next; light; light = light->next) {
       white = white && isWhite(*light) && !light->castsShadows;
+      const Vec3f position = light->viewPosition, direction = light->viewDirection;
       placeLight(drawContext, *light, renderState.def.perspective);
+      // The scene is lit anew, also where only a transform of the display list has changed.
+      if (light->viewPosition != position || light->viewDirection != direction) renderState.tone.current = 0;
     }
     paintMode |= paint::LightsReady | (white ? uint32_t(paint::LightsWhite) : 0u);
   }

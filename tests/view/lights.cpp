@@ -93,6 +93,27 @@ TEST(Lights, LeaveNothingOfTheirTonesBehind) {
   EXPECT_EQ(pictures[1].differences(pictures[0]), 0u);
 }
 
+TEST(Lights, ShineAlikeHoweverTheSceneWasTurned) {
+  const float white[] = {1, 1, 1};
+  const double slanting[] = {1, 0, 0.2};
+  const double transforms[][16] = {{1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1},
+                                   {0, 0, -1, 30, 0, 1, 0, 0, 1, 0, 0, 0, 0, 0, 0, 1}};
+  Picture pictures[2];
+  for (const int i : {0, 1}) {
+    Scene scene;
+    rd_viewSmooth(scene.view, 0, 0);
+    rd_defineRootTransform(scene.view, transforms[1 - i]);
+    rd_addSolarLight(scene.view, white, slanting);
+    const double wall[] = {0, 10, -15, 0, 10, 15, 0, 40, 15, 0, 40, -15};
+    scene.element(rd_defineMatSymb(0, 0x305030, 1, 0), [&](RDElement* e) { rd_addShape(e, 4, wall, 1); });
+    if (i) scene.paint();
+    rd_defineRootTransform(scene.view, transforms[1]);
+    pictures[i] = scene.paint();
+  }
+  EXPECT_NE(pictures[0].at(30, 20), seenWhite);
+  EXPECT_EQ(pictures[1].differences(pictures[0]), 0u);
+}
+
 TEST(Lights, ShineInMeteredPaints) {
   const double fromTheEye[] = {0, 0, 1};
   float average[2] = {};
