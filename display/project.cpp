@@ -11,21 +11,15 @@ class ToPixels {
 
   // Writes the perspective factor that weights are divided by.
   Vec2f operator()(const Vec3f& p, float* factor = nullptr) const {
-    float x = p.x, y = p.y;
+    Vec2f seen = {p.x, p.y};
     if (view_.def.perspective) {
       const float f = -(view_.def.distance / p.z);
-      x *= f;
-      y *= f;
+      seen = seen * f;
       if (factor) *factor = f;
     }
-    if (view_.plotRotated) {
-      const float* m = view_.plotMatrix;
-      const float turned = m[0] * x + m[2] * y;
-      y = m[1] * x + m[3] * y;
-      x = turned;
-    }
-    return {(x - view_.def.xMin) * view_.pixelsPerUnit[0] + float(view_.deviceOrigin[0]),
-            (y - view_.def.yMin) * view_.pixelsPerUnit[1] + float(view_.deviceOrigin[1])};
+    if (view_.plotRotated) seen = turned(view_.plotMatrix, seen);
+    return {(seen.x - view_.def.xMin) * view_.pixelsPerUnit[0] + float(view_.deviceOrigin[0]),
+            (seen.y - view_.def.yMin) * view_.pixelsPerUnit[1] + float(view_.deviceOrigin[1])};
   }
 
  private:

@@ -7,25 +7,6 @@
 #include "frame/window_context.h"
 #include "view/paint.h"
 
-namespace {
-
-// The box in the window around a rectangle of a plot that is drawn turned around the viewport's centre.
-Rect turnedOnPlot(const RDRenderState& state, const Rect& r) {
-  const Rect& v = state.viewport;
-  const double cx = v.x + v.w / 2.0, cy = v.y + v.h / 2.0;
-  const float* const m = state.plotMatrix;
-  double low[2] = {HUGE_VAL, HUGE_VAL}, high[2] = {-HUGE_VAL, -HUGE_VAL};
-  for (const int corner : {0, 1, 2, 3}) {
-    const double x = r.x + (corner & 1 ? r.w : 0) - cx, y = r.y + (corner & 2 ? r.h : 0) - cy;
-    const double turned[] = {cx + m[0] * x - m[2] * y, cy - m[1] * x + m[3] * y};
-    for (int i = 0; i < 2; ++i) low[i] = std::min(low[i], turned[i]), high[i] = std::max(high[i], turned[i]);
-  }
-  const int32_t x = toPixel(std::floor(low[0])), y = toPixel(std::floor(low[1]));
-  return {x, y, toPixel(std::ceil(high[0]) - x), toPixel(std::ceil(high[1]) - y)};
-}
-
-}  // namespace
-
 // Elements grow the damaged region while they draw; a restart damages its whole area at once.
 void startDamage(RDView& view, RDWindowContext& window, const Rect& area) {
   DamageRecord& damage = window.damage;
@@ -55,7 +36,7 @@ std::optional<Rect> damagedRect(const RDView& view) {
   Rect area{toPixel(damage.x0), toPixel(damage.y0), 0, 0};
   area.w = toPixel(damage.x1 + 0.5) - area.x + 1;
   area.h = toPixel(damage.y1 + 0.5) - area.y + 1;
-  if (view.renderState.plotRotated) area = turnedOnPlot(view.renderState, area);
+  if (view.renderState.plotRotated) area = boxOfTurned(view.renderState, view.renderState.plotMatrix, area);
   return intersection(area, window->plotFlags ? window->paintRect : view.renderState.viewport);
 }
 

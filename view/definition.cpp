@@ -175,36 +175,13 @@ int32_t compareWithFrame(RDRenderState& state) {
   return sameDepth(def.near, frame.near) && sameDepth(def.far, frame.far) ? 0 : 113;
 }
 
-// Turns an offset from the viewport's centre, y downward, back to what the rotated plot shows there.
-Vec2f unrotated(const RDRenderState& state, Vec2f offset) {
-  const float* q = state.plotInverse;
-  return {q[0] * offset.x - q[2] * offset.y, q[3] * offset.y - q[1] * offset.x};
-}
-
-Rect unrotated(const RDRenderState& state, Rect r) {
-  const Rect& v = state.viewport;
-  const Vec2f centre{static_cast<float>(v.x) + static_cast<float>(v.w) / 2,
-                     static_cast<float>(v.y) + static_cast<float>(v.h) / 2};
-  const auto x0 = static_cast<float>(r.x), y0 = static_cast<float>(r.y);
-  const float x1 = x0 + static_cast<float>(r.w), y1 = y0 + static_cast<float>(r.h);
-  Vec2f low{FLT_MAX, FLT_MAX}, high{-FLT_MAX, -FLT_MAX};
-  for (const Vec2f corner : {Vec2f{x0, y0}, {x1, y0}, {x1, y1}, {x0, y1}}) {
-    const Vec2f p = unrotated(state, corner - centre) + centre;
-    low = {std::min(low.x, p.x), std::min(low.y, p.y)};
-    high = {std::max(high.x, p.x), std::max(high.y, p.y)};
-  }
-  const int32_t x = toPixel(std::floor(low.x)), y = toPixel(std::floor(low.y));
-  return {x, y, toPixel(std::ceil(high.x) - x), toPixel(std::ceil(high.y) - y)};
-}
-
 // How far the plot's rotation moves the middle of a view box that is not centred, in pixels.
 Vec2f rotationOffset(const RDRenderState& state) {
   if (!state.plotRotated) return {};
   const ViewDefinition& def = state.def;
-  const float* m = state.plotMatrix;
-  const float tx = (def.xMin / (def.xMin - def.xMax) - 0.5f) * static_cast<float>(state.viewport.w);
-  const float ty = (def.yMin / (def.yMin - def.yMax) - 0.5f) * static_cast<float>(state.viewport.h);
-  return {m[0] * tx + m[2] * ty - tx, m[1] * tx + m[3] * ty - ty};
+  const Vec2f middle = {(def.xMin / (def.xMin - def.xMax) - 0.5f) * static_cast<float>(state.viewport.w),
+                        (def.yMin / (def.yMin - def.yMax) - 0.5f) * static_cast<float>(state.viewport.h)};
+  return turned(state.plotMatrix, middle) - middle;
 }
 
 }  // namespace
@@ -300,7 +277,7 @@ void RDRenderState::placeByPlotCentre() {
 }
 
 void RDRenderState::setSidePlanes(Rect pixels) {
-  const Rect r = plotRotated ? unrotated(*this, pixels) : pixels;
+  const Rect r = plotRotated ? boxOfTurned(*this, plotInverse, pixels) : pixels;
   const float x = static_cast<float>(r.x) - static_cast<float>(viewport.x);
   const float y = static_cast<float>(r.y) - static_cast<float>(viewport.y);
   const float left = x / pixelsPerUnit[0] + def.xMin;

@@ -40,8 +40,8 @@ int32_t exportElements(RDView& view, RDWindowContext& window, uint32_t exportFla
   view.frameOpen = true;
 
   int32_t status = 0;
-  Rect page{0, 0, window.pageWidth, window.pageHeight};
-  if (clipRectToView(state, page)) {
+  const Rect page = clipToBox(state, {0, 0, window.pageWidth, window.pageHeight});
+  if (page.w > 0 && page.h > 0) {
     const Restore vectors(context.vectorMode, true);
     state.setSidePlanes(page);
     context.bindEffects(FxMode::Vectors);

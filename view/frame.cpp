@@ -19,12 +19,6 @@
 
 namespace {
 
-struct Edges {
-  int32_t left, top, right, bottom;  // the last two excluded
-};
-
-Edges edges(const Rect& r) { return {r.x, r.y, r.x + r.w, r.y + r.h}; }
-
 // Whether the area leaves a part of the view alone, so that its sides have to clip.
 bool isPartial(const RDView& view, const RDWindowContext& window, const Rect& area) {
   if (view.paintMode & paint::Plot && window.pageWidth > 0)
@@ -148,64 +142,6 @@ void setPaintRect(RDWindowContext& window, const Rect& area) {
   window.paintOrigin[1] = area.y;
 }
 
-bool clipRectToView(const RDRenderState& state, Rect& area) {
-  struct Point {
-    double x, y;
-  };
-  const ViewDefinition& box = state.def;
-  const double sx = state.pixelsPerUnit[0], sy = state.pixelsPerUnit[1];
-  const Point middle{(double(box.xMin) + box.xMax) / 2, (double(box.yMin) + box.yMax) / 2};
-  const auto turn = [&](const float* m, Point p) {
-    const double x = p.x - middle.x, y = p.y - middle.y;
-    return state.plotRotated ? Point{middle.x + m[0] * x + m[2] * y, middle.y + m[1] * x + m[3] * y} : p;
-  };
-  const Edges e = edges(area);
-  Point points[8];
-  size_t n = 0;
-  for (const auto& [px, py] : {std::pair{e.left, e.top}, {e.right, e.top}, {e.right, e.bottom}, {e.left, e.bottom}})
-    points[n++] =
-        turn(state.plotInverse, {(px - state.viewport.x) / sx + box.xMin, box.yMax - (py - state.viewport.y) / sy});
-
-  // One side of the box after the other cuts the corners off.
-  const auto cut = [&](double Point::*axis, double limit, double side) {
-    Point kept[8];
-    size_t count = 0;
-    for (size_t i = 0; i < n; ++i) {
-      const Point& a = points[i];
-      const Point& b = points[(i + 1) % n];
-      const double da = side * (a.*axis - limit), db = side * (b.*axis - limit);
-      if (da >= 0 && count < 8) kept[count++] = a;
-      if ((da >= 0) != (db >= 0) && count < 8) {
-        const double t = da / (da - db);
-        kept[count++] = {a.x + t * (b.x - a.x), a.y + t * (b.y - a.y)};
-      }
-    }
-    std::copy_n(kept, count, points);
-    n = count;
-  };
-  cut(&Point::x, box.xMin, 1);
-  cut(&Point::x, box.xMax, -1);
-  cut(&Point::y, box.yMin, 1);
-  cut(&Point::y, box.yMax, -1);
-  if (n < 3) return false;
-
-  Point low{HUGE_VAL, HUGE_VAL}, high{-HUGE_VAL, -HUGE_VAL};
-  for (size_t i = 0; i < n; ++i) {
-    const Point p = turn(state.plotMatrix, points[i]);
-    low = {std::min(low.x, p.x), std::min(low.y, p.y)};
-    high = {std::max(high.x, p.x), std::max(high.y, p.y)};
-  }
-  const Edges found{toPixel(std::floor((low.x - box.xMin) * sx + state.viewport.x)),
-                    toPixel(std::floor((box.yMax - high.y) * sy + state.viewport.y)),
-                    toPixel(std::ceil((high.x - box.xMin) * sx + state.viewport.x)),
-                    toPixel(std::ceil((box.yMax - low.y) * sy + state.viewport.y))};
-  const int32_t left = std::max(e.left, found.left), top = std::max(e.top, found.top);
-  const int32_t right = std::min(e.right, found.right), bottom = std::min(e.bottom, found.bottom);
-  if (right <= left || bottom <= top) return false;
-  area = {left, top, right - left, bottom - top};
-  return true;
-}
-
 void beginFrame(RDView& view, RDWindowContext& window, uint32_t flags, const Rect& area) {
   startFrame(view, window, flags, area, FrameForm::Window);
 }
@@ -228,7 +164,7 @@ int32_t endFrame(RDView& view) {
       }
       if (!context.deferredPending) freeViewTransientTextures(&view);
       if (context.stencilMarker) {
-        context.glib->removeStencilBits(4);
+        context.glib->removeStencilBits(StencilBit::Marked);
         context.stencilMarker = false;
       }
     }
@@ -281,20 +217,17 @@ int32_t switchFrameViewlet(RDView& view, RDView* viewlet, bool restart) {
     return status ? status : view.frameOpen ? 0 : 117;
   }
 
-  Rect area = window.paintRect;
-  if (!plot)
-    area = intersection(area, viewlet->renderState.viewport);
-  else if (!clipRectToView(viewlet->renderState, area))
-    area = {};
+  const RDRenderState& inner = viewlet->renderState;
+  const Rect area = plot ? clipToBox(inner, window.paintRect) : intersection(window.paintRect, inner.viewport);
   // The frame element marks, in the parent's view, the pixels that the viewlet may draw on.
-  if (area.w > 0 && area.h > 0 && viewlet->renderState.viewletFrame && view.drawContext.glib) {
+  if (area.w > 0 && area.h > 0 && inner.viewletFrame && view.drawContext.glib) {
     view.paintMode |= paint::ViewletFrame;
     begin(view, window.paintRect);
     drawViewletFrame(view, *viewlet);
     endFrame(view);
   }
   inheritFrame(view, *viewlet, window, restart);
-  if (plot || window.fullView) viewlet->drawContext.overlayLevel = orderedDrawing(viewlet->renderState);
+  if (plot || window.fullView) viewlet->drawContext.overlayLevel = orderedDrawing(inner);
   begin(*viewlet, area);
   view.paintMode &= ~paint::ViewletFrame;
   return status ? status : viewlet->frameOpen ? 0 : 117;
@@ -319,7 +252,8 @@ int32_t beginPlotPaint(RDView& view, uint32_t flags, const double* origin, const
   tile.w = std::min(tile.w, window.width);
   tile.h = std::min(tile.h, window.height);
   setPaintRect(window, tile);
-  if (tile.w < 1 || tile.h < 1 || !clipRectToView(state, tile)) {
+  tile = clipToBox(state, tile);
+  if (tile.w < 1 || tile.h < 1) {
     view.paintMode |= paint::BeginFailed;
     return 115;
   }

@@ -201,6 +201,22 @@ void RDRenderState::selectMode(size_t row, uint32_t paintMode) {
   applyAttributes(paintMode);
 }
 
+EntryModes::EntryModes(RDView& view, bool on)
+    : view_(view), on_(on && !view.renderState.modes.empty() && !view.renderState.modePass) {
+  if (!on_) return;
+  RDRenderState& state = view.renderState;
+  state.modePass = true;
+  if (state.modeChanged) state.findMode();
+  own_ = state.mode;
+}
+
+EntryModes::~EntryModes() {
+  if (!on_) return;
+  RDRenderState& state = view_.renderState;
+  if (own_ < state.modes.size()) state.selectMode(own_, view_.paintMode);
+  state.modePass = false;
+}
+
 void RDRenderState::overrideEdges(const EdgeOverride& asked) {
   static_cast<EdgeOverride&>(edge) = asked;
   updateEdgeStyle();
@@ -252,9 +268,7 @@ void RDRenderState::copySettings(const RDRenderState& other) {
   drawContext->clipDirty = true;
 
   tone = {};
-  modes.clear();
-  mode = 0;
-  modePass = false;
+  forgetModes(*this);
   viewAttributes = other.viewAttributes;
   lineScale = other.lineScale;
   edgePatternScale = other.edgePatternScale;

@@ -15,8 +15,6 @@
 
 namespace {
 
-constexpr double callbackInterval = 500;  // milliseconds
-
 struct {
   Stopwatch watch;
   int32_t frames = 0;
@@ -103,9 +101,11 @@ uint32_t restartMode(RDView* view, int32_t restart) {
   return paint::MainQueue | (restart ? uint32_t(paint::Restart) : 0u);
 }
 
-Progress progressAfter(RDProgressCallback callback, double milliseconds) {
+Progress askHost(RDProgressCallback callback) { return {callback, counter() + ticksPerSecond / 2}; }
+
+Progress stopAfter(double milliseconds) {
   const double ticks = double(ticksPerSecond) * 0.001 * milliseconds;
-  return {callback, counter() + int64_t(ticks)};
+  return {[]() -> int32_t { return 1; }, counter() + int64_t(ticks)};
 }
 
 Rect requestRect(const RDRenderState& state, const double* origin, const double* size) {
@@ -251,13 +251,7 @@ int32_t paintOneView(RDView& view, RDWindowContext& window, Progress* progress) 
   RDDrawContext& context = view.drawContext;
   DisplayList& list = *view.currentList;
   state.lightShare = 1.0f;
-  const bool byModes = !state.modes.empty() && list.captureCache;
-  if (byModes) {
-    state.modePass = true;
-    if (state.modeChanged) state.findMode();
-  }
-  const uint8_t mode = state.mode;
-
+  const EntryModes modes(view, list.captureCache != nullptr);
   if (state.view2d && (list.sortedSlot[list.currentSlot] || state.listAttributes & ListBit::WithoutDepth)) {
     context.passKind = PassKind::Overlay;
     context.sortDeferred = false;
@@ -270,11 +264,6 @@ int32_t paintOneView(RDView& view, RDWindowContext& window, Progress* progress) 
     status = view.paintDeferredPasses(true);
   } else if (view.paintMode & paint::Export) {
     view.releasePaintState(false);
-  }
-
-  if (byModes) {
-    if (mode < state.modes.size()) state.selectMode(mode, view.paintMode);
-    state.modePass = false;
   }
   return status;
 }
@@ -330,13 +319,13 @@ int32_t rd_paint(RDView* view, uint32_t flags, const double* origin, const doubl
 
 int32_t rd_paintCB(RDView* view, uint32_t flags, const double* origin, const double* size, int32_t restart,
                    RDProgressCallback callback) {
-  Progress progress = progressAfter(callback, callbackInterval);
-  return paintNow(view, restartMode(view, restart), {flags, origin, size, callback ? &progress : nullptr});
+  Progress progress = askHost(callback);
+  return paintNow(view, restartMode(view, restart), {flags, origin, size, &progress});
 }
 
 int32_t rd_timedPaint(RDView* view, uint32_t flags, const double* origin, const double* size, int32_t restart,
                       int32_t milliseconds) {
-  Progress progress = progressAfter([]() -> int32_t { return 1; }, milliseconds);
+  Progress progress = stopAfter(milliseconds);
   return paintNow(view, restartMode(view, restart), {flags, origin, size, &progress});
 }
 

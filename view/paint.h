@@ -65,6 +65,19 @@ inline void forgetModes(RDRenderState& state) {
   state.mode = 0;
   state.modePass = false;
 }
+// While it lives, every entry is drawn in the view mode that it was made in; then the view's own comes back.
+class EntryModes {
+ public:
+  EntryModes(RDView& view, bool on);
+  ~EntryModes();
+  EntryModes(const EntryModes&) = delete;
+  EntryModes& operator=(const EntryModes&) = delete;
+
+ private:
+  RDView& view_;
+  bool on_;
+  uint8_t own_ = 0;
+};
 // Places all viewlets in the window. 16 when one of them lies behind the eye; it keeps its place.
 int32_t layoutViewlets(RDView& view);
 // In a capture: what is drawn from now on belongs to a viewlet, or to the view.
@@ -100,8 +113,10 @@ Rect ownArea(const RDView& view, const RDWindowContext& window);
 // The region that elements drew in: its start in a frame, and the pixels of the window that it covers, if any.
 void startDamage(RDView& view, RDWindowContext& window, const Rect& area);
 std::optional<Rect> damagedRect(const RDView& view);
-// Reduces a pixel rectangle to the view box; false when nothing is left.
-bool clipRectToView(const RDRenderState& state, Rect& area);
+// What of an area of the window lies in the view's box, which may be turned on a plot.
+Rect clipToBox(const RDRenderState& state, const Rect& area);
+// The box around a rectangle that one of the matrices of a turned plot turns around the viewport's middle.
+Rect boxOfTurned(const RDRenderState& state, const float (&matrix)[4], const Rect& r);
 
 // Clips that are marked in the stencil.
 void leaveClips(RDView& view);
@@ -117,8 +132,9 @@ void drawFarQuad(RDDrawContext& context, DisplayContext* clip);
 // Binds the view to its window's back end and opens the window's frame. 0 or a status; then no frame is open.
 int32_t bindFrame(RDView& view, uint32_t flags);
 
-// Asks the host, or stops when there is none to ask, from some milliseconds on.
-Progress progressAfter(RDProgressCallback callback, double milliseconds);
+// For paints that ask the host every half second whether they go on, and for those that stop after a time.
+Progress askHost(RDProgressCallback callback);
+Progress stopAfter(double milliseconds);
 // The mode of a paint that goes on, or starts anew as `restart` says. One number stands for the test backdrop.
 uint32_t restartMode(RDView* view, int32_t restart);
 // Runs paint(view) for a call of the host. 14 for a view without a window, 12 in a callback of the view's own paint.

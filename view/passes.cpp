@@ -41,12 +41,12 @@ int32_t paintSlots(RDView& view, RDWindowContext& window) {
     const bool overBackground = status == 0 && window.fullViewPass && !context.immediateHighlight &&
                                 !(view.paintMode & paint::Export) && emptyPixels && !hasBackdrop(view) &&
                                 (state.wireframeDisplay || state.hiddenLineDisplay);
-    bool opened = false;
-    if (overBackground) {
-      context.passKind = PassKind::Overlay;
+    const auto fillView = [&](bool faded) {
       const Restore clip(window.clipRect, ownArea(view, window));
-      opened = paintFullViewPass(view, true);
-    }
+      return paintFullViewPass(view, faded);
+    };
+    if (overBackground) context.passKind = PassKind::Overlay;
+    const bool filled = overBackground && fillView(true);
     context.deferredPass = 2;
     glib.beginMultiplyPass();
     glib.lightingOff();
@@ -56,10 +56,7 @@ int32_t paintSlots(RDView& view, RDWindowContext& window) {
     glib.beginEqualDepthBlendPass();
     if (!later) later = drawPass(view, window, PassKind::Blend);
     glib.endPass();
-    if (opened) {
-      const Restore clip(window.clipRect, ownArea(view, window));
-      paintFullViewPass(view, false);
-    }
+    if (filled) fillView(false);
     if (!status) status = later;
     if (!settings().benchtest && window.stop && list.queue(3).head) status = 100;
   }
@@ -85,16 +82,9 @@ int32_t RDView::paintDeferredPasses(bool resetScratch) {
   if (drawContext.deferredPending && window && drawContext.glib) {
     const uint32_t fromHead = paintMode & paint::FromHead;
     paintMode |= paint::FromHead;
-    const bool byModes = !renderState.modes.empty() && !renderState.modePass;
-    if (byModes) {
-      renderState.modePass = true;
-      if (renderState.modeChanged) renderState.findMode();
-    }
-    const uint8_t mode = renderState.mode;
-    status = paintSlots(*this, *window);
-    if (byModes) {
-      if (mode < renderState.modes.size()) renderState.selectMode(mode, paintMode);
-      renderState.modePass = false;
+    {
+      const EntryModes modes(*this, true);
+      status = paintSlots(*this, *window);
     }
     if (!fromHead) paintMode &= ~paint::FromHead;
   }

@@ -30,6 +30,12 @@ struct EdgeOverride {
   bool operator==(const EdgeOverride&) const = default;
 };
 
+// A point turned by one of the matrices of a turned plot, y upward.
+template <class T>
+constexpr Vec2<T> turned(const float (&m)[4], Vec2<T> p) {
+  return {m[0] * p.x + m[2] * p.y, m[1] * p.x + m[3] * p.y};
+}
+
 // One row of the table of view modes; display entries carry an index into it.
 struct ViewMode {
   uint16_t attributes = ModeBit::Textures | ModeBit::Materials;

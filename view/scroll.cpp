@@ -122,12 +122,12 @@ int32_t runScroll(RDView* view, uint32_t kind, uint32_t flags, Progress* progres
 int32_t rd_scroll(RDView* view) { return runScroll(view, 8, 9, nullptr); }
 
 int32_t rd_scrollCB(RDView* view, RDProgressCallback callback) {
-  Progress progress = progressAfter(callback, 500);
-  return runScroll(view, 8, 9, callback ? &progress : nullptr);
+  Progress progress = askHost(callback);
+  return runScroll(view, 8, 9, &progress);
 }
 
 int32_t rd_timedScroll(RDView* view, int32_t milliseconds) {
-  Progress progress = progressAfter([]() -> int32_t { return 1; }, milliseconds);
+  Progress progress = stopAfter(milliseconds);
   return runScroll(view, 8, 9, &progress);
 }
 

@@ -25,17 +25,12 @@ bool placeViewlet(const RDView& view, RDView& viewlet) {
   const ViewDefinition& box = inner.def;
   const double ox = w * box.xMin / (double(box.xMin) - box.xMax);
   const double oy = h * box.yMin / (double(box.yMin) - box.yMax);
-  double x = ox - w / 2 + v.x * scale, y = oy - h / 2 + v.y * scale;
-  if (state.plotRotated) {
-    const float* const m = state.plotMatrix;
-    const double turned = m[0] * x + m[2] * y;
-    y = m[1] * x + m[3] * y;
-    x = turned;
-  }
+  Vec2d middle = {ox - w / 2 + v.x * scale, oy - h / 2 + v.y * scale};
+  if (state.plotRotated) middle = turned(state.plotMatrix, middle);
   // Scrolls move viewlets by whole pixels, also over the left and upper edge and when the view is a trifle off.
   const double up = settings().matchd11 ? 0.5 : 1.0 / 1024;
-  const double left = (x - ox - state.def.xMin) * state.pixelsPerUnit[0];
-  const double top = (state.def.yMax - (h - oy + y)) * state.pixelsPerUnit[1];
+  const double left = (middle.x - ox - state.def.xMin) * state.pixelsPerUnit[0];
+  const double top = (state.def.yMax - (h - oy + middle.y)) * state.pixelsPerUnit[1];
   // Far-off places stay in a range where rectangles can still be added up.
   const auto far = [](double pixels) { return std::clamp(toPixel(pixels), -(1 << 24), 1 << 24); };
   inner.viewport.x = far(state.viewport.x + std::floor(left + up));
