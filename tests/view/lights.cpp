@@ -65,8 +65,7 @@ TEST(Lights, ShineAlikeWhenAViewComesBack) {
   scene.square(0x305030, 20, 10, 30);
   std::vector<uint32_t> seen;
   for (const double x : {0.0, 9.0, 0.0, -12.0, 0.0}) {
-    const double p0[] = {x, 0, -10}, p1[] = {x + 64, 0, -10}, p2[] = {x, 48, -10}, p3[] = {x, 0, 10};
-    rd_defineFrustum(scene.view, p0, p1, p2, p3, 1);
+    look(scene.view, x);
     seen.push_back(scene.paint().at(35, 20));
   }
   EXPECT_NE(seen[0], seenWhite);
@@ -155,8 +154,7 @@ TEST(Lights, AreCarriedIntoTheView) {
   EXPECT_EQ(flash->viewDirection.z, -1);
   EXPECT_EQ(fixed->viewDirection.x, 0.5f);
 
-  const double p0[] = {0, 0, -10}, p1[] = {64, 0, -10}, p2[] = {0, 48, -10}, p3[] = {0, 0, 10};
-  rd_defineFrustum(scene.view, p0, p1, p2, p3, 0.5);
+  look(scene.view, 0, 0, 0.5);
   scene.modeOfAPaint();
   EXPECT_EQ(flash->hasPosition, 1) << "at the eye";
   EXPECT_EQ(flash->hasDirection, 0);
