@@ -369,18 +369,3 @@ int32_t rd_defineCamera(RDView* view, const double* eye, const double* direction
   const Vec3d p3 = corner(near, left, bottom);
   return define(view, &p0.x, &p1.x, &p2.x, &p3.x, perspective ? near / far : 1.0, false);
 }
-
-void rdi_pixelMode(RDView* handle, int32_t on) {
-  RDView* view = target(handle);
-  if (!view || view->paintMode & paint::Capture || !(view->paintMode & paint::Overlay)) return;
-  RDDrawContext& context = view->drawContext;
-  const RDWindowContext* window = windowOf(view);
-  if (!window || !window->frameKind || !context.glib || context.pixelMode == (on != 0)) return;
-  if (on) {
-    view->renderState.enterPixelView();
-    context.pixelMode = true;
-  } else {
-    context.pixelMode = false;
-    view->renderState.restoreDefinition();
-  }
-}

@@ -1,4 +1,4 @@
-// What a host draws into an open frame: stored elements, geometry that is never stored, and the switches for both.
+// What a host draws into an open frame: stored elements, geometry that is never stored, and the locate cursor.
 #include "view/immediate.h"
 
 #include <algorithm>
@@ -131,29 +131,14 @@ void displayElement(RDView* handle, ElementRecord* element, const SymbologyKey* 
   context.element = nullptr;
 }
 
-// The view that a switch of immediate drawing is for; null unless a frame is open and the mode has none of the bits.
+}  // namespace
+
 RDView* switchable(RDView* handle, uint32_t refused) {
   RDView* view = target(handle);
   if (!view || view->paintMode & refused || !view->drawContext.glib || !frameIsOpen(*view)) return nullptr;
   const RDWindowContext* window = windowOf(view);
   return window && window->frameKind ? view : nullptr;
 }
-
-void applyDepthSwitches(RDView& view) {
-  const RDWindowContext& window = *windowOf(&view);
-  setDepthState(view.drawContext, window.depthWrite, window.depthTest);
-}
-
-// Sets a word to 0 or 1; false when it was that already.
-template <class T>
-bool change(T& word, int32_t on) {
-  const T wanted = static_cast<T>(on != 0);
-  if (word == wanted) return false;
-  word = wanted;
-  return true;
-}
-
-}  // namespace
 
 int32_t displayNow(RDView* handle, std::initializer_list<int32_t PassSwitches::*> switches,
                    FunctionRef<void(RangeRecord&)> range, FunctionRef<void(RDView&)> record,
@@ -254,32 +239,6 @@ void rdi_setCaptureElementID(RDView* handle, uint32_t id) {
   if (RDView* view = target(handle)) view->immediateElementId = id;
 }
 
-int32_t rdi_highlight(RDView* handle, int32_t on) {
-  RDView* view = switchable(handle, paint::Capture | paint::Export | paint::WhiteOut);
-  if (!view || view->drawContext.skipDrawing || !change(view->drawContext.immediateHighlight, on)) return 0;
-  view->drawContext.symbology = nullptr;
-  return 1;
-}
-
-int32_t rdi_lighting(RDView* handle, int32_t on) {
-  RDView* view = switchable(handle, paint::Capture);
-  if (!view || !change(view->drawContext.lightingOn, on)) return 0;
-  view->drawContext.symbology = nullptr;
-  view->drawContext.switchLighting();
-  return 1;
-}
-
-void rdi_overlay(RDView* handle) {
-  if (RDView* view = switchable(handle, paint::Capture)) setOverlay(*view);
-}
-
-void rdi_showTransparent(RDView* handle) {
-  RDView* view = switchable(handle, paint::Capture);
-  if (!view) return;
-  view->flushImmediateElement();
-  if (!(view->paintMode & paint::Overlay)) view->paintDeferredPasses(true);
-}
-
 int32_t rdi_showProgress(RDView* handle) {
   RDView* view = target(handle);
   if (!view) return 14;
@@ -288,96 +247,6 @@ int32_t rdi_showProgress(RDView* handle) {
   if (!window) return 14;
   if (!window->window) return 0;
   return window->frameKind ? showProgress(*view) : 12;
-}
-
-int32_t rdi_testZ(RDView* handle, int32_t on) {
-  RDView* view = switchable(handle, paint::Capture | paint::WhiteOut);
-  if (!view || !change(windowOf(view)->depthTest, on)) return 0;
-  RDDrawContext& context = view->drawContext;
-  if (!(view->paintMode & paint::Overlay)) {
-    context.passKind = on ? PassKind::None : PassKind::Overlay;
-    applyDepthSwitches(*view);
-  } else if (on) {
-    context.glib->depthTestOn();
-  } else {
-    context.glib->depthTestOff();
-  }
-  return 1;
-}
-
-int32_t rdi_writeZ(RDView* handle, int32_t on) {
-  RDView* view = switchable(handle, paint::Capture | paint::WhiteOut);
-  if (!view || !change(windowOf(view)->depthWrite, on)) return 0;
-  if (!(view->paintMode & paint::Overlay)) {
-    applyDepthSwitches(*view);
-  } else if (on) {
-    view->drawContext.glib->depthWriteOn();
-  } else {
-    view->drawContext.glib->depthWriteOff();
-  }
-  return 1;
-}
-
-int32_t rd_writeZ(RDView* handle, int32_t on) {
-  RDView* view = target(handle);
-  RDWindowContext* window = view ? windowOf(view) : nullptr;
-  return window && !window->frameKind && change(window->depthWrite, on);
-}
-
-void rdi_clearZ(RDView* handle) {
-  RDView* view = switchable(handle, paint::Capture);
-  if (!view || !view->frameOpen) return;
-  clearDepthArea(*view);
-  if (view->paintMode & paint::Overlay) {
-    view->drawContext.glib->depthWriteOff();
-    view->drawContext.glib->depthTestOff();
-  } else if (view->paintMode & paint::WhiteOut) {
-    resetDepthOffset(view->drawContext, false);
-  } else {
-    applyDepthSwitches(*view);
-  }
-}
-
-void rdi_whiteOutMode(RDView* handle, int32_t on) {
-  RDView* view = switchable(handle, paint::Capture);
-  if (!view || (view->paintMode & paint::WhiteOut) == (on ? uint32_t(paint::WhiteOut) : 0)) return;
-  RDDrawContext& context = view->drawContext;
-  context.symbology = nullptr;
-  if (on) {
-    view->paintMode |= paint::WhiteOut;
-    view->renderState.applyAttributes(view->paintMode);
-    resetDepthOffset(context, false);
-    context.resetDrawState(state::Background);
-  } else {
-    context.requestedState &= ~state::Background;
-    view->paintMode &= ~paint::WhiteOut;
-    applyDepthSwitches(*view);
-    view->renderState.applyAttributes(view->paintMode);
-  }
-}
-
-void rdi_disableBoundingRange(RDView* handle, int32_t on) {
-  RDView* view = target(handle);
-  if (!view) return;
-  const bool none = on || settings().nobrange;
-  view->renderState.noBoundingRanges = none;
-  view->currentList->ranges.clear();
-  if (view->windowContext) forEachViewlet(*view, [&](RDView& viewlet) { viewlet.renderState.noBoundingRanges = none; });
-}
-
-void rd_projectDepth(RDView* handle, double offset) {
-  RDView* view = isLive(handle) && handle->windowContext ? target(handle) : handle;
-  const RDWindowContext* window = isLive(view) ? windowOf(view) : nullptr;
-  if (!window) return;
-  RDDrawContext& context = view->drawContext;
-  const int32_t step = toPixel(offset * 254 + (offset < 0 ? -0.5 : 0.5));
-  if (context.ignoreDepthOffset || step == context.depthOffset) return;
-  view->flushImmediateElement();
-  const bool open = window->frameKind && context.glib;
-  if (open && (!window->depthTest || !window->depthWrite || view->paintMode & (paint::WhiteOut | paint::Overlay)))
-    return;
-  context.depthOffset = step;
-  if (open && !context.vectorMode && !captureInProgress()) applyDepthOffset(context);
 }
 
 void rdi_displayLocateCursor(RDView* handle, const double* centre, double radius) {

@@ -26,6 +26,9 @@ int32_t displayNow(RDView* view, std::initializer_list<int32_t PassSwitches::*> 
                    FunctionRef<void(RangeRecord&)> range, FunctionRef<void(RDView&)> record,
                    FunctionRef<int32_t(RDView&)> draw, bool boundingRange = true);
 
+// The view that a switch of immediate drawing is for; null unless a frame is open and the mode has none of the bits.
+RDView* switchable(RDView* handle, uint32_t refused);
+
 // Places the draw context at the origin of an element's range and classifies the range against view and clips: 0 when
 // it cannot be seen.
 uint32_t beginImmediateElement(RDView* view, ElementRecord& element);

@@ -214,6 +214,18 @@ TEST(Viewlets, OutsideTheWindowNeedNoPaint) {
   EXPECT_EQ(rd_needsPaint(scene.view), 0);
 }
 
+TEST(Viewlets, OutsideTheWindowKeepTheirDefinition) {
+  WithViewlet scene;
+  ASSERT_EQ(scene.attach(500, 24), 0);
+  const float right = scene.viewlet->renderState.def.xMax;
+  ASSERT_EQ(rdi_beginPaint(scene.view, 9, nullptr, nullptr, 1), 0);
+  rdi_overlay(scene.view);
+  EXPECT_EQ(rdi_selectViewlet(scene.view, scene.viewlet, 1), 117);
+  rdi_pixelMode(scene.view, 1);
+  rdi_endPaint(scene.view);
+  EXPECT_EQ(scene.viewlet->renderState.def.xMax, right);
+}
+
 TEST(Viewlets, BehindTheEyeKeepTheirPlace) {
   WithViewlet scene;
   ASSERT_EQ(scene.attach(), 0);
