@@ -5,10 +5,9 @@
 #include <chrono>
 #include <unordered_map>
 
+#include "bench/support/allocations.h"
 #include "displaylist/vertex_arena.h"
 #include "tests/displaylist/fixture.h"
-
-extern size_t allocations;
 
 namespace {
 
@@ -157,7 +156,7 @@ void steadyFrame(benchmark::State& state) {
   scene.view->renderState.view2d = true;
   DisplayList& list = scene.list();
   VertexArena arena;
-  const size_t before = allocations;
+  const CountAllocations count(state);
   for (auto _ : state) {
     list.requestTemporarySlot(1);
     list.requestSortedSlot(1);
@@ -165,7 +164,6 @@ void steadyFrame(benchmark::State& state) {
     list.emptyTemporarySlots();
     for (int i = 0; i < 1000; ++i, arena.clear()) benchmark::DoNotOptimize(arena.array<Vec3f>(i));
   }
-  state.counters["allocations"] = benchmark::Counter(double(allocations - before), benchmark::Counter::kAvgIterations);
 }
 BENCHMARK(steadyFrame)->Unit(benchmark::kMicrosecond);
 

@@ -2,29 +2,12 @@
 #include <fcntl.h>
 #include <unistd.h>
 
-#include <cstdlib>
-#include <new>
-
+#include "bench/support/allocations.h"
 #include "frame/frame.h"
 #include "frame/system_info.h"
 #include "platform/machine.h"
 #include "rendara.h"
 #include "view/view.h"
-
-namespace {
-
-size_t allocations = 0;
-
-}
-
-// Not inlined: the compiler would take the pair for a mismatch.
-[[gnu::noinline]] void* operator new(size_t size) {
-  ++allocations;
-  if (void* const memory = std::malloc(size)) return memory;
-  throw std::bad_alloc();
-}
-[[gnu::noinline]] void operator delete(void* memory) noexcept { std::free(memory); }
-[[gnu::noinline]] void operator delete(void* memory, size_t) noexcept { std::free(memory); }
 
 namespace {
 
@@ -38,10 +21,6 @@ RDView* boundView() {
   rd_assignDC(view, rdw_dc(window), size, corner, size, nullptr);
   rd_paint(view, 9, nullptr, nullptr, 1);
   return view;
-}
-
-void reportAllocations(benchmark::State& state, size_t before) {
-  state.counters["allocations"] = benchmark::Counter(double(allocations - before), benchmark::Counter::kAvgIterations);
 }
 
 // rd_init while the slow half of the system information does not answer.
@@ -58,13 +37,12 @@ BENCHMARK(initWithSilentSystem)->Iterations(1);
 // Should take as long as one copy of the picture.
 void bindAndPresent(benchmark::State& state) {
   static RDView* const view = boundView();
-  const size_t before = allocations;
+  const CountAllocations count(state);
   for (auto _ : state) {
     uint32_t request = 8, kind = 0;
     bindGlib(*view, request, kind);
     presentFrame(*view, 8, 1, 0, 0, width, height);
   }
-  reportAllocations(state, before);
   state.SetBytesProcessed(state.iterations() * 4 * width * height);
 }
 BENCHMARK(bindAndPresent);
@@ -81,9 +59,8 @@ void logMessage(benchmark::State& state) {
   const int standardError = dup(STDERR_FILENO), nothing = open("/dev/null", O_WRONLY);
   dup2(nothing, STDERR_FILENO);
   rd_log("first\n");
-  const size_t before = allocations;
+  const CountAllocations count(state);
   for (auto _ : state) rd_log("%s %d\n", "message", 7);
-  reportAllocations(state, before);
   dup2(standardError, STDERR_FILENO);
 }
 BENCHMARK(logMessage);

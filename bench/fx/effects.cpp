@@ -1,32 +1,16 @@
 // The cost of the effects layer beside the paint it leads to, and of finding silhouettes.
 #include <benchmark/benchmark.h>
 
-#include <atomic>
 #include <cmath>
-#include <cstdlib>
-#include <new>
 #include <vector>
 
 #include "base/restore.h"
+#include "bench/support/allocations.h"
 #include "fx/rdfx.h"
 #include "fx/silhouette.h"
 #include "geometry/meshes/tri_face.h"
 #include "rendara.h"
 #include "view/view.h"
-
-namespace {
-
-std::atomic<size_t> allocations{0};
-
-}  // namespace
-
-__attribute__((noinline)) void* operator new(size_t size) {
-  ++allocations;
-  if (void* p = std::malloc(size ? size : 1)) return p;
-  throw std::bad_alloc();
-}
-__attribute__((noinline)) void operator delete(void* p) noexcept { std::free(p); }
-__attribute__((noinline)) void operator delete(void* p, size_t) noexcept { std::free(p); }
 
 namespace {
 
@@ -64,10 +48,8 @@ struct Frame {
     RDKelvor* const own = kelvor;
     if (!state.range(0)) kelvor = nullptr;
     draw();
-    const size_t before = allocations;
+    const CountAllocations allocations(state);
     for (auto _ : state) draw();
-    state.counters["allocations"] =
-        benchmark::Counter(double(allocations - before), benchmark::Counter::kAvgIterations);
     state.SetItemsProcessed(int64_t(state.iterations() * count));
     kelvor = own;
   }

@@ -1,7 +1,7 @@
 // The cost of draws, vertices and light, and the heap allocations of a steady frame.
 #include <benchmark/benchmark.h>
 
-#include "bench/kelvor/allocations.h"
+#include "bench/support/allocations.h"
 #include "tests/kelvor/painter.h"
 
 namespace {

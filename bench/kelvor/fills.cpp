@@ -5,7 +5,7 @@
 #include <optional>
 #include <random>
 
-#include "bench/kelvor/allocations.h"
+#include "bench/support/allocations.h"
 #include "kelvor/raster/fill.h"
 #include "kelvor/raster/selection.h"
 #include "tests/kelvor/painter.h"

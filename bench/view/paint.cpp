@@ -2,25 +2,12 @@
 
 #include <benchmark/benchmark.h>
 
-#include <atomic>
-#include <cstdlib>
-#include <new>
-
+#include "bench/support/allocations.h"
 #include "displaylist/builder.h"
 #include "displaylist/display_list.h"
 #include "rendara.h"
 #include "tests/support/recording_glib.h"
 #include "view/walk.h"
-
-static std::atomic<int64_t> allocations = 0;
-
-__attribute__((noinline)) void* operator new(size_t size) {
-  ++allocations;
-  if (void* const memory = std::malloc(size)) return memory;
-  throw std::bad_alloc();
-}
-__attribute__((noinline)) void operator delete(void* memory) noexcept { std::free(memory); }
-__attribute__((noinline)) void operator delete(void* memory, size_t) noexcept { std::free(memory); }
 
 namespace {
 
@@ -69,9 +56,8 @@ struct Scene {
 void walk(benchmark::State& state) {
   Scene scene(int(state.range(0)));
   rd_paint(scene.view, 9, nullptr, nullptr, 1);
-  const int64_t before = allocations;
+  const CountAllocations count(state);
   for (auto _ : state) rd_paint(scene.view, 9, nullptr, nullptr, 1);
-  state.counters["allocations a paint"] = double(allocations - before) / double(state.iterations());
   state.SetItemsProcessed(state.iterations() * state.range(0));
 }
 BENCHMARK(walk)->Arg(1000)->Arg(1'000'000)->Unit(benchmark::kMillisecond);
@@ -79,9 +65,8 @@ BENCHMARK(walk)->Arg(1000)->Arg(1'000'000)->Unit(benchmark::kMillisecond);
 void squares(benchmark::State& state) {
   Scene scene(int(state.range(0)), true);
   rd_paint(scene.view, 9, nullptr, nullptr, 1);
-  const int64_t before = allocations;
+  const CountAllocations count(state);
   for (auto _ : state) rd_paint(scene.view, 9, nullptr, nullptr, 1);
-  state.counters["allocations a paint"] = double(allocations - before) / double(state.iterations());
   state.SetItemsProcessed(state.iterations() * state.range(0));
 }
 BENCHMARK(squares)->Arg(1000)->Arg(10'000)->Unit(benchmark::kMillisecond);

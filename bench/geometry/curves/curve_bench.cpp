@@ -2,7 +2,7 @@
 #include <cmath>
 #include <vector>
 
-#include "bench/geometry/allocations.h"
+#include "bench/support/allocations.h"
 #include "tests/support/bound_view.h"
 
 namespace {
@@ -55,7 +55,8 @@ void paint(benchmark::State& state) {
         rd_addLineStrip(e, points, p.data());
     });
   rd_paint(view.view, 9, nullptr, nullptr, 1);
-  countAllocations(state, [&] { rd_paint(view.view, 9, nullptr, nullptr, 1); });
+  const CountAllocations count(state);
+  for (auto _ : state) rd_paint(view.view, 9, nullptr, nullptr, 1);
   state.SetItemsProcessed(state.iterations() * lines);
 }
 BENCHMARK(paint)

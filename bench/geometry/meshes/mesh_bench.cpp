@@ -1,7 +1,7 @@
 // Triangles of a mesh a second: added, and painted again and again without a heap allocation.
 #include <vector>
 
-#include "bench/geometry/allocations.h"
+#include "bench/support/allocations.h"
 #include "tests/support/bound_view.h"
 
 namespace {
@@ -45,7 +45,8 @@ void paintMesh(benchmark::State& state) {
   const Grid grid(int32_t(state.range(0)));
   view.element(rd_defineMatSymb(0, 0xFFC080, 1, 0), [&](RDElement* e) { grid.add(e); });
   for (int i = 0; i < 2; ++i) rd_paint(view.view, 9, nullptr, nullptr, 1);
-  countAllocations(state, [&] { rd_paint(view.view, 9, nullptr, nullptr, 1); });
+  const CountAllocations count(state);
+  for (auto _ : state) rd_paint(view.view, 9, nullptr, nullptr, 1);
   state.SetItemsProcessed(state.iterations() * state.range(0) * state.range(0) * 2);
 }
 BENCHMARK(paintMesh)->Arg(10)->Arg(300)->Unit(benchmark::kMillisecond);

@@ -1,8 +1,14 @@
-// Counts what the benchmarks ask of the heap.
+#include "bench/support/allocations.h"
+
+#include <atomic>
 #include <cstdlib>
 #include <new>
 
-size_t allocations = 0;
+namespace {
+std::atomic<size_t> allocations;
+}
+
+size_t heapAllocations() { return allocations; }
 
 void* operator new(size_t n) {
   ++allocations;
@@ -11,7 +17,7 @@ void* operator new(size_t n) {
 }
 void* operator new(size_t n, std::align_val_t alignment) {
   ++allocations;
-  const size_t a = static_cast<size_t>(alignment);
+  const auto a = size_t(alignment);
   if (void* p = std::aligned_alloc(a, (n + a - 1) / a * a)) return p;
   throw std::bad_alloc();
 }

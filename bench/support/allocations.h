@@ -15,6 +15,8 @@ class CountAllocations {
     state_.counters["allocations"] =
         benchmark::Counter(double(heapAllocations() - start_), benchmark::Counter::kAvgIterations);
   }
+  CountAllocations(const CountAllocations&) = delete;
+  CountAllocations& operator=(const CountAllocations&) = delete;
 
  private:
   benchmark::State& state_;
