@@ -115,6 +115,11 @@ std::vector<uint16_t>& ClipPath::indices(Slot slot, size_t more) {
   return indices_[slot];
 }
 
+void ClipPath::addPair(Slot slot, uint16_t i, uint16_t j) {
+  std::vector<uint16_t>& pairs = indices(slot, 2);
+  pairs.insert(pairs.end(), {i, j});
+}
+
 const std::vector<TriFaceGroup>& ClipPath::groups() {
   groups_.clear();
   for (const Group& group : collected_) {
@@ -169,9 +174,7 @@ void ClipPath::addSegment(size_t a, size_t b, uint16_t kind) {
   for (const auto& [begin, end] : visible_) {
     makeRoom(2);
     const uint16_t i = indexOn(a, b, begin), j = indexOn(a, b, end);
-    std::vector<uint16_t>& pairs = indices(slot, 2);
-    pairs.push_back(i);
-    pairs.push_back(j);
+    addPair(slot, i, j);
   }
 }
 
@@ -225,21 +228,8 @@ bool ClipPath::cut(int32_t number, const ClipPlane& plane) {
   if (!outside) return inside || plane.owner;
   if (!inside) return false;
 
-  kept_.clear();
-  for (size_t i = 0; i < corners_.size(); ++i) {
-    const Corner &a = corners_[i], &b = corners_[i + 1 < corners_.size() ? i + 1 : 0];
-    const bool leaves = b.distance < -tolerance_;
-    if (a.distance > tolerance_) {
-      kept_.push_back(a);
-      if (leaves) kept_.push_back(crossing(a, b, number, plane));
-    } else if (a.distance >= -tolerance_) {
-      kept_.push_back(a);
-      if (leaves) kept_.back().plane = number;
-    } else if (b.distance > tolerance_) {
-      kept_.push_back(crossing(b, a, a.plane, plane));
-    }
-  }
-  corners_.swap(kept_);
+  cutRing(corners_, kept_, tolerance_, number,
+          [&](const Corner& a, const Corner& b, int32_t edge) { return crossing(a, b, edge, plane); });
   return true;
 }
 
@@ -275,9 +265,7 @@ void ClipPath::emit(bool cutEdges) {
     const auto addEdge = [&](size_t from, uint16_t i, uint16_t j) {
       const int32_t plane = corners_[from].plane;
       if (!cutEdges || plane == noPlane || region_.clip.planes[size_t(plane)].shared) return;
-      std::vector<uint16_t>& pairs = indices(Pairs, 2);
-      pairs.push_back(i);
-      pairs.push_back(j);
+      addPair(Pairs, i, j);
     };
     uint16_t previous = indexOf(corners_[first]);
     if (first == 1) addEdge(0, apex, previous);
@@ -327,9 +315,7 @@ void ClipPath::addOpenParts(const Corner& a, const Corner& b) {
     if (begin - from > gap) {
       makeRoom(2);
       const uint16_t i = indexAt(from), j = indexAt(begin);
-      std::vector<uint16_t>& pairs = indices(Pairs, 2);
-      pairs.push_back(i);
-      pairs.push_back(j);
+      addPair(Pairs, i, j);
     }
     from = std::max(from, end);
   }

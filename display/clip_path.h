@@ -83,6 +83,7 @@ class ClipPath {
   // Starts another block, or another group, where the next primitive would not fit in.
   void makeRoom(size_t vertices);
   std::vector<uint16_t>& indices(Slot slot, size_t more);
+  void addPair(Slot slot, uint16_t i, uint16_t j);
 
   const RDDrawContext& context_;
   const PointSet& points_;
@@ -102,5 +103,4 @@ class ClipPath {
   double tolerance_ = 0;                            // corners this near to a plane lie on it
   std::array<size_t, 3> triangle_;
   std::vector<Corner> corners_, kept_;
-  std::vector<uint16_t> fan_;
 };

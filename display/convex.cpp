@@ -7,6 +7,8 @@
 
 namespace {
 
+constexpr uint32_t noNumber = ~0u;
+
 // The faces of a box whose corners 0 to 3 go round one end and 4 to 7 round the other.
 constexpr uint32_t boxFaces[6][4] = {{0, 1, 2, 3}, {4, 7, 6, 5}, {0, 4, 5, 1},
                                      {2, 6, 7, 3}, {1, 5, 6, 2}, {3, 7, 4, 0}};
@@ -88,32 +90,17 @@ void ConvexPolygon::enclose(const Vec3f* corners, double margin, std::vector<Cli
 }
 
 bool ConvexPolygon::cut(const ClipPlane& plane, int32_t number, CutWork& work) {
-  const size_t n = corners_.size();
-  work.distances.resize(n);
   bool inside = false, outside = false;
-  for (size_t i = 0; i < n; ++i) {
-    work.distances[i] = plane.distance(corners_[i].point);
-    inside |= work.distances[i] > work.epsilon;
-    outside |= work.distances[i] < -work.epsilon;
+  for (PolygonCorner& corner : corners_) {
+    corner.distance = plane.distance(corner.point);
+    inside |= corner.distance > work.epsilon;
+    outside |= corner.distance < -work.epsilon;
   }
   if (!inside || !outside) return inside;
-
-  work.corners.clear();
-  for (size_t i = 0; i < n; ++i) {
-    const size_t j = i + 1 < n ? i + 1 : 0;
-    const PolygonCorner &a = corners_[i], &b = corners_[j];
-    const double da = work.distances[i], db = work.distances[j];
-    const bool leaves = db < -work.epsilon;
-    if (da > work.epsilon) {
-      work.corners.push_back(a);
-      if (leaves) work.corners.push_back({crossing(a.point, da, b.point, db), number});
-    } else if (da >= -work.epsilon) {
-      work.corners.push_back({a.point, leaves ? number : a.plane});
-    } else if (db > work.epsilon) {
-      work.corners.push_back({crossing(b.point, db, a.point, da), a.plane});
-    }
-  }
-  corners_.swap(work.corners);
+  cutRing(corners_, work.corners, work.epsilon, number,
+          [](const PolygonCorner& a, const PolygonCorner& b, int32_t edge) {
+            return PolygonCorner{crossing(a.point, a.distance, b.point, b.distance), edge};
+          });
   return true;
 }
 
@@ -202,14 +189,19 @@ bool ConvexPolyhedron::cut(const ClipPlane& plane, int32_t number, CutWork& work
     work.faces.push_back({face.plane, first, work.ring.size() - first});
   }
 
-  // The corners in the plane close the hole, in their order around its middle. Its edges need not form a ring: where
-  // planes nearly meet in a point, some are shorter than epsilon.
-  const uint32_t none = ~0u;
-  work.numbers.assign(points_.size(), none);
+  closeHole(plane, number, work);
+  keepUsedPoints(work);
+  return true;
+}
+
+// The corners in the plane become a face, in their order around its middle. Its edges need not form a ring: where
+// planes nearly meet in a point, some are shorter than epsilon.
+void ConvexPolyhedron::closeHole(const ClipPlane& plane, int32_t number, CutWork& work) const {
+  work.numbers.assign(points_.size(), noNumber);
   work.rim.clear();
   Vec3d middle;
   for (const uint32_t i : work.ring) {
-    if (distances[i] > work.epsilon || work.numbers[i] != none) continue;
+    if (work.distances[i] > work.epsilon || work.numbers[i] != noNumber) continue;
     work.numbers[i] = 0;
     work.rim.push_back({i, 0});
     middle += points_[i];
@@ -222,15 +214,17 @@ bool ConvexPolyhedron::cut(const ClipPlane& plane, int32_t number, CutWork& work
     const double x = dot(p, u), y = dot(p, v), sum = std::abs(x) + std::abs(y);
     corner.turn = sum > 0 ? std::copysign(1 - x / sum, y) : 0;  // grows with the angle
   }
-  std::sort(work.rim.begin(), work.rim.end(), [](const auto& a, const auto& b) { return a.turn < b.turn; });
+  std::ranges::sort(work.rim, {}, &CutWork::RimCorner::turn);
   work.faces.push_back({number, work.ring.size(), work.rim.size()});
   for (const CutWork::RimCorner& corner : work.rim) work.ring.push_back(corner.point);
+}
 
-  // Keep the points in use.
-  work.numbers.assign(points_.size(), none);
+// Takes over the new faces, with the points that they have.
+void ConvexPolyhedron::keepUsedPoints(CutWork& work) {
+  work.numbers.assign(points_.size(), noNumber);
   work.points.clear();
   for (uint32_t& i : work.ring) {
-    if (work.numbers[i] == none) {
+    if (work.numbers[i] == noNumber) {
       work.numbers[i] = uint32_t(work.points.size());
       work.points.push_back(points_[i]);
     }
@@ -239,7 +233,6 @@ bool ConvexPolyhedron::cut(const ClipPlane& plane, int32_t number, CutWork& work
   points_.swap(work.points);
   faces_.swap(work.faces);
   ring_.swap(work.ring);
-  return true;
 }
 
 FloatBox ConvexPolyhedron::bounds() const {

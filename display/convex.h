@@ -15,6 +15,7 @@ constexpr int32_t noPlane = -1;
 struct PolygonCorner {
   Vec3d point;
   int32_t plane;  // of the edge that begins here
+  double distance = 0;
 };
 struct PolyhedronFace {
   int32_t plane;
@@ -46,6 +47,29 @@ void visitPlanes(const Sides& sides, F&& f) {
   for (const auto& side : sides) {
     if (side.plane != noPlane) f(side.plane);
   }
+}
+
+// Keeps what of a convex ring lies inside a plane, from which its corners have their distances. The new edge gets the
+// plane's number; `crossing(a, b, number)` makes the corner between a, inside, and b, outside, where an edge of that
+// number begins. `scratch` is empty memory.
+template <class Corner, class Crossing>
+void cutRing(std::vector<Corner>& ring, std::vector<Corner>& scratch, double epsilon, int32_t number,
+             Crossing crossing) {
+  scratch.clear();
+  for (size_t i = 0; i < ring.size(); ++i) {
+    const Corner &a = ring[i], &b = ring[i + 1 < ring.size() ? i + 1 : 0];
+    const bool leaves = b.distance < -epsilon;
+    if (a.distance > epsilon) {
+      scratch.push_back(a);
+      if (leaves) scratch.push_back(crossing(a, b, number));
+    } else if (a.distance >= -epsilon) {
+      scratch.push_back(a);
+      if (leaves) scratch.back().plane = number;
+    } else if (b.distance > epsilon) {
+      scratch.push_back(crossing(b, a, a.plane));
+    }
+  }
+  ring.swap(scratch);
 }
 
 // Both shapes have the same operations: `cut` keeps what lies inside a plane and returns false when nothing is left,
@@ -83,6 +107,8 @@ class ConvexPolyhedron {
 
  private:
   void setBox(const Vec3d& min, const Vec3d& max);
+  void closeHole(const ClipPlane& plane, int32_t number, CutWork& work) const;
+  void keepUsedPoints(CutWork& work);
 
   std::vector<Vec3d> points_;
   std::vector<PolyhedronFace> faces_;

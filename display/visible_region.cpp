@@ -138,9 +138,15 @@ uint32_t VisibleRegion::build(Stages<Shape>& stages) {
     std::swap(current, joined);
   }
 
+  return keep(current) > whole * 0.99996 ? Visibility::Inside : Visibility::Crossing;
+}
+
+// Makes the region of these shapes and returns their area or volume.
+template <class Shape>
+double VisibleRegion::keep(const Shapes<Shape>& shapes) {
   double seen = 0;
-  for (size_t i = 0; i < current.count; ++i) {
-    const auto& item = current.items[i];
+  for (size_t i = 0; i < shapes.count; ++i) {
+    const auto& item = shapes.items[i];
     seen += item.measure;
     if (i == 0) bounds_ = item.box;
     bounds_.add(item.box);
@@ -149,7 +155,7 @@ uint32_t VisibleRegion::build(Stages<Shape>& stages) {
     pieces_.back().planeCount = numbers_.size() - pieces_.back().firstPlane;
   }
   if (!pieces_.empty()) buildTree(0, pieces_.size(), bounds_, 0);
-  return seen > whole * 0.99996 ? Visibility::Inside : Visibility::Crossing;
+  return seen;
 }
 
 // Splits at the middle of the box, along the axis that separates most pieces, as long as fewer cross the split.

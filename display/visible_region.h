@@ -79,6 +79,8 @@ class VisibleRegion {
 
   template <class Shape>
   uint32_t build(Stages<Shape>& stages);
+  template <class Shape>
+  double keep(const Shapes<Shape>& shapes);
   size_t buildTree(size_t first, size_t count, FloatBox box, int depth);
 
   template <class F>
