@@ -33,11 +33,49 @@ std::pair<Vec3f, float> weightedMean(size_t k, const float* basis, const Vec3f* 
 
 Vec3f across(Vec3f p, const Vec3f* direction) { return direction ? p - *direction * dot(p, *direction) : p; }
 
-double polygonLength(const Vec3f* points, size_t degree) {
+double polygonLength(const BezierSeg& s) {
   double sum = 0;
-  for (size_t i = 0; i < degree; ++i) sum += length(points[i + 1] - points[i]);
+  for (size_t i = 0; i < s.degree; ++i) sum += length(s.points[i + 1] - s.points[i]);
   return sum;
 }
+
+// Measures a segment from its start: pieces are halved until they are nearly straight and narrower than a slot, then
+// measured in quarters.
+struct LengthMeter {
+  struct Sample {
+    double t = 0, s = 0;
+  };
+  size_t slots;
+  double coarse = 0, middle = 0, finest = 0;          // length of the polygons of pieces, of their halves and quarters
+  std::array<Sample, maxBezierDegree + 2> samples{};  // the last one of each slot
+
+  void measure(const BezierSeg& piece, double from, double to, int level) {
+    const BezierHalves halves(piece);
+    const double m = (from + to) / 2, whole = polygonLength(piece);
+    const double split = polygonLength(halves.first) + polygonLength(halves.second);
+    if (!(m - from < 1.0 / double(slots) && (split > 0.98 * whole || level > 17 || m - from < 1e-6))) {
+      measure(halves.first, from, m, level + 1);
+      return measure(halves.second, m, to, level + 1);
+    }
+    coarse += whole, middle += split;
+    addQuarters(halves.first, from, m), addQuarters(halves.second, m, to);
+  }
+  // The polygons shrink towards the curve: their lengths are carried on to the limit.
+  double limit() const {
+    const double e = (finest - middle) - (middle - coarse);
+    return e > 0 ? coarse - (middle - coarse) * (middle - coarse) / e : finest;
+  }
+
+ private:
+  void addQuarters(const BezierSeg& half, double from, double to) {
+    const BezierHalves quarters(half);
+    const double first = polygonLength(quarters.first);
+    sample((from + to) / 2, finest + first);
+    finest += first + polygonLength(quarters.second);
+    sample(to, finest);
+  }
+  void sample(double t, double s) { samples[size_t(double(slots) * t + 0.75)] = {t, s}; }
+};
 
 }  // namespace
 
@@ -89,67 +127,27 @@ void BezierSeg::elevateDegree(Vec3f* out, float* outWeights) const {
 
 void BezierSeg::arcLengthPolynomial(float* out, const Vec3f* direction) const {
   const size_t n = degree;
-  struct Piece {
-    std::array<Vec3f, 2 * maxBezierDegree + 1> points;  // of both halves, once split
-    std::array<float, 2 * maxBezierDegree + 1> weights;
-  };
-  const auto halved = [&](const Vec3f* p, const float* w) {
-    Piece piece;
-    BezierSeg{n, p, weights ? w : nullptr}.split(0.5f, piece.points.data(), piece.weights.data());
-    return piece;
-  };
-  const auto halves = [&](const Piece& piece) {
-    return std::pair(polygonLength(piece.points.data(), n), polygonLength(piece.points.data() + n, n));
-  };
-
-  Piece whole;
-  for (size_t i = 0; i <= n; ++i) whole.points[i] = across(points[i], direction);
-  if (weights) std::copy_n(weights, n + 1, whole.weights.begin());
-  const double polygon = polygonLength(whole.points.data(), n);
+  std::array<Vec3f, maxBezierDegree + 1> seen;
+  for (size_t i = 0; i <= n; ++i) seen[i] = across(points[i], direction);
+  const BezierSeg whole{n, seen.data(), weights};
+  const double polygon = polygonLength(whole);
   std::fill_n(out, n + 2, 0.0f);
   if (!(polygon > 0)) return;
   if (n == 1) {
     out[1] = float(polygon / 2), out[2] = float(polygon);
     return;
   }
+  LengthMeter meter{n + 1};
+  meter.measure(whole, 0, 1, 0);
+  const double total = meter.limit();
 
-  // Pieces are halved until they are nearly straight and narrower than a slot, then measured in quarters.
-  double sum0 = 0, sum1 = 0, sum2 = 0;
-  struct Sample {
-    double t = 0, s = 0;
-  };
-  std::array<Sample, maxBezierDegree + 2> samples;
-  const auto sample = [&](double t, double s) { samples[size_t(double(n + 1) * t + 0.75)] = {t, s}; };
-  const auto measure = [&](const auto& self, const Vec3f* p, const float* w, double a, double b, int level) -> void {
-    const Piece piece = halved(p, w);
-    const double m = (a + b) / 2, length0 = polygonLength(p, n);
-    const auto [first, second] = halves(piece);
-    if (m - a < 1.0 / double(n + 1) && (first + second > 0.98 * length0 || level > 17 || m - a < 1e-6)) {
-      sum0 += length0, sum1 += first + second;
-      for (size_t half = 0; half < 2; ++half) {
-        const auto [q1, q2] = halves(halved(piece.points.data() + half * n, piece.weights.data() + half * n));
-        const double from = half ? m : a, to = half ? b : m;
-        sample((from + to) / 2, sum2 + q1);
-        sum2 += q1 + q2;
-        sample(to, sum2);
-      }
-      return;
-    }
-    self(self, piece.points.data(), piece.weights.data(), a, m, level + 1);
-    self(self, piece.points.data() + n, piece.weights.data() + n, m, b, level + 1);
-  };
-  measure(measure, whole.points.data(), whole.weights.data(), 0, 1, 0);
-
-  // The polygons shrink towards the curve: their lengths are carried on to the limit.
-  const double e = (sum2 - sum1) - (sum1 - sum0);
-  const double total = e > 0 ? sum0 - (sum1 - sum0) * (sum1 - sum0) / e : sum2;
   std::array<double, maxBezierDegree * maxBezierDegree> rows;
   std::array<double, maxBezierDegree> rhs, x;
   for (size_t j = 1; j <= n; ++j) {
-    const auto [t, s] = samples[j];
+    const auto [t, s] = meter.samples[j];
     const Basis basis(n + 1, float(t));
     for (size_t i = 1; i <= n; ++i) rows[(j - 1) * n + i - 1] = basis.value[i];
-    rhs[j - 1] = s * total / sum2 - total * basis.value[n + 1];
+    rhs[j - 1] = s * total / meter.finest - total * basis.value[n + 1];
   }
   if (!solveLinearSystem(n, rows.data(), rhs.data(), x.data()))
     for (size_t i = 0; i < n; ++i) x[i] = double(i + 1) * total / double(n + 1);

@@ -50,6 +50,21 @@ struct BezierSeg {
   void arcLengthPolynomial(float* out, const Vec3f* direction) const;
 };
 
+// A segment cut in the middle; the halves lie in here.
+struct BezierHalves {
+  std::array<Vec3f, 2 * maxBezierDegree + 1> points;
+  std::array<float, 2 * maxBezierDegree + 1> weights;
+  BezierSeg first, second;
+
+  explicit BezierHalves(const BezierSeg& s)
+      : first{s.degree, points.data(), s.weights ? weights.data() : nullptr},
+        second{s.degree, points.data() + s.degree, s.weights ? weights.data() + s.degree : nullptr} {
+    s.split(0.5f, points.data(), weights.data());
+  }
+  BezierHalves(const BezierHalves&) = delete;
+  BezierHalves& operator=(const BezierHalves&) = delete;
+};
+
 // Distances at n points from the first one on; a unit direction as above.
 void computeCumulativeLengths(std::span<const Vec3f> points, const Vec3f* direction, float* out);
 
