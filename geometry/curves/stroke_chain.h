@@ -37,6 +37,12 @@ class StrokeChain {
   StrokeVertex corner(const Node& node, const Vec3f* corners, size_t side) const;
   Section section(const Node& node, const Vec3f* corners) const;
   Corner join(const Node& a, const Node& b, const Node& c);
+  // An edge of the ribbon on the side where a join is filled: its end at the join, and its other end.
+  struct OuterEdge {
+    StrokeVertex corner, from;
+  };
+  void joinMitred(const Node& b, const OuterEdge& in, const OuterEdge& out, const StrokeVertex& centreIn,
+                  const StrokeVertex& centreOut);
   void joinRound(const Node& b, StrokeVertex from, StrokeVertex to, Vec3f cornerIn, Vec3f cornerOut,
                  const StrokeVertex& centreIn, const StrokeVertex& centreOut);
   void fan(const StrokeVertex (&arc)[4], const StrokeVertex& c0, const StrokeVertex& c1, float tolerance, int level);

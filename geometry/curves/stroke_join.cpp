@@ -90,31 +90,35 @@ StrokeChain::Corner StrokeChain::join(const Node& a, const Node& b, const Node& 
   if (style_.roundJoins) {
     joinRound(b, at.end.side[outer], at.start.side[outer], outerIn.p, outerOut.p, centreIn, centreOut);
   } else if (miters) {
-    // Both outer edges run on until they meet, at most as far as the limit allows.
-    const auto extended = [&](const StrokeVertex& corner, const StrokeVertex& from, float limit) {
-      const float whole = length(corner.p - from.p);
-      return whole > 0 ? mix(from, corner, 1 + b.halfWidth * limit / whole) : corner;
-    };
-    StrokeVertex tipIn = extended(outerIn, outerBefore, style_.miterReachIn);
-    StrokeVertex tipOut = extended(outerOut, outerBehind, style_.miterReachOut);
-    float k, l;
-    const bool met = intersect(outerIn.p, tipIn.p, outerOut.p, tipOut.p, k, l);
-    if (met)
-      tipIn = mix(outerIn, tipIn, k), tipOut = mix(outerOut, tipOut, l),
-      tipIn.p = tipOut.p = (tipIn.p + tipOut.p) * 0.5f;
-    else if (k == 0 || l == 0)
-      tipIn = outerIn, tipOut = outerOut;
-    // The whole tip belongs to the dash or gap at the corner.
-    if (style_.fill == StrokeStyle::Fill::Dashes) tipIn.u = tipOut.u = outerIn.u, tipIn.q = tipOut.q = outerIn.q;
-    if (output_.sendsPaths())
-      return output_.path({'m', 'l', 'l', 'l', 'l'}, {outerIn.p, tipIn.p, tipOut.p, outerOut.p, centreIn.p}), at;
-    output_.triangle(outerIn, centreIn, tipIn);
-    if (!met) output_.triangle(tipIn, centreIn, tipOut);
-    output_.triangle(tipOut, centreOut, outerOut);
+    joinMitred(b, {outerIn, outerBefore}, {outerOut, outerBehind}, centreIn, centreOut);
   } else {
     output_.triangle(outerIn, centreIn, outerOut);
   }
   return at;
+}
+
+// Both outer edges run on until they meet, at most as far as the limit allows.
+void StrokeChain::joinMitred(const Node& b, const OuterEdge& in, const OuterEdge& out, const StrokeVertex& centreIn,
+                             const StrokeVertex& centreOut) {
+  const auto extended = [&](const OuterEdge& edge, float limit) {
+    const float whole = length(edge.corner.p - edge.from.p);
+    return whole > 0 ? mix(edge.from, edge.corner, 1 + b.halfWidth * limit / whole) : edge.corner;
+  };
+  StrokeVertex tipIn = extended(in, style_.miterReachIn), tipOut = extended(out, style_.miterReachOut);
+  float k, l;
+  const bool met = intersect(in.corner.p, tipIn.p, out.corner.p, tipOut.p, k, l);
+  if (met)
+    tipIn = mix(in.corner, tipIn, k), tipOut = mix(out.corner, tipOut, l),
+    tipIn.p = tipOut.p = (tipIn.p + tipOut.p) * 0.5f;
+  else if (k == 0 || l == 0)
+    tipIn = in.corner, tipOut = out.corner;
+  // The whole tip belongs to the dash or gap at the corner.
+  if (style_.fill == StrokeStyle::Fill::Dashes) tipIn.u = tipOut.u = in.corner.u, tipIn.q = tipOut.q = in.corner.q;
+  if (output_.sendsPaths())
+    return output_.path({'m', 'l', 'l', 'l', 'l'}, {in.corner.p, tipIn.p, tipOut.p, out.corner.p, centreIn.p});
+  output_.triangle(in.corner, centreIn, tipIn);
+  if (!met) output_.triangle(tipIn, centreIn, tipOut);
+  output_.triangle(tipOut, centreOut, out.corner);
 }
 
 // An arc around the corner, whose control points lie where the outer edges would meet.

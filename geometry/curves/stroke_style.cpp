@@ -35,40 +35,91 @@ float setDashes(StrokeStyle& s, const ExtSymbology& extended) {
   return period;
 }
 
-}  // namespace
+float halfWidthInPixels(const MatSymb& symbology) { return symbology.halfWidth + 0.4f; }
 
-StrokeStyle::StrokeStyle(RDDrawContext& context, float length) {
+// Returns by how much the ends grew together so that they can be seen.
+float setWorldWidths(StrokeStyle& s, const RDDrawContext& context) {
   const RDRenderState& view = *context.renderState;
   const MatSymb& symbology = *context.symbology;
-  const float pixels = view.pixelsPerUnit[0], widthInPixels = symbology.halfWidth + 0.4f;
+  const float scale = context.unitScale();
+  s.halfWidthStart = symbology.startHalfWorldWidth * scale, s.halfWidthEnd = symbology.endHalfWorldWidth * scale;
+  float least = std::max(s.halfWidthStart, s.halfWidthEnd) * 0.01f;
+  const float sum = std::max(s.halfWidthStart, least) + std::max(s.halfWidthEnd, least);
+  if (view.viewAttributes & ViewBit::LeastWidth) {
+    if (s.perspective)
+      s.leastHalfWidth = view.minLineWidth / view.pixelsPerUnit[0] / view.def.distance;
+    else
+      least = std::max(least, view.minLineWidth / view.pixelsPerUnit[0]);
+  }
+  s.halfWidthStart = std::max(s.halfWidthStart, least), s.halfWidthEnd = std::max(s.halfWidthEnd, least);
+  s.facesEye = symbology.flags & symb::WorldWidthOption;
+  if (!s.facesEye) {
+    const Mat3f& m = context.placement.rotation;
+    s.eye = {m[0].z, m[1].z, m[2].z};
+  }
+  return sum > 0 ? (s.halfWidthStart + s.halfWidthEnd) / sum : 1;
+}
+
+void setFinishes(StrokeStyle& s, const ExtSymbology& extended) {
+  const uint32_t f = extended.finishes;
+  s.squareCaps = f & finish::SquareCap, s.pointedCaps = f & finish::PointedCap, s.roundCaps = f & finish::RoundCap;
+  s.bevelJoins = f & finish::BevelJoin, s.miterJoins = f & finish::MitreJoin, s.roundJoins = f & finish::RoundJoin;
+  if (!s.miterJoins) return;
+  const float limit = extended.miterLimitCos;
+  s.miterCosine = limit >= -0.5f && limit <= 1 ? limit : -0.5f;
+  setMiterReach(s);
+}
+
+// A texture of the host's, dashes of this period, or the pattern of a line style.
+void setFill(StrokeStyle& s, const RDDrawContext& context, float period, float widening) {
+  const RDRenderState& view = *context.renderState;
+  const float pixels = view.pixelsPerUnit[0];
+  float aspect = 0, textureLength = 0;  // width of the line in periods
+  if (const TextureRecord* line = context.lineTexture; line && line->hasSize()) {
+    s.fill = StrokeStyle::Fill::Texture;
+    s.texture = context.lineTexture;
+    textureLength = float(line->storageWidth);
+    aspect = float(line->storageHeight) / textureLength;
+  } else if (period > 0) {
+    s.fill = StrokeStyle::Fill::Dashes;
+    textureLength = period;
+    s.uScale = (s.worldWidths ? 1 : pixels) / period;
+  } else if (context.lineStyle && !s.worldWidths) {
+    // A pattern texture is as high as a power of two; the ribbon grows with it.
+    const float halfWidth = halfWidthInPixels(*context.symbology);
+    const int32_t k = std::clamp(int32_t(std::min(halfWidth, 15.0f)), 1, 15);
+    std::unique_ptr<TextureRecord>& pattern = context.lineStyle->patternTextures[k];
+    if (!pattern) pattern = makeLinePatternTexture(2 * k, context.lineStyle->id);
+    s.fill = StrokeStyle::Fill::Texture;
+    s.texture = pattern.get();
+    textureLength = float(pattern->storageWidth);
+    aspect = halfWidth / float(k) * float(pattern->storageHeight) / textureLength;
+    const float grown = float(pattern->storageHeight) * 0.5f / float(k);
+    s.halfWidthStart *= grown, s.halfWidthEnd *= grown, s.maxHalfWidth *= grown;
+    s.narrowing = 1 / grown;
+  }
+  if (s.fill == StrokeStyle::Fill::Plain) return;
+  if (s.perspective && !s.worldWidths) s.projectedScale = pixels * view.def.distance / textureLength;
+  if (s.fill == StrokeStyle::Fill::Texture || s.projectedScale > 0) s.qScale = 1 / s.maxHalfWidth;
+  if (s.fill == StrokeStyle::Fill::Texture)
+    s.uScale = aspect / (2 * std::min(s.halfWidthStart, s.halfWidthEnd)) * s.halfWidthEnd * s.qScale * widening;
+}
+
+}  // namespace
+
+StrokeStyle::StrokeStyle(const RDDrawContext& context, float length) {
+  const RDRenderState& view = *context.renderState;
+  const MatSymb& symbology = *context.symbology;
   perspective = view.def.perspective;
   worldWidths = symbology.flags & symb::WorldWidth;
-
   float widening = 1;
   if (worldWidths) {
-    const float scale = context.unitScale();
-    halfWidthStart = symbology.startHalfWorldWidth * scale, halfWidthEnd = symbology.endHalfWorldWidth * scale;
-    maxHalfWidth = std::max(halfWidthStart, halfWidthEnd);
-    float least = maxHalfWidth * 0.01f;
-    const float sum = std::max(halfWidthStart, least) + std::max(halfWidthEnd, least);
-    if (view.viewAttributes & ViewBit::LeastWidth) {
-      if (perspective)
-        leastHalfWidth = view.minLineWidth / pixels / view.def.distance;
-      else
-        least = std::max(least, view.minLineWidth / pixels);
-    }
-    halfWidthStart = std::max(halfWidthStart, least), halfWidthEnd = std::max(halfWidthEnd, least);
-    if (sum > 0) widening = (halfWidthStart + halfWidthEnd) / sum;
-    maxHalfWidth = std::max(halfWidthStart, halfWidthEnd);
-    facesEye = symbology.flags & symb::WorldWidthOption;
-    if (!facesEye) {
-      const Mat3f& m = context.placement.rotation;
-      eye = {m[0].z, m[1].z, m[2].z};
-    }
+    widening = setWorldWidths(*this, context);
   } else {
-    halfWidthStart = halfWidthEnd = maxHalfWidth = widthInPixels / pixels;
+    halfWidthStart = halfWidthEnd = halfWidthInPixels(symbology) / view.pixelsPerUnit[0];
     roundJoins = symbology.halfWidth >= 1.1f;
   }
+  maxHalfWidth = std::max(halfWidthStart, halfWidthEnd);
   tapered = length > 0 && halfWidthStart != halfWidthEnd;
   if (tapered) taperSlope = (halfWidthEnd - halfWidthStart) / length;
   const float near = (halfWidthStart + halfWidthEnd) * 0.5f * 1e-6f;
@@ -76,44 +127,8 @@ StrokeStyle::StrokeStyle(RDDrawContext& context, float length) {
 
   float period = 0;
   if (const ExtSymbology* extended = symbology.extSymbology) {
-    const uint32_t f = extended->finishes;
-    squareCaps = f & finish::SquareCap, pointedCaps = f & finish::PointedCap, roundCaps = f & finish::RoundCap;
-    bevelJoins = f & finish::BevelJoin, miterJoins = f & finish::MitreJoin, roundJoins = f & finish::RoundJoin;
-    if (miterJoins) {
-      const float limit = extended->miterLimitCos;
-      miterCosine = limit >= -0.5f && limit <= 1 ? limit : -0.5f;
-      setMiterReach(*this);
-    }
+    setFinishes(*this, *extended);
     period = setDashes(*this, *extended);
   }
-
-  if (!(length > 0) || !(maxHalfWidth > 0)) return;
-  float aspect = 0, textureLength = 0;  // width of the line in periods
-  if (const TextureRecord* line = context.lineTexture; line && line->hasSize()) {
-    fill = Fill::Texture;
-    texture = context.lineTexture;
-    textureLength = float(line->storageWidth);
-    aspect = float(line->storageHeight) / textureLength;
-  } else if (period > 0) {
-    fill = Fill::Dashes;
-    textureLength = period;
-    uScale = (worldWidths ? 1 : pixels) / period;
-  } else if (context.lineStyle && !worldWidths) {
-    // A pattern texture is as high as a power of two; the ribbon grows with it.
-    const int32_t k = std::clamp(int32_t(std::min(widthInPixels, 15.0f)), 1, 15);
-    std::unique_ptr<TextureRecord>& pattern = context.lineStyle->patternTextures[k];
-    if (!pattern) pattern = makeLinePatternTexture(2 * k, context.lineStyle->id);
-    fill = Fill::Texture;
-    texture = pattern.get();
-    textureLength = float(texture->storageWidth);
-    aspect = widthInPixels / float(k) * float(texture->storageHeight) / textureLength;
-    const float grown = float(texture->storageHeight) * 0.5f / float(k);
-    halfWidthStart *= grown, halfWidthEnd *= grown, maxHalfWidth *= grown;
-    narrowing = 1 / grown;
-  }
-  if (fill == Fill::Plain) return;
-  if (perspective && !worldWidths) projectedScale = pixels * view.def.distance / textureLength;
-  if (fill == Fill::Texture || projectedScale > 0) qScale = 1 / maxHalfWidth;
-  if (fill == Fill::Texture)
-    uScale = aspect / (2 * std::min(halfWidthStart, halfWidthEnd)) * halfWidthEnd * qScale * widening;
+  if (length > 0 && maxHalfWidth > 0) setFill(*this, context, period, widening);
 }

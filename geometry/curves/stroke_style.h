@@ -36,5 +36,5 @@ struct StrokeStyle {
   float narrowing = 1;       // share of the ribbon that the pattern's own width takes
 
   // `length` is that of the whole line, 0 when nobody measured it.
-  StrokeStyle(RDDrawContext& context, float length);
+  StrokeStyle(const RDDrawContext& context, float length);
 };
