@@ -10,7 +10,7 @@
 #include "base/vec.h"
 #include "display/point_set.h"
 #include "display/visible_region.h"
-#include "geometry/meshes/tri_face.h"
+#include "fx/rdfx.h"
 
 struct RDDrawContext;
 

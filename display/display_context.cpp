@@ -1,12 +1,10 @@
 #include "display/display_context.h"
 
-#include "base/restore.h"
 #include "display/clip_compile.h"
 #include "display/clip_path.h"
 #include "display/point_set.h"
 #include "display/visible_region.h"
 #include "fx/rdfx.h"
-#include "geometry/meshes/tri_face.h"
 #include "resources/symbology.h"
 #include "view/draw_context.h"
 
@@ -110,14 +108,9 @@ void DisplayContext::drawPolyline(uint32_t flags) {
   flags &= ~LineFlag::Part;
   const bool plain = flags == 0 && !(context_.symbology && context_.symbology->lineStyle);
   const bool styled = flags == 0 && !plain;
-  if (styled) {
-    // The effects layer joins the pieces, so that the style runs on.
-    flags = LineFlag::Closed | LineFlag::OpenStart | LineFlag::OpenEnd;
-    fx.setDeferPolygons(1);
-  }
-  const AtExit endDeferral([&] {
-    if (styled) fx.setDeferPolygons(0);
-  });
+  // The effects layer joins the pieces, so that the style runs on.
+  const JoinedLines joined(fx, styled);
+  if (styled) flags = LineFlag::Closed | LineFlag::OpenStart | LineFlag::OpenEnd;
 
   if (!(flags & LineFlag::OpenStart) && !path.runs().front().fromStart) {
     // The start of a closed line is gone: its end has nothing to join.
@@ -250,5 +243,5 @@ void DisplayContext::drawPoints() {
   }
   if (visible.empty()) return;
   context_.fx->setTransformPoints(0);
-  context_.fx->drawPointsFloat(visible.size(), visible.data(), points.pointColours ? colours.data() : nullptr);
+  context_.fx->points({visible.size(), visible.data()}, points.pointColours ? colours.data() : nullptr);
 }

@@ -43,18 +43,8 @@ class DisplayContext {
 
   // Points of the element, each load in place of the last. Point colours are three bytes each, for drawPoints.
   void load(const PointArray& points, const uint8_t* pointColours = nullptr);
-  void loadPoints(size_t n, const Vec3d* points, const uint8_t* colours = nullptr) { load({n, points}, colours); }
-  void loadPoints2d(size_t n, const Vec2d* points, const uint8_t* colours = nullptr) { load({n, points}, colours); }
-  void loadPointsFloat(size_t n, const Vec3f* points, const uint8_t* colours = nullptr) { load({n, points}, colours); }
-  void loadPointsFloat2d(size_t n, const Vec2f* points, const uint8_t* colours = nullptr) {
-    load({n, points}, colours);
-  }
   // Of a line string: points that fall together on the screen are left out.
   void loadThinned(const PointArray& points);
-  void loadLineStrip(size_t n, const Vec3d* points) { loadThinned({n, points}); }
-  void loadLineStrip2d(size_t n, const Vec2d* points) { loadThinned({n, points}); }
-  void loadLineStripFloat(size_t n, const Vec3f* points) { loadThinned({n, points}); }
-  void loadLineStripFloat2d(size_t n, const Vec2f* points) { loadThinned({n, points}); }
   // With normals, colours and texture coordinates, each of which may be null.
   void loadMeshVertices(size_t n, const Vec3f* positions, const Vec3f* normals, const Vec3f* colours,
                         const Vec2f* texCoords);

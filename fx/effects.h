@@ -3,6 +3,7 @@
 
 #include <new>
 
+#include "base/function_ref.h"
 #include "base/restore.h"
 #include "fx/deferred_lines.h"
 #include "fx/drawn_edges.h"
@@ -105,9 +106,13 @@ class RDFXImp final : public RDFX {
 
   bool collectLines(const LineSet& set);
   void submitLines(LineSet set);
+  void orderSegments(LineSet& set);
   void paintLines(const LineSet& set);
   void findFaceSilhouettes(const FaceSet& set);
   void findMeshSilhouettes(const MeshView& mesh, const Vec3f* points, const Vec3f* normals);
+  // The edges of a mesh, as lines or as edges of its faces.
+  void drawMeshPairs(const MeshView& mesh, const Vec3f* points, size_t vertexCount,
+                     FunctionRef<bool(const TriFaceGroup&)> isDrawn);
   LineSet overFaces(const LineSet& pairs, size_t firstVertex);
 
   RDDrawContext* context_ = nullptr;

@@ -14,25 +14,24 @@ struct StencilChange {
   int end = 0, remove = 0, setUp = 0, mode = 0;  // bits of the three calls, made in this order where they are not 0
 };
 
-enum Event { ToNormal, ToFirst, ToSecond, Fill, Lines };
+using Stage = RDFXImpHelper::Stage;
+using Event = RDFXImpHelper::Event;
 
-struct StencilRow {
+constexpr struct {
   Event event;
-  int stage;  // None, First, FirstFilled, Second
+  Stage stage;
   StencilChange plain, clipped;
-};
-
-constexpr StencilRow stencilRows[] = {
-    {ToNormal, 1, {2, 2}, {6, 6}},
-    {ToNormal, 2, {0, 2}, {4, 2}},
-    {ToNormal, 3, {2}, {2}},
-    {ToFirst, 0, {0, 0, 2, 0x31}, {0, 0, 6, 0x31}},
-    {ToFirst, 3, {2, 0, 2, 0x31}, {2, 0, 6, 0x31}},
-    {ToSecond, 0, {0, 0, 2, 0}, {0, 0, 2, 0}},
-    {ToSecond, 1, {2, 2, 2, 0}, {6, 6, 2, 0}},
-    {ToSecond, 2, {0, 2, 2, 0}, {4, 6, 2, 0}},
-    {Fill, 1, {2}, {6, 4, 4, 0x31}},
-    {Lines, 2, {0, 2, 2, 0x31}, {4, 6, 6, 0x31}},
+} stencilRows[] = {
+    {Event::ToNormal, Stage::First, {2, 2}, {6, 6}},
+    {Event::ToNormal, Stage::FirstFilled, {0, 2}, {4, 2}},
+    {Event::ToNormal, Stage::Second, {2}, {2}},
+    {Event::ToFirst, Stage::None, {0, 0, 2, 0x31}, {0, 0, 6, 0x31}},
+    {Event::ToFirst, Stage::Second, {2, 0, 2, 0x31}, {2, 0, 6, 0x31}},
+    {Event::ToSecond, Stage::None, {0, 0, 2, 0}, {0, 0, 2, 0}},
+    {Event::ToSecond, Stage::First, {2, 2, 2, 0}, {6, 6, 2, 0}},
+    {Event::ToSecond, Stage::FirstFilled, {0, 2, 2, 0}, {4, 6, 2, 0}},
+    {Event::Fill, Stage::First, {2}, {6, 4, 4, 0x31}},
+    {Event::Lines, Stage::FirstFilled, {0, 2, 2, 0x31}, {4, 6, 6, 0x31}},
 };
 
 // How far an edge is pushed for each unit of its width: the cotangent of the angle between face and view.
@@ -77,13 +76,13 @@ void RDFXImpHelper::updateTolerances() {
   }
 }
 
-void RDFXImpHelper::changeStencil(int32_t event) {
+void RDFXImpHelper::changeStencil(Event event) {
   const uint32_t clip = fx_.context()->stencilClip;
   RDGlib* glib = fx_.context()->glib;
-  for (const StencilRow& row : stencilRows) {
-    if (row.event != event || row.stage != int(stage_)) continue;
+  for (const auto& row : stencilRows) {
+    if (row.event != event || row.stage != stage_) continue;
     StencilChange change = clip ? row.clipped : row.plain;
-    if (event == Fill && clip == 0x4000) change.mode = 0x30;
+    if (event == Event::Fill && clip == 0x4000) change.mode = 0x30;
     if (change.end) glib->endStencil(change.end);
     if (change.remove) glib->removeStencilBits(uint32_t(change.remove));
     if (change.setUp) glib->setupStencil(uint32_t(change.setUp), change.mode);
@@ -98,7 +97,7 @@ void RDFXImpHelper::setPass(int32_t pass) {
     return;
   }
   const bool drives = fx_.paints() && !fx_.blendPass() && fx_.context()->glib;
-  if (drives && pass >= 0 && pass <= 2) changeStencil(pass);
+  if (drives && pass >= 0 && pass <= 2) changeStencil(Event(pass));
   if (drives && stage_ == Stage::Second) fx_.context()->currentState = 0;  // blending went with the marks
   if (drives && pass == 0) {
     if (fx_.view().edge.hiddenWidth) RDFXImp::attempt([&] { flushHiddenEdges(); });
@@ -111,13 +110,13 @@ void RDFXImpHelper::setPass(int32_t pass) {
 
 void RDFXImpHelper::beforeFill() {
   if (pass_ != 1 || stage_ != Stage::First || !fx_.paints()) return;
-  if (!fx_.blendPass()) changeStencil(Fill);
+  if (!fx_.blendPass()) changeStencil(Event::Fill);
   stage_ = Stage::FirstFilled;
 }
 
 void RDFXImpHelper::beforeLines() {
   if (pass_ != 1 || stage_ != Stage::FirstFilled) return;
-  if (!fx_.blendPass()) changeStencil(Lines);
+  if (!fx_.blendPass()) changeStencil(Event::Lines);
   stage_ = Stage::First;
 }
 

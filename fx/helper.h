@@ -55,9 +55,12 @@ class RDFXImpHelper {
   void flushSilhouetteEdges();
   void flushHiddenEdges();
 
- private:
+  // What changes the stencil: the three passes, and the first fill or line of its kind.
+  enum class Event : uint8_t { ToNormal, ToFirst, ToSecond, Fill, Lines };
   enum class Stage : uint8_t { None, First, FirstFilled, Second };
-  void changeStencil(int32_t event);
+
+ private:
+  void changeStencil(Event event);
   void replaySavedEdges();
   void draw(const EdgeList& list, uint32_t flags);
   Vec3f elementColour() const;

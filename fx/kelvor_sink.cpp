@@ -76,5 +76,5 @@ void KelvorSink::faces(const FaceSet& set) {
     kelvor->setPlainVertices(set.vertexCount, set.positions, static_cast<const Vec3f*>(set.texData));
   else
     kelvor->setVertexArrays(set.vertexCount, set.positions, set.normals, set.colours, texCoords);
-  kelvor->drawIndexed(set.kind == FaceKind::Triangles ? 3 : 4, set.indexCount, set.indices);
+  kelvor->drawIndexed(int(set.kind), set.indexCount, set.indices);
 }

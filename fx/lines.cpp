@@ -127,6 +127,18 @@ bool RDFXImp::collectLines(const LineSet& set) {
   return true;
 }
 
+// Segments by index, each from its end on the left.
+void RDFXImp::orderSegments(LineSet& set) {
+  const Vec3f* p = set.points.float3();
+  lineIndices_.clear();
+  forEachSegment(set, [&](size_t i, size_t j) {
+    if (p[i].x > p[j].x || (p[i].x == p[j].x && p[i].y > p[j].y)) std::swap(i, j);
+    lineIndices_.insert(lineIndices_.end(), {uint16_t(i), uint16_t(j)});
+  });
+  set.indices = lineIndices_.data();
+  set.indexCount = lineIndices_.size();
+}
+
 // Draws a line string of points with three floats, as the passes of hidden-line display ask.
 void RDFXImp::submitLines(LineSet set) {
   if (collectLines(set)) return;
@@ -165,15 +177,7 @@ void RDFXImp::submitLines(LineSet set) {
   }
   set.points = {count, p};
   LineSet drawn = set;
-  if (ordered) {
-    lineIndices_.clear();
-    forEachSegment(set, [&](size_t i, size_t j) {
-      if (p[i].x > p[j].x || (p[i].x == p[j].x && p[i].y > p[j].y)) std::swap(i, j);
-      lineIndices_.insert(lineIndices_.end(), {uint16_t(i), uint16_t(j)});
-    });
-    drawn.indices = lineIndices_.data();
-    drawn.indexCount = lineIndices_.size();
-  }
+  if (ordered) orderSegments(drawn);
   if (pass != 0 || options.outlineMode || edge.ownColour || options.meshFlag) drawn.flags |= LineFlag::ScaledPattern;
 
   helper_.beforeLines();

@@ -1,6 +1,4 @@
 // Triangle meshes with their edges, and the test for triangles too thin to fill.
-#include "geometry/meshes/tri_face.h"
-
 #include <algorithm>
 
 #include "fx/effects.h"
@@ -9,6 +7,9 @@
 namespace {
 
 bool isPairs(const TriFaceGroup& group) { return (group.kind & TriFaceGroup::KindMask) == TriFaceGroup::Pairs; }
+bool isFaces(const TriFaceGroup& group) {
+  return group.kind == TriFaceGroup::Triangles || group.kind == TriFaceGroup::Quads;
+}
 size_t span(const TriFaceGroup& group) { return size_t(group.lastVertex) - group.firstVertex + 1; }
 
 // An array from a group's first vertex on.
@@ -26,9 +27,9 @@ template <class Visit>
 void forEachMeshFace(const MeshView& mesh, Visit visit) {
   for (size_t i = 0; i < mesh.groupCount; ++i) {
     const TriFaceGroup& group = mesh.groups[i];
-    if (group.kind != TriFaceGroup::Triangles && group.kind != TriFaceGroup::Quads) continue;
-    forEachFace(group.kind == TriFaceGroup::Triangles ? FaceKind::Triangles : FaceKind::Quads, group.count,
-                group.indices, span(group), [&](const uint16_t* indices, size_t n) { visit(group, indices, n); });
+    if (!isFaces(group)) continue;
+    forEachFace(FaceKind(group.kind), group.count, group.indices, span(group),
+                [&](const uint16_t* indices, size_t n) { visit(group, indices, n); });
   }
 }
 
@@ -47,7 +48,7 @@ void RDFXImp::mesh(const MeshView& mesh) {
     for (size_t i = 0; i < mesh.groupCount; ++i)
       vertexCount = std::max(vertexCount, size_t(mesh.groups[i].lastVertex) + 1);
     const bool extracts = options.extractEdges;
-    if (mesh.flags & MeshView::Flagged) options.extractEdges = false;
+    if (mesh.flags & MeshView::Flat) options.extractEdges = false;
 
     // Faces, lines and silhouettes share the transformed vertices.
     const Vec3f* points = inView(vertexCount, mesh.positions, meshPoints_);
@@ -66,44 +67,47 @@ void RDFXImp::mesh(const MeshView& mesh) {
 
     for (size_t i = 0; mesh.faces && (options.fillFaces || options.extractEdges) && i < mesh.groupCount; ++i) {
       const TriFaceGroup& group = mesh.groups[i];
-      if (group.kind != TriFaceGroup::Triangles && group.kind != TriFaceGroup::Quads) continue;
-      faces({group.kind == TriFaceGroup::Triangles ? FaceKind::Triangles : FaceKind::Quads, group.count, group.indices,
-             span(group), from(group, points), from(group, normals), nullptr, from(group, mesh.colours),
-             from(group, mesh.texCoords), TexKind::Coordinates});
+      if (!isFaces(group)) continue;
+      faces({FaceKind(group.kind), group.count, group.indices, span(group), from(group, points), from(group, normals),
+             nullptr, from(group, mesh.colours), from(group, mesh.texCoords), TexKind::Coordinates});
     }
 
-    const bool outlines = mesh.faces && paints() && (blendPass() || (!wireframe() && extracts && !options.fillFaces));
     {
+      const bool outlines = mesh.faces && paints() && (blendPass() || (!wireframe() && extracts && !options.fillFaces));
       const Restore keep(options.outlineMode);
       options.outlineMode |= outlines;
       // Without normals, as before a fill that comes later, nothing was found: then the pairs are drawn by themselves.
-      const bool asLines = mesh.edges && !(finds && silhouetteMode());
-      const auto forEachDrawn = [&](auto visit) {
-        for (size_t i = 0; asLines && i < mesh.groupCount; ++i) {
-          const TriFaceGroup& group = mesh.groups[i];
-          const bool marked = group.kind & TriFaceGroup::Disabled;
-          if (isPairs(group) && !(marked ? skipsMarked : skipsUnmarked)) visit(pairsOf(mesh, group, points), group);
-        }
-      };
-      if (!drawsEdges() || silhouetteMode() || helper_.pass() != 0) {
-        forEachDrawn([&](const LineSet& pairs, const TriFaceGroup&) { lines(pairs); });
-      } else if (asLines && std::any_of(mesh.groups, mesh.groups + mesh.groupCount, isPairs)) {
-        drawnEdges_.begin(vertexCount, points);
-        forEachDrawn([&](const LineSet& pairs, const TriFaceGroup& group) {
-          forEachSegment(pairs,
-                         [&](size_t a, size_t b) { drawnEdges_.add(group.firstVertex + a, group.firstVertex + b); });
+      if (mesh.edges && !(finds && silhouetteMode()))
+        drawMeshPairs(mesh, points, vertexCount, [&](const TriFaceGroup& group) {
+          return !(group.kind & TriFaceGroup::Disabled ? skipsMarked : skipsUnmarked);
         });
-        forEachMeshFace(mesh, [&](const TriFaceGroup& group, const uint16_t* indices, size_t n) {
-          drawnEdges_.face(group.firstVertex, indices, n, view().def.perspective);
-        });
-        forEachDrawn(
-            [&](const LineSet& pairs, const TriFaceGroup& group) { lines(overFaces(pairs, group.firstVertex)); });
-      }
       if (finds) helper_.flushSilhouetteEdges();
     }
     if (paints() && mesh.edges && view().edge.hiddenWidth && (!options.fillFaces || silhouetteMode()))
       helper_.flushHiddenEdges();
   });
+}
+
+void RDFXImp::drawMeshPairs(const MeshView& mesh, const Vec3f* points, size_t vertexCount,
+                            FunctionRef<bool(const TriFaceGroup&)> isDrawn) {
+  const auto forEachDrawn = [&](auto visit) {
+    for (size_t i = 0; i < mesh.groupCount; ++i) {
+      const TriFaceGroup& group = mesh.groups[i];
+      if (isPairs(group) && isDrawn(group)) visit(pairsOf(mesh, group, points), group);
+    }
+  };
+  if (!drawsEdges() || silhouetteMode() || helper_.pass() != 0)
+    return forEachDrawn([&](const LineSet& pairs, const TriFaceGroup&) { lines(pairs); });
+
+  if (std::none_of(mesh.groups, mesh.groups + mesh.groupCount, isPairs)) return;
+  drawnEdges_.begin(vertexCount, points);
+  forEachDrawn([&](const LineSet& pairs, const TriFaceGroup& group) {
+    forEachSegment(pairs, [&](size_t a, size_t b) { drawnEdges_.add(group.firstVertex + a, group.firstVertex + b); });
+  });
+  forEachMeshFace(mesh, [&](const TriFaceGroup& group, const uint16_t* indices, size_t n) {
+    drawnEdges_.face(group.firstVertex, indices, n, view().def.perspective);
+  });
+  forEachDrawn([&](const LineSet& pairs, const TriFaceGroup& group) { lines(overFaces(pairs, group.firstVertex)); });
 }
 
 void RDFXImp::findMeshSilhouettes(const MeshView& mesh, const Vec3f* points, const Vec3f* normals) {
@@ -141,15 +145,17 @@ LineSet RDFXImp::overFaces(const LineSet& pairs, size_t firstVertex) {
   return {LineFlag::Segments, {edgePoints_.size(), edgePoints_.data()}, pairs.colours ? edgeColours_.data() : nullptr};
 }
 
-bool isThinTriangleOnScreen(const RDDrawContext& context, const Vec3f* triangle, const Vec2f* triangle2d) {
+bool isThinTriangleOnScreen(const RDDrawContext& context, const PointArray& corners) {
   const RDRenderState& view = *context.renderState;
   Vec2f seen[3];
-  for (size_t i = 0; i < 3; ++i) {
-    const Vec3f p = triangle ? thinning::ToView<Vec3f>(context.placement)(triangle[i])
-                             : thinning::ToView<Vec2f>(context.placement)(triangle2d[i]);
-    const float k = view.def.perspective ? -(view.def.distance / p.z) : 1;
-    seen[i] = {p.x * k, p.y * k};
-  }
+  corners.visit([&]<class Point>(const Point* points) {
+    const thinning::ToView<Point> toView(context.placement);
+    for (size_t i = 0; i < 3; ++i) {
+      const Vec3f p = toView(points[i]);
+      const float k = view.def.perspective ? -(view.def.distance / p.z) : 1;
+      seen[i] = {p.x * k, p.y * k};
+    }
+  });
   float pixel = 1 / view.pixelsPerUnit[0];
   if (context.edgesOn) pixel *= float(view.edge.width);
   const float limit = 0.9f * pixel * pixel;

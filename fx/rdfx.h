@@ -3,16 +3,12 @@
 
 #include <cstddef>
 #include <cstdint>
-#include <new>
-#include <vector>
 
 #include "base/point_array.h"
 #include "base/vec.h"
 
-struct MeshEdgeRecord;
 struct RDDrawContext;
 struct TextureRecord;
-struct TriFaceGroup;
 
 // What becomes of the primitives between attach and detach.
 namespace FxMode {
@@ -28,7 +24,8 @@ struct LineSet {
   const uint16_t* indices = nullptr;
 };
 
-enum class FaceKind : int32_t { Triangles = 1, Quads = 2 };
+// The number of corners, and the kind of a mesh group.
+enum class FaceKind : int32_t { Triangles = 3, Quads = 4 };
 
 // What `texData` of a face set holds.
 enum class TexKind : int32_t { None = 0, Coordinates = 1, WideLine = 2, Mapping = 3 };
@@ -47,9 +44,28 @@ struct FaceSet {
   TexKind texKind = TexKind::None;
 };
 
+// Triangles, quads or edges of a mesh, with 16-bit indices.
+struct TriFaceGroup {
+  enum : uint16_t {
+    Pairs = 2,  // line segments: the mesh's edges
+    Triangles = 3,
+    Quads = 4,  // a, b, c, d: drawn as a-b-c and c-d-a
+    KindMask = 0xFF,
+    OnSilhouette = 0x8000,  // pairs that are drawn only where they lie on the silhouette
+    Disabled = 0x4000,      // the indices belong to another group
+  };
+  uint16_t kind = Triangles;
+  uint16_t count = 0;
+  uint16_t* indices = nullptr;  // counted from firstVertex
+  uint32_t firstVertex = 0, lastVertex = 0;
+};
+
 // A mesh: groups of triangles, quads and line pairs over shared vertices, with its edges.
 struct MeshView {
-  enum Flag : uint32_t { Flagged = 1, MarkedPairs = 2 };  // MarkedPairs: pair groups may carry the outline mark 0x4000
+  enum Flag : uint32_t {
+    Flat = 1,         // no silhouettes are found between its faces
+    MarkedPairs = 2,  // pair groups may be TriFaceGroup::Disabled
+  };
 
   bool edges = true, faces = true;  // what to draw
   size_t groupCount = 0;
@@ -59,7 +75,6 @@ struct MeshView {
   const Vec3f* colours = nullptr;
   const Vec2f* texCoords = nullptr;
   uint32_t flags = 0;
-  const MeshEdgeRecord* edgeRecord = nullptr;
 };
 
 // An ellipse or elliptic arc in view coordinates. Point 0 is `first`, point 1 `second`, both relative to the centre,
@@ -117,64 +132,22 @@ class RDFX {
   virtual void mesh(const MeshView& mesh) = 0;
   virtual void ellipse(const EllipseSet& set) = 0;
   virtual void filledEllipse(const EllipseSet& set) = 0;
+};
 
-  // The same with arguments one by one.
-  void drawPoints2d(size_t count, const Vec2d* p, const uint8_t* colours = nullptr) { points({count, p}, colours); }
-  void drawPoints3d(size_t count, const Vec3d* p, const uint8_t* colours = nullptr) { points({count, p}, colours); }
-  void drawPoints(size_t count, const Vec2f* p, const uint8_t* colours = nullptr) { points({count, p}, colours); }
-  void drawPointsFloat(size_t count, const Vec3f* p, const uint8_t* colours = nullptr) { points({count, p}, colours); }
-
-  void drawLineString(uint32_t flags, size_t indexCount, const uint16_t* indices, size_t count, const Vec3f* p,
-                      const Vec3f* colours = nullptr) {
-    lines({flags, {count, p}, colours, indexCount, indices});
+// Line strings drawn in its time are pieces of one line: they are joined at its end.
+class JoinedLines {
+ public:
+  JoinedLines(RDFX& fx, bool on) : fx_(on ? &fx : nullptr) {
+    if (fx_) fx_->setDeferPolygons(1);
   }
-  void drawLineString2d(uint32_t flags, size_t count, const Vec2d* p, const Vec3f* colours = nullptr) {
-    lines({flags, {count, p}, colours, 0, nullptr});
+  ~JoinedLines() {
+    if (fx_) fx_->setDeferPolygons(0);
   }
-  void drawLineString3d(uint32_t flags, size_t count, const Vec3d* p, const Vec3f* colours = nullptr) {
-    lines({flags, {count, p}, colours, 0, nullptr});
-  }
-  void drawLineStringFloat(uint32_t flags, size_t count, const Vec2f* p, const Vec3f* colours = nullptr) {
-    lines({flags, {count, p}, colours, 0, nullptr});
-  }
-
-  void drawIndexedTriangles(FaceKind kind, size_t indexCount, const uint16_t* indices, size_t vertexCount,
-                            const Vec3f* positions, const Vec3f* normals = nullptr,
-                            const Vec3f* constantNormal = nullptr, const Vec3f* colours = nullptr,
-                            const void* texData = nullptr, TexKind texKind = TexKind::None) {
-    faces({kind, indexCount, indices, vertexCount, positions, normals, constantNormal, colours, texData, texKind});
-  }
-  // Positions without z; it is 0.
-  void drawIndexedTriangles2d(FaceKind kind, size_t indexCount, const uint16_t* indices, size_t vertexCount,
-                              const Vec2f* positions, const Vec3f* normals = nullptr,
-                              const Vec3f* constantNormal = nullptr, const Vec3f* colours = nullptr,
-                              const void* texData = nullptr, TexKind texKind = TexKind::None) {
-    try {
-      widened_.resize(vertexCount);
-    } catch (const std::bad_alloc&) { return; }
-    for (size_t i = 0; i < vertexCount; ++i) widened_[i] = {positions[i].x, positions[i].y, 0};
-    faces(
-        {kind, indexCount, indices, vertexCount, widened_.data(), normals, constantNormal, colours, texData, texKind});
-  }
-
-  void drawTriMesh(bool edges, bool faces, size_t groupCount, const TriFaceGroup* groups, const Vec3f* positions,
-                   const Vec3f* normals, const Vec3f* colours, const Vec2f* texCoords, uint32_t flags,
-                   const MeshEdgeRecord* edgeRecord) {
-    mesh({edges, faces, groupCount, groups, positions, normals, colours, texCoords, flags, edgeRecord});
-  }
-
-  void drawEllipse(int32_t segments, const Vec3f& centre, const Vec3f& first, const Vec3f& second, float k,
-                   bool closed) {
-    ellipse({segments, centre, first, second, k, closed});
-  }
-  void fillEllipse(int32_t segments, const Vec3f& centre, const Vec3f& first, const Vec3f& second, float k,
-                   const Vec3f* normal, const Vec2f* uvCentre = nullptr, const Vec2f* uvFirst = nullptr,
-                   const Vec2f* uvSecond = nullptr) {
-    filledEllipse({segments, centre, first, second, k, true, normal, uvCentre, uvFirst, uvSecond});
-  }
+  JoinedLines(const JoinedLines&) = delete;
+  JoinedLines& operator=(const JoinedLines&) = delete;
 
  private:
-  std::vector<Vec3f> widened_;
+  RDFX* fx_;
 };
 
 // The object to attach for a context: the one bound to it, else the first that is free. All views share one as long as
@@ -182,5 +155,5 @@ class RDFX {
 RDFX* effects(const RDDrawContext* context = nullptr);
 
 // Whether a triangle in element coordinates is so thin on screen that only its outline would show: one of its heights
-// is below a pixel, or below the edge width where edges are displayed. The points are given in one of the two arrays.
-bool isThinTriangleOnScreen(const RDDrawContext& context, const Vec3f* triangle, const Vec2f* triangle2d = nullptr);
+// is below a pixel, or below the edge width where edges are displayed.
+bool isThinTriangleOnScreen(const RDDrawContext& context, const PointArray& corners);

@@ -8,8 +8,8 @@
 
 #include "base/function_ref.h"
 #include "base/vec.h"
+#include "fx/edge_hash.h"
 #include "fx/edge_list.h"
-#include "geometry/meshes/edge_hash.h"
 
 // How steeply the faces at an edge lie to the view: by their inclination, or by the normals of its ends.
 struct EdgePushInfo {

@@ -62,7 +62,7 @@ void forEachSegment(const LineSet& set, Visit visit) {
 // Calls visit(indices, corners) for each whole face whose vertices exist.
 template <class Visit>
 void forEachFace(FaceKind kind, size_t indexCount, const uint16_t* indices, size_t vertexCount, Visit visit) {
-  const size_t corners = kind == FaceKind::Triangles ? 3 : 4;
+  const auto corners = size_t(kind);
   for (size_t k = 0; k + corners <= indexCount; k += corners) {
     bool exists = true;
     for (size_t c = 0; c < corners; ++c) exists &= indices[k + c] < vertexCount;

@@ -75,7 +75,7 @@ void drawFarQuad(RDDrawContext& context, DisplayContext* clip) {
     clip->drawIndexedFaces(false, true, 3, 6, quadIndices);
   } else if (context.fx) {
     context.fx->setTransformPoints(0);
-    context.fx->drawIndexedTriangles(FaceKind::Triangles, 6, quadIndices, 4, corners.data());
+    context.fx->faces({.indexCount = 6, .indices = quadIndices, .vertexCount = 4, .positions = corners.data()});
   }
 }
 
@@ -99,8 +99,12 @@ void RDView::drawBackdrop() {
   drawContext.glib->setColor(white);
   drawContext.fx->setTransformPoints(0);
   drawContext.fx->setTexture(texture);
-  drawContext.fx->drawIndexedTriangles(FaceKind::Triangles, 6, quadIndices, 4, corners.data(), nullptr, nullptr,
-                                       nullptr, places, TexKind::Coordinates);
+  drawContext.fx->faces({.indexCount = 6,
+                         .indices = quadIndices,
+                         .vertexCount = 4,
+                         .positions = corners.data(),
+                         .texData = places,
+                         .texKind = TexKind::Coordinates});
   drawContext.fx->setTexture(nullptr);
   drawContext.glib->setTexture(nullptr, 0);
 }
@@ -122,7 +126,7 @@ void RDView::drawGrid(const float* colour) {
   renderState.enterPixelView();
   drawContext.setIdentityPlacement();
   drawContext.fx->setTransformPoints(1);
-  drawContext.fx->drawLineString2d(LineFlag::Segments, lines.size(), lines.data());
+  drawContext.fx->lines({LineFlag::Segments, {lines.size(), lines.data()}});
   drawContext.fx->setTransformPoints(0);
   renderState.restoreDefinition();
   drawContext.preparedEntry = nullptr;

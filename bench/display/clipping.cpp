@@ -7,7 +7,6 @@
 #include "display/clip_compile.h"
 #include "display/display_context.h"
 #include "fx/rdfx.h"
-#include "geometry/meshes/tri_face.h"
 #include "view/draw_context.h"
 
 namespace {

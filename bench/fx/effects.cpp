@@ -8,7 +8,6 @@
 #include "bench/support/allocations.h"
 #include "fx/rdfx.h"
 #include "fx/silhouette.h"
-#include "geometry/meshes/tri_face.h"
 #include "rendara.h"
 #include "view/view.h"
 
@@ -88,8 +87,8 @@ void mesh(benchmark::State& state) {
   const Sheet sheet(707);  // a million triangles
   Frame frame;
   frame.run(state, 1000000, [&] {
-    frame.fx->drawTriMesh(true, true, sheet.groups.size(), sheet.groups.data(), sheet.positions.data(),
-                          sheet.normals.data(), nullptr, nullptr, 0, nullptr);
+    frame.fx->mesh(
+        {true, true, sheet.groups.size(), sheet.groups.data(), sheet.positions.data(), sheet.normals.data()});
   });
 }
 BENCHMARK(mesh)->ArgName("painted")->Arg(0)->Arg(1)->Unit(benchmark::kMillisecond);
@@ -105,7 +104,7 @@ void smallElements(benchmark::State& state) {
     const Restore keep(place);
     for (int i = 0; i < 100000; ++i) {
       place = keep.saved() + Vec3f{float(i % 997), -float(i % 991), 0};
-      frame.fx->drawIndexedTriangles(FaceKind::Triangles, 30, indices, 11, fan);
+      frame.fx->faces({FaceKind::Triangles, 30, indices, 11, fan});
     }
   });
 }
@@ -117,7 +116,7 @@ void segments(benchmark::State& state) {
     points.push_back({500 + 499 * std::sin(i * 0.013), 500 + 499 * std::cos(i * 0.009), 0});
   Frame frame;
   frame.run(state, 1000000, [&] {
-    for (size_t first = 0; first < 1000000; first += 20) frame.fx->drawLineString3d(0, 21, &points[first]);
+    for (size_t first = 0; first < 1000000; first += 20) frame.fx->lines({0, {21, &points[first]}});
   });
 }
 BENCHMARK(segments)->ArgName("painted")->Arg(0)->Arg(1)->Unit(benchmark::kMillisecond);

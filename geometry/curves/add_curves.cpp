@@ -34,22 +34,6 @@ bool startAt(OpenElementState& builder, const In& first) {
   return true;
 }
 
-// Converts n points into an array of the element's own kind and takes them into its range. `room` is for what follows
-// them in their block.
-template <class Geom, class In>
-void store(OpenElementState& builder, Geom& geometry, size_t n, const In* in, size_t bytesBehind = 0) {
-  const auto fill = [&](auto*& out) {
-    using Out = std::remove_reference_t<decltype(*out)>;
-    out = builder.cache->geometryPool.array<Out>(n + (bytesBehind + sizeof(Out) - 1) / sizeof(Out));
-    builder.toLocal(n, in, out);
-    builder.head->growRange(n, out);
-  };
-  if (builder.head->is2d() && std::is_same_v<In, Vec2d>)
-    fill(geometry.xy);
-  else
-    fill(geometry.xyz);
-}
-
 template <class In>
 void addLineStrip(RDElement* element, int32_t count, const In* points) {
   OpenElementState* builder = builderOf(element);
@@ -61,7 +45,7 @@ void addLineStrip(RDElement* element, int32_t count, const In* points) {
       if (!startAt(*builder, *first)) return;
       Wire& wire = *builder->add<Wire>();
       wire.count = uint32_t(n);
-      store(*builder, wire, n, first);
+      wire.points = storePoints(*builder, n, first);
     }
     first = last + 1;
   }
@@ -73,11 +57,8 @@ void addPoints(RDElement* element, int32_t count, const In* points, const uint8_
   if (!builder || count < 0 || (count > 0 && (!points || !startAt(*builder, *points)))) return;
   Points& set = *builder->add<Points>();
   set.count = uint32_t(count);
-  const size_t n = set.count;
-  store(*builder, set, n, points, colors ? 3 * n : 0);
-  if (!colors) return;
-  set.colors = set.xyz ? reinterpret_cast<uint8_t*>(set.xyz + n) : reinterpret_cast<uint8_t*>(set.xy + n);
-  std::copy_n(colors, 3 * n, set.colors);
+  set.points = storePoints(*builder, set.count, points);
+  set.colors = copied(builder->cache->geometryPool, colors, 3 * size_t(set.count));
 }
 
 template <class Point>
@@ -95,7 +76,7 @@ void addArc(RDElement* element, const std::optional<ConicArc>& arc, int32_t fill
     geometry.axisA = builder->toLocalVector(arc->axisA), geometry.axisB = builder->toLocalVector(arc->axisB);
     geometry.oddWeight = float(arc->weights[1]);
     geometry.pointCount = uint16_t(arc->pointCount);
-    store(*builder, geometry, arc->pointCount, points.data());
+    geometry.points = storePoints(*builder, arc->pointCount, points.data());
     return geometry;
   };
   if (arc->whole) {
@@ -139,19 +120,10 @@ struct Poles {
 // Makes a spline of n poles in the element's own kind of array, which `write` fills.
 template <class In, class Write>
 Spline& addSpline(OpenElementState& builder, size_t n, size_t degree, Write write) {
-  GenericPool& pool = builder.cache->geometryPool;
   Spline& spline = *builder.add<Spline>();
   spline.poleCount = uint32_t(n);
   spline.segmentCount = uint32_t((n - 1) / degree);
-  const auto fill = [&](auto*& out) {
-    out = pool.array<std::remove_reference_t<decltype(*out)>>(n);
-    write(out);
-    builder.head->growRange(n, out);
-  };
-  if (builder.head->is2d() && std::is_same_v<In, Vec2d>)
-    fill(spline.xy);
-  else
-    fill(spline.xyz);
+  spline.points = storePoints<In>(builder, n, write);
   return spline;
 }
 

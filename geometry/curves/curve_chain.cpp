@@ -51,8 +51,8 @@ class ChainDrawer {
   void strokeMargin();
 
   void flattenPiece(const Piece& piece);
-  void flatten(const Vec3f* points, const float* weights, size_t degree, float t0, float t1, int level);
-  bool isFlat(const Vec3f* points, size_t degree) const;
+  void flatten(const BezierSeg& piece, float t0, float t1, int level);
+  bool isFlat(const BezierSeg& piece) const;
   bool isOutside(const Vec3f* points, size_t count) const;
   void beginRun(const Vec3f& p, float distance);
   void add(const Vec3f& p, float distance);
@@ -151,7 +151,8 @@ bool ChainDrawer::isOutside(const Vec3f* points, size_t count) const {
   return common != 0;
 }
 
-bool ChainDrawer::isFlat(const Vec3f* p, size_t degree) const {
+bool ChainDrawer::isFlat(const BezierSeg& piece) const {
+  const auto [degree, p, weights] = piece;
   const Vec3f chord = p[degree] - p[0], middle = (p[0] + p[degree]) * 0.5f;
   const float tolerance = view_.def.perspective
                               ? view_.pixelTol[3] * std::max(view_.def.near * view_.def.near, middle.z * middle.z)
@@ -173,26 +174,25 @@ void ChainDrawer::flattenPiece(const Piece& p) {
   std::array<Vec3f, maxBezierDegree + 1> points;
   for (size_t k = 0; k < p.count; ++k) points[k] = toView(p.first + k);
   splits_ = size_t(100 + view_.viewport.w + view_.viewport.h);
-  flatten(points.data(), p.weights, p.degree(), 0, 1, 0);
+  flatten({p.degree(), points.data(), p.weights}, 0, 1, 0);
 }
 
-void ChainDrawer::flatten(const Vec3f* points, const float* weights, size_t degree, float t0, float t1, int level) {
+void ChainDrawer::flatten(const BezierSeg& piece, float t0, float t1, int level) {
+  const Vec3f& end = piece.points[piece.degree];
   const auto distance = [&](float t) { return coefficients_.empty() ? 0 : bernsteinValue(coefficients_, t) * scale_; };
-  if (!context_.insideView && isOutside(points, degree + 1)) {
-    if (loop_) return loop_->push_back(points[degree]);
+  if (!context_.insideView && isOutside(piece.points, piece.degree + 1)) {
+    if (loop_) return loop_->push_back(end);
     flush(LineFlag::OpenEnd);
     if (stroker_) stroker_->leaveOut();
     startWord_ = LineFlag::OpenStart;
-    return beginRun(points[degree], distance(t1));
+    return beginRun(end, distance(t1));
   }
-  if (level == deepest || splits_ == 0 || isFlat(points, degree)) return add(points[degree], distance(t1));
+  if (level == deepest || splits_ == 0 || isFlat(piece)) return add(end, distance(t1));
   --splits_;
-  std::array<Vec3f, 2 * maxBezierDegree + 1> halves;
-  std::array<float, 2 * maxBezierDegree + 1> halfWeights;
-  BezierSeg{degree, points, weights}.split(0.5f, halves.data(), halfWeights.data());
+  const BezierHalves halves(piece);
   const float middle = (t0 + t1) / 2;
-  flatten(halves.data(), weights ? halfWeights.data() : nullptr, degree, t0, middle, level + 1);
-  flatten(halves.data() + degree, weights ? halfWeights.data() + degree : nullptr, degree, middle, t1, level + 1);
+  flatten(halves.first, t0, middle, level + 1);
+  flatten(halves.second, middle, t1, level + 1);
 }
 
 void ChainDrawer::beginRun(const Vec3f& p, float distance) {
@@ -230,10 +230,7 @@ void ChainDrawer::draw() {
   if (strokes && strokeNeedsDistances(context_)) measure();
   if (!context_.insideView && context_.lineMethod != 1) strokeMargin();
 
-  const AtExit join([&] {
-    if (!strokes) context_.fx->setDeferPolygons(0);
-  });
-  if (!strokes) context_.fx->setDeferPolygons(1);
+  const JoinedLines pieces(*context_.fx, !strokes);
   const float* coefficients = distances_.data();
   for (size_t i = 0; i < pieceCount_; ++i) {
     const Piece p = piece(i);

@@ -1,20 +1,18 @@
-// The curve and point geometry of elements. Each has either its 3-D or, in a 2-D element, its 2-D array.
+// The curve and point geometry of elements.
 #pragma once
 
 #include <cstdint>
 
-#include "base/point_array.h"
 #include "base/vec.h"
 #include "displaylist/geom.h"
 #include "geometry/curves/curve_chain.h"
+#include "geometry/curves/stored_points.h"
 
 // A line string.
 struct Wire : RDGeom {
   uint32_t count = 0;
-  Vec3f* xyz = nullptr;
-  Vec2f* xy = nullptr;
+  StoredPoints points;
 
-  PointArray points() const { return xyz ? PointArray(count, xyz) : PointArray(count, xy); }
   void draw(RDDrawContext& context) override;
   GeomCode classify(GeomByType& out) override { return out.wire = this, GeomCode::Wire; }
   bool isOutline() const override { return true; }
@@ -23,11 +21,9 @@ struct Wire : RDGeom {
 
 struct Points : RDGeom {
   uint32_t count = 0;
-  Vec3f* xyz = nullptr;
-  Vec2f* xy = nullptr;
-  uint8_t* colors = nullptr;  // red, green, blue a point, behind the points in their block
+  StoredPoints points;
+  uint8_t* colors = nullptr;  // red, green, blue a point, or null
 
-  PointArray points() const { return xyz ? PointArray(count, xyz) : PointArray(count, xy); }
   void draw(RDDrawContext& context) override;
   GeomCode classify(GeomByType& out) override { return out.points = this, GeomCode::Points; }
   bool isOutline() const override { return true; }
@@ -41,8 +37,7 @@ void drawPoints(RDDrawContext& context, const PointArray& points, const uint8_t*
 struct FullEllipse : RDGeom {
   Vec3f center, axisA, axisB;
   float oddWeight = 0;  // of the odd control points; the others weigh 1
-  Vec3f* xyz = nullptr;
-  Vec2f* xy = nullptr;
+  StoredPoints points;
   int16_t filled = 0;
   uint16_t pointCount = 0;
 
@@ -58,8 +53,7 @@ struct FullEllipse : RDGeom {
 struct ArcEllipse : RDGeom {
   Vec3f center, axisA, axisB;
   float startAngle = 0, sweepAngle = 0, oddWeight = 0;
-  Vec3f* xyz = nullptr;
-  Vec2f* xy = nullptr;
+  StoredPoints points;
   uint16_t pointCount = 0;
 
   void draw(RDDrawContext& context) override;
@@ -71,8 +65,7 @@ struct ArcEllipse : RDGeom {
 // A chain of Bezier pieces of one degree.
 struct Spline : RDGeom {
   uint32_t segmentCount = 0, poleCount = 0;
-  Vec3f* xyz = nullptr;
-  Vec2f* xy = nullptr;
+  StoredPoints points;
   float* weights = nullptr;  // null for a chain that is not rational
   DistanceCache distances;
 

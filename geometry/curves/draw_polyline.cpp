@@ -91,10 +91,7 @@ void drawPolyline(RDDrawContext& context, const PointArray& points, uint32_t joi
 
   // The pieces of a closed outline are joined at its seam when they are complete.
   const bool closed = joinWord == LineFlag::Outline;
-  const AtExit join([&] {
-    if (closed) context.fx->setDeferPolygons(0);
-  });
-  if (closed) context.fx->setDeferPolygons(1);
+  const JoinedLines joined(*context.fx, closed);
   if (context.insideView) return drawInView(context, points, joinWord);
 
   context.fx->setTransformPoints(0);

@@ -81,11 +81,7 @@ template <class P>
 void drawStrip(RDDrawContext& context, size_t n, const P* points) {
   const P* const end = points + n;
   const bool closed = isClosed(n, points), broken = std::find_if(points, end, isBreak<P>) != end;
-  const bool joins = closed && broken && context.lineMethod != 0;
-  const AtExit join([&] {
-    if (joins) context.fx->setDeferPolygons(0);
-  });
-  if (joins) context.fx->setDeferPolygons(1);
+  const JoinedLines joined(*context.fx, closed && broken && context.lineMethod != 0);
   for (const P* first = points; first < end;) {
     const P* last = std::find_if(first, end, isBreak<P>);
     uint32_t word = 0;
@@ -151,7 +147,7 @@ void displayArc(RDView* view, const std::optional<ConicArc>& arc, int32_t fill, 
     geometry.axisA = to<float>(arc->axisA), geometry.axisB = to<float>(arc->axisB);
     geometry.oddWeight = float(arc->weights[1]);
     geometry.pointCount = uint16_t(arc->pointCount);
-    geometry.xyz = points.data();
+    geometry.points.xyz = points.data();
     geometry.draw(context);
     return 1;
   };
@@ -226,9 +222,8 @@ int32_t rdi_displayPointsFloat(RDView* view, const double* range, int32_t count,
         builder->setOriginOnce(from);
         Points& set = *builder->add<Points>();
         set.count = uint32_t(n);
-        set.xyz = builder->cache->geometryPool.array<Vec3f>(n + (colors ? (n + 3) / 4 : 0));
-        std::copy_n(offsets, n, set.xyz);
-        if (colors) set.colors = reinterpret_cast<uint8_t*>(set.xyz + n), std::copy_n(colors, 3 * n, set.colors);
+        set.points.xyz = copied(builder->cache->geometryPool, offsets, n);
+        set.colors = copied(builder->cache->geometryPool, colors, 3 * n);
         grow(*builder->head);
       },
       [&](RDView& v) {

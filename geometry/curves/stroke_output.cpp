@@ -60,8 +60,12 @@ void StrokeOutput::flush() {
     context_.displayContext->setPoints(count_, points_.data(), texture);
     context_.displayContext->drawIndexedFaces(false, true, 3, count_, indices.data());
   } else {
-    context_.fx->drawIndexedTriangles(FaceKind::Triangles, count_, indices.data(), count_, points_.data(), nullptr,
-                                      nullptr, nullptr, texture, textured ? TexKind::WideLine : TexKind::None);
+    context_.fx->faces({.indexCount = count_,
+                        .indices = indices.data(),
+                        .vertexCount = count_,
+                        .positions = points_.data(),
+                        .texData = texture,
+                        .texKind = textured ? TexKind::WideLine : TexKind::None});
   }
   count_ = 0;
 }

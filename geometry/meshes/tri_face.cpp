@@ -44,7 +44,7 @@ void TriFace::draw(RDDrawContext& context) {
   DisplayContext& display = *context.displayContext;
   const bool clipped = display.clipPathMode(), wireframe = context.renderState->wireframeDisplay;
   const uint32_t meshFlags =
-      (flags & Flat ? uint32_t(MeshView::Flagged) : 0) | (flags & SomeDisabled ? uint32_t(MeshView::MarkedPairs) : 0);
+      (flags & Flat ? uint32_t(MeshView::Flat) : 0) | (flags & SomeDisabled ? uint32_t(MeshView::MarkedPairs) : 0);
   const AtExit optionOn([&] { fx.setElementOption(1); });
   fx.setElementOption(0);
 
@@ -53,8 +53,8 @@ void TriFace::draw(RDDrawContext& context) {
       display.loadMeshVertices(vertexCount, positions, meshNormals, meshColours, faces ? texCoords : nullptr);
       display.drawPolygons(edges, faces, groupCount, groups);
     } else {
-      fx.drawTriMesh(edges, faces, groupCount, groups, positions, meshNormals, meshColours, faces ? texCoords : nullptr,
-                     meshFlags, adjacency);
+      fx.mesh({edges, faces, groupCount, groups, positions, meshNormals, meshColours, faces ? texCoords : nullptr,
+               meshFlags});
     }
   };
 

@@ -4,6 +4,7 @@
 #include <bit>
 
 #include "fx/batch_limits.h"
+#include "fx/rdfx.h"
 
 TriFaceBuilder::TriFaceBuilder()
     // At most half full, so that a search ends soon.

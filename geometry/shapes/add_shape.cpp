@@ -43,7 +43,7 @@ struct Triangles {
   Vec3f normal{0, 0, 1};
 };
 
-Triangles triangulate(std::span<const Vec2f> points, float tolerance, bool) {
+Triangles triangulate(std::span<const Vec2f> points, float tolerance) {
   if (polygonSelfIntersects(points, tolerance)) return {};
   return {triangulateSimplePolygon(points, tolerance)};
 }
@@ -52,38 +52,34 @@ Triangles triangulate(std::span<const Vec3f> points, float tolerance, bool stric
   PlaneBasis basis;
   const int planar = computePolygonPlane(points, basis);
   if (planar == 0 || (planar < 0 && strictlyPlanar)) return {};
-  Triangles result = triangulate(flattened(points, basis), tolerance, strictlyPlanar);
+  Triangles result = triangulate(flattened(points, basis), tolerance);
   result.normal = basis.normal();
   return result;
 }
 
-// `n` corners as floats, with room for one more.
-template <class Out, class In>
-void addPolygon(OpenElementState& builder, size_t n, const In* in, uint16_t fill, Out* Shape::*shapePoints,
-                Out* Wire::*wirePoints) {
-  GenericPool& pool = builder.cache->geometryPool;
+template <class In>
+void addPolygon(OpenElementState& builder, size_t n, const In* in, uint16_t fill) {
   const float tolerance = tolerance2(n, in);
-  Out* const points = pool.array<Out>(n + 1);
-  builder.toLocal(n, in, points);
-  points[n] = points[0];
-  builder.head->growRange(n, points);
-
+  const StoredPoints points = storePoints<In>(builder, n + 1, [&](auto* out) {
+    builder.toLocal(n, in, out);
+    out[n] = out[0];
+  });
   Triangles triangles;
   if (n > 2 && n <= batchLimits.edgeVertices)
-    triangles = triangulate(std::span<const Out>(points, n), tolerance, std::is_same_v<In, Vec3d>);
+    triangles = points.xy ? triangulate(std::span(points.xy, n), tolerance)
+                          : triangulate(std::span(points.xyz, n), tolerance, std::is_same_v<In, Vec3d>);
   if (triangles.indices.empty()) {
     Wire& wire = *builder.add<Wire>();
     wire.count = uint32_t(n > 2 ? n + 1 : n);
-    wire.*wirePoints = points;
+    wire.points = points;
     return;
   }
   Shape& shape = *builder.add<Shape>();
   shape.count = uint32_t(n);
-  shape.*shapePoints = points;
+  shape.points = points;
   shape.normal = triangles.normal;
   shape.indexCount = uint32_t(triangles.indices.size());
-  shape.indices = pool.array<uint16_t>(shape.indexCount);
-  std::ranges::copy(triangles.indices, shape.indices);
+  shape.indices = copied(builder.cache->geometryPool, triangles.indices.data(), shape.indexCount);
   shape.fill = int16_t(fill);
 }
 
@@ -98,10 +94,7 @@ void addShape(RDElement* element, int32_t count, const In* points, uint16_t fill
   if (coincide(points[0], points[n - 1], tolerance)) --n;
   if (n < 2) return;
   builder->setOriginOnce(points[0]);
-  if (std::is_same_v<In, Vec2d> && builder->head->is2d())
-    addPolygon<Vec2f>(*builder, n, points, fill, &Shape::points2d, &Wire::xy);
-  else
-    addPolygon<Vec3f>(*builder, n, points, fill, &Shape::points, &Wire::xyz);
+  addPolygon(*builder, n, points, fill);
 }
 
 }  // namespace

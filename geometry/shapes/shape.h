@@ -5,11 +5,11 @@
 
 #include "base/vec.h"
 #include "displaylist/geom.h"
+#include "geometry/curves/stored_points.h"
 
 struct Shape : RDGeom {
-  uint32_t count = 0;  // corners, without the closing copy that ends both arrays
-  Vec3f* points = nullptr;
-  Vec2f* points2d = nullptr;  // in place of `points`, in a 2-D element
+  uint32_t count = 0;  // corners; the points end with a copy of the first one
+  StoredPoints points;
   Vec3f normal{0, 0, 1};
   uint32_t indexCount = 0;
   uint16_t* indices = nullptr;  // three a triangle
@@ -22,5 +22,3 @@ struct Shape : RDGeom {
   RDGeom* clone(GenericPool& pool) const override;
   void releaseStorage(GenericPool& pool) override;
 };
-
-void drawShape(RDDrawContext& context, const Shape& shape);

@@ -122,7 +122,7 @@ TEST(Clipping, PointsStayThatAreInsideTheDefinition) {
       for (int i = 0; i < 3; ++i) colours.push_back(uint8_t(points.size() % 251));
       if (depth > 0) expected.push_back(inView);
     }
-    scene.display.loadPoints(points.size(), points.data(), colours.data());
+    scene.display.load({points.size(), points.data()}, colours.data());
     scene.display.drawPoints();
     const auto calls = scene.fx.named("points");
     ASSERT_EQ(calls.size(), 1u);
@@ -291,7 +291,7 @@ TEST(Clipping, LinesAreCutAtTheBoundaryAndGoOnThroughTheirPieces) {
       for (int i = 0; i < 6; ++i)
         points.push_back({dice(-35, 35), dice(-35, 35), scene.view.view2d ? 0 : dice(-30, 30)});
       scene.fx.calls.clear();
-      scene.display.loadPoints(points.size(), points.data());
+      scene.display.load({points.size(), points.data()});
       scene.display.drawPolyline(0);
       const auto runs = scene.fx.named("lines");
       for (size_t i = 0; i + 1 < points.size(); ++i) {

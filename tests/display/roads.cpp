@@ -46,7 +46,7 @@ TEST(Roads, LineStringsTellTheirOpenEnds) {
   styled.lineStyle = reinterpret_cast<LineStyle*>(&styled);  // only asked for
   const struct {
     const char* name;
-    std::pair<size_t, const Vec2f*> points;
+    PointArray points;
     uint32_t flags;
     bool style;
     const char* calls;
@@ -75,7 +75,7 @@ TEST(Roads, LineStringsTellTheirOpenEnds) {
     SCOPED_TRACE(c.name);
     scene.fx.calls.clear();
     scene.context.symbology = c.style ? &styled : nullptr;
-    scene.display.loadPointsFloat2d(c.points.first, c.points.second);
+    scene.display.load(c.points);
     scene.display.drawPolyline(c.flags);
     EXPECT_EQ(scene.fx.text(), c.calls);
   }
@@ -255,7 +255,7 @@ TEST(BadInput, OnlyTheBadPrimitiveIsLost) {
     const Vec3d points[] = {{-5, 0, 0}, {5, 0, 0}, {bad, 0, 0}, {5, 5, 0}, {-5, 5, 0}, {-5, 0, 0}};
     const uint16_t triangles[] = {0, 1, 2, 0, 1, 3, 3, 3, 4, 0, 1, 77};
     scene.fx.calls.clear();
-    scene.display.loadPoints(6, points);
+    scene.display.load({6, points});
     scene.display.drawPolyline(0);
     EXPECT_EQ(scene.fx.text(), "setTransformPoints 0\nlines 64 [2 points]\nlines 0 [3 points]\n") << bad;
     scene.display.drawIndexedFaces(false, true, 3, 12, triangles);
@@ -276,7 +276,7 @@ TEST(BadInput, OnlyTheBadPrimitiveIsLost) {
   scene.fx.calls.clear();
   const Vec3d one[] = {{1, 1, 0}};
   for (size_t n = 0; n < 2; ++n) {
-    scene.display.loadLineStrip(n, one);
+    scene.display.loadThinned({n, one});
     scene.display.drawPolyline(0);
     EXPECT_TRUE(scene.fx.calls.empty());
     scene.display.drawPoints();

@@ -4,7 +4,6 @@
 #include <iostream>
 #include <random>
 
-#include "geometry/meshes/tri_face.h"
 #include "tests/fx/fx_fixture.h"
 #include "tests/support/bound_view.h"
 
@@ -44,26 +43,23 @@ struct BadInput : FxFixture {
   }
   void drawAll() {
     const Vec2d flat[40] = {};
-    const Vec2f corners[] = {{0, 0}, {50, 0}, {0, 50}};
-    fx.drawIndexedTriangles2d(FaceKind::Triangles, 3, quads.data(), 3, corners);
     fx.setTransformPoints(1);
     fx.setShadingParams(1, 1);
     fx.setDeferPolygons(1);
-    fx.drawLineString(0, 0, nullptr, points.size(), points.data(), normals.data());
-    fx.drawLineString2d(0, 40, flat);
+    fx.lines({0, {points.size(), points.data()}, normals.data()});
+    fx.lines({0, {40, flat}});
     fx.setDeferPolygons(0);
     fx.setEdgePass(1);
-    fx.drawLineString(0, pairs.size(), pairs.data(), points.size(), points.data());
-    fx.drawIndexedTriangles(FaceKind::Quads, quads.size(), quads.data(), points.size(), points.data(), nullptr,
-                            normals.data());
+    fx.lines({0, {points.size(), points.data()}, nullptr, pairs.size(), pairs.data()});
+    fx.faces({FaceKind::Quads, quads.size(), quads.data(), points.size(), points.data(), nullptr, normals.data()});
     fx.setEdgePass(2);
-    fx.drawEllipse(50, points[0], points[1], points[2], 1.9f, true);
+    fx.ellipse({50, points[0], points[1], points[2], 1.9f, true});
     fx.setEdgePass(0);
-    fx.fillEllipse(50, points[0], points[1], points[2], 1.9f, normals.data());
-    fx.drawPoints3d(0, nullptr);
+    fx.filledEllipse({50, points[0], points[1], points[2], 1.9f, true, normals.data()});
+    fx.points({}, nullptr);
     TriFaceGroup groups[2] = {{TriFaceGroup::Quads, uint16_t(quads.size()), quads.data(), 0, 39},
                               {TriFaceGroup::Pairs, uint16_t(pairs.size()), pairs.data(), 0, 39}};
-    fx.drawTriMesh(true, true, 2, groups, points.data(), normals.data(), nullptr, nullptr, 0, nullptr);
+    fx.mesh({true, true, 2, groups, points.data(), normals.data()});
   }
 };
 

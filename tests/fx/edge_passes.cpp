@@ -1,4 +1,3 @@
-#include "geometry/meshes/tri_face.h"
 #include "resources/texture.h"
 #include "tests/fx/fx_fixture.h"
 
@@ -8,8 +7,8 @@ struct EdgePasses : FxFixture {
   const Vec3f corners[3] = {{10, 10, -5}, {50, 10, -5}, {10, 50, -5}};
   const uint16_t indices[3] = {0, 1, 2};
 
-  void fill() { fx.drawIndexedTriangles(FaceKind::Triangles, 3, indices, 3, corners); }
-  void line() { fx.drawLineString(0, 0, nullptr, 3, corners); }
+  void fill() { fx.faces({FaceKind::Triangles, 3, indices, 3, corners}); }
+  void line() { fx.lines({0, {3, corners}}); }
 
   // Runs steps (0, 1, 2 set a pass, f fills, l draws a line) and returns the stencil calls: e end, r remove, s set up.
   std::string run(const std::string& steps) {
@@ -99,10 +98,10 @@ TEST_F(EdgePasses, DrawingLeavesTheOptionsAsTheyWere) {
     fx.setTransformPoints(2);
     fx.setShadingParams(1, 0);
     view.edgePatternScale = 3;
-    fx.drawTriMesh(true, true, 2, groups, corners, normals, nullptr, nullptr, MeshView::Flagged, nullptr);
-    fx.drawTriMesh(true, true, 2, groups, corners, normals, nullptr, nullptr, 0, nullptr);
-    fx.drawEllipse(8, {20, 20, -5}, {5, 0, 0}, {3.5f, 3.5f, 0}, 1.41421f, true);
-    fx.fillEllipse(8, {20, 20, -5}, {5, 0, 0}, {3.5f, 3.5f, 0}, 1.41421f, nullptr);
+    fx.mesh({true, true, 2, groups, corners, normals, nullptr, nullptr, MeshView::Flat});
+    fx.mesh({true, true, 2, groups, corners, normals});
+    fx.ellipse({8, {20, 20, -5}, {5, 0, 0}, {3.5f, 3.5f, 0}, 1.41421f, true});
+    fx.filledEllipse({8, {20, 20, -5}, {5, 0, 0}, {3.5f, 3.5f, 0}, 1.41421f, true, nullptr});
     line();
     EXPECT_EQ(fx.options.transformPoints, 2);
     EXPECT_TRUE(fx.options.extractEdges);

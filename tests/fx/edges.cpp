@@ -203,12 +203,12 @@ TEST_F(Edges, ATriangleIsThinWhenOneHeightIsBelowAPixel) {
   } cases[] = {{0.9f, true}, {1, false}, {0, true}};
   for (const auto& c : cases) {
     const Vec2f flat[] = {{0, 0}, {10, 0}, {5, c.height}};
-    EXPECT_EQ(isThinTriangleOnScreen(context, nullptr, flat), c.thin) << c.height;
+    EXPECT_EQ(isThinTriangleOnScreen(context, {3, flat}), c.thin) << c.height;
   }
   context.edgesOn = true;
   view.edge.width = 3;
   const Vec3f wide[] = {{0, 0, -5}, {10, 0, -5}, {5, 2.5f, -5}};
-  EXPECT_TRUE(isThinTriangleOnScreen(context, wide));
+  EXPECT_TRUE(isThinTriangleOnScreen(context, {3, wide}));
 }
 
 // Pixels of a contour that stray onto the steep faces beside it must not sink into them.

@@ -1,5 +1,3 @@
-#include <functional>
-
 #include "tests/fx/fx_fixture.h"
 
 namespace {
@@ -28,12 +26,12 @@ struct Locate : FxFixture {
   }
   void line(const Vec3f& a, const Vec3f& b) {
     const Vec3f points[] = {a, b};
-    fx.drawLineString(0, 0, nullptr, 2, points);
+    fx.lines({0, {2, points}});
   }
   void triangle(const Vec3f& a, const Vec3f& b, const Vec3f& c) {
     const Vec3f points[] = {a, b, c};
     const uint16_t indices[] = {0, 1, 2};
-    fx.drawIndexedTriangles(FaceKind::Triangles, 3, indices, 3, points);
+    fx.faces({FaceKind::Triangles, 3, indices, 3, points});
   }
 };
 
@@ -104,13 +102,11 @@ TEST_F(Locate, FindsSegmentsOfEveryKindOfLineString) {
   const Vec2d flat[] = {{0, 0}, {0, 50}, {100, 50}};
   const uint16_t indices[] = {0, 1, 2, 3};
   context.placement.translation.z = -5;
-  const std::function<void()> draws[] = {[&] { fx.drawLineString(0, 0, nullptr, 3, strip); },
-                                         [&] { fx.drawLineString(LineFlag::Segments, 0, nullptr, 4, pairs); },
-                                         [&] { fx.drawLineString(0, 4, indices, 4, pairs); },
-                                         [&] { fx.drawLineString2d(0, 3, flat); }};
-  for (const auto& draw : draws) {
+  const LineSet sets[] = {
+      {0, {3, strip}}, {LineFlag::Segments, {4, pairs}}, {0, {4, pairs}, nullptr, 4, indices}, {0, {3, flat}}};
+  for (const LineSet& set : sets) {
     begin(false);
-    draw();
+    fx.lines(set);
     EXPECT_EQ(context.locate.hitDistance2, 0);
     EXPECT_EQ(context.locate.hitElement, elements[0]);
     fx.detach();

@@ -5,7 +5,6 @@
 #include <functional>
 
 #include "fx/rdfx.h"
-#include "geometry/meshes/tri_face.h"
 #include "tests/support/bound_view.h"
 #include "view/view.h"
 
@@ -91,7 +90,7 @@ TEST(Roads, SmallAndLargeMeshesLookTheSame) {
       return drawn(
           [&](RDFX& fx) {
             fx.setTransformPoints(mode);
-            fx.drawTriMesh(true, true, 2, groups, positions.data(), normals.data(), nullptr, nullptr, 0, nullptr);
+            fx.mesh({true, true, 2, groups, positions.data(), normals.data()});
           },
           perspective);
     };

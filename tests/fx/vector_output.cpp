@@ -35,18 +35,18 @@ struct VectorOutput : FxFixture {
 
 TEST_F(VectorOutput, AStripStaysConnectedAsFarAsItIsSeen) {
   const Vec3f points[] = {{10, 10, -5}, {50, 10, -5}, {150, 10, -5}, {150, 50, -5}, {50, 50, -5}, {10, 50, -5}};
-  fx.drawLineString(0, 0, nullptr, 6, points);
+  fx.lines({0, {6, points}});
   EXPECT_EQ(curves, "7:m10,10 l50,10 l100,10 m100,50 l50,50 l10,50 \n");
   curves = "";
   const uint16_t pairs[] = {0, 1, 4, 5, 5, 0};
-  fx.drawLineString(0, 6, pairs, 6, points);
+  fx.lines({0, {6, points}, nullptr, 6, pairs});
   EXPECT_EQ(curves, "7:m10,10 l50,10 m50,50 l10,50 l10,10 \n");
 }
 
 TEST_F(VectorOutput, FacesAreClippedAndClosed) {
   const Vec3f points[] = {{10, 10, -5}, {150, 10, -5}, {150, 40, -5}, {10, 40, -5}, {-50, 5, -5}, {-10, 5, -5}};
   const uint16_t quads[] = {0, 1, 2, 3, 4, 5, 4, 5, 0, 1, 2, 99};
-  fx.drawIndexedTriangles(FaceKind::Quads, 12, quads, 6, points);
+  fx.faces({FaceKind::Quads, 12, quads, 6, points});
   EXPECT_EQ(polygons, "7:m10,10 l100,10 l100,40 l10,40 h\n") << "one is outside, one names a missing vertex";
 }
 
@@ -60,10 +60,10 @@ TEST_F(VectorOutput, BatchesHoldAtMost200Points) {
     curves = "";
     return sizes;
   };
-  fx.drawLineString(0, 0, nullptr, points.size(), points.data());
+  fx.lines({0, {points.size(), points.data()}});
   EXPECT_EQ(curves[curves.find('\n') + 3], 'm') << "the next batch begins where the last one ended";
   EXPECT_EQ(batches(), (std::vector<size_t>{200, 51}));
-  fx.drawPointsFloat(150, points.data());
+  fx.points({150, points.data()}, nullptr);
   EXPECT_EQ(batches(), (std::vector<size_t>{200, 100}));
 }
 
@@ -71,9 +71,9 @@ TEST_F(VectorOutput, DrawsNothingWithoutCallbacksOrPlaces) {
   const Vec3f points[] = {{10, 10, NAN}, {50, INFINITY, -5}, {20, 50, -5}};
   const uint16_t indices[] = {0, 1, 2};
   const auto drawAll = [&] {
-    fx.drawLineString(0, 0, nullptr, 3, points);
-    fx.drawPointsFloat(2, points);
-    fx.drawIndexedTriangles(FaceKind::Triangles, 3, indices, 3, points);
+    fx.lines({0, {3, points}});
+    fx.points({2, points}, nullptr);
+    fx.faces({FaceKind::Triangles, 3, indices, 3, points});
   };
   drawAll();
   EXPECT_EQ(curves + polygons, "");

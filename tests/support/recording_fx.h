@@ -7,7 +7,6 @@
 #include <vector>
 
 #include "fx/rdfx.h"
-#include "geometry/meshes/tri_face.h"
 
 class RecordingFx : public RDFX {
  public:

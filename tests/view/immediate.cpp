@@ -22,7 +22,7 @@ struct Immediate : testing::Test {
         [&](RDView& view) { rd_addLineStrip(view.openImmediateElement3d(), 2, &points[0].x); },
         [&](RDView& view) {
           view.drawContext.fx->setTransformPoints(1);
-          view.drawContext.fx->drawLineString3d(0, 2, points);
+          view.drawContext.fx->lines({0, {2, points}});
           return 1;
         });
   }
