@@ -14,8 +14,9 @@ typedef int32_t (*RDProgressCallback)(void);
 /* Asked after each geometry that a locate tests: 0 goes on, anything else stops it. */
 typedef int32_t (*RDLocateCallback)(void* argument);
 
-/* What an export paint delivers. Paths come as op codes ("m" move, "l" line, "c" curve, "h" close) with their points
-   (x and y for each), and the id of their element. */
+/* What an export paint delivers. Paths come as op codes with their points (x and y for each, y up from the bottom of
+   the page) and the id of their element: "m" moves and "l" draws a line to one point, "c" draws a cubic curve with
+   three, "h" closes and takes none. The count is that of the op codes. */
 typedef void (*RDExportPath)(int32_t count, const uint8_t* ops, const float* points, int32_t id);
 typedef void (*RDExportPopState)(void);
 typedef void (*RDExportSymbology)(uint32_t line, uint32_t fill, int32_t width, uint32_t style, int32_t extended_id,
@@ -181,7 +182,8 @@ RD_API void rdi_displayLocateCursor(RDView* view, const double* centre, double r
 /* Locating. `point` and `radius` are pixels of the window. rd_locate looks at the elements of the last whole picture in
    the order of their assignment and goes on after its last find: call rd_bookmark(view, 0, 0) before the first try at a
    point, and rd_bookmark(view, 0, 1) after the last, or the next paint without restart begins there. rdi_locateElement
-   delivers points of one element in world coordinates, three doubles for each hit. */
+   delivers points of one element in world coordinates, three doubles for each hit. Points of rd_addPoints are not
+   found. */
 RD_API RDElement* rd_locate(RDView* view, const double* point, double radius, uint32_t clip_count, uint32_t* clips,
                             uint32_t* id);
 RD_API int32_t rdi_locateElement(RDView* view, RDElement* element, const double* point, double radius, int32_t maximum,
