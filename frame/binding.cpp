@@ -67,8 +67,8 @@ int32_t bindGlib(RDView& view, uint32_t& request, uint32_t& frameKind) {
   if (!view.windowContext) return 12;
   RDWindowContext& window = *view.windowContext;
   logPendingReport();
-  if (request == 1) request = 9;
-  if (!(request & 10)) return 12;
+  if (request == picture::Window) request |= picture::Full;
+  if (!(request & picture::Frame)) return 12;
 
   // A float image of the host asks for no metering of what is painted over it.
   if (window.meteredImage && window.fullView) {
@@ -83,10 +83,10 @@ int32_t bindGlib(RDView& view, uint32_t& request, uint32_t& frameKind) {
     window.metering = 0;
   if (!window.fullView || !(view.paintMode & paint::Restart)) continuePicture(view.renderState, window);
   const bool wantAlpha = view.paintMode & (paint::IntoTexture | paint::RecordTexture);
-  const int32_t status = selectRasterizer(window, request & 4, wantAlpha);
+  const int32_t status = selectRasterizer(window, request & picture::Saved, wantAlpha);
   bindTarget(view, status == 0);
-  if (status == 0) frameKind = request & 8 ? 8 : 2;
-  request &= ~10u;
+  if (status == 0) frameKind = request & picture::Full ? picture::Full : picture::Dynamic;
+  request &= ~picture::Frame;
   return status;
 }
 

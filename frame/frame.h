@@ -11,9 +11,9 @@ struct RDDeviceCaps;
 struct RDDrawContext;
 struct RDRenderState;
 
-// Chooses the window's back end, makes its buffers and points the view's draw context at them. `request`: 8 the full
-// frame, 2 a partial one, 4 the saved frame as well; 1 stands for 9. 2 and 8 are taken out of it. `frameKind` becomes
-// 8, 2 or 0. Returns 0, 12 when nothing was bound, 52 before rd_init.
+// Chooses the window's back end, makes its buffers and points the view's draw context at them. `request` are
+// pictures, the window alone stands for a full frame in it; the frame is taken out of them, and `frameKind` says which
+// it is, or 0. Returns 0, 12 when nothing was bound, 52 before rd_init.
 int32_t bindGlib(RDView& view, uint32_t& request, uint32_t& frameKind);
 // Makes the buffers that the window's back end needs: 0, or 12.
 int32_t selectRasterizer(RDWindowContext& window, bool wantSaved, bool wantAlpha);
@@ -59,8 +59,8 @@ void updateLuminance(RDRenderState& state, RDWindowContext& window);
 // Maps the frame's float image to its 32-bit picture.
 void toneMapFrame(RDRenderState& state, RDFrameBuffers& frame);
 
-// Moves a rectangle: `from` 8 the frame, 2 the same while a frame is open, 4 the saved frame; `to` likewise, and 1 the
-// window. Returns 0, 12 nothing to show, 14 no window context, 55 a device context without a picture.
+// Copies a rectangle from one picture to others; a dynamic frame counts only while it is open. Returns 0, 12 nothing to
+// show, 14 no window context, 55 a device context without a picture.
 int32_t presentFrame(RDView& view, uint32_t from, uint32_t to, int32_t x, int32_t y, int32_t width, int32_t height);
 // Shows what an open full frame has so far.
 int32_t showProgress(RDView& view);
@@ -77,7 +77,7 @@ int32_t writeHealImage(RDView& view, int32_t x, int32_t y, const void* source, i
 // Loads a float image, with or without alpha, whose rows are `rowStride` pixels apart.
 int32_t bindSoftwareTarget(RDView& view, int32_t x, int32_t y, const float* rgb, const float* alpha, int32_t width,
                            int32_t height, int32_t rowStride, bool clear);
-// Copies a rectangle from the saved frame to the frame (mode 4) or back (mode 8), then to the same place of the one it
-// came from, unless `keep` has that one's bit.
-void scrollPixels(RDView& view, uint32_t mode, int32_t fromX, int32_t fromY, uint32_t keep, int32_t toX, int32_t toY,
+// Copies a rectangle from the saved frame to the full one or back, then to the same place of the one it came from,
+// unless that is to be kept.
+void scrollPixels(RDView& view, uint32_t from, int32_t fromX, int32_t fromY, uint32_t keep, int32_t toX, int32_t toY,
                   int32_t width, int32_t height);

@@ -125,23 +125,23 @@ int32_t presentFrame(RDView& view, uint32_t from, uint32_t to, int32_t x, int32_
   RDWindowContext& window = *view.windowContext;
   if (!window.frameKind && !window.window) return 0;
   if (window.rasterizer != 1) return 12;
-  if (!window.frameKind) from &= ~2u, to &= ~2u;
+  if (!window.frameKind) from &= ~picture::Dynamic, to &= ~picture::Dynamic;
 
   const auto holds = [](const std::unique_ptr<RDFrameBuffers>& frame) { return frame && frame->state; };
-  const bool fromFrame = from & 10 && holds(window.frame);
-  if (!fromFrame && !(from & 4 && holds(window.savedFrame))) return 12;
+  const bool fromFrame = from & picture::Frame && holds(window.frame);
+  if (!fromFrame && !(from & picture::Saved && holds(window.savedFrame))) return 12;
   RDFrameBuffers& source = fromFrame ? *window.frame : *window.savedFrame;
   if (fromFrame && !prepareFrame(view.renderState, window, source)) return 12;
-  to &= fromFrame ? ~10u : ~4u;
-  if (!window.dc) to &= ~1u;
+  to &= fromFrame ? ~picture::Frame : ~picture::Saved;
+  if (!window.dc) to &= ~picture::Window;
 
   const ClippedArea area = clipArea(x, y, width, height, source.width, source.height);
   if (!area) return 0;
   int32_t status = 0;
-  if (to & 8) status = copyInto(window.frame, source, window, area, true);
-  if (!status && to & 4) status = copyInto(window.savedFrame, source, window, area, false);
+  if (to & picture::Full) status = copyInto(window.frame, source, window, area, true);
+  if (!status && to & picture::Saved) status = copyInto(window.savedFrame, source, window, area, false);
   const bool counts = !(view.paintMode & (paint::Progress | paint::NoPresent));
-  if (!status && to & 1 && fromFrame) {
+  if (!status && to & picture::Window && fromFrame) {
     status = show(view.renderState, window, source, area);
     if (counts) countPresent();
   }
@@ -151,13 +151,13 @@ int32_t presentFrame(RDView& view, uint32_t from, uint32_t to, int32_t x, int32_
 
 int32_t showProgress(RDView& view) {
   RDWindowContext* const window = view.windowContext.get();
-  if (!window || window->frameKind != 8) return 12;
+  if (!window || window->frameKind != picture::Full) return 12;
   if (window->metering || window->textureView) return 0;
   RDGlib* const glib = view.drawContext.glib;
   if (!glib || !glib->flushFrame()) return 0;
   const Restore progress(view.paintMode, view.paintMode | paint::Progress);
   const Rect& area = view.renderState.viewport;
-  const int32_t status = presentFrame(view, 8, 1, area.x, area.y, area.w, area.h);
+  const int32_t status = presentFrame(view, picture::Full, picture::Window, area.x, area.y, area.w, area.h);
   glib->beginScene();
   return status;
 }

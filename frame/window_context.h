@@ -69,6 +69,12 @@ struct DamageRecord {
   }
 };
 
+// What paints draw and copies read and write: the window, its frame as a finished picture or as one of many in a
+// movement, and the saved frame.
+namespace picture {
+enum : uint32_t { Window = 1, Dynamic = 2, Saved = 4, Full = 8, Frame = Dynamic | Full };
+}
+
 struct RDWindowContext {
   // What createBuffers needs.
   HWND window = 0;
@@ -93,11 +99,11 @@ struct RDWindowContext {
   int32_t depthTest = 1, depthWrite = 1;
   int32_t painting = 0;
   DamageRecord damage;
-  uint32_t frameKind = 0;  // 0 closed; 2 partial, 8 full: where the present takes it from
-  uint32_t presentTo = 0;
-  int32_t fullView = 0;  // 1, 64 or 128: the frame starts anew and chooses its back end
-  Rect paintRect;        // what the open frame repaints
-  Rect clipRect;         // the same, or a viewlet's part of it while that is filled or cleared
+  uint32_t frameKind = 0;  // 0 closed, else picture::Full or picture::Dynamic
+  uint32_t presentTo = 0;  // pictures that it goes to when it ends
+  int32_t fullView = 0;    // 1, 64 or 128: the frame starts anew and chooses its back end
+  Rect paintRect;          // what the open frame repaints
+  Rect clipRect;           // the same, or a viewlet's part of it while that is filled or cleared
   int32_t paintOrigin[2] = {};
 
   RDWindowContext() = default;

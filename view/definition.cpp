@@ -155,7 +155,7 @@ int32_t compareWithFrame(RDRenderState& state) {
 
   const float dx0 = (def.xMin - frame.xMin) * sx, dy0 = (def.yMin - frame.yMin) * sy;
   const float dx1 = (def.xMax - frame.xMax) * sx, dy1 = (def.yMax - frame.yMax) * sy;
-  const bool scrolls = state.frameFlags & 8 && !state.backdrop;  // which stays in its place
+  const bool scrolls = state.frameFlags & picture::Full && !state.backdrop;  // which stays in its place
   const auto scrollBy = [&](float x, float y) {
     state.scrollShift[0] = x;
     state.scrollShift[1] = y;

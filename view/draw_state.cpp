@@ -143,7 +143,9 @@ void RDDrawContext::setDrawSymbology() {
   } else if (lineStyle || width >= 2) {
     lineMethod = 2;
   }
-  if (lineTexture || (extended && (!extended->dashes.empty() || extended->finishes & 0x77))) lineMethod = 0;
+  if (lineTexture ||
+      (extended && (!extended->dashes.empty() || extended->finishes & (finish::JoinMask | finish::CapMask))))
+    lineMethod = 0;
 }
 
 void RDDrawContext::resetPaint() {

@@ -145,7 +145,7 @@ int32_t rd_plotTile(RDView* view, uint32_t, const double* origin, const double* 
   if (isLive(view) && view->windowContext && !view->windowContext->plotFlags) return 17;
   return runPaint(view, paint::Plot | paint::MainQueue | paint::Restart, [&](RDView& v) {
     RDWindowContext& window = *v.windowContext;
-    if (const int32_t status = beginPlotPaint(v, window.window ? 9 : 1, origin, size)) return status;
+    if (const int32_t status = beginPlotPaint(v, picture::Window, origin, size)) return status;
     reportViewDynamics();
     layoutViewlets(v);
     beginPlotFrame(v, window, window.paintRect);

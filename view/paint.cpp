@@ -21,10 +21,10 @@ struct {
   double milliseconds = 0;
 } dynamics;
 
-// A window context without a window shows what it has; one with a window is also shown for a partial frame.
+// A window context without a window shows what it has; one with a window is also shown for a dynamic frame.
 uint32_t reduceFlags(const RDWindowContext& window, uint32_t flags) {
-  if (!window.window) return 1;
-  return flags & 2 ? flags | 1 : flags;
+  if (!window.window) return picture::Window;
+  return flags & picture::Dynamic ? flags | picture::Window : flags;
 }
 
 void restartLists(RDView& view) {
@@ -169,7 +169,7 @@ int32_t openPaint(RDView& view, const PaintJob& job) {
     restoreViewport(view);
     return status;
   }
-  if (window->frameKind & 2) view.paintMode |= paint::Dynamic;
+  if (window->frameKind & picture::Dynamic) view.paintMode |= paint::Dynamic;
   return 0;
 }
 
@@ -191,7 +191,7 @@ int32_t paintView(RDView& view, const PaintJob& job) {
   int32_t status = 0;
   layoutViewlets(view);
   if (choosePainted(view, window.paintRect)) {
-    beginFrame(view, window, dynamic ? 10 : 8, window.paintRect);
+    beginFrame(view, window, dynamic ? picture::Frame : picture::Full, window.paintRect);
     status = paintElements(view, window, job.progress);
   } else {
     view.frameOpen = false;  // nothing to end

@@ -92,7 +92,7 @@ inline int32_t toPixel(double value) {
 // The part of the viewport that a host asks for: an origin and a size of two doubles, both may be missing.
 Rect requestRect(const RDRenderState& state, const double* origin, const double* size);
 
-// One frame. The flags tell the next view definition what kind of frame it was: 8 a full one, 10 a dynamic one.
+// One frame. The flags are pictures: what the next view definition is told of this frame.
 void beginFrame(RDView& view, RDWindowContext& window, uint32_t flags, const Rect& area);
 void beginPlotFrame(RDView& view, RDWindowContext& window, const Rect& area);
 // Returns 0, or 12 when the window's buffers were lost.

@@ -93,7 +93,7 @@ int32_t rd_copyBGRAToHeal(RDView* view, int32_t x, int32_t y, int32_t rowBytes, 
   const int32_t status = writeHealImage(*view, area.x, area.y, source, area.w, area.h, 4, rowBytes, flags & 4);
   if (status || !(flags & 5)) return status;
   const Restore withoutDepth(view->windowContext->depthWrite, 0);
-  return present(*view, 8, flags & 5, area);
+  return present(*view, picture::Full, flags & (picture::Window | picture::Saved), area);
 }
 
 int32_t rd_copyfRGBToHeal(RDView* view, int32_t x, int32_t y, int32_t rowPitch, int32_t width, int32_t height,
@@ -104,7 +104,7 @@ int32_t rd_copyfRGBToHeal(RDView* view, int32_t x, int32_t y, int32_t rowPitch, 
       bindSoftwareTarget(*view, area.x, area.y, source, weights, area.w, area.h, rowPitch, flags & 1);
   if (status) return status;
   if (flags & 0x10 && view->windowContext->frame) calcLuminance(view->renderState, *view->windowContext->frame);
-  return flags & 0x100 ? present(*view, 8, 1, view->renderState.viewport) : 0;
+  return flags & 0x100 ? present(*view, picture::Full, picture::Window, view->renderState.viewport) : 0;
 }
 
 int32_t rd_copyBuffer(RDView* view, uint32_t source, uint32_t to, const double* origin, const double* size,
@@ -114,7 +114,7 @@ int32_t rd_copyBuffer(RDView* view, uint32_t source, uint32_t to, const double* 
   window.depthTest = 1;
   const Restore withDepth(window.depthWrite, int32_t(depth != 0));
   const int32_t status = present(*view, source, to, requestRect(view->renderState, origin, size));
-  if (to & 1) reportStopwatch();
+  if (to & picture::Window) reportStopwatch();
   return status;
 }
 
@@ -126,7 +126,7 @@ int32_t rd_refresh(RDView* view, uint32_t source, uint32_t to, const double* ori
 int32_t rd_isHealCurrent(RDView* view) {
   if (!isLive(view)) return 0;
   const uint32_t flags = view->renderState.frameFlags;
-  return flags & 8 && (!(flags & 2) || settings().dlights != 0);
+  return flags & picture::Full && (!(flags & picture::Dynamic) || settings().dlights != 0);
 }
 
 int32_t rd_copyImageColorTable(RDView* view, uint32_t* destination) {

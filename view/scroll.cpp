@@ -57,10 +57,10 @@ struct Unpainted {
   }
 };
 
-int32_t scrollView(RDView& view, uint32_t kind, uint32_t flags, Progress* progress) {
+int32_t scrollView(RDView& view, uint32_t from, uint32_t flags, Progress* progress) {
   RDRenderState& state = view.renderState;
   RDWindowContext& window = *view.windowContext;
-  if ((kind != 4 && kind != 8) || !(flags & state.frameFlags & 8)) return 12;
+  if ((from != picture::Saved && from != picture::Full) || !(flags & state.frameFlags & picture::Full)) return 12;
   window.stop = 0;
   const Rect viewport = state.viewport;
   const Shift x = shiftAlong(state.scrollShift[0], viewport.x, viewport.w, state.scrollShift[0] >= 0);
@@ -78,9 +78,9 @@ int32_t scrollView(RDView& view, uint32_t kind, uint32_t flags, Progress* progre
   // Nothing of the picture remains, or it does not move along the window's axes, or it is not complete.
   if (x.extent <= 0 || y.extent <= 0 || state.plotRotated || (lastPassesMissing && unpainted.empty())) {
     view.paintMode = paint::Restart | paint::MainQueue | paint::FromHead;
-    return paintView(view, {flags | 8, nullptr, nullptr, progress});
+    return paintView(view, {flags | picture::Full, nullptr, nullptr, progress});
   }
-  scrollPixels(view, kind, x.from, y.from, 8, x.to, y.to, x.extent, y.extent);
+  scrollPixels(view, from, x.from, y.from, picture::Full, x.to, y.to, x.extent, y.extent);
   state.shiftByPixels(x.remainder, y.remainder);
 
   const DamageRecord damage = std::exchange(window.damage, {});
@@ -103,9 +103,9 @@ int32_t scrollView(RDView& view, uint32_t kind, uint32_t flags, Progress* progre
   if (damage.accumulate) window.damage.grow(viewport);
 
   int32_t presented = 0;
-  if (flags & ~8u) {
-    window.frameKind = 8;
-    presented = presentFrame(view, 8, flags & ~8u, viewport.x, viewport.y, viewport.w, viewport.h);
+  if (const uint32_t to = flags & ~picture::Full) {
+    window.frameKind = picture::Full;
+    presented = presentFrame(view, picture::Full, to, viewport.x, viewport.y, viewport.w, viewport.h);
     window.frameKind = 0;
   }
   window.endFrame();
@@ -113,22 +113,27 @@ int32_t scrollView(RDView& view, uint32_t kind, uint32_t flags, Progress* progre
   return status ? status : presented;
 }
 
-int32_t runScroll(RDView* view, uint32_t kind, uint32_t flags, Progress* progress) {
-  return runPaint(view, 0, [&](RDView& v) { return scrollView(v, kind, flags, progress); });
+int32_t runScroll(RDView* view, uint32_t from, uint32_t flags, Progress* progress) {
+  return runPaint(view, 0, [&](RDView& v) { return scrollView(v, from, flags, progress); });
+}
+
+// Moves the frame and shows it.
+int32_t scrollShown(RDView* view, Progress* progress) {
+  return runScroll(view, picture::Full, picture::Full | picture::Window, progress);
 }
 
 }  // namespace
 
-int32_t rd_scroll(RDView* view) { return runScroll(view, 8, 9, nullptr); }
+int32_t rd_scroll(RDView* view) { return scrollShown(view, nullptr); }
 
 int32_t rd_scrollCB(RDView* view, RDProgressCallback callback) {
   Progress progress = askHost(callback);
-  return runScroll(view, 8, 9, &progress);
+  return scrollShown(view, &progress);
 }
 
 int32_t rd_timedScroll(RDView* view, int32_t milliseconds) {
   Progress progress = stopAfter(milliseconds);
-  return runScroll(view, 8, 9, &progress);
+  return scrollShown(view, &progress);
 }
 
-int32_t rd_scrollFrame(RDView* view, uint32_t kind, uint32_t flags) { return runScroll(view, kind, flags, nullptr); }
+int32_t rd_scrollFrame(RDView* view, uint32_t from, uint32_t flags) { return runScroll(view, from, flags, nullptr); }

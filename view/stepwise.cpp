@@ -55,13 +55,13 @@ int32_t beginPaintSteps(RDView& view, const PaintJob& job) {
   view.drawContext.fullRepaint = false;
   if (settings().timing) paintTime.start();
   layoutViewlets(view);
-  beginFrame(view, window, window.frameKind & 2 ? 10 : 8, window.paintRect);
+  beginFrame(view, window, window.frameKind & picture::Dynamic ? picture::Frame : picture::Full, window.paintRect);
   return 0;
 }
 
 int32_t beginPlotSteps(RDView& view, const double* origin, const double* size) {
   if (!view.windowContext->plotFlags) return 17;
-  const int32_t status = beginPlotPaint(view, view.windowContext->window ? 9 : 1, origin, size);
+  const int32_t status = beginPlotPaint(view, picture::Window, origin, size);
   if (status) return status;
   view.paintMode |= paint::Stepwise;
   if (settings().timing) paintTime.start();
@@ -206,7 +206,7 @@ int32_t rdi_beginPaint(RDView* view, uint32_t flags, const double* origin, const
 
 int32_t rdi_beginPaintMetered(RDView* view) {
   return begin(view, paint::Metered | paint::MainQueue | paint::Restart,
-               [](RDView& v) { return beginPaintSteps(v, {8}); });
+               [](RDView& v) { return beginPaintSteps(v, {picture::Full}); });
 }
 
 // Its origin is the tile's top left corner, that of a plot the bottom left one.
