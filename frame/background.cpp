@@ -85,7 +85,7 @@ void drawFurniture(RDView& view, bool colour) {
 }  // namespace
 
 ClippedArea paintedArea(const RDWindowContext& window, const RDSoftwareSurface& surface) {
-  const Rect area = window.plotFlags ? Rect{0, 0, surface.width, surface.height} : window.clipRect;
+  const Rect area = window.isPlot ? Rect{0, 0, surface.width, surface.height} : window.clipRect;
   return clipArea(area, surface.width, surface.height);
 }
 
@@ -115,7 +115,7 @@ void paintBackground(RDView& view, int32_t x, int32_t y, int32_t width, int32_t 
     if (context.softSurface) clearSurface(view, *window, cutOut ? area : place, colour);
     if (!(mode & paint::Partial) && window->frame && (settings().testmetergeom || !(mode & paint::Metered))) {
       window->frame->state = window->paintsFloats() ? RDFrameBuffers::FloatImage : RDFrameBuffers::ColorCurrent;
-      window->fullViewPass = 1;
+      window->fullViewPass = true;
     }
   }
 
@@ -196,7 +196,7 @@ void setOverlay(RDView& view) {
   context.shadowPass = ShadowPass::None;
   context.deferredPass = 0;
   context.passKind = PassKind::Overlay;
-  if (window) window->depthTest = window->depthWrite = 0;
+  if (window) window->depthTest = window->depthWrite = false;
   setDepthState(context, true, true);
   context.ignoreDepthOffset = true;
   if (!context.glib) return;

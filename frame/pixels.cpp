@@ -34,7 +34,7 @@ size_t rowBytes(const RDSoftwareSurface& surface) { return 4 * size_t(surface.wi
 
 // Chooses the window's back end as for a frame that starts anew.
 int32_t startPixelWrite(RDWindowContext& window, bool wantSaved, bool wantAlpha) {
-  const Restore request(window.fullView, 1);
+  const Restore request(window.fullView, true);
   return selectRasterizer(window, wantSaved, wantAlpha);
 }
 
@@ -123,7 +123,7 @@ int32_t writeHealImage(RDView& view, int32_t x, int32_t y, const void* source, i
     }
   }
   window.frame->state = RDFrameBuffers::ColorCurrent;
-  window.fullViewPass = 0;
+  window.fullViewPass = false;
   return 0;
 }
 
@@ -152,7 +152,7 @@ int32_t bindSoftwareTarget(RDView& view, int32_t x, int32_t y, const float* rgb,
   });
   surface.hasAlpha = alpha;
   window.frame->state = RDFrameBuffers::FloatImage | RDFrameBuffers::ToneMap;
-  window.fullViewPass = 0;
+  window.fullViewPass = false;
   return 0;
 }
 

@@ -58,7 +58,7 @@ int32_t copyInto(std::unique_ptr<RDFrameBuffers>& to, const RDFrameBuffers& from
                  const Rect& area, bool withStencil) {
   if (!to) to = std::make_unique<RDFrameBuffers>(from.width, from.height);
   if (!from.software || !to->makeSurface(withStencil)) return 12;
-  return copyFrame(from, area.x, area.y, *to, area, {window.shareAlpha != 0, window.depthWrite != 0});
+  return copyFrame(from, area.x, area.y, *to, area, {window.shareAlpha != 0, window.depthWrite});
 }
 
 // Makes the 32-bit picture the float image.

@@ -49,7 +49,7 @@ int32_t RDWindowContext::createBuffers() {
   }
   if (window) logPendingReport();
   rasterizer = 0;
-  if (!frame && (textureView || plotFlags || dc)) frame = std::make_unique<RDFrameBuffers>(width, height);
+  if (!frame && (textureView || isPlot || dc)) frame = std::make_unique<RDFrameBuffers>(width, height);
   return 0;
 }
 
@@ -72,5 +72,5 @@ void RDWindowContext::releaseBuffers() {
 
 void RDWindowContext::endFrame() {
   frameKind = presentTo = 0;
-  fullView = 0;
+  fullView = false;
 }

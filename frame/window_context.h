@@ -81,7 +81,7 @@ struct RDWindowContext {
   HDC dc = 0;
   int32_t width = 0, height = 0;
   int32_t pageWidth = 0, pageHeight = 0;  // of a plot
-  uint32_t plotFlags = 0;                 // 1 for a plot
+  bool isPlot = false;
 
   int32_t bufferGeneration = 0;  // changes whenever buffers go
   std::unique_ptr<RDFrameBuffers> frame, savedFrame;
@@ -94,14 +94,14 @@ struct RDWindowContext {
   int16_t metering = 0;          // luminance request: not 0 paints a float image; below 0 maps it at once
 
   // Words of the paint driver.
-  int32_t fullViewPass = 1;
-  int32_t stop = 0, restart = 0;
-  int32_t depthTest = 1, depthWrite = 1;
-  int32_t painting = 0;
+  bool fullViewPass = true;
+  bool stop = false, restart = false;
+  bool depthTest = true, depthWrite = true;
+  bool painting = false;
   DamageRecord damage;
   uint32_t frameKind = 0;  // 0 closed, else picture::Full or picture::Dynamic
   uint32_t presentTo = 0;  // pictures that it goes to when it ends
-  int32_t fullView = 0;    // 1, 64 or 128: the frame starts anew and chooses its back end
+  bool fullView = false;   // the frame starts anew and chooses its back end
   Rect paintRect;          // what the open frame repaints
   Rect clipRect;           // the same, or a viewlet's part of it while that is filled or cleared
   int32_t paintOrigin[2] = {};

@@ -20,7 +20,7 @@ struct Output {
   HDC dc = 0;
   int32_t width = 0, height = 0;
   int32_t pageWidth = 0, pageHeight = 0;  // of a plot
-  uint32_t plotFlags = 0;
+  bool isPlot = false;
 };
 
 double finiteOr(double value, double instead) { return std::isfinite(value) ? value : instead; }
@@ -33,8 +33,8 @@ void dropWindow(RDView& view) {
 // Whether the view draws into the output already, so that its buffers can stay.
 bool isBoundTo(const RDView& view, const Output& output) {
   const RDWindowContext* const window = view.windowContext.get();
-  return window && output.window && window->window == output.window && window->dc == output.dc && !window->plotFlags &&
-         !output.plotFlags;
+  return window && output.window && window->window == output.window && window->dc == output.dc && !window->isPlot &&
+         !output.isPlot;
 }
 
 // Gives the view a window context for the output. A status from 1 to 99 leaves it without one.
@@ -56,7 +56,7 @@ int32_t bindOutput(RDView& view, const Output& output) {
   window->height = output.height;
   window->pageWidth = output.pageWidth;
   window->pageHeight = output.pageHeight;
-  window->plotFlags = output.plotFlags;
+  window->isPlot = output.isPlot;
   const int32_t status = window->createBuffers();
   if (status >= 1 && status <= 99) dropWindow(view);
   return status;
@@ -158,7 +158,8 @@ int32_t rd_assignPlotDC(RDView* view, HDC dc, int32_t plotWidth, int32_t plotHei
   if (view->parent || ViewInUse::of(view)) return 13;
   if (std::min({plotWidth, plotHeight, deviceWidth, deviceHeight}) < 1) return refuseSize(*view);
   plotWidth = std::min(plotWidth, farPixel), plotHeight = std::min(plotHeight, farPixel);
-  const int32_t status = bindOutput(*view, {WindowFromDC(dc), dc, deviceWidth, deviceHeight, plotWidth, plotHeight, 1});
+  const int32_t status =
+      bindOutput(*view, {WindowFromDC(dc), dc, deviceWidth, deviceHeight, plotWidth, plotHeight, true});
 
   RDRenderState& state = view->renderState;
   state.viewport = {0, 0, plotWidth, plotHeight};
@@ -185,7 +186,7 @@ int32_t rd_assignPlot(RDView* view, int32_t plotWidth, int32_t plotHeight, doubl
   if (std::min({plotWidth, plotHeight, extentWidth, deviceWidth, deviceHeight}) < 1) return refuseSize(*view);
   plotWidth = std::min(plotWidth, farPixel), plotHeight = std::min(plotHeight, farPixel);
   extentWidth = std::min(extentWidth, farPixel);
-  const int32_t status = bindOutput(*view, {0, 0, deviceWidth, deviceHeight, plotWidth, plotHeight, 1});
+  const int32_t status = bindOutput(*view, {0, 0, deviceWidth, deviceHeight, plotWidth, plotHeight, true});
 
   RDRenderState& state = view->renderState;
   referenceWidth = extentWidth;

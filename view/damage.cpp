@@ -10,7 +10,7 @@
 // Elements grow the damaged region while they draw; a restart damages its whole area at once.
 void startDamage(RDView& view, RDWindowContext& window, const Rect& area) {
   DamageRecord& damage = window.damage;
-  damage.active = window.painting != 0;
+  damage.active = window.painting;
   const bool growing = damage.accumulate && damage.active && !damage.frozen;
   view.drawContext.damageRecord = growing ? &damage : nullptr;
   if (!growing || !(view.paintMode & paint::Restart)) return;
@@ -37,7 +37,7 @@ std::optional<Rect> damagedRect(const RDView& view) {
   area.w = toPixel(damage.x1 + 0.5) - area.x + 1;
   area.h = toPixel(damage.y1 + 0.5) - area.y + 1;
   if (view.renderState.plotRotated) area = boxOfTurned(view.renderState, view.renderState.plotMatrix, area);
-  return intersection(area, window->plotFlags ? window->paintRect : view.renderState.viewport);
+  return intersection(area, window->isPlot ? window->paintRect : view.renderState.viewport);
 }
 
 void rd_accumulateRegion(RDView* view, uint32_t on) {

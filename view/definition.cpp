@@ -339,7 +339,7 @@ int32_t define(RDView* view, const double* p0, const double* p1, const double* p
   const auto point = [](const double* p) { return Vec3d{p[0], p[1], p[2]}; };
   const RDWindowContext* window = windowOf(view);
   return view->renderState.defineFrustum(point(p0), point(p1), point(p2), point(p3), fraction, flat,
-                                         window && window->plotFlags);
+                                         window && window->isPlot);
 }
 
 }  // namespace

@@ -87,9 +87,9 @@ int32_t exportViewlet(RDView& view, RDView& viewlet, RDWindowContext& window) {
 
 int32_t exportPaint(RDView& view) {
   RDWindowContext* const window = view.windowContext.get();
-  if (!window || !window->plotFlags) return 17;
+  if (!window || !window->isPlot) return 17;
   window->damage.active = window->damage.frozen = false;
-  window->painting = window->stop = window->restart = 0;
+  window->painting = window->stop = window->restart = false;
   view.currentViewlet = nullptr;
   reportViewDynamics();
 
@@ -113,11 +113,11 @@ int32_t exportPaint(RDView& view) {
 int32_t writeTestPdf(RDView& view) {
   RDRenderState& state = view.renderState;
   RDWindowContext* const window = view.windowContext.get();
-  const bool ownPage = window && !window->plotFlags;
+  const bool ownPage = window && !window->isPlot;
   if (ownPage) {
     window->pageWidth = state.viewport.w;
     window->pageHeight = state.viewport.h;
-    window->plotFlags = 1;
+    window->isPlot = true;
   }
   state.savedViewport = state.viewport;
   uint32_t background = 0;
@@ -136,13 +136,13 @@ int32_t writeTestPdf(RDView& view) {
   }
   if (ownPage) {
     window->pageWidth = window->pageHeight = 0;
-    window->plotFlags = 0;
+    window->isPlot = false;
   }
   return status;
 }
 
 int32_t rd_plotTile(RDView* view, uint32_t, const double* origin, const double* size) {
-  if (isLive(view) && view->windowContext && !view->windowContext->plotFlags) return 17;
+  if (isLive(view) && view->windowContext && !view->windowContext->isPlot) return 17;
   return runPaint(view, paint::Plot | paint::MainQueue | paint::Restart, [&](RDView& v) {
     RDWindowContext& window = *v.windowContext;
     if (const int32_t status = beginPlotPaint(v, picture::Window, origin, size)) return status;

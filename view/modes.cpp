@@ -384,6 +384,6 @@ intptr_t rd_shareDepth(RDView* view, RDView* other) {
 
 intptr_t rd_stopPaint(RDView* view) {
   RDWindowContext* window = isLive(view) ? windowOf(view) : nullptr;
-  if (window) window->stop = 1;
+  if (window) window->stop = true;
   return reinterpret_cast<intptr_t>(window);
 }

@@ -129,9 +129,9 @@ int32_t openPaint(RDView& view, const PaintJob& job) {
   RDDrawContext& context = view.drawContext;
   RDWindowContext* const window = view.windowContext.get();
   if (!window) return 14;
-  window->painting = 1;
-  window->restart = 0;
-  if (!(view.paintMode & paint::NoPresent)) window->stop = 0;
+  window->painting = true;
+  window->restart = false;
+  if (!(view.paintMode & paint::NoPresent)) window->stop = false;
   view.currentViewlet = nullptr;
   context.fullRepaint = false;
   state.savedViewport = state.viewport;
@@ -155,7 +155,7 @@ int32_t openPaint(RDView& view, const PaintJob& job) {
       forEachViewlet(view, restartLists);
     }
     if (whole) {
-      window->fullView = 1;
+      window->fullView = true;
       context.fullRepaint = view.paintMode & paint::MainQueue;
       context.overlayLevel = state.axisAligned ? state.viewAttributes & ViewBit::InOrder : 0;
     }

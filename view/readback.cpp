@@ -21,7 +21,7 @@ RDWindowContext* windowWithFrame(const RDView* view) {
 // An area that starts left of or above the viewport starts at its edge, and ends at the other one. Plots are taken as
 // they are.
 Rect clipToViewport(const RDView& view, int32_t x, int32_t y, int32_t width, int32_t height) {
-  if (view.windowContext->plotFlags) return {x, y, width, height};
+  if (view.windowContext->isPlot) return {x, y, width, height};
   const Rect& v = view.renderState.viewport;
   x = std::max(x, v.x);
   y = std::max(y, v.y);
@@ -92,7 +92,7 @@ int32_t rd_copyBGRAToHeal(RDView* view, int32_t x, int32_t y, int32_t rowBytes, 
   const Rect area = clipToViewport(*view, x, y, width, height);
   const int32_t status = writeHealImage(*view, area.x, area.y, source, area.w, area.h, 4, rowBytes, flags & 4);
   if (status || !(flags & 5)) return status;
-  const Restore withoutDepth(view->windowContext->depthWrite, 0);
+  const Restore withoutDepth(view->windowContext->depthWrite, false);
   return present(*view, picture::Full, flags & (picture::Window | picture::Saved), area);
 }
 
@@ -111,8 +111,8 @@ int32_t rd_copyBuffer(RDView* view, uint32_t source, uint32_t to, const double* 
                       uint32_t depth) {
   if (!isLive(view) || !view->windowContext) return 14;
   RDWindowContext& window = *view->windowContext;
-  window.depthTest = 1;
-  const Restore withDepth(window.depthWrite, int32_t(depth != 0));
+  window.depthTest = true;
+  const Restore withDepth(window.depthWrite, depth != 0);
   const int32_t status = present(*view, source, to, requestRect(view->renderState, origin, size));
   if (to & picture::Window) reportStopwatch();
   return status;

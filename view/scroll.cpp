@@ -61,7 +61,7 @@ int32_t scrollView(RDView& view, uint32_t from, uint32_t flags, Progress* progre
   RDRenderState& state = view.renderState;
   RDWindowContext& window = *view.windowContext;
   if ((from != picture::Saved && from != picture::Full) || !(flags & state.frameFlags & picture::Full)) return 12;
-  window.stop = 0;
+  window.stop = false;
   const Rect viewport = state.viewport;
   const Shift x = shiftAlong(state.scrollShift[0], viewport.x, viewport.w, state.scrollShift[0] >= 0);
   const Shift y = shiftAlong(state.scrollShift[1], viewport.y, viewport.h, state.scrollShift[1] < 0);

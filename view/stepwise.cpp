@@ -60,7 +60,7 @@ int32_t beginPaintSteps(RDView& view, const PaintJob& job) {
 }
 
 int32_t beginPlotSteps(RDView& view, const double* origin, const double* size) {
-  if (!view.windowContext->plotFlags) return 17;
+  if (!view.windowContext->isPlot) return 17;
   const int32_t status = beginPlotPaint(view, picture::Window, origin, size);
   if (status) return status;
   view.paintMode |= paint::Stepwise;
@@ -74,7 +74,7 @@ int32_t beginCapture(RDView& view, bool more) {
   RDRenderState& state = view.renderState;
   RDDrawContext& context = view.drawContext;
   view.paintMode |= paint::Stepwise;
-  if (settings().testpdf || (view.windowContext && view.windowContext->plotFlags))
+  if (settings().testpdf || (view.windowContext && view.windowContext->isPlot))
     view.paintMode |= paint::CaptureForOutput;
   const bool alternate = state.listAttributes & ListBit::AltLists;
   const DisplayList* const list = alternate ? view.altList.get() : view.currentList;
@@ -240,7 +240,7 @@ int32_t rdi_endPaint(RDView* view) {
   // The frame that a current viewlet is drawn in is its parent's.
   if (!isLive(view) || ViewInUse::of(view) || (view->parent && view->parent->currentViewlet == view)) return 0;
   int32_t status = 0;
-  if (RDWindowContext* const window = view->windowContext.get()) window->depthTest = window->depthWrite = 1;
+  if (RDWindowContext* const window = view->windowContext.get()) window->depthTest = window->depthWrite = true;
   if (view->paintMode & paint::Capture)
     status = endCapture(*view);
   else if (view->windowContext && view->windowContext->frameKind)

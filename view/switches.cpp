@@ -1,5 +1,7 @@
 // What a host switches in an open frame: highlight, lighting, passes, depth, pixel coordinates and white-out.
 
+#include <utility>
+
 #include "displaylist/display_list.h"
 #include "frame/frame.h"
 #include "frame/settings.h"
@@ -16,14 +18,8 @@ void applyDepthSwitches(RDView& view) {
   setDepthState(view.drawContext, window.depthWrite, window.depthTest);
 }
 
-// Sets a word to 0 or 1; false when it was that already.
-template <class T>
-bool change(T& word, int32_t on) {
-  const T wanted = static_cast<T>(on != 0);
-  if (word == wanted) return false;
-  word = wanted;
-  return true;
-}
+// False when the switch stood like that already.
+bool change(bool& word, int32_t on) { return std::exchange(word, on != 0) != (on != 0); }
 
 }  // namespace
 

@@ -130,7 +130,7 @@ void rd_deleteView(RDView* view) {
   // A viewlet goes with the next reset of its parent, a view that is being painted at the end of the paint.
   if (view->parent || ViewInUse::of(view)) {
     view->deletePending = true;
-    if (RDWindowContext* const window = windowOf(view); window && !view->parent) window->stop = 1;
+    if (RDWindowContext* const window = windowOf(view); window && !view->parent) window->stop = true;
     return;
   }
   closeOpenFrame(*view);
@@ -148,6 +148,6 @@ bool postponeDeleteAll() {
   if (!innermostUse) return false;
   deleteAllLater = true;
   for (RDView* view = firstView; view; view = view->next)
-    if (RDWindowContext* const window = view->windowContext.get()) window->stop = 1;
+    if (RDWindowContext* const window = view->windowContext.get()) window->stop = true;
   return true;
 }
