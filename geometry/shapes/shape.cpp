@@ -22,14 +22,18 @@ void drawTriangles(RDDrawContext& context, const Shape& shape, bool cutEdges, bo
     display.drawIndexedFaces(cutEdges, fill, 3, shape.indexCount, shape.indices);
   } else if (fill) {
     context.fx->setTransformPoints(1);
-    const auto [xyz, xy] = shape.points;
-    PointBuffer<Vec3f, 32> widened(xy ? shape.count : 0);
-    if (xy) std::transform(xy, xy + shape.count, widened.data(), [](Vec2f p) { return PointArray::widened(p); });
-    context.fx->faces({.indexCount = shape.indexCount,
-                       .indices = shape.indices,
-                       .vertexCount = shape.count,
-                       .positions = xy ? widened.data() : xyz,
-                       .constantNormal = &shape.normal});
+    const auto draw = [&](const Vec3f* positions) {
+      context.fx->faces({.indexCount = shape.indexCount,
+                         .indices = shape.indices,
+                         .vertexCount = shape.count,
+                         .positions = positions,
+                         .constantNormal = &shape.normal});
+    };
+    const Vec2f* const xy = shape.points.xy;
+    if (!xy) return draw(shape.points.xyz);
+    PointBuffer<Vec3f, 32> widened(shape.count);
+    std::transform(xy, xy + shape.count, widened.data(), [](Vec2f p) { return PointArray::widened(p); });
+    draw(widened.data());
   }
 }
 

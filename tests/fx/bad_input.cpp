@@ -1,11 +1,10 @@
 // Whatever comes in, the effects layer draws what is sound of it, or nothing.
 #include <cstdlib>
-#include <functional>
-#include <iostream>
 #include <random>
 
 #include "tests/fx/fx_fixture.h"
 #include "tests/support/bound_view.h"
+#include "tests/support/seeds.h"
 
 namespace {
 
@@ -113,11 +112,7 @@ TEST_F(BadInput, WithoutABackEndNothingIsDrawn) {
 
 // Random elements through the host's functions, painted, located and exported; then a sound one must look as always.
 TEST(Fuzz, AnyElementLeavesTheNextOneSound) {
-  const char* rounds = std::getenv("ROUNDS");
-  const char* given = std::getenv("SEED");
-  const uint32_t seed = given ? uint32_t(std::strtoul(given, nullptr, 10)) : std::random_device()();
-  std::cout << "SEED=" << seed << "\n";
-  std::mt19937 random(seed);
+  std::mt19937 random;
   const auto below = [&](uint32_t n) { return random() % n; };
   const auto number = [&]() -> double {
     switch (below(40)) {
@@ -147,7 +142,8 @@ TEST(Fuzz, AnyElementLeavesTheNextOneSound) {
     window.element(red, sound);
     expected = window.paint();
   }
-  for (int round = rounds ? std::atoi(rounds) : 300; round > 0; --round) {
+  forEachSeed(300, [&](uint32_t seed) {
+    random.seed(seed);
     BoundView window;
     const RDMatSymb* symbology = rd_defineMatSymb(random(), random(), int32_t(below(12)), 0);
     if (below(2)) rd_viewSmooth(window.view, 0, below(0x10000));
@@ -193,7 +189,7 @@ TEST(Fuzz, AnyElementLeavesTheNextOneSound) {
     const RDExportPath none = nullptr, some = [](int32_t, const uint8_t*, const float*, int32_t) {};
     rd_paintExportPlot2(window.view, 0, none, nullptr, nullptr, below(2) ? some : none, below(2) ? some : none, none,
                         none, nullptr, nullptr, nullptr);
-  }
+  });
   BoundView window;
   window.element(red, sound);
   EXPECT_EQ(window.paint().differences(expected), 0u);

@@ -1,18 +1,17 @@
 // Random input for the functions that add geometry: whatever they get, the element closes, and it is painted, located
-// and exported without harm. ROUNDS=n runs n elements from a new seed, SEED=n repeats one.
+// and exported without harm.
 #pragma once
 
 #include <gtest/gtest.h>
 
 #include <algorithm>
 #include <cfloat>
-#include <cstdio>
-#include <cstdlib>
 #include <limits>
 #include <random>
 #include <vector>
 
 #include "tests/support/bound_view.h"
+#include "tests/support/seeds.h"
 
 struct AnyInput {
   std::mt19937 random;
@@ -48,12 +47,8 @@ struct AnyInput {
 // `add` puts something into an open element.
 template <class Add>
 void expectAnyInputIsHarmless(Add add) {
-  const char *const rounds = std::getenv("ROUNDS"), *const given = std::getenv("SEED");
-  const uint32_t first = given ? uint32_t(std::atoll(given)) : rounds ? std::random_device()() : 1;
-  const uint32_t count = given ? 1 : rounds ? uint32_t(std::atoi(rounds)) : 150;
   const double eye[] = {32, 24, -40}, direction[] = {0.1, 0.3, 1}, up[] = {0, -1, 0}, point[] = {32, 24, 0};
-  for (uint32_t seed = first; seed != first + count; ++seed) {
-    std::fprintf(stderr, "seed %u\r", seed);
+  const auto run = [&](uint32_t seed) {
     AnyInput input{std::mt19937(seed)};
     input.sane = input.below(2);
     BoundView view;
@@ -72,5 +67,6 @@ void expectAnyInputIsHarmless(Add add) {
     if (input.below(2) && rd_assignPlot(view.view, 64, 48, 0, 0, 0, 0, 0, 0, 1, 64, 48, nullptr) == 0)
       rd_paintExportPlot2(view.view, 0, ignore, nullptr, nullptr, ignore, ignore, ignore, ignore, nullptr, nullptr,
                           nullptr);
-  }
+  };
+  forEachSeed(150, run, 1);
 }
