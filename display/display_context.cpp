@@ -1,5 +1,7 @@
 #include "display/display_context.h"
 
+#include <algorithm>
+
 #include "display/clip_compile.h"
 #include "display/clip_path.h"
 #include "display/point_set.h"
@@ -7,6 +9,35 @@
 #include "fx/rdfx.h"
 #include "resources/symbology.h"
 #include "view/draw_context.h"
+
+namespace {
+
+void drawFaces(RDFX& fx, const ClipPath& path, const std::vector<TriFaceGroup>& groups, const Vec3f* constantNormal,
+               TexKind texKind, const void* frame = nullptr) {
+  for (const TriFaceGroup& group : groups) {
+    if (group.kind != TriFaceGroup::Triangles) continue;
+    fx.faces({.indexCount = group.count,
+              .indices = group.indices,
+              .vertexCount = group.vertexCount(),
+              .positions = group.part(path.positions()),
+              .normals = group.part(path.normals()),
+              .constantNormal = constantNormal,
+              .colours = group.part(path.colours()),
+              .texData = texKind == TexKind::WideLine ? group.part(path.texTriples()) : frame,
+              .texKind = texKind});
+  }
+}
+
+void drawEdges(RDFX& fx, const ClipPath& path, const std::vector<TriFaceGroup>& groups) {
+  for (const TriFaceGroup& group : groups) {
+    if (group.kind != TriFaceGroup::Pairs) continue;
+    fx.lines({.points = {group.vertexCount(), group.part(path.positions())},
+              .indexCount = group.count,
+              .indices = group.indices});
+  }
+}
+
+}  // namespace
 
 struct DisplayContext::Work {
   explicit Work(const RDDrawContext& context) : path(context, points, region) {}
@@ -138,12 +169,12 @@ void DisplayContext::drawIndexedFaces(bool edges, bool fill, int32_t kind, size_
 void DisplayContext::drawPolygons(bool edges, bool fill, size_t groups, const TriFaceGroup* group) {
   if (!prepare()) return;
   for (const TriFaceGroup* end = group + groups; group != end; ++group) {
-    if ((group->kind & TriFaceGroup::KindMask) == TriFaceGroup::Pairs) {
+    if (group->isPairs()) {
       for (size_t i = 0; edges && i + 2 <= group->count; i += 2) {
         const uint16_t a = group->indices[i], b = group->indices[i + 1];
         if (a != b) work_->path.addSegment(group->firstVertex + a, group->firstVertex + b, group->kind);
       }
-    } else if (fill && (group->kind == TriFaceGroup::Triangles || group->kind == TriFaceGroup::Quads)) {
+    } else if (fill && group->isFaces()) {
       addFaces(group->kind == TriFaceGroup::Quads, group->count, group->indices, group->firstVertex, edges);
     }
   }
@@ -162,64 +193,36 @@ void DisplayContext::addFaces(bool quads, size_t n, const uint16_t* indices, siz
 }
 
 void DisplayContext::flush(bool edges, bool fill) {
-  ClipPath& path = work_->path;
+  const ClipPath& path = work_->path;
   if (path.empty()) return;
   const PointSet& points = work_->points;
-  const std::vector<TriFaceGroup>& groups = path.groups();
+  const std::vector<TriFaceGroup>& groups = work_->path.groups();
   RDFX& fx = *context_.fx;
   fx.setTransformPoints(0);
 
-  const auto part = [](const auto* values, const TriFaceGroup& group) {
-    return values ? values + group.firstVertex : nullptr;
-  };
-  const auto size = [](const TriFaceGroup& group) { return size_t(group.lastVertex - group.firstVertex + 1); };
-  const auto drawFaces = [&](const void* texData, TexKind texKind) {
-    for (const TriFaceGroup& group : groups) {
-      if (group.kind != TriFaceGroup::Triangles) continue;
-      FaceSet faces{.indexCount = group.count, .indices = group.indices, .vertexCount = size(group)};
-      faces.positions = part(path.positions(), group);
-      faces.normals = part(path.normals(), group);
-      faces.constantNormal = points.faceNormal;
-      faces.colours = part(path.colours(), group);
-      faces.texData = texKind == TexKind::WideLine ? part(path.texTriples(), group) : texData;
-      faces.texKind = texKind;
-      fx.faces(faces);
-    }
-  };
-  const auto drawEdges = [&] {
-    for (const TriFaceGroup& group : groups) {
-      if (group.kind != TriFaceGroup::Pairs) continue;
-      fx.lines({.points = {size(group), part(path.positions(), group)},
-                .indexCount = group.count,
-                .indices = group.indices});
-    }
-  };
-
-  if (points.texTriples) {  // pieces of wide lines
-    drawFaces(nullptr, TexKind::WideLine);
-  } else if (!points.faceNormal && !points.faceFrame && edgePass == 0) {
-    bool marked = false;
-    for (const TriFaceGroup& group : groups) marked |= (group.kind & TriFaceGroup::Disabled) != 0;
-    fx.mesh({.edges = edges,
-             .faces = fill,
-             .groupCount = groups.size(),
-             .groups = groups.data(),
-             .positions = path.positions(),
-             .normals = path.normals(),
-             .colours = path.colours(),
-             .texCoords = path.texCoords(),
-             .flags = marked ? MeshView::MarkedPairs : 0u});
-  } else {
-    if (edges && edgePass & 1) drawEdges();
-    if (fill) drawFaces(points.faceFrame, points.faceFrame ? TexKind::Mapping : TexKind::None);
-    if (edges && edgePass & 2) {
-      if (edgePass & 1) {
-        fx.setEdgePass(2);
-        edgePass = 2;
-      }
-      drawEdges();
-    }
+  if (points.texTriples) return drawFaces(fx, path, groups, points.faceNormal, TexKind::WideLine);
+  if (!points.faceNormal && !points.faceFrame && edgePass == 0) {
+    const bool marked = std::ranges::any_of(groups, [](const auto& g) { return g.kind & TriFaceGroup::Disabled; });
+    return fx.mesh({.edges = edges,
+                    .faces = fill,
+                    .groupCount = groups.size(),
+                    .groups = groups.data(),
+                    .positions = path.positions(),
+                    .normals = path.normals(),
+                    .colours = path.colours(),
+                    .texCoords = path.texCoords(),
+                    .flags = marked ? MeshView::MarkedPairs : 0u});
   }
+  if (edges && edgePass & 1) drawEdges(fx, path, groups);
+  if (fill)
+    drawFaces(fx, path, groups, points.faceNormal, points.faceFrame ? TexKind::Mapping : TexKind::None,
+              points.faceFrame);
+  if (!edges || !(edgePass & 2)) return;
+  if (edgePass & 1) {
+    fx.setEdgePass(2);
+    edgePass = 2;
+  }
+  drawEdges(fx, path, groups);
 }
 
 void DisplayContext::drawPoints() {

@@ -40,18 +40,18 @@ class RDFXImp final : public RDFX {
 
   void setTransformPoints(int32_t mode) override { options.transformPoints = mode; }
   void setTexture(TextureRecord* texture) override;
-  void setLineState(int32_t on) override { options.lineState = on != 0; }
-  void setLineStateBlocked(int32_t on) override { options.lineStateBlocked = on != 0; }
-  void setLineStateArg(int32_t on) override { options.lineStateArg = on != 0; }
-  void setMeshFlag(int32_t on) override { options.meshFlag = on != 0; }
-  void setShadingParams(int32_t extractEdges, int32_t fillFaces) override {
-    options.extractEdges = extractEdges != 0;
-    options.fillFaces = fillFaces != 0;
+  void setLineState(bool on) override { options.lineState = on; }
+  void setLineStateBlocked(bool on) override { options.lineStateBlocked = on; }
+  void setLineStateArg(bool on) override { options.lineStateArg = on; }
+  void setMeshFlag(bool on) override { options.meshFlag = on; }
+  void setShadingParams(bool extractEdges, bool fillFaces) override {
+    options.extractEdges = extractEdges;
+    options.fillFaces = fillFaces;
   }
   void setEdgePass(int32_t pass) override { helper_.setPass(pass); }
-  void setOutlineMode(int32_t on) override { options.outlineMode = on != 0; }
-  void setSideFlag(int32_t on) override { options.sideFlag = on != 0; }
-  void setDeferPolygons(int32_t on) override;
+  void setOutlineMode(bool on) override { options.outlineMode = on; }
+  void setSideFlag(bool on) override { options.sideFlag = on; }
+  void setDeferPolygons(bool on) override;
   void nextPass() override { ++passCounter_; }
   int32_t getPassCounter() const override { return passCounter_; }
 

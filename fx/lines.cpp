@@ -200,8 +200,8 @@ void RDFXImp::paintLines(const LineSet& set) {
   sink_->lines(set);
 }
 
-void RDFXImp::setDeferPolygons(int32_t on) {
-  options.deferPolygons = on != 0;
+void RDFXImp::setDeferPolygons(bool on) {
+  options.deferPolygons = on;
   if (on || !context_) return;
   // They are in view coordinates already.
   const Restore transform(options.transformPoints, 0);

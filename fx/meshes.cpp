@@ -1,25 +1,14 @@
 // Triangle meshes with their edges, and the test for triangles too thin to fill.
 #include <algorithm>
+#include <functional>
 
 #include "fx/effects.h"
 #include "view/thinning.h"
 
 namespace {
 
-bool isPairs(const TriFaceGroup& group) { return (group.kind & TriFaceGroup::KindMask) == TriFaceGroup::Pairs; }
-bool isFaces(const TriFaceGroup& group) {
-  return group.kind == TriFaceGroup::Triangles || group.kind == TriFaceGroup::Quads;
-}
-size_t span(const TriFaceGroup& group) { return size_t(group.lastVertex) - group.firstVertex + 1; }
-
-// An array from a group's first vertex on.
-template <class T>
-const T* from(const TriFaceGroup& group, const T* array) {
-  return array ? array + group.firstVertex : nullptr;
-}
-
 LineSet pairsOf(const MeshView& mesh, const TriFaceGroup& group, const Vec3f* points) {
-  return {0, {span(group), from(group, points)}, from(group, mesh.colours), group.count, group.indices};
+  return {0, {group.vertexCount(), group.part(points)}, group.part(mesh.colours), group.count, group.indices};
 }
 
 // Calls visit(group, indices, corners) for each face of a mesh.
@@ -27,8 +16,8 @@ template <class Visit>
 void forEachMeshFace(const MeshView& mesh, Visit visit) {
   for (size_t i = 0; i < mesh.groupCount; ++i) {
     const TriFaceGroup& group = mesh.groups[i];
-    if (!isFaces(group)) continue;
-    forEachFace(FaceKind(group.kind), group.count, group.indices, span(group),
+    if (!group.isFaces()) continue;
+    forEachFace(FaceKind(group.kind), group.count, group.indices, group.vertexCount(),
                 [&](const uint16_t* indices, size_t n) { visit(group, indices, n); });
   }
 }
@@ -67,9 +56,9 @@ void RDFXImp::mesh(const MeshView& mesh) {
 
     for (size_t i = 0; mesh.faces && (options.fillFaces || options.extractEdges) && i < mesh.groupCount; ++i) {
       const TriFaceGroup& group = mesh.groups[i];
-      if (!isFaces(group)) continue;
-      faces({FaceKind(group.kind), group.count, group.indices, span(group), from(group, points), from(group, normals),
-             nullptr, from(group, mesh.colours), from(group, mesh.texCoords), TexKind::Coordinates});
+      if (!group.isFaces()) continue;
+      faces({FaceKind(group.kind), group.count, group.indices, group.vertexCount(), group.part(points),
+             group.part(normals), nullptr, group.part(mesh.colours), group.part(mesh.texCoords), TexKind::Coordinates});
     }
 
     {
@@ -93,13 +82,13 @@ void RDFXImp::drawMeshPairs(const MeshView& mesh, const Vec3f* points, size_t ve
   const auto forEachDrawn = [&](auto visit) {
     for (size_t i = 0; i < mesh.groupCount; ++i) {
       const TriFaceGroup& group = mesh.groups[i];
-      if (isPairs(group) && isDrawn(group)) visit(pairsOf(mesh, group, points), group);
+      if (group.isPairs() && isDrawn(group)) visit(pairsOf(mesh, group, points), group);
     }
   };
   if (!drawsEdges() || silhouetteMode() || helper_.pass() != 0)
     return forEachDrawn([&](const LineSet& pairs, const TriFaceGroup&) { lines(pairs); });
 
-  if (std::none_of(mesh.groups, mesh.groups + mesh.groupCount, isPairs)) return;
+  if (std::none_of(mesh.groups, mesh.groups + mesh.groupCount, std::mem_fn(&TriFaceGroup::isPairs))) return;
   drawnEdges_.begin(vertexCount, points);
   forEachDrawn([&](const LineSet& pairs, const TriFaceGroup& group) {
     forEachSegment(pairs, [&](size_t a, size_t b) { drawnEdges_.add(group.firstVertex + a, group.firstVertex + b); });
@@ -113,15 +102,15 @@ void RDFXImp::drawMeshPairs(const MeshView& mesh, const Vec3f* points, size_t ve
 void RDFXImp::findMeshSilhouettes(const MeshView& mesh, const Vec3f* points, const Vec3f* normals) {
   // Where edges are drawn as silhouettes, the mesh's own edges are among them.
   const TriFaceGroup* const end = mesh.groups + mesh.groupCount;
-  const bool findsPairs = silhouetteMode() && std::any_of(mesh.groups, end, isPairs);
+  const bool findsPairs = silhouetteMode() && std::any_of(mesh.groups, end, std::mem_fn(&TriFaceGroup::isPairs));
   size_t corners = 0;
   for (size_t i = 0; i < mesh.groupCount; ++i) corners += mesh.groups[i].count;
   helper_.findSilhouettes(findsPairs ? corners / 2 : 0, [&](SilhouetteFinder& finder) {
     forEachMeshFace(mesh, [&](const TriFaceGroup& group, const uint16_t* indices, size_t n) {
-      finder.face(indices, n, from(group, points), from(group, normals));
+      finder.face(indices, n, group.part(points), group.part(normals));
     });
     for (size_t i = 0; findsPairs && i < mesh.groupCount; ++i) {
-      if (!isPairs(mesh.groups[i])) continue;
+      if (!mesh.groups[i].isPairs()) continue;
       const LineSet pairs = pairsOf(mesh, mesh.groups[i], points);
       forEachSegment(pairs, [&](size_t a, size_t b) {
         finder.pair(pairs.points.float3()[a], pairs.points.float3()[b], coloursOf(pairs, a, b));

@@ -58,6 +58,15 @@ struct TriFaceGroup {
   uint16_t count = 0;
   uint16_t* indices = nullptr;  // counted from firstVertex
   uint32_t firstVertex = 0, lastVertex = 0;
+
+  bool isPairs() const { return (kind & KindMask) == Pairs; }
+  bool isFaces() const { return kind == Triangles || kind == Quads; }
+  size_t vertexCount() const { return size_t(lastVertex) - firstVertex + 1; }
+  // Of an array with one value a vertex of the mesh, those of the group; null stays null.
+  template <class T>
+  const T* part(const T* values) const {
+    return values ? values + firstVertex : nullptr;
+  }
 };
 
 // A mesh: groups of triangles, quads and line pairs over shared vertices, with its edges.
@@ -105,20 +114,20 @@ class RDFX {
   // transforms. Points in doubles always come in element coordinates.
   virtual void setTransformPoints(int32_t mode) = 0;
   virtual void setTexture(TextureRecord* texture) = 0;
-  virtual void setLineState(int32_t on) = 0;         // everything is drawn in the stroke state
-  virtual void setLineStateBlocked(int32_t on) = 0;  // lines and points are drawn in the fill state
-  virtual void setLineStateArg(int32_t on) = 0;      // whether lines take their texture
-  virtual void setMeshFlag(int32_t on) = 0;
-  virtual void setShadingParams(int32_t extractEdges, int32_t fillFaces) = 0;
+  virtual void setLineState(bool on) = 0;         // everything is drawn in the stroke state
+  virtual void setLineStateBlocked(bool on) = 0;  // lines and points are drawn in the fill state
+  virtual void setLineStateArg(bool on) = 0;      // whether lines take their texture
+  virtual void setMeshFlag(bool on) = 0;
+  virtual void setShadingParams(bool extractEdges, bool fillFaces) = 0;
   virtual void setEdgePass(int32_t pass) = 0;  // 0 normal, 1 under a fill, 2 over it
-  virtual void setOutlineMode(int32_t on) = 0;
-  virtual void setSideFlag(int32_t on) = 0;  // faces turn the other way
+  virtual void setOutlineMode(bool on) = 0;
+  virtual void setSideFlag(bool on) = 0;  // faces turn the other way
   // Collects open line strings while on, and draws them joined when turned off.
-  virtual void setDeferPolygons(int32_t on) = 0;
+  virtual void setDeferPolygons(bool on) = 0;
 
   // For back ends that place textures or measure elements themselves; others need not know.
   virtual void setFloatPair(float /*a*/, float /*b*/) {}  // texture scales of caps and ellipses
-  virtual void setElementOption(int32_t /*on*/) {}
+  virtual void setElementOption(bool /*on*/) {}
   virtual void setMatrix(const double* /*rows*/) {}  // twelve doubles, or null
 
   // Called before each element of a paint.
@@ -138,10 +147,10 @@ class RDFX {
 class JoinedLines {
  public:
   JoinedLines(RDFX& fx, bool on) : fx_(on ? &fx : nullptr) {
-    if (fx_) fx_->setDeferPolygons(1);
+    if (fx_) fx_->setDeferPolygons(true);
   }
   ~JoinedLines() {
-    if (fx_) fx_->setDeferPolygons(0);
+    if (fx_) fx_->setDeferPolygons(false);
   }
   JoinedLines(const JoinedLines&) = delete;
   JoinedLines& operator=(const JoinedLines&) = delete;

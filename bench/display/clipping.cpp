@@ -21,17 +21,17 @@ class Sink : public RDFX {
   void updateViewTolerances() override {}
   void setTransformPoints(int32_t) override {}
   void setTexture(TextureRecord*) override {}
-  void setLineState(int32_t) override {}
-  void setLineStateBlocked(int32_t) override {}
-  void setLineStateArg(int32_t) override {}
-  void setMeshFlag(int32_t) override {}
-  void setShadingParams(int32_t, int32_t) override {}
+  void setLineState(bool) override {}
+  void setLineStateBlocked(bool) override {}
+  void setLineStateArg(bool) override {}
+  void setMeshFlag(bool) override {}
+  void setShadingParams(bool, bool) override {}
   void setEdgePass(int32_t) override {}
-  void setOutlineMode(int32_t) override {}
+  void setOutlineMode(bool) override {}
   void setFloatPair(float, float) override {}
-  void setSideFlag(int32_t) override {}
-  void setDeferPolygons(int32_t) override {}
-  void setElementOption(int32_t) override {}
+  void setSideFlag(bool) override {}
+  void setDeferPolygons(bool) override {}
+  void setElementOption(bool) override {}
   void setMatrix(const double*) override {}
   void nextPass() override {}
   int32_t getPassCounter() const override { return 0; }

@@ -16,14 +16,14 @@ StrokeOutput::StrokeOutput(RDDrawContext& context, const StrokeStyle& style)
       style_(style),
       paths_(context.vectorMode && !context.displayContext->clipPathMode() && style.fill != StrokeStyle::Fill::Dashes) {
   if (context.vectorMode) context.useStroke();
-  context.fx->setLineState(1);
+  context.fx->setLineState(true);
   context.fx->setTransformPoints(0);
   context.fx->setTexture(style.texture);
 }
 
 StrokeOutput::~StrokeOutput() {
   context_.fx->setTexture(nullptr);
-  context_.fx->setLineState(0);
+  context_.fx->setLineState(false);
 }
 
 void StrokeOutput::path(std::initializer_list<char> ops, std::initializer_list<Vec3f> points) {

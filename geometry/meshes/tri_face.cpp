@@ -45,8 +45,8 @@ void TriFace::draw(RDDrawContext& context) {
   const bool clipped = display.clipPathMode(), wireframe = context.renderState->wireframeDisplay;
   const uint32_t meshFlags =
       (flags & Flat ? uint32_t(MeshView::Flat) : 0) | (flags & SomeDisabled ? uint32_t(MeshView::MarkedPairs) : 0);
-  const AtExit optionOn([&] { fx.setElementOption(1); });
-  fx.setElementOption(0);
+  const AtExit optionOn([&] { fx.setElementOption(true); });
+  fx.setElementOption(false);
 
   const auto draw = [&](bool edges, bool faces, const Vec3f* meshNormals, const Vec3f* meshColours) {
     if (clipped) {
@@ -65,21 +65,21 @@ void TriFace::draw(RDDrawContext& context) {
   const Parts p = decide(context, flags);
   if (!p.faces && !p.edges && !(p.hiddenEdges && !(wireframe && flags & Flat))) return;
 
-  const auto switchEdges = [&](int32_t on) {
+  const auto switchEdges = [&](bool on) {
     if (wireframe)
       fx.setMeshFlag(on);
     else if (p.edges)
       fx.setOutlineMode(on);
   };
-  const AtExit edgesOff([&] { switchEdges(0); });
-  switchEdges(1);
+  const AtExit edgesOff([&] { switchEdges(false); });
+  switchEdges(true);
   fx.setTransformPoints(vertexCount > 2000 ? 2 : 1);
   if (!p.faces && !p.hiddenEdges) return draw(true, false, nullptr, clipped ? nullptr : colours);
 
   const AtExit shadingOff([&] {
-    if (p.hiddenEdges) fx.setShadingParams(0, 1);
+    if (p.hiddenEdges) fx.setShadingParams(false, true);
   });
-  if (p.hiddenEdges) fx.setShadingParams(1, p.faces);
+  if (p.hiddenEdges) fx.setShadingParams(true, p.faces);
   draw(p.edges, true, normals, colours);
 }
 

@@ -42,17 +42,17 @@ void drawFilledArea(RDDrawContext& context, const FillDecision& d, FunctionRef<v
   const AtExit end([&] {
     edgePass = 0;
     if (both) fx.setEdgePass(0);
-    if (outlineMode) fx.setOutlineMode(0);
+    if (outlineMode) fx.setOutlineMode(false);
   });
-  if (outlineMode) fx.setOutlineMode(1);
+  if (outlineMode) fx.setOutlineMode(true);
 
   if (both) {
     fx.setEdgePass(1), edgePass = 1;
     outline();
   } else if (d.boundary) {
     const Restore thin(context.lineMethod, context.lineMethod ? context.lineMethod : 1);
-    const AtExit plain([&] { fx.setLineStateArg(0); });
-    fx.setLineStateArg(1);
+    const AtExit plain([&] { fx.setLineStateArg(false); });
+    fx.setLineStateArg(true);
     outline();
   }
   if (d.fill || d.cutEdges) {

@@ -50,17 +50,17 @@ class RecordingFx : public RDFX {
   void updateViewTolerances() override { add("updateViewTolerances"); }
   void setTransformPoints(int32_t mode) override { add("setTransformPoints", mode); }
   void setTexture(TextureRecord* texture) override { add("setTexture", texture != nullptr); }
-  void setLineState(int32_t on) override { add("setLineState", on); }
-  void setLineStateBlocked(int32_t on) override { add("setLineStateBlocked", on); }
-  void setLineStateArg(int32_t on) override { add("setLineStateArg", on); }
-  void setMeshFlag(int32_t on) override { add("setMeshFlag", on); }
-  void setShadingParams(int32_t extractEdges, int32_t fill) override { add("setShadingParams", extractEdges, fill); }
+  void setLineState(bool on) override { add("setLineState", on); }
+  void setLineStateBlocked(bool on) override { add("setLineStateBlocked", on); }
+  void setLineStateArg(bool on) override { add("setLineStateArg", on); }
+  void setMeshFlag(bool on) override { add("setMeshFlag", on); }
+  void setShadingParams(bool extractEdges, bool fill) override { add("setShadingParams", extractEdges, fill); }
   void setEdgePass(int32_t pass) override { add("setEdgePass", pass); }
-  void setOutlineMode(int32_t on) override { add("setOutlineMode", on); }
+  void setOutlineMode(bool on) override { add("setOutlineMode", on); }
   void setFloatPair(float a, float b) override { add("setFloatPair", a, b); }
-  void setSideFlag(int32_t on) override { add("setSideFlag", on); }
-  void setDeferPolygons(int32_t on) override { add("setDeferPolygons", on); }
-  void setElementOption(int32_t on) override { add("setElementOption", on); }
+  void setSideFlag(bool on) override { add("setSideFlag", on); }
+  void setDeferPolygons(bool on) override { add("setDeferPolygons", on); }
+  void setElementOption(bool on) override { add("setElementOption", on); }
   void setMatrix(const double* rows) override { add("setMatrix", rows != nullptr); }
   void nextPass() override { add("nextPass"); }
   int32_t getPassCounter() const override { return 0; }
