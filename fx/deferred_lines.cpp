@@ -19,7 +19,7 @@ void DeferredLines::add(uint32_t flags, size_t count, const Vec3f* points, const
   if (!records_.empty()) {
     const Record& last = records_.back();
     const Vec3f gap = points[0] - points_.back();
-    joined = ((flags ^ last.flags) & LineFlag::Smooth) == 0 && last.count + count < batchLimits.edgeVertices &&
+    joined = ((flags ^ last.flags) & LineFlag::Smooth) == 0 && last.count + count < batchLimits::vertices &&
              dot(gap, gap) < tolerance * tolerance && (!colours || colours[0] == colours_.back());
   }
   if (joined) {

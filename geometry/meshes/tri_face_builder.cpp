@@ -8,7 +8,7 @@
 
 TriFaceBuilder::TriFaceBuilder()
     // At most half full, so that a search ends soon.
-    : slots_(std::bit_ceil(2 * size_t(std::min(batchLimits.edgeVertices, 65535u)))) {}
+    : slots_(std::bit_ceil(2 * batchLimits::vertices)) {}
 
 uint16_t TriFaceBuilder::number(const MeshVertex& v) {
   uint64_t key = v.position;
@@ -26,8 +26,7 @@ uint16_t TriFaceBuilder::number(const MeshVertex& v) {
 }
 
 void TriFaceBuilder::triangle(const MeshVertex (&corner)[3], const bool (&visible)[3]) {
-  const size_t most = std::min(batchLimits.edgeVertices, 65535u);
-  if (vertices_.size() - batchStart_ + 3 > most || triangles_.size() / 3 >= std::min(batchLimits.triangles, 21845u) ||
+  if (vertices_.size() - batchStart_ + 3 > batchLimits::vertices || triangles_.size() / 3 >= batchLimits::triangles ||
       edges_.size() + 6 > 65535)
     closeBatch();
   const uint16_t index[] = {number(corner[0]), number(corner[1]), number(corner[2])};

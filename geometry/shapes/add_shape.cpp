@@ -65,7 +65,7 @@ void addPolygon(OpenElementState& builder, size_t n, const In* in, uint16_t fill
     out[n] = out[0];
   });
   Triangles triangles;
-  if (n > 2 && n <= batchLimits.edgeVertices)
+  if (n > 2 && n <= batchLimits::vertices)
     triangles = points.xy ? triangulate(std::span(points.xy, n), tolerance)
                           : triangulate(std::span(points.xyz, n), tolerance, std::is_same_v<In, Vec3d>);
   if (triangles.indices.empty()) {
