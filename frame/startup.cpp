@@ -60,6 +60,8 @@ uint32_t rd_init(HWND window, uint32_t flags) {
   return 0;
 }
 
+int32_t initialize() { return 0; }
+
 const char* rd_getVersion() { return "03.40.18 - 26.Nov.2014"; }
 
 RDMilestoneCallback rd_defineMilestoneCB(uint32_t flags, RDMilestoneCallback callback) {

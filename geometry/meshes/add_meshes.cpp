@@ -59,5 +59,3 @@ void rd_addPolys(RDElement* element, int32_t polygonSize, int32_t indexCount, co
     buildMeshTriFace(input, expandFixedPolygons(size_t(polygonSize), size_t(pointCount)), *builder);
   }
 }
-
-int32_t initialize() { return 0; }

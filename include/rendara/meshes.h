@@ -22,7 +22,5 @@ RD_API void rd_addIndexPolys(RDElement* element, int32_t polygon_size, int32_t i
 RD_API void rd_addPolys(RDElement* element, int32_t polygon_size, int32_t index_count, const int32_t* indices,
                         int32_t point_count, const double* positions, const double* normals,
                         const double* texture_coordinates, const float* colors);
-/* Does nothing and returns 0: hosts call it once after loading. */
-RD_API int32_t initialize(void);
 
 #endif
