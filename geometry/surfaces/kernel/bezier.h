@@ -8,9 +8,9 @@
 #include "base/vec.h"
 
 constexpr size_t maxBezierDegree = 19;
-constexpr size_t maxBinomialRow = 2 * maxBezierDegree;
+constexpr size_t maxBinomialRow = maxBezierDegree + 1;  // of distances along a segment
 
-// binomialRows[k][i]: k over i. The rows beyond the largest degree serve products of two segments.
+// binomialRows[k][i]: k over i.
 inline constexpr auto binomialRows = [] {
   std::array<std::array<float, maxBinomialRow + 1>, maxBinomialRow + 1> rows{};
   std::array<double, maxBinomialRow + 2> row{1};
