@@ -6,53 +6,22 @@
 void KelvorSink::points(const PointArray& points, const uint8_t* colours) {
   RDKelvor* kelvor = context_->softTarget;
   if (!kelvor || points.empty()) return;
-  const size_t n = points.size();
   kelvor->setConstantNormal(nullptr);
-  if (!transforms(points)) {
-    kelvor->setVerticesByteColours(n, inView(points, widened_), colours);
-  } else {
-    switch (points.kind()) {
-      case PointArray::Kind::Float3:
-        kelvor->loadPointVerticesFloat(n, points.float3(), colours);
-        break;
-      case PointArray::Kind::Float2:
-        kelvor->loadPointVerticesFloat2d(n, points.float2(), colours);
-        break;
-      case PointArray::Kind::Double3:
-        kelvor->loadPointVertices3d(n, points.double3(), colours);
-        break;
-      case PointArray::Kind::Double2:
-        kelvor->loadPointVertices2d(n, points.double2(), colours);
-        break;
-    }
-  }
+  if (transforms(points))
+    kelvor->loadPointVertices(points, colours);
+  else
+    kelvor->setVerticesByteColours(points.size(), inView(points, widened_), colours);
   kelvor->drawPoints();
 }
 
 void KelvorSink::lines(const LineSet& set) {
   RDKelvor* kelvor = context_->softTarget;
-  const PointArray& points = set.points;
-  if (!kelvor || points.size() < 2) return;
-  const size_t n = points.size();
+  if (!kelvor || set.points.size() < 2) return;
   kelvor->setConstantNormal(nullptr);
-  if (!transforms(points)) {
-    kelvor->setVertexArrays(n, inView(points, widened_), nullptr, set.colours);
-  } else {
-    switch (points.kind()) {
-      case PointArray::Kind::Float3:
-        kelvor->loadMeshVertices(n, points.float3(), nullptr, set.colours);
-        break;
-      case PointArray::Kind::Float2:
-        kelvor->loadLineVerticesFloat(n, points.float2(), set.colours);
-        break;
-      case PointArray::Kind::Double3:
-        kelvor->loadLineVertices3d(n, points.double3(), set.colours);
-        break;
-      case PointArray::Kind::Double2:
-        kelvor->loadLineVertices2d(n, points.double2(), set.colours);
-        break;
-    }
-  }
+  if (transforms(set.points))
+    kelvor->loadLineVertices(set.points, set.colours);
+  else
+    kelvor->setVertexArrays(set.points.size(), inView(set.points, widened_), nullptr, set.colours);
   if (set.indices)
     kelvor->drawIndexedLines(set.flags, set.indexCount, set.indices);
   else

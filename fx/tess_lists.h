@@ -10,7 +10,6 @@ struct TessVertex {
   Vec3f position, normal;
   float u = 0, v = 0;
   uint32_t sequence = 0;  // index of the vertex in its lists, given by numberVertices
-  uint32_t stamp = 0;     // the numbering that gave it
 };
 
 // One element of a list over N vertices.
@@ -37,17 +36,24 @@ void forEachNode(const TessNode<N>* node, size_t count, F visit) {
   for (; node && count > 0; node = node->next, --count) visit(*node);
 }
 
+// Visits the vertices of segments, triangles and quads, each as often as it is named.
+template <class F>
+void forEachVertex(const TessLists& lists, F visit) {
+  const auto visitAll = [&](const auto& node) {
+    for (TessVertex* v : node.vertex) visit(*v);
+  };
+  forEachNode(lists.segments, lists.segmentCount, visitAll);
+  forEachNode(lists.triangles, lists.triangleCount, visitAll);
+  forEachNode(lists.quads, lists.quadCount, visitAll);
+}
+
 // Numbers the vertices from 0 in the order in which segments, triangles and quads first name them. Back ends take
 // numbered lists only.
 inline void numberVertices(TessLists& lists) {
-  static uint32_t lastStamp = 0;
-  const uint32_t stamp = ++lastStamp ? lastStamp : ++lastStamp;
+  constexpr uint32_t none = ~0u;
+  forEachVertex(lists, [](TessVertex& v) { v.sequence = none; });
   lists.vertexCount = 0;
-  const auto number = [&](const auto& node) {
-    for (TessVertex* v : node.vertex)
-      if (v->stamp != stamp) v->stamp = stamp, v->sequence = lists.vertexCount++;
-  };
-  forEachNode(lists.segments, lists.segmentCount, number);
-  forEachNode(lists.triangles, lists.triangleCount, number);
-  forEachNode(lists.quads, lists.quadCount, number);
+  forEachVertex(lists, [&](TessVertex& v) {
+    if (v.sequence == none) v.sequence = lists.vertexCount++;
+  });
 }

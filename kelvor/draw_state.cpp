@@ -8,6 +8,7 @@
 #include "resources/texture.h"
 
 using kelvor::Rgba;
+namespace Ask = kelvor::Ask;
 
 namespace {
 
@@ -31,72 +32,86 @@ bool RDKelvor::prepareDraw(uint32_t lineFlags) {
   if (!context_ || !set_.count || !target_.depth) return false;
   if (!set_.isProjected) project();
   kelvor::readView(*context_, view_);
+  state_ = {};
+  if (!setClip()) return false;
 
   kelvor::KelvorDrawState& s = state_;
-  s = {};
   s.target = target_;
   if (multiplyPass_) s.target.alpha = nullptr;
-  const auto end = [](int from, int length, int limit) {
-    return int(std::clamp<int64_t>(int64_t(from) + length, 0, limit));
-  };
-  s.view = {std::clamp(viewport_.x, 0, target_.width), std::clamp(viewport_.y, 0, target_.height),
-            end(viewport_.x, viewport_.w, target_.width), end(viewport_.y, viewport_.h, target_.height)};
-  s.clip = {std::max(s.view.left, scissor_.left), std::max(s.view.top, scissor_.top),
-            std::min(s.view.right, scissor_.right), std::min(s.view.bottom, scissor_.bottom)};
-  if (s.clip.left >= s.clip.right || s.clip.top >= s.clip.bottom) return false;
-
   s.centreX = projection_.centreX, s.centreY = projection_.centreY;
   s.halfWidth = projection_.halfWidth, s.halfHeight = projection_.halfHeight;
   s.depthScale = projection_.depthScale;
   s.farthest = projection_.perspective ? farthestDepth(s.depthScale, view_.far) : 0;
   s.depthOffset = depthOffset_;
   s.depthTestOffset = depthTest_ ? depthOffset_ : 258.0f;
-  s.testMask = stencilA_.first, s.testRef = stencilA_.second;
-  s.passClear = stencilB_.first, s.passSet = stencilB_.second;
-  s.failClear = stencilB2_.first, s.failSet = stencilB2_.second;
+  s.testMask = stencilTest_.mask, s.testRef = stencilTest_.reference;
+  s.passClear = stencilPass_.clear, s.passSet = stencilPass_.set;
+  s.failClear = stencilFail_.clear, s.failSet = stencilFail_.set;
   s.subpixelScale = subpixelScale_;
-  s.ramp = chosenTable_;
+  s.ramp = ramp_;
   s.multiplyPass = multiplyPass_;
 
   s.useScaledPattern = linePatternMask_ && (view_.anchorPatterns || (lineFlags & LineFlag::ScaledPattern));
   pattern_.init(linePatternMask_, s.useScaledPattern ? patternScale(view_.patternScale) : 1);
   s.smoothed = lineFlags & LineFlag::Styled || (lineSmoothing && !(lineFlags & LineFlag::Plain));
 
-  uint32_t w = depthWriteFlag ? 0x2 : 0;
-  colours_ = modeWord_ ? nullptr : set_.colours;
-  lit_ = colourWrite_ && lightingEnabled_ && (set_.normals || hasConstantNormal_) && view_.hasMaterial;
-  if (colourWrite_) {
-    w |= target_.colour ? 0x1000 : target_.word ? 0x800 : 0;
-    if (lit_ || colours_) w |= 0x200;
-    if (blendEnabled_) w |= 0x400;
-    if (lightingEnabled_ && view_.hasMaterial) {
-      const kelvor::KelvorLighting light = kelvor::readLighting(*context_);
-      setColourTerms(light.material.diffuse);
-      if (lit_) prepareLighting(light);
-    } else {
-      setColourTerms(blendFactors_);
-    }
-  }
-
-  texel_ = kelvor::Texel::None;
-  s.alphaTestRef = -std::numeric_limits<float>::infinity();
-  if (texture_ && texture_->hasSize() && texture_->levels[0] && (set_.texCoords || set_.projectiveTexCoords)) {
-    s.texture = texture_;
-    texel_ = texture_->bytesPerTexel == 1 ? kelvor::Texel::Byte : kelvor::Texel::Rgba;
-    if (texture_->alphaMode && !equalDepthPass_) {
-      w |= 0x4000;
-      s.alphaTestScale = view_.alpha, s.alphaTestRef = texture_->alphaThreshold;
-    }
-  }
-  if (target_.stencil) w |= countFaces_ ? 0x10 : stencilB_.first || stencilB2_.first ? 0x8 : stencilA_.first ? 0x4 : 0;
-  featureWord_ = w;
+  featureWord_ = prepareColours() | prepareTexels();
+  if (depthWriteFlag) featureWord_ |= Ask::DepthWrite;
+  if (target_.stencil)
+    featureWord_ |= countFaces_                                ? Ask::StencilCount
+                    : stencilPass_.clear || stencilFail_.clear ? Ask::StencilMark
+                    : stencilTest_.mask                        ? Ask::StencilTest
+                                                               : 0;
   return true;
+}
+
+// The viewport within the target, and the part of it that is painted; false when that is empty.
+bool RDKelvor::setClip() {
+  const auto end = [](int from, int length, int limit) {
+    return int(std::clamp<int64_t>(int64_t(from) + length, 0, limit));
+  };
+  kelvor::ClipRect &view = state_.view, &clip = state_.clip;
+  view = {std::clamp(viewport_.x, 0, target_.width), std::clamp(viewport_.y, 0, target_.height),
+          end(viewport_.x, viewport_.w, target_.width), end(viewport_.y, viewport_.h, target_.height)};
+  clip = {std::max(view.left, scissor_.left), std::max(view.top, scissor_.top), std::min(view.right, scissor_.right),
+          std::min(view.bottom, scissor_.bottom)};
+  return clip.left < clip.right && clip.top < clip.bottom;
+}
+
+// Colours of vertices, light and the colour terms; returns what they ask of a pixel.
+uint32_t RDKelvor::prepareColours() {
+  colours_ = ignoresVertexColours_ ? nullptr : set_.colours;
+  lit_ = colourWrite_ && lightingEnabled_ && (set_.normals || hasConstantNormal_) && view_.hasMaterial;
+  if (!colourWrite_) return 0;
+  if (lightingEnabled_ && view_.hasMaterial) {
+    const kelvor::KelvorLighting light = kelvor::readLighting(*context_);
+    setColourTerms(light.material.diffuse);
+    if (lit_) prepareLighting(light);
+  } else {
+    setColourTerms(colour_);
+  }
+  return (target_.colour ? Ask::Floats
+          : target_.word ? Ask::Words
+                         : 0) |
+         (lit_ || colours_ ? Ask::VertexColours : 0) | (blendEnabled_ ? Ask::Blend : 0);
+}
+
+uint32_t RDKelvor::prepareTexels() {
+  texel_ = kelvor::Texel::None;
+  state_.alphaTestRef = -std::numeric_limits<float>::infinity();
+  if (!texture_ || !texture_->hasSize() || !texture_->levels[0]) return 0;
+  if (!set_.texCoords && !set_.projectiveTexCoords) return 0;
+  state_.texture = texture_;
+  texel_ = texture_->bytesPerTexel == 1 ? kelvor::Texel::Byte : kelvor::Texel::Rgba;
+  if (!texture_->alphaMode || equalDepthPass_) return 0;
+  state_.alphaTestScale = view_.alpha, state_.alphaTestRef = texture_->alphaThreshold;
+  return Ask::TextureCutout;
 }
 
 void RDKelvor::setColourTerms(const float* c) {
   kelvor::KelvorDrawState& s = state_;
   const float unit = target_.colour ? 1 : 255;
-  const Rgba set{blendFactors_[0], blendFactors_[1], blendFactors_[2], blendFactors_[3]};
+  const Rgba set{colour_[0], colour_[1], colour_[2], colour_[3]};
   s.packedColour = packColor(c);
   if (multiplyPass_) s.colourFactors = set;
   if (!blendEnabled_) {

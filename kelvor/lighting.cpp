@@ -6,12 +6,14 @@
 #include "resources/light.h"
 
 namespace kelvor {
-namespace {
 
 Vec3f unit(const Vec3f& v) {
   const double length = std::sqrt(double(v.x) * v.x + double(v.y) * v.y + double(v.z) * v.z);
   return length == 0 ? v : v * float(1 / length);
 }
+
+namespace {
+
 float sine(float cosine) { return std::sqrt(std::max(1 - cosine * cosine, 0.0f)); }
 
 enum class Reach { None, Cone, Everything };

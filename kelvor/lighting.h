@@ -11,6 +11,9 @@ struct LightRecord;
 
 namespace kelvor {
 
+// The direction with length 1, whose sum of squares no float has rounded; a zero vector stays as it is.
+Vec3f unit(const Vec3f& v);
+
 struct LitColour {
   float diffuse[3] = {}, specular[3] = {};
 };

@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "base/function_ref.h"
+#include "base/point_array.h"
 #include "base/vec.h"
 #include "kelvor/face_queue.h"
 #include "kelvor/lighting.h"
@@ -51,13 +52,8 @@ class RDKelvor : public RDGlib {
   // Vertices in element coordinates.
   void loadMeshVertices(size_t count, const Vec3f* positions, const Vec3f* normals = nullptr,
                         const Vec3f* colours = nullptr, const Vec2f* texCoords = nullptr);
-  void loadPointVertices3d(size_t count, const Vec3d* positions, const uint8_t* rgb = nullptr);
-  void loadPointVertices2d(size_t count, const Vec2d* positions, const uint8_t* rgb = nullptr);
-  void loadPointVerticesFloat(size_t count, const Vec3f* positions, const uint8_t* rgb = nullptr);
-  void loadPointVerticesFloat2d(size_t count, const Vec2f* positions, const uint8_t* rgb = nullptr);
-  void loadLineVertices3d(size_t count, const Vec3d* positions, const Vec3f* colours = nullptr);
-  void loadLineVertices2d(size_t count, const Vec2d* positions, const Vec3f* colours = nullptr);
-  void loadLineVerticesFloat(size_t count, const Vec2f* positions, const Vec3f* colours = nullptr);
+  void loadLineVertices(const PointArray& positions, const Vec3f* colours = nullptr);
+  void loadPointVertices(const PointArray& positions, const uint8_t* rgb = nullptr);
   // Rings of cones and surfaces of revolution.
   void setMesh(const KelvorRing& ring);
   // Spreads m points of a ring over n vertices from `start` on, matching a first ring of n vertices.
@@ -152,15 +148,12 @@ class RDKelvor : public RDGlib {
   void bindView(RDDrawContext* context);
   void beginColourlessPass(int id);
   void endColourPass();
-  void loadStencilA();
+  void setStencilTest();
   static const float* sqrtTable();  // weights on a dark background
 
   // vertices.cpp
   void load(const VertexSet& set);
-  template <class P, class Transform>
-  const Vec3f* transformed(size_t count, const P* points, Transform transform);
-  template <class P>
-  void loadTransformed(size_t count, const P* points, const Vec3f* colours);
+  void loadTransformed(const PointArray& points, VertexSet set);
   const Vec3f* expandByteColours(size_t count, const uint8_t* rgb);
   void project();
 
@@ -169,6 +162,9 @@ class RDKelvor : public RDGlib {
 
   // draw_state.cpp
   bool prepareDraw(uint32_t lineFlags);
+  bool setClip();
+  uint32_t prepareColours();
+  uint32_t prepareTexels();
   void prepareLighting(const kelvor::KelvorLighting& light);
   void setColourTerms(const float* rgba);
 
@@ -204,22 +200,25 @@ class RDKelvor : public RDGlib {
   int subpixelScale_ = 1;
   RDDrawContext* context_ = nullptr;
   float matrixStore_[16] = {};
-  bool ownMatrix_ = false;  // matrixStore_ is in force, not the view's matrix
-  const float* chosenTable_ = nullptr;
+  bool ownMatrix_ = false;       // matrixStore_ is in force, not the view's matrix
+  const float* ramp_ = nullptr;  // how much an edge pixel counts on this background
 
   // What the setters leave.
-  float blendFactors_[4] = {1, 1, 1, 1};  // the colour
-  int pointSize_ = 1;                     // and width of lines
+  float colour_[4] = {1, 1, 1, 1};
+  int pointSize_ = 1;  // and width of lines
   uint32_t linePatternMask_ = 0;
-  int modeWord_ = 0;  // not 0: vertex colours do not count
+  bool ignoresVertexColours_ = false;
   int blendMode_ = 0;
   bool blendEnabled_ = false, lightingEnabled_ = false, colourWrite_ = true, depthTest_ = true;
   float depthOffset_ = 0;
   TextureRecord* texture_ = nullptr;
   struct {
-    uint8_t first = 0, second = 0;
-  } stencilA_, stencilB_, stencilB2_;  // mask and reference; bits cleared and set where the depth test passes, fails
-  bool countFaces_ = false;            // stencil kind C
+    uint8_t mask = 0, reference = 0;
+  } stencilTest_;
+  struct StencilChange {
+    uint8_t clear = 0, set = 0;
+  } stencilPass_, stencilFail_;  // where the depth test passes, and where it fails
+  bool countFaces_ = false;      // in the stencil
   kelvor::Lighting lighting_;
 
   // Passes.

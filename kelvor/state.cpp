@@ -69,17 +69,17 @@ void RDKelvor::prepareSceneSampling(RDDrawContext* context) { bindView(context);
 void RDKelvor::init() {
   RDGlib::init();
   depthWriteFlag = 1;
-  chosenTable_ = sqrtTable();
+  ramp_ = sqrtTable();
 }
 
 void RDKelvor::beginFrame(RDDrawContext* context) {
   bindView(context);
-  pointSize_ = 1, linePatternMask_ = 0, modeWord_ = 0, texture_ = nullptr;
-  std::fill_n(blendFactors_, 4, 1.0f);
+  pointSize_ = 1, linePatternMask_ = 0, ignoresVertexColours_ = false, texture_ = nullptr;
+  std::fill_n(colour_, 4, 1.0f);
   depthTest_ = true, depthWriteFlag = 1;
   const float* c = kelvor::readBackground(*context);
   const double luminance = 0.715158 * c[1] + 0.212656 * c[0] + 0.0721856 * c[2];
-  chosenTable_ = luminance >= double(0.88f) ? coverageTables().onLight.data() : sqrtTable();
+  ramp_ = luminance >= double(0.88f) ? coverageTables().onLight.data() : sqrtTable();
   multiplyPass_ = equalDepthPass_ = shadowFinalPass_ = shadowBlend_ = depthTestForcedOff_ = false;
   transparencyOverride_ = 0;
   blendMode_ = 0;
@@ -88,10 +88,10 @@ void RDKelvor::beginFrame(RDDrawContext* context) {
 
 void RDKelvor::endFrame() { context_ = nullptr, set_ = {}; }
 
-void RDKelvor::setColor(const float* rgba) { std::copy_n(rgba, 4, blendFactors_); }
+void RDKelvor::setColor(const float* rgba) { std::copy_n(rgba, 4, colour_); }
 void RDKelvor::setLineWidth(int width) { pointSize_ = width; }
 void RDKelvor::setLineStyle(uint32_t pattern) { linePatternMask_ = pattern; }
-void RDKelvor::setMode(int mode) { modeWord_ = mode; }
+void RDKelvor::setMode(int mode) { ignoresVertexColours_ = mode != 0; }
 void RDKelvor::applyMaterial() { lighting_.materialChanged(); }
 void RDKelvor::lightingOn() { lightingEnabled_ = true; }
 void RDKelvor::lightingOff() { lightingEnabled_ = false; }
@@ -191,9 +191,9 @@ void RDKelvor::setupStencil(uint32_t bits, int flags) {
   } else {
     const auto kept = uint8_t(flags & 16 ? stencilBits_ & ~bits : 0), mark = uint8_t(bits);
     const bool marksFailed = !(bits & 6);
-    stencilA_ = {kept, uint8_t(kept & 0xF1)};
-    stencilB_ = {mark, operation == 1 ? mark : uint8_t(0)};
-    stencilB2_ = {marksFailed ? mark : uint8_t(0), marksFailed && operation ? mark : uint8_t(0)};
+    stencilTest_ = {kept, uint8_t(kept & 0xF1)};
+    stencilPass_ = {mark, operation == 1 ? mark : uint8_t(0)};
+    stencilFail_ = {marksFailed ? mark : uint8_t(0), marksFailed && operation ? mark : uint8_t(0)};
   }
   if (operation == 0) stencilBits_ &= ~bits;
   if (operation == 1) stencilBits_ |= bits;
@@ -205,15 +205,15 @@ void RDKelvor::endStencil(int bits) {
   if (noColourPass_ == 2) endColourPass();
   if (bits == 255) stencilBits_ = 1;
   stencilMode_ = countFaces_ = false;
-  stencilB_ = stencilB2_ = {};
-  loadStencilA();
+  stencilPass_ = stencilFail_ = {};
+  setStencilTest();
 }
 
-void RDKelvor::loadStencilA() {
-  if (!stencilMode_) stencilA_ = {uint8_t(stencilBits_), uint8_t(stencilBits_ & 0xF1)};
+void RDKelvor::setStencilTest() {
+  if (!stencilMode_) stencilTest_ = {uint8_t(stencilBits_), uint8_t(stencilBits_ & 0xF1)};
 }
-void RDKelvor::addStencilBits(uint32_t bits) { stencilBits_ |= bits, loadStencilA(); }
-void RDKelvor::removeStencilBits(uint32_t bits) { stencilBits_ &= ~bits, loadStencilA(); }
+void RDKelvor::addStencilBits(uint32_t bits) { stencilBits_ |= bits, setStencilTest(); }
+void RDKelvor::removeStencilBits(uint32_t bits) { stencilBits_ &= ~bits, setStencilTest(); }
 
 void RDKelvor::beginShadows() { lighting_.setOptions(true, nullptr); }
 void RDKelvor::shadowVolumePass() {}

@@ -6,6 +6,8 @@
 #include "fx/tess_lists.h"
 #include "kelvor/rdkelvor.h"
 
+using kelvor::unit;
+
 namespace {
 
 // Room for n records in storage that is kept; they hold anything.
@@ -13,20 +15,6 @@ template <class T>
 T* room(std::vector<T>& store, size_t n) {
   if (store.size() < n) store.resize(n);
   return store.data();
-}
-
-Vec3f unit(const Vec3f& v) {
-  const double length = std::sqrt(double(v.x) * v.x + double(v.y) * v.y + double(v.z) * v.z);
-  return length == 0 ? v : v * float(1 / length);
-}
-
-template <class T>
-Vec3<T> widened(const Vec3<T>& p) {
-  return p;
-}
-template <class T>
-Vec3<T> widened(const Vec2<T>& p) {
-  return {p.x, p.y, 0};
 }
 
 }  // namespace
@@ -53,24 +41,22 @@ const Vec3f* RDKelvor::expandByteColours(size_t count, const uint8_t* rgb) {
   return out;
 }
 
-template <class P, class Transform>
-const Vec3f* RDKelvor::transformed(size_t count, const P* points, Transform transform) {
-  if (!points) return nullptr;
-  Vec3f* out = room(positionStore_, count);
-  for (size_t i = 0; i < count; ++i) out[i] = transform(widened(points[i]));
-  return out;
-}
-
-template <class P>
-void RDKelvor::loadTransformed(size_t count, const P* points, const Vec3f* colours) {
-  if (!context_) return load({});
+// Takes points in element coordinates as the positions of the set.
+void RDKelvor::loadTransformed(const PointArray& points, VertexSet set) {
+  set.count = points.size();
+  if (!context_ || points.empty()) return load({});
   const kelvor::KelvorPlacement place = kelvor::readPlacement(*context_);
-  VertexSet set{.count = count, .colours = colours};
-  if constexpr (sizeof(points->x) == sizeof(double))
-    set.positions = transformed(
-        count, points, [&place](const Vec3d& p) { return to<float>(place.rotationD * p + place.translation); });
-  else
-    set.positions = transformed(count, points, [&place](const Vec3f& p) { return place.rotation * p + place.origin; });
+  Vec3f* out = room(positionStore_, set.count);
+  set.positions = out;
+  points.visit([&](const auto* from) {
+    for (size_t i = 0; i < set.count; ++i) {
+      const auto p = PointArray::widened(from[i]);
+      if constexpr (sizeof(p.x) == sizeof(double))
+        out[i] = to<float>(place.rotationD * p + place.translation);
+      else
+        out[i] = place.rotation * p + place.origin;
+    }
+  });
   load(set);
 }
 
@@ -93,40 +79,21 @@ void RDKelvor::loadMeshVertices(size_t count, const Vec3f* positions, const Vec3
                                 const Vec2f* texCoords) {
   if (normals) hasConstantNormal_ = false;
   guarded([&] {
-    if (!context_) return load({});
-    const kelvor::KelvorPlacement place = kelvor::readPlacement(*context_);
-    VertexSet set{.count = count, .colours = colours, .texCoords = texCoords};
-    set.positions =
-        transformed(count, positions, [&place](const Vec3f& p) { return place.rotation * p + place.origin; });
-    if (normals) {
+    VertexSet set{.colours = colours, .texCoords = texCoords};
+    if (normals && context_) {
+      const Mat3f& toView = kelvor::readPlacement(*context_).normals;
       Vec3f* out = room(normalStore_, count);
-      for (size_t i = 0; i < count; ++i) out[i] = place.normals * normals[i];
+      for (size_t i = 0; i < count; ++i) out[i] = toView * normals[i];
       set.normals = out;
     }
-    load(set);
+    loadTransformed({count, positions}, set);
   });
 }
-
-void RDKelvor::loadPointVertices3d(size_t count, const Vec3d* positions, const uint8_t* rgb) {
-  guarded([&] { loadTransformed(count, positions, expandByteColours(count, rgb)); });
+void RDKelvor::loadLineVertices(const PointArray& positions, const Vec3f* colours) {
+  guarded([&] { loadTransformed(positions, {.colours = colours}); });
 }
-void RDKelvor::loadPointVertices2d(size_t count, const Vec2d* positions, const uint8_t* rgb) {
-  guarded([&] { loadTransformed(count, positions, expandByteColours(count, rgb)); });
-}
-void RDKelvor::loadPointVerticesFloat(size_t count, const Vec3f* positions, const uint8_t* rgb) {
-  guarded([&] { loadTransformed(count, positions, expandByteColours(count, rgb)); });
-}
-void RDKelvor::loadPointVerticesFloat2d(size_t count, const Vec2f* positions, const uint8_t* rgb) {
-  guarded([&] { loadTransformed(count, positions, expandByteColours(count, rgb)); });
-}
-void RDKelvor::loadLineVertices3d(size_t count, const Vec3d* positions, const Vec3f* colours) {
-  guarded([&] { loadTransformed(count, positions, colours); });
-}
-void RDKelvor::loadLineVertices2d(size_t count, const Vec2d* positions, const Vec3f* colours) {
-  guarded([&] { loadTransformed(count, positions, colours); });
-}
-void RDKelvor::loadLineVerticesFloat(size_t count, const Vec2f* positions, const Vec3f* colours) {
-  guarded([&] { loadTransformed(count, positions, colours); });
+void RDKelvor::loadPointVertices(const PointArray& positions, const uint8_t* rgb) {
+  guarded([&] { loadTransformed(positions, {.colours = expandByteColours(positions.size(), rgb)}); });
 }
 
 void RDKelvor::setConstantNormal(const Vec3f* normal) {
@@ -192,16 +159,11 @@ bool RDKelvor::loadLists(const TessLists& lists) {
   VertexSet set{.count = count, .positions = room(positionStore_, count)};
   std::fill_n(positionStore_.begin(), count, Vec3f{});
   if (faces) set.normals = room(normalStore_, count), set.texCoords = room(texCoordStore_, count);
-  const auto take = [&](const auto& node) {
-    for (const TessVertex* v : node.vertex) {
-      if (v->sequence >= count) continue;
-      positionStore_[v->sequence] = v->position;
-      if (faces) normalStore_[v->sequence] = v->normal, texCoordStore_[v->sequence] = {v->u, v->v};
-    }
-  };
-  forEachNode(lists.segments, lists.segmentCount, take);
-  forEachNode(lists.triangles, lists.triangleCount, take);
-  forEachNode(lists.quads, lists.quadCount, take);
+  forEachVertex(lists, [&](const TessVertex& v) {
+    if (v.sequence >= count) return;
+    positionStore_[v.sequence] = v.position;
+    if (faces) normalStore_[v.sequence] = v.normal, texCoordStore_[v.sequence] = {v.u, v.v};
+  });
   load(set);
   return true;
 }

@@ -44,7 +44,7 @@ struct KelvorDrawState {
   float weight = 1, alphaWeight = 0;                        // W = weight - a * alphaWeight
   float alphaTestScale = 1, alphaTestRef = 0;               // 1 and -infinity while nothing is cut out
   int subpixelScale = 1;
-  const float* ramp = nullptr;  // 256 weights: chosenTable
+  const float* ramp = nullptr;  // 256 weights, for edges that fade
   const TextureRecord* texture = nullptr;
   const float* patternRow = nullptr;
   int patternRowLength = 0;  // this and the next one: wide lines

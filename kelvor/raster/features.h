@@ -9,7 +9,7 @@
 namespace kelvor {
 
 enum class Target : uint8_t { None, Word, Float };
-enum class Stencil : uint8_t { None, A, B, C };
+enum class Stencil : uint8_t { None, Test, Mark, Count };       // each of the last two tests as well
 enum class Texel : uint8_t { None, Rgba, Byte, Pattern, Gap };  // the last two: wide lines
 enum class Colour : uint8_t { Flat, Vertex, Array };            // Array: thin lines and points
 struct Features {
@@ -20,26 +20,45 @@ struct Features {
   bool blend = false, depthWrite = false, soft = false;  // soft: each pixel comes with a weight
   bool operator==(const Features&) const = default;
 };
-constexpr Target targetOf(uint32_t w) { return w & 0x800 ? Target::Word : w & 0x1000 ? Target::Float : Target::None; }
+
+// Bits of the feature word: what a draw asks of its pixels.
+namespace Ask {
+constexpr uint32_t DepthWrite = 0x2, StencilTest = 0x4, StencilMark = 0x8, StencilCount = 0x10;
+constexpr uint32_t VertexColours = 0x200, Blend = 0x400, Words = 0x800, Floats = 0x1000, Colour = Words | Floats;
+constexpr uint32_t TextureCutout = 0x4000;  // texels with little alpha leave the pixel as it was
+constexpr uint32_t PatternCutout = 0x8000;  // likewise the gaps of a wide line
+}  // namespace Ask
+constexpr Target targetOf(uint32_t w) {
+  return w & Ask::Words ? Target::Word : w & Ask::Floats ? Target::Float : Target::None;
+}
 
 // Feature word to routine; all exceptions to "one routine for each combination" stand in these lines.
 constexpr Features faceFeatures(uint32_t w, Texel bound, bool multiplyPass) {
-  const bool colour = w & 0x1800, vertex = w & 0x200, blend = colour && (w & 0x400);
-  const Texel texel = colour || (w & 0x4000) ? bound : Texel::None;
+  const bool colour = w & Ask::Colour, vertex = w & Ask::VertexColours, blend = colour && (w & Ask::Blend);
+  const Texel texel = colour || (w & Ask::TextureCutout) ? bound : Texel::None;
   const bool plain = !colour && texel == Texel::None, filter = multiplyPass && blend && texel != Texel::None;
   return {targetOf(w),
-          w & 4 ? Stencil::A : (w & 8) && !vertex ? Stencil::B : (w & 16) && plain ? Stencil::C : Stencil::None,
+          w & Ask::StencilTest                ? Stencil::Test
+          : (w & Ask::StencilMark) && !vertex ? Stencil::Mark
+          : (w & Ask::StencilCount) && plain  ? Stencil::Count
+                                              : Stencil::None,
           texel,
           colour && vertex && !filter ? Colour::Vertex : Colour::Flat,
           blend,
-          (w & 2) || (!blend && (!plain || (w & 4))),
+          (w & Ask::DepthWrite) || (!blend && (!plain || (w & Ask::StencilTest))),
           false};
 }
 constexpr Features lineFeatures(uint32_t w, bool colours, bool soft) {
-  const bool colour = w & 0x1800, blend = colour && (w & 0x400);
-  return {targetOf(w),   w & 4 ? Stencil::A : w & 8 ? Stencil::B : (w & 16) && !colour ? Stencil::C : Stencil::None,
-          Texel::None,   colour && colours ? Colour::Array : Colour::Flat,
-          blend,         (w & 2) || (!blend && (colour || (w & 4))),
+  const bool colour = w & Ask::Colour, blend = colour && (w & Ask::Blend);
+  return {targetOf(w),
+          w & Ask::StencilTest                 ? Stencil::Test
+          : w & Ask::StencilMark               ? Stencil::Mark
+          : (w & Ask::StencilCount) && !colour ? Stencil::Count
+                                               : Stencil::None,
+          Texel::None,
+          colour && colours ? Colour::Array : Colour::Flat,
+          blend,
+          (w & Ask::DepthWrite) || (!blend && (colour || (w & Ask::StencilTest))),
           colour && soft};
 }
 // Wide lines are faces in one colour, unless they have a colour array. `patterned`: by a pattern or smoothed.
@@ -47,7 +66,7 @@ constexpr Features wideLineFeatures(uint32_t w, Texel bound, bool patterned, boo
   Features f = faceFeatures(w, bound, multiplyPass);
   if (!colours) f.colour = Colour::Flat;  // a lit line has one colour, like a thin one
   const bool colour = f.target != Target::None;
-  if (!patterned || (!colour && !(f.depthWrite && (w & 0xC000)))) return f;
+  if (!patterned || (!colour && !(f.depthWrite && (w & (Ask::TextureCutout | Ask::PatternCutout))))) return f;
   f.texel = colour && !multiplyPass ? Texel::Pattern : Texel::Gap;
   if (f.texel == Texel::Gap) f.colour = Colour::Flat;
   f.blend = colour;  // the old pixel counts, also with blending off

@@ -103,7 +103,8 @@ constexpr auto facesAndWideLines = given([](uint32_t w, auto add) {
   for (const Texel t : {Texel::None, Texel::Rgba, Texel::Byte})
     for (const bool multiply : {false, true}) {
       add(faceFeatures(w, t, multiply));
-      for (const bool colours : {false, true}) add(wideLineFeatures(w | 0x8000, t, true, colours, multiply));
+      for (const bool colours : {false, true})
+        add(wideLineFeatures(w | Ask::PatternCutout, t, true, colours, multiply));
     }
 });
 extern const std::array<Fill, kinds> screenFaces, perspectiveFaces, clippedFaces;

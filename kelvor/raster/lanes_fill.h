@@ -176,11 +176,12 @@ void paint(const KelvorDrawState& s, const Plane& plane, const Span& span, const
     }
     if constexpr (F.target == Target::Float) storeFloats<F>(s, fragments, row, at, painted, painted & seen);
   }
-  if constexpr (F.stencil == Stencil::B) {
+  if constexpr (F.stencil == Stencil::Mark) {
     const Ints now = seen ? (mark & ~s.passClear) | s.passSet : (mark & ~s.failClear) | s.failSet;
     store(row.stencil + at, __builtin_convertvector(in ? now : mark, Marks));
   }
-  if constexpr (F.stencil == Stencil::C) store(row.stencil + at, __builtin_convertvector(mark + (seen & turn), Marks));
+  if constexpr (F.stencil == Stencil::Count)
+    store(row.stencil + at, __builtin_convertvector(mark + (seen & turn), Marks));
 }
 
 template <Features F, class Plane>

@@ -103,7 +103,7 @@ template <Features F>
 template <Features F>
 struct PixelStage {
   const KelvorDrawState& s;
-  int count = -1;  // stencil kind C: +1 for a clockwise face
+  int count = -1;  // added to the stencil: 1 for a clockwise face
   template <class Source>
   void operator()(const Row& row, int x, float z, float weight, Source&& source) const {
     uint8_t mark = 0;
@@ -120,9 +120,9 @@ struct PixelStage {
         if constexpr (F.target == Target::Float) storeFloat<F>(s, row, x, p, weight, seen);
       }
     }
-    if constexpr (F.stencil == Stencil::B)
+    if constexpr (F.stencil == Stencil::Mark)
       row.stencil[x] = seen ? (mark & ~s.passClear) | s.passSet : (mark & ~s.failClear) | s.failSet;
-    if constexpr (F.stencil == Stencil::C) row.stencil[x] = uint8_t(mark + (seen ? count : 0));
+    if constexpr (F.stencil == Stencil::Count) row.stencil[x] = uint8_t(mark + (seen ? count : 0));
   }
 };
 

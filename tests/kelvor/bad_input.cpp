@@ -3,12 +3,12 @@
 
 #include <bit>
 #include <cmath>
-#include <cstdlib>
 #include <random>
 
 #include "base/point_array.h"
 #include "fx/tess_lists.h"
 #include "tests/kelvor/painter.h"
+#include "tests/support/seeds.h"
 
 namespace {
 
@@ -203,10 +203,10 @@ class Fuzz {
         k.loadMeshVertices(n, points_, normals, colours, one(2) ? uvs_ : nullptr);
         break;
       case 2:
-        k.loadPointVertices3d(std::min<size_t>(n, 8), doubles_, one(2) ? bytes_ : nullptr);
+        k.loadPointVertices({std::min<size_t>(n, 8), doubles_}, one(2) ? bytes_ : nullptr);
         break;
       case 3:
-        k.loadLineVerticesFloat(n, uvs_, colours);
+        k.loadLineVertices({n, uvs_}, colours);
         break;
       case 4:
         k.setMesh({.total = 24,
@@ -282,13 +282,7 @@ class Fuzz {
 };
 
 TEST(BadInput, Fuzz) {
-  const char* wanted = std::getenv("ROUNDS");
-  const char* seed = std::getenv("SEED");
-  const uint32_t first = seed ? uint32_t(std::atoi(seed)) : std::random_device()();
-  for (uint32_t i = 0, rounds = wanted ? uint32_t(std::atoi(wanted)) : 3000; i < rounds && !HasFatalFailure(); ++i) {
-    SCOPED_TRACE("SEED=" + std::to_string(first + i));
-    Fuzz(first + i).run();
-  }
+  forEachSeed(3000, [](uint32_t seed) { Fuzz(seed).run(); });
 }
 
 }  // namespace

@@ -30,9 +30,9 @@ struct Reference {
         if (t.alpha) t.alpha[at] = c[3] > 0 ? std::min(c[3], 1.0f) : 0;
       }
     }
-    if (f.stencil == Stencil::B)
+    if (f.stencil == Stencil::Mark)
       t.stencil[at] = seen ? (mark & ~s.passClear) | s.passSet : (mark & ~s.failClear) | s.failSet;
-    if (f.stencil == Stencil::C && seen) t.stencil[at] = uint8_t(mark + count);
+    if (f.stencil == Stencil::Count && seen) t.stencil[at] = uint8_t(mark + count);
   }
 
   template <class Plane>
