@@ -109,6 +109,7 @@ int32_t endElement(ElementRecord* head) {
     return 0;
   }
   orderRecords(head, builder.reopened);
+  changeGroupsOf(head);
   return 1;
 }
 
@@ -121,6 +122,7 @@ void expandElement(ElementRecord* head, const double* transform) {
   head->builder->reopened = head->geometry;
   head->builder->setPlacement(transform);
   for (ElementRecord& record : records(head)) record.flags |= ElementFlag::Open;
+  changeGroupsOf(head);
   // As when it was built, the newest symbology first, but the head's is the one that grows.
   for (ElementRecord* rest = std::exchange(head->next, nullptr); rest;) {
     ElementRecord* record = std::exchange(rest, rest->next);

@@ -18,6 +18,12 @@ Lists& lists() {
   return l;
 }
 
+uint16_t flagsOf(const ElementRecord* chain) {
+  uint16_t flags = 0;
+  for (const ElementRecord& record : records(chain)) flags |= record.flags;
+  return flags;
+}
+
 }  // namespace
 
 DisplayList::DisplayList(std::shared_ptr<DisplayList> source) : sourceList(std::move(source)) {
@@ -59,8 +65,7 @@ void forEachDisplayList(FunctionRef<void(DisplayList&)> visit) {
 }
 
 void forgetElement(const ElementRecord* chain) {
-  uint16_t flags = 0;
-  for (const ElementRecord& record : records(chain)) flags |= record.flags;
+  const uint16_t flags = flagsOf(chain);
   const auto gone = [](const ElementRecord& record) { return (record.flags & ElementFlag::Free) != 0; };
   if (flags & ElementFlag::ListedApart)
     forgetElements(gone);
@@ -81,6 +86,14 @@ void forgetHeldElements(FunctionRef<bool(const ElementRecord&)> gone) {
   forEachDisplayList([&](DisplayList& list) {
     list.removeEntries([&](const DisplayEntry& entry) { return gone(*entry.record); }, 1);
   });
+}
+
+void changeGroupsOf(const ElementRecord* chain) {
+  const uint16_t flags = flagsOf(chain);
+  if (flags & ElementFlag::ListedApart)
+    forEachDisplayList([](DisplayList& list) { list.changeAllGroups(); });
+  else if (flags & ElementFlag::Listed)
+    forEachDisplayList([=](DisplayList& list) { list.changeGroupsOf(chain->id); });
 }
 
 void exchangeRecords(ElementRecord* a, ElementRecord* b) {

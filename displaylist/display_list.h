@@ -44,5 +44,7 @@ void forgetElement(const ElementRecord* chain);
 void forgetElements(FunctionRef<bool(const ElementRecord&)> gone);
 // The same for the working slots alone.
 void forgetHeldElements(FunctionRef<bool(const ElementRecord&)> gone);
+// Call it after a change of an element's ranges or flags: lists know them of groups of entries.
+void changeGroupsOf(const ElementRecord* chain);
 // Each of two records of an element takes the other's entries.
 void exchangeRecords(ElementRecord* a, ElementRecord* b);

@@ -103,6 +103,8 @@ void EntrySlots::clearEntries() {
     sortedSlot[slot] = temporarySlot[slot] = false;
   }
   currentSlot = 0;
+  groups_.clear();
+  emptyGroups_.clear();
   entries_.clear();
   temporaryEntries_.clear();
   lastOfKey_.clear();
@@ -153,6 +155,8 @@ void EntrySlots::addIds(DisplayEntry* first, DisplayEntry* last) {
 void EntrySlots::place(RDView& view, DisplayEntry*& first, DisplayEntry*& last, DisplayEntry* placeholder) {
   if (sortedSlot[currentSlot]) return insertAfter(sortedPlace(view, first, last), first, last);
   if (!placeholder) return insertAfter(tail, first, last);
+  changeGroupOf(*placeholder);
+  first->group = placeholder->group;
   DisplayEntry* const next = std::exchange(first->queueNext, placeholder->queueNext);
   *placeholder = *first;
   if (first == last)
@@ -165,6 +169,7 @@ void EntrySlots::place(RDView& view, DisplayEntry*& first, DisplayEntry*& last, 
 
 void EntrySlots::insertAfter(DisplayEntry* previous, DisplayEntry* first, DisplayEntry* last) {
   last->queueNext = std::exchange(previous ? previous->queueNext : head, first);
+  if (currentSlot == 0 && !sortedSlot[0]) joinGroups(previous, first, last);
   if (tail == previous) tail = last;
 }
 
@@ -203,6 +208,7 @@ DisplayEntry* EntrySlots::removeAfter(DisplayEntry* previous, uint32_t slot) {
     else if (isFirst)
       next->priority |= EntryFlag::NewKey;
   }
+  if (slot == 0 && !sortedSlot[0]) leaveGroup(previous, *entry);
   if (entry->record) idsOf(slot).remove(entry);
   if (temporarySlot[slot])
     temporaryEntries_.giveBack(entry);
@@ -259,6 +265,7 @@ DisplayEntry* EntrySlots::removeChosen(Ids& ids, uint32_t id, FunctionRef<bool(c
   while (removed) {
     first = std::exchange(removed, removed->hashNext);
     first->hashNext = nullptr;
+    if (&ids == &ids_) changeGroupOf(*first);
     first->record = nullptr;
     first->priority = EntryFlag::Hidden | (first->priority & EntryFlag::NewKey);
     while (&ids == &ids_ && first->queueNext && first->queueNext->isDead()) removeAfter(first, 0);
@@ -304,6 +311,7 @@ void assignElementToList(RDView& view, ElementRecord* head, uint32_t id, Symbolo
     const bool single = entry && !(entry->hashNext && entry->hashNext->id == id) && !head->next && key == 0;
     if (single && reusable(*entry))
       if (const auto symbology = symbologyOf(list, *head)) {
+        list.changeGroupOf(*entry);
         refer(*entry, *head);  // it keeps its place and what paints left in it
         entry->matSymb = *symbology;
         entry->select(flags);

@@ -5,9 +5,11 @@
 #include <cstdint>
 #include <map>
 #include <memory_resource>
+#include <vector>
 
 #include "base/function_ref.h"
 #include "base/handles.h"
+#include "base/vec.h"
 #include "displaylist/element.h"
 #include "displaylist/multi_level_hash.h"
 #include "displaylist/record_pool.h"
@@ -46,7 +48,10 @@ struct DisplayEntry {
   uint32_t priority = 0;
   uint32_t bands : 24 = 0;    // screen bands that the last recording paint found it in
   uint32_t passByte : 8 = 0;  // index into the view's modes
-  int32_t sortKey = 0;
+  union {
+    int32_t sortKey = 0;  // in a sorted slot
+    uint32_t group;       // in slot 0 when it is not sorted
+  };
   float clipTolerance = 0;  // of the kept classification; 0: it holds in every view
   uint16_t clipChanges = 0, recordChanges = 0;
 
@@ -59,6 +64,28 @@ static_assert(sizeof(DisplayEntry) <= 64);
 
 // How an entry's record lies to its clip set: a code of Visibility, kept until clip, record or scale change.
 uint32_t clipVisibility(const RDRenderState& view, DisplayEntry& entry);
+
+// Entries that follow one another in slot 0. Most lie close together, as they were drawn: a walk passes over all of
+// them at once when none can be seen.
+struct EntryGroup {
+  static constexpr uint32_t size = 64;  // that new entries fill
+  DisplayEntry *first = nullptr, *last = nullptr;
+  uint32_t count = 0;
+  uint32_t next = 0;  // the group behind it, unless the queue ends with it
+
+  uint32_t bands : 24 = 0;  // of each entry that is not hidden, while `sameBands`
+  uint32_t sameBands : 1 = false;
+
+  // What `measure` finds.
+  uint32_t measured : 1 = false;
+  uint32_t bounded : 1 = false;      // one clip set and a finite box
+  uint32_t leavesMarks : 1 = false;  // some entry may wait for a later pass, or keep its bands, though it is not seen
+  uint32_t indexed : 1 = false;      // the same, when the colour table has transparent colours
+  int32_t width = 0;                 // of the widest line in pixels, and in the world
+  float worldHalfWidth = 0;
+  ClipSetEntry* clipSet = nullptr;
+  Vec3d centre, half;  // of the box, in the coordinates that the clip set places
+};
 
 struct EntryQueue {
   DisplayEntry *head = nullptr, *tail = nullptr;
@@ -102,6 +129,21 @@ class EntrySlots : public EntryQueue {
   // Visits all live entries.
   void forEachEntry(FunctionRef<void(DisplayEntry&)> visit);
 
+  // The group of an entry of the current slot, null where there are none.
+  EntryGroup* groupOf(const DisplayEntry& entry) {
+    return currentSlot == 0 && !sortedSlot[0] ? &groups_[entry.group] : nullptr;
+  }
+  EntryGroup* groupAfter(const EntryGroup& group) { return group.last == tail ? nullptr : &groups_[group.next]; }
+  static void measure(EntryGroup& group);
+  static void setBands(EntryGroup& group, uint32_t bands) { group.bands = bands, group.sameBands = true; }
+  // Gives the common bands to the entries.
+  static void spreadBands(EntryGroup& group);
+  // Call it before an entry of slot 0 changes.
+  void changeGroupOf(const DisplayEntry& entry);
+  // After a change of an element's records, or of any.
+  void changeGroupsOf(uint32_t id);
+  void changeAllGroups();
+
  protected:
   // Empties all slots.
   void clearEntries();
@@ -119,9 +161,13 @@ class EntrySlots : public EntryQueue {
   DisplayEntry* removeChosen(Ids& ids, uint32_t id, FunctionRef<bool(const DisplayEntry&)> chosen);
   void place(RDView& view, DisplayEntry*& first, DisplayEntry*& last, DisplayEntry* placeholder);
   void insertAfter(DisplayEntry* previous, DisplayEntry* first, DisplayEntry* last);
+  void joinGroups(DisplayEntry* previous, DisplayEntry* first, DisplayEntry* last);
+  void leaveGroup(DisplayEntry* previous, const DisplayEntry& entry);
   DisplayEntry* sortedPlace(RDView& view, DisplayEntry* first, DisplayEntry* last);
 
   EntryQueue saved_[count];
+  std::vector<EntryGroup> groups_;
+  std::vector<uint32_t> emptyGroups_;
   RecordPool<DisplayEntry, 300> entries_;
   RecordPool<DisplayEntry, 100> temporaryEntries_;
   Ids ids_, paintIds_;  // of slot 0, and of all others

@@ -95,6 +95,7 @@ int32_t rd_highlightElement(RDElement* element, int32_t on) {
     }
     if (on) break;  // but what a symbology was given while it was on, or took along, ends here
   }
+  if (changed) changeGroupsOf(element);
   return changed;
 }
 void rd_setElemWireMode(RDElement* element, int32_t no_hidden_edges, int32_t no_visible_edges) {
@@ -169,6 +170,7 @@ int32_t rd_selectElementIDsInView(RDView* view, uint32_t count, const uint32_t* 
   for (uint32_t i = 0; list && ids && i < count; ++i)
     list->forEachOf(ids[i], [&](DisplayEntry& entry) {
       if (!matches(entry, clip_ids)) return;
+      list->changeGroupOf(entry);
       entry.select(flags);
       changed = 1;
     });

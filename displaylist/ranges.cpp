@@ -15,6 +15,8 @@ namespace {
 // Unlike std::clamp it takes a value that is not a number for the lower bound.
 float limit(float value, float low, float high) { return !(value > low) ? low : value < high ? value : high; }
 
+Vec3d magnitudes(Vec3d v) { return {std::abs(v.x), std::abs(v.y), std::abs(v.z)}; }
+
 // What of a vector leads down, and up. An endless one may hold no numbers: they count as up.
 Vec3f downOf(Vec3f v) { return {std::min(0.0f, v.x), std::min(0.0f, v.y), std::min(0.0f, v.z)}; }
 Vec3f upOf(Vec3f v) { return {std::max(v.x, 0.0f), std::max(v.y, 0.0f), std::max(v.z, 0.0f)}; }
@@ -165,6 +167,27 @@ uint32_t classifyRange(const RangeRecord& range, RDDrawContext& context, Boundin
   const PixelBox seen = withinViewport(bare, margin.inPixels(view, box), view.viewport);
   if (context.damageRecord) grow(*context.damageRecord, seen);
   return context.recordBands ? screenBandMask(view, seen.x0, seen.y0, seen.x1, seen.y1) : 1;
+}
+
+bool liesOutside(const EntryGroup& group, RDDrawContext& context) {
+  const RDRenderState& view = *context.renderState;
+  if (!group.bounded || !view.rangeCulling) return false;
+  context.prepareElement(group.clipSet, nullptr);
+  const Mat3d& turn = context.placement.rotationD;
+  const Vec3d centre = turn * group.centre + context.placement.translation;
+  Vec3d half = group.half;
+  half.z += std::abs(group.clipSet->depthOffset);  // which lifts what is flat
+  half = {dot(magnitudes(turn[0]), half), dot(magnitudes(turn[1]), half), dot(magnitudes(turn[2]), half)};
+
+  const float depth = view.def.perspective ? view.def.far / view.def.distance : 1;
+  const float pixels = view.lineScale * float(std::max(group.width, 1)) + 1.5f;
+  const double line = std::max(group.worldHalfWidth, pixels * depth / view.pixelsPerUnit[0]);
+  // Ranges of elements are compared as floats.
+  const double rounding = 4e-6 * dot(magnitudes(centre) + half, {1, 1, 1});
+  return std::any_of(view.planes, view.planes + 6, [&](const Plane& plane) {
+    const Vec3d normal = to<double>(plane.normal);
+    return dot(normal, centre - to<double>(plane.point)) + dot(magnitudes(normal), half) < -(line + rounding);
+  });
 }
 
 bool pointInRange3d(const double* r, const double* p) {

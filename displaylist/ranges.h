@@ -9,6 +9,7 @@
 #include "displaylist/element.h"
 #include "displaylist/record_pool.h"
 
+struct EntryGroup;
 struct RDDrawContext;
 struct RDRenderState;
 struct RDView;
@@ -43,6 +44,9 @@ class RangeStack {
 // Sets the context's `insideView` and `subPixel` and grows its damaged region. A range around it that lies wholly
 // inside the view answers for it.
 uint32_t classifyRange(const RangeRecord& range, RDDrawContext& context, BoundingRangeRecord* around = nullptr);
+
+// True only when classifyRange finds that nothing of a group can be seen.
+bool liesOutside(const EntryGroup& group, RDDrawContext& context);
 
 // 12 columns above 12 rows of the viewport, the first one highest.
 uint32_t screenBandMask(const RDRenderState& view, float left, float top, float right, float bottom);

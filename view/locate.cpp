@@ -90,9 +90,12 @@ DisplayEntry* locateWalk(RDView& view, uint32_t bands) {
   RDDrawContext& context = view.drawContext;
   DisplayList& list = *view.currentList;
   DisplayEntry* hit = nullptr;
-  forEachEntry(list, list.paintCursor, [&](DisplayEntry& entry) {
-    const uint32_t shared = entry.bands & bands;
-    if (!(shared & rows) || !(shared & columns)) return Walk::Next;
+  const auto touches = [=](uint32_t others) { return others & bands & rows && others & bands & columns; };
+  const auto passes = [&](EntryGroup& group) {
+    return (group.sameBands && !touches(group.bands)) || liesOutside(group, context);
+  };
+  forEachEntry(list, list.paintCursor, passes, [&](DisplayEntry& entry) {
+    if (!touches(entry.bands)) return Walk::Next;
     if (!view.renderState.wireframeDisplay && entry.matSymb->flags & symb::WireframeOnly) return Walk::Next;
     ElementRecord& record = *entry.record;
     useSymbology(context, resolveSymbology(context, entry.matSymb, false));

@@ -9,6 +9,7 @@
 #include "fx/rdfx.h"
 #include "kelvor/rdglib.h"
 #include "platform/os.h"
+#include "resources/color_table.h"
 #include "resources/symbology.h"
 #include "view/paint.h"
 #include "view/walk.h"
@@ -20,6 +21,13 @@ constexpr uint32_t additiveSlot = 1, transparentSlot = 2, overlaySlot = 3;
 
 // Of DisplayContext::clipMode, and of the codes that say so.
 constexpr uint32_t cutBit = 0x10000000;
+
+constexpr uint32_t anywhere = 0xFFFFFF;  // the bands of an entry after a scroll
+
+bool hasTransparentColours(const ColorTable* table) {
+  constexpr uint32_t opaque = 0xFFFFFF;
+  return table && std::any_of(table->colors.begin(), table->colors.end(), [](uint32_t c) { return c > opaque; });
+}
 
 // In wireframe display an element can keep its edges to itself.
 void setEdgeSwitches(RDDrawContext& context, const ElementRecord& record) {
@@ -70,7 +78,8 @@ class Traversal {
         later_(later) {}
 
   int32_t run(DisplayEntry* previous) {
-    forEachEntry(list_, previous, [this](DisplayEntry& entry) {
+    const auto passes = [this, possible = passesGroups()](EntryGroup& group) { return possible && passesOver(group); };
+    forEachEntry(list_, previous, passes, [this](DisplayEntry& entry) {
       draw(entry);
       return finish(entry);
     });
@@ -79,10 +88,30 @@ class Traversal {
   }
 
  private:
+  // Whether in this walk all that an element can do out of sight is told by its group.
+  bool passesGroups() const {
+    return !later_ && !context_.vectorMode && !context_.meterPass && !context_.shadowPass && !state_.modePass &&
+           !list_.captureCache && !(state_.viewAttributes & ViewBit::SoftLines) &&
+           !(state_.edge.hiddenOptions & EdgeOption::Width);
+  }
+
+  bool passesOver(EntryGroup& group) {
+    const ClipSetEntry* clipSet = group.clipSet;
+    if (group.leavesMarks || !liesOutside(group, context_)) return false;
+    if (clipSet->fillSource || clipSet->stateBits & ClipState::Highlighted) return false;
+    if (group.indexed && hasTransparentColours(context_.colourTable)) return false;
+    if (context_.recordBands) {
+      DisplayList::setBands(group, 0);
+    } else if (view_.paintMode & paint::NoPresent) {
+      DisplayList::setBands(group, anywhere);
+    }
+    return true;
+  }
+
   void draw(DisplayEntry& entry) {
     ElementRecord& record = *entry.record;
     ClipSetEntry& clipSet = *entry.clipSet;
-    if (!later_ && view_.paintMode & paint::NoPresent) entry.bands = 0xFFFFFF;  // scrolled: it may be anywhere now
+    if (!later_ && view_.paintMode & paint::NoPresent) entry.bands = anywhere;
     if (later_ && !list_.captureCache &&
         (context_.passKind == PassKind::Additive || context_.passKind >= PassKind::Blend)) {
       record.flags &= static_cast<uint16_t>(~ElementFlag::Held);
@@ -165,9 +194,22 @@ class Traversal {
 
 }  // namespace
 
-void forEachEntry(DisplayList& list, DisplayEntry* previous, FunctionRef<Walk(DisplayEntry&)> visit) {
+void forEachEntry(DisplayList& list, DisplayEntry* previous, FunctionRef<bool(EntryGroup&)> passes,
+                  FunctionRef<Walk(DisplayEntry&)> visit) {
   DisplayEntry* entry = previous ? previous->queueNext : list.head;
   while (entry) {
+    if (EntryGroup* group = list.groupOf(*entry)) {
+      if (entry == group->first) {
+        for (; group; group = list.groupAfter(*group)) {
+          if (!group->measured) DisplayList::measure(*group);
+          if (!passes(*group)) break;
+          previous = group->last;
+        }
+        if (!group) return;
+        entry = group->first;
+      }
+      DisplayList::spreadBands(*group);
+    }
     // Records lie scattered once a drawing was edited: half of a walk would be waiting for them.
     if (entry->queueNext) __builtin_prefetch(entry->queueNext->record);
     if (entry->isDead()) {

@@ -9,6 +9,7 @@
 struct BoundingRangeRecord;
 struct DisplayEntry;
 struct DisplayList;
+struct EntryGroup;
 
 // Asks the host whether a paint goes on. The callback answers 0 to continue.
 struct Progress {
@@ -22,7 +23,9 @@ enum class Walk {
   Stop,
 };
 // Visits the entries after `previous` (null: from the head) that are not hidden, and reclaims dead ones on the way.
-void forEachEntry(DisplayList& list, DisplayEntry* previous, FunctionRef<Walk(DisplayEntry&)> visit);
+// Groups of them that need no visit are passed over.
+void forEachEntry(DisplayList& list, DisplayEntry* previous, FunctionRef<bool(EntryGroup&)> passes,
+                  FunctionRef<Walk(DisplayEntry&)> visit);
 
 // Draws the entries of the current list: 0, or 100 when the host or a stop request ended it; the bookmark then says
 // where the next paint goes on.

@@ -1,5 +1,5 @@
-// Large drawings as a host has them: short line strips and small shapes, some outside the view, painted, panned,
-// located in and edited.
+// Large drawings as a host has them: short line strips and small shapes, drawn one district after the other, some
+// outside the view, painted, panned, located in and edited.
 
 #include <benchmark/benchmark.h>
 
@@ -44,7 +44,8 @@ struct Drawing {
   RDElement* build(uint32_t i) {
     RDElement* const element = rd_beginElement(cache, i + 1, nullptr);
     rd_setElemMatSymb(element, symbologies[i % symbologies.size()]);
-    const double x = upTo(1500) - 150, y = upTo(1000) - 100;
+    std::minstd_rand district(1 + i / 500);
+    const double x = district() % 1440 + upTo(60) - 150, y = district() % 960 + upTo(40) - 100;
     if (i % 4 == 3) {
       const double corners[] = {x, y, 0, x + 4, y, 0, x + 4, y + 4, 0, x, y + 4, 0};
       rd_addShape(element, 4, corners, 1);
@@ -76,7 +77,7 @@ void paintLarge(benchmark::State& state) {
 }
 BENCHMARK(paintLarge)->Apply(sizes);
 
-// Only the strip that comes into view is drawn: what remains is the walk over all elements.
+// Only the strip that comes into view is drawn. Scattered, what remains is the walk over all elements.
 void panLarge(benchmark::State& state) {
   Drawing drawing(1'000'000, 1, state.range(0));
   drawing.paint();
