@@ -58,6 +58,8 @@ void RDView::setUpLights() {
   const DisplayList* const list = renderState.phongDisplay ? mainList.get() : currentList;
   LightRecord* first = list ? list->lights.head() : nullptr;
   if (settings().defaultlights || (paintMode & paint::Dynamic && settings().dlights == 0)) first = nullptr;
+  // A viewlet takes over what was measured, not what was estimated from the lights of its parent.
+  if (parent && !renderState.tone.known) renderState.tone.current = 0;
   if (first && !(paintMode & paint::LightsReady)) {
     bool white = isWhite(*first);
     for (LightRecord* light = first->next; light; light = light->next) {

@@ -113,6 +113,26 @@ TEST(Lights, ShineAlikeHoweverTheSceneWasTurned) {
   EXPECT_EQ(pictures[1].differences(pictures[0]), 0u);
 }
 
+TEST(Lights, ShineAlikeInAViewletWhateverItsParentShowed) {
+  Scene scene;
+  const float bright[] = {1.8f, 1.8f, 1.8f}, strong[] = {4, 4, 4};
+  const double down[] = {0.2, 0.1, -1}, middle[] = {32, 24, 0};
+  rd_addSolarLight(scene.view, strong, down);
+  RDView* const viewlet = rd_createView();
+  ASSERT_EQ(rd_attachViewlet(scene.view, viewlet, middle, 40, 30, nullptr, nullptr), 0);
+  rd_viewSmooth(viewlet, 0, 0);
+  rd_addSolarLight(viewlet, bright, down);
+  rd_assignElementToView(viewlet, scene.makeSquare(0x305030, -500, -500, 1500), 0);
+  scene.square(0x808080, 2, 2);
+  const uint32_t seen = scene.paint().at(32, 24);
+  EXPECT_NE(seen, seenWhite);
+  rd_viewSmooth(scene.view, 0, 0);
+  EXPECT_EQ(scene.paint().at(32, 24), seen);
+  rd_viewWireframe(scene.view, 0, 0);
+  EXPECT_EQ(scene.paint().at(32, 24), seen);
+  rd_deleteView(viewlet);
+}
+
 TEST(Lights, ShineInMeteredPaints) {
   const double fromTheEye[] = {0, 0, 1};
   float average[2] = {};
