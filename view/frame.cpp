@@ -48,6 +48,8 @@ void startFrame(RDView& view, RDWindowContext& window, uint32_t flags, const Rec
   view.frameOpen = area.w >= 1 && area.h >= 1;
   if (!view.frameOpen) return;
 
+  // The window's border may cut a viewlet in a whole frame.
+  const bool wholeViewlet = !view.windowContext && !(view.paintMode & paint::Partial);
   context.altFx = view.paintMode & paint::IntoTexture;
   if (view.paintMode & paint::Metered) {
     context.meterPass = true;
@@ -66,7 +68,8 @@ void startFrame(RDView& view, RDWindowContext& window, uint32_t flags, const Rec
     std::copy_n(state.pixelTol, 4, state.savedPixelTol);
     for (float& tolerance : state.pixelTol) tolerance *= state.displayTolerance2;
   }
-  context.recordBands = form == FrameForm::Window && !(view.paintMode & (paint::Stepwise | paint::Partial));
+  const bool complete = wholeViewlet || !(view.paintMode & paint::Partial);
+  context.recordBands = form == FrameForm::Window && complete && !(view.paintMode & paint::Stepwise);
 
   {
     const Restore clip(window.clipRect, ownArea(view, window));

@@ -16,13 +16,14 @@ namespace {
 
 constexpr uint32_t locatesEdges = 1, locatesFaces = 4, locatesSurfaces = 8;  // of RDDrawContext::locate.mode
 
-// The pixels of the view around the cursor.
-Rect apertureOf(const Rect& port, const double* point, double radius) {
+// The pixels around the cursor in which the view can be seen.
+Rect apertureOf(const RDView& view, const double* point, double radius) {
   const auto x = static_cast<float>(point[0]), y = static_cast<float>(point[1]), r = static_cast<float>(radius);
-  const int32_t left = std::max(toPixel(x - r - 0.5f), port.x), top = std::max(toPixel(y - r - 0.5f), port.y);
-  const int32_t right = std::min(toPixel(x + r + 0.5f) + 1, port.x + port.w);
-  const int32_t bottom = std::min(toPixel(y + r + 0.5f) + 1, port.y + port.h);
-  return {left, top, right - left, bottom - top};
+  const int32_t left = toPixel(x - r - 0.5f), top = toPixel(y - r - 0.5f);
+  const Rect around{left, top, toPixel(x + r + 0.5f) - left + 1, toPixel(y + r + 0.5f) - top + 1};
+  const Rect inView = intersection(around, view.renderState.viewport);
+  const RDWindowContext* const window = windowOf(&view);
+  return window ? intersection(inView, {0, 0, window->width, window->height}) : inView;
 }
 
 // While it lives, drawing in the view locates. A view with an open frame or capture cannot, nor one that locates;
@@ -31,7 +32,7 @@ class LocateMode {
  public:
   LocateMode(RDView& view, const double* point, double radius, bool surfaces)
       : view_(view),
-        box_(apertureOf(view.renderState.viewport, point, radius)),
+        box_(apertureOf(view, point, radius)),
         ready_(isFree(view) && box_.w > 0 && box_.h > 0),
         inUse_(&view) {
     if (!ready_) return;

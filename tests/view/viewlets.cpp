@@ -51,6 +51,18 @@ TEST(Viewlets, ArePaintedInTheirPlace) {
   rd_deleteView(scene.viewlet);
 }
 
+TEST(Viewlets, AreSearchedWhereTheWindowCutsThem) {
+  WithViewlet scene;
+  scene.squareInside(red, 6, 1, 3);
+  scene.squareInside(red, 0.5, 1, 1);
+  ASSERT_EQ(scene.attach(5, 24), 0);
+  scene.paint();
+  rd_bookmark(scene.viewlet, 0, 0);
+  const double inside[] = {7, 27}, atBorder[] = {0, 27};
+  EXPECT_EQ(rd_locate(scene.viewlet, atBorder, 4, 0, nullptr, nullptr), nullptr) << "the square beside the window";
+  EXPECT_NE(rd_locate(scene.viewlet, inside, 1, 0, nullptr, nullptr), nullptr);
+}
+
 TEST(Viewlets, GiveUpAWindowOfTheirOwn) {
   WithViewlet scene;
   Scene own;
