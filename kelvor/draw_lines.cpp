@@ -1,5 +1,6 @@
 // Draws points and lines.
 #include <algorithm>
+#include <cmath>
 #include <limits>
 #include <utility>
 
@@ -62,25 +63,38 @@ void RDKelvor::drawSegment(size_t a, size_t b, bool strip) {
   if (set_.clipCodesValid) {
     const uint8_t codeA = clipCodes_[a], codeB = clipCodes_[b];
     if (codes & NotFinite) return;
-    if (codeA & codeB) {
+    if (codeA & codeB & ~Sides) {
       pattern_ = after;
       return;
     }
     if (codes & Sides && !dashed) {
       const kelvor::Projection& p = projection_;
-      const auto distances = [&p](const Corner& c, float* d) {
-        if (p.perspective)
-          d[0] = c.x + c.z, d[1] = c.z - c.x, d[2] = c.y + c.z, d[3] = c.z - c.y;
-        else
-          d[0] = c.x - p.left, d[1] = p.right - c.x, d[2] = c.y - p.top, d[3] = p.bottom - c.y;
+      const bool deep = p.perspective;
+      const float wA = deep ? from.z : 1, wB = deep ? to.z : 1, sx = deep ? p.halfWidth : 1,
+                  sy = deep ? p.halfHeight : 1;
+      const bool steep = std::fabs(to.y * wA - from.y * wB) * sy > std::fabs(to.x * wA - from.x * wB) * sx;
+      // A line that lies up to half a pixel beside the view covers the pixels along its border.
+      const float besideX = steep ? 0.5f : 0, besideY = steep ? 0 : 0.5f;
+      const auto outcode = [&](const Corner& c, float* d) {
+        if (deep) {
+          const float x = c.z + c.z * besideX / sx, y = c.z + c.z * besideY / sy;
+          d[0] = x + c.x, d[1] = x - c.x, d[2] = y + c.y, d[3] = y - c.y;
+        } else {
+          d[0] = c.x - (p.left - besideX), d[1] = p.right + besideX - c.x;
+          d[2] = c.y - (p.top - besideY), d[3] = p.bottom + besideY - c.y;
+        }
+        uint32_t code = 0;
+        for (uint32_t k = 0; k < 4; ++k) code |= uint32_t(d[k] < 0) << k;
+        return code;
       };
       float da[4], db[4];
-      distances(from, da), distances(to, db);
-      const SegmentCut cut = cutSegment(codeA & Sides, da, codeB & Sides, db);
+      const uint32_t sidesA = outcode(from, da), sidesB = outcode(to, db);
+      if (sidesA & sidesB) return;
+      const SegmentCut cut = cutSegment(sidesA, da, sidesB, db);
       if (!cut) return;
       const Corner start = from;
-      if (codeA & Sides) from = cutEnd(from, to, cut.a);
-      if (codeB & Sides) to = cutEnd(to, start, cut.b);
+      if (sidesA) from = cutEnd(from, to, cut.a);
+      if (sidesB) to = cutEnd(to, start, cut.b);
     }
     if (undivided) divide(from), divide(to);
   }

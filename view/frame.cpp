@@ -30,7 +30,7 @@ bool isPartial(const RDView& view, const RDWindowContext& window, const Rect& ar
 // The side planes lie a pixel outside the area, so that lines along its edge are whole.
 Rect widened(const RDView& view, const Rect& area) {
   const Rect& viewport = view.renderState.viewport;
-  if (!(view.paintMode & paint::Partial) || view.renderState.plotRotated || view.paintMode & paint::Plot) return area;
+  if (view.renderState.plotRotated) return area;
   const int32_t left = area.x > viewport.x, top = area.y > viewport.y;
   return {area.x - left, area.y - top, area.w + left + 1, area.h + top + 1};
 }
@@ -56,7 +56,7 @@ void startFrame(RDView& view, RDWindowContext& window, uint32_t flags, const Rec
     state.tone.current = state.tone.known = 0;
   }
   if (form == FrameForm::Plot) {
-    state.setSidePlanes(area);
+    state.setSidePlanes(widened(view, area));
   } else {
     if (isPartial(view, window, area)) view.paintMode |= paint::Partial;
     if (view.paintMode & paint::Partial || state.plotRotated) state.setSidePlanes(widened(view, area));

@@ -114,6 +114,28 @@ TEST(Stepwise, DrawsTheTilesOfAPlot) {
   EXPECT_EQ(tile(rdi_beginPaintTiled(scene.view, 0, fromTop, size)).differences(painted), 0u);
 }
 
+TEST(Stepwise, LosesNoLineBetweenTheTilesOfAPlot) {
+  const double eye[] = {40, 24, 50}, ahead[] = {0, 0, -1}, up[] = {0, 1, 0}, size[] = {40, 48};
+  const float paper[] = {1, 1, 1};
+  for (const int perspective : {0, 1})
+    for (const double x : {39.55, 39.65, 39.85, 40.15, 40.35, 40.45}) {
+      Scene scene;
+      ASSERT_EQ(rd_assignPlot(scene.view, 80, 48, 0, 0, 0, 0, 1, 0, 1, 40, 48, paper), 0);
+      rd_defineCamera(scene.view, eye, ahead, up, -40, 40, -24, 24, 40, 60, 50, perspective);
+      const double ends[] = {x, 4, 0, x, 44, 0};
+      scene.element(rd_defineMatSymb(0, 0, 1, 0), [&](RDElement* e) { rd_addLineStrip(e, 2, ends); });
+      size_t painted = 0;
+      for (const double left : {0, 40}) {
+        const double origin[] = {left, 0};
+        ASSERT_EQ(rd_plotTile(scene.view, 0, origin, size), 0);
+        Picture tile{40, 48, std::vector<uint32_t>(40 * 48)};
+        rd_copyHealToBGRA(scene.view, 0, 0, 4 * 40, 40, 48, tile.pixels.data());
+        painted += 40 * 48 - tile.count(seenWhite);
+      }
+      EXPECT_NEAR(double(painted), 41, 1) << perspective << ' ' << x;
+    }
+}
+
 TEST(Stepwise, AWholePaintEndsTheOpenFrame) {
   Scene scene;
   scene.square(red, 5, 5);
