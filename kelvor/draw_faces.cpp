@@ -4,10 +4,10 @@
 
 #include "base/restore.h"
 #include "base/rings.h"
-#include "fx/tess_lists.h"
 #include "kelvor/raster/selection.h"
 #include "kelvor/raster/shape.h"
 #include "kelvor/rdkelvor.h"
+#include "kelvor/tess_lists.h"
 
 using kelvor::Corner;
 using kelvor::CornerKind;

@@ -6,17 +6,18 @@
 
 #include "base/clip_params.h"
 #include "base/point_array.h"
-#include "fx/tess_lists.h"
 #include "kelvor/raster/line.h"
 #include "kelvor/raster/point.h"
 #include "kelvor/raster/selection.h"
 #include "kelvor/rdkelvor.h"
+#include "kelvor/tess_lists.h"
 
 using kelvor::Corner;
 using kelvor::ClipCode::Far;
 using kelvor::ClipCode::Near;
 using kelvor::ClipCode::NotFinite;
 using kelvor::ClipCode::Sides;
+namespace Ask = kelvor::Ask;
 
 namespace {
 
@@ -105,12 +106,14 @@ void RDKelvor::drawSegment(size_t a, size_t b, bool strip) {
 
 void RDKelvor::prepareWideLines() {
   const bool patterned = linePatternMask_ || state_.smoothed;
-  const uint32_t word = featureWord_ | (patterned && !equalDepthPass_ ? 0x8000 : 0);
+  const uint32_t word = featureWord_ | (patterned && !equalDepthPass_ ? Ask::PatternCutout : 0);
   const kelvor::Features f = kelvor::wideLineFeatures(word, texel_, patterned, colours_ != nullptr, multiplyPass_);
   kelvor::KelvorDrawState s = state_;
-  s.lineWidth = float(pointSize_);
+  s.lineWidth = float(lineWidth_);
   const bool covers = f.texel == kelvor::Texel::Pattern || f.texel == kelvor::Texel::Gap;
-  if (covers) s.alphaTestScale = 1, s.alphaTestRef = word & 0xC000 ? 0 : -std::numeric_limits<float>::infinity();
+  if (covers)
+    s.alphaTestScale = 1,
+    s.alphaTestRef = word & (Ask::TextureCutout | Ask::PatternCutout) ? 0 : -std::numeric_limits<float>::infinity();
   wideLine_.begin(s, f, f.texel != kelvor::Texel::None && !covers, linePatternMask_, pattern_.scale());
   wideLine_.reset(false);
 }
@@ -209,12 +212,12 @@ void RDKelvor::drawIndexedLines(uint32_t flags, size_t indexCount, const uint16_
 
 void RDKelvor::drawPoints() {
   guarded([&] {
-    if (pointSize_ <= 0 || !prepareDraw(0)) return;
-    const bool single = pointSize_ == 1;
-    kelvor::Disc disc{std::min(pointSize_, 1 << 29), pointShape == 1, nullptr};
+    if (lineWidth_ <= 0 || !prepareDraw(0)) return;
+    const bool single = lineWidth_ == 1;
+    kelvor::Disc disc{std::min(lineWidth_, 1 << 29), pointShape == 1, nullptr};
     if (!single) {
       if (pointShape != 0 && pointShape != 1) return;
-      if (pointSize_ <= 32) state_.ramp = sqrtTable();
+      if (lineWidth_ <= 32) state_.ramp = sqrtTable();
       const size_t room = disc.room(state_.clip);
       if (discWeights_.size() < room) discWeights_.resize(room);
       disc.weights = discWeights_.data();
@@ -225,7 +228,7 @@ void RDKelvor::drawPoints() {
         (single ? kelvor::pixelPoints
                 : kelvor::discPoints)[kelvor::number(kelvor::lineFeatures(featureWord_, colours_, !single))];
     // A disc may reach into the view from outside.
-    const float reach = float(pointSize_) * 0.5f / view_.pixelsPerUnit;
+    const float reach = float(lineWidth_) * 0.5f / view_.pixelsPerUnit;
     const auto hidden = [&](size_t i) {
       const uint8_t code = clipCodes_[i];
       if (!code || single || !(code & Sides) || code & NotFinite) return code != 0;

@@ -179,7 +179,7 @@ class RDKelvor : public RDGlib {
     kelvor::Corner from, to;
     bool drawn = false, whole = false, endIsCut = false;
   };
-  bool isWide() const { return pointSize_ != 1; }
+  bool isWide() const { return lineWidth_ != 1; }
   void prepareWideLines();
   WideSegment wideSegment(size_t a, size_t b) const;
   void drawWideStrip(uint32_t flags);
@@ -205,7 +205,7 @@ class RDKelvor : public RDGlib {
 
   // What the setters leave.
   float colour_[4] = {1, 1, 1, 1};
-  int pointSize_ = 1;  // and width of lines
+  int lineWidth_ = 1;  // and size of points
   uint32_t linePatternMask_ = 0;
   bool ignoresVertexColours_ = false;
   int blendMode_ = 0;

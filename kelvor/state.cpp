@@ -74,7 +74,7 @@ void RDKelvor::init() {
 
 void RDKelvor::beginFrame(RDDrawContext* context) {
   bindView(context);
-  pointSize_ = 1, linePatternMask_ = 0, ignoresVertexColours_ = false, texture_ = nullptr;
+  lineWidth_ = 1, linePatternMask_ = 0, ignoresVertexColours_ = false, texture_ = nullptr;
   std::fill_n(colour_, 4, 1.0f);
   depthTest_ = true, depthWriteFlag = 1;
   const float* c = kelvor::readBackground(*context);
@@ -89,7 +89,7 @@ void RDKelvor::beginFrame(RDDrawContext* context) {
 void RDKelvor::endFrame() { context_ = nullptr, set_ = {}; }
 
 void RDKelvor::setColor(const float* rgba) { std::copy_n(rgba, 4, colour_); }
-void RDKelvor::setLineWidth(int width) { pointSize_ = width; }
+void RDKelvor::setLineWidth(int width) { lineWidth_ = width; }
 void RDKelvor::setLineStyle(uint32_t pattern) { linePatternMask_ = pattern; }
 void RDKelvor::setMode(int mode) { ignoresVertexColours_ = mode != 0; }
 void RDKelvor::applyMaterial() { lighting_.materialChanged(); }

@@ -3,8 +3,8 @@
 #include <cmath>
 
 #include "base/rings.h"
-#include "fx/tess_lists.h"
 #include "kelvor/rdkelvor.h"
+#include "kelvor/tess_lists.h"
 
 using kelvor::unit;
 

@@ -4,8 +4,8 @@
 #include <cmath>
 #include <filesystem>
 
-#include "fx/tess_lists.h"
 #include "kelvor/raster/convert.h"
+#include "kelvor/tess_lists.h"
 #include "tests/kelvor/painter.h"
 
 namespace {
