@@ -55,6 +55,7 @@ struct Margin {
     if (!symbology) return;
     world = symbology->flags & symb::WorldWidth;
     size = world ? std::max(symbology->startHalfWorldWidth, symbology->endHalfWorldWidth) : symbology->halfWidth + 1;
+    if (symbology->extSymbology) size *= 4;  // mitres and caps
   }
   float inView(const RDRenderState& view, const ViewBox& box) const {
     if (world) return size;

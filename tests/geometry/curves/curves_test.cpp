@@ -365,6 +365,18 @@ TEST(WideLines, ThinnerThanAPixelStayThinWhereTheyTurnBack) {
   EXPECT_LT(side.paint().count(red), 100u);
 }
 
+TEST(WideLines, MitresAreWholeInAPartThatIsPaintedAgain) {
+  BoundView window(width, height);
+  rd_defineLineFinishes(4, 0, 2, 0);
+  const double corner[] = {70, 40, 0, 100, 120, 0, 130, 40, 0}, origin[] = {0, 135}, size[] = {width, 30};
+  window.element(rd_defineMatSymbExt(0x0000C0, 0, 20, 0, 0, 0, 0, 4, 0),
+                 [&](RDElement* e) { rd_addLineStrip(e, 3, corner); });
+  const Picture whole = window.paint();
+  EXPECT_EQ(whole.at(100, 140), red);
+  rd_paint(window.view, 9, origin, size, 1);
+  EXPECT_EQ(window.picture().differences(whole), 0u);
+}
+
 TEST(WideLines, TaperAndDashAlongTheirLength) {
   BoundView view(width, height);
   const double line[] = {20, 50, 0, 180, 50, 0}, dashed[] = {20, 120, 0, 180, 120, 0};
