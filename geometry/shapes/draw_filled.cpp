@@ -4,6 +4,7 @@
 #include "display/display_context.h"
 #include "displaylist/element.h"
 #include "fx/rdfx.h"
+#include "kelvor/rdglib.h"
 #include "view/draw_context.h"
 
 FillDecision decideFill(RDDrawContext& context, int16_t fill, bool flat) {
@@ -30,6 +31,26 @@ FillDecision decideFill(RDDrawContext& context, int16_t fill, bool flat) {
   return d;
 }
 
+namespace {
+
+// Soft lines mix with what is there: that shall be their own fill, not what lies behind it.
+void fillBelowSoftLines(RDDrawContext& context, FunctionRef<void()> fill) {
+  const bool paints = context.glib && !context.vectorMode && !context.locate.mode;
+  if (!paints || !context.renderState->smoothLines || context.edgesOn || !context.lineMethod ||
+      context.passKind != PassKind::None)
+    return;
+  context.useFill(nullptr);
+  if (context.blending) return;
+  RDGlib& glib = *context.glib;
+  const Restore depthWrite(glib.depthWriteFlag, 0);
+  glib.ensureBlendOn();  // what does not blend always has depth, which would hide the lines
+  fill();
+  glib.ensureBlendOff();
+  context.currentState = 0;
+}
+
+}  // namespace
+
 void drawFilledArea(RDDrawContext& context, const FillDecision& d, FunctionRef<void()> outline,
                     FunctionRef<void()> fill) {
   RDFX& fx = *context.fx;
@@ -47,6 +68,7 @@ void drawFilledArea(RDDrawContext& context, const FillDecision& d, FunctionRef<v
   if (outlineMode) fx.setOutlineMode(true);
 
   if (both) {
+    fillBelowSoftLines(context, fill);
     fx.setEdgePass(1), edgePass = 1;
     outline();
   } else if (d.boundary) {

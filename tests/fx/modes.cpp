@@ -226,18 +226,35 @@ TEST(ShownEdges, AreWholeWhereTheirFacesAreSeen) {
 // Outlines with a width of the drawing itself are triangles in the plane of the fill.
 TEST(Outlines, LieOverTheirOwnFill) {
   for (const double tilt : {0.0, 0.02, 0.5}) {
-    const auto red = [tilt](int fill) {
+    const auto red = [tilt](int fill, int pixels) {
       BoundView window(W, H);
       const double p0[] = {0, 0, -99}, p1[] = {W, 0, -99}, p2[] = {0, H, tilt * H - 99}, p3[] = {0, 0, 199};
       rd_defineFrustum(window.view, p0, p1, p2, p3, 1);
       rd_viewWireframe(window.view, 0, 1);
-      window.element(rd_defineMatSymbExt(0x0000FF, 0xFFC080, 0, 0, 8, 8, 0, 0, 0), [fill](RDElement* e) {
+      window.element(rd_defineMatSymbExt(0x0000FF, 0xFFC080, pixels, 0, 8, 8, 0, 0, 0), [fill](RDElement* e) {
         const double points[] = {30, 30, 0, 120, 30, 0, 120, 90, 0, 50, 90, 0};
         rd_addShape(e, 4, points, uint16_t(fill));
       });
       return window.paint().count(0xFF0000);
     };
-    EXPECT_EQ(red(1), red(0)) << tilt;
+    for (const int pixels : {0, 8}) EXPECT_EQ(red(1, pixels), red(0, pixels)) << tilt;
+  }
+}
+
+TEST(Outlines, OfSoftLinesShowNoPaperBeforeTheirFill) {
+  for (const int width : {1, 3}) {
+    BoundView window(W, H);
+    rd_viewWireframe(window.view, 0, 1);
+    window.element(rd_defineMatSymb(0x0000C0, 0xC08020, width, 0), [](RDElement* e) {
+      const double points[] = {20, 20, 0, 120, 32, 0, 108, 90, 0, 30, 80, 0};
+      rd_addShape(e, 4, points, 1);
+    });
+    const Picture picture = window.paint();
+    for (int y = 40; y < 75; ++y) {
+      int changes = 0;  // from paper to shape and back
+      for (int x = 1; x < W; ++x) changes += (picture.at(x - 1, y) == 0xFFFFFF) != (picture.at(x, y) == 0xFFFFFF);
+      EXPECT_EQ(changes, 2) << width << ' ' << y;
+    }
   }
 }
 
