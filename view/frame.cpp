@@ -173,7 +173,6 @@ int32_t endFrame(RDView& view) {
     }
     if (context.pixelMode) {
       context.pixelMode = false;
-      context.preparedEntry = nullptr;
       state.restoreDefinition();
     }
     context.shadowPass = ShadowPass::None;
