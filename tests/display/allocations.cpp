@@ -1,10 +1,11 @@
 // Counts what the program takes from the heap.
+#include <atomic>
 #include <cstdlib>
 #include <new>
 
 #include "tests/display/scene.h"
 
-size_t allocations = 0;
+std::atomic<size_t> allocations;
 
 void* operator new(size_t size) {
   ++allocations;

@@ -311,5 +311,5 @@ TEST(Roads, ASteadyFrameTakesNoMemory) {
   frame();
   allocations = 0;
   frame();
-  EXPECT_EQ(allocations, 0u);
+  EXPECT_EQ(allocations.load(), 0u);
 }

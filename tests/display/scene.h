@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <cmath>
 #include <cstring>
 #include <initializer_list>
@@ -16,7 +17,7 @@
 #include "view/draw_context.h"
 
 // How often memory was taken from the heap so far.
-extern size_t allocations;
+extern std::atomic<size_t> allocations;
 
 struct Scene {
   RDRenderState view;
