@@ -2,6 +2,7 @@
 #include <benchmark/benchmark.h>
 #include <sched.h>
 
+#include <array>
 #include <optional>
 #include <random>
 
@@ -69,9 +70,7 @@ void faces(benchmark::State& state) {
 }
 BENCHMARK(faces)
     ->ArgNames({"box", "kind", "view", "floats"})
-    ->ArgsProduct({{4, 10, 40, 300}, {Opaque, Blended, Lit, Textured}, {Parallel}, {0}})
-    ->ArgsProduct({{10, 300}, {Opaque, Blended, Lit, Textured}, {Parallel}, {1}})
-    ->ArgsProduct({{10, 300}, {Opaque, Textured}, {Perspective, NearTheEye}, {0}})
+    ->ArgsProduct({{4, 10, 40, 300}, {Opaque, Blended, Lit, Textured}, {Parallel, Perspective, NearTheEye}, {0, 1}})
     ->UseRealTime();
 
 // The routines alone: one column after the other, and as this processor does it.
@@ -97,10 +96,8 @@ void columns(benchmark::State& state) {
     Corner corners[3] = {};
     for (int k = 0; k < 3; ++k) {
       Corner& c = corners[k];
-      c.x = x + size * (k == 0   ? 0
-                        : k == 1 ? 1
-                                 : 0.4f),
-      c.y = y + size * 0.35f * float(k), c.z = 0.5f + 0.1f * float(k);
+      c.x = x + size * std::array{0.0f, 1.0f, 0.4f}[size_t(k)], c.y = y + size * 0.35f * float(k);
+      c.z = 0.5f + 0.1f * float(k);
       std::fill_n(c.diffuse, 3, c.z);
     }
     shapes.push_back(face(corners, 3, s.clip));
