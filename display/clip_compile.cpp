@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "view/render_state.h"
+#include "draw/render_state.h"
 
 namespace {
 

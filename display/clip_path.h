@@ -10,7 +10,7 @@
 #include "base/vec.h"
 #include "display/point_set.h"
 #include "display/visible_region.h"
-#include "fx/rdfx.h"
+#include "draw/rdfx.h"
 
 struct RDDrawContext;
 

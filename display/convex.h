@@ -7,7 +7,7 @@
 
 #include "base/vec.h"
 #include "display/clip_compile.h"
-#include "display/project.h"
+#include "draw/project.h"
 
 // The number of the plane that made an edge or a face; none for those of the region that was cut.
 constexpr int32_t noPlane = -1;

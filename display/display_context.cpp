@@ -6,9 +6,9 @@
 #include "display/clip_path.h"
 #include "display/point_set.h"
 #include "display/visible_region.h"
-#include "fx/rdfx.h"
+#include "draw/rdfx.h"
 #include "resources/symbology.h"
-#include "view/draw_context.h"
+#include "draw/draw_context.h"
 
 namespace {
 

@@ -5,8 +5,8 @@
 #include <cmath>
 #include <type_traits>
 
-#include "view/draw_context.h"
-#include "view/thinning.h"
+#include "draw/draw_context.h"
+#include "draw/thinning.h"
 
 float halfPixel(const RDDrawContext& context, float z) {
   const RDRenderState& view = *context.renderState;

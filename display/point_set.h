@@ -7,7 +7,7 @@
 
 #include "base/point_array.h"
 #include "base/vec.h"
-#include "display/project.h"
+#include "draw/project.h"
 
 struct RDDrawContext;
 

@@ -4,8 +4,8 @@
 #include <array>
 #include <cmath>
 
-#include "view/paint_mode.h"
-#include "view/render_state.h"
+#include "draw/paint_mode.h"
+#include "draw/render_state.h"
 
 namespace {
 

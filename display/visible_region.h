@@ -7,7 +7,7 @@
 
 #include "display/clip_compile.h"
 #include "display/convex.h"
-#include "display/project.h"
+#include "draw/project.h"
 
 struct RDRenderState;
 

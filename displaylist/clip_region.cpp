@@ -5,8 +5,8 @@
 #include <vector>
 
 #include "displaylist/clips.h"
-#include "view/paint_mode.h"
-#include "view/render_state.h"
+#include "draw/paint_mode.h"
+#include "draw/render_state.h"
 
 namespace {
 

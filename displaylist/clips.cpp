@@ -8,7 +8,7 @@
 
 #include "display/clip_compile.h"
 #include "displaylist/display_list.h"
-#include "view/paint_mode.h"
+#include "draw/paint_mode.h"
 
 namespace {
 

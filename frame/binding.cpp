@@ -5,7 +5,7 @@
 #include "frame/copy_frame.h"
 #include "frame/frame.h"
 #include "frame/graphics_context.h"
-#include "frame/startup.h"
+#include "system/startup.h"
 #include "kelvor/rdkelvor.h"
 #include "view/view.h"
 

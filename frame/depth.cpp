@@ -3,9 +3,9 @@
 #include <algorithm>
 
 #include "frame/area.h"
-#include "frame/device_caps.h"
+#include "draw/device_caps.h"
 #include "frame/frame.h"
-#include "kelvor/rdglib.h"
+#include "draw/rdglib.h"
 #include "view/view.h"
 
 namespace {

@@ -3,8 +3,8 @@
 #include "frame/graphics_context.h"
 
 #include "frame/frame.h"
-#include "frame/log.h"
-#include "frame/settings.h"
+#include "system/log.h"
+#include "system/settings.h"
 #include "frame/window_context.h"
 #include "kelvor/rdkelvor.h"
 #include "platform/machine.h"

@@ -6,7 +6,7 @@
 #include <string>
 #include <vector>
 
-#include "frame/device_caps.h"
+#include "draw/device_caps.h"
 #include "platform/window.h"
 
 class RDKelvor;

@@ -5,7 +5,7 @@
 #include "frame/frame.h"
 #include "frame/graphics_context.h"
 #include "kelvor/rdkelvor.h"
-#include "view/draw_context.h"
+#include "draw/draw_context.h"
 
 void ensureToneMap(RDRenderState& state) {
   ToneTerms& tone = state.tone;

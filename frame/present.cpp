@@ -6,8 +6,8 @@
 #include "frame/area.h"
 #include "frame/copy_frame.h"
 #include "frame/frame.h"
-#include "frame/startup.h"
-#include "kelvor/rdglib.h"
+#include "system/startup.h"
+#include "draw/rdglib.h"
 #include "view/view.h"
 
 namespace {

@@ -1,13 +1,13 @@
 // rd_init and the small functions of the library as a whole.
 
-#include "frame/startup.h"
+#include "system/startup.h"
 
 #include "displaylist/cache.h"
 #include "frame/graphics_context.h"
-#include "frame/log.h"
-#include "frame/settings.h"
-#include "frame/system_info.h"
-#include "frame/system_report.h"
+#include "system/log.h"
+#include "system/settings.h"
+#include "system/system_info.h"
+#include "system/system_report.h"
 #include "platform/machine.h"
 #include "resources/symbology.h"
 #include "view/view.h"

@@ -5,7 +5,7 @@
 #include <new>
 
 #include "frame/graphics_context.h"
-#include "frame/startup.h"
+#include "system/startup.h"
 
 std::unique_ptr<RDSoftwareSurface> RDSoftwareSurface::make(int32_t width, int32_t height, bool withStencil) {
   if (width <= 0 || height <= 0) return nullptr;

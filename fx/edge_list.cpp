@@ -3,7 +3,7 @@
 #include <new>
 #include <stdexcept>
 
-#include "frame/log.h"
+#include "system/log.h"
 
 namespace {
 

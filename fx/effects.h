@@ -10,10 +10,10 @@
 #include "fx/helper.h"
 #include "fx/kelvor_sink.h"
 #include "fx/locate.h"
-#include "fx/rdfx.h"
+#include "draw/rdfx.h"
 #include "fx/vector_output.h"
-#include "kelvor/rdglib.h"
-#include "view/draw_context.h"
+#include "draw/rdglib.h"
+#include "draw/draw_context.h"
 
 // Draws without blending for a while.
 class BlendOff {

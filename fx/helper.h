@@ -7,7 +7,7 @@
 #include <vector>
 
 #include "fx/edge_list.h"
-#include "fx/rdfx.h"
+#include "draw/rdfx.h"
 #include "fx/silhouette.h"
 
 class RDFXImp;

@@ -1,7 +1,7 @@
 #include "fx/kelvor_sink.h"
 
 #include "kelvor/rdkelvor.h"
-#include "view/draw_context.h"
+#include "draw/draw_context.h"
 
 void KelvorSink::points(const PointArray& points, const uint8_t* colours) {
   RDKelvor* kelvor = context_->softTarget;

@@ -3,7 +3,7 @@
 
 #include <algorithm>
 
-#include "view/thinning.h"
+#include "draw/thinning.h"
 
 namespace {
 

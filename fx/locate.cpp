@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "base/clip_params.h"
-#include "view/draw_context.h"
+#include "draw/draw_context.h"
 
 namespace {
 

@@ -3,7 +3,7 @@
 #include <functional>
 
 #include "fx/effects.h"
-#include "view/thinning.h"
+#include "draw/thinning.h"
 
 namespace {
 

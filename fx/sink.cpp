@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "view/thinning.h"
+#include "draw/thinning.h"
 
 void toView(const RDDrawContext& context, const PointArray& points, bool transform, std::vector<Vec3f>& out) {
   out.resize(points.size());

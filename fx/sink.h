@@ -7,7 +7,7 @@
 
 #include "base/vec.h"
 #include "fx/edge_list.h"
-#include "fx/rdfx.h"
+#include "draw/rdfx.h"
 
 // How the following primitives are drawn. Every draw operation leaves the options as it found them.
 struct DrawOptions {

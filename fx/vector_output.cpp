@@ -1,8 +1,8 @@
 #include "fx/vector_output.h"
 
 #include "base/clip_params.h"
-#include "display/project.h"
-#include "view/draw_context.h"
+#include "draw/project.h"
+#include "draw/draw_context.h"
 
 void VectorSink::Batch::send() {
   if (opCount_ > 0) send_(int32_t(opCount_), ops_, &points_[0].x, int32_t(context_.entryGroup));

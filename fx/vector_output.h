@@ -2,7 +2,7 @@
 #pragma once
 
 #include "fx/sink.h"
-#include "view/render_state.h"
+#include "draw/render_state.h"
 
 class VectorSink : public Sink {
  public:

@@ -7,7 +7,7 @@
 #include "kelvor/raster/selection.h"
 #include "kelvor/raster/shape.h"
 #include "kelvor/rdkelvor.h"
-#include "kelvor/tess_lists.h"
+#include "draw/tess_lists.h"
 
 using kelvor::Corner;
 using kelvor::CornerKind;

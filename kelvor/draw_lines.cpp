@@ -10,7 +10,7 @@
 #include "kelvor/raster/point.h"
 #include "kelvor/raster/selection.h"
 #include "kelvor/rdkelvor.h"
-#include "kelvor/tess_lists.h"
+#include "draw/tess_lists.h"
 
 using kelvor::Corner;
 using kelvor::ClipCode::Far;

@@ -13,11 +13,11 @@
 #include "base/vec.h"
 #include "kelvor/face_queue.h"
 #include "kelvor/lighting.h"
-#include "kelvor/line_pattern.h"
+#include "kelvor/raster/line_pattern.h"
 #include "kelvor/project.h"
 #include "kelvor/raster/draw_state.h"
 #include "kelvor/raster/features.h"
-#include "kelvor/rdglib.h"
+#include "draw/rdglib.h"
 #include "kelvor/view_input.h"
 #include "kelvor/wide_line.h"
 

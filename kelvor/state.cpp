@@ -7,8 +7,8 @@
 #include <limits>
 #include <new>
 
-#include "frame/device_caps.h"
-#include "frame/log.h"
+#include "draw/device_caps.h"
+#include "system/log.h"
 #include "kelvor/rdkelvor.h"
 #include "resources/texture.h"
 

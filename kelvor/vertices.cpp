@@ -4,7 +4,7 @@
 
 #include "base/rings.h"
 #include "kelvor/rdkelvor.h"
-#include "kelvor/tess_lists.h"
+#include "draw/tess_lists.h"
 
 using kelvor::unit;
 

@@ -5,7 +5,7 @@
 
 #include "displaylist/element.h"
 #include "resources/material.h"
-#include "view/draw_context.h"
+#include "draw/draw_context.h"
 
 namespace kelvor {
 

@@ -4,7 +4,7 @@
 #include <cmath>
 #include <utility>
 
-#include "kelvor/line_pattern.h"
+#include "kelvor/raster/line_pattern.h"
 #include "kelvor/raster/selection.h"
 #include "kelvor/raster/shape.h"
 

@@ -3,8 +3,8 @@
 #include <cmath>
 
 #include "displaylist/cache.h"
-#include "frame/log.h"
-#include "frame/settings.h"
+#include "system/log.h"
+#include "system/settings.h"
 #include "rendara/resources.h"
 #include "resources/color_table.h"
 #include "resources/definitions.h"

@@ -6,9 +6,9 @@
 
 #include "base/restore.h"
 #include "displaylist/display_list.h"
-#include "frame/device_caps.h"
+#include "draw/device_caps.h"
 #include "frame/frame.h"
-#include "kelvor/rdglib.h"
+#include "draw/rdglib.h"
 #include "resources/definitions.h"
 #include "resources/texels.h"
 #include "view/view.h"

@@ -4,12 +4,12 @@
 #include <cmath>
 
 #include "displaylist/display_list.h"
-#include "frame/settings.h"
+#include "system/settings.h"
 #include "frame/window_context.h"
 #include "platform/window.h"
 #include "rendara/view.h"
 #include "resources/texture.h"
-#include "view/paint.h"
+#include "paint/paint.h"
 
 int32_t referenceWidth = 1024;
 

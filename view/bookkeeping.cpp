@@ -2,7 +2,7 @@
 
 #include "displaylist/display_list.h"
 #include "frame/window_context.h"
-#include "view/paint.h"
+#include "paint/paint.h"
 
 namespace {
 

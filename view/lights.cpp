@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "displaylist/display_list.h"
-#include "frame/settings.h"
+#include "system/settings.h"
 #include "frame/window_context.h"
 #include "rendara/resources.h"
 #include "resources/light.h"

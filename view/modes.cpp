@@ -2,14 +2,14 @@
 #include <algorithm>
 #include <optional>
 
-#include "frame/settings.h"
+#include "system/settings.h"
 #include "frame/window_context.h"
-#include "kelvor/rdglib.h"
+#include "draw/rdglib.h"
 #include "rendara/resources.h"
 #include "rendara/view.h"
 #include "resources/material.h"
 #include "resources/symbology.h"
-#include "view/paint.h"
+#include "paint/paint.h"
 #include "view/view.h"
 
 namespace {

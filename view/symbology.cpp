@@ -8,8 +8,8 @@
 #include "rendara/resources.h"
 #include "resources/color_table.h"
 #include "resources/material.h"
-#include "view/paint.h"
-#include "view/walk.h"
+#include "paint/paint.h"
+#include "paint/walk.h"
 
 namespace {
 

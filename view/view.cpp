@@ -5,13 +5,13 @@
 
 #include "display/display_context.h"
 #include "displaylist/display_list.h"
-#include "frame/settings.h"
+#include "system/settings.h"
 #include "frame/window_context.h"
 #include "rendara/displaylist.h"
 #include "rendara/frame.h"
 #include "rendara/view.h"
 #include "resources/texture.h"
-#include "view/paint.h"
+#include "paint/paint.h"
 
 namespace {
 

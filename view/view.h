@@ -5,9 +5,9 @@
 #include <memory>
 
 #include "base/handles.h"
-#include "view/draw_context.h"
-#include "view/paint_mode.h"
-#include "view/render_state.h"
+#include "draw/draw_context.h"
+#include "draw/paint_mode.h"
+#include "draw/render_state.h"
 
 struct DisplayList;
 struct RDWindowContext;

@@ -4,11 +4,11 @@
 #include <cmath>
 
 #include "displaylist/display_list.h"
-#include "frame/settings.h"
+#include "system/settings.h"
 #include "frame/window_context.h"
 #include "rendara/displaylist.h"
 #include "rendara/view.h"
-#include "view/paint.h"
+#include "paint/paint.h"
 
 namespace {
 

@@ -6,8 +6,8 @@
 
 #include "display/clip_compile.h"
 #include "display/display_context.h"
-#include "fx/rdfx.h"
-#include "view/draw_context.h"
+#include "draw/rdfx.h"
+#include "draw/draw_context.h"
 
 namespace {
 

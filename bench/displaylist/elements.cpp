@@ -6,7 +6,7 @@
 #include <unordered_map>
 
 #include "bench/support/allocations.h"
-#include "displaylist/vertex_arena.h"
+#include "base/vertex_arena.h"
 #include "tests/displaylist/fixture.h"
 
 namespace {

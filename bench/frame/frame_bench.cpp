@@ -4,7 +4,7 @@
 
 #include "bench/support/allocations.h"
 #include "frame/frame.h"
-#include "frame/system_info.h"
+#include "system/system_info.h"
 #include "platform/machine.h"
 #include "rendara.h"
 #include "view/view.h"

@@ -6,7 +6,7 @@
 
 #include "base/restore.h"
 #include "bench/support/allocations.h"
-#include "fx/rdfx.h"
+#include "draw/rdfx.h"
 #include "fx/silhouette.h"
 #include "rendara.h"
 #include "view/view.h"

@@ -8,8 +8,8 @@
 #include "displaylist/builder.h"
 #include "geometry/curves/conic_arc.h"
 #include "geometry/curves/curve_elements.h"
-#include "geometry/surfaces/kernel/bezier.h"
-#include "geometry/surfaces/kernel/bspline.h"
+#include "kernel/splines/bezier.h"
+#include "kernel/splines/bspline.h"
 #include "rendara/curves.h"
 
 namespace {

@@ -11,7 +11,7 @@
 #include "base/point_array.h"
 #include "base/vec.h"
 #include "resources/symbology.h"
-#include "view/draw_context.h"
+#include "draw/draw_context.h"
 
 // How far beyond the view box a line's middle can lie while its edge is seen.
 inline ViewMargin lineMargin(const RDDrawContext& context) {

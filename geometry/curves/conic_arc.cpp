@@ -6,7 +6,7 @@
 
 #include "base/arcs.h"
 #include "displaylist/builder.h"
-#include "view/draw_context.h"
+#include "draw/draw_context.h"
 
 namespace {
 

@@ -10,13 +10,13 @@
 #include "base/clip_params.h"
 #include "base/restore.h"
 #include "displaylist/cache.h"
-#include "fx/rdfx.h"
+#include "draw/rdfx.h"
 #include "geometry/curves/clip_polyline.h"
 #include "geometry/curves/cut_polygon.h"
 #include "geometry/curves/draw_polyline.h"
 #include "geometry/curves/line_stroker.h"
-#include "geometry/surfaces/kernel/bezier.h"
-#include "view/draw_context.h"
+#include "kernel/splines/bezier.h"
+#include "draw/draw_context.h"
 
 namespace {
 

@@ -7,13 +7,13 @@
 #include "base/restore.h"
 #include "display/display_context.h"
 #include "displaylist/generic_pool.h"
-#include "fx/rdfx.h"
+#include "draw/rdfx.h"
 #include "geometry/curves/conic_arc.h"
 #include "geometry/curves/draw_polyline.h"
 #include "geometry/curves/point_buffer.h"
 #include "geometry/shapes/draw_filled.h"
-#include "kelvor/rdglib.h"
-#include "view/draw_context.h"
+#include "draw/rdglib.h"
+#include "draw/draw_context.h"
 
 namespace {
 

@@ -2,11 +2,11 @@
 
 #include "base/restore.h"
 #include "display/display_context.h"
-#include "fx/rdfx.h"
+#include "draw/rdfx.h"
 #include "geometry/curves/clip_polyline.h"
 #include "geometry/curves/line_stroker.h"
 #include "geometry/curves/point_buffer.h"
-#include "view/thinning.h"
+#include "draw/thinning.h"
 
 namespace {
 

@@ -6,12 +6,12 @@
 #include "base/restore.h"
 #include "displaylist/builder.h"
 #include "displaylist/ranges.h"
-#include "fx/rdfx.h"
+#include "draw/rdfx.h"
 #include "geometry/curves/conic_arc.h"
 #include "geometry/curves/curve_elements.h"
 #include "geometry/curves/draw_polyline.h"
 #include "rendara/curves.h"
-#include "view/immediate.h"
+#include "paint/immediate.h"
 
 namespace {
 

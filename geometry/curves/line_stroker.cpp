@@ -6,9 +6,9 @@
 #include "displaylist/element.h"
 #include "geometry/curves/clip_polyline.h"
 #include "geometry/curves/point_buffer.h"
-#include "geometry/surfaces/kernel/bezier.h"
+#include "kernel/splines/bezier.h"
 #include "resources/material.h"
-#include "view/thinning.h"
+#include "draw/thinning.h"
 
 namespace {
 

@@ -4,7 +4,7 @@
 #include <cmath>
 #include <numbers>
 
-#include "view/draw_context.h"
+#include "draw/draw_context.h"
 
 StrokeChain::StrokeChain(RDDrawContext& context, const StrokeStyle& style, bool closes)
     : context_(context), style_(style), output_(context, style), closes_(closes) {}

@@ -5,7 +5,7 @@
 #include <numbers>
 
 #include "geometry/curves/stroke_chain.h"
-#include "view/draw_context.h"
+#include "draw/draw_context.h"
 
 // Crosses two segments as they are seen; the parameters run along them in space. False when they meet outside both.
 bool StrokeChain::intersect(Vec3f a0, Vec3f a1, Vec3f b0, Vec3f b1, float& t, float& s) const {

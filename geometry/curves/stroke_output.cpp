@@ -6,10 +6,10 @@
 #include <utility>
 
 #include "display/display_context.h"
-#include "display/project.h"
-#include "fx/rdfx.h"
+#include "draw/project.h"
+#include "draw/rdfx.h"
 #include "geometry/curves/cut_polygon.h"
-#include "view/draw_context.h"
+#include "draw/draw_context.h"
 
 StrokeOutput::StrokeOutput(RDDrawContext& context, const StrokeStyle& style)
     : context_(context),

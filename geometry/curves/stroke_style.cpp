@@ -5,7 +5,7 @@
 
 #include "resources/material.h"
 #include "resources/symbology.h"
-#include "view/draw_context.h"
+#include "draw/draw_context.h"
 
 namespace {
 

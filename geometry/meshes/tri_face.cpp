@@ -4,8 +4,8 @@
 #include "display/display_context.h"
 #include "displaylist/element.h"
 #include "displaylist/generic_pool.h"
-#include "fx/rdfx.h"
-#include "view/draw_context.h"
+#include "draw/rdfx.h"
+#include "draw/draw_context.h"
 
 namespace {
 

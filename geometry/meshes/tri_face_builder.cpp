@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <bit>
 
-#include "fx/batch_limits.h"
-#include "fx/rdfx.h"
+#include "base/batch_limits.h"
+#include "draw/rdfx.h"
 
 TriFaceBuilder::TriFaceBuilder()
     // At most half full, so that a search ends soon.

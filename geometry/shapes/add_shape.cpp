@@ -4,10 +4,10 @@
 #include <limits>
 
 #include "displaylist/builder.h"
-#include "fx/batch_limits.h"
+#include "base/batch_limits.h"
 #include "geometry/curves/curve_elements.h"
 #include "geometry/shapes/shape.h"
-#include "geometry/shapes/tessellator/polygon.h"
+#include "kernel/regions/polygon.h"
 #include "rendara/shapes.h"
 
 namespace {

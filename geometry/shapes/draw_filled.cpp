@@ -3,9 +3,9 @@
 #include "base/restore.h"
 #include "display/display_context.h"
 #include "displaylist/element.h"
-#include "fx/rdfx.h"
-#include "kelvor/rdglib.h"
-#include "view/draw_context.h"
+#include "draw/rdfx.h"
+#include "draw/rdglib.h"
+#include "draw/draw_context.h"
 
 FillDecision decideFill(RDDrawContext& context, int16_t fill, bool flat) {
   const PassSwitches pass = context.pass;

@@ -6,11 +6,11 @@
 #include "base/point_array.h"
 #include "display/display_context.h"
 #include "displaylist/generic_pool.h"
-#include "fx/rdfx.h"
+#include "draw/rdfx.h"
 #include "geometry/curves/draw_polyline.h"
 #include "geometry/curves/point_buffer.h"
 #include "geometry/shapes/draw_filled.h"
-#include "view/draw_context.h"
+#include "draw/draw_context.h"
 
 namespace {
 

@@ -3,7 +3,7 @@
 
 #include <array>
 
-#include "kelvor/line_pattern.h"
+#include "kelvor/raster/line_pattern.h"
 #include "kelvor/raster/pixel.h"
 
 namespace kelvor {

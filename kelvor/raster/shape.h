@@ -5,7 +5,7 @@
 #include <cstdint>
 
 #include "kelvor/raster/draw_state.h"
-#include "kelvor/texture.h"
+#include "kelvor/raster/texture.h"
 
 namespace kelvor {
 

@@ -2,7 +2,7 @@
 #include "base/arcs.h"
 #include "base/clip_params.h"
 #include "base/rings.h"
-#include "display/project.h"
+#include "draw/project.h"
 #include "tests/display/scene.h"
 
 TEST(Helpers, SegmentsAreCutAtTheViewBox) {

@@ -4,7 +4,7 @@
 
 #include "resources/symbology.h"
 #include "tests/display/scene.h"
-#include "view/paint_mode.h"
+#include "draw/paint_mode.h"
 
 namespace {
 

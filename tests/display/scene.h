@@ -14,7 +14,7 @@
 #include "display/display_context.h"
 #include "tests/display/definition.h"
 #include "tests/support/recording_fx.h"
-#include "view/draw_context.h"
+#include "draw/draw_context.h"
 
 // How often memory was taken from the heap so far.
 extern std::atomic<size_t> allocations;

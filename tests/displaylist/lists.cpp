@@ -7,7 +7,7 @@
 
 #include "resources/symbology.h"
 #include "tests/displaylist/fixture.h"
-#include "view/paint_mode.h"
+#include "draw/paint_mode.h"
 
 namespace {
 

@@ -2,7 +2,7 @@
 #include <map>
 #include <random>
 
-#include "kelvor/tess_lists.h"
+#include "draw/tess_lists.h"
 #include "tests/fx/fx_fixture.h"
 #include "tests/support/bound_view.h"
 

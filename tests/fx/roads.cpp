@@ -4,7 +4,7 @@
 #include <cmath>
 #include <functional>
 
-#include "fx/rdfx.h"
+#include "draw/rdfx.h"
 #include "tests/support/bound_view.h"
 #include "view/view.h"
 

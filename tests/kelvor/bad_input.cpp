@@ -6,7 +6,7 @@
 #include <random>
 
 #include "base/point_array.h"
-#include "kelvor/tess_lists.h"
+#include "draw/tess_lists.h"
 #include "tests/kelvor/painter.h"
 #include "tests/support/seeds.h"
 

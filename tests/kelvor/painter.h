@@ -6,12 +6,12 @@
 #include <vector>
 
 #include "displaylist/element.h"
-#include "frame/device_caps.h"
+#include "draw/device_caps.h"
 #include "kelvor/rdkelvor.h"
 #include "resources/light.h"
 #include "resources/material.h"
 #include "tests/support/picture.h"
-#include "view/draw_context.h"
+#include "draw/draw_context.h"
 
 struct Painter {
   static constexpr float empty = -257;

@@ -5,7 +5,7 @@
 #include <filesystem>
 
 #include "kelvor/raster/convert.h"
-#include "kelvor/tess_lists.h"
+#include "draw/tess_lists.h"
 #include "tests/kelvor/painter.h"
 
 namespace {

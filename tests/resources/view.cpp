@@ -4,7 +4,7 @@
 #include <algorithm>
 
 #include "displaylist/display_list.h"
-#include "frame/device_caps.h"
+#include "draw/device_caps.h"
 #include "frame/window_context.h"
 #include "kelvor/rdkelvor.h"
 #include "rendara.h"

@@ -6,7 +6,7 @@
 #include <string>
 #include <vector>
 
-#include "fx/rdfx.h"
+#include "draw/rdfx.h"
 
 class RecordingFx : public RDFX {
  public:

@@ -8,7 +8,7 @@
 #include <string>
 #include <vector>
 
-#include "kelvor/rdglib.h"
+#include "draw/rdglib.h"
 
 class RecordingGlib : public RDGlib {
  public:

@@ -4,7 +4,7 @@
 #include <cmath>
 #include <limits>
 
-#include "tests/view/drawing_state.h"
+#include "tests/draw/drawing_state.h"
 
 namespace {
 

@@ -6,7 +6,7 @@
 #include "frame/window_context.h"
 #include "resources/symbology.h"
 #include "tests/support/bound_view.h"
-#include "tests/view/drawing_state.h"
+#include "tests/draw/drawing_state.h"
 #include "view/view.h"
 
 namespace {

@@ -1,0 +1,282 @@
+// Which colour an element is drawn in, and in which pass.
+#include "draw/colour.h"
+
+#include <algorithm>
+
+#include "resources/material.h"
+#include "resources/symbology.h"
+#include "resources/texture.h"
+
+namespace {
+
+float luminance(const float* rgb) { return 0.3f * rgb[0] + 0.59f * rgb[1] + 0.11f * rgb[2]; }
+
+void setRgb(float* colour, const float* rgb) { std::copy(rgb, rgb + 3, colour); }
+void setGrey(float* colour, float grey) { std::fill_n(colour, 3, grey); }
+
+bool onWhitePaper(const RDRenderState& view) { return view.backgroundKind & 4; }
+
+bool printsBlack(const RDRenderState& view, uint32_t flags, uint32_t white, uint32_t whiteFromTable) {
+  return onWhitePaper(view) && flags & white &&
+         (view.viewAttributes & ViewBit::BlackForWhite ||
+          (view.viewAttributes & ViewBit::BlackForTableWhite && flags & whiteFromTable));
+}
+
+constexpr float black[3] = {};
+void setLineColour(const RDRenderState& view, const MatSymb& symbology, float* colour) {
+  setRgb(colour, printsLineBlack(view, symbology) ? black : symbology.lineRgba);
+}
+void setFillColour(const RDRenderState& view, const MatSymb& symbology, float* colour) {
+  setRgb(colour, printsFillBlack(view, symbology) ? black : symbology.fillRgba);
+}
+
+void setMonochromeColour(const RDRenderState& view, bool mayBeBlack, float* colour) {
+  const bool printed = mayBeBlack && view.monochromeBlack && onWhitePaper(view) &&
+                       view.viewAttributes & (ViewBit::BlackForWhite | ViewBit::BlackForTableWhite);
+  setRgb(colour, printed ? black : view.monochromeColourF);
+}
+
+// A blank element shows its fill colour, or hides what lies behind it in the background's.
+bool hidesBackground(const RDDrawContext& context) {
+  return context.symbology->flags & symb::BlankMerged || context.monochrome;
+}
+bool resolveBlank(const RDDrawContext& context, bool translucent, float* colour) {
+  const MatSymb& symbology = *context.symbology;
+  if (hidesBackground(context)) {
+    setRgb(colour, context.renderState->background);
+    colour[3] = 0;
+    return false;
+  }
+  setFillColour(*context.renderState, symbology, colour);
+  if (translucent) colour[3] = 1 - symbology.fillRgba[3];
+  return colour[3] < 0.99f;
+}
+
+bool hasOwnMaterialColour(const RDDrawContext& context, uint32_t ownColour) {
+  const MatSymb& symbology = *context.symbology;
+  return context.materials && symbology.renderMaterial && symbology.renderMaterial->hasColor &&
+         (!(symbology.flags & ownColour) || symbology.flags & symb::MaterialOverridden);
+}
+
+}  // namespace
+
+bool printsLineBlack(const RDRenderState& view, const MatSymb& symbology) {
+  return printsBlack(view, symbology.flags, symb::LineWhite, symb::LineTableWhite);
+}
+bool printsFillBlack(const RDRenderState& view, const MatSymb& symbology) {
+  return printsBlack(view, symbology.flags, symb::FillWhite, symb::FillTableWhite);
+}
+
+float RDRenderState::contrastGrey(const float* colour) const {
+  const float behind = luminance(background), beside = colour ? luminance(colour) : behind;
+  if (beside > 0.81f) return behind > 0.57f ? 0.0f : 0.699f;
+  if (beside > 0.57f) return behind > 0.57f ? 0.0f : 1.0f;
+  return behind < 0.81f ? 1.0f : 0.699f;
+}
+
+void keepColourApart(float* colour, const float* reference, const RDRenderState& view) {
+  const float r = colour[0] - reference[0], g = colour[1] - reference[1], b = colour[2] - reference[2];
+  if (r * r + g * g + b * b < 0.01f) setGrey(colour, view.contrastGrey(reference));
+}
+
+void constantColour(const RDDrawContext& context, float* colour) {
+  const float* background = context.renderState->background;
+  const bool contrast = context.requestedState & state::Contrast;
+  if (context.meterPass) {
+    setGrey(colour, 0);
+  } else if (contrast) {
+    setGrey(colour, luminance(background) > 0.57f ? 0.0f : 1.0f);
+  } else {
+    setRgb(colour, background);
+  }
+  colour[3] = contrast ? 1.0f : 0.0f;
+}
+
+bool resolveLineColour(const RDDrawContext& context, float* colour, bool boundary) {
+  const RDRenderState& view = *context.renderState;
+  if (context.requestedState & state::FixedColour) {
+    std::copy(view.fixedColour, view.fixedColour + 4, colour);
+    return false;
+  }
+  std::fill_n(colour, 4, 1.0f);
+  if (!context.symbology || context.locate.mode) return false;
+  const MatSymb& symbology = *context.symbology;
+  if (context.vectorMode) {
+    setRgb(colour, symbology.lineRgba);
+    colour[3] = 1 - symbology.lineRgba[3];
+    return false;
+  }
+  if (context.requestedState & state::ConstantColour) {
+    constantColour(context, colour);
+    return false;
+  }
+  if (symbology.flags & symb::Blank) return resolveBlank(context, true, colour);
+
+  if (context.monochrome && !(context.requestedState & state::Override) && !(symbology.flags & symb::LineOverridden)) {
+    setMonochromeColour(view, true, colour);
+  } else {
+    setLineColour(view, symbology, colour);
+  }
+  if (context.lineTexture && !context.lineTexture->isAlphaOnly()) setGrey(colour, 1);  // the texture has the colours
+  const float transparency = context.passKind == PassKind::Additive && boundary ? 0.5f : symbology.lineRgba[3];
+  if (!(transparency > 0.01f)) return false;
+  colour[3] = 1 - transparency;
+  return true;
+}
+
+bool resolveFillColour(const RDDrawContext& context, float* colour, const TextureRecord* texture, bool* fromMaterial) {
+  const RDRenderState& view = *context.renderState;
+  const bool overridden = context.requestedState & state::Override;
+  if (context.requestedState & state::ConstantColour) {
+    constantColour(context, colour);
+    return false;
+  }
+  if (context.edgesOn && view.edge.ownColour && texture &&
+      (texture->kind == TextureKind::Blank || texture->kind == TextureKind::BlankRepeating)) {
+    resolveEdgeColour(context, colour, nullptr);
+    return false;
+  }
+  std::fill_n(colour, 4, 1.0f);
+  if (!context.symbology || context.locate.mode) return false;
+  const MatSymb& symbology = *context.symbology;
+  if (context.vectorMode) {
+    setRgb(colour, symbology.fillRgba);
+    colour[3] = 1 - symbology.fillRgba[3];
+    return false;
+  }
+  if (symbology.flags & symb::Blank) return resolveBlank(context, !view.hiddenLineDisplay || overridden, colour);
+
+  float alpha = 1 - symbology.fillRgba[3];
+  if (texture) {
+    if (overridden) {
+      setRgb(colour, symbology.lineRgba);
+    } else if (context.monochrome && !(symbology.flags & symb::LineOverridden)) {
+      setMonochromeColour(view, texture->isAlphaOnly(), colour);
+    } else if (texture->isAlphaOnly()) {
+      setLineColour(view, symbology, colour);
+    }
+    if (overridden || texture->kind >= TextureKind::Icon) alpha = 1 - symbology.lineRgba[3];
+  } else if (overridden) {
+    setRgb(colour, symbology.fillRgba);
+  } else {
+    setRgb(colour, symbology.fillRgba);
+    const bool blends = !view.hiddenLineDisplay && !(symbology.flags & symb::Light);
+    if (view.hiddenLineDisplay && view.hiddenLineFill) {
+      setRgb(colour, view.background);
+    } else if (context.monochrome && !(symbology.flags & symb::FillOverridden)) {
+      setMonochromeColour(view, !context.edgesOn, colour);
+    } else if (!view.wireframeDisplay && !view.hiddenLineFill && hasOwnMaterialColour(context, symb::FillOverridden)) {
+      const RenderMaterial& material = *symbology.renderMaterial;
+      setRgb(colour, material.color);
+      if (!view.hiddenLineDisplay) {
+        alpha = symbology.flags & symb::FillTransparencyOverridden ? alpha * (1 - material.transparency)
+                                                                   : 1 - material.transparency;
+      }
+      if (fromMaterial) *fromMaterial = true;
+    } else if (!context.edgesOn) {
+      setFillColour(view, symbology, colour);
+    }
+    if (!blends) return false;
+  }
+  if (!(alpha <= 0.99f) || context.passKind == PassKind::RecordTexture) return false;
+  colour[3] = alpha;
+  return true;
+}
+
+int32_t resolveEdgeColour(const RDDrawContext& context, float* colour, float* hiddenColour) {
+  const RDRenderState& view = *context.renderState;
+  const auto finish = [&] {
+    if (hiddenColour) std::copy(colour, colour + 4, hiddenColour);
+    return 0;
+  };
+  std::fill_n(colour, 4, 1.0f);
+  if (!context.symbology || context.locate.mode) return finish();
+  const MatSymb& symbology = *context.symbology;
+  if (context.vectorMode) {
+    setRgb(colour, symbology.lineRgba);
+    return finish();
+  }
+  if (context.requestedState & state::ConstantColour) {
+    constantColour(context, colour);
+    return finish();
+  }
+  if (symbology.flags & symb::Blank) {
+    resolveBlank(context, false, colour);
+    return finish();
+  }
+  setLineColour(view, symbology, colour);
+  if (!context.edgesOn || context.requestedState & state::Override) return finish();
+
+  const bool keepsLineColour = symbology.flags & symb::LineOverridden;
+  const bool ownVisible = view.edge.visibleOptions & EdgeOption::Colour && !keepsLineColour;
+  const bool ownHidden = view.edge.hiddenOptions & EdgeOption::Colour;
+  if (!ownVisible && !(view.edge.hiddenWidth && ownHidden) && !view.wireframeDisplay) {
+    float fill[4];
+    if (view.hiddenLineFill) {
+      if (hasOwnMaterialColour(context, symb::LineOverridden)) {
+        setRgb(colour, symbology.renderMaterial->color);
+        keepColourApart(colour, view.background, view);
+      }
+    } else if (view.hiddenLineDisplay) {
+      resolveFillColour(context, fill, nullptr);
+      setGrey(colour, view.contrastGrey(fill));
+    } else if (!keepsLineColour && (!context.lightingOn || context.requestedState & state::AdjustTexture)) {
+      resolveFillColour(context, fill, nullptr);
+      keepColourApart(colour, fill, view);
+    }
+  }
+  const bool apart = hiddenColour && view.edge.hiddenWidth;
+  if (apart) {
+    setRgb(hiddenColour, ownHidden && !keepsLineColour ? view.edge.hidden->lineRgba : colour);
+    hiddenColour[3] = colour[3];
+  }
+  if (ownVisible) setRgb(colour, view.edge.visible->lineRgba);
+  return apart ? 0 : finish();
+}
+
+Transparency transparencyCodes(const RDDrawContext& context, const RenderMaterial* material) {
+  const RDRenderState& view = *context.renderState;
+  const MatSymb& symbology = *context.symbology;
+  const bool overridden = context.requestedState & state::Override;
+  Transparency codes;
+  const auto fillAlpha = [&](bool hidden, bool multiply) {
+    if (hidden || (context.fillHidden && view.wireframeDisplay)) return 0.0f;
+    const float own = 1 - symbology.fillRgba[3];
+    if (!material) return own;
+    return multiply ? (1 - material->transparency) * own : 1 - material->transparency;
+  };
+
+  if (overridden && !context.meterPass) {
+    codes.highlighted = view.highlightOpaque;
+    if (view.highlightToOverlay) {
+      codes.text = codes.line = codes.fill = codes.boundary = 3;
+      codes.lineAlpha = 1 - symbology.lineRgba[3];
+      if (view.wireframeDisplay) material = nullptr;
+      codes.fillAlpha = fillAlpha(view.highlightOpaque, true);
+      return codes;
+    }
+  }
+  if (symbology.flags & (symb::Light | symb::Blank) || context.stencilDrawState) return codes;
+
+  const bool edgeColours = context.edgesOn && view.edge.ownColour;
+  codes.boundary = 1;
+  codes.text = view.viewAttributes & ViewBit::PlainText ? 0 : 1;
+  const bool softLine = (context.lineTexture && context.lineTexture->alphaMode) ||
+                        (symbology.width && view.viewAttributes & ViewBit::SoftLines);
+  codes.line = !edgeColours && softLine ? 1 : 0;
+  if (context.fillTexture && context.fillTexture->alphaMode) {
+    codes.fill = context.sortDeferred || context.meterPass ? 1
+                 : view.hiddenLineDisplay                  ? 0
+                                                           : context.fillTexture->alphaMode;
+  }
+  codes.fillAlpha =
+      fillAlpha(overridden && view.highlightOpaque, overridden || symbology.flags & symb::FillTransparencyOverridden);
+  if (view.hiddenLineDisplay && !overridden) {
+    codes.fillAlpha = codes.fillAlpha < view.hiddenLineOpacity ? 0.0f : 1.0f;
+    return codes;
+  }
+  if (codes.fillAlpha < 0.99f) codes.fill = context.sortDeferred || context.meterPass ? 1 : 2;
+  if (!edgeColours) codes.lineAlpha = 1 - symbology.lineRgba[3];
+  if (codes.lineAlpha < 0.99f) codes.line = codes.text = context.sortDeferred ? 1 : 2;
+  return codes;
+}

@@ -1,0 +1,27 @@
+// Which colour an element is drawn in, and in which pass: rules that never call a back end.
+#pragma once
+
+#include <cstdint>
+
+#include "draw/draw_context.h"
+
+// The single colour of the constant-colour states.
+void constantColour(const RDDrawContext& context, float* colour);
+// White lines and fills are printed black on white paper when the view asks for it.
+bool printsLineBlack(const RDRenderState& view, const MatSymb& symbology);
+bool printsFillBlack(const RDRenderState& view, const MatSymb& symbology);
+// These return whether blending is needed. The boundary of a filled area softens it in the additive pass; a texture is
+// the one that the primitive carries.
+bool resolveLineColour(const RDDrawContext& context, float* colour, bool boundary = false);
+bool resolveFillColour(const RDDrawContext& context, float* colour, const TextureRecord* texture,
+                       bool* fromMaterial = nullptr);
+// A colour too close to its surroundings becomes a grey that stands out.
+void keepColourApart(float* colour, const float* reference, const RDRenderState& view);
+
+// Opacity of an element's parts and the pass that each belongs to: 0 the first, 1 additive, 2 transparent, 3 overlay.
+struct Transparency {
+  float lineAlpha = 1, fillAlpha = 1;
+  bool highlighted = false;
+  int32_t text = 0, line = 0, fill = 0, boundary = 0;
+};
+Transparency transparencyCodes(const RDDrawContext& context, const RenderMaterial* material);

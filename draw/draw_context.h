@@ -1,0 +1,209 @@
+// The paint context: what every draw operation receives.
+#pragma once
+
+#include <algorithm>
+#include <cstdint>
+#include <memory>
+#include <utility>
+#include <vector>
+
+#include "base/handles.h"
+#include "base/vec.h"
+#include "draw/paint_mode.h"
+#include "draw/render_state.h"
+
+class DisplayContext;
+class RDFX;
+class RDGlib;
+class RDGlibD3D;
+class RDKelvor;
+struct BoundingRangeRecord;
+struct ClipSetEntry;
+struct ColorTable;
+struct DamageRecord;
+struct LightRecord;
+struct LineStyle;
+struct MappingRecord;
+struct PlaneSet;
+struct RDSoftwareSurface;
+
+// The back ends that a paint draws to; copied whole to a viewlet.
+struct BoundTarget {
+  RDGlib* glib = nullptr;
+  RDGlibD3D* deviceGlib = nullptr;
+  RDKelvor* softTarget = nullptr;
+  RDSoftwareSurface* softSurface = nullptr;
+  int16_t luminanceRequest = 0;
+};
+
+// From an element to the view. The float form takes points relative to the element's origin, the double form
+// points of the clip set's world.
+struct Placement {
+  uint32_t stamp = 0;  // raise it with every change
+  Vec3f originView;
+  Mat3f rotation;
+  Vec3d translation;
+  Mat3d rotationD;
+  Mat3f normalMatrix;
+  bool orthonormal = false;
+  float meanScale2 = 0, maxScale = 0, maxScaleXY = 0, minScale2 = 0;
+};
+
+// What an element draws in this pass: 1 now, 0 not, -k in later pass k.
+struct PassSwitches {
+  int32_t raster = 0, filledOutline = 0, hiddenEdges = 0, visibleEdges = 0, hiddenEdgeDefault = 0;
+  int32_t outline = 0, fill = 0, line = 0, boundary = 0, text = 0;
+  uint32_t requests[4] = {};
+};
+
+struct RDDrawContext : BoundTarget {
+  RDRenderState* renderState = nullptr;
+  RDFX* fx = nullptr;
+  DisplayContext* displayContext = nullptr;
+
+  // For one paint or frame.
+  bool fullRepaint = false, recordBands = false;
+  uint16_t lightMode = 0;
+  float ambient[4] = {0.2f, 0.2f, 0.2f, 1.0f};
+  LightRecord* lights = nullptr;
+  DamageRecord* damageRecord = nullptr;
+  int32_t overlayLevel = 0;  // not 0: draw in order
+  bool flatDrawing = false, sortDeferred = false, deferredPending = false;
+  uint32_t passKind = PassKind::None, shadowPass = ShadowPass::None;
+  uint32_t deferredPass = 0, shadowSlot = 0;
+  bool meterPass = false;
+  uint32_t altFx = 0;
+
+  Placement placement;
+
+  // Element and clip.
+  ElementRecord* element = nullptr;
+  uint32_t entryGroup = 0;
+  ClipSetEntry *preparedEntry = nullptr, *activeClipSet = nullptr;
+  bool skipDrawing = false;
+  PlaneSet *clipOverride = nullptr, *clipProxy = nullptr;
+  bool clipDirty = true;
+  uint32_t compiledClipId = 0;
+  bool rasterClipOn = false;
+  bool insideView = false, subPixel = false;
+  int32_t depthOffset = 0;
+  bool ignoreDepthOffset = true;
+  ElementRecord* immediateElement = nullptr;
+  bool drawingClipMask = false, drawingFrame = false;
+  uint32_t stencilDrawState = 0;  // 1 blank record met, 2 opaque after it, 3 mask, 4 through the mask
+
+  PassSwitches pass;
+
+  // Draw state and symbology.
+  uint32_t requestedState = 0, currentState = 0;
+  const MatSymb* symbology = nullptr;
+  ColorTable* colourTable = nullptr;
+  struct {
+    const MatSymb *symbology = nullptr, *override = nullptr;
+    uint32_t merge = 0;
+  } resolvedList;
+  int32_t lineMethod = 1;  // 0 the stroker, 1 thin, 2 the back end
+  uint32_t linePattern = 0;
+  LineStyle* lineStyle = nullptr;
+  TextureRecord* lineTexture = nullptr;
+  TextureRecord* fillTexture = nullptr;
+  MappingRecord* textureMapping = nullptr;
+  TextureRecord* outlineTexture = nullptr;
+  MappingRecord* outlineMapping = nullptr;
+  TextureRecord *materialTexture2 = nullptr, *boundTexture = nullptr;
+  RenderMaterial* material = nullptr;
+  std::shared_ptr<RenderMaterial> litMaterial;  // a material in the colours of the element, for `material`
+  bool lightingAllowed = false;
+  bool fillHidden = false;
+  float colour[4] = {}, colour2[4] = {};
+  float alpha = 1.0f;
+  bool blending = false;
+  int32_t lineWidth = 0;
+  uint32_t lineStyleCode = 0;
+  int32_t modeWord = 0;
+  TextureRecord* passTexture = nullptr;
+  const MatSymb* passSymbology = nullptr;
+
+  // View switches: copies made when the attribute word is applied.
+  uint32_t textures = 1, materials = 1;
+  bool edgesOn = true;
+  bool monochrome = false, wireVariant = false;
+  uint32_t stencilClip = 0;
+  bool stencilMarker = false;
+  bool textAsGeometry = false;
+  bool lightingOn = true, pixelMode = false;
+  bool immediateHighlight = false;
+
+  struct {
+    uint32_t mode = 0;  // 0x4: bare triangles
+    Vec3f aperture, ray, hitPoint, hitNormal;
+    float hitDistance2 = 0;
+    ElementRecord* hitElement = nullptr;
+  } locate;
+
+  // Vector output.
+  bool vectorMode = false;
+  uint32_t exportFlags = 0, exportState = 0, clipStateDepth = 0;
+  struct {
+    std::vector<Vec2f> points;
+    std::vector<uint8_t> ops;
+    bool open = false, sent = false;
+  } plot;
+
+  // Whether a part of the element is drawn now: a positive switch, else 0; a later pass gets its request counted.
+  int32_t passNow(int32_t sw) {
+    if (sw < 0 && sw > -4) ++pass.requests[-sw];
+    return std::max(sw, 0);
+  }
+  // Scale of world widths.
+  float unitScale() const { return renderState->view2d ? placement.maxScaleXY : placement.maxScale; }
+  // Clip masks and viewlet frames are drawn as bare areas.
+  bool solidOnly() const { return drawingClipMask || drawingFrame; }
+
+  // Each enters its state only when the back end is in another one.
+  void useStroke(bool boundary = false) {
+    if ((requestedState | state::Stroke) != currentState) setStrokeState(boundary);
+  }
+  void useFill(TextureRecord* texture) {
+    if ((requestedState | state::Fill) != currentState) setFillState(texture);
+  }
+  void usePrimitive() {
+    if ((requestedState | state::Surface) != currentState) setPrimitiveState();
+  }
+  void useEdge() {
+    if ((requestedState | state::Edge) != currentState) setEdgeState();
+  }
+
+  // Fills `pass` for the current symbology. Returns 1 when something is drawn now, 0 when nothing is, -1 to -3 when all
+  // of it belongs to that later pass, -16 when its parts belong to different ones.
+  int32_t choosePasses();
+  // The answer for an icon or image: 1 now, 0 not, -1 to -3 in a later pass.
+  int32_t acceptRasterElement(const TextureRecord* texture) const;
+
+  // The boundary of a filled area takes the line's look even where edges have a colour of their own.
+  void setStrokeState(bool boundary = false);
+  void setFillState(TextureRecord* texture);
+  void setPrimitiveState();
+  void setEdgeState();
+  void resetDrawState(uint32_t word);
+  // Follows a change of `symbology`.
+  void setDrawSymbology();
+  bool switchLighting();
+  void bindMaterialTexture();
+
+  // Placement of an entry's geometry; the origin is three doubles or null.
+  void prepareElement(ClipSetEntry* entry, const double* origin);
+  void setIdentityPlacement();
+
+  // Attaches the effects object in an FxMode.
+  void bindEffects(int32_t mode);
+  void releaseEffects();
+
+  // Grows the damaged region by a range widened by some pixels.
+  void accumulateRegion(BoundingRangeRecord* range, float width);
+  // Defaults of everything that one frame changes.
+  void resetPaint();
+};
+
+// Colour of edges, and of hidden ones when a second place is given.
+int32_t resolveEdgeColour(const RDDrawContext& context, float* colour, float* hiddenColour);

@@ -1,0 +1,365 @@
+// What the back end is told before a primitive of each class is drawn.
+#include <algorithm>
+#include <cmath>
+
+#include "frame/frame.h"
+#include "draw/rdglib.h"
+#include "resources/light.h"
+#include "resources/material.h"
+#include "resources/symbology.h"
+#include "resources/texture.h"
+#include "draw/colour.h"
+#include "draw/draw_context.h"
+
+namespace {
+
+constexpr float widestHalf = 1023.0f;  // pixels
+
+int32_t pixelWidth(const MatSymb& symbology) { return static_cast<int32_t>(symbology.halfWidth * 2 + 0.5f); }
+
+uint32_t styleOf(const MatSymb* symbology) { return symbology && symbology->lineStyle ? symbology->lineStyle->id : 0; }
+
+// Tells the host the symbology of what follows, with the packed colour of its lines or fills.
+void exportSymbology(const RDDrawContext& context, uint32_t colour, bool black, int32_t width, uint32_t style,
+                     bool material) {
+  const MatSymb& symbology = *context.symbology;
+  if (black) colour &= 0xFF000000;
+  const int32_t extended = symbology.extSymbology ? static_cast<int32_t>(symbology.extSymbology->id) : 0;
+  const int32_t materialId =
+      material && symbology.renderMaterial ? static_cast<int32_t>(symbology.renderMaterial->id) : 0;
+  context.renderState->exports.symbology(colour, colour, width, style, extended, materialId);
+}
+
+void exportFill(const RDDrawContext& context) {
+  if (!context.symbology || context.exportState) return;
+  const MatSymb& symbology = *context.symbology;
+  exportSymbology(context, symbology.fillColor, printsFillBlack(*context.renderState, symbology), 1, 0, true);
+}
+
+// The common start of a hook; false when the back end is told nothing.
+bool enter(RDDrawContext& context, uint32_t drawClass) {
+  context.requestedState &= ~state::Resend;
+  context.currentState = context.requestedState | drawClass;
+  context.material = nullptr;
+  context.boundTexture = nullptr;
+  context.alpha = 1;
+  context.modeWord = 0;
+  return !context.locate.mode && context.shadowPass != ShadowPass::Volume;
+}
+
+void sendTexture(RDDrawContext& context, TextureRecord* texture) {
+  if (texture) {
+    texture->bind(context);
+  } else {
+    context.glib->setTexture(nullptr, 0);
+  }
+}
+
+void sendBlending(RDDrawContext& context, bool on) {
+  if (on) {
+    context.glib->ensureBlendOn();
+  } else {
+    context.glib->ensureBlendOff();
+  }
+}
+
+// The passes that make transparent parts darken, then cover, what lies behind them have colours of their own.
+bool sendPassColour(RDDrawContext& context, TextureRecord* texture) {
+  if (context.passKind != PassKind::Multiply && context.passKind != PassKind::DepthOnly) return false;
+  float* c = context.colour;
+  context.blending = true;
+  context.alpha = c[3];
+  if (context.passKind == PassKind::Multiply) {
+    if (texture) {
+      std::fill_n(c, 3, c[3] * 0.1f);
+    } else {
+      const float strength = (3.5f - c[0] - c[1] - c[2]) * 0.05f;
+      for (int i = 0; i < 3; ++i) c[i] = 1 - (1 - c[i] * c[3]) * strength;
+    }
+  }
+  sendTexture(context, texture);
+  context.glib->ensureBlendOn();
+  context.glib->setColor(c);
+  return true;
+}
+
+// Colours of the texture itself replace the symbology's.
+void whitenUnder(const TextureRecord* texture, float* colour) {
+  if (texture && !texture->isAlphaOnly()) std::fill_n(colour, 3, 1.0f);
+}
+
+}  // namespace
+
+void RDDrawContext::setDrawSymbology() {
+  RDRenderState& view = *renderState;
+  lineStyle = nullptr;
+  lineTexture = fillTexture = outlineTexture = materialTexture2 = nullptr;
+  textureMapping = outlineMapping = nullptr;
+  linePattern = 0;
+  lightingAllowed = false;
+  if (!symbology) return;
+  const MatSymb& s = *symbology;
+  lightingAllowed =
+      !view.wireframeDisplay && !view.hiddenLineDisplay && lightingOn && !stencilDrawState && !(s.flags & symb::Light);
+
+  int32_t width = 0;
+  s.halfWidth = 0;
+  if (s.width) {
+    const int32_t pixels = view.viewAttributes & ViewBit::LineWidths ? s.width : 1;
+    s.halfWidth = std::min(view.lineScale * static_cast<float>(pixels), widestHalf);
+    width = pixelWidth(s);
+    if (view.viewAttributes & ViewBit::LineStyles) lineStyle = s.lineStyle;
+  }
+  const ExtSymbology* extended = s.extSymbology;
+  if (textures && !monochrome && extended && extended->lineTexture && extended->lineTexture->hasSize()) {
+    lineTexture = extended->lineTexture;
+  }
+  fillHidden = s.flags & symb::FillInvisible || !(view.viewAttributes & ViewBit::Fills);
+
+  lineMethod = 1;
+  if (edgesOn) {  // the edge style takes what it leaves open from the symbology
+    auto& edge = view.edge;
+    const auto atLeastOne = static_cast<uint16_t>(std::max(width, 1));
+    const bool ownStyle = edge.flags & EdgeFlag::SymbologyStyle && s.lineStyle;
+    if (!(edge.visibleOptions & EdgeOption::Width)) edge.width = atLeastOne;
+    edge.style = edge.hiddenStyle = 0;
+    if (view.viewAttributes & ViewBit::LineStyles && !edge.silhouettes) {
+      edge.style = styleOf(!ownStyle && edge.visibleOptions & EdgeOption::Style ? edge.visible : symbology);
+    }
+    if (edge.hidden && edge.hidden != &defaultMatSymb && !edge.silhouettes) {
+      if (!(edge.hiddenOptions & EdgeOption::Width)) edge.hiddenWidth = atLeastOne;
+      edge.hiddenWidth = std::min(edge.hiddenWidth, edge.width);
+      edge.hiddenStyle = ownStyle     ? styleOf(symbology)
+                         : edge.style ? edge.style
+                                      : styleOf(edge.hiddenOptions & EdgeOption::Style ? edge.hidden : symbology);
+    }
+    if (edge.ownColour) {
+      if (edge.width > 1) lineMethod = 2;
+      return;
+    }
+  }
+  if (s.flags & symb::WorldWidth || (view.plotBound && width >= 2)) {
+    lineMethod = 0;
+  } else if (lineStyle || width >= 2) {
+    lineMethod = 2;
+  }
+  if (lineTexture ||
+      (extended && (!extended->dashes.empty() || extended->finishes & (finish::JoinMask | finish::CapMask))))
+    lineMethod = 0;
+}
+
+void RDDrawContext::resetPaint() {
+  static const RDDrawContext fresh;
+  const auto reset = [&](auto... members) { ((this->*members = fresh.*members), ...); };
+  using C = RDDrawContext;
+  reset(&C::recordBands, &C::passKind, &C::shadowPass, &C::deferredPass, &C::shadowSlot, &C::meterPass, &C::pass);
+  reset(&C::element, &C::entryGroup, &C::preparedEntry, &C::activeClipSet, &C::skipDrawing, &C::clipOverride,
+        &C::clipProxy, &C::clipDirty, &C::compiledClipId, &C::rasterClipOn, &C::insideView, &C::subPixel,
+        &C::depthOffset, &C::ignoreDepthOffset, &C::drawingClipMask, &C::drawingFrame, &C::stencilDrawState);
+  reset(&C::requestedState, &C::currentState, &C::symbology, &C::resolvedList, &C::lineMethod, &C::linePattern,
+        &C::lineStyle, &C::lineTexture, &C::fillTexture, &C::textureMapping, &C::outlineTexture, &C::outlineMapping,
+        &C::materialTexture2, &C::boundTexture, &C::material, &C::lightingAllowed, &C::fillHidden, &C::alpha,
+        &C::blending, &C::lineWidth, &C::lineStyleCode, &C::modeWord, &C::passTexture, &C::passSymbology);
+  std::fill_n(colour, 4, 0.0f);
+  std::fill_n(colour2, 4, 0.0f);
+}
+
+void RDDrawContext::resetDrawState(uint32_t word) {
+  requestedState = currentState = word;
+  constantColour(*this, colour);
+  fillHidden = blending = false;
+  lineWidth = 1;
+  lineStyleCode = 0;
+  symbology = nullptr;
+  lineStyle = nullptr;
+  lineTexture = fillTexture = outlineTexture = materialTexture2 = boundTexture = nullptr;
+  textureMapping = outlineMapping = nullptr;
+  alpha = colour[3];
+  modeWord = 1;
+  if (!glib) return;
+  glib->setTexture(nullptr, 0);
+  glib->ensureBlendOff();
+  glib->lightingOff();
+  glib->setColor(colour);
+  glib->setMode(1);
+  glib->setLineWidth(1);
+  glib->setLineStyle(0);
+}
+
+void RDDrawContext::setStrokeState(bool boundary) {
+  const RDRenderState& view = *renderState;
+  if (edgesOn && view.edge.ownColour && !boundary) {
+    setEdgeState();
+    currentState = requestedState | state::Stroke;
+    return;
+  }
+  const bool sends = enter(*this, state::Stroke);
+  lineStyleCode = lineStyle ? lineStyle->id : 0;
+  if (!sends) return;
+  if (vectorMode) {
+    if (!symbology) return;
+    const MatSymb& s = *symbology;
+    const bool widths = view.viewAttributes & ViewBit::LineWidths;
+    const int32_t width = s.flags & symb::WidthDefaulted ? 0 : widths ? s.width : std::min(s.width, 1);
+    exportSymbology(*this, s.lineColor, printsLineBlack(view, s), width, lineStyleCode, false);
+    return;
+  }
+
+  const bool worldWidth = symbology && symbology->flags & symb::WorldWidth;
+  lineWidth = !symbology || worldWidth || linePattern ? 1 : pixelWidth(*symbology);
+  glib->setLineWidth(lineWidth);
+  if (requestedState & state::ConstantColour) return;
+
+  const bool blank = symbology && symbology->flags & symb::Blank;
+  if (!blank) boundTexture = lineTexture;
+  blending = resolveLineColour(*this, colour, boundary);
+  bool smooth = false;
+  if (!(requestedState & state::FixedColour)) {
+    modeWord = requestedState & state::Override || monochrome || blank ||
+               (symbology && symbology->flags & symb::LineOverridden);
+    glib->setLineStyle(lineStyleCode);
+    glib->setMode(modeWord);
+    smooth = view.smoothLines && !boundTexture && !worldWidth;
+    glib->lineSmoothing = smooth;
+  }
+  if (sendPassColour(*this, boundTexture)) return;
+  if (passKind == PassKind::Additive && boundary) requestedState |= state::Resend;  // other lines are less transparent
+  if (blending) alpha = colour[3];
+  sendTexture(*this, boundTexture);
+  whitenUnder(boundTexture, colour);
+  // A texture with alpha has switched blending on by itself.
+  if (!boundTexture || blending) sendBlending(*this, blending || smooth);
+  glib->lightingOff();
+  glib->setColor(colour);
+}
+
+void RDDrawContext::setEdgeState() {
+  const RDRenderState& view = *renderState;
+  if (!enter(*this, state::Edge) || vectorMode) return;
+  lineWidth = view.edge.width;
+  glib->setLineWidth(lineWidth);
+  if (requestedState & state::ConstantColour) return;
+  lineStyleCode = view.edge.style;
+  glib->setLineStyle(lineStyleCode);
+  blending = resolveEdgeColour(*this, colour, colour2);
+  modeWord = (edgesOn && (view.hiddenLineDisplay || view.edge.visibleOptions & EdgeOption::Colour)) ||
+             (symbology && symbology->flags & symb::Blank) || requestedState & state::Override;
+  glib->setMode(modeWord);
+  glib->lineSmoothing = 0;
+  if (sendPassColour(*this, nullptr)) return;
+  glib->setTexture(nullptr, 0);
+  sendBlending(*this, blending);
+  glib->lightingOff();
+  glib->setColor(colour);
+}
+
+void RDDrawContext::setFillState(TextureRecord* texture) {
+  const RDRenderState& view = *renderState;
+  if (!enter(*this, state::Fill) || requestedState & state::ConstantColour) return;
+  if (texture && texture->kind == TextureKind::Texture) texture = nullptr;
+  if (vectorMode) return exportFill(*this);
+  const bool blank = symbology && symbology->flags & symb::Blank;
+  const bool overridden = requestedState & state::Override;
+  if (blank || (overridden && texture && !texture->isAlphaOnly())) texture = nullptr;
+
+  bool fromMaterial = false;
+  blending = resolveFillColour(*this, colour, texture, &fromMaterial);
+  modeWord = fromMaterial || (view.hiddenLineDisplay && view.hiddenLineFill) || overridden || monochrome || blank ||
+             texture || (symbology && symbology->flags & symb::FillOverridden);
+  glib->setMode(modeWord);
+  if (sendPassColour(*this, texture)) return;
+  if (blending) alpha = colour[3];
+  sendTexture(*this, texture);
+  whitenUnder(texture, colour);
+  if (!texture || blending) sendBlending(*this, blending);
+  if (passKind == PassKind::RecordTexture && texture) {
+    passTexture = texture;
+    passSymbology = symbology;
+  }
+  glib->lightingOff();
+  if (shadowPass && !lightingOn && shadowSlot != 1 && !(texture && texture->kind >= TextureKind::Blank)) {
+    for (int i = 0; i < 3; ++i) colour[i] *= view.lightShare;
+  }
+  glib->setColor(colour);
+}
+
+void RDDrawContext::setPrimitiveState() {
+  if (!lightingAllowed) {
+    useFill(nullptr);
+    return;
+  }
+  const RDRenderState& view = *renderState;
+  if (!enter(*this, state::Surface) || requestedState & state::ConstantColour) return;
+  if (vectorMode) return exportFill(*this);
+
+  const MatSymb& s = *symbology;
+  const bool overridden = requestedState & state::Override, ownFill = s.flags & symb::FillOverridden;
+  RenderMaterial* m = !materials                                          ? &plainRenderMaterial
+                      : monochrome && !ownFill && view.monochromeMaterial ? view.monochromeMaterial
+                      : s.renderMaterial                                  ? s.renderMaterial
+                                                                          : &defaultRenderMaterial;
+  const float own = 1 - s.fillRgba[3];
+  float opacity = 1 - m->transparency;
+  if (m == &plainRenderMaterial || (m == &defaultRenderMaterial && m->transparency < 0.001f)) {
+    opacity = own;
+  } else if (overridden || s.flags & symb::FillTransparencyOverridden) {
+    opacity *= own;
+  }
+  const bool oneColour = monochrome && !overridden && !ownFill;
+  const float* rgb = oneColour ? view.monochromeColourF : s.fillRgba;
+  std::copy(rgb, rgb + 3, colour);
+  colour[3] = opacity;
+  blending = opacity <= 0.99f;
+  modeWord = overridden || ownFill || monochrome || m->hasColor;
+  glib->setMode(modeWord);
+  if (passKind == PassKind::Multiply) {
+    for (int i = 0; i < 3; ++i) colour[i] = m->hasColor && !monochrome ? m->diffuse[i] : colour[i] * m->diffuseCoef;
+  }
+  if (sendPassColour(*this, nullptr)) return;
+
+  // Materials are shared by elements of many colours: what is lit is a copy in this one's.
+  if (!litMaterial) litMaterial = std::make_shared<RenderMaterial>();
+  RenderMaterial& lit = *litMaterial;
+  lit = *m;
+  lit.diffuse[3] = opacity;
+  const bool fixed = overridden || monochrome;
+  if (!m->hasColor || fixed) {
+    std::copy(colour, colour + 3, lit.color);
+    for (int i = 0; i < 3; ++i) {
+      lit.diffuse[i] = colour[i] * m->diffuseCoef;
+      lit.ambient[i] = colour[i] * m->ambientCoef;
+      if (!m->hasSpecularColor) lit.specular[i] = colour[i] * m->specularCoef;
+    }
+  }
+  if (fixed) std::fill_n(lit.emissive, 3, 0.0f);
+  material = &lit;
+  alpha = opacity;
+  glib->setTexture(nullptr, 0);
+  sendBlending(*this, blending);
+  glib->applyMaterial();
+  glib->lightingOn();
+}
+
+bool RDDrawContext::switchLighting() {
+  const RDRenderState& view = *renderState;
+  const bool lit = lightingOn && !view.wireframeDisplay && !view.hiddenLineDisplay && passKind != PassKind::Multiply &&
+                   passKind != PassKind::DepthOnly;
+  if (!glib) return lit;
+  if (!lit) {
+    glib->lightingOff();
+  } else if (!shadowPass) {
+    if (lightMode > 2 && !luminanceRequest)
+      ensureToneMap(*renderState);
+    else
+      renderState->tone.apply = renderState->tone.clamp = 0;
+    glib->applyLights(lights);
+    glib->lightingOn();
+  }
+  return lit;
+}
+
+void RDDrawContext::bindMaterialTexture() {
+  if (material) return;
+  glib->setTexture(nullptr, 0);
+  if (!boundTexture) glib->ensureBlendOff();
+}

@@ -1,0 +1,152 @@
+// Decides what of an element is drawn in this pass, and what in which later one.
+#include <algorithm>
+
+#include "resources/material.h"
+#include "resources/symbology.h"
+#include "resources/texture.h"
+#include "draw/colour.h"
+#include "draw/draw_context.h"
+
+namespace {
+
+constexpr int32_t partsDiffer = -16;
+constexpr float invisible = 0.003f;  // below this opacity nothing is drawn
+
+// The material that says how transparent a fill is.
+const RenderMaterial* fillMaterial(const RDDrawContext& context, bool strict) {
+  const RDRenderState& view = *context.renderState;
+  RenderMaterial* own = context.symbology->renderMaterial;
+  if (context.materials && !strict) {
+    if (context.monochrome && view.monochromeMaterial) return view.monochromeMaterial;
+    if (own) return own;
+    return defaultRenderMaterial.transparency >= 0.001f ? &defaultRenderMaterial : nullptr;
+  }
+  const bool counts = !(context.requestedState & state::Override) &&
+                      (view.hiddenLineDisplay || (context.materials && !view.wireframeDisplay && strict));
+  return counts ? own : nullptr;
+}
+
+// Whether the outline of a filled area looks different from the area.
+bool outlineShows(const RDDrawContext& context) {
+  const MatSymb& s = *context.symbology;
+  return s.lineColor != s.fillColor || (s.width > 1 && context.renderState->viewAttributes & ViewBit::LineWidths) ||
+         context.lineStyle || context.requestedState & state::Background;
+}
+
+// Gives each part to the pass that its transparency asks for.
+void sortByPass(const RDDrawContext& context, const Transparency& codes, PassSwitches& p) {
+  const auto now = static_cast<int32_t>(context.deferredPass);
+  const auto passOf = [&](int32_t code) { return code == now ? 1 : now == 0 ? -code : 0; };
+  if (context.passKind == PassKind::Overlay) {  // everything at once, in order
+    p.raster = -1;
+  } else if (codes.line == 3) {
+    if (now == 3) return;
+    p.text = p.fill = p.line = passOf(3);
+    p.boundary = 0;
+  } else {
+    p.fill = passOf(codes.fill);
+    if (context.meterPass) return;
+    p.text = passOf(codes.text);
+    p.line = passOf(codes.line);
+    if (p.boundary) p.boundary = passOf(codes.boundary);
+  }
+}
+
+// The answer of choosePasses for parts that each have their pass.
+int32_t passOfAll(const PassSwitches& p) {
+  const int32_t parts[] = {p.line, p.fill, p.text, p.boundary};
+  if (p.outline == 1 || std::find(std::begin(parts), std::end(parts), 1) != std::end(parts)) return 1;
+  int32_t later = 0;
+  for (const int32_t part : parts) {
+    if (part && later && part != later) return partsDiffer;
+    if (part) later = part;
+  }
+  return later;
+}
+
+}  // namespace
+
+int32_t RDDrawContext::choosePasses() {
+  const RDRenderState& view = *renderState;
+  PassSwitches& p = pass;
+  const auto all = [&](int32_t word) { p.text = p.fill = p.outline = p.line = word; };
+  all(1);
+  p.raster = p.filledOutline = p.boundary = p.hiddenEdgeDefault = p.hiddenEdges = p.visibleEdges = 0;
+  if (drawingClipMask) {
+    p.outline = 0;
+    return 1;
+  }
+  if (!symbology || requestedState & state::FixedColour) return 1;
+  const MatSymb& s = *symbology;
+  const bool strict = view.wireframeDisplay || view.hiddenLineDisplay || stencilDrawState ||
+                      view.attributes & ModeBit::Unlit || s.flags & symb::Light;
+  const bool locating = locate.mode;
+
+  if (meterPass) {
+    all(0);
+    if (strict) return 0;
+    p.fill = 1;
+  } else if (view.wireframeDisplay) {
+    p.visibleEdges = p.hiddenEdgeDefault = 1;
+    if (!locating && wireVariant) p.filledOutline = outlineShows(*this);
+  } else if (!locating && shadowPass != ShadowPass::Volume) {
+    p.visibleEdges = p.hiddenEdgeDefault = edgesOn;
+  }
+
+  if (passKind == PassKind::RecordTexture) return 1;
+  if (vectorMode) {
+    if (!flatDrawing || stencilDrawState || s.flags & symb::Blank) return 1;
+    // Text lies over everything else.
+    if (deferredPass) {
+      all(0);
+      p.filledOutline = p.hiddenEdgeDefault = p.visibleEdges = 0;
+      p.text = 1;
+    } else if (!(view.viewAttributes & ViewBit::PlainText)) {
+      p.text = -1;
+    }
+    return 1;
+  }
+  p.raster = 1;
+  if (view.viewAttributes & ViewBit::SoftBoundaries && !view.phongDisplay && !meterPass && !(s.flags & symb::Light))
+    p.boundary = 1;
+
+  Transparency codes;
+  if (!locating && !(requestedState & state::ConstantColour)) {
+    codes = transparencyCodes(*this, fillMaterial(*this, strict));
+    if (codes.fillAlpha < 0.99f) p.boundary = 0;
+    if (codes.highlighted) p.visibleEdges = p.hiddenEdgeDefault = 1;
+    sortByPass(*this, codes, p);
+  }
+
+  if (codes.lineAlpha < invisible) {
+    p.filledOutline = p.line = p.text = 0;
+    if (edgesOn && !view.hiddenLineDisplay && !(view.edge.visibleOptions & EdgeOption::Colour)) p.outline = 0;
+  }
+  if (shadowPass > ShadowPass::Ambient) p.line = p.text = 0;
+  if (p.outline) {
+    if (view.wireframeDisplay) {
+      p.outline = p.line;
+    } else {
+      p.outline = passKind == PassKind::Multiply ? 0 : p.fill == -2 ? 1 : p.fill;
+    }
+  }
+  if (codes.fillAlpha < invisible) p.raster = p.fill = 0;
+
+  if (codes.line == 3 || passKind == PassKind::Overlay) return p.fill ? p.fill : p.line;
+  return passOfAll(p);
+}
+
+int32_t RDDrawContext::acceptRasterElement(const TextureRecord* texture) const {
+  if (!pass.raster || !texture || texture->kind == TextureKind::Texture) return pass.fill;
+  if (meterPass || shadowPass >= ShadowPass::Volume) return 0;
+  if (pass.raster < 0) return 1;
+  int32_t code = 0;
+  if (texture->kind != TextureKind::PlotBackdrop && texture->kind != TextureKind::Backdrop) {
+    code = texture->alphaMode && sortDeferred ? 1 : texture->alphaMode;
+    const bool filled = texture->kind < TextureKind::Backdrop && !(requestedState & state::Override);
+    const float transparency = !symbology ? 0 : filled ? symbology->fillRgba[3] : symbology->lineRgba[3];
+    if (transparency > 0.01f) code = sortDeferred ? 1 : 2;
+  }
+  if (code == static_cast<int32_t>(deferredPass)) return 1;
+  return deferredPass ? 0 : -code;
+}

@@ -1,0 +1,79 @@
+#include "draw/project.h"
+
+#include "draw/draw_context.h"
+
+namespace {
+
+// From view coordinates to pixels.
+class ToPixels {
+ public:
+  explicit ToPixels(const RDDrawContext& context) : view_(*context.renderState) {}
+
+  // Writes the perspective factor that weights are divided by.
+  Vec2f operator()(const Vec3f& p, float* factor = nullptr) const {
+    Vec2f seen = {p.x, p.y};
+    if (view_.def.perspective) {
+      const float f = -(view_.def.distance / p.z);
+      seen = seen * f;
+      if (factor) *factor = f;
+    }
+    if (view_.plotRotated) seen = turned(view_.plotMatrix, seen);
+    return {(seen.x - view_.def.xMin) * view_.pixelsPerUnit[0] + float(view_.deviceOrigin[0]),
+            (seen.y - view_.def.yMin) * view_.pixelsPerUnit[1] + float(view_.deviceOrigin[1])};
+  }
+
+ private:
+  const RDRenderState& view_;
+};
+
+}  // namespace
+
+void projectPointsToPixels(const RDDrawContext& context, size_t n, const Vec3f* points, const float* weights,
+                           Vec3f* outPoints, float* outWeights) {
+  const ToPixels toPixels(context);
+  for (size_t i = 0; i < n; ++i) {
+    float factor = 1;
+    const Vec2f pixel = toPixels(points[i], &factor);
+    outPoints[i] = {pixel.x, pixel.y, 0};
+    outWeights[i] = (weights ? weights[i] : 1) / factor;
+  }
+}
+
+void projectPointsToPixels2d(const RDDrawContext& context, size_t n, const Vec3f* points, Vec2f* out) {
+  const ToPixels toPixels(context);
+  for (size_t i = 0; i < n; ++i) out[i] = toPixels(points[i]);
+}
+
+void transformAndProjectPoints(const RDDrawContext& context, const PointArray& points, Vec2f* out) {
+  const ToPixels toPixels(context);
+  const Placement& placement = context.placement;
+  for (size_t i = 0; i < points.size(); ++i)
+    out[i] = toPixels(placement.rotation * to<float>(points[i]) + placement.originView);
+}
+
+FloatBox floatBounds(const PointArray& points) {
+  const Vec3f first = to<float>(points[0]);
+  FloatBox box{first, first};
+  extendBounds(points, box);
+  return box;
+}
+
+void extendBounds(const PointArray& points, FloatBox& box) {
+  points.visit([&](const auto* p) {
+    for (size_t i = 0; i < points.size(); ++i) box.add(to<float>(PointArray::widened(p[i])));
+  });
+}
+
+float bboxSizeSquared(const PointArray& points) {
+  if (points.size() < 2) return 0;
+  Vec3d min = points[0], max = min;
+  for (size_t i = 1; i < points.size(); ++i) {
+    const Vec3d p = points[i];
+    for (size_t axis = 0; axis < 3; ++axis) {
+      min[axis] = std::min(min[axis], p[axis]);
+      max[axis] = std::max(max[axis], p[axis]);
+    }
+  }
+  const Vec3f size = to<float>(max - min) * 1e-6f;
+  return dot(size, size);
+}

@@ -1,0 +1,85 @@
+// The projection that back ends draw a view with. Points are row vectors: the translation stands in the last row.
+
+#include <algorithm>
+
+#include "frame/frame.h"
+#include "draw/rdglib.h"
+#include "draw/draw_context.h"
+
+namespace {
+
+using Matrix = float[4][4];
+
+struct Box {
+  float left, right, bottom, top;
+};
+
+void parallel(const Box& box, float near, float far, Matrix& p) {
+  p[0][0] = 2 / (box.right - box.left);
+  p[1][1] = 2 / (box.top - box.bottom);
+  p[2][2] = 1 / (far - near);
+  p[3][0] = (box.right + box.left) / (box.left - box.right);
+  p[3][1] = (box.top + box.bottom) / (box.bottom - box.top);
+  p[3][2] = near / (near - far);
+  p[3][3] = 1;
+}
+
+// `near` is also the distance at which the box is measured.
+void perspective(const Box& box, float near, float far, Matrix& p) {
+  p[0][0] = 2 * near / (box.right - box.left);
+  p[1][1] = 2 * near / (box.top - box.bottom);
+  p[2][0] = (box.right + box.left) / (box.left - box.right);
+  p[2][1] = (box.top + box.bottom) / (box.bottom - box.top);
+  p[2][2] = far / (far - near);
+  p[2][3] = 1;
+  p[3][2] = far * near / (near - far);
+}
+
+// Narrows a projection to a part of the viewport.
+void applySubRect(const RDRenderState& state, Matrix& p) {
+  if (!state.subRectOn) return;
+  for (auto& row : p) {
+    float product[4] = {};
+    for (int j = 0; j < 4; ++j)
+      for (int k = 0; k < 4; ++k) product[j] += row[k] * state.subRect[k][j];
+    std::copy_n(product, 4, row);
+  }
+}
+
+}  // namespace
+
+void updateProjection(RDRenderState& state) {
+  const ViewDefinition& def = state.def;
+  Box box{def.xMin, def.xMax, def.yMin, def.yMax};
+  // The part of the viewport left of the window or above it is not seen.
+  if (!state.subRectOn) {
+    if (state.viewport.x < 0) box.left -= float(state.viewport.x) / state.pixelsPerUnit[0];
+    if (state.viewport.y < 0) box.top += float(state.viewport.y) / state.pixelsPerUnit[1];
+  }
+  Matrix p = {};
+  if (def.perspective) {
+    const float scale = def.near / def.distance;
+    perspective({box.left * scale, box.right * scale, box.bottom * scale, box.top * scale}, def.near, def.far, p);
+  } else {
+    parallel(box, def.near, def.far, p);
+  }
+  if (state.plotRotated) {
+    const float* const m = state.plotMatrix;
+    const float aspect = (box.right - box.left) / (box.top - box.bottom);
+    for (auto& row : p) {
+      const float x = row[0], y = row[1];
+      row[1] = m[3] * y + m[1] * aspect * x;
+      row[0] = m[2] / aspect * y + m[0] * x;
+    }
+  }
+  applySubRect(state, p);
+  std::copy_n(&p[0][0], 16, &state.projection[0][0]);
+}
+
+void updatePixelProjection(RDRenderState& state) {
+  const ViewDefinition& def = state.def;
+  Matrix p = {};
+  parallel({def.xMin, def.xMax, def.yMin, def.yMax}, def.near, def.far, p);
+  applySubRect(state, p);
+  if (state.drawContext && state.drawContext->glib) state.drawContext->glib->setMatrix(&p[0][0]);
+}

@@ -1,0 +1,202 @@
+// The render settings of a view: they live as long as the view and outlast a paint.
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "base/handles.h"
+#include "base/vec.h"
+#include "resources/tone.h"
+#include "draw/paint_mode.h"
+
+struct RDDrawContext;
+struct RenderMaterial;
+struct TextureRecord;
+
+// World to view: rows and origin, and the view box or frustum that is seen.
+struct ViewDefinition {
+  bool perspective = false;
+  Mat3d rows{{{}, {}, {}}};
+  Vec3d origin;
+  float xMin = 0, yMin = 0, near = 0, xMax = 0, yMax = 0, far = 0;  // near and far: positive distances along -z
+  float distance = 0;                                               // projection distance of a perspective view
+};
+
+// What a host asks of edges. An option says which part of the symbology beside it replaces the element's.
+struct EdgeOverride {
+  const MatSymb *visible = nullptr, *hidden = nullptr;
+  uint16_t visibleOptions = 0, hiddenOptions = 0;
+  uint16_t flags = 0;
+  bool operator==(const EdgeOverride&) const = default;
+};
+
+// A point turned by one of the matrices of a turned plot, y upward.
+template <class T>
+constexpr Vec2<T> turned(const float (&m)[4], Vec2<T> p) {
+  return {m[0] * p.x + m[2] * p.y, m[1] * p.x + m[3] * p.y};
+}
+
+// One row of the table of view modes; display entries carry an index into it.
+struct ViewMode {
+  uint16_t attributes = ModeBit::Textures | ModeBit::Materials;
+  EdgeOverride edge;
+  uint32_t monochromeColour = 0;
+  RenderMaterial* monochromeMaterial = nullptr;
+  uint32_t viewAttributes = 0;
+  bool operator==(const ViewMode&) const = default;
+};
+
+// What the host receives during exports and vector output. A missing entry may be called and does nothing.
+struct ExportCallbacks {
+  // A plain function pointer that does nothing while it is null.
+  template <class Signature>
+  struct Callback;
+  template <class R, class... A>
+  struct Callback<R(A...)> {
+    R (*function)(A...) = nullptr;
+    R operator()(A... a) const { return function ? function(a...) : R(); }
+    explicit operator bool() const { return function != nullptr; }
+  };
+  using Path = Callback<void(int32_t count, const uint8_t* ops, const float* points, int32_t id)>;
+
+  uint32_t flags = 0;
+  Path clip;
+  Callback<void()> popState;
+  Callback<void(uint32_t line, uint32_t fill, int32_t width, uint32_t style, int32_t extendedId, int32_t materialId)>
+      symbology;
+  Path curves, polygons, curves2, polygons2;
+  Callback<int32_t(int32_t font, const uint16_t* string, int32_t n, const uint16_t* codes, const float* points,
+                   const float* xs, const float* ys, const uint8_t* flags, int32_t id)>
+      text;
+  Callback<void(uintptr_t, uintptr_t, uintptr_t, uintptr_t, int32_t id)> mesh;
+  Callback<void(const double* corner0, const double* corner1, int32_t x, int32_t y, int32_t w, int32_t h,
+                uint32_t format, const void* rows, double transparency, int32_t id)>
+      raster;
+};
+
+struct RDRenderState {
+  // Links and background.
+  RDDrawContext* drawContext = nullptr;
+  float background[4] = {0.3f, 0.15f, 0.35f, 0};  // the fourth is the packed alpha, always 0
+  uint32_t backgroundKind = 0;                    // 2 black, 4 white, 8 other, with 1 inherited
+  TextureRecord* backdrop = nullptr;
+  GradientFill* backdropGradient = nullptr;
+  uint32_t gridFlags = 0;  // 1 and 2: there is such a grid; 0x100: behind the elements
+  double gridPoints[4][2] = {};
+  float fixedColour[4] = {};
+
+  // Viewport, plot, place of a viewlet.
+  Rect viewport;
+  bool needsPaint = false;
+  bool owesBackground = false;  // a viewlet that a stopped paint did not come to
+  Rect savedViewport, clippedViewport, sidePlaneRect;
+  float plotCentre[2] = {};
+  double plotScale = 1.0;
+  bool plotBound = false, plotRotated = false;
+  float plotMatrix[4] = {}, plotInverse[4] = {};
+  double plotAngle = 0;
+  float plotAspect = 1.0f;
+  bool plotMirror = false;
+  int32_t deviceOrigin[2] = {};
+  bool subRectOn = false;
+  float subRect[4][4] = {};
+  Vec3d viewletOrigin;
+  float viewletSize[2] = {};
+  ElementRecord* viewletFrame = nullptr;
+  bool collapseDepth = false, attachedInCapture = false;
+
+  // View definition.
+  ViewDefinition def, savedDef, frameDef;
+  uint32_t frameFlags = 0;
+  float scrollShift[2] = {};
+  struct {
+    Vec3d p0, p1, p2, p3;
+    double fraction = 0;
+  } lastFrustum;  // as it was given
+  int32_t viewDefined = 0;
+  bool view2d = false, axisAligned = false;
+  Plane planes[6], savedPlanes[6];  // right, left, top, bottom, near, far; working volume and full view
+  float pixelsPerUnit[2] = {};
+  float pixelTol[4] = {}, savedPixelTol[4] = {};
+  float depthEpsilon = 0;
+  double depthScale = 0;
+  float projection[4][4] = {};
+
+  // Display mode and settings.
+  uint16_t attributes = ModeBit::Textures | ModeBit::Materials, savedAttributes = attributes;
+  uint32_t viewAttributes = ViewBit::Fills | ViewBit::LineStyles | ViewBit::LineWidths | ViewBit::Underlines |
+                            ViewBit::SmoothLines | ViewBit::GlyphAtlas;
+  uint32_t listAttributes = ListBit::Unset;
+  int32_t wireframeDisplay = 0;  // a count: raised for a while by the fill state
+  bool hiddenLineDisplay = false, hiddenLineFill = false;
+  bool phongDisplay = false;
+  float lightShare = 1.0f;
+  std::vector<ViewMode> modes;
+  uint8_t mode = 0;
+  bool modeChanged = true, modePass = false;
+  bool smoothLines = false, glyphAtlas = false, anchorPatterns = false;
+  float lineScale = 0.5f, minLineWidth = 0.5f;
+  float edgePatternScale = 1.0f;
+  float exportCurveTolerance = 1.0f;
+  float displayTolerance2 = 4.0f;
+  float hiddenLineOpacity = 0, shadowOpacity = 0;
+  bool noBoundingRanges = false;  // RD_NOBRANGE, copied when the view is made
+  bool rangeCulling = true;
+  struct : EdgeOverride {
+    bool silhouettes = false, ownColour = false;
+    uint16_t width = 0, hiddenWidth = 0;
+    uint32_t style = 0, hiddenStyle = 0;
+  } edge;
+  uint32_t monochromeColour = 0xC2EBFF;
+  float monochromeColourF[3] = {1, 0.92f, 0.76f};
+  bool monochromeBlack = false;
+  RenderMaterial* monochromeMaterial = nullptr;
+  const MatSymb* highlightSymbology = nullptr;
+  uint32_t highlightMerge = 0;
+  bool highlightToOverlay = false, highlightOpaque = false;
+  ToneTerms tone;
+  ExportCallbacks exports;
+
+  // The definition of the view, from the back rectangle (corner, along x, along y) and the front corner. Returns what
+  // changed since the last frame (0, 110 to 114), or 15 for a frustum that cannot be used: then nothing changes.
+  int32_t defineFrustum(const Vec3d& p0, const Vec3d& p1, const Vec3d& p2, const Vec3d& p3, double fraction, bool flat,
+                        bool plot);
+  // World coordinates become window pixels, for a view that was never defined.
+  void installDefaultView();
+  // The same in the middle of a frame, until restoreDefinition. Both do nothing while the context's pixelMode is on.
+  void enterPixelView();
+  void restoreDefinition();
+  // Follows a change of the viewport or of the view box.
+  void updatePixelScales();
+  // Places the viewport around the plot centre.
+  void placeByPlotCentre();
+  // Narrows the side planes to a rectangle of pixels; restoreViewBounds widens them again.
+  void setSidePlanes(Rect pixels);
+  void restoreViewBounds();
+  // Maps a pixel rectangle of the viewport onto the whole target.
+  void pixelRectToView(int32_t x, int32_t y, int32_t width, int32_t height);
+  // What the next definition is compared with.
+  void recordDefinition(uint32_t flags);
+  // Moves the view by a part of a pixel, after a scroll by whole ones.
+  void shiftByPixels(float x, float y);
+
+  // Puts the attribute word in force: display switches, the draw context's switches, the back end's stencil. Paint mode
+  // 0 outside a frame and in a capture.
+  void applyAttributes(uint32_t paintMode);
+  // The flags of the smooth view mode as attribute bits, applied for a paint mode.
+  void setShadingFlags(uint32_t paintMode, uint32_t flags);
+  // Makes the row of the mode table current that matches the settings; a new one is added.
+  void findMode();
+  // Takes the settings of a row that an entry was queued under.
+  void selectMode(size_t row, uint32_t paintMode);
+  void overrideEdges(const EdgeOverride& asked);
+  // The widths and styles of edges that follow from the override.
+  void updateEdgeStyle();
+  // The settings of another view, for its clone.
+  void copySettings(const RDRenderState& other);
+  // Grey that stands out against the background and, when given, a second colour.
+  float contrastGrey(const float* colour = nullptr) const;
+};
+
+// The last viewport width that a view was bound with: the size of viewports that were never given one.
+extern int32_t referenceWidth;

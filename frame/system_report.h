@@ -1,9 +1,0 @@
-// The system information as a text for people.
-#pragma once
-
-#include <string>
-
-#include "frame/system_info.h"
-
-std::string formatSysInfoReport(const SystemInfo& info);
-void logSysInfoReport(const SystemInfo& info);

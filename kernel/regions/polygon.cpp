@@ -1,0 +1,139 @@
+#include "kernel/regions/polygon.h"
+
+#include <algorithm>
+#include <limits>
+
+#include "kernel/regions/triangulator.h"
+
+int computePolygonPlane(std::span<const Vec3f> points, PlaneBasis& basis) {
+  Vec3d sum;
+  Vec3f low = points[0], high = points[0];
+  for (const Vec3f p : points) {
+    sum += to<double>(p);
+    for (size_t k = 0; k < 3; ++k) low[k] = std::min(low[k], p[k]), high[k] = std::max(high[k], p[k]);
+  }
+  const Vec3d centroid = sum * (1 / double(points.size()));
+  basis.origin = to<float>(centroid);
+  const Vec3d extent = to<double>(high - low) * 1e-6;
+  const double tolerance = dot(extent, extent);
+  if (tolerance < std::numeric_limits<float>::min()) return 0;
+
+  // The second sum keeps its direction where the outline turns the other way round.
+  Vec3d signedArea, unsignedArea, before = to<double>(points.back()) - centroid;
+  for (const Vec3f p : points) {
+    const Vec3d d = to<double>(p) - centroid, area = cross(before, d);
+    signedArea += area;
+    unsignedArea += dot(area, unsignedArea) < 0 ? -area : area;
+    before = d;
+  }
+  Vec3d normal = signedArea;
+  if (!(dot(normal, normal) > tolerance * tolerance)) normal = unsignedArea;
+  if (!(dot(normal, normal) >= tolerance * tolerance)) return 0;
+  normal = normalized(normal);
+
+  double highest = 0, widest = 0;
+  Vec3d axis;
+  for (const Vec3f p : points) {
+    const Vec3d d = to<double>(p) - centroid;
+    const double height = dot(d, normal);
+    const Vec3d inPlane = d - normal * height;
+    highest = std::max(highest, height * height);
+    if (dot(inPlane, inPlane) > widest) widest = dot(inPlane, inPlane), axis = inPlane;
+  }
+  if (widest < tolerance) return 0;
+  axis = normalized(axis);
+  basis.axis1 = to<float>(axis);
+  basis.axis2 = to<float>(normalized(cross(normal, axis)));
+  return highest < 0.01 * widest ? 1 : -1;
+}
+
+std::vector<Vec2f> flattened(std::span<const Vec3f> points, const PlaneBasis& basis) {
+  std::vector<Vec2f> flat(points.size());
+  std::ranges::transform(points, flat.begin(), [&](Vec3f p) { return basis.flat(p); });
+  return flat;
+}
+
+namespace {
+
+float length2(Vec2f a) { return dot(a, a); }
+
+struct Segment {
+  Vec2f a, b;
+  size_t index;  // of the point where it ends
+  Vec2f low() const { return {std::min(a.x, b.x), std::min(a.y, b.y)}; }
+  Vec2f high() const { return {std::max(a.x, b.x), std::max(a.y, b.y)}; }
+};
+
+// Whether an end of one segment lies on the other one, within the tolerance.
+bool touches(Vec2f p, const Segment& s, float tolerance) {
+  const Vec2f along = s.b - s.a;
+  const float t = dot(p - s.a, along), n = length2(along);
+  if (t < 0 || t > n) return false;
+  const float across = cross(along, p - s.a);
+  return across * across < tolerance * n;
+}
+
+bool meet(const Segment& p, const Segment& q, float tolerance) {
+  const Vec2d a = {p.b.x - double(p.a.x), p.b.y - double(p.a.y)}, b = {q.b.x - double(q.a.x), q.b.y - double(q.a.y)};
+  const Vec2d between = {q.a.x - double(p.a.x), q.a.y - double(p.a.y)};
+  if (const double turn = cross(a, b); turn != 0) {
+    const double t = cross(between, b) / turn, u = cross(between, a) / turn;
+    if (t >= 0 && t <= 1 && u >= 0 && u <= 1) return true;
+  }
+  return touches(p.a, q, tolerance) || touches(p.b, q, tolerance) || touches(q.a, p, tolerance) ||
+         touches(q.b, p, tolerance);
+}
+
+}  // namespace
+
+bool polygonSelfIntersects(std::span<const Vec2f> points, float tolerance) {
+  // A point given twice is one corner, not an outline that touches itself.
+  std::vector<Vec2f> ring;
+  ring.reserve(points.size());
+  for (const Vec2f p : points)
+    if (ring.empty() || length2(p - ring.back()) > tolerance) ring.push_back(p);
+  while (ring.size() > 2 && !(length2(ring.back() - ring.front()) > tolerance)) ring.pop_back();
+  const size_t n = ring.size();
+  if (n < 3) return false;
+
+  std::vector<Segment> edges(n);
+  Vec2f before = ring[n - 1] - ring[n - 2];
+  for (size_t i = 0; i < n; ++i) {
+    edges[i] = {ring[(i + n - 1) % n], ring[i], i};
+    const Vec2f step = edges[i].b - edges[i].a;
+    const float turn = cross(before, step);
+    if (dot(before, step) < 0 && turn * turn < tolerance * std::max(length2(before), length2(step))) return true;
+    before = step;
+  }
+
+  // Only edges that lie over each other in x are compared, so that long outlines cost little more than their length.
+  std::ranges::sort(edges, {}, [](const Segment& s) { return s.low().x; });
+  const float margin = std::sqrt(tolerance);
+  for (size_t i = 0; i < n; ++i) {
+    const Segment& p = edges[i];
+    const Vec2f low = p.low() - Vec2f{margin, margin}, high = p.high() + Vec2f{margin, margin};
+    for (size_t j = i + 1; j < n && edges[j].low().x <= high.x; ++j) {
+      const Segment& q = edges[j];
+      if (q.low().y > high.y || q.high().y < low.y) continue;
+      const size_t apart = std::max(p.index, q.index) - std::min(p.index, q.index);
+      if (apart > 1 && apart < n - 1 && meet(p, q, tolerance)) return true;
+    }
+  }
+  return false;
+}
+
+std::vector<uint16_t> triangulateSimplePolygon(std::span<const Vec2f> points, float tolerance) {
+  double area = 0;
+  for (size_t i = 0, before = points.size() - 1; i < points.size(); before = i++)
+    area += double(points[before].x) * points[i].y - double(points[before].y) * points[i].x;
+  Triangulator triangulator(tolerance);
+  for (size_t i = 0; i < points.size(); ++i) {
+    const size_t k = area > 0 ? i : points.size() - 1 - i;
+    triangulator.point(points[k].x, points[k].y, uint32_t(k));
+  }
+  triangulator.closeRing();
+  std::vector<uint16_t> indices;
+  indices.reserve(3 * points.size());
+  triangulator.triangulate(indices);
+  return indices;
+}

@@ -1,0 +1,122 @@
+#include "kernel/splines/bspline.h"
+
+#include <algorithm>
+#include <array>
+
+#include "kernel/splines/bezier.h"
+
+namespace {
+
+constexpr float same = 1e-6f;  // knots closer than this are one
+
+// The values beyond both ends repeat those inside, a period away.
+void extendPeriodically(Knots& knots) {
+  const size_t d = knots.start + 1;
+  for (size_t i = 1; i < d; ++i) {
+    knots.values[knots.start - i] = knots.values[knots.end - i] - 1;
+    knots.values[knots.end + i] = knots.values[knots.start + i] + 1;
+  }
+}
+
+void dropLastSpan(Knots& knots) {
+  knots.values.pop_back(), --knots.end;
+  const float last = knots.values[knots.end];
+  for (size_t i = knots.start + 1; i <= knots.end; ++i) knots.values[i] /= last;
+  knots.values[knots.start] = 0;
+  extendPeriodically(knots);
+}
+
+struct Pole {
+  Vec3f point;
+  float weight;
+};
+
+Pole blend(const Pole& p, const Pole& q, float a) {
+  const float v = (1 - a) * p.weight, w = a * q.weight, sum = v + w;
+  return {p.point + (q.point - p.point) * (sum == 0 ? a : w / sum), sum};
+}
+
+}  // namespace
+
+Knots makeKnots(size_t d, size_t& poleCount, int closure, std::span<const double> given) {
+  if (given.size() == poleCount + (closure ? 2 * d : d) - 1) {
+    Knots knots{{}, d - 1, given.size() - d};
+    const double first = given[knots.start], range = given[knots.end] - first;
+    if (range > 0) {
+      for (const double k : given) knots.values.push_back(float((k - first) / range));
+      if (std::ranges::is_sorted(knots.values) && knots.values[d] > same && knots.values[knots.end - 1] < 1 - same)
+        return knots;
+    }
+  }
+  std::vector<float> inner;
+  if (!given.empty()) {
+    if (closure) poleCount = std::min(poleCount, given.size() + 1);
+    for (const double k : given)
+      if (k > 1e-6 && k < 0.999999) inner.push_back(float(k));
+    std::ranges::sort(inner);
+  }
+  const bool closed = given.empty() ? closure != 0 : inner.size() == poleCount - 1;
+  const size_t spans = closed ? poleCount : std::max(poleCount, d) - d;
+  if (inner.size() + 1 != spans) {
+    inner.clear();
+    for (size_t i = 1; i < spans; ++i) inner.push_back(float(i) / float(spans));
+  }
+  Knots knots{std::vector<float>(d, 0.0f), d - 1, d - 1 + spans};
+  knots.values.insert(knots.values.end(), inner.begin(), inner.end());
+  knots.values.insert(knots.values.end(), d, 1.0f);
+  if (closed) extendPeriodically(knots);
+  return knots;
+}
+
+BezierChain toBezier(size_t d, int closure, std::vector<Vec3f> poles, std::vector<float> weights,
+                     std::span<const double> given) {
+  size_t count = poles.size();
+  Knots knots = makeKnots(d, count, closure, given);
+  const bool rational = !weights.empty();
+  weights.resize(poles.size(), 1.0f);
+
+  // A closed curve runs over its first poles again.
+  const bool wraps = closure == 2 || (closure && knots.values[0] < 0);
+  if (wraps) {
+    const float tolerance = boxToleranceSq(std::span(poles).first(count));
+    const Vec3f seam = poles[count - 1] - poles[0];
+    if (tolerance > 0 && dot(seam, seam) < tolerance) --count;
+  }
+  poles.resize(count), weights.resize(count);
+  if (wraps) {
+    const size_t before = closure == 2 ? 0 : d - 1, behind = closure == 2 ? d : 1;
+    const auto wrap = [&](auto& values) {
+      auto wrapped = values;
+      wrapped.clear();
+      for (size_t i = 0; i < before + count + behind; ++i) wrapped.push_back(values[(i + count * d - before) % count]);
+      values = std::move(wrapped);
+    };
+    wrap(poles), wrap(weights);
+    if (d - 1 + poles.size() < knots.values.size() && knots.end > knots.start + 1) dropLastSpan(knots);
+  }
+
+  BezierChain chain{d, {}, {}};
+  for (size_t m = knots.start; m < knots.end && m + 1 < poles.size(); ++m) {
+    const float left = knots.values[m], right = knots.values[m + 1];
+    if (!(right - left > same)) continue;
+    const size_t first = m + 1 - d;
+    // Point j of the piece takes the span's left end d - j times and its right end j times.
+    for (size_t j = chain.points.empty() ? 0 : 1; j <= d; ++j) {
+      std::array<Pole, maxBezierDegree + 1> p;
+      for (size_t i = 0; i <= d; ++i) p[i] = {poles[first + i], weights[first + i]};
+      for (size_t r = 1; r <= d; ++r)
+        for (size_t i = 0; i + r <= d; ++i) {
+          const float from = knots.values[first + i + r - 1], to = knots.values[first + i + d];
+          p[i] = blend(p[i], p[i + 1], ((r <= d - j ? left : right) - from) / (to - from));
+        }
+      chain.points.push_back(p[0].point);
+      if (rational) chain.weights.push_back(p[0].weight);
+    }
+  }
+  // The ends of a closed curve are one point to the last bit, so that its seam is found.
+  if (chain.points.size() > d) {
+    const Vec3f gap = chain.points.back() - chain.points.front();
+    if (dot(gap, gap) < boxToleranceSq(chain.points)) chain.points.back() = chain.points.front();
+  }
+  return chain;
+}

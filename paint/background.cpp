@@ -1,0 +1,205 @@
+// Begin and end of a frame, and what fills it where nothing is drawn.
+
+#include <algorithm>
+
+#include "frame/area.h"
+#include "frame/frame.h"
+#include "system/settings.h"
+#include "draw/rdfx.h"
+#include "draw/rdglib.h"
+#include "resources/texture.h"
+#include "view/view.h"
+
+namespace {
+
+// Whether the background colour is to be seen somewhere.
+bool needsColourClear(const RDView& view) {
+  if (!(view.paintMode & paint::Restart)) return false;
+  if (view.paintMode & (paint::Metered | paint::SoftwareTest | paint::RecordTexture)) return true;
+  const RDRenderState& state = view.renderState;
+  if (state.backgroundKind & 1) return false;
+  return !(state.backdrop && state.backdrop->hasSize() && state.backdrop->alphaMode == 0);
+}
+
+// The pixels that this frame may paint, in the window.
+Rect placeFrame(RDView& view, const RDWindowContext& window, const Rect& area) {
+  RDRenderState& state = view.renderState;
+  state.subRectOn = false;
+  if (view.paintMode & paint::Plot) {
+    state.pixelRectToView(area.x, area.y, area.w, area.h);
+    return {area.x - window.paintOrigin[0], area.y - window.paintOrigin[1], area.w, area.h};
+  }
+  Rect place = state.viewport;
+  if (place.x < 0) place.w += place.x, place.x = 0;
+  if (place.y < 0) place.h += place.y, place.y = 0;
+  return place;
+}
+
+template <class T>
+void fill(const ClippedArea& area, int32_t width, T* plane, T value) {
+  if (plane) forEachRow(area, width, [&](size_t first, size_t count) { std::fill_n(plane + first, count, value); });
+}
+
+void fillColour(const ClippedArea& area, int32_t width, float* plane, const float* rgb) {
+  forEachRow(area, width, [&](size_t first, size_t count) {
+    for (float* p = plane + 3 * first; count; --count, p += 3) std::copy_n(rgb, 3, p);
+  });
+}
+
+void clearSurface(const RDView& view, const RDWindowContext& window, const Rect& part, bool colour) {
+  RDSoftwareSurface& surface = *view.drawContext.softSurface;
+  const Rect all{0, 0, surface.width, surface.height};
+  const ClippedArea area = clipArea(view.paintMode & paint::Partial ? part : all, surface.width, surface.height);
+  fill(area, surface.width, surface.depth.get(), RDSoftwareSurface::emptyDepth);
+  fill(area, surface.width, surface.stencil.get(), uint8_t(0));
+  if (!colour) return;
+  if (!window.paintsFloats()) {
+    fill(area, surface.width, surface.bits(), packColor(view.renderState.background));
+    return;
+  }
+  constexpr float nothing[3] = {};
+  const bool black = view.paintMode & (paint::Metered | paint::SoftwareTest);
+  if (surface.floatColor)
+    fillColour(area, surface.width, surface.floatColor.get(), black ? nothing : view.renderState.background);
+  if (surface.hasAlpha) fill(area, surface.width, surface.alpha.get(), 0.0f);
+}
+
+// What stands behind the elements. A viewlet's covers its parent's picture.
+void drawFurniture(RDView& view, bool colour) {
+  const RDRenderState& state = view.renderState;
+  if (!view.windowContext) {
+    if (colour || state.backdrop)
+      view.drawBackdrop();
+    else
+      clearDepthArea(view);
+  } else if (state.backdrop && !(view.paintMode & paint::ViewletFrame)) {
+    view.drawBackdrop();
+  }
+  if (state.gridFlags & 0x100 && !(view.paintMode & paint::Stepwise)) {
+    const float grey = state.contrastGrey();
+    const float colourOfGrid[] = {grey, grey, grey};
+    view.drawGrid(colourOfGrid);
+  }
+}
+
+}  // namespace
+
+ClippedArea paintedArea(const RDWindowContext& window, const RDSoftwareSurface& surface) {
+  const Rect area = window.isPlot ? Rect{0, 0, surface.width, surface.height} : window.clipRect;
+  return clipArea(area, surface.width, surface.height);
+}
+
+void paintBackground(RDView& view, int32_t x, int32_t y, int32_t width, int32_t height) {
+  RDWindowContext* const window = windowOf(&view);
+  RDDrawContext& context = view.drawContext;
+  if (!window || !context.glib) return;
+  RDGlib& glib = *context.glib;
+  RDRenderState& state = view.renderState;
+  const uint32_t mode = view.paintMode;
+  const Rect area{x, y, width, height};
+
+  state.clippedViewport = placeFrame(view, *window, area);
+  const Rect& place = state.clippedViewport;
+  glib.setViewport(place.x, place.y, place.w, place.h);
+  // A part is cut out of the whole viewport, so that each pixel comes out as in a full paint.
+  const bool cutOut = mode & paint::Partial && !(mode & paint::Plot);
+  if (cutOut)
+    glib.scissorOn(x, y, x + width, y + height);
+  else
+    glib.scissorOff();
+
+  const bool colour = needsColourClear(view);
+  if (mode & paint::ViewletFrame) {
+    if (view.windowContext && !(mode & paint::Shadow)) clearStencil(view);
+  } else if (mode & paint::Restart && view.windowContext) {
+    if (context.softSurface) clearSurface(view, *window, cutOut ? area : place, colour);
+    if (!(mode & paint::Partial) && window->frame && (settings().testmetergeom || !(mode & paint::Metered))) {
+      window->frame->state = window->paintsFloats() ? RDFrameBuffers::FloatImage : RDFrameBuffers::ColorCurrent;
+      window->fullViewPass = true;
+    }
+  }
+
+  updateProjection(state);
+  glib.ownerView = &view;
+  context.bindEffects(FxMode::Paint);
+  if (mode & paint::RecordTexture) glib.setTransparencyOverride(1);
+  if (mode & paint::ViewletFrame) {
+    if (view.windowContext)
+      glib.setupStencil(StencilBit::Viewlet, 1);
+    else
+      glib.addStencilBits(StencilBit::Viewlet);
+  }
+  if (mode & paint::Restart) {
+    drawFurniture(view, colour);
+    glib.depthTestOn();
+  }
+}
+
+void finishFramePasses(RDView& view) {
+  RDDrawContext& context = view.drawContext;
+  const uint32_t mode = view.paintMode;
+  if (context.glib && mode & paint::ViewletFrame) {
+    if (view.windowContext)
+      context.glib->endStencil(StencilBit::Viewlet);
+    else
+      context.glib->removeStencilBits(StencilBit::Viewlet);
+  }
+  context.releaseEffects();
+  if (context.glib && mode & paint::RecordTexture) context.glib->setTransparencyOverride(0);
+  if (mode & (paint::Plot | paint::Partial) || view.renderState.plotRotated) view.renderState.restoreViewBounds();
+}
+
+bool paintFullViewPass(RDView& view, bool faded) {
+  const RDWindowContext* const window = windowOf(&view);
+  RDSoftwareSurface* const surface = view.drawContext.softSurface;
+  if (!window || !surface) return false;
+  const float* const own = view.renderState.background;
+  float from[4], to[4];
+  std::copy_n(own, 4, from), std::copy_n(own, 4, to);
+  for (int i = 0; i < 3; ++i) (faded ? to : from)[i] = 0.75f * own[i] + 0.25f;
+
+  // What lies over everything has no depth, nor has the background of another viewlet: they keep their colours.
+  float* const floats = window->paintsFloats() ? surface->floatColor.get() : nullptr;
+  constexpr uint32_t rgb = 0xFFFFFF;
+  const uint32_t packedFrom = packColor(from), packedTo = packColor(to);
+  forEachRow(paintedArea(*window, *surface), surface->width, [&](size_t first, size_t count) {
+    for (size_t i = first; i < first + count; ++i) {
+      if (surface->depth[i] != RDSoftwareSurface::emptyDepth) continue;
+      if (floats) {
+        if (std::equal(from, from + 3, floats + 3 * i)) std::copy_n(to, 3, floats + 3 * i);
+      } else if (((surface->bits()[i] ^ packedFrom) & rgb) == 0) {
+        surface->bits()[i] = packedTo;
+      }
+    }
+  });
+  return true;
+}
+
+void stencilOverlayPass(RDDrawContext& context) {
+  RDSoftwareSurface* const surface = context.softSurface;
+  if (!surface || !surface->stencil || !context.glib) return;
+  context.glib->setupStencil(255, 2);
+  uint8_t* const stencil = surface->stencil.get();
+  std::transform(stencil, stencil + surface->pixelCount(), stencil, [](uint8_t bits) { return uint8_t(bits == 0); });
+  context.glib->endStencil(255);
+}
+
+void setOverlay(RDView& view) {
+  RDDrawContext& context = view.drawContext;
+  RDWindowContext* const window = windowOf(&view);
+  view.flushImmediateElement();
+  view.paintDeferredPasses(true);
+  view.paintMode |= paint::Overlay;
+  view.setUpLights();
+  view.renderState.setShadingFlags(view.paintMode, 0xC);
+  ++context.overlayLevel;
+  context.shadowPass = ShadowPass::None;
+  context.deferredPass = 0;
+  context.passKind = PassKind::Overlay;
+  if (window) window->depthTest = window->depthWrite = false;
+  setDepthState(context, true, true);
+  context.ignoreDepthOffset = true;
+  if (!context.glib) return;
+  context.glib->depthWriteOff();
+  context.glib->depthTestOff();
+}

@@ -1,0 +1,64 @@
+// The region of a window that elements drew in, for hosts that copy no more than that.
+
+#include <algorithm>
+#include <cmath>
+
+#include "displaylist/ranges.h"
+#include "frame/window_context.h"
+#include "paint/paint.h"
+
+// Elements grow the damaged region while they draw; a restart damages its whole area at once.
+void startDamage(RDView& view, RDWindowContext& window, const Rect& area) {
+  DamageRecord& damage = window.damage;
+  damage.active = window.painting;
+  const bool growing = damage.accumulate && damage.active && !damage.frozen;
+  view.drawContext.damageRecord = growing ? &damage : nullptr;
+  if (!growing || !(view.paintMode & paint::Restart)) return;
+  damage.grow(area);
+  damage.active = damage.frozen = false;
+  view.drawContext.damageRecord = nullptr;
+}
+
+void RDDrawContext::accumulateRegion(BoundingRangeRecord* range, float width) {
+  const Rect& v = renderState->viewport;
+  const auto left = static_cast<float>(v.x), top = static_cast<float>(v.y);
+  const float x0 = std::max(range->screenRect[0] - width, left), y0 = std::max(range->screenRect[1] - width, top);
+  const float x1 = std::min(range->screenRect[2] + width, left + static_cast<float>(v.w));
+  const float y1 = std::min(range->screenRect[3] + width, top + static_cast<float>(v.h));
+  range->regionTolerance = width;
+  damageRecord->grow(x0, y0, x1, y1);
+}
+
+std::optional<Rect> damagedRect(const RDView& view) {
+  const RDWindowContext* const window = view.windowContext.get();
+  if (!window || !window->damage.valid) return std::nullopt;
+  const DamageRecord& damage = window->damage;
+  Rect area{toPixel(damage.x0), toPixel(damage.y0), 0, 0};
+  area.w = toPixel(damage.x1 + 0.5) - area.x + 1;
+  area.h = toPixel(damage.y1 + 0.5) - area.y + 1;
+  if (view.renderState.plotRotated) area = boxOfTurned(view.renderState, view.renderState.plotMatrix, area);
+  return intersection(area, window->isPlot ? window->paintRect : view.renderState.viewport);
+}
+
+void rd_accumulateRegion(RDView* view, uint32_t on) {
+  if (!isLive(view) || !view->windowContext) return;
+  RDWindowContext& window = *view->windowContext;
+  DamageRecord& damage = window.damage;
+  if (window.frameKind) {
+    // An open frame only stops or goes on growing the region.
+    damage.frozen = damage.active && !on;
+    view->drawContext.damageRecord = damage.accumulate && damage.active && !damage.frozen ? &damage : nullptr;
+    return;
+  }
+  damage.accumulate = on != 0;
+  damage.active = damage.frozen = false;
+  if (on) damage.valid = false;
+}
+
+int32_t rd_haveRegion(RDView* view, double* origin, double* size) {
+  const std::optional<Rect> region = isLive(view) ? damagedRect(*view) : std::nullopt;
+  if (!region) return 0;
+  if (origin) origin[0] = region->x, origin[1] = region->y;
+  if (size) size[0] = region->w, size[1] = region->h;
+  return 1;
+}

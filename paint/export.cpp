@@ -1,0 +1,175 @@
+// Plots in tiles, and exports, which send what the view shows to the host as paths.
+
+#include <filesystem>
+
+#include "base/restore.h"
+#include "displaylist/display_list.h"
+#include "frame/window_context.h"
+#include "draw/rdfx.h"
+#include "draw/rdglib.h"
+#include "resources/tone.h"
+#include "paint/paint.h"
+#include "paint/pdf_plot.h"
+
+namespace {
+
+// Points of the page are measured from its bottom.
+void placeOnPage(RDRenderState& state, const RDWindowContext& window) {
+  state.deviceOrigin[0] = state.viewport.x;
+  state.deviceOrigin[1] = toPixel(double(window.pageHeight) - state.viewport.h - state.viewport.y);
+}
+
+// Sends the elements of one view.
+int32_t exportElements(RDView& view, RDWindowContext& window, uint32_t exportFlags) {
+  RDRenderState& state = view.renderState;
+  RDDrawContext& context = view.drawContext;
+  DisplayList& list = *view.currentList;
+  // An export says nothing about what the window shows.
+  const bool painted = list.paintCursor && list.paintCursor == list.tail;
+  list.paintCursor = nullptr;
+  state.applyAttributes(view.paintMode);
+  context.resetPaint();
+  view.releasePaintState(false);
+  context.fullRepaint = false;
+  context.passKind = PassKind::Overlay;
+  context.ignoreDepthOffset = state.view2d;
+  context.flatDrawing = state.listAttributes & ListBit::WithoutDepth && list.sortedSlot[list.currentSlot];
+  context.exportFlags = exportFlags;
+  context.exportState = context.clipStateDepth = 0;
+  placeOnPage(state, window);
+  view.frameOpen = true;
+
+  int32_t status = 0;
+  const Rect page = clipToBox(state, {0, 0, window.pageWidth, window.pageHeight});
+  if (page.w > 0 && page.h > 0) {
+    const Restore vectors(context.vectorMode, true);
+    state.setSidePlanes(page);
+    context.bindEffects(FxMode::Vectors);
+    status = paintOneView(view, window, nullptr);
+    leaveClips(view);
+    context.releaseEffects();
+    state.restoreViewBounds();
+  }
+  state.needsPaint = false;
+  context.passKind = PassKind::None;
+  context.exportFlags = context.exportState = context.clipStateDepth = 0;
+  list.paintCursor = painted ? list.tail : nullptr;
+  return status;
+}
+
+int32_t exportViewlet(RDView& view, RDView& viewlet, RDWindowContext& window) {
+  RDRenderState& state = view.renderState;
+  RDDrawContext& context = view.drawContext;
+  uint32_t clipStates = 0;
+  if (viewlet.renderState.viewletFrame && state.exports.clip) {
+    const Restore vectors(context.vectorMode, true);
+    context.bindEffects(FxMode::Vectors);
+    drawViewletFrame(view, viewlet);
+    context.releaseEffects();
+    clipStates = std::exchange(context.clipStateDepth, 0u);
+  }
+  RDRenderState& inner = viewlet.renderState;
+  inner.exports = state.exports;
+  inner.plotScale = state.plotScale;
+  inner.collapseDepth = false;
+  viewlet.paintMode = view.paintMode;
+  view.currentViewlet = &viewlet;
+  const uint32_t flags = state.exports.flags & ~(inner.backgroundKind & 1 ? 2u : 0u);
+  const int32_t status = exportElements(viewlet, window, flags);
+  view.currentViewlet = nullptr;
+  viewlet.paintMode = 0;
+  inner.plotScale = 1.0;
+  popClipStates(state, clipStates);
+  return status;
+}
+
+}  // namespace
+
+int32_t exportPaint(RDView& view) {
+  RDWindowContext* const window = view.windowContext.get();
+  if (!window || !window->isPlot) return 17;
+  window->damage.active = window->damage.frozen = false;
+  window->painting = window->stop = window->restart = false;
+  view.currentViewlet = nullptr;
+  reportViewDynamics();
+
+  layoutViewlets(view);
+  int32_t status = 0;
+  const auto exportViewlets = [&](bool first) {
+    forEachViewlet(view, [&](RDView& viewlet) {
+      const RDRenderState& inner = viewlet.renderState;
+      if ((inner.listAttributes & ListBit::BeforeParent || inner.attachedInCapture) == first && !status)
+        status = exportViewlet(view, viewlet, *window);
+    });
+  };
+  exportViewlets(true);
+  if (!status) status = exportElements(view, *window, view.renderState.exports.flags);
+  exportViewlets(false);
+  if (view.drawContext.glib) view.drawContext.glib->resetDrawCounters();
+  view.paintMode = 0;
+  return status;
+}
+
+int32_t writeTestPdf(RDView& view) {
+  RDRenderState& state = view.renderState;
+  RDWindowContext* const window = view.windowContext.get();
+  const bool ownPage = window && !window->isPlot;
+  if (ownPage) {
+    window->pageWidth = state.viewport.w;
+    window->pageHeight = state.viewport.h;
+    window->isPlot = true;
+  }
+  state.savedViewport = state.viewport;
+  uint32_t background = 0;
+  for (int i = 0; i < 3; ++i) background |= uint32_t(channelToByte(state.background[i])) << 8 * i;
+
+  int32_t status;
+  {
+    const Restore exports(state.exports, pdfPlotCallbacks());
+    std::error_code error;
+    pdfPlotBegin((std::filesystem::temp_directory_path(error) / "rdTest.pdf").string(), float(state.viewport.w),
+                 float(state.viewport.h), background, &view);
+    view.paintMode = paint::Export | paint::MainQueue | paint::Restart;
+    status = exportPaint(view);
+    view.paintMode = 0;
+    pdfPlotEnd();
+  }
+  if (ownPage) {
+    window->pageWidth = window->pageHeight = 0;
+    window->isPlot = false;
+  }
+  return status;
+}
+
+int32_t rd_plotTile(RDView* view, uint32_t, const double* origin, const double* size) {
+  if (isLive(view) && view->windowContext && !view->windowContext->isPlot) return 17;
+  return runPaint(view, paint::Plot | paint::MainQueue | paint::Restart, [&](RDView& v) {
+    RDWindowContext& window = *v.windowContext;
+    if (const int32_t status = beginPlotPaint(v, picture::Window, origin, size)) return status;
+    reportViewDynamics();
+    layoutViewlets(v);
+    beginPlotFrame(v, window, window.paintRect);
+    v.renderState.needsPaint = true;
+    forEachViewlet(v, [](RDView& viewlet) { viewlet.renderState.needsPaint = true; });
+    return closePaint(v, paintElements(v, window, nullptr));
+  });
+}
+
+int32_t rd_paintExportPlot2(RDView* view, uint32_t flags, RDExportPath clip, RDExportPopState popState,
+                            RDExportSymbology symbology, RDExportPath curves, RDExportPath polygons,
+                            RDExportPath curves2, RDExportPath polygons2, RDExportText text, RDExportMesh mesh,
+                            RDExportRaster raster) {
+  if (!isLive(view)) return 17;
+  if (ViewInUse::of(view)) return 12;
+  closeOpenFrame(*view);
+  const ViewInUse inUse(view);
+  RDRenderState& state = view->renderState;
+  state.savedViewport = state.viewport;
+  if (flags & 0xF0) flags &= ~2u;
+  state.exports = {flags,     {clip},      {popState}, {symbology}, {curves}, {polygons},
+                   {curves2}, {polygons2}, {text},     {mesh},      {raster}};
+  view->paintMode = paint::Export | paint::MainQueue | paint::Restart;
+  const int32_t status = exportPaint(*view);
+  view->paintMode = 0;
+  return status;
+}

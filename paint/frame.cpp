@@ -1,0 +1,325 @@
+// One frame of a view: its begin and end, the change from one viewlet to the next, and what a paint leaves behind.
+
+#include "frame/frame.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+#include "base/restore.h"
+#include "display/display_context.h"
+#include "displaylist/cache.h"
+#include "displaylist/display_list.h"
+#include "system/settings.h"
+#include "frame/window_context.h"
+#include "draw/rdfx.h"
+#include "draw/rdglib.h"
+#include "resources/texture.h"
+#include "paint/paint.h"
+
+namespace {
+
+// Whether the area leaves a part of the view alone, so that its sides have to clip.
+bool isPartial(const RDView& view, const RDWindowContext& window, const Rect& area) {
+  if (view.paintMode & paint::Plot && window.pageWidth > 0)
+    return area.x != 0 || area.w != window.pageWidth || area.y != 0 || area.h != window.pageHeight;
+  const Rect& viewport = view.renderState.viewport;
+  return area.x > viewport.x || area.w < viewport.w || area.y > viewport.y || area.h < viewport.h;
+}
+
+// The side planes lie a pixel outside the area, so that lines along its edge are whole.
+Rect widened(const RDView& view, const Rect& area) {
+  const Rect& viewport = view.renderState.viewport;
+  if (view.renderState.plotRotated) return area;
+  const int32_t left = area.x > viewport.x, top = area.y > viewport.y;
+  return {area.x - left, area.y - top, area.w + left + 1, area.h + top + 1};
+}
+
+enum class FrameForm { Window, Plot };
+
+void startFrame(RDView& view, RDWindowContext& window, uint32_t flags, const Rect& area, FrameForm form) {
+  RDRenderState& state = view.renderState;
+  RDDrawContext& context = view.drawContext;
+  if (!(view.paintMode & paint::Shadow)) context.resetPaint();
+  if (!(view.paintMode & paint::Stepwise))
+    context.flatDrawing =
+        state.listAttributes & ListBit::WithoutDepth && view.currentList->sortedSlot[view.currentList->currentSlot];
+  context.sortDeferred = state.view2d;
+  view.frameOpen = area.w >= 1 && area.h >= 1;
+  if (!view.frameOpen) return;
+
+  // The window's border may cut a viewlet in a whole frame.
+  const bool wholeViewlet = !view.windowContext && !(view.paintMode & paint::Partial);
+  context.altFx = view.paintMode & paint::IntoTexture;
+  if (view.paintMode & paint::Metered) {
+    context.meterPass = true;
+    state.tone.current = state.tone.known = 0;
+  }
+  if (form == FrameForm::Plot) {
+    state.setSidePlanes(widened(view, area));
+  } else {
+    if (isPartial(view, window, area)) view.paintMode |= paint::Partial;
+    if (view.paintMode & paint::Partial || state.plotRotated) state.setSidePlanes(widened(view, area));
+  }
+  window.depthTest = 1;
+  startDamage(view, window, area);
+  state.applyAttributes(0);
+  if (form == FrameForm::Window && view.paintMode & paint::Dynamic) {
+    std::copy_n(state.pixelTol, 4, state.savedPixelTol);
+    for (float& tolerance : state.pixelTol) tolerance *= state.displayTolerance2;
+  }
+  const bool complete = wholeViewlet || !(view.paintMode & paint::Partial);
+  context.recordBands = form == FrameForm::Window && complete && !(view.paintMode & paint::Stepwise);
+
+  {
+    const Restore clip(window.clipRect, ownArea(view, window));
+    paintBackground(view, area.x, area.y, area.w, area.h);
+  }
+  state.recordDefinition(form == FrameForm::Plot ? 0 : flags);
+  state.scrollShift[0] = state.scrollShift[1] = 0;
+
+  const bool keepDepth = view.windowContext && view.paintMode & paint::ViewletFrame;
+  if (view.paintMode & paint::WhiteOut) {
+    if (!keepDepth) resetDepthOffset(context, false);
+    context.resetDrawState(state::Background);
+  } else {
+    if (!keepDepth) setDepthState(context, true, true);
+    if (view.paintMode & (paint::Restart | paint::MainQueue | paint::FromHead)) view.setUpLights();
+    context.symbology = nullptr;
+    context.resolvedList = {};
+  }
+  state.applyAttributes(view.paintMode);
+  keepToTurnedBox(view, true);
+}
+
+// What a viewlet that is painted next takes over from its parent's frame.
+void inheritFrame(RDView& view, RDView& viewlet, const RDWindowContext& window, bool restart) {
+  const bool shadow = viewlet.paintMode & paint::Shadow;
+  viewlet.paintMode = view.paintMode & ~paint::SlotsReady;
+  if (restart || (window.restart && !shadow)) viewlet.paintMode |= paint::Restart;
+  // A paint that was stopped before it came to the viewlet still owes it its background.
+  const DisplayList& list = *viewlet.currentList;
+  const bool unpainted = list.head && !list.paintCursor;
+  if (unpainted && (view.paintMode & (paint::MainQueue | paint::Stepwise)) == paint::MainQueue)
+    viewlet.paintMode |= paint::Restart;
+  RDRenderState& inner = viewlet.renderState;
+  inner.noBoundingRanges = view.renderState.noBoundingRanges;
+  inner.rangeCulling = view.renderState.rangeCulling;
+  inner.tone = view.renderState.tone;
+  static_cast<BoundTarget&>(viewlet.drawContext) = view.drawContext;
+}
+
+// 2-D views can ask to draw everything in order.
+int32_t orderedDrawing(const RDRenderState& state) {
+  return state.axisAligned ? state.viewAttributes & ViewBit::InOrder : 0;
+}
+
+bool hasTransientTarget(const RDView& view) {
+  return (view.mainList && view.mainList->captureCache) || (view.altList && view.altList->captureCache);
+}
+
+// Whether another view still has to draw records that wait for their deletion.
+bool othersHoldRecords(const RDView& self) {
+  const auto holds = [&](const RDView& view) {
+    return &view != &self && (view.drawContext.deferredPending || hasTransientTarget(view));
+  };
+  for (const RDView* view = firstTopLevelView(); view; view = view->next) {
+    if (holds(*view)) return true;
+    for (const RDView* viewlet = view->firstViewlet; viewlet; viewlet = viewlet->nextSibling)
+      if (holds(*viewlet)) return true;
+  }
+  return false;
+}
+
+}  // namespace
+
+Rect ownArea(const RDView& view, const RDWindowContext& window) {
+  return view.windowContext ? window.clipRect : intersection(window.clipRect, view.renderState.viewport);
+}
+
+void updatePaintRect(RDWindowContext& window, const Rect& area) { window.paintRect = window.clipRect = area; }
+
+void setPaintRect(RDWindowContext& window, const Rect& area) {
+  updatePaintRect(window, area);
+  window.paintOrigin[0] = area.x;
+  window.paintOrigin[1] = area.y;
+}
+
+void beginFrame(RDView& view, RDWindowContext& window, uint32_t flags, const Rect& area) {
+  startFrame(view, window, flags, area, FrameForm::Window);
+}
+
+void beginPlotFrame(RDView& view, RDWindowContext& window, const Rect& area) {
+  startFrame(view, window, 0, area, FrameForm::Plot);
+}
+
+int32_t endFrame(RDView& view) {
+  RDRenderState& state = view.renderState;
+  RDDrawContext& context = view.drawContext;
+  if (view.frameOpen && context.glib) {
+    view.flushImmediateElement();
+    leaveClips(view);
+    keepToTurnedBox(view, false);
+    if (!(view.paintMode & paint::Shadow)) {
+      if (RDWindowContext* const window = windowOf(&view); window && !view.windowContext && state.collapseDepth) {
+        const Restore clip(window->clipRect, ownArea(view, *window));
+        clearDepthArea(view);
+      }
+      if (!context.deferredPending) freeViewTransientTextures(&view);
+      if (context.stencilMarker) {
+        context.glib->removeStencilBits(StencilBit::Marked);
+        context.stencilMarker = false;
+      }
+    }
+    if (context.pixelMode) {
+      context.pixelMode = false;
+      state.restoreDefinition();
+    }
+    context.shadowPass = ShadowPass::None;
+    context.passKind = PassKind::None;
+    context.recordBands = false;
+    context.depthOffset = 0;
+    context.ignoreDepthOffset = true;
+    finishFramePasses(view);
+    context.displayContext->reset();
+    if (view.paintMode & paint::Dynamic) std::copy_n(state.savedPixelTol, 4, state.pixelTol);
+  }
+  view.paintMode &= ~(paint::LightsReady | paint::LightsWhite);
+  context.meterPass = false;
+  view.frameOpen = true;
+  const RDWindowContext* const window = windowOf(&view);
+  return window && window->checkDevice() ? 12 : 0;
+}
+
+int32_t switchFrameViewlet(RDView& view, RDView* viewlet, bool restart) {
+  RDWindowContext& window = *view.windowContext;
+  int32_t status = 0;
+  if (RDView* const previous = view.currentViewlet) {
+    status = endFrame(*previous);
+    if (!(previous->paintMode & paint::Shadow)) previous->paintMode = 0;
+    previous->renderState.rangeCulling = true;
+  } else {
+    status = endFrame(view);
+    if (view.paintMode & paint::Restart) {
+      window.restart = 1;
+      view.paintMode &= ~paint::Restart;
+    }
+  }
+  view.currentViewlet = viewlet;
+  const bool plot = view.paintMode & paint::Plot;
+  const uint32_t flags = view.renderState.frameFlags;
+  const auto begin = [&](RDView& place, const Rect& area) {
+    if (plot)
+      beginPlotFrame(place, window, area);
+    else
+      beginFrame(place, window, flags, area);
+  };
+  if (!viewlet) {
+    begin(view, window.paintRect);
+    return status ? status : view.frameOpen ? 0 : 117;
+  }
+
+  const RDRenderState& inner = viewlet->renderState;
+  const Rect area = plot ? clipToBox(inner, window.paintRect) : intersection(window.paintRect, inner.viewport);
+  // The frame element marks, in the parent's view, the pixels that the viewlet may draw on.
+  if (area.w > 0 && area.h > 0 && inner.viewletFrame && view.drawContext.glib) {
+    view.paintMode |= paint::ViewletFrame;
+    begin(view, window.paintRect);
+    drawViewletFrame(view, *viewlet);
+    endFrame(view);
+  }
+  inheritFrame(view, *viewlet, window, restart);
+  if (plot || window.fullView) viewlet->drawContext.overlayLevel = orderedDrawing(inner);
+  begin(*viewlet, area);
+  view.paintMode &= ~paint::ViewletFrame;
+  return status ? status : viewlet->frameOpen ? 0 : 117;
+}
+
+int32_t beginPlotPaint(RDView& view, uint32_t flags, const double* origin, const double* size) {
+  RDWindowContext& window = *view.windowContext;
+  RDRenderState& state = view.renderState;
+  window.painting = 1;
+  window.stop = window.restart = 0;
+  view.currentViewlet = nullptr;
+
+  // The host's origin is the tile's bottom left corner on the page.
+  Rect tile{0, 0, window.pageWidth, window.pageHeight};
+  const int32_t width = size ? toPixel(size[0]) : window.width, height = size ? toPixel(size[1]) : window.height;
+  if (origin) {
+    const int32_t left = toPixel(origin[0]), top = toPixel(double(window.pageHeight) - toPixel(origin[1]) - height);
+    if (left > 0) tile.x = left, tile.w -= left;
+    if (top > 0) tile.y = top, tile.h -= top;
+  }
+  if (size) tile.w = std::min(tile.w, width), tile.h = std::min(tile.h, height);
+  tile.w = std::min(tile.w, window.width);
+  tile.h = std::min(tile.h, window.height);
+  setPaintRect(window, tile);
+  tile = clipToBox(state, tile);
+  if (tile.w < 1 || tile.h < 1) {
+    view.paintMode |= paint::BeginFailed;
+    return 115;
+  }
+  updatePaintRect(window, tile);
+
+  view.releasePaintState(false);
+  view.currentList->paintCursor = nullptr;
+  window.fullView = 128;
+  view.drawContext.fullRepaint = false;
+  view.drawContext.overlayLevel = orderedDrawing(state);
+  forEachViewlet(view, [](RDView& viewlet) {
+    viewlet.releasePaintState(true);
+    viewlet.currentList->paintCursor = nullptr;
+    viewlet.drawContext.fullRepaint = false;
+  });
+  if (settings().testbackdrop) installTestBackdrop(view);
+
+  const int32_t status = bindFrame(view, flags);
+  if (status) view.paintMode |= paint::BeginFailed;
+  return status;
+}
+
+int32_t bindFrame(RDView& view, uint32_t flags) {
+  RDWindowContext& window = *view.windowContext;
+  uint32_t kind = 0;
+  if (const int32_t status = bindGlib(view, flags, kind)) {
+    window.endFrame();
+    return status;
+  }
+  window.frameKind = kind;
+  window.presentTo = flags;
+  return 0;
+}
+
+void RDDrawContext::bindEffects(int32_t mode) {
+  fx = effects(this);
+  fx->attach(this, mode);
+}
+
+void RDDrawContext::releaseEffects() {
+  if (RDFX* bound = std::exchange(fx, nullptr)) bound->detach();
+}
+
+void RDView::releasePaintState(bool resetCaches) {
+  drawContext.symbology = nullptr;
+  drawContext.resolvedList = {};
+  DisplayList& list = *currentList;
+  if (drawContext.deferredPending) {
+    if (!list.captureCache) {
+      for (uint32_t slot = 1; slot < EntrySlots::count; ++slot)
+        for (const DisplayEntry* entry = list.queue(slot).head; entry; entry = entry->queueNext)
+          if (entry->record) entry->record->flags &= uint16_t(~ElementFlag::Held);
+    }
+    drawContext.deferredPending = false;
+    if (!hasTransientTarget(*this)) {
+      forgetModes(renderState);
+      if (!othersHoldRecords(*this)) flushDeferredDeletes();
+    }
+  }
+  list.clips.dropTemporary();
+  drawContext.deferredPass = 0;
+  list.emptyTemporarySlots();
+  if (resetCaches && list.scratchCache && !list.captureCache) list.scratchCache->reset();
+  clearCachePaintFlags();
+  freeViewTransientTextures(this);
+  paintMode &= ~paint::SlotsReady;
+}

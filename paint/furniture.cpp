@@ -1,0 +1,204 @@
+// What surrounds the elements of a frame: backdrop, window grid, and the quad over the whole view.
+
+#include <algorithm>
+#include <cmath>
+#include <random>
+
+#include "base/restore.h"
+#include "display/display_context.h"
+#include "draw/device_caps.h"
+#include "frame/frame.h"
+#include "frame/window_context.h"
+#include "draw/rdfx.h"
+#include "draw/rdglib.h"
+#include "rendara/resources.h"
+#include "rendara/view.h"
+#include "resources/gradient.h"
+#include "resources/texture.h"
+#include "paint/paint.h"
+
+namespace {
+
+constexpr uint16_t quadIndices[] = {0, 1, 2, 0, 2, 3};
+
+// The corners of the view at its far end, from the top left one clockwise, just in front of the back plane.
+std::array<Vec3f, 4> farCorners(const RDRenderState& state) {
+  const ViewDefinition& def = state.def;
+  constexpr RDDeviceCaps caps;
+  const double margin = state.view2d ? caps.depthUnit2 : caps.depthUnit256;
+  const double front = def.near, back = def.far, inside = (back - front) * (1 - margin / 2);
+  const double z = def.perspective ? front * back / (inside - back) : -inside - front;
+  const double scale = def.perspective ? -z / def.distance : 1;
+  const float left = float(def.xMin * scale), right = float(def.xMax * scale);
+  const float bottom = float(def.yMin * scale), top = float(def.yMax * scale);
+  return {{{left, top, float(z)}, {right, top, float(z)}, {right, bottom, float(z)}, {left, bottom, float(z)}}};
+}
+
+void setBackdrop(RDView* view, TextureRecord* texture, GradientFill* gradient) {
+  view->renderState.backdrop = texture;
+  view->renderState.backdropGradient = gradient;
+}
+
+TextureRecord* backdropTexture(uint32_t id, uint16_t kind) {
+  if (id == 0) return nullptr;
+  TextureRecord* const texture = findOrCreateTexture(id);
+  if (texture->kind != kind) {
+    texture->kind = kind;
+    texture->state |= TextureRecord::Changed | TextureRecord::SamplingUnset;
+  }
+  return texture;
+}
+
+// Lines of a grid that has a cell between two points of the window, across the whole viewport.
+void addGridLines(const Rect& viewport, const double* corner, const double* opposite, std::vector<Vec2d>& lines) {
+  const double low[2] = {0, 0}, high[2] = {double(viewport.w), double(viewport.h)};
+  for (int axis = 0; axis < 2; ++axis) {
+    const double step = std::fabs(opposite[axis] - corner[axis]);
+    if (!(step >= 2) || !std::isfinite(step) || !std::isfinite(corner[axis])) continue;  // closer ones fill the window
+    for (double at = corner[axis] - std::floor(corner[axis] / step) * step; at < high[axis]; at += step) {
+      Vec2d from{low[0], low[1]}, to{high[0], high[1]};
+      from[axis] = to[axis] = at;
+      lines.push_back(from);
+      lines.push_back(to);
+    }
+  }
+}
+
+constexpr uint32_t testBackdropId = 0xFFFF0001;
+
+}  // namespace
+
+void drawFarQuad(RDDrawContext& context, DisplayContext* clip) {
+  const std::array<Vec3f, 4> corners = farCorners(*context.renderState);
+  if (clip) {
+    clip->setPointArrays(4, corners.data(), nullptr, nullptr, nullptr);
+    clip->drawIndexedFaces(false, true, 3, 6, quadIndices);
+  } else if (context.fx) {
+    context.fx->setTransformPoints(0);
+    context.fx->faces({.indexCount = 6, .indices = quadIndices, .vertexCount = 4, .positions = corners.data()});
+  }
+}
+
+void RDView::drawViewQuad(DisplayContext* clip) { drawFarQuad(drawContext, clip); }
+
+void RDView::drawBackdrop() {
+  if (!drawContext.fx) return;
+  // Over all that is there, at the far end of the view; a viewlet covers its parent like this.
+  resetDepthOffset(drawContext, false);
+  drawContext.resetDrawState(state::Furniture);
+  const AtExit elementsAgain([&] { drawContext.requestedState = drawContext.currentState = 0; });
+  TextureRecord* const texture = renderState.backdrop;
+  if (!texture || !texture->hasSize() || texture->alphaMode) drawFarQuad(drawContext, nullptr);
+  if (!texture || !texture->hasSize()) return;
+
+  const std::array<Vec3f, 4> corners = farCorners(renderState);
+  const float u = float(texture->width) / float(texture->storageWidth);
+  const float v = float(texture->height) / float(texture->storageHeight);
+  const Vec2f places[] = {{0, 0}, {u, 0}, {u, v}, {0, v}};
+  constexpr float white[] = {1, 1, 1, 1};
+  drawContext.glib->setColor(white);
+  drawContext.fx->setTransformPoints(0);
+  drawContext.fx->setTexture(texture);
+  drawContext.fx->faces({.indexCount = 6,
+                         .indices = quadIndices,
+                         .vertexCount = 4,
+                         .positions = corners.data(),
+                         .texData = places,
+                         .texKind = TexKind::Coordinates});
+  drawContext.fx->setTexture(nullptr);
+  drawContext.glib->setTexture(nullptr, 0);
+}
+
+void RDView::drawGrid(const float* colour) {
+  if (!drawContext.fx || !(renderState.gridFlags & 3)) return;
+  std::vector<Vec2d> lines;
+  for (int pair = 0; pair < 2; ++pair)
+    if (renderState.gridFlags >> pair & 1)
+      addGridLines(renderState.viewport, renderState.gridPoints[2 * pair], renderState.gridPoints[2 * pair + 1], lines);
+  if (lines.empty()) return;
+
+  drawContext.resetDrawState(state::FixedColour);
+  const float opaque[] = {colour[0], colour[1], colour[2], 1};
+  std::copy_n(opaque, 4, renderState.fixedColour);
+  std::copy_n(opaque, 4, drawContext.colour);
+  drawContext.glib->setColor(opaque);
+  drawContext.currentState = state::FixedColour | state::Stroke;
+  renderState.enterPixelView();
+  drawContext.setIdentityPlacement();
+  drawContext.fx->setTransformPoints(1);
+  drawContext.fx->lines({LineFlag::Segments, {lines.size(), lines.data()}});
+  drawContext.fx->setTransformPoints(0);
+  renderState.restoreDefinition();
+  drawContext.preparedEntry = nullptr;
+  drawContext.requestedState = drawContext.currentState = 0;
+}
+
+uint32_t makeTestBackdrop() {
+  const TextureRecord* const known = findTexture(testBackdropId);
+  if (known && known->hasSize()) return testBackdropId;
+
+  constexpr int size = 512;
+  std::vector<uint8_t> image(size * size * 3, 255);
+  std::minstd_rand generator(1);
+  const auto draw = [&] { return float(generator() >> 8 & 32767) / 32767; };
+  for (int ball = 0; ball < 140; ++ball) {
+    const float colour[] = {draw(), draw(), draw()};
+    const float opacity = draw() * 0.5f, x = draw() * size, y = draw() * size, radius = draw() * 168.96f;
+    const int top = std::max(int(y - radius - 1), 0), bottom = std::min(int(y + radius + 2), size);
+    const int left = std::max(int(x - radius - 1), 0), right = std::min(int(x + radius + 2), size);
+    for (int row = top; row < bottom; ++row) {
+      for (int column = left; column < right; ++column) {
+        const float dx = float(column) - x, dy = float(row) - y, distance = std::sqrt(dx * dx + dy * dy);
+        if (distance > radius + 1) continue;
+        const float weight = opacity * std::min(1 - (distance - radius), 1.0f);
+        const float shade = distance < radius ? std::sqrt(1 - distance * distance / (radius * radius)) : 0;
+        uint8_t* const pixel = &image[size_t(row * size + column) * 3];
+        for (int i = 0; i < 3; ++i) {
+          const float old = pixel[i];
+          pixel[i] = uint8_t(old + (colour[i] * shade * 255 - old) * weight);
+        }
+      }
+    }
+  }
+  rd_defineTexture(testBackdropId, nullptr, size, size, 0, 2, image.data());
+  return testBackdropId;
+}
+
+void installTestBackdrop(RDView& view) {
+  if (view.renderState.backdrop) return;
+  setBackdrop(&view, backdropTexture(makeTestBackdrop(), TextureKind::Backdrop), nullptr);
+}
+
+void rd_addBackdrop(RDView* view, uint32_t texture) {
+  if (isLive(view)) setBackdrop(view, backdropTexture(texture, TextureKind::Backdrop), nullptr);
+}
+
+void rd_addBackdropPlot(RDView* view, uint32_t texture) {
+  if (isLive(view)) setBackdrop(view, backdropTexture(texture, TextureKind::PlotBackdrop), nullptr);
+}
+
+void rd_addBackdropGradient(RDView* view, RDGradientFill* gradient) {
+  if (isLive(view)) setBackdrop(view, gradient ? gradient->texture.get() : nullptr, gradient);
+}
+
+void rd_windowGrid(RDView* view, int32_t on, const double* p1, const double* p2, const double* p3, const double* p4) {
+  if (!isLive(view)) return;
+  RDRenderState& state = view->renderState;
+  const double* const points[] = {p1, p2, p3, p4};
+  state.gridFlags = 0;
+  for (int pair = 0; pair < 2; ++pair) {
+    if (!points[2 * pair] || !points[2 * pair + 1]) continue;
+    state.gridFlags |= 1u << pair;
+    for (int i = 2 * pair; i < 2 * pair + 2; ++i) std::copy_n(points[i], 2, state.gridPoints[i]);
+  }
+  if (on && state.gridFlags) state.gridFlags |= 0x100;
+}
+
+void rdi_displayGrid(RDView* view, const float* colour) {
+  RDView* const place = target(view);
+  if (!place || !colour || place->paintMode & (paint::Capture | paint::Plot)) return;
+  const RDWindowContext* const window = windowOf(place);
+  if (!window || !window->frameKind || !place->frameOpen || !place->drawContext.glib) return;
+  place->flushImmediateElement();
+  place->drawGrid(colour);
+}

@@ -1,0 +1,284 @@
+// What a host draws into an open frame: stored elements, geometry that is never stored, and the locate cursor.
+#include "paint/immediate.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "base/restore.h"
+#include "display/display_context.h"
+#include "displaylist/builder.h"
+#include "displaylist/display_list.h"
+#include "frame/frame.h"
+#include "system/settings.h"
+#include "draw/rdfx.h"
+#include "draw/rdglib.h"
+#include "rendara/curves.h"
+#include "rendara/displaylist.h"
+#include "rendara/resources.h"
+#include "rendara/view.h"
+#include "resources/color_table.h"
+#include "resources/symbology.h"
+#include "paint/paint.h"
+#include "paint/walk.h"
+
+namespace {
+
+bool capturing(const RDView& view) { return view.paintMode & paint::Capture; }
+
+// A frame, locate or export of this very view is open: not that of its parent or of another viewlet.
+bool frameIsOpen(const RDView& view) { return view.drawContext.fx != nullptr; }
+
+// Whether the state that the last immediate geometry was drawn in still holds.
+bool isSettled(const RDView& view) {
+  const RDDrawContext& context = view.drawContext;
+  const DisplayList& list = *view.currentList;
+  return !capturing(view) && view.frameOpen && frameIsOpen(view) && context.symbology &&
+         context.activeClipSet == list.clips.current->fillSource &&
+         context.resolvedList.symbology == list.currentMatSymb &&
+         context.resolvedList.override == list.overrideMatSymb && context.resolvedList.merge == list.overrideMask &&
+         (!context.colourTable || !context.colourTable->changed);
+}
+
+// A bounding range that the host pushed, lying inside the view, needs no test of what is drawn in it.
+const BoundingRangeRecord* coveringRange(const RDView& view) {
+  const RDDrawContext& context = view.drawContext;
+  const DisplayList& list = *view.currentList;
+  const BoundingRangeRecord* range = list.ranges.top();
+  const bool covers = range && range->insideView && context.lineMethod != 0 && !list.clips.current->planeSets &&
+                      !context.displayContext->clipPathMode();
+  return covers ? range : nullptr;
+}
+
+// Lists a finished element for the capture, or for the later passes that its parts asked for.
+void recordElement(RDView& view, ElementRecord* element, uint32_t captureId, SymbologyKey key, const double* depth) {
+  RDDrawContext& context = view.drawContext;
+  DisplayList& list = *view.currentList;
+  const uint32_t flags = AssignFlag::Transient | (context.immediateHighlight ? uint32_t(AssignFlag::Highlighted) : 0);
+  // Only what waits keeps the mode that it is to be drawn in.
+  const auto assign = [&](uint32_t id) {
+    if (view.renderState.modeChanged) view.renderState.findMode();
+    assignElementToList(view, element, id, key, depth, flags);
+  };
+  if (capturing(view)) return assign(captureId);
+
+  const uint32_t current = list.currentSlot;
+  for (uint32_t slot = 1; slot < EntrySlots::count; ++slot) {
+    if (!context.pass.requests[slot]) continue;
+    requestDeferredSlots(&view);
+    list.selectSlot(slot);
+    assign(element->id);
+    element->cache->inPaint = true;
+    context.pass.requests[slot] = 0;
+    context.deferredPending = true;
+  }
+  list.selectSlot(current);
+}
+
+ElementRecord* openImmediateElement(RDView& view, const double* depth) {
+  ElementRecord*& open = view.drawContext.immediateElement;
+  DisplayList& list = *view.currentList;
+  const MatSymb* symbology = list.currentMatSymb;
+  if (symbology && symbology->flags & (symb::LineIndex | symb::FillIndex)) {
+    symbology = makeOverrideMatSymb(symbology, view.drawContext.colourTable);
+  }
+  if (cacheOfElement(open) && open->isOpen() && open->id == view.immediateElementId && open->matSymb == symbology &&
+      open->is2d() == (depth != nullptr) && (!depth || open->builder->depth == *depth)) {
+    return open;
+  }
+  view.flushImmediateElement();
+  Cache& cache = capturing(view) && list.captureCache ? *list.captureCache : list.scratch();
+  open = depth ? rd_beginElement2d(&cache, view.immediateElementId, nullptr, *depth)
+               : rd_beginElement(&cache, view.immediateElementId, nullptr);
+  if (open && symbology) rd_setElemMatSymb(open, symbology);
+  return open;
+}
+
+// The common way of the four exports that draw a stored element. A key limits it to the records that have it.
+void displayElement(RDView* handle, ElementRecord* element, const SymbologyKey* key, const double* depth) {
+  RDView* view = target(handle);
+  if (!view || !cacheOfElement(element)) return;
+  view->flushImmediateElement();
+  if (capturing(*view)) return recordElement(*view, element, view->immediateElementId, key ? *key : 0, depth);
+
+  RDDrawContext& context = view->drawContext;
+  const bool layers = !key && context.glib && !context.locate.mode && !context.vectorMode;
+  ElementRecord* firstBlank = nullptr;
+  for (ElementRecord& record : records(element)) {
+    if (key && record.symbologyKey != *key) continue;
+    const Restore z(record.origin.z);
+    if (depth && record.is2d()) record.origin.z = *depth;
+    if (!prepareRecord(view, &record)) continue;
+    if (layers && context.symbology->flags & symb::Blank) {
+      const bool highlighted = context.requestedState & state::Override;
+      if (!firstBlank) {
+        firstBlank = &record;
+        context.stencilDrawState = 1;
+        if (!highlighted) {
+          context.glib->flush();
+          context.glib->depthWriteOff();
+        }
+      }
+      if (highlighted) continue;
+    } else if (context.stencilDrawState == 1) {  // what lies over the blank area is marked, to be left free by it
+      context.stencilDrawState = 2;
+      context.glib->depthWriteOn();
+      context.glib->setupStencil(StencilBit::BlankArea, 49);
+    }
+    drawGeometry(*view, record);
+  }
+  if (firstBlank) drawElementNow(view, firstBlank, depth);
+  recordElement(*view, element, 0, key ? *key : 0, depth);
+  context.element = nullptr;
+}
+
+}  // namespace
+
+RDView* switchable(RDView* handle, uint32_t refused) {
+  RDView* view = target(handle);
+  if (!view || view->paintMode & refused || !view->drawContext.glib || !frameIsOpen(*view)) return nullptr;
+  const RDWindowContext* window = windowOf(view);
+  return window && window->frameKind ? view : nullptr;
+}
+
+int32_t displayNow(RDView* handle, std::initializer_list<int32_t PassSwitches::*> switches,
+                   FunctionRef<void(RangeRecord&)> range, FunctionRef<void(RDView&)> record,
+                   FunctionRef<int32_t(RDView&)> draw, bool boundingRange) {
+  RDView* view = target(handle);
+  if (!view) return 0;
+  RDDrawContext& context = view->drawContext;
+  if (isSettled(*view) ? context.skipDrawing : !view->endImmediateElement()) return 0;
+
+  int32_t now = 0, later = 0;
+  for (int32_t PassSwitches::*part : switches) {
+    const int32_t word = part ? context.pass.*part : 0;
+    if (word > 0 && !now) now = word;
+    if (word < 0 && !later) later = -word;
+  }
+  if (!now && !later) return 0;
+  if (later || capturing(*view)) {
+    record(*view);
+    if (capturing(*view)) return now ? now : later;
+    for (int32_t PassSwitches::*part : switches) {
+      if (part) context.passNow(context.pass.*part);
+    }
+    if (!now) return later;
+  }
+
+  ElementRecord element;
+  const AtExit forget([&] { context.element = nullptr; });
+  if (const BoundingRangeRecord* around = boundingRange ? coveringRange(*view) : nullptr) {
+    ClipSetEntry* clipSet = view->currentList->clips.current;
+    if (clipSet != context.preparedEntry || clipSet->stateBits & ClipState::Changed) {
+      context.prepareElement(clipSet, nullptr);
+    }
+    context.element = &element;
+    context.insideView = around->insideView;
+    context.subPixel = around->subPixel;
+    const float width = context.symbology->halfWidth + 1;
+    if (context.damageRecord && around->rectValid && width > around->regionTolerance) {
+      context.accumulateRegion(view->currentList->ranges.top(), width);
+    }
+    if (!around->code) return 0;
+  } else {
+    range(element);
+    if (!beginImmediateElement(view, element)) return 0;
+  }
+  const WholeSides sides(*view);
+  return draw(*view);
+}
+
+uint32_t beginImmediateElement(RDView* view, ElementRecord& element) {
+  DisplayList& list = *view->currentList;
+  return enterElement(*view, element, *list.clips.current, nullptr, list.ranges.top());
+}
+
+int32_t RDView::endImmediateElement() {
+  RDDrawContext& context = drawContext;
+  DisplayList& list = *currentList;
+  if (capturing(*this)) {
+    context.pass = {1, 1, 1, 1, 1, 1, 1, 1, 1, 1, {}};
+    context.insideView = context.subPixel = false;
+    return 1;
+  }
+  if (!frameIsOpen(*this) || !frameOpen) return 0;
+  const ClipSetEntry& clipSet = *list.clips.current;
+  followClipSet(*this, clipSet);
+  if (context.skipDrawing) return 0;
+
+  const uint32_t request =
+      overrideRequest(context, context.immediateHighlight || clipSet.stateBits & ClipState::Highlighted);
+  const MatSymb* symbology = list.currentMatSymb;
+  if (symbology && symbology->flags & symb::WireframeOnly && !renderState.wireframeDisplay) return 0;
+  symbology = mergeMatSymb(symbology, list.overrideMatSymb, list.overrideMask);
+  useSymbology(context, resolveSymbology(context, symbology, request & state::Override));
+  context.resolvedList = {list.currentMatSymb, list.overrideMatSymb, list.overrideMask};
+  if (request & state::Override) context.resolvedList.merge = ~list.overrideMask;  // look again next time
+  context.requestedState = request;
+  context.choosePasses();
+  return 1;
+}
+
+ElementRecord* RDView::openImmediateElement3d() { return openImmediateElement(*this, nullptr); }
+ElementRecord* RDView::openImmediateElement2d(double z) { return openImmediateElement(*this, &z); }
+
+void RDView::flushImmediateElement() {
+  ElementRecord* element = std::exchange(drawContext.immediateElement, nullptr);
+  if (element && rd_endElement(element)) recordElement(*this, element, element->id, 0, nullptr);
+}
+
+void rdi_displayElement(RDView* view, RDElement* element) { displayElement(view, element, nullptr, nullptr); }
+void rdi_displayElementZ(RDView* view, RDElement* element, double z) { displayElement(view, element, nullptr, &z); }
+void rdi_displaySubElement(RDView* view, RDElement* element, uintptr_t key) {
+  displayElement(view, element, &key, nullptr);
+}
+void rdi_displaySubElementZ(RDView* view, RDElement* element, uintptr_t key, double z) {
+  displayElement(view, element, &key, &z);
+}
+
+void rdi_setCaptureElementID(RDView* handle, uint32_t id) {
+  if (RDView* view = target(handle)) view->immediateElementId = id;
+}
+
+int32_t rdi_showProgress(RDView* handle) {
+  RDView* view = target(handle);
+  if (!view) return 14;
+  if (settings().benchtest || settings().stopwatch || view->paintMode & (paint::Capture | paint::Export)) return 0;
+  const RDWindowContext* window = windowOf(view);
+  if (!window) return 14;
+  if (!window->window) return 0;
+  return window->frameKind ? showProgress(*view) : 12;
+}
+
+void rdi_displayLocateCursor(RDView* handle, const double* centre, double radius) {
+  RDView* view = switchable(handle, paint::Capture | paint::Plot);
+  if (!view || !centre) return;
+  RDDrawContext& context = view->drawContext;
+  RDRenderState& state = view->renderState;
+  const bool pixels = !context.pixelMode;
+  if (pixels) rdi_pixelMode(view, 1);
+  const uint16_t attributes = state.attributes;
+  if (!(attributes & ModeBit::Wireframe)) {
+    state.attributes = ModeBit::Wireframe | ModeBit::Textures;
+    if (settings().monochrome) state.attributes |= ModeBit::Monochrome;
+    state.applyAttributes(view->paintMode);
+  }
+  {
+    const Restore own(context.immediateHighlight, true);
+    const Restore symbology(view->currentList->currentMatSymb);
+    const double angle = 0;
+    const auto circle = [&](const MatSymb* looks, double r, int32_t filled) {
+      view->currentList->currentMatSymb = looks;
+      rdi_displayArcEllipse2d(view, 0, centre, &angle, nullptr, r, r, nullptr, nullptr, filled, 0);
+    };
+    const MatSymb* dark = rd_defineMatSymb(0x64000000, 0xA5FFFFFF, 1, 0);
+    circle(dark, radius, 1);
+    circle(dark, radius + 1, 0);
+    circle(rd_defineMatSymb(0x14FFFFFF, 0xA5FFFFFF, 1, 0), radius, 0);
+  }
+  context.symbology = nullptr;
+  if (!(attributes & ModeBit::Wireframe)) {
+    state.attributes = attributes;
+    state.applyAttributes(view->paintMode);
+  }
+  if (pixels) rdi_pixelMode(view, 0);
+}

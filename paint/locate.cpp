@@ -1,0 +1,230 @@
+// Which element lies under a point of the window: drawn with an effects object that tests instead of painting.
+#include <algorithm>
+#include <cmath>
+
+#include "base/restore.h"
+#include "display/display_context.h"
+#include "displaylist/display_list.h"
+#include "frame/window_context.h"
+#include "draw/rdfx.h"
+#include "rendara/view.h"
+#include "resources/symbology.h"
+#include "paint/paint.h"
+#include "paint/walk.h"
+
+namespace {
+
+constexpr uint32_t locatesEdges = 1, locatesFaces = 4, locatesSurfaces = 8;  // of RDDrawContext::locate.mode
+
+// The pixels around the cursor in which the view can be seen.
+Rect apertureOf(const RDView& view, const double* point, double radius) {
+  const auto x = static_cast<float>(point[0]), y = static_cast<float>(point[1]), r = static_cast<float>(radius);
+  const int32_t left = toPixel(x - r - 0.5f), top = toPixel(y - r - 0.5f);
+  const Rect around{left, top, toPixel(x + r + 0.5f) - left + 1, toPixel(y + r + 0.5f) - top + 1};
+  const Rect inView = intersection(around, view.renderState.viewport);
+  const RDWindowContext* const window = windowOf(&view);
+  return window ? intersection(inView, {0, 0, window->width, window->height}) : inView;
+}
+
+// While it lives, drawing in the view locates. A view with an open frame or capture cannot, nor one that locates;
+// beside the view there is nothing to find.
+class LocateMode {
+ public:
+  LocateMode(RDView& view, const double* point, double radius, bool surfaces)
+      : view_(view),
+        box_(apertureOf(view, point, radius)),
+        ready_(isFree(view) && box_.w > 0 && box_.h > 0),
+        inUse_(&view) {
+    if (!ready_) return;
+    RDRenderState& state = view.renderState;
+    RDDrawContext& context = view.drawContext;
+    const Rect& port = state.viewport;
+    const auto x = static_cast<float>(point[0]), y = static_cast<float>(point[1]);
+    state.setSidePlanes(box_);
+    state.smoothLines = state.glyphAtlas = false;
+    view.paintMode = 0;
+    context.resetPaint();
+    context.fullRepaint = false;
+    context.damageRecord = nullptr;
+    context.textures = context.materials = 0;
+    context.edgesOn = false;
+    context.pass = {1, 1, 1, 1, 1, 1, 1, 1, 1, 1, {}};
+    context.pass.visibleEdges = context.pass.hiddenEdgeDefault = state.wireframeDisplay != 0;
+
+    context.locate = {};
+    context.locate.aperture = {(x - static_cast<float>(port.x)) / state.pixelsPerUnit[0] + state.def.xMin,
+                               state.def.yMax - (y - static_cast<float>(port.y)) / state.pixelsPerUnit[1],
+                               -state.def.distance};
+    context.locate.ray = state.def.perspective ? normalized(context.locate.aperture) : Vec3f{0, 0, 1};
+    context.locate.mode = locatesEdges | (state.wireframeDisplay ? 0 : locatesFaces) | (surfaces ? locatesSurfaces : 0);
+    context.bindEffects(FxMode::Locate);
+    view.frameOpen = true;
+  }
+  ~LocateMode() {
+    if (!ready_) return;
+    view_.drawContext.releaseEffects();
+    view_.renderState.restoreViewBounds();
+    view_.drawContext.displayContext->reset();
+    view_.drawContext.locate.mode = 0;
+    view_.drawContext.resetPaint();
+  }
+  LocateMode(const LocateMode&) = delete;
+  LocateMode& operator=(const LocateMode&) = delete;
+
+  explicit operator bool() const { return ready_; }
+
+ private:
+  static bool isFree(const RDView& view) {
+    const RDWindowContext* window = windowOf(&view);
+    return !(window && window->frameKind) && !(view.paintMode & paint::Capture) && !ViewInUse::of(&view);
+  }
+
+  RDView& view_;
+  const Rect box_;
+  const bool ready_;
+  const ViewInUse inUse_;
+};
+
+// The first entry after the bookmark that is hit; the bookmark is then set to it.
+DisplayEntry* locateWalk(RDView& view, uint32_t bands) {
+  constexpr uint32_t rows = 0xFFF, columns = 0xFFF000;
+  RDDrawContext& context = view.drawContext;
+  DisplayList& list = *view.currentList;
+  DisplayEntry* hit = nullptr;
+  const auto touches = [=](uint32_t others) { return others & bands & rows && others & bands & columns; };
+  const auto passes = [&](EntryGroup& group) {
+    return (group.sameBands && !touches(group.bands)) || liesOutside(group, context);
+  };
+  forEachEntry(list, list.paintCursor, passes, [&](DisplayEntry& entry) {
+    if (!touches(entry.bands)) return Walk::Next;
+    if (!view.renderState.wireframeDisplay && entry.matSymb->flags & symb::WireframeOnly) return Walk::Next;
+    ElementRecord& record = *entry.record;
+    useSymbology(context, resolveSymbology(context, entry.matSymb, false));
+    context.entryGroup = entry.id;
+    const Restore z(record.origin.z);
+    if (record.is2d() && entry.priority & EntryFlag::ElementDepth) record.origin.z = entry.value();
+    if (!enterElement(view, record, *entry.clipSet, &entry, nullptr)) return Walk::Next;
+    const bool isNear = classifyRange(record, context);
+    context.insideView = context.subPixel = false;
+    if (!isNear) return Walk::Next;
+    context.locate.hitElement = nullptr;
+    for (RDGeom* geometry = record.geometry; geometry; geometry = geometry->next) geometry->draw(context);
+    if (!context.locate.hitElement) return Walk::Next;
+    hit = &entry;
+    return Walk::Stop;
+  });
+  if (hit) list.paintCursor = hit;
+  return hit;
+}
+
+// What the forms of rdi_locate* differ in.
+struct Request {
+  const double* depth = nullptr;  // of two-dimensional records
+  bool surfaces = false;
+  RDLocateCallback callback = nullptr;
+  void* argument = nullptr;
+};
+
+// From view coordinates back to the world.
+Vec3d worldVector(const ViewDefinition& def, Vec3f v) {
+  const auto component = [&](int i) { return def.rows[0][i] * v.x + def.rows[1][i] * v.y + def.rows[2][i] * v.z; };
+  return {component(0), component(1), component(2)};
+}
+
+int32_t locateRecords(RDView* handle, ElementRecord* element, const double* point, double radius, int32_t maximum,
+                      double* points, double* normals, uint32_t* ids, const Request& request) {
+  RDView* view = target(handle);
+  Cache* const cache = cacheOfElement(element);
+  if (!view || !cache || !point) return 0;
+  const LocateMode mode(*view, point, radius, request.surfaces);
+  if (!mode) return 0;
+  const Restore drawn(cache->users, cache->users + 1);  // the callback may delete it
+  RDDrawContext& context = view->drawContext;
+  const ViewDefinition& def = view->renderState.def;
+  int32_t count = 0;
+  float nearest = 0;
+  for (ElementRecord& record : records(element)) {
+    const Restore z(record.origin.z);
+    if (request.depth && record.is2d()) record.origin.z = *request.depth;
+    if (!prepareRecord(view, &record)) continue;
+    context.locate.hitElement = nullptr;
+    context.locate.hitNormal = {};
+    for (RDGeom* geometry = record.geometry; geometry; geometry = geometry->next) {
+      geometry->draw(context);
+      if (!request.callback) continue;
+      if (request.callback(request.argument) || !cacheOfElement(&record)) return 0;
+    }
+    if (!context.locate.hitElement) continue;
+
+    const float depth = context.locate.hitPoint.z;
+    if (count == 0) {
+      nearest = depth;
+    } else if (maximum == 1 && depth > nearest) {
+      nearest = depth;
+      count = 0;
+    }
+    if (count < maximum) {
+      const auto i = static_cast<size_t>(count) * 3;
+      const Vec3d p = worldVector(def, context.locate.hitPoint) + Vec3d{def.origin[0], def.origin[1], def.origin[2]};
+      const Vec3d n = normalized(worldVector(def, context.locate.hitNormal));
+      for (size_t axis = 0; axis < 3; ++axis) {
+        if (points) points[i + axis] = p[axis];
+        if (normals) normals[i + axis] = n[axis];
+      }
+      const bool own = record.flags & ElementFlag::OwnSymbology;
+      if (ids) ids[count] = own ? 0 : static_cast<uint32_t>(record.symbologyKey & 0x7FFFFFFF);
+    }
+    ++count;
+  }
+  return count;
+}
+
+}  // namespace
+
+RDElement* rd_locate(RDView* handle, const double* point, double radius, uint32_t clipCount, uint32_t* clips,
+                     uint32_t* id) {
+  RDView* view = target(handle);
+  if (!view || !point) return nullptr;
+  const LocateMode mode(*view, point, radius, false);
+  if (!mode) return nullptr;
+  const auto x = static_cast<float>(point[0]), y = static_cast<float>(point[1]), r = static_cast<float>(radius);
+  const DisplayEntry* hit = locateWalk(*view, screenBandMask(view->renderState, x - r, y - r, x + r, y + r));
+  if (!hit) return nullptr;
+  if (id) *id = hit->id;
+  if (clipCount && clips) clipSetIds(hit->clipSet, clipCount, clips);
+  return hit->record;
+}
+
+int32_t rdi_locateElement(RDView* view, RDElement* element, const double* point, double radius, int32_t maximum,
+                          double* points, uint32_t* ids) {
+  return locateRecords(view, element, point, radius, maximum, points, nullptr, ids, {});
+}
+
+int32_t rdi_locateElementZ(RDView* view, RDElement* element, double z, const double* point, double radius,
+                           int32_t maximum, double* points, uint32_t* ids) {
+  return locateRecords(view, element, point, radius, maximum, points, nullptr, ids, {.depth = &z});
+}
+
+int32_t rdi_locateElementCB(RDView* view, RDElement* element, const double* point, double radius, int32_t maximum,
+                            double* points, RDLocateCallback callback, void* argument) {
+  return locateRecords(view, element, point, radius, maximum, points, nullptr, nullptr,
+                       {.callback = callback, .argument = argument});
+}
+
+int32_t rdi_locateElementZCB(RDView* view, RDElement* element, double z, const double* point, double radius,
+                             int32_t maximum, double* points, uint32_t* ids, RDLocateCallback callback,
+                             void* argument) {
+  return locateRecords(view, element, point, radius, maximum, points, nullptr, ids,
+                       {.depth = &z, .callback = callback, .argument = argument});
+}
+
+int32_t rdi_locateSurface(RDView* view, RDElement* element, const double* point, double radius, int32_t maximum,
+                          double* points, double* normals, uint32_t* ids) {
+  return locateRecords(view, element, point, radius, maximum, points, normals, ids, {.surfaces = true});
+}
+
+int32_t rdi_locateSurfaceCB(RDView* view, RDElement* element, const double* point, double radius, int32_t maximum,
+                            double* points, double* normals, uint32_t* ids, RDLocateCallback callback, void* argument) {
+  return locateRecords(view, element, point, radius, maximum, points, normals, ids,
+                       {.surfaces = true, .callback = callback, .argument = argument});
+}

@@ -1,0 +1,355 @@
+// The paint driver: one call of the host becomes one frame of a view with its viewlets.
+
+#include "paint/paint.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+#include "displaylist/display_list.h"
+#include "frame/frame.h"
+#include "system/log.h"
+#include "system/settings.h"
+#include "frame/window_context.h"
+#include "draw/rdglib.h"
+
+namespace {
+
+struct {
+  Stopwatch watch;
+  int32_t frames = 0;
+  double milliseconds = 0;
+} dynamics;
+
+// A window context without a window shows what it has; one with a window is also shown for a dynamic frame.
+uint32_t reduceFlags(const RDWindowContext& window, uint32_t flags) {
+  if (!window.window) return picture::Window;
+  return flags & picture::Dynamic ? flags | picture::Window : flags;
+}
+
+void restartLists(RDView& view) {
+  view.releasePaintState(true);
+  view.currentList->paintCursor = nullptr;
+}
+
+bool contains(const Rect& outer, const Rect& inner) {
+  return inner.x >= outer.x && inner.y >= outer.y && inner.x + inner.w <= outer.x + outer.w &&
+         inner.y + inner.h <= outer.y + outer.h;
+}
+bool overlaps(const Rect& a, const Rect& b) {
+  return a.x < b.x + b.w && b.x < a.x + a.w && a.y < b.y + b.h && b.y < a.y + a.h;
+}
+
+// Painted before its parent, which then draws over it.
+bool isBehindParent(const RDView& viewlet) { return viewlet.renderState.listAttributes & ListBit::BeforeParent; }
+
+// Whether something that this frame has still to paint may cover a view or viewlet.
+bool isCoveredLater(const RDView& view) {
+  const RDView& top = view.parent ? *view.parent : view;
+  bool covered = top.renderState.needsPaint;
+  forEachViewlet(top, [&](const RDView& viewlet) {
+    covered = covered ||
+              (viewlet.renderState.needsPaint && overlaps(viewlet.renderState.viewport, view.renderState.viewport));
+  });
+  return covered;
+}
+
+bool sharesLists(const RDView& view) { return view.mainList.use_count() > 1 || view.altList.use_count() > 1; }
+
+bool reaches(const DamageRecord& region, const RDView& view) {
+  const Rect& r = view.renderState.viewport;
+  return region.valid && region.x1 >= float(r.x) && region.y1 >= float(r.y) && region.x0 < float(r.x + r.w) &&
+         region.y0 < float(r.y + r.h);
+}
+
+// Paints only what earlier paints left for later passes.
+bool isLastPaint(const RDView& view) { return (view.paintMode & 0xFFFF & ~paint::Dynamic) == paint::FromHead; }
+
+// Decides which of the view and its viewlets are painted, whose lists start anew when the paint does. True when any is.
+bool choosePainted(RDView& view, const Rect& area) {
+  const bool lastPasses = isLastPaint(view), restarts = view.paintMode & paint::Restart;
+  const bool whole = area == view.renderState.viewport && view.paintMode & paint::MainQueue;
+  const auto choose = [&](RDView& place, bool seen) {
+    if (restarts && (seen || whole)) restartLists(place);
+    // What the whole window does not show is as good as painted.
+    if (whole && !seen) place.currentList->paintCursor = place.currentList->tail;
+    place.renderState.needsPaint = seen && (!lastPasses || place.drawContext.deferredPending);
+    return place.renderState.needsPaint;
+  };
+  bool any = false, covered = false;
+  forEachViewlet(view, [&](RDView& viewlet) {
+    const RDRenderState& inner = viewlet.renderState;
+    if (choose(viewlet, overlaps(inner.viewport, area))) {
+      any = true;
+      viewlet.drawContext.fullRepaint = view.drawContext.fullRepaint;
+    }
+    // A viewlet with a background of its own covers what lies behind it.
+    const bool opaque = !inner.viewletFrame && !(inner.backgroundKind & 1) && !isBehindParent(viewlet);
+    covered = covered || (opaque && contains(inner.viewport, area));
+  });
+  return choose(view, !covered) || any;
+}
+
+int32_t paintNow(RDView* view, uint32_t mode, const PaintJob& job) {
+  return runPaint(view, mode, [&](RDView& v) { return paintView(v, job); });
+}
+
+}  // namespace
+
+uint32_t restartMode(RDView* view, int32_t restart) {
+  if (restart == 47821 && isLive(view)) installTestBackdrop(*view);
+  return paint::MainQueue | (restart ? uint32_t(paint::Restart) : 0u);
+}
+
+Progress askHost(RDProgressCallback callback) { return {callback, counter() + ticksPerSecond / 2}; }
+
+Progress stopAfter(double milliseconds) {
+  const double ticks = double(ticksPerSecond) * 0.001 * milliseconds;
+  return {[]() -> int32_t { return 1; }, counter() + int64_t(ticks)};
+}
+
+Rect requestRect(const RDRenderState& state, const double* origin, const double* size) {
+  Rect area = state.viewport;
+  int32_t* const place[] = {&area.x, &area.y};
+  int32_t* const extent[] = {&area.w, &area.h};
+  for (int i = 0; i < 2; ++i) {
+    if (origin && origin[i] > *place[i]) {
+      const int32_t moved = toPixel(origin[i]);
+      *extent[i] -= moved - *place[i];
+      *place[i] = moved;
+    }
+    if (size && *extent[i] > size[i]) *extent[i] = toPixel(size[i]);
+    *extent[i] = std::max(*extent[i], 0);
+  }
+  return area;
+}
+
+int32_t openPaint(RDView& view, const PaintJob& job) {
+  RDRenderState& state = view.renderState;
+  RDDrawContext& context = view.drawContext;
+  RDWindowContext* const window = view.windowContext.get();
+  if (!window) return 14;
+  window->painting = true;
+  window->restart = false;
+  if (!(view.paintMode & paint::NoPresent)) window->stop = false;
+  view.currentViewlet = nullptr;
+  context.fullRepaint = false;
+  state.savedViewport = state.viewport;
+  if (settings().testmetergeom) view.paintMode |= paint::Metered;
+  if (view.paintMode & paint::Metered) {
+    window->meteredImage = false;
+    window->metering = 1;
+    if (state.viewport.w >= 64 && state.viewport.h >= 64) {
+      state.viewport.w >>= 2;
+      state.viewport.h >>= 2;
+      state.updatePixelScales();
+    }
+  }
+  const Rect area = view.paintMode & paint::Metered ? state.viewport : requestRect(state, job.origin, job.size);
+  const bool whole = area == state.viewport;
+  setPaintRect(*window, area);
+  if (state.attributes & ModeBit::Software) view.paintMode |= paint::SoftwareTest;
+  if (view.paintMode & paint::Restart) {
+    if (view.paintMode & paint::Stepwise) {
+      restartLists(view);
+      forEachViewlet(view, restartLists);
+    }
+    if (whole) {
+      window->fullView = true;
+      context.fullRepaint = view.paintMode & paint::MainQueue;
+      context.overlayLevel = state.axisAligned ? state.viewAttributes & ViewBit::InOrder : 0;
+    }
+    if (settings().testbackdrop) installTestBackdrop(view);
+    // Step by step, what shows through stays as it is.
+    if (view.paintMode & paint::Stepwise && whole && state.backgroundKind & 1 && !state.backdrop)
+      view.paintMode &= ~paint::Restart;
+  }
+  const int32_t status = bindFrame(view, reduceFlags(*window, job.flags));
+  if (status) {
+    restoreViewport(view);
+    return status;
+  }
+  if (window->frameKind & picture::Dynamic) view.paintMode |= paint::Dynamic;
+  return 0;
+}
+
+int32_t paintView(RDView& view, const PaintJob& job) {
+  if (const int32_t status = openPaint(view, job)) return status;
+  RDWindowContext& window = *view.windowContext;
+  const bool dynamic = view.paintMode & paint::Dynamic;
+  if (dynamic && isLastPaint(view)) {
+    window.endFrame();
+    return 0;
+  }
+  if (dynamic && settings().timing) {
+    dynamics.watch.start();
+    ++dynamics.frames;
+  } else if (!dynamic) {
+    reportViewDynamics();
+  }
+
+  int32_t status = 0;
+  layoutViewlets(view);
+  if (choosePainted(view, window.paintRect)) {
+    beginFrame(view, window, dynamic ? picture::Frame : picture::Full, window.paintRect);
+    status = paintElements(view, window, job.progress);
+  } else {
+    view.frameOpen = false;  // nothing to end
+  }
+  status = closePaint(view, status);
+  if (dynamic && settings().timing) dynamics.milliseconds += dynamics.watch.elapsedMs();
+  return status;
+}
+
+int32_t paintElements(RDView& view, RDWindowContext& window, Progress* progress) {
+  int32_t status = 0;
+  const bool goesOn = (view.paintMode & (paint::MainQueue | paint::Restart | paint::WhiteOut)) == paint::MainQueue;
+  DamageRecord drawn;  // by a paint that goes on
+  const auto paintOne = [&](RDView* viewlet) {
+    RDView& place = viewlet ? *viewlet : view;
+    if (!place.renderState.needsPaint) return;
+    place.renderState.needsPaint = false;
+    if (status) {
+      place.renderState.owesBackground |= !goesOn;
+      return;
+    }
+    const bool owed = std::exchange(place.renderState.owesBackground, false);
+    // New elements of what lies behind a viewlet were drawn over it, or a paint was stopped before it came to it.
+    const bool anew =
+        goesOn && viewlet &&
+        (owed || reaches(drawn, *viewlet) || (window.damage.accumulate && reaches(window.damage, *viewlet)));
+    if (anew) restartLists(*viewlet);
+    if (view.currentViewlet != viewlet) {
+      const int32_t switched = switchFrameViewlet(view, viewlet, anew);
+      if (switched && switched != 117) {
+        status = switched;
+        return;
+      }
+    }
+    if (!place.frameOpen) return;
+    DamageRecord*& record = place.drawContext.damageRecord;
+    if (goesOn && !record) record = &drawn;
+    status = paintOneView(place, window, progress);
+    // Later it would be drawn over what covers it, or without the depths of this frame; and clones have one list.
+    const bool lastChance = isCoveredLater(place) || (viewlet && place.renderState.collapseDepth) || sharesLists(place);
+    if (status == 0 && place.drawContext.deferredPending && lastChance) status = place.paintDeferredPasses(true);
+    if (record == &drawn) record = nullptr;
+  };
+  const auto paintViewlets = [&](bool first) {
+    forEachViewlet(view, [&](RDView& viewlet) {
+      if (isBehindParent(viewlet) == first) paintOne(&viewlet);
+    });
+  };
+  paintViewlets(true);
+  paintOne(nullptr);
+  paintViewlets(false);
+  return status;
+}
+
+int32_t paintOneView(RDView& view, RDWindowContext& window, Progress* progress) {
+  RDRenderState& state = view.renderState;
+  RDDrawContext& context = view.drawContext;
+  DisplayList& list = *view.currentList;
+  state.lightShare = 1.0f;
+  const EntryModes modes(view, list.captureCache != nullptr);
+  if (state.view2d && (list.sortedSlot[list.currentSlot] || state.listAttributes & ListBit::WithoutDepth)) {
+    context.passKind = PassKind::Overlay;
+    context.sortDeferred = false;
+  }
+  // After a stop, what was left for later passes waits for the paint that goes on.
+  int32_t status = traverseElements(&view, &window, progress);
+  constexpr uint32_t withLaterPasses =
+      paint::Overlay | paint::FromHead | paint::Dynamic | paint::Plot | paint::NoPresent;
+  if (status == 0 && (state.phongDisplay || view.paintMode & withLaterPasses)) {
+    status = view.paintDeferredPasses(true);
+  } else if (view.paintMode & paint::Export) {
+    view.releasePaintState(false);
+  }
+  return status;
+}
+
+void restoreViewport(RDView& view) {
+  if (!(view.paintMode & paint::Metered)) return;
+  view.renderState.viewport = view.renderState.savedViewport;
+  view.renderState.updatePixelScales();
+  savePlanes(view.renderState);
+}
+
+int32_t closePaint(RDView& view, int32_t status) {
+  RDWindowContext& window = *view.windowContext;
+  RDView* const last = view.currentViewlet ? view.currentViewlet : &view;
+  const int32_t ended = endFrame(*last);
+  if (last != &view) {
+    last->paintMode = 0;
+    view.currentViewlet = nullptr;
+  }
+  if (window.metering) {
+    updateLuminance(view.renderState, window);
+    window.metering = 0;
+  }
+  if (view.paintMode & paint::Metered) {
+    restoreViewport(view);
+    layoutViewlets(view);
+  }
+
+  int32_t presented = 0;
+  if (window.presentTo && !(view.paintMode & paint::NoPresent)) {
+    Rect area = window.paintRect;
+    if (view.paintMode & paint::Plot)
+      area = {0, 0, window.width, window.height};
+    else if (window.damage.accumulate && !window.damage.frozen)
+      area = damagedRect(view).value_or(area);
+    presented = presentFrame(view, window.frameKind, window.presentTo, area.x, area.y, area.w, area.h);
+  }
+  window.endFrame();
+  if (view.drawContext.glib) view.drawContext.glib->resetDrawCounters();
+  return status ? status : presented ? presented : ended;
+}
+
+void reportViewDynamics() {
+  if (dynamics.frames == 0) return;
+  rd_log("View Dynamics:  %.4f ms per frame, %d frames\n", dynamics.milliseconds / dynamics.frames, dynamics.frames);
+  dynamics.frames = 0;
+  dynamics.milliseconds = 0;
+}
+
+int32_t rd_paint(RDView* view, uint32_t flags, const double* origin, const double* size, int32_t restart) {
+  return paintNow(view, restartMode(view, restart), {flags, origin, size});
+}
+
+int32_t rd_paintCB(RDView* view, uint32_t flags, const double* origin, const double* size, int32_t restart,
+                   RDProgressCallback callback) {
+  Progress progress = askHost(callback);
+  return paintNow(view, restartMode(view, restart), {flags, origin, size, &progress});
+}
+
+int32_t rd_timedPaint(RDView* view, uint32_t flags, const double* origin, const double* size, int32_t restart,
+                      int32_t milliseconds) {
+  Progress progress = stopAfter(milliseconds);
+  return paintNow(view, restartMode(view, restart), {flags, origin, size, &progress});
+}
+
+int32_t rd_paintFrame(RDView* view, uint32_t flags, const double* origin, const double* size) {
+  if (settings().testpdf && isLive(view) && !ViewInUse::of(view)) {
+    closeOpenFrame(*view);
+    writeTestPdf(*view);
+  }
+  return paintNow(view, paint::Restart | paint::MainQueue | paint::FromHead, {flags, origin, size});
+}
+
+int32_t rd_paintLast(RDView* view, uint32_t flags, const double* origin, const double* size) {
+  if (isLive(view) && view->windowContext && view->windowContext->frameKind) return 0;
+  return paintNow(view, paint::FromHead, {flags, origin, size});
+}
+
+int32_t rd_blankArea(RDView* view, uint32_t flags, const double* origin, const double* size) {
+  return paintNow(view, paint::Restart | paint::Overlay, {flags, origin, size});
+}
+
+int32_t rd_whiteOut(RDView* view, uint32_t flags) {
+  // All that was painted goes, and counts as unpainted from then on.
+  rd_bookmark(view, 1, 0);
+  const int32_t status = paintNow(view, paint::WhiteOut | paint::MainQueue, {flags});
+  rd_bookmark(view, 1, 0);
+  return status;
+}

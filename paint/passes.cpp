@@ -1,0 +1,93 @@
+// The passes after the main one: additive, transparent and overlaid parts of elements, from their own slots.
+
+#include "base/restore.h"
+#include "displaylist/display_list.h"
+#include "frame/frame.h"
+#include "system/settings.h"
+#include "frame/window_context.h"
+#include "draw/rdglib.h"
+#include "paint/paint.h"
+
+namespace {
+
+bool hasBackdrop(const RDView& view) {
+  return view.renderState.backdrop ||
+         (view.renderState.backgroundKind & 1 && view.parent && view.parent->renderState.backdrop);
+}
+
+int32_t drawPass(RDView& view, RDWindowContext& window, uint32_t kind) {
+  view.drawContext.passKind = kind;
+  return traversePass(&view, &window, nullptr);
+}
+
+int32_t paintSlots(RDView& view, RDWindowContext& window) {
+  RDDrawContext& context = view.drawContext;
+  const RDRenderState& state = view.renderState;
+  const DisplayList& list = *view.currentList;
+  RDGlib& glib = *context.glib;
+  int32_t status = 0;
+
+  glib.depthTestNormal();
+  setDepthState(context, true, true);
+  if (list.queue(1).head) {
+    context.deferredPass = 1;
+    glib.beginAdditivePass();
+    status = drawPass(view, window, PassKind::Additive);
+    glib.endPass();
+  }
+  if (list.queue(2).head) {
+    // Where nothing was drawn, lines must not blend with an empty pixel. A viewlet's own background is drawn.
+    const bool emptyPixels = view.windowContext || state.backgroundKind & 1;
+    const bool overBackground = status == 0 && window.fullViewPass && !context.immediateHighlight &&
+                                !(view.paintMode & paint::Export) && emptyPixels && !hasBackdrop(view) &&
+                                (state.wireframeDisplay || state.hiddenLineDisplay);
+    const auto fillView = [&](bool faded) {
+      const Restore clip(window.clipRect, ownArea(view, window));
+      return paintFullViewPass(view, faded);
+    };
+    if (overBackground) context.passKind = PassKind::Overlay;
+    const bool filled = overBackground && fillView(true);
+    context.deferredPass = 2;
+    glib.beginMultiplyPass();
+    glib.lightingOff();
+    int32_t later = drawPass(view, window, PassKind::Multiply);
+    glib.beginDepthOnlyPass();
+    if (!later) later = drawPass(view, window, PassKind::DepthOnly);
+    glib.beginEqualDepthBlendPass();
+    if (!later) later = drawPass(view, window, PassKind::Blend);
+    glib.endPass();
+    if (filled) fillView(false);
+    if (!status) status = later;
+    if (!settings().benchtest && window.stop && list.queue(3).head) status = 100;
+  }
+  if (list.queue(3).head && status == 0) {
+    context.deferredPass = 3;
+    glib.depthTestOff();
+    glib.depthWriteOn();  // a pixel without depth counts as empty
+    status = drawPass(view, window, PassKind::Overlay);
+  }
+  context.passKind = PassKind::None;
+  glib.depthTestOn();
+  glib.depthWriteOn();
+  setDepthState(context, window.depthWrite, window.depthTest);
+  return status;
+}
+
+}  // namespace
+
+int32_t RDView::paintDeferredPasses(bool resetScratch) {
+  leaveClips(*this);
+  int32_t status = 0;
+  RDWindowContext* const window = windowOf(this);
+  if (drawContext.deferredPending && window && drawContext.glib) {
+    const uint32_t fromHead = paintMode & paint::FromHead;
+    paintMode |= paint::FromHead;
+    {
+      const EntryModes modes(*this, true);
+      status = paintSlots(*this, *window);
+    }
+    if (!fromHead) paintMode &= ~paint::FromHead;
+  }
+  releasePaintState(resetScratch);
+  return status;
+}

@@ -1,0 +1,83 @@
+// From the coordinates of an element and of its clip set to those of the view.
+#include <algorithm>
+#include <cmath>
+
+#include "display/display_context.h"
+#include "displaylist/clips.h"
+#include "system/settings.h"
+#include "draw/draw_context.h"
+#include "paint/paint.h"
+
+namespace {
+
+constexpr uint32_t mostClipPlanes = 32;  // above that a clip can be cut out pixel by pixel
+
+// Without a transform the world is the view's own.
+void place(Placement& placement, const ViewDefinition& def, const ClipTransform& transform, bool ownAxes) {
+  const Mat3d axes = ownAxes ? transform.axes * def.rows : transform.axes;
+  placement.rotationD = def.rows * transposed(axes);
+  placement.rotation = to<float>(placement.rotationD);
+  placement.translation = def.rows * (transform.translation - def.origin);
+  placement.originView = to<float>(placement.translation);
+
+  const Mat3f& r = placement.rotation;
+  const Vec3f cofactors[] = {cross(r[1], r[2]), cross(r[2], r[0]), cross(r[0], r[1])};
+  float longest = std::max({length(cofactors[0]), length(cofactors[1]), length(cofactors[2])});
+  if (longest == 0) longest = 1;
+  float length2[3];
+  placement.orthonormal = true;
+  for (size_t i = 0; i < 3; ++i) {
+    placement.normalMatrix[i] = cofactors[i] * (1 / longest);
+    length2[i] = dot(r[i], r[i]);
+    // Normals keep their length only when rows are square to each other and equally long.
+    if (dot(normalized(r[i]), placement.normalMatrix[i]) < 0.99996f) placement.orthonormal = false;
+  }
+  placement.minScale2 = std::min({length2[0], length2[1], length2[2]});
+  placement.meanScale2 = (length2[0] + length2[1] + length2[2]) / 3;
+  placement.maxScaleXY = std::sqrt(std::max(length2[0], length2[1]));
+  placement.maxScale = std::max(placement.maxScaleXY, std::sqrt(length2[2]));
+}
+
+void compileClip(RDDrawContext& context, const ClipSetEntry& entry) {
+  const PlaneSet* planes = entry.planeSets;
+  if (!context.clipDirty && planes && planes->stamp == context.compiledClipId) return;
+  if (context.rasterClipOn) setRasterClip(*context.renderState, false);
+  const uint32_t complexity = context.displayContext->buildPaintClip(planes, entry.frameMode);
+  context.compiledClipId = planes ? planes->stamp : 0;
+  if (!planes) {
+    context.displayContext->clipMode = 0;
+  } else if (complexity > mostClipPlanes && settings().rasterclip) {
+    setRasterClip(*context.renderState, true);
+  }
+  context.clipDirty = false;
+}
+
+}  // namespace
+
+void RDDrawContext::prepareElement(ClipSetEntry* entry, const double* origin) {
+  if (entry->stateBits & ClipState::Changed) {
+    entry->stateBits &= static_cast<uint16_t>(~ClipState::Changed);
+    preparedEntry = nullptr;
+  }
+  const bool sameEntry = entry == preparedEntry;
+  if (sameEntry && !origin) return;
+  ++placement.stamp;
+  if (!sameEntry) {
+    place(placement, renderState->def, entry->transform, entry->frameMode);
+    preparedEntry = entry;
+    if (!captureInProgress()) compileClip(*this, *entry);
+  }
+  if (origin) {
+    const Vec3d at{origin[0], origin[1], origin[2]};
+    placement.originView = to<float>(placement.rotationD * at + placement.translation);
+  }
+}
+
+void RDDrawContext::setIdentityPlacement() {
+  ++placement.stamp;
+  place(placement, renderState->def, {}, false);
+  preparedEntry = nullptr;
+  compiledClipId = 0;
+  clipDirty = true;
+  displayContext->clipMode = 0;
+}

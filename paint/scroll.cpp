@@ -1,0 +1,139 @@
+// Scrolling: what a moved view still shows is moved in the frame, and only the new strips are painted.
+
+#include <algorithm>
+#include <cmath>
+#include <vector>
+
+#include "displaylist/display_list.h"
+#include "frame/frame.h"
+#include "frame/window_context.h"
+#include "draw/rdglib.h"
+#include "platform/os.h"
+#include "paint/paint.h"
+
+namespace {
+
+// Shift along an axis of the viewport: the moved block's source and target, and the strip that comes into view.
+struct Shift {
+  int32_t pixels;   // whole ones
+  float remainder;  // of the view's shift, in its direction
+  int32_t from, to, extent, strip;
+};
+
+// `toStart` says that the picture moves toward the start of the axis.
+Shift shiftAlong(float shift, int32_t start, int32_t extent, bool toStart) {
+  const int32_t n = toPixel(std::fabs(shift) + 0.5f);
+  const auto whole = std::copysign(float(n), shift);
+  Shift s{n, whole - shift, start, start, extent - n, start};
+  (toStart ? s.from : s.to) += n;
+  if (toStart) s.strip = start + extent - n;
+  return s;
+}
+
+// Adds the pixel of the moved picture next to a strip: it was the window's last one, where lines end too early.
+void addSeam(int32_t& from, int32_t& count, int32_t start, int32_t extent) {
+  const int32_t end = std::min(from + count + 1, start + extent);
+  from = std::max(from - 1, start);
+  count = end - from;
+}
+
+int32_t paintStrip(RDView& view, uint32_t mode, uint32_t flags, const Rect& strip, Progress* progress) {
+  const double origin[] = {double(strip.x), double(strip.y)}, size[] = {double(strip.w), double(strip.h)};
+  view.paintMode = mode;
+  return paintView(view, {flags, origin, size, progress});
+}
+
+// Where the paint of a list stands, when there is more to paint.
+struct Unpainted {
+  RDView* view;
+  const DisplayEntry* painted;
+
+  // Strips show all elements, the moved picture only the painted ones: the next paint goes on from there.
+  void restore() const {
+    DisplayList& list = *view->currentList;
+    DisplayEntry* entry = painted && list.paintCursor ? list.head : nullptr;
+    while (entry && entry != painted && entry != list.paintCursor) entry = entry->queueNext;
+    list.paintCursor = entry;
+  }
+};
+
+int32_t scrollView(RDView& view, uint32_t from, uint32_t flags, Progress* progress) {
+  RDRenderState& state = view.renderState;
+  RDWindowContext& window = *view.windowContext;
+  if ((from != picture::Saved && from != picture::Full) || !(flags & state.frameFlags & picture::Full)) return 12;
+  window.stop = false;
+  const Rect viewport = state.viewport;
+  const Shift x = shiftAlong(state.scrollShift[0], viewport.x, viewport.w, state.scrollShift[0] >= 0);
+  const Shift y = shiftAlong(state.scrollShift[1], viewport.y, viewport.h, state.scrollShift[1] < 0);
+  if (x.pixels == 0 && y.pixels == 0) return 116;
+  std::vector<Unpainted> unpainted;
+  bool lastPassesMissing = false;
+  const auto look = [&](RDView& place) {
+    const DisplayList& list = *place.currentList;
+    if (list.paintCursor != list.tail) unpainted.push_back({&place, list.paintCursor});
+    lastPassesMissing = lastPassesMissing || place.drawContext.deferredPending;
+  };
+  look(view);
+  forEachViewlet(view, look);
+  // Nothing of the picture remains, or it does not move along the window's axes, or it is not complete.
+  if (x.extent <= 0 || y.extent <= 0 || state.plotRotated || (lastPassesMissing && unpainted.empty())) {
+    view.paintMode = paint::Restart | paint::MainQueue | paint::FromHead;
+    return paintView(view, {flags | picture::Full, nullptr, nullptr, progress});
+  }
+  scrollPixels(view, from, x.from, y.from, picture::Full, x.to, y.to, x.extent, y.extent);
+  state.shiftByPixels(x.remainder, y.remainder);
+
+  const DamageRecord damage = std::exchange(window.damage, {});
+  constexpr uint32_t mode = paint::NoPresent | paint::MainQueue | paint::Restart;
+  int32_t status = 0;
+  Rect columns = {x.strip, viewport.y, x.pixels, viewport.h}, rows = {viewport.x, y.strip, viewport.w, y.pixels};
+  addSeam(columns.x, columns.w, viewport.x, viewport.w);
+  addSeam(rows.y, rows.h, viewport.y, viewport.h);
+  if (x.pixels > 0) status = paintStrip(view, mode, flags, columns, progress);
+  if (y.pixels > 0 && (status == 0 || status >= 100)) {
+    // After a stop the second strip only gets its background.
+    const bool stopped = status != 0;
+    if (stopped) rows.y = y.strip, rows.h = y.pixels;
+    const int32_t second =
+        paintStrip(view, stopped ? mode & ~paint::MainQueue : mode, flags, rows, stopped ? nullptr : progress);
+    if (!status) status = second;
+  }
+  for (const Unpainted& place : unpainted) place.restore();
+  window.damage = damage;
+  if (damage.accumulate) window.damage.grow(viewport);
+
+  int32_t presented = 0;
+  if (const uint32_t to = flags & ~picture::Full) {
+    window.frameKind = picture::Full;
+    presented = presentFrame(view, picture::Full, to, viewport.x, viewport.y, viewport.w, viewport.h);
+    window.frameKind = 0;
+  }
+  window.endFrame();
+  if (view.drawContext.glib) view.drawContext.glib->resetDrawCounters();
+  return status ? status : presented;
+}
+
+int32_t runScroll(RDView* view, uint32_t from, uint32_t flags, Progress* progress) {
+  return runPaint(view, 0, [&](RDView& v) { return scrollView(v, from, flags, progress); });
+}
+
+// Moves the frame and shows it.
+int32_t scrollShown(RDView* view, Progress* progress) {
+  return runScroll(view, picture::Full, picture::Full | picture::Window, progress);
+}
+
+}  // namespace
+
+int32_t rd_scroll(RDView* view) { return scrollShown(view, nullptr); }
+
+int32_t rd_scrollCB(RDView* view, RDProgressCallback callback) {
+  Progress progress = askHost(callback);
+  return scrollShown(view, &progress);
+}
+
+int32_t rd_timedScroll(RDView* view, int32_t milliseconds) {
+  Progress progress = stopAfter(milliseconds);
+  return scrollShown(view, &progress);
+}
+
+int32_t rd_scrollFrame(RDView* view, uint32_t from, uint32_t flags) { return runScroll(view, from, flags, nullptr); }

@@ -1,0 +1,250 @@
+// Frames that a host opens, draws into and ends itself, and captures, which keep what it draws.
+
+#include <array>
+#include <utility>
+
+#include "displaylist/cache.h"
+#include "displaylist/display_list.h"
+#include "frame/frame.h"
+#include "system/log.h"
+#include "system/settings.h"
+#include "frame/window_context.h"
+#include "draw/rdglib.h"
+#include "rendara/displaylist.h"
+#include "paint/paint.h"
+
+namespace {
+
+bool captureActive = false;
+Stopwatch paintTime;
+
+// The first frames are not timed.
+int32_t timedFrames = -5;
+Stopwatch frameTime;
+
+// Tests of other paints, run on what a host paints step by step: its first restart becomes a capture, and the end of
+// that capture paints what was captured.
+enum class Hook { None, Pdf, Phong, Freehand } hook = Hook::None;
+
+Hook hookFor(const RDView& view) {
+  const Settings& set = settings();
+  if (set.testpdf) return Hook::Pdf;
+  if (set.testphong) return Hook::Phong;
+  return set.testfreehand && view.renderState.attributes & ModeBit::Edges ? Hook::Freehand : Hook::None;
+}
+
+int32_t beginPaintSteps(RDView& view, const PaintJob& job) {
+  view.paintMode |= paint::Stepwise;
+  const Rect area = requestRect(view.renderState, job.origin, job.size);
+  if (view.paintMode & paint::Restart && area == view.renderState.viewport) {
+    if (settings().stopwatch && timedFrames++ == 0) frameTime.start();
+    const Hook found = area.x == 0 && area.y == 0 ? hookFor(view) : Hook::None;
+    if (found != Hook::None) {
+      view.renderState.frameFlags = job.flags;
+      const int32_t status = rdi_beginPaintCapture(&view);
+      if (status == 0) hook = found;
+      return status;
+    }
+  }
+  if (const int32_t status = openPaint(view, job)) {
+    view.paintMode |= paint::BeginFailed;
+    return status;
+  }
+  RDWindowContext& window = *view.windowContext;
+  if (window.paintRect != view.renderState.viewport) view.paintMode |= paint::Partial;
+  view.drawContext.fullRepaint = false;
+  if (settings().timing) paintTime.start();
+  layoutViewlets(view);
+  beginFrame(view, window, window.frameKind & picture::Dynamic ? picture::Frame : picture::Full, window.paintRect);
+  return 0;
+}
+
+int32_t beginPlotSteps(RDView& view, const double* origin, const double* size) {
+  if (!view.windowContext->isPlot) return 17;
+  const int32_t status = beginPlotPaint(view, picture::Window, origin, size);
+  if (status) return status;
+  view.paintMode |= paint::Stepwise;
+  if (settings().timing) paintTime.start();
+  layoutViewlets(view);
+  beginPlotFrame(view, *view.windowContext, view.windowContext->paintRect);
+  return 0;
+}
+
+int32_t beginCapture(RDView& view, bool more) {
+  RDRenderState& state = view.renderState;
+  RDDrawContext& context = view.drawContext;
+  view.paintMode |= paint::Stepwise;
+  if (settings().testpdf || (view.windowContext && view.windowContext->isPlot))
+    view.paintMode |= paint::CaptureForOutput;
+  const bool alternate = state.listAttributes & ListBit::AltLists;
+  const DisplayList* const list = alternate ? view.altList.get() : view.currentList;
+  if (list && list->captureCache && !more) return 18;
+
+  // A capture that goes on keeps what was drawn last.
+  (view.currentViewlet ? view.currentViewlet : &view)->flushImmediateElement();
+  view.currentViewlet = nullptr;
+  context.element = nullptr;
+  context.entryGroup = 0;
+  if (settings().timing) paintTime.start();
+  state.displayTolerance2 = settings().dtol * settings().dtol;
+  state.applyAttributes(0);
+  context.resetPaint();
+  context.fullRepaint = false;
+  if (!state.view2d) context.ignoreDepthOffset = false;
+  if (alternate) {
+    rd_selectAltList(&view);
+    view.altSelected = true;
+  }
+  if (state.listAttributes & ListBit::Sorted) view.currentList->requestSortedSlot(0);
+  captureActive = true;
+  if (!view.currentList->captureCache) view.currentList->captureCache = makeCache(false);
+  setTransientTarget(view.currentList->captureCache.get());
+  return 0;
+}
+
+// Paints what a capture kept for a test.
+void runHook(RDView& view) {
+  const Hook found = std::exchange(hook, Hook::None);
+  if (found == Hook::None) return;
+  RDRenderState& state = view.renderState;
+  const uint32_t flags = state.frameFlags;
+  const auto paintFrame = [&] {
+    view.paintMode = paint::Restart | paint::MainQueue | paint::FromHead;
+    paintView(view, {flags});
+    view.paintMode = 0;
+  };
+  if (found == Hook::Pdf) {
+    writeTestPdf(view);
+    paintFrame();
+    writeTestPdf(view);
+  } else if (found == Hook::Phong) {
+    state.attributes = ModeBit::Phong | ModeBit::Textures | ModeBit::Materials;
+    if (settings().monochrome) state.attributes |= ModeBit::Monochrome;
+    paintFrame();
+    state.attributes = state.savedAttributes;
+  } else {
+    state.attributes |= ModeBit::Software;
+    paintFrame();
+    state.attributes &= uint16_t(~ModeBit::Software);
+  }
+  resetViewLists(view);
+}
+
+int32_t endCapture(RDView& view) {
+  RDView* const place = view.currentViewlet ? view.currentViewlet : &view;
+  place->flushImmediateElement();
+  if (place != &view) switchImmediateViewlet(view, nullptr);
+  if (settings().timing) rd_log("Immediate Mode Capture:  %.4f ms elapsed time\n", paintTime.elapsedMs());
+  if (view.windowContext) view.windowContext->endFrame();
+  if (view.altSelected) {
+    rd_selectMainList(&view);
+    view.altSelected = false;
+  }
+  view.paintMode = 0;
+  Cache* const other = findCaptureCache();  // another view may go on
+  captureActive = other != nullptr;
+  setTransientTarget(other);
+  runHook(view);
+  return 0;
+}
+
+int32_t endPaintSteps(RDView& view) {
+  const std::array places{view.currentViewlet, &view};
+  bool overlaid[places.size()];
+  for (size_t i = 0; i < places.size(); ++i) overlaid[i] = places[i] && places[i]->paintMode & paint::Overlay;
+  const int32_t status = closePaint(view, 0);
+  for (size_t i = 0; i < places.size(); ++i) {
+    if (!overlaid[i]) continue;
+    RDRenderState& state = places[i]->renderState;
+    if (places[i]->drawContext.overlayLevel > 0) --places[i]->drawContext.overlayLevel;
+    state.attributes = state.savedAttributes;
+    state.applyAttributes(0);
+  }
+  if (settings().timing) rd_log("Immediate Mode Paint:  %.4f ms elapsed time\n", paintTime.elapsedMs());
+  return status;
+}
+
+// Runs a begin entry. A failure leaves open what was open before, or nothing.
+template <class Begin>
+int32_t begin(RDView* view, uint32_t mode, Begin beginSteps) {
+  const bool capture = mode & paint::Capture;
+  if (!isLive(view) || (!capture && !view->windowContext)) return mode & paint::Plot ? 17 : 14;
+  if (ViewInUse::of(view)) return 12;
+  if (!capture || !(view->paintMode & paint::Capture)) closeOpenFrame(*view);
+  const uint32_t before = view->paintMode;
+  view->paintMode = mode;
+  const int32_t status = beginSteps(*view);
+  if (status && (status < 100 || view->paintMode & paint::BeginFailed)) view->paintMode = before;
+  return status;
+}
+
+}  // namespace
+
+bool captureInProgress() { return captureActive; }
+
+Cache* findCaptureCache() {
+  if (!captureInProgress()) return nullptr;
+  for (const RDView* view = firstTopLevelView(); view; view = view->next) {
+    if (view->paintMode & paint::Capture) return view->currentList->captureCache.get();
+  }
+  return nullptr;
+}
+
+void reportStopwatch() {
+  if (settings().stopwatch && timedFrames == settings().stopwatch)
+    rd_log("StopWatch:  %.4f ms for %d frames\n", frameTime.elapsedMs(), timedFrames);
+}
+
+void closeOpenFrame(RDView& view) {
+  RDView& top = view.parent ? *view.parent : view;
+  if (top.paintMode & paint::Stepwise && !ViewInUse::of(&top)) rdi_endPaint(&top);
+}
+
+int32_t rdi_beginPaint(RDView* view, uint32_t flags, const double* origin, const double* size, int32_t restart) {
+  return begin(view, restartMode(view, restart), [&](RDView& v) { return beginPaintSteps(v, {flags, origin, size}); });
+}
+
+int32_t rdi_beginPaintMetered(RDView* view) {
+  return begin(view, paint::Metered | paint::MainQueue | paint::Restart,
+               [](RDView& v) { return beginPaintSteps(v, {picture::Full}); });
+}
+
+// Its origin is the tile's top left corner, that of a plot the bottom left one.
+int32_t rdi_beginPaintTiled(RDView* view, int32_t partial, const double* origin, const double* size) {
+  return begin(view, paint::Plot | paint::MainQueue | (partial ? 0u : uint32_t(paint::Restart)), [&](RDView& v) {
+    if (!origin) return beginPlotSteps(v, nullptr, size);
+    const RDWindowContext& window = *v.windowContext;
+    const double corner[] = {origin[0], window.pageHeight - origin[1] - (size ? size[1] : window.height)};
+    return beginPlotSteps(v, corner, size);
+  });
+}
+
+int32_t rdi_beginPaintWhiteOut(RDView* view, uint32_t flags) {
+  return begin(view, paint::WhiteOut | paint::MainQueue, [&](RDView& v) { return beginPaintSteps(v, {flags}); });
+}
+
+int32_t rdi_beginPaintPlot(RDView* view, const double* origin, const double* size) {
+  return begin(view, paint::Plot | paint::MainQueue | paint::Restart,
+               [&](RDView& v) { return beginPlotSteps(v, origin, size); });
+}
+
+int32_t rdi_beginPaintCapture(RDView* view) {
+  return begin(view, paint::Capture | paint::MainQueue, [](RDView& v) { return beginCapture(v, false); });
+}
+
+int32_t rdi_beginPaintCaptureMore(RDView* view) {
+  return begin(view, paint::Capture | paint::MainQueue, [](RDView& v) { return beginCapture(v, true); });
+}
+
+int32_t rdi_endPaint(RDView* view) {
+  // The frame that a current viewlet is drawn in is its parent's.
+  if (!isLive(view) || ViewInUse::of(view) || (view->parent && view->parent->currentViewlet == view)) return 0;
+  int32_t status = 0;
+  if (RDWindowContext* const window = view->windowContext.get()) window->depthTest = window->depthWrite = true;
+  if (view->paintMode & paint::Capture)
+    status = endCapture(*view);
+  else if (view->windowContext && view->windowContext->frameKind)
+    status = endPaintSteps(*view);
+  view->paintMode = 0;
+  return status;
+}

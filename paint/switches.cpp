@@ -1,0 +1,153 @@
+// What a host switches in an open frame: highlight, lighting, passes, depth, pixel coordinates and white-out.
+
+#include <utility>
+
+#include "displaylist/display_list.h"
+#include "frame/frame.h"
+#include "system/settings.h"
+#include "frame/window_context.h"
+#include "draw/rdglib.h"
+#include "rendara/view.h"
+#include "paint/immediate.h"
+#include "paint/paint.h"
+
+namespace {
+
+void applyDepthSwitches(RDView& view) {
+  const RDWindowContext& window = *windowOf(&view);
+  setDepthState(view.drawContext, window.depthWrite, window.depthTest);
+}
+
+// False when the switch stood like that already.
+bool change(bool& word, int32_t on) { return std::exchange(word, on != 0) != (on != 0); }
+
+}  // namespace
+
+int32_t rdi_highlight(RDView* handle, int32_t on) {
+  RDView* view = switchable(handle, paint::Capture | paint::Export | paint::WhiteOut);
+  if (!view || view->drawContext.skipDrawing || !change(view->drawContext.immediateHighlight, on)) return 0;
+  view->drawContext.symbology = nullptr;
+  return 1;
+}
+
+int32_t rdi_lighting(RDView* handle, int32_t on) {
+  RDView* view = switchable(handle, paint::Capture);
+  if (!view || !change(view->drawContext.lightingOn, on)) return 0;
+  view->drawContext.symbology = nullptr;
+  view->drawContext.switchLighting();
+  return 1;
+}
+
+void rdi_overlay(RDView* handle) {
+  if (RDView* view = switchable(handle, paint::Capture)) setOverlay(*view);
+}
+
+void rdi_showTransparent(RDView* handle) {
+  RDView* view = switchable(handle, paint::Capture);
+  if (!view) return;
+  view->flushImmediateElement();
+  if (!(view->paintMode & paint::Overlay)) view->paintDeferredPasses(true);
+}
+
+int32_t rdi_testZ(RDView* handle, int32_t on) {
+  RDView* view = switchable(handle, paint::Capture | paint::WhiteOut);
+  if (!view || !change(windowOf(view)->depthTest, on)) return 0;
+  RDDrawContext& context = view->drawContext;
+  if (!(view->paintMode & paint::Overlay)) {
+    context.passKind = on ? PassKind::None : PassKind::Overlay;
+    applyDepthSwitches(*view);
+  } else if (on) {
+    context.glib->depthTestOn();
+  } else {
+    context.glib->depthTestOff();
+  }
+  return 1;
+}
+
+int32_t rdi_writeZ(RDView* handle, int32_t on) {
+  RDView* view = switchable(handle, paint::Capture | paint::WhiteOut);
+  if (!view || !change(windowOf(view)->depthWrite, on)) return 0;
+  if (!(view->paintMode & paint::Overlay)) {
+    applyDepthSwitches(*view);
+  } else if (on) {
+    view->drawContext.glib->depthWriteOn();
+  } else {
+    view->drawContext.glib->depthWriteOff();
+  }
+  return 1;
+}
+
+int32_t rd_writeZ(RDView* handle, int32_t on) {
+  RDView* view = target(handle);
+  RDWindowContext* window = view ? windowOf(view) : nullptr;
+  return window && !window->frameKind && change(window->depthWrite, on);
+}
+
+void rdi_clearZ(RDView* handle) {
+  RDView* view = switchable(handle, paint::Capture);
+  if (!view || !view->frameOpen) return;
+  clearDepthArea(*view);
+  if (view->paintMode & paint::Overlay) {
+    view->drawContext.glib->depthWriteOff();
+    view->drawContext.glib->depthTestOff();
+  } else if (view->paintMode & paint::WhiteOut) {
+    resetDepthOffset(view->drawContext, false);
+  } else {
+    applyDepthSwitches(*view);
+  }
+}
+
+void rdi_pixelMode(RDView* handle, int32_t on) {
+  RDView* view = switchable(handle, paint::Capture);
+  if (!view || !(view->paintMode & paint::Overlay) || view->drawContext.pixelMode == (on != 0)) return;
+  RDDrawContext& context = view->drawContext;
+  if (on) {
+    view->renderState.enterPixelView();
+    context.pixelMode = true;
+  } else {
+    context.pixelMode = false;
+    view->renderState.restoreDefinition();
+  }
+}
+
+void rdi_whiteOutMode(RDView* handle, int32_t on) {
+  RDView* view = switchable(handle, paint::Capture);
+  if (!view || (view->paintMode & paint::WhiteOut) == (on ? uint32_t(paint::WhiteOut) : 0)) return;
+  RDDrawContext& context = view->drawContext;
+  context.symbology = nullptr;
+  if (on) {
+    view->paintMode |= paint::WhiteOut;
+    view->renderState.applyAttributes(view->paintMode);
+    resetDepthOffset(context, false);
+    context.resetDrawState(state::Background);
+  } else {
+    context.requestedState &= ~state::Background;
+    view->paintMode &= ~paint::WhiteOut;
+    applyDepthSwitches(*view);
+    view->renderState.applyAttributes(view->paintMode);
+  }
+}
+
+void rdi_disableBoundingRange(RDView* handle, int32_t on) {
+  RDView* view = target(handle);
+  if (!view) return;
+  const bool none = on || settings().nobrange;
+  view->renderState.noBoundingRanges = none;
+  view->currentList->ranges.clear();
+  if (view->windowContext) forEachViewlet(*view, [&](RDView& viewlet) { viewlet.renderState.noBoundingRanges = none; });
+}
+
+void rd_projectDepth(RDView* handle, double offset) {
+  RDView* view = isLive(handle) && handle->windowContext ? target(handle) : handle;
+  const RDWindowContext* window = isLive(view) ? windowOf(view) : nullptr;
+  if (!window) return;
+  RDDrawContext& context = view->drawContext;
+  const int32_t step = toPixel(offset * 254 + (offset < 0 ? -0.5 : 0.5));
+  if (context.ignoreDepthOffset || step == context.depthOffset) return;
+  view->flushImmediateElement();
+  const bool open = window->frameKind && context.glib;
+  if (open && (!window->depthTest || !window->depthWrite || view->paintMode & (paint::WhiteOut | paint::Overlay)))
+    return;
+  context.depthOffset = step;
+  if (open && !context.vectorMode && !captureInProgress()) applyDepthOffset(context);
+}

@@ -1,0 +1,393 @@
+// The walk that paints a display list, entry by entry, and leaves for later passes what cannot be drawn yet.
+#include <algorithm>
+
+#include "base/restore.h"
+#include "display/display_context.h"
+#include "displaylist/display_list.h"
+#include "frame/frame.h"
+#include "system/settings.h"
+#include "draw/rdfx.h"
+#include "draw/rdglib.h"
+#include "platform/os.h"
+#include "resources/color_table.h"
+#include "resources/symbology.h"
+#include "paint/paint.h"
+#include "paint/walk.h"
+
+namespace {
+
+// Slots of a display list: what each later pass draws.
+constexpr uint32_t additiveSlot = 1, transparentSlot = 2, overlaySlot = 3;
+
+// Of DisplayContext::clipMode, and of the codes that say so.
+constexpr uint32_t cutBit = 0x10000000;
+
+constexpr uint32_t anywhere = 0xFFFFFF;  // the bands of an entry after a scroll
+
+bool hasTransparentColours(const ColorTable* table) {
+  constexpr uint32_t opaque = 0xFFFFFF;
+  return table && std::any_of(table->colors.begin(), table->colors.end(), [](uint32_t c) { return c > opaque; });
+}
+
+// In wireframe display an element can keep its edges to itself.
+void setEdgeSwitches(RDDrawContext& context, const ElementRecord& record) {
+  PassSwitches& pass = context.pass;
+  if (context.renderState->wireframeDisplay && !context.locate.mode) {
+    pass.visibleEdges = !(record.flags & ElementFlag::NoVisibleEdges);
+    pass.hiddenEdges = !(record.flags & ElementFlag::NoHiddenEdges);
+  } else {
+    pass.hiddenEdges = pass.hiddenEdgeDefault;
+  }
+}
+
+// Asks the host, when it is time, and heeds what it or someone else has asked for.
+bool stops(RDView& view, RDWindowContext* window, Progress* progress) {
+  if (!window || settings().benchtest) return false;
+  if (progress && progress->callback && counter() >= progress->deadline) {
+    // What the host does to the view is not for the viewlet that is being painted.
+    const Restore current((view.parent ? view.parent : &view)->currentViewlet, nullptr);
+    if (progress->callback()) {
+      window->stop = 1;
+    } else {
+      progress->deadline = counter() + ticksPerSecond / 2;
+    }
+  }
+  return window->stop;
+}
+
+void deferEntry(RDView& view, const DisplayEntry& entry) {
+  RDDrawContext& context = view.drawContext;
+  requestDeferredSlots(&view);
+  for (uint32_t slot = 1; slot < EntrySlots::count; ++slot) {
+    if (context.pass.requests[slot]) view.currentList->addToSlot(view, entry, slot);
+    context.pass.requests[slot] = 0;
+  }
+  context.deferredPending = true;
+}
+
+// One walk: over the main queue, or over a later pass.
+class Traversal {
+ public:
+  Traversal(RDView& view, RDWindowContext* window, Progress* progress, bool later)
+      : view_(view),
+        context_(view.drawContext),
+        state_(view.renderState),
+        list_(*view.currentList),
+        window_(window),
+        progress_(progress),
+        later_(later) {}
+
+  int32_t run(DisplayEntry* previous) {
+    const auto passes = [this, possible = passesGroups()](EntryGroup& group) { return possible && passesOver(group); };
+    forEachEntry(list_, previous, passes, [this](DisplayEntry& entry) {
+      draw(entry);
+      return finish(entry);
+    });
+    if (!aborted_ && !context_.shadowPass && (!later_ || context_.vectorMode)) list_.paintCursor = list_.tail;
+    return aborted_ ? 100 : 0;
+  }
+
+ private:
+  // Whether in this walk all that an element can do out of sight is told by its group.
+  bool passesGroups() const {
+    return !later_ && !context_.vectorMode && !context_.meterPass && !context_.shadowPass && !state_.modePass &&
+           !list_.captureCache && !(state_.viewAttributes & ViewBit::SoftLines) &&
+           !(state_.edge.hiddenOptions & EdgeOption::Width);
+  }
+
+  bool passesOver(EntryGroup& group) {
+    const ClipSetEntry* clipSet = group.clipSet;
+    if (group.leavesMarks || !liesOutside(group, context_)) return false;
+    if (clipSet->fillSource || clipSet->stateBits & ClipState::Highlighted) return false;
+    if (group.indexed && hasTransparentColours(context_.colourTable)) return false;
+    if (context_.recordBands) {
+      DisplayList::setBands(group, 0);
+    } else if (view_.paintMode & paint::NoPresent) {
+      DisplayList::setBands(group, anywhere);
+    }
+    return true;
+  }
+
+  void draw(DisplayEntry& entry) {
+    ElementRecord& record = *entry.record;
+    ClipSetEntry& clipSet = *entry.clipSet;
+    if (!later_ && view_.paintMode & paint::NoPresent) entry.bands = anywhere;
+    if (later_ && !list_.captureCache &&
+        (context_.passKind == PassKind::Additive || context_.passKind >= PassKind::Blend)) {
+      record.flags &= static_cast<uint16_t>(~ElementFlag::Held);
+    }
+    followClipSet(view_, clipSet);
+    if (context_.skipDrawing || (!state_.wireframeDisplay && entry.matSymb->flags & symb::WireframeOnly)) return;
+    if (state_.modePass && entry.passByte != state_.mode) state_.selectMode(entry.passByte, view_.paintMode);
+
+    const Restore depth(record.origin.z);
+    if (record.is2d() && entry.priority & EntryFlag::ElementDepth) record.origin.z = entry.value();
+
+    const bool highlighted = entry.priority & EntryFlag::Highlighted || record.flags & ElementFlag::Highlighted ||
+                             clipSet.stateBits & ClipState::Highlighted;
+    const uint32_t request = overrideRequest(context_, highlighted);
+    useSymbology(context_, resolveSymbology(context_, entry.matSymb, request & state::Override));
+    context_.requestedState = request;
+    if (view_.paintMode & paint::Export && entry.id != context_.entryGroup) {
+      context_.requestedState |= state::NewGroup;
+    }
+
+    uint32_t* const requests = context_.pass.requests;
+    const int32_t pass = context_.choosePasses();
+    const bool defersWhole = !later_ && pass < 0 && pass >= -3;
+    if (defersWhole) {
+      requests[-pass] = 1;
+      deferEntry(view_, entry);
+    }
+    const bool draws = later_ || (pass && !defersWhole);
+    const bool bands = !later_ && context_.recordBands && !context_.shadowPass;
+    if (!draws && !bands) return;
+
+    context_.entryGroup = entry.id;
+    const uint32_t visibility = enterElement(view_, record, clipSet, &entry, nullptr);
+    if (bands) entry.bands = visibility & 0xFFFFFF;
+    if (!visibility || !draws) return;
+    const int32_t step = entry.priority & EntryFlag::DepthOffset ? entry.value() : 0;
+    if (!context_.ignoreDepthOffset && step != context_.depthOffset) {
+      context_.depthOffset = step;
+      if (!context_.vectorMode && !captureInProgress()) applyDepthOffset(context_);
+    }
+    for (uint32_t slot = 1; slot < EntrySlots::count; ++slot) requests[slot] = 0;
+    drawGeometry(view_, record);
+    if (!later_ && (requests[additiveSlot] || requests[transparentSlot] || requests[overlaySlot])) {
+      deferEntry(view_, entry);
+    }
+  }
+
+  Walk finish(DisplayEntry& entry) {
+    const bool last = !entry.queueNext;
+    if (!later_ && context_.vectorMode) flushAdditive(entry);
+    if (last) return Walk::Next;
+    // The host may change the list while it is asked; the list keeps its cursor valid.
+    list_.paintCursor = &entry;
+    aborted_ = stops(view_, window_, progress_);
+    if (context_.immediateElement) view_.flushImmediateElement();
+    return aborted_ ? Walk::Stop : Walk::Reread;
+  }
+
+  // Vector output has one layer: what was deferred follows before elements of another priority.
+  void flushAdditive(const DisplayEntry& entry) {
+    const EntryQueue& queue = list_.queue(additiveSlot);
+    if (queue.tail == queue.paintCursor) return;
+    if (entry.queueNext && !(entry.queueNext->priority & EntryFlag::NewKey)) return;
+    leaveClips(view_);
+    const Restore pass(context_.deferredPass, additiveSlot);
+    const Restore kind(context_.passKind, PassKind::Additive);
+    traversePass(&view_, nullptr, nullptr);
+    list_.selectSlot(0);
+  }
+
+  RDView& view_;
+  RDDrawContext& context_;
+  RDRenderState& state_;
+  DisplayList& list_;
+  RDWindowContext* window_;
+  Progress* progress_;
+  const bool later_;
+  bool aborted_ = false;
+};
+
+}  // namespace
+
+void forEachEntry(DisplayList& list, DisplayEntry* previous, FunctionRef<bool(EntryGroup&)> passes,
+                  FunctionRef<Walk(DisplayEntry&)> visit) {
+  DisplayEntry* entry = previous ? previous->queueNext : list.head;
+  while (entry) {
+    if (EntryGroup* group = list.groupOf(*entry)) {
+      if (entry == group->first) {
+        for (; group; group = list.groupAfter(*group)) {
+          if (!group->measured) DisplayList::measure(*group);
+          if (!passes(*group)) break;
+          previous = group->last;
+        }
+        if (!group) return;
+        entry = group->first;
+      }
+      DisplayList::spreadBands(*group);
+    }
+    // Records lie scattered once a drawing was edited: half of a walk would be waiting for them.
+    if (entry->queueNext) __builtin_prefetch(entry->queueNext->record);
+    if (entry->isDead()) {
+      entry = list.removeAfter(previous);
+      continue;
+    }
+    const Walk next = entry->isHidden() ? Walk::Next : visit(*entry);
+    if (next == Walk::Stop) return;
+    previous = next == Walk::Reread ? list.paintCursor : entry;
+    entry = previous ? previous->queueNext : list.head;
+  }
+}
+
+WholeSides::WholeSides(RDView& view) {
+  const RDDrawContext& context = view.drawContext;
+  const bool partial = (view.paintMode & (paint::Partial | paint::Plot | paint::Export)) == paint::Partial;
+  const bool usual = !view.renderState.plotRotated && !context.pixelMode && !context.locate.mode;
+  state_ = partial && usual ? &view.renderState : nullptr;
+  swap();
+}
+
+void WholeSides::swap() {
+  if (state_) std::swap_ranges(state_->planes, state_->planes + 4, state_->savedPlanes);
+}
+
+void drawGeometry(RDView& view, const ElementRecord& record) {
+  const WholeSides sides(view);
+  for (RDGeom* geometry = record.geometry; geometry; geometry = geometry->next) geometry->draw(view.drawContext);
+}
+
+void requestDeferredSlots(RDView* view) {
+  const RDDrawContext& context = view->drawContext;
+  if (view->paintMode & paint::SlotsReady || context.locate.mode) return;
+  DisplayList& list = *view->currentList;
+  list.requestTemporarySlot(additiveSlot);
+  if (!context.vectorMode) {
+    if (context.sortDeferred) {
+      list.requestSortedSlot(additiveSlot);
+    } else {
+      list.requestTemporarySlot(transparentSlot);
+    }
+    if (view->renderState.highlightToOverlay) list.requestTemporarySlot(overlaySlot);
+  }
+  view->paintMode |= paint::SlotsReady;
+}
+
+void followClipSet(RDView& view, const ClipSetEntry& clipSet) {
+  RDDrawContext& context = view.drawContext;
+  if (clipSet.fillSource == context.activeClipSet) return;
+  if (context.activeClipSet) view.switchClipSet(context.activeClipSet, false);
+  if (clipSet.fillSource) view.switchClipSet(clipSet.fillSource, true);
+}
+
+uint32_t overrideRequest(const RDDrawContext& context, bool highlighted) {
+  const uint32_t constant = context.requestedState & state::ConstantColour;
+  return constant || !highlighted ? constant : uint32_t(state::Override);
+}
+
+uint32_t enterElement(RDView& view, ElementRecord& record, ClipSetEntry& clipSet, DisplayEntry* entry,
+                      BoundingRangeRecord* around) {
+  RDDrawContext& context = view.drawContext;
+  context.element = &record;
+  if (context.fx) context.fx->nextPass();
+  setEdgeSwitches(context, record);
+  const double origin[] = {record.origin.x, record.origin.y,
+                           record.is2d() ? record.origin.z + clipSet.depthOffset : record.origin.z};
+  context.prepareElement(&clipSet, origin);
+
+  uint32_t visibility = 1;
+  if (context.locate.mode) {
+    context.insideView = context.subPixel = false;
+  } else {
+    visibility = classifyRange(record, context, around);
+    if (!visibility) return 0;
+  }
+  context.displayContext->clipMode = 0;
+  if (clipSet.planeSets && !context.rasterClipOn) {
+    const uint32_t clip =
+        entry ? clipVisibility(view.renderState, *entry) : classifyRangeInClip(view.renderState, record, clipSet);
+    if (clip == Visibility::Outside) return 0;
+    context.displayContext->clipMode = clip & cutBit;
+  }
+  return visibility;
+}
+
+int32_t traverseElements(RDView* view, RDWindowContext* window, Progress* progress) {
+  DisplayList& list = *view->currentList;
+  int32_t status = 0;
+  if (view->paintMode & paint::MainQueue) {
+    const bool fromHead = view->paintMode & (paint::NoPresent | paint::FromHead);
+    Traversal walk(*view, window, progress, false);
+    status = walk.run(fromHead ? nullptr : list.paintCursor);
+  }
+  leaveClips(*view);
+  return status;
+}
+
+int32_t traversePass(RDView* view, RDWindowContext* window, Progress* progress) {
+  RDDrawContext& context = view->drawContext;
+  DisplayList& list = *view->currentList;
+  const uint32_t slot = context.deferredPass;
+  context.symbology = nullptr;
+  context.currentState = 0;
+  context.material = nullptr;
+  context.boundTexture = nullptr;
+  const bool inOrder = slot == overlaySlot || list.sortedSlot[slot];
+  if (inOrder && context.glib) context.glib->flush();
+  const Restore level(context.overlayLevel, context.overlayLevel + inOrder);
+
+  int32_t status = 0;
+  const uint32_t mode = view->paintMode;
+  if (mode & (paint::Export | paint::FromHead) || (slot == 0 && mode & paint::MainQueue)) {
+    list.selectSlot(slot);
+    const bool fromHead = mode & (paint::NoPresent | paint::FromHead);
+    Traversal walk(*view, window, progress, true);
+    status = walk.run(fromHead ? nullptr : list.paintCursor);
+  }
+  leaveClips(*view);
+  for (uint32_t& request : context.pass.requests) request = 0;
+  return status;
+}
+
+uint32_t prepareRecord(RDView* view, ElementRecord* record) {
+  RDDrawContext& context = view->drawContext;
+  const RDRenderState& state = view->renderState;
+  DisplayList& list = *view->currentList;
+  if (!context.fx || !view->frameOpen) return 0;  // no frame, locate or export of this very view is open
+
+  ClipSetEntry& clipSet = *list.clips.current;
+  const MatSymb* symbology = nullptr;
+  context.resolvedList.merge = ~list.overrideMask;  // immediate geometry resolves its own again
+  const uint32_t request =
+      overrideRequest(context, context.immediateHighlight || record->flags & ElementFlag::Highlighted ||
+                                   clipSet.stateBits & ClipState::Highlighted);
+  if (!context.drawingClipMask) {
+    followClipSet(*view, clipSet);
+    if (context.skipDrawing) return 0;
+    symbology = record->matSymb;
+    if (!symbology) {
+      const MatSymb* const* keyed =
+          record->symbologyKey ? list.currentMultiMatTable->find(record->symbologyKey) : nullptr;
+      if (keyed && !*keyed) return 0;
+      symbology = keyed ? *keyed : list.currentMatSymb;
+    }
+    if (symbology && symbology->flags & symb::WireframeOnly) {
+      if (!state.wireframeDisplay) return 0;
+      if (symbology->flags & symb::Empty) symbology = list.currentMatSymb;
+    }
+    symbology = mergeMatSymb(symbology, list.overrideMatSymb, list.overrideMask);
+  }
+  useSymbology(context, resolveSymbology(context, symbology, request & state::Override && !context.drawingClipMask));
+  context.requestedState = request;
+  if (!context.locate.mode) context.choosePasses();
+  return enterElement(*view, *record, clipSet, nullptr, list.ranges.top());
+}
+
+void drawElementNow(RDView* view, ElementRecord* from, const double* depth) {
+  constexpr int mask = 8, noColour = 2;
+  RDDrawContext& context = view->drawContext;
+  RDGlib& glib = *context.glib;
+  context.stencilDrawState = 3;
+  glib.endStencil(mask);
+  const bool covers = !(context.requestedState & state::Override);
+  if (covers) glib.beginNoColorPass(noColour);
+  for (ElementRecord& record : records(from)) {
+    const Restore z(record.origin.z);
+    if (depth && record.is2d()) record.origin.z = *depth;
+    if (!prepareRecord(view, &record)) continue;
+    if (context.stencilDrawState == 3 && !(context.symbology->flags & symb::Blank)) {
+      glib.endNoColorPass(noColour);
+      glib.setupStencil(mask, 0);
+      context.stencilDrawState = 4;
+    }
+    drawGeometry(*view, record);
+  }
+  glib.endStencil(mask);
+  glib.endNoColorPass(noColour);
+  context.stencilDrawState = 0;
+  const RDWindowContext* window = windowOf(view);
+  if (window && !window->depthWrite) glib.depthWriteOff();
+}

@@ -1,0 +1,156 @@
+// Formats messages and writes them to the host or to standard error, and to a file.
+
+#include "system/log.h"
+
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cctype>
+#include <cstdarg>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <ctime>
+#include <mutex>
+#include <string_view>
+#include <thread>
+
+#include "system/startup.h"
+
+namespace {
+
+using Print = int(const char* format, ...);
+
+constexpr size_t messageSize = 5120;
+
+void writeAll(int file, std::string_view text) {
+  while (!text.empty()) {
+    const ssize_t written = write(file, text.data(), text.size());
+    if (written <= 0) return;
+    text.remove_prefix(size_t(written));
+  }
+}
+
+class Log {
+ public:
+  // May be entered twice: the host's output function may log.
+  std::recursive_mutex lock;
+
+  void put(const char* message) {
+    const size_t colour = threadIndex();
+    if (!output_ && !standardError_) chooseOutput();
+    if (output_) {
+      output_("%s", message);
+    } else if (standardError_) {
+      // Each thread in a colour of its own, the last one for all others.
+      static constexpr const char* colours[] = {"93", "96", "95", "92", "91", "94", "32", "30;47"};
+      if (coloured_)
+        std::fprintf(stderr, "\033[%sm%s\033[0m", colours[colour], message);
+      else
+        std::fputs(message, stderr);
+    }
+    putToFile(message);
+  }
+
+  void flush() {
+    if (file_ >= 0) fsync(file_);
+  }
+
+ private:
+  Print* output_ = nullptr;
+  bool standardError_ = false, coloured_ = false;
+  std::thread::id threads_[7];
+  bool fileTried_ = false;
+  int file_ = -1;
+
+  size_t threadIndex() {
+    const std::thread::id self = std::this_thread::get_id();
+    for (size_t i = 0; i < std::size(threads_); ++i) {
+      if (threads_[i] == std::thread::id()) threads_[i] = self;
+      if (threads_[i] == self) return i;
+    }
+    return std::size(threads_);
+  }
+
+  // A host that lacks the function is asked again with the next message.
+  void chooseOutput() {
+    if (startUp().hostIntegration && hostModule("auxsvc.dll")) {
+      output_ = findHostFunction<Print>("auxsvc.dll", "auxService_printf");
+      return;
+    }
+    standardError_ = true;
+    coloured_ = isatty(STDERR_FILENO);
+  }
+
+  void putToFile(const char* message) {
+    if (!fileTried_) {
+      fileTried_ = true;
+      if (const char* const name = std::getenv("RD_LOGFILE"))
+        file_ = open(name, O_WRONLY | O_CREAT | O_TRUNC | O_DSYNC | O_CLOEXEC, 0666);
+    }
+    if (file_ < 0) return;
+    char lines[2 * messageSize];
+    char* end = lines;
+    for (; *message; ++message) {
+      if (*message == '\n') *end++ = '\r';
+      *end++ = *message;
+    }
+    writeAll(file_, {lines, size_t(end - lines)});
+  }
+};
+
+Log& theLog() {
+  static Log& log = *new Log;  // messages may come until the very end
+  return log;
+}
+
+}  // namespace
+
+void rd_log(const char* format, ...) {
+  if (!format) return;
+  const std::lock_guard hold(theLog().lock);
+  char message[messageSize];
+  va_list arguments;
+  va_start(arguments, format);
+  std::vsnprintf(message, sizeof message, format, arguments);
+  va_end(arguments);
+  theLog().put(message);
+}
+
+void rd_flushLog() {
+  const std::lock_guard hold(theLog().lock);
+  theLog().flush();
+}
+
+std::string formatTimeText(int64_t time) {
+  const std::time_t seconds = time ? time : now();
+  std::tm local{};
+  localtime_r(&seconds, &local);
+  const bool afternoon = local.tm_hour >= 12;
+  local.tm_hour = local.tm_hour % 12 ? local.tm_hour % 12 : 12;
+  char text[26];  // "Tue Dec 22 01:00:00 2026\n", whatever language the host has set
+  if (!asctime_r(&local, text)) return {};
+  const std::string all = text;
+  return all.substr(11, 8) + (afternoon ? " PM " : " AM ") + all.substr(0, 10) + " " + all.substr(20, 4);
+}
+
+std::string formatThousands(const char* format, ...) {
+  char buffer[90];
+  va_list arguments;
+  va_start(arguments, format);
+  std::vsnprintf(buffer, sizeof buffer, format, arguments);
+  va_end(arguments);
+  std::string text = buffer;
+
+  const auto isDigit = [&](size_t i) { return std::isdigit(static_cast<unsigned char>(text[i])); };
+  size_t end = text.rfind('.');
+  if (end == text.npos)
+    for (end = text.size(); end > 0 && !isDigit(end - 1);) --end;
+  size_t start = end;
+  while (start > 0 && isDigit(start - 1)) --start;
+  size_t separators = 0;
+  for (size_t at = end; at > start + 3; ++separators) text.insert(at -= 3, 1, ',');
+  text.erase(0, std::min(separators, std::min(text.find_first_not_of(' '), text.size())));
+  return text;
+}

@@ -1,0 +1,346 @@
+// Gathers the system information on a thread of its own.
+
+#include "system/system_info.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <ctime>
+#include <mutex>
+#include <optional>
+#include <stop_token>
+#include <string_view>
+#include <thread>
+
+#include "platform/machine.h"
+#include "platform/os.h"
+
+namespace {
+
+namespace Status {
+enum : uint32_t {
+  Displays = 0x4,
+  Window = 0x8,
+  OsVersion = 0x10,
+  Locator = 0x20,
+  Connection = 0x40,
+  Security = 0x80,
+  Complete = 0x4000,
+  AdapterWaitExpired = 0x20000000,
+  WaitExpired = 0x80000000,
+};
+}
+
+std::string modeText(const SystemInfo::Adapter& a) {
+  char text[80];
+  std::snprintf(text, sizeof text, "%d x %d x %d-bit color @ %d Hz", a.width, a.height, a.bitsPerPixel, a.refreshRate);
+  return text;
+}
+
+// The four ids in a text such as "PCI\VEN_10DE&DEV_11C0&SUBSYS_843410DE&REV_A1"; none unless all are there.
+struct PciIds {
+  uint32_t vendor = 0, device = 0, subsystem = 0, revision = 0;
+
+  explicit PciIds(std::string_view text) {
+    constexpr std::string_view names[] = {"VEN_", "DEV_", "SUBSYS_", "REV_"};
+    uint32_t* const ids[] = {&vendor, &device, &subsystem, &revision};
+    if (std::any_of(std::begin(names), std::end(names),
+                    [&](std::string_view name) { return text.find(name) == text.npos; }))
+      return;
+    for (size_t i = 0; i < 4; ++i) {
+      const std::string digits(text.substr(text.find(names[i]) + names[i].size(), 8));
+      *ids[i] = uint32_t(std::strtoul(digits.c_str(), nullptr, 16));
+    }
+  }
+};
+
+// Number of the adapter with these ids, from 1. One that is not recorded is added; 0 when there is no room.
+int32_t findOrAddAdapter(SystemInfo& info, const std::string& pciIdText) {
+  const PciIds ids(pciIdText);
+  std::vector<SystemInfo::Adapter>& all = info.adapters;
+  const auto found = std::find_if(all.begin(), all.end(), [&](const SystemInfo::Adapter& a) {
+    return a.vendorId == ids.vendor && a.deviceId == ids.device && a.subsysId == ids.subsystem &&
+           a.revision == ids.revision;
+  });
+  if (found != all.end()) return int32_t(found - all.begin()) + 1;
+  if (all.size() == SystemInfo::maxAdapters) return 0;
+  SystemInfo::Adapter& added = all.emplace_back();
+  added.pciIdText = pciIdText;
+  added.vendorId = ids.vendor, added.deviceId = ids.device;
+  added.subsysId = ids.subsystem, added.revision = ids.revision;
+  return int32_t(all.size());
+}
+
+std::string registryText(const std::string& key, const char* name) {
+  const Machine::RegistryValue value = registryValue(key, name);
+  if (const auto* const text = std::get_if<std::string>(&value)) return *text;
+  const auto* const list = std::get_if<std::vector<std::string>>(&value);
+  return list ? joined(*list) : std::string();
+}
+
+void readDisplays(SystemInfo& info) {
+  for (const Machine::Adapter& device : machine().adapters) {
+    for (const Machine::Monitor& display : device.monitors) {
+      if (!display.attached) continue;
+      const int32_t number = findOrAddAdapter(info, device.pciIdText());
+      if (number) {
+        SystemInfo::Adapter& adapter = info.adapters[size_t(number) - 1];
+        if (adapter.description.empty()) adapter.description = device.description;
+        adapter.rasterizerBits |= 1;
+        if (adapter.modeText.empty()) {
+          adapter.width = device.width, adapter.height = device.height;
+          adapter.bitsPerPixel = device.bitsPerPixel, adapter.refreshRate = device.refreshRate;
+          adapter.modeText = modeText(adapter);
+        }
+        const std::string key = device.registryKey();
+        if (adapter.drivers.empty()) adapter.drivers = registryText(key, "InstalledDisplayDrivers");
+        if (adapter.driverVersion.empty()) adapter.driverVersion = registryText(key, "DriverVersion");
+        if (adapter.driverDate.empty()) adapter.driverDate = registryText(key, "DriverDate");
+      } else {
+        info.errors |= 0x80;
+      }
+      if (info.monitors.size() == SystemInfo::maxMonitors) {
+        info.errors |= 0x100;
+        continue;
+      }
+      info.monitors.push_back({display.description.empty() ? display.name : display.description, number, display.area,
+                               machine().ppiX, machine().ppiY, display.handle});
+    }
+  }
+}
+
+void readWindow(SystemInfo& info, HWND window) {
+  info.window = GetWindowInfo(window).value_or(Rect{});
+  const HMONITOR shown = MonitorFromWindow(window);
+  for (size_t i = info.monitors.size(); shown && i-- > 0;)
+    if (info.monitors[i].handle == shown) info.windowMonitor = int32_t(i) + 1;
+}
+
+// The name of a system that has only a version.
+std::string nameOfVersion(int32_t major, int32_t minor, bool server) {
+  static constexpr const char* names[][2] = {{"Vista", "2008"}, {"7", "2008 R2"}, {"8", "2012"}, {"8.1", "2012 R2"}};
+  if (major == 5)
+    return minor == 0 ? "2000" : minor == 1 ? "XP" : minor != 2 ? "Unknown" : server ? "2003" : "XP 64-Bit Edition";
+  if (major == 6 && minor >= 0 && minor < 4) return names[minor][server];
+  return std::to_string(major) + "." + std::to_string(minor);
+}
+
+void readOsVersion(SystemInfo& info) {
+  const Machine& here = machine();
+  if (!here.osName.empty()) {
+    info.osName = here.osName;
+    info.osVersion = here.osVersion;
+    return;
+  }
+  info.osName = std::string("Microsoft Windows") + (here.osServer ? " Server " : " ") +
+                nameOfVersion(here.osMajor, here.osMinor, here.osServer);
+  info.osVersion = std::to_string(here.osMajor) + "." + std::to_string(here.osMinor);
+  if (here.osServicePack) info.osVersion += "  Service Pack " + std::to_string(here.osServicePack);
+}
+
+// A row of a table. What it lacks, or has in another type, changes nothing.
+struct Row {
+  const WmiTable::Row& row;
+
+  template <class T>
+  void get(const char* name, T& place) const {
+    const auto found = row.find(name);
+    if (found == row.end()) return;
+    if (const T* const value = std::get_if<T>(&found->second)) place = *value;
+  }
+};
+
+// "20141126093000.000000-000" as a long date and a time.
+std::string driverDate(const std::string& text, const std::string& otherwise) {
+  std::tm date{};
+  if (std::sscanf(text.c_str(), "%4d%2d%2d%2d%2d", &date.tm_year, &date.tm_mon, &date.tm_mday, &date.tm_hour,
+                  &date.tm_min) < 3)
+    return otherwise;
+  date.tm_year -= 1900;
+  date.tm_mon -= 1;
+  const std::tm read = date;
+  if (timegm(&date) == -1 || date.tm_mday != read.tm_mday || date.tm_mon != read.tm_mon) return otherwise;
+  char formatted[160];
+  return std::strftime(formatted, sizeof formatted, "%A, %B %-d, %Y %-I:%M %p", &date) ? formatted : otherwise;
+}
+
+bool readVideoController(SystemInfo& info, const Row& row) {
+  std::string id;
+  row.get("PNPDeviceID", id);
+  const int32_t number = findOrAddAdapter(info, id);
+  if (!number) {
+    info.errors |= 0x4000;
+    return false;
+  }
+  SystemInfo::Adapter& adapter = info.adapters[size_t(number) - 1];
+  row.get("Name", adapter.description);
+  row.get("CurrentHorizontalResolution", adapter.width);
+  row.get("CurrentVerticalResolution", adapter.height);
+  row.get("CurrentBitsPerPixel", adapter.bitsPerPixel);
+  row.get("CurrentRefreshRate", adapter.refreshRate);
+  adapter.modeText = modeText(adapter);
+  if (int32_t bytes = 0; row.get("AdapterRAM", bytes), bytes) adapter.memoryMB = uint32_t(bytes) / double(1 << 20);
+  row.get("InstalledDisplayDrivers", adapter.drivers);
+  row.get("DriverVersion", adapter.driverVersion);
+  std::string date;
+  row.get("DriverDate", date);
+  adapter.driverDate = driverDate(date, adapter.driverDate);
+  return true;
+}
+
+bool readOperatingSystem(SystemInfo& info, const Row& row) {
+  row.get("Caption", info.osName);
+  row.get("OSArchitecture", info.osArchitecture);
+  row.get("Version", info.osVersion);
+  row.get("CSDVersion", info.servicePack);
+  std::string kilobytes;
+  row.get("TotalVisibleMemorySize", kilobytes);
+  if (!kilobytes.empty()) info.memoryGB = std::strtod(kilobytes.c_str(), nullptr) / (1 << 20);
+  return true;
+}
+
+bool readComputer(SystemInfo& info, const Row& row) {
+  row.get("Name", info.computerName);
+  row.get("Manufacturer", info.manufacturer);
+  row.get("Model", info.model);
+  return true;
+}
+
+bool readTimeZone(SystemInfo& info, const Row& row) {
+  row.get("Caption", info.timeZone);
+  return true;
+}
+
+bool readProcessor(SystemInfo& info, const Row& row) {
+  row.get("Name", info.processorName);
+  row.get("AddressWidth", info.addressWidth);
+  row.get("NumberOfCores", info.coreCount);
+  return true;
+}
+
+// Each query has an error for failing and one for silence; the handler returns false to end the reading.
+struct Query {
+  const char* table;
+  uint32_t failed, silent, done, exception;
+  bool (*read)(SystemInfo&, const Row&);
+};
+constexpr Query queries[] = {
+    {"Win32_VideoController", 0x2000, 0x8000, 0x100, 0x80000, readVideoController},
+    {"Win32_OperatingSystem", 0x10000, 0x20000, 0x200, 0x100000, readOperatingSystem},
+    {"Win32_ComputerSystem", 0x40000, 0x80000, 0x400, 0x200000, readComputer},
+    {"Win32_TimeZone", 0x100000, 0x200000, 0x800, 0x400000, readTimeZone},
+    {"Win32_Processor", 0x400000, 0x800000, 0x1000, 0x800000, readProcessor},
+};
+
+class Gathering {
+ public:
+  void start(HWND window) {
+    if (!thread_.joinable()) thread_ = std::jthread([this, window](std::stop_token stop) { run(stop, window); });
+  }
+
+  SystemInfo waitAdapters(uint32_t patience) {
+    waitOnce(adaptersListed_, waitedAdapters_, Status::AdapterWaitExpired, patience);
+    return current();
+  }
+  SystemInfo waitAll(uint32_t patience) {
+    waitOnce(adaptersListed_, waitedAdapters_, Status::AdapterWaitExpired, patience);
+    waitOnce(complete_, waitedAll_, Status::WaitExpired, patience);
+    return current();
+  }
+  bool isComplete() { return complete_.wait(0); }
+
+  void recordInit(int32_t rasterizerState, int64_t time) {
+    rasterizerState_ = rasterizerState;
+    initTime_ = time;
+  }
+
+ private:
+  std::mutex lock_;
+  SystemInfo gathered_;  // what the thread has so far; behind the lock
+  Event adaptersListed_, complete_;
+
+  // Of the host's thread.
+  bool waitedAdapters_ = false, waitedAll_ = false;
+  uint32_t waitStatus_ = 0;
+  int32_t rasterizerState_ = 0;
+  int64_t initTime_ = 0;
+
+  std::jthread thread_;  // the last member: it ends before the others go
+
+  void waitOnce(Event& event, bool& waited, uint32_t expired, uint32_t patience) {
+    if (!waited && !event.wait(patience)) waitStatus_ |= expired;
+    waited = true;
+  }
+
+  SystemInfo current() {
+    const std::lock_guard hold(lock_);
+    SystemInfo info = gathered_;
+    info.status |= waitStatus_;
+    info.rasterizerState = rasterizerState_;
+    info.initTime = initTime_;
+    return info;
+  }
+
+  void run(std::stop_token stop, HWND window) {
+    SystemInfo info;
+    const auto runStage = [&](uint32_t done, uint32_t exception, auto stage) {
+      if (stop.stop_requested()) return;
+      try {
+        stage();
+      } catch (const std::exception&) { info.status |= exception; }
+      info.status |= done;
+      const std::lock_guard hold(lock_);
+      gathered_ = info;
+    };
+    runStage(Status::Displays, 0x40000, [&] { readDisplays(info); });
+    runStage(Status::Window, 0x2000000, [&] { readWindow(info, window); });
+    adaptersListed_.set();
+    runStage(Status::OsVersion, 0x2000000, [&] { readOsVersion(info); });
+
+    using Step = Machine::WmiStep;
+    const Step failure = machine().wmiFailure;
+    constexpr std::pair<Step, uint32_t> errors[] = {
+        {Step::Com, 0x200}, {Step::Locator, 0x400}, {Step::Connection, 0x800}, {Step::Security, 0x1000}};
+    for (const auto& [step, error] : errors)
+      if (failure == step) info.errors |= error;
+    runStage(Status::Locator | Status::Connection | Status::Security, 0, [] {});
+    for (const Query& query : queries)
+      runStage(query.done, query.exception, [&] {
+        if (failure == Step::None) ask(info, query, stop);
+      });
+    runStage(Status::Complete, 0, [] {});
+    complete_.set();
+  }
+
+  static void ask(SystemInfo& info, const Query& query, const std::stop_token& stop) {
+    const WmiTable table = wmiTable(query.table);
+    if (table.answer == WmiTable::Answer::Silent) {
+      Event stopped;
+      const std::stop_callback wake(stop, [&] { stopped.set(); });
+      stopped.wait(sysInfoPatience);
+    }
+    if (table.answer == WmiTable::Answer::Failed)
+      info.errors |= query.failed;
+    else if (table.rows.empty())
+      info.errors |= query.silent;
+    for (const WmiTable::Row& row : table.rows)
+      if (!query.read(info, {row})) break;
+  }
+};
+
+Gathering& gathering() {
+  static Gathering all;
+  return all;
+}
+
+}  // namespace
+
+size_t SystemInfo::judgedAdapter() const {
+  const int32_t adapter = windowMonitor ? monitors[size_t(windowMonitor) - 1].adapter : 0;
+  return adapter ? size_t(adapter) - 1 : 0;
+}
+
+void gatherSystemInfo(HWND window) { gathering().start(window); }
+SystemInfo waitAdapters() { return gathering().waitAdapters(sysInfoPatience); }
+SystemInfo waitSysInfo(uint32_t patience) { return gathering().waitAll(patience); }
+bool isSysInfoComplete() { return gathering().isComplete(); }
+void recordInit(int32_t rasterizerState, int64_t time) { gathering().recordInit(rasterizerState, time); }

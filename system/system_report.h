@@ -1,0 +1,9 @@
+// The system information as a text for people.
+#pragma once
+
+#include <string>
+
+#include "system/system_info.h"
+
+std::string formatSysInfoReport(const SystemInfo& info);
+void logSysInfoReport(const SystemInfo& info);

@@ -1,0 +1,80 @@
+#include <gtest/gtest.h>
+
+#include "rendara/resources.h"
+#include "resources/texture.h"
+#include "tests/view/scene.h"
+#include "paint/paint.h"
+
+namespace {
+
+TEST(Backdrop, LiesBehindTheElements) {
+  Scene scene;
+  // Left half green, right half blue, one row of each below the other way round.
+  std::vector<uint8_t> texels;
+  for (int row = 0; row < 64; ++row)
+    for (int column = 0; column < 64; ++column) {
+      const bool first = (column < 32) == (row < 32);
+      texels.insert(texels.end(), {0, uint8_t(first ? 255 : 0), uint8_t(first ? 0 : 255)});
+    }
+  rd_defineTexture(7, "backdrop", 64, 64, 0, 2, texels.data());
+  rd_addBackdrop(scene.view, 7);
+  scene.square(red, 20, 10, 20);
+  const Picture picture = scene.paint();
+  EXPECT_EQ(picture.at(5, 5), seenGreen);
+  EXPECT_EQ(picture.at(60, 5), seenBlue);
+  EXPECT_EQ(picture.at(5, 43), seenBlue) << "the first row is at the top";
+  EXPECT_EQ(picture.at(60, 43), seenGreen);
+  EXPECT_EQ(picture.at(30, 20), seenRed);
+  rd_addBackdrop(scene.view, 0);
+  EXPECT_EQ(scene.paint().at(5, 5), seenWhite);
+}
+
+TEST(Backdrop, TakesTheKindThatItsExportSays) {
+  Scene scene;
+  const uint8_t texel[3] = {};
+  rd_defineTexture(8, nullptr, 1, 1, 0, 2, texel);
+  rd_addBackdropPlot(scene.view, 8);
+  EXPECT_EQ(scene.view->renderState.backdrop->kind, TextureKind::PlotBackdrop);
+  rd_addBackdrop(scene.view, 8);
+  EXPECT_EQ(scene.view->renderState.backdrop->kind, TextureKind::Backdrop);
+  const uint32_t colours[] = {0x0000FF, 0xFF0000};
+  RDGradientFill* const gradient = rd_defineGradientFill(0, 0, 0, 2, colours, nullptr, nullptr, nullptr);
+  rd_addBackdropGradient(scene.view, gradient);
+  const Picture picture = scene.paint();
+  EXPECT_NE(picture.at(2, 2), seenWhite);
+  EXPECT_NE(picture.at(2, 2), picture.at(61, 45));
+}
+
+TEST(Backdrop, HasATestImage) {
+  Scene scene;
+  EXPECT_EQ(makeTestBackdrop(), makeTestBackdrop());
+  EXPECT_EQ(rd_paint(scene.view, 9, nullptr, nullptr, 47821), 0);
+  const Picture picture = scene.picture();
+  EXPECT_LT(picture.count(seenWhite), picture.pixels.size() / 2);
+}
+
+TEST(Grid, HasLinesAtItsCells) {
+  Scene scene;
+  const double corner[] = {4, 2}, opposite[] = {20, 10};
+  rd_windowGrid(scene.view, 1, corner, opposite, nullptr, nullptr);
+  Picture picture = scene.paint();
+  EXPECT_EQ(picture.at(4, 7), 0u) << "black on white";
+  EXPECT_EQ(picture.at(20, 7), 0u);
+  EXPECT_EQ(picture.at(12, 10), 0u);
+  EXPECT_EQ(picture.at(12, 7), seenWhite);
+  scene.square(red, 0, 0, 40);
+  picture = scene.paint();
+  EXPECT_EQ(picture.at(20, 7), seenRed) << "it lies behind the elements";
+  rd_windowGrid(scene.view, 0, corner, opposite, nullptr, nullptr);
+  EXPECT_EQ(scene.paint().count(0), 0u);
+
+  const float green[] = {0, 1, 0};
+  ASSERT_EQ(rdi_beginPaint(scene.view, 9, nullptr, nullptr, 1), 0);
+  rdi_displayGrid(scene.view, green);
+  rdi_displayElement(scene.view, scene.makeSquare(blue, 30, 30, 10));
+  rdi_endPaint(scene.view);
+  EXPECT_EQ(scene.at(20, 7), seenGreen);
+  EXPECT_EQ(scene.at(38, 38), seenBlue);
+}
+
+}  // namespace

@@ -1,0 +1,166 @@
+// Drawing into an open frame: at once, in a later pass, or into a capture.
+#include "paint/immediate.h"
+
+#include <gtest/gtest.h>
+
+#include "displaylist/display_list.h"
+#include "draw/rdfx.h"
+#include "tests/view/scene.h"
+#include "paint/paint.h"
+
+namespace {
+
+struct Immediate : testing::Test {
+  Scene scene;
+  void open(uint32_t flags = 9) { ASSERT_EQ(rdi_beginPaint(scene.view, flags, nullptr, nullptr, 1), 0); }
+  void close() { ASSERT_EQ(rdi_endPaint(scene.view), 0); }
+  void current(uint32_t colour) { rd_setViewMatSymb(scene.view, rd_defineMatSymb(colour, colour, 1, 0), 0); }
+  int32_t line(double y) {
+    const Vec3d points[] = {{5, y, 0}, {60, y, 0}};
+    return displayNow(
+        scene.view, {&PassSwitches::line}, [&](RangeRecord& range) { range.setFromPoints3d(2, points); },
+        [&](RDView& view) { rd_addLineStrip(view.openImmediateElement3d(), 2, &points[0].x); },
+        [&](RDView& view) {
+          view.drawContext.fx->setTransformPoints(1);
+          view.drawContext.fx->lines({0, {2, points}});
+          return 1;
+        });
+  }
+};
+
+TEST_F(Immediate, drawsElementsAndGeometryAtOnce) {
+  RDElement* square = scene.makeSquare(red, 5, 5);
+  rdi_displayElement(scene.view, square);
+  EXPECT_EQ(line(20), 0) << "no frame";
+  open();
+  rdi_displayElement(scene.view, square);
+  current(blue);
+  EXPECT_EQ(line(20), 1);
+  current(green);
+  line(30);
+  EXPECT_EQ(rdi_showProgress(scene.view), 0);
+  EXPECT_EQ(scene.at(10, 10), seenRed) << "already shown";
+  close();
+  EXPECT_EQ(scene.at(10, 10), seenRed);
+  EXPECT_EQ(scene.at(30, 20), seenBlue);
+  EXPECT_EQ(scene.at(30, 30), seenGreen);
+  EXPECT_EQ(line(40), 0);
+  EXPECT_EQ(scene.paint().count(seenWhite), 64u * 48u) << "none of it was kept";
+}
+
+TEST_F(Immediate, leavesTransparentPartsForTheLaterPass) {
+  RDElement* glass = scene.makeSquare(halfRed, 5, 5);
+  open(2);
+  rdi_displayElement(scene.view, glass);
+  current(halfRed);
+  EXPECT_EQ(line(30), 2);
+  EXPECT_EQ(line(32), 2);
+  const RDElement* element = scene.view->drawContext.immediateElement;
+  ASSERT_TRUE(element);
+  EXPECT_TRUE(element->geometry && element->geometry->next) << "both lines wait in one element";
+  rdi_showTransparent(scene.view);
+  close();
+  const Picture picture = scene.picture();
+  for (const auto& [x, y] : {std::pair(10, 10), {30, 30}, {30, 32}}) {
+    EXPECT_NE(picture.at(x, y), seenWhite) << y;
+    EXPECT_NE(picture.at(x, y), seenRed) << y;
+  }
+}
+
+TEST_F(Immediate, reusesItsElementWhileNothingChanges) {
+  open();
+  current(red);
+  ElementRecord* first = scene.view->openImmediateElement2d(1);
+  EXPECT_EQ(scene.view->openImmediateElement2d(1), first);
+  const double point[] = {1, 1};
+  rd_addPoints2d(first, 1, point, nullptr);
+  EXPECT_NE(scene.view->openImmediateElement2d(2), first);
+  ElementRecord* solid = scene.view->openImmediateElement3d();
+  EXPECT_FALSE(solid->is2d());
+  rdi_setCaptureElementID(scene.view, 7);
+  EXPECT_EQ(scene.view->openImmediateElement3d()->id, 7u);
+  close();
+}
+
+TEST_F(Immediate, capturesKeepWhatIsDrawn) {
+  RDElement* square = scene.makeSquare(red, 5, 5);
+  ASSERT_EQ(rdi_beginPaintCapture(scene.view), 0);
+  EXPECT_TRUE(findCaptureCache());
+  rdi_setCaptureElementID(scene.view, 42);
+  rdi_displayElement(scene.view, square);
+  current(blue);
+  line(20);
+  ASSERT_EQ(rdi_endPaint(scene.view), 0);
+  EXPECT_FALSE(findCaptureCache());
+  const Picture picture = scene.paint();
+  EXPECT_EQ(picture.at(10, 10), seenRed);
+  EXPECT_EQ(picture.at(30, 20), seenBlue);
+  EXPECT_EQ(rd_checkElementIDInView(scene.view, 42, nullptr), 1);
+}
+
+TEST_F(Immediate, blankAreasCoverOnlyWhatTheirElementLeavesFree) {
+  // A blank square, then a blue one over a part of it, on a red ground.
+  RDElement* e = rd_beginElement(scene.cache, 50, nullptr);
+  const auto corners = [](double x, double y, double s) {
+    return std::array{x, y, 0.0, x + s, y, 0.0, x + s, y + s, 0.0, x, y + s, 0.0};
+  };
+  rd_setElemMatSymb(e, rd_defineBlankMatSymb(green));
+  rd_addShape(e, 4, corners(5, 5, 30).data(), 1);
+  rd_setElemMatSymb(e, rd_defineMatSymb(blue, blue, 1, 0));
+  rd_addShape(e, 4, corners(10, 10, 10).data(), 1);
+  rd_endElement(e);
+  open();
+  rdi_displayElement(scene.view, e);
+  close();
+  EXPECT_EQ(scene.at(15, 15), seenBlue);
+  EXPECT_EQ(scene.at(30, 30), seenGreen);
+  EXPECT_EQ(scene.view->drawContext.stencilDrawState, 0u);
+}
+
+TEST_F(Immediate, switchesAnswerOnlyChanges) {
+  EXPECT_EQ(rdi_highlight(scene.view, 1), 0) << "no frame";
+  EXPECT_EQ(rdi_showProgress(scene.view), 12);
+  open();
+  for (const auto change : {rdi_highlight, rdi_testZ, rdi_writeZ, rdi_lighting}) {
+    const int32_t start = change == rdi_highlight ? 0 : 1;
+    EXPECT_EQ(change(scene.view, start), 0);
+    EXPECT_EQ(change(scene.view, !start), 1);
+    EXPECT_EQ(change(scene.view, !start), 0);
+    EXPECT_EQ(change(scene.view, start), 1);
+  }
+  rdi_whiteOutMode(scene.view, 1);
+  current(red);
+  line(20);
+  rdi_whiteOutMode(scene.view, 0);
+  line(30);
+  close();
+  EXPECT_EQ(scene.at(30, 20), seenWhite);
+  EXPECT_EQ(scene.at(30, 30), seenRed);
+  EXPECT_EQ(rd_writeZ(scene.view, 0), 1);
+  EXPECT_EQ(rd_writeZ(scene.view, 0), 0);
+}
+
+TEST_F(Immediate, depthStepsRoundToTheNearest) {
+  RDDrawContext& context = scene.view->drawContext;
+  context.ignoreDepthOffset = false;
+  for (const auto& [offset, step] : {std::pair(0.5, 127), {-0.5, -127}, {0.0, 0}, {1e300, toPixel(1e300)}}) {
+    rd_projectDepth(scene.view, offset);
+    EXPECT_EQ(context.depthOffset, step);
+  }
+}
+
+TEST_F(Immediate, showsTheLocateCursor) {
+  open();
+  rdi_overlay(scene.view);
+  current(red);
+  const double centre[] = {30, 24};
+  rdi_displayLocateCursor(scene.view, centre, 8);
+  line(5);
+  close();
+  const Picture picture = scene.picture();
+  EXPECT_NE(picture.at(39, 24), seenWhite);
+  EXPECT_EQ(picture.at(50, 24), seenWhite);
+  EXPECT_EQ(picture.at(30, 5), seenRed) << "symbology and definition are the host's again";
+}
+
+}  // namespace
