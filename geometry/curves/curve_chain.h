@@ -8,17 +8,9 @@
 
 #include "base/point_array.h"
 #include "base/vec.h"
+#include "kernel/regions/curve_piece.h"
 
 struct RDDrawContext;
-
-// A piece of a chain whose pieces differ in degree; neighbours share a point.
-struct CurvePiece {
-  enum : uint32_t { CountMask = 0x07FFFFFF, Straight = 0x20000000, NewLoop = 0x18000000 };
-  int32_t firstPoint = 0;
-  int32_t firstWeight = 0;  // negative: none
-  uint32_t word = 0;        // number of points, and the bits above
-  uint32_t count() const { return word & CountMask; }
-};
 
 // Distances along a curve, kept with the geometry for the view direction they were measured in.
 struct DistanceCache {

@@ -1,57 +1,8 @@
 #include "kernel/regions/polygon.h"
 
 #include <algorithm>
-#include <limits>
 
 #include "kernel/regions/triangulator.h"
-
-int computePolygonPlane(std::span<const Vec3f> points, PlaneBasis& basis) {
-  Vec3d sum;
-  Vec3f low = points[0], high = points[0];
-  for (const Vec3f p : points) {
-    sum += to<double>(p);
-    for (size_t k = 0; k < 3; ++k) low[k] = std::min(low[k], p[k]), high[k] = std::max(high[k], p[k]);
-  }
-  const Vec3d centroid = sum * (1 / double(points.size()));
-  basis.origin = to<float>(centroid);
-  const Vec3d extent = to<double>(high - low) * 1e-6;
-  const double tolerance = dot(extent, extent);
-  if (tolerance < std::numeric_limits<float>::min()) return 0;
-
-  // The second sum keeps its direction where the outline turns the other way round.
-  Vec3d signedArea, unsignedArea, before = to<double>(points.back()) - centroid;
-  for (const Vec3f p : points) {
-    const Vec3d d = to<double>(p) - centroid, area = cross(before, d);
-    signedArea += area;
-    unsignedArea += dot(area, unsignedArea) < 0 ? -area : area;
-    before = d;
-  }
-  Vec3d normal = signedArea;
-  if (!(dot(normal, normal) > tolerance * tolerance)) normal = unsignedArea;
-  if (!(dot(normal, normal) >= tolerance * tolerance)) return 0;
-  normal = normalized(normal);
-
-  double highest = 0, widest = 0;
-  Vec3d axis;
-  for (const Vec3f p : points) {
-    const Vec3d d = to<double>(p) - centroid;
-    const double height = dot(d, normal);
-    const Vec3d inPlane = d - normal * height;
-    highest = std::max(highest, height * height);
-    if (dot(inPlane, inPlane) > widest) widest = dot(inPlane, inPlane), axis = inPlane;
-  }
-  if (widest < tolerance) return 0;
-  axis = normalized(axis);
-  basis.axis1 = to<float>(axis);
-  basis.axis2 = to<float>(normalized(cross(normal, axis)));
-  return highest < 0.01 * widest ? 1 : -1;
-}
-
-std::vector<Vec2f> flattened(std::span<const Vec3f> points, const PlaneBasis& basis) {
-  std::vector<Vec2f> flat(points.size());
-  std::ranges::transform(points, flat.begin(), [&](Vec3f p) { return basis.flat(p); });
-  return flat;
-}
 
 namespace {
 

@@ -1,0 +1,47 @@
+// From contours that cross, touch or nest to the regions that they enclose.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <vector>
+
+#include "base/vec.h"
+#include "kernel/regions/curve_piece.h"
+#include "kernel/regions/plane_fit.h"
+
+class ContourList;
+class RegionTessellator;
+
+// Pieces that follow each other, neighbours sharing a point; a gap is a straight piece of two points.
+struct OutlineChain {
+  std::vector<CurvePiece> pieces;
+  std::vector<Vec3f> points;
+  std::vector<float> weights;
+  bool hasCurves() const;
+};
+
+struct RegionOptions {
+  bool unite = false;      // loops that cross give their union, else what an odd number of them encloses
+  bool leftovers = true;   // give back what encloses nothing
+  bool allApexes = false;  // every curve has an apex behind its points, not only those that bend inwards
+  float smoothing = 0;     // steps of line strings below this length are straightened
+};
+
+// The loops of a region follow each other, the outer one first, counter-clockwise in the plane; holes run clockwise.
+struct BuiltRegion {
+  PlaneBasis plane;
+  std::vector<Vec3f> points;  // of the pieces, each followed by its apex if it has one
+  std::vector<float> weights;
+  std::vector<CurvePiece> pieces;
+  std::vector<uint32_t> triangles;  // three indices each, counter-clockwise
+  std::vector<uint8_t> outline;     // a byte a triangle; bit k: the side from corner k to the next is part of a loop
+  std::vector<OutlineChain> leftovers;
+
+  bool empty() const { return pieces.empty(); }
+};
+
+// Empty when the contours lie in no plane or enclose nothing; the tessellator then says which. Its contours stay.
+BuiltRegion buildRegion(RegionTessellator& contours, const RegionOptions& options = {});
+
+// The contours as chains, one from each NewLoop to the next.
+std::vector<OutlineChain> outlineChains(RegionTessellator& contours);
