@@ -40,7 +40,7 @@ struct FaceSet {
   const Vec3f* normals = nullptr;         // one a vertex
   const Vec3f* constantNormal = nullptr;  // for all vertices
   const Vec3f* colours = nullptr;
-  const void* texData = nullptr;  // Vec2f a vertex, Vec3f a vertex of wide-line pieces, or a MappingRecord
+  const void* texData = nullptr;  // Vec2f a vertex, Vec3f a vertex of wide-line pieces, or a TexturePlaneRecord
   TexKind texKind = TexKind::None;
 };
 

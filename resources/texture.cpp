@@ -7,8 +7,8 @@
 #include "base/restore.h"
 #include "displaylist/display_list.h"
 #include "draw/device_caps.h"
-#include "frame/frame.h"
 #include "draw/rdglib.h"
+#include "frame/frame.h"
 #include "resources/definitions.h"
 #include "resources/texels.h"
 #include "view/view.h"
@@ -101,6 +101,11 @@ bool TextureRecord::load(const Source& source) {
   }
 
   name = source.name ? source.name : "";
+  if (kind != TextureKind::Geometry) {
+    colorBlock.reset();
+  } else if (!colorBlock) {
+    colorBlock.emplace();
+  }
   texels_ = std::move(texels);
   std::fill(std::begin(levels), std::end(levels), nullptr);
   for (size_t i = 0; i < count; ++i) levels[i] = texels_.data() + offsets[i];

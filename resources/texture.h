@@ -4,6 +4,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -30,6 +31,16 @@ enum : uint16_t {
 };
 }
 
+// How the texels of a geometry texture are recoloured before they are drawn.
+struct ColorBlock {
+  // Bits of `blockFlags`, which the host gives.
+  enum : uint32_t { Grey = 0x1, Alpha = 0x2 };
+
+  uint32_t backgroundColor = 0x400000, foregroundColor = 0xC0FFC0;  // the first three bytes replace those of a texel
+  uint32_t conversionWord = 0;
+  uint32_t blockFlags = 0;
+};
+
 struct TextureRecord {
   static constexpr int32_t maxSize = 2048;
   static constexpr size_t maxLevels = 16;
@@ -48,6 +59,7 @@ struct TextureRecord {
   uint16_t state = SamplingUnset;
   uint16_t alphaMode = 0;  // 0 opaque, 1 or 2 with alpha
   float alphaThreshold = 0.01f;
+  std::optional<ColorBlock> colorBlock;  // of geometry textures
   std::string name;
   uint8_t* levels[maxLevels] = {};  // rows follow each other without gaps
 
@@ -58,6 +70,10 @@ struct TextureRecord {
   bool hasSize() const { return storageWidth != 0 && storageHeight != 0; }
   // The texels say only how much of the line or fill colour is seen.
   bool isAlphaOnly() const { return bytesPerTexel == 1 && alphaMode != 0; }
+  // Of a geometry texture: the drawing covers only a part of it.
+  bool hasAlphaChannel() const { return colorBlock && colorBlock->blockFlags & ColorBlock::Alpha; }
+  // The texels that back ends paint with.
+  const TextureRecord& drawn() const { return *this; }
   int32_t levelWidth(size_t level) const { return storageWidth >> level ? storageWidth >> level : 1; }
   int32_t levelHeight(size_t level) const { return storageHeight >> level ? storageHeight >> level : 1; }
 

@@ -1,0 +1,54 @@
+// How one draw maps its texture: the material's mapping record, carried into the coordinates of the points.
+#pragma once
+
+#include <cstdint>
+
+#include "base/vec.h"
+#include "draw/texture_plane.h"
+
+struct RDDrawContext;
+
+// MappingRecord::kind: one of these, with or without WorldSize. From Planar on they are solid: the texture fills space,
+// and the surface cuts through it.
+namespace MappingKind {
+enum : uint32_t {
+  Parametric = 0,  // the coordinates of the geometry itself
+  WorldSize = 0x1,
+  ElementPlane = 0x2,  // the xy plane of the element
+  FacePlane = 0x4,     // the plane of each face
+  Planar = 0x8,        // the xy plane of the mapping's frame
+  Box = 0x10,          // the side of the frame that the normal points to
+  Spherical = 0x20,
+  Cylindrical = 0x40,
+  CappedCylindrical = 0x80,  // faces across the axis are flat caps
+  SeamMask = Spherical | Cylindrical | CappedCylindrical,
+};
+}
+
+// What the host or an element tells of a draw besides its material.
+struct MappingInput {
+  bool objectTransform = false;  // the points come in element coordinates
+  float scaleU = 1, scaleV = 1;  // of coordinates in world size
+  bool smooth = false;           // the faces have no plane of their own
+  bool hasTexCoords = false;
+  const TexturePlaneRecord* plane = nullptr;
+};
+
+struct TextureMappingState {
+  bool objectTransform = false;
+  const RDDrawContext* drawContext = nullptr;
+  uint32_t kind = MappingKind::Parametric;
+  double uvTransform[6] = {1, 0, 0, 0, 1, 0};  // the last step: u' = a u + b v + c, v' = d u + e v + f
+  Mat3d frameAxes;                             // by rows, in the coordinates of the points
+  Vec3d frameOrigin;
+  Vec3d axisScale{1, 1, 1};  // 1 / the size of the frame
+  Vec2d centreOffset;
+  // Of FacePlane: the point from which the offsets of all faces are measured, and the element's x and z.
+  Vec3d anchor;
+  Vec3f fallbackAxis, upAxis;
+  Vec2d baseOffset;
+  TexturePlaneRecord plane;
+  bool planeReady = false;  // `plane` stands in for the caller's
+};
+
+void setupTextureMapping(TextureMappingState& state, const RDDrawContext& context, const MappingInput& input);
