@@ -83,8 +83,8 @@ std::vector<uint16_t> triangulateSimplePolygon(std::span<const Vec2f> points, fl
     triangulator.point(points[k].x, points[k].y, uint32_t(k));
   }
   triangulator.closeRing();
-  std::vector<uint16_t> indices;
+  std::vector<uint32_t> indices;
   indices.reserve(3 * points.size());
   triangulator.triangulate(indices);
-  return indices;
+  return {indices.begin(), indices.end()};
 }
