@@ -9,6 +9,7 @@
 
 struct RDDrawContext;
 struct TextureRecord;
+struct TriFaceAdjacency;
 
 // What becomes of the primitives between attach and detach.
 namespace FxMode {
@@ -51,7 +52,7 @@ struct TriFaceGroup {
     Triangles = 3,
     Quads = 4,  // a, b, c, d: drawn as a-b-c and c-d-a
     KindMask = 0xFF,
-    OnSilhouette = 0x8000,  // pairs that are drawn only where they lie on the silhouette
+    OnSilhouette = 0x8000,  // pairs between faces that meet smoothly; drawn like the others
     Disabled = 0x4000,      // the indices belong to another group
   };
   uint16_t kind = Triangles;
@@ -84,6 +85,7 @@ struct MeshView {
   const Vec3f* colours = nullptr;
   const Vec2f* texCoords = nullptr;
   uint32_t flags = 0;
+  const TriFaceAdjacency* adjacency = nullptr;  // of its faces and edges, or null
 };
 
 // An ellipse or elliptic arc in view coordinates. Point 0 is `first`, point 1 `second`, both relative to the centre,
