@@ -1,41 +1,69 @@
-// Rings of points in recurrence form, and the walks that join two of them with faces.
+// Rings of points, and the walks that join two of them with faces.
 #pragma once
 
 #include <algorithm>
+#include <cmath>
 #include <cstddef>
+#include <numbers>
 
 #include "base/vec.h"
 
-// Offsets from a centre: each is k times the one before, less the one before that. With k = 2 cos(t) they lie on an
-// ellipse, an angle t apart.
+// An ellipse, or an arc of one, in equal steps: point i lies at centre + a cos t + b sin t, with t = i sweep /
+// segments.
 struct Ring {
-  Vec3f first, second;
-  float k = 0;
+  static constexpr double FullTurn = 2 * std::numbers::pi;
 
-  // The offset that is due; the ring moves on to the following one.
-  Vec3f next() {
-    const Vec3f offset = first;
-    first = second;
-    second = second * k - offset;
-    return offset;
-  }
+  Vec3f centre, a, b;
+  size_t segments = 0;  // 0: a single point
+  double sweep = FullTurn;
+
+  size_t pointCount() const { return segments + 1; }  // the last one of a full turn repeats the first
 };
 
-// Spreads m points of a ring over n slots, m <= n: f(slot, offset, repeated). Every slot gets a partner on a ring of n.
+// Visits the points of a ring in order.
+class RingWalk {
+ public:
+  explicit RingWalk(const Ring& ring) : ring_(ring) {
+    const double step = ring.segments ? ring.sweep / double(ring.segments) : 0;
+    stepCos_ = std::cos(step), stepSin_ = std::sin(step);
+  }
+
+  // The point that is due; the walk moves on to the following one.
+  Vec3f next() {
+    const Vec3f point = ring_.centre + (ring_.a * float(cos_) + ring_.b * float(sin_));
+    if (++index_ == ring_.segments && ring_.sweep == Ring::FullTurn) {
+      cos_ = 1, sin_ = 0;
+    } else {
+      const double c = cos_;
+      cos_ = c * stepCos_ - sin_ * stepSin_, sin_ = sin_ * stepCos_ + c * stepSin_;
+    }
+    return point;
+  }
+
+ private:
+  Ring ring_;
+  double cos_ = 1, sin_ = 0, stepCos_, stepSin_;
+  size_t index_ = 0;
+};
+
+// Spreads the m points of a ring over n slots, m <= n: f(slot, point, repeated). Every slot gets a partner on a ring of
+// n points.
 template <class F>
-void spread(Ring ring, size_t n, size_t m, F&& f) {
-  if (n == 0 || m == 0) return;
-  Vec3f offset = ring.next();
-  f(size_t(0), offset, false);
+void spread(const Ring& ring, size_t n, F&& f) {
+  if (n == 0) return;
+  const size_t m = ring.pointCount();
+  RingWalk walk(ring);
+  Vec3f point = walk.next();
+  f(size_t(0), point, false);
   size_t error = n - 1;
   for (size_t i = 1; i < n; ++i) {
     error += 2 * (m - 1);
     const bool moves = error > 2 * (n - 1);
     if (moves) {
-      offset = ring.next();
+      point = walk.next();
       error -= 2 * (n - 1);
     }
-    f(i, offset, !moves);
+    f(i, point, !moves);
   }
 }
 

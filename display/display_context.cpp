@@ -6,9 +6,9 @@
 #include "display/clip_path.h"
 #include "display/point_set.h"
 #include "display/visible_region.h"
+#include "draw/draw_context.h"
 #include "draw/rdfx.h"
 #include "resources/symbology.h"
-#include "draw/draw_context.h"
 
 namespace {
 
@@ -248,3 +248,11 @@ void DisplayContext::drawPoints() {
   context_.fx->setTransformPoints(0);
   context_.fx->points({visible.size(), visible.data()}, points.pointColours ? colours.data() : nullptr);
 }
+
+void DisplayContext::generateRing(bool, const Ring&, const Ring*, std::optional<float>) {}
+void DisplayContext::generateMatchedRing(const Ring&, float) {}
+void DisplayContext::drawIndexedSegments(size_t, const uint16_t*) {}
+void DisplayContext::drawTessellation(bool, bool, const TessLists&) {}
+void DisplayContext::drawDisc(bool, bool, size_t, const Vec3f&, const Vec3f&) {}
+void DisplayContext::drawRingStrip(bool, bool) {}
+void DisplayContext::drawRingRows(bool, bool) {}

@@ -5,12 +5,17 @@
 #include <cstddef>
 #include <cstdint>
 #include <memory>
+#include <optional>
 
 #include "base/point_array.h"
+#include "base/rings.h"
 #include "base/vec.h"
 
+class ContourList;
+class RegionTessellator;
 struct PlaneSet;
 struct RDDrawContext;
+struct TessLists;
 struct TriFaceGroup;
 
 class DisplayContext {
@@ -56,12 +61,30 @@ class DisplayContext {
   // After a load: normal and texture frame (origin, u and v axis) of a planar element, in element coordinates or null.
   void setFacePlane(const Vec3f* normal, const Vec3f* frame);
 
+  // Rings in view coordinates. The first one replaces what was loaded, the others follow it. All or none have normals,
+  // and texture coordinates: u goes from 0 to 1 around the ring, v is given.
+  void generateRing(bool first, const Ring& ring, const Ring* normals = nullptr, std::optional<float> v = {});
+  // The far ring of a cone, on as many points as the first one has, with the normals and u of those.
+  void generateMatchedRing(const Ring& ring, float v = 0);
+
   // What of the loaded points is drawn. A line string takes LineFlag bits.
   void drawPolyline(uint32_t flags);
   // Triangles, or quads when the kind is 4. `edges` also draws the edges that the clip cuts into them.
   void drawIndexedFaces(bool edges, bool fill, int32_t kind, size_t n, const uint16_t* indices);
   void drawPolygons(bool edges, bool fill, size_t groups, const TriFaceGroup* group);
   void drawPoints();
+  void drawIndexedSegments(size_t n, const uint16_t* indices);
+  // Lists of their own points. `edges` draws their segments and the edges that the clip cuts into the faces.
+  void drawTessellation(bool edges, bool fill, const TessLists& lists);
+
+  // Of the generated rings: the flat cap in one of them, whose texture runs along both axes (u along the second); the
+  // side between the two of a cone; the surface through all. Edges are the rims, and what the clip cuts.
+  void drawDisc(bool edges, bool fill, size_t ring, const Vec3f& axis1, const Vec3f& axis2);
+  void drawRingStrip(bool edges, bool fill);
+  void drawRingRows(bool edges, bool fill);
+
+  // What the clip leaves of a tessellator's contours, which stay as they are: open pieces, or closed loops.
+  ContourList clipRegionContours(bool closed, RegionTessellator& tessellator);
 
  private:
   struct Work;

@@ -3,11 +3,15 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <span>
 
 #include "base/point_array.h"
+#include "base/rings.h"
 #include "base/vec.h"
 
+struct LightRecord;
 struct RDDrawContext;
+struct TessLists;
 struct TextureRecord;
 struct TriFaceAdjacency;
 
@@ -43,6 +47,7 @@ struct FaceSet {
   const Vec3f* colours = nullptr;
   const void* texData = nullptr;  // Vec2f a vertex, Vec3f a vertex of wide-line pieces, or a TexturePlaneRecord
   TexKind texKind = TexKind::None;
+  const Vec2f* positions2d = nullptr;  // in place of `positions`, with z = 0
 };
 
 // Triangles, quads or edges of a mesh, with 16-bit indices.
@@ -88,16 +93,53 @@ struct MeshView {
   const TriFaceAdjacency* adjacency = nullptr;  // of its faces and edges, or null
 };
 
-// An ellipse or elliptic arc in view coordinates. Point 0 is `first`, point 1 `second`, both relative to the centre,
-// and each further one k times the last point minus the one before.
+// An ellipse or elliptic arc in view coordinates.
 struct EllipseSet {
-  int32_t segments = 0;
-  Vec3f centre, first, second;
-  float k = 0;
+  Ring ring;
   bool closed = false;  // of an outline
-  // Of a filled ellipse: its normal and texture coordinates by the same recurrence, or null.
+  // Of a filled ellipse, or null: its normal, and the ring on which its texture coordinates lie as x and y.
   const Vec3f* normal = nullptr;
-  const Vec2f *uvCentre = nullptr, *uvFirst = nullptr, *uvSecond = nullptr;
+  const Ring* texCoords = nullptr;
+};
+
+// Bezier segments, each divided into equal steps of its parameter.
+struct CurveSegment {
+  static constexpr uint32_t Unweighted = ~0u;
+
+  uint32_t firstPoint = 0;  // of three control points, or of four
+  uint32_t firstWeight = Unweighted;
+  uint32_t steps = 1;
+  bool cubic = false;  // four control points, which have no weights
+  bool apex = false;   // the point after them is a further corner of the area, before the curve
+};
+struct CurveBatch {
+  std::span<const CurveSegment> segments;
+  PointArray points;  // floats, in element coordinates
+  const float* weights = nullptr;
+  // Of filled segments, as in a FaceSet of TexKind::Mapping.
+  const Vec3f* normal = nullptr;
+  const void* texData = nullptr;
+};
+
+// What surfaces between rings have in common. All is in view coordinates.
+struct RingSurface {
+  bool edges = false;        // the rims and silhouettes are drawn
+  bool caps[2] = {};         // at the first and at the last ring
+  bool unitNormals = false;  // the normals have length 1 as they are given
+  bool texCoords = false;    // u goes from 0 to 1 around each ring
+};
+// The side of a cone between two rings; one without segments is the apex.
+struct ConeSet : RingSurface {
+  Ring rings[2];
+  const Ring* normals = nullptr;  // their ends for both rings: around the part along the axis
+  float v[2] = {0, 1};
+};
+// A surface through many rings, such as a sphere or a pipe.
+struct RingStack : RingSurface {
+  std::span<const Ring> rings;
+  const Ring* normals = nullptr;  // one for each ring
+  bool closed = false;            // the last ring lies on the first one: there are neither caps nor rims
+  float v = 0, vStep = 0;         // of the first ring, and from one to the next
 };
 
 class RDFX {
@@ -132,6 +174,15 @@ class RDFX {
   virtual void setElementOption(bool /*on*/) {}
   virtual void setMatrix(const double* /*rows*/) {}  // twelve doubles, or null
 
+  // Passes in which faces cast shadows instead of being drawn, and the pass that paints what the light reaches.
+  virtual void setShadowOption(bool /*on*/) {}  // faces close their shadow volumes
+  virtual void beginShadowPass() {}
+  virtual void shadowVolumePass(LightRecord*) {}
+  virtual void shadowFinalPass(LightRecord*) {}
+  virtual void endShadows() {}
+  // Whether something inside 8 corners in view coordinates can cast a shadow into the view.
+  virtual bool testCasterBox(const Vec3f* /*corners*/) const { return true; }
+
   // Called before each element of a paint.
   virtual void nextPass() = 0;
   virtual int32_t getPassCounter() const = 0;
@@ -143,6 +194,11 @@ class RDFX {
   virtual void mesh(const MeshView& mesh) = 0;
   virtual void ellipse(const EllipseSet& set) = 0;
   virtual void filledEllipse(const EllipseSet& set) = 0;
+  virtual void curves(const CurveBatch&) {}
+  virtual void filledCurves(const CurveBatch&) {}  // each segment's area between curve and chord
+  virtual void cone(const ConeSet&) {}
+  virtual void ringStack(const RingStack&) {}
+  virtual void surface(const TessLists&) {}  // segments are its edges; vertices get their numbers where they have none
 };
 
 // Line strings drawn in its time are pieces of one line: they are joined at its end.

@@ -1,4 +1,4 @@
-// Ellipses and elliptic arcs, by a recurrence without trigonometry.
+// Ellipses, elliptic arcs and Bezier segments.
 #include "fx/effects.h"
 
 #include <algorithm>
@@ -6,19 +6,18 @@
 #include "base/rings.h"
 
 void RDFXImp::ellipse(const EllipseSet& set) {
-  if (set.segments < 0) return;
   draw([&] {
     const int32_t pass = helper_.pass();
     if (pass == 1 && (blendPass() || silhouetteMode())) return;
-    const size_t n = size_t(set.segments) + 1;
+    const size_t n = set.ring.pointCount();
     ellipsePoints_.resize(n);
     Vec3f* points = ellipsePoints_.data();
-    Ring ring = {set.first, set.second, set.k};
-    for (size_t i = 0; i < n; ++i) points[i] = set.centre + ring.next();
+    RingWalk ring(set.ring);
+    for (size_t i = 0; i < n; ++i) points[i] = ring.next();
 
     if (pass == 2 && silhouetteMode() && paints()) {
       for (size_t i = 0; i + 1 < n; ++i) {
-        const float inclination = faceInclination(points[i], points[i + 1], set.centre, view().def.perspective);
+        const float inclination = faceInclination(points[i], points[i + 1], set.ring.centre, view().def.perspective);
         helper_.addSilhouetteEdge(points[i], points[i + 1], {}, {std::min(inclination, 1.0f)});
       }
       options.outlineMode = true;
@@ -29,37 +28,36 @@ void RDFXImp::ellipse(const EllipseSet& set) {
     options.transformPoints = 0;
     selectDrawState(true, false);  // sets the line width
     // A wide triangle with joined ends would be a blot.
-    const bool joined = set.closed && !(set.segments == 3 && context_->lineWidth > 1);
+    const bool joined = set.closed && !(set.ring.segments == 3 && context_->lineWidth > 1);
     lines({joined ? LineFlag::SmoothOutline : LineFlag::Passed | LineFlag::OpenStart | LineFlag::OpenEnd, {n, points}});
   });
 }
 
 void RDFXImp::filledEllipse(const EllipseSet& set) {
   // The rim and its first point again, around the centre; 16 bits number them.
-  if (set.segments < 0 || set.segments > 0xFFFF - 1) return;
+  const size_t n = set.ring.segments;
+  if (n > 0xFFFF - 1) return;
   draw([&] {
-    const size_t n = size_t(set.segments);
     ellipsePoints_.resize(n + 2);
     Vec3f* points = ellipsePoints_.data();
-    points[0] = set.centre;
-    Ring ring = {set.first, set.second, set.k};
-    for (size_t i = 1; i <= n; ++i) points[i] = set.centre + ring.next();
-    points[n + 1] = points[1];
+    points[0] = set.ring.centre;
+    RingWalk ring(set.ring);
+    for (size_t i = 1; i <= n + 1; ++i) points[i] = ring.next();
 
     const Vec2f* texCoords = nullptr;
-    if (set.uvCentre && (context_->textureMapping || options.texture)) {
+    if (set.texCoords && (context_->textureMapping || options.texture)) {
       ellipseTexCoords_.resize(n + 2);
-      ellipseTexCoords_[0] = *set.uvCentre;
-      Ring uvs = {{set.uvFirst->x, set.uvFirst->y, 0}, {set.uvSecond->x, set.uvSecond->y, 0}, set.k};
+      ellipseTexCoords_[0] = {set.texCoords->centre.x, set.texCoords->centre.y};
+      RingWalk uvs(*set.texCoords);
       for (size_t i = 1; i <= n + 1; ++i) {
         const Vec3f uv = uvs.next();
-        ellipseTexCoords_[i] = *set.uvCentre + Vec2f{uv.x, uv.y};
+        ellipseTexCoords_[i] = {uv.x, uv.y};
       }
       texCoords = ellipseTexCoords_.data();
     }
 
     // Seen from where the normal points to, the triangles turn counterclockwise.
-    const bool reversed = set.normal && dot(*set.normal, cross(set.first, set.second)) > 0;
+    const bool reversed = set.normal && dot(*set.normal, cross(set.ring.a, set.ring.b)) > 0;
     ellipseIndices_.resize(3 * n);
     for (size_t i = 1; i <= n; ++i) {
       uint16_t* triangle = &ellipseIndices_[3 * (i - 1)];

@@ -45,8 +45,8 @@ void RDFXImp::releaseBuffers() {
   helper_.release();
   deferred_ = {};
   drawnEdges_ = {};
-  for (auto* points : {&linePoints_, &stripPoints_, &facePoints_, &faceNormals_, &meshPoints_, &meshNormals_,
-                       &edgePoints_, &edgeColours_, &ellipsePoints_})
+  for (auto* points : {&linePoints_, &stripPoints_, &flatPoints_, &facePoints_, &faceNormals_, &meshPoints_,
+                       &meshNormals_, &edgePoints_, &edgeColours_, &ellipsePoints_})
     *points = {};
   ellipseTexCoords_ = {};
   lineIndices_ = ellipseIndices_ = {};

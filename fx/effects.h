@@ -5,15 +5,15 @@
 
 #include "base/function_ref.h"
 #include "base/restore.h"
+#include "draw/draw_context.h"
+#include "draw/rdfx.h"
+#include "draw/rdglib.h"
 #include "fx/deferred_lines.h"
 #include "fx/drawn_edges.h"
 #include "fx/helper.h"
 #include "fx/kelvor_sink.h"
 #include "fx/locate.h"
-#include "draw/rdfx.h"
 #include "fx/vector_output.h"
-#include "draw/rdglib.h"
-#include "draw/draw_context.h"
 
 // Draws without blending for a while.
 class BlendOff {
@@ -129,8 +129,8 @@ class RDFXImp final : public RDFX {
   DrawnEdges drawnEdges_;
 
   // Scratch, one for each use.
-  std::vector<Vec3f> linePoints_, stripPoints_, facePoints_, faceNormals_, meshPoints_, meshNormals_, edgePoints_,
-      edgeColours_, ellipsePoints_;
+  std::vector<Vec3f> linePoints_, stripPoints_, flatPoints_, facePoints_, faceNormals_, meshPoints_, meshNormals_,
+      edgePoints_, edgeColours_, ellipsePoints_;
   std::vector<Vec2f> ellipseTexCoords_;
   std::vector<uint16_t> lineIndices_, ellipseIndices_;
 };

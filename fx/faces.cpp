@@ -1,10 +1,19 @@
 // Sets of triangles and quads.
 #include "fx/effects.h"
 
+#include <algorithm>
+
 void RDFXImp::faces(const FaceSet& given) {
-  if (!given.positions || !given.indices || given.vertexCount == 0) return;
+  if ((!given.positions && !given.positions2d) || !given.indices || given.vertexCount == 0) return;
   draw([&] {
     FaceSet set = given;
+    if (!set.positions) {
+      flatPoints_.resize(set.vertexCount);
+      std::transform(set.positions2d, set.positions2d + set.vertexCount, flatPoints_.begin(), [](const Vec2f& p) {
+        return Vec3f{p.x, p.y, 0};
+      });
+      set.positions = flatPoints_.data();
+    }
     // What strokes a line marks its pixels as lines do.
     if (options.lineState)
       helper_.beforeLines();

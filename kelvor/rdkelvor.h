@@ -10,30 +10,29 @@
 
 #include "base/function_ref.h"
 #include "base/point_array.h"
+#include "base/rings.h"
 #include "base/vec.h"
+#include "draw/rdglib.h"
 #include "kelvor/face_queue.h"
 #include "kelvor/lighting.h"
-#include "kelvor/raster/line_pattern.h"
 #include "kelvor/project.h"
 #include "kelvor/raster/draw_state.h"
 #include "kelvor/raster/features.h"
-#include "draw/rdglib.h"
+#include "kelvor/raster/line_pattern.h"
 #include "kelvor/view_input.h"
 #include "kelvor/wide_line.h"
 
 struct RDDeviceCaps;
 struct TessLists;
 
-// One ring of vertices: centre + first, centre + second, and each further offset k times the last less the one before.
+// One ring of vertices.
 struct KelvorRing {
   size_t total = 0;  // vertices of the whole set; 0 adds the ring to the set begun earlier
-  size_t start = 0, count = 0;
-  Vec3f centre, first, second;
-  float k = 0;
-  // Normals by the same rule, around a centre of their own or none; without `secondNormal` the set has none.
-  const Vec3f *normalCentre = nullptr, *firstNormal = nullptr, *secondNormal = nullptr;
-  bool rawNormals = false;  // not brought to length 1
-  float v = 0, uStep = 0;   // texture coordinates, unless uStep is 0
+  size_t start = 0;
+  Ring ring;
+  const Ring* normals = nullptr;  // as many as there are points; when the first ring has none, the set has none
+  bool rawNormals = false;        // not brought to length 1
+  float v = 0, uStep = 0;         // texture coordinates, unless uStep is 0
 };
 
 class RDKelvor : public RDGlib {
@@ -56,9 +55,8 @@ class RDKelvor : public RDGlib {
   void loadPointVertices(const PointArray& positions, const uint8_t* rgb = nullptr);
   // Rings of cones and surfaces of revolution.
   void setMesh(const KelvorRing& ring);
-  // Spreads m points of a ring over n vertices from `start` on, matching a first ring of n vertices.
-  void offsetVertexRange(size_t start, size_t n, size_t m, const Vec3f& centre, const Vec3f& first, const Vec3f& second,
-                         float k, float v);
+  // Spreads the points of a ring over n vertices from `start` on, matching a first ring of n vertices.
+  void offsetVertexRange(size_t start, size_t n, const Ring& ring, float v);
   // One normal for all vertices, given before they are loaded; null for none. In view or in element coordinates.
   void setConstantNormal(const Vec3f* normal);
   void setConstantNormalTransformed(const Vec3f* normal);

@@ -3,8 +3,8 @@
 #include <cmath>
 
 #include "base/rings.h"
-#include "kelvor/rdkelvor.h"
 #include "draw/tess_lists.h"
+#include "kelvor/rdkelvor.h"
 
 using kelvor::unit;
 
@@ -112,36 +112,37 @@ void RDKelvor::setMesh(const KelvorRing& r) {
       hasConstantNormal_ = false;
       set_ = {.count = r.total, .positions = room(positionStore_, r.total)};
       std::fill_n(positionStore_.begin(), r.total, Vec3f{});
-      if (r.secondNormal) set_.normals = room(normalStore_, r.total);
+      if (r.normals) set_.normals = room(normalStore_, r.total);
       if (r.uStep != 0) set_.texCoords = room(texCoordStore_, r.total);
     }
-    if (set_.positions != positionStore_.data() || r.start > set_.count || r.count > set_.count - r.start) return;
-    Ring ring{r.first, r.second, r.k};
-    for (size_t i = 0; i < r.count; ++i) positionStore_[r.start + i] = r.centre + ring.next();
-    if (set_.normals && r.firstNormal && r.secondNormal) {
-      Ring normals{*r.firstNormal, *r.secondNormal, r.k};
-      for (size_t i = 0; i < r.count; ++i) {
-        const Vec3f n = r.normalCentre ? *r.normalCentre + normals.next() : normals.next();
+    const size_t count = r.ring.pointCount();
+    if (set_.positions != positionStore_.data() || r.start > set_.count || count > set_.count - r.start) return;
+    RingWalk points(r.ring);
+    for (size_t i = 0; i < count; ++i) positionStore_[r.start + i] = points.next();
+    if (set_.normals && r.normals) {
+      RingWalk normals(*r.normals);
+      for (size_t i = 0; i < count; ++i) {
+        const Vec3f n = normals.next();
         normalStore_[r.start + i] = r.rawNormals ? n : unit(n);
       }
     }
     float u = 0;
-    for (size_t i = 0; set_.texCoords && i < r.count; ++i, u += r.uStep) texCoordStore_[r.start + i] = {u, r.v};
+    for (size_t i = 0; set_.texCoords && i < count; ++i, u += r.uStep) texCoordStore_[r.start + i] = {u, r.v};
     set_.isProjected = false;
-    if (r.count == set_.count && context_) project();
+    if (count == set_.count && context_) project();
   });
 }
 
-void RDKelvor::offsetVertexRange(size_t start, size_t n, size_t m, const Vec3f& centre, const Vec3f& first,
-                                 const Vec3f& second, float k, float v) {
-  if (set_.positions != positionStore_.data() || n == 0 || m == 0 || m > n || start < n || start > set_.count ||
+void RDKelvor::offsetVertexRange(size_t start, size_t n, const Ring& ring, float v) {
+  const size_t m = ring.pointCount();
+  if (set_.positions != positionStore_.data() || n == 0 || m > n || start < n || start > set_.count ||
       n > set_.count - start)
     return;
   Vec3f* normals = set_.normals ? normalStore_.data() : nullptr;
   if (normals) std::copy_n(normals, n, normals + start);
   const bool average = normals && m < n && m - 1 > (n - 1) / 2;
-  spread({first, second, k}, n, m, [&](size_t slot, const Vec3f& offset, bool repeated) {
-    positionStore_[start + slot] = centre + offset;
+  spread(ring, n, [&](size_t slot, const Vec3f& point, bool repeated) {
+    positionStore_[start + slot] = point;
     Vec3f* normal = normals + start + slot;
     if (average && repeated) normal[-1] = normal[0] = unit(normal[-1] + normal[0]);
   });

@@ -49,25 +49,20 @@ std::optional<ConicArc> makeConicArc2d(const double* center, double depth, const
   return complete({center[0], center[1], depth}, x * rx, Vec3d{-x.y, x.x, 0} * ry, start, sweep);
 }
 
-EllipseSteps ellipseSteps(const RDDrawContext& context, Vec3f center, Vec3f axisA, Vec3f axisB, float start,
-                          float sweep) {
+Ring ellipseRing(const RDDrawContext& context, Vec3f center, Vec3f axisA, Vec3f axisB, double start, double sweep) {
   const RDRenderState& view = *context.renderState;
   const Placement& placement = context.placement;
-  EllipseSteps steps;
-  steps.center = placement.rotation * center + placement.originView;
+  center = placement.rotation * center + placement.originView;
   const Vec3f a = placement.rotation * axisA, b = placement.rotation * axisB;
 
   float size = std::sqrt(std::max(dot(a, a), dot(b, b)));
-  if (view.def.perspective) size = size * view.def.distance / std::max(-steps.center.z, view.def.near);
+  if (view.def.perspective) size = size * view.def.distance / std::max(-center.z, view.def.near);
   float pixels = size * std::max(view.pixelsPerUnit[0], view.pixelsPerUnit[1]);
   if (view.smoothLines) pixels *= 2;
   const float most = float(std::max(view.viewport.w + view.viewport.h, 1));
-  const float wanted = std::abs(sweep) * (pixels < 1 ? 0.5f : std::sqrt(pixels) * 0.5f) + 0.5f;
-  steps.segments = int32_t(wanted >= 1 ? std::min(wanted, most) : 1);  // also when it is not a number
+  const float wanted = float(std::abs(sweep)) * (pixels < 1 ? 0.5f : std::sqrt(pixels) * 0.5f) + 0.5f;
+  const size_t segments = wanted >= 1 ? size_t(std::min(wanted, most)) : 1;  // also when it is not a number
 
-  const double step = double(sweep) / steps.segments, angle = double(start) + step;
-  steps.ring = {a * std::cos(start) + b * std::sin(start),
-                to<float>(to<double>(a) * std::cos(angle) + to<double>(b) * std::sin(angle)),
-                float(2 * std::cos(step))};
-  return steps;
+  const float c = float(std::cos(start)), s = float(std::sin(start));
+  return {center, a * c + b * s, b * c - a * s, segments, sweep};
 }

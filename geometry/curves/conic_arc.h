@@ -26,11 +26,6 @@ std::optional<ConicArc> makeConicArc(const double* center, const double* quatern
 std::optional<ConicArc> makeConicArc2d(const double* center, double depth, const double* rotation, const double* xDir,
                                        double rx, double ry, const double* start, const double* sweep);
 
-// An ellipse in view coordinates, cut into as many segments as it needs on the screen.
-struct EllipseSteps {
-  int32_t segments = 1;
-  Vec3f center;
-  Ring ring;
-};
-EllipseSteps ellipseSteps(const RDDrawContext& context, Vec3f center, Vec3f axisA, Vec3f axisB, float start,
-                          float sweep);
+// The ring of an arc in view coordinates, in as many segments as it needs on the screen.
+Ring ellipseRing(const RDDrawContext& context, Vec3f center, Vec3f axisA, Vec3f axisB, double start = 0,
+                 double sweep = Ring::FullTurn);

@@ -7,13 +7,13 @@
 #include "base/restore.h"
 #include "display/display_context.h"
 #include "displaylist/generic_pool.h"
+#include "draw/draw_context.h"
 #include "draw/rdfx.h"
+#include "draw/rdglib.h"
 #include "geometry/curves/conic_arc.h"
 #include "geometry/curves/draw_polyline.h"
 #include "geometry/curves/point_buffer.h"
 #include "geometry/shapes/draw_filled.h"
-#include "draw/rdglib.h"
-#include "draw/draw_context.h"
 
 namespace {
 
@@ -29,16 +29,15 @@ void drawConics(RDDrawContext& context, const Ellipse& ellipse) {
   withConics(ellipse, [&](const CurveChain& chain) { drawCurveChain(context, chain); });
 }
 
-void drawSteps(RDDrawContext& context, const EllipseSteps& steps, bool closed) {
+void drawRing(RDDrawContext& context, const Ring& ring, bool closed) {
   if (context.lineMethod != 0) {
     context.fx->setTransformPoints(0);
-    return context.fx->ellipse(
-        {steps.segments, steps.center, steps.ring.first, steps.ring.second, steps.ring.k, closed});
+    return context.fx->ellipse({ring, closed});
   }
-  const size_t n = size_t(steps.segments) + 1;
+  const size_t n = ring.pointCount();
   PointBuffer<Vec3f> points(n);
-  Ring ring = steps.ring;
-  for (size_t i = 0; i < n; ++i) points[i] = steps.center + ring.next();
+  RingWalk walk(ring);
+  for (size_t i = 0; i < n; ++i) points[i] = walk.next();
   drawCurvePolyline(context, n, points.data(), closed ? uint32_t(LineFlag::SmoothOutline) : 0);
 }
 
@@ -116,7 +115,7 @@ void Points::releaseStorage(GenericPool& pool) {
 void ArcEllipse::draw(RDDrawContext& context) {
   if (!context.passNow(context.pass.line)) return;
   if (needsConics(context) || std::abs(sweepAngle) < 0.01f) return drawConics(context, *this);
-  drawSteps(context, ellipseSteps(context, center, axisA, axisB, startAngle, sweepAngle), false);
+  drawRing(context, ellipseRing(context, center, axisA, axisB, startAngle, sweepAngle), false);
 }
 
 void ArcEllipse::releaseStorage(GenericPool& pool) {
@@ -128,14 +127,13 @@ void FullEllipse::draw(RDDrawContext& context) {
   const FillDecision decision = decideFill(context, filled, false);
   if (!decision) return;
   const bool bare = context.locate.mode & 0x4, conics = needsConics(context);
-  constexpr float fullTurn = 6.2831855f;
-  const EllipseSteps steps = conics ? EllipseSteps() : ellipseSteps(context, center, axisA, axisB, 0, fullTurn);
+  const Ring ring = conics ? Ring() : ellipseRing(context, center, axisA, axisB);
 
   const auto outline = [&] {
     if (conics)
       drawConics(context, *this);
     else
-      drawSteps(context, steps, true);
+      drawRing(context, ring, true);
   };
   const auto fill = [&] {
     context.fx->setTransformPoints(0);
@@ -143,12 +141,7 @@ void FullEllipse::draw(RDDrawContext& context) {
     const Vec3f viewNormal = normalized(context.placement.normalMatrix * normal);
     if (conics)
       return fillConics(context, *this, decision.cutEdges, decision.fill || bare, normal, bare ? nullptr : &viewNormal);
-    context.fx->filledEllipse({.segments = steps.segments,
-                               .centre = steps.center,
-                               .first = steps.ring.first,
-                               .second = steps.ring.second,
-                               .k = steps.ring.k,
-                               .normal = bare ? nullptr : &viewNormal});
+    context.fx->filledEllipse({.ring = ring, .normal = bare ? nullptr : &viewNormal});
   };
   if (bare) return fill();
   drawFilledArea(context, decision, outline, fill);

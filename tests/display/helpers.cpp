@@ -59,7 +59,7 @@ TEST(Helpers, RingsSpreadStitchAndFace) {
   const auto slots = [](size_t n, size_t m) {
     std::string text;
     int point = -1;
-    spread({{1, 0, 0}, {0, 1, 0}, 0}, n, m, [&](size_t, const Vec3f&, bool repeated) {
+    spread({{}, {1, 0, 0}, {0, 1, 0}, m - 1}, n, [&](size_t, const Vec3f&, bool repeated) {
       point += !repeated;
       text += char('0' + point);
     });
@@ -85,8 +85,7 @@ TEST(Helpers, RingsSpreadStitchAndFace) {
   // A cylinder of 8 and 5 points, closed; its normals point outward.
   std::vector<Vec3f> positions, normals;
   for (const size_t count : {8u, 5u}) {
-    const float step = 6.2831853f / float(count);
-    Ring ring{{1, 0, 0}, {std::cos(step), std::sin(step), 0}, 2 * std::cos(step)};
+    RingWalk ring({{}, {1, 0, 0}, {0, 1, 0}, count});
     for (size_t i = 0; i <= count; ++i) {
       normals.push_back(ring.next());
       EXPECT_NEAR(length(normals.back()), 1, 1e-5);

@@ -100,8 +100,8 @@ TEST_F(EdgePasses, DrawingLeavesTheOptionsAsTheyWere) {
     view.edgePatternScale = 3;
     fx.mesh({true, true, 2, groups, corners, normals, nullptr, nullptr, MeshView::Flat});
     fx.mesh({true, true, 2, groups, corners, normals});
-    fx.ellipse({8, {20, 20, -5}, {5, 0, 0}, {3.5f, 3.5f, 0}, 1.41421f, true});
-    fx.filledEllipse({8, {20, 20, -5}, {5, 0, 0}, {3.5f, 3.5f, 0}, 1.41421f, true, nullptr});
+    fx.ellipse({{{20, 20, -5}, {5, 0, 0}, {0, 5, 0}, 8}, true});
+    fx.filledEllipse({{{20, 20, -5}, {5, 0, 0}, {0, 5, 0}, 8}, true});
     line();
     EXPECT_EQ(fx.options.transformPoints, 2);
     EXPECT_TRUE(fx.options.extractEdges);

@@ -209,18 +209,10 @@ class Fuzz {
         k.loadLineVertices({n, uvs_}, colours);
         break;
       case 4:
-        k.setMesh({.total = 24,
-                   .start = 0,
-                   .count = size_t(number(26)),
-                   .centre = vector(),
-                   .first = vector(),
-                   .second = vector(),
-                   .k = value(),
-                   .firstNormal = normals,
-                   .secondNormal = normals,
-                   .uStep = value()});
-        k.offsetVertexRange(size_t(number(26)), size_t(number(14)), size_t(number(14)), place(), vector(), vector(),
-                            value(), value());
+        ring_ = {vector(), vector(), vector(), size_t(number(26)), value()};
+        k.setMesh({.total = 24, .start = 0, .ring = ring_, .normals = one(2) ? &ring_ : nullptr, .uStep = value()});
+        k.offsetVertexRange(size_t(number(26)), size_t(number(14)), {place(), vector(), vector(), size_t(number(14))},
+                            value());
         break;
       default:
         k.setVertexArrays(n, points_, normals, colours, one(2) ? uvs_ : nullptr);
@@ -276,6 +268,7 @@ class Fuzz {
   RenderMaterial material_;
   LightRecord light_;
   Vec3f points_[24], others_[24];
+  Ring ring_;
   Vec2f uvs_[24];
   Vec3d doubles_[24];
   uint8_t bytes_[24];

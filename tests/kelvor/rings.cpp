@@ -1,8 +1,6 @@
 // Surfaces between rings of points.
 #include <gtest/gtest.h>
 
-#include <cmath>
-
 #include "tests/kelvor/painter.h"
 
 namespace {
@@ -12,16 +10,10 @@ struct RingPainter : Painter {
     kelvor->blendOn();
     setColor(0, 0, 0, 0.5f);
   }
-  // A ring of n segments in a set of `total` vertices; the last vertex ends where the first began, nearly.
+  // A ring of n segments in a set of `total` vertices.
   void ring(size_t total, size_t start, int n, float radius) {
-    const float t = 6.2831853f / float(n);
-    kelvor->setMesh({.total = total,
-                     .start = start,
-                     .count = size_t(n) + 1,
-                     .centre = {32, 32, -0.5f},
-                     .first = {radius, 0, 0},
-                     .second = {radius * std::cos(t), radius * std::sin(t), 0},
-                     .k = 2 * std::cos(t)});
+    kelvor->setMesh(
+        {.total = total, .start = start, .ring = {{32, 32, -0.5f}, {radius, 0, 0}, {0, radius, 0}, size_t(n)}});
   }
   // All pixels of a convex shape are painted once.
   void expectWhole(size_t least) const {
@@ -56,7 +48,7 @@ TEST(Rings, RowsOfDifferentLengthsJoin) {
 TEST(Rings, AConeEndsInAPoint) {
   RingPainter p;
   p.ring(26, 0, 12, 30);
-  p.kelvor->offsetVertexRange(13, 13, 1, {32, 32, -0.5f}, {}, {}, 0, 0);
+  p.kelvor->offsetVertexRange(13, 13, {{32, 32, -0.5f}, {}, {}}, 0);
   p.kelvor->drawQuadStrip();
   p.expectWhole(2500);
 }

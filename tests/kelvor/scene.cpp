@@ -4,8 +4,8 @@
 #include <cmath>
 #include <filesystem>
 
-#include "kelvor/raster/convert.h"
 #include "draw/tess_lists.h"
+#include "kelvor/raster/convert.h"
 #include "tests/kelvor/painter.h"
 
 namespace {
@@ -35,26 +35,13 @@ struct Scene : Painter {
 
   // A cone with its cap, standing on the point.
   void cone(const Vec3f& foot, float radius, float tall, float up) {
-    constexpr int n = 25;
-    const float t = 6.2831853f / (n - 1), k = 2 * std::cos(t), slope = radius / tall;
-    const Vec3f first{radius, 0, 0}, second{radius * std::cos(t), 0, radius * std::sin(t)};
-    const Vec3f rise{0, slope * up, 0}, n0{1, 0, 0}, n1{std::cos(t), 0, std::sin(t)};
-    kelvor->setMesh({.total = 2 * n,
-                     .start = 0,
-                     .count = n,
-                     .centre = foot,
-                     .first = first,
-                     .second = second,
-                     .k = k,
-                     .normalCentre = &rise,
-                     .firstNormal = &n0,
-                     .secondNormal = &n1,
-                     .rawNormals = false,
-                     .v = 0,
-                     .uStep = 0});
-    kelvor->offsetVertexRange(n, n, 1, foot + Vec3f{0, tall * up, 0}, {}, {}, k, 0);
+    constexpr size_t n = 24;
+    const Vec3f a{radius, 0, 0}, b{0, 0, radius};
+    const Ring normals{{0, radius / tall * up, 0}, {1, 0, 0}, {0, 0, 1}, n};
+    kelvor->setMesh({.total = 2 * n + 2, .start = 0, .ring = {foot, a, b, n}, .normals = &normals});
+    kelvor->offsetVertexRange(n + 1, n + 1, {foot + Vec3f{0, tall * up, 0}, {}, {}}, 0);
     kelvor->drawQuadStrip();
-    kelvor->drawPolygonFan(0, n, foot, first, second);
+    kelvor->drawPolygonFan(0, n + 1, foot, a, b);
   }
   // A textured square of two triangles with its edges.
   void sheet(const Vec3f& corner, const Vec3f& a, const Vec3f& b) {

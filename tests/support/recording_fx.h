@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "draw/rdfx.h"
+#include "draw/tess_lists.h"
 
 class RecordingFx : public RDFX {
  public:
@@ -79,7 +80,8 @@ class RecordingFx : public RDFX {
   }
   void faces(const FaceSet& set) override {  // kind
     Call& call = add("faces", int32_t(set.kind));
-    keep(call, {set.vertexCount, set.positions});
+    keep(call,
+         set.positions ? PointArray(set.vertexCount, set.positions) : PointArray(set.vertexCount, set.positions2d));
     keep(call, set.vertexCount, set.normals, set.colours);
     if (!set.normals && set.constantNormal) call.normals = {*set.constantNormal};
     call.indices.assign(set.indices, set.indices + set.indexCount);
@@ -96,13 +98,31 @@ class RecordingFx : public RDFX {
     keep(call, {count, mesh.positions});
     keep(call, count, mesh.normals, mesh.colours);
   }
-  void ellipse(const EllipseSet& set) override {  // segments, k, closed; centre, first and second as points
-    keep(add("ellipse", set.segments, set.k, set.closed), set);
+  void ellipse(const EllipseSet& set) override {  // segments, closed; centre and axes as points
+    Call& call = add("ellipse", set.ring.segments, set.closed);
+    keep(call, set.ring);
   }
   void filledEllipse(const EllipseSet& set) override {
-    Call& call = add("filledEllipse", set.segments, set.k);
-    keep(call, set);
+    Call& call = add("filledEllipse", set.ring.segments);
+    keep(call, set.ring);
     if (set.normal) call.normals = {*set.normal};
+  }
+  void curves(const CurveBatch& batch) override { keep(add("curves"), batch); }  // steps of each segment
+  void filledCurves(const CurveBatch& batch) override { keep(add("filledCurves"), batch); }
+  void cone(const ConeSet& set) override {  // edges, both caps, segments of both rings; rings as points
+    Call& call = add("cone", set.edges, set.caps[0], set.caps[1], set.rings[0].segments, set.rings[1].segments);
+    for (const Ring& ring : set.rings) keep(call, ring);
+  }
+  void ringStack(const RingStack& stack) override {  // edges, both caps, closed, segments of each ring
+    Call& call = add("ringStack", stack.edges, stack.caps[0], stack.caps[1], stack.closed);
+    for (const Ring& ring : stack.rings) {
+      call.values.push_back(double(ring.segments));
+      keep(call, ring);
+    }
+  }
+  void surface(const TessLists& lists) override {  // segments, triangles, quads; their corners as points
+    Call& call = add("surface", lists.segmentCount, lists.triangleCount, lists.quadCount);
+    forEachVertex(lists, [&](const TessVertex& v) { call.points.push_back(to<double>(v.position)); });
   }
 
  private:
@@ -119,7 +139,11 @@ class RecordingFx : public RDFX {
     if (normals) call.normals.assign(normals, normals + count);
     if (colours) call.colours.assign(colours, colours + count);
   }
-  static void keep(Call& call, const EllipseSet& set) {
-    call.points = {to<double>(set.centre), to<double>(set.first), to<double>(set.second)};
+  static void keep(Call& call, const Ring& ring) {
+    for (const Vec3f& p : {ring.centre, ring.a, ring.b}) call.points.push_back(to<double>(p));
+  }
+  static void keep(Call& call, const CurveBatch& batch) {
+    for (const CurveSegment& segment : batch.segments) call.values.push_back(segment.steps);
+    keep(call, batch.points);
   }
 };
