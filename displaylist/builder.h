@@ -3,12 +3,32 @@
 #pragma once
 
 #include <cstddef>
+#include <cstdint>
+#include <memory>
 #include <type_traits>
 #include <utility>
 
 #include "base/vec.h"
 #include "displaylist/cache.h"
 #include "displaylist/element.h"
+
+class RegionTessellator;
+struct OpenSurface;
+struct SweepState;
+
+// What a host has begun in an element and not ended yet. Adders give it their pieces in place of the element.
+struct OpenConstruct {
+  enum class Mode : uint8_t { None, String, Shape };
+  enum class Sweep : uint8_t { None, Extrude, Project, Revolve };
+
+  uint8_t depth = 0;  // 1: a string, a shape or a sweep; 2: a string or a shape that is a loop of the sweep's profile
+  Mode mode = Mode::None, lastMode = Mode::None;
+  Sweep sweep = Sweep::None;
+  int16_t fill = 0;          // of the shape
+  int32_t surfaceStage = 0;  // of a B-spline surface: while it is not 0, nothing else is added
+
+  bool inProjectSweep() const { return depth == 1 && sweep == Sweep::Project; }
+};
 
 struct OpenElementState {
   Vec3d origin;           // fixed by the first point added
@@ -20,6 +40,11 @@ struct OpenElementState {
   Cache* cache = nullptr;
   ElementRecord* head = nullptr;
   const RDGeom* reopened = nullptr;  // the newest geometry that the head had when a closed element was expanded
+
+  OpenConstruct construct;
+  std::shared_ptr<RegionTessellator> tessellator;  // has the pieces of the construct
+  std::shared_ptr<OpenSurface> openSurface;
+  std::shared_ptr<SweepState> openSweep;
 
   // The first geometry of an element fixes its origin; call it before the points are converted.
   void setOriginOnce(Vec3d p) {
@@ -75,6 +100,13 @@ struct OpenElementState {
 // The builder of an element to which geometry can be added now: null when it is closed or no longer lives.
 inline OpenElementState* builderOf(ElementRecord* element) {
   return cacheOfElement(element) ? element->builder : nullptr;
+}
+
+// Where an adder puts what it is given now.
+enum class AddTo : uint8_t { Nothing, Element, Contours };
+inline AddTo addTo(const OpenElementState* builder) {
+  if (!builder || builder->construct.surfaceStage) return AddTo::Nothing;
+  return builder->construct.depth ? AddTo::Contours : AddTo::Element;
 }
 
 // The exports of the same names.

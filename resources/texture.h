@@ -10,6 +10,7 @@
 
 #include "base/handles.h"
 
+struct AlphaOutline;
 struct RDDrawContext;
 
 // TextureRecord::kind.
@@ -61,7 +62,8 @@ struct TextureRecord {
   float alphaThreshold = 0.01f;
   std::optional<ColorBlock> colorBlock;  // of geometry textures
   std::string name;
-  uint8_t* levels[maxLevels] = {};  // rows follow each other without gaps
+  uint8_t* levels[maxLevels] = {};        // rows follow each other without gaps
+  std::shared_ptr<AlphaOutline> outline;  // of what is opaque; null until a draw asks for it
 
   TextureRecord() = default;
   TextureRecord(const TextureRecord&) = delete;
