@@ -4,7 +4,7 @@
 #include <cmath>
 #include <utility>
 
-void Triangulator::point(float x, float y, uint32_t index) {
+void Triangulator::point(double x, double y, uint32_t index) {
   const Vec2d at{x, y};
   if (vertices_.size() > (ringEnds_.empty() ? 0 : ringEnds_.back())) {
     const Vec2d step = at - vertices_.back().at;

@@ -14,7 +14,7 @@ class Triangulator {
   explicit Triangulator(float tolerance2) : tolerance2_(tolerance2) {}
 
   // Adds a point to the ring; the index names it in the result.
-  void point(float x, float y, uint32_t index);
+  void point(double x, double y, uint32_t index);
   // Rings may touch, but not cross. What an odd number of them encloses is inside.
   void closeRing();
   // Appends three indices a triangle, counter-clockwise, and returns the number of triangles: 0 when rings cross or

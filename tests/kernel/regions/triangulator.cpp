@@ -90,7 +90,7 @@ TEST(Triangulator, CoversRandomOutlines) {
     double expected = 0;
     const bool coarse = seed % 3 == 0;  // many corners in one column
     const auto star = [&](Vec2f at, double least, double most, int sign) {
-      const size_t n = 3 + random() % 60;
+      const size_t n = (sign > 0 ? 8 : 3) + random() % 60;
       std::uniform_real_distribution<double> radius(least, most);
       Ring ring;
       for (size_t i = 0; i < n; ++i) {

@@ -1,0 +1,111 @@
+#include <gtest/gtest.h>
+
+#include "tests/kernel/regions/outlines.h"
+#include "tests/support/seeds.h"
+
+namespace {
+
+void add(RegionTessellator& contours, const std::vector<Vec2f>& points, bool closed = true) {
+  contours.pendingFlags = ContourRecord::NewLoop;
+  const PointArray array(points.size(), points.data());
+  closed ? contours.addClosedContour(array) : contours.addPolylineContours(1, array);
+}
+
+TEST(Region, IsWhatAnOddNumberOfLinesEncloses) {
+  forEachSeed(150, [](uint32_t seed) {
+    std::mt19937 random(seed);
+    RegionTessellator contours;
+    contours.reset();
+    const PlaneBasis flat;
+    contours.setPlane(flat);
+    // Few places, so that corners and edges coincide; or many.
+    const int places = seed % 2 ? 5 : 10000;
+    const auto place = [&] { return float(random() % uint32_t(places)) * (1000.0f / float(places)); };
+    for (size_t loops = 1 + random() % 4; loops--;) {
+      std::vector<Vec2f> points(3 + random() % 12);
+      for (Vec2f& p : points) p = {place(), place()};
+      add(contours, points);
+    }
+    const BuiltRegion region = buildRegion(contours);
+    std::uniform_real_distribution<double> anywhere(-1, 1001);
+    for (int i = 0; i < 400; ++i) {
+      const Vec2d p{anywhere(random), anywhere(random)};
+      const Around expected = around(contours, p);
+      if (expected.nearest < 0.01) continue;  // the tolerance decides
+      ASSERT_EQ(coverage(region, p), expected.odd) << p.x << ", " << p.y;
+    }
+  });
+}
+
+double area(const BuiltRegion& region) {
+  double sum = 0;
+  for (size_t i = 0; i < region.triangles.size(); i += 3) {
+    const Vec3f a = region.points[region.triangles[i]], b = region.points[region.triangles[i + 1]],
+                c = region.points[region.triangles[i + 2]];
+    sum += cross(Vec2d{b.x - a.x, b.y - a.y}, Vec2d{c.x - a.x, c.y - a.y}) / 2;
+  }
+  return sum;
+}
+
+TEST(Region, OutlinesThatCrossOrNest) {
+  using Square = std::array<float, 3>;  // the lower left corner and the size; below 0 clockwise
+  const auto square = [](Square s) -> std::vector<Vec2f> {
+    const float x = s[0], y = s[1], a = std::abs(s[2]);
+    if (s[2] < 0) return {{x, y}, {x, y + a}, {x + a, y + a}, {x + a, y}};
+    return {{x, y}, {x + a, y}, {x + a, y + a}, {x, y + a}};
+  };
+  struct Case {
+    const char* what;
+    std::vector<Square> squares;
+    double odd, united;
+    size_t regions, holes, leftovers;  // united
+  };
+  const Case cases[] = {
+      {"one", {{0, 0, 9}}, 81, 81, 1, 0, 0},
+      {"one inside the other", {{0, 0, 9}, {2, 2, 3}}, 72, 72, 1, 1, 0},
+      {"the same, the other way round", {{0, 0, -9}, {2, 2, -3}}, 72, 72, 1, 1, 0},
+      {"an island in the hole", {{4, 4, 1}, {0, 0, 9}, {2, 2, -5}}, 57, 57, 2, 1, 0},
+      {"crossing", {{0, 0, 4}, {2, 2, 4}}, 24, 28, 1, 0, 0},
+      {"crossing against each other", {{0, 0, 4}, {2, 2, -4}}, 24, 24, 2, 0, 0},
+      {"a crossing pair in a hole", {{0, 0, 20}, {1, 1, 15}, {3, 3, 4}, {5, 5, 4}}, 199, 203, 2, 1, 0},
+      {"a hole in a crossing pair", {{0, 0, 9}, {8, 0, 9}, {2, 2, 3}}, 135, 144, 1, 1, 0},
+      {"side by side", {{0, 0, 4}, {4, 0, 4}}, 32, 32, 1, 0, 1},
+      {"the same twice", {{0, 0, 4}, {0, 0, 4}}, 0, 16, 1, 0, 0},
+      {"the same, forth and back", {{0, 0, 4}, {0, 0, -4}}, 0, 0, 0, 0, 1},
+  };
+  for (const Case& c : cases)
+    for (const bool unite : {false, true}) {
+      RegionTessellator contours;
+      for (const Square& s : c.squares) add(contours, square(s));
+      const BuiltRegion region = buildRegion(contours, {.unite = unite});
+      EXPECT_NEAR(std::abs(area(region)), unite ? c.united : c.odd, 1e-4) << c.what;
+      if (!unite) continue;
+      const auto loops = [&](uint32_t bit) {
+        return size_t(std::ranges::count_if(region.pieces, [bit](const CurvePiece& p) { return p.word & bit; }));
+      };
+      EXPECT_EQ(loops(CurvePiece::NewRegion), c.regions) << c.what;
+      EXPECT_EQ(loops(CurvePiece::FurtherLoop), c.holes) << c.what;
+      EXPECT_EQ(region.leftovers.size(), c.leftovers) << c.what;
+    }
+}
+
+TEST(Region, GapsAreClosedAndTheRestIsLeft) {
+  RegionTessellator contours;
+  add(contours, {{0, 0}, {9, 0}, {9, 9}, {0, 9}}, false);
+  add(contours, {{9, 4}, {12, 4}, {14, 6}}, false);  // goes on outside
+  const BuiltRegion region = buildRegion(contours);
+  EXPECT_NEAR(area(region), 81 + 3, 1e-4);
+  ASSERT_EQ(region.pieces.size(), 2u);
+  EXPECT_EQ(region.pieces[0].count(), 6u) << "its corners, the one that touches it, and the first again";
+  EXPECT_TRUE(region.leftovers.empty());
+
+  RegionTessellator line;
+  add(line, {{0, 0}, {9, 0}, {9, 9}}, false);
+  add(line, {{20, 0}, {29, 5}}, false);
+  const BuiltRegion triangle = buildRegion(line);
+  EXPECT_NEAR(area(triangle), 40.5, 1e-4);
+  ASSERT_EQ(triangle.leftovers.size(), 1u);
+  EXPECT_EQ(triangle.leftovers[0].points.size(), 2u);
+}
+
+}  // namespace
