@@ -133,7 +133,7 @@ void addBSpline(RDElement* element, int32_t order, int32_t closure, int32_t pole
   OpenElementState* builder = builderOf(element);
   const size_t n = size_t(std::max(poleCount, 0));
   const bool interpolates = order == -4;
-  if (!builder || n < 2 || (!interpolates && (order < 2 || size_t(order) > maxBezierDegree + 1))) return;
+  if (!builder || n < 2 || (!interpolates && (order < 2 || size_t(order) > maxSplineDegree + 1))) return;
   const size_t degree = interpolates ? 3 : size_t(order) - 1;
   if (interpolates ? n < 6 : n < (closure ? std::max(degree, size_t(2)) : degree + 1)) return;
   if (!poles.areSound(n) || !startAt(*builder, poles.first())) return;
@@ -175,7 +175,7 @@ void addBSpline(RDElement* element, int32_t order, int32_t closure, int32_t pole
 template <class In>
 void addBezier(RDElement* element, int32_t order, int32_t poleArgument, const Poles<In>& poles) {
   OpenElementState* builder = builderOf(element);
-  if (!builder || order < 2 || size_t(order) > maxBezierDegree + 1 || poleArgument < order - 1) return;
+  if (!builder || order < 2 || size_t(order) > maxSplineDegree + 1 || poleArgument < order - 1) return;
   const size_t degree = size_t(order) - 1, n = size_t(poleArgument) / degree * degree + 1;
   if (!poles.areSound(n) || !startAt(*builder, poles.first())) return;
   Spline& spline = addSpline<In>(*builder, n, degree, [&](auto* out) { poles.toLocal(*builder, n, out); });
