@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "displaylist/display_list.h"
+#include "kernel/regions/region_tessellator.h"
 #include "resources/symbology.h"
 
 namespace {
@@ -94,21 +95,34 @@ void OpenElementState::setOrigin(Vec3d p) {
   placementOffset -= origin;
 }
 
+RegionTessellator& OpenElementState::resetCollectors() {
+  if (!tessellator) tessellator = std::make_shared<RegionTessellator>();
+  tessellator->reset();
+  return *tessellator;
+}
+
+void OpenElementState::dropConstruct() {
+  construct = {};
+  openSurface = nullptr;
+  openSweep = nullptr;
+}
+
 int32_t endElement(ElementRecord* head) {
   Cache* cache = cacheOfElement(head);
-  if (!cache || !head->builder) return 0;
-  const OpenElementState builder = *head->builder;
+  if (!cache || !head->builder || head->builder->construct.isOpen()) return 0;
+  const bool hasGeometry = head->builder->originSet;
+  const RDGeom* const reopened = head->builder->reopened;
   for (ElementRecord& record : records(head)) {
-    record.origin = builder.origin;
+    record.origin = head->builder->origin;
     record.flags &= ~ElementFlag::Open;
     ++record.changes;
   }
   cache->closeBuilder(head);
-  if (!builder.originSet) {
+  if (!hasGeometry) {
     cache->deleteElement(head);
     return 0;
   }
-  orderRecords(head, builder.reopened);
+  orderRecords(head, reopened);
   changeGroupsOf(head);
   return 1;
 }
@@ -131,7 +145,8 @@ void expandElement(ElementRecord* head, const double* transform) {
 }
 
 void setElementSymbology(ElementRecord* head, SymbologyKey key, const MatSymb* symbology, bool own) {
-  if (!builderOf(head)) return;
+  const OpenElementState* builder = builderOf(head);
+  if (!builder || builder->construct.isOpen()) return;
   if (head->symbologyKey != key) {
     ElementRecord* earlier = head->next;
     while (earlier && earlier->symbologyKey != key) earlier = earlier->next;
@@ -158,13 +173,23 @@ void setElementWireMode(ElementRecord* head, bool noHiddenEdges, bool noVisibleE
   for (ElementRecord& record : records(head)) record.flags = (record.flags & ~mask) | bits;
 }
 
-void deleteElement(ElementRecord* head) {
+namespace {
+
+// What is begun in it is lost.
+void closeForDeletion(ElementRecord* head) {
+  if (OpenElementState* builder = builderOf(head)) builder->dropConstruct();
   endElement(head);  // which deletes an empty element
+}
+
+}  // namespace
+
+void deleteElement(ElementRecord* head) {
+  closeForDeletion(head);
   if (Cache* cache = cacheOfElement(head)) cache->deleteElement(head);
 }
 
 void deleteSubElement(ElementRecord* head, SymbologyKey key) {
-  endElement(head);
+  closeForDeletion(head);
   Cache* cache = cacheOfElement(head);
   if (!cache || cache->isTransientTarget || head->flags & (ElementFlag::SubElement | ElementFlag::DeletePending))
     return;

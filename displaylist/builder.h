@@ -27,6 +27,7 @@ struct OpenConstruct {
   int16_t fill = 0;          // of the shape
   int32_t surfaceStage = 0;  // of a B-spline surface: while it is not 0, nothing else is added
 
+  bool isOpen() const { return depth || surfaceStage; }
   bool inProjectSweep() const { return depth == 1 && sweep == Sweep::Project; }
 };
 
@@ -42,7 +43,7 @@ struct OpenElementState {
   const RDGeom* reopened = nullptr;  // the newest geometry that the head had when a closed element was expanded
 
   OpenConstruct construct;
-  std::shared_ptr<RegionTessellator> tessellator;  // has the pieces of the construct
+  std::shared_ptr<RegionTessellator> tessellator;  // has the pieces of the construct, and is kept for later elements
   std::shared_ptr<OpenSurface> openSurface;
   std::shared_ptr<SweepState> openSweep;
 
@@ -91,6 +92,10 @@ struct OpenElementState {
   // Null takes the placement away.
   void setPlacement(const double* transform);
   void setOrigin(Vec3d p);
+
+  // An empty tessellator for what is begun now.
+  RegionTessellator& resetCollectors();
+  void dropConstruct();
 
  private:
   static void store(Vec3f p, Vec3f& out) { out = p; }

@@ -179,7 +179,9 @@ void RDCache::openBuilder(ElementRecord* head, double depth, const double* trans
   if (idleBuilders_.empty()) idleBuilders_.push_back(builders_.emplace_back(new OpenElementState).get());
   OpenElementState* builder = idleBuilders_.back();
   idleBuilders_.pop_back();
+  auto tessellator = std::move(builder->tessellator);
   *builder = {};
+  builder->tessellator = std::move(tessellator);
   builder->cache = this;
   builder->head = head;
   builder->depth = depth;

@@ -74,7 +74,8 @@ RDElement* rd_beginElement2d(RDCache* cache, uint32_t id, const double* transfor
 int32_t rd_endElement(RDElement* element) { return endElement(element); }
 void rd_expandElement(RDElement* element, const double* transform) { expandElement(element, transform); }
 void rd_setPlacementTransform(RDElement* element, const double* transform) {
-  if (OpenElementState* builder = builderOf(element)) builder->setPlacement(transform);
+  OpenElementState* builder = builderOf(element);
+  if (builder && !builder->construct.isOpen()) builder->setPlacement(transform);
 }
 
 void rd_setElemMatSymb(RDElement* element, const RDMatSymb* symbology) {

@@ -6,11 +6,15 @@
 #include <vector>
 
 #include "displaylist/builder.h"
+#include "geometry/curves/collect.h"
 #include "geometry/curves/conic_arc.h"
 #include "geometry/curves/curve_elements.h"
+#include "geometry/shapes/complex_shape.h"
+#include "geometry/shapes/ellipse.h"
 #include "kernel/splines/bezier.h"
 #include "kernel/splines/bspline.h"
 #include "rendara/curves.h"
+#include "rendara/shapes.h"
 
 namespace {
 
@@ -34,19 +38,33 @@ bool startAt(OpenElementState& builder, const In& first) {
   return true;
 }
 
+// A break in what is collected: a string ends and another one begins, else the next piece begins a loop.
+void interrupt(RDElement* element) {
+  const OpenConstruct& construct = element->builder->construct;
+  if (construct.depth != 1 || construct.mode != OpenConstruct::Mode::String) return rd_addDisconnect(element);
+  rd_endComplex(element);
+  rd_beginComplexString(element);
+}
+
 template <class In>
 void addLineStrip(RDElement* element, int32_t count, const In* points) {
   OpenElementState* builder = builderOf(element);
-  if (!builder || !points || count < 1) return;
+  const AddTo to = addTo(builder);
+  if (to == AddTo::Nothing || !points || count < 1) return;
   const In* const end = points + count;
   for (const In* first = points; first < end;) {
     const In* last = std::find_if(first, end, [](const In& p) { return p.x == DBL_MAX; });
     if (const size_t n = size_t(last - first); n >= 2) {
       if (!startAt(*builder, *first)) return;
-      Wire& wire = *builder->add<Wire>();
-      wire.count = uint32_t(n);
-      wire.points = storePoints(*builder, n, first);
+      if (to == AddTo::Contours) {
+        collect(*builder, 1, localPoints(*builder, n, first));
+      } else {
+        Wire& wire = *builder->add<Wire>();
+        wire.count = uint32_t(n);
+        wire.points = storePoints(*builder, n, first);
+      }
     }
+    if (to == AddTo::Contours && last < end) interrupt(element);
     first = last + 1;
   }
 }
@@ -54,25 +72,64 @@ void addLineStrip(RDElement* element, int32_t count, const In* points) {
 template <class In>
 void addPoints(RDElement* element, int32_t count, const In* points, const uint8_t* colors) {
   OpenElementState* builder = builderOf(element);
-  if (!builder || count < 0 || (count > 0 && (!points || !startAt(*builder, *points)))) return;
+  if (addTo(builder) != AddTo::Element || count < 0) return;
+  if (count > 0 && (!points || !startAt(*builder, *points))) return;
   Points& set = *builder->add<Points>();
   set.count = uint32_t(count);
   set.points = storePoints(*builder, set.count, points);
   set.colors = copied(builder->cache->geometryPool, colors, 3 * size_t(set.count));
 }
 
+// The element's kind of points from those of an arc.
+template <class Point>
+std::array<Point, 10> pointsOf(const ConicArc& arc) {
+  std::array<Point, 10> points;
+  for (size_t i = 0; i < arc.pointCount; ++i) {
+    points[i].x = arc.points[i].x, points[i].y = arc.points[i].y;
+    if constexpr (std::is_same_v<Point, Vec3d>) points[i].z = arc.points[i].z;
+  }
+  return points;
+}
+
+// An arc that goes on where the last one ended becomes part of it.
+template <class Point>
+void collectArc(OpenElementState& builder, ConicArc arc) {
+  RegionTessellator& contours = *builder.tessellator;
+  if (contours.continuesArc(arc)) {
+    ArcRecord all = contours.lastArc();
+    all.sweep += arc.sweep;
+    arc = *makeConicArc(all);
+    contours.extendArc(arc.sweep);
+  }
+  std::array<float, 9> weights;
+  std::ranges::copy(arc.weights, weights.begin());
+  collect(builder, 2, localPoints(builder, arc.pointCount, pointsOf<Point>(arc).data()), weights.data());
+}
+
+// The area between an arc and its chord.
+template <class Point>
+void addFilledArc(OpenElementState& builder, const ConicArc& arc, std::array<Point, 10> points) {
+  GenericPool& pool = builder.cache->geometryPool;
+  const Vec3f axisA = builder.toLocalVector(arc.axisA), axisB = builder.toLocalVector(arc.axisB);
+  const ArcRegion area(builder.toLocal(arc.centre), axisA, axisB, {}, arc.pointCount, float(arc.weights[1]),
+                       arc.sweep < 0, true);
+  Region& region = builder.add<ComplexShape>()->region;
+  region = copied(pool, area);
+  region.fill = 1;
+  points[arc.pointCount] = points[0];
+  region.points = storePoints(builder, region.count, points.data());
+}
+
 template <class Point>
 void addArc(RDElement* element, const std::optional<ConicArc>& arc, int32_t fill) {
   OpenElementState* builder = builderOf(element);
-  if (!builder || !arc) return;
-  std::array<Point, 9> points;
-  for (size_t i = 0; i < arc->pointCount; ++i) {
-    points[i].x = arc->points[i].x, points[i].y = arc->points[i].y;
-    if constexpr (std::is_same_v<Point, Vec3d>) points[i].z = arc->points[i].z;
-  }
+  const AddTo to = addTo(builder);
+  if (to == AddTo::Nothing || !arc) return;
+  const std::array<Point, 10> points = pointsOf<Point>(*arc);
   if (!startAt(*builder, points[0])) return;
+  if (to == AddTo::Contours) return collectArc<Point>(*builder, *arc);
   const auto set = [&](auto& geometry) -> auto& {
-    geometry.center = builder->toLocal(arc->center);
+    geometry.center = builder->toLocal(arc->centre);
     geometry.axisA = builder->toLocalVector(arc->axisA), geometry.axisB = builder->toLocalVector(arc->axisB);
     geometry.oddWeight = float(arc->weights[1]);
     geometry.pointCount = uint16_t(arc->pointCount);
@@ -81,6 +138,8 @@ void addArc(RDElement* element, const std::optional<ConicArc>& arc, int32_t fill
   };
   if (arc->whole) {
     set(*builder->add<FullEllipse>()).filled = int16_t(fill);
+  } else if (fill) {
+    addFilledArc(*builder, *arc, points);
   } else {
     ArcEllipse& geometry = set(*builder->add<ArcEllipse>());
     geometry.startAngle = float(arc->start), geometry.sweepAngle = float(arc->sweep);
@@ -107,6 +166,9 @@ struct Poles {
            (!weights || std::all_of(weights, weights + n,
                                     [&](double w) { return std::isfinite(float(w)) && !(homogeneous && w == 0); }));
   }
+  std::vector<float> floatWeights(size_t n) const {
+    return weights ? std::vector<float>(weights, weights + n) : std::vector<float>();
+  }
   In first() const { return homogeneous ? points[0] * (1 / weights[0]) : points[0]; }
   template <class Out>
   void toLocal(const OpenElementState& builder, size_t n, Out* out) const {
@@ -117,14 +179,19 @@ struct Poles {
   }
 };
 
-// Makes a spline of n poles in the element's own kind of array, which `write` fills.
+// Adds a chain of n poles, which `write` gives in the element's own kind of array, or in that of contours.
 template <class In, class Write>
-Spline& addSpline(OpenElementState& builder, size_t n, size_t degree, Write write) {
+void addChain(OpenElementState& builder, size_t n, size_t degree, const std::vector<float>& weights, Write write) {
+  if (addTo(&builder) == AddTo::Contours) {
+    std::vector<Vec3f> points(n);
+    write(points.data());
+    return collect(builder, degree, std::move(points), weights.empty() ? nullptr : weights.data());
+  }
   Spline& spline = *builder.add<Spline>();
   spline.poleCount = uint32_t(n);
   spline.segmentCount = uint32_t((n - 1) / degree);
   spline.points = storePoints<In>(builder, n, write);
-  return spline;
+  if (!weights.empty()) spline.weights = copied(builder.cache->geometryPool, weights.data(), n);
 }
 
 template <class In>
@@ -133,41 +200,37 @@ void addBSpline(RDElement* element, int32_t order, int32_t closure, int32_t pole
   OpenElementState* builder = builderOf(element);
   const size_t n = size_t(std::max(poleCount, 0));
   const bool interpolates = order == -4;
-  if (!builder || n < 2 || (!interpolates && (order < 2 || size_t(order) > maxSplineDegree + 1))) return;
+  if (addTo(builder) == AddTo::Nothing || n < 2) return;
+  if (!interpolates && (order < 2 || size_t(order) > maxBezierDegree + 1)) return;
   const size_t degree = interpolates ? 3 : size_t(order) - 1;
   if (interpolates ? n < 6 : n < (closure ? std::max(degree, size_t(2)) : degree + 1)) return;
   if (!poles.areSound(n) || !startAt(*builder, poles.first())) return;
 
   if (order == 2) {
     const size_t closing = closure > 1;
-    addSpline<In>(*builder, n + closing, 1, [&](auto* out) {
+    addChain<In>(*builder, n + closing, 1, {}, [&](auto* out) {
       poles.toLocal(*builder, n, out);
       if (closing) out[n] = out[0];
     });
   } else if (interpolates) {
-    addSpline<In>(*builder, interpolatingBezierSize(n), 3, [&](auto* out) {
+    addChain<In>(*builder, interpolatingBezierSize(n), 3, {}, [&](auto* out) {
       if constexpr (requires { buildInterpolatingBezier(*builder, n, poles.points, out); })
         buildInterpolatingBezier(*builder, n, poles.points, out);
     });
   } else {
     std::vector<Vec3f> local(n);
     poles.toLocal(*builder, n, local.data());
-    std::vector<float> weights;
-    if (poles.weights) weights.assign(poles.weights, poles.weights + n);
     const std::span<const double> given =
         knots && knotCount > 0 ? std::span(knots, size_t(knotCount)) : std::span<const double>();
-    const BezierChain chain = toBezier(degree, closure, std::move(local), std::move(weights), given);
+    const BezierChain chain = toBezier(degree, closure, std::move(local), poles.floatWeights(n), given);
     if (chain.points.size() <= degree) return;
-    Spline& spline = addSpline<In>(*builder, chain.points.size(), degree, [&](auto* out) {
+    addChain<In>(*builder, chain.points.size(), degree, chain.weights, [&](auto* out) {
       for (const Vec3f p : chain.points) {
         out->x = p.x, out->y = p.y;
         if constexpr (requires { out->z; }) out->z = p.z;
         ++out;
       }
     });
-    if (chain.weights.empty()) return;
-    spline.weights = builder->cache->geometryPool.array<float>(chain.weights.size());
-    std::ranges::copy(chain.weights, spline.weights);
   }
 }
 
@@ -175,13 +238,11 @@ void addBSpline(RDElement* element, int32_t order, int32_t closure, int32_t pole
 template <class In>
 void addBezier(RDElement* element, int32_t order, int32_t poleArgument, const Poles<In>& poles) {
   OpenElementState* builder = builderOf(element);
-  if (!builder || order < 2 || size_t(order) > maxSplineDegree + 1 || poleArgument < order - 1) return;
+  if (addTo(builder) == AddTo::Nothing) return;
+  if (order < 2 || size_t(order) > maxBezierDegree + 1 || poleArgument < order - 1) return;
   const size_t degree = size_t(order) - 1, n = size_t(poleArgument) / degree * degree + 1;
   if (!poles.areSound(n) || !startAt(*builder, poles.first())) return;
-  Spline& spline = addSpline<In>(*builder, n, degree, [&](auto* out) { poles.toLocal(*builder, n, out); });
-  if (!poles.weights) return;
-  spline.weights = builder->cache->geometryPool.array<float>(n);
-  std::copy_n(poles.weights, n, spline.weights);
+  addChain<In>(*builder, n, degree, poles.floatWeights(n), [&](auto* out) { poles.toLocal(*builder, n, out); });
 }
 
 }  // namespace

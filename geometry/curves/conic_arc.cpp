@@ -12,23 +12,26 @@ namespace {
 
 constexpr double fullTurn = 2 * std::numbers::pi;
 
-std::optional<ConicArc> complete(Vec3d center, Vec3d axisA, Vec3d axisB, const double* start, const double* sweep) {
-  ConicArc arc{center, axisA, axisB};
+std::optional<ConicArc> complete(const ArcRecord& given, const double* start, const double* sweep) {
+  ConicArc arc{given, {}, {}};
+  arc.axisA = given.xAxis * given.xRadius, arc.axisB = given.yAxis * given.yRadius;
   arc.start = start ? *start : 0;
   arc.whole = !sweep;
   arc.sweep = sweep ? std::clamp(*sweep, -fullTurn, fullTurn) : fullTurn;
-  if (!isFinite(to<float>(center)) || !isFinite(to<float>(axisA)) || !isFinite(to<float>(axisB)) ||
+  if (!isFinite(to<float>(arc.centre)) || !isFinite(to<float>(arc.axisA)) || !isFinite(to<float>(arc.axisB)) ||
       !std::isfinite(arc.start) || !std::isfinite(arc.sweep))
     return {};
   const size_t pieces = std::min(1 + size_t(std::abs(arc.sweep) * 3 / fullTurn), size_t(4));
   arc.pointCount = 2 * pieces + 1;
-  computeArcControlPoints(center, axisA, axisB, arc.start, arc.sweep, arc.pointCount, arc.points.data(),
+  computeArcControlPoints(arc.centre, arc.axisA, arc.axisB, arc.start, arc.sweep, arc.pointCount, arc.points.data(),
                           arc.weights.data());
   if (std::abs(arc.sweep) == fullTurn) arc.points[arc.pointCount - 1] = arc.points[0];  // to the last bit
   return arc;
 }
 
 }  // namespace
+
+std::optional<ConicArc> makeConicArc(const ArcRecord& arc) { return complete(arc, &arc.start, &arc.sweep); }
 
 std::optional<ConicArc> makeConicArc(const double* center, const double* quaternion, const double* xDir,
                                      const double* yDir, double rx, double ry, const double* start,
@@ -39,14 +42,14 @@ std::optional<ConicArc> makeConicArc(const double* center, const double* quatern
     axes = quaternionToAxes(quaternion);
   else
     axes[0] = {xDir[0], xDir[1], xDir[2]}, axes[1] = {yDir[0], yDir[1], yDir[2]};
-  return complete({center[0], center[1], center[2]}, axes[0] * rx, axes[1] * ry, start, sweep);
+  return complete({{center[0], center[1], center[2]}, axes[0], axes[1], rx, ry}, start, sweep);
 }
 
 std::optional<ConicArc> makeConicArc2d(const double* center, double depth, const double* rotation, const double* xDir,
                                        double rx, double ry, const double* start, const double* sweep) {
   if (!center || (!rotation && !xDir)) return {};
   const Vec3d x = rotation ? Vec3d{std::cos(*rotation), std::sin(*rotation), 0} : Vec3d{xDir[0], xDir[1], 0};
-  return complete({center[0], center[1], depth}, x * rx, Vec3d{-x.y, x.x, 0} * ry, start, sweep);
+  return complete({{center[0], center[1], depth}, x, {-x.y, x.x, 0}, rx, ry}, start, sweep);
 }
 
 Ring ellipseRing(const RDDrawContext& context, Vec3f center, Vec3f axisA, Vec3f axisB, double start, double sweep) {

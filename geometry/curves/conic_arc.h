@@ -7,19 +7,20 @@
 
 #include "base/rings.h"
 #include "base/vec.h"
+#include "kernel/regions/region_tessellator.h"
 
 struct RDDrawContext;
 
-struct ConicArc {
-  Vec3d center, axisA, axisB;  // a point at angle t: center + axisA cos t + axisB sin t
-  double start = 0, sweep = 0;
+struct ConicArc : ArcRecord {
+  Vec3d axisA, axisB;     // a point at angle t: centre + axisA cos t + axisB sin t
   bool whole = false;     // no sweep was given
   size_t pointCount = 0;  // two a piece, and one
   std::array<Vec3d, 9> points{};
   std::array<double, 9> weights{};
 };
 
-// None when something needed is missing or not finite.
+// None when something needed is missing or not finite. A sweep ends after a full turn.
+std::optional<ConicArc> makeConicArc(const ArcRecord& arc);
 std::optional<ConicArc> makeConicArc(const double* center, const double* quaternion, const double* xDir,
                                      const double* yDir, double rx, double ry, const double* start,
                                      const double* sweep);

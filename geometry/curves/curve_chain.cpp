@@ -7,16 +7,15 @@
 #include <optional>
 #include <vector>
 
-#include "base/clip_params.h"
 #include "base/restore.h"
 #include "displaylist/cache.h"
+#include "draw/draw_context.h"
 #include "draw/rdfx.h"
 #include "geometry/curves/clip_polyline.h"
-#include "geometry/curves/cut_polygon.h"
 #include "geometry/curves/draw_polyline.h"
+#include "geometry/curves/flatness.h"
 #include "geometry/curves/line_stroker.h"
 #include "kernel/splines/bezier.h"
-#include "draw/draw_context.h"
 
 namespace {
 
@@ -40,8 +39,6 @@ class ChainDrawer {
         pieceCount_(chain.pieces.empty() ? chain.segmentCount : chain.pieces.size()) {}
 
   void draw();
-  // Without what strokes need.
-  void collect(std::vector<Vec3f>& loop);
 
  private:
   Piece piece(size_t i) const;
@@ -52,8 +49,7 @@ class ChainDrawer {
 
   void flattenPiece(const Piece& piece);
   void flatten(const BezierSeg& piece, float t0, float t1, int level);
-  bool isFlat(const BezierSeg& piece) const;
-  bool isOutside(const Vec3f* points, size_t count) const;
+  bool isOutside(std::span<const Vec3f> points) const { return isOutsideView(view_, points, margin_); }
   void beginRun(const Vec3f& p, float distance);
   void add(const Vec3f& p, float distance);
   void flush(uint32_t endWord);
@@ -75,8 +71,7 @@ class ChainDrawer {
   std::array<Vec3f, runSize> run_;
   std::array<float, runSize> runDistances_;
   size_t count_ = 0;
-  size_t splits_ = 0;                   // that a piece still has; one that floats cannot resolve would never be flat
-  std::vector<Vec3f>* loop_ = nullptr;  // takes the points in place of runs
+  size_t splits_ = 0;  // that a piece still has; one that floats cannot resolve would never be flat
   uint32_t startWord_ = 0, endWord_ = 0, pieceWord_ = 0;
 };
 
@@ -144,32 +139,6 @@ void ChainDrawer::strokeMargin() {
   if (symbology.extSymbology) margin_ = margin_ * 4;
 }
 
-bool ChainDrawer::isOutside(const Vec3f* points, size_t count) const {
-  float distances[6];
-  uint32_t common = 0x3F;
-  for (size_t i = 0; i < count && common; ++i) common &= viewBoxOutcode(view_.planes, points[i], distances, margin_);
-  return common != 0;
-}
-
-bool ChainDrawer::isFlat(const BezierSeg& piece) const {
-  const auto [degree, p, weights] = piece;
-  const Vec3f chord = p[degree] - p[0], middle = (p[0] + p[degree]) * 0.5f;
-  const float tolerance = view_.def.perspective
-                              ? view_.pixelTol[3] * std::max(view_.def.near * view_.def.near, middle.z * middle.z)
-                              : view_.pixelTol[1];
-  const float length2 = dot(chord, chord);
-  for (size_t i = 1; i < degree; ++i) {
-    Vec3f off = p[i] - middle;
-    if (length2 >= tolerance) {
-      const float s = dot(p[i] - p[0], chord) / length2;
-      if (!(s >= 0 && s <= 1)) return false;
-      off = p[i] - p[0] - chord * s;
-    }
-    if (!(dot(off, off) <= tolerance)) return false;
-  }
-  return true;
-}
-
 void ChainDrawer::flattenPiece(const Piece& p) {
   std::array<Vec3f, maxBezierDegree + 1> points;
   for (size_t k = 0; k < p.count; ++k) points[k] = toView(p.first + k);
@@ -180,14 +149,13 @@ void ChainDrawer::flattenPiece(const Piece& p) {
 void ChainDrawer::flatten(const BezierSeg& piece, float t0, float t1, int level) {
   const Vec3f& end = piece.points[piece.degree];
   const auto distance = [&](float t) { return coefficients_.empty() ? 0 : bernsteinValue(coefficients_, t) * scale_; };
-  if (!context_.insideView && isOutside(piece.points, piece.degree + 1)) {
-    if (loop_) return loop_->push_back(end);
+  if (!context_.insideView && isOutside({piece.points, piece.degree + 1})) {
     flush(LineFlag::OpenEnd);
     if (stroker_) stroker_->leaveOut();
     startWord_ = LineFlag::OpenStart;
     return beginRun(end, distance(t1));
   }
-  if (level == deepest || splits_ == 0 || isFlat(piece)) return add(end, distance(t1));
+  if (level == deepest || splits_ == 0 || isFlatInView(view_, piece)) return add(end, distance(t1));
   --splits_;
   const BezierHalves halves(piece);
   const float middle = (t0 + t1) / 2;
@@ -201,7 +169,6 @@ void ChainDrawer::beginRun(const Vec3f& p, float distance) {
 }
 
 void ChainDrawer::add(const Vec3f& p, float distance) {
-  if (loop_) return loop_->push_back(p);
   if (count_ == runSize) flush(0);
   run_[count_] = p, runDistances_[count_++] = distance;
 }
@@ -238,7 +205,7 @@ void ChainDrawer::draw() {
       if (i > 0) endLoop();
       if (strokes) stroker_.emplace(context_, distances_.empty() ? 0 : distances_.back() * scale_, closed_);
       const Vec3f first = toView(p.first);
-      const bool joined = closed_ && (strokes || context_.insideView || !isOutside(&first, 1));
+      const bool joined = closed_ && (strokes || context_.insideView || !isOutside({&first, 1}));
       startWord_ = joined ? LineFlag::JoinStart : LineFlag::OpenStart;
       endWord_ = joined ? LineFlag::JoinEnd : LineFlag::OpenEnd;
       beginRun(first, distances_.empty() ? 0 : coefficients[0] * scale_);
@@ -257,27 +224,7 @@ void ChainDrawer::draw() {
   endLoop();
 }
 
-void ChainDrawer::collect(std::vector<Vec3f>& loop) {
-  loop_ = &loop;
-  for (size_t i = 0; i < pieceCount_; ++i) flattenPiece(piece(i));
-  if (context_.insideView) return;
-  // Triangles that reach far beyond the view would be inexact in it.
-  float farthest = 0;
-  for (const Vec3f& p : loop) farthest = std::max({farthest, std::fabs(p.x), std::fabs(p.y)});
-  // Rounding must not let a large area end inside the view.
-  ViewMargin margin = lineMargin(context_);
-  margin.everywhere += farthest * 0x1p-21f;
-  for (uint32_t k = 0; k < 6; ++k)
-    loop = cutPolygon(loop, [&](const Vec3f& p) { return distance(view_.planes[k], p) + margin.at(k, p); });
-}
-
 }  // namespace
-
-std::vector<Vec3f> flattenLoop(RDDrawContext& context, const CurveChain& chain) {
-  std::vector<Vec3f> loop;
-  ChainDrawer(context, chain).collect(loop);
-  return loop;
-}
 
 void drawCurveChain(RDDrawContext& context, const CurveChain& chain) {
   const size_t n = chain.points.size();

@@ -4,7 +4,6 @@
 #include <cstddef>
 #include <cstdint>
 #include <span>
-#include <vector>
 
 #include "base/point_array.h"
 #include "base/vec.h"
@@ -28,6 +27,3 @@ struct CurveChain {
 };
 
 void drawCurveChain(RDDrawContext& context, const CurveChain& chain);
-
-// The points of a closed chain in view coordinates, for its area: exact in the view, coarse outside.
-std::vector<Vec3f> flattenLoop(RDDrawContext& context, const CurveChain& chain);

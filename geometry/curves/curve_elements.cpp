@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <array>
-#include <vector>
 
 #include "base/restore.h"
 #include "display/display_context.h"
@@ -14,19 +13,17 @@
 #include "geometry/curves/draw_polyline.h"
 #include "geometry/curves/point_buffer.h"
 #include "geometry/shapes/draw_filled.h"
+#include "geometry/shapes/ellipse.h"
+#include "geometry/shapes/texture_frame.h"
+#include "resources/symbology.h"
 
 namespace {
 
 // The exact road: conic pieces, cut at the view where they reach beyond it.
-template <class Ellipse, class Use>
-void withConics(const Ellipse& ellipse, Use use) {
+void drawConics(RDDrawContext& context, const ArcEllipse& arc) {
   std::array<float, 9> weights;
-  for (size_t i = 0; i < weights.size(); ++i) weights[i] = i % 2 ? ellipse.oddWeight : 1;
-  use(CurveChain{{}, ellipse.pointCount / 2u, ellipse.points.first(ellipse.pointCount), weights.data()});
-}
-template <class Ellipse>
-void drawConics(RDDrawContext& context, const Ellipse& ellipse) {
-  withConics(ellipse, [&](const CurveChain& chain) { drawCurveChain(context, chain); });
+  for (size_t i = 0; i < weights.size(); ++i) weights[i] = i % 2 ? arc.oddWeight : 1;
+  drawCurveChain(context, {{}, arc.pointCount / 2u, arc.points.first(arc.pointCount), weights.data()});
 }
 
 void drawRing(RDDrawContext& context, const Ring& ring, bool closed) {
@@ -41,26 +38,9 @@ void drawRing(RDDrawContext& context, const Ring& ring, bool closed) {
   drawCurvePolyline(context, n, points.data(), closed ? uint32_t(LineFlag::SmoothOutline) : 0);
 }
 
-// Fills a whole ellipse as a fan over the points of its rim.
-void fillConics(RDDrawContext& context, const FullEllipse& ellipse, bool cutEdges, bool fills, const Vec3f& normal,
-                const Vec3f* viewNormal) {
-  std::vector<Vec3f> rim;
-  withConics(ellipse, [&](const CurveChain& chain) { rim = flattenLoop(context, chain); });
-  const size_t n = std::min(rim.size(), size_t(65535));
-  PointBuffer<uint16_t, 600> fan(3 * n);
-  size_t count = 0;
-  for (size_t i = 1; i + 1 < n; ++i)
-    for (const size_t k : {size_t(0), i, i + 1}) fan[count++] = uint16_t(k);
-  DisplayContext& display = *context.displayContext;
-  if (!display.clipPathMode())
-    return context.fx->faces({.indexCount = count,
-                              .indices = fan.data(),
-                              .vertexCount = n,
-                              .positions = rim.data(),
-                              .constantNormal = viewNormal});
-  display.setPointArrays(n, rim.data(), nullptr, nullptr, nullptr);
-  display.setFacePlane(&normal, nullptr);
-  display.drawIndexedFaces(cutEdges, fills, 3, count, fan.data());
+void fillEllipse(RDDrawContext& context, const Ring& ring, const Vec3f* normal, const Ring* texture) {
+  context.fx->setTransformPoints(0);
+  context.fx->filledEllipse({.ring = ring, .normal = normal, .texCoords = texture});
 }
 
 bool needsConics(const RDDrawContext& context) {
@@ -126,25 +106,28 @@ void ArcEllipse::releaseStorage(GenericPool& pool) {
 void FullEllipse::draw(RDDrawContext& context) {
   const FillDecision decision = decideFill(context, filled, false);
   if (!decision) return;
-  const bool bare = context.locate.mode & 0x4, conics = needsConics(context);
-  const Ring ring = conics ? Ring() : ellipseRing(context, center, axisA, axisB);
+  if (needsConics(context)) {
+    const ArcRegion area(center, axisA, axisB, points, pointCount, oddWeight);
+    return drawRegion(context, area, decision);
+  }
+  const Ring ring = ellipseRing(context, center, axisA, axisB);
+  if (context.locate.mode & 0x4) return fillEllipse(context, ring, nullptr, nullptr);
+  drawFilledArea(
+      context, decision, [&] { drawRing(context, ring, true); }, [&] { fill(context, ring); });
+}
 
-  const auto outline = [&] {
-    if (conics)
-      drawConics(context, *this);
-    else
-      drawRing(context, ring, true);
-  };
-  const auto fill = [&] {
-    context.fx->setTransformPoints(0);
-    const Vec3f normal = normalized(cross(axisA, axisB));
-    const Vec3f viewNormal = normalized(context.placement.normalMatrix * normal);
-    if (conics)
-      return fillConics(context, *this, decision.cutEdges, decision.fill || bare, normal, bare ? nullptr : &viewNormal);
-    context.fx->filledEllipse({.ring = ring, .normal = bare ? nullptr : &viewNormal});
-  };
-  if (bare) return fill();
-  drawFilledArea(context, decision, outline, fill);
+// The texture runs over the square around the ellipse, a gradient in its own directions.
+void FullEllipse::fill(RDDrawContext& context, const Ring& ring) const {
+  const Vec3f normal = normalized(cross(ring.a, ring.b));
+  Ring texture{{0.5f, 0.5f, 0}, {0.5f, 0, 0}, {0, 0.5f, 0}, ring.segments};
+  if (const GradientFill* gradient = context.symbology ? context.symbology->fillWord : nullptr) {
+    const ArcRegion area(center, axisA, axisB, points, pointCount, oddWeight);
+    const TexturePlaneRecord frame = gradientFrame(*gradient, area.normal, area.outline());
+    const auto along = [&](const Vec3f& p) { return Vec3f{dot(p, frame.uAxis), dot(p, frame.vAxis), 0}; };
+    texture = {along(center - frame.origin), along(axisA), along(axisB), ring.segments};
+  }
+  if (context.fillTexture) context.fx->setFloatPair(2 * length(ring.a), 2 * length(ring.b));
+  fillEllipse(context, ring, &normal, &texture);
 }
 
 RDGeom* FullEllipse::clone(GenericPool& pool) const {
@@ -161,10 +144,12 @@ void FullEllipse::releaseStorage(GenericPool& pool) {
 
 void Spline::draw(RDDrawContext& context) {
   if (context.passNow(context.pass.line))
-    drawCurveChain(context, {{}, segmentCount, points.first(poleCount), weights, false, &distances});
+    drawCurveChain(
+        context,
+        {{pieces, pieces ? segmentCount : 0}, segmentCount, points.first(poleCount), weights, false, &distances});
 }
 
 void Spline::releaseStorage(GenericPool& pool) {
-  points.free(pool), pool.free(weights), pool.free(distances.values);
+  points.free(pool), pool.free(pieces), pool.free(weights), pool.free(distances.values);
   pool.free(this);
 }

@@ -3,6 +3,7 @@
 
 #include <cstdint>
 
+#include "base/rings.h"
 #include "base/vec.h"
 #include "displaylist/geom.h"
 #include "geometry/curves/curve_chain.h"
@@ -47,6 +48,9 @@ struct FullEllipse : RDGeom {
   bool isOutline() const override { return filled == 0; }
   RDGeom* clone(GenericPool& pool) const override;
   void releaseStorage(GenericPool& pool) override;
+
+ private:
+  void fill(RDDrawContext& context, const Ring& ring) const;
 };
 
 // An elliptic arc, kept like a whole ellipse.
@@ -62,9 +66,10 @@ struct ArcEllipse : RDGeom {
   void releaseStorage(GenericPool& pool) override;
 };
 
-// A chain of Bezier pieces of one degree.
+// A chain of Bezier pieces, of one degree throughout unless it has a list of them.
 struct Spline : RDGeom {
   uint32_t segmentCount = 0, poleCount = 0;
+  CurvePiece* pieces = nullptr;
   StoredPoints points;
   float* weights = nullptr;  // null for a chain that is not rational
   DistanceCache distances;

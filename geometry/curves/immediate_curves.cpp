@@ -10,8 +10,9 @@
 #include "geometry/curves/conic_arc.h"
 #include "geometry/curves/curve_elements.h"
 #include "geometry/curves/draw_polyline.h"
-#include "rendara/curves.h"
+#include "geometry/shapes/ellipse.h"
 #include "paint/immediate.h"
+#include "rendara/curves.h"
 
 namespace {
 
@@ -135,38 +136,48 @@ int32_t displayPoints(RDView* view, const Host<P>& host, int32_t count, const do
       });
 }
 
-// Draws an arc through a temporary geometry, so that it looks like a stored one.
+// Draws an arc through a temporary geometry, so that it looks like a stored one; but a filled one has no chord.
+void drawArc(RDDrawContext& context, const ConicArc& arc, int32_t fill, Vec3d origin) {
+  std::array<Vec3f, 9> points;
+  std::ranges::transform(arc.points, points.begin(), [&](Vec3d p) { return to<float>(p - origin); });
+  const Vec3f centre = to<float>(arc.centre - origin), axisA = to<float>(arc.axisA), axisB = to<float>(arc.axisB);
+  const float oddWeight = float(arc.weights[1]);
+  if (!arc.whole && fill) {
+    ArcRegion area(centre, axisA, axisB, {points.data()}, arc.pointCount, oddWeight, arc.sweep < 0);
+    area.fill = 1;
+    return drawRegion(context, area);
+  }
+  const auto draw = [&](auto& geometry) {
+    geometry.center = centre, geometry.axisA = axisA, geometry.axisB = axisB;
+    geometry.oddWeight = oddWeight;
+    geometry.pointCount = uint16_t(arc.pointCount);
+    geometry.points.xyz = points.data();
+    geometry.draw(context);
+  };
+  if (arc.whole) {
+    FullEllipse ellipse;
+    ellipse.filled = int16_t(fill);
+    return draw(ellipse);
+  }
+  ArcEllipse part;
+  part.startAngle = float(arc.start), part.sweepAngle = float(arc.sweep);
+  draw(part);
+}
+
 template <class Record>
 void displayArc(RDView* view, const std::optional<ConicArc>& arc, int32_t fill, Record record) {
   if (!arc) return;
   Vec3d origin;
-  const auto draw = [&](RDDrawContext& context, auto geometry) {
-    std::array<Vec3f, 9> points;
-    std::ranges::transform(arc->points, points.begin(), [&](Vec3d p) { return to<float>(p - origin); });
-    geometry.center = to<float>(arc->center - origin);
-    geometry.axisA = to<float>(arc->axisA), geometry.axisB = to<float>(arc->axisB);
-    geometry.oddWeight = float(arc->weights[1]);
-    geometry.pointCount = uint16_t(arc->pointCount);
-    geometry.points.xyz = points.data();
-    geometry.draw(context);
-    return 1;
-  };
   displayNow(
-      view, {&PassSwitches::line, arc->whole && fill ? &PassSwitches::fill : nullptr},
+      view, {&PassSwitches::line, fill ? &PassSwitches::fill : nullptr},
       [&](RangeRecord& range) {
         range.setFromPoints3d(arc->pointCount, arc->points.data());
         origin = range.origin;
       },
       record,
       [&](RDView& v) {
-        if (arc->whole) {
-          FullEllipse ellipse;
-          ellipse.filled = int16_t(fill);
-          return draw(v.drawContext, ellipse);
-        }
-        ArcEllipse part;
-        part.startAngle = float(arc->start), part.sweepAngle = float(arc->sweep);
-        return draw(v.drawContext, part);
+        drawArc(v.drawContext, *arc, fill, origin);
+        return 1;
       },
       false);
 }

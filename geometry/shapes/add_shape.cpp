@@ -1,11 +1,14 @@
-// Adds a polygon to an open element: triangles when it is planar and keeps clear of itself, else its outline.
+// Adds a polygon to an open element: triangles when it is planar and keeps clear of itself, else the regions that it
+// encloses, and its outline when there are none.
 
 #include <algorithm>
 #include <limits>
 
-#include "displaylist/builder.h"
 #include "base/batch_limits.h"
+#include "displaylist/builder.h"
+#include "geometry/curves/collect.h"
 #include "geometry/curves/curve_elements.h"
+#include "geometry/shapes/complex_shape.h"
 #include "geometry/shapes/shape.h"
 #include "kernel/regions/polygon.h"
 #include "rendara/shapes.h"
@@ -38,6 +41,13 @@ bool coincide(const In& a, const In& b, float tolerance) {
 bool finite(Vec3d p) { return isFinite(to<float>(p)); }
 bool finite(Vec2d p) { return finite(Vec3d{p.x, p.y, 0}); }
 
+template <class In>
+std::vector<Vec3f> closedRing(const OpenElementState& builder, size_t n, const In* in) {
+  std::vector<Vec3f> points = localPoints(builder, n, in);
+  points.push_back(Vec3f(points[0]));
+  return points;
+}
+
 struct Triangles {
   std::vector<uint16_t> indices;
   Vec3f normal{0, 0, 1};
@@ -59,6 +69,7 @@ Triangles triangulate(std::span<const Vec3f> points, float tolerance, bool stric
 
 template <class In>
 void addPolygon(OpenElementState& builder, size_t n, const In* in, uint16_t fill) {
+  GenericPool& pool = builder.cache->geometryPool;
   const float tolerance = tolerance2(n, in);
   const StoredPoints points = storePoints<In>(builder, n + 1, [&](auto* out) {
     builder.toLocal(n, in, out);
@@ -68,33 +79,41 @@ void addPolygon(OpenElementState& builder, size_t n, const In* in, uint16_t fill
   if (n > 2 && n <= batchLimits::vertices)
     triangles = points.xy ? triangulate(std::span(points.xy, n), tolerance)
                           : triangulate(std::span(points.xyz, n), tolerance, std::is_same_v<In, Vec3d>);
-  if (triangles.indices.empty()) {
-    Wire& wire = *builder.add<Wire>();
-    wire.count = uint32_t(n > 2 ? n + 1 : n);
-    wire.points = points;
+  if (!triangles.indices.empty()) {
+    Shape& shape = *builder.add<Shape>();
+    shape.count = uint32_t(n);
+    shape.points = points;
+    shape.normal = triangles.normal;
+    shape.indexCount = uint32_t(triangles.indices.size());
+    shape.indices = copied(pool, triangles.indices.data(), shape.indexCount);
+    shape.fill = int16_t(fill);
     return;
   }
-  Shape& shape = *builder.add<Shape>();
-  shape.count = uint32_t(n);
-  shape.points = points;
-  shape.normal = triangles.normal;
-  shape.indexCount = uint32_t(triangles.indices.size());
-  shape.indices = copied(builder.cache->geometryPool, triangles.indices.data(), shape.indexCount);
-  shape.fill = int16_t(fill);
+  if (n > 2) {
+    builder.resetCollectors();
+    collect(builder, 1, closedRing(builder, n, in));
+    if (addRegion(builder, int16_t(fill), false)) return points.free(pool);
+  }
+  Wire& wire = *builder.add<Wire>();
+  wire.count = uint32_t(n > 2 ? n + 1 : n);
+  wire.points = points;
 }
 
 template <class In>
 void addShape(RDElement* element, int32_t count, const In* points, uint16_t fill) {
   OpenElementState* builder = builderOf(element);
-  if (!builder || !points || count < 2) return;
+  const AddTo to = addTo(builder);
+  if (to == AddTo::Nothing || !points || count < 2) return;
   size_t n = size_t(count);
   if (!std::all_of(points, points + n, [](const In& p) { return finite(p); })) return;
-  const float tolerance = tolerance2(n, points);
-  if (tolerance < std::numeric_limits<float>::min()) return;
-  if (coincide(points[0], points[n - 1], tolerance)) --n;
+  const float tolerance = tolerance2(n, points), smallest = std::numeric_limits<float>::min();
+  // A profile may be a single point.
+  if (tolerance < smallest && builder->construct.sweep != OpenConstruct::Sweep::Project) return;
+  if (coincide(points[0], points[n - 1], std::max(tolerance, smallest))) --n;
   if (n < 2) return;
   builder->setOriginOnce(points[0]);
-  addPolygon(*builder, n, points, fill);
+  if (to == AddTo::Element) return addPolygon(*builder, n, points, fill);
+  collect(*builder, 1, n > 2 ? closedRing(*builder, n, points) : localPoints(*builder, n, points));
 }
 
 }  // namespace

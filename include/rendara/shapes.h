@@ -1,4 +1,4 @@
-/* Planar shapes, added to an open element. */
+/* Planar shapes, added to an open element or drawn at once. */
 #ifndef RENDARA_SHAPES_H
 #define RENDARA_SHAPES_H
 
@@ -8,5 +8,24 @@
    each, two in the `2d` form, whose third is the element's depth. */
 RD_API void rd_addShape(RDElement* element, int32_t count, const double* points, uint16_t fill);
 RD_API void rd_addShape2d(RDElement* element, int32_t count, const double* points, uint16_t fill);
+
+/* A shape of several pieces: between `begin` and `end` the element takes line strings, arcs, splines and shapes as parts
+   of one outline, which is filled as a whole; holes are loops inside it. Pieces that meet are joined, and a loop closes
+   by itself. `rd_addDisconnect`, or a point whose x is DBL_MAX, makes the next piece begin a new loop. A fill above 1
+   fills what any loop encloses where loops cross, else it is what an odd number of them does. Meanwhile the element
+   cannot be ended, nor change its symbology or placement. */
+RD_API void rd_beginComplexShape(RDElement* element, uint32_t fill);
+RD_API void rd_addDisconnect(RDElement* element);
+/* The same pieces as one line, whose pattern runs on from piece to piece. */
+RD_API void rd_beginComplexString(RDElement* element);
+RD_API void rd_endComplex(RDElement* element);
+
+/* Triangle strips, always filled: each point from the third on makes a triangle with the two before it. */
+RD_API void rd_addTriStrip(RDElement* element, int32_t count, const double* points);
+RD_API void rd_addTriStrip2d(RDElement* element, int32_t count, const double* points);
+/* The same, drawn at once into an open frame. A range (minimum and maximum corner, or null) bounds the strip. */
+RD_API void rdi_displayTriStrip(RDView* view, const double* range, int32_t count, const double* points);
+RD_API void rdi_displayTriStrip2d(RDView* view, const double* range, int32_t count, const double* points,
+                                  double depth);
 
 #endif

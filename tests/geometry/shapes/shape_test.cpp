@@ -7,14 +7,13 @@
 #include <vector>
 
 #include "base/vec.h"
+#include "tests/geometry/shapes/drawn_pieces.h"
 #include "tests/support/bound_view.h"
 
 namespace {
 
 constexpr uint32_t line = 0x0000C0, fill = 0xFFC080;  // as the host gives them: red in the low byte
 constexpr uint32_t lineSeen = 0xC00000, fillSeen = 0x80C0FF;
-
-using Outline = std::vector<Vec2d>;
 
 Outline star(size_t corners) {
   Outline points;
@@ -23,25 +22,6 @@ Outline star(size_t corners) {
     points.push_back({50 + r * std::cos(a), 50 + r * std::sin(a)});
   }
   return points;
-}
-
-bool encloses(const Outline& outline, Vec2d p) {
-  bool inside = false;
-  for (size_t i = 0, j = outline.size() - 1; i < outline.size(); j = i++) {
-    const Vec2d a = outline[i], b = outline[j];
-    if ((a.y > p.y) != (b.y > p.y) && p.x < (b.x - a.x) * (p.y - a.y) / (b.y - a.y) + a.x) inside = !inside;
-  }
-  return inside;
-}
-
-double distanceTo(const Outline& outline, Vec2d p) {
-  double nearest = DBL_MAX;
-  for (size_t i = 0, j = outline.size() - 1; i < outline.size(); j = i++) {
-    const Vec2d along = outline[j] - outline[i], from = p - outline[i];
-    const double t = std::clamp(dot(from, along) / dot(along, along), 0.0, 1.0);
-    nearest = std::min(nearest, length(from - along * t));
-  }
-  return nearest;
 }
 
 RDElement* addShape(BoundView& view, const Outline& outline, bool flat, uint16_t fillWord = 1) {
@@ -60,6 +40,7 @@ RDElement* addShape(BoundView& view, const Outline& outline, bool flat, uint16_t
 TEST(Shape, FillsWhatItsCornersEnclose) {
   const Outline shapes[] = {{{20, 20}, {80, 20}, {80, 80}, {20, 80}},
                             {{20, 20}, {80, 20}, {80, 40}, {40, 40}, {40, 80}, {20, 80}},
+                            {{20, 20}, {80, 80}, {80, 20}, {20, 80}},
                             star(100)};
   for (const Outline& shape : shapes)
     for (const bool backwards : {false, true})
@@ -73,7 +54,8 @@ TEST(Shape, FillsWhatItsCornersEnclose) {
         for (int y = 0; y < 100; ++y)
           for (int x = 0; x < 100; ++x) {
             const Vec2d p{double(x), double(y)};
-            if (distanceTo(outline, p) > 1) wrong += picture.at(x, y) != (encloses(outline, p) ? fillSeen : 0xFFFFFF);
+            if (distanceTo({outline}, p) > 1)
+              wrong += picture.at(x, y) != (encloses({outline}, p) ? fillSeen : 0xFFFFFF);
           }
         EXPECT_EQ(wrong, 0u) << outline.size() << " corners, backwards " << backwards << ", 2-D " << flat;
       }
@@ -106,14 +88,12 @@ TEST(Shape, BadInputAddsNothingAndTheElementStillCloses) {
   EXPECT_EQ(view.paint().at(50, 50), fillSeen);
 }
 
-TEST(Shape, WhatCrossesItselfOrLeavesItsPlaneIsAnOutline) {
+TEST(Shape, WhatLeavesItsPlaneIsAnOutline) {
   BoundView view(100, 100);
-  rd_assignElementToView(view.view, addShape(view, {{20, 20}, {80, 80}, {80, 20}, {20, 80}}, false), 0);
   const double twisted[] = {10, 10, 0, 90, 10, 0, 90, 90, 60, 10, 90, 0};
   view.element(rd_defineMatSymb(line, fill, 1, 0), [&](RDElement* e) { rd_addShape(e, 4, twisted, 1); });
   const Picture picture = view.paint();
   EXPECT_EQ(picture.count(fillSeen), 0u);
-  EXPECT_EQ(picture.at(20, 50), lineSeen);
   EXPECT_EQ(picture.at(50, 10), lineSeen);
 }
 

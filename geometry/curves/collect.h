@@ -1,0 +1,24 @@
+// Points of an adder on their way into the shape, string or profile that its element collects.
+#pragma once
+
+#include <cstddef>
+#include <vector>
+
+#include "displaylist/builder.h"
+#include "kernel/regions/region_tessellator.h"
+
+// A line string (degree 1), or Bezier segments that share their ends, in the element's floats.
+inline void collect(OpenElementState& builder, size_t degree, std::vector<Vec3f> points,
+                    const float* weights = nullptr) {
+  if (builder.head->is2d())
+    for (Vec3f& p : points) p.z = 0;
+  builder.tessellator->addPolylineContours(degree, {points.size(), points.data()}, weights);
+  if (builder.construct.inProjectSweep()) builder.tessellator->endLoop();
+}
+
+template <class In>
+std::vector<Vec3f> localPoints(const OpenElementState& builder, size_t n, const In* in) {
+  std::vector<Vec3f> points(n);
+  builder.toLocal(n, in, points.data());
+  return points;
+}

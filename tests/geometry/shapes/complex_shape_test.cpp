@@ -1,0 +1,130 @@
+#include <gtest/gtest.h>
+
+#include "tests/geometry/shapes/drawn_pieces.h"
+#include "tests/support/bound_view.h"
+
+namespace {
+
+constexpr uint32_t line = 0x0000C0, fill = 0xFFC080;  // as the host gives them: red in the low byte
+constexpr uint32_t paper = 0xFFFFFF;
+
+struct Case {
+  const char* name;
+  std::vector<std::vector<DrawnPiece>> loops;  // with a disconnect between them
+};
+
+const std::vector<Case>& cases() {
+  using P = DrawnPiece;
+  static const std::vector<Case> all = {
+      {"eight", {{{{{10, 10}, {90, 90}, {90, 10}, {10, 90}, {10, 10}}}}}},
+      {"plate with holes",
+       {{{{{10, 10}, {90, 10}, {90, 90}, {10, 90}, {10, 10}}}},
+        {P::circle({32, 50}, 15)},
+        {P::circle({68, 50}, 15, true)}}},
+      {"slot",
+       {{P::arc({70, 50}, {20, 20}, M_PI / 2, -M_PI),
+         {{{70, 30}, {30, 30}}},
+         P::arc({30, 50}, {20, 20}, -M_PI / 2, -M_PI),
+         {{{30, 70}, {70, 70}}}}}},
+      {"quarters",
+       {{P::arc({50, 50}, {40, 25}, 0, M_PI / 2), P::arc({50, 50}, {40, 25}, M_PI / 2, M_PI / 2),
+         P::arc({50, 50}, {40, 25}, M_PI, M_PI / 2), P::arc({50, 50}, {40, 25}, M_PI * 3 / 2, M_PI / 2)}}},
+      {"bite", {{P::arc({90, 90}, {50, 50}, M_PI, M_PI / 2), {{{90, 40}, {90, 10}, {10, 10}, {10, 90}, {40, 90}}}}}},
+      {"crossing circles", {{P::circle({38, 50}, 25)}, {P::circle({62, 50}, 25)}}},
+  };
+  return all;
+}
+
+RDElement* addComplex(BoundView& view, const Case& given, bool flat, uint32_t fillWord) {
+  RDElement* e = flat ? rd_beginElement2d(view.cache, view.nextId++, nullptr, 0)
+                      : rd_beginElement(view.cache, view.nextId++, nullptr);
+  rd_setElemMatSymb(e, rd_defineMatSymb(line, fill, 1, 0));
+  rd_beginComplexShape(e, fillWord);
+  for (const std::vector<DrawnPiece>& loop : given.loops) {
+    for (const DrawnPiece& piece : loop) piece.addTo(e, flat);
+    rd_addDisconnect(e);
+  }
+  rd_endComplex(e);
+  EXPECT_EQ(rd_endElement(e), 1);
+  rd_assignElementToView(view.view, e, 0);
+  return e;
+}
+
+TEST(ComplexShape, FillsWhatAnOddNumberOfLoopsEncloses) {
+  for (const Case& c : cases()) {
+    std::vector<Outline> loops;
+    for (const std::vector<DrawnPiece>& loop : c.loops) {
+      Outline& points = loops.emplace_back();
+      for (const DrawnPiece& piece : loop)
+        for (const Vec2d p : piece.points()) points.push_back(p);
+    }
+    for (const bool flat : {false, true})
+      for (const bool shaded : {false, true}) {
+        BoundView view(100, 100);
+        if (shaded) rd_viewSmooth(view.view, 0, 1);
+        addComplex(view, c, flat, 1);
+        const Picture picture = view.paint();
+        size_t wrong = 0, bare = 0;
+        for (int y = 0; y < 100; ++y)
+          for (int x = 0; x < 100; ++x) {
+            const Vec2d p{double(x), double(y)};
+            const double away = distanceTo(loops, p);
+            const bool seen = picture.at(x, y) != paper;
+            if (away > 1) wrong += seen != encloses(loops, p);
+            if (shaded && away < 0.3) bare += !seen;  // the outline runs here
+          }
+        EXPECT_EQ(wrong, 0u) << c.name << ", 2-D " << flat << ", shaded " << shaded;
+        EXPECT_EQ(bare, 0u) << c.name << ", 2-D " << flat;
+      }
+  }
+}
+
+TEST(ComplexShape, FillsAboveOneAreTheUnionOfLoopsThatCross) {
+  BoundView view(100, 100);
+  addComplex(view, cases().back(), false, 2);
+  EXPECT_NE(view.paint().at(50, 50), paper);
+}
+
+TEST(ComplexShape, WhatEnclosesNothingIsALine) {
+  BoundView view(100, 100);
+  view.element(rd_defineMatSymb(line, fill, 1, 0), [](RDElement* e) {
+    rd_beginComplexShape(e, 1);
+    DrawnPiece{{{10, 50}, {50, 50}, {90, 50}}}.addTo(e, false);
+    rd_endComplex(e);
+    rd_beginComplexString(e);
+    DrawnPiece{{{10, 20}, {50, 20}}}.addTo(e, false);
+    DrawnPiece::arc({50, 30}, {10, 10}, -M_PI / 2, M_PI).addTo(e, false);
+    rd_endComplex(e);
+  });
+  const Picture picture = view.paint();
+  for (const Vec2d p : {Vec2d{30, 50}, {70, 50}, {30, 20}, {60, 30}}) EXPECT_NE(picture.at(int(p.x), int(p.y)), paper);
+  EXPECT_EQ(picture.at(45, 35), paper);
+}
+
+TEST(ComplexShape, KeepsItsElementAsItIs) {
+  BoundView view(100, 100);
+  RDElement* e = rd_beginElement(view.cache, 1, nullptr);
+  rd_setElemMatSymb(e, rd_defineMatSymb(line, fill, 1, 0));
+  rd_endComplex(e), rd_addDisconnect(e);  // nothing is open
+  rd_beginComplexShape(e, 1);
+  rd_beginComplexString(e);  // nor can another one be opened
+  const double moved[] = {1, 0, 0, 50, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1}, point[] = {0, 0, 0};
+  rd_setPlacementTransform(e, moved);
+  rd_setElemMatSymb(e, rd_defineMatSymb(0, 0, 1, 0));
+  rd_addPoints(e, 1, point, nullptr);
+  DrawnPiece::circle({30, 50}, 20).addTo(e, false);
+  EXPECT_EQ(rd_endElement(e), 0);
+  rd_endComplex(e);
+  EXPECT_EQ(rd_endElement(e), 1);
+  rd_assignElementToView(view.view, e, 0);
+  const Picture picture = view.paint();
+  EXPECT_EQ(picture.at(30, 50), 0x80C0FFu);
+  EXPECT_EQ(picture.at(0, 0), paper);
+
+  RDElement* unfinished = rd_beginElement(view.cache, 2, nullptr);
+  rd_beginComplexShape(unfinished, 1);
+  rd_deleteElement(unfinished);
+  EXPECT_EQ(rd_endElement(unfinished), 0);
+}
+
+}  // namespace
