@@ -12,6 +12,7 @@ namespace {
 float luminance(const float* rgb) { return 0.3f * rgb[0] + 0.59f * rgb[1] + 0.11f * rgb[2]; }
 
 void setRgb(float* colour, const float* rgb) { std::copy(rgb, rgb + 3, colour); }
+void setRgb(float* colour, const Vec3f& rgb) { setRgb(colour, &rgb.x); }
 void setGrey(float* colour, float grey) { std::fill_n(colour, 3, grey); }
 
 bool onWhitePaper(const RDRenderState& view) { return view.backgroundKind & 4; }
@@ -131,8 +132,7 @@ bool resolveFillColour(const RDDrawContext& context, float* colour, const Textur
     constantColour(context, colour);
     return false;
   }
-  if (context.edgesOn && view.edge.ownColour && texture &&
-      (texture->kind == TextureKind::Blank || texture->kind == TextureKind::BlankRepeating)) {
+  if (context.edgesOn && view.edge.ownColour && texture && texture->isStroke()) {
     resolveEdgeColour(context, colour, nullptr);
     return false;
   }
@@ -165,6 +165,8 @@ bool resolveFillColour(const RDDrawContext& context, float* colour, const Textur
       setRgb(colour, view.background);
     } else if (context.monochrome && !(symbology.flags & symb::FillOverridden)) {
       setMonochromeColour(view, !context.edgesOn, colour);
+    } else if (context.materialTexture2 && !view.hiddenLineFill && !(symbology.flags & symb::FillOverridden)) {
+      setRgb(colour, context.materialTexture2->meanColour());
     } else if (!view.wireframeDisplay && !view.hiddenLineFill && hasOwnMaterialColour(context, symb::FillOverridden)) {
       const RenderMaterial& material = *symbology.renderMaterial;
       setRgb(colour, material.color);
@@ -176,6 +178,8 @@ bool resolveFillColour(const RDDrawContext& context, float* colour, const Textur
     } else if (!context.edgesOn) {
       setFillColour(view, symbology, colour);
     }
+    const TextureRecord* own = context.boundTexture;
+    if (own && !own->colorBlock && !own->isAlphaOnly()) setGrey(colour, 1);  // the texture has the colours
     if (!blends) return false;
   }
   if (!(alpha <= 0.99f) || context.passKind == PassKind::RecordTexture) return false;
@@ -213,10 +217,11 @@ int32_t resolveEdgeColour(const RDDrawContext& context, float* colour, float* hi
   if (!ownVisible && !(view.edge.hiddenWidth && ownHidden) && !view.wireframeDisplay) {
     float fill[4];
     if (view.hiddenLineFill) {
-      if (hasOwnMaterialColour(context, symb::LineOverridden)) {
-        setRgb(colour, symbology.renderMaterial->color);
-        keepColourApart(colour, view.background, view);
-      }
+      const bool fromTexture = context.materialTexture2 && !keepsLineColour;
+      const bool fromMaterial = !fromTexture && hasOwnMaterialColour(context, symb::LineOverridden);
+      if (fromTexture) setRgb(colour, context.materialTexture2->meanColour());
+      if (fromMaterial) setRgb(colour, symbology.renderMaterial->color);
+      if (fromTexture || fromMaterial) keepColourApart(colour, view.background, view);
     } else if (view.hiddenLineDisplay) {
       resolveFillColour(context, fill, nullptr);
       setGrey(colour, view.contrastGrey(fill));
@@ -271,12 +276,17 @@ Transparency transparencyCodes(const RDDrawContext& context, const RenderMateria
   }
   codes.fillAlpha =
       fillAlpha(overridden && view.highlightOpaque, overridden || symbology.flags & symb::FillTransparencyOverridden);
+  const TextureRecord* fill = context.fillTexture;
+  const bool seesThrough = fill && fill->hasAlphaChannel();
   if (view.hiddenLineDisplay && !overridden) {
-    codes.fillAlpha = codes.fillAlpha < view.hiddenLineOpacity ? 0.0f : 1.0f;
+    codes.fillAlpha = codes.fillAlpha < view.hiddenLineOpacity && !seesThrough ? 0.0f : 1.0f;
     return codes;
   }
   if (codes.fillAlpha < 0.99f) codes.fill = context.sortDeferred || context.meterPass ? 1 : 2;
   if (!edgeColours) codes.lineAlpha = 1 - symbology.lineRgba[3];
   if (codes.lineAlpha < 0.99f) codes.line = codes.text = context.sortDeferred ? 1 : 2;
+  // The lines of a drawing show where the face itself does not.
+  if (fill && fill->colorBlock && (view.wireframeDisplay || (seesThrough && codes.fillAlpha < 0.003f)))
+    codes.fillAlpha = codes.lineAlpha, codes.fill = codes.line;
   return codes;
 }

@@ -40,6 +40,7 @@ struct BoundTarget {
 // points of the clip set's world.
 struct Placement {
   uint32_t stamp = 0;  // raise it with every change
+  Vec3d origin;        // of the element, in the clip set's world
   Vec3f originView;
   Mat3f rotation;
   Vec3d translation;

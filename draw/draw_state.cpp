@@ -2,14 +2,17 @@
 #include <algorithm>
 #include <cmath>
 
-#include "frame/frame.h"
+#include "base/restore.h"
+#include "draw/colour.h"
+#include "draw/draw_context.h"
+#include "draw/drawing_colours.h"
 #include "draw/rdglib.h"
+#include "draw/texture_choice.h"
+#include "frame/frame.h"
 #include "resources/light.h"
 #include "resources/material.h"
 #include "resources/symbology.h"
 #include "resources/texture.h"
-#include "draw/colour.h"
-#include "draw/draw_context.h"
 
 namespace {
 
@@ -88,6 +91,26 @@ void whitenUnder(const TextureRecord* texture, float* colour) {
   if (texture && !texture->isAlphaOnly()) std::fill_n(colour, 3, 1.0f);
 }
 
+constexpr float black[4] = {0, 0, 0, 1}, white[4] = {1, 1, 1, 1};
+
+// A drawing on a fill takes colours that suit it. Where the fill itself is not seen, its lines are.
+void adjustDrawingOnFill(RDDrawContext& context, TextureRecord& drawing) {
+  int32_t& wireframe = context.renderState->wireframeDisplay;
+  const bool oneColour = context.monochrome || (context.symbology && context.symbology->flags & symb::FillOverridden);
+  const Restore display(wireframe);
+  if (wireframe && context.alpha >= 0.003f && oneColour) {
+    adjustDrawingColours(context, drawing, context.colour, black);
+  } else {
+    wireframe += drawing.hasAlphaChannel();
+    adjustDrawingColours(context, drawing, context.colour, nullptr);
+  }
+  if (!wireframe || drawing.colorBlock->backgroundColor > 0xFFFFFF) return;
+  drawing.alphaMode = 1;
+  float line[4];
+  context.blending = resolveLineColour(context, line);
+  context.colour[3] = context.alpha = line[3];
+}
+
 }  // namespace
 
 void RDDrawContext::setDrawSymbology() {
@@ -111,9 +134,12 @@ void RDDrawContext::setDrawSymbology() {
     if (view.viewAttributes & ViewBit::LineStyles) lineStyle = s.lineStyle;
   }
   const ExtSymbology* extended = s.extSymbology;
-  if (textures && !monochrome && extended && extended->lineTexture && extended->lineTexture->hasSize()) {
-    lineTexture = extended->lineTexture;
-  }
+  const TextureChoice choice = chooseTextures(*this, s);
+  lineTexture = choice.line;
+  fillTexture = choice.fill, textureMapping = choice.fillMapping;
+  outlineTexture = choice.outline, outlineMapping = choice.outlineMapping;
+  materialTexture2 = choice.hiddenLine;
+  if (choice.unlit) lightingAllowed = false;
   fillHidden = s.flags & symb::FillInvisible || !(view.viewAttributes & ViewBit::Fills);
 
   lineMethod = 1;
@@ -253,23 +279,33 @@ void RDDrawContext::setEdgeState() {
   glib->setColor(colour);
 }
 
-void RDDrawContext::setFillState(TextureRecord* texture) {
+void RDDrawContext::setFillState(TextureRecord* carried) {
   const RDRenderState& view = *renderState;
   if (!enter(*this, state::Fill) || requestedState & state::ConstantColour) return;
-  if (texture && texture->kind == TextureKind::Texture) texture = nullptr;
   if (vectorMode) return exportFill(*this);
   const bool blank = symbology && symbology->flags & symb::Blank;
   const bool overridden = requestedState & state::Override;
-  if (blank || (overridden && texture && !texture->isAlphaOnly())) texture = nullptr;
+  if (carried && carried->kind == TextureKind::Texture) carried = nullptr;
+  if (!carried) boundTexture = fillTexture;
+  for (TextureRecord** t : {&carried, &boundTexture})
+    if (*t && (blank || (overridden && !(*t)->isAlphaOnly()))) *t = nullptr;
+  TextureRecord* const texture = carried ? carried : boundTexture;
 
   bool fromMaterial = false;
-  blending = resolveFillColour(*this, colour, texture, &fromMaterial);
+  blending = resolveFillColour(*this, colour, carried, &fromMaterial);
   modeWord = fromMaterial || (view.hiddenLineDisplay && view.hiddenLineFill) || overridden || monochrome || blank ||
-             texture || (symbology && symbology->flags & symb::FillOverridden);
+             carried || (symbology && symbology->flags & symb::FillOverridden);
   glib->setMode(modeWord);
   if (sendPassColour(*this, texture)) return;
   if (blending) alpha = colour[3];
-  sendTexture(*this, texture);
+  if (texture) {
+    const Restore ownAlpha(texture->alphaMode);
+    if (view.wireframeDisplay && texture->bytesPerTexel == 4) texture->alphaMode = 0;
+    if (texture->colorBlock) adjustDrawingOnFill(*this, *texture);
+    sendTexture(*this, texture);
+  } else {
+    sendTexture(*this, nullptr);
+  }
   whitenUnder(texture, colour);
   if (!texture || blending) sendBlending(*this, blending);
   if (passKind == PassKind::RecordTexture && texture) {
@@ -277,7 +313,7 @@ void RDDrawContext::setFillState(TextureRecord* texture) {
     passSymbology = symbology;
   }
   glib->lightingOff();
-  if (shadowPass && !lightingOn && shadowSlot != 1 && !(texture && texture->kind >= TextureKind::Blank)) {
+  if (shadowPass && !lightingOn && shadowSlot != 1 && !(texture && texture->isStroke())) {
     for (int i = 0; i < 3; ++i) colour[i] *= view.lightShare;
   }
   glib->setColor(colour);
@@ -305,6 +341,7 @@ void RDDrawContext::setPrimitiveState() {
   } else if (overridden || s.flags & symb::FillTransparencyOverridden) {
     opacity *= own;
   }
+  if (fillTexture && (!overridden || fillTexture->isAlphaOnly())) boundTexture = fillTexture;
   const bool oneColour = monochrome && !overridden && !ownFill;
   const float* rgb = oneColour ? view.monochromeColourF : s.fillRgba;
   std::copy(rgb, rgb + 3, colour);
@@ -315,7 +352,7 @@ void RDDrawContext::setPrimitiveState() {
   if (passKind == PassKind::Multiply) {
     for (int i = 0; i < 3; ++i) colour[i] = m->hasColor && !monochrome ? m->diffuse[i] : colour[i] * m->diffuseCoef;
   }
-  if (sendPassColour(*this, nullptr)) return;
+  if (sendPassColour(*this, boundTexture)) return;
 
   // Materials are shared by elements of many colours: what is lit is a copy in this one's.
   if (!litMaterial) litMaterial = std::make_shared<RenderMaterial>();
@@ -323,19 +360,25 @@ void RDDrawContext::setPrimitiveState() {
   lit = *m;
   lit.diffuse[3] = opacity;
   const bool fixed = overridden || monochrome;
-  if (!m->hasColor || fixed) {
-    std::copy(colour, colour + 3, lit.color);
+  const bool textured = boundTexture && !boundTexture->isAlphaOnly();
+  if (!m->hasColor || fixed || textured) {
+    const float* base = textured ? white : colour;
+    std::copy(base, base + 3, lit.color);
     for (int i = 0; i < 3; ++i) {
-      lit.diffuse[i] = colour[i] * m->diffuseCoef;
-      lit.ambient[i] = colour[i] * m->ambientCoef;
-      if (!m->hasSpecularColor) lit.specular[i] = colour[i] * m->specularCoef;
+      lit.diffuse[i] = base[i] * m->diffuseCoef;
+      lit.ambient[i] = base[i] * m->ambientCoef;
+      if (!m->hasSpecularColor) lit.specular[i] = base[i] * m->specularCoef;
     }
   }
   if (fixed) std::fill_n(lit.emissive, 3, 0.0f);
   material = &lit;
   alpha = opacity;
-  glib->setTexture(nullptr, 0);
-  sendBlending(*this, blending);
+  if (boundTexture && boundTexture->colorBlock) {
+    const bool free = !monochrome && !ownFill;
+    adjustDrawingColours(*this, *boundTexture, free && m->hasColor ? m->color : colour, free ? nullptr : black);
+  }
+  sendTexture(*this, boundTexture);
+  if (!boundTexture || blending) sendBlending(*this, blending);
   glib->applyMaterial();
   glib->lightingOn();
 }
@@ -359,7 +402,11 @@ bool RDDrawContext::switchLighting() {
 }
 
 void RDDrawContext::bindMaterialTexture() {
-  if (material) return;
-  glib->setTexture(nullptr, 0);
-  if (!boundTexture) glib->ensureBlendOff();
+  if (!boundTexture) {
+    glib->setTexture(nullptr, 0);
+    if (!blending) glib->ensureBlendOff();
+  } else if (!(requestedState & state::FixedColour)) {
+    boundTexture->bind(*this);
+    if (passKind == PassKind::RecordTexture) passTexture = boundTexture, passSymbology = symbology;
+  }
 }

@@ -18,6 +18,7 @@ void place(Placement& placement, const ViewDefinition& def, const ClipTransform&
   placement.rotationD = def.rows * transposed(axes);
   placement.rotation = to<float>(placement.rotationD);
   placement.translation = def.rows * (transform.translation - def.origin);
+  placement.origin = {};
   placement.originView = to<float>(placement.translation);
 
   const Mat3f& r = placement.rotation;
@@ -68,8 +69,8 @@ void RDDrawContext::prepareElement(ClipSetEntry* entry, const double* origin) {
     if (!captureInProgress()) compileClip(*this, *entry);
   }
   if (origin) {
-    const Vec3d at{origin[0], origin[1], origin[2]};
-    placement.originView = to<float>(placement.rotationD * at + placement.translation);
+    placement.origin = {origin[0], origin[1], origin[2]};
+    placement.originView = to<float>(placement.rotationD * placement.origin + placement.translation);
   }
 }
 

@@ -137,6 +137,13 @@ void TextureRecord::release() {
   state |= Changed | SamplingUnset;
 }
 
+Vec3f TextureRecord::meanColour() const {
+  const uint8_t* texel = levelCount ? levels[levelCount - 1] : nullptr;
+  if (!texel) return {1, 1, 1};
+  const size_t green = bytesPerTexel == 4 ? 1 : 0;
+  return Vec3f{float(texel[2 * green]), float(texel[green]), float(texel[0])} * (1 / 255.0f);
+}
+
 void TextureRecord::setSampling() {
   const Sampling& sampling = samplings[std::min(size_t(kind), std::size(samplings) - 1)];
   magnifyLinear = sampling.magnifyLinear;

@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "base/handles.h"
+#include "base/vec.h"
 
 struct AlphaOutline;
 struct RDDrawContext;
@@ -40,6 +41,7 @@ struct ColorBlock {
   uint32_t backgroundColor = 0x400000, foregroundColor = 0xC0FFC0;  // the first three bytes replace those of a texel
   uint32_t conversionWord = 0;
   uint32_t blockFlags = 0;
+  bool operator==(const ColorBlock&) const = default;
 };
 
 struct TextureRecord {
@@ -71,7 +73,11 @@ struct TextureRecord {
 
   bool hasSize() const { return storageWidth != 0 && storageHeight != 0; }
   // The texels say only how much of the line or fill colour is seen.
-  bool isAlphaOnly() const { return bytesPerTexel == 1 && alphaMode != 0; }
+  bool isAlphaOnly() const { return bytesPerTexel == 1 && alphaMode != 0 && !colorBlock; }
+  // Line patterns, glyphs and soft edges.
+  bool isStroke() const { return kind == TextureKind::Blank || kind == TextureKind::BlankRepeating; }
+  // The colour of the whole, as far away.
+  Vec3f meanColour() const;
   // Of a geometry texture: the drawing covers only a part of it.
   bool hasAlphaChannel() const { return colorBlock && colorBlock->blockFlags & ColorBlock::Alpha; }
   // The texels that back ends paint with.

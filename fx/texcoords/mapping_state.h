@@ -43,12 +43,12 @@ struct TextureMappingState {
   Vec3d frameOrigin;
   Vec3d axisScale{1, 1, 1};  // 1 / the size of the frame
   Vec2d centreOffset;
-  // Of FacePlane: the point from which the offsets of all faces are measured, and the element's x and z.
+  // Of FacePlane: where offsets are measured from, as seen from the points, and the element's x and z.
   Vec3d anchor;
   Vec3f fallbackAxis, upAxis;
-  Vec2d baseOffset;
   TexturePlaneRecord plane;
-  bool planeReady = false;  // `plane` stands in for the caller's
+  bool hasPlane = false;  // of Parametric: instead of the geometry's coordinates
 };
 
+// Follows the context's mapping record; without one the coordinates of the geometry stay as they are.
 void setupTextureMapping(TextureMappingState& state, const RDDrawContext& context, const MappingInput& input);

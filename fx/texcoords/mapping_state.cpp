@@ -1,0 +1,102 @@
+#include "fx/texcoords/mapping_state.h"
+
+#include <algorithm>
+#include <cmath>
+#include <iterator>
+
+#include "draw/draw_context.h"
+#include "resources/material.h"
+
+namespace {
+
+double fraction(double v) { return v - std::floor(v); }
+
+Vec3f column(const Mat3f& m, size_t i) { return {m[0][i], m[1][i], m[2][i]}; }
+
+// Of several bits the first solid one counts, else the last; a solid kind without a known bit is planar.
+uint32_t oneKind(uint32_t kind) {
+  const uint32_t worldSize = kind & MappingKind::WorldSize;
+  if (kind >= MappingKind::Planar) {
+    const uint32_t solid = kind & (MappingKind::Planar | MappingKind::Box | MappingKind::SeamMask);
+    return worldSize | (solid ? solid & (~solid + 1) : uint32_t(MappingKind::Planar));
+  }
+  return kind & MappingKind::FacePlane ? worldSize | MappingKind::FacePlane : kind;
+}
+
+void scaleUv(TextureMappingState& state, double alongU, double alongV) {
+  for (size_t row : {0, 3}) state.uvTransform[row] *= alongU, state.uvTransform[row + 1] *= alongV;
+}
+
+// The texture lies in the design: elements side by side share it.
+void setUpElementPlane(TextureMappingState& state, const Placement& placement) {
+  for (size_t row : {0, 3}) {
+    double* m = state.uvTransform + row;
+    m[2] = fraction(m[0] * placement.origin.x + m[1] * placement.origin.y + m[2]);
+  }
+}
+
+void setUpSolid(TextureMappingState& state, const Placement& placement, const MappingRecord& record, double scale) {
+  const bool worldSize = state.kind & MappingKind::WorldSize;
+  const double scale2 = scale * scale;
+  for (size_t i = 0; i < 3; ++i) state.axisScale[i] = record.size[i] != 0 ? 1 / record.size[i] : 1;
+  state.centreOffset = {0.5, 0.5};
+  if (state.objectTransform) {
+    state.frameOrigin = record.frameOrigin - placement.origin;
+  } else {
+    // Both the axes and the points carry the scale of the element.
+    state.frameOrigin = placement.rotationD * record.frameOrigin + placement.translation;
+    for (size_t i = 0; i < 3; ++i) state.frameAxes[i] = placement.rotationD * record.frameAxes[i];
+    if (!worldSize) {
+      state.axisScale = state.axisScale * (1 / scale2);
+    } else if (state.kind & MappingKind::SeamMask) {
+      state.axisScale.x /= scale2, state.axisScale.z /= scale2;
+    }
+  }
+  if (!worldSize) return;
+  const double size = state.objectTransform ? scale : 1 / scale;
+  scaleUv(state, size, size);
+  const double* m = state.uvTransform;
+  const double u = std::hypot(m[0], m[1]), v = std::hypot(m[3], m[4]);
+  state.centreOffset = {u > 0 ? 0.5 / u : 0.5, v > 0 ? 0.5 / v : 0.5};
+}
+
+void setUpFacePlane(TextureMappingState& state, const Placement& placement) {
+  state.anchor = -placement.translation;
+  if (state.objectTransform) state.anchor += to<double>(placement.originView);
+  state.fallbackAxis = normalized(column(placement.rotation, 0));
+  state.upAxis = column(placement.rotation, 2);
+}
+
+}  // namespace
+
+void setupTextureMapping(TextureMappingState& state, const RDDrawContext& context, const MappingInput& input) {
+  state = {};
+  state.objectTransform = input.objectTransform;
+  state.drawContext = &context;
+  static const MappingRecord plain;
+  const MappingRecord& record = context.textureMapping ? *context.textureMapping : plain;
+  state.kind = oneKind(input.smooth ? record.kind & ~MappingKind::FacePlane : record.kind);
+  std::copy(std::begin(record.uvTransform), std::end(record.uvTransform), state.uvTransform);
+  std::copy(std::begin(record.frameAxes), std::end(record.frameAxes), state.frameAxes.row);
+  state.frameOrigin = record.frameOrigin;
+
+  const Placement& placement = context.placement;
+  const double scale = context.unitScale() > 0 ? context.unitScale() : 1;
+  if (state.kind >= MappingKind::Planar) return setUpSolid(state, placement, record, scale);
+  if (state.kind & MappingKind::FacePlane) return setUpFacePlane(state, placement);
+  if (state.kind & MappingKind::ElementPlane) return setUpElementPlane(state, placement);
+
+  const bool worldSize = state.kind & MappingKind::WorldSize;
+  // What is measured in view coordinates has the size of the world already.
+  const float size = input.objectTransform ? float(scale) : 1;
+  if (input.plane) {
+    state.plane = *input.plane;
+    state.hasPlane = true;
+    if (worldSize)
+      for (Vec3f* axis : {&state.plane.uAxis, &state.plane.vAxis}) *axis = normalized(*axis) * size;
+  } else if (worldSize && input.hasTexCoords) {
+    scaleUv(state, double(size) * input.scaleU, double(size) * input.scaleV);
+  } else if (worldSize) {
+    scaleUv(state, scale, scale);
+  }
+}

@@ -1,0 +1,128 @@
+#include "fx/texcoords/vertex_mapping.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+
+#include "draw/draw_context.h"
+
+namespace {
+
+using std::numbers::pi;
+constexpr auto perTurn = float(0.5 / pi), perHalfTurn = float(1 / pi);
+
+double fraction(double v) { return v - std::floor(v); }
+
+Vec2f mapFlat(const TextureMappingState& state, double u, double v) {
+  return transformUv(state, u + state.centreOffset.x, v + state.centreOffset.y);
+}
+
+// A point in the element's own x and y.
+Vec2f inElement(const TextureMappingState& state, const Vec3f& position) {
+  if (state.objectTransform) return {position.x, position.y};
+  const Placement& placement = state.drawContext->placement;
+  const Mat3f axes = transposed(placement.rotation);
+  const Vec3f d = position - placement.originView;
+  const auto along = [&](const Vec3f& axis) {
+    const float size2 = dot(axis, axis);
+    return size2 > 0 ? dot(axis, d) / size2 : 0;
+  };
+  return {along(axes[0]), along(axes[1])};
+}
+
+Vec2f mapOnFace(const TextureMappingState& state, Vec3f p, Vec3f n) {
+  if (state.objectTransform) {
+    const Placement& placement = state.drawContext->placement;
+    n = placement.normalMatrix * n;
+    if (!placement.orthonormal) n = normalized(n);
+    p = placement.rotation * p;
+  }
+  // A level line of the face, and the way up it.
+  Vec3f level = cross(state.upAxis, n);
+  if (dot(level, level) < 1e-12f) {
+    level = state.fallbackAxis;
+    n = state.upAxis;
+  } else {
+    level = normalized(level);
+  }
+  const Vec3f up = normalized(cross(n, level));
+  const double u = dot(to<double>(level), state.anchor), v = dot(to<double>(up), state.anchor);
+  const double a = dot(level, p), b = dot(up, p);
+  // Far from the design's origin only the fraction of a repeat counts.
+  const auto row = [&](const double* m) { return float(m[0] * a + m[1] * b + fraction(m[0] * u + m[1] * v + m[2])); };
+  return {row(state.uvTransform), row(state.uvTransform + 3)};
+}
+
+float latitude(const Vec3f& q) {
+  const double r = length(to<double>(q));
+  const float z = r > 0 ? float(q.z / r) : q.z;
+  return 1 - std::acos(std::clamp(z, -1.0f, 1.0f)) * perHalfTurn;
+}
+
+}  // namespace
+
+Vec2f mapVertexTexCoord(const TextureMappingState& state, const Vec3f& position, const Vec3f& normal,
+                        const Vec2f* texCoord) {
+  if (state.kind >= MappingKind::Planar) return mapSolidTexCoord(state, solidVertex(state, position, normal));
+  if (state.hasPlane) {
+    const Vec3f d = position - state.plane.origin;
+    return transformUv(state, dot(state.plane.uAxis, d), dot(state.plane.vAxis, d));
+  }
+  if (state.kind & MappingKind::FacePlane) return mapOnFace(state, position, normal);
+  const Vec2f uv = texCoord && !(state.kind & MappingKind::ElementPlane) ? *texCoord : inElement(state, position);
+  return transformUv(state, uv.x, uv.y);
+}
+
+Vec2f transformUv(const TextureMappingState& state, double u, double v) {
+  const double* m = state.uvTransform;
+  return {float(m[0] * u + m[1] * v + m[2]), float(m[3] * u + m[4] * v + m[5])};
+}
+
+Vec3f normalInFrame(const TextureMappingState& state, const Vec3f& normal) {
+  return to<float>(state.frameAxes * to<double>(normal));
+}
+
+SolidVertex solidVertex(const TextureMappingState& state, const Vec3f& position, const Vec3f& normal) {
+  SolidVertex vertex{to<float>(state.frameAxes * (to<double>(position) - state.frameOrigin))};
+  if (state.kind & (MappingKind::Box | MappingKind::CappedCylindrical)) {
+    const Vec3f n = normalInFrame(state, normal);
+    for (int side = 1; side < boxSides; ++side)
+      if (towardSide(n, side) > towardSide(n, vertex.side)) vertex.side = side;
+  }
+  return vertex;
+}
+
+Vec2f mapSolidTexCoord(const TextureMappingState& state, const SolidVertex& vertex) {
+  const Vec3f& q = vertex.place;
+  const Vec3d& scale = state.axisScale;
+  const double x = q.x * scale.x, y = q.y * scale.y, z = q.z * scale.z;
+  switch (state.kind & ~MappingKind::WorldSize) {
+    case MappingKind::Planar:
+      return mapFlat(state, x, y);
+    case MappingKind::Box: {
+      const double mirror = vertex.side % 2 ? -1 : 1;
+      if (vertex.side < 2) return mapFlat(state, mirror * y, z);
+      if (vertex.side < 4) return mapFlat(state, -mirror * x, z);
+      return mapFlat(state, mirror * x, y);
+    }
+    case MappingKind::CappedCylindrical:
+      if (vertex.side < firstCap) break;
+      const double size = state.kind & MappingKind::WorldSize ? scale.y : scale.x;
+      return mapFlat(state, q.x * size, q.y * size);
+  }
+  return mapRound(state, q, longitude(q));
+}
+
+float longitude(const Vec3f& q) {
+  const float turns = std::atan2(q.y, q.x) * perTurn;
+  return turns < 0 ? 1 - std::abs(turns) : turns;
+}
+
+Vec2f mapRound(const TextureMappingState& state, const Vec3f& q, float turns) {
+  const bool worldSize = state.kind & MappingKind::WorldSize;
+  const Vec3d& scale = state.axisScale;
+  const double round = worldSize ? pi / scale.x : 1;  // from turns to the way round
+  if (!(state.kind & MappingKind::Spherical))
+    return transformUv(state, turns * round, q.z * (worldSize ? scale.y : scale.z) + state.centreOffset.y);
+  return transformUv(state, turns * round, latitude(q) * (worldSize ? round / 2 : 1));
+}
