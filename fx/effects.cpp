@@ -45,6 +45,7 @@ void RDFXImp::releaseBuffers() {
   helper_.release();
   deferred_ = {};
   drawnEdges_ = {};
+  texCoords_ = {};
   for (auto* points : {&linePoints_, &stripPoints_, &flatPoints_, &facePoints_, &faceNormals_, &meshPoints_,
                        &meshNormals_, &edgePoints_, &edgeColours_, &ellipsePoints_})
     *points = {};

@@ -13,6 +13,7 @@
 #include "fx/helper.h"
 #include "fx/kelvor_sink.h"
 #include "fx/locate.h"
+#include "fx/texcoords/texcoord_drivers.h"
 #include "fx/vector_output.h"
 
 // Draws without blending for a while.
@@ -52,6 +53,7 @@ class RDFXImp final : public RDFX {
   void setOutlineMode(bool on) override { options.outlineMode = on; }
   void setSideFlag(bool on) override { options.sideFlag = on; }
   void setDeferPolygons(bool on) override;
+  void setFloatPair(float a, float b) override { options.scaleU = a, options.scaleV = b; }
   void nextPass() override { ++passCounter_; }
   int32_t getPassCounter() const override { return passCounter_; }
 
@@ -104,6 +106,12 @@ class RDFXImp final : public RDFX {
   // The normals likewise, of length 1.
   const Vec3f* normalsInView(size_t count, const Vec3f* normals, std::vector<Vec3f>& store) const;
 
+  // Faces get the coordinates of the material's mapping.
+  bool mapsFaces() const;
+  void drawMapped(const FaceSet& set);
+  template <class Draw>
+  void drawTextured(Draw draw);
+
   bool collectLines(const LineSet& set);
   void submitLines(LineSet set);
   void orderSegments(LineSet& set);
@@ -127,6 +135,7 @@ class RDFXImp final : public RDFX {
   RDFXImpHelper helper_{*this};
   DeferredLines deferred_;
   DrawnEdges drawnEdges_;
+  TexCoordDrivers texCoords_;
 
   // Scratch, one for each use.
   std::vector<Vec3f> linePoints_, stripPoints_, flatPoints_, facePoints_, faceNormals_, meshPoints_, meshNormals_,

@@ -21,17 +21,15 @@ void RDFXImp::faces(const FaceSet& given) {
       helper_.beforeFill();
     selectDrawState(false, set.normals || set.constantNormal);
 
-    // Coordinates count only while there is a texture; mapped ones need a generator that does not exist yet.
-    const bool mapped = context_->fillTexture && context_->textureMapping && !options.texture;
-    if ((!context_->fillTexture && !options.texture) || set.texKind == TexKind::Mapping ||
-        (mapped && set.texKind != TexKind::WideLine))
+    const bool mapped = mapsFaces() && set.texKind != TexKind::WideLine;
+    if ((!context_->boundTexture && !options.texture) || (set.texKind == TexKind::Mapping && !mapped))
       set.texKind = TexKind::None, set.texData = nullptr;
 
     if (silhouetteMode() && helper_.hasSavedEdges() && set.constantNormal && !set.texData) {
       const Vec3f normal = *normalsInView(1, set.constantNormal, faceNormals_);
       helper_.promoteSavedEdges(set, inView(set.vertexCount, set.positions, facePoints_), normal);
     }
-    if (options.fillFaces) sink_->faces(set);
+    if (options.fillFaces) mapped ? drawMapped(set) : sink_->faces(set);
     if (set.normals && options.extractEdges) findFaceSilhouettes(set);
   });
 }

@@ -2,8 +2,8 @@
 #include <algorithm>
 #include <functional>
 
-#include "fx/effects.h"
 #include "draw/thinning.h"
+#include "fx/effects.h"
 
 namespace {
 
@@ -42,6 +42,7 @@ void RDFXImp::mesh(const MeshView& mesh) {
     // Faces, lines and silhouettes share the transformed vertices.
     const Vec3f* points = inView(vertexCount, mesh.positions, meshPoints_);
     const Vec3f* normals = normalsInView(vertexCount, mesh.normals, meshNormals_);
+    if (options.transformPoints) options.scaleU *= context_->unitScale(), options.scaleV *= context_->unitScale();
     options.transformPoints = 0;
 
     const bool finds = normals && (options.extractEdges || (silhouetteMode() && mesh.edges));

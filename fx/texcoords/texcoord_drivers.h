@@ -30,7 +30,6 @@ class TexCoordDrivers {
   // The triangles and quads of a numbered surface. What needs no cut stays a list. The lists given are left alone.
   void prepareTessellationTexCoords(const MappedDraw& draw, const TessLists& lists, DrawFaces drawFaces,
                                     DrawLists drawLists);
-  void release() { *this = {}; }
 
  private:
   // The looks that pieces share with the faces they are cut from, and where they go.

@@ -1,0 +1,36 @@
+// Faces under the texture of their material.
+#include "fx/effects.h"
+
+#include "resources/texture.h"
+
+bool RDFXImp::mapsFaces() const {
+  return paints() && context_->boundTexture && context_->textureMapping && !options.texture;
+}
+
+// Where stencils mark what is drawn, a drawing on a face marks only its lines, and is drawn for them once more.
+template <class Draw>
+void RDFXImp::drawTextured(Draw draw) {
+  draw();
+  TextureRecord* texture = context_->boundTexture;
+  if (context_->stencilClip != 0x4000 || texture->kind != TextureKind::Geometry) return;
+  RDGlib& glib = *context_->glib;
+  const auto restartStencil = [&](int mode) {
+    glib.endStencil(StencilBit::Marked);
+    glib.removeStencilBits(StencilBit::Marked);
+    glib.setupStencil(StencilBit::Marked, mode);
+  };
+  restartStencil(0x11);
+  {
+    const Restore alpha(texture->alphaMode, 1);
+    glib.setTexture(texture, context_->blending);
+    draw();
+  }
+  glib.setTexture(texture, context_->blending);
+  restartStencil(0x30);
+}
+
+void RDFXImp::drawMapped(const FaceSet& set) {
+  const MappedDraw draw{*context_, options.transformPoints != 0, options.scaleU, options.scaleV};
+  texCoords_.prepareMeshTexCoords(draw, set,
+                                  [&](const FaceSet& mapped) { drawTextured([&] { sink_->faces(mapped); }); });
+}
