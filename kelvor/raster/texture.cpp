@@ -164,19 +164,27 @@ Texels<size> texelAt(const uint8_t* p) {
   }
 }
 
+// The two texels of a row or column around a coordinate, and how near the second one is.
+struct Beside {
+  int first, second;
+  float weight;
+};
+Beside beside(float coordinate, int count, bool repeats) {
+  const float x = coordinate * float(count) - 0.5f;  // texels have their colour in their middle
+  const int first = int(x + 1) - 1, last = count - 1;
+  return {first < 0 ? (repeats ? last : 0) : first, first < last ? first + 1 : repeats ? 0 : last, x - float(first)};
+}
+
 // The four texels around a place, weighted by how near they are.
 template <int size>
-Texels<size> bilinear(const TextureRecord& t, int level, int i, int j, float fx, float fy) {
-  const int width = t.levelWidth(level), height = t.levelHeight(level);
-  if (j >= height) j = t.repeatV ? 0 : height - 1;
-  if (i >= width) i = t.repeatU ? 0 : width - 1;
-  const int j1 = j < height - 1 ? j + 1 : t.repeatV ? 0 : j;
-  const int i1 = i < width - 1 ? i + 1 : t.repeatU ? 0 : i;
+Texels<size> bilinear(const TextureRecord& t, int level, float u, float v) {
+  const int width = t.levelWidth(level);
+  const Beside x = beside(u, width, t.repeatU), y = beside(v, t.levelHeight(level), t.repeatV);
   const uint8_t* texels = t.levels[level];
   const auto at = [=](int column, int row) { return texelAt<size>(texels + (size_t(row) * width + column) * size); };
-  const auto a = at(i, j), b = at(i1, j), c = at(i, j1), d = at(i1, j1);
-  const float wa = (1 - fx) * (1 - fy), wb = fx * (1 - fy), wc = (1 - fx) * fy, wd = fx * fy;
-  return a * wa + b * wb + c * wc + d * wd;
+  const float fx = x.weight, fy = y.weight;
+  return at(x.first, y.first) * ((1 - fx) * (1 - fy)) + at(x.second, y.first) * (fx * (1 - fy)) +
+         at(x.first, y.second) * ((1 - fx) * fy) + at(x.second, y.second) * (fx * fy);
 }
 
 template <int size>
@@ -197,17 +205,12 @@ Texels<size> sample(const KelvorDrawState& s, const Footprint& f, const float* s
   float du = how.stepU * start, dv = how.stepV * start;
   for (int n = 0; n < how.count; ++n, du += how.stepU * share, dv += how.stepV * share) {
     if (how.count > 1) u = wrapped(u0 + du, t.repeatU), v = wrapped(v0 + dv, t.repeatV);
-    const float x = width * u, y = height * v;
-    const int i = int(x), j = int(y);
-    const float fx = x - float(i), fy = y - float(j);
-    const auto here = bilinear<size>(t, how.level, i, j, fx, fy);
+    const auto here = bilinear<size>(t, how.level, u, v);
     if (!f.levels) {
       sum += here * perByte;
       continue;
     }
-    const auto next =
-        bilinear<size>(t, how.level + 1, i >> 1, j >> 1, (float(i & 1) + fx) * 0.5f, (float(j & 1) + fy) * 0.5f);
-    sum += how.weight * here + how.nextWeight * next;
+    sum += how.weight * here + how.nextWeight * bilinear<size>(t, how.level + 1, u, v);
   }
   return how.count > 1 ? sum * share : sum;
 }

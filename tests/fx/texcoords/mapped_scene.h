@@ -62,26 +62,26 @@ inline Solid cylinder(Vec3d centre, double radius, double height, int steps = 24
   return s;
 }
 
-inline Solid box(Vec3d from, Vec3d size) {
+inline Solid box(Vec3d from, Vec3d size, int steps = 1) {
   Solid s;
   for (size_t axis = 0; axis < 3; ++axis) {
     Vec3d u, v, n;
-    u[(axis + 1) % 3] = size[(axis + 1) % 3], v[(axis + 2) % 3] = size[(axis + 2) % 3], n[axis] = 1;
-    const Vec3d far = from + n * size[axis];
-    s.face({far, far + u, far + u + v, far + v}, {n});
-    s.face({from, from + v, from + u + v, from + u}, {-n});
+    u[(axis + 1) % 3] = size[(axis + 1) % 3] / steps, v[(axis + 2) % 3] = size[(axis + 2) % 3] / steps, n[axis] = 1;
+    for (int i = 0; i < steps * steps; ++i) {
+      const Vec3d near = from + u * double(i % steps) + v * double(i / steps), far = near + n * size[axis];
+      s.face({far, far + u, far + u + v, far + v}, {n});
+      s.face({near, near + v, near + u + v, near + u}, {-n});
+    }
   }
   return s;
 }
 
-// Red grows along u, green along v; blue squares between.
-inline void defineGrid(uint32_t id, int32_t size = 64, int32_t squares = 8) {
+// Red grows along u, green along v.
+inline void defineRamp(uint32_t id, int32_t size = 256) {
   std::vector<uint32_t> texels;
   for (int32_t y = 0; y < size; ++y)
-    for (int32_t x = 0; x < size; ++x) {
-      const bool dark = (x * squares / size + y * squares / size) % 2;
-      texels.push_back(0xFF000000 | uint32_t(x * 255 / size) << 16 | uint32_t(y * 255 / size) << 8 | (dark ? 200 : 60));
-    }
+    for (int32_t x = 0; x < size; ++x)
+      texels.push_back(0xFF000080 | uint32_t(x * 255 / (size - 1)) << 16 | uint32_t(y * 255 / (size - 1)) << 8);
   rd_defineTexture(id, nullptr, size, size, 0, 1, texels.data());
 }
 
@@ -96,14 +96,15 @@ struct MappedScene : BoundView {
   uint32_t nextMaterial = 1;
 
   explicit MappedScene(int width = 240, int height = 240) : BoundView(width, height) {
-    defineGrid(1);
+    defineRamp(1);
     rd_viewSmooth(view, 0, 4 | 8 | 32);
   }
   // Looks at a point from a direction; the height of the picture in world units.
-  void look(Vec3d at, Vec3d from, double height, Vec3d up = {0, 0, 1}) {
-    const Vec3d direction = normalized(-from), eye = at - direction * (4 * height);
+  void look(Vec3d at, Vec3d from, double height) { look(view, at, from, height); }
+  void look(RDView* other, Vec3d at, Vec3d from, double height) {
+    const Vec3d direction = normalized(-from), up{0, 0, 1}, eye = at - direction * (4 * height);
     const double h = height / 2, w = h * size[0] / size[1];
-    rd_defineCamera(view, &eye.x, &direction.x, &up.x, -w, w, -h, h, height, 8 * height, 4 * height, 0);
+    rd_defineCamera(other, &eye.x, &direction.x, &up.x, -w, w, -h, h, height, 8 * height, 4 * height, 0);
   }
   uint32_t material(const Mapping& m, uint32_t texture = 1) {
     const uint32_t id = nextMaterial++;

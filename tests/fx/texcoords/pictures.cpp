@@ -1,33 +1,104 @@
-// Solids under each kind of mapping.
+// Each pixel of a painted solid shows the texture where its mapping puts it, also beside seams, poles, rims and edges.
 #include <gtest/gtest.h>
+
+#include <optional>
+#include <string>
 
 #include "tests/fx/texcoords/mapped_scene.h"
 
 namespace {
 
-TEST(Sheet, all) {
-  const uint32_t kinds[] = {0, 2, 4, 8, 16, 32, 64, 128};
-  Picture sheet;
-  sheet.width = 8 * 160, sheet.height = 8 * 160;
-  sheet.pixels.resize(size_t(sheet.width) * sheet.height);
-  for (int row = 0; row < 8; ++row) {
-    for (int column = 0; column < 8; ++column) {
-      MappedScene scene(160, 160);
-      const bool world = row % 2;
-      const Vec3d c{20, 30, 10};
-      Mapping m{kinds[column], world, c, world ? Vec3d{1, 1, 1} : Vec3d{2, 2, 2}};
-      const int what = row / 2;
-      if (what == 0) scene.add(sphere(c, 1), m);
-      if (what == 1) scene.add(cylinder(c + Vec3d{0, 0, -1}, 0.8, 2), m);
-      if (what == 2) scene.add(box(c + Vec3d{-0.8, -0.8, -0.8}, {1.6, 1.6, 1.6}), m);
-      if (what == 3) scene.add(sphere(c, 1, 24, 0.02), m);
-      scene.look(c, {3, what == 3 ? 0.2 : -0.8, what == 3 ? -2.0 : 2}, 2.9);
-      const Picture p = scene.paint();
-      for (int y = 0; y < 160; ++y)
-        std::copy_n(&p.pixels[size_t(y) * 160], 160, &sheet.pixels[size_t(row * 160 + y) * sheet.width + column * 160]);
+constexpr Vec3d centre{20, 30, 10};  // of all solids and mappings
+constexpr int side = 160;
+constexpr double height = 2.9, textureSize = 2.5;
+
+struct Seen {
+  Vec3d position, normal;  // from the centre
+};
+
+// What a ray hits first of a solid's faces, which are drawn as triangles.
+std::optional<Seen> cast(const Solid& solid, Vec3d from, Vec3d direction) {
+  std::optional<Seen> seen;
+  double nearest = 1e9;
+  for (size_t i = 0; i < solid.positions.size(); i += 4) {
+    for (const auto& corner : {std::array{i, i + 1, i + 2}, std::array{i, i + 2, i + 3}}) {
+      const Vec3d a = solid.positions[corner[0]], b = solid.positions[corner[1]] - a,
+                  c = solid.positions[corner[2]] - a, p = cross(direction, c);
+      const double det = dot(b, p);
+      if (std::abs(det) < 1e-9) continue;
+      const Vec3d s = from - a, q = cross(s, b);
+      const double u = dot(s, p) / det, v = dot(direction, q) / det, t = dot(c, q) / det;
+      if (u < 0 || v < 0 || u + v > 1 || t > nearest) continue;
+      nearest = t;
+      const auto normal = [&](int k) { return solid.normals[corner[size_t(k)]]; };
+      seen = {from + direction * t - centre, normal(0) * (1 - u - v) + normal(1) * u + normal(2) * v};
     }
   }
-  sheet.writePng("/tmp/tc_sheet.png");
+  return seen;
+}
+
+Vec2d expected(uint32_t kind, const Seen& at) {
+  const Vec3d p = at.position * (1 / textureSize), n = at.normal;
+  const double x = std::abs(n.x), y = std::abs(n.y), z = std::abs(n.z);
+  const auto onSide = [](double towards, double u, double v) {
+    return Vec2d{towards < 0 ? 0.5 - u : 0.5 + u, 0.5 + v};
+  };
+  const double turns = std::atan2(p.y, p.x) / turn;
+  const Vec2d round{turns < 0 ? turns + 1 : turns, 0.5 + p.z};
+  switch (kind) {
+    case MappingKind::Planar:
+      return {0.5 + p.x, 0.5 + p.y};
+    case MappingKind::Box:
+      return x >= y && x >= z ? onSide(n.x, p.y, p.z) : y >= z ? onSide(n.y, -p.x, p.z) : onSide(n.z, p.x, p.y);
+    case MappingKind::Spherical:
+      return {round.x, 1 - std::acos(p.z / length(p)) / (turn / 2)};
+    case MappingKind::CappedCylindrical:
+      if (z > x && z > y) return {0.5 + p.x, 0.5 + p.y};
+  }
+  return round;
+}
+
+const struct {
+  const char* name;
+  Solid solid;
+} solids[] = {{"sphere", sphere(centre, 1, 48)},
+              {"turned sphere", sphere(centre, 1, 48, 0.007)},
+              {"cylinder", cylinder(centre + Vec3d{0, 0, -1}, 0.8, 2, 48)},
+              {"box", box(centre + Vec3d{-0.9, -0.6, -0.8}, {1.8, 1.2, 1.6}, 12)}};
+
+TEST(TexturedSolids, showTheTextureWhereItIsMapped) {
+  for (const uint32_t kind : {MappingKind::Planar, MappingKind::Box, MappingKind::Spherical, MappingKind::Cylindrical,
+                              MappingKind::CappedCylindrical}) {
+    for (const auto& [name, solid] : solids) {
+      // Onto the seam from above, and from below.
+      for (const Vec3d from : {Vec3d{3, -0.4, 2}, Vec3d{2, 1, -3}}) {
+        MappedScene scene(side, side);
+        scene.add(solid, {kind, false, centre, {textureSize, textureSize, textureSize}});
+        scene.look(centre, from, height);
+        const Picture picture = scene.paint();
+        const Vec3d back = normalized(from), right = normalized(cross(Vec3d{0, 0, 1}, back)), up = cross(back, right);
+        int wrong = 0, compared = 0;
+        for (int y = 2; y < side; y += 4) {
+          for (int x = 2; x < side; x += 4) {
+            const auto away = [](int pixel) { return (pixel + 0.5) * height / side - height / 2; };
+            const auto seen = cast(solid, centre + back * 10.0 + right * away(x) - up * away(y), -back);
+            if (!seen) continue;
+            const Vec2d uv = expected(kind, *seen);
+            if (std::min(uv.x, 1 - uv.x) < 0.01) continue;  // both ends of the texture meet in this pixel
+            const uint32_t colour = picture.at(x, y);
+            const auto differs = [](double value, uint32_t shown) {
+              return std::abs(value * 255 - (shown & 255)) > 12;
+            };
+            ++compared;
+            wrong += differs(uv.x, colour >> 16) || differs(uv.y, colour >> 8);
+          }
+        }
+        EXPECT_GT(compared, 300);
+        EXPECT_LE(wrong, compared / 25) << "kind " << kind << " on a " << name << " of " << compared;
+        if (wrong > compared / 25) picture.writePng("/tmp/mapped_" + std::to_string(kind) + name + ".png");
+      }
+    }
+  }
 }
 
 }  // namespace
