@@ -49,10 +49,11 @@ TEST(Texture, RepeatsOrStops) {
     EXPECT_NEAR(s.at(u, 0), stopped, 1e-3) << u;
   }
   s.texture.magnifyLinear = 1;
-  EXPECT_NEAR(s.at(0.125f, 0), 127.5f, 1e-3);  // half way to the next column
-  EXPECT_NEAR(s.at(0.9375f, 0), 0, 1e-3);      // the last column stands alone
+  EXPECT_NEAR(s.at(0.125f, 0), 255, 1e-3);    // the middle of the first column
+  EXPECT_NEAR(s.at(0.25f, 0), 127.5f, 1e-3);  // half way to the next one
+  EXPECT_NEAR(s.at(0.9375f, 0), 0, 1e-3);     // the last column stands alone
   s.texture.repeatU = 1;
-  EXPECT_NEAR(s.at(0.9375f, 0), 0.75f * 255, 1e-3);
+  EXPECT_NEAR(s.at(0.9375f, 0), 0.25f * 255, 1e-3);
 }
 
 TEST(Texture, LevelsFollowTheFootprint) {
