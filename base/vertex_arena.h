@@ -25,8 +25,31 @@ class VertexArena {
   void clear() { memory_.release(); }
 
  private:
+  friend class DrawMemory;
+  int draws_ = 0;  // that are under way
   alignas(std::max_align_t) std::byte first_[3600];
   // Keeps what is released, so that the next draw finds it.
   std::pmr::unsynchronized_pool_resource blocks_{{.largest_required_pool_block = 1 << 20}};
   std::pmr::monotonic_buffer_resource memory_{first_, sizeof first_, &blocks_};
+};
+
+// The arena of one draw, with the memory that earlier draws have left there. Draws may lie within each other: the
+// outermost one clears it at its end.
+class DrawMemory {
+ public:
+  explicit DrawMemory(std::shared_ptr<VertexArena>& kept) {
+    if (!kept) kept = std::make_shared<VertexArena>();
+    arena_ = kept;
+    ++arena_->draws_;
+  }
+  ~DrawMemory() {
+    if (--arena_->draws_ == 0) arena_->clear();
+  }
+  DrawMemory(const DrawMemory&) = delete;
+  DrawMemory& operator=(const DrawMemory&) = delete;
+  VertexArena* operator->() const { return arena_.get(); }
+  VertexArena& operator*() const { return *arena_; }
+
+ private:
+  std::shared_ptr<VertexArena> arena_;
 };

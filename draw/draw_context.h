@@ -9,6 +9,7 @@
 
 #include "base/handles.h"
 #include "base/vec.h"
+#include "base/vertex_arena.h"
 #include "draw/paint_mode.h"
 #include "draw/render_state.h"
 
@@ -61,6 +62,7 @@ struct RDDrawContext : BoundTarget {
   RDRenderState* renderState = nullptr;
   RDFX* fx = nullptr;
   DisplayContext* displayContext = nullptr;
+  std::shared_ptr<VertexArena> drawMemory;  // take it as DrawMemory
 
   // For one paint or frame.
   bool fullRepaint = false, recordBands = false;

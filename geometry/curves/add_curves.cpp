@@ -201,7 +201,7 @@ void addBSpline(RDElement* element, int32_t order, int32_t closure, int32_t pole
   const size_t n = size_t(std::max(poleCount, 0));
   const bool interpolates = order == -4;
   if (addTo(builder) == AddTo::Nothing || n < 2) return;
-  if (!interpolates && (order < 2 || size_t(order) > maxBezierDegree + 1)) return;
+  if (!interpolates && (order < 2 || size_t(order) > maxSplineDegree + 1)) return;
   const size_t degree = interpolates ? 3 : size_t(order) - 1;
   if (interpolates ? n < 6 : n < (closure ? std::max(degree, size_t(2)) : degree + 1)) return;
   if (!poles.areSound(n) || !startAt(*builder, poles.first())) return;
@@ -239,7 +239,7 @@ template <class In>
 void addBezier(RDElement* element, int32_t order, int32_t poleArgument, const Poles<In>& poles) {
   OpenElementState* builder = builderOf(element);
   if (addTo(builder) == AddTo::Nothing) return;
-  if (order < 2 || size_t(order) > maxBezierDegree + 1 || poleArgument < order - 1) return;
+  if (order < 2 || size_t(order) > maxSplineDegree + 1 || poleArgument < order - 1) return;
   const size_t degree = size_t(order) - 1, n = size_t(poleArgument) / degree * degree + 1;
   if (!poles.areSound(n) || !startAt(*builder, poles.first())) return;
   addChain<In>(*builder, n, degree, poles.floatWeights(n), [&](auto* out) { poles.toLocal(*builder, n, out); });

@@ -90,6 +90,19 @@ Vec3f BezierSeg::pointAt(float t) const {
   return weightedMean(degree, Basis(degree, t).value.data(), points, weights).first;
 }
 
+BezierSeg::PointAndTangent BezierSeg::pointAndTangent2d(float t) const {
+  const Vec3f p = pointAt(t);
+  const Basis basis(degree - 1, t);
+  Vec3f tangent;
+  float weight = 0;
+  for (size_t i = 0; i < degree; ++i) {
+    const float w = weights ? weights[i] : 1, next = weights ? weights[i + 1] : 1;
+    tangent += (points[i + 1] - p) * (basis.value[i] * next) - (points[i] - p) * (basis.value[i] * w);
+    weight += basis.value[i] * ((1 - t) * w + t * next);
+  }
+  return {{p.x, p.y}, {tangent.x / weight, tangent.y / weight}};
+}
+
 void BezierSeg::split(float t, Vec3f* out, float* outWeights) const {
   // At one half, where nearly all splits are, the values are at hand.
   std::array<std::array<float, maxBezierDegree + 1>, maxBezierDegree + 1> own;
@@ -153,6 +166,14 @@ void BezierSeg::arcLengthPolynomial(float* out, const Vec3f* direction) const {
     for (size_t i = 0; i < n; ++i) x[i] = double(i + 1) * total / double(n + 1);
   for (size_t i = 0; i < n; ++i) out[i + 1] = float(x[i]);
   out[n + 1] = float(total);
+}
+
+void normalizeWeights(size_t n, float* w) {
+  if (w[0] != w[2 * n] || !(w[0] / w[n] > 0)) return;
+  const float factor = std::pow(w[0] / w[n], 1 / float(n));
+  float power = factor;
+  for (size_t i = 1; i < n; ++i, power *= factor) w[i] *= power, w[2 * n - i] *= power;
+  w[n] = w[0];
 }
 
 void computeCumulativeLengths(std::span<const Vec3f> points, const Vec3f* direction, float* out) {

@@ -1,4 +1,4 @@
-// One Bezier segment, plain or rational, of degree 1 to 19: points on it, splitting, and distances along it.
+// One Bezier segment, plain or rational, of degree 1 to 38: points on it, splitting, and distances along it.
 #pragma once
 
 #include <array>
@@ -7,8 +7,9 @@
 
 #include "base/vec.h"
 
-constexpr size_t maxBezierDegree = 19;
-constexpr size_t maxBinomialRow = maxBezierDegree + 1;  // of distances along a segment
+constexpr size_t maxSplineDegree = 19;                   // of what hosts give
+constexpr size_t maxBezierDegree = 2 * maxSplineDegree;  // a curve across a patch has the sum of both its degrees
+constexpr size_t maxBinomialRow = maxBezierDegree + 1;   // of distances along a segment
 
 // binomialRows[k][i]: k over i.
 inline constexpr auto binomialRows = [] {
@@ -40,6 +41,11 @@ struct BezierSeg {
   const float* weights = nullptr;
 
   Vec3f pointAt(float t) const;
+  // The derivative is not multiplied by the degree: P1 - P0 at the start.
+  struct PointAndTangent {
+    Vec2f point, tangent;
+  };
+  PointAndTangent pointAndTangent2d(float t) const;
   // Control points and weights of both parts, which share the point at t. They may lie on the segment's own arrays
   // when `lower` begins where the segment does.
   void split(float t, Vec3f* points, float* splitWeights) const;
@@ -64,6 +70,10 @@ struct BezierHalves {
   BezierHalves(const BezierHalves&) = delete;
   BezierHalves& operator=(const BezierHalves&) = delete;
 };
+
+// Gives both halves of a split segment whose end weights are equal the weight of its ends again, where they meet. Their
+// curves stay what they are.
+void normalizeWeights(size_t degree, float* splitWeights);
 
 // Distances at n points from the first one on; a unit direction as above.
 void computeCumulativeLengths(std::span<const Vec3f> points, const Vec3f* direction, float* out);

@@ -102,7 +102,7 @@ BezierChain toBezier(size_t d, int closure, std::vector<Vec3f> poles, std::vecto
     const size_t first = m + 1 - d;
     // Point j of the piece takes the span's left end d - j times and its right end j times.
     for (size_t j = chain.points.empty() ? 0 : 1; j <= d; ++j) {
-      std::array<Pole, maxBezierDegree + 1> p;
+      std::array<Pole, maxSplineDegree + 1> p;
       for (size_t i = 0; i <= d; ++i) p[i] = {poles[first + i], weights[first + i]};
       for (size_t r = 1; r <= d; ++r)
         for (size_t i = 0; i + r <= d; ++i) {

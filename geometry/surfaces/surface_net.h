@@ -1,0 +1,37 @@
+// A surface of Bezier patches as it is drawn: B-spline surfaces and sweeps keep one, large cones and spheres make one
+// on the stack.
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <cstdint>
+
+#include "base/vec.h"
+
+struct PatchTrim;
+struct RDDrawContext;
+
+// Texture coordinates along both directions, by the length of the surface: for each patch the coefficients of a
+// polynomial of one degree more, from 0 to 1 over the whole surface. Neighbours share one.
+struct TextureRows {
+  std::array<float*, 2> coefficients{};  // null until a draw needs them
+  std::array<float, 2> length{};         // of the surface, in the element's units
+};
+
+// Pairs are along the rows (u) and across them (v).
+struct SurfaceNet {
+  std::array<size_t, 2> degree{1, 1};
+  std::array<size_t, 2> count{};            // control points: patches * degree + 1
+  const Vec3f* points = nullptr;            // in element coordinates, row after row
+  const float* weights = nullptr;           // one a point, or null
+  std::array<bool, 2> closed{};             // the last border is the first one: no outline is drawn there
+  std::array<const uint8_t*, 2> creases{};  // not 0: an edge is drawn at this patch border, one a border; or null
+  bool facets = false;                      // of degree 1 and drawn as its quads
+  float tolerance = 0;                      // squared, in element coordinates: what is smaller is nothing
+  const PatchTrim* trims = nullptr;         // null: the whole surface
+  TextureRows* textureRows = nullptr;       // keeps them in the pool of the element; null: for this draw only
+
+  size_t patches(size_t direction) const { return (count[direction] - 1) / degree[direction]; }
+};
+
+void drawSurface(RDDrawContext& context, const SurfaceNet& net);

@@ -1,0 +1,19 @@
+#include "geometry/surfaces/surface_pass.h"
+
+#include "display/display_context.h"
+#include "draw/draw_context.h"
+
+SurfaceParts surfacePass(RDDrawContext& context) {
+  const PassSwitches pass = context.pass;
+  const RDRenderState& view = *context.renderState;
+  SurfaceParts parts;
+  if ((pass.visibleEdges || pass.hiddenEdges) && context.passNow(pass.outline)) {
+    parts.edges = pass.visibleEdges;
+    parts.hiddenEdges = pass.hiddenEdges;
+  }
+  const bool bare = context.locate.mode & 0x4;
+  if (context.locate.mode ? bare : !view.wireframeDisplay) parts.faces = context.passNow(pass.fill);
+  parts.cutEdges = parts.edges && !parts.faces && context.displayContext->clipPathMode() &&
+                   !(view.viewAttributes & ViewBit::NoCutEdges);
+  return parts;
+}
