@@ -76,16 +76,6 @@ class Cutter {
   }
 
  private:
-  // The squares around the points of a box reach a little farther than the box.
-  static bool touches(GridPoint a, GridPoint b, const GridBox& box) {
-    const GridPoint low{box.low.x - 1, box.low.y - 1}, high{box.high.x + 1, box.high.y + 1};
-    if (b.x < low.x || a.x > high.x || std::max(a.y, b.y) < low.y || std::min(a.y, b.y) > high.y) return false;
-    if (a.x >= low.x && b.x <= high.x && std::min(a.y, b.y) >= low.y && std::max(a.y, b.y) <= high.y) return true;
-    const bool up = b.y > a.y;
-    const int64_t first = turn(a, b, {low.x, up ? high.y : low.y}), second = turn(a, b, {high.x, up ? low.y : high.y});
-    return (first <= 0 || second <= 0) && (first >= 0 || second >= 0);
-  }
-
   void meet(uint32_t e, uint32_t f, const GridBox& box) {
     const GridPoint a = points_[edges_[e].left], b = points_[edges_[e].right];
     const GridPoint c = points_[edges_[f].left], d = points_[edges_[f].right];

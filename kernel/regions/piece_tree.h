@@ -17,6 +17,19 @@ struct GridBox {
   }
 };
 
+// Whether an edge comes as near to a box as the square around a point on its side.
+inline bool touches(GridPoint a, GridPoint b, const GridBox& box) {
+  const GridPoint low{box.low.x - 1, box.low.y - 1}, high{box.high.x + 1, box.high.y + 1};
+  const auto [left, right] = std::minmax(a.x, b.x);
+  const auto [bottom, top] = std::minmax(a.y, b.y);
+  if (right < low.x || left > high.x || top < low.y || bottom > high.y) return false;
+  if (left >= low.x && right <= high.x && bottom >= low.y && top <= high.y) return true;
+  const bool rises = (b.x > a.x) == (b.y > a.y);
+  const int64_t first = turn(a, b, {low.x, rises ? high.y : low.y}),
+                second = turn(a, b, {high.x, rises ? low.y : high.y});
+  return (first <= 0 || second <= 0) && (first >= 0 || second >= 0);
+}
+
 // `touches(item, box)`: whether the item has a share in the box. `visit(items, box)` is called with the parts, in which
 // the items keep their order; it returns false when a part with this many items is to be divided further. An item may
 // stand in several parts.

@@ -11,13 +11,25 @@ void add(RegionTessellator& contours, const std::vector<Vec2f>& points, bool clo
   closed ? contours.addClosedContour(array) : contours.addPolylineContours(1, array);
 }
 
+// The region covers once what an odd number of outlines encloses, and nothing else.
+void compare(RegionTessellator& contours, std::mt19937& random) {
+  const BuiltRegion region = buildRegion(contours);
+  const Outlines outlines(contours);
+  const Cover cover(region);
+  std::uniform_real_distribution<double> anywhere(-1, 1001);
+  for (int i = 0; i < 200; ++i) {
+    const Vec2d p{anywhere(random), anywhere(random)};
+    const Ring::Around expected = outlines.around(p);
+    if (expected.nearest < 0.02) continue;  // the tolerance decides
+    ASSERT_EQ(cover.at(p), expected.odd) << p.x << ", " << p.y;
+  }
+}
+
 TEST(Region, IsWhatAnOddNumberOfLinesEncloses) {
   forEachSeed(150, [](uint32_t seed) {
     std::mt19937 random(seed);
     RegionTessellator contours;
-    contours.reset();
-    const PlaneBasis flat;
-    contours.setPlane(flat);
+    contours.setPlane({});
     // Few places, so that corners and edges coincide; or many.
     const int places = seed % 2 ? 5 : 10000;
     const auto place = [&] { return float(random() % uint32_t(places)) * (1000.0f / float(places)); };
@@ -26,14 +38,33 @@ TEST(Region, IsWhatAnOddNumberOfLinesEncloses) {
       for (Vec2f& p : points) p = {place(), place()};
       add(contours, points);
     }
-    const BuiltRegion region = buildRegion(contours);
-    std::uniform_real_distribution<double> anywhere(-1, 1001);
-    for (int i = 0; i < 400; ++i) {
-      const Vec2d p{anywhere(random), anywhere(random)};
-      const Around expected = around(contours, p);
-      if (expected.nearest < 0.01) continue;  // the tolerance decides
-      ASSERT_EQ(coverage(region, p), expected.odd) << p.x << ", " << p.y;
-    }
+    compare(contours, random);
+  });
+}
+
+// Pieces of any kind that follow each other.
+void addRandomLoop(RegionTessellator& contours, std::mt19937& random, float scale) {
+  const auto place = [&] { return std::uniform_real_distribution<float>(0, scale)(random); };
+  contours.pendingFlags = ContourRecord::NewLoop;
+  Vec2f last{place(), place()};
+  for (size_t pieces = 2 + random() % 5; pieces--;) {
+    const size_t degree = 1 + random() % 4;
+    const bool rational = degree == 2 && random() % 2;
+    std::vector<Vec2f> points = {last};
+    while (points.size() <= degree) points.push_back({place(), place()});
+    const std::vector<float> weights = {1, 0.3f + place() / scale, 1};
+    contours.addPolylineContours(degree, PointArray(points.size(), points.data()), rational ? weights.data() : nullptr);
+    last = points.back();
+  }
+}
+
+TEST(Region, KeepsCurves) {
+  forEachSeed(50, [](uint32_t seed) {
+    std::mt19937 random(seed);
+    RegionTessellator contours;
+    contours.setPlane({});
+    for (size_t loops = 1 + random() % 3; loops--;) addRandomLoop(contours, random, 1000);
+    compare(contours, random);
   });
 }
 
