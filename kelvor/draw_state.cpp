@@ -102,9 +102,10 @@ uint32_t RDKelvor::prepareTexels() {
   if (!texture_ || !texture_->hasSize() || !texture_->levels[0]) return 0;
   if (!set_.texCoords && !set_.projectiveTexCoords) return 0;
   state_.texture = texture_;
+  state_.textureAlpha = textureAlpha_;
   texel_ = texture_->bytesPerTexel == 1 ? kelvor::Texel::Byte : kelvor::Texel::Rgba;
-  if (!texture_->alphaMode || equalDepthPass_) return 0;
-  state_.alphaTestScale = view_.alpha, state_.alphaTestRef = texture_->alphaThreshold;
+  if (!textureAlpha_ || equalDepthPass_) return 0;
+  state_.alphaTestScale = view_.alpha, state_.alphaTestRef = alphaThreshold_;
   return Ask::TextureCutout;
 }
 

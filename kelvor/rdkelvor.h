@@ -210,6 +210,8 @@ class RDKelvor : public RDGlib {
   bool blendEnabled_ = false, lightingEnabled_ = false, colourWrite_ = true, depthTest_ = true;
   float depthOffset_ = 0;
   TextureRecord* texture_ = nullptr;
+  bool textureAlpha_ = false;  // this and the next one: as they were when the texture was bound
+  float alphaThreshold_ = 0;
   struct {
     uint8_t mask = 0, reference = 0;
   } stencilTest_;

@@ -102,7 +102,9 @@ void RDKelvor::applyLights(LightRecord* lights) {
 
 void RDKelvor::setTexture(TextureRecord* texture, int forceBlend) {
   texture_ = texture;
-  if (texture) texture->alphaMode || forceBlend ? ensureBlendOn() : ensureBlendOff();
+  textureAlpha_ = texture && texture->alphaMode;
+  alphaThreshold_ = texture ? texture->alphaThreshold : 0;
+  if (texture) textureAlpha_ || forceBlend ? ensureBlendOn() : ensureBlendOff();
 }
 
 void RDKelvor::setMatrix(const float* m) {

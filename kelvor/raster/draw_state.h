@@ -46,6 +46,7 @@ struct KelvorDrawState {
   int subpixelScale = 1;
   const float* ramp = nullptr;  // 256 weights, for edges that fade
   const TextureRecord* texture = nullptr;
+  bool textureAlpha = false;  // texels are seen as much as their alpha says
   const float* patternRow = nullptr;
   int patternRowLength = 0;  // this and the next one: wide lines
   float lineWidth = 0;

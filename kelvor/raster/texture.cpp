@@ -269,13 +269,13 @@ Footprint footprintOf(const KelvorDrawState& s, const Corner* corners, int n, Co
 
 Channels sampleRgba(const KelvorDrawState& s, const Footprint& f, const float* stq, int column, int row, float depth) {
   Channels c = sample<4>(s, f, stq, column, row, depth);
-  if (!s.texture->alphaMode) c[3] = 1;
+  if (!s.textureAlpha) c[3] = 1;
   return c;
 }
 
 Channels sampleByte(const KelvorDrawState& s, const Footprint& f, const float* stq, int column, int row, float depth) {
   const float v = sample<1>(s, f, stq, column, row, depth);
-  return s.texture->alphaMode ? Channels{1, 1, 1, v} : Channels{v, v, v, 1};
+  return s.textureAlpha ? Channels{1, 1, 1, v} : Channels{v, v, v, 1};
 }
 
 }  // namespace kelvor

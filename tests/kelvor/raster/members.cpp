@@ -77,7 +77,7 @@ class Members : public testing::Test {
     for (float& r : row_) r = one(3) ? 0 : value(0, 1);
     s.patternRow = row_, s.patternRowLength = one(4) ? 0 : 32;
     s.smoothed = one(2), s.lineWidth = value(1, 9);
-    texture_.bytesPerTexel = f.texel == Texel::Byte ? 1 : 4, texture_.alphaMode = one(2);
+    texture_.bytesPerTexel = f.texel == Texel::Byte ? 1 : 4, s.textureAlpha = one(2);
   }
   Corner corner(float x, float y, float z) {
     Corner c{x, y, z, {value(-2, 2), value(-2, 2), 1}, {}, {}};
