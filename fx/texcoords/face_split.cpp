@@ -76,19 +76,26 @@ class Splitter {
     }
     if (!(state_.kind & (MappingKind::Box | MappingKind::CappedCylindrical))) return splitRound(whole);
     // Each side takes what points to it more than to any other.
-    for (int side = 0; side < boxSides; ++side) {
+    const bool hasWall = state_.kind & MappingKind::CappedCylindrical;
+    bool capped = false;
+    for (int side = boxSides - 1; side >= 0; --side) {
+      if (hasWall && side < firstCap && !capped) return splitRound(whole);
       Polygon part = whole;
       for (int other = 0; other < boxSides && part.count; ++other) {
         const auto height = [=](const Point& p) { return towardSide(p.normal, side) - towardSide(p.normal, other); };
         if (other != side) part = part.above(height, side < other);
       }
-      if (state_.kind & MappingKind::CappedCylindrical && side < firstCap) {
+      if (part.count < 3) continue;
+      if (hasWall && side < firstCap) {
         splitRound(part);
-      } else {
-        const auto map = [&](const Point& p) { return mapSolidTexCoord(state_, {p.place, side}); };
-        for (size_t i = 2; i < part.count; ++i)
-          for (size_t k : {size_t(0), i - 1, i}) add(part.points[k], map(part.points[k]));
+        continue;
       }
+      capped = true;
+      for (size_t i = 2; i < part.count; ++i)
+        for (size_t k : {size_t(0), i - 1, i}) {
+          const Point& p = part.points[k];
+          add(p, mapSolidTexCoord(state_, {p.place, side}));
+        }
     }
   }
 
@@ -171,13 +178,10 @@ class Splitter {
 }  // namespace
 
 bool isWhole(const TextureMappingState& state, const SolidVertex* const* corners, size_t count) {
-  const auto sideOf = [&](size_t i) {
-    const int side = corners[i]->side;
-    return state.kind & MappingKind::CappedCylindrical && side < firstCap ? 0 : side;
-  };
+  const int side = corners[0]->side;
   for (size_t i = 1; i < count; ++i)
-    if (sideOf(i) != sideOf(0)) return false;
-  if (!(state.kind & MappingKind::SeamMask) || sideOf(0) >= firstCap) return true;
+    if (corners[i]->side != side) return false;
+  if (!(state.kind & MappingKind::SeamMask) || side >= firstCap) return true;
   const RoundExtent extent(count, [&](size_t i) -> const Vec3f& { return corners[i]->place; });
   return !extent.nearPole() && !extent.nearSeam();
 }
