@@ -4,6 +4,7 @@
 #include <optional>
 #include <string>
 
+#include "tests/display/definition.h"
 #include "tests/fx/texcoords/mapped_scene.h"
 
 namespace {
@@ -58,6 +59,18 @@ Vec2d expected(uint32_t kind, const Seen& at) {
   return round;
 }
 
+// Whether a pixel has its like in another picture, there or beside it.
+bool isNear(const Picture& one, const Picture& other, int x, int y) {
+  for (int k = 0; k < 9; ++k) {
+    const uint32_t a = one.at(x, y), b = other.at(x + k % 3 - 1, y + k / 3 - 1);
+    int apart = 0;
+    for (int shift = 8; shift < 24; shift += 8)
+      apart = std::max(apart, std::abs(int(a >> shift & 255) - int(b >> shift & 255)));
+    if (b != ~0u && apart <= 10) return true;
+  }
+  return false;
+}
+
 const struct {
   const char* name;
   Solid solid;
@@ -95,7 +108,42 @@ TEST(TexturedSolids, showTheTextureWhereItIsMapped) {
         }
         EXPECT_GT(compared, 300);
         EXPECT_LE(wrong, compared / 25) << "kind " << kind << " on a " << name << " of " << compared;
-        if (wrong > compared / 25) picture.writePng("/tmp/mapped_" + std::to_string(kind) + name + ".png");
+      }
+    }
+  }
+}
+
+// Under a clip the faces come from another road, in other coordinates.
+TEST(TexturedSolids, lookTheSameWhereAClipLeavesThem) {
+  const Definition clip{{{{0.3, 0.2, 1, 0.3}}}};
+  Solid solid = sphere({0.2, 0, 0.1}, 0.5, 32);
+  for (const Vec3d& p : solid.positions) solid.texCoords.push_back({p.x + p.z, p.y});
+  for (const bool placed : {false, true}) {
+    for (const bool worldSize : {false, true}) {
+      for (uint32_t kind = 0; kind < 256; kind = kind ? 2 * kind : 2) {
+        SCOPED_TRACE(testing::Message() << "kind " << kind << (worldSize ? " in world size" : "")
+                                        << (placed ? ", placed" : ""));
+        if (placed && worldSize && !(kind & ~uint32_t(MappingKind::FacePlane))) continue;
+        Picture pictures[2];
+        for (const bool clipped : {false, true}) {
+          MappedScene scene(side, side);
+          const double turned[] = {0, -1.6, 0, 0.1, 1.6, 0, 0, -0.1, 0, 0, 1.6, 0, 0, 0, 0, 1};
+          rd_defineTransClip(scene.view, 7, 0, placed ? turned : nullptr, 0, clipped ? clip.host() : nullptr);
+          rd_pushTransClip(scene.view, 7);
+          scene.add(solid, {kind, worldSize, {0.2, 0, 0.1}, {1.3, 1.3, 1.3}});
+          scene.look({0, 0, 0}, {3, -0.4, 2}, 2.5);
+          pictures[clipped] = scene.paint();
+        }
+        int seen = 0, wrong = 0;
+        for (int y = 0; y < side; ++y) {
+          for (int x = 0; x < side; ++x) {
+            if (pictures[1].at(x, y) == 0xFFFFFF) continue;
+            ++seen;
+            wrong += !isNear(pictures[0], pictures[1], x, y);
+          }
+        }
+        EXPECT_GT(seen, 1000);
+        EXPECT_LT(wrong, seen / 50);
       }
     }
   }

@@ -1,0 +1,88 @@
+// What textures do to the looks of an element, in pictures.
+#include <gtest/gtest.h>
+
+#include "tests/fx/texcoords/mapped_scene.h"
+
+namespace {
+
+constexpr double plane[] = {-1, -1, 0, 1, -1, 0, 1, 1, 0, -1, 1, 0};
+constexpr int32_t corners[] = {1, 2, 3, 4};
+constexpr double up[] = {0, 0, 1, 0, 0, 1, 0, 0, 1, 0, 0, 1};
+
+struct Materials : MappedScene, testing::Test {
+  Materials() : MappedScene(40, 40) { look({0, 0, 0}, {0.01, 0, 1}, 2); }
+  // A square that fills the picture.
+  RDElement* cover(const RDMatSymb* symb) {
+    return element(symb, [](RDElement* e) { rd_addPolys(e, 4, 4, corners, 4, plane, up, nullptr, nullptr); });
+  }
+  void define(uint32_t texture, int32_t texels, uint32_t colour, bool alpha = false) {
+    const std::vector<uint32_t> all(size_t(texels * texels), colour);
+    rd_defineTexture(texture, nullptr, texels, texels, alpha, 1, all.data());
+  }
+  uint32_t middle() { return paint().at(20, 20); }
+};
+
+TEST_F(Materials, showTheirTextureAsItIsDefinedNow) {
+  define(5, 8, 0xFF00C000);
+  cover(symbology(material({MappingKind::Planar}, 5)));
+  EXPECT_EQ(middle(), 0x00C000u);
+  define(5, 256, 0xFF0000C0);
+  EXPECT_EQ(middle(), 0x0000C0u);
+  rd_deleteTexture(5);
+  EXPECT_EQ(middle(), 0xFFFFFFu);  // the material's own colour
+  define(5, 16, 0xFFC00000);
+  EXPECT_EQ(middle(), 0xC00000u);
+}
+
+TEST_F(Materials, displaysShowOrHideTextures) {
+  define(5, 8, 0xFF00C000);
+  cover(symbology(material({MappingKind::Planar}, 5), 0x0000FF));
+  const struct {
+    const char* what;
+    void (*set)(RDView*, int32_t, uint32_t);
+    uint32_t flags, colour;
+  } cases[] = {
+      {"smooth", rd_viewSmooth, 4 | 8 | 32, 0x00C000},
+      {"without textures", rd_viewSmooth, 8 | 32, 0xFFFFFF},
+      {"without materials", rd_viewSmooth, 4 | 32, 0xFF0000},
+      {"monochrome", rd_viewSmooth, 2 | 4 | 8 | 32, 0xFFEBC2},
+      {"hidden lines with fills", rd_viewRasterHLine, 1 | 4 | 8, 0x00C000},
+      {"hidden lines", rd_viewRasterHLine, 4 | 8, 0xFFFFFF},
+  };
+  for (const auto& c : cases) {
+    c.set(view, 0, c.flags);
+    EXPECT_EQ(middle(), c.colour) << c.what;
+  }
+}
+
+TEST_F(Materials, transparentTexturesLetThroughWhatLiesBehind) {
+  define(5, 8, 0xFF00C000);
+  const uint32_t id = material({MappingKind::Planar}, 5);
+  const float white[] = {1, 1, 1};
+  rd_defineFullRenderMaterial(id, white, nullptr, nullptr, 0.7, 0.3, 16, 0, 0.5, 0, 0, nullptr, 0);
+  cover(symbology(id));
+  rd_paintFrame(view, 9, nullptr, nullptr);
+  const uint32_t half = picture().at(20, 20);
+  EXPECT_NEAR(int(half >> 16), 128, 15);  // what lies behind is darkened a little
+  EXPECT_NEAR(int(half >> 8 & 255), 224, 15);
+  // Texels with alpha do the same one by one.
+  define(5, 8, 0x80000000, true);
+  rd_defineFullRenderMaterial(id, white, nullptr, nullptr, 0.7, 0.3, 16, 0, 0, 0, 0, nullptr, 0);
+  rd_paintFrame(view, 9, nullptr, nullptr);
+  EXPECT_NEAR(int(picture().at(20, 20) & 255), 127, 15);
+}
+
+// The mapping belongs to the paint: neither the last one nor another view leaves anything behind.
+TEST_F(Materials, paintsAndViewsDoNotDisturbEachOther) {
+  const Solid solid = sphere({0, 0, 0}, 0.9, 16);
+  const uint32_t id = material({MappingKind::Spherical});
+  element(symbology(id), [&](RDElement* e) { solid.add(e); });
+  const Picture first = paint();
+  EXPECT_EQ(paint().differences(first), 0u);
+  rd_defineTextureMapping(id, 1, 0, nullptr, MappingKind::Box, 0, nullptr, nullptr, nullptr, nullptr, nullptr);
+  EXPECT_GT(paint().differences(first), 100u);
+  rd_defineTextureMapping(id, 1, 0, nullptr, MappingKind::Spherical, 0, nullptr, nullptr, nullptr, nullptr, nullptr);
+  EXPECT_EQ(paint().differences(first), 0u);
+}
+
+}  // namespace
