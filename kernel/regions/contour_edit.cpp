@@ -5,19 +5,139 @@
 
 #include "kernel/regions/build_region.h"
 #include "kernel/regions/region_tessellator.h"
+#include "kernel/splines/bezier_shape.h"
+
+ContourRecord RegionTessellator::copy(const ContourRecord& piece) {
+  const ContourRecord room = newContour(piece.count, piece.kind, piece.weights);
+  ContourRecord own = piece;
+  own.points = std::copy_n(piece.points, piece.count, room.points) - piece.count;
+  own.points2d = std::copy_n(piece.points2d, piece.count, room.points2d) - piece.count;
+  own.weights = piece.weights ? std::copy_n(piece.weights, piece.count, room.weights) - piece.count : nullptr;
+  return own;
+}
 
 ContourList RegionTessellator::duplicateContours(const ContourList& list) {
-  ContourList copy;
-  for (const ContourRecord& piece : list) {
-    ContourRecord own = newContour(piece.count, piece.kind, piece.weights);
-    std::copy_n(piece.points, piece.count, own.points);
-    std::copy_n(piece.points2d, piece.count, own.points2d);
-    if (piece.weights) std::copy_n(piece.weights, piece.count, own.weights);
-    own.flags = piece.flags, own.arcMark = piece.arcMark, own.bridge = piece.bridge, own.id = piece.id;
-    copy.append(own);
-  }
-  return copy;
+  ContourList all;
+  for (const ContourRecord& piece : list) all.append(copy(piece));
+  return all;
 }
+
+ContourRecord RegionTessellator::line(std::span<const Vec3f> points, uint32_t id, bool bridge) {
+  ContourRecord piece = newContour(points.size(), 1, false);
+  std::ranges::copy(points, piece.points);
+  std::ranges::transform(points, piece.points2d, [this](Vec3f p) { return plane.flat(p); });
+  piece.id = id, piece.bridge = bridge;
+  return piece;
+}
+
+std::pair<ContourRecord, ContourRecord> RegionTessellator::parts(const ContourRecord& curve, float t) {
+  const size_t n = curve.kind;
+  std::array<Vec3f, 2 * maxBezierDegree + 1> points;
+  std::array<float, 2 * maxBezierDegree + 1> weights;
+  curve.segment().split(t, points.data(), weights.data());
+  const auto part = [&](size_t from) {
+    ContourRecord piece = newContour(n + 1, n, curve.weights);
+    std::copy_n(&points[from], n + 1, piece.points);
+    std::transform(piece.points, piece.points + n + 1, piece.points2d, [this](Vec3f p) { return plane.flat(p); });
+    if (piece.weights) std::copy_n(&weights[from], n + 1, piece.weights);
+    piece.id = curve.id, piece.arcMark = curve.arcMark;
+    return piece;
+  };
+  std::pair<ContourRecord, ContourRecord> both{part(0), part(n)};
+  both.first.flags = curve.flags;
+  return both;
+}
+
+void RegionTessellator::reduceToCubics(float maximumError) {
+  ContourList reduced;
+  const auto reduce = [&](auto& self, const ContourRecord& piece, int depth) -> void {
+    if (!piece.isCurve()) return reduced.append(piece);
+    const CubicFit fit = approxCubic(piece.segment());
+    if (fit.error > maximumError && depth < 11) {
+      const auto [first, second] = parts(piece, 0.5f);
+      self(self, first, depth + 1), self(self, second, depth + 1);
+      return;
+    }
+    ContourRecord cubic = newContour(4, 3, false);
+    std::ranges::copy(fit.points, cubic.points);
+    std::ranges::transform(fit.points, cubic.points2d, [this](Vec3f p) { return plane.flat(p); });
+    cubic.flags = piece.flags, cubic.id = piece.id, cubic.arcMark = piece.arcMark;
+    reduced.append(cubic);
+  };
+  for (const ContourRecord& piece : contours) reduce(reduce, piece, 0);
+  contours = std::move(reduced);
+}
+
+namespace {
+
+// A loop in the plane, curves as lines.
+struct LoopOutline {
+  std::vector<Vec2f> points;
+  Vec2f low, high;
+  double area = 0;
+
+  LoopOutline(ContourList::Loop loop, const PlaneBasis& plane) {
+    for (const ContourRecord& piece : loop)
+      for (size_t i = 0; i < (piece.isCurve() ? 16 : piece.count); ++i)
+        points.push_back(plane.flat(piece.isCurve() ? piece.segment().pointAt(float(i) / 16) : piece.points[i]));
+    low = high = points[0];
+    for (size_t i = 0, before = points.size() - 1; i < points.size(); before = i++) {
+      const Vec2f a = points[before], b = points[i];
+      for (size_t k = 0; k < 2; ++k) low[k] = std::min(low[k], b[k]), high[k] = std::max(high[k], b[k]);
+      area += double(a.x) * b.y - double(a.y) * b.x;
+    }
+  }
+
+  bool holds(Vec2f p) const {
+    if (p.x < low.x || p.x > high.x || p.y < low.y || p.y > high.y) return false;
+    bool inside = false;
+    for (size_t i = 0, before = points.size() - 1; i < points.size(); before = i++) {
+      const Vec2f a = points[before], b = points[i];
+      if ((a.y > p.y) != (b.y > p.y) && (cross(b - a, p - a) > 0) == (b.y > a.y)) inside = !inside;
+    }
+    return inside;
+  }
+  // Loops may touch: most of three places decide.
+  bool lies(const LoopOutline& in) const {
+    int inside = 0;
+    for (size_t i = 0; i < 3; ++i) {
+      const size_t k = i * points.size() / 3;
+      inside += in.holds((points[k] + points[(k + 1) % points.size()]) * 0.5f);
+    }
+    return inside > 1;
+  }
+};
+
+}  // namespace
+
+void RegionTessellator::sortLoops(ContourList& list, bool orient) const {
+  struct Nested {
+    ContourList::Loop loop;
+    LoopOutline outline;
+    size_t depth = 0;
+  };
+  std::vector<Nested> loops;
+  for (const ContourList::Loop loop : list.loops()) loops.push_back({loop, {loop, plane}});
+  const auto id = [](const Nested& n) { return n.loop[0].id; };
+  std::ranges::stable_sort(loops, {}, id);
+  for (size_t first = 0, end; first < loops.size(); first = end) {
+    for (end = first + 1; end < loops.size() && id(loops[end]) == id(loops[first]);) ++end;
+    const std::span<Nested> group(&loops[first], end - first);
+    for (Nested& inner : group)
+      for (const Nested& outer : group) inner.depth += &inner != &outer && inner.outline.lies(outer.outline);
+    std::ranges::stable_sort(group, {}, &Nested::depth);
+  }
+  ContourList sorted;
+  for (Nested& n : loops) {
+    if (orient && (n.outline.area < 0) != (n.depth % 2 == 1)) ContourList::reverse(n.loop);
+    n.loop[0].flags = sorted.empty() ? 0 : ContourRecord::NewLoop;
+    sorted.append(n.loop);
+  }
+  list = std::move(sorted);
+}
+
+void RegionTessellator::orderLoops(ContourList& list) const { sortLoops(list, false); }
+void RegionTessellator::orientLoops() { sortLoops(contours, true); }
 
 size_t RegionTessellator::joinOpenContours(bool detectLoops) {
   computeBounds();

@@ -6,6 +6,7 @@
 #include <cstdint>
 #include <optional>
 #include <span>
+#include <utility>
 #include <vector>
 
 #include "base/point_array.h"
@@ -128,13 +129,14 @@ class RegionTessellator {
   void setPlane(const PlaneBasis& basis) { plane = basis, planeFitted = planar = true, nonPlanar = false; }
   void projectContours();
 
-  // A list with points of its own.
+  // Goes on with these contours: their box is found anew, the plane stays.
+  void takeContours(ContourList list) { contours = std::move(list), bounded_ = false; }
+  // With points of its own.
+  ContourRecord copy(const ContourRecord& piece);
   ContourList duplicateContours(const ContourList& list);
-  // Cuts a curve at this parameter, or a line string at a point on one of its segments; the second part follows the
-  // first.
-  void splitPieceAt(ContourList& list, size_t piece, float t);
-  void splitPieceInHalf(ContourList& list, size_t piece) { splitPieceAt(list, piece, 0.5f); }
-  void splitPolylineAt(ContourList& list, size_t piece, size_t segment, Vec3f point);
+  // A line string, and a curve cut at this parameter.
+  ContourRecord line(std::span<const Vec3f> points, uint32_t id = 0, bool bridge = false);
+  std::pair<ContourRecord, ContourRecord> parts(const ContourRecord& curve, float t);
   // Makes every curve a chain of plain cubics, within this squared distance.
   void reduceToCubics(float maximumError);
 
@@ -149,7 +151,9 @@ class RegionTessellator {
     Vec2f low, high;
   };
   Sides clipToPlane(bool closed, Vec3f normal, float offset, float extra = 0, const Domain* domain = nullptr);
-  // Outer loops counter-clockwise in the plane, holes clockwise, each after the loop around it with the same id.
+  // Sorts loops by their id, and each before those of its id that lie in it.
+  void orderLoops(ContourList& list) const;
+  // The same, and outer loops run counter-clockwise in the plane then, holes clockwise.
   void orientLoops();
 
   // Marks the pieces that begin elsewhere than the one before ended, and returns their number; at first also the pieces
@@ -158,6 +162,7 @@ class RegionTessellator {
 
  private:
   void add(ContourRecord& contour);
+  void sortLoops(ContourList& list, bool orient) const;
   void bridgeGap(size_t after, size_t next);
 
   ArcRecord lastArc_;

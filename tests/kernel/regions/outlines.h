@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cmath>
+#include <random>
 #include <vector>
 
 #include "kernel/regions/build_region.h"
@@ -47,8 +48,8 @@ class Ring {
 // Pieces that follow each other are joined, and the last to the first.
 class Outlines {
  public:
-  explicit Outlines(RegionTessellator& contours) {
-    for (const ContourList::Loop loop : contours.contours.loops()) {
+  explicit Outlines(ContourList& contours) {
+    for (const ContourList::Loop loop : contours.loops()) {
       Ring& ring = rings_.emplace_back();
       for (const ContourRecord& piece : loop) ring.add(piece.kind, piece.count, piece.points, piece.weights);
     }
@@ -98,3 +99,19 @@ class Cover {
   const BuiltRegion& region_;
   std::vector<Ring> besideCurves_;
 };
+
+// Pieces of any kind that follow each other.
+inline void addRandomLoop(RegionTessellator& contours, std::mt19937& random, float scale) {
+  const auto place = [&] { return std::uniform_real_distribution<float>(0, scale)(random); };
+  contours.pendingFlags = ContourRecord::NewLoop;
+  Vec2f last{place(), place()};
+  for (size_t pieces = 2 + random() % 5; pieces--;) {
+    const size_t degree = 1 + random() % 4;
+    const bool rational = degree == 2 && random() % 2;
+    std::vector<Vec2f> points = {last};
+    while (points.size() <= degree) points.push_back({place(), place()});
+    const std::vector<float> weights = {1, 0.3f + place() / scale, 1};
+    contours.addPolylineContours(degree, PointArray(points.size(), points.data()), rational ? weights.data() : nullptr);
+    last = points.back();
+  }
+}

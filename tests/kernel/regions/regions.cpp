@@ -14,7 +14,7 @@ void add(RegionTessellator& contours, const std::vector<Vec2f>& points, bool clo
 // The region covers once what an odd number of outlines encloses, and nothing else.
 void compare(RegionTessellator& contours, std::mt19937& random) {
   const BuiltRegion region = buildRegion(contours);
-  const Outlines outlines(contours);
+  const Outlines outlines(contours.contours);
   const Cover cover(region);
   std::uniform_real_distribution<double> anywhere(-1, 1001);
   for (int i = 0; i < 200; ++i) {
@@ -40,22 +40,6 @@ TEST(Region, IsWhatAnOddNumberOfLinesEncloses) {
     }
     compare(contours, random);
   });
-}
-
-// Pieces of any kind that follow each other.
-void addRandomLoop(RegionTessellator& contours, std::mt19937& random, float scale) {
-  const auto place = [&] { return std::uniform_real_distribution<float>(0, scale)(random); };
-  contours.pendingFlags = ContourRecord::NewLoop;
-  Vec2f last{place(), place()};
-  for (size_t pieces = 2 + random() % 5; pieces--;) {
-    const size_t degree = 1 + random() % 4;
-    const bool rational = degree == 2 && random() % 2;
-    std::vector<Vec2f> points = {last};
-    while (points.size() <= degree) points.push_back({place(), place()});
-    const std::vector<float> weights = {1, 0.3f + place() / scale, 1};
-    contours.addPolylineContours(degree, PointArray(points.size(), points.data()), rational ? weights.data() : nullptr);
-    last = points.back();
-  }
 }
 
 TEST(Region, KeepsCurves) {

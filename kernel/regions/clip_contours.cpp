@@ -1,0 +1,217 @@
+// Cuts contours at a plane.
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+#include "kernel/regions/region_tessellator.h"
+#include "kernel/splines/bezier_roots.h"
+
+namespace {
+
+// Pieces of a loop that follow each other on one side of the plane.
+struct Run {
+  int side = 0;
+  std::vector<ContourRecord> pieces;
+  Vec3f first() const { return pieces.front().first(); }
+  Vec3f last() const { return pieces.back().last(); }
+};
+
+class Clipper {
+ public:
+  Clipper(RegionTessellator& contours, Vec3f normal, float offset, float extra)
+      : contours_(contours), normal_(normal), offset_(offset + extra), near_(std::sqrt(contours.tolerance)) {}
+
+  // Along the loop; those that only touch the plane stay whole. None for a loop that lies in the plane.
+  std::vector<Run> cut(ContourList::Loop loop, bool closed) {
+    parts_.clear();
+    for (size_t i = 0; i < loop.size(); ++i) {
+      addPiece(loop[i]);
+      const ContourRecord& next = loop[(i + 1) % loop.size()];
+      if (closed && loop[i].last() != next.first())
+        addPiece(contours_.line(std::array{loop[i].last(), next.first()}, loop[i].id, true));
+    }
+    const auto first = std::ranges::find_if(parts_, [](const Part& p) { return p.side != 0; });
+    if (first == parts_.end()) return {};
+    // What lies in the plane goes with the piece before it.
+    int side = first->side;
+    for (Part& part : parts_) side = part.side = part.side ? part.side : side;
+    if (std::ranges::all_of(parts_, [&](const Part& p) { return p.side == side; }))
+      return {{side, {loop.begin(), loop.end()}}};
+
+    std::vector<Run> runs;
+    for (Part& part : parts_) {
+      if (runs.empty() || runs.back().side != part.side) runs.push_back({part.side, {}});
+      runs.back().pieces.push_back(part.piece);
+    }
+    // The loop may begin within a run.
+    if (runs.size() > 1 && runs.front().side == runs.back().side && runs.front().first() == runs.back().last()) {
+      Run& last = runs.back();
+      last.pieces.insert(last.pieces.end(), runs.front().pieces.begin(), runs.front().pieces.end());
+      runs.front() = std::move(last);
+      runs.pop_back();
+    }
+    return runs;
+  }
+
+ private:
+  struct Part {
+    int side;  // 0: in the plane
+    ContourRecord piece;
+  };
+
+  float height(Vec3f p) const { return dot(normal_, p) - offset_; }
+  int sideOf(float h) const { return h > near_ ? 1 : h < -near_ ? -1 : 0; }
+
+  void addPiece(const ContourRecord& piece) { piece.isCurve() ? addCurve(piece) : addLine(piece); }
+
+  void addLine(const ContourRecord& piece) {
+    std::vector<Vec3f> points;
+    int side = 0;
+    bool cut = false;
+    const auto finish = [&] {
+      if (points.size() > 1) parts_.push_back({side, cut ? contours_.line(points, piece.id, piece.bridge) : piece});
+    };
+    float before = 0;
+    for (const Vec3f p : std::span(piece.points, piece.count)) {
+      const float h = height(p);
+      const int next = sideOf(h);
+      if (next && side && next != side) {
+        if (sideOf(before)) points.push_back(points.back() + (p - points.back()) * (before / (before - h)));
+        const Vec3f at = points.back();
+        cut = true;
+        finish();
+        points = {at};
+      }
+      if (next) side = next;
+      points.push_back(p);
+      before = h;
+    }
+    finish();
+  }
+
+  void addCurve(const ContourRecord& piece) {
+    PlaneSides sides;
+    const BezierParameters roots = intersectPlane(piece.segment(), normal_, offset_, sides);
+    ContourRecord rest = piece;
+    float start = 0;
+    for (const float t : roots) {
+      if (t - start < 1e-5f || t > 1 - 1e-5f) continue;
+      const auto [part, after] = contours_.parts(rest, (t - start) / (1 - start));
+      addPart(part);
+      rest = after, start = t;
+    }
+    addPart(rest);
+  }
+
+  void addPart(const ContourRecord& piece) {
+    float farthest = 0;
+    for (const float t : {0.5f, 0.25f, 0.75f, 0.0f, 1.0f})
+      if (const float h = height(piece.segment().pointAt(t)); std::abs(h) > std::abs(farthest)) farthest = h;
+    parts_.push_back({sideOf(farthest), piece});
+  }
+
+  RegionTessellator& contours_;
+  const Vec3f normal_;
+  const float offset_, near_;
+  std::vector<Part> parts_;
+};
+
+// Joins the runs of one side along the plane.
+class Closer {
+ public:
+  Closer(RegionTessellator& contours, Vec3f normal, float offset, float extra, const RegionTessellator::Domain* domain)
+      : contours_(contours), normal_(normal), offset_(offset), extra_(extra), domain_(domain) {}
+
+  // Where the plane passes the inside, a run ends on both ends of the way: the ends belong together by pairs.
+  void close(std::vector<Run>& runs, ContourList& out) {
+    const Vec3f along = cross(normal_, contours_.plane.normal());
+    struct End {
+      uint32_t id;
+      float place;
+      size_t run;
+      bool last;
+    };
+    std::vector<End> ends;
+    for (size_t i = 0; i < runs.size(); ++i)
+      for (const bool last : {false, true})
+        ends.push_back({runs[i].pieces[0].id, dot(along, last ? runs[i].last() : runs[i].first()), i, last});
+    std::ranges::stable_sort(ends,
+                             [](const End& a, const End& b) { return a.id != b.id ? a.id < b.id : a.place < b.place; });
+    std::vector<size_t> places(ends.size());  // of the first and the last end of each run
+    for (size_t i = 0; i < ends.size(); ++i) places[2 * ends[i].run + ends[i].last] = i;
+
+    std::vector<bool> used(runs.size());
+    for (size_t first = 0; first < runs.size(); ++first) {
+      if (used[first]) continue;
+      const size_t start = out.size();
+      End end{0, 0, first, false};
+      do {
+        Run& run = runs[end.run];
+        used[end.run] = true;
+        if (end.last) {
+          for (ContourRecord& piece : run.pieces) piece = contours_.copy(piece);
+          ContourList::reverse(run.pieces);
+        }
+        if (out.size() > start) bridge(out, out.back(), run.pieces.front());
+        for (ContourRecord& piece : run.pieces) piece.flags = 0;
+        out.append(run.pieces);
+        end = ends[places[2 * end.run + !end.last] ^ 1];
+      } while (!used[end.run]);
+      bridge(out, out.back(), out[start]);
+      out[start].flags = ContourRecord::NewLoop;
+    }
+  }
+
+ private:
+  void bridge(ContourList& out, const ContourRecord& before, const ContourRecord& after) {
+    const Vec3f from = before.last(), to = after.first();
+    std::vector<Vec3f> points = {from, to};
+    if (extra_ != 0) points = {from, onPlane(from, before.points[before.count - 2]), onPlane(to, after.points[1]), to};
+    points.erase(std::unique(points.begin(), points.end()), points.end());
+    if (points.size() > 1) out.append(contours_.line(points, before.id, true));
+  }
+
+  // Goes on from an end to the plane itself, unless that is a long way along it.
+  Vec3f onPlane(Vec3f end, Vec3f before) const {
+    const float height = offset_ - dot(normal_, end);
+    const Vec3f way = end - before;
+    const float rise = dot(normal_, way);
+    Vec3f p = end + (rise * rise > 0.25f * dot(way, way) ? way * (height / rise) : normal_ * height);
+    if (domain_)
+      for (size_t k = 0; k < 2; ++k) p[k] = std::clamp(p[k], domain_->low[k], domain_->high[k]);
+    return p;
+  }
+
+  RegionTessellator& contours_;
+  const Vec3f normal_;
+  const float offset_, extra_;
+  const RegionTessellator::Domain* const domain_;
+};
+
+}  // namespace
+
+RegionTessellator::Sides RegionTessellator::clipToPlane(bool closed, Vec3f normal, float offset, float extra,
+                                                        const Domain* domain) {
+  computeBounds();
+  Sides sides;
+  Clipper clipper(*this, normal, offset, extra);
+  std::vector<Run> front, back;
+  for (const ContourList::Loop loop : contours.loops()) {
+    std::vector<Run> runs = clipper.cut(loop, closed);
+    for (Run& run : runs)
+      if (closed && runs.size() > 1) {
+        (run.side > 0 ? front : back).push_back(std::move(run));
+      } else {
+        run.pieces.front().flags = ContourRecord::NewLoop;
+        (run.side > 0 ? sides.front : sides.back).append(run.pieces);
+      }
+  }
+  Closer closer(*this, normal, offset, extra, domain);
+  closer.close(front, sides.front), closer.close(back, sides.back);
+  for (ContourList* list : {&sides.front, &sides.back}) {
+    if (closed) orderLoops(*list);
+    if (!list->empty()) (*list)[0].flags = 0;
+  }
+  return sides;
+}
