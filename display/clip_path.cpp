@@ -48,6 +48,7 @@ void ClipPath::begin() {
   blocks_.assign(1, 0);
   for (std::vector<uint16_t>& indices : indices_) indices.clear();
   open_.fill(0);
+  marksEdges = false;
   collected_.clear();
   runs_.clear();
   // A point far out must not make all others lie on the planes.
@@ -118,6 +119,11 @@ std::vector<uint16_t>& ClipPath::indices(Slot slot, size_t more) {
 void ClipPath::addPair(Slot slot, uint16_t i, uint16_t j) {
   std::vector<uint16_t>& pairs = indices(slot, 2);
   pairs.insert(pairs.end(), {i, j});
+}
+
+void ClipPath::addCutEdge(uint16_t i, uint16_t j) {
+  addPair(Pairs, i, j);
+  if (marksEdges) addPair(DisabledPairs, i, j);
 }
 
 const std::vector<TriFaceGroup>& ClipPath::groups() {
@@ -265,7 +271,7 @@ void ClipPath::emit(bool cutEdges) {
     const auto addEdge = [&](size_t from, uint16_t i, uint16_t j) {
       const int32_t plane = corners_[from].plane;
       if (!cutEdges || plane == noPlane || region_.clip.planes[size_t(plane)].shared) return;
-      addPair(Pairs, i, j);
+      addCutEdge(i, j);
     };
     uint16_t previous = indexOf(corners_[first]);
     if (first == 1) addEdge(0, apex, previous);
@@ -315,7 +321,7 @@ void ClipPath::addOpenParts(const Corner& a, const Corner& b) {
     if (begin - from > gap) {
       makeRoom(2);
       const uint16_t i = indexAt(from), j = indexAt(begin);
-      addPair(Pairs, i, j);
+      addCutEdge(i, j);
     }
     from = std::max(from, end);
   }

@@ -24,6 +24,8 @@ class ClipPath {
   // What is visible of a segment or a triangle between loaded points goes to groups of 16-bit indices.
   void addSegment(size_t a, size_t b, uint16_t kind);
   void addTriangle(size_t a, size_t b, size_t c, bool cutEdges);
+  // Marked pairs are drawn with the faces, others without them: an edge of the cut has to be both. Until `begin`.
+  bool marksEdges = false;
   // The loaded points as one string go to runs of consecutive vertices instead.
   void addPolyline();
 
@@ -84,6 +86,7 @@ class ClipPath {
   void makeRoom(size_t vertices);
   std::vector<uint16_t>& indices(Slot slot, size_t more);
   void addPair(Slot slot, uint16_t i, uint16_t j);
+  void addCutEdge(uint16_t i, uint16_t j);
 
   const RDDrawContext& context_;
   const PointSet& points_;

@@ -168,6 +168,8 @@ void DisplayContext::drawIndexedFaces(bool edges, bool fill, int32_t kind, size_
 
 void DisplayContext::drawPolygons(bool edges, bool fill, size_t groups, const TriFaceGroup* group) {
   if (!prepare()) return;
+  const auto isMarked = [](const TriFaceGroup& g) { return g.isPairs() && g.kind & TriFaceGroup::Disabled; };
+  work_->path.marksEdges = std::any_of(group, group + groups, isMarked);
   for (const TriFaceGroup* end = group + groups; group != end; ++group) {
     if (group->isPairs()) {
       for (size_t i = 0; edges && i + 2 <= group->count; i += 2) {

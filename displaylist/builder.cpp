@@ -112,6 +112,7 @@ int32_t endElement(ElementRecord* head) {
   if (!cache || !head->builder || head->builder->construct.isOpen()) return 0;
   const bool hasGeometry = head->builder->originSet;
   const RDGeom* const reopened = head->builder->reopened;
+  const auto finishMeshes = head->builder->finishMeshes;
   for (ElementRecord& record : records(head)) {
     record.origin = head->builder->origin;
     record.flags &= ~ElementFlag::Open;
@@ -122,6 +123,7 @@ int32_t endElement(ElementRecord* head) {
     cache->deleteElement(head);
     return 0;
   }
+  if (finishMeshes) finishMeshes(head);
   orderRecords(head, reopened);
   changeGroupsOf(head);
   return 1;

@@ -41,6 +41,7 @@ struct OpenElementState {
   Cache* cache = nullptr;
   ElementRecord* head = nullptr;
   const RDGeom* reopened = nullptr;  // the newest geometry that the head had when a closed element was expanded
+  void (*finishMeshes)(ElementRecord* head) = nullptr;  // set by meshes that end together, called before it is closed
 
   OpenConstruct construct;
   std::shared_ptr<RegionTessellator> tessellator;  // has the pieces of the construct, and is kept for later elements

@@ -4,6 +4,7 @@
 #include <bit>
 #include <cstddef>
 #include <cstdint>
+#include <memory_resource>
 #include <vector>
 
 #include "base/vec.h"
@@ -20,6 +21,9 @@ inline uint64_t hashOfPoint(const Vec3f& p) {
 template <class Record>
 class EdgeHash {
  public:
+  EdgeHash() = default;
+  explicit EdgeHash(std::pmr::memory_resource* memory) : buckets_(memory), nodes_(memory) {}
+
   // Empties the table and makes room for about `count` records.
   void resize(size_t count) {
     buckets_.assign(std::bit_ceil(count < 32 ? size_t(32) : count), None);
@@ -102,8 +106,8 @@ class EdgeHash {
     }
   }
 
-  std::vector<uint32_t> buckets_;  // a power of two
-  std::vector<Node> nodes_;
+  std::pmr::vector<uint32_t> buckets_;  // a power of two
+  std::pmr::vector<Node> nodes_;
   uint32_t free_ = None;  // of nodes taken out
   size_t size_ = 0;
 };

@@ -1,46 +1,195 @@
 #include "geometry/meshes/mesh_builder.h"
 
+#include <algorithm>
+
+#include "base/batch_limits.h"
+#include "geometry/meshes/adjacency.h"
+#include "geometry/meshes/flatness.h"
+#include "geometry/meshes/smooth_normals.h"
+#include "geometry/meshes/spatial_split.h"
 #include "geometry/meshes/tri_face_builder.h"
+#include "system/settings.h"
 
 namespace {
 
-// One normal a polygon: the sum over its triangles, so that a warped quad has one too.
-std::vector<Vec3d> faceNormals(const MeshInput& input, const MeshTriangles& triangles) {
-  std::vector<Vec3d> normals;
-  normals.reserve(triangles.faceEnds.size());
-  uint32_t t = 0;
-  for (const uint32_t end : triangles.faceEnds) {
-    Vec3d sum;
-    for (; t < end; ++t) {
-      const auto at = [&](size_t k) { return input.positions[input.position(triangles.corners[3 * t + k].corner)]; };
-      sum += cross(at(1) - at(0), at(2) - at(1));
+constexpr float smoothEdgeCosine = 0.71325f;
+
+// Equal entries of an array become one. The corners then name places in the array that comes back.
+template <class T>
+std::pmr::vector<T> mergeEqual(MeshTriangles& triangles, uint32_t MeshVertex::*place, const T* array) {
+  Numbering<T> number(triangles.get_allocator().resource());
+  if (array)
+    for (MeshCorner& corner : triangles) corner.*place = number(array[corner.*place]);
+  return std::move(number.values);
+}
+
+// A polygon may repeat a point. What was to be seen of a triangle without three different points is seen at its
+// neighbours.
+void removeDegenerateTriangles(MeshTriangles& triangles) {
+  const auto isDegenerate = [&](size_t t) {
+    const uint32_t a = triangles[t].position, b = triangles[t + 1].position, c = triangles[t + 2].position;
+    return a == b || b == c || c == a;
+  };
+  Numbering<Vec2<uint32_t>> shown(triangles.get_allocator().resource());
+  const auto ends = [&](uint32_t c) {
+    const auto [low, high] = std::minmax(triangles[c].position, triangles[nextCorner(c)].position);
+    return Vec2<uint32_t>{low, high};
+  };
+  size_t kept = 0;
+  for (uint32_t t = 0; t < triangles.size(); t += 3) {
+    if (!isDegenerate(t)) {
+      kept += 3;
+      continue;
     }
-    normals.push_back(normalized(sum));
+    for (uint32_t c = t; c < t + 3; ++c)
+      if (triangles[c].edge != MeshEdgeKind::Hidden) shown(ends(c));
+  }
+  if (kept == triangles.size()) return;
+  for (uint32_t c = 0; c < triangles.size(); ++c)
+    if (shown.has(ends(c))) triangles[c].edge = MeshEdgeKind::Visible;
+  kept = 0;
+  for (uint32_t t = 0; t < triangles.size(); t += 3)
+    if (!isDegenerate(t))
+      for (uint32_t c = t; c < t + 3; ++c) triangles[kept++] = triangles[c];
+  triangles.resize(kept);
+}
+
+// The edges that neighbours share: of each corner the first earlier one whose edge joins the same points.
+MeshNeighbours findNeighbours(const MeshTriangles& triangles) {
+  std::pmr::memory_resource* memory = triangles.get_allocator().resource();
+  MeshNeighbours neighbours(triangles.size(), NoCorner, memory);
+  IndexHash edges(memory);
+  const auto ends = [&](uint32_t c) {
+    return std::pair(std::minmax({triangles[c].position, triangles[nextCorner(c)].position}));
+  };
+  for (uint32_t c = 0; c < triangles.size(); ++c) {
+    const auto edge = ends(c);
+    const uint32_t d =
+        edges.findOrAdd(hashOf(edge.first, edge.second), c, [&](uint32_t other) { return ends(other) == edge; });
+    if (d != c) neighbours[c] = d;
+  }
+  return neighbours;
+}
+
+std::pmr::vector<Vec3f> findFaceNormals(const MeshTriangles& triangles, const std::pmr::vector<Vec3d>& positions) {
+  std::pmr::vector<Vec3f> normals(triangles.size() / 3, triangles.get_allocator().resource());
+  for (size_t t = 0; t < normals.size(); ++t) {
+    const auto at = [&](size_t k) { return positions[triangles[3 * t + k].position]; };
+    normals[t] = to<float>(normalized(cross(at(1) - at(0), at(2) - at(1))));
   }
   return normals;
 }
 
+// Draws each edge once, and tells which lie between faces that meet smoothly. Returns the flags of the mesh.
+uint32_t classifyEdges(MeshTriangles& triangles, const std::pmr::vector<Vec3f>& faceNormals,
+                       const MeshNeighbours& neighbours, bool flat) {
+  constexpr auto Hidden = MeshEdgeKind::Hidden;
+  bool hasHiddenCrease = false, isCurved = false;
+  for (uint32_t c = 0; c < triangles.size(); ++c) {
+    const uint32_t d = neighbours[c];
+    if (d == NoCorner) continue;
+    MeshEdgeKind &edge = triangles[c].edge, &other = triangles[d].edge;
+    const Vec3f &normal = faceNormals[c / 3], &otherNormal = faceNormals[d / 3];
+    const bool haveArea = normal != Vec3f() && otherNormal != Vec3f();
+    const float cosine = haveArea ? dot(normal, otherNormal) : 1;
+    if (edge == Hidden && other == Hidden) {
+      hasHiddenCrease |= !flat && cosine < equalCosine;
+      continue;
+    }
+    if (edge != Hidden && other != Hidden) edge = Hidden;
+    const bool sharesNormal = triangles[nextCorner(c)].normal == triangles[d].normal ||
+                              triangles[c].normal == triangles[nextCorner(d)].normal;
+    if (!sharesNormal || cosine < smoothEdgeCosine) continue;
+    (edge == Hidden ? other : edge) = MeshEdgeKind::Smooth;
+    isCurved |= cosine < equalCosine;
+  }
+  if (settings().nosilhouette) hasHiddenCrease = isCurved = false;
+  return (flat ? uint32_t(TriFace::Flat) : 0) | (hasHiddenCrease ? 0 : uint32_t(TriFace::NoHiddenEdgePass)) |
+         (isCurved ? 0 : uint32_t(TriFace::NotCurved));
+}
+
+// What the corners refer to, once equal entries are one.
+struct MergedArrays {
+  std::pmr::vector<Vec3d> positions, normals;
+  std::pmr::vector<Vec2d> texCoords;
+  std::pmr::vector<Vec3f> colours;
+
+  MeshArrays view() const {
+    const auto dataOf = [](const auto& array) { return array.empty() ? nullptr : array.data(); };
+    return {dataOf(positions), dataOf(normals), dataOf(texCoords), dataOf(colours)};
+  }
+  // The vertex in the middle of a triangle.
+  MeshVertex addMiddle(const MeshCorner* c) {
+    const auto add = [&]<class T>(std::pmr::vector<T>& array, uint32_t MeshVertex::*place) {
+      if (array.empty()) return uint32_t(0);
+      array.push_back((array[c[0].*place] + array[c[1].*place] + array[c[2].*place]) * decltype(T::x)(1.0 / 3));
+      return uint32_t(array.size() - 1);
+    };
+    return {add(positions, &MeshVertex::position), add(normals, &MeshVertex::normal),
+            add(texCoords, &MeshVertex::texture), add(colours, &MeshVertex::colour)};
+  }
+};
+
+// Small meshes are one batch, others one for each part that lies together.
+void addBatches(TriFaceBuilder& builder, const MeshTriangles& triangles, MergedArrays& arrays) {
+  const auto add = [&](uint32_t first) {
+    const MeshCorner* c = &triangles[first];
+    const uint16_t v[] = {builder.vertex(c[0]), builder.vertex(c[1]), builder.vertex(c[2])};
+    builder.triangle(v[0], v[1], v[2]);
+    for (size_t k = 0; k < 3; ++k) builder.edge(v[k], v[(k + 1) % 3], c[k].edge);
+  };
+  if (triangles.size() < batchLimits::vertices) {
+    for (uint32_t first = 0; first < triangles.size(); first += 3) add(first);
+    return;
+  }
+  const MeshParts parts = splitMesh(triangles, arrays.positions, batchLimits::vertices);
+  std::pmr::vector<MeshVertex> middles(triangles.get_allocator().resource());
+  for (const uint32_t first : parts.cut) middles.push_back(arrays.addMiddle(&triangles[first]));
+  for (const uint32_t first : parts.first) {
+    for (uint32_t t = first; t != PartTriangle::None; t = parts.triangles[t].next) {
+      const auto& [corners, middle, next] = parts.triangles[t];
+      if (middle == PartTriangle::None) {
+        add(corners[0]);
+        continue;
+      }
+      const MeshCorner &from = triangles[corners[0]], &to = triangles[corners[1]];
+      const uint16_t a = builder.vertex(from), b = builder.vertex(to);
+      builder.triangle(builder.vertex(middles[middle]), a, b);
+      builder.edge(a, b, from.edge);
+    }
+    builder.closeBatch();
+  }
+}
+
 }  // namespace
 
-TriFace* buildMeshTriFace(const MeshInput& input, const MeshTriangles& triangles, OpenElementState& element) {
-  MeshArrays arrays{input.positions, input.normals, input.texCoords, input.colours};
-  std::vector<Vec3d> normals;
-  if (!arrays.normals) normals = faceNormals(input, triangles), arrays.normals = normals.data();
+TriFace* buildMeshTriFace(const MeshInput& input, MeshTriangles triangles, OpenElementState& element) {
+  std::pmr::memory_resource* memory = triangles.get_allocator().resource();
+  MergedArrays arrays{mergeEqual(triangles, &MeshVertex::position, input.positions), std::pmr::vector<Vec3d>(memory),
+                      std::pmr::vector<Vec2d>(memory), std::pmr::vector<Vec3f>(memory)};
+  const auto& positions = arrays.positions;
+  if (!std::ranges::all_of(positions, [](const Vec3d& p) { return isFinite(to<float>(p)); })) return nullptr;
+  if (!input.normals) removeDegenerateTriangles(triangles);
+  if (triangles.empty()) return nullptr;
 
-  TriFaceBuilder builder;
-  uint32_t t = 0;
-  for (uint32_t face = 0; face < triangles.faceEnds.size(); ++face)
-    for (; t < triangles.faceEnds[face]; ++t) {
-      MeshVertex vertices[3];
-      bool visible[3];
-      for (size_t k = 0; k < 3; ++k) {
-        const auto [corner, edge] = triangles.corners[3 * t + k];
-        vertices[k] = {input.position(corner), input.normals ? input.index(input.normalIndices, corner) : face,
-                       input.texCoords ? input.index(input.textureIndices, corner) : 0,
-                       input.colours ? input.index(input.colourIndices, corner) : 0};
-        visible[k] = edge;
-      }
-      builder.triangle(vertices, visible);
-    }
-  return builder.finish(element, arrays, TriFace::NoHiddenEdgePass);
+  const auto faceNormals = findFaceNormals(triangles, positions);
+  const auto neighbours = findNeighbours(triangles);
+  auto normals = mergeEqual(triangles, &MeshVertex::normal, input.normals);
+  const auto plane = std::ranges::find_if(faceNormals, [](const Vec3f& n) { return n != Vec3f(); });
+  const bool flat = plane == faceNormals.end() || isFlat<double>(positions, normals, to<double>(*plane));
+  if (!input.normals)
+    normals = generateSmoothNormals(triangles, faceNormals, neighbours, positions.size(), element.cache->smoothCosine);
+  const uint32_t flags = classifyEdges(triangles, faceNormals, neighbours, flat);
+  arrays.normals = std::move(normals);
+  arrays.texCoords = mergeEqual(triangles, &MeshVertex::texture, input.texCoords);
+  arrays.colours = mergeEqual(triangles, &MeshVertex::colour, input.colours);
+
+  element.setOriginOnce(positions[0]);
+  TriFaceBuilder builder(memory);
+  addBatches(builder, triangles, arrays);
+  TriFace* mesh = builder.finish(element, arrays.view(), flags | TriFace::TextureRange);
+  if (mesh)
+    buildAdjacency(*mesh, element.cache->geometryPool, memory,
+                   {.openEdges = !(flags & TriFace::NoHiddenEdgePass), .oneBatch = true});
+  return mesh;
 }

@@ -4,8 +4,9 @@
 #include "display/display_context.h"
 #include "displaylist/element.h"
 #include "displaylist/generic_pool.h"
-#include "draw/rdfx.h"
 #include "draw/draw_context.h"
+#include "draw/rdfx.h"
+#include "resources/material.h"
 
 namespace {
 
@@ -48,13 +49,13 @@ void TriFace::draw(RDDrawContext& context) {
   const AtExit optionOn([&] { fx.setElementOption(true); });
   fx.setElementOption(false);
 
-  const auto draw = [&](bool edges, bool faces, const Vec3f* meshNormals, const Vec3f* meshColours) {
+  const auto draw = [&](bool edges, bool faces, const Vec3f* meshNormals, const Vec3f* meshColours,
+                        const Vec2f* uvs = nullptr) {
     if (clipped) {
-      display.loadMeshVertices(vertexCount, positions, meshNormals, meshColours, faces ? texCoords : nullptr);
+      display.loadMeshVertices(vertexCount, positions, meshNormals, meshColours, uvs);
       display.drawPolygons(edges, faces, groupCount, groups);
     } else {
-      fx.mesh({edges, faces, groupCount, groups, positions, meshNormals, meshColours, faces ? texCoords : nullptr,
-               meshFlags});
+      fx.mesh({edges, faces, groupCount, groups, positions, meshNormals, meshColours, uvs, meshFlags, adjacency});
     }
   };
 
@@ -80,13 +81,60 @@ void TriFace::draw(RDDrawContext& context) {
     if (p.hiddenEdges) fx.setShadingParams(false, true);
   });
   if (p.hiddenEdges) fx.setShadingParams(true, p.faces);
-  draw(p.edges, true, normals, colours);
+  const AtExit textureOff([&] {
+    if (texture) fx.setTexture(nullptr);
+  });
+  const Vec2f* uvs = texCoordsFor(context);
+  if (texture)
+    fx.setTexture(texture);
+  else if (uvs)
+    fx.setFloatPair(texelScale.x, texelScale.y);
+  draw(p.edges, true, normals, colours, uvs);
 }
 
 void TriFace::releaseStorage(GenericPool& pool) {
-  pool.free(positions);
-  for (uint32_t i = 0; i < groupCount; ++i)
-    if (!(groups[i].kind & TriFaceGroup::Disabled)) pool.free(groups[i].indices);
-  pool.free(groups);
+  releaseArrays(pool);
   pool.free(this);
+}
+
+void TriFace::releaseArrays(GenericPool& pool) {
+  pool.free(positions);
+  if (groupCount) pool.free(groups[0].indices);
+  pool.free(groups);
+  pool.free(adjacency);
+  pool.free(wholeTexCoords);
+}
+
+const Vec2f* TriFace::texCoordsFor(const RDDrawContext& context) {
+  const bool worldSize = context.textureMapping && context.textureMapping->kind & 1;
+  if (!texCoords || !worldSize || !(flags & TextureRange)) return texCoords;
+  if (!wholeTexCoords) {
+    wholeTexCoords = home->array<Vec2f>(vertexCount);
+    for (uint32_t i = 0; i < vertexCount; ++i) {
+      const Vec2f d = texCoords[i] - texOffset;
+      wholeTexCoords[i] = {d.x * texScale.x, d.y * texScale.y};
+    }
+    computeTexelScale(wholeTexCoords);
+  }
+  return wholeTexCoords;
+}
+
+void TriFace::computeTexelScale(const Vec2f* uvs) {
+  // Mean and deviation of what the triangles say.
+  double sum[2] = {}, squares[2] = {};
+  size_t n = 0;
+  forEachTriangle(*this, [&](uint32_t a, uint32_t b, uint32_t c) {
+    const Vec2f ab = uvs[a] - uvs[b], bc = uvs[b] - uvs[c];
+    const float det = cross(ab, bc);
+    if (!(std::abs(det) > 1e-12f)) return;
+    const Vec3f p = positions[a] - positions[b], q = positions[b] - positions[c];
+    const float scale[2] = {length(p * bc.y - q * ab.y) / std::abs(det), length(q * ab.x - p * bc.x) / std::abs(det)};
+    for (size_t k = 0; k < 2; ++k) sum[k] += scale[k], squares[k] += double(scale[k]) * scale[k];
+    ++n;
+  });
+  if (n == 0) return;
+  for (size_t k = 0; k < 2; ++k) {
+    const auto mean = float(sum[k] / double(n));
+    texelScale[k] = mean + float(std::sqrt(std::abs(squares[k] / double(n) - double(mean) * mean)));
+  }
 }

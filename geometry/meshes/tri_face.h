@@ -1,29 +1,62 @@
-// A triangle mesh of an element: vertex arrays, and groups of triangles and edges over them.
+// A triangle mesh of an element: vertex arrays, and groups of faces and edges over them.
 #pragma once
 
 #include <cstdint>
 
 #include "base/vec.h"
 #include "displaylist/geom.h"
-
-struct TriFaceGroup;
+#include "draw/rdfx.h"
 
 struct TriFace : RDGeom {
   enum Flag : uint32_t {
     NoHiddenEdgePass = 0x1,
     FillsInWireframe = 0x4,
-    WireMode = 0x80,  // in wireframe display the element's wire mode decides
+    TextureRange = 0x10,  // `texOffset` and `texScale` are known
     Flat = 0x40,
-    SomeDisabled = 0x400,
+    WireMode = 0x80,       // in wireframe display the element's wire mode decides
+    NotCurved = 0x100,     // no smooth edge lies between faces at an angle
+    FaceStrips = 0x200,    // shares edges with other such meshes of the element
+    SomeDisabled = 0x400,  // groups are TriFaceGroup::Disabled
   };
   uint32_t flags = 0;
   uint32_t groupCount = 0, vertexCount = 0;
-  TriFaceGroup* groups = nullptr;
+  uint32_t ownedGroupCount = 0;           // those behind are copies with a part of another group's indices
+  TriFaceGroup* groups = nullptr;         // the indices of all are one block
+  TriFaceAdjacency* adjacency = nullptr;  // or null
   // One block, in this order; all but the positions may be null.
   Vec3f *positions = nullptr, *normals = nullptr, *colours = nullptr;
   Vec2f* texCoords = nullptr;
+  TextureRecord* texture = nullptr;  // lies on the faces instead of the element's own, or null
+  Vec2f texelScale{1, 1};            // world length of a texture unit
+  Vec2f texOffset, texScale;         // (uv - offset) * scale runs from 0 to 1
+  Vec2f* wholeTexCoords = nullptr;   // these, from the first use by a world-size mapping on
+  GenericPool* home = nullptr;       // for them
 
   void draw(RDDrawContext& context) override;
   GeomCode classify(GeomByType& out) override { return out.triFace = this, GeomCode::TriFace; }
   void releaseStorage(GenericPool& pool) override;
+  // All but the object itself.
+  void releaseArrays(GenericPool& pool);
+
+  // Finds `texelScale` for texture coordinates; keeps it where no triangle tells one.
+  void computeTexelScale(const Vec2f* uvs);
+
+ private:
+  const Vec2f* texCoordsFor(const RDDrawContext& context);
 };
+
+// Calls visit(a, b, c) for each triangle; a quad a, b, c, d is a-b-c and c-d-a.
+template <class Visit>
+void forEachTriangle(const TriFace& mesh, Visit visit) {
+  for (uint32_t i = 0; i < mesh.groupCount; ++i) {
+    const TriFaceGroup& group = mesh.groups[i];
+    const auto take = [&](size_t a, size_t b, size_t c) {
+      visit(group.firstVertex + group.indices[a], group.firstVertex + group.indices[b],
+            group.firstVertex + group.indices[c]);
+    };
+    if (group.kind == TriFaceGroup::Triangles)
+      for (size_t k = 0; k + 2 < group.count; k += 3) take(k, k + 1, k + 2);
+    if (group.kind == TriFaceGroup::Quads)
+      for (size_t k = 0; k + 3 < group.count; k += 4) take(k, k + 1, k + 2), take(k + 2, k + 3, k);
+  }
+}

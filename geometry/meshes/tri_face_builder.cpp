@@ -1,52 +1,44 @@
 #include "geometry/meshes/tri_face_builder.h"
 
 #include <algorithm>
-#include <bit>
 
-#include "base/batch_limits.h"
-#include "draw/rdfx.h"
+TriFaceBuilder::TriFaceBuilder(std::pmr::memory_resource* memory)
+    : vertices_(memory),
+      groups_(memory),
+      indices_(memory),
+      numbers_(memory),
+      open_{std::pmr::vector<uint16_t>(memory), std::pmr::vector<uint16_t>(memory), std::pmr::vector<uint16_t>(memory),
+            std::pmr::vector<uint16_t>(memory)} {}
 
-TriFaceBuilder::TriFaceBuilder()
-    // At most half full, so that a search ends soon.
-    : slots_(std::bit_ceil(2 * batchLimits::vertices)) {}
-
-uint16_t TriFaceBuilder::number(const MeshVertex& v) {
-  uint64_t key = v.position;
-  for (const uint32_t part : {v.normal, v.texture, v.colour}) key = key * 0x9E3779B97F4A7C15 + part;
-  key = key * 0x9E3779B97F4A7C15 >> 32;
-  for (size_t i = key & (slots_.size() - 1);; i = (i + 1) & (slots_.size() - 1)) {
-    if (slots_[i] == 0) {
-      vertices_.push_back(v);
-      slots_[i] = uint32_t(vertices_.size() - batchStart_);
-    } else if (!(vertices_[batchStart_ + slots_[i] - 1] == v)) {
-      continue;
-    }
-    return uint16_t(slots_[i] - 1);
-  }
+uint16_t TriFaceBuilder::vertex(const MeshVertex& v) {
+  const MeshVertex* batch = vertices_.data() + batchStart_;
+  const uint32_t number = numbers_.findOrAdd(hashOf(v), vertexCount(), [&](uint32_t i) { return batch[i] == v; });
+  if (number == vertexCount()) vertices_.push_back(v);
+  return uint16_t(number);
 }
 
-void TriFaceBuilder::triangle(const MeshVertex (&corner)[3], const bool (&visible)[3]) {
-  if (vertices_.size() - batchStart_ + 3 > batchLimits::vertices || triangles_.size() / 3 >= batchLimits::triangles ||
-      edges_.size() + 6 > 65535)
-    closeBatch();
-  const uint16_t index[] = {number(corner[0]), number(corner[1]), number(corner[2])};
-  triangles_.insert(triangles_.end(), std::begin(index), std::end(index));
-  for (size_t i = 0; i < 3; ++i)
-    if (visible[i]) edges_.insert(edges_.end(), {index[i], index[(i + 1) % 3]});
+void TriFaceBuilder::edge(uint16_t a, uint16_t b, MeshEdgeKind kind) {
+  if (kind != MeshEdgeKind::Hidden) add(kind == MeshEdgeKind::Smooth ? smoothPairs : pairs, {a, b});
 }
 
-void TriFaceBuilder::addGroup(uint16_t kind, std::vector<uint16_t>& indices) {
-  if (indices.empty()) return;
-  const auto [low, high] = std::ranges::minmax(indices);
-  for (uint16_t& index : indices) index = uint16_t(index - low);
-  groups_.push_back({kind, indices, uint32_t(batchStart_ + low), uint32_t(batchStart_ + high)});
-  indices.clear();
+size_t TriFaceBuilder::largestList() const {
+  size_t largest = 0;
+  for (const auto& list : open_) largest = std::max(largest, list.size());
+  return largest;
 }
 
 void TriFaceBuilder::closeBatch() {
-  addGroup(TriFaceGroup::Triangles, triangles_);
-  addGroup(TriFaceGroup::Pairs, edges_);
-  std::ranges::fill(slots_, 0);
+  constexpr uint16_t kinds[] = {TriFaceGroup::Triangles, TriFaceGroup::Quads, TriFaceGroup::Pairs,
+                                TriFaceGroup::Pairs | TriFaceGroup::OnSilhouette};
+  for (size_t i = 0; i < listCount; ++i) {
+    if (open_[i].empty()) continue;
+    const auto [low, high] = std::ranges::minmax(open_[i]);
+    groups_.push_back(
+        {kinds[i], uint16_t(open_[i].size()), nullptr, uint32_t(batchStart_ + low), uint32_t(batchStart_ + high)});
+    for (const uint16_t index : open_[i]) indices_.push_back(uint16_t(index - low));
+    open_[i].clear();
+  }
+  numbers_.clear();
   batchStart_ = vertices_.size();
 }
 
@@ -58,40 +50,49 @@ TriFace* TriFaceBuilder::finish(OpenElementState& element, const MeshArrays& arr
   element.setOriginOnce(arrays.positions[vertices_[0].position]);
 
   GenericPool& pool = element.cache->geometryPool;
-  const size_t n = vertices_.size();
   TriFace& mesh = *element.add<TriFace>();
   mesh.flags = flags;
+  takeArrays(mesh, element, arrays);
+  auto* indices = pool.array<uint16_t>(indices_.size());
+  std::ranges::copy(indices_, indices);
+  mesh.groups = pool.array<TriFaceGroup>(groups_.size());
+  for (TriFaceGroup group : groups_) {
+    group.indices = indices;
+    indices += group.count;
+    mesh.groups[mesh.groupCount++] = group;
+  }
+  mesh.ownedGroupCount = mesh.groupCount;
+  element.head->growRange(mesh.vertexCount, mesh.positions);
+  return &mesh;
+}
+
+void TriFaceBuilder::takeArrays(TriFace& mesh, OpenElementState& element, const MeshArrays& arrays) const {
+  const size_t n = vertices_.size();
   const size_t floats = 3 + (arrays.normals ? 3 : 0) + (arrays.colours ? 3 : 0) + (arrays.texCoords ? 2 : 0);
-  auto* block = pool.array<float>(n * floats);
-  const auto next = [&]<class T>(T*& array) {
+  auto* block = element.cache->geometryPool.array<float>(n * floats);
+  const auto fill = [&]<class T>(T*& array, auto value) {
     array = reinterpret_cast<T*>(block);
     block += n * sizeof(T) / sizeof(float);
+    for (size_t i = 0; i < n; ++i) array[i] = value(vertices_[i]);
   };
-  next(mesh.positions);
+  fill(mesh.positions, [&](const MeshVertex& v) { return element.toLocal(arrays.positions[v.position]); });
   mesh.vertexCount = uint32_t(n);
-  for (size_t i = 0; i < n; ++i) mesh.positions[i] = element.toLocal(arrays.positions[vertices_[i].position]);
-  if (arrays.normals) {
-    next(mesh.normals);
-    for (size_t i = 0; i < n; ++i) mesh.normals[i] = element.toLocalNormal(arrays.normals[vertices_[i].normal]);
+  if (arrays.normals)
+    fill(mesh.normals, [&](const MeshVertex& v) { return element.toLocalNormal(arrays.normals[v.normal]); });
+  if (arrays.colours) fill(mesh.colours, [&](const MeshVertex& v) { return arrays.colours[v.colour]; });
+  if (!arrays.texCoords) {
+    mesh.flags &= ~uint32_t(TriFace::TextureRange);
+    return;
   }
-  if (arrays.colours) {
-    next(mesh.colours);
-    for (size_t i = 0; i < n; ++i) mesh.colours[i] = arrays.colours[vertices_[i].colour];
-  }
-  if (arrays.texCoords) {
-    next(mesh.texCoords);
-    for (size_t i = 0; i < n; ++i) {
-      const Vec2d uv = arrays.texCoords[vertices_[i].texture];
-      mesh.texCoords[i] = {float(uv.x), float(uv.y)};
-    }
-  }
-  mesh.groups = pool.array<TriFaceGroup>(groups_.size());
-  for (const Group& group : groups_) {
-    auto* indices = pool.array<uint16_t>(group.indices.size());
-    std::ranges::copy(group.indices, indices);
-    mesh.groups[mesh.groupCount++] = {group.kind, uint16_t(group.indices.size()), indices, group.firstVertex,
-                                      group.lastVertex};
-  }
-  element.head->growRange(n, mesh.positions);
-  return &mesh;
+  fill(mesh.texCoords, [&](const MeshVertex& v) {
+    const Vec2d uv = arrays.texCoords[v.texture];
+    return Vec2f{float(uv.x), float(uv.y)};
+  });
+  Vec2f low = mesh.texCoords[0], high = low;
+  for (size_t i = 0; i < n; ++i)
+    for (size_t k = 0; k < 2; ++k)
+      low[k] = std::min(low[k], mesh.texCoords[i][k]), high[k] = std::max(high[k], mesh.texCoords[i][k]);
+  mesh.texOffset = low;
+  for (size_t k = 0; k < 2; ++k) mesh.texScale[k] = high[k] > low[k] ? 1 / (high[k] - low[k]) : 0;
+  mesh.home = &element.cache->geometryPool;
 }

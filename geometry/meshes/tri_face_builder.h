@@ -1,50 +1,45 @@
-// Makes the TriFace of an element: takes vertices, triangles and edges, and cuts them into groups that fit 16 bits.
+// Makes the TriFace of an element: takes vertices, faces and edges in batches that fit 16-bit indices.
 #pragma once
 
-#include <cstdint>
-#include <vector>
+#include <array>
 
-#include "base/vec.h"
 #include "displaylist/builder.h"
+#include "draw/rdfx.h"
+#include "geometry/meshes/index_hash.h"
+#include "geometry/meshes/mesh_triangles.h"
 #include "geometry/meshes/tri_face.h"
 
-// A vertex by its places in the host's arrays; an absent array has place 0.
-struct MeshVertex {
-  uint32_t position = 0, normal = 0, texture = 0, colour = 0;
-  bool operator==(const MeshVertex&) const = default;
-};
-
-// The arrays that vertices refer to; all but the positions may be null.
-struct MeshArrays {
-  const Vec3d *positions = nullptr, *normals = nullptr;
-  const Vec2d* texCoords = nullptr;
-  const Vec3f* colours = nullptr;
-};
+inline uint64_t hashOf(const MeshVertex& v) { return hashOf(v.position, v.normal, v.texture, v.colour); }
 
 class TriFaceBuilder {
  public:
-  TriFaceBuilder();
+  explicit TriFaceBuilder(std::pmr::memory_resource* memory);
 
-  // `visible[i]`: the edge from corner i to the next one is drawn.
-  void triangle(const MeshVertex (&corner)[3], const bool (&visible)[3]);
-  // Links the mesh to the open element and grows its range; null without triangles, or when a position does not fit a
+  // The number of a vertex in the open batch, which takes up to 65,536 of them.
+  uint16_t vertex(const MeshVertex& v);
+  void triangle(uint16_t a, uint16_t b, uint16_t c) { add(triangles, {a, b, c}); }
+  void quad(uint16_t a, uint16_t b, uint16_t c, uint16_t d) { add(quads, {a, b, c, d}); }
+  void edge(uint16_t a, uint16_t b, MeshEdgeKind kind = MeshEdgeKind::Visible);
+  // How much the open batch holds.
+  size_t vertexCount() const { return vertices_.size() - batchStart_; }
+  size_t largestList() const;
+  // Further vertices are numbered afresh.
+  void closeBatch();
+
+  // Links the mesh to the open element and grows its range; null without faces, or when a position does not fit a
   // float.
   TriFace* finish(OpenElementState& element, const MeshArrays& arrays, uint32_t flags);
 
  private:
-  struct Group {
-    uint16_t kind;
-    std::vector<uint16_t> indices;
-    uint32_t firstVertex, lastVertex;
-  };
-  uint16_t number(const MeshVertex& vertex);
-  void closeBatch();
-  void addGroup(uint16_t kind, std::vector<uint16_t>& indices);
+  enum List { triangles, quads, pairs, smoothPairs, listCount };
+  void add(List list, std::initializer_list<uint16_t> indices) { open_[list].insert(open_[list].end(), indices); }
+  void takeArrays(TriFace& mesh, OpenElementState& element, const MeshArrays& arrays) const;
 
-  std::vector<MeshVertex> vertices_;
-  std::vector<Group> groups_;
-  // Of the open batch, whose vertices are numbered afresh from `batchStart_`.
+  std::pmr::vector<MeshVertex> vertices_;
+  std::pmr::vector<TriFaceGroup> groups_;  // their indices follow from those of the groups before
+  std::pmr::vector<uint16_t> indices_;
+  // Of the open batch.
   size_t batchStart_ = 0;
-  std::vector<uint32_t> slots_;  // open addressing: vertex number + 1, or 0
-  std::vector<uint16_t> triangles_, edges_;
+  IndexHash numbers_;
+  std::array<std::pmr::vector<uint16_t>, listCount> open_;
 };

@@ -1,0 +1,44 @@
+#include "geometry/meshes/indexed_triangles.h"
+
+#include <algorithm>
+
+#include "geometry/meshes/spatial_split.h"
+#include "geometry/meshes/tri_face_builder.h"
+
+namespace {
+
+void addPiece(OpenElementState& element, std::span<const int32_t> indices, const MeshArrays& arrays) {
+  BuildMemory memory;
+  TriFaceBuilder builder(&memory);
+  Numbering<Vec2<uint32_t>> edges(&memory);
+  splitTriangleList(indices, arrays.positions, &memory, [&](std::span<const uint32_t> cell) {
+    edges.clear();
+    for (const uint32_t t : cell) {
+      uint16_t v[3];
+      for (size_t k = 0; k < 3; ++k) {
+        const auto i = uint32_t(indices[3 * t + k] - 1);
+        v[k] = builder.vertex({i, i, i, i});
+      }
+      builder.triangle(v[0], v[1], v[2]);
+      for (size_t k = 0; k < 3; ++k) {
+        const uint32_t a = v[k], b = v[(k + 1) % 3];
+        if (edges.add({std::min(a, b), std::max(a, b)})) builder.edge(uint16_t(a), uint16_t(b));
+      }
+    }
+    builder.closeBatch();
+  });
+  builder.finish(element, arrays, TriFace::NoHiddenEdgePass | TriFace::TextureRange);
+}
+
+}  // namespace
+
+void addIndexedTriangles(OpenElementState& element, std::span<const int32_t> indices, const MeshArrays& arrays) {
+  constexpr size_t limit = 126000;  // indices of a mesh
+  const size_t pieces = std::max<size_t>(1, (2 * indices.size() + limit) / (2 * limit));
+  const size_t size = (indices.size() / pieces + 2) / 3 * 3;
+  while (indices.size() > 2) {
+    const size_t n = std::min(size, indices.size() / 3 * 3);
+    addPiece(element, indices.first(n), arrays);
+    indices = indices.subspan(n);
+  }
+}

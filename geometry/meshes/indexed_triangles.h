@@ -1,0 +1,8 @@
+// The short way for plain triangle lists with a normal for each point: nothing is merged or searched for.
+#pragma once
+
+#include "displaylist/builder.h"
+#include "geometry/meshes/mesh_triangles.h"
+
+// Indices count from 1 and serve all arrays. Long lists become several meshes.
+void addIndexedTriangles(OpenElementState& element, std::span<const int32_t> indices, const MeshArrays& arrays);

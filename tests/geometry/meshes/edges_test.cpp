@@ -1,0 +1,91 @@
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <vector>
+
+#include "displaylist/element.h"
+#include "draw/tri_face_adjacency.h"
+#include "geometry/meshes/tri_face.h"
+#include "tests/support/bound_view.h"
+
+namespace {
+
+const RDMatSymb* symbology() { return rd_defineMatSymb(0x0000C0, 0xFFC080, 1, 0); }
+
+const TriFace* meshOf(const RDElement* element) {
+  GeomByType as;
+  return element->geometry && element->geometry->classify(as) == GeomCode::TriFace ? as.triFace : nullptr;
+}
+
+// Two triangles that share the edge from (0, 0, 0) to (0, 60, 0), folded there.
+TEST(MeshEdges, AreSortedByWhatLiesBesideThem) {
+  constexpr uint32_t noHidden = TriFace::NoHiddenEdgePass, flat = TriFace::Flat, notCurved = TriFace::NotCurved;
+  const struct {
+    double angle;
+    int shown;  // faces that show the shared edge
+    uint32_t flags;
+    size_t plain, smooth, open;
+  } cases[] = {
+      {0, 0, noHidden | flat | notCurved, 4, 0, 0},
+      {0, 2, noHidden | flat | notCurved, 4, 1, 0},
+      {30, 2, noHidden, 4, 1, 0},
+      {30, 1, noHidden, 4, 1, 0},
+      {30, 0, notCurved, 4, 0, 1},
+      {50, 2, noHidden | notCurved, 5, 0, 0},
+      {50, 1, noHidden | notCurved, 5, 0, 0},
+      {50, 0, notCurved, 4, 0, 1},
+  };
+  for (const auto& c : cases) {
+    const double x = 50 * std::cos(c.angle * M_PI / 180), z = 50 * std::sin(c.angle * M_PI / 180);
+    const double points[] = {0, 0, 0, 0, 60, 0, -50, 30, 0, x, 30, z};
+    const int32_t indices[] = {c.shown > 0 ? 1 : -1, 2, 3, c.shown > 1 ? 2 : -2, 1, 4};
+    BoundView view(100, 100);
+    const RDElement* e = view.element(symbology(), [&](RDElement* open) {
+      rd_addIndexPolys(open, 3, 6, indices, nullptr, nullptr, points, nullptr, nullptr, nullptr);
+    });
+    const TriFace* mesh = meshOf(e);
+    ASSERT_TRUE(mesh && mesh->adjacency);
+    SCOPED_TRACE(testing::Message() << c.angle << " degrees, shown by " << c.shown);
+    EXPECT_EQ(mesh->flags, c.flags);
+    EXPECT_EQ(mesh->adjacency->plainEdges.size(), c.plain);
+    EXPECT_EQ(mesh->adjacency->silhouetteEdges.size(), c.smooth);
+    EXPECT_EQ(mesh->adjacency->openEdges.size(), c.open);
+  }
+}
+
+TEST(MeshEdges, TellWhetherAMeshIsClosedAndWhichWayItLooks) {
+  constexpr double cube[] = {0, 0, 0, 9, 0, 0, 9, 9, 0, 0, 9, 0, 0, 0, -9, 9, 0, -9, 9, 9, -9, 0, 9, -9};
+  constexpr int32_t outward[] = {1, 2, 3, 4, 8, 7, 6, 5, 1, 5, 6, 2, 2, 6, 7, 3, 3, 7, 8, 4, 4, 8, 5, 1};
+  int32_t inward[24];
+  for (size_t i = 0; i < 24; ++i) inward[i] = outward[i / 4 * 4 + 3 - i % 4];
+  const struct {
+    const int32_t* faces;
+    int32_t count;
+    uint32_t flags;
+  } cases[] = {{outward, 24, TriFaceAdjacency::Closed | TriFaceAdjacency::OneBatch},
+               {inward, 24, TriFaceAdjacency::Closed | TriFaceAdjacency::OneBatch | TriFaceAdjacency::InsideOut},
+               {outward, 20, TriFaceAdjacency::OneBatch}};
+  for (const auto& c : cases) {
+    BoundView view(100, 100);
+    const TriFace* mesh = meshOf(view.element(symbology(), [&](RDElement* open) {
+      rd_addIndexPolys(open, 4, c.count, c.faces, nullptr, nullptr, cube, nullptr, nullptr, nullptr);
+    }));
+    ASSERT_TRUE(mesh && mesh->adjacency);
+    EXPECT_EQ(mesh->adjacency->flags, c.flags);
+    EXPECT_EQ(mesh->adjacency->plainEdges.size(), 12u) << "each edge is listed once";
+    EXPECT_EQ(mesh->vertexCount, c.count) << "corners are sharp at 90 degrees";
+    for (const MeshEdge& edge : mesh->adjacency->plainEdges) EXPECT_NE(edge.firstFace, MeshEdge::None);
+  }
+}
+
+// A polygon that repeats its second point under another index still has all its edges.
+TEST(MeshEdges, OutliveTrianglesWithoutArea) {
+  const double points[] = {20, 20, 0, 80, 20, 0, 80, 20, 0, 80, 80, 0, 20, 80, 0};
+  BoundView view(100, 100);
+  view.element(symbology(), [&](RDElement* e) { rd_addPolys(e, 5, 0, nullptr, 5, points, nullptr, nullptr, nullptr); });
+  const Picture picture = view.paint();
+  for (const auto& [x, y] : {std::pair(50, 20), {80, 50}, {50, 80}, {20, 50}}) EXPECT_EQ(picture.at(x, y), 0xC00000u);
+  EXPECT_EQ(picture.at(50, 50), 0xFFFFFFu);
+}
+
+}  // namespace

@@ -1,0 +1,140 @@
+#include <gtest/gtest.h>
+
+#include "displaylist/element.h"
+#include "draw/tri_face_adjacency.h"
+#include "geometry/meshes/tri_face.h"
+#include "tests/display/definition.h"
+#include "tests/geometry/meshes/strip_input.h"
+#include "tests/support/bound_view.h"
+
+namespace {
+
+const RDMatSymb* symbology() { return rd_defineMatSymb(0x0000C0, 0xFFC080, 1, 0); }
+
+constexpr uint32_t lineSeen = 0xC00000;
+
+// A cube of side 60, seen askew.
+const std::vector<double> cube = {30, 20, 0,   90,  30, 10,  80, 90,  20,  20, 80, 10,
+                                  40, 30, -60, 100, 40, -50, 90, 100, -40, 30, 90, -50};
+const std::vector<std::vector<int32_t>> faces = {{0, 1, 2, 3}, {7, 6, 5, 4}, {0, 4, 5, 1},
+                                                 {1, 5, 6, 2}, {2, 6, 7, 3}, {3, 7, 4, 0}};
+
+std::vector<TriFace*> meshesOf(RDElement* e) {
+  std::vector<TriFace*> meshes;
+  for (ElementRecord& record : records(e))
+    for (RDGeom* g = record.geometry; g; g = g->next)
+      if (GeomByType as; g->classify(as) == GeomCode::TriFace) meshes.push_back(as.triFace);
+  return meshes;
+}
+
+// Pairs that are drawn when the edges stand alone, and when they come with their faces.
+std::pair<size_t, size_t> drawnPairs(const std::vector<TriFace*>& meshes) {
+  size_t alone = 0, withFaces = 0;
+  for (const TriFace* mesh : meshes)
+    for (uint32_t i = 0; i < mesh->groupCount; ++i) {
+      const TriFaceGroup& group = mesh->groups[i];
+      if (!group.isPairs()) continue;
+      const bool marked = group.kind & TriFaceGroup::Disabled, marks = mesh->flags & TriFace::SomeDisabled;
+      if (!marked) alone += group.count / 2;
+      if (marked == marks) withFaces += group.count / 2;
+    }
+  return {alone, withFaces};
+}
+
+TEST(FaceStrips, DrawSharedEdgesOnceAndOutlinesWhole) {
+  const StripInput strips(cube, faces, {5, 6, 7, 8, 9, 10});
+  BoundView view(120, 120);
+  RDElement* e = view.element(symbology(), [&](RDElement* open) { strips.add(open); });
+  for (int round = 0; round < 3; ++round) {
+    const auto meshes = meshesOf(e);
+    ASSERT_EQ(meshes.size(), 6u);
+    EXPECT_EQ(drawnPairs(meshes), std::pair(size_t(12), size_t(24))) << "round " << round;
+    size_t seams = 0;
+    for (const TriFace* mesh : meshes)
+      for (const MeshEdge& edge : mesh->adjacency->plainEdges) seams += edge.secondOpposite == MeshEdge::Seam;
+    EXPECT_EQ(seams, 12u);
+    // Closed again without and with a face that is replaced.
+    rd_expandElement(e, nullptr);
+    if (round) StripInput(cube, {faces[2]}, {7}).add(e);
+    rd_endElement(e);
+  }
+  const uint32_t seen[] = {5, 6, 7, 8, 9, 10};
+  for (const ElementRecord& record : records(e)) EXPECT_EQ(std::count(seen, seen + 6, record.symbologyKey), 1);
+}
+
+// The picture of the same cube as a plain mesh, in every display and cut by a clip.
+TEST(FaceStrips, LookLikeAPlainMesh) {
+  const StripInput strips(cube, faces, {5, 6, 7, 8, 9, 10});
+  std::vector<int32_t> indices;
+  for (const auto& face : faces)
+    for (const int32_t i : face) indices.push_back(i + 1);
+  const Definition clip{{{-1, 0, 0, -70}}};
+  for (const int display : {0, 1, 2})
+    for (const bool clipped : {false, true}) {
+      Picture pictures[2];
+      for (const bool plain : {false, true}) {
+        BoundView view(120, 120);
+        if (display == 1) rd_viewSmooth(view.view, 0, 1);
+        if (display == 2) rd_viewRasterHLine(view.view, 0, 0);
+        if (clipped) {
+          rd_defineTransClip(view.view, 1, 0, nullptr, 0, clip.host());
+          rd_pushTransClip(view.view, 1);
+        }
+        view.element(symbology(), [&](RDElement* e) {
+          if (plain)
+            rd_addIndexPolys(e, 4, 24, indices.data(), nullptr, nullptr, cube.data(), nullptr, nullptr, nullptr);
+          else
+            strips.add(e);
+        });
+        pictures[plain] = view.paint();
+      }
+      // The outline of each face is drawn by itself, so that an edge may be a little wider.
+      size_t missing = 0, others = 0;
+      for (int y = 0; y < 120; ++y)
+        for (int x = 0; x < 120; ++x) {
+          const uint32_t strip = pictures[0].at(x, y), plain = pictures[1].at(x, y);
+          missing += plain == lineSeen && strip != lineSeen;
+          others += plain != strip && strip != lineSeen;
+        }
+      EXPECT_EQ(missing + others, 0u) << "display " << display << (clipped ? ", clipped" : "");
+    }
+}
+
+TEST(FaceStrips, RunFromBothEndsOfAFaceToItsMiddle) {
+  const std::vector<double> points = {0, 0, 0, 9, 0, 0, 12, 5, 0, 5, 9, 0, -3, 5, 0};
+  BoundView view;
+  RDElement* e = view.element(symbology(), [&](RDElement* open) {
+    StripInput(points, {{0, 1, 2, 3, 4}}, {1}).add(open);
+  });
+  const auto meshes = meshesOf(e);
+  ASSERT_EQ(meshes.size(), 1u);
+  std::vector<Vec3f> corners;
+  forEachTriangle(*meshes[0], [&](uint32_t a, uint32_t b, uint32_t c) {
+    for (const uint32_t i : {a, b, c}) corners.push_back(meshes[0]->positions[i] - meshes[0]->positions[0]);
+  });
+  std::vector<Vec3f> expected;
+  for (const int i : {0, 1, 4, 1, 2, 4, 4, 2, 3})
+    expected.push_back(to<float>(Vec3d{points[3 * i], points[3 * i + 1], 0}));
+  const Vec3f shift = expected[0] - corners[0];
+  for (Vec3f& corner : corners) corner += shift;
+  EXPECT_EQ(corners, expected);
+}
+
+TEST(FaceStrips, TakeFacesOfAnySize) {
+  // A fan of 9,000 corners does not fit one batch.
+  std::vector<double> points;
+  std::vector<int32_t> face;
+  for (int i = 0; i < 9000; ++i) {
+    points.insert(points.end(), {60 + 50 * std::cos(i * M_PI / 4500), 60 + 50 * std::sin(i * M_PI / 4500), 0});
+    face.push_back(i);
+  }
+  BoundView view(120, 120);
+  rd_viewSmooth(view.view, 0, 0);
+  view.element(symbology(), [&](RDElement* e) { StripInput(points, {face}, {1}).add(e); });
+  const Picture picture = view.paint();
+  size_t inside = 0;
+  for (const uint32_t p : picture.pixels) inside += (p & 0xFFFFFF) != 0xFFFFFF;
+  EXPECT_NEAR(double(inside), M_PI * 2500, 60);
+}
+
+}  // namespace
