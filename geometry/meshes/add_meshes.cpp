@@ -27,12 +27,18 @@ MeshInput inputOf(const double* positions, const double* normals, const double* 
   return input;
 }
 
+// Null also while a shape or a surface is begun in the element.
+OpenElementState* meshBuilderOf(RDElement* element) {
+  OpenElementState* builder = builderOf(element);
+  return addTo(builder) == AddTo::Element ? builder : nullptr;
+}
+
 // Size 0 ends polygons with a 0 index; fewer than 3 corners are no polygon.
 bool isPolygonSize(int32_t size) { return size == 0 || size > 2; }
 
 TriFace* addIlluminated(RDElement* element, int32_t indexCount, const MeshInput& input, uint32_t textureId,
                         uint32_t flags) {
-  OpenElementState* builder = builderOf(element);
+  OpenElementState* builder = meshBuilderOf(element);
   if (!builder || indexCount < 3 || !input.positionIndices || !input.colourIndices || !input.positions ||
       !input.colours)
     return nullptr;
@@ -46,7 +52,7 @@ void rd_addIndexedPolys(RDElement* element, int32_t polygonSize, int32_t indexCo
                         const int32_t* normalIndices, const int32_t* textureOrColourIndices, const double* positions,
                         const double* normals, const double* textureCoordinates, const float* colours,
                         int32_t wireMode) {
-  OpenElementState* builder = builderOf(element);
+  OpenElementState* builder = meshBuilderOf(element);
   if (!builder || !isPolygonSize(polygonSize) || indexCount < 1 || !positionIndices || !positions) return;
   MeshInput input = inputOf(positions, normals, textureCoordinates, colours);
   const std::span<const int32_t> indices(positionIndices, size_t(indexCount));
@@ -75,7 +81,7 @@ void rd_addIndexPolys(RDElement* element, int32_t polygonSize, int32_t indexCoun
 void rd_addPolys(RDElement* element, int32_t polygonSize, int32_t indexCount, const int32_t* indices,
                  int32_t pointCount, const double* positions, const double* normals, const double* textureCoordinates,
                  const float* colours) {
-  OpenElementState* builder = builderOf(element);
+  OpenElementState* builder = meshBuilderOf(element);
   if (!builder || !isPolygonSize(polygonSize) || !positions || indexCount < 0) return;
   MeshInput input = inputOf(positions, normals, textureCoordinates, colours);
   BuildMemory memory;
@@ -90,7 +96,7 @@ void rd_addPolys(RDElement* element, int32_t polygonSize, int32_t indexCount, co
 
 void rd_addQuadMesh(RDElement* element, int32_t columns, int32_t pointCount, const double* positions,
                     const double* normals, const double* textureCoordinates) {
-  OpenElementState* builder = builderOf(element);
+  OpenElementState* builder = meshBuilderOf(element);
   if (!builder || columns < 2 || pointCount <= columns || !positions) return;
   const MeshInput input = inputOf(positions, normals, textureCoordinates, nullptr);
   BuildMemory memory;
@@ -122,7 +128,7 @@ void rd_addFaceTriStrips(RDElement* element, int32_t, int32_t, int32_t cornerCou
                          const int32_t* positionIndices, const int32_t* normalIndices, const int32_t* textureIndices,
                          const double* positions, const double* normals, const double* textureCoordinates,
                          const uint32_t* faceIds, int32_t flip) {
-  OpenElementState* builder = builderOf(element);
+  OpenElementState* builder = meshBuilderOf(element);
   if (!builder || cornerCount < 1 || recordCount < 1 || !records || !twins || !vertices || !positionIndices ||
       !normalIndices || !positions || !normals || !faceIds)
     return;

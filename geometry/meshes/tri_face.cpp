@@ -6,20 +6,16 @@
 #include "displaylist/generic_pool.h"
 #include "draw/draw_context.h"
 #include "draw/rdfx.h"
+#include "geometry/surfaces/surface_pass.h"
 #include "resources/material.h"
 
 namespace {
 
-// What of a mesh is drawn in this pass.
-struct Parts {
-  bool faces = false, edges = false, hiddenEdges = false;
-};
-
-Parts decide(RDDrawContext& context, uint32_t flags) {
+SurfaceParts decide(RDDrawContext& context, uint32_t flags) {
   const PassSwitches pass = context.pass;
   const bool wireframe = context.renderState->wireframeDisplay;
-  Parts p;
   if (wireframe && flags & TriFace::WireMode) {
+    SurfaceParts p;
     const bool fillsHidden = context.element && context.element->flags & ElementFlag::NoHiddenEdges;
     if (pass.visibleEdges || fillsHidden) p.edges = context.passNow(pass.outline);
     p.faces = !fillsHidden && !(context.locate.mode && context.fillHidden) && context.passNow(pass.fill);
@@ -29,11 +25,9 @@ Parts decide(RDDrawContext& context, uint32_t flags) {
       p.edges = context.passNow(pass.filledOutline);
     return p;
   }
-  const bool fills = flags & TriFace::FillsInWireframe;
-  if (fills || !wireframe) p.faces = context.passNow(pass.fill);
-  p.edges = !(fills && wireframe) && pass.visibleEdges;
-  p.hiddenEdges = !fills && !(flags & TriFace::NoHiddenEdgePass) && pass.hiddenEdges;
-  if ((p.edges || p.hiddenEdges) && !context.passNow(pass.outline)) p.edges = p.hiddenEdges = false;
+  if (wireframe && flags & TriFace::FillsInWireframe) return {.faces = context.passNow(pass.fill) != 0};
+  SurfaceParts p = surfacePass(context);
+  if (flags & (TriFace::FillsInWireframe | TriFace::NoHiddenEdgePass)) p.hiddenEdges = false;
   return p;
 }
 
@@ -63,8 +57,8 @@ void TriFace::draw(RDDrawContext& context) {
     fx.setTransformPoints(1);
     return draw(true, true, nullptr, nullptr);
   }
-  const Parts p = decide(context, flags);
-  if (!p.faces && !p.edges && !(p.hiddenEdges && !(wireframe && flags & Flat))) return;
+  const SurfaceParts p = decide(context, flags);
+  if (!p.edges && !p.faces && !(p.hiddenEdges && !(wireframe && flags & Flat))) return;
 
   const auto switchEdges = [&](bool on) {
     if (wireframe)
@@ -75,12 +69,13 @@ void TriFace::draw(RDDrawContext& context) {
   const AtExit edgesOff([&] { switchEdges(false); });
   switchEdges(true);
   fx.setTransformPoints(vertexCount > 2000 ? 2 : 1);
-  if (!p.faces && !p.hiddenEdges) return draw(true, false, nullptr, clipped ? nullptr : colours);
+  if (!p.needsFaces()) return draw(true, false, nullptr, clipped ? nullptr : colours);
 
+  const bool unusual = p.hiddenEdges || p.cutEdges;
   const AtExit shadingOff([&] {
-    if (p.hiddenEdges) fx.setShadingParams(false, true);
+    if (unusual) fx.setShadingParams(false, true);
   });
-  if (p.hiddenEdges) fx.setShadingParams(true, p.faces);
+  if (unusual) fx.setShadingParams(p.hiddenEdges, p.faces);
   const AtExit textureOff([&] {
     if (texture) fx.setTexture(nullptr);
   });
