@@ -1,54 +1,117 @@
-// Triangles of a mesh a second: added, and painted again and again without a heap allocation.
+// Triangles of a mesh a second: added each way, and painted again and again without a heap allocation.
+#include <random>
 #include <vector>
 
 #include "bench/support/allocations.h"
+#include "displaylist/element.h"
+#include "geometry/meshes/tri_face.h"
 #include "tests/support/bound_view.h"
 
 namespace {
 
-struct Grid {
-  std::vector<double> points;
-  std::vector<int32_t> indices;
-  explicit Grid(int32_t side) {
+enum Way { Fast, General, Quads, Strips };
+
+// A wavy sheet of about n triangles.
+struct Sheet {
+  int32_t side;
+  std::vector<double> points, normals;
+  std::vector<int32_t> triangles, quads;
+
+  Sheet(int64_t n, bool wholeNumbers) : side(int32_t(std::sqrt(double(n) / 2))) {
+    std::mt19937 random(1);
+    const double size = wholeNumbers ? 1 : 1000.0 / side;
+    const auto jitter = [&] { return wholeNumbers ? 0 : size * 1e-5 * double(random() % 10000); };
     for (int32_t y = 0; y <= side; ++y)
-      for (int32_t x = 0; x <= side; ++x) points.insert(points.end(), {x * 1000.0 / side, y * 1000.0 / side, 0});
+      for (int32_t x = 0; x <= side; ++x) {
+        points.insert(points.end(), {x * size + jitter(), y * size + jitter(), double((x + y) % 3) * size * 0.1});
+        normals.insert(normals.end(), {0, 0, 1});
+      }
     for (int32_t y = 0; y < side; ++y)
       for (int32_t x = 0; x < side; ++x) {
         const int32_t a = 1 + y * (side + 1) + x, b = a + side + 1;
-        indices.insert(indices.end(), {a, a + 1, b + 1, b});
+        triangles.insert(triangles.end(), {a, a + 1, b + 1, b + 1, b, a});
+        quads.insert(quads.end(), {a, a + 1, b + 1, b});
       }
   }
-  void add(RDElement* e) const {
-    rd_addIndexPolys(e, 4, int32_t(indices.size()), indices.data(), nullptr, nullptr, points.data(), nullptr, nullptr,
-                     nullptr);
+
+  void add(RDElement* e, Way way) const {
+    const int32_t* t = triangles.data();
+    if (way == Strips) return addStrips(e);
+    if (way == Quads)
+      return rd_addIndexPolys(e, 4, int32_t(quads.size()), quads.data(), nullptr, nullptr, points.data(), nullptr,
+                              nullptr, nullptr);
+    rd_addIndexPolys(e, 3, int32_t(triangles.size()), t, way == Fast ? t : nullptr, nullptr, points.data(),
+                     way == Fast ? normals.data() : nullptr, nullptr, nullptr);
+  }
+
+ private:
+  // One face id for all squares.
+  void addStrips(RDElement* e) const {
+    static std::vector<uint32_t> records, ids;
+    static std::vector<int32_t> twins, vertices, places;
+    if (vertices.size() != quads.size()) {
+      records.clear(), vertices.clear(), places.clear(), twins.clear();
+      ids.assign(quads.size() / 4, 1);
+      for (uint32_t c = 0; c < quads.size(); ++c) {
+        records.insert(records.end(), {c / 4, c});
+        vertices.push_back(quads[c] - 1);
+        // Across the edge to the previous corner: left, below, right, above.
+        const auto q = int32_t(c / 4), x = q % side, y = q / side;
+        const int32_t twin[] = {x > 0 ? 4 * (q - 1) + 2 : -1, y > 0 ? 4 * (q - side) + 3 : -1,
+                                x + 1 < side ? 4 * (q + 1) : -1, y + 1 < side ? 4 * (q + side) + 1 : -1};
+        twins.push_back(twin[c % 4]);
+      }
+      for (int32_t i = 0; i < int32_t(points.size() / 3); ++i) places.push_back(i);
+    }
+    const auto n = int32_t(quads.size());
+    rd_addFaceTriStrips(e, 0, 0, n, n, records.data(), twins.data(), vertices.data(), places.data(), places.data(),
+                        nullptr, points.data(), normals.data(), nullptr, ids.data(), 0);
   }
 };
 
+double bytesOf(RDElement* e) {
+  double bytes = 0;
+  for (RDGeom* g = e->geometry; g; g = g->next) {
+    GeomByType as;
+    g->classify(as);
+    const TriFace& mesh = *as.triFace;
+    bytes += sizeof(TriFace) + double(mesh.vertexCount) * (mesh.normals ? 24 : 12);
+    for (uint32_t i = 0; i < mesh.groupCount; ++i) bytes += sizeof(TriFaceGroup) + 2.0 * mesh.groups[i].count;
+  }
+  return bytes;
+}
+
 void addMesh(benchmark::State& state) {
+  const auto way = Way(state.range(0));
+  const Sheet sheet(state.range(1), state.range(2));
   BoundView view(1000, 1000);
-  const Grid grid(int32_t(state.range(0)));
+  const double triangles = double(sheet.triangles.size()) / 3;
   for (auto _ : state) {
     RDElement* e = rd_beginElement(view.cache, 1, nullptr);
-    grid.add(e);
+    sheet.add(e, way);
     rd_endElement(e);
     state.PauseTiming();
+    state.counters["bytes/triangle"] = bytesOf(e) / triangles;
     rd_deleteElement(e);
     state.ResumeTiming();
   }
-  state.SetItemsProcessed(state.iterations() * state.range(0) * state.range(0) * 2);
+  state.SetItemsProcessed(int64_t(double(state.iterations()) * triangles));
 }
-BENCHMARK(addMesh)->Arg(10)->Arg(300);
+BENCHMARK(addMesh)
+    ->ArgNames({"way", "triangles", "whole"})
+    ->ArgsProduct({{Fast, General, Quads, Strips}, {200, 100000, 1000000}, {0, 1}})
+    ->Unit(benchmark::kMillisecond);
 
 void paintMesh(benchmark::State& state) {
   BoundView view(1000, 1000);
   rd_viewSmooth(view.view, 0, 0);
-  const Grid grid(int32_t(state.range(0)));
-  view.element(rd_defineMatSymb(0, 0xFFC080, 1, 0), [&](RDElement* e) { grid.add(e); });
+  const Sheet sheet(state.range(0), false);
+  view.element(rd_defineMatSymb(0, 0xFFC080, 1, 0), [&](RDElement* e) { sheet.add(e, Quads); });
   for (int i = 0; i < 2; ++i) rd_paint(view.view, 9, nullptr, nullptr, 1);
   const CountAllocations count(state);
   for (auto _ : state) rd_paint(view.view, 9, nullptr, nullptr, 1);
-  state.SetItemsProcessed(state.iterations() * state.range(0) * state.range(0) * 2);
+  state.SetItemsProcessed(state.iterations() * int64_t(sheet.triangles.size() / 3));
 }
-BENCHMARK(paintMesh)->Arg(10)->Arg(300)->Unit(benchmark::kMillisecond);
+BENCHMARK(paintMesh)->Arg(200)->Arg(180000)->Unit(benchmark::kMillisecond);
 
 }  // namespace

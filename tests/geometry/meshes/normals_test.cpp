@@ -1,0 +1,98 @@
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <vector>
+
+#include "tests/support/bound_view.h"
+
+namespace {
+
+const RDMatSymb* symbology() { return rd_defineMatSymb(0x0000C0, 0xFFC080, 1, 0); }
+
+// A surface of rings around the axis x = y = 100, turned so that its side is seen.
+struct Round {
+  static constexpr int32_t steps = 72;
+  std::vector<double> points, normals;
+  std::vector<int32_t> sides, caps[2];
+
+  // `slopes` are the parts of the normals along the axis.
+  Round(const std::vector<double>& heights, const std::vector<double>& radii, const std::vector<double>& slopes) {
+    for (size_t ring = 0; ring < heights.size(); ++ring)
+      for (int32_t i = 0; i < steps; ++i) {
+        const double angle = i * 2 * M_PI / steps, r = radii[ring], out = std::sqrt(1 - slopes[ring] * slopes[ring]);
+        points.insert(points.end(), {100 + r * std::cos(angle), 100 + heights[ring], r * std::sin(angle)});
+        normals.insert(normals.end(), {out * std::cos(angle), slopes[ring], out * std::sin(angle)});
+      }
+    const auto rings = int32_t(heights.size());
+    for (int32_t ring = 0; ring + 1 < rings; ++ring)
+      for (int32_t i = 0; i < steps; ++i) {
+        const int32_t a = 1 + ring * steps + i, b = 1 + ring * steps + (i + 1) % steps;
+        sides.insert(sides.end(), {-a, -(a + steps), -(b + steps), -b, 0});
+      }
+    for (int32_t i = 0; i < steps; ++i) caps[0].push_back(1 + i), caps[1].push_back(rings * steps - i);
+    caps[0].push_back(0), caps[1].push_back(0);
+  }
+  void add(RDElement* e, const std::vector<int32_t>& polygons, bool withNormals) const {
+    rd_addIndexPolys(e, 0, int32_t(polygons.size()), polygons.data(), nullptr, nullptr, points.data(),
+                     withNormals ? normals.data() : nullptr, nullptr, nullptr);
+  }
+  // Sides and caps as one mesh.
+  void addWhole(RDElement* e) const {
+    std::vector<int32_t> all = sides;
+    for (const auto& cap : caps) all.insert(all.end(), cap.begin(), cap.end());
+    add(e, all, false);
+  }
+};
+
+Round ball() {
+  std::vector<double> heights, radii, slopes;
+  for (int i = 1; i < 36; ++i) {
+    const double angle = i * M_PI / 36;
+    heights.push_back(-70 * std::cos(angle)), radii.push_back(70 * std::sin(angle)), slopes.push_back(-std::cos(angle));
+  }
+  return {heights, radii, slopes};
+}
+
+size_t differences(const Picture& a, const Picture& b, int tolerance, const char* name) {
+  const size_t n = a.differences(b, tolerance);
+  if (n) a.writePng(std::string("/tmp/") + name + ".png"), b.writePng(std::string("/tmp/") + name + "_expected.png");
+  return n;
+}
+
+TEST(MeshNormals, OfBallsAreSmoothAndThoseOfRimsSharp) {
+  const Round sphere = ball(), cylinder({-60, 60}, {50, 50}, {0, 0});
+  const auto paint = [](auto add) {
+    BoundView view(200, 200);
+    rd_viewSmooth(view.view, 0, 0);
+    view.element(symbology(), add);
+    return view.paint();
+  };
+  const Picture spheres[] = {paint([&](RDElement* e) { sphere.add(e, sphere.sides, false); }),
+                             paint([&](RDElement* e) { sphere.add(e, sphere.sides, true); })};
+  const Picture cylinders[] = {paint([&](RDElement* e) { cylinder.addWhole(e); }), paint([&](RDElement* e) {
+                                 cylinder.add(e, cylinder.sides, true);
+                                 for (const auto& cap : cylinder.caps) cylinder.add(e, cap, false);
+                               })};
+  EXPECT_LE(differences(spheres[0], spheres[1], 6, "mesh_sphere"), 20u);
+  EXPECT_LE(differences(cylinders[0], cylinders[1], 6, "mesh_cylinder"), 20u);
+  EXPECT_GT(spheres[0].differences(cylinders[0], 6), 5000u);
+}
+
+// Hidden-line display with contours: of the hidden edges only those where the ball turns away from the eye.
+TEST(MeshNormals, LetContoursBeFound) {
+  const Round sphere = ball();
+  BoundView view(200, 200);
+  rd_viewRasterHLine(view.view, 0, 0);
+  rd_setEdgeOverride(view.view, 0, nullptr, 0, 0x400);
+  view.element(symbology(), [&](RDElement* e) { sphere.add(e, sphere.sides, false); });
+  const Picture picture = view.paint();
+  picture.writePng("/tmp/mesh_contour.png");
+  size_t onContour = 0, elsewhere = 0;
+  for (int y = 0; y < 200; ++y)
+    for (int x = 0; x < 200; ++x)
+      if (picture.at(x, y) == 0xC00000) ++(std::abs(std::hypot(x - 100, y - 100) - 70) < 2 ? onContour : elsewhere);
+  EXPECT_GT(onContour, 350u);
+  EXPECT_LT(elsewhere, 40u);
+}
+
+}  // namespace
