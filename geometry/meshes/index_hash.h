@@ -2,6 +2,7 @@
 // user.
 #pragma once
 
+#include <algorithm>
 #include <bit>
 #include <cstddef>
 #include <cstdint>
@@ -59,6 +60,10 @@ class IndexHash {
     return count_ ? find(uint32_t(hash >> 32), isSame).entry : None;
   }
   size_t size() const { return count_; }
+  // Makes room for a first guess of how many entries come.
+  void reserve(size_t entries) {
+    if (slots_.empty()) slots_.resize(std::bit_ceil(std::max<size_t>(2 * entries, 32)));
+  }
   // Forgets the entries and keeps its room.
   void clear() {
     slots_.assign(slots_.size(), {});
@@ -96,7 +101,10 @@ class IndexHash {
 template <class T>
 class Numbering {
  public:
-  explicit Numbering(std::pmr::memory_resource* memory) : values(memory), hash_(memory) {}
+  explicit Numbering(std::pmr::memory_resource* memory, size_t expected = 0) : values(memory), hash_(memory) {
+    values.reserve(expected);
+    hash_.reserve(expected);
+  }
   uint32_t operator()(const T& value) {
     const uint32_t i =
         hash_.findOrAdd(hashOf(value), values.size(), [&](uint32_t k) { return areSame(values[k], value); });

@@ -17,9 +17,9 @@ constexpr float smoothEdgeCosine = 0.71325f;
 // Equal entries of an array become one. The corners then name places in the array that comes back.
 template <class T>
 std::pmr::vector<T> mergeEqual(MeshTriangles& triangles, uint32_t MeshVertex::*place, const T* array) {
-  Numbering<T> number(triangles.get_allocator().resource());
-  if (array)
-    for (MeshCorner& corner : triangles) corner.*place = number(array[corner.*place]);
+  if (!array) return std::pmr::vector<T>(triangles.get_allocator().resource());
+  Numbering<T> number(triangles.get_allocator().resource(), triangles.size() / 5);  // usually six corners share a point
+  for (MeshCorner& corner : triangles) corner.*place = number(array[corner.*place]);
   return std::move(number.values);
 }
 
@@ -59,6 +59,7 @@ MeshNeighbours findNeighbours(const MeshTriangles& triangles) {
   std::pmr::memory_resource* memory = triangles.get_allocator().resource();
   MeshNeighbours neighbours(triangles.size(), NoCorner, memory);
   IndexHash edges(memory);
+  edges.reserve(triangles.size() / 2);
   const auto ends = [&](uint32_t c) {
     return std::pair(std::minmax({triangles[c].position, triangles[nextCorner(c)].position}));
   };
