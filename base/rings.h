@@ -67,6 +67,16 @@ void spread(const Ring& ring, size_t n, F&& f) {
   }
 }
 
+// Brings the far ring of a cone to the n points of the near one, whose normals are there already (or null). Where the
+// far one has fewer points, but not so few that it is nearly a point, faces that meet in one share their normal.
+inline void matchRing(const Ring& ring, size_t n, Vec3f* points, Vec3f* normals) {
+  const bool smooth = normals && ring.segments > (n - 1) / 2 && ring.segments < n - 1;
+  spread(ring, n, [&](size_t slot, const Vec3f& point, bool repeated) {
+    points[slot] = point;
+    if (smooth && repeated) normals[slot - 1] = normals[slot] = normalized(normals[slot - 1] + normals[slot]);
+  });
+}
+
 // Joins two rings of m and n segments along the longer one: f(i, i2, j, j2) for a quad i, i2, j2, j between point
 // numbers of the first and the second ring. The shorter one stands still (j2 = j) where a triangle fits in. `error` is
 // where the walk starts between two of its steps: the longer count puts them in the middle.

@@ -2,12 +2,15 @@
 
 #include <algorithm>
 
+#include "base/restore.h"
 #include "display/clip_compile.h"
 #include "display/clip_path.h"
 #include "display/point_set.h"
+#include "display/ring_set.h"
 #include "display/visible_region.h"
 #include "draw/draw_context.h"
 #include "draw/rdfx.h"
+#include "draw/tess_lists.h"
 #include "resources/symbology.h"
 
 namespace {
@@ -45,6 +48,7 @@ struct DisplayContext::Work {
   VisibleRegion region;
   PointSet points;
   ClipPath path;
+  RingSet rings;
   std::vector<Vec3f> visiblePoints;
   std::vector<uint8_t> visibleColours;
 };
@@ -183,8 +187,12 @@ void DisplayContext::drawPolygons(bool edges, bool fill, size_t groups, const Tr
   flush(edges, fill);
 }
 
+bool DisplayContext::drawsCutEdges(bool edges) const {
+  return edges && !(context_.renderState->viewAttributes & ViewBit::NoCutEdges);
+}
+
 void DisplayContext::addFaces(bool quads, size_t n, const uint16_t* indices, size_t firstVertex, bool edges) {
-  const bool cutEdges = edges && !(context_.renderState->viewAttributes & ViewBit::NoCutEdges);
+  const bool cutEdges = drawsCutEdges(edges);
   const size_t corners = quads ? 4 : 3;
   ClipPath& path = work_->path;
   for (size_t i = 0; i + corners <= n; i += corners) {
@@ -229,7 +237,7 @@ void DisplayContext::flush(bool edges, bool fill) {
 
 void DisplayContext::drawPoints() {
   if (!prepare()) return;
-  auto& [region, points, path, visible, colours] = *work_;
+  auto& [region, points, path, rings, visible, colours] = *work_;
   visible.clear();
   colours.clear();
   for (size_t i = 0; i < points.count; ++i) {
@@ -251,10 +259,62 @@ void DisplayContext::drawPoints() {
   context_.fx->points({visible.size(), visible.data()}, points.pointColours ? colours.data() : nullptr);
 }
 
-void DisplayContext::generateRing(bool, const Ring&, const Ring*, std::optional<float>) {}
-void DisplayContext::generateMatchedRing(const Ring&, float) {}
-void DisplayContext::drawIndexedSegments(size_t, const uint16_t*) {}
-void DisplayContext::drawTessellation(bool, bool, const TessLists&) {}
-void DisplayContext::drawDisc(bool, bool, size_t, const Vec3f&, const Vec3f&) {}
-void DisplayContext::drawRingStrip(bool, bool) {}
-void DisplayContext::drawRingRows(bool, bool) {}
+void DisplayContext::drawIndexedSegments(size_t n, const uint16_t* indices) {
+  if (!prepare()) return;
+  for (size_t i = 0; i + 2 <= n; i += 2)
+    if (indices[i] != indices[i + 1]) work_->path.addSegment(indices[i], indices[i + 1], TriFaceGroup::Pairs);
+  flush(true, false);
+}
+
+void DisplayContext::drawTessellation(bool edges, bool fill, const TessLists& given) {
+  TessLists lists = given;
+  numberVertices(lists);
+  work_->points.loadLists(context_, lists);
+  if (!prepare()) return;
+  ClipPath& path = work_->path;
+  if (edges)
+    forEachNode(lists.segments, lists.segmentCount, [&](const TessSegment& s) {
+      if (s.vertex[0] != s.vertex[1])
+        path.addSegment(s.vertex[0]->sequence, s.vertex[1]->sequence, TriFaceGroup::Pairs);
+    });
+  const bool cutEdges = drawsCutEdges(edges);
+  const auto face = [&](const TessVertex* a, const TessVertex* b, const TessVertex* c) {
+    path.addTriangle(a->sequence, b->sequence, c->sequence, cutEdges);
+  };
+  if (fill || cutEdges) {
+    forEachNode(lists.triangles, lists.triangleCount,
+                [&](const TessTriangle& t) { face(t.vertex[0], t.vertex[1], t.vertex[2]); });
+    forEachNode(lists.quads, lists.quadCount, [&](const TessQuad& q) {
+      face(q.vertex[0], q.vertex[1], q.vertex[2]);
+      face(q.vertex[2], q.vertex[3], q.vertex[0]);
+    });
+  }
+  flush(edges, fill);
+}
+
+void DisplayContext::generateRing(bool first, const Ring& ring, const Ring* normals, std::optional<float> v) {
+  work_->rings.add(first, ring, normals, v);
+}
+void DisplayContext::generateMatchedRing(const Ring& ring, float v) { work_->rings.addMatched(ring, v); }
+
+void DisplayContext::drawRingRows(bool edges, bool fill) {
+  work_->rings.load(context_, work_->points);
+  if (!prepare()) return;
+  work_->rings.addRows(work_->path, work_->points, edges, drawsCutEdges(edges));
+  flush(edges, fill);
+}
+
+void DisplayContext::drawDisc(bool edges, bool fill, size_t ring, const Vec3f& axis1, const Vec3f& axis2) {
+  work_->rings.loadDisc(context_, work_->points, ring, axis1, axis2);
+  if (!prepare()) return;
+  const bool both = edges && fill;
+  const AtExit end([&] {
+    if (!both) return;
+    context_.fx->setEdgePass(0);
+    edgePass = 0;
+  });
+  if (both) context_.fx->setEdgePass(1), edgePass = 3;
+  if (!fill) work_->points.faceNormal = work_->points.faceFrame = nullptr;  // lines need none
+  work_->rings.addDisc(work_->path, work_->points, edges, drawsCutEdges(edges));
+  flush(edges, fill);
+}

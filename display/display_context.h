@@ -77,11 +77,10 @@ class DisplayContext {
   // Lists of their own points. `edges` draws their segments and the edges that the clip cuts into the faces.
   void drawTessellation(bool edges, bool fill, const TessLists& lists);
 
-  // Of the generated rings: the flat cap in one of them, whose texture runs along both axes (u along the second); the
-  // side between the two of a cone; the surface through all. Edges are the rims, and what the clip cuts.
-  void drawDisc(bool edges, bool fill, size_t ring, const Vec3f& axis1, const Vec3f& axis2);
-  void drawRingStrip(bool edges, bool fill);
+  // Of the generated rings: the surface through all of them, and the flat cap in one, whose texture runs along both
+  // axes (u along the second). Edges are the rims, and what the clip cuts.
   void drawRingRows(bool edges, bool fill);
+  void drawDisc(bool edges, bool fill, size_t ring, const Vec3f& axis1, const Vec3f& axis2);
 
   // What the clip leaves of a tessellator's contours, which stay as they are: open pieces, or closed loops.
   ContourList clipRegionContours(bool closed, RegionTessellator& tessellator);
@@ -92,6 +91,7 @@ class DisplayContext {
   bool prepare();
   void addFaces(bool quads, size_t n, const uint16_t* indices, size_t firstVertex, bool edges);
   void flush(bool edges, bool fill);
+  bool drawsCutEdges(bool edges) const;
 
   RDDrawContext& context_;
   bool clipped_ = false;

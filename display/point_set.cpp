@@ -6,6 +6,7 @@
 #include <type_traits>
 
 #include "draw/draw_context.h"
+#include "draw/tess_lists.h"
 #include "draw/thinning.h"
 
 float halfPixel(const RDDrawContext& context, float z) {
@@ -57,6 +58,23 @@ void PointSet::loadMesh(const RDDrawContext& context, size_t n, const Vec3f* fro
   if (normals_.size() < n) normals_.resize(n);
   for (size_t i = 0; i < n; ++i) normals_[i] = context.placement.normalMatrix * fromNormals[i];
   normals = normals_.data();
+}
+
+void PointSet::loadLists(const RDDrawContext& context, const TessLists& lists) {
+  const size_t n = lists.vertexCount;
+  Vec3f* out = room(n);
+  const bool faces = lists.triangles || lists.quads;
+  if (faces) {
+    if (normals_.size() < n) normals_.resize(n);
+    if (texCoords_.size() < n) texCoords_.resize(n);
+    normals = normals_.data(), texCoords = texCoords_.data();
+  }
+  forEachVertex(lists, [&](const TessVertex& v) {
+    if (v.sequence >= n) return;
+    out[v.sequence] = v.position;
+    if (faces) normals_[v.sequence] = v.normal, texCoords_[v.sequence] = {v.u, v.v};
+  });
+  measure(context);
 }
 
 void PointSet::measure(const RDDrawContext& context) {

@@ -10,6 +10,7 @@
 #include "draw/project.h"
 
 struct RDDrawContext;
+struct TessLists;
 
 class PointSet {
  public:
@@ -36,6 +37,8 @@ class PointSet {
   void load(const RDDrawContext& context, const PointArray& points, const uint8_t* colours);
   void loadThinned(const RDDrawContext& context, const PointArray& points);
   void loadMesh(const RDDrawContext& context, size_t n, const Vec3f* from, const Vec3f* fromNormals);
+  // Numbered lists, which are in view coordinates.
+  void loadLists(const RDDrawContext& context, const TessLists& lists);
   void setFacePlane(const RDDrawContext& context, const Vec3f* normal, const Vec3f* frame);
   // After the positions are there.
   void measure(const RDDrawContext& context);
@@ -47,6 +50,7 @@ class PointSet {
   bool allDrawable_ = false;
   float diagonal2_ = 0;
   std::vector<Vec3f> positions_, normals_;
+  std::vector<Vec2f> texCoords_;
   Vec3f faceNormal_, faceFrame_[3];
 };
 

@@ -64,6 +64,22 @@ void extendBounds(const PointArray& points, FloatBox& box) {
   });
 }
 
+FloatBox arcControlBounds(const Vec3f& centre, const Vec3f& a, const Vec3f& b, float start, float sweep) {
+  constexpr float fullTurn = 6.2831855f;
+  sweep = std::clamp(sweep, -fullTurn, fullTurn);
+  // Each piece spans less than a right angle; between its ends lies the corner of its tangents.
+  const int steps = 2 * (int(2 * std::fabs(sweep) / 3.1415927f) + 1);
+  const float step = sweep / float(steps), scale = 1 / std::cos(step);
+  FloatBox box;
+  for (int i = 0; i <= steps; ++i) {
+    const float angle = start + float(i) * step, k = i % 2 ? scale : 1;
+    const Vec3f p = centre + a * (std::cos(angle) * k) + b * (std::sin(angle) * k);
+    if (i == 0) box = {p, p};
+    box.add(p);
+  }
+  return box;
+}
+
 float bboxSizeSquared(const PointArray& points) {
   if (points.size() < 2) return 0;
   Vec3d min = points[0], max = min;

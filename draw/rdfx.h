@@ -111,6 +111,8 @@ struct CurveSegment {
   uint32_t steps = 1;
   bool cubic = false;  // four control points, which have no weights
   bool apex = false;   // the point after them is a further corner of the area, before the curve
+
+  size_t controlPoints() const { return cubic ? 4 : 3; }
 };
 struct CurveBatch {
   std::span<const CurveSegment> segments;

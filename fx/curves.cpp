@@ -3,7 +3,45 @@
 
 #include <algorithm>
 
+#include "base/batch_limits.h"
 #include "base/rings.h"
+
+namespace {
+
+// The points of a segment at equal steps of its parameter, after its apex. `control(i)` is point i of the batch.
+template <class Control>
+void appendCurve(const CurveBatch& batch, const CurveSegment& segment, Control control, std::vector<Vec3f>& out) {
+  Vec3f p[4];
+  const size_t n = segment.controlPoints();
+  for (size_t i = 0; i < n; ++i) p[i] = control(segment.firstPoint + i);
+  const float* weights =
+      segment.cubic || segment.firstWeight == CurveSegment::Unweighted ? nullptr : batch.weights + segment.firstWeight;
+
+  if (segment.apex) out.push_back(control(segment.firstPoint + n));
+  out.push_back(p[0]);
+  const float step = 1 / float(segment.steps);
+  for (uint32_t i = 1; i < segment.steps; ++i) {
+    const float t = float(i) * step, s = 1 - t;
+    if (segment.cubic) {
+      out.push_back(p[0] * (s * s * s) + p[1] * (3 * t * s * s) + p[2] * (3 * t * t * s) + p[3] * (t * t * t));
+      continue;
+    }
+    float b[] = {s * s, 2 * t * s, t * t};
+    if (weights) {
+      for (size_t k = 0; k < 3; ++k) b[k] *= weights[k];
+      const float sum = b[0] + b[1] + b[2];
+      for (float& share : b) share /= sum;
+    }
+    out.push_back(p[0] * b[0] + p[1] * b[1] + p[2] * b[2]);
+  }
+  out.push_back(p[n - 1]);
+}
+
+bool exists(const CurveBatch& batch, const CurveSegment& segment) {
+  return segment.steps > 0 && segment.firstPoint + segment.controlPoints() + segment.apex <= batch.points.size();
+}
+
+}  // namespace
 
 void RDFXImp::ellipse(const EllipseSet& set) {
   draw([&] {
@@ -68,5 +106,49 @@ void RDFXImp::filledEllipse(const EllipseSet& set) {
     options.transformPoints = 0;
     faces({FaceKind::Triangles, 3 * n, ellipseIndices_.data(), n + 2, points, nullptr, set.normal, nullptr, texCoords,
            TexKind::Coordinates});
+  });
+}
+
+void RDFXImp::curves(const CurveBatch& batch) {
+  draw([&] {
+    if (helper_.pass() == 1 && (blendPass() || silhouetteMode())) return;
+    options.transformPoints = 0;
+    toView(*context_, batch.points, true, ellipsePoints_);
+    for (const CurveSegment& segment : batch.segments) {
+      if (!exists(batch, segment)) continue;
+      curvePoints_.clear();
+      appendCurve(
+          batch, segment, [&](size_t i) { return ellipsePoints_[i]; }, curvePoints_);
+      lines({LineFlag::Passed | LineFlag::OpenStart | LineFlag::OpenEnd, {curvePoints_.size(), curvePoints_.data()}});
+    }
+  });
+}
+
+void RDFXImp::filledCurves(const CurveBatch& batch) {
+  draw([&] {
+    options.transformPoints = 1;
+    const auto flush = [&] {
+      faces({.indexCount = ellipseIndices_.size(),
+             .indices = ellipseIndices_.data(),
+             .vertexCount = curvePoints_.size(),
+             .positions = curvePoints_.data(),
+             .constantNormal = batch.normal,
+             .texData = batch.texData,
+             .texKind = batch.texData ? TexKind::Mapping : TexKind::None});
+      curvePoints_.clear();
+      ellipseIndices_.clear();
+    };
+    curvePoints_.clear();
+    ellipseIndices_.clear();
+    for (const CurveSegment& segment : batch.segments) {
+      if (!exists(batch, segment) || segment.steps > 0xFFFF - 2) continue;
+      if (curvePoints_.size() + segment.steps + 2 > batchLimits::vertices) flush();
+      const size_t first = curvePoints_.size();
+      appendCurve(
+          batch, segment, [&](size_t i) { return to<float>(batch.points[i]); }, curvePoints_);
+      for (size_t i = first + 1; i + 1 < curvePoints_.size(); ++i)
+        ellipseIndices_.insert(ellipseIndices_.end(), {uint16_t(first), uint16_t(i), uint16_t(i + 1)});
+    }
+    flush();
   });
 }

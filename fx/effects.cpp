@@ -47,7 +47,7 @@ void RDFXImp::releaseBuffers() {
   drawnEdges_ = {};
   texCoords_ = {};
   for (auto* points : {&linePoints_, &stripPoints_, &flatPoints_, &facePoints_, &faceNormals_, &meshPoints_,
-                       &meshNormals_, &edgePoints_, &edgeColours_, &ellipsePoints_})
+                       &meshNormals_, &edgePoints_, &edgeColours_, &ellipsePoints_, &curvePoints_})
     *points = {};
   ellipseTexCoords_ = {};
   lineIndices_ = ellipseIndices_ = {};

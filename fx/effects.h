@@ -63,6 +63,8 @@ class RDFXImp final : public RDFX {
   void mesh(const MeshView& mesh) override;
   void ellipse(const EllipseSet& set) override;
   void filledEllipse(const EllipseSet& set) override;
+  void curves(const CurveBatch& batch) override;
+  void filledCurves(const CurveBatch& batch) override;
 
   // What the helper and the operations share.
   RDDrawContext* context() const { return context_; }
@@ -139,7 +141,7 @@ class RDFXImp final : public RDFX {
 
   // Scratch, one for each use.
   std::vector<Vec3f> linePoints_, stripPoints_, flatPoints_, facePoints_, faceNormals_, meshPoints_, meshNormals_,
-      edgePoints_, edgeColours_, ellipsePoints_;
+      edgePoints_, edgeColours_, ellipsePoints_, curvePoints_;
   std::vector<Vec2f> ellipseTexCoords_;
   std::vector<uint16_t> lineIndices_, ellipseIndices_;
 };

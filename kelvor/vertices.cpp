@@ -140,12 +140,7 @@ void RDKelvor::offsetVertexRange(size_t start, size_t n, const Ring& ring, float
     return;
   Vec3f* normals = set_.normals ? normalStore_.data() : nullptr;
   if (normals) std::copy_n(normals, n, normals + start);
-  const bool average = normals && m < n && m - 1 > (n - 1) / 2;
-  spread(ring, n, [&](size_t slot, const Vec3f& point, bool repeated) {
-    positionStore_[start + slot] = point;
-    Vec3f* normal = normals + start + slot;
-    if (average && repeated) normal[-1] = normal[0] = unit(normal[-1] + normal[0]);
-  });
+  matchRing(ring, n, &positionStore_[start], normals ? normals + start : nullptr);
   for (size_t i = 0; set_.texCoords && i < n; ++i) texCoordStore_[start + i] = {texCoordStore_[i].x, v};
   set_.isProjected = false;
 }

@@ -5,6 +5,7 @@
 
 #include "base/vec.h"
 #include "tests/support/bound_view.h"
+#include "tests/support/probe.h"
 
 namespace {
 
@@ -94,6 +95,17 @@ void addBox(RDElement* e) {
   rd_addPolys(e, 4, 24, quads, 8, boxCorners[0], nullptr, nullptr, nullptr);
 }
 
+// A half circle, a parabola around a further corner, and a cubic.
+const Vec3f controls[] = {{},           {40, 60, 0},  {0, 40, 0}, {40, 20, 0}, {60, 70, 9}, {100, 130, 9},
+                          {140, 70, 9}, {100, 62, 9}, {},         {80, 10, 0}, {140, 0, 0}, {150, 60, 0},
+                          {80, 50, 0}};
+const float controlWeights[] = {0, 1, 0.5f, 1};
+const CurveSegment segments[] = {{.firstPoint = 1, .firstWeight = 1, .steps = 12},
+                                 {.firstPoint = 4, .steps = 9, .apex = true},
+                                 {.firstPoint = 9, .steps = 15, .cubic = true},
+                                 {.firstPoint = 11, .steps = 3}};  // one control point is missing
+const CurveBatch petals{segments, {std::size(controls), controls}, controlWeights};
+
 const Kind kinds[] = {
     {"line", [](RDElement* e) { addWave(e, 2); }},
     {"strip of 31", [](RDElement* e) { addWave(e, 31); }},
@@ -119,6 +131,14 @@ const Kind kinds[] = {
        rd_addBezier(e, 4, 4, poles, nullptr, 0);
      }},
     {"mesh", addBox},
+    {"curve segments", [](RDElement* e) { addProbe(e, [](RDDrawContext& context) { context.fx->curves(petals); }); }},
+    {"filled curve segments",
+     [](RDElement* e) {
+       addProbe(e, [](RDDrawContext& context) {
+         context.fx->setTransformPoints(0);  // it says nothing: the points are those of the element
+         context.fx->filledCurves(petals);
+       });
+     }},
     {"shape",
      [](RDElement* e) {
        const double points[] = {20, 20, 0, 140, 30, 0, 130, 100, 0, 80, 50, 0, 30, 110, 0};

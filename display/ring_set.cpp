@@ -1,0 +1,94 @@
+#include "display/ring_set.h"
+
+#include "display/clip_path.h"
+#include "display/point_set.h"
+
+void RingSet::add(bool first, const Ring& ring, const Ring* normals, std::optional<float> v) {
+  if (first) {
+    starts_.clear(), centres_.clear();
+    positions_.clear(), normals_.clear(), texCoords_.clear();
+  }
+  const size_t start = positions_.size(), n = ring.pointCount();
+  starts_.push_back(start);
+  centres_.push_back(ring.centre);
+  positions_.resize(start + n);
+  RingWalk points(ring);
+  for (size_t i = 0; i < n; ++i) positions_[start + i] = points.next();
+  if (normals && normals_.size() == start) {
+    RingWalk walk(*normals);
+    for (size_t i = 0; i < n; ++i) normals_.push_back(to<float>(normalized(to<double>(walk.next()))));
+  }
+  if (v && texCoords_.size() == start)
+    for (size_t i = 0; i < n; ++i) texCoords_.push_back({float(i) / float(std::max(ring.segments, size_t(1))), *v});
+}
+
+void RingSet::addMatched(const Ring& ring, float v) {
+  if (starts_.size() != 1 || ring.pointCount() > positions_.size()) return;
+  const size_t n = positions_.size();
+  starts_.push_back(n);
+  centres_.push_back(ring.centre);
+  positions_.resize(2 * n);
+  if (!normals_.empty()) {
+    normals_.resize(2 * n);
+    std::copy_n(normals_.begin(), n, normals_.begin() + ptrdiff_t(n));
+  }
+  matchRing(ring, n, &positions_[n], normals_.empty() ? nullptr : &normals_[n]);
+  if (!texCoords_.empty())
+    for (size_t i = 0; i < n; ++i) texCoords_.push_back({texCoords_[i].x, v});
+}
+
+void RingSet::load(const RDDrawContext& context, PointSet& points) const {
+  points.clear();
+  points.count = positions_.size();
+  points.positions = positions_.data();
+  if (!normals_.empty() && normals_.size() == positions_.size()) points.normals = normals_.data();
+  if (!texCoords_.empty() && texCoords_.size() == positions_.size()) points.texCoords = texCoords_.data();
+  points.measure(context);
+}
+
+void RingSet::loadDisc(const RDDrawContext& context, PointSet& points, size_t ring, const Vec3f& axis1,
+                       const Vec3f& axis2) {
+  points.clear();
+  if (ring >= starts_.size()) return;
+  disc_.assign(positions_.begin() + ptrdiff_t(starts_[ring]), positions_.begin() + ptrdiff_t(end(ring)));
+  disc_.back() = centres_[ring];
+  points.count = disc_.size();
+  points.positions = disc_.data();
+  points.measure(context);
+
+  discNormal_ = to<float>(normalized(cross(to<double>(axis1), to<double>(axis2))));
+  discFrame_[0] = centres_[ring] - axis1 - axis2;
+  discFrame_[1] = axis2 * (0.5f / dot(axis2, axis2));
+  discFrame_[2] = axis1 * (0.5f / dot(axis1, axis1));
+  points.faceNormal = &discNormal_;
+  points.faceFrame = discFrame_;
+}
+
+void RingSet::addDisc(ClipPath& path, const PointSet& points, bool rims, bool cutEdges) const {
+  const size_t n = points.count - 1;
+  for (size_t i = 0; i < n; ++i) path.addTriangle(n, i ? i - 1 : n - 1, i, cutEdges);
+  for (size_t i = 0; rims && i < n; ++i) path.addSegment(i ? i - 1 : n - 1, i, TriFaceGroup::Pairs);
+}
+
+void RingSet::addRim(ClipPath& path, size_t ring) const {
+  for (size_t i = starts_[ring]; i + 1 < end(ring); ++i)
+    if (positions_[i] != positions_[i + 1]) path.addSegment(i, i + 1, TriFaceGroup::Pairs);
+}
+
+void RingSet::addRows(ClipPath& path, const PointSet& points, bool rims, bool cutEdges) const {
+  if (starts_.size() < 2) return;
+  const bool front =
+      !points.normals || ringsFaceNormals(points.positions, points.normals, segments(0) + 1, segments(1) + 1,
+                                          points.modelTolerance * points.modelTolerance);
+  for (size_t r = 1; r < starts_.size(); ++r) {
+    const size_t a = starts_[r - 1], b = starts_[r];
+    stitch(segments(r - 1), segments(r), [&](size_t i, size_t i2, size_t j, size_t j2) {
+      const size_t near = front ? a + i2 : b + j, far = front ? b + j : a + i2;
+      path.addTriangle(a + i, near, b + j2, cutEdges);
+      path.addTriangle(a + i, b + j2, far, cutEdges);
+    });
+  }
+  if (!rims) return;
+  addRim(path, 0);
+  addRim(path, starts_.size() - 1);
+}

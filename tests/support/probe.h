@@ -1,0 +1,26 @@
+// An element geometry that draws through a test's own function, to be painted, located and exported like any other.
+#pragma once
+
+#include "displaylist/builder.h"
+#include "displaylist/generic_pool.h"
+#include "displaylist/geom.h"
+#include "draw/draw_context.h"
+#include "draw/rdfx.h"
+
+struct Probe : RDGeom {
+  void (*drawing)(RDDrawContext&);
+
+  explicit Probe(void (*f)(RDDrawContext&)) : drawing(f) {}
+  void draw(RDDrawContext& context) override { drawing(context); }
+  GeomCode classify(GeomByType&) override { return GeomCode::Wire; }
+  void releaseStorage(GenericPool& pool) override { pool.free(this); }
+};
+
+// What it draws lies within 1000 units around the world's origin.
+inline void addProbe(RDElement* element, void (*drawing)(RDDrawContext&)) {
+  OpenElementState& builder = *builderOf(element);
+  const Vec3f range[] = {{-1000, -1000, -1000}, {1000, 1000, 1000}};
+  builder.head->growRange(2, range);
+  builder.setOriginOnce(Vec3d{});
+  builder.add<Probe>(drawing);
+}
