@@ -9,6 +9,7 @@
 #include "rendara/meshes.h"
 #include "rendara/resources.h"
 #include "rendara/shapes.h"
+#include "rendara/surfaces.h"
 #include "rendara/view.h"
 #include "rendara/window.h"
 

@@ -44,8 +44,10 @@ Knots makeKnots(size_t d, size_t& poleCount, int closure, std::span<const double
     const double first = given[knots.start], range = given[knots.end] - first;
     if (range > 0) {
       for (const double k : given) knots.values.push_back(float((k - first) / range));
-      if (std::ranges::is_sorted(knots.values) && knots.values[d] > same && knots.values[knots.end - 1] < 1 - same)
+      if (std::ranges::is_sorted(knots.values) && knots.values[d] > same && knots.values[knots.end - 1] < 1 - same) {
+        knots.low = first, knots.high = given[knots.end];
         return knots;
+      }
     }
   }
   std::vector<float> inner;
@@ -68,32 +70,47 @@ Knots makeKnots(size_t d, size_t& poleCount, int closure, std::span<const double
   return knots;
 }
 
-BezierChain toBezier(size_t d, int closure, std::vector<Vec3f> poles, std::vector<float> weights,
-                     std::span<const double> given) {
-  size_t count = poles.size();
-  Knots knots = makeKnots(d, count, closure, given);
-  const bool rational = !weights.empty();
-  weights.resize(poles.size(), 1.0f);
+Knots makeKnots(size_t d, size_t poleCount, std::span<const double> distinct, const int32_t* multiplicities) {
+  const size_t size = poleCount + d - 1;
+  std::vector<double> all;
+  for (size_t i = 0; i < distinct.size(); ++i) {
+    const int64_t times = multiplicities ? multiplicities[i] : 1, left = int64_t(size - all.size());
+    all.insert(all.end(), size_t(std::clamp<int64_t>(times - (i == 0), 0, left)), distinct[i]);
+  }
+  if (all.size() != size) all.clear();
+  return makeKnots(d, poleCount, 0, all);
+}
 
-  // A closed curve runs over its first poles again.
-  const bool wraps = closure == 2 || (closure && knots.values[0] < 0);
-  if (wraps) {
-    const float tolerance = boxToleranceSq(std::span(poles).first(count));
-    const Vec3f seam = poles[count - 1] - poles[0];
-    if (tolerance > 0 && dot(seam, seam) < tolerance) --count;
-  }
-  poles.resize(count), weights.resize(count);
-  if (wraps) {
-    const size_t before = closure == 2 ? 0 : d - 1, behind = closure == 2 ? d : 1;
-    const auto wrap = [&](auto& values) {
-      auto wrapped = values;
-      wrapped.clear();
-      for (size_t i = 0; i < before + count + behind; ++i) wrapped.push_back(values[(i + count * d - before) % count]);
-      values = std::move(wrapped);
-    };
-    wrap(poles), wrap(weights);
-    if (d - 1 + poles.size() < knots.values.size() && knots.end > knots.start + 1) dropLastSpan(knots);
-  }
+SplineRow::SplineRow(size_t d, Knots knots, size_t poleCount, int closure, bool repeatsFirst)
+    : degree_(d), knots_(std::move(knots)), count_(poleCount) {
+  if (!wraps(knots_, closure)) return;
+  if (repeatsFirst) --count_;
+  before_ = closure == 2 ? 0 : d - 1, behind_ = closure == 2 ? d : 1;
+  if (d - 1 + before_ + count_ + behind_ < knots_.values.size() && knots_.end > knots_.start + 1) dropLastSpan(knots_);
+}
+
+template <class T>
+std::vector<T> SplineRow::wrapped(std::span<const T> values) const {
+  std::vector<T> all;
+  for (size_t i = 0; i < before_ + count_ + behind_; ++i)
+    all.push_back(values[(i + count_ * degree_ - before_) % count_]);
+  return all;
+}
+
+std::vector<float> SplineRow::breaks() const {
+  std::vector<float> found = {0};
+  for (size_t m = knots_.start; m < knots_.end; ++m)
+    if (knots_.values[m + 1] - knots_.values[m] > same) found.push_back(knots_.values[m + 1]);
+  found.back() = 1;
+  return found;
+}
+
+BezierChain SplineRow::convert(std::span<const Vec3f> given, std::span<const float> givenWeights) const {
+  const size_t d = degree_;
+  const bool rational = !givenWeights.empty();
+  const std::vector<Vec3f> poles = wrapped(given);
+  const std::vector<float> weights = rational ? wrapped(givenWeights) : std::vector<float>(poles.size(), 1.0f);
+  const Knots& knots = knots_;
 
   BezierChain chain{d, {}, {}};
   for (size_t m = knots.start; m < knots.end && m + 1 < poles.size(); ++m) {
@@ -119,4 +136,14 @@ BezierChain toBezier(size_t d, int closure, std::vector<Vec3f> poles, std::vecto
     if (dot(gap, gap) < boxToleranceSq(chain.points)) chain.points.back() = chain.points.front();
   }
   return chain;
+}
+
+BezierChain toBezier(size_t d, int closure, const std::vector<Vec3f>& poles, const std::vector<float>& weights,
+                     std::span<const double> given) {
+  size_t count = poles.size();
+  Knots knots = makeKnots(d, count, closure, given);
+  const float tolerance = boxToleranceSq(std::span(poles).first(count));
+  const Vec3f seam = poles[count - 1] - poles[0];
+  const bool repeats = tolerance > 0 && dot(seam, seam) < tolerance;
+  return SplineRow(d, std::move(knots), count, closure, repeats).convert(poles, weights);
 }

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstddef>
+#include <cstdint>
 #include <span>
 #include <vector>
 
@@ -11,6 +12,7 @@
 struct Knots {
   std::vector<float> values;
   size_t start, end;
+  double low = 0, high = 1;  // what the host calls 0 and 1; these two where its own knots were of no use
 };
 
 // Piece k takes the points k * degree to (k + 1) * degree; neighbours share one. Weights are empty for a plain chain.
@@ -24,6 +26,32 @@ struct BezierChain {
 // of poles may shrink to what the knots can carry.
 Knots makeKnots(size_t degree, size_t& poleCount, int closure, std::span<const double> knots);
 
+// The same for an open curve whose knots are given once each, with their multiplicities: 1 without an array.
+Knots makeKnots(size_t degree, size_t poleCount, std::span<const double> distinct, const int32_t* multiplicities);
+
+// How a row of poles becomes Bezier pieces; all rows of a net go the same way.
+class SplineRow {
+ public:
+  // Of the poles given, `poleCount` are read, without the last one where it repeats the first of a closed curve.
+  SplineRow(size_t degree, Knots knots, size_t poleCount, int closure, bool repeatsFirst);
+
+  // Whether a curve with these knots runs over its first poles again.
+  static bool wraps(const Knots& knots, int closure) { return closure == 2 || (closure && knots.values[0] < 0); }
+
+  BezierChain convert(std::span<const Vec3f> poles, std::span<const float> weights) const;
+  // The parameters where pieces meet, with both ends.
+  std::vector<float> breaks() const;
+  const Knots& knots() const { return knots_; }
+
+ private:
+  template <class T>
+  std::vector<T> wrapped(std::span<const T> values) const;
+
+  size_t degree_;
+  Knots knots_;
+  size_t count_, before_ = 0, behind_ = 0;  // poles, and how many of them are read again at both ends
+};
+
 // Closure: 0 open, 1 closed, 2 periodic. As many weights as poles, or none.
-BezierChain toBezier(size_t degree, int closure, std::vector<Vec3f> poles, std::vector<float> weights,
+BezierChain toBezier(size_t degree, int closure, const std::vector<Vec3f>& poles, const std::vector<float>& weights,
                      std::span<const double> knots);

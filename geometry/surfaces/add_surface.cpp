@@ -1,0 +1,242 @@
+// Collects what a host tells of a B-spline surface, and adds it when all is there.
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <optional>
+#include <vector>
+
+#include "base/restore.h"
+#include "displaylist/builder.h"
+#include "geometry/surfaces/spline_surf.h"
+#include "kernel/splines/bezier.h"
+#include "kernel/splines/bspline.h"
+#include "rendara/surfaces.h"
+
+// The surface that is being built.
+struct OpenSurface {
+  enum class Kind { None, Rows, Mesh } kind = Kind::None;
+  std::array<size_t, 2> degree{}, poleCount{};  // along the rows (u), and from row to row
+  std::array<size_t, 2> usedPoles{};            // that the knots can carry
+  std::array<int, 2> closure{};
+  std::array<Knots, 2> knots;
+  bool hasKnots = false;  // the host gave them
+  std::vector<Vec3d> poles;
+  std::vector<float> weights;  // for all poles, once one row has some
+  bool trimsAreHoles = false;
+  std::array<bool, 2> meshClosed{};
+
+  bool complete() const { return kind != Kind::None && poles.size() == poleCount[0] * poleCount[1]; }
+};
+
+namespace {
+
+// Bezier patches, row after row.
+struct Net {
+  std::array<size_t, 2> count{};
+  std::vector<Vec3f> points;
+  std::vector<float> weights;
+};
+
+OpenSurface* openSurface(RDElement* element) {
+  OpenElementState* const builder = builderOf(element);
+  return builder && builder->construct.surfaceStage ? builder->openSurface.get() : nullptr;
+}
+
+bool isSound(Vec3d p) { return isFinite(to<float>(p)); }
+
+// Orders, closures and poles as a surface can have them.
+bool isSound(int64_t degree, int32_t closure, int64_t poles) {
+  return degree >= 1 && degree <= int64_t(maxSplineDegree) && poles >= std::max<int64_t>(degree + (closure ? 0 : 1), 2);
+}
+
+std::span<const double> knotsOf(const double* knots, int32_t count) {
+  const std::span<const double> all(knots, knots && count > 0 ? size_t(count) : 0);
+  return std::ranges::all_of(all, [](double k) { return std::isfinite(k); }) ? all : std::span<const double>();
+}
+
+// Turns a net of poles into patches: first along the rows, then from row to row.
+Net convert(const OpenSurface& s, const std::vector<Vec3f>& poles, std::array<std::vector<float>, 2>& breaks) {
+  Net net{s.poleCount, poles, s.weights};
+  const float tolerance = boxToleranceSq(poles);
+  for (size_t k = 0; k < 2; ++k) {
+    const size_t lines = net.count[1 - k], given = net.count[k], step = k == 0 ? 1 : net.count[0];
+    const size_t used = s.usedPoles[k], lineStep = k == 0 ? net.count[0] : 1;
+    // A last pole that repeats the first one is dropped, in all lines or in none.
+    bool repeats = tolerance > 0;
+    for (size_t line = 0; line < lines && repeats; ++line) {
+      const Vec3f gap = net.points[line * lineStep] - net.points[line * lineStep + (used - 1) * step];
+      repeats = dot(gap, gap) < tolerance;
+    }
+    const SplineRow row(s.degree[k], s.knots[k], used, s.closure[k], repeats);
+    breaks[k] = row.breaks();
+
+    Net next;
+    next.count[1 - k] = lines;
+    std::vector<Vec3f> points(given);
+    std::vector<float> weights(net.weights.empty() ? 0 : given);
+    for (size_t line = 0; line < lines; ++line) {
+      for (size_t i = 0; i < given; ++i) {
+        points[i] = net.points[line * lineStep + i * step];
+        if (!weights.empty()) weights[i] = net.weights[line * lineStep + i * step];
+      }
+      const BezierChain chain = row.convert(points, weights);
+      const size_t count = chain.points.size();
+      if (line == 0) {
+        next.count[k] = count;
+        next.points.resize(lines * count), next.weights.resize(weights.empty() ? 0 : lines * count);
+      }
+      for (size_t i = 0; i < count; ++i) {
+        const size_t at = k == 0 ? line * count + i : i * lines + line;
+        next.points[at] = chain.points[i];
+        if (!weights.empty()) next.weights[at] = chain.weights[i];
+      }
+    }
+    net = std::move(next);
+  }
+  return net;
+}
+
+// Whether the surface meets itself at both ends of a direction. Then they are one to the last bit.
+bool closeSeam(Net& net, size_t k, float tolerance) {
+  const size_t lines = net.count[1 - k], step = k == 0 ? net.count[0] : 1;
+  const size_t last = (net.count[k] - 1) * (k == 0 ? 1 : net.count[0]);
+  for (size_t line = 0; line < lines; ++line) {
+    const Vec3f gap = net.points[line * step + last] - net.points[line * step];
+    if (!(dot(gap, gap) <= tolerance)) return false;
+  }
+  for (size_t line = 0; line < lines; ++line) net.points[line * step + last] = net.points[line * step];
+  return true;
+}
+
+// Borders where the surface has a repeated knot.
+std::vector<uint8_t> creases(const Knots& knots, const std::vector<float>& breaks) {
+  std::vector<uint8_t> found;
+  for (const float border : breaks)
+    found.push_back(std::ranges::count_if(knots.values, [&](float k) { return std::fabs(k - border) < 1e-4f; }) > 1);
+  return found;
+}
+
+bool isFlat(const Net& net, float tolerance) {
+  const Vec3f a = net.points[0], normal = normalized(cross(net.points[1] - a, net.points[2] - a));
+  const float off = dot(normal, net.points[3] - a);
+  return off * off < tolerance;
+}
+
+void addSurface(OpenElementState& builder, OpenSurface& s) {
+  builder.setOriginOnce(s.poles[0]);
+  std::vector<Vec3f> poles(s.poles.size());
+  builder.toLocal(poles.size(), s.poles.data(), poles.data());
+  std::array<std::vector<float>, 2> breaks;
+  Net net = convert(s, poles, breaks);
+  const size_t size = net.points.size();
+  if (net.count[0] <= s.degree[0] || net.count[1] <= s.degree[1]) return;
+
+  builder.head->growRange(size, net.points.data());
+  const Vec3f corners[] = {builder.head->rangeMin, builder.head->rangeMax};
+  SplineSurf& surface = *builder.add<SplineSurf>();
+  surface.net.degree = s.degree, surface.net.count = net.count;
+  surface.net.tolerance = boxToleranceSq(corners);
+  surface.net.textureRows = &surface.textureRows;
+  for (size_t k = 0; k < 2; ++k)
+    surface.net.closed[k] = (s.closure[k] || s.meshClosed[k]) && closeSeam(net, k, surface.net.tolerance);
+  surface.net.facets = size == 4 && surface.net.tolerance > 0 && isFlat(net, surface.net.tolerance);
+
+  const std::vector<uint8_t> flags[] = {creases(s.knots[0], breaks[0]), creases(s.knots[1], breaks[1])};
+  const size_t bytes = net.weights.size() * sizeof(float) + (s.hasKnots ? flags[0].size() + flags[1].size() : 0);
+  Vec3f* const points = builder.cache->geometryPool.array<Vec3f>(size + (bytes + sizeof(Vec3f) - 1) / sizeof(Vec3f));
+  float* const weights = reinterpret_cast<float*>(std::ranges::copy(net.points, points).out);
+  uint8_t* bits = reinterpret_cast<uint8_t*>(std::ranges::copy(net.weights, weights).out);
+  surface.net.points = points;
+  if (!net.weights.empty()) surface.net.weights = weights;
+  for (size_t k = 0; k < 2 && s.hasKnots; ++k)
+    surface.net.creases[k] = bits, bits = std::ranges::copy(flags[k], bits).out;
+}
+
+// Adds a row's or a mesh's poles, if all of them are sound. `record` gives pole i: its weight comes fourth, and its
+// coordinates are multiplied by it where `multiplied` is set.
+template <class Record>
+void addPoles(OpenSurface& s, size_t n, bool weighted, bool multiplied, Record record) {
+  std::vector<Vec3d> poles;
+  std::vector<float> weights;
+  poles.reserve(n);
+  for (size_t i = 0; i < n; ++i) {
+    const std::array<double, 4> r = record(i);
+    const Vec3d p = Vec3d{r[0], r[1], r[2]} * (multiplied ? 1 / r[3] : 1.0);
+    if (!isSound(p) || !std::isfinite(float(r[3]))) return;
+    poles.push_back(p), weights.push_back(float(r[3]));
+  }
+  if (weighted && s.weights.empty()) s.weights.assign(s.poles.size(), 1.0f);
+  s.poles.insert(s.poles.end(), poles.begin(), poles.end());
+  if (weighted || !s.weights.empty()) s.weights.insert(s.weights.end(), weights.begin(), weights.end());
+}
+
+bool define(OpenSurface& s, OpenSurface::Kind kind, std::array<int64_t, 2> degree, std::array<int32_t, 2> poles,
+            std::array<int32_t, 2> closure) {
+  if (s.kind != OpenSurface::Kind::None || !isSound(degree[0], closure[0], poles[0]) ||
+      !isSound(degree[1], closure[1], poles[1]))
+    return false;
+  s.kind = kind, s.closure = closure;
+  for (size_t k = 0; k < 2; ++k) s.degree[k] = size_t(degree[k]), s.poleCount[k] = s.usedPoles[k] = size_t(poles[k]);
+  return true;
+}
+
+}  // namespace
+
+void rd_beginBSplineSurface(RDElement* element) {
+  OpenElementState* const builder = builderOf(element);
+  if (!builder || builder->construct.isOpen()) return;
+  builder->resetCollectors();
+  builder->openSurface = std::make_shared<OpenSurface>();
+  builder->construct.surfaceStage = 1;
+}
+
+void rd_addBSplineSurface(RDElement* element, int32_t uOrder, int32_t vOrder, int32_t uClosed, int32_t vClosed,
+                          int32_t uPoles, int32_t vPoles, int32_t uKnotCount, int32_t vKnotCount, const double* uKnots,
+                          const double* vKnots, int32_t trimsAreHoles) {
+  OpenSurface* const s = openSurface(element);
+  if (!s || !define(*s, OpenSurface::Kind::Rows, {int64_t(uOrder) - 1, int64_t(vOrder) - 1}, {uPoles, vPoles},
+                    {uClosed, vClosed}))
+    return;
+  s->trimsAreHoles = trimsAreHoles;
+  const std::span<const double> knots[] = {knotsOf(uKnots, uKnotCount), knotsOf(vKnots, vKnotCount)};
+  for (size_t k = 0; k < 2; ++k) {
+    s->knots[k] = makeKnots(s->degree[k], s->usedPoles[k], s->closure[k], knots[k]);
+    s->hasKnots |= !knots[k].empty();
+    if (isSound(int64_t(s->degree[k]), s->closure[k], int64_t(s->usedPoles[k]))) continue;
+    s->usedPoles[k] = s->poleCount[k];  // knots that carry no surface count as none
+    s->knots[k] = makeKnots(s->degree[k], s->usedPoles[k], s->closure[k], {});
+  }
+}
+
+void rd_addBSplineRow(RDElement* element, const double* poles, const double* weights, int32_t homogeneous) {
+  OpenSurface* const s = openSurface(element);
+  if (!s || !poles || s->kind != OpenSurface::Kind::Rows || s->complete()) return;
+  addPoles(*s, s->poleCount[0], weights, weights && homogeneous, [&](size_t i) -> std::array<double, 4> {
+    return {poles[3 * i], poles[3 * i + 1], poles[3 * i + 2], weights ? weights[i] : 1};
+  });
+}
+
+void rd_addBSplineMesh(RDElement* element, int32_t uDegree, int32_t vDegree, int32_t uPoles, int32_t vPoles,
+                       int32_t weighted, const double* poles, int32_t uKnotCount, int32_t vKnotCount,
+                       const int32_t* uMultiplicities, const int32_t* vMultiplicities, const double* uKnots,
+                       const double* vKnots, int32_t, int32_t, int32_t uClosed, int32_t vClosed) {
+  OpenSurface* const s = openSurface(element);
+  // The net of a closed mesh ends with its first poles again, so it is converted as an open one.
+  if (!s || !poles || !define(*s, OpenSurface::Kind::Mesh, {uDegree, vDegree}, {uPoles, vPoles}, {0, 0})) return;
+  s->meshClosed = {uClosed != 0, vClosed != 0};
+  s->knots[0] = makeKnots(s->degree[0], s->poleCount[0], knotsOf(uKnots, uKnotCount), uMultiplicities);
+  s->knots[1] = makeKnots(s->degree[1], s->poleCount[1], knotsOf(vKnots, vKnotCount), vMultiplicities);
+  const size_t size = weighted ? 4 : 3, columns = s->poleCount[0], rows = s->poleCount[1];
+  addPoles(*s, columns * rows, weighted, weighted, [&](size_t i) -> std::array<double, 4> {
+    const double* const r = poles + ((i % columns) * rows + i / columns) * size;
+    return {r[0], r[1], r[2], weighted ? r[3] : 1};
+  });
+}
+
+void rd_endBSplineSurface(RDElement* element) {
+  OpenSurface* const s = openSurface(element);
+  if (!s) return;
+  OpenElementState& builder = *element->builder;
+  const AtExit end([&] { builder.dropConstruct(); });
+  if (s->complete()) addSurface(builder, *s);
+}

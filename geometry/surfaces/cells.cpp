@@ -1,0 +1,267 @@
+#include "geometry/surfaces/cells.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace {
+
+constexpr float flatness = 2;    // half pixels by which a face may miss the surface
+constexpr float longer = 2.25f;  // squared: a side that is so much longer than the others is halved alone
+
+float distanceSq(const TessVertex* a, const TessVertex* b) {
+  const Vec3f d = a->position - b->position;
+  return dot(d, d);
+}
+float distanceSq(const Corner& a, const Corner& b) { return dot(a.uv - b.uv, a.uv - b.uv); }
+
+}  // namespace
+
+template <class P>
+PatchCells<P>::PatchCells(const SurfaceView& view, VertexArena& memory, TessOutput& output, bool normals, bool textured)
+    : view_(view), memory_(memory), output_(output), edges_(view, memory), normals_(normals), textured_(textured) {}
+
+template <class P>
+void PatchCells<P>::begin(const Patch<P>& patch, bool inside, const PatchTexture& texture) {
+  patch_ = patch, inside_ = inside, texture_ = texture, ++number_;
+  // Between the vertices of a texture its coordinates run evenly.
+  longest_ = textured_ ? Vec2f{1.01f / float(patch.n), 1.01f / float(patch.m)} : Vec2f{2, 2};
+  bend_ = {HUGE_VALF, HUGE_VALF, HUGE_VALF};
+  edges_.forget();
+}
+
+template <class P>
+TessVertex* PatchCells<P>::newVertex(Vec2f uv, Vec3f position) {
+  TessVertex* vertex = output_.newVertex();
+  vertex->position = position;
+  if (normals_) vertex->normal = patch_.normalAt(uv, view_.least);
+  if (textured_) {
+    vertex->u = texture_.u.empty() ? uv.x : bernsteinValue(texture_.u, uv.x);
+    vertex->v = texture_.v.empty() ? uv.y : bernsteinValue(texture_.v, uv.y);
+  }
+  return vertex;
+}
+
+template <class P>
+Corner PatchCells<P>::middle(Side side, const Corner& from, const Corner& to) {
+  const Vec2f uv = (from.uv + to.uv) * 0.5f;
+  EdgeSplit& split = *side.split;
+  if (split.patch != number_) split.vertex = newVertex(uv, split.point), split.patch = number_;
+  return {uv, split.vertex};
+}
+
+template <class P>
+EdgeSplit* PatchCells<P>::build(EdgeBuilder<P>& builder, Vec2f from, Vec2f to) const {
+  std::array<P, maxBezierDegree + 1> curve;
+  const size_t degree = patch_.curveBetween(from, to, curve.data());
+  return builder.build(curve.data(), degree, inside_, {std::fabs(to.x - from.x), std::fabs(to.y - from.y)}, longest_);
+}
+
+template <class P>
+void PatchCells<P>::drawLine(Side side, const Corner& from, const Corner& to) {
+  if (!side) return output_.addSegment(from.vertex, to.vertex);
+  const Corner m = middle(side, from, to);
+  drawLine(side.first(), from, m);
+  drawLine(side.second(), m, to);
+}
+
+template <class P>
+void PatchCells<P>::drawWhole(const std::array<Corner, 4>& corners, const std::array<EdgeSplit*, 4>& sides) {
+  if (!nets_[0]) nets_[0] = memory_.array<P>(pointCount());
+  std::copy_n(patch_.points, pointCount(), nets_[0]);
+  rectangle(nets_[0], {corners, sides, inside_}, 0);
+}
+
+template <class P>
+void PatchCells<P>::rectangle(P* net, const Rectangle& given, size_t level) {
+  Rectangle cell = given;
+  if (!cell.inside) {
+    const auto where = view_.placeOf(net, pointCount());
+    if (where == SurfaceView::Place::Outside) return;
+    cell.inside = where == SurfaceView::Place::Inside;
+  }
+  const auto& [bottom, top, left, right] = cell.sides;
+  const auto& c = cell.corners;
+  const bool canHalveU = bottom && top, canHalveV = left && right;
+  if (level < deepest && (canHalveU || canHalveV)) {
+    const bool wide = distanceSq(c[0].vertex, c[1].vertex) + distanceSq(c[2].vertex, c[3].vertex) >
+                      distanceSq(c[0].vertex, c[2].vertex) + distanceSq(c[1].vertex, c[3].vertex);
+    return halveAlong(canHalveU && (wide || !canHalveV), net, cell, level);
+  }
+  if (bottom || top || left || right || !isFlat(net)) return drawAsTriangles(cell);
+  // At a pole one side is a point.
+  if (c[2].vertex->position == c[3].vertex->position)
+    output_.addTriangle(c[0].vertex, c[1].vertex, c[3].vertex);
+  else if (c[0].vertex->position == c[1].vertex->position)
+    output_.addTriangle(c[0].vertex, c[3].vertex, c[2].vertex);
+  else
+    output_.addQuad(c[0].vertex, c[1].vertex, c[3].vertex, c[2].vertex);
+}
+
+template <class P>
+void PatchCells<P>::halveAlong(bool u, P* net, const Rectangle& cell, size_t level) {
+  P*& upper = nets_[level + 1];
+  if (!upper) upper = memory_.array<P>(pointCount());
+  const size_t row = patch_.n + 1, rows = patch_.m + 1;
+  std::array<P, maxBezierDegree + 1> border;
+  if (u) {
+    for (size_t j = 0; j < rows; ++j) halve(patch_.n, net + j * row, upper + j * row), border[j] = upper[j * row];
+  } else {
+    for (size_t i = 0; i < row; ++i) halve(patch_.m, net + i, upper + i, row), border[i] = upper[i];
+  }
+
+  // Across the halved sides a and b, and along the other two.
+  const auto& c = cell.corners;
+  const size_t a = u ? 0 : 2, b = a + 1, low = u ? 2 : 0, high = low + 1;
+  const Corner onA = middle({cell.sides[a]}, c[0], u ? c[1] : c[2]),
+               onB = middle({cell.sides[b]}, u ? c[2] : c[1], c[3]);
+  const Vec2f extent = onB.uv - onA.uv;
+  EdgeSplit* inner = edges_.build(border.data(), u ? patch_.m : patch_.n, cell.inside, extent, longest_);
+
+  Rectangle first = cell, second = cell;
+  first.sides[a] = cell.sides[a]->half[0], second.sides[a] = cell.sides[a]->half[1];
+  first.sides[b] = cell.sides[b]->half[0], second.sides[b] = cell.sides[b]->half[1];
+  first.sides[high] = second.sides[low] = inner;
+  first.corners[u ? 1 : 2] = second.corners[0] = onA;
+  first.corners[3] = second.corners[u ? 2 : 1] = onB;
+  rectangle(upper, second, level + 1);
+  rectangle(net, first, level + 1);
+}
+
+// Along the shorter diagonal.
+template <class P>
+void PatchCells<P>::drawAsTriangles(const Rectangle& cell) {
+  const auto& c = cell.corners;
+  const auto& [bottom, top, left, right] = cell.sides;
+  if (distanceSq(c[0].vertex, c[3].vertex) < distanceSq(c[1].vertex, c[2].vertex)) {
+    const Side diagonal = innerEdge(c[0], c[3], false);
+    drawTriangle({c[0], c[1], c[3]}, {Side{bottom}, Side{right}, diagonal.back()});
+    drawTriangle({c[0], c[3], c[2]}, {diagonal, Side{top, true}, Side{left, true}});
+  } else {
+    const Side diagonal = innerEdge(c[1], c[2], false);
+    drawTriangle({c[0], c[1], c[2]}, {Side{bottom}, diagonal, Side{left, true}});
+    drawTriangle({c[1], c[3], c[2]}, {Side{right}, Side{top, true}, diagonal.back()});
+  }
+}
+
+// Whether all control points lie near the plane between the corners, or near a line where there is none.
+template <class P>
+bool PatchCells<P>::isFlat(const P* net) const {
+  const size_t n = patch_.n, last = pointCount() - 1;
+  const Vec3f p00 = place(net[0]), p10 = place(net[n]), p01 = place(net[last - n]), p11 = place(net[last]);
+  const Vec3f centre = (p00 + p10 + p01 + p11) * 0.25f, d1 = p11 - p00, d2 = p10 - p01;
+  const float tolerance = view_.squaredTolerance(centre.z + view_.origin.z, flatness);
+  const Vec3f across = cross(d2, d1);
+  const float area2 = dot(across, across), l1 = dot(d1, d1), l2 = dot(d2, d2);
+  const Vec3f along = l1 > l2 ? d1 : d2;
+  const float length2 = std::max(l1, l2);
+  for (size_t i = 0; i <= last; ++i) {
+    const Vec3f off = place(net[i]) - centre;
+    float distance2 = dot(off, off);
+    if (area2 > tolerance * tolerance) {
+      const float h = dot(off, across);
+      distance2 = h * h / area2;
+    } else if (length2 > tolerance) {
+      const float s = dot(off, along);
+      distance2 -= s * s / length2;
+    }
+    if (!(distance2 <= tolerance)) return false;
+  }
+  return true;
+}
+
+template <class P>
+void PatchCells<P>::examine(const std::array<Corner, 3>& c, Knowledge& known) {
+  const Vec2f low{std::min({c[0].uv.x, c[1].uv.x, c[2].uv.x}), std::min({c[0].uv.y, c[1].uv.y, c[2].uv.y})};
+  const Vec2f high{std::max({c[0].uv.x, c[1].uv.x, c[2].uv.x}), std::max({c[0].uv.y, c[1].uv.y, c[2].uv.y})};
+  const float z = std::max({c[0].vertex->position.z, c[1].vertex->position.z, c[2].vertex->position.z});
+  const float tolerance = view_.squaredTolerance(z, flatness);
+  const auto isFlat = [&] {
+    const float error = known.bend.error(high - low);
+    return error * error <= tolerance;
+  };
+  known.flat = isFlat();
+  if (known.flat && known.inside) return;
+  if (!part_) part_ = memory_.array<P>(pointCount());
+  patch_.part(low, high, part_);
+  if (!known.inside) {
+    const auto where = view_.placeOf(part_, pointCount());
+    known.unseen = where == SurfaceView::Place::Outside, known.inside = where == SurfaceView::Place::Inside;
+  }
+  if (known.flat || known.unseen) return;
+  known.bend = Patch<P>{patch_.n, patch_.m, part_}.bend(high - low);
+  known.flat = isFlat();
+}
+
+// A flat triangle gets straight lines between the points of its sides, others the surface's own.
+template <class P>
+void PatchCells<P>::triangle(const std::array<Corner, 3>& c, const std::array<Side, 3>& s, Knowledge known,
+                             size_t level) {
+  if (!known.flat) examine(c, known);
+  if (known.unseen) return;
+  known.flat |= level == deepest;
+  const bool flat = known.flat;
+  const size_t split = size_t(bool(s[0])) + bool(s[1]) + bool(s[2]);
+  const auto go = [&](const Corner& p, const Corner& q, const Corner& r, Side pq, Side qr, Side rp) {
+    triangle({p, q, r}, {pq, qr, rp}, known, level + 1);
+  };
+  if (split == 0) {
+    if (flat || known.lifted) {
+      const Vec3f &p = c[0].vertex->position, &q = c[1].vertex->position, &r = c[2].vertex->position;
+      if (!(p == q || q == r || r == p)) output_.addTriangle(c[0].vertex, c[1].vertex, c[2].vertex);
+      return;
+    }
+    // Straight sides around a bulge.
+    const Corner m = corner((c[0].uv + c[1].uv + c[2].uv) * (1 / 3.0f));
+    const Side inner[] = {innerEdge(c[0], m, false), innerEdge(c[1], m, false), innerEdge(c[2], m, false)};
+    known.lifted = true;
+    for (size_t k = 0; k < 3; ++k) {
+      const size_t next = (k + 1) % 3;
+      go(c[k], c[next], m, s[k], inner[next], inner[k].back());
+    }
+    return;
+  }
+  known.lifted = false;
+
+  // The longest of the sides that are halved.
+  size_t a = 3;
+  float length[3], second = 0;
+  for (size_t k = 0; k < 3; ++k) {
+    length[k] = s[k] ? distanceSq(c[k], c[(k + 1) % 3]) : 0;
+    if (s[k] && (a == 3 || length[k] > length[a])) a = k;
+  }
+  for (size_t k = 0; k < 3; ++k)
+    if (k != a) second = std::max(second, length[k]);
+  size_t b = (a + 1) % 3, d = (a + 2) % 3;
+
+  if (split == 1 || length[a] > longer * second) {
+    const Corner m = middle(s[a], c[a], c[b]);
+    const Side inner = innerEdge(m, c[d], flat);
+    go(c[a], m, c[d], s[a].first(), inner, s[d]);
+    go(m, c[b], c[d], s[a].second(), s[b], inner.back());
+  } else if (split == 2) {
+    // The corner between both sides is cut off; the rest becomes two triangles.
+    if (s[b]) a = b, b = (a + 1) % 3, d = (a + 2) % 3;
+    const Corner m = middle(s[a], c[a], c[b]), q = middle(s[d], c[d], c[a]);
+    const Side cut = innerEdge(m, q, flat);
+    go(c[a], m, q, s[a].first(), cut, s[d].second());
+    if (distanceSq(m.vertex, c[d].vertex) < distanceSq(q.vertex, c[b].vertex)) {
+      const Side inner = innerEdge(m, c[d], flat);
+      go(m, c[b], c[d], s[a].second(), s[b], inner.back());
+      go(m, c[d], q, inner, s[d].first(), cut.back());
+    } else {
+      const Side inner = innerEdge(c[b], q, flat);
+      go(m, c[b], q, s[a].second(), inner, cut.back());
+      go(c[b], c[d], q, s[b], s[d].first(), inner.back());
+    }
+  } else {
+    const Corner ab = middle(s[0], c[0], c[1]), bc = middle(s[1], c[1], c[2]), ca = middle(s[2], c[2], c[0]);
+    const Side x = innerEdge(ab, bc, flat), y = innerEdge(bc, ca, flat), z = innerEdge(ca, ab, flat);
+    go(c[0], ab, ca, s[0].first(), z.back(), s[2].second());
+    go(ab, c[1], bc, s[0].second(), s[1].first(), x.back());
+    go(ca, bc, c[2], y.back(), s[1].second(), s[2].first());
+    go(ab, bc, ca, x, y, z);
+  }
+}
+
+template class PatchCells<Vec3f>;
+template class PatchCells<WeightedPoint>;

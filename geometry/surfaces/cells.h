@@ -1,0 +1,89 @@
+// Divides one patch into cells until each can be drawn as a quad or a triangle.
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <cstdint>
+#include <span>
+
+#include "geometry/surfaces/edge_tree.h"
+#include "geometry/surfaces/tess_output.h"
+
+// Coefficients of the texture coordinates of a patch, empty where they are its parameters.
+struct PatchTexture {
+  std::span<const float> u, v;
+};
+
+struct Corner {
+  Vec2f uv;
+  TessVertex* vertex = nullptr;
+};
+
+template <class P>
+class PatchCells {
+ public:
+  PatchCells(const SurfaceView& view, VertexArena& memory, TessOutput& output, bool normals, bool textured);
+
+  // The patch must live as long as its cells are drawn. Its vertices are its own.
+  void begin(const Patch<P>& patch, bool inside, const PatchTexture& texture);
+
+  Corner corner(Vec2f uv) { return {uv, newVertex(uv, place(patch_.pointAt(uv)) + view_.origin)}; }
+  // Where a side is halved.
+  Corner middle(Side side, const Corner& from, const Corner& to);
+  // The edge along a straight line of the patch's parameters, for as long as the builder remembers it.
+  EdgeSplit* build(EdgeBuilder<P>& builder, Vec2f from, Vec2f to) const;
+
+  // Corners (0, 0), (1, 0), (0, 1), (1, 1); sides along v = 0, v = 1, u = 0 and u = 1, each from its lower end.
+  void drawWhole(const std::array<Corner, 4>& corners, const std::array<EdgeSplit*, 4>& sides);
+  // Sides from a to b, b to c and c to a.
+  void drawTriangle(const std::array<Corner, 3>& corners, const std::array<Side, 3>& sides) {
+    triangle(corners, sides, {bend_, inside_, false, false}, 0);
+  }
+  void drawLine(Side side, const Corner& from, const Corner& to);
+
+ private:
+  static constexpr size_t deepest = 20;
+
+  struct Rectangle {
+    std::array<Corner, 4> corners;
+    std::array<EdgeSplit*, 4> sides;
+    bool inside;
+  };
+  void rectangle(P* net, const Rectangle& cell, size_t level);
+  void halveAlong(bool u, P* net, const Rectangle& cell, size_t level);
+  void drawAsTriangles(const Rectangle& cell);
+  bool isFlat(const P* net) const;
+
+  // What is known of a triangle.
+  struct Knowledge {
+    Bend bend;
+    bool inside, flat;
+    bool lifted;  // one of its corners was put on the surface to show a bulge
+    bool unseen = false;
+  };
+  void triangle(const std::array<Corner, 3>& corners, const std::array<Side, 3>& sides, Knowledge known, size_t level);
+  void examine(const std::array<Corner, 3>& corners, Knowledge& known);
+  Side innerEdge(const Corner& from, const Corner& to, bool flat) {
+    return {flat ? nullptr : build(edges_, from.uv, to.uv)};
+  }
+  TessVertex* newVertex(Vec2f uv, Vec3f position);
+  size_t pointCount() const { return (patch_.n + 1) * (patch_.m + 1); }
+
+  const SurfaceView& view_;
+  VertexArena& memory_;
+  TessOutput& output_;
+  EdgeBuilder<P> edges_;  // within the patch
+  const bool normals_, textured_;
+
+  Patch<P> patch_;
+  bool inside_ = false;
+  PatchTexture texture_;
+  Vec2f longest_;  // parts of an edge, by the patch's parameters
+  Bend bend_;
+  uint32_t number_ = 0;
+  std::array<P*, deepest + 2> nets_{};  // of the cells that wait at each level
+  P* part_ = nullptr;
+};
+
+extern template class PatchCells<Vec3f>;
+extern template class PatchCells<WeightedPoint>;

@@ -1,0 +1,92 @@
+#include "geometry/surfaces/edge_tree.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "base/clip_params.h"
+#include "draw/draw_context.h"
+
+namespace {
+
+constexpr int deepest = 20;  // halvings of one edge
+
+}  // namespace
+
+SurfaceView::SurfaceView(const RDDrawContext& context, float nothing)
+    : origin(context.placement.originView),
+      least(nothing),
+      mostSplits(size_t(100 + context.renderState->viewport.w + context.renderState->viewport.h)),
+      context_(context) {}
+
+float SurfaceView::squaredTolerance(float z, float halfPixels) const {
+  const RDRenderState& view = *context_.renderState;
+  float halfPixel2 = view.pixelTol[1];
+  if (view.def.perspective) {
+    const float depth = std::max(-z, view.def.near);
+    halfPixel2 = view.pixelTol[3] * depth * depth;
+  }
+  return std::max(halfPixel2 * halfPixels * halfPixels, least);
+}
+
+template <class P>
+SurfaceView::Place SurfaceView::placeOf(const P* points, size_t count) const {
+  if (context_.insideView) return Place::Inside;
+  uint32_t all = 0x3F, any = 0;
+  float distances[6];
+  for (size_t i = 0; i < count; ++i) {
+    const uint32_t code = viewBoxOutcode(context_.renderState->planes, place(points[i]) + origin, distances);
+    all &= code, any |= code;
+  }
+  return all ? Place::Outside : any ? Place::Crossing : Place::Inside;
+}
+
+template SurfaceView::Place SurfaceView::placeOf(const Vec3f*, size_t) const;
+template SurfaceView::Place SurfaceView::placeOf(const WeightedPoint*, size_t) const;
+
+template <class P>
+bool EdgeBuilder<P>::isStraight(const P* curve, size_t n) const {
+  const Vec3f start = place(curve[0]), end = place(curve[n]), chord = end - start, middle = (start + end) * 0.5f;
+  const float tolerance = view_.squaredTolerance(middle.z + view_.origin.z), length2 = dot(chord, chord);
+  for (size_t i = 1; i < n; ++i) {
+    const Vec3f p = place(curve[i]);
+    Vec3f off = p - middle;
+    if (length2 >= tolerance) off = p - start - chord * std::clamp(dot(p - start, chord) / length2, 0.0f, 1.0f);
+    if (!(dot(off, off) <= tolerance)) return false;
+  }
+  return true;
+}
+
+template <class P>
+EdgeSplit* EdgeBuilder<P>::build(const P* curve, size_t degree, bool inside, Vec2f extent, Vec2f longest) {
+  if (degree == 1 && extent.x <= longest.x && extent.y <= longest.y) return nullptr;
+  std::array<P, 2 * maxBezierDegree + 1> points;
+  std::copy_n(curve, degree + 1, points.begin());
+  splits_ = view_.mostSplits;
+  return halveAgain(points.data(), degree, inside, extent, longest, 0);
+}
+
+// There is room for both halves at the curve.
+template <class P>
+EdgeSplit* EdgeBuilder<P>::halveAgain(P* curve, size_t n, bool inside, Vec2f extent, Vec2f longest, int level) {
+  if (level == deepest || splits_ == 0) return nullptr;
+  if (!inside) {
+    const auto where = view_.placeOf(curve, n + 1);
+    if (where == SurfaceView::Place::Outside) return nullptr;
+    inside = where == SurfaceView::Place::Inside;
+  }
+  if (extent.x <= longest.x && extent.y <= longest.y && isStraight(curve, n)) return nullptr;
+  --splits_;
+  halve(n, curve, curve + n);
+  EdgeSplit* split = records_.take();
+  split->point = place(curve[n]) + view_.origin;
+  const Vec2f half = extent * 0.5f;
+  std::array<P, 2 * maxBezierDegree + 1> points;
+  for (size_t k = 0; k < 2; ++k) {
+    std::copy_n(curve + k * n, n + 1, points.begin());
+    split->half[k] = halveAgain(points.data(), n, inside, half, longest, level + 1);
+  }
+  return split;
+}
+
+template class EdgeBuilder<Vec3f>;
+template class EdgeBuilder<WeightedPoint>;

@@ -1,0 +1,76 @@
+// Edges of patches and of the cells within them: the surface's curve between two parameter points, halved until each
+// piece is straight in the view. All cells that meet at an edge follow its halves, so that no gap opens between them.
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <cstdint>
+
+#include "base/vec.h"
+#include "geometry/surfaces/records.h"
+#include "kernel/splines/patch.h"
+
+struct RDDrawContext;
+struct TessVertex;
+
+// A place where an edge is halved; a straight edge has none.
+struct EdgeSplit {
+  Vec3f point;  // in view coordinates
+  EdgeSplit* half[2] = {};
+  TessVertex* vertex = nullptr;  // made of it by this patch
+  uint32_t patch = 0;
+};
+
+// An edge as the side of a cell, in one direction or the other.
+struct Side {
+  EdgeSplit* split = nullptr;
+  bool turned = false;
+
+  explicit operator bool() const { return split != nullptr; }
+  Side first() const { return {split->half[turned], turned}; }
+  Side second() const { return {split->half[!turned], turned}; }
+  Side back() const { return {split, !turned}; }
+};
+
+// What can be seen of a surface: squared lengths in view coordinates, and places outside the view.
+class SurfaceView {
+ public:
+  // Lengths whose square is below `least` are nothing.
+  SurfaceView(const RDDrawContext& context, float least);
+
+  // The square of a number of half pixels at a depth.
+  float squaredTolerance(float z, float halfPixels = 1) const;
+  // Of points relative to the element's origin: how they lie to the view.
+  enum class Place { Outside, Crossing, Inside };
+  template <class P>
+  Place placeOf(const P* points, size_t count) const;
+
+  const Vec3f origin;
+  const float least;
+  const size_t mostSplits;  // of one edge
+
+ private:
+  const RDDrawContext& context_;
+};
+
+template <class P>
+class EdgeBuilder {
+ public:
+  EdgeBuilder(const SurfaceView& view, VertexArena& memory) : view_(view), records_(memory) {}
+
+  // Pieces that extend farther than `longest` in the patch's parameters are halved as well.
+  EdgeSplit* build(const P* curve, size_t degree, bool inside, Vec2f extent, Vec2f longest);
+  // Nobody refers to the edges any more.
+  void forget() { records_.giveBack(); }
+
+ private:
+  EdgeSplit* halveAgain(P* curve, size_t degree, bool inside, Vec2f extent, Vec2f longest, int level);
+  bool isStraight(const P* curve, size_t degree) const;
+
+  const SurfaceView& view_;
+  Records<EdgeSplit> records_;
+  size_t splits_ = 0;  // that an edge still has; one that floats cannot resolve would never be straight
+};
+
+extern template class EdgeBuilder<Vec3f>;
+extern template class EdgeBuilder<WeightedPoint>;

@@ -1,0 +1,31 @@
+// Work records of a draw that are given back all at once, to be taken again.
+#pragma once
+
+#include <cstddef>
+
+#include "base/vertex_arena.h"
+
+template <class T>
+class Records {
+ public:
+  explicit Records(VertexArena& memory) : memory_(memory) {}
+  T* take() {
+    if (used_ == size) {
+      Block*& next = current_ ? current_->next : first_;
+      if (!next) next = memory_.array<Block>(1);
+      current_ = next, used_ = 0;
+    }
+    return &(current_->records[used_++] = T());
+  }
+  void giveBack() { current_ = nullptr, used_ = size; }
+
+ private:
+  static constexpr size_t size = 64;
+  struct Block {
+    Block* next = nullptr;
+    T records[size];
+  };
+  VertexArena& memory_;
+  Block *first_ = nullptr, *current_ = nullptr;
+  size_t used_ = size;
+};

@@ -1,0 +1,157 @@
+// Draws a net patch by patch. Neighbours share the edges between them.
+#include <algorithm>
+#include <array>
+
+#include "base/restore.h"
+#include "draw/draw_context.h"
+#include "draw/rdfx.h"
+#include "geometry/surfaces/cells.h"
+#include "geometry/surfaces/facets.h"
+#include "geometry/surfaces/surface_net.h"
+#include "geometry/surfaces/surface_pass.h"
+#include "geometry/surfaces/texture_rows.h"
+
+namespace {
+
+Vec3f weighted(Vec3f p, const float*, Vec3f*) { return p; }
+WeightedPoint weighted(Vec3f p, const float* weight, WeightedPoint*) { return {p * *weight, *weight}; }
+
+template <class P>
+class SurfaceDrawer {
+ public:
+  SurfaceDrawer(RDDrawContext& context, const SurfaceNet& net, const SurfaceParts& parts, VertexArena& memory)
+      : context_(context),
+        net_(net),
+        parts_(parts),
+        view_(context, net.tolerance * context.placement.meanScale2),
+        output_(context, memory, parts),
+        cells_(view_, memory, output_, parts.needsFaces(), context.fillTexture && parts.faces),
+        edges_(view_, memory),
+        points_(memory.array<P>((net.degree[0] + 1) * (net.degree[1] + 1))) {
+    if (context.fillTexture && parts.faces) texture_ = textureRows(context, net, memory);
+    for (size_t k = 0; k < 2; ++k) {
+      patches_[k] = net.patches(k);
+      wraps_[k] = net.closed[k] && patches_[k] > 1;
+    }
+    for (size_t k = 0; k < 2; ++k) borders_[k] = memory.array<Border>((patches_[k] + 1) * patches_[1 - k]);
+  }
+
+  void draw() {
+    if (texture_.coefficients[0])
+      context_.fx->setFloatPair(texture_.length[0] * context_.placement.maxScale,
+                                texture_.length[1] * context_.placement.maxScale);
+    for (size_t v = 0; v < patches_[1]; ++v)
+      for (size_t u = 0; u < patches_[0]; ++u)
+        if (load({u, v})) drawWhole({u, v}), output_.endPatch();
+    output_.send();
+  }
+
+ private:
+  using Place = std::array<size_t, 2>;  // of a patch: column and row
+  // The curve between two patches, or at the outside.
+  struct Border {
+    EdgeSplit* split = nullptr;
+    bool built = false, drawn = false;
+  };
+
+  bool load(const Place& place);
+  void drawWhole(const Place& place);
+  Border& border(size_t direction, size_t number, size_t patch) {
+    if (wraps_[direction] && number == patches_[direction]) number = 0;
+    return borders_[direction][number * patches_[1 - direction] + patch];
+  }
+  bool isDrawn(size_t direction, size_t number) const;
+
+  RDDrawContext& context_;
+  const SurfaceNet& net_;
+  const SurfaceParts parts_;
+  const SurfaceView view_;
+  TessOutput output_;
+  PatchCells<P> cells_;
+  EdgeBuilder<P> edges_;  // between patches
+  TextureRows texture_;
+  Place patches_;
+  std::array<bool, 2> wraps_;
+  std::array<Border*, 2> borders_;  // at the breaks of each direction
+
+  P* points_;  // of the loaded patch, from the element's origin
+  Patch<P> patch_;
+  bool inside_ = false;
+};
+
+// False when nothing of the patch can be seen.
+template <class P>
+bool SurfaceDrawer<P>::load(const Place& at) {
+  const size_t n = net_.degree[0], m = net_.degree[1];
+  for (size_t j = 0; j <= m; ++j)
+    for (size_t i = 0; i <= n; ++i) {
+      const size_t k = (at[1] * m + j) * net_.count[0] + at[0] * n + i;
+      points_[j * (n + 1) + i] = weighted(context_.placement.rotation * net_.points[k],
+                                          net_.weights ? net_.weights + k : nullptr, static_cast<P*>(nullptr));
+    }
+  const auto where = view_.placeOf(points_, (n + 1) * (m + 1));
+  if (where == SurfaceView::Place::Outside) return false;
+  inside_ = where == SurfaceView::Place::Inside;
+  patch_ = {n, m, points_};
+  PatchTexture texture;
+  if (texture_.coefficients[0])
+    texture = {{texture_.coefficients[0] + at[0] * (n + 1), n + 2},
+               {texture_.coefficients[1] + at[1] * (m + 1), m + 2}};
+  cells_.begin(patch_, inside_, texture);
+  return true;
+}
+
+// Outside borders and creases are lines; so are all borders across which the surface is linear.
+template <class P>
+bool SurfaceDrawer<P>::isDrawn(size_t direction, size_t number) const {
+  if (!wraps_[direction] && (number == 0 || number == patches_[direction])) return true;
+  if (wraps_[direction] && number == patches_[direction]) number = 0;
+  return net_.degree[direction] < 2 || (net_.creases[direction] && net_.creases[direction][number]);
+}
+
+template <class P>
+void SurfaceDrawer<P>::drawWhole(const Place& at) {
+  std::array<Corner, 4> corners;
+  for (size_t k = 0; k < 4; ++k) corners[k] = cells_.corner({float(k & 1), float(k >> 1)});
+
+  std::array<EdgeSplit*, 4> sides;
+  for (size_t k = 0; k < 4; ++k) {
+    // Along v = 0, v = 1, u = 0 and u = 1.
+    const size_t across = k < 2 ? 1 : 0, number = at[across] + (k & 1);
+    const Corner &from = corners[k == 1 ? 2 : k == 3 ? 1 : 0], &to = corners[k == 0 ? 1 : k == 2 ? 2 : 3];
+    Border& edge = border(across, number, at[1 - across]);
+    if (!edge.built) edge.split = cells_.build(edges_, from.uv, to.uv), edge.built = true;
+    sides[k] = edge.split;
+    if (parts_.edges && !edge.drawn && isDrawn(across, number)) {
+      cells_.drawLine({edge.split}, from, to);
+      edge.drawn = true;
+    }
+  }
+  if (parts_.needsFaces()) cells_.drawWhole(corners, sides);
+}
+
+}  // namespace
+
+void drawSurface(RDDrawContext& context, const SurfaceNet& net) {
+  for (size_t k = 0; k < 2; ++k)
+    if (net.degree[k] < 1 || net.degree[k] > maxSplineDegree || net.count[k] <= net.degree[k]) return;
+  const SurfaceParts parts = surfacePass(context);
+  if (!parts.any()) return;
+
+  RDFX& fx = *context.fx;
+  const bool wireframe = context.renderState->wireframeDisplay;
+  const AtExit restore([&] {
+    if (wireframe) fx.setMeshFlag(false);
+    if (parts.hiddenEdges) fx.setShadingParams(false, true);
+  });
+  fx.setTransformPoints(0);
+  if (wireframe) fx.setMeshFlag(true);
+  if (parts.hiddenEdges) fx.setShadingParams(true, parts.faces);
+
+  const DrawMemory memory(context.drawMemory);
+  if (net.facets && !net.trims) return drawFacets(context, net, parts, *memory);
+  if (net.weights)
+    SurfaceDrawer<WeightedPoint>(context, net, parts, *memory).draw();
+  else
+    SurfaceDrawer<Vec3f>(context, net, parts, *memory).draw();
+}

@@ -1,0 +1,175 @@
+#include "kernel/splines/patch.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace {
+
+constexpr size_t most = maxSplineDegree + 1;  // control points of a row
+
+// Exact at both ends, and where the two are equal.
+template <class P>
+P mix(const P& a, const P& b, float t) {
+  return t == 1 ? b : a + (b - a) * t;
+}
+
+// The last two points of De Casteljau's scheme: between them lies the curve, along them it runs.
+template <class P>
+std::array<P, 2> lastTwo(size_t n, const P* p, size_t stride, float t) {
+  std::array<P, most> c;
+  for (size_t i = 0; i <= n; ++i) c[i] = p[i * stride];
+  if (n == 0) return {c[0], c[0]};
+  for (size_t k = n; k > 1; --k)
+    for (size_t i = 0; i < k; ++i) c[i] = mix(c[i], c[i + 1], t);
+  return {c[0], c[1]};
+}
+
+template <class P>
+P valueAt(size_t n, const P* p, size_t stride, float t) {
+  const auto [a, b] = lastTwo(n, p, stride, t);
+  return mix(a, b, t);
+}
+
+// The control points between two parameters. All steps stay between the points, in either direction.
+template <class P>
+void partOfCurve(size_t n, const P* p, size_t stride, float from, float to, P* out, size_t outStride) {
+  std::array<P, most> start, c;
+  for (size_t i = 0; i <= n; ++i) start[i] = p[i * stride];
+  // Point k takes the beginning n - k times and the end k times.
+  for (size_t k = n + 1; k-- > 0;) {
+    std::copy_n(start.begin(), k + 1, c.begin());
+    for (size_t r = k; r > 0; --r)
+      for (size_t i = 0; i < r; ++i) c[i] = mix(c[i], c[i + 1], to);
+    out[k * outStride] = c[0];
+    for (size_t i = 0; i < k; ++i) start[i] = mix(start[i], start[i + 1], from);
+  }
+}
+
+Vec3f derivative(Vec3f, Vec3f along, Vec3f) { return along; }
+Vec3f derivative(WeightedPoint at, WeightedPoint along, Vec3f p) { return (along.p - p * along.w) * (1 / at.w); }
+
+// The largest second differences of a net: the sizes of their parts.
+struct Differences {
+  float point = 0, weight = 0;
+  void add(Vec3f d) { point = std::max(point, dot(d, d)); }
+  void add(WeightedPoint d) { add(d.p), weight = std::max(weight, std::fabs(d.w)); }
+  void scale(float k) { point = std::sqrt(point) * k, weight *= k; }
+};
+
+Vec3f relative(Vec3f p, Vec3f from) { return p - from; }
+WeightedPoint relative(WeightedPoint p, Vec3f from) { return {p.p - from * p.w, p.w}; }
+float weight(Vec3f) { return 1; }
+float weight(WeightedPoint p) { return p.w; }
+
+}  // namespace
+
+template <class P>
+Vec3f Patch<P>::pointAt(Vec2f uv) const {
+  std::array<P, most> column;
+  for (size_t j = 0; j <= m; ++j) column[j] = valueAt(n, &at(0, j), 1, uv.x);
+  return place(valueAt(m, column.data(), 1, uv.y));
+}
+
+template <class P>
+typename Patch<P>::Tangents Patch<P>::tangents(Vec2f uv) const {
+  // At the corners, where most are asked for, they run along the net.
+  if ((uv.x == 0 || uv.x == 1) && (uv.y == 0 || uv.y == 1)) {
+    const size_t i = uv.x == 0 ? 0 : n - 1, j = uv.y == 0 ? 0 : m - 1, ci = uv.x == 0 ? 0 : n, cj = uv.y == 0 ? 0 : m;
+    return {place(at(i + 1, cj)) - place(at(i, cj)), place(at(ci, j + 1)) - place(at(ci, j))};
+  }
+  std::array<P, most> values, along;
+  for (size_t j = 0; j <= m; ++j) {
+    const auto [a, b] = lastTwo(n, &at(0, j), 1, uv.x);
+    values[j] = mix(a, b, uv.x), along[j] = b - a;
+  }
+  const auto [a, b] = lastTwo(m, values.data(), 1, uv.y);
+  const P value = mix(a, b, uv.y);
+  const Vec3f p = place(value);
+  return {derivative(value, valueAt(m, along.data(), 1, uv.y), p), derivative(value, b - a, p)};
+}
+
+template <class P>
+Vec3f Patch<P>::normalAt(Vec2f uv, float toleranceSq) const {
+  const auto inwards = [](float t) { return t > 0.5f ? t - 0.01f : t + 0.01f; };
+  const Vec2f inside{inwards(uv.x), inwards(uv.y)};
+  const auto vanishes = [&](Vec3f d) { return !(dot(d, d) > toleranceSq); };
+  auto [u, v] = tangents(uv);
+  if (vanishes(u)) u = tangents({uv.x, inside.y}).u;
+  if (vanishes(u)) u = tangents({inside.x, uv.y}).u;
+  if (vanishes(v)) v = tangents({inside.x, uv.y}).v;
+  if (vanishes(v)) v = tangents({uv.x, inside.y}).v;
+  u = normalized(u), v = normalized(v);
+  if (!(std::fabs(dot(u, v)) <= 0.99996f)) {
+    const Tangents t = tangents(inside);
+    u = normalized(t.u), v = normalized(t.v);
+  }
+  return normalized(cross(u, v));
+}
+
+template <class P>
+void Patch<P>::part(Vec2f from, Vec2f to, P* out) const {
+  for (size_t j = 0; j <= m; ++j) partOfCurve(n, &at(0, j), 1, from.x, to.x, out + j * (n + 1), 1);
+  for (size_t i = 0; i <= n; ++i) partOfCurve(m, out + i, n + 1, from.y, to.y, out + i, n + 1);
+}
+
+template <class P>
+size_t Patch<P>::curveBetween(Vec2f from, Vec2f to, P* out) const {
+  if (from.y == to.y) {
+    std::array<P, most> row;
+    for (size_t i = 0; i <= n; ++i) row[i] = valueAt(m, &at(i, 0), n + 1, from.y);
+    partOfCurve(n, row.data(), 1, from.x, to.x, out, 1);
+    return n;
+  }
+  if (from.x == to.x) {
+    std::array<P, most> column;
+    for (size_t j = 0; j <= m; ++j) column[j] = valueAt(n, &at(0, j), 1, from.x);
+    partOfCurve(m, column.data(), 1, from.y, to.y, out, 1);
+    return m;
+  }
+  // The diagonal of the part between them.
+  std::array<P, most * most> net;
+  part(from, to, net.data());
+  const size_t d = n + m;
+  for (size_t k = 0; k <= d; ++k) {
+    P sum{};
+    for (size_t i = k > m ? k - m : 0; i <= std::min(k, n); ++i)
+      sum = sum + net[(k - i) * (n + 1) + i] * (binomialRows[n][i] * binomialRows[m][k - i] / binomialRows[d][k]);
+    out[k] = sum;
+  }
+  return d;
+}
+
+template <class P>
+Bend Patch<P>::bend(Vec2f size) const {
+  const Vec3f origin = place(points[0]);
+  float least = weight(points[0]), reach = 0;
+  std::array<P, most * most> net;
+  for (size_t i = 0; i < (n + 1) * (m + 1); ++i) {
+    const Vec3f off = place(points[i]) - origin;
+    least = std::min(least, weight(points[i])), reach = std::max(reach, dot(off, off));
+    net[i] = relative(points[i], origin);
+  }
+  reach = std::sqrt(reach);
+  Differences u, v, uu, uv, vv;
+  for (size_t j = 0; j <= m; ++j)
+    for (size_t i = 0; i <= n; ++i) {
+      const P* p = &net[j * (n + 1) + i];
+      const size_t row = n + 1;
+      if (i < n) u.add(p[1] - p[0]);
+      if (j < m) v.add(p[row] - p[0]);
+      if (i + 1 < n) uu.add(p[2] - p[1] * 2.0f + p[0]);
+      if (j + 1 < m) vv.add(p[2 * row] - p[row] * 2.0f + p[0]);
+      if (i < n && j < m) uv.add(p[row + 1] - p[row] - p[1] + p[0]);
+    }
+  const float dn = float(n), dm = float(m);
+  u.scale(dn), v.scale(dm), uu.scale(dn * (dn - 1)), uv.scale(dn * dm), vv.scale(dm * (dm - 1));
+  // By the rule for quotients, each part at its largest.
+  const float k = 1 / least, su = (u.point + u.weight * reach) * k, sv = (v.point + v.weight * reach) * k;
+  const auto perUnit = [](float d, float area) { return area > 0 ? d / area : 0; };
+  return {perUnit((uu.point + 2 * u.weight * su + uu.weight * reach) * k, size.x * size.x),
+          perUnit((uv.point + u.weight * sv + v.weight * su + uv.weight * reach) * k, size.x * size.y),
+          perUnit((vv.point + 2 * v.weight * sv + vv.weight * reach) * k, size.y * size.y)};
+}
+
+template struct Patch<Vec3f>;
+template struct Patch<WeightedPoint>;
