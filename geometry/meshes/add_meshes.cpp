@@ -88,6 +88,7 @@ void rd_addPolys(RDElement* element, int32_t polygonSize, int32_t indexCount, co
   if (indexCount > 0) {
     if (!indices) return;
     input.positionIndices = indices;
+    if (pointCount > 0) input.pointCount = uint32_t(pointCount);
     buildMeshTriFace(input, expandPolygonFans(input, size_t(polygonSize), size_t(indexCount), &memory), *builder);
   } else if (pointCount > 0) {
     buildMeshTriFace(input, expandFixedPolygons(input, size_t(polygonSize), size_t(pointCount), &memory), *builder);

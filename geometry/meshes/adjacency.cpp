@@ -10,6 +10,8 @@
 
 namespace {
 
+constexpr float sameCosine = 0.9999999f;  // but for rounding
+
 struct EdgeRecord {
   const Vec3f *first, *second;
   uint32_t edge;
@@ -119,7 +121,7 @@ void buildAdjacency(TriFace& mesh, GenericPool& pool, std::pmr::memory_resource*
     const bool isBoundary = edge.secondFace == MeshEdge::None;
     closed &= !isBoundary;
     if (options.openEdges &&
-        (isBoundary ? options.boundaries : dot(faceNormals[edge.firstFace], faceNormals[edge.secondFace]) < 1))
+        (isBoundary ? options.boundaries : dot(faceNormals[edge.firstFace], faceNormals[edge.secondFace]) < sameCosine))
       open.push_back(edge);
   }
   if (closed) result.flags |= TriFaceAdjacency::Closed;

@@ -72,11 +72,13 @@ MeshNeighbours findNeighbours(const MeshTriangles& triangles) {
   return neighbours;
 }
 
+// Zero for a triangle whose corners lie on a line, as far as can be told.
 std::pmr::vector<Vec3f> findFaceNormals(const MeshTriangles& triangles, const std::pmr::vector<Vec3d>& positions) {
   std::pmr::vector<Vec3f> normals(triangles.size() / 3, triangles.get_allocator().resource());
   for (size_t t = 0; t < normals.size(); ++t) {
     const auto at = [&](size_t k) { return positions[triangles[3 * t + k].position]; };
-    normals[t] = to<float>(normalized(cross(at(1) - at(0), at(2) - at(1))));
+    const Vec3d a = at(1) - at(0), b = at(2) - at(1), normal = cross(a, b);
+    if (length(normal) > 1e-9 * std::max(dot(a, a), dot(b, b))) normals[t] = to<float>(normalized(normal));
   }
   return normals;
 }

@@ -152,6 +152,9 @@ TEST(Mesh, BadInputAddsNothingAndTheElementStillCloses) {
   const int32_t withZero[] = {1, 2, 0, 3};
   view.element(symbology(), [&](RDElement* mesh) {
     rd_addIndexPolys(mesh, 4, 4, withZero, nullptr, nullptr, points, nullptr, nullptr, nullptr);
+    // Where the number of points is known, a polygon that names others is left out.
+    const int32_t beyond[] = {1, 2, 4, 99999999, 1, 2, 3, -5};
+    rd_addPolys(mesh, 4, 8, beyond, 4, points, nullptr, nullptr, nullptr);
   });
   const Picture picture = view.paint();
   EXPECT_EQ(picture.at(50, 10), lineSeen);
