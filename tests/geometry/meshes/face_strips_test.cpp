@@ -120,6 +120,45 @@ TEST(FaceStrips, RunFromBothEndsOfAFaceToItsMiddle) {
   EXPECT_EQ(corners, expected);
 }
 
+// At the tip of a cone each face has a normal of its own, along the rim neighbours share theirs.
+TEST(FaceStrips, ShadeTheTipOfAConeFromItsRim) {
+  constexpr int32_t n = 32;
+  std::vector<double> points = {60, 60, 50}, normals;
+  std::vector<uint32_t> records;
+  std::vector<int32_t> twins, vertices, positions, normalIndices;
+  for (int32_t i = 0; i < n; ++i) {
+    const double angle = i * 2 * M_PI / n, middle = angle + M_PI / n;
+    points.insert(points.end(), {60 + 50 * std::cos(angle), 60 + 50 * std::sin(angle), 0});
+    for (const double a : {angle, middle}) normals.insert(normals.end(), {std::cos(a), std::sin(a), 1});
+    const int32_t next = (i + 1) % n, corner = 3 * i;
+    for (int32_t k = 0; k < 3; ++k) records.insert(records.end(), {uint32_t(i), uint32_t(corner + k)});
+    // Tip, rim, next on the rim. Behind them: the next face, the previous one, and nothing below.
+    twins.insert(twins.end(), {3 * next + 1, 3 * ((i + n - 1) % n), -1});
+    positions.insert(positions.end(), {0, 1 + i, 1 + next});
+    normalIndices.insert(normalIndices.end(), {2 * i + 1, 2 * i, 2 * next});
+    for (int32_t k = 0; k < 3; ++k) vertices.push_back(corner + k);
+  }
+  const std::vector<uint32_t> ids(n, 1);
+  BoundView view(120, 120);
+  rd_viewSmooth(view.view, 0, 0);
+  RDElement* e = view.element(symbology(), [&](RDElement* open) {
+    rd_addFaceTriStrips(open, 0, 0, 3 * n, 3 * n, records.data(), twins.data(), vertices.data(), positions.data(),
+                        normalIndices.data(), nullptr, points.data(), normals.data(), nullptr, ids.data(), 0);
+  });
+  const auto meshes = meshesOf(e);
+  ASSERT_EQ(meshes.size(), 1u);
+  EXPECT_EQ(meshes[0]->vertexCount, 2 * n) << "the tip once for each normal of the rim";
+  const Picture picture = view.paint();
+  // All around, colours change by little steps.
+  uint32_t last = picture.at(100, 60) & 255;
+  for (int i = 1; i <= 360; ++i) {
+    const double angle = i * M_PI / 180;
+    const uint32_t blue = picture.at(int(60 + 40 * std::cos(angle)), int(60 + 40 * std::sin(angle))) & 255;
+    EXPECT_NEAR(blue, last, 12) << i;
+    last = blue;
+  }
+}
+
 TEST(FaceStrips, TakeFacesOfAnySize) {
   // A fan of 9,000 corners does not fit one batch.
   std::vector<double> points;
