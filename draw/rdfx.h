@@ -58,7 +58,7 @@ struct TriFaceGroup {
     Quads = 4,  // a, b, c, d: drawn as a-b-c and c-d-a
     KindMask = 0xFF,
     OnSilhouette = 0x8000,  // pairs between faces that meet smoothly; drawn like the others
-    Disabled = 0x4000,      // the indices belong to another group
+    Disabled = 0x4000,      // pairs drawn only with faces; in a mesh that has such, the others are drawn without
   };
   uint16_t kind = Triangles;
   uint16_t count = 0;

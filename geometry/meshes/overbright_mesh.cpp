@@ -45,7 +45,8 @@ class OverbrightBuilder {
     size_t n = 0;
     bool cutsLast = false;
     for (size_t k = 0; k < 3; ++k) corners[k] = corner(input_(first + uint32_t(k), false));
-    if (builder_.vertexCount() + 6 > batchLimits::vertices) builder_.closeBatch();
+    if (builder_.vertexCount() + 6 > batchLimits::vertices || builder_.largestList() + 9 > 3 * batchLimits::triangles)
+      builder_.closeBatch();
     for (size_t k = 0; k < 3; ++k) {
       const uint32_t a = corners[k], b = corners[(k + 1) % 3];
       points[n++] = a;

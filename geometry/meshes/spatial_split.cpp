@@ -86,9 +86,13 @@ class MeshSplitter {
   static size_t cornerCount(const PartTriangle& t) { return t.middle == PartTriangle::None ? 3 : 2; }
   const Vec3d& at(uint32_t corner) const { return positions_[corners_[corner].position]; }
 
+  // Some thousand triangles tell where to cut.
   template <class Visit>
-  void forEach(const Chain& chain, Visit visit) const {
-    for (uint32_t t = chain.first; t != PartTriangle::None; t = parts_.triangles[t].next) visit(parts_.triangles[t]);
+  void forSample(const Chain& chain, Visit visit) const {
+    const size_t step = 1 + chain.count / 8192;
+    size_t i = 0;
+    for (uint32_t t = chain.first; t != PartTriangle::None; t = parts_.triangles[t].next)
+      if (i++ % step == 0) visit(parts_.triangles[t]);
   }
 
   void append(Chain& chain, uint32_t t) {
@@ -107,7 +111,7 @@ class MeshSplitter {
   Vec3d centreOf(const Chain& chain) const {
     Vec3d sum;
     size_t n = 0;
-    forEach(chain, [&](const PartTriangle& t) {
+    forSample(chain, [&](const PartTriangle& t) {
       for (size_t k = 0; k < cornerCount(t); ++k, ++n) sum += at(t.corners[k]);
     });
     return sum * (1 / double(n));
@@ -115,7 +119,7 @@ class MeshSplitter {
 
   Tally tallyOf(const Chain& chain, const Frame& frame) const {
     Tally tally;
-    forEach(chain, [&](const PartTriangle& t) {
+    forSample(chain, [&](const PartTriangle& t) {
       const size_t n = cornerCount(t);
       Vec3d p[3], seen[3];
       for (size_t k = 0; k < n; ++k) p[k] = at(t.corners[k]) - frame.centre, seen[k] = frame.axes * p[k];

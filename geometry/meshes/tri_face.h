@@ -16,7 +16,7 @@ struct TriFace : RDGeom {
     WireMode = 0x80,       // in wireframe display the element's wire mode decides
     NotCurved = 0x100,     // no smooth edge lies between faces at an angle
     FaceStrips = 0x200,    // shares edges with other such meshes of the element
-    SomeDisabled = 0x400,  // groups are TriFaceGroup::Disabled
+    SomeDisabled = 0x400,  // edge groups are TriFaceGroup::Disabled
   };
   uint32_t flags = 0;
   uint32_t groupCount = 0, vertexCount = 0;

@@ -65,6 +65,21 @@ TEST(IlluminatedMesh, ShowsItsOwnColours) {
   }
 }
 
+TEST(IlluminatedMesh, TakesAnyNumberOfTrianglesOverTheSamePoints) {
+  const float colours[12] = {};
+  std::vector<int32_t> many;
+  for (int i = 0; i < 50000; ++i) many.insert(many.end(), corners, corners + 3);
+  many.insert(many.end(), corners + 3, corners + 6);
+  BoundView view(100, 100);
+  rd_viewSmooth(view.view, 0, 0);
+  view.element(symbology(), [&](RDElement* e) {
+    rd_addColorFillTriMesh(e, int32_t(many.size()), many.data(), many.data(), points, colours);
+  });
+  const Picture picture = view.paint();
+  EXPECT_EQ(picture.at(30, 30), 0u);
+  EXPECT_EQ(picture.at(80, 80), 0u);
+}
+
 TEST(IlluminatedMesh, LeavesTrianglesWithBadIndicesOut) {
   const float colours[12] = {};
   const int32_t bad[] = {1, 2, 3, 3, 0, 4, -1, 2, 3};
