@@ -34,7 +34,7 @@ struct Faces {
       if (i == 0 || records[i].face != records[i - 1].face) faces.push_back({input.faceIds[records[i].face], i, 0});
       ++faces.back().count;
     }
-    std::ranges::stable_sort(faces, {}, &Face::id);
+    std::ranges::sort(faces, {}, [](const Face& f) { return std::pair(f.id, f.first); });
     for (uint32_t f = 0; f < faces.size(); ++f)
       for (uint32_t i = faces[f].first; i < faces[f].first + faces[f].count; ++i)
         faceOf[records[i].corner] = f, recordOf[records[i].corner] = i;

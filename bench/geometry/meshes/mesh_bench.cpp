@@ -86,6 +86,7 @@ void addMesh(benchmark::State& state) {
   const Sheet sheet(state.range(1), state.range(2));
   BoundView view(1000, 1000);
   const double triangles = double(sheet.triangles.size()) / 3;
+  const CountAllocations count(state);
   for (auto _ : state) {
     RDElement* e = rd_beginElement(view.cache, 1, nullptr);
     sheet.add(e, way);
@@ -99,7 +100,7 @@ void addMesh(benchmark::State& state) {
 }
 BENCHMARK(addMesh)
     ->ArgNames({"way", "triangles", "whole"})
-    ->ArgsProduct({{Fast, General, Quads, Strips}, {200, 100000, 1000000}, {0, 1}})
+    ->ArgsProduct({{Fast, General, Quads, Strips}, {18, 100000, 1000000}, {0, 1}})
     ->Unit(benchmark::kMillisecond);
 
 void paintMesh(benchmark::State& state) {
