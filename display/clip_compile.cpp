@@ -7,17 +7,6 @@
 
 namespace {
 
-// Hosts give normals of any length; a plane without a direction or a place is none.
-bool toUnitLength(const ClipDefinitionPlane& plane, Vec3d& normal, double& d) {
-  const double length = std::hypot(plane.normal[0], plane.normal[1], plane.normal[2]);
-  if (!(length > 0) || !std::isfinite(length)) return false;
-  normal = {plane.normal[0] / length, plane.normal[1] / length, plane.normal[2] / length};
-  d = plane.distance / length;
-  if (!isFinite(normal) || !std::isfinite(d)) return false;
-  d = std::clamp(d, -1e100, 1e100);  // as far as one can tell, and its square is still a number
-  return true;
-}
-
 // How the planes of one clip set lie in the view: turned with it or, with a frame mode, keeping their direction on the
 // screen while the clip set's own place moves with the view.
 class ToView {
@@ -86,30 +75,6 @@ bool sameGroups(const CompiledClip& clip, const CompiledClip::Run& a, const Comp
 }
 
 }  // namespace
-
-PlaneSet* compileClip(const ClipDefinitionPiece* definition, PlaneSetPool& pool) {
-  PlaneSet* head = nullptr;
-  PlaneSet** end = &head;
-  uint32_t pieceId = 0;
-  for (; definition; definition = definition->next) {
-    bool any = false;
-    for (int32_t i = 0; i < definition->count; ++i) {
-      Vec3d normal;
-      double d;
-      if (!toUnitLength(definition->planes[i], normal, d)) continue;
-      PlaneSet* plane = pool.take();
-      plane->normal = normal;
-      plane->point = normal * d;
-      plane->pieceId = pieceId;
-      plane->attribute = definition->planes[i].shared != 0;
-      *end = plane;
-      end = &plane->next;
-      any = true;
-    }
-    pieceId += any;
-  }
-  return head;
-}
 
 void compileClipForView(const PlaneSet* chain, uint32_t frameMode, const ClipSetEntry* entry,
                         const ViewDefinition& view, CompiledClip& clip) {

@@ -10,9 +10,6 @@
 
 struct ViewDefinition;
 
-// A new chain from the pool, with group id 0 and one piece id for each piece; null for an empty definition.
-PlaneSet* compileClip(const ClipDefinitionPiece* definition, PlaneSetPool& pool);
-
 // A point is inside when its product with the unit normal is d or more.
 struct ClipPlane {
   Vec3d normal;

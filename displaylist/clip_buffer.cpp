@@ -1,6 +1,7 @@
 #include "displaylist/clip_buffer.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstring>
 #include <limits>
 #include <utility>
@@ -9,6 +10,17 @@
 namespace {
 
 constexpr size_t headerSize = offsetof(ClipDefinitionPiece, planes);
+
+// Hosts give normals of any length; a plane without a direction or a place is none.
+bool toUnitLength(const ClipDefinitionPlane& plane, Vec3d& normal, double& d) {
+  const double length = std::hypot(plane.normal[0], plane.normal[1], plane.normal[2]);
+  if (!(length > 0) || !std::isfinite(length)) return false;
+  normal = {plane.normal[0] / length, plane.normal[1] / length, plane.normal[2] / length};
+  d = plane.distance / length;
+  if (!isFinite(normal) || !std::isfinite(d)) return false;
+  d = std::clamp(d, -1e100, 1e100);  // as far as one can tell, and its square is still a number
+  return true;
+}
 
 struct Piece {
   const PlaneSet* first;
@@ -78,4 +90,28 @@ ClipDefinitionPiece* writeClipBuffer(const ViewDefinition& view, const PlaneSet*
     if (level == 0) break;
   }
   return reinterpret_cast<ClipDefinitionPiece*>(last);
+}
+
+PlaneSet* compileClip(const ClipDefinitionPiece* definition, PlaneSetPool& pool) {
+  PlaneSet* head = nullptr;
+  PlaneSet** end = &head;
+  uint32_t pieceId = 0;
+  for (; definition; definition = definition->next) {
+    bool any = false;
+    for (int32_t i = 0; i < definition->count; ++i) {
+      Vec3d normal;
+      double d;
+      if (!toUnitLength(definition->planes[i], normal, d)) continue;
+      PlaneSet* plane = pool.take();
+      plane->normal = normal;
+      plane->point = normal * d;
+      plane->pieceId = pieceId;
+      plane->attribute = definition->planes[i].shared != 0;
+      *end = plane;
+      end = &plane->next;
+      any = true;
+    }
+    pieceId += any;
+  }
+  return head;
 }

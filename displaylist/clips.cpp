@@ -6,7 +6,7 @@
 #include <utility>
 #include <vector>
 
-#include "display/clip_compile.h"
+#include "displaylist/clip_buffer.h"
 #include "displaylist/display_list.h"
 #include "draw/paint_mode.h"
 

@@ -4,8 +4,6 @@
 #include <unordered_set>
 #include <utility>
 
-#include "view/view.h"
-
 namespace {
 
 struct Lists {
@@ -52,11 +50,6 @@ void DisplayList::reset() {
 Cache& DisplayList::scratch() {
   if (!scratchCache) scratchCache = makeCache(false);
   return *scratchCache;
-}
-
-DisplayList* listOf(RDView* view) {
-  RDView* to = target(view);
-  return to ? to->currentList : nullptr;
 }
 
 void forEachDisplayList(FunctionRef<void(DisplayList&)> visit) {

@@ -34,9 +34,6 @@ struct DisplayList : EntrySlots {
   Cache& scratch();
 };
 
-// The list that a call on a view works on: of the current viewlet, else of the view; null for a handle that no longer
-// lives.
-DisplayList* listOf(RDView* view);
 // Visits every display list there is.
 void forEachDisplayList(FunctionRef<void(DisplayList&)> visit);
 // Take out of all lists what refers to records that are about to be freed: a chain marked so, or whatever is chosen.

@@ -6,8 +6,8 @@
 #include <utility>
 
 #include "displaylist/display_list.h"
+#include "draw/view_record.h"
 #include "resources/symbology.h"
-#include "view/view.h"
 
 namespace {
 

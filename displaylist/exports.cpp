@@ -7,7 +7,6 @@
 #include "displaylist/clip_buffer.h"
 #include "displaylist/display_list.h"
 #include "rendara/displaylist.h"
-#include "view/view.h"
 
 namespace {
 
@@ -20,36 +19,13 @@ ElementRecord* beginElement(Cache* cache, uint32_t id, const double* transform, 
   return head;
 }
 
-// What has been drawn at once belongs under the clip set that is current now.
-DisplayList* listToPush(RDView* view) {
-  RDView* to = target(view);
-  if (!to || !to->currentList) return nullptr;
-  to->flushImmediateElement();
-  return to->currentList;
-}
-
-bool matches(const DisplayEntry& entry, const uint32_t* clipIds) {
-  return !clipIds || clipSetMatchesIds(entry.clipSet, clipIds);
-}
-
 }  // namespace
 
 // Caches.
 
 RDCache* rd_createCache(int32_t hashed) { return createCache(hashed != 0); }
 
-RDCache* rd_createTransientCache(void) {
-  Cache* cache = createCache(false);
-  cache->isTransient = true;
-  cache->transientTarget = findCaptureCache();
-  return cache;
-}
-
 void rd_deleteCache(RDCache* cache) { deleteCache(cache); }
-
-void rd_resetCache(RDCache* cache) {
-  if (isLive(cache) && !cache->owned && !cache->inPaint && !cache->users && !captureInProgress()) cache->reset();
-}
 
 RDElement* rd_findElementByID(RDCache* cache, uint32_t id) { return isLive(cache) ? cache->find(id) : nullptr; }
 
@@ -105,183 +81,15 @@ void rd_setElemWireMode(RDElement* element, int32_t no_hidden_edges, int32_t no_
 void rd_deleteElement(RDElement* element) { deleteElement(element); }
 void rd_deleteSubElement(RDElement* element, uintptr_t key) { deleteSubElement(element, key); }
 
-// Elements in views.
-
-void rd_selectMainList(RDView* view) {
-  if (!isLive(view)) return;
-  if (!view->mainList) view->mainList = std::make_shared<DisplayList>();
-  view->currentList = view->mainList.get();
-}
-
-void rd_selectAltList(RDView* view) {
-  if (!isLive(view)) return;
-  if (!view->mainList) rd_selectMainList(view);
-  if (!view->altList) view->altList = std::make_shared<DisplayList>(view->mainList);
-  const DisplayList& from = *view->mainList;
-  DisplayList& to = *view->altList;
-  const auto copied = [&](const ClipSetEntry* entry) { return entry ? to.clips.copyChain(entry) : nullptr; };
-  ClipSetEntry* current = copied(from.clips.current);
-  to.clips.current = current ? current : to.clips.base;
-  to.lights.clear();
-  for (const LightRecord* light = from.lights.head(); light; light = light->next)
-    to.lights.append(*light)->clipSet = copied(light->clipSet);
-  to.currentMatSymb = from.currentMatSymb;
-  for (const auto& [key, symbology] : from.currentMultiMatTable->entries)
-    if (key == 0 && to.currentMultiMatTable == &to.ownMultiMatTable)
-      to.currentMatSymb = symbology;
-    else
-      to.currentMultiMatTable->setEntry(key, symbology);
-  view->currentList = &to;
-}
-
-void rd_assignElementToView(RDView* view, RDElement* element, uint32_t flags) {
-  RDView* to = target(view);
-  if (!to || !to->currentList || !cacheOfElement(element)) return;
-  DisplayList& list = *to->currentList;
-  const uint32_t slot = list.currentSlot;  // another one while a paint calls the host
-  list.selectSlot(0);
-  if (!list.head && to->renderState.listAttributes & ListBit::Sorted) list.requestSortedSlot(0);
-  assignElementToList(*to, element, element->id, 0, nullptr, flags & (AssignFlag::Hidden | AssignFlag::Highlighted));
-  list.selectSlot(slot);
-}
-
-int32_t rd_checkElementIDInView(RDView* view, uint32_t id, const uint32_t* clip_ids) {
-  int32_t found = 0;
-  if (DisplayList* list = listOf(view))
-    list->forEachOf(id, [&](const DisplayEntry& entry) { found |= matches(entry, clip_ids); });
-  return found;
-}
-
-int32_t rd_findElemHInView(RDView* view, uint32_t id, const uint32_t* clip_ids, uint32_t maximum,
-                           RDElement** elements) {
-  uint32_t n = 0;
-  if (DisplayList* list = listOf(view))
-    list->forEachOf(id, [&](const DisplayEntry& entry) {
-      if (entry.record->flags & ElementFlag::SubElement || !matches(entry, clip_ids)) return;
-      if (elements && n < maximum) elements[n] = entry.record;
-      ++n;
-    });
-  return int32_t(n);
-}
-
-int32_t rd_selectElementIDsInView(RDView* view, uint32_t count, const uint32_t* ids, const uint32_t* clip_ids,
-                                  uint32_t flags) {
-  int32_t changed = 0;
-  DisplayList* list = listOf(view);
-  for (uint32_t i = 0; list && ids && i < count; ++i)
-    list->forEachOf(ids[i], [&](DisplayEntry& entry) {
-      if (!matches(entry, clip_ids)) return;
-      list->changeGroupOf(entry);
-      entry.select(flags);
-      changed = 1;
-    });
-  return changed;
-}
-
-int32_t rd_removeElementIDFromView(RDView* view, uint32_t id, const uint32_t* clip_ids) {
-  RDView* to = target(view);
-  if (!to || !to->currentList) return 0;
-  DisplayList& list = *to->currentList;
-  const auto chosen = [&](const DisplayEntry& entry) { return entry.id == id && matches(entry, clip_ids); };
-  if (to->drawContext.deferredPending) list.removeFromPaint(id, chosen);  // nor is it drawn in a later pass
-  return list.remove(id, chosen);
-}
-
-// Clips.
-
-void rd_defineClip(RDView* view, uint32_t id, const ClipDefinitionPiece* definition) {
-  if (DisplayList* list = listOf(view)) list->clips.defineBoundary(id, definition, nullptr);
-}
-void rd_defineClipFill(RDView* view, uint32_t id, RDElement* element) {
-  DisplayList* list = listOf(view);
-  if (list && cacheOfElement(element)) list->clips.defineBoundary(id, nullptr, element);
-}
-void rd_defineTransClip(RDView* view, uint32_t id, int32_t frame_mode, const double* transform, double depth_offset,
-                        const ClipDefinitionPiece* definition) {
-  if (DisplayList* list = listOf(view))
-    list->clips.define(id, {uint16_t(frame_mode), transform, depth_offset, definition, nullptr});
-}
-void rd_defineTransClipFill(RDView* view, uint32_t id, int32_t frame_mode, const double* transform, double depth_offset,
-                            RDElement* element) {
-  if (DisplayList* list = listOf(view))
-    list->clips.define(
-        id, {uint16_t(frame_mode), transform, depth_offset, nullptr, cacheOfElement(element) ? element : nullptr});
-}
-
-int32_t rd_pushTransClip(RDView* view, uint32_t id) {
-  DisplayList* list = listToPush(view);
-  return list && list->clips.push(id);
-}
-void rd_popTransClip(RDView* view) {
-  DisplayList* list = listToPush(view);
-  if (!list) return;
-  RDView& to = *target(view);
-  ClipSetEntry* entry = list->clips.current;
-  if (entry != list->clips.base && entry->fillSource == entry && to.drawContext.activeClipSet == entry)
-    to.switchClipSet(entry, false);
-  list->clips.pop();
-}
-void rd_popAll(RDView* view) {
-  if (DisplayList* list = listToPush(view)) list->clips.popAllToBase();
-}
-void rd_defineRootTransform(RDView* view, const double* transform) {
-  if (DisplayList* list = listToPush(view)) list->clips.defineRootTransform(transform);
-}
-int32_t rd_highlightTransClip(RDView* view, uint32_t id, int32_t on) {
-  DisplayList* list = listOf(view);
-  return list && list->clips.highlight(id, on != 0);
-}
-
-void rdi_pushTransClip(RDView* view, int32_t frame_mode, const double* transform, double depth_offset,
-                       const ClipDefinitionPiece* definition) {
-  if (DisplayList* list = listToPush(view))
-    list->clips.pushTemporary({uint16_t(frame_mode), transform, depth_offset, definition, nullptr});
-}
-void rdi_pushTransClipFill(RDView* view, int32_t frame_mode, const double* transform, double depth_offset,
-                           RDElement* element) {
-  DisplayList* list = listToPush(view);
-  if (!list) return;
-  ElementRecord* copy = cacheOfElement(element) ? list->scratch().copyElement(*element) : nullptr;
-  list->clips.pushTemporary({uint16_t(frame_mode), transform, depth_offset, nullptr, copy});
-}
-
-int32_t rd_checkIntersectClipSet(RDView* view, const double* point, const double* direction) {
-  RDView* to = target(view);
-  if (!to || !to->currentList || !point) return 0;
-  const Vec3d p = {point[0], point[1], point[2]};
-  const Vec3d r = direction ? Vec3d{direction[0], direction[1], direction[2]} : Vec3d{};
-  return meetsClipSet(to->renderState, *to->currentList->clips.current, p, r);
-}
-uint32_t rd_getSizeCurrentClipSet(RDView* view) {
-  DisplayList* list = listOf(view);
-  return list ? clipBufferSize(list->clips.current->planeSets) : 0;
-}
-ClipDefinitionPiece* rd_getCurrentClipSet(RDView* view, uint32_t size, void* buffer) {
-  RDView* to = target(view);
-  if (!to || !to->currentList || !buffer) return nullptr;
-  return writeClipBuffer(to->renderState.def, to->currentList->clips.current->planeSets, size, buffer);
+int32_t rd_findElemMatSymbMaxCI(ElementRecord* element) {
+  int32_t largest = -1;
+  if (!cacheOfElement(element)) return largest;
+  for (const ElementRecord& record : records(static_cast<const ElementRecord*>(element)))
+    if (record.matSymb) largest = std::max(largest, record.matSymb->colorIndex);
+  return largest;
 }
 
 // Symbology tables.
 
 RDMultiMatTable* rd_createMultiMatTable(void) { return createMultiMatTable(); }
 void rd_deleteMultiMatTable(RDMultiMatTable* table) { deleteMultiMatTable(table); }
-void rd_selectMultiMatTable(RDView* view, RDMultiMatTable* table) {
-  DisplayList* list = listOf(view);
-  if (list && (!table || isLive(table))) list->currentMultiMatTable = table ? table : &list->ownMultiMatTable;
-}
-
-// Bounding ranges.
-
-int32_t rdi_pushBoundingRange(RDView* view, const double* range) {
-  return listOf(view) && range ? pushBoundingRange3d(*target(view), range) : -1;
-}
-int32_t rdi_pushBoundingRange2d(RDView* view, const double* range, double depth) {
-  return listOf(view) && range ? pushBoundingRange2d(*target(view), range, depth) : -1;
-}
-void rdi_popBoundingRange(RDView* view) {
-  if (listOf(view)) popBoundingRange(*target(view));
-}
-void rdi_clearBoundingRange(RDView* view) {
-  if (DisplayList* list = listOf(view)) list->ranges.clear();
-}

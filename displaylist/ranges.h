@@ -1,4 +1,4 @@
-// Where a range lies in the view, and the bounding ranges that a host puts around groups of elements during a paint.
+// The bounding ranges that a host puts around groups of elements during a paint.
 #pragma once
 
 #include <cstdint>
@@ -39,23 +39,3 @@ class RangeStack {
   RecordPool<BoundingRangeRecord, 100> pool_;
   BoundingRangeRecord* top_ = nullptr;
 };
-
-// 0 when the range cannot be seen; else 1 or, when the context records bands, the mask of the screen bands it touches.
-// Sets the context's `insideView` and `subPixel` and grows its damaged region. A range around it that lies wholly
-// inside the view answers for it.
-uint32_t classifyRange(const RangeRecord& range, RDDrawContext& context, BoundingRangeRecord* around = nullptr);
-
-// True only when classifyRange finds that nothing of a group can be seen.
-bool liesOutside(const EntryGroup& group, RDDrawContext& context);
-
-// 12 columns above 12 rows of the viewport, the first one highest.
-uint32_t screenBandMask(const RDRenderState& view, float left, float top, float right, float bottom);
-
-// Six doubles, or four: minimum and maximum corner. A null range holds nothing.
-bool pointInRange3d(const double* range, const double* point);
-bool pointInRange2d(const double* range, const double* point);
-
-// 1: the group needs no tests of its own, 0: draw and test it, -1: it cannot be seen.
-int32_t pushBoundingRange3d(RDView& view, const double* range);
-int32_t pushBoundingRange2d(RDView& view, const double* range, double depth);
-void popBoundingRange(RDView& view);

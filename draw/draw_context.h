@@ -193,6 +193,8 @@ struct RDDrawContext : BoundTarget {
   void setDrawSymbology();
   bool switchLighting();
   void bindMaterialTexture();
+  // Hands a texture to the back end, with the sampling that its kind asks for.
+  void bindTexture(TextureRecord& texture);
 
   // Placement of an entry's geometry; the origin is three doubles or null.
   void prepareElement(ClipSetEntry* entry, const double* origin);

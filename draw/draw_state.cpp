@@ -8,7 +8,6 @@
 #include "draw/drawing_colours.h"
 #include "draw/rdglib.h"
 #include "draw/texture_choice.h"
-#include "frame/frame.h"
 #include "resources/light.h"
 #include "resources/material.h"
 #include "resources/symbology.h"
@@ -52,7 +51,7 @@ bool enter(RDDrawContext& context, uint32_t drawClass) {
 
 void sendTexture(RDDrawContext& context, TextureRecord* texture) {
   if (texture) {
-    texture->bind(context);
+    context.bindTexture(*texture);
   } else {
     context.glib->setTexture(nullptr, 0);
   }
@@ -383,30 +382,20 @@ void RDDrawContext::setPrimitiveState() {
   glib->lightingOn();
 }
 
-bool RDDrawContext::switchLighting() {
-  const RDRenderState& view = *renderState;
-  const bool lit = lightingOn && !view.wireframeDisplay && !view.hiddenLineDisplay && passKind != PassKind::Multiply &&
-                   passKind != PassKind::DepthOnly;
-  if (!glib) return lit;
-  if (!lit) {
-    glib->lightingOff();
-  } else if (!shadowPass) {
-    if (lightMode > 2 && !luminanceRequest)
-      ensureToneMap(*renderState);
-    else
-      renderState->tone.apply = renderState->tone.clamp = 0;
-    glib->applyLights(lights);
-    glib->lightingOn();
-  }
-  return lit;
-}
-
 void RDDrawContext::bindMaterialTexture() {
   if (!boundTexture) {
     glib->setTexture(nullptr, 0);
     if (!blending) glib->ensureBlendOff();
   } else if (!(requestedState & state::FixedColour)) {
-    boundTexture->bind(*this);
+    bindTexture(*boundTexture);
     if (passKind == PassKind::RecordTexture) passTexture = boundTexture, passSymbology = symbology;
   }
+}
+
+void RDDrawContext::bindTexture(TextureRecord& texture) {
+  if (texture.state & SamplingUnset) texture.setSampling();
+  const Restore threshold(texture.alphaThreshold);
+  // What fades as a whole keeps its thin parts.
+  if (blending && texture.alphaThreshold == 0.2f) texture.alphaThreshold = std::max(0.2f * alpha, 0.01f);
+  glib->setTexture(&texture, blending);
 }

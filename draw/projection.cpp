@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
-#include "frame/frame.h"
-#include "draw/rdglib.h"
 #include "draw/draw_context.h"
+#include "draw/projection.h"
+#include "draw/rdglib.h"
 
 namespace {
 

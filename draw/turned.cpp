@@ -4,7 +4,7 @@
 #include <cmath>
 #include <vector>
 
-#include "paint/paint.h"
+#include "draw/projection.h"
 
 namespace {
 

@@ -2,12 +2,12 @@
 
 #include <algorithm>
 
+#include "draw/view_record.h"
+#include "frame/binding.h"
 #include "frame/copy_frame.h"
-#include "frame/frame.h"
 #include "frame/graphics_context.h"
-#include "system/startup.h"
 #include "kelvor/rdkelvor.h"
-#include "view/view.h"
+#include "system/startup.h"
 
 namespace {
 

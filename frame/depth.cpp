@@ -2,11 +2,11 @@
 
 #include <algorithm>
 
-#include "frame/area.h"
 #include "draw/device_caps.h"
-#include "frame/frame.h"
 #include "draw/rdglib.h"
-#include "view/view.h"
+#include "draw/view_record.h"
+#include "frame/area.h"
+#include "frame/depth.h"
 
 namespace {
 
@@ -14,47 +14,6 @@ namespace {
 constexpr RDDeviceCaps units;
 
 }  // namespace
-
-void resetDepthOffset(RDDrawContext& context, bool normalTest) {
-  context.depthOffset = 0;
-  context.ignoreDepthOffset = true;
-  if (!context.glib) return;
-  if (normalTest)
-    context.glib->depthTestNormal();
-  else
-    context.glib->depthTestAlways();
-  context.glib->setDepthRange(1, 1);
-}
-
-void setDepthState(RDDrawContext& context, bool inScene, bool depthTested) {
-  context.depthOffset = 0;
-  context.ignoreDepthOffset = true;
-  RDGlib* const glib = context.glib;
-  if (!glib) return;
-  if (!inScene) {
-    glib->depthTestNormal();
-    glib->setDepthRange(1 - units.depthUnit2, 1 - units.depthUnit2);
-  } else if (!depthTested) {
-    glib->depthTestAlways();
-    glib->setDepthRange(0, 0);
-  } else {
-    glib->depthTestNormal();
-    context.ignoreDepthOffset = context.renderState->view2d;
-    const float margin = context.renderState->view2d ? units.depthUnit2 : units.depthUnit256;
-    glib->setDepthRange(margin, 1 - margin);
-  }
-}
-
-void applyDepthOffset(RDDrawContext& context) {
-  if (!context.glib) return;
-  const int32_t step = context.depthOffset;
-  if (step == 0) {
-    context.glib->setDepthRange(units.depthUnit2, 1 - units.depthUnit2);
-    return;
-  }
-  const auto depth = float(step < 0 ? 1 - (step + 256.0) * units.depthUnit : (256.0 - step) * units.depthUnit);
-  context.glib->setDepthRange(depth, depth);
-}
 
 void clearStencil(RDView& view) {
   const RDSoftwareSurface* const surface = view.drawContext.softSurface;
@@ -90,4 +49,9 @@ int32_t readDepthValues(RDView& view, int32_t x, int32_t y, float* nearValue, fl
     row += topDown ? 1 : -1;
   });
   return 0;
+}
+
+ClippedArea paintedArea(const RDWindowContext& window, const RDSoftwareSurface& surface) {
+  const Rect area = window.isPlot ? Rect{0, 0, surface.width, surface.height} : window.clipRect;
+  return clipArea(area, surface.width, surface.height);
 }

@@ -1,14 +1,14 @@
 // Creation of the graphics context, and who draws with which back end.
 
 #include "frame/graphics_context.h"
+#include "frame/binding.h"
 
-#include "frame/frame.h"
-#include "system/log.h"
-#include "system/settings.h"
+#include "draw/view_record.h"
 #include "frame/window_context.h"
 #include "kelvor/rdkelvor.h"
 #include "platform/machine.h"
-#include "view/view.h"
+#include "system/log.h"
+#include "system/settings.h"
 
 namespace {
 

@@ -45,3 +45,6 @@ struct RDInternalContext {
 RDInternalContext* graphicsContext();
 // Makes the context, or moves it to another window.
 void createGraphicsContext(HWND window);
+
+// Counts a picture that reached its window. When each window has had one, the report waits no longer.
+void countPresent();

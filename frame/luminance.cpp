@@ -2,10 +2,10 @@
 
 #include <algorithm>
 
-#include "frame/frame.h"
-#include "frame/graphics_context.h"
-#include "kelvor/rdkelvor.h"
 #include "draw/draw_context.h"
+#include "frame/graphics_context.h"
+#include "frame/luminance.h"
+#include "kelvor/rdkelvor.h"
 
 void ensureToneMap(RDRenderState& state) {
   ToneTerms& tone = state.tone;
@@ -16,7 +16,8 @@ void ensureToneMap(RDRenderState& state) {
       tone.apply = tone.clamp = 0;  // the scene as it is lit, not as the last frame showed it
       kelvor.prepareSceneSampling(context);
       kelvor.applyLights(context->lights);
-      tone.set(calcSceneLuminance(kelvor));
+      kelvor.prepareViewVolumeLighting();
+      tone.set(calcSceneLuminance([&](size_t count, float* colours) { kelvor.sampleLitColours(count, colours); }));
     }
     tone.derive();
     tone.current = 1;

@@ -5,11 +5,12 @@
 #include <cstring>
 
 #include "base/restore.h"
+#include "draw/view_record.h"
 #include "frame/area.h"
+#include "frame/binding.h"
 #include "frame/copy_frame.h"
-#include "frame/frame.h"
 #include "frame/graphics_context.h"
-#include "view/view.h"
+#include "frame/pixels.h"
 
 namespace {
 

@@ -3,12 +3,13 @@
 #include <algorithm>
 
 #include "base/restore.h"
+#include "draw/rdglib.h"
+#include "draw/view_record.h"
 #include "frame/area.h"
 #include "frame/copy_frame.h"
-#include "frame/frame.h"
+#include "frame/luminance.h"
+#include "frame/present.h"
 #include "system/startup.h"
-#include "draw/rdglib.h"
-#include "view/view.h"
 
 namespace {
 

@@ -3,30 +3,19 @@
 #include "system/startup.h"
 
 #include "displaylist/cache.h"
+#include "draw/view_record.h"
 #include "frame/graphics_context.h"
+#include "platform/machine.h"
+#include "resources/symbology.h"
 #include "system/log.h"
 #include "system/settings.h"
 #include "system/system_info.h"
 #include "system/system_report.h"
-#include "platform/machine.h"
-#include "resources/symbology.h"
-#include "view/view.h"
 
 namespace {
 
 RDMilestoneCallback milestone = nullptr;
 
-}
-
-StartUp& startUp() {
-  static StartUp state;
-  return state;
-}
-
-void logPendingReport() {
-  constexpr int64_t longest = 7 * ticksPerSecond;
-  if (startUp().reportPending && (isSysInfoComplete() || counter() - startUp().started > longest))
-    logSysInfoReport(waitSysInfo(0));  // a paint does not wait
 }
 
 void countPresent() {
@@ -62,22 +51,8 @@ uint32_t rd_init(HWND window, uint32_t flags) {
 
 int32_t initialize() { return 0; }
 
-const char* rd_getVersion() { return "03.40.18 - 26.Nov.2014"; }
-
 RDMilestoneCallback rd_defineMilestoneCB(uint32_t flags, RDMilestoneCallback callback) {
   return milestone = flags & 1 ? callback : nullptr;
-}
-
-void rd_deleteAll() {
-  if (postponeDeleteAll()) return;
-  deleteAllViews();
-  deleteAllCaches();
-  deleteAllDefinitions();
-}
-
-const char* rd_getContextStr(RDView* view) {
-  const RDInternalContext* const context = graphicsContext();
-  return context && isLive(view) && view->windowContext ? context->description.c_str() : nullptr;
 }
 
 // Kelvor needs no device.
@@ -101,7 +76,6 @@ int32_t rd_setInternalFlags(int32_t what, uint32_t value) {
   return 0;
 }
 
-double rd_getFrustumNearScale() { return 0x1p-20; }
 int32_t rd_getContextDrawBuffer() { return 12; }
 void rd_trimResources() {}
 

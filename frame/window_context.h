@@ -7,6 +7,7 @@
 #include <memory>
 #include <utility>
 
+#include "resources/tone.h"
 #include "base/handles.h"
 #include "base/vec.h"
 #include "platform/window.h"
@@ -15,7 +16,7 @@
 // The planes that the software rasterizer paints into: a 32-bit picture, rows from the top, and beside it floats and
 // bytes for each pixel.
 struct RDSoftwareSurface {
-  static constexpr float emptyDepth = -257.0f;  // nothing was drawn on the pixel
+  static constexpr float emptyDepth = ::emptyDepth;  // nothing was drawn on the pixel
 
   int32_t width = 0, height = 0;
   bool hasAlpha = false;  // the alpha plane is in use

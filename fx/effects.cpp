@@ -73,7 +73,7 @@ void RDFXImp::selectDrawState(bool isLine, bool isSurface) {
   if (!paints() || options.texture == boundTexture_) return;
   boundTexture_ = options.texture;
   if (!boundTexture_ || context_->requestedState & state::FixedColour) return;
-  boundTexture_->bind(*context_);
+  context_->bindTexture(*boundTexture_);
   if (context_->passKind == PassKind::RecordTexture) {
     context_->passTexture = boundTexture_;
     context_->passSymbology = context_->symbology;

@@ -2,12 +2,18 @@
 
 #include <algorithm>
 
-#include "frame/area.h"
-#include "frame/frame.h"
-#include "system/settings.h"
+#include "paint/paint.h"
+#include "frame/window_context.h"
+#include "draw/depth_range.h"
+#include "draw/projection.h"
 #include "draw/rdfx.h"
 #include "draw/rdglib.h"
+#include "frame/area.h"
+#include "frame/depth.h"
+#include "paint/background.h"
 #include "resources/texture.h"
+#include "system/settings.h"
+#include "view/kept.h"
 #include "view/view.h"
 
 namespace {
@@ -69,25 +75,20 @@ void drawFurniture(RDView& view, bool colour) {
   const RDRenderState& state = view.renderState;
   if (!view.windowContext) {
     if (colour || state.backdrop)
-      view.drawBackdrop();
+      drawBackdrop(view);
     else
       clearDepthArea(view);
   } else if (state.backdrop && !(view.paintMode & paint::ViewletFrame)) {
-    view.drawBackdrop();
+    drawBackdrop(view);
   }
   if (state.gridFlags & 0x100 && !(view.paintMode & paint::Stepwise)) {
     const float grey = state.contrastGrey();
     const float colourOfGrid[] = {grey, grey, grey};
-    view.drawGrid(colourOfGrid);
+    drawGrid(view, colourOfGrid);
   }
 }
 
 }  // namespace
-
-ClippedArea paintedArea(const RDWindowContext& window, const RDSoftwareSurface& surface) {
-  const Rect area = window.isPlot ? Rect{0, 0, surface.width, surface.height} : window.clipRect;
-  return clipArea(area, surface.width, surface.height);
-}
 
 void paintBackground(RDView& view, int32_t x, int32_t y, int32_t width, int32_t height) {
   RDWindowContext* const window = windowOf(&view);
@@ -187,10 +188,10 @@ void stencilOverlayPass(RDDrawContext& context) {
 void setOverlay(RDView& view) {
   RDDrawContext& context = view.drawContext;
   RDWindowContext* const window = windowOf(&view);
-  view.flushImmediateElement();
-  view.paintDeferredPasses(true);
+  flushImmediateElement(view);
+  paintDeferredPasses(view, true);
   view.paintMode |= paint::Overlay;
-  view.setUpLights();
+  setUpLights(view);
   view.renderState.setShadingFlags(view.paintMode, 0xC);
   ++context.overlayLevel;
   context.shadowPass = ShadowPass::None;

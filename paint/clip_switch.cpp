@@ -78,12 +78,12 @@ void popClipStates(const RDRenderState& state, uint32_t& depth) {
   for (; depth > 0; --depth) state.exports.popState();
 }
 
-void RDView::switchClipSet(ClipSetEntry* entry, bool on) {
-  RDDrawContext& context = drawContext;
-  const bool inVolumePass = renderState.phongDisplay && context.shadowPass == ShadowPass::Volume;
-  const bool asPath = context.vectorMode && renderState.exports.clip;
+void switchClipSet(RDView& view, ClipSetEntry* entry, bool on) {
+  RDDrawContext& context = view.drawContext;
+  const bool inVolumePass = view.renderState.phongDisplay && context.shadowPass == ShadowPass::Volume;
+  const bool asPath = context.vectorMode && view.renderState.exports.clip;
   context.skipDrawing = false;
-  if (asPath && !on) popClipStates(renderState, context.clipStateDepth);
+  if (asPath && !on) popClipStates(view.renderState, context.clipStateDepth);
   const bool marks = context.vectorMode ? asPath && on : context.glib != nullptr;
   if (!marks || context.locate.mode || inVolumePass) {
     context.activeClipSet = on ? entry : nullptr;
@@ -93,15 +93,15 @@ void RDView::switchClipSet(ClipSetEntry* entry, bool on) {
   ElementRecord* const boundary = entry && entry->clip ? entry->clip->definingElement : nullptr;
   int32_t drawn = 0;
   {
-    const Restore clipSet(currentList->clips.current, entry);
-    BoundingRangeRecord* const ranges = currentList->ranges.exchangeTop(nullptr);
-    const AtExit showRanges([&] { currentList->ranges.exchangeTop(ranges); });
+    const Restore clipSet(view.currentList->clips.current, entry);
+    BoundingRangeRecord* const ranges = view.currentList->ranges.exchangeTop(nullptr);
+    const AtExit showRanges([&] { view.currentList->ranges.exchangeTop(ranges); });
     const Restore mask(context.drawingClipMask, true);
     const auto draw = [&] {
-      if (cacheOfElement(boundary)) drawn = drawRecords(*this, boundary);
+      if (cacheOfElement(boundary)) drawn = drawRecords(view, boundary);
     };
     if (asPath) {
-      context.clipStateDepth = drawAsClipPath(*this, draw);
+      context.clipStateDepth = drawAsClipPath(view, draw);
       drawn = int32_t(context.clipStateDepth);
     } else {
       if (on) context.glib->removeStencilBits(StencilBit::FilledClip);
@@ -139,7 +139,7 @@ int32_t drawViewletFrame(RDView& view, const RDView& viewlet) {
 }
 
 void leaveClips(RDView& view) {
-  if (view.drawContext.activeClipSet) view.switchClipSet(view.drawContext.activeClipSet, false);
+  if (view.drawContext.activeClipSet) switchClipSet(view, view.drawContext.activeClipSet, false);
   if (view.drawContext.rasterClipOn) setRasterClip(view.renderState, false);
 }
 

@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "displaylist/ranges.h"
+#include "draw/projection.h"
 #include "frame/window_context.h"
 #include "paint/paint.h"
 

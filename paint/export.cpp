@@ -4,12 +4,14 @@
 
 #include "base/restore.h"
 #include "displaylist/display_list.h"
-#include "frame/window_context.h"
+#include "draw/projection.h"
 #include "draw/rdfx.h"
 #include "draw/rdglib.h"
-#include "resources/tone.h"
+#include "frame/window_context.h"
 #include "paint/paint.h"
 #include "paint/pdf_plot.h"
+#include "resources/tone.h"
+#include "view/kept.h"
 
 namespace {
 
@@ -29,7 +31,7 @@ int32_t exportElements(RDView& view, RDWindowContext& window, uint32_t exportFla
   list.paintCursor = nullptr;
   state.applyAttributes(view.paintMode);
   context.resetPaint();
-  view.releasePaintState(false);
+  releasePaintState(view, false);
   context.fullRepaint = false;
   context.passKind = PassKind::Overlay;
   context.ignoreDepthOffset = state.view2d;

@@ -1,7 +1,5 @@
 // One frame of a view: its begin and end, the change from one viewlet to the next, and what a paint leaves behind.
 
-#include "frame/frame.h"
-
 #include <algorithm>
 #include <cmath>
 #include <utility>
@@ -10,12 +8,18 @@
 #include "display/display_context.h"
 #include "displaylist/cache.h"
 #include "displaylist/display_list.h"
-#include "system/settings.h"
-#include "frame/window_context.h"
+#include "draw/depth_range.h"
+#include "draw/projection.h"
 #include "draw/rdfx.h"
 #include "draw/rdglib.h"
-#include "resources/texture.h"
+#include "frame/binding.h"
+#include "frame/depth.h"
+#include "frame/window_context.h"
+#include "paint/background.h"
 #include "paint/paint.h"
+#include "resources/texture.h"
+#include "system/settings.h"
+#include "view/kept.h"
 
 namespace {
 
@@ -84,7 +88,7 @@ void startFrame(RDView& view, RDWindowContext& window, uint32_t flags, const Rec
     context.resetDrawState(state::Background);
   } else {
     if (!keepDepth) setDepthState(context, true, true);
-    if (view.paintMode & (paint::Restart | paint::MainQueue | paint::FromHead)) view.setUpLights();
+    if (view.paintMode & (paint::Restart | paint::MainQueue | paint::FromHead)) setUpLights(view);
     context.symbology = nullptr;
     context.resolvedList = {};
   }
@@ -114,23 +118,6 @@ int32_t orderedDrawing(const RDRenderState& state) {
   return state.axisAligned ? state.viewAttributes & ViewBit::InOrder : 0;
 }
 
-bool hasTransientTarget(const RDView& view) {
-  return (view.mainList && view.mainList->captureCache) || (view.altList && view.altList->captureCache);
-}
-
-// Whether another view still has to draw records that wait for their deletion.
-bool othersHoldRecords(const RDView& self) {
-  const auto holds = [&](const RDView& view) {
-    return &view != &self && (view.drawContext.deferredPending || hasTransientTarget(view));
-  };
-  for (const RDView* view = firstTopLevelView(); view; view = view->next) {
-    if (holds(*view)) return true;
-    for (const RDView* viewlet = view->firstViewlet; viewlet; viewlet = viewlet->nextSibling)
-      if (holds(*viewlet)) return true;
-  }
-  return false;
-}
-
 }  // namespace
 
 Rect ownArea(const RDView& view, const RDWindowContext& window) {
@@ -157,7 +144,7 @@ int32_t endFrame(RDView& view) {
   RDRenderState& state = view.renderState;
   RDDrawContext& context = view.drawContext;
   if (view.frameOpen && context.glib) {
-    view.flushImmediateElement();
+    flushImmediateElement(view);
     leaveClips(view);
     keepToTurnedBox(view, false);
     if (!(view.paintMode & paint::Shadow)) {
@@ -261,13 +248,13 @@ int32_t beginPlotPaint(RDView& view, uint32_t flags, const double* origin, const
   }
   updatePaintRect(window, tile);
 
-  view.releasePaintState(false);
+  releasePaintState(view, false);
   view.currentList->paintCursor = nullptr;
   window.fullView = 128;
   view.drawContext.fullRepaint = false;
   view.drawContext.overlayLevel = orderedDrawing(state);
   forEachViewlet(view, [](RDView& viewlet) {
-    viewlet.releasePaintState(true);
+    releasePaintState(viewlet, true);
     viewlet.currentList->paintCursor = nullptr;
     viewlet.drawContext.fullRepaint = false;
   });
@@ -297,29 +284,4 @@ void RDDrawContext::bindEffects(int32_t mode) {
 
 void RDDrawContext::releaseEffects() {
   if (RDFX* bound = std::exchange(fx, nullptr)) bound->detach();
-}
-
-void RDView::releasePaintState(bool resetCaches) {
-  drawContext.symbology = nullptr;
-  drawContext.resolvedList = {};
-  DisplayList& list = *currentList;
-  if (drawContext.deferredPending) {
-    if (!list.captureCache) {
-      for (uint32_t slot = 1; slot < EntrySlots::count; ++slot)
-        for (const DisplayEntry* entry = list.queue(slot).head; entry; entry = entry->queueNext)
-          if (entry->record) entry->record->flags &= uint16_t(~ElementFlag::Held);
-    }
-    drawContext.deferredPending = false;
-    if (!hasTransientTarget(*this)) {
-      forgetModes(renderState);
-      if (!othersHoldRecords(*this)) flushDeferredDeletes();
-    }
-  }
-  list.clips.dropTemporary();
-  drawContext.deferredPass = 0;
-  list.emptyTemporarySlots();
-  if (resetCaches && list.scratchCache && !list.captureCache) list.scratchCache->reset();
-  clearCachePaintFlags();
-  freeViewTransientTextures(this);
-  paintMode &= ~paint::SlotsReady;
 }

@@ -6,16 +6,17 @@
 
 #include "base/restore.h"
 #include "display/display_context.h"
+#include "draw/depth_range.h"
 #include "draw/device_caps.h"
-#include "frame/frame.h"
-#include "frame/window_context.h"
 #include "draw/rdfx.h"
 #include "draw/rdglib.h"
+#include "frame/window_context.h"
+#include "paint/paint.h"
 #include "rendara/resources.h"
 #include "rendara/view.h"
 #include "resources/gradient.h"
 #include "resources/texture.h"
-#include "paint/paint.h"
+#include "view/kept.h"
 
 namespace {
 
@@ -32,21 +33,6 @@ std::array<Vec3f, 4> farCorners(const RDRenderState& state) {
   const float left = float(def.xMin * scale), right = float(def.xMax * scale);
   const float bottom = float(def.yMin * scale), top = float(def.yMax * scale);
   return {{{left, top, float(z)}, {right, top, float(z)}, {right, bottom, float(z)}, {left, bottom, float(z)}}};
-}
-
-void setBackdrop(RDView* view, TextureRecord* texture, GradientFill* gradient) {
-  view->renderState.backdrop = texture;
-  view->renderState.backdropGradient = gradient;
-}
-
-TextureRecord* backdropTexture(uint32_t id, uint16_t kind) {
-  if (id == 0) return nullptr;
-  TextureRecord* const texture = findOrCreateTexture(id);
-  if (texture->kind != kind) {
-    texture->kind = kind;
-    texture->state |= TextureRecord::Changed | TextureRecord::SamplingUnset;
-  }
-  return texture;
 }
 
 // Lines of a grid that has a cell between two points of the window, across the whole viewport.
@@ -79,58 +65,57 @@ void drawFarQuad(RDDrawContext& context, DisplayContext* clip) {
   }
 }
 
-void RDView::drawViewQuad(DisplayContext* clip) { drawFarQuad(drawContext, clip); }
-
-void RDView::drawBackdrop() {
-  if (!drawContext.fx) return;
-  // Over all that is there, at the far end of the view; a viewlet covers its parent like this.
-  resetDepthOffset(drawContext, false);
-  drawContext.resetDrawState(state::Furniture);
-  const AtExit elementsAgain([&] { drawContext.requestedState = drawContext.currentState = 0; });
-  TextureRecord* const texture = renderState.backdrop;
-  if (!texture || !texture->hasSize() || texture->alphaMode) drawFarQuad(drawContext, nullptr);
+void drawBackdrop(RDView& view) {
+  if (!view.drawContext.fx) return;
+  // Over all that is there, at the far end of the view; a viewlet covers its view.parent like this.
+  resetDepthOffset(view.drawContext, false);
+  view.drawContext.resetDrawState(state::Furniture);
+  const AtExit elementsAgain([&] { view.drawContext.requestedState = view.drawContext.currentState = 0; });
+  TextureRecord* const texture = view.renderState.backdrop;
+  if (!texture || !texture->hasSize() || texture->alphaMode) drawFarQuad(view.drawContext, nullptr);
   if (!texture || !texture->hasSize()) return;
 
-  const std::array<Vec3f, 4> corners = farCorners(renderState);
+  const std::array<Vec3f, 4> corners = farCorners(view.renderState);
   const float u = float(texture->width) / float(texture->storageWidth);
   const float v = float(texture->height) / float(texture->storageHeight);
   const Vec2f places[] = {{0, 0}, {u, 0}, {u, v}, {0, v}};
   constexpr float white[] = {1, 1, 1, 1};
-  drawContext.glib->setColor(white);
-  drawContext.fx->setTransformPoints(0);
-  drawContext.fx->setTexture(texture);
-  drawContext.fx->faces({.indexCount = 6,
-                         .indices = quadIndices,
-                         .vertexCount = 4,
-                         .positions = corners.data(),
-                         .texData = places,
-                         .texKind = TexKind::Coordinates});
-  drawContext.fx->setTexture(nullptr);
-  drawContext.glib->setTexture(nullptr, 0);
+  view.drawContext.glib->setColor(white);
+  view.drawContext.fx->setTransformPoints(0);
+  view.drawContext.fx->setTexture(texture);
+  view.drawContext.fx->faces({.indexCount = 6,
+                              .indices = quadIndices,
+                              .vertexCount = 4,
+                              .positions = corners.data(),
+                              .texData = places,
+                              .texKind = TexKind::Coordinates});
+  view.drawContext.fx->setTexture(nullptr);
+  view.drawContext.glib->setTexture(nullptr, 0);
 }
 
-void RDView::drawGrid(const float* colour) {
-  if (!drawContext.fx || !(renderState.gridFlags & 3)) return;
+void drawGrid(RDView& view, const float* colour) {
+  if (!view.drawContext.fx || !(view.renderState.gridFlags & 3)) return;
   std::vector<Vec2d> lines;
   for (int pair = 0; pair < 2; ++pair)
-    if (renderState.gridFlags >> pair & 1)
-      addGridLines(renderState.viewport, renderState.gridPoints[2 * pair], renderState.gridPoints[2 * pair + 1], lines);
+    if (view.renderState.gridFlags >> pair & 1)
+      addGridLines(view.renderState.viewport, view.renderState.gridPoints[2 * pair],
+                   view.renderState.gridPoints[2 * pair + 1], lines);
   if (lines.empty()) return;
 
-  drawContext.resetDrawState(state::FixedColour);
+  view.drawContext.resetDrawState(state::FixedColour);
   const float opaque[] = {colour[0], colour[1], colour[2], 1};
-  std::copy_n(opaque, 4, renderState.fixedColour);
-  std::copy_n(opaque, 4, drawContext.colour);
-  drawContext.glib->setColor(opaque);
-  drawContext.currentState = state::FixedColour | state::Stroke;
-  renderState.enterPixelView();
-  drawContext.setIdentityPlacement();
-  drawContext.fx->setTransformPoints(1);
-  drawContext.fx->lines({LineFlag::Segments, {lines.size(), lines.data()}});
-  drawContext.fx->setTransformPoints(0);
-  renderState.restoreDefinition();
-  drawContext.preparedEntry = nullptr;
-  drawContext.requestedState = drawContext.currentState = 0;
+  std::copy_n(opaque, 4, view.renderState.fixedColour);
+  std::copy_n(opaque, 4, view.drawContext.colour);
+  view.drawContext.glib->setColor(opaque);
+  view.drawContext.currentState = state::FixedColour | state::Stroke;
+  view.renderState.enterPixelView();
+  view.drawContext.setIdentityPlacement();
+  view.drawContext.fx->setTransformPoints(1);
+  view.drawContext.fx->lines({LineFlag::Segments, {lines.size(), lines.data()}});
+  view.drawContext.fx->setTransformPoints(0);
+  view.renderState.restoreDefinition();
+  view.drawContext.preparedEntry = nullptr;
+  view.drawContext.requestedState = view.drawContext.currentState = 0;
 }
 
 uint32_t makeTestBackdrop() {
@@ -166,32 +151,8 @@ uint32_t makeTestBackdrop() {
 
 void installTestBackdrop(RDView& view) {
   if (view.renderState.backdrop) return;
-  setBackdrop(&view, backdropTexture(makeTestBackdrop(), TextureKind::Backdrop), nullptr);
-}
-
-void rd_addBackdrop(RDView* view, uint32_t texture) {
-  if (isLive(view)) setBackdrop(view, backdropTexture(texture, TextureKind::Backdrop), nullptr);
-}
-
-void rd_addBackdropPlot(RDView* view, uint32_t texture) {
-  if (isLive(view)) setBackdrop(view, backdropTexture(texture, TextureKind::PlotBackdrop), nullptr);
-}
-
-void rd_addBackdropGradient(RDView* view, RDGradientFill* gradient) {
-  if (isLive(view)) setBackdrop(view, gradient ? gradient->texture.get() : nullptr, gradient);
-}
-
-void rd_windowGrid(RDView* view, int32_t on, const double* p1, const double* p2, const double* p3, const double* p4) {
-  if (!isLive(view)) return;
-  RDRenderState& state = view->renderState;
-  const double* const points[] = {p1, p2, p3, p4};
-  state.gridFlags = 0;
-  for (int pair = 0; pair < 2; ++pair) {
-    if (!points[2 * pair] || !points[2 * pair + 1]) continue;
-    state.gridFlags |= 1u << pair;
-    for (int i = 2 * pair; i < 2 * pair + 2; ++i) std::copy_n(points[i], 2, state.gridPoints[i]);
-  }
-  if (on && state.gridFlags) state.gridFlags |= 0x100;
+  view.renderState.backdrop = backdropTexture(makeTestBackdrop(), TextureKind::Backdrop);
+  view.renderState.backdropGradient = nullptr;
 }
 
 void rdi_displayGrid(RDView* view, const float* colour) {
@@ -199,6 +160,6 @@ void rdi_displayGrid(RDView* view, const float* colour) {
   if (!place || !colour || place->paintMode & (paint::Capture | paint::Plot)) return;
   const RDWindowContext* const window = windowOf(place);
   if (!window || !window->frameKind || !place->frameOpen || !place->drawContext.glib) return;
-  place->flushImmediateElement();
-  place->drawGrid(colour);
+  flushImmediateElement(*place);
+  drawGrid(*place, colour);
 }

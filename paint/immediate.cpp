@@ -1,5 +1,8 @@
 // What a host draws into an open frame: stored elements, geometry that is never stored, and the locate cursor.
+#include "frame/window_context.h"
 #include "paint/immediate.h"
+#include "frame/present.h"
+#include "view/kept.h"
 
 #include <algorithm>
 #include <cmath>
@@ -8,18 +11,17 @@
 #include "display/display_context.h"
 #include "displaylist/builder.h"
 #include "displaylist/display_list.h"
-#include "frame/frame.h"
-#include "system/settings.h"
 #include "draw/rdfx.h"
 #include "draw/rdglib.h"
+#include "paint/paint.h"
+#include "paint/walk.h"
 #include "rendara/curves.h"
 #include "rendara/displaylist.h"
 #include "rendara/resources.h"
 #include "rendara/view.h"
 #include "resources/color_table.h"
 #include "resources/symbology.h"
-#include "paint/paint.h"
-#include "paint/walk.h"
+#include "system/settings.h"
 
 namespace {
 
@@ -49,55 +51,11 @@ const BoundingRangeRecord* coveringRange(const RDView& view) {
   return covers ? range : nullptr;
 }
 
-// Lists a finished element for the capture, or for the later passes that its parts asked for.
-void recordElement(RDView& view, ElementRecord* element, uint32_t captureId, SymbologyKey key, const double* depth) {
-  RDDrawContext& context = view.drawContext;
-  DisplayList& list = *view.currentList;
-  const uint32_t flags = AssignFlag::Transient | (context.immediateHighlight ? uint32_t(AssignFlag::Highlighted) : 0);
-  // Only what waits keeps the mode that it is to be drawn in.
-  const auto assign = [&](uint32_t id) {
-    if (view.renderState.modeChanged) view.renderState.findMode();
-    assignElementToList(view, element, id, key, depth, flags);
-  };
-  if (capturing(view)) return assign(captureId);
-
-  const uint32_t current = list.currentSlot;
-  for (uint32_t slot = 1; slot < EntrySlots::count; ++slot) {
-    if (!context.pass.requests[slot]) continue;
-    requestDeferredSlots(&view);
-    list.selectSlot(slot);
-    assign(element->id);
-    element->cache->inPaint = true;
-    context.pass.requests[slot] = 0;
-    context.deferredPending = true;
-  }
-  list.selectSlot(current);
-}
-
-ElementRecord* openImmediateElement(RDView& view, const double* depth) {
-  ElementRecord*& open = view.drawContext.immediateElement;
-  DisplayList& list = *view.currentList;
-  const MatSymb* symbology = list.currentMatSymb;
-  if (symbology && symbology->flags & (symb::LineIndex | symb::FillIndex)) {
-    symbology = makeOverrideMatSymb(symbology, view.drawContext.colourTable);
-  }
-  if (cacheOfElement(open) && open->isOpen() && open->id == view.immediateElementId && open->matSymb == symbology &&
-      open->is2d() == (depth != nullptr) && (!depth || open->builder->depth == *depth)) {
-    return open;
-  }
-  view.flushImmediateElement();
-  Cache& cache = capturing(view) && list.captureCache ? *list.captureCache : list.scratch();
-  open = depth ? rd_beginElement2d(&cache, view.immediateElementId, nullptr, *depth)
-               : rd_beginElement(&cache, view.immediateElementId, nullptr);
-  if (open && symbology) rd_setElemMatSymb(open, symbology);
-  return open;
-}
-
 // The common way of the four exports that draw a stored element. A key limits it to the records that have it.
 void displayElement(RDView* handle, ElementRecord* element, const SymbologyKey* key, const double* depth) {
   RDView* view = target(handle);
   if (!view || !cacheOfElement(element)) return;
-  view->flushImmediateElement();
+  flushImmediateElement(*view);
   if (capturing(*view)) return recordElement(*view, element, view->immediateElementId, key ? *key : 0, depth);
 
   RDDrawContext& context = view->drawContext;
@@ -146,7 +104,7 @@ int32_t displayNow(RDView* handle, std::initializer_list<int32_t PassSwitches::*
   RDView* view = target(handle);
   if (!view) return 0;
   RDDrawContext& context = view->drawContext;
-  if (isSettled(*view) ? context.skipDrawing : !view->endImmediateElement()) return 0;
+  if (isSettled(*view) ? context.skipDrawing : !endImmediateElement(*view)) return 0;
 
   int32_t now = 0, later = 0;
   for (int32_t PassSwitches::*part : switches) {
@@ -192,23 +150,23 @@ uint32_t beginImmediateElement(RDView* view, ElementRecord& element) {
   return enterElement(*view, element, *list.clips.current, nullptr, list.ranges.top());
 }
 
-int32_t RDView::endImmediateElement() {
-  RDDrawContext& context = drawContext;
-  DisplayList& list = *currentList;
-  if (capturing(*this)) {
+int32_t endImmediateElement(RDView& view) {
+  RDDrawContext& context = view.drawContext;
+  DisplayList& list = *view.currentList;
+  if (capturing(view)) {
     context.pass = {1, 1, 1, 1, 1, 1, 1, 1, 1, 1, {}};
     context.insideView = context.subPixel = false;
     return 1;
   }
-  if (!frameIsOpen(*this) || !frameOpen) return 0;
+  if (!frameIsOpen(view) || !view.frameOpen) return 0;
   const ClipSetEntry& clipSet = *list.clips.current;
-  followClipSet(*this, clipSet);
+  followClipSet(view, clipSet);
   if (context.skipDrawing) return 0;
 
   const uint32_t request =
       overrideRequest(context, context.immediateHighlight || clipSet.stateBits & ClipState::Highlighted);
   const MatSymb* symbology = list.currentMatSymb;
-  if (symbology && symbology->flags & symb::WireframeOnly && !renderState.wireframeDisplay) return 0;
+  if (symbology && symbology->flags & symb::WireframeOnly && !view.renderState.wireframeDisplay) return 0;
   symbology = mergeMatSymb(symbology, list.overrideMatSymb, list.overrideMask);
   useSymbology(context, resolveSymbology(context, symbology, request & state::Override));
   context.resolvedList = {list.currentMatSymb, list.overrideMatSymb, list.overrideMask};
@@ -216,14 +174,6 @@ int32_t RDView::endImmediateElement() {
   context.requestedState = request;
   context.choosePasses();
   return 1;
-}
-
-ElementRecord* RDView::openImmediateElement3d() { return openImmediateElement(*this, nullptr); }
-ElementRecord* RDView::openImmediateElement2d(double z) { return openImmediateElement(*this, &z); }
-
-void RDView::flushImmediateElement() {
-  ElementRecord* element = std::exchange(drawContext.immediateElement, nullptr);
-  if (element && rd_endElement(element)) recordElement(*this, element, element->id, 0, nullptr);
 }
 
 void rdi_displayElement(RDView* view, RDElement* element) { displayElement(view, element, nullptr, nullptr); }
@@ -281,4 +231,27 @@ void rdi_displayLocateCursor(RDView* handle, const double* centre, double radius
     state.applyAttributes(view->paintMode);
   }
   if (pixels) rdi_pixelMode(view, 0);
+}
+
+int32_t rdi_selectViewlet(RDView* view, RDView* viewlet, int32_t flag) {
+  if (!isLive(view)) return 13;
+  if (viewlet == view) viewlet = nullptr;
+  if (viewlet == view->currentViewlet) return 0;
+  if ((viewlet && !rd_haveViewlet(view, viewlet)) || ViewInUse::of(view)) return 13;
+  if (view->paintMode & paint::Capture) switchImmediateViewlet(*view, viewlet);
+  if (!view->windowContext) return 0;
+  if (view->windowContext->frameKind) {
+    // What waits for a later paint would be drawn over the viewlet.
+    RDView* const previous = target(view);
+    flushImmediateElement(*previous);
+    if (viewlet && previous->drawContext.deferredPending) paintDeferredPasses(*previous, true);
+    return switchFrameViewlet(*view, viewlet, flag != 0);
+  }
+  if (!viewlet) {
+    view->currentViewlet = nullptr;
+    return 0;
+  }
+  const int32_t status = layoutViewlets(*view);
+  view->currentViewlet = status == 0 ? viewlet : nullptr;
+  return status;
 }

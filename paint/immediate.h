@@ -32,3 +32,6 @@ RDView* switchable(RDView* handle, uint32_t refused);
 // Places the draw context at the origin of an element's range and classifies the range against view and clips: 0 when
 // it cannot be seen.
 uint32_t beginImmediateElement(RDView* view, ElementRecord& element);
+
+// Prepares the view for immediate drawing; 0 when nothing may be drawn now.
+int32_t endImmediateElement(RDView& view);

@@ -5,12 +5,14 @@
 #include "base/restore.h"
 #include "display/display_context.h"
 #include "displaylist/display_list.h"
-#include "frame/window_context.h"
+#include "draw/projection.h"
 #include "draw/rdfx.h"
+#include "frame/window_context.h"
+#include "paint/paint.h"
+#include "paint/ranges.h"
+#include "paint/walk.h"
 #include "rendara/view.h"
 #include "resources/symbology.h"
-#include "paint/paint.h"
-#include "paint/walk.h"
 
 namespace {
 

@@ -1,17 +1,20 @@
 // The paint driver: one call of the host becomes one frame of a view with its viewlets.
 
 #include "paint/paint.h"
+#include "draw/projection.h"
+#include "frame/luminance.h"
+#include "frame/present.h"
+#include "view/kept.h"
 
 #include <algorithm>
 #include <cmath>
 #include <utility>
 
 #include "displaylist/display_list.h"
-#include "frame/frame.h"
+#include "draw/rdglib.h"
+#include "frame/window_context.h"
 #include "system/log.h"
 #include "system/settings.h"
-#include "frame/window_context.h"
-#include "draw/rdglib.h"
 
 namespace {
 
@@ -28,7 +31,7 @@ uint32_t reduceFlags(const RDWindowContext& window, uint32_t flags) {
 }
 
 void restartLists(RDView& view) {
-  view.releasePaintState(true);
+  releasePaintState(view, true);
   view.currentList->paintCursor = nullptr;
 }
 
@@ -232,7 +235,7 @@ int32_t paintElements(RDView& view, RDWindowContext& window, Progress* progress)
     status = paintOneView(place, window, progress);
     // Later it would be drawn over what covers it, or without the depths of this frame; and clones have one list.
     const bool lastChance = isCoveredLater(place) || (viewlet && place.renderState.collapseDepth) || sharesLists(place);
-    if (status == 0 && place.drawContext.deferredPending && lastChance) status = place.paintDeferredPasses(true);
+    if (status == 0 && place.drawContext.deferredPending && lastChance) status = paintDeferredPasses(place, true);
     if (record == &drawn) record = nullptr;
   };
   const auto paintViewlets = [&](bool first) {
@@ -261,9 +264,9 @@ int32_t paintOneView(RDView& view, RDWindowContext& window, Progress* progress) 
   constexpr uint32_t withLaterPasses =
       paint::Overlay | paint::FromHead | paint::Dynamic | paint::Plot | paint::NoPresent;
   if (status == 0 && (state.phongDisplay || view.paintMode & withLaterPasses)) {
-    status = view.paintDeferredPasses(true);
+    status = paintDeferredPasses(view, true);
   } else if (view.paintMode & paint::Export) {
-    view.releasePaintState(false);
+    releasePaintState(view, false);
   }
   return status;
 }

@@ -5,66 +5,13 @@
 #include <cstdint>
 #include <optional>
 
+#include "paint/walk.h"
 #include "rendara/view.h"
 #include "view/view.h"
-#include "paint/walk.h"
 
 class DisplayContext;
 struct RDWindowContext;
 
-// Holds a view during a call that asks the host back. What a callback deletes meanwhile goes when the last such call on
-// the view returns, so declare it first.
-class ViewInUse {
- public:
-  explicit ViewInUse(RDView* view);
-  ~ViewInUse();
-  ViewInUse(const ViewInUse&) = delete;
-  ViewInUse& operator=(const ViewInUse&) = delete;
-
-  // Whether such a call runs on the view, its parent or one of its viewlets.
-  static bool of(const RDView* view);
-
- private:
-  RDView* view_;
-  ViewInUse* outer_;
-};
-
-// Moves a view to the end of a parent's viewlets, or back to the top-level views.
-void attachTo(RDView& view, RDView* parent);
-// Unlinks a view that draws nothing any more and deletes it.
-void destroyView(RDView* view);
-// Calls f(viewlet) in the order of the chain; f may unlink or delete the viewlet.
-template <class F>
-void forEachViewlet(const RDView& view, F f) {
-  for (RDView *viewlet = view.firstViewlet, *next; viewlet; viewlet = next) {
-    next = viewlet->nextSibling;
-    f(*viewlet);
-  }
-}
-
-// Applies a setting to a view, and to its viewlets when they are all meant.
-template <class F>
-void setInAll(RDView& view, int32_t allViewlets, F set) {
-  set(view.renderState);
-  if (allViewlets && view.windowContext) forEachViewlet(view, [&](RDView& viewlet) { set(viewlet.renderState); });
-}
-
-// Ends the frame or capture that a step-wise paint left open.
-void closeOpenFrame(RDView& view);
-
-// Binding and viewlets.
-void setBackground(RDRenderState& state, const float* colour);
-void resetViewLists(RDView& view);
-// The full view's planes, for restoreViewBounds.
-inline void savePlanes(RDRenderState& state) {
-  std::copy_n(state.planes, 6, state.savedPlanes);
-  state.sidePlaneRect = state.viewport;
-}
-inline void forgetModes(RDRenderState& state) {
-  state.modes.clear();
-  state.mode = 0;
-  state.modePass = false;
-}
 // While it lives, every entry is drawn in the view mode that it was made in; then the view's own comes back.
 class EntryModes {
  public:
@@ -78,17 +25,7 @@ class EntryModes {
   bool on_;
   uint8_t own_ = 0;
 };
-// Places all viewlets in the window. 16 when one of them lies behind the eye; it keeps its place.
-int32_t layoutViewlets(RDView& view);
-// In a capture: what is drawn from now on belongs to a viewlet, or to the view.
-void switchImmediateViewlet(RDView& view, RDView* viewlet);
 
-// Pixels and sizes in pixels lie within this, so that a few of them can be added up.
-constexpr int32_t farPixel = 1 << 29;
-// A number of the host as a pixel: cut toward zero and held in range; NaN is 0.
-inline int32_t toPixel(double value) {
-  return value > -farPixel ? int32_t(std::min<double>(value, farPixel)) : value <= -farPixel ? -farPixel : 0;
-}
 // The part of the viewport that a host asks for: an origin and a size of two doubles, both may be missing.
 Rect requestRect(const RDRenderState& state, const double* origin, const double* size);
 
@@ -97,9 +34,6 @@ void beginFrame(RDView& view, RDWindowContext& window, uint32_t flags, const Rec
 void beginPlotFrame(RDView& view, RDWindowContext& window, const Rect& area);
 // Returns 0, or 12 when the window's buffers were lost.
 int32_t endFrame(RDView& view);
-// Ends the frame of the current viewlet or the view, and begins that of a viewlet (null: the view) on the same window.
-// 117: nothing of it can be seen.
-int32_t switchFrameViewlet(RDView& view, RDView* viewlet, bool restart);
 // Draws the element that frames a viewlet into its parent's view; returns the number of geometries.
 int32_t drawViewletFrame(RDView& view, const RDView& viewlet);
 // Binds a plot for a tile: 0, 115 outside the view box, or the status of the binding. A failure sets BeginFailed.
@@ -113,10 +47,6 @@ Rect ownArea(const RDView& view, const RDWindowContext& window);
 // The region that elements drew in: its start in a frame, and the pixels of the window that it covers, if any.
 void startDamage(RDView& view, RDWindowContext& window, const Rect& area);
 std::optional<Rect> damagedRect(const RDView& view);
-// What of an area of the window lies in the view's box, which may be turned on a plot.
-Rect clipToBox(const RDRenderState& state, const Rect& area);
-// The box around a rectangle that one of the matrices of a turned plot turns around the viewport's middle.
-Rect boxOfTurned(const RDRenderState& state, const float (&matrix)[4], const Rect& r);
 
 // Clips that are marked in the stencil.
 void leaveClips(RDView& view);
@@ -184,3 +114,8 @@ int32_t writeTestPdf(RDView& view);
 // A 512 x 512 image of balls; returns its texture id.
 uint32_t makeTestBackdrop();
 void installTestBackdrop(RDView& view);
+
+void setUpLights(RDView& view);
+void drawBackdrop(RDView& view);
+void drawGrid(RDView& view, const float* colour);
+int32_t paintDeferredPasses(RDView& view, bool resetScratch);

@@ -2,11 +2,13 @@
 
 #include "base/restore.h"
 #include "displaylist/display_list.h"
-#include "frame/frame.h"
-#include "system/settings.h"
-#include "frame/window_context.h"
+#include "draw/depth_range.h"
 #include "draw/rdglib.h"
+#include "frame/window_context.h"
+#include "paint/background.h"
 #include "paint/paint.h"
+#include "system/settings.h"
+#include "view/kept.h"
 
 namespace {
 
@@ -75,19 +77,19 @@ int32_t paintSlots(RDView& view, RDWindowContext& window) {
 
 }  // namespace
 
-int32_t RDView::paintDeferredPasses(bool resetScratch) {
-  leaveClips(*this);
+int32_t paintDeferredPasses(RDView& view, bool resetScratch) {
+  leaveClips(view);
   int32_t status = 0;
-  RDWindowContext* const window = windowOf(this);
-  if (drawContext.deferredPending && window && drawContext.glib) {
-    const uint32_t fromHead = paintMode & paint::FromHead;
-    paintMode |= paint::FromHead;
+  RDWindowContext* const window = windowOf(&view);
+  if (view.drawContext.deferredPending && window && view.drawContext.glib) {
+    const uint32_t fromHead = view.paintMode & paint::FromHead;
+    view.paintMode |= paint::FromHead;
     {
-      const EntryModes modes(*this, true);
-      status = paintSlots(*this, *window);
+      const EntryModes modes(view, true);
+      status = paintSlots(view, *window);
     }
-    if (!fromHead) paintMode &= ~paint::FromHead;
+    if (!fromHead) view.paintMode &= ~paint::FromHead;
   }
-  releasePaintState(resetScratch);
+  releasePaintState(view, resetScratch);
   return status;
 }

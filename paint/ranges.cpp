@@ -1,4 +1,4 @@
-#include "displaylist/ranges.h"
+#include "paint/ranges.h"
 
 #include <algorithm>
 #include <cmath>
@@ -198,19 +198,6 @@ bool pointInRange2d(const double* r, const double* p) {
   return r && r[0] <= p[0] && p[0] <= r[2] && r[1] <= p[1] && p[1] <= r[3];
 }
 
-BoundingRangeRecord* RangeStack::push() {
-  BoundingRangeRecord* range = pool_.take();
-  range->next = top_;
-  return top_ = range;
-}
-void RangeStack::pop() {
-  if (top_) pool_.giveBack(std::exchange(top_, top_->next));
-}
-void RangeStack::clear() {
-  top_ = nullptr;
-  pool_.clear();
-}
-
 namespace {
 
 bool ignoresRanges(const RDView& view) { return view.renderState.noBoundingRanges || view.paintMode & paint::Capture; }
@@ -272,4 +259,17 @@ void popBoundingRange(RDView& view) {
   if (!display || !display->rangeMode()) return;
   display->releaseRangeRecords();
   if (BoundingRangeRecord* top = ranges.top()) top->occlusion = display->setupViewVolume(top->corners);
+}
+
+int32_t rdi_pushBoundingRange(RDView* view, const double* range) {
+  return listOf(view) && range ? pushBoundingRange3d(*target(view), range) : -1;
+}
+int32_t rdi_pushBoundingRange2d(RDView* view, const double* range, double depth) {
+  return listOf(view) && range ? pushBoundingRange2d(*target(view), range, depth) : -1;
+}
+void rdi_popBoundingRange(RDView* view) {
+  if (listOf(view)) popBoundingRange(*target(view));
+}
+void rdi_clearBoundingRange(RDView* view) {
+  if (DisplayList* list = listOf(view)) list->ranges.clear();
 }

@@ -4,11 +4,14 @@
 #include <cmath>
 
 #include "base/restore.h"
-#include "frame/frame.h"
-#include "system/settings.h"
+#include "frame/depth.h"
+#include "frame/luminance.h"
+#include "frame/pixels.h"
+#include "frame/present.h"
 #include "frame/window_context.h"
-#include "resources/texture.h"
 #include "paint/paint.h"
+#include "resources/texture.h"
+#include "system/settings.h"
 
 namespace {
 

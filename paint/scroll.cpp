@@ -5,11 +5,13 @@
 #include <vector>
 
 #include "displaylist/display_list.h"
-#include "frame/frame.h"
-#include "frame/window_context.h"
+#include "draw/projection.h"
 #include "draw/rdglib.h"
-#include "platform/os.h"
+#include "frame/pixels.h"
+#include "frame/present.h"
+#include "frame/window_context.h"
 #include "paint/paint.h"
+#include "platform/os.h"
 
 namespace {
 

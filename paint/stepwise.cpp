@@ -5,17 +5,16 @@
 
 #include "displaylist/cache.h"
 #include "displaylist/display_list.h"
-#include "frame/frame.h"
+#include "draw/rdglib.h"
+#include "frame/window_context.h"
+#include "paint/paint.h"
+#include "rendara/displaylist.h"
 #include "system/log.h"
 #include "system/settings.h"
-#include "frame/window_context.h"
-#include "draw/rdglib.h"
-#include "rendara/displaylist.h"
-#include "paint/paint.h"
+#include "view/kept.h"
 
 namespace {
 
-bool captureActive = false;
 Stopwatch paintTime;
 
 // The first frames are not timed.
@@ -81,7 +80,7 @@ int32_t beginCapture(RDView& view, bool more) {
   if (list && list->captureCache && !more) return 18;
 
   // A capture that goes on keeps what was drawn last.
-  (view.currentViewlet ? view.currentViewlet : &view)->flushImmediateElement();
+  flushImmediateElement(*(view.currentViewlet ? view.currentViewlet : &view));
   view.currentViewlet = nullptr;
   context.element = nullptr;
   context.entryGroup = 0;
@@ -96,7 +95,7 @@ int32_t beginCapture(RDView& view, bool more) {
     view.altSelected = true;
   }
   if (state.listAttributes & ListBit::Sorted) view.currentList->requestSortedSlot(0);
-  captureActive = true;
+  setCaptureInProgress(true);
   if (!view.currentList->captureCache) view.currentList->captureCache = makeCache(false);
   setTransientTarget(view.currentList->captureCache.get());
   return 0;
@@ -132,7 +131,7 @@ void runHook(RDView& view) {
 
 int32_t endCapture(RDView& view) {
   RDView* const place = view.currentViewlet ? view.currentViewlet : &view;
-  place->flushImmediateElement();
+  flushImmediateElement(*place);
   if (place != &view) switchImmediateViewlet(view, nullptr);
   if (settings().timing) rd_log("Immediate Mode Capture:  %.4f ms elapsed time\n", paintTime.elapsedMs());
   if (view.windowContext) view.windowContext->endFrame();
@@ -142,7 +141,7 @@ int32_t endCapture(RDView& view) {
   }
   view.paintMode = 0;
   Cache* const other = findCaptureCache();  // another view may go on
-  captureActive = other != nullptr;
+  setCaptureInProgress(other != nullptr);
   setTransientTarget(other);
   runHook(view);
   return 0;
@@ -180,24 +179,9 @@ int32_t begin(RDView* view, uint32_t mode, Begin beginSteps) {
 
 }  // namespace
 
-bool captureInProgress() { return captureActive; }
-
-Cache* findCaptureCache() {
-  if (!captureInProgress()) return nullptr;
-  for (const RDView* view = firstTopLevelView(); view; view = view->next) {
-    if (view->paintMode & paint::Capture) return view->currentList->captureCache.get();
-  }
-  return nullptr;
-}
-
 void reportStopwatch() {
   if (settings().stopwatch && timedFrames == settings().stopwatch)
     rd_log("StopWatch:  %.4f ms for %d frames\n", frameTime.elapsedMs(), timedFrames);
-}
-
-void closeOpenFrame(RDView& view) {
-  RDView& top = view.parent ? *view.parent : view;
-  if (top.paintMode & paint::Stepwise && !ViewInUse::of(&top)) rdi_endPaint(&top);
 }
 
 int32_t rdi_beginPaint(RDView* view, uint32_t flags, const double* origin, const double* size, int32_t restart) {

@@ -3,13 +3,17 @@
 #include <utility>
 
 #include "displaylist/display_list.h"
-#include "frame/frame.h"
-#include "system/settings.h"
-#include "frame/window_context.h"
+#include "draw/depth_range.h"
+#include "draw/projection.h"
 #include "draw/rdglib.h"
-#include "rendara/view.h"
+#include "frame/depth.h"
+#include "frame/window_context.h"
+#include "paint/background.h"
 #include "paint/immediate.h"
 #include "paint/paint.h"
+#include "rendara/view.h"
+#include "system/settings.h"
+#include "view/kept.h"
 
 namespace {
 
@@ -45,8 +49,8 @@ void rdi_overlay(RDView* handle) {
 void rdi_showTransparent(RDView* handle) {
   RDView* view = switchable(handle, paint::Capture);
   if (!view) return;
-  view->flushImmediateElement();
-  if (!(view->paintMode & paint::Overlay)) view->paintDeferredPasses(true);
+  flushImmediateElement(*view);
+  if (!(view->paintMode & paint::Overlay)) paintDeferredPasses(*view, true);
 }
 
 int32_t rdi_testZ(RDView* handle, int32_t on) {
@@ -144,7 +148,7 @@ void rd_projectDepth(RDView* handle, double offset) {
   RDDrawContext& context = view->drawContext;
   const int32_t step = toPixel(offset * 254 + (offset < 0 ? -0.5 : 0.5));
   if (context.ignoreDepthOffset || step == context.depthOffset) return;
-  view->flushImmediateElement();
+  flushImmediateElement(*view);
   const bool open = window->frameKind && context.glib;
   if (open && (!window->depthTest || !window->depthWrite || view->paintMode & (paint::WhiteOut | paint::Overlay)))
     return;

@@ -1,23 +1,25 @@
 // The walk that paints a display list, entry by entry, and leaves for later passes what cannot be drawn yet.
 #include <algorithm>
 
+#include "frame/window_context.h"
 #include "base/restore.h"
 #include "display/display_context.h"
 #include "displaylist/display_list.h"
-#include "frame/frame.h"
-#include "system/settings.h"
+#include "draw/depth_range.h"
 #include "draw/rdfx.h"
 #include "draw/rdglib.h"
+#include "paint/paint.h"
+#include "paint/ranges.h"
+#include "paint/walk.h"
 #include "platform/os.h"
 #include "resources/color_table.h"
 #include "resources/symbology.h"
-#include "paint/paint.h"
-#include "paint/walk.h"
+#include "system/settings.h"
+#include "view/kept.h"
 
 namespace {
 
 // Slots of a display list: what each later pass draws.
-constexpr uint32_t additiveSlot = 1, transparentSlot = 2, overlaySlot = 3;
 
 // Of DisplayContext::clipMode, and of the codes that say so.
 constexpr uint32_t cutBit = 0x10000000;
@@ -166,7 +168,7 @@ class Traversal {
     // The host may change the list while it is asked; the list keeps its cursor valid.
     list_.paintCursor = &entry;
     aborted_ = stops(view_, window_, progress_);
-    if (context_.immediateElement) view_.flushImmediateElement();
+    if (context_.immediateElement) flushImmediateElement(view_);
     return aborted_ ? Walk::Stop : Walk::Reread;
   }
 
@@ -240,27 +242,11 @@ void drawGeometry(RDView& view, const ElementRecord& record) {
   for (RDGeom* geometry = record.geometry; geometry; geometry = geometry->next) geometry->draw(view.drawContext);
 }
 
-void requestDeferredSlots(RDView* view) {
-  const RDDrawContext& context = view->drawContext;
-  if (view->paintMode & paint::SlotsReady || context.locate.mode) return;
-  DisplayList& list = *view->currentList;
-  list.requestTemporarySlot(additiveSlot);
-  if (!context.vectorMode) {
-    if (context.sortDeferred) {
-      list.requestSortedSlot(additiveSlot);
-    } else {
-      list.requestTemporarySlot(transparentSlot);
-    }
-    if (view->renderState.highlightToOverlay) list.requestTemporarySlot(overlaySlot);
-  }
-  view->paintMode |= paint::SlotsReady;
-}
-
 void followClipSet(RDView& view, const ClipSetEntry& clipSet) {
   RDDrawContext& context = view.drawContext;
   if (clipSet.fillSource == context.activeClipSet) return;
-  if (context.activeClipSet) view.switchClipSet(context.activeClipSet, false);
-  if (clipSet.fillSource) view.switchClipSet(clipSet.fillSource, true);
+  if (context.activeClipSet) switchClipSet(view, context.activeClipSet, false);
+  if (clipSet.fillSource) switchClipSet(view, clipSet.fillSource, true);
 }
 
 uint32_t overrideRequest(const RDDrawContext& context, bool highlighted) {

@@ -33,9 +33,6 @@ int32_t traverseElements(RDView* view, RDWindowContext* window, Progress* progre
 // Draws what was deferred to the pass that the draw context is set to. Without a window no stop request is heeded.
 int32_t traversePass(RDView* view, RDWindowContext* window, Progress* progress);
 
-// Marks the slots of the current list that deferred entries go to, once a paint.
-void requestDeferredSlots(RDView* view);
-
 // A partial frame looks for elements between sides of its own, but cuts what it draws at the view's while this lives:
 // lines and their dashes come out as in the whole.
 class WholeSides {

@@ -2,9 +2,6 @@
 #include <algorithm>
 #include <cmath>
 
-#include "displaylist/cache.h"
-#include "system/log.h"
-#include "system/settings.h"
 #include "rendara/resources.h"
 #include "resources/color_table.h"
 #include "resources/definitions.h"
@@ -13,6 +10,8 @@
 #include "resources/symbology.h"
 #include "resources/texture.h"
 #include "resources/tone.h"
+#include "system/log.h"
+#include "system/settings.h"
 
 // Symbologies.
 
@@ -287,14 +286,6 @@ void rd_deleteColorTable(uint32_t id) {
   table->exemptIndex = -1;
   table->defined = false;
   table->changed = 1;
-}
-
-int32_t rd_findElemMatSymbMaxCI(ElementRecord* element) {
-  int32_t largest = -1;
-  if (!cacheOfElement(element)) return largest;
-  for (const ElementRecord& record : records(static_cast<const ElementRecord*>(element)))
-    if (record.matSymb) largest = std::max(largest, record.matSymb->colorIndex);
-  return largest;
 }
 
 int32_t rd_defineCIFormat(int32_t kind, int32_t count, const uint32_t* colors) {

@@ -5,13 +5,8 @@
 #include <cstring>
 
 #include "base/restore.h"
-#include "displaylist/display_list.h"
-#include "draw/device_caps.h"
-#include "draw/rdglib.h"
-#include "frame/frame.h"
 #include "resources/definitions.h"
 #include "resources/texels.h"
-#include "view/view.h"
 
 namespace {
 
@@ -163,14 +158,6 @@ void TextureRecord::setSampling() {
   state &= uint16_t(~SamplingUnset);
 }
 
-void TextureRecord::bind(RDDrawContext& context) {
-  if (state & SamplingUnset) setSampling();
-  const Restore threshold(alphaThreshold);
-  // What fades as a whole keeps its thin parts.
-  if (context.blending && alphaThreshold == 0.2f) alphaThreshold = std::max(0.2f * context.alpha, 0.01f);
-  context.glib->setTexture(this, context.blending);
-}
-
 TextureRecord* findOrCreateTexture(uint32_t id) { return definitions<TextureRecord>().findOrCreate(id); }
 TextureRecord* findTexture(uint32_t id) { return definitions<TextureRecord>().find(id); }
 
@@ -199,32 +186,4 @@ std::unique_ptr<TextureRecord> makeLinePatternTexture(int32_t width, uint32_t pa
   for (int32_t y = 1; y < 2 * reach; ++y) std::memcpy(line + size_t(y) * row, line, row);
   texture->buildLevels();
   return texture;
-}
-
-TextureRecord* newTransientRasterTexture(RDView* view, int32_t rowBytes, int32_t width, int32_t height, bool alpha,
-                                         uint32_t format, const void* texels) {
-  const RDDeviceCaps* caps = glibCaps(*view);
-  auto texture = std::make_unique<TextureRecord>();
-  texture->kind = TextureKind::TransientRaster;
-  const TextureRecord::Source source{
-      .rowBytes = rowBytes,
-      .width = width,
-      .height = height,
-      .storageWidth = std::min(storageSize(width), caps ? caps->maxTextureWidth : TextureRecord::maxSize),
-      .storageHeight = std::min(storageSize(height), caps ? caps->maxTextureHeight : TextureRecord::maxSize),
-      .alpha = alpha,
-      .format = format,
-      .texels = texels};
-  if (!texture->load(source)) return nullptr;
-  texture->next = view->transientTextures;
-  return view->transientTextures = texture.release();
-}
-
-void freeViewTransientTextures(RDView* view, bool evenCaptured) {
-  const auto captures = [](const auto& list) { return list && list->captureCache; };
-  if (!evenCaptured && (captures(view->mainList) || captures(view->altList))) return;
-  while (TextureRecord* texture = view->transientTextures) {
-    view->transientTextures = texture->next;
-    delete texture;
-  }
 }

@@ -12,7 +12,6 @@
 #include "base/vec.h"
 
 struct AlphaOutline;
-struct RDDrawContext;
 
 // TextureRecord::kind.
 namespace TextureKind {
@@ -102,11 +101,10 @@ struct TextureRecord {
   void buildLevels();
   // Empties the record; its users keep a texture without texels.
   void release();
-  // Sets the sampling words and hands the texture to the context's back end.
-  void bind(RDDrawContext& context);
+  // Sets the sampling words as the kind asks.
+  void setSampling();
 
  private:
-  void setSampling();
   std::vector<uint8_t> texels_;
 };
 
@@ -124,8 +122,3 @@ std::unique_ptr<TextureRecord> newBlankTextureRecord(int32_t width, int32_t heig
 std::unique_ptr<TextureRecord> newGradientTexture(int32_t width, int32_t height);
 // The 32 bits of an on/off pattern, most significant first, as a texture across a line of some pixels' width.
 std::unique_ptr<TextureRecord> makeLinePatternTexture(int32_t width, uint32_t pattern);
-// An image that lives in the view until the end of its paint; null for a format or size that cannot be used.
-TextureRecord* newTransientRasterTexture(RDView* view, int32_t rowBytes, int32_t width, int32_t height, bool alpha,
-                                         uint32_t format, const void* texels);
-// Does nothing while a capture of the view may use them, unless `evenCaptured`.
-void freeViewTransientTextures(RDView* view, bool evenCaptured = false);

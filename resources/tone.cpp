@@ -10,9 +10,6 @@
 #include <limits>
 #include <vector>
 
-#include "frame/window_context.h"
-#include "kelvor/rdkelvor.h"
-
 namespace {
 
 constexpr float redWeight = 0.212671f, greenWeight = 0.71516f, blueWeight = 0.072169f;
@@ -145,7 +142,7 @@ struct Mapping {
     if (alpha) {
       opacity = toBytes(_mm_loadu_ps(alpha));
     } else if (coverage) {
-      opacity = _mm_castps_si128((F4(_mm_loadu_ps(coverage)) != RDSoftwareSurface::emptyDepth).v);
+      opacity = _mm_castps_si128((F4(_mm_loadu_ps(coverage)) != emptyDepth).v);
     }
     _mm_storeu_si128(target, pack(convertOnly ? source : corrected(mapped(source, 1.0f)), opacity));
   }
@@ -214,16 +211,15 @@ LuminanceStats calcBufferLuminance(int32_t width, int32_t height, size_t rowStri
   return measure<4, false>(width, height, rowStride, rgba, nullptr);
 }
 
-LuminanceStats calcSceneLuminance(RDKelvor& kelvor) {
+LuminanceStats calcSceneLuminance(FunctionRef<void(size_t count, float* colours)> sample) {
   constexpr size_t batches = 10, batchSize = 100;
   std::vector<float> samples;
   std::array<float, 3 * batchSize> colours;
   float darkest = std::numeric_limits<float>::max(), previous = 0;
   double logs = 0;
-  kelvor.prepareViewVolumeLighting();
   for (size_t batch = 0; batch < batches; ++batch) {
     const size_t before = samples.size();
-    kelvor.sampleLitColours(batchSize, colours.data());
+    sample(batchSize, colours.data());
     for (size_t i = 0; i < batchSize; ++i) {
       const float l = luminance(&colours[3 * i]);
       if (!(l > 0)) continue;

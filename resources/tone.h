@@ -5,7 +5,10 @@
 #include <cstddef>
 #include <cstdint>
 
-class RDKelvor;
+#include "base/function_ref.h"
+
+// Of a pixel that nothing was drawn on.
+inline constexpr float emptyDepth = -257.0f;
 
 struct LuminanceStats {
   float logAverage = 0, white = 0;  // geometric mean and maximum of the positive luminances; both 0 when there are none
@@ -38,7 +41,7 @@ LuminanceStats calcLuminanceStats(int32_t width, int32_t height, size_t rowStrid
 // Four floats a pixel; alpha is not read.
 LuminanceStats calcBufferLuminance(int32_t width, int32_t height, size_t rowStride, const float* rgba);
 // Estimates the lit scene of the view that the back end is bound to, from random points of its volume.
-LuminanceStats calcSceneLuminance(RDKelvor& kelvor);
+LuminanceStats calcSceneLuminance(FunctionRef<void(size_t count, float* colours)> sample);
 
 // Maps a float image to pixels 0xAARRGGBB. Mode 0 only converts; 1 measures the image into the terms, derives and maps;
 // 2 derives and maps; 3 maps. Without terms, modes from 1 on measure the image with the default key and gamma.

@@ -14,5 +14,3 @@ StartUp& startUp();
 
 // Writes the pending system report as soon as the information is complete, or late.
 void logPendingReport();
-// Counts a picture that reached its window. When each window has had one, the report waits no longer.
-void countPresent();

@@ -5,10 +5,10 @@
 #include <map>
 #include <string>
 
-#include "frame/graphics_context.h"
-#include "system/system_info.h"
 #include "platform/os.h"
 #include "rendara/frame.h"
+#include "system/startup.h"
+#include "system/system_info.h"
 
 static_assert(sizeof(RDSysInfoAdapter) == 88 && offsetof(RDSysInfoAdapter, memoryMB) == 24);
 static_assert(sizeof(RDSysInfoMonitor) == 44 && sizeof(RDSysInfo) == 1128);
@@ -137,7 +137,7 @@ const RDSysInfo* rd_getSysInfo(int32_t size) {
   static TextStore texts;
   static RDSysInfo current;
   alignas(8) static char older[3][928];
-  if (!graphicsContext()) return nullptr;
+  if (!startUp().started) return nullptr;
   const SystemInfo info = waitSysInfo();
   current = makeRecord(info, texts);
   if (size == sizeof current) return &current;

@@ -7,7 +7,6 @@
 #include <cstdio>
 #include <cstring>
 
-#include "frame/graphics_context.h"
 #include "system/log.h"
 #include "system/startup.h"
 
@@ -128,7 +127,7 @@ void logSysInfoReport(const SystemInfo& info) {
 }
 
 uint32_t rd_getSysInfoStr(uint32_t size, char* buffer) {
-  if (!graphicsContext()) return 0;
+  if (!startUp().started) return 0;
   std::string report = formatSysInfoReport(waitSysInfo());
   if (size && buffer) {
     report.resize(std::min<size_t>(report.size(), size - 1));

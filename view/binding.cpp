@@ -4,14 +4,14 @@
 #include <cmath>
 
 #include "displaylist/display_list.h"
-#include "system/settings.h"
+#include "draw/projection.h"
 #include "frame/window_context.h"
 #include "platform/window.h"
 #include "rendara/view.h"
 #include "resources/texture.h"
-#include "paint/paint.h"
-
-int32_t referenceWidth = 1024;
+#include "system/settings.h"
+#include "view/kept.h"
+#include "view/view.h"
 
 namespace {
 
@@ -90,7 +90,7 @@ bool isIdle(const RDView& view) {
 }
 
 void resetLists(RDView& view, bool main, bool alternate) {
-  view.releasePaintState(true);
+  releasePaintState(view, true);
   if (main && alternate) forgetModes(view.renderState);
   if (main && view.mainList) view.mainList->reset();
   if (alternate && view.altList) {
@@ -108,7 +108,7 @@ void resetLists(RDView& view, bool main, bool alternate) {
 }
 
 void shareLists(const RDView& source, RDView& target) {
-  target.releasePaintState(true);
+  releasePaintState(target, true);
   target.drawContext.resetPaint();
   target.drawContext.lights = source.drawContext.lights;  // its own ones may go with its list
   target.mainList = source.mainList;

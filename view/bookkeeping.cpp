@@ -2,7 +2,8 @@
 
 #include "displaylist/display_list.h"
 #include "frame/window_context.h"
-#include "paint/paint.h"
+#include "view/kept.h"
+#include "view/view.h"
 
 namespace {
 
@@ -61,7 +62,7 @@ uint32_t rd_getViewAttributes(RDView* view) {
 uint32_t rd_setViewAttributes(RDView* view, uint32_t attributes) {
   RDView* const place = target(view);
   if (!place) return 0;
-  place->flushImmediateElement();
+  flushImmediateElement(*place);
   const RDWindowContext* const window = windowOf(place);
   if (place->paintMode || (window && window->frameKind)) attributes &= ~(ViewBit::SoftLines | ViewBit::InOrder);
   place->renderState.modeChanged = true;

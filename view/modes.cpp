@@ -2,14 +2,14 @@
 #include <algorithm>
 #include <optional>
 
-#include "system/settings.h"
-#include "frame/window_context.h"
 #include "draw/rdglib.h"
+#include "frame/window_context.h"
 #include "rendara/resources.h"
 #include "rendara/view.h"
 #include "resources/material.h"
 #include "resources/symbology.h"
-#include "paint/paint.h"
+#include "system/settings.h"
+#include "view/kept.h"
 #include "view/view.h"
 
 namespace {
@@ -74,7 +74,7 @@ void setMode(RDView* handle, int32_t allViewlets, uint16_t attributes, std::opti
   RDWindowContext* window = windowOf(view);
   const bool busy = window && window->frameKind && view->paintMode;
   if (busy && whileBusy == WhileBusy::Refuse) return;
-  if (whileBusy == WhileBusy::Apply) view->flushImmediateElement();
+  if (whileBusy == WhileBusy::Apply) flushImmediateElement(*view);
   if (!busy && window && metering) window->metering = *metering;
 
   const auto put = [&](RDRenderState& state, uint32_t paintMode) {
@@ -201,22 +201,6 @@ void RDRenderState::selectMode(size_t row, uint32_t paintMode) {
   applyAttributes(paintMode);
 }
 
-EntryModes::EntryModes(RDView& view, bool on)
-    : view_(view), on_(on && !view.renderState.modes.empty() && !view.renderState.modePass) {
-  if (!on_) return;
-  RDRenderState& state = view.renderState;
-  state.modePass = true;
-  if (state.modeChanged) state.findMode();
-  own_ = state.mode;
-}
-
-EntryModes::~EntryModes() {
-  if (!on_) return;
-  RDRenderState& state = view_.renderState;
-  if (own_ < state.modes.size()) state.selectMode(own_, view_.paintMode);
-  state.modePass = false;
-}
-
 void RDRenderState::overrideEdges(const EdgeOverride& asked) {
   static_cast<EdgeOverride&>(edge) = asked;
   updateEdgeStyle();
@@ -306,7 +290,7 @@ void rd_setEdgeStyle(RDView* handle, int32_t allViewlets, int32_t width, uint32_
                      int32_t ownColour) {
   RDView* view = target(handle);
   if (!view) return;
-  view->flushImmediateElement();
+  flushImmediateElement(*view);
   const uint32_t packed = packRgb(colour, 0x7F7FFF);
   const MatSymb* visible = rd_defineMatSymb(packed, packed, width, 0);
   const MatSymb* hidden = lineStyle ? rd_defineMatSymb(packed, packed, width, lineStyle) : nullptr;
@@ -336,7 +320,7 @@ void rd_setHighlightMode(RDView* handle, int32_t allViewlets, uint32_t mode, con
 void rd_setMonochromeStyle(RDView* handle, int32_t allViewlets, uint32_t colour, uint32_t material) {
   RDView* view = target(handle);
   if (!view) return;
-  view->flushImmediateElement();
+  flushImmediateElement(*view);
   RenderMaterial* record = material ? findOrCreateRenderMaterial(material) : nullptr;
   setInAll(*view, allViewlets, [&](RDRenderState& state) {
     state.modeChanged = true;

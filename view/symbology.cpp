@@ -1,6 +1,7 @@
 // The looks of a view's elements: what the host puts over their symbology, and what comes out for each of them.
 
 #include "resources/symbology.h"
+#include "view/kept.h"
 
 #include <optional>
 
@@ -8,8 +9,7 @@
 #include "rendara/resources.h"
 #include "resources/color_table.h"
 #include "resources/material.h"
-#include "paint/paint.h"
-#include "paint/walk.h"
+#include "view/view.h"
 
 namespace {
 
@@ -38,26 +38,6 @@ int32_t setViewSymbology(RDView* view, const MatSymb* symbology, uint32_t index)
 }
 
 }  // namespace
-
-const MatSymb* resolveSymbology(const RDDrawContext& context, const MatSymb* symbology, bool highlight) {
-  const RDRenderState& view = *context.renderState;
-  if (highlight && view.highlightSymbology) {
-    symbology = mergeMatSymb(symbology, view.highlightSymbology, view.highlightMerge);
-  }
-  if (!symbology) return &defaultMatSymb;
-  const bool indexed = symbology->flags & (symb::LineIndex | symb::FillIndex);
-  return indexed && !context.locate.mode ? makeOverrideMatSymb(symbology, context.colourTable) : symbology;
-}
-
-void useSymbology(RDDrawContext& context, const MatSymb* symbology) {
-  if (symbology != context.symbology) {
-    context.symbology = symbology;
-    context.setDrawSymbology();
-  } else if (!(context.requestedState & state::Resend)) {
-    return;
-  }
-  context.currentState &= state::ConstantColour;
-}
 
 int32_t rd_matSymb(RDView* view, uint32_t index, uint32_t lineColor, uint32_t fillColor, int32_t width,
                    uint32_t style) {
@@ -100,7 +80,7 @@ void rd_overrideMatSymb(RDView* handle, const MatSymb* symbology, uint32_t mode)
   }
   DisplayList& list = *view->currentList;
   if (list.overrideMatSymb == symbology && list.overrideMask == mode) return;
-  view->flushImmediateElement();
+  flushImmediateElement(*view);
   list.overrideMatSymb = symbology;
   list.overrideMask = mode;
 }
@@ -109,7 +89,7 @@ void rd_setEdgeOverride(RDView* handle, int32_t allViewlets, const MatSymb* symb
                         uint32_t flags) {
   RDView* view = target(handle);
   if (!view) return;
-  view->flushImmediateElement();
+  flushImmediateElement(*view);
   EdgeOverride edge;
   edge.flags = uint16_t(flags & keptFlags);
   edge.visibleOptions = uint16_t(options & keptOptions);
@@ -137,7 +117,7 @@ void rd_setEdgeOverrides(RDView* handle, int32_t allViewlets, const MatSymb* vis
                          const MatSymb* hidden, uint32_t hiddenOptions, uint16_t flags) {
   RDView* view = target(handle);
   if (!view) return;
-  view->flushImmediateElement();
+  flushImmediateElement(*view);
   EdgeOverride edge;
   edge.flags = flags;
   edge.visibleOptions = uint16_t(visibleOptions & keptOptions);
@@ -151,7 +131,7 @@ uint32_t rd_setHighlightOverride(RDView* handle, const MatSymb* symbology, uint3
   RDView* view = target(handle);
   if (!view) return 0;
   RDRenderState& state = view->renderState;
-  view->flushImmediateElement();
+  flushImmediateElement(*view);
   state.highlightSymbology = mode ? symbology : nullptr;
   state.highlightMerge = symbology ? mode : 0;
   state.highlightToOverlay = options & 2;

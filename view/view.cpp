@@ -1,17 +1,20 @@
+#include "resources/symbology.h"
+#include "frame/graphics_context.h"
+#include "draw/device_caps.h"
 #include "view/view.h"
+#include "frame/binding.h"
 
 #include <unordered_set>
 #include <utility>
 
 #include "display/display_context.h"
 #include "displaylist/display_list.h"
-#include "system/settings.h"
 #include "frame/window_context.h"
 #include "rendara/displaylist.h"
 #include "rendara/frame.h"
 #include "rendara/view.h"
 #include "resources/texture.h"
-#include "paint/paint.h"
+#include "system/settings.h"
 
 namespace {
 
@@ -51,6 +54,7 @@ void leaveChain(RDView& view) {
 }
 
 bool deleteAllLater = false;
+bool captureActive = false;
 
 }  // namespace
 
@@ -73,12 +77,6 @@ bool isLive(const RDView* view) { return view && liveViews().contains(view); }
 RDView* target(RDView* view) {
   if (!isLive(view)) return nullptr;
   return view->currentViewlet ? view->currentViewlet : view;
-}
-
-RDWindowContext* windowOf(const RDView* view) {
-  for (; view; view = view->parent)
-    if (view->windowContext) return view->windowContext.get();
-  return nullptr;
 }
 
 RDView* firstTopLevelView() { return firstView; }
@@ -150,4 +148,61 @@ bool postponeDeleteAll() {
   for (RDView* view = firstView; view; view = view->next)
     if (RDWindowContext* const window = view->windowContext.get()) window->stop = true;
   return true;
+}
+
+TextureRecord* newTransientRasterTexture(RDView* view, int32_t rowBytes, int32_t width, int32_t height, bool alpha,
+                                         uint32_t format, const void* texels) {
+  const RDDeviceCaps* caps = glibCaps(*view);
+  auto texture = std::make_unique<TextureRecord>();
+  texture->kind = TextureKind::TransientRaster;
+  const TextureRecord::Source source{
+      .rowBytes = rowBytes,
+      .width = width,
+      .height = height,
+      .storageWidth = std::min(storageSize(width), caps ? caps->maxTextureWidth : TextureRecord::maxSize),
+      .storageHeight = std::min(storageSize(height), caps ? caps->maxTextureHeight : TextureRecord::maxSize),
+      .alpha = alpha,
+      .format = format,
+      .texels = texels};
+  if (!texture->load(source)) return nullptr;
+  texture->next = view->transientTextures;
+  return view->transientTextures = texture.release();
+}
+
+void freeViewTransientTextures(RDView* view, bool evenCaptured) {
+  const auto captures = [](const auto& list) { return list && list->captureCache; };
+  if (!evenCaptured && (captures(view->mainList) || captures(view->altList))) return;
+  while (TextureRecord* texture = view->transientTextures) {
+    view->transientTextures = texture->next;
+    delete texture;
+  }
+}
+
+bool captureInProgress() { return captureActive; }
+
+void setCaptureInProgress(bool on) { captureActive = on; }
+
+Cache* findCaptureCache() {
+  if (!captureInProgress()) return nullptr;
+  for (const RDView* view = firstTopLevelView(); view; view = view->next) {
+    if (view->paintMode & paint::Capture) return view->currentList->captureCache.get();
+  }
+  return nullptr;
+}
+
+void closeOpenFrame(RDView& view) {
+  RDView& top = view.parent ? *view.parent : view;
+  if (top.paintMode & paint::Stepwise && !ViewInUse::of(&top)) rdi_endPaint(&top);
+}
+
+void rd_deleteAll() {
+  if (postponeDeleteAll()) return;
+  deleteAllViews();
+  deleteAllCaches();
+  deleteAllDefinitions();
+}
+
+const char* rd_getContextStr(RDView* view) {
+  const RDInternalContext* const context = graphicsContext();
+  return context && isLive(view) && view->windowContext ? context->description.c_str() : nullptr;
 }

@@ -1,70 +1,99 @@
-// A view: its window, viewlets, render state, paint context and display lists.
+// The views that live: their handles, their order, and what holds or ends them.
 #pragma once
 
 #include <cstdint>
-#include <memory>
 
 #include "base/handles.h"
-#include "draw/draw_context.h"
-#include "draw/paint_mode.h"
-#include "draw/render_state.h"
+#include "draw/view_record.h"
 
 struct DisplayList;
 struct RDWindowContext;
-
-struct RDView {
-  RDView* next = nullptr;  // of the top-level views
-  RDView* parent = nullptr;
-  RDView *firstViewlet = nullptr, *nextSibling = nullptr;
-  RDView* currentViewlet = nullptr;                // paints, exports or draws in this view's place
-  std::unique_ptr<RDWindowContext> windowContext;  // none for most viewlets
-  RDRenderState renderState;
-  RDDrawContext drawContext;
-  DisplayList* currentList = nullptr;
-  std::shared_ptr<DisplayList> mainList, altList;
-  bool altSelected = false;
-  uint32_t paintMode = 0;
-  bool frameOpen = true;
-  bool deletePending = false;
-  TextureRecord* transientTextures = nullptr;
-  uint32_t immediateElementId = 0;
-
-  RDView();
-  ~RDView();
-  RDView(const RDView&) = delete;
-  RDView& operator=(const RDView&) = delete;
-
-  // Switches a filled clip set on or off at the back end.
-  void switchClipSet(ClipSetEntry* entry, bool on);
-  void setUpLights();
-  // A quad over the whole view at the far depth, cut by a display context's clip when one is given.
-  void drawViewQuad(DisplayContext* clip = nullptr);
-  void drawBackdrop();
-  void drawGrid(const float* colour);
-  int32_t paintDeferredPasses(bool resetScratch);
-  // Drops what the last frame kept; with a cache reset also its deferred entries.
-  void releasePaintState(bool resetCaches);
-
-  // Immediate drawing.
-  void flushImmediateElement();
-  ElementRecord* openImmediateElement3d();
-  ElementRecord* openImmediateElement2d(double z);
-  // Prepares the view for immediate drawing; 0 when nothing may be drawn now.
-  int32_t endImmediateElement();
-};
 
 // The view that takes a call: the current viewlet, else the view itself; null when the handle no longer lives.
 RDView* target(RDView* view);
 bool isLive(const RDView* view);
 // Head of the top-level views, linked through `next`.
 RDView* firstTopLevelView();
-// The window that a view draws in: its own, else its parent's.
-RDWindowContext* windowOf(const RDView* view);
 
 // The capture cache of the first view that captures, else null.
 Cache* findCaptureCache();
 bool captureInProgress();
+void setCaptureInProgress(bool on);
 void deleteAllViews();
 // Inside a callback of a paint or locate nothing may be freed: answers true then, and rd_deleteAll is called again when
 // that call ends.
 bool postponeDeleteAll();
+
+// Holds a view during a call that asks the host back. What a callback deletes meanwhile goes when the last such call on
+// the view returns, so declare it first.
+class ViewInUse {
+ public:
+  explicit ViewInUse(RDView* view);
+  ~ViewInUse();
+  ViewInUse(const ViewInUse&) = delete;
+  ViewInUse& operator=(const ViewInUse&) = delete;
+
+  // Whether such a call runs on the view, its parent or one of its viewlets.
+  static bool of(const RDView* view);
+
+ private:
+  RDView* view_;
+  ViewInUse* outer_;
+};
+
+// Moves a view to the end of a parent's viewlets, or back to the top-level views.
+void attachTo(RDView& view, RDView* parent);
+// Unlinks a view that draws nothing any more and deletes it.
+void destroyView(RDView* view);
+// Calls f(viewlet) in the order of the chain; f may unlink or delete the viewlet.
+template <class F>
+void forEachViewlet(const RDView& view, F f) {
+  for (RDView *viewlet = view.firstViewlet, *next; viewlet; viewlet = next) {
+    next = viewlet->nextSibling;
+    f(*viewlet);
+  }
+}
+
+// Applies a setting to a view, and to its viewlets when they are all meant.
+template <class F>
+void setInAll(RDView& view, int32_t allViewlets, F set) {
+  set(view.renderState);
+  if (allViewlets && view.windowContext) forEachViewlet(view, [&](RDView& viewlet) { set(viewlet.renderState); });
+}
+
+// Ends the frame or capture that a step-wise paint left open.
+void closeOpenFrame(RDView& view);
+
+void setBackground(RDRenderState& state, const float* colour);
+void resetViewLists(RDView& view);
+
+inline void forgetModes(RDRenderState& state) {
+  state.modes.clear();
+  state.mode = 0;
+  state.modePass = false;
+}
+
+// Places all viewlets in the window. 16 when one of them lies behind the eye; it keeps its place.
+int32_t layoutViewlets(RDView& view);
+// In a capture: what is drawn from now on belongs to a viewlet, or to the view.
+void switchImmediateViewlet(RDView& view, RDView* viewlet);
+
+// The list that a call on a view works on: of the current viewlet, else of the view; null for a handle that no longer
+// lives.
+DisplayList* listOf(RDView* view);
+
+// An image that lives in the view until the end of its paint; null for a format or size that cannot be used.
+TextureRecord* newTransientRasterTexture(RDView* view, int32_t rowBytes, int32_t width, int32_t height, bool alpha,
+                                         uint32_t format, const void* texels);
+// Does nothing while a capture of the view may use them, unless `evenCaptured`.
+void freeViewTransientTextures(RDView* view, bool evenCaptured = false);
+
+// The texture of a backdrop, as one of the kinds for it; null for id 0.
+TextureRecord* backdropTexture(uint32_t id, uint16_t kind);
+
+// Two changes that reach into an open frame, made by paint/.
+// Switches a filled clip set on or off at the back end.
+void switchClipSet(RDView& view, ClipSetEntry* entry, bool on);
+// Ends the frame of the current viewlet or the view, and begins that of a viewlet (null: the view) on the same window.
+// 117: nothing of it can be seen.
+int32_t switchFrameViewlet(RDView& view, RDView* viewlet, bool restart);

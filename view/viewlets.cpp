@@ -4,11 +4,13 @@
 #include <cmath>
 
 #include "displaylist/display_list.h"
-#include "system/settings.h"
+#include "draw/projection.h"
 #include "frame/window_context.h"
 #include "rendara/displaylist.h"
 #include "rendara/view.h"
-#include "paint/paint.h"
+#include "system/settings.h"
+#include "view/kept.h"
+#include "view/view.h"
 
 namespace {
 
@@ -72,7 +74,7 @@ int32_t layoutViewlets(RDView& view) {
 
 void switchImmediateViewlet(RDView& view, RDView* viewlet) {
   RDView* const previous = view.currentViewlet;
-  (previous ? previous : &view)->flushImmediateElement();
+  flushImmediateElement(*(previous ? previous : &view));
   if (previous) {
     previous->paintMode = 0;
     if (previous->altSelected && previous->currentList == previous->altList.get()) {
@@ -155,32 +157,9 @@ void rd_detachViewlet(RDView* view, RDView* viewlet) {
     };
     leave(each.mainList, view->mainList);
     leave(each.altList, view->altList);
-    each.releasePaintState(false);
+    releasePaintState(each, false);
     attachTo(each, nullptr);
   });
-}
-
-int32_t rdi_selectViewlet(RDView* view, RDView* viewlet, int32_t flag) {
-  if (!isLive(view)) return 13;
-  if (viewlet == view) viewlet = nullptr;
-  if (viewlet == view->currentViewlet) return 0;
-  if ((viewlet && !rd_haveViewlet(view, viewlet)) || ViewInUse::of(view)) return 13;
-  if (view->paintMode & paint::Capture) switchImmediateViewlet(*view, viewlet);
-  if (!view->windowContext) return 0;
-  if (view->windowContext->frameKind) {
-    // What waits for a later paint would be drawn over the viewlet.
-    RDView* const previous = target(view);
-    previous->flushImmediateElement();
-    if (viewlet && previous->drawContext.deferredPending) previous->paintDeferredPasses(true);
-    return switchFrameViewlet(*view, viewlet, flag != 0);
-  }
-  if (!viewlet) {
-    view->currentViewlet = nullptr;
-    return 0;
-  }
-  const int32_t status = layoutViewlets(*view);
-  view->currentViewlet = status == 0 ? viewlet : nullptr;
-  return status;
 }
 
 RDView* rd_getNextViewlet(RDView* view) {

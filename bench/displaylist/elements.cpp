@@ -5,8 +5,9 @@
 #include <chrono>
 #include <unordered_map>
 
-#include "bench/support/allocations.h"
 #include "base/vertex_arena.h"
+#include "bench/support/allocations.h"
+#include "paint/ranges.h"
 #include "tests/displaylist/fixture.h"
 
 namespace {

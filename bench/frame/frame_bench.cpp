@@ -3,10 +3,12 @@
 #include <unistd.h>
 
 #include "bench/support/allocations.h"
-#include "frame/frame.h"
-#include "system/system_info.h"
+#include "frame/binding.h"
+#include "frame/pixels.h"
+#include "frame/present.h"
 #include "platform/machine.h"
 #include "rendara.h"
+#include "system/system_info.h"
 #include "view/view.h"
 
 namespace {

@@ -12,7 +12,9 @@
 #include "geometry/curves/draw_polyline.h"
 #include "geometry/shapes/ellipse.h"
 #include "paint/immediate.h"
+#include "paint/ranges.h"
 #include "rendara/curves.h"
+#include "view/kept.h"
 
 namespace {
 
@@ -46,7 +48,7 @@ struct Host<Vec3d> {
   void set(RangeRecord& r) const { r.set3d(range); }
   void setFromPoints(RangeRecord& r, size_t n, const Vec3d* p) const { r.setFromPoints3d(n, p); }
   void setFromLineStrip(RangeRecord& r, size_t n, const Vec3d* p) const { r.setFromLineStrip3d(n, p); }
-  RDElement* open(RDView& view) const { return view.openImmediateElement3d(); }
+  RDElement* open(RDView& view) const { return openImmediateElement3d(view); }
 };
 template <>
 struct Host<Vec2d> {
@@ -57,7 +59,7 @@ struct Host<Vec2d> {
   void set(RangeRecord& r) const { r.set2d(range, depth); }
   void setFromPoints(RangeRecord& r, size_t n, const Vec2d* p) const { r.setFromPoints2d(n, p, depth); }
   void setFromLineStrip(RangeRecord& r, size_t n, const Vec2d* p) const { r.setFromLineStrip2d(n, p, depth); }
-  RDElement* open(RDView& view) const { return view.openImmediateElement2d(depth); }
+  RDElement* open(RDView& view) const { return openImmediateElement2d(view, depth); }
 };
 
 void addLineStrip(RDElement* e, int32_t n, const Vec3d* p) { rd_addLineStrip(e, n, &p->x); }
@@ -227,8 +229,8 @@ int32_t rdi_displayPointsFloat(RDView* view, const double* range, int32_t count,
       },
       [&](RDView& v) {
         // The points are kept as they are, so they need an element with their own origin.
-        v.flushImmediateElement();
-        OpenElementState* builder = builderOf(v.openImmediateElement3d());
+        flushImmediateElement(v);
+        OpenElementState* builder = builderOf(openImmediateElement3d(v));
         if (!builder) return;
         builder->setOriginOnce(from);
         Points& set = *builder->add<Points>();
@@ -248,13 +250,13 @@ void rdi_displayArcEllipse(RDView* view, uint32_t, const double* center, const d
                            const double* yDir, double rx, double ry, const double* start, const double* sweep,
                            int32_t fill) {
   displayArc(view, makeConicArc(center, quaternion, xDir, yDir, rx, ry, start, sweep), fill, [&](RDView& v) {
-    rd_addArcEllipse(v.openImmediateElement3d(), center, quaternion, xDir, yDir, rx, ry, start, sweep, fill);
+    rd_addArcEllipse(openImmediateElement3d(v), center, quaternion, xDir, yDir, rx, ry, start, sweep, fill);
   });
 }
 void rdi_displayArcEllipse2d(RDView* view, uint32_t, const double* center, const double* rotation, const double* xDir,
                              double rx, double ry, const double* start, const double* sweep, int32_t fill,
                              double depth) {
   displayArc(view, makeConicArc2d(center, depth, rotation, xDir, rx, ry, start, sweep), fill, [&](RDView& v) {
-    rd_addArcEllipse2d(v.openImmediateElement2d(depth), center, rotation, xDir, rx, ry, start, sweep, fill);
+    rd_addArcEllipse2d(openImmediateElement2d(v, depth), center, rotation, xDir, rx, ry, start, sweep, fill);
   });
 }

@@ -10,7 +10,7 @@
 #include <memory>
 #include <vector>
 
-#include "display/clip_compile.h"
+#include "displaylist/clip_buffer.h"
 #include "display/display_context.h"
 #include "tests/display/definition.h"
 #include "tests/support/recording_fx.h"

@@ -3,7 +3,11 @@
 
 #include <memory>
 
-#include "frame/frame.h"
+#include "draw/depth_range.h"
+#include "draw/projection.h"
+#include "frame/depth.h"
+#include "frame/present.h"
+#include "paint/background.h"
 #include "tests/support/bound_view.h"
 #include "tests/support/recording_glib.h"
 #include "view/view.h"

@@ -5,8 +5,10 @@
 #include <cstring>
 #include <random>
 
-#include "frame/frame.h"
+#include "frame/depth.h"
 #include "frame/graphics_context.h"
+#include "frame/pixels.h"
+#include "frame/present.h"
 #include "tests/support/bound_view.h"
 #include "tests/support/seeds.h"
 #include "view/view.h"

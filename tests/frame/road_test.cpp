@@ -2,7 +2,6 @@
 #include <gtest/gtest.h>
 
 #include "base/function_ref.h"
-#include "frame/frame.h"
 #include "rendara.h"
 #include "tests/support/bound_view.h"
 #include "view/view.h"

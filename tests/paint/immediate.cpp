@@ -1,12 +1,14 @@
 // Drawing into an open frame: at once, in a later pass, or into a capture.
 #include "paint/immediate.h"
+#include "draw/projection.h"
+#include "view/kept.h"
 
 #include <gtest/gtest.h>
 
 #include "displaylist/display_list.h"
 #include "draw/rdfx.h"
-#include "tests/view/scene.h"
 #include "paint/paint.h"
+#include "tests/view/scene.h"
 
 namespace {
 
@@ -19,7 +21,7 @@ struct Immediate : testing::Test {
     const Vec3d points[] = {{5, y, 0}, {60, y, 0}};
     return displayNow(
         scene.view, {&PassSwitches::line}, [&](RangeRecord& range) { range.setFromPoints3d(2, points); },
-        [&](RDView& view) { rd_addLineStrip(view.openImmediateElement3d(), 2, &points[0].x); },
+        [&](RDView& view) { rd_addLineStrip(openImmediateElement3d(view), 2, &points[0].x); },
         [&](RDView& view) {
           view.drawContext.fx->setTransformPoints(1);
           view.drawContext.fx->lines({0, {2, points}});
@@ -70,15 +72,15 @@ TEST_F(Immediate, leavesTransparentPartsForTheLaterPass) {
 TEST_F(Immediate, reusesItsElementWhileNothingChanges) {
   open();
   current(red);
-  ElementRecord* first = scene.view->openImmediateElement2d(1);
-  EXPECT_EQ(scene.view->openImmediateElement2d(1), first);
+  ElementRecord* first = openImmediateElement2d(*scene.view, 1);
+  EXPECT_EQ(openImmediateElement2d(*scene.view, 1), first);
   const double point[] = {1, 1};
   rd_addPoints2d(first, 1, point, nullptr);
-  EXPECT_NE(scene.view->openImmediateElement2d(2), first);
-  ElementRecord* solid = scene.view->openImmediateElement3d();
+  EXPECT_NE(openImmediateElement2d(*scene.view, 2), first);
+  ElementRecord* solid = openImmediateElement3d(*scene.view);
   EXPECT_FALSE(solid->is2d());
   rdi_setCaptureElementID(scene.view, 7);
-  EXPECT_EQ(scene.view->openImmediateElement3d()->id, 7u);
+  EXPECT_EQ(openImmediateElement3d(*scene.view)->id, 7u);
   close();
 }
 

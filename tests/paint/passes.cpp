@@ -25,7 +25,7 @@ std::string passes(std::initializer_list<uint32_t> slots) {
   RecordingGlib glib;
   {
     const Restore backEnd(view.drawContext.glib, &glib);
-    EXPECT_EQ(view.paintDeferredPasses(true), 0);
+    EXPECT_EQ(paintDeferredPasses(view, true), 0);
   }
   EXPECT_FALSE(view.drawContext.deferredPending);
   EXPECT_EQ(list.currentSlot, 0u);

@@ -4,6 +4,7 @@
 #include <cfloat>
 
 #include "frame/window_context.h"
+#include "paint/ranges.h"
 #include "resources/symbology.h"
 #include "tests/displaylist/fixture.h"
 

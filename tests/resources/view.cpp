@@ -93,7 +93,8 @@ TEST(ViewResources, SceneLuminanceComesFromTheLights) {
     std::copy_n(lights->colour, 4, bound.view->drawContext.ambient);
     kelvor->prepareSceneSampling(&bound.view->drawContext);
     kelvor->applyLights(lights);
-    return calcSceneLuminance(*kelvor);
+    kelvor->prepareViewVolumeLighting();
+    return calcSceneLuminance([&](size_t count, float* colours) { kelvor->sampleLitColours(count, colours); });
   };
   const LuminanceStats stats = estimate(defaultLight());
   EXPECT_GT(stats.logAverage, 0.03f);

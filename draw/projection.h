@@ -1,0 +1,29 @@
+// Between a view, its projection and the pixels of its window.
+#pragma once
+
+#include <algorithm>
+#include <cstdint>
+
+#include "draw/render_state.h"
+
+// Pixels and sizes in pixels lie within this, so that a few of them can be added up.
+constexpr int32_t farPixel = 1 << 29;
+// A number of the host as a pixel: cut toward zero and held in range; NaN is 0.
+inline int32_t toPixel(double value) {
+  return value > -farPixel ? int32_t(std::min<double>(value, farPixel)) : value <= -farPixel ? -farPixel : 0;
+}
+
+// The full view's planes, for restoreViewBounds.
+inline void savePlanes(RDRenderState& state) {
+  std::copy_n(state.planes, 6, state.savedPlanes);
+  state.sidePlaneRect = state.viewport;
+}
+
+void updateProjection(RDRenderState& state);
+// Pixels as units, for screen-aligned drawing.
+void updatePixelProjection(RDRenderState& state);
+
+// What of an area of the window lies in the view's box, which may be turned on a plot.
+Rect clipToBox(const RDRenderState& state, const Rect& area);
+// The box around a rectangle that one of the matrices of a turned plot turns around the viewport's middle.
+Rect boxOfTurned(const RDRenderState& state, const float (&matrix)[4], const Rect& r);

@@ -1,0 +1,17 @@
+// Tone terms of a view: measured on its float image, or estimated from its lights.
+#pragma once
+
+#include <cstdint>
+
+#include "frame/window_context.h"
+
+struct RDRenderState;
+
+// Derives the tone terms once a frame, from an estimate of the scene when nothing was measured or given.
+void ensureToneMap(RDRenderState& state);
+// Measures the float image of a frame.
+void calcLuminance(RDRenderState& state, RDFrameBuffers& frame);
+// After a metered paint.
+void updateLuminance(RDRenderState& state, RDWindowContext& window);
+// Maps the frame's float image to its 32-bit picture.
+void toneMapFrame(RDRenderState& state, RDFrameBuffers& frame);

@@ -1,0 +1,18 @@
+// Begin and end of a frame, and what fills it where nothing is drawn.
+#pragma once
+
+#include <cstdint>
+
+struct RDDrawContext;
+struct RDView;
+
+// Begins a frame of a view or viewlet: viewport, clears, projection, effects, backdrop and grid.
+void paintBackground(RDView& view, int32_t x, int32_t y, int32_t width, int32_t height);
+// Ends it.
+void finishFramePasses(RDView& view);
+// Gives every pixel that nothing was drawn on the background colour, or a lighter one. False without a target.
+bool paintFullViewPass(RDView& view, bool faded);
+// Exchanges drawn and undrawn pixels in the stencil.
+void stencilOverlayPass(RDDrawContext& context);
+// From here on things are drawn over the scene.
+void setOverlay(RDView& view);

@@ -1,0 +1,88 @@
+// The lights of a frame: in view coordinates, and at the back end.
+
+#include <algorithm>
+
+#include "displaylist/display_list.h"
+#include "draw/rdglib.h"
+#include "frame/luminance.h"
+#include "paint/paint.h"
+#include "resources/light.h"
+#include "system/settings.h"
+
+namespace {
+
+bool isWhite(const LightRecord& light) {
+  return std::none_of(light.colour, light.colour + 4, [](float component) { return component > 1.0f; });
+}
+
+void placeLight(RDDrawContext& context, LightRecord& light, bool perspective) {
+  if (light.isFlash && !perspective) {
+    light.viewPosition = {0, 0, 0};
+    light.viewDirection = {0, 0, -1};
+    light.hasPosition = 0;
+    light.hasDirection = 1;
+    return;
+  }
+  if (light.isViewFixed) return;
+  const double zero[3] = {};
+  const double place[3] = {light.position.x, light.position.y, light.position.z};
+  const bool placed = light.hasPosition && !light.isFlash;
+  context.prepareElement(light.clipSet, placed ? place : zero);
+  if (light.isFlash) {
+    light.viewPosition = {0, 0, 0};
+    light.hasPosition = 1;
+    light.hasDirection = 0;
+  } else {
+    light.viewPosition = placed ? context.placement.originView : Vec3f{0, 0, 1};
+  }
+  light.viewDirection =
+      light.hasDirection ? normalized(context.placement.rotation * to<float>(light.direction)) : Vec3f{0, 0, -1};
+}
+
+}  // namespace
+
+void setUpLights(RDView& view) {
+  const DisplayList* const list = view.renderState.phongDisplay ? view.mainList.get() : view.currentList;
+  LightRecord* first = list ? list->lights.head() : nullptr;
+  if (settings().defaultlights || (view.paintMode & paint::Dynamic && settings().dlights == 0)) first = nullptr;
+  // A viewlet takes over what was measured, not what was estimated from the lights of its view.parent.
+  if (view.parent && !view.renderState.tone.known) view.renderState.tone.current = 0;
+  if (first && !(view.paintMode & paint::LightsReady)) {
+    bool white = isWhite(*first);
+    for (LightRecord* light = first->next; light; light = light->next) {
+      white = white && isWhite(*light) && !light->castsShadows;
+      const Vec3f position = light->viewPosition, direction = light->viewDirection;
+      placeLight(view.drawContext, *light, view.renderState.def.perspective);
+      // The scene is lit anew, also where only a transform of the display list has changed.
+      if (light->viewPosition != position || light->viewDirection != direction) view.renderState.tone.current = 0;
+    }
+    view.paintMode |= paint::LightsReady | (white ? uint32_t(paint::LightsWhite) : 0u);
+  }
+  const bool overlay = (view.paintMode & (paint::Stepwise | paint::Overlay)) == (paint::Stepwise | paint::Overlay);
+  if (first && !overlay) {
+    view.drawContext.lightMode = view.paintMode & paint::LightsWhite ? 2 : 3;
+    view.drawContext.lights = first;
+  } else {
+    view.drawContext.lightMode = 1;
+    view.drawContext.lights = defaultLight();
+  }
+  std::copy_n(view.drawContext.lights->colour, 4, view.drawContext.ambient);
+}
+
+bool RDDrawContext::switchLighting() {
+  const RDRenderState& view = *renderState;
+  const bool lit = lightingOn && !view.wireframeDisplay && !view.hiddenLineDisplay && passKind != PassKind::Multiply &&
+                   passKind != PassKind::DepthOnly;
+  if (!glib) return lit;
+  if (!lit) {
+    glib->lightingOff();
+  } else if (!shadowPass) {
+    if (lightMode > 2 && !luminanceRequest)
+      ensureToneMap(*renderState);
+    else
+      renderState->tone.apply = renderState->tone.clamp = 0;
+    glib->applyLights(lights);
+    glib->lightingOn();
+  }
+  return lit;
+}

@@ -1,0 +1,42 @@
+// How an element looks in the frame that is painted: its symbology, and the view mode that it was made in.
+#include "draw/draw_context.h"
+#include "paint/paint.h"
+#include "paint/walk.h"
+#include "resources/color_table.h"
+#include "resources/symbology.h"
+
+const MatSymb* resolveSymbology(const RDDrawContext& context, const MatSymb* symbology, bool highlight) {
+  const RDRenderState& view = *context.renderState;
+  if (highlight && view.highlightSymbology) {
+    symbology = mergeMatSymb(symbology, view.highlightSymbology, view.highlightMerge);
+  }
+  if (!symbology) return &defaultMatSymb;
+  const bool indexed = symbology->flags & (symb::LineIndex | symb::FillIndex);
+  return indexed && !context.locate.mode ? makeOverrideMatSymb(symbology, context.colourTable) : symbology;
+}
+
+void useSymbology(RDDrawContext& context, const MatSymb* symbology) {
+  if (symbology != context.symbology) {
+    context.symbology = symbology;
+    context.setDrawSymbology();
+  } else if (!(context.requestedState & state::Resend)) {
+    return;
+  }
+  context.currentState &= state::ConstantColour;
+}
+
+EntryModes::EntryModes(RDView& view, bool on)
+    : view_(view), on_(on && !view.renderState.modes.empty() && !view.renderState.modePass) {
+  if (!on_) return;
+  RDRenderState& state = view.renderState;
+  state.modePass = true;
+  if (state.modeChanged) state.findMode();
+  own_ = state.mode;
+}
+
+EntryModes::~EntryModes() {
+  if (!on_) return;
+  RDRenderState& state = view_.renderState;
+  if (own_ < state.modes.size()) state.selectMode(own_, view_.paintMode);
+  state.modePass = false;
+}

@@ -1,0 +1,126 @@
+#include "view/kept.h"
+
+#include <utility>
+
+#include "displaylist/builder.h"
+#include "displaylist/display_list.h"
+#include "rendara/displaylist.h"
+#include "resources/color_table.h"
+#include "resources/symbology.h"
+#include "view/view.h"
+
+namespace {
+
+bool capturing(const RDView& view) { return view.paintMode & paint::Capture; }
+
+ElementRecord* openImmediateElement(RDView& view, const double* depth) {
+  ElementRecord*& open = view.drawContext.immediateElement;
+  DisplayList& list = *view.currentList;
+  const MatSymb* symbology = list.currentMatSymb;
+  if (symbology && symbology->flags & (symb::LineIndex | symb::FillIndex)) {
+    symbology = makeOverrideMatSymb(symbology, view.drawContext.colourTable);
+  }
+  if (cacheOfElement(open) && open->isOpen() && open->id == view.immediateElementId && open->matSymb == symbology &&
+      open->is2d() == (depth != nullptr) && (!depth || open->builder->depth == *depth)) {
+    return open;
+  }
+  flushImmediateElement(view);
+  Cache& cache = capturing(view) && list.captureCache ? *list.captureCache : list.scratch();
+  open = depth ? rd_beginElement2d(&cache, view.immediateElementId, nullptr, *depth)
+               : rd_beginElement(&cache, view.immediateElementId, nullptr);
+  if (open && symbology) rd_setElemMatSymb(open, symbology);
+  return open;
+}
+
+bool hasTransientTarget(const RDView& view) {
+  return (view.mainList && view.mainList->captureCache) || (view.altList && view.altList->captureCache);
+}
+
+// Whether another view still has to draw records that wait for their deletion.
+bool othersHoldRecords(const RDView& self) {
+  const auto holds = [&](const RDView& view) {
+    return &view != &self && (view.drawContext.deferredPending || hasTransientTarget(view));
+  };
+  for (const RDView* view = firstTopLevelView(); view; view = view->next) {
+    if (holds(*view)) return true;
+    for (const RDView* viewlet = view->firstViewlet; viewlet; viewlet = viewlet->nextSibling)
+      if (holds(*viewlet)) return true;
+  }
+  return false;
+}
+
+}  // namespace
+
+ElementRecord* openImmediateElement3d(RDView& view) { return openImmediateElement(view, nullptr); }
+
+ElementRecord* openImmediateElement2d(RDView& view, double z) { return openImmediateElement(view, &z); }
+
+void flushImmediateElement(RDView& view) {
+  ElementRecord* element = std::exchange(view.drawContext.immediateElement, nullptr);
+  if (element && rd_endElement(element)) recordElement(view, element, element->id, 0, nullptr);
+}
+
+void recordElement(RDView& view, ElementRecord* element, uint32_t captureId, SymbologyKey key, const double* depth) {
+  RDDrawContext& context = view.drawContext;
+  DisplayList& list = *view.currentList;
+  const uint32_t flags = AssignFlag::Transient | (context.immediateHighlight ? uint32_t(AssignFlag::Highlighted) : 0);
+  // Only what waits keeps the mode that it is to be drawn in.
+  const auto assign = [&](uint32_t id) {
+    if (view.renderState.modeChanged) view.renderState.findMode();
+    assignElementToList(view, element, id, key, depth, flags);
+  };
+  if (capturing(view)) return assign(captureId);
+
+  const uint32_t current = list.currentSlot;
+  for (uint32_t slot = 1; slot < EntrySlots::count; ++slot) {
+    if (!context.pass.requests[slot]) continue;
+    requestDeferredSlots(&view);
+    list.selectSlot(slot);
+    assign(element->id);
+    element->cache->inPaint = true;
+    context.pass.requests[slot] = 0;
+    context.deferredPending = true;
+  }
+  list.selectSlot(current);
+}
+
+void requestDeferredSlots(RDView* view) {
+  const RDDrawContext& context = view->drawContext;
+  if (view->paintMode & paint::SlotsReady || context.locate.mode) return;
+  DisplayList& list = *view->currentList;
+  list.requestTemporarySlot(additiveSlot);
+  if (!context.vectorMode) {
+    if (context.sortDeferred) {
+      list.requestSortedSlot(additiveSlot);
+    } else {
+      list.requestTemporarySlot(transparentSlot);
+    }
+    if (view->renderState.highlightToOverlay) list.requestTemporarySlot(overlaySlot);
+  }
+  view->paintMode |= paint::SlotsReady;
+}
+
+void releasePaintState(RDView& view, bool resetCaches) {
+  view.drawContext.symbology = nullptr;
+  view.drawContext.resolvedList = {};
+  DisplayList& list = *view.currentList;
+  if (view.drawContext.deferredPending) {
+    if (!list.captureCache) {
+      for (uint32_t slot = 1; slot < EntrySlots::count; ++slot)
+        for (const DisplayEntry* entry = list.queue(slot).head; entry; entry = entry->queueNext)
+          if (entry->record) entry->record->flags &= uint16_t(~ElementFlag::Held);
+    }
+    view.drawContext.deferredPending = false;
+    if (!hasTransientTarget(view)) {
+      forgetModes(view.renderState);
+      if (!othersHoldRecords(view)) flushDeferredDeletes();
+    }
+  }
+  list.clips.dropTemporary();
+  view.drawContext.deferredPass = 0;
+  list.emptyTemporarySlots();
+  if (resetCaches && list.scratchCache && !list.captureCache) list.scratchCache->reset();
+  clearCachePaintFlags();
+  freeViewTransientTextures(&view);
+  view.paintMode &= ~paint::SlotsReady;
+}
