@@ -92,11 +92,11 @@ struct EntryQueue {
   DisplayEntry* paintCursor = nullptr;  // the last entry that was painted; null: none yet
 };
 
-// The queue of the current slot is the object's own head, tail and cursor. Slot 0 holds what the host assigned; the
-// others are filled and emptied by paints.
 // Slots of the passes after the main one.
 constexpr uint32_t additiveSlot = 1, transparentSlot = 2, overlaySlot = 3;
 
+// The queue of the current slot is the object's own head, tail and cursor. Slot 0 holds what the host assigned; the
+// others are filled and emptied by paints.
 class EntrySlots : public EntryQueue {
  public:
   static constexpr uint32_t count = 4;

@@ -3,6 +3,7 @@
 #include <cmath>
 #include <numbers>
 
+#include "resources/symbology.h"
 #include "displaylist/builder.h"
 #include "displaylist/clip_buffer.h"
 #include "displaylist/display_list.h"

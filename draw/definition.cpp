@@ -4,6 +4,7 @@
 #include <cmath>
 #include <optional>
 
+#include "draw/paint_mode.h"
 #include "draw/draw_context.h"
 #include "draw/projection.h"
 #include "draw/rdfx.h"

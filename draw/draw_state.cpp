@@ -393,7 +393,7 @@ void RDDrawContext::bindMaterialTexture() {
 }
 
 void RDDrawContext::bindTexture(TextureRecord& texture) {
-  if (texture.state & SamplingUnset) texture.setSampling();
+  if (texture.state & TextureRecord::SamplingUnset) texture.setSampling();
   const Restore threshold(texture.alphaThreshold);
   // What fades as a whole keeps its thin parts.
   if (blending && texture.alphaThreshold == 0.2f) texture.alphaThreshold = std::max(0.2f * alpha, 0.01f);

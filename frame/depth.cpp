@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "frame/window_context.h"
 #include "draw/device_caps.h"
 #include "draw/rdglib.h"
 #include "draw/view_record.h"
