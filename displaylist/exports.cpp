@@ -3,11 +3,11 @@
 #include <cmath>
 #include <numbers>
 
-#include "resources/symbology.h"
 #include "displaylist/builder.h"
 #include "displaylist/clip_buffer.h"
 #include "displaylist/display_list.h"
 #include "rendara/displaylist.h"
+#include "resources/symbology.h"
 
 namespace {
 

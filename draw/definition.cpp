@@ -4,8 +4,8 @@
 #include <cmath>
 #include <optional>
 
-#include "draw/paint_mode.h"
 #include "draw/draw_context.h"
+#include "draw/paint_mode.h"
 #include "draw/projection.h"
 #include "draw/rdfx.h"
 #include "draw/rdglib.h"

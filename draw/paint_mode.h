@@ -140,3 +140,9 @@ enum : uint32_t { None, Ambient, Volume, Lit };
 namespace Visibility {
 enum : uint32_t { Outside = 0x10000000, Inside = 0x20000000, Crossing = 0x30000000 };
 }
+
+// What paints draw and copies read and write: the window, its frame as a finished picture or as one of many in a
+// movement, and the saved frame.
+namespace picture {
+enum : uint32_t { Window = 1, Dynamic = 2, Saved = 4, Full = 8, Frame = Dynamic | Full };
+}

@@ -2,12 +2,12 @@
 
 #include <algorithm>
 
-#include "frame/window_context.h"
 #include "draw/device_caps.h"
 #include "draw/rdglib.h"
 #include "draw/view_record.h"
 #include "frame/area.h"
 #include "frame/depth.h"
+#include "frame/window_context.h"
 
 namespace {
 

@@ -7,6 +7,7 @@
 #include "draw/view_record.h"
 #include "frame/area.h"
 #include "frame/copy_frame.h"
+#include "frame/graphics_context.h"
 #include "frame/luminance.h"
 #include "frame/present.h"
 #include "system/startup.h"

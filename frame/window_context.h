@@ -7,11 +7,12 @@
 #include <memory>
 #include <utility>
 
-#include "resources/tone.h"
 #include "base/handles.h"
 #include "base/vec.h"
+#include "draw/paint_mode.h"
 #include "platform/window.h"
 #include "platform/zeroed_array.h"
+#include "resources/tone.h"
 
 // The planes that the software rasterizer paints into: a 32-bit picture, rows from the top, and beside it floats and
 // bytes for each pixel.
@@ -69,12 +70,6 @@ struct DamageRecord {
     grow(float(pixels.x), float(pixels.y), float(pixels.x + pixels.w - 1), float(pixels.y + pixels.h - 1));
   }
 };
-
-// What paints draw and copies read and write: the window, its frame as a finished picture or as one of many in a
-// movement, and the saved frame.
-namespace picture {
-enum : uint32_t { Window = 1, Dynamic = 2, Saved = 4, Full = 8, Frame = Dynamic | Full };
-}
 
 struct RDWindowContext {
   // What createBuffers needs.

@@ -8,9 +8,9 @@
 #include <new>
 
 #include "draw/device_caps.h"
-#include "system/log.h"
 #include "kelvor/rdkelvor.h"
 #include "resources/texture.h"
+#include "system/log.h"
 
 namespace {
 

@@ -2,15 +2,15 @@
 
 #include <algorithm>
 
-#include "paint/paint.h"
-#include "frame/window_context.h"
 #include "draw/depth_range.h"
 #include "draw/projection.h"
 #include "draw/rdfx.h"
 #include "draw/rdglib.h"
 #include "frame/area.h"
 #include "frame/depth.h"
+#include "frame/window_context.h"
 #include "paint/background.h"
+#include "paint/paint.h"
 #include "resources/texture.h"
 #include "system/settings.h"
 #include "view/kept.h"

@@ -1,7 +1,7 @@
 // What a host draws into an open frame: stored elements, geometry that is never stored, and the locate cursor.
-#include "frame/window_context.h"
 #include "paint/immediate.h"
 #include "frame/present.h"
+#include "frame/window_context.h"
 #include "view/kept.h"
 
 #include <algorithm>

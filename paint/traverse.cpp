@@ -1,13 +1,13 @@
 // The walk that paints a display list, entry by entry, and leaves for later passes what cannot be drawn yet.
 #include <algorithm>
 
-#include "frame/window_context.h"
 #include "base/restore.h"
 #include "display/display_context.h"
 #include "displaylist/display_list.h"
 #include "draw/depth_range.h"
 #include "draw/rdfx.h"
 #include "draw/rdglib.h"
+#include "frame/window_context.h"
 #include "paint/paint.h"
 #include "paint/ranges.h"
 #include "paint/walk.h"

@@ -1,5 +1,5 @@
-#include "platform/os.h"
 #include "system/startup.h"
+#include "platform/os.h"
 
 #include "platform/machine.h"
 #include "rendara/frame.h"

@@ -1,8 +1,8 @@
-#include "resources/symbology.h"
-#include "frame/graphics_context.h"
-#include "draw/device_caps.h"
 #include "view/view.h"
+#include "draw/device_caps.h"
 #include "frame/binding.h"
+#include "frame/graphics_context.h"
+#include "resources/symbology.h"
 
 #include <unordered_set>
 #include <utility>

@@ -4,11 +4,12 @@
 
 #include "base/batch_limits.h"
 #include "displaylist/builder.h"
-#include "displaylist/ranges.h"
 #include "geometry/curves/point_buffer.h"
 #include "geometry/shapes/shape.h"
 #include "paint/immediate.h"
+#include "paint/ranges.h"
 #include "rendara/shapes.h"
+#include "view/kept.h"
 
 namespace {
 
@@ -152,11 +153,11 @@ void rd_addTriStrip2d(RDElement* element, int32_t count, const double* points) {
 void rdi_displayTriStrip(RDView* view, const double* range, int32_t count, const double* points) {
   displayTriStrip(
       view, count, points3d(points), [&](RangeRecord& r) { setRange(r, range, size_t(count), points3d(points)); },
-      [&](RDView& v) { rd_addTriStrip(v.openImmediateElement3d(), count, points); });
+      [&](RDView& v) { rd_addTriStrip(openImmediateElement3d(v), count, points); });
 }
 void rdi_displayTriStrip2d(RDView* view, const double* range, int32_t count, const double* points, double depth) {
   displayTriStrip(
       view, count, points2d(points),
       [&](RangeRecord& r) { setRange(r, range, size_t(count), points2d(points), depth); },
-      [&](RDView& v) { rd_addTriStrip2d(v.openImmediateElement2d(depth), count, points); });
+      [&](RDView& v) { rd_addTriStrip2d(openImmediateElement2d(v, depth), count, points); });
 }

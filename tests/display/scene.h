@@ -10,11 +10,11 @@
 #include <memory>
 #include <vector>
 
-#include "displaylist/clip_buffer.h"
 #include "display/display_context.h"
+#include "displaylist/clip_buffer.h"
+#include "draw/draw_context.h"
 #include "tests/display/definition.h"
 #include "tests/support/recording_fx.h"
-#include "draw/draw_context.h"
 
 // How often memory was taken from the heap so far.
 extern std::atomic<size_t> allocations;

@@ -7,6 +7,7 @@
 #include "draw/projection.h"
 #include "frame/depth.h"
 #include "frame/present.h"
+#include "frame/window_context.h"
 #include "paint/background.h"
 #include "tests/support/bound_view.h"
 #include "tests/support/recording_glib.h"

@@ -4,6 +4,7 @@
 
 #include "base/restore.h"
 #include "displaylist/display_list.h"
+#include "paint/paint.h"
 #include "tests/support/recording_glib.h"
 #include "tests/view/scene.h"
 #include "view/view.h"
