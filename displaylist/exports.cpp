@@ -7,6 +7,7 @@
 #include "displaylist/clip_buffer.h"
 #include "displaylist/display_list.h"
 #include "rendara/displaylist.h"
+#include "rendara/resources.h"
 #include "resources/symbology.h"
 
 namespace {

@@ -2,6 +2,7 @@
 
 #include "displaylist/display_list.h"
 #include "frame/window_context.h"
+#include "rendara/view.h"
 #include "view/kept.h"
 #include "view/view.h"
 

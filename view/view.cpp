@@ -206,3 +206,8 @@ const char* rd_getContextStr(RDView* view) {
   const RDInternalContext* const context = graphicsContext();
   return context && isLive(view) && view->windowContext ? context->description.c_str() : nullptr;
 }
+
+DisplayList* listOf(RDView* view) {
+  RDView* to = target(view);
+  return to ? to->currentList : nullptr;
+}
