@@ -8,6 +8,8 @@
 #include "base/restore.h"
 #include "displaylist/builder.h"
 #include "geometry/surfaces/spline_surf.h"
+#include "geometry/surfaces/trim_domain.h"
+#include "kernel/regions/region_tessellator.h"
 #include "kernel/splines/bezier.h"
 #include "kernel/splines/bspline.h"
 #include "rendara/surfaces.h"
@@ -23,6 +25,7 @@ struct OpenSurface {
   std::vector<Vec3d> poles;
   std::vector<float> weights;  // for all poles, once one row has some
   bool trimsAreHoles = false;
+  bool openTrimCurve = false;  // the last trim was a piece of a curve
   std::array<bool, 2> meshClosed{};
 
   bool complete() const { return kind != Kind::None && poles.size() == poleCount[0] * poleCount[1]; }
@@ -30,12 +33,19 @@ struct OpenSurface {
 
 namespace {
 
+constexpr int32_t noCurve = -1;  // in place of the number of a trim curve
+
 // Bezier patches, row after row.
 struct Net {
   std::array<size_t, 2> count{};
   std::vector<Vec3f> points;
   std::vector<float> weights;
 };
+
+void endTrimCurve(OpenElementState& builder, OpenSurface& s) {
+  if (s.openTrimCurve) builder.tessellator->beginTrimCurve(noCurve);
+  s.openTrimCurve = false;
+}
 
 OpenSurface* openSurface(RDElement* element) {
   OpenElementState* const builder = builderOf(element);
@@ -133,13 +143,21 @@ void addSurface(OpenElementState& builder, OpenSurface& s) {
 
   builder.head->growRange(size, net.points.data());
   const Vec3f corners[] = {builder.head->rangeMin, builder.head->rangeMax};
+  const float tolerance = boxToleranceSq(corners);
+  std::array<bool, 2> closed;
+  for (size_t k = 0; k < 2; ++k) closed[k] = (s.closure[k] || s.meshClosed[k]) && closeSeam(net, k, tolerance);
+  std::vector<PatchTrimDraft> trims;
+  if (!builder.tessellator->contours.empty()) {
+    endTrimCurve(builder, s);
+    trims = tessellateTrimmedDomain(*builder.tessellator, {breaks, closed, s.trimsAreHoles});
+  }
+
   SplineSurf& surface = *builder.add<SplineSurf>();
-  surface.net.degree = s.degree, surface.net.count = net.count;
-  surface.net.tolerance = boxToleranceSq(corners);
+  surface.net.degree = s.degree, surface.net.count = net.count, surface.net.closed = closed;
+  surface.net.tolerance = tolerance;
   surface.net.textureRows = &surface.textureRows;
-  for (size_t k = 0; k < 2; ++k)
-    surface.net.closed[k] = (s.closure[k] || s.meshClosed[k]) && closeSeam(net, k, surface.net.tolerance);
-  surface.net.facets = size == 4 && surface.net.tolerance > 0 && isFlat(net, surface.net.tolerance);
+  surface.net.trims = store(builder.cache->geometryPool, trims);
+  surface.net.facets = size == 4 && tolerance > 0 && isFlat(net, tolerance);
 
   const std::vector<uint8_t> flags[] = {creases(s.knots[0], breaks[0]), creases(s.knots[1], breaks[1])};
   const size_t bytes = net.weights.size() * sizeof(float) + (s.hasKnots ? flags[0].size() + flags[1].size() : 0);
@@ -168,6 +186,33 @@ void addPoles(OpenSurface& s, size_t n, bool weighted, bool multiplied, Record r
   if (weighted && s.weights.empty()) s.weights.assign(s.poles.size(), 1.0f);
   s.poles.insert(s.poles.end(), poles.begin(), poles.end());
   if (weighted || !s.weights.empty()) s.weights.insert(s.weights.end(), weights.begin(), weights.end());
+}
+
+// The pieces between two parameters, the first and the last one cut.
+BezierChain part(const BezierChain& chain, const std::vector<float>& breaks, float from, float to) {
+  const size_t d = chain.degree;
+  BezierChain out{d, {}, {}};
+  std::array<Vec3f, 2 * maxSplineDegree + 1> points;
+  std::array<float, 2 * maxSplineDegree + 1> weights;
+  for (size_t k = 0; k + 1 < breaks.size(); ++k) {
+    const float low = breaks[k], size = breaks[k + 1] - low;
+    const float a = std::clamp((from - low) / size, 0.0f, 1.0f), b = std::clamp((to - low) / size, 0.0f, 1.0f);
+    if (!(b - a > 1e-6f)) continue;
+    const bool rational = !chain.weights.empty();
+    BezierSeg piece{d, &chain.points[k * d], rational ? &chain.weights[k * d] : nullptr};
+    std::array<Vec3f, maxSplineDegree + 1> kept;
+    std::array<float, maxSplineDegree + 1> keptWeights;
+    const auto keep = [&](size_t first) {
+      std::copy_n(&points[first], d + 1, kept.begin()), std::copy_n(&weights[first], d + 1, keptWeights.begin());
+      piece = {d, kept.data(), rational ? keptWeights.data() : nullptr};
+    };
+    if (a > 0) piece.split(a, points.data(), weights.data()), keep(d);
+    if (b < 1) piece.split((b - a) / (1 - a), points.data(), weights.data()), keep(0);
+    const size_t skipped = out.points.empty() ? 0 : 1;
+    out.points.insert(out.points.end(), piece.points + skipped, piece.points + d + 1);
+    if (rational) out.weights.insert(out.weights.end(), piece.weights + skipped, piece.weights + d + 1);
+  }
+  return out;
 }
 
 bool define(OpenSurface& s, OpenSurface::Kind kind, std::array<int64_t, 2> degree, std::array<int32_t, 2> poles,
@@ -231,6 +276,53 @@ void rd_addBSplineMesh(RDElement* element, int32_t uDegree, int32_t vDegree, int
     const double* const r = poles + ((i % columns) * rows + i / columns) * size;
     return {r[0], r[1], r[2], weighted ? r[3] : 1};
   });
+}
+
+void rd_addBSplineTrim(RDElement* element, int32_t count, const double* uv) {
+  OpenSurface* const s = openSurface(element);
+  if (!s || !uv || count < 3 || s->kind != OpenSurface::Kind::Rows) return;
+  std::vector<Vec3f> points;
+  for (size_t i = 0; i < size_t(count); ++i) points.push_back({float(uv[2 * i]), float(uv[2 * i + 1]), 0});
+  if (!std::ranges::all_of(points, [](Vec3f p) { return isFinite(p); })) return;
+  RegionTessellator& trims = *element->builder->tessellator;
+  endTrimCurve(*element->builder, *s);
+  trims.pendingFlags = ContourRecord::NewLoop;
+  trims.addClosedContour({points.size(), points.data()});
+}
+
+void rd_addBSplineTrimCurve(RDElement* element, int32_t, int32_t id, int32_t, int32_t degree, int32_t poleCount,
+                            int32_t weighted, const double* poles, int32_t knotCount, const int32_t* multiplicities,
+                            const double* knots, const double* range) {
+  OpenSurface* const s = openSurface(element);
+  if (!s || !poles || s->kind == OpenSurface::Kind::None || degree < 1 || degree > int32_t(maxSplineDegree) ||
+      poleCount <= degree)
+    return;
+  const auto normalised = [&](size_t k, double x) {
+    return float((x - s->knots[k].low) / (s->knots[k].high - s->knots[k].low));
+  };
+  std::vector<Vec3f> points;
+  std::vector<float> weights;
+  for (size_t i = 0; i < size_t(poleCount); ++i) {
+    const double* const p = poles + i * (weighted ? 3 : 2);
+    const double w = weighted ? p[2] : 1;
+    points.push_back({normalised(0, p[0] / w), normalised(1, p[1] / w), 0});
+    if (weighted) weights.push_back(float(w));
+    if (!isFinite(points.back()) || !std::isfinite(float(w))) return;
+  }
+  const Knots curveKnots = makeKnots(size_t(degree), points.size(), knotsOf(knots, knotCount), multiplicities);
+  const double low = curveKnots.low, size = curveKnots.high - low;
+  const SplineRow row(size_t(degree), curveKnots, points.size(), 0, false);
+  BezierChain chain = row.convert(points, weights);
+  if (range) {
+    const float from = float((range[0] - low) / size), to = float((range[1] - low) / size);
+    if (!(from < to && from < 1 && to > 0)) return;
+    chain = part(chain, row.breaks(), from, to);
+  }
+  RegionTessellator& trims = *element->builder->tessellator;
+  trims.beginTrimCurve(id == noCurve ? INT32_MIN : id);
+  s->openTrimCurve = true;
+  trims.addPolylineContours(chain.degree, {chain.points.size(), chain.points.data()},
+                            chain.weights.empty() ? nullptr : chain.weights.data());
 }
 
 void rd_endBSplineSurface(RDElement* element) {

@@ -25,7 +25,7 @@ void PatchCells<P>::begin(const Patch<P>& patch, bool inside, const PatchTexture
   patch_ = patch, inside_ = inside, texture_ = texture, ++number_;
   // Between the vertices of a texture its coordinates run evenly.
   longest_ = textured_ ? Vec2f{1.01f / float(patch.n), 1.01f / float(patch.m)} : Vec2f{2, 2};
-  bend_ = {HUGE_VALF, HUGE_VALF, HUGE_VALF};
+  bend_.uu = -1;  // found when it is needed
   edges_.forget();
 }
 
@@ -69,6 +69,12 @@ void PatchCells<P>::drawWhole(const std::array<Corner, 4>& corners, const std::a
   if (!nets_[0]) nets_[0] = memory_.array<P>(pointCount());
   std::copy_n(patch_.points, pointCount(), nets_[0]);
   rectangle(nets_[0], {corners, sides, inside_}, 0);
+}
+
+template <class P>
+void PatchCells<P>::drawTriangle(const std::array<Corner, 3>& corners, const std::array<Side, 3>& sides) {
+  if (bend_.uu < 0) bend_ = patch_.bend({1, 1});
+  triangle(corners, sides, {bend_, inside_, false, false}, 0);
 }
 
 template <class P>

@@ -27,6 +27,8 @@ class PatchCells {
   // The patch must live as long as its cells are drawn. Its vertices are its own.
   void begin(const Patch<P>& patch, bool inside, const PatchTexture& texture);
 
+  const Patch<P>& patch() const { return patch_; }
+  EdgeBuilder<P>& innerEdges() { return edges_; }
   Corner corner(Vec2f uv) { return {uv, newVertex(uv, place(patch_.pointAt(uv)) + view_.origin)}; }
   // Where a side is halved.
   Corner middle(Side side, const Corner& from, const Corner& to);
@@ -36,9 +38,7 @@ class PatchCells {
   // Corners (0, 0), (1, 0), (0, 1), (1, 1); sides along v = 0, v = 1, u = 0 and u = 1, each from its lower end.
   void drawWhole(const std::array<Corner, 4>& corners, const std::array<EdgeSplit*, 4>& sides);
   // Sides from a to b, b to c and c to a.
-  void drawTriangle(const std::array<Corner, 3>& corners, const std::array<Side, 3>& sides) {
-    triangle(corners, sides, {bend_, inside_, false, false}, 0);
-  }
+  void drawTriangle(const std::array<Corner, 3>& corners, const std::array<Side, 3>& sides);
   void drawLine(Side side, const Corner& from, const Corner& to);
 
  private:

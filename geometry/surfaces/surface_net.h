@@ -5,10 +5,11 @@
 #include <array>
 #include <cstddef>
 #include <cstdint>
+#include <span>
 
 #include "base/vec.h"
+#include "geometry/surfaces/trim_data.h"
 
-struct PatchTrim;
 struct RDDrawContext;
 
 // Texture coordinates along both directions, by the length of the surface: for each patch the coefficients of a
@@ -28,7 +29,7 @@ struct SurfaceNet {
   std::array<const uint8_t*, 2> creases{};  // not 0: an edge is drawn at this patch border, one a border; or null
   bool facets = false;                      // of degree 1 and drawn as its quads
   float tolerance = 0;                      // squared, in element coordinates: what is smaller is nothing
-  const PatchTrim* trims = nullptr;         // null: the whole surface
+  std::span<const PatchTrim> trims;         // none: the whole surface
   TextureRows* textureRows = nullptr;       // keeps them in the pool of the element; null: for this draw only
 
   size_t patches(size_t direction) const { return (count[direction] - 1) / degree[direction]; }

@@ -10,6 +10,7 @@
 #include "geometry/surfaces/surface_net.h"
 #include "geometry/surfaces/surface_pass.h"
 #include "geometry/surfaces/texture_rows.h"
+#include "geometry/surfaces/trimmed_patch.h"
 
 namespace {
 
@@ -27,7 +28,8 @@ class SurfaceDrawer {
         output_(context, memory, parts),
         cells_(view_, memory, output_, parts.needsFaces(), context.fillTexture && parts.faces),
         edges_(view_, memory),
-        points_(memory.array<P>((net.degree[0] + 1) * (net.degree[1] + 1))) {
+        points_(memory.array<P>((net.degree[0] + 1) * (net.degree[1] + 1))),
+        trims_(view_, cells_, memory, parts) {
     if (context.fillTexture && parts.faces) texture_ = textureRows(context, net, memory);
     for (size_t k = 0; k < 2; ++k) {
       patches_[k] = net.patches(k);
@@ -40,9 +42,20 @@ class SurfaceDrawer {
     if (texture_.coefficients[0])
       context_.fx->setFloatPair(texture_.length[0] * context_.placement.maxScale,
                                 texture_.length[1] * context_.placement.maxScale);
-    for (size_t v = 0; v < patches_[1]; ++v)
-      for (size_t u = 0; u < patches_[0]; ++u)
-        if (load({u, v})) drawWhole({u, v}), output_.endPatch();
+    if (net_.trims.empty()) {
+      for (size_t v = 0; v < patches_[1]; ++v)
+        for (size_t u = 0; u < patches_[0]; ++u)
+          if (load({u, v})) drawWhole({u, v}), output_.endPatch();
+    }
+    for (const PatchTrim& trim : net_.trims) {
+      const Place at{trim.place[0], trim.place[1]};
+      if (!load(at)) continue;
+      if (trim.vertices.empty())
+        drawWhole(at);
+      else
+        drawTrimmed(trim);
+      output_.endPatch();
+    }
     output_.send();
   }
 
@@ -56,6 +69,7 @@ class SurfaceDrawer {
 
   bool load(const Place& place);
   void drawWhole(const Place& place);
+  void drawTrimmed(const PatchTrim& trim);
   Border& border(size_t direction, size_t number, size_t patch) {
     if (wraps_[direction] && number == patches_[direction]) number = 0;
     return borders_[direction][number * patches_[1 - direction] + patch];
@@ -77,6 +91,7 @@ class SurfaceDrawer {
   P* points_;  // of the loaded patch, from the element's origin
   Patch<P> patch_;
   bool inside_ = false;
+  TrimDrawer<P> trims_;
 };
 
 // False when nothing of the patch can be seen.
@@ -130,6 +145,14 @@ void SurfaceDrawer<P>::drawWhole(const Place& at) {
   if (parts_.needsFaces()) cells_.drawWhole(corners, sides);
 }
 
+template <class P>
+void SurfaceDrawer<P>::drawTrimmed(const PatchTrim& trim) {
+  trims_.draw(trim, [&](const Vec2f& from, const Vec2f& to) {
+    const size_t direction = from.x == to.x ? 0 : 1;
+    return isDrawn(direction, trim.place[direction] + (from[direction] == 1));
+  });
+}
+
 }  // namespace
 
 void drawSurface(RDDrawContext& context, const SurfaceNet& net) {
@@ -149,7 +172,7 @@ void drawSurface(RDDrawContext& context, const SurfaceNet& net) {
   if (parts.hiddenEdges) fx.setShadingParams(true, parts.faces);
 
   const DrawMemory memory(context.drawMemory);
-  if (net.facets && !net.trims) return drawFacets(context, net, parts, *memory);
+  if (net.facets && net.trims.empty()) return drawFacets(context, net, parts, *memory);
   if (net.weights)
     SurfaceDrawer<WeightedPoint>(context, net, parts, *memory).draw();
   else

@@ -35,17 +35,18 @@ struct HostSurface {
     add(e, [] {});
   }
 
-  // Visits the points of an even grid, u and v from 0 to 1, by the recurrence of the basis functions. Not for closed
-  // directions.
+  // Visits the points of an even grid with their u and v, from 0 to 1, by the recurrence of the basis functions. Not
+  // for closed directions.
   template <class F>
   void forEachPoint(int steps, F visit) const {
     std::vector<std::vector<double>> bu;
     for (int i = 0; i <= steps; ++i) bu.push_back(basis(0, double(i) / steps));
-    for (int j = 0; j <= steps; ++j) walkRow(double(j) / steps, bu, visit);
+    for (int j = 0; j <= steps; ++j)
+      walkRow(double(j) / steps, bu, [&](Vec3d p, size_t i) { visit(p, Vec2d{double(i) / steps, double(j) / steps}); });
   }
   Vec3d point(double u, double v) const {
     Vec3d found;
-    walkRow(v, {basis(0, u)}, [&](Vec3d p) { found = p; });
+    walkRow(v, {basis(0, u)}, [&](Vec3d p, size_t) { found = p; });
     return found;
   }
 
@@ -66,11 +67,11 @@ struct HostSurface {
       const double b = bv[at / columns] * (weights.empty() ? 1 : weights[at]);
       row[at % columns] += poles[at] * b, rowWeights[at % columns] += b;
     }
-    for (const std::vector<double>& bu : bases) {
+    for (size_t k = 0; k < bases.size(); ++k) {
       Vec3d sum;
       double weight = 0;
-      for (size_t i = 0; i < columns; ++i) sum += row[i] * bu[i], weight += rowWeights[i] * bu[i];
-      visit(sum * (1 / weight));
+      for (size_t i = 0; i < columns; ++i) sum += row[i] * bases[k][i], weight += rowWeights[i] * bases[k][i];
+      visit(sum * (1 / weight), k);
     }
   }
 

@@ -2,6 +2,8 @@
 #include <gtest/gtest.h>
 
 #include <cstdlib>
+#include <functional>
+#include <string>
 
 #include "tests/geometry/surfaces/host_surface.h"
 #include "tests/support/bound_view.h"
@@ -18,8 +20,12 @@ Vec3d turned(Vec3d p, double a, double b) {
 // Pixels that points of the exact surface fall into.
 class Covered {
  public:
-  explicit Covered(const HostSurface& s, int steps = 1000) : seen_(size * size) {
-    s.forEachPoint(steps, [&](Vec3d p) {
+  using Keeps = std::function<bool(Vec2d)>;  // by u and v, from 0 to 1
+  explicit Covered(
+      const HostSurface& s, int steps = 1000, const Keeps& keeps = [](Vec2d) { return true; })
+      : seen_(size * size) {
+    s.forEachPoint(steps, [&](Vec3d p, Vec2d uv) {
+      if (!keeps(uv)) return;
       const int x = int(std::floor(p.x)), y = int(std::floor(p.y));
       if (x >= 0 && y >= 0 && x < size && y < size) seen_[size_t(y * size + x)] = true;
     });
@@ -38,6 +44,19 @@ class Covered {
   }
   std::vector<bool> seen_;
 };
+
+void expectCoverage(const Picture& picture, const Covered& exact, const std::string& what) {
+  if (const char* folder = std::getenv("PICTURES")) picture.writePng(std::string(folder) + "/" + what + ".png");
+  int holes = 0, strays = 0;
+  for (int y = 3; y < size - 3; ++y)
+    for (int x = 3; x < size - 3; ++x) {
+      const bool paper = picture.at(x, y) == 0xFFFFFF;
+      holes += paper && exact.all(x, y, 2);
+      strays += !paper && !exact.any(x, y, 2);
+    }
+  EXPECT_EQ(holes, 0) << what;
+  EXPECT_EQ(strays, 0) << what;
+}
 
 struct Case {
   const char* what;
@@ -71,22 +90,83 @@ TEST(Surface, HasTheOutlineOfTheExactOne) {
       rd_viewSmooth(view.view, 0, 0);
       view.element(rd_defineMatSymb(0x0000C0, 0xFFC080, 1, 0), [&](RDElement* e) { placed.add(e); });
       const Picture picture = view.paint();
-      if (const char* folder = std::getenv("PICTURES"))
-        picture.writePng(std::string(folder) + "/" + c.what + std::to_string(int(scale)) + ".png");
-      if (scale > 1000) {
+      if (scale > 1000)
         EXPECT_EQ(picture.count(0xFFFFFF), 0u) << c.what << " fills the view";
-        continue;
-      }
-      const Covered exact(placed, c.steps);
-      int holes = 0, strays = 0;
-      for (int y = 0; y < size; ++y)
-        for (int x = 0; x < size; ++x) {
-          const bool paper = picture.at(x, y) == 0xFFFFFF;
-          holes += paper && exact.all(x, y, 2) && std::min(x, y) > 2 && std::max(x, y) < size - 3;
-          strays += !paper && !exact.any(x, y, 2);
-        }
-      EXPECT_EQ(holes, 0) << c.what << " at " << scale;
-      EXPECT_EQ(strays, 0) << c.what << " at " << scale;
+      else
+        expectCoverage(picture, Covered(placed, c.steps), c.what + std::to_string(int(scale)));
+    }
+}
+
+struct Circle {
+  Vec2d centre;
+  double radius;
+  bool holds(Vec2d p) const { return length(p - centre) < radius; }
+
+  void addPolygon(RDElement* e, int corners) const {
+    std::vector<Vec2d> uv;
+    for (int i = 0; i < corners; ++i) {
+      const double a = 2 * M_PI * i / corners;
+      uv.push_back(centre + Vec2d{std::cos(a), std::sin(a)} * radius);
+    }
+    rd_addBSplineTrim(e, corners, &uv[0].x);
+  }
+  void addCurve(RDElement* e, int id) const {
+    const Vec2d corners[] = {{1, 0}, {1, 1}, {0, 1}, {-1, 1}, {-1, 0}, {-1, -1}, {0, -1}, {1, -1}, {1, 0}};
+    const double knots[] = {0, 1, 2, 3, 4};
+    const int32_t times[] = {3, 2, 2, 2, 3};
+    std::vector<double> poles;
+    for (size_t i = 0; i < 9; ++i) {
+      const Vec2d p = centre + corners[i] * radius;
+      const double w = i % 2 ? M_SQRT1_2 : 1;
+      poles.insert(poles.end(), {p.x * w, p.y * w, w});
+    }
+    rd_addBSplineTrimCurve(e, 0, id, 0, 2, 9, 1, poles.data(), 5, times, knots, nullptr);
+  }
+};
+
+TEST(Surface, LeavesOutItsHoles) {
+  const HostSurface wave = sheet(4, 9, [](double x, double y) { return 0.15 * std::sin(5 * x) * std::cos(4 * y); });
+  std::vector<Circle> many;
+  for (int i = 0; i < 1000; ++i) many.push_back({{(i % 40 + 0.5) / 40, (i / 40 + 0.5) / 25}, 0.01});
+  struct Trimmed {
+    const char* what;
+    HostSurface surface;
+    std::vector<Circle> circles;
+    bool holes, curves;
+  };
+  // The borders of the wave's patches lie at sixths.
+  const Trimmed cases[] = {
+      {"in a patch", wave, {{{0.25, 0.25}, 0.06}}, true, false},
+      {"in a patch as a curve", wave, {{{0.25, 0.25}, 0.06}}, true, true},
+      {"across borders", wave, {{{0.5, 0.5}, 0.2}, {{0.2, 0.8}, 0.1}}, true, false},
+      {"across borders as curves", wave, {{{0.5, 0.5}, 0.2}, {{0.2, 0.8}, 0.1}}, true, true},
+      {"overlapping", wave, {{{0.4, 0.5}, 0.2}, {{0.6, 0.5}, 0.2}}, true, true},
+      {"over the edge", wave, {{{0, 0.5}, 0.2}, {{1, 1}, 0.3}}, true, true},
+      {"outline", wave, {{{0.5, 0.5}, 0.4}, {{0.5, 0.5}, 0.1}}, false, false},
+      {"outline of curves", wave, {{{0.5, 0.5}, 0.4}, {{0.5, 0.5}, 0.1}}, false, true},
+      {"a thousand", sheet(4, 4, [](double x, double y) { return x * y * 0.2; }), many, true, false}};
+  for (const Trimmed& c : cases)
+    for (const double scale : {40.0, 180.0}) {
+      const bool tiny = c.circles.size() > 100;
+      if (tiny && scale < 100) continue;  // single pixels tell nothing
+      const HostSurface placed = c.surface.mapped([&](Vec3d p) {
+        return turned(p - Vec3d{0.5, 0.5, 0}, 0.2, 0.5) * scale + Vec3d{100, 100, 0};
+      });
+      BoundView view(size, size);
+      rd_viewSmooth(view.view, 0, 0);
+      view.element(rd_defineMatSymb(0x0000C0, 0xFFC080, 1, 0), [&](RDElement* e) {
+        HostSurface holed = placed;
+        holed.holes = c.holes;
+        holed.add(e, [&] {
+          int id = 1;
+          for (const Circle& circle : c.circles) c.curves ? circle.addCurve(e, id++) : circle.addPolygon(e, 60);
+        });
+      });
+      const auto keeps = [&](Vec2d uv) {
+        const auto around = std::ranges::count_if(c.circles, [&](const Circle& circle) { return circle.holds(uv); });
+        return c.holes ? around == 0 : around == 1;
+      };
+      expectCoverage(view.paint(), Covered(placed, tiny ? 400 : 1000, keeps), c.what + std::to_string(int(scale)));
     }
 }
 

@@ -1,0 +1,255 @@
+#include "geometry/surfaces/trim_domain.h"
+
+#include <algorithm>
+#include <cmath>
+#include <map>
+#include <tuple>
+
+#include "kernel/regions/build_region.h"
+#include "kernel/regions/region_tessellator.h"
+
+namespace {
+
+constexpr PlaneBasis parameters{{0, 0, 0}, {1, 0, 0}, {0, 1, 0}};
+constexpr float onBorder = 1e-4f;  // a trim that comes so near to the surface's border runs along it
+constexpr float same = 1e-5f;      // places on a patch's border that are one
+
+// Trims of a closed surface may lie a period away.
+void shiftIntoDomain(ContourList& contours) {
+  Vec2d sum;
+  double count = 0;
+  for (const ContourRecord& c : contours)
+    for (const Vec3f p : std::span(c.points, c.count)) sum = sum + Vec2d{p.x, p.y}, ++count;
+  const Vec3f shift{float(std::floor(sum.x / count)), float(std::floor(sum.y / count)), 0};
+  if (shift == Vec3f()) return;
+  for (ContourRecord& c : contours)
+    for (Vec3f& p : std::span(c.points, c.count)) p -= shift;
+}
+
+void addRegion(RegionTessellator& to, const BuiltRegion& region) {
+  for (const CurvePiece& piece : region.pieces) {
+    if (piece.word & CurvePiece::NewLoop) to.pendingFlags = ContourRecord::NewLoop;
+    const size_t count = piece.count();
+    to.addPolylineContours(piece.word & CurvePiece::Straight ? 1 : count - 1,
+                           {count, &region.points[size_t(piece.firstPoint)]},
+                           piece.firstWeight < 0 ? nullptr : &region.weights[size_t(piece.firstWeight)]);
+  }
+}
+
+// The part of a patch, from 0 to 1 over it.
+struct Window {
+  Vec2f low, high;
+  Vec3f map(Vec3f p) const {
+    const auto along = [](float x, float from, float to) {
+      const float t = (x - from) / (to - from);
+      return std::fabs(t) < same ? 0 : std::fabs(t - 1) < same ? 1 : t;
+    };
+    return {along(p.x, low.x, high.x), along(p.y, low.y, high.y), 0};
+  }
+};
+
+bool isWhole(const ContourList& part, const Window& window) {
+  double area = 0;
+  for (const ContourRecord& c : part) {
+    if (c.isCurve()) return false;
+    for (size_t i = 0; i < c.count; ++i) {
+      const Vec3f p = window.map(c.points[i]);
+      if ((p.x != 0 && p.x != 1) || (p.y != 0 && p.y != 1)) return false;
+      if (i > 0) area += cross(to<double>(window.map(c.points[i - 1])), to<double>(p)).z / 2;
+    }
+  }
+  return std::fabs(area) > 0.5;
+}
+
+// Vertices by their place: the pieces of a region have points of their own.
+class Mesh {
+ public:
+  explicit Mesh(PatchTrimDraft& draft) : draft_(draft) {}
+
+  uint32_t vertex(Vec3f p) {
+    const auto [found, isNew] = vertices_.try_emplace({p.x, p.y}, uint32_t(draft_.vertices.size()));
+    if (isNew) draft_.vertices.push_back({p.x, p.y});
+    return found->second;
+  }
+  uint32_t edge(uint32_t a, uint32_t b) {
+    const Vec2f p = draft_.vertices[a], q = draft_.vertices[b];
+    if (std::tie(q.x, q.y) < std::tie(p.x, p.y)) std::swap(a, b);
+    const auto [found, isNew] = edges_.try_emplace({a, b}, uint32_t(draft_.edges.size()));
+    if (isNew) draft_.edges.push_back({a, b, TrimEdge::Inner});
+    return found->second;
+  }
+
+ private:
+  PatchTrimDraft& draft_;
+  std::map<std::pair<float, float>, uint32_t> vertices_;
+  std::map<std::pair<uint32_t, uint32_t>, uint32_t> edges_;
+};
+
+PatchTrimDraft draftOf(const BuiltRegion& region) {
+  PatchTrimDraft draft;
+  Mesh mesh(draft);
+  const auto at = [&](size_t point) { return mesh.vertex(region.points[point]); };
+  for (size_t i = 0; i + 2 < region.triangles.size(); i += 3) {
+    const uint32_t a = at(region.triangles[i]), b = at(region.triangles[i + 1]), c = at(region.triangles[i + 2]);
+    if (a != b && b != c && c != a)
+      draft.triangles.push_back({{a, b, c}, {mesh.edge(a, b), mesh.edge(b, c), mesh.edge(c, a)}});
+  }
+  for (const CurvePiece& piece : region.pieces) {
+    const size_t first = size_t(piece.firstPoint), count = piece.count(), last = first + count - 1;
+    if (piece.word & CurvePiece::Straight) {
+      for (size_t i = first; i < last; ++i)
+        if (const uint32_t a = at(i), b = at(i + 1); a != b) draft.edges[mesh.edge(a, b)].kind = TrimEdge::Line;
+      continue;
+    }
+    const uint32_t start = at(first), end = at(last);
+    if (start == end) continue;
+    TrimCurve curve{
+        uint32_t(draft.points.size()), TrimCurve::none, uint32_t(count - 1), start, end, TrimCurve::none, {}};
+    for (size_t i = first; i <= last; ++i) draft.points.push_back({region.points[i].x, region.points[i].y});
+    if (piece.firstWeight >= 0) {
+      curve.firstWeight = uint32_t(draft.weights.size());
+      const auto weights = region.weights.begin() + piece.firstWeight;
+      draft.weights.insert(draft.weights.end(), weights, weights + ptrdiff_t(count));
+    }
+    if (piece.word & CurvePiece::Inward) {
+      curve.apex = at(last + 1);
+      curve.edges = {mesh.edge(curve.apex, start), mesh.edge(curve.apex, end)};
+    } else {
+      curve.edges = {mesh.edge(start, end), 0};
+    }
+    draft.curves.push_back(curve);
+  }
+  return draft;
+}
+
+// Patches that meet at a border meet at the same places on it. A piece of a border that only one of them has is an edge
+// of the trims.
+class BorderMatcher {
+ public:
+  BorderMatcher(std::vector<PatchTrimDraft>& drafts, const TrimOptions& options) : drafts_(drafts), options_(options) {}
+
+  void run() {
+    for (PatchTrimDraft& d : drafts_)
+      for (Vec2f& p : d.vertices)
+        for (size_t k = 0; k < 2; ++k)
+          if (p[k] == 0 || p[k] == 1) places_.push_back({border(d, k, p[k] == 1), &p[1 - k]});
+    std::ranges::sort(places_, [](const Place& a, const Place& b) {
+      return std::tie(a.border, *a.value) < std::tie(b.border, *b.value);
+    });
+    for (size_t i = 1; i < places_.size(); ++i)
+      if (places_[i].border == places_[i - 1].border && *places_[i].value - *places_[i - 1].value < same)
+        *places_[i].value = *places_[i - 1].value;
+
+    for (PatchTrimDraft& d : drafts_) forEachPiece(d, [&](const Piece& piece, TrimEdge*) { ++uses_[piece]; });
+    for (PatchTrimDraft& d : drafts_)
+      forEachPiece(d, [&](const Piece& piece, TrimEdge* edge) {
+        if (!edge) return;
+        const auto [direction, number, patch] = std::get<0>(piece);
+        const bool outside = number == 0 || number + 1 == options_.breaks[direction].size();
+        if (uses_[piece] < 2 && !(outside && !options_.closed[direction])) return;
+        const bool upper = d.place[direction] == number;  // the border is at its 0
+        edge->kind = upper && number > 0 ? TrimEdge::Inner : TrimEdge::Border;
+      });
+  }
+
+ private:
+  using Border = std::tuple<size_t, size_t, size_t>;  // direction, number of the break, patch along it
+  using Piece = std::tuple<Border, float, float>;
+  struct Place {
+    Border border;
+    float* value;
+  };
+
+  Border border(const PatchTrimDraft& d, size_t direction, bool upper) const {
+    size_t number = d.place[direction] + upper;
+    if (options_.closed[direction] && number + 1 == options_.breaks[direction].size()) number = 0;
+    return {direction, number, d.place[1 - direction]};
+  }
+
+  template <class F>
+  void forEachPiece(PatchTrimDraft& d, F visit) const {
+    if (d.vertices.empty())
+      for (size_t k = 0; k < 4; ++k) visit(Piece{border(d, k / 2, k % 2), 0, 1}, static_cast<TrimEdge*>(nullptr));
+    for (TrimEdge& edge : d.edges) {
+      const Vec2f p = d.vertices[edge.from], q = d.vertices[edge.to];
+      for (size_t k = 0; k < 2; ++k)
+        if (edge.kind != TrimEdge::Inner && p[k] == q[k] && (p[k] == 0 || p[k] == 1))
+          visit(Piece{border(d, k, p[k] == 1), p[1 - k], q[1 - k]}, &edge);
+    }
+  }
+
+  std::vector<PatchTrimDraft>& drafts_;
+  const TrimOptions& options_;
+  std::vector<Place> places_;
+  std::map<Piece, int> uses_;
+};
+
+}  // namespace
+
+std::vector<PatchTrimDraft> tessellateTrimmedDomain(RegionTessellator& trims, const TrimOptions& options) {
+  if (trims.contours.empty()) return {};
+  shiftIntoDomain(trims.contours);
+
+  // Loops that keep clear of each other; holes that overlap are one.
+  trims.setPlane(parameters);
+  const RegionOptions asOne{.unite = true, .leftovers = false};
+  const BuiltRegion outline = buildRegion(trims, asOne);
+  RegionTessellator whole;
+  if (options.holes) {
+    const Vec3f frame[] = {{-0.5f, -0.5f, 0}, {1.5f, -0.5f, 0}, {1.5f, 1.5f, 0}, {-0.5f, 1.5f, 0}};
+    whole.addClosedContour({4, frame});
+  } else if (outline.empty()) {
+    return {};
+  }
+  addRegion(whole, outline);
+  whole.setPlane(parameters);
+  whole.orientLoops();
+
+  const RegionTessellator::Domain domain{{0, 0}, {1, 1}};
+  const auto cut = [&](size_t direction, float at, float extra = 0) {
+    return whole.clipToPlane(true, direction == 0 ? Vec3f{1, 0, 0} : Vec3f{0, 1, 0}, at, extra,
+                             extra != 0 ? &domain : nullptr);
+  };
+  for (size_t k = 0; k < 2; ++k) {
+    whole.contours = cut(k, 0, onBorder).front;
+    whole.contours = cut(k, 1, -onBorder).back;
+  }
+
+  std::vector<PatchTrimDraft> drafts;
+  RegionTessellator cell;
+  const auto& [us, vs] = options.breaks;
+  for (uint32_t j = 0; j + 1 < vs.size() && !whole.contours.empty(); ++j) {
+    ContourList above;
+    if (j + 2 < vs.size()) {
+      RegionTessellator::Sides sides = cut(1, vs[j + 1]);
+      above = std::move(sides.front), whole.contours = std::move(sides.back);
+    }
+    for (uint32_t i = 0; i + 1 < us.size() && !whole.contours.empty(); ++i) {
+      ContourList right;
+      if (i + 2 < us.size()) {
+        RegionTessellator::Sides sides = cut(0, us[i + 1]);
+        right = std::move(sides.front), whole.contours = std::move(sides.back);
+      }
+      const Window window{{us[i], vs[j]}, {us[i + 1], vs[j + 1]}};
+      if (isWhole(whole.contours, window)) {
+        drafts.emplace_back().place = {i, j};
+      } else {
+        cell.reset();
+        for (const ContourRecord& c : whole.contours) {
+          std::vector<Vec3f> points(c.points, c.points + c.count);
+          for (Vec3f& p : points) p = window.map(p);
+          cell.pendingFlags |= c.flags & ContourRecord::LoopStart;
+          cell.addPolylineContours(c.kind, {points.size(), points.data()}, c.weights);
+        }
+        cell.setPlane(parameters);
+        PatchTrimDraft draft = draftOf(buildRegion(cell, asOne));
+        draft.place = {i, j};
+        if (!draft.triangles.empty() || !draft.curves.empty()) drafts.push_back(std::move(draft));
+      }
+      whole.contours = std::move(right);
+    }
+    whole.contours = std::move(above);
+  }
+  BorderMatcher(drafts, options).run();
+  return drafts;
+}
