@@ -27,6 +27,7 @@ void PatchCells<P>::begin(const Patch<P>& patch, bool inside, const PatchTexture
   longest_ = textured_ ? Vec2f{1.01f / float(patch.n), 1.01f / float(patch.m)} : Vec2f{2, 2};
   bend_.uu = -1;  // found when it is needed
   edges_.forget();
+  cellsLeft_ = 32 * view_.mostSplits;
 }
 
 template <class P>
@@ -88,7 +89,8 @@ void PatchCells<P>::rectangle(P* net, const Rectangle& given, size_t level) {
   const auto& [bottom, top, left, right] = cell.sides;
   const auto& c = cell.corners;
   const bool canHalveU = bottom && top, canHalveV = left && right;
-  if (level < deepest && (canHalveU || canHalveV)) {
+  if (level < deepest && cellsLeft_ > 0 && (canHalveU || canHalveV)) {
+    --cellsLeft_;
     const bool wide = distanceSq(c[0].vertex, c[1].vertex) + distanceSq(c[2].vertex, c[3].vertex) >
                       distanceSq(c[0].vertex, c[2].vertex) + distanceSq(c[1].vertex, c[3].vertex);
     return halveAlong(canHalveU && (wide || !canHalveV), net, cell, level);
@@ -204,7 +206,8 @@ void PatchCells<P>::triangle(const std::array<Corner, 3>& c, const std::array<Si
                              size_t level) {
   if (!known.flat) examine(c, known);
   if (known.unseen) return;
-  known.flat |= level == deepest;
+  known.flat |= level == deepest || cellsLeft_ == 0;
+  if (!known.flat) --cellsLeft_;
   const bool flat = known.flat;
   const size_t split = size_t(bool(s[0])) + bool(s[1]) + bool(s[2]);
   const auto go = [&](const Corner& p, const Corner& q, const Corner& r, Side pq, Side qr, Side rp) {

@@ -80,6 +80,7 @@ class PatchCells {
   PatchTexture texture_;
   Vec2f longest_;  // parts of an edge, by the patch's parameters
   Bend bend_;
+  size_t cellsLeft_ = 0;  // that may still be divided; a patch whose numbers make no surface would never be flat
   uint32_t number_ = 0;
   std::array<P*, deepest + 2> nets_{};  // of the cells that wait at each level
   P* part_ = nullptr;
