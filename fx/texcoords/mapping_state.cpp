@@ -36,25 +36,18 @@ void setUpElementPlane(TextureMappingState& state, const Placement& placement) {
 }
 
 void setUpSolid(TextureMappingState& state, const Placement& placement, const MappingRecord& record, double scale) {
-  const bool worldSize = state.kind & MappingKind::WorldSize;
-  const double scale2 = scale * scale;
-  for (size_t i = 0; i < 3; ++i) state.axisScale[i] = record.size[i] != 0 ? 1 / record.size[i] : 1;
-  state.centreOffset = {0.5, 0.5};
   if (state.objectTransform) {
     state.frameOrigin = record.frameOrigin - placement.origin;
   } else {
-    // Both the axes and the points carry the scale of the element.
     state.frameOrigin = placement.rotationD * record.frameOrigin + placement.translation;
-    for (size_t i = 0; i < 3; ++i) state.frameAxes[i] = placement.rotationD * record.frameAxes[i];
-    if (!worldSize) {
-      state.axisScale = state.axisScale * (1 / scale2);
-    } else if (state.kind & MappingKind::SeamMask) {
-      state.axisScale.x /= scale2, state.axisScale.z /= scale2;
-    }
+    // Both the axes and the points carry the scale of the element.
+    for (size_t i = 0; i < 3; ++i)
+      state.frameAxes[i] = placement.rotationD * record.frameAxes[i] * (1 / (scale * scale));
   }
-  if (!worldSize) return;
-  const double size = state.objectTransform ? scale : 1 / scale;
-  scaleUv(state, size, size);
+  for (size_t i = 0; i < 3; ++i) state.axisScale[i] = record.size[i] != 0 ? 1 / record.size[i] : 1;
+  state.centreOffset = {0.5, 0.5};
+  if (!(state.kind & MappingKind::WorldSize)) return;
+  scaleUv(state, scale, scale);
   const double* m = state.uvTransform;
   const double u = std::hypot(m[0], m[1]), v = std::hypot(m[3], m[4]);
   state.centreOffset = {u > 0 ? 0.5 / u : 0.5, v > 0 ? 0.5 / v : 0.5};

@@ -1,0 +1,81 @@
+// Coordinates of single vertices, and that they do not depend on the coordinates in which a vertex comes.
+#include "fx/texcoords/vertex_mapping.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "draw/draw_context.h"
+#include "resources/material.h"
+
+namespace {
+
+using namespace MappingKind;
+
+TEST(VertexMapping, followsItsKind) {
+  const double pi = std::acos(-1);
+  const struct {
+    const char* what;
+    uint32_t kind;
+    Vec3f position, normal;  // the element's origin lies at (10.25, 20, 0)
+    double u, v;
+    bool own = false;  // the vertex brings (0.5, 0.25)
+  } cases[] = {
+      {"own coordinates", Parametric, {7, 8, 9}, {0, 0, 1}, 0.5, 0.25, true},
+      {"own in world size", WorldSize, {7, 8, 9}, {0, 0, 1}, 2 * 0.5 * 3, 2 * 0.25 * 4, true},
+      {"none", Parametric, {7, 8, 9}, {0, 0, 1}, 7, 8},
+      {"element plane", ElementPlane, {7, 8, 9}, {1, 0, 0}, 7.25, 8, true},
+      {"wall", FacePlane, {1, 0, 2}, {0, -1, 0}, 2 * 1 + 0.5, 2 * 2},
+      {"floor", FacePlane, {1, 3, 0}, {0, 0, 1}, 2 * 1 + 0.5, 2 * 3},
+      {"ceiling", FacePlane, {1, 3, 0}, {0, 0, -1}, 2 * 1 + 0.5, 2 * 3},
+      {"planar", Planar, {1, 2, 0}, {1, 0, 0}, 0.5 + 0.25, 0.5 + 0.5},
+      {"planar in world size", Planar | WorldSize, {1, 2, 0}, {1, 0, 0}, 0.5 + 2 * 0.25, 0.5 + 2 * 0.5},
+      {"x side", Box, {1, 2, 3}, {1, 1, 1}, 0.5 + 0.5, 0.5 + 0.75},
+      {"-x side", Box, {1, 2, 3}, {-1, 1, 1}, 0.5 - 0.5, 0.5 + 0.75},
+      {"y side", Box, {1, 2, 3}, {0, 1, 1}, 0.5 - 0.25, 0.5 + 0.75},
+      {"-z side", Box, {1, 2, 3}, {0, 0, -1}, 0.5 - 0.25, 0.5 + 0.5},
+      {"equator", Spherical, {0, 3, 0}, {0, 1, 0}, 0.25, 0.5},
+      {"centre", Spherical, {0, 0, 0}, {0, 1, 0}, 0, 0.5},
+      {"before the seam", Spherical, {3, -1e-3f, 0}, {1, 0, 0}, 1 - 1e-3 / 3 / (2 * pi), 0.5},
+      {"sphere in world size", Spherical | WorldSize, {0, 3, 0}, {0, 1, 0}, 2 * 0.25 * 4 * pi, 2 * 0.5 * 2 * pi},
+      {"wall of a cylinder", CappedCylindrical, {0, 3, 1}, {0, 1, 0}, 0.25, 0.5 + 0.25},
+      {"its cap", CappedCylindrical, {1, 2, 3}, {0, 0, 1}, 0.5 + 0.25, 0.5 + 0.5},
+      {"first of several", Box | Spherical | ElementPlane, {1, 2, 3}, {1, 0, 0}, 0.5 + 0.5, 0.5 + 0.75},
+      {"unknown", 0x100, {1, 2, 3}, {1, 0, 0}, 0.5 + 0.25, 0.5 + 0.5},
+  };
+
+  RDRenderState view;
+  RDDrawContext context;
+  MappingRecord record;
+  context.renderState = &view;
+  context.textureMapping = &record;
+  record.frameOrigin = {10.25, 20, 0}, record.size = {4, 4, 4};
+  // The element twice as large, turned by a quarter turn about x, and moved.
+  Placement& p = context.placement;
+  p.origin = {10.25, 20, 0};
+  p.rotation = {{{2, 0, 0}, {0, 0, -2}, {0, 2, 0}}}, p.rotationD = to<double>(p.rotation);
+  p.normalMatrix = {{{1, 0, 0}, {0, 0, -1}, {0, 1, 0}}};
+  p.translation = {100, 50, -300};
+  p.originView = to<float>(p.rotationD * p.origin + p.translation);
+  p.orthonormal = true, p.maxScale = p.maxScaleXY = 2;
+
+  for (const auto& c : cases) {
+    record.kind = c.kind;
+    const Vec2f own{0.5f, 0.25f};
+    for (const bool inView : {false, true}) {
+      TextureMappingState state;
+      // What a caller measures in view coordinates is larger already.
+      const float scale = inView ? 2 : 1;
+      setupTextureMapping(state, context, {!inView, 3 * scale, 4 * scale, false, c.own});
+      const Vec3f position = inView ? p.rotation * c.position + p.originView : c.position;
+      const Vec2f uv =
+          mapVertexTexCoord(state, position, inView ? p.normalMatrix * c.normal : c.normal, c.own ? &own : nullptr);
+      // On the plane of a face whole repeats do not count.
+      const auto apart = [&](double a, double b) { return c.kind == FacePlane ? std::remainder(a - b, 1) : a - b; };
+      EXPECT_NEAR(apart(uv.x, c.u), 0, 2e-4) << c.what << (inView ? ", in the view" : "");
+      EXPECT_NEAR(apart(uv.y, c.v), 0, 2e-4) << c.what << (inView ? ", in the view" : "");
+    }
+  }
+}
+
+}  // namespace
