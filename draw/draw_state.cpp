@@ -80,6 +80,7 @@ bool sendPassColour(RDDrawContext& context, TextureRecord* texture) {
     }
   }
   sendTexture(context, texture);
+  if (texture && context.passKind == PassKind::Multiply) context.glib->prepareTexture(1);
   context.glib->ensureBlendOn();
   context.glib->setColor(c);
   return true;

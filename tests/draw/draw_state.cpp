@@ -52,6 +52,33 @@ TEST_F(DrawState, litSurfacesTakeAMaterialInTheirColour) {
   EXPECT_EQ(calls(), "setMode 0\nsetTexture 0 0\nlightingOff\nsetColor 0 0 1 1\n");
 }
 
+TEST_F(DrawState, facesTakeTheTextureOfTheirMaterialAndGetItBack) {
+  TextureRecord texture;
+  texture.load({.width = 4, .height = 4, .storageWidth = 4, .storageHeight = 4, .alpha = true, .format = 1});
+  RenderMaterial material;
+  material.texture = &texture;
+  symbology.renderMaterial = &material;
+  context.textures = ModeBit::Textures;
+  context.setDrawSymbology();
+  context.useFill(nullptr);
+  EXPECT_EQ(calls(), "setMode 0\nsetTexture 1 0\nlightingOff\nsetColor 1 1 1 1\n");
+  context.bindMaterialTexture();
+  EXPECT_EQ(calls(), "setTexture 1 0\n");
+  context.usePrimitive();
+  EXPECT_EQ(calls(), "setMode 0\nsetTexture 1 0\napplyMaterial\nlightingOn\n");
+  EXPECT_FLOAT_EQ(context.material->diffuse[0], 0.8f);  // white, though the fill is blue
+  state.wireframeDisplay = 1;
+  context.setDrawSymbology();
+  context.currentState = 0;
+  context.useFill(nullptr);
+  EXPECT_EQ(texture.alphaMode, 2);  // only the back end was told otherwise
+  context.fillTexture = nullptr, context.currentState = 0;
+  context.useFill(nullptr);
+  calls();
+  context.bindMaterialTexture();
+  EXPECT_EQ(calls(), "setTexture 0 0\n");
+}
+
 TEST_F(DrawState, passesColourTheirFills) {
   context.passKind = PassKind::Multiply;
   symbology.fillRgba[0] = 1, symbology.fillRgba[2] = 0;

@@ -62,10 +62,11 @@ struct Cuts : testing::Test {
   void record(const FaceSet& set) {
     const auto* uv = static_cast<const Vec2f*>(set.texData);
     if (set.positions != positions.data()) pieces += set.indexCount / 3;
-    for (size_t i = 0; i < set.indexCount; i += size_t(set.kind)) {
+    for (size_t i = 0; i + size_t(set.kind) <= set.indexCount; i += size_t(set.kind)) {
       for (size_t k = 2; k < size_t(set.kind); ++k) {
-        Drawn& t = drawn.emplace_back();
         const uint16_t corner[] = {set.indices[i], set.indices[i + k - 1], set.indices[i + k]};
+        if (*std::max_element(corner, corner + 3) >= set.vertexCount) continue;
+        Drawn& t = drawn.emplace_back();
         for (size_t c = 0; c < 3; ++c)
           t.position[c] = set.positions[corner[c]], t.normal[c] = set.normals[corner[c]], t.uv[c] = uv[corner[c]];
       }
