@@ -76,9 +76,9 @@ class EdgeHash {
     uint32_t hash, next;
   };
 
-  // Both directions of an edge lie in one bucket.
+  // Differs with the direction: of many faces on one another each is found at once.
   static uint32_t hash(const Vec3f& a, const Vec3f& b) {
-    return uint32_t(mixBits(hashOfPoint(a) + hashOfPoint(b)) >> 32);
+    return uint32_t(mixBits(mixBits(hashOfPoint(a)) + hashOfPoint(b)) >> 32);
   }
 
   uint32_t* linkTo(const Vec3f& a, const Vec3f& b) {

@@ -120,6 +120,19 @@ TEST(FaceStrips, RunFromBothEndsOfAFaceToItsMiddle) {
   EXPECT_EQ(corners, expected);
 }
 
+TEST(FaceStrips, ReplaceOnlyTheirOwnKind) {
+  const double triangle[] = {0, 0, 0, 9, 0, 0, 0, 9, 0};
+  BoundView view;
+  RDElement* e = view.element(symbology(), [&](RDElement* open) {
+    rd_setMatSymbIndex(open, 7);
+    rd_addPolys(open, 3, 0, nullptr, 3, triangle, nullptr, nullptr, nullptr);
+    for (int i = 0; i < 2; ++i) StripInput(cube, {faces[0], faces[1]}, {7, 8}).add(open);
+  });
+  size_t strips = 0, others = 0;
+  for (const TriFace* mesh : meshesOf(e)) ++(mesh->flags & TriFace::FaceStrips ? strips : others);
+  EXPECT_EQ(std::pair(strips, others), std::pair(size_t(2), size_t(1)));
+}
+
 // At the tip of a cone each face has a normal of its own, along the rim neighbours share theirs.
 TEST(FaceStrips, ShadeTheTipOfAConeFromItsRim) {
   constexpr int32_t n = 32;

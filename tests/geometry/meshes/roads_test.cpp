@@ -95,6 +95,24 @@ TEST(MeshRoads, ShowTheSameEdges) {
   }
 }
 
+// More triangles than a batch takes, which no plane parts.
+TEST(MeshRoads, TakeTheSameTriangleAgainAndAgain) {
+  const double points[] = {20, 20, 0, 80, 20, 0, 20, 80, 0}, up[] = {0, 0, 1, 0, 0, 1, 0, 0, 1};
+  std::vector<int32_t> indices;
+  for (int i = 0; i < 30000; ++i) indices.push_back(1 + i % 3);
+  for (const bool fast : {false, true}) {
+    BoundView view(100, 100);
+    rd_viewSmooth(view.view, 0, 0);
+    view.element(symbology(), [&](RDElement* e) {
+      rd_addIndexPolys(e, 3, int32_t(indices.size()), indices.data(), fast ? indices.data() : nullptr, nullptr, points,
+                       up, nullptr, nullptr);
+    });
+    const Picture picture = view.paint();
+    EXPECT_NE(picture.at(30, 30), 0xFFFFFFu);
+    EXPECT_EQ(picture.at(70, 70), 0xFFFFFFu);
+  }
+}
+
 TEST(MeshRoads, AGridMayEndInTheMiddleOfARow) {
   std::vector<double> points;
   for (int i = 0; i < 11; ++i) points.insert(points.end(), {20.0 + 20 * (i % 4), 20.0 + 20 * (i / 4), 0});
