@@ -16,6 +16,8 @@ struct Sheet {
   int32_t side;
   std::vector<double> points, normals;
   std::vector<int32_t> triangles, quads;
+  std::vector<uint32_t> records, ids;
+  std::vector<int32_t> twins, vertices, places;
 
   Sheet(int64_t n, bool wholeNumbers) : side(int32_t(std::sqrt(double(n) / 2))) {
     std::mt19937 random(1);
@@ -32,6 +34,17 @@ struct Sheet {
         triangles.insert(triangles.end(), {a, a + 1, b + 1, b + 1, b, a});
         quads.insert(quads.end(), {a, a + 1, b + 1, b});
       }
+    ids.assign(quads.size() / 4, 1);
+    for (uint32_t c = 0; c < quads.size(); ++c) {
+      records.insert(records.end(), {c / 4, c});
+      vertices.push_back(quads[c] - 1);
+      // Across the edge to the previous corner: left, below, right, above.
+      const auto q = int32_t(c / 4), x = q % side, y = q / side;
+      const int32_t twin[] = {x > 0 ? 4 * (q - 1) + 2 : -1, y > 0 ? 4 * (q - side) + 3 : -1,
+                              x + 1 < side ? 4 * (q + 1) : -1, y + 1 < side ? 4 * (q + side) + 1 : -1};
+      twins.push_back(twin[c % 4]);
+    }
+    for (int32_t i = 0; i < int32_t(points.size() / 3); ++i) places.push_back(i);
   }
 
   void add(RDElement* e, Way way) const {
@@ -47,22 +60,6 @@ struct Sheet {
  private:
   // One face id for all squares.
   void addStrips(RDElement* e) const {
-    static std::vector<uint32_t> records, ids;
-    static std::vector<int32_t> twins, vertices, places;
-    if (vertices.size() != quads.size()) {
-      records.clear(), vertices.clear(), places.clear(), twins.clear();
-      ids.assign(quads.size() / 4, 1);
-      for (uint32_t c = 0; c < quads.size(); ++c) {
-        records.insert(records.end(), {c / 4, c});
-        vertices.push_back(quads[c] - 1);
-        // Across the edge to the previous corner: left, below, right, above.
-        const auto q = int32_t(c / 4), x = q % side, y = q / side;
-        const int32_t twin[] = {x > 0 ? 4 * (q - 1) + 2 : -1, y > 0 ? 4 * (q - side) + 3 : -1,
-                                x + 1 < side ? 4 * (q + 1) : -1, y + 1 < side ? 4 * (q + side) + 1 : -1};
-        twins.push_back(twin[c % 4]);
-      }
-      for (int32_t i = 0; i < int32_t(points.size() / 3); ++i) places.push_back(i);
-    }
     const auto n = int32_t(quads.size());
     rd_addFaceTriStrips(e, 0, 0, n, n, records.data(), twins.data(), vertices.data(), places.data(), places.data(),
                         nullptr, points.data(), normals.data(), nullptr, ids.data(), 0);
