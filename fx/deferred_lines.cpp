@@ -2,9 +2,9 @@
 
 #include <new>
 
+#include "base/batch_limits.h"
 #include "base/point_array.h"
 #include "system/log.h"
-#include "base/batch_limits.h"
 
 void DeferredLines::add(uint32_t flags, size_t count, const Vec3f* points, const Vec3f* colours, float tolerance) try {
   if (count == 0) return;

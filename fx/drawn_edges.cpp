@@ -34,21 +34,25 @@ void DrawnEdges::add(size_t a, size_t b) {
   heads_[low] = uint32_t(edges_.size());
 }
 
-void DrawnEdges::face(size_t first, const uint16_t* indices, size_t corners, bool perspective) {
+void DrawnEdges::face(const size_t* vertices, size_t corners, bool perspective) {
   for (size_t k = 0; k < corners; ++k) {
-    const size_t a = first + indices[k], b = first + indices[(k + 1) % corners];
+    const size_t a = vertices[k], b = vertices[(k + 1) % corners];
     Edge* edge = find(a, b);
     if (!edge) continue;
     // A quad is two triangles that share the diagonal from its first corner.
-    const size_t third = corners == 3 ? (k + 2) % 3 : k % 3 == 0 ? 2 : 0;
-    const float inclination = faceInclination(points_[a], points_[b], points_[first + indices[third]], perspective);
+    const Vec3f &p = points_[a], &q = points_[b],
+                &third = points_[vertices[corners == 3 ? (k + 2) % 3
+                                          : k % 3 == 0 ? 2
+                                                       : 0]];
+    const float inclination = faceInclination(p, q, third, perspective);
     edge->inclination = edge->inclination < 0 ? inclination : std::min(edge->inclination, inclination);
+    edge->seen |= faceFacing(p, q, third, perspective).value_or(0) > 0;
   }
 }
 
-std::optional<EdgePushInfo> DrawnEdges::take(size_t a, size_t b) {
+const DrawnEdges::Edge* DrawnEdges::take(size_t a, size_t b) {
   Edge* edge = find(a, b);
-  if (!edge || edge->taken) return std::nullopt;
+  if (!edge || edge->taken) return nullptr;
   edge->taken = true;
-  return EdgePushInfo{edge->inclination};
+  return edge;
 }

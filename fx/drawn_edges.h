@@ -3,7 +3,6 @@
 
 #include <cstddef>
 #include <cstdint>
-#include <optional>
 #include <vector>
 
 #include "base/vec.h"
@@ -15,17 +14,19 @@ class DrawnEdges {
   void begin(size_t count, const Vec3f* points);
   // An edge by the numbers of its ends; it may be added for each of its faces.
   void add(size_t a, size_t b);
-  // A triangle (a, b, c) or a quad, whose numbers count from the first point.
-  void face(size_t first, const uint16_t* indices, size_t corners, bool perspective);
-  // The steepest face at an edge that was added. There is nothing the second time, so that it is drawn once.
-  std::optional<EdgePushInfo> take(size_t a, size_t b);
+  // A triangle (a, b, c) or a quad.
+  void face(const size_t* vertices, size_t corners, bool perspective);
 
- private:
   struct Edge {
     uint32_t end, next;      // the higher place, and the next edge from the lower one
-    float inclination = -1;  // without a face
+    float inclination = -1;  // of the steepest face at it; without a face -1
+    bool seen = false;       // a face at it turns counterclockwise as the eye sees it
     bool taken = false;
   };
+  // An edge that was added. There is nothing the second time, so that it is drawn once.
+  const Edge* take(size_t a, size_t b);
+
+ private:
   Edge* find(size_t a, size_t b);
 
   const Vec3f* points_ = nullptr;

@@ -45,9 +45,11 @@ void RDFXImp::releaseBuffers() {
   helper_.release();
   deferred_ = {};
   drawnEdges_ = {};
+  ringMesh_.release();
   texCoords_ = {};
   for (auto* points : {&linePoints_, &stripPoints_, &flatPoints_, &facePoints_, &faceNormals_, &meshPoints_,
-                       &meshNormals_, &edgePoints_, &edgeColours_, &ellipsePoints_, &curvePoints_})
+                       &meshNormals_, &edgePoints_, &pushedPoints_, &pushedNormals_, &surfacePoints_, &surfaceNormals_,
+                       &ellipsePoints_, &curvePoints_})
     *points = {};
   ellipseTexCoords_ = {};
   lineIndices_ = ellipseIndices_ = {};

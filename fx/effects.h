@@ -13,6 +13,8 @@
 #include "fx/helper.h"
 #include "fx/kelvor_sink.h"
 #include "fx/locate.h"
+#include "fx/mesh_sets.h"
+#include "fx/ring_mesh.h"
 #include "fx/texcoords/texcoord_drivers.h"
 #include "fx/vector_output.h"
 
@@ -65,6 +67,9 @@ class RDFXImp final : public RDFX {
   void filledEllipse(const EllipseSet& set) override;
   void curves(const CurveBatch& batch) override;
   void filledCurves(const CurveBatch& batch) override;
+  void cone(const ConeSet& set) override;
+  void ringStack(const RingStack& stack) override;
+  void surface(const TessLists& lists) override;
 
   // What the helper and the operations share.
   RDDrawContext* context() const { return context_; }
@@ -77,7 +82,7 @@ class RDFXImp final : public RDFX {
   // Silhouettes are found here and drawn in place of the edges of faces.
   bool silhouetteMode() const { return view().edge.silhouettes; }
   // Edges lie over filled faces, so they are moved out of them.
-  bool movesEdges() const { return silhouetteMode() || drawsEdges(); }
+  bool movesEdges() const { return silhouetteMode() || drawsEdges() || options.edgesOverFaces; }
   // What was opaque is drawn again at equal depth, over itself.
   bool blendPass() const { return context_->passKind == PassKind::Blend; }
 
@@ -119,11 +124,20 @@ class RDFXImp final : public RDFX {
   void orderSegments(LineSet& set);
   void paintLines(const LineSet& set);
   void findFaceSilhouettes(const FaceSet& set);
-  void findMeshSilhouettes(const MeshView& mesh, const Vec3f* points, const Vec3f* normals);
-  // The edges of a mesh, as lines or as edges of its faces.
-  void drawMeshPairs(const MeshView& mesh, const Vec3f* points, size_t vertexCount,
-                     FunctionRef<bool(const TriFaceGroup&)> isDrawn);
-  LineSet overFaces(const LineSet& pairs, size_t firstVertex);
+  // Without anything but their depth.
+  void drawBareFaces(const TriFaceGroup& group, const Vec3f* positions);
+  void drawLists(TessLists lists, const Vec3f* elsewhere);
+
+  // Draw the faces and edges of a set as the options ask.
+  void drawMeshSet(const MeshSet& set, bool edges, bool faces);
+  void drawFramed(const MeshSet& set, bool edges, bool silhouettes);
+  void drawPushedFaces(const MeshSet& set);
+  void findSilhouettes(const MeshSet& set, bool edges);
+  void collectEdges(const MeshSet& set);
+
+  // Whether the back end can make a solid from its rings.
+  bool isPlain(const RingSurface& surface) const;
+  void drawRingMesh(bool edges);
 
   RDDrawContext* context_ = nullptr;
   int32_t mode_ = FxMode::Paint;
@@ -137,11 +151,12 @@ class RDFXImp final : public RDFX {
   RDFXImpHelper helper_{*this};
   DeferredLines deferred_;
   DrawnEdges drawnEdges_;
+  RingMesh ringMesh_;
   TexCoordDrivers texCoords_;
 
   // Scratch, one for each use.
   std::vector<Vec3f> linePoints_, stripPoints_, flatPoints_, facePoints_, faceNormals_, meshPoints_, meshNormals_,
-      edgePoints_, edgeColours_, ellipsePoints_, curvePoints_;
+      edgePoints_, pushedPoints_, pushedNormals_, surfacePoints_, surfaceNormals_, ellipsePoints_, curvePoints_;
   std::vector<Vec2f> ellipseTexCoords_;
   std::vector<uint16_t> lineIndices_, ellipseIndices_;
 };

@@ -128,9 +128,13 @@ Vec3f RDFXImpHelper::elementColour() const {
   return {rgba[0], rgba[1], rgba[2]};
 }
 
+float RDFXImpHelper::edgeWidth() const {
+  // Edges without a style of their own are a pixel wide.
+  return std::sqrt(std::max(1.0f, float(fx_.view().edge.width))) * 2 * tolerances_.halfPixel;
+}
+
 std::pair<Vec3f, Vec3f> RDFXImpHelper::movedOut(const Vec3f& a, const Vec3f& b, const EdgePushInfo& info) const {
-  // Pixels of a line stray by half a pixel along both axes. Edges without a style of their own are a pixel wide.
-  const float width = std::sqrt(std::max(1.0f, float(fx_.view().edge.width))) * tolerances_.halfPixel;
+  const float width = edgeWidth() / 2;  // pixels of a line stray by half a pixel along both axes
   const float unit = 1.4f * width, side = width;
   const bool byInclination = info.inclination >= 0;
   if (fx_.view().def.perspective) {
@@ -264,12 +268,12 @@ void RDFXImpHelper::draw(const EdgeList& list, uint32_t flags) {
   }
 }
 
-void RDFXImpHelper::flushSilhouetteEdges() {
+void RDFXImpHelper::flushSilhouetteEdges(bool keep) {
   if (silhouettes_.empty() || (pass_ == 1 && fx_.blendPass())) return;
   fx_.selectDrawState(true, false);
   const BlendOff opaque(*fx_.context(), pass_ == 2 && fx_.blendPass() && !fx_.wireframe());
   draw(silhouettes_, LineFlag::Segments | LineFlag::ScaledPattern);
-  silhouettes_.clear();
+  if (!keep) silhouettes_.clear();
 }
 
 void RDFXImpHelper::flushHiddenEdges() {

@@ -6,8 +6,8 @@
 #include <utility>
 #include <vector>
 
-#include "fx/edge_list.h"
 #include "draw/rdfx.h"
+#include "fx/edge_list.h"
 #include "fx/silhouette.h"
 
 class RDFXImp;
@@ -45,14 +45,17 @@ class RDFXImpHelper {
   void addHiddenEdge(const Vec3f& a, const Vec3f& b, EndColours colours, bool forceClip);
   // Collects the silhouettes of the faces that `feed` gives to a finder.
   void findSilhouettes(size_t kept, FunctionRef<void(SilhouetteFinder&)> feed);
+  void dropSilhouetteEdges() { silhouettes_.clear(); }
+  // The width of edges, as a length in the view or as one for each unit of depth.
+  float edgeWidth() const;
   // Keeps segments, in view coordinates, until the second pass makes silhouettes of them.
   void saveEdges(const LineSet& set, const Vec3f* points);
   // Makes silhouettes of the saved edges that the faces of a flat set contain.
   void promoteSavedEdges(const FaceSet& set, const Vec3f* points, const Vec3f& normal);
   bool hasSavedEdges() const { return !saved_.empty(); }
 
-  // Draw what was collected, and empty the list.
-  void flushSilhouetteEdges();
+  // Draw what was collected, and empty the list unless it is to be kept.
+  void flushSilhouetteEdges(bool keep = false);
   void flushHiddenEdges();
 
   // What changes the stencil: the three passes, and the first fill or line of its kind.

@@ -1,7 +1,8 @@
 #include "fx/kelvor_sink.h"
 
-#include "kelvor/rdkelvor.h"
 #include "draw/draw_context.h"
+#include "fx/ring_mesh.h"
+#include "kelvor/rdkelvor.h"
 
 void KelvorSink::points(const PointArray& points, const uint8_t* colours) {
   RDKelvor* kelvor = context_->softTarget;
@@ -46,4 +47,44 @@ void KelvorSink::faces(const FaceSet& set) {
   else
     kelvor->setVertexArrays(set.vertexCount, set.positions, set.normals, set.colours, texCoords);
   kelvor->drawIndexed(int(set.kind), set.indexCount, set.indices);
+}
+
+void KelvorSink::lists(const TessLists& lists, const Vec3f* elsewhere) {
+  if (RDKelvor* kelvor = context_->softTarget) kelvor->drawMesh(0, lists, elsewhere);
+}
+
+void KelvorSink::cone(const ConeSet& set) {
+  RDKelvor& kelvor = *context_->softTarget;
+  kelvor.setConstantNormal(nullptr);
+  const Ring &near = set.rings[0], &far = set.rings[1];
+  const size_t n = near.pointCount();
+  kelvor.setMesh({.total = 2 * n, .ring = near, .normals = set.normals, .rawNormals = set.unitNormals});
+  kelvor.offsetVertexRange(n, n, far, 0);
+  kelvor.drawQuadStrip();
+  if (set.caps[0]) kelvor.drawPolygonFan(0, n, near.centre, near.a, near.b);
+  if (set.caps[1]) kelvor.drawPolygonFan(n, n, far.centre, far.a, far.b);
+}
+
+void KelvorSink::ringStack(const RingStack& stack) {
+  RDKelvor& kelvor = *context_->softTarget;
+  kelvor.setConstantNormal(nullptr);
+  size_t total = 0, start = 0;
+  for (size_t r = 0; r < stack.rings.size(); ++r) total += stack.rings[ringOf(stack, r)].pointCount();
+  segments_.clear();
+  for (size_t r = 0; r < stack.rings.size(); ++r) {
+    const size_t source = ringOf(stack, r);
+    const Ring& ring = stack.rings[source];
+    kelvor.setMesh({.total = r ? 0 : total,
+                    .start = start,
+                    .ring = ring,
+                    .normals = stack.normals ? &stack.normals[source] : nullptr,
+                    .rawNormals = stack.unitNormals});
+    segments_.push_back(int32_t(ring.segments));
+    start += ring.pointCount();
+  }
+  kelvor.drawStitchedRows(segments_.size(), segments_.data());
+  if (stack.closed) return;
+  const Ring &first = stack.rings.front(), &last = stack.rings.back();
+  if (stack.caps[0]) kelvor.drawPolygonFan(0, first.pointCount(), first.centre, first.a, first.b);
+  if (stack.caps[1]) kelvor.drawPolygonFan(total - last.pointCount(), last.pointCount(), last.centre, last.a, last.b);
 }

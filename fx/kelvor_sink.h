@@ -8,7 +8,15 @@ class KelvorSink : public Sink {
   void points(const PointArray& points, const uint8_t* colours) override;
   void lines(const LineSet& set) override;
   void faces(const FaceSet& set) override;
+  void lists(const TessLists& lists) override { this->lists(lists, nullptr); }
+
+  // With the vertices at other places, which may be null.
+  void lists(const TessLists& lists, const Vec3f* elsewhere);
+  // Solids as they are, without edges. The first ring of a cone has no fewer segments than the second.
+  void cone(const ConeSet& set);
+  void ringStack(const RingStack& stack);
 
  private:
   std::vector<Vec3f> widened_;
+  std::vector<int32_t> segments_;
 };

@@ -99,17 +99,25 @@ void LocateSink::lines(const LineSet& set) {
   });
 }
 
+void LocateSink::polygon(const Vec3f* corners, size_t count) {
+  ConvexFace polygon;
+  polygon.count = count;
+  std::copy_n(corners, count, polygon.corners);
+  if (!polygon.clip(context_->renderState->planes)) return;
+  for (size_t i = 2; i < polygon.count; ++i) {
+    const Vec3f fan[3] = {polygon.corners[0], polygon.corners[i - 1], polygon.corners[i]};
+    triangle(fan, corners);
+  }
+}
+
 void LocateSink::faces(const FaceSet& set) {
   const Vec3f* points = inView({set.vertexCount, set.positions}, view_);
-  forEachFace(set.kind, set.indexCount, set.indices, set.vertexCount, [&](const uint16_t* indices, size_t corners) {
-    ConvexFace polygon;
-    polygon.count = corners;
-    for (size_t i = 0; i < corners; ++i) polygon.corners[i] = points[indices[i]];
-    const Vec3f face[3] = {polygon.corners[0], polygon.corners[1], polygon.corners[2]};
-    if (!polygon.clip(context_->renderState->planes)) return;
-    for (size_t i = 2; i < polygon.count; ++i) {
-      const Vec3f fan[3] = {polygon.corners[0], polygon.corners[i - 1], polygon.corners[i]};
-      triangle(fan, face);
-    }
+  forEachFace(set.kind, set.indexCount, set.indices, set.vertexCount, [&](const uint16_t* indices, size_t count) {
+    Vec3f corners[4];
+    for (size_t i = 0; i < count; ++i) corners[i] = points[indices[i]];
+    polygon(corners, count);
   });
+}
+void LocateSink::lists(const TessLists& lists) {
+  forEachFace(lists, [&](const Vec3f* corners, size_t count) { polygon(corners, count); });
 }

@@ -8,9 +8,11 @@ class LocateSink : public Sink {
   void points(const PointArray&, const uint8_t*) override {}  // points are not located
   void lines(const LineSet& set) override;
   void faces(const FaceSet& set) override;
+  void lists(const TessLists& lists) override;
 
  private:
   bool segment(const Vec3f& a, const Vec3f& b);
+  void polygon(const Vec3f* corners, size_t count);
   void triangle(const Vec3f* corners, const Vec3f* face);
   void setNormal(const Vec3f* face);
 

@@ -6,8 +6,9 @@
 #include <vector>
 
 #include "base/vec.h"
-#include "fx/edge_list.h"
 #include "draw/rdfx.h"
+#include "draw/tess_lists.h"
+#include "fx/edge_list.h"
 
 // How the following primitives are drawn. Every draw operation leaves the options as it found them.
 struct DrawOptions {
@@ -16,6 +17,7 @@ struct DrawOptions {
   float scaleU = 1, scaleV = 1;  // of texture coordinates in world size
   bool lineState = false, lineStateBlocked = false, lineStateArg = false, meshFlag = false;
   bool extractEdges = false, fillFaces = true;
+  bool edgesOverFaces = false;  // edges are moved out of the faces below them
   bool outlineMode = false, sideFlag = false, deferPolygons = false;
 };
 
@@ -29,6 +31,7 @@ class Sink {
   virtual void points(const PointArray& points, const uint8_t* colours) = 0;
   virtual void lines(const LineSet& set) = 0;
   virtual void faces(const FaceSet& set) = 0;
+  virtual void lists(const TessLists& lists) = 0;  // the faces of numbered lists in view coordinates
 
  protected:
   bool transforms(const PointArray& points) const { return !points.isFloat() || options_->transformPoints; }
@@ -81,3 +84,16 @@ struct ConvexFace {
   // Cuts the polygon to the inside of the planes. False when nothing is left, or when a corner is not finite.
   bool clip(const Plane* planes);
 };
+
+// Calls visit(corners, count) for each face of the lists, with the positions of its vertices.
+template <class Visit>
+void forEachFace(const TessLists& lists, Visit visit) {
+  const auto visitNode = [&](const auto& node) {
+    Vec3f corners[4];
+    size_t n = 0;
+    for (const TessVertex* v : node.vertex) corners[n++] = v->position;
+    visit(corners, n);
+  };
+  forEachNode(lists.triangles, lists.triangleCount, visitNode);
+  forEachNode(lists.quads, lists.quadCount, visitNode);
+}

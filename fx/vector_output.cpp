@@ -1,8 +1,10 @@
 #include "fx/vector_output.h"
 
+#include <algorithm>
+
 #include "base/clip_params.h"
-#include "draw/project.h"
 #include "draw/draw_context.h"
+#include "draw/project.h"
 
 void VectorSink::Batch::send() {
   if (opCount_ > 0) send_(int32_t(opCount_), ops_, &points_[0].x, int32_t(context_.entryGroup));
@@ -30,7 +32,11 @@ void VectorSink::Batch::segment(const Vec3f& a, const Vec3f& b) {
   step('l', b);
 }
 
-void VectorSink::Batch::polygon(const ConvexFace& polygon) {
+void VectorSink::Batch::polygon(const Vec3f* corners, size_t count) {
+  ConvexFace polygon;
+  polygon.count = count;
+  std::copy_n(corners, count, polygon.corners);
+  if (!polygon.clip(context_.renderState->savedPlanes)) return;
   if (pointCount_ + polygon.count > MaxPoints) send();
   for (size_t i = 0; i < polygon.count; ++i) step(i == 0 ? 'm' : 'l', polygon.corners[i]);
   ops_[opCount_++] = 'h';
@@ -77,10 +83,15 @@ void VectorSink::faces(const FaceSet& set) {
   if (!view.exports.polygons) return;
   const Vec3f* points = inView({set.vertexCount, set.positions}, view_);
   Batch batch(*context_, view.exports.polygons);
-  forEachFace(set.kind, set.indexCount, set.indices, set.vertexCount, [&](const uint16_t* indices, size_t corners) {
-    ConvexFace polygon;
-    polygon.count = corners;
-    for (size_t i = 0; i < corners; ++i) polygon.corners[i] = points[indices[i]];
-    if (polygon.clip(view.savedPlanes)) batch.polygon(polygon);
+  forEachFace(set.kind, set.indexCount, set.indices, set.vertexCount, [&](const uint16_t* indices, size_t count) {
+    Vec3f corners[4];
+    for (size_t i = 0; i < count; ++i) corners[i] = points[indices[i]];
+    batch.polygon(corners, count);
   });
+}
+void VectorSink::lists(const TessLists& lists) {
+  const RDRenderState& view = *context_->renderState;
+  if (!view.exports.polygons) return;
+  Batch batch(*context_, view.exports.polygons);
+  forEachFace(lists, [&](const Vec3f* corners, size_t count) { batch.polygon(corners, count); });
 }

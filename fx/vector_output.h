@@ -1,14 +1,15 @@
 // Primitives sent to the host's export callbacks, as batches of points in device coordinates.
 #pragma once
 
-#include "fx/sink.h"
 #include "draw/render_state.h"
+#include "fx/sink.h"
 
 class VectorSink : public Sink {
  public:
   void points(const PointArray& points, const uint8_t* colours) override;
   void lines(const LineSet& set) override;
   void faces(const FaceSet& set) override;
+  void lists(const TessLists& lists) override;
 
  private:
   // Steps "m" (move), "l" (line) and "h" (close, without a point) with their points.
@@ -24,7 +25,8 @@ class VectorSink : public Sink {
     // From the last point to p.
     void lineTo(const Vec3f& p);
     void segment(const Vec3f& a, const Vec3f& b);
-    void polygon(const ConvexFace& polygon);
+    // What the view shows of it.
+    void polygon(const Vec3f* corners, size_t count);
 
    private:
     void send();

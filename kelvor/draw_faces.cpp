@@ -4,10 +4,10 @@
 
 #include "base/restore.h"
 #include "base/rings.h"
+#include "draw/tess_lists.h"
 #include "kelvor/raster/selection.h"
 #include "kelvor/raster/shape.h"
 #include "kelvor/rdkelvor.h"
-#include "draw/tess_lists.h"
 
 using kelvor::Corner;
 using kelvor::CornerKind;
@@ -194,9 +194,9 @@ void RDKelvor::drawStitchedRows(size_t rows, const int32_t* counts) {
   });
 }
 
-void RDKelvor::drawMesh(uint32_t flags, const TessLists& lists) {
+void RDKelvor::drawMesh(uint32_t flags, const TessLists& lists, const Vec3f* elsewhere) {
   guarded([&] {
-    if (!loadLists(lists) || !prepareDraw(flags)) return;
+    if (!loadLists(lists, elsewhere) || !prepareDraw(flags)) return;
     prepareLines();
     forEachNode(lists.segments, lists.segmentCount,
                 [&](const TessSegment& s) { drawSeparateSegment(s.vertex[0]->sequence, s.vertex[1]->sequence); });

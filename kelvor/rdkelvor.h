@@ -69,8 +69,8 @@ class RDKelvor : public RDGlib {
   void drawPolygonFan(size_t start, size_t n, const Vec3f& centre, const Vec3f& a, const Vec3f& b);
   void drawQuadStrip();
   void drawStitchedRows(size_t rows, const int32_t* counts);
-  // Loads and draws numbered lists.
-  void drawMesh(uint32_t flags, const TessLists& lists);
+  // Loads and draws numbered lists, with the vertices at other places when these are given.
+  void drawMesh(uint32_t flags, const TessLists& lists, const Vec3f* elsewhere = nullptr);
 
   // Lit colours of random points in the view volume, three floats each: first bind a context and hand over its lights.
   void prepareSceneSampling(RDDrawContext* context);
@@ -155,7 +155,7 @@ class RDKelvor : public RDGlib {
   const Vec3f* expandByteColours(size_t count, const uint8_t* rgb);
   void project();
 
-  bool loadLists(const TessLists& lists);
+  bool loadLists(const TessLists& lists, const Vec3f* elsewhere);
   void closeRing(size_t first, size_t last);
 
   // draw_state.cpp

@@ -146,7 +146,7 @@ void RDKelvor::offsetVertexRange(size_t start, size_t n, const Ring& ring, float
 }
 
 // Loads the vertices that the lists name; false when there is nothing to draw.
-bool RDKelvor::loadLists(const TessLists& lists) {
+bool RDKelvor::loadLists(const TessLists& lists, const Vec3f* elsewhere) {
   hasConstantNormal_ = false;
   set_ = {};
   const size_t count = lists.vertexCount;
@@ -157,7 +157,7 @@ bool RDKelvor::loadLists(const TessLists& lists) {
   if (faces) set.normals = room(normalStore_, count), set.texCoords = room(texCoordStore_, count);
   forEachVertex(lists, [&](const TessVertex& v) {
     if (v.sequence >= count) return;
-    positionStore_[v.sequence] = v.position;
+    positionStore_[v.sequence] = elsewhere ? elsewhere[v.sequence] : v.position;
     if (faces) normalStore_[v.sequence] = v.normal, texCoordStore_[v.sequence] = {v.u, v.v};
   });
   load(set);

@@ -5,7 +5,7 @@
 
 #include "base/vec.h"
 #include "tests/support/bound_view.h"
-#include "tests/support/probe.h"
+#include "tests/support/solids.h"
 
 namespace {
 
@@ -131,6 +131,27 @@ const Kind kinds[] = {
        rd_addBezier(e, 4, 4, poles, nullptr, 0);
      }},
     {"mesh", addBox},
+    {"cone",
+     [](RDElement* e) {
+       addProbe(e, [](RDDrawContext& c) { TestCone{{50, 30, 10}, {70, 40, -30}, {10, -10, 10}}.draw(c, false); });
+     }},
+    {"open cone with edges",
+     [](RDElement* e) {
+       addProbe(e, [](RDDrawContext& c) {
+         TestCone{.foot = {50, 30, 10}, .up = {70, 40, -30}, .side = {-20, 20, -20}, .caps = false}.draw(c, true);
+       });
+     }},
+    {"sphere", [](RDElement* e) { addProbe(e, [](RDDrawContext& c) {
+                                    TestSphere{{80, 60, 0}, 45}.draw(c, false);
+                                  }); }},
+    {"surface",
+     [](RDElement* e) { addProbe(e, [](RDDrawContext& c) {
+                          TestSurface{{30, 10, 0}, 90, 40}.draw(c, false);
+                        }); }},
+    {"surface with edges",
+     [](RDElement* e) { addProbe(e, [](RDDrawContext& c) {
+                          TestSurface{{30, 10, 0}, 90, 40}.draw(c, true);
+                        }); }},
     {"curve segments", [](RDElement* e) { addProbe(e, [](RDDrawContext& context) { context.fx->curves(petals); }); }},
     {"filled curve segments",
      [](RDElement* e) {

@@ -16,6 +16,18 @@ struct Probe : RDGeom {
   void releaseStorage(GenericPool& pool) override { pool.free(this); }
 };
 
+// A ring of the element in view coordinates, and a ring of its normals.
+inline Ring ringInView(const RDDrawContext& context, Ring ring) {
+  const Placement& placement = context.placement;
+  ring.centre = placement.rotation * ring.centre + placement.originView;
+  ring.a = placement.rotation * ring.a, ring.b = placement.rotation * ring.b;
+  return ring;
+}
+inline Ring normalsInView(const RDDrawContext& context, Ring ring) {
+  const Mat3f& toView = context.placement.normalMatrix;
+  return {toView * ring.centre, toView * ring.a, toView * ring.b, ring.segments};
+}
+
 // What it draws lies within 1000 units around the world's origin.
 inline void addProbe(RDElement* element, void (*drawing)(RDDrawContext&)) {
   OpenElementState& builder = *builderOf(element);

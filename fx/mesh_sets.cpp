@@ -1,0 +1,172 @@
+#include "fx/mesh_sets.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "fx/edge_frame.h"
+#include "fx/effects.h"
+#include "resources/texture.h"
+
+namespace {
+
+// A vertex of a face as it lies in the depth buffer below the edges: away from the eye, further the steeper the face.
+// `unit` is a length, in a perspective view a negative one for each unit of depth.
+Vec3f pushAway(const Vec3f& position, const Vec3f& normal, float unit) {
+  const bool perspective = unit < 0;
+  const Vec3f toEye = perspective ? normalized(-position) : Vec3f{0, 0, 1};
+  const float cosine = dot(normal, toEye), cosine2 = cosine * cosine;
+  const float slope = cosine2 < 0.00039984f ? 125
+                      : cosine2 > 0.9975f   ? 0.05f
+                                            : 2.5f * std::sqrt((1 - cosine2) / cosine2);
+  return position - toEye * (slope * (perspective ? std::max(position.z * unit, 0.0f) : unit));
+}
+
+// The mean directions of the faces at each vertex.
+void findNormals(const MeshSet& set, std::vector<Vec3f>& normals) {
+  normals.assign(set.vertexCount, {});
+  const auto add = [&](size_t a, size_t b, size_t c) {
+    const Vec3f normal = normalized(cross(set.points[b] - set.points[a], set.points[c] - set.points[a]));
+    for (const size_t vertex : {a, b, c}) normals[vertex] += normal;
+  };
+  set.forEachFace([&](const size_t* v, size_t corners) {
+    add(v[0], v[1], v[2]);
+    if (corners == 4) add(v[2], v[3], v[0]);
+  });
+  for (Vec3f& normal : normals) normal = normalized(normal);
+}
+
+EndColours coloursOf(const MeshSet& set, size_t a, size_t b) {
+  return set.colours ? EndColours{&set.colours[a], &set.colours[b]} : EndColours{};
+}
+
+}  // namespace
+
+void RDFXImp::drawMeshSet(const MeshSet& set, bool edges, bool faces) {
+  const bool extracts = options.extractEdges;
+  // Where edges are drawn as silhouettes, the mesh's own edges are among them.
+  const bool finds = set.normals && (extracts || (silhouetteMode() && edges));
+  if (faces && options.fillFaces && (edges || finds) && paints() && !blendPass() && !silhouetteMode() &&
+      helper_.pass() == 0)
+    return drawFramed(set, edges, finds);
+
+  if (finds) {
+    findSilhouettes(set, edges && silhouetteMode());
+    options.extractEdges = false;
+  }
+  if (faces && (options.fillFaces || options.extractEdges)) set.drawFaces(nullptr);
+  {
+    const bool outlines = faces && paints() && (blendPass() || (!wireframe() && extracts && !options.fillFaces));
+    const Restore keep(options.outlineMode);
+    options.outlineMode |= outlines;
+    // Without normals, as before a fill that comes later, nothing was found: then the edges are drawn by themselves.
+    if (edges && !(finds && silhouetteMode())) {
+      if (drawsEdges() && !silhouetteMode() && helper_.pass() == 0)
+        collectEdges(set);
+      else
+        set.drawEdges();
+    }
+    helper_.flushSilhouetteEdges();
+  }
+  if (paints() && edges && view().edge.hiddenWidth && (!options.fillFaces || silhouetteMode()))
+    helper_.flushHiddenEdges();
+}
+
+void RDFXImp::drawFramed(const MeshSet& set, bool edges, bool silhouettes) {
+  const Restore keep(options);
+  const AtExit end([&] {
+    setEdgePass(0);
+    helper_.dropSilhouetteEdges();
+  });
+  options.extractEdges = false;
+  for (const FrameStep step : frameSteps) {
+    switch (step) {
+      case FrameStep::CollectEdges: {
+        const Restore moves(options.edgesOverFaces, true);
+        if (silhouettes) findSilhouettes(set, false);
+        if (edges) collectEdges(set);
+        break;
+      }
+      case FrameStep::PushedFaces:
+        if (!set.flat) drawPushedFaces(set);
+        break;
+      case FrameStep::FirstPass:
+        setEdgePass(1);
+        break;
+      case FrameStep::KeepEdges:
+        helper_.flushSilhouetteEdges(true);
+        break;
+      case FrameStep::Faces:
+        set.drawFaces(nullptr);
+        break;
+      case FrameStep::SecondPass:
+        setEdgePass(2);
+        break;
+      case FrameStep::LastEdges:
+        helper_.flushSilhouetteEdges();
+        break;
+    }
+  }
+}
+
+void RDFXImp::drawPushedFaces(const MeshSet& set) {
+  const TextureRecord* texture = options.texture ? options.texture : context_->boundTexture;
+  selectDrawState(false, false);
+  // What can be seen through stays out of the depth buffer.
+  if (!context_->glib->depthWriteFlag || context_->blending || (texture && texture->alphaMode)) return;
+  const Vec3f* normals = set.normals;
+  if (!normals) {
+    findNormals(set, pushedNormals_);
+    normals = pushedNormals_.data();
+  }
+  const float unit = helper_.edgeWidth();
+  pushedPoints_.resize(set.vertexCount);
+  for (size_t i = 0; i < set.vertexCount; ++i) pushedPoints_[i] = pushAway(set.points[i], normals[i], unit);
+  RDGlib& glib = *context_->glib;
+  glib.beginNoColorPass(1);
+  const AtExit end([&] {
+    glib.endNoColorPass(1);
+    context_->currentState = 0;  // blending went with the pass
+  });
+  set.drawFaces(pushedPoints_.data());
+}
+
+void RDFXImp::drawBareFaces(const TriFaceGroup& group, const Vec3f* positions) {
+  sink_->faces({.kind = FaceKind(group.kind),
+                .indexCount = group.count,
+                .indices = group.indices,
+                .vertexCount = group.vertexCount(),
+                .positions = group.part(positions)});
+}
+
+void RDFXImp::findSilhouettes(const MeshSet& set, bool edges) {
+  size_t corners = 0;
+  if (edges) set.forEachFace([&](const size_t*, size_t n) { corners += n; });
+  helper_.findSilhouettes(edges ? corners / 2 + 1 : 0, [&](SilhouetteFinder& finder) {
+    const auto corner = [&](size_t vertex) {
+      return FaceCorner{&set.points[vertex], set.normals ? &set.normals[vertex] : nullptr};
+    };
+    set.forEachFace([&](const size_t* v, size_t n) {
+      if (n == 3)
+        finder.triangle(corner(v[0]), corner(v[1]), corner(v[2]));
+      else
+        finder.quad(corner(v[0]), corner(v[1]), corner(v[2]), corner(v[3]));
+    });
+    if (edges)
+      set.forEachEdge([&](size_t a, size_t b) { finder.pair(set.points[a], set.points[b], coloursOf(set, a, b)); });
+  });
+}
+
+// The edges of the set itself, moved out of their faces.
+void RDFXImp::collectEdges(const MeshSet& set) {
+  drawnEdges_.begin(set.vertexCount, set.points);
+  set.forEachEdge([&](size_t a, size_t b) { drawnEdges_.add(a, b); });
+  set.forEachFace([&](const size_t* v, size_t n) { drawnEdges_.face(v, n, view().def.perspective); });
+  set.forEachEdge([&](size_t a, size_t b) {
+    const DrawnEdges::Edge* edge = drawnEdges_.take(a, b);
+    if (!edge) return;
+    if (!set.closed || edge->seen)
+      helper_.addSilhouetteEdge(set.points[a], set.points[b], coloursOf(set, a, b), {edge->inclination});
+    else if (paints() && view().edge.hiddenWidth)
+      helper_.addHiddenEdge(set.points[a], set.points[b], coloursOf(set, a, b), false);
+  });
+}

@@ -1,0 +1,25 @@
+// Meshes, solids and surfaces as their edges see them.
+#pragma once
+
+#include <cstddef>
+
+#include "base/function_ref.h"
+#include "base/vec.h"
+
+// Numbered vertices in view coordinates with the faces and edges between them, wherever these are kept. Normals and
+// colours may be null.
+struct MeshSet {
+  using VisitFace = FunctionRef<void(const size_t* vertices, size_t corners)>;
+  using VisitEdge = FunctionRef<void(size_t a, size_t b)>;
+
+  size_t vertexCount = 0;
+  const Vec3f *points = nullptr, *normals = nullptr, *colours = nullptr;
+  bool flat = false;    // in one plane
+  bool closed = false;  // nobody sees the faces from inside; from outside they turn counterclockwise
+
+  FunctionRef<void(VisitFace)> forEachFace;
+  FunctionRef<void(VisitEdge)> forEachEdge;
+  // Draw the faces, in place of their own points at others of the same number when these are given; and the edges.
+  FunctionRef<void(const Vec3f* elsewhere)> drawFaces;
+  FunctionRef<void()> drawEdges;
+};

@@ -1,0 +1,106 @@
+// Cones and surfaces of revolution.
+#include <utility>
+
+#include "fx/effects.h"
+
+bool RDFXImp::isPlain(const RingSurface& surface) const {
+  return paints() && context_->softTarget && !surface.edges && !options.extractEdges && options.fillFaces &&
+         !context_->boundTexture && !options.texture;
+}
+
+void RDFXImp::cone(const ConeSet& given) {
+  draw([&] {
+    ConeSet set = given;
+    if (set.rings[0].segments < set.rings[1].segments) {
+      std::swap(set.rings[0], set.rings[1]);
+      std::swap(set.caps[0], set.caps[1]);
+      std::swap(set.v[0], set.v[1]);
+    }
+    if (set.rings[0].segments == 0) return;
+    options.transformPoints = 0;
+    if (isPlain(set)) {
+      helper_.beforeFill();
+      selectDrawState(false, set.normals);
+      return kelvor_.cone(set);
+    }
+    ringMesh_.build(set);
+    drawRingMesh(set.edges);
+  });
+}
+
+void RDFXImp::ringStack(const RingStack& stack) {
+  if (stack.rings.size() < 2) return;
+  draw([&] {
+    options.transformPoints = 0;
+    if (isPlain(stack)) {
+      helper_.beforeFill();
+      selectDrawState(false, stack.normals);
+      return kelvor_.ringStack(stack);
+    }
+    ringMesh_.build(stack);
+    drawRingMesh(stack.edges);
+  });
+}
+
+void RDFXImp::drawRingMesh(bool edges) {
+  const RingMesh& mesh = ringMesh_;
+  const auto forEachGroup = [&](auto visit) {
+    for (const TriFaceGroup& group : mesh.side()) visit(group);
+    for (const bool last : {false, true})
+      if (mesh.cap(last).faces.indices) visit(mesh.cap(last).faces);
+  };
+  const auto forEachRingFace = [&](MeshSet::VisitFace visit) {
+    forEachGroup([&](const TriFaceGroup& group) {
+      const size_t corners = group.kind;
+      for (size_t i = 0; i + corners <= group.count; i += corners) {
+        size_t vertices[4];
+        for (size_t k = 0; k < corners; ++k) vertices[k] = size_t(group.firstVertex) + group.indices[i + k];
+        visit(vertices, corners);
+      }
+    });
+  };
+  const auto forEachRimEdge = [&](MeshSet::VisitEdge visit) { mesh.forEachRimEdge(visit); };
+  const auto faceSet = [&](const TriFaceGroup& group) -> FaceSet {
+    return {.kind = FaceKind(group.kind),
+            .indexCount = group.count,
+            .indices = group.indices,
+            .vertexCount = group.vertexCount(),
+            .positions = group.part(mesh.positions()),
+            .texData = group.part(mesh.texCoords()),
+            .texKind = mesh.texCoords() ? TexKind::Coordinates : TexKind::None};
+  };
+  const auto drawFaces = [&](const Vec3f* elsewhere) {
+    if (elsewhere) return forEachGroup([&](const TriFaceGroup& group) { drawBareFaces(group, elsewhere); });
+    for (const TriFaceGroup& group : mesh.side()) {
+      FaceSet side = faceSet(group);
+      side.normals = group.part(mesh.normals());
+      faces(side);
+    }
+    // A cap has no silhouettes, and its texture has its own size.
+    const Restore keep(options);
+    options.extractEdges = false;
+    for (const bool last : {false, true}) {
+      const RingMesh::Cap& cap = mesh.cap(last);
+      if (!cap.faces.indices) continue;
+      options.scaleU = cap.width, options.scaleV = cap.height;
+      FaceSet flat = faceSet(cap.faces);
+      if (mesh.normals()) flat.constantNormal = &cap.normal;
+      faces(flat);
+    }
+  };
+  const auto drawEdges = [&] {
+    for (const bool last : {false, true}) {
+      const std::span<const Vec3f> rim = mesh.rim(last);
+      if (rim.size() > 1) lines({LineFlag::SmoothOutline, {rim.size(), rim.data()}});
+    }
+  };
+  drawMeshSet({.vertexCount = mesh.vertexCount(),
+               .points = mesh.positions(),
+               .normals = mesh.normals(),
+               .closed = mesh.normals() && mesh.closed(),
+               .forEachFace = forEachRingFace,
+               .forEachEdge = forEachRimEdge,
+               .drawFaces = drawFaces,
+               .drawEdges = drawEdges},
+              edges, true);
+}

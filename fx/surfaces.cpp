@@ -1,0 +1,67 @@
+// Tessellated surfaces.
+#include "draw/tess_lists.h"
+#include "fx/effects.h"
+
+void RDFXImp::surface(const TessLists& given) {
+  draw([&] {
+    TessLists lists = given;
+    if (!lists.vertexCount) numberVertices(lists);
+    options.transformPoints = 0;
+    const bool edges = lists.segments && lists.segmentCount, faces = lists.triangles || lists.quads;
+    const auto drawFaces = [&](const Vec3f* elsewhere) { drawLists(lists, elsewhere); };
+    if (!edges && !options.extractEdges) return drawFaces(nullptr);
+
+    surfacePoints_.assign(lists.vertexCount, {});
+    surfaceNormals_.assign(lists.vertexCount, {});
+    forEachVertex(lists, [&](const TessVertex& v) {
+      if (v.sequence >= lists.vertexCount) return;
+      surfacePoints_[v.sequence] = v.position;
+      surfaceNormals_[v.sequence] = v.normal;
+    });
+    const auto forEachListFace = [&](MeshSet::VisitFace visit) {
+      const auto visitNode = [&](const auto& node) {
+        size_t vertices[4], n = 0;
+        for (const TessVertex* v : node.vertex)
+          if (v->sequence < lists.vertexCount) vertices[n++] = v->sequence;
+        if (n == std::size(node.vertex)) visit(vertices, n);
+      };
+      forEachNode(lists.triangles, lists.triangleCount, visitNode);
+      forEachNode(lists.quads, lists.quadCount, visitNode);
+    };
+    const auto forEachListEdge = [&](MeshSet::VisitEdge visit) {
+      forEachNode(lists.segments, lists.segmentCount, [&](const TessSegment& s) {
+        const size_t a = s.vertex[0]->sequence, b = s.vertex[1]->sequence;
+        if (a < lists.vertexCount && b < lists.vertexCount) visit(a, b);
+      });
+    };
+    const auto drawEdges = [&] {
+      const Restore outline(options.outlineMode, true);
+      edgePoints_.clear();
+      forEachListEdge([&](size_t a, size_t b) {
+        edgePoints_.insert(edgePoints_.end(), {surfacePoints_[a], surfacePoints_[b]});
+      });
+      this->lines({LineFlag::Segments, {edgePoints_.size(), edgePoints_.data()}});
+    };
+    drawMeshSet({.vertexCount = lists.vertexCount,
+                 .points = surfacePoints_.data(),
+                 .normals = surfaceNormals_.data(),
+                 .forEachFace = forEachListFace,
+                 .forEachEdge = forEachListEdge,
+                 .drawFaces = drawFaces,
+                 .drawEdges = drawEdges},
+                edges, faces);
+  });
+}
+
+void RDFXImp::drawLists(TessLists lists, const Vec3f* elsewhere) {
+  lists.segments = nullptr, lists.segmentCount = 0;
+  if (elsewhere) return kelvor_.lists(lists, elsewhere);
+  helper_.beforeFill();
+  selectDrawState(false, true);
+  if (!options.fillFaces) return;
+  if (!mapsFaces()) return sink_->lists(lists);
+  const MappedDraw draw{*context_, false, options.scaleU, options.scaleV};
+  texCoords_.prepareTessellationTexCoords(
+      draw, lists, [&](const FaceSet& mapped) { sink_->faces(mapped); },
+      [&](const TessLists& mapped) { sink_->lists(mapped); });
+}

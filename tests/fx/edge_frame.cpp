@@ -1,0 +1,189 @@
+// Edges over their own faces: whole where they can be seen, gone where they cannot.
+#include <gtest/gtest.h>
+
+#include <random>
+
+#include "tests/support/bound_view.h"
+#include "tests/support/solids.h"
+
+namespace {
+
+constexpr int side = 200;
+constexpr uint32_t edgeColour = 0x0000FF;
+
+struct Camera {
+  Vec3d ahead, up, right, eye;
+  bool perspective;
+
+  Camera(const Vec3d& direction, bool hasPerspective) : ahead(normalized(direction)), perspective(hasPerspective) {
+    right = normalized(cross(ahead, std::abs(ahead.z) < 0.9 ? Vec3d{0, 0, 1} : Vec3d{1, 0, 0}));
+    up = cross(right, ahead);
+    eye = ahead * -500.0;
+  }
+  void set(RDView* view) const {
+    rd_defineCamera(view, &eye.x, &ahead.x, &up.x, -100, 100, -100, 100, 100, 1000, 500, perspective);
+  }
+  Vec2d pixel(const Vec3d& p) const {
+    const Vec3d d = p - eye;
+    const double k = perspective ? 500 / dot(d, ahead) : 1;
+    return {side / 2 + dot(d, right) * k, side / 2 - dot(d, up) * k};
+  }
+  // How much a face at a point turns to the eye.
+  double facing(const Vec3d& normal, const Vec3d& p) const {
+    return dot(normal, perspective ? normalized(eye - p) : -ahead);
+  }
+};
+
+// An edge of a convex solid with the normals of its two faces.
+struct Edge {
+  Vec3d a, b, n1, n2;
+  bool crease = true;  // else it shows only on the silhouette
+};
+
+const Vec3d boxCentre = {10, -5, 12};
+constexpr double boxSize[] = {45, 30, 24};
+Vec3d boxCorner(int i) {
+  return boxCentre + Vec3d{i & 1 ? boxSize[0] : -boxSize[0], i & 2 ? boxSize[1] : -boxSize[1],
+                           i & 4 ? boxSize[2] : -boxSize[2]};
+}
+std::vector<Edge> boxEdges() {
+  std::vector<Edge> edges;
+  for (int axis = 0; axis < 3; ++axis)
+    for (int i = 0; i < 8; ++i) {
+      if (i >> axis & 1) continue;
+      Edge edge{boxCorner(i), boxCorner(i | 1 << axis), {}, {}};
+      const int u = (axis + 1) % 3, v = (axis + 2) % 3;
+      edge.n1[size_t(u)] = i >> u & 1 ? 1 : -1, edge.n2[size_t(v)] = i >> v & 1 ? 1 : -1;
+      edges.push_back(edge);
+    }
+  return edges;
+}
+void addBox(RDElement* e) {
+  double points[8][3];
+  for (int i = 0; i < 8; ++i)
+    for (size_t k = 0; k < 3; ++k) points[i][k] = boxCorner(i)[k];
+  const int32_t quads[] = {1, 3, 4, 2, 5, 6, 8, 7, 1, 2, 6, 5, 3, 7, 8, 4, 1, 5, 7, 3, 2, 4, 8, 6};
+  rd_addPolys(e, 4, 24, quads, 8, points[0], nullptr, nullptr, nullptr);
+}
+
+const TestCone cone{.foot = {10, -5, -12}, .up = {0, 0, 60}, .side = {50, 0, 0}, .top = 0.4f, .segments = {20, 20}};
+std::vector<Edge> coneEdges() {
+  std::vector<Edge> edges;
+  const auto at = [](double turn, bool top) {
+    const double r = top ? 20 : 50;
+    return Vec3d{10 + r * std::cos(turn), -5 + r * std::sin(turn), top ? 48.0 : -12.0};
+  };
+  const double step = 2 * M_PI / 20;
+  const auto sideNormal = [&](int i) {
+    const double middle = step * (i + 0.5);
+    return normalized(Vec3d{60 * std::cos(middle), 60 * std::sin(middle), 30 * std::cos(step / 2)});
+  };
+  for (int i = 0; i < 20; ++i) {
+    edges.push_back({at(i * step, false), at((i + 1) * step, false), sideNormal(i), {0, 0, -1}});
+    edges.push_back({at(i * step, true), at((i + 1) * step, true), sideNormal(i), {0, 0, 1}});
+    edges.push_back({at(i * step, false), at(i * step, true), sideNormal(i - 1), sideNormal(i), false});
+  }
+  return edges;
+}
+
+void drawWithEdges(RDDrawContext& context, const auto& solid) {
+  if (!context.passNow(context.pass.fill)) return;
+  context.fx->setShadingParams(context.edgesOn, true);
+  solid.draw(context, context.edgesOn);
+  context.fx->setShadingParams(false, true);
+}
+
+struct Window : BoundView {
+  explicit Window(const Camera& camera, bool floor) : BoundView(side, side) {
+    camera.set(view);
+    rd_viewSmooth(view, 0, 1);
+    rd_setEdgeOverrides(view, 0, rd_defineMatSymb(0xFF0000, 0xFF0000, 1, 0), 0x11, nullptr, 0, 0);
+    if (!floor) return;
+    element(rd_defineMatSymb(0xC8D8C8, 0xC8D8C8, 1, 0), [](RDElement* e) {
+      const double points[] = {-500, -500, -12, 500, -500, -12, 500, 500, -12, -500, 500, -12};
+      const int32_t quad[] = {-1, -2, -3, -4};
+      rd_addPolys(e, 4, 4, quad, 4, points, nullptr, nullptr, nullptr);
+    });
+  }
+};
+
+struct Missing {
+  int gaps = 0, seen = 0, leaks = 0, hidden = 0;
+};
+
+// Compares a picture with the edges that a convex solid must show.
+void compare(const Picture& picture, const Camera& camera, const std::vector<Edge>& edges, bool floor, Missing& total) {
+  const auto isEdge = [&](const Vec2d& p, int reach) {
+    const int x = int(std::lround(p.x)), y = int(std::lround(p.y));
+    for (int dy = -reach; dy <= reach; ++dy)
+      for (int dx = -reach; dx <= reach; ++dx)
+        if (picture.at(x + dx, y + dy) == edgeColour) return true;
+    return false;
+  };
+  std::vector<Vec2d> shown;
+  const auto walk = [&](const Edge& edge, auto visit) {
+    const Vec2d a = camera.pixel(edge.a), b = camera.pixel(edge.b);
+    const int steps = int(std::ceil(length(b - a)));
+    for (int i = 0; i <= steps; ++i) visit(camera.pixel(edge.a + (edge.b - edge.a) * (double(i) / std::max(steps, 1))));
+  };
+  const auto isSeen = [&](const Edge& edge) {
+    const double f = camera.facing(edge.n1, edge.a), g = camera.facing(edge.n2, edge.a);
+    return edge.crease ? std::max(f, g) > 0 : (f > 0) != (g > 0);
+  };
+  const bool below = floor && camera.facing({0, 0, 1}, {}) < 0;
+  if (below) return;
+  for (const Edge& edge : edges)
+    if (isSeen(edge)) walk(edge, [&](const Vec2d& p) { shown.push_back(p); });
+  for (const Edge& edge : edges) {
+    if (isSeen(edge)) {
+      int missing = 0;
+      walk(edge, [&](const Vec2d& p) {
+        ++total.seen;
+        missing = isEdge(p, 1) ? 0 : missing + 1;
+        total.gaps += missing > 1;
+      });
+    } else if (edge.crease) {
+      walk(edge, [&](const Vec2d& p) {
+        for (const Vec2d& q : shown)
+          if (length(p - q) < 4) return;
+        ++total.hidden;
+        total.leaks += isEdge(p, 0);
+      });
+    }
+  }
+}
+
+}  // namespace
+
+TEST(EdgeFrame, ConvexSolidsShowTheirEdgesWholeAndNoHiddenOnes) {
+  const std::vector<Edge> box = boxEdges(), rims = coneEdges();
+  const RDMatSymb* grey = rd_defineMatSymb(0x909090, 0xC0C0C0, 1, 0);
+  for (const bool floor : {false, true})
+    for (const bool perspective : {false, true}) {
+      Missing boxes, cones;
+      std::mt19937 random(5);
+      std::normal_distribution<double> direction;
+      for (int turn = 0; turn < 100; ++turn) {
+        const Camera camera({direction(random), direction(random), direction(random)}, perspective);
+        Window first(camera, floor), second(camera, floor);
+        first.element(grey, addBox);
+        second.element(grey, [](RDElement* e) { addProbe(e, [](RDDrawContext& c) { drawWithEdges(c, cone); }); });
+        const Picture pictures[] = {first.paint(), second.paint()};
+        const int before = boxes.gaps + boxes.leaks + cones.gaps + cones.leaks;
+        compare(pictures[0], camera, box, floor, boxes);
+        compare(pictures[1], camera, rims, floor, cones);
+        const char* folder = std::getenv("PICTURES");
+        if (!folder || (turn > 1 && before == boxes.gaps + boxes.leaks + cones.gaps + cones.leaks)) continue;
+        const std::string name = std::string(folder) + "/f" + char('0' + floor) + char('0' + perspective) + "_" +
+                                 std::to_string(turn);
+        pictures[0].writePng(name + "box.png");
+        pictures[1].writePng(name + "cone.png");
+      }
+      const char* where = floor ? " on a floor" : " alone";
+      EXPECT_GT(boxes.seen, 10000);
+      EXPECT_EQ(boxes.gaps, 0) << perspective << where << " of " << boxes.seen;
+      EXPECT_EQ(boxes.leaks, 0) << perspective << where << " of " << boxes.hidden;
+      EXPECT_EQ(cones.gaps, 0) << perspective << where << " of " << cones.seen;
+      EXPECT_EQ(cones.leaks, 0) << perspective << where << " of " << cones.hidden;
+    }
+}
