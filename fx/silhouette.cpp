@@ -9,14 +9,13 @@ std::optional<float> faceFacing(const Vec3f& a, const Vec3f& b, const Vec3f& c, 
 }
 
 // Beside a line that runs along x on the screen its pixels stray in y, and the other way round. What counts is how much
-// nearer to the eye the face comes there.
+// the plane of the face rises toward the eye there, on either side: other faces may lie in it.
 float faceInclination(const Vec3f& a, const Vec3f& b, const Vec3f& c, bool perspective) {
   const Vec3f normal = cross(b - a, c - a), ray = perspective ? a * (-1 / a.z) : Vec3f{0, 0, -1};
   const float k = perspective ? a.z / b.z : 1, dx = b.x * k - a.x, dy = b.y * k - a.y;
-  const float nearer =
-      std::fabs(dx) < std::fabs(dy) ? std::copysign(1.0f, dy) * normal.x : std::copysign(1.0f, dx) * -normal.y;
-  const float facing = dot(normal, ray);
-  return nearer > 0 ? std::fabs(facing) / std::sqrt(facing * facing + nearer * nearer) : 1;
+  const float rise = std::fabs(dx) < std::fabs(dy) ? normal.x : normal.y, facing = dot(normal, ray);
+  const float size = std::sqrt(facing * facing + rise * rise);
+  return size > 0 ? std::fabs(facing) / size : 1;
 }
 
 EdgePushInfo orientedNormals(const Vec3f& a, const Vec3f& b, const Vec3f& thirdA, const Vec3f& thirdB,
