@@ -46,7 +46,8 @@ void DrawnEdges::face(const size_t* vertices, size_t corners, bool perspective) 
                                                        : 0]];
     const float inclination = faceInclination(p, q, third, perspective);
     edge->inclination = edge->inclination < 0 ? inclination : std::min(edge->inclination, inclination);
-    edge->seen |= faceFacing(p, q, third, perspective).value_or(0) > 0;
+    const float facing = faceFacing(p, q, third, perspective).value_or(0);
+    edge->front |= facing > 0, edge->back |= facing < 0;
   }
 }
 

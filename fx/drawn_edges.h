@@ -18,9 +18,9 @@ class DrawnEdges {
   void face(const size_t* vertices, size_t corners, bool perspective);
 
   struct Edge {
-    uint32_t end, next;      // the higher place, and the next edge from the lower one
-    float inclination = -1;  // of the steepest face at it; without a face -1
-    bool seen = false;       // a face at it turns counterclockwise as the eye sees it
+    uint32_t end, next;                // the higher place, and the next edge from the lower one
+    float inclination = -1;            // of the steepest face at it; without a face -1
+    bool front = false, back = false;  // the eye sees a face at it turn counterclockwise, or clockwise
     bool taken = false;
   };
   // An edge that was added. There is nothing the second time, so that it is drawn once.

@@ -35,6 +35,17 @@ void findNormals(const MeshSet& set, std::vector<Vec3f>& normals) {
   for (Vec3f& normal : normals) normal = normalized(normal);
 }
 
+// Whether the faces of a closed set turn counterclockwise as seen from outside.
+bool looksOut(const MeshSet& set) {
+  double volume = 0;
+  set.forEachFace([&](const size_t* v, size_t corners) {
+    const Vec3d origin = to<double>(set.points[0]), a = to<double>(set.points[v[0]]) - origin;
+    for (size_t i = 2; i < corners; ++i)
+      volume += dot(a, cross(to<double>(set.points[v[i - 1]]) - origin, to<double>(set.points[v[i]]) - origin));
+  });
+  return volume >= 0;
+}
+
 EndColours coloursOf(const MeshSet& set, size_t a, size_t b) {
   return set.colours ? EndColours{&set.colours[a], &set.colours[b]} : EndColours{};
 }
@@ -161,10 +172,11 @@ void RDFXImp::collectEdges(const MeshSet& set) {
   drawnEdges_.begin(set.vertexCount, set.points);
   set.forEachEdge([&](size_t a, size_t b) { drawnEdges_.add(a, b); });
   set.forEachFace([&](const size_t* v, size_t n) { drawnEdges_.face(v, n, view().def.perspective); });
+  const bool out = set.closed && looksOut(set);
   set.forEachEdge([&](size_t a, size_t b) {
     const DrawnEdges::Edge* edge = drawnEdges_.take(a, b);
     if (!edge) return;
-    if (!set.closed || edge->seen)
+    if (!set.closed || (out ? edge->front : edge->back))
       helper_.addSilhouetteEdge(set.points[a], set.points[b], coloursOf(set, a, b), {edge->inclination});
     else if (paints() && view().edge.hiddenWidth)
       helper_.addHiddenEdge(set.points[a], set.points[b], coloursOf(set, a, b), false);

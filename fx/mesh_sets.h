@@ -15,7 +15,7 @@ struct MeshSet {
   size_t vertexCount = 0;
   const Vec3f *points = nullptr, *normals = nullptr, *colours = nullptr;
   bool flat = false;    // in one plane
-  bool closed = false;  // nobody sees the faces from inside; from outside they turn counterclockwise
+  bool closed = false;  // nobody sees the faces from inside
 
   FunctionRef<void(VisitFace)> forEachFace;
   FunctionRef<void(VisitEdge)> forEachEdge;

@@ -3,6 +3,7 @@
 #include <span>
 
 #include "draw/thinning.h"
+#include "draw/tri_face_adjacency.h"
 #include "fx/effects.h"
 
 namespace {
@@ -77,6 +78,7 @@ void RDFXImp::mesh(const MeshView& mesh) {
                  .normals = normals,
                  .colours = mesh.colours,
                  .flat = flat,
+                 .closed = mesh.adjacency && mesh.adjacency->flags & TriFaceAdjacency::Closed,
                  .forEachFace = forEachMeshFace,
                  .forEachEdge = forEachMeshEdge,
                  .drawFaces = drawFaces,

@@ -97,7 +97,7 @@ void RDFXImp::drawRingMesh(bool edges) {
   drawMeshSet({.vertexCount = mesh.vertexCount(),
                .points = mesh.positions(),
                .normals = mesh.normals(),
-               .closed = mesh.normals() && mesh.closed(),
+               .closed = mesh.closed(),
                .forEachFace = forEachRingFace,
                .forEachEdge = forEachRimEdge,
                .drawFaces = drawFaces,

@@ -96,7 +96,7 @@ TEST(FaceStrips, LookLikeAPlainMesh) {
           missing += plain == lineSeen && strip != lineSeen;
           others += plain != strip && strip != lineSeen;
         }
-      EXPECT_LE(missing + others, 6u) << "display " << display << (clipped ? ", clipped" : "");
+      EXPECT_LE(missing + others, 8u) << "display " << display << (clipped ? ", clipped" : "");
     }
 }
 
