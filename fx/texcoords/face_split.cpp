@@ -104,18 +104,21 @@ class Splitter {
     if (polygon.count < 3) return;
     const RoundExtent extent(polygon.count, [&](size_t i) -> const Vec3f& { return polygon.points[i].place; });
     const float tolerance = extent.tolerance;
-    const auto x = [](const Point& p) { return p.place.x; };
-    const auto y = [](const Point& p) { return p.place.y; };
     const bool pole = extent.nearPole() && holdsPole(polygon, tolerance * extent.size);
     if (!pole && !(extent.minY < -tolerance && extent.maxY > tolerance)) return writeRound(polygon, tolerance);
-    for (const float half : {1.0f, -1.0f}) {
-      const Polygon part = polygon.above([&](const Point& p) { return half * y(p); }, half > 0);
+    const auto cut = [&](const Polygon& whole, float Vec3f::*axis, int side) {
+      const auto height = [&](const Point& p) {
+        return std::abs(p.place.*axis) <= tolerance ? 0 : float(side) * p.place.*axis;
+      };
+      return whole.above(height, side > 0);
+    };
+    for (const int side : {1, -1}) {
+      const Polygon half = cut(polygon, &Vec3f::y, side);
       if (!pole) {
-        writeRound(part, tolerance);
-        continue;
+        writeRound(half, tolerance);
+      } else {
+        for (const int quarter : {1, -1}) writeRound(cut(half, &Vec3f::x, quarter), tolerance);
       }
-      for (const float quarter : {1.0f, -1.0f})
-        writeRound(part.above([&](const Point& p) { return quarter * x(p); }, quarter > 0), tolerance);
     }
   }
 

@@ -80,10 +80,12 @@ void TriFace::draw(RDDrawContext& context) {
     if (texture) fx.setTexture(nullptr);
   });
   const Vec2f* uvs = texCoordsFor(context);
-  if (texture)
+  if (texture) {
     fx.setTexture(texture);
-  else if (uvs)
-    fx.setFloatPair(texelScale.x, texelScale.y);
+  } else if (uvs) {
+    const float size = clipped ? context.unitScale() : 1;  // the clip hands on view coordinates
+    fx.setFloatPair(texelScale.x * size, texelScale.y * size);
+  }
   draw(p.edges, true, normals, colours, uvs);
 }
 

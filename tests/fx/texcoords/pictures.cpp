@@ -123,7 +123,6 @@ TEST(TexturedSolids, lookTheSameWhereAClipLeavesThem) {
       for (uint32_t kind = 0; kind < 256; kind = kind ? 2 * kind : 2) {
         SCOPED_TRACE(testing::Message() << "kind " << kind << (worldSize ? " in world size" : "")
                                         << (placed ? ", placed" : ""));
-        if (placed && worldSize && !(kind & ~uint32_t(MappingKind::FacePlane))) continue;
         Picture pictures[2];
         for (const bool clipped : {false, true}) {
           MappedScene scene(side, side);
