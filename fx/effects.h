@@ -115,7 +115,9 @@ class RDFXImp final : public RDFX {
 
   // Faces get the coordinates of the material's mapping.
   bool mapsFaces() const;
+  MappedDraw mappedDraw() const;
   void drawMapped(const FaceSet& set);
+  void drawMapped(const TessLists& lists);
   template <class Draw>
   void drawTextured(Draw draw);
 

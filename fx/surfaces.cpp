@@ -59,9 +59,5 @@ void RDFXImp::drawLists(TessLists lists, const Vec3f* elsewhere) {
   helper_.beforeFill();
   selectDrawState(false, true);
   if (!options.fillFaces) return;
-  if (!mapsFaces()) return sink_->lists(lists);
-  const MappedDraw draw{*context_, false, options.scaleU, options.scaleV};
-  texCoords_.prepareTessellationTexCoords(
-      draw, lists, [&](const FaceSet& mapped) { sink_->faces(mapped); },
-      [&](const TessLists& mapped) { sink_->lists(mapped); });
+  mapsFaces() ? drawMapped(lists) : sink_->lists(lists);
 }

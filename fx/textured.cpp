@@ -7,6 +7,10 @@ bool RDFXImp::mapsFaces() const {
   return paints() && context_->boundTexture && context_->textureMapping && !options.texture;
 }
 
+MappedDraw RDFXImp::mappedDraw() const {
+  return {*context_, options.transformPoints != 0, options.scaleU, options.scaleV};
+}
+
 // Where stencils mark what is drawn, a drawing on a face marks only its lines, and is drawn for them once more.
 template <class Draw>
 void RDFXImp::drawTextured(Draw draw) {
@@ -30,7 +34,12 @@ void RDFXImp::drawTextured(Draw draw) {
 }
 
 void RDFXImp::drawMapped(const FaceSet& set) {
-  const MappedDraw draw{*context_, options.transformPoints != 0, options.scaleU, options.scaleV};
-  texCoords_.prepareMeshTexCoords(draw, set,
+  texCoords_.prepareMeshTexCoords(mappedDraw(), set,
                                   [&](const FaceSet& mapped) { drawTextured([&] { sink_->faces(mapped); }); });
+}
+
+void RDFXImp::drawMapped(const TessLists& lists) {
+  texCoords_.prepareTessellationTexCoords(
+      mappedDraw(), lists, [&](const FaceSet& mapped) { drawTextured([&] { sink_->faces(mapped); }); },
+      [&](const TessLists& mapped) { drawTextured([&] { sink_->lists(mapped); }); });
 }

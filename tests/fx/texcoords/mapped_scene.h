@@ -50,12 +50,13 @@ inline Solid sphere(Vec3d centre, double radius, int steps = 24, double start = 
   return s;
 }
 
-inline Solid cylinder(Vec3d centre, double radius, double height, int steps = 24) {
+inline Solid cylinder(Vec3d centre, double radius, double height, int steps = 24, bool caps = true) {
   Solid s;
   for (int i = 0; i < steps; ++i) {
     const double t0 = double(i) / steps, t1 = double(i + 1) / steps;
     const Vec3d a = centre + around(t0, radius, 0), b = centre + around(t1, radius, 0), up{0, 0, height};
     s.face({a, b, b + up, a + up}, {around(t0, 1, 0), around(t1, 1, 0), around(t1, 1, 0), around(t0, 1, 0)});
+    if (!caps) continue;
     s.face({centre + up, a + up, b + up, b + up}, {{0, 0, 1}});
     s.face({centre, b, a, a}, {{0, 0, -1}});
   }

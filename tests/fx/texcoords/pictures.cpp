@@ -148,4 +148,44 @@ TEST(TexturedSolids, lookTheSameWhereAClipLeavesThem) {
   }
 }
 
+// The wall of a cylinder as a surface, which is tessellated in its own way, and as a mesh.
+TEST(TexturedSolids, surfacesLookLikeTheirMeshes) {
+  const auto addSurface = [](RDElement* e) {
+    const double k = std::sqrt(0.5), weights[] = {1, k, 1, k, 1, k, 1, k, 1}, knots[] = {0, 0, 1, 1, 2, 2, 3, 3, 4, 4};
+    rd_beginBSplineSurface(e);
+    rd_addBSplineSurface(e, 3, 2, 0, 0, 9, 2, 10, 0, knots, nullptr, 0);
+    for (const double z : {-1.0, 1.0}) {
+      std::vector<Vec3d> poles;
+      for (int i = 0; i < 9; ++i) poles.push_back(centre + around(i / 8.0, i % 2 ? 0.8 / k : 0.8, z));
+      rd_addBSplineRow(e, &poles[0].x, weights, 0);
+    }
+    rd_endBSplineSurface(e);
+  };
+  const Solid wall = cylinder(centre + Vec3d{0, 0, -1}, 0.8, 2, 64, false);
+  for (const uint32_t kind : {MappingKind::ElementPlane, MappingKind::Box, MappingKind::Spherical,
+                              MappingKind::Cylindrical, MappingKind::CappedCylindrical}) {
+    Picture pictures[2];
+    for (const bool surface : {false, true}) {
+      MappedScene scene(side, side);
+      const RDMatSymb* look = scene.symbology(scene.material({kind, false, centre, {2.5, 2.5, 2.5}}));
+      scene.element(look, [&](RDElement* e) { surface ? addSurface(e) : wall.add(e); });
+      scene.look(centre, {3, -0.4, 2}, height);
+      pictures[surface] = scene.paint();
+    }
+    int seen = 0, wrong = 0;
+    for (int y = 0; y < side; ++y) {
+      for (int x = 0; x < side; ++x) {
+        if (pictures[1].at(x, y) == 0xFFFFFF) continue;
+        ++seen;
+        wrong += !isNear(pictures[0], pictures[1], x, y);
+      }
+    }
+    EXPECT_GT(seen, 1000) << kind;
+    EXPECT_LT(wrong, seen / 50) << kind;
+    if (wrong >= seen / 50)
+      pictures[0].writePng("/tmp/surf0_" + std::to_string(kind) + ".png"),
+          pictures[1].writePng("/tmp/surf1_" + std::to_string(kind) + ".png");
+  }
+}
+
 }  // namespace
