@@ -68,8 +68,8 @@ class RegionBuilder {
  public:
   explicit RegionBuilder(const RegionOptions& options) : options_(options) {}
 
-  BuiltRegion run(RegionTessellator& contours) {
-    if (!edges_.collect(contours)) return {};
+  BuiltRegion run(RegionTessellator& contours, bool keepCurves) {
+    if (!edges_.collect(contours, options_.smoothing, keepCurves)) return {};
     std::optional<std::vector<RegionLoop>> loops;
     for (int round = 0; round < 20 && !loops; ++round)
       edges_.resolve(), loops = findLoops(edges_.arrangement(), options_.unite);
@@ -79,6 +79,8 @@ class RegionBuilder {
     if (options_.leftovers) emitLeftovers();
     return std::move(result_);
   }
+  // Whether all regions have their triangles.
+  bool covered() const { return covered_; }
 
  private:
   // A corner of the rings that are triangulated.
@@ -108,18 +110,38 @@ class RegionBuilder {
       emitLoop(loop, triangulator);
       triangulator.closeRing();
     }
+    findTouching();
     std::vector<uint32_t> triangles;
     triangles.reserve(3 * corners_.size());
     triangulator.triangulate(triangles);
+    covered_ = covered_ && triangulator.covered();
     for (size_t i = 0; i < triangles.size(); i += 3) {
       uint8_t sides = 0;
       for (size_t k = 0; k < 3; ++k) {
         const Corner &corner = corners_[triangles[i + k]], &next = corners_[triangles[i + (k + 1) % 3]];
         result_.triangles.push_back(corner.output);
-        if (corner.next != none && corner.next == next.place) sides |= uint8_t(1 << k);
+        if (isSide(corner, next)) sides |= uint8_t(1 << k);
       }
       result_.outline.push_back(sides);
     }
+  }
+
+  // Where loops touch, a place has several corners, and the triangles name any of them.
+  void findTouching() {
+    cornerAt_.resize(edges_.arrangement().points.size());
+    touching_.clear();
+    for (const Corner& c : corners_)
+      if (c.place != none && std::exchange(cornerAt_[c.place], uint8_t(1))) touching_.push_back({c.place, c.next});
+    if (!touching_.empty())
+      for (const Corner& c : corners_)
+        if (c.next != none) touching_.push_back({c.place, c.next});
+    std::ranges::sort(touching_);
+    for (const Corner& c : corners_)
+      if (c.place != none) cornerAt_[c.place] = 0;
+  }
+  bool isSide(const Corner& from, const Corner& to) const {
+    if (from.place == none || to.place == none) return false;
+    return from.next == to.place || std::ranges::binary_search(touching_, std::pair(from.place, to.place));
   }
 
   void emitLoop(const RegionLoop& loop, Triangulator& triangulator) {
@@ -198,11 +220,17 @@ class RegionBuilder {
   RegionEdges edges_;
   BuiltRegion result_;
   std::vector<Corner> corners_;
+  std::vector<uint8_t> cornerAt_;                        // of each place
+  std::vector<std::pair<uint32_t, uint32_t>> touching_;  // the sides of a region whose loops touch
+  bool covered_ = true;
 };
 
 }  // namespace
 
 BuiltRegion buildRegion(RegionTessellator& contours, const RegionOptions& options) {
   if (contours.contours.empty() || !contours.fitPlane()) return {};
-  return RegionBuilder(options).run(contours);
+  RegionBuilder builder(options);
+  BuiltRegion region = builder.run(contours, true);
+  // Curves that nearly touch everywhere may defy their separation; as lines they always come out.
+  return builder.covered() ? region : RegionBuilder(options).run(contours, false);
 }

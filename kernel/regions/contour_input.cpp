@@ -12,6 +12,7 @@ void RegionTessellator::add(ContourRecord& contour) {
 }
 
 void RegionTessellator::addPolylineContours(size_t degree, const PointArray& points, const float* weights) {
+  if (degree > maxSplineDegree) degree = 1;
   const size_t n = points.size(), step = degree < 2 ? n - 1 : degree;
   if (n > 1 || (n == 1 && degree < 2))
     for (size_t first = 0; first + step < n; first += std::max(step, size_t(1))) {

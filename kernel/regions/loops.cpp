@@ -28,7 +28,7 @@ std::optional<std::vector<uint32_t>> unitedEdges(const Arrangement& a) {
   std::vector<int32_t> above(edges.size());
   std::vector<uint32_t> under(a.points.size(), none);
   std::vector<uint32_t> kept;
-  const bool clear = SweepLine().run(
+  const bool clear = SweepLine(false).run(
       a.points, edges,
       [&](uint32_t p, uint32_t below, std::span<const uint32_t> /*ended*/, std::span<const uint32_t> begun) {
         const uint32_t own = groupOf(p);
@@ -86,7 +86,7 @@ class LoopFinder {
     for (const uint32_t e : boundary_) edges.push_back({a_.edges[e].left, a_.edges[e].right});
     insideAbove_.resize(edges.size());
     under_.assign(a_.points.size(), none);
-    return SweepLine().run(
+    return SweepLine(false).run(
         a_.points, edges,
         [this](uint32_t p, uint32_t below, std::span<const uint32_t> ended, std::span<const uint32_t> begun) {
           if (ended.empty()) under_[p] = below;

@@ -41,29 +41,46 @@ class PieceTree {
   void run(size_t count, const GridBox& box) {
     items_.clear();
     for (uint32_t i = 0; i < count; ++i) items_.push_back(i);
-    divide(0, box, 0);
+    divide(0, box);
   }
 
  private:
-  // Items that lie over each other are not parted by any number of cuts: `vain` counts those that only repeated them.
-  void divide(size_t first, const GridBox& box, int vain) {
-    const size_t end = items_.size(), count = end - first;
-    const int64_t width = int64_t(box.high.x) - box.low.x, height = int64_t(box.high.y) - box.low.y;
-    const bool last = vain > 3 || (width < 2 && height < 2);
-    if (!count || visit_(std::span<const uint32_t>(items_).subspan(first), box, last) || last) return;
-    GridBox halves[] = {box, box};
-    if (width >= height)
-      halves[0].high.x = int32_t(box.low.x + width / 2), halves[1].low.x = halves[0].high.x + 1;
+  // Halves the box along one side and puts the items of both parts on top. Returns the pairs that are left to compare.
+  double split(size_t first, size_t end, const GridBox& box, bool along, GridBox (&halves)[2], size_t (&sizes)[2]) {
+    halves[0] = halves[1] = box;
+    if (along)
+      halves[0].high.x = box.low.x + (box.high.x - box.low.x) / 2, halves[1].low.x = halves[0].high.x + 1;
     else
-      halves[0].high.y = int32_t(box.low.y + height / 2), halves[1].low.y = halves[0].high.y + 1;
-    size_t sizes[2] = {};
-    for (size_t k = 0; k < 2; ++k)
+      halves[0].high.y = box.low.y + (box.high.y - box.low.y) / 2, halves[1].low.y = halves[0].high.y + 1;
+    items_.resize(end);
+    for (size_t k = 0; k < 2; ++k) {
+      sizes[k] = 0;
       for (size_t i = first; i < end; ++i)
         if (touches_(items_[i], halves[k])) items_.push_back(items_[i]), ++sizes[k];
-    vain = sizes[0] + sizes[1] > count + count * 7 / 8 ? vain + 1 : sizes[0] && sizes[1] ? 0 : vain;
-    divide(end + sizes[0], halves[1], vain);
+    }
+    return double(sizes[0]) * double(sizes[0]) + double(sizes[1]) * double(sizes[1]);
+  }
+
+  void divide(size_t first, const GridBox& box) {
+    const size_t end = items_.size(), count = end - first;
+    const int32_t width = box.high.x - box.low.x, height = box.high.y - box.low.y;
+    const bool last = width < 2 && height < 2;
+    if (!count || visit_(std::span<const uint32_t>(items_).subspan(first), box, last) || last) return;
+    // Items that lie over each other, or lines that cross the whole box, are not parted by any number of cuts.
+    GridBox halves[2];
+    size_t sizes[2];
+    const double pairs = double(count) * double(count);
+    double left = split(first, end, box, width >= height, halves, sizes);
+    if (left > 0.9 * pairs && sizes[0] && sizes[1] && std::min(width, height) > 1)
+      left = split(first, end, box, width < height, halves, sizes);
+    if (left > 0.9 * pairs && sizes[0] && sizes[1]) {
+      items_.resize(end);
+      visit_(std::span<const uint32_t>(items_).subspan(first), box, true);
+      return;
+    }
+    divide(end + sizes[0], halves[1]);
     items_.resize(end + sizes[0]);
-    divide(end, halves[0], vain);
+    divide(end, halves[0]);
     items_.resize(end);
   }
 

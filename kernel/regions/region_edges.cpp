@@ -4,6 +4,8 @@
 #include <cmath>
 #include <limits>
 
+#include "kernel/regions/smooth_line.h"
+
 namespace {
 
 template <class Point, class Place>
@@ -25,7 +27,7 @@ bool isUsable(const ContourRecord& piece) {
 
 }  // namespace
 
-bool RegionEdges::collect(RegionTessellator& contours) {
+bool RegionEdges::collect(RegionTessellator& contours, float smoothing, bool keepCurves) {
   contours.computeBounds();
   if (!(contours.tolerance >= std::numeric_limits<float>::min()) || !std::isfinite(contours.tolerance)) return false;
   // The squares are a little smaller than the tolerance, and than what floats resolve at this distance from zero.
@@ -38,7 +40,7 @@ bool RegionEdges::collect(RegionTessellator& contours) {
   contours_ = &contours;
   origin_ = to<double>(contours.contours[0].first());
   axis1_ = to<double>(contours.plane.axis1), axis2_ = to<double>(contours.plane.axis2);
-  addContours();
+  addContours(smoothing, keepCurves);
   if (!curves_.empty()) separate();
   firstBridge_ = uint32_t(sources_.size());
   sources_.insert(sources_.end(), bridges_.begin(), bridges_.end());
@@ -66,17 +68,24 @@ bool RegionEdges::isNear(uint32_t a, uint32_t b) const {
 
 // The pieces of each loop, and what closes its gaps. A loop also ends where it is back at its start and the next piece
 // begins elsewhere.
-void RegionEdges::addContours() {
+void RegionEdges::addContours(float smoothing, bool keepCurves) {
   uint32_t start = 0, last = none;
   for (const ContourRecord& piece : contours_->contours) {
     if (!std::all_of(piece.points, piece.points + piece.count, [](Vec3f p) { return isFinite(p); })) continue;
     const auto first = uint32_t(given_.size());
-    if (isUsable(piece)) {
+    if (isUsable(piece) && !keepCurves) {
+      for (int i = 0; i <= 64; ++i) addPoint(piece.segment().pointAt(float(i) / 64));
+      for (uint32_t i = first + 1; i < given_.size(); ++i) sources_.push_back({i - 1, i});
+    } else if (isUsable(piece)) {
       addPoint(piece.first()), addPoint(piece.last());
       curves_.push_back(weighted<Vec2d>(piece, [this](Vec3f p) { return flat(p); }));
       pieces_.push_back(&piece), curveEnds_.push_back({first, first + 1});
     } else {
-      for (const Vec3f p : std::span(piece.points, piece.count)) addPoint(p);
+      const std::span<const Vec3f> points(piece.points, piece.count);
+      if (smoothing > 0 && !piece.isCurve())
+        for (const Vec3f p : smoothed(points, contours_->plane, smoothing)) addPoint(p);
+      else
+        for (const Vec3f p : points) addPoint(p);
       for (uint32_t i = first + 1; i < given_.size(); ++i) sources_.push_back({i - 1, i});
     }
     if (last == none || piece.flags & ContourRecord::LoopStart || (isNear(last, start) && !isNear(last, first))) {

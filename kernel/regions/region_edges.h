@@ -18,8 +18,9 @@ struct CurvePart {
 
 class RegionEdges {
  public:
-  // The contours have their plane. False when they have no size.
-  bool collect(RegionTessellator& contours);
+  // The contours have their plane. False when they have no size. Line strings are smoothed by this distance; curves may
+  // be taken as lines.
+  bool collect(RegionTessellator& contours, float smoothing, bool keepCurves);
 
   const Arrangement& arrangement() const { return arrangement_; }
   // Cuts the edges where they meet; once more when the first cuts have moved edges over others.
@@ -51,7 +52,7 @@ class RegionEdges {
     double start = 0, end = 1;
   };
 
-  void addContours();
+  void addContours(float smoothing, bool keepCurves);
   void addPoint(Vec3f p) { given_.push_back(p), flat_.push_back(flat(p)); }
   Vec2d flat(Vec3f p) const;
   bool isNear(uint32_t a, uint32_t b) const;

@@ -65,6 +65,8 @@ class SweepLine {
  public:
   static constexpr uint32_t none = std::numeric_limits<uint32_t>::max();
 
+  explicit SweepLine(bool mayPass) : mayPass_(mayPass) {}
+
   template <class Event>
   bool run(std::span<const GridPoint> points, std::span<const SweepEdge> edges, Event&& event) {
     size_t next = 0;
@@ -78,7 +80,7 @@ class SweepLine {
         const int64_t s = side(e);
         if (s) return inOrder = inOrder && s < 0, false;
         ended_.push_back(e);
-        if (edges[e].right != p) begun_.push_back(e);
+        if (edges[e].right != p) begun_.push_back(e), inOrder = inOrder && mayPass_;
         return true;
       });
       if (!inOrder) return false;
@@ -95,6 +97,7 @@ class SweepLine {
   }
 
  private:
+  const bool mayPass_;
   EdgeStack active_;
   std::vector<uint32_t> ended_, begun_;
 };

@@ -156,7 +156,7 @@ size_t Triangulator::triangulate(std::vector<uint32_t>& indices) {
   indices_ = &indices;
   gaps_.assign(edges_.size(), {}), links_.clear();
   links_.reserve(2 * points_.size());
-  covered_ = SweepLine().run(points_, edges_, [this](auto... a) { passPoint(a...); });
+  covered_ = SweepLine(true).run(points_, edges_, [this](auto... a) { passPoint(a...); });
   if (!covered_) indices.resize(start);
   vertices_.clear(), ringEnds_.clear();
   return (indices.size() - start) / 3;

@@ -123,4 +123,78 @@ TEST(Region, GapsAreClosedAndTheRestIsLeft) {
   EXPECT_EQ(triangle.leftovers[0].points.size(), 2u);
 }
 
+TEST(Region, TellsWhichSidesOfTrianglesAreOutlines) {
+  // Two squares that touch, and a hole that touches both sides of one: each edge is the side of one triangle.
+  RegionTessellator contours;
+  add(contours, {{0, 0}, {8, 0}, {8, 8}, {0, 8}});
+  add(contours, {{8, 8}, {12, 8}, {12, 12}, {8, 12}});
+  add(contours, {{0, 4}, {4, 2}, {8, 4}, {4, 6}});
+  const BuiltRegion region = buildRegion(contours);
+  int sides = 0;
+  double length = 0;
+  for (size_t i = 0; i < region.triangles.size(); ++i)
+    if (region.outline[i / 3] >> i % 3 & 1) {
+      const Vec3f a = region.points[region.triangles[i]], b = region.points[region.triangles[i / 3 * 3 + (i + 1) % 3]];
+      ++sides, length += ::length(b - a);
+    }
+  EXPECT_EQ(sides, 14);
+  EXPECT_NEAR(length, 32 + 16 + 4 * std::sqrt(20.0), 1e-3);
+}
+
+TEST(Region, StaircasesAreSmoothed) {
+  RegionTessellator contours;
+  std::vector<Vec2f> stairs;
+  for (int i = 0; i < 30; ++i)
+    stairs.push_back({float(i), float(i / 2)}), stairs.push_back({float(i + 1), float(i / 2)});
+  stairs.push_back({30, 40}), stairs.push_back({0, 40});
+  add(contours, stairs);
+  const BuiltRegion region = buildRegion(contours, {.smoothing = 2});
+  ASSERT_EQ(region.pieces.size(), 1u);
+  EXPECT_LT(region.pieces[0].count(), 12u);
+  EXPECT_NEAR(area(region), 30 * 40 - 30 * 15 / 2, 20);
+
+  RegionTessellator square;
+  add(square, {{0, 0}, {5, 0}, {5, 5}, {0, 5}});
+  EXPECT_NEAR(area(buildRegion(square, {.smoothing = 2})), 25, 1e-5) << "long sides stay";
+}
+
+TEST(Region, IsTheSameFarFromTheOrigin) {
+  const auto build = [](float x, float y) {
+    RegionTessellator contours;
+    add(contours, {{x, y}, {x + 900, y}, {x + 900, y + 700}, {x + 100, y - 200}});
+    const std::vector<Vec2f> arc = {{x + 400, y + 100}, {x + 600, y + 100}, {x + 600, y + 300}};
+    contours.pendingFlags = ContourRecord::NewLoop;
+    contours.addPolylineContours(2, PointArray(3, arc.data()));
+    return buildRegion(contours);
+  };
+  const BuiltRegion near = build(0, 0), far = build(1e6, -1e6);
+  EXPECT_NEAR(area(near), area(far), 20) << "floats resolve a sixteenth there";
+  ASSERT_EQ(near.pieces.size(), far.pieces.size());
+  for (size_t i = 0; i < near.pieces.size(); ++i) EXPECT_EQ(near.pieces[i].word, far.pieces[i].word);
+}
+
+// A country on both sides of a river: what one covers, the other leaves.
+TEST(Region, NeighboursLeaveNoGap) {
+  forEachSeed(20, [](uint32_t seed) {
+    std::mt19937 random(seed);
+    const auto place = [&](float low, float high) { return std::uniform_real_distribution<float>(low, high)(random); };
+    std::vector<Vec2f> river = {{0, 500}};
+    for (int i = 1; i < 10; ++i) river.push_back({float(i) * 111, place(300, 700)});
+    RegionTessellator banks[2];
+    for (const bool upper : {false, true}) {
+      const float edge = upper ? 1000 : 0;
+      const std::vector<Vec2f> shore = {river.back(), {river.back().x, edge}, {0, edge}, river.front()};
+      banks[upper].setPlane({});
+      banks[upper].addPolylineContours(3, PointArray(river.size(), river.data()));
+      banks[upper].addPolylineContours(1, PointArray(shore.size(), shore.data()));
+    }
+    const BuiltRegion lower = buildRegion(banks[0]), upper = buildRegion(banks[1]);
+    const Cover below(lower), above(upper);
+    for (int i = 0; i < 2000; ++i) {
+      const Vec2d p{place(1, 998), place(290, 710)};
+      ASSERT_EQ(below.at(p) + above.at(p), 1) << p.x << ", " << p.y;
+    }
+  });
+}
+
 }  // namespace
