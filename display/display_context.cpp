@@ -11,6 +11,7 @@
 #include "draw/draw_context.h"
 #include "draw/rdfx.h"
 #include "draw/tess_lists.h"
+#include "kernel/regions/region_tessellator.h"
 #include "resources/symbology.h"
 
 namespace {
@@ -317,4 +318,29 @@ void DisplayContext::drawDisc(bool edges, bool fill, size_t ring, const Vec3f& a
   if (!fill) work_->points.faceNormal = work_->points.faceFrame = nullptr;  // lines need none
   work_->rings.addDisc(work_->path, work_->points, edges, drawsCutEdges(edges));
   flush(edges, fill);
+}
+
+ContourList DisplayContext::clipRegionContours(bool closed, RegionTessellator& tessellator) {
+  VisibleRegion& region = work_->region;
+  ContourList visible, given = tessellator.contours;
+  if (given.empty()) return visible;
+  tessellator.computeBounds();
+  const FloatBox box{tessellator.boxMin, tessellator.boxMax};
+  if (region.isSet() && region.mayExceedRange(box)) region.release();
+  if (!region.isSet()) setupViewVolume();
+
+  const AtExit putBack([&] { tessellator.takeContours(std::move(given)); });
+  region.visit(box, [&](const VisibleRegion::Piece& piece) {
+    tessellator.takeContours(tessellator.duplicateContours(given));
+    ContourList& left = tessellator.contours;
+    region.forEachPlane(piece, [&](int32_t, const ClipPlane& plane) {
+      tessellator.takeContours(tessellator.clipToPlane(closed, to<float>(plane.normal), float(plane.d)).front);
+      return !left.empty();
+    });
+    if (left.empty()) return true;
+    if (!visible.empty()) left[0].flags |= ContourRecord::NewLoop;
+    visible.append(std::span(&left[0], left.size()));
+    return true;
+  });
+  return visible;
 }

@@ -60,7 +60,6 @@ void RDFXImp::ellipse(const EllipseSet& set) {
       }
       options.outlineMode = true;
       helper_.flushSilhouetteEdges();
-      if (view().edge.hiddenWidth) helper_.flushHiddenEdges();
       return;
     }
     options.transformPoints = 0;

@@ -136,6 +136,8 @@ class RDFXImp final : public RDFX {
   void drawPushedFaces(const MeshSet& set);
   void findSilhouettes(const MeshSet& set, bool edges);
   void collectEdges(const MeshSet& set);
+  void collectFromTables(const MeshSet& set, bool edges, bool silhouettes);
+  void addEdge(const MeshSet& set, size_t a, size_t b, bool seen, const EdgePushInfo& info);
 
   // Whether the back end can make a solid from its rings.
   bool isPlain(const RingSurface& surface) const;

@@ -97,6 +97,9 @@ void RDFXImpHelper::setPass(int32_t pass) {
     return;
   }
   const bool drives = fx_.paints() && !fx_.blendPass() && fx_.context()->glib;
+  // While the visible edges have their marks, the hidden ones cannot cover them.
+  if (drives && pass == 2 && stage_ == Stage::FirstFilled && fx_.view().edge.hiddenWidth)
+    RDFXImp::attempt([&] { flushHiddenEdges(true); });
   if (drives && pass >= 0 && pass <= 2) changeStencil(Event(pass));
   if (drives && stage_ == Stage::Second) fx_.context()->currentState = 0;  // blending went with the marks
   if (drives && pass == 0) {
@@ -137,6 +140,8 @@ std::pair<Vec3f, Vec3f> RDFXImpHelper::movedOut(const Vec3f& a, const Vec3f& b, 
   const float width = edgeWidth() / 2;  // pixels of a line stray by half a pixel along both axes
   const float unit = 1.4f * width, side = width;
   const bool byInclination = info.inclination >= 0;
+  // Beside a contour there is a way out of the faces; those below an edge of their own leave its pixels alone.
+  const bool aside = byInclination && info.hasNormals && !fx_.options.edgesOverFaces;
   if (fx_.view().def.perspective) {
     const auto moved = [&](const Vec3f& end, const Vec3f& normal) {
       const Vec3f toEye = normalized(-end);
@@ -149,7 +154,7 @@ std::pair<Vec3f, Vec3f> RDFXImpHelper::movedOut(const Vec3f& a, const Vec3f& b, 
       const double term = tolerances_.perspectiveDepthTerm;
       offset = std::max(offset, float(term / (term / end.z - 0x1p-24) - end.z));
       Vec3f p = end + toEye * offset;
-      if (byInclination && info.hasNormals) p += cross(cross(toEye, normal), toEye) * (side * end.z);
+      if (aside) p += cross(cross(toEye, normal), toEye) * (side * end.z);
       return p;
     };
     return {moved(a, info.normalA), moved(b, info.normalB)};
@@ -161,7 +166,7 @@ std::pair<Vec3f, Vec3f> RDFXImpHelper::movedOut(const Vec3f& a, const Vec3f& b, 
     offset *= slopeFactor(std::fabs(info.normalA.z));
   const auto moved = [&](const Vec3f& end, const Vec3f& normal) {
     Vec3f p = end + Vec3f{0, 0, std::max(offset, tolerances_.orthoDepthStep)};
-    if (byInclination && info.hasNormals) p += normalized(Vec3f{normal.x, normal.y, 0}) * side;
+    if (aside) p += normalized(Vec3f{normal.x, normal.y, 0}) * side;
     return p;
   };
   return {moved(a, info.normalA), moved(b, info.normalB)};
@@ -255,7 +260,6 @@ void RDFXImpHelper::replaySavedEdges() {
   hasSavedNormal_ = false;
   const Restore outline(fx_.options.outlineMode, true);
   flushSilhouetteEdges();
-  if (fx_.view().edge.hiddenWidth) flushHiddenEdges();
 }
 
 void RDFXImpHelper::draw(const EdgeList& list, uint32_t flags) {
@@ -276,15 +280,18 @@ void RDFXImpHelper::flushSilhouetteEdges(bool keep) {
   if (!keep) silhouettes_.clear();
 }
 
-void RDFXImpHelper::flushHiddenEdges() {
+void RDFXImpHelper::flushHiddenEdges(bool inOwnColour) {
   if (hidden_.empty()) return;
   RDDrawContext& context = *fx_.context();
   const auto& edge = fx_.view().edge;
   context.useEdge();
   context.glib->setLineWidth(edge.hiddenWidth);
   context.glib->setLineStyle(edge.hiddenStyle);
+  inOwnColour &= edge.hiddenOptions & EdgeOption::Colour && !(context.requestedState & state::ConstantColour);
+  if (inOwnColour) context.glib->setColor(context.colour2);
   draw(hidden_, LineFlag::Segments | LineFlag::ScaledPattern);
   context.glib->setLineWidth(context.lineWidth);
   context.glib->setLineStyle(context.lineStyleCode);
+  if (inOwnColour) context.glib->setColor(context.colour);
   hidden_.clear();
 }

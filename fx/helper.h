@@ -56,7 +56,7 @@ class RDFXImpHelper {
 
   // Draw what was collected, and empty the list unless it is to be kept.
   void flushSilhouetteEdges(bool keep = false);
-  void flushHiddenEdges();
+  void flushHiddenEdges(bool inOwnColour = false);
 
   // What changes the stencil: the three passes, and the first fill or line of its kind.
   enum class Event : uint8_t { ToNormal, ToFirst, ToSecond, Fill, Lines };

@@ -115,7 +115,6 @@ bool RDFXImp::collectLines(const LineSet& set) {
       forEachSegment(set,
                      [&](size_t i, size_t j) { helper_.addSilhouetteEdge(p[i], p[j], coloursOf(set, i, j), {-1}); });
       helper_.flushSilhouetteEdges();
-      if (view().edge.hiddenWidth) helper_.flushHiddenEdges();
       return true;
     }
   }

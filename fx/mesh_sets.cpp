@@ -46,6 +46,14 @@ bool looksOut(const MeshSet& set) {
   return volume >= 0;
 }
 
+// Whether the surface turns away from the eye at an edge of a single face.
+bool isSeenEdgeOn(const MeshSet& set, size_t a, size_t b, bool perspective) {
+  const Vec3f &p = set.points[a], toEye = perspective ? normalized(-p) : Vec3f{0, 0, 1},
+              across = normalized(cross(toEye, p - set.points[b]));
+  return set.normals && std::fabs(dot(set.normals[a], across)) >= 0.975f &&
+         std::fabs(dot(set.normals[b], across)) >= 0.975f;
+}
+
 EndColours coloursOf(const MeshSet& set, size_t a, size_t b) {
   return set.colours ? EndColours{&set.colours[a], &set.colours[b]} : EndColours{};
 }
@@ -61,7 +69,10 @@ void RDFXImp::drawMeshSet(const MeshSet& set, bool edges, bool faces) {
     return drawFramed(set, edges, finds);
 
   if (finds) {
-    findSilhouettes(set, edges && silhouetteMode());
+    if (set.adjacency)
+      collectFromTables(set, edges, true);
+    else
+      findSilhouettes(set, edges && silhouetteMode());
     options.extractEdges = false;
   }
   if (faces && (options.fillFaces || options.extractEdges)) set.drawFaces(nullptr);
@@ -70,7 +81,7 @@ void RDFXImp::drawMeshSet(const MeshSet& set, bool edges, bool faces) {
     const Restore keep(options.outlineMode);
     options.outlineMode |= outlines;
     // Without normals, as before a fill that comes later, nothing was found: then the edges are drawn by themselves.
-    if (edges && !(finds && silhouetteMode())) {
+    if (edges && !(finds && (set.adjacency || silhouetteMode()))) {
       if (drawsEdges() && !silhouetteMode() && helper_.pass() == 0)
         collectEdges(set);
       else
@@ -78,8 +89,7 @@ void RDFXImp::drawMeshSet(const MeshSet& set, bool edges, bool faces) {
     }
     helper_.flushSilhouetteEdges();
   }
-  if (paints() && edges && view().edge.hiddenWidth && (!options.fillFaces || silhouetteMode()))
-    helper_.flushHiddenEdges();
+  if (paints() && edges && view().edge.hiddenWidth && !options.fillFaces) helper_.flushHiddenEdges();
 }
 
 void RDFXImp::drawFramed(const MeshSet& set, bool edges, bool silhouettes) {
@@ -93,6 +103,10 @@ void RDFXImp::drawFramed(const MeshSet& set, bool edges, bool silhouettes) {
     switch (step) {
       case FrameStep::CollectEdges: {
         const Restore moves(options.edgesOverFaces, true);
+        if (set.adjacency) {
+          collectFromTables(set, edges, silhouettes);
+          break;
+        }
         if (silhouettes) findSilhouettes(set, false);
         if (edges) collectEdges(set);
         break;
@@ -167,6 +181,46 @@ void RDFXImp::findSilhouettes(const MeshSet& set, bool edges) {
   });
 }
 
+void RDFXImp::addEdge(const MeshSet& set, size_t a, size_t b, bool seen, const EdgePushInfo& info) {
+  if (seen)
+    helper_.addSilhouetteEdge(set.points[a], set.points[b], coloursOf(set, a, b), info);
+  else if (paints() && view().edge.hiddenWidth)
+    helper_.addHiddenEdge(set.points[a], set.points[b], coloursOf(set, a, b), false);
+}
+
+// The mesh's own edges, and those between its smooth faces that are silhouettes now.
+void RDFXImp::collectFromTables(const MeshSet& set, bool edges, bool silhouettes) {
+  const TriFaceAdjacency& tables = *set.adjacency;
+  const bool perspective = view().def.perspective, moved = movesEdges();
+  const float outward = !set.closed ? 0 : looksOut(set) ? 1 : -1;
+  const Vec3f* p = set.points;
+  const auto add = [&](const MeshEdge& edge, bool always) {
+    const size_t a = edge.firstVertex, b = edge.secondVertex;
+    const bool first = edge.firstFace != MeshEdge::None, second = edge.secondFace != MeshEdge::None;
+    const float f = first ? faceFacing(p[a], p[b], p[edge.firstOpposite], perspective).value_or(0) : 0,
+                g = second ? faceFacing(p[b], p[a], p[edge.secondOpposite], perspective).value_or(0) : 0;
+    const bool contour = first && second && isSilhouette(f, g);
+    if (!always && !(second ? contour : isSeenEdgeOn(set, a, b, perspective))) return;
+    EdgePushInfo info;
+    if (!first) info.inclination = -1;
+    if (moved && first) info.inclination = faceInclination(p[a], p[b], p[edge.firstOpposite], perspective);
+    if (moved && second) {
+      if (contour && set.normals)
+        info =
+            orientedNormals(p[a], p[b], p[edge.firstOpposite], p[edge.secondOpposite], set.normals[a], set.normals[b]);
+      info.inclination = std::min(faceInclination(p[a], p[b], p[edge.firstOpposite], perspective),
+                                  faceInclination(p[b], p[a], p[edge.secondOpposite], perspective));
+    }
+    addEdge(set, a, b, !set.closed || f * outward > 0 || g * outward > 0, info);
+  };
+  if (edges)
+    for (const auto& table : {tables.plainEdges, tables.silhouetteEdges})
+      for (const MeshEdge& edge : table)
+        if (!set.skipsSeams || edge.secondOpposite != MeshEdge::Seam) add(edge, true);
+  if (silhouettes)
+    for (const MeshEdge& edge : tables.openEdges) add(edge, false);
+}
+
 // The edges of the set itself, moved out of their faces.
 void RDFXImp::collectEdges(const MeshSet& set) {
   drawnEdges_.begin(set.vertexCount, set.points);
@@ -176,9 +230,6 @@ void RDFXImp::collectEdges(const MeshSet& set) {
   set.forEachEdge([&](size_t a, size_t b) {
     const DrawnEdges::Edge* edge = drawnEdges_.take(a, b);
     if (!edge) return;
-    if (!set.closed || (out ? edge->front : edge->back))
-      helper_.addSilhouetteEdge(set.points[a], set.points[b], coloursOf(set, a, b), {edge->inclination});
-    else if (paints() && view().edge.hiddenWidth)
-      helper_.addHiddenEdge(set.points[a], set.points[b], coloursOf(set, a, b), false);
+    addEdge(set, a, b, !set.closed || (out ? edge->front : edge->back), {edge->inclination});
   });
 }

@@ -5,6 +5,7 @@
 
 #include "base/function_ref.h"
 #include "base/vec.h"
+#include "draw/tri_face_adjacency.h"
 
 // Numbered vertices in view coordinates with the faces and edges between them, wherever these are kept. Normals and
 // colours may be null.
@@ -16,6 +17,10 @@ struct MeshSet {
   const Vec3f *points = nullptr, *normals = nullptr, *colours = nullptr;
   bool flat = false;    // in one plane
   bool closed = false;  // nobody sees the faces from inside
+
+  // Of a mesh that knows its edges: these stand for those of forEachEdge. Seams may be left out.
+  const TriFaceAdjacency* adjacency = nullptr;
+  bool skipsSeams = false;
 
   FunctionRef<void(VisitFace)> forEachFace;
   FunctionRef<void(VisitEdge)> forEachEdge;

@@ -14,6 +14,33 @@ float distance2FromLine(const Vec2f& p, const Vec2f& a, const Vec2f& b) {
   return size2 > 0 ? (size2 * dot(q, q) - along * along) / size2 : dot(q, q);
 }
 
+Vec2f seenAt(const RDRenderState& view, const Vec3f& p) {
+  const float k = view.def.perspective ? -(view.def.distance / p.z) : 1;
+  return {p.x * k, p.y * k};
+}
+
+// The square of a distance at which two edges of this width leave nothing between them.
+float thinness(const RDRenderState& view, int width) {
+  const float size = float(width) / view.pixelsPerUnit[0];
+  return 0.9f * size * size;
+}
+
+// Whether the corners of a quad lie so near to one of its sides that only its outline would show.
+bool isThinQuad(const RDRenderState& view, const TriFaceGroup& quad, const Vec3f* points) {
+  Vec2f seen[4];
+  for (size_t i = 0; i < 4; ++i) {
+    if (quad.indices[i] >= quad.vertexCount()) return false;
+    seen[i] = seenAt(view, quad.part(points)[quad.indices[i]]);
+  }
+  const float limit = thinness(view, view.edge.width);
+  for (size_t i = 0; i < 4; ++i) {
+    const Vec2f &a = seen[i], &b = seen[(i + 1) % 4];
+    if (distance2FromLine(seen[(i + 2) % 4], a, b) < limit && distance2FromLine(seen[(i + 3) % 4], a, b) < limit)
+      return true;
+  }
+  return false;
+}
+
 }  // namespace
 
 void RDFXImp::mesh(const MeshView& mesh) {
@@ -36,6 +63,7 @@ void RDFXImp::mesh(const MeshView& mesh) {
     const bool finds = normals && (options.extractEdges || (silhouetteMode() && mesh.edges));
     const bool marks = mesh.flags & MeshView::MarkedPairs;
     const bool skipsMarked = marks && (!mesh.faces || (!options.fillFaces && (finds || !options.extractEdges)));
+    const bool fills = mesh.faces && options.fillFaces;
     const bool skipsUnmarked = marks && !skipsMarked;
     const auto isDrawn = [&](const TriFaceGroup& group) {
       return group.isPairs() && !(group.kind & TriFaceGroup::Disabled ? skipsMarked : skipsUnmarked);
@@ -43,6 +71,13 @@ void RDFXImp::mesh(const MeshView& mesh) {
     const auto pairsOf = [&](const TriFaceGroup& group) -> LineSet {
       return {0, {group.vertexCount(), group.part(points)}, group.part(mesh.colours), group.count, group.indices};
     };
+
+    // A quad that is all edge shows its outline alone.
+    if (flat && mesh.edges && fills && paints() && !blendPass() && mesh.groupCount == 2 && begin[0].count == 4 &&
+        begin[0].kind == TriFaceGroup::Quads && begin[1].isPairs() && isThinQuad(view(), begin[0], points)) {
+      options.outlineMode = true;
+      return lines(pairsOf(begin[1]));
+    }
 
     const auto forEachMeshFace = [&](MeshSet::VisitFace visit) {
       for (const TriFaceGroup& group : std::span(begin, end))
@@ -79,6 +114,8 @@ void RDFXImp::mesh(const MeshView& mesh) {
                  .colours = mesh.colours,
                  .flat = flat,
                  .closed = mesh.adjacency && mesh.adjacency->flags & TriFaceAdjacency::Closed,
+                 .adjacency = mesh.adjacency,
+                 .skipsSeams = marks && !fills,
                  .forEachFace = forEachMeshFace,
                  .forEachEdge = forEachMeshEdge,
                  .drawFaces = drawFaces,
@@ -92,15 +129,9 @@ bool isThinTriangleOnScreen(const RDDrawContext& context, const PointArray& corn
   Vec2f seen[3];
   corners.visit([&]<class Point>(const Point* points) {
     const thinning::ToView<Point> toView(context.placement);
-    for (size_t i = 0; i < 3; ++i) {
-      const Vec3f p = toView(points[i]);
-      const float k = view.def.perspective ? -(view.def.distance / p.z) : 1;
-      seen[i] = {p.x * k, p.y * k};
-    }
+    for (size_t i = 0; i < 3; ++i) seen[i] = seenAt(view, toView(points[i]));
   });
-  float pixel = 1 / view.pixelsPerUnit[0];
-  if (context.edgesOn) pixel *= float(view.edge.width);
-  const float limit = 0.9f * pixel * pixel;
+  const float limit = thinness(view, context.edgesOn ? view.edge.width : 1);
   for (size_t i = 0; i < 3; ++i)
     if (distance2FromLine(seen[i], seen[(i + 1) % 3], seen[(i + 2) % 3]) < limit) return true;
   return false;

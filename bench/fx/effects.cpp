@@ -93,6 +93,51 @@ void mesh(benchmark::State& state) {
 }
 BENCHMARK(mesh)->ArgName("painted")->Arg(0)->Arg(1)->Unit(benchmark::kMillisecond);
 
+// The same sheet in a view that shows edges: without any, with those of its border, and with contours.
+void shownEdges(benchmark::State& state) {
+  const Sheet sheet(707);
+  std::vector<TriFaceGroup> groups = sheet.groups;
+  std::vector<uint16_t> border;
+  for (uint16_t i = 0; i < 707; ++i) border.insert(border.end(), {i, uint16_t(i + 1)});
+  groups.push_back({TriFaceGroup::Pairs, uint16_t(border.size()), border.data(), 0, 707});
+  Frame frame;
+  RDDrawContext& context = frame.view->drawContext;
+  context.renderState->wireframeDisplay = 0;
+  context.renderState->edge.silhouettes = state.range(0) == 2;
+  const bool edges = state.range(0) != 0;
+  const auto draw = [&] {
+    frame.fx->setShadingParams(edges, true);
+    frame.fx->mesh({edges, true, groups.size(), groups.data(), sheet.positions.data(), sheet.normals.data()});
+  };
+  draw();
+  const CountAllocations allocations(state);
+  for (auto _ : state) draw();
+  state.SetItemsProcessed(state.iterations() * 1000000);
+}
+BENCHMARK(shownEdges)->ArgName("edges")->DenseRange(0, 2)->Unit(benchmark::kMillisecond);
+
+void smallCones(benchmark::State& state) {
+  Frame frame;
+  const bool edges = state.range(0) != 0;
+  const auto draw = [&] {
+    frame.fx->setTransformPoints(0);
+    for (int i = 0; i < 100000; ++i) {
+      const Vec3f foot{float(i % 997), -float(i % 991), 0};
+      const Ring normals{{0, 0.5f, 0}, {1, 0, 0}, {0, 0, 1}, 8};
+      ConeSet set;
+      set.edges = edges, set.caps[0] = true;
+      set.rings[0] = {foot, {4, 0, 0}, {0, 0, 4}, 8}, set.rings[1] = {foot + Vec3f{0, 9, 0}, {}, {}};
+      set.normals = &normals;
+      frame.fx->cone(set);
+    }
+  };
+  draw();
+  const CountAllocations allocations(state);
+  for (auto _ : state) draw();
+  state.SetItemsProcessed(state.iterations() * 100000);
+}
+BENCHMARK(smallCones)->ArgName("edges")->Arg(0)->Arg(1)->Unit(benchmark::kMillisecond);
+
 void smallElements(benchmark::State& state) {
   const Vec3f fan[] = {{0, 0, 0},  {5, 0, 0},   {4, 3, 0},   {2, 5, 0},  {0, 5, 0}, {-3, 4, 0},
                        {-5, 1, 0}, {-4, -3, 0}, {-1, -5, 0}, {2, -5, 0}, {5, -2, 0}};

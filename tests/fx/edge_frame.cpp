@@ -111,13 +111,14 @@ struct Missing {
   int gaps = 0, seen = 0, leaks = 0, hidden = 0;
 };
 
-// Compares a picture with the edges that a convex solid must show.
-void compare(const Picture& picture, const Camera& camera, const std::vector<Edge>& edges, bool floor, Missing& total) {
-  const auto isEdge = [&](const Vec2d& p, int reach) {
+// Compares a picture with the edges that a convex solid must show. Hidden ones are left out, or have their own colour.
+void compare(const Picture& picture, const Camera& camera, const std::vector<Edge>& edges, bool floor, Missing& total,
+             uint32_t hiddenColour = 0) {
+  const auto isEdge = [&](const Vec2d& p, int reach, uint32_t colour = edgeColour) {
     const int x = int(std::lround(p.x)), y = int(std::lround(p.y));
     for (int dy = -reach; dy <= reach; ++dy)
       for (int dx = -reach; dx <= reach; ++dx)
-        if (picture.at(x + dx, y + dy) == edgeColour) return true;
+        if (picture.at(x + dx, y + dy) == colour) return true;
     return false;
   };
   std::vector<Vec2d> shown;
@@ -147,7 +148,7 @@ void compare(const Picture& picture, const Camera& camera, const std::vector<Edg
         for (const Vec2d& q : shown)
           if (length(p - q) < 4) return;
         ++total.hidden;
-        total.leaks += isEdge(p, 0);
+        total.leaks += isEdge(p, 0) || (hiddenColour && !isEdge(p, 1, hiddenColour));
       });
     }
   }
@@ -186,4 +187,66 @@ TEST(EdgeFrame, ConvexSolidsShowTheirEdgesWholeAndNoHiddenOnes) {
       EXPECT_EQ(cones.gaps, 0) << perspective << where << " of " << cones.seen;
       EXPECT_EQ(cones.leaks, 0) << perspective << where << " of " << cones.hidden;
     }
+}
+
+TEST(EdgeFrame, HiddenEdgesHaveTheirOwnStyle) {
+  const RDMatSymb *grey = rd_defineMatSymb(0x909090, 0xC0C0C0, 1, 0),
+                  *blue = rd_defineMatSymb(0xFF0000, 0xFF0000, 1, 0),
+                  *green = rd_defineMatSymb(0x00FF00, 0x00FF00, 1, 0);
+  for (const bool perspective : {false, true}) {
+    Missing boxes, cones;
+    std::mt19937 random(8);
+    std::normal_distribution<double> direction;
+    for (int turn = 0; turn < 20; ++turn) {
+      const Camera camera({direction(random), direction(random), direction(random)}, perspective);
+      Window first(camera, false), second(camera, false);
+      for (const Window* window : {&first, &second}) rd_setEdgeOverrides(window->view, 0, blue, 0x11, green, 0x11, 0);
+      first.element(grey, addBox);
+      second.element(grey, [](RDElement* e) { addProbe(e, [](RDDrawContext& c) { drawWithEdges(c, cone); }); });
+      const Picture pictures[] = {first.paint(), second.paint()};
+      compare(pictures[0], camera, boxEdges(), false, boxes, 0x00FF00);
+      compare(pictures[1], camera, coneEdges(), false, cones, 0x00FF00);
+      if (const char* folder = std::getenv("PICTURES")) {
+        pictures[0].writePng(std::string(folder) + "/h" + std::to_string(2 * turn + perspective) + "box.png");
+        pictures[1].writePng(std::string(folder) + "/h" + std::to_string(2 * turn + perspective) + "cone.png");
+      }
+    }
+    EXPECT_GT(boxes.hidden, 500);
+    EXPECT_EQ(boxes.gaps + cones.gaps, 0) << perspective;
+    EXPECT_EQ(boxes.leaks, 0) << perspective << " of " << boxes.hidden;
+    EXPECT_EQ(cones.leaks, 0) << perspective << " of " << cones.hidden;
+  }
+}
+
+// The outline of a sphere is one ring, whatever turns to the eye.
+TEST(EdgeFrame, ASphereHasARoundOutline) {
+  for (const bool perspective : {false, true}) {
+    std::mt19937 random(3);
+    std::normal_distribution<double> direction;
+    for (int turn = 0; turn < 20; ++turn) {
+      const Camera camera({direction(random), direction(random), direction(random)}, perspective);
+      Window window(camera, false);
+      window.element(rd_defineMatSymb(0x909090, 0xC0C0C0, 1, 0), [](RDElement* e) {
+        addProbe(e, [](RDDrawContext& c) { drawWithEdges(c, TestSphere{{}, 70}); });
+      });
+      const Picture picture = window.paint();
+      if (const char* folder = std::getenv("PICTURES"))
+        picture.writePng(std::string(folder) + "/o" + std::to_string(2 * turn + perspective) + ".png");
+      int missing = 0, inside = 0;
+      for (int i = 0; i < 720; ++i) {
+        bool found = false;
+        const double angle = i * M_PI / 360;
+        for (double r = 0; r < 90; r += 0.5) {
+          const int x = int(std::lround(side / 2 + r * std::cos(angle))),
+                    y = int(std::lround(side / 2 + r * std::sin(angle)));
+          // Its pixels may meet at their corners.
+          found |= r > 62 && (picture.at(x, y) == edgeColour || picture.at(x + 1, y) == edgeColour);
+          inside += r < 62 && picture.at(x, y) == edgeColour;
+        }
+        missing += !found;
+      }
+      EXPECT_LE(missing, 2) << perspective << ' ' << turn;
+      EXPECT_EQ(inside, 0) << perspective << ' ' << turn;
+    }
+  }
 }

@@ -1,3 +1,6 @@
+#include <functional>
+
+#include "draw/tess_lists.h"
 #include "resources/texture.h"
 #include "tests/fx/fx_fixture.h"
 
@@ -22,6 +25,10 @@ struct EdgePasses : FxFixture {
         fx.setEdgePass(step - '0');
       }
     }
+    return passes();
+  }
+  // The calls that begin or end a pass: n and w without colour and with it again.
+  std::string passes() const {
     std::string calls;
     for (const std::string& call : glib.calls) {
       const size_t space = call.find(' ');
@@ -29,6 +36,8 @@ struct EdgePasses : FxFixture {
       const char* letter = name == "endStencil"          ? "e"
                            : name == "removeStencilBits" ? "r"
                            : name == "setupStencil"      ? "s"
+                           : name == "beginNoColorPass"  ? "n"
+                           : name == "endNoColorPass"    ? "w"
                                                          : "";
       if (!*letter) continue;
       calls += (calls.empty() ? "" : ", ") + std::string(letter) + call.substr(space);
@@ -74,6 +83,63 @@ TEST_F(EdgePasses, LeaveTheBackEndAloneOutsideAPaintAndInTheBlendPass) {
   context.passKind = PassKind::Blend;
   fx.attach(&context, FxMode::Paint);
   EXPECT_EQ(run("1fl20"), "");
+}
+
+TEST_F(EdgePasses, FrameTheFacesOfEverySource) {
+  const uint16_t quad[] = {0, 1, 2, 3}, pairs[] = {0, 1, 1, 2, 2, 3, 3, 0};
+  const Vec3f square[] = {{10, 10, -5}, {50, 10, -5}, {50, 50, -5}, {10, 50, -5}},
+              up[] = {{0, 0, 1}, {0, 0, 1}, {0, 0, 1}, {0, 0, 1}};
+  const TriFaceGroup groups[] = {{TriFaceGroup::Quads, 4, const_cast<uint16_t*>(quad), 0, 3},
+                                 {TriFaceGroup::Pairs, 8, const_cast<uint16_t*>(pairs), 0, 3}};
+  const auto mesh = [&](uint32_t flags) {
+    fx.mesh({.groupCount = 2, .groups = groups, .positions = square, .normals = up, .flags = flags});
+  };
+  TessVertex vertices[4];
+  for (size_t i = 0; i < 4; ++i) vertices[i].position = square[i], vertices[i].normal = up[i];
+  const TessQuad face{nullptr, {&vertices[0], &vertices[1], &vertices[2], &vertices[3]}};
+  const TessSegment edge{nullptr, {&vertices[0], &vertices[1]}};
+  const Ring rings[] = {{{50, 50, -50}, {20, 0, 0}, {0, 0, 20}, 8}, {{50, 80, -50}, {10, 0, 0}, {0, 0, 10}, 6}};
+  const std::string pushed = "n 1, w 1, ", framed = "s 2 49, e 2, r 2, s 2 0, e 2";
+  const struct {
+    const char* name;
+    std::function<void()> draw;
+    std::string calls;
+  } cases[] = {
+      {"mesh", [&] { mesh(0); }, pushed + framed},
+      {"flat mesh", [&] { mesh(MeshView::Flat); }, framed},
+      {"surface", [&] { fx.surface({.segments = &edge, .quads = &face, .segmentCount = 1, .quadCount = 1}); },
+       pushed + framed},
+      {"cone",
+       [&] {
+         ConeSet set;
+         set.edges = true, set.rings[0] = rings[0], set.rings[1] = rings[1];
+         fx.cone(set);
+       },
+       pushed + framed},
+      {"ring stack",
+       [&] {
+         RingStack stack;
+         stack.edges = true, stack.rings = rings;
+         fx.ringStack(stack);
+       },
+       pushed + framed},
+  };
+  glib.depthWriteFlag = 1;
+  for (const auto& c : cases) {
+    fx.attach(&context, FxMode::Paint);
+    glib.calls.clear();
+    c.draw();
+    EXPECT_EQ(passes(), c.calls) << c.name;
+    EXPECT_FALSE(fx.options.outlineMode);
+    // Elsewhere the back end is left alone.
+    for (const int32_t mode : {FxMode::Vectors, FxMode::Locate}) {
+      fx.attach(&context, mode);
+      glib.calls.clear();
+      c.draw();
+      EXPECT_EQ(passes(), "") << c.name;
+    }
+    fx.detach();
+  }
 }
 
 TEST_F(EdgePasses, EndWithTheBinding) {
