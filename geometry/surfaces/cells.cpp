@@ -14,6 +14,14 @@ float distanceSq(const TessVertex* a, const TessVertex* b) {
 }
 float distanceSq(const Corner& a, const Corner& b) { return dot(a.uv - b.uv, a.uv - b.uv); }
 
+// How far a side is from straight where it is halved first, squared.
+float sagSq(Side side, const Corner& from, const Corner& to) {
+  if (!side) return 0;
+  const Vec3f chord = to.vertex->position - from.vertex->position, off = side.split->point - from.vertex->position;
+  const float length2 = dot(chord, chord), along = dot(off, chord);
+  return dot(off, off) - (length2 > 0 ? along * along / length2 : 0);
+}
+
 }  // namespace
 
 template <class P>
@@ -74,7 +82,7 @@ void PatchCells<P>::drawWhole(const std::array<Corner, 4>& corners, const std::a
 
 template <class P>
 void PatchCells<P>::drawTriangle(const std::array<Corner, 3>& corners, const std::array<Side, 3>& sides) {
-  if (bend_.uu < 0) bend_ = patch_.bend({1, 1});
+  findBend();
   triangle(corners, sides, {bend_, inside_, false, false}, 0);
 }
 
@@ -95,7 +103,8 @@ void PatchCells<P>::rectangle(P* net, const Rectangle& given, size_t level) {
                       distanceSq(c[0].vertex, c[2].vertex) + distanceSq(c[1].vertex, c[3].vertex);
     return halveAlong(canHalveU && (wide || !canHalveV), net, cell, level);
   }
-  if (bottom || top || left || right || !isFlat(net)) return drawAsTriangles(cell);
+  const bool flat = isFlat(net);
+  if (bottom || top || left || right || !flat) return drawAsTriangles(cell, flat);
   // At a pole one side is a point.
   if (c[2].vertex->position == c[3].vertex->position)
     output_.addTriangle(c[0].vertex, c[1].vertex, c[3].vertex);
@@ -135,20 +144,35 @@ void PatchCells<P>::halveAlong(bool u, P* net, const Rectangle& cell, size_t lev
   rectangle(net, first, level + 1);
 }
 
-// Along the shorter diagonal.
+// Along the shorter diagonal. In a flat cell with almost straight sides it is a straight line.
 template <class P>
-void PatchCells<P>::drawAsTriangles(const Rectangle& cell) {
+void PatchCells<P>::drawAsTriangles(const Rectangle& cell, bool flat) {
   const auto& c = cell.corners;
-  const auto& [bottom, top, left, right] = cell.sides;
+  const std::array<Side, 4> s{Side{cell.sides[0]}, Side{cell.sides[1]}, Side{cell.sides[2]}, Side{cell.sides[3]}};
+  const float tolerance = view_.squaredTolerance(c[0].vertex->position.z, flatness);
+  flat = flat && std::max({sagSq(s[0], c[0], c[1]), sagSq(s[1], c[2], c[3]), sagSq(s[2], c[0], c[2]),
+                           sagSq(s[3], c[1], c[3])}) <= tolerance;
+  if (!flat) findBend();
+  const Knowledge known{bend_, cell.inside, flat, false};
   if (distanceSq(c[0].vertex, c[3].vertex) < distanceSq(c[1].vertex, c[2].vertex)) {
-    const Side diagonal = innerEdge(c[0], c[3], false);
-    drawTriangle({c[0], c[1], c[3]}, {Side{bottom}, Side{right}, diagonal.back()});
-    drawTriangle({c[0], c[3], c[2]}, {diagonal, Side{top, true}, Side{left, true}});
+    const Side diagonal = innerEdge(c[0], c[3], known);
+    triangle({c[0], c[1], c[3]}, {s[0], s[3], diagonal.back()}, known, 0);
+    triangle({c[0], c[3], c[2]}, {diagonal, s[1].back(), s[2].back()}, known, 0);
   } else {
-    const Side diagonal = innerEdge(c[1], c[2], false);
-    drawTriangle({c[0], c[1], c[2]}, {Side{bottom}, diagonal, Side{left, true}});
-    drawTriangle({c[1], c[3], c[2]}, {Side{right}, Side{top, true}, diagonal.back()});
+    const Side diagonal = innerEdge(c[1], c[2], known);
+    triangle({c[0], c[1], c[2]}, {s[0], diagonal, s[2].back()}, known, 0);
+    triangle({c[1], c[3], c[2]}, {s[3], s[1].back(), diagonal.back()}, known, 0);
   }
+}
+
+// Without building the curve where it cannot be far from straight.
+template <class P>
+Side PatchCells<P>::innerEdge(const Corner& from, const Corner& to, const Knowledge& known) {
+  if (known.flat) return {};
+  const Vec2f extent{std::fabs(to.uv.x - from.uv.x), std::fabs(to.uv.y - from.uv.y)};
+  const float error = known.bend.error(extent), z = std::max(from.vertex->position.z, to.vertex->position.z);
+  if (error * error <= view_.squaredTolerance(z) && extent.x <= longest_.x && extent.y <= longest_.y) return {};
+  return {build(edges_, from.uv, to.uv)};
 }
 
 // Whether all control points lie near the plane between the corners, or near a line where there is none.
@@ -178,17 +202,18 @@ bool PatchCells<P>::isFlat(const P* net) const {
 }
 
 template <class P>
-void PatchCells<P>::examine(const std::array<Corner, 3>& c, Knowledge& known) {
+void PatchCells<P>::examine(const std::array<Corner, 3>& c, Knowledge& known, float sag) {
   const Vec2f low{std::min({c[0].uv.x, c[1].uv.x, c[2].uv.x}), std::min({c[0].uv.y, c[1].uv.y, c[2].uv.y})};
   const Vec2f high{std::max({c[0].uv.x, c[1].uv.x, c[2].uv.x}), std::max({c[0].uv.y, c[1].uv.y, c[2].uv.y})};
   const float z = std::max({c[0].vertex->position.z, c[1].vertex->position.z, c[2].vertex->position.z});
   const float tolerance = view_.squaredTolerance(z, flatness);
+  const bool bulges = sag > tolerance;
   const auto isFlat = [&] {
     const float error = known.bend.error(high - low);
     return error * error <= tolerance;
   };
   known.flat = isFlat();
-  if (known.flat && known.inside) return;
+  if (known.inside && (known.flat || bulges)) return;
   if (!part_) part_ = memory_.array<P>(pointCount());
   patch_.part(low, high, part_);
   if (!known.inside) {
@@ -204,24 +229,24 @@ void PatchCells<P>::examine(const std::array<Corner, 3>& c, Knowledge& known) {
 template <class P>
 void PatchCells<P>::triangle(const std::array<Corner, 3>& c, const std::array<Side, 3>& s, Knowledge known,
                              size_t level) {
-  if (!known.flat) examine(c, known);
+  if (!known.flat)
+    examine(c, known, std::max({sagSq(s[0], c[0], c[1]), sagSq(s[1], c[1], c[2]), sagSq(s[2], c[2], c[0])}));
   if (known.unseen) return;
   known.flat |= level == deepest || cellsLeft_ == 0;
   if (!known.flat) --cellsLeft_;
-  const bool flat = known.flat;
   const size_t split = size_t(bool(s[0])) + bool(s[1]) + bool(s[2]);
   const auto go = [&](const Corner& p, const Corner& q, const Corner& r, Side pq, Side qr, Side rp) {
     triangle({p, q, r}, {pq, qr, rp}, known, level + 1);
   };
   if (split == 0) {
-    if (flat || known.lifted) {
+    if (known.flat || known.lifted) {
       const Vec3f &p = c[0].vertex->position, &q = c[1].vertex->position, &r = c[2].vertex->position;
       if (!(p == q || q == r || r == p)) output_.addTriangle(c[0].vertex, c[1].vertex, c[2].vertex);
       return;
     }
     // Straight sides around a bulge.
     const Corner m = corner((c[0].uv + c[1].uv + c[2].uv) * (1 / 3.0f));
-    const Side inner[] = {innerEdge(c[0], m, false), innerEdge(c[1], m, false), innerEdge(c[2], m, false)};
+    const Side inner[] = {innerEdge(c[0], m, known), innerEdge(c[1], m, known), innerEdge(c[2], m, known)};
     known.lifted = true;
     for (size_t k = 0; k < 3; ++k) {
       const size_t next = (k + 1) % 3;
@@ -244,27 +269,27 @@ void PatchCells<P>::triangle(const std::array<Corner, 3>& c, const std::array<Si
 
   if (split == 1 || length[a] > longer * second) {
     const Corner m = middle(s[a], c[a], c[b]);
-    const Side inner = innerEdge(m, c[d], flat);
+    const Side inner = innerEdge(m, c[d], known);
     go(c[a], m, c[d], s[a].first(), inner, s[d]);
     go(m, c[b], c[d], s[a].second(), s[b], inner.back());
   } else if (split == 2) {
     // The corner between both sides is cut off; the rest becomes two triangles.
     if (s[b]) a = b, b = (a + 1) % 3, d = (a + 2) % 3;
     const Corner m = middle(s[a], c[a], c[b]), q = middle(s[d], c[d], c[a]);
-    const Side cut = innerEdge(m, q, flat);
+    const Side cut = innerEdge(m, q, known);
     go(c[a], m, q, s[a].first(), cut, s[d].second());
     if (distanceSq(m.vertex, c[d].vertex) < distanceSq(q.vertex, c[b].vertex)) {
-      const Side inner = innerEdge(m, c[d], flat);
+      const Side inner = innerEdge(m, c[d], known);
       go(m, c[b], c[d], s[a].second(), s[b], inner.back());
       go(m, c[d], q, inner, s[d].first(), cut.back());
     } else {
-      const Side inner = innerEdge(c[b], q, flat);
+      const Side inner = innerEdge(c[b], q, known);
       go(m, c[b], q, s[a].second(), inner, cut.back());
       go(c[b], c[d], q, s[b], s[d].first(), inner.back());
     }
   } else {
     const Corner ab = middle(s[0], c[0], c[1]), bc = middle(s[1], c[1], c[2]), ca = middle(s[2], c[2], c[0]);
-    const Side x = innerEdge(ab, bc, flat), y = innerEdge(bc, ca, flat), z = innerEdge(ca, ab, flat);
+    const Side x = innerEdge(ab, bc, known), y = innerEdge(bc, ca, known), z = innerEdge(ca, ab, known);
     go(c[0], ab, ca, s[0].first(), z.back(), s[2].second());
     go(ab, c[1], bc, s[0].second(), s[1].first(), x.back());
     go(ca, bc, c[2], y.back(), s[1].second(), s[2].first());

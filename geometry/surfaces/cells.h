@@ -51,7 +51,7 @@ class PatchCells {
   };
   void rectangle(P* net, const Rectangle& cell, size_t level);
   void halveAlong(bool u, P* net, const Rectangle& cell, size_t level);
-  void drawAsTriangles(const Rectangle& cell);
+  void drawAsTriangles(const Rectangle& cell, bool flat);
   bool isFlat(const P* net) const;
 
   // What is known of a triangle.
@@ -62,9 +62,11 @@ class PatchCells {
     bool unseen = false;
   };
   void triangle(const std::array<Corner, 3>& corners, const std::array<Side, 3>& sides, Knowledge known, size_t level);
-  void examine(const std::array<Corner, 3>& corners, Knowledge& known);
-  Side innerEdge(const Corner& from, const Corner& to, bool flat) {
-    return {flat ? nullptr : build(edges_, from.uv, to.uv)};
+  // `sag`: of its sides, squared.
+  void examine(const std::array<Corner, 3>& corners, Knowledge& known, float sag);
+  Side innerEdge(const Corner& from, const Corner& to, const Knowledge& known);
+  void findBend() {
+    if (bend_.uu < 0) bend_ = patch_.bend({1, 1});
   }
   TessVertex* newVertex(Vec2f uv, Vec3f position);
   size_t pointCount() const { return (patch_.n + 1) * (patch_.m + 1); }

@@ -14,16 +14,19 @@ constexpr PlaneBasis parameters{{0, 0, 0}, {1, 0, 0}, {0, 1, 0}};
 constexpr float onBorder = 1e-4f;  // a trim that comes so near to the surface's border runs along it
 constexpr float same = 1e-5f;      // places on a patch's border that are one
 
-// Trims of a closed surface may lie a period away.
-void shiftIntoDomain(ContourList& contours) {
+// Trims of a closed surface may lie a period away; those that almost reach the surface's border end on it.
+void fitIntoDomain(ContourList& contours) {
   Vec2d sum;
   double count = 0;
   for (const ContourRecord& c : contours)
     for (const Vec3f p : std::span(c.points, c.count)) sum = sum + Vec2d{p.x, p.y}, ++count;
   const Vec3f shift{float(std::floor(sum.x / count)), float(std::floor(sum.y / count)), 0};
-  if (shift == Vec3f()) return;
   for (ContourRecord& c : contours)
-    for (Vec3f& p : std::span(c.points, c.count)) p -= shift;
+    for (Vec3f& p : std::span(c.points, c.count)) {
+      p -= shift;
+      for (size_t k = 0; k < 2; ++k)
+        if (const float border = std::round(p[k]); std::fabs(p[k] - border) < onBorder) p[k] = border;
+    }
 }
 
 void addRegion(RegionTessellator& to, const BuiltRegion& region) {
@@ -188,7 +191,7 @@ class BorderMatcher {
 
 std::vector<PatchTrimDraft> tessellateTrimmedDomain(RegionTessellator& trims, const TrimOptions& options) {
   if (trims.contours.empty()) return {};
-  shiftIntoDomain(trims.contours);
+  fitIntoDomain(trims.contours);
 
   // Loops that keep clear of each other; holes that overlap are one.
   trims.setPlane(parameters);
@@ -205,14 +208,12 @@ std::vector<PatchTrimDraft> tessellateTrimmedDomain(RegionTessellator& trims, co
   whole.setPlane(parameters);
   whole.orientLoops();
 
-  const RegionTessellator::Domain domain{{0, 0}, {1, 1}};
-  const auto cut = [&](size_t direction, float at, float extra = 0) {
-    return whole.clipToPlane(true, direction == 0 ? Vec3f{1, 0, 0} : Vec3f{0, 1, 0}, at, extra,
-                             extra != 0 ? &domain : nullptr);
+  const auto cut = [&](size_t direction, float at) {
+    return whole.clipToPlane(true, direction == 0 ? Vec3f{1, 0, 0} : Vec3f{0, 1, 0}, at);
   };
   for (size_t k = 0; k < 2; ++k) {
-    whole.contours = cut(k, 0, onBorder).front;
-    whole.contours = cut(k, 1, -onBorder).back;
+    whole.contours = cut(k, 0).front;
+    whole.contours = cut(k, 1).back;
   }
 
   std::vector<PatchTrimDraft> drafts;

@@ -9,7 +9,7 @@ constexpr size_t most = maxSplineDegree + 1;  // control points of a row
 
 // Exact at both ends, and where the two are equal.
 template <class P>
-P mix(const P& a, const P& b, float t) {
+inline P mix(const P& a, const P& b, float t) {
   return t == 1 ? b : a + (b - a) * t;
 }
 

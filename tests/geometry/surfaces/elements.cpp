@@ -1,5 +1,6 @@
 // What a host may tell of a surface, in any order, and what becomes of it.
 #include <gtest/gtest.h>
+#include <malloc.h>
 
 #include <climits>
 #include <cmath>
@@ -90,6 +91,26 @@ TEST(SurfaceElement, LeavesOutWhatIsNone) {
   rd_addLineStrip(e, 2, line);
   EXPECT_TRUE(rd_endElement(e));
   rd_beginBSplineSurface(nullptr), rd_endBSplineSurface(nullptr), rd_addBSplineRow(nullptr, line, nullptr, 0);
+}
+
+// The pool gives up a chunk when all in it was given back.
+TEST(SurfaceElement, GivesAllMemoryBack) {
+  BoundView view;
+  rd_viewSmooth(view.view, 0, 0);
+  HostSurface holed = sheet(3, 4, [](double x, double y) { return x * y; }).mapped([](Vec3d p) { return p * 40.0; });
+  holed.holes = true, holed.weights.assign(16, 2.0);
+  const double hole[] = {0.2, 0.2, 0.8, 0.2, 0.5, 0.7};
+  size_t before = 0;
+  for (int round = 0; round < 200; ++round) {
+    if (round == 20) before = mallinfo2().uordblks;
+    RDElement* const e = view.element(rd_defineMatSymb(0, 0xFFC080, 1, 0), [&](RDElement* open) {
+      holed.add(open, [&] { rd_addBSplineTrim(open, 3, hole); });
+    });
+    view.paint();
+    ASSERT_FALSE(surfaceOf(e)->net.trims.empty());
+    rd_deleteElement(e);
+  }
+  EXPECT_LT(mallinfo2().uordblks, before + 40000);
 }
 
 TEST(SurfaceElement, TakesAnyInput) {

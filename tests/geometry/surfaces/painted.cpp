@@ -4,7 +4,9 @@
 #include <cstdlib>
 #include <functional>
 #include <string>
+#include <tuple>
 
+#include "tests/display/definition.h"
 #include "tests/geometry/surfaces/host_surface.h"
 #include "tests/support/bound_view.h"
 
@@ -167,6 +169,56 @@ TEST(Surface, LeavesOutItsHoles) {
         return c.holes ? around == 0 : around == 1;
       };
       expectCoverage(view.paint(), Covered(placed, tiny ? 400 : 1000, keeps), c.what + std::to_string(int(scale)));
+    }
+}
+
+// A waved sheet with a hole, as lines, as faces with lines, and cut by a clip.
+TEST(Surface, HasOneOutlineInEveryDisplay) {
+  const HostSurface placed =
+      sheet(4, 9, [](double x, double y) { return 0.1 * std::sin(5 * x) * std::cos(4 * y); }).mapped([](Vec3d p) {
+        return turned(p - Vec3d{0.5, 0.5, 0}, 0.2, 0.5) * 170.0 + Vec3d{100, 100, 0};
+      });
+  const Circle hole{{0.45, 0.55}, 0.2};
+  const Definition clip{{{-1, 0, 0, -120}}};  // x below 120
+  using Display = void (*)(RDView*, int32_t, uint32_t);
+  for (const auto& [what, display, flags] : {std::tuple<const char*, Display, uint32_t>{"wires", rd_viewWireframe, 0},
+                                             {"faces", rd_viewSmooth, 0},
+                                             {"edges", rd_viewSmooth, 1},
+                                             {"hidden lines", rd_viewRasterHLine, 0}})
+    for (const bool clipped : {false, true}) {
+      BoundView view(size, size);
+      display(view.view, 0, flags);
+      if (clipped) {
+        rd_defineTransClip(view.view, 1, 0, nullptr, 0, clip.host());
+        rd_pushTransClip(view.view, 1);
+      }
+      RDElement* const e = view.element(rd_defineMatSymb(0x0000C0, 0xFFC080, 1, 0), [&](RDElement* open) {
+        HostSurface holed = placed;
+        holed.holes = true;
+        holed.add(open, [&] { hole.addCurve(open, 1); });
+      });
+      const Covered exact(placed, 1000, [&](Vec2d uv) { return !hole.holds(uv); });
+      const Picture picture = view.paint();
+      const std::string name = std::string(what) + (clipped ? ", clipped" : "");
+      if (const char* folder = std::getenv("PICTURES")) picture.writePng(std::string(folder) + "/" + name + ".png");
+      const bool filled = display == rd_viewSmooth;
+      int missing = 0, strays = 0, unlocated = 0;
+      for (int y = 3; y < size - 3; ++y)
+        for (int x = 3; x < size - 3; ++x) {
+          if (clipped && std::abs(x - 120) < 3) continue;
+          const bool seen = !clipped || x < 120, inside = seen && exact.all(x, y, 2);
+          const bool outside = !seen || !exact.any(x, y, 2), paper = picture.at(x, y) == 0xFFFFFF;
+          missing += filled && inside && paper;
+          strays += (outside || (!filled && inside && exact.all(x, y, 3))) && !paper;
+          if (x % 10 || y % 10 || !filled || inside == outside) continue;
+          const double point[] = {double(x), double(y), 0};
+          double hit[3];
+          unlocated += (rdi_locateElement(view.view, e, point, 1, 1, hit, nullptr) > 0) != inside;
+        }
+      EXPECT_EQ(missing, 0) << name;
+      EXPECT_EQ(strays, 0) << name;
+      EXPECT_EQ(unlocated, 0) << name;
+      EXPECT_NE(picture.count(0xFFFFFF), picture.pixels.size()) << name;
     }
 }
 
