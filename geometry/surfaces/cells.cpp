@@ -225,6 +225,16 @@ void PatchCells<P>::examine(const std::array<Corner, 3>& c, Knowledge& known, fl
   known.flat = isFlat();
 }
 
+// Thin triangles may turn over where the surface is curved. They keep the side that its normals tell, for else there
+// would seem to be a fold.
+template <class P>
+void PatchCells<P>::emit(TessVertex* a, TessVertex* b, TessVertex* c) {
+  const Vec3f &p = a->position, &q = b->position, &r = c->position;
+  if (p == q || q == r || r == p) return;
+  if (dot(cross(q - p, r - p), a->normal + b->normal + c->normal) < 0) std::swap(b, c);
+  output_.addTriangle(a, b, c);
+}
+
 // A flat triangle gets straight lines between the points of its sides, others the surface's own.
 template <class P>
 void PatchCells<P>::triangle(const std::array<Corner, 3>& c, const std::array<Side, 3>& s, Knowledge known,
@@ -239,11 +249,7 @@ void PatchCells<P>::triangle(const std::array<Corner, 3>& c, const std::array<Si
     triangle({p, q, r}, {pq, qr, rp}, known, level + 1);
   };
   if (split == 0) {
-    if (known.flat || known.lifted) {
-      const Vec3f &p = c[0].vertex->position, &q = c[1].vertex->position, &r = c[2].vertex->position;
-      if (!(p == q || q == r || r == p)) output_.addTriangle(c[0].vertex, c[1].vertex, c[2].vertex);
-      return;
-    }
+    if (known.flat || known.lifted) return emit(c[0].vertex, c[1].vertex, c[2].vertex);
     // Straight sides around a bulge.
     const Corner m = corner((c[0].uv + c[1].uv + c[2].uv) * (1 / 3.0f));
     const Side inner[] = {innerEdge(c[0], m, known), innerEdge(c[1], m, known), innerEdge(c[2], m, known)};

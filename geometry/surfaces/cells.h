@@ -62,6 +62,7 @@ class PatchCells {
     bool unseen = false;
   };
   void triangle(const std::array<Corner, 3>& corners, const std::array<Side, 3>& sides, Knowledge known, size_t level);
+  void emit(TessVertex* a, TessVertex* b, TessVertex* c);
   // `sag`: of its sides, squared.
   void examine(const std::array<Corner, 3>& corners, Knowledge& known, float sag);
   Side innerEdge(const Corner& from, const Corner& to, const Knowledge& known);

@@ -3,7 +3,9 @@
 #include <algorithm>
 #include <cmath>
 #include <map>
+#include <set>
 #include <tuple>
+#include <unordered_map>
 
 #include "kernel/regions/build_region.h"
 #include "kernel/regions/region_tessellator.h"
@@ -88,20 +90,127 @@ class Mesh {
   std::map<std::pair<uint32_t, uint32_t>, uint32_t> edges_;
 };
 
+using Triangles = std::vector<std::array<uint32_t, 3>>;
+
+constexpr float thin = 1e-4f;  // a height that is nothing
+
+// On the curved surface such a triangle could turn over.
+bool isThin(Vec2f a, Vec2f b, Vec2f c) {
+  const float area = cross(b - a, c - a);
+  return area * area <= thin * thin * std::max({dot(b - a, b - a), dot(c - b, c - b), dot(a - c, a - c)});
+}
+
+// Where thin triangles were left out, a side passes through vertices that lie on it. Each triangle is divided there, so
+// that neighbours have whole sides in common. `outline` runs around the triangles, counter-clockwise.
+void divideAtVertices(Triangles& triangles, const std::vector<std::pair<uint32_t, uint32_t>>& outline,
+                      const std::vector<Vec2f>& vertices) {
+  std::set<std::pair<uint32_t, uint32_t>> sides;
+  for (const auto& t : triangles)
+    for (size_t k = 0; k < 3; ++k) sides.insert({t[k], t[(k + 1) % 3]});
+  // The sides that miss a triangle, and where they lead.
+  std::multimap<uint32_t, uint32_t> missing;
+  const std::set<std::pair<uint32_t, uint32_t>> outside(outline.begin(), outline.end());
+  for (const auto& side : outside)
+    if (!sides.contains(side)) missing.insert(side);
+  for (const auto& [a, b] : sides)
+    if (!outside.contains({a, b}) && !sides.contains({b, a})) missing.insert({b, a});
+  if (missing.empty()) return;
+
+  for (size_t i = 0; i < triangles.size(); ++i)
+    for (size_t k = 0; k < 3; ++k) {
+      const uint32_t a = triangles[i][k], b = triangles[i][(k + 1) % 3], c = triangles[i][(k + 2) % 3];
+      if (outside.contains({a, b}) || sides.contains({b, a})) continue;
+      // The nearest vertex on the way.
+      const Vec2f way = vertices[b] - vertices[a];
+      uint32_t next = b;
+      float nearest = dot(way, way);
+      for (auto [m, end] = missing.equal_range(a); m != end; ++m) {
+        const Vec2f step = vertices[m->second] - vertices[a];
+        const float along = dot(step, way), off = cross(step, way);
+        if (m->second != b && m->second != c && along > 0 && along < nearest &&
+            off * off <= 4 * thin * thin * dot(way, way))
+          next = m->second, nearest = along;
+      }
+      if (next == b) continue;
+      triangles[i] = {a, next, c};
+      triangles.push_back({next, b, c});
+      sides.insert({{a, next}, {next, b}, {next, c}, {c, next}});
+      break;
+    }
+}
+
+// Turns diagonals until no triangle has another's corner in its circle: narrow ones would seem to be folds where the
+// surface is curved.
+class DiagonalTurner {
+ public:
+  DiagonalTurner(Triangles& triangles, const std::vector<Vec2f>& vertices)
+      : triangles_(triangles), vertices_(vertices) {}
+
+  void run() {
+    for (uint32_t i = 0; i < triangles_.size(); ++i) place(i, triangles_[i]);
+    // Each turn makes the smallest angles larger; rounding could go round in circles.
+    for (size_t left = 20 * triangles_.size(); left > 0 && !waiting_.empty(); --left) {
+      const auto [a, b] = waiting_.back();
+      waiting_.pop_back();
+      const auto first = sides_.find(key(a, b)), second = sides_.find(key(b, a));
+      if (first == sides_.end() || second == sides_.end()) continue;
+      const uint32_t i = first->second, j = second->second, c = third(i, a, b), d = third(j, a, b);
+      if (!isBetter(a, b, c, d)) continue;
+      sides_.erase(first), sides_.erase(second);
+      place(i, {a, d, c}), place(j, {d, b, c});
+    }
+  }
+
+ private:
+  static uint64_t key(uint32_t a, uint32_t b) { return uint64_t(a) << 32 | b; }
+  uint32_t third(uint32_t triangle, uint32_t a, uint32_t b) const {
+    const auto& t = triangles_[triangle];
+    return t[0] ^ t[1] ^ t[2] ^ a ^ b;
+  }
+  void place(uint32_t i, const std::array<uint32_t, 3>& t) {
+    triangles_[i] = t;
+    for (size_t k = 0; k < 3; ++k) {
+      const uint32_t a = t[k], b = t[(k + 1) % 3];
+      sides_[key(a, b)] = i;
+      waiting_.push_back({a, b});
+    }
+  }
+  // Whether the diagonal from c to d parts the quadrangle a, d, b, c better than the one from a to b.
+  bool isBetter(uint32_t a, uint32_t b, uint32_t c, uint32_t d) const {
+    const auto from = [&](uint32_t p, uint32_t q) {
+      return Vec2d{double(vertices_[q].x) - vertices_[p].x, double(vertices_[q].y) - vertices_[p].y};
+    };
+    const Vec2d ca = from(c, a), cb = from(c, b), da = from(d, a), db = from(d, b), dc = from(d, c);
+    if (!(cross(dc, da) < 0 && cross(dc, db) > 0) && !(cross(dc, da) > 0 && cross(dc, db) < 0)) return false;
+    // Both angles over the diagonal are more than a half turn.
+    const double sine = std::fabs(cross(ca, cb)) * dot(da, db) + dot(ca, cb) * std::fabs(cross(da, db));
+    return sine < -1e-9 * length(ca) * length(cb) * length(da) * length(db);
+  }
+
+  Triangles& triangles_;
+  const std::vector<Vec2f>& vertices_;
+  std::unordered_map<uint64_t, uint32_t> sides_;  // the triangle to the left of each
+  std::vector<std::pair<uint32_t, uint32_t>> waiting_;
+};
+
 PatchTrimDraft draftOf(const BuiltRegion& region) {
   PatchTrimDraft draft;
   Mesh mesh(draft);
   const auto at = [&](size_t point) { return mesh.vertex(region.points[point]); };
+  Triangles triangles;
   for (size_t i = 0; i + 2 < region.triangles.size(); i += 3) {
     const uint32_t a = at(region.triangles[i]), b = at(region.triangles[i + 1]), c = at(region.triangles[i + 2]);
-    if (a != b && b != c && c != a)
-      draft.triangles.push_back({{a, b, c}, {mesh.edge(a, b), mesh.edge(b, c), mesh.edge(c, a)}});
+    if (!isThin(draft.vertices[a], draft.vertices[b], draft.vertices[c])) triangles.push_back({a, b, c});
   }
+  std::vector<std::pair<uint32_t, uint32_t>> outline;
   for (const CurvePiece& piece : region.pieces) {
     const size_t first = size_t(piece.firstPoint), count = piece.count(), last = first + count - 1;
     if (piece.word & CurvePiece::Straight) {
       for (size_t i = first; i < last; ++i)
-        if (const uint32_t a = at(i), b = at(i + 1); a != b) draft.edges[mesh.edge(a, b)].kind = TrimEdge::Line;
+        if (const uint32_t a = at(i), b = at(i + 1); a != b) {
+          outline.push_back({a, b});
+          draft.edges[mesh.edge(a, b)].kind = TrimEdge::Line;
+        }
       continue;
     }
     const uint32_t start = at(first), end = at(last);
@@ -117,11 +226,17 @@ PatchTrimDraft draftOf(const BuiltRegion& region) {
     if (piece.word & CurvePiece::Inward) {
       curve.apex = at(last + 1);
       curve.edges = {mesh.edge(curve.apex, start), mesh.edge(curve.apex, end)};
+      outline.insert(outline.end(), {{start, curve.apex}, {curve.apex, end}});
     } else {
       curve.edges = {mesh.edge(start, end), 0};
+      outline.push_back({start, end});
     }
     draft.curves.push_back(curve);
   }
+  divideAtVertices(triangles, outline, draft.vertices);
+  DiagonalTurner(triangles, draft.vertices).run();
+  for (const auto& [a, b, c] : triangles)
+    draft.triangles.push_back({{a, b, c}, {mesh.edge(a, b), mesh.edge(b, c), mesh.edge(c, a)}});
   return draft;
 }
 

@@ -13,6 +13,7 @@
 namespace {
 
 constexpr int size = 200;
+constexpr uint32_t line = 0x0000C0, lineSeen = 0xC00000;  // red is the low byte of what a host gives
 
 Vec3d turned(Vec3d p, double a, double b) {
   p = {p.x * std::cos(a) - p.y * std::sin(a), p.x * std::sin(a) + p.y * std::cos(a), p.z};
@@ -54,7 +55,8 @@ void expectCoverage(const Picture& picture, const Covered& exact, const std::str
     for (int x = 3; x < size - 3; ++x) {
       const bool paper = picture.at(x, y) == 0xFFFFFF;
       holes += paper && exact.all(x, y, 2);
-      strays += !paper && !exact.any(x, y, 2);
+      // Lines run along the outline alone.
+      strays += !paper && (!exact.any(x, y, 2) || (picture.at(x, y) == lineSeen && exact.all(x, y, 3)));
     }
   EXPECT_EQ(holes, 0) << what;
   EXPECT_EQ(strays, 0) << what;
@@ -90,7 +92,7 @@ TEST(Surface, HasTheOutlineOfTheExactOne) {
       });
       BoundView view(size, size);
       rd_viewSmooth(view.view, 0, 0);
-      view.element(rd_defineMatSymb(0x0000C0, 0xFFC080, 1, 0), [&](RDElement* e) { placed.add(e); });
+      view.element(rd_defineMatSymb(line, 0xFFC080, 1, 0), [&](RDElement* e) { placed.add(e); });
       const Picture picture = view.paint();
       if (scale > 1000)
         EXPECT_EQ(picture.count(0xFFFFFF), 0u) << c.what << " fills the view";
@@ -155,8 +157,8 @@ TEST(Surface, LeavesOutItsHoles) {
         return turned(p - Vec3d{0.5, 0.5, 0}, 0.2, 0.5) * scale + Vec3d{100, 100, 0};
       });
       BoundView view(size, size);
-      rd_viewSmooth(view.view, 0, 0);
-      view.element(rd_defineMatSymb(0x0000C0, 0xFFC080, 1, 0), [&](RDElement* e) {
+      rd_viewSmooth(view.view, 0, 1);
+      view.element(rd_defineMatSymb(line, 0xFFC080, 1, 0), [&](RDElement* e) {
         HostSurface holed = placed;
         holed.holes = c.holes;
         holed.add(e, [&] {
@@ -192,7 +194,7 @@ TEST(Surface, HasOneOutlineInEveryDisplay) {
         rd_defineTransClip(view.view, 1, 0, nullptr, 0, clip.host());
         rd_pushTransClip(view.view, 1);
       }
-      RDElement* const e = view.element(rd_defineMatSymb(0x0000C0, 0xFFC080, 1, 0), [&](RDElement* open) {
+      RDElement* const e = view.element(rd_defineMatSymb(line, 0xFFC080, 1, 0), [&](RDElement* open) {
         HostSurface holed = placed;
         holed.holes = true;
         holed.add(open, [&] { hole.addCurve(open, 1); });
@@ -209,7 +211,7 @@ TEST(Surface, HasOneOutlineInEveryDisplay) {
           const bool seen = !clipped || x < 120, inside = seen && exact.all(x, y, 2);
           const bool outside = !seen || !exact.any(x, y, 2), paper = picture.at(x, y) == 0xFFFFFF;
           missing += filled && inside && paper;
-          strays += (outside || (!filled && inside && exact.all(x, y, 3))) && !paper;
+          strays += (outside && !paper) || (picture.at(x, y) == lineSeen && inside && exact.all(x, y, 3));
           if (x % 10 || y % 10 || !filled || inside == outside) continue;
           const double point[] = {double(x), double(y), 0};
           double hit[3];
