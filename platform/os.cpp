@@ -104,6 +104,30 @@ void* zeroedMemory(size_t count, size_t size) {
   return count <= installed / size ? std::calloc(count, size) : nullptr;
 }
 
+namespace {
+
+class LargePages : public std::pmr::memory_resource {
+  static constexpr size_t page = size_t(2) << 20;
+
+  void* do_allocate(size_t bytes, size_t alignment) override {
+    if (bytes < page) return ::operator new(bytes, std::align_val_t(alignment));
+    void* const memory = ::operator new(bytes, std::align_val_t(page));
+    madvise(memory, bytes, MADV_HUGEPAGE);  // a wish
+    return memory;
+  }
+  void do_deallocate(void* memory, size_t bytes, size_t alignment) override {
+    ::operator delete(memory, std::align_val_t(bytes < page ? alignment : page));
+  }
+  bool do_is_equal(const memory_resource& other) const noexcept override { return this == &other; }
+};
+
+}  // namespace
+
+std::pmr::memory_resource* largePages() {
+  static LargePages resource;
+  return &resource;
+}
+
 void* lowMemory(size_t bytes) {
   void* const memory = mmap(nullptr, bytes, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_32BIT, -1, 0);
   return memory == MAP_FAILED ? nullptr : memory;

@@ -3,6 +3,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <memory_resource>
 
 // Clock ticks of 100 ns.
 int64_t counter();
@@ -39,5 +40,7 @@ unsigned usableCores();
 
 // Zeros, to be freed with std::free. Null when the machine has less memory, even if the system would promise it.
 void* zeroedMemory(size_t count, size_t size);
+// For what is needed for a short time: large blocks lie on large pages, which the system provides much faster.
+std::pmr::memory_resource* largePages();
 // Memory below 2 GB, zeroed and never freed; null when there is none left.
 void* lowMemory(size_t bytes);

@@ -50,8 +50,8 @@ struct Faces {
 // The mesh of one id.
 class StripMesh {
  public:
-  StripMesh(const Faces& faces, std::pmr::memory_resource* memory)
-      : faces_(faces), input_(faces.input), textures_(memory), builder_(memory), texCoords_(memory) {}
+  StripMesh(const Faces& faces, size_t triangleCount, std::pmr::memory_resource* memory)
+      : faces_(faces), input_(faces.input), textures_(memory), builder_(memory, triangleCount), texCoords_(memory) {}
 
   void add(const Face& face) {
     if (face.count < 3) return;
@@ -194,13 +194,14 @@ void addFaceStrips(OpenElementState& element, const FaceStrips& input) {
   if (!isSound(input)) return;
   BuildMemory memory;
   const Faces faces(input, &memory);
-  for (auto first = faces.faces.begin(); first != faces.faces.end();) {
+  for (auto first = faces.faces.begin(), last = first; first != faces.faces.end(); first = last) {
+    size_t corners = 0;
+    for (; last != faces.faces.end() && last->id == first->id; ++last) corners += last->count;
     BuildMemory own;
-    StripMesh strip(faces, &own);
-    const uint32_t id = first->id;
-    for (; first != faces.faces.end() && first->id == id; ++first) strip.add(*first);
+    StripMesh strip(faces, corners / 2, &own);
+    std::for_each(first, last, [&](const Face& face) { strip.add(face); });
 
-    selectId(element.head, id);
+    selectId(element.head, first->id);
     TriFace* old = stripMeshOf(element.head);
     TriFace* mesh = strip.finish(element);
     if (!mesh) continue;

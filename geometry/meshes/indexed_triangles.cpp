@@ -9,7 +9,7 @@ namespace {
 
 void addPiece(OpenElementState& element, std::span<const int32_t> indices, const MeshArrays& arrays) {
   BuildMemory memory;
-  TriFaceBuilder builder(&memory);
+  TriFaceBuilder builder(&memory, indices.size() / 3);
   Numbering<Vec2<uint32_t>> edges(&memory);
   splitTriangleList(indices, arrays.positions, &memory, [&](std::span<const uint32_t> cell) {
     edges.clear();

@@ -188,7 +188,7 @@ TriFace* buildMeshTriFace(const MeshInput& input, MeshTriangles triangles, OpenE
   arrays.colours = mergeEqual(triangles, &MeshVertex::colour, input.colours);
 
   element.setOriginOnce(positions[0]);
-  TriFaceBuilder builder(memory);
+  TriFaceBuilder builder(memory, triangles.size() / 3);
   addBatches(builder, triangles, arrays);
   TriFace* mesh = builder.finish(element, arrays.view(), flags | TriFace::TextureRange);
   if (mesh)

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "base/vec.h"
+#include "platform/os.h"
 
 // A vertex by its places in the arrays; an absent array has place 0.
 struct MeshVertex {
@@ -40,5 +41,5 @@ struct FirstBlock {
 };
 class BuildMemory : FirstBlock, public std::pmr::monotonic_buffer_resource {
  public:
-  BuildMemory() : monotonic_buffer_resource(bytes, sizeof bytes) {}
+  BuildMemory() : monotonic_buffer_resource(bytes, sizeof bytes, largePages()) {}
 };

@@ -28,7 +28,7 @@ double crossing(const Vec3f& a, const Vec3f& b) {
 
 class OverbrightBuilder {
  public:
-  OverbrightBuilder(const MeshInput& input, std::pmr::memory_resource* memory)
+  OverbrightBuilder(const MeshInput& input, size_t triangleCount, std::pmr::memory_resource* memory)
       : input_(input),
         corners_(memory),
         edges_(memory),
@@ -37,7 +37,7 @@ class OverbrightBuilder {
         positions_(memory),
         texCoords_(memory),
         colours_(memory),
-        builder_(memory) {}
+        builder_(memory, triangleCount) {}
 
   void triangle(uint32_t first) {
     // In order around the triangle, with the cuts between its corners.
@@ -113,7 +113,7 @@ class OverbrightBuilder {
 TriFace* buildOverbrightMesh(const MeshInput& input, size_t cornerCount, TextureRecord* texture, uint32_t flags,
                              OpenElementState& element) {
   BuildMemory memory;
-  OverbrightBuilder builder(input, &memory);
+  OverbrightBuilder builder(input, cornerCount / 3, &memory);
   const auto isMissing = [&](const int32_t* list, size_t first) {
     return list && std::any_of(list + first, list + first + 3, [](int32_t index) { return index < 1; });
   };

@@ -73,7 +73,7 @@ std::pmr::vector<Vec3d> generateSmoothNormals(MeshTriangles& triangles, const st
   });
 
   std::pmr::vector<Vec3d> normals(memory);
-  normals.reserve(pointCount);
+  normals.reserve(pointCount + pointCount / 4);
   for (MeshCorner& corner : triangles) corner.normal = NoCorner;
   for (uint32_t c = 0; c < corners; ++c) {
     uint32_t& place = triangles[groups.root(c)].normal;

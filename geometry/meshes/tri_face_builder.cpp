@@ -2,13 +2,16 @@
 
 #include <algorithm>
 
-TriFaceBuilder::TriFaceBuilder(std::pmr::memory_resource* memory)
+TriFaceBuilder::TriFaceBuilder(std::pmr::memory_resource* memory, size_t triangleCount)
     : vertices_(memory),
       groups_(memory),
       indices_(memory),
       numbers_(memory),
       open_{std::pmr::vector<uint16_t>(memory), std::pmr::vector<uint16_t>(memory), std::pmr::vector<uint16_t>(memory),
-            std::pmr::vector<uint16_t>(memory)} {}
+            std::pmr::vector<uint16_t>(memory)} {
+  vertices_.reserve(triangleCount * 2 / 3);
+  indices_.reserve(triangleCount * 6);
+}
 
 uint16_t TriFaceBuilder::vertex(const MeshVertex& v) {
   const MeshVertex* batch = vertices_.data() + batchStart_;

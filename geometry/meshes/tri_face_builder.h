@@ -13,7 +13,8 @@ inline uint64_t hashOf(const MeshVertex& v) { return hashOf(v.position, v.normal
 
 class TriFaceBuilder {
  public:
-  explicit TriFaceBuilder(std::pmr::memory_resource* memory);
+  // Has room for about so many triangles.
+  TriFaceBuilder(std::pmr::memory_resource* memory, size_t triangleCount);
 
   // The number of a vertex in the open batch, which takes up to 65,536 of them.
   uint16_t vertex(const MeshVertex& v);
