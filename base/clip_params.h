@@ -11,6 +11,7 @@ struct ViewMargin {
   float everywhere = 0, perDepth = 0;
   float at(uint32_t plane, const Vec3f& p) const { return plane < 4 ? everywhere - perDepth * p.z : everywhere; }
   ViewMargin operator*(float s) const { return {everywhere * s, perDepth * s}; }
+  ViewMargin operator+(const ViewMargin& o) const { return {everywhere + o.everywhere, perDepth + o.perDepth}; }
 };
 
 // Writes the signed distances of a point in view coordinates to the planes right, left, top, bottom, near and far,

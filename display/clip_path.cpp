@@ -36,6 +36,20 @@ bool narrow(const ClipPlane& plane, const Vec3f& a, const Vec3f& b, double toler
   return begin < end;
 }
 
+// Where parts of a segment meet, it goes on.
+void mergeParts(std::vector<std::pair<double, double>>& parts, double gap) {
+  if (parts.size() < 2) return;
+  std::sort(parts.begin(), parts.end());
+  size_t last = 0;
+  for (size_t i = 1; i < parts.size(); ++i) {
+    if (parts[i].first <= parts[last].second + gap)
+      parts[last].second = std::max(parts[last].second, parts[i].second);
+    else
+      parts[++last] = parts[i];
+  }
+  parts.resize(last + 1);
+}
+
 }  // namespace
 
 void ClipPath::begin() {
@@ -156,19 +170,34 @@ void ClipPath::findVisible(size_t a, size_t b, bool joined) {
       visible_.push_back({begin, end});
     return true;
   });
-  if (visible_.size() < 2) return;
+  mergeParts(visible_, (joined ? 1 : -1) * tolerance / std::max(double(length(q - p)), tolerance));
+}
 
-  // Where pieces meet, the segment goes on.
-  std::sort(visible_.begin(), visible_.end());
-  const double gap = (joined ? 1 : -1) * tolerance / std::max(double(length(q - p)), tolerance);
-  size_t last = 0;
-  for (size_t i = 1; i < visible_.size(); ++i) {
-    if (visible_[i].first <= visible_[last].second + gap)
-      visible_[last].second = std::max(visible_[last].second, visible_[i].second);
-    else
-      visible_[++last] = visible_[i];
+void ClipPath::findInClip(size_t a, size_t b) {
+  visible_.clear();
+  if (!points_.isDrawable(a) || !points_.isDrawable(b)) return;
+  const Vec3f &p = points_.positions[a], &q = points_.positions[b];
+  const double tolerance = halfPixel(context_, std::max(p.z, q.z));
+  const double gap = tolerance / std::max(double(length(q - p)), tolerance);
+  const CompiledClip& clip = region_.clip;
+  visible_.push_back({0, 1});
+  for (const CompiledClip::Run& group : clip.groups) {
+    inGroup_.clear();
+    for (size_t i = group.first; i < group.end(); ++i) {
+      double begin = 0, end = 1;
+      size_t plane = clip.pieces[i].first;
+      while (plane < clip.pieces[i].end() && narrow(clip.planes[plane], p, q, tolerance, begin, end)) ++plane;
+      if (plane == clip.pieces[i].end()) inGroup_.push_back({begin, end});
+    }
+    mergeParts(inGroup_, gap);
+    const size_t before = visible_.size();
+    for (size_t i = 0; i < before; ++i)
+      for (const auto& [begin, end] : inGroup_) {
+        const std::pair both(std::max(begin, visible_[i].first), std::min(end, visible_[i].second));
+        if (both.first < both.second) visible_.push_back(both);
+      }
+    visible_.erase(visible_.begin(), visible_.begin() + ptrdiff_t(before));
   }
-  visible_.resize(last + 1);
 }
 
 void ClipPath::addSegment(size_t a, size_t b, uint16_t kind) {
@@ -184,21 +213,29 @@ void ClipPath::addSegment(size_t a, size_t b, uint16_t kind) {
   }
 }
 
-void ClipPath::addPolyline() {
+void ClipPath::addPolyline(bool unseen) {
   bool goesOn = false;
   for (size_t i = 0; i + 1 < points_.count; ++i) {
-    findVisible(i, i + 1, true);
-    for (const auto& [begin, end] : visible_) {
-      if (!goesOn || begin > 0) {
-        runs_.push_back({positions_.size(), 1, i == 0 && begin == 0, false});
+    const auto add = [&](double begin, double end, bool cutOff) {
+      if (!goesOn || begin > 0 || runs_.back().unseen != cutOff) {
+        runs_.push_back({positions_.size(), 1, i == 0 && begin == 0, false, begin > 0, cutOff});
         appendOn(i, i + 1, begin);
       }
       appendOn(i, i + 1, end);
       ++runs_.back().count;
       goesOn = end == 1;
       runs_.back().toEnd = goesOn && i + 2 == points_.count;
+    };
+    unseen ? findInClip(i, i + 1) : findVisible(i, i + 1, true);
+    const bool whole = unseen && points_.isDrawable(i) && points_.isDrawable(i + 1);
+    double last = 0;
+    for (const auto& [begin, end] : visible_) {
+      if (whole && begin > last) add(last, begin, true);
+      add(begin, end, false);
+      last = end;
     }
-    goesOn &= !visible_.empty();
+    if (whole && last < 1) add(last, 1, true);
+    goesOn &= whole || !visible_.empty();
   }
 }
 

@@ -26,12 +26,13 @@ class ClipPath {
   void addTriangle(size_t a, size_t b, size_t c, bool cutEdges);
   // Marked pairs are drawn with the faces, others without them: an edge of the cut has to be both. Until `begin`.
   bool marksEdges = false;
-  // The loaded points as one string go to runs of consecutive vertices instead.
-  void addPolyline();
+  // The loaded points as one string go to runs of consecutive vertices instead, also what is cut off when `unseen`.
+  void addPolyline(bool unseen);
 
   struct Run {
     size_t first, count;
-    bool fromStart, toEnd;  // whether it reaches the first and the last loaded point
+    bool fromStart, toEnd;   // whether it reaches the first and the last loaded point
+    bool inSegment, unseen;  // begins where a segment was cut; was cut off
   };
   const std::vector<Run>& runs() const { return runs_; }
   // The groups refer to the vertices from their first one on.
@@ -69,6 +70,8 @@ class ClipPath {
   bool comesFirst(size_t a, size_t b) const;
   // Parts that touch become one when `joined`.
   void findVisible(size_t a, size_t b, bool joined);
+  // The same outside the view too, where a line keeps its joints.
+  void findInClip(size_t a, size_t b);
   bool cut(int32_t number, const ClipPlane& plane);
   Corner crossing(const Corner& a, const Corner& b, int32_t number, const ClipPlane& plane) const;
   void emit(bool cutEdges);
@@ -102,8 +105,8 @@ class ClipPath {
   std::vector<TriFaceGroup> groups_;
   std::vector<Run> runs_;
 
-  std::vector<std::pair<double, double>> visible_;  // parts of a segment, in order
-  double tolerance_ = 0;                            // corners this near to a plane lie on it
+  std::vector<std::pair<double, double>> visible_, inGroup_;  // parts of a segment, in order
+  double tolerance_ = 0;                                      // corners this near to a plane lie on it
   std::array<size_t, 3> triangle_;
   std::vector<Corner> corners_, kept_;
 };

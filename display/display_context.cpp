@@ -135,7 +135,12 @@ bool DisplayContext::prepare() {
 void DisplayContext::drawPolyline(uint32_t flags) {
   if (!prepare()) return;
   ClipPath& path = work_->path;
-  path.addPolyline();
+  // The pattern of a dashed line runs on over what is cut off.
+  const bool paints = context_.glib && !context_.vectorMode && !context_.locate.mode;
+  constexpr size_t mostPlanes = 200;  // for each segment
+  const bool unseen =
+      paints && context_.lineStyle && context_.lineMethod == 2 && work_->region.clip.planes.size() <= mostPlanes;
+  path.addPolyline(unseen);
   if (path.empty()) return;
 
   RDFX& fx = *context_.fx;
@@ -148,7 +153,8 @@ void DisplayContext::drawPolyline(uint32_t flags) {
   const JoinedLines joined(fx, styled);
   if (styled) flags = LineFlag::Closed | LineFlag::OpenStart | LineFlag::OpenEnd;
 
-  if (!(flags & LineFlag::OpenStart) && !path.runs().front().fromStart) {
+  const auto seen = std::ranges::find(path.runs(), false, &ClipPath::Run::unseen);
+  if (!(flags & LineFlag::OpenStart) && !(seen != path.runs().end() && seen->fromStart)) {
     // The start of a closed line is gone: its end has nothing to join.
     if (flags & LineFlag::JoinEnd) flags |= LineFlag::OpenEnd;
     flags &= LineFlag::Passed | LineFlag::OpenEnd;
@@ -159,6 +165,7 @@ void DisplayContext::drawPolyline(uint32_t flags) {
     if (!run.toEnd) word = (word & ~LineFlag::JoinEnd) | LineFlag::OpenEnd;
     if (plain) word = 0;
     if (run.count == 2 && !whole) word |= LineFlag::Part;
+    if (unseen) word |= (run.unseen ? LineFlag::Unseen : 0u) | (run.inSegment ? LineFlag::InSegment : 0u);
     fx.lines({.flags = word,
               .points = {run.count, path.positions() + run.first},
               .colours = path.colours() ? path.colours() + run.first : nullptr});

@@ -49,6 +49,16 @@ void startRun(ElementRecord* head) {
   head->flags |= record->flags & ElementFlag::Highlighted;
 }
 
+// The head takes over the record behind it, whose place is given back: a symbology that got nothing is no part of the
+// element.
+void replaceEmptyHead(ElementRecord* head, ElementRecord* by) {
+  exchangeContents(head, by);
+  ElementRecord* before = head;
+  while (before->next != by) before = before->next;
+  before->next = std::exchange(by->next, nullptr);
+  head->cache->deleteRecords(by);
+}
+
 // The newest symbology stands first while an element is built. Painted are the blank ones first, then the others in the
 // order in which they last got geometry. A reopened element's head held the oldest: it does again when nothing was
 // added to it, that is when `reopened` is still the newest of its geometry.
@@ -113,6 +123,7 @@ int32_t endElement(ElementRecord* head) {
   const bool hasGeometry = head->builder->originSet;
   const RDGeom* const reopened = head->builder->reopened;
   const auto finishMeshes = head->builder->finishMeshes;
+  if (!head->geometry && head->next) replaceEmptyHead(head, head->next);
   for (ElementRecord& record : records(head)) {
     record.origin = head->builder->origin;
     record.flags &= ~ElementFlag::Open;
@@ -153,7 +164,7 @@ void setElementSymbology(ElementRecord* head, SymbologyKey key, const MatSymb* s
     ElementRecord* earlier = head->next;
     while (earlier && earlier->symbologyKey != key) earlier = earlier->next;
     if (earlier) {
-      exchangeContents(head, earlier);
+      head->geometry ? exchangeContents(head, earlier) : replaceEmptyHead(head, earlier);
     } else {
       if (head->geometry) startRun(head);  // a symbology that got nothing is replaced
       head->flags = (head->flags & ~ElementFlag::OwnSymbology) | (own ? ElementFlag::OwnSymbology : 0);

@@ -136,12 +136,13 @@ ElementRecord* RDCache::newElementRecord(uint32_t id) {
   return record;
 }
 
-ElementRecord* RDCache::newSubElementRecord(const ElementRecord& head) {
+ElementRecord* RDCache::newSubElementRecord(ElementRecord& head) {
   std::lock_guard guard(lock_);
   ElementRecord* record = takeRecord(head.id);
   record->flags =
       (head.flags & (ElementFlag::Open | ElementFlag::TwoD | ElementFlag::WireMode)) | ElementFlag::SubElement;
   record->origin = head.origin;
+  record->head = &head;
   return record;
 }
 

@@ -44,7 +44,7 @@ struct RDCache {
 
   // An empty head record that `find` knows, and a further record of an element, not linked yet.
   ElementRecord* newElementRecord(uint32_t id);
-  ElementRecord* newSubElementRecord(const ElementRecord& head);
+  ElementRecord* newSubElementRecord(ElementRecord& head);
   // An element of this cache with the given one's ranges, symbologies and as much of its geometry as can be copied.
   ElementRecord* copyElement(const ElementRecord& source);
   // The newest element of the id.

@@ -94,7 +94,6 @@ void ClipTree::setBoundary(ClipRecord& clip, const ClipDefinitionPiece* pieces, 
   if (element) element->cache->listed = true;
   if (!pieces) return;
   clip.planeSets = compileClip(pieces, planes_);
-  if (BoundingRangeRecord* range = list_.ranges.top()) range->occlusion |= Visibility::Outside;
 }
 
 void ClipTree::evaluateClip(ClipRecord& clip) {

@@ -65,11 +65,15 @@ struct RDElement : RangeRecord {
   SymbologyKey symbologyKey = 0;
   const MatSymb* matSymb = nullptr;
   ElementRecord* next = nullptr;  // of the same element
-  ElementRecord* hashNext = nullptr;
+  union {
+    ElementRecord* hashNext = nullptr;
+    ElementRecord* head;  // of a sub-element: the record that the host has
+  };
   Cache* cache = nullptr;
   OpenElementState* builder = nullptr;  // while the element is open
 
   bool isOpen() const { return flags & ElementFlag::Open; }
+  ElementRecord* handle() { return flags & ElementFlag::SubElement ? head : this; }
 };
 static_assert(sizeof(ElementRecord) <= 112);
 

@@ -97,6 +97,9 @@ uint32_t clipVisibility(const RDRenderState& view, DisplayEntry& entry) {
 void EntrySlots::clearEntries() {
   ids_.clear();
   paintIds_.clear();
+  runs_.clear();
+  missed.clear();
+  complete = showsThrough = false;
   static_cast<EntryQueue&>(*this) = {};
   for (uint32_t slot = 0; slot < count; ++slot) {
     saved_[slot] = {};
@@ -209,7 +212,10 @@ DisplayEntry* EntrySlots::removeAfter(DisplayEntry* previous, uint32_t slot) {
       next->priority |= EntryFlag::NewKey;
   }
   if (slot == 0 && !sortedSlot[0]) leaveGroup(previous, *entry);
-  if (entry->record) idsOf(slot).remove(entry);
+  if (entry->record) {
+    idsOf(slot).remove(entry);
+    if (slot == 0) runs_.erase(entry->id);
+  }
   if (temporarySlot[slot])
     temporaryEntries_.giveBack(entry);
   else
@@ -232,6 +238,37 @@ void EntrySlots::emptyTemporarySlots() {
       if (entry->record) entry->hashNext = nullptr, addIds(entry, entry);
   }
   selectSlot(0);
+}
+
+void EntrySlots::Run::add(DisplayEntry* entry) {
+  if (count++ == 0)
+    first = entry;
+  else
+    together &= last->queueNext == entry;
+  last = entry;
+}
+
+// An element can have thousands of instances: then their clip sets lead to its entries.
+EntrySlots::Run EntrySlots::runOf(uint32_t id, const ClipSetEntry* clipSet) {
+  if (const auto known = runs_.find(id); known != runs_.end()) {
+    const auto run = known->second.find(clipSet);
+    return run != known->second.end() ? run->second : Run();
+  }
+  Run run;
+  size_t all = 0;
+  forEachOf(id, [&](DisplayEntry& entry) {
+    ++all;
+    if (entry.clipSet == clipSet) run.add(&entry);
+  });
+  if (all > EntryGroup::size) {
+    auto& runs = runs_[id];
+    forEachOf(id, [&](DisplayEntry& entry) { runs[entry.clipSet].add(&entry); });
+  }
+  return run;
+}
+
+void EntrySlots::miss(uint32_t id) {
+  if (paintCursor && missed.size() < mostMissed && (missed.empty() || missed.back() != id)) missed.push_back(id);
 }
 
 void EntrySlots::forEachOf(uint32_t id, FunctionRef<void(DisplayEntry&)> visit) {
@@ -261,6 +298,7 @@ DisplayEntry* EntrySlots::removeChosen(Ids& ids, uint32_t id, FunctionRef<bool(c
     }
   }
   if (kept) ids.insert(kept, lastKept);
+  if (removed && &ids == &ids_) runs_.erase(id);
   DisplayEntry* first = nullptr;
   while (removed) {
     first = std::exchange(removed, removed->hashNext);
@@ -302,35 +340,49 @@ void assignElementToList(RDView& view, ElementRecord* head, uint32_t id, Symbolo
   const bool transient = flags & AssignFlag::Transient;
   ClipSetEntry* const clipSet = transient ? list.clips.current : list.clips.lasting();
 
-  DisplayEntry* placeholder = nullptr;
-  if (!transient) {
-    const auto reusable = [&](const DisplayEntry& entry) {
-      return entry.clipSet == clipSet && (key == 0 || entry.record->symbologyKey == key);
-    };
-    DisplayEntry* entry = list.ids_.find(id);
-    const bool single = entry && !(entry->hashNext && entry->hashNext->id == id) && !head->next && key == 0;
-    if (single && reusable(*entry))
-      if (const auto symbology = symbologyOf(list, *head)) {
-        list.changeGroupOf(*entry);
-        refer(*entry, *head);  // it keeps its place and what paints left in it
-        entry->matSymb = *symbology;
-        entry->select(flags);
-        return;
-      }
-    if (entry) placeholder = list.removeChosen(list.ids_, id, reusable);
-  }
-
   uint32_t value = 0;
   if (const int32_t priority = view.drawContext.depthOffset)
     value = EntryFlag::DepthOffset | (uint32_t(priority) & EntryFlag::Value);
   else if (depth)
     value = EntryFlag::ElementDepth | (uint32_t(clampedTo(*depth, -0x1000000, 0xFFFFFF)) & EntryFlag::Value);
-  DisplayEntry *first = nullptr, *last = nullptr;
+
+  // What was assigned before keeps its place in the queue, and what paints left in it; in a sorted one the place may be
+  // another.
+  EntrySlots::Run before;
+  DisplayEntry* placeholder = nullptr;
+  if (!transient) {
+    before = list.runOf(id, clipSet);
+    const auto fits = [&] {
+      uint32_t shown = 0;
+      for (const ElementRecord& record : records(head)) shown += symbologyOf(list, record).has_value();
+      return key == 0 && !list.sortedSlot[list.currentSlot] && before.together && shown >= before.count;
+    };
+    if (before.count && !fits()) {
+      placeholder = list.removeChosen(list.ids_, id, [&](const DisplayEntry& entry) {
+        return entry.clipSet == clipSet && (key == 0 || entry.record->symbologyKey == key);
+      });
+      before = {};
+    }
+  }
+
+  DisplayEntry *first = nullptr, *last = nullptr, *reused = before.first;
+  uint32_t left = before.count;
   for (ElementRecord& record : records(head)) {
     if (key && record.symbologyKey != key) continue;
     const auto symbology = symbologyOf(list, record);
     if (!symbology) continue;
-    DisplayEntry* entry = list.take(list.currentSlot);
+    DisplayEntry* entry = reused;
+    if (left) {
+      list.changeGroupOf(*entry);
+      reused = --left ? entry->queueNext : nullptr;
+    } else {
+      entry = list.take(list.currentSlot);
+      if (last)
+        last->queueNext = last->hashNext = entry;
+      else
+        first = entry;
+      last = entry;
+    }
     entry->id = id;
     entry->clipSet = clipSet;
     entry->matSymb = *symbology;
@@ -342,14 +394,20 @@ void assignElementToList(RDView& view, ElementRecord* head, uint32_t id, Symbolo
       if (entry->matSymb->flags & (symb::LineIndex | symb::FillIndex))
         entry->matSymb = makeOverrideMatSymb(entry->matSymb, view.drawContext.colourTable);
     }
-    if (last)
-      last->queueNext = last->hashNext = entry;
-    else
-      first = entry;
-    last = entry;
   }
+  if (before.count || placeholder) list.miss(id);
   if (!first) return;
   if (transient && clipSet != list.clips.base) clipSet->stateBits |= ClipState::InUse;
-  list.place(view, first, last, placeholder);
+  if (before.count)
+    list.insertAfter(before.last, first, last);
+  else
+    list.place(view, first, last, placeholder);
   list.addIds(first, last);
+  if (transient) return;
+  if (last->queueNext && list.sortedSlot[list.currentSlot]) list.miss(id);
+  if (const auto runs = list.runs_.find(id); runs != list.runs_.end())
+    for (DisplayEntry* entry = first;; entry = entry->queueNext) {
+      runs->second[clipSet].add(entry);
+      if (entry == last) break;
+    }
 }

@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <map>
 #include <memory_resource>
+#include <unordered_map>
 #include <vector>
 
 #include "base/function_ref.h"
@@ -104,6 +105,13 @@ class EntrySlots : public EntryQueue {
   bool sortedSlot[count] = {};     // kept in the order of its keys; one slot at most
   bool temporarySlot[count] = {};  // emptied as a whole when the paint is over
 
+  // Elements that were assigned again, or into a sorted queue: a paint that goes on does not come by. No more than so
+  // many: then it might as well be all.
+  static constexpr size_t mostMissed = 1000;
+  std::vector<uint32_t> missed;
+  bool complete = false;      // the last paint came to the end of the queue
+  bool showsThrough = false;  // what it drew: new elements behind it would be missing
+
   EntrySlots() = default;
   EntrySlots(const EntrySlots&) = delete;
   EntrySlots& operator=(const EntrySlots&) = delete;
@@ -155,7 +163,16 @@ class EntrySlots : public EntryQueue {
   friend void assignElementToList(RDView&, ElementRecord*, uint32_t, SymbologyKey, const double*, uint32_t);
 
   using Ids = MultiLevelHash<DisplayEntry, &DisplayEntry::id, &DisplayEntry::hashNext, 2953, 3>;
+  // The entries of an element under one clip set.
+  struct Run {
+    DisplayEntry *first = nullptr, *last = nullptr;
+    uint32_t count = 0;
+    bool together = true;  // they follow one another in the queue
+    void add(DisplayEntry* entry);
+  };
 
+  Run runOf(uint32_t id, const ClipSetEntry* clipSet);
+  void miss(uint32_t id);
   EntryQueue& at(uint32_t slot) { return slot == currentSlot ? *this : saved_[slot]; }
   Ids& idsOf(uint32_t slot) { return slot == 0 ? ids_ : paintIds_; }
   void addIds(DisplayEntry* first, DisplayEntry* last);
@@ -173,7 +190,8 @@ class EntrySlots : public EntryQueue {
   std::vector<uint32_t> emptyGroups_;
   RecordPool<DisplayEntry, 300> entries_;
   RecordPool<DisplayEntry, 100> temporaryEntries_;
-  Ids ids_, paintIds_;  // of slot 0, and of all others
+  Ids ids_, paintIds_;                                                               // of slot 0, and of all others
+  std::unordered_map<uint32_t, std::unordered_map<const ClipSetEntry*, Run>> runs_;  // of ids with many in slot 0
   // The last entry of each key in the sorted slot.
   std::pmr::unsynchronized_pool_resource nodes_;
   std::pmr::map<int32_t, DisplayEntry*> lastOfKey_{&nodes_};

@@ -18,7 +18,6 @@ struct BoundingRangeRecord {
   BoundingRangeRecord* next = nullptr;  // the one around it
   Vec3f corners[8];                     // in view coordinates
   uint32_t code = 0;                    // of classifyRange
-  uint32_t occlusion = 0;               // how it lies to the clip: a code of Visibility
   bool subPixel = false, insideView = false;
   float regionTolerance = 0;
   float screenRect[4] = {};  // left, top, right, bottom in pixels

@@ -208,6 +208,7 @@ void RDDrawContext::resetDrawState(uint32_t word) {
   glib->lightingOff();
   glib->setColor(colour);
   glib->setMode(1);
+  glib->lineSmoothing = 0;
   glib->setLineWidth(1);
   glib->setLineStyle(0);
 }
@@ -234,7 +235,11 @@ void RDDrawContext::setStrokeState(bool boundary) {
   const bool worldWidth = symbology && symbology->flags & symb::WorldWidth;
   lineWidth = !symbology || worldWidth || linePattern ? 1 : pixelWidth(*symbology);
   glib->setLineWidth(lineWidth);
-  if (requestedState & state::ConstantColour) return;
+  const bool mayBeSmooth = view.smoothLines && !worldWidth;
+  if (requestedState & state::ConstantColour) {
+    glib->lineSmoothing = mayBeSmooth && requestedState & state::Background ? RDGlib::WholePixels : 0;
+    return;
+  }
 
   const bool blank = symbology && symbology->flags & symb::Blank;
   if (!blank) boundTexture = lineTexture;
@@ -245,7 +250,7 @@ void RDDrawContext::setStrokeState(bool boundary) {
                (symbology && symbology->flags & symb::LineOverridden);
     glib->setLineStyle(lineStyleCode);
     glib->setMode(modeWord);
-    smooth = view.smoothLines && !boundTexture && !worldWidth;
+    smooth = mayBeSmooth && !boundTexture;
     glib->lineSmoothing = smooth;
   }
   if (sendPassColour(*this, boundTexture)) return;
@@ -261,9 +266,15 @@ void RDDrawContext::setStrokeState(bool boundary) {
 
 void RDDrawContext::setEdgeState() {
   const RDRenderState& view = *renderState;
-  if (!enter(*this, state::Edge) || vectorMode) return;
+  if (!enter(*this, state::Edge)) return;
+  if (vectorMode) {
+    if (!symbology) return;
+    const MatSymb& s = view.edge.visibleOptions & EdgeOption::Colour ? *view.edge.visible : *symbology;
+    return exportSymbology(*this, s.lineColor, printsLineBlack(view, s), view.edge.width, view.edge.style, false);
+  }
   lineWidth = view.edge.width;
   glib->setLineWidth(lineWidth);
+  glib->lineSmoothing = 0;
   if (requestedState & state::ConstantColour) return;
   lineStyleCode = view.edge.style;
   glib->setLineStyle(lineStyleCode);
@@ -271,7 +282,6 @@ void RDDrawContext::setEdgeState() {
   modeWord = (edgesOn && (view.hiddenLineDisplay || view.edge.visibleOptions & EdgeOption::Colour)) ||
              (symbology && symbology->flags & symb::Blank) || requestedState & state::Override;
   glib->setMode(modeWord);
-  glib->lineSmoothing = 0;
   if (sendPassColour(*this, nullptr)) return;
   glib->setTexture(nullptr, 0);
   sendBlending(*this, blending);

@@ -10,8 +10,9 @@ struct TextureRecord;
 
 class RDGlib {
  public:
-  float byteToUnit[256] = {};   // of colour channels
-  RDView* ownerView = nullptr;  // the view whose shadow passes run
+  float byteToUnit[256] = {};                      // of colour channels
+  RDView* ownerView = nullptr;                     // the view whose shadow passes run
+  enum : int32_t { Smooth = 1, WholePixels = 2 };  // the second: all pixels that a smooth line touches, entirely
   int32_t lineSmoothing = 0;
   int32_t blendingFlag = 0;  // as far as ensureBlendOn and ensureBlendOff know
   int32_t depthWriteFlag = 0;

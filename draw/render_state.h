@@ -6,8 +6,8 @@
 
 #include "base/handles.h"
 #include "base/vec.h"
-#include "resources/tone.h"
 #include "draw/paint_mode.h"
+#include "resources/tone.h"
 
 struct RDDrawContext;
 struct RenderMaterial;
@@ -80,6 +80,7 @@ struct RDRenderState {
   float background[4] = {0.3f, 0.15f, 0.35f, 0};  // the fourth is the packed alpha, always 0
   uint32_t backgroundKind = 0;                    // 2 black, 4 white, 8 other, with 1 inherited
   TextureRecord* backdrop = nullptr;
+  uint16_t backdropKind = 0;  // of TextureKind
   GradientFill* backdropGradient = nullptr;
   uint32_t gridFlags = 0;  // 1 and 2: there is such a grid; 0x100: behind the elements
   double gridPoints[4][2] = {};
@@ -89,6 +90,7 @@ struct RDRenderState {
   Rect viewport;
   bool needsPaint = false;
   bool owesBackground = false;  // a viewlet that a stopped paint did not come to
+  bool owesRestart = false;     // a part that was begun anew was stopped
   Rect savedViewport, clippedViewport, sidePlaneRect;
   float plotCentre[2] = {};
   double plotScale = 1.0;

@@ -8,15 +8,18 @@
 struct RDFrameBuffers;
 struct RDRenderState;
 struct RDWindowContext;
+struct ToneTerms;
 
 struct FrameCopy {
   bool floatImage = false;  // of a window that shares alpha
   bool depth = false;
 };
-// Copies from (fromX, fromY) to an area of another set of the same size, which has its surface. 0, or 12.
-int32_t copyFrame(const RDFrameBuffers& from, int32_t fromX, int32_t fromY, RDFrameBuffers& to, const Rect& area,
-                  FrameCopy what);
+// Copies from (fromX, fromY) to an area of another set of the same size, which has its surface. 0, or 12. Around the
+// area the picture stays: where one set has a float image and the other has none, both go on as 32-bit pictures.
+int32_t copyFrame(RDRenderState& state, RDFrameBuffers& from, int32_t fromX, int32_t fromY, RDFrameBuffers& to,
+                  const Rect& area, FrameCopy what);
 // Converts a float image that is newer than the 32-bit picture. False when there is nothing to read.
 bool currentPixels(RDRenderState& state, RDFrameBuffers& frame);
-// Before something is painted over the frame: brings its picture into the image that the window paints into.
-void continuePicture(RDRenderState& state, RDWindowContext& window);
+// Before something is painted over the frame: brings its picture into the image that the window paints into. With terms
+// that image is going to be mapped by them, or nearly so.
+void continuePicture(RDRenderState& state, RDWindowContext& window, const ToneTerms* terms = nullptr);

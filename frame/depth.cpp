@@ -16,6 +16,22 @@ constexpr RDDeviceCaps units;
 
 }  // namespace
 
+OwnDepth::OwnDepth(const RDView& view) : surface_(view.drawContext.softSurface) {
+  if (!surface_) return;
+  float* const depth = surface_->depth.get();
+  before_.assign(depth, depth + surface_->pixelCount());
+  std::fill_n(depth, surface_->pixelCount(), RDSoftwareSurface::emptyDepth);
+}
+
+OwnDepth::~OwnDepth() {
+  // A pixel without depth would count as empty.
+  for (size_t i = 0; i < before_.size(); ++i)
+    if (before_[i] != RDSoftwareSurface::emptyDepth || surface_->depth[i] == RDSoftwareSurface::emptyDepth)
+      surface_->depth[i] = before_[i];
+    else
+      surface_->depth[i] = 0;
+}
+
 void clearStencil(RDView& view) {
   const RDSoftwareSurface* const surface = view.drawContext.softSurface;
   if (surface && surface->stencil) std::fill_n(surface->stencil.get(), surface->pixelCount(), uint8_t(0));

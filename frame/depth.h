@@ -2,9 +2,23 @@
 #pragma once
 
 #include <cstdint>
+#include <vector>
 
+struct RDSoftwareSurface;
 struct RDView;
 
+// What is drawn in its time is hidden by nothing that was there before, and leaves the depths as they were.
+class OwnDepth {
+ public:
+  explicit OwnDepth(const RDView& view);
+  ~OwnDepth();
+  OwnDepth(const OwnDepth&) = delete;
+  OwnDepth& operator=(const OwnDepth&) = delete;
+
+ private:
+  RDSoftwareSurface* const surface_;
+  std::vector<float> before_;
+};
 void clearStencil(RDView& view);
 // Clears the depth of what was drawn in the area that is repainted.
 void clearDepthArea(RDView& view);

@@ -132,9 +132,16 @@ int32_t bindSoftwareTarget(RDView& view, int32_t x, int32_t y, const float* rgb,
                            int32_t height, int32_t rowStride, bool clear) {
   if (!view.windowContext || !rgb) return 12;
   RDWindowContext& window = *view.windowContext;
-  window.meteredImage = true;
   window.metering = 1;
   window.rasterizer = 1;
+  if (!clear && window.frame && !(window.frame->state & RDFrameBuffers::FloatImage)) {
+    // Around a part the picture stays, but for what the part changes in the mapping.
+    ToneTerms terms = view.renderState.tone;
+    terms.set(calcLuminanceStats(width, height, size_t(rowStride), rgb, alpha));
+    terms.derive();
+    continuePicture(view.renderState, window, &terms);
+  }
+  window.meteredImage = true;
   const int32_t status = clear ? startPixelWrite(window, false, alpha) : selectRasterizer(window, false, alpha);
   if (status) return status;
   bindTarget(view, true);
@@ -171,6 +178,7 @@ void scrollPixels(RDView& view, uint32_t from, int32_t fromX, int32_t fromY, uin
   if (!fromSaved) std::swap(source, to);
   const Rect area{toX, toY, width, height};
   const FrameCopy what{window->shareAlpha != 0, true};
-  copyFrame(*source, fromX, fromY, *to, area, what);
-  if (!(keep & (fromSaved ? picture::Full : picture::Saved))) copyFrame(*to, toX, toY, *source, area, what);
+  copyFrame(view.renderState, *source, fromX, fromY, *to, area, what);
+  if (!(keep & (fromSaved ? picture::Full : picture::Saved)))
+    copyFrame(view.renderState, *to, toX, toY, *source, area, what);
 }

@@ -27,8 +27,8 @@ void copyPlane(const T* from, int32_t fromX, int32_t fromY, T* to, const Rect& a
 
 }  // namespace
 
-int32_t copyFrame(const RDFrameBuffers& from, int32_t fromX, int32_t fromY, RDFrameBuffers& to, const Rect& place,
-                  FrameCopy what) {
+int32_t copyFrame(RDRenderState& state, RDFrameBuffers& from, int32_t fromX, int32_t fromY, RDFrameBuffers& to,
+                  const Rect& place, FrameCopy what) {
   if (from.width != to.width || from.height != to.height || !from.software || !to.software) return 12;
   const RDSoftwareSurface& source = *from.software;
   RDSoftwareSurface& target = *to.software;
@@ -38,6 +38,10 @@ int32_t copyFrame(const RDFrameBuffers& from, int32_t fromX, int32_t fromY, RDFr
                                     width, source.height);
   if (!area) return 0;
   const int32_t x = in.x + area.skippedColumns, y = in.y + area.skippedRows;
+  constexpr uint16_t form = RDFrameBuffers::FloatImage | RDFrameBuffers::ToneMap;
+  const bool whole = area.w == width && area.h == source.height;
+  if (!whole && to.state && (from.state ^ to.state) & form && currentPixels(state, from) && currentPixels(state, to))
+    what.floatImage = false;
 
   if (what.floatImage && from.state & RDFrameBuffers::FloatImage && source.floatColor) {
     if (!target.allocFloatColor() || (source.hasAlpha && !target.allocAlpha())) return 12;
@@ -56,19 +60,20 @@ int32_t copyFrame(const RDFrameBuffers& from, int32_t fromX, int32_t fromY, RDFr
 namespace {
 
 // Copies into the other buffer set, which is made with the size of its source.
-int32_t copyInto(std::unique_ptr<RDFrameBuffers>& to, const RDFrameBuffers& from, const RDWindowContext& window,
-                 const Rect& area, bool withStencil) {
+int32_t copyInto(RDRenderState& state, std::unique_ptr<RDFrameBuffers>& to, RDFrameBuffers& from,
+                 const RDWindowContext& window, const Rect& area, bool withStencil) {
   if (!to) to = std::make_unique<RDFrameBuffers>(from.width, from.height);
   if (!from.software || !to->makeSurface(withStencil)) return 12;
-  return copyFrame(from, area.x, area.y, *to, area, {window.shareAlpha != 0, window.depthWrite});
+  return copyFrame(state, from, area.x, area.y, *to, area, {window.shareAlpha != 0, window.depthWrite});
 }
 
 // Makes the 32-bit picture the float image.
-void loadFloats(RDSoftwareSurface& surface) {
+void loadFloats(RDSoftwareSurface& surface, const ToneTerms* terms) {
   constexpr float unit = 1 / 255.0f;
   for (size_t i = 0; i < surface.pixelCount(); ++i) {
     const uint32_t pixel = surface.bits()[i];
     for (int k = 0; k < 3; ++k) surface.floatColor[3 * i + k] = float(pixel >> (16 - 8 * k) & 255) * unit;
+    if (terms) terms->unmap(&surface.floatColor[3 * i]);
     surface.alpha[i] = float(pixel >> 24) * unit;
   }
 }
@@ -109,7 +114,7 @@ bool currentPixels(RDRenderState& state, RDFrameBuffers& frame) {
   return true;
 }
 
-void continuePicture(RDRenderState& state, RDWindowContext& window) {
+void continuePicture(RDRenderState& state, RDWindowContext& window, const ToneTerms* terms) {
   if (!window.frame || !window.frame->software) return;
   RDFrameBuffers& frame = *window.frame;
   RDSoftwareSurface& surface = *frame.software;
@@ -117,7 +122,7 @@ void continuePicture(RDRenderState& state, RDWindowContext& window) {
   const uint16_t form = floats ? RDFrameBuffers::FloatImage : 0;
   if ((frame.state & (RDFrameBuffers::FloatImage | RDFrameBuffers::ToneMap)) == form) return;
   if (!currentPixels(state, frame) || (floats && !(surface.allocFloatColor() && surface.allocAlpha()))) return;
-  if (floats) loadFloats(surface);
+  if (floats) loadFloats(surface, terms);
   frame.state = floats ? RDFrameBuffers::FloatImage : RDFrameBuffers::ColorCurrent;
   window.meteredImage = false;
 }
@@ -140,8 +145,9 @@ int32_t presentFrame(RDView& view, uint32_t from, uint32_t to, int32_t x, int32_
   const ClippedArea area = clipArea(x, y, width, height, source.width, source.height);
   if (!area) return 0;
   int32_t status = 0;
-  if (to & picture::Full) status = copyInto(window.frame, source, window, area, true);
-  if (!status && to & picture::Saved) status = copyInto(window.savedFrame, source, window, area, false);
+  if (to & picture::Full) status = copyInto(view.renderState, window.frame, source, window, area, true);
+  if (!status && to & picture::Saved)
+    status = copyInto(view.renderState, window.savedFrame, source, window, area, false);
   const bool counts = !(view.paintMode & (paint::Progress | paint::NoPresent));
   if (!status && to & picture::Window && fromFrame) {
     status = show(view.renderState, window, source, area);

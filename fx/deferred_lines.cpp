@@ -15,19 +15,21 @@ void DeferredLines::add(uint32_t flags, size_t count, const Vec3f* points, const
   if (colours && colours_.capacity() < points_.capacity()) colours_.reserve(points_.capacity());
   if (!colours) colours_.clear();
 
-  bool joined = false;
+  bool touches = false, joined = false;
   if (!records_.empty()) {
     const Record& last = records_.back();
     const Vec3f gap = points[0] - points_.back();
-    joined = ((flags ^ last.flags) & LineFlag::Smooth) == 0 && last.count + count < batchLimits::vertices &&
-             dot(gap, gap) < tolerance * tolerance && (!colours || colours[0] == colours_.back());
+    touches = dot(gap, gap) < tolerance * tolerance;
+    joined = touches && ((flags ^ last.flags) & (LineFlag::Smooth | LineFlag::Unseen)) == 0 &&
+             last.count + count < batchLimits::vertices && (!colours || colours[0] == colours_.back());
   }
   if (joined) {
     records_.back().count += count - 1;
   } else {
     constexpr uint32_t joins =
         LineFlag::JoinStart | LineFlag::JoinEnd | LineFlag::OpenStart | LineFlag::OpenEnd | LineFlag::Segments;
-    records_.push_back({(flags & ~joins) | LineFlag::Closed, points_.size(), count});
+    const uint32_t goesOn = touches ? uint32_t(LineFlag::GoesOn) : 0;
+    records_.push_back({(flags & ~joins) | LineFlag::Closed | goesOn, points_.size(), count});
   }
   points_.insert(points_.end(), points + joined, points + count);
   if (colours) colours_.insert(colours_.end(), colours + joined, colours + count);

@@ -5,7 +5,7 @@
 #include "resources/texture.h"
 
 RDFX* effects(const RDDrawContext* context) {
-  static std::list<RDFXImp> all;
+  static auto& all = *new std::list<RDFXImp>;
   RDFXImp* free = nullptr;
   for (RDFXImp& fx : all) {
     if (context && fx.context() == context) return &fx;
@@ -66,7 +66,7 @@ void RDFXImp::selectDrawState(bool isLine, bool isSurface) {
   if (isLine && drawsEdges() && !options.lineState)
     context_->useEdge();
   else if ((isLine || options.lineState) && !options.lineStateBlocked)
-    context_->useStroke(paints() && options.lineStateArg);
+    useStroke();
   else if (isSurface)
     context_->usePrimitive();
   else
@@ -80,6 +80,16 @@ void RDFXImp::selectDrawState(bool isLine, bool isSurface) {
     context_->passTexture = boundTexture_;
     context_->passSymbology = context_->symbology;
   }
+}
+
+// Of a textured line only strokes carry the texture: points, and lines that the back end draws, have the line's colour.
+void RDFXImp::useStroke() {
+  const bool boundary = paints() && options.lineStateArg;
+  if (!paints() || options.texture || !context_->lineTexture) return context_->useStroke(boundary);
+  const Restore texture(context_->lineTexture, nullptr);
+  context_->currentState = 0;
+  context_->useStroke(boundary);
+  context_->currentState = 0;
 }
 
 const Vec3f* RDFXImp::inView(size_t count, const Vec3f* points, std::vector<Vec3f>& store) const {

@@ -88,6 +88,7 @@ class RDFXImp final : public RDFX {
 
   // Enters the draw state of the next primitive and binds its texture.
   void selectDrawState(bool isLine, bool isSurface);
+  void useStroke();
   Sink& sink() { return *sink_; }
 
   // Runs something that ends early when there is no memory for it.

@@ -104,6 +104,7 @@ bool RDFXImp::collectLines(const LineSet& set) {
   const size_t n = set.points.size();
   const auto pointsInView = [&] { return inView(n, set.points.float3(), linePoints_); };
 
+  if (set.flags & LineFlag::Unseen && (silhouetteMode() || !paints())) return true;
   if (silhouetteMode() && helper_.pass() == 1) {
     helper_.saveEdges(set, pointsInView());
     return true;
@@ -185,7 +186,7 @@ void RDFXImp::submitLines(LineSet set) {
     const StencilClip clip(*context_, pass == 0);
     paintLines(drawn);
   }
-  if (!hidden) return;
+  if (!hidden || drawn.flags & LineFlag::Unseen) return;
   if (helper_.collectsHidden())
     forEachSegment(set, [&](size_t i, size_t j) { helper_.addHiddenEdge(p[i], p[j], coloursOf(set, i, j), true); });
   if (blendPass() || pass == 0) helper_.flushHiddenEdges();

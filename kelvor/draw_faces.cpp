@@ -197,7 +197,7 @@ void RDKelvor::drawStitchedRows(size_t rows, const int32_t* counts) {
 void RDKelvor::drawMesh(uint32_t flags, const TessLists& lists, const Vec3f* elsewhere) {
   guarded([&] {
     if (!loadLists(lists, elsewhere) || !prepareDraw(flags)) return;
-    prepareLines();
+    prepareLines(0);
     forEachNode(lists.segments, lists.segmentCount,
                 [&](const TessSegment& s) { drawSeparateSegment(s.vertex[0]->sequence, s.vertex[1]->sequence); });
     prepareFaces(lists.triangleCount + lists.quadCount);

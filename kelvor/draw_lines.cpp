@@ -6,11 +6,11 @@
 
 #include "base/clip_params.h"
 #include "base/point_array.h"
+#include "draw/tess_lists.h"
 #include "kelvor/raster/line.h"
 #include "kelvor/raster/point.h"
 #include "kelvor/raster/selection.h"
 #include "kelvor/rdkelvor.h"
-#include "draw/tess_lists.h"
 
 using kelvor::Corner;
 using kelvor::ClipCode::Far;
@@ -45,8 +45,11 @@ void RDKelvor::divide(Corner& c) const {
   c.x = p.x, c.y = p.y, c.z = p.z;
 }
 
-void RDKelvor::prepareLines() {
-  if (isWide()) return prepareWideLines();
+void RDKelvor::prepareLines(uint32_t flags) {
+  if (isWide()) {
+    if (!(flags & LineFlag::GoesOn)) wideLine_.restartPattern();
+    return prepareWideLines();
+  }
   const auto features = [this](bool soft) { return kelvor::lineFeatures(featureWord_, colours_ != nullptr, soft); };
   lineStep_ = kelvor::lineStep(features(false)), linePairs_ = kelvor::linePairs(features(true));
 }
@@ -74,8 +77,9 @@ void RDKelvor::drawSegment(size_t a, size_t b, bool strip) {
       const float wA = deep ? from.z : 1, wB = deep ? to.z : 1, sx = deep ? p.halfWidth : 1,
                   sy = deep ? p.halfHeight : 1;
       const bool steep = std::fabs(to.y * wA - from.y * wB) * sy > std::fabs(to.x * wA - from.x * wB) * sx;
-      // A line that lies up to half a pixel beside the view covers the pixels along its border.
-      const float besideX = steep ? 0.5f : 0, besideY = steep ? 0 : 0.5f;
+      // A line that lies up to half a pixel beside the view covers the pixels along its border, a smoothed one up to
+      // one.
+      const float beside = state_.smoothed ? 1 : 0.5f, besideX = steep ? beside : 0, besideY = steep ? 0 : beside;
       const auto outcode = [&](const Corner& c, float* d) {
         if (deep) {
           const float x = c.z + c.z * besideX / sx, y = c.z + c.z * besideY / sy;
@@ -187,12 +191,12 @@ void RDKelvor::drawSeparateSegment(size_t a, size_t b) {
 void RDKelvor::drawLineStrings(uint32_t flags) {
   guarded([&] {
     if (!prepareDraw(flags)) return;
-    prepareLines();
+    prepareLines(flags);
     // A clip may leave a single segment of a string, or of where an outline joins.
     const uint32_t joins = flags & (LineFlag::JoinStart | LineFlag::JoinEnd);
     const bool joined = joins == LineFlag::JoinStart || joins == LineFlag::JoinEnd;
-    const bool strip = (set_.count > 2 || (set_.count == 2 && (isWide() ? joined : flags & LineFlag::Part))) &&
-                       !(flags & LineFlag::Segments);
+    const bool part = flags & LineFlag::GoesOn || (isWide() ? joined : flags & LineFlag::Part);
+    const bool strip = (set_.count > 2 || (set_.count == 2 && part)) && !(flags & LineFlag::Segments);
     if (strip && isWide())
       drawWideStrip(flags);
     else if (strip)
@@ -205,7 +209,7 @@ void RDKelvor::drawLineStrings(uint32_t flags) {
 void RDKelvor::drawIndexedLines(uint32_t flags, size_t indexCount, const uint16_t* indices) {
   guarded([&] {
     if (!prepareDraw(flags)) return;
-    prepareLines();
+    prepareLines(flags);
     for (size_t i = 0; i + 1 < indexCount; i += 2) drawSeparateSegment(indices[i], indices[i + 1]);
   });
 }
@@ -217,7 +221,7 @@ void RDKelvor::drawPoints() {
     kelvor::Disc disc{std::min(lineWidth_, 1 << 29), pointShape == 1, nullptr};
     if (!single) {
       if (pointShape != 0 && pointShape != 1) return;
-      if (lineWidth_ <= 32) state_.ramp = sqrtTable();
+      if (lineWidth_ <= 32) state_.ramp = discCoverage();
       const size_t room = disc.room(state_.clip);
       if (discWeights_.size() < room) discWeights_.resize(room);
       disc.weights = discWeights_.data();

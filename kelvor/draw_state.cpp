@@ -48,11 +48,15 @@ bool RDKelvor::prepareDraw(uint32_t lineFlags) {
   s.passClear = stencilPass_.clear, s.passSet = stencilPass_.set;
   s.failClear = stencilFail_.clear, s.failSet = stencilFail_.set;
   s.subpixelScale = subpixelScale_;
-  s.ramp = ramp_;
+  s.ramp = coverage();
   s.multiplyPass = multiplyPass_;
 
   s.useScaledPattern = linePatternMask_ && (view_.anchorPatterns || (lineFlags & LineFlag::ScaledPattern));
-  pattern_.init(linePatternMask_, s.useScaledPattern ? patternScale(view_.patternScale) : 1);
+  if (!(lineFlags & LineFlag::GoesOn))
+    pattern_.init(linePatternMask_, s.useScaledPattern ? patternScale(view_.patternScale) : 1);
+  else if (lineFlags & LineFlag::InSegment)
+    pattern_.stepBack();  // both parts have the pixel of the cut
+  if (lineFlags & LineFlag::Unseen) s.clip = {};
   s.smoothed = lineFlags & LineFlag::Styled || (lineSmoothing && !(lineFlags & LineFlag::Plain));
 
   featureWord_ = prepareColours() | prepareTexels();

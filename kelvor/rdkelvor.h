@@ -147,7 +147,9 @@ class RDKelvor : public RDGlib {
   void beginColourlessPass(int id);
   void endColourPass();
   void setStencilTest();
-  static const float* sqrtTable();  // weights on a dark background
+  // Weights of edge pixels: of lines and of small discs.
+  const float* coverage() const;
+  const float* discCoverage() const;
 
   // vertices.cpp
   void load(const VertexSet& set);
@@ -167,7 +169,7 @@ class RDKelvor : public RDGlib {
   void setColourTerms(const float* rgba);
 
   // draw_lines.cpp
-  void prepareLines();
+  void prepareLines(uint32_t flags);
   void drawSegment(size_t a, size_t b, bool strip);
   void drawSeparateSegment(size_t a, size_t b);
   kelvor::Corner lineCorner(size_t vertex) const;

@@ -16,10 +16,11 @@ namespace {
 
 // How much an edge pixel counts. On a light background dark lines would look too heavy, so they rise later.
 struct CoverageTables {
-  std::array<float, 256> onDark, onLight;
+  std::array<float, 256> onDark, onLight, whole;
   CoverageTables() {
     for (size_t i = 0; i < 256; ++i) onDark[i] = std::sqrt(float(i) * 0.003921569f);
     for (size_t i = 0; i < 256; ++i) onLight[i] = 1 - onDark[255 - i];
+    whole.fill(1), whole[0] = 0;
   }
 };
 const CoverageTables& coverageTables() {
@@ -29,7 +30,10 @@ const CoverageTables& coverageTables() {
 
 }  // namespace
 
-const float* RDKelvor::sqrtTable() { return coverageTables().onDark.data(); }
+const float* RDKelvor::coverage() const { return lineSmoothing == WholePixels ? coverageTables().whole.data() : ramp_; }
+const float* RDKelvor::discCoverage() const {
+  return lineSmoothing == WholePixels ? coverageTables().whole.data() : coverageTables().onDark.data();
+}
 
 std::unique_ptr<RDKelvor> RDKelvor::create(const RDDeviceCaps& caps) {
   std::unique_ptr<RDKelvor> kelvor(new RDKelvor(caps.depthUnit));
@@ -69,7 +73,7 @@ void RDKelvor::prepareSceneSampling(RDDrawContext* context) { bindView(context);
 void RDKelvor::init() {
   RDGlib::init();
   depthWriteFlag = 1;
-  ramp_ = sqrtTable();
+  ramp_ = coverageTables().onDark.data();
 }
 
 void RDKelvor::beginFrame(RDDrawContext* context) {
@@ -79,7 +83,7 @@ void RDKelvor::beginFrame(RDDrawContext* context) {
   depthTest_ = true, depthWriteFlag = 1;
   const float* c = kelvor::readBackground(*context);
   const double luminance = 0.715158 * c[1] + 0.212656 * c[0] + 0.0721856 * c[2];
-  ramp_ = luminance >= double(0.88f) ? coverageTables().onLight.data() : sqrtTable();
+  ramp_ = luminance >= double(0.88f) ? coverageTables().onLight.data() : coverageTables().onDark.data();
   multiplyPass_ = equalDepthPass_ = shadowFinalPass_ = shadowBlend_ = depthTestForcedOff_ = false;
   transparencyOverride_ = 0;
   blendMode_ = 0;

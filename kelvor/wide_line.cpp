@@ -59,7 +59,7 @@ void WideLineBuilder::begin(const KelvorDrawState& state, const Features& featur
     state_.patternRow = smoothRow_, state_.patternRowLength = patternRow(mask, state.ramp, smoothRow_);
 }
 
-void WideLineBuilder::reset(bool strip) { strip_ = strip, carried_ = false, patternDistance_ = 0; }
+void WideLineBuilder::reset(bool strip) { strip_ = strip, carried_ = false; }
 
 void WideLineBuilder::resetClosed(const Corner& a, const Corner& b, const Corner& next) {
   reset(true);

@@ -35,13 +35,14 @@ std::array<Vec3f, 4> farCorners(const RDRenderState& state) {
   return {{{left, top, float(z)}, {right, top, float(z)}, {right, bottom, float(z)}, {left, bottom, float(z)}}};
 }
 
-// Lines of a grid that has a cell between two points of the window, across the whole viewport.
+// Lines of a grid that has a cell between two points of the window, across the whole viewport and in its pixels.
 void addGridLines(const Rect& viewport, const double* corner, const double* opposite, std::vector<Vec2d>& lines) {
   const double low[2] = {0, 0}, high[2] = {double(viewport.w), double(viewport.h)};
   for (int axis = 0; axis < 2; ++axis) {
     const double step = std::fabs(opposite[axis] - corner[axis]);
     if (!(step >= 2) || !std::isfinite(step) || !std::isfinite(corner[axis])) continue;  // closer ones fill the window
-    for (double at = corner[axis] - std::floor(corner[axis] / step) * step; at < high[axis]; at += step) {
+    const double start = corner[axis] - (axis ? viewport.y : viewport.x);
+    for (double at = start - std::floor(start / step) * step; at < high[axis]; at += step) {
       Vec2d from{low[0], low[1]}, to{high[0], high[1]};
       from[axis] = to[axis] = at;
       lines.push_back(from);
@@ -74,6 +75,10 @@ void drawBackdrop(RDView& view) {
   TextureRecord* const texture = view.renderState.backdrop;
   if (!texture || !texture->hasSize() || texture->alphaMode) drawFarQuad(view.drawContext, nullptr);
   if (!texture || !texture->hasSize()) return;
+  // It is sampled as a backdrop here, and as before wherever else it is used.
+  const AtExit ownSampling([=] { texture->state |= TextureRecord::SamplingUnset; });
+  const Restore kind(texture->kind, view.renderState.backdropKind);
+  texture->state |= TextureRecord::SamplingUnset;
 
   const std::array<Vec3f, 4> corners = farCorners(view.renderState);
   const float u = float(texture->width) / float(texture->storageWidth);
@@ -151,8 +156,7 @@ uint32_t makeTestBackdrop() {
 
 void installTestBackdrop(RDView& view) {
   if (view.renderState.backdrop) return;
-  view.renderState.backdrop = backdropTexture(makeTestBackdrop(), TextureKind::Backdrop);
-  view.renderState.backdropGradient = nullptr;
+  setBackdrop(view, findTexture(makeTestBackdrop()), TextureKind::Backdrop);
 }
 
 void rdi_displayGrid(RDView* view, const float* colour) {

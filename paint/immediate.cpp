@@ -11,6 +11,7 @@
 #include "display/display_context.h"
 #include "displaylist/builder.h"
 #include "displaylist/display_list.h"
+#include "draw/depth_range.h"
 #include "draw/rdfx.h"
 #include "draw/rdglib.h"
 #include "paint/paint.h"
@@ -204,8 +205,12 @@ void rdi_displayLocateCursor(RDView* handle, const double* centre, double radius
   if (!view || !centre) return;
   RDDrawContext& context = view->drawContext;
   RDRenderState& state = view->renderState;
-  const bool pixels = !context.pixelMode;
-  if (pixels) rdi_pixelMode(view, 1);
+  const double place[] = {centre[0] - state.viewport.x, centre[1] - state.viewport.y};
+  flushImmediateElement(*view);
+  const bool pixels = !context.pixelMode, overlaid = view->paintMode & paint::Overlay;
+  if (pixels) state.enterPixelView(), context.pixelMode = true;
+  const Restore pass(context.passKind, PassKind::Overlay);
+  if (!overlaid) setDepthState(context, true, false);
   const uint16_t attributes = state.attributes;
   if (!(attributes & ModeBit::Wireframe)) {
     state.attributes = ModeBit::Wireframe | ModeBit::Textures;
@@ -218,7 +223,7 @@ void rdi_displayLocateCursor(RDView* handle, const double* centre, double radius
     const double angle = 0;
     const auto circle = [&](const MatSymb* looks, double r, int32_t filled) {
       view->currentList->currentMatSymb = looks;
-      rdi_displayArcEllipse2d(view, 0, centre, &angle, nullptr, r, r, nullptr, nullptr, filled, 0);
+      rdi_displayArcEllipse2d(view, 0, place, &angle, nullptr, r, r, nullptr, nullptr, filled, 0);
     };
     const MatSymb* dark = rd_defineMatSymb(0x64000000, 0xA5FFFFFF, 1, 0);
     circle(dark, radius, 1);
@@ -230,7 +235,9 @@ void rdi_displayLocateCursor(RDView* handle, const double* centre, double radius
     state.attributes = attributes;
     state.applyAttributes(view->paintMode);
   }
-  if (pixels) rdi_pixelMode(view, 0);
+  flushImmediateElement(*view);
+  if (!overlaid) setDepthState(context, windowOf(view)->depthWrite, windowOf(view)->depthTest);
+  if (pixels) context.pixelMode = false, state.restoreDefinition();
 }
 
 int32_t rdi_selectViewlet(RDView* view, RDView* viewlet, int32_t flag) {

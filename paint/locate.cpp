@@ -194,7 +194,7 @@ RDElement* rd_locate(RDView* handle, const double* point, double radius, uint32_
   if (!hit) return nullptr;
   if (id) *id = hit->id;
   if (clipCount && clips) clipSetIds(hit->clipSet, clipCount, clips);
-  return hit->record;
+  return hit->record->handle();
 }
 
 int32_t rdi_locateElement(RDView* view, RDElement* element, const double* point, double radius, int32_t maximum,

@@ -1,6 +1,7 @@
 // The paint driver: one call of the host becomes one frame of a view with its viewlets.
 
 #include "paint/paint.h"
+#include "paint/ranges.h"
 #include "draw/projection.h"
 #include "frame/luminance.h"
 #include "frame/present.h"
@@ -8,9 +9,12 @@
 
 #include <algorithm>
 #include <cmath>
+#include <optional>
 #include <utility>
 
+#include "base/restore.h"
 #include "displaylist/display_list.h"
+#include "draw/depth_range.h"
 #include "draw/rdglib.h"
 #include "frame/window_context.h"
 #include "system/log.h"
@@ -33,6 +37,7 @@ uint32_t reduceFlags(const RDWindowContext& window, uint32_t flags) {
 void restartLists(RDView& view) {
   releasePaintState(view, true);
   view.currentList->paintCursor = nullptr;
+  view.currentList->missed.clear();
 }
 
 bool contains(const Rect& outer, const Rect& inner) {
@@ -74,6 +79,7 @@ bool choosePainted(RDView& view, const Rect& area) {
   const bool whole = area == view.renderState.viewport && view.paintMode & paint::MainQueue;
   const auto choose = [&](RDView& place, bool seen) {
     if (restarts && (seen || whole)) restartLists(place);
+    if (restarts && whole) place.currentList->showsThrough = place.renderState.owesRestart = false;
     // What the whole window does not show is as good as painted.
     if (whole && !seen) place.currentList->paintCursor = place.currentList->tail;
     place.renderState.needsPaint = seen && (!lastPasses || place.drawContext.deferredPending);
@@ -93,8 +99,54 @@ bool choosePainted(RDView& view, const Rect& area) {
   return choose(view, !covered) || any;
 }
 
+// Grows a region of the window by what a paint that goes on would leave out, or draw too late.
+void addLateElements(RDView& view, DamageRecord& region) {
+  DisplayList& list = *view.currentList;
+  RDDrawContext& context = view.drawContext;
+  const bool behind = list.paintCursor != list.tail && list.showsThrough && !context.deferredPending;
+  if (!list.complete || !list.paintCursor || (!behind && list.missed.empty())) return;
+  const Rect& port = view.renderState.viewport;
+  if (list.missed.size() == EntrySlots::mostMissed || !view.renderState.rangeCulling) return region.grow(port);
+
+  context.resetPaint();
+  const Restore damage(context.damageRecord, &region);
+  const auto add = [&](DisplayEntry& entry) {
+    if (entry.isDead() || entry.isHidden()) return;
+    const ElementRecord& record = *entry.record;
+    useSymbology(context, resolveSymbology(context, entry.matSymb, false));
+    Vec3d origin = record.origin;
+    if (record.is2d())
+      origin.z = (entry.priority & EntryFlag::ElementDepth ? entry.value() : origin.z) + entry.clipSet->depthOffset;
+    context.prepareElement(entry.clipSet, &origin.x);
+    classifyRange(record, context);
+  };
+  for (DisplayEntry* entry = list.paintCursor->queueNext; entry; entry = entry->queueNext) add(*entry);
+  for (const uint32_t id : list.missed) list.forEachOf(id, add);
+}
+
+// Where a paint that goes on has to begin the picture anew, if anywhere.
+std::optional<Rect> areaToRenew(RDView& view) {
+  if (view.renderState.owesRestart) return view.renderState.viewport;
+  DamageRecord region;
+  addLateElements(view, region);
+  forEachViewlet(view, [&](RDView& viewlet) { addLateElements(viewlet, region); });
+  if (!region.valid) return std::nullopt;
+  const int32_t x = toPixel(region.x0) - 1, y = toPixel(region.y0) - 1;
+  return Rect{x, y, toPixel(region.x1) + 2 - x, toPixel(region.y1) + 2 - y};
+}
+
 int32_t paintNow(RDView* view, uint32_t mode, const PaintJob& job) {
-  return runPaint(view, mode, [&](RDView& v) { return paintView(v, job); });
+  return runPaint(view, mode, [&](RDView& v) {
+    const std::optional<Rect> late = mode == paint::MainQueue ? areaToRenew(v) : std::nullopt;
+    if (!late) return paintView(v, job);
+    const Rect area = intersection(requestRect(v.renderState, job.origin, job.size), *late);
+    const double origin[] = {double(area.x), double(area.y)}, size[] = {double(area.w), double(area.h)};
+    // What is transparent there is drawn at once: a later pass would draw it over the rest of the picture as well.
+    v.paintMode = paint::MainQueue | paint::Restart | paint::FromHead;
+    const int32_t status = paintView(v, {job.flags, origin, size, job.progress});
+    v.renderState.owesRestart = status >= 100;
+    return status;
+  });
 }
 
 }  // namespace
@@ -258,6 +310,7 @@ int32_t paintOneView(RDView& view, RDWindowContext& window, Progress* progress) 
   if (state.view2d && (list.sortedSlot[list.currentSlot] || state.listAttributes & ListBit::WithoutDepth)) {
     context.passKind = PassKind::Overlay;
     context.sortDeferred = false;
+    if (state.listAttributes & ListBit::WithoutDepth) setDepthState(context, true, false);
   }
   // After a stop, what was left for later passes waits for the paint that goes on.
   int32_t status = traverseElements(&view, &window, progress);

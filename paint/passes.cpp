@@ -4,6 +4,7 @@
 #include "displaylist/display_list.h"
 #include "draw/depth_range.h"
 #include "draw/rdglib.h"
+#include "frame/depth.h"
 #include "frame/window_context.h"
 #include "paint/background.h"
 #include "paint/paint.h"
@@ -25,8 +26,9 @@ int32_t drawPass(RDView& view, RDWindowContext& window, uint32_t kind) {
 int32_t paintSlots(RDView& view, RDWindowContext& window) {
   RDDrawContext& context = view.drawContext;
   const RDRenderState& state = view.renderState;
-  const DisplayList& list = *view.currentList;
+  DisplayList& list = *view.currentList;
   RDGlib& glib = *context.glib;
+  list.showsThrough |= list.queue(2).head || (state.view2d && list.queue(1).head);
   int32_t status = 0;
 
   glib.depthTestNormal();
@@ -64,8 +66,9 @@ int32_t paintSlots(RDView& view, RDWindowContext& window) {
   }
   if (list.queue(3).head && status == 0) {
     context.deferredPass = 3;
-    glib.depthTestOff();
-    glib.depthWriteOn();  // a pixel without depth counts as empty
+    const OwnDepth depth(view);
+    glib.depthTestOn();
+    glib.depthWriteOn();
     status = drawPass(view, window, PassKind::Overlay);
   }
   context.passKind = PassKind::None;

@@ -51,10 +51,12 @@ struct Margin {
   float size;
   bool world;
 
-  explicit Margin(const MatSymb* symbology) : size(1.5f), world(false) {
+  explicit Margin(const RDDrawContext& context) : size(1.5f), world(false) {
+    const MatSymb* symbology = context.symbology;
     if (!symbology) return;
     world = symbology->flags & symb::WorldWidth;
-    size = world ? std::max(symbology->startHalfWorldWidth, symbology->endHalfWorldWidth) : symbology->halfWidth + 1;
+    size = world ? std::max(symbology->startHalfWorldWidth, symbology->endHalfWorldWidth) * context.unitScale()
+                 : symbology->halfWidth + 1;
     if (symbology->extSymbology) size *= 4;  // mitres and caps
   }
   float inView(const RDRenderState& view, const ViewBox& box) const {
@@ -136,7 +138,7 @@ uint32_t classifyRange(const RangeRecord& range, RDDrawContext& context, Boundin
   context.subPixel = false;
   if (!view.rangeCulling) return 1;
 
-  const Margin margin(context.symbology);
+  const Margin margin(context);
   const ViewBox box(range, context.placement);
   if (around && around->insideView) {
     context.insideView = true;
@@ -182,7 +184,7 @@ bool liesOutside(const EntryGroup& group, RDDrawContext& context) {
 
   const float depth = view.def.perspective ? view.def.far / view.def.distance : 1;
   const float pixels = view.lineScale * float(std::max(group.width, 1)) + 1.5f;
-  const double line = std::max(group.worldHalfWidth, pixels * depth / view.pixelsPerUnit[0]);
+  const double line = std::max(group.worldHalfWidth * context.unitScale(), pixels * depth / view.pixelsPerUnit[0]);
   // Ranges of elements are compared as floats.
   const double rounding = 4e-6 * dot(magnitudes(centre) + half, {1, 1, 1});
   return std::any_of(view.planes, view.planes + 6, [&](const Plane& plane) {
@@ -201,11 +203,6 @@ bool pointInRange2d(const double* r, const double* p) {
 namespace {
 
 bool ignoresRanges(const RDView& view) { return view.renderState.noBoundingRanges || view.paintMode & paint::Capture; }
-
-uint32_t occlusionOf(RDDrawContext& context, const BoundingRangeRecord& range) {
-  DisplayContext* display = context.displayContext;
-  return display && display->rangeMode() ? display->setupViewVolume(range.corners) : uint32_t(Visibility::Crossing);
-}
 
 int32_t push(RDView& view, const RangeRecord& range) {
   DisplayList& list = *view.currentList;
@@ -231,7 +228,8 @@ int32_t push(RDView& view, const RangeRecord& range) {
   top.screenRect[3] = region.y1;
   const ViewBox box(range, context.placement);
   for (uint32_t i = 0; i < 8; ++i) top.corners[i] = box.at((i + 1) & 2, i & 2, i & 4);
-  top.occlusion = occlusionOf(context, top);
+  if (context.displayContext && context.displayContext->rangeMode())
+    context.displayContext->setupViewVolume(top.corners);
   return top.insideView ? 1 : top.code ? 0 : -1;
 }
 
@@ -258,7 +256,7 @@ void popBoundingRange(RDView& view) {
   DisplayContext* display = view.drawContext.displayContext;
   if (!display || !display->rangeMode()) return;
   display->releaseRangeRecords();
-  if (BoundingRangeRecord* top = ranges.top()) top->occlusion = display->setupViewVolume(top->corners);
+  if (const BoundingRangeRecord* top = ranges.top()) display->setupViewVolume(top->corners);
 }
 
 int32_t rdi_pushBoundingRange(RDView* view, const double* range) {

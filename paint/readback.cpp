@@ -33,6 +33,23 @@ Rect clipToViewport(const RDView& view, int32_t x, int32_t y, int32_t width, int
           int32_t(std::max<int64_t>(std::min<int64_t>(height, bottom), 0))};
 }
 
+// Where an image that the host writes is seen: what lies beside the viewport is left out.
+Rect seenInViewport(const RDView& view, int32_t x, int32_t y, int32_t width, int32_t height) {
+  if (view.windowContext->isPlot) return {x, y, width, height};
+  const Rect& v = view.renderState.viewport;
+  const auto end = [](int32_t from, int32_t n, int32_t start, int32_t extent) {
+    return int32_t(std::min(int64_t(from) + std::max(n, 0), int64_t(start) + extent));
+  };
+  const int32_t left = std::max(x, v.x), top = std::max(y, v.y);
+  return {left, top, std::max(end(x, width, v.x, v.w) - left, 0), std::max(end(y, height, v.y, v.h) - top, 0)};
+}
+
+// From the start of an image to the start of what is seen of it.
+ptrdiff_t skipped(const Rect& seen, int32_t x, int32_t y, int32_t rowPitch, int32_t pixelPitch) {
+  if (seen.w <= 0 || seen.h <= 0) return 0;
+  return (ptrdiff_t(seen.y) - y) * rowPitch + (ptrdiff_t(seen.x) - x) * pixelPitch;
+}
+
 RDRenderState* stateOf(RDView* view) {
   RDView* const place = target(view);
   return place ? &place->renderState : nullptr;
@@ -91,9 +108,10 @@ int32_t rd_readDepth(RDView* view, int32_t x, int32_t y, uint32_t topDown, int32
 
 int32_t rd_copyBGRAToHeal(RDView* view, int32_t x, int32_t y, int32_t rowBytes, int32_t width, int32_t height,
                           const void* source, uint32_t flags) {
-  if (!isLive(view) || !view->windowContext) return 12;
-  const Rect area = clipToViewport(*view, x, y, width, height);
-  const int32_t status = writeHealImage(*view, area.x, area.y, source, area.w, area.h, 4, rowBytes, flags & 4);
+  if (!isLive(view) || !view->windowContext || !source) return 12;
+  const Rect area = seenInViewport(*view, x, y, width, height);
+  const auto* const start = static_cast<const uint8_t*>(source) + skipped(area, x, y, rowBytes, 4);
+  const int32_t status = writeHealImage(*view, area.x, area.y, start, area.w, area.h, 4, rowBytes, flags & 4);
   if (status || !(flags & 5)) return status;
   const Restore withoutDepth(view->windowContext->depthWrite, false);
   return present(*view, picture::Full, flags & (picture::Window | picture::Saved), area);
@@ -101,10 +119,11 @@ int32_t rd_copyBGRAToHeal(RDView* view, int32_t x, int32_t y, int32_t rowBytes, 
 
 int32_t rd_copyfRGBToHeal(RDView* view, int32_t x, int32_t y, int32_t rowPitch, int32_t width, int32_t height,
                           const float* source, const float* weights, uint32_t flags) {
-  if (!isLive(view) || !view->windowContext) return 12;
-  const Rect area = clipToViewport(*view, x, y, width, height);
-  const int32_t status =
-      bindSoftwareTarget(*view, area.x, area.y, source, weights, area.w, area.h, rowPitch, flags & 1);
+  if (!isLive(view) || !view->windowContext || !source) return 12;
+  const Rect area = seenInViewport(*view, x, y, width, height);
+  const ptrdiff_t start = skipped(area, x, y, rowPitch, 1);
+  const int32_t status = bindSoftwareTarget(*view, area.x, area.y, source + 3 * start,
+                                            weights ? weights + start : nullptr, area.w, area.h, rowPitch, flags & 1);
   if (status) return status;
   if (flags & 0x10 && view->windowContext->frame) calcLuminance(view->renderState, *view->windowContext->frame);
   return flags & 0x100 ? present(*view, picture::Full, picture::Window, view->renderState.viewport) : 0;

@@ -69,16 +69,18 @@ int32_t scrollView(RDView& view, uint32_t from, uint32_t flags, Progress* progre
   const Shift y = shiftAlong(state.scrollShift[1], viewport.y, viewport.h, state.scrollShift[1] < 0);
   if (x.pixels == 0 && y.pixels == 0) return 116;
   std::vector<Unpainted> unpainted;
-  bool lastPassesMissing = false;
+  bool lastPassesMissing = false, elementsMissed = false;
   const auto look = [&](RDView& place) {
     const DisplayList& list = *place.currentList;
     if (list.paintCursor != list.tail) unpainted.push_back({&place, list.paintCursor});
     lastPassesMissing = lastPassesMissing || place.drawContext.deferredPending;
+    elementsMissed = elementsMissed || !list.missed.empty();
   };
   look(view);
   forEachViewlet(view, look);
   // Nothing of the picture remains, or it does not move along the window's axes, or it is not complete.
-  if (x.extent <= 0 || y.extent <= 0 || state.plotRotated || (lastPassesMissing && unpainted.empty())) {
+  if (x.extent <= 0 || y.extent <= 0 || state.plotRotated || elementsMissed ||
+      (lastPassesMissing && unpainted.empty())) {
     view.paintMode = paint::Restart | paint::MainQueue | paint::FromHead;
     return paintView(view, {flags | picture::Full, nullptr, nullptr, progress});
   }

@@ -86,6 +86,7 @@ class Traversal {
       return finish(entry);
     });
     if (!aborted_ && !context_.shadowPass && (!later_ || context_.vectorMode)) list_.paintCursor = list_.tail;
+    if (!later_ && !context_.shadowPass) list_.complete = !aborted_;
     return aborted_ ? 100 : 0;
   }
 

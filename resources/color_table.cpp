@@ -14,8 +14,8 @@ struct CIFormats {
 };
 
 CIFormats& formats() {
-  static CIFormats formats;
-  return formats;
+  static auto& all = *new CIFormats;
+  return all;
 }
 
 }  // namespace

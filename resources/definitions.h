@@ -30,9 +30,10 @@ class Definitions {
   std::unordered_map<uint32_t, T> records_;
 };
 
-// The process has one table for each kind of definition.
+// The process has one table for each kind of definition. Like every table here it outlives the host's own objects,
+// which may call the library until the program ends.
 template <class T>
 Definitions<T>& definitions() {
-  static Definitions<T> all;
+  static auto& all = *new Definitions<T>;
   return all;
 }

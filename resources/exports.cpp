@@ -296,6 +296,7 @@ int32_t rd_defineCIFormat(int32_t kind, int32_t count, const uint32_t* colors) {
 
 void rd_toneMapImage(float exposure, int32_t width, int32_t height, const float* rgb, const float* alpha,
                      const float* background, uint32_t* out) {
+  if (!rgb || !out) return;
   ToneTerms terms;
   terms.key = std::exp2(exposure) * 0.18f;
   toneMapBuffer(1, &terms, nullptr, width, height, rgb, alpha, true, background, nullptr, 0, out);
@@ -303,7 +304,8 @@ void rd_toneMapImage(float exposure, int32_t width, int32_t height, const float*
 
 void rd_calcLuminanceValuesImage(int32_t width, int32_t height, const float* rgb, const float* alpha, float* logAverage,
                                  float* white) {
+  if (!rgb) return;
   const LuminanceStats stats = calcLuminanceStats(width, height, size_t(width), rgb, alpha);
-  *logAverage = stats.logAverage;
-  *white = stats.white;
+  if (logAverage) *logAverage = stats.logAverage;
+  if (white) *white = stats.white;
 }

@@ -146,7 +146,7 @@ struct Gradients {
 };
 
 Gradients& gradients() {
-  static Gradients all;
+  static auto& all = *new Gradients;
   return all;
 }
 

@@ -120,7 +120,7 @@ void setPortraitLights(LightList& lights, const float* colourA, const float* col
 }
 
 LightRecord* defaultLight() {
-  static LightList lights;
+  static auto& lights = *new LightList;
   [[maybe_unused]] static const bool made = [] {
     constexpr float half[] = {0.5f, 0.5f, 0.5f}, third[] = {0.3f, 0.3f, 0.3f};
     lights.ambient();

@@ -6,8 +6,20 @@
 
 #include "resources/definitions.h"
 
-constinit RenderMaterial defaultRenderMaterial;
-constinit RenderMaterial plainRenderMaterial;
+namespace {
+
+// Outlives the host's own objects.
+union Lasting {
+  RenderMaterial material;
+  constexpr Lasting() : material() {}
+  ~Lasting() {}
+};
+constinit Lasting lastingDefault, lastingPlain;
+
+}  // namespace
+
+constinit RenderMaterial& defaultRenderMaterial = lastingDefault.material;
+constinit RenderMaterial& plainRenderMaterial = lastingPlain.material;
 
 namespace {
 

@@ -98,9 +98,9 @@ struct MappingArgs {
 TextureRecord* defineMapping(MappingRecord& mapping, const MappingArgs& args);
 
 // For elements without a material, when its transparency is at least 0.001; the host may change it.
-extern RenderMaterial defaultRenderMaterial;
+extern RenderMaterial& defaultRenderMaterial;
 // For elements drawn without materials; the host never changes it.
-extern RenderMaterial plainRenderMaterial;
+extern RenderMaterial& plainRenderMaterial;
 
 // Make the record of an id that has none.
 LineStyle* findOrCreateLineStyle(uint32_t id);

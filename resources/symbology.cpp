@@ -69,7 +69,7 @@ struct Symbologies {
 };
 
 Symbologies& symbologies() {
-  static Symbologies all;
+  static auto& all = *new Symbologies;
   return all;
 }
 

@@ -40,8 +40,8 @@ class LogSum {
 // Luminances that are infinite or no number would make the whole image black: they are left out.
 template <size_t pixelFloats, bool weighted>
 LuminanceStats measure(int32_t width, int32_t height, size_t rowStride, const float* image, const float* alpha) {
-  LogSum logs;
-  double weight = 0;
+  LogSum logs;  // of what counts as a whole pixel
+  double faded = 0, weight = 0;
   float white = 0;
   for (int32_t y = 0; y < height && width > 0; ++y) {
     const float* pixel = image + size_t(y) * rowStride * pixelFloats;
@@ -53,13 +53,16 @@ LuminanceStats measure(int32_t width, int32_t height, size_t rowStride, const fl
         l /= a[x];
       }
       if (!(l > 0 && l <= std::numeric_limits<float>::max())) continue;
-      logs.add(l);
       white = std::max(white, l);
       weight += weighted ? a[x] : 1;
+      if (weighted && a[x] != 1)
+        faded += double(a[x]) * std::log(l);
+      else
+        logs.add(l);
     }
   }
   if (!(weight > 0)) return {};
-  return {float(std::exp(logs.value() / weight)), white};
+  return {float(std::exp((logs.value() + faded) / weight)), white};
 }
 
 // Four floats, one of each of four pixels.
@@ -200,6 +203,14 @@ void calcToneScale(float key, float logAverage, float white, float& scale, float
 }
 
 void ToneTerms::derive() { calcToneScale(key, logAverage, white, scale, whiteTerm); }
+
+void ToneTerms::unmap(float* rgb) const {
+  for (int i = 0; i < 3; ++i) rgb[i] = gamma == 1 ? rgb[i] : std::pow(rgb[i], gamma);
+  const float seen = luminance(rgb), t = 1 - seen;
+  if (!(seen > 0)) return;
+  const float scaled = (std::sqrt(t * t + 4 * whiteTerm * seen) - t) / (2 * whiteTerm);
+  for (int i = 0; i < 3; ++i) rgb[i] *= scaled / (scale * seen);
+}
 
 LuminanceStats calcLuminanceStats(int32_t width, int32_t height, size_t rowStride, const float* rgb,
                                   const float* alpha) {

@@ -29,6 +29,8 @@ struct ToneTerms {
   }
   // Derives scale and whiteTerm.
   void derive();
+  // Turns a colour of a finished picture into one that is mapped to it.
+  void unmap(float* rgb) const;
   // The scene has changed: measure again, derive again.
   void invalidate() { current = known = 0; }
 };

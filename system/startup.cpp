@@ -7,7 +7,7 @@
 #include "system/system_report.h"
 
 StartUp& startUp() {
-  static StartUp state;
+  static auto& state = *new StartUp;  // a host's own objects may call until the program ends
   return state;
 }
 

@@ -134,7 +134,7 @@ void copyPieces(const RDSysInfo& from, const Piece (&pieces)[n], char* to) {
 }  // namespace
 
 const RDSysInfo* rd_getSysInfo(int32_t size) {
-  static TextStore texts;
+  static auto& texts = *new TextStore;
   static RDSysInfo current;
   alignas(8) static char older[3][928];
   if (!startUp().started) return nullptr;

@@ -8,33 +8,26 @@
 
 namespace {
 
-void setBackdrop(RDView* view, TextureRecord* texture, GradientFill* gradient) {
-  view->renderState.backdrop = texture;
-  view->renderState.backdropGradient = gradient;
-}
+TextureRecord* textureOf(uint32_t id) { return id ? findOrCreateTexture(id) : nullptr; }
 
 }  // namespace
 
-TextureRecord* backdropTexture(uint32_t id, uint16_t kind) {
-  if (id == 0) return nullptr;
-  TextureRecord* const texture = findOrCreateTexture(id);
-  if (texture->kind != kind) {
-    texture->kind = kind;
-    texture->state |= TextureRecord::Changed | TextureRecord::SamplingUnset;
-  }
-  return texture;
+void setBackdrop(RDView& view, TextureRecord* texture, uint16_t kind, GradientFill* gradient) {
+  view.renderState.backdrop = texture;
+  view.renderState.backdropKind = kind;
+  view.renderState.backdropGradient = gradient;
 }
 
 void rd_addBackdrop(RDView* view, uint32_t texture) {
-  if (isLive(view)) setBackdrop(view, backdropTexture(texture, TextureKind::Backdrop), nullptr);
+  if (isLive(view)) setBackdrop(*view, textureOf(texture), TextureKind::Backdrop);
 }
 
 void rd_addBackdropPlot(RDView* view, uint32_t texture) {
-  if (isLive(view)) setBackdrop(view, backdropTexture(texture, TextureKind::PlotBackdrop), nullptr);
+  if (isLive(view)) setBackdrop(*view, textureOf(texture), TextureKind::PlotBackdrop);
 }
 
 void rd_addBackdropGradient(RDView* view, RDGradientFill* gradient) {
-  if (isLive(view)) setBackdrop(view, gradient ? gradient->texture.get() : nullptr, gradient);
+  if (isLive(view)) setBackdrop(*view, gradient ? gradient->texture.get() : nullptr, TextureKind::Gradient, gradient);
 }
 
 void rd_windowGrid(RDView* view, int32_t on, const double* p1, const double* p2, const double* p3, const double* p4) {

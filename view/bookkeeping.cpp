@@ -9,10 +9,15 @@
 namespace {
 
 void setBookmark(const RDView& view, bool painted) {
-  view.currentList->paintCursor = painted ? view.currentList->tail : nullptr;
+  DisplayList& list = *view.currentList;
+  list.paintCursor = painted ? list.tail : nullptr;
+  list.missed.clear();
 }
 
-bool hasUnpainted(const RDView& view) { return view.currentList->paintCursor != view.currentList->tail; }
+bool hasUnpainted(const RDView& view) {
+  const DisplayList& list = *view.currentList;
+  return list.paintCursor != list.tail || !list.missed.empty();
+}
 
 }  // namespace
 

@@ -20,6 +20,12 @@ bool matches(const DisplayEntry& entry, const uint32_t* clipIds) {
   return !clipIds || clipSetMatchesIds(entry.clipSet, clipIds);
 }
 
+// From here on rd_projectDepth holds for what is assigned.
+void select(RDView& view, DisplayList& list) {
+  view.currentList = &list;
+  if (!view.paintMode && !view.renderState.view2d) view.drawContext.ignoreDepthOffset = false;
+}
+
 }  // namespace
 
 // Caches, whose elements a capture may keep.
@@ -40,7 +46,7 @@ void rd_resetCache(RDCache* cache) {
 void rd_selectMainList(RDView* view) {
   if (!isLive(view)) return;
   if (!view->mainList) view->mainList = std::make_shared<DisplayList>();
-  view->currentList = view->mainList.get();
+  select(*view, *view->mainList);
 }
 
 void rd_selectAltList(RDView* view) {
@@ -61,7 +67,7 @@ void rd_selectAltList(RDView* view) {
       to.currentMatSymb = symbology;
     else
       to.currentMultiMatTable->setEntry(key, symbology);
-  view->currentList = &to;
+  select(*view, to);
 }
 
 void rd_assignElementToView(RDView* view, RDElement* element, uint32_t flags) {

@@ -78,7 +78,8 @@ void setMode(RDView* handle, int32_t allViewlets, uint16_t attributes, std::opti
   if (!busy && window && metering) window->metering = *metering;
 
   const auto put = [&](RDRenderState& state, uint32_t paintMode) {
-    state.attributes = state.savedAttributes = attributes;
+    state.attributes = attributes;
+    if (!(paintMode & paint::Overlay)) state.savedAttributes = attributes;  // whose end brings them back
     state.applyAttributes(paintMode);
   };
   put(view->renderState, busy ? view->paintMode : 0);
@@ -128,7 +129,7 @@ void RDRenderState::applyAttributes(uint32_t paintMode) {
   }
   if (paintMode & (paint::Metered | paint::Export)) {
     context.stencilClip = 0;
-    context.edgesOn = false;
+    if (paintMode & paint::Metered) context.edgesOn = false;
   } else if (paintMode & paint::WhiteOut) {
     context.stencilClip = context.textures = context.materials = 0;
   }
@@ -233,6 +234,7 @@ void RDRenderState::copySettings(const RDRenderState& other) {
   std::copy(other.background, other.background + 4, background);
   backgroundKind = other.backgroundKind;
   backdrop = other.backdrop;
+  backdropKind = other.backdropKind;
   backdropGradient = other.backdropGradient;
 
   def = other.def;

@@ -88,8 +88,8 @@ TextureRecord* newTransientRasterTexture(RDView* view, int32_t rowBytes, int32_t
 // Does nothing while a capture of the view may use them, unless `evenCaptured`.
 void freeViewTransientTextures(RDView* view, bool evenCaptured = false);
 
-// The texture of a backdrop, as one of the kinds for it; null for id 0.
-TextureRecord* backdropTexture(uint32_t id, uint16_t kind);
+// Sampled as this kind, whatever else the texture is used for; a gradient comes with its texture.
+void setBackdrop(RDView& view, TextureRecord* texture, uint16_t kind, GradientFill* gradient = nullptr);
 
 // Two changes that reach into an open frame, made by paint/.
 // Switches a filled clip set on or off at the back end.

@@ -10,16 +10,25 @@
 #include "base/clip_params.h"
 #include "base/point_array.h"
 #include "base/vec.h"
-#include "resources/symbology.h"
 #include "draw/draw_context.h"
+#include "resources/symbology.h"
 
 // How far beyond the view box a line's middle can lie while its edge is seen.
 inline ViewMargin lineMargin(const RDDrawContext& context) {
   const RDRenderState& view = *context.renderState;
-  const float margin = ((context.symbology ? context.symbology->halfWidth : 0) + 0.4f) / view.pixelsPerUnit[0];
+  const float margin = ((context.symbology ? context.symbology->halfWidth : 0) + 0.5f) / view.pixelsPerUnit[0];
   if (!view.def.perspective) return {margin};
   const float perDepth = margin / view.def.distance;
   return {perDepth * view.def.near, perDepth};
+}
+
+// Pixels around the view in which a dashed line keeps its course: dashes are counted from its start, so that cut at the
+// view they would move with it.
+inline ViewMargin patternMargin(const RDDrawContext& context) {
+  constexpr float reach = 16384;
+  const RDRenderState& view = *context.renderState;
+  const float units = context.lineStyle ? reach / view.pixelsPerUnit[0] : 0;
+  return view.def.perspective ? ViewMargin{0, units / view.def.distance} : ViewMargin{units};
 }
 
 // `at(i)` gives point i in view coordinates, alone or with values that go with it: then position(point) and

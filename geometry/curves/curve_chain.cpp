@@ -69,7 +69,7 @@ class ChainDrawer {
   std::span<const float> coefficients_;  // of the piece being flattened
 
   std::array<Vec3f, runSize> run_;
-  std::array<float, runSize> runDistances_;
+  std::array<double, runSize> runDistances_;
   size_t count_ = 0;
   size_t splits_ = 0;  // that a piece still has; one that floats cannot resolve would never be flat
   uint32_t startWord_ = 0, endWord_ = 0, pieceWord_ = 0;
@@ -137,6 +137,7 @@ void ChainDrawer::strokeMargin() {
   else
     margin_ = lineMargin(context_);
   if (symbology.extSymbology) margin_ = margin_ * 4;
+  if (context_.lineMethod == 2) margin_ = margin_ + patternMargin(context_);
 }
 
 void ChainDrawer::flattenPiece(const Piece& p) {
@@ -195,7 +196,7 @@ void ChainDrawer::draw() {
   const Vec3f ends = local(0) - local(chain_.points.size() - 1);
   closed_ = chain_.closed || (context_.lineMethod != 1 && dot(ends, ends) < FLT_MIN);
   if (strokes && strokeNeedsDistances(context_)) measure();
-  if (!context_.insideView && context_.lineMethod != 1) strokeMargin();
+  if (!context_.insideView && !context_.vectorMode) strokeMargin();
 
   const JoinedLines pieces(*context_.fx, !strokes);
   const float* coefficients = distances_.data();

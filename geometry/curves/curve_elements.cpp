@@ -43,8 +43,10 @@ void fillEllipse(RDDrawContext& context, const Ring& ring, const Vec3f* normal, 
   context.fx->filledEllipse({.ring = ring, .normal = normal, .texCoords = texture});
 }
 
+// Dashes are counted in pixels from point to point: they stay in their places where the points do.
 bool needsConics(const RDDrawContext& context) {
-  return !context.insideView || context.vectorMode || context.displayContext->clipPathMode();
+  return !context.insideView || context.vectorMode || context.displayContext->clipPathMode() ||
+         (context.lineStyle && context.lineMethod == 2);
 }
 
 }  // namespace

@@ -3,18 +3,15 @@
 #include "base/restore.h"
 #include "display/display_context.h"
 #include "draw/rdfx.h"
+#include "draw/thinning.h"
 #include "geometry/curves/clip_polyline.h"
 #include "geometry/curves/line_stroker.h"
 #include "geometry/curves/point_buffer.h"
-#include "draw/thinning.h"
 
 namespace {
 
 // From here on points fall together often enough to be worth a look.
 constexpr size_t longLine = 32;
-
-// Pixels around the view in which a dashed line keeps its course.
-constexpr float patternReach = 16384;
 
 // Hands a run in view coordinates on.
 void drawRun(RDDrawContext& context, size_t n, const Vec3f* points, uint32_t word) {
@@ -53,18 +50,9 @@ struct RunSink {
 void clipAndDraw(RDDrawContext& context, size_t n, const Vec3f* points, uint32_t joinWord) {
   PointBuffer<Vec3f> run(n + 1);
   RunSink sink{context, n, run.data(), RunWords(joinWord)};
-  ViewMargin margin = context.lineMethod == 1 ? ViewMargin{} : lineMargin(context);
-  // Dashes are counted from the start of a line: cut at the view they would move with it.
-  const RDRenderState& view = *context.renderState;
-  if (context.lineStyle) {
-    const float reach = patternReach / view.pixelsPerUnit[0];
-    if (view.def.perspective)
-      margin.perDepth += reach / view.def.distance;
-    else
-      margin.everywhere += reach;
-  }
+  const ViewMargin margin = context.vectorMode ? ViewMargin{} : lineMargin(context);
   clipPolyline(
-      *context.renderState, n, [=](size_t i) { return points[i]; }, margin, sink);
+      *context.renderState, n, [=](size_t i) { return points[i]; }, margin + patternMargin(context), sink);
   sink.end();
 }
 

@@ -4,17 +4,16 @@
 #include <cfloat>
 
 #include "displaylist/element.h"
+#include "draw/thinning.h"
 #include "geometry/curves/clip_polyline.h"
 #include "geometry/curves/point_buffer.h"
-#include "kernel/splines/bezier.h"
 #include "resources/material.h"
-#include "draw/thinning.h"
 
 namespace {
 
 struct MeasuredPoint {
   Vec3f p;
-  float distance;
+  double distance;
 };
 const Vec3f& position(const MeasuredPoint& m) { return m.p; }
 MeasuredPoint mix(const MeasuredPoint& a, const MeasuredPoint& b, float t) {
@@ -63,17 +62,20 @@ void strokeLineString(RDDrawContext& context, const PointArray& points) {
 
 void strokeCurve(RDDrawContext& context, size_t n, const Vec3f* points, bool closes) {
   if (n < 2) return;
-  PointBuffer<float> distances(n);
-  float length = 0;
+  PointBuffer<double> distances(n);  // floats would lose the dashes far along the line
+  double length = 0;
   if (strokeNeedsDistances(context)) {
     // Widths in pixels go with distances as they are seen.
-    const Vec3f sight{0, 0, 1};
     const bool worldWidth = context.symbology->flags & symb::WorldWidth;
-    computeCumulativeLengths({points, n}, worldWidth ? nullptr : &sight, distances.data());
-    length = distances[n - 1];
+    distances[0] = 0;
+    for (size_t i = 1; i < n; ++i) {
+      Vec3d step = to<double>(points[i]) - to<double>(points[i - 1]);
+      if (!worldWidth) step.z = 0;
+      distances[i] = length += ::length(step);
+    }
     if (!(length >= FLT_MIN)) return;
   }
-  LineStroker stroker(context, length, closes);
+  LineStroker stroker(context, float(length), closes);
   stroker.addPolyline(n, points, length > 0 ? distances.data() : nullptr);
   stroker.finish();
 }
@@ -81,13 +83,13 @@ void strokeCurve(RDDrawContext& context, size_t n, const Vec3f* points, bool clo
 LineStroker::LineStroker(RDDrawContext& context, float length, bool closes)
     : context_(context), style_(context, length), chain_(context, style_, closes && !style_.tapered) {}
 
-void LineStroker::addPolyline(size_t n, const Vec3f* points, const float* distances) {
+void LineStroker::addPolyline(size_t n, const Vec3f* points, const double* distances) {
   if (n < 2 || !(style_.maxHalfWidth > 0)) return;
   const RDRenderState& view = *context_.renderState;
-  const auto at = [&](size_t i) { return MeasuredPoint{points[i], distances ? distances[i] : 0}; };
+  const auto at = [&](size_t i) { return MeasuredPoint{points[i], distances ? distances[i] : 0.0}; };
   // Of a long dashed line only what is in sight is worth its dashes.
   const bool endless =
-      distances && (distances[n - 1] - distances[0]) * view.pixelsPerUnit[0] > float(view.viewport.w + view.viewport.h);
+      distances && (distances[n - 1] - distances[0]) * view.pixelsPerUnit[0] > view.viewport.w + view.viewport.h;
   if (context_.insideView && !endless) {
     for (size_t i = 0; i < n; ++i) chain_.add(points[i], at(i).distance);
   } else {

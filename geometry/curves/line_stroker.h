@@ -26,7 +26,7 @@ class LineStroker {
 
   // Distances are those of the points along the line, or null. The next piece begins with the last point of this one,
   // unless something was left out between them.
-  void addPolyline(size_t n, const Vec3f* points, const float* distances);
+  void addPolyline(size_t n, const Vec3f* points, const double* distances);
   void leaveOut() { chain_.cut(); }
   void finish();
 

@@ -12,7 +12,7 @@ StrokeChain::StrokeChain(RDDrawContext& context, const StrokeStyle& style, bool 
 // Widths, corners and texture of a point whose direction is known.
 void StrokeChain::place(Node& n, const Node* previous) {
   const RDRenderState& view = *context_.renderState;
-  float w = style_.taperSlope * n.distance + style_.halfWidthStart;
+  float w = style_.taperSlope * float(n.distance) + style_.halfWidthStart;
   n.eye = style_.eye;
   float depth = 1;
   if (style_.perspective) {
@@ -34,7 +34,9 @@ void StrokeChain::place(Node& n, const Node* previous) {
     if (previous) projectedLength_ += length(projected(n.p) - projected(previous->p));
     n.u = n.q * projectedLength_;
   } else {
-    n.u = style_.uScale * n.distance;
+    const double u = style_.uScale * n.distance;
+    if (!previous) periods_ = std::trunc(u / n.q);
+    n.u = float(u - periods_ * n.q);
   }
 }
 
@@ -53,7 +55,7 @@ void StrokeChain::body(const Section& from, const Section& to) {
     output_.quad(from.side[0], from.side[1], to.side[0], to.side[1]);
 }
 
-void StrokeChain::add(Vec3f p, float distance) {
+void StrokeChain::add(Vec3f p, double distance) {
   if (!isFinite(p)) return cut();
   if (pointCount_ == 0) {
     projectedLength_ = 0;

@@ -9,7 +9,7 @@ class StrokeChain {
   StrokeChain(RDDrawContext& context, const StrokeStyle& style, bool closes);
 
   // The next point and its distance along the line. Points that fall together count once.
-  void add(Vec3f p, float distance);
+  void add(Vec3f p, double distance);
   // Ends the chain where the line was cut: without a cap, and without one where it goes on.
   void cut();
   void end();
@@ -20,7 +20,7 @@ class StrokeChain {
   // A point with the corners that it gives to both segments, of side 0 and side 1.
   struct Node {
     Vec3f p, direction;  // to the next point
-    float distance = 0;
+    double distance = 0;
     Vec3f side, eye;
     float halfWidth = 0, u = 0, q = 0;
     Vec3f in[2], out[2];  // where the incoming segment ends and the outgoing one starts
@@ -72,4 +72,5 @@ class StrokeChain {
     bool held = false;
   } seam_;
   float projectedLength_ = 0;
+  double periods_ = 0;  // of the pattern that lie before the chain, left out so that floats stay exact
 };

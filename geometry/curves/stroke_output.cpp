@@ -6,10 +6,10 @@
 #include <utility>
 
 #include "display/display_context.h"
+#include "draw/draw_context.h"
 #include "draw/project.h"
 #include "draw/rdfx.h"
 #include "geometry/curves/cut_polygon.h"
-#include "draw/draw_context.h"
 
 StrokeOutput::StrokeOutput(RDDrawContext& context, const StrokeStyle& style)
     : context_(context),
@@ -102,7 +102,8 @@ void StrokeOutput::triangle(const StrokeVertex& a, const StrokeVertex& b, const 
     solid(a, b, c);
 }
 
-// More than two periods a pixel are a grey that nobody can tell from the line; after a million, floats lose them.
+// More than two periods a pixel are a grey that nobody can tell from the line. So are a million of them in one view,
+// where floats lose them.
 bool StrokeOutput::isGrey(std::span<const StrokeVertex> piece) const {
   std::array<Vec3f, 4> points;
   std::array<Vec2f, 4> at;

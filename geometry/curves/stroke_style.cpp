@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <cmath>
 
+#include "draw/draw_context.h"
 #include "resources/material.h"
 #include "resources/symbology.h"
-#include "draw/draw_context.h"
 
 namespace {
 
@@ -55,7 +55,7 @@ float setWorldWidths(StrokeStyle& s, const RDDrawContext& context) {
   s.facesEye = symbology.flags & symb::WorldWidthOption;
   if (!s.facesEye) {
     const Mat3f& m = context.placement.rotation;
-    s.eye = {m[0].z, m[1].z, m[2].z};
+    s.eye = normalized(Vec3f{m[0].z, m[1].z, m[2].z});
   }
   return sum > 0 ? (s.halfWidthStart + s.halfWidthEnd) / sum : 1;
 }

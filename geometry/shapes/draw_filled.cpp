@@ -3,9 +3,9 @@
 #include "base/restore.h"
 #include "display/display_context.h"
 #include "displaylist/element.h"
+#include "draw/draw_context.h"
 #include "draw/rdfx.h"
 #include "draw/rdglib.h"
-#include "draw/draw_context.h"
 
 FillDecision decideFill(RDDrawContext& context, int16_t fill, bool flat) {
   const PassSwitches pass = context.pass;
@@ -33,12 +33,26 @@ FillDecision decideFill(RDDrawContext& context, int16_t fill, bool flat) {
 
 namespace {
 
-// Soft lines mix with what is there: that shall be their own fill, not what lies behind it.
-void fillBelowSoftLines(RDDrawContext& context, FunctionRef<void()> fill) {
+// They mix with what is there: that shall be their own fill, not what lies behind it.
+bool drawsSoftLines(const RDDrawContext& context) {
   const bool paints = context.glib && !context.vectorMode && !context.locate.mode;
-  if (!paints || !context.renderState->smoothLines || context.edgesOn || !context.lineMethod ||
-      context.passKind != PassKind::None)
-    return;
+  return paints && context.renderState->smoothLines && !context.edgesOn && context.lineMethod;
+}
+
+// Whether the outline can simply follow the fill: where a view paints in order, the fill does not hide it. Two that are
+// transparent do not lie over each other.
+bool followsFill(RDDrawContext& context) {
+  const bool inOrder =
+      context.passKind == PassKind::Overlay || (context.passKind == PassKind::Additive && context.sortDeferred);
+  if (!inOrder || !drawsSoftLines(context)) return false;
+  context.useFill(nullptr);
+  const bool fillBlends = context.blending;
+  context.useStroke();
+  return !(fillBlends && context.blending);
+}
+
+void fillBelowSoftLines(RDDrawContext& context, FunctionRef<void()> fill) {
+  if (!drawsSoftLines(context) || context.passKind != PassKind::None) return;
   context.useFill(nullptr);
   if (context.blending) return;
   RDGlib& glib = *context.glib;
@@ -56,6 +70,12 @@ void drawFilledArea(RDDrawContext& context, const FillDecision& d, FunctionRef<v
   RDFX& fx = *context.fx;
   uint32_t& edgePass = context.displayContext->edgePass;
   const bool both = d.outline && d.fill;
+  if (both && (context.vectorMode || followsFill(context))) {
+    const AtExit end([&] { edgePass = 0; });
+    edgePass = 2;
+    fill();
+    return outline();
+  }
   const bool outlineMode = d.outline && !d.fill && !context.renderState->wireframeDisplay;
 
   const Restore lineMethod(context.lineMethod);

@@ -16,7 +16,8 @@ RD_API void rd_addPointStrip(RDElement* element, int32_t count, const double* po
 RD_API void rd_addPointStrip2d(RDElement* element, int32_t count, const double* points);
 
 /* Arcs and ellipses around a centre. Directions come from a quaternion (w, x, y, z) or a rotation angle when given,
-   else from the two vectors. Without a sweep the ellipse is whole. */
+   else from the two vectors. Without a sweep the ellipse is whole. `fill` 0 leaves the fill out in wireframe display
+   alone. */
 RD_API void rd_addArcEllipse(RDElement* element, const double* center, const double* quaternion, const double* x_dir,
                              const double* y_dir, double rx, double ry, const double* start, const double* sweep,
                              int32_t fill);

@@ -34,7 +34,7 @@ RD_API void rd_deleteElement(RDElement* element);
 RD_API void rd_deleteSubElement(RDElement* element, uintptr_t key);
 
 /* Elements in views, assigned when they have ended. Flags: 1 hidden, 2 highlighted. Clip ids are lists that end with 0;
-   null fits every clip set. */
+   null fits every clip set. In a view an element takes the place of an earlier one with its id and its clips. */
 RD_API void rd_selectMainList(RDView* view);
 RD_API void rd_selectAltList(RDView* view);
 RD_API void rd_assignElementToView(RDView* view, RDElement* element, uint32_t flags);
@@ -47,7 +47,8 @@ RD_API int32_t rd_removeElementIDFromView(RDView* view, uint32_t id, const uint3
 
 /* Clips and transforms hold for the elements that are assigned between rd_pushTransClip and rd_popTransClip; pushes
    nest. A definition is a chain of convex pieces, in the coordinates of these elements, before their transform; a point
-   p is inside a plane when normal . p >= distance. Null clips nothing. rd_defineClip changes only the planes of a clip.
+   p is inside a plane when normal . p >= distance. Null clips nothing. rd_defineClip changes only the planes of a clip
+   that rd_defineTransClip has made. rd_pushTransClip returns 0, and pushes nothing, for an id that was never defined.
    With a frame mode the transform's rotation and scale replace those of the clips around it. */
 typedef struct ClipDefinitionPlane {
   double normal[3];

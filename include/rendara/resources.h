@@ -47,9 +47,10 @@ RD_API void rd_setViewMatSymb(RDView* view, const RDMatSymb* symbology, uint32_t
    into blank symbologies. rd_overrideMatSymb holds for what is assigned, or drawn at once, after it. */
 RD_API void rd_overrideMatSymb(RDView* view, const RDMatSymb* symbology, uint32_t mode);
 /* Options of edges: 0x1 colour, 0x10 width, 0x20 style come from the symbology given. Flags: 0x400 contours of curved
-   meshes too, 0x800 elements keep their style, 0x1000 edges keep the colour given; for rd_setEdgeOverride also 0x2000
-   the symbology itself, not its colours and width alone, 0x4000 hidden edges too, in its style, 0x8000 hidden edges
-   too, a pixel wide. Hidden edges have a width and style of their own, and the colour of the visible ones. */
+   meshes too, but no hidden edges, 0x800 elements keep their style, 0x1000 edges keep the colour given; for
+   rd_setEdgeOverride also 0x2000 the symbology itself, not its colours and width alone, 0x4000 hidden edges too, in its
+   style, 0x8000 hidden edges too, a pixel wide. Hidden edges have a width and style of their own, and the colour of the
+   visible ones. */
 RD_API void rd_setEdgeOverride(RDView* view, int32_t all_viewlets, const RDMatSymb* symbology, uint32_t options,
                                uint32_t flags);
 RD_API void rd_setEdgeOverrides(RDView* view, int32_t all_viewlets, const RDMatSymb* visible, uint32_t visible_options,
@@ -59,8 +60,8 @@ RD_API uint32_t rd_setHighlightOverride(RDView* view, const RDMatSymb* symbology
 /* The largest colour index that an element uses, -1 when it uses none. */
 RD_API int32_t rd_findElemMatSymbMaxCI(RDElement* element);
 
-/* Extended symbologies. Dashes are pairs of lengths, dash and gap. Caps: 1 square, 2 pointed, 4 round; joins: 1 bevel,
-   2 mitre, 4 round. */
+/* Extended symbologies. Dashes are pairs of lengths, dash and gap, in pixels, or in units of the world for lines
+   with world widths. Caps: 1 square, 2 pointed, 4 round; joins: 1 bevel, 2 mitre, 4 round. */
 RD_API void rd_defineLineDashLengths(uint32_t extended, uint32_t count, const float* pairs);
 RD_API void rd_defineLineFinishes(uint32_t extended, uint32_t cap, uint32_t join, double limit_angle);
 RD_API void rd_setLineTexture(uint32_t extended, uint32_t texture);

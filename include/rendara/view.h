@@ -33,7 +33,8 @@ typedef void (*RDExportRaster)(const double* corner0, const double* corner1, int
    pixels for rd_plotTile and rd_paintExportPlot2. rd_assignPlot makes one without a device context, which rd_readPixels
    reads, and can turn the view by an angle around a centre; a view stays turned until the next rd_assignPlot, and keeps
    the line scale of rd_assignPlotDC until rd_setRasterLineScale.
-   rd_cloneView shows the same elements in the target, which is bound on its own and has viewlets of its own. */
+   rd_cloneView shows the same elements in the target, which is bound on its own: it takes over definition, background,
+   modes and settings, and gets viewlets like those of the source. */
 RD_API RDView* rd_createView(void);
 RD_API void rd_deleteView(RDView* view);
 RD_API int32_t rd_assignDC(RDView* view, HDC dc, const double* size, const double* origin, const double* extent,
@@ -52,8 +53,9 @@ RD_API void rd_resetMainList(RDView* view);
 RD_API void rd_resetAltList(RDView* view);
 RD_API int32_t rd_haveDispList(RDView* view);
 
-/* Viewlets: views that are painted in a rectangle of another one's window, at a point of its world. A view gives up its
-   own window when it is attached. */
+/* Viewlets: views that are painted in a rectangle of another one's window. `origin` is the middle of the rectangle, a
+   point of the other one's world, in whose units width and height are given. A view gives up its own window when it is
+   attached. */
 RD_API int32_t rd_attachViewlet(RDView* view, RDView* viewlet, const double* origin, double width, double height,
                                 RDElement* frame, const float* background);
 RD_API void rd_detachViewlet(RDView* view, RDView* viewlet);
@@ -66,7 +68,9 @@ RD_API int32_t rd_collapseViewletZ(RDView* view, int32_t on);
    the eye sees them: mirrored ones show nothing) and the near corner in front of the first; `fraction` is the size of
    the near side, 1 in a parallel view. The result tells what changed since the last frame: 0 nothing; 110 the picture
    only moved, and rd_scroll shows it with the parts that came into view; 111 the eye moved, 112 the view turned, 113
-   anything else; 114 too deep for perspective, now parallel. Scrolls return 116 when less than a pixel moved. */
+   anything else; 114 too deep for perspective, now parallel; 15 refused, as are all views
+   below 0.0032 units. Scrolls return 116 when less than a pixel moved. The distances of rd_defineCamera count from the
+   eye along its direction; the near one is above 0, and what lies before it is not seen. */
 RD_API int32_t rd_defineFrustum(RDView* view, const double* p0, const double* p1, const double* p2, const double* p3,
                                 double fraction);
 RD_API int32_t rd_defineFrustum2d(RDView* view, const double* p0, const double* p1, const double* p2, const double* p3);
@@ -86,7 +90,10 @@ RD_API void rdi_pixelMode(RDView* view, int32_t on);
    rd_paintLast.
    View attributes: 1 fills, 2 line styles, 4 line widths, 0x100 smooth lines (all on at first); 8 world widths are
    never too thin to be seen; 0x40 no edges where clips cut; 0x2000 white is black on white paper, 0x4000 from colour
-   tables only. */
+   tables only.
+   Attributes of display lists: 1 elements are sorted by their depth; 0x100 the viewlet is painted before its parent;
+   0x200 a 2-D view paints without depth, later elements over earlier ones; 0x1000 viewlets paint from their alternate
+   lists. */
 RD_API void rd_viewWireframe(RDView* view, int32_t all_viewlets, uint32_t flags);
 RD_API void rd_viewSmooth(RDView* view, int32_t all_viewlets, uint32_t flags);
 RD_API void rd_viewPhong(RDView* view, int32_t all_viewlets, uint32_t flags);
@@ -122,7 +129,9 @@ RD_API void rdi_displayGrid(RDView* view, const float* colour);
    movement (3). A finished picture gets its transparent elements from a following rd_paintLast; rd_paintFrame paints
    all at once. With `restart` 0 only elements are painted that were assigned since, or left over by a stopped paint.
    `origin` and `size` limit the paint to a rectangle of pixels and may be null. The origin is its top left corner; of
-   rd_plotTile and rdi_beginPaintPlot it is the bottom left one, counted from the bottom of the page. */
+   rd_plotTile and rdi_beginPaintPlot it is the bottom left one, counted from the bottom of the page. The tile is put
+   into the top left corner of the device context. rd_paintExportPlot2 delivers edges after the fills of their element,
+   also those that lie behind something. */
 RD_API int32_t rd_paint(RDView* view, uint32_t flags, const double* origin, const double* size, int32_t restart);
 RD_API int32_t rd_paintCB(RDView* view, uint32_t flags, const double* origin, const double* size, int32_t restart,
                           RDProgressCallback callback);
@@ -182,8 +191,14 @@ RD_API void rdi_displayLocateCursor(RDView* view, const double* centre, double r
 /* Locating. `point` and `radius` are pixels of the window. rd_locate looks at the elements of the last whole picture in
    the order of their assignment and goes on after its last find: call rd_bookmark(view, 0, 0) before the first try at a
    point, and rd_bookmark(view, 0, 1) after the last, or the next paint without restart begins there. rdi_locateElement
-   delivers points of one element in world coordinates, three doubles for each hit. Points of rd_addPoints are not
-   found. */
+   delivers points of one element in world coordinates, three doubles for each hit; with maximum 1 it is the nearest.
+   Points of rd_addPoints and rd_addPointStrip are not found. So the element in front is found, when `ahead` is the
+   direction in which the eye looks:
+     for (rd_bookmark(view, 0, 0); (e = rd_locate(view, point, 3, 0, 0, 0));)
+       if (rdi_locateElement(view, e, point, 3, 1, p, 0) &&
+           (!front || (p[0] - q[0]) * ahead[0] + (p[1] - q[1]) * ahead[1] + (p[2] - q[2]) * ahead[2] < 0))
+         front = e, memcpy(q, p, sizeof q);
+     rd_bookmark(view, 0, 1); */
 RD_API RDElement* rd_locate(RDView* view, const double* point, double radius, uint32_t clip_count, uint32_t* clips,
                             uint32_t* id);
 RD_API int32_t rdi_locateElement(RDView* view, RDElement* element, const double* point, double radius, int32_t maximum,
@@ -235,7 +250,9 @@ RD_API void rd_setLuminanceExposure(RDView* view, float exposure);
 /* A box is eight corners of three doubles. */
 RD_API uint32_t rdi_checkOcclusion(RDView* view, uint32_t count, const double* boxes, uint32_t* results);
 
-/* What was painted, and what is left to paint. */
+/* What was painted, and what is left to paint. rd_haveRegion gives the rectangle that elements were drawn in since
+   rd_accumulateRegion was switched on, 0 when there were none. rd_needsPaint is 1 while elements were assigned that no
+   paint has shown yet, also when it was stopped. */
 RD_API void rd_accumulateRegion(RDView* view, uint32_t on);
 RD_API int32_t rd_haveRegion(RDView* view, double* origin, double* size);
 RD_API void rd_bookmark(RDView* view, uint32_t viewlets, uint32_t on);

@@ -38,7 +38,8 @@ Steps plan(Corner& from, Corner& to, const KelvorDrawState& s, bool strip, LineP
   if (back && s.useScaledPattern) std::swap(from, to), back = false;  // colours go with the ends
 
   const auto [lo, hi] = along(s.view);
-  const auto [low, high] = across(s.view);
+  const int beside = s.smoothed;  // it reaches into the next row
+  const int low = across(s.view).low - beside, high = across(s.view).end + beside;
   int first = cell(u(from), lo, hi), last = cell(u(to), lo, hi);
   if ((first < lo && last < lo) || (first >= hi && last >= hi)) return w;
   const int begun = first;

@@ -15,6 +15,8 @@ class LinePattern {
   int scale() const { return scale_; }
   // Goes to pixel p of the pattern repeated endlessly.
   void setPositionModulo(int p);
+  // The last pixel comes once more.
+  void stepBack() { skip(int64_t(length_) * scale_ - 1); }
   // Leaves out the next pixels.
   void skip(int64_t pixels);
   // Leaves out the pixels of a line from a to b; none when it is shorter than a subpixel.

@@ -44,6 +44,11 @@ TEST(Element, OrdersItsSymbologies) {
   rd_endElement(element);
   EXPECT_EQ(element->symbologyKey, 2u);
   EXPECT_EQ(element->next, nullptr) << "one that got nothing leaves no record";
+  rd_expandElement(element, nullptr);
+  for (uintptr_t key : {3, 2, 4}) rd_setMatSymbIndex(element, key);
+  rd_endElement(element);
+  EXPECT_EQ(element->symbologyKey, 2u);
+  EXPECT_EQ(element->next, nullptr) << "nor when an earlier one follows, or none";
   rd_deleteCache(cache);
 }
 

@@ -78,6 +78,44 @@ TEST(DisplayList, ReassigningLeavesNothingBehind) {
   EXPECT_LE(entries, 8u);
 }
 
+// An element with very many instances is found through their clip sets.
+TEST(DisplayList, InstancesKeepTheirPlacesWhenTheyAreAssignedAgain) {
+  const Workplace s;
+  constexpr uint32_t count = 3 * EntryGroup::size;
+  RDElement* e = s.element(7);
+  const auto assignAll = [&] {
+    for (uint32_t i = 1; i <= count; ++i) {
+      rd_pushTransClip(s.view, i);
+      rd_assignElementToView(s.view, e, 0);
+      rd_popTransClip(s.view);
+    }
+  };
+  const auto sets = [&] {
+    std::vector<const ClipSetEntry*> found;
+    for (const DisplayEntry* entry = s.list().head; entry; entry = entry->queueNext)
+      if (!entry->isDead()) found.push_back(entry->clipSet);
+    return found;
+  };
+  for (uint32_t i = 1; i <= count; ++i) rd_defineTransClip(s.view, i, 0, nullptr, 0, nullptr);
+  assignAll();
+  const auto once = sets();
+  EXPECT_EQ(once.size(), count);
+  assignAll();
+  EXPECT_EQ(sets(), once);
+  rd_expandElement(e, nullptr);  // with a symbology more it takes a second entry everywhere
+  rd_setMatSymbIndex(e, 5);
+  addBlob(e);
+  rd_endElement(e);
+  assignAll();
+  EXPECT_EQ(sets().size(), 2 * count);
+  assignAll();
+  EXPECT_EQ(sets().size(), 2 * count);
+  const uint32_t third[] = {3, 0};
+  EXPECT_EQ(rd_removeElementIDFromView(s.view, 7, third), 1);
+  assignAll();
+  EXPECT_EQ(sets().size(), 2 * count);
+}
+
 TEST(DisplayList, SortedSlotKeepsItsOrder) {
   const Workplace s;
   s.view->renderState.view2d = true;
@@ -91,6 +129,8 @@ TEST(DisplayList, SortedSlotKeepsItsOrder) {
   s.list().removeEntries([](const DisplayEntry& entry) { return entry.id == 1; });
   for (const auto& [id, z] : {std::pair(6, 5.0), {7, 4.0}, {8, 0.0}, {9, 1.0}}) s.listed(id, {0, 0, z});
   EXPECT_EQ(s.ids(), (Ids{8, 9, 2, 7, 5, 6}));
+  s.listed(9, {0, 0, 4});
+  EXPECT_EQ(s.ids(), (Ids{8, 2, 7, 9, 5, 6})) << "assigned again at another depth";
   const DisplayEntry* last = nullptr;
   for (const DisplayEntry* e = s.list().head; e; last = e, e = e->queueNext)
     EXPECT_EQ((e->priority & EntryFlag::NewKey) != 0, !last || last->sortKey != e->sortKey) << e->id;

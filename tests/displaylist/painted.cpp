@@ -64,6 +64,19 @@ TEST(Painted, TablesAndSubElementsChangeTheLooks) {
   rd_deleteMultiMatTable(table);
 }
 
+TEST(Painted, ProjectDepthHoldsForWhatIsAssignedAfterIt) {
+  for (const double offset : {0.5, 0.0, -0.5}) {
+    Scene s;
+    rd_viewSmooth(s.view, 0, 0);
+    rd_selectMainList(s.view);
+    s.square(red, 5, 5, 20, offset < 0 ? 5 : -5);
+    rd_projectDepth(s.view, offset);
+    s.square(blue, 5, 5, 20, 0);
+    rd_projectDepth(s.view, 0);
+    EXPECT_EQ(s.paint().count(offset > 0 ? seenRed : seenBlue), 0u) << offset;
+  }
+}
+
 TEST(Painted, AReopenedElementKeepsItsLooks) {
   Scene s;
   RDElement* e = rd_beginElement(s.cache, 1, nullptr);

@@ -56,6 +56,24 @@ TEST(Export, DeliversPathsInPlotPixels) {
   EXPECT_EQ(rd_needsPaint(scene.view), 1) << "no window shows it";
 }
 
+TEST(Export, HiddenLineViewsDeliverEdgesAfterTheFills) {
+  Scene scene;
+  rd_viewRasterHLine(scene.view, 0, 0);
+  bindPlot(scene.view);
+  scene.square(green, 5, 5);
+  scene.element(rd_defineMatSymb(red, red, 1, 0), [](RDElement* e) {
+    const double corners[] = {30, 5, 0, 50, 5, 0, 50, 25, 0, 30, 25, 0};
+    rd_addPolys(e, 4, 0, nullptr, 4, corners, nullptr, nullptr, nullptr);
+  });
+  std::ostringstream out;
+  ASSERT_EQ(exportTo(out, scene.view), 0);
+  const std::string text = out.str();
+  for (const char* id : {"1 ", "2 "}) {
+    const size_t fill = text.rfind(std::string("p") + id), edge = text.find(std::string("l") + id);
+    EXPECT_TRUE(fill != std::string::npos && edge != std::string::npos && fill < edge) << text;
+  }
+}
+
 TEST(Export, KeepsTheRasterFlagsApart) {
   Scene scene;
   std::ostringstream out;

@@ -1,9 +1,9 @@
 #include <gtest/gtest.h>
 
+#include "paint/paint.h"
 #include "rendara/resources.h"
 #include "resources/texture.h"
 #include "tests/view/scene.h"
-#include "paint/paint.h"
 
 namespace {
 
@@ -29,14 +29,19 @@ TEST(Backdrop, LiesBehindTheElements) {
   EXPECT_EQ(scene.paint().at(5, 5), seenWhite);
 }
 
-TEST(Backdrop, TakesTheKindThatItsExportSays) {
+TEST(Backdrop, IsSampledAsItsExportSaysWhateverElseTheTextureIs) {
   Scene scene;
-  const uint8_t texel[3] = {};
-  rd_defineTexture(8, nullptr, 1, 1, 0, 2, texel);
+  const uint32_t texels[] = {0xFF, 0xFF00, 0xFF0000, 0xFFFFFF};
+  const auto define = [&] { rd_defineTexture(8, nullptr, 2, 2, 0, 1, texels); };
+  define();
   rd_addBackdropPlot(scene.view, 8);
-  EXPECT_EQ(scene.view->renderState.backdrop->kind, TextureKind::PlotBackdrop);
+  const Picture hard = scene.paint();
   rd_addBackdrop(scene.view, 8);
-  EXPECT_EQ(scene.view->renderState.backdrop->kind, TextureKind::Backdrop);
+  const Picture soft = scene.paint();
+  EXPECT_GT(soft.differences(hard, 20), 500u);
+  define();
+  EXPECT_EQ(scene.paint().differences(soft), 0u);
+  EXPECT_EQ(scene.view->renderState.backdrop->kind, TextureKind::Texture);
   const uint32_t colours[] = {0x0000FF, 0xFF0000};
   RDGradientFill* const gradient = rd_defineGradientFill(0, 0, 0, 2, colours, nullptr, nullptr, nullptr);
   rd_addBackdropGradient(scene.view, gradient);
@@ -62,6 +67,13 @@ TEST(Grid, HasLinesAtItsCells) {
   EXPECT_EQ(picture.at(20, 7), 0u);
   EXPECT_EQ(picture.at(12, 10), 0u);
   EXPECT_EQ(picture.at(12, 7), seenWhite);
+  const double inset[] = {10, 6}, extent[] = {54, 42};
+  const float paper[] = {1, 1, 1};
+  rd_assignDC(scene.view, rdw_dc(scene.window), scene.size, inset, extent, paper);
+  picture = scene.paint();
+  EXPECT_EQ(picture.at(20, 12), 0u) << "pixels of the window, wherever the view lies";
+  EXPECT_EQ(picture.at(26, 12), seenWhite);
+  rd_assignDC(scene.view, rdw_dc(scene.window), scene.size, scene.corner, scene.size, paper);
   scene.square(red, 0, 0, 40);
   picture = scene.paint();
   EXPECT_EQ(picture.at(20, 7), seenRed) << "it lies behind the elements";

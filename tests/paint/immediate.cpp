@@ -151,18 +151,34 @@ TEST_F(Immediate, depthStepsRoundToTheNearest) {
   }
 }
 
-TEST_F(Immediate, showsTheLocateCursor) {
+TEST_F(Immediate, showsTheLocateCursorAtPixelsOfTheWindow) {
+  const double centre[] = {30, 24}, inset[] = {6, 4}, extent[] = {58, 44};
+  const float paper[] = {1, 1, 1};
+  for (const bool overlaid : {true, false}) {
+    open();
+    if (overlaid) rdi_overlay(scene.view);
+    current(red);
+    rdi_displayLocateCursor(scene.view, centre, 8);
+    line(5);
+    close();
+    const Picture picture = scene.picture();
+    EXPECT_NE(picture.at(39, 24), seenWhite) << overlaid;
+    EXPECT_EQ(picture.at(50, 24), seenWhite) << overlaid;
+    EXPECT_EQ(picture.at(overlaid ? 30 : 36, overlaid ? 5 : 9), seenRed) << "symbology and definition are the host's";
+    rd_assignDC(scene.view, rdw_dc(scene.window), scene.size, inset, extent, paper);
+  }
+}
+
+TEST_F(Immediate, aRubberBandInAnotherModeLeavesTheViewInItsOwn) {
+  rd_viewSmooth(scene.view, 0, 1);
+  const uint16_t before = scene.view->renderState.attributes;
   open();
   rdi_overlay(scene.view);
-  current(red);
-  const double centre[] = {30, 24};
-  rdi_displayLocateCursor(scene.view, centre, 8);
+  rd_viewWireframe(scene.view, 0, 0);
+  EXPECT_TRUE(scene.view->renderState.wireframeDisplay);
   line(5);
   close();
-  const Picture picture = scene.picture();
-  EXPECT_NE(picture.at(39, 24), seenWhite);
-  EXPECT_EQ(picture.at(50, 24), seenWhite);
-  EXPECT_EQ(picture.at(30, 5), seenRed) << "symbology and definition are the host's again";
+  EXPECT_EQ(scene.view->renderState.attributes, before);
 }
 
 }  // namespace

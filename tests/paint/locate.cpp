@@ -33,6 +33,40 @@ TEST_F(Locate, returnsWhatLiesThereInTurn) {
   EXPECT_EQ(scene.paint().differences(before), 0u);
 }
 
+TEST_F(Locate, answersWithTheElementWhicheverSymbologyIsHit) {
+  const double first[] = {5, 10, 0, 60, 10, 0}, second[] = {5, 30, 0, 60, 30, 0};
+  RDElement* both = scene.element(rd_defineMatSymb(red, red, 1, 0), [&](RDElement* e) {
+    rd_addLineStrip(e, 2, first);
+    rd_setElemMatSymb(e, rd_defineMatSymb(green, green, 1, 0));
+    rd_addLineStrip(e, 2, second);
+  });
+  scene.paint();
+  for (const double y : {10, 30}) {
+    rd_bookmark(scene.view, 0, 0);
+    EXPECT_EQ(find(30, y), both) << y;
+  }
+}
+
+// Ranges grow by the width that is drawn.
+TEST_F(Locate, findsAndPaintsLinesThatATransformWidens) {
+  const double rows[16] = {10, 0, 0, 0, 0, 10, 0, 0, 0, 0, 10, 0, 0, 0, 0, 1};
+  for (const bool root : {false, true}) {
+    Scene scaled;
+    if (root) {
+      rd_defineRootTransform(scaled.view, rows);
+    } else {
+      rd_defineTransClip(scaled.view, 3, 0, rows, 0, nullptr);
+      rd_pushTransClip(scaled.view, 3);
+    }
+    const double ends[] = {1, -1, 0, 5, -1, 0}, at[] = {30, 5};
+    RDElement* line = scaled.element(rd_defineMatSymbExt(0, 0, 0, 0, 4, 4, 0, 0, 0),
+                                     [&](RDElement* e) { rd_addLineStrip(e, 2, ends); });
+    EXPECT_EQ(scaled.paint().at(30, 5), 0u) << root;
+    rd_bookmark(scaled.view, 0, 0);
+    EXPECT_EQ(rd_locate(scaled.view, at, 2, 0, nullptr, nullptr), line) << root;
+  }
+}
+
 TEST_F(Locate, givesTheWorldPointOfAnElement) {
   const double strip[] = {10, 10, 0, 50, 10, 0};
   RDElement* line =

@@ -28,6 +28,37 @@ TEST(Paint, ShowsTheElementsAndLaterOnlyNewOnes) {
   EXPECT_EQ(scene.at(10, 10), seenRed);
 }
 
+// Wherever a paint that goes on would come too late, the picture is begun anew: in sorted lists, for what was assigned
+// again, and behind something transparent.
+TEST(Paint, ShowsWhatWasAssignedInFrontOfItsPlace) {
+  for (const bool sorted : {false, true}) {
+    Scene scene;
+    const double p0[] = {0, 0, -10}, p1[] = {64, 0, -10}, p2[] = {0, 48, -10}, near[] = {0, 0, 10};
+    rd_defineFrustum2d(scene.view, p0, p1, p2, near);
+    rd_setDispListAttributes(scene.view, sorted);
+    scene.square(halfRed, 5, 5, 20, 5);
+    RDElement* grows = scene.square(green, 30, 5, 10, 5);
+    const auto same = [&] {
+      EXPECT_EQ(rd_needsPaint(scene.view), 1) << sorted;
+      rd_paint(scene.view, 9, nullptr, nullptr, goOn);
+      rd_paintLast(scene.view, 9, nullptr, nullptr);
+      EXPECT_EQ(rd_needsPaint(scene.view), 0);
+      const Picture once = scene.picture();
+      rd_paintFrame(scene.view, 9, nullptr, nullptr);
+      EXPECT_EQ(scene.picture().differences(once, 2), 0u) << sorted;
+    };
+    rd_paintFrame(scene.view, 9, nullptr, nullptr);
+    scene.square(blue, 10, 10, 20, 1);
+    same();
+    const double more[] = {50, 5, 5, 60, 5, 5, 60, 30, 5, 50, 30, 5};
+    rd_expandElement(grows, nullptr);
+    rd_addShape(grows, 4, more, 1);
+    rd_endElement(grows);
+    rd_assignElementToView(scene.view, grows, 0);
+    same();
+  }
+}
+
 TEST(Paint, LeavesTransparentElementsForTheLastPasses) {
   Scene scene;
   scene.square(halfRed, 5, 5);
@@ -125,13 +156,32 @@ TEST(Paint, PartsComeOutAsInTheWhole) {
 TEST(Paint, BlanksAndWhitesOut) {
   Scene scene;
   scene.square(red, 5, 5);
+  const double strip[] = {3, 40, 0, 60, 11, 0, 40, 45, 0}, point[] = {50, 8, 0};
+  for (const int32_t width : {1, 5})
+    scene.element(rd_defineMatSymb(blue, blue, width, 0), [&](RDElement* e) {
+      rd_addLineStrip(e, 3, strip);
+      rd_addPoints(e, 1, point, nullptr);
+    });
   scene.paint();
   EXPECT_EQ(rd_whiteOut(scene.view, 9), 0);
-  EXPECT_EQ(scene.at(10, 10), seenWhite);
+  EXPECT_EQ(scene.picture().count(seenWhite), 64u * 48u) << "smooth lines leave no trace";
   scene.paint();
   EXPECT_EQ(scene.at(10, 10), seenRed);
   EXPECT_EQ(rd_blankArea(scene.view, 9, nullptr, nullptr), 0);
   EXPECT_EQ(scene.picture().count(seenWhite), 64u * 48u);
+}
+
+// List attribute 0x200: later elements cover earlier ones, wherever they lie.
+TEST(Paint, WithoutDepthElementsLieInTheirOrder) {
+  for (const uint32_t attributes : {0, 0x200}) {
+    Scene scene;
+    const double p0[] = {0, 0, -10}, p1[] = {64, 0, -10}, p2[] = {0, 48, -10}, near[] = {0, 0, 10};
+    rd_defineFrustum2d(scene.view, p0, p1, p2, near);
+    rd_setDispListAttributes(scene.view, attributes);
+    scene.square(red, 5, 5, 20, 5);
+    scene.square(green, 10, 10, 20, 1);
+    EXPECT_EQ(scene.paint().at(20, 48 - 20), attributes ? seenGreen : seenRed);
+  }
 }
 
 TEST(Paint, MeteredPaintsLeaveTheViewportAlone) {

@@ -44,10 +44,10 @@ TEST(Passes, FollowInTheirOrder) {
   EXPECT_EQ(passes({}), "");
   EXPECT_EQ(passes({1}), "beginAdditivePass endPass depthTestOn ");
   EXPECT_EQ(passes({2}), "beginMultiplyPass beginDepthOnlyPass beginEqualDepthBlendPass endPass depthTestOn ");
-  EXPECT_EQ(passes({3}), "depthTestOff depthTestOn ");
+  EXPECT_EQ(passes({3}), "depthTestOn depthTestOn ");
   EXPECT_EQ(passes({3, 2, 1}),
             "beginAdditivePass endPass beginMultiplyPass beginDepthOnlyPass beginEqualDepthBlendPass endPass "
-            "depthTestOff depthTestOn ");
+            "depthTestOn depthTestOn ");
 }
 
 TEST(Passes, ReachHighlightedElementsOnTop) {
@@ -70,6 +70,38 @@ TEST(Passes, ReachHighlightedElementsOnTop) {
   rd_paint(scene.view, 9, nullptr, nullptr, 0);
   rd_paintLast(scene.view, 9, nullptr, nullptr);
   EXPECT_EQ(scene.at(50, 10), seenGreen);
+}
+
+// What lies on top still hides its own far side, and the depths stay those of the rest.
+TEST(Passes, HighlightedSolidsOnTopAreNotInsideOut) {
+  const float bright[] = {0, 1, 0};
+  const double points[] = {10, 10, -6, 40, 10, -6, 40, 40, -6, 10, 40, -6,
+                           15, 15, -2, 35, 15, 9,  35, 35, 9,  15, 35, -2};
+  const int32_t nearFace[] = {1, 2, 3, 4}, both[] = {1, 2, 3, 4, 5, 6, 7, 8};
+  Picture pictures[2];
+  for (const bool solid : {false, true}) {
+    Scene scene;
+    rd_viewSmooth(scene.view, 0, 0);
+    rd_setHighlightMode(scene.view, 0, 2, bright, bright);
+    scene.square(red, 5, 5, 40, -9);
+    RDElement* const element = scene.element(rd_defineMatSymb(blue, blue, 1, 0), [&](RDElement* e) {
+      rd_addIndexedPolys(e, 4, solid ? 8 : 4, solid ? both : nearFace, nullptr, nullptr, points, nullptr, nullptr,
+                         nullptr, 0);
+    });
+    rd_highlightElement(element, 1);
+    const auto depth = [&] {
+      float z = 0;
+      rd_readDepth(scene.view, 20, 20, 1, 1, 1, 1, &z, nullptr, nullptr);
+      return z;
+    };
+    rd_paint(scene.view, 9, nullptr, nullptr, 1);
+    const float before = depth();
+    rd_paintLast(scene.view, 9, nullptr, nullptr);
+    EXPECT_EQ(depth(), before);
+    pictures[solid] = scene.picture();
+  }
+  EXPECT_NE(pictures[0].at(20, 20), seenRed);
+  EXPECT_EQ(pictures[1].differences(pictures[0], 2), 0u);
 }
 
 TEST(Passes, BlendWhatFollowsAnOutlinedFill) {

@@ -80,6 +80,46 @@ TEST(Readback, SavesAndRestoresTheFrame) {
   EXPECT_EQ(rd_isHealCurrent(scene.view), 1);
 }
 
+TEST(Readback, CutsWhatIsWrittenBesideTheView) {
+  Inset scene;
+  uint32_t image[4 * 12];
+  std::vector<float> floats;
+  for (uint32_t i = 0; i < 48; ++i) image[i] = i % 12 + 1;  // blue is the column, from 1
+  ASSERT_EQ(rd_copyBGRAToHeal(scene.view, 5, 7, 48, 12, 4, image, 1), 0);
+  EXPECT_EQ(scene.at(10, 9), 6u);
+  EXPECT_EQ(scene.at(10, 11), seenRed) << "the image ends above";
+}
+
+TEST(Readback, LeavesThePictureAroundAPartOfAnotherForm) {
+  const float sky[] = {0.2f, 0.4f, 0.6f};
+  const std::vector<float> grey(64 * 48 * 3, 0.18f);
+  const double half[] = {32, 48}, right[] = {32, 0};
+  const auto near = [](uint32_t a, uint32_t b) {
+    for (int shift = 0; shift < 24; shift += 8)
+      if (std::abs(int(a >> shift & 255) - int(b >> shift & 255)) > 64) return false;
+    return true;
+  };
+  for (const bool restored : {false, true}) {
+    Scene scene;
+    rd_defineBGColor(scene.view, sky);
+    scene.paint();
+    const uint32_t before = scene.at(5, 5);
+    if (restored) {  // a part of the saved picture over a float image
+      rd_copyBuffer(scene.view, 8, 4, nullptr, nullptr, 1);
+      rd_copyfRGBToHeal(scene.view, 0, 0, 64, 64, 48, grey.data(), nullptr, 0x111);
+      const uint32_t image = scene.at(5, 5);
+      rd_copyBuffer(scene.view, 4, 8, right, half, 1);
+      rd_refresh(scene.view, 8, 1, nullptr, nullptr);
+      EXPECT_TRUE(near(scene.at(5, 5), image));
+      EXPECT_TRUE(near(scene.at(50, 5), before));
+    } else {
+      rd_copyfRGBToHeal(scene.view, 32, 0, 32, 32, 48, grey.data(), nullptr, 0x110);
+      EXPECT_TRUE(near(scene.at(5, 5), before));
+      EXPECT_FALSE(near(scene.at(50, 5), before));
+    }
+  }
+}
+
 TEST(Readback, MapsFloatImages) {
   Inset scene;
   EXPECT_EQ(rd_calcLuminanceValues(scene.view), 12);

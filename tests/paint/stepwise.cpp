@@ -136,6 +136,27 @@ TEST(Stepwise, LosesNoLineBetweenTheTilesOfAPlot) {
     }
 }
 
+TEST(Stepwise, SmoothLinesAlongTheBorderOfTwoTilesKeepTheirInk) {
+  const double ends[] = {39.2, 2, 0, 40.9, 46, 0}, eye[] = {40, 24, 50}, ahead[] = {0, 0, -1}, up[] = {0, 1, 0};
+  const float paper[] = {1, 1, 1};
+  Picture pages[2];
+  for (const int tiles : {1, 2}) {
+    Scene scene;
+    const int width = 80 / tiles;
+    ASSERT_EQ(rd_assignPlot(scene.view, 80, 48, 0, 0, 0, 0, 1, 0, 1, width, 48, paper), 0);
+    rd_defineCamera(scene.view, eye, ahead, up, -40, 40, -24, 24, 40, 60, 50, 0);
+    scene.element(rd_defineMatSymb(0, 0, 1, 0), [&](RDElement* e) { rd_addLineStrip(e, 2, ends); });
+    Picture& page = pages[tiles - 1] = {80, 48, std::vector<uint32_t>(80 * 48)};
+    for (int left = 0; left < 80; left += width) {
+      const double origin[] = {double(left), 0}, size[] = {double(width), 48};
+      ASSERT_EQ(rd_plotTile(scene.view, 0, origin, size), 0);
+      rd_copyHealToBGRA(scene.view, 0, 0, 4 * 80, width, 48, &page.pixels[size_t(left)]);
+    }
+  }
+  EXPECT_LT(pages[0].count(seenWhite), 80u * 48 - 60);
+  EXPECT_EQ(pages[1].differences(pages[0], 30), 0u);
+}
+
 TEST(Stepwise, AWholePaintEndsTheOpenFrame) {
   Scene scene;
   scene.square(red, 5, 5);

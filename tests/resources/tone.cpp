@@ -41,6 +41,19 @@ TEST(Tone, LuminanceOfImages) {
   EXPECT_TRUE(terms.scale == 1 && terms.whiteTerm == 1);
 }
 
+TEST(Tone, PixelsCountByTheirAlpha) {
+  const float rgb[] = {0.05f, 0.05f, 0.05f, 0.5f, 0.5f, 0.5f}, alpha[] = {0.5f, 0.5f};
+  float average = 0, white = 0;
+  rd_calcLuminanceValuesImage(2, 1, rgb, alpha, &average, &white);
+  EXPECT_NEAR(average, std::sqrt(0.1f), 1e-3);
+  EXPECT_NEAR(white, 1, 1e-3);
+  uint32_t out;
+  rd_calcLuminanceValuesImage(2, 1, nullptr, nullptr, &average, &white);
+  rd_calcLuminanceValuesImage(2, 1, rgb, nullptr, nullptr, nullptr);
+  rd_toneMapImage(0, 1, 1, nullptr, nullptr, nullptr, &out);
+  rd_toneMapImage(0, 1, 1, rgb, nullptr, nullptr, nullptr);
+}
+
 TEST(Tone, Bytes) {
   const struct {
     float v;

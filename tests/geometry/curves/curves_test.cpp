@@ -155,6 +155,22 @@ Picture wideCorner(uint32_t caps, uint32_t joins) {
   return view.paint();
 }
 
+TEST(Curves, PointsHaveTheirColourBesideATexturedLine) {
+  BoundView bound(width, height, 0.5f, 0.5f, 0.5f);
+  const std::vector<uint32_t> texels(16 * 16, 0xFF808080);
+  rd_defineTexture(7, nullptr, 16, 16, 0, 0, texels.data());
+  rd_setLineTexture(4, 7);
+  const double point[] = {100, 75, 0}, ends[] = {20, 150, 0, 180, 150, 0};
+  bound.element(rd_defineMatSymbExt(0x0000C0, 0, 9, 0, 0, 0, 0, 4, 0), [&](RDElement* e) {
+    rd_addLineStrip(e, 2, ends);
+    rd_addPoints(e, 1, point, nullptr);
+    rd_addLineStrip(e, 2, ends);
+  });
+  const Picture picture = bound.paint();
+  EXPECT_EQ(picture.at(100, 75), red);
+  EXPECT_EQ(picture.at(100, 150), 0x808080u);
+}
+
 TEST(WideLines, HaveTheirJoinsAndCaps) {
   enum : uint32_t { Bevel = 1, Miter = 2, Round = 4, Square = 1, Pointed = 2, RoundCap = 4 };
   struct Case {
@@ -270,28 +286,85 @@ TEST(Curves, GoOnFromACornerOnTheBorder) {
 }
 
 TEST(Curves, DashesStayInTheirPlacesWhenTheViewMoves) {
-  const double points[] = {-50, 40, 0, 150, 40, 0, 150, 160, 0, 20, 160, 0};
-  for (const int lineWidth : {1, 4}) {
-    BoundView bound(width, height);
-    bound.element(rd_defineMatSymb(0, 0, lineWidth, 0xFF00F0F0), [&](RDElement* e) { rd_addLineStrip(e, 4, points); });
-    const auto look = [&](int x, int y) {
-      const double p0[] = {x + 0., y + 0., -9}, p1[] = {x + 200., y + 0., -9}, p2[] = {x + 0., y + 200., -9},
-                   near[] = {x + 0., y + 0., 9};
-      rd_defineFrustum(bound.view, p0, p1, p2, near, 1);
-      return bound.paint();
-    };
-    const Picture whole = look(-50, 0);
-    for (const auto& [x, y] : {std::pair(-23, 0), {0, 60}, {30, 33}, {60, -5}}) {
-      const Picture part = look(x, y);
-      size_t moved = 0;  // but for the rims of the pictures
-      for (int row = 3; row < height - 3; ++row)
-        for (int column = 3; column < width - 3; ++column) {
-          const int c = column + x + 50, r = row - y;
-          if (c >= 3 && r >= 3 && c < width - 3 && r < height - 3) moved += part.at(column, row) != whole.at(c, r);
-        }
-      EXPECT_EQ(moved, 0u) << lineWidth << ' ' << x << ' ' << y;
+  static const double points[] = {-50, 40, 0, 150, 40, 0, 150, 160, 0, 20, 160, 0}, centre[] = {40, 90, 0},
+                      up[] = {0, 0, 1};
+  struct {
+    const char* what;
+    std::function<void(RDElement*)> add;
+    int lineWidth;
+    size_t most;  // pixels that may differ: how a curve is divided depends on rounding
+  } const cases[] = {
+      {"line", [](RDElement* e) { rd_addLineStrip(e, 4, points); }, 1, 0},
+      {"wide line", [](RDElement* e) { rd_addLineStrip(e, 4, points); }, 4, 0},
+      {"circle", [](RDElement* e) { rd_addCircle(e, centre, up, 80, 0); }, 1, 40},
+      {"spline", [](RDElement* e) { rd_addBSpline(e, 4, 0, 4, 0, points, nullptr, 0, nullptr); }, 1, 40},
+  };
+  alignas(8) std::byte memory[sizeof(ClipDefinitionPiece) + sizeof(ClipDefinitionPlane)] = {};
+  auto* above = reinterpret_cast<ClipDefinitionPiece*>(memory);
+  above->count = 1;
+  above->planes[0] = {{0.6, 0.8, 0}, 50, 0};
+  for (const auto& c : cases)
+    for (const bool clipped : {false, true}) {
+      BoundView bound(width, height);
+      rd_defineTransClip(bound.view, 1, 0, nullptr, 0, clipped ? above : nullptr);
+      rd_pushTransClip(bound.view, 1);
+      bound.element(rd_defineMatSymb(0, 0, c.lineWidth, 0xFF00F0F0), c.add);
+      const auto look = [&](int x, int y) {
+        const double p0[] = {x + 0., y + 0., -9}, p1[] = {x + 200., y + 0., -9}, p2[] = {x + 0., y + 200., -9},
+                     near[] = {x + 0., y + 0., 9};
+        rd_defineFrustum(bound.view, p0, p1, p2, near, 1);
+        return bound.paint();
+      };
+      const Picture whole = look(-50, 0);
+      for (const auto& [x, y] : {std::pair(-23, 0), {0, 60}, {30, 33}, {60, -5}}) {
+        const Picture part = look(x, y);
+        size_t moved = 0;  // but for the rims of the pictures
+        for (int row = 3; row < height - 3; ++row)
+          for (int column = 3; column < width - 3; ++column) {
+            const int at = column + x + 50, r = row - y;
+            if (at >= 3 && r >= 3 && at < width - 3 && r < height - 3) moved += part.at(column, row) != whole.at(at, r);
+          }
+        EXPECT_LE(moved, c.most) << c.what << ' ' << clipped << ' ' << x << ' ' << y;
+      }
     }
+}
+
+TEST(Curves, DashesShowHoweverFarTheLineReaches) {
+  const float dashes[] = {8, 8};
+  rd_defineLineDashLengths(5, 1, dashes);
+  for (const double reach : {1e5, 1e7, 1e8})
+    for (const bool lengths : {false, true}) {
+      BoundView bound(width, 20);
+      const double ends[] = {-reach, 10, 0, reach, 10, 0};
+      bound.element(lengths ? rd_defineMatSymbExt(0, 0, 1, 0, 0, 0, 0, 5, 0) : rd_defineMatSymb(0, 0, 1, 0xFF00FF00),
+                    [&](RDElement* e) { rd_addLineStrip(e, 2, ends); });
+      const Picture picture = bound.paint();
+      size_t dark = 0;
+      for (int x = 0; x < width; ++x) dark += picture.at(x, 10) != paper;
+      EXPECT_NEAR(double(dark), width / 2, width / 5) << reach << ' ' << lengths;
+    }
+}
+
+TEST(Curves, PassTheEyeAlongTheirCourse) {
+  const double eye[] = {0, 0, 0}, ahead[] = {0, 0, -1}, up[] = {0, 1, 0};
+  const double poles[] = {-0.2, -0.2, -3, 0, 0.2, -2.8, 0.1, -0.55, -2.2, 0, 0, 200};
+  std::vector<double> points;
+  for (int i = 0; i <= 1000; ++i)
+    for (int axis = 0; axis < 3; ++axis) {
+      const double t = i / 1000. * 0.3, s = 1 - t, *p = poles + axis;
+      points.push_back(s * s * s * p[0] + 3 * s * s * t * p[3] + 3 * s * t * t * p[6] + t * t * t * p[9]);
+    }
+  Picture pictures[2];
+  for (const bool curve : {false, true}) {
+    BoundView bound(width, height);
+    rd_defineCamera(bound.view, eye, ahead, up, -1, 1, -1, 1, 1, 100, 1, 1);
+    bound.element(rd_defineMatSymb(0, 0, 1, 0), [&](RDElement* e) {
+      curve ? rd_addBezier(e, 4, 3, poles, nullptr, 0) : rd_addLineStrip(e, 1001, points.data());
+    });
+    pictures[curve] = bound.paint();
   }
+  EXPECT_LT(pictures[0].count(paper), size_t(width * height - 10));
+  EXPECT_LT(pictures[1].differences(pictures[0], 160), 10u);
 }
 
 TEST(Curves, ReachTheBorderOfAPerspectiveViewAsTheyPassIt) {
@@ -375,6 +448,24 @@ TEST(WideLines, MitresAreWholeInAPartThatIsPaintedAgain) {
   EXPECT_EQ(whole.at(100, 140), red);
   rd_paint(window.view, 9, origin, size, 1);
   EXPECT_EQ(window.picture().differences(whole), 0u);
+}
+
+TEST(WideLines, CapsKeepTheirShapeUnderATransform) {
+  for (const uint32_t cap : {1, 2, 4}) {
+    rd_defineLineFinishes(3, cap, 4, 0);
+    const auto scaled = [](double k) {
+      BoundView bound(width, height);
+      const double rows[16] = {k, 0, 0, 0, 0, k, 0, 0, 0, 0, k, 0, 0, 0, 0, 1};
+      const double ends[] = {60 / k, 75 / k, 0, 140 / k, 75 / k, 0};
+      rd_defineTransClip(bound.view, 1, 0, rows, 0, nullptr);
+      rd_pushTransClip(bound.view, 1);
+      bound.element(rd_defineMatSymbExt(0, 0, 0, 0, 16 / k, 16 / k, 0, 3, 0),
+                    [&](RDElement* e) { rd_addLineStrip(e, 2, ends); });
+      return bound.paint();
+    };
+    const Picture plain = scaled(1);
+    for (const double k : {4.0, 0.25}) EXPECT_LT(scaled(k).differences(plain, 128), 10u) << cap << ' ' << k;
+  }
 }
 
 TEST(WideLines, TaperAndDashAlongTheirLength) {

@@ -61,6 +61,27 @@ TEST(Shape, FillsWhatItsCornersEnclose) {
       }
 }
 
+// Where a view paints in order, the outline is mixed with its own fill too, not with the paper.
+TEST(Shape, HasNoPaperBetweenFillAndOutline) {
+  const Outline corners = {{20.3, 20.1}, {80.2, 31.7}, {71, 78}, {30.4, 66.6}};
+  for (const uint32_t attributes : {0, 1, 0x200}) {
+    BoundView view(100, 100);
+    const double p0[] = {0, 0, -10}, p1[] = {100, 0, -10}, p2[] = {0, 100, -10}, near[] = {0, 0, 10};
+    rd_defineFrustum2d(view.view, p0, p1, p2, near);
+    rd_setDispListAttributes(view.view, attributes);
+    rd_assignElementToView(view.view, addShape(view, corners, true), 0);
+    const Picture picture = view.paint();
+    size_t pale = 0;
+    for (int y = 0; y < 100; ++y)
+      for (int x = 0; x < 100; ++x) {
+        const Vec2d p{x + 0.5, 99.5 - y};
+        const uint32_t c = picture.at(x, y);
+        pale += encloses({corners}, p) && distanceTo({corners}, p) > 0.6 && std::min(c >> 8 & 255, c >> 16) > 0xC8;
+      }
+    EXPECT_LT(pale, 3u) << attributes;
+  }
+}
+
 TEST(Shape, WithoutFillIsAnOutlineInWireframeDisplay) {
   BoundView view(100, 100);
   rd_assignElementToView(view.view, addShape(view, {{20, 20}, {80, 20}, {80, 80}, {20, 80}}, false, 0), 0);
