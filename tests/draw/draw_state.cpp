@@ -79,6 +79,37 @@ TEST_F(DrawState, facesTakeTheTextureOfTheirMaterialAndGetItBack) {
   EXPECT_EQ(calls(), "setTexture 0 0\n");
 }
 
+// A drawing that is a texture takes the colour of its face as ground, and is converted again only when that changes.
+TEST_F(DrawState, drawingsSuitTheirFaces) {
+  TextureRecord drawing;
+  drawing.kind = TextureKind::Geometry;
+  drawing.load({.width = 4, .height = 4, .storageWidth = 4, .storageHeight = 4, .format = 7});
+  RenderMaterial material;
+  material.geometryTexture = &drawing;
+  symbology.renderMaterial = &material;
+  context.textures = ModeBit::SecondTextures;
+  context.setDrawSymbology();
+  const auto changes = [&] {
+    drawing.state = 0, context.currentState = 0;
+    context.useFill(nullptr);
+    return drawing.state == TextureRecord::Changed;
+  };
+  EXPECT_TRUE(changes());
+  EXPECT_EQ(drawing.colorBlock->backgroundColor, 0xFF0000FFu);
+  EXPECT_EQ(drawing.colorBlock->foregroundColor, 0xFF0000u) << "lines of one colour take the element's";
+  EXPECT_FALSE(changes());
+  symbology.fillRgba[1] = 1;
+  EXPECT_TRUE(changes());
+  EXPECT_EQ(drawing.colorBlock->backgroundColor, 0xFF00FFFFu);
+  // Red on red would not be seen.
+  std::copy_n(symbology.lineRgba, 3, symbology.fillRgba);
+  EXPECT_TRUE(changes());
+  EXPECT_NE(drawing.colorBlock->foregroundColor, 0xFF0000u);
+  drawing.colorBlock->blockFlags = ColorBlock::Alpha;
+  context.setDrawSymbology();
+  EXPECT_FALSE(context.lightingAllowed);
+}
+
 TEST_F(DrawState, passesColourTheirFills) {
   context.passKind = PassKind::Multiply;
   symbology.fillRgba[0] = 1, symbology.fillRgba[2] = 0;
