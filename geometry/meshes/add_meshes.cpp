@@ -133,7 +133,7 @@ void rd_addFaceTriStrips(RDElement* element, int32_t, int32_t, int32_t cornerCou
   if (!builder || cornerCount < 1 || recordCount < 1 || !records || !twins || !vertices || !positionIndices ||
       !normalIndices || !positions || !normals || !faceIds)
     return;
-  addFaceStrips(*builder, {.records = {reinterpret_cast<const FaceCorner*>(records), size_t(recordCount)},
+  addFaceStrips(*builder, {.records = {reinterpret_cast<const StripCorner*>(records), size_t(recordCount)},
                            .cornerCount = size_t(cornerCount),
                            .twins = twins,
                            .vertices = vertices,

@@ -179,7 +179,7 @@ void replace(ElementRecord* record, TriFace& old, TriFace* mesh, GenericPool& po
 }
 
 bool isSound(const FaceStrips& input) {
-  return std::ranges::all_of(input.records, [&](const FaceCorner& record) {
+  return std::ranges::all_of(input.records, [&](const StripCorner& record) {
     if (record.corner >= input.cornerCount) return false;
     const int32_t v = input.vertices[record.corner];
     return v >= 0 && input.positionIndices[v] >= 0 && input.normalIndices[v] >= 0 &&

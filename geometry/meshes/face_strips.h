@@ -8,14 +8,14 @@
 #include "displaylist/builder.h"
 
 // The corners of a face follow one another, in order around it.
-struct FaceCorner {
+struct StripCorner {
   uint32_t face, corner;
 };
 
 struct FaceStrips {
   static constexpr int32_t NoEdge = -3;  // as twin: the edge is neither drawn nor paired
 
-  std::span<const FaceCorner> records;
+  std::span<const StripCorner> records;
   size_t cornerCount = 0;
   // By corner: the one across the edge to the previous corner of the face, negative for none; and its vertex.
   const int32_t *twins = nullptr, *vertices = nullptr;
