@@ -2,8 +2,10 @@
 #include <cstdlib>
 #include <random>
 
+#include "draw/tess_lists.h"
 #include "tests/fx/fx_fixture.h"
 #include "tests/support/bound_view.h"
+#include "tests/support/probe.h"
 #include "tests/support/seeds.h"
 
 namespace {
@@ -25,7 +27,14 @@ __attribute__((noinline)) void operator delete(void* p, size_t) noexcept { std::
 namespace {
 
 struct PlainGlib : RDGlib {
+  uint32_t stencilBits = 0;  // in use
+  bool colourless = false;
+
   void setViewport(int, int, int, int) override {}
+  void setupStencil(uint32_t bits, int flags) override { flags& 15 ? stencilBits |= bits : stencilBits &= ~bits; }
+  void removeStencilBits(uint32_t bits) override { stencilBits &= ~bits; }
+  void beginNoColorPass(int) override { colourless = true; }
+  void endNoColorPass(int) override { colourless = false; }
 };
 
 struct BadInput : FxFixture {
@@ -59,6 +68,26 @@ struct BadInput : FxFixture {
     TriFaceGroup groups[2] = {{TriFaceGroup::Quads, uint16_t(quads.size()), quads.data(), 0, 39},
                               {TriFaceGroup::Pairs, uint16_t(pairs.size()), pairs.data(), 0, 39}};
     fx.mesh({true, true, 2, groups, points.data(), normals.data()});
+
+    const Ring rings[] = {{{50, 50, -50}, {20, 0, 0}, {0, 0, 20}, 9}, {{50, 80, -50}, {9, 0, 0}, {0, 0, 9}, 7}};
+    ConeSet cone;
+    RingStack stack;
+    cone.edges = stack.edges = cone.caps[0] = stack.caps[1] = true;
+    std::copy(rings, rings + 2, cone.rings);
+    cone.normals = stack.normals = rings;
+    stack.rings = rings;
+    fx.cone(cone);
+    fx.ringStack(stack);
+    TessVertex v[3];
+    for (size_t i = 0; i < 3; ++i) v[i].position = points[9 * i], v[i].normal = normals[i];
+    const TessTriangle triangle{nullptr, {&v[0], &v[1], &v[2]}};
+    const TessSegment side{nullptr, {&v[0], &v[1]}};
+    fx.surface({.segments = &side, .triangles = &triangle, .segmentCount = 1, .triangleCount = 1});
+    const CurveSegment segments[] = {{.steps = 5}, {.firstPoint = 3, .steps = 4, .cubic = true}};
+    fx.curves({segments, {points.size(), points.data()}});
+    fx.filledCurves({segments, {points.size(), points.data()}});
+    EXPECT_EQ(plain.stencilBits, 0u);
+    EXPECT_FALSE(plain.colourless || fx.options.outlineMode);
   }
 };
 
@@ -109,6 +138,54 @@ TEST_F(BadInput, WithoutABackEndNothingIsDrawn) {
   drawAll();
   fx.detach();
 }
+
+namespace {
+
+// Solids and surfaces of any numbers.
+std::mt19937 solidRandom;
+void drawAnySolid(RDDrawContext& context) {
+  std::mt19937 random = solidRandom;  // the same in every mode
+  const auto below = [&](uint32_t n) { return random() % n; };
+  const auto vector = [&] {
+    const float odd[] = {NAN, INFINITY, 1e30f, 0};
+    Vec3f v;
+    for (size_t i = 0; i < 3; ++i) v[i] = below(30) ? float(below(800)) / 10 - 30 : odd[below(4)];
+    return v;
+  };
+  std::vector<Ring> rings(2 + below(4)), normals(rings.size());
+  for (std::vector<Ring>* list : {&rings, &normals})
+    for (Ring& ring : *list) ring = {vector(), vector(), vector(), below(4) ? below(30) : below(3)};
+  context.fx->setShadingParams(below(2), below(3) > 0);
+  if (below(2)) {
+    ConeSet set;
+    set.edges = below(2), set.caps[0] = below(2), set.caps[1] = below(2), set.texCoords = below(2);
+    set.rings[0] = rings[0], set.rings[1] = rings[1], set.normals = below(2) ? normals.data() : nullptr;
+    context.fx->cone(set);
+  } else if (below(2)) {
+    RingStack stack;
+    stack.edges = below(2), stack.caps[0] = below(2), stack.caps[1] = below(2), stack.closed = below(2);
+    stack.rings = rings, stack.normals = below(2) ? normals.data() : nullptr;
+    context.fx->ringStack(stack);
+  } else {
+    TessVertex v[9];
+    for (TessVertex& vertex : v) vertex.position = vector(), vertex.normal = vector();
+    std::vector<TessQuad> quads(below(9));
+    std::vector<TessSegment> segments(below(9));
+    for (TessQuad& quad : quads)
+      for (TessVertex*& corner : quad.vertex) corner = &v[below(9)];
+    for (TessSegment& segment : segments)
+      for (TessVertex*& end : segment.vertex) end = &v[below(9)];
+    for (size_t i = 1; i < quads.size(); ++i) quads[i - 1].next = &quads[i];
+    for (size_t i = 1; i < segments.size(); ++i) segments[i - 1].next = &segments[i];
+    TessLists lists;
+    lists.quads = quads.empty() ? nullptr : quads.data(), lists.quadCount = 5;
+    lists.segments = segments.empty() ? nullptr : segments.data(), lists.segmentCount = 50;
+    context.fx->surface(lists);
+  }
+  context.fx->setShadingParams(false, true);
+}
+
+}  // namespace
 
 // Random elements through the host's functions, painted, located and exported; then a sound one must look as always.
 TEST(Fuzz, AnyElementLeavesTheNextOneSound) {
@@ -162,7 +239,11 @@ TEST(Fuzz, AnyElementLeavesTheNextOneSound) {
         for (double& p : points) p = number();
         std::vector<int32_t> indices(4 * size_t(count));
         for (int32_t& i : indices) i = int32_t(below(uint32_t(count))) + 1;
-        switch (below(4)) {
+        switch (below(5)) {
+          case 4:
+            solidRandom.seed(seed);
+            addProbe(e, drawAnySolid);
+            break;
           case 0:
             rd_addLineStrip(e, count, points.data());
             break;

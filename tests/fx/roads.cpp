@@ -4,8 +4,11 @@
 #include <cmath>
 #include <functional>
 
+#include "display/display_context.h"
 #include "draw/rdfx.h"
+#include "tests/display/definition.h"
 #include "tests/support/bound_view.h"
+#include "tests/support/solids.h"
 #include "view/view.h"
 
 namespace {
@@ -98,5 +101,53 @@ TEST(Roads, SmallAndLargeMeshesLookTheSame) {
     EXPECT_GT(small.count(0x80C0FF), 5000u);
     EXPECT_GT(small.pixels.size() - small.count(0x80C0FF) - small.count(0xFFFFFF), 300u) << "edges";
     EXPECT_EQ(picture(2).differences(small), 0u);
+  }
+}
+
+// A solid without edges is made by the back end, one with edges here, one under a clip by the display context.
+TEST(Roads, SolidsLookTheSameWithEdgesAndUnderAClip) {
+  const Definition around{rectangle(-1000, -1000, 1000, 1000)};
+  struct {
+    TestCone cone{.foot = {50, 30, 10}, .up = {70, 40, -30}, .side = {10, -10, 10}, .segments = {24, 15}};
+    bool edges = false;
+  } static scene;
+  const auto draw = [](RDDrawContext& context) {
+    if (!context.passNow(context.pass.fill)) return;
+    if (!context.displayContext->clipPathMode()) return scene.cone.draw(context, scene.edges);
+    const Ring near = ringInView(context, {{50, 30, 10}, {10, -10, 10}, scene.cone.across(), 24}),
+               far = ringInView(context, {{120, 70, -20}, {5, -5, 5}, scene.cone.across() * 0.5f, 15}),
+               normals = normalsInView(context, scene.cone.normals());
+    DisplayContext& display = *context.displayContext;
+    context.fx->setTransformPoints(0);
+    display.generateRing(true, near, &normals);
+    display.generateMatchedRing(far);
+    display.drawRingRows(false, true);
+    display.drawDisc(false, true, 0, near.a, near.b);
+    display.drawDisc(false, true, 1, far.a, far.b);
+  };
+  for (const bool perspective : {false, true}) {
+    const auto picture = [&](bool edges, bool clipped) {
+      scene.edges = edges;
+      BoundView window(160, 120);
+      const double eye[] = {80, 60, 500}, ahead[] = {0, 0, -1}, up[] = {0, 1, 0};
+      rd_defineCamera(window.view, eye, ahead, up, -80, 80, -60, 60, 100, 1000, 500, perspective);
+      rd_viewSmooth(window.view, 0, 1);
+      rd_setEdgeOverrides(window.view, 0, rd_defineMatSymb(0xFF0000, 0xFF0000, 1, 0), 0x11, nullptr, 0, 0);
+      if (clipped) {
+        rd_defineTransClip(window.view, 1, 0, nullptr, 0, around.host());
+        rd_pushTransClip(window.view, 1);
+      }
+      window.element(rd_defineMatSymb(0x0000C0, 0xFFC080, 1, 0), [&](RDElement* e) { addProbe(e, draw); });
+      return window.paint();
+    };
+    const Picture plain = picture(false, false);
+    EXPECT_GT(plain.pixels.size() - plain.count(0xFFFFFF), 2000u);
+    EXPECT_LE(picture(false, true).differences(plain, 3), 5u) << perspective;
+    Picture edged = picture(true, false);
+    size_t edges = 0;
+    for (size_t i = 0; i < edged.pixels.size(); ++i)
+      if ((edged.pixels[i] & 0xFFFFFF) == 0x0000FF) edged.pixels[i] = plain.pixels[i], ++edges;
+    EXPECT_GT(edges, 50u);
+    EXPECT_LE(edged.differences(plain, 3), 5u) << perspective;
   }
 }

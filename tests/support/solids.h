@@ -14,16 +14,17 @@ struct TestCone {
   size_t segments[2] = {24, 16};
   bool caps = true;
 
+  Vec3f across() const { return normalized(cross(up, side)) * length(side); }
+  Ring normals() const { return {up * ((1 - top) * dot(side, side) / dot(up, up)), side, across(), segments[0]}; }
+
   void draw(RDDrawContext& context, bool edges) const {
-    const Vec3f across = normalized(cross(up, side)) * length(side);
-    const float slope = (1 - top) * dot(side, side) / dot(up, up);
-    const Ring normals = normalsInView(context, {up * slope, side, across, segments[0]});
+    const Ring turned = normalsInView(context, normals());
     ConeSet set;
     set.edges = edges;
     set.caps[0] = caps, set.caps[1] = caps && top > 0;
-    set.rings[0] = ringInView(context, {foot, side, across, segments[0]});
-    set.rings[1] = ringInView(context, {foot + up, side * top, across * top, top > 0 ? segments[1] : 0});
-    set.normals = &normals;
+    set.rings[0] = ringInView(context, {foot, side, across(), segments[0]});
+    set.rings[1] = ringInView(context, {foot + up, side * top, across() * top, top > 0 ? segments[1] : 0});
+    set.normals = &turned;
     context.fx->setTransformPoints(0);
     context.fx->cone(set);
   }
