@@ -106,13 +106,12 @@ void PointSet::setFacePlane(const RDDrawContext& context, const Vec3f* normal, c
   if (!frame) return;
   float smallestRow2 = FLT_MAX;
   for (const Vec3f& row : placement.rotation.row) smallestRow2 = std::min(smallestRow2, dot(row, row));
-  const auto toView = [&](const Vec3f& p) { return placement.rotation * p + placement.originView; };
-  faceFrame_[0] = toView(frame[0]);
+  faceFrame_[0] = placement.toView(frame[0]);
   for (size_t i = 1; i < 3; ++i) {
     const Vec3f& axis = frame[i];
     const float length2 = dot(axis, axis);
     const float scale = diagonal2_ * length2 > 0.0001f * smallestRow2 ? 1 / length2 : 1;
-    const Vec3f along = toView(frame[0] + axis * scale) - faceFrame_[0];
+    const Vec3f along = placement.toView(frame[0] + axis * scale) - faceFrame_[0];
     const float along2 = dot(along, along);
     faceFrame_[i] = along2 > modelTolerance * modelTolerance ? along * (1 / along2) : along;
   }

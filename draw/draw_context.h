@@ -42,13 +42,15 @@ struct BoundTarget {
 struct Placement {
   uint32_t stamp = 0;  // raise it with every change
   Vec3d origin;        // of the element, in the clip set's world
-  Vec3f originView;
+  Vec3d originView;    // a double: corners that elements share come out as the same floats
   Mat3f rotation;
   Vec3d translation;
   Mat3d rotationD;
   Mat3f normalMatrix;
   bool orthonormal = false;
   float meanScale2 = 0, maxScale = 0, maxScaleXY = 0, minScale2 = 0;
+
+  Vec3f toView(const Vec3f& p) const { return to<float>(to<double>(rotation * p) + originView); }
 };
 
 // What an element draws in this pass: 1 now, 0 not, -k in later pass k.

@@ -47,8 +47,7 @@ void projectPointsToPixels2d(const RDDrawContext& context, size_t n, const Vec3f
 void transformAndProjectPoints(const RDDrawContext& context, const PointArray& points, Vec2f* out) {
   const ToPixels toPixels(context);
   const Placement& placement = context.placement;
-  for (size_t i = 0; i < points.size(); ++i)
-    out[i] = toPixels(placement.rotation * to<float>(points[i]) + placement.originView);
+  for (size_t i = 0; i < points.size(); ++i) out[i] = toPixels(placement.toView(to<float>(points[i])));
 }
 
 FloatBox floatBounds(const PointArray& points) {

@@ -31,16 +31,16 @@ class ToView {
       if (p.x == DBL_MAX) return {FLT_MAX, FLT_MAX, FLT_MAX};
     }
     if constexpr (requires { p.z; }) {
-      return to<float>(matrix_ * p + origin_);
+      return to<float>(to<double>(matrix_ * p) + origin_);
     } else {
       const auto turned = [&](const Vec3<T>& row) { return row.x * p.x + row.y * p.y; };
-      return to<float>(Vec3<T>{turned(matrix_[0]), turned(matrix_[1]), turned(matrix_[2])} + origin_);
+      return to<float>(to<double>(Vec3<T>{turned(matrix_[0]), turned(matrix_[1]), turned(matrix_[2])}) + origin_);
     }
   }
 
  private:
   Mat3<T> matrix_;
-  Vec3<T> origin_;
+  Vec3d origin_;
 };
 
 inline float squared(float x) { return x * x; }

@@ -12,6 +12,7 @@ std::unique_ptr<RDSoftwareSurface> RDSoftwareSurface::make(int32_t width, int32_
   auto surface = std::make_unique<RDSoftwareSurface>();
   surface->width = width;
   surface->height = height;
+  if (!surface->hasRoomFor(sizeof(uint32_t) + sizeof(float) + withStencil)) return nullptr;
   surface->depth = makeZeroedArray<float>(surface->pixelCount());
   if (withStencil) surface->stencil = makeZeroedArray<uint8_t>(surface->pixelCount());
   if (!surface->depth || (withStencil && !surface->stencil)) return nullptr;
@@ -21,13 +22,22 @@ std::unique_ptr<RDSoftwareSurface> RDSoftwareSurface::make(int32_t width, int32_
   return surface;
 }
 
+bool RDSoftwareSurface::hasRoomFor(size_t bytes) const {
+  if (bits()) bytes += sizeof(uint32_t);
+  if (depth) bytes += sizeof(float);
+  if (stencil) ++bytes;
+  if (floatColor) bytes += 3 * sizeof(float);
+  if (alpha) bytes += sizeof(float);
+  return pixelCount() <= installedMemory() / bytes;
+}
+
 bool RDSoftwareSurface::allocFloatColor() {
-  if (!floatColor) floatColor = makeZeroedArray<float>(3 * pixelCount());
+  if (!floatColor && hasRoomFor(3 * sizeof(float))) floatColor = makeZeroedArray<float>(3 * pixelCount());
   return floatColor != nullptr;
 }
 
 bool RDSoftwareSurface::allocAlpha() {
-  if (!alpha) alpha = makeZeroedArray<float>(pixelCount());
+  if (!alpha && hasRoomFor(sizeof(float))) alpha = makeZeroedArray<float>(pixelCount());
   return alpha != nullptr;
 }
 

@@ -33,6 +33,8 @@ struct RDSoftwareSurface {
   bool allocAlpha();
 
   size_t pixelCount() const { return size_t(width) * size_t(height); }
+  // Whether the machine can hold its planes together with another one of so many bytes a pixel.
+  bool hasRoomFor(size_t bytes) const;
   uint32_t* bits() const { return reinterpret_cast<uint32_t*>(memoryDC.bits()); }
 };
 

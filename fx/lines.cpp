@@ -149,7 +149,7 @@ void RDFXImp::submitLines(LineSet set) {
   selectDrawState(true, false);
   const auto at = [&](size_t i) {
     const Vec3f& p = set.points.float3()[i];
-    return options.transformPoints ? context_->placement.rotation * p + context_->placement.originView : p;
+    return options.transformPoints ? context_->placement.toView(p) : p;
   };
   if (!set.indices && isClosed(set.flags) && !(set.flags & LineFlag::Segments) && context_->lineWidth > 1 &&
       isTiny(view(), n, at)) {

@@ -196,10 +196,15 @@ void RDKelvor::drawStitchedRows(size_t rows, const int32_t* counts) {
 
 void RDKelvor::drawMesh(uint32_t flags, const TessLists& lists, const Vec3f* elsewhere) {
   guarded([&] {
-    if (!loadLists(lists, elsewhere) || !prepareDraw(flags)) return;
-    prepareLines(0);
-    forEachNode(lists.segments, lists.segmentCount,
-                [&](const TessSegment& s) { drawSeparateSegment(s.vertex[0]->sequence, s.vertex[1]->sequence); });
+    if (!loadLists(lists, elsewhere)) return;
+    if (lists.segmentCount) {
+      const Restore unlit(lightingEnabled_, false);
+      if (!prepareDraw(flags)) return;
+      prepareLines(0);
+      forEachNode(lists.segments, lists.segmentCount,
+                  [&](const TessSegment& s) { drawSeparateSegment(s.vertex[0]->sequence, s.vertex[1]->sequence); });
+    }
+    if ((!lists.triangles && !lists.quads) || !prepareDraw(0)) return;
     prepareFaces(lists.triangleCount + lists.quadCount);
     const auto face = [&](const auto& node) {
       size_t vertices[4] = {};

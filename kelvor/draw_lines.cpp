@@ -142,38 +142,43 @@ RDKelvor::WideSegment RDKelvor::wideSegment(size_t a, size_t b) const {
   return s;
 }
 
-void RDKelvor::drawWideStrip(uint32_t flags) {
-  const size_t count = set_.count;
+// The vertices of a strip that are a pixel apart, and its last one: shorter segments would cover one another.
+void RDKelvor::thinWideStrip() {
   const bool onRaster = !projection_.perspective || !set_.clipCodesValid;
-  const auto same = [&](size_t a, size_t b) {
-    const Vec3f &p = projected_[a], &q = projected_[b];
-    return p.x == q.x && p.y == q.y && (onRaster || p.z == q.z);
+  const auto place = [&](size_t v) {  // no number before the eye: near to nothing
+    const Vec3f& p = projected_[v];
+    return onRaster ? p : p.z >= state_.depthScale ? projection_.divide(p) : Vec3f{NAN, NAN, NAN};
   };
-  // The next vertex at another place: a segment without direction joins nothing.
-  const auto after = [&](size_t v) {
-    size_t next = v + 1;
-    while (next < count && same(v, next)) ++next;
-    return next;
-  };
-  if (flags & LineFlag::JoinStart) closing_ = {};
-  size_t end = after(0);
-  if (end == count) return drawSeparateSegment(0, 1);
+  wideStrip_.assign(1, 0);
+  Vec3f kept = place(0);
+  const auto isNear = [&kept](const Vec3f& p) { return std::abs(p.x - kept.x) < 1 && std::abs(p.y - kept.y) < 1; };
+  for (size_t v = 1; v < set_.count; ++v)
+    if (const Vec3f p = place(v); !isNear(p)) wideStrip_.push_back(v), kept = p;
+  const size_t last = set_.count - 1;
+  if (wideStrip_.size() == 1)
+    wideStrip_.push_back(last);
+  else
+    wideStrip_.back() = last;
+}
 
-  WideSegment segment = wideSegment(0, end);
+void RDKelvor::drawWideStrip(uint32_t flags) {
+  thinWideStrip();
+  const std::vector<size_t>& vertices = wideStrip_;
+  const size_t count = vertices.size();
+  const auto segmentAt = [&](size_t i) { return wideSegment(vertices[i], vertices[i + 1]); };
+  if (flags & LineFlag::JoinStart) closing_ = {};
+
+  WideSegment segment = segmentAt(0);
   if (flags & LineFlag::JoinStart) closing_ = segment;
   const WideSegment closing = flags & LineFlag::JoinEnd ? std::exchange(closing_, {}) : WideSegment{};
   wideLine_.reset(true);
-  if (flags & LineFlag::JoinStart && closing.whole) {
-    size_t last = count - 1;
-    while (same(last, count - 1)) --last;
-    if (const WideSegment s = wideSegment(last, count - 1); s.whole) wideLine_.resetClosed(s.from, s.to, closing.to);
-  }
-  while (end < count) {
-    const size_t then = after(end);
-    const WideSegment next = then < count ? wideSegment(end, then) : closing;
+  if (flags & LineFlag::JoinStart && closing.whole)
+    if (const WideSegment s = segmentAt(count - 2); s.whole) wideLine_.resetClosed(s.from, s.to, closing.to);
+  for (size_t i = 1; i < count; ++i) {
+    const WideSegment next = i + 1 < count ? segmentAt(i) : closing;
     if (segment.drawn)
       wideLine_.addSegment(segment.from, segment.to, next.whole && !segment.endIsCut ? &next.to : nullptr);
-    segment = next, end = then;
+    segment = next;
   }
 }
 

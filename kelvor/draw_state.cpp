@@ -107,7 +107,7 @@ uint32_t RDKelvor::prepareTexels() {
   if (!set_.texCoords && !set_.projectiveTexCoords) return 0;
   state_.texture = texture_;
   state_.textureAlpha = textureAlpha_;
-  texel_ = texture_->bytesPerTexel == 1 ? kelvor::Texel::Byte : kelvor::Texel::Rgba;
+  texel_ = kelvor::Texel::Image;
   if (!textureAlpha_ || equalDepthPass_) return 0;
   state_.alphaTestScale = view_.alpha, state_.alphaTestRef = alphaThreshold_;
   return Ask::TextureCutout;

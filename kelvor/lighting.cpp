@@ -86,7 +86,8 @@ void Lighting::setMaterial(const KelvorLighting& view, bool lastPass) {
   if (m.id == shadingMaterial_) return;
   shadingMaterial_ = m.id;
   for (int i = 0; i < 3; ++i) {
-    ambientTerm_[i] = single_ ? 0 : m.ambient[i] * view.ambient[i] + (lastPass ? 0 : m.emissive[i]);
+    emission_[i] = single_ || lastPass ? 0 : m.emissive[i];
+    ambientTerm_[i] = single_ ? 0 : m.ambient[i] * view.ambient[i] + emission_[i];
     colourArrayAmbient_[i] = single_ ? 0 : m.ambientFactor * view.ambient[i];
   }
   exponent_ = 1, fraction_ = 0, specularCutoff_ = 0.001f;
@@ -128,12 +129,11 @@ LitColour Lighting::light(const Vec3f& position, const Vec3f& n, const Vec3f* co
       lit.specular[i] += light.colour[i] * specular;
     }
   };
-  for (const LightRecord* light : directional_) {
-    const Vec3f& l = light->viewDirection;
+  const auto fromAfar = [&](const LightRecord& light, const Vec3f& l) {
     const float d = -dot(l, n);
-    if (!(d > 0)) continue;
-    add(*light, d, specularPower(dot(n * (2 * d) + l, viewer)));
-  }
+    if (d > 0) add(light, d, specularPower(dot(n * (2 * d) + l, viewer)));
+  };
+  for (const LightRecord* light : directional_) fromAfar(*light, light->viewDirection);
   const auto fromPlace = [&](const LightRecord* light, bool cone) {
     const Vec3f v = light->viewPosition - position;
     const float across = dot(v, n);
@@ -150,7 +150,11 @@ LitColour Lighting::light(const Vec3f& position, const Vec3f& n, const Vec3f* co
     }
     add(*light, strength * cosine, specularPower(dot(n * (2 * cosine) - v * inverse, viewer)) * strength);
   };
-  for (const LightRecord* light : point_) fromPlace(light, false);
+  for (const LightRecord* light : point_)
+    if (light->hasPosition || localViewer)
+      fromPlace(light, false);
+    else
+      fromAfar(*light, {0, 0, -1});  // from the eye
   for (const LightRecord* light : spot_) fromPlace(light, true);
 
   const KelvorMaterial& m = view_.material;
@@ -158,7 +162,7 @@ LitColour Lighting::light(const Vec3f& position, const Vec3f& n, const Vec3f* co
     lit.specular[i] *= m.specular[i];
     if (colour) {
       const float c = (*colour)[i];
-      lit.diffuse[i] = c * m.diffuseFactor * lit.diffuse[i] + c * colourArrayAmbient_[i] + m.emissive[i];
+      lit.diffuse[i] = c * m.diffuseFactor * lit.diffuse[i] + c * colourArrayAmbient_[i] + emission_[i];
     } else {
       lit.diffuse[i] = m.diffuse[i] * lit.diffuse[i] + ambientTerm_[i];
     }

@@ -54,7 +54,7 @@ class Lighting {
 
   KelvorLighting view_;
   const void* shadingMaterial_ = nullptr;
-  float ambientTerm_[3] = {}, colourArrayAmbient_[3] = {};
+  float emission_[3] = {}, ambientTerm_[3] = {}, colourArrayAmbient_[3] = {};
   // The exponent: a whole number and a fraction, bit k of which stands for 2^-(k+1).
   uint32_t exponent_ = 1, fraction_ = 0;
   float specularCutoff_ = 0.001f;

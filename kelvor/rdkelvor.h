@@ -182,6 +182,7 @@ class RDKelvor : public RDGlib {
   bool isWide() const { return lineWidth_ != 1; }
   void prepareWideLines();
   WideSegment wideSegment(size_t a, size_t b) const;
+  void thinWideStrip();
   void drawWideStrip(uint32_t flags);
 
   // draw_faces.cpp
@@ -248,7 +249,8 @@ class RDKelvor : public RDGlib {
   bool lit_ = false;
   kelvor::LinePattern pattern_;
   kelvor::WideLineBuilder wideLine_;
-  WideSegment closing_;  // the first segment of a closed outline, kept for its last piece
+  std::vector<size_t> wideStrip_;  // vertices
+  WideSegment closing_;            // the first segment of a closed outline, kept for its last piece
   kelvor::DrawLine lineStep_ = nullptr, linePairs_ = nullptr;
   kelvor::Fill fills_[3] = {};  // by road
   kelvor::Texel texel_ = kelvor::Texel::None;

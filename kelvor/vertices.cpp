@@ -54,7 +54,7 @@ void RDKelvor::loadTransformed(const PointArray& points, VertexSet set) {
       if constexpr (sizeof(p.x) == sizeof(double))
         out[i] = to<float>(place.rotationD * p + place.translation);
       else
-        out[i] = place.rotation * p + place.origin;
+        out[i] = to<float>(to<double>(place.rotation * p) + place.origin);
     }
   });
   load(set);
@@ -174,5 +174,5 @@ void RDKelvor::releaseDeviceObjects() {
   hasConstantNormal_ = false;
   for (auto* store : {&positionStore_, &normalStore_, &colourStore_, &projected_}) *store = {};
   faces_.releaseMemory();
-  texCoordStore_ = {}, clipCodes_ = {}, litVertices_ = {}, discWeights_ = {};
+  texCoordStore_ = {}, clipCodes_ = {}, litVertices_ = {}, discWeights_ = {}, wideStrip_ = {};
 }

@@ -4,8 +4,8 @@
 #include <limits>
 
 #include "displaylist/element.h"
-#include "resources/material.h"
 #include "draw/draw_context.h"
+#include "resources/material.h"
 
 namespace kelvor {
 
@@ -48,8 +48,8 @@ KelvorLighting readLighting(const RDDrawContext& context) {
 KelvorSphere readSphere(const RDDrawContext& context) {
   if (!context.element) return {{}, std::numeric_limits<float>::infinity()};
   const Placement& p = context.placement;
-  const Vec3f low = p.rotation * context.element->rangeMin + p.originView;
-  const Vec3f high = p.rotation * context.element->rangeMax + p.originView;
+  const Vec3f low = p.toView(context.element->rangeMin);
+  const Vec3f high = p.toView(context.element->rangeMax);
   const Vec3f centre = (low + high) * 0.5f;
   return {centre, length(centre - low)};
 }

@@ -33,7 +33,7 @@ void placeLight(RDDrawContext& context, LightRecord& light, bool perspective) {
     light.hasPosition = 1;
     light.hasDirection = 0;
   } else {
-    light.viewPosition = placed ? context.placement.originView : Vec3f{0, 0, 1};
+    light.viewPosition = placed ? to<float>(context.placement.originView) : Vec3f{0, 0, 1};
   }
   light.viewDirection =
       light.hasDirection ? normalized(context.placement.rotation * to<float>(light.direction)) : Vec3f{0, 0, -1};

@@ -4,9 +4,9 @@
 
 #include "display/display_context.h"
 #include "displaylist/clips.h"
-#include "system/settings.h"
 #include "draw/draw_context.h"
 #include "paint/paint.h"
+#include "system/settings.h"
 
 namespace {
 
@@ -19,7 +19,7 @@ void place(Placement& placement, const ViewDefinition& def, const ClipTransform&
   placement.rotation = to<float>(placement.rotationD);
   placement.translation = def.rows * (transform.translation - def.origin);
   placement.origin = {};
-  placement.originView = to<float>(placement.translation);
+  placement.originView = placement.translation;
 
   const Mat3f& r = placement.rotation;
   const Vec3f cofactors[] = {cross(r[1], r[2]), cross(r[2], r[0]), cross(r[0], r[1])};
@@ -70,7 +70,7 @@ void RDDrawContext::prepareElement(ClipSetEntry* entry, const double* origin) {
   }
   if (origin) {
     placement.origin = {origin[0], origin[1], origin[2]};
-    placement.originView = to<float>(placement.rotationD * placement.origin + placement.translation);
+    placement.originView = placement.rotationD * placement.origin + placement.translation;
   }
 }
 

@@ -30,7 +30,7 @@ struct ViewBox {
   ViewBox(const RangeRecord& range, const Placement& placement) {
     const Vec3f size = range.rangeMax - range.rangeMin;
     const Mat3f columns = transposed(placement.rotation);
-    corner = placement.rotation * range.rangeMin + placement.originView;
+    corner = placement.toView(range.rangeMin);
     edges = {{columns[0] * size.x, columns[1] * size.y, columns[2] * size.z}};
     low = corner + downOf(edges[0]) + downOf(edges[1]) + downOf(edges[2]);
     high = corner + upOf(edges[0]) + upOf(edges[1]) + upOf(edges[2]);

@@ -99,9 +99,13 @@ unsigned usableCores() {
   return std::max(std::thread::hardware_concurrency(), 1u);  // more than the set can name
 }
 
+size_t installedMemory() {
+  static const size_t bytes = size_t(sysconf(_SC_PHYS_PAGES)) * size_t(sysconf(_SC_PAGESIZE));
+  return bytes;
+}
+
 void* zeroedMemory(size_t count, size_t size) {
-  static const size_t installed = size_t(sysconf(_SC_PHYS_PAGES)) * size_t(sysconf(_SC_PAGESIZE));
-  return count <= installed / size ? std::calloc(count, size) : nullptr;
+  return count <= installedMemory() / size ? std::calloc(count, size) : nullptr;
 }
 
 namespace {

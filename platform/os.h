@@ -38,6 +38,8 @@ Signature* findHostFunction(const char* module, const char* name) {
 // How many cores the calling thread and those it starts may run on; at least 1.
 unsigned usableCores();
 
+// In bytes.
+size_t installedMemory();
 // Zeros, to be freed with std::free. Null when the machine has less memory, even if the system would promise it.
 void* zeroedMemory(size_t count, size_t size);
 // For what is needed for a short time: large blocks lie on large pages, which the system provides much faster.

@@ -6,8 +6,8 @@
 
 #include "display/clip_compile.h"
 #include "display/display_context.h"
-#include "draw/rdfx.h"
 #include "draw/draw_context.h"
+#include "draw/rdfx.h"
 
 namespace {
 
@@ -129,7 +129,7 @@ void direct(benchmark::State& state) {
   const MeshView mesh{.groupCount = 1, .groups = &setting.group, .positions = out.data()};
   for (auto _ : state) {
     const Placement& placement = setting.context.placement;
-    for (size_t i = 0; i < out.size(); ++i) out[i] = placement.rotation * setting.positions[i] + placement.originView;
+    for (size_t i = 0; i < out.size(); ++i) out[i] = placement.toView(setting.positions[i]);
     setting.fx.mesh(mesh);
     benchmark::ClobberMemory();
   }

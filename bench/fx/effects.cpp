@@ -145,7 +145,7 @@ void smallElements(benchmark::State& state) {
                               0, 6, 7, 0, 7, 8, 0, 8, 9, 0, 9, 10, 0, 10, 1};
   Frame frame;
   frame.run(state, 1000000, [&] {
-    Vec3f& place = frame.view->drawContext.placement.originView;
+    Vec3d& place = frame.view->drawContext.placement.originView;
     const Restore keep(place);
     for (int i = 0; i < 100000; ++i) {
       place = keep.saved() + Vec3f{float(i % 997), -float(i % 991), 0};

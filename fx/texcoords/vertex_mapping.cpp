@@ -22,7 +22,7 @@ Vec2f inElement(const TextureMappingState& state, const Vec3f& position) {
   if (state.objectTransform) return {position.x, position.y};
   const Placement& placement = state.drawContext->placement;
   const Mat3f axes = transposed(placement.rotation);
-  const Vec3f d = position - placement.originView;
+  const Vec3f d = position - to<float>(placement.originView);
   const auto along = [&](const Vec3f& axis) {
     const float size2 = dot(axis, axis);
     return size2 > 0 ? dot(axis, d) / size2 : 0;

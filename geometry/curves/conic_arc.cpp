@@ -55,7 +55,7 @@ std::optional<ConicArc> makeConicArc2d(const double* center, double depth, const
 Ring ellipseRing(const RDDrawContext& context, Vec3f center, Vec3f axisA, Vec3f axisB, double start, double sweep) {
   const RDRenderState& view = *context.renderState;
   const Placement& placement = context.placement;
-  center = placement.rotation * center + placement.originView;
+  center = placement.toView(center);
   const Vec3f a = placement.rotation * axisA, b = placement.rotation * axisB;
 
   float size = std::sqrt(std::max(dot(a, a), dot(b, b)));

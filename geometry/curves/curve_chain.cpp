@@ -43,7 +43,7 @@ class ChainDrawer {
  private:
   Piece piece(size_t i) const;
   Vec3f local(size_t i) const { return to<float>(chain_.points[i]); }
-  Vec3f toView(size_t i) const { return context_.placement.rotation * local(i) + context_.placement.originView; }
+  Vec3f toView(size_t i) const { return context_.placement.toView(local(i)); }
   void measure();
   void strokeMargin();
 

@@ -109,5 +109,5 @@ TexturePlaneRecord placed(const TexturePlaneRecord& frame, const Placement& plac
   const Mat3f& r = placement.rotation;
   const Mat3f cofactors{{cross(r[1], r[2]), cross(r[2], r[0]), cross(r[0], r[1])}};
   const float volume = dot(r[0], cofactors[0]), scale = volume != 0 ? 1 / volume : 1;
-  return {r * frame.origin + placement.originView, cofactors * frame.uAxis * scale, cofactors * frame.vAxis * scale};
+  return {placement.toView(frame.origin), cofactors * frame.uAxis * scale, cofactors * frame.vAxis * scale};
 }

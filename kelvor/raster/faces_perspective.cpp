@@ -3,6 +3,6 @@
 
 namespace kelvor {
 
-const std::array<Fill, kinds> perspectiveFaces = fills<Perspective, faces>();
+constinit const Routines<Fill> perspectiveFaces = fills<Perspective, faces>();
 
 }  // namespace kelvor

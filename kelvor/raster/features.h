@@ -1,6 +1,7 @@
 // Which routine paints what: the feature word becomes a set of features, and each set that exists has a number.
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <cstddef>
 #include <cstdint>
@@ -9,9 +10,9 @@
 namespace kelvor {
 
 enum class Target : uint8_t { None, Word, Float };
-enum class Stencil : uint8_t { None, Test, Mark, Count };       // each of the last two tests as well
-enum class Texel : uint8_t { None, Rgba, Byte, Pattern, Gap };  // the last two: wide lines
-enum class Colour : uint8_t { Flat, Vertex, Array };            // Array: thin lines and points
+enum class Stencil : uint8_t { None, Test, Mark, Count };  // each of the last two tests as well
+enum class Texel : uint8_t { None, Image, Pattern, Gap };  // the last two: wide lines
+enum class Colour : uint8_t { Flat, Vertex, Array };       // Array: thin lines and points
 struct Features {
   Target target = Target::None;
   Stencil stencil = Stencil::None;
@@ -73,9 +74,9 @@ constexpr Features wideLineFeatures(uint32_t w, Texel bound, bool patterned, boo
   return f;
 }
 // One number for each feature set, and back.
-constexpr size_t kinds = 3 * 4 * 5 * 3 * 2 * 2 * 2;
+constexpr size_t kinds = 3 * 4 * 4 * 3 * 2 * 2 * 2;
 constexpr size_t number(const Features& f) {
-  return (((((size_t(f.target) * 4 + size_t(f.stencil)) * 5 + size_t(f.texel)) * 3 + size_t(f.colour)) * 2 + f.blend) *
+  return (((((size_t(f.target) * 4 + size_t(f.stencil)) * 4 + size_t(f.texel)) * 3 + size_t(f.colour)) * 2 + f.blend) *
               2 +
           f.depthWrite) *
              2 +
@@ -89,7 +90,7 @@ constexpr Features features(size_t n) {
   };
   const bool soft = next(2), depthWrite = next(2), blend = next(2);
   const auto colour = Colour(next(3));
-  const auto texel = Texel(next(5));
+  const auto texel = Texel(next(4));
   const auto stencil = Stencil(next(4));
   return {Target(n), stencil, texel, colour, blend, depthWrite, soft};
 }
@@ -102,18 +103,34 @@ constexpr std::array<bool, kinds> given(Select select) {
   all[number({})] = false;  // writes nothing
   return all;
 }
-// A table of routines: one for each feature set that exists, `none` for the others. `make` gives the routine of a set.
-template <const auto& exist, class Routine, class Make>
-constexpr std::array<Routine, kinds> routines(Routine none, Make make) {
-  return [&]<size_t... I>(std::index_sequence<I...>) {
-    return std::array<Routine, kinds>{[&]() -> Routine {
-      if constexpr (exist[I])
-        return make.template operator()<features(I)>();
-      else
-        return none;
-    }()...};
-  }
-  (std::make_index_sequence<kinds>());
+// The routines of the feature sets that exist, in a short list; a byte for each set tells the place there.
+template <class Routine>
+struct Routines {
+  const uint8_t* place;
+  const Routine* list;
+  Routine operator[](size_t number) const { return list[place[number]]; }
+};
+// The place of each set in the list, from 1; 0 for those that do not exist.
+template <const auto& exist>
+constexpr std::array<uint8_t, kinds> places = [] {
+  std::array<uint8_t, kinds> all{};
+  uint8_t last = 0;
+  for (size_t i = 0; i < kinds; ++i)
+    if (exist[i]) all[i] = ++last;
+  return all;
+}();
+template <const auto& exist, auto none, class Make>
+constexpr auto routineList = []<size_t... I>(std::index_sequence<I...>) {
+  constexpr auto set = [](size_t place) {
+    return features(size_t(std::find(places<exist>.begin(), places<exist>.end(), place) - places<exist>.begin()));
+  };
+  return std::array<decltype(none), sizeof...(I) + 1>{none, Make().template operator()<set(I + 1)>()...};
+}
+(std::make_index_sequence<size_t(std::count(exist.begin(), exist.end(), true))>());
+// `none` stands for the sets that do not exist; `make` gives the routine of a set.
+template <const auto& exist, auto none, class Make>
+constexpr Routines<decltype(none)> routines(Make) {
+  return {places<exist>.data(), routineList<exist, none, Make>.data()};
 }
 
 }  // namespace kelvor

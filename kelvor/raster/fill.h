@@ -40,8 +40,7 @@ Fragment fragment(const KelvorDrawState& s, const Footprint& f, const Corner& l,
   mixColours<F>(l, r, p, out);
   float texture[3] = {};
   mixTexture<F>(l, r, p, texture);
-  if constexpr (F.texel == Texel::Rgba) out.texel = sampleRgba(s, f, texture, x, y, p.z);
-  if constexpr (F.texel == Texel::Byte) out.texel = sampleByte(s, f, texture, x, y, p.z);
+  if constexpr (F.texel == Texel::Image) out.texel = sampleTexture(s, f, texture, x, y, p.z);
   if constexpr (F.texel == Texel::Pattern || F.texel == Texel::Gap) out.texel[3] = coverage(s, texture[0], texture[1]);
   return out;
 }
@@ -87,26 +86,25 @@ void fill(const KelvorDrawState& s, const Shape& f) {
       }
     }
 }
+inline void leave(const KelvorDrawState&, const Shape&) {}
 template <class Plane, const auto& exist>
-constexpr std::array<Fill, kinds> fills() {
-  return routines<exist, Fill>([](const KelvorDrawState&, const Shape&) {},
-                               []<Features F>() { return &fill<F, Plane>; });
+constexpr Routines<Fill> fills() {
+  return routines<exist, Fill(leave)>([]<Features F>() { return &fill<F, Plane>; });
 }
 
 // Every feature set that a face can ask for.
 constexpr auto faces = given([](uint32_t w, auto add) {
-  for (const Texel t : {Texel::None, Texel::Rgba, Texel::Byte})
-    add(faceFeatures(w, t, false)), add(faceFeatures(w, t, true));
+  for (const Texel t : {Texel::None, Texel::Image}) add(faceFeatures(w, t, false)), add(faceFeatures(w, t, true));
 });
 // Wide lines are painted on the screen plane in all views.
 constexpr auto facesAndWideLines = given([](uint32_t w, auto add) {
-  for (const Texel t : {Texel::None, Texel::Rgba, Texel::Byte})
+  for (const Texel t : {Texel::None, Texel::Image})
     for (const bool multiply : {false, true}) {
       add(faceFeatures(w, t, multiply));
       for (const bool colours : {false, true})
         add(wideLineFeatures(w | Ask::PatternCutout, t, true, colours, multiply));
     }
 });
-extern const std::array<Fill, kinds> screenFaces, perspectiveFaces, clippedFaces;
+extern const Routines<Fill> screenFaces, perspectiveFaces, clippedFaces;
 
 }  // namespace kelvor

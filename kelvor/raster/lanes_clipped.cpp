@@ -3,6 +3,6 @@
 
 namespace kelvor::lanes {
 
-const std::array<Fill, kinds> clippedFaces = fills<Clipped, faces>();
+constinit const Routines<Fill> clippedFaces = fills<Clipped, faces>();
 
 }  // namespace kelvor::lanes

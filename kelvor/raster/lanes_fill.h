@@ -204,14 +204,14 @@ constexpr std::array<bool, kinds> some = [] {
   std::array<bool, kinds> all = exist;
   for (size_t i = 0; i < kinds; ++i) {
     const Features f = features(i);
-    all[i] = all[i] && f.texel != Texel::Rgba && f.texel != Texel::Byte;
+    all[i] = all[i] && f.texel != Texel::Image;
   }
   return all;
 }();
 template <class Plane, const auto& exist>
-constexpr std::array<Fill, kinds> fills() {
-  return routines<some<exist>, Fill>(nullptr, []<Features F>() { return &fill<F, Plane>; });
+constexpr Routines<Fill> fills() {
+  return routines<some<exist>, Fill(nullptr)>([]<Features F>() { return &fill<F, Plane>; });
 }
-extern const std::array<Fill, kinds> screenFaces, perspectiveFaces, clippedFaces;  // null for the other sets
+extern const Routines<Fill> screenFaces, perspectiveFaces, clippedFaces;  // null for the other sets
 
 }  // namespace kelvor::lanes

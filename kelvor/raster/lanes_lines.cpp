@@ -61,7 +61,7 @@ constexpr auto inOneColour = [] {
 
 }  // namespace
 
-const std::array<DrawLine, kinds> smoothedLines =
-    routines<inOneColour, DrawLine>(nullptr, []<Features F>() { return &pairs<F>; });
+constinit const Routines<DrawLine> smoothedLines =
+    routines<inOneColour, DrawLine(nullptr)>([]<Features F>() { return &pairs<F>; });
 
 }  // namespace kelvor::lanes

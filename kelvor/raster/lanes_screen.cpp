@@ -3,6 +3,6 @@
 
 namespace kelvor::lanes {
 
-const std::array<Fill, kinds> screenFaces = fills<Screen, facesAndWideLines>();
+constinit const Routines<Fill> screenFaces = fills<Screen, facesAndWideLines>();
 
 }  // namespace kelvor::lanes

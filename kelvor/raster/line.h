@@ -90,9 +90,9 @@ void pairs(const KelvorDrawState& s, const Corner& a, const Corner& b, const Ste
   }
 }
 
-extern const std::array<DrawLine, kinds> steppedLines, smoothedLines;
+extern const Routines<DrawLine> steppedLines, smoothedLines;
 namespace lanes {
-extern const std::array<DrawLine, kinds> smoothedLines;  // both pixels of a column at once; null for most sets
+extern const Routines<DrawLine> smoothedLines;  // both pixels of a column at once; null for most sets
 }
 
 }  // namespace kelvor

@@ -13,9 +13,9 @@ void nothing(const KelvorDrawState&, const Corner&, const Corner&, const Steps&)
 
 }  // namespace
 
-const std::array<DrawLine, kinds> steppedLines =
-    routines<lines<false>, DrawLine>(nothing, []<Features F>() { return &stepped<F>; });
-const std::array<DrawLine, kinds> smoothedLines =
-    routines<lines<true>, DrawLine>(nothing, []<Features F>() { return &pairs<F>; });
+constinit const Routines<DrawLine> steppedLines =
+    routines<lines<false>, DrawLine(nothing)>([]<Features F>() { return &stepped<F>; });
+constinit const Routines<DrawLine> smoothedLines =
+    routines<lines<true>, DrawLine(nothing)>([]<Features F>() { return &pairs<F>; });
 
 }  // namespace kelvor

@@ -58,6 +58,6 @@ void disc(const KelvorDrawState& s, const Corner& p, const Disc& d) {
 }
 
 using DrawPoint = void (*)(const KelvorDrawState&, const Corner&, const Disc&);
-extern const std::array<DrawPoint, kinds> pixelPoints, discPoints;
+extern const Routines<DrawPoint> pixelPoints, discPoints;
 
 }  // namespace kelvor

@@ -13,9 +13,9 @@ void nothing(const KelvorDrawState&, const Corner&, const Disc&) {}
 
 }  // namespace
 
-const std::array<DrawPoint, kinds> pixelPoints =
-    routines<points<false>, DrawPoint>(nothing, []<Features F>() { return &pixel<F>; });
-const std::array<DrawPoint, kinds> discPoints =
-    routines<points<true>, DrawPoint>(nothing, []<Features F>() { return &disc<F>; });
+constinit const Routines<DrawPoint> pixelPoints =
+    routines<points<false>, DrawPoint(nothing)>([]<Features F>() { return &pixel<F>; });
+constinit const Routines<DrawPoint> discPoints =
+    routines<points<true>, DrawPoint(nothing)>([]<Features F>() { return &disc<F>; });
 
 }  // namespace kelvor

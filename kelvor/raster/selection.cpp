@@ -10,15 +10,14 @@ const bool hasLanes = __builtin_cpu_supports("avx2");
 
 // The routine that takes eight columns at once, or null.
 Fill wideFill(Road road, const Features& features, const RasterTarget& target) {
-  static const std::array<Fill, kinds>* const tables[] = {&lanes::screenFaces, &lanes::perspectiveFaces,
-                                                          &lanes::clippedFaces};
+  static const Routines<Fill>* const tables[] = {&lanes::screenFaces, &lanes::perspectiveFaces, &lanes::clippedFaces};
   return hasLanes && target.width >= lanes::lanes ? (*tables[int(road)])[number(features)] : nullptr;
 }
 
 }  // namespace
 
 Fill faceFill(Road road, const Features& features, const RasterTarget& target) {
-  static const std::array<Fill, kinds>* const tables[] = {&screenFaces, &perspectiveFaces, &clippedFaces};
+  static const Routines<Fill>* const tables[] = {&screenFaces, &perspectiveFaces, &clippedFaces};
   const Fill wide = wideFill(road, features, target);
   return wide ? wide : (*tables[int(road)])[number(features)];
 }

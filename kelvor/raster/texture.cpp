@@ -196,7 +196,12 @@ Texels<size> sample(const KelvorDrawState& s, const Footprint& f, const float* s
   float u = wrapped(stq[0] * q, t.repeatU), v = wrapped(stq[1] * q, t.repeatV);
   const auto width = float(t.levelWidth(how.level)), height = float(t.levelHeight(how.level));
   if (!t.magnifyLinear) {
-    const int i = std::min(int(width * u), int(width) - 1), j = std::min(int(height * v), int(height) - 1);
+    // Where a pixel lies on the border of two texels, rounding noise must not choose the first.
+    const auto nearest = [](float at, float side, bool repeats) {
+      const int i = int(at + 1.0f / 256);
+      return i < int(side) ? i : repeats ? 0 : int(side) - 1;
+    };
+    const int i = nearest(width * u, width, t.repeatU), j = nearest(height * v, height, t.repeatV);
     return texelAt<size>(t.levels[how.level] + (size_t(j) * size_t(width) + i) * size) * perByte;
   }
   Texels<size> sum{};
@@ -267,15 +272,16 @@ Footprint footprintOf(const KelvorDrawState& s, const Corner* corners, int n, Co
   return f;
 }
 
-Channels sampleRgba(const KelvorDrawState& s, const Footprint& f, const float* stq, int column, int row, float depth) {
+Channels sampleTexture(const KelvorDrawState& s, const Footprint& f, const float* stq, int column, int row,
+                       float depth) {
+  const bool alpha = s.textureAlpha;
+  if (s.texture->bytesPerTexel == 1) {
+    const float v = sample<1>(s, f, stq, column, row, depth);
+    return alpha ? Channels{1, 1, 1, v} : Channels{v, v, v, 1};
+  }
   Channels c = sample<4>(s, f, stq, column, row, depth);
-  if (!s.textureAlpha) c[3] = 1;
+  if (!alpha) c[3] = 1;
   return c;
-}
-
-Channels sampleByte(const KelvorDrawState& s, const Footprint& f, const float* stq, int column, int row, float depth) {
-  const float v = sample<1>(s, f, stq, column, row, depth);
-  return s.textureAlpha ? Channels{1, 1, 1, v} : Channels{v, v, v, 1};
 }
 
 }  // namespace kelvor

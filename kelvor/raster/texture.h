@@ -31,8 +31,8 @@ enum class CornerKind { Parallel, Projected, Undivided };
 Footprint footprintOf(const KelvorDrawState& s, const Corner* corners, int n, CornerKind kind);
 
 // The texel at texture coordinates s, t, q for a pixel of that place and depth.
-Channels sampleRgba(const KelvorDrawState& s, const Footprint& f, const float* stq, int column, int row, float depth);
-// Of a texture of one byte a texel: grey, or white with that alpha.
-Channels sampleByte(const KelvorDrawState& s, const Footprint& f, const float* stq, int column, int row, float depth);
+// A texture of one byte a texel is grey, or white with that alpha.
+Channels sampleTexture(const KelvorDrawState& s, const Footprint& f, const float* stq, int column, int row,
+                       float depth);
 
 }  // namespace kelvor

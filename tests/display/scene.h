@@ -51,7 +51,7 @@ struct Scene {
     placement.rotationD = rows;
     placement.rotation = placement.normalMatrix = to<float>(rows);
     placement.translation = rows * -origin;
-    placement.originView = to<float>(placement.translation);
+    placement.originView = placement.translation;
   }
   // Clips by all definitions at once and returns the complexity.
   uint32_t clip(std::initializer_list<const Definition*> definitions, uint32_t mode = 0) {

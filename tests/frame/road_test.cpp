@@ -1,6 +1,8 @@
 // From a window to a picture of its background, and the statuses on the way.
 #include <gtest/gtest.h>
 
+#include <cmath>
+
 #include "base/function_ref.h"
 #include "rendara.h"
 #include "tests/support/bound_view.h"
@@ -96,9 +98,12 @@ TEST(Road, MeteredPaintLeavesNoTrace) {
 
 TEST(Road, SizesWithoutMemoryAndLostWindows) {
   BoundView bound(16, 16);
-  const double huge[] = {1 << 20, 1 << 20};
-  EXPECT_EQ(rd_assignDC(bound.view, rdw_dc(bound.window), huge, corner, huge, nullptr), 0);
-  EXPECT_EQ(rd_paint(bound.view, 9, nullptr, nullptr, 1), 12);
+  // The second size is too large for all planes together only.
+  for (const double side : {double(1 << 20), std::floor(std::sqrt(double(installedMemory()) / 5))}) {
+    const double huge[] = {side, side};
+    EXPECT_EQ(rd_assignDC(bound.view, rdw_dc(bound.window), huge, corner, huge, nullptr), 0);
+    EXPECT_EQ(rd_paint(bound.view, 9, nullptr, nullptr, 1), 12);
+  }
   EXPECT_EQ(rd_assignDC(bound.view, rdw_dc(bound.window), bound.size, corner, bound.size, nullptr), 0);
   EXPECT_EQ(bound.paint().count(0xFFFFFF), 256u);
   rdw_destroy(bound.window);

@@ -124,6 +124,23 @@ TEST(Clipping, AClosedSolidLeavesTheStencilAsItWas) {
 }
 
 // A floor from behind the eye to far away fills the lower half and nothing else.
+// Each relative to its own origin, in which floats hold it exactly.
+TEST(Clipping, ElementsHaveTheirCommonCornersInOnePlace) {
+  std::mt19937 random(5);
+  const auto value = [&] { return double(random() % 4096) / 1024; };
+  for (int round = 0; round < 300; ++round) {
+    const Vec3d points[] = {{20 + value(), 20 + value(), 0}, {24 + value(), 20 + value(), 0}, {22, 26 + value(), 0}};
+    const Vec3d origins[] = {points[0], points[1]}, shift{0.1 * round, 0.37 * round, 0};
+    Vec3f placed[2][3];
+    for (int k = 0; k < 2; ++k) {
+      Placement placement;
+      placement.originView = origins[k] + shift;
+      for (int i = 0; i < 3; ++i) placed[k][i] = placement.toView(to<float>(points[i] - origins[k]));
+    }
+    for (int i = 0; i < 3; ++i) EXPECT_EQ(placed[0][i], placed[1][i]);
+  }
+}
+
 TEST(Clipping, AFloorUnderTheEye) {
   for (const int corners : {3, 4}) {
     Painter p(64, 48);

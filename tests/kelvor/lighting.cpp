@@ -56,6 +56,11 @@ TEST(Lighting, KindsOfLight) {
   lamp.isAttenuated = 1, lamp.attenuationDistance = 10;
   EXPECT_FLOAT_EQ(lit(lamp, material()).diffuse[0], 0.5f);
 
+  // Without a place it shines from the eye, which in parallel views is infinitely far away.
+  LightRecord eye;
+  eye.colour[0] = 1;
+  for (const float x : {0.0f, 300.0f}) EXPECT_FLOAT_EQ(lit(eye, material(), {x, 0, -10}).diffuse[0], 1);
+
   // Ten units in front of the spot its full light reaches 45 degrees, its cone 60.
   LightRecord spot = light(true, true);
   spot.cosHalfInner = std::sqrt(0.5f), spot.cosHalfOuter = 0.5f;
@@ -77,7 +82,10 @@ TEST(Lighting, ColoursOfVertices) {
   const Vec3f half{0.5f, 0, 0}, up{0, 0, 1};
   EXPECT_FLOAT_EQ(lighting.light({}, up, nullptr, false).diffuse[0], 0.375f);
   EXPECT_FLOAT_EQ(lighting.light({}, up, &half, false).diffuse[0], 0.225f);
-  // In a pass for one light only that light counts.
+  // In the last pass the emission is there already, and in a pass for one light only that light counts.
+  Lighting last;
+  last.setMaterial(view, true);
+  EXPECT_FLOAT_EQ(last.light({}, up, &half, false).diffuse[0], 0.1f);
   const LightRecord sun = light(false, true);
   lighting.setOptions(true, &sun);
   lighting.sortFor(nullptr, [] { return KelvorSphere(); });

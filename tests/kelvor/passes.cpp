@@ -1,6 +1,7 @@
 // State and passes of the back end, as the planes show them.
 #include <gtest/gtest.h>
 
+#include "draw/tess_lists.h"
 #include "tests/kelvor/painter.h"
 #include "tests/support/recording_glib.h"
 
@@ -117,6 +118,26 @@ TEST(Passes, TransparentTextures) {
         EXPECT_NEAR(int(pixel & 255), 64, 2) << perspective << corners;
       }
     }
+}
+
+TEST(Passes, EdgesOfALitMeshKeepTheirColour) {
+  LightRecord light;
+  light.hasDirection = 1, light.viewDirection = {0, 0, -1}, std::fill_n(light.colour, 3, 1.0f);
+  RenderMaterial material;
+  material.diffuse[1] = 0;
+  Scene s(16, 16);
+  s.context.material = &material, s.kelvor->applyLights(&light), s.setColor(0, 0, 1);
+  TessVertex v[3];
+  v[0].position = {2, 8, 0}, v[1].position = {14, 8, 0}, v[2].position = {8, 2, -0.5f};
+  for (TessVertex& corner : v) corner.normal = {0, 0, 1};
+  TessSegment edge{nullptr, {&v[0], &v[1]}};
+  TessTriangle face{nullptr, {&v[0], &v[1], &v[2]}};
+  TessLists lists{&edge, &face, nullptr, 1, 1, 0};
+  numberVertices(lists);
+  s.kelvor->drawMesh(0, lists);
+  EXPECT_EQ(s.at(8, 8), 0xFF0000FF);
+  EXPECT_NE(s.at(8, 6), 0xFF0000FF);
+  EXPECT_NE(s.at(8, 6), 0xFFFFFFFF);
 }
 
 TEST(Passes, StencilKeepsWhatWasMarked) {

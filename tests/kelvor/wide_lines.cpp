@@ -97,6 +97,22 @@ TEST(WideLines, ShortOnesFillAPixelOfTheirLength) {
   }
 }
 
+TEST(WideLines, PointsCloseTogetherChangeNothing) {
+  for (const uint32_t pattern : {0u, 0xFFFF0000u}) {
+    Scene coarse(160, 80), fine(160, 80);
+    for (Scene* s : {&coarse, &fine}) {
+      std::vector<Vec3f> points;
+      for (float x = 10; x <= 150; x += s == &coarse ? 20 : 0.25f) points.push_back({x, 10 + x / 4, 0});
+      s->kelvor->setLineWidth(6), s->kelvor->setLineStyle(pattern), s->setColor(0, 0, 0, 0.5f);
+      s->kelvor->blendOn(), s->kelvor->depthWriteOff();
+      s->line(points);
+    }
+    size_t different = 0;
+    for (size_t i = 0; i < fine.word.size(); ++i) different += fine.word[i] != coarse.word[i];
+    EXPECT_LE(different, 20u) << pattern;
+  }
+}
+
 TEST(WideLines, Dashes) {
   Scene s(44, 16);
   s.kelvor->setLineWidth(4), s.kelvor->setLineStyle(0xFF00FF00), s.setColor(0, 0, 0);

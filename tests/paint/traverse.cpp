@@ -2,8 +2,8 @@
 #include <gtest/gtest.h>
 
 #include "displaylist/display_list.h"
-#include "tests/view/scene.h"
 #include "paint/walk.h"
+#include "tests/view/scene.h"
 
 namespace {
 
@@ -19,7 +19,7 @@ struct Probe : RDGeom {
 
   void draw(RDDrawContext& context) override {
     if (part && !context.passNow(part(context.pass))) return;
-    drawn.push_back({context.entryGroup, context.placement.originView.z, context.requestedState});
+    drawn.push_back({context.entryGroup, float(context.placement.originView.z), context.requestedState});
   }
   GeomCode classify(GeomByType&) override { return GeomCode::Points; }
   void releaseStorage(GenericPool& pool) override { pool.free(this); }

@@ -77,7 +77,7 @@ class Members : public testing::Test {
     for (float& r : row_) r = one(3) ? 0 : value(0, 1);
     s.patternRow = row_, s.patternRowLength = one(4) ? 0 : 32;
     s.smoothed = one(2), s.lineWidth = value(1, 9);
-    texture_.bytesPerTexel = f.texel == Texel::Byte ? 1 : 4, s.textureAlpha = one(2);
+    texture_.bytesPerTexel = one(2) ? 1 : 4, s.textureAlpha = one(2);
   }
   Corner corner(float x, float y, float z) {
     Corner c{x, y, z, {value(-2, 2), value(-2, 2), 1}, {}, {}};
@@ -122,8 +122,7 @@ class Members : public testing::Test {
     const int n = one(2) ? 3 : 4;
     Shape shape = kelvor::face(c, n, state_.clip);
     shape.outside = one(2);
-    if (f.texel == Texel::Rgba || f.texel == Texel::Byte)
-      shape.footprint = footprintOf(state_, c, n, CornerKind::Parallel);
+    if (f.texel == Texel::Image) shape.footprint = footprintOf(state_, c, n, CornerKind::Parallel);
     return same<Plane>(road, routine, f, shape);
   }
   static std::string pixels(LinePattern pattern) {
@@ -148,14 +147,14 @@ class Members : public testing::Test {
 };
 
 TEST_F(Members, FacesAndWideLinesOnTheScreen) {
-  all(screenFaces, 138, [this](Fill routine, const Features& f) { return face<Screen>(Road::Screen, routine, f); });
+  all(screenFaces, 105, [this](Fill routine, const Features& f) { return face<Screen>(Road::Screen, routine, f); });
 }
 TEST_F(Members, FacesInPerspective) {
-  all(perspectiveFaces, 102,
+  all(perspectiveFaces, 69,
       [this](Fill routine, const Features& f) { return face<Perspective>(Road::Perspective, routine, f); });
 }
 TEST_F(Members, FacesNearTheEye) {
-  all(clippedFaces, 102, [this](Fill routine, const Features& f) {
+  all(clippedFaces, 69, [this](Fill routine, const Features& f) {
     Corner c[3];
     for (Corner& p : c) p = corner(value(-3, 3), value(-3, 3), value(-1, 3));
     Shape shape = clippedTriangle(c[0], c[1], c[2], turning(c[0], c[1], c[2]) > 0, state_);

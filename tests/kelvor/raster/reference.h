@@ -61,8 +61,7 @@ struct Reference {
           const Corner here = mixed(left, right, plane.across(left, right, x));
           Fragment p;
           std::copy_n(here.diffuse, 3, p.diffuse), std::copy_n(here.specular, 3, p.specular);
-          if (f.texel == Texel::Rgba) p.texel = sampleRgba(s, shape.footprint, here.texture, x, y, here.z);
-          if (f.texel == Texel::Byte) p.texel = sampleByte(s, shape.footprint, here.texture, x, y, here.z);
+          if (f.texel == Texel::Image) p.texel = sampleTexture(s, shape.footprint, here.texture, x, y, here.z);
           if (f.texel == Texel::Pattern || f.texel == Texel::Gap)
             p.texel[3] = covered(here.texture[0], here.texture[1]);
           pixel(size_t(y) * s.target.width + x, here.z, 1, p);

@@ -113,7 +113,7 @@ TEST(Shapes, LitColoursRunOnTheScreenInsideTheViewAndInSpaceAcrossItsSides) {
   canvas.state.depthScale = 1;
   Corner corners[] = {corner(0, 0, 1), corner(16, 0, 0.25f), corner(16, 16, 0.25f), corner(0, 16, 1)};
   for (const int i : {1, 2}) corners[i].diffuse[0] = 1;
-  const auto check = [&](const std::array<Fill, kinds>& fills, Shape shape) {
+  const auto check = [&](const Routines<Fill>& fills, Shape shape) {
     for (const bool outside : {false, true}) {
       shape.outside = outside;
       std::fill(canvas.depth.begin(), canvas.depth.end(), -257.0f);

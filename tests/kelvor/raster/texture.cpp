@@ -33,7 +33,7 @@ struct Stripes {
     const Corner corners[] = {
         {0, 0, 1, {0, 0, 1}, {}, {}}, {100, 0, 1, {x, 0, 1}, {}, {}}, {0, 100, 1, {0, y, 1}, {}, {}}};
     const float stq[] = {u, v, 1};
-    return sampleByte(state, footprintOf(state, corners, 3, CornerKind::Parallel), stq, 0, 0, 1)[0] * 255;
+    return sampleTexture(state, footprintOf(state, corners, 3, CornerKind::Parallel), stq, 0, 0, 1)[0] * 255;
   }
 };
 
@@ -48,6 +48,10 @@ TEST(Texture, RepeatsOrStops) {
     s.texture.repeatU = 0;
     EXPECT_NEAR(s.at(u, 0), stopped, 1e-3) << u;
   }
+  s.texture.repeatU = 1;
+  EXPECT_NEAR(s.at(0.24999f, 0), 0, 1e-3);  // noise beside the border of two texels
+  EXPECT_NEAR(s.at(0.99999f, 0), 255, 1e-3);
+  s.texture.repeatU = 0;
   s.texture.magnifyLinear = 1;
   EXPECT_NEAR(s.at(0.125f, 0), 255, 1e-3);    // the middle of the first column
   EXPECT_NEAR(s.at(0.25f, 0), 127.5f, 1e-3);  // half way to the next one
@@ -80,7 +84,7 @@ TEST(Texture, LevelsInPerspective) {
       for (Corner& c : corners) c.x = c.x / c.z * 50 + 50, c.y = c.y / c.z * 50 + 50, c.z = 1 / c.z;
     const Footprint f = footprintOf(s.state, corners, 3, divided ? CornerKind::Projected : CornerKind::Undivided);
     const float stq[] = {0.5f, 0.5f, 1};
-    return sampleByte(s.state, f, stq, 50, row, float(row - 50) / 50)[0] * 255;
+    return sampleTexture(s.state, f, stq, 50, row, float(row - 50) / 50)[0] * 255;
   };
   EXPECT_LT(texel(true, 98), 1);
   EXPECT_GT(texel(true, 55), 10);
