@@ -8,6 +8,7 @@
 #include "frame/area.h"
 #include "frame/depth.h"
 #include "frame/window_context.h"
+#include "kelvor/rdkelvor.h"
 
 namespace {
 
@@ -34,7 +35,10 @@ OwnDepth::~OwnDepth() {
 
 void clearStencil(RDView& view) {
   const RDSoftwareSurface* const surface = view.drawContext.softSurface;
-  if (surface && surface->stencil) std::fill_n(surface->stencil.get(), surface->pixelCount(), uint8_t(0));
+  if (!surface) return;
+  kelvor::Clearing clearing;
+  clearing.area = {0, 0, surface->width, surface->height}, clearing.stencil = true;
+  view.drawContext.softTarget->clear(clearing);
 }
 
 void clearDepthArea(RDView& view) {
@@ -42,10 +46,11 @@ void clearDepthArea(RDView& view) {
   const RDSoftwareSurface* const surface = view.drawContext.softSurface;
   if (!window || !surface) return;
   const uint8_t mask = view.paintMode & paint::ViewletFrame && surface->stencil ? uint8_t(StencilBit::Viewlet) : 0;
+  float* const depth = surface->depth.get();
+  const uint8_t* const stencil = surface->stencil.get();
   forEachRow(paintedArea(*window, *surface), surface->width, [&](size_t first, size_t count) {
     for (size_t i = first; i < first + count; ++i)
-      if (surface->depth[i] != RDSoftwareSurface::emptyDepth && (!mask || surface->stencil[i] & mask))
-        surface->depth[i] = 0;
+      if (depth[i] != RDSoftwareSurface::emptyDepth && (!mask || stencil[i] & mask)) depth[i] = 0;
   });
 }
 

@@ -70,11 +70,13 @@ int32_t copyInto(RDRenderState& state, std::unique_ptr<RDFrameBuffers>& to, RDFr
 // Makes the 32-bit picture the float image.
 void loadFloats(RDSoftwareSurface& surface, const ToneTerms* terms) {
   constexpr float unit = 1 / 255.0f;
+  const uint32_t* const words = surface.bits();
+  float *const colour = surface.floatColor.get(), *const alpha = surface.alpha.get();
   for (size_t i = 0; i < surface.pixelCount(); ++i) {
-    const uint32_t pixel = surface.bits()[i];
-    for (int k = 0; k < 3; ++k) surface.floatColor[3 * i + k] = float(pixel >> (16 - 8 * k) & 255) * unit;
-    if (terms) terms->unmap(&surface.floatColor[3 * i]);
-    surface.alpha[i] = float(pixel >> 24) * unit;
+    const uint32_t pixel = words[i];
+    for (int k = 0; k < 3; ++k) colour[3 * i + k] = float(pixel >> (16 - 8 * k) & 255) * unit;
+    if (terms) terms->unmap(&colour[3 * i]);
+    alpha[i] = float(pixel >> 24) * unit;
   }
 }
 
@@ -90,10 +92,10 @@ int32_t show(RDRenderState& state, const RDWindowContext& window, RDFrameBuffers
   if (!surface) return 12;
   if (window.shareAlpha && !(frame.state & RDFrameBuffers::ColorCurrent)) currentPixels(state, frame);
   if (window.shareAlpha < 0 && window.window) {
-    UpdateLayeredWindow(window.window, surface->width, surface->height, surface->memoryDC.dc());
+    UpdateLayeredWindow(window.window, surface->width, surface->height, surface->dc());
     return 0;
   }
-  const bool copied = BitBlt(window.dc, area.x, area.y, area.w, area.h, surface->memoryDC.dc(), area.x, area.y);
+  const bool copied = BitBlt(window.dc, area.x, area.y, area.w, area.h, surface->dc(), area.x, area.y);
   return copied || window.window ? 0 : 55;
 }
 

@@ -33,12 +33,12 @@ bool RDSoftwareSurface::hasRoomFor(size_t bytes) const {
 
 bool RDSoftwareSurface::allocFloatColor() {
   if (!floatColor && hasRoomFor(3 * sizeof(float))) floatColor = makeZeroedArray<float>(3 * pixelCount());
-  return floatColor != nullptr;
+  return bool(floatColor);
 }
 
 bool RDSoftwareSurface::allocAlpha() {
   if (!alpha && hasRoomFor(sizeof(float))) alpha = makeZeroedArray<float>(pixelCount());
-  return alpha != nullptr;
+  return bool(alpha);
 }
 
 bool RDFrameBuffers::makeSurface(bool withStencil) {

@@ -8,11 +8,29 @@
 #include <utility>
 
 #include "base/handles.h"
+#include "base/settle.h"
 #include "base/vec.h"
 #include "draw/paint_mode.h"
 #include "platform/window.h"
 #include "platform/zeroed_array.h"
 #include "resources/tone.h"
+
+// Values for each pixel. Whoever looks at them finds them painted.
+template <class T>
+class PixelPlane {
+ public:
+  PixelPlane& operator=(ZeroedArray<T> values) {
+    settle();
+    values_ = std::move(values);
+    return *this;
+  }
+  T* get() const { return settle(), values_.get(); }
+  T& operator[](size_t i) const { return get()[i]; }
+  explicit operator bool() const { return values_ != nullptr; }
+
+ private:
+  ZeroedArray<T> values_;
+};
 
 // The planes that the software rasterizer paints into: a 32-bit picture, rows from the top, and beside it floats and
 // bytes for each pixel.
@@ -22,11 +40,13 @@ struct RDSoftwareSurface {
   int32_t width = 0, height = 0;
   bool hasAlpha = false;  // the alpha plane is in use
   MemoryDC memoryDC;
-  ZeroedArray<float> floatColor;  // three a pixel, made on demand
-  ZeroedArray<float> alpha;       // made on demand
-  ZeroedArray<float> depth;
-  ZeroedArray<uint8_t> stencil;  // none in a saved frame
+  PixelPlane<float> floatColor;  // three a pixel, made on demand
+  PixelPlane<float> alpha;       // made on demand
+  PixelPlane<float> depth;
+  PixelPlane<uint8_t> stencil;  // none in a saved frame
 
+  RDSoftwareSurface() = default;
+  ~RDSoftwareSurface() { settle(); }
   // Whole, or null.
   static std::unique_ptr<RDSoftwareSurface> make(int32_t width, int32_t height, bool withStencil);
   bool allocFloatColor();
@@ -35,7 +55,9 @@ struct RDSoftwareSurface {
   size_t pixelCount() const { return size_t(width) * size_t(height); }
   // Whether the machine can hold its planes together with another one of so many bytes a pixel.
   bool hasRoomFor(size_t bytes) const;
-  uint32_t* bits() const { return reinterpret_cast<uint32_t*>(memoryDC.bits()); }
+  // The picture as others copy it.
+  HDC dc() const { return settle(), memoryDC.dc(); }
+  uint32_t* bits() const { return settle(), reinterpret_cast<uint32_t*>(memoryDC.bits()); }
 };
 
 // The frame of a window, or its saved copy.

@@ -51,7 +51,10 @@ void RDKelvor::prepareLines(uint32_t flags) {
     return prepareWideLines();
   }
   const auto features = [this](bool soft) { return kelvor::lineFeatures(featureWord_, colours_ != nullptr, soft); };
-  lineStep_ = kelvor::lineStep(features(false)), linePairs_ = kelvor::linePairs(features(true));
+  kelvor::Draw draw;
+  draw.state = state_;
+  draw.step = kelvor::lineStep(features(false)), draw.pairs = kelvor::linePairs(features(true));
+  lineDraw_.set(draw);
 }
 
 void RDKelvor::drawSegment(size_t a, size_t b, bool strip) {
@@ -103,9 +106,10 @@ void RDKelvor::drawSegment(size_t a, size_t b, bool strip) {
     }
     if (undivided) divide(from), divide(to);
   }
-  const kelvor::Steps steps = kelvor::plan(from, to, state_, strip, pattern_);
-  if (dashed) pattern_ = after;
-  if (steps.begin < steps.end) (steps.smooth ? linePairs_ : lineStep_)(state_, from, to, steps);
+  if (!linePatternMask_ && !colours_) return bands_.line(lineDraw_, from, to, strip);
+  bands_.segment(lineDraw_, from, to, strip, pattern_);
+  if (!dashed && linePatternMask_) kelvor::plan(from, to, state_, strip, after);
+  pattern_ = after;
 }
 
 void RDKelvor::prepareWideLines() {
@@ -219,6 +223,18 @@ void RDKelvor::drawIndexedLines(uint32_t flags, size_t indexCount, const uint16_
   });
 }
 
+// Works out the weights of a disc, unless it is that of the last draw.
+void RDKelvor::useDisc(kelvor::Disc& disc) {
+  const size_t room = disc.room(state_.clip);
+  if (discWeights_.size() < room) discWeights_.resize(room), disc_ = {};
+  disc.weights = discWeights_.data();
+  if (disc == disc_ && discRamp_ == state_.ramp) return;
+  disc_ = disc, discRamp_ = state_.ramp;
+  bands_.forgetDraws();
+  for (int row = 0; disc.size <= kelvor::Disc::kept && row < disc.size; ++row)
+    kelvor::discRow(disc.size, row, 0, disc.size, disc.hard, state_.ramp, disc.weights + row * disc.size);
+}
+
 void RDKelvor::drawPoints() {
   guarded([&] {
     if (lineWidth_ <= 0 || !prepareDraw(0)) return;
@@ -227,15 +243,15 @@ void RDKelvor::drawPoints() {
     if (!single) {
       if (pointShape != 0 && pointShape != 1) return;
       if (lineWidth_ <= 32) state_.ramp = discCoverage();
-      const size_t room = disc.room(state_.clip);
-      if (discWeights_.size() < room) discWeights_.resize(room);
-      disc.weights = discWeights_.data();
-      for (int row = 0; disc.size <= kelvor::Disc::kept && row < disc.size; ++row)
-        kelvor::discRow(disc.size, row, 0, disc.size, disc.hard, state_.ramp, disc.weights + row * disc.size);
+      // A disc that is not kept has weights for one row at a time.
+      if (disc.size > kelvor::Disc::kept) bands_.paintAtOnce();
+      useDisc(disc);
     }
-    const auto draw =
-        (single ? kelvor::pixelPoints
-                : kelvor::discPoints)[kelvor::number(kelvor::lineFeatures(featureWord_, colours_, !single))];
+    kelvor::Draw common;
+    common.state = state_, common.disc = disc;
+    common.point = (single ? kelvor::pixelPoints
+                           : kelvor::discPoints)[kelvor::number(kelvor::lineFeatures(featureWord_, colours_, !single))];
+    pointDraw_.set(common);
     // A disc may reach into the view from outside.
     const float reach = float(lineWidth_) * 0.5f / view_.pixelsPerUnit;
     const auto hidden = [&](size_t i) {
@@ -250,7 +266,7 @@ void RDKelvor::drawPoints() {
       if (set_.clipCodesValid && hidden(i)) continue;
       Corner c = lineCorner(i);
       if (set_.clipCodesValid && projection_.perspective) divide(c);
-      draw(state_, c, disc);
+      bands_.point(pointDraw_, c);
     }
   });
 }

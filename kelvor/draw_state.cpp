@@ -34,6 +34,7 @@ bool RDKelvor::prepareDraw(uint32_t lineFlags) {
   kelvor::readView(*context_, view_);
   state_ = {};
   if (!setClip()) return false;
+  bands_.begin();
 
   kelvor::KelvorDrawState& s = state_;
   s.target = target_;
@@ -105,7 +106,8 @@ uint32_t RDKelvor::prepareTexels() {
   state_.alphaTestRef = -std::numeric_limits<float>::infinity();
   if (!texture_ || !texture_->hasSize() || !texture_->levels[0]) return 0;
   if (!set_.texCoords && !set_.projectiveTexCoords) return 0;
-  state_.texture = texture_;
+  if (const kelvor::SampledTexture now(*texture_); !(now == sampled_)) sampled_ = now, bands_.forgetDraws();
+  state_.texture = &sampled_;
   state_.textureAlpha = textureAlpha_;
   texel_ = kelvor::Texel::Image;
   if (!textureAlpha_ || equalDepthPass_) return 0;

@@ -3,8 +3,6 @@
 #include <algorithm>
 #include <cmath>
 
-#include "resources/light.h"
-
 namespace kelvor {
 
 Vec3f unit(const Vec3f& v) {
@@ -38,7 +36,7 @@ float attenuation(const LightRecord& light, float d, float d2) {
 
 }  // namespace
 
-void Lighting::clear() { directional_.clear(), point_.clear(), spot_.clear(); }
+void Lighting::clear() { directional_.clear(), point_.clear(), spot_.clear(), ++version_; }
 
 void Lighting::setList(const LightRecord* list) {
   list_ = list, single_ = nullptr, skipShadowCasters_ = false;
@@ -60,13 +58,13 @@ void Lighting::sort(const KelvorSphere& sphere) {
   for (const LightRecord* light = single_ ? single_ : list_; light; light = single_ ? nullptr : light->next) {
     if (skipShadowCasters_ && light->castsShadows) continue;
     if (!light->hasDirection) {
-      point_.push_back(light);
+      point_.push_back(*light);
     } else if (!light->hasPosition) {
-      directional_.push_back(light);
+      directional_.push_back(*light);
     } else {
       lightsChanged_ = true;  // for the next element the cone is compared again
       const Reach reach = reachOf(*light, sphere);
-      if (reach != Reach::None) (reach == Reach::Everything ? point_ : spot_).push_back(light);
+      if (reach != Reach::None) (reach == Reach::Everything ? point_ : spot_).push_back(*light);
     }
   }
   for (auto* lights : {&directional_, &point_, &spot_}) std::reverse(lights->begin(), lights->end());
@@ -76,13 +74,14 @@ void Lighting::sortAll() {
   clear();
   lightsChanged_ = true, sorted_ = false;
   for (const LightRecord* light = list_; light; light = light->next)
-    (!light->hasDirection ? point_ : light->hasPosition ? spot_ : directional_).push_back(light);
+    (!light->hasDirection ? point_ : light->hasPosition ? spot_ : directional_).push_back(*light);
   for (auto* lights : {&directional_, &point_, &spot_}) std::reverse(lights->begin(), lights->end());
 }
 
 void Lighting::setMaterial(const KelvorLighting& view, bool lastPass) {
-  view_ = view;
   const KelvorMaterial& m = view.material;
+  if (m.id == shadingMaterial_ && view == view_) return;
+  view_ = view, ++version_;
   if (m.id == shadingMaterial_) return;
   shadingMaterial_ = m.id;
   for (int i = 0; i < 3; ++i) {
@@ -133,29 +132,29 @@ LitColour Lighting::light(const Vec3f& position, const Vec3f& n, const Vec3f* co
     const float d = -dot(l, n);
     if (d > 0) add(light, d, specularPower(dot(n * (2 * d) + l, viewer)));
   };
-  for (const LightRecord* light : directional_) fromAfar(*light, light->viewDirection);
-  const auto fromPlace = [&](const LightRecord* light, bool cone) {
-    const Vec3f v = light->viewPosition - position;
+  for (const LightRecord& light : directional_) fromAfar(light, light.viewDirection);
+  const auto fromPlace = [&](const LightRecord& light, bool cone) {
+    const Vec3f v = light.viewPosition - position;
     const float across = dot(v, n);
     if (!(across > 0)) return;
     const float d2 = dot(v, v), d = float(std::sqrt(double(d2))), inverse = 1 / d, cosine = inverse * across;
-    float strength = attenuation(*light, d, d2);
+    float strength = attenuation(light, d, d2);
     if (cone) {
-      const float c = -dot(light->viewDirection, v) * inverse, outer = light->cosHalfOuter, inner = light->cosHalfInner;
+      const float c = -dot(light.viewDirection, v) * inverse, outer = light.cosHalfOuter, inner = light.cosHalfInner;
       if (!(c > outer)) return;
       if (c < inner) {
         const float t = (c - outer) / (inner - outer);
         strength *= (3 - 2 * t) * t * t;
       }
     }
-    add(*light, strength * cosine, specularPower(dot(n * (2 * cosine) - v * inverse, viewer)) * strength);
+    add(light, strength * cosine, specularPower(dot(n * (2 * cosine) - v * inverse, viewer)) * strength);
   };
-  for (const LightRecord* light : point_)
-    if (light->hasPosition || localViewer)
+  for (const LightRecord& light : point_)
+    if (light.hasPosition || localViewer)
       fromPlace(light, false);
     else
-      fromAfar(*light, {0, 0, -1});  // from the eye
-  for (const LightRecord* light : spot_) fromPlace(light, true);
+      fromAfar(light, {0, 0, -1});  // from the eye
+  for (const LightRecord& light : spot_) fromPlace(light, true);
 
   const KelvorMaterial& m = view_.material;
   for (int i = 0; i < 3; ++i) {

@@ -6,8 +6,7 @@
 
 #include "base/vec.h"
 #include "kelvor/view_input.h"
-
-struct LightRecord;
+#include "resources/light.h"
 
 namespace kelvor {
 
@@ -38,6 +37,9 @@ class Lighting {
   // Derives the terms of a material. `lastPass`: the light is added to what is there already.
   void setMaterial(const KelvorLighting& view, bool lastPass);
 
+  // Changes with the lights and the material: a copy with the same number gives the same colours.
+  uint32_t version() const { return version_; }
+
   // A vertex under the lights. The viewer is at the origin, or far away along z.
   LitColour light(const Vec3f& position, const Vec3f& normal, const Vec3f* colour, bool localViewer) const;
 
@@ -50,8 +52,9 @@ class Lighting {
   bool skipShadowCasters_ = false, lightsChanged_ = true, sorted_ = false;
   const void* sortedElement_ = nullptr;
   // The newest first: the sums depend on the order.
-  std::vector<const LightRecord*> directional_, point_, spot_;
+  std::vector<LightRecord> directional_, point_, spot_;
 
+  uint32_t version_ = 1;
   KelvorLighting view_;
   const void* shadingMaterial_ = nullptr;
   float emission_[3] = {}, ambientTerm_[3] = {}, colourArrayAmbient_[3] = {};

@@ -4,6 +4,7 @@
 #include <climits>
 #include <cstddef>
 #include <cstdint>
+#include <initializer_list>
 #include <memory>
 #include <random>
 #include <vector>
@@ -13,7 +14,7 @@
 #include "base/rings.h"
 #include "base/vec.h"
 #include "draw/rdglib.h"
-#include "kelvor/face_queue.h"
+#include "kelvor/bands.h"
 #include "kelvor/lighting.h"
 #include "kelvor/project.h"
 #include "kelvor/raster/draw_state.h"
@@ -77,6 +78,13 @@ class RDKelvor : public RDGlib {
   void prepareViewVolumeLighting();
   void sampleLitColours(size_t count, float* out);
 
+  // Paints what waits. Planes that this back end paints on are complete then.
+  void settle() { bands_.settle(); }
+  // Fills depth, stencil and perhaps colours of the target.
+  void clear(const kelvor::Clearing& clearing) { bands_.clear(clearing); }
+  // Work in ns for which other threads are woken.
+  void shareFrom(float work) { bands_.worthSharing = work; }
+
   void init() override;
   void releaseDeviceObjects() override;
   void lightingOn() override;
@@ -132,11 +140,6 @@ class RDKelvor : public RDGlib {
     bool isProjected = false;
     bool clipCodesValid = false;  // else all vertices lie in the view, and are on the raster
   };
-  // A vertex under the lights, once a side and draw.
-  struct LitVertex {
-    kelvor::LitColour colour;
-    uint32_t draw = 0;
-  };
 
   explicit RDKelvor(double depthStep) : depthStep_(depthStep) {}
   // Runs a load or a draw. Without memory it ends there, and a warning is logged.
@@ -170,6 +173,7 @@ class RDKelvor : public RDGlib {
 
   // draw_lines.cpp
   void prepareLines(uint32_t flags);
+  void useDisc(kelvor::Disc& disc);
   void drawSegment(size_t a, size_t b, bool strip);
   void drawSeparateSegment(size_t a, size_t b);
   kelvor::Corner lineCorner(size_t vertex) const;
@@ -186,11 +190,9 @@ class RDKelvor : public RDGlib {
   void drawWideStrip(uint32_t flags);
 
   // draw_faces.cpp
-  void prepareFaces(size_t count);
-  void drawFace(const size_t* vertices, int n);
-  void drawClipped(size_t a, size_t b, size_t c, bool outside);
-  void place(kelvor::Corner& corner, size_t vertex, const Vec3f& at) const;
-  void setColours(kelvor::Corner& corner, size_t vertex, bool back);
+  void drawFaces(const kelvor::FaceList& faces);
+  void addFace(std::initializer_list<size_t> vertices);
+  void drawFaces(int corners);  // those that were added
   bool rowsFaceNormals(size_t m, size_t n) const;
 
   const double depthStep_;
@@ -234,6 +236,7 @@ class RDKelvor : public RDGlib {
   bool stencilMode_ = false;  // between setupStencil and endStencil
 
   VertexSet set_;
+  uint32_t load_ = 0;  // tells one set from another
   Vec3f constantNormal_;
   bool hasConstantNormal_ = false;
   std::vector<Vec3f> positionStore_, normalStore_, colourStore_, projected_, fanStore_;
@@ -248,17 +251,17 @@ class RDKelvor : public RDGlib {
   const Vec3f* colours_ = nullptr;  // of the vertices, as far as they count
   bool lit_ = false;
   kelvor::LinePattern pattern_;
-  kelvor::WideLineBuilder wideLine_;
+  kelvor::Bands bands_;
+  kelvor::Bands::Kept faceDraw_, lineDraw_, pointDraw_;
+  kelvor::WideLineBuilder wideLine_{bands_};
   std::vector<size_t> wideStrip_;  // vertices
   WideSegment closing_;            // the first segment of a closed outline, kept for its last piece
-  kelvor::DrawLine lineStep_ = nullptr, linePairs_ = nullptr;
-  kelvor::Fill fills_[3] = {};  // by road
   kelvor::Texel texel_ = kelvor::Texel::None;
-  bool vertexColours_ = false;
-  kelvor::FaceQueue faces_;
-  std::vector<LitVertex> litVertices_;
-  uint32_t litDraw_ = 0;
+  kelvor::SampledTexture sampled_;
+  std::vector<uint32_t> faceVertices_;
   std::vector<float> discWeights_;
+  kelvor::Disc disc_;  // that they are of
+  const float* discRamp_ = nullptr;
 
   struct {
     Vec3f corners[8];  // of the view volume

@@ -53,11 +53,11 @@ void RDKelvor::guarded(FunctionRef<void()> work) {
 }
 
 void RDKelvor::setRasterTarget(const kelvor::RasterTarget& target) {
-  target_ = target;
   // A pixel is found by a number of 31 bits.
-  if (target.width <= 0 || target.height <= 0 ||
-      int64_t(target.width) * target.height > std::numeric_limits<int32_t>::max())
-    target_ = {};
+  const bool usable = target.width > 0 && target.height > 0 &&
+                      int64_t(target.width) * target.height <= std::numeric_limits<int32_t>::max();
+  target_ = usable ? target : kelvor::RasterTarget();
+  bands_.setTarget(target_);
 }
 
 void RDKelvor::bindView(RDDrawContext* context) {
@@ -90,7 +90,10 @@ void RDKelvor::beginFrame(RDDrawContext* context) {
   endColourPass();
 }
 
-void RDKelvor::endFrame() { context_ = nullptr, set_ = {}; }
+void RDKelvor::endFrame() {
+  settle();
+  context_ = nullptr, set_ = {};
+}
 
 void RDKelvor::setColor(const float* rgba) { std::copy_n(rgba, 4, colour_); }
 void RDKelvor::setLineWidth(int width) { lineWidth_ = width; }

@@ -29,7 +29,7 @@ void RDKelvor::project() {
   kelvor::readView(*context_, view_);
   projection_.define(view_, ownMatrix_ ? matrixStore_ : view_.projection, viewport_);
   Vec3f* out = room(projected_, set_.count);
-  set_.isProjected = true;
+  set_.isProjected = true, ++load_;
   set_.clipCodesValid = !view_.insideView || !projection_.project(set_.count, set_.positions, out);
   if (set_.clipCodesValid) projection_.clip(set_.count, set_.positions, out, room(clipCodes_, set_.count));
 }
@@ -173,6 +173,6 @@ void RDKelvor::releaseDeviceObjects() {
   set_ = {};
   hasConstantNormal_ = false;
   for (auto* store : {&positionStore_, &normalStore_, &colourStore_, &projected_}) *store = {};
-  faces_.releaseMemory();
-  texCoordStore_ = {}, clipCodes_ = {}, litVertices_ = {}, discWeights_ = {}, wideStrip_ = {};
+  bands_.releaseMemory();
+  texCoordStore_ = {}, clipCodes_ = {}, discWeights_ = {}, faceVertices_ = {}, wideStrip_ = {};
 }

@@ -35,6 +35,7 @@ struct KelvorMaterial {
   const void* id = nullptr;  // tells one from another
   float diffuse[4] = {}, specular[3] = {}, ambient[3] = {}, emissive[3] = {};
   float power = 1, diffuseFactor = 0, specularFactor = 0, ambientFactor = 0;
+  bool operator==(const KelvorMaterial&) const = default;
 };
 
 // What lighting adds to that.
@@ -43,6 +44,7 @@ struct KelvorLighting {
   float ambient[3] = {};  // colour of the ambient light
   bool mapTones = false, clampTones = false;
   float toneScale = 0, whiteTerm = 0;
+  bool operator==(const KelvorLighting&) const = default;
 };
 
 // The sphere around an element, in view coordinates.

@@ -47,16 +47,29 @@ Crossing intersectEdges(const Corner& a, const Corner& b, const Corner& c, const
 
 void WideLineBuilder::begin(const KelvorDrawState& state, const Features& features, bool textured, uint32_t mask,
                             int patternScale) {
-  state_ = hardState_ = state;
-  hardState_.smoothed = false;
-  fill_ = faceFill(Road::Screen, features, state.target), textured_ = textured;
+  textured_ = textured, coloured_ = features.colour == Colour::Vertex, shaped_ = textured || coloured_;
+  scaled_ = state.useScaledPattern;
   halfWidth_ = state.lineWidth * 0.5f, period_ = 32 * float(patternScale);
-  if (!mask) return;
-  mask = substituteVariant(mask);
-  hardState_.patternRow = state_.patternRow = plainRow_;
-  hardState_.patternRowLength = state_.patternRowLength = patternRow(mask, nullptr, plainRow_);
-  if (state.smoothed)
-    state_.patternRow = smoothRow_, state_.patternRowLength = patternRow(mask, state.ramp, smoothRow_);
+  Draw soft;
+  soft.state = state;
+  soft.fills[int(Road::Screen)] = faceFill(Road::Screen, features, state.target);
+  soft.pixelCost = pixelCost(features, state.target);
+  Draw hard = soft;
+  hard.state.smoothed = false;
+  if (mask) {
+    setPattern(substituteVariant(mask), state.ramp);
+    hard.state.patternRow = soft.state.patternRow = plainRow_;
+    hard.state.patternRowLength = soft.state.patternRowLength = 32;
+    if (state.smoothed) soft.state.patternRow = smoothRow_, soft.state.patternRowLength = 256;
+  }
+  soft_.set(soft), hard_.set(hard);
+}
+
+void WideLineBuilder::setPattern(uint32_t mask, const float* ramp) {
+  if (mask == mask_ && ramp == ramp_) return;
+  mask_ = mask, ramp_ = ramp;
+  patternRow(mask, nullptr, plainRow_), patternRow(mask, ramp, smoothRow_);
+  bands_.forgetDraws();
 }
 
 void WideLineBuilder::reset(bool strip) { strip_ = strip, carried_ = false; }
@@ -74,15 +87,15 @@ void WideLineBuilder::addSegment(const Corner& from, const Corner& to, const Cor
   Corner a = from, b = to;
   Segment s = quad(a, b);
   const bool level = !s.isShort && !strip_ && (a.x == b.x || a.y == b.y);
-  const KelvorDrawState& state = level ? hardState_ : state_;
+  Bands::Kept& draw = level ? hard_ : soft_;
   if (carried_)
     for (int i = 0; i < 2; ++i) s.corner[i].x = carry_[i].x, s.corner[i].y = carry_[i].y, s.corner[i].z = carry_[i].z;
   carried_ = strip_ && next && !s.isShort;
   Joint joint;
   if (carried_) joint = join(s, b, *next), std::copy_n(joint.start, 2, carry_);
   setPatternCoords(s, a, b);
-  paint(state, s.corner, 4);
-  if (joint.side >= 0) fillJoin(state, s, b, joint);
+  paint(draw, s.corner, 4);
+  if (joint.side >= 0) fillJoin(draw, s, b, joint);
 }
 
 // A segment shorter than a pixel grows to whole pixels along its major axis.
@@ -132,7 +145,7 @@ WideLineBuilder::Joint WideLineBuilder::join(Segment& s, const Corner& b, const 
 
 void WideLineBuilder::setPatternCoords(Segment& s, const Corner& a, const Corner& b) {
   float start = patternDistance_, end;
-  if (state_.useScaledPattern) {
+  if (scaled_) {
     const float dx = b.x - a.x, dy = b.y - a.y;
     const bool flat = std::abs(dx) >= std::abs(dy);
     const float from = flat ? a.x : a.y, w = (from < 0 ? from + period_ : from) / period_;
@@ -145,7 +158,7 @@ void WideLineBuilder::setPatternCoords(Segment& s, const Corner& a, const Corner
 }
 
 // The outer gap: from the corner of this segment round a tip half a width from the joint to that of the next.
-void WideLineBuilder::fillJoin(const KelvorDrawState& state, const Segment& s, const Corner& b, const Joint& j) {
+void WideLineBuilder::fillJoin(Bands::Kept& draw, const Segment& s, const Corner& b, const Joint& j) {
   const Corner &outer = s.corner[j.side ? 2 : 3], &inner = s.corner[j.side ? 3 : 2];
   const Corner &nextOuter = j.start[j.side], &nextInner = j.start[!j.side];
   const Vec2f w = unit(b.x - j.inner.x, b.y - j.inner.y), f = s.along;
@@ -160,16 +173,18 @@ void WideLineBuilder::fillJoin(const KelvorDrawState& state, const Segment& s, c
       {at(nextOuter, last, 0), at(j.next, third, 0), at(nextInner, last, 1)},
       {at(inner, last, 1), at(j.next, third, 0), at(tip, third - half, 0)},
   };
-  for (const auto& t : triangles) paint(state, t, 3);
+  for (const auto& t : triangles) paint(draw, t, 3);
 }
 
-void WideLineBuilder::paint(const KelvorDrawState& state, const Corner* c, int n) const {
+void WideLineBuilder::paint(Bands::Kept& draw, const Corner* c, int n) {
+  const KelvorDrawState& state = draw->state;
   const auto [left, right] = std::minmax_element(c, c + n, [](const Corner& p, const Corner& q) { return p.x < q.x; });
   if (left->x >= float(state.clip.right) || right->x < float(state.clip.left)) return;
+  if (!shaped_) return bands_.piece(draw, c, n);
   Shape shape = face(c, n, state.clip);
   if (!shape.bands) return;
   if (textured_) shape.footprint = footprintOf(state, c, n, CornerKind::Parallel);
-  fill_(state, shape);
+  bands_.shape(draw, Road::Screen, shape, n, true, coloured_);
 }
 
 }  // namespace kelvor

@@ -5,15 +5,14 @@
 #include <cstdint>
 
 #include "base/vec.h"
-#include "kelvor/raster/draw_state.h"
+#include "kelvor/bands.h"
 #include "kelvor/raster/features.h"
 
 namespace kelvor {
 
-struct Shape;
-
 class WideLineBuilder {
  public:
+  explicit WideLineBuilder(Bands& bands) : bands_(bands) {}
   // Begins a draw. Of the mask, 0 for a solid line, each bit covers `patternScale` pixels when the pattern is anchored
   // to the screen.
   void begin(const KelvorDrawState& state, const Features& features, bool textured, uint32_t mask, int patternScale);
@@ -42,13 +41,16 @@ class WideLineBuilder {
   Segment quad(Corner& a, Corner& b) const;
   Joint join(Segment& s, const Corner& b, const Corner& next) const;
   void setPatternCoords(Segment& s, const Corner& a, const Corner& b);
-  void fillJoin(const KelvorDrawState& state, const Segment& s, const Corner& b, const Joint& joint);
-  void paint(const KelvorDrawState& state, const Corner* corners, int n) const;
+  void fillJoin(Bands::Kept& draw, const Segment& s, const Corner& b, const Joint& joint);
+  void paint(Bands::Kept& draw, const Corner* corners, int n);
+  void setPattern(uint32_t mask, const float* ramp);
 
-  KelvorDrawState state_, hardState_;  // the second one without smoothed sides and dashes
-  void (*fill_)(const KelvorDrawState&, const Shape&) = nullptr;
-  bool textured_ = false, strip_ = false;
+  Bands& bands_;
+  Bands::Kept soft_, hard_;  // the second one without smoothed sides and dashes
+  bool textured_ = false, shaped_ = false, coloured_ = false, scaled_ = false, strip_ = false;
   float halfWidth_ = 0, period_ = 32;
+  uint32_t mask_ = 0;  // of the rows, with the ramp of the second one
+  const float* ramp_ = nullptr;
   float plainRow_[32], smoothRow_[256];
   float patternDistance_ = 0;  // in periods
   bool carried_ = false;       // the next segment starts from these corners

@@ -9,6 +9,7 @@
 #include "frame/area.h"
 #include "frame/depth.h"
 #include "frame/window_context.h"
+#include "kelvor/rdkelvor.h"
 #include "paint/background.h"
 #include "paint/paint.h"
 #include "resources/texture.h"
@@ -41,33 +42,18 @@ Rect placeFrame(RDView& view, const RDWindowContext& window, const Rect& area) {
   return place;
 }
 
-template <class T>
-void fill(const ClippedArea& area, int32_t width, T* plane, T value) {
-  if (plane) forEachRow(area, width, [&](size_t first, size_t count) { std::fill_n(plane + first, count, value); });
-}
-
-void fillColour(const ClippedArea& area, int32_t width, float* plane, const float* rgb) {
-  forEachRow(area, width, [&](size_t first, size_t count) {
-    for (float* p = plane + 3 * first; count; --count, p += 3) std::copy_n(rgb, 3, p);
-  });
-}
-
 void clearSurface(const RDView& view, const RDWindowContext& window, const Rect& part, bool colour) {
-  RDSoftwareSurface& surface = *view.drawContext.softSurface;
+  const RDSoftwareSurface& surface = *view.drawContext.softSurface;
   const Rect all{0, 0, surface.width, surface.height};
   const ClippedArea area = clipArea(view.paintMode & paint::Partial ? part : all, surface.width, surface.height);
-  fill(area, surface.width, surface.depth.get(), RDSoftwareSurface::emptyDepth);
-  fill(area, surface.width, surface.stencil.get(), uint8_t(0));
-  if (!colour) return;
-  if (!window.paintsFloats()) {
-    fill(area, surface.width, surface.bits(), packColor(view.renderState.background));
-    return;
-  }
-  constexpr float nothing[3] = {};
-  const bool black = view.paintMode & (paint::Metered | paint::SoftwareTest);
-  if (surface.floatColor)
-    fillColour(area, surface.width, surface.floatColor.get(), black ? nothing : view.renderState.background);
-  if (surface.hasAlpha) fill(area, surface.width, surface.alpha.get(), 0.0f);
+  kelvor::Clearing clearing;
+  clearing.area = {area.x, area.y, area.x + area.w, area.y + area.h};
+  clearing.depth = clearing.stencil = true, clearing.colour = colour;
+  clearing.emptyDepth = RDSoftwareSurface::emptyDepth;
+  clearing.word = packColor(view.renderState.background);
+  const bool black = window.paintsFloats() && view.paintMode & (paint::Metered | paint::SoftwareTest);
+  if (!black) std::copy_n(view.renderState.background, 3, clearing.rgb);
+  view.drawContext.softTarget->clear(clearing);
 }
 
 // What stands behind the elements. A viewlet's covers its parent's picture.
@@ -161,15 +147,17 @@ bool paintFullViewPass(RDView& view, bool faded) {
 
   // What lies over everything has no depth, nor has the background of another viewlet: they keep their colours.
   float* const floats = window->paintsFloats() ? surface->floatColor.get() : nullptr;
+  const float* const depth = surface->depth.get();
+  uint32_t* const words = surface->bits();
   constexpr uint32_t rgb = 0xFFFFFF;
   const uint32_t packedFrom = packColor(from), packedTo = packColor(to);
   forEachRow(paintedArea(*window, *surface), surface->width, [&](size_t first, size_t count) {
     for (size_t i = first; i < first + count; ++i) {
-      if (surface->depth[i] != RDSoftwareSurface::emptyDepth) continue;
+      if (depth[i] != RDSoftwareSurface::emptyDepth) continue;
       if (floats) {
         if (std::equal(from, from + 3, floats + 3 * i)) std::copy_n(to, 3, floats + 3 * i);
-      } else if (((surface->bits()[i] ^ packedFrom) & rgb) == 0) {
-        surface->bits()[i] = packedTo;
+      } else if (((words[i] ^ packedFrom) & rgb) == 0) {
+        words[i] = packedTo;
       }
     }
   });

@@ -101,6 +101,7 @@ bool TextureRecord::load(const Source& source) {
   } else if (!colorBlock) {
     colorBlock.emplace();
   }
+  settle();
   texels_ = std::move(texels);
   std::fill(std::begin(levels), std::end(levels), nullptr);
   for (size_t i = 0; i < count; ++i) levels[i] = texels_.data() + offsets[i];
@@ -117,12 +118,14 @@ bool TextureRecord::load(const Source& source) {
 }
 
 void TextureRecord::buildLevels() {
+  settle();
   const TexelJoin join = bytesPerTexel == 1 ? TexelJoin::Grey : alphaMode ? TexelJoin::AlphaWeighted : TexelJoin::Plain;
   for (size_t i = 1; i < levelCount; ++i)
     joinTexels(join, levels[i - 1], levelWidth(i - 1), levelHeight(i - 1), levels[i]);
 }
 
 void TextureRecord::release() {
+  settle();
   kind = 0;
   width = height = storageWidth = storageHeight = 0;
   bytesPerTexel = levelCount = alphaMode = 0;

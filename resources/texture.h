@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "base/handles.h"
+#include "base/settle.h"
 #include "base/vec.h"
 
 struct AlphaOutline;
@@ -63,10 +64,12 @@ struct TextureRecord {
   float alphaThreshold = 0.01f;
   std::optional<ColorBlock> colorBlock;  // of geometry textures
   std::string name;
-  uint8_t* levels[maxLevels] = {};        // rows follow each other without gaps
+  // Rows follow each other without gaps. Draws may still wait to be painted with them: settle() before a change.
+  uint8_t* levels[maxLevels] = {};
   std::shared_ptr<AlphaOutline> outline;  // of what is opaque; null until a draw asks for it
 
   TextureRecord() = default;
+  ~TextureRecord() { settle(); }
   TextureRecord(const TextureRecord&) = delete;
   TextureRecord& operator=(const TextureRecord&) = delete;
 

@@ -3,9 +3,9 @@
 
 #include <cstdint>
 
-struct TextureRecord;
-
 namespace kelvor {
+
+struct SampledTexture;  // kelvor/raster/texture.h
 
 struct RasterTarget {         // made by the frame; a plane that is missing is null
   int width = 0, height = 0;  // width is also the step from row to row in every plane
@@ -13,12 +13,15 @@ struct RasterTarget {         // made by the frame; a plane that is missing is n
   uint8_t* stencil = nullptr;
   uint32_t* word = nullptr;                   // 0xAARRGGBB, or instead of it
   float *colour = nullptr, *alpha = nullptr;  // three floats a pixel, and perhaps an alpha plane
+  bool operator==(const RasterTarget&) const = default;
 };
 struct ClipRect {  // right and bottom excluded
   int left = 0, top = 0, right = 0, bottom = 0;
+  bool operator==(const ClipRect&) const = default;
 };
 struct Rgba {
   float r = 0, g = 0, b = 0, a = 0;
+  bool operator==(const Rgba&) const = default;
 };
 
 // Passed by value, so that nobody has to put it back.
@@ -45,12 +48,13 @@ struct KelvorDrawState {
   float alphaTestScale = 1, alphaTestRef = 0;               // 1 and -infinity while nothing is cut out
   int subpixelScale = 1;
   const float* ramp = nullptr;  // 256 weights, for edges that fade
-  const TextureRecord* texture = nullptr;
+  const SampledTexture* texture = nullptr;
   bool textureAlpha = false;  // texels are seen as much as their alpha says
   const float* patternRow = nullptr;
   int patternRowLength = 0;  // this and the next one: wide lines
   float lineWidth = 0;
   bool smoothed = false;  // lines
+  bool operator==(const KelvorDrawState&) const = default;
 };
 
 // The routines, which the tables hold.

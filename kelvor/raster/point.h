@@ -17,6 +17,7 @@ struct Disc {
   bool hard = false;
   float* weights = nullptr;  // size x size of them; of a larger disc room for a row of the clip rectangle
 
+  bool operator==(const Disc&) const = default;
   size_t room(const ClipRect& clip) const {
     return size <= kept ? size_t(size) * size_t(size) : size_t(std::max(clip.right - clip.left, 0));
   }

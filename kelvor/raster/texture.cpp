@@ -75,7 +75,7 @@ void reduceToTriangle(Polygon& p) {
 }
 
 // The largest level that may be chosen; the next one is blended in.
-int lastLevel(const TextureRecord& t) {
+int lastLevel(const SampledTexture& t) {
   const int side = std::min(t.storageWidth, t.storageHeight);
   int last = t.levelCount - 2;
   if (side > 2) {
@@ -87,8 +87,8 @@ int lastLevel(const TextureRecord& t) {
 }
 
 // Samples for a pixel whose sides are (ux, vx) and (uy, vy) on the texture.
-Sampling samplingFor(const TextureRecord& t, float ux, float vx, float uy, float vy) {
-  const bool fewSamples = t.kind == TextureKind::Geometry;
+Sampling samplingFor(const SampledTexture& t, float ux, float vx, float uy, float vy) {
+  const bool fewSamples = t.fewSamples;
   const int maxSamples = fewSamples ? 4 : 16, maxRatio2 = fewSamples ? 16 : 256;
   const float lx = ux * ux + vx * vx, ly = uy * uy + vy * vy;
   const bool alongX = lx > ly;
@@ -177,7 +177,7 @@ Beside beside(float coordinate, int count, bool repeats) {
 
 // The four texels around a place, weighted by how near they are.
 template <int size>
-Texels<size> bilinear(const TextureRecord& t, int level, float u, float v) {
+Texels<size> bilinear(const SampledTexture& t, int level, float u, float v) {
   const int width = t.levelWidth(level);
   const Beside x = beside(u, width, t.repeatU), y = beside(v, t.levelHeight(level), t.repeatV);
   const uint8_t* texels = t.levels[level];
@@ -189,7 +189,7 @@ Texels<size> bilinear(const TextureRecord& t, int level, float u, float v) {
 
 template <int size>
 Texels<size> sample(const KelvorDrawState& s, const Footprint& f, const float* stq, int column, int row, float z) {
-  const TextureRecord& t = *s.texture;
+  const SampledTexture& t = *s.texture;
   const Sampling how =
       f.fixed || !f.levels ? f.sampling : samplingAt(s, f, float(column) - s.centreX, float(row) - s.centreY, z);
   const float q = 1 / stq[2];
@@ -222,9 +222,22 @@ Texels<size> sample(const KelvorDrawState& s, const Footprint& f, const float* s
 
 }  // namespace
 
+SampledTexture::SampledTexture(const TextureRecord& t)
+    : storageWidth(t.storageWidth),
+      storageHeight(t.storageHeight),
+      levelCount(t.levelCount),
+      fewSamples(t.kind == TextureKind::Geometry),
+      oneByte(t.bytesPerTexel == 1),
+      magnifyLinear(t.magnifyLinear),
+      repeatU(t.repeatU),
+      repeatV(t.repeatV) {
+  static_assert(maxLevels == TextureRecord::maxLevels);
+  std::copy_n(t.levels, maxLevels, levels);
+}
+
 Footprint footprintOf(const KelvorDrawState& s, const Corner* corners, int n, CornerKind kind) {
   Footprint f;
-  const TextureRecord& t = *s.texture;
+  const SampledTexture& t = *s.texture;
   if (t.levelCount < 3) return f;  // no level to choose
   Polygon polygon;
   for (int i = 0; i < n; ++i) {
@@ -275,7 +288,7 @@ Footprint footprintOf(const KelvorDrawState& s, const Corner* corners, int n, Co
 Channels sampleTexture(const KelvorDrawState& s, const Footprint& f, const float* stq, int column, int row,
                        float depth) {
   const bool alpha = s.textureAlpha;
-  if (s.texture->bytesPerTexel == 1) {
+  if (s.texture->oneByte) {
     const float v = sample<1>(s, f, stq, column, row, depth);
     return alpha ? Channels{1, 1, 1, v} : Channels{v, v, v, 1};
   }

@@ -1,10 +1,30 @@
 // Texels of a face: how large a pixel is on the texture, the level that fits, and the filtered texel.
 #pragma once
 
+#include <cstddef>
+#include <cstdint>
+
 #include "kelvor/raster/convert.h"
 #include "kelvor/raster/draw_state.h"
 
+struct TextureRecord;
+
 namespace kelvor {
+
+// What sampling reads of a texture. Its record may change while a draw still waits; its texels may not.
+struct SampledTexture {
+  static constexpr size_t maxLevels = 16;
+  int32_t storageWidth = 0, storageHeight = 0, levelCount = 0;
+  bool fewSamples = false, oneByte = false;
+  bool magnifyLinear = false, repeatU = false, repeatV = false;
+  const uint8_t* levels[maxLevels] = {};
+
+  SampledTexture() = default;
+  explicit SampledTexture(const TextureRecord& texture);
+  bool operator==(const SampledTexture&) const = default;
+  int32_t levelWidth(size_t level) const { return storageWidth >> level ? storageWidth >> level : 1; }
+  int32_t levelHeight(size_t level) const { return storageHeight >> level ? storageHeight >> level : 1; }
+};
 
 // The levels and samples that make up the texel of a pixel.
 struct Sampling {

@@ -1,62 +1,164 @@
-// Faces painted on all cores look as if painted one by one.
+// What waits and is painted on all cores looks as if painted at once, draw by draw.
 #include <gtest/gtest.h>
+#include <sched.h>
 
 #include <atomic>
 #include <random>
 
-#include "kelvor/workers.h"
+#include "kelvor/crew.h"
 #include "tests/kelvor/painter.h"
 
 namespace {
 
-TEST(Bands, TheSamePicture) {
-  uint8_t texels[8 * 8 * 4];
-  std::mt19937 random(23);
-  const auto value = [&](float from, float to) { return std::uniform_real_distribution<float>(from, to)(random); };
-  for (uint8_t& t : texels) t = uint8_t(random());
-  TextureRecord texture;
-  texture.width = texture.height = texture.storageWidth = texture.storageHeight = 8;
-  texture.bytesPerTexel = 4, texture.levelCount = 1, texture.alphaMode = 1, texture.levels[0] = texels;
-  LightRecord light;
-  light.hasDirection = 1, light.viewDirection = {0, 0, -1}, std::fill_n(light.colour, 3, 1.0f);
-  RenderMaterial material;
+// A single core for what begins in its scope.
+struct OneCore {
+  cpu_set_t before;
+  OneCore() {
+    sched_getaffinity(0, sizeof before, &before);
+    cpu_set_t one;
+    CPU_ZERO(&one);
+    for (int i = 0; i < CPU_SETSIZE && !CPU_COUNT(&one); ++i)
+      if (CPU_ISSET(i, &before)) CPU_SET(i, &one);
+    sched_setaffinity(0, sizeof one, &one);
+  }
+  ~OneCore() { sched_setaffinity(0, sizeof before, &before); }
+};
 
-  constexpr size_t count = 400;
-  for (int kind = 0; kind < 8; ++kind) {
-    const bool perspective = kind & 1, textured = kind & 2, lit = kind & 4;
-    std::vector<Vec3f> points(3 * count), normals;
-    std::vector<Vec2f> uvs;
-    std::vector<uint16_t> indices;
-    for (size_t i = 0; i < points.size(); ++i) {
-      const float x = value(-40, 240), y = value(-40, 190), z = value(-1, 0);
-      points[i] = perspective ? Vec3f{value(-3, 3), value(-3, 3), value(-4, 0.5f)} : Vec3f{x, y, z};
-      normals.push_back({value(-1, 1), value(-1, 1), 1}), uvs.push_back({value(0, 3), value(0, 3)});
-      indices.push_back(uint16_t(i));
+// Draws of every kind, the same for each seed.
+class Drawing : public Painter {
+ public:
+  explicit Drawing(unsigned seed, bool settles) : Painter(300, 260), random_(seed), settles_(settles) {
+    light_.hasDirection = 1, light_.viewDirection = {0.3f, 0, -0.9f}, std::fill_n(light_.colour, 3, 1.0f);
+    lamp_.hasPosition = 1, lamp_.viewPosition = {100, 100, 50}, std::fill_n(lamp_.colour, 3, 0.6f);
+    light_.next = &lamp_;
+    if (seed % 3 == 1) useFloats(seed % 2);
+    if (seed % 4 == 2) perspective(1, 0.8f, 0.1f, 100);
+    defineTexture();
+  }
+  void draw(int steps) {
+    for (; steps > 0; --steps) {
+      change();
+      one(3) ? lines() : one(4) ? points() : one(30) ? clearPart() : faces();
+      if (settles_) k_.settle();
     }
-    Painter together(200, 150), apart(200, 150);
-    for (Painter* p : {&together, &apart}) {
-      if (perspective) p->perspective(1, 0.75f, 0.1f, 100);
-      if (kind % 3 == 0) p->useFloats();
-      p->context.material = &material;
-      p->setColor(1, 0.5f, 0, 0.3f), p->kelvor->blendOn();
-      if (textured) p->kelvor->setTexture(&texture, 1);
-      if (lit) p->kelvor->applyLights(&light);
-      p->kelvor->setVertexArrays(points.size(), points.data(), normals.data(), nullptr, uvs.data());
+  }
+  void finish() { k_.settle(); }
+
+ private:
+  float value(float from, float to) { return std::uniform_real_distribution<float>(from, to)(random_); }
+  bool one(unsigned n) { return random_() % n == 0; }
+
+  void defineTexture() {
+    texture_.storageWidth = texture_.storageHeight = texture_.width = texture_.height = 8;
+    texture_.bytesPerTexel = one(2) ? 4 : 1, texture_.levelCount = 1, texture_.alphaMode = one(2);
+    texture_.repeatU = one(2), texture_.magnifyLinear = one(2);
+    settle();
+    for (uint8_t& t : texels_) t = uint8_t(random_());
+    texture_.levels[0] = texels_;
+  }
+  void change() {
+    setColours();
+    one(2) ? k_.blendOn() : k_.blendOff();
+    k_.lineSmoothing = one(3);
+    k_.setLineStyle(one(3) ? uint32_t(random_()) : 0);
+    k_.setLineWidth(one(2) ? 1 : 2 + int(random_() % 9));
+    one(4) ? k_.depthTestAlways() : k_.depthTestNormal();
+    if (one(10)) defineTexture();
+    if (one(8)) k_.scissorOn(int(random_() % 90), int(random_() % 90), 200, 180);
+    if (one(6)) k_.scissorOff();
+    context.material = one(2) ? &material_ : nullptr;
+    material_.diffuse[0] = value(0, 1);
+    k_.applyLights(one(2) ? &light_ : nullptr);
+    k_.setTexture(one(3) ? &texture_ : nullptr, 0);
+  }
+  void setColours() {
+    const float rgba[] = {value(0, 1), value(0, 1), value(0, 1), one(2) ? 1 : value(0, 1)};
+    k_.setColor(rgba);
+  }
+  // Corners of small figures anywhere.
+  void load(size_t figures, size_t corners, float size) {
+    points_.clear(), normals_.clear(), colours_.clear(), uvs_.clear();
+    const bool deep = state.def.perspective;
+    for (size_t i = 0; i < figures; ++i) {
+      const Vec3f at = deep ? Vec3f{value(-2, 2), value(-2, 2), value(-4, 0.3f)}
+                            : Vec3f{value(-20, 320), value(-20, 280), value(-1, 0)};
+      const float s = deep ? size / 100 : size;
+      for (size_t k = 0; k < corners; ++k) {
+        points_.push_back(at + Vec3f{value(-s, s), value(-s, s), value(-0.1f, 0.1f)});
+        normals_.push_back({value(-1, 1), value(-1, 1), 1}), uvs_.push_back({value(0, 2), value(0, 2)});
+        colours_.push_back({value(0, 1), value(0, 1), value(0, 1)});
+      }
     }
-    together.kelvor->drawIndexed(3, indices.size(), indices.data());
-    for (size_t i = 0; i < indices.size(); i += 3) apart.kelvor->drawIndexed(3, 3, &indices[i]);
-    EXPECT_TRUE(together.word == apart.word) << kind;
-    EXPECT_TRUE(together.depth == apart.depth) << kind;
-    EXPECT_TRUE(together.colour == apart.colour) << kind;
-    EXPECT_TRUE(together.alpha == apart.alpha) << kind;
-    EXPECT_GT(together.painted(), 25000u);
+    k_.setVertexArrays(points_.size(), points_.data(), one(2) ? normals_.data() : nullptr,
+                       one(3) ? colours_.data() : nullptr, one(2) ? uvs_.data() : nullptr);
+  }
+  void faces() {
+    const size_t n = one(2) ? 3 : 4, count = one(3) ? 129 + random_() % 500 : 1 + random_() % 20;
+    load(count, n, count > 100 ? 12 : 80);
+    indices_.clear();
+    for (size_t i = 0; i < points_.size(); ++i) indices_.push_back(uint16_t(i));
+    for (int again = one(4) ? 2 : 1; again > 0; --again) k_.drawIndexed(int(n), indices_.size(), indices_.data());
+  }
+  void lines() {
+    load(one(2) ? 1 : 2 + random_() % 100, 2, 60);
+    k_.drawLineStrings(one(2) ? 0u : uint32_t(LineFlag::Segments));
+  }
+  void points() {
+    k_.setLineWidth(one(3) ? 1 : one(20) ? 300 : 2 + int(random_() % 40));
+    load(1 + random_() % 50, 1, 1);
+    k_.drawPoints();
+  }
+  void clearPart() {
+    kelvor::Clearing c;
+    c.area = {10, 20, 200, 150}, c.depth = true, c.colour = one(2), c.emptyDepth = empty, c.word = 0xFF102030;
+    k_.clear(c);
+  }
+
+  std::mt19937 random_;
+  bool settles_;
+  RDKelvor& k_ = *kelvor;
+  LightRecord light_, lamp_;
+  RenderMaterial material_;
+  TextureRecord texture_;
+  uint8_t texels_[8 * 8 * 4];
+  std::vector<Vec3f> points_, normals_, colours_;
+  std::vector<Vec2f> uvs_;
+  std::vector<uint16_t> indices_;
+};
+
+TEST(Bands, TheSamePicture) {
+  for (unsigned seed = 0; seed < 12; ++seed) {
+    Drawing together(seed, false), apart(seed, true);
+    together.draw(300), apart.draw(300);
+    std::unique_ptr<Drawing> alone;
+    {
+      const OneCore scope;
+      alone = std::make_unique<Drawing>(seed, false);
+    }
+    alone->draw(300);
+    for (Drawing* d : {&together, &apart, alone.get()}) d->finish();
+    EXPECT_GT(alone->painted(), 10000u) << seed;
+    for (const Drawing* other : {&together, &apart}) {
+      EXPECT_TRUE(other->word == alone->word) << seed;
+      EXPECT_TRUE(other->depth == alone->depth) << seed;
+      EXPECT_TRUE(other->colour == alone->colour) << seed;
+      EXPECT_TRUE(other->alpha == alone->alpha) << seed;
+    }
   }
 }
 
-TEST(Bands, WorkersDoEachJobOnce) {
-  kelvor::Workers workers;
+TEST(Bands, TwoViewsByTurns) {
+  Drawing a(5, false), b(6, false), alone(5, true);
+  alone.draw(40);
+  for (int i = 0; i < 40; ++i) a.draw(1), b.draw(1);
+  a.finish(), alone.finish();
+  EXPECT_TRUE(a.word == alone.word);
+}
+
+TEST(Bands, TheCrewDoesEachTaskOnce) {
   std::vector<std::atomic<int>> done(100);
-  for (int round = 0; round < 500; ++round) workers.run(round % 100 + 1, [&](int i) { ++done[size_t(i)]; });
+  for (int round = 0; round < 500; ++round)
+    kelvor::Crew::ofProcess().run(round % 100 + 1, [&](int i) { ++done[size_t(i)]; });
   for (int i = 0; i < 100; ++i) EXPECT_EQ(done[size_t(i)], 5 * (100 - i));
 }
 

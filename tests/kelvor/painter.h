@@ -7,11 +7,27 @@
 
 #include "displaylist/element.h"
 #include "draw/device_caps.h"
+#include "draw/draw_context.h"
 #include "kelvor/rdkelvor.h"
 #include "resources/light.h"
 #include "resources/material.h"
 #include "tests/support/picture.h"
-#include "draw/draw_context.h"
+
+// A back end whose draws are on the planes as soon as they are over. All cores paint even the smallest.
+class PaintedKelvor {
+ public:
+  PaintedKelvor() { kelvor_->shareFrom(0); }
+  struct Call {
+    RDKelvor& kelvor;
+    ~Call() { kelvor.settle(); }
+    RDKelvor* operator->() const { return &kelvor; }
+  };
+  Call operator->() const { return {*kelvor_}; }
+  RDKelvor& operator*() const { return *kelvor_; }
+
+ private:
+  std::unique_ptr<RDKelvor> kelvor_ = RDKelvor::create(RDDeviceCaps());
+};
 
 struct Painter {
   static constexpr float empty = -257;
@@ -23,7 +39,7 @@ struct Painter {
   RDRenderState state;
   RDDrawContext context;
   ElementRecord element;
-  std::unique_ptr<RDKelvor> kelvor = RDKelvor::create(RDDeviceCaps());
+  PaintedKelvor kelvor;
 
   // A parallel view in which x and y are pixels, y down, and z from -1 to 0 is seen.
   explicit Painter(int w = 64, int h = 48, uint32_t paper = 0xFFFFFFFF)

@@ -1,0 +1,35 @@
+// Draws may wait to be painted together with others. Whoever reads, writes or frees the pixels or texels that they need
+// calls settle() first.
+#pragma once
+
+// A back end that lets draws wait.
+class Waiting {
+ public:
+  Waiting(const Waiting&) = delete;
+  Waiting& operator=(const Waiting&) = delete;
+  // Paints all that waits here.
+  virtual void settle() = 0;
+
+ protected:
+  Waiting() : next_(first_) { first_ = this; }
+  ~Waiting() {
+    Waiting** place = &first_;
+    while (*place != this) place = &(*place)->next_;
+    *place = next_;
+  }
+  // Something waits now.
+  static void wait() { any_ = true; }
+
+ private:
+  friend void settle();
+  Waiting* next_;
+  static inline Waiting* first_ = nullptr;
+  static inline bool any_ = false;
+};
+
+// Paints all that waits.
+inline void settle() {
+  if (!Waiting::any_) return;
+  Waiting::any_ = false;
+  for (Waiting* w = Waiting::first_; w; w = w->next_) w->settle();
+}

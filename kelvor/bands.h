@@ -1,0 +1,83 @@
+// Draws on their way to the pixels. With several cores they wait in batches, which are painted band by band: each band
+// of rows by one thread, its items in their order, so that the picture comes out the same.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+
+#include "base/settle.h"
+#include "kelvor/faces.h"
+#include "kelvor/items.h"
+
+namespace kelvor {
+
+class Bands final : public Waiting {
+ public:
+  // What the items of a draw have in common; a batch keeps it once, as long as it does not change.
+  class Kept {
+   public:
+    const Draw& operator*() const { return draw_; }
+    const Draw* operator->() const { return &draw_; }
+    void set(const Draw& draw) {
+      if (!(draw == draw_)) draw_ = draw, batch_ = 0;
+    }
+
+   private:
+    friend Bands;
+    Draw draw_;
+    uint32_t batch_ = 0;
+    uint16_t number_ = 0;
+  };
+
+  Bands();
+  ~Bands();
+  void setTarget(const RasterTarget& target);
+  void settle() override;
+  void releaseMemory();
+  // Begins a draw: it waits, unless there is only one core or no memory.
+  void begin();
+  // This draw is painted at once.
+  void paintAtOnce();
+  // A texture, pattern or disc that draws point to has other contents now.
+  void forgetDraws() { ++serial_; }
+
+  // Take what a draw consists of. Corners lie on the raster.
+  void clear(const Clearing& clearing);
+  void line(Kept& draw, Corner from, Corner to, bool strip);
+  // One with dashes, or with colours of its own.
+  void segment(Kept& draw, Corner from, Corner to, bool strip, const LinePattern& pattern);
+  void point(Kept& draw, const Corner& at);
+  void piece(Kept& draw, const Corner* corners, int n);
+  void shape(Kept& draw, Road road, const Shape& shape, int n, bool textured, bool coloured);
+  // `load` tells one set of vertices from another.
+  void faces(Kept& draw, const FaceSource& source, uint32_t load, const FaceList& faces);
+
+  // Work in ns for which the others are woken.
+  float worthSharing = 100000;
+
+ private:
+  struct Batch;
+  struct Rows;
+  template <class Out>
+  struct Writer;
+  struct ToBatch;
+  struct ToList;
+  struct ToPixels;
+
+  bool hasMemory();
+  void handOver();
+  uint16_t number(Kept& draw);
+  std::byte* add(Kept& draw, ItemKind kind, int count, size_t size, int top, int end, float work);
+  bool addPrepared(Kept& draw, const FaceSource& source, uint32_t load, const FaceList& faces);
+
+  RasterTarget target_;
+  const bool several_;  // cores
+  bool waits_ = false, inFlight_ = false;
+  uint32_t serial_ = 1;  // of the batch and of the contents that draws point to
+  std::unique_ptr<Rows> rows_;
+  std::unique_ptr<Batch> current_, other_;
+  LitVertices lit_;
+};
+
+}  // namespace kelvor

@@ -1,0 +1,45 @@
+// Threads that help the calling one. They start with the first job and wait for the next.
+#pragma once
+
+#include <atomic>
+
+#include "base/function_ref.h"
+
+namespace kelvor {
+
+class Crew {
+ public:
+  // Tasks 0 .. count - 1, which threads take in this order. They do not throw.
+  struct Job {
+    int count = 0;
+    virtual void run(int task) = 0;
+
+   protected:
+    ~Job() = default;
+  };
+
+  // The one of this process. It stays when all else has ended, then without threads.
+  static Crew& ofProcess();
+
+  // False when the caller has but one core.
+  bool present();
+  // The others begin; a job before it is finished first. The job stays until `finish`.
+  void start(Job& job);
+  // Helps with what is left and returns when all is done.
+  void finish();
+  // Calls task(0) .. task(count - 1) on any thread and in any order.
+  void run(int count, FunctionRef<void(int)> task);
+
+ private:
+  struct Threads;
+  struct AtExit;
+  Crew() = default;
+  Threads& threads();
+  void stop();
+
+  Threads* threads_ = nullptr;
+  Job* job_ = nullptr;
+  bool stopped_ = false;
+};
+
+}  // namespace kelvor

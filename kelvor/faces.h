@@ -1,0 +1,177 @@
+// Vertices to faces, in one way for those that are painted at once and those that wait.
+#pragma once
+
+#include <algorithm>
+#include <bit>
+#include <cmath>
+#include <cstddef>
+#include <cstdint>
+
+#include "base/vec.h"
+#include "kelvor/lighting.h"
+#include "kelvor/project.h"
+#include "kelvor/raster/selection.h"
+#include "kelvor/raster/shape.h"
+
+namespace kelvor {
+
+// The last vertices under the lights, so that faces share them.
+class LitVertices {
+ public:
+  // Begins a draw with so many vertices.
+  void begin(size_t count) {
+    mask_ = std::bit_ceil(std::min(count, most)) - 1;
+    for (size_t i = 0; i <= mask_; ++i) vertex_[i] = none;
+  }
+  // Calls light() for one that is not there.
+  template <class Light>
+  void get(size_t vertex, bool back, Corner& corner, Light light) {
+    const size_t at = vertex & mask_, key = 2 * vertex + back;
+    if (vertex_[at] != key) {
+      const LitColour c = light();
+      std::copy_n(c.diffuse, 3, diffuse_[at]), std::copy_n(c.specular, 3, specular_[at]);
+      vertex_[at] = key;
+    }
+    std::copy_n(diffuse_[at], 3, corner.diffuse), std::copy_n(specular_[at], 3, corner.specular);
+  }
+
+ private:
+  static constexpr size_t most = 4096, none = size_t(-1);
+  size_t mask_ = 0, vertex_[most];
+  float diffuse_[most][3], specular_[most][3];  // of those that are there
+};
+
+// Numbers of vertices, some for each face, in one of two sizes.
+struct FaceList {
+  int corners = 3;
+  size_t count = 0;  // of faces
+  const uint16_t* narrow = nullptr;
+  const uint32_t* wide = nullptr;
+  size_t operator[](size_t i) const { return narrow ? narrow[i] : wide[i]; }
+};
+
+// The vertices of a draw, and how they are seen.
+struct FaceSource {
+  size_t count = 0;
+  const Vec3f *positions = nullptr, *normals = nullptr, *colours = nullptr;
+  const Vec2f* texCoords = nullptr;
+  const Vec3f *projectiveTexCoords = nullptr, *projected = nullptr;
+  const uint8_t* clipCodes = nullptr;  // null: all vertices lie in the view, and are on the raster
+  const Lighting* lighting = nullptr;  // null: unlit
+  Vec3f constantNormal;                // where normals are missing
+  LitVertices* lit = nullptr;          // of the thread that asks
+  Projection projection;
+  bool textured = false, vertexColours = false, multiplyPass = false;
+  float alpha = 1;
+
+  template <class Out>
+  void faces(const KelvorDrawState& state, const FaceList& list, Out&& out) const {
+    const auto n = size_t(list.corners);
+    for (size_t i = 0, end = list.count * n; i < end; i += n) {
+      const size_t vertices[] = {list[i], list[i + 1], list[i + 2], list[i + n - 1]};
+      face(state, vertices, list.corners, out);
+    }
+  }
+
+ private:
+  // Hands a triangle or quad to `out`, by one of three roads: on the screen, in perspective, or cut in front of the
+  // eye. `out` has a shape to write in, takes faces in one colour without bands, flat(road, corners), and others
+  // finished, shaped(road, corners).
+  template <class Out>
+  void face(const KelvorDrawState& state, const size_t* vertices, int n, Out& out) const;
+  void place(Corner& corner, size_t vertex, const Vec3f& at) const;
+  void setColours(Corner& corner, size_t vertex, bool back) const;
+  template <class Out>
+  void clipped(const KelvorDrawState& state, const size_t (&vertex)[3], bool outside, Out& out) const;
+};
+
+// The colours of a corner, lit from the side that is seen.
+inline void FaceSource::setColours(Corner& corner, size_t vertex, bool back) const {
+  if (!lighting) {
+    const Vec3f c = preparedColour(colours[vertex], multiplyPass, alpha);
+    for (int i = 0; i < 3; ++i) corner.diffuse[i] = c[i], corner.specular[i] = 0;
+    return;
+  }
+  lit->get(vertex, back, corner, [&] {
+    const Vec3f n = !normals ? constantNormal : back ? -normals[vertex] : normals[vertex];
+    return lighting->light(positions[vertex], n, colours ? &colours[vertex] : nullptr, projection.perspective);
+  });
+}
+
+// A corner there, with the texture coordinates of its vertex.
+inline void FaceSource::place(Corner& corner, size_t vertex, const Vec3f& at) const {
+  corner.x = at.x, corner.y = at.y, corner.z = at.z;
+  if (!textured) return;
+  if (texCoords)
+    corner.texture[0] = texCoords[vertex].x, corner.texture[1] = texCoords[vertex].y, corner.texture[2] = 1;
+  else
+    for (int k = 0; k < 3; ++k) corner.texture[k] = projectiveTexCoords[vertex][k];
+}
+
+template <class Out>
+void FaceSource::face(const KelvorDrawState& state, const size_t* vertices, int n, Out& out) const {
+  uint8_t all = 0xFF, any = 0;
+  for (int i = 0; i < n; ++i) {
+    if (vertices[i] >= count) return;
+    if (clipCodes) all &= clipCodes[vertices[i]], any |= clipCodes[vertices[i]];
+  }
+  if (any & ClipCode::NotFinite) return;
+  const bool perspective = projection.perspective, outside = any & ClipCode::Sides;
+  const bool undivided = perspective && clipCodes;
+  if (undivided && all) return;
+  Shape& shape = out.shape;  // its corners are written in place: copies would wait for them
+  bool clear = true;         // far enough from the eye, and near enough to the view, to be exact on the screen
+  for (int i = 0; i < n; ++i) {
+    Vec3f p = projected[vertices[i]];
+    if (undivided) {
+      clear &= p.z >= state.depthScale / 2;
+      p = projection.divide(p);
+      clear &= std::abs(p.x) <= 16384 && std::abs(p.y) <= 16384;
+    }
+    place(shape.corner[i], vertices[i], p);
+  }
+  if (!clear) {
+    clipped(state, {vertices[0], vertices[1], vertices[2]}, outside, out);
+    if (n == 4) clipped(state, {vertices[2], vertices[3], vertices[0]}, outside, out);
+    return;
+  }
+  const Road road = perspective ? Road::Perspective : Road::Screen;
+  shape.outside = outside;
+  if (!vertexColours && !textured) return out.flat(road, n);
+  shape.bands = 0;
+  findBands(shape, n, state.clip);
+  if (!shape.bands) return;
+  if (vertexColours)
+    for (int i = 0; i < n; ++i) setColours(shape.corner[i], vertices[i], shape.clockwise);
+  if (textured) {
+    Corner corners[4];
+    const bool cut = perspective && outside;
+    for (int i = 0; i < n; ++i) {
+      corners[i] = shape.corner[i];
+      if (cut) place(corners[i], vertices[i], projected[vertices[i]]);
+    }
+    shape.footprint = footprintOf(state, corners, n,
+                                  cut           ? CornerKind::Undivided
+                                  : perspective ? CornerKind::Projected
+                                                : CornerKind::Parallel);
+  }
+  out.shaped(road, n);
+}
+
+template <class Out>
+void FaceSource::clipped(const KelvorDrawState& state, const size_t (&vertex)[3], bool outside, Out& out) const {
+  Corner triangle[3];
+  for (int i = 0; i < 3; ++i) place(triangle[i], vertex[i], projected[vertex[i]]);
+  const double turn = turning(triangle[0], triangle[1], triangle[2]);
+  if (!(turn < 0 || turn > 0)) return;
+  const bool clockwise = turn > 0;
+  if (vertexColours)
+    for (int i = 0; i < 3; ++i) setColours(triangle[i], vertex[i], clockwise);
+  out.shape = clippedTriangle(triangle[0], triangle[1], triangle[2], clockwise, state);
+  if (!out.shape.bands) return;
+  out.shape.outside = outside;
+  if (textured) out.shape.footprint = footprintOf(state, triangle, 3, CornerKind::Undivided);
+  out.shaped(Road::Clipped, 4);
+}
+
+}  // namespace kelvor

@@ -1,0 +1,148 @@
+#include "kelvor/items.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "kelvor/raster/line.h"
+
+namespace kelvor {
+
+void paintFace(const KelvorDrawState& state, Fill fill, Shape& shape, int corners) {
+  shape.bands = 0;
+  findBands(shape, corners, state.clip);
+  if (shape.bands) fill(state, shape);
+}
+
+void paintLine(const Draw& draw, const KelvorDrawState& state, Corner from, Corner to, bool strip,
+               LinePattern pattern) {
+  const Steps steps = plan(from, to, state, strip, pattern);
+  if (steps.begin < steps.end) (steps.smooth ? draw.pairs : draw.step)(state, from, to, steps);
+}
+
+void clear(const RasterTarget& t, const Clearing& c, int top, int end) {
+  const int width = c.area.right - c.area.left;
+  if (width <= 0) return;
+  for (int y = std::max(c.area.top, top); y < std::min(c.area.bottom, end); ++y) {
+    const size_t at = size_t(y) * size_t(t.width) + size_t(c.area.left);
+    if (c.depth) std::fill_n(t.depth + at, width, c.emptyDepth);
+    if (c.stencil && t.stencil) std::fill_n(t.stencil + at, width, uint8_t(0));
+    if (!c.colour) continue;
+    if (t.word) std::fill_n(t.word + at, width, c.word);
+    if (t.colour)
+      for (float *p = t.colour + 3 * at, *last = p + 3 * size_t(width); p < last; p += 3) std::copy_n(c.rgb, 3, p);
+    if (t.alpha) std::fill_n(t.alpha + at, width, 0.0f);
+  }
+}
+
+namespace {
+
+// Calls f with each part of a shape that an item keeps and its size.
+template <class S, class F>
+void forEachPart(const ShapeItem& head, S& shape, int corners, F f) {
+  f(shape.band.data(), head.bands * sizeof(Band));
+  for (int i = 0; i < corners; ++i) {
+    auto& c = shape.corner[size_t(i)];
+    f(&c.x, 3 * sizeof(float));
+    if (head.textured) f(c.texture, sizeof c.texture);
+    if (head.coloured) f(c.diffuse, sizeof c.diffuse), f(c.specular, sizeof c.specular);
+  }
+  if (head.textured) f(&shape.footprint, sizeof shape.footprint);
+}
+
+constexpr size_t start(size_t size) { return (size + 3) & ~size_t(3); }
+
+}  // namespace
+
+size_t sizeOf(const ShapeItem& head, int corners) {
+  size_t size = start(sizeof head);
+  const Shape* none = nullptr;
+  size += head.bands * sizeof(Band) + size_t(corners) * (3 + 3 * head.textured + 6 * head.coloured) * sizeof(float);
+  return size + (head.textured ? sizeof none->footprint : 0);
+}
+
+void write(std::byte* to, const ShapeItem& head, const Shape& shape, int corners) {
+  std::memcpy(to, &head, sizeof head);
+  to += start(sizeof head);
+  forEachPart(head, shape, corners, [&to](const void* part, size_t size) {
+    std::memcpy(to, part, size);
+    to += size;
+  });
+}
+
+void ItemPainter::use(const Draw& draw) {
+  draw_ = &draw;
+  state_ = draw.state;
+  state_.clip.top = std::max(state_.clip.top, top_), state_.clip.bottom = std::min(state_.clip.bottom, end_);
+}
+
+void ItemPainter::paint(const Draw& draw, const Item& item) {
+  if (item.kind == ItemKind::Clearing) return clear(draw.state.target, *item.data<Clearing>(), top_, end_);
+  if (draw_ != &draw) use(draw);
+  if (state_.clip.top >= state_.clip.bottom) return;
+  const float* from = item.data<float>();
+  const auto place = [&from](Corner& c) {
+    c.x = from[0], c.y = from[1], c.z = from[2];
+    from += 3;
+  };
+  switch (item.kind) {
+    case ItemKind::Flat:
+    case ItemKind::FlatDeep:
+      for (int i = 0; i < item.count; ++i) place(shape_.corner[size_t(i)]);
+      paintFace(state_, draw.fills[int(item.kind == ItemKind::Flat ? Road::Screen : Road::Perspective)], shape_,
+                item.count);
+      break;
+    case ItemKind::Piece:
+      for (int i = 0; i < item.count; ++i) {
+        Corner& c = shape_.corner[size_t(i)];
+        place(c);
+        c.texture[0] = *from++, c.texture[1] = *from++, c.texture[2] = 1;
+      }
+      paintFace(state_, draw.fills[int(Road::Screen)], shape_, item.count);
+      break;
+    case ItemKind::Shape: {
+      const ShapeItem& head = *item.data<ShapeItem>();
+      const auto* part = item.data<std::byte>() + start(sizeof head);
+      shape_.bands = head.bands, shape_.clockwise = head.clockwise, shape_.outside = head.outside;
+      forEachPart(head, shape_, item.count, [&part](void* to, size_t size) {
+        std::memcpy(to, part, size);
+        part += size;
+      });
+      draw.fills[head.road](state_, shape_);
+      break;
+    }
+    case ItemKind::Lines:
+    case ItemKind::Strip: {
+      Corner a{}, b{};
+      place(b);
+      for (int i = 1; i < item.count; ++i) {
+        a = b, place(b);
+        // A line may cover the row beside its own.
+        if (std::max(a.y, b.y) < float(state_.clip.top - 2) || std::min(a.y, b.y) > float(state_.clip.bottom + 2))
+          continue;
+        paintLine(draw, state_, a, b, item.kind == ItemKind::Strip);
+      }
+      break;
+    }
+    case ItemKind::Segment: {
+      const SegmentItem& s = *item.data<SegmentItem>();
+      Corner ends[2]{};
+      for (int i = 0; i < 2; ++i) {
+        ends[i].x = s.ends[i][0], ends[i].y = s.ends[i][1], ends[i].z = s.ends[i][2];
+        std::copy_n(s.ends[i] + 3, 3, ends[i].diffuse);
+      }
+      paintLine(draw, state_, ends[0], ends[1], s.strip, s.pattern);
+      break;
+    }
+    case ItemKind::Point: {
+      const PointItem& p = *item.data<PointItem>();
+      Corner c{p.at[0], p.at[1], p.at[2], {}, {}, {}};
+      std::copy_n(p.rgb, 3, c.diffuse);
+      draw.point(state_, c, draw.disc);
+      break;
+    }
+    case ItemKind::Clearing:
+      break;
+  }
+}
+
+}  // namespace kelvor

@@ -1,0 +1,96 @@
+// What draws paint, in a form that can wait: items, and what the items of a draw have in common.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+#include "kelvor/raster/draw_state.h"
+#include "kelvor/raster/line_pattern.h"
+#include "kelvor/raster/point.h"
+#include "kelvor/raster/selection.h"
+#include "kelvor/raster/shape.h"
+
+namespace kelvor {
+
+struct Draw {
+  KelvorDrawState state;
+  Fill fills[3] = {};  // by road
+  DrawLine step = nullptr, pairs = nullptr;
+  DrawPoint point = nullptr;
+  Disc disc;
+  float pixelCost = 1;  // ns
+  bool operator==(const Draw&) const = default;
+};
+
+// An area of the planes that is filled: those that are named, the stencil with 0.
+struct Clearing {
+  ClipRect area;
+  bool depth = false, stencil = false, colour = false;
+  float emptyDepth = 0;
+  uint32_t word = 0;
+  float rgb[3] = {};  // for float targets
+};
+
+enum class ItemKind : uint8_t {
+  Flat,      // a face in one colour on the screen: places
+  FlatDeep,  // the same of a perspective view
+  Piece,     // of a wide line: places with pattern positions
+  Shape,     // a face that is ready
+  Lines,     // thin lines in one colour: two places
+  Strip,     // the same, joined: up to 64 places
+  Segment,   // of a dashed line or with colours of its own
+  Point,
+  Clearing
+};
+// The head of an item, before its data.
+struct Item {
+  static constexpr int longestStrip = 64;
+  uint16_t draw;
+  ItemKind kind;
+  uint8_t count;  // of corners or places
+
+  template <class T>
+  const T* data() const {
+    return reinterpret_cast<const T*>(this + 1);
+  }
+};
+
+// Data of some items. A place on the raster takes three floats, with a pattern position five.
+struct SegmentItem {
+  float ends[2][6];  // place and colour
+  LinePattern pattern;
+  bool strip;
+};
+struct PointItem {
+  float at[3], rgb[3];
+};
+// Followed by its bands, its corners without what they do not need, and the footprint of a texture.
+struct ShapeItem {
+  uint8_t road, bands;
+  bool clockwise, outside, textured, coloured;
+};
+size_t sizeOf(const ShapeItem& head, int corners);
+void write(std::byte* to, const ShapeItem& head, const Shape& shape, int corners);
+
+// Paints items in the rows top .. end - 1.
+class ItemPainter {
+ public:
+  ItemPainter(int top, int end) : top_(top), end_(end) {}
+  void paint(const Draw& draw, const Item& item);
+
+ private:
+  void use(const Draw& draw);
+
+  int top_, end_;
+  const Draw* draw_ = nullptr;
+  KelvorDrawState state_;
+  Shape shape_;
+};
+
+// How single items are painted.
+void paintFace(const KelvorDrawState& state, Fill fill, Shape& shape, int corners);
+void paintLine(const Draw& draw, const KelvorDrawState& state, Corner from, Corner to, bool strip,
+               LinePattern pattern = {});
+void clear(const RasterTarget& target, const Clearing& clearing, int top, int end);
+
+}  // namespace kelvor
