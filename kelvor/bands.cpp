@@ -425,7 +425,7 @@ void Bands::piece(Kept& kept, const Corner* corners, int n) {
   Shape shape;
   std::copy_n(corners, n, shape.corner.begin());
   const ClipRect& clip = kept->state.clip;
-  if (!waits_) return paintFace(kept->state, kept->fills[int(Road::Screen)], shape, n);
+  if (!waits_) return paintFace(*kept, kept->state, Road::Screen, shape, n);
   const auto [top, end] =
       std::minmax_element(corners, corners + n, [](const Corner& a, const Corner& b) { return a.y < b.y; });
   const int first = snap(top->y, clip.top, clip.bottom), last = snap(end->y, clip.top, clip.bottom);
@@ -436,7 +436,7 @@ void Bands::piece(Kept& kept, const Corner* corners, int n) {
 }
 
 void Bands::shape(Kept& kept, Road road, const Shape& shape, int n, bool textured, bool coloured) {
-  if (!waits_) return kept->fills[int(road)](kept->state, shape);
+  if (!waits_) return kept->fill(kept->state, road, shape);
   Writer<ToBatch> out{{*this, kept}, kept->state.clip, textured, coloured, shape};
   out.shaped(road, n);
 }
@@ -445,8 +445,8 @@ void Bands::shape(Kept& kept, Road road, const Shape& shape, int n, bool texture
 struct Bands::ToPixels {
   const Draw& draw;
   Shape shape{};
-  void flat(Road road, int n) { paintFace(draw.state, draw.fills[int(road)], shape, n); }
-  void shaped(Road road, int) { draw.fills[int(road)](draw.state, shape); }
+  void flat(Road road, int n) { paintFace(draw, draw.state, road, shape, n); }
+  void shaped(Road road, int) { draw.fill(draw.state, road, shape); }
 };
 
 void Bands::faces(Kept& kept, const FaceSource& given, uint32_t load, const FaceList& faces) {

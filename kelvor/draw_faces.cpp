@@ -13,9 +13,7 @@ void RDKelvor::drawFaces(const kelvor::FaceList& faces) {
   const kelvor::Features f = kelvor::faceFeatures(featureWord_, texel_, multiplyPass_);
   kelvor::Draw draw;
   draw.state = state_;
-  for (const kelvor::Road road : {kelvor::Road::Screen, kelvor::Road::Perspective, kelvor::Road::Clipped})
-    draw.fills[int(road)] = kelvor::faceFill(road, f, state_.target);
-  draw.pixelCost = kelvor::pixelCost(f, state_.target);
+  draw.setFills(f);
   faceDraw_.set(draw);
 
   kelvor::FaceSource source;

@@ -7,10 +7,18 @@
 
 namespace kelvor {
 
-void paintFace(const KelvorDrawState& state, Fill fill, Shape& shape, int corners) {
+void Draw::setFills(const Features& features) {
+  for (const Road road : {Road::Screen, Road::Perspective, Road::Clipped}) {
+    fills[int(road)] = faceFill(road, features, state.target);
+    wideFills[int(road)] = wideFaceFill(road, features, state.target);
+  }
+  pixelCost = kelvor::pixelCost(features, state.target);
+}
+
+void paintFace(const Draw& draw, const KelvorDrawState& state, Road road, Shape& shape, int corners) {
   shape.bands = 0;
   findBands(shape, corners, state.clip);
-  if (shape.bands) fill(state, shape);
+  if (shape.bands) draw.fill(state, road, shape);
 }
 
 void paintLine(const Draw& draw, const KelvorDrawState& state, Corner from, Corner to, bool strip,
@@ -88,8 +96,7 @@ void ItemPainter::paint(const Draw& draw, const Item& item) {
     case ItemKind::Flat:
     case ItemKind::FlatDeep:
       for (int i = 0; i < item.count; ++i) place(shape_.corner[size_t(i)]);
-      paintFace(state_, draw.fills[int(item.kind == ItemKind::Flat ? Road::Screen : Road::Perspective)], shape_,
-                item.count);
+      paintFace(draw, state_, item.kind == ItemKind::Flat ? Road::Screen : Road::Perspective, shape_, item.count);
       break;
     case ItemKind::Piece:
       for (int i = 0; i < item.count; ++i) {
@@ -97,7 +104,7 @@ void ItemPainter::paint(const Draw& draw, const Item& item) {
         place(c);
         c.texture[0] = *from++, c.texture[1] = *from++, c.texture[2] = 1;
       }
-      paintFace(state_, draw.fills[int(Road::Screen)], shape_, item.count);
+      paintFace(draw, state_, Road::Screen, shape_, item.count);
       break;
     case ItemKind::Shape: {
       const ShapeItem& head = *item.data<ShapeItem>();
@@ -107,7 +114,7 @@ void ItemPainter::paint(const Draw& draw, const Item& item) {
         std::memcpy(to, part, size);
         part += size;
       });
-      draw.fills[head.road](state_, shape_);
+      draw.fill(state_, Road(head.road), shape_);
       break;
     }
     case ItemKind::Lines:

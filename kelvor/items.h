@@ -1,6 +1,8 @@
 // What draws paint, in a form that can wait: items, and what the items of a draw have in common.
 #pragma once
 
+#include <array>
+#include <cmath>
 #include <cstddef>
 #include <cstdint>
 
@@ -14,12 +16,19 @@ namespace kelvor {
 
 struct Draw {
   KelvorDrawState state;
-  Fill fills[3] = {};  // by road
+  Fill fills[3] = {}, wideFills[3] = {};  // by road; the second ones for many columns
   DrawLine step = nullptr, pairs = nullptr;
   DrawPoint point = nullptr;
   Disc disc;
   float pixelCost = 1;  // ns
   bool operator==(const Draw&) const = default;
+
+  void setFills(const Features& features);
+  void fill(const KelvorDrawState& part, Road road, const Shape& shape) const {
+    const std::array<Corner, 4>& c = shape.corner;
+    const bool wide = road == Road::Clipped || std::abs(c[0].x - c[1].x) + std::abs(c[0].x - c[2].x) > 64;
+    (wide ? wideFills : fills)[int(road)](part, shape);
+  }
 };
 
 // An area of the planes that is filled: those that are named, the stencil with 0.
@@ -88,7 +97,7 @@ class ItemPainter {
 };
 
 // How single items are painted.
-void paintFace(const KelvorDrawState& state, Fill fill, Shape& shape, int corners);
+void paintFace(const Draw& draw, const KelvorDrawState& state, Road road, Shape& shape, int corners);
 void paintLine(const Draw& draw, const KelvorDrawState& state, Corner from, Corner to, bool strip,
                LinePattern pattern = {});
 void clear(const RasterTarget& target, const Clearing& clearing, int top, int end);

@@ -52,8 +52,7 @@ void WideLineBuilder::begin(const KelvorDrawState& state, const Features& featur
   halfWidth_ = state.lineWidth * 0.5f, period_ = 32 * float(patternScale);
   Draw soft;
   soft.state = state;
-  soft.fills[int(Road::Screen)] = faceFill(Road::Screen, features, state.target);
-  soft.pixelCost = pixelCost(features, state.target);
+  soft.setFills(features);
   Draw hard = soft;
   hard.state.smoothed = false;
   if (mask) {

@@ -60,31 +60,47 @@ struct Span {
   Corner left, right;
   int from, to;
 };
+// Goes down the two sides of a band.
 template <Features F, class Plane>
-Span span(const KelvorDrawState& s, const Plane& plane, const Shape& f, const Band& band, int y, const Row& row) {
-  const auto end = [&](const Edge& e) {  // x, z and what F needs
-    return mix<F>(f.corner[e.from], f.corner[e.to], plane.down(f.corner[e.from], f.corner[e.to], y));
+class Sides {
+ public:
+  Sides(const Plane& plane, const Shape& f, const Band& band)
+      : plane_(plane), left_(f, band.left), right_(f, band.right) {}
+  Span operator()(const KelvorDrawState& s, int y, const Row& row) const {
+    Span span{left_.at(plane_, y), right_.at(plane_, y), 0, 0};
+    span.from = plane_.column(span.left), span.to = plane_.column(span.right);
+    if (y + 1 < s.clip.bottom) expect<F>(row, span.from + s.target.width, span.to + s.target.width);
+    return span;
+  }
+
+ private:
+  struct Side {
+    const Corner &from, &to;
+    const float factor;
+    Side(const Shape& f, const Edge& e) : from(f.corner[e.from]), to(f.corner[e.to]), factor(Plane::factor(from, to)) {}
+    // x, z and what F needs
+    Corner at(const Plane& plane, int y) const { return mix<F>(from, to, plane.down(from, to, y, factor)); }
   };
-  Span span{end(band.left), end(band.right), 0, 0};
-  span.from = plane.column(span.left), span.to = plane.column(span.right);
-  if (y + 1 < s.clip.bottom) expect<F>(row, span.from + s.target.width, span.to + s.target.width);
-  return span;
-}
+  const Plane& plane_;
+  Side left_, right_;
+};
 
 template <Features F, class Plane>
 void fill(const KelvorDrawState& s, const Shape& f) {
   const PixelStage<F> stage{s, f.clockwise ? 1 : -1};
   const Plane plane{s, f.outside};
-  for (int i = 0; i < f.bands; ++i)
+  for (int i = 0; i < f.bands; ++i) {
+    const Sides<F, Plane> sides(plane, f, f.band[i]);
     for (int y = std::max(f.band[i].top, s.clip.top), last = std::min(f.band[i].end, s.clip.bottom); y < last; ++y) {
       const Row row(s.target, y);
-      const Span columns = span<F>(s, plane, f, f.band[i], y, row);
+      const Span columns = sides(s, y, row);
       const Corner &l = columns.left, &r = columns.right;
       for (int x = columns.from; x < columns.to; ++x) {
         const Place p = plane.across(l, r, x);
         stage(row, x, p.z, 1, [&] { return fragment<F>(s, f.footprint, l, r, p, x, y); });
       }
     }
+  }
 }
 inline void leave(const KelvorDrawState&, const Shape&) {}
 template <class Plane, const auto& exist>

@@ -1,5 +1,5 @@
-// Faces without texture and wide lines, eight columns at once. Each column takes the operations that it takes alone, so
-// the bits are the same.
+// Faces without texture and wide lines, eight or sixteen columns at once. Each column takes the operations that it
+// takes alone, so the bits are the same.
 #pragma once
 
 #include <algorithm>
@@ -8,10 +8,9 @@
 #include "kelvor/raster/fill.h"
 #include "kelvor/raster/lanes.h"
 
-namespace kelvor::lanes {
+namespace kelvor::kelvor_lanes {
 
-#pragma GCC push_options
-#pragma GCC target("avx2")
+KELVOR_VECTORS
 
 inline Floats between(float from, float to, const Floats& t) {
   return from == to ? all(from) : from * (1 - t) + to * t;
@@ -44,7 +43,7 @@ inline Floats part(const Floats& x) {
 }
 inline Floats entry(const float* table, const Floats& x, int last) {
   const Ints i = x > 0 ? __builtin_convertvector(x, Ints) : Ints{};
-  return _mm256_i32gather_ps(table, __m256i(i < last ? i : all(last)), 4);
+  return gather(table, i < last ? i : all(last));
 }
 // How much of its pixels a wide line covers: `coverage` for eight.
 inline Floats covered(const KelvorDrawState& s, const Floats& u, const Floats& v) {
@@ -97,9 +96,15 @@ struct Rgb {
 };
 // Where a channel is beyond 255, the largest becomes 255 and the others shrink with it.
 [[gnu::noinline]] inline void keepHue(Rgb& c) {
-  using Doubles = double __attribute__((vector_size(8 * lanes)));  // exact for quotients of whole numbers
   Ints most = all(255);
   for (const Ints& v : {c.r, c.g, c.b}) most = v > most ? v : most;
+  if (!any(most > 4096)) {  // up to there floats give the whole quotient, which lies 1/4096 or more below the next one
+    const Floats share = 255 / __builtin_convertvector(most, Floats);
+    for (Ints* v : {&c.r, &c.g, &c.b})
+      *v = __builtin_convertvector(__builtin_convertvector(*v, Floats) * share + 0x1p-13f, Ints);
+    return;
+  }
+  using Doubles = double __attribute__((vector_size(8 * lanes)));  // exact for quotients of whole numbers
   const Doubles scale = __builtin_convertvector(most, Doubles);
   for (Ints* v : {&c.r, &c.g, &c.b})
     *v = __builtin_convertvector(__builtin_convertvector(*v, Doubles) * 255 / scale, Ints);
@@ -145,7 +150,7 @@ void storeFloats(const KelvorDrawState& s, const Fragments& p, const Row& row, i
   storeInterleaved<2>(colour, r, g, b, seen);
   if (!row.alpha) return;
   const Floats before = load<Floats>(row.alpha + at);
-  const Floats now = _mm256_min_ps(_mm256_max_ps(channel<F, 3>(s, p, before), Floats{}), all(1.0f));
+  const Floats now = smaller(larger(channel<F, 3>(s, p, before), Floats{}), all(1.0f));
   store(row.alpha + at, painted ? now : before);
 }
 
@@ -187,16 +192,18 @@ void paint(const KelvorDrawState& s, const Plane& plane, const Span& span, const
 template <Features F, class Plane>
 [[gnu::flatten]] void fill(const KelvorDrawState& s, const Shape& f) {
   const Plane plane{s, f.outside};
-  for (int i = 0; i < f.bands; ++i)
+  for (int i = 0; i < f.bands; ++i) {
+    const Sides<F, Plane> sides(plane, f, f.band[i]);
     for (int y = std::max(f.band[i].top, s.clip.top), last = std::min(f.band[i].end, s.clip.bottom); y < last; ++y) {
       const Row row(s.target, y);
-      const Span columns = span<F>(s, plane, f, f.band[i], y, row);
+      const Span columns = sides(s, y, row);
       for (int x = columns.from; x < columns.to; x += lanes)  // never beyond the end of the row
         paint<F>(s, plane, columns, row, std::min(x, s.target.width - lanes), x, f.clockwise ? 1 : -1);
     }
+  }
 }
 
-#pragma GCC pop_options
+KELVOR_VECTORS_END
 
 // The feature sets of a table that are painted so.
 template <const auto& exist>
@@ -214,4 +221,4 @@ constexpr Routines<Fill> fills() {
 }
 extern const Routines<Fill> screenFaces, perspectiveFaces, clippedFaces;  // null for the other sets
 
-}  // namespace kelvor::lanes
+}  // namespace kelvor::kelvor_lanes

@@ -7,8 +7,7 @@
 namespace kelvor::lanes {
 namespace {
 
-#pragma GCC push_options
-#pragma GCC target("avx2")
+KELVOR_VECTORS
 
 // The same four values for both pixels, in the order of a word's bytes.
 Floats twice(const Rgba& c) { return Floats{c.b, c.g, c.r, c.a, c.b, c.g, c.r, c.a}; }
@@ -49,7 +48,7 @@ template <Features F>
   }
 }
 
-#pragma GCC pop_options
+KELVOR_VECTORS_END
 
 constexpr auto inOneColour = [] {
   std::array<bool, kinds> all{};

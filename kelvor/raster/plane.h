@@ -17,17 +17,23 @@ struct Place {
 struct Screen {
   const KelvorDrawState& s;
   bool outside;
-  static Place place(float from, float to, float at, float za, float zb) {
-    const float t = (at - from) * (1 / (to - from));
+  static Place place(float from, float at, float factor, float za, float zb) {
+    const float t = (at - from) * factor;
     return {t, t, t, between(za, zb, t)};
   }
-  Place down(const Corner& a, const Corner& b, int row) const { return place(a.y, b.y, row, a.z, b.z); }
-  Place across(const Corner& a, const Corner& b, int column) const { return place(a.x, b.x, column, a.z, b.z); }
+  // Of an edge, for all its rows.
+  static float factor(const Corner& a, const Corner& b) { return 1 / (b.y - a.y); }
+  Place down(const Corner& a, const Corner& b, int row, float factor) const {
+    return place(a.y, row, factor, a.z, b.z);
+  }
+  Place across(const Corner& a, const Corner& b, int column) const {
+    return place(a.x, column, 1 / (b.x - a.x), a.z, b.z);
+  }
   int column(const Corner& p) const { return snap(p.x, s.clip.left, s.clip.right); }
 };
 struct Perspective : Screen {  // a texture runs evenly in space, not on the screen
-  Place down(const Corner& a, const Corner& b, int row) const {
-    Place p = Screen::down(a, b, row);
+  Place down(const Corner& a, const Corner& b, int row, float factor) const {
+    Place p = Screen::down(a, b, row, factor);
     p.texture = b.z * p.t / p.z;
     if (outside) p.colour = p.texture;
     return p;
@@ -47,7 +53,8 @@ struct Clipped {  // corners hold x, y and w, so every share is exact
     const float t = p == 0 || q == 0 ? 0 : p / q, w = between(wa, wb, t);
     return {t, outside ? t : wb * t / w, t, w};  // lit colours run as on the other planes
   }
-  Place down(const Corner& a, const Corner& b, int row) const {
+  static float factor(const Corner&, const Corner&) { return 0; }
+  Place down(const Corner& a, const Corner& b, int row, float) const {
     return place(a.y, b.y, row - s.centreY, s.halfHeight, a.z, b.z);
   }
   Place across(const Corner& a, const Corner& b, int column) const {

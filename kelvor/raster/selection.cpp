@@ -4,12 +4,18 @@
 #include "kelvor/raster/line.h"
 
 namespace kelvor {
+namespace lanes16 {
+extern const Routines<Fill> screenFaces, perspectiveFaces, clippedFaces;  // as in `lanes`
+}
+
 namespace {
 
 const bool hasLanes = __builtin_cpu_supports("avx2");
+const bool hasSixteen = hasLanes && __builtin_cpu_supports("avx512f") && __builtin_cpu_supports("avx512bw") &&
+                        __builtin_cpu_supports("avx512dq") && __builtin_cpu_supports("avx512vl");
 
-// The routine that takes eight columns at once, or null.
-Fill wideFill(Road road, const Features& features, const RasterTarget& target) {
+// The routine that takes several columns at once, or null.
+Fill laneFill(Road road, const Features& features, const RasterTarget& target) {
   static const Routines<Fill>* const tables[] = {&lanes::screenFaces, &lanes::perspectiveFaces, &lanes::clippedFaces};
   return hasLanes && target.width >= lanes::lanes ? (*tables[int(road)])[number(features)] : nullptr;
 }
@@ -18,8 +24,15 @@ Fill wideFill(Road road, const Features& features, const RasterTarget& target) {
 
 Fill faceFill(Road road, const Features& features, const RasterTarget& target) {
   static const Routines<Fill>* const tables[] = {&screenFaces, &perspectiveFaces, &clippedFaces};
-  const Fill wide = wideFill(road, features, target);
-  return wide ? wide : (*tables[int(road)])[number(features)];
+  const Fill several = laneFill(road, features, target);
+  return several ? several : (*tables[int(road)])[number(features)];
+}
+
+Fill wideFaceFill(Road road, const Features& features, const RasterTarget& target) {
+  static const Routines<Fill>* const tables[] = {&lanes16::screenFaces, &lanes16::perspectiveFaces,
+                                                 &lanes16::clippedFaces};
+  const Fill sixteen = hasSixteen && target.width >= 16 ? (*tables[int(road)])[number(features)] : nullptr;
+  return sixteen ? sixteen : faceFill(road, features, target);
 }
 
 DrawLine lineStep(const Features& features) { return steppedLines[number(features)]; }
@@ -30,7 +43,7 @@ DrawLine linePairs(const Features& features) {
 
 float pixelCost(const Features& features, const RasterTarget& target) {
   const bool lit = features.colour == Colour::Vertex;
-  if (wideFill(Road::Screen, features, target))
+  if (laneFill(Road::Screen, features, target))
     return (features.blend || lit ? 1.5f : 0.5f) + (features.target == Target::Float ? 1.5f : 0);
   if (features.texel != Texel::None) return 40;
   return lit ? 14 : features.blend ? 5 : features.target == Target::Float ? 3 : 1;

@@ -8,6 +8,8 @@ namespace kelvor {
 
 enum class Road { Screen, Perspective, Clipped };
 Fill faceFill(Road road, const Features& features, const RasterTarget& target);
+// The same pixels for faces of many columns, which it paints faster.
+Fill wideFaceFill(Road road, const Features& features, const RasterTarget& target);
 DrawLine lineStep(const Features& features);   // of sharp lines
 DrawLine linePairs(const Features& features);  // of smoothed ones
 // What a pixel of a face takes, in ns, to tell small work from large.

@@ -73,11 +73,12 @@ class Members : public testing::Test {
     s.sourceFactor = value(0, 1), s.destFactor = value(0, 1), s.sourceScale = value(0, unit);
     s.weight = value(0.9f, 1), s.alphaWeight = value(0, 0.9f);
     s.alphaTestRef = one(2) ? 0.3f : -std::numeric_limits<float>::infinity();
-    s.subpixelScale = 64, s.ramp = ramp_, s.texture = &texture_;
+    s.subpixelScale = 64, s.ramp = ramp_, s.texture = &sampled_;
     for (float& r : row_) r = one(3) ? 0 : value(0, 1);
     s.patternRow = row_, s.patternRowLength = one(4) ? 0 : 32;
     s.smoothed = one(2), s.lineWidth = value(1, 9);
     texture_.bytesPerTexel = one(2) ? 1 : 4, s.textureAlpha = one(2);
+    sampled_ = SampledTexture(texture_);
   }
   Corner corner(float x, float y, float z) {
     Corner c{x, y, z, {value(-2, 2), value(-2, 2), 1}, {}, {}};
@@ -133,15 +134,17 @@ class Members : public testing::Test {
   // Also with the routine that this processor gets, which may take eight columns at once.
   template <class Plane>
   bool same(Road road, Fill routine, const Features& f, const Shape& shape) {
-    const Fill fastest = faceFill(road, f, state_.target);
+    const Fill fast = faceFill(road, f, state_.target), fastest = wideFaceFill(road, f, state_.target);
     const auto plain = [&] { Reference{state_, f}.face<Plane>(shape); };
-    return agree([&] { routine(state_, shape); }, plain) && agree([&] { fastest(state_, shape); }, plain);
+    return agree([&] { routine(state_, shape); }, plain) && agree([&] { fast(state_, shape); }, plain) &&
+           agree([&] { fastest(state_, shape); }, plain);
   }
 
   std::mt19937 random_{5};
   float ramp_[256], row_[32];
   uint8_t texels_[64];
   TextureRecord texture_;
+  SampledTexture sampled_;
   KelvorDrawState state_;
   Planes before_;
 };

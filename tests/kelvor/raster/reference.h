@@ -56,7 +56,8 @@ struct Reference {
         if (y < band.top || y >= band.end) continue;
         const Corner &a = shape.corner[band.left.from], &b = shape.corner[band.left.to];
         const Corner &c = shape.corner[band.right.from], &d = shape.corner[band.right.to];
-        const Corner left = mixed(a, b, plane.down(a, b, y)), right = mixed(c, d, plane.down(c, d, y));
+        const Corner left = mixed(a, b, plane.down(a, b, y, plane.factor(a, b))),
+                     right = mixed(c, d, plane.down(c, d, y, plane.factor(c, d)));
         for (int x = plane.column(left); x < plane.column(right); ++x) {
           const Corner here = mixed(left, right, plane.across(left, right, x));
           Fragment p;

@@ -15,6 +15,7 @@ using namespace kelvor;
 struct Stripes {
   TextureRecord texture;
   std::vector<std::vector<uint8_t>> levels;
+  mutable SampledTexture sampled;
   KelvorDrawState state;
 
   Stripes(int width, int height, size_t levelCount) {
@@ -24,7 +25,7 @@ struct Stripes {
       levels.emplace_back(size_t(texture.levelWidth(i)) * texture.levelHeight(i), uint8_t(10 * i));
     for (int y = 0; y < height; ++y) levels[0][size_t(y) * width] = 255;
     for (size_t i = 0; i < levelCount; ++i) texture.levels[i] = levels[i].data();
-    state.texture = &texture;
+    state.texture = &sampled, sampled = SampledTexture(texture);
     state.depthScale = 1, state.halfWidth = state.halfHeight = state.centreX = state.centreY = 50;
   }
   // The byte at (u, v), for a face on which a pixel covers so many texels along each axis.
@@ -33,6 +34,7 @@ struct Stripes {
     const Corner corners[] = {
         {0, 0, 1, {0, 0, 1}, {}, {}}, {100, 0, 1, {x, 0, 1}, {}, {}}, {0, 100, 1, {0, y, 1}, {}, {}}};
     const float stq[] = {u, v, 1};
+    sampled = SampledTexture(texture);
     return sampleTexture(state, footprintOf(state, corners, 3, CornerKind::Parallel), stq, 0, 0, 1)[0] * 255;
   }
 };
