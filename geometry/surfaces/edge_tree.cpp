@@ -13,7 +13,7 @@ constexpr int deepest = 20;  // halvings of one edge
 }  // namespace
 
 SurfaceView::SurfaceView(const RDDrawContext& context, float nothing)
-    : origin(context.placement.originView),
+    : origin(to<float>(context.placement.originView)),
       least(nothing),
       mostSplits(size_t(100 + context.renderState->viewport.w + context.renderState->viewport.h)),
       context_(context) {}

@@ -5,6 +5,7 @@
 
 #include "base/function_ref.h"
 #include "rendara.h"
+#include "platform/os.h"
 #include "tests/support/bound_view.h"
 #include "view/view.h"
 

@@ -19,7 +19,7 @@ struct Probe : RDGeom {
 // A ring of the element in view coordinates, and a ring of its normals.
 inline Ring ringInView(const RDDrawContext& context, Ring ring) {
   const Placement& placement = context.placement;
-  ring.centre = placement.rotation * ring.centre + placement.originView;
+  ring.centre = placement.toView(ring.centre);
   ring.a = placement.rotation * ring.a, ring.b = placement.rotation * ring.b;
   return ring;
 }

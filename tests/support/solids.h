@@ -68,7 +68,7 @@ struct TestSurface {
         const Vec3f normal = {-height * pi / side * std::cos(pi * x) * std::sin(pi * y),
                               -height * pi / side * std::sin(pi * x) * std::cos(pi * y), 1};
         TessVertex& vertex = v[j * (n + 1) + i];
-        vertex.position = placement.rotation * p + placement.originView;
+        vertex.position = placement.toView(p);
         vertex.normal = normalized(placement.normalMatrix * normal);
         vertex.u = x, vertex.v = y;
       }

@@ -56,7 +56,7 @@ TEST(VertexMapping, followsItsKind) {
   p.rotation = {{{2, 0, 0}, {0, 0, -2}, {0, 2, 0}}}, p.rotationD = to<double>(p.rotation);
   p.normalMatrix = {{{1, 0, 0}, {0, 0, -1}, {0, 1, 0}}};
   p.translation = {100, 50, -300};
-  p.originView = to<float>(p.rotationD * p.origin + p.translation);
+  p.originView = p.rotationD * p.origin + p.translation;
   p.orthonormal = true, p.maxScale = p.maxScaleXY = 2;
 
   for (const auto& c : cases) {
@@ -67,7 +67,7 @@ TEST(VertexMapping, followsItsKind) {
       // What a caller measures in view coordinates is larger already.
       const float scale = inView ? 2 : 1;
       setupTextureMapping(state, context, {!inView, 3 * scale, 4 * scale, false, c.own});
-      const Vec3f position = inView ? p.rotation * c.position + p.originView : c.position;
+      const Vec3f position = inView ? p.toView(c.position) : c.position;
       const Vec2f uv =
           mapVertexTexCoord(state, position, inView ? p.normalMatrix * c.normal : c.normal, c.own ? &own : nullptr);
       // On the plane of a face whole repeats do not count.
