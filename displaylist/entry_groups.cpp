@@ -33,8 +33,9 @@ void EntrySlots::measure(EntryGroup& group) {
     }
     const ElementRecord& record = *entry.record;
     const MatSymb& symbology = *entry.matSymb;
-    // An open element may grow; strokes of extended symbologies reach farther than their width.
-    alike = alike && entry.clipSet == group.clipSet && !record.isOpen() && !symbology.extSymbology;
+    // An open element may grow; strokes of extended symbologies and icons reach farther than the range says.
+    alike = alike && entry.clipSet == group.clipSet && !record.isOpen() && !symbology.extSymbology &&
+            !(record.flags & ElementFlag::HasIcon);
     if (entry.priority & EntryFlag::Highlighted || record.flags & ElementFlag::Highlighted ||
         symbology.lineRgba[3] != 0 || symbology.flags & (symb::LineTransparent | symb::WireframeOnly))
       group.leavesMarks = true;

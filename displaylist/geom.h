@@ -3,6 +3,8 @@
 
 #include <cstdint>
 
+#include "base/vec.h"
+
 class GenericPool;
 struct PlaneSet;
 struct RDDrawContext;
@@ -76,6 +78,8 @@ struct RDGeom {
   virtual GeomCode classify(GeomByType& out) = 0;
   virtual bool isFilled() const { return false; }
   virtual bool isOutline() const { return false; }
+  // Grows a range, in element coordinates, by what the geometry shows beyond its own in the view; for icons.
+  virtual void extendRange(const RDDrawContext&, Vec3f& /*low*/, Vec3f& /*high*/) const {}
   // The planes of the geometry as a clip boundary, or null.
   virtual PlaneSet* makeClipPlanes(RDView&) { return nullptr; }
   // A copy in another cache's pool; null when this kind is not copied.

@@ -6,6 +6,7 @@
 #include "rendara/curves.h"
 #include "rendara/displaylist.h"
 #include "rendara/frame.h"
+#include "rendara/images.h"
 #include "rendara/meshes.h"
 #include "rendara/resources.h"
 #include "rendara/shapes.h"

@@ -5,7 +5,9 @@
 #include "view/kept.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
+#include <span>
 
 #include "base/restore.h"
 #include "display/display_context.h"
@@ -99,17 +101,20 @@ RDView* switchable(RDView* handle, uint32_t refused) {
   return window && window->frameKind ? view : nullptr;
 }
 
-int32_t displayNow(RDView* handle, std::initializer_list<int32_t PassSwitches::*> switches,
-                   FunctionRef<void(RangeRecord&)> range, FunctionRef<void(RDView&)> record,
-                   FunctionRef<int32_t(RDView&)> draw, bool boundingRange) {
+namespace {
+
+// `parts` gives the words of what is drawn.
+int32_t displayParts(RDView* handle, FunctionRef<std::span<const int32_t>(RDDrawContext&)> parts,
+                     FunctionRef<void(RangeRecord&)> range, FunctionRef<void(RDView&)> record,
+                     FunctionRef<int32_t(RDView&)> draw, bool boundingRange) {
   RDView* view = target(handle);
   if (!view) return 0;
   RDDrawContext& context = view->drawContext;
   if (isSettled(*view) ? context.skipDrawing : !endImmediateElement(*view)) return 0;
 
   int32_t now = 0, later = 0;
-  for (int32_t PassSwitches::*part : switches) {
-    const int32_t word = part ? context.pass.*part : 0;
+  const std::span<const int32_t> words = parts(context);
+  for (const int32_t word : words) {
     if (word > 0 && !now) now = word;
     if (word < 0 && !later) later = -word;
   }
@@ -117,9 +122,7 @@ int32_t displayNow(RDView* handle, std::initializer_list<int32_t PassSwitches::*
   if (later || capturing(*view)) {
     record(*view);
     if (capturing(*view)) return now ? now : later;
-    for (int32_t PassSwitches::*part : switches) {
-      if (part) context.passNow(context.pass.*part);
-    }
+    for (const int32_t word : words) context.passNow(word);
     if (!now) return later;
   }
 
@@ -144,6 +147,30 @@ int32_t displayNow(RDView* handle, std::initializer_list<int32_t PassSwitches::*
   }
   const WholeSides sides(*view);
   return draw(*view);
+}
+
+}  // namespace
+
+int32_t displayNow(RDView* view, std::initializer_list<int32_t PassSwitches::*> switches,
+                   FunctionRef<void(RangeRecord&)> range, FunctionRef<void(RDView&)> record,
+                   FunctionRef<int32_t(RDView&)> draw, bool boundingRange) {
+  std::array<int32_t, 4> words{};
+  const auto parts = [&](RDDrawContext& context) {
+    size_t n = 0;
+    for (int32_t PassSwitches::*part : switches) words[n++] = part ? context.pass.*part : 0;
+    return std::span<const int32_t>(words.data(), n);
+  };
+  return displayParts(view, parts, range, record, draw, boundingRange);
+}
+
+int32_t displayNow(RDView* view, FunctionRef<int32_t(RDDrawContext&)> part, FunctionRef<void(RangeRecord&)> range,
+                   FunctionRef<void(RDView&)> record, FunctionRef<int32_t(RDView&)> draw, bool boundingRange) {
+  int32_t word = 0;
+  const auto parts = [&](RDDrawContext& context) {
+    word = part(context);
+    return std::span<const int32_t>(&word, 1);
+  };
+  return displayParts(view, parts, range, record, draw, boundingRange);
 }
 
 uint32_t beginImmediateElement(RDView* view, ElementRecord& element) {

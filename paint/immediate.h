@@ -26,6 +26,10 @@ int32_t displayNow(RDView* view, std::initializer_list<int32_t PassSwitches::*> 
                    FunctionRef<void(RangeRecord&)> range, FunctionRef<void(RDView&)> record,
                    FunctionRef<int32_t(RDView&)> draw, bool boundingRange = true);
 
+// The same for geometry of one part, whose word `part` gives: positive now, 0 not, -k in pass k.
+int32_t displayNow(RDView* view, FunctionRef<int32_t(RDDrawContext&)> part, FunctionRef<void(RangeRecord&)> range,
+                   FunctionRef<void(RDView&)> record, FunctionRef<int32_t(RDView&)> draw, bool boundingRange = true);
+
 // The view that a switch of immediate drawing is for; null unless a frame is open and the mode has none of the bits.
 RDView* switchable(RDView* handle, uint32_t refused);
 

@@ -21,6 +21,13 @@ Vec3d magnitudes(Vec3d v) { return {std::abs(v.x), std::abs(v.y), std::abs(v.z)}
 Vec3f downOf(Vec3f v) { return {std::min(0.0f, v.x), std::min(0.0f, v.y), std::min(0.0f, v.z)}; }
 Vec3f upOf(Vec3f v) { return {std::max(v.x, 0.0f), std::max(v.y, 0.0f), std::max(v.z, 0.0f)}; }
 
+// Icons reach as far beyond their points as their pixels do.
+RangeRecord withIcons(RangeRecord range, const RDDrawContext& context) {
+  for (const RDGeom* geometry = range.geometry; geometry; geometry = geometry->next)
+    geometry->extendRange(context, range.rangeMin, range.rangeMax);
+  return range;
+}
+
 // A range in view coordinates: a corner and the three edges that leave it.
 struct ViewBox {
   Vec3f corner;
@@ -139,7 +146,7 @@ uint32_t classifyRange(const RangeRecord& range, RDDrawContext& context, Boundin
   if (!view.rangeCulling) return 1;
 
   const Margin margin(context);
-  const ViewBox box(range, context.placement);
+  const ViewBox box(range.flags & ElementFlag::HasIcon ? withIcons(range, context) : range, context.placement);
   if (around && around->insideView) {
     context.insideView = true;
     context.subPixel = around->subPixel;

@@ -1,0 +1,160 @@
+// Icons, mosaics and rasters: what a host sees of their texels.
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <vector>
+
+#include "tests/support/bound_view.h"
+
+namespace {
+
+// A texture whose texels all have colours of their own: red says the column, green the row.
+std::vector<uint8_t> texels(int width, int height) {
+  std::vector<uint8_t> rgb;
+  for (int y = 0; y < height; ++y)
+    for (int x = 0; x < width; ++x) rgb.insert(rgb.end(), {uint8_t(10 + 9 * x), uint8_t(20 + 9 * y), 99});
+  return rgb;
+}
+uint32_t texelColour(int x, int y) { return uint32_t(10 + 9 * x) << 16 | uint32_t(20 + 9 * y) << 8 | 99; }
+
+const RDMatSymb* black() { return rd_defineMatSymb(0, 0, 1, 0); }
+
+// Whether each texel lies on its pixel, from a corner on.
+void expectTexels(const Picture& picture, int left, int top, int width, int height) {
+  for (int y = 0; y < height; ++y)
+    for (int x = 0; x < width; ++x)
+      ASSERT_EQ(picture.at(left + x, top + y), texelColour(x, y)) << x << ' ' << y;
+  EXPECT_EQ(picture.at(left - 1, top), 0xFFFFFFu);
+  EXPECT_EQ(picture.at(left + width, top), 0xFFFFFFu);
+  EXPECT_EQ(picture.at(left, top - 1), 0xFFFFFFu);
+  EXPECT_EQ(picture.at(left, top + height), 0xFFFFFFu);
+}
+
+}  // namespace
+
+TEST(Icon, ShowsEachTexelOnOnePixel) {
+  for (const int width : {64, 65}) {
+    for (const int side : {12, 13}) {
+      BoundView bound(width, 48);
+      const auto image = texels(side, 9);
+      rd_defineIcon(7, nullptr, side, 9, 0, 2, image.data());
+      const double at[] = {20, 24, 0};
+      bound.element(black(), [&](RDElement* e) { rd_addIcon(e, 7, 0, at, nullptr); });
+      const Picture picture = bound.paint();
+      int left = 0;
+      while (left < width && picture.at(left, 24) == 0xFFFFFF) ++left;
+      int top = 0;
+      while (top < 48 && picture.at(left, top) == 0xFFFFFF) ++top;
+      EXPECT_NEAR(left + side / 2.0, 20, 1);
+      EXPECT_NEAR(top + 4.5, 24, 1);
+      expectTexels(picture, left, top, side, 9);
+    }
+  }
+}
+
+TEST(Icon, TurnsWithItsDirectionAndKeepsItsSize) {
+  BoundView bound(64, 64);
+  const auto image = texels(20, 8);
+  rd_defineIcon(7, nullptr, 20, 8, 0, 2, image.data());
+  const double at[] = {32, 32, 0}, up[] = {0, -1, 0};  // y runs down in this view
+  bound.element(black(), [&](RDElement* e) { rd_addIcon(e, 7, 0, at, up); });
+  const Picture turned = bound.paint();
+  EXPECT_EQ(turned.at(32, 24) == 0xFFFFFF, false);
+  EXPECT_EQ(turned.at(22, 32), 0xFFFFFFu);
+
+  // In perspective too.
+  const double near = 10, far = 100, centre[] = {0, 0, 0}, ahead[] = {0, 0, -1}, above[] = {0, 1, 0};
+  for (const double z : {-50.0, -100.0}) {
+    BoundView deep(64, 64);
+    rd_defineCamera(deep.view, centre, ahead, above, -32, 32, -32, 32, near, far + 1, 50, 1);
+    const double place[] = {0, 0, z};
+    deep.element(black(), [&](RDElement* e) { rd_addIcon(e, 7, 0, place, nullptr); });
+    const Picture picture = deep.paint();
+    expectTexels(picture, 22, 28, 20, 8);
+  }
+}
+
+// Its point lies outside, and it stays until its last pixel has left, also among a thousand elements.
+TEST(Icon, IsSeenAtTheRimOfTheView) {
+  const auto image = texels(16, 16);
+  for (const int others : {0, 1000}) {
+    BoundView bound;
+    rd_defineIcon(7, nullptr, 16, 16, 0, 2, image.data());
+    for (int i = 0; i < others; ++i) {
+      const double line[] = {-500, -500, 0, -490, -490, 0};
+      bound.element(black(), [&](RDElement* e) { rd_addLineStrip(e, 2, line); });
+    }
+    const double at[] = {-8, 20, 0};
+    bound.element(black(), [&](RDElement* e) { rd_addIcon(e, 7, 0, at, nullptr); });
+    EXPECT_EQ(64u * 48 - bound.paint().count(0xFFFFFF), 16u);
+  }
+}
+
+TEST(Mosaic, FillsEachCellWithItsTexture) {
+  BoundView bound;
+  const auto image = texels(8, 8);
+  rd_defineTile(3, nullptr, 8, 8, 0, 2, image.data());
+  const uint32_t ids[] = {3, 99, 0, 3};  // one is not defined
+  const double points[] = {8, 8, 0, 16, 8, 0, 24, 8, 0, 8, 16, 0, 16, 16, 0, 24, 16, 0, 8, 24, 0, 16, 24, 0, 24, 24, 0};
+  bound.element(black(), [&](RDElement* e) { rd_addMosaic(e, 2, 2, ids, points); });
+  const Picture picture = bound.paint();
+  for (int y = 0; y < 8; ++y)
+    for (int x = 0; x < 8; ++x) {
+      ASSERT_EQ(picture.at(8 + x, 8 + y), texelColour(x, y)) << x << ' ' << y;
+      ASSERT_EQ(picture.at(16 + x, 16 + y), texelColour(x, y));
+      ASSERT_EQ(picture.at(16 + x, 8 + y), 0xFFFFFFu);
+      ASSERT_EQ(picture.at(8 + x, 16 + y), 0xFFFFFFu);
+    }
+}
+
+// A raster drawn at once, and one that waits in a capture, look like a stored one.
+TEST(TransientRaster, LooksLikeAStoredOne) {
+  const auto image = texels(12, 10);
+  const double corners[] = {20, 10, 0, 32, 10, 0, 20, 20, 0, 32, 20, 0};
+  const double flat[] = {20, 10, 32, 10, 20, 20, 32, 20};
+  const auto draw = [&](RDView* view, bool twoD) {
+    if (twoD)
+      rdi_displayTransientRaster2d(view, nullptr, flat, 0, 12, 10, 0, 2, image.data(), 0);
+    else
+      rdi_displayTransientRaster(view, nullptr, corners, 0, 12, 10, 0, 2, image.data());
+  };
+  for (const bool twoD : {false, true}) {
+    BoundView bound;
+    rdi_beginPaint(bound.view, 9, 0, 0, 1);
+    draw(bound.view, twoD);
+    rdi_endPaint(bound.view);
+    expectTexels(bound.picture(), 20, 10, 12, 10);
+    BoundView captured;
+    rdi_beginPaintCapture(captured.view);
+    draw(captured.view, twoD);
+    rdi_endPaint(captured.view);
+    expectTexels(captured.paint(), 20, 10, 12, 10);
+  }
+}
+
+TEST(Raster, BadInputAddsNothing) {
+  BoundView bound;
+  const auto image = texels(4, 4);
+  rd_defineIcon(7, nullptr, 4, 4, 0, 2, image.data());
+  const double at[] = {NAN, 0, 0}, inside[] = {10, 10, 0};
+  const double points[] = {0, 0, 0, 9, 0, 0, 0, 9, 0, 9, INFINITY, 0};
+  const uint32_t id = 7;
+  bound.element(black(), [&](RDElement* e) {
+    rd_addIcon(nullptr, 7, 0, inside, nullptr);
+    rd_addIcon(e, 7, 0, nullptr, nullptr);
+    rd_addIcon(e, 7, 0, at, nullptr);
+    rd_addIcon(e, 7, 0, inside, at);
+    rd_addIcon(e, 8, 0, inside, nullptr);
+    rd_addMosaic(e, 1, 1, &id, points);
+    rd_addMosaic(e, 0, 1, &id, points);
+    rd_addMosaic(e, 1 << 30, 1 << 30, &id, points);
+    rd_addMosaic(e, 1, 1, &id, nullptr);
+  });
+  rdi_beginPaint(bound.view, 9, 0, 0, 1);
+  rdi_displayIcon(bound.view, 7, at, nullptr);
+  rdi_displayIcon(bound.view, 8, inside, nullptr);
+  rdi_displayTransientRaster(bound.view, nullptr, points, 0, 4, 4, 0, 2, image.data());
+  rdi_displayTransientRaster(bound.view, nullptr, inside, 0, 0, 4, 0, 2, nullptr);
+  rdi_endPaint(bound.view);
+  EXPECT_EQ(bound.picture().count(0xFFFFFF), 64u * 48);
+}
