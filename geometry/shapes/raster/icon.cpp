@@ -26,8 +26,8 @@ void drawIconQuad(RDDrawContext& context, TextureRecord& texture, const Vec3f& a
   along = length2 >= 0.0001f ? along * (1 / std::sqrt(length2)) : Vec2f{1, 0};
   const float k = scaleAt(view, at.z), sx = view.pixelsPerUnit[0], sy = view.pixelsPerUnit[1];
   const auto w = float(texture.width), h = float(texture.height);
-  // The borders of an upright icon lie halfway between the centres of pixels.
-  const auto snapped = [](float pixels, float size) { return std::floor(pixels - size / 2) + 0.5f + size / 2; };
+  // The borders of an upright icon lie between pixels.
+  const auto snapped = [](float pixels, float size) { return std::floor(pixels - size / 2 + 0.5f) + size / 2; };
   const float x = snapped((at.x * k - view.def.xMin) * sx, w) / sx + view.def.xMin;
   const float y = snapped((at.y * k - view.def.yMin) * sy, h) / sy + view.def.yMin;
   const Vec3f centre{x / k, y / k, at.z};

@@ -40,8 +40,7 @@ void Mosaic::draw(RDDrawContext& context) {
       TextureRecord* const texture = textures[row * columns + column];
       if (!texture) continue;
       QuadCorners corners;
-      for (size_t i = 0; i < 4; ++i)
-        corners[i] = placement.toView(points[(row + i / 2) * across + column + i % 2]);
+      for (size_t i = 0; i < 4; ++i) corners[i] = placement.toView(points[(row + i / 2) * across + column + i % 2]);
       if (!context.insideView && isOutside(*context.renderState, corners)) continue;
       if (drawsRasterNow(context, *texture)) drawTexturedQuad(context, corners, *texture);
     }
@@ -81,7 +80,6 @@ template Mosaic* addMosaic(ElementRecord*, int32_t, int32_t, const Vec3d*);
 void rd_addMosaic(RDElement* element, int32_t columns, int32_t rows, const uint32_t* textures, const double* points) {
   addDefined(element, columns, rows, textures, reinterpret_cast<const Vec3d*>(points));
 }
-void rd_addMosaic2d(RDElement* element, int32_t columns, int32_t rows, const uint32_t* textures,
-                    const double* points) {
+void rd_addMosaic2d(RDElement* element, int32_t columns, int32_t rows, const uint32_t* textures, const double* points) {
   addDefined(element, columns, rows, textures, reinterpret_cast<const Vec2d*>(points));
 }

@@ -22,8 +22,7 @@ const RDMatSymb* black() { return rd_defineMatSymb(0, 0, 1, 0); }
 // Whether each texel lies on its pixel, from a corner on.
 void expectTexels(const Picture& picture, int left, int top, int width, int height) {
   for (int y = 0; y < height; ++y)
-    for (int x = 0; x < width; ++x)
-      ASSERT_EQ(picture.at(left + x, top + y), texelColour(x, y)) << x << ' ' << y;
+    for (int x = 0; x < width; ++x) ASSERT_EQ(picture.at(left + x, top + y), texelColour(x, y)) << x << ' ' << y;
   EXPECT_EQ(picture.at(left - 1, top), 0xFFFFFFu);
   EXPECT_EQ(picture.at(left + width, top), 0xFFFFFFu);
   EXPECT_EQ(picture.at(left, top - 1), 0xFFFFFFu);
@@ -84,7 +83,7 @@ TEST(Icon, IsSeenAtTheRimOfTheView) {
       const double line[] = {-500, -500, 0, -490, -490, 0};
       bound.element(black(), [&](RDElement* e) { rd_addLineStrip(e, 2, line); });
     }
-    const double at[] = {-8, 20, 0};
+    const double at[] = {-7, 20, 0};
     bound.element(black(), [&](RDElement* e) { rd_addIcon(e, 7, 0, at, nullptr); });
     EXPECT_EQ(64u * 48 - bound.paint().count(0xFFFFFF), 16u);
   }
