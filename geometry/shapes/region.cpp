@@ -84,8 +84,7 @@ class RegionFill {
 
   RDDrawContext& context_;
   const Region& region_;
-  const TexturePlaneRecord& frame_;
-  const TexturePlaneRecord placedFrame_;
+  const TexturePlaneRecord frame_, placedFrame_;
   const Vec3f normal_;
   const bool clipped_;
   PointBuffer<Vec3f> points_;
