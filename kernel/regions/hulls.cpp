@@ -5,10 +5,13 @@
 #include <utility>
 
 #include "kernel/regions/piece_tree.h"
+#include "kernel/splines/bezier_roots.h"
+#include "kernel/splines/bezier_shape.h"
 
 namespace {
 
 constexpr double flatness = 0.5, margin = 1.5;
+constexpr uint32_t none = SweepLine::none;
 
 // The triangle around a curve, or a straight edge, whose apex then lies on it.
 struct Hull {
@@ -20,34 +23,51 @@ struct Hull {
 
 GridPoint onGrid(Vec2d p) { return {int32_t(std::lround(p.x)), int32_t(std::lround(p.y))}; }
 
+// The same curve as the queries of the kernel take it.
+class FloatCurve {
+ public:
+  explicit FloatCurve(const PlaneCurve& curve) : degree_(curve.degree) {
+    for (size_t i = 0; i <= degree_; ++i) {
+      const Vec2d p = curve.point(i);
+      points_[i] = {float(p.x), float(p.y), 0};
+      weights_[i] = float(curve.controls[i].weight);
+      rational_ = rational_ || weights_[i] != weights_[0];
+    }
+  }
+  BezierSeg segment() const { return {degree_, points_.data(), rational_ ? weights_.data() : nullptr}; }
+
+ private:
+  size_t degree_;
+  bool rational_ = false;
+  std::array<Vec3f, maxCurveDegree + 1> points_;
+  std::array<float, maxCurveDegree + 1> weights_;
+};
+
 class CurveSeparator {
  public:
   CurveSeparator(std::span<const PlaneCurve> curves, std::vector<Vec2d>& points) : curves_(curves), points_(points) {}
 
   std::vector<CurveSpan> run(std::span<const StraightEdge> ends, std::span<const StraightEdge> edges) {
-    for (uint32_t i = 0; i < curves_.size(); ++i) addSpan({i, 0, 1, ends[i].from, ends[i].to, {}, false});
-    std::vector<Hull> straight;
-    if (!open_.empty())
-      for (const StraightEdge& e : edges)
-        if (e.from != e.to) straight.push_back(hull(e.from, (points_[e.from] + points_[e.to]) * 0.5, e.to, true));
+    for (uint32_t i = 0; i < curves_.size(); ++i) {
+      CurveSpan rest{i, 0, 1, ends[i].from, ends[i].to, {}, false};
+      for (const float t : findTurnParameter(FloatCurve(curves_[i]).segment()))
+        cutOff(rest, t, addPoint(curves_[i].pointAt(t)));
+      addSpan(rest);
+    }
+    for (const StraightEdge& e : edges) addStraight(e.from, e.to);
 
-    while (!open_.empty()) {
+    // First all are cut where they meet; then they are halved as long as their triangles do.
+    for (bool first = true; !open_.empty(); first = false) {
       std::vector<Hull> hulls;
       for (const CurveSpan& s : open_) hulls.push_back(hull(s.from, s.apex, s.to, s.flat));
-      hulls.insert(hulls.end(), straight.begin(), straight.end());
+      hulls.insert(hulls.end(), straight_.begin(), straight_.end());
       findConflicts(hulls);
-
       const std::vector<CurveSpan> spans = std::move(open_);
-      open_.clear(), straight.clear();
-      for (size_t i = 0; i < hulls.size(); ++i)
-        if (i >= spans.size() || spans[i].flat) {
-          if (involved_[i]) straight.push_back(hulls[i]);
-          if (i < spans.size()) done_.push_back(spans[i]);
-        } else if (cut_[i]) {
-          halve(spans[i]);
-        } else {
-          (involved_[i] ? open_ : done_).push_back(spans[i]);
-        }
+      open_.clear(), straight_.clear();
+      if (first)
+        cutWhereTheyMeet(spans, hulls);
+      else
+        halveWhatConflicts(spans, hulls);
     }
     return std::move(done_);
   }
@@ -63,41 +83,52 @@ class CurveSeparator {
     return h;
   }
 
-  void halve(const CurveSpan& s) {
-    const double middle = (s.start + s.end) / 2;
-    PlaneCurve half = curves_[s.curve];
-    half.restrict(s.start, middle);
-    const auto number = uint32_t(points_.size());
-    points_.push_back(half.point(half.degree));
-    addSpan({s.curve, s.start, middle, s.from, number, {}, false});
-    addSpan({s.curve, middle, s.end, number, s.to, {}, false});
+  uint32_t addPoint(Vec2d at) {
+    points_.push_back(at);
+    return uint32_t(points_.size()) - 1;
+  }
+
+  void addStraight(uint32_t from, uint32_t to) {
+    if (from != to) straight_.push_back(hull(from, (points_[from] + points_[to]) * 0.5, to, true));
+  }
+
+  // Adds what lies before the parameter and leaves the rest.
+  void cutOff(CurveSpan& span, double t, uint32_t point) {
+    if (t <= span.start || t >= span.end) return;
+    addSpan({span.curve, span.start, t, span.from, point, {}, false});
+    span.start = t, span.from = point;
+  }
+
+  void halve(CurveSpan span) {
+    const double middle = (span.start + span.end) / 2;
+    cutOff(span, middle, addPoint(curves_[span.curve].pointAt(middle)));
+    addSpan(span);
   }
 
   // Cuts what bends both ways or too far.
   void addSpan(CurveSpan span) {
-    PlaneCurve part = curves_[span.curve];
-    part.restrict(span.start, span.end);
-    const size_t n = part.degree;
+    const PlaneCurve curve = part(span);
     const Vec2d from = points_[span.from], to = points_[span.to], chord = to - from;
     const double length2 = dot(chord, chord);
     double farthest = 0;
-    for (size_t i = 1; i < n; ++i) {
-      const Vec2d d = part.point(i) - from;
+    for (size_t i = 1; i < curve.degree; ++i) {
+      const Vec2d d = curve.point(i) - from;
       const double t = length2 > 0 ? std::clamp(dot(d, chord) / length2, 0.0, 1.0) : 0;
       farthest = std::max(farthest, length(d - chord * t));
     }
     span.apex = (from + to) * 0.5;
     span.flat = farthest <= flatness || span.end - span.start < 1e-9;
     if (!span.flat) {
-      const std::optional<Vec2d> apex = findApex(part);
+      const std::optional<Vec2d> apex = findApex(curve);
       if (!apex) return halve(span);
       span.apex = *apex;
     }
     open_.push_back(span);
   }
 
+  // The pairs that do not keep clear of each other, a curve first.
   void findConflicts(const std::vector<Hull>& hulls) {
-    involved_.assign(hulls.size(), false), cut_.assign(hulls.size(), false);
+    conflicts_.clear();
     GridBox all = hulls[0].box;
     for (const Hull& h : hulls)
       all = {{std::min(all.low.x, h.box.low.x), std::min(all.low.y, h.box.low.y)},
@@ -112,22 +143,100 @@ class CurveSeparator {
           if (items.front() >= spans) return true;
           if (items.size() > 12 && !last) return false;
           for (size_t i = 0; i < items.size() && items[i] < spans; ++i)
-            for (size_t k = i + 1; k < items.size(); ++k) compare(hulls, items[i], items[k]);
+            for (size_t k = i + 1; k < items.size(); ++k) {
+              const Hull &a = hulls[items[i]], &b = hulls[items[k]];
+              if ((!a.straight || !b.straight) && a.box.meets(b.box) && !areClear(a, b))
+                conflicts_.push_back(a.straight ? std::pair(items[k], items[i]) : std::pair(items[i], items[k]));
+            }
           return true;
         })
         .run(hulls.size(), all);
+    std::ranges::sort(conflicts_);
+    conflicts_.erase(std::unique(conflicts_.begin(), conflicts_.end()), conflicts_.end());
   }
 
-  void compare(const std::vector<Hull>& hulls, uint32_t i, uint32_t k) {
+  void halveWhatConflicts(const std::vector<CurveSpan>& spans, const std::vector<Hull>& hulls) {
+    std::vector<bool> involved(hulls.size()), cut(hulls.size());
+    for (const auto& [i, k] : conflicts_) {
+      involved[i] = involved[k] = true;
+      const double a = height(hulls[i]), b = height(hulls[k]);
+      if (a >= b / 2) cut[i] = true;
+      if (!hulls[k].straight && b >= a / 2) cut[k] = true;
+    }
+    for (size_t i = 0; i < hulls.size(); ++i) {
+      if (hulls[i].straight && involved[i]) straight_.push_back(hulls[i]);
+      if (i >= spans.size()) continue;
+      if (cut[i])
+        halve(spans[i]);
+      else
+        (involved[i] && !spans[i].flat ? open_ : done_).push_back(spans[i]);
+    }
+  }
+
+  struct Cut {
+    uint32_t item;
+    double at;
+    uint32_t point;
+    auto operator<=>(const Cut&) const = default;
+  };
+
+  void cutWhereTheyMeet(const std::vector<CurveSpan>& spans, const std::vector<Hull>& hulls) {
+    std::vector<Cut> cuts;
+    for (const auto& [i, k] : conflicts_) meet(spans, hulls, i, k, cuts);
+    std::ranges::sort(cuts);
+    auto cut = cuts.begin();
+    for (uint32_t i = 0; i < hulls.size(); ++i) {
+      if (i < spans.size()) {
+        CurveSpan rest = spans[i];
+        for (; cut != cuts.end() && cut->item == i; ++cut)
+          cutOff(rest, spans[i].start + (spans[i].end - spans[i].start) * cut->at, cut->point);
+        addSpan(rest);
+      } else {
+        uint32_t from = hulls[i].from;
+        for (; cut != cuts.end() && cut->item == i; ++cut) addStraight(from, cut->point), from = cut->point;
+        addStraight(from, hulls[i].to);
+      }
+    }
+  }
+
+  // Both get the same point where they meet, which is an end of one if there is one.
+  void meet(const std::vector<CurveSpan>& spans, const std::vector<Hull>& hulls, uint32_t i, uint32_t k,
+            std::vector<Cut>& cuts) {
     const Hull &a = hulls[i], &b = hulls[k];
-    if ((a.straight && b.straight) || !a.box.meets(b.box) || areClear(a, b)) return;
-    involved_[i] = involved_[k] = true;
-    const double heightA = a.straight ? 0 : height(a), heightB = b.straight ? 0 : height(b);
-    if (!a.straight && heightA >= heightB / 2) cut_[i] = true;
-    if (!b.straight && heightB >= heightA / 2) cut_[k] = true;
+    const FloatCurve first(part(spans[i]));
+    const auto add = [&](double t, double u, Vec2d at) {
+      const uint32_t endA = endNear(a, at), endB = endNear(b, at);
+      if (endA != none && endB != none) return;
+      const uint32_t point = endA != none ? endA : endB != none ? endB : addPoint(at);
+      if (endA == none) cuts.push_back({i, t, point});
+      if (endB == none) cuts.push_back({k, u, point});
+    };
+    if (b.straight) {
+      const Vec2d from = b.corners[0], along = b.corners[2] - from;
+      const auto narrow = [](Vec2d p) { return Vec2f{float(p.x), float(p.y)}; };
+      for (const float t : intersectSegment(first.segment(), narrow(from), narrow(b.corners[2]), 1)) {
+        const double u = std::clamp(dot(part(spans[i]).pointAt(t) - from, along) / dot(along, along), 0.0, 1.0);
+        add(t, u, from + along * u);
+      }
+    } else {
+      for (const CurveCrossing& c : intersectCurve(first.segment(), FloatCurve(part(spans[k])).segment(), 1))
+        add(c.first, c.second, part(spans[i]).pointAt(c.first));
+    }
+  }
+
+  uint32_t endNear(const Hull& h, Vec2d at) const {
+    if (length(at - h.corners[0]) < margin) return h.from;
+    return length(at - h.corners[2]) < margin ? h.to : none;
+  }
+
+  PlaneCurve part(const CurveSpan& span) const {
+    PlaneCurve curve = curves_[span.curve];
+    curve.restrict(span.start, span.end);
+    return curve;
   }
 
   static double height(const Hull& h) {
+    if (h.straight) return 0;
     const Vec2d chord = h.corners[2] - h.corners[0];
     return std::abs(cross(chord, h.corners[1] - h.corners[0])) / std::max(length(chord), 1.0);
   }
@@ -182,7 +291,8 @@ class CurveSeparator {
   std::span<const PlaneCurve> curves_;
   std::vector<Vec2d>& points_;
   std::vector<CurveSpan> open_, done_;
-  std::vector<bool> involved_, cut_;
+  std::vector<Hull> straight_;  // what is in the way of the open ones
+  std::vector<std::pair<uint32_t, uint32_t>> conflicts_;
 };
 
 }  // namespace

@@ -11,8 +11,9 @@ void add(RegionTessellator& contours, const std::vector<Vec2f>& points, bool clo
   closed ? contours.addClosedContour(array) : contours.addPolylineContours(1, array);
 }
 
-// The region covers once what an odd number of outlines encloses, and nothing else.
-void compare(RegionTessellator& contours, std::mt19937& random) {
+// The region covers once what an odd number of outlines encloses, and nothing else. Nearer to an outline than `blur`
+// the tolerance decides, or the steps in which the test follows curves.
+void compare(RegionTessellator& contours, std::mt19937& random, double blur) {
   const BuiltRegion region = buildRegion(contours);
   const Outlines outlines(contours.contours);
   const Cover cover(region);
@@ -20,7 +21,7 @@ void compare(RegionTessellator& contours, std::mt19937& random) {
   for (int i = 0; i < 200; ++i) {
     const Vec2d p{anywhere(random), anywhere(random)};
     const Ring::Around expected = outlines.around(p);
-    if (expected.nearest < 0.02) continue;  // the tolerance decides
+    if (expected.nearest < blur) continue;
     ASSERT_EQ(cover.at(p), expected.odd) << p.x << ", " << p.y;
   }
 }
@@ -38,7 +39,7 @@ TEST(Region, IsWhatAnOddNumberOfLinesEncloses) {
       for (Vec2f& p : points) p = {place(), place()};
       add(contours, points);
     }
-    compare(contours, random);
+    compare(contours, random, 0.01);
   });
 }
 
@@ -48,7 +49,7 @@ TEST(Region, KeepsCurves) {
     RegionTessellator contours;
     contours.setPlane({});
     for (size_t loops = 1 + random() % 3; loops--;) addRandomLoop(contours, random, 1000);
-    compare(contours, random);
+    compare(contours, random, 0.5);
   });
 }
 
