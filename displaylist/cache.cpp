@@ -117,7 +117,12 @@ void RDCache::clear() {
   deferred_.clear();
   elementCount_ = deferredCount_ = 0;
   geometryPool.clear();
+  glyphs_.clear();
   listed = false;
+}
+
+void RDCache::keepGlyphs(const std::shared_ptr<GlyphStore>& glyphs) {
+  if (std::ranges::find(glyphs_, glyphs) == glyphs_.end()) glyphs_.push_back(glyphs);
 }
 
 ElementRecord* RDCache::takeRecord(uint32_t id) {
@@ -303,12 +308,18 @@ void flushDeferredDeletes() {
   for (Cache* cache : condemned) destroy(cache);
 }
 
+std::shared_ptr<GlyphStore>& currentGlyphs() {
+  static auto& glyphs = *new std::shared_ptr<GlyphStore>;  // hosts may call until the very end
+  return glyphs;
+}
+
 void deleteAllCaches() {
   flushDeferredDeletes();
   std::vector<Cache*> all;
   forEachCache([&](Cache& cache) { all.push_back(&cache); });
   for (Cache* cache : all)
     if (unregister(cache)) destroy(cache);
+  currentGlyphs().reset();
   deleteAllMultiMatTables();  // the symbologies in them go next
 }
 

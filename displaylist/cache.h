@@ -13,6 +13,7 @@
 #include "displaylist/multi_level_hash.h"
 #include "displaylist/record_pool.h"
 
+class GlyphStore;
 struct OpenElementState;
 
 struct RDCache {
@@ -50,6 +51,9 @@ struct RDCache {
   // The newest element of the id.
   ElementRecord* find(uint32_t id);
 
+  // Text in the cache uses these fonts until the cache is reset or deleted.
+  void keepGlyphs(const std::shared_ptr<GlyphStore>& glyphs);
+
   void openBuilder(ElementRecord* head, double depth, const double* transform);
   void closeBuilder(ElementRecord* head);
 
@@ -64,6 +68,7 @@ struct RDCache {
   void defer(ElementRecord* chain);
   void openBlock();
 
+  std::vector<std::shared_ptr<GlyphStore>> glyphs_;
   std::mutex lock_;  // of the records and their ids
   RecordPool<ElementRecord, blockRecords> records_;
   std::vector<const ElementRecord*> blocks_;  // the first record of each
@@ -77,6 +82,8 @@ struct RDCache {
 // Null for a handle that is null or no longer lives: the first thing that everything taking a handle asks.
 Cache* cacheOfElement(const ElementRecord* element);
 bool isLive(const Cache* cache);
+// The fonts that hosts fill now; null before the first.
+std::shared_ptr<GlyphStore>& currentGlyphs();
 
 Cache* createCache(bool hashed);
 void deleteCache(Cache* cache);

@@ -11,6 +11,7 @@
 #include "rendara/resources.h"
 #include "rendara/shapes.h"
 #include "rendara/surfaces.h"
+#include "rendara/text.h"
 #include "rendara/view.h"
 #include "rendara/window.h"
 

@@ -1,0 +1,129 @@
+// Draws the characters of a string: their triangles and curves, lines where they are not filled, and underlines.
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <vector>
+
+#include "base/restore.h"
+#include "display/display_context.h"
+#include "draw/draw_context.h"
+#include "draw/project.h"
+#include "draw/rdfx.h"
+#include "geometry/curves/curve_chain.h"
+#include "geometry/shapes/text/fonts.h"
+#include "geometry/shapes/text/text.h"
+
+namespace {
+
+constexpr float smallestLines = 3;  // pixels: below, only the box of an outline glyph shows
+
+// The element's placement, carried on to the units of one character.
+void placeCharacter(RDDrawContext& context, const Placement& element, const Text& text, size_t i) {
+  Placement& p = context.placement;
+  const Vec3f x = element.rotation * text.xDirections[text.frameOf(i)];
+  const Vec3f y = element.rotation * text.yDirections[text.frameOf(i)];
+  p.originView = to<double>(element.rotation * text.positions[i]) + element.originView;
+  p.rotation = {{{x.x, y.x, 0}, {x.y, y.y, 0}, {x.z, y.z, 0}}};
+  p.maxScale = p.maxScaleXY = length(y);
+  p.meanScale2 = p.maxScale * p.maxScale;
+  ++p.stamp;
+}
+
+float pixelsPerUnit(const RDDrawContext& context) {
+  const RDRenderState& view = *context.renderState;
+  const float pixels = context.placement.maxScale * view.pixelsPerUnit[0];
+  return view.def.perspective
+             ? pixels * view.def.distance / std::max(-float(context.placement.originView.z), view.def.near)
+             : pixels;
+}
+
+void drawLines(RDDrawContext& context, std::span<const Vec2f> points) {
+  constexpr std::array<CurvePiece, 1> piece{{{0, -1, CurvePiece::Straight}}};
+  auto pieces = piece;
+  pieces[0].word |= uint32_t(points.size());
+  drawCurveChain(context, {.pieces = pieces, .points = {points.size(), points.data()}});
+}
+
+void drawGlyph(RDDrawContext& context, const Glyph& glyph) {
+  if (!glyph.filled() && pixelsPerUnit(context) <= smallestLines) {
+    const Vec2f a = glyph.low, b = glyph.high;
+    const std::array scribble{a, Vec2f{b.x, a.y}, Vec2f{a.x, b.y}, b};
+    return drawLines(context, scribble);
+  }
+  if (glyph.filled()) {
+    const AtExit faces([&] { context.fx->setLineState(false); });
+    context.fx->setLineState(true);
+    drawRegion(context, glyph.region, {.fill = true});
+  } else {
+    drawCurveChain(context, glyph.region.outline());
+  }
+  if (!glyph.strokes.empty()) drawCurveChain(context, glyph.lines());
+}
+
+// Below the glyph or, where there is none, below the way to the next character.
+void drawUnderline(RDDrawContext& context, const Placement& element, const Text& text, size_t i) {
+  const Glyph* const glyph = text.glyphs[i];
+  float from = 0.03f, until = 0.57f;
+  if (glyph) {
+    from = glyph->low.x - 0.03f, until = glyph->high.x + 0.03f;
+  } else if (i + 1 < text.count) {
+    const float way = length(element.rotation * (text.positions[i + 1] - text.positions[i]));
+    until = std::min(way / context.placement.maxScale, 1.0f) - 0.03f;
+  }
+  constexpr float top = -0.15625f;
+  const float bottom = top - std::max(0.0625f, 1 / pixelsPerUnit(context));
+  std::array<Vec2f, 4> corners{{{from, bottom}, {until, bottom}, {until, top}, {from, top}}};
+  std::array<uint16_t, 6> indices{0, 1, 2, 0, 2, 3};
+  TriFaceGroup group{TriFaceGroup::Triangles, 6, indices.data(), 0, 3};
+  Region bar;
+  bar.count = 4;
+  bar.points.xy = corners.data();
+  bar.groups = {&group, 1};
+  const AtExit faces([&] { context.fx->setLineState(false); });
+  context.fx->setLineState(true);
+  drawRegion(context, bar, {.fill = true});
+}
+
+// Offers the string to a host that draws text itself; true when it did.
+bool exported(RDDrawContext& context, const Text& text) {
+  const auto& callback = context.renderState->exports.text;
+  if (!callback || !text.count) return false;
+  const size_t n = text.count;
+  std::vector<Vec3f> points(3 * n);  // the places, then the ends of both directions
+  for (size_t i = 0; i < n; ++i) {
+    points[i] = text.positions[i];
+    points[n + i] = points[i] + text.xDirections[text.frameOf(i)];
+    points[2 * n + i] = points[i] + text.yDirections[text.frameOf(i)];
+  }
+  std::vector<Vec2f> pixels(3 * n);
+  transformAndProjectPoints(context, {points.size(), points.data()}, pixels.data());
+  for (size_t i = n; i < 3 * n; ++i) pixels[i] = pixels[i] - pixels[i % n];
+  context.useStroke();
+  return callback(int32_t(text.font), text.string, int32_t(n), text.codes, &pixels[0].x, &pixels[n].x, &pixels[2 * n].x,
+                  text.flags, int32_t(context.entryGroup)) == 0;
+}
+
+}  // namespace
+
+void Text::draw(RDDrawContext& context) {
+  if (context.passNow(context.pass.text) < 1) return;
+  if (context.vectorMode && exported(context, *this)) return;
+  const Restore line(context.pass.line, context.pass.text);
+  const Restore outline(context.pass.outline, 0);
+  const Placement element = context.placement;
+  const AtExit back([&] {
+    const uint32_t stamp = context.placement.stamp + 1;
+    context.placement = element;
+    context.placement.stamp = stamp;
+    context.requestedState |= state::Resend;
+  });
+  const bool underlines = flags && context.renderState->viewAttributes & ViewBit::Underlines;
+  for (size_t i = 0; i < count; ++i) {
+    const bool underlined = underlines && flags[i] & 1;
+    if (!glyphs[i] && !underlined) continue;
+    placeCharacter(context, element, *this, i);
+    if (!(context.placement.maxScale > 0)) continue;
+    if (underlined) drawUnderline(context, element, *this, i);
+    if (glyphs[i]) drawGlyph(context, *glyphs[i]);
+  }
+}

@@ -1,0 +1,111 @@
+#include "geometry/shapes/text/fonts.h"
+
+#include <algorithm>
+#include <vector>
+
+#include "displaylist/cache.h"
+#include "geometry/shapes/pack_groups.h"
+#include "geometry/shapes/text/glyph_input.h"
+#include "kernel/regions/build_region.h"
+
+namespace {
+
+uint64_t keyOf(uint32_t font, uint16_t code) { return uint64_t(font) << 16 | code; }
+
+template <class T>
+std::span<T> kept(GenericPool& pool, const std::vector<T>& values) {
+  return {copied(pool, values.data(), values.size()), values.size()};
+}
+
+// Contours as they are given, behind what is there.
+void append(const ContourList& contours, std::vector<Vec3f>& points, std::vector<float>& weights,
+            std::vector<CurvePiece>& pieces) {
+  for (const ContourRecord& contour : contours) {
+    CurvePiece piece{int32_t(points.size()), contour.weights ? int32_t(weights.size()) : -1, contour.count};
+    piece.word |= CurvePiece::OutlineOnly;
+    if (!contour.isCurve()) piece.word |= CurvePiece::Straight;
+    if (contour.flags & ContourRecord::LoopStart) piece.word |= CurvePiece::NewRegion;
+    points.insert(points.end(), contour.points, contour.points + contour.count);
+    if (contour.weights) weights.insert(weights.end(), contour.weights, contour.weights + contour.count);
+    pieces.push_back(piece);
+  }
+}
+
+Vec2d pairOf(const double* origin) { return origin ? Vec2d{origin[0], origin[1]} : Vec2d{}; }
+
+}  // namespace
+
+const Glyph* GlyphStore::find(uint32_t font, uint16_t code) const {
+  const auto found = glyphs_.find(keyOf(font, code));
+  return found == glyphs_.end() ? nullptr : &found->second;
+}
+
+RegionTessellator& GlyphStore::begin() {
+  contours_.reset();
+  return contours_;
+}
+
+void GlyphStore::add(uint32_t font, uint16_t code, Form form) {
+  BuiltRegion built;
+  if (form != Form::Outline && !contours_.contours.empty()) {
+    contours_.setPlane({});
+    built = buildRegion(contours_, {.unite = form == Form::United, .leftovers = false});
+  }
+  if (built.empty()) {
+    built = {};
+    append(contours_.contours, built.points, built.weights, built.pieces);
+  }
+  std::vector<CurvePiece> strokes;
+  Glyph glyph;
+  glyph.font = font, glyph.code = code;
+  glyph.region.groups = packGroups(pool_, built.triangles, built.points);
+  append(contours_.altContours, built.points, built.weights, strokes);
+  glyph.region.count = uint32_t(built.points.size());
+  if (!built.points.empty()) {
+    Vec2f* const xy = pool_.array<Vec2f>(built.points.size());
+    std::ranges::transform(built.points, xy, [](Vec3f p) { return Vec2f{p.x, p.y}; });
+    glyph.region.points.xy = xy;
+    glyph.low = glyph.high = xy[0];
+    for (const Vec3f& p : built.points) {
+      glyph.low = {std::min(glyph.low.x, p.x), std::min(glyph.low.y, p.y)};
+      glyph.high = {std::max(glyph.high.x, p.x), std::max(glyph.high.y, p.y)};
+    }
+  }
+  glyph.region.weights = kept(pool_, built.weights);
+  glyph.region.pieces = kept(pool_, built.pieces);
+  glyph.region.fill = glyph.filled();
+  glyph.strokes = kept(pool_, strokes);
+  glyphs_.emplace(keyOf(font, code), glyph);
+}
+
+std::shared_ptr<GlyphStore> glyphStore() {
+  std::shared_ptr<GlyphStore>& store = currentGlyphs();
+  if (!store) store = std::make_shared<GlyphStore>();
+  return store;
+}
+
+void rd_addGlyphToFont(uint32_t font, uint16_t code, const double* origin, int32_t record_count,
+                       const RDGlyphRecord* records, int32_t mode) {
+  const std::shared_ptr<GlyphStore> store = glyphStore();
+  if (store->find(font, code)) return;
+  RegionTessellator& contours = store->begin();
+  if (records && record_count > 0) addGlyphContours(contours, {records, size_t(record_count)}, pairOf(origin));
+  using Form = GlyphStore::Form;
+  store->add(font, code, mode <= 0 ? Form::Outline : mode == 1 ? Form::Filled : Form::United);
+}
+
+void rd_addTTGlyphToFont(uint32_t font, uint16_t code, const double* origin, int32_t byte_count, const void* buffer,
+                         int32_t units_per_em, int32_t mode) {
+  const std::shared_ptr<GlyphStore> store = glyphStore();
+  const bool given = buffer && byte_count > 0;
+  if (store->find(font, code) || (given && units_per_em < 1)) return;
+  RegionTessellator& contours = store->begin();
+  if (given)
+    addTrueTypeContours(contours, {static_cast<const std::byte*>(buffer), size_t(byte_count)}, pairOf(origin),
+                        1 / float(units_per_em));
+  store->add(font, code, mode ? GlyphStore::Form::United : GlyphStore::Form::Outline);
+}
+
+int32_t rd_haveGlyphInFont(uint32_t font, uint16_t code) { return glyphStore()->find(font, code) != nullptr; }
+
+void rd_deleteFonts(void) { currentGlyphs().reset(); }

@@ -1,0 +1,43 @@
+// Fonts: glyphs as regions and strokes, in units of the character's size.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <unordered_map>
+
+#include "base/vec.h"
+#include "displaylist/generic_pool.h"
+#include "geometry/shapes/region.h"
+#include "kernel/regions/region_tessellator.h"
+
+struct Glyph {
+  uint32_t font = 0;
+  uint16_t code = 0;
+  Vec2f low, high;                // of its outline
+  Region region;                  // its outline and, when it is filled, its triangles
+  std::span<CurvePiece> strokes;  // drawn as lines, over the same points
+  bool filled() const { return !region.groups.empty(); }
+  bool empty() const { return region.count == 0; }
+  CurveChain lines() const {
+    return {strokes, 0, region.points.first(region.count), region.weights.empty() ? nullptr : region.weights.data()};
+  }
+};
+
+class GlyphStore {
+ public:
+  // Null when the font has no such glyph.
+  const Glyph* find(uint32_t font, uint16_t code) const;
+  // An empty set of contours for the outline of a new glyph.
+  RegionTessellator& begin();
+  // Makes a glyph of them; filled, with parts that overlap as one, or as its outline.
+  enum class Form { Outline, Filled, United };
+  void add(uint32_t font, uint16_t code, Form form);
+
+ private:
+  std::unordered_map<uint64_t, Glyph> glyphs_;
+  GenericPool pool_;
+  RegionTessellator contours_;
+};
+
+// The fonts that hosts fill now. Text keeps those that it was made from.
+std::shared_ptr<GlyphStore> glyphStore();

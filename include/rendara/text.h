@@ -1,0 +1,46 @@
+/* Text: fonts, which a host defines glyph by glyph, and strings of their glyphs, which it lays out itself. */
+#ifndef RENDARA_TEXT_H
+#define RENDARA_TEXT_H
+
+#include "rendara/base.h"
+
+/* One record of a glyph's outline. Bits 8 to 11 of `flags` say what it is: 0 a point of a line string, 0x100 part of an
+   arc, 0x200 a pole of a Bezier curve, whose last one has 0x10 too. Bit 0 ends a loop. Arcs are five records: start
+   (0x10), first axis (0x30), centre (0x20), second axis (0x30), end (0x10). Bits 30 and 31 of a line string's first
+   point: 1 for strokes that are not filled. */
+typedef struct RDGlyphRecord {
+  double x, y, z, weight, unused;
+  uint32_t flags, reserved[5];
+} RDGlyphRecord;
+
+/* Adds a glyph whose outline is in units of the character's size. The first definition of a code stays. Mode 0 draws the
+   outline, 1 fills it, above 1 parts that overlap are filled as one. */
+RD_API void rd_addGlyphToFont(uint32_t font, uint16_t code, const double* origin, int32_t record_count,
+                              const RDGlyphRecord* records, int32_t mode);
+/* The same from a TrueType outline: polygons of a header (byte size, type, start point) and curves (type 1 lines, 2
+   quadratic, 3 cubic splines; number of points; the points), with coordinates in 16.16 fixed point. */
+RD_API void rd_addTTGlyphToFont(uint32_t font, uint16_t code, const double* origin, int32_t byte_count,
+                                const void* buffer, int32_t units_per_em, int32_t mode);
+RD_API int32_t rd_haveGlyphInFont(uint32_t font, uint16_t code);
+/* Text that is there already keeps its glyphs. */
+RD_API void rd_deleteFonts(void);
+
+/* Adds a string: a code and a position for each character, and the directions in which its glyphs' x and y units run, one
+   for all characters, or one for each with `own_frames`. Bit 0 of a character's flag underlines it where the view shows
+   underlines; flags may be null. Text is painted over the rest of a finished picture, by rd_paintFrame or rd_paintLast;
+   with view attribute 0x800 it is painted with its element. */
+RD_API void rd_addTextString(RDElement* element, uint32_t font, int32_t count, int32_t own_frames,
+                             const uint16_t* codes, const double* positions, const double* x_directions,
+                             const double* y_directions, const uint8_t* flags);
+RD_API void rd_addTextString2d(RDElement* element, uint32_t font, int32_t count, int32_t own_frames,
+                               const uint16_t* codes, const double* positions, const double* x_directions,
+                               const double* y_directions, const uint8_t* flags);
+/* The same with a text of the host's, which ends with 0 and is handed to its export callback. */
+RD_API void rd_addUnicodeString(RDElement* element, uint32_t font, int32_t count, int32_t own_frames,
+                                const uint16_t* codes, const uint16_t* text, const double* positions,
+                                const double* x_directions, const double* y_directions, const uint8_t* flags);
+RD_API void rd_addUnicodeString2d(RDElement* element, uint32_t font, int32_t count, int32_t own_frames,
+                                  const uint16_t* codes, const uint16_t* text, const double* positions,
+                                  const double* x_directions, const double* y_directions, const uint8_t* flags);
+
+#endif

@@ -1,0 +1,192 @@
+// Text as a host sees it: glyphs from both kinds of outline, at every size, and what it does with bad input.
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <cstring>
+#include <vector>
+
+#include "tests/support/bound_view.h"
+
+namespace {
+
+constexpr uint32_t white = 0xFFFFFF;
+
+// A loop of corners in units of the character's size.
+std::vector<RDGlyphRecord> loop(std::initializer_list<std::array<double, 2>> corners, uint32_t flags = 0) {
+  std::vector<RDGlyphRecord> records;
+  for (const auto& [x, y] : corners) records.push_back({x, y, 0, 1, 0, flags, {}});
+  records.push_back(records.front());
+  records.back().flags |= 1;
+  return records;
+}
+std::vector<RDGlyphRecord> operator+(std::vector<RDGlyphRecord> a, const std::vector<RDGlyphRecord>& b) {
+  a.insert(a.end(), b.begin(), b.end());
+  return a;
+}
+
+// An O with square corners, and a plain bar.
+const auto ring =
+    loop({{0, 0}, {1, 0}, {1, 1}, {0, 1}}) + loop({{0.25, 0.25}, {0.75, 0.25}, {0.75, 0.75}, {0.25, 0.75}});
+
+struct TextView : BoundView {
+  TextView() : BoundView(100, 60) { rd_deleteFonts(); }
+  void glyph(uint16_t code, const std::vector<RDGlyphRecord>& records, int mode) {
+    const double origin[] = {0, 0};
+    rd_addGlyphToFont(1, code, origin, int32_t(records.size()), records.data(), mode);
+  }
+  Picture paint() {
+    rd_paintFrame(view, 9, nullptr, nullptr);
+    return picture();
+  }
+  // From x = 10 on, with the baseline at y = 50, which runs down.
+  void string(std::vector<uint16_t> codes, double height, const uint8_t* flags = nullptr) {
+    std::vector<double> places;
+    for (size_t i = 0; i < codes.size(); ++i) places.insert(places.end(), {10 + double(i) * height, 50, 0});
+    const double x[] = {height, 0, 0}, y[] = {0, -height, 0};
+    element(rd_defineMatSymb(0x0000FF, 0x00FF00, 1, 0), [&](RDElement* e) {
+      rd_addTextString(e, 1, int32_t(codes.size()), 0, codes.data(), places.data(), x, y, flags);
+    });
+  }
+};
+
+}  // namespace
+
+TEST(Text, ShowsFilledGlyphsWithTheirHoles) {
+  TextView view;
+  view.glyph(65, ring, 1);
+  view.string({65, 66, 65}, 24);  // the second one is missing
+  const Picture picture = view.paint();
+  EXPECT_EQ(picture.at(12, 40), 0xFF0000u);
+  EXPECT_EQ(picture.at(22, 38), white);
+  EXPECT_EQ(picture.at(46, 38), white);
+  EXPECT_EQ(picture.at(60, 40), 0xFF0000u);
+  EXPECT_NEAR(double(picture.count(0xFF0000)), 2 * 24 * 24 * 0.75, 30);
+}
+
+TEST(Text, OverlappingPartsAreFilledAsOne) {
+  const auto cross = loop({{0, 0.4}, {1, 0.4}, {1, 0.6}, {0, 0.6}}) + loop({{0.4, 0}, {0.6, 0}, {0.6, 1}, {0.4, 1}});
+  for (const int mode : {0, 1, 2}) {
+    TextView view;
+    view.glyph(65, cross, mode);
+    view.string({65}, 40);
+    const Picture picture = view.paint();
+    EXPECT_EQ(picture.at(30, 30) == 0xFF0000, mode == 2) << mode;
+    EXPECT_EQ(picture.at(14, 30) == 0xFF0000, mode > 0) << mode;
+  }
+}
+
+TEST(Text, StrokesAreLines) {
+  TextView view;
+  view.glyph(65, {{0, 0, 0, 1, 0, 0x40000000, {}}, {1, 1, 0, 1, 0, 1, {}}}, 1);
+  view.string({65}, 30);
+  const Picture picture = view.paint();
+  EXPECT_NEAR(double(picture.count(0xFF0000)), 30, 2);
+}
+
+TEST(Text, TrueTypeOutlinesHaveCurves) {
+  std::vector<uint8_t> buffer;
+  const auto put = [&](auto value) {
+    const size_t n = buffer.size();
+    buffer.resize(n + sizeof value);
+    std::memcpy(&buffer[n], &value, sizeof value);
+  };
+  const auto fixed = [&](int value) { put(int32_t(value * 65536)); };
+  // Half a disc of a kind: a base line, and a spline of two poles around the top.
+  put(uint32_t(16 + 4 + 8 + 4 + 24)), put(uint32_t(24)), fixed(0), fixed(0);
+  put(uint16_t(1)), put(uint16_t(1)), fixed(1000), fixed(0);
+  put(uint16_t(2)), put(uint16_t(3)), fixed(1000), fixed(1000), fixed(0), fixed(1000), fixed(0), fixed(0);
+  const double origin[] = {0, 0};
+  TextView view;
+  rd_addTTGlyphToFont(1, 65, origin, int32_t(buffer.size()), buffer.data(), 1000, 1);
+  view.string({65}, 40);
+  const Picture picture = view.paint();
+  EXPECT_EQ(picture.at(30, 30), 0xFF0000u);
+  EXPECT_EQ(picture.at(12, 12), white);
+  EXPECT_NEAR(double(picture.count(0xFF0000)), 40 * 40 * 5 / 6.0, 50);
+  // Cut short anywhere it does no harm.
+  for (size_t n = 0; n < buffer.size(); ++n)
+    rd_addTTGlyphToFont(2, uint16_t(n), origin, int32_t(n), buffer.data(), 1000, 1);
+}
+
+TEST(Text, UnderlinesRunBelowGlyphsAndGaps) {
+  TextView view;
+  rd_setViewAttributes(view.view, rd_getViewAttributes(view.view) | 4);
+  view.glyph(65, ring, 1);
+  const uint8_t flags[] = {1, 1, 0};
+  view.string({65, 66, 65}, 24, flags);
+  const Picture picture = view.paint();
+  EXPECT_EQ(picture.at(20, 54), 0xFF0000u);
+  EXPECT_EQ(picture.at(46, 54), 0xFF0000u);
+  EXPECT_EQ(picture.at(70, 54), white);
+}
+
+TEST(Text, KeepsItsGlyphsWhenFontsAreDeleted) {
+  TextView view;
+  view.glyph(65, ring, 1);
+  view.string({65}, 24);
+  const Picture before = view.paint();
+  rd_deleteFonts();
+  EXPECT_EQ(rd_haveGlyphInFont(1, 65), 0);
+  view.glyph(65, {}, 0);
+  EXPECT_EQ(rd_haveGlyphInFont(1, 65), 1);
+  EXPECT_EQ(view.paint().differences(before), 0u);
+  rd_resetCache(view.cache);
+  EXPECT_EQ(view.paint().count(white), 6000u);
+}
+
+namespace {
+
+struct Exported {
+  int strings = 0, paths = 0, answer = 0;
+  uint16_t code = 0;
+  float point[2], x[2], y[2];
+} exported;
+
+}  // namespace
+
+TEST(Text, IsExportedToAHostThatDrawsItOrAsPaths) {
+  const auto text = [](int32_t, const uint16_t*, int32_t, const uint16_t* codes, const float* points, const float* xs,
+                       const float* ys, const uint8_t*, int32_t) {
+    ++exported.strings;
+    exported.code = codes[0];
+    std::copy_n(points, 2, exported.point), std::copy_n(xs, 2, exported.x), std::copy_n(ys, 2, exported.y);
+    return exported.answer;
+  };
+  const auto path = [](int32_t, const uint8_t*, const float*, int32_t) { ++exported.paths; };
+  for (const int answer : {0, 1}) {
+    TextView view;
+    exported = {};
+    exported.answer = answer;
+    view.glyph(65, ring, 1);
+    view.string({65}, 24);
+    rd_assignPlot(view.view, 100, 60, 0, 0, 0, 0, 0, 0, 1, 100, 60, nullptr);
+    rd_paintExportPlot2(view.view, 0, nullptr, nullptr, nullptr, path, path, nullptr, nullptr, text, nullptr, nullptr);
+    EXPECT_EQ(exported.strings, 1);
+    EXPECT_EQ(exported.code, 65);
+    EXPECT_NEAR(exported.point[0], 10, 0.01);
+    EXPECT_NEAR(exported.x[0], 24, 0.01);
+    EXPECT_NEAR(exported.y[1], 24, 0.01);
+    EXPECT_EQ(exported.paths > 0, answer == 1);
+  }
+}
+
+TEST(Text, BadInputAddsNothing) {
+  TextView view;
+  const double nan[] = {NAN, 0, 0}, zero[] = {0, 0, 0}, x[] = {9, 0, 0}, y[] = {0, -9, 0};
+  const uint16_t codes[] = {65, 65};
+  auto broken = ring;
+  broken[2].x = INFINITY;
+  view.glyph(65, ring, 1);
+  view.glyph(66, broken, 1);
+  rd_addGlyphToFont(1, 67, nullptr, -5, nullptr, 1);
+  view.element(rd_defineMatSymb(0, 0, 1, 0), [&](RDElement* e) {
+    rd_addTextString(nullptr, 1, 1, 0, codes, zero, x, y, nullptr);
+    rd_addTextString(e, 1, -1, 0, codes, zero, x, y, nullptr);
+    rd_addTextString(e, 1, 1, 0, nullptr, zero, x, y, nullptr);
+    rd_addTextString(e, 1, 1, 0, codes, nan, x, y, nullptr);
+    rd_addTextString(e, 1, 1, 0, codes, zero, x, nan, nullptr);
+    rd_addTextString(e, 1, 1, 0, codes, zero, x, zero, nullptr);
+    rd_addTextString(e, 1, 0, 0, codes, nullptr, nullptr, nullptr, nullptr);
+  });
+  EXPECT_EQ(view.paint().count(white), 6000u);
+}
