@@ -10,12 +10,14 @@
 #include "draw/project.h"
 #include "draw/rdfx.h"
 #include "geometry/curves/curve_chain.h"
+#include "geometry/shapes/raster/textured_quad.h"
 #include "geometry/shapes/text/fonts.h"
 #include "geometry/shapes/text/text.h"
 
 namespace {
 
-constexpr float smallestLines = 3;  // pixels: below, only the box of an outline glyph shows
+constexpr float largestPicture = 32;  // pixels: above, a glyph is drawn as its outline says
+constexpr float smallestLines = 3;    // pixels: below, only the box of an outline glyph shows
 
 // The element's placement, carried on to the units of one character.
 void placeCharacter(RDDrawContext& context, const Placement& element, const Text& text, size_t i) {
@@ -58,6 +60,51 @@ void drawGlyph(RDDrawContext& context, const Glyph& glyph) {
     drawCurveChain(context, glyph.region.outline());
   }
   if (!glyph.strokes.empty()) drawCurveChain(context, glyph.lines());
+}
+
+// Pictures of glyphs that follow each other on one page go on in one call.
+class QuadBatch {
+ public:
+  explicit QuadBatch(RDDrawContext& context) : context_(context) {}
+
+  // In units of the character that is placed.
+  void add(const AtlasCell& cell) {
+    if (page_ != cell.page || count_ == most) flush();
+    page_ = cell.page;
+    const Placement& placement = context_.placement;
+    for (size_t i = 0; i < 4; ++i) {
+      const bool right = i & 1, up = i & 2;
+      points_[4 * count_ + i] = placement.toView({right ? cell.high.x : cell.low.x, up ? cell.high.y : cell.low.y, 0});
+      texCoords_[4 * count_ + i] = {right ? cell.texHigh.x : cell.texLow.x, up ? cell.texHigh.y : cell.texLow.y};
+    }
+    ++count_;
+  }
+  void flush() {
+    if (count_)
+      drawTexturedFaces(context_, *page_, 4 * count_, points_.data(), texCoords_.data(), 6 * count_, indices.data());
+    count_ = 0;
+  }
+
+ private:
+  static constexpr size_t most = 256;
+  static constexpr auto indices = [] {
+    std::array<uint16_t, 6 * most> all{};
+    constexpr uint16_t quad[] = {0, 1, 2, 1, 3, 2};
+    for (size_t i = 0; i < all.size(); ++i) all[i] = uint16_t(i / 6 * 4 + quad[i % 6]);
+    return all;
+  }();
+
+  RDDrawContext& context_;
+  TextureRecord* page_ = nullptr;
+  size_t count_ = 0;
+  std::array<Vec3f, 4 * most> points_;
+  std::array<Vec2f, 4 * most> texCoords_;
+};
+
+// Whether pictures may stand for glyphs.
+bool usesAtlas(const RDDrawContext& context) {
+  return context.renderState->glyphAtlas && !context.textAsGeometry && !context.vectorMode && !context.fillTexture &&
+         !(context.locate.mode & 0x4);
 }
 
 // Below the glyph or, where there is none, below the way to the next character.
@@ -118,12 +165,24 @@ void Text::draw(RDDrawContext& context) {
     context.requestedState |= state::Resend;
   });
   const bool underlines = flags && context.renderState->viewAttributes & ViewBit::Underlines;
+  const bool atlas = usesAtlas(context);
+  QuadBatch quads(context);
   for (size_t i = 0; i < count; ++i) {
     const bool underlined = underlines && flags[i] & 1;
     if (!glyphs[i] && !underlined) continue;
     placeCharacter(context, element, *this, i);
     if (!(context.placement.maxScale > 0)) continue;
     if (underlined) drawUnderline(context, element, *this, i);
-    if (glyphs[i]) drawGlyph(context, *glyphs[i]);
+    if (!glyphs[i]) continue;
+    const Glyph& glyph = *glyphs[i];
+    const float pixels =
+        pixelsPerUnit(context) * std::max({1.0f, glyph.high.x - glyph.low.x, glyph.high.y - glyph.low.y});
+    if (atlas && glyph.cell.page && pixels <= largestPicture) {
+      quads.add(glyph.cell);
+      if (!glyph.strokes.empty()) drawCurveChain(context, glyph.lines());
+    } else {
+      drawGlyph(context, glyph);
+    }
   }
+  quads.flush();
 }

@@ -7,6 +7,7 @@
 #include "geometry/shapes/pack_groups.h"
 #include "geometry/shapes/text/glyph_input.h"
 #include "kernel/regions/build_region.h"
+#include "resources/texture.h"
 
 namespace {
 
@@ -75,6 +76,11 @@ void GlyphStore::add(uint32_t font, uint16_t code, Form form) {
   glyph.region.pieces = kept(pool_, built.pieces);
   glyph.region.fill = glyph.filled();
   glyph.strokes = kept(pool_, strokes);
+  if (glyph.filled()) {
+    std::unique_ptr<TextureRecord>& page = pages_[keyOf(font, code >> 8)];
+    if (!page) page = newAtlasPage();
+    glyph.cell = renderGlyphCell(glyph.region, glyph.low, glyph.high, code, *page);
+  }
   glyphs_.emplace(keyOf(font, code), glyph);
 }
 

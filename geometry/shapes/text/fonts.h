@@ -8,6 +8,7 @@
 #include "base/vec.h"
 #include "displaylist/generic_pool.h"
 #include "geometry/shapes/region.h"
+#include "geometry/shapes/text/glyph_atlas.h"
 #include "kernel/regions/region_tessellator.h"
 
 struct Glyph {
@@ -16,6 +17,7 @@ struct Glyph {
   Vec2f low, high;                // of its outline
   Region region;                  // its outline and, when it is filled, its triangles
   std::span<CurvePiece> strokes;  // drawn as lines, over the same points
+  AtlasCell cell;                 // of a filled glyph, for small text
   bool filled() const { return !region.groups.empty(); }
   bool empty() const { return region.count == 0; }
   CurveChain lines() const {
@@ -35,6 +37,7 @@ class GlyphStore {
 
  private:
   std::unordered_map<uint64_t, Glyph> glyphs_;
+  std::unordered_map<uint64_t, std::unique_ptr<TextureRecord>> pages_;  // by font and the upper half of the code
   GenericPool pool_;
   RegionTessellator contours_;
 };

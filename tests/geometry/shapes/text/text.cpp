@@ -54,13 +54,41 @@ struct TextView : BoundView {
 TEST(Text, ShowsFilledGlyphsWithTheirHoles) {
   TextView view;
   view.glyph(65, ring, 1);
-  view.string({65, 66, 65}, 24);  // the second one is missing
+  view.string({65, 66, 65}, 33);  // the second one is missing
   const Picture picture = view.paint();
   EXPECT_EQ(picture.at(12, 40), 0xFF0000u);
-  EXPECT_EQ(picture.at(22, 38), white);
-  EXPECT_EQ(picture.at(46, 38), white);
-  EXPECT_EQ(picture.at(60, 40), 0xFF0000u);
-  EXPECT_NEAR(double(picture.count(0xFF0000)), 2 * 24 * 24 * 0.75, 30);
+  EXPECT_EQ(picture.at(26, 33), white);
+  EXPECT_EQ(picture.at(60, 33), white);
+  EXPECT_EQ(picture.at(78, 40), 0xFF0000u);
+  EXPECT_NEAR(double(picture.count(0xFF0000)), (33 + 24) * 33 * 0.75, 140);
+}
+
+// Small glyphs come from their pictures, the same ones from their triangles: both leave as much ink in the same places.
+TEST(Text, SmallGlyphsAreSoftAndOfTheSameSize) {
+  for (const double height : {8.0, 20.0, 31.0}) {
+    Picture pictures[2];
+    for (const bool plain : {false, true}) {
+      TextView view;
+      if (plain) rd_setViewAttributes(view.view, rd_getViewAttributes(view.view) | 0x800);
+      view.glyph(65, ring, 1);
+      view.glyph(321, ring, 1);  // on another page
+      view.string({65, 321, 65}, height);
+      pictures[plain] = view.paint();
+    }
+    double ink[2] = {};
+    for (int y = 0; y < 60; ++y)
+      for (int x = 0; x < 100; ++x) {
+        for (const int k : {0, 1}) ink[k] += 255 - (pictures[k].at(x, y) & 255);
+        // What is solid in one is at least touched in the other.
+        if (pictures[0].at(x, y) == white) {
+          bool rim = false;
+          for (int dy = -1; dy <= 1; ++dy)
+            for (int dx = -1; dx <= 1; ++dx) rim |= pictures[1].at(x + dx, y + dy) == white;
+          EXPECT_TRUE(rim) << height << ' ' << x << ' ' << y;
+        }
+      }
+    EXPECT_NEAR(ink[0] / ink[1], 1, 0.12) << height;
+  }
 }
 
 TEST(Text, OverlappingPartsAreFilledAsOne) {
