@@ -102,6 +102,7 @@ class ClipTree {
   ClipSetEntry root, rootTransform;
   ClipSetEntry* current = nullptr;
   ClipSetEntry* base = nullptr;  // one of the two roots
+  PlaneSetPool fillPlanes;       // of filled clips that are made of planes for a paint
 
   void reset();
 

@@ -52,6 +52,7 @@ enum : uint32_t {
   Sorted = 0x1,
   BeforeParent = 0x100,  // the viewlet is painted before its parent
   WithoutDepth = 0x200,  // for 2-D views
+  PlaneClips = 0x400,    // filled clips cut with planes, not with the stencil
   AltLists = 0x1000,     // viewlets paint from their alternate lists
   Unset = 0x80000000,
 };

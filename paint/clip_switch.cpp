@@ -72,7 +72,42 @@ uint32_t drawAsClipPath(RDView& view, Draw draw) {
   return 1;
 }
 
+// The filled area of an element, as planes of the world.
+void collectClipPlanes(RDView& view, ElementRecord* boundary) {
+  RDDrawContext& context = view.drawContext;
+  PlaneSet *first = nullptr, *last = nullptr;
+  uint32_t pieces = 0;
+  for (ElementRecord& record : records(boundary)) {
+    if (!prepareRecord(&view, &record)) continue;
+    for (RDGeom* geometry = record.geometry; geometry; geometry = geometry->next) {
+      uint32_t end = pieces;
+      for (PlaneSet* plane = geometry->makeClipPlanes(view); plane; plane = plane->next) {
+        plane->pieceId += pieces;  // all are parts of one area
+        end = std::max(end, plane->pieceId + 1);
+        (last ? last->next : first) = plane;
+        last = plane;
+      }
+      pieces = end;
+    }
+  }
+  context.clipOverride = first, context.clipProxy = last;
+}
+
+void releasePlaneSets(RDView& view) {
+  RDDrawContext& context = view.drawContext;
+  PlaneSet* const last = std::exchange(context.clipProxy, nullptr);
+  PlaneSet* plane = std::exchange(context.clipOverride, nullptr);
+  if (last) last->next = nullptr;
+  while (plane) view.currentList->clips.fillPlanes.giveBack(std::exchange(plane, plane->next));
+}
+
 }  // namespace
+
+PlaneSet* cuttingPlanes(const RDDrawContext& context, const ClipSetEntry& clipSet) {
+  if (!context.clipOverride) return clipSet.planeSets;
+  context.clipProxy->next = clipSet.planeSets;
+  return context.clipOverride;
+}
 
 void popClipStates(const RDRenderState& state, uint32_t& depth) {
   for (; depth > 0; --depth) state.exports.popState();
@@ -84,7 +119,9 @@ void switchClipSet(RDView& view, ClipSetEntry* entry, bool on) {
   const bool asPath = context.vectorMode && view.renderState.exports.clip;
   context.skipDrawing = false;
   if (asPath && !on) popClipStates(view.renderState, context.clipStateDepth);
-  const bool marks = context.vectorMode ? asPath && on : context.glib != nullptr;
+  const bool cuts = view.renderState.listAttributes & ListBit::PlaneClips;
+  releasePlaneSets(view);
+  const bool marks = context.vectorMode ? cuts || (asPath && on) : context.glib != nullptr;
   if (!marks || context.locate.mode || inVolumePass) {
     context.activeClipSet = on ? entry : nullptr;
     return;
@@ -100,7 +137,10 @@ void switchClipSet(RDView& view, ClipSetEntry* entry, bool on) {
     const auto draw = [&] {
       if (cacheOfElement(boundary)) drawn = drawRecords(view, boundary);
     };
-    if (asPath) {
+    if (cuts) {
+      if (on && cacheOfElement(boundary)) collectClipPlanes(view, boundary);
+      drawn = context.clipOverride != nullptr;
+    } else if (asPath) {
       context.clipStateDepth = drawAsClipPath(view, draw);
       drawn = int32_t(context.clipStateDepth);
     } else {

@@ -50,7 +50,7 @@ const BoundingRangeRecord* coveringRange(const RDView& view) {
   const DisplayList& list = *view.currentList;
   const BoundingRangeRecord* range = list.ranges.top();
   const bool covers = range && range->insideView && context.lineMethod != 0 && !list.clips.current->planeSets &&
-                      !context.displayContext->clipPathMode();
+                      !context.clipOverride && !context.displayContext->clipPathMode();
   return covers ? range : nullptr;
 }
 

@@ -40,8 +40,8 @@ void place(Placement& placement, const ViewDefinition& def, const ClipTransform&
 }
 
 void compileClip(RDDrawContext& context, const ClipSetEntry& entry) {
-  const PlaneSet* planes = entry.planeSets;
-  if (!context.clipDirty && planes && planes->stamp == context.compiledClipId) return;
+  const PlaneSet* planes = cuttingPlanes(context, entry);
+  if (!context.clipDirty && !context.clipOverride && planes && planes->stamp == context.compiledClipId) return;
   if (context.rasterClipOn) setRasterClip(*context.renderState, false);
   const uint32_t complexity = context.displayContext->buildPaintClip(planes, entry.frameMode);
   context.compiledClipId = planes ? planes->stamp : 0;

@@ -273,9 +273,11 @@ uint32_t enterElement(RDView& view, ElementRecord& record, ClipSetEntry& clipSet
     if (!visibility) return 0;
   }
   context.displayContext->clipMode = 0;
-  if (clipSet.planeSets && !context.rasterClipOn) {
+  if (PlaneSet* planes = cuttingPlanes(context, clipSet); planes && !context.rasterClipOn) {
+    const Restore own(clipSet.planeSets, planes);
+    const bool kept = entry && !context.clipOverride;
     const uint32_t clip =
-        entry ? clipVisibility(view.renderState, *entry) : classifyRangeInClip(view.renderState, record, clipSet);
+        kept ? clipVisibility(view.renderState, *entry) : classifyRangeInClip(view.renderState, record, clipSet);
     if (clip == Visibility::Outside) return 0;
     context.displayContext->clipMode = clip & cutBit;
   }

@@ -60,6 +60,8 @@ const MatSymb* resolveSymbology(const RDDrawContext& context, const MatSymb* sym
 // Makes it current; the back end is told before the next primitive.
 void useSymbology(RDDrawContext& context, const MatSymb* symbology);
 
+// The planes that cut what is drawn under a clip set: those of the filled clip that is on, then its own.
+PlaneSet* cuttingPlanes(const RDDrawContext& context, const ClipSetEntry& clipSet);
 // Switches filled clips so that the one of a clip set is on.
 void followClipSet(RDView& view, const ClipSetEntry& clipSet);
 // The state bits that a highlighted element asks for, unless a constant colour is in force.

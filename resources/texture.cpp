@@ -113,6 +113,7 @@ bool TextureRecord::load(const Source& source) {
   levelCount = count;
   alphaMode = newAlphaMode;
   state |= Changed | SamplingUnset;
+  outline = nullptr;
   if (source.texels) buildLevels();
   return true;
 }
@@ -133,6 +134,7 @@ void TextureRecord::release() {
   std::fill(std::begin(levels), std::end(levels), nullptr);
   texels_ = {};
   state |= Changed | SamplingUnset;
+  outline = nullptr;
 }
 
 Vec3f TextureRecord::meanColour() const {

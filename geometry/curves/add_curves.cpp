@@ -9,12 +9,14 @@
 #include "geometry/curves/collect.h"
 #include "geometry/curves/conic_arc.h"
 #include "geometry/curves/curve_elements.h"
+#include "geometry/curves/outline_repair.h"
 #include "geometry/shapes/complex_shape.h"
 #include "geometry/shapes/ellipse.h"
 #include "kernel/splines/bezier.h"
 #include "kernel/splines/bspline.h"
 #include "rendara/curves.h"
 #include "rendara/shapes.h"
+#include "system/settings.h"
 
 namespace {
 
@@ -242,7 +244,14 @@ void addBezier(RDElement* element, int32_t order, int32_t poleArgument, const Po
   if (order < 2 || size_t(order) > maxSplineDegree + 1 || poleArgument < order - 1) return;
   const size_t degree = size_t(order) - 1, n = size_t(poleArgument) / degree * degree + 1;
   if (!poles.areSound(n) || !startAt(*builder, poles.first())) return;
+  const OpenConstruct& construct = builder->construct;
+  const bool collects = construct.depth > 0;
+  const size_t before = collects ? builder->tessellator->contours.size() : 0;
   addChain<In>(*builder, n, degree, poles.floatWeights(n), [&](auto* out) { poles.toLocal(*builder, n, out); });
+  if (!collects || std::is_same_v<In, Vec3d> || !builder->head->is2d()) return;
+  ContourList& contours = builder->tessellator->contours;
+  if (settings().compatible && degree == 3 && !poles.weights && construct.fill)
+    repairOutline({contours.begin() + ptrdiff_t(before), contours.end()}, construct.fill == 2);
 }
 
 }  // namespace

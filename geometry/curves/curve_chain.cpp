@@ -15,6 +15,7 @@
 #include "geometry/curves/draw_polyline.h"
 #include "geometry/curves/flatness.h"
 #include "geometry/curves/line_stroker.h"
+#include "geometry/shapes/export_path.h"
 #include "kernel/splines/bezier.h"
 
 namespace {
@@ -230,11 +231,12 @@ void ChainDrawer::draw() {
 void drawCurveChain(RDDrawContext& context, const CurveChain& chain) {
   const size_t n = chain.points.size();
   if (n < 2) return;
+  // In vector output only widths of the drawing itself become outlines.
+  const bool worldWidth = context.symbology && context.symbology->flags & symb::WorldWidth;
+  if (context.vectorMode && !worldWidth)
+    return clipContoursToView(context, chain, PathMode::Open, context.renderState->exports.curves,
+                              context.renderState->exportCurveTolerance);
   const bool polyline = chain.pieces.empty() && (chain.segmentCount == 0 || (n - 1) / chain.segmentCount < 2);
   if (polyline || context.subPixel) return drawPolyline(context, chain.points, 0);
-  // During vector output only widths of the drawing itself become outlines.
-  const Restore lineMethod(context.lineMethod);
-  const bool worldWidth = context.symbology && context.symbology->flags & symb::WorldWidth;
-  if (context.vectorMode && !worldWidth) context.lineMethod = 1;
   ChainDrawer(context, chain).draw();
 }

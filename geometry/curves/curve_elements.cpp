@@ -14,6 +14,8 @@
 #include "geometry/curves/point_buffer.h"
 #include "geometry/shapes/draw_filled.h"
 #include "geometry/shapes/ellipse.h"
+#include "geometry/shapes/export_path.h"
+#include "geometry/shapes/fill_planes.h"
 #include "geometry/shapes/texture_frame.h"
 #include "resources/symbology.h"
 
@@ -75,7 +77,39 @@ void Points::draw(RDDrawContext& context) {
   if (context.passNow(context.pass.line)) drawPoints(context, points.first(count), colors);
 }
 
+namespace {
+
+// In vector output each point is a disc of the line's width, in the line's colour or its own.
+void exportPoints(RDDrawContext& context, const PointArray& points, const uint8_t* colors) {
+  const RDRenderState& view = *context.renderState;
+  const Placement& placement = context.placement;
+  const float radius = context.symbology ? context.symbology->halfWidth : 0.5f;
+  const auto unitAlong = [&](size_t i) {  // in the element, along the screen
+    const Vec3f& row = placement.rotation[i];
+    return row * (radius / (view.pixelsPerUnit[i] * dot(row, row)));
+  };
+  const Vec3f across = unitAlong(0), up = unitAlong(1);
+  const uint32_t opacity = context.symbology ? context.symbology->lineColor & 0xFF000000 : 0;
+  context.useStroke();
+  for (size_t i = 0; i < points.size(); ++i) {
+    const Vec3f p = to<float>(points[i]);
+    const float depth = -(dot(placement.rotation[2], p) + placement.originView.z);
+    const float scale = view.def.perspective ? depth / view.def.distance : 1;
+    if (colors) {
+      const uint8_t* c = colors + 3 * i;
+      const uint32_t colour = opacity | uint32_t(c[2]) << 16 | uint32_t(c[1]) << 8 | c[0];
+      view.exports.symbology(colour, colour, 1, 0, 0, 0);
+    }
+    clipContoursToView(context, EllipseRegion(p, across * scale, up * scale).outline(), PathMode::Outline,
+                       view.exports.polygons);
+  }
+  context.requestedState |= state::Resend;
+}
+
+}  // namespace
+
 void drawPoints(RDDrawContext& context, const PointArray& points, const uint8_t* colors) {
+  if (context.vectorMode) return exportPoints(context, points, colors);
   // Smooth points are discs; a cloud of them would blur.
   const bool smooth = !points.is3d() || points.size() == 1;
   if (context.glib) context.glib->pointShape = smooth && context.renderState->smoothLines ? 0 : 1;
@@ -109,7 +143,8 @@ void FullEllipse::draw(RDDrawContext& context) {
   const FillDecision decision = decideFill(context, filled, false);
   if (!decision) return;
   if (needsConics(context)) {
-    const ArcRegion area(center, axisA, axisB, points, pointCount, oddWeight);
+    ArcRegion area(center, axisA, axisB, points, pointCount, oddWeight);
+    area.fill = filled;
     return drawRegion(context, area, decision);
   }
   const Ring ring = ellipseRing(context, center, axisA, axisB);
@@ -130,6 +165,10 @@ void FullEllipse::fill(RDDrawContext& context, const Ring& ring) const {
   }
   if (context.fillTexture) context.fx->setFloatPair(2 * length(ring.a), 2 * length(ring.b));
   fillEllipse(context, ring, &normal, &texture);
+}
+
+PlaneSet* FullEllipse::makeClipPlanes(RDView& view) {
+  return fillPlanes(view, ArcRegion(center, axisA, axisB, points, pointCount, oddWeight));
 }
 
 RDGeom* FullEllipse::clone(GenericPool& pool) const {

@@ -46,6 +46,7 @@ struct FullEllipse : RDGeom {
   GeomCode classify(GeomByType& out) override { return out.fullEllipse = this, GeomCode::FullEllipse; }
   bool isFilled() const override { return filled != 0; }
   bool isOutline() const override { return filled == 0; }
+  PlaneSet* makeClipPlanes(RDView& view) override;
   RDGeom* clone(GenericPool& pool) const override;
   void releaseStorage(GenericPool& pool) override;
 

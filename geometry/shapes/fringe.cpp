@@ -20,16 +20,16 @@ struct Walk {
 
   // Between a curve that bends outwards and its chord: the triangle over the middle, and what is left on both sides.
   void outward(const BezierSeg& part, int level) {
+    if (stopsAt(part, level)) return;
     const BezierHalves halves(part);
-    const bool firstEnds = stopsAt(halves.first, level + 1), secondEnds = stopsAt(halves.second, level + 1);
-    visit({{part.points[0], halves.second.points[0], part.points[part.degree]}, {firstEnds, secondEnds, false}});
-    if (!firstEnds) outward(halves.first, level + 1);
-    if (!secondEnds) outward(halves.second, level + 1);
+    visit({part.points[0], halves.second.points[0], part.points[part.degree]});
+    outward(halves.first, level + 1);
+    outward(halves.second, level + 1);
   }
 
   // Between a curve that bends inwards and the apex, where its end tangents meet.
   void inward(const BezierSeg& part, Vec3f apex, int level) {
-    if (stopsAt(part, level)) return visit({{apex, part.points[0], part.points[part.degree]}, {false, true, false}});
+    if (stopsAt(part, level)) return visit({apex, part.points[0], part.points[part.degree]});
     const BezierHalves halves(part);
     inward(halves.first, apex, level + 1);
     inward(halves.second, apex, level + 1);
@@ -52,9 +52,6 @@ void forEachFringeTriangle(const Region& region, const FringeSpace& space,
     const float* weights = piece.firstWeight < 0 ? nullptr : region.weights.data() + piece.firstWeight;
     const BezierSeg whole{count - 1, placed.data(), weights};
     Walk walk{space, visit, batchLimits::vertices};
-    if (inward)
-      walk.inward(whole, placed[count], 0);
-    else if (!walk.stopsAt(whole, 0))
-      walk.outward(whole, 0);
+    inward ? walk.inward(whole, placed[count], 0) : walk.outward(whole, 0);
   }
 }

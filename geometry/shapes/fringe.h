@@ -14,9 +14,8 @@ struct FringeSpace {
   FunctionRef<Vec3f(Vec3f)> place;             // takes a point of the region there
   FunctionRef<bool(const BezierSeg&)> isFlat;  // whether its chord can stand for a part of a curve, as outside the view
 };
-struct FringeTriangle {
-  std::array<Vec3f, 3> corners;   // counter-clockwise, as the region's loops run
-  std::array<bool, 3> onOutline;  // of the sides, each from its corner to the next
-};
+// Counter-clockwise, as the region's loops run. Each side that is not part of the outline has a neighbour along it: in
+// the fringe or in the triangles of the region.
+using FringeTriangle = std::array<Vec3f, 3>;
 void forEachFringeTriangle(const Region& region, const FringeSpace& space,
                            FunctionRef<void(const FringeTriangle&)> visit);

@@ -2,18 +2,18 @@
 
 #include <algorithm>
 #include <array>
-#include <cfloat>
+#include <cmath>
 
-#include "base/restore.h"
+#include "base/batch_limits.h"
+#include "base/vertex_arena.h"
 #include "display/display_context.h"
 #include "displaylist/generic_pool.h"
 #include "draw/draw_context.h"
 #include "draw/thinning.h"
 #include "geometry/curves/flatness.h"
-#include "geometry/curves/point_buffer.h"
+#include "geometry/shapes/export_path.h"
 #include "geometry/shapes/fringe.h"
 #include "geometry/shapes/texture_frame.h"
-#include "resources/symbology.h"
 
 namespace {
 
@@ -29,23 +29,24 @@ constexpr auto inOrder = [] {
 // once, so that triangles and fringes meet exactly.
 class RegionFill {
  public:
-  RegionFill(RDDrawContext& context, const Region& region, const TexturePlaneRecord& frame)
+  RegionFill(RDDrawContext& context, const Region& region, const TexturePlaneRecord* frame)
       : context_(context),
         region_(region),
         frame_(frame),
-        placedFrame_(placed(frame, context.placement)),
+        placedFrame_(frame ? placed(*frame, context.placement) : TexturePlaneRecord()),
         normal_(normalized(context.placement.normalMatrix * region.normal)),
         clipped_(context.displayContext->clipPathMode()),
-        points_(region.count) {
+        memory_(context.drawMemory),
+        points_(memory_->array<Vec3f>(region.count)) {
     region.points.first(region.count).visit([&](const auto* p) {
-      std::transform(p, p + region_.count, points_.data(),
-                     thinning::ToView<std::remove_cvref_t<decltype(*p)>>(context.placement));
+      const thinning::ToView<std::remove_cvref_t<decltype(*p)>> toView(context.placement);
+      std::transform(p, p + region.count, points_, toView);
     });
   }
 
   void draw(bool edges, bool fill) {
     for (const TriFaceGroup& group : region_.groups)
-      send(edges, fill, group.vertexCount(), group.part(points_.data()), group.count, group.indices);
+      send(edges, fill, group.vertexCount(), group.part(points_), group.count, group.indices);
     const RDRenderState& view = *context_.renderState;
     std::array<Vec3f, 3 * fringeBatch> corners;
     size_t count = 0;
@@ -58,7 +59,7 @@ class RegionFill {
     };
     forEachFringeTriangle(region_, {thinning::ToView<Vec3f>(context_.placement), isFlat}, [&](const FringeTriangle& t) {
       if (count == corners.size()) flush();
-      for (const Vec3f& p : t.corners) corners[count++] = p;
+      for (const Vec3f& p : t) corners[count++] = p;
     });
     flush();
   }
@@ -68,7 +69,7 @@ class RegionFill {
     if (clipped_) {
       DisplayContext& display = *context_.displayContext;
       display.setPointArrays(vertexCount, positions, nullptr, nullptr, nullptr);
-      display.setFacePlane(&region_.normal, &frame_.origin);
+      display.setFacePlane(&region_.normal, frame_ ? &frame_->origin : nullptr);
       return display.drawIndexedFaces(edges, fill, 3, n, indices);
     }
     if (!fill) return;
@@ -78,22 +79,85 @@ class RegionFill {
                         .vertexCount = vertexCount,
                         .positions = positions,
                         .constantNormal = &normal_,
-                        .texData = &placedFrame_,
-                        .texKind = TexKind::Mapping});
+                        .texData = frame_ ? &placedFrame_ : nullptr,
+                        .texKind = frame_ ? TexKind::Mapping : TexKind::None});
   }
 
   RDDrawContext& context_;
   const Region& region_;
-  const TexturePlaneRecord frame_, placedFrame_;
+  const TexturePlaneRecord* frame_;
+  const TexturePlaneRecord placedFrame_;
   const Vec3f normal_;
   const bool clipped_;
-  PointBuffer<Vec3f> points_;
+  const DrawMemory memory_;
+  Vec3f* const points_;
 };
+
+// Quadratics, and cubics that are not rational, in a view that shows all of them.
+bool backEndDivides(const RDDrawContext& context, const Region& region) {
+  return context.insideView && !context.displayContext->clipPathMode() &&
+         std::ranges::all_of(region.pieces, [](const CurvePiece& piece) {
+           return piece.word & CurvePiece::Straight || piece.count() < 4 ||
+                  (piece.count() == 4 && piece.firstWeight < 0);
+         });
+}
+
+// As many steps as keep a curve within a fraction of a pixel.
+uint32_t stepsOf(const RDDrawContext& context, const Region& region, const CurvePiece& piece) {
+  const RDRenderState& view = *context.renderState;
+  const PointArray points = region.points.first(region.count).part(size_t(piece.firstPoint), piece.count());
+  const auto at = [&](size_t i) { return context.placement.rotation * to<float>(points[i]); };
+  const Vec3f first = at(0), last = at(points.size() - 1), chord = normalized(last - first);
+  float bulge2 = 0;
+  for (size_t i = 1; i + 1 < points.size(); ++i) {
+    const Vec3f off = at(i) - first, across = off - chord * dot(off, chord);
+    bulge2 = std::max(bulge2, dot(across, across));
+  }
+  float bulge = std::sqrt(bulge2) * view.pixelsPerUnit[0];
+  if (view.def.perspective) {
+    const float depth = -((first.z + last.z) / 2 + context.placement.originView.z);
+    bulge *= view.def.distance / std::max(depth, view.def.near);
+  }
+  return 1 + uint32_t(std::sqrt(std::min(2 * bulge, float(batchLimits::vertices))));
+}
+
+void fillInsideView(RDDrawContext& context, const Region& region, const TexturePlaneRecord* frame) {
+  RDFX& fx = *context.fx;
+  const PointArray points = region.points.first(region.count);
+  fx.setTransformPoints(1);
+  for (const TriFaceGroup& group : region.groups)
+    fx.faces({.indexCount = group.count,
+              .indices = group.indices,
+              .vertexCount = group.vertexCount(),
+              .positions = group.part(region.points.xyz),
+              .constantNormal = &region.normal,
+              .texData = frame,
+              .texKind = frame ? TexKind::Mapping : TexKind::None,
+              .positions2d = group.part(region.points.xy)});
+  std::array<CurveSegment, 200> segments;
+  size_t count = 0;
+  const auto flush = [&] {
+    if (count) fx.filledCurves({{segments.data(), count}, points, region.weights.data(), &region.normal, frame});
+    count = 0;
+  };
+  for (const CurvePiece& piece : region.pieces) {
+    if (piece.word & (CurvePiece::Straight | CurvePiece::OutlineOnly) || piece.count() < 3) continue;
+    const bool inward = piece.word & CurvePiece::Inward;
+    const uint32_t steps = stepsOf(context, region, piece);
+    if (steps == 1 && !inward) continue;
+    if (count == segments.size()) flush();
+    const uint32_t weight = piece.firstWeight < 0 ? CurveSegment::Unweighted : uint32_t(piece.firstWeight);
+    segments[count++] = {uint32_t(piece.firstPoint), weight, steps, piece.count() == 4, inward};
+  }
+  flush();
+}
 
 // With the edges that a clip cuts into the area. They are drawn under all of the fill and over it.
 void fillRegion(RDDrawContext& context, const Region& region, bool edges, bool fill) {
-  const GradientFill* gradient = fill && context.symbology ? context.symbology->fillWord : nullptr;
-  RegionFill area(context, region, gradient ? gradientFrame(*gradient, region.normal, region.outline()) : region.frame);
+  const auto frame = fillFrame(context, region.normal, region.outline(), &region.frame);
+  if (backEndDivides(context, region))
+    return fill ? fillInsideView(context, region, frame ? &*frame : nullptr) : void();
+  RegionFill area(context, region, frame ? &*frame : nullptr);
   uint32_t& edgePass = context.displayContext->edgePass;
   if (!edges || edgePass != 3) return area.draw(edges, fill);
   edgePass = 1;
@@ -108,6 +172,7 @@ void drawRegion(RDDrawContext& context, const Region& region, const FillDecision
   if (const bool bare = context.locate.mode & 0x4; bare || decision.triangles)
     return fillRegion(context, region, decision.triangles, bare);
   const CurveChain outline = region.outline();
+  if (context.vectorMode) return exportArea(context, outline, region.fill > 0, decision);
   drawFilledArea(
       context, decision, [&] { drawCurveChain(context, outline); },
       [&] { fillRegion(context, region, decision.cutEdges, decision.fill); });

@@ -4,37 +4,76 @@
 #include <array>
 
 #include "base/point_array.h"
+#include "base/vertex_arena.h"
 #include "display/display_context.h"
 #include "displaylist/generic_pool.h"
+#include "draw/draw_context.h"
 #include "draw/rdfx.h"
 #include "geometry/curves/draw_polyline.h"
-#include "geometry/curves/point_buffer.h"
 #include "geometry/shapes/draw_filled.h"
-#include "draw/draw_context.h"
+#include "geometry/shapes/export_path.h"
+#include "geometry/shapes/fill_planes.h"
+#include "geometry/shapes/texture_frame.h"
+#include "geometry/shapes/texture_outline.h"
+#include "resources/material.h"
 
 namespace {
 
+CurveChain ring(const Shape& shape) { return {{}, 0, shape.points.first(shape.count)}; }
+
 void drawTriangles(RDDrawContext& context, const Shape& shape, bool cutEdges, bool fill) {
   DisplayContext& display = *context.displayContext;
+  const auto frame = fillFrame(context, shape.normal, ring(shape), nullptr);
   if (display.clipPathMode()) {
     display.load(shape.points.first(shape.count));
-    display.setFacePlane(&shape.normal, nullptr);
+    display.setFacePlane(&shape.normal, frame ? &frame->origin : nullptr);
     display.drawIndexedFaces(cutEdges, fill, 3, shape.indexCount, shape.indices);
   } else if (fill) {
     context.fx->setTransformPoints(1);
-    const auto draw = [&](const Vec3f* positions) {
-      context.fx->faces({.indexCount = shape.indexCount,
-                         .indices = shape.indices,
-                         .vertexCount = shape.count,
-                         .positions = positions,
-                         .constantNormal = &shape.normal});
-    };
-    const Vec2f* const xy = shape.points.xy;
-    if (!xy) return draw(shape.points.xyz);
-    PointBuffer<Vec3f, 32> widened(shape.count);
-    std::transform(xy, xy + shape.count, widened.data(), [](Vec2f p) { return PointArray::widened(p); });
-    draw(widened.data());
+    context.fx->faces({.indexCount = shape.indexCount,
+                       .indices = shape.indices,
+                       .vertexCount = shape.count,
+                       .positions = shape.points.xyz,
+                       .constantNormal = &shape.normal,
+                       .texData = frame ? &*frame : nullptr,
+                       .texKind = frame ? TexKind::Mapping : TexKind::None,
+                       .positions2d = shape.points.xy});
   }
+}
+
+// The parallelogram that the texture covers once: false when the shape has another outline.
+bool coveredByTexture(const Shape& shape, const TexturePlaneRecord& frame, Vec3f& origin, Vec3f& sideU, Vec3f& sideV) {
+  const PointArray points = shape.points.first(shape.count);
+  const auto corner = [&](size_t i) { return to<float>(points[i]); };
+  if (shape.count == 4) {
+    origin = corner(0), sideU = corner(1) - origin, sideV = corner(2) - corner(1);
+    const Vec3f astray = corner(3) - (origin + sideV);
+    return dot(astray, astray) <= 1e-6f * (dot(sideU, sideU) + dot(sideV, sideV));
+  }
+  const auto inverse = [](const Vec3f& axis) { return axis * (1 / dot(axis, axis)); };
+  origin = frame.origin, sideU = inverse(frame.uAxis), sideV = inverse(frame.vAxis);
+  float area = 0;
+  for (size_t i = 2; i < shape.count; ++i)
+    area += dot(shape.normal, cross(corner(i - 1) - corner(0), corner(i) - corner(0))) / 2;
+  return std::abs(area) >= 0.999f * length(cross(sideU, sideV));
+}
+
+// Cut out by what is opaque of its texture, if that lies on it as it is.
+bool drawAlphaOutline(RDDrawContext& context, const Shape& shape) {
+  if (!context.outlineTexture || !context.outlineMapping) return false;
+  const TexturePlaneRecord frame = textureFrame(shape.normal, ring(shape));
+  Vec3f origin, sideU, sideV;
+  if (!coveredByTexture(shape, frame, origin, sideU, sideV)) return false;
+  const Region& outline = makeAlphaOutlineShape(*context.outlineTexture);
+  if (outline.count == 0) return false;
+  const double* transform = context.outlineMapping->uvTransform;
+  const bool flipU = transform[0] < 0, flipV = !(transform[4] > 0);
+  const DrawMemory memory(context.drawMemory);
+  Region region = laidOut(outline, *memory, origin, sideU, sideV, flipU, flipV);
+  region.normal = flipU != flipV ? -shape.normal : shape.normal;
+  region.frame = frame;
+  drawRegion(context, region);
+  return true;
 }
 
 // A single triangle so thin that only its outline would show.
@@ -49,14 +88,25 @@ bool isThin(const RDDrawContext& context, const Shape& shape) {
 }  // namespace
 
 void Shape::draw(RDDrawContext& context) {
+  if (drawAlphaOutline(context, *this)) return;
   FillDecision decision = decideFill(context, fill, points.xy);
   if (!decision) return;
   if (const bool bare = context.locate.mode & 0x4; bare || decision.triangles)
     return drawTriangles(context, *this, decision.triangles, bare);
 
+  if (context.vectorMode) return exportArea(context, {{}, 0, points.first(count + 1)}, fill != 0, decision);
   const auto outline = [&] { drawPolyline(context, points.first(count + 1), LineFlag::Outline); };
   if (decision.outline && decision.fill && isThin(context, *this)) decision = {.outline = true};
   drawFilledArea(context, decision, outline, [&] { drawTriangles(context, *this, decision.cutEdges, decision.fill); });
+}
+
+PlaneSet* Shape::makeClipPlanes(RDView& view) {
+  TriFaceGroup group{TriFaceGroup::Triangles, uint16_t(indexCount), indices, 0, count - 1};
+  Region region;
+  region.count = count;
+  region.points = points;
+  region.groups = {&group, 1};
+  return fillPlanes(view, region);
 }
 
 RDGeom* Shape::clone(GenericPool& pool) const {

@@ -6,14 +6,13 @@
 #include <limits>
 
 #include "draw/draw_context.h"
-#include "kernel/splines/bezier.h"
+#include "kernel/splines/bezier_shape.h"
 #include "resources/gradient.h"
+#include "resources/symbology.h"
 
 namespace {
 
 constexpr float sameDirection = 0.99996f, smallest = std::numeric_limits<float>::min();
-
-constexpr size_t curveSteps = 64;
 
 struct Extent {
   Vec3f low, high;
@@ -53,8 +52,7 @@ Extent extentAlong(const Vec3f& u, const Vec3f& v, const CurveChain& outline) {
     std::array<Vec3f, maxBezierDegree + 1> control;
     for (size_t i = 0; i < count; ++i) control[i] = flat(begin + i);
     const float* weights = outline.weights && piece.firstWeight >= 0 ? outline.weights + piece.firstWeight : nullptr;
-    for (size_t i = 0; i <= curveSteps; ++i)
-      extent.grow(BezierSeg{count - 1, control.data(), weights}.pointAt(float(i) / curveSteps));
+    extendBox({count - 1, control.data(), weights}, extent.low, extent.high);
   }
   return extent;
 }
@@ -103,6 +101,14 @@ TexturePlaneRecord ellipseFrame(const Vec3f& centre, const Vec3f& axisA, const V
     return length2 > 0 ? axis * (0.5f / length2) : axis;
   };
   return {centre - axisA - axisB, half(axisA), half(axisB)};
+}
+
+std::optional<TexturePlaneRecord> fillFrame(const RDDrawContext& context, const Vec3f& normal,
+                                            const CurveChain& outline, const TexturePlaneRecord* own) {
+  if (!context.fillTexture) return {};
+  const GradientFill* gradient = context.symbology ? context.symbology->fillWord : nullptr;
+  if (gradient && gradient->texture.get() == context.fillTexture) return gradientFrame(*gradient, normal, outline);
+  return own ? *own : textureFrame(normal, outline);
 }
 
 TexturePlaneRecord placed(const TexturePlaneRecord& frame, const Placement& placement) {

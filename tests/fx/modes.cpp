@@ -5,6 +5,7 @@
 
 #include "base/vec.h"
 #include "tests/support/bound_view.h"
+#include "tests/support/exported_path.h"
 #include "tests/support/solids.h"
 
 namespace {
@@ -37,36 +38,29 @@ struct Coverage {
 // Paints the exported paths: device coordinates count up from the bottom.
 Coverage exported;
 
-void paintCurves(int32_t count, const uint8_t* ops, const float* p, int32_t) {
-  for (int32_t i = 0; i < count; ++i, p += 2) {
-    if (ops[i] != 'l') continue;
-    const int steps = int(std::ceil(2 * std::hypot(p[0] - p[-2], p[1] - p[-1]))) + 1;
-    for (int k = 0; k <= steps; ++k) {
-      const double t = double(k) / steps;
-      exported.set(int(std::lround(p[-2] + (p[0] - p[-2]) * t)), int(std::lround(H - p[-1] - (p[1] - p[-1]) * t)));
+void paintCurves(int32_t count, const uint8_t* ops, const float* points, int32_t) {
+  for (const std::vector<Vec2f>& line : linesOfPath(count, ops, points))
+    for (size_t i = 1; i < line.size(); ++i) {
+      const Vec2f from = line[i - 1], along = line[i] - from;
+      const int steps = int(std::ceil(2 * length(along))) + 1;
+      for (int k = 0; k <= steps; ++k) {
+        const Vec2f p = from + along * (float(k) / float(steps));
+        exported.set(int(std::lround(p.x)), int(std::lround(H - p.y)));
+      }
     }
-  }
 }
 
-void paintPolygons(int32_t count, const uint8_t* ops, const float* p, int32_t) {
-  std::vector<Vec2f> polygon;
-  for (int32_t i = 0; i < count; ++i) {
-    if (ops[i] != 'h') {
-      polygon.push_back({p[0], H - p[1]});
-      p += 2;
-      continue;
-    }
+void paintPolygons(int32_t count, const uint8_t* ops, const float* points, int32_t) {
+  for (const std::vector<Vec2f>& polygon : linesOfPath(count, ops, points))
     for (int y = 0; y < H; ++y)
       for (int x = 0; x < W; ++x) {
         bool inside = false;
         for (size_t a = 0, b = polygon.size() - 1; a < polygon.size(); b = a++) {
-          const Vec2f &u = polygon[a], &v = polygon[b], c = {float(x), float(y)};
+          const Vec2f &u = polygon[a], &v = polygon[b], c = {float(x), float(H - y)};
           if ((u.y > c.y) != (v.y > c.y) && c.x < (v.x - u.x) * (c.y - u.y) / (v.y - u.y) + u.x) inside = !inside;
         }
         if (inside) exported.set(x, y);
       }
-    polygon.clear();
-  }
 }
 
 void lookAt(RDView* view, bool perspective) {

@@ -1,5 +1,6 @@
 // Shapes a second: added to elements, and painted.
 #include <benchmark/benchmark.h>
+#include <malloc.h>
 
 #include <cmath>
 #include <vector>
@@ -43,5 +44,63 @@ void paintShapes(benchmark::State& state) {
   state.SetItemsProcessed(state.iterations() * 10000);
 }
 BENCHMARK(paintShapes)->Arg(4)->Arg(100)->Unit(benchmark::kMillisecond);
+
+enum Kind { Quad, Crossed, Plate, Strip, Arc };
+
+// Each about ten units wide.
+void add(RDElement* e, int64_t kind, double x, double y) {
+  const double quad[] = {x, y, 0, x + 9, y, 0, x + 9, y + 9, 0, x, y + 9, 0};
+  const double crossed[] = {x, y, 0, x + 9, y + 9, 0, x + 9, y, 0, x, y + 9, 0};
+  const double centre[] = {x + 4, y + 4, 0}, up[] = {0, 0, 1}, right[] = {1, 0, 0}, down[] = {0, 1, 0};
+  const double start = 0, sweep = 4;
+  double strip[60];
+  switch (kind) {
+    case Quad:
+      return rd_addShape(e, 4, quad, 1);
+    case Crossed:
+      return rd_addShape(e, 4, crossed, 1);
+    case Plate:
+      rd_beginComplexShape(e, 1);
+      rd_addShape(e, 4, quad, 1);
+      rd_addCircle(e, centre, up, 3, 1);
+      return rd_endComplex(e);
+    case Strip:
+      for (int i = 0; i < 20; ++i) strip[3 * i] = x + i / 2, strip[3 * i + 1] = y + i % 2 * 9, strip[3 * i + 2] = 0;
+      return rd_addTriStrip(e, 20, strip);
+    default:
+      return rd_addArcEllipse(e, centre, nullptr, right, down, 4, 4, &start, &sweep, 1);
+  }
+}
+
+void addKinds(benchmark::State& state) {
+  constexpr int count = 1000;
+  BoundView view(1000, 1000);
+  size_t bytes = 0;
+  for (auto _ : state) {
+    state.PauseTiming();
+    rd_resetCache(view.cache);
+    RDElement* e = rd_beginElement(view.cache, 1, nullptr);
+    const size_t before = mallinfo2().uordblks;
+    state.ResumeTiming();
+    for (int i = 0; i < count; ++i) add(e, state.range(0), i % 100 * 10, i / 100 * 10);
+    state.PauseTiming();
+    bytes = mallinfo2().uordblks - before;
+    rd_endElement(e);
+    state.ResumeTiming();
+  }
+  state.SetItemsProcessed(state.iterations() * count);
+  state.counters["bytes"] = double(bytes) / count;
+}
+BENCHMARK(addKinds)->DenseRange(Quad, Arc)->ArgName("kind");
+
+void paintKinds(benchmark::State& state) {
+  BoundView view(1000, 1000);
+  const RDMatSymb* symbology = rd_defineMatSymb(0, 0xFFC080, 1, 0);
+  for (int i = 0; i < 10000; ++i)
+    view.element(symbology, [&](RDElement* e) { add(e, state.range(0), i % 100 * 10, i / 100 * 10); });
+  for (auto _ : state) rd_paint(view.view, 9, nullptr, nullptr, 1);
+  state.SetItemsProcessed(state.iterations() * 10000);
+}
+BENCHMARK(paintKinds)->DenseRange(Quad, Arc)->ArgName("kind")->Unit(benchmark::kMillisecond);
 
 }  // namespace

@@ -123,7 +123,7 @@ AtlasCell renderGlyphCell(const Region& glyph, Vec2f low, Vec2f high, uint16_t c
   };
   forEachFringeTriangle(glyph, {placed, flat}, [&](const FringeTriangle& t) {
     std::array<Vec2f, 3> corners;
-    std::ranges::transform(t.corners, corners.begin(), [](Vec3f p) { return Vec2f{p.x, p.y}; });
+    std::ranges::transform(t, corners.begin(), [](Vec3f p) { return Vec2f{p.x, p.y}; });
     triangleCoverage(corners, cellSize, cellSize, coverage);
   });
 

@@ -9,6 +9,7 @@
 
 #include "base/vec.h"
 #include "tests/support/bound_view.h"
+#include "tests/support/exported_path.h"
 
 namespace {
 
@@ -530,9 +531,10 @@ TEST(Curves, LeaveAVectorOutputAsStripsAndOutlines) {
   view.element(rd_defineMatSymbExt(0x0000C0, 0, 0, 0, 8, 8, 0, 3, 0),
                [&](RDElement* e) { rd_addLineStrip(e, 2, line); });
   ASSERT_EQ(rd_assignPlot(view.view, width, height, 0, 0, 0, 0, 0, 0, 1, width, height, nullptr), 0);
-  const auto curves = [](int32_t n, const uint8_t*, const float* points, int32_t) {
+  const auto curves = [](int32_t n, const uint8_t* ops, const float* points, int32_t) {
     ++strips;
-    for (int32_t i = 0; i < n; ++i) strip.push_back({points[2 * i], float(height) - points[2 * i + 1]});
+    const auto lines = linesOfPath(n, ops, points);
+    for (const Vec2f p : lines.at(0)) strip.push_back({p.x, float(height) - p.y});
   };
   const auto polygons = [](int32_t n, const uint8_t* ops, const float*, int32_t) {
     outlines.emplace_back(ops, ops + n);

@@ -1,0 +1,120 @@
+#include "geometry/shapes/export_path.h"
+
+#include <vector>
+
+#include "display/display_context.h"
+#include "draw/draw_context.h"
+#include "draw/project.h"
+#include "draw/thinning.h"
+#include "geometry/shapes/draw_filled.h"
+#include "kernel/regions/region_tessellator.h"
+
+namespace {
+
+// The pieces in view coordinates, each loop with the number of its region.
+void collect(const RDDrawContext& context, const CurveChain& outline, bool closed, RegionTessellator& contours) {
+  const thinning::ToView<Vec3f> toView(context.placement);
+  uint32_t region = 0;
+  const auto add = [&](size_t first, size_t count, size_t degree, const float* weights, uint16_t flags) {
+    // In perspective every curve is rational.
+    ContourRecord contour =
+        contours.newContour(count, degree, weights || (degree > 1 && context.renderState->def.perspective));
+    for (size_t i = 0; i < count; ++i) {
+      contour.points[i] = toView(to<float>(outline.points[first + i]));
+      if (contour.weights) contour.weights[i] = weights ? weights[i] : 1;
+    }
+    contour.flags = flags;
+    contour.id = region;
+    contours.contours.append(contour);
+  };
+  const size_t n = outline.points.size(), degree = outline.segmentCount ? (n - 1) / outline.segmentCount : 1;
+  if (outline.pieces.empty() && degree < 2) return add(0, n, 1, nullptr, 0);
+  if (outline.pieces.empty()) {
+    for (size_t i = 0; i < outline.segmentCount; ++i)
+      add(i * degree, degree + 1, degree, outline.weights ? outline.weights + i * degree : nullptr, 0);
+    return;
+  }
+  for (const CurvePiece& piece : outline.pieces) {
+    const bool straight = piece.word & CurvePiece::Straight || piece.count() < 3;
+    const bool begins = piece.word & CurvePiece::NewLoop && !contours.contours.empty();
+    if (closed && begins && piece.word & CurvePiece::NewRegion) ++region;
+    add(size_t(piece.firstPoint), piece.count(), straight ? 1 : piece.count() - 1,
+        !straight && outline.weights && piece.firstWeight >= 0 ? outline.weights + piece.firstWeight : nullptr,
+        begins ? ContourRecord::NewLoop : 0);
+  }
+}
+
+class Path {
+ public:
+  void add(char op, std::span<const Vec3f> points) {
+    ops_.push_back(uint8_t(op));
+    for (const Vec3f& p : points) points_.push_back({p.x, p.y});
+  }
+  bool empty() const { return points_.empty(); }
+  void send(const RDDrawContext& context, const ExportCallbacks::Path& callback) const {
+    callback(int32_t(ops_.size()), ops_.data(), &points_[0].x, int32_t(context.entryGroup));
+  }
+
+ private:
+  std::vector<uint8_t> ops_;
+  std::vector<Vec2f> points_;
+};
+
+}  // namespace
+
+void clipContoursToView(RDDrawContext& context, const CurveChain& outline, PathMode mode,
+                        const ExportCallbacks::Path& send, float tolerance) {
+  if (!send || outline.points.size() < 2) return;
+  const bool closed = mode != PathMode::Open;
+  RegionTessellator contours;
+  collect(context, outline, closed, contours);
+  if (!contours.fitPlane()) {
+    if (closed) return;
+    contours.setPlane({});
+  }
+  contours.projectContours();
+  if (closed) contours.orientLoops();
+  if (!context.insideView)
+    for (const Plane& plane : context.renderState->savedPlanes) {
+      // What lies in the far plane is still seen.
+      const float offset =
+          dot(plane.normal, plane.point) * (&plane == &context.renderState->savedPlanes[5] ? 1.0000001f : 1);
+      contours.takeContours(contours.clipToPlane(closed, plane.normal, offset).front);
+      if (contours.contours.empty()) return;
+    }
+  if (context.displayContext->clipPathMode())
+    contours.takeContours(context.displayContext->clipRegionContours(closed, contours));
+
+  std::vector<float> unused;
+  for (ContourRecord& contour : contours.contours) {
+    unused.resize(contour.count);
+    projectPointsToPixels(context, contour.count, contour.points, contour.weights, contour.points,
+                          contour.weights ? contour.weights : unused.data());
+  }
+  contours.reduceToCubics(tolerance * tolerance);
+
+  Path path;
+  const ContourRecord* before = nullptr;
+  for (const ContourRecord& contour : contours.contours) {
+    const std::span<const Vec3f> points(contour.points, contour.count);
+    if (closed && before && before->id != contour.id) path.add('h', {});
+    if (!before || contour.flags & ContourRecord::LoopStart) path.add('m', points.first(1));
+    if (contour.isCurve())
+      path.add('c', points.subspan(1));
+    else
+      for (size_t i = 1; i < points.size(); ++i) path.add('l', points.subspan(i, 1));
+    before = &contour;
+  }
+  if (path.empty()) return;
+  if (closed) path.add('h', {});
+  mode == PathMode::Filled ? context.useFill(nullptr) : context.useStroke();
+  path.send(context, send);
+}
+
+void exportArea(RDDrawContext& context, const CurveChain& outline, bool filled, const FillDecision& decision) {
+  const RDRenderState& view = *context.renderState;
+  const bool fills = context.solidOnly() || !view.wireframeDisplay || (filled && !context.fillHidden);
+  if (fills) clipContoursToView(context, outline, PathMode::Filled, view.exports.polygons);
+  const bool outlined = view.wireframeDisplay ? !fills || decision.outline : view.hiddenLineDisplay && decision.outline;
+  if (outlined && !context.solidOnly()) clipContoursToView(context, outline, PathMode::Open, view.exports.curves);
+}

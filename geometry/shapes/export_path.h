@@ -1,0 +1,17 @@
+// Outlines and areas as paths of the host, in lines and cubics.
+#pragma once
+
+#include "draw/render_state.h"
+#include "geometry/curves/curve_chain.h"
+
+struct FillDecision;
+struct RDDrawContext;
+
+enum class PathMode { Open, Filled, Outline };  // an outline is closed
+
+// What the view and its clip leave of it. Curves keep within the tolerance in pixels.
+void clipContoursToView(RDDrawContext& context, const CurveChain& outline, PathMode mode,
+                        const ExportCallbacks::Path& send, float tolerance = 1);
+
+// An area as the host expects it: filled, in wireframe display with its outline, or as its outline alone.
+void exportArea(RDDrawContext& context, const CurveChain& outline, bool filled, const FillDecision& decision);

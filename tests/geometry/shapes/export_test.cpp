@@ -1,0 +1,113 @@
+// Curves and areas as an export delivers them.
+#include <gtest/gtest.h>
+
+#include <string>
+
+#include "tests/geometry/shapes/drawn_pieces.h"
+#include "tests/support/bound_view.h"
+#include "tests/support/exported_path.h"
+
+namespace {
+
+struct Path {
+  bool filled;
+  std::string ops;
+  std::vector<std::vector<Vec2f>> loops;
+  uint32_t colour;
+};
+std::vector<Path>* received;
+uint32_t lineColour;
+
+template <bool filled>
+void receive(int32_t count, const uint8_t* ops, const float* p, int32_t) {
+  received->push_back(
+      {filled, {reinterpret_cast<const char*>(ops), size_t(count)}, linesOfPath(count, ops, p), lineColour});
+}
+
+std::vector<Path> exported(BoundView& view) {
+  std::vector<Path> paths;
+  received = &paths;
+  EXPECT_EQ(rd_assignPlot(view.view, 100, 100, 0, 0, 0, 0, 0, 0, 1, 100, 100, nullptr), 0);
+  EXPECT_EQ(rd_paintExportPlot2(
+                view.view, 0, nullptr, nullptr,
+                [](uint32_t line, uint32_t, int32_t, uint32_t, int32_t, int32_t) { lineColour = line; }, receive<false>,
+                receive<true>, receive<false>, receive<true>, nullptr, nullptr, nullptr),
+            0);
+  return paths;
+}
+
+// How often the loops run around a point: hosts fill what is not 0.
+int winding(const std::vector<std::vector<Vec2f>>& loops, Vec2f p) {
+  int turns = 0;
+  for (const std::vector<Vec2f>& loop : loops)
+    for (size_t i = 0, j = loop.size() - 1; i < loop.size(); j = i++) {
+      const Vec2f a = loop[j], b = loop[i];
+      if ((a.y > p.y) == (b.y > p.y)) continue;
+      if (p.x < (b.x - a.x) * (p.y - a.y) / (b.y - a.y) + a.x) turns += b.y > a.y ? 1 : -1;
+    }
+  return turns;
+}
+
+const RDMatSymb* symbology(int32_t width = 1) { return rd_defineMatSymb(0x0000C0, 0xFFC080, width, 0); }
+
+TEST(Export, CurvesStayCurves) {
+  size_t pieces[2];
+  for (const bool coarse : {false, true}) {
+    BoundView view(100, 100);
+    rd_setExportPlotCurveTol(view.view, coarse ? 20 : 1);
+    const double cubic[] = {10, 10, 0, 30, 80, 0, 60, -20, 0, 90, 50, 0};
+    view.element(symbology(), [&](RDElement* e) { rd_addBezier(e, 4, 4, cubic, nullptr, 0); });
+    const std::vector<Path> paths = exported(view);
+    ASSERT_EQ(paths.size(), 1u);
+    EXPECT_EQ(paths[0].ops, "mc");
+    EXPECT_FALSE(paths[0].filled);
+    EXPECT_NEAR(paths[0].loops[0].back().x, 90, 0.01);
+    EXPECT_NEAR(paths[0].loops[0].back().y, 50, 0.01);  // y up, as the page counts
+
+    BoundView wavy(100, 100);
+    rd_setExportPlotCurveTol(wavy.view, coarse ? 20 : 1);
+    std::vector<double> poles;
+    for (int i = 0; i < 8; ++i) poles.insert(poles.end(), {5.0 + 12 * i, i % 2 ? 95.0 : 5.0, 0});
+    wavy.element(symbology(), [&](RDElement* e) { rd_addBezier(e, 8, 8, poles.data(), nullptr, 0); });
+    pieces[coarse] = exported(wavy)[0].ops.size();
+  }
+  EXPECT_LT(pieces[1], pieces[0]);
+}
+
+TEST(Export, HolesStayOpenWhicheverWayTheyRun) {
+  for (const bool backwards : {false, true})
+    for (const bool cut : {false, true}) {
+      BoundView view(100, 100);
+      const double x0 = cut ? -30 : 10;
+      view.element(symbology(), [&](RDElement* e) {
+        rd_beginComplexShape(e, 1);
+        DrawnPiece{{{x0, 10}, {90, 10}, {90, 90}, {x0, 90}, {x0, 10}}}.addTo(e, false);
+        DrawnPiece::circle({50, 50}, 20, backwards).addTo(e, false);
+        rd_endComplex(e);
+      });
+      const std::vector<Path> paths = exported(view);
+      ASSERT_EQ(paths.size(), 1u);
+      EXPECT_TRUE(paths[0].filled);
+      EXPECT_EQ(paths[0].ops.back(), 'h');
+      EXPECT_EQ(winding(paths[0].loops, {50, 50}), 0) << paths[0].ops;
+      EXPECT_NE(winding(paths[0].loops, {15, 50}), 0) << paths[0].ops;
+      for (const std::vector<Vec2f>& loop : paths[0].loops)
+        for (const Vec2f p : loop) EXPECT_GE(p.x, cut ? -0.01 : 9.9);
+    }
+}
+
+TEST(Export, PointsAreDiscsInTheirColours) {
+  BoundView view(100, 100);
+  const double points[] = {20, 20, 0, 70, 60, 0};
+  const uint8_t colours[] = {255, 0, 0, 0, 255, 0};
+  view.element(symbology(9), [&](RDElement* e) { rd_addPoints(e, 2, points, colours); });
+  const std::vector<Path> paths = exported(view);
+  ASSERT_EQ(paths.size(), 2u);
+  EXPECT_EQ(paths[0].colour, 0x0000FFu);
+  EXPECT_EQ(paths[1].colour, 0x00FF00u);
+  EXPECT_TRUE(paths[1].filled);
+  EXPECT_NE(winding(paths[1].loops, {70, 40}), 0);
+  EXPECT_EQ(winding(paths[1].loops, {76, 40}), 0);
+}
+
+}  // namespace

@@ -1,0 +1,172 @@
+// Filled areas of all kinds: zoomed, textured, as clips.
+#include <gtest/gtest.h>
+
+#include "tests/geometry/shapes/drawn_pieces.h"
+#include "tests/support/bound_view.h"
+
+namespace {
+
+constexpr uint32_t paper = 0xFFFFFF;
+
+void addCircle(RDElement* e, Vec2d centre, double radius) {
+  const double up[] = {0, 0, 1}, c[] = {centre.x, centre.y, 0};
+  rd_addCircle(e, c, up, radius, 1);
+}
+void addRectangle(RDElement* e, Vec2d low, Vec2d high) {
+  const double corners[] = {low.x, low.y, 0, high.x, low.y, 0, high.x, high.y, 0, low.x, high.y, 0};
+  rd_addShape(e, 4, corners, 1);
+}
+void addPlateWithHole(RDElement* e, Vec2d low, Vec2d high, Vec2d hole, double radius) {
+  rd_beginComplexShape(e, 1);
+  addRectangle(e, low, high);
+  addCircle(e, hole, radius);
+  rd_endComplex(e);
+}
+
+TEST(Fills, AreRoundAndWholeAtEveryScale) {
+  const Vec2d centre{7, 3};
+  constexpr double radius = 100;
+  const struct {
+    const char* name;
+    bool inside;
+    void (*add)(RDElement*, Vec2d centre);
+  } kinds[] = {
+      {"circle", true, [](RDElement* e, Vec2d c) { addCircle(e, c, radius); }},
+      {"arc", true,
+       [](RDElement* e, Vec2d c) {
+         const double x[] = {1, 0, 0}, y[] = {0, 1, 0}, at[] = {c.x, c.y, 0}, start = 0, sweep = 6.1;
+         rd_addArcEllipse(e, at, nullptr, x, y, radius, radius, &start, &sweep, 1);
+       }},
+      {"hole", false,
+       [](RDElement* e, Vec2d c) {
+         addPlateWithHole(e, {-300, -300}, {300, 300}, c, radius);
+       }},
+  };
+  for (const auto& kind : kinds)
+    for (const bool shaded : {false, true})
+      for (const double angle : {0.9, 2.0})
+        for (double scale = 0.4; scale < 5e4; scale *= 4) {
+          BoundView view(100, 100);
+          if (shaded) rd_viewSmooth(view.view, 0, 1);
+          view.element(rd_defineMatSymb(0x0000C0, 0xFFC080, 1, 0), [&](RDElement* e) { kind.add(e, centre); });
+          const double h = 50 / scale, x = centre.x + radius * std::cos(angle), y = centre.y + radius * std::sin(angle);
+          const double p0[] = {x - h, y - h, -10}, p1[] = {x + h, y - h, -10}, p2[] = {x - h, y + h, -10},
+                       p3[] = {x - h, y - h, 10};
+          rd_defineFrustum(view.view, p0, p1, p2, p3, 1);
+          const Picture picture = view.paint();
+          size_t wrong = 0;
+          for (int j = 0; j < 100; ++j)
+            for (int i = 0; i < 100; ++i) {
+              const double away =
+                  std::hypot(x - h + (i + 0.5) / scale - centre.x, y + h - (j + 0.5) / scale - centre.y);
+              if (std::abs(away - radius) * scale < 1.5) continue;
+              wrong += (picture.at(i, j) != paper) != ((away < radius) == kind.inside);
+            }
+          EXPECT_EQ(wrong, 0u) << kind.name << " at " << angle << ", scale " << scale << ", shaded " << shaded;
+        }
+}
+
+// A lone rectangle shows how it should look, for the others have the same extent.
+TEST(Fills, TexturesAndGradientsSpanTheirOwnArea) {
+  std::vector<uint8_t> texels;
+  for (int y = 0; y < 64; ++y)
+    for (int x = 0; x < 64; ++x) texels.insert(texels.end(), {uint8_t(4 * x), uint8_t(4 * y), 0, 255});
+  BoundView first;
+  rd_defineTexture(1, "t", 64, 64, 0, 0, texels.data());
+  rd_defineFullRenderMaterial(1, nullptr, nullptr, nullptr, 1, 1, 0, 0, 0, 0, 0, "m", 0);
+  rd_setRenderTexture(1, 1, 0, nullptr, 0, 0);
+  const uint32_t colours[] = {0x0000FF, 0xFF0000, 0x00FF00};
+  for (int mode = 0; mode <= 6; ++mode) {  // 0: the texture
+    RDGradientFill* gradient =
+        mode ? rd_defineGradientFill(0.3, 0, mode, 3, colours, nullptr, nullptr, nullptr) : nullptr;
+    const RDMatSymb* symbology = rd_defineFullMatSymb(0, 0xFFFFFF, 1, 0, 0, 0, 0, gradient, 0, !mode);
+    Picture pictures[4];
+    for (int kind = 0; kind < 4; ++kind) {
+      BoundView view(100, 60);
+      rd_viewSmooth(view.view, 0, 4 + 8 + 32);
+      view.element(symbology, [&](RDElement* e) {
+        if (kind) addRectangle(e, {-5000, 700}, {-4990, 900});
+        if (kind < 2) addRectangle(e, {10, 10}, {90, 50});
+        if (kind == 2) addPlateWithHole(e, {10, 10}, {90, 50}, {80, 40}, 5);
+        const double x[] = {1, 0, 0}, y[] = {0, 1, 0}, centre[] = {50, 30, 0};
+        if (kind == 3) rd_addArcEllipse(e, centre, nullptr, x, y, 40, 20, nullptr, nullptr, 1);
+      });
+      pictures[kind] = view.paint();
+    }
+    for (int kind = 1; kind < 4; ++kind)
+      for (const Vec2d p : {Vec2d{50, 30}, {25, 25}, {40, 45}, {70, 20}, {60, 35}})
+        for (int shift = 0; shift < 24; shift += 8)
+          EXPECT_NEAR(pictures[kind].at(int(p.x), int(p.y)) >> shift & 255,
+                      pictures[0].at(int(p.x), int(p.y)) >> shift & 255, 12)
+              << "mode " << mode << ", kind " << kind << " at " << p.x << ", " << p.y;
+  }
+}
+
+TEST(Fills, ClipWithTheStencilAsWithPlanes) {
+  const double identity[] = {1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1};
+  Picture pictures[2];
+  for (const bool planes : {false, true}) {
+    BoundView view(300, 200);
+    if (planes) rd_setDispListAttributes(view.view, 0x400);
+    RDElement* clip = rd_beginElement(view.cache, view.nextId++, nullptr);
+    addPlateWithHole(clip, {30, 30}, {270, 170}, {120, 100}, 50);
+    addCircle(clip, {270, 100}, 25);
+    rd_endElement(clip);
+    rd_defineTransClipFill(view.view, 3, 0, identity, 0, clip);
+    rd_pushTransClip(view.view, 3);
+    const RDMatSymb* symbology = rd_defineMatSymb(0x0000C0, 0xFFC080, 1, 0);
+    for (int i = 0; i < 20; ++i)
+      view.element(symbology, [&](RDElement* e) { addRectangle(e, {15.0 * i, 0}, {15.0 * i + 8, 200}); });
+    rd_popAll(view.view);
+    view.element(symbology, [&](RDElement* e) { addRectangle(e, {0, 190}, {300, 200}); });
+    pictures[planes] = view.paint();
+    EXPECT_EQ(pictures[planes].at(120, 100), paper);  // in the hole
+    EXPECT_NE(pictures[planes].at(50, 100), paper);
+    EXPECT_NE(pictures[planes].at(288, 100), paper);
+    EXPECT_EQ(pictures[planes].at(4, 100), paper);
+    EXPECT_NE(pictures[planes].at(12, 195), paper);  // no longer clipped
+  }
+  EXPECT_LT(pictures[0].differences(pictures[1]), 60u);
+}
+
+TEST(Fills, AreCutOutByTheAlphaOfTheirTexture) {
+  BoundView view(100, 100);
+  rd_viewSmooth(view.view, 0, 4 + 8 + 32);
+  std::vector<uint8_t> texels;
+  for (int y = 0; y < 20; ++y)
+    for (int x = 0; x < 20; ++x) {
+      const bool hole = x >= 5 && x < 10 && y >= 10 && y < 15;
+      texels.insert(texels.end(), {200, 0, 0, uint8_t(hole ? 0 : 255)});
+    }
+  rd_defineTexture(1, "t", 20, 20, 1, 0, texels.data());
+  rd_defineFullRenderMaterial(1, nullptr, nullptr, nullptr, 1, 1, 0, 0, 0, 0, 0, "m", 0);
+  rd_setRenderTexture(1, 1, 0, nullptr, 0, 0);
+
+  const int32_t count = rd_getAlphaOutlines(1, 0, nullptr, nullptr);
+  ASSERT_EQ(count, 10);
+  std::vector<float> before(20), after(20);
+  std::vector<uint8_t> flags(10);
+  EXPECT_EQ(rd_getAlphaOutlines(1, 9, before.data(), flags.data()), 0);
+  EXPECT_EQ(rd_getAlphaOutlines(1, 10, before.data(), flags.data()), 10);
+  EXPECT_EQ(flags, (std::vector<uint8_t>{1, 0, 0, 0, 0, 1, 0, 0, 0, 0}));
+  Vec2f low{1, 1}, high;
+  for (size_t i = 10; i < 20; i += 2) {  // the hole
+    low = {std::min(low.x, before[i]), std::min(low.y, before[i + 1])};
+    high = {std::max(high.x, before[i]), std::max(high.y, before[i + 1])};
+  }
+  EXPECT_EQ(low, (Vec2f{0.25f, 0.5f}));
+  EXPECT_EQ(high, (Vec2f{0.5f, 0.75f}));
+
+  view.element(rd_defineFullMatSymb(0, 0xFFFFFF, 1, 0, 0, 0, 0, nullptr, 0, 1), [](RDElement* e) {
+    addRectangle(e, {0, 0}, {100, 100});
+  });
+  rd_paintFrame(view.view, 9, nullptr, nullptr);
+  const Picture picture = view.picture();
+  EXPECT_EQ(picture.at(37, 62), paper);
+  EXPECT_EQ(picture.at(37, 37), 0xC80000u);
+  EXPECT_EQ(picture.at(62, 62), 0xC80000u);
+  EXPECT_EQ(rd_getAlphaOutlines(1, 10, after.data(), flags.data()), 10);
+  EXPECT_EQ(before, after);
+}
+
+}  // namespace
