@@ -1,4 +1,5 @@
-/* A hexagon nut on a sheet: front view, section, a cam profile and the shaded part, painted and written as a PNG file.
+/* A hexagon nut on a sheet: front view, section, a cam with its bore, a title, and the shaded part on a curved plate,
+   painted and written as a PNG file.
    Coordinates are millimetres on an A4 sheet, y up. */
 #include <math.h>
 #include <png.h>
@@ -9,7 +10,7 @@
 #include "rendara.h"
 
 enum { pixelsWide = 990, pixelsHigh = 700, sheetWide = 297, sheetHigh = 210 };
-enum { thinBlack, thinBlue, outline, axis, hidden, hatched, solid, shaded, symbologies };
+enum { thinBlack, thinBlue, outline, axis, hidden, hatched, solid, shaded, plate, lettering, symbologies };
 
 static const double pi = 3.14159265358979, up[] = {0, 0, 1};
 static const RDMatSymb* symbology[symbologies];
@@ -114,6 +115,14 @@ static void drawCam(double x, double y) {
       const double r = reach[i] - 5 * k, angle = i * pi / 6;
       poles[k][3 * i] = x + r * cos(angle), poles[k][3 * i + 1] = y + r * sin(angle), poles[k][3 * i + 2] = 0;
     }
+  const double centre[] = {x, y, 0};
+  RDElement* filled = begin(plate);
+  rd_beginComplexShape(filled, 1);
+  rd_addBSpline(filled, 4, 1, 12, 0, poles[0], NULL, 0, NULL);
+  rd_addDisconnect(filled);
+  rd_addCircle(filled, centre, up, 4, 0);
+  rd_endComplex(filled);
+  end(filled);
   for (int k = 0; k < 2; ++k) {
     RDElement* element = begin(k ? hidden : outline);
     rd_addBSpline(element, 4, 1, 12, 0, poles[k], NULL, 0, NULL);
@@ -122,6 +131,78 @@ static void drawCam(double x, double y) {
   circle(outline, x, y, 4);
   line(axis, x - 30, y, x + 32, y);
   line(axis, x, y - 30, x, y + 26);
+}
+
+/* Letters of strokes on a grid of 4 x 6, each stroke a string of its corners. */
+static void defineLetters(uint32_t font) {
+  static const struct {
+    char letter;
+    const char* strokes[3];
+  } letters[] = {{'H', {"0006", "4046", "0343"}}, {'E', {"40000646", "0333"}},
+                 {'X', {"0046", "0640"}},         {'N', {"00064046"}},
+                 {'U', {"06011030414146"}},       {'T', {"0646", "2026"}}};
+  const double origin[] = {0, 0};
+  for (size_t i = 0; i < sizeof letters / sizeof *letters; ++i) {
+    RDGlyphRecord records[16];
+    int count = 0;
+    memset(records, 0, sizeof records);
+    for (int k = 0; k < 3 && letters[i].strokes[k]; ++k) {
+      for (const char* at = letters[i].strokes[k]; *at; at += 2) {
+        records[count].x = (at[0] - '0') / 6.0, records[count].y = (at[1] - '0') / 6.0;
+        records[count++].weight = 1;
+      }
+      records[count - 1].flags = 1;
+    }
+    rd_addGlyphToFont(font, (uint16_t)letters[i].letter, origin, count, records, 0);
+  }
+}
+
+static void text(const char* letters, double x, double y, double height) {
+  uint16_t codes[32];
+  double places[3 * 32];
+  int count = 0;
+  for (; letters[count] && count < 32; ++count) {
+    codes[count] = (uint16_t)letters[count];
+    places[3 * count] = x + count * height, places[3 * count + 1] = y, places[3 * count + 2] = 0;
+  }
+  const double along[] = {height, 0, 0}, above[] = {0, height, 0};
+  RDElement* element = begin(lettering);
+  rd_addTextString(element, 1, count, 0, codes, places, along, above, NULL);
+  end(element);
+}
+
+/* A sign of 24 x 24 pixels, drawn texel by texel. */
+static void logo(double x, double y) {
+  unsigned char rgb[24 * 24 * 3];
+  for (int i = 0; i < 24 * 24; ++i) {
+    const double dx = i % 24 - 11.5, dy = i / 24 - 11.5, r = hypot(dx, dy);
+    const unsigned char ring = r > 5 && r < 11 ? 200 : 255;
+    rgb[3 * i] = ring, rgb[3 * i + 1] = r > 5 && r < 11 ? 90 : 255, rgb[3 * i + 2] = r > 5 && r < 11 ? 40 : 255;
+  }
+  rd_defineIcon(1, "logo", 24, 24, 0, 2, rgb);
+  const double place[] = {x, y, 0};
+  RDElement* element = begin(thinBlack);
+  rd_addIcon(element, 1, 0, place, NULL);
+  end(element);
+}
+
+/* A bent plate of 4 x 4 poles with a round hole. */
+static void addPlate(RDElement* element, double half, double z) {
+  double hole[3 * 24];
+  rd_beginBSplineSurface(element);
+  rd_addBSplineSurface(element, 4, 4, 0, 0, 4, 4, 0, 0, NULL, NULL, 1);
+  for (int j = 0; j < 4; ++j) {
+    double row[4 * 3];
+    for (int i = 0; i < 4; ++i) {
+      const int rim = (i == 0 || i == 3) + (j == 0 || j == 3);
+      row[3 * i] = (i / 1.5 - 1) * half, row[3 * i + 1] = (j / 1.5 - 1) * half, row[3 * i + 2] = z - 9 * rim;
+    }
+    rd_addBSplineRow(element, row, NULL, 0);
+  }
+  for (int i = 0; i < 24; ++i)
+    hole[2 * i] = 0.12 + 0.06 * cos(i * pi / 12), hole[2 * i + 1] = 0.14 + 0.06 * sin(i * pi / 12);
+  rd_addBSplineTrim(element, 24, hole);
+  rd_endBSplineSurface(element);
 }
 
 static void quad(double* points, double* normals, int* count, const double (*p)[3], const double (*n)[3]) {
@@ -163,6 +244,10 @@ static RDView* makeShadedPart(double height, double flats, double bore) {
   rd_viewSmooth(part, 0, 0);
   RDElement* element = begin(shaded);
   rd_addPolys(element, 4, 0, NULL, count, points, normals, NULL, NULL);
+  rd_endElement(element);
+  rd_assignElementToView(part, element, 0);
+  element = begin(plate);
+  addPlate(element, 56, -0.5);
   rd_endElement(element);
   rd_assignElementToView(part, element, 0);
   return part;
@@ -212,6 +297,8 @@ int main(int argc, char** argv) {
   symbology[hidden] = rd_defineMatSymbExt(0x404040, 0, 0, 0, 0.35, 0.35, 0, 2, 0);
   symbology[hatched] = rd_defineMatSymb(0x404040, 0x9CD2F0, 1, 0);
   symbology[solid] = rd_defineMatSymb(0xA06020, 0xA06020, 1, 0);
+  symbology[plate] = rd_defineMatSymb(0x606060, 0xE8E0C8, 1, 0);
+  symbology[lettering] = rd_defineMatSymb(0x202020, 0x202020, 2, 0);
   symbology[shaded] = rd_defineMatSymb(0x303030, 0xB8D8F0, 1, 0);
 
   rectangle(outline, 10, 10, sheetWide - 10, sheetHigh - 10);
@@ -221,11 +308,14 @@ int main(int argc, char** argv) {
   drawFrontView(65, 137, 60, 17);
   drawSection(132, 137, 26, 60, 17);
   drawCam(65, 46);
+  defineLetters(1);
+  text("HEX NUT", sheetWide - 106, 34.5, 4);
+  logo(sheetWide - 18, 36);
 
   const double place[] = {232, 120, 0};
   rd_attachViewlet(view, makeShadedPart(26, 60, 17), place, 90, 76, NULL, sky);
 
-  rd_paint(view, 9, NULL, NULL, 1);
+  rd_paintFrame(view, 9, NULL, NULL); /* with text and what is transparent */
   if (!writePng(path, window)) return fprintf(stderr, "Cannot write %s\n", path), 1;
   rd_deleteAll();
   return 0;

@@ -46,6 +46,13 @@ void drawLines(RDDrawContext& context, std::span<const Vec2f> points) {
   drawCurveChain(context, {.pieces = pieces, .points = {points.size(), points.data()}});
 }
 
+// Each piece is a line of its own.
+void drawPieces(RDDrawContext& context, const Region& region, std::span<const CurvePiece> pieces) {
+  const float* const weights = region.weights.empty() ? nullptr : region.weights.data();
+  for (const CurvePiece& piece : pieces)
+    drawCurveChain(context, {.pieces = {&piece, 1}, .points = region.points.first(region.count), .weights = weights});
+}
+
 void drawGlyph(RDDrawContext& context, const Glyph& glyph) {
   if (!glyph.filled() && pixelsPerUnit(context) <= smallestLines) {
     const Vec2f a = glyph.low, b = glyph.high;
@@ -57,9 +64,9 @@ void drawGlyph(RDDrawContext& context, const Glyph& glyph) {
     context.fx->setLineState(true);
     drawRegion(context, glyph.region, {.fill = true});
   } else {
-    drawCurveChain(context, glyph.region.outline());
+    drawPieces(context, glyph.region, glyph.region.pieces);
   }
-  if (!glyph.strokes.empty()) drawCurveChain(context, glyph.lines());
+  if (!glyph.strokes.empty()) drawPieces(context, glyph.region, glyph.strokes);
 }
 
 // Pictures of glyphs that follow each other on one page go on in one call.
@@ -179,7 +186,7 @@ void Text::draw(RDDrawContext& context) {
         pixelsPerUnit(context) * std::max({1.0f, glyph.high.x - glyph.low.x, glyph.high.y - glyph.low.y});
     if (atlas && glyph.cell.page && pixels <= largestPicture) {
       quads.add(glyph.cell);
-      if (!glyph.strokes.empty()) drawCurveChain(context, glyph.lines());
+      if (!glyph.strokes.empty()) drawPieces(context, glyph.region, glyph.strokes);
     } else {
       drawGlyph(context, glyph);
     }

@@ -48,7 +48,7 @@ RegionTessellator& GlyphStore::begin() {
 
 void GlyphStore::add(uint32_t font, uint16_t code, Form form) {
   BuiltRegion built;
-  if (form != Form::Outline && !contours_.contours.empty()) {
+  if (form >= Form::Filled && !contours_.contours.empty()) {
     contours_.setPlane({});
     built = buildRegion(contours_, {.unite = form == Form::United, .leftovers = false});
   }
@@ -76,7 +76,7 @@ void GlyphStore::add(uint32_t font, uint16_t code, Form form) {
   glyph.region.pieces = kept(pool_, built.pieces);
   glyph.region.fill = glyph.filled();
   glyph.strokes = kept(pool_, strokes);
-  if (glyph.filled()) {
+  if (glyph.filled() || (form == Form::Outline && !glyph.empty())) {
     std::unique_ptr<TextureRecord>& page = pages_[keyOf(font, code >> 8)];
     if (!page) page = newAtlasPage();
     glyph.cell = renderGlyphCell(glyph.region, glyph.low, glyph.high, code, *page);
@@ -97,7 +97,7 @@ void rd_addGlyphToFont(uint32_t font, uint16_t code, const double* origin, int32
   RegionTessellator& contours = store->begin();
   if (records && record_count > 0) addGlyphContours(contours, {records, size_t(record_count)}, pairOf(origin));
   using Form = GlyphStore::Form;
-  store->add(font, code, mode <= 0 ? Form::Outline : mode == 1 ? Form::Filled : Form::United);
+  store->add(font, code, mode <= 0 ? Form::Lines : mode == 1 ? Form::Filled : Form::United);
 }
 
 void rd_addTTGlyphToFont(uint32_t font, uint16_t code, const double* origin, int32_t byte_count, const void* buffer,

@@ -17,12 +17,9 @@ struct Glyph {
   Vec2f low, high;                // of its outline
   Region region;                  // its outline and, when it is filled, its triangles
   std::span<CurvePiece> strokes;  // drawn as lines, over the same points
-  AtlasCell cell;                 // of a filled glyph, for small text
+  AtlasCell cell;                 // for small text; lines have none
   bool filled() const { return !region.groups.empty(); }
   bool empty() const { return region.count == 0; }
-  CurveChain lines() const {
-    return {strokes, 0, region.points.first(region.count), region.weights.empty() ? nullptr : region.weights.data()};
-  }
 };
 
 class GlyphStore {
@@ -31,8 +28,9 @@ class GlyphStore {
   const Glyph* find(uint32_t font, uint16_t code) const;
   // An empty set of contours for the outline of a new glyph.
   RegionTessellator& begin();
-  // Makes a glyph of them; filled, with parts that overlap as one, or as its outline.
-  enum class Form { Outline, Filled, United };
+  // Makes a glyph of them: its outline, drawn as lines at every size or from a picture when it is small; filled; or
+  // filled with parts that overlap as one.
+  enum class Form { Lines, Outline, Filled, United };
   void add(uint32_t font, uint16_t code, Form form);
 
  private:

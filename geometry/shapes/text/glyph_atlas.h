@@ -19,8 +19,11 @@ struct AtlasCell {
 };
 
 std::unique_ptr<TextureRecord> newAtlasPage();
-// Draws a filled glyph into the cell of its code, on all levels. Both corners are those of the glyph.
+// Draws a glyph into the cell of its code, on all levels: its area or, when it is not filled, its outline. Both corners
+// are those of the glyph.
 AtlasCell renderGlyphCell(const Region& glyph, Vec2f low, Vec2f high, uint16_t code, TextureRecord& page);
 
 // Adds the area of each pixel that lies in a triangle. Pixel (x, y) begins there; rows follow each other.
 void triangleCoverage(const std::array<Vec2f, 3>& corners, size_t width, size_t height, std::span<float> coverage);
+// Raises each pixel to how near it lies to a line string: 1 up to a pixel within the radius, 0 beyond it.
+void strokeCoverage(std::span<const Vec2f> line, float radius, size_t width, size_t height, std::span<float> coverage);

@@ -3,8 +3,12 @@
 
 #include <cmath>
 #include <cstring>
+#include <numeric>
+#include <random>
 #include <vector>
 
+#include "geometry/shapes/text/glyph_atlas.h"
+#include "tests/geometry/any_input.h"
 #include "tests/support/bound_view.h"
 
 namespace {
@@ -109,6 +113,15 @@ TEST(Text, StrokesAreLines) {
   view.string({65}, 30);
   const Picture picture = view.paint();
   EXPECT_NEAR(double(picture.count(0xFF0000)), 30, 2);
+
+  // An open one stays open.
+  view.glyph(66, {{0, 0, 0, 1, 0, 0, {}}, {0, 1, 0, 1, 0, 0, {}}, {1, 0, 0, 1, 0, 0, {}}, {1, 1, 0, 1, 0, 1, {}}}, 0);
+  rd_removeElementIDFromView(view.view, 1, nullptr);
+  view.string({66}, 40);
+  const Picture open = view.paint();
+  EXPECT_NE(open.at(10, 30), white);
+  EXPECT_NE(open.at(50, 30), white);
+  EXPECT_EQ(open.at(20, 40), white);
 }
 
 TEST(Text, TrueTypeOutlinesHaveCurves) {
@@ -134,6 +147,28 @@ TEST(Text, TrueTypeOutlinesHaveCurves) {
   // Cut short anywhere it does no harm.
   for (size_t n = 0; n < buffer.size(); ++n)
     rd_addTTGlyphToFont(2, uint16_t(n), origin, int32_t(n), buffer.data(), 1000, 1);
+}
+
+TEST(Text, CoverageIsTheAreaOfEachPixel) {
+  std::array<float, 64> pixels{};
+  triangleCoverage({Vec2f{1, 1}, Vec2f{3, 1}, Vec2f{3, 3}}, 8, 8, pixels);
+  EXPECT_FLOAT_EQ(pixels[8 + 1], 0.5f);
+  EXPECT_FLOAT_EQ(pixels[8 + 2], 1);
+  EXPECT_FLOAT_EQ(pixels[16 + 2], 0.5f);
+  std::mt19937 random(3);
+  const auto number = [&] { return float(random() % 800) / 100; };
+  for (int i = 0; i < 200; ++i) {
+    pixels = {};
+    const std::array p{Vec2f{number(), number()}, Vec2f{number(), number()}, Vec2f{number(), number()}};
+    triangleCoverage(p, 8, 8, pixels);
+    const Vec2f a = p[1] - p[0], b = p[2] - p[0];
+    EXPECT_NEAR(std::accumulate(pixels.begin(), pixels.end(), 0.0f), std::abs(a.x * b.y - a.y * b.x) / 2, 1e-3);
+  }
+  pixels = {};
+  strokeCoverage(std::array{Vec2f{2, 4.5f}, Vec2f{6, 4.5f}}, 1.5f, 8, 8, pixels);
+  EXPECT_FLOAT_EQ(pixels[4 * 8 + 4], 1);
+  EXPECT_FLOAT_EQ(pixels[3 * 8 + 4], 0.5f);
+  EXPECT_FLOAT_EQ(pixels[2 * 8 + 4], 0);
 }
 
 TEST(Text, UnderlinesRunBelowGlyphsAndGaps) {
@@ -217,4 +252,34 @@ TEST(Text, BadInputAddsNothing) {
     rd_addTextString(e, 1, 0, 0, codes, nullptr, nullptr, nullptr, nullptr);
   });
   EXPECT_EQ(view.paint().count(white), 6000u);
+}
+
+TEST(Text, TakesAnyInput) {
+  expectAnyInputIsHarmless([](AnyInput& in, RDElement* e) {
+    const double origin[] = {0, 0};
+    const uint32_t font = uint32_t(in.below(3));
+    std::vector<RDGlyphRecord> records(size_t(in.below(20)));
+    constexpr uint32_t kinds[] = {0, 1, 0x110, 0x120, 0x130, 0x111, 0x200, 0x210, 0x211, 0x40000000, 0x80000000};
+    for (RDGlyphRecord& r : records)
+      r = {in.number() / 50,
+           in.number() / 50,
+           0,
+           in.below(9) ? 1 : in.number(),
+           0,
+           kinds[in.below(std::size(kinds))],
+           {}};
+    rd_addGlyphToFont(font, uint16_t(in.below(5)), origin, int32_t(records.size()), records.data(), in.below(3));
+    std::vector<uint32_t> buffer(size_t(in.below(40)));
+    for (uint32_t& word : buffer) word = in.below(2) ? uint32_t(in.below(90)) : in.random();
+    rd_addTTGlyphToFont(font, uint16_t(in.below(5)), origin, int32_t(4 * buffer.size()), buffer.data(),
+                        in.below(4) * 20000, in.below(2));
+    const int n = in.below(6);
+    std::vector<uint16_t> codes(size_t(n) + 1);
+    for (uint16_t& code : codes) code = uint16_t(in.below(6));
+    const auto places = in.numbers(3 * n), x = in.numbers(3 * n), y = in.numbers(3 * n);
+    const std::vector<uint8_t> flags(size_t(n) + 1, 1);
+    (in.below(2) ? rd_addTextString : rd_addTextString2d)(e, font, n, in.below(2), codes.data(), places.data(),
+                                                          x.data(), y.data(), in.below(2) ? flags.data() : nullptr);
+    if (in.below(20) == 0) rd_deleteFonts();
+  });
 }
