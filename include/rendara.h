@@ -10,6 +10,7 @@
 #include "rendara/meshes.h"
 #include "rendara/resources.h"
 #include "rendara/shapes.h"
+#include "rendara/solids.h"
 #include "rendara/surfaces.h"
 #include "rendara/text.h"
 #include "rendara/view.h"

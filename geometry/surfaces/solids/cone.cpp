@@ -1,0 +1,188 @@
+#include "geometry/surfaces/solids/cone.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+
+#include "base/arcs.h"
+#include "base/clip_params.h"
+#include "displaylist/builder.h"
+#include "draw/draw_context.h"
+#include "geometry/shapes/ellipse.h"
+#include "geometry/surfaces/solids/ring_band.h"
+#include "geometry/surfaces/surface_net.h"
+#include "kernel/splines/bezier.h"
+#include "paint/immediate.h"
+#include "paint/ranges.h"
+#include "rendara/solids.h"
+#include "resources/material.h"
+#include "view/kept.h"
+
+namespace {
+
+Vec3d vec(const double* p) { return {p[0], p[1], p[2]}; }
+
+// Around the part of a cone between two rings: square to the lines from one to the other. They lean to the smaller end.
+Ring sideNormals(const Ring& first, const Ring& last, Vec3f axisA, Vec3f axisB, float growth) {
+  const Vec3d a = to<double>(axisA), b = to<double>(axisB), along = to<double>(last.centre - first.centre);
+  const Vec3d plane = cross(a, b);
+  const bool flat = dot(along, along) < 1e-6 * double(growth) * growth * std::max(dot(a, a), dot(b, b));
+  const double side = dot(plane, along) < 0 ? -1 : 1;
+  Vec3d n[] = {plane * (-side * growth), cross(b, along) * side, cross(along, a) * side};
+  if (flat) n[0] = plane * -side, n[1] = n[2] = {};
+  const double size = std::sqrt(std::max(dot(n[0] + n[1], n[0] + n[1]), dot(n[0] + n[2], n[0] + n[2])));
+  for (Vec3d& v : n) v = v * (size > 0 ? 1 / size : 1);
+  return {to<float>(n[0]), to<float>(n[1]), to<float>(n[2]), std::max(first.segments, last.segments)};
+}
+
+bool haveLengthOne(const Ring& normals) {
+  const auto isOne = [](Vec3f n) { return std::fabs(dot(n, n) - 1) < 1e-4f; };
+  return isOne(normals.centre + normals.a) && isOne(normals.centre - normals.a) && isOne(normals.centre + normals.b) &&
+         isOne(normals.centre + (normals.a + normals.b) * float(std::numbers::sqrt2 / 2));
+}
+
+}  // namespace
+
+bool ConeInput::isSound() const {
+  for (const double* p : {axisA, axisB, centre1, centre2})
+    if (!p || !isFinite(to<float>(vec(p)))) return false;
+  return std::isfinite(float(radius1)) && std::isfinite(float(radius2));
+}
+
+Cone::Cone(const OpenElementState& space, const ConeInput& input)
+    : axisA(space.toLocalVector(vec(input.axisA))),
+      axisB(space.toLocalVector(vec(input.axisB))),
+      centre{space.toLocal(vec(input.centre1)), space.toLocal(vec(input.centre2))},
+      radius{std::fabs(float(input.radius1)), std::fabs(float(input.radius2))},
+      capped(input.capped) {}
+
+// Both ends are points, or one and the same ring.
+bool Cone::isNothing() const {
+  const float least = (radius[0] + radius[1]) * 1e-6f, difference = radius[0] - radius[1];
+  const Vec3f along = centre[1] - centre[0];
+  return (radius[0] == 0 && radius[1] == 0) || (length(along) < least && std::fabs(difference) < least);
+}
+
+void Cone::growRange(RangeRecord& range) const {
+  for (size_t k = 0; k < 2; ++k) {
+    const Vec3f a = axisA * radius[k], b = axisB * radius[k];
+    const Vec3f corners[] = {centre[k] - a - b, centre[k] + a - b, centre[k] - a + b, centre[k] + a + b};
+    range.growRange(4, corners);
+  }
+}
+
+void Cone::releaseStorage(GenericPool& pool) { pool.free(this); }
+
+void Cone::draw(RDDrawContext& context) {
+  const Placement& placement = context.placement;
+  const RDRenderState& view = *context.renderState;
+  const Vec3f a = placement.rotation * axisA, b = placement.rotation * axisB;
+  ConeSet set;
+  for (size_t k = 0; k < 2; ++k)
+    set.rings[k] = {placement.rotation * centre[k] + placement.originView, a * radius[k], b * radius[k]};
+
+  // The part of it that is seen decides how fine it is.
+  std::array<Vec3f, 2> seen{set.rings[0].centre, set.rings[1].centre};
+  if (!context.insideView) {
+    const ViewMargin reach{std::max(reachOf(set.rings[0].a, set.rings[0].b), reachOf(set.rings[1].a, set.rings[1].b))};
+    float distances[2][6];
+    uint32_t codes[2];
+    for (size_t k = 0; k < 2; ++k) codes[k] = viewBoxOutcode(view.planes, seen[k], distances[k], reach);
+    if (codes[0] & codes[1]) return;
+    const SegmentCut cut = cutSegment(codes[0], distances[0], codes[1], distances[1]);
+    if (!cut) return;
+    const Vec3f from = seen[0], to = seen[1];
+    seen = {to + (from - to) * cut.a, from + (to - from) * cut.b};
+  }
+  const float limit = std::min(float(view.viewport.w + view.viewport.h), 1e5f);
+  for (size_t k = 0; k < 2; ++k) {
+    Ring ring = set.rings[k];
+    ring.centre = seen[k];
+    const float pixels = projectedSize(context, ring);
+    if (!(pixels <= limit)) return drawLarge(context);
+    set.rings[k].segments = ringSegments(pixels);
+  }
+  if (set.rings[0].segments == 0 && set.rings[1].segments == 0) return;
+
+  const SolidPass pass(context);
+  if (!pass.parts.any()) return;
+  const Ring normals = sideNormals(set.rings[0], set.rings[1], a, b, radius[1] - radius[0]);
+  set.normals = &normals;
+  set.unitNormals = haveLengthOne(normals);
+  for (size_t k = 0; k < 2; ++k) set.caps[k] = capped && set.rings[k].segments;
+  if (pass.textured && context.textureMapping && context.textureMapping->kind & 0x1) {
+    const float r1 = length(set.rings[0].a), r2 = length(set.rings[1].a);
+    context.fx->setFloatPair(std::max(r1, r2) * float(2 * std::numbers::pi),
+                             std::hypot(length(set.rings[1].centre - set.rings[0].centre), r1 - r2));
+  }
+  pass.draw(set);
+}
+
+// As a surface of patches, which is divided only where it is seen.
+void Cone::drawLarge(RDDrawContext& context) const {
+  std::array<Vec3f, 18> points;
+  std::array<float, 18> weights;
+  for (size_t k = 0; k < 2; ++k) {
+    computeArcControlPoints(centre[k], axisA * radius[k], axisB * radius[k], 0.0f, float(2 * std::numbers::pi), 9,
+                            &points[9 * k], &weights[9 * k]);
+    points[9 * k + 8] = points[9 * k];
+  }
+  SurfaceNet net;
+  net.degree = {2, 1}, net.count = {9, 2};
+  net.points = points.data(), net.weights = weights.data();
+  net.closed = {true, false};
+  net.tolerance = boxToleranceSq(points);
+  drawSurface(context, net);
+
+  if (!capped) return;
+  const SurfaceParts parts = surfacePass(context);
+  if (!parts.faces) return;
+  const Mat3f& m = context.placement.rotation;
+  const bool mirrored = dot(cross(m[0], m[1]), m[2]) < 0;
+  for (size_t k = 0; k < 2; ++k) {
+    if (radius[k] == 0) continue;
+    const Vec3f a = axisA * radius[k], b = axisB * radius[k], inward = centre[1 - k] - centre[k];
+    const Vec3f across = capAcross({centre[k], a, b}, mirrored ? -inward : inward);
+    EllipseRegion cap(centre[k], across, a);
+    if (dot(cap.normal, inward) > 0) cap.normal = -cap.normal;
+    drawRegion(context, cap, {.fill = true});
+  }
+}
+
+void rd_addCone(RDElement* element, const double* axisA, const double* axisB, const double* centre1,
+                const double* centre2, double radius1, double radius2, int32_t capped) {
+  OpenElementState* const builder = builderOf(element);
+  const ConeInput input{axisA, axisB, centre1, centre2, radius1, radius2, capped != 0};
+  if (addTo(builder) != AddTo::Element || !input.isSound()) return;
+  builder->setOriginOnce(vec(centre1));
+  const Cone cone(*builder, input);
+  if (cone.isNothing()) return;
+  cone.growRange(*builder->head);
+  builder->add<Cone>(cone);
+}
+
+void rdi_displayCone(RDView* view, const double* range, const double* axisA, const double* axisB, const double* centre1,
+                     const double* centre2, double radius1, double radius2, int32_t capped) {
+  const ConeInput input{axisA, axisB, centre1, centre2, radius1, radius2, capped != 0};
+  if (!input.isSound()) return;
+  OpenElementState space;
+  space.setOrigin(vec(centre1));
+  Cone cone(space, input);
+  if (cone.isNothing()) return;
+  displayNow(
+      view, {&PassSwitches::outline, &PassSwitches::fill},
+      [&](RangeRecord& record) {
+        const bool given = pointInRange3d(range, centre1);
+        const Vec3d points[] = {space.origin, given ? vec(range) : Vec3d(), given ? vec(range + 3) : Vec3d()};
+        record.setFromPoints3d(given ? 3 : 1, points);
+        if (!given) cone.growRange(record);
+      },
+      [&](RDView& v) {
+        rd_addCone(openImmediateElement3d(v), axisA, axisB, centre1, centre2, radius1, radius2, capped);
+      },
+      [&](RDView& v) {
+        cone.draw(v.drawContext);
+        return 1;
+      },
+      false);
+}

@@ -1,0 +1,101 @@
+#include "geometry/surfaces/solids/ring_band.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+#include <utility>
+
+#include "display/display_context.h"
+#include "draw/draw_context.h"
+
+float reachOf(Vec3f a, Vec3f b) {
+  const double aa = dot(to<double>(a), to<double>(a)), bb = dot(to<double>(b), to<double>(b));
+  const double ab = dot(to<double>(a), to<double>(b));
+  return float(std::sqrt((aa + bb) / 2 + std::sqrt((aa - bb) * (aa - bb) / 4 + ab * ab)));
+}
+
+float projectedSize(const RDDrawContext& context, float z, float size) {
+  const RDRenderState& view = *context.renderState;
+  if (view.def.perspective) size *= view.def.distance / std::max(-z, view.def.near);
+  return size * std::max(view.pixelsPerUnit[0], view.pixelsPerUnit[1]);
+}
+
+float projectedSize(const RDDrawContext& context, const Ring& ring) {
+  return projectedSize(context, ring.centre.z + std::hypot(ring.a.z, ring.b.z), reachOf(ring.a, ring.b));
+}
+
+size_t ringSegments(float pixels) {
+  if (!(pixels > 0)) return 0;
+  return pixels < 0.65f ? 3 : size_t(std::sqrt(std::min(pixels, 1e5f)) * std::numbers::pi + 0.5);
+}
+
+Vec3f capAcross(const Ring& cap, Vec3f inward) { return dot(cross(cap.a, cap.b), inward) > 0 ? cap.b : -cap.b; }
+
+SolidPass::SolidPass(RDDrawContext& context)
+    : parts(surfacePass(context)),
+      bare(context.locate.mode & 0x4),
+      textured(context.fillTexture && parts.faces && !bare),
+      context_(context) {
+  context.fx->setTransformPoints(0);
+  if (parts.hiddenEdges) context.fx->setShadingParams(true, parts.faces);
+}
+
+SolidPass::~SolidPass() {
+  if (parts.hiddenEdges) context_.fx->setShadingParams(false, true);
+}
+
+void SolidPass::prepare(RingSurface& surface) const {
+  surface.edges = parts.edges && !bare;
+  surface.texCoords = textured;
+  if (!caps()) surface.caps[0] = surface.caps[1] = false;
+}
+
+void SolidPass::drawRims(const Ring& first, const Ring& last) const {
+  for (const Ring* ring : {&first, &last})
+    if (ring->segments > 2) context_.fx->ellipse({*ring, true});
+}
+
+// The rings are loaded.
+void SolidPass::drawClipped(const RingSurface& surface, const Ring& first, const Ring& last, size_t lastIndex) const {
+  DisplayContext& display = *context_.displayContext;
+  const bool fill = parts.faces || parts.hiddenEdges;
+  display.drawRingRows(surface.edges, fill);
+  const Vec3f inward = last.centre - first.centre;
+  if (surface.caps[0]) display.drawDisc(surface.edges, fill, 0, first.a, capAcross(first, inward));
+  if (surface.caps[1]) display.drawDisc(surface.edges, fill, lastIndex, last.a, capAcross(last, -inward));
+}
+
+void SolidPass::draw(ConeSet cone) const {
+  prepare(cone);
+  if (bare) cone.normals = nullptr;
+  if (!context_.displayContext->clipPathMode()) {
+    if (parts.needsFaces()) return context_.fx->cone(cone);
+    return drawRims(cone.rings[0], cone.rings[1]);
+  }
+  if (cone.rings[0].segments < cone.rings[1].segments) {
+    std::swap(cone.rings[0], cone.rings[1]);
+    std::swap(cone.caps[0], cone.caps[1]);
+    std::swap(cone.v[0], cone.v[1]);
+  }
+  DisplayContext& display = *context_.displayContext;
+  const auto v = [&](size_t ring) { return textured ? std::optional(cone.v[ring]) : std::nullopt; };
+  display.generateRing(true, cone.rings[0], cone.normals, v(0));
+  display.generateMatchedRing(cone.rings[1], cone.v[1]);
+  drawClipped(cone, cone.rings[0], cone.rings[1], 1);
+}
+
+void SolidPass::draw(RingStack stack) const {
+  prepare(stack);
+  if (bare) stack.normals = nullptr;
+  const Ring &first = stack.rings.front(), &last = stack.rings.back();
+  if (!context_.displayContext->clipPathMode()) {
+    if (parts.needsFaces()) return context_.fx->ringStack(stack);
+    if (!stack.closed) drawRims(first, last);
+    return;
+  }
+  DisplayContext& display = *context_.displayContext;
+  for (size_t i = 0; i < stack.rings.size(); ++i)
+    display.generateRing(i == 0, stack.rings[i], stack.normals ? stack.normals + i : nullptr,
+                         textured ? std::optional(stack.v + float(i) * stack.vStep) : std::nullopt);
+  drawClipped(stack, first, last, stack.rings.size() - 1);
+}

@@ -1,0 +1,49 @@
+// Solids as bands of rings in view coordinates: how fine their rings are, and their way to the effects layer or through
+// the clip of the element.
+#pragma once
+
+#include <cstddef>
+#include <span>
+
+#include "base/vec.h"
+#include "draw/rdfx.h"
+#include "geometry/surfaces/surface_pass.h"
+
+struct RDDrawContext;
+
+// The larger half axis of an ellipse that is spanned by any two vectors.
+float reachOf(Vec3f a, Vec3f b);
+// What a length measures in pixels at a depth.
+float projectedSize(const RDDrawContext& context, float z, float size);
+// The same of a ring's radius, where the ring is nearest to the eye.
+float projectedSize(const RDDrawContext& context, const Ring& ring);
+// Enough for a ring of this radius; a point has none.
+size_t ringSegments(float pixels);
+
+// What a pass draws of a solid. While it lives, the effects layer finds silhouettes where they are wanted.
+class SolidPass {
+ public:
+  explicit SolidPass(RDDrawContext& context);
+  ~SolidPass();
+  SolidPass(const SolidPass&) = delete;
+  SolidPass& operator=(const SolidPass&) = delete;
+
+  const SurfaceParts parts;
+  const bool bare;  // triangles without edges, normals and textures
+  const bool textured;
+  bool caps() const { return parts.faces || parts.cutEdges; }
+
+  // `edges` and `texCoords` of the sets are left to the pass.
+  void draw(ConeSet cone) const;
+  void draw(RingStack stack) const;
+
+ private:
+  void prepare(RingSurface& surface) const;
+  void drawRims(const Ring& first, const Ring& last) const;
+  void drawClipped(const RingSurface& surface, const Ring& first, const Ring& last, size_t lastIndex) const;
+
+  RDDrawContext& context_;
+};
+
+// Where the texture of a cap lies, as seen from outside: upright along `a` of its ring, and along this.
+Vec3f capAcross(const Ring& cap, Vec3f inward);

@@ -1,0 +1,61 @@
+// Solids painted beside the B-spline surface that has exactly their shape.
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+#include <functional>
+#include <string>
+
+#include "tests/display/definition.h"
+#include "tests/geometry/surfaces/host_surface.h"
+#include "tests/support/bound_view.h"
+
+constexpr int pictureSize = 160;
+constexpr uint32_t paperColour = 0xFFFFFF;
+
+struct SolidDisplay {
+  const char* what;
+  void (*mode)(RDView*, int32_t, uint32_t) = rd_viewSmooth;
+  bool perspective = false, clipped = false;
+  const double* placement = nullptr;
+};
+
+using AddSolid = std::function<void(RDElement*)>;
+
+inline Picture paintSolid(const SolidDisplay& display, const AddSolid& add) {
+  BoundView view(pictureSize, pictureSize);
+  display.mode(view.view, 0, 0);
+  const double eye[] = {80, 80, -300}, direction[] = {0, 0, 1}, up[] = {0, -1, 0};
+  if (display.perspective) rd_defineCamera(view.view, eye, direction, up, -80, 80, -80, 80, 5, 1000, 300, 1);
+  const Definition clip{{{-1, 0.2, 0.1, -80}}};
+  if (display.clipped) {
+    rd_defineTransClip(view.view, 1, 0, nullptr, 0, clip.host());
+    rd_pushTransClip(view.view, 1);
+  }
+  view.element(rd_defineMatSymb(0x0000C0, 0xFFC080, 1, 0), add);
+  return view.paint();
+}
+
+// Pixels of `a` that are drawn, or free, although all around them are not in `b`.
+inline int strays(const Picture& a, const Picture& b) {
+  int n = 0;
+  for (int y = 1; y < a.height - 1; ++y)
+    for (int x = 1; x < a.width - 1; ++x) {
+      bool found = false;
+      for (int j = -1; j <= 1; ++j)
+        for (int i = -1; i <= 1; ++i) found |= (a.at(x, y) == paperColour) == (b.at(x + i, y + j) == paperColour);
+      n += !found;
+    }
+  return n;
+}
+
+inline void expectSamePicture(const Picture& a, const Picture& b, const std::string& what) {
+  if (const char* folder = std::getenv("PICTURES")) {
+    a.writePng(std::string(folder) + "/" + what + ".png");
+    b.writePng(std::string(folder) + "/" + what + ", surface.png");
+  }
+  EXPECT_LT(b.count(paperColour), b.pixels.size()) << what;
+  EXPECT_EQ(strays(a, b) + strays(b, a), 0) << what;
+  EXPECT_LT(a.differences(b, 40), a.pixels.size() / 50) << what << " has other colours";
+}

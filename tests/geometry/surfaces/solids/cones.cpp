@@ -1,0 +1,116 @@
+// Cones painted at every size: they look like the surface that has their shape.
+#include "displaylist/builder.h"
+#include "tests/geometry/any_input.h"
+#include "tests/geometry/surfaces/solids/beside_surface.h"
+
+namespace {
+
+struct HostCone {
+  Vec3d a, b, centre1, centre2;
+  double radius1, radius2;
+  bool capped = false;
+
+  void add(RDElement* e) const { rd_addCone(e, &a.x, &b.x, &centre1.x, &centre2.x, radius1, radius2, capped); }
+  HostCone placed(double scale, Vec3d at) const {
+    return {a, b, centre1 * scale + at, centre2 * scale + at, radius1 * scale, radius2 * scale, capped};
+  }
+  HostSurface sides() const {
+    HostSurface s = revolved({{1, 0}, {1, 1}}, {1, 1}, {0, 1});
+    s.order[1] = 2;
+    return s.mapped([&](Vec3d p) {
+      const Vec3d along = a * p.x + b * p.y;
+      return p.z == 0 ? centre1 + along * radius1 : centre2 + along * radius2;
+    });
+  }
+};
+
+const Vec3d tilted{0.8, 0, 0.6}, down{0, 1, 0}, axis{-0.6, 0, 0.8};
+
+TEST(Cone, LooksLikeItsSurface) {
+  const std::pair<const char*, HostCone> cones[] = {
+      {"cylinder", {tilted, down, {}, axis * 2.0, 1, 1}},  {"cone", {tilted, down, {}, axis * 2.0, 1, 0.3}},
+      {"growing", {tilted, down, {}, axis * 2.0, 0.3, 1}}, {"oblique", {tilted, down, {}, {0.5, 1, 1}, 1, 0.7}},
+      {"apex", {tilted, down, {}, axis * 1.5, 1, 0}},      {"ring", {tilted, down, {}, {}, 1, 0.5}},
+      {"ellipses", {tilted, down * 0.5, {}, axis, 1, 0.5}}};
+  const SolidDisplay displays[] = {{"parallel"},
+                                   {"perspective", rd_viewSmooth, true},
+                                   {"clipped", rd_viewSmooth, false, true},
+                                   {"clipped perspective", rd_viewSmooth, true, true}};
+  for (const auto& [name, cone] : cones)
+    for (const SolidDisplay& display : displays)
+      for (const double scale : {4.0, 45.0, 310.0, 330.0, 3000.0}) {  // 320 pixels are the limit
+        const Vec3d at =
+            scale < 100 ? Vec3d{80, 80, 0} : Vec3d{80, 80, 0} - (cone.a * 0.6 + cone.b * 0.8) * (cone.radius1 * scale);
+        const HostCone placed = cone.placed(scale, at);
+        const Picture solid = paintSolid(display, [&](RDElement* e) { placed.add(e); });
+        const Picture exact = paintSolid(display, [&](RDElement* e) { placed.sides().add(e); });
+        expectSamePicture(solid, exact, std::string(name) + " " + display.what + " " + std::to_string(int(scale)));
+      }
+}
+
+// Both ends are closed, whatever way the cone takes.
+TEST(Cone, KeepsItsCaps) {
+  HostCone cone{tilted, down, {}, {0.5, 0.2, 1}, 1, 0.8, true};
+  HostCone open = cone;
+  open.capped = false;
+  for (const bool clipped : {false, true}) {
+    const SolidDisplay display{"", rd_viewSmooth, false, clipped};
+    Picture last;
+    for (const double scale : {319.0, 321.0}) {
+      const HostCone placed = cone.placed(scale, Vec3d{80, 80, 0} - tilted * (0.8 * scale));
+      const Picture closed = paintSolid(display, [&](RDElement* e) { placed.add(e); });
+      EXPECT_GT(
+          closed.differences(paintSolid(display, [&](RDElement* e) { open.placed(scale, placed.centre1).add(e); })),
+          1000u);
+      if (!last.pixels.empty()) { EXPECT_LT(closed.differences(last, 10), 700u) << clipped; }
+      last = closed;
+    }
+  }
+}
+
+TEST(Cone, IsTheSameDrawnAtOnce) {
+  const HostCone cone{tilted, down, {80, 80, 0}, {95, 60, 40}, 40, 25, true};
+  const double range[] = {30, 20, -50, 130, 130, 90};
+  const Picture stored = paintSolid({"stored"}, [&](RDElement* e) { cone.add(e); });
+  for (const double* given : {static_cast<const double*>(nullptr), range}) {
+    BoundView view(pictureSize, pictureSize);
+    rd_viewSmooth(view.view, 0, 0);
+    ASSERT_EQ(rdi_beginPaint(view.view, 9, nullptr, nullptr, 1), 0);
+    RDElement* const e = rd_beginElement(view.cache, 99, nullptr);
+    rd_setElemMatSymb(e, rd_defineMatSymb(0x0000C0, 0xFFC080, 1, 0));
+    rdi_displayCone(view.view, given, &cone.a.x, &cone.b.x, &cone.centre1.x, &cone.centre2.x, 40, 25, 1);
+    rdi_endPaint(view.view);
+    rd_endElement(e);
+    const Picture drawn = view.picture();
+    EXPECT_GT(drawn.pixels.size(), drawn.count(paperColour));
+    EXPECT_EQ(strays(stored, drawn) + strays(drawn, stored), 0);
+  }
+}
+
+TEST(Cone, LeavesOutWhatIsNone) {
+  BoundView view;
+  RDElement* const e = rd_beginElement(view.cache, 1, nullptr);
+  const double x[] = {1, 0, 0}, y[] = {0, 1, 0}, p[] = {5, 5, 5}, far[] = {1e300, 0, 0};
+  rd_addCone(nullptr, x, y, p, p, 1, 2, 0);
+  rd_addCone(e, x, nullptr, p, p, 1, 2, 0);
+  rd_addCone(e, x, y, far, p, 1, 2, 0);
+  rd_addCone(e, x, y, p, p, NAN, 2, 0);
+  rd_addCone(e, x, y, p, far, 0, 0, 0);
+  EXPECT_FALSE(builderOf(e)->originSet) << "none of them becomes the origin";
+  rd_addCone(e, x, y, p, p, 2, -2, 1);
+  EXPECT_FALSE(e->geometry) << "two equal ends in one place";
+  rd_addCone(e, x, y, p, p, 1, -2, 0);
+  EXPECT_TRUE(e->geometry);
+  EXPECT_EQ(e->rangeMax, (Vec3f{2, 2, 0}));
+  EXPECT_TRUE(rd_endElement(e));
+  rdi_displayCone(nullptr, nullptr, x, y, p, p, 1, 2, 0);
+}
+
+TEST(Cone, TakesAnyInput) {
+  expectAnyInputIsHarmless([](AnyInput& in, RDElement* e) {
+    const std::vector<double> n = in.numbers(14);
+    rd_addCone(e, &n[0], &n[3], &n[6], &n[9], n[12], n[13], in.below(2));
+  });
+}
+
+}  // namespace
