@@ -100,7 +100,7 @@ void stitch(size_t m, size_t n, F&& f) {
 // Whether quads i, i + 1, j + 1, j between a ring of m points and one of n that follows it turn to the side of the
 // normals. Edges whose squared length is within the tolerance decide nothing; when all are, the order stays.
 inline bool ringsFaceNormals(const Vec3f* positions, const Vec3f* normals, size_t m, size_t n, float tolerance2) {
-  if (m < 2 || n < 2) return true;
+  if (m < 1 || n < 1 || m + n < 3) return true;
   const Vec3f *a = positions, *b = positions + m;
   bool decided = false, faces = true;
   stitch(m - 1, n - 1, [&](size_t i, size_t i2, size_t j, size_t j2) {

@@ -78,8 +78,9 @@ class DisplayContext {
   void drawTessellation(bool edges, bool fill, const TessLists& lists);
 
   // Of the generated rings: the surface through all of them, and the flat cap in one, whose texture runs along both
-  // axes (u along the second). Edges are the rims, and what the clip cuts.
-  void drawRingRows(bool edges, bool fill);
+  // axes (u along the second). Edges are the rims, unless it is closed,
+  // and what the clip cuts.
+  void drawRingRows(bool edges, bool fill, bool closed = false);
   void drawDisc(bool edges, bool fill, size_t ring, const Vec3f& axis1, const Vec3f& axis2);
 
   // What the clip leaves of a tessellator's contours, which stay as they are: open pieces, or closed loops.

@@ -1,4 +1,4 @@
-/* Cones, added to an open element or drawn at once. */
+/* Cones, spheres and tori, added to an open element or drawn at once. Angles are radians. */
 #ifndef RENDARA_SOLIDS_H
 #define RENDARA_SOLIDS_H
 
@@ -13,5 +13,24 @@ RD_API void rd_addCone(RDElement* element, const double* axis_a, const double* a
 RD_API void rdi_displayCone(RDView* view, const double* range, const double* axis_a, const double* axis_b,
                             const double* center1, const double* center2, double radius1, double radius2,
                             int32_t capped);
+
+/* A spheroid around an axis. Here the axes are directions alone, whatever their length: `axis` to a pole, and a side on
+   which longitude 0 lies. The angles, from that pole, leave a band of it; without them, or with null, it is whole. */
+RD_API void rd_addSpheroid(RDElement* element, const double* axis, const double* side, const double* center,
+                           double polar_radius, double equatorial_radius, const double* start, const double* sweep);
+RD_API void rd_addSphere(RDElement* element, const double* axis, const double* side, const double* center,
+                         double radius, const double* start, const double* sweep);
+
+/* An ellipse carried along an elliptic path: a torus, or the bend of a pipe. Both have the half axes radius * axis, so
+   the axes count with their length. The path is widened or narrowed until it runs through the profile's centre.
+   `axis`, through the path's centre, may be null or zero: square to the path. `capped` closes the ends of a part. */
+RD_API void rd_addTorus(RDElement* element, const double* profile_axis_a, const double* profile_axis_b,
+                        const double* profile_center, double profile_radius_a, double profile_radius_b,
+                        const double* path_axis_a, const double* path_axis_b, const double* path_center,
+                        double path_radius_a, double path_radius_b, const double* axis, double sweep, int32_t capped);
+/* A circular one, drawn at once: its path is center + path_radius (axis_a cos t + axis_b sin t), t from `start`. */
+RD_API void rdi_displayTorus(RDView* view, const double* unused, const double* axis_a, const double* axis_b,
+                             const double* center, double path_radius, double radius, double start, double sweep,
+                             int32_t capped);
 
 #endif

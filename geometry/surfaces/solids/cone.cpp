@@ -35,12 +35,6 @@ Ring sideNormals(const Ring& first, const Ring& last, Vec3f axisA, Vec3f axisB, 
   return {to<float>(n[0]), to<float>(n[1]), to<float>(n[2]), std::max(first.segments, last.segments)};
 }
 
-bool haveLengthOne(const Ring& normals) {
-  const auto isOne = [](Vec3f n) { return std::fabs(dot(n, n) - 1) < 1e-4f; };
-  return isOne(normals.centre + normals.a) && isOne(normals.centre - normals.a) && isOne(normals.centre + normals.b) &&
-         isOne(normals.centre + (normals.a + normals.b) * float(std::numbers::sqrt2 / 2));
-}
-
 }  // namespace
 
 bool ConeInput::isSound() const {
@@ -78,8 +72,7 @@ void Cone::draw(RDDrawContext& context) {
   const RDRenderState& view = *context.renderState;
   const Vec3f a = placement.rotation * axisA, b = placement.rotation * axisB;
   ConeSet set;
-  for (size_t k = 0; k < 2; ++k)
-    set.rings[k] = {placement.rotation * centre[k] + placement.originView, a * radius[k], b * radius[k]};
+  for (size_t k = 0; k < 2; ++k) set.rings[k] = {placement.toView(centre[k]), a * radius[k], b * radius[k]};
 
   // The part of it that is seen decides how fine it is.
   std::array<Vec3f, 2> seen{set.rings[0].centre, set.rings[1].centre};

@@ -24,9 +24,17 @@ float projectedSize(const RDDrawContext& context, const Ring& ring) {
   return projectedSize(context, ring.centre.z + std::hypot(ring.a.z, ring.b.z), reachOf(ring.a, ring.b));
 }
 
-size_t ringSegments(float pixels) {
-  if (!(pixels > 0)) return 0;
-  return pixels < 0.65f ? 3 : size_t(std::sqrt(std::min(pixels, 1e5f)) * std::numbers::pi + 0.5);
+size_t arcSegments(float pixels, double sweep) {
+  const double perRadian = pixels < 0.65f ? 0.5 : std::sqrt(pixels) * 0.5;
+  return std::max<size_t>(size_t(std::fabs(sweep) * perRadian + 0.5), 1);
+}
+
+size_t ringSegments(float pixels) { return pixels > 0 ? arcSegments(std::min(pixels, 1e5f), Ring::FullTurn) : 0; }
+
+bool haveLengthOne(const Ring& normals) {
+  const auto isOne = [](Vec3f n) { return std::fabs(dot(n, n) - 1) < 1e-4f; };
+  return isOne(normals.centre + normals.a) && isOne(normals.centre - normals.a) && isOne(normals.centre + normals.b) &&
+         isOne(normals.centre + (normals.a + normals.b) * float(std::numbers::sqrt2 / 2));
 }
 
 Vec3f capAcross(const Ring& cap, Vec3f inward) { return dot(cross(cap.a, cap.b), inward) > 0 ? cap.b : -cap.b; }
@@ -56,10 +64,11 @@ void SolidPass::drawRims(const Ring& first, const Ring& last) const {
 }
 
 // The rings are loaded.
-void SolidPass::drawClipped(const RingSurface& surface, const Ring& first, const Ring& last, size_t lastIndex) const {
+void SolidPass::drawClipped(const RingSurface& surface, const Ring& first, const Ring& last, size_t lastIndex,
+                            bool closed) const {
   DisplayContext& display = *context_.displayContext;
   const bool fill = parts.faces || parts.hiddenEdges;
-  display.drawRingRows(surface.edges, fill);
+  display.drawRingRows(surface.edges, fill, closed);
   const Vec3f inward = last.centre - first.centre;
   if (surface.caps[0]) display.drawDisc(surface.edges, fill, 0, first.a, capAcross(first, inward));
   if (surface.caps[1]) display.drawDisc(surface.edges, fill, lastIndex, last.a, capAcross(last, -inward));
@@ -81,7 +90,7 @@ void SolidPass::draw(ConeSet cone) const {
   const auto v = [&](size_t ring) { return textured ? std::optional(cone.v[ring]) : std::nullopt; };
   display.generateRing(true, cone.rings[0], cone.normals, v(0));
   display.generateMatchedRing(cone.rings[1], cone.v[1]);
-  drawClipped(cone, cone.rings[0], cone.rings[1], 1);
+  drawClipped(cone, cone.rings[0], cone.rings[1], 1, false);
 }
 
 void SolidPass::draw(RingStack stack) const {
@@ -97,5 +106,5 @@ void SolidPass::draw(RingStack stack) const {
   for (size_t i = 0; i < stack.rings.size(); ++i)
     display.generateRing(i == 0, stack.rings[i], stack.normals ? stack.normals + i : nullptr,
                          textured ? std::optional(stack.v + float(i) * stack.vStep) : std::nullopt);
-  drawClipped(stack, first, last, stack.rings.size() - 1);
+  drawClipped(stack, first, last, stack.rings.size() - 1, stack.closed);
 }

@@ -17,8 +17,11 @@ float reachOf(Vec3f a, Vec3f b);
 float projectedSize(const RDDrawContext& context, float z, float size);
 // The same of a ring's radius, where the ring is nearest to the eye.
 float projectedSize(const RDDrawContext& context, const Ring& ring);
-// Enough for a ring of this radius; a point has none.
+// Enough for an arc of this radius, and for a whole ring; a point has none.
+size_t arcSegments(float pixels, double sweep);
 size_t ringSegments(float pixels);
+// Of normals around a ring.
+bool haveLengthOne(const Ring& normals);
 
 // What a pass draws of a solid. While it lives, the effects layer finds silhouettes where they are wanted.
 class SolidPass {
@@ -40,7 +43,8 @@ class SolidPass {
  private:
   void prepare(RingSurface& surface) const;
   void drawRims(const Ring& first, const Ring& last) const;
-  void drawClipped(const RingSurface& surface, const Ring& first, const Ring& last, size_t lastIndex) const;
+  void drawClipped(const RingSurface& surface, const Ring& first, const Ring& last, size_t lastIndex,
+                   bool closed) const;
 
   RDDrawContext& context_;
 };

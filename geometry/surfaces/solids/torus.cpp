@@ -1,0 +1,234 @@
+#include "geometry/surfaces/solids/torus.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+
+#include "base/clip_params.h"
+#include "displaylist/builder.h"
+#include "draw/draw_context.h"
+#include "draw/project.h"
+#include "geometry/surfaces/solids/ring_band.h"
+#include "paint/immediate.h"
+#include "rendara/solids.h"
+#include "resources/material.h"
+#include "view/kept.h"
+
+namespace {
+
+constexpr double almostWhole = 2 * std::numbers::pi * 0.99996;
+
+Vec3d vec(const double* p) { return {p[0], p[1], p[2]}; }
+
+bool isSound(const TorusInput& in) {
+  for (const Vec3d& v : {in.profileA, in.profileB, in.profileCentre, in.pathA, in.pathB, in.pathCentre, in.axis})
+    if (!isFinite(to<float>(v))) return false;
+  return std::isfinite(float(in.sweep));
+}
+
+// The rings of a torus in view coordinates.
+class TorusRings {
+ public:
+  TorusRings(const Placement& placement, const Torus& torus) : torus_(torus) {
+    const Mat3f& m = placement.rotation;
+    const Vec3f square = normalized(cross(torus.pathU, torus.pathV));
+    u_ = m * torus.pathU, v_ = m * torus.pathV, axis_ = m * torus.axis;
+    sideU_ = m * cross(square, torus.pathU), sideV_ = m * cross(square, torus.pathV);
+    centre_ = placement.toView(torus.centre);
+  }
+
+  // Around all of it.
+  Ring outside() const {
+    const float reach = torus_.radius + std::max(std::fabs(torus_.profileU.x), std::fabs(torus_.profileV.x));
+    return {centre_, u_ * reach, v_ * reach};
+  }
+  Ring at(double angle) const {
+    const float c = float(std::cos(angle)), s = float(std::sin(angle));
+    const Vec3f radial = u_ * c + v_ * s, side = sideU_ * c + sideV_ * s;
+    const auto turned = [&](Vec3f p) { return radial * p.x + axis_ * p.y + side * p.z; };
+    return {centre_ + radial * torus_.radius, turned(torus_.profileU), turned(torus_.profileV)};
+  }
+  // Those of the profile, leant until they are square to the path.
+  Ring normals(const Ring& ring, double angle) const {
+    const Vec3d a = to<double>(ring.a), b = to<double>(ring.b), plane = normalized(cross(a, b));
+    const Vec3d path = to<double>(v_ * float(std::cos(angle)) - u_ * float(std::sin(angle)));
+    const double rise = dot(path, plane);
+    Vec3d n[] = {cross(b, plane), cross(plane, a)};
+    for (Vec3d& v : n)
+      if (std::fabs(rise) > 1e-6 * length(path)) v = v - plane * (dot(path, v) / rise);
+    const double size = std::max(length(n[0]), length(n[1])), scale = size > 0 ? 1 / size : 1;
+    return {{}, to<float>(n[0] * scale), to<float>(n[1] * scale), ring.segments};
+  }
+
+ private:
+  const Torus& torus_;
+  Vec3f centre_, u_, v_, axis_, sideU_, sideV_;
+};
+
+}  // namespace
+
+bool Torus::set(const OpenElementState& space, const TorusInput& in) {
+  const auto local = [&](Vec3d v) { return to<double>(space.toLocalVector(v)); };
+  const Vec3d pathA = local(in.pathA), pathB = local(in.pathB), normal = normalized(cross(pathA, pathB));
+  if (dot(normal, normal) == 0) return false;
+  Vec3d turn = normalized(local(in.axis));
+  if (dot(turn, turn) == 0) turn = normal;
+  const double rise = dot(turn, normal);
+  if (std::fabs(rise) < 1e-6) return false;
+
+  const Vec3d start = to<double>(space.toLocal(in.profileCentre)), given = to<double>(space.toLocal(in.pathCentre));
+  const Vec3d middle = given + turn * (dot(start - given, normal) / rise), out = start - middle;
+  // Where the profile lies on the path, by its axes.
+  const Vec3d u = normalized(pathA), v = normalized(pathB), square = cross(u, v);
+  const double x = dot(cross(out, v), square) / dot(square, square);
+  const double y = dot(cross(u, out), square) / dot(square, square);
+  double a = length(pathA), b = length(pathB);
+  const double angle = std::atan2(y * a, x * b), c = std::cos(angle), s = std::sin(angle);
+  const double fit = std::hypot(x, y) / std::hypot(a * c, b * s);
+  a *= fit, b *= fit;
+
+  const double larger = std::max(a, b);
+  const Vec3d unitU = u * (larger > 0 ? a / larger : 1), unitV = v * (larger > 0 ? b / larger : 1);
+  const Vec3d radial = unitU * c + unitV * s, side = cross(normal, radial);
+  const auto inFrame = [&](Vec3d p) {
+    const double axial = dot(p, normal) / rise, scale = 1 / dot(radial, radial);
+    const Vec3d flat = p - turn * axial;
+    return to<float>(Vec3d{dot(flat, radial) * scale, axial, dot(flat, side) * scale});
+  };
+  centre = to<float>(middle), axis = to<float>(turn);
+  pathU = to<float>(unitU), pathV = to<float>(unitV), radius = float(larger);
+  startAngle = float(angle), sweepAngle = float(std::clamp(in.sweep, -2 * std::numbers::pi, 2 * std::numbers::pi));
+  profileU = inFrame(local(in.profileA)), profileV = inFrame(local(in.profileB));
+  whole = std::fabs(in.sweep) > almostWhole;
+  capped = in.capped && !whole;
+  return isFinite(centre) && isFinite(profileU) && isFinite(profileV) && std::isfinite(radius);
+}
+
+void Torus::growRange(RangeRecord& range) const {
+  const FloatBox path = arcControlBounds(centre, pathU * radius, pathV * radius, startAngle, sweepAngle);
+  const bool upright = std::fabs(dot(axis, normalized(cross(pathU, pathV)))) > 0.9999f;
+  const auto reach = [&](Vec3f p) { return upright ? length(p) : std::hypot(p.x, p.z) + std::fabs(p.y); };
+  const float wide = std::hypot(reach(profileU), reach(profileV));
+  const Vec3f corners[] = {path.min - Vec3f{wide, wide, wide}, path.max + Vec3f{wide, wide, wide}};
+  range.growRange(2, corners);
+}
+
+void Torus::releaseStorage(GenericPool& pool) { pool.free(this); }
+
+void Torus::draw(RDDrawContext& context) {
+  const SolidPass pass(context);
+  if (!pass.parts.any()) return;
+  const TorusRings torus(context.placement, *this);
+  const float pixels = std::min(projectedSize(context, torus.outside()), float(1 << 24));
+  if (!(pixels >= 0)) return;  // beyond all floats
+  const size_t steps = pass.parts.needsFaces() ? arcSegments(pixels, sweepAngle) : 1;
+  const auto angleAt = [&](size_t i) { return startAngle + double(i) / double(steps) * sweepAngle; };
+
+  // Steps between rings that lie outside the same side of the view are left out.
+  const DrawMemory memory(context.drawMemory);
+  uint32_t* outside = nullptr;
+  if (!context.insideView) {
+    outside = memory->array<uint32_t>(steps + 1);
+    for (size_t i = 0; i <= steps; ++i) {
+      const Ring ring = torus.at(angleAt(i));
+      float distances[6];
+      outside[i] = viewBoxOutcode(context.renderState->planes, ring.centre, distances, {reachOf(ring.a, ring.b)});
+    }
+  }
+  const auto isHidden = [&](size_t step) {
+    step %= steps;
+    return outside && (outside[step] & outside[step + 1]);
+  };
+  // A whole turn has no end: it begins where it cannot be seen.
+  size_t first = 0;
+  while (whole && first < steps && !isHidden(first)) ++first;
+  const bool closed = whole && first == steps;
+  if (closed) first = 0;
+  // What surrounds the eye and everything else can be no finer than this.
+  size_t seen = 0;
+  for (size_t i = 0; i < steps; ++i) seen += !isHidden(i);
+  const size_t mostSegments = std::clamp<size_t>(100000 / std::max<size_t>(seen, 1), 16, 500);
+
+  if (pass.textured && context.textureMapping && context.textureMapping->kind & 0x1) {
+    const float scale = context.placement.maxScale;
+    const float middle = radius + (std::fabs(profileU.x) + std::fabs(profileV.x)) / 2;
+    context.fx->setFloatPair((length(profileU) + length(profileV)) * scale * float(std::numbers::pi),
+                             middle * scale * std::fabs(sweepAngle));
+  }
+  for (size_t begin = first, end; begin < first + steps; begin = end + 1) {
+    for (end = begin; end < first + steps && !isHidden(end);) ++end;
+    if (end == begin) continue;
+    const size_t count = end - begin + 1;
+    Ring *const rings = memory->array<Ring>(count), *const normals = memory->array<Ring>(count);
+    bool unit = true;
+    for (size_t i = 0; i < count; ++i) {
+      const double angle = angleAt(begin + i);
+      rings[i] = torus.at(angle);
+      rings[i].segments = std::clamp<size_t>(ringSegments(projectedSize(context, rings[i])), 3, mostSegments);
+      normals[i] = torus.normals(rings[i], angle);
+      unit = unit && haveLengthOne(normals[i]);
+    }
+    RingStack stack;
+    stack.rings = {rings, count}, stack.normals = normals;
+    stack.unitNormals = unit;
+    stack.closed = closed;
+    stack.caps[0] = capped && begin == 0, stack.caps[1] = capped && end == steps;
+    stack.v = float(begin) / float(steps), stack.vStep = 1 / float(steps);
+    pass.draw(stack);
+  }
+}
+
+void rd_addTorus(RDElement* element, const double* profileAxisA, const double* profileAxisB,
+                 const double* profileCentre, double profileRadiusA, double profileRadiusB, const double* pathAxisA,
+                 const double* pathAxisB, const double* pathCentre, double pathRadiusA, double pathRadiusB,
+                 const double* axis, double sweep, int32_t capped) {
+  OpenElementState* const builder = builderOf(element);
+  if (addTo(builder) != AddTo::Element) return;
+  for (const double* p : {profileAxisA, profileAxisB, profileCentre, pathAxisA, pathAxisB, pathCentre})
+    if (!p) return;
+  const bool round = pathRadiusA == 0 || pathRadiusB == 0;  // the path is led through the profile anyway
+  const TorusInput input{vec(profileAxisA) * profileRadiusA,
+                         vec(profileAxisB) * profileRadiusB,
+                         vec(profileCentre),
+                         vec(pathAxisA) * (round ? 1 : pathRadiusA),
+                         vec(pathAxisB) * (round ? 1 : pathRadiusB),
+                         vec(pathCentre),
+                         axis ? vec(axis) : Vec3d(),
+                         sweep,
+                         capped != 0};
+  if (!isSound(input)) return;
+  builder->setOriginOnce(input.profileCentre);
+  Torus torus;
+  if (!torus.set(*builder, input)) return;
+  torus.growRange(*builder->head);
+  builder->add<Torus>(torus);
+}
+
+void rdi_displayTorus(RDView* view, const double*, const double* axisA, const double* axisB, const double* centre,
+                      double pathRadius, double radius, double start, double sweep, int32_t capped) {
+  if (!axisA || !axisB || !centre || !std::isfinite(start)) return;
+  const Vec3d a = vec(axisA), b = vec(axisB), axis = cross(a, b);
+  const Vec3d from = vec(centre) + (a * std::cos(start) + b * std::sin(start)) * pathRadius;
+  const TorusInput input{-a * radius, axis * radius, from, a, b, vec(centre), axis, sweep, capped != 0};
+  if (!isSound(input)) return;
+  OpenElementState space;
+  space.setOrigin(vec(centre));
+  Torus torus;
+  if (!torus.set(space, input)) return;
+  displayNow(
+      view, {&PassSwitches::outline, &PassSwitches::fill},
+      [&](RangeRecord& record) {
+        record.setFromPoints3d(1, &space.origin);
+        torus.growRange(record);
+      },
+      [&](RDView& v) {
+        const Vec3d away = -a;
+        rd_addTorus(openImmediateElement3d(v), &away.x, &axis.x, &from.x, radius, radius, axisA, axisB, centre,
+                    pathRadius, pathRadius, &axis.x, sweep, capped);
+      },
+      [&](RDView& v) {
+        torus.draw(v.drawContext);
+        return 1;
+      },
+      false);
+}

@@ -1,0 +1,186 @@
+// Spheres and tori painted at every size: they look like the surface that has their shape.
+#include "displaylist/builder.h"
+#include "geometry/surfaces/solids/sphere.h"
+#include "tests/geometry/any_input.h"
+#include "tests/geometry/surfaces/solids/beside_surface.h"
+
+namespace {
+
+const SolidDisplay displays[] = {{"parallel"},
+                                 {"perspective", rd_viewSmooth, true},
+                                 {"clipped", rd_viewSmooth, false, true},
+                                 {"clipped perspective", rd_viewSmooth, true, true}};
+const Vec3d tilted{0.8, 0, 0.6}, down{0, 1, 0}, across{-0.6, 0, 0.8};
+
+// Frames of a surface around the z axis: x along `tilted`, y along `down`, z along `across`.
+Vec3d turned(Vec3d p) { return tilted * p.x + down * p.y + across * p.z; }
+
+TEST(Sphere, LooksLikeItsSurface) {
+  const double quarter = M_PI / 2, start = 0.4, sweep = 1.1, w = std::cos(sweep / 2);
+  const auto at = [](double angle, double scale) { return Vec2d{std::sin(angle) * scale, std::cos(angle) * scale}; };
+  const HostSurface band =
+      revolved({at(start, 1), at(start + sweep / 2, 1 / w), at(start + sweep, 1)}, {1, w, 1}, {0, 0, 1, 1});
+  const HostSurface half = revolved({at(0, 1), {1, 1}, at(quarter, 1)}, {1, M_SQRT1_2, 1}, {0, 0, 1, 1});
+  struct Case {
+    const char* what;
+    double polar;
+    const double *start, *sweep;
+    HostSurface surface;
+  };
+  const Case cases[] = {{"sphere", 1, nullptr, nullptr, unitSphere()},
+                        {"egg", 1.5, nullptr, nullptr, unitSphere()},
+                        {"hemisphere", 1, nullptr, &quarter, half},
+                        {"band", 1, &start, &sweep, band}};
+  for (const Case& c : cases)
+    for (const SolidDisplay& display : displays)
+      for (const double scale : {3.0, 45.0, 90.0, 1000.0}) {
+        const Vec3d centre = Vec3d{80, 80, 0} - (scale > 500 ? turned({scale * 0.8, scale * 0.6, 0}) : Vec3d());
+        const Picture solid = paintSolid(display, [&](RDElement* e) {
+          rd_addSpheroid(e, &across.x, &tilted.x, &centre.x, scale * c.polar, scale, c.start, c.sweep);
+        });
+        const HostSurface placed = c.surface.mapped([&](Vec3d p) {
+          return centre + turned({p.x, p.y, p.z * c.polar}) * scale;
+        });
+        const Picture exact = paintSolid(display, [&](RDElement* e) { placed.add(e); });
+        const std::string name = std::string(c.what) + " " + display.what + " " + std::to_string(int(scale));
+        if (scale > 500 && exact.count(paperColour) == exact.pixels.size()) continue;
+        expectSamePicture(solid, exact, name);
+      }
+}
+
+// Angles as hosts give them, and the band that is left.
+TEST(Sphere, TakesTheLongerSideOfAPole) {
+  const struct {
+    double start, sweep, expectedStart, expectedSweep;
+  } cases[] = {{0, M_PI, 0, M_PI},
+               {-M_PI / 2, M_PI, M_PI / 2, -M_PI / 2},
+               {0, 2 * M_PI, M_PI, -M_PI},
+               {3 * M_PI, -M_PI / 2, M_PI, -M_PI / 2},
+               {M_PI / 2, -M_PI / 4, M_PI / 2, -M_PI / 4}};
+  for (const auto& c : cases) {
+    BoundView view;
+    RDElement* const e = rd_beginElement(view.cache, 1, nullptr);
+    const double z[] = {0, 0, 5}, x[] = {1, 0, 1}, centre[] = {0, 0, 0};
+    rd_addSphere(e, z, x, centre, 3, &c.start, &c.sweep);
+    GeomByType found;
+    ASSERT_TRUE(e->geometry);
+    e->geometry->classify(found);
+    EXPECT_NEAR(found.sphere->startAngle, c.expectedStart, 1e-6);
+    EXPECT_NEAR(found.sphere->sweepAngle, c.expectedSweep, 1e-6);
+    EXPECT_EQ(e->rangeMax, (Vec3f{3, 3, 3}));
+  }
+}
+
+// Its border is the circle that the eye sees.
+TEST(Sphere, HasItsOutlineInWireframe) {
+  for (const bool perspective : {false, true})
+    for (const Vec3d centre : {Vec3d{80, 80, 0}, Vec3d{50, 60, -60}}) {
+      const auto add = [&](RDElement* e) { rd_addSphere(e, &across.x, &tilted.x, &centre.x, 35, nullptr, nullptr); };
+      const Picture wires = paintSolid({"", rd_viewWireframe, perspective}, add);
+      const Picture filled = paintSolid({"", rd_viewSmooth, perspective}, add);
+      if (const char* folder = std::getenv("PICTURES")) wires.writePng(std::string(folder) + "/wires.png");
+      const auto bounds = [](const Picture& p) {
+        std::array<int, 4> box{999, 999, 0, 0};
+        for (int y = 0; y < p.height; ++y)
+          for (int x = 0; x < p.width; ++x)
+            if (p.at(x, y) != paperColour)
+              box = {std::min(box[0], x), std::min(box[1], y), std::max(box[2], x), std::max(box[3], y)};
+        return box;
+      };
+      const auto a = bounds(wires), b = bounds(filled);
+      for (size_t k = 0; k < 4; ++k) EXPECT_NEAR(a[k], b[k], 2) << k << perspective;
+      EXPECT_LT(wires.pixels.size() - wires.count(paperColour), 1500u) << "three lines";
+    }
+}
+
+// A quarter or a whole turn of a circle around the z axis.
+HostSurface pipe(double tube, double sweep) {
+  std::vector<Vec2d> ring;
+  const Vec2d corners[] = {{1, 0}, {1, 1}, {0, 1}, {-1, 1}, {-1, 0}, {-1, -1}, {0, -1}, {1, -1}, {1, 0}};
+  for (const Vec2d& c : corners) ring.push_back({1 + c.x * tube, c.y * tube});
+  const double h = M_SQRT1_2;
+  HostSurface s = revolved(ring, {1, h, 1, h, 1, h, 1, h, 1}, {0, 0, 0.25, 0.25, 0.5, 0.5, 0.75, 0.75, 1, 1});
+  if (sweep > 6) return s;
+  // The first of four parts of the turn.
+  HostSurface part = s;
+  part.count[0] = 3, part.knots[0] = {0, 0, 1, 1};
+  part.poles.clear(), part.weights.clear();
+  for (size_t j = 0; j < 9; ++j)
+    for (size_t i = 0; i < 3; ++i)
+      part.poles.push_back(s.poles[9 * j + i]), part.weights.push_back(s.weights[9 * j + i]);
+  return part;
+}
+
+struct HostTorus {
+  Vec3d centre;
+  double radius, tube, sweep;
+  bool capped = false;
+  void add(RDElement* e) const {
+    const Vec3d start = centre + tilted * radius;
+    rd_addTorus(e, &tilted.x, &across.x, &start.x, tube, tube, &tilted.x, &down.x, &centre.x, radius, radius, nullptr,
+                sweep, capped);
+  }
+};
+
+TEST(Torus, LooksLikeItsSurface) {
+  const std::pair<const char*, HostTorus> cases[] = {
+      {"ring", {{}, 1, 0.3, 2 * M_PI}}, {"thin ring", {{}, 1, 0.05, 2 * M_PI}}, {"bend", {{}, 1, 0.3, M_PI / 2}}};
+  for (const auto& [what, torus] : cases)
+    for (const SolidDisplay& display : displays)
+      for (const double scale : {5.0, 50.0, 200.0, 4000.0}) {
+        const Vec3d centre = Vec3d{80, 80, 0} - (scale > 100 ? turned({0.8, 0.6, 0}) * scale : Vec3d());
+        const HostTorus placed{centre, scale, scale * torus.tube, torus.sweep};
+        const Picture solid = paintSolid(display, [&](RDElement* e) { placed.add(e); });
+        const HostSurface surface =
+            pipe(torus.tube, torus.sweep).mapped([&](Vec3d p) { return centre + turned(p) * scale; });
+        const Picture exact = paintSolid(display, [&](RDElement* e) { surface.add(e); });
+        if (scale * torus.tube < 1 || exact.count(paperColour) == exact.pixels.size()) continue;
+        expectSamePicture(solid, exact, std::string(what) + " " + display.what + " " + std::to_string(int(scale)));
+      }
+}
+
+// Where a part of it lies outside the view, no line shows where the rest ends.
+TEST(Torus, HasNoLinesWhereItLeavesTheView) {
+  for (const bool clipped : {false, true}) {
+    const SolidDisplay display{"", [](RDView* v, int32_t, uint32_t) { rd_viewSmooth(v, 0, 1); }, false, clipped};
+    const HostTorus ring{{80, 180, 0}, 120, 20, 2 * M_PI};
+    const Picture picture = paintSolid(display, [&](RDElement* e) { ring.add(e); });
+    if (const char* folder = std::getenv("PICTURES"))
+      picture.writePng(std::string(folder) + "/torus edges" + (clipped ? " clipped" : "") + ".png");
+    int lines = 0;
+    for (int y = 70; y < 155; ++y) lines += picture.at(80, y) == 0xC00000;
+    EXPECT_LE(lines, 4);
+  }
+}
+
+TEST(Torus, IsTheSameDrawnAtOnce) {
+  const HostTorus bend{{60, 60, 0}, 50, 15, M_PI / 2, true};
+  const Picture stored = paintSolid({"stored"}, [&](RDElement* e) { bend.add(e); });
+  BoundView view(pictureSize, pictureSize);
+  rd_viewSmooth(view.view, 0, 0);
+  ASSERT_EQ(rdi_beginPaint(view.view, 9, nullptr, nullptr, 1), 0);
+  RDElement* const e = rd_beginElement(view.cache, 99, nullptr);
+  rd_setElemMatSymb(e, rd_defineMatSymb(0x0000C0, 0xFFC080, 1, 0));
+  rdi_displayTorus(view.view, nullptr, &tilted.x, &down.x, &bend.centre.x, 50, 15, 0, M_PI / 2, 1);
+  rdi_endPaint(view.view);
+  rd_endElement(e);
+  const Picture drawn = view.picture();
+  EXPECT_GT(drawn.pixels.size(), drawn.count(paperColour));
+  EXPECT_EQ(strays(stored, drawn) + strays(drawn, stored), 0);
+}
+
+TEST(Torus, TakesAnyInput) {
+  expectAnyInputIsHarmless([](AnyInput& in, RDElement* e) {
+    const std::vector<double> n = in.numbers(30);
+    const auto angle = [&] { return in.below(4) ? in.below(60) * 0.2 - 6 : in.number(); };
+    const double a = angle(), b = angle();
+    const double *const start = in.below(2) ? &a : nullptr, *const sweep = in.below(2) ? &b : nullptr;
+    if (in.below(2))
+      rd_addSpheroid(e, &n[0], &n[3], &n[6], n[9], n[10], start, sweep);
+    else
+      rd_addTorus(e, &n[0], &n[3], &n[6], n[9], n[10], &n[11], &n[14], &n[17], n[20], n[21],
+                  in.below(2) ? &n[22] : nullptr, a, in.below(2));
+  });
+}
+
+}  // namespace
