@@ -165,3 +165,11 @@ class RDFXImp final : public RDFX {
   std::vector<Vec2f> ellipseTexCoords_;
   std::vector<uint16_t> lineIndices_, ellipseIndices_;
 };
+
+// The object to attach for a context: the one bound to it, else the first that is free. All views share one as long as
+// no two frames are open at once.
+RDFX* effects(const RDDrawContext* context = nullptr);
+
+// Whether a triangle in element coordinates is so thin on screen that only its outline would show: one of its heights
+// is below a pixel, or below the edge width where edges are displayed.
+bool isThinTriangleOnScreen(const RDDrawContext& context, const PointArray& corners);

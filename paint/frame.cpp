@@ -15,6 +15,7 @@
 #include "frame/binding.h"
 #include "frame/depth.h"
 #include "frame/window_context.h"
+#include "fx/effects.h"
 #include "paint/background.h"
 #include "paint/paint.h"
 #include "resources/texture.h"

@@ -9,6 +9,7 @@
 #include "displaylist/generic_pool.h"
 #include "draw/draw_context.h"
 #include "draw/rdfx.h"
+#include "fx/effects.h"
 #include "geometry/curves/draw_polyline.h"
 #include "geometry/shapes/draw_filled.h"
 #include "geometry/shapes/export_path.h"
