@@ -1,5 +1,5 @@
-// Random tests: `run` is called with one seed after the other. ROUNDS=n takes n new ones, SEED=n begins with a given
-// one.
+// Random tests: `run` is called with one seed after the other, the same ones each time. ROUNDS=n takes n new ones, SEED=n
+// begins with a given one.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -10,7 +10,7 @@
 #include <random>
 #include <string>
 
-void forEachSeed(int usualRounds, auto run, uint32_t usualSeed = std::random_device()()) {
+void forEachSeed(int usualRounds, auto run, uint32_t usualSeed = 1) {
   const char *const rounds = std::getenv("ROUNDS"), *const given = std::getenv("SEED");
   uint32_t seed = given ? uint32_t(std::strtoul(given, nullptr, 10)) : rounds ? std::random_device()() : usualSeed;
   for (int left = rounds ? std::atoi(rounds) : usualRounds; left > 0; --left, ++seed) {
