@@ -1,11 +1,12 @@
 // Decides what of an element is drawn in this pass, and what in which later one.
 #include <algorithm>
 
+#include "draw/colour.h"
+#include "draw/draw_context.h"
+#include "draw/rdfx.h"
 #include "resources/material.h"
 #include "resources/symbology.h"
 #include "resources/texture.h"
-#include "draw/colour.h"
-#include "draw/draw_context.h"
 
 namespace {
 
@@ -111,8 +112,10 @@ int32_t RDDrawContext::choosePasses() {
     p.boundary = 1;
 
   Transparency codes;
+  const RenderMaterial* ofFill = nullptr;
   if (!locating && !(requestedState & state::ConstantColour)) {
-    codes = transparencyCodes(*this, fillMaterial(*this, strict));
+    ofFill = fillMaterial(*this, strict);
+    codes = transparencyCodes(*this, ofFill);
     if (codes.fillAlpha < 0.99f) p.boundary = 0;
     if (codes.highlighted) p.visibleEdges = p.hiddenEdgeDefault = 1;
     sortByPass(*this, codes, p);
@@ -123,6 +126,12 @@ int32_t RDDrawContext::choosePasses() {
     if (edgesOn && !view.hiddenLineDisplay && !(view.edge.visibleOptions & EdgeOption::Colour)) p.outline = 0;
   }
   if (shadowPass > ShadowPass::Ambient) p.line = p.text = 0;
+  if (shadowPass == ShadowPass::Volume) {
+    if ((ofFill && !ofFill->optionClear) || codes.fillAlpha < view.shadowOpacity)
+      p.raster = p.filledOutline = p.fill = p.visibleEdges = p.hiddenEdgeDefault = 0;
+    // What is painted later is not in the depth buffer yet.
+    if (fx) fx->setShadowOption(int32_t(shadowSlot) < codes.fill);
+  }
   if (p.outline) {
     if (view.wireframeDisplay) {
       p.outline = p.line;

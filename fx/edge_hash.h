@@ -69,6 +69,13 @@ class EdgeHash {
     return &nodes_[i].record;
   }
 
+  // Visits what is left.
+  template <class Visit>
+  void forEach(Visit visit) const {
+    for (uint32_t i : buckets_)
+      for (; i != None; i = nodes_[i].next) visit(nodes_[i].record);
+  }
+
  private:
   static constexpr uint32_t None = ~0u;
   struct Node {

@@ -25,6 +25,7 @@ void RDFXImp::attach(RDDrawContext* context, int32_t mode) {
   if (mode == FxMode::Locate) sink_ = &locate_;
   if (mode == FxMode::Vectors) sink_ = &vectors_;
   sink_->bind(context, &options);
+  shadows_.bind(context, &options);
   if (!context) return;
   if (paints() && context->glib) context->glib->beginFrame(context);
   updateViewTolerances();
@@ -35,7 +36,7 @@ void RDFXImp::detach() {
   if (helper_.pass() != 0) setEdgePass(0);
   helper_.reset();
   deferred_.clear();
-  if (paints() && context_->glib) context_->glib->endFrame();
+  if (mode_ == FxMode::Paint && context_->glib) context_->glib->endFrame();
   context_ = nullptr;
   boundTexture_ = nullptr;  // a draw that was cut short may have left it
 }
@@ -46,6 +47,7 @@ void RDFXImp::releaseBuffers() {
   deferred_ = {};
   drawnEdges_ = {};
   ringMesh_.release();
+  shadows_.release();
   texCoords_ = {};
   for (auto* points : {&linePoints_, &stripPoints_, &flatPoints_, &facePoints_, &faceNormals_, &meshPoints_,
                        &meshNormals_, &edgePoints_, &pushedPoints_, &pushedNormals_, &surfacePoints_, &surfaceNormals_,
@@ -60,6 +62,39 @@ void RDFXImp::setTexture(TextureRecord* texture) {
   if (texture || !boundTexture_ || !context_) return;
   context_->bindMaterialTexture();
   boundTexture_ = nullptr;
+}
+
+// Only in the volume pass do faces become shadows.
+void RDFXImp::enterShadowPass(uint32_t pass) {
+  context_->shadowPass = pass;
+  sink_ = pass == ShadowPass::Volume ? static_cast<Sink*>(&shadows_) : &kelvor_;
+}
+
+void RDFXImp::beginShadowPass() {
+  if (!context_ || !context_->glib) return;
+  enterShadowPass(ShadowPass::Ambient);
+  context_->glib->beginShadows();
+}
+
+void RDFXImp::shadowVolumePass(LightRecord* light) {
+  if (!context_ || !context_->glib) return;
+  enterShadowPass(ShadowPass::Volume);
+  context_->glib->shadowVolumePass();
+  shadows_.light.set(*light, view());
+  shadows_.nearDepth = helper_.nearDepth();
+  shadows_.withCasters = false;
+}
+
+void RDFXImp::shadowFinalPass(LightRecord* light) {
+  if (!context_ || !context_->glib) return;
+  enterShadowPass(ShadowPass::Lit);
+  context_->glib->shadowFinalPass(light);
+}
+
+void RDFXImp::endShadows() {
+  if (!context_ || !context_->glib) return;
+  enterShadowPass(ShadowPass::None);
+  context_->glib->endShadows();
 }
 
 void RDFXImp::selectDrawState(bool isLine, bool isSurface) {

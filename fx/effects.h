@@ -15,6 +15,7 @@
 #include "fx/locate.h"
 #include "fx/mesh_sets.h"
 #include "fx/ring_mesh.h"
+#include "fx/shadow_sink.h"
 #include "fx/texcoords/texcoord_drivers.h"
 #include "fx/vector_output.h"
 
@@ -56,6 +57,12 @@ class RDFXImp final : public RDFX {
   void setSideFlag(bool on) override { options.sideFlag = on; }
   void setDeferPolygons(bool on) override;
   void setFloatPair(float a, float b) override { options.scaleU = a, options.scaleV = b; }
+  void setShadowOption(bool on) override { shadows_.withCasters = on; }
+  void beginShadowPass() override;
+  void shadowVolumePass(LightRecord* light) override;
+  void shadowFinalPass(LightRecord* light) override;
+  void endShadows() override;
+  bool testCasterBox(const Vec3f* corners) const override { return shadows_.light.reaches(corners); }
   void nextPass() override { ++passCounter_; }
   int32_t getPassCounter() const override { return passCounter_; }
 
@@ -74,7 +81,8 @@ class RDFXImp final : public RDFX {
   // What the helper and the operations share.
   RDDrawContext* context() const { return context_; }
   const RDRenderState& view() const { return *context_->renderState; }
-  bool paints() const { return mode_ == FxMode::Paint; }
+  bool castsShadows() const { return sink_ == &shadows_; }
+  bool paints() const { return mode_ == FxMode::Paint && !castsShadows(); }
   bool exports() const { return mode_ == FxMode::Vectors; }
   bool wireframe() const { return !paints() || view().wireframeDisplay; }
   // Lines are drawn as edges of faces.
@@ -83,8 +91,8 @@ class RDFXImp final : public RDFX {
   bool silhouetteMode() const { return view().edge.silhouettes; }
   // Edges lie over filled faces, so they are moved out of them.
   bool movesEdges() const { return silhouetteMode() || drawsEdges() || options.edgesOverFaces; }
-  // What was opaque is drawn again at equal depth, over itself.
-  bool blendPass() const { return context_->passKind == PassKind::Blend; }
+  // What has its depth already is drawn once more, over itself.
+  bool blendPass() const { return context_->passKind == PassKind::Blend || context_->shadowPass == ShadowPass::Lit; }
 
   // Enters the draw state of the next primitive and binds its texture.
   void selectDrawState(bool isLine, bool isSurface);
@@ -102,6 +110,7 @@ class RDFXImp final : public RDFX {
   DrawOptions options;
 
  private:
+  void enterShadowPass(uint32_t pass);
   // Runs a draw operation. The options are afterwards as the caller set them; without memory nothing more is drawn.
   template <class Operation>
   void draw(Operation operation) {
@@ -152,6 +161,7 @@ class RDFXImp final : public RDFX {
   KelvorSink kelvor_;
   LocateSink locate_;
   VectorSink vectors_;
+  ShadowSink shadows_;
   Sink* sink_ = &kelvor_;
   RDFXImpHelper helper_{*this};
   DeferredLines deferred_;

@@ -30,7 +30,7 @@ void RDFXImp::faces(const FaceSet& given) {
       helper_.promoteSavedEdges(set, inView(set.vertexCount, set.positions, facePoints_), normal);
     }
     if (options.fillFaces) mapped ? drawMapped(set) : sink_->faces(set);
-    if (set.normals && options.extractEdges) findFaceSilhouettes(set);
+    if (set.normals && options.extractEdges && !castsShadows()) findFaceSilhouettes(set);
   });
 }
 

@@ -32,6 +32,7 @@ class RDFXImpHelper {
   // 0 normal, 1 before the fills, 2 after them: edges drawn in pass 2 show over the fills of their own element alone.
   void setPass(int32_t pass);
   int32_t pass() const { return pass_; }
+  float nearDepth() const { return tolerances_.nearDepth; }
   // Called before each fill and each line string of a pass: the first of its kind changes the stencil.
   void beforeFill();
   void beforeLines();

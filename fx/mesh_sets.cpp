@@ -61,6 +61,10 @@ EndColours coloursOf(const MeshSet& set, size_t a, size_t b) {
 }  // namespace
 
 void RDFXImp::drawMeshSet(const MeshSet& set, bool edges, bool faces) {
+  if (castsShadows()) {
+    if (faces && options.fillFaces) shadows_.mesh(set);
+    return;
+  }
   const bool extracts = options.extractEdges;
   // Where edges are drawn as silhouettes, the mesh's own edges are among them.
   const bool finds = set.normals && (extracts || (silhouetteMode() && edges));

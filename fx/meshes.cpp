@@ -55,7 +55,7 @@ void RDFXImp::mesh(const MeshView& mesh) {
 
     // Faces, lines and silhouettes share the transformed vertices.
     const Vec3f* points = inView(vertexCount, mesh.positions, meshPoints_);
-    const Vec3f* normals = normalsInView(vertexCount, mesh.normals, meshNormals_);
+    const Vec3f* normals = castsShadows() ? nullptr : normalsInView(vertexCount, mesh.normals, meshNormals_);
     if (options.transformPoints) options.scaleU *= context_->unitScale(), options.scaleV *= context_->unitScale();
     options.transformPoints = 0;
 

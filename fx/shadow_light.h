@@ -1,0 +1,28 @@
+// The light whose shadows are drawn: its rays in the view, and the space in which nothing can darken the view.
+#pragma once
+
+#include <cstddef>
+
+#include "base/vec.h"
+#include "draw/render_state.h"
+
+struct LightRecord;
+
+// All is in view coordinates.
+struct ShadowLightState {
+  bool hasPosition = false;
+  Vec3f position, direction;  // the direction of travel, of length 1
+  Vec3f centre;               // of the view volume, with the distance to its corners
+  float radius = 0;
+  size_t planeCount = 0;
+  Plane planes[6 + 9];  // what lies outside one of them throws its shadow past the view
+
+  void set(const LightRecord& light, const RDRenderState& view);
+  // Whether something between eight corners can darken a point of the view.
+  bool reaches(const Vec3f* corners) const;
+
+ private:
+  void add(const Vec3f& point, const Vec3f& normal) { planes[planeCount++] = {point, normal}; }
+  void addPrism(const Vec3f (&view)[8]);
+  void addCone(const Vec3f (&view)[8], float cosine);
+};

@@ -1,0 +1,71 @@
+#include "fx/shadow_sink.h"
+
+#include <algorithm>
+#include <array>
+#include <numeric>
+
+#include "base/batch_limits.h"
+#include "draw/draw_context.h"
+#include "kelvor/rdkelvor.h"
+
+void ShadowSink::faces(const FaceSet& set) {
+  const Vec3f* points = inView({set.vertexCount, set.positions}, view_);
+  draw(set.vertexCount, [&](ShadowVolume::VisitFace visit) {
+    forEachFace(set.kind, set.indexCount, set.indices, set.vertexCount, [&](const uint16_t* indices, size_t count) {
+      const Vec3f* corners[4];
+      for (size_t i = 0; i < count; ++i) corners[i] = points + indices[i];
+      visit(corners, count);
+    });
+  });
+}
+
+void ShadowSink::lists(const TessLists& lists) {
+  draw(lists.vertexCount, [&](ShadowVolume::VisitFace visit) {
+    const auto visitNode = [&](const auto& node) {
+      const Vec3f* corners[4];
+      size_t count = 0;
+      for (const TessVertex* v : node.vertex) corners[count++] = &v->position;
+      visit(corners, count);
+    };
+    forEachNode(lists.triangles, lists.triangleCount, visitNode);
+    forEachNode(lists.quads, lists.quadCount, visitNode);
+  });
+}
+
+void ShadowSink::mesh(const MeshSet& set) {
+  draw(set.vertexCount, [&](ShadowVolume::VisitFace visit) {
+    set.forEachFace([&](const size_t* vertices, size_t count) {
+      const Vec3f* corners[4];
+      for (size_t i = 0; i < count; ++i) corners[i] = set.points + vertices[i];
+      visit(corners, count);
+    });
+  });
+}
+
+void ShadowSink::release() {
+  volume_ = {};
+  view_ = {};
+}
+
+void ShadowSink::draw(size_t edges, FunctionRef<void(ShadowVolume::VisitFace)> forEachFace) {
+  RDKelvor* kelvor = context_->softTarget;
+  if (!kelvor) return;
+  volume_.build(light, nearDepth, withCasters, edges, forEachFace);
+
+  // Each face has vertices of its own.
+  constexpr size_t most = batchLimits::faceVertices / 12 * 12;
+  static const auto numbers = [] {
+    std::array<uint16_t, most> n;
+    std::iota(n.begin(), n.end(), uint16_t(0));
+    return n;
+  }();
+  const auto drawAll = [&](int corners, const std::vector<Vec3f>& vertices) {
+    for (size_t first = 0; first < vertices.size(); first += most) {
+      const size_t count = std::min(most, vertices.size() - first);
+      kelvor->setVertexArrays(count, &vertices[first]);
+      kelvor->drawIndexed(corners, count, numbers.data());
+    }
+  };
+  drawAll(4, volume_.quads());
+  drawAll(3, volume_.triangles());
+}

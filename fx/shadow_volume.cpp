@@ -1,0 +1,141 @@
+#include "fx/shadow_volume.h"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+#include <tuple>
+
+namespace {
+
+bool crosses(const Vec3f& a, const Vec3f& b, float depth) {
+  return (a.z < depth && b.z > depth) || (a.z > depth && b.z < depth);
+}
+
+// Where an edge crosses a depth: the same point from both of its faces.
+Vec3f cut(const Vec3f& a, const Vec3f& b, float depth) {
+  const bool inOrder = std::tie(a.x, a.y, a.z) < std::tie(b.x, b.y, b.z);
+  const Vec3f &p = inOrder ? a : b, &q = inOrder ? b : a;
+  Vec3f m = p + (q - p) * ((depth - p.z) / (q.z - p.z));
+  m.z = depth;
+  return m;
+}
+
+// A triangle between two depths.
+struct Slice {
+  Vec3f corners[5];
+  size_t count = 0;
+
+  void keep(float depth, bool above) {
+    const Slice whole = *this;
+    count = 0;
+    for (size_t i = 0; i < whole.count; ++i) {
+      const Vec3f &p = whole.corners[i], &q = whole.corners[(i + 1) % whole.count];
+      if (above ? p.z >= depth : p.z <= depth) corners[count++] = p;
+      if (crosses(p, q, depth)) corners[count++] = cut(p, q, depth);
+    }
+  }
+};
+
+}  // namespace
+
+void ShadowVolume::build(const ShadowLightState& light, float nearDepth, bool withCasters, size_t edges,
+                         FunctionRef<void(VisitFace)> forEachFace) {
+  light_ = light;
+  nearDepth_ = nearDepth;
+  withCasters_ = withCasters;
+  quads_.clear(), triangles_.clear();
+  // Rays hardly level with the near depth would cross it too far away to be told in numbers.
+  if (light.hasPosition) {
+    endDepth_ = light.position.z + (nearDepth - light.position.z) * 0x1p-17f;
+    if (endDepth_ == light.position.z) endDepth_ = std::nextafter(endDepth_, nearDepth);
+  } else {
+    float& z = light_.direction.z;
+    z = std::copysign(std::max(std::fabs(z), 0x1p-16f), z);
+    endDepth_ = std::copysign(std::numeric_limits<float>::infinity(), -z);
+  }
+
+  edges_.resize(edges);
+  forEachFace([this](const Vec3f* const* corners, size_t count) {
+    addTriangle(*corners[0], *corners[1], *corners[2]);
+    if (count == 4) addTriangle(*corners[2], *corners[3], *corners[0]);
+  });
+  edges_.forEach([this](const Edge& edge) { addSide(*edge.second, *edge.first); });
+}
+
+void ShadowVolume::addTriangle(const Vec3f& a, const Vec3f& b, const Vec3f& c) {
+  const Vec3f normal = cross(b - a, c - a), ray = light_.hasPosition ? a - light_.position : light_.direction;
+  const float away = dot(normal, ray);
+  // Seen edge-on it has no shadow; nor has what is not a number.
+  if (!(std::fabs(away) > 1e-5f * length(normal) * length(ray))) return;
+  const Vec3f &first = away > 0 ? c : a, &last = away > 0 ? a : c;
+  addEdge(first, b), addEdge(b, last), addEdge(last, first);
+  addCap(first, b, last);
+  if (withCasters_) triangles_.insert(triangles_.end(), {first, b, last});
+}
+
+void ShadowVolume::addEdge(const Vec3f& a, const Vec3f& b) {
+  if (!edges_.find(a, b)) edges_.push({&a, &b});
+}
+
+// The shadow's own face where it crosses the near depth.
+void ShadowVolume::addCap(const Vec3f& a, const Vec3f& b, const Vec3f& c) {
+  const bool inView = endDepth_ < nearDepth_;
+  const auto [low, high] = std::minmax({a.z, b.z, c.z});
+  if (high <= std::min(nearDepth_, endDepth_) || low >= std::max(nearDepth_, endDepth_)) return;
+  Slice slice{{a, b, c}, 3};
+  slice.keep(nearDepth_, !inView);
+  slice.keep(endDepth_, inView);
+  for (size_t i = 0; i < slice.count; ++i) slice.corners[i] = onNearDepth(slice.corners[i]);
+  for (size_t i = 2; i < slice.count; ++i) {
+    const Vec3f &p = slice.corners[i - 1], &q = slice.corners[i];
+    triangles_.insert(triangles_.end(), {slice.corners[0], inView ? q : p, inView ? p : q});
+  }
+}
+
+void ShadowVolume::addSide(const Vec3f& a, const Vec3f& b) {
+  for (const float depth : {nearDepth_, endDepth_})
+    if (crosses(a, b, depth)) {
+      const Vec3f m = cut(a, b, depth);
+      addSide(a, m), addSide(m, b);
+      return;
+    }
+  const auto [low, high] = std::minmax(a.z, b.z);
+  if (low >= nearDepth_) {
+    if (low < endDepth_) addLongSide(onNearDepth(a), onNearDepth(b));
+  } else if (high > endDepth_) {
+    quads_.insert(quads_.end(), {a, b, onNearDepth(b), onNearDepth(a)});
+  } else {
+    addLongSide(a, b);
+  }
+}
+
+// From an edge to beyond the view.
+void ShadowVolume::addLongSide(const Vec3f& a, const Vec3f& b) {
+  if (!light_.hasPosition) {
+    const auto end = [this](const Vec3f& p) {
+      return p + light_.direction * (length(p - light_.centre) + light_.radius);
+    };
+    quads_.insert(quads_.end(), {a, b, end(b), end(a)});
+    return;
+  }
+  const Vec3d source = to<double>(light_.position), fromA = to<double>(a) - source, fromB = to<double>(b) - source;
+  const Vec3d rayA = normalized(fromA), rayB = normalized(fromB);
+  // The far side is a chord: with ends this far away it passes the view, unless they are at an obtuse angle.
+  const double reach = 1.5 * (length(source - to<double>(light_.centre)) + light_.radius);
+  const auto end = [&](const Vec3d& ray, double least) { return to<float>(source + ray * std::max(reach, least)); };
+  const Vec3f endA = end(rayA, length(fromA)), endB = end(rayB, length(fromB));
+  if (dot(rayA, rayB) >= 0) {
+    quads_.insert(quads_.end(), {a, b, endB, endA});
+    return;
+  }
+  const Vec3f middle = end(normalized(rayA + rayB), 0);
+  quads_.insert(quads_.end(), {a, b, endB, middle});
+  triangles_.insert(triangles_.end(), {a, middle, endA});
+}
+
+Vec3f ShadowVolume::onNearDepth(const Vec3f& p) const {
+  const Vec3f ray = light_.hasPosition ? p - light_.position : light_.direction;
+  Vec3f q = p + ray * ((nearDepth_ - p.z) / ray.z);
+  q.z = nearDepth_;
+  return q;
+}

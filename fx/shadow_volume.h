@@ -1,0 +1,45 @@
+// Shadow volumes: the space that faces hide from a light, as the faces around it.
+#pragma once
+
+#include <cstddef>
+#include <vector>
+
+#include "base/function_ref.h"
+#include "base/vec.h"
+#include "fx/edge_hash.h"
+#include "fx/shadow_light.h"
+
+// Counted from the near depth to a visible point, with those that turn clockwise taken off, the faces give how many
+// casters are between the point and the light: each for itself, so that a closed solid counts twice. Keeps its memory
+// from one set of casters to the next.
+class ShadowVolume {
+ public:
+  using VisitFace = FunctionRef<void(const Vec3f* const* corners, size_t count)>;  // three or four
+
+  // For casters in view coordinates, whose vertices keep their place during the call. What lies between the eye and the
+  // near depth is left out. Casters that are not in the depth buffer close their volumes themselves.
+  void build(const ShadowLightState& light, float nearDepth, bool withCasters, size_t edges,
+             FunctionRef<void(VisitFace)> forEachFace);
+
+  // Corners of the result, four and three for each face.
+  const std::vector<Vec3f>& quads() const { return quads_; }
+  const std::vector<Vec3f>& triangles() const { return triangles_; }
+
+ private:
+  struct Edge {
+    const Vec3f *first, *second;
+  };
+  void addTriangle(const Vec3f& a, const Vec3f& b, const Vec3f& c);
+  void addEdge(const Vec3f& a, const Vec3f& b);
+  void addCap(const Vec3f& a, const Vec3f& b, const Vec3f& c);
+  void addSide(const Vec3f& a, const Vec3f& b);
+  void addLongSide(const Vec3f& a, const Vec3f& b);
+  Vec3f onNearDepth(const Vec3f& p) const;
+
+  ShadowLightState light_;
+  float nearDepth_ = 0;
+  float endDepth_ = 0;  // the rays through what lies between this and the near depth cross the latter
+  bool withCasters_ = false;
+  EdgeHash<Edge> edges_;
+  std::vector<Vec3f> quads_, triangles_;
+};
