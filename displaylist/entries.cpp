@@ -227,10 +227,11 @@ void EntrySlots::emptyTemporarySlots() {
   selectSlot(0);
   for (uint32_t slot = 0; slot < count; ++slot) {
     if (!std::exchange(temporarySlot[slot], false)) continue;
+    for (DisplayEntry* entry = at(slot).head; entry;)
+      temporaryEntries_.giveBack(std::exchange(entry, entry->queueNext));  // the next paint takes them again
     at(slot) = {};
     if (std::exchange(sortedSlot[slot], false)) lastOfKey_.clear();
   }
-  temporaryEntries_.clear();
   paintIds_.clear();
   for (uint32_t slot = 1; slot < count; ++slot) {  // some may not be temporary
     selectSlot(slot);

@@ -97,11 +97,11 @@ void RDFXImp::endShadows() {
   context_->glib->endShadows();
 }
 
-void RDFXImp::selectDrawState(bool isLine, bool isSurface) {
+void RDFXImp::selectDrawState(bool isLine, bool isSurface, bool isMapped) {
   if (isLine && drawsEdges() && !options.lineState)
     context_->useEdge();
   else if ((isLine || options.lineState) && !options.lineStateBlocked)
-    useStroke();
+    useStroke(isMapped);
   else if (isSurface)
     context_->usePrimitive();
   else
@@ -117,10 +117,11 @@ void RDFXImp::selectDrawState(bool isLine, bool isSurface) {
   }
 }
 
-// Of a textured line only strokes carry the texture: points, and lines that the back end draws, have the line's colour.
-void RDFXImp::useStroke() {
+// Of a textured line only strokes and large text carry the texture: points, and lines that the back end draws, have the
+// line's colour.
+void RDFXImp::useStroke(bool isMapped) {
   const bool boundary = paints() && options.lineStateArg;
-  if (!paints() || options.texture || !context_->lineTexture) return context_->useStroke(boundary);
+  if (!paints() || options.texture || isMapped || !context_->lineTexture) return context_->useStroke(boundary);
   const Restore texture(context_->lineTexture, nullptr);
   context_->currentState = 0;
   context_->useStroke(boundary);

@@ -94,9 +94,9 @@ class RDFXImp final : public RDFX {
   // What has its depth already is drawn once more, over itself.
   bool blendPass() const { return context_->passKind == PassKind::Blend || context_->shadowPass == ShadowPass::Lit; }
 
-  // Enters the draw state of the next primitive and binds its texture.
-  void selectDrawState(bool isLine, bool isSurface);
-  void useStroke();
+  // Enters the draw state of the next primitive and binds its texture. Areas in the stroke state can be mapped.
+  void selectDrawState(bool isLine, bool isSurface, bool isMapped = false);
+  void useStroke(bool isMapped);
   Sink& sink() { return *sink_; }
 
   // Runs something that ends early when there is no memory for it.

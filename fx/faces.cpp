@@ -19,7 +19,7 @@ void RDFXImp::faces(const FaceSet& given) {
       helper_.beforeLines();
     else if (options.fillFaces)
       helper_.beforeFill();
-    selectDrawState(false, set.normals || set.constantNormal);
+    selectDrawState(false, set.normals || set.constantNormal, set.texKind == TexKind::Mapping);
 
     const bool mapped = mapsFaces() && set.texKind != TexKind::WideLine;
     if ((!context_->boundTexture && !options.texture) || (set.texKind == TexKind::Mapping && !mapped))

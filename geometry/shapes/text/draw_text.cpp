@@ -5,14 +5,17 @@
 #include <vector>
 
 #include "base/restore.h"
+#include "base/vertex_arena.h"
 #include "display/display_context.h"
 #include "draw/draw_context.h"
 #include "draw/project.h"
 #include "draw/rdfx.h"
 #include "geometry/curves/curve_chain.h"
+#include "geometry/shapes/export_path.h"
 #include "geometry/shapes/raster/textured_quad.h"
 #include "geometry/shapes/text/fonts.h"
 #include "geometry/shapes/text/text.h"
+#include "resources/texture.h"
 
 namespace {
 
@@ -25,7 +28,8 @@ void placeCharacter(RDDrawContext& context, const Placement& element, const Text
   const Vec3f x = element.rotation * text.xDirections[text.frameOf(i)];
   const Vec3f y = element.rotation * text.yDirections[text.frameOf(i)];
   p.originView = to<double>(element.rotation * text.positions[i]) + element.originView;
-  p.rotation = {{{x.x, y.x, 0}, {x.y, y.y, 0}, {x.z, y.z, 0}}};
+  const Vec3f z = cross(normalized(x), normalized(y));  // glyphs are flat: only their texture needs a third direction
+  p.rotation = {{{x.x, y.x, z.x}, {x.y, y.y, z.y}, {x.z, y.z, z.z}}};
   p.maxScale = p.maxScaleXY = length(y);
   p.meanScale2 = p.maxScale * p.maxScale;
   ++p.stamp;
@@ -40,10 +44,8 @@ float pixelsPerUnit(const RDDrawContext& context) {
 }
 
 void drawLines(RDDrawContext& context, std::span<const Vec2f> points) {
-  constexpr std::array<CurvePiece, 1> piece{{{0, -1, CurvePiece::Straight}}};
-  auto pieces = piece;
-  pieces[0].word |= uint32_t(points.size());
-  drawCurveChain(context, {.pieces = pieces, .points = {points.size(), points.data()}});
+  CurvePiece piece{0, -1, CurvePiece::Straight | uint32_t(points.size())};
+  drawCurveChain(context, {.pieces = {&piece, 1}, .points = {points.size(), points.data()}});
 }
 
 // Each piece is a line of its own.
@@ -53,30 +55,50 @@ void drawPieces(RDDrawContext& context, const Region& region, std::span<const Cu
     drawCurveChain(context, {.pieces = {&piece, 1}, .points = region.points.first(region.count), .weights = weights});
 }
 
-void drawGlyph(RDDrawContext& context, const Glyph& glyph) {
-  if (!glyph.filled() && pixelsPerUnit(context) <= smallestLines) {
+// In the colour of lines.
+void fillArea(RDDrawContext& context, const Region& area) {
+  if (context.vectorMode)
+    return clipContoursToView(context, area.outline(), PathMode::Outline, context.renderState->exports.polygons);
+  const AtExit faces([&] { context.fx->setLineState(false); });
+  context.fx->setLineState(true);
+  drawRegion(context, area, {.fill = true});
+}
+
+void drawGlyph(RDDrawContext& context, const Glyph& glyph, const TexturePlaneRecord& frame) {
+  if (!glyph.filled() && !context.vectorMode && pixelsPerUnit(context) <= smallestLines) {
     const Vec2f a = glyph.low, b = glyph.high;
     const std::array scribble{a, Vec2f{b.x, a.y}, Vec2f{a.x, b.y}, b};
     return drawLines(context, scribble);
   }
   if (glyph.filled()) {
-    const AtExit faces([&] { context.fx->setLineState(false); });
-    context.fx->setLineState(true);
-    drawRegion(context, glyph.region, {.fill = true});
+    Region area = glyph.region;
+    area.frame = frame;
+    fillArea(context, area);
   } else {
     drawPieces(context, glyph.region, glyph.region.pieces);
   }
-  if (!glyph.strokes.empty()) drawPieces(context, glyph.region, glyph.strokes);
+  drawPieces(context, glyph.region, glyph.strokes);
+}
+
+// A texture covers the square of a character once, as wide as it is high.
+TexturePlaneRecord characterFrame(const Text& text) {
+  const float width = length(text.xDirections[0]), height = length(text.yDirections[0]);
+  const float size = std::max(width, height);
+  return size > 0 ? TexturePlaneRecord{{}, {width / size, 0, 0}, {0, height / size, 0}} : TexturePlaneRecord();
 }
 
 // Pictures of glyphs that follow each other on one page go on in one call.
 class QuadBatch {
  public:
-  explicit QuadBatch(RDDrawContext& context) : context_(context) {}
+  QuadBatch(RDDrawContext& context, DrawMemory& memory, size_t characters)
+      : context_(context),
+        room_(std::min(characters, most)),
+        points_(memory->array<Vec3f>(4 * room_)),
+        texCoords_(memory->array<Vec2f>(4 * room_)) {}
 
   // In units of the character that is placed.
   void add(const AtlasCell& cell) {
-    if (page_ != cell.page || count_ == most) flush();
+    if (page_ != cell.page || count_ == room_) flush();
     page_ = cell.page;
     const Placement& placement = context_.placement;
     for (size_t i = 0; i < 4; ++i) {
@@ -88,7 +110,7 @@ class QuadBatch {
   }
   void flush() {
     if (count_)
-      drawTexturedFaces(context_, *page_, 4 * count_, points_.data(), texCoords_.data(), 6 * count_, indices.data());
+      drawTexturedFaces(context_, *page_, 4 * count_, points_, texCoords_, 6 * count_, indices.data());
     count_ = 0;
   }
 
@@ -102,10 +124,11 @@ class QuadBatch {
   }();
 
   RDDrawContext& context_;
+  const size_t room_;
+  Vec3f* const points_;
+  Vec2f* const texCoords_;
   TextureRecord* page_ = nullptr;
   size_t count_ = 0;
-  std::array<Vec3f, 4 * most> points_;
-  std::array<Vec2f, 4 * most> texCoords_;
 };
 
 // Whether pictures may stand for glyphs.
@@ -114,8 +137,16 @@ bool usesAtlas(const RDDrawContext& context) {
          !(context.locate.mode & 0x4);
 }
 
-// Below the glyph or, where there is none, below the way to the next character.
-void drawUnderline(RDDrawContext& context, const Placement& element, const Text& text, size_t i) {
+// The ink of a line between two clear rows.
+TextureRecord& underlineTexture() {
+  static const std::unique_ptr<TextureRecord> texture = makeLinePatternTexture(1, ~0u);
+  return *texture;
+}
+
+// Below the glyph or, where there is none, below the way to the next character. Soft bars wait in the batch.
+enum class Underline { Line, Bar, SoftBar };
+void drawUnderline(RDDrawContext& context, const Placement& element, const Text& text, size_t i, Underline kind,
+                   QuadBatch& soft) {
   const Glyph* const glyph = text.glyphs[i];
   float from = 0.03f, until = 0.57f;
   if (glyph) {
@@ -125,17 +156,24 @@ void drawUnderline(RDDrawContext& context, const Placement& element, const Text&
     until = std::min(way / context.placement.maxScale, 1.0f) - 0.03f;
   }
   constexpr float top = -0.15625f;
-  const float bottom = top - std::max(0.0625f, 1 / pixelsPerUnit(context));
-  std::array<Vec2f, 4> corners{{{from, bottom}, {until, bottom}, {until, top}, {from, top}}};
+  const float thickness = std::max(0.0625f, 1 / pixelsPerUnit(context)), bottom = top - thickness;
+  if (kind == Underline::Line) return drawLines(context, std::array{Vec2f{until, bottom}, Vec2f{from, bottom}});
+  if (kind == Underline::SoftBar)
+    return soft.add({&underlineTexture(),
+                     {from, bottom - thickness / 2},
+                     {until, top + thickness / 2},
+                     {0, 0},
+                     {until - from, 1}});
+  std::array<Vec2f, 5> corners{{{from, bottom}, {until, bottom}, {until, top}, {from, top}, {from, bottom}}};
   std::array<uint16_t, 6> indices{0, 1, 2, 0, 2, 3};
   TriFaceGroup group{TriFaceGroup::Triangles, 6, indices.data(), 0, 3};
+  CurvePiece outline{0, -1, CurvePiece::Straight | uint32_t(corners.size())};
   Region bar;
-  bar.count = 4;
+  bar.count = uint32_t(corners.size());
   bar.points.xy = corners.data();
+  bar.pieces = {&outline, 1};
   bar.groups = {&group, 1};
-  const AtExit faces([&] { context.fx->setLineState(false); });
-  context.fx->setLineState(true);
-  drawRegion(context, bar, {.fill = true});
+  fillArea(context, bar);
 }
 
 // Offers the string to a host that draws text itself; true when it did.
@@ -171,25 +209,43 @@ void Text::draw(RDDrawContext& context) {
     context.placement.stamp = stamp;
     context.requestedState |= state::Resend;
   });
+  const Glyph* const* const first = std::find_if(glyphs, glyphs + count, [](const Glyph* g) { return g; });
+  const bool plain = !context.renderState->glyphAtlas;
+  const bool lineFont = first != glyphs + count && (*first)->font->glyphs > 2 * (*first)->font->filled;
   const bool underlines = flags && context.renderState->viewAttributes & ViewBit::Underlines;
   const bool atlas = usesAtlas(context);
-  QuadBatch quads(context);
+  const TexturePlaneRecord frame = count ? characterFrame(*this) : TexturePlaneRecord();
+  DrawMemory memory(context.drawMemory);
+  QuadBatch quads(context, memory, count), bars(context, memory, underlines ? count : 0);
   for (size_t i = 0; i < count; ++i) {
     const bool underlined = underlines && flags[i] & 1;
     if (!glyphs[i] && !underlined) continue;
     placeCharacter(context, element, *this, i);
     if (!(context.placement.maxScale > 0)) continue;
-    if (underlined) drawUnderline(context, element, *this, i);
-    if (!glyphs[i]) continue;
-    const Glyph& glyph = *glyphs[i];
-    const float pixels =
-        pixelsPerUnit(context) * std::max({1.0f, glyph.high.x - glyph.low.x, glyph.high.y - glyph.low.y});
-    if (atlas && glyph.cell.page && pixels <= largestPicture) {
-      quads.add(glyph.cell);
-      if (!glyph.strokes.empty()) drawPieces(context, glyph.region, glyph.strokes);
-    } else {
-      drawGlyph(context, glyph);
+    const Glyph* const glyph = glyphs[i];
+    const Vec2f size = glyph ? glyph->high - glyph->low : Vec2f{1, 1};
+    const bool small = atlas && pixelsPerUnit(context) * std::max({1.0f, size.x, size.y}) <= largestPicture;
+    const bool pictured = small && glyph && glyph->cell.page;
+    if (underlined)
+      drawUnderline(context, element, *this, i,
+                    plain || lineFont ? Underline::Line
+                    : pictured        ? Underline::SoftBar
+                                      : Underline::Bar,
+                    bars);
+    if (pictured) {
+      quads.add(glyph->cell);
+      drawPieces(context, glyph->region, glyph->strokes);
+    } else if (glyph) {
+      drawGlyph(context, *glyph, frame);
     }
   }
   quads.flush();
+  bars.flush();
+  if (!plain || context.locate.mode & 0x4) return;
+  // Without pictures thin parts of a small glyph fall between the pixels: its outline keeps them.
+  for (size_t i = 0; i < count; ++i) {
+    if (!glyphs[i] || !glyphs[i]->filled()) continue;
+    placeCharacter(context, element, *this, i);
+    if (context.placement.maxScale > 0) drawCurveChain(context, glyphs[i]->region.outline());
+  }
 }

@@ -58,7 +58,9 @@ void GlyphStore::add(uint32_t font, uint16_t code, Form form) {
   }
   std::vector<CurvePiece> strokes;
   Glyph glyph;
-  glyph.font = font, glyph.code = code;
+  FontCounts& counts = fonts_[font];
+  ++counts.glyphs, counts.filled += form >= Form::Filled;
+  glyph.font = &counts;
   glyph.region.groups = packGroups(pool_, built.triangles, built.points);
   append(contours_.altContours, built.points, built.weights, strokes);
   glyph.region.count = uint32_t(built.points.size());

@@ -96,7 +96,9 @@ void strokeCoverage(std::span<const Vec2f> line, float radius, size_t width, siz
 }
 
 std::unique_ptr<TextureRecord> newAtlasPage() {
-  return newTextureRecord(cellSize * cellsAcross, cellSize * cellsAcross);
+  auto page = newTextureRecord(cellSize * cellsAcross, cellSize * cellsAcross);
+  page->levelCount = levels;  // on smaller ones a cell is less than a few texels
+  return page;
 }
 
 namespace {

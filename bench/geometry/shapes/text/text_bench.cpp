@@ -3,6 +3,7 @@
 
 #include <vector>
 
+#include "bench/support/allocations.h"
 #include "tests/support/bound_view.h"
 
 namespace {
@@ -42,9 +43,31 @@ void paintText(benchmark::State& state) {
     view.element(rd_defineMatSymb(0, 0, 1, 0),
                  [&](RDElement* e) { rd_addTextString(e, 1, 100, 0, codes.data(), places.data(), x, y, nullptr); });
   }
+  rd_paintFrame(view.view, 9, nullptr, nullptr);
+  const CountAllocations allocations(state);
   for (auto _ : state) rd_paintFrame(view.view, 9, nullptr, nullptr);
   state.SetItemsProcessed(state.iterations() * 100000);
 }
 BENCHMARK(paintText)->Arg(8)->Arg(40)->Unit(benchmark::kMillisecond);
+
+// 100,000 characters again, in elements of five: as many labels as a map has.
+void paintLabels(benchmark::State& state) {
+  BoundView view(1000, 1000);
+  const auto records = ring();
+  const double origin[] = {0, 0}, x[] = {8, 0, 0}, y[] = {0, -8, 0};
+  rd_addGlyphToFont(1, 65, origin, int32_t(records.size()), records.data(), 1);
+  const std::vector<uint16_t> codes(5, 65);
+  for (int label = 0; label < 20000; ++label) {
+    std::vector<double> places;
+    for (int i = 0; i < 5; ++i) places.insert(places.end(), {label % 20 * 50 + i * 10.0, label / 20 + 1.0, 0});
+    view.element(rd_defineMatSymb(0, 0, 1, 0),
+                 [&](RDElement* e) { rd_addTextString(e, 1, 5, 0, codes.data(), places.data(), x, y, nullptr); });
+  }
+  rd_paintFrame(view.view, 9, nullptr, nullptr);
+  const CountAllocations allocations(state);
+  for (auto _ : state) rd_paintFrame(view.view, 9, nullptr, nullptr);
+  state.SetItemsProcessed(state.iterations() * 100000);
+}
+BENCHMARK(paintLabels)->Unit(benchmark::kMillisecond);
 
 }  // namespace

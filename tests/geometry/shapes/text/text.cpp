@@ -42,12 +42,15 @@ struct TextView : BoundView {
     rd_paintFrame(view, 9, nullptr, nullptr);
     return picture();
   }
-  // From x = 10 on, with the baseline at y = 50, which runs down.
-  void string(std::vector<uint16_t> codes, double height, const uint8_t* flags = nullptr) {
+  // From x = 10, y = 50 on, where y runs down; turned up by an angle.
+  void string(std::vector<uint16_t> codes, double height, const uint8_t* flags = nullptr, double angle = 0,
+              const RDMatSymb* symbology = rd_defineMatSymb(0x0000FF, 0x00FF00, 1, 0)) {
+    const double c = height * std::cos(angle), s = height * std::sin(angle);
     std::vector<double> places;
-    for (size_t i = 0; i < codes.size(); ++i) places.insert(places.end(), {10 + double(i) * height, 50, 0});
-    const double x[] = {height, 0, 0}, y[] = {0, -height, 0};
-    element(rd_defineMatSymb(0x0000FF, 0x00FF00, 1, 0), [&](RDElement* e) {
+    for (size_t i = 0; i < codes.size(); ++i)
+      places.insert(places.end(), {10 + double(i) * c, 50 - double(i) * s, 0});
+    const double x[] = {c, -s, 0}, y[] = {-s, -c, 0};
+    element(symbology, [&](RDElement* e) {
       rd_addTextString(e, 1, int32_t(codes.size()), 0, codes.data(), places.data(), x, y, flags);
     });
   }
@@ -67,32 +70,103 @@ TEST(Text, ShowsFilledGlyphsWithTheirHoles) {
   EXPECT_NEAR(double(picture.count(0xFF0000)), (33 + 24) * 33 * 0.75, 140);
 }
 
-// Small glyphs come from their pictures, the same ones from their triangles: both leave as much ink in the same places.
-TEST(Text, SmallGlyphsAreSoftAndOfTheSameSize) {
-  for (const double height : {8.0, 20.0, 31.0}) {
-    Picture pictures[2];
-    for (const bool plain : {false, true}) {
-      TextView view;
-      if (plain) rd_setViewAttributes(view.view, rd_getViewAttributes(view.view) | 0x800);
-      view.glyph(65, ring, 1);
-      view.glyph(321, ring, 1);  // on another page
-      view.string({65, 321, 65}, height);
-      pictures[plain] = view.paint();
-    }
-    double ink[2] = {};
-    for (int y = 0; y < 60; ++y)
-      for (int x = 0; x < 100; ++x) {
-        for (const int k : {0, 1}) ink[k] += 255 - (pictures[k].at(x, y) & 255);
-        // What is solid in one is at least touched in the other.
-        if (pictures[0].at(x, y) == white) {
-          bool rim = false;
-          for (int dy = -1; dy <= 1; ++dy)
-            for (int dx = -1; dx <= 1; ++dx) rim |= pictures[1].at(x + dx, y + dy) == white;
-          EXPECT_TRUE(rim) << height << ' ' << x << ' ' << y;
+// Small glyphs come from their pictures, which leave as much ink in the same places as their triangles do.
+TEST(Text, PicturesCoverWhatTrianglesDo) {
+  constexpr uint32_t asGeometry = 0x20;
+  constexpr double eye[] = {50, -250, 400}, ahead[] = {0, 280, -400}, up[] = {0, 1, 0};
+  for (const double height : {2.0, 10.0, 31.0, 33.0})
+    for (const double angle : {0.0, 0.5})
+      for (const bool perspective : {false, true}) {
+        Picture pictures[2];
+        for (const bool triangles : {false, true}) {
+          TextView view;
+          if (perspective) rd_defineCamera(view.view, eye, ahead, up, -50, 50, -30, 30, 10, 1000, 488, 1);
+          if (triangles) rd_setViewAttributes(view.view, rd_getViewAttributes(view.view) | asGeometry);
+          view.glyph(65, ring, 1);
+          view.glyph(321, ring, 1);  // on another page
+          view.string({65, 321, 65}, height, nullptr, angle);
+          pictures[triangles] = view.paint();
         }
+        double ink[2] = {};
+        for (int y = 0; y < 60; ++y)
+          for (int x = 0; x < 100; ++x)
+            for (const int k : {0, 1}) {
+              const uint32_t light = pictures[k].at(x, y) & 255;
+              ink[k] += 255 - light;
+              if (light > 100) continue;
+              bool touched = false;
+              for (int dy = -1; dy <= 1; ++dy)
+                for (int dx = -1; dx <= 1; ++dx) touched |= (pictures[!k].at(x + dx, y + dy) & 255) < 230;
+              EXPECT_TRUE(touched) << height << ' ' << angle << ' ' << perspective << ": " << x << ' ' << y;
+            }
+        EXPECT_GT(ink[1], 0);
+        EXPECT_NEAR(ink[0] / ink[1], 1, height > 2 ? 0.15 : 0.7) << height << ' ' << angle << ' ' << perspective;
       }
-    EXPECT_NEAR(ink[0] / ink[1], 1, 0.12) << height;
+}
+
+TEST(Text, TinyOutlinesAreAScribbleInTheirBox) {
+  TextView view;
+  view.glyph(65, ring, 0);
+  view.string({65, 65}, 3);
+  const Picture picture = view.paint();
+  int ink = 0;
+  for (int y = 0; y < 60; ++y)
+    for (int x = 0; x < 100; ++x)
+      if (picture.at(x, y) != white) {
+        EXPECT_TRUE(x >= 9 && x <= 17 && y >= 46 && y <= 51) << x << ' ' << y;
+        ++ink;
+      }
+  EXPECT_GT(ink, 6);
+}
+
+// Stems that are thinner than a pixel would come and go.
+TEST(Text, PlainTextKeepsItsThinParts) {
+  for (const double height : {10.0, 10.3, 10.6}) {
+    TextView view;
+    rd_setViewAttributes(view.view, (rd_getViewAttributes(view.view) | 0x800) & ~0x100u);
+    view.glyph(65, loop({{0.5, 0}, {0.52, 0}, {0.52, 1}, {0.5, 1}}), 1);
+    view.string({65}, height);
+    EXPECT_GE(view.paint().count(0xFF0000), 10u) << height;
   }
+}
+
+TEST(Text, CarriesTheTextureOfItsLines) {
+  TextView view;
+  std::vector<uint32_t> texels(16 * 16);
+  for (size_t i = 0; i < texels.size(); ++i) texels[i] = 0xFF000000 | (i % 16 < 8 ? 0x0000FF : 0x00FF00);
+  rd_defineTexture(7, nullptr, 16, 16, 0, 0, texels.data());
+  rd_setLineTexture(4, 7);
+  rd_setFillTexture(4, 7, nullptr);
+  view.glyph(65, loop({{0, 0}, {1, 0}, {1, 1}, {0, 1}}), 1);
+  view.string({65, 65}, 24, nullptr, 0, rd_defineMatSymbExt(0, 0, 1, 0, 0, 0, 0, 4, 0));
+  const Picture picture = view.paint();
+  for (const int x : {15, 39}) {
+    EXPECT_EQ(picture.at(x, 40), 0xFF0000u) << x;
+    EXPECT_EQ(picture.at(x + 13, 40), 0x00FF00u) << x;
+  }
+}
+
+TEST(Text, StringsCanBeLong) {
+  TextView view;
+  view.glyph(65, ring, 1);
+  view.glyph(321, ring, 1);
+  const size_t n = 20000;
+  std::vector<uint16_t> codes(n);
+  std::vector<double> places;
+  for (size_t i = 0; i < n; ++i) {
+    codes[i] = i % 2 ? 65 : 321;
+    places.insert(places.end(), {double(i % 10 * 10), double(i / 10 % 6 * 10 + 9), 0});
+  }
+  const double x[] = {8, 0, 0}, y[] = {0, -8, 0};
+  view.element(rd_defineMatSymb(0x0000FF, 0, 1, 0), [&](RDElement* e) {
+    rd_addTextString(e, 1, int32_t(n), 0, codes.data(), places.data(), x, y, nullptr);
+  });
+  const Picture picture = view.paint();
+  for (int row = 0; row < 6; ++row)
+    for (int column = 0; column < 10; ++column) {
+      EXPECT_EQ(picture.at(column * 10 + 1, row * 10 + 5), 0xFF0000u);
+      EXPECT_NE(picture.at(column * 10 + 4, row * 10 + 5), 0xFF0000u);
+    }
 }
 
 TEST(Text, OverlappingPartsAreFilledAsOne) {
@@ -178,7 +252,7 @@ TEST(Text, UnderlinesRunBelowGlyphsAndGaps) {
   const uint8_t flags[] = {1, 1, 0};
   view.string({65, 66, 65}, 24, flags);
   const Picture picture = view.paint();
-  EXPECT_EQ(picture.at(20, 54), 0xFF0000u);
+  EXPECT_LT(picture.at(20, 54) & 255, 128u);  // soft, as the glyph is
   EXPECT_EQ(picture.at(46, 54), 0xFF0000u);
   EXPECT_EQ(picture.at(70, 54), white);
 }
@@ -201,6 +275,7 @@ namespace {
 
 struct Exported {
   int strings = 0, paths = 0, answer = 0;
+  uint32_t colour = 0;
   uint16_t code = 0;
   float point[2], x[2], y[2];
 } exported;
@@ -216,20 +291,23 @@ TEST(Text, IsExportedToAHostThatDrawsItOrAsPaths) {
     return exported.answer;
   };
   const auto path = [](int32_t, const uint8_t*, const float*, int32_t) { ++exported.paths; };
+  const auto symbology = [](uint32_t line, uint32_t, int32_t, uint32_t, int32_t, int32_t) { exported.colour = line; };
   for (const int answer : {0, 1}) {
     TextView view;
     exported = {};
     exported.answer = answer;
     view.glyph(65, ring, 1);
-    view.string({65}, 24);
+    const uint8_t underlined = 1;
+    view.string({65}, 24, &underlined);
     rd_assignPlot(view.view, 100, 60, 0, 0, 0, 0, 0, 0, 1, 100, 60, nullptr);
-    rd_paintExportPlot2(view.view, 0, nullptr, nullptr, nullptr, path, path, nullptr, nullptr, text, nullptr, nullptr);
+    rd_paintExportPlot2(view.view, 0, nullptr, nullptr, symbology, path, path, nullptr, nullptr, text, nullptr, nullptr);
     EXPECT_EQ(exported.strings, 1);
     EXPECT_EQ(exported.code, 65);
     EXPECT_NEAR(exported.point[0], 10, 0.01);
     EXPECT_NEAR(exported.x[0], 24, 0.01);
     EXPECT_NEAR(exported.y[1], 24, 0.01);
-    EXPECT_EQ(exported.paths > 0, answer == 1);
+    EXPECT_EQ(exported.paths, answer ? 2 : 0);
+    EXPECT_EQ(exported.colour, 0x0000FFu);
   }
 }
 
