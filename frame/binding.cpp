@@ -75,7 +75,7 @@ int32_t bindGlib(RDView& view, uint32_t& request, uint32_t& frameKind) {
     window.meteredImage = false;
     window.metering = 0;
   }
-  if (window.shareAlpha || window.textureView || view.renderState.attributes & ModeBit::Software)
+  if (window.shareAlpha || view.renderState.attributes & ModeBit::Software)
     window.rasterizer = 1;
   else if (window.fullView)
     window.rasterizer = 0;

@@ -162,7 +162,7 @@ int32_t presentFrame(RDView& view, uint32_t from, uint32_t to, int32_t x, int32_
 int32_t showProgress(RDView& view) {
   RDWindowContext* const window = view.windowContext.get();
   if (!window || window->frameKind != picture::Full) return 12;
-  if (window->metering || window->textureView) return 0;
+  if (window->metering) return 0;
   RDGlib* const glib = view.drawContext.glib;
   if (!glib || !glib->flushFrame()) return 0;
   const Restore progress(view.paintMode, view.paintMode | paint::Progress);

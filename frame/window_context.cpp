@@ -59,7 +59,7 @@ int32_t RDWindowContext::createBuffers() {
   }
   if (window) logPendingReport();
   rasterizer = 0;
-  if (!frame && (textureView || isPlot || dc)) frame = std::make_unique<RDFrameBuffers>(width, height);
+  if (!frame && (isPlot || dc)) frame = std::make_unique<RDFrameBuffers>(width, height);
   return 0;
 }
 

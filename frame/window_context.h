@@ -106,7 +106,6 @@ struct RDWindowContext {
   int32_t bufferGeneration = 0;  // changes whenever buffers go
   std::unique_ptr<RDFrameBuffers> frame, savedFrame;
   uint16_t rasterizer = 0;  // 0 not chosen, 1 Kelvor
-  bool textureView = false;
 
   int32_t shareAlpha = 0;        // 0 not asked for, -1 the window shows alpha, 1 it does not
   RDView* shareDepth = nullptr;  // paints into the same depth

@@ -14,6 +14,7 @@
 #include "platform/os.h"
 #include "resources/color_table.h"
 #include "resources/symbology.h"
+#include "resources/texture.h"
 #include "system/settings.h"
 #include "view/kept.h"
 
@@ -352,7 +353,13 @@ uint32_t prepareRecord(RDView* view, ElementRecord* record) {
   useSymbology(context, resolveSymbology(context, symbology, request & state::Override && !context.drawingClipMask));
   context.requestedState = request;
   if (!context.locate.mode) context.choosePasses();
-  return enterElement(*view, *record, clipSet, nullptr, list.ranges.top());
+  const uint32_t visibility = enterElement(*view, *record, clipSet, nullptr, list.ranges.top());
+  if (visibility && context.altFx) {  // a drawing becomes a texture
+    const uint32_t flags = context.symbology->flags;
+    if (flags & (symb::LineWhite | symb::FillWhite)) context.altFx |= ColorBlock::HasWhite;
+    if (flags & (symb::LineTableWhite | symb::FillTableWhite)) context.altFx |= ColorBlock::HasTableWhite;
+  }
+  return visibility;
 }
 
 void drawElementNow(RDView* view, ElementRecord* from, const double* depth) {

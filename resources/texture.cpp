@@ -103,6 +103,7 @@ bool TextureRecord::load(const Source& source) {
   }
   settle();
   texels_ = std::move(texels);
+  recoloured_ = {};
   std::fill(std::begin(levels), std::end(levels), nullptr);
   for (size_t i = 0; i < count; ++i) levels[i] = texels_.data() + offsets[i];
   width = contentWidth;
@@ -132,7 +133,7 @@ void TextureRecord::release() {
   bytesPerTexel = levelCount = alphaMode = 0;
   name.clear();
   std::fill(std::begin(levels), std::end(levels), nullptr);
-  texels_ = {};
+  texels_ = recoloured_ = {};
   state |= Changed | SamplingUnset;
   outline = nullptr;
 }

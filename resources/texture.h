@@ -37,6 +37,8 @@ enum : uint16_t {
 struct ColorBlock {
   // Bits of `blockFlags`, which the host gives.
   enum : uint32_t { Grey = 0x1, Alpha = 0x2 };
+  // Bits of `conversionWord`: how white is shown, and what white the drawing has.
+  enum : uint32_t { WhiteToBlack = 0x1, HasWhite = 0x2000, HasTableWhite = 0x4000, White = HasWhite | HasTableWhite };
 
   uint32_t backgroundColor = 0x400000, foregroundColor = 0xC0FFC0;  // the first three bytes replace those of a texel
   uint32_t conversionWord = 0;
@@ -82,8 +84,14 @@ struct TextureRecord {
   Vec3f meanColour() const;
   // Of a geometry texture: the drawing covers only a part of it.
   bool hasAlphaChannel() const { return colorBlock && colorBlock->blockFlags & ColorBlock::Alpha; }
-  // The texels that back ends paint with.
-  const TextureRecord& drawn() const { return *this; }
+  // The texels that back ends paint with: those of a drawing in the colours of its block.
+  struct Texels {
+    uint16_t bytesPerTexel = 0;
+    const uint8_t* levels[maxLevels] = {};
+  };
+  Texels drawn() const;
+  // Follows a change of a drawing's texels or colours.
+  void recolour();
   int32_t levelWidth(size_t level) const { return storageWidth >> level ? storageWidth >> level : 1; }
   int32_t levelHeight(size_t level) const { return storageHeight >> level ? storageHeight >> level : 1; }
 
@@ -108,7 +116,7 @@ struct TextureRecord {
   void setSampling();
 
  private:
-  std::vector<uint8_t> texels_;
+  std::vector<uint8_t> texels_, recoloured_;
 };
 
 // The smallest power of two that is not below n, from 1 to 2048.

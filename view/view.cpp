@@ -113,14 +113,18 @@ bool ViewInUse::of(const RDView* view) {
   return false;
 }
 
-RDView* rd_createView() {
-  auto* const view = new RDView;
-  view->next = firstView;
-  firstView = view;
-  rd_selectMainList(view);
+std::unique_ptr<RDView> makeView() {
+  auto view = std::make_unique<RDView>();
+  rd_selectMainList(view.get());
   view->renderState.applyAttributes(0);
   view->drawContext.displayContext = new DisplayContext(view->drawContext);
   return view;
+}
+
+RDView* rd_createView() {
+  RDView* const view = makeView().release();
+  view->next = firstView;
+  return firstView = view;
 }
 
 void rd_deleteView(RDView* view) {
@@ -140,6 +144,7 @@ void deleteAllViews() {
     next = view->next;
     rd_deleteView(view);
   }
+  deleteTextureView();
 }
 
 bool postponeDeleteAll() {

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 
 #include "base/handles.h"
 #include "draw/view_record.h"
@@ -20,6 +21,8 @@ Cache* findCaptureCache();
 bool captureInProgress();
 void setCaptureInProgress(bool on);
 void deleteAllViews();
+// One that no list of views knows yet.
+std::unique_ptr<RDView> makeView();
 // Inside a callback of a paint or locate nothing may be freed: answers true then, and rd_deleteAll is called again when
 // that call ends.
 bool postponeDeleteAll();
@@ -90,6 +93,9 @@ void freeViewTransientTextures(RDView* view, bool evenCaptured = false);
 
 // Sampled as this kind, whatever else the texture is used for; a gradient comes with its texture.
 void setBackdrop(RDView& view, TextureRecord* texture, uint16_t kind, GradientFill* gradient = nullptr);
+
+// The view in which drawings become textures, made by paint/ when it is needed.
+void deleteTextureView();
 
 // Two changes that reach into an open frame, made by paint/.
 // Switches a filled clip set on or off at the back end.

@@ -98,6 +98,13 @@ RD_API void rd_defineTileSection(uint32_t texture, const char* name, int32_t row
                                  int32_t alpha, uint32_t format, const void* texels);
 RD_API void rd_defineIcon(uint32_t texture, const char* name, int32_t width, int32_t height, int32_t alpha,
                           uint32_t format, const void* texels);
+/* The element as a texture, for rd_defineGeometryMapping: what it draws between two opposite corners (x0, y0, x1, y1),
+   on a ground of the face's colour. Like an image it has its top row first. Flags: 1 all of it takes the colour of the
+   face's lines; 2 hidden-line display shows no ground. Returns 0; 15 for an empty area, 12 or 52 when it cannot be
+   painted, and then the texture stays as it was. The largest size is always 1024. */
+RD_API int32_t rd_defineGeometryTexture(uint32_t texture, const char* name, RDElement* element, const double* area,
+                                        uint32_t flags, uint32_t color_table);
+RD_API void rd_setGeoTextureMaxSize(int32_t size);
 RD_API void rd_deleteTexture(uint32_t texture);
 RD_API int32_t rd_haveTexture(uint32_t texture);
 

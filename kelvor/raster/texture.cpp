@@ -227,12 +227,13 @@ SampledTexture::SampledTexture(const TextureRecord& t)
       storageHeight(t.storageHeight),
       levelCount(t.levelCount),
       fewSamples(t.kind == TextureKind::Geometry),
-      oneByte(t.bytesPerTexel == 1),
       magnifyLinear(t.magnifyLinear),
       repeatU(t.repeatU),
       repeatV(t.repeatV) {
   static_assert(maxLevels == TextureRecord::maxLevels);
-  std::copy_n(t.levels, maxLevels, levels);
+  const TextureRecord::Texels texels = t.drawn();
+  oneByte = texels.bytesPerTexel == 1;
+  std::copy_n(texels.levels, maxLevels, levels);
 }
 
 Footprint footprintOf(const KelvorDrawState& s, const Corner* corners, int n, CornerKind kind) {

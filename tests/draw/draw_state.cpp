@@ -90,11 +90,14 @@ TEST_F(DrawState, drawingsSuitTheirFaces) {
   context.textures = ModeBit::SecondTextures;
   context.setDrawSymbology();
   const auto changes = [&] {
-    drawing.state = 0, context.currentState = 0;
+    ++drawing.levels[0][3];  // unannounced: seen when the texels are converted again
+    const auto alpha = [&] { return drawing.drawn().levels[0][3]; };
+    const uint8_t before = alpha();
+    context.currentState = 0;
     context.useFill(nullptr);
-    return drawing.state == TextureRecord::Changed;
+    return alpha() != before;
   };
-  EXPECT_TRUE(changes());
+  context.useFill(nullptr);
   EXPECT_EQ(drawing.colorBlock->backgroundColor, 0xFF0000FFu);
   EXPECT_EQ(drawing.colorBlock->foregroundColor, 0xFF0000u) << "lines of one colour take the element's";
   EXPECT_FALSE(changes());

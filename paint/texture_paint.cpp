@@ -1,0 +1,132 @@
+// Drawings become textures: an element is painted into a view that no one sees, once for each level.
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+#include <utility>
+
+#include "base/restore.h"
+#include "displaylist/cache.h"
+#include "frame/pixels.h"
+#include "frame/window_context.h"
+#include "paint/paint.h"
+#include "rendara/resources.h"
+#include "resources/geometry_texture.h"
+#include "resources/symbology.h"
+#include "resources/texture.h"
+#include "system/settings.h"
+#include "view/view.h"
+
+namespace {
+
+RDView* textureView = nullptr;
+
+RDView& hiddenView() {
+  if (textureView) return *textureView;
+  std::unique_ptr<RDView> view = makeView();
+  view->windowContext = std::make_unique<RDWindowContext>();
+  RDRenderState& state = view->renderState;
+  constexpr float black[3] = {};
+  setBackground(state, black);
+  state.attributes = ModeBit::Wireframe | ModeBit::Textures;
+  if (settings().monochrome) state.attributes |= ModeBit::Monochrome;
+  state.savedAttributes = state.attributes;
+  state.viewAttributes = ViewBit::Fills | ViewBit::LineStyles | ViewBit::LineWidths | ViewBit::LeastWidth |
+                         ViewBit::TextAsGeometry | ViewBit::NoSmoothLines | ViewBit::PlainText;
+  return *(textureView = view.release());
+}
+
+struct Area {
+  double x0, y0, x1, y1;
+  double width() const { return x1 - x0; }
+  double height() const { return y1 - y0; }
+};
+
+// One level, with a texel more at the far sides: lines that lie on them are seen.
+int32_t paintLevel(RDView& view, ElementRecord* element, const Area& area, int32_t width, int32_t height) {
+  RDRenderState& state = view.renderState;
+  RDWindowContext& window = *view.windowContext;
+  const double right = area.x1 + area.width() / width, bottom = area.y0 - area.height() / height;
+  constexpr double far = -10, near = 10;
+  state.viewport = {0, 0, window.width = width, window.height = height};
+  if (state.defineFrustum({area.x0, bottom, far}, {right, bottom, far}, {area.x0, area.y1, far},
+                          {area.x0, bottom, near}, 1, false, false) == 15)
+    return 15;
+  setPaintRect(window, state.viewport);
+  window.fullView = true;
+  if (const int32_t status = bindFrame(view, picture::Full)) return status;
+  beginFrame(view, window, picture::Full, state.viewport);
+  rdi_displayElementZ(&view, element, 0);
+  const int32_t later = paintDeferredPasses(view, true);
+  const int32_t ended = endFrame(view);
+  window.endFrame();
+  return later ? later : ended;
+}
+
+// Paints the element into all levels.
+int32_t renderToTexture(RDView& view, TextureRecord& texture, ElementRecord* element, const Area& area) {
+  const bool grey = texture.bytesPerTexel == 1;
+  view.paintMode = paint::IntoTexture | paint::Stepwise | paint::FromHead | paint::MainQueue | paint::Restart;
+  const AtExit done([&] { view.paintMode = 0; });
+  for (size_t i = 0; i < texture.levelCount; ++i) {
+    const int32_t w = texture.levelWidth(i), h = texture.levelHeight(i);
+    if (const int32_t status = paintLevel(view, element, area, w, h)) return status;
+    uint8_t* const texels = texture.levels[i];
+    const int32_t status = grey ? mapFrameForRead(view, 0, 0, nullptr, nullptr, nullptr, texels, w, h, 1, w, true)
+                                : readBackPixels(view, 0, 0, texels, w, h, 4, 4 * w, true, true);
+    if (status) return status;
+    if (i == 0) texture.colorBlock->conversionWord = view.drawContext.altFx & ColorBlock::White;
+  }
+  return 0;
+}
+
+}  // namespace
+
+void deleteTextureView() { delete std::exchange(textureView, nullptr); }
+
+int32_t rd_defineGeometryTexture(uint32_t id, const char* name, RDElement* element, const double* corners,
+                                 uint32_t flags, uint32_t colorTable) {
+  if (!cacheOfElement(element)) return 12;
+  if (!corners) return 15;
+  const auto [x0, x1] = std::minmax(corners[0], corners[2]);
+  const auto [y0, y1] = std::minmax(corners[1], corners[3]);
+  const Area area{x0, y0, x1, y1};
+  const auto isSound = [](double side) { return side > 0 && std::isfinite(side); };
+  if (!isSound(area.width()) || !isSound(area.height())) return 15;
+
+  RDView& view = hiddenView();
+  if (ViewInUse::of(&view)) return 12;  // the host was asked for an image of the drawing that is being painted
+  const ViewInUse inUse(&view);
+  const bool grey = flags & ColorBlock::Grey;
+  rd_selectColorTable(&view, colorTable);
+  rd_overrideMatSymb(&view, grey ? rd_defineMatSymb(0xF0F0F0, 0xF0F0F0, 1, 0) : nullptr,
+                     merge::LineColor | merge::FillColor);
+
+  const DrawingSize size = sizeOfDrawing(area.width(), area.height());
+  const auto prepare = [&](TextureRecord& texture) {
+    texture.kind = TextureKind::Geometry;
+    texture.load({.name = name,
+                  .width = size.width,
+                  .height = size.height,
+                  .storageWidth = size.width,
+                  .storageHeight = size.height,
+                  .format = grey ? 4u : 7u,
+                  .makeLevels = true});
+    texture.levelCount = std::min(texture.levelCount, DrawingSize::mostLevels);
+  };
+  // The drawing may wear the texture, and the old texels stay when something fails.
+  TextureRecord drawing;
+  prepare(drawing);
+  if (const int32_t status = renderToTexture(view, drawing, element, area)) return status;
+  TextureRecord& texture = *findOrCreateTexture(id);
+  prepare(texture);
+  for (size_t i = 0; i < texture.levelCount; ++i)
+    std::memcpy(texture.levels[i], drawing.levels[i],
+                size_t(texture.levelWidth(i)) * size_t(texture.levelHeight(i)) * texture.bytesPerTexel);
+  texture.colorBlock->blockFlags = flags;
+  texture.colorBlock->conversionWord = drawing.colorBlock->conversionWord;
+  return 0;
+}
+
+// The largest size is the only one.
+void rd_setGeoTextureMaxSize(int32_t) {}

@@ -1,0 +1,127 @@
+// Drawings as textures on faces.
+#include <cmath>
+
+#include "resources/texture.h"
+#include "tests/view/scene.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+// In squares of 100 units: left a red one at the bottom, a white one at the top; right one in the table's second
+// colour.
+struct DrawingScene : Scene {
+  RDElement* drawing;
+
+  DrawingScene() : Scene(200, 120) {
+    const double p0[] = {0, 0, -10}, p1[] = {200, 0, -10}, p2[] = {0, 120, -10}, p3[] = {0, 0, 10};
+    rd_defineFrustum(view, p0, p1, p2, p3, 1);
+    rd_viewSmooth(view, 0, 8 | 16 | 32);
+    drawing = rd_beginElement(cache, 1000, nullptr);
+    const auto add = [&](const RDMatSymb* symbology, double x, double y) {
+      rd_setElemMatSymb(drawing, symbology);
+      const double corners[] = {x, y, 0, x + 40, y, 0, x + 40, y + 40, 0, x, y + 40, 0};
+      rd_addShape(drawing, 4, corners, 1);
+    };
+    add(rd_defineMatSymb(red, red, 1, 0), 5, 5);
+    add(rd_defineMatSymb(0xFFFFFF, 0xFFFFFF, 1, 0), 5, 55);
+    add(rd_defineMatSymbCI(1, 1, 0, 0, 1, 0), 155, 5);
+    rd_endElement(drawing);
+    const uint32_t colours[] = {0, blue};
+    rd_defineColorTable(7, 2, colours, -1);
+  }
+  int32_t define(uint32_t texture, uint32_t flags = 0, double right = 100, uint32_t table = 0) {
+    const double area[] = {right, 0, right - 100, 100};
+    return rd_defineGeometryTexture(texture, "drawing", drawing, area, flags, table);
+  }
+  // A green face of 100 x 100 with black lines, on which the drawing stands upright.
+  void face(uint32_t texture, double x) {
+    constexpr double upright[] = {1, 0, 0, 0, -1, 1};
+    rd_defineFullRenderMaterial(texture, nullptr, nullptr, nullptr, 1, 1, 0, 0, 0, 0, 0, "m", 0);
+    rd_defineGeometryMapping(texture, texture, upright, 0, 0, nullptr, nullptr, nullptr, nullptr, nullptr);
+    element(rd_defineMatSymbExt(0, green, 1, 0, 0, 0, 0, 0, texture), [&](RDElement* e) {
+      const double corners[] = {x, 10, 0, x + 100, 10, 0, x + 100, 110, 0, x, 110, 0};
+      rd_addShape(e, 4, corners, 1);
+    });
+  }
+};
+
+}  // namespace
+
+TEST(DrawingTexture, ShowsOnAFaceInItsColoursOrInTheFaces) {
+  DrawingScene scene;
+  EXPECT_EQ(scene.define(1), 0);
+  EXPECT_EQ(scene.define(2, 1), 0);
+  EXPECT_EQ(findTexture(1)->colorBlock->conversionWord, ColorBlock::HasWhite);
+  scene.face(1, 0);
+  scene.face(2, 100);
+  const Picture picture = scene.paint();
+  EXPECT_EQ(picture.at(25, 85), seenRed);
+  EXPECT_EQ(picture.at(25, 35), seenWhite);
+  EXPECT_EQ(picture.at(75, 60), seenGreen);
+  EXPECT_EQ(picture.at(125, 85), 0u);
+  EXPECT_EQ(picture.at(125, 35), 0u);
+  EXPECT_EQ(picture.at(175, 60), seenGreen);
+}
+
+TEST(DrawingTexture, IsDefinedAnewWhileAFrameIsOpen) {
+  DrawingScene scene;
+  scene.define(1);
+  scene.face(1, 0);
+  scene.paint();
+  ASSERT_EQ(rdi_beginPaint(scene.view, 9, nullptr, nullptr, 1), 0);
+  rdi_displayElement(scene.view, scene.makeSquare(red, 110, 50));
+  EXPECT_EQ(scene.define(1, 0, 250, 7), 0);
+  rdi_displayElement(scene.view, scene.makeSquare(blue, 130, 50));
+  rdi_displayElement(scene.view, rd_findElementByID(scene.cache, 1));
+  rdi_endPaint(scene.view);
+  EXPECT_EQ(scene.at(115, 65), seenRed);
+  EXPECT_EQ(scene.at(135, 65), seenBlue);
+  const Picture picture = scene.paint();
+  EXPECT_EQ(picture.at(25, 85), seenBlue);
+  EXPECT_EQ(picture.at(25, 35), seenGreen);
+}
+
+TEST(DrawingTexture, HasTheProportionsOfItsArea) {
+  DrawingScene scene;
+  const auto storage = [&](double width, double height) {
+    const double area[] = {0, 0, width, height};
+    EXPECT_EQ(rd_defineGeometryTexture(1, nullptr, scene.drawing, area, 0, 0), 0);
+    const TextureRecord& t = *findTexture(1);
+    EXPECT_EQ(t.levelCount, 10);
+    return std::pair(t.storageWidth, t.storageHeight);
+  };
+  EXPECT_EQ(storage(100, 100), std::pair(1024, 1024));
+  EXPECT_EQ(storage(400, 100), std::pair(1024, 256));
+  EXPECT_EQ(storage(0.1, 0.8), std::pair(128, 1024));
+}
+
+TEST(DrawingTexture, StaysWhenTheNewOneCannotBe) {
+  DrawingScene scene;
+  scene.define(1);
+  const auto refused = [&](RDElement* element, double x, double y) {
+    const double area[] = {0, 0, x, y};
+    return rd_defineGeometryTexture(1, nullptr, element, area, 1, 0);
+  };
+  EXPECT_EQ(refused(nullptr, 1, 1), 12);
+  EXPECT_EQ(rd_defineGeometryTexture(1, nullptr, scene.drawing, nullptr, 0, 0), 15);
+  for (const double side : {0.0, 1e-9, double(NAN), double(INFINITY), 1e300}) {
+    EXPECT_EQ(refused(scene.drawing, side, 100), 15) << side;
+    EXPECT_EQ(refused(scene.drawing, 100, side), 15) << side;
+  }
+  scene.face(1, 0);
+  EXPECT_EQ(scene.paint().at(25, 85), seenRed);
+}
+
+TEST(DrawingTexture, LeavesTheLibraryFreeForAnotherWindow) {
+  const HWND other = rdw_create(0, 0, 10, 10);
+  {
+    DrawingScene scene;
+    scene.define(1);
+    rd_deleteView(scene.view);
+    EXPECT_EQ(rd_init(other, 0), 0);
+  }
+  rd_deleteAll();
+  DrawingScene scene;
+  EXPECT_EQ(scene.define(1), 0);
+}
