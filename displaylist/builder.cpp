@@ -12,7 +12,8 @@ namespace {
 
 // What of a record belongs to its symbology; the rest names the element and stays.
 struct Contents {
-  static constexpr uint16_t flagMask = ElementFlag::OwnSymbology | ElementFlag::Highlighted | ElementFlag::HasIcon;
+  static constexpr uint16_t flagMask =
+      ElementFlag::OwnSymbology | ElementFlag::Highlighted | ElementFlag::HasIcon | ElementFlag::HasImage;
   uint16_t flags = 0;
   SymbologyKey symbologyKey = 0;
   const MatSymb* matSymb = nullptr;

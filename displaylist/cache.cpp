@@ -8,6 +8,8 @@
 
 #include "displaylist/builder.h"
 #include "displaylist/display_list.h"
+#include "displaylist/image_tiles.h"
+#include "resources/texture.h"
 
 namespace {
 
@@ -90,6 +92,7 @@ void RDCache::openBlock() {
 }
 
 void RDCache::retire() {
+  if (std::exchange(hasImageTiles, false)) forgetImageTiles(*this);
   Registry& r = registry();
   std::lock_guard guard(r.lock);
   for (const ElementRecord* block : blocks_) r.blocks.erase(address(block));
@@ -118,11 +121,24 @@ void RDCache::clear() {
   elementCount_ = deferredCount_ = 0;
   geometryPool.clear();
   glyphs_.clear();
+  textures_.clear();
   listed = false;
 }
 
 void RDCache::keepGlyphs(const std::shared_ptr<GlyphStore>& glyphs) {
   if (std::ranges::find(glyphs_, glyphs) == glyphs_.end()) glyphs_.push_back(glyphs);
+}
+
+TextureRecord* RDCache::keepTexture(std::unique_ptr<TextureRecord> texture) {
+  std::lock_guard guard(lock_);
+  TextureRecord* const kept = texture.get();
+  textures_[kept] = std::move(texture);
+  return kept;
+}
+
+void RDCache::dropTexture(const TextureRecord* texture) {
+  std::lock_guard guard(lock_);
+  textures_.erase(texture);
 }
 
 ElementRecord* RDCache::takeRecord(uint32_t id) {
@@ -202,6 +218,7 @@ void RDCache::closeBuilder(ElementRecord* head) {
 
 void RDCache::deleteElement(ElementRecord* head) {
   if (isTransientTarget || head->flags & (ElementFlag::SubElement | ElementFlag::DeletePending)) return;
+  if (hasImageTiles) forgetImageTile(head);
   const bool held = isHeld(head);
   {
     std::lock_guard guard(lock_);

@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <memory>
 #include <mutex>
+#include <unordered_map>
 #include <vector>
 
 #include "base/handles.h"
@@ -15,6 +16,7 @@
 
 class GlyphStore;
 struct OpenElementState;
+struct TextureRecord;
 
 struct RDCache {
   static constexpr size_t blockRecords = 200;
@@ -31,6 +33,7 @@ struct RDCache {
   int32_t users = 0;                 // calls that draw from it and ask the host back, who may paint meanwhile
   bool listed = false;               // display entries may refer to its elements
   bool owned = false;                // by the library; a dead handle of the host may have its address
+  bool hasImageTiles = false;        // the kept tiles of images may refer to its elements
 
   explicit RDCache(bool isHashed);
   ~RDCache();
@@ -53,6 +56,9 @@ struct RDCache {
 
   // Text in the cache uses these fonts until the cache is reset or deleted.
   void keepGlyphs(const std::shared_ptr<GlyphStore>& glyphs);
+  // Textures that belong to geometry in the cache. They go with it at the latest.
+  TextureRecord* keepTexture(std::unique_ptr<TextureRecord> texture);
+  void dropTexture(const TextureRecord* texture);
 
   void openBuilder(ElementRecord* head, double depth, const double* transform);
   void closeBuilder(ElementRecord* head);
@@ -69,6 +75,7 @@ struct RDCache {
   void openBlock();
 
   std::vector<std::shared_ptr<GlyphStore>> glyphs_;
+  std::unordered_map<const TextureRecord*, std::unique_ptr<TextureRecord>> textures_;
   std::mutex lock_;  // of the records and their ids
   RecordPool<ElementRecord, blockRecords> records_;
   std::vector<const ElementRecord*> blocks_;  // the first record of each

@@ -334,6 +334,13 @@ void ClipTree::forgetElements(FunctionRef<bool(const ElementRecord&)> gone) {
     }
 }
 
+ClipSetEntry* ClipTree::findSet(const uint32_t* ids) const {
+  const ClipRecord* const clip = find(*ids);
+  ClipSetEntry* entry = clip ? clip->entries : nullptr;
+  while (entry && !clipSetMatchesIds(entry, ids)) entry = entry->nextOfClip;
+  return entry;
+}
+
 bool clipSetMatchesIds(const ClipSetEntry* entry, const uint32_t* ids) {
   for (; *ids && entry; entry = entry->parent)
     if (entry->clip->clipId == *ids) ++ids;

@@ -125,6 +125,9 @@ class ClipTree {
   ClipSetEntry* copyChain(const ClipSetEntry* entry);
   // Composes transform and planes of an entry and of all below it.
   void evaluate(ClipSetEntry* entry);
+  // The clip set whose way to the root meets the ids of a zero-terminated list, from a clip of the first one on; or
+  // null.
+  ClipSetEntry* findSet(const uint32_t* ids) const;
   // Forgets defining elements that are about to be freed.
   void forgetElements(FunctionRef<bool(const ElementRecord&)> gone);
 

@@ -45,11 +45,17 @@ void DisplayList::reset() {
   overrideMask = 0;
   captureCache.reset();
   scratchCache.reset();
+  tileCache.reset();
 }
 
 Cache& DisplayList::scratch() {
   if (!scratchCache) scratchCache = makeCache(false);
   return *scratchCache;
+}
+
+Cache& DisplayList::tiles() {
+  if (!tileCache) tileCache = makeCache(false);
+  return *tileCache;
 }
 
 void forEachDisplayList(FunctionRef<void(DisplayList&)> visit) {

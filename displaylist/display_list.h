@@ -25,13 +25,15 @@ struct DisplayList : EntrySlots {
   uint32_t overrideMask = 0;                 // what the override replaces
   std::shared_ptr<Cache> captureCache;       // receives what a capture paint draws
   std::shared_ptr<Cache> scratchCache;       // immediate elements and those of temporary filled clips
+  std::shared_ptr<Cache> tileCache;          // where the host puts the tiles of images; repaints keep it
 
   explicit DisplayList(std::shared_ptr<DisplayList> source = nullptr);
   ~DisplayList();
 
   void reset();
-  // The scratch cache, made on first use.
+  // These caches are made on first use.
   Cache& scratch();
+  Cache& tiles();
 };
 
 // Visits every display list there is.

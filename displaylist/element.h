@@ -30,6 +30,7 @@ enum : uint16_t {
   WireMode = 0xF00,
   Listed = 0x1000,       // display entries may refer to the record
   ListedApart = 0x2000,  // also under another id, or by a filled clip
+  HasImage = 0x4000,     // whose tiles are asked for when it is drawn
   Free = 0x8000,         // given back, or about to be
 };
 }

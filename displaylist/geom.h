@@ -3,12 +3,14 @@
 
 #include <cstdint>
 
+#include "base/handles.h"
 #include "base/vec.h"
 
 class GenericPool;
 struct PlaneSet;
 struct RDDrawContext;
 struct RDView;
+struct TextureRecord;
 
 struct ArcEllipse;
 struct ComplexShape;
@@ -67,6 +69,12 @@ struct GeomByType {
   SweptSurf* sweptSurf = nullptr;
   SplineSurf* splineSurf = nullptr;
   ComplexShape* complexShape = nullptr;
+
+  // Of a tile or a mosaic: its corners, the first row first, and the first texture. A tile without one stands for its
+  // whole image.
+  Vec3f corners[4];
+  TextureRecord* texture = nullptr;
+  MultiResImage* image = nullptr;  // null when it was deleted
 };
 
 // Lives in its cache's GenericPool, which is cleared without a call: classes must be trivially destructible and are

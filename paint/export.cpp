@@ -4,6 +4,7 @@
 
 #include "base/restore.h"
 #include "displaylist/display_list.h"
+#include "displaylist/image_tiles.h"
 #include "draw/projection.h"
 #include "draw/rdfx.h"
 #include "draw/rdglib.h"
@@ -108,6 +109,7 @@ int32_t exportPaint(RDView& view) {
   if (!status) status = exportElements(view, *window, view.renderState.exports.flags);
   exportViewlets(false);
   if (view.drawContext.glib) view.drawContext.glib->resetDrawCounters();
+  trimImageTileCache();
   view.paintMode = 0;
   return status;
 }

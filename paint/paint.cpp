@@ -14,6 +14,7 @@
 
 #include "base/restore.h"
 #include "displaylist/display_list.h"
+#include "displaylist/image_tiles.h"
 #include "draw/depth_range.h"
 #include "draw/rdglib.h"
 #include "frame/window_context.h"
@@ -359,6 +360,7 @@ int32_t closePaint(RDView& view, int32_t status) {
   }
   window.endFrame();
   if (view.drawContext.glib) view.drawContext.glib->resetDrawCounters();
+  trimImageTileCache();
   return status ? status : presented ? presented : ended;
 }
 

@@ -83,6 +83,7 @@ class Traversal {
   int32_t run(DisplayEntry* previous) {
     const auto passes = [this, possible = passesGroups()](EntryGroup& group) { return possible && passesOver(group); };
     forEachEntry(list_, previous, passes, [this](DisplayEntry& entry) {
+      if (entry.record->flags & ElementFlag::HasImage && !askForTiles(view_, entry)) return Walk::Reread;
       draw(entry);
       return finish(entry);
     });
@@ -157,7 +158,10 @@ class Traversal {
       if (!context_.vectorMode && !captureInProgress()) applyDepthOffset(context_);
     }
     for (uint32_t slot = 1; slot < EntrySlots::count; ++slot) requests[slot] = 0;
-    drawGeometry(view_, record);
+    if (record.flags & ElementFlag::HasImage)
+      drawWithImages(view_, entry);
+    else
+      drawGeometry(view_, record);
     if (!later_ && (requests[additiveSlot] || requests[transparentSlot] || requests[overlaySlot])) {
       deferEntry(view_, entry);
     }

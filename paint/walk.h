@@ -49,6 +49,13 @@ class WholeSides {
 // Draws the geometry of a record that is set up.
 void drawGeometry(RDView& view, const ElementRecord& record);
 
+// Images of many levels, in entries whose record is flagged HasImage. First the host is asked for the tiles that are
+// missing; false when it took the entry away meanwhile, or the whole list.
+bool askForTiles(RDView& view, DisplayEntry& entry);
+void drawImageTiles(RDView& view, DisplayEntry& entry, MultiResImage& image);
+// Draws the geometry of such an entry, which is set up.
+void drawWithImages(RDView& view, DisplayEntry& entry);
+
 // Sets everything up for one record outside a walk; 0 when it is not to be drawn.
 uint32_t prepareRecord(RDView* view, ElementRecord* record);
 // Draws the records of an element from a blank one on: the blank areas cover only what the rest leaves free.

@@ -2,6 +2,7 @@
 #include "resources/color_table.h"
 #include "resources/definitions.h"
 #include "resources/gradient.h"
+#include "resources/image.h"
 #include "resources/material.h"
 #include "resources/symbology.h"
 #include "resources/texture.h"
@@ -9,6 +10,7 @@
 void deleteAllDefinitions() {
   deleteSymbologies();
   definitions<ColorTable>().clear();
+  deleteImages();
   deleteCIFormats();
   definitions<RenderMaterial>().clear();
   definitions<ExtSymbology>().clear();

@@ -2,10 +2,12 @@
 #include <algorithm>
 #include <cmath>
 
+#include "rendara/images.h"
 #include "rendara/resources.h"
 #include "resources/color_table.h"
 #include "resources/definitions.h"
 #include "resources/gradient.h"
+#include "resources/image.h"
 #include "resources/material.h"
 #include "resources/symbology.h"
 #include "resources/texture.h"
@@ -293,6 +295,22 @@ int32_t rd_defineCIFormat(int32_t kind, int32_t count, const uint32_t* colors) {
 }
 
 // Images.
+
+RDMultiResImage* rd_defineMultiResImage(const double* corners, int32_t width, int32_t height, int32_t tileWidth,
+                                        int32_t tileHeight, int32_t alpha, int32_t format, uint32_t flags,
+                                        int32_t levels) {
+  return defineImage({reinterpret_cast<const Vec3d*>(corners), false, width, height, tileWidth, tileHeight, alpha != 0,
+                      format, flags, levels});
+}
+
+RDMultiResImage* rd_defineMultiResImage2d(const double* corners, double depth, int32_t width, int32_t height,
+                                          int32_t tileWidth, int32_t tileHeight, int32_t alpha, int32_t format,
+                                          uint32_t flags, int32_t levels) {
+  if (!corners) return nullptr;
+  Vec3d points[4];
+  for (size_t i = 0; i < 4; ++i) points[i] = {corners[2 * i], corners[2 * i + 1], depth};
+  return defineImage({points, true, width, height, tileWidth, tileHeight, alpha != 0, format, flags, levels});
+}
 
 void rd_toneMapImage(float exposure, int32_t width, int32_t height, const float* rgb, const float* alpha,
                      const float* background, uint32_t* out) {

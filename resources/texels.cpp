@@ -8,6 +8,11 @@
 
 namespace {
 
+constexpr TexelFormat formats[] = {
+    {4, 4, true, 0, 2},  {4, 4, false, 0, 2}, {3, 4, true, 0, 0}, {3, 4, false, 0, 0},
+    {1, 1, false, 0, 0}, {1, 1, false, 2, 2}, {4, 4, true, 0, 1}, {4, 4, false, 0, 1},
+};
+
 // What a texel of the storage covers of one side of the image: texels from `first` on, with these weights.
 struct Span {
   int32_t first;
@@ -88,6 +93,10 @@ void joinLevel(const uint8_t* from, size_t width, size_t height, uint8_t* to, co
 }
 
 }  // namespace
+
+const TexelFormat* findTexelFormat(uint32_t number) {
+  return number < std::size(formats) ? &formats[number] : nullptr;
+}
 
 void copyTexels(const TexelFormat& format, const TexelImage& image, uint8_t* to, int32_t storageWidth) {
   const size_t row = size_t(storageWidth) * format.storedBytes;

@@ -12,6 +12,9 @@ struct TexelFormat {
   uint8_t alphaModeOn;  // with it; 2 becomes 1 for icons
 };
 
+// By the number that a host gives; null for any other.
+const TexelFormat* findTexelFormat(uint32_t number);
+
 struct TexelImage {
   const uint8_t* texels;
   ptrdiff_t rowBytes;

@@ -10,12 +10,6 @@
 
 namespace {
 
-// By the number that the host gives.
-constexpr TexelFormat formats[] = {
-    {4, 4, true, 0, 2},  {4, 4, false, 0, 2}, {3, 4, true, 0, 0}, {3, 4, false, 0, 0},
-    {1, 1, false, 0, 0}, {1, 1, false, 2, 2}, {4, 4, true, 0, 1}, {4, 4, false, 0, 1},
-};
-
 struct Sampling {
   uint8_t magnifyLinear, minifyLinear, mipLinear, repeatU, repeatV;
   float alphaThreshold;
@@ -61,10 +55,10 @@ int32_t storageSize(int32_t n) {
 }
 
 bool TextureRecord::load(const Source& source) {
-  if (source.format >= std::size(formats) || source.width < 1 || source.height < 1 || source.storageWidth < 1 ||
-      source.storageHeight < 1)
+  const TexelFormat* const known = findTexelFormat(source.format);
+  if (!known || source.width < 1 || source.height < 1 || source.storageWidth < 1 || source.storageHeight < 1)
     return false;
-  const TexelFormat& format = formats[source.format];
+  const TexelFormat& format = *known;
 
   // The new texels are complete before the old ones go.
   const int32_t contentWidth = source.scaleToFit ? source.storageWidth : std::min(source.width, source.storageWidth);

@@ -1,4 +1,4 @@
-/* Pictures in the drawing: icons, mosaics and rasters that are drawn at once. */
+/* Pictures in the drawing: icons, mosaics, images of many levels, and rasters that are drawn at once. */
 #ifndef RENDARA_IMAGES_H
 #define RENDARA_IMAGES_H
 
@@ -14,13 +14,47 @@ RD_API void rdi_displayIcon(RDView* view, uint32_t texture, const double* positi
 RD_API void rdi_displayIcon2d(RDView* view, uint32_t texture, const double* position, const double* direction,
                               double depth);
 
-/* A grid of cells with a texture each. `textures` has rows x columns ids, row by row; null or undefined ones leave their
-   cell free. `points` are the (rows + 1) x (columns + 1) corners, row by row. The first texel of a cell lies at its
-   first corner, the rows of texels run along the columns of the grid. */
+/* A grid of cells with a texture each. `textures` has rows x columns ids, row by row; null or undefined ones leave
+   their cell free. `points` are the (rows + 1) x (columns + 1) corners, row by row. The first texel of a cell lies at
+   its first corner, the rows of texels run along the columns of the grid. */
 RD_API void rd_addMosaic(RDElement* element, int32_t columns, int32_t rows, const uint32_t* textures,
                          const double* points);
 RD_API void rd_addMosaic2d(RDElement* element, int32_t columns, int32_t rows, const uint32_t* textures,
                            const double* points);
+
+/* Images of any size, of which a view needs only some tiles at a time. Level 0 has the whole size, each further one
+   half of it, rounded up; tiles are numbered from 0, and the last ones of a row or column may be smaller. The corners
+   are those of a mosaic's cell. `format` is that of rd_defineTexture or what rd_defineCIFormat gave. The low 4 bits of
+   the flags say where the smaller texels of a tile come from: 0 they are built, 1 there are none, 2 the host gives
+   them. The others are a filter mode: 0 chooses one. Null for what cannot be an image. */
+RD_API RDMultiResImage* rd_defineMultiResImage(const double* corners, int32_t width, int32_t height, int32_t tile_width,
+                                               int32_t tile_height, int32_t alpha, int32_t format, uint32_t flags,
+                                               int32_t levels);
+RD_API RDMultiResImage* rd_defineMultiResImage2d(const double* corners, double depth, int32_t width, int32_t height,
+                                                 int32_t tile_width, int32_t tile_height, int32_t alpha, int32_t format,
+                                                 uint32_t flags, int32_t levels);
+RD_API void rd_deleteMultiResImage(RDMultiResImage* image);
+
+/* The tiles that a view needs, as (level, row, column). Gives their number, though only as many are written as fit into
+   `capacity` integers. Clip ids choose a clip set, null the current one; 0 when there is none.
+   Within a paint rdi_getVisibleTiles also takes the image into a capture for a plot: then it gives -1, and the tiles
+   are asked for when that is painted. */
+RD_API int32_t rd_getVisibleTiles(RDView* view, RDMultiResImage* image, const uint32_t* clip_ids, int32_t capacity,
+                                  int32_t* tiles);
+RD_API int32_t rdi_getVisibleTiles(RDView* view, RDMultiResImage* image, int32_t capacity, int32_t* tiles);
+
+/* A tile, in an element without a placement; a flat image takes elements of depth 0. `rows` and `row_bytes` tell of the
+   texels, width and height of the tile. Rows of two-colour images are 16-bit run lengths, of the first colour and the
+   second in turn, an odd number of them. Levels that the host gives follow each other; their rows are padded to 4
+   bytes, and each has half the rows and texels of the one before. */
+RD_API void rd_addImageTile(RDElement* element, RDMultiResImage* image, int32_t level, int32_t row, int32_t column,
+                            int32_t rows, int32_t row_bytes, int32_t width, int32_t height, const uint8_t* texels);
+
+/* Makes an element with the tile in the cache, or gives null: then no more of the image is painted now. The library
+   keeps the element as long as it likes, and deletes it. */
+typedef RDElement* (*RDImageTileCallback)(RDView* view, RDCache* cache, RDMultiResImage* image, int32_t level,
+                                          int32_t row, int32_t column);
+RD_API RDImageTileCallback rd_defineImageTileCB(RDImageTileCallback callback);
 
 /* An image that is drawn once, and not defined: on four corners in the order of a mosaic's cell. The range (minimum and
    maximum corner) bounds it, or null. `row_bytes` leads from one row of texels to the next, 0: they follow each other;

@@ -47,6 +47,15 @@ void Mosaic::draw(RDDrawContext& context) {
   }
 }
 
+GeomCode Mosaic::classify(GeomByType& out) {
+  const size_t last = (columns + 1) * rows;
+  const size_t places[] = {0, columns, last, last + columns};
+  std::transform(places, places + 4, out.corners, [this](size_t place) { return points[place]; });
+  out.mosaic = this;
+  out.texture = textures[0];
+  return GeomCode::Mosaic;
+}
+
 void Mosaic::releaseStorage(GenericPool& pool) {
   pool.free(textures);
   pool.free(points);

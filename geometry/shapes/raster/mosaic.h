@@ -15,7 +15,7 @@ struct Mosaic : RDGeom {
   TextureRecord** textures = nullptr;  // row by row; null ones leave their cell free
 
   void draw(RDDrawContext& context) override;
-  GeomCode classify(GeomByType& out) override { return out.mosaic = this, GeomCode::Mosaic; }
+  GeomCode classify(GeomByType& out) override;
   void releaseStorage(GenericPool& pool) override;
 };
 

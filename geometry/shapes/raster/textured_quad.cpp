@@ -31,9 +31,11 @@ void drawTexturedFaces(RDDrawContext& context, TextureRecord& texture, size_t co
 }
 
 void drawTexturedQuad(RDDrawContext& context, const QuadCorners& corners, TextureRecord& texture) {
-  if (!texture.hasSize()) return;
-  const Vec2f end = contentOf(texture);
-  const Vec2f texCoords[] = {{0, 0}, {end.x, 0}, {0, end.y}, end};
+  if (texture.hasSize()) drawTexturedQuad(context, corners, texture, contentOf(texture));
+}
+
+void drawTexturedQuad(RDDrawContext& context, const QuadCorners& corners, TextureRecord& texture, Vec2f content) {
+  const Vec2f texCoords[] = {{0, 0}, {content.x, 0}, {0, content.y}, content};
   constexpr uint16_t indices[] = {0, 1, 2, 1, 3, 2};
   drawTexturedFaces(context, texture, 4, corners.data(), texCoords, 6, indices);
 }

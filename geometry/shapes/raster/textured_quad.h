@@ -18,6 +18,8 @@ Vec2f contentOf(const TextureRecord& texture);
 // Faces under a texture, whole or cut at the clip of the element.
 void drawTexturedFaces(RDDrawContext& context, TextureRecord& texture, size_t count, const Vec3f* points,
                        const Vec2f* texCoords, size_t indexCount, const uint16_t* indices);
+// `content` is what the quad shows of the storage.
+void drawTexturedQuad(RDDrawContext& context, const QuadCorners& corners, TextureRecord& texture, Vec2f content);
 void drawTexturedQuad(RDDrawContext& context, const QuadCorners& corners, TextureRecord& texture);
 
 // Whether a raster is drawn now; one that belongs to a later pass is asked for there.

@@ -1,0 +1,74 @@
+// Images of many levels in the walk: what the host gives of them is drawn tile by tile.
+#include <span>
+
+#include "base/restore.h"
+#include "displaylist/display_list.h"
+#include "displaylist/image_tiles.h"
+#include "paint/walk.h"
+#include "rendara/images.h"
+
+namespace {
+
+// The image whose tiles take the place of a geometry, or null.
+MultiResImage* wholeImage(RDGeom& geometry) {
+  GeomByType kind;
+  return geometry.classify(kind) == GeomCode::ImageTile && !kind.texture ? kind.image : nullptr;
+}
+
+std::span<const TileId> visibleTiles(RDView& view, const DisplayEntry& entry, MultiResImage& image,
+                                     VertexArena& memory) {
+  const Restore clips(view.currentList->clips.current, entry.clipSet);
+  TileId* tiles = nullptr;
+  int32_t room = 0;
+  for (int32_t count = 100;;) {
+    if (count <= room) return {tiles, size_t(std::max(count, 0))};
+    room = count;
+    tiles = memory.array<TileId>(size_t(room));
+    count = rdi_getVisibleTiles(&view, &image, 3 * room, &tiles->level);
+  }
+}
+
+}  // namespace
+
+bool askForTiles(RDView& view, DisplayEntry& entry) {
+  DisplayList& list = *view.currentList;
+  list.paintCursor = &entry;  // moves when the entry goes
+  for (RDGeom* geometry = entry.record->geometry; geometry; geometry = geometry->next) {
+    MultiResImage* const image = wholeImage(*geometry);
+    if (!image) continue;
+    const DrawMemory memory(view.drawContext.drawMemory);
+    for (const TileId& tile : visibleTiles(view, entry, *image, *memory)) {
+      const bool known = requestImageTile(*image, tile, &view, list.tiles());
+      if (list.paintCursor != &entry || entry.isDead()) return false;
+      if (!known) break;
+    }
+  }
+  return true;
+}
+
+void drawImageTiles(RDView& view, DisplayEntry& entry, MultiResImage& image) {
+  const DrawMemory memory(view.drawContext.drawMemory);
+  setCurrentImage(&image);
+  for (const TileId& id : visibleTiles(view, entry, image, *memory)) {
+    ElementRecord* const tile = findImageTile(image, id);
+    if (!tile) return;
+    const Restore depth(tile->origin.z);
+    if (tile->is2d()) tile->origin.z = entry.record->origin.z;
+    if (!enterElement(view, *tile, *entry.clipSet, &entry, nullptr)) continue;
+    const WholeSides sides(view);
+    tile->geometry->draw(view.drawContext);
+  }
+}
+
+void drawWithImages(RDView& view, DisplayEntry& entry) {
+  ElementRecord& record = *entry.record;
+  for (RDGeom* geometry = record.geometry; geometry; geometry = geometry->next) {
+    if (MultiResImage* const image = wholeImage(*geometry)) {
+      drawImageTiles(view, entry, *image);
+      if (geometry->next) enterElement(view, record, *entry.clipSet, &entry, nullptr);
+    } else {
+      const WholeSides sides(view);
+      geometry->draw(view.drawContext);
+    }
+  }
+}
