@@ -87,6 +87,23 @@ void PatchCells<P>::drawTriangle(const std::array<Corner, 3>& corners, const std
 }
 
 template <class P>
+size_t PatchCells<P>::sideOf(const P* net, size_t side, P* curve) const {
+  const size_t n = patch_.n, m = patch_.m, row = n + 1;
+  const size_t degree = side < 2 ? n : m, step = side < 2 ? 1 : row;
+  const P* const first = net + (side == 1 ? m * row : side == 3 ? n : 0);
+  for (size_t i = 0; i <= degree; ++i) curve[i] = first[i * step];
+  return degree;
+}
+
+template <class P>
+bool PatchCells<P>::isPoint(const P* net, size_t side) const {
+  std::array<P, maxBezierDegree + 1> curve;
+  const size_t degree = sideOf(net, side, curve.data());
+  const Vec3f off = place(curve[degree]) - place(curve[0]);
+  return dot(off, off) <= view_.least;
+}
+
+template <class P>
 void PatchCells<P>::rectangle(P* net, const Rectangle& given, size_t level) {
   Rectangle cell = given;
   if (!cell.inside) {
@@ -94,24 +111,35 @@ void PatchCells<P>::rectangle(P* net, const Rectangle& given, size_t level) {
     if (where == SurfaceView::Place::Outside) return;
     cell.inside = where == SurfaceView::Place::Inside;
   }
-  const auto& [bottom, top, left, right] = cell.sides;
   const auto& c = cell.corners;
-  const bool canHalveU = bottom && top, canHalveV = left && right;
-  if (level < deepest && cellsLeft_ > 0 && (canHalveU || canHalveV)) {
-    --cellsLeft_;
-    const bool wide = distanceSq(c[0].vertex, c[1].vertex) + distanceSq(c[2].vertex, c[3].vertex) >
-                      distanceSq(c[0].vertex, c[2].vertex) + distanceSq(c[1].vertex, c[3].vertex);
-    return halveAlong(canHalveU && (wide || !canHalveV), net, cell, level);
+  const auto& sides = cell.sides;
+  // A straight side stays whole, for its neighbour has no point on it. Poles have no length, and nobody sees a gap
+  // outside the view.
+  const auto follows = [&](size_t side) {
+    if (sides[side] || isPoint(net, side)) return true;
+    if (cell.inside) return false;
+    std::array<P, maxBezierDegree + 1> curve;
+    const size_t degree = sideOf(net, side, curve.data());
+    return view_.placeOf(curve.data(), degree + 1) == SurfaceView::Place::Outside;
+  };
+  bool flat = false;
+  if (level < deepest && cellsLeft_ > 0) {
+    bool alongU = (sides[0] || sides[1]) && follows(0) && follows(1);
+    bool alongV = (sides[2] || sides[3]) && follows(2) && follows(3);
+    if (!alongU && !alongV && !(flat = isFlat(net)))
+      alongU = follows(0) && follows(1), alongV = follows(2) && follows(3);
+    if (alongU || alongV) {
+      --cellsLeft_;
+      const bool wide = distanceSq(c[0].vertex, c[1].vertex) + distanceSq(c[2].vertex, c[3].vertex) >
+                        distanceSq(c[0].vertex, c[2].vertex) + distanceSq(c[1].vertex, c[3].vertex);
+      return halveAlong(alongU && (wide || !alongV), net, cell, level);
+    }
   }
-  const bool flat = isFlat(net);
-  if (bottom || top || left || right || !flat) return drawAsTriangles(cell, flat);
-  // At a pole one side is a point.
-  if (c[2].vertex->position == c[3].vertex->position)
-    output_.addTriangle(c[0].vertex, c[1].vertex, c[3].vertex);
-  else if (c[0].vertex->position == c[1].vertex->position)
-    output_.addTriangle(c[0].vertex, c[3].vertex, c[2].vertex);
-  else
-    output_.addQuad(c[0].vertex, c[1].vertex, c[3].vertex, c[2].vertex);
+  size_t pole = 0;
+  while (pole < 4 && (sides[pole] || !isPoint(net, pole))) ++pole;
+  if (pole < 4 || !flat || std::ranges::any_of(sides, [](const EdgeSplit* side) { return side; }))
+    return drawAsTriangles(cell, flat, pole);
+  output_.addQuad(c[0].vertex, c[1].vertex, c[3].vertex, c[2].vertex);
 }
 
 template <class P>
@@ -129,14 +157,20 @@ void PatchCells<P>::halveAlong(bool u, P* net, const Rectangle& cell, size_t lev
   // Across the halved sides a and b, and along the other two.
   const auto& c = cell.corners;
   const size_t a = u ? 0 : 2, b = a + 1, low = u ? 2 : 0, high = low + 1;
-  const Corner onA = middle({cell.sides[a]}, c[0], u ? c[1] : c[2]),
-               onB = middle({cell.sides[b]}, u ? c[2] : c[1], c[3]);
+  const auto halfway = [&](size_t side, const Corner& from, const Corner& to, const P& point) {
+    if (cell.sides[side]) return middle({cell.sides[side]}, from, to);
+    const Vec2f uv = (from.uv + to.uv) * 0.5f;
+    return Corner{uv, newVertex(uv, place(point) + view_.origin)};
+  };
+  const size_t end = u ? rows - 1 : row - 1;
+  const Corner onA = halfway(a, c[0], u ? c[1] : c[2], border[0]), onB = halfway(b, u ? c[2] : c[1], c[3], border[end]);
   const Vec2f extent = onB.uv - onA.uv;
   EdgeSplit* inner = edges_.build(border.data(), u ? patch_.m : patch_.n, cell.inside, extent, longest_);
 
   Rectangle first = cell, second = cell;
-  first.sides[a] = cell.sides[a]->half[0], second.sides[a] = cell.sides[a]->half[1];
-  first.sides[b] = cell.sides[b]->half[0], second.sides[b] = cell.sides[b]->half[1];
+  for (const size_t side : {a, b})
+    if (const EdgeSplit* split = cell.sides[side])
+      first.sides[side] = split->half[0], second.sides[side] = split->half[1];
   first.sides[high] = second.sides[low] = inner;
   first.corners[u ? 1 : 2] = second.corners[0] = onA;
   first.corners[3] = second.corners[u ? 2 : 1] = onB;
@@ -144,9 +178,10 @@ void PatchCells<P>::halveAlong(bool u, P* net, const Rectangle& cell, size_t lev
   rectangle(net, first, level + 1);
 }
 
-// Along the shorter diagonal. In a flat cell with almost straight sides it is a straight line.
+// Along the shorter diagonal. In a flat cell with almost straight sides it is a straight line. With a pole as one of
+// its sides the cell is a triangle itself.
 template <class P>
-void PatchCells<P>::drawAsTriangles(const Rectangle& cell, bool flat) {
+void PatchCells<P>::drawAsTriangles(const Rectangle& cell, bool flat, size_t pole) {
   const auto& c = cell.corners;
   const std::array<Side, 4> s{Side{cell.sides[0]}, Side{cell.sides[1]}, Side{cell.sides[2]}, Side{cell.sides[3]}};
   const float tolerance = view_.squaredTolerance(c[0].vertex->position.z, flatness);
@@ -154,6 +189,10 @@ void PatchCells<P>::drawAsTriangles(const Rectangle& cell, bool flat) {
                            sagSq(s[3], c[1], c[3])}) <= tolerance;
   if (!flat) findBend();
   const Knowledge known{bend_, cell.inside, flat, false};
+  if (pole == 0) return triangle({c[s[3] ? 1 : 0], c[3], c[2]}, {s[3], s[1].back(), s[2].back()}, known, 0);
+  if (pole == 1) return triangle({c[0], c[1], c[s[3] ? 3 : 2]}, {s[0], s[3], s[2].back()}, known, 0);
+  if (pole == 2) return triangle({c[s[1] ? 2 : 0], c[1], c[3]}, {s[0], s[3], s[1].back()}, known, 0);
+  if (pole == 3) return triangle({c[0], c[s[1] ? 3 : 1], c[2]}, {s[0], s[1].back(), s[2].back()}, known, 0);
   if (distanceSq(c[0].vertex, c[3].vertex) < distanceSq(c[1].vertex, c[2].vertex)) {
     const Side diagonal = innerEdge(c[0], c[3], known);
     triangle({c[0], c[1], c[3]}, {s[0], s[3], diagonal.back()}, known, 0);
@@ -235,6 +274,22 @@ void PatchCells<P>::emit(TessVertex* a, TessVertex* b, TessVertex* c) {
   output_.addTriangle(a, b, c);
 }
 
+// The longest side that lies outside the view, or 3.
+template <class P>
+size_t PatchCells<P>::longestUnseen(const std::array<Corner, 3>& c) const {
+  size_t longest = 3;
+  float length = 0;
+  std::array<P, maxBezierDegree + 1> curve;
+  for (size_t k = 0; k < 3; ++k) {
+    const Corner &from = c[k], &to = c[(k + 1) % 3];
+    const float size = distanceSq(from.vertex, to.vertex);
+    if (!(size > length)) continue;
+    const size_t degree = patch_.curveBetween(from.uv, to.uv, curve.data());
+    if (view_.placeOf(curve.data(), degree + 1) == SurfaceView::Place::Outside) longest = k, length = size;
+  }
+  return longest;
+}
+
 // A flat triangle gets straight lines between the points of its sides, others the surface's own.
 template <class P>
 void PatchCells<P>::triangle(const std::array<Corner, 3>& c, const std::array<Side, 3>& s, Knowledge known,
@@ -250,6 +305,14 @@ void PatchCells<P>::triangle(const std::array<Corner, 3>& c, const std::array<Si
   };
   if (split == 0) {
     if (known.flat || known.lifted) return emit(c[0].vertex, c[1].vertex, c[2].vertex);
+    if (!known.inside)
+      if (const size_t k = longestUnseen(c); k < 3) {
+        // Nobody sees that the neighbour has no point there.
+        const Corner &from = c[k], &to = c[(k + 1) % 3], &third = c[(k + 2) % 3], m = corner((from.uv + to.uv) * 0.5f);
+        const Side inner = innerEdge(m, third, known);
+        go(from, m, third, {}, inner, {});
+        return go(m, to, third, {}, {}, inner.back());
+      }
     // Straight sides around a bulge.
     const Corner m = corner((c[0].uv + c[1].uv + c[2].uv) * (1 / 3.0f));
     const Side inner[] = {innerEdge(c[0], m, known), innerEdge(c[1], m, known), innerEdge(c[2], m, known)};

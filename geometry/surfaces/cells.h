@@ -40,6 +40,8 @@ class PatchCells {
   // Sides from a to b, b to c and c to a.
   void drawTriangle(const std::array<Corner, 3>& corners, const std::array<Side, 3>& sides);
   void drawLine(Side side, const Corner& from, const Corner& to);
+  // Whether a straight side of a net, counted as those of drawWhole, has no length, as at a pole.
+  bool isPoint(const P* net, size_t side) const;
 
  private:
   static constexpr size_t deepest = 20;
@@ -50,8 +52,10 @@ class PatchCells {
     bool inside;
   };
   void rectangle(P* net, const Rectangle& cell, size_t level);
+  // Copies the control points of a side; returns its degree.
+  size_t sideOf(const P* net, size_t side, P* curve) const;
   void halveAlong(bool u, P* net, const Rectangle& cell, size_t level);
-  void drawAsTriangles(const Rectangle& cell, bool flat);
+  void drawAsTriangles(const Rectangle& cell, bool flat, size_t pole);
   bool isFlat(const P* net) const;
 
   // What is known of a triangle.
@@ -65,6 +69,7 @@ class PatchCells {
   void emit(TessVertex* a, TessVertex* b, TessVertex* c);
   // `sag`: of its sides, squared.
   void examine(const std::array<Corner, 3>& corners, Knowledge& known, float sag);
+  size_t longestUnseen(const std::array<Corner, 3>& corners) const;
   Side innerEdge(const Corner& from, const Corner& to, const Knowledge& known);
   void findBend() {
     if (bend_.uu < 0) bend_ = patch_.bend({1, 1});

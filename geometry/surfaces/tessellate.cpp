@@ -137,7 +137,7 @@ void SurfaceDrawer<P>::drawWhole(const Place& at) {
     Border& edge = border(across, number, at[1 - across]);
     if (!edge.built) edge.split = cells_.build(edges_, from.uv, to.uv), edge.built = true;
     sides[k] = edge.split;
-    if (parts_.edges && !edge.drawn && isDrawn(across, number)) {
+    if (parts_.edges && !edge.drawn && isDrawn(across, number) && (edge.split || !cells_.isPoint(points_, k))) {
       cells_.drawLine({edge.split}, from, to);
       edge.drawn = true;
     }

@@ -6,6 +6,8 @@
 
 #include "base/arcs.h"
 #include "base/clip_params.h"
+#include "base/restore.h"
+#include "display/display_context.h"
 #include "displaylist/builder.h"
 #include "draw/draw_context.h"
 #include "geometry/shapes/ellipse.h"
@@ -104,9 +106,12 @@ void Cone::draw(RDDrawContext& context) {
   set.unitNormals = haveLengthOne(normals);
   for (size_t k = 0; k < 2; ++k) set.caps[k] = capped && set.rings[k].segments;
   if (pass.textured && context.textureMapping && context.textureMapping->kind & 0x1) {
-    const float r1 = length(set.rings[0].a), r2 = length(set.rings[1].a);
-    context.fx->setFloatPair(std::max(r1, r2) * float(2 * std::numbers::pi),
-                             std::hypot(length(set.rings[1].centre - set.rings[0].centre), r1 - r2));
+    const auto& [first, last] = set.rings;
+    const Vec3f along = last.centre - first.centre;
+    float slant = 0;  // the sides of an oblique cone differ
+    for (const Vec3f& out : {last.a - first.a, last.b - first.b, first.a - last.a, first.b - last.b})
+      slant = std::max(slant, length(along + out));
+    context.fx->setFloatPair(std::max(length(first.a), length(last.a)) * float(2 * std::numbers::pi), slant);
   }
   pass.draw(set);
 }
@@ -129,7 +134,14 @@ void Cone::drawLarge(RDDrawContext& context) const {
 
   if (!capped) return;
   const SurfaceParts parts = surfacePass(context);
-  if (!parts.faces) return;
+  if (!parts.faces && !parts.cutEdges) return;
+  // The sides have drawn the rims; what a clip leaves of a cap has edges of its own. Those of an area without fill are
+  // drawn in the second edge pass alone.
+  FillDecision decision{.fill = parts.faces, .triangles = parts.cutEdges};
+  uint32_t& edgePass = context.displayContext->edgePass;
+  const Restore pass(edgePass, parts.cutEdges ? 2 : edgePass);
+  if (parts.faces && parts.edges && context.displayContext->clipPathMode())
+    decision.outline = true, decision.cutEdges = !(context.renderState->viewAttributes & ViewBit::NoCutEdges);
   const Mat3f& m = context.placement.rotation;
   const bool mirrored = dot(cross(m[0], m[1]), m[2]) < 0;
   for (size_t k = 0; k < 2; ++k) {
@@ -138,7 +150,7 @@ void Cone::drawLarge(RDDrawContext& context) const {
     const Vec3f across = capAcross({centre[k], a, b}, mirrored ? -inward : inward);
     EllipseRegion cap(centre[k], across, a);
     if (dot(cap.normal, inward) > 0) cap.normal = -cap.normal;
-    drawRegion(context, cap, {.fill = true});
+    drawRegion(context, cap, decision);
   }
 }
 

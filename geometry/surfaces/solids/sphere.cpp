@@ -153,6 +153,8 @@ void Sphere::drawPatches(RDDrawContext& context) const {
   std::array<float, 5> profileWeights;
   computeArcControlPoints<float>({}, {0, 0, 1}, {1, 0, 0}, startAngle, sweepAngle, n, profile.data(),
                                  profileWeights.data());
+  for (Vec3f* end : {&profile[0], &profile[n - 1]})
+    if (std::fabs(end->x) < 1e-6f) end->x = 0;  // a pole is a single point
   std::array<Vec3f, 45> points;
   std::array<float, 45> weights;
   constexpr float across[] = {1, 1, 0, -1, -1, -1, 0, 1, 1}, up[] = {0, 1, 1, 1, 0, -1, -1, -1, 0};

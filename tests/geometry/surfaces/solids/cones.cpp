@@ -35,7 +35,8 @@ TEST(Cone, LooksLikeItsSurface) {
   const SolidDisplay displays[] = {{"parallel"},
                                    {"perspective", rd_viewSmooth, true},
                                    {"clipped", rd_viewSmooth, false, true},
-                                   {"clipped perspective", rd_viewSmooth, true, true}};
+                                   {"clipped perspective", rd_viewSmooth, true, true},
+                                   {"sheared", rd_viewSmooth, false, false, sheared}};
   for (const auto& [name, cone] : cones)
     for (const SolidDisplay& display : displays)
       for (const double scale : {4.0, 45.0, 310.0, 330.0, 3000.0}) {  // 320 pixels are the limit

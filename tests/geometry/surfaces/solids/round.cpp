@@ -9,7 +9,8 @@ namespace {
 const SolidDisplay displays[] = {{"parallel"},
                                  {"perspective", rd_viewSmooth, true},
                                  {"clipped", rd_viewSmooth, false, true},
-                                 {"clipped perspective", rd_viewSmooth, true, true}};
+                                 {"clipped perspective", rd_viewSmooth, true, true},
+                                 {"sheared", rd_viewSmooth, false, false, sheared}};
 const Vec3d tilted{0.8, 0, 0.6}, down{0, 1, 0}, across{-0.6, 0, 0.8};
 
 // Frames of a surface around the z axis: x along `tilted`, y along `down`, z along `across`.

@@ -1,0 +1,63 @@
+// What a view exports, drawn as a picture: areas in grey, lines in black, on white paper.
+#pragma once
+
+#include <algorithm>
+#include <cmath>
+
+#include "tests/support/bound_view.h"
+#include "tests/support/exported_path.h"
+
+// The view becomes a plot of the same size.
+inline Picture exportedPicture(BoundView& view) {
+  static Picture* page;
+  Picture picture{int(view.size[0]), int(view.size[1]), {}};
+  picture.pixels.assign(size_t(picture.width * picture.height), 0xFFFFFF);
+  page = &picture;
+  static constexpr auto put = [](int x, int y, uint32_t colour) {
+    if (x >= 0 && y >= 0 && x < page->width && y < page->height)
+      page->pixels[size_t((page->height - 1 - y) * page->width + x)] = colour;
+  };
+  const RDExportPath lines = [](int32_t count, const uint8_t* ops, const float* p, int32_t) {
+    for (const std::vector<Vec2f>& line : linesOfPath(count, ops, p))
+      for (size_t i = 1; i < line.size(); ++i) {
+        const Vec2f step = line[i] - line[i - 1];
+        const int steps = int(std::min(2 * length(step), 1e5f)) + 1;
+        for (int k = 0; k <= steps; ++k) {
+          const Vec2f at = line[i - 1] + step * (float(k) / float(steps));
+          put(int(std::floor(at.x)), int(std::floor(at.y)), 0);
+        }
+      }
+  };
+  static constexpr auto fill = [](const std::vector<std::vector<Vec2f>>& loops) {
+    for (int y = 0; y < page->height; ++y) {
+      // Where the loops cross the middle of the row.
+      std::vector<float> crossings;
+      const float middle = float(y) + 0.5f;
+      for (const std::vector<Vec2f>& loop : loops)
+        for (size_t i = 0, j = loop.size() - 1; i < loop.size(); j = i++)
+          if (const Vec2f a = loop[j], b = loop[i]; (a.y > middle) != (b.y > middle))
+            crossings.push_back(a.x + (b.x - a.x) * (middle - a.y) / (b.y - a.y));
+      std::ranges::sort(crossings);
+      for (size_t i = 0; i + 1 < crossings.size(); i += 2)
+        for (int x = int(std::ceil(std::max(crossings[i], 0.0f) - 0.5f));
+             x < page->width && float(x) + 0.5f < crossings[i + 1]; ++x)
+          put(x, y, 0x808080);
+    }
+  };
+  // What a step "h" closes is an area of its own.
+  const RDExportPath areas = [](int32_t count, const uint8_t* ops, const float* p, int32_t) {
+    for (const uint8_t *end = ops + count, *next; ops < end; ops = next) {
+      next = std::find(ops, end, 'h');
+      next += next < end;
+      fill(linesOfPath(int32_t(next - ops), ops, p));
+      for (const uint8_t* op = ops; op < next; ++op) p += *op == 'h' ? 0 : *op == 'c' ? 6 : 2;
+    }
+  };
+  const int w = picture.width, h = picture.height;
+  if (rd_assignPlot(view.view, w, h, 0, 0, 0, 0, 0, 0, 1, w, h, nullptr) != 0 ||
+      rd_paintExportPlot2(
+          view.view, 0, nullptr, nullptr, [](uint32_t, uint32_t, int32_t, uint32_t, int32_t, int32_t) {}, lines, areas,
+          lines, areas, nullptr, nullptr, nullptr) != 0)
+    return {};
+  return picture;
+}
