@@ -28,6 +28,7 @@ bool RDSoftwareSurface::hasRoomFor(size_t bytes) const {
   if (stencil) ++bytes;
   if (floatColor) bytes += 3 * sizeof(float);
   if (alpha) bytes += sizeof(float);
+  if (counts) ++bytes;
   return pixelCount() <= installedMemory() / bytes;
 }
 
@@ -39,6 +40,11 @@ bool RDSoftwareSurface::allocFloatColor() {
 bool RDSoftwareSurface::allocAlpha() {
   if (!alpha && hasRoomFor(sizeof(float))) alpha = makeZeroedArray<float>(pixelCount());
   return bool(alpha);
+}
+
+bool RDSoftwareSurface::allocCounts() {
+  if (!counts && hasRoomFor(sizeof(uint8_t))) counts = makeZeroedArray<uint8_t>(pixelCount());
+  return bool(counts);
 }
 
 bool RDFrameBuffers::makeSurface(bool withStencil) {

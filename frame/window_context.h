@@ -44,6 +44,7 @@ struct RDSoftwareSurface {
   PixelPlane<float> alpha;       // made on demand
   PixelPlane<float> depth;
   PixelPlane<uint8_t> stencil;  // none in a saved frame
+  PixelPlane<uint8_t> counts;   // of shadow volumes, made on demand; 0 between their passes
 
   RDSoftwareSurface() = default;
   ~RDSoftwareSurface() { settle(); }
@@ -51,6 +52,7 @@ struct RDSoftwareSurface {
   static std::unique_ptr<RDSoftwareSurface> make(int32_t width, int32_t height, bool withStencil);
   bool allocFloatColor();
   bool allocAlpha();
+  bool allocCounts();
 
   size_t pixelCount() const { return size_t(width) * size_t(height); }
   // Whether the machine can hold its planes together with another one of so many bytes a pixel.

@@ -23,7 +23,7 @@ void RDKelvor::drawFaces(const kelvor::FaceList& faces) {
   source.lighting = lit_ ? &lighting_ : nullptr, source.constantNormal = constantNormal_;
   source.projection = projection_;
   source.textured = f.texel != kelvor::Texel::None, source.vertexColours = f.colour == kelvor::Colour::Vertex;
-  source.multiplyPass = multiplyPass_, source.alpha = view_.alpha;
+  source.multiplyPass = multiplyPass_, source.alpha = view_.alpha, source.counted = countFaces_;
   bands_.faces(faceDraw_, source, load_, faces);
 }
 

@@ -62,7 +62,8 @@ bool RDKelvor::prepareDraw(uint32_t lineFlags) {
 
   featureWord_ = prepareColours() | prepareTexels();
   if (depthWriteFlag) featureWord_ |= Ask::DepthWrite;
-  if (target_.stencil)
+  if (countFaces_) s.target.stencil = target_.counts, s.testMask = s.testRef = 0;
+  if (s.target.stencil)
     featureWord_ |= countFaces_                                ? Ask::StencilCount
                     : stencilPass_.clear || stencilFail_.clear ? Ask::StencilMark
                     : stencilTest_.mask                        ? Ask::StencilTest

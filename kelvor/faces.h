@@ -62,6 +62,7 @@ struct FaceSource {
   LitVertices* lit = nullptr;          // of the thread that asks
   Projection projection;
   bool textured = false, vertexColours = false, multiplyPass = false;
+  bool counted = false;  // counted faces are exact on the screen however far they reach
   float alpha = 1;
 
   template <class Out>
@@ -126,7 +127,7 @@ void FaceSource::face(const KelvorDrawState& state, const size_t* vertices, int 
     if (undivided) {
       clear &= p.z >= state.depthScale / 2;
       p = projection.divide(p);
-      clear &= std::abs(p.x) <= 16384 && std::abs(p.y) <= 16384;
+      clear &= counted || (std::abs(p.x) <= 16384 && std::abs(p.y) <= 16384);
     }
     place(shape.corner[i], vertices[i], p);
   }

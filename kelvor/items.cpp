@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "kelvor/raster/count.h"
 #include "kelvor/raster/line.h"
 
 namespace kelvor {
@@ -12,10 +13,17 @@ void Draw::setFills(const Features& features) {
     fills[int(road)] = faceFill(road, features, state.target);
     wideFills[int(road)] = wideFaceFill(road, features, state.target);
   }
+  counts = features.stencil == Stencil::Count;
   pixelCost = kelvor::pixelCost(features, state.target);
 }
 
 void paintFace(const Draw& draw, const KelvorDrawState& state, Road road, Shape& shape, int corners) {
+  if (draw.counts) {
+    const std::array<Corner, 4>& c = shape.corner;
+    countTriangle(state, c[0], c[1], c[2]);
+    if (corners == 4) countTriangle(state, c[2], c[3], c[0]);
+    return;
+  }
   shape.bands = 0;
   findBands(shape, corners, state.clip);
   if (shape.bands) draw.fill(state, road, shape);
@@ -27,11 +35,17 @@ void paintLine(const Draw& draw, const KelvorDrawState& state, Corner from, Corn
   if (steps.begin < steps.end) (steps.smooth ? draw.pairs : draw.step)(state, from, to, steps);
 }
 
+static void markLit(uint8_t* stencil, uint8_t* counts, int width, uint8_t bits) {
+  for (int x = 0; x < width; ++x) stencil[x] = uint8_t((stencil[x] & ~bits) | (counts[x] ? 0 : bits));
+  std::fill_n(counts, width, uint8_t(0));
+}
+
 void clear(const RasterTarget& t, const Clearing& c, int top, int end) {
   const int width = c.area.right - c.area.left;
   if (width <= 0) return;
   for (int y = std::max(c.area.top, top); y < std::min(c.area.bottom, end); ++y) {
     const size_t at = size_t(y) * size_t(t.width) + size_t(c.area.left);
+    if (c.lit && t.stencil && t.counts) markLit(t.stencil + at, t.counts + at, width, c.lit);
     if (c.depth) std::fill_n(t.depth + at, width, c.emptyDepth);
     if (c.stencil && t.stencil) std::fill_n(t.stencil + at, width, uint8_t(0));
     if (!c.colour) continue;

@@ -20,6 +20,7 @@ struct Draw {
   DrawLine step = nullptr, pairs = nullptr;
   DrawPoint point = nullptr;
   Disc disc;
+  bool counts = false;  // faces of shadow volumes
   float pixelCost = 1;  // ns
   bool operator==(const Draw&) const = default;
 
@@ -35,6 +36,7 @@ struct Draw {
 struct Clearing {
   ClipRect area;
   bool depth = false, stencil = false, colour = false;
+  uint8_t lit = 0;  // the stencil gets these bits where the counts are 0, and loses them elsewhere; the counts become 0
   float emptyDepth = 0;
   uint32_t word = 0;
   float rgb[3] = {};  // for float targets

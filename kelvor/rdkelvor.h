@@ -42,6 +42,10 @@ class RDKelvor : public RDGlib {
 
   // The planes stay with their owner, who keeps them until the next call.
   void setRasterTarget(const kelvor::RasterTarget& target);
+  // The plane that shadow volumes are counted in, filled with 0.
+  void setCounts(uint8_t* plane);
+  // Turns the counts into the stencil bit of the pixels that the light reaches, and clears them for the next light.
+  void markLit();
 
   // Vertices in view coordinates, used in place until the next load. What is missing is null.
   void setVertexArrays(size_t count, const Vec3f* positions, const Vec3f* normals = nullptr,

@@ -8,6 +8,7 @@
 #include <new>
 
 #include "draw/device_caps.h"
+#include "draw/paint_mode.h"
 #include "kelvor/rdkelvor.h"
 #include "resources/texture.h"
 #include "system/log.h"
@@ -57,6 +58,12 @@ void RDKelvor::setRasterTarget(const kelvor::RasterTarget& target) {
   const bool usable = target.width > 0 && target.height > 0 &&
                       int64_t(target.width) * target.height <= std::numeric_limits<int32_t>::max();
   target_ = usable ? target : kelvor::RasterTarget();
+  bands_.setTarget(target_);
+}
+
+void RDKelvor::setCounts(uint8_t* plane) {
+  if (target_.counts == plane) return;
+  target_.counts = plane;
   bands_.setTarget(target_);
 }
 
@@ -195,15 +202,15 @@ void RDKelvor::setupStencil(uint32_t bits, int flags) {
     beginColourlessPass(2);
   }
   stencilMode_ = true;
-  if (bits == 255) {
-    if (operation == 1) countFaces_ = true;
-  } else {
-    const auto kept = uint8_t(flags & 16 ? stencilBits_ & ~bits : 0), mark = uint8_t(bits);
-    const bool marksFailed = !(bits & 6);
-    stencilTest_ = {kept, uint8_t(kept & 0xF1)};
-    stencilPass_ = {mark, operation == 1 ? mark : uint8_t(0)};
-    stencilFail_ = {marksFailed ? mark : uint8_t(0), marksFailed && operation ? mark : uint8_t(0)};
+  if (bits == 255) {  // in a plane of their own: the marks stay as they are
+    countFaces_ = true;
+    return;
   }
+  const auto kept = uint8_t(flags & 16 ? stencilBits_ & ~bits : 0), mark = uint8_t(bits);
+  const bool marksFailed = !(bits & 6);
+  stencilTest_ = {kept, uint8_t(kept & 0xF1)};
+  stencilPass_ = {mark, operation == 1 ? mark : uint8_t(0)};
+  stencilFail_ = {marksFailed ? mark : uint8_t(0), marksFailed && operation ? mark : uint8_t(0)};
   if (operation == 0) stencilBits_ &= ~bits;
   if (operation == 1) stencilBits_ |= bits;
   if (operation == 2) stencilBits_ = bits;
@@ -212,7 +219,7 @@ void RDKelvor::setupStencil(uint32_t bits, int flags) {
 void RDKelvor::endStencil(int bits) {
   if (savedDepthWrite_) depthWriteFlag = 1;
   if (noColourPass_ == 2) endColourPass();
-  if (bits == 255) stencilBits_ = 1;
+  if (bits == 255) stencilBits_ |= StencilBit::Lit;
   stencilMode_ = countFaces_ = false;
   stencilPass_ = stencilFail_ = {};
   setStencilTest();
@@ -220,6 +227,9 @@ void RDKelvor::endStencil(int bits) {
 
 void RDKelvor::setStencilTest() {
   if (!stencilMode_) stencilTest_ = {uint8_t(stencilBits_), uint8_t(stencilBits_ & 0xF1)};
+}
+void RDKelvor::markLit() {
+  if (setClip()) clear({.area = state_.clip, .lit = StencilBit::Lit});
 }
 void RDKelvor::addStencilBits(uint32_t bits) { stencilBits_ |= bits, setStencilTest(); }
 void RDKelvor::removeStencilBits(uint32_t bits) { stencilBits_ &= ~bits, setStencilTest(); }
@@ -233,6 +243,6 @@ void RDKelvor::shadowFinalPass(LightRecord* light) {
 }
 void RDKelvor::endShadows() {
   shadowFinalPass_ = shadowBlend_ = blendEnabled_ = false;
-  blendLocked_ = 0, blendingFlag = 0;
+  blendLocked_ = 0, blendingFlag = 0, blendMode_ = 0;
   lighting_.setOptions(false, nullptr);
 }

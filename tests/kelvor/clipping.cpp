@@ -95,8 +95,10 @@ TEST(Clipping, ATiledRectangleIsPaintedOnceEverywhere) {
 }
 
 // Fronts and backs of a closed solid cancel out wherever it lies beyond the near limit, across the sides too.
-TEST(Clipping, AClosedSolidLeavesTheStencilAsItWas) {
+TEST(Clipping, AClosedSolidCountsAsNothing) {
   Painter p(96, 72);
+  std::vector<uint8_t> counts(p.depth.size());
+  p.kelvor->setCounts(counts.data());
   p.perspective(1, 0.75f, 0.01f, 1000);
   p.kelvor->setupStencil(255, 1);
   std::mt19937 random(3);
@@ -113,13 +115,13 @@ TEST(Clipping, AClosedSolidLeavesTheStencilAsItWas) {
       for (const int i : {0, 1, 2, 2, 3, 0}) triangles.push_back(quads[q + (i + round) % 4]);
     p.kelvor->setVertexArrays(8, corners);
     round % 2 ? p.kelvor->drawIndexed(4, 24, quads) : p.kelvor->drawIndexed(3, 36, triangles.data());
-    ASSERT_EQ(std::count(p.stencil.begin(), p.stencil.end(), 0), 96 * 72) << round;
+    ASSERT_EQ(std::count(counts.begin(), counts.end(), 0), 96 * 72) << round;
   }
   const Vec3f open[] = {{-2, -1, -3}, {2, -1, -3}, {0, 2, -3}};  // a single face does count
   const uint16_t face[] = {0, 1, 2};
   p.kelvor->setVertexArrays(3, open);
   p.kelvor->drawIndexed(3, 3, face);
-  EXPECT_EQ(p.stencil[36 * 96 + 48], 255);
+  EXPECT_EQ(counts[36 * 96 + 48], 255);
   EXPECT_EQ(p.painted(), 0u);
 }
 

@@ -163,7 +163,11 @@ TEST(Passes, StencilKeepsWhatWasMarked) {
 // The volume behind a caster covers a part of the floor; the light reaches the rest.
 TEST(Passes, ShadowsOfOneLight) {
   Scene s(32, 16, 0xFF202020);
-  std::fill(s.stencil.begin(), s.stencil.end(), uint8_t(1));
+  std::fill(s.stencil.begin(), s.stencil.end(), uint8_t(0x20));  // all pixels are marked, and only marked ones painted
+  std::fill_n(s.stencil.begin() + 28, 4, uint8_t(0));
+  s.kelvor->addStencilBits(0x20);
+  std::vector<uint8_t> counts(s.stencil.size());
+  s.kelvor->setCounts(counts.data());
   LightRecord light;
   light.castsShadows = light.hasDirection = 1, light.viewDirection = {0, 0, -1};
   std::fill_n(light.colour, 3, 1.0f);
@@ -183,9 +187,10 @@ TEST(Passes, ShadowsOfOneLight) {
   const uint16_t sides[] = {0, 1, 2, 3, 7, 6, 5, 4};
   s.kelvor->setVertexArrays(8, box);
   s.kelvor->drawIndexed(4, 8, sides);
-  s.kelvor->endStencil(255);
-  EXPECT_EQ(s.stencilAt(4, 4) & 1, 0);
-  EXPECT_EQ(s.stencilAt(20, 4), 1);
+  s.kelvor->endStencil(255), s.kelvor->markLit();
+  EXPECT_EQ(s.stencilAt(4, 4), 0x20);
+  EXPECT_EQ(s.stencilAt(20, 4), 0x21);
+  EXPECT_EQ(std::count(counts.begin(), counts.end(), 0), ptrdiff_t(counts.size()));
 
   s.kelvor->shadowFinalPass(&light);
   s.kelvor->setConstantNormal(&up);
@@ -193,6 +198,7 @@ TEST(Passes, ShadowsOfOneLight) {
   s.kelvor->endShadows();
   EXPECT_EQ(s.at(4, 4), ambient);
   EXPECT_GT(s.at(20, 4) & 255, ambient & 255);
+  EXPECT_EQ(s.at(30, 0), 0xFF202020);
 }
 
 TEST(Passes, OnlyTheOwnPassEnds) {
