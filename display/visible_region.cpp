@@ -59,7 +59,7 @@ uint32_t VisibleRegion::set(const RDRenderState& view, const Vec3f* corners) {
   release();
   flat_ = (view.view2d || clip.flat) && !view.def.perspective;
   if (corners && !std::all_of(corners, corners + 8, [](const Vec3f& c) { return isFinite(c); })) corners = nullptr;
-  if (corners && exceedsView(view, corners, flat_)) corners = nullptr;
+  if (corners && view.rangeCulling && exceedsView(view, corners, flat_)) corners = nullptr;
   if (corners && flat_ && !(length(corners[1] - corners[0]) + length(corners[3] - corners[0]) > 0))
     return Visibility::Outside;
 

@@ -65,6 +65,17 @@ void sendBlending(RDDrawContext& context, bool on) {
   }
 }
 
+// The end of a hook for what no light shines on. It shows in the first shadow pass: those of single lights add nothing,
+// unless the lights are off and each has its share of the colour.
+void sendUnlit(RDDrawContext& context, float share = 0) {
+  const bool single = context.shadowPass == ShadowPass::Lit;
+  if (single || share > 0)
+    for (int i = 0; i < 3; ++i) context.colour[i] *= share;
+  if (single && share == 0) context.glib->setMode(1);  // nor do colours of vertices
+  context.glib->lightingOff();
+  context.glib->setColor(context.colour);
+}
+
 // The passes that make transparent parts darken, then cover, what lies behind them have colours of their own.
 bool sendPassColour(RDDrawContext& context, TextureRecord* texture) {
   if (context.passKind != PassKind::Multiply && context.passKind != PassKind::DepthOnly) return false;
@@ -260,8 +271,7 @@ void RDDrawContext::setStrokeState(bool boundary) {
   whitenUnder(boundTexture, colour);
   // A texture with alpha has switched blending on by itself.
   if (!boundTexture || blending) sendBlending(*this, blending || smooth);
-  glib->lightingOff();
-  glib->setColor(colour);
+  sendUnlit(*this);
 }
 
 void RDDrawContext::setEdgeState() {
@@ -285,8 +295,7 @@ void RDDrawContext::setEdgeState() {
   if (sendPassColour(*this, nullptr)) return;
   glib->setTexture(nullptr, 0);
   sendBlending(*this, blending);
-  glib->lightingOff();
-  glib->setColor(colour);
+  sendUnlit(*this);
 }
 
 void RDDrawContext::setFillState(TextureRecord* carried) {
@@ -322,11 +331,8 @@ void RDDrawContext::setFillState(TextureRecord* carried) {
     passTexture = texture;
     passSymbology = symbology;
   }
-  glib->lightingOff();
-  if (shadowPass && !lightingOn && shadowSlot != 1 && !(texture && texture->isStroke())) {
-    for (int i = 0; i < 3; ++i) colour[i] *= view.lightShare;
-  }
-  glib->setColor(colour);
+  const bool shared = shadowPass && !lightingOn && !(texture && texture->isStroke());
+  sendUnlit(*this, shared ? view.lightShare : 0);
 }
 
 void RDDrawContext::setPrimitiveState() {

@@ -165,12 +165,7 @@ bool paintFullViewPass(RDView& view, bool faded) {
 }
 
 void stencilOverlayPass(RDDrawContext& context) {
-  RDSoftwareSurface* const surface = context.softSurface;
-  if (!surface || !surface->stencil || !context.glib) return;
-  context.glib->setupStencil(255, 2);
-  uint8_t* const stencil = surface->stencil.get();
-  std::transform(stencil, stencil + surface->pixelCount(), stencil, [](uint8_t bits) { return uint8_t(bits == 0); });
-  context.glib->endStencil(255);
+  if (context.softTarget) context.softTarget->markLit();
 }
 
 void setOverlay(RDView& view) {

@@ -12,7 +12,7 @@ void paintBackground(RDView& view, int32_t x, int32_t y, int32_t width, int32_t 
 void finishFramePasses(RDView& view);
 // Gives every pixel that nothing was drawn on the background colour, or a lighter one. False without a target.
 bool paintFullViewPass(RDView& view, bool faded);
-// Exchanges drawn and undrawn pixels in the stencil.
+// Leaves the mark of a light in the stencil where no shadow volume ends the way of its rays.
 void stencilOverlayPass(RDDrawContext& context);
 // From here on things are drawn over the scene.
 void setOverlay(RDView& view);

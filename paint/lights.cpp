@@ -39,12 +39,23 @@ void placeLight(RDDrawContext& context, LightRecord& light, bool perspective) {
       light.hasDirection ? normalized(context.placement.rotation * to<float>(light.direction)) : Vec3f{0, 0, -1};
 }
 
+// The host's lights, null when the default ones take their place.
+LightRecord* ownLights(const RDView& view) {
+  const bool phong = view.renderState.attributes & ModeBit::Phong;
+  const DisplayList* const list = phong ? view.mainList.get() : view.currentList;
+  if (settings().defaultlights || (view.paintMode & paint::Dynamic && settings().dlights == 0)) return nullptr;
+  return list ? list->lights.head() : nullptr;
+}
+
 }  // namespace
 
+LightRecord* lightsFor(const RDView& view) {
+  LightRecord* const own = ownLights(view);
+  return own ? own : defaultLight();
+}
+
 void setUpLights(RDView& view) {
-  const DisplayList* const list = view.renderState.phongDisplay ? view.mainList.get() : view.currentList;
-  LightRecord* first = list ? list->lights.head() : nullptr;
-  if (settings().defaultlights || (view.paintMode & paint::Dynamic && settings().dlights == 0)) first = nullptr;
+  LightRecord* const first = ownLights(view);
   // A viewlet takes over what was measured, not what was estimated from the lights of its view.parent.
   if (view.parent && !view.renderState.tone.known) view.renderState.tone.current = 0;
   if (first && !(view.paintMode & paint::LightsReady)) {

@@ -1,10 +1,10 @@
 // The paint driver: one call of the host becomes one frame of a view with its viewlets.
 
 #include "paint/paint.h"
-#include "paint/ranges.h"
 #include "draw/projection.h"
 #include "frame/luminance.h"
 #include "frame/present.h"
+#include "paint/ranges.h"
 #include "view/kept.h"
 
 #include <algorithm>
@@ -104,6 +104,9 @@ bool choosePainted(RDView& view, const Rect& area) {
 void addLateElements(RDView& view, DamageRecord& region) {
   DisplayList& list = *view.currentList;
   RDDrawContext& context = view.drawContext;
+  const bool unpainted = list.paintCursor != list.tail || !list.missed.empty();
+  if (list.paintCursor && (unpainted || !list.complete) && showsShadows(view))
+    return region.grow(view.renderState.viewport);
   const bool behind = list.paintCursor != list.tail && list.showsThrough && !context.deferredPending;
   if (!list.complete || !list.paintCursor || (!behind && list.missed.empty())) return;
   const Rect& port = view.renderState.viewport;
@@ -308,6 +311,10 @@ int32_t paintOneView(RDView& view, RDWindowContext& window, Progress* progress) 
   DisplayList& list = *view.currentList;
   state.lightShare = 1.0f;
   const EntryModes modes(view, list.captureCache != nullptr);
+  if (showsShadows(view) && context.softSurface && context.softSurface->allocCounts()) {
+    const bool painted = list.paintCursor && !(view.paintMode & (paint::NoPresent | paint::FromHead));
+    return painted ? 0 : paintWithShadows(view, window, progress);
+  }
   if (state.view2d && (list.sortedSlot[list.currentSlot] || state.listAttributes & ListBit::WithoutDepth)) {
     context.passKind = PassKind::Overlay;
     context.sortDeferred = false;

@@ -5,11 +5,13 @@
 #include <cstdint>
 #include <optional>
 
+#include "base/function_ref.h"
 #include "paint/walk.h"
 #include "rendara/view.h"
 #include "view/view.h"
 
 class DisplayContext;
+struct LightRecord;
 struct RDWindowContext;
 
 // While it lives, every entry is drawn in the view mode that it was made in; then the view's own comes back.
@@ -118,4 +120,16 @@ void installTestBackdrop(RDView& view);
 void setUpLights(RDView& view);
 void drawBackdrop(RDView& view);
 void drawGrid(RDView& view, const float* colour);
-int32_t paintDeferredPasses(RDView& view, bool resetScratch);
+
+// Runs the steps that paint what shows through, with all lights or with each in turn.
+using LightSteps = FunctionRef<int32_t(FunctionRef<int32_t()>)>;
+int32_t paintDeferredPasses(
+    RDView& view, bool resetScratch, LightSteps light = [](FunctionRef<int32_t()> steps) { return steps(); });
+
+// The lights of a frame, the ambient one first.
+LightRecord* lightsFor(const RDView& view);
+// Whether the view shows shadows of its lights. Then a picture comes out whole or not at all: what is added later may
+// darken any part of it.
+bool showsShadows(const RDView& view);
+// The elements of a view that shows shadows.
+int32_t paintWithShadows(RDView& view, RDWindowContext& window, Progress* progress);

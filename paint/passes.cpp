@@ -23,7 +23,7 @@ int32_t drawPass(RDView& view, RDWindowContext& window, uint32_t kind) {
   return traversePass(&view, &window, nullptr);
 }
 
-int32_t paintSlots(RDView& view, RDWindowContext& window) {
+int32_t paintSlots(RDView& view, RDWindowContext& window, LightSteps light) {
   RDDrawContext& context = view.drawContext;
   const RDRenderState& state = view.renderState;
   DisplayList& list = *view.currentList;
@@ -52,14 +52,17 @@ int32_t paintSlots(RDView& view, RDWindowContext& window) {
     if (overBackground) context.passKind = PassKind::Overlay;
     const bool filled = overBackground && fillView(true);
     context.deferredPass = 2;
-    glib.beginMultiplyPass();
-    glib.lightingOff();
-    int32_t later = drawPass(view, window, PassKind::Multiply);
-    glib.beginDepthOnlyPass();
-    if (!later) later = drawPass(view, window, PassKind::DepthOnly);
-    glib.beginEqualDepthBlendPass();
-    if (!later) later = drawPass(view, window, PassKind::Blend);
-    glib.endPass();
+    const int32_t later = light([&] {
+      glib.beginMultiplyPass();
+      glib.lightingOff();
+      int32_t drawn = drawPass(view, window, PassKind::Multiply);
+      glib.beginDepthOnlyPass();
+      if (!drawn) drawn = drawPass(view, window, PassKind::DepthOnly);
+      glib.beginEqualDepthBlendPass();
+      if (!drawn) drawn = drawPass(view, window, PassKind::Blend);
+      glib.endPass();
+      return drawn;
+    });
     if (filled) fillView(false);
     if (!status) status = later;
     if (!settings().benchtest && window.stop && list.queue(3).head) status = 100;
@@ -80,7 +83,7 @@ int32_t paintSlots(RDView& view, RDWindowContext& window) {
 
 }  // namespace
 
-int32_t paintDeferredPasses(RDView& view, bool resetScratch) {
+int32_t paintDeferredPasses(RDView& view, bool resetScratch, LightSteps light) {
   leaveClips(view);
   int32_t status = 0;
   RDWindowContext* const window = windowOf(&view);
@@ -89,7 +92,7 @@ int32_t paintDeferredPasses(RDView& view, bool resetScratch) {
     view.paintMode |= paint::FromHead;
     {
       const EntryModes modes(view, true);
-      status = paintSlots(view, *window);
+      status = paintSlots(view, *window, light);
     }
     if (!fromHead) view.paintMode &= ~paint::FromHead;
   }

@@ -6,6 +6,7 @@
 #include "base/restore.h"
 #include "display/display_context.h"
 #include "displaylist/display_list.h"
+#include "draw/rdfx.h"
 #include "frame/window_context.h"
 #include "resources/symbology.h"
 #include "view/view.h"
@@ -48,6 +49,9 @@ struct ViewBox {
     if (y) p += edges[1];
     if (z) p += edges[2];
     return p;
+  }
+  void copyCorners(Vec3f (&corners)[8]) const {
+    for (uint32_t i = 0; i < 8; ++i) corners[i] = at((i + 1) & 2, i & 2, i & 4);
   }
   float nearDepth() const { return -high.z; }
   float farDepth() const { return -low.z; }
@@ -179,6 +183,20 @@ uint32_t classifyRange(const RangeRecord& range, RDDrawContext& context, Boundin
   return context.recordBands ? screenBandMask(view, seen.x0, seen.y0, seen.x1, seen.y1) : 1;
 }
 
+bool mayCastShadow(const RangeRecord& range, RDDrawContext& context) {
+  context.insideView = true;  // nothing of it may be missing
+  context.subPixel = false;
+  Vec3f corners[8];
+  ViewBox(range, context.placement).copyCorners(corners);
+  return context.fx->testCasterBox(corners);
+}
+
+void seeWholeRange(const RangeRecord& range, RDDrawContext& context) {
+  Vec3f corners[8];
+  ViewBox(range, context.placement).copyCorners(corners);
+  context.displayContext->setupViewVolume(corners);
+}
+
 bool liesOutside(const EntryGroup& group, RDDrawContext& context) {
   const RDRenderState& view = *context.renderState;
   if (!group.bounded || !view.rangeCulling) return false;
@@ -233,8 +251,7 @@ int32_t push(RDView& view, const RangeRecord& range) {
   top.screenRect[1] = region.y0;
   top.screenRect[2] = region.x1;
   top.screenRect[3] = region.y1;
-  const ViewBox box(range, context.placement);
-  for (uint32_t i = 0; i < 8; ++i) top.corners[i] = box.at((i + 1) & 2, i & 2, i & 4);
+  ViewBox(range, context.placement).copyCorners(top.corners);
   if (context.displayContext && context.displayContext->rangeMode())
     context.displayContext->setupViewVolume(top.corners);
   return top.insideView ? 1 : top.code ? 0 : -1;

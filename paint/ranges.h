@@ -13,6 +13,12 @@ struct EntryGroup;
 // inside the view answers for it.
 uint32_t classifyRange(const RangeRecord& range, RDDrawContext& context, BoundingRangeRecord* around = nullptr);
 
+// In place of classifyRange while shadow volumes are counted: what casts them may lie anywhere. False for a range that
+// no shadow in the view can come from.
+bool mayCastShadow(const RangeRecord& range, RDDrawContext& context);
+// Its clip then cuts the whole of it, not only what the view shows.
+void seeWholeRange(const RangeRecord& range, RDDrawContext& context);
+
 // True only when classifyRange finds that nothing of a group can be seen.
 bool liesOutside(const EntryGroup& group, RDDrawContext& context);
 

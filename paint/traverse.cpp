@@ -87,17 +87,18 @@ class Traversal {
       draw(entry);
       return finish(entry);
     });
-    if (!aborted_ && !context_.shadowPass && (!later_ || context_.vectorMode)) list_.paintCursor = list_.tail;
-    if (!later_ && !context_.shadowPass) list_.complete = !aborted_;
+    if (!aborted_ && (!later_ || context_.vectorMode)) list_.paintCursor = list_.tail;
+    if (!later_) list_.complete = !aborted_;
     return aborted_ ? 100 : 0;
   }
 
  private:
   // Whether in this walk all that an element can do out of sight is told by its group.
   bool passesGroups() const {
-    return !later_ && !context_.vectorMode && !context_.meterPass && !context_.shadowPass && !state_.modePass &&
-           !list_.captureCache && !(state_.viewAttributes & ViewBit::SoftLines) &&
-           !(state_.edge.hiddenOptions & EdgeOption::Width);
+    // The light of one pass falls on what the first one painted.
+    const bool shown = context_.shadowPass == ShadowPass::Lit ? list_.currentSlot == 0 : !later_;
+    return shown && !context_.vectorMode && !context_.meterPass && !state_.modePass && !list_.captureCache &&
+           !(state_.viewAttributes & ViewBit::SoftLines) && !(state_.edge.hiddenOptions & EdgeOption::Width);
   }
 
   bool passesOver(EntryGroup& group) {
@@ -117,7 +118,7 @@ class Traversal {
     ElementRecord& record = *entry.record;
     ClipSetEntry& clipSet = *entry.clipSet;
     if (!later_ && view_.paintMode & paint::NoPresent) entry.bands = anywhere;
-    if (later_ && !list_.captureCache &&
+    if (later_ && !context_.shadowPass && !list_.captureCache &&
         (context_.passKind == PassKind::Additive || context_.passKind >= PassKind::Blend)) {
       record.flags &= static_cast<uint16_t>(~ElementFlag::Held);
     }
@@ -145,7 +146,7 @@ class Traversal {
       deferEntry(view_, entry);
     }
     const bool draws = later_ || (pass && !defersWhole);
-    const bool bands = !later_ && context_.recordBands && !context_.shadowPass;
+    const bool bands = !later_ && context_.recordBands;
     if (!draws && !bands) return;
 
     context_.entryGroup = entry.id;
@@ -274,7 +275,8 @@ uint32_t enterElement(RDView& view, ElementRecord& record, ClipSetEntry& clipSet
   if (context.locate.mode) {
     context.insideView = context.subPixel = false;
   } else {
-    visibility = classifyRange(record, context, around);
+    visibility = context.shadowPass == ShadowPass::Volume ? mayCastShadow(record, context)
+                                                          : classifyRange(record, context, around);
     if (!visibility) return 0;
   }
   context.displayContext->clipMode = 0;
@@ -285,6 +287,7 @@ uint32_t enterElement(RDView& view, ElementRecord& record, ClipSetEntry& clipSet
         kept ? clipVisibility(view.renderState, *entry) : classifyRangeInClip(view.renderState, record, clipSet);
     if (clip == Visibility::Outside) return 0;
     context.displayContext->clipMode = clip & cutBit;
+    if (clip & cutBit && context.shadowPass == ShadowPass::Volume) seeWholeRange(record, context);
   }
   return visibility;
 }

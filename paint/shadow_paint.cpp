@@ -1,0 +1,118 @@
+// Paints a view whose lights cast shadows: first what all other lights reach, then for each of these the volumes that
+// lie in its shadow, and its light on the rest.
+
+#include <algorithm>
+
+#include "base/restore.h"
+#include "display/display_context.h"
+#include "displaylist/display_list.h"
+#include "draw/depth_range.h"
+#include "draw/rdfx.h"
+#include "draw/rdglib.h"
+#include "frame/window_context.h"
+#include "kelvor/rdkelvor.h"
+#include "paint/background.h"
+#include "paint/paint.h"
+#include "view/kept.h"
+
+namespace {
+
+struct ShadowPaint {
+  RDView& view;
+  RDWindowContext& window;
+  Progress* progress;
+};
+
+// Counts the volumes in the shadow of a light, and marks the pixels that it reaches.
+int32_t paintShadowVolumes(const ShadowPaint& paint, LightRecord& light) {
+  RDDrawContext& context = paint.view.drawContext;
+  const Restore kind(context.passKind, PassKind::Overlay);  // everything casts, whenever it is drawn
+  const Restore slot(context.deferredPass, 0u);
+  const Restore culling(paint.view.renderState.rangeCulling, false);  // also what lies beside the view
+  setDepthState(context, true, true);
+  context.ignoreDepthOffset = true;
+  context.glib->setupStencil(255, 1);
+  context.fx->shadowVolumePass(&light);
+  const int32_t status = traversePass(&paint.view, &paint.window, paint.progress);
+  context.glib->endStencil(255);
+  context.displayContext->releaseRangeRecords();
+  stencilOverlayPass(context);
+  return status;
+}
+
+// Adds a light to the pixels that it reaches: to the main queue, or to what shows through.
+int32_t paintLitPass(const ShadowPaint& paint, LightRecord& light) {
+  RDDrawContext& context = paint.view.drawContext;
+  const bool deferred = context.shadowSlot != 0;
+  const Restore kind(context.passKind, deferred ? PassKind::Blend : PassKind::None);
+  const Restore slot(context.deferredPass, context.shadowSlot);
+  setDepthState(context, true, true);
+  context.fx->shadowFinalPass(&light);
+  if (deferred) context.glib->beginEqualDepthBlendPass();
+  const int32_t status = traversePass(&paint.view, &paint.window, paint.progress);
+  if (deferred) context.glib->endPass();
+  context.glib->removeStencilBits(StencilBit::Lit);
+  return status;
+}
+
+void finishShadowPasses(RDView& view) {
+  view.drawContext.fx->endShadows();
+  setDepthState(view.drawContext, true, true);
+}
+
+// Paints something in the light of those that cast no shadows, then adds each of the others.
+int32_t paintInEachLight(const ShadowPaint& paint, uint32_t slot, FunctionRef<int32_t()> first) {
+  RDDrawContext& context = paint.view.drawContext;
+  const AtExit finish([&] { finishShadowPasses(paint.view); });
+  const Restore shadowSlot(context.shadowSlot, slot);
+  context.fx->beginShadowPass();
+  int32_t status = first();
+  const Restore bands(context.recordBands, false);
+  const Restore mode(paint.view.paintMode, paint.view.paintMode | paint::Shadow | paint::FromHead);
+  for (LightRecord* light = context.lights; light && status == 0; light = light->next) {
+    if (!light->castsShadows) continue;
+    status = paintShadowVolumes(paint, *light);
+    if (status == 0) status = paintLitPass(paint, *light);
+  }
+  return status;
+}
+
+size_t countCasting(const LightRecord* light) {
+  size_t n = 0;
+  for (; light; light = light->next) n += light->castsShadows != 0;
+  return n;
+}
+
+}  // namespace
+
+bool showsShadows(const RDView& view) {
+  const RDRenderState& state = view.renderState;
+  if (!(state.attributes & ModeBit::Phong) || view.paintMode & (paint::Metered | paint::WhiteOut | paint::Export))
+    return false;
+  // Shadows need the depths that such views do without.
+  const bool inOrder = state.listAttributes & ListBit::WithoutDepth || view.currentList->sortedSlot[0];
+  return !(state.view2d && inOrder) && countCasting(lightsFor(view)) > 0;
+}
+
+int32_t paintWithShadows(RDView& view, RDWindowContext& window, Progress* progress) {
+  RDDrawContext& context = view.drawContext;
+  DisplayList& list = *view.currentList;
+  context.softTarget->setCounts(context.softSurface->counts.get());
+  const Restore share(view.renderState.lightShare, 1 / float(countCasting(context.lights) + 1));
+  const ShadowPaint paint{view, window, progress};
+  const DisplayEntry* painted = nullptr;
+  int32_t status = paintInEachLight(paint, 0, [&] {
+    const int32_t first = traverseElements(&view, &window, progress);
+    painted = list.tail;
+    return first;
+  });
+  if (status == 0)
+    status = paintDeferredPasses(
+        view, false, [&](FunctionRef<int32_t()> steps) { return paintInEachLight(paint, transparentSlot, steps); });
+  else
+    releasePaintState(view, false);
+  // What the host added meanwhile has been in some of the passes only.
+  list.paintCursor = list.tail;
+  list.complete = status == 0 && list.tail == painted;
+  return status;
+}
