@@ -5,6 +5,7 @@
 #include <cmath>
 #include <vector>
 
+#include "bench/support/allocations.h"
 #include "tests/support/bound_view.h"
 
 namespace {
@@ -40,6 +41,8 @@ void paintShapes(benchmark::State& state) {
     view.element(symbology, [&](RDElement* e) {
       rd_addShape(e, int32_t(state.range(0)), star(state.range(0), i % 100 * 10, i / 100 * 10, 5).data(), 1);
     });
+  for (int warm = 0; warm < 2; ++warm) rd_paint(view.view, 9, nullptr, nullptr, 1);
+  const CountAllocations allocations(state);
   for (auto _ : state) rd_paint(view.view, 9, nullptr, nullptr, 1);
   state.SetItemsProcessed(state.iterations() * 10000);
 }
@@ -98,6 +101,8 @@ void paintKinds(benchmark::State& state) {
   const RDMatSymb* symbology = rd_defineMatSymb(0, 0xFFC080, 1, 0);
   for (int i = 0; i < 10000; ++i)
     view.element(symbology, [&](RDElement* e) { add(e, state.range(0), i % 100 * 10, i / 100 * 10); });
+  for (int warm = 0; warm < 2; ++warm) rd_paint(view.view, 9, nullptr, nullptr, 1);
+  const CountAllocations allocations(state);
   for (auto _ : state) rd_paint(view.view, 9, nullptr, nullptr, 1);
   state.SetItemsProcessed(state.iterations() * 10000);
 }

@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include "displaylist/element.h"
+#include "system/settings.h"
 #include "tests/geometry/shapes/drawn_pieces.h"
 #include "tests/support/bound_view.h"
 
@@ -125,6 +127,77 @@ TEST(ComplexShape, KeepsItsElementAsItIs) {
   rd_beginComplexShape(unfinished, 1);
   rd_deleteElement(unfinished);
   EXPECT_EQ(rd_endElement(unfinished), 0);
+}
+
+// Hosts that ask for it get outlines mended that they converted from quadratic curves.
+TEST(ComplexShape, MendsCubicsOfCompatibleHosts) {
+  constexpr double a = 200 / 3.0;  // the same curve as a quadratic one with its pole at (50, -20)
+  const struct {
+    const char* name;
+    std::array<Vec2d, 4> poles;
+    Vec2d inside;        // of the curve as it is given
+    bool stays, united;  // ... and of the mended one, by the shape's fill word: 1 and 2
+  } cubics[] = {
+      {"plain", {{{90, 80}, {80, 20}, {20, 20}, {10, 80}}}, {50, 45}, true, false},
+      {"elevated", {{{90, 80}, {90 - a * 0.4, 80 - a}, {10 + a * 0.4, 80 - a}, {10, 80}}}, {50, 45}, true, true},
+      {"parallel ends", {{{90, 80}, {90, 20}, {10, 20}, {10, 80}}}, {50, 45}, true, true},
+      {"doubles back", {{{90, 80}, {99, 0}, {1, 0}, {10, 80}}}, {50, 45}, false, true},
+      {"comes back", {{{50, 80}, {0, 10}, {99, 10}, {50, 80}}}, {50, 40}, false, false},
+  };
+  for (const bool compatible : {false, true}) {
+    if (compatible) setCompatible();
+    for (const auto& c : cubics)
+      for (const uint32_t fillWord : {1u, 2u}) {
+        BoundView view(100, 100);
+        RDElement* e = rd_beginElement2d(view.cache, 1, nullptr, 0);
+        rd_setElemMatSymb(e, rd_defineMatSymb(line, fill, 1, 0));
+        rd_beginComplexShape(e, fillWord);
+        rd_addBezier2d(e, 4, 4, &c.poles[0].x, nullptr, 0);
+        const Vec2d closing[] = {c.poles[3], c.poles[0]};
+        rd_addLineStrip2d(e, 2, &closing[0].x);
+        rd_endComplex(e);
+        rd_endElement(e);
+        rd_assignElementToView(view.view, e, 0);
+        const bool seen = view.paint().at(int(c.inside.x), int(c.inside.y)) != paper;
+        EXPECT_EQ(seen, !compatible || (fillWord == 1 ? c.stays : c.united)) << c.name << ' ' << fillWord;
+      }
+  }
+}
+
+// Everything that is no outline is left out while a shape is begun.
+TEST(ComplexShape, TakesOutlinesOnly) {
+  BoundView view(100, 100);
+  const double p[] = {10, 10, 0, 90, 10, 0, 90, 90, 0, 10, 90, 0}, up[] = {0, 0, 1}, x[] = {1, 0, 0}, y[] = {0, 1, 0};
+  const double normals[] = {0, 0, 1, 0, 0, 1, 0, 0, 1, 0, 0, 1};
+  const float colours[12] = {};
+  const int32_t indices[] = {1, 2, 3, 1, 3, 4};
+  const uint16_t code = 65;
+  const uint32_t texel = ~0u, textures[] = {1};
+  rd_defineTexture(1, nullptr, 1, 1, 0, 0, &texel);
+  const RDMatSymb* const symbology = rd_defineMatSymb(line, fill, 1, 0);
+  const auto addAll = [&](RDElement* e) {
+    rd_addIndexedPolys(e, 3, 6, indices, indices, indices, p, normals, nullptr, nullptr, 0);
+    rd_addIndexPolys(e, 3, 6, indices, nullptr, nullptr, p, nullptr, nullptr, nullptr);
+    rd_addPolys(e, 4, 0, nullptr, 4, p, nullptr, nullptr, nullptr);
+    rd_addQuadMesh(e, 2, 4, p, nullptr, nullptr);
+    rd_addIlluminatedTriMesh(e, 6, indices, indices, nullptr, p, colours, nullptr, 0);
+    rd_addColorFillTriMesh(e, 6, indices, indices, p, colours);
+    rd_addTriStrip(e, 4, p);
+    rd_addPoints(e, 4, p, nullptr);
+    rd_addTextString(e, 1, 1, 0, &code, p, x, y, nullptr);
+    rd_addIcon(e, 1, 0, p, x);
+    rd_addMosaic(e, 1, 1, textures, p);
+    rd_addSphere(e, up, x, p, 40, nullptr, nullptr);
+  };
+  view.element(symbology, [&](RDElement* e) {
+    rd_beginComplexShape(e, 1);
+    addAll(e);
+    EXPECT_EQ(e->geometry, nullptr);
+    rd_endComplex(e);
+    EXPECT_EQ(e->geometry, nullptr);
+    addAll(e);
+    EXPECT_NE(e->geometry, nullptr);
+  });
 }
 
 }  // namespace
