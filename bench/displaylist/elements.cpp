@@ -157,14 +157,13 @@ void steadyFrame(benchmark::State& state) {
   scene.view->renderState.view2d = true;
   DisplayList& list = scene.list();
   VertexArena arena;
-  const CountAllocations count(state);
-  for (auto _ : state) {
+  countAllocations(state, [&] {
     list.requestTemporarySlot(1);
     list.requestSortedSlot(1);
     for (const DisplayEntry* entry = list.head; entry; entry = entry->queueNext) list.addToSlot(*scene.view, *entry, 1);
     list.emptyTemporarySlots();
     for (int i = 0; i < 1000; ++i, arena.clear()) benchmark::DoNotOptimize(arena.array<Vec3f>(i));
-  }
+  });
 }
 BENCHMARK(steadyFrame)->Unit(benchmark::kMicrosecond);
 

@@ -39,12 +39,11 @@ BENCHMARK(initWithSilentSystem)->Iterations(1);
 // Should take as long as one copy of the picture.
 void bindAndPresent(benchmark::State& state) {
   static RDView* const view = boundView();
-  const CountAllocations count(state);
-  for (auto _ : state) {
+  countAllocations(state, [&] {
     uint32_t request = 8, kind = 0;
     bindGlib(*view, request, kind);
     presentFrame(*view, 8, 1, 0, 0, width, height);
-  }
+  });
   state.SetBytesProcessed(state.iterations() * 4 * width * height);
 }
 BENCHMARK(bindAndPresent);
@@ -61,8 +60,7 @@ void logMessage(benchmark::State& state) {
   const int standardError = dup(STDERR_FILENO), nothing = open("/dev/null", O_WRONLY);
   dup2(nothing, STDERR_FILENO);
   rd_log("first\n");
-  const CountAllocations count(state);
-  for (auto _ : state) rd_log("%s %d\n", "message", 7);
+  countAllocations(state, [&] { rd_log("%s %d\n", "message", 7); });
   dup2(standardError, STDERR_FILENO);
 }
 BENCHMARK(logMessage);

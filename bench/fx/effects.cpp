@@ -47,8 +47,7 @@ struct Frame {
     RDKelvor* const own = kelvor;
     if (!state.range(0)) kelvor = nullptr;
     draw();
-    const CountAllocations allocations(state);
-    for (auto _ : state) draw();
+    countAllocations(state, draw);
     state.SetItemsProcessed(int64_t(state.iterations() * count));
     kelvor = own;
   }
@@ -110,8 +109,7 @@ void shownEdges(benchmark::State& state) {
     frame.fx->mesh({edges, true, groups.size(), groups.data(), sheet.positions.data(), sheet.normals.data()});
   };
   draw();
-  const CountAllocations allocations(state);
-  for (auto _ : state) draw();
+  countAllocations(state, draw);
   state.SetItemsProcessed(state.iterations() * 1000000);
 }
 BENCHMARK(shownEdges)->ArgName("edges")->DenseRange(0, 2)->Unit(benchmark::kMillisecond);
@@ -132,8 +130,7 @@ void smallCones(benchmark::State& state) {
     }
   };
   draw();
-  const CountAllocations allocations(state);
-  for (auto _ : state) draw();
+  countAllocations(state, draw);
   state.SetItemsProcessed(state.iterations() * 100000);
 }
 BENCHMARK(smallCones)->ArgName("edges")->Arg(0)->Arg(1)->Unit(benchmark::kMillisecond);
@@ -148,7 +145,7 @@ void smallElements(benchmark::State& state) {
     Vec3d& place = frame.view->drawContext.placement.originView;
     const Restore keep(place);
     for (int i = 0; i < 100000; ++i) {
-      place = keep.saved() + Vec3f{float(i % 997), -float(i % 991), 0};
+      place = keep.saved() + Vec3d{double(i % 997), -double(i % 991), 0};
       frame.fx->faces({FaceKind::Triangles, 30, indices, 11, fan});
     }
   });

@@ -21,8 +21,7 @@ void smallTriangle(benchmark::State& state) {
   const uint16_t indices[] = {0, 1, 2};
   const auto draw = [&] { s.kelvor->setVertexArrays(3, corners), s.kelvor->drawIndexed(3, 3, indices); };
   draw();
-  const CountAllocations count(state);
-  for (auto _ : state) draw();
+  countAllocations(state, draw);
 }
 BENCHMARK(smallTriangle);
 
@@ -31,8 +30,7 @@ void shortLine(benchmark::State& state) {
   const Vec3f ends[] = {{10, 10, 0}, {14, 12, 0}};
   const auto draw = [&] { s.kelvor->setVertexArrays(2, ends), s.kelvor->drawLineStrings(0); };
   draw();
-  const CountAllocations count(state);
-  for (auto _ : state) draw();
+  countAllocations(state, draw);
 }
 BENCHMARK(shortLine);
 
@@ -68,8 +66,7 @@ void litMesh(benchmark::State& state) {
   };
   if (state.range(0)) s.kelvor->applyLights(&s.light);
   draw();
-  const CountAllocations count(state);
-  for (auto _ : state) draw();
+  countAllocations(state, draw);
   state.SetItemsProcessed(state.iterations() * int64_t(indices.size() / 3));
 }
 BENCHMARK(litMesh)->ArgName("lit")->Arg(0)->Arg(1);

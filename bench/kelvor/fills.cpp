@@ -64,8 +64,7 @@ void faces(benchmark::State& state) {
     s.kelvor->drawIndexed(3, indices.size(), indices.data());
   };
   draw();
-  const CountAllocations count(state);
-  for (auto _ : state) draw();
+  countAllocations(state, draw);
   state.SetItemsProcessed(state.iterations() * triangles);
 }
 BENCHMARK(faces)
@@ -190,8 +189,7 @@ void lines(benchmark::State& state) {
     s.kelvor->drawLineStrings(0x100);
   };
   draw();
-  const CountAllocations count(state);
-  for (auto _ : state) draw();
+  countAllocations(state, draw);
   state.SetItemsProcessed(state.iterations() * 1000);
 }
 BENCHMARK(lines)

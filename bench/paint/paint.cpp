@@ -56,8 +56,7 @@ struct Scene {
 void walk(benchmark::State& state) {
   Scene scene(int(state.range(0)));
   rd_paint(scene.view, 9, nullptr, nullptr, 1);
-  const CountAllocations count(state);
-  for (auto _ : state) rd_paint(scene.view, 9, nullptr, nullptr, 1);
+  countAllocations(state, [&] { rd_paint(scene.view, 9, nullptr, nullptr, 1); });
   state.SetItemsProcessed(state.iterations() * state.range(0));
 }
 BENCHMARK(walk)->Arg(1000)->Arg(1'000'000)->Unit(benchmark::kMillisecond);
@@ -65,8 +64,7 @@ BENCHMARK(walk)->Arg(1000)->Arg(1'000'000)->Unit(benchmark::kMillisecond);
 void squares(benchmark::State& state) {
   Scene scene(int(state.range(0)), true);
   rd_paint(scene.view, 9, nullptr, nullptr, 1);
-  const CountAllocations count(state);
-  for (auto _ : state) rd_paint(scene.view, 9, nullptr, nullptr, 1);
+  countAllocations(state, [&] { rd_paint(scene.view, 9, nullptr, nullptr, 1); });
   state.SetItemsProcessed(state.iterations() * state.range(0));
 }
 BENCHMARK(squares)->Arg(1000)->Arg(10'000)->Unit(benchmark::kMillisecond);

@@ -7,18 +7,11 @@
 
 size_t heapAllocations();
 
-// Reports the allocations of each iteration.
-class CountAllocations {
- public:
-  explicit CountAllocations(benchmark::State& state) : state_(state), start_(heapAllocations()) {}
-  ~CountAllocations() {
-    state_.counters["allocations"] =
-        benchmark::Counter(double(heapAllocations() - start_), benchmark::Counter::kAvgIterations);
-  }
-  CountAllocations(const CountAllocations&) = delete;
-  CountAllocations& operator=(const CountAllocations&) = delete;
-
- private:
-  benchmark::State& state_;
-  size_t start_;
-};
+// The measured loop, which also reports the allocations of each iteration.
+template <class Body>
+void countAllocations(benchmark::State& state, const Body& body) {
+  const size_t start = heapAllocations();
+  for (auto _ : state) body();
+  const double count = double(heapAllocations() - start);
+  state.counters["allocations"] = benchmark::Counter(count, benchmark::Counter::kAvgIterations);
+}

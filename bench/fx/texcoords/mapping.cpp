@@ -58,8 +58,7 @@ void mapping(benchmark::State& state) {
   };
   draw();
   state.counters["pieces"] = double(pieces);
-  const CountAllocations allocations(state);
-  for (auto _ : state) draw();
+  countAllocations(state, draw);
   state.SetItemsProcessed(int64_t(state.iterations() * sphere.indices.size() / 3));
 }
 BENCHMARK(mapping)->ArgName("kind")->Arg(0)->Arg(2)->Arg(4)->Arg(8)->Arg(16)->Arg(32)->Arg(64)->Arg(128)->Unit(

@@ -55,8 +55,7 @@ void paint(benchmark::State& state) {
         rd_addLineStrip(e, points, p.data());
     });
   rd_paint(view.view, 9, nullptr, nullptr, 1);
-  const CountAllocations count(state);
-  for (auto _ : state) rd_paint(view.view, 9, nullptr, nullptr, 1);
+  countAllocations(state, [&] { rd_paint(view.view, 9, nullptr, nullptr, 1); });
   state.SetItemsProcessed(state.iterations() * lines);
 }
 BENCHMARK(paint)

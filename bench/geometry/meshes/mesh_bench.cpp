@@ -83,8 +83,7 @@ void addMesh(benchmark::State& state) {
   const Sheet sheet(state.range(1), state.range(2));
   BoundView view(1000, 1000);
   const double triangles = double(sheet.triangles.size()) / 3;
-  const CountAllocations count(state);
-  for (auto _ : state) {
+  countAllocations(state, [&] {
     RDElement* e = rd_beginElement(view.cache, 1, nullptr);
     sheet.add(e, way);
     rd_endElement(e);
@@ -92,7 +91,7 @@ void addMesh(benchmark::State& state) {
     state.counters["bytes/triangle"] = bytesOf(e) / triangles;
     rd_deleteElement(e);
     state.ResumeTiming();
-  }
+  });
   state.SetItemsProcessed(int64_t(double(state.iterations()) * triangles));
 }
 BENCHMARK(addMesh)
@@ -106,8 +105,7 @@ void paintMesh(benchmark::State& state) {
   const Sheet sheet(state.range(0), false);
   view.element(rd_defineMatSymb(0, 0xFFC080, 1, 0), [&](RDElement* e) { sheet.add(e, Quads); });
   for (int i = 0; i < 2; ++i) rd_paint(view.view, 9, nullptr, nullptr, 1);
-  const CountAllocations count(state);
-  for (auto _ : state) rd_paint(view.view, 9, nullptr, nullptr, 1);
+  countAllocations(state, [&] { rd_paint(view.view, 9, nullptr, nullptr, 1); });
   state.SetItemsProcessed(state.iterations() * int64_t(sheet.triangles.size() / 3));
 }
 BENCHMARK(paintMesh)->Arg(200)->Arg(180000)->Unit(benchmark::kMillisecond);

@@ -42,8 +42,7 @@ void paintShapes(benchmark::State& state) {
       rd_addShape(e, int32_t(state.range(0)), star(state.range(0), i % 100 * 10, i / 100 * 10, 5).data(), 1);
     });
   for (int warm = 0; warm < 2; ++warm) rd_paint(view.view, 9, nullptr, nullptr, 1);
-  const CountAllocations allocations(state);
-  for (auto _ : state) rd_paint(view.view, 9, nullptr, nullptr, 1);
+  countAllocations(state, [&] { rd_paint(view.view, 9, nullptr, nullptr, 1); });
   state.SetItemsProcessed(state.iterations() * 10000);
 }
 BENCHMARK(paintShapes)->Arg(4)->Arg(100)->Unit(benchmark::kMillisecond);
@@ -102,8 +101,7 @@ void paintKinds(benchmark::State& state) {
   for (int i = 0; i < 10000; ++i)
     view.element(symbology, [&](RDElement* e) { add(e, state.range(0), i % 100 * 10, i / 100 * 10); });
   for (int warm = 0; warm < 2; ++warm) rd_paint(view.view, 9, nullptr, nullptr, 1);
-  const CountAllocations allocations(state);
-  for (auto _ : state) rd_paint(view.view, 9, nullptr, nullptr, 1);
+  countAllocations(state, [&] { rd_paint(view.view, 9, nullptr, nullptr, 1); });
   state.SetItemsProcessed(state.iterations() * 10000);
 }
 BENCHMARK(paintKinds)->DenseRange(Quad, Arc)->ArgName("kind")->Unit(benchmark::kMillisecond);

@@ -29,8 +29,7 @@ void paintPatches(benchmark::State& state) {
   rd_viewSmooth(view.view, 0, 0);
   view.element(rd_defineMatSymb(0, 0xFFC080, 1, 0), [&](RDElement* e) { wave(100, double(state.range(0))).add(e); });
   view.paint();
-  const CountAllocations allocations(state);
-  for (auto _ : state) rd_paint(view.view, 9, nullptr, nullptr, 1);
+  countAllocations(state, [&] { rd_paint(view.view, 9, nullptr, nullptr, 1); });
   state.SetItemsProcessed(state.iterations() * 10000);
 }
 BENCHMARK(paintPatches)->Arg(100)->Arg(1000)->Arg(10000)->Arg(100000)->Unit(benchmark::kMillisecond);

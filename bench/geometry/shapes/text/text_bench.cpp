@@ -44,8 +44,7 @@ void paintText(benchmark::State& state) {
                  [&](RDElement* e) { rd_addTextString(e, 1, 100, 0, codes.data(), places.data(), x, y, nullptr); });
   }
   rd_paintFrame(view.view, 9, nullptr, nullptr);
-  const CountAllocations allocations(state);
-  for (auto _ : state) rd_paintFrame(view.view, 9, nullptr, nullptr);
+  countAllocations(state, [&] { rd_paintFrame(view.view, 9, nullptr, nullptr); });
   state.SetItemsProcessed(state.iterations() * 100000);
 }
 BENCHMARK(paintText)->Arg(8)->Arg(40)->Unit(benchmark::kMillisecond);
@@ -64,8 +63,7 @@ void paintLabels(benchmark::State& state) {
                  [&](RDElement* e) { rd_addTextString(e, 1, 5, 0, codes.data(), places.data(), x, y, nullptr); });
   }
   rd_paintFrame(view.view, 9, nullptr, nullptr);
-  const CountAllocations allocations(state);
-  for (auto _ : state) rd_paintFrame(view.view, 9, nullptr, nullptr);
+  countAllocations(state, [&] { rd_paintFrame(view.view, 9, nullptr, nullptr); });
   state.SetItemsProcessed(state.iterations() * 100000);
 }
 BENCHMARK(paintLabels)->Unit(benchmark::kMillisecond);

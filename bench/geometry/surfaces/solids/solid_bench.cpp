@@ -32,8 +32,7 @@ void paintSolids(benchmark::State& state) {
     view.element(rd_defineMatSymb(0, 0xFFC080, 1, 0), [&](RDElement* e) { add(e, at, 0.35 * step); });
   }
   view.paint();
-  const CountAllocations allocations(state);
-  for (auto _ : state) rd_paint(view.view, 9, nullptr, nullptr, 1);
+  countAllocations(state, [&] { rd_paint(view.view, 9, nullptr, nullptr, 1); });
   state.SetItemsProcessed(state.iterations() * columns * columns);
 }
 BENCHMARK(paintSolids<addCone>)->Name("paintCones")->Arg(5)->Arg(50)->Arg(2000)->Unit(benchmark::kMillisecond);
