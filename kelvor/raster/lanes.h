@@ -1,5 +1,5 @@
 // Eight numbers at once, on processors with 256-bit vectors. A file that defines KELVOR_LANES as 16 gets sixteen, for
-// those with 512 bits: one source serves both.
+// those with 512 bits, and with 1 plain numbers, for all processors: one source serves each width.
 #pragma once
 
 #include <immintrin.h>
@@ -12,6 +12,9 @@
 #if defined KELVOR_LANES && KELVOR_LANES == 16
 #define KELVOR_VECTORS _Pragma("GCC push_options") _Pragma("GCC target(\"avx2,avx512f,avx512bw,avx512dq,avx512vl\")")
 #define kelvor_lanes lanes16
+#elif defined KELVOR_LANES && KELVOR_LANES == 1
+#define KELVOR_VECTORS _Pragma("GCC push_options")
+#define kelvor_lanes lane
 #else
 #undef KELVOR_LANES
 #define KELVOR_LANES 8
@@ -23,12 +26,18 @@
 namespace kelvor::kelvor_lanes {
 
 constexpr int lanes = KELVOR_LANES;
+#if KELVOR_LANES == 1
+using Floats = float;
+using Ints = int32_t;
+#else
 using Floats = float __attribute__((vector_size(4 * lanes)));
 using Ints = int32_t __attribute__((vector_size(4 * lanes)));
 using Marks = uint8_t __attribute__((vector_size(lanes)));
+#endif
 
 KELVOR_VECTORS
 
+// Comparisons give masks, which serve ?:, & and | alone: a lane that is true is -1, but 1 among plain numbers.
 #if KELVOR_LANES == 16
 constexpr Ints indices{0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15};
 inline Floats all(float v) { return _mm512_set1_ps(v); }
@@ -38,18 +47,49 @@ inline Floats larger(const Floats& a, const Floats& b) {
   return _mm512_maskz_max_ps(0xFFFF, a, b);
 }  // b for what is no number
 inline Floats smaller(const Floats& a, const Floats& b) { return _mm512_maskz_min_ps(0xFFFF, a, b); }
+inline Floats root(const Floats& v) { return _mm512_maskz_sqrt_ps(0xFFFF, v); }
 inline Floats gather(const float* table, const Ints& i) {
   return _mm512_mask_i32gather_ps(Floats{}, 0xFFFF, __m512i(i), table, 4);
 }
-#else
+inline Ints gatherWords(const uint8_t* table, const Ints& i) {
+  return Ints(_mm512_mask_i32gather_epi32(__m512i{}, 0xFFFF, __m512i(i), table, 4));
+}
+#elif KELVOR_LANES == 8
 constexpr Ints indices{0, 1, 2, 3, 4, 5, 6, 7};
 inline Floats all(float v) { return _mm256_set1_ps(v); }
 inline Ints all(int v) { return Ints(_mm256_set1_epi32(v)); }
 inline bool any(const Ints& mask) { return _mm256_movemask_ps(Floats(mask)) != 0; }
 inline Floats larger(const Floats& a, const Floats& b) { return _mm256_max_ps(a, b); }  // b for what is no number
 inline Floats smaller(const Floats& a, const Floats& b) { return _mm256_min_ps(a, b); }
+inline Floats root(const Floats& v) { return _mm256_sqrt_ps(v); }
 inline Floats gather(const float* table, const Ints& i) { return _mm256_i32gather_ps(table, __m256i(i), 4); }
+inline Ints gatherWords(const uint8_t* table, const Ints& i) {
+  return Ints(_mm256_i32gather_epi32(reinterpret_cast<const int*>(table), __m256i(i), 4));
+}
+#else
+inline Floats all(float v) { return v; }
+inline Ints all(int v) { return v; }
+inline bool any(Ints mask) { return mask; }
+inline Floats smaller(Floats a, Floats b) { return a < b ? a : b; }  // b for what is no number
+inline Floats root(Floats v) { return _mm_cvtss_f32(_mm_sqrt_ss(_mm_set_ss(v))); }
+inline Ints gatherWords(const uint8_t* table, Ints i) {
+  Ints word;
+  std::memcpy(&word, table + 4 * ptrdiff_t(i), sizeof word);
+  return word;
+}
+inline Floats floats(Ints v) { return float(v); }
+inline Ints ints(Floats v) { return _mm_cvttss_si32(_mm_set_ss(v)); }
+inline Ints gatherBytes(const uint8_t* table, Ints i) { return table[i]; }
 #endif
+#if KELVOR_LANES > 1
+inline Floats floats(const Ints& v) { return __builtin_convertvector(v, Floats); }
+// Without their fractions; any number where there is no such int.
+inline Ints ints(const Floats& v) { return __builtin_convertvector(v, Ints); }
+inline Ints gatherBytes(const uint8_t* table, const Ints& i) {
+  Ints bytes;
+  for (int k = 0; k < lanes; ++k) bytes[k] = table[i[k]];
+  return bytes;
+}
 template <class V, class T>
 V load(const T* from) {
   V v;
@@ -63,8 +103,9 @@ void store(T* to, const V& v) {
 // Whole numbers, halves up, never negative.
 inline Ints whole(const Floats& value) {
   // The largest float below a half: with a half, the float before it would be rounded up.
-  return __builtin_convertvector(smaller(larger(value, Floats{}), all(8388607.0f)) + 0.49999997f, Ints);
+  return ints(smaller(larger(value, Floats{}), all(8388607.0f)) + 0.49999997f);
 }
+#endif
 
 KELVOR_VECTORS_END
 

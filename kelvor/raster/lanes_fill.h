@@ -1,5 +1,5 @@
-// Faces without texture and wide lines, eight or sixteen columns at once. Each column takes the operations that it
-// takes alone, so the bits are the same.
+// Faces and wide lines, eight or sixteen columns at once, after as many rows. Each takes the operations that it takes
+// alone, so the bits are the same.
 #pragma once
 
 #include <algorithm>
@@ -7,6 +7,7 @@
 
 #include "kelvor/raster/fill.h"
 #include "kelvor/raster/lanes.h"
+#include "kelvor/raster/sampling.h"
 
 namespace kelvor::kelvor_lanes {
 
@@ -16,33 +17,124 @@ inline Floats between(float from, float to, const Floats& t) {
   return from == to ? all(from) : from * (1 - t) + to * t;
 }
 
-// Where columns lie between the ends of a span: the share of the right one in lit colours, and the depth.
+// Points between a and b: the shares of b on the screen, in lit colours, in texture coordinates; and their depths.
 struct Places {
-  Floats colour, z;
+  Floats t, colour, texture, z;
 };
-inline Places across(const Screen&, const Corner& a, const Corner& b, const Floats& column) {
-  const Floats t = (column - a.x) * (1 / (b.x - a.x));
-  return {t, between(a.z, b.z, t)};
+inline Places places(float from, const Floats& at, const Floats& factor, const Corner& a, const Corner& b) {
+  const Floats t = (at - from) * factor;
+  return {t, t, t, between(a.z, b.z, t)};
 }
-inline Places across(const Perspective& plane, const Corner& a, const Corner& b, const Floats& column) {
-  Places p = across(static_cast<const Screen&>(plane), a, b, column);
-  if (plane.outside) p.colour = p.colour * b.z * (1 / p.z);
+inline Places down(const Screen&, const Corner& a, const Corner& b, const Floats& row) {
+  return places(a.y, row, all(Screen::factor(a, b)), a, b);
+}
+inline Places across(const Screen&, const Corner& a, const Corner& b, float factor, const Floats& column) {
+  return places(a.x, column, all(factor), a, b);
+}
+inline Places down(const Perspective& plane, const Corner& a, const Corner& b, const Floats& row) {
+  Places p = down(static_cast<const Screen&>(plane), a, b, row);
+  p.texture = b.z * p.t / p.z;
+  if (plane.outside) p.colour = p.texture;
   return p;
 }
-inline Places across(const Clipped& plane, const Corner& a, const Corner& b, const Floats& column) {
-  const float k = 1 / plane.s.halfWidth;
-  const Floats at = column - plane.s.centreX, p = at * (a.z * k) - a.x, q = (b.x - a.x) - at * ((b.z - a.z) * k);
-  const Floats t = (p == 0) | (q == 0) ? Floats{} : p / q, w = between(a.z, b.z, t);
-  return {plane.outside ? t : b.z * t / w, plane.s.depthScale / w};
+inline Places across(const Perspective& plane, const Corner& a, const Corner& b, float factor, const Floats& column) {
+  Places p = across(static_cast<const Screen&>(plane), a, b, factor, column);
+  p.texture = p.t * b.z * (1 / p.z);
+  if (plane.outside) p.colour = p.texture;
+  return p;
 }
+inline Places places(const Clipped& plane, float from, float to, const Floats& at, float half, float wa, float wb) {
+  const float k = 1 / half;
+  const Floats p = at * (wa * k) - from, q = (to - from) - at * ((wb - wa) * k);
+  const Floats t = (p == 0) | (q == 0) ? Floats{} : p / q, w = between(wa, wb, t);
+  return {t, plane.outside ? t : wb * t / w, t, w};
+}
+inline Places down(const Clipped& plane, const Corner& a, const Corner& b, const Floats& row) {
+  return places(plane, a.y, b.y, row - plane.s.centreY, plane.s.halfHeight, a.z, b.z);
+}
+inline Places across(const Clipped& plane, const Corner& a, const Corner& b, float, const Floats& column) {
+  Places p = places(plane, a.x, b.x, column - plane.s.centreX, plane.s.halfWidth, a.z, b.z);
+  p.z = plane.s.depthScale / p.z;
+  return p;
+}
+
+// First columns at or after x.
+inline Ints snap(const Floats& x, int low, int high) {
+  const Ints n = ints(x), next = floats(n) < x ? n + 1 : n;
+  const Ints within = (x > 0) & (x <= 1.5e-8f) ? Ints{} : next;
+  return x > float(low) ? x < float(high) ? within : all(high) : all(low);
+}
+inline Ints columns(const Screen& plane, const Floats& x, const Floats&) {
+  return snap(x, plane.s.clip.left, plane.s.clip.right);
+}
+inline Ints columns(const Clipped& plane, const Floats& x, const Floats& w) {
+  const ClipRect& clip = plane.s.clip;
+  return x <= -w  ? all(clip.left)
+         : x >= w ? all(clip.right)
+                  : snap(x / w * plane.s.halfWidth + plane.s.centreX, clip.left, clip.right);
+}
+
+// What as many rows cover of a band.
+template <Features F, class Plane>
+class Spans {
+ public:
+  Spans(const Plane& plane, const Shape& f, const Band& band, int top) {
+    const Floats rows = floats(indices + top);
+    const Floats left = set(plane, f, band.left, rows, left_, from_),
+                 right = set(plane, f, band.right, rows, right_, to_);
+    store(factor_, 1 / (right - left));
+  }
+  int from(int row) const { return from_[row]; }
+  int to(int row) const { return to_[row]; }
+  float factor(int row) const { return factor_[row]; }
+  // Their corners, with what F needs.
+  Corner left(int row) const { return corner(left_, row); }
+  Corner right(int row) const { return corner(right_, row); }
+
+ private:
+  struct End {  // in each row
+    alignas(64) float x[lanes], z[lanes], texture[3][lanes], diffuse[3][lanes], specular[3][lanes];
+  };
+  static Floats set(const Plane& plane, const Shape& f, const Edge& edge, const Floats& rows, End& end, int* column) {
+    const Corner &a = f.corner[edge.from], &b = f.corner[edge.to];
+    const Places p = down(plane, a, b, rows);
+    const Floats x = between(a.x, b.x, p.t);
+    store(column, columns(plane, x, p.z));
+    store(end.x, x), store(end.z, p.z);
+    if constexpr (F.texel != Texel::None)
+      for (int i = 0; i < 3; ++i) store(end.texture[i], between(a.texture[i], b.texture[i], p.texture));
+    if constexpr (F.colour == Colour::Vertex) {
+      const Floats& t = F.texel == Texel::None ? p.colour : p.texture;
+      for (int i = 0; i < 3; ++i) {
+        store(end.diffuse[i], between(a.diffuse[i], b.diffuse[i], t));
+        store(end.specular[i], between(a.specular[i], b.specular[i], t));
+      }
+    }
+    return x;
+  }
+  static Corner corner(const End& end, int row) {
+    Corner c;
+    c.x = end.x[row], c.y = 0, c.z = end.z[row];
+    for (int i = 0; i < 3; ++i) {
+      if constexpr (F.texel != Texel::None) c.texture[i] = end.texture[i][row];
+      if constexpr (F.colour == Colour::Vertex)
+        c.diffuse[i] = end.diffuse[i][row], c.specular[i] = end.specular[i][row];
+    }
+    return c;
+  }
+
+  End left_, right_;
+  alignas(64) int from_[lanes], to_[lanes];
+  alignas(64) float factor_[lanes];
+};
 
 // What lies above the floor.
 inline Floats part(const Floats& x) {
-  const Floats f = x - __builtin_convertvector(__builtin_convertvector(x, Ints), Floats);
+  const Floats f = x - floats(ints(x));
   return (x < 0x1p23f) & (x > -0x1p23f) ? f < 0 ? f + 1 : f : Floats{};
 }
 inline Floats entry(const float* table, const Floats& x, int last) {
-  const Ints i = x > 0 ? __builtin_convertvector(x, Ints) : Ints{};
+  const Ints i = x > 0 ? ints(x) : Ints{};
   return gather(table, i < last ? i : all(last));
 }
 // How much of its pixels a wide line covers: `coverage` for eight.
@@ -58,28 +150,33 @@ inline Floats covered(const KelvorDrawState& s, const Floats& u, const Floats& v
   return first | last ? c * entry(s.ramp, (1 - (first ? band - g : g - (1 - band)) * w) * 255, 255) : c;
 }
 
-// What eight pixels show: how lit colours are shared between the ends of their span, and what a wide line covers.
+// What pixels show: their texels, of which a wide line has but the alpha, and how colours are shared between the ends
+// of their span.
 struct Fragments {
   const Corner &left, &right;
-  Floats colour, cover;
+  Floats share;
+  Texels<4> texel;
 };
 // A channel of the new colours in the units of the target: 0 to 2 for red to blue, 3 for alpha.
 template <Features F, int i>
 Floats channel(const KelvorDrawState& s, const Fragments& p, const Floats& old) {
   constexpr float Rgba::*c = std::array{&Rgba::r, &Rgba::g, &Rgba::b, &Rgba::a}[i];
-  constexpr bool pattern = F.texel == Texel::Pattern, lit = F.colour == Colour::Vertex && i < 3;
+  constexpr bool image = F.texel == Texel::Image && i < 3,
+                 textured = F.texel == Texel::Image || F.texel == Texel::Pattern;
   constexpr float unit = F.target == Target::Word ? 255 : 1;
+  const Floats &texel = p.texel.channel[i], &alpha = p.texel.channel[3];
   Floats mul = all(s.destFactors.*c), add = all(s.sourceTerms.*c);
-  if constexpr (pattern) {
-    mul = s.weight - p.cover * s.alphaWeight;
-    if constexpr (i < 3) mul = s.colourFactors.*c + mul;
-    add = add * p.cover;
+  if constexpr (textured) {
+    mul = s.weight - alpha * s.alphaWeight;
+    if constexpr (i < 3) mul = (image ? texel * s.colourFactors.*c : all(s.colourFactors.*c)) + mul;
+    if constexpr (F.blend || !image) add = add * alpha;
+    if constexpr (image) add = add * texel;
   }
-  if constexpr (lit) {
-    const Floats v = between(p.left.diffuse[i], p.right.diffuse[i], p.colour) +
-                     between(p.left.specular[i], p.right.specular[i], p.colour);
-    if constexpr (pattern)
-      add = v * (s.sourceFactor * p.cover * unit);
+  if constexpr (F.colour == Colour::Vertex && i < 3) {
+    const Floats diffuse = between(p.left.diffuse[i], p.right.diffuse[i], p.share);
+    const Floats v = (image ? texel * diffuse : diffuse) + between(p.left.specular[i], p.right.specular[i], p.share);
+    if constexpr (textured)
+      add = v * (F.blend ? s.sourceFactor * alpha * unit : all(unit));
     else
       add = v * (F.blend ? s.sourceScale : unit), mul = s.multiplyPass ? v : mul;
   }
@@ -89,7 +186,7 @@ Floats channel(const KelvorDrawState& s, const Fragments& p, const Floats& old) 
 // The same of a word.
 template <Features F, int i>
 Ints byte(const KelvorDrawState& s, const Fragments& p, const Ints& old) {
-  return whole(channel<F, i>(s, p, __builtin_convertvector(old >> (i < 3 ? 16 - 8 * i : 24) & 255, Floats)));
+  return whole(channel<F, i>(s, p, floats(old >> (i < 3 ? 16 - 8 * i : 24) & 255)));
 }
 struct Rgb {
   Ints r, g, b;
@@ -99,9 +196,8 @@ struct Rgb {
   Ints most = all(255);
   for (const Ints& v : {c.r, c.g, c.b}) most = v > most ? v : most;
   if (!any(most > 4096)) {  // up to there floats give the whole quotient, which lies 1/4096 or more below the next one
-    const Floats share = 255 / __builtin_convertvector(most, Floats);
-    for (Ints* v : {&c.r, &c.g, &c.b})
-      *v = __builtin_convertvector(__builtin_convertvector(*v, Floats) * share + 0x1p-13f, Ints);
+    const Floats share = 255 / floats(most);
+    for (Ints* v : {&c.r, &c.g, &c.b}) *v = ints(floats(*v) * share + 0x1p-13f);
     return;
   }
   using Doubles = double __attribute__((vector_size(8 * lanes)));  // exact for quotients of whole numbers
@@ -111,12 +207,12 @@ struct Rgb {
 }
 template <Features F>
 Ints newWord(const KelvorDrawState& s, const Fragments& p, const Ints& old) {
-  if constexpr (F.colour == Colour::Flat && !F.blend) return all(int(s.packedColour));
+  if constexpr (F.colour == Colour::Flat && F.texel == Texel::None && !F.blend) return all(int(s.packedColour));
   Rgb c{byte<F, 0>(s, p, old), byte<F, 1>(s, p, old), byte<F, 2>(s, p, old)};
   if (any((c.r | c.g | c.b) > 255)) keepHue(c);
   const Ints rgb = c.r << 16 | c.g << 8 | c.b;
-  if constexpr (!F.blend) return rgb | int(s.packedColour & 0xFF000000);
-  if (s.multiplyPass) return rgb | (old & int(0xFF000000));
+  if constexpr (F.texel == Texel::None && !F.blend) return rgb | int(s.packedColour & 0xFF000000);
+  if (F.blend && s.multiplyPass) return rgb | (old & int(0xFF000000));
   const Ints alpha = byte<F, 3>(s, p, old);
   return rgb | (alpha < 255 ? alpha : all(255)) << 24;
 }
@@ -154,25 +250,31 @@ void storeFloats(const KelvorDrawState& s, const Fragments& p, const Row& row, i
   store(row.alpha + at, painted ? now : before);
 }
 
-// Paints the columns from .. to - 1 among the eight that begin at `at`.
+// Paints the columns of a span from `first` on, among those that begin at `at`.
 template <Features F, class Plane>
-void paint(const KelvorDrawState& s, const Plane& plane, const Span& span, const Row& row, int at, int from, int turn) {
-  const Floats column = __builtin_convertvector(indices + at, Floats);
-  Ints in = (column >= float(from)) & (column < float(span.to)), mark{};
+void paint(const KelvorDrawState& s, const Plane& plane, const Footprint& footprint, const Span& span, float factor,
+           const Row& row, int y, int at, int first, int turn) {
+  const Corner &left = span.left, &right = span.right;
+  const Floats column = floats(indices + at);
+  Ints in = (column >= float(first)) & (column < float(span.to)), mark{};
   if constexpr (F.stencil != Stencil::None) {
     mark = __builtin_convertvector(load<Marks>(row.stencil + at), Ints);
     in &= (mark & s.testMask) == s.testRef;
   }
-  const Places p = across(plane, span.left, span.right, column);
+  const Places p = across(plane, left, right, factor, column);
   const Floats depth = load<Floats>(row.depth + at);
   const Ints seen = in & (p.z + s.depthTestOffset >= depth) & (p.z <= 1) & (p.z >= s.farthest);
   Ints painted = F.target == Target::Float && row.alpha ? in : seen;  // an alpha plane takes hidden pixels too
   if (any(painted)) {
-    Fragments fragments{span.left, span.right, p.colour, all(1.0f)};
+    Fragments fragments{left, right, F.texel == Texel::None ? p.colour : p.texture, {}};
     if constexpr (F.texel != Texel::None) {
-      fragments.cover = covered(s, between(span.left.texture[0], span.right.texture[0], p.colour),
-                                between(span.left.texture[1], span.right.texture[1], p.colour));
-      painted &= fragments.cover * s.alphaTestScale > s.alphaTestRef;
+      const float *from = left.texture, *to = right.texture;
+      const Floats u = between(from[0], to[0], p.texture), v = between(from[1], to[1], p.texture);
+      if constexpr (F.texel == Texel::Image)
+        fragments.texel = sampleTexture(s, footprint, {u, v, between(from[2], to[2], p.texture)}, column, y, p.z);
+      else
+        fragments.texel.channel[3] = covered(s, u, v);
+      painted &= fragments.texel.channel[3] * s.alphaTestScale > s.alphaTestRef;
     }
     if constexpr (F.depthWrite) store(row.depth + at, painted & seen ? p.z + s.depthOffset : depth);
     if constexpr (F.target == Target::Word) {
@@ -193,32 +295,28 @@ template <Features F, class Plane>
 [[gnu::flatten]] void fill(const KelvorDrawState& s, const Shape& f) {
   const Plane plane{s, f.outside};
   for (int i = 0; i < f.bands; ++i) {
-    const Sides<F, Plane> sides(plane, f, f.band[i]);
-    for (int y = std::max(f.band[i].top, s.clip.top), last = std::min(f.band[i].end, s.clip.bottom); y < last; ++y) {
-      const Row row(s.target, y);
-      const Span columns = sides(s, y, row);
-      for (int x = columns.from; x < columns.to; x += lanes)  // never beyond the end of the row
-        paint<F>(s, plane, columns, row, std::min(x, s.target.width - lanes), x, f.clockwise ? 1 : -1);
+    const int last = std::min(f.band[i].end, s.clip.bottom);
+    for (int top = std::max(f.band[i].top, s.clip.top); top < last; top += lanes) {
+      const Spans<F, Plane> spans(plane, f, f.band[i], top);
+      const int rows = std::min(last - top, lanes);
+      for (int k = 0; k < rows; ++k) expect<F>(Row(s.target, top + k), spans.from(k), spans.to(k));
+      for (int k = 0; k < rows; ++k) {
+        const Row row(s.target, top + k);
+        const Span span{spans.left(k), spans.right(k), spans.from(k), spans.to(k)};
+        for (int x = span.from; x < span.to; x += lanes)  // never beyond the end of the row
+          paint<F>(s, plane, f.footprint, span, spans.factor(k), row, top + k, std::min(x, s.target.width - lanes), x,
+                   f.clockwise ? 1 : -1);
+      }
     }
   }
 }
 
 KELVOR_VECTORS_END
 
-// The feature sets of a table that are painted so.
-template <const auto& exist>
-constexpr std::array<bool, kinds> some = [] {
-  std::array<bool, kinds> all = exist;
-  for (size_t i = 0; i < kinds; ++i) {
-    const Features f = features(i);
-    all[i] = all[i] && f.texel != Texel::Image;
-  }
-  return all;
-}();
 template <class Plane, const auto& exist>
 constexpr Routines<Fill> fills() {
-  return routines<some<exist>, Fill(nullptr)>([]<Features F>() { return &fill<F, Plane>; });
+  return routines<exist, Fill(nullptr)>([]<Features F>() { return &fill<F, Plane>; });
 }
-extern const Routines<Fill> screenFaces, perspectiveFaces, clippedFaces;  // null for the other sets
+extern const Routines<Fill> screenFaces, perspectiveFaces, clippedFaces;  // null for sets that do not exist
 
 }  // namespace kelvor::kelvor_lanes

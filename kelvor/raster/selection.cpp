@@ -44,7 +44,8 @@ DrawLine linePairs(const Features& features) {
 float pixelCost(const Features& features, const RasterTarget& target) {
   const bool lit = features.colour == Colour::Vertex;
   if (laneFill(Road::Screen, features, target))
-    return (features.blend || lit ? 1.5f : 0.5f) + (features.target == Target::Float ? 1.5f : 0);
+    return (features.blend || lit ? 1.5f : 0.5f) + (features.target == Target::Float ? 1.5f : 0) +
+           (features.texel == Texel::Image ? 4 : 0);
   if (features.texel != Texel::None) return 40;
   return lit ? 14 : features.blend ? 5 : features.target == Target::Float ? 3 : 1;
 }

@@ -1,19 +1,16 @@
+#define KELVOR_LANES 1
 #include "kelvor/raster/texture.h"
 
 #include <algorithm>
 #include <array>
 #include <cmath>
 #include <cstddef>
-#include <cstdint>
-#include <cstring>
-#include <type_traits>
 
+#include "kelvor/raster/sampling.h"
 #include "resources/texture.h"
 
 namespace kelvor {
 namespace {
-
-constexpr float perByte = 0.003921568859368563f;
 
 // A point of the face with its texture coordinates.
 struct Point {
@@ -27,14 +24,6 @@ struct Polygon {
     if (n < int(point.size())) point[n++] = p;
   }
 };
-
-// Whole numbers go; what is not finite, or too large to have a fraction, becomes 0.
-float fraction(float v) {
-  if (!(std::abs(v) < 0x1p23f)) return 0;
-  const int n = int(v);
-  return v - float(n - (v < float(n)));
-}
-float withoutWhole(float v) { return std::abs(v) < 0x1p23f ? v - float(int(v)) : 0; }
 
 Polygon cutAtSides(Polygon p) {
   for (int side = 0; side < 4; ++side) {
@@ -74,63 +63,7 @@ void reduceToTriangle(Polygon& p) {
   }
 }
 
-// The largest level that may be chosen; the next one is blended in.
-int lastLevel(const SampledTexture& t) {
-  const int side = std::min(t.storageWidth, t.storageHeight);
-  int last = t.levelCount - 2;
-  if (side > 2) {
-    int log = 0;
-    while (side >> (log + 1)) ++log;
-    last = std::min(last, log - 1);
-  }
-  return last;
-}
-
-// Samples for a pixel whose sides are (ux, vx) and (uy, vy) on the texture.
-Sampling samplingFor(const SampledTexture& t, float ux, float vx, float uy, float vy) {
-  const bool fewSamples = t.fewSamples;
-  const int maxSamples = fewSamples ? 4 : 16, maxRatio2 = fewSamples ? 16 : 256;
-  const float lx = ux * ux + vx * vx, ly = uy * uy + vy * vy;
-  const bool alongX = lx > ly;
-  const float major = alongX ? lx : ly, minor = alongX ? ly : lx;
-  Sampling s;
-  float length;
-  if (4 * minor > major) {
-    length = std::sqrt(minor);
-  } else if (minor == 0) {
-    length = std::sqrt(major);
-  } else {
-    s.stepU = withoutWhole(alongX ? ux : uy), s.stepV = withoutWhole(alongX ? vx : vy);
-    if (maxRatio2 * minor > major) {
-      s.count = int(std::sqrt(major) / std::sqrt(minor));
-      length = std::sqrt(minor);
-    } else {
-      s.count = maxSamples;
-      length = std::sqrt(major) * (1.0f / float(maxSamples));
-    }
-  }
-  const auto size = float(int(std::sqrt(double(t.storageWidth) * t.storageHeight)));
-  const float footprint = size * length;
-  const int last = lastLevel(t);
-  while (s.level < last && footprint > float(2 << s.level)) ++s.level;
-  const float low = float(1 << s.level);
-  if (footprint >= low) s.nextWeight = (std::min(footprint, 2 * low) - low) * (perByte / low);
-  s.weight = perByte - s.nextWeight;
-  return s;
-}
-
-// For a pixel at (x, y) from the centre of the view, with depth z.
-Sampling samplingAt(const KelvorDrawState& s, const Footprint& f, float x, float y, float z) {
-  const float u = f.u + f.dudx * x + f.dudy * y, v = f.v + f.dvdx * x + f.dvdy * y;
-  // From half a pixel before to half a pixel behind.
-  const auto change = [](float at, float half, float after, float before) {
-    return (at + half) * after - (at - half) * before;
-  };
-  const float afterX = 1 / (z + f.halfDzdx), beforeX = 1 / (z - f.halfDzdx);
-  const float afterY = 1 / (z + f.halfDzdy), beforeY = 1 / (z - f.halfDzdy);
-  return samplingFor(*s.texture, change(u, f.dudx * 0.5f, afterX, beforeX), change(v, f.dvdx * 0.5f, afterX, beforeX),
-                     change(u, f.dudy * 0.5f, afterY, beforeY), change(v, f.dvdy * 0.5f, afterY, beforeY));
-}
+Sampling single(const lane::Samplings& s) { return {s.level, s.weight, s.nextWeight, s.count, s.stepU, s.stepV}; }
 
 // Whether all three corners choose one level with one sample; the last one's choice then serves all pixels.
 void fixLevel(const KelvorDrawState& s, Footprint& f, const std::array<Point, 12>& p) {
@@ -139,85 +72,11 @@ void fixLevel(const KelvorDrawState& s, Footprint& f, const std::array<Point, 12
   if (x[0] == x[1] && x[1] == x[2] && y[0] == y[1] && y[1] == y[2]) return;
   int level = 0;
   for (int i = 0; i < 3; ++i) {
-    f.sampling = samplingAt(s, f, x[i] - s.centreX, y[i] - s.centreY, p[i].z);
+    f.sampling = single(lane::samplingsAt(*s.texture, f, x[i] - s.centreX, y[i] - s.centreY, p[i].z));
     if (f.sampling.count != 1 || (i > 0 && f.sampling.level != level)) return;
     level = f.sampling.level;
   }
   f.fixed = true;
-}
-
-// A coordinate within 0..1.
-float wrapped(float v, bool repeats) { return repeats ? fraction(v) : v > 1 ? 1.0f : v > 0 ? v : 0.0f; }
-
-// A texel in the units of bytes: r, g, b and a, or its one byte.
-template <int size>
-using Texels = std::conditional_t<size == 4, Channels, float>;
-
-template <int size>
-Texels<size> texelAt(const uint8_t* p) {
-  if constexpr (size == 1) {
-    return *p;
-  } else {
-    uint32_t word;
-    std::memcpy(&word, p, size);
-    return unpack(word);
-  }
-}
-
-// The two texels of a row or column around a coordinate, and how near the second one is.
-struct Beside {
-  int first, second;
-  float weight;
-};
-Beside beside(float coordinate, int count, bool repeats) {
-  const float x = coordinate * float(count) - 0.5f;  // texels have their colour in their middle
-  const int first = int(x + 1) - 1, last = count - 1;
-  return {first < 0 ? (repeats ? last : 0) : first, first < last ? first + 1 : repeats ? 0 : last, x - float(first)};
-}
-
-// The four texels around a place, weighted by how near they are.
-template <int size>
-Texels<size> bilinear(const SampledTexture& t, int level, float u, float v) {
-  const int width = t.levelWidth(level);
-  const Beside x = beside(u, width, t.repeatU), y = beside(v, t.levelHeight(level), t.repeatV);
-  const uint8_t* texels = t.levels[level];
-  const auto at = [=](int column, int row) { return texelAt<size>(texels + (size_t(row) * width + column) * size); };
-  const float fx = x.weight, fy = y.weight;
-  return at(x.first, y.first) * ((1 - fx) * (1 - fy)) + at(x.second, y.first) * (fx * (1 - fy)) +
-         at(x.first, y.second) * ((1 - fx) * fy) + at(x.second, y.second) * (fx * fy);
-}
-
-template <int size>
-Texels<size> sample(const KelvorDrawState& s, const Footprint& f, const float* stq, int column, int row, float z) {
-  const SampledTexture& t = *s.texture;
-  const Sampling how =
-      f.fixed || !f.levels ? f.sampling : samplingAt(s, f, float(column) - s.centreX, float(row) - s.centreY, z);
-  const float q = 1 / stq[2];
-  float u = wrapped(stq[0] * q, t.repeatU), v = wrapped(stq[1] * q, t.repeatV);
-  const auto width = float(t.levelWidth(how.level)), height = float(t.levelHeight(how.level));
-  if (!t.magnifyLinear) {
-    // Where a pixel lies on the border of two texels, rounding noise must not choose the first.
-    const auto nearest = [](float at, float side, bool repeats) {
-      const int i = int(at + 1.0f / 256);
-      return i < int(side) ? i : repeats ? 0 : int(side) - 1;
-    };
-    const int i = nearest(width * u, width, t.repeatU), j = nearest(height * v, height, t.repeatV);
-    return texelAt<size>(t.levels[how.level] + (size_t(j) * size_t(width) + i) * size) * perByte;
-  }
-  Texels<size> sum{};
-  const float share = 1.0f / float(how.count), start = 0.5f / float(how.count) - 0.5f;
-  const float u0 = u, v0 = v;
-  float du = how.stepU * start, dv = how.stepV * start;
-  for (int n = 0; n < how.count; ++n, du += how.stepU * share, dv += how.stepV * share) {
-    if (how.count > 1) u = wrapped(u0 + du, t.repeatU), v = wrapped(v0 + dv, t.repeatV);
-    const auto here = bilinear<size>(t, how.level, u, v);
-    if (!f.levels) {
-      sum += here * perByte;
-      continue;
-    }
-    sum += how.weight * here + how.nextWeight * bilinear<size>(t, how.level + 1, u, v);
-  }
-  return how.count > 1 ? sum * share : sum;
 }
 
 }  // namespace
@@ -280,7 +139,7 @@ Footprint footprintOf(const KelvorDrawState& s, const Corner* corners, int n, Co
     f.u = f.dudx * x + f.dudy * y, f.v = f.dvdx * x + f.dvdy * y;
     fixLevel(s, f, p);
   } else {
-    f.sampling = samplingFor(t, f.dudx, f.dvdx, f.dudy, f.dvdy);
+    f.sampling = single(lane::samplingsFor(t, f.dudx, f.dvdx, f.dudy, f.dvdy));
     f.fixed = true;
   }
   return f;
@@ -288,14 +147,8 @@ Footprint footprintOf(const KelvorDrawState& s, const Corner* corners, int n, Co
 
 Channels sampleTexture(const KelvorDrawState& s, const Footprint& f, const float* stq, int column, int row,
                        float depth) {
-  const bool alpha = s.textureAlpha;
-  if (s.texture->oneByte) {
-    const float v = sample<1>(s, f, stq, column, row, depth);
-    return alpha ? Channels{1, 1, 1, v} : Channels{v, v, v, 1};
-  }
-  Channels c = sample<4>(s, f, stq, column, row, depth);
-  if (!alpha) c[3] = 1;
-  return c;
+  const auto [c] = lane::sampleTexture(s, f, {stq[0], stq[1], stq[2]}, float(column), row, depth);
+  return Channels{c[0], c[1], c[2], c[3]};
 }
 
 }  // namespace kelvor

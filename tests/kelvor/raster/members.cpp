@@ -33,8 +33,8 @@ class Members : public testing::Test {
 
   Members() {
     for (size_t i = 0; i < 256; ++i) ramp_[i] = std::sqrt(float(i) / 255);
-    texture_.width = texture_.height = texture_.storageWidth = texture_.storageHeight = 4;
-    texture_.bytesPerTexel = 4, texture_.levelCount = 1, texture_.levels[0] = texels_;
+    texture_.width = texture_.height = texture_.storageWidth = texture_.storageHeight = 8;
+    for (size_t i = 0, at = 0; i < 4; at += 4 * 64 >> 2 * i++) texture_.levels[i] = texels_ + at;
     for (uint8_t& t : texels_) t = uint8_t(random_());
   }
   float value(float from, float to) { return std::uniform_real_distribution<float>(from, to)(random_); }
@@ -77,7 +77,9 @@ class Members : public testing::Test {
     for (float& r : row_) r = one(3) ? 0 : value(0, 1);
     s.patternRow = row_, s.patternRowLength = one(4) ? 0 : 32;
     s.smoothed = one(2), s.lineWidth = value(1, 9);
-    texture_.bytesPerTexel = one(2) ? 1 : 4, s.textureAlpha = one(2);
+    texture_.bytesPerTexel = one(2) ? 1 : 4, s.textureAlpha = one(2), texture_.levelCount = one(3) ? 1 : 4;
+    texture_.magnifyLinear = !one(4), texture_.repeatU = one(2), texture_.repeatV = one(2);
+    texture_.kind = one(2) ? TextureKind::Texture : TextureKind::Geometry;
     sampled_ = SampledTexture(texture_);
   }
   Corner corner(float x, float y, float z) {
@@ -123,7 +125,8 @@ class Members : public testing::Test {
     const int n = one(2) ? 3 : 4;
     Shape shape = kelvor::face(c, n, state_.clip);
     shape.outside = one(2);
-    if (f.texel == Texel::Image) shape.footprint = footprintOf(state_, c, n, CornerKind::Parallel);
+    if (f.texel == Texel::Image)
+      shape.footprint = footprintOf(state_, c, n, road == Road::Screen ? CornerKind::Parallel : CornerKind::Projected);
     return same<Plane>(road, routine, f, shape);
   }
   static std::string pixels(LinePattern pattern) {
@@ -142,7 +145,7 @@ class Members : public testing::Test {
 
   std::mt19937 random_{5};
   float ramp_[256], row_[32];
-  uint8_t texels_[64];
+  uint8_t texels_[4 * (64 + 16 + 4 + 1)];
   TextureRecord texture_;
   SampledTexture sampled_;
   KelvorDrawState state_;
