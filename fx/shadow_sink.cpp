@@ -48,9 +48,9 @@ void ShadowSink::release() {
 }
 
 void ShadowSink::draw(size_t edges, FunctionRef<void(ShadowVolume::VisitFace)> forEachFace) {
+  volume_.build(light, nearDepth, withCasters, edges, forEachFace);
   RDKelvor* kelvor = context_->softTarget;
   if (!kelvor) return;
-  volume_.build(light, nearDepth, withCasters, edges, forEachFace);
 
   // Each face has vertices of its own.
   constexpr size_t most = batchLimits::faceVertices / 12 * 12;

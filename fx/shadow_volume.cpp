@@ -59,7 +59,19 @@ void ShadowVolume::build(const ShadowLightState& light, float nearDepth, bool wi
     addTriangle(*corners[0], *corners[1], *corners[2]);
     if (count == 4) addTriangle(*corners[2], *corners[3], *corners[0]);
   });
-  edges_.forEach([this](const Edge& edge) { addSide(*edge.second, *edge.first); });
+  outline_.clear();
+  edges_.forEach([this](const Edge& edge) { outline_.push_back(edge); });
+  if (triangles_.empty()) joinDoubles();
+  for (const Edge& edge : outline_) addSide(*edge.second, *edge.first);
+}
+
+void ShadowVolume::joinDoubles() {
+  if (outline_.size() % 2) return;
+  edges_.resize(outline_.size());
+  halfOutline_.clear();
+  for (const Edge& edge : outline_)
+    edges_.find(*edge.second, *edge.first) ? halfOutline_.push_back(edge) : edges_.push(edge);
+  if (edges_.size() == 0) outline_.swap(halfOutline_);
 }
 
 void ShadowVolume::addTriangle(const Vec3f& a, const Vec3f& b, const Vec3f& c) {

@@ -10,8 +10,8 @@
 #include "fx/shadow_light.h"
 
 // Counted from the near depth to a visible point, with those that turn clockwise taken off, the faces give how many
-// casters are between the point and the light: each for itself, so that a closed solid counts twice. Keeps its memory
-// from one set of casters to the next.
+// casters are between the point and the light, or half as many where all come in pairs. Keeps its memory from one set
+// of casters to the next.
 class ShadowVolume {
  public:
   using VisitFace = FunctionRef<void(const Vec3f* const* corners, size_t count)>;  // three or four
@@ -32,6 +32,8 @@ class ShadowVolume {
   void addTriangle(const Vec3f& a, const Vec3f& b, const Vec3f& c);
   void addEdge(const Vec3f& a, const Vec3f& b);
   void addCap(const Vec3f& a, const Vec3f& b, const Vec3f& c);
+  // Of a solid, the faces towards the light and those behind them have the same outline: once is enough.
+  void joinDoubles();
   void addSide(const Vec3f& a, const Vec3f& b);
   void addLongSide(const Vec3f& a, const Vec3f& b);
   Vec3f onNearDepth(const Vec3f& p) const;
@@ -41,5 +43,6 @@ class ShadowVolume {
   float endDepth_ = 0;  // the rays through what lies between this and the near depth cross the latter
   bool withCasters_ = false;
   EdgeHash<Edge> edges_;
+  std::vector<Edge> outline_, halfOutline_;
   std::vector<Vec3f> quads_, triangles_;
 };

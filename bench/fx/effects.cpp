@@ -9,6 +9,7 @@
 #include "draw/rdfx.h"
 #include "fx/silhouette.h"
 #include "rendara.h"
+#include "resources/light.h"
 #include "view/view.h"
 
 namespace {
@@ -162,6 +163,32 @@ void segments(benchmark::State& state) {
   });
 }
 BENCHMARK(segments)->ArgName("painted")->Arg(0)->Arg(1)->Unit(benchmark::kMillisecond);
+
+// Volumes of a sheet that shades itself, and of 10,000 boxes.
+void shadowVolumes(benchmark::State& state) {
+  const Sheet sheet(707);
+  const uint16_t sides[] = {0, 2, 3, 1, 4, 5, 7, 6, 0, 1, 5, 4, 2, 6, 7, 3, 0, 4, 6, 2, 1, 3, 7, 5};
+  const TriFaceGroup boxSides = {TriFaceGroup::Quads, 24, const_cast<uint16_t*>(sides), 0, 7};
+  const bool boxes = state.range(1) != 0;
+  Frame frame;
+  LightRecord light;
+  light.hasDirection = 1, light.viewDirection = normalized(Vec3f{1, 0.7f, -0.3f});
+  frame.fx->shadowVolumePass(&light);
+  frame.run(state, boxes ? 60000 : 1000000, [&] {
+    if (!boxes)
+      return frame.fx->mesh(
+          {true, true, sheet.groups.size(), sheet.groups.data(), sheet.positions.data(), sheet.normals.data()});
+    for (int i = 0; i < 10000; ++i) {
+      Vec3f corners[8];
+      for (int k = 0; k < 8; ++k)
+        corners[k] = {float(10 * (i % 100) + 5 * (k & 1)), float(i / 100 * 10 + 5 * (k >> 1 & 1)),
+                      -5.0f * float(k >> 2)};
+      frame.fx->mesh({false, true, 1, &boxSides, corners});
+    }
+  });
+  frame.fx->endShadows();
+}
+BENCHMARK(shadowVolumes)->ArgNames({"painted", "boxes"})->ArgsProduct({{0, 1}, {0, 1}})->Unit(benchmark::kMillisecond);
 
 void silhouettes(benchmark::State& state) {
   const Sheet sheet(size_t(std::sqrt(double(state.range(0)) / 2)));

@@ -3,6 +3,7 @@
 #include <random>
 
 #include "draw/tess_lists.h"
+#include "resources/light.h"
 #include "tests/fx/fx_fixture.h"
 #include "tests/support/bound_view.h"
 #include "tests/support/probe.h"
@@ -105,14 +106,19 @@ TEST_F(BadInput, WithoutMemoryNothingIsDrawnAndTheNextDrawIsRight) {
         sent.append(reinterpret_cast<const char*>(ops), size_t(n));
       };
   context.glib = &plain;
-  for (const int32_t mode : {FxMode::Paint, FxMode::Vectors, FxMode::Locate})
+  constexpr int32_t shadows = 0;
+  LightRecord light;
+  light.hasDirection = 1, light.viewDirection = {0, 0.6f, 0.8f};
+  for (const int32_t mode : {int32_t(FxMode::Paint), int32_t(FxMode::Vectors), int32_t(FxMode::Locate), shadows})
     for (const bool silhouettes : {false, true}) {
       view.edge.silhouettes = silhouettes;
       view.edge.hiddenWidth = 1;
       const auto run = [&] {
         sent.clear();
-        fx.attach(&context, mode);
+        fx.attach(&context, mode == shadows ? int32_t(FxMode::Paint) : mode);
+        if (mode == shadows) fx.shadowVolumePass(&light);
         drawAll();
+        if (mode == shadows) fx.endShadows();
         EXPECT_EQ(fx.options.transformPoints, 1);
         fx.detach();
       };

@@ -138,4 +138,86 @@ TEST_F(ShadowVolumes, CountTheTrianglesBetweenAPointAndTheLight) {
   EXPECT_GT(shaded, 3000);
 }
 
+TEST_F(ShadowVolumes, HaveOnlyTheSilhouettesOfASolid) {
+  constexpr int sides[][4] = {{0, 2, 3, 1}, {4, 5, 7, 6}, {0, 1, 5, 4}, {2, 6, 7, 3}, {0, 4, 6, 2}, {1, 3, 7, 5}};
+  std::vector<Vec3f> corners;  // each side has its own
+  for (const auto& side : sides)
+    for (const int k : {0, 1, 2, 2, 3, 0}) {
+      const int c = side[k];
+      corners.push_back({c & 1 ? 60.0f : 40, c & 2 ? 60.0f : 40, c & 4 ? -30.0f : -50});
+    }
+  setLight({}, {0.1f, 0.2f, -1});
+  build(corners);
+  EXPECT_EQ(volume.quads().size(), 4 * 6u);
+  EXPECT_EQ(volume.triangles().size(), 0u);
+  EXPECT_EQ(count({62, 64, -70}), 1);
+  EXPECT_EQ(count({35, 50, -70}), 0);
+}
+
+// The part of a ray that lies in the view; empty unless it is clearly there.
+bool seen(const RDRenderState& view, const Vec3d& from, const Vec3d& direction, double begin) {
+  double end = 1e9;
+  for (const Plane& plane : view.planes) {
+    const double d = dot(to<double>(plane.normal), from - to<double>(plane.point)) - 1e-3,
+                 slope = dot(to<double>(plane.normal), direction);
+    if (slope > 0)
+      begin = std::max(begin, -d / slope);
+    else if (d < 0 || slope < 0)
+      end = slope < 0 ? std::min(end, -d / slope) : -1;
+  }
+  return begin < end;
+}
+
+TEST_F(ShadowVolumes, MatterWhenTheirCastersAreKept) {
+  int kept = 0, culled = 0, vain = 0;
+  forEachSeed(10000, [&](uint32_t seed) {
+    std::mt19937 random(seed);
+    const auto in = [&](float low, float high) { return std::uniform_real_distribution(low, high)(random); };
+    const auto point = [&](float around) {
+      return Vec3f{in(-around, 100 + around), in(-around, 100 + around), in(-1000 - around, around)};
+    };
+    setView(seed % 2);
+    const Vec3f direction{in(-1, 1), in(-1, 1), in(-1, 1)};
+    const float angle = in(0.01f, 2);
+    const int kind = seed / 2 % 3;
+    if (kind == 0) setLight({}, direction);
+    if (kind == 1) setLight(point(1000), direction);
+    if (kind == 2) setLight(point(1000), direction, std::cos(angle));
+
+    const Vec3f low = point(1000), size{in(0, 300), in(0, 300), in(0, 300)};
+    Vec3f corners[8];
+    for (int i = 0; i < 8; ++i) corners[i] = low + Vec3f{i & 1 ? size.x : 0, i & 2 ? size.y : 0, i & 4 ? size.z : 0};
+    const bool reaches = light.reaches(corners);
+    bool darkens = false;
+    for (int i = 0; i < 200 && !darkens; ++i) {
+      const Vec3d p = to<double>(low + Vec3f{in(0, size.x), in(0, size.y), in(0, size.z)});
+      Vec3d ray = to<double>(light.direction);
+      if (kind) ray = normalized(p - to<double>(light.position));
+      if (kind == 2 && dot(ray, to<double>(light.direction)) < std::cos(angle) + 1e-4) continue;
+      darkens = seen(view, p, ray, 0);
+    }
+    EXPECT_LE(darkens, reaches);
+    (reaches ? kept : culled)++, vain += reaches && !darkens;
+  });
+  EXPECT_GT(culled, vain) << kept;
+}
+
+TEST_F(ShadowVolumes, LeaveOutWhatIsNoFace) {
+  const Vec3f sound[] = {{40, 40, -30}, {60, 40, -30}, {50, 60, -30}}, lamp = {40, 46, -20};
+  for (const Vec3f& bad : {Vec3f{NAN, 0, -5}, {0, INFINITY, -5}, {1e30f, 1e30f, -1e30f}, sound[0], lamp}) {
+    const Vec3f corners[] = {sound[0], sound[1], bad, sound[0], sound[1], sound[2], bad, bad, bad};
+    for (const std::optional<Vec3f>& position : {std::optional<Vec3f>(), std::optional(lamp)}) {
+      setLight(position, {1, 0, -1});
+      build(corners);
+      EXPECT_EQ(count({80, 45, -60}), 1 + (bad == lamp && !position)) << bad.x << " " << bad.y;
+      EXPECT_EQ(count({5, 5, -60}), 0);
+    }
+  }
+  for (const Vec3f& odd : {sound[0], Vec3f{NAN, 0, 0}, {INFINITY, 0, 0}, {1e30f, 0, 0}}) {
+    setLight(odd, odd);
+    build(sound);
+    EXPECT_EQ(count({80, 45, -60}), 0);
+  }
+}
+
 }  // namespace
