@@ -253,6 +253,36 @@ static RDView* makeShadedPart(double height, double flats, double bore) {
   return part;
 }
 
+/* A pipe with a bend and two flanges on a floor, in light that casts shadows. */
+static RDView* makePipe(void) {
+  RDView* scene = rd_createView();
+  const double eye[] = {130, -170, 130}, ahead[] = {-120, 170, -106}, sun[] = {0.6, 0.2, -0.8};
+  const float bright[] = {0.8f, 0.8f, 0.8f}, dim[] = {0.25f, 0.25f, 0.25f};
+  rd_defineCamera(scene, eye, ahead, up, -70, 70, -56, 56, 60, 500, 240, 1);
+  rd_viewPhong(scene, 0, 0);
+  rd_addAmbientLight(scene, dim);
+  rd_addSolarLight(scene, bright, sun);
+
+  const double x[] = {1, 0, 0}, y[] = {0, 1, 0}, left[] = {-1, 0, 0};
+  const double foot[] = {-25, 0, 0}, collar[] = {-25, 0, 5}, knee[] = {-25, 0, 40}, centre[] = {-5, 0, 40};
+  const double elbow[] = {-5, 0, 60}, rim[] = {35, 0, 60}, end1[] = {40, 0, 60};
+  RDElement* element = begin(shaded);
+  rd_addCone(element, x, y, foot, collar, 17, 17, 1);
+  rd_addCone(element, x, y, collar, knee, 10, 10, 0);
+  rd_addTorus(element, x, y, knee, 10, 10, left, up, centre, 20, 20, NULL, pi / 2, 0);
+  rd_addCone(element, y, up, elbow, rim, 10, 10, 0);
+  rd_addCone(element, y, up, rim, end1, 17, 17, 1);
+  rd_endElement(element);
+  rd_assignElementToView(scene, element, 0);
+
+  const double floor[] = {-75, -50, 0, 95, -50, 0, 95, 60, 0, -75, 60, 0};
+  element = begin(plate);
+  rd_addShape(element, 4, floor, 1);
+  rd_endElement(element);
+  rd_assignElementToView(scene, element, 0);
+  return scene;
+}
+
 /* The window's pixels are blue, green, red and alpha; the alpha says nothing about paper. */
 static int writePng(const char* path, HWND window) {
   int width, height, pitch;
@@ -314,6 +344,8 @@ int main(int argc, char** argv) {
 
   const double place[] = {232, 120, 0};
   rd_attachViewlet(view, makeShadedPart(26, 60, 17), place, 90, 76, NULL, sky);
+  const double beside[] = {140, 48, 0};
+  rd_attachViewlet(view, makePipe(), beside, 80, 64, NULL, sky);
 
   rd_paintFrame(view, 9, NULL, NULL); /* with text and what is transparent */
   if (!writePng(path, window)) return fprintf(stderr, "Cannot write %s\n", path), 1;
