@@ -29,7 +29,10 @@ size_t arcSegments(float pixels, double sweep) {
   return std::max<size_t>(size_t(std::fabs(sweep) * perRadian + 0.5), 1);
 }
 
-size_t ringSegments(float pixels) { return pixels > 0 ? arcSegments(std::min(pixels, 1e5f), Ring::FullTurn) : 0; }
+// A multiple of 4, so that the rings of two solids meet when their axes differ by a quarter turn.
+size_t ringSegments(float pixels) {
+  return pixels > 0 ? (arcSegments(std::min(pixels, 1e5f), Ring::FullTurn) + 3) / 4 * 4 : 0;
+}
 
 bool haveLengthOne(const Ring& normals) {
   const auto isOne = [](Vec3f n) { return std::fabs(dot(n, n) - 1) < 1e-4f; };
