@@ -266,7 +266,9 @@ Transparency transparencyCodes(const RDDrawContext& context, const RenderMateria
   const bool edgeColours = context.edgesOn && view.edge.ownColour;
   codes.boundary = 1;
   codes.text = view.viewAttributes & ViewBit::PlainText ? 0 : 1;
-  const bool softLine = (context.lineTexture && context.lineTexture->alphaMode) ||
+  // Where shadows are painted, what fades into its surroundings waits until all lights have shone on these.
+  const bool lightsCome = view.smoothLines && (context.shadowPass || context.shadowSlot);
+  const bool softLine = lightsCome || (context.lineTexture && context.lineTexture->alphaMode) ||
                         (symbology.width && view.viewAttributes & ViewBit::SoftLines);
   codes.line = !edgeColours && softLine ? 1 : 0;
   if (context.fillTexture && context.fillTexture->alphaMode) {

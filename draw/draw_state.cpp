@@ -295,7 +295,8 @@ void RDDrawContext::setEdgeState() {
   if (sendPassColour(*this, nullptr)) return;
   glib->setTexture(nullptr, 0);
   sendBlending(*this, blending);
-  sendUnlit(*this);
+  glib->lightingOff();
+  glib->setColor(colour);
 }
 
 void RDDrawContext::setFillState(TextureRecord* carried) {

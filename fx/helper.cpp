@@ -275,7 +275,8 @@ void RDFXImpHelper::draw(const EdgeList& list, uint32_t flags) {
 void RDFXImpHelper::flushSilhouetteEdges(bool keep) {
   if (silhouettes_.empty() || (pass_ == 1 && fx_.blendPass())) return;
   fx_.selectDrawState(true, false);
-  const BlendOff opaque(*fx_.context(), pass_ == 2 && fx_.blendPass() && !fx_.wireframe());
+  const bool overLitFaces = pass_ == 2 || fx_.context()->shadowPass == ShadowPass::Lit;
+  const BlendOff opaque(*fx_.context(), overLitFaces && fx_.blendPass() && !fx_.wireframe());
   draw(silhouettes_, LineFlag::Segments | LineFlag::ScaledPattern);
   if (!keep) silhouettes_.clear();
 }

@@ -36,7 +36,11 @@ float attenuation(const LightRecord& light, float d, float d2) {
 
 }  // namespace
 
-void Lighting::clear() { directional_.clear(), point_.clear(), spot_.clear(), ++version_; }
+void Lighting::clear() {
+  for (Sorted* lights : {&lights_, &otherLights_})
+    lights->directional.clear(), lights->point.clear(), lights->spot.clear();
+  ++version_;
+}
 
 void Lighting::setList(const LightRecord* list) {
   list_ = list, single_ = nullptr, skipShadowCasters_ = false;
@@ -55,27 +59,30 @@ void Lighting::setOptions(bool enable, const LightRecord* single) {
 void Lighting::sort(const KelvorSphere& sphere) {
   clear();
   lightsChanged_ = false;
-  for (const LightRecord* light = single_ ? single_ : list_; light; light = single_ ? nullptr : light->next) {
-    if (skipShadowCasters_ && light->castsShadows) continue;
-    if (!light->hasDirection) {
-      point_.push_back(*light);
-    } else if (!light->hasPosition) {
-      directional_.push_back(*light);
+  const auto add = [&](const LightRecord& light, Sorted& to) {
+    if (!light.hasDirection) {
+      to.point.push_back(light);
+    } else if (!light.hasPosition) {
+      to.directional.push_back(light);
     } else {
       lightsChanged_ = true;  // for the next element the cone is compared again
-      const Reach reach = reachOf(*light, sphere);
-      if (reach != Reach::None) (reach == Reach::Everything ? point_ : spot_).push_back(*light);
+      const Reach reach = reachOf(light, sphere);
+      if (reach != Reach::None) (reach == Reach::Everything ? to.point : to.spot).push_back(light);
     }
-  }
-  for (auto* lights : {&directional_, &point_, &spot_}) std::reverse(lights->begin(), lights->end());
+  };
+  if (single_) add(*single_, lights_);
+  for (const LightRecord* light = list_; light; light = light->next)
+    if (light != single_) add(*light, single_ || (skipShadowCasters_ && light->castsShadows) ? otherLights_ : lights_);
+  for (Sorted* lights : {&lights_, &otherLights_})
+    for (auto* each : {&lights->directional, &lights->point, &lights->spot}) std::reverse(each->begin(), each->end());
 }
 
 void Lighting::sortAll() {
   clear();
   lightsChanged_ = true, sorted_ = false;
   for (const LightRecord* light = list_; light; light = light->next)
-    (!light->hasDirection ? point_ : light->hasPosition ? spot_ : directional_).push_back(*light);
-  for (auto* lights : {&directional_, &point_, &spot_}) std::reverse(lights->begin(), lights->end());
+    (!light->hasDirection ? lights_.point : light->hasPosition ? lights_.spot : lights_.directional).push_back(*light);
+  for (auto* each : {&lights_.directional, &lights_.point, &lights_.spot}) std::reverse(each->begin(), each->end());
 }
 
 void Lighting::setMaterial(const KelvorLighting& view, bool lastPass) {
@@ -84,10 +91,12 @@ void Lighting::setMaterial(const KelvorLighting& view, bool lastPass) {
   view_ = view, ++version_;
   if (m.id == shadingMaterial_) return;
   shadingMaterial_ = m.id;
+  terms_ = otherTerms_ = {};
+  MaterialTerms& terms = single_ ? otherTerms_ : terms_;
   for (int i = 0; i < 3; ++i) {
-    emission_[i] = single_ || lastPass ? 0 : m.emissive[i];
-    ambientTerm_[i] = single_ ? 0 : m.ambient[i] * view.ambient[i] + emission_[i];
-    colourArrayAmbient_[i] = single_ ? 0 : m.ambientFactor * view.ambient[i];
+    terms.emission[i] = lastPass && !single_ ? 0 : m.emissive[i];
+    terms.ambient[i] = m.ambient[i] * view.ambient[i] + terms.emission[i];
+    terms.colourArrayAmbient[i] = m.ambientFactor * view.ambient[i];
   }
   exponent_ = 1, fraction_ = 0, specularCutoff_ = 0.001f;
   if (!(m.specularFactor > 0)) return;
@@ -119,7 +128,8 @@ float Lighting::specularPower(float r) const {
   return p;
 }
 
-LitColour Lighting::light(const Vec3f& position, const Vec3f& n, const Vec3f* colour, bool localViewer) const {
+LitColour Lighting::shine(const Sorted& lights, const MaterialTerms& terms, const Vec3f& position, const Vec3f& n,
+                          const Vec3f* colour, bool localViewer) const {
   const Vec3f viewer = localViewer ? unit(-position) : Vec3f{0, 0, 1};
   LitColour lit;
   const auto add = [&lit](const LightRecord& light, float diffuse, float specular) {
@@ -132,7 +142,7 @@ LitColour Lighting::light(const Vec3f& position, const Vec3f& n, const Vec3f* co
     const float d = -dot(l, n);
     if (d > 0) add(light, d, specularPower(dot(n * (2 * d) + l, viewer)));
   };
-  for (const LightRecord& light : directional_) fromAfar(light, light.viewDirection);
+  for (const LightRecord& light : lights.directional) fromAfar(light, light.viewDirection);
   const auto fromPlace = [&](const LightRecord& light, bool cone) {
     const Vec3f v = light.viewPosition - position;
     const float across = dot(v, n);
@@ -149,27 +159,35 @@ LitColour Lighting::light(const Vec3f& position, const Vec3f& n, const Vec3f* co
     }
     add(light, strength * cosine, specularPower(dot(n * (2 * cosine) - v * inverse, viewer)) * strength);
   };
-  for (const LightRecord& light : point_)
+  for (const LightRecord& light : lights.point)
     if (light.hasPosition || localViewer)
       fromPlace(light, false);
     else
       fromAfar(light, {0, 0, -1});  // from the eye
-  for (const LightRecord& light : spot_) fromPlace(light, true);
+  for (const LightRecord& light : lights.spot) fromPlace(light, true);
 
   const KelvorMaterial& m = view_.material;
   for (int i = 0; i < 3; ++i) {
     lit.specular[i] *= m.specular[i];
     if (colour) {
       const float c = (*colour)[i];
-      lit.diffuse[i] = c * m.diffuseFactor * lit.diffuse[i] + c * colourArrayAmbient_[i] + emission_[i];
+      lit.diffuse[i] = c * m.diffuseFactor * lit.diffuse[i] + c * terms.colourArrayAmbient[i] + terms.emission[i];
     } else {
-      lit.diffuse[i] = m.diffuse[i] * lit.diffuse[i] + ambientTerm_[i];
+      lit.diffuse[i] = m.diffuse[i] * lit.diffuse[i] + terms.ambient[i];
     }
   }
-  const auto scale = [&lit](float k) {
-    for (int i = 0; i < 3; ++i) lit.diffuse[i] *= k, lit.specular[i] *= k;
+  return lit;
+}
+
+LitColour Lighting::light(const Vec3f& position, const Vec3f& normal, const Vec3f* colour, bool localViewer) const {
+  LitColour lit = shine(lights_, terms_, position, normal, colour, localViewer), others;
+  if (!view_.mapTones && !view_.clampTones) return lit;
+  if (single_ || skipShadowCasters_) others = shine(otherLights_, otherTerms_, position, normal, colour, localViewer);
+  const auto scale = [&](float k) {
+    for (LitColour* c : {&lit, &others})
+      for (int i = 0; i < 3; ++i) c->diffuse[i] *= k, c->specular[i] *= k;
   };
-  const auto sum = [&lit](int i) { return lit.specular[i] + lit.diffuse[i]; };
+  const auto sum = [&](int i) { return lit.specular[i] + lit.diffuse[i] + (others.specular[i] + others.diffuse[i]); };
   if (view_.mapTones) {
     const float luminance = (sum(1) * 0.71516f + sum(0) * 0.212671f + sum(2) * 0.072169f) * view_.toneScale;
     scale((view_.whiteTerm * luminance + 1) * view_.toneScale / (luminance + 1));

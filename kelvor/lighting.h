@@ -44,20 +44,30 @@ class Lighting {
   LitColour light(const Vec3f& position, const Vec3f& normal, const Vec3f* colour, bool localViewer) const;
 
  private:
+  // The newest first: the sums depend on the order.
+  struct Sorted {
+    std::vector<LightRecord> directional, point, spot;
+  };
+  struct MaterialTerms {
+    float emission[3] = {}, ambient[3] = {}, colourArrayAmbient[3] = {};
+  };
+
   void sort(const KelvorSphere& sphere);
   void clear();
+  LitColour shine(const Sorted& lights, const MaterialTerms& terms, const Vec3f& position, const Vec3f& normal,
+                  const Vec3f* colour, bool localViewer) const;
   float specularPower(float r) const;
 
   const LightRecord *list_ = nullptr, *single_ = nullptr;
   bool skipShadowCasters_ = false, lightsChanged_ = true, sorted_ = false;
   const void* sortedElement_ = nullptr;
-  // The newest first: the sums depend on the order.
-  std::vector<LightRecord> directional_, point_, spot_;
+  // Those of this pass, and what other passes add: tones follow from the whole, so that these sum up to it.
+  Sorted lights_, otherLights_;
+  MaterialTerms terms_, otherTerms_;
 
   uint32_t version_ = 1;
   KelvorLighting view_;
   const void* shadingMaterial_ = nullptr;
-  float emission_[3] = {}, ambientTerm_[3] = {}, colourArrayAmbient_[3] = {};
   // The exponent: a whole number and a fraction, bit k of which stands for 2^-(k+1).
   uint32_t exponent_ = 1, fraction_ = 0;
   float specularCutoff_ = 0.001f;

@@ -106,6 +106,7 @@ int32_t paintWithShadows(RDView& view, RDWindowContext& window, Progress* progre
     painted = list.tail;
     return first;
   });
+  const Restore slot(context.shadowSlot, additiveSlot);
   if (status == 0)
     status = paintDeferredPasses(
         view, false, [&](FunctionRef<int32_t()> steps) { return paintInEachLight(paint, transparentSlot, steps); });

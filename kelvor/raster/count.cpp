@@ -48,7 +48,9 @@ struct Slope {
     if (area != 0) right = (bz * cy - by * cz) / area, down = (bx * cz - bz * cx) / area;
   }
   float at(int column, int row) const {
-    return float(std::clamp(z + (column - x) * right + (row - y) * down, low, high));
+    // A volume begins on the edge of what casts it, which must not lie in its own shadow by a rounding.
+    constexpr double behind = 1 - 0x1p-21;
+    return float(std::clamp(z + (column - x) * right + (row - y) * down, low, high) * behind);
   }
 };
 
@@ -78,7 +80,7 @@ void countTriangle(const KelvorDrawState& s, const Corner& a, const Corner& b, c
       const float first = depth.at(from, y), last = depth.at(to - 1, y);
       const float step = to - from > 1 ? (last - first) / float(to - from - 1) : 0;
       for (int x = from; x < to; ++x)
-        if (first + float(x - from) * step + s.depthTestOffset >= r.depth[x])
+        if (first + float(x - from) * step + s.depthTestOffset > r.depth[x])
           r.stencil[x] = uint8_t(r.stencil[x] + change);
     }
   };

@@ -136,9 +136,9 @@ struct AllKinds : BoundView {
     rd_viewSmooth(view, 0, 0);
     all = make();
   }
-  RDElement* make() {
+  RDElement* make(uint32_t transparency = 0) {
     RDElement* const e = rd_beginElement(cache, nextId++, nullptr);
-    rd_setElemMatSymb(e, rd_defineMatSymb(0x0000C0, 0xFFC080, 3, 0));
+    rd_setElemMatSymb(e, rd_defineMatSymb(0x0000C0, 0xFFC080 | transparency, 3, 0));
     forEach([&](const Kind& kind, int x, int y) { kind.add(e, x, y); });
     EXPECT_EQ(rd_endElement(e), 1);
     return e;
@@ -223,6 +223,24 @@ TEST(EveryKind, IsCutByPlanes) {
           ASSERT_TRUE(expected) << kinds[i].name << x << ' ' << y;
         }
   }
+}
+
+// From its place a light sees no shadow: all looks as without, but for the borders of round solids, which turn away.
+TEST(EveryKind, IsAsBrightWithShadows) {
+  const float half[] = {0.5f, 0.5f, 0.5f};
+  for (const uint32_t transparency : {0u, 0x80000000u})
+    for (const uint32_t edges : {0u, 1u}) {
+      Picture pictures[2];
+      for (const bool shadows : {false, true}) {
+        AllKinds scene;
+        const double eye[] = {scene.size[0] / 2, scene.size[1] / 2, -100};
+        shadows ? rd_viewPhong(scene.view, 0, 0x8000000C | edges) : rd_viewSmooth(scene.view, 0, 12 | edges);
+        rd_addAmbientLight(scene.view, half), rd_addLight(scene.view, half, 1, eye, nullptr, 0, 0);
+        rd_assignElementToView(scene.view, scene.make(transparency), 0);
+        pictures[shadows] = scene.show();
+      }
+      EXPECT_LE(pictures[1].differences(pictures[0], 3), 120u) << transparency << ' ' << edges;
+    }
 }
 
 // A clip for the time of a paint keeps copies of the areas.

@@ -5,7 +5,9 @@
 #include <random>
 #include <vector>
 
+#include "draw/projection.h"
 #include "draw/view_record.h"
+#include "platform/os.h"
 #include "tests/support/bound_view.h"
 #include "tests/support/seeds.h"
 
@@ -79,6 +81,7 @@ struct ShadowScene : BoundView {
   Camera camera{{30, -60, 60}, {-30, 60, -60}, {0, 0, 1}, 40, 30, 20, 400, 90, false};
   Triangles triangles;
   std::vector<Light> lights;
+  double grazing = 0.02;  // cosine of the angle at which light is as good as dark
 
   explicit ShadowScene(bool perspective = false, RDView* viewlet = nullptr)
       : BoundView(columns, rows, 0, 0, 0), lit(viewlet ? viewlet : view) {
@@ -132,9 +135,11 @@ struct ShadowScene : BoundView {
     if (!seen) return -1;
     const Vec3d p = from + ray * nearest, towards = l.placed ? l.at - p : -l.at;
     const Vec3d normal = normalized(cross(seen->b - seen->a, seen->c - seen->a));
-    const double slant = dot(normal, normalized(towards)) * (dot(normal, ray) > 0 ? -1 : 1);
-    if (std::abs(slant) < 0.02) return -1;  // as good as dark
-    if (slant < 0) return 0;
+    for (const Vec3d& end : {seen->a, seen->b, seen->c}) {  // the corners are what is lit
+      const double slant = dot(normal, normalized(l.placed ? l.at - end : -l.at)) * (dot(normal, ray) > 0 ? -1 : 1);
+      if (std::abs(slant) < grazing) return -1;
+      if (slant < 0) return 0;
+    }
     if (l.angle && dot(normalized(-towards), normalized(l.direction)) < std::cos(l.angle / 2)) return 0;
     for (const Triangle& t : triangles) {
       const double s = meet(p, towards, t);
@@ -142,16 +147,21 @@ struct ShadowScene : BoundView {
     }
     return 1;
   }
-  // How many pixels of a rectangle are not as computed anywhere within a pixel of them.
-  int wrong(const Picture& picture, const Rect& area = {0, 0, columns, rows}, const float* turn = nullptr) const {
+  // How many pixels in a part of the viewport are not as computed anywhere within a pixel of them.
+  int wrong(const Picture& picture) const { return wrong(picture, lit->renderState.viewport); }
+  int wrong(const Picture& picture, const Rect& part) const {
+    const RDRenderState& state = lit->renderState;
+    const Rect& port = state.viewport;
     int count = 0;
     for (const Light& l : lights)
-      for (int y = 1; y + 1 < area.h; ++y)
-        for (int x = 1; x + 1 < area.w; ++x) {
-          const bool bright = picture.at(area.x + x, area.y + y) >> (16 - 8 * l.channel) & 0xFF;
+      for (int y = part.y + 1; y + 1 < part.y + part.h; ++y)
+        for (int x = part.x + 1; x + 1 < part.x + part.w; ++x) {
+          const bool bright = picture.at(x, y) >> (16 - 8 * l.channel) & 0xFF;
           const auto fits = [&](double dx, double dy) {
-            Vec2d at{((x + dx) / area.w - 0.5) * camera.width, (0.5 - (y + dy) / area.h) * camera.height};
-            if (turn) at = {turn[0] * at.x + turn[2] * at.y, turn[1] * at.x + turn[3] * at.y};
+            Vec2d at{((x - port.x + dx) / port.w - 0.5) * camera.width,
+                     (0.5 - (y - port.y + dy) / port.h) * camera.height};
+            if (state.plotRotated) at = turned(state.plotInverse, at);
+            if (std::abs(at.x) > camera.width / 2 || std::abs(at.y) > camera.height / 2) return !bright;
             return reaches(l, at) != !bright;
           };
           bool found = fits(0, 0);
@@ -192,6 +202,187 @@ TEST(Shadows, OfAnyTriangles) {
     scene.light({1, true, {number(-12, 12), number(-12, 12), number(0, 12)}});
     EXPECT_EQ(scene.wrong(scene.paint()), 0);
   });
+}
+
+// A square with a square hole.
+Triangles frame(double half, double hole, double z) {
+  Triangles all;
+  const auto part = [&](double x0, double y0, double x1, double y1) {
+    add(all, {x0, y0, z}, {x1, y0, z}, {x1, y1, z}, {x0, y1, z});
+  };
+  part(-half, -half, half, -hole), part(-half, hole, half, half);
+  part(-half, -hole, -hole, hole), part(hole, -hole, half, hole);
+  return all;
+}
+// Around the z axis: from a radius at one height to another one.
+Triangles band(double r0, double z0, double r1, double z1) {
+  Triangles all;
+  constexpr int n = 48;
+  for (int i = 0; i < n; ++i) {
+    const auto at = [](double r, double z, int k) {
+      return Vec3d{r * std::cos(k * 2 * M_PI / n), r * std::sin(k * 2 * M_PI / n), z};
+    };
+    add(all, at(r0, z0, i), at(r0, z0, i + 1), at(r1, z1, i + 1), at(r1, z1, i));
+  }
+  return all;
+}
+
+TEST(Shadows, OfEveryKindOfCaster) {
+  const double x[] = {1, 0, 0}, y[] = {0, 1, 0}, foot[] = {0, 0, 1}, top[] = {0, 0, 6};
+  struct Case {
+    const char* name;
+    std::function<void(ShadowScene&)> add;
+  };
+  const Case cases[] = {
+      {"open mesh", [](ShadowScene& s) { s.mesh(square(3, 4)); }},
+      {"meshes that touch themselves and each other",
+       [](ShadowScene& s) {
+         Triangles both = box({-4, -2, 1}, {0, 2, 4});
+         const Triangles other = box({0, 2, 1}, {3, 5, 4});
+         both.insert(both.end(), other.begin(), other.end());
+         s.mesh(both), s.mesh(box({-4, -2, 4}, {0, 2, 5}));
+       }},
+      {"solid in a solid",
+       [](ShadowScene& s) {
+         s.mesh(box({-3, -3, 1}, {3, 3, 6})), s.mesh(box({-1, -1, 2}, {1, 1, 8}));
+       }},
+      {"cone",
+       [&](ShadowScene& s) {
+         s.grazing = 0.2;
+         s.body(band(4, 1, 0, 6), [&](RDElement* e) { rd_addCone(e, x, y, foot, top, 4, 0, 0); });
+       }},
+      {"trimmed surface",
+       [](ShadowScene& s) {
+         s.body(frame(5, 2, 4), [](RDElement* e) {
+           rd_beginBSplineSurface(e);
+           rd_addBSplineSurface(e, 2, 2, 0, 0, 2, 2, 0, 0, nullptr, nullptr, 1);
+           const double poles[2][6] = {{-5, -5, 4, 5, -5, 4}, {-5, 5, 4, 5, 5, 4}};
+           for (const double* row : poles) rd_addBSplineRow(e, row, nullptr, 0);
+           const double hole[] = {0.3, 0.3, 0.7, 0.3, 0.7, 0.7, 0.3, 0.7};
+           rd_addBSplineTrim(e, 4, hole);
+           rd_endBSplineSurface(e);
+         });
+       }},
+      {"before the near plane",
+       [](ShadowScene& s) {
+         s.camera.near = 82, s.camera.define(s.view);
+         s.mesh(box({0, -8, 10}, {6, -4, 14}));
+       }},
+      {"across the near plane",
+       [](ShadowScene& s) {
+         s.camera.near = 88, s.camera.define(s.view);
+         s.mesh(box({-3, -2, 0.5}, {3, 2, 7}));
+       }},
+  };
+  for (const Case& c : cases)
+    for (const bool perspective : {false, true}) {
+      ShadowScene scene(perspective);
+      scene.mesh(square(18)), c.add(scene);
+      scene.light(sun), scene.light(highLamp);
+      EXPECT_EQ(scene.wrong(scene.paint()), 0) << c.name << ' ' << perspective;
+    }
+}
+
+// The marks that keep a view to its place stay while volumes are counted.
+TEST(Shadows, StayInTheirView) {
+  RDView* const viewlet = rd_createView();
+  const double middle[] = {80, 60, 0}, opening[] = {40, 30, 0, 130, 30, 0, 130, 80, 0, 40, 80, 0};
+  ShadowScene inside(true, viewlet), turnedPlot;
+  const auto fill = [](ShadowScene& s) {
+    s.mesh(square(18)), s.mesh(box({-3, -2, 0.5}, {3, 2, 5}));
+    s.light(sun), s.light(highLamp);
+  };
+  RDElement* const shape = rd_beginElement(inside.cache, inside.nextId++, nullptr);
+  rd_addShape(shape, 4, opening, 1);
+  rd_endElement(shape);
+  fill(inside);
+  ASSERT_EQ(rd_attachViewlet(inside.view, viewlet, middle, 120, 90, shape, nullptr), 0);
+  const Picture framed = inside.paint();
+  EXPECT_EQ(inside.wrong(framed, {40, 30, 90, 50}), 0);
+  EXPECT_EQ(framed.at(38, 60), 0u);
+  EXPECT_EQ(framed.at(80, 28), 0u);
+
+  const float black[] = {0, 0, 0};
+  ASSERT_EQ(rd_assignPlot(turnedPlot.view, columns, rows, 80, 60, 110, 0.4, 1, 0, 1, columns, rows, black), 0);
+  turnedPlot.camera.define(turnedPlot.view);
+  fill(turnedPlot);
+  ASSERT_EQ(rd_plotTile(turnedPlot.view, 0, nullptr, nullptr), 0);
+  Picture page{columns, rows, std::vector<uint32_t>(columns * rows)};
+  rd_copyHealToBGRA(turnedPlot.view, 0, 0, 4 * columns, columns, rows, page.pixels.data());
+  EXPECT_EQ(turnedPlot.wrong(page, {0, 0, columns, rows}), 0);
+  rd_detachViewlet(inside.view, viewlet), rd_deleteView(viewlet);
+}
+
+// Where a pane shows through, both it and what lies behind it are in the shadow.
+TEST(Shadows, FallOnAndThroughPanes) {
+  // Brightness in red beside everything, in the pane's shadow, on the pane, and on it in the shadow of the box.
+  const auto seen = [](double limit, bool withBox) {
+    ShadowScene scene;
+    scene.camera = {{0, 0, 60}, {0, 0, -1}, {0, 1, 0}, 40, 30, 20, 100, 50, false};
+    scene.camera.define(scene.view);
+    if (limit > 0) rd_setShadowMaxTransparency(scene.view, limit);
+    scene.mesh(square(18)), scene.mesh(square(5, 4), 0x80FFFFFF);
+    if (withBox) scene.mesh(box({-2, -2, 8}, {2, 2, 9}));
+    scene.light({0, false, {-1, 0, -1}});  // the pane's shadow lies 4 to the left, the box's 4 on the pane
+    const Picture picture = scene.paint();
+    std::vector<int> red;
+    for (const double x : {12.0, -7.0, 4.0, -4.0}) red.push_back(int(picture.at(int(80 + 4 * x), 60) >> 16));
+    return red;
+  };
+  const std::vector<int> casts = seen(0, false), clear = seen(0.3, false), boxed = seen(0.3, true);
+  EXPECT_EQ(casts[1], 0);
+  EXPECT_EQ(clear[1], clear[0]);
+  EXPECT_GT(clear[2], 0);
+  EXPECT_EQ(clear[3], clear[2]);
+  EXPECT_EQ(boxed[2], clear[2]);
+  EXPECT_LT(boxed[3], boxed[2]);
+}
+
+// What a paint with shadows leaves, whether it came to its end or was stopped after so many elements.
+TEST(Shadows, LeaveNothingBehind) {
+  static int left;
+  const auto fill = [](ShadowScene& s) {
+    s.mesh(square(18)), s.mesh(box({-3, -2, 0.5}, {3, 2, 5})), s.mesh(square(5, 7), 0x80FFFFFF);
+    s.light(sun), s.light(highLamp);
+  };
+  const auto paint = [](ShadowScene& s, bool phong) {
+    phong ? rd_viewPhong(s.view, 0, 0) : rd_viewSmooth(s.view, 0, 0);
+    rd_paintFrame(s.view, 9, nullptr, nullptr);
+    return s.picture();
+  };
+  ShadowScene fresh[2];
+  Picture expected[2];
+  for (const bool phong : {false, true}) fill(fresh[phong]), expected[phong] = paint(fresh[phong], phong);
+  for (int stop = 0; stop < 40; ++stop) {
+    ShadowScene scene;
+    fill(scene);
+    left = stop;
+    const auto ask = []() -> int32_t {
+      advanceClock(600);
+      return left-- == 0;
+    };
+    advanceClock(600);
+    const int32_t status = rd_paintCB(scene.view, 9, nullptr, nullptr, 1, ask);
+    EXPECT_EQ(status, left < 0 ? 100 : 0) << stop;
+    EXPECT_EQ(scene.view->drawContext.shadowPass, 0u);
+    if (stop % 2) {  // going on begins the picture anew
+      EXPECT_EQ(rd_paint(scene.view, 9, nullptr, nullptr, 0), 0);
+      EXPECT_EQ(scene.picture().differences(expected[true]), 0u) << stop;
+    }
+    EXPECT_EQ(paint(scene, false).differences(expected[false]), 0u) << stop;
+    EXPECT_EQ(paint(scene, true).differences(expected[true]), 0u) << stop;
+  }
+}
+
+TEST(Shadows, OfNewElementsFallOnWhatIsThere) {
+  ShadowScene scene, whole;
+  for (ShadowScene* s : {&scene, &whole}) s->mesh(square(18)), s->light(sun), s->light(highLamp);
+  const Picture before = scene.paint();
+  rd_paint(scene.view, 9, nullptr, nullptr, 0);
+  EXPECT_EQ(scene.picture().differences(before), 0u) << "no light shines twice";
+  for (ShadowScene* s : {&scene, &whole}) s->mesh(box({-3, -2, 0.5}, {3, 2, 5}));
+  rd_paint(scene.view, 9, nullptr, nullptr, 0);
+  EXPECT_EQ(scene.picture().differences(whole.paint()), 0u);
 }
 
 }  // namespace
