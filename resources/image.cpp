@@ -91,8 +91,8 @@ bool loadImageTileTexture(TextureRecord& texture, const MultiResImage& image, co
   const TexelFormat& format = *findTexelFormat(image.texelFormat);
   const int32_t sourceBytes = image.hasRuns() ? 0 : image.palette.empty() ? format.sourceBytes : 1;
   const int32_t packed = sourceBytes * tile.width;
-  const bool given = image.tileLevels == TileLevels::Given && texture.levelCount > 1;
-  int32_t rowWidth = image.tileWidth;
+  const bool given = image.tileLevels == TileLevels::Given;
+  int32_t rowWidth = tile.width;
   if (given && sourceBytes) {
     rowWidth = givenRowWidth(image, sourceBytes, tile.rowBytes, texture.storageWidth);
     if (rowWidth < tile.width) return false;
@@ -101,7 +101,7 @@ bool loadImageTileTexture(TextureRecord& texture, const MultiResImage& image, co
   if (rowBytes < packed) return false;
 
   const uint8_t* from = tile.texels;
-  for (size_t i = 0; i < (given ? texture.levelCount : 1u); ++i) {
+  for (size_t i = 0;; ++i) {
     const int32_t rows = halved(tile.rows, i), width = halved(tile.width, i);
     const int32_t height = std::min(halved(tile.height, i), rows);
     const ptrdiff_t bytes = i == 0 ? rowBytes : paddedRow(sourceBytes, halved(rowWidth, i));
@@ -109,8 +109,13 @@ bool loadImageTileTexture(TextureRecord& texture, const MultiResImage& image, co
     from = readLevel(image, {{from, bytes, width, height}, rows}, texture.levels[i], storageWidth);
     if (!from) return false;
     padTexels(texture.levels[i], texture.bytesPerTexel, width, height, storageWidth, texture.levelHeight(i));
+    if (!given) break;
+    // The host's levels may end before those of the storage.
+    if (i + 1 == texture.levelCount || (rows == 1 && halved(rowWidth, i) == 1)) {
+      texture.levelCount = uint16_t(i + 1);
+      return true;
+    }
   }
-  if (given) return true;
   if (!image.hasRuns()) {
     texture.buildLevels();
   } else {

@@ -26,10 +26,12 @@ void drawIconQuad(RDDrawContext& context, TextureRecord& texture, const Vec3f& a
   along = length2 >= 0.0001f ? along * (1 / std::sqrt(length2)) : Vec2f{1, 0};
   const float k = scaleAt(view, at.z), sx = view.pixelsPerUnit[0], sy = view.pixelsPerUnit[1];
   const auto w = float(texture.width), h = float(texture.height);
-  // The borders of an upright icon lie between pixels.
+  // A pixel takes its colour from its top left corner: the middle of a texel lies there, whatever side of the icon is
+  // up.
   const auto snapped = [](float pixels, float size) { return std::floor(pixels - size / 2 + 0.5f) + size / 2; };
-  const float x = snapped((at.x * k - view.def.xMin) * sx, w) / sx + view.def.xMin;
-  const float y = snapped((at.y * k - view.def.yMin) * sy, h) / sy + view.def.yMin;
+  const float across = std::abs(along.x), down = std::abs(along.y);
+  const float x = (snapped((at.x * k - view.def.xMin) * sx, w * across + h * down) - 0.5f) / sx + view.def.xMin;
+  const float y = (snapped((at.y * k - view.def.yMin) * sy, h * across + w * down) + 0.5f) / sy + view.def.yMin;
   const Vec3f centre{x / k, y / k, at.z};
   const float ax = 0.5f / (k * sx), ay = 0.5f / (k * sy);
   const Vec3f right{w * along.x * ax, w * along.y * ay, 0}, up{-h * along.y * ax, h * along.x * ay, 0};

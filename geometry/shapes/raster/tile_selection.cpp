@@ -8,6 +8,7 @@
 namespace {
 
 constexpr double largestTexel = 1.42;  // diagonal in pixels
+constexpr size_t mostTiles = 1 << 20;  // beyond that larger texels have to do
 
 struct Corner {
   Vec3d point;        // in the view
@@ -27,9 +28,12 @@ class Selection {
     return c;
   }
 
-  void visit(const TileId& tile, const Corners& q) const {
+  void visit(const TileId& tile, const Corners& q) {
     if (q[0].code & q[1].code & q[2].code & q[3].code || !image_.hasTile(tile)) return;
-    if (tile.level == 0 || texelSize(q) <= largestTexel) return select_(tile);
+    if (tile.level == 0 || texelSize(q) <= largestTexel || count_ >= mostTiles) {
+      ++count_;
+      return select_(tile);
+    }
 
     const bool inside = !(q[0].code | q[1].code | q[2].code | q[3].code);
     const auto between = [&](const Corner& a, const Corner& b) {
@@ -59,6 +63,7 @@ class Selection {
   const RDRenderState& view_;
   const MultiResImage& image_;
   FunctionRef<void(const TileId&)> select_;
+  size_t count_ = 0;
 };
 
 }  // namespace
@@ -74,7 +79,7 @@ TileCorners computeTileRect(const MultiResImage& image, const TileId& tile, Vec2
 
 void selectTiles(const RDRenderState& view, const Placement& placement, const MultiResImage& image,
                  FunctionRef<void(const TileId&)> select) {
-  const Selection selection(view, image, select);
+  Selection selection(view, image, select);
   const MultiResImage::Level& coarsest = image.levels.back();
   const Vec2d whole{double(image.tileWidth), double(image.tileHeight)};
   TileId tile{int32_t(image.levels.size()) - 1};

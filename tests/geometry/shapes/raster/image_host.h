@@ -11,6 +11,7 @@
 
 struct ImageHost {
   int32_t width = 1000, height = 600, tile = 256;
+  bool flat = false;
   std::vector<std::tuple<int32_t, int32_t, int32_t>> asked;  // level, row, column
   static inline ImageHost* current = nullptr;
 
@@ -40,7 +41,7 @@ struct ImageHost {
   static RDElement* answer(RDView*, RDCache* cache, RDMultiResImage* image, int32_t level, int32_t row,
                            int32_t column) {
     current->asked.emplace_back(level, row, column);
-    RDElement* const e = rd_beginElement(cache, 1, nullptr);
+    RDElement* const e = current->flat ? rd_beginElement2d(cache, 1, nullptr, 0) : rd_beginElement(cache, 1, nullptr);
     current->addTile(e, image, level, row, column);
     return rd_endElement(e) ? e : nullptr;
   }

@@ -58,8 +58,9 @@ TEST(Icon, TurnsWithItsDirectionAndKeepsItsSize) {
   const double at[] = {32, 32, 0}, up[] = {0, -1, 0};  // y runs down in this view
   bound.element(black(), [&](RDElement* e) { rd_addIcon(e, 7, 0, at, up); });
   const Picture turned = bound.paint();
-  EXPECT_EQ(turned.at(32, 24) == 0xFFFFFF, false);
-  EXPECT_EQ(turned.at(22, 32), 0xFFFFFFu);
+  for (int y = 0; y < 8; ++y)
+    for (int x = 0; x < 20; ++x) ASSERT_EQ(turned.at(28 + y, 41 - x), texelColour(x, y)) << x << ' ' << y;
+  EXPECT_EQ(turned.count(0xFFFFFF), 64u * 64 - 20 * 8);
 
   // In perspective too.
   const double near = 10, far = 100, centre[] = {0, 0, 0}, ahead[] = {0, 0, -1}, above[] = {0, 1, 0};
