@@ -15,8 +15,9 @@ struct MeshSet {
 
   size_t vertexCount = 0;
   const Vec3f *points = nullptr, *normals = nullptr, *colours = nullptr;
-  bool flat = false;    // in one plane
-  bool closed = false;  // nobody sees the faces from inside
+  bool flat = false;            // in one plane
+  bool closed = false;          // nobody sees the faces from inside
+  bool followsNormals = false;  // the faces turn as their normals say
 
   // Of a mesh that knows its edges: these stand for those of forEachEdge. Seams may be left out.
   const TriFaceAdjacency* adjacency = nullptr;

@@ -59,8 +59,12 @@ class SilhouetteFinder {
     edges.resize(kept);
   }
 
+  // Faces turn as their normals say. Between two edges of a curved surface that are almost one, a sliver may lie across
+  // it: only the normals tell then which side it shows.
+  bool followsNormals = false;
+
   void triangle(const FaceCorner& a, const FaceCorner& b, const FaceCorner& c) {
-    const auto f = faceFacing(*a.position, *b.position, *c.position, perspective_);
+    const auto f = facing(a, b, c);
     if (!f) return;
     halfEdge(a, b, c, *f);
     halfEdge(b, c, a, *f);
@@ -68,8 +72,7 @@ class SilhouetteFinder {
   }
   // Two triangles that share the diagonal from c to a.
   void quad(const FaceCorner& a, const FaceCorner& b, const FaceCorner& c, const FaceCorner& d) {
-    const auto f = faceFacing(*a.position, *b.position, *c.position, perspective_);
-    const auto g = faceFacing(*c.position, *d.position, *a.position, perspective_);
+    const auto f = facing(a, b, c), g = facing(c, d, a);
     if (f) halfEdge(a, b, c, *f), halfEdge(b, c, a, *f);
     if (g) halfEdge(c, d, a, *g), halfEdge(d, a, c, *g);
     if (f && g) {
@@ -106,6 +109,15 @@ class SilhouetteFinder {
   }
 
  private:
+  std::optional<float> facing(const FaceCorner& a, const FaceCorner& b, const FaceCorner& c) const {
+    const Vec3f &p = *a.position, &q = *b.position, &r = *c.position;
+    const auto f = faceFacing(p, q, r, perspective_);
+    if (!f || !followsNormals) return f;
+    const Vec3f own = cross(q - p, r - p), normal = *a.normal + *b.normal + *c.normal;
+    const float along = dot(own, normal), size2 = dot(normal, normal);
+    if (along > 0 && along * along > 0.25f * dot(own, own) * size2) return f;
+    return (perspective_ ? -dot(normal, p) : normal.z) / std::sqrt(size2);
+  }
   static HalfEdge half(const FaceCorner& a, const FaceCorner& b, const FaceCorner& c, float f) {
     return {a.position, b.position, c.position, a.normal, b.normal, f};
   }

@@ -8,7 +8,7 @@
 #include "base/restore.h"
 #include "displaylist/builder.h"
 #include "geometry/surfaces/spline_surf.h"
-#include "geometry/surfaces/trim_domain.h"
+#include "geometry/surfaces/trim_levels.h"
 #include "kernel/regions/region_tessellator.h"
 #include "kernel/splines/bezier.h"
 #include "kernel/splines/bspline.h"
@@ -132,6 +132,28 @@ bool isFlat(const Net& net, float tolerance) {
   return off * off < tolerance;
 }
 
+// How far the surface goes at most for a step of 1 in each parameter, of which it has as much.
+Vec2f speedOf(const Net& net, std::array<size_t, 2> degree, const std::array<std::vector<float>, 2>& breaks) {
+  float least = 1, most = 1;
+  if (!net.weights.empty()) {
+    const auto [low, high] = std::ranges::minmax_element(net.weights);
+    least = *low, most = *high;
+  }
+  const float bend = most * most / (least * least);  // weights draw the surface to some poles
+  Vec2f speed;
+  for (size_t k = 0; k < 2; ++k) {
+    const size_t step = k == 0 ? 1 : net.count[0];
+    for (size_t i = 0; i + step < net.points.size(); ++i) {
+      const size_t along = k == 0 ? i % net.count[0] : i / net.count[0];
+      if (along + 1 == net.count[k]) continue;
+      const size_t patch = along / degree[k];
+      const float part = breaks[k][patch + 1] - breaks[k][patch];
+      speed[k] = std::max(speed[k], length(net.points[i + step] - net.points[i]) * float(degree[k]) * bend / part);
+    }
+  }
+  return speed;
+}
+
 void addSurface(OpenElementState& builder, OpenSurface& s) {
   builder.setOriginOnce(s.poles[0]);
   std::vector<Vec3f> poles(s.poles.size());
@@ -146,22 +168,28 @@ void addSurface(OpenElementState& builder, OpenSurface& s) {
   const float tolerance = boxToleranceSq(corners);
   std::array<bool, 2> closed;
   for (size_t k = 0; k < 2; ++k) closed[k] = (s.closure[k] || s.meshClosed[k]) && closeSeam(net, k, tolerance);
-  std::vector<PatchTrimDraft> trims;
+  std::vector<TrimLevelDraft> trims;
   if (!builder.tessellator->contours.empty()) {
     endTrimCurve(builder, s);
-    trims = tessellateTrimmedDomain(*builder.tessellator, {breaks, closed, s.trimsAreHoles});
+    trims = trimLevels(*builder.tessellator, {breaks, closed, s.trimsAreHoles}, speedOf(net, s.degree, breaks));
   }
 
   SplineSurf& surface = *builder.add<SplineSurf>();
   surface.net.degree = s.degree, surface.net.count = net.count, surface.net.closed = closed;
   surface.net.tolerance = tolerance;
   surface.net.textureRows = &surface.textureRows;
-  surface.net.trims = store(builder.cache->geometryPool, trims);
+  GenericPool& pool = builder.cache->geometryPool;
+  if (!trims.empty()) surface.net.trims = store(pool, trims[0].patches);
+  for (size_t i = trims.size(); i-- > 1;) {
+    CoarserTrims* const level = pool.array<CoarserTrims>(1);
+    *level = {trims[i].error, store(pool, trims[i].patches), const_cast<CoarserTrims*>(surface.net.coarserTrims)};
+    surface.net.coarserTrims = level;
+  }
   surface.net.facets = size == 4 && tolerance > 0 && isFlat(net, tolerance);
 
   const std::vector<uint8_t> flags[] = {creases(s.knots[0], breaks[0]), creases(s.knots[1], breaks[1])};
   const size_t bytes = net.weights.size() * sizeof(float) + (s.hasKnots ? flags[0].size() + flags[1].size() : 0);
-  Vec3f* const points = builder.cache->geometryPool.array<Vec3f>(size + (bytes + sizeof(Vec3f) - 1) / sizeof(Vec3f));
+  Vec3f* const points = pool.array<Vec3f>(size + (bytes + sizeof(Vec3f) - 1) / sizeof(Vec3f));
   float* const weights = reinterpret_cast<float*>(std::ranges::copy(net.points, points).out);
   uint8_t* bits = reinterpret_cast<uint8_t*>(std::ranges::copy(net.weights, weights).out);
   surface.net.points = points;

@@ -207,10 +207,12 @@ void PatchCells<P>::drawAsTriangles(const Rectangle& cell, bool flat, size_t pol
 // Without building the curve where it cannot be far from straight.
 template <class P>
 Side PatchCells<P>::innerEdge(const Corner& from, const Corner& to, const Knowledge& known) {
-  if (known.flat) return {};
   const Vec2f extent{std::fabs(to.uv.x - from.uv.x), std::fabs(to.uv.y - from.uv.y)};
-  const float error = known.bend.error(extent), z = std::max(from.vertex->position.z, to.vertex->position.z);
-  if (error * error <= view_.squaredTolerance(z) && extent.x <= longest_.x && extent.y <= longest_.y) return {};
+  const auto isStraight = [&] {
+    const float error = known.bend.error(extent), z = std::max(from.vertex->position.z, to.vertex->position.z);
+    return error * error <= view_.squaredTolerance(z);
+  };
+  if (extent.x <= longest_.x && extent.y <= longest_.y && (known.flat || isStraight())) return {};
   return {build(edges_, from.uv, to.uv)};
 }
 

@@ -7,7 +7,7 @@
 #include "display/display_context.h"
 #include "draw/draw_context.h"
 #include "draw/rdfx.h"
-#include "geometry/shapes/region.h"
+#include "geometry/shapes/shape.h"
 #include "geometry/surfaces/texture_rows.h"
 #include "resources/texture.h"
 
@@ -22,26 +22,22 @@ bool isCutByTexture(const RDDrawContext& context, const SurfaceNet& net) {
          (context.edgesOn || context.pass.raster);
 }
 
-void drawAsRegion(RDDrawContext& context, const SurfaceNet& net) {
+void drawAsShape(RDDrawContext& context, const SurfaceNet& net) {
   std::array points{net.points[0], net.points[1], net.points[3], net.points[2], net.points[0]};
   std::array<uint16_t, 6> indices{0, 1, 2, 0, 2, 3};
-  std::array<TriFaceGroup, 1> groups{{{TriFaceGroup::Triangles, 6, indices.data(), 0, 3}}};
-  std::array<CurvePiece, 1> pieces{{{0, -1, 5 | CurvePiece::Straight | CurvePiece::OutlineOnly}}};
-  const Vec3f u = points[1] - points[0], v = points[2] - points[1];
-  Region region;
-  region.normal = normalized(cross(u, v));
-  region.frame = {points[0], u * (1 / dot(u, u)), v * (1 / dot(v, v))};
-  region.count = uint32_t(points.size());
-  region.points.xyz = points.data();
-  region.pieces = pieces, region.groups = groups;
-  region.fill = 1;
-  drawRegion(context, region);
+  Shape shape;
+  shape.count = 4;
+  shape.points.xyz = points.data();
+  shape.normal = normalized(cross(points[1] - points[0], points[2] - points[1]));
+  shape.indexCount = uint32_t(indices.size()), shape.indices = indices.data();
+  shape.fill = 1;
+  shape.draw(context);
 }
 
 }  // namespace
 
 void drawFacets(RDDrawContext& context, const SurfaceNet& net, const SurfaceParts& parts, VertexArena& memory) {
-  if (isCutByTexture(context, net)) return drawAsRegion(context, net);
+  if (isCutByTexture(context, net)) return drawAsShape(context, net);
   const size_t columns = net.count[0] - 1, rows = net.count[1] - 1, quads = columns * rows;
   const bool textured = context.fillTexture && parts.faces;
   Vec3f* const positions = memory.array<Vec3f>(4 * quads);

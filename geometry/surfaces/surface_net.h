@@ -30,7 +30,8 @@ struct SurfaceNet {
   bool facets = false;                      // of degree 1 and drawn as its quads
   float tolerance = 0;                      // squared, in element coordinates: what is smaller is nothing
   std::span<const PatchTrim> trims;         // none: the whole surface
-  TextureRows* textureRows = nullptr;       // keeps them in the pool of the element; null: for this draw only
+  const CoarserTrims* coarserTrims = nullptr;
+  TextureRows* textureRows = nullptr;  // keeps them in the pool of the element; null: for this draw only
 
   size_t patches(size_t direction) const { return (count[direction] - 1) / degree[direction]; }
 };

@@ -1,6 +1,7 @@
 // Draws a net patch by patch. Neighbours share the edges between them.
 #include <algorithm>
 #include <array>
+#include <limits>
 
 #include "base/restore.h"
 #include "draw/draw_context.h"
@@ -42,12 +43,13 @@ class SurfaceDrawer {
     if (texture_.coefficients[0])
       context_.fx->setFloatPair(texture_.length[0] * context_.placement.maxScale,
                                 texture_.length[1] * context_.placement.maxScale);
-    if (net_.trims.empty()) {
+    const std::span<const PatchTrim> trims = trimsForView();
+    if (trims.empty()) {
       for (size_t v = 0; v < patches_[1]; ++v)
         for (size_t u = 0; u < patches_[0]; ++u)
           if (load({u, v})) drawWhole({u, v}), output_.endPatch();
     }
-    for (const PatchTrim& trim : net_.trims) {
+    for (const PatchTrim& trim : trims) {
       const Place at{trim.place[0], trim.place[1]};
       if (!load(at)) continue;
       if (trim.vertices.empty())
@@ -67,6 +69,7 @@ class SurfaceDrawer {
     bool built = false, drawn = false;
   };
 
+  std::span<const PatchTrim> trimsForView() const;
   bool load(const Place& place);
   void drawWhole(const Place& place);
   void drawTrimmed(const PatchTrim& trim);
@@ -93,6 +96,22 @@ class SurfaceDrawer {
   bool inside_ = false;
   TrimDrawer<P> trims_;
 };
+
+// The coarsest that nobody can tell from those that were given. All patches take the same, so that they meet.
+template <class P>
+std::span<const PatchTrim> SurfaceDrawer<P>::trimsForView() const {
+  std::span<const PatchTrim> trims = net_.trims;
+  if (!net_.coarserTrims) return trims;
+  constexpr float halfPixels = 0.2f;
+  const Placement& placement = context_.placement;
+  float nearest = -std::numeric_limits<float>::max();
+  for (size_t i = 0; i < net_.count[0] * net_.count[1]; ++i)
+    nearest = std::max(nearest, dot(placement.rotation[2], net_.points[i]) + view_.origin.z);
+  const float tolerance = view_.squaredTolerance(nearest, halfPixels);
+  for (auto* t = net_.coarserTrims; t && t->error * t->error * placement.meanScale2 <= tolerance; t = t->next)
+    trims = t->patches;
+  return trims;
+}
 
 // False when nothing of the patch can be seen.
 template <class P>

@@ -45,6 +45,13 @@ struct PatchTrim {
   std::span<const float> weights;
 };
 
+// The same trims with fewer corners, for views from afar.
+struct CoarserTrims {
+  float error = 0;  // how far their lines may stray, in the element's units
+  std::span<const PatchTrim> patches;
+  CoarserTrims* next = nullptr;  // still coarser
+};
+
 class GenericPool;
 
 // The same while it is made.

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <map>
+#include <optional>
 #include <set>
 #include <tuple>
 #include <unordered_map>
@@ -15,21 +16,6 @@ namespace {
 constexpr PlaneBasis parameters{{0, 0, 0}, {1, 0, 0}, {0, 1, 0}};
 constexpr float onBorder = 1e-4f;  // a trim that comes so near to the surface's border runs along it
 constexpr float same = 1e-5f;      // places on a patch's border that are one
-
-// Trims of a closed surface may lie a period away; those that almost reach the surface's border end on it.
-void fitIntoDomain(ContourList& contours) {
-  Vec2d sum;
-  double count = 0;
-  for (const ContourRecord& c : contours)
-    for (const Vec3f p : std::span(c.points, c.count)) sum = sum + Vec2d{p.x, p.y}, ++count;
-  const Vec3f shift{float(std::floor(sum.x / count)), float(std::floor(sum.y / count)), 0};
-  for (ContourRecord& c : contours)
-    for (Vec3f& p : std::span(c.points, c.count)) {
-      p -= shift;
-      for (size_t k = 0; k < 2; ++k)
-        if (const float border = std::round(p[k]); std::fabs(p[k] - border) < onBorder) p[k] = border;
-    }
-}
 
 void addRegion(RegionTessellator& to, const BuiltRegion& region) {
   for (const CurvePiece& piece : region.pieces) {
@@ -258,13 +244,24 @@ class BorderMatcher {
       if (places_[i].border == places_[i - 1].border && *places_[i].value - *places_[i - 1].value < same)
         *places_[i].value = *places_[i - 1].value;
 
+    for (const Place& place : places_)
+      if (std::vector<float>& values = inner_[place.border];
+          *place.value > 0 && *place.value < 1 && (values.empty() || values.back() != *place.value))
+        values.push_back(*place.value);
+    places_.clear();
+    for (PatchTrimDraft& d : drafts_) divideSides(d);
+
     for (PatchTrimDraft& d : drafts_) forEachPiece(d, [&](const Piece& piece, TrimEdge*) { ++uses_[piece]; });
+    for (PatchTrimDraft& d : drafts_) {
+      bool alone = false;
+      forEachPiece(d, [&](const Piece& piece, TrimEdge*) { alone |= isAlone(piece); });
+      if (alone && d.vertices.empty()) d = wholePatch(d);  // a trim runs along it
+    }
     for (PatchTrimDraft& d : drafts_)
       forEachPiece(d, [&](const Piece& piece, TrimEdge* edge) {
         if (!edge) return;
+        if (isAlone(piece)) return;
         const auto [direction, number, patch] = std::get<0>(piece);
-        const bool outside = number == 0 || number + 1 == options_.breaks[direction].size();
-        if (uses_[piece] < 2 && !(outside && !options_.closed[direction])) return;
         const bool upper = d.place[direction] == number;  // the border is at its 0
         edge->kind = upper && number > 0 ? TrimEdge::Inner : TrimEdge::Border;
       });
@@ -284,6 +281,72 @@ class BorderMatcher {
     return {direction, number, d.place[1 - direction]};
   }
 
+  // Within the surface, with nothing on its other side.
+  bool isAlone(const Piece& piece) const {
+    const auto [direction, number, patch] = std::get<0>(piece);
+    const bool outside = number == 0 || number + 1 == options_.breaks[direction].size();
+    return uses_.at(piece) < 2 && (!outside || options_.closed[direction]);
+  }
+
+  // As two triangles.
+  static PatchTrimDraft wholePatch(const PatchTrimDraft& d) {
+    PatchTrimDraft whole;
+    whole.place = d.place;
+    whole.vertices = {{0, 0}, {1, 0}, {0, 1}, {1, 1}};
+    whole.edges = {{0, 1, TrimEdge::Line},
+                   {2, 3, TrimEdge::Line},
+                   {0, 2, TrimEdge::Line},
+                   {1, 3, TrimEdge::Line},
+                   {2, 1, TrimEdge::Inner}};
+    whole.triangles = {{{0, 1, 2}, {0, 4, 2}}, {{1, 3, 2}, {3, 1, 4}}};
+    return whole;
+  }
+
+  // At the places that the patch on the other side has on its border.
+  void divideSides(PatchTrimDraft& d) const {
+    const auto innerOf = [&](size_t direction, bool upper) -> std::span<const float> {
+      const auto found = inner_.find(border(d, direction, upper));
+      return found == inner_.end() ? std::span<const float>() : found->second;
+    };
+    if (d.vertices.empty()) {
+      if (innerOf(0, false).empty() && innerOf(0, true).empty() && innerOf(1, false).empty() &&
+          innerOf(1, true).empty())
+        return;
+      d = wholePatch(d);
+    }
+    const auto firstPlace = [&](const TrimEdge& edge) -> std::optional<Vec2f> {
+      const Vec2f p = d.vertices[edge.from], q = d.vertices[edge.to];
+      for (size_t k = 0; k < 2; ++k) {
+        if (edge.kind == TrimEdge::Inner || p[k] != q[k] || (p[k] != 0 && p[k] != 1)) continue;
+        const std::span<const float> inner = innerOf(k, p[k] == 1);
+        const auto next = std::ranges::upper_bound(inner, p[1 - k]);
+        if (next != inner.end() && *next < q[1 - k]) return k == 0 ? Vec2f{p.x, *next} : Vec2f{*next, p.y};
+      }
+      return std::nullopt;
+    };
+    for (size_t t = 0; t < d.triangles.size(); ++t)
+      for (size_t side = 0; side < 3; ++side)
+        while (const auto place = firstPlace(d.edges[d.triangles[t].edges[side]])) divide(d, t, side, *place);
+  }
+
+  // Leaves the part with the first corner of the side, and appends the other one.
+  static void divide(PatchTrimDraft& d, size_t triangle, size_t side, Vec2f place) {
+    const TrimTriangle whole = d.triangles[triangle];
+    const uint32_t middle = uint32_t(d.vertices.size()), upper = uint32_t(d.edges.size()), inner = upper + 1;
+    const size_t next = (side + 1) % 3, last = (side + 2) % 3;
+    const uint32_t from = whole.corners[side], to = whole.corners[next], third = whole.corners[last];
+    const uint32_t lower = whole.edges[side];
+    d.vertices.push_back(place);
+    const Vec2f opposite = d.vertices[third];
+    d.edges.push_back({middle, d.edges[lower].to, TrimEdge::Line});
+    const bool rises = std::tie(place.x, place.y) < std::tie(opposite.x, opposite.y);
+    d.edges.push_back({rises ? middle : third, rises ? third : middle, TrimEdge::Inner});
+    const bool forth = d.edges[lower].from == from;
+    d.edges[lower].to = middle;
+    d.triangles[triangle] = {{from, middle, third}, {forth ? lower : upper, inner, whole.edges[last]}};
+    d.triangles.push_back({{middle, to, third}, {forth ? upper : lower, whole.edges[next], inner}});
+  }
+
   template <class F>
   void forEachPiece(PatchTrimDraft& d, F visit) const {
     if (d.vertices.empty())
@@ -299,14 +362,28 @@ class BorderMatcher {
   std::vector<PatchTrimDraft>& drafts_;
   const TrimOptions& options_;
   std::vector<Place> places_;
+  std::map<Border, std::vector<float>> inner_;  // the places between the corners, ascending
   std::map<Piece, int> uses_;
 };
 
 }  // namespace
 
+void fitIntoDomain(ContourList& contours) {
+  Vec2d sum;
+  double count = 0;
+  for (const ContourRecord& c : contours)
+    for (const Vec3f p : std::span(c.points, c.count)) sum = sum + Vec2d{p.x, p.y}, ++count;
+  const Vec3f shift{float(std::floor(sum.x / count)), float(std::floor(sum.y / count)), 0};
+  for (ContourRecord& c : contours)
+    for (Vec3f& p : std::span(c.points, c.count)) {
+      p -= shift;
+      for (size_t k = 0; k < 2; ++k)
+        if (const float border = std::round(p[k]); std::fabs(p[k] - border) < onBorder) p[k] = border;
+    }
+}
+
 std::vector<PatchTrimDraft> tessellateTrimmedDomain(RegionTessellator& trims, const TrimOptions& options) {
   if (trims.contours.empty()) return {};
-  fitIntoDomain(trims.contours);
 
   // Loops that keep clear of each other; holes that overlap are one.
   trims.setPlane(parameters);

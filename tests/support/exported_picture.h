@@ -1,4 +1,4 @@
-// What a view exports, drawn as a picture: areas in grey, lines in black, on white paper.
+// What a view exports, drawn as a picture, and how pictures compare that were made in different ways.
 #pragma once
 
 #include <algorithm>
@@ -7,7 +7,22 @@
 #include "tests/support/bound_view.h"
 #include "tests/support/exported_path.h"
 
-// The view becomes a plot of the same size.
+constexpr uint32_t paperColour = 0xFFFFFF;
+
+// Pixels of `a` that are drawn, or free, although all around them are not in `b`.
+inline int strays(const Picture& a, const Picture& b, bool freeToo = true) {
+  int n = 0;
+  for (int y = 1; y < a.height - 1; ++y)
+    for (int x = 1; x < a.width - 1; ++x) {
+      bool found = !freeToo && a.at(x, y) == paperColour;
+      for (int j = -1; j <= 1; ++j)
+        for (int i = -1; i <= 1; ++i) found |= (a.at(x, y) == paperColour) == (b.at(x + i, y + j) == paperColour);
+      n += !found;
+    }
+  return n;
+}
+
+// Areas in grey and lines in black, on white paper. The view becomes a plot of the same size.
 inline Picture exportedPicture(BoundView& view) {
   static Picture* page;
   Picture picture{int(view.size[0]), int(view.size[1]), {}};

@@ -6,9 +6,14 @@
 #include <string>
 #include <tuple>
 
+#include "base/restore.h"
+#include "displaylist/element.h"
+#include "draw/draw_context.h"
 #include "tests/display/definition.h"
 #include "tests/geometry/surfaces/host_surface.h"
-#include "tests/support/bound_view.h"
+#include "tests/support/exported_picture.h"
+#include "tests/support/recording_fx.h"
+#include "view/view.h"
 
 namespace {
 
@@ -174,6 +179,65 @@ TEST(Surface, LeavesOutItsHoles) {
     }
 }
 
+// Sides that run along the borders between patches, which lie at sixths.
+TEST(Surface, MayBeTrimmedAlongPatchBorders) {
+  const HostSurface wave = sheet(4, 9, [](double x, double y) { return 0.1 * std::sin(5 * x) * std::cos(4 * y); });
+  const HostSurface placed = wave.mapped([](Vec3d p) {
+    return turned(p - Vec3d{0.5, 0.5, 0}, 0.2, 0.5) * 170.0 + Vec3d{100, 100, 0};
+  });
+  for (const auto& [low, high] : {std::pair{1 / 3.0, 2 / 3.0}, {1 / 3.0, 0.6}, {0.0, 0.5}})
+    for (const bool holes : {true, false}) {
+      BoundView view(size, size);
+      rd_viewSmooth(view.view, 0, 1);
+      const double corners[] = {low, low, high, low, high, high, low, high};
+      view.element(rd_defineMatSymb(line, 0xFFC080, 1, 0), [&](RDElement* e) {
+        HostSurface trimmed = placed;
+        trimmed.holes = holes;
+        trimmed.add(e, [&] { rd_addBSplineTrim(e, 4, corners); });
+      });
+      const auto keeps = [&](Vec2d uv) { return holes != (uv.x > low && uv.x < high && uv.y > low && uv.y < high); };
+      expectCoverage(view.paint(), Covered(placed, 1000, keeps),
+                     (holes ? "square hole " : "square ") + std::to_string(high));
+    }
+}
+
+// From afar a polygon of many corners is as good with few of them.
+TEST(Surface, ThinsOutLongTrims) {
+  const auto border = [](double angle) { return 0.3 + 0.05 * std::sin(9 * angle); };
+  std::vector<Vec2d> star;
+  for (int i = 0; i < 5000; ++i) {
+    const double a = 2 * M_PI * i / 5000;
+    star.push_back({0.5 + border(a) * std::cos(a), 0.5 + border(a) * std::sin(a)});
+  }
+  const auto keeps = [&](Vec2d uv) {
+    const Vec2d off = uv - Vec2d{0.5, 0.5};
+    return length(off) > border(std::atan2(off.y, off.x));
+  };
+  const HostSurface wave = sheet(4, 9, [](double x, double y) { return 0.1 * std::sin(5 * x) * std::cos(4 * y); });
+  for (const double scale : {180.0, 60.0, 20.0}) {
+    const HostSurface placed = wave.mapped([&](Vec3d p) {
+      return turned(p - Vec3d{0.5, 0.5, 0}, 0.2, 0.5) * scale + Vec3d{100, 100, 0};
+    });
+    BoundView view(size, size);
+    rd_viewSmooth(view.view, 0, 1);
+    RDElement* const e = view.element(rd_defineMatSymb(line, 0xFFC080, 1, 0), [&](RDElement* open) {
+      HostSurface holed = placed;
+      holed.holes = true;
+      holed.add(open, [&] { rd_addBSplineTrim(open, int(star.size()), &star[0].x); });
+    });
+    expectCoverage(view.paint(), Covered(placed, 1000, keeps), "star" + std::to_string(int(scale)));
+
+    RecordingFx fx;
+    RDDrawContext& context = view.view->drawContext;
+    const Restore painting(context.fx, &fx);
+    e->geometry->draw(context);
+    double triangles = 0;
+    for (const RecordingFx::Call& call : fx.named("surface")) triangles += call.values[1] + call.values[2];
+    EXPECT_GT(triangles, 0) << scale;
+    EXPECT_LT(triangles, 1500) << scale;
+  }
+}
+
 // A waved sheet with a hole, as lines, as faces with lines, and cut by a clip.
 TEST(Surface, HasOneOutlineInEveryDisplay) {
   const HostSurface placed =
@@ -221,6 +285,12 @@ TEST(Surface, HasOneOutlineInEveryDisplay) {
       EXPECT_EQ(strays, 0) << name;
       EXPECT_EQ(unlocated, 0) << name;
       EXPECT_NE(picture.count(0xFFFFFF), picture.pixels.size()) << name;
+      if (display == rd_viewRasterHLine) continue;  // its areas are white
+      const Picture exported = exportedPicture(view);
+      if (const char* folder = std::getenv("PICTURES"))
+        exported.writePng(std::string(folder) + "/" + name + " exported.png");
+      const bool lines = display == rd_viewWireframe;
+      EXPECT_LE(::strays(picture, exported, !lines) + ::strays(exported, picture, !lines), 1) << name;
     }
 }
 

@@ -9,10 +9,9 @@
 
 #include "tests/display/definition.h"
 #include "tests/geometry/surfaces/host_surface.h"
-#include "tests/support/bound_view.h"
+#include "tests/support/exported_picture.h"
 
 constexpr int pictureSize = 160;
-constexpr uint32_t paperColour = 0xFFFFFF;
 
 struct SolidDisplay {
   const char* what;
@@ -39,19 +38,6 @@ inline Picture paintSolid(const SolidDisplay& display, const AddSolid& add) {
   }
   view.element(rd_defineMatSymb(0x0000C0, 0xFFC080, 1, 0), add);
   return view.paint();
-}
-
-// Pixels of `a` that are drawn, or free, although all around them are not in `b`.
-inline int strays(const Picture& a, const Picture& b, bool freeToo = true) {
-  int n = 0;
-  for (int y = 1; y < a.height - 1; ++y)
-    for (int x = 1; x < a.width - 1; ++x) {
-      bool found = !freeToo && a.at(x, y) == paperColour;
-      for (int j = -1; j <= 1; ++j)
-        for (int i = -1; i <= 1; ++i) found |= (a.at(x, y) == paperColour) == (b.at(x + i, y + j) == paperColour);
-      n += !found;
-    }
-  return n;
 }
 
 inline void expectSamePicture(const Picture& a, const Picture& b, const std::string& what) {
