@@ -1,6 +1,7 @@
 // Strings and shapes that a host puts together from several pieces.
 #include "displaylist/builder.h"
 #include "geometry/shapes/complex_shape.h"
+#include "geometry/shapes/twisted_area.h"
 #include "kernel/regions/region_tessellator.h"
 #include "rendara/shapes.h"
 
@@ -40,7 +41,8 @@ void rd_endComplex(RDElement* element) {
   OpenConstruct& construct = builder->construct;
   if (construct.sweep != OpenConstruct::Sweep::None)
     builder->tessellator->endLoop();
-  else if (construct.mode != Mode::Shape || !addRegion(*builder, construct.fill, uint16_t(construct.fill) > 1))
+  else if (construct.mode != Mode::Shape ||
+           !(addRegion(*builder, construct.fill, uint16_t(construct.fill) > 1) || addTwistedArea(*builder)))
     addOutlines(*builder);
   construct.lastMode = construct.mode;
   construct.mode = Mode::None;

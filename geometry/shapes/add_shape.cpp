@@ -1,5 +1,5 @@
 // Adds a polygon to an open element: triangles when it is planar and keeps clear of itself, else the regions that it
-// encloses, and its outline when there are none.
+// encloses, a ruled surface when it lies in no plane, and its outline when there is neither.
 
 #include <algorithm>
 #include <limits>
@@ -10,6 +10,7 @@
 #include "geometry/curves/curve_elements.h"
 #include "geometry/shapes/complex_shape.h"
 #include "geometry/shapes/shape.h"
+#include "geometry/shapes/twisted_area.h"
 #include "kernel/regions/polygon.h"
 #include "rendara/shapes.h"
 
@@ -92,7 +93,7 @@ void addPolygon(OpenElementState& builder, size_t n, const In* in, uint16_t fill
   if (n > 2) {
     builder.resetCollectors();
     collect(builder, 1, closedRing(builder, n, in));
-    if (addRegion(builder, int16_t(fill), false)) return points.free(pool);
+    if (addRegion(builder, int16_t(fill), false) || addTwistedArea(builder)) return points.free(pool);
   }
   Wire& wire = *builder.add<Wire>();
   wire.count = uint32_t(n > 2 ? n + 1 : n);

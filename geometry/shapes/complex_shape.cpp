@@ -43,6 +43,18 @@ void addChain(OpenElementState& builder, const OutlineChain& chain) {
   if (!chain.weights.empty()) spline.weights = copied(pool, chain.weights.data(), chain.weights.size());
 }
 
+void store(OpenElementState& builder, BuiltRegion& built, Region& region) {
+  GenericPool& pool = builder.cache->geometryPool;
+  region.normal = built.plane.normal();
+  region.groups = packGroups(pool, built.triangles, built.points);
+  region.count = uint32_t(built.points.size());
+  region.points = store(builder, built.points);
+  region.pieces = {copied(pool, built.pieces.data(), built.pieces.size()), built.pieces.size()};
+  if (!built.weights.empty())
+    region.weights = {copied(pool, built.weights.data(), built.weights.size()), built.weights.size()};
+  region.frame = textureFrame(region.normal, region.outline());
+}
+
 }  // namespace
 
 void ComplexShape::draw(RDDrawContext& context) {
@@ -69,19 +81,20 @@ bool addRegion(OpenElementState& builder, int16_t fill, bool unite) {
   BuiltRegion built =
       buildRegion(*builder.tessellator, {.unite = unite, .smoothing = cache.thinSwitch ? cache.thinTolerance : 0});
   if (built.empty()) return false;
-  GenericPool& pool = builder.cache->geometryPool;
   Region& region = builder.add<ComplexShape>()->region;
-  region.normal = built.plane.normal();
+  store(builder, built, region);
   region.fill = fill;
-  region.groups = packGroups(pool, built.triangles, built.points);
-  region.count = uint32_t(built.points.size());
-  region.points = store(builder, built.points);
-  region.pieces = {copied(pool, built.pieces.data(), built.pieces.size()), built.pieces.size()};
-  if (!built.weights.empty())
-    region.weights = {copied(pool, built.weights.data(), built.weights.size()), built.weights.size()};
-  region.frame = textureFrame(region.normal, region.outline());
   for (const OutlineChain& chain : built.leftovers) addChain(builder, chain);
   return true;
+}
+
+ComplexShape* makeCap(OpenElementState& builder) {
+  BuiltRegion built = buildRegion(*builder.tessellator, {.leftovers = false});
+  if (built.empty()) return nullptr;
+  ComplexShape* const cap = builder.cache->geometryPool.make<ComplexShape>();
+  store(builder, built, cap->region);
+  cap->region.fill = -1;
+  return cap;
 }
 
 void addOutlines(OpenElementState& builder) {

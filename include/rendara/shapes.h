@@ -5,7 +5,8 @@
 #include "rendara/base.h"
 
 /* A polygon through its corners, closed by itself. Fill 0 is an outline in wireframe display. Points are three doubles
-   each, two in the `2d` form, whose third is the element's depth. */
+   each, two in the `2d` form, whose third is the element's depth. Corners that lie in no plane span a surface of straight
+   lines; so do the outlines of complex shapes. */
 RD_API void rd_addShape(RDElement* element, int32_t count, const double* points, uint16_t fill);
 RD_API void rd_addShape2d(RDElement* element, int32_t count, const double* points, uint16_t fill);
 

@@ -148,7 +148,9 @@ size_t RegionTessellator::joinOpenContours(bool detectLoops) {
   for (size_t i = 1; i < contours.size(); ++i) {
     ContourRecord& piece = contours[i];
     const Vec3f end = contours[i - 1].last();
-    if (detectLoops && !apart(end, start, 16 * tolerance) && apart(piece.first(), start, 16 * tolerance))
+    if (piece.flags & ContourRecord::LoopStart)
+      start = piece.first();
+    else if (detectLoops && !apart(end, start, 16 * tolerance) && apart(piece.first(), start, 16 * tolerance))
       piece.flags = ContourRecord::NewLoop, start = piece.first();
     if (!piece.flags && apart(piece.first(), end, tolerance)) piece.flags = ContourRecord::AfterGap, ++gaps;
   }

@@ -1,0 +1,42 @@
+// A surface that runs from profile to profile, kept as nets between their pieces. The area at its start closes both
+// ends.
+#pragma once
+
+#include <cstdint>
+#include <span>
+#include <vector>
+
+#include "displaylist/geom.h"
+#include "geometry/surfaces/surface_net.h"
+#include "geometry/surfaces/sweeps/affine_map.h"
+
+class ContourList;
+struct OpenElementState;
+
+struct SweptSurf : RDGeom {
+  struct Piece {
+    SurfaceNet net;
+    TextureRows textureRows;
+    uint32_t ring = 0, place = 0;  // along the sweep, and along the profile
+  };
+  std::span<Piece> pieces;
+  Vec3f* points = nullptr;  // the arrays of all pieces
+  float *weights = nullptr, *textures = nullptr;
+
+  // The area that closes the start, or null, and what takes it to the end.
+  ComplexShape* cap = nullptr;
+  AffineMap toEnd;
+  bool capFacesPath = false;  // its normal points to where the sweep leaves it
+
+  void draw(RDDrawContext& context) override;
+  GeomCode classify(GeomByType& out) override { return out.sweptSurf = this, GeomCode::SweptSurf; }
+  void releaseStorage(GenericPool& pool) override;
+
+ private:
+  void spreadTexture(const RDDrawContext& context);
+  void drawEndCap(RDDrawContext& context) const;
+};
+
+// Adds straight lines from each profile to the next, piece by piece: pieces with different numbers of points have none
+// between them. Their points lie in the element's tessellator. Null when nothing is left to add.
+SweptSurf* addRuledSurface(OpenElementState& builder, std::vector<ContourList> profiles);
