@@ -1,4 +1,4 @@
-/* Cones, spheres and tori, added to an open element or drawn at once. Angles are radians. */
+/* Cones, spheres and tori, added to an open element or drawn at once, and sweeps of any profile. Angles are radians. */
 #ifndef RENDARA_SOLIDS_H
 #define RENDARA_SOLIDS_H
 
@@ -32,5 +32,27 @@ RD_API void rd_addTorus(RDElement* element, const double* profile_axis_a, const 
 RD_API void rdi_displayTorus(RDView* view, const double* unused, const double* axis_a, const double* axis_b,
                              const double* center, double path_radius, double radius, double start, double sweep,
                              int32_t capped);
+
+/* Between `begin` and `end` line strings, arcs, splines and shapes, also complex ones, are the profile of a sweep and
+   nothing by themselves; nothing else can be added, and the element cannot be ended. Pieces that do not meet are joined
+   by straight lines. `capped` closes both ends with the area of the profile. Circles, arcs and lines whose sweep is a
+   cone, a sphere or a torus become one. */
+RD_API void rd_endSweep(RDElement* element);
+
+/* Along `direction`, whose length counts. With a point the far end is scaled around it, before it moves. */
+RD_API void rd_beginSweepExtrude(RDElement* element, const double* direction, const double* scale_point, double scale,
+                                 int32_t capped);
+
+/* Through several profiles: each line string, arc, spline or shape is one, and so is all between rd_beginComplexShape or
+   rd_beginComplexString and rd_endComplex. Straight lines join them point by point, so they need pieces of equal kinds
+   and numbers of points. */
+RD_API void rd_beginSweepProject(RDElement* element, int32_t capped);
+
+/* Around the axis through `center`. x and y are null for a circular path. Else a point moves along an ellipse with half
+   axes in the proportion of radius * vector; without an axis the vectors alone give them, and the axis is square to
+   both. */
+RD_API void rd_beginSweepRevolve(RDElement* element, const double* x_vector, const double* y_vector,
+                                 const double* center, double x_radius, double y_radius, const double* axis,
+                                 double angle, int32_t capped);
 
 #endif

@@ -118,6 +118,19 @@ const Kind kinds[] = {
        const double centre[] = {x + 20, y + 20, 0}, start[] = {x + 35, y + 20, 0};
        rd_addTorus(e, right, up, start, 5, 5, right, down, centre, 15, 15, nullptr, 2 * M_PI, 0);
      }},
+    {"sweep",
+     [](RDElement* e, double x, double y) {
+       const double way[] = {15, 15, 10};
+       rd_beginSweepExtrude(e, way, nullptr, 1, 1);
+       rd_addShape(e, 4, box(x, y, 25).data(), 1);
+       rd_endSweep(e);
+     }},
+    {"twisted shape",
+     [](RDElement* e, double x, double y) {
+       Points p = box(x, y);
+       p[2] = p[8] = 30;
+       rd_addShape(e, 4, p.data(), 1);
+     }},
 };
 constexpr int rows = (int(std::size(kinds)) + columns - 1) / columns;
 

@@ -1,0 +1,11 @@
+// Whether two profiles are the same one in two places.
+#pragma once
+
+#include <optional>
+
+#include "geometry/surfaces/sweeps/affine_map.h"
+
+class ContourList;
+
+// What takes a planar profile, piece by piece, to another one that may be turned, scaled and sheared.
+std::optional<AffineMap> matchProfiles(const ContourList& from, const ContourList& to);

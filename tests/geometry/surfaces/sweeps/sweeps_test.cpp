@@ -1,0 +1,383 @@
+// Sweeps painted beside the solid, or the shapes and surfaces, that they stand for.
+#include <malloc.h>
+
+#include <span>
+
+#include "displaylist/element.h"
+#include "tests/fx/texcoords/mapped_scene.h"
+#include "tests/geometry/any_input.h"
+#include "tests/geometry/surfaces/solids/beside_surface.h"
+
+namespace {
+
+const SolidDisplay displays[] = {{"parallel"},
+                                 {"perspective", rd_viewSmooth, true},
+                                 {"clipped", rd_viewSmooth, false, true},
+                                 {"edges", [](RDView* v, int32_t, uint32_t) { rd_viewSmooth(v, 0, 1); }}};
+const Vec3d tilted{0.8, 0, 0.6}, down{0, 1, 0}, across{-0.6, 0, 0.8}, middle{80, 80, 0};
+
+struct Case {
+  const char* what;
+  AddSolid sweep, direct;
+};
+
+void expectSameSolids(std::span<const Case> cases) {
+  for (const Case& c : cases)
+    for (const SolidDisplay& display : displays)
+      expectSamePicture(paintSolid(display, c.sweep), paintSolid(display, c.direct),
+                        std::string(c.what) + " " + display.what);
+}
+
+void addCircle(RDElement* e, Vec3d centre, Vec3d x, Vec3d y, double rx, double ry, double start = 0,
+               double sweep = 2 * M_PI) {
+  rd_addArc(e, &centre.x, &x.x, &y.x, rx, ry, start, sweep);
+}
+void addLine(RDElement* e, const std::vector<Vec3d>& p) { rd_addLineStrip(e, int(p.size()), &p[0].x); }
+void addFace(RDElement* e, const std::vector<Vec3d>& p) { rd_addShape(e, int(p.size()), &p[0].x, 1); }
+
+// Around `across` through the middle.
+void revolve(RDElement* e, double angle, int capped, const std::function<void()>& profile) {
+  rd_beginSweepRevolve(e, nullptr, nullptr, &middle.x, 0, 0, &across.x, angle, capped);
+  profile();
+  rd_endSweep(e);
+}
+Vec3d at(double radius, double height) { return middle + tilted * radius + across * height; }
+
+TEST(Sweep, BecomesTheSolidThatItIs) {
+  const double whole = 2 * M_PI, third = M_PI / 3, right = M_PI / 2, start = 0.4, sweep = 1.1;
+  const Vec3d top = at(10, 50), none;
+  const auto sphere = [&](double polar, double equatorial, const double* from, const double* over) {
+    return [=](RDElement* e) { rd_addSpheroid(e, &across.x, &tilted.x, &middle.x, polar, equatorial, from, over); };
+  };
+  const auto torus = [&](double angle, int capped) {
+    return [=](RDElement* e) {
+      const Vec3d centre = at(45, 0);
+      rd_addTorus(e, &tilted.x, &across.x, &centre.x, 15, 10, &tilted.x, &down.x, &middle.x, 45, 45, nullptr, angle,
+                  capped);
+    };
+  };
+  const auto cone = [&](Vec3d from, Vec3d to, double r1, double r2, int capped) {
+    return [=](RDElement* e) { rd_addCone(e, &tilted.x, &down.x, &from.x, &to.x, r1, r2, capped); };
+  };
+  const auto turned = [&](double angle, int capped, auto profile) {
+    return [=](RDElement* e) { revolve(e, angle, capped, [&] { profile(e); }); };
+  };
+  const Case cases[] = {
+      {"two circles",
+       [&](RDElement* e) {
+         rd_beginSweepProject(e, 1);
+         addCircle(e, middle, tilted, down, 40, 40), addCircle(e, top, tilted, down, 20, 20);
+         rd_endSweep(e);
+       },
+       cone(middle, top, 40, 20, 1)},
+      {"line",
+       turned(whole, 1,
+              [](RDElement* e) {
+                addLine(e, {at(50, -20), at(20, 30)});
+              }),
+       cone(at(0, -20), at(0, 30), 50, 20, 0)},
+      {"ellipse beside the axis",
+       turned(whole, 1, [](RDElement* e) { addCircle(e, at(45, 0), tilted, across, 15, 10); }), torus(whole, 0)},
+      {"part of a ring", turned(third * 4, 1, [](RDElement* e) { addCircle(e, at(45, 0), tilted, across, 15, 10); }),
+       torus(third * 4, 1)},
+      {"circle on the axis", turned(3.2, 1, [](RDElement* e) { addCircle(e, middle, down, across, 50, 50); }),
+       sphere(50, 50, nullptr, nullptr)},
+      {"circle above the centre", turned(3.2, 0, [](RDElement* e) { addCircle(e, at(0, 5), across, -down, 40, 40); }),
+       [](RDElement* e) {
+         const Vec3d centre = at(0, 5);
+         rd_addSphere(e, &across.x, &tilted.x, &centre.x, 40, nullptr, nullptr);
+       }},
+      {"half ellipse", turned(whole, 0, [](RDElement* e) { addCircle(e, middle, across, tilted, 60, 30, 0, M_PI); }),
+       sphere(60, 30, nullptr, nullptr)},
+      {"half disc",
+       turned(whole, 0,
+              [](RDElement* e) {
+                rd_beginComplexShape(e, 1);
+                addCircle(e, middle, across, tilted, 50, 50, 0, M_PI), addLine(e, {at(0, -50), at(0, 50)});
+                rd_endComplex(e);
+              }),
+       sphere(50, 50, nullptr, nullptr)},
+      {"quarter circle",
+       turned(whole, 0, [](RDElement* e) { addCircle(e, middle, tilted, -across, 50, 50, -M_PI / 2, M_PI / 2); }),
+       sphere(50, 50, nullptr, &right)},
+      {"band", turned(whole, 0, [&](RDElement* e) { addCircle(e, middle, across, tilted, 50, 50, start, sweep); }),
+       sphere(50, 50, &start, &sweep)}};
+  expectSameSolids(cases);
+  for (const Case& c : cases) {
+    BoundView view;
+    RDElement *a = view.element(nullptr, c.sweep), *b = view.element(nullptr, c.direct);
+    GeomByType unused;
+    ASSERT_TRUE(a->geometry && b->geometry) << c.what;
+    EXPECT_EQ(a->geometry->classify(unused), b->geometry->classify(unused)) << c.what;
+    EXPECT_FALSE(a->geometry->next) << c.what;
+  }
+}
+
+// A box, or what else lies between two polygons.
+AddSolid faces(std::vector<Vec3d> foot, std::vector<Vec3d> top, bool capped) {
+  return [=](RDElement* e) {
+    for (size_t i = 0, n = foot.size(); i < n; ++i) addFace(e, {foot[i], foot[(i + 1) % n], top[(i + 1) % n], top[i]});
+    if (capped) addFace(e, foot), addFace(e, top);
+  };
+}
+
+TEST(Sweep, CarriesAProfileAlong) {
+  const auto on = [](double x, double y) { return middle + tilted * x + down * y; };
+  const std::vector<Vec3d> square{on(-30, -20), on(20, -20), on(20, 20), on(-30, 20)};
+  const Vec3d way = across * 45.0 + tilted * 20.0, corner = square[0];
+  const auto moved = [&](double scale, double far = 1) {
+    std::vector<Vec3d> all = square;
+    for (Vec3d& p : all) p = corner + (p - corner) * scale + way * far;
+    return all;
+  };
+  const auto extruded = [&](const Vec3d* point, double scale, int capped) {
+    return [=](RDElement* e) {
+      rd_beginSweepExtrude(e, &way.x, point ? &point->x : nullptr, scale, capped);
+      addFace(e, square);
+      rd_endSweep(e);
+    };
+  };
+  const auto projected = [&](std::vector<std::vector<Vec3d>> profiles, int capped) {
+    return [=](RDElement* e) {
+      rd_beginSweepProject(e, capped);
+      for (const auto& p : profiles) addFace(e, p);
+      rd_endSweep(e);
+    };
+  };
+  const std::vector<Vec3d> away{square[0] + way, square[1] + way, square[2] + way};
+  const Case cases[] = {
+      {"box", extruded(nullptr, 3, 1), faces(square, moved(1), true)},
+      {"tube", extruded(nullptr, 3, 0), faces(square, moved(1), false)},
+      {"frustum", extruded(&corner, 0.5, 1), faces(square, moved(0.5), true)},
+      {"pyramid", extruded(&corner, 0, 1), faces(square, moved(0), true)},
+      {"hourglass", extruded(&corner, -0.5, 1),
+       [=](RDElement* e) {
+         const std::vector<Vec3d> top = moved(-0.5), waist(4, corner + way * (2.0 / 3));
+         faces(square, waist, false)(e), faces(waist, top, false)(e), addFace(e, square), addFace(e, top);
+       }},
+      {"projected box", projected({square, moved(1)}, 1), faces(square, moved(1), true)},
+      {"two steps", projected({square, moved(0.3, 0.5), moved(1.5)}, 0),
+       [=](RDElement* e) { faces(square, moved(0.3, 0.5), false)(e), faces(moved(0.3, 0.5), moved(1.5), false)(e); }},
+      {"other profile", projected({square, away}, 1), [=](RDElement* e) { addFace(e, square), addFace(e, away); }},
+      {"gap",
+       [&](RDElement* e) {
+         rd_beginSweepExtrude(e, &way.x, nullptr, 1, 0);
+         addLine(e, {square[0], square[1]}), addLine(e, {square[2], square[3]});
+         rd_endSweep(e);
+       },
+       [=](RDElement* e) {
+         const std::vector<Vec3d> top = moved(1);
+         for (size_t i = 0; i < 3; ++i) addFace(e, {square[i], square[i + 1], top[i + 1], top[i]});
+       }}};
+  expectSameSolids(cases);
+}
+
+TEST(Sweep, TurnsAProfile) {
+  const std::vector<Vec3d> corners{at(20, -20), at(50, -20), at(40, 30)};
+  const auto profile = [&](RDElement* e) { addLine(e, corners); };
+  // The same turned by the arc's control points.
+  const auto surfaces = [&](double angle, double flat) {
+    return [=](RDElement* e) {
+      const int parts = 4;
+      const double step = angle / parts, weight = std::cos(step / 2);
+      const auto placed = [=](Vec3d p, double t, double reach) {
+        const Vec3d d = p - middle;
+        const double out = dot(d, tilted) * reach;
+        return middle + across * dot(d, across) + tilted * (out * std::cos(t)) + down * (out * std::sin(t) * flat);
+      };
+      for (int i = 0; i < parts; ++i)
+        for (size_t k = 0; k < 2; ++k) {
+          HostSurface s{{2, 3}, {2, 3}, {}, {}, {}, {evenKnots(2, 2), evenKnots(3, 3)}};
+          for (int j = 0; j < 3; ++j)
+            for (size_t m = 0; m < 2; ++m) {
+              s.poles.push_back(placed(corners[k + m], (i + j * 0.5) * step, j == 1 ? 1 / weight : 1));
+              s.weights.push_back(j == 1 ? weight : 1);
+            }
+          s.add(e);
+        }
+    };
+  };
+  const auto turned = [&](double angle) { return [=](RDElement* e) { revolve(e, angle, 0, [&] { profile(e); }); }; };
+  const Case cases[] = {{"whole turn", turned(7), surfaces(2 * M_PI, 1)},
+                        {"quarter turn", turned(M_PI / 2), surfaces(M_PI / 2, 1)},
+                        {"turn back", turned(-4), surfaces(-4, 1)},
+                        {"elliptic turn",
+                         [&](RDElement* e) {
+                           const Vec3d x = tilted * 2.0;
+                           rd_beginSweepRevolve(e, &x.x, &down.x, &middle.x, 1, 1, &across.x, 4, 0);
+                           profile(e);
+                           rd_endSweep(e);
+                         },
+                         surfaces(4, 0.5)}};
+  for (const Case& c : cases)
+    for (const SolidDisplay& display : std::span(displays).first(3))
+      expectSamePicture(paintSolid(display, c.sweep), paintSolid(display, c.direct),
+                        std::string(c.what) + " " + display.what);
+}
+
+// Wherever one sees it, through its sides and through its ends.
+TEST(Sweep, IsFoundWithItsFacesOutwards) {
+  const Vec3d x{0.36, -0.8, 0.48}, y{0.48, 0.6, 0.64}, z{-0.8, 0, 0.6};
+  const auto square = [&](double height) {
+    std::vector<Vec3d> p;
+    for (const Vec2d c : {Vec2d{-30, -20}, {30, -20}, {30, 20}, {-30, 20}})
+      p.push_back(middle + x * c.x + y * c.y + z * height);
+    return p;
+  };
+  const auto extruded = [&](double way) {
+    return [&, way](RDElement* e) {
+      const Vec3d direction = z * way;
+      rd_beginSweepExtrude(e, &direction.x, nullptr, 1, 1);
+      addFace(e, square(way / -2));
+      rd_endSweep(e);
+    };
+  };
+  const auto turned = [&](double angle) {
+    return [&, angle](RDElement* e) {
+      const Vec3d side = middle - x * 20.0;
+      rd_beginSweepRevolve(e, nullptr, nullptr, &side.x, 0, 0, &z.x, angle, 1);
+      addLine(e, {side - z * 20.0, side - z * 20.0 + y * 45.0, side + z * 20.0 + y * 45.0, side + z * 20.0});
+      rd_endSweep(e);
+    };
+  };
+  const auto projected = [&](RDElement* e) {
+    rd_beginSweepProject(e, 1);
+    for (const double height : {-25, 5, 25}) addFace(e, square(height));
+    rd_endSweep(e);
+  };
+  const std::pair<const char*, AddSolid> cases[] = {{"box", extruded(50)},
+                                                    {"box the other way", extruded(-50)},
+                                                    {"projected box", projected},
+                                                    {"half a drum", turned(-M_PI)}};
+  for (const auto& [what, add] : cases) {
+    BoundView view(pictureSize, pictureSize);
+    rd_viewSmooth(view.view, 0, 0);
+    RDElement* const e = view.element(rd_defineMatSymb(0, 0, 1, 0), add);
+    view.paint();
+    int rays = 0;
+    for (int i = 0; i < 256; ++i) {
+      const Vec3d aim{40.3 + i % 16 * 5, 40.6 + i / 16 * 5, 0};
+      Vec3d hit, normal;
+      if (!rdi_locateSurface(view.view, e, &aim.x, 0.1, 1, &hit.x, &normal.x, nullptr)) continue;
+      ++rays;
+      EXPECT_GT(dot(normal, hit - middle), 0) << what << i;
+    }
+    EXPECT_GT(rays, 100) << what;
+  }
+}
+
+// A texture spans all pieces of a profile together, and all steps of a projection.
+TEST(Sweep, HasOneTexture) {
+  using Profile = std::vector<std::vector<Vec3d>>;
+  const auto painted = [](const Profile& profile, int steps) {
+    MappedScene view(pictureSize, pictureSize);
+    view.element(view.symbology(view.material({})), [&](RDElement* e) {
+      rd_beginSweepProject(e, 0);
+      for (int i = 0; i <= steps; ++i) {
+        rd_beginComplexString(e);
+        for (std::vector<Vec3d> piece : profile) {
+          for (Vec3d& p : piece) p += Vec3d{0, 120.0 * i / steps, 0};
+          addLine(e, piece);
+        }
+        rd_endComplex(e);
+      }
+      rd_endSweep(e);
+    });
+    return view.paint();
+  };
+  const Vec3d a{20, 20, 0}, b{40, 20, 0}, c{100, 20, 0}, d{140, 20, 0};
+  const Picture whole = painted({{a, d}}, 1), pieces = painted({{a, b}, {b, c}, {c, d}}, 3);
+  if (const char* folder = std::getenv("PICTURES")) pieces.writePng(std::string(folder) + "/texture.png");
+  EXPECT_EQ(whole.differences(pieces, 6), 0u);
+  const auto red = [&](int x, int y) { return int(whole.at(x, y) >> 16 & 0xFF); };
+  const auto green = [&](int x, int y) { return int(whole.at(x, y) >> 8 & 0xFF); };
+  EXPECT_GT(red(135, 80), red(25, 80) + 100);
+  EXPECT_GT(green(80, 135), green(80, 25) + 100);
+}
+
+TEST(Sweep, GivesBackWhatItTookFromItsCache) {
+  MappedScene view(pictureSize, pictureSize);
+  const RDMatSymb* const symbology = view.symbology(view.material({}));
+  const auto round = [&] {
+    RDElement* const e = view.element(symbology, [&](RDElement* open) {
+      rd_beginSweepExtrude(open, &down.x, nullptr, 1, 1);
+      addCircle(open, middle, tilted, across, 30, 40);
+      rd_endSweep(open);
+    });
+    view.paint();
+    rd_removeElementIDFromView(view.view, view.nextId - 1, nullptr);
+    rd_deleteElement(e);
+  };
+  for (int i = 0; i < 5; ++i) round();
+  const size_t before = mallinfo2().uordblks;
+  for (int i = 0; i < 200; ++i) round();
+  EXPECT_LT(mallinfo2().uordblks, before + 10000);
+}
+
+TEST(Sweep, IsLeftOutWhenItIsNone) {
+  const double z[] = {0, 0, 10}, zero[] = {0, 0, 0}, odd[] = {0, NAN, 1}, centre[] = {10, 10, 0};
+  const struct {
+    const char* what;
+    std::function<void(RDElement*)> begin;
+  } cases[] = {
+      {"no direction", [&](RDElement* e) { rd_beginSweepExtrude(e, nullptr, nullptr, 1, 1); }},
+      {"odd direction", [&](RDElement* e) { rd_beginSweepExtrude(e, odd, nullptr, 1, 1); }},
+      {"odd scale", [&](RDElement* e) { rd_beginSweepExtrude(e, z, zero, INFINITY, 1); }},
+      {"one profile", [&](RDElement* e) { rd_beginSweepProject(e, 1); }},
+      {"no axis", [&](RDElement* e) { rd_beginSweepRevolve(e, z, nullptr, centre, 1, 1, nullptr, 1, 1); }},
+      {"zero axis", [&](RDElement* e) { rd_beginSweepRevolve(e, nullptr, nullptr, centre, 1, 1, zero, 1, 1); }},
+      {"no centre", [&](RDElement* e) { rd_beginSweepRevolve(e, nullptr, nullptr, nullptr, 1, 1, z, 1, 1); }},
+      {"radius 0", [&](RDElement* e) { rd_beginSweepRevolve(e, z, centre, centre, 1, 0, odd, 1, 1); }}};
+  for (const auto& c : cases) {
+    BoundView view;
+    RDElement* const e = rd_beginElement(view.cache, 1, nullptr);
+    c.begin(e);
+    rd_beginSweepProject(e, 0);  // does nothing now
+    addLine(e, {{0, 0, 0}, {20, 0, 0}, {20, 20, 0}});
+    EXPECT_FALSE(rd_endElement(e)) << c.what;
+    rd_beginComplexString(e);
+    rd_endSweep(e);
+    EXPECT_FALSE(rd_endElement(e)) << c.what << ": the string is still open";
+    rd_endComplex(e), rd_endSweep(e);
+    EXPECT_FALSE(e->geometry) << c.what;
+    rd_endElement(e);
+  }
+  rd_beginSweepExtrude(nullptr, z, nullptr, 1, 1), rd_beginSweepProject(nullptr, 1), rd_endSweep(nullptr);
+}
+
+TEST(Sweep, TakesAnyInput) {
+  expectAnyInputIsHarmless([](AnyInput& in, RDElement* e) {
+    for (int i = in.below(12); i >= 0; --i) {
+      const std::vector<double> n = in.numbers(20);
+      const auto maybe = [&](size_t k) { return in.below(3) ? &n[k] : nullptr; };
+      switch (in.below(9)) {
+        case 0:
+          rd_beginSweepExtrude(e, &n[0], maybe(3), n[6], in.below(2));
+          break;
+        case 1:
+          rd_beginSweepProject(e, in.below(2));
+          break;
+        case 2:
+          rd_beginSweepRevolve(e, maybe(0), maybe(3), &n[6], n[9], n[10], maybe(11), n[14], in.below(2));
+          break;
+        case 3:
+          rd_endSweep(e);
+          break;
+        case 4:
+          in.below(2) ? rd_beginComplexShape(e, uint32_t(in.below(3))) : rd_beginComplexString(e);
+          break;
+        case 5:
+          rd_endComplex(e);
+          break;
+        case 6:
+          rd_addShape(e, 2 + in.below(5), &n[0], 1);
+          break;
+        default:
+          addAnyCurve(in, e);
+      }
+    }
+    rd_endComplex(e), rd_endSweep(e);
+  });
+}
+
+}  // namespace
