@@ -47,9 +47,9 @@ bool LocateSink::segment(const Vec3f& a, const Vec3f& b) {
   return true;
 }
 
-// A triangle under the cursor hits at distance 0 and beats every line; of two the nearer one wins. `face` are three
-// corners of the whole face, for its normal.
-void LocateSink::triangle(const Vec3f* corners, const Vec3f* face) {
+// A triangle under the cursor hits at distance 0 and beats every line; of two the nearer one wins. The normal is that
+// of the whole face.
+void LocateSink::triangle(const Vec3f* corners, const Vec3f& normal) {
   auto& locate = context_->locate;
   const Vec3f &p0 = corners[0], &p1 = corners[1], &p2 = corners[2];
   const Vec2f origin = seen(*context_, p0), e1 = seen(*context_, p1) - origin, e2 = seen(*context_, p2) - origin;
@@ -62,13 +62,13 @@ void LocateSink::triangle(const Vec3f* corners, const Vec3f* face) {
     if (b1 <= 0) hit |= segment(p0, p2);
     if (b2 <= 0) hit |= segment(p0, p1);
     if (b1 + b2 > area) hit |= segment(p1, p2);
-    if (hit && locate.mode & WantNormal) setNormal(face);
+    if (hit && locate.mode & WantNormal) setNormal(normal);
     return;
   }
   Vec3f p;
   if (context_->renderState->def.perspective) {
-    const Vec3f normal = cross(p1 - p0, p2 - p0);
-    p = locate.ray * (dot(normal, p0) / dot(normal, locate.ray));
+    const Vec3f square = cross(p1 - p0, p2 - p0);
+    p = locate.ray * (dot(square, p0) / dot(square, locate.ray));
   } else {
     const float s = b1 / area, t = b2 / area;
     p = p0 * (1 - s - t) + p1 * s + p2 * t;
@@ -77,12 +77,11 @@ void LocateSink::triangle(const Vec3f* corners, const Vec3f* face) {
   locate.hitElement = context_->element;
   locate.hitDistance2 = 0;
   locate.hitPoint = p;
-  if (locate.mode & WantNormal) setNormal(face);
+  if (locate.mode & WantNormal) setNormal(normal);
 }
 
-void LocateSink::setNormal(const Vec3f* face) {
-  const Vec3f e1 = face[1] - face[0], e2 = face[2] - face[0];
-  context_->locate.hitNormal = normalized(options_->sideFlag ? cross(e2, e1) : cross(e1, e2));
+void LocateSink::setNormal(const Vec3f& normal) {
+  context_->locate.hitNormal = normalized(options_->sideFlag ? -normal : normal);
 }
 
 void LocateSink::lines(const LineSet& set) {
@@ -104,9 +103,12 @@ void LocateSink::polygon(const Vec3f* corners, size_t count) {
   polygon.count = count;
   std::copy_n(corners, count, polygon.corners);
   if (!polygon.clip(context_->renderState->planes)) return;
+  // By the diagonals of a quad: two of its corners may lie in one place.
+  const Vec3f &a = corners[0], &b = corners[1], &c = corners[2];
+  const Vec3f normal = count == 4 ? cross(c - a, corners[3] - b) : cross(b - a, c - a);
   for (size_t i = 2; i < polygon.count; ++i) {
     const Vec3f fan[3] = {polygon.corners[0], polygon.corners[i - 1], polygon.corners[i]};
-    triangle(fan, corners);
+    triangle(fan, normal);
   }
 }
 

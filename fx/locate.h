@@ -13,8 +13,8 @@ class LocateSink : public Sink {
  private:
   bool segment(const Vec3f& a, const Vec3f& b);
   void polygon(const Vec3f* corners, size_t count);
-  void triangle(const Vec3f* corners, const Vec3f* face);
-  void setNormal(const Vec3f* face);
+  void triangle(const Vec3f* corners, const Vec3f& normal);
+  void setNormal(const Vec3f& normal);
 
   std::vector<Vec3f> view_;
 };
