@@ -54,7 +54,9 @@ void RDFXImp::releaseBuffers() {
                        &ellipsePoints_, &curvePoints_})
     *points = {};
   ellipseTexCoords_ = {};
-  lineIndices_ = ellipseIndices_ = {};
+  lineIndices_ = ellipseIndices_ = frontIndices_ = {};
+  facings_ = {};
+  frontGroups_ = {};
 }
 
 void RDFXImp::setTexture(TextureRecord* texture) {

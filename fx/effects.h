@@ -143,9 +143,12 @@ class RDFXImp final : public RDFX {
   // Draw the faces and edges of a set as the options ask.
   void drawMeshSet(const MeshSet& set, bool edges, bool faces);
   void drawFramed(const MeshSet& set, bool edges, bool silhouettes);
+  bool isOpaque();
+  void dropFacesBehind(const MeshSet& set);
   void drawPushedFaces(const MeshSet& set);
   void findSilhouettes(const MeshSet& set, bool edges);
   void collectEdges(const MeshSet& set);
+  void findFacings(const MeshSet& set);
   void collectFromTables(const MeshSet& set, bool edges, bool silhouettes);
   void addEdge(const MeshSet& set, size_t a, size_t b, bool seen, const EdgePushInfo& info);
 
@@ -174,6 +177,12 @@ class RDFXImp final : public RDFX {
       edgePoints_, pushedPoints_, pushedNormals_, surfacePoints_, surfaceNormals_, ellipsePoints_, curvePoints_;
   std::vector<Vec2f> ellipseTexCoords_;
   std::vector<uint16_t> lineIndices_, ellipseIndices_;
+  // Of the mesh that is drawn: how its faces turn to the eye; of a solid, the sign of those that are seen, and what is
+  // left without the others.
+  std::vector<float> facings_;
+  float outward_ = 0;
+  std::vector<TriFaceGroup> frontGroups_;
+  std::vector<uint16_t> frontIndices_;
 };
 
 // The object to attach for a context: the one bound to it, else the first that is free. All views share one as long as

@@ -46,6 +46,13 @@ bool looksOut(const MeshSet& set) {
   return volume >= 0;
 }
 
+// Whether all faces that are seen are seen from outside: the eye is not within the set, nor does the near plane cut it
+// open.
+bool isSolid(const MeshSet& set, const RDRenderState& view) {
+  return set.closed && std::all_of(set.points, set.points + set.vertexCount,
+                                   [&](const Vec3f& p) { return p.z < -view.def.near; });
+}
+
 // Whether the surface turns away from the eye at an edge of a single face.
 bool isSeenEdgeOn(const MeshSet& set, size_t a, size_t b, bool perspective) {
   const Vec3f &p = set.points[a], toEye = perspective ? normalized(-p) : Vec3f{0, 0, 1},
@@ -116,7 +123,10 @@ void RDFXImp::drawFramed(const MeshSet& set, bool edges, bool silhouettes) {
         break;
       }
       case FrameStep::PushedFaces:
-        if (!set.flat) drawPushedFaces(set);
+        // What can be seen through stays out of the depth buffer.
+        if (set.flat || !isOpaque()) break;
+        if (set.adjacency && outward_ != 0 && context_->passKind == PassKind::None) dropFacesBehind(set);
+        drawPushedFaces(set);
         break;
       case FrameStep::FirstPass:
         setEdgePass(1);
@@ -137,11 +147,36 @@ void RDFXImp::drawFramed(const MeshSet& set, bool edges, bool silhouettes) {
   }
 }
 
-void RDFXImp::drawPushedFaces(const MeshSet& set) {
-  const TextureRecord* texture = options.texture ? options.texture : context_->boundTexture;
+// Whether the next faces cover what lies behind them.
+bool RDFXImp::isOpaque() {
   selectDrawState(false, false);
-  // What can be seen through stays out of the depth buffer.
-  if (!context_->glib->depthWriteFlag || context_->blending || (texture && texture->alphaMode)) return;
+  const TextureRecord* texture = options.texture ? options.texture : context_->boundTexture;
+  return context_->glib->depthWriteFlag && !context_->blending && !(texture && texture->alphaMode);
+}
+
+// The far side of a solid shows nowhere. Faces that are seen edge-on stay.
+void RDFXImp::dropFacesBehind(const MeshSet& set) {
+  const float least = -0.0004f * (view().def.perspective ? view().def.far : 1);
+  size_t count = 0;
+  for (const TriFaceGroup& group : *set.groups) count += group.isFaces() ? group.count : 0;
+  frontGroups_.clear();
+  frontIndices_.resize(count);
+  uint16_t* out = frontIndices_.data();
+  const float* facing = facings_.data();
+  for (TriFaceGroup group : *set.groups) {
+    if (!group.isFaces()) continue;
+    uint16_t* const first = out;
+    const size_t corners = group.kind, triangles = corners - 2;
+    for (size_t i = 0; i + corners <= group.count; i += corners, facing += triangles)
+      if (std::max(facing[0] * outward_, facing[triangles - 1] * outward_) > least)
+        out = std::copy_n(group.indices + i, corners, out);
+    group.indices = first, group.count = uint16_t(out - first);
+    if (group.count) frontGroups_.push_back(group);
+  }
+  *set.groups = frontGroups_;
+}
+
+void RDFXImp::drawPushedFaces(const MeshSet& set) {
   const Vec3f* normals = set.normals;
   if (!normals) {
     findNormals(set, pushedNormals_);
@@ -193,19 +228,35 @@ void RDFXImp::addEdge(const MeshSet& set, size_t a, size_t b, bool seen, const E
     helper_.addHiddenEdge(set.points[a], set.points[b], coloursOf(set, a, b), false);
 }
 
+// How far each face of a mesh turns to the eye, by its number in the tables.
+void RDFXImp::findFacings(const MeshSet& set) {
+  const Vec3f* p = set.points;
+  const auto add = [&](size_t a, size_t b, size_t c) {
+    facings_.push_back(faceFacing(p[a], p[b], p[c], view().def.perspective).value_or(0));
+  };
+  facings_.clear();
+  set.forEachFace([&](const size_t* v, size_t corners) {
+    add(v[0], v[1], v[2]);
+    if (corners == 4) add(v[2], v[3], v[0]);
+  });
+  outward_ = !isSolid(set, view()) ? 0 : looksOut(set) ? 1 : -1;
+}
+
 // The mesh's own edges, and those between its smooth faces that are silhouettes now.
 void RDFXImp::collectFromTables(const MeshSet& set, bool edges, bool silhouettes) {
   const TriFaceAdjacency& tables = *set.adjacency;
   const bool perspective = view().def.perspective, moved = movesEdges();
-  const float outward = !set.closed ? 0 : looksOut(set) ? 1 : -1;
+  const bool showsHidden = paints() && view().edge.hiddenWidth;
   const Vec3f* p = set.points;
+  findFacings(set);
   const auto add = [&](const MeshEdge& edge, bool always) {
     const size_t a = edge.firstVertex, b = edge.secondVertex;
     const bool first = edge.firstFace != MeshEdge::None, second = edge.secondFace != MeshEdge::None;
-    const float f = first ? faceFacing(p[a], p[b], p[edge.firstOpposite], perspective).value_or(0) : 0,
-                g = second ? faceFacing(p[b], p[a], p[edge.secondOpposite], perspective).value_or(0) : 0;
+    const float f = first ? facings_[edge.firstFace] : 0, g = second ? facings_[edge.secondFace] : 0;
     const bool contour = first && second && isSilhouette(f, g);
     if (!always && !(second ? contour : isSeenEdgeOn(set, a, b, perspective))) return;
+    const bool seen = outward_ == 0 || f * outward_ > 0 || g * outward_ > 0;
+    if (!seen && !showsHidden) return;
     EdgePushInfo info;
     if (!first) info.inclination = -1;
     if (moved && first) info.inclination = faceInclination(p[a], p[b], p[edge.firstOpposite], perspective);
@@ -216,7 +267,7 @@ void RDFXImp::collectFromTables(const MeshSet& set, bool edges, bool silhouettes
       info.inclination = std::min(faceInclination(p[a], p[b], p[edge.firstOpposite], perspective),
                                   faceInclination(p[b], p[a], p[edge.secondOpposite], perspective));
     }
-    addEdge(set, a, b, !set.closed || f * outward > 0 || g * outward > 0, info);
+    addEdge(set, a, b, seen, info);
   };
   if (edges)
     for (const auto& table : {tables.plainEdges, tables.silhouetteEdges})
@@ -231,10 +282,10 @@ void RDFXImp::collectEdges(const MeshSet& set) {
   drawnEdges_.begin(set.vertexCount, set.points);
   set.forEachEdge([&](size_t a, size_t b) { drawnEdges_.add(a, b); });
   set.forEachFace([&](const size_t* v, size_t n) { drawnEdges_.face(v, n, view().def.perspective); });
-  const bool out = set.closed && looksOut(set);
+  const bool solid = isSolid(set, view()), out = solid && looksOut(set);
   set.forEachEdge([&](size_t a, size_t b) {
     const DrawnEdges::Edge* edge = drawnEdges_.take(a, b);
     if (!edge) return;
-    addEdge(set, a, b, !set.closed || (out ? edge->front : edge->back), {edge->inclination});
+    addEdge(set, a, b, !solid || (out ? edge->front : edge->back), {edge->inclination});
   });
 }

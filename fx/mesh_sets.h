@@ -2,9 +2,11 @@
 #pragma once
 
 #include <cstddef>
+#include <span>
 
 #include "base/function_ref.h"
 #include "base/vec.h"
+#include "draw/rdfx.h"
 #include "draw/tri_face_adjacency.h"
 
 // Numbered vertices in view coordinates with the faces and edges between them, wherever these are kept. Normals and
@@ -16,12 +18,13 @@ struct MeshSet {
   size_t vertexCount = 0;
   const Vec3f *points = nullptr, *normals = nullptr, *colours = nullptr;
   bool flat = false;            // in one plane
-  bool closed = false;          // nobody sees the faces from inside
+  bool closed = false;          // its faces have an inside
   bool followsNormals = false;  // the faces turn as their normals say
 
   // Of a mesh that knows its edges: these stand for those of forEachEdge. Seams may be left out.
   const TriFaceAdjacency* adjacency = nullptr;
   bool skipsSeams = false;
+  std::span<const TriFaceGroup>* groups = nullptr;  // whose faces drawFaces draws; some can be taken out
 
   FunctionRef<void(VisitFace)> forEachFace;
   FunctionRef<void(VisitEdge)> forEachEdge;

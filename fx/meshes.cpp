@@ -95,8 +95,9 @@ void RDFXImp::mesh(const MeshView& mesh) {
           forEachSegment(pairsOf(group),
                          [&](size_t a, size_t b) { visit(group.firstVertex + a, group.firstVertex + b); });
     };
+    std::span shown(begin, end);
     const auto drawFaces = [&](const Vec3f* elsewhere) {
-      for (const TriFaceGroup& group : std::span(begin, end))
+      for (const TriFaceGroup& group : shown)
         if (group.isFaces() && elsewhere)
           drawBareFaces(group, elsewhere);
         else if (group.isFaces())
@@ -116,6 +117,7 @@ void RDFXImp::mesh(const MeshView& mesh) {
                  .closed = mesh.adjacency && mesh.adjacency->flags & TriFaceAdjacency::Closed,
                  .adjacency = mesh.adjacency,
                  .skipsSeams = marks && !fills,
+                 .groups = &shown,
                  .forEachFace = forEachMeshFace,
                  .forEachEdge = forEachMeshEdge,
                  .drawFaces = drawFaces,

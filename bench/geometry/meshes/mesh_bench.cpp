@@ -110,4 +110,37 @@ void paintMesh(benchmark::State& state) {
 }
 BENCHMARK(paintMesh)->Arg(200)->Arg(180000)->Unit(benchmark::kMillisecond);
 
+// Closed meshes side by side, of about a million triangles, with or without their edges.
+void paintClosedMeshes(benchmark::State& state) {
+  const auto side = int32_t(std::sqrt(double(state.range(0)) / 2)), row = side + 1;
+  std::vector<double> points, normals;
+  std::vector<int32_t> quads;
+  for (int32_t y = 0; y <= side; ++y)
+    for (int32_t x = 0; x <= side; ++x) {
+      const double u = 2 * M_PI * (x % side) / side, v = M_PI * y / side, r = y % side ? std::sin(v) : 0;
+      const double n[] = {r * std::cos(u), r * std::sin(u), y == side ? -1 : std::cos(v)};
+      normals.insert(normals.end(), n, n + 3);
+      for (const double c : n) points.push_back(9 * c);
+      const int32_t a = 1 + y * row + x, b = a + row;
+      if (y < side && x < side) quads.insert(quads.end(), {a, b, b + 1, a + 1});
+    }
+  BoundView view(1000, 1000);
+  rd_viewSmooth(view.view, 0, uint32_t(state.range(1)));
+  const auto count = int32_t(1000000 / state.range(0));
+  for (int32_t i = 0; i < count; ++i)
+    view.element(rd_defineMatSymb(0, 0xFFC080, 1, 0), [&](RDElement* e) {
+      const double moved[] = {1, 0, 0, 10.0 + i % 50 * 20, 0, 1, 0, 10.0 + i / 50 * 20, 0, 0, 1, 0, 0, 0, 0, 1};
+      rd_setPlacementTransform(e, moved);
+      rd_addIndexPolys(e, 4, int32_t(quads.size()), quads.data(), quads.data(), nullptr, points.data(), normals.data(),
+                       nullptr, nullptr);
+    });
+  for (int i = 0; i < 2; ++i) rd_paint(view.view, 9, nullptr, nullptr, 1);
+  countAllocations(state, [&] { rd_paint(view.view, 9, nullptr, nullptr, 1); });
+  state.SetItemsProcessed(state.iterations() * count * int64_t(quads.size() / 2));
+}
+BENCHMARK(paintClosedMeshes)
+    ->ArgNames({"triangles", "edges"})
+    ->ArgsProduct({{500, 10000}, {0, 1}})
+    ->Unit(benchmark::kMillisecond);
+
 }  // namespace

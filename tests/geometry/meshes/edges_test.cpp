@@ -88,4 +88,48 @@ TEST(MeshEdges, OutliveTrianglesWithoutArea) {
   EXPECT_EQ(picture.at(50, 50), 0xFFFFFFu);
 }
 
+// Only the near side of a closed mesh is painted, whichever way its faces run; but all of it where one can look in.
+TEST(MeshEdges, SolidsLookTheSameWithoutTheirFarSide) {
+  constexpr double cube[] = {0, 0, 0, 9, 0, 0, 9, 9, 0, 0, 9, 0, 0, 0, -9, 9, 0, -9, 9, 9, -9, 0, 9, -9};
+  constexpr int32_t faces[] = {1, 2, 3, 4, 1, 5, 6, 2, 2, 6, 7, 3, 3, 7, 8, 4, 4, 8, 5, 1, 8, 7, 6, 5};  // last: behind
+  constexpr double ahead[] = {-0.3, -0.4, -1}, up[] = {0, 1, 0};
+  const struct {
+    const char* name;
+    double distance, nearDistance;
+    bool perspective, open;
+  } views[] = {{"outside", 20, 1, false, false},
+               {"outside in perspective", 20, 1, true, false},
+               {"cut open", 20, 20, false, true},
+               {"inside", 1, 0.1, true, true}};
+  for (const auto& from : views) {
+    const double k = from.distance, eye[] = {4.5 + 0.3 * k, 4.5 + 0.4 * k, -4.5 + k};
+    Picture pictures[4];
+    for (const bool inward : {false, true})
+      for (const bool closed : {false, true}) {
+        BoundView view(100, 100);
+        const double w = from.perspective && from.open ? 1.5 : from.open ? 3.5 : 8;
+        rd_defineCamera(view.view, eye, ahead, up, -w, w, -w, w, from.nearDistance, 100, from.perspective ? k : 20,
+                        from.perspective);
+        rd_viewSmooth(view.view, 0, 1 + 8 + 32);
+        std::vector<int32_t> indices(faces, faces + (closed ? 24 : 20));
+        if (inward) std::reverse(indices.begin(), indices.end());
+        view.element(symbology(), [&](RDElement* e) {
+          rd_addIndexPolys(e, 4, int32_t(indices.size()), indices.data(), nullptr, nullptr, cube, nullptr, nullptr,
+                           nullptr);
+        });
+        pictures[2 * inward + closed] = view.paint();
+      }
+    if (const char* folder = std::getenv("PICTURES"))
+      pictures[1].writePng(std::string(folder) + "/" + from.name + ".png");
+    EXPECT_EQ(pictures[1].differences(pictures[3]), 0u) << from.name;
+    if (from.open) {
+      EXPECT_EQ(pictures[1].count(0xFFFFFF), 0u) << from.name;
+      EXPECT_GT(pictures[1].count(0xC00000), 50u) << from.name << ": the edges inside";
+    } else {
+      EXPECT_NE(pictures[1].at(50, 50), 0xFFFFFFu) << from.name;
+      EXPECT_LE(pictures[1].differences(pictures[0]), 8u) << from.name;  // ends of edges that should be hidden
+    }
+  }
+}
+
 }  // namespace
