@@ -10,7 +10,9 @@
 #include "draw/draw_context.h"
 #include "draw/project.h"
 #include "draw/rdfx.h"
+#include "geometry/curves/clip_polyline.h"
 #include "geometry/curves/curve_chain.h"
+#include "geometry/curves/flatness.h"
 #include "geometry/shapes/export_path.h"
 #include "geometry/shapes/raster/textured_quad.h"
 #include "geometry/shapes/text/fonts.h"
@@ -176,6 +178,17 @@ void drawUnderline(RDDrawContext& context, const Placement& element, const Text&
   fillArea(context, bar);
 }
 
+// Whether a placed character and its underline lie beside the view, as most of a long text can.
+bool isAway(const RDDrawContext& context, const Glyph* glyph, const ViewMargin& margin) {
+  if (context.insideView || context.lineMethod == 0) return false;  // strokes can be of any width
+  const Vec2f low = glyph ? glyph->low : Vec2f{}, high = glyph ? glyph->high : Vec2f{1, 1};
+  std::array<Vec3f, 4> corners;
+  for (size_t k = 0; k < 4; ++k)
+    corners[k] = context.placement.toView({k & 1 ? high.x + 0.03f : low.x - 0.03f,
+                                           k & 2 ? high.y : std::min(low.y, -0.4f), 0});
+  return isOutsideView(*context.renderState, corners, margin);
+}
+
 // Offers the string to a host that draws text itself; true when it did.
 bool exported(RDDrawContext& context, const Text& text) {
   const auto& callback = context.renderState->exports.text;
@@ -217,11 +230,14 @@ void Text::draw(RDDrawContext& context) {
   const TexturePlaneRecord frame = count ? characterFrame(*this) : TexturePlaneRecord();
   DrawMemory memory(context.drawMemory);
   QuadBatch quads(context, memory, count), bars(context, memory, underlines ? count : 0);
+  const ViewMargin margin = lineMargin(context);
+  const auto isSeen = [&](size_t i) {
+    placeCharacter(context, element, *this, i);
+    return context.placement.maxScale > 0 && !isAway(context, glyphs[i], margin);
+  };
   for (size_t i = 0; i < count; ++i) {
     const bool underlined = underlines && flags[i] & 1;
-    if (!glyphs[i] && !underlined) continue;
-    placeCharacter(context, element, *this, i);
-    if (!(context.placement.maxScale > 0)) continue;
+    if ((!glyphs[i] && !underlined) || !isSeen(i)) continue;
     const Glyph* const glyph = glyphs[i];
     const Vec2f size = glyph ? glyph->high - glyph->low : Vec2f{1, 1};
     const bool small = atlas && pixelsPerUnit(context) * std::max({1.0f, size.x, size.y}) <= largestPicture;
@@ -243,9 +259,6 @@ void Text::draw(RDDrawContext& context) {
   bars.flush();
   if (!plain || context.locate.mode & 0x4) return;
   // Without pictures thin parts of a small glyph fall between the pixels: its outline keeps them.
-  for (size_t i = 0; i < count; ++i) {
-    if (!glyphs[i] || !glyphs[i]->filled()) continue;
-    placeCharacter(context, element, *this, i);
-    if (context.placement.maxScale > 0) drawCurveChain(context, glyphs[i]->region.outline());
-  }
+  for (size_t i = 0; i < count; ++i)
+    if (glyphs[i] && glyphs[i]->filled() && isSeen(i)) drawCurveChain(context, glyphs[i]->region.outline());
 }

@@ -68,4 +68,20 @@ void paintLabels(benchmark::State& state) {
 }
 BENCHMARK(paintLabels)->Unit(benchmark::kMillisecond);
 
+// 20,000 large characters in one string, of which few are in the view.
+void paintLongText(benchmark::State& state) {
+  BoundView view(1000, 1000);
+  const auto records = ring();
+  const double origin[] = {0, 0}, x[] = {40, 0, 0}, y[] = {0, -40, 0};
+  rd_addGlyphToFont(1, 65, origin, int32_t(records.size()), records.data(), 1);
+  const std::vector<uint16_t> codes(20000, 65);
+  std::vector<double> places;
+  for (int i = 0; i < 20000; ++i) places.insert(places.end(), {i % 200 * 40.0, i / 200 * 50.0, 0});
+  view.element(rd_defineMatSymb(0, 0, 1, 0),
+               [&](RDElement* e) { rd_addTextString(e, 1, 20000, 0, codes.data(), places.data(), x, y, nullptr); });
+  rd_paintFrame(view.view, 9, nullptr, nullptr);
+  countAllocations(state, [&] { rd_paintFrame(view.view, 9, nullptr, nullptr); });
+}
+BENCHMARK(paintLongText)->Unit(benchmark::kMillisecond);
+
 }  // namespace
