@@ -1,12 +1,15 @@
 #include "geometry/shapes/text/fonts.h"
 
 #include <algorithm>
+#include <tuple>
+#include <utility>
 #include <vector>
 
 #include "displaylist/cache.h"
 #include "geometry/shapes/pack_groups.h"
 #include "geometry/shapes/text/glyph_input.h"
 #include "kernel/regions/build_region.h"
+#include "kernel/splines/bezier_shape.h"
 #include "resources/texture.h"
 
 namespace {
@@ -30,6 +33,24 @@ void append(const ContourList& contours, std::vector<Vec3f>& points, std::vector
     if (contour.weights) weights.insert(weights.end(), contour.weights, contour.weights + contour.count);
     pieces.push_back(piece);
   }
+}
+
+// Around the outline itself, which can stay well within the control points of its curves.
+std::pair<Vec2f, Vec2f> boxOf(const BuiltRegion& built, std::span<const CurvePiece> strokes) {
+  const auto first = built.pieces.empty() ? strokes : std::span(built.pieces);
+  Vec3f low = built.points[first.empty() ? 0 : size_t(first[0].firstPoint)], high = low;
+  const auto grow = [&](const CurvePiece& piece) {
+    const size_t begin = size_t(piece.firstPoint), count = piece.count();
+    if (!(piece.word & CurvePiece::Straight) && count > 2) {
+      const float* weights = piece.firstWeight < 0 ? nullptr : built.weights.data() + piece.firstWeight;
+      return extendBox({count - 1, built.points.data() + begin, weights}, low, high);
+    }
+    for (const Vec3f& p : std::span(built.points).subspan(begin, count))
+      for (size_t k = 0; k < 2; ++k) low[k] = std::min(low[k], p[k]), high[k] = std::max(high[k], p[k]);
+  };
+  std::ranges::for_each(built.pieces, grow);
+  std::ranges::for_each(strokes, grow);
+  return {{low.x, low.y}, {high.x, high.y}};
 }
 
 Vec2d pairOf(const double* origin) { return origin ? Vec2d{origin[0], origin[1]} : Vec2d{}; }
@@ -68,11 +89,7 @@ void GlyphStore::add(uint32_t font, uint16_t code, Form form) {
     Vec2f* const xy = pool_.array<Vec2f>(built.points.size());
     std::ranges::transform(built.points, xy, [](Vec3f p) { return Vec2f{p.x, p.y}; });
     glyph.region.points.xy = xy;
-    glyph.low = glyph.high = xy[0];
-    for (const Vec3f& p : built.points) {
-      glyph.low = {std::min(glyph.low.x, p.x), std::min(glyph.low.y, p.y)};
-      glyph.high = {std::max(glyph.high.x, p.x), std::max(glyph.high.y, p.y)};
-    }
+    std::tie(glyph.low, glyph.high) = boxOf(built, strokes);
   }
   glyph.region.weights = kept(pool_, built.weights);
   glyph.region.pieces = kept(pool_, built.pieces);
@@ -98,6 +115,8 @@ void rd_addGlyphToFont(uint32_t font, uint16_t code, const double* origin, int32
   if (store->find(font, code)) return;
   RegionTessellator& contours = store->begin();
   if (records && record_count > 0) addGlyphContours(contours, {records, size_t(record_count)}, pairOf(origin));
+  // What has strokes of its own beside an outline is filled between them.
+  if (mode <= 0 && !contours.contours.empty() && !contours.altContours.empty()) mode = 1;
   using Form = GlyphStore::Form;
   store->add(font, code, mode <= 0 ? Form::Lines : mode == 1 ? Form::Filled : Form::United);
 }

@@ -196,6 +196,15 @@ TEST(Text, StrokesAreLines) {
   EXPECT_NE(open.at(10, 30), white);
   EXPECT_NE(open.at(50, 30), white);
   EXPECT_EQ(open.at(20, 40), white);
+
+  // Beside a stroke the outline is filled in any mode.
+  view.glyph(67, ring + std::vector<RDGlyphRecord>{{0, 0, 0, 1, 0, 0x40000000, {}}, {1, 1, 0, 1, 0, 1, {}}}, 0);
+  rd_removeElementIDFromView(view.view, 2, nullptr);
+  view.string({67}, 40);
+  const Picture both = view.paint();
+  EXPECT_EQ(both.at(14, 30), 0xFF0000u);
+  EXPECT_EQ(both.at(30, 30), 0xFF0000u);
+  EXPECT_EQ(both.at(36, 34), white);
 }
 
 TEST(Text, TrueTypeOutlinesHaveCurves) {
@@ -255,6 +264,28 @@ TEST(Text, UnderlinesRunBelowGlyphsAndGaps) {
   EXPECT_LT(picture.at(20, 54) & 255, 128u);  // soft, as the glyph is
   EXPECT_EQ(picture.at(46, 54), 0xFF0000u);
   EXPECT_EQ(picture.at(70, 54), white);
+}
+
+TEST(Text, IsFoundWhereItsInkIs) {
+  for (const int mode : {0, 1})
+    for (const double height : {12.0, 40.0}) {
+      TextView view;
+      view.glyph(65, ring, mode);
+      view.string({65, 65}, height);
+      view.paint();
+      const auto finds = [&](double x, double y) {
+        const double point[] = {10 + x * height, 50 - y * height};
+        rd_bookmark(view.view, 0, 0);
+        const bool found = rd_locate(view.view, point, 1, 0, nullptr, nullptr);
+        rd_bookmark(view.view, 0, 1);
+        return found;
+      };
+      EXPECT_TRUE(finds(0, 0.5)) << mode << ' ' << height;
+      EXPECT_TRUE(finds(1.25, 0.5)) << mode << ' ' << height;
+      EXPECT_EQ(finds(0.125, 0.125), mode || height < 20) << height;
+      EXPECT_FALSE(finds(0.5, 0.5)) << mode << ' ' << height;
+      EXPECT_FALSE(finds(0.5, 1.3)) << mode << ' ' << height;
+    }
 }
 
 TEST(Text, KeepsItsGlyphsWhenFontsAreDeleted) {
