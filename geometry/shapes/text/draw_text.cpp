@@ -50,11 +50,21 @@ void drawLines(RDDrawContext& context, std::span<const Vec2f> points) {
   drawCurveChain(context, {.pieces = {&piece, 1}, .points = {points.size(), points.data()}});
 }
 
-// Each piece is a line of its own.
+// Pieces that go on where the last one ended are one line, which closes where it ends at its start.
 void drawPieces(RDDrawContext& context, const Region& region, std::span<const CurvePiece> pieces) {
+  const Vec2f* const points = region.points.xy;
   const float* const weights = region.weights.empty() ? nullptr : region.weights.data();
-  for (const CurvePiece& piece : pieces)
-    drawCurveChain(context, {.pieces = {&piece, 1}, .points = region.points.first(region.count), .weights = weights});
+  const auto start = [&](const CurvePiece& piece) { return points[piece.firstPoint]; };
+  const auto end = [&](const CurvePiece& piece) { return (&points[piece.firstPoint])[piece.count() - 1]; };
+  while (!pieces.empty()) {
+    size_t n = 1;
+    while (n < pieces.size() && !(pieces[n].word & CurvePiece::NewLoop) && start(pieces[n]) == end(pieces[n - 1])) ++n;
+    drawCurveChain(context, {.pieces = pieces.first(n),
+                             .points = region.points.first(region.count),
+                             .weights = weights,
+                             .closed = n > 1 && start(pieces[0]) == end(pieces[n - 1])});
+    pieces = pieces.subspan(n);
+  }
 }
 
 // In the colour of lines.
