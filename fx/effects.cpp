@@ -2,6 +2,7 @@
 
 #include <list>
 
+#include "kelvor/rdkelvor.h"
 #include "resources/texture.h"
 
 RDFX* effects(const RDDrawContext* context) {
@@ -83,6 +84,11 @@ void RDFXImp::shadowVolumePass(LightRecord* light) {
   enterShadowPass(ShadowPass::Volume);
   context_->glib->shadowVolumePass();
   shadows_.light.set(*light, view());
+  // Models mostly stand along the axes of the world.
+  const Mat3f axes = transposed(to<float>(view().def.rows));
+  Vec3f low, high;
+  if (context_->softTarget && context_->softTarget->measureSeen(axes, low, high))
+    shadows_.light.setSeen(axes, low, high, view().def);
   shadows_.nearDepth = helper_.nearDepth();
   shadows_.withCasters = false;
 }

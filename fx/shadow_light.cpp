@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 #include <numbers>
 
 #include "resources/light.h"
@@ -20,28 +21,30 @@ Basis across(const Vec3f& direction) {
   return {u, cross(direction, u)};
 }
 
+// Corners 4 to 7 are the near ones.
+Vec3f cornerOf(const ViewDefinition& def, unsigned i) {
+  const float depth = i & 4 ? def.near : def.far, scale = def.perspective ? depth / def.distance : 1;
+  return {(i & 1 ? def.xMin : def.xMax) * scale, (i & 2 ? def.yMin : def.yMax) * scale, -depth};
+}
+
 }  // namespace
 
 void ShadowLightState::set(const LightRecord& light, const RDRenderState& view) {
   hasPosition = light.hasPosition;
   position = light.viewPosition, direction = light.viewDirection;
   planeCount = 0;
+  endNormal = {}, end = 0;
 
-  const ViewDefinition& def = view.def;
   Vec3f corners[8];
   centre = {};
   for (unsigned i = 0; i < 8; ++i) {
-    const float depth = i & 4 ? def.near : def.far, scale = def.perspective ? depth / def.distance : 1;
-    corners[i] = {(i & 1 ? def.xMin : def.xMax) * scale, (i & 2 ? def.yMin : def.yMax) * scale, -depth};
+    corners[i] = cornerOf(view.def, i);
     centre += corners[i] * 0.125f;
   }
   radius = 0;
   for (const Vec3f& corner : corners) radius = std::max(radius, length(corner - centre));
 
   // Beyond a side of the view, where the light does not lead inside.
-  const auto leadsInside = [this](const Plane& side) {
-    return dot(side.normal, hasPosition ? side.point - position : direction) > 0;
-  };
   for (const Plane& side : view.planes)
     if (!leadsInside(side)) add(side.point, side.normal);
 
@@ -49,7 +52,9 @@ void ShadowLightState::set(const LightRecord& light, const RDRenderState& view) 
     addPrism(corners);
   else if (light.hasDirection && light.cosHalfOuter >= 0)
     addCone(corners, light.cosHalfOuter);
-  else if (const Plane* side = std::find_if(view.planes, view.planes + 6, leadsInside); side != view.planes + 6)
+  else if (const Plane* side =
+               std::find_if(view.planes, view.planes + 6, [this](const Plane& plane) { return leadsInside(plane); });
+           side != view.planes + 6)
     add(position, side->normal);  // behind the light
 }
 
@@ -80,6 +85,30 @@ void ShadowLightState::addCone(const Vec3f (&view)[8], float cosine) {
     add(position, normal * std::cos(turn) - ray * std::sin(turn));
   }
   add(position, direction);
+}
+
+void ShadowLightState::setSeen(const Mat3f& directions, const Vec3f& low, const Vec3f& high,
+                               const ViewDefinition& def) {
+  float least = std::numeric_limits<float>::infinity();
+  for (size_t i = 0; i < 6; ++i) {
+    const size_t axis = i / 2;
+    const bool upper = i % 2;
+    const float size = high[axis] - low[axis], margin = 1e-4f * radius;
+    const Vec3f outwards = upper ? directions[axis] : -directions[axis];
+    const float distance = (upper ? high[axis] : -low[axis]) + margin;
+    const Plane side{outwards * distance, -outwards};
+    if (!leadsInside(side)) add(side.point, side.normal);
+
+    // Seen from outside, a volume without its end would be open.
+    bool eyeInside = true;
+    for (unsigned k = 4; k < 8; ++k) eyeInside &= dot(outwards, cornerOf(def, k)) < distance;
+    // How much of the way through what is seen the light goes towards this side: the shortest way has the best end.
+    const float share =
+        hasPosition ? std::min((distance - dot(outwards, position)) / (size + margin), 1.0f) : dot(outwards, direction);
+    if (!eyeInside || !(share > 0.01f) || !((size + margin) / share < least)) continue;
+    least = (size + margin) / share;
+    endNormal = outwards, end = distance;
+  }
 }
 
 bool ShadowLightState::reaches(const Vec3f* corners) const {

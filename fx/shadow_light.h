@@ -15,13 +15,21 @@ struct ShadowLightState {
   Vec3f centre;               // of the view volume, with the distance to its corners
   float radius = 0;
   size_t planeCount = 0;
-  Plane planes[6 + 9];  // what lies outside one of them throws its shadow past the view
+  Plane planes[6 + 9 + 6];  // what lies outside one of them throws its shadow past all that is seen
+  // Nothing is seen beyond the end, so volumes go no further. It has the normal outwards, or none.
+  Vec3f endNormal;
+  float end = 0;  // its distance along the normal
 
   void set(const LightRecord& light, const RDRenderState& view);
+  // What is seen lies between these distances along three directions, given as rows.
+  void setSeen(const Mat3f& directions, const Vec3f& low, const Vec3f& high, const ViewDefinition& def);
   // Whether something between eight corners can darken a point of the view.
   bool reaches(const Vec3f* corners) const;
 
  private:
+  bool leadsInside(const Plane& side) const {
+    return dot(side.normal, hasPosition ? side.point - position : direction) > 0;
+  }
   void add(const Vec3f& point, const Vec3f& normal) { planes[planeCount++] = {point, normal}; }
   void addPrism(const Vec3f (&view)[8]);
   void addCone(const Vec3f (&view)[8], float cosine);

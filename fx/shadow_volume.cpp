@@ -7,13 +7,18 @@
 
 namespace {
 
+// Rays that are so nearly level with a plane, for their way to it, cross it beyond all that is seen.
+constexpr float nearlyLevel = 0x1p-17f;
+
 bool crosses(const Vec3f& a, const Vec3f& b, float depth) {
   return (a.z < depth && b.z > depth) || (a.z > depth && b.z < depth);
 }
 
-// Where an edge crosses a depth: the same point from both of its faces.
+// Edges are cut from the same end for both of their faces.
+bool comesFirst(const Vec3f& a, const Vec3f& b) { return std::tie(a.x, a.y, a.z) < std::tie(b.x, b.y, b.z); }
+
 Vec3f cut(const Vec3f& a, const Vec3f& b, float depth) {
-  const bool inOrder = std::tie(a.x, a.y, a.z) < std::tie(b.x, b.y, b.z);
+  const bool inOrder = comesFirst(a, b);
   const Vec3f &p = inOrder ? a : b, &q = inOrder ? b : a;
   Vec3f m = p + (q - p) * ((depth - p.z) / (q.z - p.z));
   m.z = depth;
@@ -46,7 +51,7 @@ void ShadowVolume::build(const ShadowLightState& light, float nearDepth, bool wi
   quads_.clear(), triangles_.clear();
   // Rays hardly level with the near depth would cross it too far away to be told in numbers.
   if (light.hasPosition) {
-    endDepth_ = light.position.z + (nearDepth - light.position.z) * 0x1p-17f;
+    endDepth_ = light.position.z + (nearDepth - light.position.z) * nearlyLevel;
     if (endDepth_ == light.position.z) endDepth_ = std::nextafter(endDepth_, nearDepth);
   } else {
     float& z = light_.direction.z;
@@ -62,6 +67,12 @@ void ShadowVolume::build(const ShadowLightState& light, float nearDepth, bool wi
   outline_.clear();
   edges_.forEach([this](const Edge& edge) { outline_.push_back(edge); });
   if (triangles_.empty()) joinDoubles();
+  // Only rays that go towards the end get there; all or none, as neighbours share the rays between them.
+  const float way = light.end - dot(light.endNormal, light.position);
+  ends_ = light.endNormal != Vec3f() &&
+          (!light.hasPosition || std::all_of(outline_.begin(), outline_.end(), [&](const Edge& edge) {
+            return dot(light.endNormal, *edge.first - light.position) > way / 16;
+          }));
   for (const Edge& edge : outline_) addSide(*edge.second, *edge.first);
 }
 
@@ -121,8 +132,22 @@ void ShadowVolume::addSide(const Vec3f& a, const Vec3f& b) {
   }
 }
 
-// From an edge to beyond the view.
+// From an edge to beyond what is seen.
 void ShadowVolume::addLongSide(const Vec3f& a, const Vec3f& b) {
+  if (!ends_) return addEndlessSide(a, b);
+  const Vec3d normal = to<double>(light_.endNormal);
+  const auto way = [&](const Vec3f& p) { return light_.end - dot(normal, to<double>(p)); };
+  const double wayA = way(a), wayB = way(b);
+  if (wayA <= 0 && wayB <= 0) return;
+  const auto end = [&](const Vec3f& p, double left) {
+    const Vec3d from = to<double>(p),
+                ray = light_.hasPosition ? from - to<double>(light_.position) : to<double>(light_.direction);
+    return left > 0 ? to<float>(from + ray * (left / dot(normal, ray))) : p;
+  };
+  quads_.insert(quads_.end(), {a, b, end(b, wayB), end(a, wayA)});
+}
+
+void ShadowVolume::addEndlessSide(const Vec3f& a, const Vec3f& b) {
   if (!light_.hasPosition) {
     const auto end = [this](const Vec3f& p) {
       return p + light_.direction * (length(p - light_.centre) + light_.radius);

@@ -36,12 +36,14 @@ class ShadowVolume {
   void joinDoubles();
   void addSide(const Vec3f& a, const Vec3f& b);
   void addLongSide(const Vec3f& a, const Vec3f& b);
+  void addEndlessSide(const Vec3f& a, const Vec3f& b);  // to beyond the view
   Vec3f onNearDepth(const Vec3f& p) const;
 
   ShadowLightState light_;
   float nearDepth_ = 0;
   float endDepth_ = 0;  // the rays through what lies between this and the near depth cross the latter
   bool withCasters_ = false;
+  bool ends_ = false;  // at the end that the light has
   EdgeHash<Edge> edges_;
   std::vector<Edge> outline_, halfOutline_;
   std::vector<Vec3f> quads_, triangles_;

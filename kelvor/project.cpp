@@ -67,4 +67,12 @@ void Projection::clip(size_t count, const Vec3f* points, Vec3f* out, uint8_t* co
   for (size_t i = 0; i < count; ++i) codes[i] = clip(points[i], out[i]);
 }
 
+Vec3f Projection::inView(const Vec3f& place) const {
+  const float z = perspective ? -depthScale / place.z : (place.z - 1 + m_[14]) / m_[10];
+  const float x = perspective ? (place.x - dx_ - ex_) * -z : place.x - dx_ + ex_ * z;
+  const float y = perspective ? (place.y - dy_ - ey_) * -z : place.y - dy_ + ey_ * z;
+  const float area = ax_ * by_ - bx_ * ay_;
+  return {(x * by_ - y * bx_) / area, (y * ax_ - x * ay_) / area, z};
+}
+
 }  // namespace kelvor

@@ -22,6 +22,8 @@ struct Projection {
   bool project(size_t count, const Vec3f* points, Vec3f* out) const;
   // Parallel: raster coordinates; perspective: x, y and w. Each vertex gets its clip code.
   void clip(size_t count, const Vec3f* points, Vec3f* out, uint8_t* codes) const;
+  // The point in the view that a place on the raster shows.
+  Vec3f inView(const Vec3f& place) const;
   // Raster coordinates from x, y and w.
   Vec3f divide(const Vec3f& p) const {
     return {onGrid(halfWidth * p.x / p.z + centreX), onGrid(halfHeight * p.y / p.z + centreY), depthScale / p.z};

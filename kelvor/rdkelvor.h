@@ -82,6 +82,9 @@ class RDKelvor : public RDGlib {
   void prepareViewVolumeLighting();
   void sampleLitColours(size_t count, float* out);
 
+  // How far what has a depth reaches along three directions, given as rows; false when nothing has one.
+  bool measureSeen(const Mat3f& directions, Vec3f& low, Vec3f& high);
+
   // Paints what waits. Planes that this back end paints on are complete then.
   void settle() { bands_.settle(); }
   // Fills depth, stencil and perhaps colours of the target.

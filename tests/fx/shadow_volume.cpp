@@ -92,7 +92,7 @@ std::optional<bool> hides(const Vec3d& from, const Vec3d& to_, std::span<const V
 }
 
 TEST_F(ShadowVolumes, CountTheTrianglesBetweenAPointAndTheLight) {
-  int compared = 0, shaded = 0;
+  int compared = 0, shaded = 0, ended = 0;
   forEachSeed(4000, [&](uint32_t seed) {
     std::mt19937 random(seed);
     const auto in = [&](float low, float high) { return std::uniform_real_distribution(low, high)(random); };
@@ -121,11 +121,21 @@ TEST_F(ShadowVolumes, CountTheTrianglesBetweenAPointAndTheLight) {
         setLight(centre + aside, {});
         break;
     }
+    // All that is seen, or a part of the view: the volumes end there.
+    const Mat3f axes = seed % 7 < 3 ? Mat3f{{{0, 0.8f, 0.6f}, {1, 0, 0}, {0, 0.6f, -0.8f}}} : Mat3f{};
+    const Vec3f low{in(-100, 0), in(-100, 0), in(-300, -50)}, high{in(50, 200), in(50, 200), in(-50, 0)};
+    const bool isPart = seed % 7 < 5;
+    if (isPart) light.setSeen(axes, low, high, view.def);
+    ended += light.endNormal != Vec3f();
     for (const bool withCasters : {false, true}) {
       build(corners, withCasters);
       for (int i = 0; i < 20; ++i) {
         const float z = in(-300, -1.5f), k = view.def.perspective ? -z / 100 : 1;
         const Vec3f p{in(0, 100) * k, in(0, 100) * k, z};
+        const Vec3f along = axes * p;
+        bool isSeen = true;
+        for (size_t c = 0; c < 3; ++c) isSeen &= !isPart || (along[c] > low[c] && along[c] < high[c]);
+        if (!isSeen) continue;
         const std::optional<bool> shade = hides(source(p), to<double>(p), corners),
                                   covered = hides(eyeAt(p), to<double>(p), corners);
         if (!shade || !covered || (*covered && !withCasters)) continue;  // undecided, or not visible
@@ -135,7 +145,8 @@ TEST_F(ShadowVolumes, CountTheTrianglesBetweenAPointAndTheLight) {
     }
   });
   EXPECT_GT(compared, 50000);
-  EXPECT_GT(shaded, 3000);
+  EXPECT_GT(shaded, 2000);
+  EXPECT_GT(ended, 1000);
 }
 
 TEST_F(ShadowVolumes, HaveOnlyTheSilhouettesOfASolid) {
@@ -154,10 +165,10 @@ TEST_F(ShadowVolumes, HaveOnlyTheSilhouettesOfASolid) {
   EXPECT_EQ(count({35, 50, -70}), 0);
 }
 
-// The part of a ray that lies in the view; empty unless it is clearly there.
-bool seen(const RDRenderState& view, const Vec3d& from, const Vec3d& direction, double begin) {
-  double end = 1e9;
-  for (const Plane& plane : view.planes) {
+// Whether a ray clearly comes inside all planes.
+bool comesInside(std::span<const Plane> planes, const Vec3d& from, const Vec3d& direction) {
+  double begin = 0, end = 1e9;
+  for (const Plane& plane : planes) {
     const double d = dot(to<double>(plane.normal), from - to<double>(plane.point)) - 1e-3,
                  slope = dot(to<double>(plane.normal), direction);
     if (slope > 0)
@@ -184,6 +195,16 @@ TEST_F(ShadowVolumes, MatterWhenTheirCastersAreKept) {
     if (kind == 1) setLight(point(1000), direction);
     if (kind == 2) setLight(point(1000), direction, std::cos(angle));
 
+    std::vector<Plane> planes(view.planes, view.planes + 6);
+    if (seed % 5 < 2) {  // only a part is seen
+      const Vec3f near{in(50, 100), in(50, 100), in(-300, -1)}, far{in(-100, 50), in(-100, 50), in(-1000, -300)};
+      light.setSeen({}, far, near, view.def);
+      for (size_t i = 0; i < 3; ++i) {
+        const Vec3f axis = Mat3f()[i];
+        planes.push_back({near, -axis}), planes.push_back({far, axis});
+      }
+    }
+
     const Vec3f low = point(1000), size{in(0, 300), in(0, 300), in(0, 300)};
     Vec3f corners[8];
     for (int i = 0; i < 8; ++i) corners[i] = low + Vec3f{i & 1 ? size.x : 0, i & 2 ? size.y : 0, i & 4 ? size.z : 0};
@@ -194,7 +215,7 @@ TEST_F(ShadowVolumes, MatterWhenTheirCastersAreKept) {
       Vec3d ray = to<double>(light.direction);
       if (kind) ray = normalized(p - to<double>(light.position));
       if (kind == 2 && dot(ray, to<double>(light.direction)) < std::cos(angle) + 1e-4) continue;
-      darkens = seen(view, p, ray, 0);
+      darkens = comesInside(planes, p, ray);
     }
     EXPECT_LE(darkens, reaches);
     (reaches ? kept : culled)++, vain += reaches && !darkens;

@@ -62,6 +62,23 @@ TEST(Passes, DepthTestAndRange) {
   EXPECT_EQ(s.at(4, 12), 0xFF00FFFF);
 }
 
+TEST(Passes, TheSceneIsMeasured) {
+  const Mat3f directions{{{0, 0, 1}, {1, 0, 0}, {0, -1, 0}}};
+  for (const bool perspective : {false, true}) {
+    Scene s(100, 80);
+    if (perspective) s.perspective(50, 40, 0.1f, 1);
+    Vec3f low, high;
+    EXPECT_FALSE(s.kelvor->measureSeen(directions, low, high));
+    s.square(10, 17, 18, 12);
+    ASSERT_TRUE(s.kelvor->measureSeen(directions, low, high));
+    const Vec3f least{-0.5f, 10, -17}, most{-0.5f, 18, -12};
+    for (size_t i = 0; i < 3; ++i) {  // with a margin for parts of pixels
+      EXPECT_NEAR(low[i], least[i], i ? 1.5 : 1e-6) << perspective << i;
+      EXPECT_NEAR(high[i], most[i], i ? 1.5 : 1e-6) << perspective << i;
+    }
+  }
+}
+
 // Two layers of glass over grey: only the front one is blended, what lies behind shines through.
 TEST(Passes, TransparentElements) {
   Scene s(16, 16, 0xFF808080);
