@@ -33,7 +33,13 @@ class EdgeHash {
   }
   size_t size() const { return size_; }
 
-  void push(const Record& record) {
+  // Of an edge between two points with these hashes. It differs with the direction: of many faces on one another each
+  // is found at once.
+  static uint32_t hash(uint64_t a, uint64_t b) { return uint32_t(mixBits(mixBits(a) + b) >> 32); }
+  static uint32_t hash(const Vec3f& a, const Vec3f& b) { return hash(hashOfPoint(a), hashOfPoint(b)); }
+
+  void push(const Record& record) { push(record, hash(*record.first, *record.second)); }
+  void push(const Record& record, uint32_t hashOfEdge) {
     if (size_ >= buckets_.size()) grow();
     uint32_t i = free_;
     if (i == None) {
@@ -44,7 +50,7 @@ class EdgeHash {
       nodes_[i].record = record;
     }
     Node& node = nodes_[i];
-    node.hash = hash(*record.first, *record.second);
+    node.hash = hashOfEdge;
     uint32_t& head = buckets_[node.hash & (buckets_.size() - 1)];
     node.next = head;
     head = i;
@@ -54,12 +60,13 @@ class EdgeHash {
   // The newest record from b to a, the other half of the edge from a to b; null when there is none. It stays in its
   // place until the next push or resize.
   Record* peek(const Vec3f& a, const Vec3f& b) {
-    uint32_t* link = linkTo(a, b);
+    uint32_t* link = linkTo(a, b, hash(b, a));
     return link ? &nodes_[*link].record : nullptr;
   }
   // The same, taken out of the table.
-  Record* find(const Vec3f& a, const Vec3f& b) {
-    uint32_t* link = linkTo(a, b);
+  Record* find(const Vec3f& a, const Vec3f& b) { return find(a, b, hash(b, a)); }
+  Record* find(const Vec3f& a, const Vec3f& b, uint32_t hashOfOther) {
+    uint32_t* link = linkTo(a, b, hashOfOther);
     if (!link) return nullptr;
     const uint32_t i = *link;
     *link = nodes_[i].next;
@@ -83,14 +90,8 @@ class EdgeHash {
     uint32_t hash, next;
   };
 
-  // Differs with the direction: of many faces on one another each is found at once.
-  static uint32_t hash(const Vec3f& a, const Vec3f& b) {
-    return uint32_t(mixBits(mixBits(hashOfPoint(a)) + hashOfPoint(b)) >> 32);
-  }
-
-  uint32_t* linkTo(const Vec3f& a, const Vec3f& b) {
+  uint32_t* linkTo(const Vec3f& a, const Vec3f& b, uint32_t h) {
     if (buckets_.empty()) return nullptr;
-    const uint32_t h = hash(b, a);
     for (uint32_t* link = &buckets_[h & (buckets_.size() - 1)]; *link != None; link = &nodes_[*link].next) {
       const Node& node = nodes_[*link];
       if (node.hash == h && *node.record.first == b && *node.record.second == a) return link;

@@ -91,13 +91,15 @@ void ShadowVolume::addTriangle(const Vec3f& a, const Vec3f& b, const Vec3f& c) {
   // Seen edge-on it has no shadow; nor has what is not a number.
   if (!(std::fabs(away) > 1e-5f * length(normal) * length(ray))) return;
   const Vec3f &first = away > 0 ? c : a, &last = away > 0 ? a : c;
-  addEdge(first, b), addEdge(b, last), addEdge(last, first);
+  const Vec3f* const corners[] = {&first, &b, &last};
+  const uint64_t hashes[] = {hashOfPoint(first), hashOfPoint(b), hashOfPoint(last)};
+  for (size_t i = 0; i < 3; ++i) {
+    const size_t k = i == 2 ? 0 : i + 1;
+    if (!edges_.find(*corners[i], *corners[k], edges_.hash(hashes[k], hashes[i])))
+      edges_.push({corners[i], corners[k]}, edges_.hash(hashes[i], hashes[k]));
+  }
   addCap(first, b, last);
   if (withCasters_) triangles_.insert(triangles_.end(), {first, b, last});
-}
-
-void ShadowVolume::addEdge(const Vec3f& a, const Vec3f& b) {
-  if (!edges_.find(a, b)) edges_.push({&a, &b});
 }
 
 // The shadow's own face where it crosses the near depth.

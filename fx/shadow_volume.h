@@ -30,7 +30,6 @@ class ShadowVolume {
     const Vec3f *first, *second;
   };
   void addTriangle(const Vec3f& a, const Vec3f& b, const Vec3f& c);
-  void addEdge(const Vec3f& a, const Vec3f& b);
   void addCap(const Vec3f& a, const Vec3f& b, const Vec3f& c);
   // Of a solid, the faces towards the light and those behind them have the same outline: once is enough.
   void joinDoubles();

@@ -236,6 +236,12 @@ TEST(Fuzz, AnyElementLeavesTheNextOneSound) {
     const RDMatSymb* symbology = rd_defineMatSymb(random(), random(), int32_t(below(12)), 0);
     if (below(2)) rd_viewSmooth(window.view, 0, below(0x10000));
     if (below(4) == 0) rd_viewRasterHLine(window.view, 0, below(0x10000));
+    if (below(3) == 0) {
+      rd_viewPhong(window.view, 0, 0);
+      const float white[] = {1, 1, 1};
+      const double place[] = {number(), number(), number()}, direction[] = {number(), number(), number()};
+      rd_addLight(window.view, white, 1, below(2) ? place : nullptr, below(2) ? direction : nullptr, number(), 1);
+    }
     const uint16_t edgeFlags[] = {0, 0x400, 0x1000};
     if (below(2))
       rd_setEdgeOverrides(window.view, 0, symbology, 0x11, below(2) ? red : nullptr, 0x11, edgeFlags[below(3)]);

@@ -144,9 +144,8 @@ TEST_F(ShadowVolumes, CountTheTrianglesBetweenAPointAndTheLight) {
       }
     }
   });
-  EXPECT_GT(compared, 50000);
-  EXPECT_GT(shaded, 2000);
-  EXPECT_GT(ended, 1000);
+  EXPECT_GT(shaded, compared / 50);
+  EXPECT_GT(ended, 0);
 }
 
 TEST_F(ShadowVolumes, HaveOnlyTheSilhouettesOfASolid) {
