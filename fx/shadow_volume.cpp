@@ -118,14 +118,21 @@ void ShadowVolume::addCap(const Vec3f& a, const Vec3f& b, const Vec3f& c) {
 }
 
 void ShadowVolume::addSide(const Vec3f& a, const Vec3f& b) {
-  for (const float depth : {nearDepth_, endDepth_})
-    if (crosses(a, b, depth)) {
-      const Vec3f m = cut(a, b, depth);
-      addSide(a, m), addSide(m, b);
-      return;
-    }
+  if (crosses(a, b, nearDepth_)) {
+    const Vec3f m = cut(a, b, nearDepth_);
+    addSide(a, m), addSide(m, b);
+    return;
+  }
   const auto [low, high] = std::minmax(a.z, b.z);
-  if (low >= nearDepth_) {
+  if (crosses(a, b, endDepth_)) {
+    const Vec3f m = cut(a, b, endDepth_);
+    addSide(a, m), addSide(m, b);
+    if (low >= nearDepth_) return;
+    // Both parts end on this ray, but at different places: without the sliver between them, pixels could be missed.
+    const Vec3f end = endOf(to<double>(m)), other = onNearDepth(m);
+    const bool rises = b.z > a.z;
+    triangles_.insert(triangles_.end(), {m, rises ? other : end, rises ? end : other});
+  } else if (low >= nearDepth_) {
     if (low < endDepth_) addLongSide(onNearDepth(a), onNearDepth(b));
   } else if (high > endDepth_) {
     quads_.insert(quads_.end(), {a, b, onNearDepth(b), onNearDepth(a)});
@@ -136,40 +143,29 @@ void ShadowVolume::addSide(const Vec3f& a, const Vec3f& b) {
 
 // From an edge to beyond what is seen.
 void ShadowVolume::addLongSide(const Vec3f& a, const Vec3f& b) {
-  if (!ends_) return addEndlessSide(a, b);
-  const Vec3d normal = to<double>(light_.endNormal);
-  const auto way = [&](const Vec3f& p) { return light_.end - dot(normal, to<double>(p)); };
-  const double wayA = way(a), wayB = way(b);
-  if (wayA <= 0 && wayB <= 0) return;
-  const auto end = [&](const Vec3f& p, double left) {
-    const Vec3d from = to<double>(p),
-                ray = light_.hasPosition ? from - to<double>(light_.position) : to<double>(light_.direction);
-    return left > 0 ? to<float>(from + ray * (left / dot(normal, ray))) : p;
-  };
-  quads_.insert(quads_.end(), {a, b, end(b, wayB), end(a, wayA)});
-}
-
-void ShadowVolume::addEndlessSide(const Vec3f& a, const Vec3f& b) {
-  if (!light_.hasPosition) {
-    const auto end = [this](const Vec3f& p) {
-      return p + light_.direction * (length(p - light_.centre) + light_.radius);
-    };
-    quads_.insert(quads_.end(), {a, b, end(b), end(a)});
+  const Vec3f endA = endOf(to<double>(a)), endB = endOf(to<double>(b));
+  const Vec3d source = to<double>(light_.position), rayA = to<double>(a) - source, rayB = to<double>(b) - source;
+  if (ends_ || !light_.hasPosition || dot(rayA, rayB) >= 0) {
+    if (endA != a || endB != b) quads_.insert(quads_.end(), {a, b, endB, endA});
     return;
   }
-  const Vec3d source = to<double>(light_.position), fromA = to<double>(a) - source, fromB = to<double>(b) - source;
-  const Vec3d rayA = normalized(fromA), rayB = normalized(fromB);
-  // The far side is a chord: with ends this far away it passes the view, unless they are at an obtuse angle.
-  const double reach = 1.5 * (length(source - to<double>(light_.centre)) + light_.radius);
-  const auto end = [&](const Vec3d& ray, double least) { return to<float>(source + ray * std::max(reach, least)); };
-  const Vec3f endA = end(rayA, length(fromA)), endB = end(rayB, length(fromB));
-  if (dot(rayA, rayB) >= 0) {
-    quads_.insert(quads_.end(), {a, b, endB, endA});
-    return;
-  }
-  const Vec3f middle = end(normalized(rayA + rayB), 0);
+  // At an obtuse angle, a straight far side would come too near: it gets a corner in the middle.
+  const Vec3f middle = endOf(source + normalized(rayA) + normalized(rayB));
   quads_.insert(quads_.end(), {a, b, endB, middle});
   triangles_.insert(triangles_.end(), {a, middle, endA});
+}
+
+// Where the ray through a point has left all that is seen.
+Vec3f ShadowVolume::endOf(const Vec3d& p) const {
+  const Vec3d source = to<double>(light_.position), centre = to<double>(light_.centre),
+              ray = light_.hasPosition ? p - source : to<double>(light_.direction);
+  if (ends_) {
+    const Vec3d normal = to<double>(light_.endNormal);
+    return to<float>(p + ray * (std::max(light_.end - dot(normal, p), 0.0) / dot(normal, ray)));
+  }
+  if (!light_.hasPosition) return to<float>(p + ray * (length(p - centre) + light_.radius));
+  const double reach = 1.5 * (length(source - centre) + light_.radius);
+  return to<float>(source + ray * std::max(reach / length(ray), 1.0));
 }
 
 Vec3f ShadowVolume::onNearDepth(const Vec3f& p) const {

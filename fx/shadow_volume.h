@@ -35,7 +35,7 @@ class ShadowVolume {
   void joinDoubles();
   void addSide(const Vec3f& a, const Vec3f& b);
   void addLongSide(const Vec3f& a, const Vec3f& b);
-  void addEndlessSide(const Vec3f& a, const Vec3f& b);  // to beyond the view
+  Vec3f endOf(const Vec3d& p) const;
   Vec3f onNearDepth(const Vec3f& p) const;
 
   ShadowLightState light_;

@@ -160,7 +160,7 @@ TEST_F(ShadowVolumes, HaveOnlyTheSilhouettesOfASolid) {
   build(corners);
   EXPECT_EQ(volume.quads().size(), 4 * 6u);
   EXPECT_EQ(volume.triangles().size(), 0u);
-  EXPECT_EQ(count({62, 64, -70}), 1);
+  EXPECT_EQ(count({61, 62.5f, -70}), 1);
   EXPECT_EQ(count({35, 50, -70}), 0);
 }
 
