@@ -8,6 +8,7 @@
 #include "resources/material.h"
 #include "resources/texture.h"
 #include "tests/draw/drawing_state.h"
+#include "tests/support/recording_fx.h"
 
 namespace {
 
@@ -238,6 +239,39 @@ TEST_F(Colour, partsOfAnElementFindTheirPass) {
   // Overlay drawing takes everything as it comes.
   context.passKind = PassKind::Overlay;
   EXPECT_EQ(context.choosePasses(), 1);
+}
+
+TEST_F(Colour, whatCastsShadows) {
+  struct Fx : RecordingFx {
+    bool closes = false;
+    void setShadowOption(bool on) override { closes = on; }
+  } fx;
+  context.fx = &fx;
+  context.shadowPass = ShadowPass::Volume, context.passKind = PassKind::Overlay;
+  RenderMaterial material;
+  symbology.renderMaterial = &material;
+  struct Case {
+    const char* what;
+    float transparency, limit;
+    uint16_t casts;
+    uint32_t slot;
+    int32_t fill;
+    bool closes;
+  };
+  const Case cases[] = {
+      {"opaque", 0, 0.9f, 1, 0, 1, false},
+      {"a pane that is painted after what is lit", 0.5f, 0, 1, 0, 1, true},
+      {"a pane that is lit", 0.5f, 0, 1, 2, 1, false},
+      {"too clear", 0.5f, 0.9f, 1, 0, 0, true},
+      {"a material that casts none", 0, 0, 0, 0, 0, false},
+  };
+  for (const Case& c : cases) {
+    material.transparency = c.transparency, material.optionClear = c.casts;
+    state.shadowOpacity = c.limit, context.shadowSlot = c.slot;
+    EXPECT_EQ(context.choosePasses(), c.fill) << c.what;
+    EXPECT_EQ(context.pass.fill, c.fill) << c.what;
+    EXPECT_EQ(fx.closes, c.closes) << c.what;
+  }
 }
 
 }  // namespace
