@@ -6,8 +6,8 @@
 
 namespace {
 
-// Parts of two rows: small enough for their nearest and farthest depth to tell of all pixels.
-constexpr int width = 32, height = 2;
+// Parts of the plane: small enough for their nearest and farthest depth to tell of all pixels.
+constexpr int width = 32, height = 8;
 
 struct Part {
   float low = 2, high = 0;  // depths

@@ -66,12 +66,12 @@ TEST(Passes, TheSceneIsMeasured) {
   const Mat3f directions{{{0, 0, 1}, {1, 0, 0}, {0, -1, 0}}};
   for (const bool perspective : {false, true}) {
     Scene s(100, 80);
-    if (perspective) s.perspective(50, 40, 0.1f, 1);
+    if (perspective) s.perspective(100, 80, 0.1f, 1);
     Vec3f low, high;
     EXPECT_FALSE(s.kelvor->measureSeen(directions, low, high));
-    s.square(10, 17, 18, 12);
+    s.square(10, 24, 18, 16);
     ASSERT_TRUE(s.kelvor->measureSeen(directions, low, high));
-    const Vec3f least{-0.5f, 10, -17}, most{-0.5f, 18, -12};
+    const Vec3f least{-0.5f, 10, -24}, most{-0.5f, 18, -16};
     for (size_t i = 0; i < 3; ++i) {  // with a margin for parts of pixels
       EXPECT_NEAR(low[i], least[i], i ? 1.5 : 1e-6) << perspective << i;
       EXPECT_NEAR(high[i], most[i], i ? 1.5 : 1e-6) << perspective << i;
