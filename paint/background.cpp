@@ -45,7 +45,8 @@ Rect placeFrame(RDView& view, const RDWindowContext& window, const Rect& area) {
 void clearSurface(const RDView& view, const RDWindowContext& window, const Rect& part, bool colour) {
   const RDSoftwareSurface& surface = *view.drawContext.softSurface;
   const Rect all{0, 0, surface.width, surface.height};
-  const ClippedArea area = clipArea(view.paintMode & paint::Partial ? part : all, surface.width, surface.height);
+  const ClippedArea area =
+      clipArea(view.paintMode & (paint::Partial | paint::Export) ? part : all, surface.width, surface.height);
   kelvor::Clearing clearing;
   clearing.area = {area.x, area.y, area.x + area.w, area.y + area.h};
   clearing.depth = clearing.stencil = true, clearing.colour = colour;
@@ -98,7 +99,7 @@ void paintBackground(RDView& view, int32_t x, int32_t y, int32_t width, int32_t 
   const bool colour = needsColourClear(view);
   if (mode & paint::ViewletFrame) {
     if (view.windowContext && !(mode & paint::Shadow)) clearStencil(view);
-  } else if (mode & paint::Restart && view.windowContext) {
+  } else if (mode & paint::Restart && (view.windowContext || mode & paint::Export)) {
     if (context.softSurface) clearSurface(view, *window, cutOut ? area : place, colour);
     if (!(mode & paint::Partial) && window->frame && (settings().testmetergeom || !(mode & paint::Metered))) {
       window->frame->state = window->paintsFloats() ? RDFrameBuffers::FloatImage : RDFrameBuffers::ColorCurrent;
@@ -116,7 +117,7 @@ void paintBackground(RDView& view, int32_t x, int32_t y, int32_t width, int32_t 
     else
       glib.addStencilBits(StencilBit::Viewlet);
   }
-  if (mode & paint::Restart) {
+  if (mode & paint::Restart && !(mode & paint::Export)) {
     drawFurniture(view, colour);
     glib.depthTestOn();
   }

@@ -44,11 +44,11 @@ void forgetElementState(RDDrawContext& context) {
   context.clipDirty = true;
 }
 
-// In vector output, what is drawn becomes one clip path of the host. Returns the states that it pushed.
-RDDrawContext* clipPathOf = nullptr;
+RDDrawContext* clipPathOf = nullptr;  // whose paths are collected
 
-template <class Draw>
-uint32_t drawAsClipPath(RDView& view, Draw draw) {
+}  // namespace
+
+uint32_t drawAsClipPath(RDView& view, FunctionRef<void()> draw) {
   RDDrawContext& context = view.drawContext;
   const Restore quiet(context.exportState, 1u);
   const Restore owner(clipPathOf, &context);
@@ -71,6 +71,8 @@ uint32_t drawAsClipPath(RDView& view, Draw draw) {
                                 int32_t(context.entryGroup));
   return 1;
 }
+
+namespace {
 
 // The filled area of an element, as planes of the world.
 void collectClipPlanes(RDView& view, ElementRecord* boundary) {

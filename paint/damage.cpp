@@ -30,15 +30,18 @@ void RDDrawContext::accumulateRegion(BoundingRangeRecord* range, float width) {
   damageRecord->grow(x0, y0, x1, y1);
 }
 
+Rect pixelsOf(const DamageRecord& region, const RDRenderState& state) {
+  Rect area{toPixel(region.x0), toPixel(region.y0), 0, 0};
+  area.w = toPixel(region.x1 + 0.5) - area.x + 1;
+  area.h = toPixel(region.y1 + 0.5) - area.y + 1;
+  return state.plotRotated ? boxOfTurned(state, state.plotMatrix, area) : area;
+}
+
 std::optional<Rect> damagedRect(const RDView& view) {
   const RDWindowContext* const window = view.windowContext.get();
   if (!window || !window->damage.valid) return std::nullopt;
-  const DamageRecord& damage = window->damage;
-  Rect area{toPixel(damage.x0), toPixel(damage.y0), 0, 0};
-  area.w = toPixel(damage.x1 + 0.5) - area.x + 1;
-  area.h = toPixel(damage.y1 + 0.5) - area.y + 1;
-  if (view.renderState.plotRotated) area = boxOfTurned(view.renderState, view.renderState.plotMatrix, area);
-  return intersection(area, window->isPlot ? window->paintRect : view.renderState.viewport);
+  return intersection(pixelsOf(window->damage, view.renderState),
+                      window->isPlot ? window->paintRect : view.renderState.viewport);
 }
 
 void rd_accumulateRegion(RDView* view, uint32_t on) {

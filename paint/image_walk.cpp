@@ -4,7 +4,7 @@
 #include "base/restore.h"
 #include "displaylist/display_list.h"
 #include "displaylist/image_tiles.h"
-#include "paint/walk.h"
+#include "paint/paint.h"
 #include "rendara/images.h"
 
 namespace {
@@ -33,6 +33,7 @@ std::span<const TileId> visibleTiles(RDView& view, const DisplayEntry& entry, Mu
 bool askForTiles(RDView& view, DisplayEntry& entry) {
   DisplayList& list = *view.currentList;
   list.paintCursor = &entry;  // moves when the entry goes
+  const PictureScale scale(view);
   for (RDGeom* geometry = entry.record->geometry; geometry; geometry = geometry->next) {
     MultiResImage* const image = wholeImage(*geometry);
     if (!image) continue;
@@ -60,9 +61,10 @@ void drawImageTiles(RDView& view, DisplayEntry& entry, MultiResImage& image) {
   }
 }
 
-void drawWithImages(RDView& view, DisplayEntry& entry) {
+void drawWithImages(RDView& view, DisplayEntry& entry, Part part) {
   ElementRecord& record = *entry.record;
   for (RDGeom* geometry = record.geometry; geometry; geometry = geometry->next) {
+    if (!belongsTo(part, view.drawContext, *geometry)) continue;
     if (MultiResImage* const image = wholeImage(*geometry)) {
       drawImageTiles(view, entry, *image);
       if (geometry->next) enterElement(view, record, *entry.clipSet, &entry, nullptr);

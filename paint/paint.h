@@ -11,6 +11,7 @@
 #include "view/view.h"
 
 class DisplayContext;
+struct DamageRecord;
 struct LightRecord;
 struct RDWindowContext;
 
@@ -49,6 +50,7 @@ Rect ownArea(const RDView& view, const RDWindowContext& window);
 // The region that elements drew in: its start in a frame, and the pixels of the window that it covers, if any.
 void startDamage(RDView& view, RDWindowContext& window, const Rect& area);
 std::optional<Rect> damagedRect(const RDView& view);
+Rect pixelsOf(const DamageRecord& region, const RDRenderState& state);
 
 // Clips that are marked in the stencil.
 void leaveClips(RDView& view);
@@ -56,6 +58,8 @@ void leaveClips(RDView& view);
 bool setRasterClip(RDRenderState& state, bool on);
 // On a turned plot the view's box is no rectangle of pixels: a frame keeps to it by marks.
 void keepToTurnedBox(RDView& view, bool on);
+// In vector output: makes what is drawn one clip path of the host. Returns the states that it pushed.
+uint32_t drawAsClipPath(RDView& view, FunctionRef<void()> draw);
 // Takes back the clip paths that vector output sent to the host.
 void popClipStates(const RDRenderState& state, uint32_t& depth);
 // A quad over the whole view at its far end.
@@ -110,6 +114,20 @@ void reportStopwatch();
 
 // Vector output.
 int32_t exportPaint(RDView& view);
+// Paints what of an entry is no path, and hands it to the host tile by tile. `draw` draws it into each of them.
+void paintPictures(RDView& view, DisplayEntry& entry, FunctionRef<void()> draw);
+// While it lives, a view in vector output has the pixels that its pictures get.
+class PictureScale {
+ public:
+  explicit PictureScale(RDView& view);
+  ~PictureScale();
+  PictureScale(const PictureScale&) = delete;
+  PictureScale& operator=(const PictureScale&) = delete;
+
+ private:
+  RDRenderState& state_;
+  const Rect viewport_;
+};
 // The view as a PDF file in the temporary folder.
 int32_t writeTestPdf(RDView& view);
 

@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "base/restore.h"
+#include "displaylist/image_tiles.h"
 #include "frame/depth.h"
 #include "frame/luminance.h"
 #include "frame/pixels.h"
@@ -152,8 +153,10 @@ int32_t rd_isHealCurrent(RDView* view) {
 }
 
 int32_t rd_copyImageColorTable(RDView* view, uint32_t* destination) {
-  const TextureRecord* const texture = windowWithFrame(view) ? view->drawContext.passTexture : nullptr;
+  const TextureRecord* const texture = windowWithFrame(view) ? target(view)->drawContext.passTexture : nullptr;
   if (!texture || !destination) return 0;
+  if (texture->kind >= TextureKind::TwoColourImageTile && texture->kind <= TextureKind::ImageTile)
+    return copyCurrentColorTable(destination);
   if (texture->bytesPerTexel != 1 || texture->alphaMode) return 0;
   for (uint32_t i = 0; i < 256; ++i) destination[i] = 0xFF000000 + i * 0x010101;
   return 256;

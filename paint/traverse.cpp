@@ -114,7 +114,7 @@ class Traversal {
     return true;
   }
 
-  void draw(DisplayEntry& entry) {
+  void draw(DisplayEntry& entry, Part part = Part::All) {
     ElementRecord& record = *entry.record;
     ClipSetEntry& clipSet = *entry.clipSet;
     if (!later_ && view_.paintMode & paint::NoPresent) entry.bands = anywhere;
@@ -159,13 +159,25 @@ class Traversal {
       if (!context_.vectorMode && !captureInProgress()) applyDepthOffset(context_);
     }
     for (uint32_t slot = 1; slot < EntrySlots::count; ++slot) requests[slot] = 0;
+    if (part == Part::All && !later_ && context_.vectorMode && state_.exports.raster && exportPictures(entry)) return;
     if (record.flags & ElementFlag::HasImage)
-      drawWithImages(view_, entry);
+      drawWithImages(view_, entry, part);
     else
-      drawGeometry(view_, record);
+      drawGeometry(view_, record, part);
     if (!later_ && (requests[additiveSlot] || requests[transparentSlot] || requests[overlaySlot])) {
       deferEntry(view_, entry);
     }
+  }
+
+  // Pictures come before the paths of their element. False when it has none.
+  bool exportPictures(DisplayEntry& entry) {
+    bool pictures = false, paths = false;
+    for (RDGeom* geometry = entry.record->geometry; geometry; geometry = geometry->next)
+      (isPicture(context_, *geometry) ? pictures : paths) = true;
+    if (!pictures) return false;
+    paintPictures(view_, entry, [&] { draw(entry, Part::Pictures); });
+    if (paths) draw(entry, Part::Paths);
+    return true;
   }
 
   Walk finish(DisplayEntry& entry) {
@@ -244,9 +256,10 @@ void WholeSides::swap() {
   if (state_) std::swap_ranges(state_->planes, state_->planes + 4, state_->savedPlanes);
 }
 
-void drawGeometry(RDView& view, const ElementRecord& record) {
+void drawGeometry(RDView& view, const ElementRecord& record, Part part) {
   const WholeSides sides(view);
-  for (RDGeom* geometry = record.geometry; geometry; geometry = geometry->next) geometry->draw(view.drawContext);
+  for (RDGeom* geometry = record.geometry; geometry; geometry = geometry->next)
+    if (belongsTo(part, view.drawContext, *geometry)) geometry->draw(view.drawContext);
 }
 
 void followClipSet(RDView& view, const ClipSetEntry& clipSet) {

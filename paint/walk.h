@@ -7,6 +7,7 @@
 #include "view/view.h"
 
 struct BoundingRangeRecord;
+struct RDGeom;
 struct DisplayEntry;
 struct DisplayList;
 struct EntryGroup;
@@ -46,15 +47,21 @@ class WholeSides {
   void swap();
   RDRenderState* state_;  // null when nothing is to be done
 };
+// Vector output hands what is no path to the host as pictures: images, icons, and fills under a texture.
+enum class Part { All, Pictures, Paths };
+bool isPicture(const RDDrawContext& context, RDGeom& geometry);
+inline bool belongsTo(Part part, const RDDrawContext& context, RDGeom& geometry) {
+  return part == Part::All || isPicture(context, geometry) == (part == Part::Pictures);
+}
 // Draws the geometry of a record that is set up.
-void drawGeometry(RDView& view, const ElementRecord& record);
+void drawGeometry(RDView& view, const ElementRecord& record, Part part = Part::All);
 
 // Images of many levels, in entries whose record is flagged HasImage. First the host is asked for the tiles that are
 // missing; false when it took the entry away meanwhile, or the whole list.
 bool askForTiles(RDView& view, DisplayEntry& entry);
 void drawImageTiles(RDView& view, DisplayEntry& entry, MultiResImage& image);
 // Draws the geometry of such an entry, which is set up.
-void drawWithImages(RDView& view, DisplayEntry& entry);
+void drawWithImages(RDView& view, DisplayEntry& entry, Part part = Part::All);
 
 // Sets everything up for one record outside a walk; 0 when it is not to be drawn.
 uint32_t prepareRecord(RDView* view, ElementRecord* record);

@@ -25,6 +25,10 @@ typedef int32_t (*RDExportText)(int32_t font, const uint16_t* string, int32_t n,
                                 const float* points, const float* xs, const float* ys, const uint8_t* flags,
                                 int32_t id);
 typedef void (*RDExportMesh)(uintptr_t, uintptr_t, uintptr_t, uintptr_t, int32_t id);
+/* A picture: images, icons, and fills under a texture. It comes in pieces, each from its top left corner on the page to
+   its bottom right one. The piece lies at (x, y) in `rows` of 32-bit pixels, as many as the device is wide; their alpha
+   is 0 where nothing was drawn. rd_copyImage32ToBands reads it as well. The transparency, from 0 to 1, is that of the
+   whole. `format` is how many colours its texels can have, which rd_copyImageColorTable gives, or 0. */
 typedef void (*RDExportRaster)(const double* corner0, const double* corner1, int32_t x, int32_t y, int32_t width,
                                int32_t height, uint32_t format, const void* rows, double transparency, int32_t id);
 
@@ -131,7 +135,9 @@ RD_API void rdi_displayGrid(RDView* view, const float* colour);
    `origin` and `size` limit the paint to a rectangle of pixels and may be null. The origin is its top left corner; of
    rd_plotTile and rdi_beginPaintPlot it is the bottom left one, counted from the bottom of the page. The tile is put
    into the top left corner of the device context. rd_paintExportPlot2 delivers edges after the fills of their element,
-   also those that lie behind something. */
+   also those that lie behind something. Its flags: 2 pictures show the background around and through them; 0x10 images,
+   0x20 mosaics, 0x40 rasters drawn at once are put in by the host, who gets a clip path, their corners and no pixels;
+   0x100 all rows of pieces run from left to right. */
 RD_API int32_t rd_paint(RDView* view, uint32_t flags, const double* origin, const double* size, int32_t restart);
 RD_API int32_t rd_paintCB(RDView* view, uint32_t flags, const double* origin, const double* size, int32_t restart,
                           RDProgressCallback callback);

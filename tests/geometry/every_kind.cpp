@@ -189,9 +189,14 @@ void path(int32_t count, const uint8_t* ops, const float* p, int32_t) {
   for (int32_t i = 0; i < count; ++i)
     for (int k = ops[i] == 'h' ? 0 : ops[i] == 'c' ? 3 : 1; k > 0; --k, p += 2) delivered.push_back({p[0], p[1]});
 }
-void raster(const double* a, const double* b, int32_t, int32_t, int32_t, int32_t, uint32_t, const void*, double,
-            int32_t) {
-  delivered.push_back({float(a[0] + b[0]) / 2, float(a[1] + b[1]) / 2});
+// Of a piece the pixels that show something; the page has one buffer.
+void raster(const double* corner, const double*, int32_t x, int32_t y, int32_t w, int32_t h, uint32_t,
+            const void* frame, double, int32_t) {
+  const auto* const pixels = static_cast<const uint32_t*>(frame);
+  for (int32_t j = 0; j < h; ++j)
+    for (int32_t i = 0; i < w; ++i)
+      if (pixels[(y + j) * columns * cell + x + i] >> 24)
+        delivered.push_back({float(corner[0]) + float(i), float(corner[1]) - float(j)});
 }
 
 }  // namespace

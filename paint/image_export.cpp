@@ -1,0 +1,206 @@
+// Pictures in vector output: what paths cannot show is painted, tile by tile, and handed to the host.
+
+#include <algorithm>
+
+#include "base/restore.h"
+#include "displaylist/display_list.h"
+#include "displaylist/image_tiles.h"
+#include "draw/project.h"
+#include "draw/projection.h"
+#include "draw/rdfx.h"
+#include "frame/copy_frame.h"
+#include "frame/window_context.h"
+#include "paint/paint.h"
+#include "resources/symbology.h"
+#include "resources/texture.h"
+
+namespace {
+
+// Bits of RDDrawContext::exportFlags.
+enum : uint32_t { OnGround = 0x2, PlacesTiles = 0x10, PlacesMosaics = 0x20, PlacesRasters = 0x40, LeftToRight = 0x100 };
+
+bool isPlacedByHost(uint32_t flags, GeomCode code, const GeomByType& kind) {
+  if (code == GeomCode::ImageTile) return flags & PlacesTiles;
+  if (code != GeomCode::Mosaic) return false;
+  const bool transient = kind.texture && kind.texture->kind == TextureKind::TransientRaster;
+  return flags & (transient ? PlacesMosaics | PlacesRasters : PlacesMosaics);
+}
+
+// Tells the host, who has the picture itself, where it lies.
+void sendPlace(RDView& view, const GeomByType& kind) {
+  RDDrawContext& context = view.drawContext;
+  const ExportCallbacks& exports = view.renderState.exports;
+  Vec3f corners[4];
+  std::transform(kind.corners, kind.corners + 4, corners, [&](const Vec3f& p) { return context.placement.toView(p); });
+  uint32_t clipStates = 0;
+  if (exports.clip) {
+    clipStates = drawAsClipPath(view, [&] {
+      constexpr uint16_t around[] = {0, 1, 3, 2};
+      context.fx->setTransformPoints(0);
+      context.fx->faces(
+          {.kind = FaceKind::Quads, .indexCount = 4, .indices = around, .vertexCount = 4, .positions = corners});
+    });
+  }
+  Vec2f points[4];
+  projectPointsToPixels2d(context, 4, corners, points);
+  const auto [left, right] = std::minmax({points[0].x, points[1].x, points[2].x, points[3].x});
+  const auto [bottom, top] = std::minmax({points[0].y, points[1].y, points[2].y, points[3].y});
+  const double corner0[] = {left, top}, corner1[] = {right, bottom};
+  exports.raster(corner0, corner1, 0, 0, 0, 0, 0, nullptr, 0, int32_t(context.entryGroup));
+  popClipStates(view.renderState, clipStates);
+}
+
+// The part of an area of the buffers that something was drawn on.
+Rect drawnPart(const RDSoftwareSurface& surface, const Rect& area) {
+  const float* const depth = surface.depth.get();
+  const auto isDrawn = [](float d) { return d != RDSoftwareSurface::emptyDepth; };
+  int32_t left = area.w, right = 0, top = area.h, bottom = 0;
+  for (int32_t y = 0; y < area.h; ++y) {
+    const float* const row = depth + size_t(area.y + y) * size_t(surface.width) + area.x;
+    const float* const first = std::find_if(row, row + area.w, isDrawn);
+    if (first == row + area.w) continue;
+    const float* last = row + area.w;
+    while (!isDrawn(last[-1])) --last;
+    left = std::min(left, int32_t(first - row)), right = std::max(right, int32_t(last - row));
+    top = std::min(top, y), bottom = y + 1;
+  }
+  return {area.x + left, area.y + top, std::max(right - left, 0), std::max(bottom - top, 0)};
+}
+
+// How many colours the texels of a picture can have, when there is a table of them.
+uint32_t formatOf(const TextureRecord* texture) {
+  if (!texture) return 0;
+  if (texture->kind >= TextureKind::TwoColourImageTile && texture->kind <= TextureKind::ImageTile)
+    return uint32_t(currentColorTableSize());
+  return texture->bytesPerTexel == 1 && !texture->alphaMode ? 256 : 0;
+}
+
+// Paints in place of vector output while it lives.
+class PaintingAside {
+ public:
+  PaintingAside(RDView& view, RDWindowContext& window, bool onGround)
+      : view_(view),
+        window_(window),
+        vectors_((view.drawContext.releaseEffects(), view.drawContext)),
+        damage_(window.damage),
+        metering_(window.metering),
+        paintMode_(view.paintMode),
+        sides_(view.renderState.sidePlaneRect) {
+    window.damage = {};
+    view.drawContext.vectorMode = false;
+    view.paintMode |= paint::Plot;
+    if (!onGround) view.paintMode |= paint::RecordTexture, window.metering = 0;
+    view.renderState.restoreViewBounds();
+  }
+  ~PaintingAside() {
+    RDRenderState& state = view_.renderState;
+    RDDrawContext& context = view_.drawContext;
+    window_.endFrame();
+    window_.metering = metering_;
+    window_.damage = damage_;
+    view_.paintMode = paintMode_;
+    state.setSidePlanes(sides_);
+    // The back end and the stamps go on; what was made for the frames is not for the paths.
+    static_cast<BoundTarget&>(vectors_) = context;
+    vectors_.placement.stamp = context.placement.stamp + 1;
+    context = std::move(vectors_);
+    context.preparedEntry = nullptr;
+    context.clipDirty = true;
+    context.symbology = nullptr;
+    context.resolvedList = {};
+    context.currentState = 0;
+    state.applyAttributes(paintMode_);
+    context.bindEffects(FxMode::Vectors);
+  }
+  PaintingAside(const PaintingAside&) = delete;
+  PaintingAside& operator=(const PaintingAside&) = delete;
+
+ private:
+  RDView& view_;
+  RDWindowContext& window_;
+  RDDrawContext vectors_;
+  const DamageRecord damage_;
+  const int16_t metering_;
+  const uint32_t paintMode_;
+  const Rect sides_;
+};
+
+// A frame of one tile of the page: what of a part of it was drawn on, in the buffers. Nothing when it cannot be
+// painted.
+Rect paintTile(RDView& view, RDWindowContext& window, const Rect& tile, const Rect& part, FunctionRef<void()> draw) {
+  RDDrawContext& context = view.drawContext;
+  RDView& owner = view.windowContext ? view : *view.parent;
+  setPaintRect(window, tile);
+  updatePaintRect(window, part);
+  window.fullView = true;
+  if (bindFrame(owner, picture::Full)) return {};
+  static_cast<BoundTarget&>(context) = owner.drawContext;
+  beginPlotFrame(view, window, part);
+  context.passKind = view.paintMode & paint::RecordTexture ? PassKind::RecordTexture : PassKind::Overlay;
+  draw();
+  endFrame(view);
+  currentPixels(view.renderState, *window.frame);
+  return drawnPart(*window.frame->software, {part.x - tile.x, part.y - tile.y, part.w, part.h});
+}
+
+}  // namespace
+
+bool isPicture(const RDDrawContext& context, RDGeom& geometry) {
+  GeomByType kind;
+  const GeomCode code = geometry.classify(kind);
+  return code == GeomCode::Mosaic || code == GeomCode::ImageTile || code == GeomCode::Icon ||
+         (context.fillTexture && geometry.isFilled());
+}
+
+PictureScale::PictureScale(RDView& view) : state_(view.renderState), viewport_(state_.viewport) {
+  if (!(view.paintMode & paint::Export) || !state_.exports.raster || state_.plotScale > 0.99) return;
+  const auto scaled = [&](int32_t n) { return toPixel(n * state_.plotScale + 0.5); };
+  state_.viewport = {scaled(viewport_.x), scaled(viewport_.y), scaled(viewport_.w), scaled(viewport_.h)};
+  state_.updatePixelScales();
+}
+
+PictureScale::~PictureScale() {
+  if (state_.viewport == viewport_) return;
+  state_.viewport = viewport_;
+  state_.updatePixelScales();
+}
+
+void paintPictures(RDView& view, DisplayEntry& entry, FunctionRef<void()> draw) {
+  RDRenderState& state = view.renderState;
+  RDDrawContext& context = view.drawContext;
+  RDWindowContext& window = *windowOf(&view);
+  const uint32_t flags = context.exportFlags;
+  for (RDGeom* geometry = entry.record->geometry; geometry; geometry = geometry->next) {
+    GeomByType kind;
+    if (isPlacedByHost(flags, geometry->classify(kind), kind)) return sendPlace(view, kind);
+  }
+
+  const bool onGround = flags & OnGround;
+  const PaintingAside aside(view, window, onGround);
+  const PictureScale coarser(view);
+  const double scale = state.plotScale > 0.99 ? 1 : state.plotScale;
+  const auto scaled = [scale](int32_t n) { return toPixel(n * scale + 0.5); };
+  context.damageRecord = &window.damage;
+  if (!enterElement(view, *entry.record, *entry.clipSet, &entry, nullptr)) return;
+  context.damageRecord = nullptr;
+  const Rect page = clipToBox(state, {0, 0, scaled(window.pageWidth), scaled(window.pageHeight)});
+  const Rect seen = intersection(page, pixelsOf(window.damage, state));
+  if (seen.w <= 0 || seen.h <= 0) return;
+
+  const auto send = [&](const Rect& tile) {
+    const Rect part = paintTile(view, window, tile, intersection(tile, seen), draw);
+    if (part.w <= 0) return;
+    const double left = (tile.x + part.x) / scale, top = window.pageHeight - (tile.y + part.y) / scale;
+    const double corner0[] = {left, top}, corner1[] = {left + part.w / scale, top - part.h / scale};
+    const double transparency = !onGround && context.passSymbology ? context.passSymbology->fillRgba[3] : 0;
+    state.exports.raster(corner0, corner1, part.x, part.y, part.w, part.h, onGround ? 0 : formatOf(context.passTexture),
+                         window.frame->software->bits(), transparency, int32_t(entry.id));
+  };
+  const int32_t w = window.width, h = window.height;
+  bool backwards = false;
+  for (int32_t y = seen.y / h * h; y < seen.y + seen.h; y += h) {
+    const int32_t first = seen.x / w * w, last = (seen.x + seen.w - 1) / w * w;
+    for (int32_t x = first; x <= last; x += w) send({backwards ? last - (x - first) : x, y, w, h});
+    backwards = !backwards && !(flags & LeftToRight);
+  }
+}

@@ -1,0 +1,211 @@
+// Pictures in exports: painted in pieces, and put together again by the host.
+#include <filesystem>
+#include <fstream>
+#include <sstream>
+
+#include "tests/geometry/shapes/raster/image_host.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+constexpr uint32_t white = 0xFFFFFF;
+constexpr double identity[] = {1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1};
+
+// A page of 200 x 150 with everything that is no path. Its buffers hold 64 x 48 pixels of it.
+struct Page : PlotView {
+  ImageHost host;
+  RDView* viewlet = rd_createView();
+  std::vector<uint32_t> texels;
+
+  Page() : PlotView(200, 150) {
+    rd_viewSmooth(view, 0, 4 | 8 | 32);
+    for (uint32_t i = 0; i < 64; ++i) texels.push_back(0xFF000000 | (i * 0x040301) | (i % 2 ? 0x800000 : 0x80));
+    rd_defineTile(1, nullptr, 8, 8, 0, 1, texels.data());
+    rd_defineTexture(2, nullptr, 8, 8, 0, 1, texels.data());
+    rd_defineIcon(3, nullptr, 8, 8, 0, 1, texels.data());
+    rd_defineFullRenderMaterial(2, nullptr, nullptr, nullptr, 1, 1, 0, 0, 0, 0, 0, "m", 0);
+    rd_setRenderTexture(2, 2, 0, nullptr, 0, 0);
+  }
+  ~Page() { rd_deleteView(viewlet); }
+
+  void mosaic(RDView* in, double x, double y, double dx, double dy, uint32_t fill = 0) {
+    RDElement* const e = rd_beginElement(cache, nextId++, nullptr);
+    rd_setElemMatSymb(e, rd_defineMatSymb(0, fill, 1, 0));
+    const uint32_t ids[] = {1, 0, 1, 1};
+    std::vector<double> points;
+    for (int i = 0; i < 9; ++i) {
+      const double u = i % 3 / 2.0, v = i / 3 / 2.0;
+      points.insert(points.end(), {x + dx * u - dy * v, y + dy * u + dx * v, 0});
+    }
+    rd_addMosaic(e, 2, 2, ids, points.data());
+    rd_endElement(e);
+    rd_assignElementToView(in, e, 0);
+  }
+  void fill() {
+    mosaic(view, 20, 10, 40.3, 20.1);
+    element(rd_defineMatSymb(0, 0, 1, 0), [](RDElement* e) {
+      const double at[] = {128, 100, 0};
+      rd_addIcon(e, 3, 0, at, nullptr);
+    });
+    element(rd_defineMatSymbExt(0, white, 1, 0, 0, 0, 0, 0, 2), [](RDElement* e) {
+      const double corners[] = {150.3, 90.2, 0, 190.1, 95.4, 0, 170.7, 140.3, 0};
+      rd_addShape(e, 3, corners, 1);
+    });
+    RDElement* const hole = rd_beginElement(cache, nextId++, nullptr);
+    const double outline[] = {30, 85, 0, 80.2, 100, 0, 25.1, 140, 0};
+    rd_addShape(hole, 3, outline, 1);
+    rd_endElement(hole);
+    rd_defineTransClipFill(view, 3, 0, identity, 0, hole);
+    rd_pushTransClip(view, 3);
+    mosaic(view, 20, 80, 64, 0);
+    rd_popAll(view);
+    const double p0[] = {0, 0, -10}, p1[] = {16, 0, -10}, p2[] = {0, 16, -10}, p3[] = {0, 0, 10};
+    rd_defineFrustum(viewlet, p0, p1, p2, p3, 1);
+    mosaic(viewlet, 2, 2, 10, 0);
+    const double middle[] = {100, 130, 0};
+    rd_attachViewlet(view, viewlet, middle, 16, 16, nullptr, nullptr);
+    const double corners[] = {110, 10, 0, 180, 10, 0, 110, 52, 0, 180, 52, 0};
+    capture(rd_defineMultiResImage(corners, 1000, 600, 256, 256, 0, 1, 0, 4));
+  }
+  void bind(double scale = 1) {
+    const float paper[] = {1, 1, 1};
+    ASSERT_EQ(rd_assignPlot(view, 200, 150, 0, 0, 0, 0, 0, 0, scale, 64, 48, paper), 0);
+  }
+};
+
+struct Received {
+  RDView* view = nullptr;
+  Picture page;
+  int pieces = 0, pixels = 0;
+} received;
+
+void takePiece(const double* corner0, const double* corner1, int32_t x, int32_t y, int32_t w, int32_t h, uint32_t,
+               const void* rows, double, int32_t) {
+  ++received.pieces;
+  received.pixels += w * h;
+  std::vector<uint8_t> alpha(size_t(w * h)), other(alpha.size());
+  EXPECT_EQ(
+      rd_copyImage32ToBands(received.view, x, y, 1, w, 1, w, h, other.data(), other.data(), other.data(), alpha.data()),
+      0);
+  const auto* const pixels = static_cast<const uint32_t*>(rows);
+  const int left = int(corner0[0]), top = received.page.height - int(corner0[1]);
+  if (corner1[0] - corner0[0] != w || corner0[1] - corner1[1] != h) return;
+  for (int j = 0; j < h; ++j)
+    for (int i = 0; i < w; ++i)
+      if (alpha[size_t(j * w + i)])
+        received.page.pixels[size_t((top + j) * received.page.width + left + i)] = pixels[(y + j) * 64 + x + i];
+}
+
+int32_t exportPage(Page& page, uint32_t flags, RDExportRaster take = takePiece) {
+  received = {page.view, {200, 150, std::vector<uint32_t>(200 * 150, white)}};
+  return rd_paintExportPlot2(page.view, flags, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr,
+                             nullptr, take);
+}
+
+// The pictures of a test file, each in its place on a page.
+Picture picturesOfPdf(std::istream& in, int width, int height) {
+  Picture page{width, height, std::vector<uint32_t>(size_t(width * height), white)};
+  double w = 0, h = 0, x = 0, y = 0, zero;
+  for (std::string line; std::getline(in, line);) {
+    std::istringstream words(line);
+    if (line.ends_with(" cm")) words >> w >> zero >> zero >> h >> x >> y;
+    if (line != "    ID") continue;
+    int i = 0;
+    for (std::string pixel; in >> pixel && pixel != ">"; ++i)
+      page.pixels[size_t((height - int(y + h) + i / int(w)) * width + int(x) + i % int(w))] =
+          uint32_t(std::stoul(pixel, nullptr, 16));
+    EXPECT_EQ(i, w * h);
+  }
+  return page;
+}
+
+}  // namespace
+
+TEST(ImageExport, PiecesMakeUpThePaintedPicture) {
+  Page page;
+  page.fill();
+  const Picture painted = page.paint();
+  page.bind();
+  for (const uint32_t flags : {0u, 2u, 0x100u}) {
+    EXPECT_EQ(exportPage(page, flags), 0);
+    EXPECT_GT(received.pieces, 10);
+    EXPECT_EQ(received.page.differences(painted), 0u) << flags;
+  }
+  const int pixels = received.pixels;
+  page.bind(0.5);
+  EXPECT_EQ(exportPage(page, 0), 0);
+  EXPECT_NEAR(received.pixels, pixels / 4, pixels / 20);
+}
+
+TEST(ImageExport, TestFilesHaveImagesInTheirPlace) {
+  setenv("RD_TESTPDF", "1", 1);
+  const auto folder = std::filesystem::temp_directory_path() / ("images" + std::to_string(getpid()));
+  std::filesystem::create_directory(folder);
+  setenv("TMPDIR", folder.c_str(), 1);
+  Page page;
+  page.mosaic(page.view, 20, 10, 40.3, 20.1);
+  page.mosaic(page.view, 100, 10, 60, 0);
+  const Picture painted = page.paint();
+  page.bind();
+  rd_paintFrame(page.view, 9, nullptr, nullptr);
+  std::ifstream file(folder / "rdTest.pdf");
+  const Picture pictures = picturesOfPdf(file, 200, 150);
+  std::filesystem::remove_all(folder);
+  EXPECT_EQ(pictures.differences(painted), 0u);
+}
+
+TEST(ImageExport, HostsCanPlaceImagesThemselves) {
+  Page page;
+  page.mosaic(page.view, 100, 10, 60, 0);
+  page.bind();
+  static std::vector<double> place;
+  const auto take = [](const double* a, const double* b, int32_t, int32_t, int32_t w, int32_t, uint32_t,
+                       const void* rows, double, int32_t id) {
+    place = {a[0], a[1], b[0], b[1], double(w), double(rows != nullptr), double(id)};
+  };
+  EXPECT_EQ(exportPage(page, 0x20, take), 0);
+  EXPECT_EQ(place, (std::vector<double>{100, 140, 160, 80, 0, 0, 1}));
+}
+
+TEST(ImageExport, TellsTheColoursAndTransparencyOfAPicture) {
+  static std::vector<uint32_t> seen;  // format, transparency in percent, a pixel, the colours
+  static RDView* view = nullptr;
+  const auto take = [](const double*, const double*, int32_t x, int32_t y, int32_t, int32_t, uint32_t format,
+                       const void* rows, double transparency, int32_t) {
+    uint32_t table[256];
+    const int32_t colours = rd_copyImageColorTable(view, table);
+    seen = {format, uint32_t(transparency * 100 + 0.5), static_cast<const uint32_t*>(rows)[(y + 2) * 64 + x + 2]};
+    seen.insert(seen.end(), table, table + std::min(colours, 3));
+  };
+  const auto exported = [&](auto add) {
+    Page page;
+    view = page.view;
+    add(page);
+    page.bind();
+    exportPage(page, 0, take);
+    return seen;
+  };
+  const std::vector<uint32_t> half(64, 0x803264C8), ones(16, 0x01010101);
+  const auto tile = [&](int32_t alpha, uint32_t format, const std::vector<uint32_t>& texels, uint32_t fill) {
+    return exported([&](Page& page) {
+      rd_defineTile(1, nullptr, 8, 8, alpha, format, texels.data());
+      page.mosaic(page.view, 100, 10, 20, 0, fill);
+    });
+  };
+  EXPECT_EQ(tile(1, 1, half, 0), (std::vector<uint32_t>{0, 0, 0x803264C8}));
+  EXPECT_EQ(tile(0, 1, half, 0x80000000), (std::vector<uint32_t>{0, 50, 0xFF3264C8}));
+  EXPECT_EQ(tile(0, 4, ones, 0), (std::vector<uint32_t>{256, 0, 0xFF010101, 0xFF000000, 0xFF010101, 0xFF020202}));
+  const auto image = exported([&](Page& page) {
+    rd_defineImageTileCB([](RDView*, RDCache* cache, RDMultiResImage* of, int32_t, int32_t, int32_t) {
+      const std::vector<uint8_t> indices(64, 1);
+      RDElement* const e = rd_beginElement(cache, 1, nullptr);
+      rd_addImageTile(e, of, 0, 0, 0, 8, 8, 8, 8, indices.data());
+      return rd_endElement(e) ? e : nullptr;
+    });
+    const uint32_t colours[] = {0x0000FF, 0x00FF00, 0xFF0000};
+    const double corners[] = {10, 10, 0, 40, 10, 0, 10, 40, 0, 40, 40, 0};
+    page.capture(rd_defineMultiResImage(corners, 8, 8, 8, 8, 0, rd_defineCIFormat(1, 3, colours), 0, 1));
+  });
+  EXPECT_EQ(image, (std::vector<uint32_t>{3, 0, 0xFF00FF00, 0xFFFF0000, 0xFF00FF00, 0xFF0000FF}));
+}
