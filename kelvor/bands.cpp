@@ -337,14 +337,13 @@ uint16_t Bands::number(Kept& kept) {
   if (kept.batch_ == serial_) return kept.number_;
   const Draw& d = kept.draw_;
   const size_t discs = d.disc.weights ? size_t(d.disc.size) * size_t(d.disc.size) : 0;
-  const size_t needed = (discs + size_t(d.state.patternRowLength)) * sizeof(float) + sizeof(SampledTexture) +
-                        64;  // and what is rounded up
+  const size_t needed = (discs + patternSteps) * sizeof(float) + sizeof(SampledTexture) + 64;  // and what is rounded up
   if (current_->draws.size() == mostDraws || current_->extrasUsed + needed > extraBytes) handOver();
   Batch& b = *current_;
   b.draws.push_back(d);
   Draw& copy = b.draws.back();
   if (discs) copy.disc.weights = const_cast<float*>(b.extra(d.disc.weights, discs));
-  if (d.state.patternRowLength) copy.state.patternRow = b.extra(d.state.patternRow, size_t(d.state.patternRowLength));
+  if (d.state.pattern) copy.state.patternSteps = b.extra(d.state.patternSteps, patternSteps);
   if (d.state.texture) copy.state.texture = b.extra(d.state.texture, 1);
   kept.batch_ = serial_, kept.number_ = uint16_t(b.draws.size() - 1);
   return kept.number_;

@@ -10,8 +10,8 @@ namespace kelvor {
 
 void Draw::setFills(const Features& features) {
   for (const Road road : {Road::Screen, Road::Perspective, Road::Clipped}) {
-    fills[int(road)] = faceFill(road, features, state.target);
-    wideFills[int(road)] = wideFaceFill(road, features, state.target);
+    fills[int(road)] = faceFill(road, features, state.target, Lanes::Narrow);
+    wideFills[int(road)] = faceFill(road, features, state.target, Lanes::Most);
   }
   counts = features.stencil == Stencil::Count;
   pixelCost = kelvor::pixelCost(features, state.target);

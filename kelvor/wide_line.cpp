@@ -4,7 +4,6 @@
 #include <cmath>
 #include <utility>
 
-#include "kelvor/raster/line_pattern.h"
 #include "kelvor/raster/selection.h"
 #include "kelvor/raster/shape.h"
 
@@ -56,19 +55,15 @@ void WideLineBuilder::begin(const KelvorDrawState& state, const Features& featur
   Draw hard = soft;
   hard.state.smoothed = false;
   if (mask) {
-    setPattern(substituteVariant(mask), state.ramp);
-    hard.state.patternRow = soft.state.patternRow = plainRow_;
-    hard.state.patternRowLength = soft.state.patternRowLength = 32;
-    if (state.smoothed) soft.state.patternRow = smoothRow_, soft.state.patternRowLength = 256;
+    if (state.ramp != ramp_) {
+      ramp_ = state.ramp;
+      setPatternSteps(nullptr, hardSteps_), setPatternSteps(ramp_, softSteps_);
+      bands_.forgetDraws();
+    }
+    hard.state.pattern = soft.state.pattern = substituteVariant(mask);
+    hard.state.patternSteps = hardSteps_, soft.state.patternSteps = state.smoothed ? softSteps_ : hardSteps_;
   }
   soft_.set(soft), hard_.set(hard);
-}
-
-void WideLineBuilder::setPattern(uint32_t mask, const float* ramp) {
-  if (mask == mask_ && ramp == ramp_) return;
-  mask_ = mask, ramp_ = ramp;
-  patternRow(mask, nullptr, plainRow_), patternRow(mask, ramp, smoothRow_);
-  bands_.forgetDraws();
 }
 
 void WideLineBuilder::reset(bool strip) { strip_ = strip, carried_ = false; }

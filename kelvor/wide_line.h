@@ -7,6 +7,7 @@
 #include "base/vec.h"
 #include "kelvor/bands.h"
 #include "kelvor/raster/features.h"
+#include "kelvor/raster/line_pattern.h"
 
 namespace kelvor {
 
@@ -43,15 +44,13 @@ class WideLineBuilder {
   void setPatternCoords(Segment& s, const Corner& a, const Corner& b);
   void fillJoin(Bands::Kept& draw, const Segment& s, const Corner& b, const Joint& joint);
   void paint(Bands::Kept& draw, const Corner* corners, int n);
-  void setPattern(uint32_t mask, const float* ramp);
 
   Bands& bands_;
   Bands::Kept soft_, hard_;  // the second one without smoothed sides and dashes
   bool textured_ = false, shaped_ = false, coloured_ = false, scaled_ = false, strip_ = false;
   float halfWidth_ = 0, period_ = 32;
-  uint32_t mask_ = 0;  // of the rows, with the ramp of the second one
-  const float* ramp_ = nullptr;
-  float plainRow_[32], smoothRow_[256];
+  const float* ramp_ = nullptr;  // of the second steps
+  float hardSteps_[patternSteps], softSteps_[patternSteps];
   float patternDistance_ = 0;  // in periods
   bool carried_ = false;       // the next segment starts from these corners
   Corner carry_[2];

@@ -101,7 +101,7 @@ void columns(benchmark::State& state) {
     }
     shapes.push_back(face(corners, 3, s.clip));
   }
-  const Fill fill = state.range(2) ? faceFill(Road::Screen, f, s.target) : screenFaces[number(f)];
+  const Fill fill = state.range(2) ? faceFill(Road::Screen, f, s.target, Lanes::Most) : screenFaces[number(f)];
   for (auto _ : state)
     for (const kelvor::Shape& shape : shapes) fill(s, shape);
   state.SetItemsProcessed(state.iterations() * int64_t(shapes.size()));

@@ -19,7 +19,10 @@ inline float coverage(const KelvorDrawState& s, float u, float v) {
     return x > 0 ? std::min(int(x), last) : 0;
   };  // x at most last + 1, or NaN
   float c = 1;
-  if (const int n = s.patternRowLength; n > 0) c = s.patternRow[entry(float(n) * part(u), n - 1)];
+  if (s.pattern) {
+    const int at = entry(256 * part(u), 255), bit = at >> 3;
+    c = s.patternSteps[16 * (s.pattern << bit >> 31) + 8 * (s.pattern << ((bit + 1) & 31) >> 31) + (at & 7)];
+  }
   if (s.smoothed && s.lineWidth >= 1) {
     const float w = s.lineWidth, band = 1 / w, g = part(v);
     if (g < band)

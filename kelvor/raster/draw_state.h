@@ -51,8 +51,9 @@ struct KelvorDrawState {
   const float* ramp = nullptr;  // 256 weights, for edges that fade
   const SampledTexture* texture = nullptr;
   bool textureAlpha = false;  // texels are seen as much as their alpha says
-  const float* patternRow = nullptr;
-  int patternRowLength = 0;  // this and the next one: wide lines
+  // Of wide lines: 32 bits from the highest one down, or 0, and what they cover on their way from one to the next.
+  uint32_t pattern = 0;
+  const float* patternSteps = nullptr;
   float lineWidth = 0;
   bool smoothed = false;  // lines
   bool operator==(const KelvorDrawState&) const = default;

@@ -33,6 +33,7 @@ using Ints = int32_t;
 using Floats = float __attribute__((vector_size(4 * lanes)));
 using Ints = int32_t __attribute__((vector_size(4 * lanes)));
 using Marks = uint8_t __attribute__((vector_size(lanes)));
+using HalfLanes = long long __attribute__((vector_size(2 * lanes)));
 #endif
 
 KELVOR_VECTORS
@@ -99,6 +100,35 @@ V load(const T* from) {
 template <class V, class T>
 void store(T* to, const V& v) {
   std::memcpy(to, &v, sizeof v);
+}
+#if KELVOR_LANES == 16
+// Both halves, of four bytes a lane or of one, have places of their own.
+template <class V, class T>
+V load(const T* first, const T* second) {
+  if constexpr (sizeof(T) == 1)
+    return V(_mm_set_epi64x(load<int64_t>(second), load<int64_t>(first)));
+  else
+    return V(__builtin_shufflevector(load<HalfLanes>(first), load<HalfLanes>(second), 0, 1, 2, 3, 4, 5, 6, 7));
+}
+template <class V, class T>
+void store(T* first, T* second, const V& v) {
+  if constexpr (sizeof(T) == 1) {
+    const auto both = __m128i(v);
+    store(second, both[1]), store(first, both[0]);
+  } else {
+    const auto both = __m512i(v);
+    store(second, HalfLanes(__builtin_shufflevector(both, both, 4, 5, 6, 7)));
+    store(first, HalfLanes(__builtin_shufflevector(both, both, 0, 1, 2, 3)));
+  }
+}
+#endif
+// An entry of a table with 32 of them.
+inline Floats lookUp(const float* table, const Ints& i) {
+#if KELVOR_LANES == 16
+  return _mm512_permutex2var_ps(load<Floats>(table), __m512i(i), load<Floats>(table + lanes));
+#else
+  return gather(table, i);
+#endif
 }
 // Whole numbers, halves up, never negative.
 inline Ints whole(const Floats& value) {

@@ -6,4 +6,6 @@ namespace kelvor::lanes16 {
 
 constinit const Routines<Fill> perspectiveFaces = fills<Perspective, faces>();
 
+constinit const Routines<Fill> narrowPerspectiveFaces = fills<Perspective, faces, 2>();
+
 }  // namespace kelvor::lanes16

@@ -6,4 +6,6 @@ namespace kelvor::lanes16 {
 
 constinit const Routines<Fill> screenFaces = fills<Screen, facesAndWideLines>();
 
+constinit const Routines<Fill> narrowScreenFaces = fills<Screen, facesAndWideLines, 2>();
+
 }  // namespace kelvor::lanes16

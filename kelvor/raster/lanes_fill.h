@@ -16,20 +16,50 @@ KELVOR_VECTORS
 inline Floats between(float from, float to, const Floats& t) {
   return from == to ? all(from) : from * (1 - t) + to * t;
 }
+inline Floats between(const Floats& from, const Floats& to, const Floats& t) {
+  return from == to ? from : from * (1 - t) + to * t;
+}
+
+// Lanes lie in one row, or for narrow faces half of them in the next. What holds for a row is one number or a lane
+// each.
+template <int rows>
+constexpr int columnsOf = lanes / rows;
+template <int rows>
+auto ofRow(const float* all, int row) {
+  if constexpr (rows == 1)
+    return all[row];
+  else
+    return __builtin_shuffle(load<Floats>(all), indices / columnsOf<rows> + row);
+}
+template <int rows>
+Ints ofRow(const int* columns, int row) {
+  if constexpr (rows == 1)
+    return all(columns[row]);
+  else
+    return __builtin_shuffle(load<Ints>(columns), indices / columnsOf<rows> + row);
+}
+
+// An end of a row, or of each lane's row, with what the features need.
+template <class V>
+struct End {
+  V x, z, texture[3], diffuse[3], specular[3];
+};
 
 // Points between a and b: the shares of b on the screen, in lit colours, in texture coordinates; and their depths.
 struct Places {
   Floats t, colour, texture, z;
 };
-inline Places places(float from, const Floats& at, const Floats& factor, const Corner& a, const Corner& b) {
+template <class V>
+Places places(const V& from, const Floats& at, const V& factor, const V& za, const V& zb) {
   const Floats t = (at - from) * factor;
-  return {t, t, t, between(a.z, b.z, t)};
+  return {t, t, t, between(za, zb, t)};
 }
 inline Places down(const Screen&, const Corner& a, const Corner& b, const Floats& row) {
-  return places(a.y, row, all(Screen::factor(a, b)), a, b);
+  return places(a.y, row, Screen::factor(a, b), a.z, b.z);
 }
-inline Places across(const Screen&, const Corner& a, const Corner& b, float factor, const Floats& column) {
-  return places(a.x, column, all(factor), a, b);
+template <class V>
+Places across(const Screen&, const End<V>& a, const End<V>& b, const V& factor, const Floats& column) {
+  return places(a.x, column, factor, a.z, b.z);
 }
 inline Places down(const Perspective& plane, const Corner& a, const Corner& b, const Floats& row) {
   Places p = down(static_cast<const Screen&>(plane), a, b, row);
@@ -37,7 +67,8 @@ inline Places down(const Perspective& plane, const Corner& a, const Corner& b, c
   if (plane.outside) p.colour = p.texture;
   return p;
 }
-inline Places across(const Perspective& plane, const Corner& a, const Corner& b, float factor, const Floats& column) {
+template <class V>
+Places across(const Perspective& plane, const End<V>& a, const End<V>& b, const V& factor, const Floats& column) {
   Places p = across(static_cast<const Screen&>(plane), a, b, factor, column);
   p.texture = p.t * b.z * (1 / p.z);
   if (plane.outside) p.colour = p.texture;
@@ -52,7 +83,7 @@ inline Places places(const Clipped& plane, float from, float to, const Floats& a
 inline Places down(const Clipped& plane, const Corner& a, const Corner& b, const Floats& row) {
   return places(plane, a.y, b.y, row - plane.s.centreY, plane.s.halfHeight, a.z, b.z);
 }
-inline Places across(const Clipped& plane, const Corner& a, const Corner& b, float, const Floats& column) {
+inline Places across(const Clipped& plane, const End<float>& a, const End<float>& b, float, const Floats& column) {
   Places p = places(plane, a.x, b.x, column - plane.s.centreX, plane.s.halfWidth, a.z, b.z);
   p.z = plane.s.depthScale / p.z;
   return p;
@@ -74,56 +105,66 @@ inline Ints columns(const Clipped& plane, const Floats& x, const Floats& w) {
                   : snap(x / w * plane.s.halfWidth + plane.s.centreX, clip.left, clip.right);
 }
 
-// What as many rows cover of a band.
+// What as many rows cover of a band, up to `last`.
 template <Features F, class Plane>
 class Spans {
  public:
-  Spans(const Plane& plane, const Shape& f, const Band& band, int top) {
-    const Floats rows = floats(indices + top);
-    const Floats left = set(plane, f, band.left, rows, left_, from_),
-                 right = set(plane, f, band.right, rows, right_, to_);
+  Spans(const Plane& plane, const Shape& f, const Band& band, int top, int last) {
+    const Ints rows = indices + top;
+    const Floats left = set(plane, f, band.left, floats(rows), left_, from_);
+    const Floats right = set(plane, f, band.right, floats(rows), right_, to_);
     store(factor_, 1 / (right - left));
+    store(to_, rows < last ? load<Ints>(to_) : Ints{});
   }
-  int from(int row) const { return from_[row]; }
-  int to(int row) const { return to_[row]; }
-  float factor(int row) const { return factor_[row]; }
-  // Their corners, with what F needs.
-  Corner left(int row) const { return corner(left_, row); }
-  Corner right(int row) const { return corner(right_, row); }
+  const int* from() const { return from_; }
+  const int* to() const { return to_; }
+  template <int rows>
+  auto factor(int row) const {
+    return ofRow<rows>(factor_, row);
+  }
+  template <int rows>
+  auto left(int row) const {
+    return end<rows>(left_, row);
+  }
+  template <int rows>
+  auto right(int row) const {
+    return end<rows>(right_, row);
+  }
 
  private:
-  struct End {  // in each row
+  struct Ends {
     alignas(64) float x[lanes], z[lanes], texture[3][lanes], diffuse[3][lanes], specular[3][lanes];
   };
-  static Floats set(const Plane& plane, const Shape& f, const Edge& edge, const Floats& rows, End& end, int* column) {
+  static Floats set(const Plane& plane, const Shape& f, const Edge& edge, const Floats& rows, Ends& ends, int* column) {
     const Corner &a = f.corner[edge.from], &b = f.corner[edge.to];
     const Places p = down(plane, a, b, rows);
     const Floats x = between(a.x, b.x, p.t);
     store(column, columns(plane, x, p.z));
-    store(end.x, x), store(end.z, p.z);
+    store(ends.x, x), store(ends.z, p.z);
     if constexpr (F.texel != Texel::None)
-      for (int i = 0; i < 3; ++i) store(end.texture[i], between(a.texture[i], b.texture[i], p.texture));
+      for (int i = 0; i < 3; ++i) store(ends.texture[i], between(a.texture[i], b.texture[i], p.texture));
     if constexpr (F.colour == Colour::Vertex) {
       const Floats& t = F.texel == Texel::None ? p.colour : p.texture;
       for (int i = 0; i < 3; ++i) {
-        store(end.diffuse[i], between(a.diffuse[i], b.diffuse[i], t));
-        store(end.specular[i], between(a.specular[i], b.specular[i], t));
+        store(ends.diffuse[i], between(a.diffuse[i], b.diffuse[i], t));
+        store(ends.specular[i], between(a.specular[i], b.specular[i], t));
       }
     }
     return x;
   }
-  static Corner corner(const End& end, int row) {
-    Corner c;
-    c.x = end.x[row], c.y = 0, c.z = end.z[row];
+  template <int rows>
+  static auto end(const Ends& ends, int row) {
+    End<decltype(ofRow<rows>(ends.x, row))> e;
+    e.x = ofRow<rows>(ends.x, row), e.z = ofRow<rows>(ends.z, row);
     for (int i = 0; i < 3; ++i) {
-      if constexpr (F.texel != Texel::None) c.texture[i] = end.texture[i][row];
+      if constexpr (F.texel != Texel::None) e.texture[i] = ofRow<rows>(ends.texture[i], row);
       if constexpr (F.colour == Colour::Vertex)
-        c.diffuse[i] = end.diffuse[i][row], c.specular[i] = end.specular[i][row];
+        e.diffuse[i] = ofRow<rows>(ends.diffuse[i], row), e.specular[i] = ofRow<rows>(ends.specular[i], row);
     }
-    return c;
+    return e;
   }
 
-  End left_, right_;
+  Ends left_, right_;
   alignas(64) int from_[lanes], to_[lanes];
   alignas(64) float factor_[lanes];
 };
@@ -133,59 +174,63 @@ inline Floats part(const Floats& x) {
   const Floats f = x - floats(ints(x));
   return (x < 0x1p23f) & (x > -0x1p23f) ? f < 0 ? f + 1 : f : Floats{};
 }
-inline Floats entry(const float* table, const Floats& x, int last) {
+inline Ints entry(const Floats& x, int last) {
   const Ints i = x > 0 ? ints(x) : Ints{};
-  return gather(table, i < last ? i : all(last));
+  return i < last ? i : all(last);
 }
-// How much of its pixels a wide line covers: `coverage` for eight.
+// How much of its pixels a wide line covers: `coverage` for several.
 inline Floats covered(const KelvorDrawState& s, const Floats& u, const Floats& v) {
   Floats c = all(1.0f);
-  if (const int n = s.patternRowLength; n > 0) c = entry(s.patternRow, float(n) * part(u), n - 1);
+  if (s.pattern) {
+    const Ints at = entry(256 * part(u), 255), bit = at >> 3;
+    const Ints from = all(int(s.pattern)) << bit, to = all(int(s.pattern << 1 | s.pattern >> 31)) << bit;
+    c = lookUp(s.patternSteps, (from >> 31 & 16) | (to >> 31 & 8) | (at & 7));
+  }
   if (!s.smoothed || !(s.lineWidth >= 1)) return c;
   const float w = s.lineWidth, band = 1 / w;
   const Floats g = part(v);
-  const Ints first = g < band;
-  const Ints last = g > 1 - band;
+  const Ints first = g<band, last = g> 1 - band;
   if (!any(first | last)) return c;
-  return first | last ? c * entry(s.ramp, (1 - (first ? band - g : g - (1 - band)) * w) * 255, 255) : c;
+  return first | last ? c * gather(s.ramp, entry((1 - (first ? band - g : g - (1 - band)) * w) * 255, 255)) : c;
 }
 
 // What pixels show: their texels, of which a wide line has but the alpha, and how colours are shared between the ends
 // of their span.
+template <class V>
 struct Fragments {
-  const Corner &left, &right;
+  const End<V>&left, &right;
   Floats share;
   Texels<4> texel;
 };
 // A channel of the new colours in the units of the target: 0 to 2 for red to blue, 3 for alpha.
-template <Features F, int i>
-Floats channel(const KelvorDrawState& s, const Fragments& p, const Floats& old) {
-  constexpr float Rgba::*c = std::array{&Rgba::r, &Rgba::g, &Rgba::b, &Rgba::a}[i];
+template <Features F, int i, class V>
+Floats channel(const KelvorDrawState& s, const Fragments<V>& p, const Floats& old) {
+  constexpr float Rgba::*of = std::array{&Rgba::r, &Rgba::g, &Rgba::b, &Rgba::a}[i];
   constexpr bool image = F.texel == Texel::Image && i < 3,
                  textured = F.texel == Texel::Image || F.texel == Texel::Pattern;
   constexpr float unit = F.target == Target::Word ? 255 : 1;
   const Floats &texel = p.texel.channel[i], &alpha = p.texel.channel[3];
-  Floats mul = all(s.destFactors.*c), add = all(s.sourceTerms.*c);
+  Floats mul = all(s.destFactors.*of), add = all(s.sourceTerms.*of);
   if constexpr (textured) {
     mul = s.weight - alpha * s.alphaWeight;
-    if constexpr (i < 3) mul = (image ? texel * s.colourFactors.*c : all(s.colourFactors.*c)) + mul;
+    if constexpr (i < 3) mul = (image ? texel * s.colourFactors.*of : all(s.colourFactors.*of)) + mul;
     if constexpr (F.blend || !image) add = add * alpha;
     if constexpr (image) add = add * texel;
   }
   if constexpr (F.colour == Colour::Vertex && i < 3) {
     const Floats diffuse = between(p.left.diffuse[i], p.right.diffuse[i], p.share);
-    const Floats v = (image ? texel * diffuse : diffuse) + between(p.left.specular[i], p.right.specular[i], p.share);
+    const Floats c = (image ? texel * diffuse : diffuse) + between(p.left.specular[i], p.right.specular[i], p.share);
     if constexpr (textured)
-      add = v * (F.blend ? s.sourceFactor * alpha * unit : all(unit));
+      add = c * (F.blend ? s.sourceFactor * alpha * unit : all(unit));
     else
-      add = v * (F.blend ? s.sourceScale : unit), mul = s.multiplyPass ? v : mul;
+      add = c * (F.blend ? s.sourceScale : unit), mul = s.multiplyPass ? c : mul;
   }
   return F.blend ? old * mul + add : add;
 }
 
 // The same of a word.
-template <Features F, int i>
-Ints byte(const KelvorDrawState& s, const Fragments& p, const Ints& old) {
+template <Features F, int i, class V>
+Ints byte(const KelvorDrawState& s, const Fragments<V>& p, const Ints& old) {
   return whole(channel<F, i>(s, p, floats(old >> (i < 3 ? 16 - 8 * i : 24) & 255)));
 }
 struct Rgb {
@@ -205,8 +250,8 @@ struct Rgb {
   for (Ints* v : {&c.r, &c.g, &c.b})
     *v = __builtin_convertvector(__builtin_convertvector(*v, Doubles) * 255 / scale, Ints);
 }
-template <Features F>
-Ints newWord(const KelvorDrawState& s, const Fragments& p, const Ints& old) {
+template <Features F, class V>
+Ints newWord(const KelvorDrawState& s, const Fragments<V>& p, const Ints& old) {
   if constexpr (F.colour == Colour::Flat && F.texel == Texel::None && !F.blend) return all(int(s.packedColour));
   Rgb c{byte<F, 0>(s, p, old), byte<F, 1>(s, p, old), byte<F, 2>(s, p, old)};
   if (any((c.r | c.g | c.b) > 255)) keepHue(c);
@@ -232,9 +277,9 @@ void storeInterleaved(float* colour, const Floats& r, const Floats& g, const Flo
   store(colour + lanes * i, __builtin_shuffle(mask, pixel) ? now : load<Floats>(colour + lanes * i));
 }
 template <Features F>
-void storeFloats(const KelvorDrawState& s, const Fragments& p, const Row& row, int at, const Ints& painted,
+void storeFloats(const KelvorDrawState& s, const Fragments<float>& p, ptrdiff_t at, const Ints& painted,
                  const Ints& seen) {
-  float* const colour = row.colour + 3 * ptrdiff_t(at);
+  float *const colour = s.target.colour + 3 * at, *const alpha = s.target.alpha;
   Floats r{}, g{}, b{};
   if constexpr (F.blend) {
     const auto old = load<Floats>(colour), next = load<Floats>(colour + lanes), last = load<Floats>(colour + 2 * lanes);
@@ -244,68 +289,97 @@ void storeFloats(const KelvorDrawState& s, const Fragments& p, const Row& row, i
   storeInterleaved<0>(colour, r, g, b, seen);
   storeInterleaved<1>(colour, r, g, b, seen);
   storeInterleaved<2>(colour, r, g, b, seen);
-  if (!row.alpha) return;
-  const Floats before = load<Floats>(row.alpha + at);
+  if (!alpha) return;
+  const Floats before = load<Floats>(alpha + at);
   const Floats now = smaller(larger(channel<F, 3>(s, p, before), Floats{}), all(1.0f));
-  store(row.alpha + at, painted ? now : before);
+  store(alpha + at, painted ? now : before);
 }
 
-// Paints the columns of a span from `first` on, among those that begin at `at`.
-template <Features F, class Plane>
-void paint(const KelvorDrawState& s, const Plane& plane, const Footprint& footprint, const Span& span, float factor,
-           const Row& row, int y, int at, int first, int turn) {
-  const Corner &left = span.left, &right = span.right;
-  const Floats column = floats(indices + at);
-  Ints in = (column >= float(first)) & (column < float(span.to)), mark{};
+// Where lanes lie in the planes.
+template <int rows>
+struct Block {
+  ptrdiff_t at[rows]{};
+  template <class V, class T>
+  V load(const T* plane) const {
+    if constexpr (rows == 1)
+      return kelvor_lanes::load<V>(plane + at[0]);
+    else
+      return kelvor_lanes::load<V>(plane + at[0], plane + at[1]);
+  }
+  template <class V, class T>
+  void store(T* plane, const V& v) const {
+    if constexpr (rows == 1)
+      kelvor_lanes::store(plane + at[0], v);
+    else
+      kelvor_lanes::store(plane + at[0], plane + at[1], v);
+  }
+};
+
+// Paints some columns of the spans of `rows` rows, from the k-th on, which is row y: those `after` their first ones.
+template <Features F, int rows, class Plane>
+void paint(const KelvorDrawState& s, const Plane& plane, const Shape& f, const Spans<F, Plane>& spans, int k, int y,
+           int after) {
+  const RasterTarget& t = s.target;
+  const int end = t.width - columnsOf<rows>;  // never beyond the end of a row
+  const Ints start = ofRow<rows>(spans.from(), k) + after;
+  const Ints columns = (start < end ? start : all(end)) + indices % columnsOf<rows>;
+  const Floats column = floats(columns);
+  Block<rows> block{ptrdiff_t(y) * t.width + std::min(spans.from()[k] + after, end)};
+  // The row after the last one is not there: its lanes rest on the one before, which is stored later.
+  if constexpr (rows == 2)
+    block.at[1] =
+        spans.to()[k + 1] ? ptrdiff_t(y + 1) * t.width + std::min(spans.from()[k + 1] + after, end) : block.at[0];
+  Ints in = (columns >= start) & (columns < ofRow<rows>(spans.to(), k)), mark{};
   if constexpr (F.stencil != Stencil::None) {
-    mark = __builtin_convertvector(load<Marks>(row.stencil + at), Ints);
+    mark = __builtin_convertvector(block.template load<Marks>(t.stencil), Ints);
     in &= (mark & s.testMask) == s.testRef;
   }
-  const Places p = across(plane, left, right, factor, column);
-  const Floats depth = load<Floats>(row.depth + at);
+  const auto left = spans.template left<rows>(k), right = spans.template right<rows>(k);
+  const Places p = across(plane, left, right, spans.template factor<rows>(k), column);
+  const Floats depth = block.template load<Floats>(t.depth);
   const Ints seen = in & (p.z + s.depthTestOffset >= depth) & (p.z <= 1) & (p.z >= s.farthest);
-  Ints painted = F.target == Target::Float && row.alpha ? in : seen;  // an alpha plane takes hidden pixels too
+  Ints painted = F.target == Target::Float && t.alpha ? in : seen;  // an alpha plane takes hidden pixels too
   if (any(painted)) {
-    Fragments fragments{left, right, F.texel == Texel::None ? p.colour : p.texture, {}};
+    Fragments<std::remove_const_t<decltype(left.x)>> fragments{
+        left, right, F.texel == Texel::None ? p.colour : p.texture, {}};
     if constexpr (F.texel != Texel::None) {
-      const float *from = left.texture, *to = right.texture;
+      const auto &from = left.texture, &to = right.texture;
       const Floats u = between(from[0], to[0], p.texture), v = between(from[1], to[1], p.texture);
       if constexpr (F.texel == Texel::Image)
-        fragments.texel = sampleTexture(s, footprint, {u, v, between(from[2], to[2], p.texture)}, column, y, p.z);
+        fragments.texel = sampleTexture(s, f.footprint, {u, v, between(from[2], to[2], p.texture)}, column,
+                                        floats(indices / columnsOf<rows> + y), p.z);
       else
         fragments.texel.channel[3] = covered(s, u, v);
       painted &= fragments.texel.channel[3] * s.alphaTestScale > s.alphaTestRef;
     }
-    if constexpr (F.depthWrite) store(row.depth + at, painted & seen ? p.z + s.depthOffset : depth);
+    if constexpr (F.depthWrite) block.store(t.depth, painted & seen ? p.z + s.depthOffset : depth);
     if constexpr (F.target == Target::Word) {
-      const Ints old = load<Ints>(row.word + at);
-      store(row.word + at, painted ? newWord<F>(s, fragments, old) : old);
+      const Ints old = block.template load<Ints>(t.word);
+      block.store(t.word, painted ? newWord<F>(s, fragments, old) : old);
     }
-    if constexpr (F.target == Target::Float) storeFloats<F>(s, fragments, row, at, painted, painted & seen);
+    if constexpr (F.target == Target::Float) storeFloats<F>(s, fragments, block.at[0], painted, painted & seen);
   }
   if constexpr (F.stencil == Stencil::Mark) {
     const Ints now = seen ? (mark & ~s.passClear) | s.passSet : (mark & ~s.failClear) | s.failSet;
-    store(row.stencil + at, __builtin_convertvector(in ? now : mark, Marks));
+    block.store(t.stencil, __builtin_convertvector(in ? now : mark, Marks));
   }
   if constexpr (F.stencil == Stencil::Count)
-    store(row.stencil + at, __builtin_convertvector(mark + (seen & turn), Marks));
+    block.store(t.stencil, __builtin_convertvector(mark + (seen & (f.clockwise ? 1 : -1)), Marks));
 }
 
-template <Features F, class Plane>
+template <Features F, class Plane, int rows>
 [[gnu::flatten]] void fill(const KelvorDrawState& s, const Shape& f) {
   const Plane plane{s, f.outside};
   for (int i = 0; i < f.bands; ++i) {
     const int last = std::min(f.band[i].end, s.clip.bottom);
     for (int top = std::max(f.band[i].top, s.clip.top); top < last; top += lanes) {
-      const Spans<F, Plane> spans(plane, f, f.band[i], top);
-      const int rows = std::min(last - top, lanes);
-      for (int k = 0; k < rows; ++k) expect<F>(Row(s.target, top + k), spans.from(k), spans.to(k));
-      for (int k = 0; k < rows; ++k) {
-        const Row row(s.target, top + k);
-        const Span span{spans.left(k), spans.right(k), spans.from(k), spans.to(k)};
-        for (int x = span.from; x < span.to; x += lanes)  // never beyond the end of the row
-          paint<F>(s, plane, f.footprint, span, spans.factor(k), row, top + k, std::min(x, s.target.width - lanes), x,
-                   f.clockwise ? 1 : -1);
+      const Spans<F, Plane> spans(plane, f, f.band[i], top, last);
+      const int *const from = spans.from(), *const to = spans.to(), count = std::min(last - top, lanes);
+      for (int k = 0; k < count; ++k) expect<F>(Row(s.target, top + k), from[k], to[k]);
+      for (int k = 0; k < count; k += rows) {
+        const int widest = rows == 1 ? to[k] - from[k] : std::max(to[k] - from[k], to[k + 1] - from[k + 1]);
+        for (int after = 0; after < widest; after += columnsOf<rows>)
+          paint<F, rows>(s, plane, f, spans, k, top + k, after);
       }
     }
   }
@@ -313,10 +387,18 @@ template <Features F, class Plane>
 
 KELVOR_VECTORS_END
 
-template <class Plane, const auto& exist>
+template <class Plane, const auto& exist, int rows = 1>
 constexpr Routines<Fill> fills() {
-  return routines<exist, Fill(nullptr)>([]<Features F>() { return &fill<F, Plane>; });
+  return routines<exist, Fill(nullptr)>([]<Features F>() -> Fill {
+    if constexpr (rows > 1 && F.target == Target::Float)
+      return nullptr;
+    else
+      return &fill<F, Plane, rows>;
+  });
 }
 extern const Routines<Fill> screenFaces, perspectiveFaces, clippedFaces;  // null for sets that do not exist
+#if KELVOR_LANES == 16
+extern const Routines<Fill> narrowScreenFaces, narrowPerspectiveFaces;  // null for float targets too
+#endif
 
 }  // namespace kelvor::kelvor_lanes

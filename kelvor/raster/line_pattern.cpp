@@ -84,17 +84,12 @@ uint32_t substituteVariant(uint32_t mask) {
   return i < 0 ? mask : standardMasks[i].substitute;
 }
 
-int patternRow(uint32_t mask, const float* ramp, float* row) {
-  const auto on = [mask](int bit) { return mask << (bit & 31) >> 31; };
-  const auto rise = [ramp](int k) { return k == 0 ? 0 : k == 8 ? 1 : ramp[255 * k / 8]; };
-  for (int bit = 0; bit < 32; ++bit) {
-    const uint32_t from = on(bit), to = on(bit + 1);
-    if (!ramp)
-      row[bit] = float(from);
-    else
-      for (int k = 0; k < 8; ++k) row[8 * bit + k] = from == to ? float(from) : rise(to ? k : 8 - k);
+void setPatternSteps(const float* ramp, float* steps) {
+  const auto rise = [ramp](int k) { return k == 8 ? 1 : k ? ramp[255 * k / 8] : 0; };
+  for (int k = 0; k < 8; ++k) {
+    steps[k] = 0, steps[8 + k] = ramp ? rise(k) : 0;
+    steps[16 + k] = ramp ? rise(8 - k) : 1, steps[24 + k] = 1;
   }
-  return ramp ? 256 : 32;
 }
 
 }  // namespace kelvor

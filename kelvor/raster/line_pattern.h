@@ -42,8 +42,9 @@ class LinePattern {
 // The bolder form that a standard mask takes on wide lines; other masks stay.
 uint32_t substituteVariant(uint32_t mask);
 
-// What a wide line covers along its pattern: one value a bit, or with the ramp of smoothed lines eight, the way from
-// each bit to the next. Returns the number of values.
-int patternRow(uint32_t mask, const float* ramp, float* row);
+// What a wide line covers on the way from one bit of its pattern to the next, in eighths: between two that are off,
+// from off to on, from on to off, and between two that are on. Without the ramp of smoothed lines the first bit counts.
+constexpr int patternSteps = 32;
+void setPatternSteps(const float* ramp, float* steps);
 
 }  // namespace kelvor

@@ -158,13 +158,13 @@ Texels<size> sampleLevel(const SampledTexture& t, int level, bool choice, const 
 
 // Texture coordinates s, t and q, and depths, of pixels in a row.
 template <int size>
-Texels<size> sample(const KelvorDrawState& s, const Footprint& f, const Floats (&stq)[3], const Floats& column, int row,
-                    const Floats& z) {
+Texels<size> sample(const KelvorDrawState& s, const Footprint& f, const Floats (&stq)[3], const Floats& column,
+                    const Floats& row, const Floats& z) {
   const SampledTexture& t = *s.texture;
   const Floats q = 1 / stq[2];
   const Floats u = wrapped(stq[0] * q, t.repeatU), v = wrapped(stq[1] * q, t.repeatV);
   if (f.fixed || !f.levels) return sampleLevel<size>(t, f.sampling.level, f.levels, all(f.sampling), u, v);
-  const Samplings how = samplingsAt(t, f, column - s.centreX, all(float(row) - s.centreY), z);
+  const Samplings how = samplingsAt(t, f, column - s.centreX, row - s.centreY, z);
   Texels<size> result{};
   for (int level = 0; level < t.levelCount - 1; ++level) {
     const Ints here = how.level == level;
@@ -177,7 +177,7 @@ Texels<size> sample(const KelvorDrawState& s, const Footprint& f, const Floats (
 
 // A texture of one byte a texel is grey, or white with that alpha.
 [[gnu::noinline]] inline Texels<4> sampleTexture(const KelvorDrawState& s, const Footprint& f, const Floats (&stq)[3],
-                                                 const Floats& column, int row, const Floats& z) {
+                                                 const Floats& column, const Floats& row, const Floats& z) {
   const Floats one = all(1.0f);
   if (s.texture->oneByte) {
     const Floats v = sample<1>(s, f, stq, column, row, z).channel[0];

@@ -1,49 +1,47 @@
 #include "kelvor/raster/selection.h"
 
+#include <array>
+
 #include "kelvor/raster/lanes_fill.h"
 #include "kelvor/raster/line.h"
 
 namespace kelvor {
 namespace lanes16 {
-extern const Routines<Fill> screenFaces, perspectiveFaces, clippedFaces;  // as in `lanes`
-}
+// As in `lanes`; the narrow ones take half as many columns of two rows, and are null for float targets.
+extern const Routines<Fill> screenFaces, perspectiveFaces, clippedFaces, narrowScreenFaces, narrowPerspectiveFaces;
+}  // namespace lanes16
 
 namespace {
 
-const bool hasLanes = __builtin_cpu_supports("avx2");
-const bool hasSixteen = hasLanes && __builtin_cpu_supports("avx512f") && __builtin_cpu_supports("avx512bw") &&
+const bool hasEight = __builtin_cpu_supports("avx2");
+const bool hasSixteen = hasEight && __builtin_cpu_supports("avx512f") && __builtin_cpu_supports("avx512bw") &&
                         __builtin_cpu_supports("avx512dq") && __builtin_cpu_supports("avx512vl");
 
-// The routine that takes several columns at once, or null.
-Fill laneFill(Road road, const Features& features, const RasterTarget& target) {
-  static const Routines<Fill>* const tables[] = {&lanes::screenFaces, &lanes::perspectiveFaces, &lanes::clippedFaces};
-  return hasLanes && target.width >= lanes::lanes ? (*tables[int(road)])[number(features)] : nullptr;
-}
+using Tables = std::array<const Routines<Fill>*, 3>;  // by road
+constexpr Tables single{&screenFaces, &perspectiveFaces, &clippedFaces};
+constexpr Tables eight{&lanes::screenFaces, &lanes::perspectiveFaces, &lanes::clippedFaces};
+constexpr Tables sixteen{&lanes16::screenFaces, &lanes16::perspectiveFaces, &lanes16::clippedFaces};
+constexpr Tables narrow{&lanes16::narrowScreenFaces, &lanes16::narrowPerspectiveFaces, &lanes16::clippedFaces};
 
 }  // namespace
 
-Fill faceFill(Road road, const Features& features, const RasterTarget& target) {
-  static const Routines<Fill>* const tables[] = {&screenFaces, &perspectiveFaces, &clippedFaces};
-  const Fill several = laneFill(road, features, target);
-  return several ? several : (*tables[int(road)])[number(features)];
-}
-
-Fill wideFaceFill(Road road, const Features& features, const RasterTarget& target) {
-  static const Routines<Fill>* const tables[] = {&lanes16::screenFaces, &lanes16::perspectiveFaces,
-                                                 &lanes16::clippedFaces};
-  const Fill sixteen = hasSixteen && target.width >= 16 ? (*tables[int(road)])[number(features)] : nullptr;
-  return sixteen ? sixteen : faceFill(road, features, target);
+Fill faceFill(Road road, const Features& features, const RasterTarget& target, Lanes lanes) {
+  const auto from = [&](const Tables& tables) { return (*tables[size_t(road)])[number(features)]; };
+  Fill fill = nullptr;
+  if (lanes != Lanes::Eight && hasSixteen && target.width >= 16) fill = from(lanes == Lanes::Most ? sixteen : narrow);
+  if (!fill && hasEight && target.width >= 8) fill = from(eight);
+  return fill ? fill : from(single);
 }
 
 DrawLine lineStep(const Features& features) { return steppedLines[number(features)]; }
 DrawLine linePairs(const Features& features) {
-  const DrawLine both = hasLanes ? lanes::smoothedLines[number(features)] : nullptr;
+  const DrawLine both = hasEight ? lanes::smoothedLines[number(features)] : nullptr;
   return both ? both : smoothedLines[number(features)];
 }
 
 float pixelCost(const Features& features, const RasterTarget& target) {
   const bool lit = features.colour == Colour::Vertex;
-  if (laneFill(Road::Screen, features, target))
+  if (hasEight && target.width >= 8)
     return (features.blend || lit ? 1.5f : 0.5f) + (features.target == Target::Float ? 1.5f : 0) +
            (features.texel == Texel::Image ? 4 : 0);
   if (features.texel != Texel::None) return 40;

@@ -7,9 +7,9 @@
 namespace kelvor {
 
 enum class Road { Screen, Perspective, Clipped };
-Fill faceFill(Road road, const Features& features, const RasterTarget& target);
-// The same pixels for faces of many columns, which it paints faster.
-Fill wideFaceFill(Road road, const Features& features, const RasterTarget& target);
+// How many pixels at once: the most that the processor can take, suited to faces of many columns or of few, or eight.
+enum class Lanes { Most, Narrow, Eight };
+Fill faceFill(Road road, const Features& features, const RasterTarget& target, Lanes lanes);
 DrawLine lineStep(const Features& features);   // of sharp lines
 DrawLine linePairs(const Features& features);  // of smoothed ones
 // What a pixel of a face takes, in ns, to tell small work from large.

@@ -147,7 +147,7 @@ Footprint footprintOf(const KelvorDrawState& s, const Corner* corners, int n, Co
 
 Channels sampleTexture(const KelvorDrawState& s, const Footprint& f, const float* stq, int column, int row,
                        float depth) {
-  const auto [c] = lane::sampleTexture(s, f, {stq[0], stq[1], stq[2]}, float(column), row, depth);
+  const auto [c] = lane::sampleTexture(s, f, {stq[0], stq[1], stq[2]}, float(column), float(row), depth);
   return Channels{c[0], c[1], c[2], c[3]};
 }
 

@@ -79,18 +79,21 @@ TEST(LinePattern, WideLinesTakeBolderOnes) {
   EXPECT_EQ(kelvor::substituteVariant(0x80808080), 0xC0C0C0C0);
   EXPECT_EQ(kelvor::substituteVariant(0x12345678), 0x12345678u);
 
-  float ramp[256], row[256];
+  float ramp[256], steps[kelvor::patternSteps];
   for (int i = 0; i < 256; ++i) ramp[i] = float(i);
-  EXPECT_EQ(kelvor::patternRow(0xFF00FF01, nullptr, row), 32);
-  EXPECT_EQ(row[7] + row[31], 2);
-  EXPECT_EQ(row[8] + row[30], 0);
-  // Smoothed, each bit goes over to the next, and the last one to the first.
-  EXPECT_EQ(kelvor::patternRow(0xFF00FF00, ramp, row), 256);
-  const std::vector<float> fall = {1, 223, 191, 159, 127, 95, 63, 31}, rise = {0, 31, 63, 95, 127, 159, 191, 223};
-  EXPECT_EQ(std::vector<float>(row + 56, row + 64), fall);
-  EXPECT_EQ(std::vector<float>(row + 120, row + 128), rise);
-  EXPECT_EQ(std::vector<float>(row + 248, row + 256), rise);
-  EXPECT_EQ(std::vector<float>(row, row + 8), std::vector<float>(8, 1));
+  const auto between = [&](bool from, bool to) {
+    const float* const first = steps + 16 * from + 8 * to;
+    return std::vector<float>(first, first + 8);
+  };
+  const std::vector<float> off(8, 0), on(8, 1);
+  kelvor::setPatternSteps(nullptr, steps);
+  EXPECT_EQ(between(false, true), off);
+  EXPECT_EQ(between(true, false), on);
+  kelvor::setPatternSteps(ramp, steps);
+  EXPECT_EQ(between(false, false), off);
+  EXPECT_EQ(between(true, true), on);
+  EXPECT_EQ(between(true, false), std::vector<float>({1, 223, 191, 159, 127, 95, 63, 31}));
+  EXPECT_EQ(between(false, true), std::vector<float>({0, 31, 63, 95, 127, 159, 191, 223}));
 }
 
 }  // namespace

@@ -74,8 +74,8 @@ class Members : public testing::Test {
     s.weight = value(0.9f, 1), s.alphaWeight = value(0, 0.9f);
     s.alphaTestRef = one(2) ? 0.3f : -std::numeric_limits<float>::infinity();
     s.subpixelScale = 64, s.ramp = ramp_, s.texture = &sampled_;
-    for (float& r : row_) r = one(3) ? 0 : value(0, 1);
-    s.patternRow = row_, s.patternRowLength = one(4) ? 0 : 32;
+    for (float& r : steps_) r = one(3) ? 0 : value(0, 1);
+    s.pattern = one(4) ? 0 : uint32_t(random_()), s.patternSteps = steps_;
     s.smoothed = one(2), s.lineWidth = value(1, 9);
     texture_.bytesPerTexel = one(2) ? 1 : 4, s.textureAlpha = one(2), texture_.levelCount = one(3) ? 1 : 4;
     texture_.magnifyLinear = !one(4), texture_.repeatU = one(2), texture_.repeatV = one(2);
@@ -134,17 +134,20 @@ class Members : public testing::Test {
     for (int i = 0; i < 100; ++i) all += pattern.nextPixel() ? '#' : '.';
     return all;
   }
-  // Also with the routine that this processor gets, which may take eight columns at once.
+  // Also with the routines that this processor gets, which take several pixels at once.
   template <class Plane>
   bool same(Road road, Fill routine, const Features& f, const Shape& shape) {
-    const Fill fast = faceFill(road, f, state_.target), fastest = wideFaceFill(road, f, state_.target);
-    const auto plain = [&] { Reference{state_, f}.face<Plane>(shape); };
-    return agree([&] { routine(state_, shape); }, plain) && agree([&] { fast(state_, shape); }, plain) &&
-           agree([&] { fastest(state_, shape); }, plain);
+    const auto agrees = [&](Fill way) {
+      return agree([&] { way(state_, shape); }, [&] { Reference{state_, f}.face<Plane>(shape); });
+    };
+    bool painted = agrees(routine);
+    for (const Lanes lanes : {Lanes::Eight, Lanes::Narrow, Lanes::Most})
+      painted &= agrees(faceFill(road, f, state_.target, lanes));
+    return painted;
   }
 
   std::mt19937 random_{5};
-  float ramp_[256], row_[32];
+  float ramp_[256], steps_[patternSteps];
   uint8_t texels_[4 * (64 + 16 + 4 + 1)];
   TextureRecord texture_;
   SampledTexture sampled_;

@@ -100,8 +100,11 @@ struct Reference {
   static float part(float x) { return x - std::floor(x); }
   float covered(float u, float v) const {
     float c = 1;
-    if (s.patternRowLength)
-      c = s.patternRow[std::min(int(part(u) * float(s.patternRowLength)), s.patternRowLength - 1)];
+    if (s.pattern) {
+      const int at = std::min(int(part(u) * 256), 255);
+      const auto on = [&](int bit) { return int(s.pattern >> (31 - bit % 32) & 1); };
+      c = s.patternSteps[16 * on(at / 8) + 8 * on(at / 8 + 1) + at % 8];
+    }
     if (!s.smoothed) return c;
     const float band = 1 / s.lineWidth, g = part(v);
     if (g < band) c *= s.ramp[int((1 - (band - g) * s.lineWidth) * 255)];
