@@ -170,4 +170,26 @@ TEST(Limits, SolidsAreTheSameToAll) {
         }
 }
 
+// Solids that are drawn at once go into a capture instead, and from there into the next paint.
+TEST(Limits, CapturesKeepSolids) {
+  const double middle[] = {60, 60, 0}, end[] = {70, 50, 40}, other[] = {80, 90, 0};
+  const auto draw = [&](RDView* view) {
+    rd_matSymb(view, 0, 0x0000C0, 0xFFC080, 1, 0);
+    rdi_displayCone(view, nullptr, x, y, middle, end, 30, 20, 1);
+    rdi_displayTorus(view, nullptr, x, y, other, 40, 10, 0, 2, 1);
+    rdi_endPaint(view);
+  };
+  BoundView atOnce(pictureSize, pictureSize), captured(pictureSize, pictureSize);
+  for (BoundView* view : {&atOnce, &captured}) rd_viewSmooth(view->view, 0, 0);
+  ASSERT_EQ(rdi_beginPaint(atOnce.view, 9, nullptr, nullptr, 1), 0);
+  draw(atOnce.view);
+  const Picture drawn = atOnce.picture();
+  EXPECT_LT(drawn.count(paperColour), drawn.pixels.size() - 3000);
+
+  ASSERT_EQ(rdi_beginPaintCapture(captured.view), 0);
+  draw(captured.view);
+  EXPECT_EQ(captured.picture().count(0), captured.picture().pixels.size()) << "nothing is drawn yet";
+  EXPECT_EQ(captured.paint().differences(drawn, 2), 0u);
+}
+
 }  // namespace

@@ -124,11 +124,14 @@ struct HostTorus {
 };
 
 TEST(Torus, LooksLikeItsSurface) {
-  const std::pair<const char*, HostTorus> cases[] = {
-      {"ring", {{}, 1, 0.3, 2 * M_PI}}, {"thin ring", {{}, 1, 0.05, 2 * M_PI}}, {"bend", {{}, 1, 0.3, M_PI / 2}}};
+  const std::pair<const char*, HostTorus> cases[] = {{"ring", {{}, 1, 0.3, 2 * M_PI}},
+                                                     {"thin ring", {{}, 1, 0.05, 2 * M_PI}},
+                                                     {"hair", {{}, 1, 0.001, 2 * M_PI}},
+                                                     {"bend", {{}, 1, 0.3, M_PI / 2}}};
   for (const auto& [what, torus] : cases)
     for (const SolidDisplay& display : displays)
-      for (const double scale : {5.0, 50.0, 200.0, 4000.0}) {
+      for (const double scale : {5.0, 50.0, 200.0, 4000.0, 60000.0}) {
+        if ((torus.tube < 0.01) != (scale > 10000)) continue;  // there one step is longer than the view
         const Vec3d centre = Vec3d{80, 80, 0} - (scale > 100 ? turned({0.8, 0.6, 0}) * scale : Vec3d());
         const HostTorus placed{centre, scale, scale * torus.tube, torus.sweep};
         const Picture solid = paintSolid(display, [&](RDElement* e) { placed.add(e); });
