@@ -28,6 +28,7 @@ Corner moved(Corner c, Vec2f way, float by) {
 void follow(Corner& c, const Corner& from, const Corner& to) {
   c.x -= from.x - to.x, c.y -= from.y - to.y, c.z -= from.z - to.z;
 }
+bool isShort(const Corner& a, const Corner& b) { return std::abs(b.x - a.x) < 1 && std::abs(b.y - a.y) < 1; }
 Corner at(Corner c, float u, float v) {
   c.texture[0] = u, c.texture[1] = v, c.texture[2] = 1;
   return c;
@@ -48,12 +49,14 @@ void WideLineBuilder::begin(const KelvorDrawState& state, const Features& featur
                             int patternScale) {
   textured_ = textured, coloured_ = features.colour == Colour::Vertex, shaped_ = textured || coloured_;
   scaled_ = state.useScaledPattern;
-  halfWidth_ = state.lineWidth * 0.5f, period_ = 32 * float(patternScale);
+  period_ = 32 * float(patternScale);
   Draw soft;
   soft.state = state;
   soft.setFills(features);
   Draw hard = soft;
   hard.state.smoothed = false;
+  if (state.smoothed) soft.state.lineWidth += 1;  // half of each fading side lies beside the line
+  hardHalf_ = state.lineWidth * 0.5f, halfWidth_ = soft.state.lineWidth * 0.5f;
   if (mask) {
     if (state.ramp != ramp_) {
       ramp_ = state.ramp;
@@ -71,7 +74,7 @@ void WideLineBuilder::reset(bool strip) { strip_ = strip, carried_ = false; }
 void WideLineBuilder::resetClosed(const Corner& a, const Corner& b, const Corner& next) {
   reset(true);
   Corner from = a, to = b;
-  Segment last = quad(from, to);
+  Segment last = quad(from, to, halfWidth_);
   if (last.isShort) return;
   const Joint joint = join(last, to, next);
   std::copy_n(joint.start, 2, carry_), carried_ = true;
@@ -79,8 +82,8 @@ void WideLineBuilder::resetClosed(const Corner& a, const Corner& b, const Corner
 
 void WideLineBuilder::addSegment(const Corner& from, const Corner& to, const Corner* next) {
   Corner a = from, b = to;
-  Segment s = quad(a, b);
-  const bool level = !s.isShort && !strip_ && (a.x == b.x || a.y == b.y);
+  const bool level = !strip_ && !isShort(a, b) && (a.x == b.x || a.y == b.y);
+  Segment s = quad(a, b, level ? hardHalf_ : halfWidth_);
   Bands::Kept& draw = level ? hard_ : soft_;
   if (carried_)
     for (int i = 0; i < 2; ++i) s.corner[i].x = carry_[i].x, s.corner[i].y = carry_[i].y, s.corner[i].z = carry_[i].z;
@@ -93,9 +96,9 @@ void WideLineBuilder::addSegment(const Corner& from, const Corner& to, const Cor
 }
 
 // A segment shorter than a pixel grows to whole pixels along its major axis.
-WideLineBuilder::Segment WideLineBuilder::quad(Corner& a, Corner& b) const {
+WideLineBuilder::Segment WideLineBuilder::quad(Corner& a, Corner& b, float half) {
   const float dx = b.x - a.x, dy = b.y - a.y;
-  Segment s{{}, std::abs(dx) < 1 && std::abs(dy) < 1, unit(dx, dy)};
+  Segment s{{}, isShort(a, b), unit(dx, dy)};
   Vec2f& u = s.along;
   if (s.isShort) {
     const bool flat = std::abs(dx) >= std::abs(dy);
@@ -107,8 +110,8 @@ WideLineBuilder::Segment WideLineBuilder::quad(Corner& a, Corner& b) const {
     b = moved(b, u, back ? below(end) : above(end)), a = moved(a, u, back ? -above(start) : -below(start));
   }
   const Vec2f across{u.y, -u.x};
-  s.corner[0] = moved(a, across, halfWidth_), s.corner[1] = moved(a, across, -halfWidth_);
-  s.corner[2] = moved(b, across, -halfWidth_), s.corner[3] = moved(b, across, halfWidth_);
+  s.corner[0] = moved(a, across, half), s.corner[1] = moved(a, across, -half);
+  s.corner[2] = moved(b, across, -half), s.corner[3] = moved(b, across, half);
   return s;
 }
 

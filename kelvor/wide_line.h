@@ -39,7 +39,7 @@ class WideLineBuilder {
     Vec2f along;
   };
 
-  Segment quad(Corner& a, Corner& b) const;
+  static Segment quad(Corner& a, Corner& b, float half);
   Joint join(Segment& s, const Corner& b, const Corner& next) const;
   void setPatternCoords(Segment& s, const Corner& a, const Corner& b);
   void fillJoin(Bands::Kept& draw, const Segment& s, const Corner& b, const Joint& joint);
@@ -48,7 +48,7 @@ class WideLineBuilder {
   Bands& bands_;
   Bands::Kept soft_, hard_;  // the second one without smoothed sides and dashes
   bool textured_ = false, shaped_ = false, coloured_ = false, scaled_ = false, strip_ = false;
-  float halfWidth_ = 0, period_ = 32;
+  float halfWidth_ = 0, hardHalf_ = 0, period_ = 32;
   const float* ramp_ = nullptr;  // of the second steps
   float hardSteps_[patternSteps], softSteps_[patternSteps];
   float patternDistance_ = 0;  // in periods

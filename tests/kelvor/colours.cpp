@@ -56,7 +56,8 @@ struct Scene : Painter {
   }
   // Four pixels wide; smoothed, it covers half of the pixel.
   void wideLine(bool smoothed, const Vec3f* own = nullptr) {
-    const Vec3f ends[] = {{1, 5.746f, 0}, {7, 5.75f, 0}};
+    const float y = smoothed ? 6.25f : 5.75f;
+    const Vec3f ends[] = {{1, y - 0.004f, 0}, {7, y, 0}};
     const Vec3f colours[] = {own ? *own : Vec3f{}, own ? *own : Vec3f{}};
     kelvor->lineSmoothing = smoothed, kelvor->setLineWidth(4);
     kelvor->setVertexArrays(2, ends, nullptr, own ? colours : nullptr);

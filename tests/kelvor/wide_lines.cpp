@@ -144,15 +144,25 @@ TEST(WideLines, SidesFadeOverAPixel) {
     state.lineWidth = width;
     EXPECT_EQ(coverage(state, NAN, NAN), 1);
   }
+}
 
-  // A level line on its own is sharp; in a strip it looks like its neighbours.
-  for (const bool strip : {false, true}) {
-    Scene s(44, 24);
-    s.kelvor->lineSmoothing = 1, s.kelvor->setLineWidth(4), s.setColor(0, 0, 0);
-    strip ? s.line({{0, 10.5f, 0}, {30, 10.5f, 0}, {30, 20, 0}}) : s.line({{0, 10.5f, 0}, {30, 10.5f, 0}});
-    for (const int side : {9, 12}) EXPECT_EQ(s.at(12, side) == 0xFF000000, !strip);
-    EXPECT_EQ(s.at(12, 10), 0xFF000000);
-  }
+// A level line on its own is sharp; in a strip it looks like its neighbours.
+TEST(WideLines, SmoothedOnesAreAsWide) {
+  for (const float slope : {0.0f, 0.1f})
+    for (const bool strip : {false, true})
+      for (const int width : {2, 4, 8}) {
+        Scene s(44, 24);
+        s.kelvor->lineSmoothing = 1, s.kelvor->setLineWidth(width), s.setColor(0, 0, 0);
+        const Vec3f from{0, 10, 0}, to{30, 10 + 30 * slope, 0};
+        strip ? s.line({from, to, {30, 40, 0}}) : s.line({from, to});
+        int rows = 0, soft = 0;
+        for (int y = 0; y < 24; ++y) {
+          const int dark = 255 - int(s.at(12, y) & 255);
+          rows += dark, soft += dark && dark < 255;
+        }
+        EXPECT_NEAR(rows / 255.0, width, 0.5) << slope << strip;
+        EXPECT_EQ(soft > 0, strip || slope != 0) << width << slope << strip;
+      }
 }
 
 TEST(WideLines, SharpTipsStaySolid) {
