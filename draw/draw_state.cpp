@@ -412,7 +412,6 @@ void RDDrawContext::bindMaterialTexture() {
 
 void RDDrawContext::bindTexture(TextureRecord& texture) {
   if (texture.state & TextureRecord::SamplingUnset) texture.setSampling();
-  texture.recolour();
   const Restore threshold(texture.alphaThreshold);
   // What fades as a whole keeps its thin parts.
   if (blending && texture.alphaThreshold == 0.2f) texture.alphaThreshold = std::max(0.2f * alpha, 0.01f);

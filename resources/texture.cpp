@@ -97,7 +97,6 @@ bool TextureRecord::load(const Source& source) {
   }
   settle();
   texels_ = std::move(texels);
-  recoloured_ = {};
   std::fill(std::begin(levels), std::end(levels), nullptr);
   for (size_t i = 0; i < count; ++i) levels[i] = texels_.data() + offsets[i];
   width = contentWidth;
@@ -127,7 +126,7 @@ void TextureRecord::release() {
   bytesPerTexel = levelCount = alphaMode = 0;
   name.clear();
   std::fill(std::begin(levels), std::end(levels), nullptr);
-  texels_ = recoloured_ = {};
+  texels_ = {};
   state |= Changed | SamplingUnset;
   outline = nullptr;
 }

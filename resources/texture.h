@@ -84,14 +84,6 @@ struct TextureRecord {
   Vec3f meanColour() const;
   // Of a geometry texture: the drawing covers only a part of it.
   bool hasAlphaChannel() const { return colorBlock && colorBlock->blockFlags & ColorBlock::Alpha; }
-  // The texels that back ends paint with: those of a drawing in the colours of its block.
-  struct Texels {
-    uint16_t bytesPerTexel = 0;
-    const uint8_t* levels[maxLevels] = {};
-  };
-  Texels drawn() const;
-  // Follows a change of a drawing's texels or colours.
-  void recolour();
   int32_t levelWidth(size_t level) const { return storageWidth >> level ? storageWidth >> level : 1; }
   int32_t levelHeight(size_t level) const { return storageHeight >> level ? storageHeight >> level : 1; }
 
@@ -116,7 +108,7 @@ struct TextureRecord {
   void setSampling();
 
  private:
-  std::vector<uint8_t> texels_, recoloured_;
+  std::vector<uint8_t> texels_;
 };
 
 // The smallest power of two that is not below n, from 1 to 2048.

@@ -80,12 +80,22 @@ template <int size>
 struct Texels {
   Floats channel[size];
 };
+// Words of a drawing, 0xAARRGGBB, in the colours of its face.
+inline Ints drawingAt(const SampledTexture::Recolouring& colours, const uint8_t* texels, const Ints& at) {
+  constexpr int rgb = 0xFFFFFF;
+  const Ints word = colours.fromBytes ? gatherBytes(texels, at) << 24 : gatherWords(texels, at);
+  const Ints alpha = word & ~rgb;
+  Ints colour = colours.oneInk ? all(colours.ink) : word & rgb;
+  if (colours.whiteToBlack && !colours.oneInk) colour = colour == rgb ? Ints{} : colour;
+  return (alpha == 0 ? all(colours.ground) : colour) | alpha;
+}
 template <int size>
-Texels<size> texelsAt(const uint8_t* texels, const Ints& at) {
+Texels<size> texelsAt(const SampledTexture& t, int level, const Ints& at) {
+  const uint8_t* const texels = t.levels[level];
   if constexpr (size == 1) {
     return {{floats(gatherBytes(texels, at))}};
   } else {
-    const Ints word = gatherWords(texels, at);
+    const Ints word = t.recolouring.on ? drawingAt(t.recolouring, texels, at) : gatherWords(texels, at);
     return {{floats(word >> 16 & 255), floats(word >> 8 & 255), floats(word & 255), floats(word >> 24 & 255)}};
   }
 }
@@ -108,10 +118,9 @@ template <int size>
 Texels<size> bilinear(const SampledTexture& t, int level, const Floats& u, const Floats& v) {
   const int width = t.levelWidth(size_t(level));
   const Beside x = beside(u, width, t.repeatU), y = beside(v, t.levelHeight(size_t(level)), t.repeatV);
-  const uint8_t* const texels = t.levels[level];
   const Ints top = y.first * width, bottom = y.second * width;
-  const Texels<size> a = texelsAt<size>(texels, top + x.first), b = texelsAt<size>(texels, top + x.second);
-  const Texels<size> c = texelsAt<size>(texels, bottom + x.first), d = texelsAt<size>(texels, bottom + x.second);
+  const Texels<size> a = texelsAt<size>(t, level, top + x.first), b = texelsAt<size>(t, level, top + x.second);
+  const Texels<size> c = texelsAt<size>(t, level, bottom + x.first), d = texelsAt<size>(t, level, bottom + x.second);
   const Floats wa = (1 - x.weight) * (1 - y.weight), wb = x.weight * (1 - y.weight);
   const Floats wc = (1 - x.weight) * y.weight, wd = x.weight * y.weight;
   Texels<size> sum;
@@ -127,7 +136,7 @@ Texels<size> nearest(const SampledTexture& t, int level, const Floats& u, const 
   const Ints i = ints(float(width) * u + 1.0f / 256), j = ints(float(height) * v + 1.0f / 256);
   const Ints column = i < width ? i : all(t.repeatU ? 0 : width - 1);
   const Ints row = j < height ? j : all(t.repeatV ? 0 : height - 1);
-  Texels<size> texel = texelsAt<size>(t.levels[level], row * width + column);
+  Texels<size> texel = texelsAt<size>(t, level, row * width + column);
   for (Floats& c : texel.channel) c *= perByte;
   return texel;
 }

@@ -5,6 +5,7 @@
 #include <array>
 #include <cmath>
 #include <cstddef>
+#include <utility>
 
 #include "kelvor/raster/sampling.h"
 #include "resources/texture.h"
@@ -86,13 +87,21 @@ SampledTexture::SampledTexture(const TextureRecord& t)
       storageHeight(t.storageHeight),
       levelCount(t.levelCount),
       fewSamples(t.kind == TextureKind::Geometry),
+      oneByte(t.bytesPerTexel == 1),
       magnifyLinear(t.magnifyLinear),
       repeatU(t.repeatU),
       repeatV(t.repeatV) {
   static_assert(maxLevels == TextureRecord::maxLevels);
-  const TextureRecord::Texels texels = t.drawn();
-  oneByte = texels.bytesPerTexel == 1;
-  std::copy_n(texels.levels, maxLevels, levels);
+  std::copy_n(t.levels, maxLevels, levels);
+  if (!t.colorBlock) return;
+  constexpr uint32_t rgb = 0xFFFFFF;
+  const ColorBlock& colours = *t.colorBlock;
+  recolouring = {.on = true,
+                 .oneInk = oneByte || colours.foregroundColor > rgb,
+                 .whiteToBlack = (colours.conversionWord & ColorBlock::WhiteToBlack) != 0,
+                 .fromBytes = std::exchange(oneByte, false),
+                 .ground = int32_t(colours.backgroundColor & rgb),
+                 .ink = int32_t(colours.foregroundColor & rgb)};
 }
 
 Footprint footprintOf(const KelvorDrawState& s, const Corner* corners, int n, CornerKind kind) {

@@ -14,10 +14,18 @@ namespace kelvor {
 // What sampling reads of a texture. Its record may change while a draw still waits; its texels may not.
 struct SampledTexture {
   static constexpr size_t maxLevels = 16;
+  // A drawing takes colours of its face, 0xRRGGBB: where nothing is drawn, and perhaps for all that is.
+  struct Recolouring {
+    bool on = false, oneInk = false, whiteToBlack = false;
+    bool fromBytes = false;  // which only say whether something is drawn
+    int32_t ground = 0, ink = 0;
+    bool operator==(const Recolouring&) const = default;
+  };
   int32_t storageWidth = 0, storageHeight = 0, levelCount = 0;
   bool fewSamples = false, oneByte = false;
   bool magnifyLinear = false, repeatU = false, repeatV = false;
   const uint8_t* levels[maxLevels] = {};
+  Recolouring recolouring;
 
   SampledTexture() = default;
   explicit SampledTexture(const TextureRecord& texture);

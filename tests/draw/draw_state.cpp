@@ -90,14 +90,11 @@ TEST_F(DrawState, drawingsSuitTheirFaces) {
   context.textures = ModeBit::SecondTextures;
   context.setDrawSymbology();
   const auto changes = [&] {
-    ++drawing.levels[0][3];  // unannounced: seen when the texels are converted again
-    const auto alpha = [&] { return drawing.drawn().levels[0][3]; };
-    const uint8_t before = alpha();
-    context.currentState = 0;
+    drawing.state = 0, context.currentState = 0;
     context.useFill(nullptr);
-    return alpha() != before;
+    return drawing.state == TextureRecord::Changed;
   };
-  context.useFill(nullptr);
+  EXPECT_TRUE(changes());
   EXPECT_EQ(drawing.colorBlock->backgroundColor, 0xFF0000FFu);
   EXPECT_EQ(drawing.colorBlock->foregroundColor, 0xFF0000u) << "lines of one colour take the element's";
   EXPECT_FALSE(changes());

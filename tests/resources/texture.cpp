@@ -7,7 +7,6 @@
 #include <random>
 
 #include "rendara/resources.h"
-#include "resources/geometry_texture.h"
 #include "resources/texels.h"
 #include "tests/support/seeds.h"
 
@@ -198,35 +197,6 @@ TEST(Textures, FuzzRunLengths) {
       }
     }
   });
-}
-
-// What is seen of a drawing's texel: 0xAARRGGBB.
-TEST(Textures, DrawingsTakeTheColoursOfTheirFace) {
-  const ColorBlock own{.backgroundColor = 0xFF112233, .foregroundColor = 0xAABBCC};
-  ColorBlock oneInk = own, printed = own;
-  oneInk.foregroundColor |= 0xFF000000;
-  printed.conversionWord = ColorBlock::WhiteToBlack;
-  const struct {
-    const ColorBlock& colours;
-    size_t bytes;
-    uint32_t texel, seen;
-  } cases[] = {
-      {own, 1, 0, 0x00112233},
-      {own, 1, 255, 0xFFAABBCC},
-      {own, 4, 0x00808080, 0x00112233},
-      {own, 4, 0xFF808080, 0xFF808080},
-      {own, 4, 0xFFFFFFFF, 0xFFFFFFFF},
-      {oneInk, 4, 0x80808080, 0x80AABBCC},
-      {oneInk, 4, 0, 0x00112233},
-      {printed, 4, 0xFFFFFFFF, 0xFF000000},
-      {printed, 4, 0xFF808080, 0xFF808080},
-  };
-  for (const auto& c : cases) {
-    uint32_t seen;
-    recolourTexels(c.colours, c.bytes, reinterpret_cast<const uint8_t*>(&c.texel), 1,
-                   reinterpret_cast<uint8_t*>(&seen));
-    EXPECT_EQ(seen, c.seen) << std::hex << c.texel;
-  }
 }
 
 }  // namespace

@@ -93,4 +93,41 @@ TEST(Texture, LevelsInPerspective) {
   for (const int row : {55, 60, 70, 98}) EXPECT_NEAR(texel(true, row), texel(false, row), 0.01);
 }
 
+// A texel of a drawing and what is seen of it: 0xAARRGGBB.
+TEST(Texture, DrawingsTakeTheColoursOfTheirFace) {
+  const ColorBlock own{.backgroundColor = 0xFF112233, .foregroundColor = 0xAABBCC};
+  ColorBlock oneInk = own, printed = own;
+  oneInk.foregroundColor |= 0xFF000000;
+  printed.conversionWord = ColorBlock::WhiteToBlack;
+  const struct {
+    const ColorBlock& colours;
+    uint16_t bytes;
+    uint32_t texel, seen;
+  } cases[] = {
+      {own, 1, 0, 0x00112233},
+      {own, 1, 255, 0xFFAABBCC},
+      {own, 4, 0x00808080, 0x00112233},
+      {own, 4, 0xFF808080, 0xFF808080},
+      {own, 4, 0xFFFFFFFF, 0xFFFFFFFF},
+      {oneInk, 4, 0x80808080, 0x80AABBCC},
+      {oneInk, 4, 0, 0x00112233},
+      {printed, 4, 0xFFFFFFFF, 0xFF000000},
+      {printed, 4, 0xFF808080, 0xFF808080},
+  };
+  for (const auto& c : cases) {
+    uint32_t texel = c.texel;
+    TextureRecord drawing;
+    drawing.width = drawing.height = drawing.storageWidth = drawing.storageHeight = drawing.levelCount = 1;
+    drawing.bytesPerTexel = c.bytes, drawing.levels[0] = reinterpret_cast<uint8_t*>(&texel);
+    drawing.colorBlock = c.colours;
+    const SampledTexture sampled(drawing);
+    KelvorDrawState state;
+    state.texture = &sampled, state.textureAlpha = true;
+    const float stq[] = {0.5f, 0.5f, 1};
+    const Channels seen = sampleTexture(state, {}, stq, 0, 0, 1) * 255;
+    for (int i = 0; i < 4; ++i)
+      EXPECT_NEAR(seen[i], c.seen >> (i == 3 ? 24 : 16 - 8 * i) & 255, 0.01) << std::hex << c.texel;
+  }
+}
+
 }  // namespace
