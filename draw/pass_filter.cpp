@@ -148,7 +148,7 @@ int32_t RDDrawContext::choosePasses() {
 int32_t RDDrawContext::acceptRasterElement(const TextureRecord* texture) const {
   if (!pass.raster || !texture || texture->kind == TextureKind::Texture) return pass.fill;
   if (meterPass || shadowPass >= ShadowPass::Volume) return 0;
-  if (pass.raster < 0) return 1;
+  if (pass.raster < 0 || locate.mode) return 1;
   int32_t code = 0;
   if (texture->kind != TextureKind::PlotBackdrop && texture->kind != TextureKind::Backdrop) {
     code = texture->alphaMode && sortDeferred ? 1 : texture->alphaMode;

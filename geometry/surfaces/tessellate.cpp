@@ -117,12 +117,15 @@ std::span<const PatchTrim> SurfaceDrawer<P>::trimsForView() const {
 template <class P>
 bool SurfaceDrawer<P>::load(const Place& at) {
   const size_t n = net_.degree[0], m = net_.degree[1];
+  bool finite = true;  // else no part of it would ever be flat
   for (size_t j = 0; j <= m; ++j)
     for (size_t i = 0; i <= n; ++i) {
       const size_t k = (at[1] * m + j) * net_.count[0] + at[0] * n + i;
-      points_[j * (n + 1) + i] = weighted(context_.placement.rotation * net_.points[k],
-                                          net_.weights ? net_.weights + k : nullptr, static_cast<P*>(nullptr));
+      const Vec3f p = context_.placement.rotation * net_.points[k];
+      finite &= isFinite(p + view_.origin);
+      points_[j * (n + 1) + i] = weighted(p, net_.weights ? net_.weights + k : nullptr, static_cast<P*>(nullptr));
     }
+  if (!finite) return false;
   const auto where = view_.placeOf(points_, (n + 1) * (m + 1));
   if (where == SurfaceView::Place::Outside) return false;
   inside_ = where == SurfaceView::Place::Inside;

@@ -51,6 +51,17 @@ TEST(Icon, ShowsEachTexelOnOnePixel) {
   }
 }
 
+TEST(Icon, IsFoundByTheCursorThoughItLetsLightThrough) {
+  BoundView bound;
+  const std::vector<uint32_t> image(64, 0xFF102030);
+  rd_defineIcon(7, nullptr, 8, 8, 1, 1, image.data());
+  const double at[] = {20, 24, 0};
+  RDElement* const e = bound.element(black(), [&](RDElement* element) { rd_addIcon(element, 7, 0, at, nullptr); });
+  rd_paintFrame(bound.view, 9, nullptr, nullptr);
+  rd_bookmark(bound.view, 0, 0);
+  EXPECT_EQ(rd_locate(bound.view, at, 1, 0, nullptr, nullptr), e);
+}
+
 TEST(Icon, TurnsWithItsDirectionAndKeepsItsSize) {
   BoundView bound(64, 64);
   const auto image = texels(20, 8);

@@ -49,6 +49,24 @@ TEST(Sphere, LooksLikeItsSurface) {
       }
 }
 
+// Its element is there, but has no place.
+TEST(Sphere, IsLeftOutWithoutASoundPlacement) {
+  for (const double wrong : {double(NAN), double(INFINITY), 1e300})
+    for (const size_t at : {0, 3}) {
+      double transform[] = {1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1};
+      transform[at] = wrong;
+      BoundView view;
+      rd_viewPhong(view.view, 0, 0);
+      RDElement* const e = rd_beginElement(view.cache, 1, transform);
+      const double centre[] = {30, 20, 0};
+      rd_addSphere(e, &across.x, &tilted.x, centre, 10, nullptr, nullptr);
+      rd_endElement(e);
+      rd_assignElementToView(view.view, e, 0);
+      const Picture picture = view.paint();
+      EXPECT_EQ(picture.count(paperColour), picture.pixels.size()) << wrong << at;
+    }
+}
+
 // Angles as hosts give them, and the band that is left.
 TEST(Sphere, TakesTheLongerSideOfAPole) {
   const struct {
