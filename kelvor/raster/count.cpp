@@ -1,5 +1,7 @@
 #include "kelvor/raster/count.h"
 
+#include <emmintrin.h>
+
 #include <algorithm>
 #include <cmath>
 #include <tuple>
@@ -54,6 +56,30 @@ struct Slope {
   }
 };
 
+struct DepthSpan {
+  float first, step, offset;
+  float at(int i) const { return first + float(i) * step + offset; }
+};
+void countSpan(const DepthSpan& span, const float* depth, uint8_t* counts, int n, int change) {
+  int i = 0;
+  const __m128 step = _mm_set1_ps(span.step), first = _mm_set1_ps(span.first), offset = _mm_set1_ps(span.offset);
+  for (; i + 16 <= n; i += 16) {
+    __m128i before[4];
+    for (int k = 0; k < 4; ++k) {
+      const __m128i at = _mm_add_epi32(_mm_set1_epi32(i + 4 * k), _mm_setr_epi32(0, 1, 2, 3));
+      const __m128 z = _mm_add_ps(_mm_add_ps(first, _mm_mul_ps(_mm_cvtepi32_ps(at), step)), offset);
+      before[k] = _mm_castps_si128(_mm_cmpgt_ps(z, _mm_loadu_ps(depth + i + 4 * k)));
+    }
+    const __m128i all =  // -1 for each pixel that lies behind the face
+        _mm_packs_epi16(_mm_packs_epi32(before[0], before[1]), _mm_packs_epi32(before[2], before[3]));
+    auto* const to = reinterpret_cast<__m128i*>(counts + i);
+    const __m128i old = _mm_loadu_si128(to);
+    _mm_storeu_si128(to, change > 0 ? _mm_sub_epi8(old, all) : _mm_add_epi8(old, all));
+  }
+  for (; i < n; ++i)
+    if (span.at(i) > depth[i]) counts[i] = uint8_t(counts[i] + change);
+}
+
 }  // namespace
 
 void countTriangle(const KelvorDrawState& s, const Corner& a, const Corner& b, const Corner& c) {
@@ -79,9 +105,7 @@ void countTriangle(const KelvorDrawState& s, const Corner& a, const Corner& b, c
       const Row r(s.target, y);
       const float first = depth.at(from, y), last = depth.at(to - 1, y);
       const float step = to - from > 1 ? (last - first) / float(to - from - 1) : 0;
-      for (int x = from; x < to; ++x)
-        if (first + float(x - from) * step + s.depthTestOffset > r.depth[x])
-          r.stencil[x] = uint8_t(r.stencil[x] + change);
+      countSpan({first, step, s.depthTestOffset}, r.depth + from, r.stencil + from, to - from, change);
     }
   };
   count(top, middle), count(middle, bottom);

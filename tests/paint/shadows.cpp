@@ -8,6 +8,7 @@
 #include "draw/projection.h"
 #include "draw/view_record.h"
 #include "platform/os.h"
+#include "tests/display/definition.h"
 #include "tests/support/bound_view.h"
 #include "tests/support/seeds.h"
 
@@ -93,15 +94,16 @@ struct ShadowScene : BoundView {
   }
   // What hides and is seen; `draw` draws it in its own way.
   template <class Draw>
-  void body(const Triangles& all, Draw draw, uint32_t colour = 0xFFFFFF) {
+  RDElement* body(const Triangles& all, Draw draw, uint32_t colour = 0xFFFFFF) {
     RDElement* const e = rd_beginElement(cache, nextId++, nullptr);
     rd_setElemMatSymb(e, rd_defineMatSymb(colour, colour, 1, 0));
     draw(e);
     rd_endElement(e);
     rd_assignElementToView(lit, e, 0);
     triangles.insert(triangles.end(), all.begin(), all.end());
+    return e;
   }
-  void mesh(const Triangles& all, uint32_t colour = 0xFFFFFF) {
+  RDElement* mesh(const Triangles& all, uint32_t colour = 0xFFFFFF) {
     std::vector<double> points;
     std::vector<int32_t> indices;
     for (const Triangle& t : all)
@@ -113,7 +115,7 @@ struct ShadowScene : BoundView {
       rd_addIndexedPolys(e, 3, int32_t(indices.size()), indices.data(), nullptr, nullptr, points.data(), nullptr,
                          nullptr, nullptr, 0);
     };
-    body(all, draw, colour);
+    return body(all, draw, colour);
   }
   void light(const Light& l) {
     float colour[3] = {};
@@ -336,6 +338,50 @@ TEST(Shadows, FallOnAndThroughPanes) {
   EXPECT_EQ(clear[3], clear[2]);
   EXPECT_EQ(boxed[2], clear[2]);
   EXPECT_LT(boxed[3], boxed[2]);
+}
+
+// A clip cuts what casts the shadow too, also where it lies beside the view.
+TEST(Shadows, OfWhatAClipLeaves) {
+  for (const bool perspective : {false, true}) {
+    ShadowScene scene(perspective);
+    scene.mesh(square(18));
+    const Definition clip{{{1, 0, 0, 0}}};  // x > 0 stays
+    rd_defineTransClip(scene.view, 1, 0, nullptr, 0, clip.host());
+    rd_pushTransClip(scene.view, 1);
+    scene.mesh(box({-40, -1, 3}, {40, 1, 5}));
+    rd_popTransClip(scene.view);
+    for (Triangle& t : scene.triangles)
+      if (&t >= &scene.triangles[2])
+        for (Vec3d* p : {&t.a, &t.b, &t.c}) p->x = std::max(p->x, 0.0);
+    scene.light({0, false, {-1, 0.5, -1.2}}), scene.light({1, false, {-8, 0, -1}});
+    EXPECT_EQ(scene.wrong(scene.paint()), 0) << perspective;
+  }
+}
+
+TEST(Shadows, HideNoHighlightedElement) {
+  ShadowScene scene;
+  const float green[] = {0, 1, 0};
+  rd_setHighlightMode(scene.view, 0, 2, green, green);  // they lie over everything else
+  scene.mesh(square(18)), scene.light(sun);
+  RDElement* const below = scene.mesh(box({-3, -2, -5}, {3, 2, -3}));
+  const Picture before = scene.paint();
+  rd_highlightElement(below, 1);
+  EXPECT_GT(scene.paint().differences(before), 300u);
+  rd_highlightElement(below, 0);
+  EXPECT_EQ(scene.paint().differences(before), 0u);
+}
+
+// An image of floats, as for a window that shows alpha, looks like one of words.
+TEST(Shadows, LookTheSameInFloats) {
+  Picture pictures[2];
+  for (const bool floats : {false, true}) {
+    ShadowScene scene;
+    rd_shareAlpha(scene.view, floats);
+    scene.mesh(square(18)), scene.mesh(box({-3, -2, 0.5}, {3, 2, 5})), scene.mesh(square(5, 7), 0x80FFFFFF);
+    scene.light(sun), scene.light(highLamp);
+    pictures[floats] = scene.paint();
+  }
+  EXPECT_EQ(pictures[1].differences(pictures[0], 3), 0u);
 }
 
 // What a paint with shadows leaves, whether it came to its end or was stopped after so many elements.
