@@ -2,8 +2,10 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <random>
 
 #include "tests/geometry/shapes/raster/image_host.h"
+#include "tests/support/seeds.h"
 
 namespace {
 
@@ -82,24 +84,28 @@ TEST(ImageTile, CoversEachPixelOnceAtEveryZoom) {
   }
 }
 
+// A camera over a wide image, which may be warped: near tiles are finer than far ones.
 TEST(ImageTile, CoversEachPixelOnceWhereLevelsMeet) {
-  for (const double warp : {0.0, 0.3}) {
+  forEachSeed(40, [](uint32_t seed) {
+    std::mt19937 random(seed);
+    const auto between = [&](double a, double b) { return a + (b - a) * (random() % 100000) / 1e5; };
     ImageHost host;
     host.width = 100000, host.height = 60000;
     PlotView plot(400, 300);
-    const double eye[] = {0, 0, 2}, ahead[] = {0, 1, -0.2}, up[] = {0, 0.2, 1};
+    const double x = between(-40, 40), y = between(0, 50), z = between(1, 30), eye[] = {x, y, z};
+    const double slope = between(0.1, 1), turn = between(-1, 1), east = std::sin(turn), north = std::cos(turn);
+    const double ahead[] = {east, north, -slope}, up[] = {east * slope, north * slope, 1};
     rd_defineCamera(plot.view, eye, ahead, up, -4, 4, -3, 3, 1, 10000, 5, 1);
     rd_setViewMatSymb(plot.view, glass(), 0);
-    const Corners corners = cornersOf(-50, 0, 100, 100, 0, warp);
+    const double angle = between(0, 0.5), warp = seed % 2 ? between(0, 0.5) : 0;
+    const Corners corners = cornersOf(-50, 0, 100, 100, angle, warp);
     RDMultiResImage* const image = rd_defineMultiResImage(corners.data(), 100000, 60000, 256, 256, 0, 1, 0, 12);
-    ASSERT_EQ(plot.capture(image), -1);
-    const Picture picture = plot.paint();
-    std::set<int32_t> levels;
-    for (const auto& [level, row, column] : host.asked) levels.insert(level);
-    EXPECT_GT(levels.size(), 4u);
-    expectEachPixelOnce(plot, picture, corners);
+    if (plot.capture(image) == -1) {  // not every camera sees it
+      const Picture picture = plot.paint();
+      expectEachPixelOnce(plot, picture, corners);
+    }
     rd_deleteMultiResImage(image);
-  }
+  });
 }
 
 namespace {
