@@ -22,10 +22,17 @@ struct Case {
 };
 
 void expectSameSolids(std::span<const Case> cases) {
-  for (const Case& c : cases)
+  const double sheared[] = {0.7, 0.3, 0, 0, -0.1, 0.8, 0.2, 20, 0, 0.1, 1.2, 5};
+  const auto placed = [&](const AddSolid& add) {
+    return [&](RDElement* e) { rd_setPlacementTransform(e, sheared), add(e); };
+  };
+  for (const Case& c : cases) {
     for (const SolidDisplay& display : displays)
       expectSamePicture(paintSolid(display, c.sweep), paintSolid(display, c.direct),
                         std::string(c.what) + " " + display.what);
+    expectSamePicture(paintSolid({}, placed(c.sweep)), paintSolid({}, placed(c.direct)),
+                      std::string(c.what) + " sheared");
+  }
 }
 
 void addCircle(RDElement* e, Vec3d centre, Vec3d x, Vec3d y, double rx, double ry, double start = 0,
@@ -52,7 +59,7 @@ TEST(Sweep, BecomesTheSolidThatItIs) {
   const auto torus = [&](double angle, int capped) {
     return [=](RDElement* e) {
       const Vec3d centre = at(45, 0);
-      rd_addTorus(e, &tilted.x, &across.x, &centre.x, 15, 10, &tilted.x, &down.x, &middle.x, 45, 45, nullptr, angle,
+      rd_addTorus(e, &tilted.x, &across.x, &centre.x, 15, 10, &tilted.x, &down.x, &middle.x, 45, 45, &across.x, angle,
                   capped);
     };
   };
@@ -293,6 +300,23 @@ TEST(Sweep, HasOneTexture) {
   const auto green = [&](int x, int y) { return int(whole.at(x, y) >> 8 & 0xFF); };
   EXPECT_GT(red(135, 80), red(25, 80) + 100);
   EXPECT_GT(green(80, 135), green(80, 25) + 100);
+}
+
+TEST(Sweep, HasTheTextureOfItsProfileAtBothEnds) {
+  const Vec3d centre{80, 80, 0};
+  const auto painted = [&](double way) {
+    MappedScene view(pictureSize, pictureSize);
+    view.element(view.symbology(view.material({})), [&](RDElement* e) {
+      const Vec3d direction{0, 0, way};
+      if (way != 0) rd_beginSweepExtrude(e, &direction.x, &centre.x, 1, 1);
+      addFace(e, {{30, 30, 0}, {130, 40, 0}, {120, 130, 0}, {20, 110, 0}});
+      if (way != 0) rd_endSweep(e);
+    });
+    return view.paint();
+  };
+  const Picture face = painted(0);
+  EXPECT_LT(face.count(paperColour), face.pixels.size() * 3 / 4);
+  for (const double way : {-40, 40}) EXPECT_LT(face.differences(painted(way), 10), 20u) << way;
 }
 
 TEST(Sweep, GivesBackWhatItTookFromItsCache) {
