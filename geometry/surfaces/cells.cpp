@@ -32,10 +32,25 @@ template <class P>
 void PatchCells<P>::begin(const Patch<P>& patch, bool inside, const PatchTexture& texture) {
   patch_ = patch, inside_ = inside, texture_ = texture, ++number_;
   // Between the vertices of a texture its coordinates run evenly.
-  longest_ = textured_ ? Vec2f{1.01f / float(patch.n), 1.01f / float(patch.m)} : Vec2f{2, 2};
+  longest_ = evenly_ = textured_ ? Vec2f{1.01f / float(patch.n), 1.01f / float(patch.m)} : Vec2f{2, 2};
   bend_.uu = -1;  // found when it is needed
   edges_.forget();
   cellsLeft_ = 32 * view_.mostSplits;
+  if (!inside && (patch.n == 1) != (patch.m == 1)) limitStrips();
+}
+
+// Of a surface of straight lines both ends are as fine as the nearer one must be: the lines have no points in between.
+template <class P>
+void PatchCells<P>::limitStrips() {
+  findBend();
+  const size_t bent = patch_.n == 1 ? 1 : 0, last = pointCount() - 1;
+  const Vec3f corner = place(patch_.points[0]);
+  const float z = seenDepth(corner + view_.origin, place(patch_.points[patch_.n]) - corner,
+                            place(patch_.points[last - patch_.n]) - corner);
+  const float error = bend_.error(bent == 0 ? Vec2f{1, 0} : Vec2f{0, 1});
+  const float tolerance = std::sqrt(view_.squaredTolerance(z, flatness));
+  constexpr float narrowest = 1 / 64.0f;
+  if (error > tolerance) longest_[bent] = std::min(longest_[bent], std::max(std::sqrt(tolerance / error), narrowest));
 }
 
 template <class P>
@@ -136,7 +151,7 @@ void PatchCells<P>::rectangle(P* net, const Rectangle& given, size_t level) {
     }
   }
   size_t pole = 0;
-  while (pole < 4 && (sides[pole] || !isPoint(net, pole))) ++pole;
+  while (pole < 4 && (sides[pole] || !isPoint(net, pole) || isPoint(net, pole ^ 1))) ++pole;
   if (pole < 4 || !flat || std::ranges::any_of(sides, [](const EdgeSplit* side) { return side; }))
     return drawAsTriangles(cell, flat, pole);
   output_.addQuad(c[0].vertex, c[1].vertex, c[3].vertex, c[2].vertex);
@@ -212,7 +227,7 @@ Side PatchCells<P>::innerEdge(const Corner& from, const Corner& to, const Knowle
     const float error = known.bend.error(extent), z = std::max(from.vertex->position.z, to.vertex->position.z);
     return error * error <= view_.squaredTolerance(z);
   };
-  if (extent.x <= longest_.x && extent.y <= longest_.y && (known.flat || isStraight())) return {};
+  if (extent.x <= evenly_.x && extent.y <= evenly_.y && (known.flat || isStraight())) return {};
   return {build(edges_, from.uv, to.uv)};
 }
 
@@ -222,9 +237,9 @@ bool PatchCells<P>::isFlat(const P* net) const {
   const size_t n = patch_.n, last = pointCount() - 1;
   const Vec3f p00 = place(net[0]), p10 = place(net[n]), p01 = place(net[last - n]), p11 = place(net[last]);
   const Vec3f centre = (p00 + p10 + p01 + p11) * 0.25f, d1 = p11 - p00, d2 = p10 - p01;
-  const float tolerance = view_.squaredTolerance(centre.z + view_.origin.z, flatness);
   const Vec3f across = cross(d2, d1);
   const float area2 = dot(across, across), l1 = dot(d1, d1), l2 = dot(d2, d2);
+  const float tolerance = view_.squaredTolerance(seenDepth(centre + view_.origin, d1, d2), flatness);
   const Vec3f along = l1 > l2 ? d1 : d2;
   const float length2 = std::max(l1, l2);
   for (size_t i = 0; i <= last; ++i) {
@@ -246,7 +261,11 @@ template <class P>
 void PatchCells<P>::examine(const std::array<Corner, 3>& c, Knowledge& known, float sag) {
   const Vec2f low{std::min({c[0].uv.x, c[1].uv.x, c[2].uv.x}), std::min({c[0].uv.y, c[1].uv.y, c[2].uv.y})};
   const Vec2f high{std::max({c[0].uv.x, c[1].uv.x, c[2].uv.x}), std::max({c[0].uv.y, c[1].uv.y, c[2].uv.y})};
-  const float z = std::max({c[0].vertex->position.z, c[1].vertex->position.z, c[2].vertex->position.z});
+  Vec3f nearest = c[0].vertex->position;
+  for (const Corner& corner : c)
+    if (corner.vertex->position.z > nearest.z) nearest = corner.vertex->position;
+  const float z =
+      seenDepth(nearest, c[1].vertex->position - c[0].vertex->position, c[2].vertex->position - c[0].vertex->position);
   const float tolerance = view_.squaredTolerance(z, flatness);
   const bool bulges = sag > tolerance;
   const auto isFlat = [&] {
@@ -276,20 +295,21 @@ void PatchCells<P>::emit(TessVertex* a, TessVertex* b, TessVertex* c) {
   output_.addTriangle(a, b, c);
 }
 
-// The longest side that lies outside the view, or 3.
+// The side that may be farthest from straight, if it lies outside the view; else 3.
 template <class P>
-size_t PatchCells<P>::longestUnseen(const std::array<Corner, 3>& c) const {
-  size_t longest = 3;
-  float length = 0;
+size_t PatchCells<P>::bentUnseen(const std::array<Corner, 3>& c, const Bend& bend) const {
+  size_t most = 3;
+  float worst = 0;
   std::array<P, maxBezierDegree + 1> curve;
   for (size_t k = 0; k < 3; ++k) {
     const Corner &from = c[k], &to = c[(k + 1) % 3];
-    const float size = distanceSq(from.vertex, to.vertex);
-    if (!(size > length)) continue;
+    const float error = bend.error({std::fabs(to.uv.x - from.uv.x), std::fabs(to.uv.y - from.uv.y)});
+    const float z = std::max(from.vertex->position.z, to.vertex->position.z);
+    if (!(error > worst) || error * error <= view_.squaredTolerance(z)) continue;
     const size_t degree = patch_.curveBetween(from.uv, to.uv, curve.data());
-    if (view_.placeOf(curve.data(), degree + 1) == SurfaceView::Place::Outside) longest = k, length = size;
+    if (view_.placeOf(curve.data(), degree + 1) == SurfaceView::Place::Outside) most = k, worst = error;
   }
-  return longest;
+  return most;
 }
 
 // A flat triangle gets straight lines between the points of its sides, others the surface's own.
@@ -308,7 +328,7 @@ void PatchCells<P>::triangle(const std::array<Corner, 3>& c, const std::array<Si
   if (split == 0) {
     if (known.flat || known.lifted) return emit(c[0].vertex, c[1].vertex, c[2].vertex);
     if (!known.inside)
-      if (const size_t k = longestUnseen(c); k < 3) {
+      if (const size_t k = bentUnseen(c, known.bend); k < 3) {
         // Nobody sees that the neighbour has no point there.
         const Corner &from = c[k], &to = c[(k + 1) % 3], &third = c[(k + 2) % 3], m = corner((from.uv + to.uv) * 0.5f);
         const Side inner = innerEdge(m, third, known);

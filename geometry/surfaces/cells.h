@@ -69,8 +69,9 @@ class PatchCells {
   void emit(TessVertex* a, TessVertex* b, TessVertex* c);
   // `sag`: of its sides, squared.
   void examine(const std::array<Corner, 3>& corners, Knowledge& known, float sag);
-  size_t longestUnseen(const std::array<Corner, 3>& corners) const;
+  size_t bentUnseen(const std::array<Corner, 3>& corners, const Bend& bend) const;
   Side innerEdge(const Corner& from, const Corner& to, const Knowledge& known);
+  void limitStrips();
   void findBend() {
     if (bend_.uu < 0) bend_ = patch_.bend({1, 1});
   }
@@ -86,7 +87,7 @@ class PatchCells {
   Patch<P> patch_;
   bool inside_ = false;
   PatchTexture texture_;
-  Vec2f longest_;  // parts of an edge, by the patch's parameters
+  Vec2f longest_, evenly_;  // parts of an edge, by the patch's parameters; those over which the texture runs evenly
   Bend bend_;
   size_t cellsLeft_ = 0;  // that may still be divided; a patch whose numbers make no surface would never be flat
   uint32_t number_ = 0;

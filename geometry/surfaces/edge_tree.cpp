@@ -43,10 +43,23 @@ SurfaceView::Place SurfaceView::placeOf(const P* points, size_t count) const {
 template SurfaceView::Place SurfaceView::placeOf(const Vec3f*, size_t) const;
 template SurfaceView::Place SurfaceView::placeOf(const WeightedPoint*, size_t) const;
 
+// In the widest views the corners are seen at half their distance from the eye.
+float seenDepth(Vec3f middle, Vec3f chord) {
+  const float length2 = dot(chord, chord), along = dot(middle, chord);
+  const float distance2 = dot(middle, middle) - (length2 > 0 ? along * along / length2 : 0);
+  return std::min(middle.z, -std::sqrt(std::max(distance2, 0.0f)) / 2);
+}
+float seenDepth(Vec3f point, Vec3f sideA, Vec3f sideB) {
+  const Vec3f across = cross(sideA, sideB);
+  const float area2 = dot(across, across);
+  return area2 > 0 ? std::min(point.z, -std::fabs(dot(across, point)) / std::sqrt(area2) / 2) : point.z;
+}
+
 template <class P>
 bool EdgeBuilder<P>::isStraight(const P* curve, size_t n) const {
   const Vec3f start = place(curve[0]), end = place(curve[n]), chord = end - start, middle = (start + end) * 0.5f;
-  const float tolerance = view_.squaredTolerance(middle.z + view_.origin.z), length2 = dot(chord, chord);
+  const float length2 = dot(chord, chord);
+  const float tolerance = view_.squaredTolerance(seenDepth(middle + view_.origin, chord));
   for (size_t i = 1; i < n; ++i) {
     const Vec3f p = place(curve[i]);
     Vec3f off = p - middle;

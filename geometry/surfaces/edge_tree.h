@@ -53,6 +53,11 @@ class SurfaceView {
   const RDDrawContext& context_;
 };
 
+// The z at which a line is seen at the nearest, given a point on it and its direction, and the same of a plane with
+// two: what passes the eye is nowhere nearer than they are.
+float seenDepth(Vec3f middle, Vec3f chord);
+float seenDepth(Vec3f point, Vec3f sideA, Vec3f sideB);
+
 template <class P>
 class EdgeBuilder {
  public:

@@ -49,6 +49,28 @@ TEST(Cone, LooksLikeItsSurface) {
       }
 }
 
+// From inside, its wall is evenly shaded up to the far end.
+TEST(Cone, IsATunnel) {
+  for (const double radius : {10.0, 1000.0, 1e5}) {
+    BoundView view(200, 200);
+    const double eye[] = {0.2, 0.1, 0.3}, up[] = {0, 1, 0}, direction[] = {0.1, -0.2, -1};
+    rd_defineCamera(view.view, eye, direction, up, -1, 1, -1, 1, 0.01, 1e6, 1, 1);
+    rd_viewSmooth(view.view, 0, 1);
+    const HostCone tunnel{{1, 0, 0}, {0, 1, 0}, {0, 0, -20 * radius}, {0, 0, 20 * radius}, radius, radius};
+    view.element(rd_defineMatSymb(0x0000C0, 0xFFC080, 1, 0), [&](RDElement* e) { tunnel.add(e); });
+    const Picture picture = view.paint();
+    if (const char* folder = std::getenv("PICTURES")) picture.writePng(std::string(folder) + "/tunnel.png");
+    int jumps = 0;
+    for (int y = 0; y < 199; ++y)
+      for (int x = 0; x < 199; ++x) {
+        if (std::hypot(x - 90, y - 80) < 20) continue;  // the far end
+        for (const uint32_t next : {picture.at(x + 1, y), picture.at(x, y + 1)})
+          jumps += std::abs(int(picture.at(x, y) & 255) - int(next & 255)) > 12;
+      }
+    EXPECT_EQ(jumps, 0) << radius;
+  }
+}
+
 // Both ends are closed, whatever way the cone takes.
 TEST(Cone, KeepsItsCaps) {
   HostCone cone{tilted, down, {}, {0.5, 0.2, 1}, 1, 0.8, true};
