@@ -7,6 +7,7 @@
 #include <condition_variable>
 #include <exception>
 #include <mutex>
+#include <new>
 #include <thread>
 #include <utility>
 #include <vector>
@@ -81,18 +82,17 @@ void Crew::stop() {
   threads_ = nullptr;
 }
 
-// Those of a parent process are left where they are: nobody can end them.
-Crew::Threads& Crew::threads() {
-  if (!threads_ || threads_->process != getpid()) threads_ = new Threads;
-  return *threads_;
+// Those of a parent process are left where they are, with what they had begun: nobody can end them.
+bool Crew::present() {
+  if (stopped_) return false;
+  if (!threads_ || threads_->process != getpid()) job_ = nullptr, threads_ = new (std::nothrow) Threads;
+  return threads_ && !threads_->all.empty();
 }
-
-bool Crew::present() { return !stopped_ && !(threads_ ? *threads_ : threads()).all.empty(); }
 
 void Crew::start(Job& job) {
   finish();
   job_ = &job;
-  Threads& t = threads();
+  Threads& t = *threads_;
   {
     const std::lock_guard lock(t.mutex);
     t.next = 0, t.job = &job;

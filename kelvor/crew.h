@@ -21,9 +21,9 @@ class Crew {
   // The one of this process. It stays when all else has ended, then without threads.
   static Crew& ofProcess();
 
-  // False when the caller has but one core.
+  // False when the caller has but one core, or no memory for threads.
   bool present();
-  // The others begin; a job before it is finished first. The job stays until `finish`.
+  // The others, who are present, begin; a job before it is finished first. The job stays until `finish`.
   void start(Job& job);
   // Helps with what is left and returns when all is done.
   void finish();
@@ -34,7 +34,6 @@ class Crew {
   struct Threads;
   struct AtExit;
   Crew() = default;
-  Threads& threads();
   void stop();
 
   Threads* threads_ = nullptr;

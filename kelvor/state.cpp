@@ -6,6 +6,7 @@
 #include <cstddef>
 #include <limits>
 #include <new>
+#include <utility>
 
 #include "draw/device_caps.h"
 #include "draw/paint_mode.h"
@@ -48,8 +49,10 @@ void RDKelvor::guarded(FunctionRef<void()> work) {
   } catch (const std::bad_alloc&) {
     set_ = {};
     static bool warned = false;
-    if (!warned) rd_log("Rendara Warning: no memory to draw with\n");
-    warned = true;
+    if (std::exchange(warned, true)) return;
+    try {
+      rd_log("Rendara Warning: no memory to draw with\n");
+    } catch (const std::bad_alloc&) { warned = false; }  // the log needs some too
   }
 }
 

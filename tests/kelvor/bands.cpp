@@ -3,10 +3,35 @@
 #include <sched.h>
 
 #include <atomic>
+#include <climits>
+#include <cstdlib>
+#include <new>
 #include <random>
 
+#include "base/restore.h"
 #include "kelvor/crew.h"
 #include "tests/kelvor/painter.h"
+
+namespace {
+
+// What the heap was asked for, and how much more it gives.
+std::atomic<int> allocations = 0, allocationsLeft = INT_MAX;
+
+}  // namespace
+
+__attribute__((noinline)) void* operator new(size_t size) {
+  ++allocations;
+  if (allocationsLeft.load() != INT_MAX && --allocationsLeft < 0) throw std::bad_alloc();
+  if (void* const p = std::malloc(size ? size : 1)) return p;
+  throw std::bad_alloc();
+}
+__attribute__((noinline)) void* operator new(size_t size, const std::nothrow_t&) noexcept {
+  try {
+    return operator new(size);
+  } catch (const std::bad_alloc&) { return nullptr; }
+}
+__attribute__((noinline)) void operator delete(void* p) noexcept { std::free(p); }
+__attribute__((noinline)) void operator delete(void* p, size_t) noexcept { std::free(p); }
 
 namespace {
 
@@ -33,7 +58,14 @@ class Drawing : public Painter {
     light_.next = &lamp_;
     if (seed % 3 == 1) useFloats(seed % 2);
     if (seed % 4 == 2) perspective(1, 0.8f, 0.1f, 100);
+    points_.reserve(4096), normals_.reserve(4096), colours_.reserve(4096), uvs_.reserve(4096), indices_.reserve(4096);
     defineTexture();
+  }
+  // The same frame each time: its texture stays.
+  void frame(unsigned seed, int steps) {
+    clear(), random_.seed(seed), keepsTexture_ = true;
+    k_.scissorOff();
+    draw(steps), finish();
   }
   void draw(int steps) {
     for (; steps > 0; --steps) {
@@ -48,13 +80,16 @@ class Drawing : public Painter {
   float value(float from, float to) { return std::uniform_real_distribution<float>(from, to)(random_); }
   bool one(unsigned n) { return random_() % n == 0; }
 
+  // Draws that still wait were given the old one.
   void defineTexture() {
-    texture_.storageWidth = texture_.storageHeight = texture_.width = texture_.height = 8;
-    texture_.bytesPerTexel = one(2) ? 4 : 1, texture_.levelCount = 1, texture_.alphaMode = one(2);
-    texture_.repeatU = one(2), texture_.magnifyLinear = one(2);
-    settle();
-    for (uint8_t& t : texels_) t = uint8_t(random_());
-    texture_.levels[0] = texels_;
+    if (!texture_ || one(3)) texture_ = std::make_unique<TextureRecord>();
+    uint8_t texels[8 * 8 * 4];
+    for (uint8_t& t : texels) t = uint8_t(random_());
+    TextureRecord::Source source;
+    source.width = source.height = source.storageWidth = source.storageHeight = 8;
+    source.format = one(2) ? 4 : 0, source.texels = texels, source.makeLevels = one(2);
+    ASSERT_TRUE(texture_->load(source));
+    texture_->alphaMode = one(2), texture_->repeatU = one(2), texture_->magnifyLinear = one(2);
   }
   void change() {
     setColours();
@@ -63,13 +98,13 @@ class Drawing : public Painter {
     k_.setLineStyle(one(3) ? uint32_t(random_()) : 0);
     k_.setLineWidth(one(2) ? 1 : 2 + int(random_() % 9));
     one(4) ? k_.depthTestAlways() : k_.depthTestNormal();
-    if (one(10)) defineTexture();
+    if (one(10) && !keepsTexture_) defineTexture();
     if (one(8)) k_.scissorOn(int(random_() % 90), int(random_() % 90), 200, 180);
     if (one(6)) k_.scissorOff();
     context.material = one(2) ? &material_ : nullptr;
     material_.diffuse[0] = value(0, 1);
     k_.applyLights(one(2) ? &light_ : nullptr);
-    k_.setTexture(one(3) ? &texture_ : nullptr, 0);
+    k_.setTexture(one(3) ? texture_.get() : nullptr, 0);
   }
   void setColours() {
     const float rgba[] = {value(0, 1), value(0, 1), value(0, 1), one(2) ? 1 : value(0, 1)};
@@ -115,12 +150,11 @@ class Drawing : public Painter {
   }
 
   std::mt19937 random_;
-  bool settles_;
+  bool settles_, keepsTexture_ = false;
   RDKelvor& k_ = *kelvor;
   LightRecord light_, lamp_;
   RenderMaterial material_;
-  TextureRecord texture_;
-  uint8_t texels_[8 * 8 * 4];
+  std::unique_ptr<TextureRecord> texture_;
   std::vector<Vec3f> points_, normals_, colours_;
   std::vector<Vec2f> uvs_;
   std::vector<uint16_t> indices_;
@@ -153,6 +187,43 @@ TEST(Bands, TwoViewsByTurns) {
   for (int i = 0; i < 40; ++i) a.draw(1), b.draw(1);
   a.finish(), alone.finish();
   EXPECT_TRUE(a.word == alone.word);
+}
+
+// A paint that is stopped ends its frame early. What it had drawn stays, and the next one goes on from there.
+TEST(Bands, StopsInTheMiddle) {
+  Drawing stopped(7, false), whole(7, true);
+  for (int i = 0; i < 10; ++i) {
+    stopped.draw(17), whole.draw(17);
+    stopped.kelvor->endFrame(), whole.kelvor->endFrame();
+    EXPECT_TRUE(stopped.word == whole.word && stopped.depth == whole.depth) << i;
+    stopped.begin(), whole.begin();
+  }
+}
+
+TEST(Bands, ASteadyFrameTakesNoMemory) {
+  Drawing drawing(3, false);
+  for (int i = 0; i < 2; ++i) drawing.frame(1, 200);
+  const auto picture = drawing.word;
+  const int before = allocations;
+  drawing.frame(1, 200);
+  EXPECT_EQ(allocations, before);
+  EXPECT_TRUE(drawing.word == picture);
+}
+
+// Draws without memory are left out or painted at once; the next frame is whole.
+TEST(Bands, OutOfMemory) {
+  Drawing whole(3, false);
+  whole.frame(1, 100);
+  for (int most = 0; most < 60; most += 1 + most / 8) {
+    Drawing drawing(3, false);
+    {
+      allocationsLeft = most;
+      const AtExit again([] { allocationsLeft = INT_MAX; });
+      drawing.frame(1, 100);
+    }
+    drawing.frame(1, 100);
+    EXPECT_TRUE(drawing.word == whole.word && drawing.depth == whole.depth) << most;
+  }
 }
 
 TEST(Bands, TheCrewDoesEachTaskOnce) {
