@@ -10,6 +10,7 @@
 #include "frame/graphics_context.h"
 #include "frame/luminance.h"
 #include "frame/present.h"
+#include "kelvor/crew.h"
 #include "system/startup.h"
 
 namespace {
@@ -95,7 +96,9 @@ int32_t show(RDRenderState& state, const RDWindowContext& window, RDFrameBuffers
     UpdateLayeredWindow(window.window, surface->width, surface->height, surface->dc());
     return 0;
   }
-  const bool copied = BitBlt(window.dc, area.x, area.y, area.w, area.h, surface->dc(), area.x, area.y);
+  const auto onAllCores = [](int count, FunctionRef<void(int)> part) { kelvor::Crew::ofProcess().run(count, part); };
+  const SharePixels share = onAllCores;
+  const bool copied = BitBlt(window.dc, area.x, area.y, area.w, area.h, surface->dc(), area.x, area.y, &share);
   return copied || window.window ? 0 : 55;
 }
 

@@ -101,14 +101,20 @@ void copyRow(uint8_t* to, int32_t toBits, const uint8_t* from, int32_t fromBits,
 
 // Returns the rectangle that was written.
 Rect copyPixels(const DCPicture& to, int64_t x, int64_t y, int64_t width, int64_t height, const DCPicture& from,
-                int64_t fromX, int64_t fromY) {
+                int64_t fromX, int64_t fromY, const SharePixels* share = nullptr) {
   if (!clipCopy(to, x, y, width, height, from, fromX, fromY)) return {};
   const auto copy = [&](int64_t i) {
     copyRow(to.row(int32_t(y + i)) + x * (to.bits / 8), to.bits, from.row(int32_t(fromY + i)) + fromX * (from.bits / 8),
             from.bits, size_t(width));
   };
   // Within one picture the rows still to be read must not be written.
-  if (to.pixels == from.pixels && y > fromY)
+  constexpr int64_t pixelsOfPart = 1 << 17;
+  const bool same = to.pixels == from.pixels;
+  if (const int64_t parts = width * height / pixelsOfPart; share && !same && parts > 1)
+    (*share)(int(parts), [&](int part) {
+      for (int64_t i = height * part / parts, end = height * (part + 1) / parts; i < end; ++i) copy(i);
+    });
+  else if (same && y > fromY)
     for (int64_t i = height; i-- > 0;) copy(i);
   else
     for (int64_t i = 0; i < height; ++i) copy(i);
@@ -179,12 +185,13 @@ std::optional<DCPicture> pictureOf(HDC dc) {
   return output->picture;
 }
 
-bool BitBlt(HDC to, int32_t x, int32_t y, int32_t width, int32_t height, HDC from, int32_t fromX, int32_t fromY) {
+bool BitBlt(HDC to, int32_t x, int32_t y, int32_t width, int32_t height, HDC from, int32_t fromX, int32_t fromY,
+            const SharePixels* share) {
   const std::lock_guard hold(desktop().lock);
   Output* const target = desktop().output(to);
   const Output* const source = desktop().output(from);
   if (!target || !source || !target->pixels || !source->pixels) return false;
-  const Rect area = copyPixels(target->picture, x, y, width, height, source->picture, fromX, fromY);
+  const Rect area = copyPixels(target->picture, x, y, width, height, source->picture, fromX, fromY, share);
   if (target->window && area.w) target->shown = {target->shown.count + 1, false, area};
   return true;
 }

@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <optional>
 
+#include "base/function_ref.h"
 #include "base/vec.h"
 #include "rendara/window.h"
 
@@ -47,7 +48,10 @@ class MemoryDC {
 std::optional<DCPicture> pictureOf(HDC dc);
 
 // Copies pixels unchanged, alpha too; cut at the edges of both pictures, which may be the same.
-bool BitBlt(HDC to, int32_t x, int32_t y, int32_t width, int32_t height, HDC from, int32_t fromX, int32_t fromY);
+// A large area is copied in parts when `share` is given, which calls part(0) .. part(count - 1) on any thread.
+using SharePixels = FunctionRef<void(int count, FunctionRef<void(int)> part)>;
+bool BitBlt(HDC to, int32_t x, int32_t y, int32_t width, int32_t height, HDC from, int32_t fromX, int32_t fromY,
+            const SharePixels* share = nullptr);
 // The window takes this size and these pixels, whose alpha counts on the desktop.
 bool UpdateLayeredWindow(HWND window, int32_t width, int32_t height, HDC from);
 

@@ -88,6 +88,19 @@ TEST(Window, CopiesMatchPixelByPixel) {
       1);
 }
 
+TEST(Window, LargeCopiesAreShared) {
+  const MemoryDC from(700, 500), to(700, 500);
+  paint(*pictureOf(from.dc()));
+  int parts = 0;
+  const auto backwards = [&parts](int count, FunctionRef<void(int)> part) {
+    for (parts = count; count-- > 0;) part(count);
+  };
+  const SharePixels share = backwards;
+  EXPECT_TRUE(BitBlt(to.dc(), 0, 0, 700, 500, from.dc(), 0, 0, &share));
+  EXPECT_GT(parts, 1);
+  EXPECT_TRUE(std::equal(to.bits(), to.bits() + 4 * 700 * 500, from.bits()));
+}
+
 TEST(Window, BadInputDoesNothing) {
   const HWND gone = rdw_create(0, 0, 8, 8);
   const HDC goneDC = rdw_dc(gone);
