@@ -159,6 +159,7 @@ class RDKelvor : public RDGlib {
   void setStencilTest();
   // Weights of edge pixels: of lines and of small discs.
   const float* coverage() const;
+  kelvor::Rise rise() const;  // of lines
   const float* discCoverage() const;
 
   // vertices.cpp

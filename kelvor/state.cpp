@@ -10,6 +10,7 @@
 
 #include "draw/device_caps.h"
 #include "draw/paint_mode.h"
+#include "kelvor/raster/coverage.h"
 #include "kelvor/rdkelvor.h"
 #include "resources/texture.h"
 #include "system/log.h"
@@ -20,7 +21,7 @@ namespace {
 struct CoverageTables {
   std::array<float, 256> onDark, onLight, whole;
   CoverageTables() {
-    for (size_t i = 0; i < 256; ++i) onDark[i] = std::sqrt(float(i) * 0.003921569f);
+    for (size_t i = 0; i < 256; ++i) onDark[i] = std::sqrt(float(i) * kelvor::rampUnit);
     for (size_t i = 0; i < 256; ++i) onLight[i] = 1 - onDark[255 - i];
     whole.fill(1), whole[0] = 0;
   }
@@ -33,6 +34,12 @@ const CoverageTables& coverageTables() {
 }  // namespace
 
 const float* RDKelvor::coverage() const { return lineSmoothing == WholePixels ? coverageTables().whole.data() : ramp_; }
+kelvor::Rise RDKelvor::rise() const {
+  const float* const ramp = coverage();
+  return ramp == coverageTables().onDark.data()    ? kelvor::Rise::Early
+         : ramp == coverageTables().onLight.data() ? kelvor::Rise::Late
+                                                   : kelvor::Rise::Table;
+}
 const float* RDKelvor::discCoverage() const {
   return lineSmoothing == WholePixels ? coverageTables().whole.data() : coverageTables().onDark.data();
 }

@@ -8,6 +8,8 @@
 
 namespace kelvor {
 
+constexpr float rampUnit = 0.003921569f;  // of the places on a ramp
+
 // The pixel lies u periods along the pattern and v of the width across the line.
 inline float coverage(const KelvorDrawState& s, float u, float v) {
   const auto part = [](float x) {  // above the floor

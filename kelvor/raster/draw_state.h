@@ -32,6 +32,9 @@ struct Corner {
   float diffuse[3], specular[3];
 };
 
+// The rule behind a ramp: the root of the place from the start, or mirrored from the end; else the table alone knows.
+enum class Rise : uint8_t { Table, Early, Late };
+
 // Built once a draw entry, then constant.
 struct KelvorDrawState {
   RasterTarget target;  // alpha is null in the multiply pass
@@ -49,6 +52,7 @@ struct KelvorDrawState {
   float alphaTestScale = 1, alphaTestRef = 0;               // 1 and -infinity while nothing is cut out
   int subpixelScale = 1;
   const float* ramp = nullptr;  // 256 weights, for edges that fade
+  Rise rise = Rise::Table;
   const SampledTexture* texture = nullptr;
   bool textureAlpha = false;  // texels are seen as much as their alpha says
   // Of wide lines: 32 bits from the highest one down, or 0, and what they cover on their way from one to the next.

@@ -178,6 +178,12 @@ inline Ints entry(const Floats& x, int last) {
   const Ints i = x > 0 ? ints(x) : Ints{};
   return i < last ? i : all(last);
 }
+// Weights of the ramp. Roots take less time than a table in memory.
+inline Floats weights(const KelvorDrawState& s, const Ints& i) {
+  if (s.rise == Rise::Table) return gather(s.ramp, i);
+  const Floats r = root(floats(s.rise == Rise::Late ? 255 - i : i) * rampUnit);
+  return s.rise == Rise::Late ? 1 - r : r;
+}
 // How much of its pixels a wide line covers: `coverage` for several.
 inline Floats covered(const KelvorDrawState& s, const Floats& u, const Floats& v) {
   Floats c = all(1.0f);
@@ -191,7 +197,7 @@ inline Floats covered(const KelvorDrawState& s, const Floats& u, const Floats& v
   const Floats g = part(v);
   const Ints first = g<band, last = g> 1 - band;
   if (!any(first | last)) return c;
-  return first | last ? c * gather(s.ramp, entry((1 - (first ? band - g : g - (1 - band)) * w) * 255, 255)) : c;
+  return first | last ? c * weights(s, entry((1 - (first ? band - g : g - (1 - band)) * w) * 255, 255)) : c;
 }
 
 // What pixels show: their texels, of which a wide line has but the alpha, and how colours are shared between the ends

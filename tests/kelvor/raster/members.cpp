@@ -32,7 +32,6 @@ class Members : public testing::Test {
   static constexpr int width = 29, height = 17;
 
   Members() {
-    for (size_t i = 0; i < 256; ++i) ramp_[i] = std::sqrt(float(i) / 255);
     texture_.width = texture_.height = texture_.storageWidth = texture_.storageHeight = 8;
     for (size_t i = 0, at = 0; i < 4; at += 4 * 64 >> 2 * i++) texture_.levels[i] = texels_ + at;
     for (uint8_t& t : texels_) t = uint8_t(random_());
@@ -74,6 +73,12 @@ class Members : public testing::Test {
     s.weight = value(0.9f, 1), s.alphaWeight = value(0, 0.9f);
     s.alphaTestRef = one(2) ? 0.3f : -std::numeric_limits<float>::infinity();
     s.subpixelScale = 64, s.ramp = ramp_, s.texture = &sampled_;
+    s.rise = Rise(random_() % 3);
+    for (int i = 0; i < 256; ++i) {
+      const bool late = s.rise == Rise::Late;
+      const float root = std::sqrt(float(late ? 255 - i : i) * rampUnit);
+      ramp_[i] = s.rise == Rise::Table ? float(i) / 255 : late ? 1 - root : root;
+    }
     for (float& r : steps_) r = one(3) ? 0 : value(0, 1);
     s.pattern = one(4) ? 0 : uint32_t(random_()), s.patternSteps = steps_;
     s.smoothed = one(2), s.lineWidth = value(1, 9);
