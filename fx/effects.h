@@ -55,6 +55,7 @@ class RDFXImp final : public RDFX {
   void setEdgePass(int32_t pass) override { helper_.setPass(pass); }
   void setOutlineMode(bool on) override { options.outlineMode = on; }
   void setSideFlag(bool on) override { options.sideFlag = on; }
+  void setEdgePlane(const Vec3f* normal) override { options.edgePlane = normal; }
   void setDeferPolygons(bool on) override;
   void setFloatPair(float a, float b) override { options.scaleU = a, options.scaleV = b; }
   void setShadowOption(bool on) override { shadows_.withCasters = on; }
@@ -135,6 +136,7 @@ class RDFXImp final : public RDFX {
   void submitLines(LineSet set);
   void orderSegments(LineSet& set);
   void paintLines(const LineSet& set);
+  const Vec3f* movedOutOfPlane(size_t count, const Vec3f* points);
   void findFaceSilhouettes(const FaceSet& set);
   // Without anything but their depth.
   void drawBareFaces(const TriFaceGroup& group, const Vec3f* positions);
@@ -173,8 +175,9 @@ class RDFXImp final : public RDFX {
   TexCoordDrivers texCoords_;
 
   // Scratch, one for each use.
-  std::vector<Vec3f> linePoints_, stripPoints_, flatPoints_, facePoints_, faceNormals_, meshPoints_, meshNormals_,
-      edgePoints_, pushedPoints_, pushedNormals_, surfacePoints_, surfaceNormals_, ellipsePoints_, curvePoints_;
+  std::vector<Vec3f> linePoints_, planePoints_, stripPoints_, flatPoints_, facePoints_, faceNormals_, meshPoints_,
+      meshNormals_, edgePoints_, pushedPoints_, pushedNormals_, surfacePoints_, surfaceNormals_, ellipsePoints_,
+      curvePoints_;
   std::vector<Vec2f> ellipseTexCoords_;
   std::vector<uint16_t> lineIndices_, ellipseIndices_;
   // Of the mesh that is drawn: how its faces turn to the eye; of a solid, the sign of those that are seen, and what is

@@ -175,6 +175,10 @@ void RDFXImp::submitLines(LineSet set) {
       options.transformPoints = 0;
     }
   }
+  if (options.edgePlane && drawsEdges()) {
+    p = movedOutOfPlane(count, inView(count, p, linePoints_));
+    options.transformPoints = 0;
+  }
   set.points = {count, p};
   LineSet drawn = set;
   if (ordered) orderSegments(drawn);
@@ -190,6 +194,17 @@ void RDFXImp::submitLines(LineSet set) {
   if (helper_.collectsHidden())
     forEachSegment(set, [&](size_t i, size_t j) { helper_.addHiddenEdge(p[i], p[j], coloursOf(set, i, j), true); });
   if (blendPass() || pass == 0) helper_.flushHiddenEdges();
+}
+
+// Other faces may lie in the plane of an area, or end at its edges.
+const Vec3f* RDFXImp::movedOutOfPlane(size_t count, const Vec3f* points) {
+  const Vec3f& given = *options.edgePlane;
+  const bool turned = (view().def.perspective ? -dot(given, points[0]) : given.z) < 0;
+  const Vec3f normal = turned ? -given : given;
+  planePoints_.resize(count);
+  for (size_t i = 0; i < count; ++i)
+    planePoints_[i] = helper_.movedOut(points[i], points[i], {-1, true, normal, normal}).first;
+  return planePoints_.data();
 }
 
 // Only edges take the scale of the edge patterns.

@@ -18,6 +18,7 @@ struct DrawOptions {
   bool lineState = false, lineStateBlocked = false, lineStateArg = false, meshFlag = false;
   bool extractEdges = false, fillFaces = true;
   bool edgesOverFaces = false;  // edges are moved out of the faces below them
+  const Vec3f* edgePlane = nullptr;  // normal of the area whose edges the lines are
   bool outlineMode = false, sideFlag = false, deferPolygons = false;
 };
 

@@ -87,9 +87,10 @@ RD_API int32_t rd_timedScroll(RDView* view, int32_t milliseconds);
 RD_API int32_t rd_scrollFrame(RDView* view, uint32_t kind, uint32_t flags);
 RD_API void rdi_pixelMode(RDView* view, int32_t on);
 
-/* View modes and settings. Flags of the modes: 1 with edges (wireframe: fills with their outline; hidden lines: faces
-   in their colours); 2 monochrome; 4 textures; 8 render materials; 32 smooth display without shading; rd_viewPhong
-   takes 0 as 12. Lights shine in smooth and Phong display. Highlighted elements look as rd_setHighlightMode says, and
+/* View modes and settings. Flags of the modes: 1 with edges (wireframe: opaque fills with their outline, which
+   transparent ones always have; hidden lines: faces in their colours); 2 monochrome; 4 textures; 8 render materials; 32
+   smooth display without shading. rd_viewPhong takes flags together with 0x80000000, so 0x80000001 for edges, and all
+   others as 12. Lights shine in smooth and Phong display. Highlighted elements look as rd_setHighlightMode says, and
    like all others before its first call; its mode 1 leaves fills out, 2 puts them over everything else, by
    rd_paintLast.
    View attributes: 1 fills, 2 line styles, 4 line widths, 0x100 smooth lines (all on at first); 8 world widths are
@@ -191,6 +192,15 @@ RD_API int32_t rd_writeZ(RDView* view, int32_t on);
 RD_API void rdi_clearZ(RDView* view);
 RD_API void rdi_whiteOutMode(RDView* view, int32_t on);
 RD_API void rdi_disableBoundingRange(RDView* view, int32_t on);
+/* Lays what follows into a layer behind everything else (-1 to 0) or before it (0 to 1), the higher the nearer; with 0
+   it is in its place again. Lines that lie in a face need this: else the face hides about half of their pixels. Where
+   the face is a ground below all else, the ground goes behind:
+     rd_selectMainList(view);
+     rd_projectDepth(view, -0.5);
+     rd_assignElementToView(view, ground, 0);
+     rd_projectDepth(view, 0);
+   In other places lift the lines off their face, by a pixel or more, to the side from where they are seen. Edges of
+   meshes and solids stay whole on a face by themselves, in the modes that draw edges. */
 RD_API void rd_projectDepth(RDView* view, double offset);
 RD_API void rdi_displayLocateCursor(RDView* view, const double* centre, double radius);
 

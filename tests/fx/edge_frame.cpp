@@ -66,6 +66,14 @@ void addBox(RDElement* e) {
   rd_addPolys(e, 4, 24, quads, 8, points[0], nullptr, nullptr, nullptr);
 }
 
+// The same box, whose sides and ends are drawn by themselves.
+void addExtrudedBox(RDElement* e) {
+  const Vec3d profile[] = {boxCorner(0), boxCorner(1), boxCorner(3), boxCorner(2)}, up{0, 0, 2 * boxSize[2]};
+  rd_beginSweepExtrude(e, &up.x, nullptr, 1, 1);
+  rd_addShape(e, 4, &profile[0].x, 1);
+  rd_endSweep(e);
+}
+
 const TestCone cone{.foot = {10, -5, -12}, .up = {0, 0, 60}, .side = {50, 0, 0}, .top = 0.4f, .segments = {20, 20}};
 std::vector<Edge> coneEdges() {
   std::vector<Edge> edges;
@@ -186,6 +194,29 @@ TEST(EdgeFrame, ConvexSolidsShowTheirEdgesWholeAndNoHiddenOnes) {
       EXPECT_EQ(boxes.leaks, 0) << perspective << where << " of " << boxes.hidden;
       EXPECT_EQ(cones.gaps, 0) << perspective << where << " of " << cones.seen;
       EXPECT_EQ(cones.leaks, 0) << perspective << where << " of " << cones.hidden;
+    }
+}
+
+TEST(EdgeFrame, ExtrudedSolidsShowTheirEdgesWhole) {
+  const RDMatSymb* grey = rd_defineMatSymb(0x909090, 0xC0C0C0, 1, 0);
+  for (const bool floor : {false, true})
+    for (const bool perspective : {false, true}) {
+      Missing boxes;
+      std::mt19937 random(5);
+      std::normal_distribution<double> direction;
+      for (int turn = 0; turn < 100; ++turn) {
+        const Camera camera({direction(random), direction(random), direction(random)}, perspective);
+        Window window(camera, floor);
+        window.element(grey, addExtrudedBox);
+        const Picture picture = window.paint();
+        const int before = boxes.gaps + boxes.leaks;
+        compare(picture, camera, boxEdges(), floor, boxes);
+        const char* folder = std::getenv("PICTURES");
+        if (folder && before != boxes.gaps + boxes.leaks)
+          picture.writePng(std::string(folder) + "/e" + std::to_string(4 * turn + 2 * floor + perspective) + ".png");
+      }
+      EXPECT_EQ(boxes.gaps, 0) << perspective << floor << " of " << boxes.seen;
+      EXPECT_EQ(boxes.leaks, 0) << perspective << floor << " of " << boxes.hidden;
     }
 }
 
