@@ -4,9 +4,7 @@
 
 #include <algorithm>
 #include <cfenv>
-#include <condition_variable>
 #include <exception>
-#include <mutex>
 #include <new>
 #include <thread>
 #include <utility>
@@ -16,16 +14,18 @@
 
 namespace kelvor {
 
+// No thread waits for a lock: on a busy machine one that sleeps comes back late, and the caller with it.
 struct Crew::Threads {
+  static constexpr int closed = 1 << 30;
+
   const pid_t process = getpid();  // a forked child has none of them
   std::vector<std::thread> all;
   std::atomic<int> next = 0;
-  std::mutex mutex;  // guards what follows
-  std::condition_variable wake, idle;
-  Job* job = nullptr;
-  int busy = 0;
+  std::atomic<uint32_t> round = 0;   // rises with each job, and at the end
+  std::atomic<int> inside = closed;  // the threads that came to help; while it is closed, they go again
+  std::atomic<bool> end = false;
+  Job* job = nullptr;    // this and the next one change while it is closed and nobody is inside
   std::fenv_t rounding;  // of the caller: every thread computes the same bits
-  bool end = false;
 
   Threads() {
     const unsigned cores = std::min(usableCores(), 16u);
@@ -36,30 +36,28 @@ struct Crew::Threads {
     }
   }
   ~Threads() {
-    {
-      const std::lock_guard lock(mutex);
-      end = true;
-    }
-    wake.notify_all();
+    end = true;
+    wake();
     for (std::thread& t : all) t.join();
   }
 
-  void takeTasks(Job& from) {
-    for (int i; (i = next++) < from.count;) from.run(i);
+  void wake() {
+    ++round;
+    round.notify_all();
+  }
+  void takeTasks() {
+    for (int i; (i = next++) < job->count;) job->run(i);
   }
   void help() {
-    std::unique_lock lock(mutex);
-    for (;;) {
-      wake.wait(lock, [this] { return end || job; });
+    for (uint32_t seen = 0;;) {
+      round.wait(seen);
+      seen = round;
       if (end) return;
-      Job& mine = *job;
-      std::fesetenv(&rounding);
-      ++busy;
-      lock.unlock();
-      takeTasks(mine);
-      lock.lock();
-      job = nullptr;  // all are taken
-      if (--busy == 0) idle.notify_one();
+      if (!(++inside & closed)) {
+        std::fesetenv(&rounding);
+        takeTasks();
+      }
+      if (--inside == closed) inside.notify_all();
     }
   }
 };
@@ -93,23 +91,19 @@ void Crew::start(Job& job) {
   finish();
   job_ = &job;
   Threads& t = *threads_;
-  {
-    const std::lock_guard lock(t.mutex);
-    t.next = 0, t.job = &job;
-    std::fegetenv(&t.rounding);
-  }
-  t.wake.notify_all();
+  t.next = 0, t.job = &job;
+  std::fegetenv(&t.rounding);
+  t.inside -= Threads::closed;
+  t.wake();
 }
 
 void Crew::finish() {
-  if (!job_) return;
-  Job& job = *std::exchange(job_, nullptr);
+  if (!std::exchange(job_, nullptr)) return;
   Threads& t = *threads_;
   if (t.process != getpid()) return;  // what its parent had begun is lost to a forked child
-  t.takeTasks(job);
-  std::unique_lock lock(t.mutex);
-  t.job = nullptr;
-  t.idle.wait(lock, [&t] { return t.busy == 0; });
+  t.takeTasks();
+  t.inside += Threads::closed;
+  for (int now; (now = t.inside) != Threads::closed;) t.inside.wait(now);
 }
 
 void Crew::run(int count, FunctionRef<void(int)> task) {
