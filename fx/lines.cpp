@@ -196,9 +196,11 @@ void RDFXImp::submitLines(LineSet set) {
   if (blendPass() || pass == 0) helper_.flushHiddenEdges();
 }
 
-// Other faces may lie in the plane of an area, or end at its edges.
+// Other faces may lie in the plane of an area, or end at its edges. Seen from straight above, all in the plane has the
+// same depth, and what comes last lies on top.
 const Vec3f* RDFXImp::movedOutOfPlane(size_t count, const Vec3f* points) {
   const Vec3f& given = *options.edgePlane;
+  if (std::fabs(given.z) > 0.999999f) return points;
   const bool turned = (view().def.perspective ? -dot(given, points[0]) : given.z) < 0;
   const Vec3f normal = turned ? -given : given;
   planePoints_.resize(count);

@@ -150,7 +150,7 @@ void FullEllipse::draw(RDDrawContext& context) {
   const Ring ring = ellipseRing(context, center, axisA, axisB);
   if (context.locate.mode & 0x4) return fillEllipse(context, ring, nullptr, nullptr);
   drawFilledArea(
-      context, decision, [&] { drawRing(context, ring, true); }, [&] { fill(context, ring); });
+      context, decision, cross(axisA, axisB), [&] { drawRing(context, ring, true); }, [&] { fill(context, ring); });
 }
 
 // The texture runs over the square around the ellipse, a gradient in its own directions.

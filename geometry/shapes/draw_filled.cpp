@@ -65,7 +65,7 @@ void fillBelowSoftLines(RDDrawContext& context, FunctionRef<void()> fill) {
 
 }  // namespace
 
-void drawFilledArea(RDDrawContext& context, const FillDecision& d, FunctionRef<void()> outline,
+void drawFilledArea(RDDrawContext& context, const FillDecision& d, const Vec3f& normal, FunctionRef<void()> outline,
                     FunctionRef<void()> fill) {
   RDFX& fx = *context.fx;
   uint32_t& edgePass = context.displayContext->edgePass;
@@ -77,6 +77,9 @@ void drawFilledArea(RDDrawContext& context, const FillDecision& d, FunctionRef<v
     return outline();
   }
   const bool outlineMode = d.outline && !d.fill && !context.renderState->wireframeDisplay;
+  // So the edges stay whole on a face that the area lies in, and beside those that it meets.
+  const Vec3f seenNormal = normalized(context.placement.normalMatrix * normal);
+  fx.setEdgePlane(&seenNormal);
 
   const Restore lineMethod(context.lineMethod);
   if (context.edgesOn) context.lineMethod = context.renderState->edge.width > 1 ? 2 : 1;
@@ -84,6 +87,7 @@ void drawFilledArea(RDDrawContext& context, const FillDecision& d, FunctionRef<v
     edgePass = 0;
     if (both) fx.setEdgePass(0);
     if (outlineMode) fx.setOutlineMode(false);
+    fx.setEdgePlane(nullptr);
   });
   if (outlineMode) fx.setOutlineMode(true);
 

@@ -4,6 +4,7 @@
 #include <cstdint>
 
 #include "base/function_ref.h"
+#include "base/vec.h"
 
 struct RDDrawContext;
 
@@ -19,6 +20,6 @@ struct FillDecision {
 FillDecision decideFill(RDDrawContext& context, int16_t fill, bool flat);
 
 // Where both are drawn, the outline comes before and after the fill, each time in an edge pass of its own. `fill` also
-// draws cut edges.
-void drawFilledArea(RDDrawContext& context, const FillDecision& decision, FunctionRef<void()> outline,
-                    FunctionRef<void()> fill);
+// draws cut edges. The normal is that of the area.
+void drawFilledArea(RDDrawContext& context, const FillDecision& decision, const Vec3f& normal,
+                    FunctionRef<void()> outline, FunctionRef<void()> fill);

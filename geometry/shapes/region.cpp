@@ -174,7 +174,7 @@ void drawRegion(RDDrawContext& context, const Region& region, const FillDecision
   const CurveChain outline = region.outline();
   if (context.vectorMode) return exportArea(context, outline, region.fill > 0, decision);
   drawFilledArea(
-      context, decision, [&] { drawCurveChain(context, outline); },
+      context, decision, region.normal, [&] { drawCurveChain(context, outline); },
       [&] { fillRegion(context, region, decision.cutEdges, decision.fill); });
 }
 

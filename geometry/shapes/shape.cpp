@@ -98,7 +98,8 @@ void Shape::draw(RDDrawContext& context) {
   if (context.vectorMode) return exportArea(context, {{}, 0, points.first(count + 1)}, fill != 0, decision);
   const auto outline = [&] { drawPolyline(context, points.first(count + 1), LineFlag::Outline); };
   if (decision.outline && decision.fill && isThin(context, *this)) decision = {.outline = true};
-  drawFilledArea(context, decision, outline, [&] { drawTriangles(context, *this, decision.cutEdges, decision.fill); });
+  drawFilledArea(context, decision, normal, outline,
+                 [&] { drawTriangles(context, *this, decision.cutEdges, decision.fill); });
 }
 
 PlaneSet* Shape::makeClipPlanes(RDView& view) {

@@ -66,7 +66,14 @@ void addBox(RDElement* e) {
   rd_addPolys(e, 4, 24, quads, 8, points[0], nullptr, nullptr, nullptr);
 }
 
-// The same box, whose sides and ends are drawn by themselves.
+// The same box, whose sides are drawn by themselves.
+void addBoxOfShapes(RDElement* e) {
+  constexpr int sides[6][4] = {{0, 1, 3, 2}, {4, 5, 7, 6}, {0, 1, 5, 4}, {2, 3, 7, 6}, {0, 2, 6, 4}, {1, 3, 7, 5}};
+  for (const auto& s : sides) {
+    const Vec3d corners[] = {boxCorner(s[0]), boxCorner(s[1]), boxCorner(s[2]), boxCorner(s[3])};
+    rd_addShape(e, 4, &corners[0].x, 1);
+  }
+}
 void addExtrudedBox(RDElement* e) {
   const Vec3d profile[] = {boxCorner(0), boxCorner(1), boxCorner(3), boxCorner(2)}, up{0, 0, 2 * boxSize[2]};
   rd_beginSweepExtrude(e, &up.x, nullptr, 1, 1);
@@ -197,27 +204,24 @@ TEST(EdgeFrame, ConvexSolidsShowTheirEdgesWholeAndNoHiddenOnes) {
     }
 }
 
-TEST(EdgeFrame, ExtrudedSolidsShowTheirEdgesWhole) {
+TEST(EdgeFrame, SolidsOfSeparateFacesShowTheirEdgesWhole) {
   const RDMatSymb* grey = rd_defineMatSymb(0x909090, 0xC0C0C0, 1, 0);
-  for (const bool floor : {false, true})
-    for (const bool perspective : {false, true}) {
-      Missing boxes;
-      std::mt19937 random(5);
-      std::normal_distribution<double> direction;
-      for (int turn = 0; turn < 100; ++turn) {
-        const Camera camera({direction(random), direction(random), direction(random)}, perspective);
-        Window window(camera, floor);
-        window.element(grey, addExtrudedBox);
-        const Picture picture = window.paint();
-        const int before = boxes.gaps + boxes.leaks;
-        compare(picture, camera, boxEdges(), floor, boxes);
-        const char* folder = std::getenv("PICTURES");
-        if (folder && before != boxes.gaps + boxes.leaks)
-          picture.writePng(std::string(folder) + "/e" + std::to_string(4 * turn + 2 * floor + perspective) + ".png");
+  for (const auto add : {addExtrudedBox, addBoxOfShapes})
+    for (const bool floor : {false, true})
+      for (const bool perspective : {false, true}) {
+        Missing boxes;
+        std::mt19937 random(5);
+        std::normal_distribution<double> direction;
+        for (int turn = 0; turn < 100; ++turn) {
+          const Camera camera({direction(random), direction(random), direction(random)}, perspective);
+          Window window(camera, floor);
+          window.element(grey, add);
+          compare(window.paint(), camera, boxEdges(), floor, boxes);
+        }
+        const char* what = add == addExtrudedBox ? "extruded" : "of shapes";
+        EXPECT_EQ(boxes.gaps, 0) << what << perspective << floor << " of " << boxes.seen;
+        EXPECT_EQ(boxes.leaks, 0) << what << perspective << floor << " of " << boxes.hidden;
       }
-      EXPECT_EQ(boxes.gaps, 0) << perspective << floor << " of " << boxes.seen;
-      EXPECT_EQ(boxes.leaks, 0) << perspective << floor << " of " << boxes.hidden;
-    }
 }
 
 TEST(EdgeFrame, HiddenEdgesHaveTheirOwnStyle) {

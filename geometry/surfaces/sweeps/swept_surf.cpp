@@ -12,19 +12,6 @@
 #include "geometry/surfaces/sweeps/sweep_pieces.h"
 #include "geometry/surfaces/texture_rows.h"
 
-namespace {
-
-// The edges of a cap are those of the pieces too: as theirs they are moved out, so that neither covers the other.
-void drawCap(RDDrawContext& context, const Region& cap) {
-  RDFX& fx = *context.fx;
-  const Vec3f normal = normalized(context.placement.normalMatrix * cap.normal);
-  const AtExit end([&] { fx.setEdgePlane(nullptr); });
-  fx.setEdgePlane(&normal);
-  drawRegion(context, cap);
-}
-
-}  // namespace
-
 void SweptSurf::draw(RDDrawContext& context) {
   RDFX& fx = *context.fx;
   const AtExit end([&] { fx.setSideFlag(false), fx.setElementOption(true); });
@@ -35,8 +22,7 @@ void SweptSurf::draw(RDDrawContext& context) {
   for (const Piece& piece : pieces) drawSurface(context, piece.net);
   if (!cap || context.renderState->wireframeDisplay) return;
   fx.setSideFlag(capFacesPath);
-  cap->region.distances = &cap->distances;
-  drawCap(context, cap->region);
+  cap->draw(context);
   fx.setSideFlag(!capFacesPath);
   drawEndCap(context);
 }
@@ -57,7 +43,7 @@ void SweptSurf::drawEndCap(RDDrawContext& context) const {
   end.normal = normalized(square(end.normal, 1));
   end.frame = {toEnd(end.frame.origin), square(end.frame.uAxis, 1 / volume), square(end.frame.vAxis, 1 / volume)};
   end.distances = nullptr;
-  drawCap(context, end);
+  drawRegion(context, end);
 }
 
 // Textures run from 0 to 1 over all pieces side by side, and over all that follow each other along the sweep.
