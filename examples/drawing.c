@@ -256,8 +256,8 @@ static RDView* makeShadedPart(double height, double flats, double bore) {
 /* A pipe with a bend and two flanges on a floor, in light that casts shadows. */
 static RDView* makePipe(void) {
   RDView* scene = rd_createView();
-  const double eye[] = {130, -170, 130}, ahead[] = {-120, 170, -106}, sun[] = {0.6, 0.2, -0.8};
-  const float bright[] = {0.8f, 0.8f, 0.8f}, dim[] = {0.25f, 0.25f, 0.25f};
+  const double eye[] = {130, -170, 130}, ahead[] = {-120, 170, -106}, sun[] = {0.5, 0.45, -0.8};
+  const float bright[] = {0.75f, 0.75f, 0.75f}, dim[] = {0.35f, 0.35f, 0.35f};
   rd_defineCamera(scene, eye, ahead, up, -70, 70, -56, 56, 60, 500, 240, 1);
   rd_viewPhong(scene, 0, 0);
   rd_addAmbientLight(scene, dim);

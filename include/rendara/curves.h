@@ -43,7 +43,8 @@ RD_API void rd_addEllipseR2d(RDElement* element, const double* center, double an
                              int32_t fill);
 
 /* Splines. Weights may be null; `homogeneous` says that the poles are multiplied by them. Closure: 0 open, 1 closed,
-   2 periodic. Order 2 is a line string, order -4 a smooth cubic curve through the points. Knots may be null. */
+   2 periodic. Order 2 is a line string, order -4 a smooth cubic curve through the points, of which the first two and
+   the last two only shape its ends. Knots may be null. */
 RD_API void rd_addBSpline(RDElement* element, int32_t order, int32_t closure, int32_t pole_count, int32_t knot_count,
                           const double* poles, const double* weights, int32_t homogeneous, const double* knots);
 RD_API void rd_addBSpline2d(RDElement* element, int32_t order, int32_t closure, int32_t pole_count, int32_t knot_count,

@@ -61,7 +61,9 @@ RD_API uint32_t rd_setHighlightOverride(RDView* view, const RDMatSymb* symbology
 RD_API int32_t rd_findElemMatSymbMaxCI(RDElement* element);
 
 /* Extended symbologies. Dashes are pairs of lengths, dash and gap, in pixels, or in units of the world for lines
-   with world widths. Caps: 1 square, 2 pointed, 4 round; joins: 1 bevel, 2 mitre, 4 round. */
+   with world widths. Caps: 1 square, 2 pointed, 4 round; joins: 1 bevel, 2 mitre, 4 round. A fill texture shows in
+   wireframe display; its transform, two rows of three, leads from units to whole textures: 1/16, 0, 0, 0, 1/16, 0 for
+   one of 16 units. */
 RD_API void rd_defineLineDashLengths(uint32_t extended, uint32_t count, const float* pairs);
 RD_API void rd_defineLineFinishes(uint32_t extended, uint32_t cap, uint32_t join, double limit_angle);
 RD_API void rd_setLineTexture(uint32_t extended, uint32_t texture);
@@ -69,7 +71,12 @@ RD_API void rd_setFillTexture(uint32_t extended, uint32_t texture, const double*
 RD_API void rd_deleteExtendedSymbology(uint32_t extended);
 RD_API int32_t rd_haveExtendedSymbology(uint32_t extended);
 
-/* Render materials. Arrays may be null. A uv transform is two rows of three. */
+/* Render materials. Arrays may be null. A uv transform is two rows of three. Modes of a mapping: 0 the coordinates of
+   the geometry; 2 the xy plane of the element, 4 of each face; 8 a plane, 0x10 a box, 0x20 a sphere, 0x40 a cylinder,
+   0x80 one with flat caps, in the frame of the axes, origin and scale; with 1 a texture is one unit large. The first
+   row of texels lies at v = 0: on a shape whose first corner is at the bottom left a picture stands upside down, which
+   the uv transform 1, 0, 0, 0, -1, 1 mends. A view shows geometry mappings under flag 16 of its mode, all others
+   under 4. */
 RD_API void rd_defineFullRenderMaterial(uint32_t material, const float* color, const float* specular_color,
                                         const float* emissive, double diffuse, double ambient, double power,
                                         double coefficient4, double transparency, double specular, double coefficient7,
@@ -89,7 +96,8 @@ RD_API void rd_deleteRenderMaterial(uint32_t material);
 RD_API int32_t rd_haveRenderMaterial(uint32_t material);
 
 /* Textures. Texel formats: 0 red, green, blue, alpha; 1 blue, green, red, alpha; 2 red, green, blue; 3 blue, green,
-   red; 4 grey; 5 alpha; 6 and 7 as 0 and 1 with sharp edges. Row bytes 0 are packed rows. */
+   red; 4 grey; 5 alpha; 6 and 7 as 0 and 1 with sharp edges. Row bytes 0 are packed rows. A texture repeats; a tile
+   shows once, for images that are put together from several; an icon keeps its colours, whatever it is drawn with. */
 RD_API void rd_defineTexture(uint32_t texture, const char* name, int32_t width, int32_t height, int32_t alpha,
                              uint32_t format, const void* texels);
 RD_API void rd_defineTile(uint32_t texture, const char* name, int32_t width, int32_t height, int32_t alpha,
@@ -123,8 +131,10 @@ RD_API void rd_deleteColorTable(uint32_t table);
 /* Gives the number to pass as texel format of colour-index images, or 0. Kind 1: up to 256 colours; 2: two. */
 RD_API int32_t rd_defineCIFormat(int32_t kind, int32_t count, const uint32_t* colors);
 
-/* Lights of a view, in place of the default ones. They light the corners of faces, so a cone of light on a
-   large face needs a fine mesh. Angles are full angles of cones in radians; positions and directions may be null. */
+/* Lights of a view, in place of the default ones. They light the corners of faces, so a cone of light on a large face
+   needs a fine mesh. Ambient light comes from the eye, so that what it lights looks round. In Phong display lights cast
+   shadows, the default ones too; such a paint takes some three times as long. Angles are full angles of cones in
+   radians; positions and directions may be null. */
 RD_API void rd_addAmbientLight(RDView* view, const float* color);
 RD_API void rd_addLight(RDView* view, const float* color, int32_t casts_shadows, const double* position,
                         const double* direction, double outer_angle, double inner_angle);

@@ -12,22 +12,24 @@ RD_API void rd_endBSplineSurface(RDElement* element);
 
 /* u runs along the rows of poles, v from row to row. Orders are degrees + 1, from 2 to 20. Closed: 0 open, 1 closed,
    2 periodic. Knots are those of the whole vector without its first and its last one: poles + order - 2 numbers, of a
-   closed direction poles + 2 * order - 3. Others, or null, give even pieces. `trimsAreHoles`: the trims cut holes into
-   the whole surface; else they are its outline, with holes inside. */
-RD_API void rd_addBSplineSurface(RDElement* element, int32_t uOrder, int32_t vOrder, int32_t uClosed, int32_t vClosed,
-                                 int32_t uPoles, int32_t vPoles, int32_t uKnotCount, int32_t vKnotCount,
-                                 const double* uKnots, const double* vKnots, int32_t trimsAreHoles);
+   closed direction poles + 2 * order - 3. Others, or null, give even pieces. `trims_are_holes`: the trims cut holes
+   into the whole surface; else they are its outline, with holes inside. */
+RD_API void rd_addBSplineSurface(RDElement* element, int32_t u_order, int32_t v_order, int32_t u_closed,
+                                 int32_t v_closed, int32_t u_poles, int32_t v_poles, int32_t u_knot_count,
+                                 int32_t v_knot_count, const double* u_knots, const double* v_knots,
+                                 int32_t trims_are_holes);
 /* The next row, v ascending: three doubles a pole; weights, one a pole, or null. `homogeneous`: the poles come
    multiplied by their weights. */
 RD_API void rd_addBSplineRow(RDElement* element, const double* poles, const double* weights, int32_t homogeneous);
 
-/* A whole surface: the pole of column i and row j stands at i * vPoles + j. With weights a pole is x, y, z, w, and x, y
-   and z are multiplied by w. Each knot is given once, with its multiplicity in the whole vector; without multiplicities
-   they are 1. Here the arguments are degrees, not orders. */
-RD_API void rd_addBSplineMesh(RDElement* element, int32_t uDegree, int32_t vDegree, int32_t uPoles, int32_t vPoles,
-                              int32_t weighted, const double* poles, int32_t uKnotCount, int32_t vKnotCount,
-                              const int32_t* uMultiplicities, const int32_t* vMultiplicities, const double* uKnots,
-                              const double* vKnots, int32_t unused1, int32_t unused2, int32_t uClosed, int32_t vClosed);
+/* A whole surface: the pole of column i and row j stands at i * v_poles + j. With weights a pole is x, y, z, w, and x,
+   y and z are multiplied by w. Each knot is given once, with its multiplicity in the whole vector; without
+   multiplicities they are 1. Here the arguments are degrees, not orders. */
+RD_API void rd_addBSplineMesh(RDElement* element, int32_t u_degree, int32_t v_degree, int32_t u_poles, int32_t v_poles,
+                              int32_t weighted, const double* poles, int32_t u_knot_count, int32_t v_knot_count,
+                              const int32_t* u_multiplicities, const int32_t* v_multiplicities, const double* u_knots,
+                              const double* v_knots, int32_t unused1, int32_t unused2, int32_t u_closed,
+                              int32_t v_closed);
 
 /* A closed polygon of (u, v) pairs, each from 0 to 1 over the whole surface. Not for a mesh. */
 RD_API void rd_addBSplineTrim(RDElement* element, int32_t count, const double* uv);
@@ -35,7 +37,7 @@ RD_API void rd_addBSplineTrim(RDElement* element, int32_t count, const double* u
    that follow each other with one id are pieces of one loop. `range`: the first and the last parameter of the curve
    that count, or null. */
 RD_API void rd_addBSplineTrimCurve(RDElement* element, int32_t unused1, int32_t id, int32_t unused2, int32_t degree,
-                                   int32_t poleCount, int32_t weighted, const double* poles, int32_t knotCount,
+                                   int32_t pole_count, int32_t weighted, const double* poles, int32_t knot_count,
                                    const int32_t* multiplicities, const double* knots, const double* range);
 
 #endif

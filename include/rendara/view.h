@@ -88,14 +88,14 @@ RD_API int32_t rd_scrollFrame(RDView* view, uint32_t kind, uint32_t flags);
 RD_API void rdi_pixelMode(RDView* view, int32_t on);
 
 /* View modes and settings. Flags of the modes: 1 with edges (wireframe: opaque fills with their outline, which
-   transparent ones always have; hidden lines: faces in their colours); 2 monochrome; 4 textures; 8 render materials; 32
-   smooth display without shading. rd_viewPhong takes flags together with 0x80000000, so 0x80000001 for edges, and all
-   others as 12. Lights shine in smooth and Phong display. Highlighted elements look as rd_setHighlightMode says, and
-   like all others before its first call; its mode 1 leaves fills out, 2 puts them over everything else, by
-   rd_paintLast.
-   View attributes: 1 fills, 2 line styles, 4 line widths, 0x100 smooth lines (all on at first); 8 world widths are
-   never too thin to be seen; 0x40 no edges where clips cut; 0x2000 white is black on white paper, 0x4000 from colour
-   tables only.
+   transparent ones always have; hidden lines: faces in their colours); 2 monochrome; 4 textures; 8 render materials; 16
+   geometry mappings of materials; 32 smooth display without shading. rd_viewPhong takes flags together with 0x80000000,
+   so 0x80000001 for edges, and all others as 12. Lights shine in smooth and Phong display. Highlighted elements look as
+   rd_setHighlightMode says, and like all others before its first call; its mode 1 leaves fills out, 2 puts them over
+   everything else, by rd_paintLast.
+   View attributes: 1 fills, 2 line styles, 4 line widths, 0x100 smooth lines, which blend with what was painted before
+   them, so assign the faces behind them first (all on at first); 8 world widths are never too thin to be seen; 0x40 no
+   edges where clips cut; 0x2000 white is black on white paper, 0x4000 from colour tables only.
    Attributes of display lists: 1 elements are sorted by their depth; 0x100 the viewlet is painted before its parent;
    0x200 a 2-D view paints without depth, later elements over earlier ones; 0x1000 viewlets paint from their alternate
    lists. */
