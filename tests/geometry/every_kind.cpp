@@ -131,6 +131,15 @@ const Kind kinds[] = {
        p[2] = p[8] = 30;
        rd_addShape(e, 4, p.data(), 1);
      }},
+    {"image tile",
+     [](RDElement* e, double x, double y) {
+       static RDMultiResImage* image = nullptr;
+       rd_deleteMultiResImage(image);
+       const double p[] = {x, y, 0, x + 40, y, 0, x, y + 40, 0, x + 40, y + 40, 0};
+       image = rd_defineMultiResImage(p, 20, 20, 20, 20, 0, 2, 1, 1);
+       const std::vector<uint8_t> texels(20 * 20 * 3, 90);
+       rd_addImageTile(e, image, 0, 0, 0, 20, 0, 20, 20, texels.data());
+     }},
 };
 constexpr int rows = (int(std::size(kinds)) + columns - 1) / columns;
 
