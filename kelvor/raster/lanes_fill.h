@@ -7,7 +7,7 @@
 
 #include "kelvor/raster/fill.h"
 #include "kelvor/raster/lanes.h"
-#include "kelvor/raster/sampling.h"
+#include "kelvor/raster/lanes_texture.h"
 
 namespace kelvor::kelvor_lanes {
 
@@ -169,37 +169,6 @@ class Spans {
   alignas(64) float factor_[lanes];
 };
 
-// What lies above the floor.
-inline Floats part(const Floats& x) {
-  const Floats f = x - floats(ints(x));
-  return (x < 0x1p23f) & (x > -0x1p23f) ? f < 0 ? f + 1 : f : Floats{};
-}
-inline Ints entry(const Floats& x, int last) {
-  const Ints i = x > 0 ? ints(x) : Ints{};
-  return i < last ? i : all(last);
-}
-// Weights of the ramp. Roots take less time than a table in memory.
-inline Floats weights(const KelvorDrawState& s, const Ints& i) {
-  if (s.rise == Rise::Table) return gather(s.ramp, i);
-  const Floats r = root(floats(s.rise == Rise::Late ? 255 - i : i) * rampUnit);
-  return s.rise == Rise::Late ? 1 - r : r;
-}
-// How much of its pixels a wide line covers: `coverage` for several.
-inline Floats covered(const KelvorDrawState& s, const Floats& u, const Floats& v) {
-  Floats c = all(1.0f);
-  if (s.pattern) {
-    const Ints at = entry(256 * part(u), 255), bit = at >> 3;
-    const Ints from = all(int(s.pattern)) << bit, to = all(int(s.pattern << 1 | s.pattern >> 31)) << bit;
-    c = lookUp(s.patternSteps, (from >> 31 & 16) | (to >> 31 & 8) | (at & 7));
-  }
-  if (!s.smoothed || !(s.lineWidth >= 1)) return c;
-  const float w = s.lineWidth, band = 1 / w;
-  const Floats g = part(v);
-  const Ints first = g<band, last = g> 1 - band;
-  if (!any(first | last)) return c;
-  return first | last ? c * weights(s, entry((1 - (first ? band - g : g - (1 - band)) * w) * 255, 255)) : c;
-}
-
 // What pixels show: their texels, of which a wide line has but the alpha, and how colours are shared between the ends
 // of their span.
 template <class V>
@@ -350,12 +319,9 @@ void paint(const KelvorDrawState& s, const Plane& plane, const Shape& f, const S
         left, right, F.texel == Texel::None ? p.colour : p.texture, {}};
     if constexpr (F.texel != Texel::None) {
       const auto &from = left.texture, &to = right.texture;
-      const Floats u = between(from[0], to[0], p.texture), v = between(from[1], to[1], p.texture);
-      if constexpr (F.texel == Texel::Image)
-        fragments.texel = sampleTexture(s, f.footprint, {u, v, between(from[2], to[2], p.texture)}, column,
-                                        floats(indices / columnsOf<rows> + y), p.z);
-      else
-        fragments.texel.channel[3] = covered(s, u, v);
+      const Floats stq[]{between(from[0], to[0], p.texture), between(from[1], to[1], p.texture),
+                         between(from[2], to[2], p.texture)};
+      fragments.texel = texelsOf<F>(s, f.footprint, stq, column, floats(indices / columnsOf<rows> + y), p.z);
       painted &= fragments.texel.channel[3] * s.alphaTestScale > s.alphaTestRef;
     }
     if constexpr (F.depthWrite) block.store(t.depth, painted & seen ? p.z + s.depthOffset : depth);

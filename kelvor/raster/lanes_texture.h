@@ -1,0 +1,54 @@
+// What textured faces and wide lines show at several pixels at once.
+#pragma once
+
+#include "kelvor/raster/features.h"
+#include "kelvor/raster/sampling.h"
+
+namespace kelvor::kelvor_lanes {
+
+KELVOR_VECTORS
+
+// What lies above the floor.
+inline Floats part(const Floats& x) {
+  const Floats f = x - floats(ints(x));
+  return (x < 0x1p23f) & (x > -0x1p23f) ? f < 0 ? f + 1 : f : Floats{};
+}
+inline Ints entry(const Floats& x, int last) {
+  const Ints i = x > 0 ? ints(x) : Ints{};
+  return i < last ? i : all(last);
+}
+// Weights of the ramp. Roots take less time than a table in memory.
+inline Floats weights(const KelvorDrawState& s, const Ints& i) {
+  if (s.rise == Rise::Table) return gather(s.ramp, i);
+  const Floats r = root(floats(s.rise == Rise::Late ? 255 - i : i) * rampUnit);
+  return s.rise == Rise::Late ? 1 - r : r;
+}
+// How much of its pixels a wide line covers: `coverage` for several.
+inline Floats covered(const KelvorDrawState& s, const Floats& u, const Floats& v) {
+  Floats c = all(1.0f);
+  if (s.pattern) {
+    const Ints at = entry(256 * part(u), 255), bit = at >> 3;
+    const Ints from = all(int(s.pattern)) << bit, to = all(int(s.pattern << 1 | s.pattern >> 31)) << bit;
+    c = lookUp(s.patternSteps, (from >> 31 & 16) | (to >> 31 & 8) | (at & 7));
+  }
+  if (!s.smoothed || !(s.lineWidth >= 1)) return c;
+  const float w = s.lineWidth, band = 1 / w;
+  const Floats g = part(v);
+  const Ints first = g<band, last = g> 1 - band;
+  if (!any(first | last)) return c;
+  return first | last ? c * weights(s, entry((1 - (first ? band - g : g - (1 - band)) * w) * 255, 255)) : c;
+}
+
+// Texels at texture coordinates s, t and q; a wide line has but their alpha.
+template <Features F>
+Texels<4> texelsOf(const KelvorDrawState& s, const Footprint& footprint, const Floats (&stq)[3], const Floats& column,
+                   const Floats& row, const Floats& z) {
+  if constexpr (F.texel == Texel::Image) return sampleTexture(s, footprint, stq, column, row, z);
+  Texels<4> texels{};
+  texels.channel[3] = covered(s, stq[0], stq[1]);
+  return texels;
+}
+
+KELVOR_VECTORS_END
+
+}  // namespace kelvor::kelvor_lanes
