@@ -1,6 +1,7 @@
 // What textured faces and wide lines show at several pixels at once.
 #pragma once
 
+#include "kelvor/raster/coverage.h"
 #include "kelvor/raster/features.h"
 #include "kelvor/raster/sampling.h"
 
