@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <type_traits>
 
 #include "kelvor/raster/count.h"
 #include "kelvor/raster/line.h"
@@ -35,24 +36,35 @@ void paintLine(const Draw& draw, const KelvorDrawState& state, Corner from, Corn
   if (steps.begin < steps.end) (steps.smooth ? draw.pairs : draw.step)(state, from, to, steps);
 }
 
-static void markLit(uint8_t* stencil, uint8_t* counts, int width, uint8_t bits) {
-  for (int x = 0; x < width; ++x) stencil[x] = uint8_t((stencil[x] & ~bits) | (counts[x] ? 0 : bits));
+static void markLit(uint8_t* stencil, uint8_t* counts, size_t width, uint8_t bits) {
+  for (size_t x = 0; x < width; ++x) stencil[x] = uint8_t((stencil[x] & ~bits) | (counts[x] ? 0 : bits));
   std::fill_n(counts, width, uint8_t(0));
 }
 
+// Fills pixels with the same values, 64 bytes at once: compilers make single stores of a plain loop.
+template <class... T>
+static void fill(std::common_type_t<T...>* to, size_t pixels, T... values) {
+  using Value = std::common_type_t<T...>;
+  constexpr size_t channels = sizeof...(T), most = 64 / sizeof(Value);
+  const Value pixel[] = {values...};
+  std::array<Value, most * channels> block;
+  for (size_t i = 0; i < block.size(); ++i) block[i] = pixel[i % channels];
+  for (; pixels >= most; pixels -= most, to += block.size()) std::memcpy(to, block.data(), sizeof block);
+  std::copy_n(block.data(), pixels * channels, to);
+}
+
 void clear(const RasterTarget& t, const Clearing& c, int top, int end) {
-  const int width = c.area.right - c.area.left;
-  if (width <= 0) return;
+  if (c.area.right <= c.area.left) return;
+  const auto width = size_t(c.area.right - c.area.left);
   for (int y = std::max(c.area.top, top); y < std::min(c.area.bottom, end); ++y) {
     const size_t at = size_t(y) * size_t(t.width) + size_t(c.area.left);
     if (c.lit && t.stencil && t.counts) markLit(t.stencil + at, t.counts + at, width, c.lit);
-    if (c.depth) std::fill_n(t.depth + at, width, c.emptyDepth);
-    if (c.stencil && t.stencil) std::fill_n(t.stencil + at, width, uint8_t(0));
+    if (c.depth) fill(t.depth + at, width, c.emptyDepth);
+    if (c.stencil && t.stencil) fill(t.stencil + at, width, uint8_t(0));
     if (!c.colour) continue;
-    if (t.word) std::fill_n(t.word + at, width, c.word);
-    if (t.colour)
-      for (float *p = t.colour + 3 * at, *last = p + 3 * size_t(width); p < last; p += 3) std::copy_n(c.rgb, 3, p);
-    if (t.alpha) std::fill_n(t.alpha + at, width, 0.0f);
+    if (t.word) fill(t.word + at, width, c.word);
+    if (t.colour) fill(t.colour + 3 * at, width, c.rgb[0], c.rgb[1], c.rgb[2]);
+    if (t.alpha) fill(t.alpha + at, width, 0.0f);
   }
 }
 
