@@ -15,30 +15,31 @@
 
 namespace kelvor {
 
-// The last vertices under the lights, so that faces share them.
+// The last vertices under the lights, so that faces share them. Neighbours are lit together.
 class LitVertices {
  public:
   // Begins a draw with so many vertices.
   void begin(size_t count) {
-    mask_ = std::bit_ceil(std::min(count, most)) - 1;
-    for (size_t i = 0; i <= mask_; ++i) vertex_[i] = none;
+    count_ = count, mask_ = std::bit_ceil(std::min((count + together - 1) / together, most)) - 1;
+    for (size_t i = 0; i <= mask_; ++i) group_[i] = none;
   }
-  // Calls light() for one that is not there.
+  // Calls light(first, count, out) for those that are not there.
   template <class Light>
-  void get(size_t vertex, bool back, Corner& corner, Light light) {
-    const size_t at = vertex & mask_, key = 2 * vertex + back;
-    if (vertex_[at] != key) {
-      const LitColour c = light();
-      std::copy_n(c.diffuse, 3, diffuse_[at]), std::copy_n(c.specular, 3, specular_[at]);
-      vertex_[at] = key;
+  const LitColour& get(size_t vertex, bool back, Light light) {
+    const size_t group = vertex / together, at = group & mask_, key = 2 * group + back;
+    LitColour* const lit = lit_ + at * together;
+    if (group_[at] != key) {
+      const size_t first = group * together;
+      light(first, std::min(count_ - first, together), lit);
+      group_[at] = key;
     }
-    std::copy_n(diffuse_[at], 3, corner.diffuse), std::copy_n(specular_[at], 3, corner.specular);
+    return lit[vertex % together];
   }
 
  private:
-  static constexpr size_t most = 4096, none = size_t(-1);
-  size_t mask_ = 0, vertex_[most];
-  float diffuse_[most][3], specular_[most][3];  // of those that are there
+  static constexpr size_t together = 16, most = 256, none = size_t(-1);
+  size_t count_ = 0, mask_ = 0, group_[most];
+  LitColour lit_[most * together];
 };
 
 // Numbers of vertices, some for each face, in one of two sizes.
@@ -93,10 +94,12 @@ inline void FaceSource::setColours(Corner& corner, size_t vertex, bool back) con
     for (int i = 0; i < 3; ++i) corner.diffuse[i] = c[i], corner.specular[i] = 0;
     return;
   }
-  lit->get(vertex, back, corner, [&] {
-    const Vec3f n = !normals ? constantNormal : back ? -normals[vertex] : normals[vertex];
-    return lighting->light(positions[vertex], n, colours ? &colours[vertex] : nullptr, projection.perspective);
+  const LitColour& c = lit->get(vertex, back, [&](size_t first, size_t n, LitColour* out) {
+    const auto from = [first](const Vec3f* all) { return all ? all + first : nullptr; };
+    lighting->light({from(positions), from(normals), from(colours), constantNormal, back, projection.perspective}, n,
+                    out);
   });
+  std::copy_n(c.diffuse, 3, corner.diffuse), std::copy_n(c.specular, 3, corner.specular);
 }
 
 // A corner there, with the texture coordinates of its vertex.

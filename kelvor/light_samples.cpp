@@ -39,7 +39,8 @@ void RDKelvor::sampleLitColours(size_t count, float* out) {
     n.y = random() - 0.5f, n.z = random() - 0.5f;
     n = normalized(n);
     if (view_.perspective ? dot(n, p) > 0 : n.z < 0) n = -n;  // it turns towards the eye
-    const kelvor::LitColour lit = lighting_.light(p, n, nullptr, view_.perspective);
+    kelvor::LitColour lit;
+    lighting_.light({.positions = &p, .normals = &n, .localViewer = view_.perspective}, 1, &lit);
     for (int i = 0; i < 3; ++i) out[i] = lit.diffuse[i] + lit.specular[i];
   }
 }

@@ -1,6 +1,7 @@
 // Light on vertices: the lights that reach an element, the terms of its material, and the colours that follow.
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 #include <vector>
 
@@ -14,8 +15,48 @@ namespace kelvor {
 Vec3f unit(const Vec3f& v);
 
 struct LitColour {
-  float diffuse[3] = {}, specular[3] = {};
+  float diffuse[3], specular[3];
 };
+
+// Vertices that wait for the lights.
+struct UnlitVertices {
+  const Vec3f *positions, *normals = nullptr, *colours = nullptr;
+  Vec3f constantNormal = {};  // where normals are missing; it is that of the side that is seen
+  bool back = false;          // seen from behind: the normals point away
+  bool localViewer = false;   // at the origin, not far away along z
+};
+
+// What the colours of vertices follow from.
+struct LightTerms {
+  // The newest light first: the sums depend on the order.
+  struct Lights {
+    std::vector<LightRecord> directional, point, spot;
+  };
+  struct Material {
+    float emission[3] = {}, ambient[3] = {}, colourArrayAmbient[3] = {};
+  };
+  // Those of this pass, and what other passes add: tones follow from the whole, so that these sum up to it.
+  Lights lights, otherLights;
+  Material material, otherMaterial;
+  bool hasOthers = false;
+  KelvorLighting view;
+  // Of highlights: a whole number and a fraction, bit k of which stands for 2^-(k+1).
+  uint32_t exponent = 1, fraction = 0;
+  float specularCutoff = 0.001f;
+};
+
+// The colours of the first `count` vertices; in the other namespaces for one, eight or sixteen at once.
+using Shine = void(const LightTerms& terms, const UnlitVertices& vertices, size_t count, LitColour* out);
+Shine shine;
+namespace lane {
+Shine shine;
+}
+namespace lanes {
+Shine shine;
+}
+namespace lanes16 {
+Shine shine;
+}
 
 class Lighting {
  public:
@@ -40,37 +81,18 @@ class Lighting {
   // Changes with the lights and the material: a copy with the same number gives the same colours.
   uint32_t version() const { return version_; }
 
-  // A vertex under the lights. The viewer is at the origin, or far away along z.
-  LitColour light(const Vec3f& position, const Vec3f& normal, const Vec3f* colour, bool localViewer) const;
+  void light(const UnlitVertices& vertices, size_t count, LitColour* out) const { shine(terms_, vertices, count, out); }
 
  private:
-  // The newest first: the sums depend on the order.
-  struct Sorted {
-    std::vector<LightRecord> directional, point, spot;
-  };
-  struct MaterialTerms {
-    float emission[3] = {}, ambient[3] = {}, colourArrayAmbient[3] = {};
-  };
-
   void sort(const KelvorSphere& sphere);
   void clear();
-  LitColour shine(const Sorted& lights, const MaterialTerms& terms, const Vec3f& position, const Vec3f& normal,
-                  const Vec3f* colour, bool localViewer) const;
-  float specularPower(float r) const;
 
   const LightRecord *list_ = nullptr, *single_ = nullptr;
   bool skipShadowCasters_ = false, lightsChanged_ = true, sorted_ = false;
   const void* sortedElement_ = nullptr;
-  // Those of this pass, and what other passes add: tones follow from the whole, so that these sum up to it.
-  Sorted lights_, otherLights_;
-  MaterialTerms terms_, otherTerms_;
-
   uint32_t version_ = 1;
-  KelvorLighting view_;
   const void* shadingMaterial_ = nullptr;
-  // The exponent: a whole number and a fraction, bit k of which stands for 2^-(k+1).
-  uint32_t exponent_ = 1, fraction_ = 0;
-  float specularCutoff_ = 0.001f;
+  LightTerms terms_;
 };
 
 // How a vertex colour counts without lighting. In the multiply pass it only darkens, by a little.

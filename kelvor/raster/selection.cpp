@@ -13,9 +13,7 @@ extern const Routines<Fill> screenFaces, perspectiveFaces, clippedFaces, narrowS
 
 namespace {
 
-const bool hasEight = __builtin_cpu_supports("avx2");
-const bool hasSixteen = hasEight && __builtin_cpu_supports("avx512f") && __builtin_cpu_supports("avx512bw") &&
-                        __builtin_cpu_supports("avx512dq") && __builtin_cpu_supports("avx512vl");
+const bool hasEight = hasEightLanes(), hasSixteen = hasSixteenLanes();
 
 using Tables = std::array<const Routines<Fill>*, 3>;  // by road
 constexpr Tables single{&screenFaces, &perspectiveFaces, &clippedFaces};
@@ -24,6 +22,12 @@ constexpr Tables sixteen{&lanes16::screenFaces, &lanes16::perspectiveFaces, &lan
 constexpr Tables narrow{&lanes16::narrowScreenFaces, &lanes16::narrowPerspectiveFaces, &lanes16::clippedFaces};
 
 }  // namespace
+
+bool hasEightLanes() { return __builtin_cpu_supports("avx2"); }
+bool hasSixteenLanes() {
+  return hasEightLanes() && __builtin_cpu_supports("avx512f") && __builtin_cpu_supports("avx512bw") &&
+         __builtin_cpu_supports("avx512dq") && __builtin_cpu_supports("avx512vl");
+}
 
 Fill faceFill(Road road, const Features& features, const RasterTarget& target, Lanes lanes) {
   const auto from = [&](const Tables& tables) { return (*tables[size_t(road)])[number(features)]; };

@@ -6,6 +6,10 @@
 
 namespace kelvor {
 
+// What the processor can do at once.
+bool hasEightLanes();
+bool hasSixteenLanes();
+
 enum class Road { Screen, Perspective, Clipped };
 // How many pixels at once: the most that the processor can take, suited to faces of many columns or of few, or eight.
 enum class Lanes { Most, Narrow, Eight };

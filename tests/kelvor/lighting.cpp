@@ -3,7 +3,10 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <cstring>
+#include <random>
 
+#include "kelvor/raster/selection.h"
 #include "resources/light.h"
 #include "tests/kelvor/painter.h"
 
@@ -26,12 +29,18 @@ LightRecord light(bool position, bool direction) {
   l.colour[0] = 1;
   return l;
 }
+LitColour lit(const Lighting& lighting, Vec3f at, const Vec3f* colour = nullptr) {
+  const Vec3f up{0, 0, 1};
+  LitColour lit;
+  lighting.light({.positions = &at, .normals = &up, .colours = colour}, 1, &lit);
+  return lit;
+}
 LitColour lit(const LightRecord& l, const KelvorLighting& view, Vec3f at = {}, const KelvorSphere& sphere = {}) {
   Lighting lighting;
   lighting.setList(&l);
   lighting.sortFor(&l, [&] { return sphere; });
   lighting.setMaterial(view, false);
-  return lighting.light(at, {0, 0, 1}, nullptr, false);
+  return lit(lighting, at);
 }
 
 // The exponent keeps sixteenths for small values, whole steps for large ones, and stays within 1 to 128.
@@ -79,18 +88,18 @@ TEST(Lighting, ColoursOfVertices) {
   view.material.ambient[0] = 0.5f, view.material.ambientFactor = 0.4f, view.material.emissive[0] = 0.125f;
   Lighting lighting;
   lighting.setMaterial(view, false);
-  const Vec3f half{0.5f, 0, 0}, up{0, 0, 1};
-  EXPECT_FLOAT_EQ(lighting.light({}, up, nullptr, false).diffuse[0], 0.375f);
-  EXPECT_FLOAT_EQ(lighting.light({}, up, &half, false).diffuse[0], 0.225f);
+  const Vec3f half{0.5f, 0, 0};
+  EXPECT_FLOAT_EQ(lit(lighting, {}).diffuse[0], 0.375f);
+  EXPECT_FLOAT_EQ(lit(lighting, {}, &half).diffuse[0], 0.225f);
   // In the last pass the emission is there already, and in a pass for one light only that light counts.
   Lighting last;
   last.setMaterial(view, true);
-  EXPECT_FLOAT_EQ(last.light({}, up, &half, false).diffuse[0], 0.1f);
+  EXPECT_FLOAT_EQ(lit(last, {}, &half).diffuse[0], 0.1f);
   const LightRecord sun = light(false, true);
   lighting.setOptions(true, &sun);
   lighting.sortFor(nullptr, [] { return KelvorSphere(); });
   lighting.setMaterial(view, true);
-  EXPECT_FLOAT_EQ(lighting.light({}, up, nullptr, false).diffuse[0], 1);
+  EXPECT_FLOAT_EQ(lit(lighting, {}).diffuse[0], 1);
 
   view = material();
   view.clampTones = true;
@@ -99,6 +108,50 @@ TEST(Lighting, ColoursOfVertices) {
 
   EXPECT_EQ(preparedColour({1, 1, 1}, true, 1), (Vec3f{1, 1, 1}));
   EXPECT_FLOAT_EQ(preparedColour({0, 0, 0}, true, 1).x, 0.825f);
+}
+
+// Any vertices under any lights, to the last bit, and no colour beyond the last vertex.
+TEST(Lighting, SeveralVerticesAreLitAsOne) {
+  std::mt19937 random(1);
+  const auto number = [&](float from, float to) { return std::uniform_real_distribution<float>(from, to)(random); };
+  const auto vector = [&](float size) { return Vec3f{number(-size, size), number(-size, size), number(-size, size)}; };
+  const auto one = [&](unsigned n) { return random() % n == 0; };
+  for (int round = 0; round < 300; ++round) {
+    LightTerms terms;
+    for (LightTerms::Lights* lights : {&terms.lights, &terms.otherLights})
+      for (auto* kind : {&lights->directional, &lights->point, &lights->spot})
+        for (auto i = random() % 3; i > 0; --i) {
+          LightRecord& l = kind->emplace_back();
+          l.viewPosition = vector(30), l.viewDirection = unit(vector(1));
+          for (float& c : l.colour) c = number(0, 2);
+          l.hasPosition = !one(3), l.isAttenuated = one(3), l.isD2Intensity = one(2);
+          l.attenuationDistance = number(1, 50), l.d2Factor = number(1, 500);
+          l.cosHalfOuter = number(-0.2f, 0.7f), l.cosHalfInner = number(0.7f, 0.9f);
+        }
+    for (LightTerms::Material* m : {&terms.material, &terms.otherMaterial})
+      for (int i = 0; i < 3; ++i)
+        m->ambient[i] = number(0, 1), m->colourArrayAmbient[i] = m->emission[i] = number(0, 1);
+    terms.hasOthers = one(2), terms.exponent = 1 + random() % 128, terms.fraction = random() % 16;
+    terms.view = material();
+    terms.view.mapTones = one(2), terms.view.clampTones = one(2);
+    terms.view.toneScale = number(0, 2), terms.view.whiteTerm = number(0, 2);
+
+    constexpr size_t most = 40;
+    Vec3f positions[most], normals[most], colours[most];
+    for (size_t i = 0; i < most; ++i)
+      positions[i] = one(9) ? Vec3f{} : vector(20), normals[i] = unit(vector(1)), colours[i] = vector(1);
+    const UnlitVertices v{positions, one(4) ? nullptr : normals, one(2) ? nullptr : colours, {0, 0, 1}, one(2), one(2)};
+    const size_t count = 1 + random() % most;
+    LitColour alone[most + 1], together[most + 1];
+    std::memset(alone, 1, sizeof alone);
+    lane::shine(terms, v, count, alone);
+    for (Shine* const several : {lanes::shine, lanes16::shine}) {
+      if (several == lanes::shine ? !hasEightLanes() : !hasSixteenLanes()) continue;
+      std::memset(together, 1, sizeof together);
+      several(terms, v, count, together);
+      ASSERT_EQ(std::memcmp(together, alone, sizeof alone), 0) << round;
+    }
+  }
 }
 
 TEST(Lighting, SamplesOfTheViewVolume) {

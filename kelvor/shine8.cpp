@@ -1,0 +1,2 @@
+// Eight vertices at once under the lights.
+#include "kelvor/shine.h"
