@@ -210,7 +210,7 @@ void DisplayContext::addFaces(bool quads, size_t n, const uint16_t* indices, siz
   }
 }
 
-void DisplayContext::flush(bool edges, bool fill) {
+void DisplayContext::flush(bool edges, bool fill, uint32_t meshFlags) {
   const ClipPath& path = work_->path;
   if (path.empty()) return;
   const PointSet& points = work_->points;
@@ -229,7 +229,7 @@ void DisplayContext::flush(bool edges, bool fill) {
                     .normals = path.normals(),
                     .colours = path.colours(),
                     .texCoords = path.texCoords(),
-                    .flags = marked ? MeshView::MarkedPairs : 0u});
+                    .flags = meshFlags | (marked ? MeshView::MarkedPairs : 0u)});
   }
   if (edges && edgePass & 1) drawEdges(fx, path, groups);
   if (fill)
@@ -297,7 +297,7 @@ void DisplayContext::drawTessellation(bool edges, bool fill, const TessLists& gi
       face(q.vertex[2], q.vertex[3], q.vertex[0]);
     });
   }
-  flush(edges, fill);
+  flush(edges, fill, MeshView::Smooth);
 }
 
 void DisplayContext::generateRing(bool first, const Ring& ring, const Ring* normals, std::optional<float> v) {
@@ -309,7 +309,7 @@ void DisplayContext::drawRingRows(bool edges, bool fill, bool closed) {
   work_->rings.load(context_, work_->points);
   if (!prepare()) return;
   work_->rings.addRows(work_->path, work_->points, edges && !closed, drawsCutEdges(edges));
-  flush(edges, fill);
+  flush(edges, fill, MeshView::Smooth);
 }
 
 void DisplayContext::drawDisc(bool edges, bool fill, size_t ring, const Vec3f& axis1, const Vec3f& axis2) {

@@ -91,7 +91,7 @@ class DisplayContext {
 
   bool prepare();
   void addFaces(bool quads, size_t n, const uint16_t* indices, size_t firstVertex, bool edges);
-  void flush(bool edges, bool fill);
+  void flush(bool edges, bool fill, uint32_t meshFlags = 0);
   bool drawsCutEdges(bool edges) const;
 
   RDDrawContext& context_;

@@ -80,6 +80,7 @@ struct MeshView {
   enum Flag : uint32_t {
     Flat = 1,         // no silhouettes are found between its faces
     MarkedPairs = 2,  // pair groups may be TriFaceGroup::Disabled
+    Smooth = 4,       // fine faces with the normals of a smooth surface, through which its contour runs
   };
 
   bool edges = true, faces = true;  // what to draw

@@ -206,7 +206,7 @@ void RDFXImp::findSilhouettes(const MeshSet& set, bool edges) {
   size_t corners = 0;
   if (edges) set.forEachFace([&](const size_t*, size_t n) { corners += n; });
   helper_.findSilhouettes(edges ? corners / 2 + 1 : 0, [&](SilhouetteFinder& finder) {
-    finder.followsNormals = set.followsNormals;
+    finder.smooth = set.smooth;
     const auto corner = [&](size_t vertex) {
       return FaceCorner{&set.points[vertex], set.normals ? &set.normals[vertex] : nullptr};
     };

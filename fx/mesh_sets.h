@@ -19,7 +19,7 @@ struct MeshSet {
   const Vec3f *points = nullptr, *normals = nullptr, *colours = nullptr;
   bool flat = false;            // in one plane
   bool closed = false;          // its faces have an inside
-  bool followsNormals = false;  // the faces turn as their normals say
+  bool smooth = false;          // fine faces with the normals of a smooth surface, through which its contour runs
 
   // Of a mesh that knows its edges: these stand for those of forEachEdge. Seams may be left out.
   const TriFaceAdjacency* adjacency = nullptr;

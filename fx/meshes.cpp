@@ -115,6 +115,7 @@ void RDFXImp::mesh(const MeshView& mesh) {
                  .colours = mesh.colours,
                  .flat = flat,
                  .closed = mesh.adjacency && mesh.adjacency->flags & TriFaceAdjacency::Closed,
+                 .smooth = (mesh.flags & MeshView::Smooth) != 0,
                  .adjacency = mesh.adjacency,
                  .skipsSeams = marks && !fills,
                  .groups = &shown,

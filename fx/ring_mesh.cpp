@@ -41,7 +41,7 @@ void RingMesh::addAttributes(const RingSurface& surface, const Ring* normals, si
 void RingMesh::build(const ConeSet& set) {
   const size_t n = set.rings[0].pointCount();
   begin(n);
-  rows_ = {0, n, 2 * n};
+  rows_ = {0, n, 2 * n}, hasRims_ = true;
   positions_.resize(2 * n);
   RingWalk walk(set.rings[0]);
   for (size_t i = 0; i < n; ++i) positions_[i] = walk.next();
@@ -59,6 +59,7 @@ void RingMesh::build(const RingStack& stack) {
   for (size_t r = 1; r < stack.rings.size(); ++r)
     faces += std::max(stack.rings[r - 1].segments, stack.rings[r].segments);
   begin(faces);
+  hasRims_ = !stack.closed;
   for (size_t r = 0; r < stack.rings.size(); ++r) {
     const size_t source = ringOf(stack, r);
     const Ring& ring = stack.rings[source];

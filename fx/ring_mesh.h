@@ -35,15 +35,16 @@ class RingMesh {
   };
   const Cap& cap(bool last) const { return caps_[last]; }
 
-  // Calls f for the segments of the first and the last ring.
+  // Calls f for the segments of the first and the last ring, unless one lies on the other.
   template <class F>
   void forEachRimEdge(F f) const {
     const size_t ends[] = {0, rows_.size() - 2};
-    for (const size_t row : ends)
+    for (const size_t row : std::span(ends, hasRims_ ? 2 : 0))
       for (size_t i = rows_[row]; i + 1 < rows_[row + 1]; ++i)
         if (positions_[i] != positions_[i + 1]) f(i, i + 1);
   }
   std::span<const Vec3f> rim(bool last) const {
+    if (!hasRims_) return {};
     const size_t row = last ? rows_.size() - 2 : 0;
     return {&positions_[rows_[row]], rows_[row + 1] - rows_[row]};
   }
@@ -65,5 +66,5 @@ class RingMesh {
   std::vector<TriFaceGroup> groups_;
   size_t open_[2] = {};  // one past the group of triangles and of quads that takes more
   Cap caps_[2];
-  bool closed_ = false;
+  bool closed_ = false, hasRims_ = true;
 };

@@ -59,12 +59,17 @@ class SilhouetteFinder {
     edges.resize(kept);
   }
 
-  // Faces turn as their normals say. Between two edges of a curved surface that are almost one, a sliver may lie across
-  // it: only the normals tell then which side it shows.
-  bool followsNormals = false;
+  // The faces stand for a smooth surface, and their normals are its own. Then the contour runs through the faces, where
+  // the normals turn away from the eye: between faces it would leap along their edges, which can be long.
+  bool smooth = false;
 
   void triangle(const FaceCorner& a, const FaceCorner& b, const FaceCorner& c) {
-    const auto f = facing(a, b, c);
+    if (smooth) {
+      contour(a, b, c);
+      smoothEdge(a, b, c), smoothEdge(b, c, a), smoothEdge(c, a, b);
+      return;
+    }
+    const auto f = faceFacing(*a.position, *b.position, *c.position, perspective_);
     if (!f) return;
     halfEdge(a, b, c, *f);
     halfEdge(b, c, a, *f);
@@ -72,11 +77,17 @@ class SilhouetteFinder {
   }
   // Two triangles that share the diagonal from c to a.
   void quad(const FaceCorner& a, const FaceCorner& b, const FaceCorner& c, const FaceCorner& d) {
-    const auto f = facing(a, b, c), g = facing(c, d, a);
+    if (smooth) {
+      contour(a, b, c), contour(c, d, a);
+      smoothEdge(a, b, c), smoothEdge(b, c, a), smoothEdge(c, d, a), smoothEdge(d, a, c);
+      return;
+    }
+    const auto f = faceFacing(*a.position, *b.position, *c.position, perspective_);
+    const auto g = faceFacing(*c.position, *d.position, *a.position, perspective_);
     if (f) halfEdge(a, b, c, *f), halfEdge(b, c, a, *f);
     if (g) halfEdge(c, d, a, *g), halfEdge(d, a, c, *g);
     if (f && g) {
-      if (isSilhouette(*f, *g)) shared(half(c, a, b, *f), half(a, c, d, *g));
+      if (isSilhouette(*f, *g)) shared(*c.position, *a.position, half(c, a, b, *f), half(a, c, d, *g));
     } else if (f) {
       halfEdge(c, a, b, *f);
     } else if (g) {
@@ -109,15 +120,6 @@ class SilhouetteFinder {
   }
 
  private:
-  std::optional<float> facing(const FaceCorner& a, const FaceCorner& b, const FaceCorner& c) const {
-    const Vec3f &p = *a.position, &q = *b.position, &r = *c.position;
-    const auto f = faceFacing(p, q, r, perspective_);
-    if (!f || !followsNormals) return f;
-    const Vec3f own = cross(q - p, r - p), normal = *a.normal + *b.normal + *c.normal;
-    const float along = dot(own, normal), size2 = dot(normal, normal);
-    if (along > 0 && along * along > 0.25f * dot(own, own) * size2) return f;
-    return (perspective_ ? -dot(normal, p) : normal.z) / std::sqrt(size2);
-  }
   static HalfEdge half(const FaceCorner& a, const FaceCorner& b, const FaceCorner& c, float f) {
     return {a.position, b.position, c.position, a.normal, b.normal, f};
   }
@@ -136,18 +138,28 @@ class SilhouetteFinder {
   void halfEdge(const FaceCorner& a, const FaceCorner& b, const FaceCorner& c, float f) {
     HalfEdge* twin = keeps_ ? edges_.peek(*a.position, *b.position) : edges_.find(*a.position, *b.position);
     if (!twin || twin->other) return edges_.push(half(a, b, c, f));
-    if (isSilhouette(f, twin->facing)) shared(half(a, b, c, f), *twin);
+    if (isSilhouette(f, twin->facing)) shared(*a.position, *b.position, half(a, b, c, f), *twin);
     twin->other = c.position;
   }
-  void shared(const HalfEdge& edge, const HalfEdge& twin) {
+  // A part of the edge between two faces, from p to q.
+  void shared(const Vec3f& p, const Vec3f& q, const HalfEdge& edge, const HalfEdge& twin) {
     EdgePushInfo info;
     if (pushed_) {
       if (edge.firstNormal) info = oriented(edge, *twin.third);
       lower(info, *twin.first, *twin.second, *twin.third);
       lower(info, *edge.first, *edge.second, *edge.third);
     }
-    add_(*edge.first, *edge.second, EndColours{}, info);
+    add_(p, q, EndColours{}, info);
   }
+
+  // How far the surface turns to the eye.
+  float facing(const Vec3f& position, const Vec3f& normal) const {
+    return perspective_ ? -dot(normal, position) : normal.z;
+  }
+  bool isBehind(const FaceCorner& a) const { return facing(*a.position, *a.normal) < 0; }
+  float turn(const FaceCorner& a, const FaceCorner& b) const;
+  void contour(const FaceCorner& a, const FaceCorner& b, const FaceCorner& c);
+  void smoothEdge(const FaceCorner& a, const FaceCorner& b, const FaceCorner& c);
 
   EdgeHash<HalfEdge>& edges_;
   bool perspective_, pushed_, keeps_;

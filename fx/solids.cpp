@@ -98,6 +98,7 @@ void RDFXImp::drawRingMesh(bool edges) {
                .points = mesh.positions(),
                .normals = mesh.normals(),
                .closed = mesh.closed(),
+               .smooth = true,
                .forEachFace = forEachRingFace,
                .forEachEdge = forEachRimEdge,
                .drawFaces = drawFaces,

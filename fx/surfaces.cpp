@@ -45,7 +45,7 @@ void RDFXImp::surface(const TessLists& given) {
     drawMeshSet({.vertexCount = lists.vertexCount,
                  .points = surfacePoints_.data(),
                  .normals = surfaceNormals_.data(),
-                 .followsNormals = true,
+                 .smooth = true,
                  .forEachFace = forEachListFace,
                  .forEachEdge = forEachListEdge,
                  .drawFaces = drawFaces,
