@@ -18,11 +18,13 @@ bool setRasterTarget(RDKelvor& kelvor, RDWindowContext& window, bool wantAlpha) 
   kelvor::RasterTarget target;
   target.width = surface.width;
   target.height = surface.height;
-  target.depth = surface.depth.get();
-  target.stencil = surface.stencil.get();
-  if (!window.paintsFloats()) {
-    target.word = surface.bits();
+  target.depth = surface.depth.noted();
+  target.stencil = surface.stencil.noted();
+  const bool floats = window.paintsFloats();
+  if (!floats) {
+    target.word = surface.notedBits();
   } else {
+    surface.tiles.paint();
     wantAlpha |= window.shareAlpha != 0;
     if (!surface.allocFloatColor() || (wantAlpha && !surface.allocAlpha())) return false;
     surface.hasAlpha = wantAlpha;
@@ -30,7 +32,7 @@ bool setRasterTarget(RDKelvor& kelvor, RDWindowContext& window, bool wantAlpha) 
     if (wantAlpha) target.alpha = surface.alpha.get();
     frame.state &= uint16_t(~RDFrameBuffers::ColorCurrent);
   }
-  kelvor.setRasterTarget(target);
+  kelvor.setRasterTarget(target, floats ? nullptr : &surface.tiles);
   return true;
 }
 

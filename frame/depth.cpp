@@ -26,11 +26,10 @@ OwnDepth::OwnDepth(const RDView& view) : surface_(view.drawContext.softSurface) 
 
 OwnDepth::~OwnDepth() {
   // A pixel without depth would count as empty.
+  float* const depth = surface_ ? surface_->depth.get() : nullptr;
   for (size_t i = 0; i < before_.size(); ++i)
-    if (before_[i] != RDSoftwareSurface::emptyDepth || surface_->depth[i] == RDSoftwareSurface::emptyDepth)
-      surface_->depth[i] = before_[i];
-    else
-      surface_->depth[i] = 0;
+    depth[i] =
+        before_[i] != RDSoftwareSurface::emptyDepth || depth[i] == RDSoftwareSurface::emptyDepth ? before_[i] : 0;
 }
 
 void clearStencil(RDView& view) {
@@ -43,11 +42,11 @@ void clearStencil(RDView& view) {
 
 void clearDepthArea(RDView& view) {
   const RDWindowContext* const window = windowOf(&view);
-  const RDSoftwareSurface* const surface = view.drawContext.softSurface;
+  RDSoftwareSurface* const surface = view.drawContext.softSurface;
   if (!window || !surface) return;
   const uint8_t mask = view.paintMode & paint::ViewletFrame && surface->stencil ? uint8_t(StencilBit::Viewlet) : 0;
-  float* const depth = surface->depth.get();
-  const uint8_t* const stencil = surface->stencil.get();
+  float* const depth = surface->depth.noted();  // where nothing is painted, nothing changes
+  const uint8_t* const stencil = surface->stencil.noted();
   forEachRow(paintedArea(*window, *surface), surface->width, [&](size_t first, size_t count) {
     for (size_t i = first; i < first + count; ++i)
       if (depth[i] != RDSoftwareSurface::emptyDepth && (!mask || stencil[i] & mask)) depth[i] = 0;

@@ -88,6 +88,35 @@ bool prepareFrame(RDRenderState& state, const RDWindowContext& window, RDFrameBu
   return frame.state & RDFrameBuffers::ColorCurrent;
 }
 
+// Copies the picture to the device context. What that holds already is left out, unless others drew there.
+bool copyToContext(HDC to, RDSoftwareSurface& surface, const Rect& area) {
+  kelvor::Tiles& tiles = surface.tiles;
+  const auto copyNew = [&](const Rect& r, uint64_t changes, FunctionRef<void(const Rect&)> copy) {
+    if (surface.shownIn != to || surface.shownChanges + 1 != changes) tiles.showNothing();
+    surface.shownIn = to, surface.shownChanges = changes;
+    const kelvor::ClipRect all{r.x, r.y, r.x + r.w, r.y + r.h};
+    const auto each = [&](const kelvor::ClipRect& rows, auto f) {
+      tiles.forEachNew(rows, [f](const kelvor::ClipRect& p) {
+        f(Rect{p.left, p.top, p.right - p.left, p.bottom - p.top});
+      });
+    };
+    int64_t pixels = 0;
+    each(all, [&pixels](const Rect& part) { pixels += int64_t(part.w) * part.h; });
+    const auto parts = int(pixels / (1 << 17) + 1);
+    const auto copyRows = [&](int i) {
+      const auto row = [&](int n) { return r.y + int(int64_t(r.h) * n / parts); };
+      each({all.left, row(i), all.right, row(i + 1)}, copy);
+    };
+    if (parts > 1)
+      kelvor::Crew::ofProcess().run(parts, copyRows);
+    else
+      copyRows(0);
+    tiles.show(all);
+  };
+  const CopyParts copyParts = copyNew;
+  return BitBlt(to, area.x, area.y, area.w, area.h, surface.dc(), area.x, area.y, &copyParts);
+}
+
 int32_t show(RDRenderState& state, const RDWindowContext& window, RDFrameBuffers& frame, const Rect& area) {
   RDSoftwareSurface* const surface = frame.software.get();
   if (!surface) return 12;
@@ -96,17 +125,14 @@ int32_t show(RDRenderState& state, const RDWindowContext& window, RDFrameBuffers
     UpdateLayeredWindow(window.window, surface->width, surface->height, surface->dc());
     return 0;
   }
-  const auto onAllCores = [](int count, FunctionRef<void(int)> part) { kelvor::Crew::ofProcess().run(count, part); };
-  const SharePixels share = onAllCores;
-  const bool copied = BitBlt(window.dc, area.x, area.y, area.w, area.h, surface->dc(), area.x, area.y, &share);
-  return copied || window.window ? 0 : 55;
+  return copyToContext(window.dc, *surface, area) || window.window ? 0 : 55;
 }
 
 }  // namespace
 
 bool currentPixels(RDRenderState& state, RDFrameBuffers& frame) {
   if (frame.state & RDFrameBuffers::ColorCurrent) return true;
-  const RDSoftwareSurface* const surface = frame.software.get();
+  RDSoftwareSurface* const surface = frame.software.get();
   if (!(frame.state & RDFrameBuffers::FloatImage) || !surface || !surface->floatColor) return false;
   if (frame.state & RDFrameBuffers::ToneMap) {
     toneMapFrame(state, frame);

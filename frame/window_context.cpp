@@ -9,9 +9,7 @@
 
 std::unique_ptr<RDSoftwareSurface> RDSoftwareSurface::make(int32_t width, int32_t height, bool withStencil) {
   if (width <= 0 || height <= 0) return nullptr;
-  auto surface = std::make_unique<RDSoftwareSurface>();
-  surface->width = width;
-  surface->height = height;
+  auto surface = std::make_unique<RDSoftwareSurface>(width, height);
   if (!surface->hasRoomFor(sizeof(uint32_t) + sizeof(float) + withStencil)) return nullptr;
   surface->depth = makeZeroedArray<float>(surface->pixelCount());
   if (withStencil) surface->stencil = makeZeroedArray<uint8_t>(surface->pixelCount());

@@ -11,24 +11,35 @@
 #include "base/settle.h"
 #include "base/vec.h"
 #include "draw/paint_mode.h"
+#include "kelvor/tiles.h"
 #include "platform/window.h"
 #include "platform/zeroed_array.h"
 #include "resources/tone.h"
 
-// Values for each pixel. Whoever looks at them finds them painted.
+// Values for each pixel. Whoever looks at them finds them painted; after one who may change them all tiles count as
+// painted.
 template <class T>
 class PixelPlane {
  public:
+  explicit PixelPlane(kelvor::Tiles* tiles = nullptr) : tiles_(tiles) {}
   PixelPlane& operator=(ZeroedArray<T> values) {
     settle();
     values_ = std::move(values);
     return *this;
   }
-  T* get() const { return settle(), values_.get(); }
-  T& operator[](size_t i) const { return get()[i]; }
+  const T* get() const { return settle(), values_.get(); }
+  const T& operator[](size_t i) const { return get()[i]; }
+  T* get() {
+    if (tiles_) tiles_->paint();
+    return settle(), values_.get();
+  }
+  T& operator[](size_t i) { return get()[i]; }
+  // For one who notes in the tiles what changes.
+  T* noted() { return settle(), values_.get(); }
   explicit operator bool() const { return values_ != nullptr; }
 
  private:
+  kelvor::Tiles* tiles_;
   ZeroedArray<T> values_;
 };
 
@@ -40,13 +51,16 @@ struct RDSoftwareSurface {
   int32_t width = 0, height = 0;
   bool hasAlpha = false;  // the alpha plane is in use
   MemoryDC memoryDC;
+  kelvor::Tiles tiles;           // of the 32-bit picture, the depth and the stencil
   PixelPlane<float> floatColor;  // three a pixel, made on demand
   PixelPlane<float> alpha;       // made on demand
-  PixelPlane<float> depth;
-  PixelPlane<uint8_t> stencil;  // none in a saved frame
-  PixelPlane<uint8_t> counts;   // of shadow volumes, made on demand; 0 between their passes
+  PixelPlane<float> depth{&tiles};
+  PixelPlane<uint8_t> stencil{&tiles};  // none in a saved frame
+  PixelPlane<uint8_t> counts;           // of shadow volumes, made on demand; 0 between their passes
+  HDC shownIn = 0;                      // where the tiles were shown,
+  uint64_t shownChanges = 0;            // and how often its pixels had changed by then
 
-  RDSoftwareSurface() = default;
+  RDSoftwareSurface(int32_t w, int32_t h) : width(w), height(h), tiles(w, h) {}
   ~RDSoftwareSurface() { settle(); }
   // Whole, or null.
   static std::unique_ptr<RDSoftwareSurface> make(int32_t width, int32_t height, bool withStencil);
@@ -59,7 +73,9 @@ struct RDSoftwareSurface {
   bool hasRoomFor(size_t bytes) const;
   // The picture as others copy it.
   HDC dc() const { return settle(), memoryDC.dc(); }
-  uint32_t* bits() const { return settle(), reinterpret_cast<uint32_t*>(memoryDC.bits()); }
+  const uint32_t* bits() const { return settle(), reinterpret_cast<const uint32_t*>(memoryDC.bits()); }
+  uint32_t* bits() { return tiles.paint(), notedBits(); }
+  uint32_t* notedBits() { return settle(), reinterpret_cast<uint32_t*>(memoryDC.bits()); }
 };
 
 // The frame of a window, or its saved copy.

@@ -4,6 +4,7 @@
 #include <limits>
 
 #include "base/point_array.h"
+#include "kelvor/raster/convert.h"
 #include "kelvor/rdkelvor.h"
 #include "resources/texture.h"
 
@@ -59,6 +60,7 @@ bool RDKelvor::prepareDraw(uint32_t lineFlags) {
     pattern_.stepBack();  // both parts have the pixel of the cut
   if (lineFlags & LineFlag::Unseen) s.clip = {};
   s.smoothed = lineFlags & LineFlag::Styled || (lineSmoothing && !(lineFlags & LineFlag::Plain));
+  if (tiles_ && tiles_->follows(set_.count)) tiles_->paint(reach());
 
   featureWord_ = prepareColours() | prepareTexels();
   if (depthWriteFlag) featureWord_ |= Ask::DepthWrite;
@@ -82,6 +84,23 @@ bool RDKelvor::setClip() {
   clip = {std::max(view.left, scissor_.left), std::max(view.top, scissor_.top), std::min(view.right, scissor_.right),
           std::min(view.bottom, scissor_.bottom)};
   return clip.left < clip.right && clip.top < clip.bottom;
+}
+
+// The part of the clip rectangle that the loaded vertices may change, as faces, lines or points.
+kelvor::ClipRect RDKelvor::reach() const {
+  const bool undivided = set_.clipCodesValid && projection_.perspective;
+  const int unplaced = kelvor::ClipCode::NotFinite | (undivided ? kelvor::ClipCode::Near : 0);
+  constexpr float most = std::numeric_limits<float>::max();
+  Vec2f low{most, most}, high{-most, -most};
+  for (size_t i = 0; i < set_.count; ++i) {
+    if (set_.clipCodesValid && clipCodes_[i] & unplaced) return state_.clip;
+    const Vec3f p = undivided ? projection_.divide(projected_[i]) : projected_[i];
+    low = {std::min(low.x, p.x), std::min(low.y, p.y)}, high = {std::max(high.x, p.x), std::max(high.y, p.y)};
+  }
+  const kelvor::ClipRect& c = state_.clip;
+  const float beside = float(lineWidth_) / 2 + 3;
+  return {kelvor::snap(low.x - beside, c.left, c.right), kelvor::snap(low.y - beside, c.top, c.bottom),
+          kelvor::snap(high.x + beside, c.left, c.right), kelvor::snap(high.y + beside, c.top, c.bottom)};
 }
 
 // Colours of vertices, light and the colour terms; returns what they ask of a pixel.

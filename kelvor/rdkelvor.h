@@ -20,6 +20,7 @@
 #include "kelvor/raster/draw_state.h"
 #include "kelvor/raster/features.h"
 #include "kelvor/raster/line_pattern.h"
+#include "kelvor/tiles.h"
 #include "kelvor/view_input.h"
 #include "kelvor/wide_line.h"
 
@@ -40,8 +41,9 @@ class RDKelvor : public RDGlib {
  public:
   static std::unique_ptr<RDKelvor> create(const RDDeviceCaps& caps);
 
-  // The planes stay with their owner, who keeps them until the next call.
-  void setRasterTarget(const kelvor::RasterTarget& target);
+  // The planes stay with their owner, who keeps them until the next call. With `tiles` of a picture in words, what is
+  // painted is noted there, and what is clean is not cleared again.
+  void setRasterTarget(const kelvor::RasterTarget& target, kelvor::Tiles* tiles = nullptr);
   // The plane that shadow volumes are counted in, filled with 0.
   void setCounts(uint8_t* plane);
   // Turns the counts into the stencil bit of the pixels that the light reaches, and clears them for the next light.
@@ -88,7 +90,7 @@ class RDKelvor : public RDGlib {
   // Paints what waits. Planes that this back end paints on are complete then.
   void settle() { bands_.settle(); }
   // Fills depth, stencil and perhaps colours of the target.
-  void clear(const kelvor::Clearing& clearing) { bands_.clear(clearing); }
+  void clear(const kelvor::Clearing& clearing);
   // Work in ns for which other threads are woken.
   void shareFrom(float work) { bands_.worthSharing = work; }
 
@@ -174,6 +176,7 @@ class RDKelvor : public RDGlib {
   // draw_state.cpp
   bool prepareDraw(uint32_t lineFlags);
   bool setClip();
+  kelvor::ClipRect reach() const;
   uint32_t prepareColours();
   uint32_t prepareTexels();
   void prepareLighting(const kelvor::KelvorLighting& light);
@@ -205,6 +208,7 @@ class RDKelvor : public RDGlib {
 
   const double depthStep_;
   kelvor::RasterTarget target_;
+  kelvor::Tiles* tiles_ = nullptr;
   Rect viewport_;
   static constexpr kelvor::ClipRect everywhere{0, 0, INT_MAX, INT_MAX};
   kelvor::ClipRect scissor_ = everywhere;

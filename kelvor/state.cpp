@@ -63,12 +63,19 @@ void RDKelvor::guarded(FunctionRef<void()> work) {
   }
 }
 
-void RDKelvor::setRasterTarget(const kelvor::RasterTarget& target) {
+void RDKelvor::setRasterTarget(const kelvor::RasterTarget& target, kelvor::Tiles* tiles) {
   // A pixel is found by a number of 31 bits.
   const bool usable = target.width > 0 && target.height > 0 &&
                       int64_t(target.width) * target.height <= std::numeric_limits<int32_t>::max();
   target_ = usable ? target : kelvor::RasterTarget();
+  tiles_ = usable ? tiles : nullptr;
   bands_.setTarget(target_);
+}
+
+void RDKelvor::clear(const kelvor::Clearing& clearing) {
+  if (!tiles_) return bands_.clear(clearing);
+  kelvor::Clearing part = clearing;
+  tiles_->clear(clearing, [&](const kelvor::ClipRect& area) { part.area = area, bands_.clear(part); });
 }
 
 void RDKelvor::setCounts(uint8_t* plane) {

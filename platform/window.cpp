@@ -23,6 +23,7 @@ struct Output {
   int32_t x = 0, y = 0;  // on the desktop
   State state = State::Shown;
   Shown shown;
+  uint64_t changes = 0;  // of the pixels
   DCPicture picture;
   ZeroedArray<uint8_t> pixels;
 };
@@ -73,6 +74,7 @@ bool givePixels(Output& output, int32_t width, int32_t height, int32_t bits, boo
   }
   output.picture = picture;
   output.pixels = std::move(pixels);
+  ++output.changes;
   return true;
 }
 
@@ -100,25 +102,28 @@ void copyRow(uint8_t* to, int32_t toBits, const uint8_t* from, int32_t fromBits,
 }
 
 // Returns the rectangle that was written.
-Rect copyPixels(const DCPicture& to, int64_t x, int64_t y, int64_t width, int64_t height, const DCPicture& from,
-                int64_t fromX, int64_t fromY, const SharePixels* share = nullptr) {
+Rect copyPixels(Output& target, int64_t x, int64_t y, int64_t width, int64_t height, const DCPicture& from,
+                int64_t fromX, int64_t fromY, const CopyParts* copyParts = nullptr) {
+  const DCPicture& to = target.picture;
   if (!clipCopy(to, x, y, width, height, from, fromX, fromY)) return {};
-  const auto copy = [&](int64_t i) {
-    copyRow(to.row(int32_t(y + i)) + x * (to.bits / 8), to.bits, from.row(int32_t(fromY + i)) + fromX * (from.bits / 8),
-            from.bits, size_t(width));
+  ++target.changes;
+  const int64_t right = fromX - x, down = fromY - y;
+  const auto copy = [&](const Rect& part, int32_t row) {
+    copyRow(to.row(row) + part.x * int64_t(to.bits / 8), to.bits,
+            from.row(int32_t(row + down)) + (part.x + right) * (from.bits / 8), from.bits, size_t(part.w));
   };
+  const auto copyPart = [&](const Rect& part) {
+    for (int32_t row = part.y; row < part.y + part.h; ++row) copy(part, row);
+  };
+  const Rect area{int32_t(x), int32_t(y), int32_t(width), int32_t(height)};
   // Within one picture the rows still to be read must not be written.
-  constexpr int64_t pixelsOfPart = 1 << 17;
-  const bool same = to.pixels == from.pixels;
-  if (const int64_t parts = width * height / pixelsOfPart; share && !same && parts > 1)
-    (*share)(int(parts), [&](int part) {
-      for (int64_t i = height * part / parts, end = height * (part + 1) / parts; i < end; ++i) copy(i);
-    });
-  else if (same && y > fromY)
-    for (int64_t i = height; i-- > 0;) copy(i);
+  if (to.pixels == from.pixels && down < 0)
+    for (int32_t row = area.y + area.h; row-- > area.y;) copy(area, row);
+  else if (copyParts && to.pixels != from.pixels)
+    (*copyParts)(area, target.changes, copyPart);
   else
-    for (int64_t i = 0; i < height; ++i) copy(i);
-  return {int32_t(x), int32_t(y), int32_t(width), int32_t(height)};
+    copyPart(area);
+  return area;
 }
 
 void resize(Output& output, int32_t width, int32_t height) {
@@ -131,7 +136,7 @@ void resize(Output& output, int32_t width, int32_t height) {
     output.pixels = std::move(old.pixels);
     return;
   }
-  if (output.pixels && old.pixels) copyPixels(output.picture, 0, 0, width, height, old.picture, 0, 0);
+  if (output.pixels && old.pixels) copyPixels(output, 0, 0, width, height, old.picture, 0, 0);
 }
 
 // Takes an overlap as a number of pixels, 0 for none.
@@ -186,12 +191,12 @@ std::optional<DCPicture> pictureOf(HDC dc) {
 }
 
 bool BitBlt(HDC to, int32_t x, int32_t y, int32_t width, int32_t height, HDC from, int32_t fromX, int32_t fromY,
-            const SharePixels* share) {
+            const CopyParts* copyParts) {
   const std::lock_guard hold(desktop().lock);
   Output* const target = desktop().output(to);
   const Output* const source = desktop().output(from);
   if (!target || !source || !target->pixels || !source->pixels) return false;
-  const Rect area = copyPixels(target->picture, x, y, width, height, source->picture, fromX, fromY, share);
+  const Rect area = copyPixels(*target, x, y, width, height, source->picture, fromX, fromY, copyParts);
   if (target->window && area.w) target->shown = {target->shown.count + 1, false, area};
   return true;
 }
@@ -203,7 +208,7 @@ bool UpdateLayeredWindow(HWND window, int32_t width, int32_t height, HDC from) {
   if (!target || !source || !source->pixels || width <= 0 || height <= 0) return false;
   resize(*target, width, height);
   if (target->picture.width != width || target->picture.height != height) return false;
-  copyPixels(target->picture, 0, 0, width, height, source->picture, 0, 0);
+  copyPixels(*target, 0, 0, width, height, source->picture, 0, 0);
   target->shown = {target->shown.count + 1, true, {0, 0, width, height}};
   return true;
 }

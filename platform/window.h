@@ -48,10 +48,11 @@ class MemoryDC {
 std::optional<DCPicture> pictureOf(HDC dc);
 
 // Copies pixels unchanged, alpha too; cut at the edges of both pictures, which may be the same.
-// A large area is copied in parts when `share` is given, which calls part(0) .. part(count - 1) on any thread.
-using SharePixels = FunctionRef<void(int count, FunctionRef<void(int)> part)>;
+// `copyParts` may leave out what the target holds already, and share the work: it is given the area in the target,
+// calls copy(part) on any threads, and learns how often the target's pixels have changed, this time included.
+using CopyParts = FunctionRef<void(const Rect& area, uint64_t changes, FunctionRef<void(const Rect&)> copy)>;
 bool BitBlt(HDC to, int32_t x, int32_t y, int32_t width, int32_t height, HDC from, int32_t fromX, int32_t fromY,
-            const SharePixels* share = nullptr);
+            const CopyParts* copyParts = nullptr);
 // The window takes this size and these pixels, whose alpha counts on the desktop.
 bool UpdateLayeredWindow(HWND window, int32_t width, int32_t height, HDC from);
 

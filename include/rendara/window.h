@@ -21,7 +21,8 @@ RD_API HDC rdw_memoryDC(int width, int height, int bits, int top_down);
 RD_API void rdw_releaseDC(HDC dc);
 
 /* The pixels (blue, green, red and, with 32 bits, alpha) in the row order of the picture; null when there are none.
-   They stay where they are until the window changes its size or is destroyed. */
+   They stay where they are until the window changes its size or is destroyed. They are for reading: a paint copies only
+   what has changed since the last one. */
 RD_API const void* rdw_pixels(HDC dc, int* width, int* height, int* pitch);
 
 /* Offers a function of the host under the module and the name that the library looks for. */

@@ -106,6 +106,33 @@ TEST(Frame, TakesTheNewSizeOfItsWindow) {
   EXPECT_EQ(presentFrame(*scene.view, 4, 9, 0, 0, width, height), 12);  // of the old size, gone
 }
 
+// A window shows the whole picture, also where it was painted long ago and others drew in the window since.
+TEST(Frame, ShowsAllAgainWhereOthersDrew) {
+  constexpr int w = 200, h = 150;
+  BoundView a(w, h, 0, 0, 1), other(w, h, 0, 1, 0);
+  const double square[] = {10, 10, 0, 20, 10, 0, 20, 20, 0, 10, 20, 0};
+  a.element(rd_defineMatSymb(0xFF, 0xFF, 1, 0), [&](RDElement* e) { rd_addShape(e, 4, square, 1); });
+  const Picture picture = a.paint(), green = other.paint();
+  const auto assign = [](BoundView& b, HWND window) {
+    rd_assignDC(b.view, rdw_dc(window), b.size, b.corner, b.size, nullptr);
+  };
+  const auto sameIn = [&](HWND window) {
+    a.paint();
+    EXPECT_EQ(pictureOfDC(rdw_dc(window)).differences(picture), 0u);
+  };
+  sameIn(a.window);
+  rdw_place(a.window, 0, 0, w / 2, h), rdw_place(a.window, 0, 0, w, h);
+  sameIn(a.window);
+  assign(other, a.window);
+  EXPECT_EQ(other.paint().differences(green), 0u);
+  EXPECT_EQ(a.picture().differences(green), 0u);
+  sameIn(a.window);
+  assign(a, other.window);
+  sameIn(other.window);
+  assign(a, a.window);
+  sameIn(a.window);
+}
+
 TEST(Frame, MemoryDeviceContextsShowItUpright) {
   Scene scene;
   const Picture picture = scene.picture();

@@ -75,6 +75,13 @@ class Drawing : public Painter {
     }
   }
   void finish() { k_.settle(); }
+  void note(kelvor::Tiles& tiles) {
+    k_.setRasterTarget({width, height, depth.data(), stencil.data(), word.data(), nullptr, nullptr}, &tiles);
+  }
+  // The whole picture, or all planes of a part.
+  void clearPlanes(uint32_t paper, const kelvor::ClipRect& area = {0, 0, 300, 260}) {
+    k_.clear({area, true, true, true, 0, empty, paper});
+  }
 
  private:
   float value(float from, float to) { return std::uniform_real_distribution<float>(from, to)(random_); }
@@ -198,6 +205,41 @@ TEST(Bands, StopsInTheMiddle) {
     EXPECT_TRUE(stopped.word == whole.word && stopped.depth == whole.depth) << i;
     stopped.begin(), whole.begin();
   }
+}
+
+// Whatever is drawn, only what changed is cleared and shown, and nothing old stays.
+TEST(Tiles, ALightFrameLeavesMostOfThePictureAlone) {
+  size_t copied = 0, shown = 0;
+  for (unsigned seed = 0; seed < 60; ++seed) {
+    if (seed % 3 == 1) continue;  // painted in floats
+    Drawing noted(seed, false), plain(seed, false);
+    kelvor::Tiles tiles(300, 260);
+    noted.note(tiles);
+    std::vector<uint32_t> window(plain.word.size());
+    const auto show = [&](const kelvor::ClipRect& area) {
+      tiles.forEachNew(area, [&](const kelvor::ClipRect& part) {
+        for (int y = part.top; y < part.bottom; ++y)
+          std::copy_n(&noted.word[size_t(y * 300 + part.left)], part.right - part.left,
+                      &window[size_t(y * 300 + part.left)]);
+        copied += size_t(part.right - part.left) * size_t(part.bottom - part.top);
+      });
+      tiles.show(area);
+    };
+    for (unsigned frame = 0; frame < 20; ++frame) {
+      for (Drawing* d : {&noted, &plain}) {
+        d->clearPlanes(frame < 10 ? 0xFF204060 : 0xFF000000);
+        if (frame % 7 == 3) d->clearPlanes(frame % 2 ? 0xFF204060 : 0xFFFFFFFF, {20, 30, 250, 200});
+        d->draw(frame % 4 == 0), d->finish();
+      }
+      ASSERT_TRUE(noted.word == plain.word) << seed << " " << frame;
+      ASSERT_TRUE(noted.depth == plain.depth && noted.stencil == plain.stencil) << seed << " " << frame;
+      if (frame % 4 == 1) show({30, 70, 220, 260});
+      if (frame % 4 == 1) continue;
+      show({0, 0, 300, 260}), shown += window.size();
+      ASSERT_TRUE(window == plain.word) << seed << " " << frame;
+    }
+  }
+  EXPECT_LT(copied, shown * 2 / 3);
 }
 
 TEST(Bands, ASteadyFrameTakesNoMemory) {

@@ -88,17 +88,37 @@ TEST(Window, CopiesMatchPixelByPixel) {
       1);
 }
 
-TEST(Window, LargeCopiesAreShared) {
-  const MemoryDC from(700, 500), to(700, 500);
+// Whoever copies in parts learns when others changed the target in between.
+TEST(Window, CopiesTheGivenParts) {
+  const MemoryDC from(30, 20), other(30, 20);
   paint(*pictureOf(from.dc()));
-  int parts = 0;
-  const auto backwards = [&parts](int count, FunctionRef<void(int)> part) {
-    for (parts = count; count-- > 0;) part(count);
+  const HWND window = rdw_create(0, 0, 30, 20);
+  uint64_t last = 0;
+  const auto copyTwoRows = [&](const Rect& area, uint64_t changes, FunctionRef<void(const Rect&)> copy) {
+    EXPECT_EQ(area, (Rect{10, 5, 20, 15}));
+    copy({10, 19, 20, 1}), copy({15, 5, 5, 1});
+    last = changes;
   };
-  const SharePixels share = backwards;
-  EXPECT_TRUE(BitBlt(to.dc(), 0, 0, 700, 500, from.dc(), 0, 0, &share));
-  EXPECT_GT(parts, 1);
-  EXPECT_TRUE(std::equal(to.bits(), to.bits() + 4 * 700 * 500, from.bits()));
+  const CopyParts copyParts = copyTwoRows;
+  const auto changedByOthers = [&] {
+    const uint64_t before = last;
+    EXPECT_TRUE(BitBlt(rdw_dc(window), 10, 5, 80, 80, from.dc(), 2, 3, &copyParts));
+    return last != before + 1;
+  };
+  changedByOthers();
+  const Picture shown = pictureOfDC(rdw_dc(window));
+  EXPECT_EQ(shown.at(15, 5), colourAt(7, 3));
+  EXPECT_EQ(shown.at(29, 19), colourAt(21, 17));
+  EXPECT_EQ(shown.count(0), 30 * 20 - 25);
+
+  EXPECT_FALSE(changedByOthers());
+  BitBlt(rdw_dc(window), 0, 0, 1, 1, other.dc(), 0, 0);
+  EXPECT_TRUE(changedByOthers());
+  UpdateLayeredWindow(window, 30, 20, other.dc());
+  EXPECT_TRUE(changedByOthers());
+  rdw_place(window, 0, 0, 10, 10), rdw_place(window, 0, 0, 30, 20);
+  EXPECT_TRUE(changedByOthers());
+  EXPECT_FALSE(changedByOthers());
 }
 
 TEST(Window, BadInputDoesNothing) {

@@ -1,0 +1,97 @@
+#include "kelvor/tiles.h"
+
+#include <algorithm>
+#include <bit>
+
+namespace kelvor {
+
+Tiles::Tiles(int width, int height) : width_(std::max(width, 0)), height_(std::max(height, 0)) {
+  while (width_ >> shift_ >= 64) ++shift_;
+  rows_.resize(size_t((height_ >> shift_) + 1));
+  paint();
+}
+
+ClipRect Tiles::within(const ClipRect& a) const {
+  return {std::max(a.left, 0), std::max(a.top, 0), std::min(a.right, width_), std::min(a.bottom, height_)};
+}
+
+// Those of the pixels left .. right - 1.
+uint64_t Tiles::columns(int left, int right) const {
+  return left < right ? ~uint64_t(0) << (left >> shift_) & ~uint64_t(0) >> (63 - ((right - 1) >> shift_)) : 0;
+}
+
+// Of which every pixel lies in the area.
+ClipRect Tiles::wholeTiles(const ClipRect& a) const {
+  const int last = (1 << shift_) - 1;
+  const auto first = [last](int from) { return (from + last) & ~last; };
+  const auto end = [last](int to, int limit) { return to == limit ? to : to & ~last; };
+  return {first(a.left), first(a.top), end(a.right, width_), end(a.bottom, height_)};
+}
+
+template <class F>
+void Tiles::forRows(const ClipRect& a, F f) {
+  const uint64_t tiles = columns(a.left, a.right);
+  for (int i = a.top >> shift_; i << shift_ < a.bottom; ++i) f(rows_[size_t(i)], tiles);
+}
+
+void Tiles::paint() {
+  for (Row& row : rows_) row.painted = row.changed = ~uint64_t(0);
+  all_ = true;
+}
+
+void Tiles::paint(const ClipRect& area) {
+  forRows(within(area), [](Row& row, uint64_t tiles) { row.painted |= tiles, row.changed |= tiles; });
+}
+
+bool Tiles::follows(size_t vertices) {
+  constexpr size_t most = 1 << 16;
+  if (all_) return false;
+  followed_ += vertices + 16;
+  if (followed_ <= most) return true;
+  paint();
+  return false;
+}
+
+void Tiles::forEach(const ClipRect& a, uint64_t Row::*marks, Part f) const {
+  const uint64_t inside = columns(a.left, a.right);
+  for (int row = a.top >> shift_, next; row << shift_ < a.bottom; row = next) {
+    const auto tiles = [&](int i) { return rows_[size_t(i)].*marks & inside; };
+    const uint64_t here = tiles(row);
+    for (next = row + 1; next << shift_ < a.bottom && tiles(next) == here;) ++next;
+    for (uint64_t left = here; left;) {
+      const int from = std::countr_zero(left), to = from + std::countr_one(left >> from);
+      left &= left + (uint64_t(1) << from);  // without these
+      f({std::max(a.left, from << shift_), std::max(a.top, row << shift_), std::min(a.right, to << shift_),
+         std::min(a.bottom, next << shift_)});
+    }
+  }
+}
+
+void Tiles::clear(const Clearing& c, Part fill) {
+  const ClipRect area = within(c.area);
+  const bool allPlanes = c.depth && c.stencil && c.colour && !c.lit;
+  if (allPlanes && area == ClipRect{0, 0, width_, height_} && (c.emptyDepth != depth_ || c.word != word_))
+    paint(), depth_ = c.emptyDepth, word_ = c.word;
+  if (c.lit || (c.depth && c.emptyDepth != depth_) || (c.colour && c.word != word_)) {
+    paint(area);
+    return fill(area);
+  }
+  forEach(area, &Row::painted, fill);
+  forRows(area, [](Row& row, uint64_t tiles) { row.changed |= row.painted & tiles; });
+  if (!allPlanes) return;
+  forRows(wholeTiles(area), [](Row& row, uint64_t tiles) { row.painted &= ~tiles; });
+  all_ = false, followed_ = 0;
+}
+
+void Tiles::forEachNew(const ClipRect& area, Part copy) const { forEach(within(area), &Row::changed, copy); }
+
+void Tiles::show(const ClipRect& area) {
+  forRows(wholeTiles(within(area)), [](Row& row, uint64_t tiles) { row.changed &= ~tiles; });
+  all_ = false;
+}
+
+void Tiles::showNothing() {
+  for (Row& row : rows_) row.changed = ~uint64_t(0);
+}
+
+}  // namespace kelvor

@@ -1,0 +1,56 @@
+// Which tiles of a picture were painted on since they were cleared, and which a window does not show yet: the others
+// are neither cleared nor copied again.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <vector>
+
+#include "base/function_ref.h"
+#include "kelvor/items.h"
+
+namespace kelvor {
+
+class Tiles {
+ public:
+  using Part = FunctionRef<void(const ClipRect&)>;
+
+  // Of planes that hold anything.
+  Tiles(int width, int height);
+
+  // Something is painted in the area, or anywhere.
+  void paint(const ClipRect& area);
+  void paint();
+  // Whether it pays to find out where a draw of so many vertices lies. If not, it counts as painted anywhere.
+  bool follows(size_t vertices);
+  // Planes are cleared: calls fill(part) for all that is not like that already.
+  void clear(const Clearing& clearing, Part fill);
+
+  // Calls copy(part) for all that a window does not show.
+  void forEachNew(const ClipRect& area, Part copy) const;
+  // A window shows the area now, and nothing else unless it did before.
+  void show(const ClipRect& area);
+  void showNothing();
+
+ private:
+  struct Row {
+    uint64_t painted = 0, changed = 0;  // since it was cleared, and shown: a bit for each tile
+  };
+  uint64_t columns(int left, int right) const;
+  ClipRect within(const ClipRect& area) const;
+  ClipRect wholeTiles(const ClipRect& area) const;
+  void forEach(const ClipRect& area, uint64_t Row::*marks, Part f) const;
+  // Calls f(row, columns).
+  template <class F>
+  void forRows(const ClipRect& area, F f);
+
+  int width_, height_;
+  int shift_ = 5;  // a tile has 1 << shift_ pixels along each side
+  std::vector<Row> rows_;
+  bool all_ = true;      // are painted and changed
+  size_t followed_ = 0;  // vertices since the last clear
+  float depth_ = 0;      // what the planes hold where nothing is painted
+  uint32_t word_ = 0;
+};
+
+}  // namespace kelvor
