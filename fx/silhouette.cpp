@@ -45,7 +45,7 @@ struct SurfacePoint {
 // Where the surface turns away from the eye between two corners of which it does so at one.
 float SilhouetteFinder::turn(const FaceCorner& a, const FaceCorner& b) const {
   float low = 0, high = 1, t = 0.5f, atLow = facing(*a.position, *a.normal), atHigh = facing(*b.position, *b.normal);
-  for (int i = 0; i < 3; ++i) {
+  for (int i = 0; i < 2; ++i) {
     const SurfacePoint p(a, b, t);
     const float f = facing(p.position, p.normal);
     if ((f < 0) == (atLow < 0))
