@@ -112,6 +112,16 @@ inline void FaceSource::place(Corner& corner, size_t vertex, const Vec3f& at) co
     for (int k = 0; k < 3; ++k) corner.texture[k] = projectiveTexCoords[vertex][k];
 }
 
+// Whether each diagonal of a quad parts the other two corners. Seen edge-on, a quad may fold, and then bands between its
+// left and its right side miss a part of it.
+inline bool isConvex(const std::array<Corner, 4>& c) {
+  const auto parts = [](const Corner& a, const Corner& b, const Corner& p, const Corner& q) {
+    const float x = b.x - a.x, y = b.y - a.y;
+    return (x * (p.y - a.y) - y * (p.x - a.x)) * (x * (q.y - a.y) - y * (q.x - a.x)) <= 0;
+  };
+  return parts(c[0], c[2], c[1], c[3]) && parts(c[1], c[3], c[0], c[2]);
+}
+
 template <class Out>
 void FaceSource::face(const KelvorDrawState& state, const size_t* vertices, int n, Out& out) const {
   uint8_t all = 0xFF, any = 0;
@@ -138,6 +148,10 @@ void FaceSource::face(const KelvorDrawState& state, const size_t* vertices, int 
     clipped(state, {vertices[0], vertices[1], vertices[2]}, outside, out);
     if (n == 4) clipped(state, {vertices[2], vertices[3], vertices[0]}, outside, out);
     return;
+  }
+  if (n == 4 && !isConvex(shape.corner)) {
+    const size_t second[] = {vertices[2], vertices[3], vertices[0]};
+    return face(state, vertices, 3, out), face(state, second, 3, out);
   }
   const Road road = perspective ? Road::Perspective : Road::Screen;
   shape.outside = outside;

@@ -94,6 +94,24 @@ TEST(Clipping, ATiledRectangleIsPaintedOnceEverywhere) {
   }
 }
 
+// Seen edge-on, the sides of a quad may cross.
+TEST(Clipping, AQuadOfAnyShapeCoversItsTriangles) {
+  std::mt19937 random(5);
+  std::uniform_real_distribution<float> place(1, 31);
+  constexpr uint16_t quad[] = {0, 1, 2, 3}, triangles[] = {0, 1, 2, 2, 3, 0};
+  Painter whole(32, 32), halves(32, 32);
+  for (Painter* p : {&whole, &halves}) p->setColor(1, 0, 0, 1);
+  for (int round = 0; round < 1000; ++round) {
+    Vec3f corners[4];
+    for (Vec3f& p : corners) p = {place(random), place(random), 0};
+    for (Painter* p : {&whole, &halves}) p->clear(), p->kelvor->setVertexArrays(4, corners);
+    whole.kelvor->drawIndexed(4, 4, quad);
+    halves.kelvor->drawIndexed(3, 6, triangles);
+    ASSERT_EQ(whole.word, halves.word) << round;
+    ASSERT_GT(std::ranges::count(whole.word, 0xFFFF0000), 0) << round;
+  }
+}
+
 // Fronts and backs of a closed solid cancel out wherever it lies beyond the near limit, across the sides too.
 TEST(Clipping, AClosedSolidCountsAsNothing) {
   Painter p(96, 72);
