@@ -60,7 +60,7 @@ bool RDKelvor::prepareDraw(uint32_t lineFlags) {
     pattern_.stepBack();  // both parts have the pixel of the cut
   if (lineFlags & LineFlag::Unseen) s.clip = {};
   s.smoothed = lineFlags & LineFlag::Styled || (lineSmoothing && !(lineFlags & LineFlag::Plain));
-  if (tiles_ && tiles_->follows(set_.count)) tiles_->paint(reach());
+  if (tiles_ && (background_ || !tiles_->allPainted())) noteDraw();
 
   featureWord_ = prepareColours() | prepareTexels();
   if (depthWriteFlag) featureWord_ |= Ask::DepthWrite;
@@ -101,6 +101,14 @@ kelvor::ClipRect RDKelvor::reach() const {
   const float beside = float(lineWidth_) / 2 + 3;
   return {kelvor::snap(low.x - beside, c.left, c.right), kelvor::snap(low.y - beside, c.top, c.bottom),
           kelvor::snap(high.x + beside, c.left, c.right), kelvor::snap(high.y + beside, c.top, c.bottom)};
+}
+
+// Tells the tiles where this draw lies.
+void RDKelvor::noteDraw() {
+  const bool follows = tiles_->follows(set_.count);
+  const kelvor::ClipRect area = follows ? reach() : kelvor::ClipRect{0, 0, target_.width, target_.height};
+  if (background_) tiles_->prepare(area, [&](const kelvor::ClipRect& part) { clearPart(*background_, part); });
+  follows ? tiles_->paint(area) : tiles_->paint();
 }
 
 // Colours of vertices, light and the colour terms; returns what they ask of a pixel.

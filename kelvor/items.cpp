@@ -53,11 +53,29 @@ static void fill(std::common_type_t<T...>* to, size_t pixels, T... values) {
   std::copy_n(block.data(), pixels * channels, to);
 }
 
+static void changeBackground(const RasterTarget& t, const Clearing& c, size_t at, size_t width) {
+  const float* const depth = t.depth + at;
+  if (t.word) {
+    const auto change = [from = c.oldWord, to = c.word, empty = c.emptyDepth](uint32_t& word, float z) {
+      word = (((word ^ from) & 0xFFFFFF) == 0) & (z == empty) ? to : word;
+    };
+    uint32_t* const word = t.word + at;
+    size_t x = 0;
+    for (; x + 16 <= width; x += 16)  // a fixed count becomes wide instructions
+      for (size_t i = x; i < x + 16; ++i) change(word[i], depth[i]);
+    for (; x < width; ++x) change(word[x], depth[x]);
+  }
+  for (size_t x = 0; t.colour && x < width; ++x)
+    if (float* const rgb = t.colour + 3 * (at + x); depth[x] == c.emptyDepth && std::equal(rgb, rgb + 3, c.oldRgb))
+      std::copy_n(c.rgb, 3, rgb);
+}
+
 void clear(const RasterTarget& t, const Clearing& c, int top, int end) {
   if (c.area.right <= c.area.left) return;
   const auto width = size_t(c.area.right - c.area.left);
   for (int y = std::max(c.area.top, top); y < std::min(c.area.bottom, end); ++y) {
     const size_t at = size_t(y) * size_t(t.width) + size_t(c.area.left);
+    if (c.background) changeBackground(t, c, at, width);
     if (c.lit && t.stencil && t.counts) markLit(t.stencil + at, t.counts + at, width, c.lit);
     if (c.depth) fill(t.depth + at, width, c.emptyDepth);
     if (c.stencil && t.stencil) fill(t.stencil + at, width, uint8_t(0));

@@ -32,7 +32,8 @@ struct Draw {
   }
 };
 
-// An area of the planes that is filled: those that are named, the stencil with 0.
+// An area of the planes that is filled: those that are named, the stencil with 0. `background`: instead of that, pixels
+// without depth that have the old colour get the new one.
 struct Clearing {
   ClipRect area;
   bool depth = false, stencil = false, colour = false;
@@ -40,6 +41,9 @@ struct Clearing {
   float emptyDepth = 0;
   uint32_t word = 0;
   float rgb[3] = {};  // for float targets
+  bool background = false;
+  uint32_t oldWord = 0;  // its alpha does not count
+  float oldRgb[3] = {};
 };
 
 enum class ItemKind : uint8_t {

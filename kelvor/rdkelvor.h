@@ -6,6 +6,7 @@
 #include <cstdint>
 #include <initializer_list>
 #include <memory>
+#include <optional>
 #include <random>
 #include <vector>
 
@@ -91,6 +92,8 @@ class RDKelvor : public RDGlib {
   void settle() { bands_.settle(); }
   // Fills depth, stencil and perhaps colours of the target.
   void clear(const kelvor::Clearing& clearing);
+  // Draws lie over a background of another colour until it is changed back: nobody looks at it in between.
+  void changeBackground(const kelvor::Clearing& change, bool back);
   // Work in ns for which other threads are woken.
   void shareFrom(float work) { bands_.worthSharing = work; }
 
@@ -177,6 +180,8 @@ class RDKelvor : public RDGlib {
   bool prepareDraw(uint32_t lineFlags);
   bool setClip();
   kelvor::ClipRect reach() const;
+  void noteDraw();
+  void clearPart(kelvor::Clearing clearing, const kelvor::ClipRect& part);
   uint32_t prepareColours();
   uint32_t prepareTexels();
   void prepareLighting(const kelvor::KelvorLighting& light);
@@ -209,6 +214,7 @@ class RDKelvor : public RDGlib {
   const double depthStep_;
   kelvor::RasterTarget target_;
   kelvor::Tiles* tiles_ = nullptr;
+  std::optional<kelvor::Clearing> background_;  // another one, which tiles get when they are drawn on
   Rect viewport_;
   static constexpr kelvor::ClipRect everywhere{0, 0, INT_MAX, INT_MAX};
   kelvor::ClipRect scissor_ = everywhere;

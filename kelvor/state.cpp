@@ -68,14 +68,26 @@ void RDKelvor::setRasterTarget(const kelvor::RasterTarget& target, kelvor::Tiles
   const bool usable = target.width > 0 && target.height > 0 &&
                       int64_t(target.width) * target.height <= std::numeric_limits<int32_t>::max();
   target_ = usable ? target : kelvor::RasterTarget();
-  tiles_ = usable ? tiles : nullptr;
+  tiles_ = usable ? tiles : nullptr, background_.reset();
   bands_.setTarget(target_);
 }
 
-void RDKelvor::clear(const kelvor::Clearing& clearing) {
-  if (!tiles_) return bands_.clear(clearing);
-  kelvor::Clearing part = clearing;
-  tiles_->clear(clearing, [&](const kelvor::ClipRect& area) { part.area = area, bands_.clear(part); });
+void RDKelvor::clearPart(kelvor::Clearing clearing, const kelvor::ClipRect& part) {
+  kelvor::ClipRect& a = clearing.area;
+  a = {std::max(a.left, part.left), std::max(a.top, part.top), std::min(a.right, part.right),
+       std::min(a.bottom, part.bottom)};
+  bands_.clear(clearing);
+}
+
+void RDKelvor::clear(const kelvor::Clearing& c) {
+  if (!tiles_) return bands_.clear(c);
+  tiles_->clear(c, [&](const kelvor::ClipRect& part) { clearPart(c, part); });
+}
+
+void RDKelvor::changeBackground(const kelvor::Clearing& c, bool back) {
+  if (!tiles_) return bands_.clear(c);
+  background_ = back ? std::nullopt : std::optional(c);
+  if (back) tiles_->restore([&](const kelvor::ClipRect& part) { clearPart(c, part); });
 }
 
 void RDKelvor::setCounts(uint8_t* plane) {

@@ -45,32 +45,33 @@ void Tiles::paint(const ClipRect& area) {
 
 bool Tiles::follows(size_t vertices) {
   constexpr size_t most = 1 << 16;
-  if (all_) return false;
   followed_ += vertices + 16;
-  if (followed_ <= most) return true;
-  paint();
-  return false;
+  return followed_ <= most;
+}
+
+// Calls f for the part of the area in these tiles of the rows first .. end - 1.
+void Tiles::forEachRun(uint64_t tiles, int first, int end, const ClipRect& a, Part f) const {
+  while (tiles) {
+    const int from = std::countr_zero(tiles), to = from + std::countr_one(tiles >> from);
+    tiles &= tiles + (uint64_t(1) << from);  // without these
+    f({std::max(a.left, from << shift_), std::max(a.top, first << shift_), std::min(a.right, to << shift_),
+       std::min(a.bottom, end << shift_)});
+  }
 }
 
 void Tiles::forEach(const ClipRect& a, uint64_t Row::*marks, Part f) const {
   const uint64_t inside = columns(a.left, a.right);
   for (int row = a.top >> shift_, next; row << shift_ < a.bottom; row = next) {
     const auto tiles = [&](int i) { return rows_[size_t(i)].*marks & inside; };
-    const uint64_t here = tiles(row);
-    for (next = row + 1; next << shift_ < a.bottom && tiles(next) == here;) ++next;
-    for (uint64_t left = here; left;) {
-      const int from = std::countr_zero(left), to = from + std::countr_one(left >> from);
-      left &= left + (uint64_t(1) << from);  // without these
-      f({std::max(a.left, from << shift_), std::max(a.top, row << shift_), std::min(a.right, to << shift_),
-         std::min(a.bottom, next << shift_)});
-    }
+    for (next = row + 1; next << shift_ < a.bottom && tiles(next) == tiles(row);) ++next;
+    forEachRun(tiles(row), row, next, a, f);
   }
 }
 
 void Tiles::clear(const Clearing& c, Part fill) {
   const ClipRect area = within(c.area);
   const bool allPlanes = c.depth && c.stencil && c.colour && !c.lit;
-  if (allPlanes && area == ClipRect{0, 0, width_, height_} && (c.emptyDepth != depth_ || c.word != word_))
+  if (allPlanes && area == all() && (c.emptyDepth != depth_ || c.word != word_))
     paint(), depth_ = c.emptyDepth, word_ = c.word;
   if (c.lit || (c.depth && c.emptyDepth != depth_) || (c.colour && c.word != word_)) {
     paint(area);
@@ -81,6 +82,19 @@ void Tiles::clear(const Clearing& c, Part fill) {
   if (!allPlanes) return;
   forRows(wholeTiles(area), [](Row& row, uint64_t tiles) { row.painted &= ~tiles; });
   all_ = false, followed_ = 0;
+}
+
+void Tiles::prepare(const ClipRect& area, Part prepare) {
+  forRows(within(area), [&](Row& row, uint64_t tiles) {
+    const auto i = int(&row - rows_.data());
+    forEachRun(tiles & ~row.prepared, i, i + 1, all(), prepare);
+    row.prepared |= tiles;
+  });
+}
+
+void Tiles::restore(Part restore) {
+  forEach(all(), &Row::prepared, restore);
+  forRows(all(), [](Row& row, uint64_t) { row.changed |= row.prepared, row.prepared = 0; });
 }
 
 void Tiles::forEachNew(const ClipRect& area, Part copy) const { forEach(within(area), &Row::changed, copy); }

@@ -21,10 +21,15 @@ class Tiles {
   // Something is painted in the area, or anywhere.
   void paint(const ClipRect& area);
   void paint();
-  // Whether it pays to find out where a draw of so many vertices lies. If not, it counts as painted anywhere.
+  bool allPainted() const { return all_; }
+  // Whether it pays to find out where a draw of so many vertices lies.
   bool follows(size_t vertices);
   // Planes are cleared: calls fill(part) for all that is not like that already.
   void clear(const Clearing& clearing, Part fill);
+  // Something is painted in the area that needs another ground: calls prepare(part) for tiles that do not have it yet.
+  void prepare(const ClipRect& area, Part prepare);
+  // Calls restore(part) for all of those.
+  void restore(Part restore);
 
   // Calls copy(part) for all that a window does not show.
   void forEachNew(const ClipRect& area, Part copy) const;
@@ -35,10 +40,13 @@ class Tiles {
  private:
   struct Row {
     uint64_t painted = 0, changed = 0;  // since it was cleared, and shown: a bit for each tile
+    uint64_t prepared = 0;              // have another ground for now
   };
   uint64_t columns(int left, int right) const;
   ClipRect within(const ClipRect& area) const;
   ClipRect wholeTiles(const ClipRect& area) const;
+  ClipRect all() const { return {0, 0, width_, height_}; }
+  void forEachRun(uint64_t tiles, int first, int end, const ClipRect& area, Part f) const;
   void forEach(const ClipRect& area, uint64_t Row::*marks, Part f) const;
   // Calls f(row, columns).
   template <class F>

@@ -139,7 +139,7 @@ void finishFramePasses(RDView& view) {
 
 bool paintFullViewPass(RDView& view, bool faded) {
   const RDWindowContext* const window = windowOf(&view);
-  RDSoftwareSurface* const surface = view.drawContext.softSurface;
+  const RDSoftwareSurface* const surface = view.drawContext.softSurface;
   if (!window || !surface) return false;
   const float* const own = view.renderState.background;
   float from[4], to[4];
@@ -147,21 +147,13 @@ bool paintFullViewPass(RDView& view, bool faded) {
   for (int i = 0; i < 3; ++i) (faded ? to : from)[i] = 0.75f * own[i] + 0.25f;
 
   // What lies over everything has no depth, nor has the background of another viewlet: they keep their colours.
-  float* const floats = window->paintsFloats() ? surface->floatColor.get() : nullptr;
-  const float* const depth = surface->depth.get();
-  uint32_t* const words = surface->bits();
-  constexpr uint32_t rgb = 0xFFFFFF;
-  const uint32_t packedFrom = packColor(from), packedTo = packColor(to);
-  forEachRow(paintedArea(*window, *surface), surface->width, [&](size_t first, size_t count) {
-    for (size_t i = first; i < first + count; ++i) {
-      if (depth[i] != RDSoftwareSurface::emptyDepth) continue;
-      if (floats) {
-        if (std::equal(from, from + 3, floats + 3 * i)) std::copy_n(to, 3, floats + 3 * i);
-      } else if (((words[i] ^ packedFrom) & rgb) == 0) {
-        words[i] = packedTo;
-      }
-    }
-  });
+  const ClippedArea area = paintedArea(*window, *surface);
+  kelvor::Clearing change;
+  change.area = {area.x, area.y, area.x + area.w, area.y + area.h};
+  change.background = true, change.emptyDepth = RDSoftwareSurface::emptyDepth;
+  change.word = packColor(to), change.oldWord = packColor(from);
+  std::copy_n(to, 3, change.rgb), std::copy_n(from, 3, change.oldRgb);
+  view.drawContext.softTarget->changeBackground(change, !faded);
   return true;
 }
 

@@ -10,7 +10,8 @@ struct RDView;
 void paintBackground(RDView& view, int32_t x, int32_t y, int32_t width, int32_t height);
 // Ends it.
 void finishFramePasses(RDView& view);
-// Gives every pixel that nothing was drawn on the background colour, or a lighter one. False without a target.
+// Draws lie over a lighter background where nothing else was drawn, until it gets its own colour back. False without a
+// target.
 bool paintFullViewPass(RDView& view, bool faded);
 // Leaves the mark of a light in the stencil where no shadow volume ends the way of its rays.
 void stencilOverlayPass(RDDrawContext& context);

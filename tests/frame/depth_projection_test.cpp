@@ -111,26 +111,19 @@ TEST(Depth, ClearsOnlyWhatWasDrawn) {
     }
 }
 
-TEST(Background, FillsWhatNothingWasDrawnOn) {
-  BoundView bound(8, 4, 0.5f, 0, 1);
-  const double half[] = {0, 0, 0, 4, 0, 0, 4, 4, 0, 0, 4, 0};
-  bound.element(rd_defineMatSymb(1, 1, 1, 0), [&](RDElement* e) { rd_addShape(e, 4, half, 1); });
-  bound.paint();
-  RDSoftwareSurface* const surface = bound.view->windowContext->frame->software.get();
-  bound.view->drawContext.softSurface = surface;
-  surface->bits()[6] = 0x00FF00;  // drawn over everything, without depth
-  presentFrame(*bound.view, 8, 1, 0, 0, 8, 4);
-  const Picture plain = bound.picture();
-  const auto fill = [&](bool faded) {
-    EXPECT_TRUE(paintFullViewPass(*bound.view, faded));
-    EXPECT_EQ(presentFrame(*bound.view, 8, 1, 0, 0, 8, 4), 0);
-    return bound.picture();
+TEST(Background, TransparentElementsLieOverALighterOne) {
+  BoundView bound(100, 40, 0.5f, 0, 1);
+  const auto rectangle = [&](uint32_t colour, double x, double y, double right, double bottom) {
+    const double corners[] = {x, y, 0, right, y, 0, right, bottom, 0, x, bottom, 0};
+    bound.element(rd_defineMatSymb(colour, colour, 1, 0), [&](RDElement* e) { rd_addShape(e, 4, corners, 1); });
   };
-  const Picture faded = fill(true);
-  EXPECT_EQ(faded.at(7, 0), 0x9F40FFu);
-  EXPECT_EQ(faded.at(1, 1), plain.at(1, 1));
-  EXPECT_EQ(faded.at(6, 0), 0x00FF00u);
-  EXPECT_EQ(fill(false).differences(plain), 0u);
+  rectangle(0x80008000, 20, 10, 80, 30), rectangle(1, 0, 0, 50, 40);
+  ASSERT_EQ(rd_paintFrame(bound.view, 9, nullptr, nullptr), 0);
+  const Picture picture = bound.picture();
+  EXPECT_EQ(picture.at(5, 20), 0x010000u);
+  EXPECT_EQ(picture.at(30, 20), 0x014000u);
+  EXPECT_EQ(picture.at(60, 20), 0x445C6Du);  // 0x404080 on the plain background
+  EXPECT_EQ(picture.at(90, 20), 0x8000FFu);
 }
 
 }  // namespace

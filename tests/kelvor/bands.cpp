@@ -78,6 +78,15 @@ class Drawing : public Painter {
   void note(kelvor::Tiles& tiles) {
     k_.setRasterTarget({width, height, depth.data(), stencil.data(), word.data(), nullptr, nullptr}, &tiles);
   }
+  void drawOverAnotherBackground() {
+    constexpr uint32_t own = 0xFF204060, other = 0xFFA0B0C0;
+    kelvor::Clearing change{.area = {10, 0, 290, 255}, .emptyDepth = empty, .word = other, .background = true};
+    change.oldWord = own;
+    k_.changeBackground(change, false);
+    for (int i = 0; i < 3; ++i) k_.blendOn(), lines();
+    std::swap(change.word, change.oldWord);
+    k_.changeBackground(change, true);
+  }
   // The whole picture, or all planes of a part.
   void clearPlanes(uint32_t paper, const kelvor::ClipRect& area = {0, 0, 300, 260}) {
     k_.clear({area, true, true, true, 0, empty, paper});
@@ -229,7 +238,9 @@ TEST(Tiles, ALightFrameLeavesMostOfThePictureAlone) {
       for (Drawing* d : {&noted, &plain}) {
         d->clearPlanes(frame < 10 ? 0xFF204060 : 0xFF000000);
         if (frame % 7 == 3) d->clearPlanes(frame % 2 ? 0xFF204060 : 0xFFFFFFFF, {20, 30, 250, 200});
-        d->draw(frame % 4 == 0), d->finish();
+        d->draw(frame % 4 == 0);
+        if (frame % 8 == 4) d->drawOverAnotherBackground();
+        d->finish();
       }
       ASSERT_TRUE(noted.word == plain.word) << seed << " " << frame;
       ASSERT_TRUE(noted.depth == plain.depth && noted.stencil == plain.stencil) << seed << " " << frame;
@@ -239,7 +250,21 @@ TEST(Tiles, ALightFrameLeavesMostOfThePictureAlone) {
       ASSERT_TRUE(window == plain.word) << seed << " " << frame;
     }
   }
-  EXPECT_LT(copied, shown * 2 / 3);
+  EXPECT_LT(copied, shown * 3 / 4);
+}
+
+TEST(Tiles, OnlyTheBackgroundChanges) {
+  Painter p(40, 2, 0x204060);
+  p.word[3] = 0x00FF00;                      // lies over everything, without depth
+  p.word[39] = 0xFF204060, p.depth[20] = 0;  // another alpha; something drawn
+  const std::vector<uint32_t> before = p.word;
+  kelvor::Clearing change{.area = {0, 0, 40, 1}, .emptyDepth = Painter::empty, .word = 0x808080, .background = true};
+  change.oldWord = 0x204060;
+  p.kelvor->changeBackground(change, false);
+  for (int x = 0; x < 40; ++x) {
+    EXPECT_EQ(p.at(x, 0), x == 3 || x == 20 ? before[size_t(x)] : 0x808080) << x;
+    EXPECT_EQ(p.at(x, 1), 0x204060u);
+  }
 }
 
 TEST(Bands, ASteadyFrameTakesNoMemory) {
