@@ -17,19 +17,20 @@ constexpr RDDeviceCaps units;
 
 }  // namespace
 
-OwnDepth::OwnDepth(const RDView& view) : surface_(view.drawContext.softSurface) {
-  if (!surface_) return;
-  float* const depth = surface_->depth.get();
-  before_.assign(depth, depth + surface_->pixelCount());
-  std::fill_n(depth, surface_->pixelCount(), RDSoftwareSurface::emptyDepth);
+OwnDepth::OwnDepth(const RDView& view) {
+  RDSoftwareSurface* const surface = view.drawContext.softSurface;
+  if (!surface || !surface->allocDepthAside()) return;
+  kelvor_ = view.drawContext.softTarget;
+  change_.area = {0, 0, surface->width, surface->height};
+  change_.ground = kelvor::Ground::SetAside, change_.depthAside = surface->depthAside.get();
+  change_.depth = true, change_.emptyDepth = RDSoftwareSurface::emptyDepth;
+  kelvor_->changeGround(change_);
 }
 
 OwnDepth::~OwnDepth() {
-  // A pixel without depth would count as empty.
-  float* const depth = surface_ ? surface_->depth.get() : nullptr;
-  for (size_t i = 0; i < before_.size(); ++i)
-    depth[i] =
-        before_[i] != RDSoftwareSurface::emptyDepth || depth[i] == RDSoftwareSurface::emptyDepth ? before_[i] : 0;
+  if (!kelvor_) return;
+  change_.ground = kelvor::Ground::BroughtBack, change_.depth = false;
+  kelvor_->changeGroundBack(change_);
 }
 
 void clearStencil(RDView& view) {

@@ -2,9 +2,10 @@
 #pragma once
 
 #include <cstdint>
-#include <vector>
 
-struct RDSoftwareSurface;
+#include "kelvor/items.h"
+
+class RDKelvor;
 struct RDView;
 
 // What is drawn in its time is hidden by nothing that was there before, and leaves the depths as they were.
@@ -16,8 +17,8 @@ class OwnDepth {
   OwnDepth& operator=(const OwnDepth&) = delete;
 
  private:
-  RDSoftwareSurface* const surface_;
-  std::vector<float> before_;
+  RDKelvor* kelvor_ = nullptr;
+  kelvor::Clearing change_;
 };
 void clearStencil(RDView& view);
 // Clears the depth of what was drawn in the area that is repainted.

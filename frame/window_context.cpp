@@ -27,23 +27,19 @@ bool RDSoftwareSurface::hasRoomFor(size_t bytes) const {
   if (floatColor) bytes += 3 * sizeof(float);
   if (alpha) bytes += sizeof(float);
   if (counts) ++bytes;
+  if (depthAside) bytes += sizeof(float);
   return pixelCount() <= installedMemory() / bytes;
 }
 
-bool RDSoftwareSurface::allocFloatColor() {
-  if (!floatColor && hasRoomFor(3 * sizeof(float))) floatColor = makeZeroedArray<float>(3 * pixelCount());
-  return bool(floatColor);
+template <class T>
+bool RDSoftwareSurface::alloc(PixelPlane<T>& plane, size_t channels) {
+  if (!plane && hasRoomFor(channels * sizeof(T))) plane = makeZeroedArray<T>(channels * pixelCount());
+  return bool(plane);
 }
-
-bool RDSoftwareSurface::allocAlpha() {
-  if (!alpha && hasRoomFor(sizeof(float))) alpha = makeZeroedArray<float>(pixelCount());
-  return bool(alpha);
-}
-
-bool RDSoftwareSurface::allocCounts() {
-  if (!counts && hasRoomFor(sizeof(uint8_t))) counts = makeZeroedArray<uint8_t>(pixelCount());
-  return bool(counts);
-}
+bool RDSoftwareSurface::allocFloatColor() { return alloc(floatColor, 3); }
+bool RDSoftwareSurface::allocAlpha() { return alloc(alpha, 1); }
+bool RDSoftwareSurface::allocCounts() { return alloc(counts, 1); }
+bool RDSoftwareSurface::allocDepthAside() { return alloc(depthAside, 1); }
 
 bool RDFrameBuffers::makeSurface(bool withStencil) {
   if (!software) software = RDSoftwareSurface::make(width, height, withStencil);

@@ -56,6 +56,7 @@ struct RDSoftwareSurface {
   PixelPlane<float> alpha;       // made on demand
   PixelPlane<float> depth{&tiles};
   PixelPlane<uint8_t> stencil{&tiles};  // none in a saved frame
+  PixelPlane<float> depthAside;         // made on demand, while something is drawn with depths of its own
   PixelPlane<uint8_t> counts;           // of shadow volumes, made on demand; 0 between their passes
   HDC shownIn = 0;                      // where the tiles were shown,
   uint64_t shownChanges = 0;            // and how often its pixels had changed by then
@@ -67,6 +68,7 @@ struct RDSoftwareSurface {
   bool allocFloatColor();
   bool allocAlpha();
   bool allocCounts();
+  bool allocDepthAside();
 
   size_t pixelCount() const { return size_t(width) * size_t(height); }
   // Whether the machine can hold its planes together with another one of so many bytes a pixel.
@@ -76,6 +78,10 @@ struct RDSoftwareSurface {
   const uint32_t* bits() const { return settle(), reinterpret_cast<const uint32_t*>(memoryDC.bits()); }
   uint32_t* bits() { return tiles.paint(), notedBits(); }
   uint32_t* notedBits() { return settle(), reinterpret_cast<uint32_t*>(memoryDC.bits()); }
+
+ private:
+  template <class T>
+  bool alloc(PixelPlane<T>& plane, size_t channels);
 };
 
 // The frame of a window, or its saved copy.

@@ -60,7 +60,7 @@ bool RDKelvor::prepareDraw(uint32_t lineFlags) {
     pattern_.stepBack();  // both parts have the pixel of the cut
   if (lineFlags & LineFlag::Unseen) s.clip = {};
   s.smoothed = lineFlags & LineFlag::Styled || (lineSmoothing && !(lineFlags & LineFlag::Plain));
-  if (tiles_ && (background_ || !tiles_->allPainted())) noteDraw();
+  if (tiles_ && (ground_ || !tiles_->allPainted())) noteDraw();
 
   featureWord_ = prepareColours() | prepareTexels();
   if (depthWriteFlag) featureWord_ |= Ask::DepthWrite;
@@ -107,7 +107,7 @@ kelvor::ClipRect RDKelvor::reach() const {
 void RDKelvor::noteDraw() {
   const bool follows = tiles_->follows(set_.count);
   const kelvor::ClipRect area = follows ? reach() : kelvor::ClipRect{0, 0, target_.width, target_.height};
-  if (background_) tiles_->prepare(area, [&](const kelvor::ClipRect& part) { clearPart(*background_, part); });
+  if (ground_) tiles_->prepare(area, [&](const kelvor::ClipRect& part) { clearPart(*ground_, part); });
   follows ? tiles_->paint(area) : tiles_->paint();
 }
 

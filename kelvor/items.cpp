@@ -53,7 +53,7 @@ static void fill(std::common_type_t<T...>* to, size_t pixels, T... values) {
   std::copy_n(block.data(), pixels * channels, to);
 }
 
-static void changeBackground(const RasterTarget& t, const Clearing& c, size_t at, size_t width) {
+static void recolour(const RasterTarget& t, const Clearing& c, size_t at, size_t width) {
   const float* const depth = t.depth + at;
   if (t.word) {
     const auto change = [from = c.oldWord, to = c.word, empty = c.emptyDepth](uint32_t& word, float z) {
@@ -70,12 +70,18 @@ static void changeBackground(const RasterTarget& t, const Clearing& c, size_t at
       std::copy_n(c.rgb, 3, rgb);
 }
 
+static void bringBack(float* depth, const float* aside, size_t width, float empty) {
+  for (size_t x = 0; x < width; ++x) depth[x] = aside[x] != empty || depth[x] == empty ? aside[x] : 0;
+}
+
 void clear(const RasterTarget& t, const Clearing& c, int top, int end) {
   if (c.area.right <= c.area.left) return;
   const auto width = size_t(c.area.right - c.area.left);
   for (int y = std::max(c.area.top, top); y < std::min(c.area.bottom, end); ++y) {
     const size_t at = size_t(y) * size_t(t.width) + size_t(c.area.left);
-    if (c.background) changeBackground(t, c, at, width);
+    if (c.ground == Ground::Recoloured) recolour(t, c, at, width);
+    if (c.ground == Ground::SetAside) std::copy_n(t.depth + at, width, c.depthAside + at);
+    if (c.ground == Ground::BroughtBack) bringBack(t.depth + at, c.depthAside + at, width, c.emptyDepth);
     if (c.lit && t.stencil && t.counts) markLit(t.stencil + at, t.counts + at, width, c.lit);
     if (c.depth) fill(t.depth + at, width, c.emptyDepth);
     if (c.stencil && t.stencil) fill(t.stencil + at, width, uint8_t(0));

@@ -32,8 +32,15 @@ struct Draw {
   }
 };
 
-// An area of the planes that is filled: those that are named, the stencil with 0. `background`: instead of that, pixels
-// without depth that have the old colour get the new one.
+// What else can happen to an area than that it is filled.
+enum class Ground : uint8_t {
+  Stays,
+  Recoloured,  // pixels without depth that have the old colour get the new one
+  SetAside,    // the depths go to another plane, and it looks as if nothing was drawn
+  BroughtBack  // with depth 0 where something was drawn on nothing
+};
+
+// An area of the planes that is filled: those that are named, the stencil with 0.
 struct Clearing {
   ClipRect area;
   bool depth = false, stencil = false, colour = false;
@@ -41,9 +48,10 @@ struct Clearing {
   float emptyDepth = 0;
   uint32_t word = 0;
   float rgb[3] = {};  // for float targets
-  bool background = false;
+  Ground ground = Ground::Stays;
   uint32_t oldWord = 0;  // its alpha does not count
   float oldRgb[3] = {};
+  float* depthAside = nullptr;
 };
 
 enum class ItemKind : uint8_t {

@@ -92,8 +92,9 @@ class RDKelvor : public RDGlib {
   void settle() { bands_.settle(); }
   // Fills depth, stencil and perhaps colours of the target.
   void clear(const kelvor::Clearing& clearing);
-  // Draws lie over a background of another colour until it is changed back: nobody looks at it in between.
-  void changeBackground(const kelvor::Clearing& change, bool back);
+  // The ground is changed where draws follow, and changed back in the same places: nobody looks at the rest in between.
+  void changeGround(const kelvor::Clearing& change);
+  void changeGroundBack(const kelvor::Clearing& change);
   // Work in ns for which other threads are woken.
   void shareFrom(float work) { bands_.worthSharing = work; }
 
@@ -214,7 +215,7 @@ class RDKelvor : public RDGlib {
   const double depthStep_;
   kelvor::RasterTarget target_;
   kelvor::Tiles* tiles_ = nullptr;
-  std::optional<kelvor::Clearing> background_;  // another one, which tiles get when they are drawn on
+  std::optional<kelvor::Clearing> ground_;  // another one, which tiles get when they are drawn on
   Rect viewport_;
   static constexpr kelvor::ClipRect everywhere{0, 0, INT_MAX, INT_MAX};
   kelvor::ClipRect scissor_ = everywhere;

@@ -68,7 +68,7 @@ void RDKelvor::setRasterTarget(const kelvor::RasterTarget& target, kelvor::Tiles
   const bool usable = target.width > 0 && target.height > 0 &&
                       int64_t(target.width) * target.height <= std::numeric_limits<int32_t>::max();
   target_ = usable ? target : kelvor::RasterTarget();
-  tiles_ = usable ? tiles : nullptr, background_.reset();
+  tiles_ = usable ? tiles : nullptr, ground_.reset();
   bands_.setTarget(target_);
 }
 
@@ -84,10 +84,12 @@ void RDKelvor::clear(const kelvor::Clearing& c) {
   tiles_->clear(c, [&](const kelvor::ClipRect& part) { clearPart(c, part); });
 }
 
-void RDKelvor::changeBackground(const kelvor::Clearing& c, bool back) {
+void RDKelvor::changeGround(const kelvor::Clearing& c) { tiles_ ? void(ground_ = c) : bands_.clear(c); }
+
+void RDKelvor::changeGroundBack(const kelvor::Clearing& c) {
   if (!tiles_) return bands_.clear(c);
-  background_ = back ? std::nullopt : std::optional(c);
-  if (back) tiles_->restore([&](const kelvor::ClipRect& part) { clearPart(c, part); });
+  ground_.reset();
+  tiles_->restore([&](const kelvor::ClipRect& part) { clearPart(c, part); });
 }
 
 void RDKelvor::setCounts(uint8_t* plane) {

@@ -150,10 +150,11 @@ bool paintFullViewPass(RDView& view, bool faded) {
   const ClippedArea area = paintedArea(*window, *surface);
   kelvor::Clearing change;
   change.area = {area.x, area.y, area.x + area.w, area.y + area.h};
-  change.background = true, change.emptyDepth = RDSoftwareSurface::emptyDepth;
+  change.ground = kelvor::Ground::Recoloured, change.emptyDepth = RDSoftwareSurface::emptyDepth;
   change.word = packColor(to), change.oldWord = packColor(from);
   std::copy_n(to, 3, change.rgb), std::copy_n(from, 3, change.oldRgb);
-  view.drawContext.softTarget->changeBackground(change, !faded);
+  RDKelvor& kelvor = *view.drawContext.softTarget;
+  faded ? kelvor.changeGround(change) : kelvor.changeGroundBack(change);
   return true;
 }
 

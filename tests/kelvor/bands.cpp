@@ -78,14 +78,19 @@ class Drawing : public Painter {
   void note(kelvor::Tiles& tiles) {
     k_.setRasterTarget({width, height, depth.data(), stencil.data(), word.data(), nullptr, nullptr}, &tiles);
   }
-  void drawOverAnotherBackground() {
+  // Over a background of another colour, or as if nothing had been drawn so far.
+  void drawOnAnotherGround(bool recoloured) {
     constexpr uint32_t own = 0xFF204060, other = 0xFFA0B0C0;
-    kelvor::Clearing change{.area = {10, 0, 290, 255}, .emptyDepth = empty, .word = other, .background = true};
-    change.oldWord = own;
-    k_.changeBackground(change, false);
+    using kelvor::Ground;
+    depthAside_.resize(depth.size());
+    kelvor::Clearing change{.area = {10, 0, 290, 255}, .depth = !recoloured, .emptyDepth = empty, .word = other};
+    change.oldWord = own, change.depthAside = depthAside_.data();
+    change.ground = recoloured ? Ground::Recoloured : Ground::SetAside;
+    k_.changeGround(change);
     for (int i = 0; i < 3; ++i) k_.blendOn(), lines();
-    std::swap(change.word, change.oldWord);
-    k_.changeBackground(change, true);
+    change.word = own, change.oldWord = other, change.depth = false;
+    if (!recoloured) change.ground = Ground::BroughtBack;
+    k_.changeGroundBack(change);
   }
   // The whole picture, or all planes of a part.
   void clearPlanes(uint32_t paper, const kelvor::ClipRect& area = {0, 0, 300, 260}) {
@@ -174,6 +179,7 @@ class Drawing : public Painter {
   std::vector<Vec3f> points_, normals_, colours_;
   std::vector<Vec2f> uvs_;
   std::vector<uint16_t> indices_;
+  std::vector<float> depthAside_;
 };
 
 TEST(Bands, TheSamePicture) {
@@ -239,7 +245,7 @@ TEST(Tiles, ALightFrameLeavesMostOfThePictureAlone) {
         d->clearPlanes(frame < 10 ? 0xFF204060 : 0xFF000000);
         if (frame % 7 == 3) d->clearPlanes(frame % 2 ? 0xFF204060 : 0xFFFFFFFF, {20, 30, 250, 200});
         d->draw(frame % 4 == 0);
-        if (frame % 8 == 4) d->drawOverAnotherBackground();
+        if (frame % 8 == 4) d->drawOnAnotherGround(seed % 2);
         d->finish();
       }
       ASSERT_TRUE(noted.word == plain.word) << seed << " " << frame;
@@ -258,9 +264,9 @@ TEST(Tiles, OnlyTheBackgroundChanges) {
   p.word[3] = 0x00FF00;                      // lies over everything, without depth
   p.word[39] = 0xFF204060, p.depth[20] = 0;  // another alpha; something drawn
   const std::vector<uint32_t> before = p.word;
-  kelvor::Clearing change{.area = {0, 0, 40, 1}, .emptyDepth = Painter::empty, .word = 0x808080, .background = true};
-  change.oldWord = 0x204060;
-  p.kelvor->changeBackground(change, false);
+  kelvor::Clearing change{.area = {0, 0, 40, 1}, .emptyDepth = Painter::empty, .word = 0x808080};
+  change.ground = kelvor::Ground::Recoloured, change.oldWord = 0x204060;
+  p.kelvor->changeGround(change);
   for (int x = 0; x < 40; ++x) {
     EXPECT_EQ(p.at(x, 0), x == 3 || x == 20 ? before[size_t(x)] : 0x808080) << x;
     EXPECT_EQ(p.at(x, 1), 0x204060u);
