@@ -137,8 +137,8 @@ float RDFXImpHelper::edgeWidth() const {
 }
 
 std::pair<Vec3f, Vec3f> RDFXImpHelper::movedOut(const Vec3f& a, const Vec3f& b, const EdgePushInfo& info) const {
-  const float width = edgeWidth() / 2;  // pixels of a line stray by half a pixel along both axes
-  const float unit = 1.4f * width, side = width;
+  // Pixels of a line stray from it by half its width, and the faces make room for half a pixel themselves.
+  const float side = edgeWidth() / 2, unit = 1.4f * side - tolerances_.halfPixel;
   const bool byInclination = info.inclination >= 0;
   // Beside a contour there is a way out of the faces; those below an edge of their own leave its pixels alone.
   const bool aside = byInclination && info.hasNormals && !fx_.options.edgesOverFaces;

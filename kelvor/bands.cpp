@@ -203,7 +203,8 @@ struct Bands::Writer {
     for (int i = 0; i < n; ++i, to += placeBytes) std::memcpy(to, &shape.corner[size_t(i)], placeBytes);
   }
   void shaped(Road road, int n) {
-    const ShapeItem head{uint8_t(road), uint8_t(shape.bands), shape.clockwise, shape.outside, textured, coloured};
+    const ShapeItem head{uint8_t(road), uint8_t(shape.bands), shape.clockwise, shape.outside, textured, coloured,
+                         shape.behind};
     const int top = shape.band[0].top, end = shape.band[size_t(shape.bands) - 1].end;
     write(out.add(ItemKind::Shape, n, sizeOf(head, n), top, end, shape), head, shape, n);
   }

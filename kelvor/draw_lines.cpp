@@ -117,7 +117,7 @@ void RDKelvor::prepareWideLines() {
   const uint32_t word = featureWord_ | (patterned && !equalDepthPass_ ? Ask::PatternCutout : 0);
   const kelvor::Features f = kelvor::wideLineFeatures(word, texel_, patterned, colours_ != nullptr, multiplyPass_);
   kelvor::KelvorDrawState s = state_;
-  s.lineWidth = float(lineWidth_);
+  s.lineWidth = float(lineWidth_), s.reach = 0;
   const bool covers = f.texel == kelvor::Texel::Pattern || f.texel == kelvor::Texel::Gap;
   if (covers)
     s.alphaTestScale = 1,

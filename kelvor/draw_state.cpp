@@ -13,6 +13,8 @@ namespace Ask = kelvor::Ask;
 
 namespace {
 
+constexpr float strayOfLines = 0.51f;  // half a pixel, and the rounding of their ends
+
 // The smallest depth that is not beyond the far limit, by the test -(scale / z) >= -far.
 float farthestDepth(float scale, float far) {
   const float least = std::numeric_limits<float>::denorm_min();
@@ -44,6 +46,7 @@ bool RDKelvor::prepareDraw(uint32_t lineFlags) {
   s.halfWidth = projection_.halfWidth, s.halfHeight = projection_.halfHeight;
   s.depthScale = projection_.depthScale;
   s.farthest = projection_.perspective ? farthestDepth(s.depthScale, view_.far) : 0;
+  s.reach = view_.showsEdges ? strayOfLines : 0;
   s.depthOffset = depthOffset_;
   s.depthTestOffset = depthTest_ ? depthOffset_ : 258.0f;
   s.testMask = stencilTest_.mask, s.testRef = stencilTest_.reference;

@@ -159,6 +159,7 @@ void FaceSource::face(const KelvorDrawState& state, const size_t* vertices, int 
   shape.bands = 0;
   findBands(shape, n, state.clip);
   if (!shape.bands) return;
+  shape.behind = riseNearby(shape.corner.data(), n, state);
   if (vertexColours)
     for (int i = 0; i < n; ++i) setColours(shape.corner[i], vertices[i], shape.clockwise);
   if (textured) {
@@ -188,6 +189,7 @@ void FaceSource::clipped(const KelvorDrawState& state, const size_t (&vertex)[3]
   out.shape = clippedTriangle(triangle[0], triangle[1], triangle[2], clockwise, state);
   if (!out.shape.bands) return;
   out.shape.outside = outside;
+  out.shape.behind = riseNearby(triangle, state);
   if (textured) out.shape.footprint = footprintOf(state, triangle, 3, CornerKind::Undivided);
   out.shaped(Road::Clipped, 4);
 }

@@ -312,7 +312,8 @@ void paint(const KelvorDrawState& s, const Plane& plane, const Shape& f, const S
   const auto left = spans.template left<rows>(k), right = spans.template right<rows>(k);
   const Places p = across(plane, left, right, spans.template factor<rows>(k), column);
   const Floats depth = block.template load<Floats>(t.depth);
-  const Ints seen = in & (p.z + s.depthTestOffset >= depth) & (p.z <= 1) & (p.z >= s.farthest);
+  const Floats z = larger(p.z - f.behind, all(s.farthest));
+  const Ints seen = in & (z + s.depthTestOffset >= depth) & (z <= 1) & (p.z >= s.farthest);
   Ints painted = F.target == Target::Float && t.alpha ? in : seen;  // an alpha plane takes hidden pixels too
   if (any(painted)) {
     Fragments<std::remove_const_t<decltype(left.x)>> fragments{
@@ -324,7 +325,7 @@ void paint(const KelvorDrawState& s, const Plane& plane, const Shape& f, const S
       fragments.texel = texelsOf<F>(s, f.footprint, stq, column, floats(indices / columnsOf<rows> + y), p.z);
       painted &= fragments.texel.channel[3] * s.alphaTestScale > s.alphaTestRef;
     }
-    if constexpr (F.depthWrite) block.store(t.depth, painted & seen ? p.z + s.depthOffset : depth);
+    if constexpr (F.depthWrite) block.store(t.depth, painted & seen ? z + s.depthOffset : depth);
     if constexpr (F.target == Target::Word) {
       const Ints old = block.template load<Ints>(t.word);
       block.store(t.word, painted ? newWord<F>(s, fragments, old) : old);

@@ -34,6 +34,14 @@ struct Camera {
   }
 };
 
+// Any direction; on a floor one in four sees it almost edge-on.
+Camera anyCamera(std::mt19937& random, int turn, bool floor, bool perspective) {
+  std::normal_distribution<double> direction;
+  Vec3d ahead{direction(random), direction(random), direction(random)};
+  if (floor && turn % 4 == 0) ahead.z = -std::tan((turn / 4 % 10 + 1) * M_PI / 360) * std::hypot(ahead.x, ahead.y);
+  return {ahead, perspective};
+}
+
 // An edge of a convex solid with the normals of its two faces.
 struct Edge {
   Vec3d a, b, n1, n2;
@@ -146,8 +154,7 @@ void compare(const Picture& picture, const Camera& camera, const std::vector<Edg
     const double f = camera.facing(edge.n1, edge.a), g = camera.facing(edge.n2, edge.a);
     return edge.crease ? std::max(f, g) > 0 : (f > 0) != (g > 0);
   };
-  if (floor && camera.facing({0, 0, 1}, {}) < 0.09)
-    return;  // a floor that is nearly edge-on may cover the lowest edges
+  if (floor && camera.facing({0, 0, 1}, {0, 0, -12}) <= 0) return;
   for (const Edge& edge : edges)
     if (isSeen(edge)) walk(edge, [&](const Vec2d& p) { shown.push_back(p); });
   for (const Edge& edge : edges) {
@@ -178,9 +185,8 @@ TEST(EdgeFrame, ConvexSolidsShowTheirEdgesWholeAndNoHiddenOnes) {
     for (const bool perspective : {false, true}) {
       Missing boxes, cones;
       std::mt19937 random(5);
-      std::normal_distribution<double> direction;
       for (int turn = 0; turn < 100; ++turn) {
-        const Camera camera({direction(random), direction(random), direction(random)}, perspective);
+        const Camera camera = anyCamera(random, turn, floor, perspective);
         Window first(camera, floor), second(camera, floor);
         first.element(grey, addBox);
         second.element(grey, [](RDElement* e) { addProbe(e, [](RDDrawContext& c) { drawWithEdges(c, cone); }); });
@@ -211,9 +217,8 @@ TEST(EdgeFrame, SolidsOfSeparateFacesShowTheirEdgesWhole) {
       for (const bool perspective : {false, true}) {
         Missing boxes;
         std::mt19937 random(5);
-        std::normal_distribution<double> direction;
         for (int turn = 0; turn < 100; ++turn) {
-          const Camera camera({direction(random), direction(random), direction(random)}, perspective);
+          const Camera camera = anyCamera(random, turn, floor, perspective);
           Window window(camera, floor);
           window.element(grey, add);
           compare(window.paint(), camera, boxEdges(), floor, boxes);
@@ -222,6 +227,25 @@ TEST(EdgeFrame, SolidsOfSeparateFacesShowTheirEdgesWhole) {
         EXPECT_EQ(boxes.gaps, 0) << what << perspective << floor << " of " << boxes.seen;
         EXPECT_EQ(boxes.leaks, 0) << what << perspective << floor << " of " << boxes.hidden;
       }
+}
+
+TEST(EdgeFrame, LinesOnAFloorAreWhole) {
+  for (const bool perspective : {false, true}) {
+    std::mt19937 random(5);
+    int missing = 0;
+    for (int turn = 0; turn < 40; turn += 4) {
+      const Camera camera = anyCamera(random, turn, true, perspective);
+      Window window(camera, true);
+      rd_setViewAttributes(window.view, rd_getViewAttributes(window.view) & ~0x100u);
+      const Vec3d ends[] = {{-70, -40, -12}, {60, 50, -12}};
+      window.element(rd_defineMatSymb(0x00FF00, 0, 1, 0), [&](RDElement* e) { rd_addLineStrip(e, 2, &ends[0].x); });
+      const Picture picture = window.paint();
+      const Vec2d a = camera.pixel(ends[0]), b = camera.pixel(ends[1]);
+      const int most = int(std::max(std::abs(a.x - b.x), std::abs(a.y - b.y)));
+      missing += std::max(most - int(picture.count(0x00FF00)), 0);
+    }
+    EXPECT_EQ(missing, 0) << perspective;
+  }
 }
 
 TEST(EdgeFrame, HiddenEdgesHaveTheirOwnStyle) {

@@ -129,7 +129,7 @@ class Members : public testing::Test {
     Corner c[4] = {corner(), corner(), corner(), corner()};
     const int n = one(2) ? 3 : 4;
     Shape shape = kelvor::face(c, n, state_.clip);
-    shape.outside = one(2);
+    shape.outside = one(2), shape.behind = one(2) ? value(0, 0.3f) : 0;
     if (f.texel == Texel::Image)
       shape.footprint = footprintOf(state_, c, n, road == Road::Screen ? CornerKind::Parallel : CornerKind::Projected);
     return same<Plane>(road, routine, f, shape);
@@ -173,7 +173,7 @@ TEST_F(Members, FacesNearTheEye) {
     for (Corner& p : c) p = corner(value(-3, 3), value(-3, 3), value(-1, 3));
     Shape shape = clippedTriangle(c[0], c[1], c[2], turning(c[0], c[1], c[2]) > 0, state_);
     if (f.texel != Texel::None) shape.footprint = footprintOf(state_, c, 3, CornerKind::Undivided);
-    shape.outside = one(2);
+    shape.outside = one(2), shape.behind = one(2) ? value(0, 0.3f) : 0;
     return same<Clipped>(Road::Clipped, routine, f, shape);
   });
 }
