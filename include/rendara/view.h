@@ -199,8 +199,8 @@ RD_API void rdi_disableBoundingRange(RDView* view, int32_t on);
      rd_projectDepth(view, -0.5);
      rd_assignElementToView(view, ground, 0);
      rd_projectDepth(view, 0);
-   In other places lift the lines off their face, by a pixel or more, to the side from where they are seen. Edges of
-   meshes and solids stay whole on a face by themselves, in the modes that draw edges. */
+   In other places lift the lines off their face, by a pixel or more, to the side from where they are seen. In the modes
+   that draw edges, all edges and thin lines stay whole on a face by themselves. */
 RD_API void rd_projectDepth(RDView* view, double offset);
 RD_API void rdi_displayLocateCursor(RDView* view, const double* centre, double radius);
 
@@ -236,7 +236,8 @@ RD_API int32_t rdi_locateSurfaceCB(RDView* view, RDElement* element, const doubl
    copy, 1 the window, which is shown from the picture only: rd_refresh(view, 8, 1, 0, 0). rd_readPixels takes source 8
    and format 1 (blue, green, red and a byte that is left alone) or 3 (without that byte). Row bytes count bytes, row
    pitches pixels. A depth is 1 at the near side of the view and 0 at the far side, in perspective the near distance by
-   its own; where nothing was painted it is below 0. */
+   its own; where nothing was painted it is below 0. In the modes that draw edges a face has the farthest depth that it
+   takes within half a pixel. */
 RD_API int32_t rd_readPixels(RDView* view, uint32_t source, int32_t x, int32_t y, uint32_t top_down, int32_t row_bytes,
                              int32_t width, int32_t height, uint32_t format, void* destination);
 RD_API int32_t rd_copyHealToBGRA(RDView* view, int32_t x, int32_t y, int32_t row_bytes, int32_t width, int32_t height,
