@@ -14,7 +14,7 @@ void ShadowSink::faces(const FaceSet& set) {
     forEachFace(set.kind, set.indexCount, set.indices, set.vertexCount, [&](const uint16_t* indices, size_t count) {
       const Vec3f* corners[4];
       for (size_t i = 0; i < count; ++i) corners[i] = points + indices[i];
-      visit(corners, count);
+      visit(corners, count, {});
     });
   });
 }
@@ -24,8 +24,9 @@ void ShadowSink::lists(const TessLists& lists) {
     const auto visitNode = [&](const auto& node) {
       const Vec3f* corners[4];
       size_t count = 0;
-      for (const TessVertex* v : node.vertex) corners[count++] = &v->position;
-      visit(corners, count);
+      Vec3f normal;
+      for (const TessVertex* v : node.vertex) corners[count++] = &v->position, normal += v->normal;
+      visit(corners, count, normal);
     };
     forEachNode(lists.triangles, lists.triangleCount, visitNode);
     forEachNode(lists.quads, lists.quadCount, visitNode);
@@ -37,7 +38,7 @@ void ShadowSink::mesh(const MeshSet& set) {
     set.forEachFace([&](const size_t* vertices, size_t count) {
       const Vec3f* corners[4];
       for (size_t i = 0; i < count; ++i) corners[i] = set.points + vertices[i];
-      visit(corners, count);
+      visit(corners, count, {});
     });
   });
 }

@@ -60,9 +60,9 @@ void ShadowVolume::build(const ShadowLightState& light, float nearDepth, bool wi
   }
 
   edges_.resize(edges);
-  forEachFace([this](const Vec3f* const* corners, size_t count) {
-    addTriangle(*corners[0], *corners[1], *corners[2]);
-    if (count == 4) addTriangle(*corners[2], *corners[3], *corners[0]);
+  forEachFace([this](const Vec3f* const* corners, size_t count, const Vec3f& normal) {
+    addTriangle(*corners[0], *corners[1], *corners[2], normal);
+    if (count == 4) addTriangle(*corners[2], *corners[3], *corners[0], normal);
   });
   outline_.clear();
   edges_.forEach([this](const Edge& edge) { outline_.push_back(edge); });
@@ -85,8 +85,11 @@ void ShadowVolume::joinDoubles() {
   if (edges_.size() == 0) outline_.swap(halfOutline_);
 }
 
-void ShadowVolume::addTriangle(const Vec3f& a, const Vec3f& b, const Vec3f& c) {
-  const Vec3f normal = cross(b - a, c - a), ray = light_.hasPosition ? a - light_.position : light_.direction;
+void ShadowVolume::addTriangle(const Vec3f& a, const Vec3f& b, const Vec3f& c, const Vec3f& surface) {
+  Vec3f normal = cross(b - a, c - a);
+  const Vec3f ray = light_.hasPosition ? a - light_.position : light_.direction;
+  // Narrow faces may lie steeply in their surface: turned to the light like their neighbours, they leave no outline in it.
+  if (surface != Vec3f()) normal = dot(normal, surface) < 0 ? surface * -1.0f : surface;
   const float away = dot(normal, ray);
   // Seen edge-on it has no shadow; nor has what is not a number.
   if (!(std::fabs(away) > 1e-5f * length(normal) * length(ray))) return;

@@ -14,7 +14,8 @@
 // of casters to the next.
 class ShadowVolume {
  public:
-  using VisitFace = FunctionRef<void(const Vec3f* const* corners, size_t count)>;  // three or four
+  // Three or four corners, with the normal of the surface that the face stands for, or none.
+  using VisitFace = FunctionRef<void(const Vec3f* const* corners, size_t count, const Vec3f& normal)>;
 
   // For casters in view coordinates, whose vertices keep their place during the call. What lies between the eye and the
   // near depth is left out. Casters that are not in the depth buffer close their volumes themselves.
@@ -29,7 +30,7 @@ class ShadowVolume {
   struct Edge {
     const Vec3f *first, *second;
   };
-  void addTriangle(const Vec3f& a, const Vec3f& b, const Vec3f& c);
+  void addTriangle(const Vec3f& a, const Vec3f& b, const Vec3f& c, const Vec3f& surface);
   void addCap(const Vec3f& a, const Vec3f& b, const Vec3f& c);
   // Of a solid, the faces towards the light and those behind them have the same outline: once is enough.
   void joinDoubles();

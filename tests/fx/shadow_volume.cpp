@@ -38,11 +38,11 @@ struct Scene : FxFixture {
     record.cosHalfOuter = cosine;
     light.set(record, view);
   }
-  void build(std::span<const Vec3f> corners, bool withCasters = false) {
+  void build(std::span<const Vec3f> corners, bool withCasters = false, const Vec3f& normal = {}) {
     volume.build(light, nearDepth, withCasters, corners.size(), [&](ShadowVolume::VisitFace visit) {
       for (size_t i = 0; i + 3 <= corners.size(); i += 3) {
         const Vec3f* const face[] = {&corners[i], &corners[i + 1], &corners[i + 2]};
-        visit(face, 3);
+        visit(face, 3, normal);
       }
     });
   }
@@ -162,6 +162,15 @@ TEST_F(ShadowVolumes, HaveOnlyTheSilhouettesOfASolid) {
   EXPECT_EQ(volume.triangles().size(), 0u);
   EXPECT_EQ(count({61, 62.5f, -70}), 1);
   EXPECT_EQ(count({35, 50, -70}), 0);
+}
+
+TEST_F(ShadowVolumes, HaveNoOutlineInASurfaceAtItsNarrowFaces) {
+  // Along the diagonal a face stands up from the surface, turned away from the light.
+  const Vec3f a{40, 40, -50}, b{60, 40, -50}, c{60, 60, -50}, d{40, 60, -50}, m{49.9f, 50.1f, -49.5f};
+  const Vec3f corners[] = {a, b, c, a, c, m, a, m, d, m, c, d};
+  setLight({}, {1, -1, -1});
+  build(corners, false, {0, 0, 1});
+  EXPECT_EQ(volume.quads().size(), 4 * 4u);
 }
 
 // Whether a ray clearly comes inside all planes.
