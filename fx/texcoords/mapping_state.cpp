@@ -6,6 +6,7 @@
 
 #include "draw/draw_context.h"
 #include "resources/material.h"
+#include "resources/texture.h"
 
 namespace {
 
@@ -35,7 +36,8 @@ void setUpElementPlane(TextureMappingState& state, const Placement& placement) {
   }
 }
 
-void setUpSolid(TextureMappingState& state, const Placement& placement, const MappingRecord& record, double scale) {
+void setUpSolid(TextureMappingState& state, const Placement& placement, const MappingRecord& record, double scale,
+                const TextureRecord* texture) {
   if (state.objectTransform) {
     state.frameOrigin = record.frameOrigin - placement.origin;
   } else {
@@ -44,6 +46,10 @@ void setUpSolid(TextureMappingState& state, const Placement& placement, const Ma
     for (size_t i = 0; i < 3; ++i)
       state.frameAxes[i] = placement.rotationD * record.frameAxes[i] * (1 / (scale * scale));
   }
+  // Where the texture repeats, its places are measured near the points: floats cannot tell those of a real-world design.
+  const bool flat = state.kind & (MappingKind::Planar | MappingKind::Box);
+  if (flat && texture && texture->repeatU && texture->repeatV)
+    state.away = state.frameAxes * -state.frameOrigin, state.frameOrigin = {};
   for (size_t i = 0; i < 3; ++i) state.axisScale[i] = record.size[i] != 0 ? 1 / record.size[i] : 1;
   state.centreOffset = {0.5, 0.5};
   if (!(state.kind & MappingKind::WorldSize)) return;
@@ -75,7 +81,7 @@ void setupTextureMapping(TextureMappingState& state, const RDDrawContext& contex
 
   const Placement& placement = context.placement;
   const double scale = context.unitScale() > 0 ? context.unitScale() : 1;
-  if (state.kind >= MappingKind::Planar) return setUpSolid(state, placement, record, scale);
+  if (state.kind >= MappingKind::Planar) return setUpSolid(state, placement, record, scale, context.fillTexture);
   if (state.kind & MappingKind::FacePlane) return setUpFacePlane(state, placement);
   if (state.kind & MappingKind::ElementPlane) return setUpElementPlane(state, placement);
 

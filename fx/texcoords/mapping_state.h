@@ -41,6 +41,7 @@ struct TextureMappingState {
   double uvTransform[6] = {1, 0, 0, 0, 1, 0};  // the last step: u' = a u + b v + c, v' = d u + e v + f
   Mat3d frameAxes;                             // by rows, in the coordinates of the points
   Vec3d frameOrigin;
+  Vec3d away;  // from the mapping's own origin to frameOrigin, in the frame
   Vec3d axisScale{1, 1, 1};  // 1 / the size of the frame
   Vec2d centreOffset;
   // Of FacePlane: where offsets are measured from, as seen from the points, and the element's x and z.

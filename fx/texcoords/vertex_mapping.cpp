@@ -13,8 +13,20 @@ constexpr auto perTurn = float(0.5 / pi), perHalfTurn = float(1 / pi);
 
 double fraction(double v) { return v - std::floor(v); }
 
-Vec2f mapFlat(const TextureMappingState& state, double u, double v) {
-  return transformUv(state, u + state.centreOffset.x, v + state.centreOffset.y);
+// On a side of the frame. Of the way from the mapping's origin only the fraction of a repeat counts.
+Vec2f mapFlat(const TextureMappingState& state, const Vec3f& place, int side) {
+  const Vec3d& scale = state.axisScale;
+  const double mirror = side % 2 ? -1 : 1;
+  const auto onSide = [&](const auto& p) -> Vec2d {
+    if (side < 2) return {mirror * p.y * scale.y, p.z * scale.z};
+    if (side < 4) return {-mirror * p.x * scale.x, p.z * scale.z};
+    return {mirror * p.x * scale.x, p.y * scale.y};
+  };
+  const Vec2d p = onSide(place) + state.centreOffset, away = onSide(state.away);
+  const auto row = [&](const double* m) {
+    return float(m[0] * p.x + m[1] * p.y + m[2] + fraction(m[0] * away.x + m[1] * away.y));
+  };
+  return {row(state.uvTransform), row(state.uvTransform + 3)};
 }
 
 // A point in the element's own x and y.
@@ -94,21 +106,15 @@ SolidVertex solidVertex(const TextureMappingState& state, const Vec3f& position,
 
 Vec2f mapSolidTexCoord(const TextureMappingState& state, const SolidVertex& vertex) {
   const Vec3f& q = vertex.place;
-  const Vec3d& scale = state.axisScale;
-  const double x = q.x * scale.x, y = q.y * scale.y, z = q.z * scale.z;
   switch (state.kind & ~MappingKind::WorldSize) {
     case MappingKind::Planar:
-      return mapFlat(state, x, y);
-    case MappingKind::Box: {
-      const double mirror = vertex.side % 2 ? -1 : 1;
-      if (vertex.side < 2) return mapFlat(state, mirror * y, z);
-      if (vertex.side < 4) return mapFlat(state, -mirror * x, z);
-      return mapFlat(state, mirror * x, y);
-    }
+      return mapFlat(state, q, 4);
+    case MappingKind::Box:
+      return mapFlat(state, q, vertex.side);
     case MappingKind::CappedCylindrical:
       if (vertex.side < firstCap) break;
-      const double size = state.kind & MappingKind::WorldSize ? scale.y : scale.x;
-      return mapFlat(state, q.x * size, q.y * size);
+      const double size = state.kind & MappingKind::WorldSize ? state.axisScale.y : state.axisScale.x;
+      return transformUv(state, q.x * size + state.centreOffset.x, q.y * size + state.centreOffset.y);
   }
   return mapRound(state, q, longitude(q));
 }

@@ -7,6 +7,7 @@
 
 #include "draw/draw_context.h"
 #include "resources/material.h"
+#include "resources/texture.h"
 
 namespace {
 
@@ -76,6 +77,27 @@ TEST(VertexMapping, followsItsKind) {
       EXPECT_NEAR(apart(uv.y, c.v), 0, 2e-4) << c.what << (inView ? ", in the view" : "");
     }
   }
+}
+
+TEST(VertexMapping, isExactAtRealWorldCoordinates) {
+  RDRenderState view;
+  RDDrawContext context;
+  MappingRecord record;
+  TextureRecord texture;
+  context.renderState = &view, context.textureMapping = &record, context.fillTexture = &texture;
+  Placement& p = context.placement;
+  p.origin = {500000.25, 5400000.5, 450};
+  p.translation = Vec3d{1, 2, 3} - p.origin, p.originView = {1, 2, 3};
+  for (const uint32_t kind : {Planar, Box})
+    for (const bool inView : {false, true}) {
+      record.kind = kind;
+      TextureMappingState state;
+      setupTextureMapping(state, context, {!inView});
+      const Vec3f position{0.125f, 0.0625f, 0};
+      const Vec2f uv = mapVertexTexCoord(state, inView ? p.toView(position) : position, {0, 0, 1}, nullptr);
+      EXPECT_NEAR(std::remainder(uv.x - (0.5 + 0.25 + 0.125), 1), 0, 1e-6) << kind << inView;
+      EXPECT_NEAR(std::remainder(uv.y - (0.5 + 0.5 + 0.0625), 1), 0, 1e-6) << kind << inView;
+    }
 }
 
 }  // namespace
