@@ -44,7 +44,17 @@ StrokeChain::Corner StrokeChain::join(const Node& a, const Node& b, const Node& 
   if (2 * tip * tip <= (1 + cosine) * halfPixel2(b.p.z) && w * tip < (1 + cosine) * shorter2) {
     // No join of so slight a turn could be seen: both segments end where their edges meet.
     const Vec3f out = (a.side + b.side) * (w / (1 + cosine));
-    at.end.side[0].p = at.start.side[0].p = b.p + out, at.end.side[1].p = at.start.side[1].p = b.p - out;
+    // The pattern goes on along the edge to the other corner: dashes stay square to the line.
+    const auto meet = [&](StrokeVertex& corner, const StrokeVertex& other, Vec3f p) {
+      const Vec3f edge = other.p - corner.p;
+      const float length2 = dot(edge, edge);
+      if (style_.fill != StrokeStyle::Fill::Plain && length2 > 0) corner = mix(corner, other, dot(p - corner.p, edge) / length2);
+      corner.p = p;
+    };
+    for (size_t side = 0; side < 2; ++side) {
+      const Vec3f p = side == 0 ? b.p + out : b.p - out;
+      meet(at.end.side[side], corner(a, a.out, side), p), meet(at.start.side[side], corner(c, c.in, side), p);
+    }
     return at;
   }
   if (!style_.anyJoin() || cosine > 0.99996f) return at;

@@ -493,6 +493,18 @@ TEST(WideLines, TaperAndDashAlongTheirLength) {
   }
 }
 
+TEST(WideLines, DashesStaySquareBeforeASlightTurn) {
+  const float dashes[] = {20, 4, 4, 4};
+  rd_defineLineDashLengths(2, 2, dashes);
+  BoundView view(width, height);
+  const double line[] = {10, 50, 0, 150, 50, 0, 190, 26, 0};
+  view.element(rd_defineMatSymbExt(0x0000C0, 0, 4, 0, 0, 0, 0, 2, 0),
+               [&](RDElement* e) { rd_addLineStrip(e, 3, line); });
+  const Picture picture = view.paint();
+  for (int x = 12; x < 145; ++x)
+    for (int y = 49; y < 52; ++y) EXPECT_EQ(picture.at(x, y), picture.at(x, 48)) << x << " " << y;
+}
+
 TEST(WideLines, DashesFollowTheLengthOfCurves) {
   const float dashes[] = {30, 20};
   rd_defineLineDashLengths(2, 1, dashes);
