@@ -29,14 +29,27 @@ constexpr int lanes = KELVOR_LANES;
 #if KELVOR_LANES == 1
 using Floats = float;
 using Ints = int32_t;
+using Words = uint32_t;
 #else
 using Floats = float __attribute__((vector_size(4 * lanes)));
 using Ints = int32_t __attribute__((vector_size(4 * lanes)));
+using Words = uint32_t __attribute__((vector_size(4 * lanes)));
 using Marks = uint8_t __attribute__((vector_size(lanes)));
 using HalfLanes = long long __attribute__((vector_size(2 * lanes)));
 #endif
 
 KELVOR_VECTORS
+
+template <class V, class T>
+V load(const T* from) {
+  V v;
+  std::memcpy(&v, from, sizeof v);
+  return v;
+}
+template <class V, class T>
+void store(T* to, const V& v) {
+  std::memcpy(to, &v, sizeof v);
+}
 
 // Comparisons give masks, which serve ?:, & and | alone: a lane that is true is -1, but 1 among plain numbers.
 #if KELVOR_LANES == 16
@@ -52,9 +65,6 @@ inline Floats root(const Floats& v) { return _mm512_maskz_sqrt_ps(0xFFFF, v); }
 inline Floats gather(const float* table, const Ints& i) {
   return _mm512_mask_i32gather_ps(Floats{}, 0xFFFF, __m512i(i), table, 4);
 }
-inline Ints gatherWords(const uint8_t* table, const Ints& i) {
-  return Ints(_mm512_mask_i32gather_epi32(__m512i{}, 0xFFFF, __m512i(i), table, 4));
-}
 #elif KELVOR_LANES == 8
 constexpr Ints indices{0, 1, 2, 3, 4, 5, 6, 7};
 inline Floats all(float v) { return _mm256_set1_ps(v); }
@@ -64,43 +74,19 @@ inline Floats larger(const Floats& a, const Floats& b) { return _mm256_max_ps(a,
 inline Floats smaller(const Floats& a, const Floats& b) { return _mm256_min_ps(a, b); }
 inline Floats root(const Floats& v) { return _mm256_sqrt_ps(v); }
 inline Floats gather(const float* table, const Ints& i) { return _mm256_i32gather_ps(table, __m256i(i), 4); }
-inline Ints gatherWords(const uint8_t* table, const Ints& i) {
-  return Ints(_mm256_i32gather_epi32(reinterpret_cast<const int*>(table), __m256i(i), 4));
-}
 #else
 inline Floats all(float v) { return v; }
 inline Ints all(int v) { return v; }
 inline bool any(Ints mask) { return mask; }
 inline Floats smaller(Floats a, Floats b) { return a < b ? a : b; }  // b for what is no number
 inline Floats root(Floats v) { return _mm_cvtss_f32(_mm_sqrt_ss(_mm_set_ss(v))); }
-inline Ints gatherWords(const uint8_t* table, Ints i) {
-  Ints word;
-  std::memcpy(&word, table + 4 * ptrdiff_t(i), sizeof word);
-  return word;
-}
 inline Floats floats(Ints v) { return float(v); }
 inline Ints ints(Floats v) { return _mm_cvttss_si32(_mm_set_ss(v)); }
-inline Ints gatherBytes(const uint8_t* table, Ints i) { return table[i]; }
 #endif
 #if KELVOR_LANES > 1
 inline Floats floats(const Ints& v) { return __builtin_convertvector(v, Floats); }
 // Without their fractions; any number where there is no such int.
 inline Ints ints(const Floats& v) { return __builtin_convertvector(v, Ints); }
-inline Ints gatherBytes(const uint8_t* table, const Ints& i) {
-  Ints bytes;
-  for (int k = 0; k < lanes; ++k) bytes[k] = table[i[k]];
-  return bytes;
-}
-template <class V, class T>
-V load(const T* from) {
-  V v;
-  std::memcpy(&v, from, sizeof v);
-  return v;
-}
-template <class V, class T>
-void store(T* to, const V& v) {
-  std::memcpy(to, &v, sizeof v);
-}
 #if KELVOR_LANES == 16
 // Both halves, of four bytes a lane or of one, have places of their own.
 template <class V, class T>

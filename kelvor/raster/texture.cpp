@@ -67,17 +67,17 @@ void reduceToTriangle(Polygon& p) {
 Sampling single(const lane::Samplings& s) { return {s.level, s.weight, s.nextWeight, s.count, s.stepU, s.stepV}; }
 
 // Whether all three corners choose one level with one sample; the last one's choice then serves all pixels.
-void fixLevel(const KelvorDrawState& s, Footprint& f, const std::array<Point, 12>& p) {
+bool isFixed(const KelvorDrawState& s, Footprint& f, const std::array<Point, 12>& p) {
   std::array<float, 3> x, y;
   for (int i = 0; i < 3; ++i) x[i] = std::trunc(p[i].x), y[i] = std::trunc(p[i].y);
-  if (x[0] == x[1] && x[1] == x[2] && y[0] == y[1] && y[1] == y[2]) return;
+  if (x[0] == x[1] && x[1] == x[2] && y[0] == y[1] && y[1] == y[2]) return false;
   int level = 0;
   for (int i = 0; i < 3; ++i) {
     f.sampling = single(lane::samplingsAt(*s.texture, f, x[i] - s.centreX, y[i] - s.centreY, p[i].z));
-    if (f.sampling.count != 1 || (i > 0 && f.sampling.level != level)) return;
+    if (f.sampling.count != 1 || (i > 0 && f.sampling.level != level)) return false;
     level = f.sampling.level;
   }
-  f.fixed = true;
+  return true;
 }
 
 }  // namespace
@@ -139,17 +139,15 @@ Footprint footprintOf(const KelvorDrawState& s, const Corner* corners, int n, Co
   const float k = 1 / det;
   const auto alongX = [&](float Edge::*m) { return (a.*m * b.y - b.*m * a.y) * k; };
   const auto alongY = [&](float Edge::*m) { return (b.*m * a.x - a.*m * b.x) * k; };
-  f.levels = true;
   f.dudx = alongX(&Edge::u), f.dudy = alongY(&Edge::u);
   f.dvdx = alongX(&Edge::v), f.dvdy = alongY(&Edge::v);
   if (perspective) {
     f.halfDzdx = 0.5f * alongX(&Edge::z), f.halfDzdy = 0.5f * alongY(&Edge::z);
     const float x = s.centreX - p[0].x, y = s.centreY - p[0].y;
     f.u = f.dudx * x + f.dudy * y, f.v = f.dvdx * x + f.dvdy * y;
-    fixLevel(s, f, p);
+    f.fixed = isFixed(s, f, p);
   } else {
     f.sampling = single(lane::samplingsFor(t, f.dudx, f.dvdx, f.dudy, f.dvdy));
-    f.fixed = true;
   }
   return f;
 }

@@ -34,19 +34,20 @@ struct SampledTexture {
   int32_t levelHeight(size_t level) const { return storageHeight >> level ? storageHeight >> level : 1; }
 };
 
+constexpr float perByte = 0.003921568859368563f;
+
 // The levels and samples that make up the texel of a pixel.
 struct Sampling {
   int level = 0;
-  float weight = 0, nextWeight = 0;  // of the level and of the next smaller one, for bytes
-  int count = 1;                     // samples along the step
+  float weight = perByte, nextWeight = 0;  // of the level and of the next smaller one, for bytes
+  int count = 1;                           // samples along the step
   float stepU = 0, stepV = 0;
 };
 
 // Of one face: how the texture coordinates change on the screen. In perspective the coordinates times the depth do so
 // evenly; then u and v are their values at the centre of the view.
 struct Footprint {
-  bool levels = false;  // else all pixels take one sample of the first level
-  bool fixed = false;   // all pixels take `sampling`
+  bool fixed = true;  // all pixels take `sampling`
   Sampling sampling;
   float u = 0, dudx = 0, dudy = 0, v = 0, dvdx = 0, dvdy = 0;
   float halfDzdx = 0, halfDzdy = 0;
