@@ -1,6 +1,7 @@
 // Moves finished pixels between the frame, its saved copy and the window.
 
 #include <algorithm>
+#include <utility>
 
 #include "base/restore.h"
 #include "draw/rdglib.h"
@@ -26,13 +27,27 @@ void copyPlane(const T* from, int32_t fromX, int32_t fromY, T* to, const Rect& a
   for (int32_t i = 0; i < area.h; ++i, from += width, to += width) std::copy_n(from, size_t(area.w) * channels, to);
 }
 
+// The 32-bit picture and perhaps the depths; in the same place only where they differ.
+void copyPicture(RDSoftwareSurface& from, int32_t x, int32_t y, RDSoftwareSurface& to, const Rect& area, bool depth) {
+  if (x != area.x || y != area.y) {
+    copyPlane(std::as_const(from).bits(), x, y, to.bits(), area, to.width, 1);
+    if (depth) copyPlane(std::as_const(from).depth.get(), x, y, to.depth.get(), area, to.width, 1);
+    return;
+  }
+  const auto copy = [&](const kelvor::ClipRect& p) {
+    const Rect part{p.left, p.top, p.right - p.left, p.bottom - p.top};
+    copyPlane(from.notedBits(), part.x, part.y, to.notedBits(), part, to.width, 1);
+    if (depth) copyPlane(from.depth.noted(), part.x, part.y, to.depth.noted(), part, to.width, 1);
+  };
+  to.tiles.match(from.tiles, {area.x, area.y, area.x + area.w, area.y + area.h}, depth, copy);
+}
+
 }  // namespace
 
 int32_t copyFrame(RDRenderState& state, RDFrameBuffers& from, int32_t fromX, int32_t fromY, RDFrameBuffers& to,
                   const Rect& place, FrameCopy what) {
   if (from.width != to.width || from.height != to.height || !from.software || !to.software) return 12;
-  const RDSoftwareSurface& source = *from.software;
-  RDSoftwareSurface& target = *to.software;
+  RDSoftwareSurface &source = *from.software, &target = *to.software;
   const int32_t width = source.width;
   const ClippedArea in = clipArea(fromX, fromY, place.w, place.h, width, source.height);
   const ClippedArea area = clipArea(int64_t(place.x) + in.skippedColumns, int64_t(place.y) + in.skippedRows, in.w, in.h,
@@ -48,13 +63,13 @@ int32_t copyFrame(RDRenderState& state, RDFrameBuffers& from, int32_t fromX, int
     if (!target.allocFloatColor() || (source.hasAlpha && !target.allocAlpha())) return 12;
     copyPlane(source.floatColor.get(), x, y, target.floatColor.get(), area, width, 3);
     if (source.hasAlpha) copyPlane(source.alpha.get(), x, y, target.alpha.get(), area, width, 1);
+    if (what.depth) copyPlane(source.depth.get(), x, y, target.depth.get(), area, width, 1);
     to.state = from.state & (RDFrameBuffers::FloatImage | RDFrameBuffers::ToneMap);
   } else {
-    copyPlane(source.bits(), x, y, target.bits(), area, width, 1);
+    copyPicture(source, x, y, target, area, what.depth);
     to.state = RDFrameBuffers::ColorCurrent;
   }
   target.hasAlpha = source.hasAlpha;
-  if (what.depth) copyPlane(source.depth.get(), x, y, target.depth.get(), area, width, 1);
   return 0;
 }
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <utility>
 
 namespace kelvor {
 
@@ -35,12 +36,12 @@ void Tiles::forRows(const ClipRect& a, F f) {
 }
 
 void Tiles::paint() {
-  for (Row& row : rows_) row.painted = row.changed = ~uint64_t(0);
+  for (Row& row : rows_) row.painted = ~uint64_t(0), row.change(row.painted);
   all_ = true;
 }
 
 void Tiles::paint(const ClipRect& area) {
-  forRows(within(area), [](Row& row, uint64_t tiles) { row.painted |= tiles, row.changed |= tiles; });
+  forRows(within(area), [](Row& row, uint64_t tiles) { row.painted |= tiles, row.change(tiles); });
 }
 
 bool Tiles::follows(size_t vertices) {
@@ -78,7 +79,7 @@ void Tiles::clear(const Clearing& c, Part fill) {
     return fill(area);
   }
   forEach(area, &Row::painted, fill);
-  forRows(area, [](Row& row, uint64_t tiles) { row.changed |= row.painted & tiles; });
+  forRows(area, [](Row& row, uint64_t tiles) { row.change(row.painted & tiles); });
   if (!allPlanes) return;
   forRows(wholeTiles(area), [](Row& row, uint64_t tiles) { row.painted &= ~tiles; });
   all_ = false, followed_ = 0;
@@ -94,7 +95,7 @@ void Tiles::prepare(const ClipRect& area, Part prepare) {
 
 void Tiles::restore(Part restore) {
   forEach(all(), &Row::prepared, restore);
-  forRows(all(), [](Row& row, uint64_t) { row.changed |= row.prepared, row.prepared = 0; });
+  forRows(all(), [](Row& row, uint64_t) { row.change(std::exchange(row.prepared, 0)); });
 }
 
 void Tiles::forEachNew(const ClipRect& area, Part copy) const { forEach(within(area), &Row::changed, copy); }
@@ -106,6 +107,17 @@ void Tiles::show(const ClipRect& area) {
 
 void Tiles::showNothing() {
   for (Row& row : rows_) row.changed = ~uint64_t(0);
+}
+
+void Tiles::match(Tiles& from, const ClipRect& given, bool allPlanes, Part copy) {
+  const ClipRect area = within(given);
+  for (size_t i = 0; i < rows_.size(); ++i) rows_[i].differs |= from.rows_[i].differs;
+  forEach(area, &Row::differs, copy);
+  forRows(area,
+          [](Row& row, uint64_t tiles) { row.painted |= row.differs & tiles, row.changed |= row.differs & tiles; });
+  if (!allPlanes) return;
+  for (Tiles* t : {this, &from}) t->forRows(wholeTiles(area), [](Row& row, uint64_t tiles) { row.differs &= ~tiles; });
+  all_ = from.all_ = false;
 }
 
 }  // namespace kelvor

@@ -1,5 +1,5 @@
-// Which tiles of a picture were painted on since they were cleared, and which a window does not show yet: the others
-// are neither cleared nor copied again.
+// Which tiles of a picture were painted on since they were cleared, which a window does not show yet, and which differ
+// from its saved copy: the others are neither cleared nor copied again.
 #pragma once
 
 #include <cstddef>
@@ -36,11 +36,16 @@ class Tiles {
   // A window shows the area now, and nothing else unless it did before.
   void show(const ClipRect& area);
   void showNothing();
+  // The picture gets what another one has, which is its saved copy or the other way round: calls copy(part) where they
+  // may differ. With all planes copied they are equal.
+  void match(Tiles& from, const ClipRect& area, bool allPlanes, Part copy);
 
  private:
   struct Row {
     uint64_t painted = 0, changed = 0;  // since it was cleared, and shown: a bit for each tile
-    uint64_t prepared = 0;              // have another ground for now
+    uint64_t differs = 0;               // from the saved copy
+    uint64_t prepared = 0;              // has another ground for now
+    void change(uint64_t tiles) { changed |= tiles, differs |= tiles; }
   };
   uint64_t columns(int left, int right) const;
   ClipRect within(const ClipRect& area) const;

@@ -94,6 +94,57 @@ TEST(Frame, SavedPictureAndDepthComeBack) {
     }
 }
 
+// Parts go to and fro between the frame and its saved copy, and drawings come in between.
+TEST(Frame, SavedPartsComeBack) {
+  constexpr int w = 150, h = 100;
+  struct Planes {
+    std::vector<uint32_t> word = std::vector<uint32_t>(w * h);
+    std::vector<float> depth = std::vector<float>(w * h);
+    bool operator==(const Planes&) const = default;
+  };
+  const auto goToAndFro = [](uint32_t seed) {
+    std::mt19937 random(seed);
+    const auto number = [&](int low, int high) { return std::uniform_int_distribution(low, high)(random); };
+    BoundView b(w, h);
+    const auto read = [&] {
+      Planes p;
+      readBackPixels(*b.view, 0, 0, p.word.data(), w, h, 4, 4 * w, true, false);
+      readDepthValues(*b.view, 0, 0, nullptr, nullptr, p.depth.data(), w, h, w, true);
+      return p;
+    };
+    b.paint();
+    Planes frame = read(), saved = frame;
+    rd_copyBuffer(b.view, 8, 4, nullptr, nullptr, 1);
+    for (int step = 0; step < 20; ++step) {
+      const double x = number(0, w - 9), y = number(0, h - 9), right = number(int(x) + 8, w),
+                   bottom = number(int(y) + 8, h);
+      const double origin[] = {x, y}, size[] = {right - x, bottom - y};
+      const bool depth = number(0, 1), back = number(0, 1);
+      if (number(0, 2)) {
+        Planes &from = back ? saved : frame, &to = back ? frame : saved;
+        ASSERT_EQ(rd_copyBuffer(b.view, back ? 4 : 8, back ? 8 : 4, origin, size, depth), 0);
+        for (int row = int(y); row < int(bottom); ++row)
+          for (int i = row * w + int(x); i < row * w + int(right); ++i) {
+            to.word[size_t(i)] = from.word[size_t(i)];
+            if (depth) to.depth[size_t(i)] = from.depth[size_t(i)];
+          }
+      } else {
+        const double square[] = {x, y, 0, x + 7, y, 0, x + 7, y + 7, 0, x, y + 7, 0};
+        const auto colour = uint32_t(number(0, 0xFFFFFF));
+        b.element(rd_defineMatSymb(colour, colour, 1, 0), [&](RDElement* e) { rd_addShape(e, 4, square, 1); });
+        rd_paint(b.view, 9, nullptr, nullptr, back);
+        frame = read();
+      }
+      ASSERT_TRUE(read() == frame) << step;
+      if (number(0, 1)) continue;
+      presentFrame(*b.view, 8, 1, 0, 0, w, h);
+      const Picture shown = b.picture();
+      for (int i = 0; i < w * h; ++i) ASSERT_EQ(shown.at(i % w, i / w), frame.word[size_t(i)] & 0xFFFFFF) << step;
+    }
+  };
+  forEachSeed(40, goToAndFro, 1);
+}
+
 TEST(Frame, TakesTheNewSizeOfItsWindow) {
   Scene scene;
   ASSERT_EQ(presentFrame(*scene.view, 8, 4, 0, 0, width, height), 0);
