@@ -33,12 +33,25 @@ void ShadowSink::lists(const TessLists& lists) {
   });
 }
 
+// The shadow of a smooth solid on itself begins where the light has faded, or its border would follow the faces. So a
+// face on which it fades turns as the surface does in the light.
+Vec3f ShadowSink::litNormal(const MeshSet& set, const size_t* vertices, size_t count) const {
+  const Vec3f& place = set.points[vertices[0]];
+  const Vec3f ray = light.hasPosition ? place - light.position : light.direction;
+  float most = 0;
+  Vec3f normal;
+  for (size_t i = 0; i < count; ++i)
+    if (const float away = dot(set.normals[vertices[i]], ray); away < most) most = away, normal = set.normals[vertices[i]];
+  return normal;
+}
+
 void ShadowSink::mesh(const MeshSet& set) {
+  const bool fades = set.smooth && set.closed && set.normals;
   draw(set.vertexCount, [&](ShadowVolume::VisitFace visit) {
     set.forEachFace([&](const size_t* vertices, size_t count) {
       const Vec3f* corners[4];
       for (size_t i = 0; i < count; ++i) corners[i] = set.points + vertices[i];
-      visit(corners, count, {});
+      visit(corners, count, fades ? litNormal(set, vertices, count) : Vec3f());
     });
   });
 }

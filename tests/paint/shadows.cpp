@@ -285,6 +285,34 @@ TEST(Shadows, OfEveryKindOfCaster) {
     }
 }
 
+// Alone it has no shadow but its own, which begins where no light is left: all looks as without.
+TEST(Shadows, OfARoundSolidOnItselfHaveNoTeeth) {
+  const double x[] = {1, 0, 0}, y[] = {0, 1, 0}, z[] = {0, 0, 1}, centre[] = {100, 75, 0}, end[] = {150, 75, 30};
+  const std::function<void(RDElement*)> solids[] = {
+      [&](RDElement* e) { rd_addSphere(e, z, x, centre, 60, nullptr, nullptr); },
+      [&](RDElement* e) { rd_addCone(e, y, z, centre, end, 50, 30, 1); },
+  };
+  const float half[] = {0.5f, 0.5f, 0.5f};
+  for (const bool placed : {false, true})
+    for (const auto& add : solids) {
+      Picture pictures[2];
+      for (const bool shadows : {false, true}) {
+        BoundView scene(200, 150, 0, 0, 0);
+        const double from[] = {400, 300, -60}, along[] = {-1, -0.7, 0.3};
+        shadows ? rd_viewPhong(scene.view, 0, 0x8000000C) : rd_viewSmooth(scene.view, 0, 12);
+        rd_addAmbientLight(scene.view, half);
+        rd_addLight(scene.view, half, 1, placed ? from : nullptr, placed ? nullptr : along, 0, 0);
+        scene.element(rd_defineMatSymb(0xFFFFFF, 0xFFFFFF, 1, 0), add);
+        pictures[shadows] = scene.paint();
+      }
+      EXPECT_LE(pictures[1].differences(pictures[0], 3), 20u) << placed;
+      if (const char* folder = std::getenv("PICTURES")) {
+        const std::string name = std::string(folder) + "/t" + char('0' + placed) + char('0' + (&add - solids));
+        pictures[0].writePng(name + "a.png"), pictures[1].writePng(name + "b.png");
+      }
+    }
+}
+
 // The marks that keep a view to its place stay while volumes are counted.
 TEST(Shadows, StayInTheirView) {
   RDView* const viewlet = rd_createView();
