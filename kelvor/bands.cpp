@@ -203,8 +203,8 @@ struct Bands::Writer {
     for (int i = 0; i < n; ++i, to += placeBytes) std::memcpy(to, &shape.corner[size_t(i)], placeBytes);
   }
   void shaped(Road road, int n) {
-    const ShapeItem head{uint8_t(road), uint8_t(shape.bands), shape.clockwise, shape.outside, textured, coloured,
-                         shape.behind};
+    const ShapeItem head{uint8_t(road), uint8_t(shape.bands), shape.clockwise, shape.outside, textured,
+                         coloured,      shape.behind};
     const int top = shape.band[0].top, end = shape.band[size_t(shape.bands) - 1].end;
     write(out.add(ItemKind::Shape, n, sizeOf(head, n), top, end, shape), head, shape, n);
   }
@@ -421,18 +421,37 @@ void Bands::point(Kept& kept, const Corner& c) {
   std::memcpy(add(kept, ItemKind::Point, 1, sizeof item, top, end, work), &item, sizeof item);
 }
 
-void Bands::piece(Kept& kept, const Corner* corners, int n) {
-  Shape shape;
-  std::copy_n(corners, n, shape.corner.begin());
+void Bands::piece(Kept& kept, std::span<const PieceCorner> corners, const ClipRect& area) {
+  if (!waits_) {
+    Shape shape;
+    return paintPiece(*kept, kept->state, shape, corners);
+  }
+  const float pixels = float(area.bottom - area.top) * float(area.right - area.left);
+  const float work = faceWork + kept->pixelCost * pixels / 2;
+  std::memcpy(add(kept, ItemKind::Piece, int(corners.size()), corners.size_bytes(), area.top, area.bottom, work),
+              corners.data(), corners.size_bytes());
+}
+
+bool Bands::strip(Kept& kept, std::span<const Vec3f> places, bool closed) {
+  if (!waits_) {
+    Shape shape;
+    paintCourse(*kept, kept->state, shape, places, closed);
+    return true;
+  }
+  if (places.size() > UINT8_MAX) return false;
+  float low = places[0].y, high = low;
+  for (const Vec3f& p : places) low = std::min(low, p.y), high = std::max(high, p.y);
   const ClipRect& clip = kept->state.clip;
-  if (!waits_) return paintFace(*kept, kept->state, Road::Screen, shape, n);
-  const auto [top, end] =
-      std::minmax_element(corners, corners + n, [](const Corner& a, const Corner& b) { return a.y < b.y; });
-  const int first = snap(top->y, clip.top, clip.bottom), last = snap(end->y, clip.top, clip.bottom);
-  if (first >= last) return;
-  constexpr size_t size = 5 * sizeof(float);
-  std::byte* to = ToBatch{*this, kept}.add(ItemKind::Piece, n, size_t(n) * size, first, last, shape);
-  for (int i = 0; i < n; ++i, to += size) std::memcpy(to, corners + i, size);  // the pattern follows the place
+  const float reach = kept->state.lineWidth * 0.5f + 2;
+  const int top = rowOf(low - reach, clip.top, clip.bottom), end = rowOf(high + reach + 1, clip.top, clip.bottom);
+  if (top >= end) return true;
+  // Each band works out all pieces.
+  if (rows_->band[size_t(end - 1)] - rows_->band[size_t(top)] > 1) return false;
+  const float work = float(places.size()) * (4 * faceWork + kept->pixelCost * reach * reach);
+  std::memcpy(
+      add(kept, closed ? ItemKind::Outline : ItemKind::Course, int(places.size()), places.size_bytes(), top, end, work),
+      places.data(), places.size_bytes());
+  return true;
 }
 
 void Bands::shape(Kept& kept, Road road, const Shape& shape, int n, bool textured, bool coloured) {

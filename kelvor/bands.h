@@ -48,7 +48,10 @@ class Bands final : public Waiting {
   // One with dashes, or with colours of its own.
   void segment(Kept& draw, Corner from, Corner to, bool strip, const LinePattern& pattern);
   void point(Kept& draw, const Corner& at);
-  void piece(Kept& draw, const Corner* corners, int n);
+  // `area` is what the corners reach.
+  void piece(Kept& draw, std::span<const PieceCorner> corners, const ClipRect& area);
+  // A whole strip of a wide line; false when it is long, so that single pieces are less work.
+  bool strip(Kept& draw, std::span<const Vec3f> places, bool closed);
   void shape(Kept& draw, Road road, const Shape& shape, int n, bool textured, bool coloured);
   // `load` tells one set of vertices from another.
   void faces(Kept& draw, const FaceSource& source, uint32_t load, const FaceList& faces);

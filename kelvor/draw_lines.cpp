@@ -153,20 +153,34 @@ void RDKelvor::thinWideStrip() {
     const Vec3f& p = projected_[v];
     return onRaster ? p : p.z >= state_.depthScale ? projection_.divide(p) : Vec3f{NAN, NAN, NAN};
   };
-  wideStrip_.assign(1, 0);
-  Vec3f kept = place(0);
-  const auto isNear = [&kept](const Vec3f& p) { return std::abs(p.x - kept.x) < 1 && std::abs(p.y - kept.y) < 1; };
+  wideStrip_.clear(), widePlaces_.clear();
+  const auto keep = [&](size_t v, const Vec3f& p) { wideStrip_.push_back(v), widePlaces_.push_back(p); };
+  const auto isNear = [&](const Vec3f& p) {
+    const Vec3f& kept = widePlaces_.back();
+    return std::abs(p.x - kept.x) < 1 && std::abs(p.y - kept.y) < 1;
+  };
+  keep(0, place(0));
   for (size_t v = 1; v < set_.count; ++v)
-    if (const Vec3f p = place(v); !isNear(p)) wideStrip_.push_back(v), kept = p;
-  const size_t last = set_.count - 1;
-  if (wideStrip_.size() == 1)
-    wideStrip_.push_back(last);
-  else
-    wideStrip_.back() = last;
+    if (const Vec3f p = place(v); !isNear(p)) keep(v, p);
+  if (wideStrip_.size() > 1) wideStrip_.pop_back(), widePlaces_.pop_back();
+  keep(set_.count - 1, place(set_.count - 1));
+}
+
+// Draws the strip at once when nothing of it lies before the eye, and no other string goes on with it.
+bool RDKelvor::drawWholeWideStrip(uint32_t flags) {
+  constexpr uint32_t joins = LineFlag::JoinStart | LineFlag::JoinEnd;
+  const bool closed = (flags & joins) == joins;
+  if (flags & LineFlag::GoesOn || (!closed && flags & (LineFlag::Closed | joins))) return false;
+  const auto isCut = [this](size_t v) { return clipCodes_[v] & ~Sides; };
+  if (set_.clipCodesValid && std::any_of(wideStrip_.begin(), wideStrip_.end(), isCut)) return false;
+  if (std::any_of(widePlaces_.begin(), widePlaces_.end(), [](const Vec3f& p) { return !isFinite(p); })) return false;
+  if (closed) closing_ = {};
+  return wideLine_.addStrip(widePlaces_, closed);
 }
 
 void RDKelvor::drawWideStrip(uint32_t flags) {
   thinWideStrip();
+  if (drawWholeWideStrip(flags)) return;
   const std::vector<size_t>& vertices = wideStrip_;
   const size_t count = vertices.size();
   const auto segmentAt = [&](size_t i) { return wideSegment(vertices[i], vertices[i + 1]); };

@@ -32,6 +32,31 @@ void paintFace(const Draw& draw, const KelvorDrawState& state, Road road, Shape&
   draw.fill(state, road, shape);
 }
 
+void paintPiece(const Draw& draw, const KelvorDrawState& state, Shape& shape, std::span<const PieceCorner> corners) {
+  for (size_t i = 0; i < corners.size(); ++i) place(shape.corner[i], corners[i]);
+  paintFace(draw, state, Road::Screen, shape, int(corners.size()));
+}
+
+void paintCourse(const Draw& draw, const KelvorDrawState& state, Shape& shape, std::span<const Vec3f> places,
+                 bool closed) {
+  const float half = state.lineWidth * 0.5f, reach = half + 2;
+  const size_t n = places.size();
+  WidePieces line;
+  line.setStyle(half, 0);
+  line.reset(true);
+  if (closed) line.resetClosed(places[n - 2], places[n - 1], places[1]);
+  for (size_t i = 1; i < n; ++i) {
+    const Vec3f &a = places[i - 1], &b = places[i], *const next = i + 1 < n ? &b + 1 : closed ? &places[1] : nullptr;
+    WidePieces::Pieces pieces;
+    line.add(a, b, next, half, pieces);
+    const auto [low, high] = std::minmax({a.y, b.y, next ? next->y : b.y});  // joints reach into the next segment
+    if (high + reach < float(state.clip.top) || low - reach > float(state.clip.bottom)) continue;
+    paintPiece(draw, state, shape, pieces.quad);
+    if (!pieces.joins) continue;
+    for (const auto& triangle : pieces.joint) paintPiece(draw, state, shape, triangle);
+  }
+}
+
 void paintLine(const Draw& draw, const KelvorDrawState& state, Corner from, Corner to, bool strip,
                LinePattern pattern) {
   const Steps steps = plan(from, to, state, strip, pattern);
@@ -151,12 +176,11 @@ void ItemPainter::paint(const Draw& draw, const Item& item) {
       paintFace(draw, state_, item.kind == ItemKind::Flat ? Road::Screen : Road::Perspective, shape_, item.count);
       break;
     case ItemKind::Piece:
-      for (int i = 0; i < item.count; ++i) {
-        Corner& c = shape_.corner[size_t(i)];
-        place(c);
-        c.texture[0] = *from++, c.texture[1] = *from++, c.texture[2] = 1;
-      }
-      paintFace(draw, state_, Road::Screen, shape_, item.count);
+      paintPiece(draw, state_, shape_, {item.data<PieceCorner>(), item.count});
+      break;
+    case ItemKind::Course:
+    case ItemKind::Outline:
+      paintCourse(draw, state_, shape_, {item.data<Vec3f>(), item.count}, item.kind == ItemKind::Outline);
       break;
     case ItemKind::Shape: {
       const ShapeItem& head = *item.data<ShapeItem>();

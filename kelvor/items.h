@@ -5,12 +5,14 @@
 #include <cmath>
 #include <cstddef>
 #include <cstdint>
+#include <span>
 
 #include "kelvor/raster/draw_state.h"
 #include "kelvor/raster/line_pattern.h"
 #include "kelvor/raster/point.h"
 #include "kelvor/raster/selection.h"
 #include "kelvor/raster/shape.h"
+#include "kelvor/wide_pieces.h"
 
 namespace kelvor {
 
@@ -57,7 +59,9 @@ struct Clearing {
 enum class ItemKind : uint8_t {
   Flat,      // a face in one colour on the screen: places
   FlatDeep,  // the same of a perspective view
-  Piece,     // of a wide line: places with pattern positions
+  Piece,     // of a wide line: its corners
+  Course,    // a whole strip of a wide line: places
+  Outline,   // the same, closed
   Shape,     // a face that is ready
   Lines,     // thin lines in one colour: two places
   Strip,     // the same, joined: up to 64 places
@@ -78,7 +82,7 @@ struct Item {
   }
 };
 
-// Data of some items. A place on the raster takes three floats, with a pattern position five.
+// Data of some items. A place on the raster takes three floats.
 struct SegmentItem {
   float ends[2][6];  // place and colour
   LinePattern pattern;
@@ -113,8 +117,17 @@ class ItemPainter {
 
 // How single items are painted.
 void paintFace(const Draw& draw, const KelvorDrawState& state, Road road, Shape& shape, int corners);
+void paintPiece(const Draw& draw, const KelvorDrawState& state, Shape& shape, std::span<const PieceCorner> corners);
+// All pieces of a wide strip.
+void paintCourse(const Draw& draw, const KelvorDrawState& state, Shape& shape, std::span<const Vec3f> places,
+                 bool closed);
 void paintLine(const Draw& draw, const KelvorDrawState& state, Corner from, Corner to, bool strip,
                LinePattern pattern = {});
 void clear(const RasterTarget& target, const Clearing& clearing, int top, int end);
+// Gives a corner the place of that of a piece.
+inline void place(Corner& c, const PieceCorner& p) {
+  c.x = p.place.x, c.y = p.place.y, c.z = p.place.z;
+  c.texture[0] = p.u, c.texture[1] = p.v, c.texture[2] = 1;
+}
 
 }  // namespace kelvor

@@ -204,6 +204,7 @@ class RDKelvor : public RDGlib {
   void prepareWideLines();
   WideSegment wideSegment(size_t a, size_t b) const;
   void thinWideStrip();
+  bool drawWholeWideStrip(uint32_t flags);
   void drawWideStrip(uint32_t flags);
 
   // draw_faces.cpp
@@ -274,6 +275,7 @@ class RDKelvor : public RDGlib {
   kelvor::Bands::Kept faceDraw_, lineDraw_, pointDraw_;
   kelvor::WideLineBuilder wideLine_{bands_};
   std::vector<size_t> wideStrip_;  // vertices
+  std::vector<Vec3f> widePlaces_;  // theirs on the raster
   WideSegment closing_;            // the first segment of a closed outline, kept for its last piece
   kelvor::Texel texel_ = kelvor::Texel::None;
   kelvor::SampledTexture sampled_;

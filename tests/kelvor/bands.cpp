@@ -156,6 +156,12 @@ class Drawing : public Painter {
     for (int again = one(4) ? 2 : 1; again > 0; --again) k_.drawIndexed(int(n), indices_.size(), indices_.data());
   }
   void lines() {
+    if (one(3)) {  // a string or an outline, often across the rows where threads meet
+      load(1, 4 + random_() % 20, 15);
+      const bool closed = one(2);
+      if (closed) points_.back() = points_.front();
+      return k_.drawLineStrings(closed ? uint32_t(LineFlag::Outline) : 0);
+    }
     load(one(2) ? 1 : 2 + random_() % 100, 2, 60);
     k_.drawLineStrings(one(2) ? 0u : uint32_t(LineFlag::Segments));
   }

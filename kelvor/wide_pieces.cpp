@@ -1,0 +1,132 @@
+#include "kelvor/wide_pieces.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace kelvor {
+namespace {
+
+constexpr float periodsPerPixel = 1.0f / 32;
+
+Vec2f unit(float x, float y) {
+  const double length = std::sqrt(double(x) * x + double(y) * y);
+  return length == 0 ? Vec2f{x, y} : Vec2f{float(x / length), float(y / length)};
+}
+float distance(const Vec3f& a, const Vec3f& b) {
+  const float x = b.x - a.x, y = b.y - a.y;
+  return std::sqrt(x * x + y * y);
+}
+Vec3f moved(const Vec3f& p, Vec2f way, float by) { return {p.x + way.x * by, p.y + way.y * by, p.z}; }
+// Moves the corner as `from` moves to `to`.
+void follow(Vec3f& c, const Vec3f& from, const Vec3f& to) { c -= from - to; }
+bool isShort(const Vec3f& a, const Vec3f& b) { return std::abs(b.x - a.x) < 1 && std::abs(b.y - a.y) < 1; }
+
+enum class Crossing { None, Inside, Outside };  // of both edges, or beyond an end of one
+Crossing intersectEdges(const Vec3f& a, const Vec3f& b, const Vec3f& c, const Vec3f& d, Vec3f& crossing) {
+  const float dx = b.x - a.x, dy = b.y - a.y, ex = d.x - c.x, ey = d.y - c.y, den = dx * ey - dy * ex;
+  if (den == 0) return Crossing::None;
+  const float s = ((a.y - c.y) * ex - (a.x - c.x) * ey) / den, t = (dx * (a.y - c.y) - dy * (a.x - c.x)) / den;
+  crossing = {a.x + s * dx, a.y + s * dy, a.z + s * (b.z - a.z)};
+  return s > 0 && s < 1 && t > 0 && t < 1 ? Crossing::Inside : Crossing::Outside;
+}
+
+}  // namespace
+
+bool WidePieces::isLevel(const Vec3f& a, const Vec3f& b) { return !isShort(a, b) && (a.x == b.x || a.y == b.y); }
+
+void WidePieces::resetClosed(Vec3f a, Vec3f b, const Vec3f& next) {
+  reset(true);
+  Segment last = quad(a, b, half_);
+  if (last.isShort) return;
+  const Joint joint = join(last, b, next);
+  std::copy_n(joint.start, 2, carry_), carried_ = true;
+}
+
+void WidePieces::add(Vec3f a, Vec3f b, const Vec3f* next, float half, Pieces& out) {
+  Segment s = quad(a, b, half);
+  if (carried_) std::copy_n(carry_, 2, s.corner);
+  carried_ = strip_ && next && !s.isShort;
+  Joint joint;
+  if (carried_) joint = join(s, b, *next), std::copy_n(joint.start, 2, carry_);
+  const Vec2f run = advance(s, a, b);
+  const Vec3f(&c)[4] = s.corner;
+  out.quad = {{{c[0], run.x, 1}, {c[1], run.x, 0}, {c[2], run.y, 0}, {c[3], run.y, 1}}};
+  out.joins = joint.side >= 0;
+  if (out.joins) fillJoint(s, b, joint, out);
+}
+
+// A segment shorter than a pixel grows to whole pixels along its major axis.
+WidePieces::Segment WidePieces::quad(Vec3f& a, Vec3f& b, float half) {
+  const float dx = b.x - a.x, dy = b.y - a.y;
+  Segment s{{}, isShort(a, b), unit(dx, dy)};
+  Vec2f& u = s.along;
+  if (s.isShort) {
+    const bool flat = std::abs(dx) >= std::abs(dy);
+    if (u.x == 0 && u.y == 0) u = {1, 0};
+    const float start = flat ? a.x : a.y, end = flat ? b.x : b.y;
+    const auto above = [](float v) { return std::trunc(v + 1) - v; };
+    const auto below = [](float v) { return v - std::trunc(v); };
+    const bool back = (flat ? u.x : u.y) < 0;
+    b = moved(b, u, back ? below(end) : above(end)), a = moved(a, u, back ? -above(start) : -below(start));
+  }
+  const Vec2f across{u.y, -u.x};
+  s.corner[0] = moved(a, across, half), s.corner[1] = moved(a, across, -half);
+  s.corner[2] = moved(b, across, -half), s.corner[3] = moved(b, across, half);
+  return s;
+}
+
+// Cuts the inner corners of both segments where their edges cross, and moves the outer ones along.
+WidePieces::Joint WidePieces::join(Segment& s, const Vec3f& b, const Vec3f& next) const {
+  const Vec2f u = s.along, v = unit(next.x - b.x, next.y - b.y), across{v.y, -v.x};
+  Joint j{{moved(b, across, half_), moved(b, across, -half_)}, -1, b, b, b};
+  Vec3f(&q)[4] = s.corner;
+  if (u.x * v.x + u.y * v.y > 0.99996f) {  // straight on: both share their corners
+    j.start[0] = q[3], j.start[1] = q[2];
+    return j;
+  }
+  if (u.x * v.x + u.y * v.y < -0.93f) return j;  // almost back: cut corners would fade along a long tip
+  const int side = u.y * v.x - u.x * v.y > 0;
+  const Vec3f end = moved(next, across, side ? half_ : -half_);
+  Vec3f &inner = side ? q[3] : q[2], &outer = side ? q[2] : q[3];
+  Vec3f &nextInner = j.start[!side], &nextOuter = j.start[side];
+  j.outer = outer, j.next = nextOuter;
+  const Crossing crossing = intersectEdges(side ? q[0] : q[1], inner, nextInner, end, j.inner);
+  if (crossing == Crossing::None) return j;
+  j.side = side;
+  if (crossing == Crossing::Inside) {
+    follow(outer, inner, j.inner), follow(nextOuter, nextInner, j.inner);
+    inner = nextInner = j.inner;
+  }
+  return j;
+}
+
+// Where in the pattern the segment starts and ends.
+Vec2f WidePieces::advance(const Segment& s, const Vec3f& a, const Vec3f& b) {
+  if (period_ == 0) {
+    const float start = distance_;
+    return {start, distance_ += distance(s.corner[0], s.corner[3]) * periodsPerPixel};
+  }
+  const float dx = b.x - a.x, dy = b.y - a.y;
+  const bool flat = std::abs(dx) >= std::abs(dy);
+  const float from = flat ? a.x : a.y, w = (from < 0 ? from + period_ : from) / period_;
+  const float start = (w - std::trunc(w)) * period_ / (period_ - 1);
+  return {start, start + (flat ? dx : dy) / period_};
+}
+
+// The outer gap: from the corner of this segment round a tip half a width from the joint to that of the next.
+void WidePieces::fillJoint(const Segment& s, const Vec3f& b, const Joint& j, Pieces& out) {
+  const Vec3f &outer = s.corner[j.side ? 2 : 3], &inner = s.corner[j.side ? 3 : 2];
+  const Vec3f &nextOuter = j.start[j.side], &nextInner = j.start[!j.side];
+  const Vec2f w = unit(b.x - j.inner.x, b.y - j.inner.y), f = s.along;
+  const Vec3f tip = moved(b, w, half_);
+  const float half = half_ * std::abs(f.x * w.x + f.y * w.y) * periodsPerPixel;
+  const float first = distance_, step = distance(outer, j.outer) * periodsPerPixel;
+  const float second = first + step, third = second + 2 * half, last = third + step;
+  distance_ = last;
+  out.joint[0] = {{{outer, first, 0}, {j.outer, second, 0}, {inner, first, 1}}};
+  out.joint[1] = {{{inner, first, 1}, {j.outer, second, 0}, {tip, second + half, 0}}};
+  out.joint[2] = {{{nextOuter, last, 0}, {j.next, third, 0}, {nextInner, last, 1}}};
+  out.joint[3] = {{{inner, last, 1}, {j.next, third, 0}, {tip, third - half, 0}}};
+}
+
+}  // namespace kelvor

@@ -1,0 +1,62 @@
+// What a wide line consists of: a quad for each segment, and triangles that fill the joints of a strip.
+#pragma once
+
+#include <array>
+
+#include "base/vec.h"
+
+namespace kelvor {
+
+// A corner on the raster.
+struct PieceCorner {
+  Vec3f place;
+  float u, v;  // along the pattern and across the line
+};
+
+class WidePieces {
+ public:
+  struct Pieces {
+    std::array<PieceCorner, 4> quad;
+    bool joins;  // it has a joint
+    std::array<std::array<PieceCorner, 3>, 4> joint;
+  };
+
+  // Half the width, and the pixels of a pattern that is anchored to the screen; 0: it runs along the line.
+  void setStyle(float half, float period) { half_ = half, period_ = period; }
+  void restartPattern() { distance_ = 0; }
+  // Begins a strip, whose segments are joined, or separate segments.
+  void reset(bool strip) { strip_ = strip, carried_ = false; }
+  // Begins a closed strip at its joint: the last segment leads from a to b, the first one from b to next.
+  void resetClosed(Vec3f a, Vec3f b, const Vec3f& next);
+  // The segment from a to b, with half a width of its own; a strip goes on to `next`, unless that is null.
+  void add(Vec3f a, Vec3f b, const Vec3f* next, float half, Pieces& out);
+  // Whether a segment lies along a row or a column.
+  static bool isLevel(const Vec3f& a, const Vec3f& b);
+
+ private:
+  // Where a segment meets the next one.
+  struct Joint {
+    Vec3f start[2];     // of the next segment
+    int side = -1;      // on which the gap is filled, or -1
+    Vec3f inner;        // where the inner edges cross
+    Vec3f outer, next;  // the outer corners of both segments before they were moved
+  };
+  struct Segment {
+    Vec3f corner[4];  // two at the start, two at the end, around the quad
+    bool isShort;     // less than a pixel
+    Vec2f along;
+  };
+
+  static Segment quad(Vec3f& a, Vec3f& b, float half);
+  Joint join(Segment& s, const Vec3f& b, const Vec3f& next) const;
+  Vec2f advance(const Segment& s, const Vec3f& a, const Vec3f& b);
+  void fillJoint(const Segment& s, const Vec3f& b, const Joint& joint, Pieces& out);
+
+  float half_ = 0, period_ = 0;
+  float distance_ = 0;  // in the pattern, in periods
+  bool strip_ = false;
+  bool carried_ = false;  // the next segment starts from these corners
+  Vec3f carry_[2];
+};
+
+}  // namespace kelvor
