@@ -60,10 +60,10 @@ RD_API uint32_t rd_setHighlightOverride(RDView* view, const RDMatSymb* symbology
 /* The largest colour index that an element uses, -1 when it uses none. */
 RD_API int32_t rd_findElemMatSymbMaxCI(RDElement* element);
 
-/* Extended symbologies. Dashes are pairs of lengths, dash and gap, in pixels, or in units of the world for lines
-   with world widths. Caps: 1 square, 2 pointed, 4 round; joins: 1 bevel, 2 mitre, 4 round. A fill texture shows in
-   wireframe display; its transform, two rows of three, leads from units to whole textures: 1/16, 0, 0, 0, 1/16, 0 for
-   one of 16 units. */
+/* Extended symbologies. Dashes are pairs of lengths, dash and gap, in pixels, or in units of the world for lines with
+   world widths. Caps: 1 square, 2 pointed, 4 round; joins: 1 bevel, 2 mitre, 4 round. A fill texture shows in wireframe
+   display; its transform, two rows of three, leads from units to whole textures: 1/16, 0, 0, 0, 1/16, 0 for one of 16
+   units. Dash lengths, line textures and world widths leave a line's edges hard. */
 RD_API void rd_defineLineDashLengths(uint32_t extended, uint32_t count, const float* pairs);
 RD_API void rd_defineLineFinishes(uint32_t extended, uint32_t cap, uint32_t join, double limit_angle);
 RD_API void rd_setLineTexture(uint32_t extended, uint32_t texture);
@@ -96,8 +96,9 @@ RD_API void rd_deleteRenderMaterial(uint32_t material);
 RD_API int32_t rd_haveRenderMaterial(uint32_t material);
 
 /* Textures. Texel formats: 0 red, green, blue, alpha; 1 blue, green, red, alpha; 2 red, green, blue; 3 blue, green,
-   red; 4 grey; 5 alpha; 6 and 7 as 0 and 1 with sharp edges. Row bytes 0 are packed rows. A texture repeats; a tile
-   shows once, for images that are put together from several; an icon keeps its colours, whatever it is drawn with. */
+   red; 4 grey; 5 alpha; 6 and 7 as 0 and 1 with sharp edges. Row bytes 0 are packed rows. With `alpha` 1 their alpha
+   counts, and what they cover is painted after all that is opaque. A texture repeats; a tile shows once, for images
+   that are put together from several; an icon keeps its colours, whatever it is drawn with. */
 RD_API void rd_defineTexture(uint32_t texture, const char* name, int32_t width, int32_t height, int32_t alpha,
                              uint32_t format, const void* texels);
 RD_API void rd_defineTile(uint32_t texture, const char* name, int32_t width, int32_t height, int32_t alpha,

@@ -17,18 +17,20 @@ typedef struct RDGlyphRecord {
    outline, 1 fills it, above 1 parts that overlap are filled as one. */
 RD_API void rd_addGlyphToFont(uint32_t font, uint16_t code, const double* origin, int32_t record_count,
                               const RDGlyphRecord* records, int32_t mode);
-/* The same from a TrueType outline: polygons of a header (byte size, type, start point) and curves (type 1 lines, 2
-   quadratic, 3 cubic splines; number of points; the points), with coordinates in 16.16 fixed point. */
+/* The same from a TrueType outline: polygons of a header (byte size and type, 32 bits each; start point) and curves
+   (type 1 lines, 2 quadratic, 3 cubic splines, and number of points, 16 bits each; the points). Coordinates are in
+   16.16 fixed point. */
 RD_API void rd_addTTGlyphToFont(uint32_t font, uint16_t code, const double* origin, int32_t byte_count,
                                 const void* buffer, int32_t units_per_em, int32_t mode);
 RD_API int32_t rd_haveGlyphInFont(uint32_t font, uint16_t code);
 /* Text that is there already keeps its glyphs. */
 RD_API void rd_deleteFonts(void);
 
-/* Adds a string: a code and a position for each character, and the directions in which its glyphs' x and y units run, one
-   for all characters, or one for each with `own_frames`. Bit 0 of a character's flag underlines it where the view shows
-   underlines; flags may be null. Text is painted over the rest of a finished picture, by rd_paintFrame or rd_paintLast;
-   with view attribute 0x800 it is painted with its element. */
+/* Adds a string: a code and a position for each character, and the directions in which its glyphs' x and y units run,
+   one for all characters, or one for each with `own_frames`; their lengths are its size. It has the colour of lines.
+   Bit 0 of a character's flag underlines it, as wide as its ink, where the view shows underlines; flags may be null.
+   Text is painted over the rest of a finished picture, by rd_paintFrame or rd_paintLast; with view attribute 0x800 it
+   is painted with its element. */
 RD_API void rd_addTextString(RDElement* element, uint32_t font, int32_t count, int32_t own_frames,
                              const uint16_t* codes, const double* positions, const double* x_directions,
                              const double* y_directions, const uint8_t* flags);

@@ -9,18 +9,21 @@
 #include "rendara/base.h"
 #include "rendara/window.h"
 
-/* Asked now and then during a paint: 0 goes on, anything else stops it. */
+/* Asked after every half second of a paint: 0 goes on, anything else stops it. */
 typedef int32_t (*RDProgressCallback)(void);
 /* Asked after each geometry that a locate tests: 0 goes on, anything else stops it. */
 typedef int32_t (*RDLocateCallback)(void* argument);
 
 /* What an export paint delivers. Paths come as op codes with their points (x and y for each, y up from the bottom of
    the page) and the id of their element: "m" moves and "l" draws a line to one point, "c" draws a cubic curve with
-   three, "h" closes and takes none. The count is that of the op codes. */
+   three, "h" closes and takes none. The count is that of the op codes. A path can hold many polygons: each "h" ends
+   one, with its holes before it, which is filled on its own. */
 typedef void (*RDExportPath)(int32_t count, const uint8_t* ops, const float* points, int32_t id);
 typedef void (*RDExportPopState)(void);
 typedef void (*RDExportSymbology)(uint32_t line, uint32_t fill, int32_t width, uint32_t style, int32_t extended_id,
                                   int32_t material_id);
+/* A string, with a position for each character, and the directions in which its glyph's x and y units run. Returns 0,
+   or anything else to have the string as paths. */
 typedef int32_t (*RDExportText)(int32_t font, const uint16_t* string, int32_t n, const uint16_t* codes,
                                 const float* points, const float* xs, const float* ys, const uint8_t* flags,
                                 int32_t id);
@@ -71,10 +74,10 @@ RD_API int32_t rd_collapseViewletZ(RDView* view, int32_t on);
 /* View definition and scrolling. A frustum is three corners of its far side (bottom left, bottom right, top left, as
    the eye sees them: mirrored ones show nothing) and the near corner in front of the first; `fraction` is the size of
    the near side, 1 in a parallel view. The result tells what changed since the last frame: 0 nothing; 110 the picture
-   only moved, and rd_scroll shows it with the parts that came into view; 111 the eye moved, 112 the view turned, 113
-   anything else; 114 too deep for perspective, now parallel; 15 refused, as are all views
-   below 0.0032 units. Scrolls return 116 when less than a pixel moved. The distances of rd_defineCamera count from the
-   eye along its direction; the near one is above 0, and what lies before it is not seen. */
+   only moved, and rd_scroll shows it, to a whole pixel, with the parts that came into view; 111 the eye moved, 112 the
+   view turned, 113 anything else; 114 too deep for perspective, now parallel; 15 refused, as are all views below 0.0032
+   units. Scrolls return 116 when less than a pixel moved. The distances of rd_defineCamera count from the eye along its
+   direction; the near one is above 0, and what lies before it is not seen. */
 RD_API int32_t rd_defineFrustum(RDView* view, const double* p0, const double* p1, const double* p2, const double* p3,
                                 double fraction);
 RD_API int32_t rd_defineFrustum2d(RDView* view, const double* p0, const double* p1, const double* p2, const double* p3);
@@ -88,11 +91,11 @@ RD_API int32_t rd_scrollFrame(RDView* view, uint32_t kind, uint32_t flags);
 RD_API void rdi_pixelMode(RDView* view, int32_t on);
 
 /* View modes and settings. Flags of the modes: 1 with edges (wireframe: opaque fills with their outline, which
-   transparent ones always have; hidden lines: faces in their colours); 2 monochrome; 4 textures; 8 render materials; 16
-   geometry mappings of materials; 32 smooth display without shading. rd_viewPhong takes flags together with 0x80000000,
-   so 0x80000001 for edges, and all others as 12. Lights shine in smooth and Phong display. Highlighted elements look as
-   rd_setHighlightMode says, and like all others before its first call; its mode 1 leaves fills out, 2 puts them over
-   everything else, by rd_paintLast.
+   transparent ones always have; hidden lines: faces in their colours, edges in what shows on them); 2 monochrome; 4
+   textures; 8 render materials; 16 geometry mappings of materials; 32 smooth display without shading. rd_viewPhong
+   takes flags together with 0x80000000, so 0x80000001 for edges, and all others as 12. Lights shine in smooth and Phong
+   display. Highlighted elements look as rd_setHighlightMode says, and like all others before its first call; its mode 1
+   leaves fills out, 2 puts them over everything else, by rd_paintLast.
    View attributes: 1 fills, 2 line styles, 4 line widths, 0x100 smooth lines, which blend with what was painted before
    them, so assign the faces behind them first (all on at first); 8 world widths are never too thin to be seen; 0x40 no
    edges where clips cut; 0x2000 white is black on white paper, 0x4000 from colour tables only.
@@ -113,6 +116,7 @@ RD_API void rd_setEdgePatternScale(RDView* view, double scale);
 RD_API void rd_setHighlightMode(RDView* view, int32_t all_viewlets, uint32_t mode, const float* line,
                                 const float* fill);
 RD_API void rd_setMonochromeStyle(RDView* view, int32_t all_viewlets, uint32_t colour, uint32_t material);
+/* From 0 to 1: what is more transparent hides no lines, or casts no shadow. At first everything does, panes too. */
 RD_API void rd_setHLineMaxTransparency(RDView* view, double transparency);
 RD_API void rd_setShadowMaxTransparency(RDView* view, double transparency);
 RD_API void rd_setExportPlotCurveTol(RDView* view, double tolerance);
@@ -135,10 +139,10 @@ RD_API void rdi_displayGrid(RDView* view, const float* colour);
    all at once. With `restart` 0 only elements are painted that were assigned since, or left over by a stopped paint.
    `origin` and `size` limit the paint to a rectangle of pixels and may be null. The origin is its top left corner; of
    rd_plotTile and rdi_beginPaintPlot it is the bottom left one, counted from the bottom of the page. The tile is put
-   into the top left corner of the device context. rd_paintExportPlot2 delivers edges after the fills of their element,
-   also those that lie behind something. Its flags: 2 pictures show the background around and through them; 0x10 images,
-   0x20 mosaics, 0x40 rasters drawn at once are put in by the host, who gets a clip path, their corners and no pixels;
-   0x100 all rows of pieces run from left to right. */
+   into the top left corner of the device context. rd_paintExportPlot2 delivers element after element, edges after
+   fills, also what lies behind something. Its flags: 2 pictures show the background around and through them; 0x10
+   images, 0x20 mosaics, 0x40 rasters drawn at once are put in by the host, who gets a clip path, their corners and no
+   pixels; 0x100 all rows of pieces run from left to right. */
 RD_API int32_t rd_paint(RDView* view, uint32_t flags, const double* origin, const double* size, int32_t restart);
 RD_API int32_t rd_paintCB(RDView* view, uint32_t flags, const double* origin, const double* size, int32_t restart,
                           RDProgressCallback callback);
@@ -269,7 +273,8 @@ RD_API uint32_t rdi_checkOcclusion(RDView* view, uint32_t count, const double* b
 
 /* What was painted, and what is left to paint. rd_haveRegion gives the rectangle that elements were drawn in since
    rd_accumulateRegion was switched on, 0 when there were none. rd_needsPaint is 1 while elements were assigned that no
-   paint has shown yet, also when it was stopped. */
+   paint has shown yet, also when it was stopped. rd_findElementIDsInView lists these in batches: of kind 0 those
+   without flags, 1 the hidden, 2 the highlighted ones; all of the view after rd_bookmark(view, 0, 0). */
 RD_API void rd_accumulateRegion(RDView* view, uint32_t on);
 RD_API int32_t rd_haveRegion(RDView* view, double* origin, double* size);
 RD_API void rd_bookmark(RDView* view, uint32_t viewlets, uint32_t on);
