@@ -62,6 +62,13 @@ inline Floats larger(const Floats& a, const Floats& b) {
 }  // b for what is no number
 inline Floats smaller(const Floats& a, const Floats& b) { return _mm512_maskz_min_ps(0xFFFF, a, b); }
 inline Floats root(const Floats& v) { return _mm512_maskz_sqrt_ps(0xFFFF, v); }
+inline Floats floor(const Floats& v) {
+  return _mm512_maskz_roundscale_ps(0xFFFF, v, _MM_FROUND_TO_NEG_INF | _MM_FROUND_NO_EXC);
+}
+// The word turned left by so many bits, up to 31.
+inline Ints rotated(uint32_t word, const Ints& by) {
+  return Ints(_mm512_maskz_rolv_epi32(0xFFFF, _mm512_set1_epi32(int(word)), __m512i(by)));
+}
 inline Floats gather(const float* table, const Ints& i) {
   return _mm512_mask_i32gather_ps(Floats{}, 0xFFFF, __m512i(i), table, 4);
 }
@@ -73,6 +80,12 @@ inline bool any(const Ints& mask) { return _mm256_movemask_ps(Floats(mask)) != 0
 inline Floats larger(const Floats& a, const Floats& b) { return _mm256_max_ps(a, b); }  // b for what is no number
 inline Floats smaller(const Floats& a, const Floats& b) { return _mm256_min_ps(a, b); }
 inline Floats root(const Floats& v) { return _mm256_sqrt_ps(v); }
+inline Floats floor(const Floats& v) { return _mm256_floor_ps(v); }
+// The word turned left by so many bits, up to 31.
+inline Ints rotated(uint32_t word, const Ints& by) {
+  const __m256i all = _mm256_set1_epi32(int(word)), rest = _mm256_sub_epi32(_mm256_set1_epi32(32), __m256i(by));
+  return Ints(_mm256_sllv_epi32(all, __m256i(by)) | _mm256_srlv_epi32(all, rest));
+}
 inline Floats gather(const float* table, const Ints& i) { return _mm256_i32gather_ps(table, __m256i(i), 4); }
 #else
 inline Floats all(float v) { return v; }

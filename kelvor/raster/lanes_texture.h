@@ -1,6 +1,8 @@
 // What textured faces and wide lines show at several pixels at once.
 #pragma once
 
+#include <bit>
+
 #include "kelvor/raster/coverage.h"
 #include "kelvor/raster/features.h"
 #include "kelvor/raster/sampling.h"
@@ -9,15 +11,9 @@ namespace kelvor::kelvor_lanes {
 
 KELVOR_VECTORS
 
-// What lies above the floor.
-inline Floats part(const Floats& x) {
-  const Floats f = x - floats(ints(x));
-  return (x < 0x1p23f) & (x > -0x1p23f) ? f < 0 ? f + 1 : f : Floats{};
-}
-inline Ints entry(const Floats& x, int last) {
-  const Ints i = x > 0 ? ints(x) : Ints{};
-  return i < last ? i : all(last);
-}
+// What lies above the floor; 0 for what has none.
+inline Floats part(const Floats& x) { return larger(x - floor(x), Floats{}); }
+inline Ints entry(const Floats& x, float last) { return ints(smaller(larger(x, Floats{}), all(last))); }
 // Weights of the ramp. Roots take less time than a table in memory.
 inline Floats weights(const KelvorDrawState& s, const Ints& i) {
   if (s.rise == Rise::Table) return gather(s.ramp, i);
@@ -28,9 +24,9 @@ inline Floats weights(const KelvorDrawState& s, const Ints& i) {
 inline Floats covered(const KelvorDrawState& s, const Floats& u, const Floats& v) {
   Floats c = all(1.0f);
   if (s.pattern) {
-    const Ints at = entry(256 * part(u), 255), bit = at >> 3;
-    const Ints from = all(int(s.pattern)) << bit, to = all(int(s.pattern << 1 | s.pattern >> 31)) << bit;
-    c = lookUp(s.patternSteps, (from >> 31 & 16) | (to >> 31 & 8) | (at & 7));
+    const Ints at = entry(256 * part(u), 255);
+    // The bit there and the next one choose the eight steps between them.
+    c = lookUp(s.patternSteps, (rotated(std::rotl(s.pattern, 5), at >> 3) & 24) | (at & 7));
   }
   if (!s.smoothed || !(s.lineWidth >= 1)) return c;
   const float w = s.lineWidth, band = 1 / w;
