@@ -34,11 +34,13 @@ void ShadowSink::lists(const TessLists& lists) {
 }
 
 // The shadow of a smooth solid on itself begins where the light has faded, or its border would follow the faces. So a
-// face on which it fades turns as the surface does in the light.
+// face on which it fades turns as the surface does in the light. Light too weak to be seen is left out: with each such
+// face the shadow on other things gets narrower.
 Vec3f ShadowSink::litNormal(const MeshSet& set, const size_t* vertices, size_t count) const {
   const Vec3f& place = set.points[vertices[0]];
   const Vec3f ray = light.hasPosition ? place - light.position : light.direction;
-  float most = 0;
+  constexpr float seen = 0.04f;
+  float most = -seen * length(ray);
   Vec3f normal;
   for (size_t i = 0; i < count; ++i)
     if (const float away = dot(set.normals[vertices[i]], ray); away < most) most = away, normal = set.normals[vertices[i]];
