@@ -1,5 +1,7 @@
 // The host reads the pixels of a window, writes its own, and moves them.
 
+#include <emmintrin.h>
+
 #include <algorithm>
 #include <bit>
 #include <cstring>
@@ -29,6 +31,19 @@ constexpr Channels channels555{2, {{0, 5}, {5, 5}, {10, 5}, {0, 0}}};
 
 const Channels& channelsOf(const RDDeviceCaps& caps) {
   return caps.colorBits >= 24 ? channels32 : caps.colorBits == 16 ? channels565 : channels555;
+}
+
+// Copies pixels of four bytes, four at once: the bits of `taken` come from the source, and those of `kept` stay.
+// Returns how many it did; the last one is never among them, for its bytes may not all be the caller's.
+int32_t copyPixels(const uint8_t* from, uint8_t* to, int32_t count, uint32_t taken, uint32_t kept) {
+  const __m128i in = _mm_set1_epi32(int32_t(taken)), old = _mm_set1_epi32(int32_t(kept));
+  int32_t i = 0;
+  for (; i + 4 < count; i += 4) {
+    auto* const place = reinterpret_cast<__m128i*>(to + 4 * ptrdiff_t(i));
+    const __m128i pixels = _mm_loadu_si128(reinterpret_cast<const __m128i*>(from + 4 * ptrdiff_t(i)));
+    _mm_storeu_si128(place, _mm_or_si128(_mm_and_si128(pixels, in), _mm_and_si128(_mm_loadu_si128(place), old)));
+  }
+  return i;
 }
 
 size_t rowBytes(const RDSoftwareSurface& surface) { return 4 * size_t(surface.width); }
@@ -67,10 +82,15 @@ int32_t mapFrameForRead(RDView& view, int32_t x, int32_t y, uint8_t* red, uint8_
   const ClippedArea area = clipArea(x, y, width, height, surface->width, surface->height);
   pixelStride = std::max(pixelStride, 1);
   const auto* const pixels = reinterpret_cast<const uint8_t*>(surface->bits());
+  const bool likeHere = channels.bytes == 4 && pixelStride == 4 && blue && green == blue + 1 && red == blue + 2 &&
+                        (!alpha || alpha == blue + 3);
+  const uint32_t taken = alpha ? ~0u : 0xFFFFFF;
   for (int32_t i = 0; area && i < area.h; ++i) {
-    const uint8_t* const row = pixels + size_t(area.y + i) * rowBytes(*surface) + size_t(area.x) * channels.bytes;
-    const ptrdiff_t to = ptrdiff_t(topDown ? area.skippedRows + i : area.h - 1 - i) * rowStride +
-                         ptrdiff_t(area.skippedColumns) * pixelStride;
+    const uint8_t* row = pixels + size_t(area.y + i) * rowBytes(*surface) + size_t(area.x) * channels.bytes;
+    ptrdiff_t to = ptrdiff_t(topDown ? area.skippedRows + i : area.h - 1 - i) * rowStride +
+                   ptrdiff_t(area.skippedColumns) * pixelStride;
+    const int32_t done = likeHere ? copyPixels(row, blue + to, area.w, taken, ~taken) : 0;
+    row += size_t(done) * channels.bytes, to += ptrdiff_t(done) * pixelStride;
     for (int k = 0; k < 4; ++k) {
       if (!planes[k]) continue;
       uint8_t* out = planes[k] + to;
@@ -78,7 +98,7 @@ int32_t mapFrameForRead(RDView& view, int32_t x, int32_t y, uint8_t* red, uint8_
       const uint8_t* in = row;
       if (bits == 8) {  // a whole byte
         in += shift / 8;
-        for (int32_t n = area.w; n > 0; --n, in += channels.bytes, out += pixelStride) *out = *in;
+        for (int32_t n = area.w - done; n > 0; --n, in += channels.bytes, out += pixelStride) *out = *in;
         continue;
       }
       for (int32_t n = area.w; n > 0; --n, in += channels.bytes, out += pixelStride) {
@@ -117,7 +137,9 @@ int32_t writeHealImage(RDView& view, int32_t x, int32_t y, const void* source, i
     uint8_t* out = pixels + size_t(area.y + i) * rowBytes(surface) + size_t(area.x) * channels.bytes;
     const uint8_t* in = static_cast<const uint8_t*>(source) + ptrdiff_t(area.skippedRows + i) * rowStride +
                         ptrdiff_t(area.skippedColumns) * pixelStride;
-    for (int32_t n = area.w; n > 0; --n, in += pixelStride, out += channels.bytes) {
+    const int32_t done = channels.bytes == 4 && pixelStride == 4 ? copyPixels(in, out, area.w, 0xFFFFFF, 0) : 0;
+    in += 4 * ptrdiff_t(done), out += 4 * ptrdiff_t(done);
+    for (int32_t n = area.w - done; n > 0; --n, in += pixelStride, out += channels.bytes) {
       uint32_t pixel = 0;
       for (int k = 0; k < 3; ++k) pixel |= uint32_t(in[k]) >> (8 - channels.place[k].bits) << channels.place[k].shift;
       std::memcpy(out, &pixel, channels.bytes);
