@@ -50,6 +50,9 @@ void RDKelvor::prepareLines(uint32_t flags) {
     if (!(flags & LineFlag::GoesOn)) wideLine_.restartPattern();
     return prepareWideLines();
   }
+  const uint32_t look = featureWord_ << 1 | uint32_t(colours_ != nullptr);
+  if (look == lineLook_ && lineDraw_->state == state_) return;
+  lineLook_ = look;
   const auto features = [this](bool soft) { return kelvor::lineFeatures(featureWord_, colours_ != nullptr, soft); };
   kelvor::Draw draw;
   draw.state = state_;

@@ -273,6 +273,7 @@ class RDKelvor : public RDGlib {
   kelvor::LinePattern pattern_;
   kelvor::Bands bands_;
   kelvor::Bands::Kept faceDraw_, lineDraw_, pointDraw_;
+  uint32_t lineLook_ = ~0u;  // what lineDraw_ was made of, beside the state
   kelvor::WideLineBuilder wideLine_{bands_};
   std::vector<size_t> wideStrip_;  // vertices
   std::vector<Vec3f> widePlaces_;  // theirs on the raster

@@ -27,6 +27,9 @@ ClipRect reach(std::span<const PieceCorner> corners, const ClipRect& clip) {
 
 void WideLineBuilder::begin(const KelvorDrawState& state, const Features& features, bool textured, uint32_t mask,
                             int patternScale) {
+  const Look look{state, features, mask, textured, patternScale};
+  if (look == look_) return;
+  look_ = look;
   textured_ = textured, coloured_ = features.colour == Colour::Vertex, shaped_ = textured || coloured_;
   Draw soft;
   soft.state = state;

@@ -32,7 +32,18 @@ class WideLineBuilder {
  private:
   void paint(Bands::Kept& draw, std::span<const PieceCorner> corners, const Corner& from, const Corner& to);
 
+  // What a draw begins with: most begin as the last one did.
+  struct Look {
+    KelvorDrawState state;
+    Features features;
+    uint32_t mask = 0;
+    bool textured = false;
+    int patternScale = 0;
+    bool operator==(const Look&) const = default;
+  };
+
   Bands& bands_;
+  Look look_;
   Bands::Kept soft_, hard_;  // the second one without smoothed sides and dashes
   bool textured_ = false, shaped_ = false, coloured_ = false, strip_ = false;
   const float* ramp_ = nullptr;  // of the second steps

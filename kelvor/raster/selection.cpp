@@ -9,6 +9,7 @@ namespace kelvor {
 namespace lanes16 {
 // As in `lanes`; the narrow ones take half as many columns of two rows, and are null for float targets.
 extern const Routines<Fill> screenFaces, perspectiveFaces, clippedFaces, narrowScreenFaces, narrowPerspectiveFaces;
+extern const Routines<Fill> plainLines;
 }  // namespace lanes16
 
 namespace {
@@ -32,7 +33,9 @@ bool hasSixteenLanes() {
 Fill faceFill(Road road, const Features& features, const RasterTarget& target, Lanes lanes) {
   const auto from = [&](const Tables& tables) { return (*tables[size_t(road)])[number(features)]; };
   Fill fill = nullptr;
-  if (lanes != Lanes::Eight && hasSixteen && target.width >= 16) fill = from(lanes == Lanes::Most ? sixteen : narrow);
+  if (lanes == Lanes::Narrow && hasSixteen && road == Road::Screen) fill = lanes16::plainLines[number(features)];
+  if (!fill && lanes != Lanes::Eight && hasSixteen && target.width >= 16)
+    fill = from(lanes == Lanes::Most ? sixteen : narrow);
   if (!fill && hasEight && target.width >= 8) fill = from(eight);
   return fill ? fill : from(single);
 }

@@ -29,7 +29,7 @@ struct Planes {
 
 class Members : public testing::Test {
  protected:
-  static constexpr int width = 29, height = 17;
+  static constexpr int width = 80, height = 17;
 
   Members() {
     texture_.width = texture_.height = texture_.storageWidth = texture_.storageHeight = 8;
@@ -71,6 +71,7 @@ class Members : public testing::Test {
     s.sourceTerms = colour(unit), s.destFactors = colour(1), s.colourFactors = colour(0.2f);
     s.sourceFactor = value(0, 1), s.destFactor = value(0, 1), s.sourceScale = value(0, unit);
     s.weight = value(0.9f, 1), s.alphaWeight = value(0, 0.9f);
+    if (one(2)) s.colourFactors = {}, s.weight = s.alphaWeight = 1;  // as most lines are drawn
     s.alphaTestRef = one(2) ? 0.3f : -std::numeric_limits<float>::infinity();
     s.subpixelScale = 64, s.ramp = ramp_, s.texture = &sampled_;
     s.rise = Rise(random_() % 3);
