@@ -8,7 +8,7 @@
 
 /* Symbologies. Equal definitions give the same handle, which holds until rd_deleteAll. A style is a pattern of 32 bits,
    drawn from the highest; 0 is a solid line. A width below 1 is 1 pixel. A colour index below 0 is none. World widths
-   hold for a width below 1. */
+   hold for a width below 1, and go with dash lengths, not with styles. */
 RD_API const RDMatSymb* rd_defineMatSymb(uint32_t line_color, uint32_t fill_color, int32_t width, uint32_t style);
 RD_API const RDMatSymb* rd_defineMatSymbCI(int32_t line_index, int32_t fill_index, uint32_t line_color,
                                            uint32_t fill_color, int32_t width, uint32_t style);
@@ -108,9 +108,10 @@ RD_API void rd_defineTileSection(uint32_t texture, const char* name, int32_t row
 RD_API void rd_defineIcon(uint32_t texture, const char* name, int32_t width, int32_t height, int32_t alpha,
                           uint32_t format, const void* texels);
 /* The element as a texture, for rd_defineGeometryMapping: what it draws between two opposite corners (x0, y0, x1, y1),
-   on a ground of the face's colour. Like an image it has its top row first. Flags: 1 all of it takes the colour of the
-   face's lines; 2 hidden-line display shows no ground. Returns 0; 15 for an empty area, 12 or 52 when it cannot be
-   painted, and then the texture stays as it was. The largest size is always 1024. */
+   on a ground of the face's colour. Like an image it has its top row first: the uv transform 1, 0, 0, 0, -1, 0 has a
+   hatch run as it was drawn. Flags: 1 all of it takes the colour of the face's lines; 2 hidden-line display shows no
+   ground. Returns 0; 15 for an empty area, 12 or 52 when it cannot be painted, and then the texture stays as it was.
+   The largest size is always 1024. */
 RD_API int32_t rd_defineGeometryTexture(uint32_t texture, const char* name, RDElement* element, const double* area,
                                         uint32_t flags, uint32_t color_table);
 RD_API void rd_setGeoTextureMaxSize(int32_t size);
