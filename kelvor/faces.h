@@ -138,9 +138,8 @@ void FaceSource::face(const KelvorDrawState& state, const size_t* vertices, int 
   for (int i = 0; i < n; ++i) {
     Vec3f p = projected[vertices[i]];
     if (undivided) {
-      clear &= p.z >= state.depthScale / 2;
       p = projection.divide(p);
-      clear &= counted || (std::abs(p.x) <= 16384 && std::abs(p.y) <= 16384);
+      clear &= counted ? isBeforeEye(p) : isExact(p);
     }
     place(shape.corner[i], vertices[i], p);
   }

@@ -5,6 +5,7 @@
 #include <cstdint>
 
 #include "base/vec.h"
+#include "kelvor/raster/plane.h"
 #include "kelvor/view_input.h"
 
 namespace kelvor {
@@ -25,18 +26,13 @@ struct Projection {
   // The point in the view that a place on the raster shows.
   Vec3f inView(const Vec3f& place) const;
   // Raster coordinates from x, y and w.
-  Vec3f divide(const Vec3f& p) const {
-    return {onGrid(halfWidth * p.x / p.z + centreX), onGrid(halfHeight * p.y / p.z + centreY), depthScale / p.z};
-  }
+  Vec3f divide(const Vec3f& p) const { return divided(*this, p.x, p.y, p.z); }
 
   bool perspective = false;
   float centreX = 0, centreY = 0, halfWidth = 0, halfHeight = 0, depthScale = 0, farZ = 0;
   float left = 0, top = 0, right = 0, bottom = 0;  // of the viewport
 
  private:
-  // Corners that faces share are the same for each, or rounding noise would leave pixels free between them. In
-  // perspective a finer grid does, which moves the corners on an edge hardly off it.
-  static float onGrid(float v) { return v + 6144.0f - 6144.0f; }  // 1/2048 of a pixel up to 2048 pixels
   bool project(const Vec3f& p, Vec3f& out) const;
   uint8_t clip(const Vec3f& p, Vec3f& out) const;
   Vec3f parallel(const Vec3f& p) const;

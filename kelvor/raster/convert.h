@@ -9,6 +9,10 @@
 
 namespace kelvor {
 
+// Corners that faces share are the same for each, or rounding noise would leave pixels free between them. In
+// perspective a finer grid does, which moves the corners on an edge hardly off it.
+inline float onGrid(float v) { return v + 6144.0f - 6144.0f; }  // 1/2048 of a pixel up to 2048 pixels
+
 // First row or column at or after v, within lo .. hi.
 inline int snap(float v, int lo, int hi) {
   return !(v > lo) ? lo : v >= hi ? hi : v > 0 && v <= 1.5e-8f ? 0 : int(v) + (int(v) < v);

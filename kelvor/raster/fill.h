@@ -55,6 +55,20 @@ void expect(const Row& row, int from, int to) {
   }
 }
 
+// Where a side between two corners passes a row, at a point of it.
+template <class Plane>
+int columnOf(const Plane& plane, const Corner&, const Corner&, int, const Corner& at) {
+  return plane.column(at);
+}
+inline int columnOf(const Clipped& plane, const Corner& from, const Corner& to, int row, const Corner& at) {
+  Corner ends[2];
+  if (!plane.isOnScreen(from, to, ends)) return plane.column(at);
+  const Screen screen{plane.s, false};
+  Corner c;
+  c.x = between(ends[0].x, ends[1].x, screen.down(ends[0], ends[1], row, Screen::factor(ends[0], ends[1])).t);
+  return screen.column(c);
+}
+
 // What a face covers of a row: the columns from .. to - 1 between two ends.
 struct Span {
   Corner left, right;
@@ -68,7 +82,8 @@ class Sides {
       : plane_(plane), left_(f, band.left), right_(f, band.right) {}
   Span operator()(const KelvorDrawState& s, int y, const Row& row) const {
     Span span{left_.at(plane_, y), right_.at(plane_, y), 0, 0};
-    span.from = plane_.column(span.left), span.to = plane_.column(span.right);
+    span.from = columnOf(plane_, left_.from, left_.to, y, span.left);
+    span.to = columnOf(plane_, right_.from, right_.to, y, span.right);
     if (y + 1 < s.clip.bottom) expect<F>(row, span.from + s.target.width, span.to + s.target.width);
     return span;
   }

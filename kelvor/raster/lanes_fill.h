@@ -95,11 +95,17 @@ inline Ints snap(const Floats& x, int low, int high) {
   const Ints within = (x > 0) & (x <= 1.5e-8f) ? Ints{} : next;
   return x > float(low) ? x < float(high) ? within : all(high) : all(low);
 }
-inline Ints columns(const Screen& plane, const Floats& x, const Floats&) {
+inline Ints columns(const Screen& plane, const Corner&, const Corner&, const Floats&, const Floats& x, const Floats&) {
   return snap(x, plane.s.clip.left, plane.s.clip.right);
 }
-inline Ints columns(const Clipped& plane, const Floats& x, const Floats& w) {
+inline Ints columns(const Clipped& plane, const Corner& a, const Corner& b, const Floats& rows, const Floats& x,
+                    const Floats& w) {
   const ClipRect& clip = plane.s.clip;
+  Corner ends[2];
+  if (plane.isOnScreen(a, b, ends)) {
+    const Floats t = (rows - ends[0].y) * Screen::factor(ends[0], ends[1]);
+    return snap(between(ends[0].x, ends[1].x, t), clip.left, clip.right);
+  }
   return x <= -w  ? all(clip.left)
          : x >= w ? all(clip.right)
                   : snap(x / w * plane.s.halfWidth + plane.s.centreX, clip.left, clip.right);
@@ -139,7 +145,7 @@ class Spans {
     const Corner &a = f.corner[edge.from], &b = f.corner[edge.to];
     const Places p = down(plane, a, b, rows);
     const Floats x = between(a.x, b.x, p.t);
-    store(column, columns(plane, x, p.z));
+    store(column, columns(plane, a, b, rows, x, p.z));
     store(ends.x, x), store(ends.z, p.z);
     if constexpr (F.texel != Texel::None)
       for (int i = 0; i < 3; ++i) store(ends.texture[i], between(a.texture[i], b.texture[i], p.texture));

@@ -1,6 +1,9 @@
 // How values run along edges and spans: on the screen, in perspective, and for corners that were never divided.
 #pragma once
 
+#include <cmath>
+
+#include "base/vec.h"
 #include "kelvor/raster/convert.h"
 #include "kelvor/raster/draw_state.h"
 
@@ -9,6 +12,17 @@ namespace kelvor {
 // Equal ends give their value: an upright edge stays upright, and flat faces of one depth do not shine through each
 // other.
 inline float between(float from, float to, float t) { return from == to ? from : from * (1 - t) + to * t; }
+
+// Raster coordinates from x, y and w.
+template <class Viewport>
+Vec3f divided(const Viewport& v, float x, float y, float w) {
+  return {onGrid(v.halfWidth * x / w + v.centreX), onGrid(v.halfHeight * y / w + v.centreY), v.depthScale / w};
+}
+// Far enough from the eye, and near enough to the view, for floats to be exact there.
+inline bool isBeforeEye(const Vec3f& onRaster) { return onRaster.z > 0 && onRaster.z <= 2; }
+inline bool isExact(const Vec3f& onRaster) {
+  return isBeforeEye(onRaster) && std::abs(onRaster.x) <= 16384 && std::abs(onRaster.y) <= 16384;
+}
 
 // A point between a and b: the share of b on the screen, in lit colours, in texture coordinates; and its depth.
 struct Place {
@@ -66,6 +80,13 @@ struct Clipped {  // corners hold x, y and w, so every share is exact
     return p.x <= -p.z  ? s.clip.left
            : p.x >= p.z ? s.clip.right
                         : snap(p.x / p.z * s.halfWidth + s.centreX, s.clip.left, s.clip.right);
+  }
+  // Whether faces that are not cut can have this side. Then its columns are found as theirs, or pixels would stay free
+  // between them.
+  bool isOnScreen(const Corner& a, const Corner& b, Corner (&ends)[2]) const {
+    const Vec3f p = divided(s, a.x, a.y, a.z), q = divided(s, b.x, b.y, b.z);
+    ends[0] = {p.x, p.y, p.z, {}, {}, {}}, ends[1] = {q.x, q.y, q.z, {}, {}, {}};
+    return isExact(p) && isExact(q);
   }
 };
 

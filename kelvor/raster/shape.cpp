@@ -4,7 +4,7 @@
 #include <cmath>
 
 #include "base/vec.h"
-#include "kelvor/raster/convert.h"
+#include "kelvor/raster/plane.h"
 
 namespace kelvor {
 
@@ -103,9 +103,11 @@ Shape clippedTriangle(const Corner& a, const Corner& b, const Corner& c, bool cl
   int first = 0, last = 0;
   for (int i = 0; i < n; ++i) {
     const Corner& p = s.corner[i];
-    row[i] = p.y <= -p.z  ? k.clip.top
-             : p.y >= p.z ? k.clip.bottom
-                          : snap(p.y / p.z * k.halfHeight + k.centreY, k.clip.top, k.clip.bottom);
+    const Vec3f onRaster = divided(k, p.x, p.y, p.z);
+    row[i] = isExact(onRaster) ? snap(onRaster.y, k.clip.top, k.clip.bottom)
+             : p.y <= -p.z     ? k.clip.top
+             : p.y >= p.z      ? k.clip.bottom
+                               : snap(p.y / p.z * k.halfHeight + k.centreY, k.clip.top, k.clip.bottom);
     if (later(s.corner[first], p)) first = i;
     if (!later(s.corner[last], p)) last = i;
   }

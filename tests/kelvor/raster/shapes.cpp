@@ -77,7 +77,7 @@ TEST(Shapes, UprightEdgesStayUpright) {
     }
 }
 
-// The road for faces near the eye fills the pixels that the common one fills, with the same depths but for rounding.
+// The road for faces near the eye fills just the pixels that the common one fills: neighbours may take either.
 TEST(Shapes, TwoRoadsOnePicture) {
   std::mt19937 random(11);
   const auto value = [&](float from, float to) { return std::uniform_real_distribution<float>(from, to)(random); };
@@ -93,18 +93,19 @@ TEST(Shapes, TwoRoadsOnePicture) {
     Corner screen[4];
     for (int i = 0; i < 4; ++i) {
       const Corner& c = corners[i];
-      screen[i] = corner(c.x / c.z * 32 + 32, c.y / c.z * 32 + 32, divided.state.depthScale / c.z);
+      const Vec3f p = kelvor::divided(divided.state, c.x, c.y, c.z);
+      screen[i] = corner(p.x, p.y, p.z);
     }
     perspectiveFaces[number({.depthWrite = true})](divided.state, face(screen, 4, divided.state.clip));
     undivided.clipped(corners[0], corners[1], corners[2]);
     undivided.clipped(corners[2], corners[3], corners[0]);
     for (size_t i = 0; i < divided.depth.size(); ++i) {
       const float a = divided.depth[i], b = undivided.depth[i];
-      different += std::abs(a - b) > 1e-6f, filled += a != -257;
+      different += (a == -257) != (b == -257) || std::abs(a - b) > 1e-5f, filled += a != -257;
     }
   }
   EXPECT_GT(filled, 1000000u);
-  EXPECT_LE(different, 3u);
+  EXPECT_EQ(different, 0u);
 }
 
 // From depth 1 to depth 0.25 the middle of the screen is a fifth of the way in space.
