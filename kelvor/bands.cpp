@@ -190,6 +190,7 @@ template <class Out>
 struct Bands::Writer {
   Out out;
   const ClipRect& clip;
+  const LittleRoutines* little;
   bool textured, coloured;
   Shape shape{};
 
@@ -201,6 +202,9 @@ struct Bands::Writer {
     std::byte* to = out.add(road == Road::Screen ? ItemKind::Flat : ItemKind::FlatDeep, n, size_t(n) * placeBytes,
                             first, last, shape);
     for (int i = 0; i < n; ++i, to += placeBytes) std::memcpy(to, &shape.corner[size_t(i)], placeBytes);
+  }
+  LittleFace& addLittle(int top, int end) {
+    return *reinterpret_cast<LittleFace*>(out.add(ItemKind::Little, 3, sizeof(LittleFace), top, end, shape));
   }
   void shaped(Road road, int n) {
     const ShapeItem head{uint8_t(road), uint8_t(shape.bands), shape.clockwise, shape.outside, textured,
@@ -236,7 +240,7 @@ void Bands::Batch::prepare(Prepared& p) {
   source.lit = &lit;
   if (source.lighting) lit.begin(source.count);
   const Draw& draw = draws[p.draw];
-  Writer<ToList> out{{p.out, *rows, p.draw}, draw.state.clip, source.textured, source.vertexColours};
+  Writer<ToList> out{{p.out, *rows, p.draw}, draw.state.clip, draw.little, source.textured, source.vertexColours};
   source.faces(draw.state, p.faces, out);
 }
 
@@ -456,16 +460,35 @@ bool Bands::strip(Kept& kept, std::span<const Vec3f> places, bool closed) {
 
 void Bands::shape(Kept& kept, Road road, const Shape& shape, int n, bool textured, bool coloured) {
   if (!waits_) return kept->fill(kept->state, road, shape);
-  Writer<ToBatch> out{{*this, kept}, kept->state.clip, textured, coloured, shape};
+  Writer<ToBatch> out{{*this, kept}, kept->state.clip, nullptr, textured, coloured, shape};
   out.shaped(road, n);
 }
 
-// Paints each face as it comes.
+// Paints faces as they come, small ones together.
 struct Bands::ToPixels {
   const Draw& draw;
+  const LittleRoutines* const little = draw.little;
   Shape shape{};
+  int waiting = 0;
+  LittleFace faces[LittleVertices::most];
+
+  explicit ToPixels(const Draw& d) : draw(d) {}
+  ToPixels(const ToPixels&) = delete;
+  ~ToPixels() { paintLittle(); }
   void flat(Road road, int n) { paintFace(draw, draw.state, road, shape, n); }
-  void shaped(Road road, int) { draw.fill(draw.state, road, shape); }
+  void shaped(Road road, int) {
+    paintLittle();
+    draw.fill(draw.state, road, shape);
+  }
+  LittleFace& addLittle(int, int) {
+    if (waiting == LittleVertices::most) paintLittle();
+    return faces[waiting++];
+  }
+  void paintLittle() {
+    const LittleFace* all[LittleVertices::most];
+    for (int i = 0; i < waiting; ++i) all[i] = faces + i;
+    if (waiting) little->paint(draw.state, all, std::exchange(waiting, 0));
+  }
 };
 
 void Bands::faces(Kept& kept, const FaceSource& given, uint32_t load, const FaceList& faces) {
@@ -475,9 +498,9 @@ void Bands::faces(Kept& kept, const FaceSource& given, uint32_t load, const Face
   if (source.lighting) lit_.begin(source.count);
   if (waits_)
     source.faces(kept->state, faces,
-                 Writer<ToBatch>{{*this, kept}, kept->state.clip, source.textured, source.vertexColours});
+                 Writer<ToBatch>{{*this, kept}, kept->state.clip, kept->little, source.textured, source.vertexColours});
   else
-    source.faces(kept->state, faces, ToPixels{*kept});
+    source.faces(kept->state, faces, ToPixels(*kept));
 }
 
 // Copies what the draw needs, so that any thread can make its faces. False without memory for it.

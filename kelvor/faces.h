@@ -68,6 +68,7 @@ struct FaceSource {
 
   template <class Out>
   void faces(const KelvorDrawState& state, const FaceList& list, Out&& out) const {
+    if (out.little && list.corners == 3 && list.count >= worthGrouping) return triangles(state, list, out);
     const auto n = size_t(list.corners);
     for (size_t i = 0, end = list.count * n; i < end; i += n) {
       const size_t vertices[] = {list[i], list[i + 1], list[i + 2], list[i + n - 1]};
@@ -76,30 +77,38 @@ struct FaceSource {
   }
 
  private:
+  static constexpr size_t worthGrouping = 6;  // triangles of a draw
+
   // Hands a triangle or quad to `out`, by one of three roads: on the screen, in perspective, or cut in front of the
   // eye. `out` has a shape to write in, takes faces in one colour without bands, flat(road, corners), and others
   // finished, shaped(road, corners).
   template <class Out>
   void face(const KelvorDrawState& state, const size_t* vertices, int n, Out& out) const;
+  // The same for triangles, many at once. `out` has room for small ones, addLittle(top, end).
+  template <class Out>
+  void triangles(const KelvorDrawState& state, const FaceList& list, Out& out) const;
   void place(Corner& corner, size_t vertex, const Vec3f& at) const;
-  void setColours(Corner& corner, size_t vertex, bool back) const;
+  // Lit from the side that is seen. Unlit colours are written to `room`.
+  const LitColour& colourOf(size_t vertex, bool back, LitColour& room) const;
+  void setColours(Corner& corner, size_t vertex, bool back) const {
+    LitColour room;
+    const LitColour& c = colourOf(vertex, back, room);
+    std::copy_n(c.diffuse, 3, corner.diffuse), std::copy_n(c.specular, 3, corner.specular);
+  }
   template <class Out>
   void clipped(const KelvorDrawState& state, const size_t (&vertex)[3], bool outside, Out& out) const;
 };
 
-// The colours of a corner, lit from the side that is seen.
-inline void FaceSource::setColours(Corner& corner, size_t vertex, bool back) const {
+inline const LitColour& FaceSource::colourOf(size_t vertex, bool back, LitColour& room) const {
   if (!lighting) {
     const Vec3f c = preparedColour(colours[vertex], multiplyPass, alpha);
-    for (int i = 0; i < 3; ++i) corner.diffuse[i] = c[i], corner.specular[i] = 0;
-    return;
+    return room = {{c.x, c.y, c.z}, {}};
   }
-  const LitColour& c = lit->get(vertex, back, [&](size_t first, size_t n, LitColour* out) {
+  return lit->get(vertex, back, [&](size_t first, size_t n, LitColour* out) {
     const auto from = [first](const Vec3f* all) { return all ? all + first : nullptr; };
     lighting->light({from(positions), from(normals), from(colours), constantNormal, back, projection.perspective}, n,
                     out);
   });
-  std::copy_n(c.diffuse, 3, corner.diffuse), std::copy_n(c.specular, 3, corner.specular);
 }
 
 // A corner there, with the texture coordinates of its vertex.
@@ -174,6 +183,40 @@ void FaceSource::face(const KelvorDrawState& state, const size_t* vertices, int 
                                                 : CornerKind::Parallel);
   }
   out.shaped(road, n);
+}
+
+template <class Out>
+void FaceSource::triangles(const KelvorDrawState& state, const FaceList& list, Out& out) const {
+  const bool divide = projection.perspective && clipCodes;
+  for (size_t next = 0, end = 3 * list.count; next < end;) {
+    LittleVertices group{projected, divide};
+    for (; next < end && group.count < LittleVertices::most; next += 3) {
+      const size_t v[] = {list[next], list[next + 1], list[next + 2]};
+      if (v[0] >= count || v[1] >= count || v[2] >= count) continue;
+      if (clipCodes) {
+        const uint8_t a = clipCodes[v[0]], b = clipCodes[v[1]], c = clipCodes[v[2]], any = a | b | c;
+        if (any & ClipCode::NotFinite || (divide && a & b & c)) continue;
+        group.alone[group.count] = divide && any & ClipCode::Sides ? -1 : 0;
+      }
+      for (int i = 0; i < 3; ++i) group.vertex[i][group.count] = int32_t(v[i]);
+      ++group.count;
+    }
+    FoundOutline found[LittleVertices::most];
+    out.little->outlines(state, group, found);
+    for (int i = 0; i < group.count; ++i) {
+      const Outline& o = found[i].outline;
+      if (o.flags & Outline::Alone) {
+        const size_t v[] = {size_t(group.vertex[0][i]), size_t(group.vertex[1][i]), size_t(group.vertex[2][i])};
+        face(state, v, 3, out);
+      } else if (o.top < o.end) {
+        LittleFace& f = out.addLittle(o.top, o.end);
+        f.outline = o;
+        LitColour room;
+        for (int k = 0; k < 3; ++k)
+          f.colour[k] = colourOf(size_t(found[i].vertex[k]), o.flags & Outline::Clockwise, room);
+      }
+    }
+  }
 }
 
 template <class Out>

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 #include <type_traits>
+#include <utility>
 
 #include "kelvor/raster/count.h"
 #include "kelvor/raster/line.h"
@@ -14,6 +15,7 @@ void Draw::setFills(const Features& features) {
     fills[int(road)] = faceFill(road, features, state.target, Lanes::Narrow);
     wideFills[int(road)] = faceFill(road, features, state.target, Lanes::Most);
   }
+  little = littleRoutines(features);
   counts = features.stencil == Stencil::Count;
   pixelCost = kelvor::pixelCost(features, state.target);
 }
@@ -160,7 +162,12 @@ void ItemPainter::use(const Draw& draw) {
   state_.clip.top = std::max(state_.clip.top, top_), state_.clip.bottom = std::min(state_.clip.bottom, end_);
 }
 
+void ItemPainter::paintLittle() {
+  if (waiting_) draw_->little->paint(state_, little_, std::exchange(waiting_, 0));
+}
+
 void ItemPainter::paint(const Draw& draw, const Item& item) {
+  if (item.kind != ItemKind::Little || draw_ != &draw || waiting_ == LittleVertices::most) paintLittle();
   if (item.kind == ItemKind::Clearing) return clear(draw.state.target, *item.data<Clearing>(), top_, end_);
   if (draw_ != &draw) use(draw);
   if (state_.clip.top >= state_.clip.bottom) return;
@@ -194,6 +201,9 @@ void ItemPainter::paint(const Draw& draw, const Item& item) {
       draw.fill(state_, Road(head.road), shape_);
       break;
     }
+    case ItemKind::Little:
+      little_[waiting_++] = item.data<LittleFace>();
+      break;
     case ItemKind::Lines:
     case ItemKind::Strip: {
       Corner a{}, b{};

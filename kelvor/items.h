@@ -21,6 +21,7 @@ struct Draw {
   Fill fills[3] = {}, wideFills[3] = {};  // by road; the second ones for many columns
   DrawLine step = nullptr, pairs = nullptr;
   DrawPoint point = nullptr;
+  const LittleRoutines* little = nullptr;  // null: each face is painted by itself
   Disc disc;
   bool counts = false;  // faces of shadow volumes
   float pixelCost = 1;  // ns
@@ -63,6 +64,7 @@ enum class ItemKind : uint8_t {
   Course,    // a whole strip of a wide line: places
   Outline,   // the same, closed
   Shape,     // a face that is ready
+  Little,    // a small one, which is painted together with others
   Lines,     // thin lines in one colour: two places
   Strip,     // the same, joined: up to 64 places
   Segment,   // of a dashed line or with colours of its own
@@ -104,15 +106,20 @@ void write(std::byte* to, const ShapeItem& head, const Shape& shape, int corners
 class ItemPainter {
  public:
   ItemPainter(int top, int end) : top_(top), end_(end) {}
+  ItemPainter(const ItemPainter&) = delete;
+  ~ItemPainter() { paintLittle(); }
   void paint(const Draw& draw, const Item& item);
 
  private:
   void use(const Draw& draw);
+  void paintLittle();
 
   int top_, end_;
   const Draw* draw_ = nullptr;
   KelvorDrawState state_;
   Shape shape_;
+  int waiting_ = 0;  // small faces of this draw
+  const LittleFace* little_[LittleVertices::most];
 };
 
 // How single items are painted.

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "base/vec.h"
+#include "kelvor/raster/little.h"
 #include "kelvor/view_input.h"
 #include "resources/light.h"
 
@@ -13,10 +14,6 @@ namespace kelvor {
 
 // The direction with length 1, whose sum of squares no float has rounded; a zero vector stays as it is.
 Vec3f unit(const Vec3f& v);
-
-struct LitColour {
-  float diffuse[3], specular[3];
-};
 
 // Vertices that wait for the lights.
 struct UnlitVertices {

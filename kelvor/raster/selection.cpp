@@ -40,6 +40,11 @@ Fill faceFill(Road road, const Features& features, const RasterTarget& target, L
   return fill ? fill : from(single);
 }
 
+const LittleRoutines* littleRoutines(const Features& features) {
+  if (!(features == littleFeatures) || !hasEight) return nullptr;
+  return hasSixteen ? &lanes16::littleFaces : &lanes::littleFaces;
+}
+
 DrawLine lineStep(const Features& features) { return steppedLines[number(features)]; }
 DrawLine linePairs(const Features& features) {
   const DrawLine both = hasEight ? lanes::smoothedLines[number(features)] : nullptr;

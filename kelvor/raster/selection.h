@@ -3,6 +3,7 @@
 
 #include "kelvor/raster/draw_state.h"
 #include "kelvor/raster/features.h"
+#include "kelvor/raster/little.h"
 
 namespace kelvor {
 
@@ -14,6 +15,8 @@ enum class Road { Screen, Perspective, Clipped };
 // How many pixels at once: the most that the processor can take, suited to faces of many columns or of few, or eight.
 enum class Lanes { Most, Narrow, Eight };
 Fill faceFill(Road road, const Features& features, const RasterTarget& target, Lanes lanes);
+// Null when each face is painted by itself.
+const LittleRoutines* littleRoutines(const Features& features);
 DrawLine lineStep(const Features& features);   // of sharp lines
 DrawLine linePairs(const Features& features);  // of smoothed ones
 // What a pixel of a face takes, in ns, to tell small work from large.

@@ -1,0 +1,174 @@
+// Small triangles, as many at once as there are lanes: a lane is a triangle, then one of their rows, then one of the
+// pixels of these rows. Each takes the operations that it takes in `fill`, so the bits are the same.
+#pragma once
+
+#include <algorithm>
+#include <cmath>
+
+#include "kelvor/raster/lanes_fill.h"
+#include "kelvor/raster/little.h"
+
+namespace kelvor::kelvor_lanes {
+
+KELVOR_VECTORS
+
+// Rows become columns.
+inline void transpose(Floats (&v)[lanes]) {
+  for (int step = 1; step < lanes; step *= 2) {
+    const Ints first = (indices & step) == 0 ? indices : indices - step + lanes;
+    for (int i = 0; i < lanes; ++i) {
+      if (i & step) continue;
+      const Floats a = v[i], b = v[i + step];
+      v[i] = __builtin_shuffle(a, b, first), v[i + step] = __builtin_shuffle(a, b, first + step);
+    }
+  }
+}
+
+struct Point {
+  Floats x, y, z;
+  Ints vertex;
+};
+// Brings two corners into their order down the screen; true where they change places.
+inline Ints sort(Point& a, Point& b) {
+  const Ints swap = (a.y > b.y) | ((a.y == b.y) & (a.x > b.x));
+  const Point upper{swap ? b.x : a.x, swap ? b.y : a.y, swap ? b.z : a.z, swap ? b.vertex : a.vertex};
+  b = {swap ? a.x : b.x, swap ? a.y : b.y, swap ? a.z : b.z, swap ? a.vertex : b.vertex};
+  a = upper;
+  return swap;
+}
+
+inline void outlines(const KelvorDrawState& s, const LittleVertices& v, FoundOutline* out) {
+  const ClipRect& clip = s.clip;
+  for (int from = 0; from < v.count; from += lanes, out += lanes) {
+    Point p[3];
+    Ints alone = load<Ints>(v.alone + from);
+    for (int i = 0; i < 3; ++i) {
+      const Ints vertex = load<Ints>(v.vertex[i] + from), at = 3 * vertex;
+      p[i] = {gather(&v.places->x, at), gather(&v.places->y, at), gather(&v.places->z, at), vertex};
+      if (!v.divide) continue;
+      const Floats w = p[i].z;
+      p[i].x = s.halfWidth * p[i].x / w + s.centreX + 6144.0f - 6144.0f;
+      p[i].y = s.halfHeight * p[i].y / w + s.centreY + 6144.0f - 6144.0f;
+      p[i].z = s.depthScale / w;
+      alone |= (w < s.depthScale / 2) | (p[i].x < -16384) | (p[i].x > 16384) | (p[i].y < -16384) | (p[i].y > 16384);
+    }
+    const Floats left = smaller(smaller(p[0].x, p[1].x), p[2].x), right = larger(larger(p[0].x, p[1].x), p[2].x);
+    const Ints odd = sort(p[0], p[1]) ^ sort(p[1], p[2]) ^ sort(p[0], p[1]);
+    const Point &upper = p[0], &middle = p[1], &lower = p[2];
+    const Floats side = (middle.x - upper.x) * (lower.y - upper.y) - (middle.y - upper.y) * (lower.x - upper.x);
+    const Ints toRight = side > 0;
+    const Ints top = snap(upper.y, clip.top, clip.bottom), turn = snap(middle.y, clip.top, clip.bottom),
+               end = snap(lower.y, clip.top, clip.bottom);
+    // Rounding moves what lies between two columns hardly into the next.
+    const Ints empty =
+        (top == end) | (snap(left - 0x1p-6f, clip.left, clip.right) == snap(right + 0x1p-6f, clip.left, clip.right));
+    alone |= ~empty & ((right - left > lanes - 2) | (end - top > lanes));
+    const Ints flags = (toRight & Outline::Right) | ((toRight ^ odd) & Outline::Clockwise) | (alone & Outline::Alone);
+    Floats words[16];
+    for (int i = 0; i < 3; ++i) {
+      words[3 * i] = p[i].x, words[3 * i + 1] = p[i].y, words[3 * i + 2] = p[i].z;
+      words[13 + i] = Floats(p[i].vertex);
+    }
+    words[9] = Floats(top), words[10] = Floats(turn), words[11] = Floats(empty ? top : end), words[12] = Floats(flags);
+    for (int part = 0; part < 16; part += lanes) {
+      Floats block[lanes];
+      std::copy_n(words + part, lanes, block);
+      transpose(block);
+      for (int i = 0; i < lanes; ++i) store(reinterpret_cast<float*>(out + i) + part, block[i]);
+    }
+  }
+}
+
+// A word of each face, for the lanes that name them.
+struct FaceWords {
+  Floats word[32];
+  Floats of(int k, const Ints& face) const { return __builtin_shuffle(word[k], face); }
+};
+
+// What lies on the edges of some rows, and their columns.
+struct LittleRows {
+  Floats left[9], right[9];  // column, row, depth and colours
+  Floats factor;
+  Ints start;  // of the row in the planes
+  alignas(64) int from[lanes], count[lanes];
+};
+inline void findRows(const KelvorDrawState& s, const FaceWords& w, const Ints& face, const Ints& y, LittleRows& rows) {
+  // Words: three places from 0 on, the rows from 9 on, the flags, three colours from 13 on.
+  const Ints below = y >= Ints(w.of(10, face)), toRight = (Ints(w.of(12, face)) & Outline::Right) != 0;
+  const Floats row = floats(y), yUpper = w.of(1, face), yMiddle = w.of(4, face), yLower = w.of(7, face);
+  const Floats yFrom = below ? yMiddle : yUpper, yTo = below ? yLower : yMiddle;
+  const Floats whole = (row - yUpper) * (1 / (yLower - yUpper)), part = (row - yFrom) * (1 / (yTo - yFrom));
+  for (int k = 0; k < 9; ++k) {
+    if (k == 1) continue;
+    const int at = k < 3 ? k : k + 10, step = k < 3 ? 3 : 6;
+    const Floats upper = w.of(at, face), middle = w.of(at + step, face), lower = w.of(at + 2 * step, face);
+    const Floats a = between(upper, lower, whole), b = between(below ? middle : upper, below ? lower : middle, part);
+    rows.left[k] = toRight ? a : b, rows.right[k] = toRight ? b : a;
+  }
+  rows.factor = 1 / (rows.right[0] - rows.left[0]);
+  const Ints from = snap(rows.left[0], s.clip.left, s.clip.right), to = snap(rows.right[0], s.clip.left, s.clip.right);
+  store(rows.from, from), store(rows.count, to > from ? to - from : Ints{});
+  rows.start = y * s.target.width;
+}
+
+inline End<Floats> at(const Floats (&ends)[9], const Ints& row) {
+  End<Floats> e;
+  e.x = __builtin_shuffle(ends[0], row), e.z = __builtin_shuffle(ends[2], row);
+  for (int i = 0; i < 3; ++i)
+    e.diffuse[i] = __builtin_shuffle(ends[3 + i], row), e.specular[i] = __builtin_shuffle(ends[6 + i], row);
+  return e;
+}
+
+template <Features F>
+void paintPixels(const KelvorDrawState& s, const LittleRows& rows, const Ints& row, const Ints& column, int count) {
+  const End<Floats> left = at(rows.left, row), right = at(rows.right, row);
+  const Places p = places(left.x, floats(column), __builtin_shuffle(rows.factor, row), left.z, right.z);
+  const Fragments<Floats> fragments{left, right, p.colour, {}};
+  alignas(64) int at[lanes], word[lanes];
+  alignas(64) float tested[lanes], depth[lanes];
+  store(at, __builtin_shuffle(rows.start, row) + column);
+  store(tested, (p.z <= 1) & (p.z >= s.farthest) ? p.z + s.depthTestOffset : all(-INFINITY));
+  store(depth, p.z + s.depthOffset);
+  store(word, newWord<F>(s, fragments, Ints{}));
+  for (int i = 0; i < count; ++i)
+    if (tested[i] >= s.target.depth[at[i]]) s.target.depth[at[i]] = depth[i], s.target.word[at[i]] = uint32_t(word[i]);
+}
+
+template <Features F>
+[[gnu::flatten]] void paintLittle(const KelvorDrawState& s, const LittleFace* const* faces, int count) {
+  constexpr int most = lanes * lanes + lanes;
+  alignas(64) int face[most], y[most], row[most], column[most];
+  for (; count > 0; faces += lanes, count -= lanes) {
+    FaceWords words;
+    for (int part = 0; part < 32; part += lanes) {
+      Floats block[lanes];
+      for (int i = 0; i < lanes; ++i)
+        block[i] = load<Floats>(reinterpret_cast<const float*>(faces[std::min(i, count - 1)]) + part);
+      transpose(block);
+      std::copy_n(block, lanes, words.word + part);
+    }
+    int rowCount = 0;
+    for (int i = 0; i < std::min(count, lanes); ++i) {
+      const int top = std::max(faces[i]->outline.top, s.clip.top), end = std::min(faces[i]->outline.end, s.clip.bottom);
+      store(face + rowCount, all(i)), store(y + rowCount, indices + top);
+      rowCount += std::max(end - top, 0);
+    }
+    for (int i = 0; i < rowCount; i += lanes) {
+      LittleRows rows;
+      findRows(s, words, load<Ints>(face + i), load<Ints>(y + i), rows);
+      int pixels = 0;
+      for (int k = 0; k < std::min(rowCount - i, lanes); ++k) {
+        store(row + pixels, all(k)), store(column + pixels, indices + rows.from[k]);
+        pixels += rows.count[k];
+      }
+      for (int k = 0; k < pixels; k += lanes)
+        paintPixels<F>(s, rows, load<Ints>(row + k), load<Ints>(column + k), std::min(pixels - k, lanes));
+    }
+  }
+}
+
+KELVOR_VECTORS_END
+
+constinit const LittleRoutines littleFaces{outlines, paintLittle<littleFeatures>};
+
+}  // namespace kelvor::kelvor_lanes

@@ -1,0 +1,2 @@
+// Small triangles, eight at once.
+#include "kelvor/raster/lanes_little.h"
