@@ -1,5 +1,5 @@
 // Wide lines in one colour, sixteen pixels at once. Their rows are so short that most lanes would lie beside the line:
-// the pixels of many rows are lined up first. Each takes the operations that it takes alone.
+// the lanes take the pixels of one row after the other. Each takes the operations that it takes alone.
 #define KELVOR_LANES 16
 #include "kelvor/raster/lanes_fill.h"
 
@@ -7,8 +7,6 @@ namespace kelvor::lanes16 {
 namespace {
 
 KELVOR_VECTORS
-
-constexpr int widest = 64;  // columns of a row
 
 // Both ends of as many rows, whichever edges bound them.
 struct Rows {
@@ -20,60 +18,63 @@ struct Rows {
 
   Rows(const KelvorDrawState& s, const Shape& f, int top, int last) {
     const Ints rows = indices + top;
-    Ints leftFrom{}, leftTo{}, rightFrom{}, rightTo{};
+    Ints edges{};  // a byte for each of their corners
     for (int i = 0; i < f.bands; ++i) {
       const Band& b = f.band[size_t(i)];
-      const Ints begun = rows >= b.top;
-      leftFrom = begun ? all(b.left.from) : leftFrom, leftTo = begun ? all(b.left.to) : leftTo;
-      rightFrom = begun ? all(b.right.from) : rightFrom, rightTo = begun ? all(b.right.to) : rightTo;
+      const Edge both[]{b.left, b.right};
+      edges = rows >= b.top ? all(load<int>(both)) : edges;
     }
-    const auto corners = [&f](auto value) {
-      return Floats{value(f.corner[0]), value(f.corner[1]), value(f.corner[2]), value(f.corner[3])};
-    };
-    const Floats cornerX = corners([](const Corner& c) { return c.x; });
-    const Floats cornerY = corners([](const Corner& c) { return c.y; });
-    const Floats cornerZ = corners([](const Corner& c) { return c.z; });
-    const Floats cornerU = corners([](const Corner& c) { return c.texture[0]; });
-    const Floats cornerV = corners([](const Corner& c) { return c.texture[1]; });
-    const auto down = [&](const Ints& a, const Ints& b, auto& end) {
-      const Floats y = __builtin_shuffle(cornerY, a);
-      const Floats t = (floats(rows) - y) * (1 / (__builtin_shuffle(cornerY, b) - y));
-      const auto at = [&](const Floats& corner) {
-        return between(__builtin_shuffle(corner, a), __builtin_shuffle(corner, b), t);
+    const Floats xyzu = corners(f, 0), yzuv = corners(f, 1);
+    const auto down = [&](int edge, auto& end) {
+      const Ints a = (edges >> edge & 3) * 4, b = (edges >> (edge + 8) & 3) * 4;
+      const Floats y = __builtin_shuffle(xyzu, a + 1);
+      const Floats t = (floats(rows) - y) * (1 / (__builtin_shuffle(xyzu, b + 1) - y));
+      const auto at = [&](const Floats& values, int i) {
+        return between(__builtin_shuffle(values, a + i), __builtin_shuffle(values, b + i), t);
       };
-      end.z = at(cornerZ), end.u = at(cornerU), end.v = at(cornerV);
-      return at(cornerX);
+      end.z = at(xyzu, 2), end.u = at(xyzu, 3), end.v = at(yzuv, 3);
+      return at(xyzu, 0);
     };
-    x = down(leftFrom, leftTo, left);
-    const Floats rightX = down(rightFrom, rightTo, right);
+    x = down(0, left);
+    const Floats rightX = down(16, right);
     factor = 1 / (rightX - x);
     store(from, snap(x, s.clip.left, s.clip.right));
     store(to, rows < last ? snap(rightX, s.clip.left, s.clip.right) : Ints{});
   }
-  bool areWide() const { return any(load<Ints>(to) - load<Ints>(from) > widest); }
 
-  // Calls visit(row, column, mask, place) for each piece of a row that fits the lanes, and returns how many pixels
-  // there are: `place` counts them.
-  template <class Visit>
-  [[gnu::always_inline]] int forEachPiece(Visit visit) const {
-    int place = 0;
-    for (int row = 0; row < lanes; ++row) {
-      const int n = to[row] - from[row];
-      for (int i = 0; i < n; i += lanes)
-        visit(row, from[row] + i, __mmask16(n - i < lanes ? (1 << (n - i)) - 1 : 0xFFFF), place + i);
-      place += std::max(n, 0);
-    }
-    return place;
+ private:
+  // Four numbers of each corner, from one of its first on.
+  static Floats corners(const Shape& f, int first) {
+    const auto of = [&](size_t i) { return _mm_loadu_ps(&f.corner[i].x + first); };
+    __m512 all = _mm512_maskz_broadcast_f32x4(0xFFFF, of(0));
+    all = _mm512_maskz_insertf32x4(0xFFFF, all, of(1), 1);
+    all = _mm512_maskz_insertf32x4(0xFFFF, all, of(2), 2);
+    return _mm512_maskz_insertf32x4(0xFFFF, all, of(3), 3);
   }
 };
 
-// The pixels of as many rows, one after the other. Pieces are stored as whole vectors, and the next ones over their
-// end.
+// As many pixels: those of each row take the next lanes.
 struct Pixels {
-  static constexpr int room = lanes * (widest + 1);
-  alignas(64) float depth[room], column[room];
-  alignas(64) uint32_t word[room];
-  alignas(64) int row[room];
+  int count = 0, runs = 0;
+  Ints row{}, column{}, word{};
+  Floats depth{};
+  // Where the first lane would lie if all were in the row, and the lanes that are.
+  ptrdiff_t at[lanes];
+  __mmask16 in[lanes];
+
+  // Takes pixels from a column on until the lanes are full, and returns how many.
+  int add(const RasterTarget& t, int top, int y, int from, int end) {
+    const int n = std::min(end - from, lanes - count);
+    const auto mask = __mmask16(((1 << n) - 1) << count);
+    const ptrdiff_t start = ptrdiff_t(top + y) * t.width + from - count;
+    row = Ints(_mm512_mask_set1_epi32(__m512i(row), mask, y));
+    column = Ints(_mm512_mask_set1_epi32(__m512i(column), mask, from - count));
+    depth = _mm512_mask_loadu_ps(depth, mask, t.depth + start);
+    word = Ints(_mm512_mask_loadu_epi32(__m512i(word), mask, t.word + start));
+    at[runs] = start, in[runs++] = mask;
+    count += n;
+    return n;
+  }
 };
 
 // Whether the line lies over what was there, and no channel can leave 0 to 255: so it is nearly always.
@@ -94,51 +95,42 @@ Ints wordBelow(const KelvorDrawState& s, const Floats& alpha, const Ints& old) {
 }
 
 template <Features F>
+void paint(const KelvorDrawState& s, const Shape& f, const Rows& rows, Pixels& pixels, bool over) {
+  const auto ofRow = [&](const Floats& v) { return __builtin_shuffle(v, pixels.row); };
+  const Floats share = (floats(pixels.column + indices) - ofRow(rows.x)) * ofRow(rows.factor);
+  const auto value = [&](const Floats& left, const Floats& right) { return between(ofRow(left), ofRow(right), share); };
+  const Floats place = value(rows.left.z, rows.right.z), z = larger(place - f.behind, all(s.farthest));
+  Texels<4> texels{};
+  texels.channel[3] = covered(s, value(rows.left.u, rows.right.u), value(rows.left.v, rows.right.v));
+  const Floats& alpha = texels.channel[3];
+  const Ints painted = (z + s.depthTestOffset >= pixels.depth) & (z <= 1) & (place >= s.farthest) &
+                       (alpha * s.alphaTestScale > s.alphaTestRef);
+  const __mmask16 seen = _mm512_movepi32_mask(__m512i(painted));
+  const End<float> none{};
+  const Floats depth = z + s.depthOffset;
+  const Ints word =
+      over ? wordBelow(s, alpha, pixels.word) : newWord<F>(s, Fragments<float>{none, none, share, texels}, pixels.word);
+  for (int i = 0; i < pixels.runs; ++i) {
+    const auto in = __mmask16(pixels.in[i] & seen);
+    if constexpr (F.depthWrite) _mm512_mask_storeu_ps(s.target.depth + pixels.at[i], in, depth);
+    _mm512_mask_storeu_epi32(s.target.word + pixels.at[i], in, __m512i(word));
+  }
+  pixels.count = pixels.runs = 0;
+}
+
+template <Features F>
 [[gnu::flatten]] void fillLine(const KelvorDrawState& s, const Shape& f) {
-  const RasterTarget& t = s.target;
   const int last = std::min(f.band[size_t(f.bands) - 1].end, s.clip.bottom);
   const bool over = F.texel == Texel::Pattern && liesOver(s);
-  Pixels pixels;
   for (int top = std::max(f.band[0].top, s.clip.top); top < last; top += lanes) {
     const Rows rows(s, f, top, last);
-    if (rows.areWide()) {
-      KelvorDrawState rest = s;
-      rest.clip.top = top;
-      return screenFaces[number(F)](rest, f);
-    }
-    const auto at = [&](int row, int column) { return ptrdiff_t(top + row) * t.width + column; };
-    const int count = rows.forEachPiece([&](int row, int column, __mmask16 in, int place) {
-      store(pixels.depth + place, _mm512_maskz_loadu_ps(in, t.depth + at(row, column)));
-      store(pixels.word + place, _mm512_maskz_loadu_epi32(in, t.word + at(row, column)));
-      store(pixels.column + place, floats(indices + column));
-      store(pixels.row + place, all(row));
-    });
-    for (int i = 0; i < count; i += lanes) {
-      const auto row = load<Ints>(pixels.row + i);
-      const auto ofRow = [&row](const Floats& v) { return __builtin_shuffle(v, row); };
-      const Floats share = (load<Floats>(pixels.column + i) - ofRow(rows.x)) * ofRow(rows.factor);
-      const auto value = [&](const Floats& left, const Floats& right) {
-        return between(ofRow(left), ofRow(right), share);
-      };
-      const Floats place = value(rows.left.z, rows.right.z), z = larger(place - f.behind, all(s.farthest));
-      const auto depth = load<Floats>(pixels.depth + i);
-      Texels<4> texels{};
-      texels.channel[3] = covered(s, value(rows.left.u, rows.right.u), value(rows.left.v, rows.right.v));
-      const Floats& alpha = texels.channel[3];
-      const Ints painted = (z + s.depthTestOffset >= depth) & (z <= 1) & (place >= s.farthest) &
-                           (alpha * s.alphaTestScale > s.alphaTestRef);
-      if constexpr (F.depthWrite) store(pixels.depth + i, painted ? z + s.depthOffset : depth);
-      const auto old = load<Ints>(pixels.word + i);
-      const End<float> none{};
-      const Ints now =
-          over ? wordBelow(s, alpha, old) : newWord<F>(s, Fragments<float>{none, none, share, texels}, old);
-      store(pixels.word + i, painted ? now : old);
-    }
-    rows.forEachPiece([&](int row, int column, __mmask16 in, int place) {
-      if constexpr (F.depthWrite)
-        _mm512_mask_storeu_ps(t.depth + at(row, column), in, load<Floats>(pixels.depth + place));
-      _mm512_mask_storeu_epi32(t.word + at(row, column), in, load<__m512i>(pixels.word + place));
-    });
+    Pixels pixels;
+    for (int y = 0, count = std::min(last - top, lanes); y < count; ++y)
+      for (int x = rows.from[y]; x < rows.to[y];) {
+        x += pixels.add(s.target, top, y, x, rows.to[y]);
+        if (pixels.count == lanes) paint<F>(s, f, rows, pixels, over);
+      }
+    if (pixels.count) paint<F>(s, f, rows, pixels, over);
   }
 }
 
