@@ -44,6 +44,13 @@ template <class V>
 struct End {
   V x, z, texture[3], diffuse[3], specular[3];
 };
+// What holds for all columns of one row or two.
+template <class V>
+struct Run {
+  End<V> left, right;
+  V factor;     // 1 / width
+  bool inside;  // no depth between the ends is beyond the limits
+};
 
 // Points between a and b: the shares of b on the screen, in lit colours, in texture coordinates; and their depths.
 struct Places {
@@ -110,6 +117,13 @@ inline Ints columns(const Clipped& plane, const Corner& a, const Corner& b, cons
          : x >= w ? all(clip.right)
                   : snap(x / w * plane.s.halfWidth + plane.s.centreX, clip.left, clip.right);
 }
+// Whether all depths between two ends pass the limits, rounding included.
+inline Ints inside(const Screen& plane, const Floats& x, const Floats& a, const Floats& b) {
+  const float low = plane.s.farthest + 0x1p-20f, high = 1 - 0x1p-20f;
+  const Ints within = (a > low) & (a < high) & (b > low) & (b < high);
+  return within & ((x <= 0) | (x > 1.5e-8f));  // else the first column lies before its end
+}
+inline Ints inside(const Clipped&, const Floats&, const Floats&, const Floats&) { return Ints{}; }
 
 // What as many rows cover of a band, up to `last`.
 template <Features F, class Plane>
@@ -121,20 +135,15 @@ class Spans {
     const Floats right = set(plane, f, band.right, floats(rows), right_, to_);
     store(factor_, 1 / (right - left));
     store(to_, rows < last ? load<Ints>(to_) : Ints{});
+    store(inside_, inside(plane, left, load<Floats>(left_.z), load<Floats>(right_.z)));
   }
   const int* from() const { return from_; }
   const int* to() const { return to_; }
   template <int rows>
-  auto factor(int row) const {
-    return ofRow<rows>(factor_, row);
-  }
-  template <int rows>
-  auto left(int row) const {
-    return end<rows>(left_, row);
-  }
-  template <int rows>
-  auto right(int row) const {
-    return end<rows>(right_, row);
+  auto run(int row) const {
+    const auto factor = ofRow<rows>(factor_, row);
+    const bool in = inside_[row] && inside_[row + rows - 1];
+    return Run<std::remove_const_t<decltype(factor)>>{end<rows>(left_, row), end<rows>(right_, row), factor, in};
   }
 
  private:
@@ -171,7 +180,7 @@ class Spans {
   }
 
   Ends left_, right_;
-  alignas(64) int from_[lanes], to_[lanes];
+  alignas(64) int from_[lanes], to_[lanes], inside_[lanes];
   alignas(64) float factor_[lanes];
 };
 
@@ -217,25 +226,28 @@ Ints byte(const KelvorDrawState& s, const Fragments<V>& p, const Ints& old) {
 struct Rgb {
   Ints r, g, b;
 };
-// Where a channel is beyond 255, the largest becomes 255 and the others shrink with it.
-[[gnu::noinline]] inline void keepHue(Rgb& c) {
-  Ints most = all(255);
-  for (const Ints& v : {c.r, c.g, c.b}) most = v > most ? v : most;
-  if (!any(most > 4096)) {  // up to there floats give the whole quotient, which lies 1/4096 or more below the next one
-    const Floats share = 255 / floats(most);
-    for (Ints* v : {&c.r, &c.g, &c.b}) *v = ints(floats(*v) * share + 0x1p-13f);
-    return;
-  }
+[[gnu::noinline]] inline void shrink(Rgb& c, const Ints& most) {
   using Doubles = double __attribute__((vector_size(8 * lanes)));  // exact for quotients of whole numbers
   const Doubles scale = __builtin_convertvector(most, Doubles);
   for (Ints* v : {&c.r, &c.g, &c.b})
     *v = __builtin_convertvector(__builtin_convertvector(*v, Doubles) * 255 / scale, Ints);
 }
+// Where a channel is beyond 255, the largest becomes 255 and the others shrink with it.
+inline void keepHue(Rgb& c) {
+  Ints most = c.r > c.g ? c.r : c.g;
+  most = c.b > most ? c.b : most;
+  if (!any(most > 255)) return;
+  most = most > 255 ? most : all(255);
+  if (any(most > 4096)) return shrink(c, most);
+  // Up to there floats give the whole quotient, which lies 1/4096 or more below the next one.
+  const Floats share = 255 / floats(most);
+  for (Ints* v : {&c.r, &c.g, &c.b}) *v = ints(floats(*v) * share + 0x1p-13f);
+}
 template <Features F, class V>
 Ints newWord(const KelvorDrawState& s, const Fragments<V>& p, const Ints& old) {
   if constexpr (F.colour == Colour::Flat && F.texel == Texel::None && !F.blend) return all(int(s.packedColour));
   Rgb c{byte<F, 0>(s, p, old), byte<F, 1>(s, p, old), byte<F, 2>(s, p, old)};
-  if (any((c.r | c.g | c.b) > 255)) keepHue(c);
+  keepHue(c);
   const Ints rgb = c.r << 16 | c.g << 8 | c.b;
   if constexpr (F.texel == Texel::None && !F.blend) return rgb | int(s.packedColour & 0xFF000000);
   if (F.blend && s.multiplyPass) return rgb | (old & int(0xFF000000));
@@ -296,36 +308,28 @@ struct Block {
   }
 };
 
-// Paints some columns of the spans of `rows` rows, from the k-th on, which is row y: those `after` their first ones.
-template <Features F, int rows, class Plane>
-void paint(const KelvorDrawState& s, const Plane& plane, const Shape& f, const Spans<F, Plane>& spans, int k, int y,
-           int after) {
+// Paints the columns that are `in`; y is the row of the first lane.
+template <Features F, int rows, class Plane, class V>
+void paint(const KelvorDrawState& s, const Plane& plane, const Shape& f, const Run<V>& run, int y,
+           const Block<rows>& block, const Floats& column, Ints in) {
   const RasterTarget& t = s.target;
-  const int end = t.width - columnsOf<rows>;  // never beyond the end of a row
-  const Ints start = ofRow<rows>(spans.from(), k) + after;
-  const Ints columns = (start < end ? start : all(end)) + indices % columnsOf<rows>;
-  const Floats column = floats(columns);
-  Block<rows> block{ptrdiff_t(y) * t.width + std::min(spans.from()[k] + after, end)};
-  // The row after the last one is not there: its lanes rest on the one before, which is stored later.
-  if constexpr (rows == 2)
-    block.at[1] =
-        spans.to()[k + 1] ? ptrdiff_t(y + 1) * t.width + std::min(spans.from()[k + 1] + after, end) : block.at[0];
-  Ints in = (columns >= start) & (columns < ofRow<rows>(spans.to(), k)), mark{};
+  Ints mark{};
   if constexpr (F.stencil != Stencil::None) {
     mark = __builtin_convertvector(block.template load<Marks>(t.stencil), Ints);
     in &= (mark & s.testMask) == s.testRef;
   }
-  const auto left = spans.template left<rows>(k), right = spans.template right<rows>(k);
-  const Places p = across(plane, left, right, spans.template factor<rows>(k), column);
+  const Places p = across(plane, run.left, run.right, run.factor, column);
+  Floats z = p.z;
+  if (f.behind != 0) z = larger(z - f.behind, all(s.farthest));
+  Floats tested = z + s.depthTestOffset;
+  if (!run.inside) tested = (z <= 1) & (p.z >= s.farthest) ? tested : all(__builtin_nanf(""));
   const Floats depth = block.template load<Floats>(t.depth);
-  const Floats z = larger(p.z - f.behind, all(s.farthest));
-  const Ints seen = in & (z + s.depthTestOffset >= depth) & (z <= 1) & (p.z >= s.farthest);
+  const Ints seen = in & (tested >= depth);
   Ints painted = F.target == Target::Float && t.alpha ? in : seen;  // an alpha plane takes hidden pixels too
   if (any(painted)) {
-    Fragments<std::remove_const_t<decltype(left.x)>> fragments{
-        left, right, F.texel == Texel::None ? p.colour : p.texture, {}};
+    Fragments<V> fragments{run.left, run.right, F.texel == Texel::None ? p.colour : p.texture, {}};
     if constexpr (F.texel != Texel::None) {
-      const auto &from = left.texture, &to = right.texture;
+      const auto &from = run.left.texture, &to = run.right.texture;
       const Floats stq[]{between(from[0], to[0], p.texture), between(from[1], to[1], p.texture),
                          between(from[2], to[2], p.texture)};
       fragments.texel = texelsOf<F>(s, f.footprint, stq, column, floats(indices / columnsOf<rows> + y), p.z);
@@ -346,20 +350,64 @@ void paint(const KelvorDrawState& s, const Plane& plane, const Shape& f, const S
     block.store(t.stencil, __builtin_convertvector(mark + (seen & (f.clockwise ? 1 : -1)), Marks));
 }
 
+// Paints the spans of `rows` rows, from the k-th on, which is row y.
+template <Features F, int rows, class Plane>
+void paintRows(const KelvorDrawState& s, const Plane& plane, const Shape& f, const Spans<F, Plane>& spans, int k,
+               int y) {
+  const int *const from = spans.from() + k, *const to = spans.to() + k;
+  const int width = s.target.width, end = width - columnsOf<rows>;  // lanes lie never beyond the end of a row
+  const int widest = std::max(to[0] - from[0], to[rows - 1] - from[rows - 1]);
+  const int farthest = std::max(from[0], from[rows - 1]);
+  const auto run = spans.template run<rows>(k);
+  const Ints lane = indices % columnsOf<rows>, start = ofRow<rows>(from, 0);
+  Floats column = floats(start + lane);
+  Ints rest = ofRow<rows>(to, 0) - start - lane;
+  for (int after = 0; after < widest; after += columnsOf<rows>) {
+    Block<rows> block{ptrdiff_t(y) * width + std::min(from[0] + after, end)};
+    // The row after the last one is not there: its lanes rest on the one before, which is stored later.
+    if constexpr (rows == 2)
+      block.at[1] = to[1] ? ptrdiff_t(y + 1) * width + std::min(from[1] + after, end) : block.at[0];
+    Floats at = column;
+    Ints in = rest > 0;
+    if (farthest + after > end) {
+      const Ints over = start + after > end ? start + after - end : Ints{};
+      at -= floats(over), in = (rest + over > 0) & (lane >= over);
+    }
+    paint<F>(s, plane, f, run, y, block, at, in);
+    column += float(columnsOf<rows>), rest -= columnsOf<rows>;
+  }
+}
+
+// The state that paints a face in the colour of a corner, for the flat features.
+[[gnu::noinline]] inline KelvorDrawState inColourOf(const Corner& corner, const Features& flat, KelvorDrawState s) {
+  const float unit = flat.blend ? s.sourceScale : flat.target == Target::Word ? 255 : 1;
+  const auto set = [&](int i, float Rgba::*channel) {
+    const float c = corner.diffuse[i] + corner.specular[i];
+    s.sourceTerms.*channel = c * unit;
+    if (s.multiplyPass) s.destFactors.*channel = c;
+  };
+  set(0, &Rgba::r), set(1, &Rgba::g), set(2, &Rgba::b);
+  const Rgba& c = s.sourceTerms;
+  s.packedColour = (pack(Channels{c.r, c.g, c.b, 0}) & 0xFFFFFF) | (s.packedColour & 0xFF000000);
+  return s;
+}
+
 template <Features F, class Plane, int rows>
-[[gnu::flatten]] void fill(const KelvorDrawState& s, const Shape& f) {
+[[gnu::flatten, gnu::noinline]] void fill(const KelvorDrawState& s, const Shape& f) {
+  if constexpr (rows == 1 && F.colour == Colour::Vertex && F.texel == Texel::None) {  // the smallest gain nothing
+    constexpr Features flat{F.target, F.stencil, F.texel, Colour::Flat, F.blend, F.depthWrite, F.soft};
+    if (f.corner[0].diffuse[0] == f.corner[1].diffuse[0] && hasOneColour(f))
+      return fill<flat, Plane, rows>(inColourOf(f.corner[f.band[0].left.from], flat, s), f);
+  }
   const Plane plane{s, f.outside};
   for (int i = 0; i < f.bands; ++i) {
     const int last = std::min(f.band[i].end, s.clip.bottom);
     for (int top = std::max(f.band[i].top, s.clip.top); top < last; top += lanes) {
       const Spans<F, Plane> spans(plane, f, f.band[i], top, last);
-      const int *const from = spans.from(), *const to = spans.to(), count = std::min(last - top, lanes);
-      for (int k = 0; k < count; ++k) expect<F>(Row(s.target, top + k), from[k], to[k]);
-      for (int k = 0; k < count; k += rows) {
-        const int widest = rows == 1 ? to[k] - from[k] : std::max(to[k] - from[k], to[k + 1] - from[k + 1]);
-        for (int after = 0; after < widest; after += columnsOf<rows>)
-          paint<F, rows>(s, plane, f, spans, k, top + k, after);
-      }
+      const int count = std::min(last - top, lanes);
+      if constexpr (rows > 1)
+        for (int k = 0; k < count; ++k) expect<F>(Row(s.target, top + k), spans.from()[k], spans.to()[k]);
+      for (int k = 0; k < count; k += rows) paintRows<F, rows>(s, plane, f, spans, k, top + k);
     }
   }
 }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstring>
 
 #include "base/vec.h"
 #include "kelvor/raster/plane.h"
@@ -72,6 +73,16 @@ float riseNearby(const Corner (&c)[3], const KelvorDrawState& k) {
   const Vec3d a = place(0), normal = cross(place(1) - a, place(2) - a);
   const double rise = std::max(std::abs(normal.x / k.halfWidth), std::abs(normal.y / k.halfHeight));
   return rise > 0 ? float(k.reach * k.depthScale * rise / std::abs(dot(normal, a))) : 0;
+}
+bool hasOneColour(const Shape& s) {
+  const float* const first = s.corner[s.band[0].left.from].diffuse;
+  const auto has = [&](int corner) {
+    const Corner& c = s.corner[size_t(corner)];
+    return std::memcmp(c.diffuse, first, sizeof c.diffuse + sizeof c.specular) == 0;
+  };
+  return std::all_of(s.band.begin(), s.band.begin() + s.bands, [&](const Band& b) {
+    return has(b.left.from) && has(b.left.to) && has(b.right.from) && has(b.right.to);
+  });
 }
 // Above 0: clockwise on the screen. Corners hold x, y and w.
 double turning(const Corner& a, const Corner& b, const Corner& c) {

@@ -34,6 +34,8 @@ void findBands(Shape& s, int n, const ClipRect& clip);
 // own by what it rises over that way. For corners on the raster, and for those with x, y and w.
 float riseNearby(const Corner* c, int n, const KelvorDrawState& k);
 float riseNearby(const Corner (&undivided)[3], const KelvorDrawState& k);
+// Whether all corners that its bands name have the same colours, as those of a flat face in a parallel view.
+bool hasOneColour(const Shape& s);
 // Above 0: clockwise on the screen. Corners hold x, y and w.
 double turning(const Corner& a, const Corner& b, const Corner& c);
 // A triangle that comes near the eye, cut just in front of it.

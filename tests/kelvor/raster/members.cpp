@@ -129,6 +129,9 @@ class Members : public testing::Test {
   bool face(Road road, Fill routine, const Features& f) {
     Corner c[4] = {corner(), corner(), corner(), corner()};
     const int n = one(2) ? 3 : 4;
+    if (one(4))
+      for (Corner& p : c) std::copy_n(c[0].diffuse, 3, p.diffuse), std::copy_n(c[0].specular, 3, p.specular);
+    if (one(8)) c[0].x = value(0, 3e-8f), c[1].x = c[2].x = value(0, 3e-8f);
     Shape shape = kelvor::face(c, n, state_.clip);
     shape.outside = one(2), shape.behind = one(2) ? value(0, 0.3f) : 0;
     if (f.texel == Texel::Image)
