@@ -129,11 +129,13 @@ inline Floats lookUp(const float* table, const Ints& i) {
   return gather(table, i);
 #endif
 }
+// The largest float below a half: with a half, the float before it would be rounded up.
+constexpr float nearlyHalf = 0.49999997f;
 // Whole numbers, halves up, never negative.
-inline Ints whole(const Floats& value) {
-  // The largest float below a half: with a half, the float before it would be rounded up.
-  return ints(smaller(larger(value, Floats{}), all(8388607.0f)) + 0.49999997f);
+inline Floats rounded(const Floats& value) {
+  return floor(smaller(larger(value, Floats{}), all(8388607.0f)) + nearlyHalf);
 }
+inline Ints whole(const Floats& value) { return ints(smaller(larger(value, Floats{}), all(8388607.0f)) + nearlyHalf); }
 #endif
 
 KELVOR_VECTORS_END

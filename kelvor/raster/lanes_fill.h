@@ -191,6 +191,7 @@ struct Fragments {
   const End<V>&left, &right;
   Floats share;
   Texels<4> texel;
+  bool within = false;  // no new byte can leave 0 to 255
 };
 // A channel of the new colours in the units of the target: 0 to 2 for red to blue, 3 for alpha.
 template <Features F, int i, class V>
@@ -220,38 +221,39 @@ Floats channel(const KelvorDrawState& s, const Fragments<V>& p, const Floats& ol
 
 // The same of a word.
 template <Features F, int i, class V>
-Ints byte(const KelvorDrawState& s, const Fragments<V>& p, const Ints& old) {
-  return whole(channel<F, i>(s, p, floats(old >> (i < 3 ? 16 - 8 * i : 24) & 255)));
+Floats channelOf(const KelvorDrawState& s, const Fragments<V>& p, const Ints& word) {
+  return channel<F, i>(s, p, floats(word >> (i < 3 ? 16 - 8 * i : 24) & 255));
 }
 struct Rgb {
   Ints r, g, b;
 };
-[[gnu::noinline]] inline void shrink(Rgb& c, const Ints& most) {
+[[gnu::noinline]] inline Rgb shrunk(const Rgb& c, const Floats& most) {
   using Doubles = double __attribute__((vector_size(8 * lanes)));  // exact for quotients of whole numbers
   const Doubles scale = __builtin_convertvector(most, Doubles);
-  for (Ints* v : {&c.r, &c.g, &c.b})
-    *v = __builtin_convertvector(__builtin_convertvector(*v, Doubles) * 255 / scale, Ints);
+  const auto part = [&](const Ints& v) {
+    return __builtin_convertvector(__builtin_convertvector(v, Doubles) * 255 / scale, Ints);
+  };
+  return {part(c.r), part(c.g), part(c.b)};
 }
-// Where a channel is beyond 255, the largest becomes 255 and the others shrink with it.
-inline void keepHue(Rgb& c) {
-  Ints most = c.r > c.g ? c.r : c.g;
-  most = c.b > most ? c.b : most;
-  if (!any(most > 255)) return;
-  most = most > 255 ? most : all(255);
-  if (any(most > 4096)) return shrink(c, most);
+// Takes whole numbers. Where one is beyond 255, the largest becomes 255 and the others shrink with it.
+inline Rgb keepHue(const Floats& r, const Floats& g, const Floats& b) {
+  const Floats most = larger(larger(larger(r, g), b), all(255.0f));
+  if (!any(most > 255)) return {ints(r), ints(g), ints(b)};
+  if (any(most > 4096)) return shrunk({ints(r), ints(g), ints(b)}, most);
   // Up to there floats give the whole quotient, which lies 1/4096 or more below the next one.
-  const Floats share = 255 / floats(most);
-  for (Ints* v : {&c.r, &c.g, &c.b}) *v = ints(floats(*v) * share + 0x1p-13f);
+  const Floats share = 255 / most;
+  return {ints(r * share + 0x1p-13f), ints(g * share + 0x1p-13f), ints(b * share + 0x1p-13f)};
 }
 template <Features F, class V>
 Ints newWord(const KelvorDrawState& s, const Fragments<V>& p, const Ints& old) {
   if constexpr (F.colour == Colour::Flat && F.texel == Texel::None && !F.blend) return all(int(s.packedColour));
-  Rgb c{byte<F, 0>(s, p, old), byte<F, 1>(s, p, old), byte<F, 2>(s, p, old)};
-  keepHue(c);
+  const Floats r = channelOf<F, 0>(s, p, old), g = channelOf<F, 1>(s, p, old), b = channelOf<F, 2>(s, p, old);
+  const Rgb c = p.within ? Rgb{ints(r + nearlyHalf), ints(g + nearlyHalf), ints(b + nearlyHalf)}
+                         : keepHue(rounded(r), rounded(g), rounded(b));
   const Ints rgb = c.r << 16 | c.g << 8 | c.b;
   if constexpr (F.texel == Texel::None && !F.blend) return rgb | int(s.packedColour & 0xFF000000);
   if (F.blend && s.multiplyPass) return rgb | (old & int(0xFF000000));
-  const Ints alpha = byte<F, 3>(s, p, old);
+  const Ints alpha = whole(channelOf<F, 3>(s, p, old));
   return rgb | (alpha < 255 ? alpha : all(255)) << 24;
 }
 
@@ -308,11 +310,31 @@ struct Block {
   }
 };
 
+// What a routine asks for as it runs, so that fewer are needed.
+struct Asked {
+  Stencil stencil;
+  bool depthWrite;
+  bool within = false;  // as in Fragments
+};
+// The features of the routine that serves these.
+constexpr Features shared(Features f) {
+  if (f.stencil != Stencil::None) f.stencil = Stencil::Mark;
+  f.depthWrite = true;
+  return f;
+}
+// Whether any old byte mixed with a flat colour gives a byte.
+inline bool staysWithin(const KelvorDrawState& s) {
+  const auto stays = [](float mul, float add) { return mul >= 0 && add >= 0 && 255 * mul + add <= 255; };
+  const Rgba &mul = s.destFactors, &add = s.sourceTerms;
+  return stays(mul.r, add.r) && stays(mul.g, add.g) && stays(mul.b, add.b);
+}
+
 // Paints the columns that are `in`; y is the row of the first lane.
 template <Features F, int rows, class Plane, class V>
-void paint(const KelvorDrawState& s, const Plane& plane, const Shape& f, const Run<V>& run, int y,
+void paint(const KelvorDrawState& s, const Plane& plane, const Shape& f, Asked asked, const Run<V>& run, int y,
            const Block<rows>& block, const Floats& column, Ints in) {
   const RasterTarget& t = s.target;
+  constexpr bool opaque = F.target != Target::None && !F.blend;  // always writes its depth
   Ints mark{};
   if constexpr (F.stencil != Stencil::None) {
     mark = __builtin_convertvector(block.template load<Marks>(t.stencil), Ints);
@@ -327,7 +349,7 @@ void paint(const KelvorDrawState& s, const Plane& plane, const Shape& f, const R
   const Ints seen = in & (tested >= depth);
   Ints painted = F.target == Target::Float && t.alpha ? in : seen;  // an alpha plane takes hidden pixels too
   if (any(painted)) {
-    Fragments<V> fragments{run.left, run.right, F.texel == Texel::None ? p.colour : p.texture, {}};
+    Fragments<V> fragments{run.left, run.right, F.texel == Texel::None ? p.colour : p.texture, {}, asked.within};
     if constexpr (F.texel != Texel::None) {
       const auto &from = run.left.texture, &to = run.right.texture;
       const Floats stq[]{between(from[0], to[0], p.texture), between(from[1], to[1], p.texture),
@@ -335,27 +357,28 @@ void paint(const KelvorDrawState& s, const Plane& plane, const Shape& f, const R
       fragments.texel = texelsOf<F>(s, f.footprint, stq, column, floats(indices / columnsOf<rows> + y), p.z);
       painted &= fragments.texel.channel[3] * s.alphaTestScale > s.alphaTestRef;
     }
-    if constexpr (F.depthWrite) block.store(t.depth, painted & seen ? z + s.depthOffset : depth);
+    if (opaque || asked.depthWrite) block.store(t.depth, painted & seen ? z + s.depthOffset : depth);
     if constexpr (F.target == Target::Word) {
       const Ints old = block.template load<Ints>(t.word);
       block.store(t.word, painted ? newWord<F>(s, fragments, old) : old);
     }
     if constexpr (F.target == Target::Float) storeFloats<F>(s, fragments, block.at[0], painted, painted & seen);
   }
-  if constexpr (F.stencil == Stencil::Mark) {
-    const Ints now = seen ? (mark & ~s.passClear) | s.passSet : (mark & ~s.failClear) | s.failSet;
-    block.store(t.stencil, __builtin_convertvector(in ? now : mark, Marks));
+  if constexpr (F.stencil != Stencil::None) {
+    if (asked.stencil == Stencil::Test) return;
+    const Ints marked = seen ? (mark & ~s.passClear) | s.passSet : (mark & ~s.failClear) | s.failSet;
+    const Ints counted = mark + (seen & (f.clockwise ? 1 : -1));
+    const Ints now = in ? asked.stencil == Stencil::Mark ? marked : counted : mark;
+    block.store(t.stencil, __builtin_convertvector(now, Marks));
   }
-  if constexpr (F.stencil == Stencil::Count)
-    block.store(t.stencil, __builtin_convertvector(mark + (seen & (f.clockwise ? 1 : -1)), Marks));
 }
 
 // Paints the spans of `rows` rows, from the k-th on, which is row y.
 template <Features F, int rows, class Plane>
-void paintRows(const KelvorDrawState& s, const Plane& plane, const Shape& f, const Spans<F, Plane>& spans, int k,
-               int y) {
+void paintRows(const KelvorDrawState& s, const Plane& plane, const Shape& f, Asked asked, const Spans<F, Plane>& spans,
+               int k, int y) {
   const int *const from = spans.from() + k, *const to = spans.to() + k;
-  const int width = s.target.width, end = width - columnsOf<rows>;  // lanes lie never beyond the end of a row
+  const int width = s.target.width, end = width - columnsOf<rows>;  // no lane lies beyond the end of a row
   const int widest = std::max(to[0] - from[0], to[rows - 1] - from[rows - 1]);
   const int farthest = std::max(from[0], from[rows - 1]);
   const auto run = spans.template run<rows>(k);
@@ -373,7 +396,7 @@ void paintRows(const KelvorDrawState& s, const Plane& plane, const Shape& f, con
       const Ints over = start + after > end ? start + after - end : Ints{};
       at -= floats(over), in = (rest + over > 0) & (lane >= over);
     }
-    paint<F>(s, plane, f, run, y, block, at, in);
+    paint<F>(s, plane, f, asked, run, y, block, at, in);
     column += float(columnsOf<rows>), rest -= columnsOf<rows>;
   }
 }
@@ -393,12 +416,13 @@ void paintRows(const KelvorDrawState& s, const Plane& plane, const Shape& f, con
 }
 
 template <Features F, class Plane, int rows>
-[[gnu::flatten, gnu::noinline]] void fill(const KelvorDrawState& s, const Shape& f) {
-  if constexpr (rows == 1 && F.colour == Colour::Vertex && F.texel == Texel::None) {  // the smallest gain nothing
+[[gnu::flatten, gnu::noinline]] void fill(const KelvorDrawState& s, const Shape& f, Asked asked) {
+  if constexpr (rows == 1 && F.colour == Colour::Vertex && F.texel == Texel::None) {  // small ones gain nothing
     constexpr Features flat{F.target, F.stencil, F.texel, Colour::Flat, F.blend, F.depthWrite, F.soft};
     if (f.corner[0].diffuse[0] == f.corner[1].diffuse[0] && hasOneColour(f))
-      return fill<flat, Plane, rows>(inColourOf(f.corner[f.band[0].left.from], flat, s), f);
+      return fill<flat, Plane, rows>(inColourOf(f.corner[f.band[0].left.from], flat, s), f, asked);
   }
+  if constexpr (F.blend && F.colour == Colour::Flat && F.texel == Texel::None) asked.within = staysWithin(s);
   const Plane plane{s, f.outside};
   for (int i = 0; i < f.bands; ++i) {
     const int last = std::min(f.band[i].end, s.clip.bottom);
@@ -407,9 +431,14 @@ template <Features F, class Plane, int rows>
       const int count = std::min(last - top, lanes);
       if constexpr (rows > 1)
         for (int k = 0; k < count; ++k) expect<F>(Row(s.target, top + k), spans.from()[k], spans.to()[k]);
-      for (int k = 0; k < count; k += rows) paintRows<F, rows>(s, plane, f, spans, k, top + k);
+      for (int k = 0; k < count; k += rows) paintRows<F, rows>(s, plane, f, asked, spans, k, top + k);
     }
   }
+}
+
+template <Features F, class Plane, int rows>
+void fill(const KelvorDrawState& s, const Shape& f) {
+  fill<shared(F), Plane, rows>(s, f, {F.stencil, F.depthWrite});
 }
 
 KELVOR_VECTORS_END
@@ -425,7 +454,7 @@ constexpr Routines<Fill> fills() {
     if constexpr (rows > 1 && (F.target == Target::Float || isPlainLine(F)))
       return nullptr;
     else
-      return &fill<F, Plane, rows>;
+      return fill<F, Plane, rows>;
   });
 }
 extern const Routines<Fill> screenFaces, perspectiveFaces, clippedFaces;  // null for sets that do not exist

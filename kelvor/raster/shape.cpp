@@ -75,6 +75,7 @@ float riseNearby(const Corner (&c)[3], const KelvorDrawState& k) {
   return rise > 0 ? float(k.reach * k.depthScale * rise / std::abs(dot(normal, a))) : 0;
 }
 bool hasOneColour(const Shape& s) {
+  if (!s.bands) return false;
   const float* const first = s.corner[s.band[0].left.from].diffuse;
   const auto has = [&](int corner) {
     const Corner& c = s.corner[size_t(corner)];

@@ -58,7 +58,8 @@ struct Reference {
         const Corner &c = shape.corner[band.right.from], &d = shape.corner[band.right.to];
         const Corner left = mixed(a, b, plane.down(a, b, y, plane.factor(a, b))),
                      right = mixed(c, d, plane.down(c, d, y, plane.factor(c, d)));
-        for (int x = plane.column(left); x < plane.column(right); ++x) {
+        const int from = columnOf(plane, a, b, y, left), to = columnOf(plane, c, d, y, right);
+        for (int x = from; x < to; ++x) {
           const Corner here = mixed(left, right, plane.across(left, right, x));
           Fragment p;
           std::copy_n(here.diffuse, 3, p.diffuse), std::copy_n(here.specular, 3, p.specular);
