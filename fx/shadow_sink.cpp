@@ -43,7 +43,8 @@ Vec3f ShadowSink::litNormal(const MeshSet& set, const size_t* vertices, size_t c
   float most = -seen * length(ray);
   Vec3f normal;
   for (size_t i = 0; i < count; ++i)
-    if (const float away = dot(set.normals[vertices[i]], ray); away < most) most = away, normal = set.normals[vertices[i]];
+    if (const float away = dot(set.normals[vertices[i]], ray); away < most)
+      most = away, normal = set.normals[vertices[i]];
   return normal;
 }
 
