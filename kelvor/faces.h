@@ -214,6 +214,14 @@ void FaceSource::triangles(const KelvorDrawState& state, const FaceList& list, O
         LitColour room;
         for (int k = 0; k < 3; ++k)
           f.colour[k] = colourOf(size_t(found[i].vertex[k]), o.flags & Outline::Clockwise, room);
+        f.behind = 0;
+        if (!(state.reach > 0)) continue;
+        Corner corners[3];  // in their own order, so that the result is the same as for a face alone
+        for (int k = 0; k < 3; ++k) {
+          const auto at = std::find(found[i].vertex, found[i].vertex + 2, group.vertex[k][i]) - found[i].vertex;
+          corners[k].x = o.place[at][0], corners[k].y = o.place[at][1], corners[k].z = o.place[at][2];
+        }
+        f.behind = riseNearby(corners, 3, state);
       }
     }
   }

@@ -88,7 +88,7 @@ struct FaceWords {
 // What lies on the edges of some rows, and their columns.
 struct LittleRows {
   Floats left[9], right[9];  // column, row, depth and colours
-  Floats factor;
+  Floats factor, behind;
   Ints start;  // of the row in the planes
   alignas(64) int from[lanes], count[lanes];
 };
@@ -105,7 +105,7 @@ inline void findRows(const KelvorDrawState& s, const FaceWords& w, const Ints& f
     const Floats a = between(upper, lower, whole), b = between(below ? middle : upper, below ? lower : middle, part);
     rows.left[k] = toRight ? a : b, rows.right[k] = toRight ? b : a;
   }
-  rows.factor = 1 / (rows.right[0] - rows.left[0]);
+  rows.factor = 1 / (rows.right[0] - rows.left[0]), rows.behind = w.of(31, face);
   const Ints from = snap(rows.left[0], s.clip.left, s.clip.right), to = snap(rows.right[0], s.clip.left, s.clip.right);
   store(rows.from, from), store(rows.count, to > from ? to - from : Ints{});
   rows.start = y * s.target.width;
@@ -123,12 +123,13 @@ template <Features F>
 void paintPixels(const KelvorDrawState& s, const LittleRows& rows, const Ints& row, const Ints& column, int count) {
   const End<Floats> left = at(rows.left, row), right = at(rows.right, row);
   const Places p = places(left.x, floats(column), __builtin_shuffle(rows.factor, row), left.z, right.z);
+  const Floats z = s.reach > 0 ? larger(p.z - __builtin_shuffle(rows.behind, row), all(s.farthest)) : p.z;
   const Fragments<Floats> fragments{left, right, p.colour, {}};
   alignas(64) int at[lanes], word[lanes];
   alignas(64) float tested[lanes], depth[lanes];
   store(at, __builtin_shuffle(rows.start, row) + column);
-  store(tested, (p.z <= 1) & (p.z >= s.farthest) ? p.z + s.depthTestOffset : all(-INFINITY));
-  store(depth, p.z + s.depthOffset);
+  store(tested, (z <= 1) & (p.z >= s.farthest) ? z + s.depthTestOffset : all(-INFINITY));
+  store(depth, z + s.depthOffset);
   store(word, newWord<F>(s, fragments, Ints{}));
   for (int i = 0; i < count; ++i)
     if (tested[i] >= s.target.depth[at[i]]) s.target.depth[at[i]] = depth[i], s.target.word[at[i]] = uint32_t(word[i]);

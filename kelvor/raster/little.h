@@ -29,7 +29,7 @@ struct FoundOutline {
 struct LittleFace {
   Outline outline;
   LitColour colour[3];
-  int32_t unused;
+  float behind;  // as of a Shape
 };
 
 // Triangles whose outlines are asked for.

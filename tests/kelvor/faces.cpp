@@ -85,6 +85,7 @@ TEST(Faces, SmallTrianglesAreThoseThatAreDrawnAlone) {
     state.centreX = projection.centreX, state.centreY = projection.centreY;
     state.halfWidth = projection.halfWidth, state.halfHeight = projection.halfHeight;
     state.depthScale = projection.depthScale, state.farthest = number(0, 0.1f);
+    state.reach = one(2) ? 0.51f : 0;
     state.packedColour = 0x80000000, state.depthOffset = state.depthTestOffset = number(0, 0.01f);
     const auto painted = [&](const LittleRoutines* little) {
       std::vector<float> depth(width * height, -1);
