@@ -373,31 +373,21 @@ void Bands::clear(const Clearing& c) {
   std::memcpy(add(kept, ItemKind::Clearing, 0, sizeof c, top, end, pixels / 4), &c, sizeof c);
 }
 
-void Bands::line(Kept& kept, Corner from, Corner to, bool strip) {
-  if (!waits_) return paintLine(*kept, kept->state, from, to, strip);
+void Bands::lines(Kept& kept, std::span<const Vec3f> places, bool strip) {
+  if (!waits_) return paintLines(*kept, kept->state, places, strip);
   const ClipRect& clip = kept->state.clip;
-  // A line may cover the row beside its own.
-  const int top = rowOf(std::min(from.y, to.y) - 1, clip.top, clip.bottom);
-  const int end = rowOf(std::max(from.y, to.y) + 3, clip.top, clip.bottom);
-  if (top >= end) return;
-  ItemList& items = current_->items;
-  constexpr size_t place = placeBytes;
-  const auto store = [](std::byte* at, const Corner& c) { std::memcpy(at, &c, place); };
-  if (strip && kept.batch_ == serial_ && items.count && items.hasRoom(place)) {
-    Item& last = items[items.count - 1];
-    std::byte* const next = reinterpret_cast<std::byte*>(&last + 1) + last.count * place;
-    if (last.kind == ItemKind::Strip && last.draw == kept.number_ && last.count < Item::longestStrip &&
-        std::memcmp(next - place, &from, place) == 0) {
-      store(next, to), ++last.count;
-      items.used += place;
-      uint8_t &first = items.first[items.count - 1], &final = items.last[items.count - 1];
-      first = std::min(first, rows_->band[size_t(top)]), final = std::max(final, rows_->band[size_t(end - 1)]);
-      current_->work += lineWork;
-      return;
-    }
+  for (size_t i = 0; i + 1 < places.size(); i += Item::longestStrip - 1) {
+    const std::span part = places.subspan(i, std::min(places.size() - i, Item::longestStrip));
+    float low = part[0].y, high = low;
+    for (const Vec3f& p : part) low = std::min(low, p.y), high = std::max(high, p.y);
+    // A line may cover the row beside its own.
+    const int top = rowOf(low - 1, clip.top, clip.bottom), end = rowOf(high + 3, clip.top, clip.bottom);
+    if (top >= end) continue;
+    const float work = lineWork * float(part.size() - 1);
+    std::memcpy(
+        add(kept, strip ? ItemKind::Strip : ItemKind::Lines, int(part.size()), part.size_bytes(), top, end, work),
+        part.data(), part.size_bytes());
   }
-  std::byte* at = add(kept, strip ? ItemKind::Strip : ItemKind::Lines, 2, 2 * place, top, end, lineWork);
-  store(at, from), store(at + place, to);
 }
 
 void Bands::segment(Kept& kept, Corner from, Corner to, bool strip, const LinePattern& pattern) {

@@ -44,7 +44,7 @@ class Bands final : public Waiting {
 
   // Take what a draw consists of. Corners lie on the raster.
   void clear(const Clearing& clearing);
-  void line(Kept& draw, Corner from, Corner to, bool strip);
+  void lines(Kept& draw, std::span<const Vec3f> places, bool strip);  // a strip, or a single segment
   // One with dashes, or with colours of its own.
   void segment(Kept& draw, Corner from, Corner to, bool strip, const LinePattern& pattern);
   void point(Kept& draw, const Corner& at);

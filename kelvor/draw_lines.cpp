@@ -57,6 +57,7 @@ void RDKelvor::prepareLines(uint32_t flags) {
   kelvor::Draw draw;
   draw.state = state_;
   draw.step = kelvor::lineStep(features(false)), draw.pairs = kelvor::linePairs(features(true));
+  if (state_.smoothed) draw.strip = kelvor::lineStrip(features(true));
   lineDraw_.set(draw);
 }
 
@@ -109,10 +110,30 @@ void RDKelvor::drawSegment(size_t a, size_t b, bool strip) {
     }
     if (undivided) divide(from), divide(to);
   }
-  if (!linePatternMask_ && !colours_) return bands_.line(lineDraw_, from, to, strip);
+  if (!linePatternMask_ && !colours_) {
+    const Vec3f ends[] = {{from.x, from.y, from.z}, {to.x, to.y, to.z}};
+    return bands_.lines(lineDraw_, ends, strip);
+  }
   bands_.segment(lineDraw_, from, to, strip, pattern_);
   if (!dashed && linePatternMask_) kelvor::plan(from, to, state_, strip, after);
   pattern_ = after;
+}
+
+// A thin strip goes on whole, unless dashes, colours or sides of the view make its segments differ.
+void RDKelvor::drawStrip() {
+  const std::span codes(clipCodes_.data(), set_.clipCodesValid ? set_.count : 0);
+  const bool isCut = std::any_of(codes.begin(), codes.end(), [](uint8_t code) { return code != 0; });
+  if (linePatternMask_ || colours_ || isCut) {
+    for (size_t i = 0; i + 1 < set_.count; ++i) drawSegment(i, i + 1, true);
+    return;
+  }
+  std::span<const Vec3f> places(projected_.data(), set_.count);
+  if (set_.clipCodesValid && projection_.perspective) {
+    stripPlaces_.clear();
+    for (const Vec3f& p : places) stripPlaces_.push_back(projection_.divide(p));
+    places = stripPlaces_;
+  }
+  bands_.lines(lineDraw_, places, true);
 }
 
 void RDKelvor::prepareWideLines() {
@@ -156,16 +177,16 @@ void RDKelvor::thinWideStrip() {
     const Vec3f& p = projected_[v];
     return onRaster ? p : p.z >= state_.depthScale ? projection_.divide(p) : Vec3f{NAN, NAN, NAN};
   };
-  wideStrip_.clear(), widePlaces_.clear();
-  const auto keep = [&](size_t v, const Vec3f& p) { wideStrip_.push_back(v), widePlaces_.push_back(p); };
+  wideStrip_.clear(), stripPlaces_.clear();
+  const auto keep = [&](size_t v, const Vec3f& p) { wideStrip_.push_back(v), stripPlaces_.push_back(p); };
   const auto isNear = [&](const Vec3f& p) {
-    const Vec3f& kept = widePlaces_.back();
+    const Vec3f& kept = stripPlaces_.back();
     return std::abs(p.x - kept.x) < 1 && std::abs(p.y - kept.y) < 1;
   };
   keep(0, place(0));
   for (size_t v = 1; v < set_.count; ++v)
     if (const Vec3f p = place(v); !isNear(p)) keep(v, p);
-  if (wideStrip_.size() > 1) wideStrip_.pop_back(), widePlaces_.pop_back();
+  if (wideStrip_.size() > 1) wideStrip_.pop_back(), stripPlaces_.pop_back();
   keep(set_.count - 1, place(set_.count - 1));
 }
 
@@ -176,9 +197,9 @@ bool RDKelvor::drawWholeWideStrip(uint32_t flags) {
   if (flags & LineFlag::GoesOn || (!closed && flags & (LineFlag::Closed | joins))) return false;
   const auto isCut = [this](size_t v) { return clipCodes_[v] & ~Sides; };
   if (set_.clipCodesValid && std::any_of(wideStrip_.begin(), wideStrip_.end(), isCut)) return false;
-  if (std::any_of(widePlaces_.begin(), widePlaces_.end(), [](const Vec3f& p) { return !isFinite(p); })) return false;
+  if (std::any_of(stripPlaces_.begin(), stripPlaces_.end(), [](const Vec3f& p) { return !isFinite(p); })) return false;
   if (closed) closing_ = {};
-  return wideLine_.addStrip(widePlaces_, closed);
+  return wideLine_.addStrip(stripPlaces_, closed);
 }
 
 void RDKelvor::drawWideStrip(uint32_t flags) {
@@ -226,7 +247,7 @@ void RDKelvor::drawLineStrings(uint32_t flags) {
     if (strip && isWide())
       drawWideStrip(flags);
     else if (strip)
-      for (size_t i = 0; i + 1 < set_.count; ++i) drawSegment(i, i + 1, true);
+      drawStrip();
     else
       for (size_t i = 0; i + 1 < set_.count; i += 2) drawSeparateSegment(i, i + 1);
   });

@@ -65,6 +65,13 @@ void paintLine(const Draw& draw, const KelvorDrawState& state, Corner from, Corn
   if (steps.begin < steps.end) (steps.smooth ? draw.pairs : draw.step)(state, from, to, steps);
 }
 
+void paintLines(const Draw& draw, const KelvorDrawState& state, std::span<const Vec3f> places, bool strip) {
+  if (strip && draw.strip) return draw.strip(state, places);
+  const auto corner = [](const Vec3f& p) { return Corner{p.x, p.y, p.z, {}, {}, {}}; };
+  for (size_t i = 1; i < places.size(); ++i)
+    paintLine(draw, state, corner(places[i - 1]), corner(places[i]), strip, {});
+}
+
 static void markLit(uint8_t* stencil, uint8_t* counts, size_t width, uint8_t bits) {
   for (size_t x = 0; x < width; ++x) stencil[x] = uint8_t((stencil[x] & ~bits) | (counts[x] ? 0 : bits));
   std::fill_n(counts, width, uint8_t(0));
@@ -205,18 +212,9 @@ void ItemPainter::paint(const Draw& draw, const Item& item) {
       little_[waiting_++] = item.data<LittleFace>();
       break;
     case ItemKind::Lines:
-    case ItemKind::Strip: {
-      Corner a{}, b{};
-      place(b);
-      for (int i = 1; i < item.count; ++i) {
-        a = b, place(b);
-        // A line may cover the row beside its own.
-        if (std::max(a.y, b.y) < float(state_.clip.top - 2) || std::min(a.y, b.y) > float(state_.clip.bottom + 2))
-          continue;
-        paintLine(draw, state_, a, b, item.kind == ItemKind::Strip);
-      }
+    case ItemKind::Strip:
+      paintLines(draw, state_, {item.data<Vec3f>(), item.count}, item.kind == ItemKind::Strip);
       break;
-    }
     case ItemKind::Segment: {
       const SegmentItem& s = *item.data<SegmentItem>();
       Corner ends[2]{};

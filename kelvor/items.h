@@ -20,6 +20,7 @@ struct Draw {
   KelvorDrawState state;
   Fill fills[3] = {}, wideFills[3] = {};  // by road; the second ones for many columns
   DrawLine step = nullptr, pairs = nullptr;
+  DrawStrip strip = nullptr;  // of smoothed strips, or null
   DrawPoint point = nullptr;
   const LittleRoutines* little = nullptr;  // null: each face is painted by itself
   Disc disc;
@@ -73,7 +74,7 @@ enum class ItemKind : uint8_t {
 };
 // The head of an item, before its data.
 struct Item {
-  static constexpr int longestStrip = 64;
+  static constexpr size_t longestStrip = 64;
   uint16_t draw;
   ItemKind kind;
   uint8_t count;  // of corners or places
@@ -128,8 +129,9 @@ void paintPiece(const Draw& draw, const KelvorDrawState& state, Shape& shape, st
 // All pieces of a wide strip.
 void paintCourse(const Draw& draw, const KelvorDrawState& state, Shape& shape, std::span<const Vec3f> places,
                  bool closed);
-void paintLine(const Draw& draw, const KelvorDrawState& state, Corner from, Corner to, bool strip,
-               LinePattern pattern = {});
+void paintLine(const Draw& draw, const KelvorDrawState& state, Corner from, Corner to, bool strip, LinePattern pattern);
+// Thin lines without a pattern, in one colour: a strip, or a single segment.
+void paintLines(const Draw& draw, const KelvorDrawState& state, std::span<const Vec3f> places, bool strip);
 void clear(const RasterTarget& target, const Clearing& clearing, int top, int end);
 // Gives a corner the place of that of a piece.
 inline void place(Corner& c, const PieceCorner& p) {

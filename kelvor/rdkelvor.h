@@ -192,6 +192,7 @@ class RDKelvor : public RDGlib {
   void prepareLines(uint32_t flags);
   void useDisc(kelvor::Disc& disc);
   void drawSegment(size_t a, size_t b, bool strip);
+  void drawStrip();
   void drawSeparateSegment(size_t a, size_t b);
   kelvor::Corner lineCorner(size_t vertex) const;
   void divide(kelvor::Corner& corner) const;
@@ -276,7 +277,7 @@ class RDKelvor : public RDGlib {
   uint32_t lineLook_ = ~0u;  // what lineDraw_ was made of, beside the state
   kelvor::WideLineBuilder wideLine_{bands_};
   std::vector<size_t> wideStrip_;  // vertices
-  std::vector<Vec3f> widePlaces_;  // theirs on the raster
+  std::vector<Vec3f> stripPlaces_;  // theirs on the raster
   WideSegment closing_;            // the first segment of a closed outline, kept for its last piece
   kelvor::Texel texel_ = kelvor::Texel::None;
   kelvor::SampledTexture sampled_;

@@ -2,6 +2,9 @@
 #pragma once
 
 #include <cstdint>
+#include <span>
+
+#include "base/vec.h"
 
 namespace kelvor {
 
@@ -69,5 +72,6 @@ struct Shape;
 struct Steps;
 using Fill = void (*)(const KelvorDrawState&, const Shape&);
 using DrawLine = void (*)(const KelvorDrawState&, const Corner&, const Corner&, const Steps&);
+using DrawStrip = void (*)(const KelvorDrawState&, std::span<const Vec3f> places);
 
 }  // namespace kelvor

@@ -2,7 +2,7 @@
 #include <algorithm>
 
 #include "kelvor/raster/lanes.h"
-#include "kelvor/raster/line.h"
+#include "kelvor/raster/line_plan.h"
 
 namespace kelvor::lanes {
 namespace {
@@ -12,21 +12,24 @@ KELVOR_VECTORS
 // The same four values for both pixels, in the order of a word's bytes.
 Floats twice(const Rgba& c) { return Floats{c.b, c.g, c.r, c.a, c.b, c.g, c.r, c.a}; }
 
+// Paints two neighbours across a line: `f` of its weight goes to the second.
 template <Features F>
-[[gnu::flatten]] void pairs(const KelvorDrawState& s, const Corner&, const Corner&, const Steps& w) {
-  const Row plane(s.target, 0);
+struct Pair {
+  const KelvorDrawState& s;
+  const Row plane{s.target, 0};
   const Floats mul = twice(s.destFactors), add = twice(s.sourceTerms);
   const uint32_t keep = F.blend && s.multiplyPass ? 0xFF000000 : 0;  // of the old word
-  for (Pairs pair(w); pair.next(s);) {
-    const float z = pair.z, tested = z + s.depthTestOffset;
-    if (!(z <= 1 && z >= s.farthest)) continue;
-    const int first = pair.at + pair.cell * w.across, second = first + w.across;
-    const bool seen = pair.cell >= w.low && tested >= plane.depth[first];
-    const bool nextSeen = pair.cell + 1 < w.high && tested >= plane.depth[second];
-    if (!seen && !nextSeen) continue;
+
+  void operator()(int first, int across, bool firstIsIn, bool secondIsIn, float z, float f) const {
+    const float tested = z + s.depthTestOffset;
+    if (!(z <= 1 && z >= s.farthest)) return;
+    const int second = first + across;
+    const bool seen = firstIsIn && tested >= plane.depth[first];
+    const bool nextSeen = secondIsIn && tested >= plane.depth[second];
+    if (!seen && !nextSeen) return;
     const uint32_t a = seen ? plane.word[first] : 0, b = nextSeen ? plane.word[second] : 0;
     const Floats old = _mm256_cvtepi32_ps(_mm256_cvtepu8_epi32(_mm_cvtsi64_si128(int64_t(uint64_t(b) << 32 | a))));
-    const float one = s.ramp[int((1 - pair.f) * 255)], other = s.ramp[int(pair.f * 255)];
+    const float one = s.ramp[int((1 - f) * 255)], other = s.ramp[int(f * 255)];
     const Floats weight{one, one, one, one, other, other, other, other};
     Floats c = F.blend ? old * mul + add : add;
     c = c * weight + (1 - weight) * old;
@@ -46,6 +49,37 @@ template <Features F>
     if (seen) store(first, uint32_t(_mm256_extract_epi32(bytes, 0)), a);
     if (nextSeen) store(second, uint32_t(_mm256_extract_epi32(bytes, 4)), b);
   }
+};
+
+template <Features F>
+[[gnu::flatten]] void pairs(const KelvorDrawState& s, const Corner&, const Corner&, const Steps& w) {
+  const Pair<F> paint{s};
+  for (Pairs p(w); p.next(s);)
+    paint(p.at + p.cell * w.across, w.across, p.cell >= w.low, p.cell + 1 < w.high, p.z, p.f);
+}
+
+template <Features F>
+[[gnu::flatten]] void strip(const KelvorDrawState& given, std::span<const Vec3f> places) {
+  const KelvorDrawState s = given;  // pixels cannot change a copy
+  const Pair<F> paint{s};
+  LinePattern solid;
+  for (size_t i = 1; i < places.size(); ++i) {
+    const Vec3f &from = places[i - 1], &to = places[i];
+    // A line may cover the row beside its own.
+    if (std::max(from.y, to.y) < float(s.clip.top - 2) || std::min(from.y, to.y) > float(s.clip.bottom + 2)) continue;
+    const Steps w = laid<true>(from, to, s, true, solid);
+    if (!w.smooth) {  // a single pixel
+      constexpr Features sharp{F.target, F.stencil, F.texel, F.colour, F.blend, F.depthWrite, false};
+      if (w.begin < w.end) steppedLines[number(sharp)](given, {}, {}, w);
+      continue;
+    }
+    for (int k = w.begin, at = w.at; k < w.end; ++k, at += w.along) {
+      const float m = k * w.dm + w.m;
+      if (!(m >= w.low - 1 && m < w.high)) continue;
+      const int cell = int(m) - (m < int(m));  // floor
+      paint(at + cell * w.across, w.across, cell >= w.low, cell + 1 < w.high, k * w.dz + w.z, m - cell);
+    }
+  }
 }
 
 KELVOR_VECTORS_END
@@ -62,5 +96,7 @@ constexpr auto inOneColour = [] {
 
 constinit const Routines<DrawLine> smoothedLines =
     routines<inOneColour, DrawLine(nullptr)>([]<Features F>() { return &pairs<F>; });
+constinit const Routines<DrawStrip> smoothedStrips =
+    routines<inOneColour, DrawStrip(nullptr)>([]<Features F>() { return &strip<F>; });
 
 }  // namespace kelvor::lanes

@@ -1,109 +1,13 @@
 #include "kelvor/raster/line.h"
 
 #include <algorithm>
-#include <cmath>
-#include <utility>
 
-#include "kelvor/raster/convert.h"
+#include "kelvor/raster/line_plan.h"
 
 namespace kelvor {
-namespace {
-
-struct Span {
-  int low, end;
-  bool holds(int i) const { return i >= low && i < end; }
-};
-
-}  // namespace
 
 Steps plan(Corner& from, Corner& to, const KelvorDrawState& s, bool strip, LinePattern& pattern) {
-  Steps w;  // nothing to paint so far
-  const float ax = std::abs(to.x - from.x), ay = std::abs(to.y - from.y), scale = s.subpixelScale;
-  if (!(scale * ax < 0x1p29f && scale * ay < 0x1p29f)) return w;  // also NaN and infinity
-  const bool flat = ay - ax <= 0x1p-23f;                          // runs along x
-  const int lu = int(scale * (flat ? ax : ay)), lv = int(scale * (flat ? ay : ax));
-  const auto along = [flat](const ClipRect& r) { return flat ? Span{r.left, r.right} : Span{r.top, r.bottom}; };
-  const auto across = [flat](const ClipRect& r) { return flat ? Span{r.top, r.bottom} : Span{r.left, r.right}; };
-  const int du = flat ? 1 : s.target.width, dv = flat ? s.target.width : 1;
-  const auto u = [&](const Corner& p) { return flat ? p.x : p.y; };
-  const auto v = [&](const Corner& p) { return flat ? p.y : p.x; };
-  const Span partU = along(s.clip), partV = across(s.clip);
-  if (!lu && !lv) {  // a single pixel
-    const int at = cell(u(from), partU.low, partU.end), row = cell(v(from), partV.low, partV.end);
-    if (!partU.holds(at) || !partV.holds(row)) return w;
-    w.count = w.end = 1, w.at = at * du + row * dv, w.z = from.z;
-    return w;
-  }
-  bool back = u(to) < u(from);
-  if (back && s.useScaledPattern) std::swap(from, to), back = false;  // colours go with the ends
-
-  const auto [lo, hi] = along(s.view);
-  const int beside = s.smoothed;  // it reaches into the next row
-  const int low = across(s.view).low - beside, high = across(s.view).end + beside;
-  int first = cell(u(from), lo, hi), last = cell(u(to), lo, hi);
-  if ((first < lo && last < lo) || (first >= hi && last >= hi)) return w;
-  const int begun = first;
-  first = std::clamp(first, lo, hi - 1), last = std::clamp(last, lo, hi - 1);
-  const float run = u(to) - u(from), rise = v(to) - v(from), k = 1 / run;
-  const auto on = [&](int at, float change, float start) { return (at - u(from)) * change * k + start; };
-  float m = on(first, rise, v(from));
-  int row = cell(m, low, high);
-  if (row < low || row >= high) {  // it enters over a long side
-    if (!lv || (row < low ? rise < 0 : rise > 0)) return w;
-    row = std::clamp(row, low, high - 1);
-    first = cell((row - v(from)) * run / rise + u(from), lo, hi);
-    if (first < lo || first >= hi) return w;
-    m = on(first, rise, v(from));
-  }
-  // Pixels before the view: the pattern runs on over them.
-  const int64_t before = first == begun ? 0 : int64_t(std::abs(first - std::floor(double(u(from)) + 0.5)));
-  const int n = back ? first - last : last - first, turn = rise < 0 ? -1 : 1;
-  if (n < 0) return w;
-
-  w.count = n + 1, w.along = back ? -du : du, w.z = on(first, to.z - from.z, from.z), w.m = m;
-  const auto step = [&](float change, float end, float start) {  // each end from its own corner
-    return n ? ((last - u(to)) * change * k + end - start) / n : 0;
-  };
-  w.dz = step(to.z - from.z, to.z, w.z), w.dm = step(rise, v(to), m);
-  w.begin = std::max(0, back ? first - partU.end + 1 : partU.low - first);
-  w.end = std::min(w.count, back ? first - partU.low + 1 : partU.end - first);
-  w.smooth = s.smoothed && (strip || !lu == !lv);  // a level or upright one is sharp
-  int walked = w.count;
-  if (w.smooth) {
-    w.at = first * du, w.across = dv, w.low = partV.low, w.high = partV.end;
-  } else {
-    w.at = first * du + row * dv, w.across = turn * dv;
-    w.slope = 2 * lv, w.full = 2 * lu;
-    const int64_t start = lu + int(std::clamp((m - row) * turn, -0.5f, 0.5f) * (2 * lu));
-    // The first pixel in which the line has moved that far across, if there is one.
-    const auto reaches = [&](int cells) {
-      const int64_t missing = int64_t(cells) * w.full - start;
-      if (cells <= 0) return 0;
-      if (missing > int64_t(n) * w.slope) return w.count;
-      return missing > 0 ? std::max(cells, int((missing + w.slope - 1) / w.slope)) : cells;
-    };
-    const auto enters = [&](const Span& r) { return reaches(turn > 0 ? r.low - row : row - r.end + 1); };
-    const auto leaves = [&](const Span& r) { return reaches(turn > 0 ? r.end - row : row - r.low + 1); };
-    walked = std::min(walked, leaves({low, high}));
-    w.begin = std::max(w.begin, enters(partV)), w.end = std::min({w.end, walked, leaves(partV)});
-    if (w.begin >= w.end) w.begin = w.end = 0;
-    w.error = int(start);
-    if (w.begin > 0) {
-      const int64_t way = start + int64_t(w.begin) * w.slope;
-      const int moved = int(std::min<int64_t>(way / w.full, w.begin));
-      w.error = int(way - int64_t(moved) * w.full), w.at += moved * w.across;
-    }
-  }
-  w.at += w.begin * w.along;
-
-  if (s.useScaledPattern)
-    pattern.setPositionModulo(first);
-  else
-    pattern.foreshorten(flat, ax, ay);
-  w.pattern = pattern;
-  w.pattern.skip(before + w.begin);
-  pattern.skip(before + walked), pattern.restoreMaskRescaled();
-  return w;
+  return laid<false>(from, to, s, strip, pattern);
 }
 
 int expect(const KelvorDrawState& s, const Steps& w, int from) {

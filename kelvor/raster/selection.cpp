@@ -50,6 +50,7 @@ DrawLine linePairs(const Features& features) {
   const DrawLine both = hasEight ? lanes::smoothedLines[number(features)] : nullptr;
   return both ? both : smoothedLines[number(features)];
 }
+DrawStrip lineStrip(const Features& features) { return hasEight ? lanes::smoothedStrips[number(features)] : nullptr; }
 
 float pixelCost(const Features& features, const RasterTarget& target) {
   const bool lit = features.colour == Colour::Vertex;

@@ -17,8 +17,9 @@ enum class Lanes { Most, Narrow, Eight };
 Fill faceFill(Road road, const Features& features, const RasterTarget& target, Lanes lanes);
 // Null when each face is painted by itself.
 const LittleRoutines* littleRoutines(const Features& features);
-DrawLine lineStep(const Features& features);   // of sharp lines
-DrawLine linePairs(const Features& features);  // of smoothed ones
+DrawLine lineStep(const Features& features);    // of sharp lines
+DrawLine linePairs(const Features& features);   // of smoothed ones
+DrawStrip lineStrip(const Features& features);  // of whole smoothed strips; null for most features
 // What a pixel of a face takes, in ns, to tell small work from large.
 float pixelCost(const Features& features, const RasterTarget& target);
 

@@ -198,6 +198,37 @@ TEST_F(Members, Lines) {
       return agree([&] { routine(state_, a, b, steps); }, plain) && agree([&] { fastest(state_, a, b, steps); }, plain);
     });
 }
+TEST_F(Members, StripsPaintWhatTheirSegmentsPaint) {
+  int found = 0;
+  for (size_t i = 0; i < kinds && hasEightLanes(); ++i) {
+    const Features f = features(i), sharp{f.target, f.stencil, f.texel, f.colour, f.blend, f.depthWrite, false};
+    const DrawStrip strip = lineStrip(f);
+    if (!strip || smoothedLines[i] == smoothedLines[number({})]) continue;
+    ++found;
+    for (int round = 0; round < 100 && !HasFailure(); ++round) {
+      fill(f);
+      state_.smoothed = true;
+      std::vector<Vec3f> places;
+      for (int k = 0; k < 12; ++k) {
+        const Vec3f p{value(-9, width + 9), value(-9, height + 9), value(-0.1f, 1.1f)};
+        const float step = one(4) ? 0 : 2;
+        places.push_back(k && !one(5) ? places.back() + Vec3f{value(-step, step), value(-step, step), 0} : p);
+      }
+      agree([&] { strip(state_, places); },
+            [&] {
+              for (size_t k = 1; k < places.size(); ++k) {
+                Corner a{places[k - 1].x, places[k - 1].y, places[k - 1].z, {}, {}, {}};
+                Corner b{places[k].x, places[k].y, places[k].z, {}, {}, {}};
+                LinePattern solid;
+                const Steps steps = plan(a, b, state_, true, solid);
+                if (steps.begin < steps.end)
+                  (steps.smooth ? smoothedLines[i] : steppedLines[number(sharp)])(state_, a, b, steps);
+              }
+            });
+    }
+  }
+  EXPECT_EQ(found, hasEightLanes() ? 3 : 0);
+}
 TEST_F(Members, Points) {
   all(pixelPoints, 42, [&](DrawPoint routine, const Features& f) {
     const Corner c = corner(value(4, 24), value(4, 12), value(0.1f, 1));
