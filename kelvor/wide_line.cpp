@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "kelvor/raster/convert.h"
 #include "kelvor/raster/selection.h"
@@ -29,13 +30,12 @@ void WideLineBuilder::begin(const KelvorDrawState& state, const Features& featur
                             int patternScale) {
   const Look look{state, features, mask, textured, patternScale};
   if (look == look_) return;
+  const bool alike = features == look_.features && state.target == look_.state.target;
   look_ = look;
   textured_ = textured, coloured_ = features.colour == Colour::Vertex, shaped_ = textured || coloured_;
-  Draw soft;
+  Draw soft = *soft_;
   soft.state = state;
-  soft.setFills(features);
-  Draw hard = soft;
-  hard.state.smoothed = false;
+  if (!alike) soft.setFills(features);
   if (state.smoothed) soft.state.lineWidth += 1;  // half of each fading side lies beside the line
   pieces_.setStyle(soft.state.lineWidth * 0.5f, state.useScaledPattern ? 32 * float(patternScale) : 0);
   if (mask) {
@@ -44,10 +44,20 @@ void WideLineBuilder::begin(const KelvorDrawState& state, const Features& featur
       setPatternSteps(nullptr, hardSteps_), setPatternSteps(ramp_, softSteps_);
       bands_.forgetDraws();
     }
-    hard.state.pattern = soft.state.pattern = substituteVariant(mask);
-    hard.state.patternSteps = hardSteps_, soft.state.patternSteps = state.smoothed ? softSteps_ : hardSteps_;
+    soft.state.pattern = substituteVariant(mask);
+    soft.state.patternSteps = state.smoothed ? softSteps_ : hardSteps_;
   }
-  soft_.set(soft), hard_.set(hard);
+  soft_.set(soft), hasHard_ = false;
+}
+
+// Few draws have level segments.
+Bands::Kept& WideLineBuilder::hard() {
+  if (std::exchange(hasHard_, true)) return hard_;
+  Draw draw = *soft_;
+  draw.state.smoothed = false, draw.state.lineWidth = look_.state.lineWidth;
+  if (draw.state.pattern) draw.state.patternSteps = hardSteps_;
+  hard_.set(draw);
+  return hard_;
 }
 
 void WideLineBuilder::resetClosed(const Corner& a, const Corner& b, const Corner& next) {
@@ -63,7 +73,7 @@ bool WideLineBuilder::addStrip(std::span<const Vec3f> places, bool closed) {
 void WideLineBuilder::addSegment(const Corner& from, const Corner& to, const Corner* next) {
   const Vec3f a = placeOf(from), b = placeOf(to), after = next ? placeOf(*next) : b;
   const bool level = !strip_ && WidePieces::isLevel(a, b);
-  Bands::Kept& draw = level ? hard_ : soft_;
+  Bands::Kept& draw = level ? hard() : soft_;
   WidePieces::Pieces pieces;
   pieces_.add(a, b, next ? &after : nullptr, draw->state.lineWidth * 0.5f, pieces);
   paint(draw, pieces.quad, from, to);

@@ -30,6 +30,7 @@ class WideLineBuilder {
   bool addStrip(std::span<const Vec3f> places, bool closed);
 
  private:
+  Bands::Kept& hard();
   void paint(Bands::Kept& draw, std::span<const PieceCorner> corners, const Corner& from, const Corner& to);
 
   // What a draw begins with: most begin as the last one did.
@@ -44,7 +45,8 @@ class WideLineBuilder {
 
   Bands& bands_;
   Look look_;
-  Bands::Kept soft_, hard_;  // the second one without smoothed sides and dashes
+  Bands::Kept soft_, hard_;  // the second one without smoothed sides and dashes: use hard()
+  bool hasHard_ = false;
   bool textured_ = false, shaped_ = false, coloured_ = false, strip_ = false;
   const float* ramp_ = nullptr;  // of the second steps
   float hardSteps_[patternSteps], softSteps_[patternSteps];
