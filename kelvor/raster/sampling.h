@@ -115,12 +115,13 @@ Ints texelsAt(const uint8_t* texels, const Ints& at) {
 #if KELVOR_LANES > 1
 template <class Texel, size_t... k>
 void loadPairs(const uint8_t* texels, const int* at, Ints* pair, std::index_sequence<k...>) {
+  asm("" ::: "memory");  // the compiler would take all places out of their vector first, more than it has room for
   if constexpr (sizeof(Texel) == 1) {
     const Ints both = loadEach<uint16_t, 1>(texels, at, std::make_index_sequence<lanes>());
     pair[0] = both & 255, pair[1] = both >> 8;
   } else {
-    using Pairs =
-        int64_t __attribute__((vector_size(4 * lanes)));  // in the order in which their halves fall into place
+    // Pixels come in the order in which their texels fall into place.
+    using Pairs = int64_t __attribute__((vector_size(4 * lanes)));
     const auto a = Ints(Pairs{load<int64_t>(texels + 4 * ptrdiff_t(at[k / 2 * 4 + k % 2]))...});
     const auto b = Ints(Pairs{load<int64_t>(texels + 4 * ptrdiff_t(at[k / 2 * 4 + k % 2 + 2]))...});
     constexpr Ints even = indices / 4 * 4 + indices % 2 * 2 + indices % 4 / 2 * lanes;
@@ -159,7 +160,6 @@ void loadAround(const SampledTexture& t, int level, const Floats& u, const Float
     const uint8_t* const texels = t.levels[level];
     alignas(64) int at[lanes];
     store(at, row * width + column);
-    asm("" : "+m"(at));  // in memory: the compiler would take it from the vector, piece by piece
     loadPairs<Texel>(texels, at, a.texel, std::make_index_sequence<lanes / 2>());
     loadPairs<Texel>(texels + sizeof(Texel) * size_t(width), at, a.texel + 2, std::make_index_sequence<lanes / 2>());
     return;
