@@ -11,7 +11,7 @@
 #include "frame/graphics_context.h"
 #include "frame/luminance.h"
 #include "frame/present.h"
-#include "kelvor/crew.h"
+#include "kelvor/rdkelvor.h"
 #include "system/startup.h"
 
 namespace {
@@ -103,33 +103,22 @@ bool prepareFrame(RDRenderState& state, const RDWindowContext& window, RDFrameBu
   return frame.state & RDFrameBuffers::ColorCurrent;
 }
 
-// Copies the picture to the device context. What that holds already is left out, unless others drew there.
-bool copyToContext(HDC to, RDSoftwareSurface& surface, const Rect& area) {
+// Copies the picture to the device context, each part as soon as `painter` has painted it. What that holds already is
+// left out, unless others drew there.
+bool copyToContext(HDC to, RDSoftwareSurface& surface, const Rect& area, RDKelvor* painter) {
   kelvor::Tiles& tiles = surface.tiles;
   const auto copyNew = [&](const Rect& r, uint64_t changes, FunctionRef<void(const Rect&)> copy) {
     if (surface.shownIn != to || surface.shownChanges + 1 != changes) tiles.showNothing();
     surface.shownIn = to, surface.shownChanges = changes;
     const kelvor::ClipRect all{r.x, r.y, r.x + r.w, r.y + r.h};
-    const auto each = [&](const kelvor::ClipRect& rows, auto f) {
-      tiles.forEachNew(rows, [f](const kelvor::ClipRect& p) {
-        f(Rect{p.left, p.top, p.right - p.left, p.bottom - p.top});
-      });
+    const auto copyPart = [copy](const kelvor::ClipRect& p) {
+      copy({p.left, p.top, p.right - p.left, p.bottom - p.top});
     };
-    int64_t pixels = 0;
-    each(all, [&pixels](const Rect& part) { pixels += int64_t(part.w) * part.h; });
-    const auto parts = int(pixels / (1 << 17) + 1);
-    const auto copyRows = [&](int i) {
-      const auto row = [&](int n) { return r.y + int(int64_t(r.h) * n / parts); };
-      each({all.left, row(i), all.right, row(i + 1)}, copy);
-    };
-    if (parts > 1)
-      kelvor::Crew::ofProcess().run(parts, copyRows);
-    else
-      copyRows(0);
+    if (!painter || !painter->paintAndShow(tiles, all, copyPart)) settle(), tiles.forEachNew(all, copyPart);
     tiles.show(all);
   };
   const CopyParts copyParts = copyNew;
-  return BitBlt(to, area.x, area.y, area.w, area.h, surface.dc(), area.x, area.y, &copyParts);
+  return BitBlt(to, area.x, area.y, area.w, area.h, surface.memoryDC.dc(), area.x, area.y, &copyParts);
 }
 
 int32_t show(RDRenderState& state, const RDWindowContext& window, RDFrameBuffers& frame, const Rect& area) {
@@ -140,7 +129,8 @@ int32_t show(RDRenderState& state, const RDWindowContext& window, RDFrameBuffers
     UpdateLayeredWindow(window.window, surface->width, surface->height, surface->dc());
     return 0;
   }
-  return copyToContext(window.dc, *surface, area) || window.window ? 0 : 55;
+  RDKelvor* const painter = state.drawContext ? state.drawContext->softTarget : nullptr;
+  return copyToContext(window.dc, *surface, area, painter) || window.window ? 0 : 55;
 }
 
 }  // namespace

@@ -367,10 +367,11 @@ void Bands::clear(const Clearing& c) {
   if (top >= end || !target_.depth) return;
   begin();
   if (!waits_) return kelvor::clear(target_, c, 0, target_.height);
-  Kept kept;
-  kept.draw_.state.target = target_;
+  Draw draw;
+  draw.state.target = target_;
+  clearing_.set(draw);
   const float pixels = float(end - top) * float(c.area.right - c.area.left);
-  std::memcpy(add(kept, ItemKind::Clearing, 0, sizeof c, top, end, pixels / 4), &c, sizeof c);
+  std::memcpy(add(clearing_, ItemKind::Clearing, 0, sizeof c, top, end, pixels / 10), &c, sizeof c);
 }
 
 void Bands::lines(Kept& kept, std::span<const Vec3f> places, bool strip) {

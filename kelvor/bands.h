@@ -78,6 +78,7 @@ class Bands final : public Waiting {
   const bool several_;  // cores
   bool waits_ = false, inFlight_ = false;
   uint32_t serial_ = 1;  // of the batch and of the contents that draws point to
+  Kept clearing_;
   std::unique_ptr<Rows> rows_;
   std::unique_ptr<Batch> current_, other_;
   LitVertices lit_;

@@ -106,19 +106,4 @@ void Crew::finish() {
   for (int now; (now = t.inside) != Threads::closed;) t.inside.wait(now);
 }
 
-void Crew::run(int count, FunctionRef<void(int)> task) {
-  struct Call : Job {
-    FunctionRef<void(int)> task;
-    explicit Call(FunctionRef<void(int)> f) : task(f) {}
-    void run(int i) override { task(i); }
-  } call(task);
-  call.count = count;
-  if (!present()) {
-    for (int i = 0; i < count; ++i) task(i);
-    return;
-  }
-  start(call);
-  finish();
-}
-
 }  // namespace kelvor

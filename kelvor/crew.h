@@ -3,8 +3,6 @@
 
 #include <atomic>
 
-#include "base/function_ref.h"
-
 namespace kelvor {
 
 class Crew {
@@ -27,8 +25,6 @@ class Crew {
   void start(Job& job);
   // Helps with what is left and returns when all is done.
   void finish();
-  // Calls task(0) .. task(count - 1) on any thread and in any order.
-  void run(int count, FunctionRef<void(int)> task);
 
  private:
   struct Threads;

@@ -112,6 +112,8 @@ static void bringBack(float* depth, const float* aside, size_t width, float empt
 
 void clear(const RasterTarget& t, const Clearing& c, int top, int end) {
   if (c.area.right <= c.area.left) return;
+  if (c.ground == Ground::Shown)
+    return (*c.show)({c.area.left, std::max(c.area.top, top), c.area.right, std::min(c.area.bottom, end)});
   const auto width = size_t(c.area.right - c.area.left);
   for (int y = std::max(c.area.top, top); y < std::min(c.area.bottom, end); ++y) {
     const size_t at = size_t(y) * size_t(t.width) + size_t(c.area.left);
@@ -175,7 +177,11 @@ void ItemPainter::paintLittle() {
 
 void ItemPainter::paint(const Draw& draw, const Item& item) {
   if (item.kind != ItemKind::Little || draw_ != &draw || waiting_ == LittleVertices::most) paintLittle();
-  if (item.kind == ItemKind::Clearing) return clear(draw.state.target, *item.data<Clearing>(), top_, end_);
+  if (item.kind == ItemKind::Clearing) {
+    Clearing c;  // its pointers need their alignment
+    std::memcpy(static_cast<void*>(&c), item.data<std::byte>(), sizeof c);
+    return clear(draw.state.target, c, top_, end_);
+  }
   if (draw_ != &draw) use(draw);
   if (state_.clip.top >= state_.clip.bottom) return;
   const float* from = item.data<float>();

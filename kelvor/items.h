@@ -7,6 +7,7 @@
 #include <cstdint>
 #include <span>
 
+#include "base/function_ref.h"
 #include "kelvor/raster/draw_state.h"
 #include "kelvor/raster/line_pattern.h"
 #include "kelvor/raster/point.h"
@@ -39,9 +40,10 @@ struct Draw {
 // What else can happen to an area than that it is filled.
 enum class Ground : uint8_t {
   Stays,
-  Recoloured,  // pixels without depth that have the old colour get the new one
-  SetAside,    // the depths go to another plane, and it looks as if nothing was drawn
-  BroughtBack  // with depth 0 where something was drawn on nothing
+  Recoloured,   // pixels without depth that have the old colour get the new one
+  SetAside,     // the depths go to another plane, and it looks as if nothing was drawn
+  BroughtBack,  // with depth 0 where something was drawn on nothing
+  Shown         // a function is called with the parts that are painted
 };
 
 // An area of the planes that is filled: those that are named, the stencil with 0.
@@ -56,6 +58,7 @@ struct Clearing {
   uint32_t oldWord = 0;  // its alpha does not count
   float oldRgb[3] = {};
   float* depthAside = nullptr;
+  const FunctionRef<void(const ClipRect&)>* show = nullptr;
 };
 
 enum class ItemKind : uint8_t {

@@ -95,6 +95,9 @@ class RDKelvor : public RDGlib {
   // The ground is changed where draws follow, and changed back in the same places: nobody looks at the rest in between.
   void changeGround(const kelvor::Clearing& change);
   void changeGroundBack(const kelvor::Clearing& change);
+  // Calls show(part) for all that is new to a window, on any thread and as soon as it is painted; then all is. False
+  // for a picture that this back end does not paint on.
+  bool paintAndShow(const kelvor::Tiles& tiles, const kelvor::ClipRect& area, kelvor::Tiles::Part show);
   // Work in ns for which other threads are woken.
   void shareFrom(float work) { bands_.worthSharing = work; }
 

@@ -92,6 +92,15 @@ void RDKelvor::changeGroundBack(const kelvor::Clearing& c) {
   tiles_->restore([&](const kelvor::ClipRect& part) { clearPart(c, part); });
 }
 
+bool RDKelvor::paintAndShow(const kelvor::Tiles& tiles, const kelvor::ClipRect& area, kelvor::Tiles::Part show) {
+  if (tiles_ != &tiles || tiles.all() != kelvor::ClipRect{0, 0, target_.width, target_.height}) return false;
+  kelvor::Clearing shown;
+  shown.ground = kelvor::Ground::Shown, shown.show = &show;
+  tiles.forEachNew(area, [&](const kelvor::ClipRect& part) { shown.area = part, bands_.clear(shown); });
+  settle();
+  return true;
+}
+
 void RDKelvor::setCounts(uint8_t* plane) {
   if (target_.counts == plane) return;
   target_.counts = plane;
@@ -128,10 +137,7 @@ void RDKelvor::beginFrame(RDDrawContext* context) {
   endColourPass();
 }
 
-void RDKelvor::endFrame() {
-  settle();
-  context_ = nullptr, set_ = {};
-}
+void RDKelvor::endFrame() { context_ = nullptr, set_ = {}; }
 
 void RDKelvor::setColor(const float* rgba) { std::copy_n(rgba, 4, colour_); }
 void RDKelvor::setLineWidth(int width) { lineWidth_ = width; }

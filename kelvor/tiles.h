@@ -18,6 +18,7 @@ class Tiles {
   // Of planes that hold anything.
   Tiles(int width, int height);
 
+  ClipRect all() const { return {0, 0, width_, height_}; }
   // Something is painted in the area, or anywhere.
   void paint(const ClipRect& area);
   void paint();
@@ -50,7 +51,6 @@ class Tiles {
   uint64_t columns(int left, int right) const;
   ClipRect within(const ClipRect& area) const;
   ClipRect wholeTiles(const ClipRect& area) const;
-  ClipRect all() const { return {0, 0, width_, height_}; }
   void forEachRun(uint64_t tiles, int first, int end, const ClipRect& area, Part f) const;
   void forEach(const ClipRect& area, uint64_t Row::*marks, Part f) const;
   // Calls f(row, columns).

@@ -13,6 +13,7 @@
 #include <utility>
 
 #include "base/restore.h"
+#include "base/settle.h"
 #include "displaylist/display_list.h"
 #include "displaylist/image_tiles.h"
 #include "draw/depth_range.h"
@@ -365,6 +366,7 @@ int32_t closePaint(RDView& view, int32_t status) {
       area = damagedRect(view).value_or(area);
     presented = presentFrame(view, window.frameKind, window.presentTo, area.x, area.y, area.w, area.h);
   }
+  settle();  // what no window shows
   window.endFrame();
   if (view.drawContext.glib) view.drawContext.glib->resetDrawCounters();
   trimImageTileCache();

@@ -306,10 +306,17 @@ TEST(Bands, OutOfMemory) {
 }
 
 TEST(Bands, TheCrewDoesEachTaskOnce) {
-  std::vector<std::atomic<int>> done(100);
-  for (int round = 0; round < 500; ++round)
-    kelvor::Crew::ofProcess().run(round % 100 + 1, [&](int i) { ++done[size_t(i)]; });
-  for (int i = 0; i < 100; ++i) EXPECT_EQ(done[size_t(i)], 5 * (100 - i));
+  struct Count final : kelvor::Crew::Job {
+    std::atomic<int> done[100] = {};
+    void run(int i) override { ++done[i]; }
+  } job;
+  kelvor::Crew& crew = kelvor::Crew::ofProcess();
+  if (!crew.present()) GTEST_SKIP() << "one core";
+  for (int round = 0; round < 500; ++round) {
+    job.count = round % 100 + 1;
+    crew.start(job), crew.finish();
+  }
+  for (int i = 0; i < 100; ++i) EXPECT_EQ(job.done[i], 5 * (100 - i));
 }
 
 }  // namespace
