@@ -38,10 +38,10 @@ typedef void (*RDExportRaster)(const double* corner0, const double* corner1, int
 /* Lifetime and binding. A view takes the rectangle `origin`, `extent` of a window of `size` pixels, y down: bind it
    again when the window has changed its size. Before its first definition x and y are pixels. A plot is a page of
    pixels for rd_plotTile and rd_paintExportPlot2. rd_assignPlot makes one without a device context, which rd_readPixels
-   reads, and can turn the view by an angle around a centre; a view stays turned until the next rd_assignPlot, and keeps
-   the line scale of rd_assignPlotDC until rd_setRasterLineScale.
-   rd_cloneView shows the same elements in the target, which is bound on its own: it takes over definition, background,
-   modes and settings, and gets viewlets like those of the source. */
+   reads, and can turn the view by an angle around a centre in pixels; an extent width of 0 is that of the page, with
+   the centre in its middle. A view stays turned until the next rd_assignPlot, and keeps the line scale of
+   rd_assignPlotDC until rd_setRasterLineScale. rd_cloneView shows the same elements in the target, which is bound on
+   its own: it takes over definition, background, modes and settings, and gets viewlets like those of the source. */
 RD_API RDView* rd_createView(void);
 RD_API void rd_deleteView(RDView* view);
 RD_API int32_t rd_assignDC(RDView* view, HDC dc, const double* size, const double* origin, const double* extent,
@@ -268,7 +268,7 @@ RD_API int32_t rd_calcLuminanceValues(RDView* view);
 RD_API int32_t rd_getLuminanceValues(RDView* view, float* log_average, float* white);
 RD_API int32_t rd_setLuminanceValues(RDView* view, float log_average, float white);
 RD_API void rd_setLuminanceExposure(RDView* view, float exposure);
-/* A box is eight corners of three doubles. */
+/* A box is eight corners of three doubles. None is tested: in an open frame each result is ~0, seen. */
 RD_API uint32_t rdi_checkOcclusion(RDView* view, uint32_t count, const double* boxes, uint32_t* results);
 
 /* What was painted, and what is left to paint. rd_haveRegion gives the rectangle that elements were drawn in since
