@@ -90,7 +90,8 @@ struct RDRenderState {
   Rect viewport;
   bool needsPaint = false;
   bool owesBackground = false;  // a viewlet that a stopped paint did not come to
-  bool owesRestart = false;     // a part that was begun anew was stopped
+  bool owesRestart = false;     // a part that was begun anew was stopped, or a picture with shadows
+  int32_t stoppedAfter = 0;     // milliseconds that the last timed paint had
   Rect savedViewport, clippedViewport, sidePlaneRect;
   float plotCentre[2] = {};
   double plotScale = 1.0;

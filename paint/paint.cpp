@@ -392,6 +392,12 @@ int32_t rd_paintCB(RDView* view, uint32_t flags, const double* origin, const dou
 
 int32_t rd_timedPaint(RDView* view, uint32_t flags, const double* origin, const double* size, int32_t restart,
                       int32_t milliseconds) {
+  if (!isLive(view)) return 14;
+  // What has to begin anew after a stop gets more time than it had, or it would never come to its end.
+  RDRenderState& state = view->renderState;
+  if (!restart && state.owesRestart)
+    milliseconds = std::max(milliseconds, 2 * std::min(state.stoppedAfter, 1 << 20) + 1);
+  state.stoppedAfter = milliseconds;
   Progress progress = stopAfter(milliseconds);
   return paintNow(view, restartMode(view, restart), {flags, origin, size, &progress});
 }

@@ -51,7 +51,6 @@ int32_t paintLitPass(const ShadowPaint& paint, LightRecord& light) {
   if (deferred) context.glib->beginEqualDepthBlendPass();
   const int32_t status = traversePass(&paint.view, &paint.window, paint.progress);
   if (deferred) context.glib->endPass();
-  context.glib->removeStencilBits(StencilBit::Lit);
   return status;
 }
 
@@ -73,6 +72,7 @@ int32_t paintInEachLight(const ShadowPaint& paint, uint32_t slot, FunctionRef<in
     if (!light->castsShadows) continue;
     status = paintShadowVolumes(paint, *light);
     if (status == 0) status = paintLitPass(paint, *light);
+    context.glib->removeStencilBits(StencilBit::Lit);  // also after a stop, or nothing else could be painted
   }
   return status;
 }
@@ -115,5 +115,6 @@ int32_t paintWithShadows(RDView& view, RDWindowContext& window, Progress* progre
   // What the host added meanwhile has been in some of the passes only.
   list.paintCursor = list.tail;
   list.complete = status == 0 && list.tail == painted;
+  view.renderState.owesRestart |= status != 0;
   return status;
 }

@@ -16,7 +16,7 @@ void setBookmark(const RDView& view, bool painted) {
 
 bool hasUnpainted(const RDView& view) {
   const DisplayList& list = *view.currentList;
-  return list.paintCursor != list.tail || !list.missed.empty();
+  return list.paintCursor != list.tail || !list.missed.empty() || view.renderState.owesRestart;
 }
 
 }  // namespace

@@ -136,13 +136,14 @@ RD_API void rdi_displayGrid(RDView* view, const float* colour);
 
 /* Painting. Flags: 1 shows the picture in the window; with it 8 for a finished picture (9), or 2 for one of many in a
    movement (3). A finished picture gets its transparent elements from a following rd_paintLast; rd_paintFrame paints
-   all at once. With `restart` 0 only elements are painted that were assigned since, or left over by a stopped paint.
-   `origin` and `size` limit the paint to a rectangle of pixels and may be null. The origin is its top left corner; of
-   rd_plotTile and rdi_beginPaintPlot it is the bottom left one, counted from the bottom of the page. The tile is put
-   into the top left corner of the device context. rd_paintExportPlot2 delivers element after element, edges after
-   fills, also what lies behind something. Its flags: 2 pictures show the background around and through them; 0x10
-   images, 0x20 mosaics, 0x40 rasters drawn at once are put in by the host, who gets a clip path, their corners and no
-   pixels; 0x100 all rows of pieces run from left to right. */
+   all at once. With `restart` 0 only elements are painted that were assigned since, or left over by a stopped paint; in
+   Phong display that begins anew, and rd_timedPaint gives it more time than it had. `origin` and `size` limit the paint
+   to a rectangle of pixels and may be null. The origin is its top left corner; of rd_plotTile and rdi_beginPaintPlot it
+   is the bottom left one, counted from the bottom of the page. The tile is put into the top left corner of the device
+   context. rd_paintExportPlot2 delivers element after element, edges after fills, also what lies behind something. Its
+   flags: 2 pictures show the background around and through them; 0x10 images, 0x20 mosaics, 0x40 rasters drawn at once
+   are put in by the host, who gets a clip path, their corners and no pixels; 0x100 all rows of pieces run from left to
+   right. */
 RD_API int32_t rd_paint(RDView* view, uint32_t flags, const double* origin, const double* size, int32_t restart);
 RD_API int32_t rd_paintCB(RDView* view, uint32_t flags, const double* origin, const double* size, int32_t restart,
                           RDProgressCallback callback);

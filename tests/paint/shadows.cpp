@@ -11,6 +11,7 @@
 #include "tests/display/definition.h"
 #include "tests/support/bound_view.h"
 #include "tests/support/seeds.h"
+#include "tests/view/scene.h"
 
 namespace {
 
@@ -412,11 +413,16 @@ TEST(Shadows, LookTheSameInFloats) {
   EXPECT_EQ(pictures[1].differences(pictures[0], 3), 0u);
 }
 
-// What a paint with shadows leaves, whether it came to its end or was stopped after so many elements.
+// What a paint with shadows leaves, whether it came to its end or was stopped at so many elements.
 TEST(Shadows, LeaveNothingBehind) {
   static int left;
   const auto fill = [](ShadowScene& s) {
-    s.mesh(square(18)), s.mesh(box({-3, -2, 0.5}, {3, 2, 5})), s.mesh(square(5, 7), 0x80FFFFFF);
+    for (int i = 0; i < 3; ++i) {
+      i == 0 ? s.mesh(square(18)) : i == 1 ? s.mesh(box({-3, -2, 0.5}, {3, 2, 5})) : s.mesh(square(5, 7), 0x80FFFFFF);
+      RDElement* const slow = rd_beginElement(s.cache, s.nextId++, nullptr);  // the host is asked after it
+      builderOf(slow)->setOriginOnce({0, 0, 0}), builderOf(slow)->add<SlowGeometry>();
+      rd_endElement(slow), rd_assignElementToView(s.view, slow, 0);
+    }
     s.light(sun), s.light(highLamp);
   };
   const auto paint = [](ShadowScene& s, bool phong) {
@@ -427,17 +433,16 @@ TEST(Shadows, LeaveNothingBehind) {
   ShadowScene fresh[2];
   Picture expected[2];
   for (const bool phong : {false, true}) fill(fresh[phong]), expected[phong] = paint(fresh[phong], phong);
-  for (int stop = 0; stop < 40; ++stop) {
+  bool stopped = true;
+  for (int stop = 0; stopped; ++stop) {
     ShadowScene scene;
     fill(scene);
     left = stop;
-    const auto ask = []() -> int32_t {
-      advanceClock(600);
-      return left-- == 0;
-    };
-    advanceClock(600);
-    const int32_t status = rd_paintCB(scene.view, 9, nullptr, nullptr, 1, ask);
-    EXPECT_EQ(status, left < 0 ? 100 : 0) << stop;
+    const int32_t status = rd_paintCB(scene.view, 9, nullptr, nullptr, 1, []() -> int32_t { return left-- == 0; });
+    stopped = left < 0;
+    EXPECT_EQ(status, stopped ? 100 : 0) << stop;
+    EXPECT_GT(stop, stopped ? -1 : 8);
+    EXPECT_EQ(rd_needsPaint(scene.view), stopped) << stop;
     EXPECT_EQ(scene.view->drawContext.shadowPass, 0u);
     if (stop % 2) {  // going on begins the picture anew
       EXPECT_EQ(rd_paint(scene.view, 9, nullptr, nullptr, 0), 0);
@@ -446,6 +451,16 @@ TEST(Shadows, LeaveNothingBehind) {
     EXPECT_EQ(paint(scene, false).differences(expected[false]), 0u) << stop;
     EXPECT_EQ(paint(scene, true).differences(expected[true]), 0u) << stop;
   }
+
+  // Pieces of time that are too short for the whole come to an end too.
+  ShadowScene scene;
+  fill(scene);
+  int rounds = 1;
+  for (int restart = 1; rd_timedPaint(scene.view, 9, nullptr, nullptr, restart, 100) == 100 && rounds < 20; ++rounds)
+    restart = 0;
+  EXPECT_GT(rounds, 1);
+  EXPECT_LT(rounds, 20);
+  EXPECT_EQ(scene.picture().differences(expected[true]), 0u);
 }
 
 TEST(Shadows, OfNewElementsFallOnWhatIsThere) {
