@@ -391,15 +391,17 @@ TEST(Curves, ReachTheBorderOfAPerspectiveViewAsTheyPassIt) {
 }
 
 TEST(Curves, SidesLookTheSameWhenTheirEndsAreOutsideTheView) {
-  const auto side = [](double top, double bottom, bool closed) {
+  const auto side = [](double top, double bottom, bool closed, int32_t lineWidth) {
     const double points[] = {60.3, top, 0, 90.3, top, 0, 90.3, bottom, 0, 60.3, bottom, 0, 60.3, top, 0};
     BoundView bound(width, height);
-    bound.element(thin(), [&](RDElement* e) { closed ? rd_addShape(e, 4, points, 0) : rd_addLineStrip(e, 5, points); });
+    bound.element(rd_defineMatSymb(0x0000C0, 0xFFC080, lineWidth, 0),
+                  [&](RDElement* e) { closed ? rd_addShape(e, 4, points, 0) : rd_addLineStrip(e, 5, points); });
     return bound.paint().at(60, height / 2);
   };
-  for (const bool closed : {false, true})
-    for (const auto& [top, bottom] : {std::pair(-40.0, 160.0), {40, 240}, {-40, 240}})
-      EXPECT_EQ(side(top, bottom, closed), side(40, 160, closed)) << closed << ' ' << top;
+  for (const int32_t lineWidth : {1, 2})
+    for (const bool closed : {false, true})
+      for (const auto& [top, bottom] : {std::pair(-40.0, 160.0), {40, 240}, {-40, 240}})
+        EXPECT_EQ(side(top, bottom, closed, lineWidth), side(40, 160, closed, lineWidth)) << closed << ' ' << top;
 }
 
 TEST(Curves, LargeDiscsFillTheView) {
