@@ -204,7 +204,7 @@ struct Bands::Writer {
     for (int i = 0; i < n; ++i, to += placeBytes) std::memcpy(to, &shape.corner[size_t(i)], placeBytes);
   }
   LittleFace& addLittle(int top, int end) {
-    return *reinterpret_cast<LittleFace*>(out.add(ItemKind::Little, 3, sizeof(LittleFace), top, end, shape));
+    return *reinterpret_cast<LittleFace*>(out.add(ItemKind::Little, 3, LittleFace::size(coloured), top, end, shape));
   }
   void shaped(Road road, int n) {
     const ShapeItem head{uint8_t(road), uint8_t(shape.bands), shape.clockwise, shape.outside, textured,
@@ -466,7 +466,10 @@ struct Bands::ToPixels {
   explicit ToPixels(const Draw& d) : draw(d) {}
   ToPixels(const ToPixels&) = delete;
   ~ToPixels() { paintLittle(); }
-  void flat(Road road, int n) { paintFace(draw, draw.state, road, shape, n); }
+  void flat(Road road, int n) {
+    paintLittle();
+    paintFace(draw, draw.state, road, shape, n);
+  }
   void shaped(Road road, int) {
     paintLittle();
     draw.fill(draw.state, road, shape);

@@ -196,7 +196,7 @@ void FaceSource::triangles(const KelvorDrawState& state, const FaceList& list, O
       if (clipCodes) {
         const uint8_t a = clipCodes[v[0]], b = clipCodes[v[1]], c = clipCodes[v[2]], any = a | b | c;
         if (any & ClipCode::NotFinite || (divide && a & b & c)) continue;
-        group.alone[group.count] = divide && any & ClipCode::Sides ? -1 : 0;
+        group.alone[group.count] = vertexColours && divide && any & ClipCode::Sides ? -1 : 0;
       }
       for (int i = 0; i < 3; ++i) group.vertex[i][group.count] = int32_t(v[i]);
       ++group.count;
@@ -212,7 +212,7 @@ void FaceSource::triangles(const KelvorDrawState& state, const FaceList& list, O
         LittleFace& f = out.addLittle(o.top, o.end);
         f.outline = o;
         LitColour room;
-        for (int k = 0; k < 3; ++k)
+        for (int k = 0; vertexColours && k < 3; ++k)
           f.colour[k] = colourOf(size_t(found[i].vertex[k]), o.flags & Outline::Clockwise, room);
         f.behind = 0;
         if (!(state.reach > 0)) continue;

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "kelvor/raster/lanes_fill.h"
 #include "kelvor/raster/little.h"
@@ -50,7 +51,8 @@ inline void outlines(const KelvorDrawState& s, const LittleVertices& v, FoundOut
       p[i].x = s.halfWidth * p[i].x / w + s.centreX + 6144.0f - 6144.0f;
       p[i].y = s.halfHeight * p[i].y / w + s.centreY + 6144.0f - 6144.0f;
       p[i].z = s.depthScale / w;
-      alone |= (w < s.depthScale / 2) | (p[i].x < -16384) | (p[i].x > 16384) | (p[i].y < -16384) | (p[i].y > 16384);
+      const Floats &x = p[i].x, &y = p[i].y, &z = p[i].z;
+      alone |= ~((z > 0) & (z <= 2) & (x >= -16384) & (x <= 16384) & (y >= -16384) & (y <= 16384));  // `isExact`
     }
     const Floats left = smaller(smaller(p[0].x, p[1].x), p[2].x), right = larger(larger(p[0].x, p[1].x), p[2].x);
     const Ints odd = sort(p[0], p[1]) ^ sort(p[1], p[2]) ^ sort(p[0], p[1]);
@@ -92,47 +94,71 @@ struct LittleRows {
   Ints start;  // of the row in the planes
   alignas(64) int from[lanes], count[lanes];
 };
-inline void findRows(const KelvorDrawState& s, const FaceWords& w, const Ints& face, const Ints& y, LittleRows& rows) {
-  // Words: three places from 0 on, the rows from 9 on, the flags, three colours from 13 on.
+// Numbers of a corner, of which two of three are looked up.
+template <Features F>
+constexpr int cornerNumbers = F.colour == Colour::Vertex ? 9 : 3;
+template <Features F>
+void findRows(const KelvorDrawState& s, const FaceWords& w, const Ints& face, const Ints& y, LittleRows& rows) {
+  // Words: three places from 0 on, the rows from 9 on, the flags, how far it lies behind, three colours from 14 on.
   const Ints below = y >= Ints(w.of(10, face)), toRight = (Ints(w.of(12, face)) & Outline::Right) != 0;
   const Floats row = floats(y), yUpper = w.of(1, face), yMiddle = w.of(4, face), yLower = w.of(7, face);
   const Floats yFrom = below ? yMiddle : yUpper, yTo = below ? yLower : yMiddle;
   const Floats whole = (row - yUpper) * (1 / (yLower - yUpper)), part = (row - yFrom) * (1 / (yTo - yFrom));
-  for (int k = 0; k < 9; ++k) {
+  for (int k = 0; k < cornerNumbers<F>; ++k) {
     if (k == 1) continue;
-    const int at = k < 3 ? k : k + 10, step = k < 3 ? 3 : 6;
+    const int at = k < 3 ? k : k + 11, step = k < 3 ? 3 : 6;
     const Floats upper = w.of(at, face), middle = w.of(at + step, face), lower = w.of(at + 2 * step, face);
     const Floats a = between(upper, lower, whole), b = between(below ? middle : upper, below ? lower : middle, part);
     rows.left[k] = toRight ? a : b, rows.right[k] = toRight ? b : a;
   }
-  rows.factor = 1 / (rows.right[0] - rows.left[0]), rows.behind = w.of(31, face);
+  rows.factor = 1 / (rows.right[0] - rows.left[0]), rows.behind = w.of(13, face);
   const Ints from = snap(rows.left[0], s.clip.left, s.clip.right), to = snap(rows.right[0], s.clip.left, s.clip.right);
   store(rows.from, from), store(rows.count, to > from ? to - from : Ints{});
   rows.start = y * s.target.width;
 }
 
-inline End<Floats> at(const Floats (&ends)[9], const Ints& row) {
-  End<Floats> e;
+template <Features F>
+End<Floats> endsOf(const Floats (&ends)[9], const Ints& row) {
+  End<Floats> e{};
   e.x = __builtin_shuffle(ends[0], row), e.z = __builtin_shuffle(ends[2], row);
-  for (int i = 0; i < 3; ++i)
+  for (int i = 0; F.colour == Colour::Vertex && i < 3; ++i)
     e.diffuse[i] = __builtin_shuffle(ends[3 + i], row), e.specular[i] = __builtin_shuffle(ends[6 + i], row);
   return e;
 }
 
+inline bool repeats(const Ints& v) {
+  Ints same{};
+  for (int step = 1; step <= lanes / 2; ++step) same |= v == __builtin_shuffle(v, (indices + step) % lanes);
+  return any(same);
+}
+
 template <Features F>
 void paintPixels(const KelvorDrawState& s, const LittleRows& rows, const Ints& row, const Ints& column, int count) {
-  const End<Floats> left = at(rows.left, row), right = at(rows.right, row);
-  const Places p = places(left.x, floats(column), __builtin_shuffle(rows.factor, row), left.z, right.z);
-  const Floats z = s.reach > 0 ? larger(p.z - __builtin_shuffle(rows.behind, row), all(s.farthest)) : p.z;
-  const Fragments<Floats> fragments{left, right, p.colour, {}};
+  const RasterTarget& t = s.target;
+  const Ints places = __builtin_shuffle(rows.start, row) + column;
   alignas(64) int at[lanes], word[lanes];
   alignas(64) float tested[lanes], depth[lanes];
-  store(at, __builtin_shuffle(rows.start, row) + column);
+  store(at, places);
+  Ints old{};
+  if constexpr (F.blend) {
+    if (count > 1 && repeats(indices < count ? places : -1 - indices)) {  // each needs what the one before it leaves
+      for (int i = 0; i < count; ++i) paintPixels<F>(s, rows, all(row[i]), all(column[i]), 1);
+      return;
+    }
+    for (int i = 0; i < lanes; ++i) word[i] = i < count ? int(t.word[at[i]]) : 0;
+    old = load<Ints>(word);
+  }
+  const End<Floats> left = endsOf<F>(rows.left, row), right = endsOf<F>(rows.right, row);
+  const Places p = kelvor_lanes::places(left.x, floats(column), __builtin_shuffle(rows.factor, row), left.z, right.z);
+  const Floats z = s.reach > 0 ? larger(p.z - __builtin_shuffle(rows.behind, row), all(s.farthest)) : p.z;
   store(tested, (z <= 1) & (p.z >= s.farthest) ? z + s.depthTestOffset : all(-INFINITY));
   store(depth, z + s.depthOffset);
-  store(word, newWord<F>(s, fragments, Ints{}));
-  for (int i = 0; i < count; ++i)
-    if (tested[i] >= s.target.depth[at[i]]) s.target.depth[at[i]] = depth[i], s.target.word[at[i]] = uint32_t(word[i]);
+  if constexpr (F.target == Target::Word) store(word, newWord<F>(s, Fragments<Floats>{left, right, p.colour, {}}, old));
+  for (int i = 0; i < count; ++i) {
+    if (!(tested[i] >= t.depth[at[i]])) continue;
+    if constexpr (F.depthWrite) t.depth[at[i]] = depth[i];
+    if constexpr (F.target == Target::Word) t.word[at[i]] = uint32_t(word[i]);
+  }
 }
 
 template <Features F>
@@ -141,7 +167,7 @@ template <Features F>
   alignas(64) int face[most], y[most], row[most], column[most];
   for (; count > 0; faces += lanes, count -= lanes) {
     FaceWords words;
-    for (int part = 0; part < 32; part += lanes) {
+    for (int part = 0; part < int(LittleFace::size(F.colour == Colour::Vertex) / sizeof(float)); part += lanes) {
       Floats block[lanes];
       for (int i = 0; i < lanes; ++i)
         block[i] = load<Floats>(reinterpret_cast<const float*>(faces[std::min(i, count - 1)]) + part);
@@ -156,7 +182,7 @@ template <Features F>
     }
     for (int i = 0; i < rowCount; i += lanes) {
       LittleRows rows;
-      findRows(s, words, load<Ints>(face + i), load<Ints>(y + i), rows);
+      findRows<F>(s, words, load<Ints>(face + i), load<Ints>(y + i), rows);
       int pixels = 0;
       for (int k = 0; k < std::min(rowCount - i, lanes); ++k) {
         store(row + pixels, all(k)), store(column + pixels, indices + rows.from[k]);
@@ -170,6 +196,9 @@ template <Features F>
 
 KELVOR_VECTORS_END
 
-constinit const LittleRoutines littleFaces{outlines, paintLittle<littleFeatures>};
+constinit const LittleTable littleFaces = []<size_t... I>(std::index_sequence<I...>) {
+  return LittleTable{{{outlines, paintLittle<littleFeatures[I]>}...}};
+}
+(std::make_index_sequence<std::size(littleFeatures)>());
 
 }  // namespace kelvor::kelvor_lanes

@@ -1,7 +1,10 @@
 // Small triangles, many at once: first how they lie on the screen, then, with colours, their pixels.
 #pragma once
 
+#include <array>
+#include <cstddef>
 #include <cstdint>
+#include <iterator>
 
 #include "base/vec.h"
 #include "kelvor/raster/draw_state.h"
@@ -28,8 +31,10 @@ struct FoundOutline {
 };
 struct LittleFace {
   Outline outline;
-  LitColour colour[3];
-  float behind;  // as of a Shape
+  float behind;         // as of a Shape
+  LitColour colour[3];  // not there in a face of one colour
+  // Its bytes, with colours or without.
+  static constexpr size_t size(bool coloured) { return coloured ? sizeof(LittleFace) : sizeof(FoundOutline); }
 };
 
 // Triangles whose outlines are asked for.
@@ -46,14 +51,21 @@ struct LittleRoutines {
   void (*outlines)(const KelvorDrawState&, const LittleVertices&, FoundOutline*);
   void (*paint)(const KelvorDrawState&, const LittleFace* const* faces, int count);
 };
-// Of opaque faces in colours of their vertices.
-constexpr Features littleFeatures{.target = Target::Word, .colour = Colour::Vertex, .depthWrite = true};
-
+// The features that have such routines: faces in colours of their vertices or in one, and those in depth alone.
+constexpr Features littleFeatures[] = {
+    {.target = Target::Word, .colour = Colour::Vertex, .depthWrite = true},
+    {.target = Target::Word, .colour = Colour::Vertex, .blend = true, .depthWrite = true},
+    {.target = Target::Word, .colour = Colour::Vertex, .blend = true},
+    {.target = Target::Word, .depthWrite = true},
+    {.target = Target::Word, .blend = true, .depthWrite = true},
+    {.target = Target::Word, .blend = true},
+    {.depthWrite = true}};
+using LittleTable = std::array<LittleRoutines, std::size(littleFeatures)>;
 namespace lanes {
-extern const LittleRoutines littleFaces;
+extern const LittleTable littleFaces;
 }
 namespace lanes16 {
-extern const LittleRoutines littleFaces;
+extern const LittleTable littleFaces;
 }
 
 }  // namespace kelvor

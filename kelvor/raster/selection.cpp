@@ -1,5 +1,6 @@
 #include "kelvor/raster/selection.h"
 
+#include <algorithm>
 #include <array>
 
 #include "kelvor/raster/lanes_fill.h"
@@ -41,8 +42,9 @@ Fill faceFill(Road road, const Features& features, const RasterTarget& target, L
 }
 
 const LittleRoutines* littleRoutines(const Features& features) {
-  if (!(features == littleFeatures) || !hasEight) return nullptr;
-  return hasSixteen ? &lanes16::littleFaces : &lanes::littleFaces;
+  const auto found = std::find(std::begin(littleFeatures), std::end(littleFeatures), features) - littleFeatures;
+  if (!hasEight || found == std::size(littleFeatures)) return nullptr;
+  return &(hasSixteen ? lanes16::littleFaces : lanes::littleFaces)[size_t(found)];
 }
 
 DrawLine lineStep(const Features& features) { return steppedLines[number(features)]; }

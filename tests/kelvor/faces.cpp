@@ -15,15 +15,18 @@ using namespace kelvor;
 // Paints faces as they come, and waits with small ones until sixteen are there.
 struct Painted {
   const KelvorDrawState& state;
+  const Features& features;
   const LittleRoutines* little;
   Shape shape{};
   int together = 0, waiting = 0;
   LittleFace faces[LittleVertices::most] = {};
 
-  void flat(Road, int) { FAIL(); }
-  void shaped(Road road, int) {
-    paintLittle(), faceFill(road, littleFeatures, state.target, Lanes::Eight)(state, shape);
+  void flat(Road road, int n) {
+    shape.bands = 0, findBands(shape, n, state.clip);
+    shape.behind = riseNearby(shape.corner.data(), n, state);
+    shaped(road, n);
   }
+  void shaped(Road road, int) { paintLittle(), faceFill(road, features, state.target, Lanes::Eight)(state, shape); }
   LittleFace& addLittle(int, int) {
     if (waiting == LittleVertices::most) paintLittle();
     return ++together, faces[waiting++];
@@ -78,7 +81,9 @@ TEST(Faces, SmallTrianglesAreThoseThatAreDrawnAlone) {
     FaceSource source;
     source.count = vertices, source.positions = points, source.normals = normals, source.colours = normals;
     source.projected = projected, source.clipCodes = codes, source.projection = projection;
-    source.vertexColours = true, source.lighting = one(3) ? nullptr : &lighting, source.lit = &lit;
+    const size_t kind = random() % std::size(littleFeatures);
+    source.vertexColours = littleFeatures[kind].colour == Colour::Vertex,
+    source.lighting = one(3) ? nullptr : &lighting, source.lit = &lit;
 
     KelvorDrawState state;
     state.clip = {int(random() % 9), int(random() % 9), width - int(random() % 9), height - int(random() % 9)};
@@ -86,20 +91,25 @@ TEST(Faces, SmallTrianglesAreThoseThatAreDrawnAlone) {
     state.halfWidth = projection.halfWidth, state.halfHeight = projection.halfHeight;
     state.depthScale = projection.depthScale, state.farthest = number(0, 0.1f);
     state.reach = one(2) ? 0.51f : 0;
+    state.multiplyPass = one(3), state.sourceScale = number(0, 255);
+    for (float* c : {&state.sourceTerms.r, &state.sourceTerms.g, &state.sourceTerms.b, &state.sourceTerms.a})
+      *c = number(0, 200);
+    for (float* c : {&state.destFactors.r, &state.destFactors.g, &state.destFactors.b, &state.destFactors.a})
+      *c = number(0, 1);
     state.packedColour = 0x80000000, state.depthOffset = state.depthTestOffset = number(0, 0.01f);
     const auto painted = [&](const LittleRoutines* little) {
       std::vector<float> depth(width * height, -1);
       std::vector<uint32_t> word(depth.size());
       state.target = {width, height, depth.data(), nullptr, word.data(), nullptr, nullptr};
-      Painted out{state, little};
+      Painted out{state, littleFeatures[kind], little};
       source.faces(state, {3, vertices, nullptr, corners.data()}, out);
       out.paintLittle();
       together += out.together;
       return std::pair(depth, word);
     };
     const auto alone = painted(nullptr);
-    ASSERT_TRUE(!hasEightLanes() || painted(&lanes::littleFaces) == alone) << round;
-    ASSERT_TRUE(!hasSixteenLanes() || painted(&lanes16::littleFaces) == alone) << round;
+    ASSERT_TRUE(!hasEightLanes() || painted(&lanes::littleFaces[kind]) == alone) << round;
+    ASSERT_TRUE(!hasSixteenLanes() || painted(&lanes16::littleFaces[kind]) == alone) << round;
   }
   EXPECT_TRUE(!hasEightLanes() || together > 9000) << together;
 }
