@@ -88,15 +88,15 @@ void SilhouetteFinder::smoothEdge(const FaceCorner& a, const FaceCorner& b, cons
   if (twin->secondNormal == a.normal && twin->firstNormal == b.normal) return;
 
   const FaceCorner sides[2][2] = {{a, b}, {{a.position, twin->secondNormal}, {b.position, twin->firstNormal}}};
-  float changes[4];
+  float changes[4] = {1, 1, 1, 1};  // always an even number of them
   size_t n = 0;
   if (isBehind(sides[0][0]) != isBehind(sides[1][0])) changes[n++] = 0;
   for (const auto& [from, to] : sides)
     if (isBehind(from) != isBehind(to)) changes[n++] = turn(from, to);
   if (isBehind(sides[0][1]) != isBehind(sides[1][1])) changes[n++] = 1;
-  std::sort(changes, changes + n);
+  std::sort(std::begin(changes), std::end(changes));
   const Vec3f chord = *b.position - *a.position;
-  for (size_t i = 0; i + 1 < n; i += 2)
+  for (size_t i = 0; i < 4; i += 2)
     if (changes[i] < changes[i + 1])
       shared(*a.position + chord * changes[i], *a.position + chord * changes[i + 1], edge, *twin);
 }
