@@ -120,6 +120,7 @@ void paint(const KelvorDrawState& s, const Shape& f, const Rows& rows, Pixels& p
 
 template <Features F>
 [[gnu::flatten]] void fillLine(const KelvorDrawState& s, const Shape& f) {
+  if (!f.bands) return;
   const int last = std::min(f.band[size_t(f.bands) - 1].end, s.clip.bottom);
   const bool over = F.texel == Texel::Pattern && liesOver(s);
   for (int top = std::max(f.band[0].top, s.clip.top); top < last; top += lanes) {

@@ -114,7 +114,7 @@ void findRows(const KelvorDrawState& s, const FaceWords& w, const Ints& face, co
   rows.factor = 1 / (rows.right[0] - rows.left[0]), rows.behind = w.of(13, face);
   const Ints from = snap(rows.left[0], s.clip.left, s.clip.right), to = snap(rows.right[0], s.clip.left, s.clip.right);
   store(rows.from, from), store(rows.count, to > from ? to - from : Ints{});
-  rows.start = y * s.target.width;
+  rows.start = Ints(Words(y) * uint32_t(s.target.width));  // lanes without a row hold anything
 }
 
 template <Features F>
@@ -135,7 +135,7 @@ inline bool repeats(const Ints& v) {
 template <Features F>
 void paintPixels(const KelvorDrawState& s, const LittleRows& rows, const Ints& row, const Ints& column, int count) {
   const RasterTarget& t = s.target;
-  const Ints places = __builtin_shuffle(rows.start, row) + column;
+  const Ints places = Ints(Words(__builtin_shuffle(rows.start, row)) + Words(column));
   alignas(64) int at[lanes], word[lanes];
   alignas(64) float tested[lanes], depth[lanes];
   store(at, places);
