@@ -307,8 +307,10 @@ void RDDrawContext::setFillState(TextureRecord* carried) {
   const bool overridden = requestedState & state::Override;
   if (carried && carried->kind == TextureKind::Texture) carried = nullptr;
   if (!carried) boundTexture = fillTexture;
-  for (TextureRecord** t : {&carried, &boundTexture})
-    if (*t && (blank || (overridden && !(*t)->isAlphaOnly()))) *t = nullptr;
+  // Pictures take the colour of a highlight, when it has one.
+  const bool tints = overridden && symbology && symbology->flags & symb::FillOverridden;
+  if (carried && (blank || (tints && !carried->isAlphaOnly()))) carried = nullptr;
+  if (boundTexture && (blank || (overridden && !boundTexture->isAlphaOnly()))) boundTexture = nullptr;
   TextureRecord* const texture = carried ? carried : boundTexture;
 
   bool fromMaterial = false;

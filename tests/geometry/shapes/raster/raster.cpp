@@ -62,6 +62,22 @@ TEST(Icon, IsFoundByTheCursorThoughItLetsLightThrough) {
   EXPECT_EQ(rd_locate(bound.view, at, 1, 0, nullptr, nullptr), e);
 }
 
+// In its own colours, which the element's do not darken; a highlight with a colour tints it.
+TEST(Icon, ShowsItsOtherTextureWhileHighlighted) {
+  BoundView bound;
+  const std::vector<uint32_t> usual(64, 0xFF102030), other(64, 0xFFC080FF);
+  rd_defineIcon(7, nullptr, 8, 8, 0, 1, usual.data());
+  rd_defineIcon(8, nullptr, 8, 8, 0, 1, other.data());
+  const double at[] = {20, 24, 0};
+  RDElement* const e = bound.element(black(), [&](RDElement* element) { rd_addIcon(element, 7, 8, at, nullptr); });
+  EXPECT_EQ(bound.paint().at(20, 24), 0x102030u);
+  rd_highlightElement(e, 1);
+  EXPECT_EQ(bound.paint().at(20, 24), 0xC080FFu);
+  const float cyan[] = {0, 1, 1};
+  rd_setHighlightMode(bound.view, 0, 0, cyan, cyan);
+  EXPECT_EQ(bound.paint().at(20, 24), 0x0080FFu);
+}
+
 TEST(Icon, TurnsWithItsDirectionAndKeepsItsSize) {
   BoundView bound(64, 64);
   const auto image = texels(20, 8);
