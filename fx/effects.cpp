@@ -51,12 +51,12 @@ void RDFXImp::releaseBuffers() {
   shadows_.release();
   texCoords_ = {};
   for (auto* points : {&linePoints_, &planePoints_, &stripPoints_, &flatPoints_, &facePoints_, &faceNormals_,
-                       &meshPoints_, &meshNormals_, &edgePoints_, &pushedPoints_, &pushedNormals_, &surfacePoints_,
+                       &meshPoints_, &meshNormals_, &edgePoints_, &pushedPoints_, &surfacePoints_,
                        &surfaceNormals_, &ellipsePoints_, &curvePoints_})
     *points = {};
   ellipseTexCoords_ = {};
   lineIndices_ = ellipseIndices_ = frontIndices_ = {};
-  facings_ = {};
+  facings_ = pushedCosines_ = {};
   frontGroups_ = {};
 }
 

@@ -176,13 +176,12 @@ class RDFXImp final : public RDFX {
 
   // Scratch, one for each use.
   std::vector<Vec3f> linePoints_, planePoints_, stripPoints_, flatPoints_, facePoints_, faceNormals_, meshPoints_,
-      meshNormals_, edgePoints_, pushedPoints_, pushedNormals_, surfacePoints_, surfaceNormals_, ellipsePoints_,
-      curvePoints_;
+      meshNormals_, edgePoints_, pushedPoints_, surfacePoints_, surfaceNormals_, ellipsePoints_, curvePoints_;
   std::vector<Vec2f> ellipseTexCoords_;
   std::vector<uint16_t> lineIndices_, ellipseIndices_;
   // Of the mesh that is drawn: how its faces turn to the eye; of a solid, the sign of those that are seen, and what is
   // left without the others.
-  std::vector<float> facings_;
+  std::vector<float> facings_, pushedCosines_;
   float outward_ = 0;
   std::vector<TriFaceGroup> frontGroups_;
   std::vector<uint16_t> frontIndices_;

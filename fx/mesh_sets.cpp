@@ -10,29 +10,39 @@
 namespace {
 
 // A vertex of a face as it lies in the depth buffer below the edges: away from the eye, further the steeper the face.
-// `unit` is a length, in a perspective view a negative one for each unit of depth.
-Vec3f pushAway(const Vec3f& position, const Vec3f& normal, float unit) {
+// `cosine2` is that between them, squared; `unit` is a length, in a perspective view a negative one for each unit of
+// depth.
+Vec3f pushAway(const Vec3f& position, float cosine2, float unit) {
   const bool perspective = unit < 0;
   const Vec3f toEye = perspective ? normalized(-position) : Vec3f{0, 0, 1};
-  const float cosine = dot(normal, toEye), cosine2 = cosine * cosine;
   const float slope = cosine2 < 0.00039984f ? 125
                       : cosine2 > 0.9975f   ? 0.05f
                                             : 2.5f * std::sqrt((1 - cosine2) / cosine2);
   return position - toEye * (slope * (perspective ? std::max(position.z * unit, 0.0f) : unit));
 }
 
-// The mean directions of the faces at each vertex.
-void findNormals(const MeshSet& set, std::vector<Vec3f>& normals) {
-  normals.assign(set.vertexCount, {});
+// At each vertex how far it turns to the eye: the faces of a mesh that meet there can differ much, and what lies behind
+// the flattest one must not show.
+void findCosines(const MeshSet& set, bool perspective, std::vector<float>& cosines2) {
+  const Vec3f* p = set.points;
+  const auto cosine2 = [&](const Vec3f& normal, const Vec3f& at) {
+    const float along = perspective ? dot(normal, at) : normal.z;
+    const float size = dot(normal, normal) * (perspective ? dot(at, at) : 1);
+    return size > 0 ? along * along / size : 0;
+  };
+  cosines2.assign(set.vertexCount, 0);
+  if (set.smooth && set.normals) {
+    for (size_t i = 0; i < set.vertexCount; ++i) cosines2[i] = cosine2(set.normals[i], p[i]);
+    return;
+  }
   const auto add = [&](size_t a, size_t b, size_t c) {
-    const Vec3f normal = normalized(cross(set.points[b] - set.points[a], set.points[c] - set.points[a]));
-    for (const size_t vertex : {a, b, c}) normals[vertex] += normal;
+    const Vec3f normal = cross(p[b] - p[a], p[c] - p[a]);
+    for (const size_t vertex : {a, b, c}) cosines2[vertex] = std::max(cosines2[vertex], cosine2(normal, p[vertex]));
   };
   set.forEachFace([&](const size_t* v, size_t corners) {
     add(v[0], v[1], v[2]);
     if (corners == 4) add(v[2], v[3], v[0]);
   });
-  for (Vec3f& normal : normals) normal = normalized(normal);
 }
 
 // Whether the faces of a closed set turn counterclockwise as seen from outside.
@@ -177,14 +187,10 @@ void RDFXImp::dropFacesBehind(const MeshSet& set) {
 }
 
 void RDFXImp::drawPushedFaces(const MeshSet& set) {
-  const Vec3f* normals = set.normals;
-  if (!normals) {
-    findNormals(set, pushedNormals_);
-    normals = pushedNormals_.data();
-  }
+  findCosines(set, view().def.perspective, pushedCosines_);
   const float unit = helper_.edgeWidth();
   pushedPoints_.resize(set.vertexCount);
-  for (size_t i = 0; i < set.vertexCount; ++i) pushedPoints_[i] = pushAway(set.points[i], normals[i], unit);
+  for (size_t i = 0; i < set.vertexCount; ++i) pushedPoints_[i] = pushAway(set.points[i], pushedCosines_[i], unit);
   RDGlib& glib = *context_->glib;
   glib.beginNoColorPass(1);
   const AtExit end([&] {
