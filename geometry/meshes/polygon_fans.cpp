@@ -18,7 +18,7 @@ void addFan(const MeshInput& input, const std::pmr::vector<uint32_t>& polygon, M
   const size_t start = out.size();
   for (size_t k = centre + 1; k + 1 < end; ++k) {
     const uint32_t b = polygon[k], c = polygon[k + 1];
-    const bool first = k == centre + 1, last = k + 2 == end;
+    const bool first = out.size() == start, last = k + 2 == end;
     if (vertex(b) == vertex(c)) {
       // A corner that repeats the last one with another sign: the polygon closes here.
       if (last && visible(b) != visible(c) && out.size() > start) out.back().edge = MeshEdgeKind::Visible;

@@ -78,14 +78,19 @@ TEST(MeshEdges, TellWhetherAMeshIsClosedAndWhichWayItLooks) {
   }
 }
 
-// A polygon that repeats its second point under another index still has all its edges.
+// A polygon that repeats its second point, under the same index or another one, still has all its edges.
 TEST(MeshEdges, OutliveTrianglesWithoutArea) {
   const double points[] = {20, 20, 0, 80, 20, 0, 80, 20, 0, 80, 80, 0, 20, 80, 0};
-  BoundView view(100, 100);
-  view.element(symbology(), [&](RDElement* e) { rd_addPolys(e, 5, 0, nullptr, 5, points, nullptr, nullptr, nullptr); });
-  const Picture picture = view.paint();
-  for (const auto& [x, y] : {std::pair(50, 20), {80, 50}, {50, 80}, {20, 50}}) EXPECT_EQ(picture.at(x, y), 0xC00000u);
-  EXPECT_EQ(picture.at(50, 50), 0xFFFFFFu);
+  for (const int32_t second : {2, 3}) {
+    const int32_t indices[] = {1, 2, second, 4, 5};
+    BoundView view(100, 100);
+    view.element(symbology(),
+                 [&](RDElement* e) { rd_addPolys(e, 5, 5, indices, 5, points, nullptr, nullptr, nullptr); });
+    const Picture picture = view.paint();
+    for (const auto& [x, y] : {std::pair(50, 20), {80, 50}, {50, 80}, {20, 50}})
+      EXPECT_EQ(picture.at(x, y), 0xC00000u) << second << ": " << x << ' ' << y;
+    EXPECT_EQ(picture.at(50, 50), 0xFFFFFFu);
+  }
 }
 
 // Only the near side of a closed mesh is painted, whichever way its faces run; but all of it where one can look in.
