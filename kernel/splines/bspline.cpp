@@ -44,7 +44,10 @@ Knots makeKnots(size_t d, size_t& poleCount, int closure, std::span<const double
     const double first = given[knots.start], range = given[knots.end] - first;
     if (range > 0) {
       for (const double k : given) knots.values.push_back(float((k - first) / range));
-      if (std::ranges::is_sorted(knots.values) && knots.values[d] > same && knots.values[knots.end - 1] < 1 - same) {
+      // Knots that end where the curve does cannot close it.
+      const bool fits = closure != 1 || d == 1 || knots.values[0] < 0;
+      if (fits && std::ranges::is_sorted(knots.values) && knots.values[d] > same &&
+          knots.values[knots.end - 1] < 1 - same) {
         knots.low = first, knots.high = given[knots.end];
         return knots;
       }
@@ -57,7 +60,7 @@ Knots makeKnots(size_t d, size_t& poleCount, int closure, std::span<const double
       if (k > 1e-6 && k < 0.999999) inner.push_back(float(k));
     std::ranges::sort(inner);
   }
-  const bool closed = given.empty() ? closure != 0 : inner.size() == poleCount - 1;
+  const bool closed = closure && (given.empty() || inner.size() == poleCount - 1);
   const size_t spans = closed ? poleCount : std::max(poleCount, d) - d;
   if (inner.size() + 1 != spans) {
     inner.clear();
@@ -83,7 +86,8 @@ Knots makeKnots(size_t d, size_t poleCount, std::span<const double> distinct, co
 
 SplineRow::SplineRow(size_t d, Knots knots, size_t poleCount, int closure, bool repeatsFirst)
     : degree_(d), knots_(std::move(knots)), count_(poleCount) {
-  if (!wraps(knots_, closure)) return;
+  // Over its first poles again: a closed one has as many spans as poles.
+  if (closure != 2 && !(closure && knots_.end - knots_.start == poleCount)) return;
   if (repeatsFirst) --count_;
   before_ = closure == 2 ? 0 : d - 1, behind_ = closure == 2 ? d : 1;
   if (d - 1 + before_ + count_ + behind_ < knots_.values.size() && knots_.end > knots_.start + 1) dropLastSpan(knots_);

@@ -35,9 +35,6 @@ class SplineRow {
   // Of the poles given, `poleCount` are read, without the last one where it repeats the first of a closed curve.
   SplineRow(size_t degree, Knots knots, size_t poleCount, int closure, bool repeatsFirst);
 
-  // Whether a curve with these knots runs over its first poles again.
-  static bool wraps(const Knots& knots, int closure) { return closure == 2 || (closure && knots.values[0] < 0); }
-
   BezierChain convert(std::span<const Vec3f> poles, std::span<const float> weights) const;
   // The parameters where pieces meet, with both ends.
   std::vector<float> breaks() const;

@@ -95,6 +95,9 @@ TEST(BSpline, BecomesBezierPieces) {
       {"closed", 2, 1, square, {}, round},
       {"closed, with its first pole again", 2, 1, {{0, 0, 0}, {4, 0, 0}, {4, 4, 0}, {0, 4, 0}, {0, 0, 0}}, {}, round},
       {"closed, with one knot that says little", 3, 1, square, {0}, {}},
+      {"closed, with knots of an open curve", 2, 1, square, {0, 0, 0.25, 0.5, 0.75, 1, 1}, round},
+      {"closed polygon", 1, 1, square, {}, {{0, 0}, {4, 0}, {4, 4}, {0, 4}, {0, 0}}},
+      {"open, with as many knots as a closed one has inside", 2, 0, quad, {0.2, 0.4, 0.6}, even},
   };
   for (const Case& c : cases) {
     expectPoints(toBezier(c.degree, c.closure, c.poles, {}, c.knots).points, c.expected, c.what);
