@@ -50,9 +50,9 @@ void RDFXImp::releaseBuffers() {
   ringMesh_.release();
   shadows_.release();
   texCoords_ = {};
-  for (auto* points : {&linePoints_, &planePoints_, &stripPoints_, &flatPoints_, &facePoints_, &faceNormals_,
-                       &meshPoints_, &meshNormals_, &edgePoints_, &pushedPoints_, &surfacePoints_,
-                       &surfaceNormals_, &ellipsePoints_, &curvePoints_})
+  for (auto* points :
+       {&linePoints_, &planePoints_, &stripPoints_, &flatPoints_, &facePoints_, &faceNormals_, &meshPoints_,
+        &meshNormals_, &edgePoints_, &pushedPoints_, &surfacePoints_, &surfaceNormals_, &ellipsePoints_, &curvePoints_})
     *points = {};
   ellipseTexCoords_ = {};
   lineIndices_ = ellipseIndices_ = frontIndices_ = {};

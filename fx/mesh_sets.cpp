@@ -59,8 +59,8 @@ bool looksOut(const MeshSet& set) {
 // Whether all faces that are seen are seen from outside: the eye is not within the set, nor does the near plane cut it
 // open.
 bool isSolid(const MeshSet& set, const RDRenderState& view) {
-  return set.closed && std::all_of(set.points, set.points + set.vertexCount,
-                                   [&](const Vec3f& p) { return p.z < -view.def.near; });
+  return set.closed &&
+         std::all_of(set.points, set.points + set.vertexCount, [&](const Vec3f& p) { return p.z < -view.def.near; });
 }
 
 // Whether the surface turns away from the eye at an edge of a single face.

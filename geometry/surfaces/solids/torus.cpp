@@ -31,9 +31,8 @@ class TorusRings {
  public:
   TorusRings(const Placement& placement, const Torus& torus) : torus_(torus) {
     const Mat3f& m = placement.rotation;
-    const Vec3f square = normalized(cross(torus.pathU, torus.pathV));
     u_ = m * torus.pathU, v_ = m * torus.pathV, axis_ = m * torus.axis;
-    sideU_ = m * cross(square, torus.pathU), sideV_ = m * cross(square, torus.pathV);
+    sideU_ = m * torus.sideU, sideV_ = m * torus.sideV;
     centre_ = placement.toView(torus.centre);
   }
 
@@ -67,22 +66,22 @@ class TorusRings {
 
 }  // namespace
 
+// In the host's coordinates, for an element that is stretched or sheared does the same to the torus.
 bool Torus::set(const OpenElementState& space, const TorusInput& in) {
-  const auto local = [&](Vec3d v) { return to<double>(space.toLocalVector(v)); };
-  const Vec3d pathA = local(in.pathA), pathB = local(in.pathB), normal = normalized(cross(pathA, pathB));
+  const Vec3d normal = normalized(cross(in.pathA, in.pathB));
   if (dot(normal, normal) == 0) return false;
-  Vec3d turn = normalized(local(in.axis));
+  Vec3d turn = normalized(in.axis);
   if (dot(turn, turn) == 0) turn = normal;
   const double rise = dot(turn, normal);
   if (std::fabs(rise) < 1e-6) return false;
 
-  const Vec3d start = to<double>(space.toLocal(in.profileCentre)), given = to<double>(space.toLocal(in.pathCentre));
-  const Vec3d middle = given + turn * (dot(start - given, normal) / rise), out = start - middle;
+  const Vec3d middle = in.pathCentre + turn * (dot(in.profileCentre - in.pathCentre, normal) / rise);
+  const Vec3d out = in.profileCentre - middle;
   // Where the profile lies on the path, by its axes.
-  const Vec3d u = normalized(pathA), v = normalized(pathB), square = cross(u, v);
+  const Vec3d u = normalized(in.pathA), v = normalized(in.pathB), square = cross(u, v);
   const double x = dot(cross(out, v), square) / dot(square, square);
   const double y = dot(cross(u, out), square) / dot(square, square);
-  double a = length(pathA), b = length(pathB);
+  double a = length(in.pathA), b = length(in.pathB);
   const double angle = std::atan2(y * a, x * b), c = std::cos(angle), s = std::sin(angle);
   const double fit = std::hypot(x, y) / std::hypot(a * c, b * s);
   a *= fit, b *= fit;
@@ -95,10 +94,18 @@ bool Torus::set(const OpenElementState& space, const TorusInput& in) {
     const Vec3d flat = p - turn * axial;
     return to<float>(Vec3d{dot(flat, radial) * scale, axial, dot(flat, side) * scale});
   };
-  centre = to<float>(middle), axis = to<float>(turn);
-  pathU = to<float>(unitU), pathV = to<float>(unitV), radius = float(larger);
+  centre = space.toLocal(middle), axis = space.toLocalVector(turn), radius = float(larger);
+  pathU = space.toLocalVector(unitU), pathV = space.toLocalVector(unitV);
+  sideU = space.toLocalVector(cross(normal, unitU)), sideV = space.toLocalVector(cross(normal, unitV));
   startAngle = float(angle), sweepAngle = float(std::clamp(in.sweep, -2 * std::numbers::pi, 2 * std::numbers::pi));
-  profileU = inFrame(local(in.profileA)), profileV = inFrame(local(in.profileB));
+  profileU = inFrame(in.profileA), profileV = inFrame(in.profileB);
+  const auto longest = [&](Vec3f p) {
+    return std::fabs(rise) > 0.9999 ? length(p) : std::hypot(p.x, p.z) + std::fabs(p.y);
+  };
+  const double wide = std::hypot(longest(profileU), longest(profileV));
+  const Vec3f ranges[] = {space.toLocalVector({wide, 0, 0}), space.toLocalVector({0, wide, 0}),
+                          space.toLocalVector({0, 0, wide})};
+  for (size_t k = 0; k < 3; ++k) reach[k] = std::hypot(ranges[0][k], ranges[1][k], ranges[2][k]);
   whole = std::fabs(in.sweep) > almostWhole;
   capped = in.capped && !whole;
   return isFinite(centre) && isFinite(profileU) && isFinite(profileV) && std::isfinite(radius);
@@ -106,10 +113,7 @@ bool Torus::set(const OpenElementState& space, const TorusInput& in) {
 
 void Torus::growRange(RangeRecord& range) const {
   const FloatBox path = arcControlBounds(centre, pathU * radius, pathV * radius, startAngle, sweepAngle);
-  const bool upright = std::fabs(dot(axis, normalized(cross(pathU, pathV)))) > 0.9999f;
-  const auto reach = [&](Vec3f p) { return upright ? length(p) : std::hypot(p.x, p.z) + std::fabs(p.y); };
-  const float wide = std::hypot(reach(profileU), reach(profileV));
-  const Vec3f corners[] = {path.min - Vec3f{wide, wide, wide}, path.max + Vec3f{wide, wide, wide}};
+  const Vec3f corners[] = {path.min - reach, path.max + reach};
   range.growRange(2, corners);
 }
 
@@ -150,7 +154,7 @@ void Torus::draw(RDDrawContext& context) {
   const size_t mostSegments = std::clamp<size_t>(100000 / std::max<size_t>(seen, 1), 16, 500);
 
   if (pass.textured && context.textureMapping && context.textureMapping->kind & 0x1) {
-    const float scale = context.placement.maxScale;
+    const float scale = context.placement.maxScale * reachOf(pathU, pathV);
     const float middle = radius + (std::fabs(profileU.x) + std::fabs(profileV.x)) / 2;
     context.fx->setFloatPair((length(profileU) + length(profileV)) * scale * float(std::numbers::pi),
                              middle * scale * std::fabs(sweepAngle));

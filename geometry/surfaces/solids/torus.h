@@ -21,11 +21,13 @@ struct TorusInput {
 };
 
 struct Torus : RDGeom {
-  // What turns with the profile: at angle t the frame is radial (pathU cos t + pathV sin t), axial, and along the path.
-  Vec3f centre, pathU, pathV, axis;
+  // What turns with the profile: at angle t the frame is radial (pathU cos t + pathV sin t), axial, and along the path
+  // (sideU cos t + sideV sin t).
+  Vec3f centre, pathU, pathV, axis, sideU, sideV;
   float radius = 0;
   float startAngle = 0, sweepAngle = 0;
   Vec3f profileU, profileV;  // half axes of the profile in this frame
+  Vec3f reach;               // how far the torus lies from its path at most
   bool capped = false, whole = false;
 
   // False when the input makes none.

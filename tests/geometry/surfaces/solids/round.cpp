@@ -161,6 +161,15 @@ TEST(Torus, LooksLikeItsSurface) {
       }
 }
 
+// A transform of the element does what the same one does in the view.
+TEST(Torus, IsShearedWithItsElement) {
+  for (const double sweep : {4.0, 2 * M_PI}) {
+    const HostTorus ring{{80, 80, 0}, 45, 15, sweep, true};
+    expectSamePicture(paintSolid({""}, [&](RDElement* e) { rd_setPlacementTransform(e, sheared), ring.add(e); }),
+                      paintSolid(displays[4], [&](RDElement* e) { ring.add(e); }), "sheared ring");
+  }
+}
+
 // Where a part of it lies outside the view, no line shows where the rest ends.
 TEST(Torus, HasNoLinesWhereItLeavesTheView) {
   for (const bool clipped : {false, true}) {
