@@ -1,6 +1,7 @@
 #include "fx/mesh_sets.h"
 
 #include <algorithm>
+#include <cfloat>
 #include <cmath>
 
 #include "fx/edge_frame.h"
@@ -26,9 +27,9 @@ Vec3f pushAway(const Vec3f& position, float cosine2, float unit) {
 void findCosines(const MeshSet& set, bool perspective, std::vector<float>& cosines2) {
   const Vec3f* p = set.points;
   const auto cosine2 = [&](const Vec3f& normal, const Vec3f& at) {
-    const float along = perspective ? dot(normal, at) : normal.z;
-    const float size = dot(normal, normal) * (perspective ? dot(at, at) : 1);
-    return size > 0 ? along * along / size : 0;
+    if (!perspective) return normal.z * normal.z;
+    const float distance = dot(normal, at);
+    return distance * distance / (dot(at, at) + FLT_MIN);
   };
   cosines2.assign(set.vertexCount, 0);
   if (set.smooth && set.normals) {
@@ -36,7 +37,7 @@ void findCosines(const MeshSet& set, bool perspective, std::vector<float>& cosin
     return;
   }
   const auto add = [&](size_t a, size_t b, size_t c) {
-    const Vec3f normal = cross(p[b] - p[a], p[c] - p[a]);
+    const Vec3f normal = normalized(cross(p[b] - p[a], p[c] - p[a]));
     for (const size_t vertex : {a, b, c}) cosines2[vertex] = std::max(cosines2[vertex], cosine2(normal, p[vertex]));
   };
   set.forEachFace([&](const size_t* v, size_t corners) {

@@ -139,25 +139,28 @@ TEST(MeshEdges, SolidsLookTheSameWithoutTheirFarSide) {
 
 // The faces around a corner may share their normal there, which looks away from the eye where some are seen.
 TEST(MeshEdges, StayHiddenAtSmoothCorners) {
-  std::vector<double> cube, normals;
-  for (int i = 0; i < 8; ++i)
-    for (const int bit : {1, 2, 4}) cube.push_back(i & bit ? 5 : -5), normals.push_back(i & bit ? 0.577 : -0.577);
   constexpr int32_t faces[] = {1, 3, 4, 2, 5, 6, 8, 7, 1, 2, 6, 5, 2, 4, 8, 6, 4, 3, 7, 8};  // open behind
   constexpr double up[] = {0, 0, 1}, eyes[][3] = {{10, -13, 1}, {3, -10, 1}, {10, -10, 10}, {10, -13, 9}};
-  for (const auto& eye : eyes) {
-    Picture pictures[2];
-    for (const bool smooth : {false, true}) {
-      BoundView view(200, 200);
-      const double ahead[] = {-eye[0], -eye[1], -eye[2]};
-      rd_defineCamera(view.view, eye, ahead, up, -10, 10, -10, 10, 1, 40, 20, 0);
-      rd_viewRasterHLine(view.view, 0, 0);
-      view.element(symbology(), [&](RDElement* e) {
-        rd_addPolys(e, 4, 20, faces, 8, cube.data(), smooth ? normals.data() : nullptr, nullptr, nullptr);
-      });
-      pictures[smooth] = view.paint();
+  for (const double size : {5.0, 5e7})
+    for (const auto& eye : eyes) {
+      std::vector<double> cube, normals;
+      for (int i = 0; i < 8; ++i)
+        for (const int bit : {1, 2, 4}) cube.push_back(i & bit ? size : -size), normals.push_back(i & bit ? 1 : -1);
+      const double ahead[] = {-eye[0], -eye[1], -eye[2]}, w = 2 * size;
+      const double from[] = {eye[0] * size / 3, eye[1] * size / 3, eye[2] * size / 3};
+      Picture pictures[2];
+      for (const bool smooth : {false, true}) {
+        BoundView view(200, 200);
+        rd_defineCamera(view.view, from, ahead, up, -w, w, -w, w, size, 16 * size, 5 * size, 1);
+        rd_viewRasterHLine(view.view, 0, 0);
+        view.element(symbology(), [&](RDElement* e) {
+          rd_addPolys(e, 4, 20, faces, 8, cube.data(), smooth ? normals.data() : nullptr, nullptr, nullptr);
+        });
+        pictures[smooth] = view.paint();
+      }
+      EXPECT_NE(pictures[0].count(0xC00000), 0u);
+      EXPECT_LE(pictures[0].differences(pictures[1]), 4u) << size << ": " << eye[0] << ' ' << eye[1] << ' ' << eye[2];
     }
-    EXPECT_LE(pictures[0].differences(pictures[1]), 4u) << eye[0] << ' ' << eye[1] << ' ' << eye[2];
-  }
 }
 
 }  // namespace
