@@ -12,9 +12,9 @@ void ShadowSink::faces(const FaceSet& set) {
   const Vec3f* points = inView({set.vertexCount, set.positions}, view_);
   draw(set.vertexCount, [&](ShadowVolume::VisitFace visit) {
     forEachFace(set.kind, set.indexCount, set.indices, set.vertexCount, [&](const uint16_t* indices, size_t count) {
-      const Vec3f* corners[4];
-      for (size_t i = 0; i < count; ++i) corners[i] = points + indices[i];
-      visit(corners, count, {});
+      ShadowVolume::Face face{{}, count};
+      for (size_t i = 0; i < count; ++i) face.corners[i] = points + indices[i];
+      visit(face);
     });
   });
 }
@@ -22,39 +22,36 @@ void ShadowSink::faces(const FaceSet& set) {
 void ShadowSink::lists(const TessLists& lists) {
   draw(lists.vertexCount, [&](ShadowVolume::VisitFace visit) {
     const auto visitNode = [&](const auto& node) {
-      const Vec3f* corners[4];
-      size_t count = 0;
-      Vec3f normal;
-      for (const TessVertex* v : node.vertex) corners[count++] = &v->position, normal += v->normal;
-      visit(corners, count, normal);
+      ShadowVolume::Face face{};
+      for (const TessVertex* v : node.vertex) face.corners[face.count++] = &v->position, face.surface += v->normal;
+      visit(face);
     };
     forEachNode(lists.triangles, lists.triangleCount, visitNode);
     forEachNode(lists.quads, lists.quadCount, visitNode);
   });
 }
 
-// The shadow of a smooth solid on itself begins where the light has faded, or its border would follow the faces. So a
-// face on which it fades turns as the surface does in the light. Light too weak to be seen is left out: with each such
-// face the shadow on other things gets narrower.
-Vec3f ShadowSink::litNormal(const MeshSet& set, const size_t* vertices, size_t count) const {
-  const Vec3f& place = set.points[vertices[0]];
-  const Vec3f ray = light.hasPosition ? place - light.position : light.direction;
-  constexpr float seen = 0.04f;
-  float most = -seen * length(ray);
+// The shadow of a smooth solid on itself begins where the light has faded, or its border would follow the faces. Gives
+// the normal of a face that still has light at a corner.
+Vec3f ShadowSink::fadingNormal(const MeshSet& set, const size_t* vertices, size_t count) const {
   Vec3f normal;
-  for (size_t i = 0; i < count; ++i)
-    if (const float away = dot(set.normals[vertices[i]], ray); away < most)
-      most = away, normal = set.normals[vertices[i]];
-  return normal;
+  bool lit = false;
+  for (size_t i = 0; i < count; ++i) {
+    const Vec3f &n = set.normals[vertices[i]], &place = set.points[vertices[i]];
+    lit |= dot(n, light.hasPosition ? place - light.position : light.direction) < 0;
+    normal += n;
+  }
+  return lit ? normal : Vec3f();
 }
 
 void ShadowSink::mesh(const MeshSet& set) {
   const bool fades = set.smooth && set.closed && set.normals;
   draw(set.vertexCount, [&](ShadowVolume::VisitFace visit) {
     set.forEachFace([&](const size_t* vertices, size_t count) {
-      const Vec3f* corners[4];
-      for (size_t i = 0; i < count; ++i) corners[i] = set.points + vertices[i];
-      visit(corners, count, fades ? litNormal(set, vertices, count) : Vec3f());
+      ShadowVolume::Face face{{}, count};
+      for (size_t i = 0; i < count; ++i) face.corners[i] = set.points + vertices[i];
+      if (fades) face.fading = fadingNormal(set, vertices, count);
+      visit(face);
     });
   });
 }
@@ -85,4 +82,11 @@ void ShadowSink::draw(size_t edges, FunctionRef<void(ShadowVolume::VisitFace)> f
   };
   drawAll(4, volume_.quads());
   drawAll(3, volume_.triangles());
+  if (volume_.fading().empty()) return;
+  // Nearer than the faces themselves by the size of a pixel, on the same pixels.
+  const RDRenderState& view = *context_->renderState;
+  const float pixel = 1 / view.pixelsPerUnit[0], nearer = view.def.perspective ? 1 - pixel / view.def.distance : 1;
+  view_ = volume_.fading();
+  for (Vec3f& p : view_) p = view.def.perspective ? p * nearer : Vec3f{p.x, p.y, p.z + pixel};
+  drawAll(3, view_);
 }

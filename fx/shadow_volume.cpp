@@ -48,7 +48,7 @@ void ShadowVolume::build(const ShadowLightState& light, float nearDepth, bool wi
   light_ = light;
   nearDepth_ = nearDepth;
   withCasters_ = withCasters;
-  quads_.clear(), triangles_.clear();
+  quads_.clear(), triangles_.clear(), fading_.clear();
   // Rays hardly level with the near depth would cross it too far away to be told in numbers.
   if (light.hasPosition) {
     endDepth_ = light.position.z + (nearDepth - light.position.z) * nearlyLevel;
@@ -60,13 +60,18 @@ void ShadowVolume::build(const ShadowLightState& light, float nearDepth, bool wi
   }
 
   edges_.resize(edges);
-  forEachFace([this](const Vec3f* const* corners, size_t count, const Vec3f& normal) {
-    addTriangle(*corners[0], *corners[1], *corners[2], normal);
-    if (count == 4) addTriangle(*corners[2], *corners[3], *corners[0], normal);
+  forEachFace([this](const Face& face) {
+    const auto& [a, b, c, d] = face.corners;
+    addTriangle(*a, *b, *c, face);
+    if (face.count == 4) addTriangle(*c, *d, *a, face);
   });
   outline_.clear();
   edges_.forEach([this](const Edge& edge) { outline_.push_back(edge); });
-  if (triangles_.empty()) joinDoubles();
+  const bool once = triangles_.empty() && joinDoubles();
+  if (const size_t n = fading_.size(); !once) {
+    fading_.resize(2 * n);
+    std::copy_n(fading_.begin(), n, fading_.begin() + ptrdiff_t(n));
+  }
   // Only rays that go towards the end get there; all or none, as neighbours share the rays between them.
   const float way = light.end - dot(light.endNormal, light.position);
   ends_ = light.endNormal != Vec3f() &&
@@ -76,17 +81,20 @@ void ShadowVolume::build(const ShadowLightState& light, float nearDepth, bool wi
   for (const Edge& edge : outline_) addSide(*edge.second, *edge.first);
 }
 
-void ShadowVolume::joinDoubles() {
-  if (outline_.size() % 2) return;
+bool ShadowVolume::joinDoubles() {
+  if (outline_.size() % 2) return false;
   edges_.resize(outline_.size());
   halfOutline_.clear();
   for (const Edge& edge : outline_)
     edges_.find(*edge.second, *edge.first) ? halfOutline_.push_back(edge) : edges_.push(edge);
-  if (edges_.size() == 0) outline_.swap(halfOutline_);
+  if (edges_.size() != 0) return false;
+  outline_.swap(halfOutline_);
+  return true;
 }
 
-void ShadowVolume::addTriangle(const Vec3f& a, const Vec3f& b, const Vec3f& c, const Vec3f& surface) {
+void ShadowVolume::addTriangle(const Vec3f& a, const Vec3f& b, const Vec3f& c, const Face& face) {
   Vec3f normal = cross(b - a, c - a);
+  const Vec3f& surface = face.surface;
   const Vec3f ray = light_.hasPosition ? a - light_.position : light_.direction;
   // Narrow faces may lie steeply in their surface: turned to the light like their neighbours, they leave no outline in it.
   if (surface != Vec3f()) normal = dot(normal, surface) < 0 ? surface * -1.0f : surface;
@@ -103,6 +111,7 @@ void ShadowVolume::addTriangle(const Vec3f& a, const Vec3f& b, const Vec3f& c, c
   }
   addCap(first, b, last);
   if (withCasters_) triangles_.insert(triangles_.end(), {first, b, last});
+  if (dot(normal, face.fading) * away > 0) fading_.insert(fading_.end(), {first, b, last});
 }
 
 // The shadow's own face where it crosses the near depth.

@@ -14,8 +14,15 @@
 // of casters to the next.
 class ShadowVolume {
  public:
-  // Three or four corners, with the normal of the surface that the face stands for, or none.
-  using VisitFace = FunctionRef<void(const Vec3f* const* corners, size_t count, const Vec3f& normal)>;
+  struct Face {
+    const Vec3f* corners[4];
+    size_t count;
+    Vec3f surface{};  // the normal of the surface that it stands for, or none
+    // Outwards, where light fades on a solid, or none: though turned away from the light, the face is not in the shadow
+    // of its own solid.
+    Vec3f fading{};
+  };
+  using VisitFace = FunctionRef<void(const Face&)>;
 
   // For casters in view coordinates, whose vertices keep their place during the call. What lies between the eye and the
   // near depth is left out. Casters that are not in the depth buffer close their volumes themselves.
@@ -25,15 +32,17 @@ class ShadowVolume {
   // Corners of the result, four and three for each face.
   const std::vector<Vec3f>& quads() const { return quads_; }
   const std::vector<Vec3f>& triangles() const { return triangles_; }
+  // Triangles that take a solid's own shadow off its faces, to be counted just before these.
+  const std::vector<Vec3f>& fading() const { return fading_; }
 
  private:
   struct Edge {
     const Vec3f *first, *second;
   };
-  void addTriangle(const Vec3f& a, const Vec3f& b, const Vec3f& c, const Vec3f& surface);
+  void addTriangle(const Vec3f& a, const Vec3f& b, const Vec3f& c, const Face& face);
   void addCap(const Vec3f& a, const Vec3f& b, const Vec3f& c);
   // Of a solid, the faces towards the light and those behind them have the same outline: once is enough.
-  void joinDoubles();
+  bool joinDoubles();
   void addSide(const Vec3f& a, const Vec3f& b);
   void addLongSide(const Vec3f& a, const Vec3f& b);
   Vec3f endOf(const Vec3d& p) const;
@@ -46,5 +55,5 @@ class ShadowVolume {
   bool ends_ = false;  // at the end that the light has
   EdgeHash<Edge> edges_;
   std::vector<Edge> outline_, halfOutline_;
-  std::vector<Vec3f> quads_, triangles_;
+  std::vector<Vec3f> quads_, triangles_, fading_;
 };

@@ -72,8 +72,10 @@ void paintLines(const Draw& draw, const KelvorDrawState& state, std::span<const 
     paintLine(draw, state, corner(places[i - 1]), corner(places[i]), strip, {});
 }
 
+// Shadows count down. What takes a solid's own shadow off its faces counts up, once or twice, also on the few pixels
+// where that shadow is not.
 static void markLit(uint8_t* stencil, uint8_t* counts, size_t width, uint8_t bits) {
-  for (size_t x = 0; x < width; ++x) stencil[x] = uint8_t((stencil[x] & ~bits) | (counts[x] ? 0 : bits));
+  for (size_t x = 0; x < width; ++x) stencil[x] = uint8_t((stencil[x] & ~bits) | (counts[x] <= 2 ? bits : 0));
   std::fill_n(counts, width, uint8_t(0));
 }
 

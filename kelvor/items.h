@@ -50,7 +50,7 @@ enum class Ground : uint8_t {
 struct Clearing {
   ClipRect area;
   bool depth = false, stencil = false, colour = false;
-  uint8_t lit = 0;  // the stencil gets these bits where the counts are 0, and loses them elsewhere; the counts become 0
+  uint8_t lit = 0;  // the stencil gets these bits where nothing shades, and loses them elsewhere; the counts become 0
   float emptyDepth = 0;
   uint32_t word = 0;
   float rgb[3] = {};  // for float targets

@@ -42,7 +42,7 @@ struct Scene : FxFixture {
     volume.build(light, nearDepth, withCasters, corners.size(), [&](ShadowVolume::VisitFace visit) {
       for (size_t i = 0; i + 3 <= corners.size(); i += 3) {
         const Vec3f* const face[] = {&corners[i], &corners[i + 1], &corners[i + 2]};
-        visit(face, 3, normal);
+        visit({{face[0], face[1], face[2]}, 3, normal});
       }
     });
   }

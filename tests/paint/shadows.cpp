@@ -314,6 +314,28 @@ TEST(Shadows, OfARoundSolidOnItselfHaveNoTeeth) {
     }
 }
 
+// On other things it is as wide as the solid, and as round.
+TEST(Shadows, OfASphereAreRound) {
+  constexpr double r = 30, x = 45, y = 60, z = 105, side[] = {1, 0, 0}, up[] = {0, 0.2, 1}, centre[] = {x, y, z};
+  BoundView scene(240, 120);
+  const double p0[] = {0, 0, -1000}, p1[] = {240, 0, -1000}, p2[] = {0, 120, -1000}, p3[] = {0, 0, 1000};
+  rd_defineFrustum(scene.view, p0, p1, p2, p3, 1);
+  rd_viewPhong(scene.view, 0, 0x8000000C);
+  const float bright[] = {0.7f, 0.7f, 0.7f};
+  const double aslant[] = {1, 0, -1}, floor[] = {0, 0, 0, 240, 0, 0, 240, 120, 0, 0, 120, 0};
+  rd_addSolarLight(scene.view, bright, aslant);
+  const RDMatSymb* const grey = rd_defineMatSymb(0xC0C0C0, 0xC0C0C0, 1, 0);
+  scene.element(grey, [&](RDElement* e) { rd_addShape(e, 4, floor, 1); });
+  scene.element(grey, [&](RDElement* e) { rd_addSphere(e, up, side, centre, r, nullptr, nullptr); });
+  const Picture picture = scene.paint();
+  for (int row = 0; row < 120; ++row)
+    for (int column = int(x + r) + 1; column < 240; ++column) {
+      const double away = std::hypot((column + 0.5 - x - z) / std::sqrt(2), row + 0.5 - y);
+      if (std::abs(away - r) < 1.2) continue;
+      ASSERT_EQ(picture.at(column, row) != picture.at(239, 119), away < r) << column << ' ' << row;
+    }
+}
+
 // The marks that keep a view to its place stay while volumes are counted.
 TEST(Shadows, StayInTheirView) {
   RDView* const viewlet = rd_createView();
