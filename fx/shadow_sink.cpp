@@ -19,11 +19,25 @@ void ShadowSink::faces(const FaceSet& set) {
   });
 }
 
+// The shadow of a smooth surface on itself begins where the light has faded, or its border would follow the faces: those
+// that still have light at a corner are told, with their normal on the side that is seen.
+void ShadowSink::addSurface(ShadowVolume::Face& face, const Vec3f* const* normals) const {
+  for (size_t i = 0; i < face.count; ++i) face.surface += *normals[i];
+  const Vec3f& place = *face.corners[0];
+  const bool back = (context_->renderState->def.perspective ? -dot(face.surface, place) : face.surface.z) < 0;
+  for (size_t i = 0; i < face.count; ++i) {
+    const float away = dot(*normals[i], light.hasPosition ? *face.corners[i] - light.position : light.direction);
+    if (back ? away > 0 : away < 0) face.fading = back ? -face.surface : face.surface;
+  }
+}
+
 void ShadowSink::lists(const TessLists& lists) {
   draw(lists.vertexCount, [&](ShadowVolume::VisitFace visit) {
     const auto visitNode = [&](const auto& node) {
       ShadowVolume::Face face{};
-      for (const TessVertex* v : node.vertex) face.corners[face.count++] = &v->position, face.surface += v->normal;
+      const Vec3f* normals[4];
+      for (const TessVertex* v : node.vertex) normals[face.count] = &v->normal, face.corners[face.count++] = &v->position;
+      addSurface(face, normals);
       visit(face);
     };
     forEachNode(lists.triangles, lists.triangleCount, visitNode);
@@ -31,26 +45,17 @@ void ShadowSink::lists(const TessLists& lists) {
   });
 }
 
-// The shadow of a smooth solid on itself begins where the light has faded, or its border would follow the faces. Gives
-// the normal of a face that still has light at a corner.
-Vec3f ShadowSink::fadingNormal(const MeshSet& set, const size_t* vertices, size_t count) const {
-  Vec3f normal;
-  bool lit = false;
-  for (size_t i = 0; i < count; ++i) {
-    const Vec3f &n = set.normals[vertices[i]], &place = set.points[vertices[i]];
-    lit |= dot(n, light.hasPosition ? place - light.position : light.direction) < 0;
-    normal += n;
-  }
-  return lit ? normal : Vec3f();
-}
-
 void ShadowSink::mesh(const MeshSet& set) {
-  const bool fades = set.smooth && set.closed && set.normals;
+  const bool smooth = set.smooth && set.normals;
   draw(set.vertexCount, [&](ShadowVolume::VisitFace visit) {
     set.forEachFace([&](const size_t* vertices, size_t count) {
       ShadowVolume::Face face{{}, count};
-      for (size_t i = 0; i < count; ++i) face.corners[i] = set.points + vertices[i];
-      if (fades) face.fading = fadingNormal(set, vertices, count);
+      const Vec3f* normals[4];
+      for (size_t i = 0; i < count; ++i) {
+        face.corners[i] = set.points + vertices[i];
+        if (smooth) normals[i] = set.normals + vertices[i];
+      }
+      if (smooth) addSurface(face, normals);
       visit(face);
     });
   });

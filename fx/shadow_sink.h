@@ -22,7 +22,7 @@ class ShadowSink : public Sink {
 
  private:
   void draw(size_t edges, FunctionRef<void(ShadowVolume::VisitFace)> forEachFace);
-  Vec3f fadingNormal(const MeshSet& set, const size_t* vertices, size_t count) const;
+  void addSurface(ShadowVolume::Face& face, const Vec3f* const* normals) const;
 
   ShadowVolume volume_;
   std::vector<Vec3f> view_;

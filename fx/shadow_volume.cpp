@@ -48,7 +48,7 @@ void ShadowVolume::build(const ShadowLightState& light, float nearDepth, bool wi
   light_ = light;
   nearDepth_ = nearDepth;
   withCasters_ = withCasters;
-  quads_.clear(), triangles_.clear(), fading_.clear();
+  quads_.clear(), triangles_.clear(), fading_.clear(), narrow_.clear();
   // Rays hardly level with the near depth would cross it too far away to be told in numbers.
   if (light.hasPosition) {
     endDepth_ = light.position.z + (nearDepth - light.position.z) * nearlyLevel;
@@ -65,6 +65,7 @@ void ShadowVolume::build(const ShadowLightState& light, float nearDepth, bool wi
     addTriangle(*a, *b, *c, face);
     if (face.count == 4) addTriangle(*c, *d, *a, face);
   });
+  for (const Narrow& face : narrow_) addNarrow(face);
   outline_.clear();
   edges_.forEach([this](const Edge& edge) { outline_.push_back(edge); });
   const bool once = triangles_.empty() && joinDoubles();
@@ -93,25 +94,46 @@ bool ShadowVolume::joinDoubles() {
 }
 
 void ShadowVolume::addTriangle(const Vec3f& a, const Vec3f& b, const Vec3f& c, const Face& face) {
-  Vec3f normal = cross(b - a, c - a);
-  const Vec3f& surface = face.surface;
-  const Vec3f ray = light_.hasPosition ? a - light_.position : light_.direction;
-  // Narrow faces may lie steeply in their surface: turned to the light like their neighbours, they leave no outline in it.
-  if (surface != Vec3f()) normal = dot(normal, surface) < 0 ? surface * -1.0f : surface;
+  if (a == b || b == c || c == a) return;
+  const Vec3f normal = cross(b - a, c - a), ray = light_.hasPosition ? a - light_.position : light_.direction;
   const float away = dot(normal, ray);
+  if (const Vec3f& surface = face.surface; surface != Vec3f()) {
+    const float along = dot(normal, surface);
+    if (!(along * along > 0.8f * dot(normal, normal) * dot(surface, surface))) {
+      narrow_.push_back({&a, &b, &c, dot(surface, ray) * along > 0});
+      return;
+    }
+  }
   // Seen edge-on it has no shadow; nor has what is not a number.
   if (!(std::fabs(away) > 1e-5f * length(normal) * length(ray))) return;
   const Vec3f &first = away > 0 ? c : a, &last = away > 0 ? a : c;
-  const Vec3f* const corners[] = {&first, &b, &last};
-  const uint64_t hashes[] = {hashOfPoint(first), hashOfPoint(b), hashOfPoint(last)};
+  add(first, b, last);
+  if (dot(normal, face.fading) * away > 0) fading_.insert(fading_.end(), {first, b, last});
+}
+
+// Narrow faces may lie steeply in their surface: turned to the light like their neighbours, they leave no outline in it.
+void ShadowVolume::addNarrow(const Narrow& face) {
+  const auto joined = [this](const Vec3f& a, const Vec3f& b, const Vec3f& c) {
+    float sum = 0;
+    for (const auto& [p, q] : {std::pair(&a, &b), {&b, &c}, {&c, &a}})
+      if (edges_.peek(*p, *q)) sum += dot(*q - *p, *q - *p);
+    return sum;
+  };
+  const auto& [a, b, c, away] = face;
+  const float here = joined(*a, *b, *c), there = joined(*c, *b, *a);
+  (here == there ? away : here < there) ? add(*c, *b, *a) : add(*a, *b, *c);
+}
+
+void ShadowVolume::add(const Vec3f& a, const Vec3f& b, const Vec3f& c) {
+  const Vec3f* const corners[] = {&a, &b, &c};
+  const uint64_t hashes[] = {hashOfPoint(a), hashOfPoint(b), hashOfPoint(c)};
   for (size_t i = 0; i < 3; ++i) {
     const size_t k = i == 2 ? 0 : i + 1;
     if (!edges_.find(*corners[i], *corners[k], edges_.hash(hashes[k], hashes[i])))
       edges_.push({corners[i], corners[k]}, edges_.hash(hashes[i], hashes[k]));
   }
-  addCap(first, b, last);
-  if (withCasters_) triangles_.insert(triangles_.end(), {first, b, last});
-  if (dot(normal, face.fading) * away > 0) fading_.insert(fading_.end(), {first, b, last});
+  addCap(a, b, c);
+  if (withCasters_) triangles_.insert(triangles_.end(), {a, b, c});
 }
 
 // The shadow's own face where it crosses the near depth.

@@ -39,7 +39,14 @@ class ShadowVolume {
   struct Edge {
     const Vec3f *first, *second;
   };
+  struct Narrow {
+    const Vec3f *a, *b, *c;
+    bool away;  // from the light, as far as its surface tells
+  };
   void addTriangle(const Vec3f& a, const Vec3f& b, const Vec3f& c, const Face& face);
+  void addNarrow(const Narrow& face);
+  // A triangle whose corners turn the same way for the light as those of all others.
+  void add(const Vec3f& a, const Vec3f& b, const Vec3f& c);
   void addCap(const Vec3f& a, const Vec3f& b, const Vec3f& c);
   // Of a solid, the faces towards the light and those behind them have the same outline: once is enough.
   bool joinDoubles();
@@ -55,5 +62,6 @@ class ShadowVolume {
   bool ends_ = false;  // at the end that the light has
   EdgeHash<Edge> edges_;
   std::vector<Edge> outline_, halfOutline_;
+  std::vector<Narrow> narrow_;
   std::vector<Vec3f> quads_, triangles_, fading_;
 };

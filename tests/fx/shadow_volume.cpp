@@ -171,6 +171,11 @@ TEST_F(ShadowVolumes, HaveNoOutlineInASurfaceAtItsNarrowFaces) {
   setLight({}, {1, -1, -1});
   build(corners, false, {0, 0, 1});
   EXPECT_EQ(volume.quads().size(), 4 * 4u);
+  // Nor at the border, where the light fades: it would take its shadow off that of the face beside it.
+  volume.build(light, nearDepth, false, 2, [&](ShadowVolume::VisitFace visit) {
+    visit({{&a, &m, &c}, 3, {1, 0, -0.1f}}), visit({{&a, &c, &d}, 3, {0, 0, 1}});
+  });
+  EXPECT_EQ(volume.quads().size(), 4 * 4u);
 }
 
 // Whether a ray clearly comes inside all planes.
