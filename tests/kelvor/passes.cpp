@@ -201,7 +201,7 @@ TEST(Passes, ShadowsOfOneLight) {
   s.kelvor->setupStencil(255, 1);
   const Vec3f box[] = {{0, 0, -0.2f}, {12, 0, -0.2f}, {12, 16, -0.2f}, {0, 16, -0.2f},
                        {0, 0, -0.8f}, {12, 0, -0.8f}, {12, 16, -0.8f}, {0, 16, -0.8f}};
-  const uint16_t sides[] = {0, 1, 2, 3, 7, 6, 5, 4};
+  const uint16_t sides[] = {3, 2, 1, 0, 4, 5, 6, 7};  // the near one turns as those of shadows do
   s.kelvor->setVertexArrays(8, box);
   s.kelvor->drawIndexed(4, 8, sides);
   s.kelvor->endStencil(255), s.kelvor->markLit();
