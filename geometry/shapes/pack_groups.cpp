@@ -14,14 +14,22 @@ class Packer {
   Packer(GenericPool& pool, std::vector<Vec3f>& points) : pool_(pool), points_(points), given_(points.size()) {}
 
   void triangles(std::span<const uint32_t> indices) {
+    struct Near {
+      uint32_t low, high;
+      std::span<const uint32_t> corners;
+    };
+    std::vector<Near> all;
     for (size_t i = 0; i + 2 < indices.size(); i += 3) {
       const std::span<const uint32_t> corners = indices.subspan(i, 3);
       const auto [low, high] = std::ranges::minmax(corners);
       if (high - low < batchLimits::vertices)
-        near(corners, low, high);
+        all.push_back({low, high, corners});
       else
         far_.insert(far_.end(), corners.begin(), corners.end());
     }
+    // They may come from both ends of an outline by turns, which would take a group for each.
+    if (given_ > batchLimits::vertices) std::ranges::stable_sort(all, {}, &Near::low);
+    for (const Near& t : all) near(t.corners, t.low, t.high);
     close();
     copy();
   }

@@ -39,4 +39,17 @@ TEST(PackGroups, KeepEveryTriangleWithinTheLimits) {
   EXPECT_TRUE(packGroups(pool, {}, points).empty());
 }
 
+// As they come when a long outline is filled from both of its ends at once.
+TEST(PackGroups, LoadEachVertexAFewTimesAtMost) {
+  constexpr uint32_t n = 50000;
+  std::vector<Vec3f> points(n);
+  std::vector<uint32_t> triangles;
+  for (uint32_t i = 0; i + 2 < n / 2; ++i)
+    for (const uint32_t p : {i, i + 1, i + 2, n - 1 - i, n - 2 - i, n - 3 - i}) triangles.push_back(p);
+  GenericPool pool;
+  size_t loaded = 0;
+  for (const TriFaceGroup& group : packGroups(pool, triangles, points)) loaded += group.vertexCount();
+  EXPECT_LT(loaded, 2 * n);
+}
+
 }  // namespace
