@@ -68,6 +68,16 @@ void deferEntry(RDView& view, const DisplayEntry& entry) {
   context.deferredPending = true;
 }
 
+// These have a pass of their own, whatever the lines and fills beside them need.
+bool hasPictures(const ElementRecord& record) {
+  if (record.flags & (ElementFlag::HasIcon | ElementFlag::HasImage)) return true;
+  GeomByType kind;
+  for (RDGeom* geometry = record.geometry; geometry; geometry = geometry->next)
+    if (const GeomCode code = geometry->classify(kind); code == GeomCode::Mosaic || code == GeomCode::ImageTile)
+      return true;
+  return false;
+}
+
 // One walk: over the main queue, or over a later pass.
 class Traversal {
  public:
@@ -140,7 +150,7 @@ class Traversal {
 
     uint32_t* const requests = context_.pass.requests;
     const int32_t pass = context_.choosePasses();
-    const bool defersWhole = !later_ && pass < 0 && pass >= -3;
+    const bool defersWhole = !later_ && pass < 0 && pass >= -3 && !hasPictures(record);
     if (defersWhole) {
       requests[-pass] = 1;
       deferEntry(view_, entry);

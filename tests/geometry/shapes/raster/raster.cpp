@@ -134,6 +134,19 @@ TEST(Mosaic, FillsEachCellWithItsTexture) {
     }
 }
 
+// Its element's own lines and fills are transparent, and wait for a later pass.
+TEST(Mosaic, IsSeenBesideTransparentFills) {
+  BoundView bound;
+  const std::vector<uint32_t> image(64, 0xFF102030);
+  rd_defineTile(3, nullptr, 8, 8, 0, 1, image.data());
+  const uint32_t id = 3, glass[] = {0x80000000, 0x80FFFFFF};
+  const double points[] = {8, 8, 0, 16, 8, 0, 8, 16, 0, 16, 16, 0};
+  RDGradientFill* const gradient = rd_defineGradientFill(0, 0, 1, 2, glass, nullptr, nullptr, nullptr);
+  bound.element(rd_defineFullMatSymb(0x80000000, 0, 1, 0, 0, 0, 0, gradient, 0, 0),
+                [&](RDElement* e) { rd_addMosaic(e, 1, 1, &id, points); });
+  EXPECT_EQ(bound.paint().at(12, 12), 0x102030u);
+}
+
 // A raster drawn at once, and one that waits in a capture, look like a stored one.
 TEST(TransientRaster, LooksLikeAStoredOne) {
   const auto image = texels(12, 10);
