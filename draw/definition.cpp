@@ -144,6 +144,7 @@ void makePixelDefinition(RDRenderState& state) {
 // How the definition differs from that of the last frame.
 int32_t compareWithFrame(RDRenderState& state) {
   const ViewDefinition &def = state.def, &frame = state.frameDef;
+  state.scrollShift[0] = state.scrollShift[1] = 0;  // that of an earlier definition
   if (state.frameFlags == 0 || def.perspective != frame.perspective) return 113;
   for (size_t i = 0; i < 3; ++i) {
     if (static_cast<float>(dot(def.rows[i], frame.rows[i])) < 0.99996f) return 112;

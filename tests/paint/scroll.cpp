@@ -88,6 +88,19 @@ TEST(Scroll, ForgetsNothingThatWasStillToPaint) {
   }
 }
 
+TEST(Scroll, LeavesTheGridInItsPlace) {
+  Scene scene;
+  look(scene.view, 0, 0);
+  scene.square(red, 20, 20);
+  const double corner[] = {8, 8}, opposite[] = {24, 24};
+  rd_windowGrid(scene.view, 1, corner, opposite, nullptr, nullptr);
+  scene.paint();
+  EXPECT_EQ(look(scene.view, 5, 0), 110);
+  EXPECT_EQ(rd_scroll(scene.view), 0);
+  const Picture scrolled = scene.picture();
+  EXPECT_EQ(scrolled.differences(scene.paint()), 0u);
+}
+
 TEST(Scroll, SaysWhyItDoesNot) {
   Scene scene;
   look(scene.view, 0, 0);
@@ -98,6 +111,9 @@ TEST(Scroll, SaysWhyItDoesNot) {
   EXPECT_EQ(rd_scrollFrame(scene.view, 8, 1), 12);
   look(scene.view, 0.4, -0.3);
   EXPECT_EQ(rd_scroll(scene.view), 116);
+  EXPECT_EQ(look(scene.view, 10, 0), 110);
+  EXPECT_EQ(look(scene.view, 0, 0), 0);
+  EXPECT_EQ(rd_scroll(scene.view), 116) << "it is back where it was";
   EXPECT_EQ(look(scene.view, 500, 0), 110);
   EXPECT_EQ(rd_scroll(scene.view), 0) << "all of it is new";
   EXPECT_EQ(scene.picture().count(seenWhite), 64u * 48u);
