@@ -261,7 +261,11 @@ Transparency transparencyCodes(const RDDrawContext& context, const RenderMateria
       return codes;
     }
   }
-  if (symbology.flags & (symb::Light | symb::Blank) || context.stencilDrawState) return codes;
+  if (symbology.flags & (symb::Light | symb::Blank)) return codes;
+  if (context.stencilDrawState) {
+    if (context.fillHidden && view.wireframeDisplay) codes.fillAlpha = 0;
+    return codes;
+  }
 
   const bool edgeColours = context.edgesOn && view.edge.ownColour;
   codes.boundary = 1;

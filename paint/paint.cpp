@@ -101,17 +101,25 @@ bool choosePainted(RDView& view, const Rect& area) {
   return choose(view, !covered) || any;
 }
 
-// Grows a region of the window by what a paint that goes on would leave out, or draw too late.
-void addLateElements(RDView& view, DamageRecord& region) {
+bool hasNewElements(const DisplayList& list) { return list.paintCursor != list.tail || !list.missed.empty(); }
+
+// Whether a paint that goes on would leave new elements out, or draw them too late.
+bool comesTooLate(const RDView& view) {
+  const DisplayList& list = *view.currentList;
+  if (!list.paintCursor) return false;
+  if (showsShadows(view)) return hasNewElements(list) || !list.complete;
+  const bool behind = list.paintCursor != list.tail && list.showsThrough;
+  return behind || (list.complete && !list.missed.empty());
+}
+
+// Grows a region of the window by the new elements of a view.
+void addNewElements(RDView& view, DamageRecord& region) {
   DisplayList& list = *view.currentList;
   RDDrawContext& context = view.drawContext;
-  const bool unpainted = list.paintCursor != list.tail || !list.missed.empty();
-  if (list.paintCursor && (unpainted || !list.complete) && showsShadows(view))
+  if (!hasNewElements(list) && !comesTooLate(view)) return;
+  if (!list.complete || !list.paintCursor || list.missed.size() == EntrySlots::mostMissed || showsShadows(view) ||
+      !view.renderState.rangeCulling)
     return region.grow(view.renderState.viewport);
-  const bool behind = list.paintCursor != list.tail && list.showsThrough && !context.deferredPending;
-  if (!list.complete || !list.paintCursor || (!behind && list.missed.empty())) return;
-  const Rect& port = view.renderState.viewport;
-  if (list.missed.size() == EntrySlots::mostMissed || !view.renderState.rangeCulling) return region.grow(port);
 
   context.resetPaint();
   const Restore damage(context.damageRecord, &region);
@@ -131,20 +139,40 @@ void addLateElements(RDView& view, DamageRecord& region) {
 
 // Where a paint that goes on has to begin the picture anew, if anywhere.
 std::optional<Rect> areaToRenew(RDView& view) {
-  if (view.renderState.owesRestart) return view.renderState.viewport;
+  const Rect& window = view.renderState.viewport;
+  if (view.renderState.owesRestart) return window;
+  bool late = comesTooLate(view), any = hasNewElements(*view.currentList);
+  bool pending = view.drawContext.deferredPending;
+  forEachViewlet(view, [&](const RDView& viewlet) {
+    const DisplayList& list = *viewlet.currentList;
+    const bool some = hasNewElements(list);
+    // What comes next in the order of painting has been painted over the place already.
+    const bool covered = isBehindParent(viewlet) ? some && view.currentList->paintCursor
+                                                 : any && viewlet.renderState.backgroundKind & 1 && list.paintCursor;
+    late = late || covered || comesTooLate(viewlet);
+    any = any || some;
+    pending = pending || viewlet.drawContext.deferredPending;
+  });
+  if (!late) return std::nullopt;
+  if (pending) return window;  // what waits for a later pass would be lost outside the area
   DamageRecord region;
-  addLateElements(view, region);
-  forEachViewlet(view, [&](RDView& viewlet) { addLateElements(viewlet, region); });
-  if (!region.valid) return std::nullopt;
+  addNewElements(view, region);
+  forEachViewlet(view, [&](RDView& viewlet) { addNewElements(viewlet, region); });
   const int32_t x = toPixel(region.x0) - 1, y = toPixel(region.y0) - 1;
-  return Rect{x, y, toPixel(region.x1) + 2 - x, toPixel(region.y1) + 2 - y};
+  const Rect area =
+      intersection(window, region.valid ? Rect{x, y, toPixel(region.x1) + 2 - x, toPixel(region.y1) + 2 - y} : Rect{});
+  if (area.w > 0 && area.h > 0) return area;
+  // None of them can be seen.
+  view.currentList->missed.clear();
+  forEachViewlet(view, [](RDView& viewlet) { viewlet.currentList->missed.clear(); });
+  return std::nullopt;
 }
 
 int32_t paintNow(RDView* view, uint32_t mode, const PaintJob& job) {
   return runPaint(view, mode, [&](RDView& v) {
     const std::optional<Rect> late = mode == paint::MainQueue ? areaToRenew(v) : std::nullopt;
-    if (!late) return paintView(v, job);
-    const Rect area = intersection(requestRect(v.renderState, job.origin, job.size), *late);
+    const Rect area = late ? intersection(requestRect(v.renderState, job.origin, job.size), *late) : Rect{};
+    if (area.w <= 0 || area.h <= 0) return paintView(v, job);
     const double origin[] = {double(area.x), double(area.y)}, size[] = {double(area.w), double(area.h)};
     // What is transparent there is drawn at once: a later pass would draw it over the rest of the picture as well.
     v.paintMode = paint::MainQueue | paint::Restart | paint::FromHead;
@@ -270,10 +298,10 @@ int32_t paintElements(RDView& view, RDWindowContext& window, Progress* progress)
     if (!place.renderState.needsPaint) return;
     place.renderState.needsPaint = false;
     if (status) {
-      place.renderState.owesBackground |= !goesOn;
+      place.renderState.owesBackground |= !goesOn || reaches(drawn, place);
       return;
     }
-    const bool owed = std::exchange(place.renderState.owesBackground, false);
+    const bool owed = !isLastPaint(view) && std::exchange(place.renderState.owesBackground, false);
     // New elements of what lies behind a viewlet were drawn over it, or a paint was stopped before it came to it.
     const bool anew =
         goesOn && viewlet &&

@@ -80,7 +80,7 @@ int32_t scrollView(RDView& view, uint32_t from, uint32_t flags, Progress* progre
   forEachViewlet(view, look);
   // Nothing of the picture remains, or it does not move along the window's axes, or its grid stays, or it is not whole.
   if (x.extent <= 0 || y.extent <= 0 || state.plotRotated || state.gridFlags & 0x100 || elementsMissed ||
-      (lastPassesMissing && unpainted.empty())) {
+      lastPassesMissing) {
     view.paintMode = paint::Restart | paint::MainQueue | paint::FromHead;
     return paintView(view, {flags | picture::Full, nullptr, nullptr, progress});
   }

@@ -110,12 +110,14 @@ TEST_F(Immediate, blankAreasCoverOnlyWhatTheirElementLeavesFree) {
   rd_addShape(e, 4, corners(5, 5, 30).data(), 1);
   rd_setElemMatSymb(e, rd_defineMatSymb(blue, blue, 1, 0));
   rd_addShape(e, 4, corners(10, 10, 10).data(), 1);
+  rd_setElemMatSymb(e, rd_defineWFOnlyMatSymb(red, 1, 0));  // has no fill to cover it with
+  rd_addShape(e, 4, corners(22, 22, 10).data(), 1);
   rd_endElement(e);
   open();
   rdi_displayElement(scene.view, e);
   close();
   EXPECT_EQ(scene.at(15, 15), seenBlue);
-  EXPECT_EQ(scene.at(30, 30), seenGreen);
+  EXPECT_EQ(scene.at(27, 27), seenGreen);
   EXPECT_EQ(scene.view->drawContext.stencilDrawState, 0u);
 }
 

@@ -59,6 +59,64 @@ TEST(Paint, ShowsWhatWasAssignedInFrontOfItsPlace) {
   }
 }
 
+// What was painted already around or over new elements must not be missing, nor come twice.
+TEST(Paint, ShowsNewElementsAmongWhatIsThere) {
+  enum Viewlet { None, Opaque, SeenThrough, BehindParent };
+  const struct {
+    const char* what;
+    Viewlet viewlet;
+    bool sorted = false;   // with something transparent that still waits
+    bool stopped = false;  // between new elements of the view
+  } cases[] = {{"sorted", None, true}, {"opaque", Opaque}, {"seen through", SeenThrough},
+               {"behind", BehindParent}, {"stopped", Opaque, false, true}};
+  for (const auto& [what, kind, sorted, stopped] : cases) {
+    Scene scene;
+    look(scene.view, 0);
+    rd_setDispListAttributes(scene.view, sorted);
+    scene.square(sorted ? halfRed : red, 2, 30, 15);
+    RDView* const viewlet = kind == None ? nullptr : rd_createView();
+    look(viewlet, 0);
+    if (viewlet) {
+      rd_assignElementToView(viewlet, scene.makeSquare(stopped ? red : halfRed, 20, 10, 20), 0);
+      const double place[] = {40, 20, 0};
+      const float paper[] = {0, 1, 1};
+      rd_setDispListAttributes(viewlet, kind == BehindParent ? 0x100 : 0);
+      ASSERT_EQ(rd_attachViewlet(scene.view, viewlet, place, 30, 20, nullptr, kind == SeenThrough ? nullptr : paper), 0);
+    }
+    scene.paint();
+    if (!sorted) rd_paintLast(scene.view, 9, nullptr, nullptr);
+
+    scene.square(green, 20, 15, 15, -1);
+    scene.square(blue, 50, 35, 8, -1);
+    if (stopped) {
+      EXPECT_EQ(rd_timedPaint(scene.view, 9, nullptr, nullptr, goOn, 0), 100);
+      rd_paintLast(scene.view, 9, nullptr, nullptr);
+    } else if (viewlet) {
+      rd_assignElementToView(viewlet, scene.makeSquare(green, -5, 30, 15), 0);
+    }
+    while (rd_needsPaint(scene.view)) ASSERT_EQ(rd_paint(scene.view, 9, nullptr, nullptr, goOn), 0);
+    rd_paintLast(scene.view, 9, nullptr, nullptr);
+    const Picture step = scene.picture();
+    rd_paintFrame(scene.view, 9, nullptr, nullptr);
+    EXPECT_EQ(scene.picture().differences(step, 2), 0u) << what;
+  }
+}
+
+TEST(Paint, IsDoneWithWhatCannotBeSeen) {
+  Scene scene;
+  look(scene.view, 0);
+  RDElement* const far = scene.square(red, 500, 500);
+  scene.square(red, 10, 10);
+  scene.paint();
+  const double more[] = {505, 505, 0, 510, 510, 0};
+  rd_expandElement(far, nullptr);
+  rd_addLineStrip(far, 2, more);
+  rd_endElement(far);
+  rd_assignElementToView(scene.view, far, 0);
+  EXPECT_EQ(rd_paint(scene.view, 9, nullptr, nullptr, goOn), 0);
+  EXPECT_EQ(rd_needsPaint(scene.view), 0);
+}
+
 TEST(Paint, LeavesTransparentElementsForTheLastPasses) {
   Scene scene;
   scene.square(halfRed, 5, 5);
