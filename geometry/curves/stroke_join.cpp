@@ -64,10 +64,24 @@ StrokeChain::Corner StrokeChain::join(const Node& a, const Node& b, const Node& 
   const StrokeVertex outerIn = at.end.side[outer], outerOut = at.start.side[outer];
   const StrokeVertex innerIn = at.end.side[inner], innerOut = at.start.side[inner];
   const StrokeVertex innerBefore = corner(a, a.out, inner), innerBehind = corner(c, c.in, inner);
+  const OuterEdge edgeIn{outerIn, corner(a, a.out, outer)}, edgeOut{outerOut, corner(c, c.in, outer)};
+  const bool miters = style_.miterJoins && !(style_.bevelJoins && cosine < style_.miterCosine);
   float t, s;
   const bool crosses = intersect(innerIn.p, innerBefore.p, innerOut.p, innerBehind.p, t, s);
+  if (!crosses && cosine < 0) {
+    // Segments too short to give way keep their ends: the join fills what lies open between them.
+    const StrokeVertex centre = mix(outerIn, innerIn, 0.5f);
+    const float bulge = w * std::tan(std::acos(std::max(cosine, -1.0f)) / 4) * 2 / 3;
+    if (style_.roundJoins)
+      joinRound(b, outerIn, outerOut, outerIn.p + normalized(a.direction) * bulge,
+                outerOut.p - normalized(b.direction) * bulge, centre, centre);
+    else if (miters)
+      joinMitred(b, edgeIn, edgeOut, centre, centre);
+    else
+      output_.triangle(outerIn, centre, outerOut);
+    return at;
+  }
   if (!crosses) {
-    if (cosine < 0) return at;
     // A segment too short for its width: the edges are taken back by half of their overlap.
     const auto back = [&](Vec3f edge) {
       const float half = std::abs(dot(edge, innerIn.p - innerOut.p)) * 0.5f, whole = dot(edge, edge);
@@ -81,15 +95,13 @@ StrokeChain::Corner StrokeChain::join(const Node& a, const Node& b, const Node& 
     endInner.p = startInner.p = (endInner.p + startInner.p) * 0.5f;  // one point, so that no pixel is left out
   StrokeVertex centreIn = endInner, centreOut = startInner;
 
-  const bool miters = style_.miterJoins && !(style_.bevelJoins && cosine < style_.miterCosine);
   // The join does not reach further back than the line is wide, and a mitre of a patterned line not at all.
   const float reach = std::max(length(endInner.p - innerIn.p), length(startInner.p - innerOut.p));
   float share = cosine < 0 && reach > b.halfWidth ? b.halfWidth / reach : 1;
   if (miters && !style_.roundJoins) share = style_.fill == StrokeStyle::Fill::Plain ? 1 : 0;
-  const StrokeVertex outerBefore = corner(a, a.out, outer), outerBehind = corner(c, c.in, outer);
   if (style_.roundJoins)
-    at.end.side[outer] = mix(outerIn, outerBefore, t * share),
-    at.start.side[outer] = mix(outerOut, outerBehind, s * share);
+    at.end.side[outer] = mix(outerIn, edgeIn.from, t * share),
+    at.start.side[outer] = mix(outerOut, edgeOut.from, s * share);
   if (share < 1) {
     const auto middle = [&](const Vec3f* corners) { return mix(corner(b, corners, 0), corner(b, corners, 1), 0.5f); };
     centreIn = mix(middle(b.in), endInner, share), centreOut = mix(middle(b.out), startInner, share);
@@ -100,7 +112,7 @@ StrokeChain::Corner StrokeChain::join(const Node& a, const Node& b, const Node& 
   if (style_.roundJoins) {
     joinRound(b, at.end.side[outer], at.start.side[outer], outerIn.p, outerOut.p, centreIn, centreOut);
   } else if (miters) {
-    joinMitred(b, {outerIn, outerBefore}, {outerOut, outerBehind}, centreIn, centreOut);
+    joinMitred(b, edgeIn, edgeOut, centreIn, centreOut);
   } else {
     output_.triangle(outerIn, centreIn, outerOut);
   }

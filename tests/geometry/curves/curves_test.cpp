@@ -191,6 +191,18 @@ TEST(WideLines, HaveTheirJoinsAndCaps) {
         << "caps " << c.caps << ", joins " << c.joins << " at " << c.x << ' ' << c.y;
 }
 
+// Also between segments that are shorter than the line is wide.
+TEST(WideLines, JoinSegmentsThatTurnBack) {
+  for (const uint32_t join : {2u, 4u}) {
+    BoundView view(width, height);
+    rd_defineLineFinishes(1, 0, join, 0);
+    const double line[] = {70, 100, 0, 100, 100, 0, 60, 110, 0};
+    view.element(rd_defineMatSymbExt(0x0000C0, 0, 0, 0, 40, 40, 0, 1, 0),
+                 [&](RDElement* e) { rd_addLineStrip(e, 3, line); });
+    EXPECT_EQ(view.paint().at(112, 102), red) << "join " << join;
+  }
+}
+
 // No cap, join or dash depends on where the view cuts a line.
 TEST(Curves, LookTheSameWhereverTheViewCutsThem) {
   struct Case {
