@@ -213,8 +213,12 @@ bool exported(RDDrawContext& context, const Text& text) {
   std::vector<Vec2f> pixels(3 * n);
   transformAndProjectPoints(context, {points.size(), points.data()}, pixels.data());
   for (size_t i = n; i < 3 * n; ++i) pixels[i] = pixels[i] - pixels[i % n];
+  uint32_t font = 0;
+  std::vector<uint16_t> codes(n);
+  for (size_t i = n; i-- > 0;)
+    if (const Glyph* glyph = text.glyphs[i]) codes[i] = glyph->code, font = glyph->font->id;
   context.useStroke();
-  return callback(int32_t(text.font), text.string, int32_t(n), text.codes, &pixels[0].x, &pixels[n].x, &pixels[2 * n].x,
+  return callback(int32_t(font), text.string, int32_t(n), codes.data(), &pixels[0].x, &pixels[n].x, &pixels[2 * n].x,
                   text.flags, int32_t(context.entryGroup)) == 0;
 }
 

@@ -67,7 +67,7 @@ RegionTessellator& GlyphStore::begin() {
   return contours_;
 }
 
-void GlyphStore::add(uint32_t font, uint16_t code, Form form) {
+void GlyphStore::add(uint32_t fontId, uint16_t code, Form form) {
   BuiltRegion built;
   if (form >= Form::Filled && !contours_.contours.empty()) {
     contours_.setPlane({});
@@ -79,9 +79,11 @@ void GlyphStore::add(uint32_t font, uint16_t code, Form form) {
   }
   std::vector<CurvePiece> strokes;
   Glyph glyph;
-  FontCounts& counts = fonts_[font];
-  ++counts.glyphs, counts.filled += form >= Form::Filled;
-  glyph.font = &counts;
+  Font& font = fonts_[fontId];
+  font.id = fontId;
+  ++font.glyphs, font.filled += form >= Form::Filled;
+  glyph.font = &font;
+  glyph.code = code;
   glyph.region.groups = packGroups(pool_, built.triangles, built.points);
   append(contours_.altContours, built.points, built.weights, strokes);
   glyph.region.count = uint32_t(built.points.size());
@@ -96,11 +98,11 @@ void GlyphStore::add(uint32_t font, uint16_t code, Form form) {
   glyph.region.fill = glyph.filled();
   glyph.strokes = kept(pool_, strokes);
   if (glyph.filled() || (form == Form::Outline && !glyph.empty())) {
-    std::unique_ptr<TextureRecord>& page = pages_[keyOf(font, code >> 8)];
+    std::unique_ptr<TextureRecord>& page = pages_[keyOf(fontId, code >> 8)];
     if (!page) page = newAtlasPage();
     glyph.cell = renderGlyphCell(glyph.region, glyph.low, glyph.high, code, *page);
   }
-  glyphs_.emplace(keyOf(font, code), glyph);
+  glyphs_.emplace(keyOf(fontId, code), glyph);
 }
 
 std::shared_ptr<GlyphStore> glyphStore() {
@@ -116,9 +118,9 @@ void rd_addGlyphToFont(uint32_t font, uint16_t code, const double* origin, int32
   RegionTessellator& contours = store->begin();
   if (records && record_count > 0) addGlyphContours(contours, {records, size_t(record_count)}, pairOf(origin));
   // What has strokes of its own beside an outline is filled between them.
-  if (mode <= 0 && !contours.contours.empty() && !contours.altContours.empty()) mode = 1;
+  if (mode == 0 && !contours.contours.empty() && !contours.altContours.empty()) mode = 1;
   using Form = GlyphStore::Form;
-  store->add(font, code, mode <= 0 ? Form::Lines : mode == 1 ? Form::Filled : Form::United);
+  store->add(font, code, mode == 0 ? Form::Lines : mode > 1 ? Form::United : Form::Filled);
 }
 
 void rd_addTTGlyphToFont(uint32_t font, uint16_t code, const double* origin, int32_t byte_count, const void* buffer,

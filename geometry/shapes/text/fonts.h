@@ -11,13 +11,14 @@
 #include "geometry/shapes/text/glyph_atlas.h"
 #include "kernel/regions/region_tessellator.h"
 
-// Tells fonts of lines from filled ones.
-struct FontCounts {
-  size_t glyphs = 0, filled = 0;
+struct Font {
+  uint32_t id = 0;
+  size_t glyphs = 0, filled = 0;  // tell fonts of lines from filled ones
 };
 
 struct Glyph {
-  const FontCounts* font = nullptr;
+  const Font* font = nullptr;
+  uint16_t code = 0;
   Vec2f low, high;                // of its outline
   Region region;                  // its outline and, when it is filled, its triangles
   std::span<CurvePiece> strokes;  // drawn as lines, over the same points
@@ -39,7 +40,7 @@ class GlyphStore {
 
  private:
   std::unordered_map<uint64_t, Glyph> glyphs_;
-  std::unordered_map<uint32_t, FontCounts> fonts_;
+  std::unordered_map<uint32_t, Font> fonts_;
   std::unordered_map<uint64_t, std::unique_ptr<TextureRecord>> pages_;  // by font and the upper half of the code
   GenericPool pool_;
   RegionTessellator contours_;

@@ -43,7 +43,6 @@ void addText(RDElement* element, const Given& given) {
   GenericPool& pool = builder->cache->geometryPool;
   const std::shared_ptr<GlyphStore> store = glyphStore();
   builder->cache->keepGlyphs(store);
-  text.font = given.font;
   text.ownFrames = given.ownFrames;
   if (given.string) {
     size_t length = 0;
@@ -55,7 +54,6 @@ void addText(RDElement* element, const Given& given) {
   text.positions = pool.array<Vec3f>(n);
   text.xDirections = pool.array<Vec3f>(frames);
   text.yDirections = pool.array<Vec3f>(frames);
-  text.codes = copied(pool, given.codes, n);
   text.flags = copied(pool, given.flags, n);
   text.count = n;
   builder->toLocal(n, positions, text.positions);
@@ -80,7 +78,7 @@ void addText(RDElement* element, const Given& given) {
 void Text::releaseStorage(GenericPool& pool) {
   pool.free(glyphs);
   pool.free(positions), pool.free(xDirections), pool.free(yDirections);
-  pool.free(codes), pool.free(flags), pool.free(string);
+  pool.free(flags), pool.free(string);
   pool.free(this);
 }
 

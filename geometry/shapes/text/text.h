@@ -10,14 +10,12 @@
 struct Glyph;
 
 struct Text : RDGeom {
-  uint32_t font = 0;
   size_t count = 0;
   bool ownFrames = false;          // each character has its own directions, else all share the first ones
   const Glyph** glyphs = nullptr;  // null where the font has none, or an empty one
   Vec3f* positions = nullptr;
   Vec3f* xDirections = nullptr;  // of the glyphs' units
   Vec3f* yDirections = nullptr;
-  uint16_t* codes = nullptr;
   uint8_t* flags = nullptr;    // bit 0: underlined; or null
   uint16_t* string = nullptr;  // of the host, ending with 0; or null
 

@@ -307,17 +307,19 @@ namespace {
 struct Exported {
   int strings = 0, paths = 0, answer = 0;
   uint32_t colour = 0;
-  uint16_t code = 0;
+  int32_t font = 0;
+  uint16_t codes[2] = {};
   float point[2], x[2], y[2];
 } exported;
 
 }  // namespace
 
 TEST(Text, IsExportedToAHostThatDrawsItOrAsPaths) {
-  const auto text = [](int32_t, const uint16_t*, int32_t, const uint16_t* codes, const float* points, const float* xs,
+  const auto text = [](int32_t font, const uint16_t*, int32_t, const uint16_t* codes, const float* points, const float* xs,
                        const float* ys, const uint8_t*, int32_t) {
     ++exported.strings;
-    exported.code = codes[0];
+    exported.font = font;
+    std::copy_n(codes, 2, exported.codes);
     std::copy_n(points, 2, exported.point), std::copy_n(xs, 2, exported.x), std::copy_n(ys, 2, exported.y);
     return exported.answer;
   };
@@ -328,12 +330,14 @@ TEST(Text, IsExportedToAHostThatDrawsItOrAsPaths) {
     exported = {};
     exported.answer = answer;
     view.glyph(65, ring, 1);
-    const uint8_t underlined = 1;
-    view.string({65}, 24, &underlined);
+    const uint8_t underlined[] = {1, 0};
+    view.string({65, 66}, 24, underlined);
     rd_assignPlot(view.view, 100, 60, 0, 0, 0, 0, 0, 0, 1, 100, 60, nullptr);
     rd_paintExportPlot2(view.view, 0, nullptr, nullptr, symbology, path, path, nullptr, nullptr, text, nullptr, nullptr);
     EXPECT_EQ(exported.strings, 1);
-    EXPECT_EQ(exported.code, 65);
+    EXPECT_EQ(exported.font, 1);
+    EXPECT_EQ(exported.codes[0], 65);
+    EXPECT_EQ(exported.codes[1], 0) << "has no glyph";
     EXPECT_NEAR(exported.point[0], 10, 0.01);
     EXPECT_NEAR(exported.x[0], 24, 0.01);
     EXPECT_NEAR(exported.y[1], 24, 0.01);
