@@ -49,6 +49,12 @@ class Path {
   void add(char op, std::span<const Vec3f> points) {
     ops_.push_back(uint8_t(op));
     for (const Vec3f& p : points) points_.push_back({p.x, p.y});
+    if (op == 'm') start_ = points_.back();
+  }
+  // Needs no line back to the start.
+  void close() {
+    if (ops_.back() == 'l' && points_.back() == start_) ops_.pop_back(), points_.pop_back();
+    ops_.push_back('h');
   }
   bool empty() const { return points_.empty(); }
   void send(const RDDrawContext& context, const ExportCallbacks::Path& callback) const {
@@ -58,6 +64,7 @@ class Path {
  private:
   std::vector<uint8_t> ops_;
   std::vector<Vec2f> points_;
+  Vec2f start_;
 };
 
 }  // namespace
@@ -97,7 +104,7 @@ void clipContoursToView(RDDrawContext& context, const CurveChain& outline, PathM
   const ContourRecord* before = nullptr;
   for (const ContourRecord& contour : contours.contours) {
     const std::span<const Vec3f> points(contour.points, contour.count);
-    if (closed && before && before->id != contour.id) path.add('h', {});
+    if (closed && before && before->id != contour.id) path.close();
     if (!before || contour.flags & ContourRecord::LoopStart) path.add('m', points.first(1));
     if (contour.isCurve())
       path.add('c', points.subspan(1));
@@ -106,7 +113,7 @@ void clipContoursToView(RDDrawContext& context, const CurveChain& outline, PathM
     before = &contour;
   }
   if (path.empty()) return;
-  if (closed) path.add('h', {});
+  if (closed) path.close();
   mode == PathMode::Filled ? context.useFill(nullptr) : context.useStroke();
   path.send(context, send);
 }

@@ -96,6 +96,15 @@ TEST(Export, HolesStayOpenWhicheverWayTheyRun) {
     }
 }
 
+TEST(Export, ShapesAreClosedWithoutALineBack) {
+  BoundView view(100, 100);
+  const double square[] = {10, 10, 0, 90, 10, 0, 90, 90, 0, 10, 90, 0};
+  view.element(symbology(), [&](RDElement* e) { rd_addShape(e, 4, square, 1); });
+  const std::vector<Path> paths = exported(view);
+  ASSERT_EQ(paths.size(), 1u);
+  EXPECT_EQ(paths[0].ops, "mlllh");
+}
+
 TEST(Export, PointsAreDiscsInTheirColours) {
   BoundView view(100, 100);
   const double points[] = {20, 20, 0, 70, 60, 0};
