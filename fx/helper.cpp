@@ -137,7 +137,7 @@ float RDFXImpHelper::edgeWidth() const {
 }
 
 std::pair<Vec3f, Vec3f> RDFXImpHelper::movedOut(const Vec3f& a, const Vec3f& b, const EdgePushInfo& info) const {
-  // Pixels of a line stray from it by half its width, and the faces make room for half a pixel themselves.
+  // Faces make room for half the width of a line themselves: this is for what strays further, at its joints.
   const float side = edgeWidth() / 2, unit = 1.4f * side - tolerances_.halfPixel;
   const bool byInclination = info.inclination >= 0;
   // Beside a contour there is a way out of the faces; those below an edge of their own leave its pixels alone.

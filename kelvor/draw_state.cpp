@@ -13,7 +13,9 @@ namespace Ask = kelvor::Ask;
 
 namespace {
 
-constexpr float strayOfLines = 0.51f;  // half a pixel, and the rounding of their ends
+// How many pixels edges of this width stray from their place, with the rounding of their ends. Very wide ones may lose
+// pixels to their faces: if those made room for all, faces that lie well apart would trade places.
+float strayOfEdges(int width) { return width > 0 ? 0.5f * float(std::min(width, 5)) + 0.01f : 0; }
 
 // The smallest depth that is not beyond the far limit, by the test -(scale / z) >= -far.
 float farthestDepth(float scale, float far) {
@@ -46,7 +48,7 @@ bool RDKelvor::prepareDraw(uint32_t lineFlags) {
   s.halfWidth = projection_.halfWidth, s.halfHeight = projection_.halfHeight;
   s.depthScale = projection_.depthScale;
   s.farthest = projection_.perspective ? farthestDepth(s.depthScale, view_.far) : 0;
-  s.reach = view_.showsEdges ? strayOfLines : 0;
+  s.reach = strayOfEdges(view_.edgeWidth);
   s.depthOffset = depthOffset_;
   s.depthTestOffset = depthTest_ ? depthOffset_ : 258.0f;
   s.testMask = stencilTest_.mask, s.testRef = stencilTest_.reference;

@@ -242,7 +242,7 @@ RD_API int32_t rdi_locateSurfaceCB(RDView* view, RDElement* element, const doubl
    and format 1 (blue, green, red and a byte that is left alone) or 3 (without that byte). Row bytes count bytes, row
    pitches pixels. A depth is 1 at the near side of the view and 0 at the far side, in perspective the near distance by
    its own; where nothing was painted it is below 0. In the modes that draw edges a face has the farthest depth that it
-   takes within half a pixel. */
+   takes within half the width of an edge, though at most 2.5 pixels. */
 RD_API int32_t rd_readPixels(RDView* view, uint32_t source, int32_t x, int32_t y, uint32_t top_down, int32_t row_bytes,
                              int32_t width, int32_t height, uint32_t format, void* destination);
 RD_API int32_t rd_copyHealToBGRA(RDView* view, int32_t x, int32_t y, int32_t row_bytes, int32_t width, int32_t height,

@@ -117,10 +117,10 @@ void drawWithEdges(RDDrawContext& context, const auto& solid) {
 }
 
 struct Window : BoundView {
-  explicit Window(const Camera& camera, bool floor) : BoundView(side, side) {
+  Window(const Camera& camera, bool floor, int edgeWidth = 1) : BoundView(side, side) {
     camera.set(view);
     rd_viewSmooth(view, 0, 1);
-    rd_setEdgeOverrides(view, 0, rd_defineMatSymb(0xFF0000, 0xFF0000, 1, 0), 0x11, nullptr, 0, 0);
+    rd_setEdgeOverrides(view, 0, rd_defineMatSymb(0xFF0000, 0xFF0000, edgeWidth, 0), 0x11, nullptr, 0, 0);
     if (!floor) return;
     element(rd_defineMatSymb(0xC8D8C8, 0xC8D8C8, 1, 0), [](RDElement* e) {
       const double points[] = {-500, -500, -12, 500, -500, -12, 500, 500, -12, -500, 500, -12};
@@ -131,7 +131,7 @@ struct Window : BoundView {
 };
 
 struct Missing {
-  int gaps = 0, seen = 0, leaks = 0, hidden = 0;
+  int edgeWidth = 1, gaps = 0, seen = 0, leaks = 0, hidden = 0;
 };
 
 // Compares a picture with the edges that a convex solid must show. Hidden ones are left out, or have their own colour.
@@ -168,7 +168,7 @@ void compare(const Picture& picture, const Camera& camera, const std::vector<Edg
     } else if (edge.crease) {
       walk(edge, [&](const Vec2d& p) {
         for (const Vec2d& q : shown)
-          if (length(p - q) < 4) return;
+          if (length(p - q) < 3 + total.edgeWidth) return;
         ++total.hidden;
         total.leaks += isEdge(p, 0) || (hiddenColour && !isEdge(p, 1, hiddenColour));
       });
@@ -181,13 +181,13 @@ void compare(const Picture& picture, const Camera& camera, const std::vector<Edg
 TEST(EdgeFrame, ConvexSolidsShowTheirEdgesWholeAndNoHiddenOnes) {
   const std::vector<Edge> box = boxEdges(), rims = coneEdges();
   const RDMatSymb* grey = rd_defineMatSymb(0x909090, 0xC0C0C0, 1, 0);
-  for (const bool floor : {false, true})
+  for (const auto& [floor, edgeWidth] : {std::pair(false, 1), {true, 1}, {true, 3}})
     for (const bool perspective : {false, true}) {
-      Missing boxes, cones;
+      Missing boxes{edgeWidth}, cones{edgeWidth};
       std::mt19937 random(5);
       for (int turn = 0; turn < 100; ++turn) {
         const Camera camera = anyCamera(random, turn, floor, perspective);
-        Window first(camera, floor), second(camera, floor);
+        Window first(camera, floor, edgeWidth), second(camera, floor, edgeWidth);
         first.element(grey, addBox);
         second.element(grey, [](RDElement* e) { addProbe(e, [](RDDrawContext& c) { drawWithEdges(c, cone); }); });
         const Picture pictures[] = {first.paint(), second.paint()};
@@ -196,8 +196,8 @@ TEST(EdgeFrame, ConvexSolidsShowTheirEdgesWholeAndNoHiddenOnes) {
         compare(pictures[1], camera, rims, floor, cones);
         const char* folder = std::getenv("PICTURES");
         if (!folder || (turn > 1 && before == boxes.gaps + boxes.leaks + cones.gaps + cones.leaks)) continue;
-        const std::string name =
-            std::string(folder) + "/f" + char('0' + floor) + char('0' + perspective) + "_" + std::to_string(turn);
+        const std::string name = std::string(folder) + "/f" + char('0' + floor * edgeWidth) + char('0' + perspective) +
+                                 "_" + std::to_string(turn);
         pictures[0].writePng(name + "box.png");
         pictures[1].writePng(name + "cone.png");
       }
@@ -227,6 +227,23 @@ TEST(EdgeFrame, SolidsOfSeparateFacesShowTheirEdgesWhole) {
         EXPECT_EQ(boxes.gaps, 0) << what << perspective << floor << " of " << boxes.seen;
         EXPECT_EQ(boxes.leaks, 0) << what << perspective << floor << " of " << boxes.hidden;
       }
+}
+
+TEST(EdgeFrame, AFloorLeavesEdgesTheirWidth) {
+  for (const bool perspective : {false, true})
+    for (const int width : {1, 2, 3, 5}) {
+      std::mt19937 random(5);
+      size_t alone = 0, onFloor = 0;
+      for (int turn = 0; turn < 40; turn += 4) {
+        const Camera camera = anyCamera(random, turn, true, perspective);
+        for (const bool floor : {false, true}) {
+          Window window(camera, floor, width);
+          window.element(rd_defineMatSymb(0x909090, 0xC0C0C0, 1, 0), addBox);
+          (floor ? onFloor : alone) += window.paint().count(edgeColour);
+        }
+      }
+      EXPECT_EQ(onFloor, alone) << perspective << ' ' << width;
+    }
 }
 
 TEST(EdgeFrame, LinesOnAFloorAreWhole) {
