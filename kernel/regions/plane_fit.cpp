@@ -38,8 +38,8 @@ int fitPlane(std::span<const PointRun> runs, PlaneBasis& basis) {
     }
     if (squared(loop) > squared(largest)) largest = loop;
   }
-  const double least = tolerance * tolerance;
-  Vec3d normal = squared(area) > least ? area : squared(largest) > least ? largest : aligned;
+  const double least = tolerance * tolerance, rounding = std::max(least, 1e-8 * squared(aligned));
+  Vec3d normal = squared(area) > rounding ? area : squared(largest) > rounding ? largest : aligned;
   if (!(squared(normal) >= least)) return 0;
   normal = normalized(normal);
 

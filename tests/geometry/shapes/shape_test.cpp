@@ -24,9 +24,9 @@ Outline star(size_t corners) {
   return points;
 }
 
-RDElement* addShape(BoundView& view, const Outline& outline, bool flat, uint16_t fillWord = 1) {
+RDElement* addShape(BoundView& view, const Outline& outline, bool flat, uint16_t fillWord = 1, double slope = 0) {
   std::vector<double> xyz;
-  for (const Vec2d p : outline) xyz.insert(xyz.end(), {p.x, p.y, 0});
+  for (const Vec2d p : outline) xyz.insert(xyz.end(), {p.x, p.y, slope * (p.x + 0.7 * p.y)});
   RDElement* e = flat ? rd_beginElement2d(view.cache, view.nextId++, nullptr, 0)
                       : rd_beginElement(view.cache, view.nextId++, nullptr);
   rd_setElemMatSymb(e, rd_defineMatSymb(line, fill, 1, 0));
@@ -44,11 +44,11 @@ TEST(Shape, FillsWhatItsCornersEnclose) {
                             star(100)};
   for (const Outline& shape : shapes)
     for (const bool backwards : {false, true})
-      for (const bool flat : {false, true}) {
+      for (const auto& [flat, slope] : {std::pair(true, 0.0), {false, 0.0}, {false, 0.13}}) {
         Outline outline = shape;
         if (backwards) std::reverse(outline.begin(), outline.end());
         BoundView view(100, 100);
-        rd_assignElementToView(view.view, addShape(view, outline, flat), 0);
+        rd_assignElementToView(view.view, addShape(view, outline, flat, 1, slope), 0);
         const Picture picture = view.paint();
         size_t wrong = 0;
         for (int y = 0; y < 100; ++y)
@@ -57,7 +57,8 @@ TEST(Shape, FillsWhatItsCornersEnclose) {
             if (distanceTo({outline}, p) > 1)
               wrong += picture.at(x, y) != (encloses({outline}, p) ? fillSeen : 0xFFFFFF);
           }
-        EXPECT_EQ(wrong, 0u) << outline.size() << " corners, backwards " << backwards << ", 2-D " << flat;
+        EXPECT_EQ(wrong, 0u) << outline.size() << " corners, backwards " << backwards << ", 2-D " << flat << ", slope "
+                             << slope;
       }
 }
 
