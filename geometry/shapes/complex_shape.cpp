@@ -13,16 +13,18 @@
 
 namespace {
 
-// Pairs in a 2-D element, else triples.
+// Pairs in the plane of a 2-D element, else triples.
 StoredPoints store(OpenElementState& builder, const std::vector<Vec3f>& points) {
-  return storePoints<Vec2d>(builder, points.size(), [&](auto* out) {
+  const auto write = [&](auto* out) {
     std::ranges::transform(points, out, [](Vec3f p) {
       if constexpr (std::is_same_v<decltype(out), Vec2f*>)
         return Vec2f{p.x, p.y};
       else
         return p;
     });
-  });
+  };
+  const bool flat = std::ranges::all_of(points, [](Vec3f p) { return p.z == 0; });
+  return flat ? storePoints<Vec2d>(builder, points.size(), write) : storePoints<Vec3d>(builder, points.size(), write);
 }
 
 void addChain(OpenElementState& builder, const OutlineChain& chain) {

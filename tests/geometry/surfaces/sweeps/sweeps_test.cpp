@@ -222,6 +222,22 @@ TEST(Sweep, TurnsAProfile) {
                         std::string(c.what) + " " + display.what);
 }
 
+TEST(Sweep, LeavesThePlaneOfA2dElement) {
+  Picture pictures[2];
+  for (const bool flat : {false, true}) {
+    BoundView view(pictureSize, pictureSize);
+    rd_viewSmooth(view.view, 0, 0);
+    RDElement* const e = flat ? rd_beginElement2d(view.cache, 1, nullptr, 0) : rd_beginElement(view.cache, 1, nullptr);
+    rd_setElemMatSymb(e, rd_defineMatSymb(0x0000C0, 0xFFC080, 1, 0));
+    revolve(e, 4, 1, [&] { addFace(e, {at(10, -40), at(50, -20), at(40, 30), at(10, 30)}); });
+    ASSERT_TRUE(rd_endElement(e));
+    rd_assignElementToView(view.view, e, 0);
+    pictures[flat] = view.paint();
+  }
+  EXPECT_LT(pictures[0].count(paperColour), pictures[0].pixels.size() * 4 / 5);
+  EXPECT_EQ(pictures[0].differences(pictures[1]), 0u);
+}
+
 // Wherever one sees it, through its sides and through its ends.
 TEST(Sweep, IsFoundWithItsFacesOutwards) {
   const Vec3d x{0.36, -0.8, 0.48}, y{0.48, 0.6, 0.64}, z{-0.8, 0, 0.6};
