@@ -131,6 +131,21 @@ inline bool isConvex(const std::array<Corner, 4>& c) {
   return parts(c[0], c[2], c[1], c[3]) && parts(c[1], c[3], c[0], c[2]);
 }
 
+// A pixel is filled by what lies at its corner, but its texel lies inside. One that is blended with others is seen at the
+// middle of the pixel: a texture stays sharp where it is as large as it is. Others are seen so near to the corner that
+// only on the border between two texels it makes a difference.
+inline void lookInside(Shape& shape, int n, bool perspective, bool blended) {
+  const Footprint& f = shape.footprint;
+  const float way = blended ? 0.5f : 1.0f / 64;  // in pixels, to the right and down
+  const float u = (f.dudx + f.dudy) * way, v = (f.dvdx + f.dvdy) * way, rise = 2 * (f.halfDzdx + f.halfDzdy) * way;
+  for (int i = 0; i < n; ++i) {
+    Corner& c = shape.corner[i];
+    const float z = perspective ? std::max(c.z + rise, c.z / 2) : 1;
+    c.texture[0] += (u * c.texture[2] - rise * c.texture[0]) / z;
+    c.texture[1] += (v * c.texture[2] - rise * c.texture[1]) / z;
+  }
+}
+
 template <class Out>
 void FaceSource::face(const KelvorDrawState& state, const size_t* vertices, int n, Out& out) const {
   uint8_t all = 0xFF, any = 0;
@@ -181,6 +196,7 @@ void FaceSource::face(const KelvorDrawState& state, const size_t* vertices, int 
                                   cut           ? CornerKind::Undivided
                                   : perspective ? CornerKind::Projected
                                                 : CornerKind::Parallel);
+    lookInside(shape, n, perspective, state.texture->magnifyLinear);
   }
   out.shaped(road, n);
 }

@@ -107,7 +107,6 @@ SampledTexture::SampledTexture(const TextureRecord& t)
 Footprint footprintOf(const KelvorDrawState& s, const Corner* corners, int n, CornerKind kind) {
   Footprint f;
   const SampledTexture& t = *s.texture;
-  if (t.levelCount < 3) return f;  // no level to choose
   Polygon polygon;
   for (int i = 0; i < n; ++i) {
     const Corner& c = corners[n == 3 && i ? 3 - i : i];  // the other way round, as the gradients are worked out
@@ -145,10 +144,12 @@ Footprint footprintOf(const KelvorDrawState& s, const Corner* corners, int n, Co
     f.halfDzdx = 0.5f * alongX(&Edge::z), f.halfDzdy = 0.5f * alongY(&Edge::z);
     const float x = s.centreX - p[0].x, y = s.centreY - p[0].y;
     f.u = f.dudx * x + f.dudy * y, f.v = f.dvdx * x + f.dvdy * y;
-    f.fixed = isFixed(s, f, p);
-  } else {
-    f.sampling = single(lane::samplingsFor(t, f.dudx, f.dvdx, f.dudy, f.dvdy));
   }
+  if (t.levelCount < 3) return f;  // no level to choose
+  if (perspective)
+    f.fixed = isFixed(s, f, p);
+  else
+    f.sampling = single(lane::samplingsFor(t, f.dudx, f.dvdx, f.dudy, f.dvdy));
   return f;
 }
 

@@ -134,6 +134,41 @@ TEST(Mosaic, FillsEachCellWithItsTexture) {
     }
 }
 
+// Each texel lies on one pixel, also turned and mirrored; and where texels are blended, as those of an image are that is
+// one tile and has smaller levels.
+TEST(Mosaic, IsSharpInItsOwnSizeHoweverItLies) {
+  const auto image = texels(8, 8);
+  rd_defineTile(3, nullptr, 8, 8, 0, 2, image.data());
+  const uint32_t id = 3;
+  for (const bool blended : {false, true})
+    for (int turn = 0; turn < 8; ++turn) {
+      SCOPED_TRACE(turn);
+      // Where column x and row y lie, from 0 to 8.
+      const auto place = [turn](int x, int y) {
+        if (turn & 4) std::swap(x, y);
+        return std::pair(16 + (turn & 1 ? 8 - x : x), 16 + (turn & 2 ? 8 - y : y));
+      };
+      std::vector<double> points;
+      for (int i = 0; i < 4; ++i) {
+        const auto [x, y] = place(i % 2 * 8, i / 2 * 8);
+        points.insert(points.end(), {double(x), double(y), 0});
+      }
+      BoundView bound;
+      bound.element(black(), [&](RDElement* e) {
+        if (!blended) return rd_addMosaic(e, 1, 1, &id, points.data());
+        RDMultiResImage* const whole = rd_defineMultiResImage(points.data(), 8, 8, 8, 8, 0, 2, 0, 2);
+        rd_addImageTile(e, whole, 0, 0, 0, 8, 24, 8, 8, image.data());
+      });
+      const Picture picture = bound.paint();
+      for (int y = 0; y < 8; ++y)
+        for (int x = 0; x < 8; ++x) {
+          const auto [x0, y0] = place(x, y);
+          const auto [x1, y1] = place(x + 1, y + 1);
+          ASSERT_EQ(picture.at(std::min(x0, x1), std::min(y0, y1)), texelColour(x, y)) << x << ' ' << y;
+        }
+    }
+}
+
 // Its element's own lines and fills are transparent, and wait for a later pass.
 TEST(Mosaic, IsSeenBesideTransparentFills) {
   BoundView bound;
