@@ -10,6 +10,7 @@
 #include "draw/project.h"
 #include "draw/rdfx.h"
 #include "geometry/curves/cut_polygon.h"
+#include "resources/texture.h"
 
 StrokeOutput::StrokeOutput(RDDrawContext& context, const StrokeStyle& style)
     : context_(context),
@@ -19,6 +20,9 @@ StrokeOutput::StrokeOutput(RDDrawContext& context, const StrokeStyle& style)
   context.fx->setLineState(true);
   context.fx->setTransformPoints(0);
   context.fx->setTexture(style.texture);
+  if (!style.texture) return;
+  if (style.texture->state & TextureRecord::SamplingUnset) style.texture->setSampling();
+  once_.emplace(style.texture->repeatV, 0u);
 }
 
 StrokeOutput::~StrokeOutput() {

@@ -4,8 +4,10 @@
 #include <array>
 #include <cstddef>
 #include <initializer_list>
+#include <optional>
 #include <span>
 
+#include "base/restore.h"
 #include "base/vec.h"
 #include "geometry/curves/stroke_style.h"
 
@@ -47,6 +49,7 @@ class StrokeOutput {
   RDDrawContext& context_;
   const StrokeStyle& style_;
   bool paths_;
+  std::optional<Restore<uint32_t>> once_;  // across the line: what lies on one side must not show on the other
   size_t count_ = 0;
   std::array<Vec3f, batchSize> points_, texture_;
 };
