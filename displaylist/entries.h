@@ -110,7 +110,7 @@ class EntrySlots : public EntryQueue {
   static constexpr size_t mostMissed = 1000;
   std::vector<uint32_t> missed;
   bool complete = false;      // the last paint came to the end of the queue
-  bool showsThrough = false;  // what it drew: new elements behind it would be missing
+  bool showsThrough = false;  // its last passes drew something: new elements would lie over that, not behind it
 
   EntrySlots() = default;
   EntrySlots(const EntrySlots&) = delete;

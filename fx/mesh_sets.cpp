@@ -111,7 +111,8 @@ void RDFXImp::drawMeshSet(const MeshSet& set, bool edges, bool faces) {
     }
     helper_.flushSilhouetteEdges();
   }
-  if (paints() && edges && view().edge.hiddenWidth && !options.fillFaces) helper_.flushHiddenEdges();
+  if (paints() && edges && view().edge.hiddenWidth && (blendPass() || !faces || !options.fillFaces))
+    helper_.flushHiddenEdges();
 }
 
 void RDFXImp::drawFramed(const MeshSet& set, bool edges, bool silhouettes) {

@@ -71,6 +71,7 @@ void drawFurniture(RDView& view, bool colour) {
   if (state.gridFlags & 0x100 && !(view.paintMode & paint::Stepwise)) {
     const float grey = state.contrastGrey();
     const float colourOfGrid[] = {grey, grey, grey};
+    resetDepthOffset(view.drawContext, false);
     drawGrid(view, colourOfGrid);
   }
 }

@@ -89,4 +89,19 @@ TEST(Grid, HasLinesAtItsCells) {
   EXPECT_EQ(scene.at(38, 38), seenBlue);
 }
 
+TEST(Grid, IsNoHiddenEdgeAndStaysBehindInEveryFrame) {
+  const double corner[] = {4, 2}, opposite[] = {20, 10};
+  for (const bool smooth : {false, true}) {
+    Scene scene;
+    if (smooth) rd_viewSmooth(scene.view, 0, 1);
+    rd_setEdgeStyle(scene.view, 0, 3, 0xFF00FF00, 0, 1);
+    rd_windowGrid(scene.view, 1, corner, opposite, nullptr, nullptr);
+    scene.square(red, 30, 0, 30);
+    const Picture first = scene.paint();
+    for (uint32_t y = 0; y < 48; ++y) EXPECT_EQ(first.at(20, y), 0u) << y;
+    EXPECT_NE(first.at(36, 7), 0u);
+    EXPECT_EQ(scene.paint().differences(first), 0u);
+  }
+}
+
 }  // namespace

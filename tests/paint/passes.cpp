@@ -60,7 +60,12 @@ TEST(Passes, ReachHighlightedElementsOnTop) {
   rd_paintFrame(scene.view, 9, nullptr, nullptr);
   EXPECT_EQ(scene.at(10, 10), seenGreen);
 
-  // They stay when a transparent one is added.
+  // They stay there when others are added.
+  scene.square(blue, 5, 5, 20, -1);
+  rd_paint(scene.view, 9, nullptr, nullptr, 0);
+  rd_paintLast(scene.view, 9, nullptr, nullptr);
+  EXPECT_EQ(scene.at(10, 10), seenGreen);
+
   const double points[] = {40, 10, 0, 60, 10, 0};
   rd_highlightElement(
       scene.element(rd_defineMatSymb(red, red, 3, 0), [&](RDElement* e) { rd_addLineStrip(e, 2, points); }), 1);
@@ -70,6 +75,25 @@ TEST(Passes, ReachHighlightedElementsOnTop) {
   rd_paint(scene.view, 9, nullptr, nullptr, 0);
   rd_paintLast(scene.view, 9, nullptr, nullptr);
   EXPECT_EQ(scene.at(50, 10), seenGreen);
+}
+
+TEST(Passes, HiddenEdgesOfGlassKeepTheirColour) {
+  const double points[] = {4, 4, 0, 34, 4, 0, 4, 34, 0, 34, 34, 0, 12, 12, 9, 42, 12, 9, 12, 42, 9, 42, 42, 9};
+  const int32_t faces[] = {1, 3, 4, 2, 5, 6, 8, 7, 1, 2, 6, 5, 3, 7, 8, 4, 1, 5, 7, 3, 2, 4, 8, 6};
+  Picture pictures[2];
+  for (const bool followed : {false, true}) {
+    Scene scene;
+    rd_viewSmooth(scene.view, 0, 1);
+    rd_setEdgeStyle(scene.view, 0, 3, 0xFF00FF00, 0, 0);
+    scene.element(rd_defineMatSymb(red, halfRed, 1, 0), [&](RDElement* e) {
+      rd_addIndexPolys(e, 4, 24, faces, nullptr, nullptr, points, nullptr, nullptr, nullptr);
+    });
+    if (followed) scene.square(0x80FF0000, 52, 5, 8);
+    rd_paintFrame(scene.view, 9, nullptr, nullptr);
+    pictures[followed] = scene.picture();
+  }
+  for (uint32_t y = 0; y < 48; ++y)
+    for (uint32_t x = 0; x < 50; ++x) ASSERT_EQ(pictures[1].at(x, y), pictures[0].at(x, y)) << x << ' ' << y;
 }
 
 // What lies on top still hides its own far side, and the depths stay those of the rest.
