@@ -11,10 +11,8 @@
 
 void RDKelvor::drawFaces(const kelvor::FaceList& faces) {
   const kelvor::Features f = kelvor::faceFeatures(featureWord_, texel_, multiplyPass_);
-  kelvor::Draw draw;
-  draw.state = state_;
-  draw.setFills(f);
-  faceDraw_.set(draw);
+  draw_.setFills(f);
+  faceDraw_.set(draw_);
 
   kelvor::FaceSource source;
   source.count = set_.count, source.positions = set_.positions, source.normals = set_.normals;

@@ -51,14 +51,12 @@ void RDKelvor::prepareLines(uint32_t flags) {
     return prepareWideLines();
   }
   const uint32_t look = featureWord_ << 1 | uint32_t(colours_ != nullptr);
-  if (look == lineLook_ && lineDraw_->state == state_) return;
+  if (look == lineLook_ && lineDraw_->state == draw_.state) return;
   lineLook_ = look;
   const auto features = [this](bool soft) { return kelvor::lineFeatures(featureWord_, colours_ != nullptr, soft); };
-  kelvor::Draw draw;
-  draw.state = state_;
-  draw.step = kelvor::lineStep(features(false)), draw.pairs = kelvor::linePairs(features(true));
-  if (state_.smoothed) draw.strip = kelvor::lineStrip(features(true));
-  lineDraw_.set(draw);
+  draw_.step = kelvor::lineStep(features(false)), draw_.pairs = kelvor::linePairs(features(true));
+  if (draw_.state.smoothed) draw_.strip = kelvor::lineStrip(features(true));
+  lineDraw_.set(draw_);
 }
 
 void RDKelvor::drawSegment(size_t a, size_t b, bool strip) {
@@ -67,10 +65,10 @@ void RDKelvor::drawSegment(size_t a, size_t b, bool strip) {
   const uint32_t codes = set_.clipCodesValid ? clipCodes_[a] | clipCodes_[b] : 0;
   bool undivided = set_.clipCodesValid && projection_.perspective;
   // Dashes run on over what lies outside the view, but not behind the eye.
-  const bool dashed = linePatternMask_ && !state_.useScaledPattern && !(undivided && codes & (Near | NotFinite));
+  const bool dashed = linePatternMask_ && !draw_.state.useScaledPattern && !(undivided && codes & (Near | NotFinite));
   if (dashed && undivided) divide(from), divide(to), undivided = false;
   kelvor::LinePattern after = pattern_;
-  if (dashed) after.pass({from.x, from.y}, {to.x, to.y}, state_.subpixelScale);
+  if (dashed) after.pass({from.x, from.y}, {to.x, to.y}, draw_.state.subpixelScale);
   if (set_.clipCodesValid) {
     const uint8_t codeA = clipCodes_[a], codeB = clipCodes_[b];
     if (codes & NotFinite) return;
@@ -86,7 +84,7 @@ void RDKelvor::drawSegment(size_t a, size_t b, bool strip) {
       const bool steep = std::fabs(to.y * wA - from.y * wB) * sy > std::fabs(to.x * wA - from.x * wB) * sx;
       // A line that lies up to half a pixel beside the view covers the pixels along its border, a smoothed one up to
       // one.
-      const float beside = state_.smoothed ? 1 : 0.5f, besideX = steep ? beside : 0, besideY = steep ? 0 : beside;
+      const float beside = draw_.state.smoothed ? 1 : 0.5f, besideX = steep ? beside : 0, besideY = steep ? 0 : beside;
       const auto outcode = [&](const Corner& c, float* d) {
         if (deep) {
           const float x = c.z + c.z * besideX / sx, y = c.z + c.z * besideY / sy;
@@ -115,7 +113,7 @@ void RDKelvor::drawSegment(size_t a, size_t b, bool strip) {
     return bands_.lines(lineDraw_, ends, strip);
   }
   bands_.segment(lineDraw_, from, to, strip, pattern_);
-  if (!dashed && linePatternMask_) kelvor::plan(from, to, state_, strip, after);
+  if (!dashed && linePatternMask_) kelvor::plan(from, to, draw_.state, strip, after);
   pattern_ = after;
 }
 
@@ -137,10 +135,10 @@ void RDKelvor::drawStrip() {
 }
 
 void RDKelvor::prepareWideLines() {
-  const bool patterned = linePatternMask_ || state_.smoothed;
+  const bool patterned = linePatternMask_ || draw_.state.smoothed;
   const uint32_t word = featureWord_ | (patterned && !equalDepthPass_ ? Ask::PatternCutout : 0);
   const kelvor::Features f = kelvor::wideLineFeatures(word, texel_, patterned, colours_ != nullptr, multiplyPass_);
-  kelvor::KelvorDrawState s = state_;
+  kelvor::KelvorDrawState& s = draw_.state;
   s.lineWidth = float(lineWidth_), s.reach = 0;
   const bool covers = f.texel == kelvor::Texel::Pattern || f.texel == kelvor::Texel::Gap;
   if (covers)
@@ -162,9 +160,9 @@ RDKelvor::WideSegment RDKelvor::wideSegment(size_t a, size_t b) const {
   const uint8_t codeA = clipCodes_[a], codeB = clipCodes_[b];
   if (codeA & codeB & (Near | Far) || (codeA | codeB) & NotFinite) return {};
   if (!projection_.perspective) return s;
-  const float inFrontA = s.from.z - state_.depthScale, inFrontB = s.to.z - state_.depthScale;
-  if (codeA & Near) s.from = cutEnd(s.from, s.to, inFrontB / (inFrontB - inFrontA)), s.from.z = state_.depthScale;
-  if (codeB & Near) s.to = cutEnd(s.to, s.from, inFrontA / (inFrontA - inFrontB)), s.to.z = state_.depthScale;
+  const float inFrontA = s.from.z - draw_.state.depthScale, inFrontB = s.to.z - draw_.state.depthScale;
+  if (codeA & Near) s.from = cutEnd(s.from, s.to, inFrontB / (inFrontB - inFrontA)), s.from.z = draw_.state.depthScale;
+  if (codeB & Near) s.to = cutEnd(s.to, s.from, inFrontA / (inFrontA - inFrontB)), s.to.z = draw_.state.depthScale;
   s.whole = !((codeA | codeB) & Near), s.endIsCut = codeB & Near;
   divide(s.from), divide(s.to);
   return s;
@@ -175,7 +173,7 @@ void RDKelvor::thinWideStrip() {
   const bool onRaster = !projection_.perspective || !set_.clipCodesValid;
   const auto place = [&](size_t v) {  // no number before the eye: near to nothing
     const Vec3f& p = projected_[v];
-    return onRaster ? p : p.z >= state_.depthScale ? projection_.divide(p) : Vec3f{NAN, NAN, NAN};
+    return onRaster ? p : p.z >= draw_.state.depthScale ? projection_.divide(p) : Vec3f{NAN, NAN, NAN};
   };
   wideStrip_.clear(), stripPlaces_.clear();
   const auto keep = [&](size_t v, const Vec3f& p) { wideStrip_.push_back(v), stripPlaces_.push_back(p); };
@@ -263,14 +261,14 @@ void RDKelvor::drawIndexedLines(uint32_t flags, size_t indexCount, const uint16_
 
 // Works out the weights of a disc, unless it is that of the last draw.
 void RDKelvor::useDisc(kelvor::Disc& disc) {
-  const size_t room = disc.room(state_.clip);
+  const size_t room = disc.room(draw_.state.clip);
   if (discWeights_.size() < room) discWeights_.resize(room), disc_ = {};
   disc.weights = discWeights_.data();
-  if (disc == disc_ && discRamp_ == state_.ramp) return;
-  disc_ = disc, discRamp_ = state_.ramp;
+  if (disc == disc_ && discRamp_ == draw_.state.ramp) return;
+  disc_ = disc, discRamp_ = draw_.state.ramp;
   bands_.forgetDraws();
   for (int row = 0; disc.size <= kelvor::Disc::kept && row < disc.size; ++row)
-    kelvor::discRow(disc.size, row, 0, disc.size, disc.hard, state_.ramp, disc.weights + row * disc.size);
+    kelvor::discRow(disc.size, row, 0, disc.size, disc.hard, draw_.state.ramp, disc.weights + row * disc.size);
 }
 
 void RDKelvor::drawPoints() {
@@ -280,16 +278,15 @@ void RDKelvor::drawPoints() {
     kelvor::Disc disc{std::min(lineWidth_, 1 << 29), pointShape == 1, nullptr};
     if (!single) {
       if (pointShape != 0 && pointShape != 1) return;
-      if (lineWidth_ <= 32) state_.ramp = discCoverage();
+      if (lineWidth_ <= 32) draw_.state.ramp = discCoverage();
       // A disc that is not kept has weights for one row at a time.
       if (disc.size > kelvor::Disc::kept) bands_.paintAtOnce();
       useDisc(disc);
     }
-    kelvor::Draw common;
-    common.state = state_, common.disc = disc;
-    common.point = (single ? kelvor::pixelPoints
-                           : kelvor::discPoints)[kelvor::number(kelvor::lineFeatures(featureWord_, colours_, !single))];
-    pointDraw_.set(common);
+    draw_.disc = disc;
+    draw_.point = (single ? kelvor::pixelPoints
+                          : kelvor::discPoints)[kelvor::number(kelvor::lineFeatures(featureWord_, colours_, !single))];
+    pointDraw_.set(draw_);
     // A disc may reach into the view from outside.
     const float reach = float(lineWidth_) * 0.5f / view_.pixelsPerUnit;
     const auto hidden = [&](size_t i) {

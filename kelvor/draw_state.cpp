@@ -35,13 +35,13 @@ int patternScale(float scale) { return scale >= 1 ? int(std::min(scale, 1e6f) + 
 // Collects all that a draw depends on, afresh each time. False when it can paint nothing.
 bool RDKelvor::prepareDraw(uint32_t lineFlags) {
   if (!context_ || !set_.count || !target_.depth) return false;
-  if (!set_.isProjected) project();
   kelvor::readView(*context_, view_);
-  state_ = {};
+  if (!set_.isProjected) project();
+  draw_ = {};
   if (!setClip()) return false;
   bands_.begin();
 
-  kelvor::KelvorDrawState& s = state_;
+  kelvor::KelvorDrawState& s = draw_.state;
   s.target = target_;
   if (multiplyPass_) s.target.alpha = nullptr;
   s.centreX = projection_.centreX, s.centreY = projection_.centreY;
@@ -83,7 +83,7 @@ bool RDKelvor::setClip() {
   const auto end = [](int from, int length, int limit) {
     return int(std::clamp<int64_t>(int64_t(from) + length, 0, limit));
   };
-  kelvor::ClipRect &view = state_.view, &clip = state_.clip;
+  kelvor::ClipRect &view = draw_.state.view, &clip = draw_.state.clip;
   view = {std::clamp(viewport_.x, 0, target_.width), std::clamp(viewport_.y, 0, target_.height),
           end(viewport_.x, viewport_.w, target_.width), end(viewport_.y, viewport_.h, target_.height)};
   clip = {std::max(view.left, scissor_.left), std::max(view.top, scissor_.top), std::min(view.right, scissor_.right),
@@ -98,11 +98,11 @@ kelvor::ClipRect RDKelvor::reach() const {
   constexpr float most = std::numeric_limits<float>::max();
   Vec2f low{most, most}, high{-most, -most};
   for (size_t i = 0; i < set_.count; ++i) {
-    if (set_.clipCodesValid && clipCodes_[i] & unplaced) return state_.clip;
+    if (set_.clipCodesValid && clipCodes_[i] & unplaced) return draw_.state.clip;
     const Vec3f p = undivided ? projection_.divide(projected_[i]) : projected_[i];
     low = {std::min(low.x, p.x), std::min(low.y, p.y)}, high = {std::max(high.x, p.x), std::max(high.y, p.y)};
   }
-  const kelvor::ClipRect& c = state_.clip;
+  const kelvor::ClipRect& c = draw_.state.clip;
   const float beside = float(lineWidth_) / 2 + 3;
   return {kelvor::snap(low.x - beside, c.left, c.right), kelvor::snap(low.y - beside, c.top, c.bottom),
           kelvor::snap(high.x + beside, c.left, c.right), kelvor::snap(high.y + beside, c.top, c.bottom)};
@@ -136,20 +136,20 @@ uint32_t RDKelvor::prepareColours() {
 
 uint32_t RDKelvor::prepareTexels() {
   texel_ = kelvor::Texel::None;
-  state_.alphaTestRef = -std::numeric_limits<float>::infinity();
+  draw_.state.alphaTestRef = -std::numeric_limits<float>::infinity();
   if (!texture_ || !texture_->hasSize() || !texture_->levels[0]) return 0;
   if (!set_.texCoords && !set_.projectiveTexCoords) return 0;
   if (const kelvor::SampledTexture now(*texture_); !(now == sampled_)) sampled_ = now, bands_.forgetDraws();
-  state_.texture = &sampled_;
-  state_.textureAlpha = textureAlpha_;
+  draw_.state.texture = &sampled_;
+  draw_.state.textureAlpha = textureAlpha_;
   texel_ = kelvor::Texel::Image;
   if (!textureAlpha_ || equalDepthPass_) return 0;
-  state_.alphaTestScale = view_.alpha, state_.alphaTestRef = alphaThreshold_;
+  draw_.state.alphaTestScale = view_.alpha, draw_.state.alphaTestRef = alphaThreshold_;
   return Ask::TextureCutout;
 }
 
 void RDKelvor::setColourTerms(const float* c) {
-  kelvor::KelvorDrawState& s = state_;
+  kelvor::KelvorDrawState& s = draw_.state;
   const float unit = target_.colour ? 1 : 255;
   const Rgba set{colour_[0], colour_[1], colour_[2], colour_[3]};
   s.packedColour = packColor(c);

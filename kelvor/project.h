@@ -33,10 +33,10 @@ struct Projection {
   float left = 0, top = 0, right = 0, bottom = 0;  // of the viewport
 
  private:
+  class Parallel;
   bool project(const Vec3f& p, Vec3f& out) const;
   uint8_t clip(const Vec3f& p, Vec3f& out) const;
-  Vec3f parallel(const Vec3f& p) const;
-  bool within(float x, float y) const;
+  uint8_t clipParallel(const Vec3f& onRaster) const;
 
   float m_[16] = {};
   float ax_ = 0, bx_ = 0, ex_ = 0, dx_ = 0, ay_ = 0, by_ = 0, ey_ = 0, dy_ = 0;

@@ -270,7 +270,7 @@ class RDKelvor : public RDGlib {
   // Of the current draw.
   kelvor::KelvorView view_;
   kelvor::Projection projection_;
-  kelvor::KelvorDrawState state_;
+  kelvor::Draw draw_;
   uint32_t featureWord_ = 0;
   const Vec3f* colours_ = nullptr;  // of the vertices, as far as they count
   bool lit_ = false;

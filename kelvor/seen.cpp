@@ -46,7 +46,7 @@ bool RDKelvor::measureSeen(const Mat3f& directions, Vec3f& low, Vec3f& high) {
   projection.define(view_, ownMatrix_ ? matrixStore_ : view_.projection, viewport_);
   constexpr float most = std::numeric_limits<float>::max();
   low = {most, most, most}, high = -low;
-  const kelvor::ClipRect& area = state_.clip;
+  const kelvor::ClipRect& area = draw_.state.clip;
   for (int y = area.top; y < area.bottom; y += height)
     for (int x = area.left; x < area.right; x += width) {
       const int rows = std::min(height, area.bottom - y);

@@ -266,7 +266,7 @@ void RDKelvor::setStencilTest() {
   if (!stencilMode_) stencilTest_ = {uint8_t(stencilBits_), uint8_t(stencilBits_ & 0xF1)};
 }
 void RDKelvor::markLit() {
-  if (setClip()) clear({.area = state_.clip, .lit = StencilBit::Lit});
+  if (setClip()) clear({.area = draw_.state.clip, .lit = StencilBit::Lit});
 }
 void RDKelvor::addStencilBits(uint32_t bits) { stencilBits_ |= bits, setStencilTest(); }
 void RDKelvor::removeStencilBits(uint32_t bits) { stencilBits_ &= ~bits, setStencilTest(); }

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "base/packed.h"
 #include "base/rings.h"
 #include "draw/tess_lists.h"
 #include "kelvor/rdkelvor.h"
@@ -22,11 +23,9 @@ T* room(std::vector<T>& store, size_t n) {
 void RDKelvor::load(const VertexSet& set) {
   set_ = set;
   if (!context_ || !set.positions) set_ = {};
-  if (set_.count) project();
 }
 
 void RDKelvor::project() {
-  kelvor::readView(*context_, view_);
   projection_.define(view_, ownMatrix_ ? matrixStore_ : view_.projection, viewport_);
   Vec3f* out = room(projected_, set_.count);
   set_.isProjected = true, ++load_;
@@ -48,14 +47,13 @@ void RDKelvor::loadTransformed(const PointArray& points, VertexSet set) {
   const kelvor::KelvorPlacement place = kelvor::readPlacement(*context_);
   Vec3f* out = room(positionStore_, set.count);
   set.positions = out;
+  const PackedPlacement toView(place.rotation, place.origin);
   points.visit([&](const auto* from) {
-    for (size_t i = 0; i < set.count; ++i) {
-      const auto p = PointArray::widened(from[i]);
-      if constexpr (sizeof(p.x) == sizeof(double))
-        out[i] = to<float>(place.rotationD * p + place.translation);
+    for (size_t i = 0; i < set.count; ++i)
+      if constexpr (sizeof(from->x) == sizeof(double))
+        out[i] = to<float>(place.rotationD * PointArray::widened(from[i]) + place.translation);
       else
-        out[i] = to<float>(to<double>(place.rotation * p) + place.origin);
-    }
+        store(out[i], toView(from[i]));
   });
   load(set);
 }
@@ -129,7 +127,6 @@ void RDKelvor::setMesh(const KelvorRing& r) {
     float u = 0;
     for (size_t i = 0; set_.texCoords && i < count; ++i, u += r.uStep) texCoordStore_[r.start + i] = {u, r.v};
     set_.isProjected = false;
-    if (count == set_.count && context_) project();
   });
 }
 

@@ -107,11 +107,27 @@ PixelBox project(const RDRenderState& view, const ViewBox& box) {
           left + (high.x - def.xMin) * view.pixelsPerUnit[0], top + (def.yMax - low.y) * view.pixelsPerUnit[1]};
 }
 
-bool liesInside(const Plane (&planes)[6], const ViewBox& box, float margin) {
-  return std::all_of(planes, planes + 6, [&](const Plane& plane) {
-    const Vec3f behind = upOf(-(box.edges * plane.normal));
-    return distance(plane, box.corner) - (behind.x + behind.y + behind.z) > margin;
-  });
+enum class Place { Outside, Across, Inside };
+
+// How a box lies to the planes of a view: outside one of them or inside all, in both cases by more than the margin.
+Place placeOf(const ViewBox& box, const Plane (&planes)[6], bool perspective, float margin) {
+  if (!perspective) {  // they are the sides of a box
+    const Vec3f low = {planes[1].point.x, planes[3].point.y, planes[5].point.z};
+    const Vec3f high = {planes[0].point.x, planes[2].point.y, planes[4].point.z};
+    const Vec3f above = box.low - high, below = low - box.high, up = high - box.high, down = box.low - low;
+    const auto any = [=](Vec3f v) { return v.x > margin || v.y > margin || v.z > margin; };
+    const auto all = [=](Vec3f v) { return v.x > margin && v.y > margin && v.z > margin; };
+    return any(above) || any(below) ? Place::Outside : all(up) && all(down) ? Place::Inside : Place::Across;
+  }
+  bool inside = true;
+  for (const Plane& plane : planes) {
+    const float d = distance(plane, box.corner);
+    // How far the other corners lie ahead of the first one along the normal, and behind it.
+    const Vec3f reach = box.edges * plane.normal, ahead = upOf(reach), behind = upOf(-reach);
+    if (d + (ahead.x + ahead.y + ahead.z) < -margin) return Place::Outside;
+    inside &= d - (behind.x + behind.y + behind.z) > margin;
+  }
+  return inside ? Place::Inside : Place::Across;
 }
 
 PixelBox withinViewport(const PixelBox& box, float margin, const Rect& viewport) {
@@ -163,17 +179,12 @@ uint32_t classifyRange(const RangeRecord& range, RDDrawContext& context, Boundin
   }
 
   const float t = margin.inView(view, box);
-  bool inside = true;
-  for (const Plane& plane : view.planes) {
-    const float d = distance(plane, box.corner);
-    // How far the other corners lie ahead of the first one along the normal, and behind it.
-    const Vec3f reach = box.edges * plane.normal, ahead = upOf(reach), behind = upOf(-reach);
-    if (d + (ahead.x + ahead.y + ahead.z) < -t) return 0;
-    inside &= d - (behind.x + behind.y + behind.z) > t;
-  }
+  Place place = placeOf(box, view.planes, view.def.perspective, t);
+  if (place == Place::Outside) return 0;
   // What only the repainted part cuts is drawn as in the whole.
   const bool part = view.sidePlaneRect != view.viewport && !view.plotRotated && !context.pixelMode;
-  context.insideView = part ? liesInside(view.savedPlanes, box, t) : inside;
+  if (part) place = placeOf(box, view.savedPlanes, view.def.perspective, t);
+  context.insideView = place == Place::Inside;
 
   const PixelBox bare = project(view, box);
   context.subPixel = bare.x1 - bare.x0 < 1 && bare.y1 - bare.y0 < 1;

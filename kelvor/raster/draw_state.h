@@ -40,16 +40,16 @@ enum class Rise : uint8_t { Table, Early, Late };
 
 // Built once a draw entry, then constant.
 struct KelvorDrawState {
-  RasterTarget target;  // alpha is null in the multiply pass
-  ClipRect view;        // viewport and target together; thin lines are laid out in it
-  ClipRect clip;        // the part of it that is painted
+  uint32_t packedColour = 0;  // first, for it tells most draws apart
+  RasterTarget target;        // alpha is null in the multiply pass
+  ClipRect view;              // viewport and target together; thin lines are laid out in it
+  ClipRect clip;              // the part of it that is painted
   float centreX = 0, centreY = 0, halfWidth = 0, halfHeight = 0, depthScale = 0;
   float farthest = 0;  // smallest depth that passes: 0 in a parallel view
   float reach = 0;     // how many pixels edges stray from their place, of faces that let them show
   float depthOffset = 0, depthTestOffset = 0;
   uint8_t testMask = 0, testRef = 0, passClear = 0, passSet = 0, failClear = 0, failSet = 0;
   bool multiplyPass = false, useScaledPattern = false;
-  uint32_t packedColour = 0;
   Rgba sourceTerms, destFactors, colourFactors;             // S, D and F of the colour table
   float sourceFactor = 1, destFactor = 0, sourceScale = 0;  // s, d and k
   float weight = 1, alphaWeight = 0;                        // W = weight - a * alphaWeight

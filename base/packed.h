@@ -1,0 +1,36 @@
+// Three floats in one register: what is done to x, y and z takes one instruction.
+#pragma once
+
+#include <emmintrin.h>
+
+#include "base/vec.h"
+
+// The operators of C++ work on it; the fourth float counts for nothing.
+using Packed = __m128;
+
+inline void store(Vec3f& to, Packed from) {
+  _mm_storel_pi(reinterpret_cast<__m64*>(&to), from);
+  _mm_store_ss(&to.z, _mm_movehl_ps(from, from));
+}
+
+// Turns points and moves them, the second step in doubles. All sums run as in products of a matrix.
+class PackedPlacement {
+ public:
+  PackedPlacement(const Mat3f& m, const Vec3d& origin)
+      : x_{m[0].x, m[1].x, m[2].x, 0},
+        y_{m[0].y, m[1].y, m[2].y, 0},
+        z_{m[0].z, m[1].z, m[2].z, 0},
+        originXy_{origin.x, origin.y},
+        originZ_{origin.z, 0} {}
+  Packed operator()(const Vec3f& p) const { return moved(x_ * p.x + y_ * p.y + z_ * p.z); }
+  Packed operator()(const Vec2f& p) const { return moved(x_ * p.x + y_ * p.y); }
+
+ private:
+  Packed moved(Packed p) const {
+    const __m128d xy = _mm_cvtps_pd(p) + originXy_, z = _mm_cvtps_pd(_mm_movehl_ps(p, p)) + originZ_;
+    return _mm_movelh_ps(_mm_cvtpd_ps(xy), _mm_cvtpd_ps(z));
+  }
+
+  Packed x_, y_, z_;
+  __m128d originXy_, originZ_;
+};
