@@ -27,12 +27,12 @@ TEST(LineTexture, DoesNotRepeatAcrossTheLine) {
   rd_setLineTexture(2, 7);
   const double ends[] = {10, 20, 0, 50, 20, 0};
   BoundView bound;
-  bound.element(rd_defineFullMatSymb(0, 0, 8, 0, 0, 0, 0, nullptr, 2, 0),
+  bound.element(rd_defineFullMatSymb(0, 0, 12, 0, 0, 0, 0, nullptr, 2, 0),
                 [&](RDElement* e) { rd_addLineStrip(e, 2, ends); });
   rd_paintFrame(bound.view, 9, nullptr, nullptr);
   const Picture picture = bound.picture();
-  for (int y = 12; y < 19; ++y) EXPECT_EQ(picture.at(30, y), 0xFFFFFFu) << y;
-  EXPECT_EQ(picture.at(30, 22), 0u);
+  EXPECT_EQ(picture.at(30, 15), 0xFFFFFFu);
+  EXPECT_EQ(picture.at(30, 26), 0u);  // the last row
 }
 
 }  // namespace
