@@ -22,13 +22,6 @@ Vec3d magnitudes(Vec3d v) { return {std::abs(v.x), std::abs(v.y), std::abs(v.z)}
 Vec3f downOf(Vec3f v) { return {std::min(0.0f, v.x), std::min(0.0f, v.y), std::min(0.0f, v.z)}; }
 Vec3f upOf(Vec3f v) { return {std::max(v.x, 0.0f), std::max(v.y, 0.0f), std::max(v.z, 0.0f)}; }
 
-// Icons reach as far beyond their points as their pixels do.
-RangeRecord withIcons(RangeRecord range, const RDDrawContext& context) {
-  for (const RDGeom* geometry = range.geometry; geometry; geometry = geometry->next)
-    geometry->extendRange(context, range.rangeMin, range.rangeMax);
-  return range;
-}
-
 // A range in view coordinates: a corner and the three edges that leave it.
 struct ViewBox {
   Vec3f corner;
@@ -157,6 +150,12 @@ uint32_t bands(float low, float high, int32_t size) {
 uint32_t screenBandMask(const RDRenderState& view, float left, float top, float right, float bottom) {
   const Rect& v = view.viewport;
   return bands(left - float(v.x), right - float(v.x), v.w) << 12 | bands(top - float(v.y), bottom - float(v.y), v.h);
+}
+
+RangeRecord withIcons(RangeRecord range, const RDDrawContext& context) {
+  for (const RDGeom* geometry = range.geometry; geometry; geometry = geometry->next)
+    geometry->extendRange(context, range.rangeMin, range.rangeMax);
+  return range;
 }
 
 uint32_t classifyRange(const RangeRecord& range, RDDrawContext& context, BoundingRangeRecord* around) {

@@ -13,6 +13,9 @@ struct EntryGroup;
 // inside the view answers for it.
 uint32_t classifyRange(const RangeRecord& range, RDDrawContext& context, BoundingRangeRecord* around = nullptr);
 
+// Icons reach as far beyond their points as their pixels do.
+RangeRecord withIcons(RangeRecord range, const RDDrawContext& context);
+
 // In place of classifyRange while shadow volumes are counted: what casts them may lie anywhere. False for a range that
 // no shadow in the view can come from.
 bool mayCastShadow(const RangeRecord& range, RDDrawContext& context);

@@ -305,9 +305,11 @@ uint32_t enterElement(RDView& view, ElementRecord& record, ClipSetEntry& clipSet
   context.displayContext->clipMode = 0;
   if (PlaneSet* planes = cuttingPlanes(context, clipSet); planes && !context.rasterClipOn) {
     const Restore own(clipSet.planeSets, planes);
-    const bool kept = entry && !context.clipOverride;
+    const bool icons = record.flags & ElementFlag::HasIcon;  // whose size changes with the view
+    const bool kept = entry && !context.clipOverride && !icons;
     const uint32_t clip =
-        kept ? clipVisibility(view.renderState, *entry) : classifyRangeInClip(view.renderState, record, clipSet);
+        kept ? clipVisibility(view.renderState, *entry)
+             : classifyRangeInClip(view.renderState, icons ? withIcons(record, context) : record, clipSet);
     if (clip == Visibility::Outside) return 0;
     context.displayContext->clipMode = clip & cutBit;
     if (clip & cutBit && context.shadowPass == ShadowPass::Volume) seeWholeRange(record, context);

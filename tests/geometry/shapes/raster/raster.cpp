@@ -4,6 +4,7 @@
 #include <cmath>
 #include <vector>
 
+#include "tests/display/definition.h"
 #include "tests/support/bound_view.h"
 
 namespace {
@@ -114,6 +115,21 @@ TEST(Icon, IsSeenAtTheRimOfTheView) {
     const double at[] = {-7, 20, 0};
     bound.element(black(), [&](RDElement* e) { rd_addIcon(e, 7, 0, at, nullptr); });
     EXPECT_EQ(64u * 48 - bound.paint().count(0xFFFFFF), 16u);
+  }
+}
+
+// On whatever side its point lies.
+TEST(Icon, IsCutByAClip) {
+  const std::vector<uint32_t> image(16 * 16, 0xFF102030);
+  rd_defineIcon(7, nullptr, 16, 16, 0, 1, image.data());
+  const Definition clip{{{{1, 0, 0, 30}}}};  // what lies beyond x = 30
+  for (const double x : {20, 26, 30, 34, 40}) {
+    BoundView bound;
+    rd_defineTransClip(bound.view, 5, 0, nullptr, 0, clip.host());
+    rd_pushTransClip(bound.view, 5);
+    const double at[] = {x, 24, 0};
+    bound.element(black(), [&](RDElement* e) { rd_addIcon(e, 7, 0, at, nullptr); });
+    EXPECT_EQ(bound.paint().count(0x102030), size_t(std::clamp(x + 8 - 30, 0.0, 16.0)) * 16) << x;
   }
 }
 
