@@ -98,20 +98,22 @@ void stitch(size_t m, size_t n, F&& f) {
 }
 
 // Whether quads i, i + 1, j + 1, j between a ring of m points and one of n that follows it turn to the side of the
-// normals. Edges whose squared length is within the tolerance decide nothing; when all are, the order stays.
+// normals. The first one decides that clearly does, else the one that does so most: at a sharp rim they differ. Edges
+// whose squared length is within the tolerance decide nothing; when all are, the order stays.
 inline bool ringsFaceNormals(const Vec3f* positions, const Vec3f* normals, size_t m, size_t n, float tolerance2) {
   if (m < 1 || n < 1 || m + n < 3) return true;
   const Vec3f *a = positions, *b = positions + m;
-  bool decided = false, faces = true;
+  float clearest = 0;
+  bool faces = true;
   stitch(m - 1, n - 1, [&](size_t i, size_t i2, size_t j, size_t j2) {
-    if (decided) return;
+    if (clearest > 1) return;
     const Vec3f across = b[j] - a[i];
     if (!(dot(across, across) > tolerance2)) return;
     Vec3f along = a[i2] - a[i];
     if (!(dot(along, along) > tolerance2)) along = b[j2] - b[j];
     if (!(dot(along, along) > tolerance2)) return;
-    decided = true;
-    faces = dot(normals[i], cross(along, across)) > 0;
+    const float side = dot(normals[i] + normals[i2], normalized(cross(along, across)));
+    if (std::fabs(side) > clearest) clearest = std::fabs(side), faces = side > 0;
   });
   return faces;
 }

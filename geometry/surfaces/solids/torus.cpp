@@ -34,6 +34,9 @@ class TorusRings {
     u_ = m * torus.pathU, v_ = m * torus.pathV, axis_ = m * torus.axis;
     sideU_ = m * torus.sideU, sideV_ = m * torus.sideV;
     centre_ = placement.toView(torus.centre);
+    const Ring start = at(torus.startAngle);
+    const Vec3f path = v_ * std::cos(torus.startAngle) - u_ * std::sin(torus.startAngle);
+    outwards_ = dot(cross(start.a, start.b), path) < 0 ? -1 : 1;
   }
 
   // Around all of it.
@@ -47,21 +50,31 @@ class TorusRings {
     const auto turned = [&](Vec3f p) { return radial * p.x + axis_ * p.y + side * p.z; };
     return {centre_ + radial * torus_.radius, turned(torus_.profileU), turned(torus_.profileV)};
   }
-  // Those of the profile, leant until they are square to the path.
+  // Square to the surface at four points of a ring. They look outwards where the torus begins, and never turn over.
   Ring normals(const Ring& ring, double angle) const {
-    const Vec3d a = to<double>(ring.a), b = to<double>(ring.b), plane = normalized(cross(a, b));
-    const Vec3d path = to<double>(v_ * float(std::cos(angle)) - u_ * float(std::sin(angle)));
-    const double rise = dot(path, plane);
-    Vec3d n[] = {cross(b, plane), cross(plane, a)};
-    for (Vec3d& v : n)
-      if (std::fabs(rise) > 1e-6 * length(path)) v = v - plane * (dot(path, v) / rise);
+    const float c = float(std::cos(angle)), s = float(std::sin(angle));
+    const Vec3f radial = v_ * c - u_ * s, side = sideV_ * c - sideU_ * s;
+    const auto change = [&](Vec3f p) { return to<double>(radial * p.x + side * p.z); };
+    const Vec3d a = to<double>(ring.a), b = to<double>(ring.b), path = to<double>(radial);
+    const Vec3d changeA = change(torus_.profileU), changeB = change(torus_.profileV);
+    // Where the surface meets the axis it does not move along.
+    const double reach = torus_.radius + length(changeA) + length(changeB), least = 1e-8 * reach * reach;
+    const auto at = [&](double x, double y) {
+      const Vec3d along = path * double(torus_.radius) + changeA * x + changeB * y;
+      const double way = dot(along, path) < 0 ? -outwards_ : outwards_;  // the other one beyond the axis
+      return dot(along, along) > least ? cross(b * x - a * y, normalized(along)) * way
+                                       : cross(b * x - a * y, normalized(path)) * outwards_;
+    };
+    const Vec3d n[] = {at(1, 0), at(0, 1), at(-1, 0), at(0, -1)};
     const double size = std::max(length(n[0]), length(n[1])), scale = size > 0 ? 1 / size : 1;
-    return {{}, to<float>(n[0] * scale), to<float>(n[1] * scale), ring.segments};
+    return {to<float>((n[0] + n[1] + n[2] + n[3]) * (scale / 4)), to<float>((n[0] - n[2]) * (scale / 2)),
+            to<float>((n[1] - n[3]) * (scale / 2)), ring.segments};
   }
 
  private:
   const Torus& torus_;
   Vec3f centre_, u_, v_, axis_, sideU_, sideV_;
+  double outwards_;  // the sign of normals
 };
 
 }  // namespace

@@ -222,6 +222,27 @@ TEST(Sweep, TurnsAProfile) {
                         std::string(c.what) + " " + display.what);
 }
 
+// Also where it lies nearly in the plane of its path, so that the ring is almost flat.
+TEST(Sweep, OfALeaningCircleLooksLikeThatOfItsSpline) {
+  constexpr double corners[][2] = {{1, 0}, {1, 1}, {0, 1}, {-1, 1}, {-1, 0}, {-1, -1}, {0, -1}, {1, -1}, {1, 0}};
+  constexpr double knots[] = {0, 0, 1, 1, 2, 2, 3, 3, 4, 4};
+  for (const double lean : {0.0, 0.1, 0.5}) {
+    const Vec3d centre = at(45, 0), up = across * std::sin(lean) + down * std::cos(lean);
+    std::vector<Vec3d> poles;
+    std::vector<double> weights;
+    for (const auto& [x, y] : corners) {
+      poles.push_back(centre + tilted * (15 * x) + up * (15 * y));
+      weights.push_back(x * y == 0 ? 1 : M_SQRT1_2);
+    }
+    const auto circle = [&](RDElement* e) { revolve(e, 5, 0, [&] { addCircle(e, centre, tilted, up, 15, 15); }); };
+    const auto spline = [&](RDElement* e) {
+      revolve(e, 5, 0, [&] { rd_addBSpline(e, 3, 0, 9, 10, &poles[0].x, weights.data(), 0, knots); });
+    };
+    expectSamePicture(paintSolid(displays[0], circle), paintSolid(displays[0], spline),
+                      "leaning by " + std::to_string(lean));
+  }
+}
+
 TEST(Sweep, LeavesThePlaneOfA2dElement) {
   Picture pictures[2];
   for (const bool flat : {false, true}) {
