@@ -12,6 +12,7 @@
 #include "fx/drawn_edges.h"
 #include "fx/helper.h"
 #include "fx/kelvor_sink.h"
+#include "fx/line_chains.h"
 #include "fx/locate.h"
 #include "fx/mesh_sets.h"
 #include "fx/ring_mesh.h"
@@ -86,6 +87,7 @@ class RDFXImp final : public RDFX {
   bool paints() const { return mode_ == FxMode::Paint && !castsShadows(); }
   bool exports() const { return mode_ == FxMode::Vectors; }
   bool wireframe() const { return !paints() || view().wireframeDisplay; }
+  void paintLines(const LineSet& set);
   // Lines are drawn as edges of faces.
   bool drawsEdges() const { return options.outlineMode && !wireframe(); }
   // Silhouettes are found here and drawn in place of the edges of faces.
@@ -135,7 +137,7 @@ class RDFXImp final : public RDFX {
   bool collectLines(const LineSet& set);
   void submitLines(LineSet set);
   void orderSegments(LineSet& set);
-  void paintLines(const LineSet& set);
+  bool joinsSegments(const LineSet& set) const;
   const Vec3f* movedOutOfPlane(size_t count, const Vec3f* points);
   void findFaceSilhouettes(const FaceSet& set);
   // Without anything but their depth.
@@ -175,7 +177,8 @@ class RDFXImp final : public RDFX {
   TexCoordDrivers texCoords_;
 
   // Scratch, one for each use.
-  std::vector<Vec3f> linePoints_, planePoints_, stripPoints_, flatPoints_, facePoints_, faceNormals_, meshPoints_,
+  LineChains chains_;
+  std::vector<Vec3f> segmentPoints_, linePoints_, planePoints_, stripPoints_, flatPoints_, facePoints_, faceNormals_, meshPoints_,
       meshNormals_, edgePoints_, pushedPoints_, surfacePoints_, surfaceNormals_, ellipsePoints_, curvePoints_;
   std::vector<Vec2f> ellipseTexCoords_;
   std::vector<uint16_t> lineIndices_, ellipseIndices_;

@@ -268,7 +268,8 @@ void RDFXImpHelper::draw(const EdgeList& list, uint32_t flags) {
   for (size_t first = 0; first < 2 * list.size(); first += most) {
     const size_t count = std::min(most, 2 * list.size() - first);
     const Vec3f* colours = list.colours();
-    fx_.sink().lines({flags, {count, list.points() + first}, colours ? colours + first : nullptr});
+    const LineSet set{flags, {count, list.points() + first}, colours ? colours + first : nullptr};
+    fx_.wireframe() ? fx_.paintLines(set) : fx_.sink().lines(set);
   }
 }
 

@@ -214,7 +214,21 @@ void RDFXImp::paintLines(const LineSet& set) {
   float& scale = context_->renderState->edgePatternScale;
   const Restore keep(scale);
   if (!drawsEdges()) scale = 1;
-  sink_->lines(set);
+  if (!joinsSegments(set)) return sink_->lines(set);
+  segmentPoints_.clear();
+  const Vec3f* p = set.points.float3();
+  forEachSegment(set, [&](size_t i, size_t j) { segmentPoints_.insert(segmentPoints_.end(), {p[i], p[j]}); });
+  chains_.draw(segmentPoints_.size(), segmentPoints_.data(), [&](size_t count, const Vec3f* points, bool closed) {
+    sink_->lines({closed ? uint32_t(LineFlag::SmoothOutline) : uint32_t(LineFlag::Smooth), {count, points}});
+  });
+}
+
+// Whether it shows where segments meet. In the other displays edges are drawn alike in several passes.
+bool RDFXImp::joinsSegments(const LineSet& set) const {
+  constexpr size_t most = 20000;  // beyond that it takes too long
+  const bool separate = set.indices ? set.indexCount > 2 : set.flags & LineFlag::Segments && set.points.size() > 2;
+  return separate && paints() && wireframe() && !set.colours && set.points.float3() && set.points.size() <= most &&
+         set.indexCount <= most && (context_->lineWidth > 1 || context_->lineStyleCode || context_->blending);
 }
 
 void RDFXImp::setDeferPolygons(bool on) {
