@@ -6,6 +6,7 @@
 #include "displaylist/generic_pool.h"
 #include "draw/draw_context.h"
 #include "draw/rdfx.h"
+#include "geometry/meshes/unfolded.h"
 #include "geometry/surfaces/surface_pass.h"
 #include "resources/material.h"
 
@@ -45,12 +46,15 @@ void TriFace::draw(RDDrawContext& context) {
 
   const auto draw = [&](bool edges, bool faces, const Vec3f* meshNormals, const Vec3f* meshColours,
                         const Vec2f* uvs = nullptr) {
-    if (clipped) {
-      display.loadMeshVertices(vertexCount, positions, meshNormals, meshColours, uvs);
-      display.drawPolygons(edges, faces, groupCount, groups);
-    } else {
-      fx.mesh({edges, faces, groupCount, groups, positions, meshNormals, meshColours, uvs, meshFlags, adjacency});
-    }
+    const MeshView mesh{edges,       faces, groupCount, groups,   positions, meshNormals,
+                        meshColours, uvs,   meshFlags,  adjacency};
+    if (!clipped) return fx.mesh(mesh);
+    const DrawMemory memory(context.drawMemory);
+    size_t count = vertexCount;
+    const bool unfolds = faces && meshNormals && !uvs && !texture && unfoldsTextures(context);
+    const MeshView cut = unfolds ? unfolded(context, mesh, count, *memory) : mesh;
+    display.loadMeshVertices(count, cut.positions, cut.normals, cut.colours, cut.texCoords);
+    display.drawPolygons(edges, faces, cut.groupCount, cut.groups);
   };
 
   if (context.locate.mode & 0x4) {

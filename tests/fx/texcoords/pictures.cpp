@@ -116,34 +116,37 @@ TEST(TexturedSolids, showTheTextureWhereItIsMapped) {
 // Under a clip the faces come from another road, in other coordinates.
 TEST(TexturedSolids, lookTheSameWhereAClipLeavesThem) {
   const Definition clip{{{{0.3, 0.2, 1, 0.3}}}};
-  Solid solid = sphere({0.2, 0, 0.1}, 0.5, 32);
-  for (const Vec3d& p : solid.positions) solid.texCoords.push_back({p.x + p.z, p.y});
+  Solid plain = box({-0.3, -0.4, -0.4}, {1, 0.8, 0.9}, 2), mapped = sphere({0.2, 0, 0.1}, 0.5, 32);
+  for (const Vec3d& p : mapped.positions) mapped.texCoords.push_back({p.x + p.z, p.y});
+  const auto compare = [&](const Solid& solid, uint32_t kind, bool worldSize, bool placed) {
+    SCOPED_TRACE(testing::Message() << "kind " << kind << (worldSize ? " in world size" : "")
+                                    << (placed ? ", placed" : "")
+                                    << (solid.texCoords.empty() ? ", without coordinates" : ""));
+    Picture pictures[2];
+    for (const bool clipped : {false, true}) {
+      MappedScene scene(side, side);
+      const double turned[] = {0, -1.6, 0, 0.1, 1.6, 0, 0, -0.1, 0, 0, 1.6, 0, 0, 0, 0, 1};
+      rd_defineTransClip(scene.view, 7, 0, placed ? turned : nullptr, 0, clipped ? clip.host() : nullptr);
+      rd_pushTransClip(scene.view, 7);
+      scene.add(solid, {kind, worldSize, {0.2, 0, 0.1}, {1.3, 1.3, 1.3}});
+      scene.look({0, 0, 0}, {3, -0.4, 2}, 2.5);
+      pictures[clipped] = scene.paint();
+    }
+    int seen = 0, wrong = 0;
+    for (int y = 0; y < side; ++y) {
+      for (int x = 0; x < side; ++x) {
+        if (pictures[1].at(x, y) == 0xFFFFFF) continue;
+        ++seen;
+        wrong += !isNear(pictures[0], pictures[1], x, y);
+      }
+    }
+    EXPECT_GT(seen, 1000);
+    EXPECT_LT(wrong, seen / 50);
+  };
   for (const bool placed : {false, true}) {
     for (const bool worldSize : {false, true}) {
-      for (uint32_t kind = 0; kind < 256; kind = kind ? 2 * kind : 2) {
-        SCOPED_TRACE(testing::Message() << "kind " << kind << (worldSize ? " in world size" : "")
-                                        << (placed ? ", placed" : ""));
-        Picture pictures[2];
-        for (const bool clipped : {false, true}) {
-          MappedScene scene(side, side);
-          const double turned[] = {0, -1.6, 0, 0.1, 1.6, 0, 0, -0.1, 0, 0, 1.6, 0, 0, 0, 0, 1};
-          rd_defineTransClip(scene.view, 7, 0, placed ? turned : nullptr, 0, clipped ? clip.host() : nullptr);
-          rd_pushTransClip(scene.view, 7);
-          scene.add(solid, {kind, worldSize, {0.2, 0, 0.1}, {1.3, 1.3, 1.3}});
-          scene.look({0, 0, 0}, {3, -0.4, 2}, 2.5);
-          pictures[clipped] = scene.paint();
-        }
-        int seen = 0, wrong = 0;
-        for (int y = 0; y < side; ++y) {
-          for (int x = 0; x < side; ++x) {
-            if (pictures[1].at(x, y) == 0xFFFFFF) continue;
-            ++seen;
-            wrong += !isNear(pictures[0], pictures[1], x, y);
-          }
-        }
-        EXPECT_GT(seen, 1000);
-        EXPECT_LT(wrong, seen / 50);
-      }
+      compare(plain, 0, worldSize, placed);
+      for (uint32_t kind = 0; kind < 256; kind = kind ? 2 * kind : 2) compare(mapped, kind, worldSize, placed);
     }
   }
 }

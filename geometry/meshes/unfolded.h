@@ -1,0 +1,13 @@
+// A mesh without texture coordinates gets them before a clip cuts its faces: each lies on a texture of its own, as it
+// does without a clip.
+#pragma once
+
+#include "draw/rdfx.h"
+
+struct RDDrawContext;
+class VertexArena;
+
+// Whether faces without coordinates are drawn so.
+bool unfoldsTextures(const RDDrawContext& context);
+// The mesh with coordinates, in that memory; it gets more vertices. Its edges stay as they are.
+MeshView unfolded(const RDDrawContext& context, const MeshView& mesh, size_t& vertexCount, VertexArena& memory);
