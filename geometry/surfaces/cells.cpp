@@ -175,7 +175,9 @@ void PatchCells<P>::halveAlong(bool u, P* net, const Rectangle& cell, size_t lev
   const auto halfway = [&](size_t side, const Corner& from, const Corner& to, const P& point) {
     if (cell.sides[side]) return middle({cell.sides[side]}, from, to);
     const Vec2f uv = (from.uv + to.uv) * 0.5f;
-    return Corner{uv, newVertex(uv, place(point) + view_.origin)};
+    // Cells that meet at a pole have the same point there, to the last bit.
+    const Vec3f &p = from.vertex->position, &q = to.vertex->position;
+    return Corner{uv, newVertex(uv, p == q ? p : place(point) + view_.origin)};
   };
   const size_t end = u ? rows - 1 : row - 1;
   const Corner onA = halfway(a, c[0], u ? c[1] : c[2], border[0]), onB = halfway(b, u ? c[2] : c[1], c[3], border[end]);

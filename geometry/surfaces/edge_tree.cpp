@@ -72,6 +72,9 @@ bool EdgeBuilder<P>::isStraight(const P* curve, size_t n) const {
 template <class P>
 EdgeSplit* EdgeBuilder<P>::build(const P* curve, size_t degree, bool inside, Vec2f extent, Vec2f longest) {
   if (degree == 1 && extent.x <= longest.x && extent.y <= longest.y) return nullptr;
+  const Vec3f start = place(curve[0]);
+  const auto isStart = [&](const P& p) { return dot(place(p) - start, place(p) - start) <= view_.least; };
+  if (std::all_of(curve + 1, curve + degree + 1, isStart)) return nullptr;  // a pole
   std::array<P, 2 * maxBezierDegree + 1> points;
   std::copy_n(curve, degree + 1, points.begin());
   splits_ = view_.mostSplits;

@@ -36,7 +36,10 @@ class SurfaceDrawer {
       patches_[k] = net.patches(k);
       wraps_[k] = net.closed[k] && patches_[k] > 1;
     }
-    for (size_t k = 0; k < 2; ++k) borders_[k] = memory.array<Border>((patches_[k] + 1) * patches_[1 - k]);
+    for (size_t k = 0; k < 2; ++k) {
+      borders_[k] = memory.array<Border>((patches_[k] + 1) * patches_[1 - k]);
+      poles_[k] = memory.array<Vec3f>(patches_[k] + 1);
+    }
   }
 
   void draw() {
@@ -73,6 +76,7 @@ class SurfaceDrawer {
   bool load(const Place& place);
   void drawWhole(const Place& place);
   void drawTrimmed(const PatchTrim& trim);
+  void meetAtPole(size_t direction, size_t number, const Corner& from, const Corner& to);
   Border& border(size_t direction, size_t number, size_t patch) {
     if (wraps_[direction] && number == patches_[direction]) number = 0;
     return borders_[direction][number * patches_[1 - direction] + patch];
@@ -90,6 +94,7 @@ class SurfaceDrawer {
   Place patches_;
   std::array<bool, 2> wraps_;
   std::array<Border*, 2> borders_;  // at the breaks of each direction
+  std::array<Vec3f*, 2> poles_;     // at these breaks, the last one met
 
   P* points_;  // of the loaded patch, from the element's origin
   Patch<P> patch_;
@@ -146,6 +151,16 @@ bool SurfaceDrawer<P>::isDrawn(size_t direction, size_t number) const {
   return net_.degree[direction] < 2 || (net_.creases[direction] && net_.creases[direction][number]);
 }
 
+// All patches around a pole have the same point there, to the last bit: else their common sides are not found.
+template <class P>
+void SurfaceDrawer<P>::meetAtPole(size_t direction, size_t number, const Corner& from, const Corner& to) {
+  const auto isSame = [&](Vec3f a, Vec3f b) { return dot(a - b, a - b) <= view_.least; };
+  Vec3f &p = from.vertex->position, &q = to.vertex->position, &pole = poles_[direction][number];
+  if (!isSame(p, q)) return;
+  if (!isSame(p, pole)) pole = p;
+  p = q = pole;
+}
+
 template <class P>
 void SurfaceDrawer<P>::drawWhole(const Place& at) {
   std::array<Corner, 4> corners;
@@ -159,6 +174,7 @@ void SurfaceDrawer<P>::drawWhole(const Place& at) {
     Border& edge = border(across, number, at[1 - across]);
     if (!edge.built) edge.split = cells_.build(edges_, from.uv, to.uv), edge.built = true;
     sides[k] = edge.split;
+    if (!edge.split) meetAtPole(across, number, from, to);
     if (parts_.edges && !edge.drawn && isDrawn(across, number) && (edge.split || !cells_.isPoint(points_, k))) {
       cells_.drawLine({edge.split}, from, to);
       edge.drawn = true;

@@ -49,6 +49,22 @@ TEST(Cone, LooksLikeItsSurface) {
       }
 }
 
+// Up to its tip, whose points differ in their last bits; also where a part of it cannot be seen.
+TEST(Cone, HasAContourAsASurfaceToo) {
+  const Vec3d a = normalized(tilted + down), b = normalized(down - tilted);  // the surface has lines along them
+  for (const double scale : {60.0, 150.0})
+    for (const bool perspective : {false, true})
+      for (int i = 0; i < 12; ++i) {
+        const Vec3d away{0.8 * std::cos(i), 0.8 * std::sin(i), 0.6};
+        const SolidDisplay display{"", rd_viewRasterHLine, perspective};
+        const HostCone cone = HostCone{a, b, {}, away, 0.7, 0}.placed(scale, {70, 60, 0});
+        const Picture solid = paintSolid(display, [&](RDElement* e) { cone.add(e); });
+        const Picture surface = paintSolid(display, [&](RDElement* e) { cone.sides().add(e); });
+        EXPECT_GT(solid.count(0xC00000), 50u);
+        EXPECT_LE(strays(solid, surface, false), 1) << scale << ' ' << perspective << ' ' << i;
+      }
+}
+
 // From inside, its wall is evenly shaded up to the far end.
 TEST(Cone, IsATunnel) {
   for (const double radius : {10.0, 1000.0, 1e5}) {
