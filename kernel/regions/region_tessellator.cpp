@@ -73,8 +73,8 @@ bool RegionTessellator::continuesArc(const ArcRecord& arc) {
     const double gap = std::remainder(last.start + last.sweep - arc.start, turn);
     if (last.centre == arc.centre && last.xAxis == arc.xAxis && last.yAxis == arc.yAxis &&
         last.xRadius == arc.xRadius && last.yRadius == arc.yRadius && std::abs(gap) < 0.00004 * turn &&
-        lastArcEnd_ == contours.size())
-      return true;
+        !(last.sweep * arc.sweep < 0) && lastArcEnd_ == contours.size())
+      return true;  // one that runs back would take away from it
   }
   lastArc_ = arc, arcContour_ = contours.size(), lastArcEnd_ = 0;
   if (!arcsInLoop_++) loopArc = arc;

@@ -48,7 +48,11 @@ TEST(Contours, ArcsThatGoOnBecomeOne) {
   EXPECT_EQ(contours.contours.size(), 2u);
   EXPECT_EQ(contours.loopArc->sweep, M_PI);
 
-  second.start = 3, second.centre.x = 1e-9;
+  second.start = M_PI, second.sweep = -M_PI / 2;
+  EXPECT_FALSE(contours.continuesArc(second)) << "runs back";
+  add(contours, 2, quarter);
+
+  second.start = M_PI / 2, second.centre.x = 1e-9;
   EXPECT_FALSE(contours.continuesArc(second)) << "another ellipse";
   add(contours, 2, quarter);
   contours.endLoop();
