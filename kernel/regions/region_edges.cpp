@@ -112,11 +112,14 @@ void RegionEdges::separate() {
 
   const size_t count = flat_.size();
   const std::vector<CurveSpan> spans = separateCurves(curves_, curveEnds_, edges, flat_);
-  given_.resize(flat_.size());
+  given_.resize(flat_.size(), given_[0]);
+  // Not every cut was made: the other points go where there is one.
+  const std::vector<Vec2d> cuts(flat_.begin() + ptrdiff_t(count), flat_.end());
+  std::fill(flat_.begin() + ptrdiff_t(count), flat_.end(), flat_[0]);
   for (const CurveSpan& span : spans) {
     if (span.to >= count) {
       const WeightedCurve<Vec3d> part = solidPart({span.curve, 0, span.end});
-      given_[span.to] = to<float>(part.point(part.degree));
+      given_[span.to] = to<float>(part.point(part.degree)), flat_[span.to] = cuts[span.to - count];
     }
     sources_.push_back({span.from, span.to, span.flat ? none : span.curve, span.start, span.end});
   }

@@ -53,6 +53,26 @@ TEST(Region, KeepsCurves) {
   });
 }
 
+// Curves that run along each other are cut at many places, some of which come to nothing.
+TEST(Region, HasNoCornersBesideItsOutlines) {
+  const std::vector<std::vector<Vec2f>> pieces = {{{200, 200}, {100, 200}, {300, 200}},
+                                                  {{300, 200}, {100, 300}, {200, 100}},
+                                                  {{300, 200}, {200, 300}, {200, 300}, {100, 200}}};
+  RegionTessellator contours;
+  contours.setPlane({});
+  for (const std::vector<Vec2f>& points : pieces) {
+    contours.pendingFlags = &points == &pieces[1] ? 0 : ContourRecord::NewLoop;
+    contours.addPolylineContours(points.size() - 1, PointArray(points.size(), points.data()));
+  }
+  const BuiltRegion region = buildRegion(contours);
+  const Outlines outlines(contours.contours);
+  for (const CurvePiece& piece : region.pieces)
+    for (size_t i = 0; piece.word & CurvePiece::Straight && i < piece.count(); ++i) {
+      const Vec3f p = region.points[size_t(piece.firstPoint) + i];
+      EXPECT_LT(outlines.around({p.x, p.y}).nearest, 1) << p.x << ", " << p.y;
+    }
+}
+
 double area(const BuiltRegion& region) {
   double sum = 0;
   for (size_t i = 0; i < region.triangles.size(); i += 3) {
