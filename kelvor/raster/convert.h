@@ -13,9 +13,11 @@ namespace kelvor {
 // perspective a finer grid does, which moves the corners on an edge hardly off it.
 inline float onGrid(float v) { return v + 6144.0f - 6144.0f; }  // 1/2048 of a pixel up to 2048 pixels
 
-// First row or column at or after v, within lo .. hi.
+// First row or column at or after v, within lo .. hi. Sides that run through the middle of pixels miss it by rounding
+// noise, far less than corners can: it belongs to them, whatever their ends are.
+constexpr float noise = 0x1p-12f;
 inline int snap(float v, int lo, int hi) {
-  return !(v > lo) ? lo : v >= hi ? hi : v > 0 && v <= 1.5e-8f ? 0 : int(v) + (int(v) < v);
+  return !(v > lo) ? lo : v >= hi ? hi : int(v) + (int(v) + noise < v);
 }
 // Nearest pixel, halves up; lo - 1 or hi beyond the limits.
 inline int cell(float v, int lo, int hi) {

@@ -98,8 +98,7 @@ inline Places across(const Clipped& plane, const End<float>& a, const End<float>
 
 // First columns at or after x.
 inline Ints snap(const Floats& x, int low, int high) {
-  const Ints n = ints(x), next = floats(n) < x ? n + 1 : n;
-  const Ints within = (x > 0) & (x <= 1.5e-8f) ? Ints{} : next;
+  const Ints n = ints(x), within = floats(n) + noise < x ? n + 1 : n;
   return x > float(low) ? x < float(high) ? within : all(high) : all(low);
 }
 inline Ints columns(const Screen& plane, const Corner&, const Corner&, const Floats&, const Floats& x, const Floats&) {
@@ -117,13 +116,12 @@ inline Ints columns(const Clipped& plane, const Corner& a, const Corner& b, cons
          : x >= w ? all(clip.right)
                   : snap(x / w * plane.s.halfWidth + plane.s.centreX, clip.left, clip.right);
 }
-// Whether all depths between two ends pass the limits, rounding included.
-inline Ints inside(const Screen& plane, const Floats& x, const Floats& a, const Floats& b) {
+// Whether all depths between two ends pass the limits, rounding included. The first column may lie before its end.
+inline Ints inside(const Screen& plane, const Ints& begun, const Floats& a, const Floats& b) {
   const float low = plane.s.farthest + 0x1p-20f, high = 1 - 0x1p-20f;
-  const Ints within = (a > low) & (a < high) & (b > low) & (b < high);
-  return within & ((x <= 0) | (x > 1.5e-8f));  // else the first column lies before its end
+  return begun & (a > low) & (a < high) & (b > low) & (b < high);
 }
-inline Ints inside(const Clipped&, const Floats&, const Floats&, const Floats&) { return Ints{}; }
+inline Ints inside(const Clipped&, const Ints&, const Floats&, const Floats&) { return Ints{}; }
 
 // What as many rows cover of a band, up to `last`.
 template <Features F, class Plane>
@@ -135,7 +133,7 @@ class Spans {
     const Floats right = set(plane, f, band.right, floats(rows), right_, to_);
     store(factor_, 1 / (right - left));
     store(to_, rows < last ? load<Ints>(to_) : Ints{});
-    store(inside_, inside(plane, left, load<Floats>(left_.z), load<Floats>(right_.z)));
+    store(inside_, inside(plane, left <= floats(load<Ints>(from_)), load<Floats>(left_.z), load<Floats>(right_.z)));
   }
   const int* from() const { return from_; }
   const int* to() const { return to_; }

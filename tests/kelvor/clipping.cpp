@@ -94,6 +94,24 @@ TEST(Clipping, ATiledRectangleIsPaintedOnceEverywhere) {
   }
 }
 
+// Along a side that runs through the middle of pixels, whatever the sides on its other hand are.
+TEST(Clipping, ACornerOnALongerSideLeavesNoPixelFree) {
+  for (const bool perspective : {false, true})
+    for (float to = 20; to < 60; ++to) {
+      Painter p(64, 64);
+      p.useFloats(false);
+      if (perspective) p.perspective(32, 32, 1e-3f, 100);
+      p.kelvor->blendOn(), p.setColor(1, 1, 1, 0.5f);
+      std::vector<Vec3f> points = {{3, 3, 0}, {to, to, 0}, {3, to, 0}, {to, 3, 0}, {17, 17, 0}};
+      if (perspective)
+        for (Vec3f& q : points) q = {q.x - 32, 32 - q.y, -1};
+      constexpr uint16_t triangles[] = {0, 1, 2, 0, 4, 3, 4, 1, 3};
+      p.kelvor->setVertexArrays(points.size(), points.data());
+      p.kelvor->drawIndexed(3, 9, triangles);
+      for (size_t i = 3; i < size_t(to); ++i) ASSERT_EQ(p.colour[3 * 65 * i], 0.5f) << to << ": " << i;
+    }
+}
+
 // Seen edge-on, the sides of a quad may cross.
 TEST(Clipping, AQuadOfAnyShapeCoversItsTriangles) {
   std::mt19937 random(5);
