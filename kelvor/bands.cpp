@@ -323,6 +323,7 @@ void Bands::handOver() {
 }
 
 void Bands::settle() {
+  finishPieces();
   if (!current_ || (current_->empty() && !inFlight_)) return;
   Crew& crew = Crew::ofProcess();
   if (inFlight_) crew.finish();
@@ -366,7 +367,7 @@ void Bands::clear(const Clearing& c) {
   const int top = std::max(c.area.top, 0), end = std::min(c.area.bottom, target_.height);
   if (top >= end || !target_.depth) return;
   begin();
-  if (!waits_) return kelvor::clear(target_, c, 0, target_.height);
+  if (paintsNow()) return kelvor::clear(target_, c, 0, target_.height);
   Draw draw;
   draw.state.target = target_;
   clearing_.set(draw);
@@ -375,7 +376,7 @@ void Bands::clear(const Clearing& c) {
 }
 
 void Bands::lines(Kept& kept, std::span<const Vec3f> places, bool strip) {
-  if (!waits_) return paintLines(*kept, kept->state, places, strip);
+  if (paintsNow()) return paintLines(*kept, kept->state, places, strip);
   const ClipRect& clip = kept->state.clip;
   for (size_t i = 0; i + 1 < places.size(); i += Item::longestStrip - 1) {
     const std::span part = places.subspan(i, std::min(places.size() - i, Item::longestStrip));
@@ -392,7 +393,7 @@ void Bands::lines(Kept& kept, std::span<const Vec3f> places, bool strip) {
 }
 
 void Bands::segment(Kept& kept, Corner from, Corner to, bool strip, const LinePattern& pattern) {
-  if (!waits_) return paintLine(*kept, kept->state, from, to, strip, pattern);
+  if (paintsNow()) return paintLine(*kept, kept->state, from, to, strip, pattern);
   const ClipRect& clip = kept->state.clip;
   const int top = rowOf(std::min(from.y, to.y) - 1, clip.top, clip.bottom);
   const int end = rowOf(std::max(from.y, to.y) + 3, clip.top, clip.bottom);
@@ -405,7 +406,7 @@ void Bands::segment(Kept& kept, Corner from, Corner to, bool strip, const LinePa
 }
 
 void Bands::point(Kept& kept, const Corner& c) {
-  if (!waits_) return kept->point(kept->state, c, kept->disc);
+  if (paintsNow()) return kept->point(kept->state, c, kept->disc);
   const ClipRect& clip = kept->state.clip;
   const float reach = float(kept->disc.size) / 2 + 1;
   const int top = rowOf(c.y - reach, clip.top, clip.bottom), end = rowOf(c.y + reach + 1, clip.top, clip.bottom);
@@ -416,10 +417,21 @@ void Bands::point(Kept& kept, const Corner& c) {
   std::memcpy(add(kept, ItemKind::Point, 1, sizeof item, top, end, work), &item, sizeof item);
 }
 
+// Keeps the draw, for it may change before its pieces are painted.
+const Draw& Bands::startPieces(Kept& kept) {
+  wait();
+  if (kept.pieces_ == serial_) return pieceDraw_;
+  finishPieces();
+  pieceDraw_ = kept.draw_, kept.pieces_ = ++serial_;
+  if (pieceDraw_.state.pattern)
+    pieceDraw_.state.patternSteps = std::copy_n(kept->state.patternSteps, patternSteps, pieceSteps_) - patternSteps;
+  return pieceDraw_;
+}
+
 void Bands::piece(Kept& kept, std::span<const PieceCorner> corners, const ClipRect& area) {
   if (!waits_) {
-    Shape shape;
-    return paintPiece(*kept, kept->state, shape, corners);
+    const Draw& draw = startPieces(kept);
+    return pieces_.add(draw, draw.state, corners);
   }
   const float pixels = float(area.bottom - area.top) * float(area.right - area.left);
   const float work = faceWork + kept->pixelCost * pixels / 2;
@@ -429,9 +441,8 @@ void Bands::piece(Kept& kept, std::span<const PieceCorner> corners, const ClipRe
 
 bool Bands::strip(Kept& kept, std::span<const Vec3f> places, bool closed) {
   if (!waits_) {
-    Shape shape;
-    paintCourse(*kept, kept->state, shape, places, closed);
-    return true;
+    const Draw& draw = startPieces(kept);
+    return pieces_.addStrip(draw, draw.state, places, closed), true;
   }
   if (places.size() > UINT8_MAX) return false;
   float low = places[0].y, high = low;
@@ -450,7 +461,7 @@ bool Bands::strip(Kept& kept, std::span<const Vec3f> places, bool closed) {
 }
 
 void Bands::shape(Kept& kept, Road road, const Shape& shape, int n, bool textured, bool coloured) {
-  if (!waits_) return kept->fill(kept->state, road, shape);
+  if (paintsNow()) return kept->fill(kept->state, road, shape);
   Writer<ToBatch> out{{*this, kept}, kept->state.clip, nullptr, textured, coloured, shape};
   out.shaped(road, n);
 }
@@ -490,11 +501,9 @@ void Bands::faces(Kept& kept, const FaceSource& given, uint32_t load, const Face
   FaceSource source = given;
   source.lit = &lit_;
   if (source.lighting) lit_.begin(source.count);
-  if (waits_)
-    source.faces(kept->state, faces,
-                 Writer<ToBatch>{{*this, kept}, kept->state.clip, kept->little, source.textured, source.vertexColours});
-  else
-    source.faces(kept->state, faces, ToPixels(*kept));
+  if (paintsNow()) return source.faces(kept->state, faces, ToPixels(*kept));
+  source.faces(kept->state, faces,
+               Writer<ToBatch>{{*this, kept}, kept->state.clip, kept->little, source.textured, source.vertexColours});
 }
 
 // Copies what the draw needs, so that any thread can make its faces. False without memory for it.

@@ -20,13 +20,13 @@ class Bands final : public Waiting {
     const Draw& operator*() const { return draw_; }
     const Draw* operator->() const { return &draw_; }
     void set(const Draw& draw) {
-      if (!(draw == draw_)) draw_ = draw, batch_ = 0;
+      if (!(draw == draw_)) draw_ = draw, batch_ = pieces_ = 0;
     }
 
    private:
     friend Bands;
     Draw draw_;
-    uint32_t batch_ = 0;
+    uint32_t batch_ = 0, pieces_ = 0;
     uint16_t number_ = 0;
   };
 
@@ -68,6 +68,13 @@ class Bands final : public Waiting {
   struct ToList;
   struct ToPixels;
 
+  // Whether the draw is painted now; if so, after the pieces of lines that wait.
+  bool paintsNow() {
+    if (!waits_) finishPieces();
+    return !waits_;
+  }
+  void finishPieces() { pieces_.finish(pieceDraw_, pieceDraw_.state); }
+  const Draw& startPieces(Kept& draw);
   bool hasMemory();
   void handOver();
   uint16_t number(Kept& draw);
@@ -82,6 +89,10 @@ class Bands final : public Waiting {
   std::unique_ptr<Rows> rows_;
   std::unique_ptr<Batch> current_, other_;
   LitVertices lit_;
+  // Of wide lines that are painted now: they wait for one another, also those of several draws that are alike.
+  PiecePainter pieces_;
+  Draw pieceDraw_;
+  float pieceSteps_[patternSteps];
 };
 
 }  // namespace kelvor

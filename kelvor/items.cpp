@@ -16,6 +16,7 @@ void Draw::setFills(const Features& features) {
     wideFills[int(road)] = faceFill(road, features, state.target, Lanes::Most);
   }
   little = littleRoutines(features);
+  pieces = linePieces(features, state.target);
   counts = features.stencil == Stencil::Count;
   pixelCost = kelvor::pixelCost(features, state.target);
 }
@@ -34,13 +35,18 @@ void paintFace(const Draw& draw, const KelvorDrawState& state, Road road, Shape&
   draw.fill(state, road, shape);
 }
 
-void paintPiece(const Draw& draw, const KelvorDrawState& state, Shape& shape, std::span<const PieceCorner> corners) {
+void PiecePainter::add(const Draw& draw, const KelvorDrawState& state, std::span<const PieceCorner> corners) {
+  if (draw.pieces) {
+    if (waiting_.count == LinePieces::most) finish(draw, state);
+    return waiting_.add(corners);
+  }
+  Shape shape;
   for (size_t i = 0; i < corners.size(); ++i) place(shape.corner[i], corners[i]);
   paintFace(draw, state, Road::Screen, shape, int(corners.size()));
 }
 
-void paintCourse(const Draw& draw, const KelvorDrawState& state, Shape& shape, std::span<const Vec3f> places,
-                 bool closed) {
+void PiecePainter::addStrip(const Draw& draw, const KelvorDrawState& state, std::span<const Vec3f> places,
+                            bool closed) {
   const float half = state.lineWidth * 0.5f, reach = half + 2;
   const size_t n = places.size();
   WidePieces line;
@@ -53,9 +59,9 @@ void paintCourse(const Draw& draw, const KelvorDrawState& state, Shape& shape, s
     line.add(a, b, next, half, pieces);
     const auto [low, high] = std::minmax({a.y, b.y, next ? next->y : b.y});  // joints reach into the next segment
     if (high + reach < float(state.clip.top) || low - reach > float(state.clip.bottom)) continue;
-    paintPiece(draw, state, shape, pieces.quad);
+    add(draw, state, pieces.quad);
     if (!pieces.joins) continue;
-    for (const auto& triangle : pieces.joint) paintPiece(draw, state, shape, triangle);
+    for (const auto& triangle : pieces.joint) add(draw, state, triangle);
   }
 }
 
@@ -173,12 +179,15 @@ void ItemPainter::use(const Draw& draw) {
   state_.clip.top = std::max(state_.clip.top, top_), state_.clip.bottom = std::min(state_.clip.bottom, end_);
 }
 
-void ItemPainter::paintLittle() {
+void ItemPainter::finish() {
+  if (!draw_) return;
+  pieces_.finish(*draw_, state_);
   if (waiting_) draw_->little->paint(state_, little_, std::exchange(waiting_, 0));
 }
 
 void ItemPainter::paint(const Draw& draw, const Item& item) {
-  if (item.kind != ItemKind::Little || draw_ != &draw || waiting_ == LittleVertices::most) paintLittle();
+  const bool isPiece = item.kind == ItemKind::Piece || item.kind == ItemKind::Course || item.kind == ItemKind::Outline;
+  if ((item.kind != ItemKind::Little && !isPiece) || draw_ != &draw || waiting_ == LittleVertices::most) finish();
   if (item.kind == ItemKind::Clearing) {
     Clearing c;  // its pointers need their alignment
     std::memcpy(static_cast<void*>(&c), item.data<std::byte>(), sizeof c);
@@ -198,11 +207,11 @@ void ItemPainter::paint(const Draw& draw, const Item& item) {
       paintFace(draw, state_, item.kind == ItemKind::Flat ? Road::Screen : Road::Perspective, shape_, item.count);
       break;
     case ItemKind::Piece:
-      paintPiece(draw, state_, shape_, {item.data<PieceCorner>(), item.count});
+      pieces_.add(draw, state_, {item.data<PieceCorner>(), item.count});
       break;
     case ItemKind::Course:
     case ItemKind::Outline:
-      paintCourse(draw, state_, shape_, {item.data<Vec3f>(), item.count}, item.kind == ItemKind::Outline);
+      pieces_.addStrip(draw, state_, {item.data<Vec3f>(), item.count}, item.kind == ItemKind::Outline);
       break;
     case ItemKind::Shape: {
       const ShapeItem& head = *item.data<ShapeItem>();

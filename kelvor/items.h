@@ -24,6 +24,7 @@ struct Draw {
   DrawStrip strip = nullptr;  // of smoothed strips, or null
   DrawPoint point = nullptr;
   const LittleRoutines* little = nullptr;  // null: each face is painted by itself
+  DrawPieces pieces = nullptr;             // of wide lines; null likewise
   Disc disc;
   bool counts = false;  // faces of shadow volumes
   float pixelCost = 1;  // ns
@@ -106,17 +107,32 @@ struct ShapeItem {
 size_t sizeOf(const ShapeItem& head, int corners);
 void write(std::byte* to, const ShapeItem& head, const Shape& shape, int corners);
 
+// Paints pieces of wide lines, together where there is a routine for it: then they wait for one another.
+class PiecePainter {
+ public:
+  void add(const Draw& draw, const KelvorDrawState& state, std::span<const PieceCorner> corners);
+  // All pieces of a whole strip.
+  void addStrip(const Draw& draw, const KelvorDrawState& state, std::span<const Vec3f> places, bool closed);
+  // Comes before anything else is painted, and before the draw or its state changes.
+  void finish(const Draw& draw, const KelvorDrawState& state) {
+    if (waiting_.count) draw.pieces(state, waiting_), waiting_.count = 0;
+  }
+
+ private:
+  LinePieces waiting_;
+};
+
 // Paints items in the rows top .. end - 1.
 class ItemPainter {
  public:
   ItemPainter(int top, int end) : top_(top), end_(end) {}
   ItemPainter(const ItemPainter&) = delete;
-  ~ItemPainter() { paintLittle(); }
+  ~ItemPainter() { finish(); }
   void paint(const Draw& draw, const Item& item);
 
  private:
   void use(const Draw& draw);
-  void paintLittle();
+  void finish();  // small faces and pieces that wait
 
   int top_, end_;
   const Draw* draw_ = nullptr;
@@ -124,14 +140,11 @@ class ItemPainter {
   Shape shape_;
   int waiting_ = 0;  // small faces of this draw
   const LittleFace* little_[LittleVertices::most];
+  PiecePainter pieces_;
 };
 
 // How single items are painted.
 void paintFace(const Draw& draw, const KelvorDrawState& state, Road road, Shape& shape, int corners);
-void paintPiece(const Draw& draw, const KelvorDrawState& state, Shape& shape, std::span<const PieceCorner> corners);
-// All pieces of a wide strip.
-void paintCourse(const Draw& draw, const KelvorDrawState& state, Shape& shape, std::span<const Vec3f> places,
-                 bool closed);
 void paintLine(const Draw& draw, const KelvorDrawState& state, Corner from, Corner to, bool strip, LinePattern pattern);
 // Thin lines without a pattern, in one colour: a strip, or a single segment.
 void paintLines(const Draw& draw, const KelvorDrawState& state, std::span<const Vec3f> places, bool strip);

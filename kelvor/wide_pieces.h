@@ -4,14 +4,9 @@
 #include <array>
 
 #include "base/vec.h"
+#include "kelvor/raster/line_pieces.h"
 
 namespace kelvor {
-
-// A corner on the raster.
-struct PieceCorner {
-  Vec3f place;
-  float u, v;  // along the pattern and across the line
-};
 
 class WidePieces {
  public:

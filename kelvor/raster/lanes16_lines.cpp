@@ -1,79 +1,140 @@
-// Wide lines in one colour, sixteen pixels at once. Their rows are so short that most lanes would lie beside the line:
-// the lanes take the pixels of one row after the other. Each takes the operations that it takes alone.
+// Pieces of wide lines in one colour. Most are so small that their own pixels would fill few lanes: a lane is a piece,
+// then one of their rows, then one of the pixels of these rows. Each takes the operations that it takes alone, so the
+// bits are the same.
 #define KELVOR_LANES 16
 #include "kelvor/raster/lanes_fill.h"
+#include "kelvor/raster/line_pieces.h"
 
 namespace kelvor::lanes16 {
 namespace {
 
 KELVOR_VECTORS
 
-// Both ends of as many rows, whichever edges bound them.
-struct Rows {
-  alignas(64) int from[lanes], to[lanes];  // columns
-  Floats x, factor;                        // of the left end, and 1 / width
-  struct {
-    Floats z, u, v;
-  } left, right;
+static_assert(LinePieces::most == lanes);
 
-  Rows(const KelvorDrawState& s, const Shape& f, int top, int last) {
-    const Ints rows = indices + top;
-    Ints edges{};  // a byte for each of their corners
-    for (int i = 0; i < f.bands; ++i) {
-      const Band& b = f.band[size_t(i)];
-      const Edge both[]{b.left, b.right};
-      edges = rows >= b.top ? all(load<int>(both)) : edges;
-    }
-    const Floats xyzu = corners(f, 0), yzuv = corners(f, 1);
-    const auto down = [&](int edge, auto& end) {
-      const Ints a = (edges >> edge & 3) * 4, b = (edges >> (edge + 8) & 3) * 4;
-      const Floats y = __builtin_shuffle(xyzu, a + 1);
-      const Floats t = (floats(rows) - y) * (1 / (__builtin_shuffle(xyzu, b + 1) - y));
-      const auto at = [&](const Floats& values, int i) {
-        return between(__builtin_shuffle(values, a + i), __builtin_shuffle(values, b + i), t);
-      };
-      end.z = at(xyzu, 2), end.u = at(xyzu, 3), end.v = at(yzuv, 3);
-      return at(xyzu, 0);
+// One corner of each lane's piece.
+struct Corners {
+  Ints at, isLate;
+  Corners(const Ints& corner, const Ints& piece) : at(corner * lanes + piece), isLate(corner > 1) {}
+  template <class V, class T>
+  V of(const T (&values)[4][lanes]) const {
+    const auto two = [&](int i) {
+      const auto first = load<__m512i>(values[i]), second = load<__m512i>(values[i + 1]);
+      return V(_mm512_permutex2var_epi32(first, __m512i(at), second));
     };
-    x = down(0, left);
-    const Floats rightX = down(16, right);
-    factor = 1 / (rightX - x);
-    store(from, snap(x, s.clip.left, s.clip.right));
-    store(to, rows < last ? snap(rightX, s.clip.left, s.clip.right) : Ints{});
-  }
-
- private:
-  // Four numbers of each corner, from one of its first on.
-  static Floats corners(const Shape& f, int first) {
-    const auto of = [&](size_t i) { return _mm_loadu_ps(&f.corner[i].x + first); };
-    __m512 all = _mm512_maskz_broadcast_f32x4(0xFFFF, of(0));
-    all = _mm512_maskz_insertf32x4(0xFFFF, all, of(1), 1);
-    all = _mm512_maskz_insertf32x4(0xFFFF, all, of(2), 2);
-    return _mm512_maskz_insertf32x4(0xFFFF, all, of(3), 3);
+    return isLate ? two(2) : two(0);
   }
 };
 
-// As many pixels: those of each row take the next lanes.
-struct Pixels {
-  int count = 0, runs = 0;
-  Ints row{}, column{}, word{};
-  Floats depth{};
-  // Where the first lane would lie if all were in the row, and the lanes that are.
-  ptrdiff_t at[lanes];
-  __mmask16 in[lanes];
+struct Point {
+  Floats x, y;
+};
+Point choose(const Ints& mask, const Point& a, const Point& b) { return {mask ? a.x : b.x, mask ? a.y : b.y}; }
+Ints isLater(const Point& q, const Point& p) { return (q.y > p.y) | ((q.y == p.y) & (q.x > p.x)); }
 
-  // Takes pixels from a column on until the lanes are full, and returns how many.
-  int add(const RasterTarget& t, int top, int y, int from, int end) {
-    const int n = std::min(end - from, lanes - count);
-    const auto mask = __mmask16(((1 << n) - 1) << count);
-    const ptrdiff_t start = ptrdiff_t(top + y) * t.width + from - count;
-    row = Ints(_mm512_mask_set1_epi32(__m512i(row), mask, y));
-    column = Ints(_mm512_mask_set1_epi32(__m512i(column), mask, from - count));
-    depth = _mm512_mask_loadu_ps(depth, mask, t.depth + start);
-    word = Ints(_mm512_mask_loadu_epi32(__m512i(word), mask, t.word + start));
-    at[runs] = start, in[runs++] = mask;
-    count += n;
-    return n;
+// How pieces lie: their rows, and the way from their uppermost corner down their left side.
+struct Outlines {
+  alignas(64) int row[4][lanes], top[lanes], end[lanes];
+  Ints first, left;
+
+  Outlines(const KelvorDrawState& s, const LinePieces& p) {
+    Floats x[4], y[4];
+    Ints rows[4];
+    for (int i = 0; i < 4; ++i) {
+      x[i] = load<Floats>(p.x.of[i]), y[i] = load<Floats>(p.y.of[i]);
+      rows[i] = snap(y[i], s.clip.top, s.clip.bottom), store(row[i], rows[i]);
+    }
+    Point upper{x[0], y[0]}, lower = upper;
+    Ints topRow = rows[0], endRow = rows[0];
+    first = Ints{};
+    for (int i = 1; i < 4; ++i) {
+      const Point c{x[i], y[i]};
+      const Ints isUpper = isLater(upper, c), isLower = ~isLater(lower, c);
+      upper = choose(isUpper, c, upper), lower = choose(isLower, c, lower);
+      first = isUpper ? all(i) : first;
+      topRow = isUpper ? rows[i] : topRow, endRow = isLower ? rows[i] : endRow;
+    }
+    store(top, topRow), store(end, endRow);
+    const auto neighbour = [&](int steps) {
+      const Ints i = (first + steps) & 3;
+      Point found{x[0], y[0]};
+      for (int k = 1; k < 4; ++k) found = choose(i == k, {x[k], y[k]}, found);
+      return found;
+    };
+    const Point next = neighbour(1), opposite = neighbour(2), previous = neighbour(3);
+    const Ints nextIsUpper = isLater(previous, next);
+    const Point beside = choose(nextIsUpper, next, previous), below = choose(nextIsUpper, previous, next);
+    const auto turn = [&](const Point& c) {
+      return (c.x - upper.x) * (below.y - upper.y) - (c.y - upper.y) * (below.x - upper.x);
+    };
+    const Floats a = turn(beside), b = turn(opposite), right = larger(a, -a) > larger(b, -b) ? a : b;
+    left = (right > 0) == nextIsUpper ? all(3) : all(1);
+  }
+};
+
+// What the pieces of a draw need of their pixels.
+struct Needs {
+  bool over;            // they lie over what was there
+  bool depth;           // which is not the same for all
+  bool pattern, sides;  // places along the line and across it
+  float sameDepth;
+  Needs(const KelvorDrawState& s, const LinePieces& p, bool lieOver)
+      : over(lieOver), pattern(s.pattern), sides(s.smoothed && s.lineWidth >= 1), sameDepth(p.z.of[0][0]) {
+    Ints others{};
+    for (const float(&z)[lanes] : p.z.of) others |= (load<Floats>(z) != sameDepth) & (indices < int(p.count));
+    depth = any(others);
+  }
+};
+
+// Rows of several pieces and what lies at their ends.
+struct Rows {
+  alignas(64) int start[lanes], from[lanes], to[lanes];  // their first pixel in the planes, and their columns
+  Floats x, factor;                                      // of the left end, and 1 / width
+  struct {
+    Floats z, u, v;
+  } left, right;
+  int together;  // how many of them can be painted at once
+
+  Rows(const KelvorDrawState& s, const LinePieces& p, const Needs& needs, const Outlines& o, const int* pieces,
+       const int* ys, int count) {
+    const Ints piece = load<Ints>(pieces), y = load<Ints>(ys);
+    const Ints first = __builtin_shuffle(o.first, piece), step = __builtin_shuffle(o.left, piece);
+    const Ints left_ = (first + step) & 3, opposite = (first + 2) & 3, right_ = (first - step) & 3;
+    const auto isAbove = [&](const Ints& corner) { return y < Corners(corner, piece).of<Ints>(o.row); };
+    const Ints aboveOpposite = isAbove(opposite);
+    // The side begins at the uppermost corner, and turns at its own one and at the opposite one.
+    const auto down = [&](const Ints& own, const Ints& other, auto& end) {
+      const Ints aboveOwn = isAbove(own);
+      const Corners a(aboveOwn        ? first
+                      : aboveOpposite ? own
+                                      : opposite,
+                      piece),
+          b(aboveOwn        ? own
+            : aboveOpposite ? opposite
+                            : other,
+            piece);
+      const Floats begin = a.of<Floats>(p.y.of), t = (floats(y) - begin) * (1 / (b.of<Floats>(p.y.of) - begin));
+      const auto at = [&](const LinePieces::Values& v) { return between(a.of<Floats>(v.of), b.of<Floats>(v.of), t); };
+      if (needs.depth) end.z = at(p.z);
+      if (needs.pattern) end.u = at(p.u);
+      if (needs.sides) end.v = at(p.v);
+      return at(p.x);
+    };
+    x = down(left_, right_, left);
+    const Floats rightX = down(right_, left_, right);
+    factor = 1 / (rightX - x);
+    const Ints begin = snap(x, s.clip.left, s.clip.right);
+    const Ints end = indices < count ? snap(rightX, s.clip.left, s.clip.right) : begin;
+    store(from, begin), store(to, end), store(start, y * s.target.width + begin);
+    // Where some are the same row and have columns in common, each needs what the one before it leaves.
+    Ints same{};
+    for (int i = 1; i < 4; ++i) {
+      const Ints other = (indices + i) % lanes;
+      same |= (y == __builtin_shuffle(y, other)) & (begin < __builtin_shuffle(end, other)) &
+              (__builtin_shuffle(begin, other) < end);
+    }
+    const Ints width = end - begin;
+    together = any(same | (width > 8)) ? 1 : any(width > 4) ? 2 : 4;
   }
 };
 
@@ -88,62 +149,93 @@ bool liesOver(const KelvorDrawState& s) {
 Ints wordBelow(const KelvorDrawState& s, const Floats& alpha, const Ints& old) {
   const Floats rest = 1 - alpha * s.alphaWeight;
   const auto channel = [&](float source, int shift) {
-    return ints(floats(old >> shift & 255) * rest + source * alpha + 0.49999997f) << shift;
+    return ints(floats(old >> shift & 255) * rest + source * alpha + nearlyHalf) << shift;
   };
   const Rgba& c = s.sourceTerms;
   return channel(c.r, 16) | channel(c.g, 8) | channel(c.b, 0) | channel(c.a, 24);
 }
 
-template <Features F>
-void paint(const KelvorDrawState& s, const Shape& f, const Rows& rows, Pixels& pixels, bool over) {
-  const auto ofRow = [&](const Floats& v) { return __builtin_shuffle(v, pixels.row); };
-  const Floats share = (floats(pixels.column + indices) - ofRow(rows.x)) * ofRow(rows.factor);
+// Paints columns of as many rows, from the k-th on.
+template <Features F, int rows>
+void paint(const KelvorDrawState& s, const Needs& needs, const Rows& r, int k, int after) {
+  constexpr int columns = lanes / rows;
+  const Ints row = indices / columns + k;
+  const auto ofRow = [&](const Floats& v) { return __builtin_shuffle(v, row); };
+  const Ints column = __builtin_shuffle(load<Ints>(r.from), row) + indices % columns + after;
+  const __mmask16 inside = _mm512_movepi32_mask(__m512i(column < __builtin_shuffle(load<Ints>(r.to), row)));
+  ptrdiff_t at[rows];
+  __mmask16 in[rows];
+  Floats before{};
+  Ints old{};
+  for (int i = 0; i < rows; ++i) {
+    in[i] = __mmask16(inside & ((1 << columns) - 1) << i * columns);
+    at[i] = ptrdiff_t(r.start[k + i]) + after - i * columns;
+    before = _mm512_mask_loadu_ps(before, in[i], s.target.depth + at[i]);
+    old = Ints(_mm512_mask_loadu_epi32(__m512i(old), in[i], s.target.word + at[i]));
+  }
+  const Floats share = (floats(column) - ofRow(r.x)) * ofRow(r.factor);
   const auto value = [&](const Floats& left, const Floats& right) { return between(ofRow(left), ofRow(right), share); };
-  const Floats place = value(rows.left.z, rows.right.z), z = larger(place - f.behind, all(s.farthest));
+  const Floats z = needs.depth ? value(r.left.z, r.right.z) : all(needs.sameDepth);
   Texels<4> texels{};
-  texels.channel[3] = covered(s, value(rows.left.u, rows.right.u), value(rows.left.v, rows.right.v));
+  texels.channel[3] = covered<true>(s, needs.pattern ? value(r.left.u, r.right.u) : Floats{},
+                                    needs.sides ? value(r.left.v, r.right.v) : Floats{});
   const Floats& alpha = texels.channel[3];
-  const Ints painted = (z + s.depthTestOffset >= pixels.depth) & (z <= 1) & (place >= s.farthest) &
-                       (alpha * s.alphaTestScale > s.alphaTestRef);
+  const Ints painted =
+      (z + s.depthTestOffset >= before) & (z <= 1) & (z >= s.farthest) & (alpha * s.alphaTestScale > s.alphaTestRef);
   const __mmask16 seen = _mm512_movepi32_mask(__m512i(painted));
   const End<float> none{};
   const Floats depth = z + s.depthOffset;
   const Ints word =
-      over ? wordBelow(s, alpha, pixels.word) : newWord<F>(s, Fragments<float>{none, none, share, texels}, pixels.word);
-  for (int i = 0; i < pixels.runs; ++i) {
-    const auto in = __mmask16(pixels.in[i] & seen);
-    if constexpr (F.depthWrite) _mm512_mask_storeu_ps(s.target.depth + pixels.at[i], in, depth);
-    _mm512_mask_storeu_epi32(s.target.word + pixels.at[i], in, __m512i(word));
+      needs.over ? wordBelow(s, alpha, old) : newWord<F>(s, Fragments<float>{none, none, share, texels}, old);
+  for (int i = 0; i < rows; ++i) {
+    const auto now = __mmask16(in[i] & seen);
+    if constexpr (F.depthWrite) _mm512_mask_storeu_ps(s.target.depth + at[i], now, depth);
+    _mm512_mask_storeu_epi32(s.target.word + at[i], now, __m512i(word));
   }
-  pixels.count = pixels.runs = 0;
 }
 
 template <Features F>
-[[gnu::flatten]] void fillLine(const KelvorDrawState& s, const Shape& f) {
-  if (!f.bands) return;
-  const int last = std::min(f.band[size_t(f.bands) - 1].end, s.clip.bottom);
-  const bool over = F.texel == Texel::Pattern && liesOver(s);
-  for (int top = std::max(f.band[0].top, s.clip.top); top < last; top += lanes) {
-    const Rows rows(s, f, top, last);
-    Pixels pixels;
-    for (int y = 0, count = std::min(last - top, lanes); y < count; ++y)
-      for (int x = rows.from[y]; x < rows.to[y];) {
-        x += pixels.add(s.target, top, y, x, rows.to[y]);
-        if (pixels.count == lanes) paint<F>(s, f, rows, pixels, over);
-      }
-    if (pixels.count) paint<F>(s, f, rows, pixels, over);
-  }
+void paintRows(const KelvorDrawState& s, const Needs& needs, const Rows& r, int count) {
+  if (r.together == 4)
+    for (int k = 0; k < count; k += 4) paint<F, 4>(s, needs, r, k, 0);
+  else if (r.together == 2)
+    for (int k = 0; k < count; k += 2) paint<F, 2>(s, needs, r, k, 0);
+  else
+    for (int k = 0; k < count; ++k)
+      for (int after = 0; after < r.to[k] - r.from[k]; after += lanes) paint<F, 1>(s, needs, r, k, after);
+}
+
+template <Features F>
+[[gnu::flatten]] void drawPieces(const KelvorDrawState& s, const LinePieces& pieces) {
+  const Outlines outlines(s, pieces);
+  const Needs needs(s, pieces, F.texel == Texel::Pattern && liesOver(s));
+  alignas(64) int piece[2 * lanes] = {}, y[2 * lanes] = {};
+  int count = 0;
+  const auto paintFirst = [&](int rows) {
+    paintRows<F>(s, needs, Rows(s, pieces, needs, outlines, piece, y, rows), rows);
+  };
+  for (int i = 0; i < int(pieces.count); ++i)
+    for (int top = outlines.top[i], end = outlines.end[i]; top < end; top += lanes) {
+      store(piece + count, all(i)), store(y + count, indices + top);
+      count += std::min(end - top, lanes);
+      if (count < lanes) continue;
+      paintFirst(lanes);
+      store(piece, load<Ints>(piece + lanes)), store(y, load<Ints>(y + lanes));
+      count -= lanes;
+    }
+  if (count) paintFirst(count);
 }
 
 KELVOR_VECTORS_END
 
 }  // namespace
 
-constinit const Routines<Fill> plainLines = routines<facesAndWideLines, Fill(nullptr)>([]<Features F>() -> Fill {
-  if constexpr (isPlainLine(F))
-    return &fillLine<F>;
-  else
-    return nullptr;
-});
+constinit const Routines<DrawPieces> linePieces =
+    routines<facesAndWideLines, DrawPieces(nullptr)>([]<Features F>() -> DrawPieces {
+      if constexpr (isPlainLine(F))
+        return &drawPieces<F>;
+      else
+        return nullptr;
+    });
 
 }  // namespace kelvor::lanes16

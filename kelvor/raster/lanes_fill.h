@@ -441,7 +441,7 @@ void fill(const KelvorDrawState& s, const Shape& f) {
 
 KELVOR_VECTORS_END
 
-// Sets of features that wide lines have routines of their own for, where sixteen lanes would take two rows at once.
+// Sets of features that wide lines have routines of their own for: kelvor/raster/lanes16_lines.cpp.
 constexpr bool isPlainLine(const Features& f) {
   return (f.texel == Texel::Pattern || f.texel == Texel::Gap) && f.target == Target::Word && f.colour == Colour::Flat &&
          f.stencil == Stencil::None;
@@ -449,7 +449,7 @@ constexpr bool isPlainLine(const Features& f) {
 template <class Plane, const auto& exist, int rows = 1>
 constexpr Routines<Fill> fills() {
   return routines<exist, Fill(nullptr)>([]<Features F>() -> Fill {
-    if constexpr (rows > 1 && (F.target == Target::Float || isPlainLine(F)))
+    if constexpr (rows > 1 && F.target == Target::Float)
       return nullptr;
     else
       return fill<F, Plane, rows>;
@@ -457,8 +457,7 @@ constexpr Routines<Fill> fills() {
 }
 extern const Routines<Fill> screenFaces, perspectiveFaces, clippedFaces;  // null for sets that do not exist
 #if KELVOR_LANES == 16
-extern const Routines<Fill> narrowScreenFaces, narrowPerspectiveFaces;  // null for float targets and plain lines too
-extern const Routines<Fill> plainLines;                                 // null for all others
+extern const Routines<Fill> narrowScreenFaces, narrowPerspectiveFaces;  // null for float targets too
 #endif
 
 }  // namespace kelvor::kelvor_lanes

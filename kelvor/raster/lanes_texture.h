@@ -20,20 +20,23 @@ inline Floats weights(const KelvorDrawState& s, const Ints& i) {
   const Floats r = root(floats(s.rise == Rise::Late ? 255 - i : i) * rampUnit);
   return s.rise == Rise::Late ? 1 - r : r;
 }
-// How much of its pixels a wide line covers: `coverage` for several.
-inline Floats covered(const KelvorDrawState& s, const Floats& u, const Floats& v) {
+// How much of its pixels a wide line covers: `coverage` for several. `onLine`: v lies between 0 and 1.
+template <bool onLine = false>
+Floats covered(const KelvorDrawState& s, const Floats& u, const Floats& v) {
   Floats c = all(1.0f);
   if (s.pattern) {
-    const Ints at = entry(256 * part(u), 255);
+    const Ints at = ints(smaller(256 * part(u), all(255.0f)));
     // The bit there and the next one choose the eight steps between them.
     c = lookUp(s.patternSteps, (rotated(std::rotl(s.pattern, 5), at >> 3) & 24) | (at & 7));
   }
   if (!s.smoothed || !(s.lineWidth >= 1)) return c;
   const float w = s.lineWidth, band = 1 / w;
-  const Floats g = part(v);
+  const Floats g = onLine ? v : part(v);
   const Ints first = g<band, last = g> 1 - band;
-  if (!any(first | last)) return c;
-  return first | last ? c * weights(s, entry((1 - (first ? band - g : g - (1 - band)) * w) * 255, 255)) : c;
+  if (!onLine && !any(first | last)) return c;
+  const Floats way = (1 - (first ? band - g : g - (1 - band)) * w) * 255;
+  const Ints step = onLine && s.rise != Rise::Table ? ints(way) : entry(way, 255);
+  return first | last ? c * weights(s, step) : c;
 }
 
 // Texels at texture coordinates s, t and q; a wide line has but their alpha.

@@ -10,7 +10,6 @@ namespace kelvor {
 namespace lanes16 {
 // As in `lanes`; the narrow ones take half as many columns of two rows, and are null for float targets.
 extern const Routines<Fill> screenFaces, perspectiveFaces, clippedFaces, narrowScreenFaces, narrowPerspectiveFaces;
-extern const Routines<Fill> plainLines;
 }  // namespace lanes16
 
 namespace {
@@ -34,8 +33,7 @@ bool hasSixteenLanes() {
 Fill faceFill(Road road, const Features& features, const RasterTarget& target, Lanes lanes) {
   const auto from = [&](const Tables& tables) { return (*tables[size_t(road)])[number(features)]; };
   Fill fill = nullptr;
-  if (lanes == Lanes::Narrow && hasSixteen && road == Road::Screen) fill = lanes16::plainLines[number(features)];
-  if (!fill && lanes != Lanes::Eight && hasSixteen && target.width >= 16)
+  if (lanes != Lanes::Eight && hasSixteen && target.width >= 16)
     fill = from(lanes == Lanes::Most ? sixteen : narrow);
   if (!fill && hasEight && target.width >= 8) fill = from(eight);
   return fill ? fill : from(single);
@@ -45,6 +43,10 @@ const LittleRoutines* littleRoutines(const Features& features) {
   const auto found = std::find(std::begin(littleFeatures), std::end(littleFeatures), features) - littleFeatures;
   if (!hasEight || found == std::size(littleFeatures)) return nullptr;
   return &(hasSixteen ? lanes16::littleFaces : lanes::littleFaces)[size_t(found)];
+}
+
+DrawPieces linePieces(const Features& features, const RasterTarget& target) {
+  return hasSixteen && target.width >= 16 ? lanes16::linePieces[number(features)] : nullptr;
 }
 
 DrawLine lineStep(const Features& features) { return steppedLines[number(features)]; }

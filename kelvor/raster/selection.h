@@ -3,6 +3,7 @@
 
 #include "kelvor/raster/draw_state.h"
 #include "kelvor/raster/features.h"
+#include "kelvor/raster/line_pieces.h"
 #include "kelvor/raster/little.h"
 
 namespace kelvor {
@@ -17,6 +18,7 @@ enum class Lanes { Most, Narrow, Eight };
 Fill faceFill(Road road, const Features& features, const RasterTarget& target, Lanes lanes);
 // Null when each face is painted by itself.
 const LittleRoutines* littleRoutines(const Features& features);
+DrawPieces linePieces(const Features& features, const RasterTarget& target);
 DrawLine lineStep(const Features& features);    // of sharp lines
 DrawLine linePairs(const Features& features);   // of smoothed ones
 DrawStrip lineStrip(const Features& features);  // of whole smoothed strips; null for most features

@@ -229,6 +229,40 @@ TEST_F(Members, StripsPaintWhatTheirSegmentsPaint) {
   }
   EXPECT_EQ(found, hasEightLanes() ? 3 : 0);
 }
+TEST_F(Members, PiecesOfWideLinesPaintWhatTheyPaintAlone) {
+  int found = 0;
+  for (size_t i = 0; i < kinds; ++i) {
+    const Features f = features(i);
+    if (!linePieces(f, {.width = width})) continue;
+    ++found;
+    for (int round = 0; round < 200 && !HasFailure(); ++round) {
+      fill(f);
+      const float size = one(2) ? 3 : 30;
+      LinePieces pieces;
+      std::vector<Shape> alone;
+      for (size_t k = 0, n = 1 + random_() % LinePieces::most; k < n; ++k) {
+        const Vec3f a{value(-9, width + 9), value(-9, height + 9), value(-0.1f, 1.1f)};
+        const Vec3f along{value(-size, size), value(-size, size), one(2) ? 0 : value(-0.5f, 0.5f)};
+        const Vec3f across{value(-size, size), value(-size, size), 0};
+        const float u = value(-2, 2), v = value(-2, 2);
+        PieceCorner c[] = {{a, u, 1}, {a + across, u, 0}, {a + across + along, v, 0}, {a + along, v, 1}};
+        const size_t corners = one(2) ? 3 : 4;
+        Corner same[4] = {};
+        for (size_t j = 0; j < corners; ++j) {
+          if (one(8)) c[j].place.x = std::round(c[j].place.x), c[j].place.y = std::round(c[j].place.y);
+          same[j] = {c[j].place.x, c[j].place.y, c[j].place.z, {c[j].u, c[j].v, 1}, {}, {}};
+        }
+        pieces.add({c, corners});
+        alone.push_back(kelvor::face(same, int(corners), state_.clip));
+      }
+      agree([&] { linePieces(f, state_.target)(state_, pieces); },
+            [&] {
+              for (const Shape& shape : alone) Reference{state_, f}.face<Screen>(shape);
+            });
+    }
+  }
+  EXPECT_EQ(found > 0, hasSixteenLanes());
+}
 TEST_F(Members, Points) {
   all(pixelPoints, 42, [&](DrawPoint routine, const Features& f) {
     const Corner c = corner(value(4, 24), value(4, 12), value(0.1f, 1));
