@@ -14,6 +14,7 @@ void drawTexturedFaces(RDDrawContext& context, TextureRecord& texture, size_t co
   RDFX& fx = *context.fx;
   DisplayContext& display = *context.displayContext;
   fx.setTransformPoints(0);
+  context.requestedState |= state::Resend;  // the last fill has left its colour
   fx.setTexture(&texture);
   if (display.clipPathMode()) {
     display.setPointArrays(count, points, nullptr, nullptr, texCoords);

@@ -139,7 +139,11 @@ TEST(Mosaic, FillsEachCellWithItsTexture) {
   rd_defineTile(3, nullptr, 8, 8, 0, 2, image.data());
   const uint32_t ids[] = {3, 99, 0, 3};  // one is not defined
   const double points[] = {8, 8, 0, 16, 8, 0, 24, 8, 0, 8, 16, 0, 16, 16, 0, 24, 16, 0, 8, 24, 0, 16, 24, 0, 24, 24, 0};
-  bound.element(black(), [&](RDElement* e) { rd_addMosaic(e, 2, 2, ids, points); });
+  const double beside[] = {30, 8, 0, 40, 8, 0, 40, 24, 0, 30, 24, 0};
+  bound.element(black(), [&](RDElement* e) {
+    rd_addMosaic(e, 2, 2, ids, points);
+    rd_addShape(e, 4, beside, 1);  // painted first; the mosaic keeps its own colours
+  });
   const Picture picture = bound.paint();
   for (int y = 0; y < 8; ++y)
     for (int x = 0; x < 8; ++x) {
