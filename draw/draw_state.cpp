@@ -318,16 +318,13 @@ void RDDrawContext::setFillState(TextureRecord* carried) {
   modeWord = fromMaterial || (view.hiddenLineDisplay && view.hiddenLineFill) || overridden || monochrome || blank ||
              carried || (symbology && symbology->flags & symb::FillOverridden);
   glib->setMode(modeWord);
-  if (sendPassColour(*this, texture)) return;
   if (blending) alpha = colour[3];
-  if (texture) {
-    const Restore ownAlpha(texture->alphaMode);
-    if (view.wireframeDisplay && texture->bytesPerTexel == 4) texture->alphaMode = 0;
-    if (texture->colorBlock) adjustDrawingOnFill(*this, *texture);
-    sendTexture(*this, texture);
-  } else {
-    sendTexture(*this, nullptr);
-  }
+  uint16_t none = 0;
+  const Restore ownAlpha(texture ? texture->alphaMode : none);
+  if (texture && view.wireframeDisplay && texture->bytesPerTexel == 4) texture->alphaMode = 0;
+  if (texture && texture->colorBlock) adjustDrawingOnFill(*this, *texture);
+  if (sendPassColour(*this, texture)) return;
+  sendTexture(*this, texture);
   whitenUnder(texture, colour);
   if (!texture || blending) sendBlending(*this, blending);
   if (passKind == PassKind::RecordTexture && texture) {
@@ -368,6 +365,10 @@ void RDDrawContext::setPrimitiveState() {
   blending = opacity <= 0.99f;
   modeWord = overridden || ownFill || monochrome || m->hasColor;
   glib->setMode(modeWord);
+  if (boundTexture && boundTexture->colorBlock) {
+    const bool free = !monochrome && !ownFill;
+    adjustDrawingColours(*this, *boundTexture, free && m->hasColor ? m->color : colour, free ? nullptr : black);
+  }
   if (passKind == PassKind::Multiply) {
     for (int i = 0; i < 3; ++i) colour[i] = m->hasColor && !monochrome ? m->diffuse[i] : colour[i] * m->diffuseCoef;
   }
@@ -392,10 +393,6 @@ void RDDrawContext::setPrimitiveState() {
   if (fixed) std::fill_n(lit.emissive, 3, 0.0f);
   material = &lit;
   alpha = opacity;
-  if (boundTexture && boundTexture->colorBlock) {
-    const bool free = !monochrome && !ownFill;
-    adjustDrawingColours(*this, *boundTexture, free && m->hasColor ? m->color : colour, free ? nullptr : black);
-  }
   sendTexture(*this, boundTexture);
   if (!boundTexture || blending) sendBlending(*this, blending);
   glib->applyMaterial();

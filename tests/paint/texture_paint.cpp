@@ -34,12 +34,12 @@ struct DrawingScene : Scene {
     const double area[] = {right, 0, right - 100, 100};
     return rd_defineGeometryTexture(texture, "drawing", drawing, area, flags, table);
   }
-  // A green face of 100 x 100 with black lines, on which the drawing stands upright.
-  void face(uint32_t texture, double x) {
+  // A face of 100 x 100 with black lines, on which the drawing stands upright.
+  void face(uint32_t texture, double x, uint32_t colour = green, double transparency = 0) {
     constexpr double upright[] = {1, 0, 0, 0, -1, 1};
-    rd_defineFullRenderMaterial(texture, nullptr, nullptr, nullptr, 1, 1, 0, 0, 0, 0, 0, "m", 0);
+    rd_defineFullRenderMaterial(texture, nullptr, nullptr, nullptr, 1, 1, 0, 0, transparency, 0, 0, "m", 0);
     rd_defineGeometryMapping(texture, texture, upright, 0, 0, nullptr, nullptr, nullptr, nullptr, nullptr);
-    element(rd_defineMatSymbExt(0, green, 1, 0, 0, 0, 0, 0, texture), [&](RDElement* e) {
+    element(rd_defineMatSymbExt(0, colour, 1, 0, 0, 0, 0, 0, texture), [&](RDElement* e) {
       const double corners[] = {x, 10, 0, x + 100, 10, 0, x + 100, 110, 0, x, 110, 0};
       rd_addShape(e, 4, corners, 1);
     });
@@ -62,6 +62,23 @@ TEST(DrawingTexture, ShowsOnAFaceInItsColoursOrInTheFaces) {
   EXPECT_EQ(picture.at(125, 85), 0u);
   EXPECT_EQ(picture.at(125, 35), 0u);
   EXPECT_EQ(picture.at(175, 60), seenGreen);
+}
+
+// Faces share the drawing, and each shows it in colours of its own.
+TEST(DrawingTexture, LooksTheSameOnGlassBesideOtherGlass) {
+  const auto paint = [](bool hasLeft, bool hasRight) {
+    DrawingScene scene;
+    scene.define(1);
+    rd_viewSmooth(scene.view, 0, 8 | 16);
+    if (hasLeft) scene.face(1, 0, red, 0.5);
+    if (hasRight) scene.face(1, 100, blue, 0.5);
+    rd_paintFrame(scene.view, 9, nullptr, nullptr);
+    return scene.picture();
+  };
+  const Picture left = paint(true, false), right = paint(false, true), both = paint(true, true);
+  EXPECT_NE(left.at(75, 60), right.at(175, 60));
+  for (int y = 0; y < 120; ++y)
+    for (int x = 0; x < 200; ++x) ASSERT_EQ(both.at(x, y), (x < 100 ? left : right).at(x, y)) << x << ' ' << y;
 }
 
 TEST(DrawingTexture, IsDefinedAnewWhileAFrameIsOpen) {
