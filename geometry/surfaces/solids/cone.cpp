@@ -45,19 +45,19 @@ bool ConeInput::isSound() const {
   return std::isfinite(float(radius1)) && std::isfinite(float(radius2));
 }
 
+// Both ends are points, or one and the same ring.
+bool ConeInput::isNothing() const {
+  const float r1 = std::fabs(float(radius1)), r2 = std::fabs(float(radius2)), least = (r1 + r2) * 1e-6f;
+  const Vec3f along = to<float>(vec(centre2) - vec(centre1));
+  return (r1 == 0 && r2 == 0) || (length(along) < least && std::fabs(r1 - r2) < least);
+}
+
 Cone::Cone(const OpenElementState& space, const ConeInput& input)
     : axisA(space.toLocalVector(vec(input.axisA))),
       axisB(space.toLocalVector(vec(input.axisB))),
       centre{space.toLocal(vec(input.centre1)), space.toLocal(vec(input.centre2))},
       radius{std::fabs(float(input.radius1)), std::fabs(float(input.radius2))},
       capped(input.capped) {}
-
-// Both ends are points, or one and the same ring.
-bool Cone::isNothing() const {
-  const float least = (radius[0] + radius[1]) * 1e-6f, difference = radius[0] - radius[1];
-  const Vec3f along = centre[1] - centre[0];
-  return (radius[0] == 0 && radius[1] == 0) || (length(along) < least && std::fabs(difference) < least);
-}
 
 void Cone::growRange(RangeRecord& range) const {
   for (size_t k = 0; k < 2; ++k) {
@@ -160,8 +160,8 @@ void rd_addCone(RDElement* element, const double* axisA, const double* axisB, co
   const ConeInput input{axisA, axisB, centre1, centre2, radius1, radius2, capped != 0};
   if (addTo(builder) != AddTo::Element || !input.isSound()) return;
   builder->setOriginOnce(vec(centre1));
+  if (input.isNothing()) return;
   const Cone cone(*builder, input);
-  if (cone.isNothing()) return;
   cone.growRange(*builder->head);
   builder->add<Cone>(cone);
 }
@@ -169,11 +169,10 @@ void rd_addCone(RDElement* element, const double* axisA, const double* axisB, co
 void rdi_displayCone(RDView* view, const double* range, const double* axisA, const double* axisB, const double* centre1,
                      const double* centre2, double radius1, double radius2, int32_t capped) {
   const ConeInput input{axisA, axisB, centre1, centre2, radius1, radius2, capped != 0};
-  if (!input.isSound()) return;
+  if (!input.isSound() || input.isNothing()) return;
   OpenElementState space;
   space.setOrigin(vec(centre1));
   Cone cone(space, input);
-  if (cone.isNothing()) return;
   displayNow(
       view, {&PassSwitches::outline, &PassSwitches::fill},
       [&](RangeRecord& record) {

@@ -16,6 +16,7 @@ struct ConeInput {
   bool capped;
 
   bool isSound() const;
+  bool isNothing() const;
 };
 
 struct Cone : RDGeom {
@@ -26,7 +27,6 @@ struct Cone : RDGeom {
 
   Cone() = default;
   Cone(const OpenElementState& space, const ConeInput& input);
-  bool isNothing() const;
   void growRange(RangeRecord& range) const;
 
   void draw(RDDrawContext& context) override;

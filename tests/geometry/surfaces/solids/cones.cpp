@@ -141,6 +141,12 @@ TEST(Cone, LeavesOutWhatIsNone) {
   rd_addCone(e, x, y, p, p, 1, -2, 0);
   EXPECT_TRUE(e->geometry);
   EXPECT_EQ(e->rangeMax, (Vec3f{2, 2, 0}));
+  // However small its element makes it.
+  const double tiny[] = {1e-7, 0, 0, 0, 0, 1e-7, 0, 0, 0, 0, 1e-7, 0}, top[] = {5, 5, 6};
+  const RDGeom* const last = e->geometry;
+  rd_setPlacementTransform(e, tiny);
+  rd_addCone(e, x, y, p, top, 1, 1, 0);
+  EXPECT_NE(e->geometry, last);
   EXPECT_TRUE(rd_endElement(e));
   rdi_displayCone(nullptr, nullptr, x, y, p, p, 1, 2, 0);
 }
