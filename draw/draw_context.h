@@ -49,6 +49,7 @@ struct Placement {
   Mat3f normalMatrix;
   bool orthonormal = false;
   float meanScale2 = 0, maxScale = 0, maxScaleXY = 0, minScale2 = 0;
+  float lineScale = 1;  // of world widths beside all else: the lines of a character are as wide as the element's
 
   Vec3f toView(const Vec3f& p) const { return to<float>(to<double>(rotation * p) + originView); }
 };
@@ -160,8 +161,8 @@ struct RDDrawContext : BoundTarget {
     if (sw < 0 && sw > -4) ++pass.requests[-sw];
     return std::max(sw, 0);
   }
-  // Scale of world widths.
   float unitScale() const { return renderState->view2d ? placement.maxScaleXY : placement.maxScale; }
+  float widthScale() const { return unitScale() * placement.lineScale; }
   // Clip masks and viewlet frames are drawn as bare areas.
   bool solidOnly() const { return drawingClipMask || drawingFrame; }
 

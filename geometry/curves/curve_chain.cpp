@@ -134,7 +134,7 @@ void ChainDrawer::measure() {
 void ChainDrawer::strokeMargin() {
   const MatSymb& symbology = *context_.symbology;
   if (symbology.flags & symb::WorldWidth)
-    margin_ = {std::max(symbology.startHalfWorldWidth, symbology.endHalfWorldWidth) * context_.unitScale()};
+    margin_ = {std::max(symbology.startHalfWorldWidth, symbology.endHalfWorldWidth) * context_.widthScale()};
   else
     margin_ = lineMargin(context_);
   if (symbology.extSymbology) margin_ = margin_ * 4;

@@ -41,7 +41,7 @@ float halfWidthInPixels(const MatSymb& symbology) { return symbology.halfWidth +
 float setWorldWidths(StrokeStyle& s, const RDDrawContext& context) {
   const RDRenderState& view = *context.renderState;
   const MatSymb& symbology = *context.symbology;
-  const float scale = context.unitScale();
+  const float scale = context.widthScale();
   s.halfWidthStart = symbology.startHalfWorldWidth * scale, s.halfWidthEnd = symbology.endHalfWorldWidth * scale;
   float least = std::max(s.halfWidthStart, s.halfWidthEnd) * 0.01f;
   const float sum = std::max(s.halfWidthStart, least) + std::max(s.halfWidthEnd, least);

@@ -73,7 +73,7 @@ void TriFace::draw(RDDrawContext& context) {
   const AtExit edgesOff([&] { switchEdges(false); });
   switchEdges(true);
   fx.setTransformPoints(vertexCount > 2000 ? 2 : 1);
-  if (!p.needsFaces()) return draw(true, false, nullptr, clipped ? nullptr : colours);
+  if (!p.needsFaces()) return draw(true, false, nullptr, colours);
 
   const bool unusual = p.hiddenEdges || p.cutEdges;
   const AtExit shadingOff([&] {

@@ -39,10 +39,10 @@ constexpr Features faceFeatures(uint32_t w, Texel bound, bool multiplyPass) {
   const Texel texel = colour || (w & Ask::TextureCutout) ? bound : Texel::None;
   const bool plain = !colour && texel == Texel::None, filter = multiplyPass && blend && texel != Texel::None;
   return {targetOf(w),
-          w & Ask::StencilTest                ? Stencil::Test
-          : (w & Ask::StencilMark) && !vertex ? Stencil::Mark
-          : (w & Ask::StencilCount) && plain  ? Stencil::Count
-                                              : Stencil::None,
+          w & Ask::StencilTest               ? Stencil::Test
+          : w & Ask::StencilMark             ? Stencil::Mark
+          : (w & Ask::StencilCount) && plain ? Stencil::Count
+                                             : Stencil::None,
           texel,
           colour && vertex && !filter ? Colour::Vertex : Colour::Flat,
           blend,

@@ -51,6 +51,33 @@ TEST(FilledClip, HoldsForImmediateDrawing) {
   EXPECT_EQ(scene.paint().at(45, 10), seenRed);
 }
 
+TEST(Clips, CutEdgesThatHaveColoursOfTheirOwn) {
+  const double points[] = {5, 5, 0, 55, 5, 0, 55, 40, 0, 5, 40, 0};
+  const int32_t corners[] = {1, 2, 3, 4};
+  const float colours[] = {1, 0, 0, 1, 0, 0, 0, 1, 0, 0, 1, 0};
+  std::vector<char> buffer(sizeof(ClipDefinitionPiece) + sizeof(ClipDefinitionPlane));
+  auto* const half = reinterpret_cast<ClipDefinitionPiece*>(buffer.data());
+  half->count = 1, half->planes[0] = {{-1, 0, 0}, -30, 0};
+  for (const bool filled : {false, true}) {
+    for (const bool smooth : {false, true}) {
+      Scene scene;
+      if (smooth) rd_viewSmooth(scene.view, 0, 1);
+      if (filled)
+        rd_defineTransClipFill(scene.view, 1, 0, unturned, 0, scene.makeSquare(green, -20, 0, 50));
+      else
+        rd_defineTransClip(scene.view, 1, 0, unturned, 0, half);
+      rd_pushTransClip(scene.view, 1);
+      scene.element(rd_defineMatSymb(blue, blue, 3, 0), [&](RDElement* e) {
+        rd_addIndexPolys(e, 4, 4, corners, nullptr, corners, points, nullptr, nullptr, colours);
+      });
+      rd_popTransClip(scene.view);
+      const Picture picture = scene.paint();
+      EXPECT_EQ(picture.at(20, 5) & 0xFF00FF, seenRed) << filled << smooth;
+      for (int x = 33; x < 64; ++x) EXPECT_EQ(picture.at(x, 5), seenWhite) << x << filled << smooth;
+    }
+  }
+}
+
 // A clip with this many upright planes: a polygon around (32, 24).
 Picture paintInPolygon(int corners) {
   Scene scene;

@@ -34,6 +34,7 @@ void placeCharacter(RDDrawContext& context, const Placement& element, const Text
   p.rotation = {{{x.x, y.x, z.x}, {x.y, y.y, z.y}, {x.z, y.z, z.z}}};
   p.maxScale = p.maxScaleXY = length(y);
   p.meanScale2 = p.maxScale * p.maxScale;
+  p.lineScale = (context.renderState->view2d ? element.maxScaleXY : element.maxScale) / p.maxScale;
   ++p.stamp;
 }
 

@@ -165,14 +165,14 @@ class Members : public testing::Test {
 };
 
 TEST_F(Members, FacesAndWideLinesOnTheScreen) {
-  all(screenFaces, 105, [this](Fill routine, const Features& f) { return face<Screen>(Road::Screen, routine, f); });
+  all(screenFaces, 121, [this](Fill routine, const Features& f) { return face<Screen>(Road::Screen, routine, f); });
 }
 TEST_F(Members, FacesInPerspective) {
-  all(perspectiveFaces, 69,
+  all(perspectiveFaces, 81,
       [this](Fill routine, const Features& f) { return face<Perspective>(Road::Perspective, routine, f); });
 }
 TEST_F(Members, FacesNearTheEye) {
-  all(clippedFaces, 69, [this](Fill routine, const Features& f) {
+  all(clippedFaces, 81, [this](Fill routine, const Features& f) {
     Corner c[3];
     for (Corner& p : c) p = corner(value(-3, 3), value(-3, 3), value(-1, 3));
     Shape shape = clippedTriangle(c[0], c[1], c[2], turning(c[0], c[1], c[2]) > 0, state_);

@@ -205,6 +205,11 @@ TEST(Text, StrokesAreLines) {
   EXPECT_EQ(both.at(14, 30), 0xFF0000u);
   EXPECT_EQ(both.at(30, 30), 0xFF0000u);
   EXPECT_EQ(both.at(36, 34), white);
+
+  // Widths in units of the world are not those of the character.
+  rd_removeElementIDFromView(view.view, 3, nullptr);
+  view.string({65}, 30, nullptr, 0, rd_defineFullMatSymb(0x0000FF, 0, 0, 0, 4, 4, 0, nullptr, 0, 0));
+  EXPECT_NEAR(double(view.paint().count(0xFF0000)), 4 * std::hypot(30, 30), 30);
 }
 
 TEST(Text, TrueTypeOutlinesHaveCurves) {
