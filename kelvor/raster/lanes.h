@@ -56,7 +56,7 @@ void store(T* to, const V& v) {
 constexpr Ints indices{0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15};
 inline Floats all(float v) { return _mm512_set1_ps(v); }
 inline Ints all(int v) { return Ints(_mm512_set1_epi32(v)); }
-inline bool any(const Ints& mask) { return _mm512_movepi32_mask(__m512i(mask)) != 0; }
+inline unsigned bits(const Ints& mask) { return _mm512_movepi32_mask(__m512i(mask)); }
 inline Floats larger(const Floats& a, const Floats& b) {
   return _mm512_maskz_max_ps(0xFFFF, a, b);
 }  // b for what is no number
@@ -76,7 +76,7 @@ inline Floats gather(const float* table, const Ints& i) {
 constexpr Ints indices{0, 1, 2, 3, 4, 5, 6, 7};
 inline Floats all(float v) { return _mm256_set1_ps(v); }
 inline Ints all(int v) { return Ints(_mm256_set1_epi32(v)); }
-inline bool any(const Ints& mask) { return _mm256_movemask_ps(Floats(mask)) != 0; }
+inline unsigned bits(const Ints& mask) { return unsigned(_mm256_movemask_ps(Floats(mask))); }
 inline Floats larger(const Floats& a, const Floats& b) { return _mm256_max_ps(a, b); }  // b for what is no number
 inline Floats smaller(const Floats& a, const Floats& b) { return _mm256_min_ps(a, b); }
 inline Floats root(const Floats& v) { return _mm256_sqrt_ps(v); }
@@ -90,12 +90,13 @@ inline Floats gather(const float* table, const Ints& i) { return _mm256_i32gathe
 #else
 inline Floats all(float v) { return v; }
 inline Ints all(int v) { return v; }
-inline bool any(Ints mask) { return mask; }
+inline unsigned bits(Ints mask) { return mask != 0; }
 inline Floats smaller(Floats a, Floats b) { return a < b ? a : b; }  // b for what is no number
 inline Floats root(Floats v) { return _mm_cvtss_f32(_mm_sqrt_ss(_mm_set_ss(v))); }
 inline Floats floats(Ints v) { return float(v); }
 inline Ints ints(Floats v) { return _mm_cvttss_si32(_mm_set_ss(v)); }
 #endif
+inline bool any(const Ints& mask) { return bits(mask) != 0; }
 #if KELVOR_LANES > 1
 inline Floats floats(const Ints& v) { return __builtin_convertvector(v, Floats); }
 // Without their fractions; any number where there is no such int.

@@ -7,7 +7,8 @@
 
 #include "kelvor/raster/fill.h"
 #include "kelvor/raster/lanes.h"
-#include "kelvor/raster/lanes_texture.h"
+#include "kelvor/raster/lanes_coverage.h"
+#include "kelvor/raster/sampling.h"
 
 namespace kelvor::kelvor_lanes {
 
@@ -312,6 +313,7 @@ struct Block {
 struct Asked {
   Stencil stencil;
   bool depthWrite;
+  float behind;         // as in Shape
   bool within = false;  // as in Fragments
 };
 // The features of the routine that serves these.
@@ -327,12 +329,19 @@ inline bool staysWithin(const KelvorDrawState& s) {
   return stays(mul.r, add.r) && stays(mul.g, add.g) && stays(mul.b, add.b);
 }
 
-// Paints the columns that are `in`; y is the row of the first lane.
+// Pixels of a face that passed the tests.
+template <int rows>
+struct Pixels {
+  Block<rows> block;
+  Ints seen, painted;
+  Floats share, place, z;  // the share of the right end, the depth there, and the one that is kept
+};
+
+// Tests the columns that are `in`, and marks them.
 template <Features F, int rows, class Plane, class V>
-void paint(const KelvorDrawState& s, const Plane& plane, const Shape& f, Asked asked, const Run<V>& run, int y,
-           const Block<rows>& block, const Floats& column, Ints in) {
+Pixels<rows> tested(const KelvorDrawState& s, const Plane& plane, const Shape& f, Asked asked, const Run<V>& run,
+                    const Block<rows>& block, const Floats& column, Ints in) {
   const RasterTarget& t = s.target;
-  constexpr bool opaque = F.target != Target::None && !F.blend;  // always writes its depth
   Ints mark{};
   if constexpr (F.stencil != Stencil::None) {
     mark = __builtin_convertvector(block.template load<Marks>(t.stencil), Ints);
@@ -340,35 +349,37 @@ void paint(const KelvorDrawState& s, const Plane& plane, const Shape& f, Asked a
   }
   const Places p = across(plane, run.left, run.right, run.factor, column);
   Floats z = p.z;
-  if (f.behind != 0) z = larger(z - f.behind, all(s.farthest));
+  if (asked.behind != 0) z = larger(z - asked.behind, all(s.farthest));
   Floats tested = z + s.depthTestOffset;
   if (!run.inside) tested = (z <= 1) & (p.z >= s.farthest) ? tested : all(__builtin_nanf(""));
-  const Floats depth = block.template load<Floats>(t.depth);
-  const Ints seen = in & (tested >= depth);
-  Ints painted = F.target == Target::Float && t.alpha ? in : seen;  // an alpha plane takes hidden pixels too
-  if (any(painted)) {
-    Fragments<V> fragments{run.left, run.right, F.texel == Texel::None ? p.colour : p.texture, {}, asked.within};
-    if constexpr (F.texel != Texel::None) {
-      const auto &from = run.left.texture, &to = run.right.texture;
-      const Floats stq[]{between(from[0], to[0], p.texture), between(from[1], to[1], p.texture),
-                         between(from[2], to[2], p.texture)};
-      fragments.texel = texelsOf<F>(s, f.footprint, stq, column, floats(indices / columnsOf<rows> + y), p.z);
-      painted &= fragments.texel.channel[3] * s.alphaTestScale > s.alphaTestRef;
+  const Ints seen = in & (tested >= block.template load<Floats>(t.depth));
+  if constexpr (F.stencil != Stencil::None)
+    if (asked.stencil != Stencil::Test) {
+      const Ints marked = seen ? (mark & ~s.passClear) | s.passSet : (mark & ~s.failClear) | s.failSet;
+      const Ints counted = mark + (seen & (f.clockwise ? 1 : -1));
+      const Ints now = in ? asked.stencil == Stencil::Mark ? marked : counted : mark;
+      block.store(t.stencil, __builtin_convertvector(now, Marks));
     }
-    if (opaque || asked.depthWrite) block.store(t.depth, painted & seen ? z + s.depthOffset : depth);
-    if constexpr (F.target == Target::Word) {
-      const Ints old = block.template load<Ints>(t.word);
-      block.store(t.word, painted ? newWord<F>(s, fragments, old) : old);
-    }
-    if constexpr (F.target == Target::Float) storeFloats<F>(s, fragments, block.at[0], painted, painted & seen);
+  // An alpha plane takes hidden pixels too.
+  return {block, seen, F.target == Target::Float && t.alpha ? in : seen, F.texel == Texel::None ? p.colour : p.texture,
+          p.z, z};
+}
+
+// Their depths and colours.
+template <Features F, int rows, class V>
+void paint(const KelvorDrawState& s, Asked asked, const Run<V>& run, const Pixels<rows>& p, const Texels<4>& texel) {
+  const RasterTarget& t = s.target;
+  constexpr bool opaque = F.target != Target::None && !F.blend;  // always writes its depth
+  const Fragments<V> fragments{run.left, run.right, p.share, texel, asked.within};
+  Ints painted = p.painted;
+  if constexpr (F.texel != Texel::None) painted &= texel.channel[3] * s.alphaTestScale > s.alphaTestRef;
+  if (opaque || asked.depthWrite)
+    p.block.store(t.depth, painted & p.seen ? p.z + s.depthOffset : p.block.template load<Floats>(t.depth));
+  if constexpr (F.target == Target::Word) {
+    const Ints old = p.block.template load<Ints>(t.word);
+    p.block.store(t.word, painted ? newWord<F>(s, fragments, old) : old);
   }
-  if constexpr (F.stencil != Stencil::None) {
-    if (asked.stencil == Stencil::Test) return;
-    const Ints marked = seen ? (mark & ~s.passClear) | s.passSet : (mark & ~s.failClear) | s.failSet;
-    const Ints counted = mark + (seen & (f.clockwise ? 1 : -1));
-    const Ints now = in ? asked.stencil == Stencil::Mark ? marked : counted : mark;
-    block.store(t.stencil, __builtin_convertvector(now, Marks));
-  }
+  if constexpr (F.target == Target::Float) storeFloats<F>(s, fragments, p.block.at[0], painted, painted & p.seen);
 }
 
 // Paints the spans of `rows` rows, from the k-th on, which is row y.
@@ -383,6 +394,10 @@ void paintRows(const KelvorDrawState& s, const Plane& plane, const Shape& f, Ask
   const Ints lane = indices % columnsOf<rows>, start = ofRow<rows>(from, 0);
   Floats column = floats(start + lane);
   Ints rest = ofRow<rows>(to, 0) - start - lane;
+  constexpr bool image = F.texel == Texel::Image;  // then several blocks ask for their texels together
+  Pixels<rows> pixels[image ? mostTextured : 1];
+  Textured textured[image ? mostTextured : 1];
+  int count = 0;
   for (int after = 0; after < widest; after += columnsOf<rows>) {
     Block<rows> block{ptrdiff_t(y) * width + std::min(from[0] + after, end)};
     // The row after the last one is not there: its lanes rest on the one before, which is stored later.
@@ -394,8 +409,26 @@ void paintRows(const KelvorDrawState& s, const Plane& plane, const Shape& f, Ask
       const Ints over = start + after > end ? start + after - end : Ints{};
       at -= floats(over), in = (rest + over > 0) & (lane >= over);
     }
-    paint<F>(s, plane, f, asked, run, y, block, at, in);
+    const Pixels<rows> p = tested<F>(s, plane, f, asked, run, block, at, in);
+    if (any(p.painted)) [[likely]] {
+      const auto &a = run.left.texture, &b = run.right.texture;
+      if constexpr (image) {
+        Textured& t = textured[count];
+        for (int i = 0; i < 3; ++i) t.stq[i] = between(a[i], b[i], p.share);
+        t.column = at, t.z = p.place, t.pixels = p.painted;
+        pixels[count++] = p;
+      } else {
+        Texels<4> texel{};
+        if constexpr (F.texel != Texel::None)
+          texel.channel[3] = covered(s, between(a[0], b[0], p.share), between(a[1], b[1], p.share));
+        paint<F>(s, asked, run, p, texel);
+      }
+    }
     column += float(columnsOf<rows>), rest -= columnsOf<rows>;
+    if (count == 0 || (count < mostTextured && after + columnsOf<rows> < widest)) continue;
+    sampleTexture(s, f.footprint, floats(indices / columnsOf<rows> + y), textured, count);
+    for (int i = 0; i < count; ++i) paint<F>(s, asked, run, pixels[i], textured[i].texel);
+    count = 0;
   }
 }
 
@@ -436,7 +469,7 @@ template <Features F, class Plane, int rows>
 
 template <Features F, class Plane, int rows>
 void fill(const KelvorDrawState& s, const Shape& f) {
-  fill<shared(F), Plane, rows>(s, f, {F.stencil, F.depthWrite});
+  fill<shared(F), Plane, rows>(s, f, {F.stencil, F.depthWrite, f.behind});
 }
 
 KELVOR_VECTORS_END

@@ -101,18 +101,16 @@ inline void recolour(const SampledTexture::Recolouring& colours, Ints& word) {
   word = (alpha == 0 ? all(colours.ground) : colour) | alpha;
 }
 
+template <class Texel>
+int texelAt(const SampledTexture::Level& level, int i) {
+  return int(load<Texel>(level.texels + sizeof(Texel) * ptrdiff_t(i)));
+}
+#if KELVOR_LANES > 1
 // Loads one after the other take as long as a gather, and bring two texels of a row each.
 template <class T, int size, size_t... k>
 Ints loadEach(const uint8_t* texels, const int* at, std::index_sequence<k...>) {
   return Ints{int(load<T>(texels + size * ptrdiff_t(at[k])))...};
 }
-template <class Texel>
-Ints texelsAt(const uint8_t* texels, const Ints& at) {
-  int place[lanes];
-  store(place, at);
-  return loadEach<Texel, sizeof(Texel)>(texels, place, std::make_index_sequence<lanes>());
-}
-#if KELVOR_LANES > 1
 template <class Texel, size_t... k>
 void loadPairs(const uint8_t* texels, const int* at, Ints* pair, std::index_sequence<k...>) {
   asm("" ::: "memory");  // the compiler would take all places out of their vector first, more than it has room for
@@ -130,140 +128,203 @@ void loadPairs(const uint8_t* texels, const int* at, Ints* pair, std::index_sequ
 }
 #endif
 
-// The texels around places on a level: two in a row and two in the next one, and how near the second ones are.
-struct Around {
-  Ints texel[4];
-  Floats right, below;
-};
-// Where some of them lie beyond a border.
-template <class Texel>
-[[gnu::noinline]] void loadWrapped(const SampledTexture& t, int level, const Ints& column, const Ints& row,
-                                   Ints* texel) {
-  const uint8_t* const texels = t.levels[level];
-  const int width = t.levelWidth(size_t(level)), lastColumn = width - 1, lastRow = t.levelHeight(size_t(level)) - 1;
-  const Ints left = column < 0 ? all(t.repeatU ? lastColumn : 0) : column;
-  const Ints right = column < lastColumn ? column + 1 : all(t.repeatU ? 0 : lastColumn);
-  const Ints top = width * (row < 0 ? all(t.repeatV ? lastRow : 0) : row);
-  const Ints bottom = width * (row < lastRow ? row + 1 : all(t.repeatV ? 0 : lastRow));
-  texel[0] = texelsAt<Texel>(texels, top + left), texel[1] = texelsAt<Texel>(texels, top + right);
-  texel[2] = texelsAt<Texel>(texels, bottom + left), texel[3] = texelsAt<Texel>(texels, bottom + right);
-}
-template <class Texel>
-void loadAround(const SampledTexture& t, int level, const Floats& u, const Floats& v, Around& a) {
-  const int width = t.levelWidth(size_t(level)), height = t.levelHeight(size_t(level));
-  // Texels have their colour in their middle.
-  const Floats x = u * float(width) - 0.5f, y = v * float(height) - 0.5f;
-  const Ints column = ints(x + 1) - 1, row = ints(y + 1) - 1;
-  a.right = x - floats(column), a.below = y - floats(row);
-#if KELVOR_LANES > 1
-  if (!any(column | row | (width - 2 - column) | (height - 2 - row))) {  // none is negative
-    const uint8_t* const texels = t.levels[level];
-    alignas(64) int at[lanes];
-    store(at, row * width + column);
-    loadPairs<Texel>(texels, at, a.texel, std::make_index_sequence<lanes / 2>());
-    loadPairs<Texel>(texels + sizeof(Texel) * size_t(width), at, a.texel + 2, std::make_index_sequence<lanes / 2>());
-    return;
-  }
-#endif
-  loadWrapped<Texel>(t, level, column, row, a.texel);
-}
-template <int size>
-void findAround(const SampledTexture& t, int level, const Floats& u, const Floats& v, Around& a) {
-  if constexpr (size == 1) return loadAround<uint8_t>(t, level, u, v, a);
-  if (!t.recolouring.on) return loadAround<int32_t>(t, level, u, v, a);
-  if (t.recolouring.fromBytes)
-    loadAround<uint8_t>(t, level, u, v, a);
-  else
-    loadAround<int32_t>(t, level, u, v, a);
-  for (Ints& texel : a.texel) recolour(t.recolouring, texel);
-}
-// Adds a share of them, weighted by how near they are.
-template <int size, size_t... i>
-void add(const Around& a, const Floats& share, Texels<size>& sum, std::index_sequence<i...>) {
-  const Floats right = a.right, below = a.below, left = 1 - right, above = 1 - below;
-  const Floats wa = left * above, wb = right * above, wc = left * below, wd = right * below;
-  ((sum.channel[i] += (channel<size, i>(a.texel[0]) * wa + channel<size, i>(a.texel[1]) * wb +
-                       channel<size, i>(a.texel[2]) * wc + channel<size, i>(a.texel[3]) * wd) *
-                      (share * units<size>[i])),
-   ...);
-}
-// Texels in between, of a level and perhaps the next one.
-template <int size>
-Texels<size> blended(const SampledTexture& t, int level, const Samplings& how, const Floats& u, const Floats& v) {
-  constexpr std::make_index_sequence<size> channels;
-  Texels<size> sum{};
-  Around here, next;
-  const bool two = any(how.nextWeight > 0);
-  findAround<size>(t, level, u, v, here);
-  if (two) findAround<size>(t, level + 1, u, v, next);
-  add(here, how.weight, sum, channels);
-  if (two) add(next, how.nextWeight, sum, channels);
-  return sum;
-}
+// Blocks of pixels that may ask for their texels together.
+constexpr int mostTextured = 8;
 
-template <int size, size_t... i>
-Texels<size> nearest(const SampledTexture& t, int level, const Floats& u, const Floats& v, std::index_sequence<i...>) {
-  const uint8_t* const texels = t.levels[level];
-  const int width = t.levelWidth(size_t(level)), height = t.levelHeight(size_t(level));
+// Samples that wait for their texels: first the places of several are found, then the texels there are read. Thus they
+// arrive while others are at work.
+template <class Texel, int size>
+class Samples {
+ public:
+  explicit Samples(const SampledTexture& t) : t_(t), recolours_(t.recolouring.on) {}
+  // The sums of these pixels grow by what lies around (u, v) on a level, and perhaps on the next one.
+  void add(int level, const Floats& weight, const Floats& nextWeight, const Floats& u, const Floats& v,
+           const Ints& pixels, Texels<size>& sum) {
+    if (next_ == samples_ + mostTextured) finish();
+    Sample& s = *next_++;
+    s.pixels = pixels, s.sum = &sum, s.two = any(nextWeight > 0);
+    find(t_.levels[level], weight, u, v, pixels, s.here);
+    if (s.two) find(t_.levels[level + 1], nextWeight, u, v, pixels, s.next);
+  }
+  void finish() {
+    for (const Sample* s = samples_; s != next_; ++s) {
+      Texels<size> texels{};
+      add(s->here, around(s->here), texels, std::make_index_sequence<size>());
+      if (s->two) add(s->next, around(s->next), texels, std::make_index_sequence<size>());
+      for (int i = 0; i < size; ++i) {
+        Floats& sum = s->sum->channel[i];
+        sum = s->pixels ? sum + texels.channel[i] : sum;
+      }
+    }
+    next_ = samples_;
+  }
+
+ private:
+  // Places on a level, each between the middles of two texels in a row and two in the next one.
+  struct Spots {
+    const SampledTexture::Level* level;
+    const uint8_t *texels, *nextRow;
+    bool correct;                 // texels must change before they are shown
+    unsigned beyond;              // a bit for each pixel of which some lie beyond a border
+    Floats weight, right, below;  // of the level, and how near the second texels are
+    alignas(64) int at[lanes], column[lanes], row[lanes];  // the first texel; the last two only for those beyond
+  };
+  struct Sample {
+    Spots here, next;
+    Ints pixels;
+    Texels<size>* sum;
+    bool two;
+  };
+  struct Around {
+    Ints texel[4];
+  };
+
+  void find(const SampledTexture::Level& level, const Floats& weight, const Floats& u, const Floats& v,
+            const Ints& pixels, Spots& s) const {
+    const Floats x = u * level.columns - 0.5f, y = v * level.rows - 0.5f;
+    const Ints column = ints(x + 1) - 1, row = ints(y + 1) - 1, at = row * level.width + column;
+    s.level = &level, s.texels = level.texels, s.nextRow = level.nextRow, s.beyond = 0, s.correct = recolours_;
+    s.weight = weight, s.right = x - floats(column), s.below = y - floats(row);
+    store(s.at, at);
+    const Ints room = column | row | (level.width - 2 - column) | (level.height - 2 - row);  // negative: not enough
+    if (lanes > 1 && !any(room)) return;
+    const Ints beyond = lanes > 1 ? room < 0 : all(1);
+    s.beyond = bits(beyond & pixels), s.correct = true;
+    store(s.at, beyond ? Ints{} : at), store(s.column, column), store(s.row, row);
+    static constexpr uint8_t none[8] = {};
+    if (level.width == 1 || level.height == 1) s.texels = s.nextRow = none;
+  }
+  Around around(const Spots& s) const {
+#if KELVOR_LANES > 1
+    Around a;
+    constexpr std::make_index_sequence<lanes / 2> half;
+    loadPairs<Texel>(s.texels, s.at, a.texel, half), loadPairs<Texel>(s.nextRow, s.at, a.texel + 2, half);
+    return s.correct ? corrected(s, a) : a;
+#else
+    return corrected(s, {});
+#endif
+  }
+  [[gnu::noinline]] Around corrected(const Spots& s, Around a) const {
+    const auto within = [](int i, int count, bool repeats) {
+      return i < 0 ? repeats ? count - 1 : 0 : i < count ? i : repeats ? 0 : count - 1;
+    };
+    int texel[4][lanes];
+    for (int k = 0; k < 4; ++k) store(texel[k], a.texel[k]);
+    for (unsigned rest = s.beyond; rest; rest &= rest - 1) {
+      const int i = __builtin_ctz(rest);
+      for (int k = 0; k < 4; ++k) {
+        const int column = within(s.column[i] + k % 2, s.level->width, t_.repeatU);
+        const int row = within(s.row[i] + k / 2, s.level->height, t_.repeatV);
+        texel[k][i] = texelAt<Texel>(*s.level, row * s.level->width + column);
+      }
+    }
+    for (int k = 0; k < 4; ++k) {
+      a.texel[k] = load<Ints>(texel[k]);
+      if (size > 1 && recolours_) recolour(t_.recolouring, a.texel[k]);
+    }
+    return a;
+  }
+  // Adds their share, weighted by how near they are.
+  template <size_t... i>
+  static void add(const Spots& s, const Around& a, Texels<size>& sum, std::index_sequence<i...>) {
+    const Floats right = s.right, below = s.below, left = 1 - right, above = 1 - below;
+    const Floats wa = left * above, wb = right * above, wc = left * below, wd = right * below;
+    ((sum.channel[i] += (channel<size, i>(a.texel[0]) * wa + channel<size, i>(a.texel[1]) * wb +
+                         channel<size, i>(a.texel[2]) * wc + channel<size, i>(a.texel[3]) * wd) *
+                        (s.weight * units<size>[i])),
+     ...);
+  }
+
+  const SampledTexture& t_;
+  const bool recolours_;
+  Sample samples_[mostTextured], *next_ = samples_;
+};
+
+template <class Texel, int size, size_t... i>
+Texels<size> nearest(const SampledTexture& t, const SampledTexture::Level& level, const Floats& u, const Floats& v,
+                     std::index_sequence<i...>) {
   // Where a pixel lies on the border of two texels, rounding noise must not choose the first.
-  const Ints x = ints(float(width) * u + 1.0f / 256), y = ints(float(height) * v + 1.0f / 256);
-  const Ints column = x < width ? x : all(t.repeatU ? 0 : width - 1);
-  const Ints row = y < height ? y : all(t.repeatV ? 0 : height - 1);
-  const Ints at = row * width + column;
-  Ints texel = size == 1 || t.recolouring.fromBytes ? texelsAt<uint8_t>(texels, at) : texelsAt<int32_t>(texels, at);
+  const Ints x = ints(level.columns * u + 1.0f / 256), y = ints(level.rows * v + 1.0f / 256);
+  const Ints column = x < level.width ? x : all(t.repeatU ? 0 : level.width - 1);
+  const Ints row = y < level.height ? y : all(t.repeatV ? 0 : level.height - 1);
+  int at[lanes];
+  store(at, row * level.width + column);
+  for (int& k : at) k = texelAt<Texel>(level, k);
+  auto texel = load<Ints>(at);
   if (size > 1 && t.recolouring.on) recolour(t.recolouring, texel);
   return {{channel<size, i>(texel) * (perByte * units<size>[i])...}};
 }
 
-// Of pixels that take one level, and perhaps the next one.
-template <int size>
-Texels<size> sampleLevel(const SampledTexture& t, int level, const Samplings& how, const Floats& u, const Floats& v) {
-  if (!t.magnifyLinear) return nearest<size>(t, level, u, v, std::make_index_sequence<size>());
+// Of pixels that take various levels, or several samples each.
+template <class Texel, int size>
+[[gnu::noinline, gnu::flatten]] void addVarious(Samples<Texel, size>& samples, const SampledTexture& t,
+                                                const Footprint& f, const Samplings& how, const Floats& u,
+                                                const Floats& v, const Ints& pixels, Texels<size>& sum) {
   const Ints several = how.count > 1;
-  if (!any(several)) return blended<size>(t, level, how, u, v);
   const Floats share = 1 / floats(how.count), start = 0.5f / floats(how.count) - 0.5f;
-  Floats du = how.stepU * start, dv = how.stepV * start;
-  Texels<size> sum{};
-  for (int n = 0; any(n < how.count); ++n, du += how.stepU * share, dv += how.stepV * share) {
-    const Floats x = several ? wrapped(u + du, t.repeatU) : u, y = several ? wrapped(v + dv, t.repeatV) : v;
-    const Texels<size> here = blended<size>(t, level, how, x, y);
-    for (int i = 0; i < size; ++i) sum.channel[i] = n < how.count ? sum.channel[i] + here.channel[i] : sum.channel[i];
-  }
-  for (Floats& c : sum.channel) c = several ? c * share : c;
-  return sum;
-}
-
-// Texture coordinates s, t and q, and depths, of pixels in a row.
-template <int size>
-Texels<size> sample(const KelvorDrawState& s, const Footprint& f, const Floats (&stq)[3], const Floats& column,
-                    const Floats& row, const Floats& z) {
-  const SampledTexture& t = *s.texture;
-  const Floats q = any(stq[2] != 1) ? 1 / stq[2] : all(1.0f);
-  const Floats u = wrapped(stq[0] * q, t.repeatU), v = wrapped(stq[1] * q, t.repeatV);
-  if (f.fixed) return sampleLevel<size>(t, f.sampling.level, all(f.sampling), u, v);
-  const Samplings how = samplingsAt(t, f, column - s.centreX, row - s.centreY, z);
-  Texels<size> result{};
-  for (int level = 0; level < t.levelCount - 1; ++level) {
-    const Ints here = how.level == level;
+  const int first = f.fixed ? f.sampling.level : 0, last = f.fixed ? first : t.levelCount - 2;
+  for (int level = first; level <= last; ++level) {
+    const Ints here = (how.level == level) & pixels;
     if (!any(here)) continue;
-    const Texels<size> texels = sampleLevel<size>(t, level, how, u, v);
-    for (int i = 0; i < size; ++i) result.channel[i] = here ? texels.channel[i] : result.channel[i];
+    if (!t.magnifyLinear) {
+      const Texels<size> texels = nearest<Texel, size>(t, t.levels[level], u, v, std::make_index_sequence<size>());
+      for (int i = 0; i < size; ++i) sum.channel[i] = here ? texels.channel[i] : sum.channel[i];
+      continue;
+    }
+    Floats du = how.stepU * start, dv = how.stepV * start;
+    for (int n = 0; any(here & (n < how.count)); ++n, du += how.stepU * share, dv += how.stepV * share)
+      samples.add(level, how.weight, how.nextWeight, several ? wrapped(u + du, t.repeatU) : u,
+                  several ? wrapped(v + dv, t.repeatV) : v, here & (n < how.count), sum);
   }
-  return result;
+  if (!t.magnifyLinear || !any(several)) return;
+  samples.finish();
+  for (Floats& c : sum.channel) c = several ? c * share : c;
 }
 
-// A texture of one byte a texel is grey, or white with that alpha.
-[[gnu::noinline, gnu::flatten]] inline Texels<4> sampleTexture(const KelvorDrawState& s, const Footprint& f,
-                                                               const Floats (&stq)[3], const Floats& column,
-                                                               const Floats& row, const Floats& z) {
-  const Floats one = all(1.0f);
-  if (s.texture->oneByte) {
-    const Floats v = sample<1>(s, f, stq, column, row, z).channel[0];
-    return s.textureAlpha ? Texels<4>{{one, one, one, v}} : Texels<4>{{v, v, v, one}};
+// A block of pixels that show a texture.
+struct Textured {
+  Floats stq[3], column, z;  // texture coordinates, places and depths
+  Ints pixels;               // the others may get any texel
+  Texels<4> texel;
+};
+
+template <class Texel, int size>
+[[gnu::flatten]] void sample(const KelvorDrawState& s, const Footprint& f, const Floats& row, Textured* blocks,
+                             int count) {
+  const SampledTexture& t = *s.texture;
+  Samples<Texel, size> samples(t);
+  Texels<size> sums[mostTextured];
+  for (int i = 0; i < count; ++i) {
+    const Textured& b = blocks[i];
+    const Floats q = any(b.stq[2] != 1) ? 1 / b.stq[2] : all(1.0f);
+    const Floats u = wrapped(b.stq[0] * q, t.repeatU), v = wrapped(b.stq[1] * q, t.repeatV);
+    sums[i] = {};
+    if (f.fixed && f.sampling.count == 1 && t.magnifyLinear)
+      samples.add(f.sampling.level, all(f.sampling.weight), all(f.sampling.nextWeight), u, v, b.pixels, sums[i]);
+    else
+      addVarious(samples, t, f,
+                 f.fixed ? all(f.sampling) : samplingsAt(t, f, b.column - s.centreX, row - s.centreY, b.z), u, v,
+                 b.pixels, sums[i]);
   }
-  if (s.textureAlpha) return sample<4>(s, f, stq, column, row, z);
-  const auto [c] = sample<3>(s, f, stq, column, row, z);
-  return {{c[0], c[1], c[2], one}};
+  samples.finish();
+  const Floats one = all(1.0f);
+  for (int i = 0; i < count; ++i) {
+    const Floats* const c = sums[i].channel;
+    if constexpr (size == 1)
+      blocks[i].texel = s.textureAlpha ? Texels<4>{{one, one, one, c[0]}} : Texels<4>{{c[0], c[0], c[0], one}};
+    else
+      blocks[i].texel = {{c[0], c[1], c[2], size == 4 && s.textureAlpha ? c[size - 1] : one}};
+  }
+}
+
+// Up to `mostTextured` blocks in one row. A texture of one byte a texel is grey, or white with that alpha.
+[[gnu::noinline]] inline void sampleTexture(const KelvorDrawState& s, const Footprint& f, const Floats& row,
+                                            Textured* blocks, int count) {
+  const auto way = s.texture->oneByte                 ? sample<uint8_t, 1>
+                   : s.texture->recolouring.fromBytes ? sample<uint8_t, 4>
+                   : s.textureAlpha                   ? sample<int32_t, 4>
+                                                      : sample<int32_t, 3>;
+  way(s, f, row, blocks, count);
 }
 
 KELVOR_VECTORS_END

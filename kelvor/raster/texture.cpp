@@ -92,7 +92,10 @@ SampledTexture::SampledTexture(const TextureRecord& t)
       repeatU(t.repeatU),
       repeatV(t.repeatV) {
   static_assert(maxLevels == TextureRecord::maxLevels);
-  std::copy_n(t.levels, maxLevels, levels);
+  for (size_t i = 0; i < t.levelCount; ++i) {
+    const int32_t width = t.levelWidth(i), height = t.levelHeight(i);
+    levels[i] = {t.levels[i], t.levels[i] + width * t.bytesPerTexel, width, height, float(width), float(height)};
+  }
   if (!t.colorBlock) return;
   constexpr uint32_t rgb = 0xFFFFFF;
   const ColorBlock& colours = *t.colorBlock;
@@ -155,7 +158,9 @@ Footprint footprintOf(const KelvorDrawState& s, const Corner* corners, int n, Co
 
 Channels sampleTexture(const KelvorDrawState& s, const Footprint& f, const float* stq, int column, int row,
                        float depth) {
-  const auto [c] = lane::sampleTexture(s, f, {stq[0], stq[1], stq[2]}, float(column), float(row), depth);
+  lane::Textured pixel{{stq[0], stq[1], stq[2]}, float(column), depth, 1, {}};
+  lane::sampleTexture(s, f, float(row), &pixel, 1);
+  const auto& c = pixel.texel.channel;
   return Channels{c[0], c[1], c[2], c[3]};
 }
 

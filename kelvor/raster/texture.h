@@ -21,17 +21,21 @@ struct SampledTexture {
     int32_t ground = 0, ink = 0;
     bool operator==(const Recolouring&) const = default;
   };
+  struct Level {
+    const uint8_t *texels = nullptr, *nextRow = nullptr;
+    int32_t width = 1, height = 1;
+    float columns = 1, rows = 1;  // the same numbers
+    bool operator==(const Level&) const = default;
+  };
   int32_t storageWidth = 0, storageHeight = 0, levelCount = 0;
   bool fewSamples = false, oneByte = false;
   bool magnifyLinear = false, repeatU = false, repeatV = false;
-  const uint8_t* levels[maxLevels] = {};
+  Level levels[maxLevels];
   Recolouring recolouring;
 
   SampledTexture() = default;
   explicit SampledTexture(const TextureRecord& texture);
   bool operator==(const SampledTexture&) const = default;
-  int32_t levelWidth(size_t level) const { return storageWidth >> level ? storageWidth >> level : 1; }
-  int32_t levelHeight(size_t level) const { return storageHeight >> level ? storageHeight >> level : 1; }
 };
 
 constexpr float perByte = 0.003921568859368563f;

@@ -1,11 +1,10 @@
-// What textured faces and wide lines show at several pixels at once.
+// How much of several pixels at once a wide line covers.
 #pragma once
 
 #include <bit>
 
 #include "kelvor/raster/coverage.h"
-#include "kelvor/raster/features.h"
-#include "kelvor/raster/sampling.h"
+#include "kelvor/raster/lanes.h"
 
 namespace kelvor::kelvor_lanes {
 
@@ -37,16 +36,6 @@ Floats covered(const KelvorDrawState& s, const Floats& u, const Floats& v) {
   const Floats way = (1 - (first ? band - g : g - (1 - band)) * w) * 255;
   const Ints step = onLine && s.rise != Rise::Table ? ints(way) : entry(way, 255);
   return first | last ? c * weights(s, step) : c;
-}
-
-// Texels at texture coordinates s, t and q; a wide line has but their alpha.
-template <Features F>
-Texels<4> texelsOf(const KelvorDrawState& s, const Footprint& footprint, const Floats (&stq)[3], const Floats& column,
-                   const Floats& row, const Floats& z) {
-  if constexpr (F.texel == Texel::Image) return sampleTexture(s, footprint, stq, column, row, z);
-  Texels<4> texels{};
-  texels.channel[3] = covered(s, stq[0], stq[1]);
-  return texels;
 }
 
 KELVOR_VECTORS_END
