@@ -36,10 +36,7 @@ class SurfaceDrawer {
       patches_[k] = net.patches(k);
       wraps_[k] = net.closed[k] && patches_[k] > 1;
     }
-    for (size_t k = 0; k < 2; ++k) {
-      borders_[k] = memory.array<Border>((patches_[k] + 1) * patches_[1 - k]);
-      poles_[k] = memory.array<Vec3f>(patches_[k] + 1);
-    }
+    for (size_t k = 0; k < 2; ++k) borders_[k] = memory.array<Border>((patches_[k] + 1) * patches_[1 - k]);
   }
 
   void draw() {
@@ -76,7 +73,7 @@ class SurfaceDrawer {
   bool load(const Place& place);
   void drawWhole(const Place& place);
   void drawTrimmed(const PatchTrim& trim);
-  void meetAtPole(size_t direction, size_t number, const Corner& from, const Corner& to);
+  void meetAtPole(size_t direction, size_t number, const Corner& from, const Corner& to) const;
   Border& border(size_t direction, size_t number, size_t patch) {
     if (wraps_[direction] && number == patches_[direction]) number = 0;
     return borders_[direction][number * patches_[1 - direction] + patch];
@@ -94,7 +91,6 @@ class SurfaceDrawer {
   Place patches_;
   std::array<bool, 2> wraps_;
   std::array<Border*, 2> borders_;  // at the breaks of each direction
-  std::array<Vec3f*, 2> poles_;     // at these breaks, the last one met
 
   P* points_;  // of the loaded patch, from the element's origin
   Patch<P> patch_;
@@ -153,12 +149,13 @@ bool SurfaceDrawer<P>::isDrawn(size_t direction, size_t number) const {
 
 // All patches around a pole have the same point there, to the last bit: else their common sides are not found.
 template <class P>
-void SurfaceDrawer<P>::meetAtPole(size_t direction, size_t number, const Corner& from, const Corner& to) {
+void SurfaceDrawer<P>::meetAtPole(size_t direction, size_t number, const Corner& from, const Corner& to) const {
   const auto isSame = [&](Vec3f a, Vec3f b) { return dot(a - b, a - b) <= view_.least; };
-  Vec3f &p = from.vertex->position, &q = to.vertex->position, &pole = poles_[direction][number];
+  Vec3f &p = from.vertex->position, &q = to.vertex->position;
   if (!isSame(p, q)) return;
-  if (!isSame(p, pole)) pole = p;
-  p = q = pole;
+  const size_t first = number * net_.degree[direction] * (direction == 0 ? 1 : net_.count[0]);
+  const Vec3f pole = context_.placement.rotation * net_.points[first] + view_.origin;
+  p = q = isSame(p, pole) ? pole : p;
 }
 
 template <class P>
