@@ -1,6 +1,7 @@
 #include "geometry/meshes/mesh_builder.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "base/batch_limits.h"
 #include "geometry/meshes/adjacency.h"
@@ -21,6 +22,30 @@ std::pmr::vector<T> mergeEqual(MeshTriangles& triangles, uint32_t MeshVertex::*p
   Numbering<T> number(triangles.get_allocator().resource(), triangles.size() / 5);  // usually six corners share a point
   for (MeshCorner& corner : triangles) corner.*place = number(array[corner.*place]);
   return std::move(number.values);
+}
+
+// Points that a host has computed in two ways, as at a seam, differ in their last bits. Those that fall together on a
+// grid far finer than anyone can see are one, the first of them.
+std::pmr::vector<Vec3d> mergePoints(MeshTriangles& triangles, const Vec3d* points) {
+  std::pmr::memory_resource* memory = triangles.get_allocator().resource();
+  std::pmr::vector<Vec3d> merged(memory);
+  if (triangles.empty()) return merged;
+  double size = 0;
+  for (const MeshCorner& corner : triangles)
+    for (size_t k = 0; k < 3; ++k)
+      size = std::max(size, std::abs(points[corner.position][k] - points[triangles[0].position][k]));
+  const double step = std::exp2(std::floor(std::log2(size)) - 36);
+  const bool hasGrid = std::isnormal(step) && std::isnormal(1 / step);
+  Numbering<Vec3d> number(memory, triangles.size() / 5);  // usually six corners share a point
+  merged.reserve(triangles.size() / 5);
+  for (MeshCorner& corner : triangles) {
+    const Vec3d& p = points[corner.position];
+    Vec3d onGrid = p;
+    for (size_t k = 0; k < 3 && hasGrid; ++k) onGrid[k] = std::nearbyint(p[k] / step) * step;
+    corner.position = number(onGrid);
+    if (corner.position == merged.size()) merged.push_back(p);
+  }
+  return merged;
 }
 
 // A polygon may repeat a point. What was to be seen of a triangle without three different points is seen at its
@@ -168,7 +193,7 @@ void addBatches(TriFaceBuilder& builder, const MeshTriangles& triangles, MergedA
 
 TriFace* buildMeshTriFace(const MeshInput& input, MeshTriangles triangles, OpenElementState& element) {
   std::pmr::memory_resource* memory = triangles.get_allocator().resource();
-  MergedArrays arrays{mergeEqual(triangles, &MeshVertex::position, input.positions), std::pmr::vector<Vec3d>(memory),
+  MergedArrays arrays{mergePoints(triangles, input.positions), std::pmr::vector<Vec3d>(memory),
                       std::pmr::vector<Vec2d>(memory), std::pmr::vector<Vec3f>(memory)};
   const auto& positions = arrays.positions;
   if (!std::ranges::all_of(positions, [](const Vec3d& p) { return isFinite(to<float>(p)); })) return nullptr;

@@ -78,6 +78,33 @@ TEST(MeshNormals, OfBallsAreSmoothAndThoseOfRimsSharp) {
   EXPECT_GT(spheres[0].differences(cylinders[0], 6), 5000u);
 }
 
+// Where a surface closes, its first and its last points differ in their last bits when both are computed.
+TEST(MeshNormals, RunOnOverASeam) {
+  constexpr int32_t n = 24;
+  std::vector<double> points;
+  for (int32_t i = 0; i <= n; ++i)
+    for (const double y : {50, 150}) {
+      const double angle = i * 2 * M_PI / n + M_PI / 2;  // in front
+      points.insert(points.end(), {100 + 70 * std::cos(angle), y, 70 * std::sin(angle)});
+    }
+  Picture pictures[2];
+  for (const bool seam : {false, true}) {
+    std::vector<int32_t> faces;
+    for (int32_t i = 0; i < n; ++i) {
+      const int32_t a = 2 * i + 1, b = seam || i + 1 < n ? a + 2 : 1;
+      faces.insert(faces.end(), {a, b, b + 1, a + 1});
+    }
+    BoundView view(200, 200);
+    rd_viewSmooth(view.view, 0, 0);
+    view.element(symbology(), [&](RDElement* e) {
+      rd_addPolys(e, 4, int32_t(faces.size()), faces.data(), 0, points.data(), nullptr, nullptr, nullptr);
+    });
+    pictures[seam] = view.paint();
+  }
+  EXPECT_NE(pictures[0].at(100, 100), 0xFFFFFFu);
+  EXPECT_EQ(pictures[0].differences(pictures[1]), 0u);
+}
+
 // Hidden-line display with contours: of the hidden edges only those where the ball turns away from the eye.
 TEST(MeshNormals, LetContoursBeFound) {
   const Round sphere = ball();
