@@ -84,9 +84,10 @@ TEST(MeshNormals, RunOnOverASeam) {
   std::vector<double> points;
   for (int32_t i = 0; i <= n; ++i)
     for (const double y : {50, 150}) {
-      const double angle = i * 2 * M_PI / n + M_PI / 2;  // in front
+      const double angle = i * 2 * M_PI / n - 1.4;  // in front
       points.insert(points.end(), {100 + 70 * std::cos(angle), y, 70 * std::sin(angle)});
     }
+  ASSERT_NE(points[2], points[points.size() - 4]);
   Picture pictures[2];
   for (const bool seam : {false, true}) {
     std::vector<int32_t> faces;
