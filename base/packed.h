@@ -17,20 +17,21 @@ inline void store(Vec3f& to, Packed from) {
 class PackedPlacement {
  public:
   PackedPlacement(const Mat3f& m, const Vec3d& origin)
-      : x_{m[0].x, m[1].x, m[2].x, 0},
-        y_{m[0].y, m[1].y, m[2].y, 0},
-        z_{m[0].z, m[1].z, m[2].z, 0},
+      : x{m[0].x, m[1].x, m[2].x, 0},
+        y{m[0].y, m[1].y, m[2].y, 0},
+        z{m[0].z, m[1].z, m[2].z, 0},
         originXy_{origin.x, origin.y},
         originZ_{origin.z, 0} {}
-  Packed operator()(const Vec3f& p) const { return moved(x_ * p.x + y_ * p.y + z_ * p.z); }
-  Packed operator()(const Vec2f& p) const { return moved(x_ * p.x + y_ * p.y); }
+  Packed operator()(const Vec3f& p) const { return moved(x * p.x + y * p.y + z * p.z); }
+  Packed operator()(const Vec2f& p) const { return moved(x * p.x + y * p.y); }
+
+  const Packed x, y, z;  // the axes, turned
 
  private:
   Packed moved(Packed p) const {
-    const __m128d xy = _mm_cvtps_pd(p) + originXy_, z = _mm_cvtps_pd(_mm_movehl_ps(p, p)) + originZ_;
-    return _mm_movelh_ps(_mm_cvtpd_ps(xy), _mm_cvtpd_ps(z));
+    const __m128d xy = _mm_cvtps_pd(p) + originXy_, above = _mm_cvtps_pd(_mm_movehl_ps(p, p)) + originZ_;
+    return _mm_movelh_ps(_mm_cvtpd_ps(xy), _mm_cvtpd_ps(above));
   }
 
-  Packed x_, y_, z_;
   __m128d originXy_, originZ_;
 };

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "base/packed.h"
 #include "base/restore.h"
 #include "display/display_context.h"
 #include "displaylist/display_list.h"
@@ -14,12 +15,13 @@
 namespace {
 
 // Unlike std::clamp it takes a value that is not a number for the lower bound.
-float limit(float value, float low, float high) { return !(value > low) ? low : value < high ? value : high; }
+Packed limit(Packed value, Packed low, Packed high) { return _mm_min_ps(_mm_max_ps(value, low), high); }
 
 Vec3d magnitudes(Vec3d v) { return {std::abs(v.x), std::abs(v.y), std::abs(v.z)}; }
 
 // What of a vector leads down, and up. An endless one may hold no numbers: they count as up.
-Vec3f downOf(Vec3f v) { return {std::min(0.0f, v.x), std::min(0.0f, v.y), std::min(0.0f, v.z)}; }
+Packed downOf(Packed v) { return _mm_min_ps(v, Packed{}); }
+Packed upOf(Packed v) { return _mm_max_ps(Packed{}, v); }
 Vec3f upOf(Vec3f v) { return {std::max(v.x, 0.0f), std::max(v.y, 0.0f), std::max(v.z, 0.0f)}; }
 
 // A range in view coordinates: a corner and the three edges that leave it.
@@ -29,12 +31,13 @@ struct ViewBox {
   Vec3f low, high;  // bounds of its corners
 
   ViewBox(const RangeRecord& range, const Placement& placement) {
+    const PackedPlacement toView(placement.rotation, placement.originView);
     const Vec3f size = range.rangeMax - range.rangeMin;
-    const Mat3f columns = transposed(placement.rotation);
-    corner = placement.toView(range.rangeMin);
-    edges = {{columns[0] * size.x, columns[1] * size.y, columns[2] * size.z}};
-    low = corner + downOf(edges[0]) + downOf(edges[1]) + downOf(edges[2]);
-    high = corner + upOf(edges[0]) + upOf(edges[1]) + upOf(edges[2]);
+    const Packed from = toView(range.rangeMin), edge[] = {toView.x * size.x, toView.y * size.y, toView.z * size.z};
+    store(corner, from);
+    for (size_t i = 0; i < 3; ++i) store(edges[i], edge[i]);
+    store(low, from + downOf(edge[0]) + downOf(edge[1]) + downOf(edge[2]));
+    store(high, from + upOf(edge[0]) + upOf(edge[1]) + upOf(edge[2]));
   }
   Vec3f at(bool x, bool y, bool z) const {
     Vec3f p = corner;
@@ -75,16 +78,15 @@ struct Margin {
   }
 };
 
-struct PixelBox {
-  float x0, y0, x1, y1;
-};
+// Left, top, right and bottom in pixels of the window.
+using PixelBox = Packed;
 
 // What a box covers of the window; everything when it reaches the eye or is endless.
 PixelBox project(const RDRenderState& view, const ViewBox& box) {
   const ViewDefinition& def = view.def;
   if (view.plotRotated || !isFinite(box.low) || !isFinite(box.high) ||
       (def.perspective && !(box.nearDepth() >= def.near)))
-    return {-HUGE_VALF, -HUGE_VALF, HUGE_VALF, HUGE_VALF};
+    return PixelBox{-HUGE_VALF, -HUGE_VALF, HUGE_VALF, HUGE_VALF};
   Vec3f low = box.low, high = box.high;
   if (def.perspective) {
     low = {HUGE_VALF, HUGE_VALF, 0};
@@ -96,8 +98,9 @@ PixelBox project(const RDRenderState& view, const ViewBox& box) {
     }
   }
   const float left = float(view.viewport.x), top = float(view.viewport.y);
-  return {left + (low.x - def.xMin) * view.pixelsPerUnit[0], top + (def.yMax - high.y) * view.pixelsPerUnit[1],
-          left + (high.x - def.xMin) * view.pixelsPerUnit[0], top + (def.yMax - low.y) * view.pixelsPerUnit[1]};
+  const float x = view.pixelsPerUnit[0], y = -view.pixelsPerUnit[1];
+  const Packed corners = {low.x, high.y, high.x, low.y}, origin = {def.xMin, def.yMax, def.xMin, def.yMax};
+  return (corners - origin) * Packed{x, y, x, y} + Packed{left, top, left, top};
 }
 
 enum class Place { Outside, Across, Inside };
@@ -124,32 +127,34 @@ Place placeOf(const ViewBox& box, const Plane (&planes)[6], bool perspective, fl
 }
 
 PixelBox withinViewport(const PixelBox& box, float margin, const Rect& viewport) {
-  const float x = float(viewport.x), y = float(viewport.y), w = float(viewport.w), h = float(viewport.h);
-  return {limit(box.x0 - margin, x, x + w - 1), limit(box.y0 - margin, y, y + h - 1), limit(box.x1 + margin, x, x + w),
-          limit(box.y1 + margin, y, y + h)};
+  const float x = float(viewport.x), y = float(viewport.y), right = x + float(viewport.w), end = y + float(viewport.h);
+  const Packed low = {x, y, x, y}, high = {right - 1, end - 1, right, end};
+  return limit(box + Packed{-margin, -margin, margin, margin}, low, high);
 }
 
 void grow(DamageRecord& damage, const PixelBox& box) {
   const bool first = !std::exchange(damage.valid, true);
-  damage.x0 = first ? box.x0 : std::min(damage.x0, box.x0);
-  damage.y0 = first ? box.y0 : std::min(damage.y0, box.y0);
-  damage.x1 = first ? box.x1 : std::max(damage.x1, box.x1);
-  damage.y1 = first ? box.y1 : std::max(damage.y1, box.y1);
+  damage.x0 = first ? box[0] : std::min(damage.x0, box[0]);
+  damage.y0 = first ? box[1] : std::min(damage.y0, box[1]);
+  damage.x1 = first ? box[2] : std::max(damage.x1, box[2]);
+  damage.y1 = first ? box[3] : std::max(damage.y1, box[3]);
 }
 
-// The bits from the first band that [low, high] touches to the last one.
-uint32_t bands(float low, float high, int32_t size) {
-  const auto whole = float(std::max(size, 1));
-  const auto first = static_cast<uint32_t>(limit(low * 12 / whole, 0, 12));
-  const auto end = static_cast<uint32_t>(limit(high * 12 / whole + 1, 0, 12));
-  return first < end ? (0xFFFu >> first) & ~(0xFFFu >> end) : 0;
+uint32_t bandsOf(const PixelBox& box, const Rect& viewport) {
+  const float x = float(viewport.x), y = float(viewport.y);
+  const float w = float(std::max(viewport.w, 1)), h = float(std::max(viewport.h, 1));
+  const Packed places = (box - Packed{x, y, x, y}) * 12 / Packed{w, h, w, h} + Packed{0, 0, 1, 1};
+  alignas(16) int32_t band[4];
+  _mm_store_si128(reinterpret_cast<__m128i*>(band), _mm_cvttps_epi32(limit(places, Packed{}, _mm_set1_ps(12))));
+  // The bits from the first band that is touched to the last one.
+  const auto bits = [](int32_t first, int32_t end) { return (0xFFFu >> first) & ~(0xFFFu >> end); };
+  return bits(band[0], band[2]) << 12 | bits(band[1], band[3]);
 }
 
 }  // namespace
 
 uint32_t screenBandMask(const RDRenderState& view, float left, float top, float right, float bottom) {
-  const Rect& v = view.viewport;
-  return bands(left - float(v.x), right - float(v.x), v.w) << 12 | bands(top - float(v.y), bottom - float(v.y), v.h);
+  return bandsOf(PixelBox{left, top, right, bottom}, view.viewport);
 }
 
 RangeRecord withIcons(RangeRecord range, const RDDrawContext& context) {
@@ -186,11 +191,11 @@ uint32_t classifyRange(const RangeRecord& range, RDDrawContext& context, Boundin
   context.insideView = place == Place::Inside;
 
   const PixelBox bare = project(view, box);
-  context.subPixel = bare.x1 - bare.x0 < 1 && bare.y1 - bare.y0 < 1;
+  context.subPixel = bare[2] - bare[0] < 1 && bare[3] - bare[1] < 1;
   if (!context.damageRecord && !context.recordBands) return 1;
   const PixelBox seen = withinViewport(bare, margin.inPixels(view, box), view.viewport);
   if (context.damageRecord) grow(*context.damageRecord, seen);
-  return context.recordBands ? screenBandMask(view, seen.x0, seen.y0, seen.x1, seen.y1) : 1;
+  return context.recordBands ? bandsOf(seen, view.viewport) : 1;
 }
 
 bool mayCastShadow(const RangeRecord& range, RDDrawContext& context) {
