@@ -30,6 +30,7 @@ void placeCharacter(RDDrawContext& context, const Placement& element, const Text
   const Vec3f x = element.rotation * text.xDirections[text.frameOf(i)];
   const Vec3f y = element.rotation * text.yDirections[text.frameOf(i)];
   p.originView = to<double>(element.rotation * text.positions[i]) + element.originView;
+  p.origin = {};  // a texture begins at the character
   const Vec3f z = cross(normalized(x), normalized(y));  // glyphs are flat: only their texture needs a third direction
   p.rotation = {{{x.x, y.x, z.x}, {x.y, y.y, z.y}, {x.z, y.z, z.z}}};
   p.maxScale = p.maxScaleXY = length(y);

@@ -130,13 +130,15 @@ TEST(Text, PlainTextKeepsItsThinParts) {
   }
 }
 
+// It begins at each character, wherever that stands.
 TEST(Text, CarriesTheTextureOfItsLines) {
   TextView view;
   std::vector<uint32_t> texels(16 * 16);
   for (size_t i = 0; i < texels.size(); ++i) texels[i] = 0xFF000000 | (i % 16 < 8 ? 0x0000FF : 0x00FF00);
   rd_defineTexture(7, nullptr, 16, 16, 0, 0, texels.data());
   rd_setLineTexture(4, 7);
-  rd_setFillTexture(4, 7, nullptr);
+  const double nearlyWhole[] = {1.05, 0, 0, 0, 1, 0};
+  rd_setFillTexture(4, 7, nearlyWhole);
   view.glyph(65, loop({{0, 0}, {1, 0}, {1, 1}, {0, 1}}), 1);
   view.string({65, 65}, 24, nullptr, 0, rd_defineMatSymbExt(0, 0, 1, 0, 0, 0, 0, 4, 0));
   const Picture picture = view.paint();
