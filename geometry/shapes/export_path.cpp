@@ -1,5 +1,6 @@
 #include "geometry/shapes/export_path.h"
 
+#include <array>
 #include <vector>
 
 #include "display/display_context.h"
@@ -67,16 +68,15 @@ class Path {
   Vec2f start_;
 };
 
-}  // namespace
-
-void clipContoursToView(RDDrawContext& context, const CurveChain& outline, PathMode mode,
-                        const ExportCallbacks::Path& send, float tolerance) {
-  if (!send || outline.points.size() < 2) return;
+// False when it is an area in no plane: nothing is sent of it.
+bool sendSeen(RDDrawContext& context, const CurveChain& outline, PathMode mode, const ExportCallbacks::Path& send,
+              float tolerance = 1) {
+  if (!send || outline.points.size() < 2) return true;
   const bool closed = mode != PathMode::Open;
   RegionTessellator contours;
   collect(context, outline, closed, contours);
   if (!contours.fitPlane()) {
-    if (closed) return;
+    if (closed) return false;
     contours.setPlane({});
   }
   contours.projectContours();
@@ -87,7 +87,7 @@ void clipContoursToView(RDDrawContext& context, const CurveChain& outline, PathM
       const float offset =
           dot(plane.normal, plane.point) * (&plane == &context.renderState->savedPlanes[5] ? 1.0000001f : 1);
       contours.takeContours(contours.clipToPlane(closed, plane.normal, offset).front);
-      if (contours.contours.empty()) return;
+      if (contours.contours.empty()) return true;
     }
   if (context.displayContext->clipPathMode())
     contours.takeContours(context.displayContext->clipRegionContours(closed, contours));
@@ -112,16 +112,30 @@ void clipContoursToView(RDDrawContext& context, const CurveChain& outline, PathM
       for (size_t i = 1; i < points.size(); ++i) path.add('l', points.subspan(i, 1));
     before = &contour;
   }
-  if (path.empty()) return;
+  if (path.empty()) return true;
   if (closed) path.close();
   mode == PathMode::Filled ? context.useFill(nullptr) : context.useStroke();
   path.send(context, send);
+  return true;
 }
 
-void exportArea(RDDrawContext& context, const CurveChain& outline, bool filled, const FillDecision& decision) {
+}  // namespace
+
+void clipContoursToView(RDDrawContext& context, const CurveChain& outline, PathMode mode,
+                        const ExportCallbacks::Path& send, float tolerance) {
+  sendSeen(context, outline, mode, send, tolerance);
+}
+
+void exportArea(RDDrawContext& context, const CurveChain& outline, bool filled, const FillDecision& decision,
+                std::span<const uint16_t> triangles) {
   const RDRenderState& view = *context.renderState;
   const bool fills = context.solidOnly() || !view.wireframeDisplay || (filled && !context.fillHidden);
-  if (fills) clipContoursToView(context, outline, PathMode::Filled, view.exports.polygons);
+  if (fills && !sendSeen(context, outline, PathMode::Filled, view.exports.polygons))
+    for (; triangles.size() >= 3; triangles = triangles.subspan(3)) {
+      const auto corner = [&](size_t i) { return to<float>(outline.points[triangles[i]]); };
+      const std::array ring{corner(0), corner(1), corner(2), corner(0)};
+      sendSeen(context, {{}, 0, {ring.size(), ring.data()}}, PathMode::Filled, view.exports.polygons);
+    }
   const bool outlined = view.wireframeDisplay ? !fills || decision.outline : view.hiddenLineDisplay && decision.outline;
   if (outlined && !context.solidOnly()) clipContoursToView(context, outline, PathMode::Open, view.exports.curves);
 }

@@ -1,6 +1,8 @@
 // Outlines and areas as paths of the host, in lines and cubics.
 #pragma once
 
+#include <span>
+
 #include "draw/render_state.h"
 #include "geometry/curves/curve_chain.h"
 
@@ -13,5 +15,7 @@ enum class PathMode { Open, Filled, Outline };  // an outline is closed
 void clipContoursToView(RDDrawContext& context, const CurveChain& outline, PathMode mode,
                         const ExportCallbacks::Path& send, float tolerance = 1);
 
-// An area as the host expects it: filled, in wireframe display with its outline, or as its outline alone.
-void exportArea(RDDrawContext& context, const CurveChain& outline, bool filled, const FillDecision& decision);
+// An area as the host expects it: filled, in wireframe display with its outline, or as its outline alone. The
+// triangles, three indices each, fill an area that lies in no plane.
+void exportArea(RDDrawContext& context, const CurveChain& outline, bool filled, const FillDecision& decision,
+                std::span<const uint16_t> triangles = {});

@@ -95,7 +95,8 @@ void Shape::draw(RDDrawContext& context) {
   if (const bool bare = context.locate.mode & 0x4; bare || decision.triangles)
     return drawTriangles(context, *this, decision.triangles, bare);
 
-  if (context.vectorMode) return exportArea(context, {{}, 0, points.first(count + 1)}, fill != 0, decision);
+  if (context.vectorMode)
+    return exportArea(context, {{}, 0, points.first(count + 1)}, fill != 0, decision, {indices, indexCount});
   const auto outline = [&] { drawPolyline(context, points.first(count + 1), LineFlag::Outline); };
   if (decision.outline && decision.fill && isThin(context, *this)) decision = {.outline = true};
   drawFilledArea(context, decision, normal, outline,

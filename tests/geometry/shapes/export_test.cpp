@@ -1,6 +1,7 @@
 // Curves and areas as an export delivers them.
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <string>
 
 #include "tests/geometry/shapes/drawn_pieces.h"
@@ -103,6 +104,20 @@ TEST(Export, ShapesAreClosedWithoutALineBack) {
   const std::vector<Path> paths = exported(view);
   ASSERT_EQ(paths.size(), 1u);
   EXPECT_EQ(paths[0].ops, "mlllh");
+}
+
+// Like a roof: no area in one plane.
+TEST(Export, BentStripsAreFilled) {
+  BoundView view(100, 100);
+  const double roof[] = {10, 10, 0, 10, 90, 0, 50, 10, 30, 50, 90, 30, 90, 10, 0, 90, 90, 0};
+  view.element(symbology(), [&](RDElement* e) { rd_addTriStrip(e, 6, roof); });
+  for (const auto display : {rd_viewSmooth, rd_viewWireframe}) {
+    display(view.view, 0, 0);
+    const std::vector<Path> paths = exported(view);
+    for (const Vec2f p : {Vec2f{20, 30}, {40, 80}, {60, 30}, {80, 80}})
+      EXPECT_EQ(std::ranges::count_if(paths, [&](const Path& path) { return path.filled && winding(path.loops, p); }),
+                1);
+  }
 }
 
 TEST(Export, PointsAreDiscsInTheirColours) {
