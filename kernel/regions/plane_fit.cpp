@@ -21,7 +21,8 @@ int fitPlane(std::span<const PointRun> runs, PlaneBasis& basis) {
   if (!(tolerance >= std::numeric_limits<float>::min())) return 0;
 
   // What runs forth and back encloses nothing together; then the largest loop counts, or else a sum that keeps its
-  // direction where the outline turns the other way round.
+  // direction where the outline turns the other way round, as seen from the middle. Of curves these are control points:
+  // they may do so though the curve does not.
   const Vec3d from = to<double>(runs.front().points[0]);
   const auto squared = [](Vec3d v) { return dot(v, v); };
   Vec3d area, largest, loop, aligned, before;
@@ -32,7 +33,8 @@ int fitPlane(std::span<const PointRun> runs, PlaneBasis& basis) {
       if (i || !run.newLoop) {
         const Vec3d part = cross(before, d);
         area += part, loop += part;
-        aligned += dot(part, aligned) < 0 ? -part : part;
+        const Vec3d seen = part + cross(from - centroid, d - before);
+        aligned += dot(seen, aligned) < 0 ? -seen : seen;
       }
       before = d;
     }

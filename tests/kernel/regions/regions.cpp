@@ -73,6 +73,14 @@ TEST(Region, HasNoCornersBesideItsOutlines) {
     }
 }
 
+TEST(Region, IsThereThoughItsControlPointsEncloseNothing) {
+  RegionTessellator contours;
+  const std::vector<Vec2f> side = {{0, 0}, {10, 0}}, curve = {{10, 0}, {30, 0}, {0, 0}, {20, -50}};
+  contours.addPolylineContours(1, PointArray(side.size(), side.data()));
+  contours.addPolylineContours(3, PointArray(curve.size(), curve.data()));
+  EXPECT_FALSE(buildRegion(contours).empty());
+}
+
 double area(const BuiltRegion& region) {
   double sum = 0;
   for (size_t i = 0; i < region.triangles.size(); i += 3) {
