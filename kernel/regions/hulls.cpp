@@ -59,7 +59,7 @@ class CurveSeparator {
     // First all are cut where they meet; then they are halved as long as their triangles do.
     for (bool first = true; !open_.empty(); first = false) {
       std::vector<Hull> hulls;
-      for (const CurveSpan& s : open_) hulls.push_back(hull(s.from, s.apex, s.to, s.flat));
+      for (const CurveSpan& s : open_) hulls.push_back(hull(s.from, s.apex, s.to, false));
       hulls.insert(hulls.end(), straight_.begin(), straight_.end());
       findConflicts(hulls);
       const std::vector<CurveSpan> spans = std::move(open_);
@@ -105,7 +105,7 @@ class CurveSeparator {
     addSpan(span);
   }
 
-  // Cuts what bends both ways or too far.
+  // Cuts what bends both ways or too far. What is straight is cut with the other edges.
   void addSpan(CurveSpan span) {
     const PlaneCurve curve = part(span);
     const Vec2d from = points_[span.from], to = points_[span.to], chord = to - from;
@@ -116,13 +116,14 @@ class CurveSeparator {
       const double t = length2 > 0 ? std::clamp(dot(d, chord) / length2, 0.0, 1.0) : 0;
       farthest = std::max(farthest, length(d - chord * t));
     }
-    span.apex = (from + to) * 0.5;
     span.flat = farthest <= flatness || span.end - span.start < 1e-9;
-    if (!span.flat) {
-      const std::optional<Vec2d> apex = findApex(curve);
-      if (!apex) return halve(span);
-      span.apex = *apex;
+    if (span.flat) {
+      done_.push_back(span);
+      return addStraight(span.from, span.to);
     }
+    const std::optional<Vec2d> apex = findApex(curve);
+    if (!apex) return halve(span);
+    span.apex = *apex;
     open_.push_back(span);
   }
 
@@ -145,8 +146,7 @@ class CurveSeparator {
           for (size_t i = 0; i < items.size() && items[i] < spans; ++i)
             for (size_t k = i + 1; k < items.size(); ++k) {
               const Hull &a = hulls[items[i]], &b = hulls[items[k]];
-              if ((!a.straight || !b.straight) && a.box.meets(b.box) && !areClear(a, b))
-                conflicts_.push_back(a.straight ? std::pair(items[k], items[i]) : std::pair(items[i], items[k]));
+              if (a.box.meets(b.box) && !areClear(a, b)) conflicts_.push_back({items[i], items[k]});
             }
           return true;
         })
@@ -169,7 +169,7 @@ class CurveSeparator {
       if (cut[i])
         halve(spans[i]);
       else
-        (involved[i] && !spans[i].flat ? open_ : done_).push_back(spans[i]);
+        (involved[i] ? open_ : done_).push_back(spans[i]);
     }
   }
 
