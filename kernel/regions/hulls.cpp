@@ -146,7 +146,10 @@ class CurveSeparator {
           for (size_t i = 0; i < items.size() && items[i] < spans; ++i)
             for (size_t k = i + 1; k < items.size(); ++k) {
               const Hull &a = hulls[items[i]], &b = hulls[items[k]];
-              if (a.box.meets(b.box) && !areClear(a, b)) conflicts_.push_back({items[i], items[k]});
+              if (!a.box.meets(b.box)) continue;
+              const bool sameEnds = std::minmax(a.from, a.to) == std::minmax(b.from, b.to);
+              const bool clear = !sameEnds ? areClear(a, b) : !b.straight && coincide(a, open_[items[i]], b, open_[items[k]]);
+              if (!clear) conflicts_.push_back({items[i], items[k]});
             }
           return true;
         })
@@ -241,9 +244,31 @@ class CurveSeparator {
     return std::abs(cross(chord, h.corners[1] - h.corners[0])) / std::max(length(chord), 1.0);
   }
 
+  // Where a curve crosses the ways from its apex to three points of its chord, from a corner of the chord on.
+  std::array<Vec2d, 3> course(const Hull& h, const CurveSpan& span, bool reversed) const {
+    const PlaneCurve curve = part(span);
+    const Vec2d apex = h.corners[1], from = h.corners[0], chord = h.corners[2] - from;
+    std::array<Vec2d, 3> found;
+    for (size_t i = 0; i < found.size(); ++i) {
+      const Vec2d way = from + chord * (double(i + 1) / 4) - apex;
+      const bool ahead = cross(way, from - apex) > 0;
+      double low = 0, high = 1;
+      for (int k = 0; k < 30; ++k) {
+        const double middle = (low + high) / 2;
+        ((cross(way, curve.pointAt(middle) - apex) > 0) == ahead ? low : high) = middle;
+      }
+      found[reversed ? 2 - i : i] = curve.pointAt(low);
+    }
+    return found;
+  }
+  // Whether two curves between the same ends are one.
+  bool coincide(const Hull& a, const CurveSpan& spanA, const Hull& b, const CurveSpan& spanB) const {
+    if (!(length(a.corners[1] - b.corners[1]) < 2 * margin)) return false;
+    const std::array<Vec2d, 3> p = course(a, spanA, false), q = course(b, spanB, a.from != b.from);
+    return std::ranges::equal(p, q, [](Vec2d u, Vec2d v) { return length(u - v) < 2 * margin; });
+  }
+
   static bool areClear(const Hull& a, const Hull& b) {
-    const bool same = a.from == b.from && a.to == b.to, reversed = a.from == b.to && a.to == b.from;
-    if (same || reversed) return !a.straight && !b.straight && length(a.corners[1] - b.corners[1]) < 2 * margin;
     for (const bool endA : {false, true})
       for (const bool endB : {false, true})
         if ((endA ? a.to : a.from) == (endB ? b.to : b.from)) return areApart(a, endA, b, endB);
@@ -301,9 +326,9 @@ std::optional<Vec2d> findApex(const PlaneCurve& curve) {
   std::array<Vec2d, maxCurveDegree> legs;
   size_t n = 0;
   double size = 0;
+  for (size_t i = 0; i < curve.degree; ++i) size = std::max(size, length(curve.point(i + 1) - curve.point(i)));
   for (size_t i = 0; i < curve.degree; ++i) {
     legs[n] = curve.point(i + 1) - curve.point(i);
-    size = std::max(size, length(legs[n]));
     if (length(legs[n]) > 1e-6 * size) ++n;
   }
   if (n < 2) return std::nullopt;

@@ -80,10 +80,12 @@ class SweepLine {
         const int64_t s = side(e);
         if (s) return inOrder = inOrder && s < 0, false;
         ended_.push_back(e);
-        if (edges[e].right != p) begun_.push_back(e), inOrder = inOrder && mayPass_;
+        if (edges[e].right != p) begun_.push_back(e);
         return true;
       });
-      if (!inOrder) return false;
+      const bool isFree = ended_.size() <= begun_.size() && (next == edges.size() || edges[next].left != p);
+      if (!inOrder || (begun_.size() > size_t(isFree) && !mayPass_)) return false;
+      if (isFree && !begun_.empty()) continue;  // a point without edges of its own, on another one
       for (; next < edges.size() && edges[next].left == p; ++next) begun_.push_back(uint32_t(next));
       if (begun_.size() > 1)
         std::ranges::sort(begun_, [&](uint32_t a, uint32_t b) {

@@ -53,24 +53,43 @@ TEST(Region, KeepsCurves) {
   });
 }
 
-// Curves that run along each other are cut at many places, some of which come to nothing.
-TEST(Region, HasNoCornersBesideItsOutlines) {
-  const std::vector<std::vector<Vec2f>> pieces = {{{200, 200}, {100, 200}, {300, 200}},
-                                                  {{300, 200}, {100, 300}, {200, 100}},
-                                                  {{300, 200}, {200, 300}, {200, 300}, {100, 200}}};
-  RegionTessellator contours;
-  contours.setPlane({});
-  for (const std::vector<Vec2f>& points : pieces) {
-    contours.pendingFlags = &points == &pieces[1] ? 0 : ContourRecord::NewLoop;
-    contours.addPolylineContours(points.size() - 1, PointArray(points.size(), points.data()));
-  }
-  const BuiltRegion region = buildRegion(contours);
-  const Outlines outlines(contours.contours);
-  for (const CurvePiece& piece : region.pieces)
-    for (size_t i = 0; piece.word & CurvePiece::Straight && i < piece.count(); ++i) {
-      const Vec3f p = region.points[size_t(piece.firstPoint) + i];
-      EXPECT_LT(outlines.around({p.x, p.y}).nearest, 1) << p.x << ", " << p.y;
+TEST(Region, OfCurvesThatTouch) {
+  struct Piece {
+    std::vector<Vec2f> points;
+    bool newLoop = false;
+    float weight = 1;  // of the middle point of three
+  };
+  struct Case {
+    const char* what;
+    std::vector<Piece> pieces;
+  };
+  const Case cases[] = {
+      {"cuts that come to nothing",
+       {{{{600, 600}, {300, 600}, {900, 600}}},
+        {{{900, 600}, {300, 900}, {600, 300}}},
+        {{{900, 600}, {600, 900}, {600, 900}, {300, 600}}, true}}},
+      {"along a line and back",
+       {{{{600, 850}, {350, 100}, {600, 100}}},
+        {{{600, 100}, {1350, 850}, {1350, 850}, {850, 350}}},
+        {{{850, 350}, {850, 350}, {100, 850}}}}},
+      {"another way back between the same tangents",
+       {{{{450, 900}, {900, 900}, {0, 0}}, false, 0.3f}, {{{0, 0}, {900, 900}, {450, 900}}, false, 1.3f}}},
+      {"an end given twice", {{{{800, 0}, {800, 800}, {0, 0}, {0, 0}}}, {{{0, 0}, {400, 800}}}}},
+      {"a loop of one point on a side", {{{{600, 600}, {600, 600}}}, {{{600, 0}, {300, 600}, {600, 900}}, true}}},
+  };
+  for (const Case& c : cases) {
+    SCOPED_TRACE(c.what);
+    RegionTessellator contours;
+    contours.setPlane({});
+    for (const Piece& piece : c.pieces) {
+      const size_t n = piece.points.size();
+      const float weights[] = {1, piece.weight, 1};
+      contours.pendingFlags = piece.newLoop ? ContourRecord::NewLoop : 0;
+      contours.addPolylineContours(n - 1, PointArray(n, piece.points.data()), n == 3 ? weights : nullptr);
     }
+    std::mt19937 random(1);
+    compare(contours, random, 3);
+  }
 }
 
 TEST(Region, IsThereThoughItsControlPointsEncloseNothing) {
