@@ -130,7 +130,7 @@ double RegionEdges::along(const Source& source, uint32_t place) const {
   const GridPoint p = arrangement_.points[place];
   const Vec2d from = flat_[source.from], chord = flat_[source.to] - from, d = Vec2d{double(p.x), double(p.y)} - from;
   const double size = dot(chord, chord), t = size > 0 ? dot(d, chord) / size : 0;
-  const double near = 2 / std::max(std::sqrt(size), 4.0);
+  const double near = 3 / std::max(std::sqrt(size), 6.0);  // points are joined over up to 2.2 squares
   return t < near ? 0 : t > 1 - near ? 1 : t;
 }
 
