@@ -94,8 +94,11 @@ class RDFXImp final : public RDFX {
   bool silhouetteMode() const { return view().edge.silhouettes; }
   // Edges lie over filled faces, so they are moved out of them.
   bool movesEdges() const { return silhouetteMode() || drawsEdges() || options.edgesOverFaces; }
-  // What has its depth already is drawn once more, over itself.
-  bool blendPass() const { return context_->passKind == PassKind::Blend || context_->shadowPass == ShadowPass::Lit; }
+  // What has its depth already is drawn once more, over itself; or the stencil, which edges are marked in, serves the
+  // blank areas of an element.
+  bool blendPass() const {
+    return context_->passKind == PassKind::Blend || context_->shadowPass == ShadowPass::Lit || context_->stencilDrawState;
+  }
 
   // Enters the draw state of the next primitive and binds its texture. Areas in the stroke state can be mapped.
   void selectDrawState(bool isLine, bool isSurface, bool isMapped = false);

@@ -112,6 +112,9 @@ TEST_F(Immediate, blankAreasCoverOnlyWhatTheirElementLeavesFree) {
   rd_addShape(e, 4, corners(10, 10, 10).data(), 1);
   rd_setElemMatSymb(e, rd_defineWFOnlyMatSymb(red, 1, 0));  // has no fill to cover it with
   rd_addShape(e, 4, corners(22, 22, 10).data(), 1);
+  const double faces[] = {40, 10, 0, 50, 10, 0, 60, 10, 0, 40, 30, 0, 50, 30, 0, 60, 30, 0};
+  rd_setElemMatSymb(e, rd_defineMatSymb(red, blue, 1, 0));
+  rd_addQuadMesh(e, 3, 6, faces, nullptr, nullptr);
   rd_endElement(e);
   open();
   rdi_displayElement(scene.view, e);
@@ -119,6 +122,13 @@ TEST_F(Immediate, blankAreasCoverOnlyWhatTheirElementLeavesFree) {
   EXPECT_EQ(scene.at(15, 15), seenBlue);
   EXPECT_EQ(scene.at(27, 27), seenGreen);
   EXPECT_EQ(scene.view->drawContext.stencilDrawState, 0u);
+
+  rd_viewSmooth(scene.view, 0, 1);
+  open();
+  rdi_displayElement(scene.view, e);
+  close();
+  EXPECT_EQ(scene.at(50, 20), seenRed) << "an edge between two faces";
+  EXPECT_EQ(scene.at(45, 20), seenBlue);
 }
 
 TEST_F(Immediate, switchesAnswerOnlyChanges) {
