@@ -1,6 +1,7 @@
 #include "draw/rdglib.h"
 
-#include <algorithm>
+#include <emmintrin.h>
+
 #include <cstddef>
 
 void RDGlib::init() {
@@ -22,9 +23,8 @@ void RDGlib::ensureBlendOff() {
 }
 
 uint32_t packColor(const float* rgba) {
-  const auto byte = [](float c) {
-    const float v = c * 255 + 0.5f;
-    return v > 0 ? uint32_t(std::min(v, 255.0f)) : 0;
-  };
-  return byte(rgba[3]) << 24 | byte(rgba[0]) << 16 | byte(rgba[1]) << 8 | byte(rgba[2]);
+  const __m128 v = _mm_setr_ps(rgba[2], rgba[1], rgba[0], rgba[3]) * 255 + 0.5f;
+  const __m128 limited = _mm_min_ps(_mm_max_ps(v, __m128{}), _mm_set1_ps(255));  // 0 for what is not a number
+  const __m128i words = _mm_packs_epi32(_mm_cvttps_epi32(limited), __m128i{});
+  return uint32_t(_mm_cvtsi128_si32(_mm_packus_epi16(words, words)));
 }

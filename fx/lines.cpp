@@ -179,8 +179,7 @@ void RDFXImp::submitLines(LineSet set) {
     p = movedOutOfPlane(count, inView(count, p, linePoints_));
     options.transformPoints = 0;
   }
-  set.points = {count, p};
-  LineSet drawn = set;
+  LineSet drawn = {set.flags, {count, p}, set.colours, set.indexCount, set.indices};
   if (ordered) orderSegments(drawn);
   if (pass != 0 || options.outlineMode || edge.ownColour || options.meshFlag) drawn.flags |= LineFlag::ScaledPattern;
 

@@ -18,7 +18,7 @@ void RDKelvor::drawFaces(const kelvor::FaceList& faces) {
   source.count = set_.count, source.positions = set_.positions, source.normals = set_.normals;
   source.colours = colours_, source.texCoords = set_.texCoords, source.projectiveTexCoords = set_.projectiveTexCoords;
   source.projected = projected_.data(), source.clipCodes = set_.clipCodesValid ? clipCodes_.data() : nullptr;
-  source.lighting = lit_ ? &lighting_ : nullptr, source.constantNormal = constantNormal_;
+  source.lighting = lit_ ? &lighting_ : nullptr, source.constantNormal = seenNormal_;
   source.projection = projection_;
   source.textured = f.texel != kelvor::Texel::None, source.vertexColours = f.colour == kelvor::Colour::Vertex;
   source.multiplyPass = multiplyPass_, source.alpha = view_.alpha, source.counted = countFaces_;

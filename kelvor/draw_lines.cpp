@@ -175,17 +175,16 @@ void RDKelvor::thinWideStrip() {
     const Vec3f& p = projected_[v];
     return onRaster ? p : p.z >= draw_.state.depthScale ? projection_.divide(p) : Vec3f{NAN, NAN, NAN};
   };
-  wideStrip_.clear(), stripPlaces_.clear();
-  const auto keep = [&](size_t v, const Vec3f& p) { wideStrip_.push_back(v), stripPlaces_.push_back(p); };
-  const auto isNear = [&](const Vec3f& p) {
-    const Vec3f& kept = stripPlaces_.back();
-    return std::abs(p.x - kept.x) < 1 && std::abs(p.y - kept.y) < 1;
-  };
+  wideStrip_.resize(set_.count), stripPlaces_.resize(set_.count);
+  Vec3f last;
+  size_t count = 0;
+  const auto keep = [&](size_t v, const Vec3f& p) { wideStrip_[count] = v, stripPlaces_[count] = last = p, ++count; };
   keep(0, place(0));
   for (size_t v = 1; v < set_.count; ++v)
-    if (const Vec3f p = place(v); !isNear(p)) keep(v, p);
-  if (wideStrip_.size() > 1) wideStrip_.pop_back(), stripPlaces_.pop_back();
+    if (const Vec3f p = place(v); !(std::abs(p.x - last.x) < 1 && std::abs(p.y - last.y) < 1)) keep(v, p);
+  if (count > 1) --count;
   keep(set_.count - 1, place(set_.count - 1));
+  wideStrip_.resize(count), stripPlaces_.resize(count);
 }
 
 // Draws the strip at once when nothing of it lies before the eye, and no other string goes on with it.

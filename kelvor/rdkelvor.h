@@ -261,7 +261,7 @@ class RDKelvor : public RDGlib {
 
   VertexSet set_;
   uint32_t load_ = 0;  // tells one set from another
-  Vec3f constantNormal_;
+  Vec3f constantNormal_, seenNormal_;  // as given; and of length 1, towards the eye, while it is lit
   bool hasConstantNormal_ = false;
   std::vector<Vec3f> positionStore_, normalStore_, colourStore_, projected_, fanStore_;
   std::vector<Vec2f> texCoordStore_;

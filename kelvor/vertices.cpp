@@ -96,7 +96,7 @@ void RDKelvor::loadPointVertices(const PointArray& positions, const uint8_t* rgb
 
 void RDKelvor::setConstantNormal(const Vec3f* normal) {
   hasConstantNormal_ = normal != nullptr;
-  if (normal) constantNormal_ = unit(*normal);
+  if (normal) constantNormal_ = *normal;
 }
 void RDKelvor::setConstantNormalTransformed(const Vec3f* normal) {
   if (!normal || !context_) return setConstantNormal(nullptr);

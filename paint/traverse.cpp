@@ -223,6 +223,13 @@ class Traversal {
   bool aborted_ = false;
 };
 
+// Records lie scattered once a drawing was edited, and so does what they hold: half of a walk would be waiting for them.
+void fetchAhead(const DisplayEntry& next) {
+  if (next.queueNext) __builtin_prefetch(next.queueNext->record);
+  if (next.record) __builtin_prefetch(next.record->geometry);
+  __builtin_prefetch(next.matSymb);
+}
+
 }  // namespace
 
 void forEachEntry(DisplayList& list, DisplayEntry* previous, FunctionRef<bool(EntryGroup&)> passes,
@@ -241,8 +248,7 @@ void forEachEntry(DisplayList& list, DisplayEntry* previous, FunctionRef<bool(En
       }
       DisplayList::spreadBands(*group);
     }
-    // Records lie scattered once a drawing was edited: half of a walk would be waiting for them.
-    if (entry->queueNext) __builtin_prefetch(entry->queueNext->record);
+    if (entry->queueNext) fetchAhead(*entry->queueNext);
     if (entry->isDead()) {
       entry = list.removeAfter(previous);
       continue;

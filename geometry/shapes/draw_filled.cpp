@@ -78,8 +78,11 @@ void drawFilledArea(RDDrawContext& context, const FillDecision& d, const Vec3f& 
   }
   const bool outlineMode = d.outline && !d.fill && !context.renderState->wireframeDisplay;
   // So the edges stay whole on a face that the area lies in, and beside those that it meets.
-  const Vec3f seenNormal = normalized(context.placement.normalMatrix * normal);
-  fx.setEdgePlane(&seenNormal);
+  Vec3f seenNormal;
+  if (!context.renderState->wireframeDisplay) {
+    seenNormal = normalized(context.placement.normalMatrix * normal);
+    fx.setEdgePlane(&seenNormal);
+  }
 
   const Restore lineMethod(context.lineMethod);
   if (context.edgesOn) context.lineMethod = context.renderState->edge.width > 1 ? 2 : 1;
