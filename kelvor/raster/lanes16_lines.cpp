@@ -93,7 +93,7 @@ struct Rows {
   struct {
     Floats z, u, v;
   } left, right;
-  int together;  // how many of them can be painted at once
+  __mmask16 wide, wider;  // those that keep others from being painted with them, four at once and two at once
 
   Rows(const KelvorDrawState& s, const LinePieces& p, const Needs& needs, const Outlines& o, const int* pieces,
        const int* ys, int count) {
@@ -134,7 +134,7 @@ struct Rows {
               (__builtin_shuffle(begin, other) < end);
     }
     const Ints width = end - begin;
-    together = any(same | (width > 8)) ? 1 : any(width > 4) ? 2 : 4;
+    wide = _mm512_movepi32_mask(__m512i(same | (width > 4))), wider = _mm512_movepi32_mask(__m512i(same | (width > 8)));
   }
 };
 
@@ -155,6 +155,57 @@ Ints wordBelow(const KelvorDrawState& s, const Floats& alpha, const Ints& old) {
   return channel(c.r, 16) | channel(c.g, 8) | channel(c.b, 0) | channel(c.a, 24);
 }
 
+// Where the lanes of some rows lie in the planes. Each row is read and written by itself and no wider than it must:
+// processors wait where it meets what was just written.
+template <int rows>
+struct Parts;
+template <>
+struct Parts<1> {
+  ptrdiff_t at;
+  __mmask16 in;
+  Parts(const int* start, int after, __mmask16 inside) : at(ptrdiff_t(*start) + after), in(inside) {}
+  Floats load(const float* plane) const { return _mm512_maskz_loadu_ps(in, plane + at); }
+  void store(float* plane, const Floats& v, __mmask16 seen) const {
+    _mm512_mask_storeu_ps(plane + at, __mmask16(in & seen), v);
+  }
+};
+template <>
+struct Parts<2> {
+  const int* at;
+  __mmask16 in;
+  Parts(const int* start, int, __mmask16 inside) : at(start), in(inside) {}
+  Floats load(const float* plane) const {
+    const __m256 a = _mm256_maskz_loadu_ps(__mmask8(in), plane + at[0]),
+                 b = _mm256_maskz_loadu_ps(__mmask8(in >> 8), plane + at[1]);
+    return _mm512_maskz_insertf32x8(0xFFFF, _mm512_castps256_ps512(a), b, 1);
+  }
+  void store(float* plane, const Floats& v, __mmask16 seen) const {
+    const int now = in & seen;
+    _mm256_mask_storeu_ps(plane + at[0], __mmask8(now), _mm512_maskz_extractf32x8_ps(0xFF, v, 0));
+    _mm256_mask_storeu_ps(plane + at[1], __mmask8(now >> 8), _mm512_maskz_extractf32x8_ps(0xFF, v, 1));
+  }
+};
+template <>
+struct Parts<4> {
+  const int* at;
+  __mmask16 in;
+  Parts(const int* start, int, __mmask16 inside) : at(start), in(inside) {}
+  __m128 one(const float* plane, int i) const { return _mm_maskz_loadu_ps(__mmask8(in >> 4 * i & 15), plane + at[i]); }
+  Floats load(const float* plane) const {
+    __m512 all = _mm512_castps128_ps512(one(plane, 0));
+    all = _mm512_maskz_insertf32x4(0xFFFF, all, one(plane, 1), 1);
+    all = _mm512_maskz_insertf32x4(0xFFFF, all, one(plane, 2), 2);
+    return _mm512_maskz_insertf32x4(0xFFFF, all, one(plane, 3), 3);
+  }
+  void store(float* plane, const Floats& v, __mmask16 seen) const {
+    const int now = in & seen;
+    _mm_mask_storeu_ps(plane + at[0], __mmask8(now & 15), _mm512_maskz_extractf32x4_ps(15, v, 0));
+    _mm_mask_storeu_ps(plane + at[1], __mmask8(now >> 4 & 15), _mm512_maskz_extractf32x4_ps(15, v, 1));
+    _mm_mask_storeu_ps(plane + at[2], __mmask8(now >> 8 & 15), _mm512_maskz_extractf32x4_ps(15, v, 2));
+    _mm_mask_storeu_ps(plane + at[3], __mmask8(now >> 12), _mm512_maskz_extractf32x4_ps(15, v, 3));
+  }
+};
+
 // Paints columns of as many rows, from the k-th on.
 template <Features F, int rows>
 void paint(const KelvorDrawState& s, const Needs& needs, const Rows& r, int k, int after) {
@@ -163,16 +214,9 @@ void paint(const KelvorDrawState& s, const Needs& needs, const Rows& r, int k, i
   const auto ofRow = [&](const Floats& v) { return __builtin_shuffle(v, row); };
   const Ints column = __builtin_shuffle(load<Ints>(r.from), row) + indices % columns + after;
   const __mmask16 inside = _mm512_movepi32_mask(__m512i(column < __builtin_shuffle(load<Ints>(r.to), row)));
-  ptrdiff_t at[rows];
-  __mmask16 in[rows];
-  Floats before{};
-  Ints old{};
-  for (int i = 0; i < rows; ++i) {
-    in[i] = __mmask16(inside & ((1 << columns) - 1) << i * columns);
-    at[i] = ptrdiff_t(r.start[k + i]) + after - i * columns;
-    before = _mm512_mask_loadu_ps(before, in[i], s.target.depth + at[i]);
-    old = Ints(_mm512_mask_loadu_epi32(__m512i(old), in[i], s.target.word + at[i]));
-  }
+  const Parts<rows> parts(r.start + k, after, inside);
+  const Floats before = parts.load(s.target.depth);
+  const Ints old = Ints(__m512i(parts.load(reinterpret_cast<const float*>(s.target.word))));
   const Floats share = (floats(column) - ofRow(r.x)) * ofRow(r.factor);
   const auto value = [&](const Floats& left, const Floats& right) { return between(ofRow(left), ofRow(right), share); };
   const Floats z = needs.depth ? value(r.left.z, r.right.z) : all(needs.sameDepth);
@@ -187,22 +231,22 @@ void paint(const KelvorDrawState& s, const Needs& needs, const Rows& r, int k, i
   const Floats depth = z + s.depthOffset;
   const Ints word =
       needs.over ? wordBelow(s, alpha, old) : newWord<F>(s, Fragments<float>{none, none, share, texels}, old);
-  for (int i = 0; i < rows; ++i) {
-    const auto now = __mmask16(in[i] & seen);
-    if constexpr (F.depthWrite) _mm512_mask_storeu_ps(s.target.depth + at[i], now, depth);
-    _mm512_mask_storeu_epi32(s.target.word + at[i], now, __m512i(word));
-  }
+  if constexpr (F.depthWrite) parts.store(s.target.depth, depth, seen);
+  parts.store(reinterpret_cast<float*>(s.target.word), Floats(__m512i(word)), seen);
 }
 
 template <Features F>
 void paintRows(const KelvorDrawState& s, const Needs& needs, const Rows& r, int count) {
-  if (r.together == 4)
-    for (int k = 0; k < count; k += 4) paint<F, 4>(s, needs, r, k, 0);
-  else if (r.together == 2)
-    for (int k = 0; k < count; k += 2) paint<F, 2>(s, needs, r, k, 0);
-  else
-    for (int k = 0; k < count; ++k)
-      for (int after = 0; after < r.to[k] - r.from[k]; after += lanes) paint<F, 1>(s, needs, r, k, after);
+  for (int k = 0; k < count; k += 4) {
+    if (!(r.wide >> k & 15)) {
+      paint<F, 4>(s, needs, r, k, 0);
+    } else if (!(r.wider >> k & 15)) {
+      paint<F, 2>(s, needs, r, k, 0), paint<F, 2>(s, needs, r, k + 2, 0);
+    } else {
+      for (int i = k; i < k + 4; ++i)
+        for (int after = 0; after < r.to[i] - r.from[i]; after += lanes) paint<F, 1>(s, needs, r, i, after);
+    }
+  }
 }
 
 template <Features F>
