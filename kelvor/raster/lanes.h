@@ -97,6 +97,7 @@ inline Floats floats(Ints v) { return float(v); }
 inline Ints ints(Floats v) { return _mm_cvttss_si32(_mm_set_ss(v)); }
 #endif
 inline bool any(const Ints& mask) { return bits(mask) != 0; }
+inline bool anyNegative(const Ints& v) { return lanes > 1 ? any(v) : any(v < 0); }
 #if KELVOR_LANES > 1
 inline Floats floats(const Ints& v) { return __builtin_convertvector(v, Floats); }
 // Without their fractions; any number where there is no such int.

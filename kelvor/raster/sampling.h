@@ -101,11 +101,6 @@ inline void recolour(const SampledTexture::Recolouring& colours, Ints& word) {
   word = (alpha == 0 ? all(colours.ground) : colour) | alpha;
 }
 
-template <class Texel>
-int texelAt(const SampledTexture::Level& level, int i) {
-  return int(load<Texel>(level.texels + sizeof(Texel) * ptrdiff_t(i)));
-}
-#if KELVOR_LANES > 1
 // Loads one after the other take as long as a gather, and bring two texels of a row each.
 template <class T, int size, size_t... k>
 Ints loadEach(const uint8_t* texels, const int* at, std::index_sequence<k...>) {
@@ -113,6 +108,7 @@ Ints loadEach(const uint8_t* texels, const int* at, std::index_sequence<k...>) {
 }
 template <class Texel, size_t... k>
 void loadPairs(const uint8_t* texels, const int* at, Ints* pair, std::index_sequence<k...>) {
+#if KELVOR_LANES > 1
   asm("" ::: "memory");  // the compiler would take all places out of their vector first, more than it has room for
   if constexpr (sizeof(Texel) == 1) {
     const Ints both = loadEach<uint16_t, 1>(texels, at, std::make_index_sequence<lanes>());
@@ -125,8 +121,11 @@ void loadPairs(const uint8_t* texels, const int* at, Ints* pair, std::index_sequ
     constexpr Ints even = indices / 4 * 4 + indices % 2 * 2 + indices % 4 / 2 * lanes;
     pair[0] = __builtin_shuffle(a, b, even), pair[1] = __builtin_shuffle(a, b, even + 1);
   }
-}
+#else
+  const uint8_t* const first = texels + sizeof(Texel) * ptrdiff_t(*at);
+  pair[0] = load<Texel>(first), pair[1] = load<Texel>(first + sizeof(Texel));
 #endif
+}
 
 // Blocks of pixels that may ask for their texels together.
 constexpr int mostTextured = 8;
@@ -137,25 +136,17 @@ template <class Texel, int size>
 class Samples {
  public:
   explicit Samples(const SampledTexture& t) : t_(t), recolours_(t.recolouring.on) {}
-  // The sums of these pixels grow by what lies around (u, v) on a level, and perhaps on the next one.
+  // What lies around (u, v) on a level, and perhaps on the next one, becomes the sum, or is added to those of `pixels`.
   void add(int level, const Floats& weight, const Floats& nextWeight, const Floats& u, const Floats& v,
-           const Ints& pixels, Texels<size>& sum) {
+           const Ints& pixels, Texels<size>& sum, bool alone) {
     if (next_ == samples_ + mostTextured) finish();
     Sample& s = *next_++;
-    s.pixels = pixels, s.sum = &sum, s.two = any(nextWeight > 0);
+    s.pixels = pixels, s.sum = &sum, s.alone = alone, s.two = any(nextWeight > 0);
     find(t_.levels[level], weight, u, v, pixels, s.here);
     if (s.two) find(t_.levels[level + 1], nextWeight, u, v, pixels, s.next);
   }
   void finish() {
-    for (const Sample* s = samples_; s != next_; ++s) {
-      Texels<size> texels{};
-      add(s->here, around(s->here), texels, std::make_index_sequence<size>());
-      if (s->two) add(s->next, around(s->next), texels, std::make_index_sequence<size>());
-      for (int i = 0; i < size; ++i) {
-        Floats& sum = s->sum->channel[i];
-        sum = s->pixels ? sum + texels.channel[i] : sum;
-      }
-    }
+    for (const Sample* s = samples_; s != next_; ++s) finish(*s, std::make_index_sequence<size>());
     next_ = samples_;
   }
 
@@ -163,7 +154,6 @@ class Samples {
   // Places on a level, each between the middles of two texels in a row and two in the next one.
   struct Spots {
     const SampledTexture::Level* level;
-    const uint8_t *texels, *nextRow;
     bool correct;                 // texels must change before they are shown
     unsigned beyond;              // a bit for each pixel of which some lie beyond a border
     Floats weight, right, below;  // of the level, and how near the second texels are
@@ -173,36 +163,55 @@ class Samples {
     Spots here, next;
     Ints pixels;
     Texels<size>* sum;
-    bool two;
+    bool alone, two;
   };
   struct Around {
     Ints texel[4];
   };
 
+  template <size_t... i>
+  void finish(const Sample& s, std::index_sequence<i...> channels) const {
+    Texels<size> texels{};
+    add(s.here, around(s.here), texels, channels);
+    if (s.two) add(s.next, around(s.next), texels, channels);
+    Floats* const sum = s.sum->channel;
+    if (s.alone)
+      ((sum[i] = texels.channel[i]), ...);
+    else
+      ((sum[i] = s.pixels ? sum[i] + texels.channel[i] : sum[i]), ...);
+  }
+  struct Cells {
+    Words column, row;  // any numbers far beyond the borders
+  };
+  static Cells cells(const SampledTexture::Level& level, const Floats& u, const Floats& v, Spots& s) {
+    const Floats x = u * level.columns - 0.5f, y = v * level.rows - 0.5f;
+    const Cells c{Words(ints(x + 1)) - 1, Words(ints(y + 1)) - 1};
+    s.right = x - floats(Ints(c.column)), s.below = y - floats(Ints(c.row));
+    return c;
+  }
+  // Negative where a texel lies beyond a border.
+  static Ints room(const SampledTexture::Level& level, const Cells& c) {
+    return Ints(c.column | c.row | (level.lastLeft - c.column) | (level.lastUpper - c.row));
+  }
   void find(const SampledTexture::Level& level, const Floats& weight, const Floats& u, const Floats& v,
             const Ints& pixels, Spots& s) const {
-    const Floats x = u * level.columns - 0.5f, y = v * level.rows - 0.5f;
-    const Ints column = ints(x + 1) - 1, row = ints(y + 1) - 1, at = row * level.width + column;
-    s.level = &level, s.texels = level.texels, s.nextRow = level.nextRow, s.beyond = 0, s.correct = recolours_;
-    s.weight = weight, s.right = x - floats(column), s.below = y - floats(row);
-    store(s.at, at);
-    const Ints room = column | row | (level.width - 2 - column) | (level.height - 2 - row);  // negative: not enough
-    if (lanes > 1 && !any(room)) return;
-    const Ints beyond = lanes > 1 ? room < 0 : all(1);
+    s.level = &level, s.weight = weight, s.beyond = 0, s.correct = recolours_;
+    const Cells c = cells(level, u, v, s);
+    store(s.at, c.row * level.width + c.column);
+    if (anyNegative(room(level, c))) findBeyond(u, v, pixels, s);  // else u and v are within 0..1
+  }
+  [[gnu::noinline]] void findBeyond(const Floats& u, const Floats& v, const Ints& pixels, Spots& s) const {
+    const Cells c = cells(*s.level, wrapped(u, t_.repeatU), wrapped(v, t_.repeatV), s);
+    const Ints beyond = room(*s.level, c) < 0;
     s.beyond = bits(beyond & pixels), s.correct = true;
-    store(s.at, beyond ? Ints{} : at), store(s.column, column), store(s.row, row);
-    static constexpr uint8_t none[8] = {};
-    if (level.width == 1 || level.height == 1) s.texels = s.nextRow = none;
+    store(s.at, beyond ? Ints{} : Ints(c.row * s.level->width + c.column));
+    store(s.column, c.column), store(s.row, c.row);
   }
   Around around(const Spots& s) const {
-#if KELVOR_LANES > 1
     Around a;
     constexpr std::make_index_sequence<lanes / 2> half;
-    loadPairs<Texel>(s.texels, s.at, a.texel, half), loadPairs<Texel>(s.nextRow, s.at, a.texel + 2, half);
+    loadPairs<Texel>(s.level->upper, s.at, a.texel, half), loadPairs<Texel>(s.level->lower, s.at, a.texel + 2, half);
     return s.correct ? corrected(s, a) : a;
-#else
-    return corrected(s, {});
-#endif
   }
   [[gnu::noinline]] Around corrected(const Spots& s, Around a) const {
     const auto within = [](int i, int count, bool repeats) {
@@ -215,7 +224,7 @@ class Samples {
       for (int k = 0; k < 4; ++k) {
         const int column = within(s.column[i] + k % 2, s.level->width, t_.repeatU);
         const int row = within(s.row[i] + k / 2, s.level->height, t_.repeatV);
-        texel[k][i] = texelAt<Texel>(*s.level, row * s.level->width + column);
+        texel[k][i] = load<Texel>(s.level->texels + sizeof(Texel) * ptrdiff_t(row * s.level->width + column));
       }
     }
     for (int k = 0; k < 4; ++k) {
@@ -249,8 +258,7 @@ Texels<size> nearest(const SampledTexture& t, const SampledTexture::Level& level
   const Ints row = y < level.height ? y : all(t.repeatV ? 0 : level.height - 1);
   int at[lanes];
   store(at, row * level.width + column);
-  for (int& k : at) k = texelAt<Texel>(level, k);
-  auto texel = load<Ints>(at);
+  Ints texel = loadEach<Texel, sizeof(Texel)>(level.texels, at, std::make_index_sequence<lanes>());
   if (size > 1 && t.recolouring.on) recolour(t.recolouring, texel);
   return {{channel<size, i>(texel) * (perByte * units<size>[i])...}};
 }
@@ -258,8 +266,10 @@ Texels<size> nearest(const SampledTexture& t, const SampledTexture::Level& level
 // Of pixels that take various levels, or several samples each.
 template <class Texel, int size>
 [[gnu::noinline, gnu::flatten]] void addVarious(Samples<Texel, size>& samples, const SampledTexture& t,
-                                                const Footprint& f, const Samplings& how, const Floats& u,
-                                                const Floats& v, const Ints& pixels, Texels<size>& sum) {
+                                                const Footprint& f, const Samplings& how, const Floats& s,
+                                                const Floats& r, const Ints& pixels, Texels<size>& sum) {
+  const Floats u = wrapped(s, t.repeatU), v = wrapped(r, t.repeatV);
+  for (Floats& c : sum.channel) c = Floats{};
   const Ints several = how.count > 1;
   const Floats share = 1 / floats(how.count), start = 0.5f / floats(how.count) - 0.5f;
   const int first = f.fixed ? f.sampling.level : 0, last = f.fixed ? first : t.levelCount - 2;
@@ -274,7 +284,7 @@ template <class Texel, int size>
     Floats du = how.stepU * start, dv = how.stepV * start;
     for (int n = 0; any(here & (n < how.count)); ++n, du += how.stepU * share, dv += how.stepV * share)
       samples.add(level, how.weight, how.nextWeight, several ? wrapped(u + du, t.repeatU) : u,
-                  several ? wrapped(v + dv, t.repeatV) : v, here & (n < how.count), sum);
+                  several ? wrapped(v + dv, t.repeatV) : v, here & (n < how.count), sum, false);
   }
   if (!t.magnifyLinear || !any(several)) return;
   samples.finish();
@@ -297,10 +307,10 @@ template <class Texel, int size>
   for (int i = 0; i < count; ++i) {
     const Textured& b = blocks[i];
     const Floats q = any(b.stq[2] != 1) ? 1 / b.stq[2] : all(1.0f);
-    const Floats u = wrapped(b.stq[0] * q, t.repeatU), v = wrapped(b.stq[1] * q, t.repeatV);
-    sums[i] = {};
+    const Floats u = b.stq[0] * q, v = b.stq[1] * q;
     if (f.fixed && f.sampling.count == 1 && t.magnifyLinear)
-      samples.add(f.sampling.level, all(f.sampling.weight), all(f.sampling.nextWeight), u, v, b.pixels, sums[i]);
+      samples.add(f.sampling.level, all(f.sampling.weight), all(f.sampling.nextWeight), u, v, b.pixels, sums[i],
+                  true);
     else
       addVarious(samples, t, f,
                  f.fixed ? all(f.sampling) : samplingsAt(t, f, b.column - s.centreX, row - s.centreY, b.z), u, v,

@@ -94,7 +94,10 @@ SampledTexture::SampledTexture(const TextureRecord& t)
   static_assert(maxLevels == TextureRecord::maxLevels);
   for (size_t i = 0; i < t.levelCount; ++i) {
     const int32_t width = t.levelWidth(i), height = t.levelHeight(i);
-    levels[i] = {t.levels[i], t.levels[i] + width * t.bytesPerTexel, width, height, float(width), float(height)};
+    static constexpr uint8_t none[8] = {};
+    const uint8_t *const texels = t.levels[i], *const upper = width > 1 && height > 1 ? texels : none;
+    levels[i] = {texels, upper, upper == none ? none : texels + width * t.bytesPerTexel, width, height,
+                 width - 2, height - 2, float(width), float(height)};
   }
   if (!t.colorBlock) return;
   constexpr uint32_t rgb = 0xFFFFFF;

@@ -22,9 +22,11 @@ struct SampledTexture {
     bool operator==(const Recolouring&) const = default;
   };
   struct Level {
-    const uint8_t *texels = nullptr, *nextRow = nullptr;
+    const uint8_t* texels = nullptr;
+    const uint8_t *upper = nullptr, *lower = nullptr;  // the first two rows, to read two texels of each at once
     int32_t width = 1, height = 1;
-    float columns = 1, rows = 1;  // the same numbers
+    int32_t lastLeft = -1, lastUpper = -1;  // texels that have one to the right, and one below
+    float columns = 1, rows = 1;            // width and height
     bool operator==(const Level&) const = default;
   };
   int32_t storageWidth = 0, storageHeight = 0, levelCount = 0;
