@@ -16,7 +16,8 @@ inline Ints entry(const Floats& x, float last) { return ints(smaller(larger(x, F
 // Weights of the ramp. Roots take less time than a table in memory.
 inline Floats weights(const KelvorDrawState& s, const Ints& i) {
   if (s.rise == Rise::Table) return gather(s.ramp, i);
-  const Floats r = root(floats(s.rise == Rise::Late ? 255 - i : i) * rampUnit);
+  const Floats steps = floats(i);  // of any size beside the ramp
+  const Floats r = root((s.rise == Rise::Late ? 255 - steps : steps) * rampUnit);
   return s.rise == Rise::Late ? 1 - r : r;
 }
 // How much of its pixels a wide line covers: `coverage` for several. `onLine`: v lies between 0 and 1.
