@@ -33,10 +33,11 @@ struct SurfacePoint {
 
   SurfacePoint(const FaceCorner& a, const FaceCorner& b, float t) {
     const Vec3f &p = *a.position, &q = *b.position, &m = *a.normal, &n = *b.normal, chord = q - p;
-    const float alongM = dot(m, chord), alongN = dot(n, chord), inner = t * (1 - t);
+    const float alongM = dot(m, chord), alongN = dot(n, chord), inner = t * (1 - t), size2 = dot(chord, chord);
     // The cubic curve that is square to the normals at both ends; in between, its own slope turns them.
     position = p + chord * t + (n * (t * alongN) - m * ((1 - t) * alongM)) * inner;
-    normal = m * (1 - t) + n * t - chord * (3 * inner * (alongM + alongN) / dot(chord, chord));
+    normal = m * (1 - t) + n * t;
+    if (size2 > 0) normal -= chord * (3 * inner * (alongM + alongN) / size2);  // at a tip both are in one place
   }
 };
 

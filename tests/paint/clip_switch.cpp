@@ -78,6 +78,32 @@ TEST(Clips, CutEdgesThatHaveColoursOfTheirOwn) {
   }
 }
 
+TEST(Clips, LeaveBothContoursOfACone) {
+  Scene scene;
+  rd_viewWireframe(scene.view, 0, 0);
+  const double x[] = {1, 0, 0}, z[] = {0, 0, 1}, base[] = {32, 42, 0}, tip[] = {32, 4, 0};
+  std::vector<char> buffer(sizeof(ClipDefinitionPiece) + sizeof(ClipDefinitionPlane));
+  auto* const half = reinterpret_cast<ClipDefinitionPiece*>(buffer.data());
+  half->count = 1;
+  for (const int side : {1, -1}) {
+    half->planes[0] = {{0, side * 0.6, side * 0.8}, side * 0.6 * 24, 0};
+    rd_defineTransClip(scene.view, uint32_t(2 + side), 0, unturned, 0, half);
+    rd_pushTransClip(scene.view, uint32_t(2 + side));
+    scene.element(rd_defineMatSymb(red, red, 1, 0), [&](RDElement* e) { rd_addCone(e, x, z, base, tip, 15, 0, 0); });
+    rd_popTransClip(scene.view);
+  }
+  const Picture picture = scene.paint();
+  for (int y = 8; y < 40; ++y) {
+    const double reach = 15 * (y + 0.5 - 4) / 38;
+    for (const double edge : {32 - reach, 32 + reach}) {
+      const int at = int(edge);
+      EXPECT_TRUE(picture.at(at - 1, y) != seenWhite || picture.at(at, y) != seenWhite ||
+                  picture.at(at + 1, y) != seenWhite)
+          << at << ' ' << y;
+    }
+  }
+}
+
 // A clip with this many upright planes: a polygon around (32, 24).
 Picture paintInPolygon(int corners) {
   Scene scene;
