@@ -248,11 +248,13 @@ void DisplayContext::drawPoints() {
   auto& [region, points, path, rings, visible, colours] = *work_;
   visible.clear();
   colours.clear();
+  const int32_t width = context_.symbology ? int32_t(context_.symbology->width) : 1;
   for (size_t i = 0; i < points.count; ++i) {
     if (!points.isDrawable(i)) continue;
     const Vec3f& p = points.positions[i];
     bool inside = false;
-    region.visit({p, p}, [&](const VisibleRegion::Piece& piece) {
+    const float radius = halfPixel(context_, p.z) * float(width);  // a part of it can show beside the view
+    region.visit(FloatBox{p, p}.widened(radius), [&](const VisibleRegion::Piece& piece) {
       inside = region.forEachPlane(piece,
                                    [&](int32_t, const ClipPlane& plane) { return plane.distance(to<double>(p)) >= 0; });
       return !inside;

@@ -78,6 +78,20 @@ TEST(Clips, CutEdgesThatHaveColoursOfTheirOwn) {
   }
 }
 
+TEST(Clips, LeavePointsThatReachIntoTheView) {
+  Scene scene;
+  std::vector<char> buffer(sizeof(ClipDefinitionPiece) + sizeof(ClipDefinitionPlane));
+  auto* const half = reinterpret_cast<ClipDefinitionPiece*>(buffer.data());
+  half->count = 1, half->planes[0] = {{0, 1, 0}, 20, 0};
+  rd_defineTransClip(scene.view, 1, 0, unturned, 0, half);
+  rd_pushTransClip(scene.view, 1);
+  const double points[] = {-1, 10, 0, -1, 30, 0};
+  scene.element(rd_defineMatSymb(red, red, 8, 0), [&](RDElement* e) { rd_addPoints(e, 2, points, nullptr); });
+  const Picture picture = scene.paint();
+  EXPECT_EQ(picture.at(1, 10), seenWhite);
+  EXPECT_EQ(picture.at(1, 30), seenRed);
+}
+
 TEST(Clips, LeaveBothContoursOfACone) {
   Scene scene;
   rd_viewWireframe(scene.view, 0, 0);
