@@ -13,6 +13,8 @@ inline void store(Vec3f& to, Packed from) {
   _mm_store_ss(&to.z, _mm_movehl_ps(from, from));
 }
 
+inline Vec3f unpacked(Packed p) { return {p[0], p[1], p[2]}; }
+
 // Turns points and moves them, the second step in doubles. All sums run as in products of a matrix.
 class PackedPlacement {
  public:

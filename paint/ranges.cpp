@@ -17,6 +17,12 @@ namespace {
 // Unlike std::clamp it takes a value that is not a number for the lower bound.
 Packed limit(Packed value, Packed low, Packed high) { return _mm_min_ps(_mm_max_ps(value, low), high); }
 
+// Of a comparison of x, y and z.
+bool any(Packed mask) { return _mm_movemask_ps(mask) & 7; }
+bool all(Packed mask) { return (_mm_movemask_ps(mask) & 7) == 7; }
+
+bool isFinite(Packed p) { return all(_mm_cmpeq_ps(p - p, Packed{})); }
+
 Vec3d magnitudes(Vec3d v) { return {std::abs(v.x), std::abs(v.y), std::abs(v.z)}; }
 
 // What of a vector leads down, and up. An endless one may hold no numbers: they count as up.
@@ -26,31 +32,29 @@ Vec3f upOf(Vec3f v) { return {std::max(v.x, 0.0f), std::max(v.y, 0.0f), std::max
 
 // A range in view coordinates: a corner and the three edges that leave it.
 struct ViewBox {
-  Vec3f corner;
-  Mat3f edges;
-  Vec3f low, high;  // bounds of its corners
+  Packed corner, edges[3];
+  Packed low, high;  // bounds of its corners
 
   ViewBox(const RangeRecord& range, const Placement& placement) {
     const PackedPlacement toView(placement.rotation, placement.originView);
     const Vec3f size = range.rangeMax - range.rangeMin;
-    const Packed from = toView(range.rangeMin), edge[] = {toView.x * size.x, toView.y * size.y, toView.z * size.z};
-    store(corner, from);
-    for (size_t i = 0; i < 3; ++i) store(edges[i], edge[i]);
-    store(low, from + downOf(edge[0]) + downOf(edge[1]) + downOf(edge[2]));
-    store(high, from + upOf(edge[0]) + upOf(edge[1]) + upOf(edge[2]));
+    corner = toView(range.rangeMin);
+    edges[0] = toView.x * size.x, edges[1] = toView.y * size.y, edges[2] = toView.z * size.z;
+    low = corner + downOf(edges[0]) + downOf(edges[1]) + downOf(edges[2]);
+    high = corner + upOf(edges[0]) + upOf(edges[1]) + upOf(edges[2]);
   }
-  Vec3f at(bool x, bool y, bool z) const {
-    Vec3f p = corner;
+  Packed at(bool x, bool y, bool z) const {
+    Packed p = corner;
     if (x) p += edges[0];
     if (y) p += edges[1];
     if (z) p += edges[2];
     return p;
   }
   void copyCorners(Vec3f (&corners)[8]) const {
-    for (uint32_t i = 0; i < 8; ++i) corners[i] = at((i + 1) & 2, i & 2, i & 4);
+    for (uint32_t i = 0; i < 8; ++i) store(corners[i], at((i + 1) & 2, i & 2, i & 4));
   }
-  float nearDepth() const { return -high.z; }
-  float farDepth() const { return -low.z; }
+  float nearDepth() const { return -high[2]; }
+  float farDepth() const { return -low[2]; }
 };
 
 // How far a line reaches beyond the geometry.
@@ -87,19 +91,17 @@ PixelBox project(const RDRenderState& view, const ViewBox& box) {
   if (view.plotRotated || !isFinite(box.low) || !isFinite(box.high) ||
       (def.perspective && !(box.nearDepth() >= def.near)))
     return PixelBox{-HUGE_VALF, -HUGE_VALF, HUGE_VALF, HUGE_VALF};
-  Vec3f low = box.low, high = box.high;
+  Packed low = box.low, high = box.high;
   if (def.perspective) {
-    low = {HUGE_VALF, HUGE_VALF, 0};
-    high = -low;
+    low = _mm_set1_ps(HUGE_VALF), high = -low;
     for (uint32_t i = 0; i < 8; ++i) {
-      const Vec3f p = box.at(i & 1, i & 2, i & 4), onPlane = p * (def.distance / -p.z);
-      low = {std::min(low.x, onPlane.x), std::min(low.y, onPlane.y), 0};
-      high = {std::max(high.x, onPlane.x), std::max(high.y, onPlane.y), 0};
+      const Packed p = box.at(i & 1, i & 2, i & 4), onPlane = p * (def.distance / -p[2]);
+      low = _mm_min_ps(onPlane, low), high = _mm_max_ps(onPlane, high);
     }
   }
   const float left = float(view.viewport.x), top = float(view.viewport.y);
   const float x = view.pixelsPerUnit[0], y = -view.pixelsPerUnit[1];
-  const Packed corners = {low.x, high.y, high.x, low.y}, origin = {def.xMin, def.yMax, def.xMin, def.yMax};
+  const Packed corners = {low[0], high[1], high[0], low[1]}, origin = {def.xMin, def.yMax, def.xMin, def.yMax};
   return (corners - origin) * Packed{x, y, x, y} + Packed{left, top, left, top};
 }
 
@@ -108,18 +110,19 @@ enum class Place { Outside, Across, Inside };
 // How a box lies to the planes of a view: outside one of them or inside all, in both cases by more than the margin.
 Place placeOf(const ViewBox& box, const Plane (&planes)[6], bool perspective, float margin) {
   if (!perspective) {  // they are the sides of a box
-    const Vec3f low = {planes[1].point.x, planes[3].point.y, planes[5].point.z};
-    const Vec3f high = {planes[0].point.x, planes[2].point.y, planes[4].point.z};
-    const Vec3f above = box.low - high, below = low - box.high, up = high - box.high, down = box.low - low;
-    const auto any = [=](Vec3f v) { return v.x > margin || v.y > margin || v.z > margin; };
-    const auto all = [=](Vec3f v) { return v.x > margin && v.y > margin && v.z > margin; };
-    return any(above) || any(below) ? Place::Outside : all(up) && all(down) ? Place::Inside : Place::Across;
+    const Packed low = {planes[1].point.x, planes[3].point.y, planes[5].point.z};
+    const Packed high = {planes[0].point.x, planes[2].point.y, planes[4].point.z};
+    const auto isFar = [far = _mm_set1_ps(margin)](Packed beyond) { return _mm_cmpgt_ps(beyond, far); };
+    if (any(isFar(box.low - high)) || any(isFar(low - box.high))) return Place::Outside;
+    return all(isFar(high - box.high)) && all(isFar(box.low - low)) ? Place::Inside : Place::Across;
   }
+  const Vec3f corner = unpacked(box.corner);
+  const Mat3f edges = {{unpacked(box.edges[0]), unpacked(box.edges[1]), unpacked(box.edges[2])}};
   bool inside = true;
   for (const Plane& plane : planes) {
-    const float d = distance(plane, box.corner);
+    const float d = distance(plane, corner);
     // How far the other corners lie ahead of the first one along the normal, and behind it.
-    const Vec3f reach = box.edges * plane.normal, ahead = upOf(reach), behind = upOf(-reach);
+    const Vec3f reach = edges * plane.normal, ahead = upOf(reach), behind = upOf(-reach);
     if (d + (ahead.x + ahead.y + ahead.z) < -margin) return Place::Outside;
     inside &= d - (behind.x + behind.y + behind.z) > margin;
   }
