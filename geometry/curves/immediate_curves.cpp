@@ -146,7 +146,7 @@ void drawArc(RDDrawContext& context, const ConicArc& arc, int32_t fill, Vec3d or
   const float oddWeight = float(arc.weights[1]);
   if (!arc.whole && fill) {
     ArcRegion area(centre, axisA, axisB, {points.data()}, arc.pointCount, oddWeight, arc.sweep < 0);
-    area.fill = 1;
+    area.fill = 1, area.closed = false;
     return drawRegion(context, area);
   }
   const auto draw = [&](auto& geometry) {

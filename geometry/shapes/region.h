@@ -22,10 +22,11 @@ struct Region {
   std::span<CurvePiece> pieces;    // the outline: loops that do not cross, the first one of a region around its holes
   std::span<TriFaceGroup> groups;  // triangles over the points; curved pieces have the rest of the area
   int16_t fill = 0;                // 0 an outline in wireframe display
+  bool closed = true;              // false: the outline is an arc without its chord
   DistanceCache* distances = nullptr;  // along the outline, of an element that keeps them
 
   CurveChain outline() const {
-    return {pieces, 0, points.first(count), weights.empty() ? nullptr : weights.data(), true, distances};
+    return {pieces, 0, points.first(count), weights.empty() ? nullptr : weights.data(), closed, distances};
   }
 };
 

@@ -615,6 +615,22 @@ TEST(Curves, DrawnAtOnceLookLikeStoredOnes) {
   EXPECT_EQ(others, 0u);
 }
 
+TEST(Curves, AFilledArcThatIsDrawnAtOnceHasTheLineOfAnOpenOne) {
+  const double centre[] = {100, 100, 0}, x[] = {1, 0, 0}, y[] = {0, 1, 0}, start = 0.3, sweep = 4;
+  BoundView view(width, height);
+  rd_viewWireframe(view.view, 0, 1);
+  const auto paint = [&](int32_t fill) {
+    EXPECT_EQ(rdi_beginPaint(view.view, 9, nullptr, nullptr, 1), 0);
+    rd_matSymb(view.view, 0, 0x000000, 0xFFFFFF, 5, 0);
+    rdi_displayArcEllipse(view.view, 0, centre, nullptr, x, y, 80, 40, &start, &sweep, fill);
+    rdi_endPaint(view.view);
+    return view.picture();
+  };
+  const Picture open = paint(0);
+  EXPECT_GT(open.count(0), 500u);
+  EXPECT_EQ(paint(1).differences(open), 0u);
+}
+
 TEST(Curves, BadInputAddsNothingAndTheElementStillCloses) {
   constexpr double nan = std::numeric_limits<double>::quiet_NaN();
   const double good[] = {10, 10, 0, 90, 10, 0, 90, 90, 0, 10, 90, 0, 50, 50, 0, 20, 30, 0},
