@@ -91,7 +91,7 @@ class EdgeHash {
   };
 
   uint32_t* linkTo(const Vec3f& a, const Vec3f& b, uint32_t h) {
-    if (buckets_.empty()) return nullptr;
+    if (buckets_.empty() || !(a == a) || !(b == b)) return nullptr;  // what is no number has no other half
     for (uint32_t* link = &buckets_[h & (buckets_.size() - 1)]; *link != None; link = &nodes_[*link].next) {
       const Node& node = nodes_[*link];
       if (node.hash == h && *node.record.first == b && *node.record.second == a) return link;

@@ -97,6 +97,8 @@ void SolidPass::draw(ConeSet cone) const {
 }
 
 void SolidPass::draw(RingStack stack) const {
+  const auto fitsFloat = [](const Ring& r) { return isFinite(r.centre) && isFinite(r.a) && isFinite(r.b); };
+  if (!std::ranges::all_of(stack.rings, fitsFloat)) return;
   prepare(stack);
   if (bare) stack.normals = nullptr;
   const Ring &first = stack.rings.front(), &last = stack.rings.back();

@@ -200,6 +200,26 @@ TEST(Torus, IsTheSameDrawnAtOnce) {
   EXPECT_EQ(strays(stored, drawn) + strays(drawn, stored), 0);
 }
 
+// Points that are no numbers equal none, and each of a hundred thousand was compared with all others.
+TEST(Torus, IsLeftOutBeyondAllFloats) {
+  BoundView view(300, 200);
+  const Vec3d ahead = normalized(Vec3d{-0.5, 1, -0.6}), right = normalized(cross(ahead, {0, 0, 1}));
+  const Vec3d up = cross(right, ahead), middle{500010, 4500010, 103}, rim = middle + Vec3d{4, 0, 0};
+  const Vec3d p0 = middle + ahead * 200.0 - right * 12.0 - up * 8.0, p1 = p0 + right * 24.0, p2 = p0 + up * 16.0;
+  const Vec3d p3 = p0 - ahead * 400.0, x{1, 0, 0}, y{0, 1, 0}, z{0, 0, 1};
+  rd_defineFrustum(view.view, &p0.x, &p1.x, &p2.x, &p3.x, 1);
+  const double wide[] = {1e38, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0};
+  rd_defineTransClip(view.view, 1, 0, wide, 0, nullptr);
+  rd_pushTransClip(view.view, 1);
+  view.element(rd_defineMatSymb(0, 0x80C0FF, 1, 0), [&](RDElement* e) {
+    rd_addTorus(e, &x.x, &z.x, &rim.x, 1, 1, &x.x, &y.x, &middle.x, 4, 4, nullptr, 7, 0);
+  });
+  rd_popAll(view.view);
+  rd_viewPhong(view.view, 0, 12);
+  const Picture picture = view.paint();
+  EXPECT_EQ(picture.count(paperColour), picture.pixels.size());
+}
+
 TEST(Torus, TakesAnyInput) {
   expectAnyInputIsHarmless([](AnyInput& in, RDElement* e) {
     const std::vector<double> n = in.numbers(30);
