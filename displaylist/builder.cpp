@@ -155,19 +155,30 @@ void expandElement(ElementRecord* head, const double* transform) {
   for (ElementRecord* rest = std::exchange(head->next, nullptr); rest;) {
     ElementRecord* record = std::exchange(rest, rest->next);
     record->next = std::exchange(head->next, record);
+    head->builder->behindHead[record->symbologyKey] = record;
   }
 }
 
+ElementRecord* recordOf(ElementRecord* head, SymbologyKey key) {
+  if (head->symbologyKey == key) return head;
+  const auto& others = head->builder->behindHead;
+  const auto found = others.find(key);
+  return found == others.end() ? nullptr : found->second;
+}
+
 void setElementSymbology(ElementRecord* head, SymbologyKey key, const MatSymb* symbology, bool own) {
-  const OpenElementState* builder = builderOf(head);
+  OpenElementState* builder = builderOf(head);
   if (!builder || builder->construct.isOpen()) return;
   if (head->symbologyKey != key) {
-    ElementRecord* earlier = head->next;
-    while (earlier && earlier->symbologyKey != key) earlier = earlier->next;
-    if (earlier) {
-      head->geometry ? exchangeContents(head, earlier) : replaceEmptyHead(head, earlier);
+    auto& others = builder->behindHead;
+    const bool isKept = head->geometry;  // a symbology that got nothing is replaced
+    const SymbologyKey last = head->symbologyKey;
+    if (ElementRecord* earlier = recordOf(head, key)) {
+      isKept ? exchangeContents(head, earlier) : replaceEmptyHead(head, earlier);
+      others.erase(key);
+      if (isKept) others[last] = earlier;
     } else {
-      if (head->geometry) startRun(head);  // a symbology that got nothing is replaced
+      if (isKept) startRun(head), others[last] = head->next;
       head->flags = (head->flags & ~ElementFlag::OwnSymbology) | (own ? ElementFlag::OwnSymbology : 0);
     }
   }

@@ -6,6 +6,7 @@
 #include <cstdint>
 #include <memory>
 #include <type_traits>
+#include <unordered_map>
 #include <utility>
 
 #include "base/vec.h"
@@ -41,6 +42,7 @@ struct OpenElementState {
   Cache* cache = nullptr;
   ElementRecord* head = nullptr;
   const RDGeom* reopened = nullptr;  // the newest geometry that the head had when a closed element was expanded
+  std::unordered_map<SymbologyKey, ElementRecord*> behindHead;  // the other records by their symbology
   void (*finishMeshes)(ElementRecord* head) = nullptr;  // set by meshes that end together, called before it is closed
 
   OpenConstruct construct;
@@ -122,6 +124,8 @@ void deleteElement(ElementRecord* head);
 void deleteSubElement(ElementRecord* head, SymbologyKey key);
 // What is added from now on has this symbology; `own` marks one that the host gave as the element's own.
 void setElementSymbology(ElementRecord* head, SymbologyKey key, const MatSymb* symbology, bool own);
+// The record of an open element that has this symbology, or null.
+ElementRecord* recordOf(ElementRecord* head, SymbologyKey key);
 void setElementWireMode(ElementRecord* head, bool noHiddenEdges, bool noVisibleEdges);
 
 // Three axes of the rotation (w, x, y, z), which need not have length 1; the identity for a zero quaternion.

@@ -157,10 +157,8 @@ class StripMesh {
 
 // Puts the symbology of the id in front, which it has already or takes over from the element.
 void selectId(ElementRecord* head, uint32_t id) {
-  const MatSymb* symbology = head->matSymb;
-  for (const ElementRecord& record : records(head))
-    if (record.symbologyKey == id) symbology = record.matSymb;
-  setElementSymbology(head, id, symbology, false);
+  const ElementRecord* record = recordOf(head, id);
+  setElementSymbology(head, id, (record ? record : head)->matSymb, false);
 }
 
 TriFace* stripMeshOf(ElementRecord* record) {
