@@ -455,9 +455,9 @@ TEST(WideLines, ThinnerThanAPixelStayThinWhereTheyTurnBack) {
 
 TEST(WideLines, MitresAreWholeInAPartThatIsPaintedAgain) {
   BoundView window(width, height);
-  rd_defineLineFinishes(4, 0, 2, 0);
+  rd_defineLineFinishes(22, 0, 2, 0);
   const double corner[] = {70, 40, 0, 100, 120, 0, 130, 40, 0}, origin[] = {0, 135}, size[] = {width, 30};
-  window.element(rd_defineMatSymbExt(0x0000C0, 0, 20, 0, 0, 0, 0, 4, 0),
+  window.element(rd_defineMatSymbExt(0x0000C0, 0, 20, 0, 0, 0, 0, 22, 0),
                  [&](RDElement* e) { rd_addLineStrip(e, 3, corner); });
   const Picture whole = window.paint();
   EXPECT_EQ(whole.at(100, 140), red);
