@@ -41,7 +41,8 @@ typedef void (*RDExportRaster)(const double* corner0, const double* corner1, int
    reads, and can turn the view by an angle around a centre in pixels; an extent width of 0 is that of the page, with
    the centre in its middle. A view stays turned until the next rd_assignPlot, and keeps the line scale of
    rd_assignPlotDC until rd_setRasterLineScale. rd_cloneView shows the same elements in the target, which is bound on
-   its own: it takes over definition, background, modes and settings, and gets viewlets like those of the source. */
+   its own: it takes over definition, background, modes and settings, and gets viewlets like those of the source. A
+   reset takes the elements out of a list, and forgets its clips and transforms. */
 RD_API RDView* rd_createView(void);
 RD_API void rd_deleteView(RDView* view);
 RD_API int32_t rd_assignDC(RDView* view, HDC dc, const double* size, const double* origin, const double* extent,
@@ -62,7 +63,7 @@ RD_API int32_t rd_haveDispList(RDView* view);
 
 /* Viewlets: views that are painted in a rectangle of another one's window. `origin` is the middle of the rectangle, a
    point of the other one's world, in whose units width and height are given. A view gives up its own window when it is
-   attached. */
+   attached. With a frame it is seen only where the element's shapes would be, which are not drawn themselves. */
 RD_API int32_t rd_attachViewlet(RDView* view, RDView* viewlet, const double* origin, double width, double height,
                                 RDElement* frame, const float* background);
 RD_API void rd_detachViewlet(RDView* view, RDView* viewlet);
@@ -170,7 +171,8 @@ RD_API int32_t rd_paintExportPlot2(RDView* view, uint32_t flags, RDExportPath cl
      rd_matSymb(view, 0, 0x0000FF, 0, 1, 0);
      rdi_displayLineStrip(view, 0, 5, band);
      rdi_endPaint(view);
-   An element is dragged with rdi_pushTransClip, rdi_displayElement and rd_popTransClip in place of the line. */
+   An element is dragged with rdi_pushTransClip, rdi_displayElement and rd_popTransClip in place of the line. So that a
+   solid hides its own back, call rdi_clearZ(view), rdi_testZ(view, 1) and rdi_writeZ(view, 1) after rdi_overlay. */
 RD_API int32_t rdi_beginPaint(RDView* view, uint32_t flags, const double* origin, const double* size, int32_t restart);
 RD_API int32_t rdi_beginPaintMetered(RDView* view);
 RD_API int32_t rdi_beginPaintTiled(RDView* view, int32_t partial, const double* origin, const double* size);
@@ -209,12 +211,13 @@ RD_API void rdi_disableBoundingRange(RDView* view, int32_t on);
 RD_API void rd_projectDepth(RDView* view, double offset);
 RD_API void rdi_displayLocateCursor(RDView* view, const double* centre, double radius);
 
-/* Locating. `point` and `radius` are pixels of the window. rd_locate looks at the elements of the last whole picture in
-   the order of their assignment and goes on after its last find: call rd_bookmark(view, 0, 0) before the first try at a
-   point, and rd_bookmark(view, 0, 1) after the last, or the next paint without restart begins there. rdi_locateElement
-   delivers points of one element in world coordinates, three doubles for each hit; with maximum 1 it is the nearest.
-   Points of rd_addPoints and rd_addPointStrip are not found. So the element in front is found, when `ahead` is the
-   direction in which the eye looks:
+/* Locating. `point` and `radius` are pixels of the window; what is up to a pixel and a half farther away is found too.
+   Where depth does not decide, as in a plan, the last find is on top. rd_locate looks at the elements of the last whole
+   picture in the order of their assignment and goes on after its last find: call rd_bookmark(view, 0, 0) before the
+   first try at a point, and rd_bookmark(view, 0, 1) after the last, or the next paint without restart begins there.
+   rdi_locateElement delivers points of one element in world coordinates, three doubles for each hit; with maximum 1 it
+   is the nearest. Points of rd_addPoints and rd_addPointStrip are not found. So the element in front is found, when
+   `ahead` is the direction in which the eye looks:
      for (rd_bookmark(view, 0, 0); (e = rd_locate(view, point, 3, 0, 0, 0));)
        if (rdi_locateElement(view, e, point, 3, 1, p, 0) &&
            (!front || (p[0] - q[0]) * ahead[0] + (p[1] - q[1]) * ahead[1] + (p[2] - q[2]) * ahead[2] < 0))
