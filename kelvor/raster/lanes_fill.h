@@ -329,29 +329,25 @@ inline bool staysWithin(const KelvorDrawState& s) {
   return stays(mul.r, add.r) && stays(mul.g, add.g) && stays(mul.b, add.b);
 }
 
-// Pixels of a face that passed the tests.
-template <int rows>
-struct Pixels {
-  Block<rows> block;
+// Which pixels pass the tests, and which of them change; and the depth that is kept.
+struct Tested {
   Ints seen, painted;
-  Floats share, place, z;  // the share of the right end, the depth there, and the one that is kept
+  Floats z;
 };
-
-// Tests the columns that are `in`, and marks them.
-template <Features F, int rows, class Plane, class V>
-Pixels<rows> tested(const KelvorDrawState& s, const Plane& plane, const Shape& f, Asked asked, const Run<V>& run,
-                    const Block<rows>& block, const Floats& column, Ints in) {
+// Tests the columns that are `in`, where the face has depth `at`, and marks them.
+template <Features F, int rows>
+Tested tested(const KelvorDrawState& s, const Shape& f, Asked asked, bool inside, const Floats& at,
+              const Block<rows>& block, Ints in) {
   const RasterTarget& t = s.target;
   Ints mark{};
   if constexpr (F.stencil != Stencil::None) {
     mark = __builtin_convertvector(block.template load<Marks>(t.stencil), Ints);
     in &= (mark & s.testMask) == s.testRef;
   }
-  const Places p = across(plane, run.left, run.right, run.factor, column);
-  Floats z = p.z;
+  Floats z = at;
   if (asked.behind != 0) z = larger(z - asked.behind, all(s.farthest));
   Floats tested = z + s.depthTestOffset;
-  if (!run.inside) tested = (z <= 1) & (p.z >= s.farthest) ? tested : all(__builtin_nanf(""));
+  if (!inside) tested = (z <= 1) & (at >= s.farthest) ? tested : all(__builtin_nanf(""));
   const Ints seen = in & (tested >= block.template load<Floats>(t.depth));
   if constexpr (F.stencil != Stencil::None)
     if (asked.stencil != Stencil::Test) {
@@ -360,12 +356,15 @@ Pixels<rows> tested(const KelvorDrawState& s, const Plane& plane, const Shape& f
       const Ints now = in ? asked.stencil == Stencil::Mark ? marked : counted : mark;
       block.store(t.stencil, __builtin_convertvector(now, Marks));
     }
-  // An alpha plane takes hidden pixels too.
-  return {block, seen, F.target == Target::Float && t.alpha ? in : seen, F.texel == Texel::None ? p.colour : p.texture,
-          p.z, z};
+  return {seen, F.target == Target::Float && t.alpha ? in : seen, z};  // an alpha plane takes hidden pixels too
 }
 
-// Their depths and colours.
+template <int rows>
+struct Pixels {
+  Block<rows> block;
+  Ints seen, painted;
+  Floats z, share;  // share: of the right end
+};
 template <Features F, int rows, class V>
 void paint(const KelvorDrawState& s, Asked asked, const Run<V>& run, const Pixels<rows>& p, const Texels<4>& texel) {
   const RasterTarget& t = s.target;
@@ -409,19 +408,21 @@ void paintRows(const KelvorDrawState& s, const Plane& plane, const Shape& f, Ask
       const Ints over = start + after > end ? start + after - end : Ints{};
       at -= floats(over), in = (rest + over > 0) & (lane >= over);
     }
-    const Pixels<rows> p = tested<F>(s, plane, f, asked, run, block, at, in);
-    if (any(p.painted)) [[likely]] {
+    const Places p = across(plane, run.left, run.right, run.factor, at);
+    const Tested t = tested<F>(s, f, asked, run.inside, p.z, block, in);
+    if (any(t.painted)) [[likely]] {
+      // In perspective it takes a division, which is not made for hidden pixels.
+      const Floats& share = F.texel == Texel::None ? p.colour : p.texture;
       const auto &a = run.left.texture, &b = run.right.texture;
       if constexpr (image) {
-        Textured& t = textured[count];
-        for (int i = 0; i < 3; ++i) t.stq[i] = between(a[i], b[i], p.share);
-        t.column = at, t.z = p.place, t.pixels = p.painted;
-        pixels[count++] = p;
+        textured[count].column = at, textured[count].z = p.z, textured[count].pixels = t.painted;
+        for (int i = 0; i < 3; ++i) textured[count].stq[i] = between(a[i], b[i], share);
+        pixels[count++] = {block, t.seen, t.painted, t.z, share};
       } else {
         Texels<4> texel{};
         if constexpr (F.texel != Texel::None)
-          texel.channel[3] = covered(s, between(a[0], b[0], p.share), between(a[1], b[1], p.share));
-        paint<F>(s, asked, run, p, texel);
+          texel.channel[3] = covered(s, between(a[0], b[0], share), between(a[1], b[1], share));
+        paint<F>(s, asked, run, Pixels<rows>{block, t.seen, t.painted, t.z, share}, texel);
       }
     }
     column += float(columnsOf<rows>), rest -= columnsOf<rows>;
