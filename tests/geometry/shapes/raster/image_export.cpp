@@ -138,6 +138,23 @@ TEST(ImageExport, PiecesMakeUpThePaintedPicture) {
   EXPECT_NEAR(received.pixels, pixels / 4, pixels / 20);
 }
 
+TEST(ImageExport, NoPaperShowsBetweenATexturedFillAndItsOutline) {
+  Page page;
+  const uint32_t black = 0xFF000000;
+  rd_defineTexture(4, nullptr, 1, 1, 0, 1, &black);
+  rd_setFillTexture(4, 4, nullptr);
+  page.element(rd_defineMatSymbExt(0, white, 1, 0, 0, 0, 0, 4, 0), [](RDElement* e) {
+    const double corners[] = {10.3, 10.3, 0, 50.3, 14.6, 0, 44.6, 40.6, 0, 12.3, 36.6, 0};
+    rd_addShape(e, 4, corners, 1);
+  });
+  page.bind();
+  rd_viewWireframe(page.view, 0, 1);
+  ASSERT_EQ(exportPage(page, 0), 0);
+  const Picture& seen = received.page;
+  EXPECT_GT(seen.count(0), 800u);
+  EXPECT_EQ(seen.count(0) + seen.count(white), seen.pixels.size());
+}
+
 TEST(ImageExport, TestFilesHaveImagesInTheirPlace) {
   setenv("RD_TESTPDF", "1", 1);
   const auto folder = std::filesystem::temp_directory_path() / ("images" + std::to_string(getpid()));
