@@ -215,6 +215,7 @@ void RDFXImp::findSilhouettes(const MeshSet& set, bool edges) {
   if (edges) set.forEachFace([&](const size_t*, size_t n) { corners += n; });
   helper_.findSilhouettes(edges ? corners / 2 + 1 : 0, [&](SilhouetteFinder& finder) {
     finder.smooth = set.smooth;
+    finder.mostOff = view().pixelTol[view().def.perspective ? 3 : 1] / 4;  // a quarter of a pixel
     const auto corner = [&](size_t vertex) {
       return FaceCorner{&set.points[vertex], set.normals ? &set.normals[vertex] : nullptr};
     };

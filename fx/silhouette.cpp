@@ -75,7 +75,16 @@ void SilhouetteFinder::contour(const FaceCorner& a, const FaceCorner& b, const F
     const float out = nearer != behind[k] ? 1 : -1;
     info = {0, true, p.normal * out, q.normal * out};
   }
-  add_(p.position, q.position, EndColours{}, info);
+  // Where a line through a whole face is too straight it gets a corner of its own, half way along the same curve.
+  const Vec3f chord = q.position - p.position;
+  const Vec3f off = (q.normal * dot(q.normal, chord) - p.normal * dot(p.normal, chord)) * 0.125f;
+  const float depth = perspective_ ? p.position.z : 1;
+  if (!(dot(off, off) > mostOff * depth * depth)) return add_(p.position, q.position, EndColours{}, info);
+  const Vec3f middle = p.position + chord * 0.5f + off;
+  EdgePushInfo second = info;
+  if (info.hasNormals) info.normalB = second.normalA = (info.normalA + info.normalB) * 0.5f;
+  add_(p.position, middle, EndColours{}, info);
+  add_(middle, q.position, EndColours{}, second);
 }
 
 // Where the normals of two faces differ at their common edge, its parts between a face that is seen from the front and

@@ -62,6 +62,7 @@ class SilhouetteFinder {
   // The faces stand for a smooth surface, and their normals are its own. Then the contour runs through the faces, where
   // the normals turn away from the eye: between faces it would leap along their edges, which can be long.
   bool smooth = false;
+  float mostOff = 0;  // of a contour from its curve, squared; in perspective at depth 1
 
   void triangle(const FaceCorner& a, const FaceCorner& b, const FaceCorner& c) {
     if (smooth) {

@@ -200,6 +200,38 @@ TEST(Torus, IsTheSameDrawnAtOnce) {
   EXPECT_EQ(strays(stored, drawn) + strays(drawn, stored), 0);
 }
 
+// Its faces may miss the surface by half a pixel; as corners of a line that would be seen.
+TEST(Torus, HasASmoothContour) {
+  constexpr double radius = 140, thickness = 30;
+  const Vec3d centre{200, 200, 0}, rim = centre + tilted * radius, axis = across * thickness, up = tilted * thickness;
+  std::vector<Vec3d> contour;  // where the surface turns away from the eye
+  for (double u = 0; u < 2 * M_PI; u += 0.001) {
+    const Vec3d out = tilted * std::cos(u) + down * std::sin(u);
+    const double v = std::atan2(-out.z, across.z);
+    for (const double side : {-thickness, thickness})
+      contour.push_back(centre + out * (radius + side * std::cos(v)) + across * (side * std::sin(v)));
+  }
+  for (const double turn : {-1.0, 1.0}) {
+    BoundView view(400, 400);
+    rd_setViewAttributes(view.view, 7);  // hard lines
+    const Vec3d side = up * turn;
+    view.element(rd_defineMatSymb(0, 0, 1, 0), [&](RDElement* e) {
+      rd_addTorus(e, &side.x, &axis.x, &rim.x, 1, 1, &tilted.x, &down.x, &centre.x, radius, radius, nullptr, 7, 0);
+    });
+    const Picture picture = view.paint();
+    double farthest = 0;
+    for (int y = 0; y < 400; ++y)
+      for (int x = 0; x < 400; ++x) {
+        if (picture.at(x, y) == paperColour) continue;
+        double nearest = 1e9;
+        for (const Vec3d& p : contour) nearest = std::min(nearest, std::hypot(p.x - x, p.y - y));
+        farthest = std::max(farthest, nearest);
+      }
+    EXPECT_GT(farthest, 0);
+    EXPECT_LT(farthest, 0.77) << turn;
+  }
+}
+
 // Points that are no numbers equal none, and each of a hundred thousand was compared with all others.
 TEST(Torus, IsLeftOutBeyondAllFloats) {
   BoundView view(300, 200);
