@@ -1,5 +1,6 @@
 // The walk that paints a display list, entry by entry, and leaves for later passes what cannot be drawn yet.
 #include <algorithm>
+#include <cstddef>
 
 #include "base/restore.h"
 #include "display/display_context.h"
@@ -229,6 +230,10 @@ void fetchAhead(const DisplayEntry& next) {
   if (next.record) __builtin_prefetch(next.record->geometry);
   __builtin_prefetch(next.matSymb);
 }
+// With its first points, which mostly follow it.
+void fetchAhead(const RDGeom* next) {
+  for (size_t line = 0; line < 3; ++line) __builtin_prefetch(reinterpret_cast<const std::byte*>(next) + 64 * line);
+}
 
 }  // namespace
 
@@ -274,8 +279,10 @@ void WholeSides::swap() {
 
 void drawGeometry(RDView& view, const ElementRecord& record, Part part) {
   const WholeSides sides(view);
-  for (RDGeom* geometry = record.geometry; geometry; geometry = geometry->next)
+  for (RDGeom* geometry = record.geometry; geometry; geometry = geometry->next) {
+    if (geometry->next) fetchAhead(geometry->next);
     if (belongsTo(part, view.drawContext, *geometry)) geometry->draw(view.drawContext);
+  }
 }
 
 void followClipSet(RDView& view, const ClipSetEntry& clipSet) {
