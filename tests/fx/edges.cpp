@@ -178,7 +178,9 @@ TEST_F(Deferred, StringsThatContinueEachOtherBecomeOne) {
   add(0, 1), add(1, 2);
   EXPECT_EQ(replay(), "19:3 ");
   add(0, 1), add(1, 2, LineFlag::Smooth);
-  EXPECT_EQ(replay(), "9:2 10031:2 ") << "ends that meet have no mark, and the pattern goes on";
+  EXPECT_EQ(replay(), "19:3 ") << "a curve after a straight piece";
+  add(0, 1), add(1, 2, LineFlag::Unseen);
+  EXPECT_EQ(replay(), "9:2 30011:2 ") << "ends that meet have no mark, and the pattern goes on";
   add(0, 1), add(5, 6);
   EXPECT_EQ(replay(), "19:2 19:2 ");
   add(0, 1), add(1, 0);

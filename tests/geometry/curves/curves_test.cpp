@@ -615,6 +615,23 @@ TEST(Curves, DrawnAtOnceLookLikeStoredOnes) {
   EXPECT_EQ(others, 0u);
 }
 
+TEST(Curves, AWideLineIsWholeWhereItsArcBegins) {
+  const double line[] = {10, 50.4, 0, 60, 50.4, 0}, centre[] = {60, 80.4, 0}, x[] = {1, 0, 0}, y[] = {0, 1, 0};
+  BoundView view(width, height);
+  view.element(rd_defineMatSymb(0, 0, 4, 0), [&](RDElement* e) {
+    rd_beginComplexString(e);
+    rd_addLineStrip(e, 2, line);
+    rd_addArc(e, centre, x, y, 30, 30, -M_PI / 2, M_PI / 2);
+    rd_endComplex(e);
+  });
+  const Picture picture = view.paint();
+  for (int px = 55; px < 66; ++px) {
+    int covered = 0;
+    for (int py = 45; py < 56; ++py) covered += 255 - int(picture.at(px, py) & 255);
+    EXPECT_NEAR(covered / 255.0, 4, 0.5) << px;
+  }
+}
+
 TEST(Curves, AFilledArcThatIsDrawnAtOnceHasTheLineOfAnOpenOne) {
   const double centre[] = {100, 100, 0}, x[] = {1, 0, 0}, y[] = {0, 1, 0}, start = 0.3, sweep = 4;
   BoundView view(width, height);
