@@ -55,7 +55,8 @@ RD_API void rd_addBezier2d(RDElement* element, int32_t order, int32_t pole_count
                            const double* weights, int32_t homogeneous);
 
 /* The same, drawn at once into an open frame. A range (minimum and maximum corner, or null) bounds the geometry. The
-   point functions return 0 when nothing was done, 1 when drawn, else the later pass that will draw. */
+   point functions return 0 when nothing was done, 1 when drawn, else the later pass that will draw. A filled arc has no
+   line along its chord here. */
 RD_API void rdi_displayLineStrip(RDView* view, const double* range, int32_t count, const double* points);
 RD_API void rdi_displayLineStrip2d(RDView* view, const double* range, int32_t count, const double* points,
                                    double depth);

@@ -182,7 +182,8 @@ RD_API int32_t rdi_beginPaintCapture(RDView* view);
 RD_API int32_t rdi_beginPaintCaptureMore(RDView* view);
 RD_API int32_t rdi_endPaint(RDView* view);
 
-/* Immediate drawing into an open frame. Transparent parts wait for rdi_showTransparent or rd_paintLast. */
+/* Immediate drawing into an open frame. Transparent parts wait for rdi_showTransparent or rd_paintLast. Nothing that is
+   drawn so casts a shadow. */
 RD_API void rdi_displayElement(RDView* view, RDElement* element);
 RD_API void rdi_displayElementZ(RDView* view, RDElement* element, double z);
 RD_API void rdi_displaySubElement(RDView* view, RDElement* element, uintptr_t key);
