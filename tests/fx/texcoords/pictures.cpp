@@ -71,6 +71,20 @@ bool isNear(const Picture& one, const Picture& other, int x, int y) {
   return false;
 }
 
+// Two pictures of the same thing, painted in two ways.
+void expectAlike(const Picture& one, const Picture& other) {
+  int seen = 0, wrong = 0;
+  for (int y = 0; y < side; ++y) {
+    for (int x = 0; x < side; ++x) {
+      if (other.at(x, y) == 0xFFFFFF) continue;
+      ++seen;
+      wrong += !isNear(one, other, x, y);
+    }
+  }
+  EXPECT_GT(seen, 1000);
+  EXPECT_LT(wrong, seen / 50);
+}
+
 const struct {
   const char* name;
   Solid solid;
@@ -132,16 +146,7 @@ TEST(TexturedSolids, lookTheSameWhereAClipLeavesThem) {
       scene.look({0, 0, 0}, {3, -0.4, 2}, 2.5);
       pictures[clipped] = scene.paint();
     }
-    int seen = 0, wrong = 0;
-    for (int y = 0; y < side; ++y) {
-      for (int x = 0; x < side; ++x) {
-        if (pictures[1].at(x, y) == 0xFFFFFF) continue;
-        ++seen;
-        wrong += !isNear(pictures[0], pictures[1], x, y);
-      }
-    }
-    EXPECT_GT(seen, 1000);
-    EXPECT_LT(wrong, seen / 50);
+    expectAlike(pictures[0], pictures[1]);
   };
   for (const bool placed : {false, true}) {
     for (const bool worldSize : {false, true}) {
@@ -167,6 +172,7 @@ TEST(TexturedSolids, surfacesLookLikeTheirMeshes) {
   const Solid wall = cylinder(centre + Vec3d{0, 0, -1}, 0.8, 2, 64, false);
   for (const uint32_t kind : {MappingKind::ElementPlane, MappingKind::Box, MappingKind::Spherical,
                               MappingKind::Cylindrical, MappingKind::CappedCylindrical}) {
+    SCOPED_TRACE(kind);
     Picture pictures[2];
     for (const bool surface : {false, true}) {
       MappedScene scene(side, side);
@@ -175,19 +181,7 @@ TEST(TexturedSolids, surfacesLookLikeTheirMeshes) {
       scene.look(centre, {3, -0.4, 2}, height);
       pictures[surface] = scene.paint();
     }
-    int seen = 0, wrong = 0;
-    for (int y = 0; y < side; ++y) {
-      for (int x = 0; x < side; ++x) {
-        if (pictures[1].at(x, y) == 0xFFFFFF) continue;
-        ++seen;
-        wrong += !isNear(pictures[0], pictures[1], x, y);
-      }
-    }
-    EXPECT_GT(seen, 1000) << kind;
-    EXPECT_LT(wrong, seen / 50) << kind;
-    if (wrong >= seen / 50)
-      pictures[0].writePng("/tmp/surf0_" + std::to_string(kind) + ".png"),
-          pictures[1].writePng("/tmp/surf1_" + std::to_string(kind) + ".png");
+    expectAlike(pictures[0], pictures[1]);
   }
 }
 
