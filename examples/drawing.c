@@ -1,5 +1,5 @@
-/* A hexagon nut on a sheet: front view, section, a cam with its bore, a title, and the shaded part on a curved plate,
-   painted and written as a PNG file.
+/* A hexagon nut on a sheet: front view and section, the section of a cam with its bore, a title, and the shaded part on
+   a curved plate, painted and written as a PNG file.
    Coordinates are millimetres on an A4 sheet, y up. */
 #include <math.h>
 #include <png.h>
@@ -19,7 +19,9 @@ static RDCache* cache;
 static uint32_t nextId = 1;
 
 static RDElement* begin(int kind) {
-  RDElement* element = rd_beginElement(cache, nextId++, NULL);
+  /* Hatches are painted after lines: a little behind them they leave the outlines whole. */
+  static const double behind[] = {1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, -1};
+  RDElement* element = rd_beginElement(cache, nextId++, kind == hatched ? behind : NULL);
   rd_setElemMatSymb(element, symbology[kind]);
   return element;
 }
@@ -27,6 +29,19 @@ static RDElement* begin(int kind) {
 static void end(RDElement* element) {
   rd_endElement(element);
   rd_assignElementToView(view, element, 0);
+}
+
+/* Slanting lines, 3 millimetres apart, that fill what has this extended symbology. */
+static void defineHatch(uint32_t extended) {
+  enum { side = 32 };
+  unsigned char alpha[side * side];
+  for (int i = 0; i < side * side; ++i) {
+    const int away = (i / side + i % side) % side; /* from a line, in texels */
+    alpha[i] = away < 4 || away > side - 4 ? 255 : 0;
+  }
+  const double repeat = 1 / (3 * sqrt(2)), transform[] = {repeat, 0, 0, 0, repeat, 0};
+  rd_defineTexture(2, "hatch", side, side, 1, 5, alpha);
+  rd_setFillTexture(extended, 2, transform);
 }
 
 static void line(int kind, double x0, double y0, double x1, double y1) {
@@ -116,7 +131,7 @@ static void drawCam(double x, double y) {
       poles[k][3 * i] = x + r * cos(angle), poles[k][3 * i + 1] = y + r * sin(angle), poles[k][3 * i + 2] = 0;
     }
   const double centre[] = {x, y, 0};
-  RDElement* filled = begin(plate);
+  RDElement* filled = begin(hatched);
   rd_beginComplexShape(filled, 1);
   rd_addBSpline(filled, 4, 1, 12, 0, poles[0], NULL, 0, NULL);
   rd_addDisconnect(filled);
@@ -200,7 +215,7 @@ static void addPlate(RDElement* element, double half, double z) {
     rd_addBSplineRow(element, row, NULL, 0);
   }
   for (int i = 0; i < 24; ++i)
-    hole[2 * i] = 0.12 + 0.06 * cos(i * pi / 12), hole[2 * i + 1] = 0.14 + 0.06 * sin(i * pi / 12);
+    hole[2 * i] = 0.3 + 0.06 * cos(i * pi / 12), hole[2 * i + 1] = 0.15 + 0.06 * sin(i * pi / 12);
   rd_addBSplineTrim(element, 24, hole);
   rd_endBSplineSurface(element);
 }
@@ -325,7 +340,8 @@ int main(int argc, char** argv) {
   symbology[outline] = rd_defineMatSymbExt(0x202020, 0, 0, 0, 0.7, 0.7, 0, 0, 0);
   symbology[axis] = rd_defineMatSymbExt(0x2020C0, 0, 0, 0, 0.35, 0.35, 0, 1, 0);
   symbology[hidden] = rd_defineMatSymbExt(0x404040, 0, 0, 0, 0.35, 0.35, 0, 2, 0);
-  symbology[hatched] = rd_defineMatSymb(0x404040, 0x9CD2F0, 1, 0);
+  defineHatch(3);
+  symbology[hatched] = rd_defineMatSymbExt(0x404040, 0x3070A0, 1, 0, 0, 0, 0, 3, 0);
   symbology[solid] = rd_defineMatSymb(0xA06020, 0xA06020, 1, 0);
   symbology[plate] = rd_defineMatSymb(0x606060, 0xE8E0C8, 1, 0);
   symbology[lettering] = rd_defineMatSymb(0x202020, 0x202020, 2, 0);
