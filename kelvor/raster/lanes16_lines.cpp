@@ -155,6 +155,14 @@ Ints wordBelow(const KelvorDrawState& s, const Floats& alpha, const Ints& old) {
   return channel(c.r, 16) | channel(c.g, 8) | channel(c.b, 0) | channel(c.a, 24);
 }
 
+// Keeps the part in a register of its own. gcc would join the extraction and the masked store into one instruction,
+// which faults for lanes that the mask leaves out.
+template <class Part>
+Part apart(Part v) {
+  asm("" : "+v"(v));
+  return v;
+}
+
 // Where the lanes of some rows lie in the planes. Each row is read and written by itself and no wider than it must:
 // processors wait where it meets what was just written.
 template <int rows>
@@ -181,8 +189,8 @@ struct Parts<2> {
   }
   void store(float* plane, const Floats& v, __mmask16 seen) const {
     const int now = in & seen;
-    _mm256_mask_storeu_ps(plane + at[0], __mmask8(now), _mm512_maskz_extractf32x8_ps(0xFF, v, 0));
-    _mm256_mask_storeu_ps(plane + at[1], __mmask8(now >> 8), _mm512_maskz_extractf32x8_ps(0xFF, v, 1));
+    _mm256_mask_storeu_ps(plane + at[0], __mmask8(now), apart(_mm512_maskz_extractf32x8_ps(0xFF, v, 0)));
+    _mm256_mask_storeu_ps(plane + at[1], __mmask8(now >> 8), apart(_mm512_maskz_extractf32x8_ps(0xFF, v, 1)));
   }
 };
 template <>
@@ -199,10 +207,10 @@ struct Parts<4> {
   }
   void store(float* plane, const Floats& v, __mmask16 seen) const {
     const int now = in & seen;
-    _mm_mask_storeu_ps(plane + at[0], __mmask8(now & 15), _mm512_maskz_extractf32x4_ps(15, v, 0));
-    _mm_mask_storeu_ps(plane + at[1], __mmask8(now >> 4 & 15), _mm512_maskz_extractf32x4_ps(15, v, 1));
-    _mm_mask_storeu_ps(plane + at[2], __mmask8(now >> 8 & 15), _mm512_maskz_extractf32x4_ps(15, v, 2));
-    _mm_mask_storeu_ps(plane + at[3], __mmask8(now >> 12), _mm512_maskz_extractf32x4_ps(15, v, 3));
+    _mm_mask_storeu_ps(plane + at[0], __mmask8(now & 15), apart(_mm512_maskz_extractf32x4_ps(15, v, 0)));
+    _mm_mask_storeu_ps(plane + at[1], __mmask8(now >> 4 & 15), apart(_mm512_maskz_extractf32x4_ps(15, v, 1)));
+    _mm_mask_storeu_ps(plane + at[2], __mmask8(now >> 8 & 15), apart(_mm512_maskz_extractf32x4_ps(15, v, 2)));
+    _mm_mask_storeu_ps(plane + at[3], __mmask8(now >> 12), apart(_mm512_maskz_extractf32x4_ps(15, v, 3)));
   }
 };
 
