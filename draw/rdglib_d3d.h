@@ -1,0 +1,68 @@
+// A back end that paints on a graphics device: what it draws beside the state that all back ends have, and what a
+// window's frame asks of it.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <span>
+
+#include "base/vec.h"
+#include "draw/rdfx.h"
+#include "draw/rdglib.h"
+
+namespace gpu {
+class Device;
+class Samples;
+class Texture;
+}  // namespace gpu
+struct GlyphRun;
+
+// A finished picture with its depth, on the device. The frame of a window makes both textures as targets and copies
+// them; what a back end needs beside them is its own, and serves all windows.
+struct DeviceFrame {
+  int32_t width = 0, height = 0;
+  std::shared_ptr<gpu::Texture> colour;  // BGRA8, as the host reads it
+  std::shared_ptr<gpu::Texture> depth;   // DepthStencil, with 0 at the far end
+};
+
+// What the device did for one update of a window. Times in ms; 0 where they were not measured.
+struct UpdateRecord {
+  enum Type : int32_t { Unknown, Normal, Partial, Shadow, Dynamic, Tiled, BufCopy, TiledBufCopy };
+
+  double cpuTime = 0, timeFromCpu = 0, timeFromQuery = 0;
+  int32_t targetWidth = 0, targetHeight = 0, viewWidth = 0, viewHeight = 0;
+  Rect viewport;
+  Type type = Unknown;
+  uint32_t paintPrimitives = 0, flushedPrimitives = 0, operationPrimitives = 0;
+  uint32_t flushes = 0;
+  struct Draws {
+    uint32_t draws = 0, indexBytes = 0, vertexBytes = 0, primitives = 0;
+  } total, occlusion;
+  bool hasPipeline = false;
+  // Vertices and primitives that came in; calls of the vertex and geometry shaders; primitives of the latter, and those
+  // that went into the rasterizer and came out; calls of the pixel, hull, domain and compute shaders.
+  uint64_t pipeline[11] = {};
+};
+
+class RDGlibD3D : public RDGlib {
+ public:
+  // What is drawn from now on goes into the frame, which keeps what it holds when it goes on. The frame that was bound
+  // before is finished first. False when the device has no room for targets of its size.
+  virtual bool bind(DeviceFrame& frame, bool goesOn) = 0;
+  // All that was drawn is in the textures of the frame, as soon as the device has worked it off. Drawing may go on.
+  virtual void finish() = 0;
+  // Counts the pixels that triangles and thin lines would have over what was drawn so far, and changes none. Three and
+  // two points each, in view coordinates. Null when the device refuses.
+  virtual std::shared_ptr<gpu::Samples> countSeen(std::span<const Vec3f> faces, std::span<const Vec3f> edges) = 0;
+  virtual gpu::Device& device() = 0;
+  // The last ones, at most six, the newest first.
+  virtual std::span<const UpdateRecord> updates() const = 0;
+
+  // Primitives in view coordinates; with `transform` in those of the element, which the back end brings into the view.
+  virtual void points(const PointArray& points, const uint8_t* colours,
+                      bool transform) = 0;  // r, g, b a point, or null
+  virtual void lines(const LineSet& set, bool transform) = 0;
+  virtual void faces(const FaceSet& set, bool transform) = 0;
+  virtual void lists(const TessLists& lists) = 0;
+  virtual void glyphs(const GlyphRun& run) = 0;
+};
