@@ -1,0 +1,51 @@
+// Characters on their way to a back end: the areas of their glyphs, and where each of them stands.
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <cstdint>
+#include <span>
+#include <vector>
+
+#include "base/vec.h"
+
+// The area of a glyph, in units of the character's size.
+class GlyphShape {
+ public:
+  // Loops of straight lines: one way around the area, the other way around its holes.
+  struct Loops {
+    std::vector<Vec2f> points;
+    std::vector<uint32_t> ends;  // of each loop, in points
+  };
+
+  GlyphShape(const GlyphShape&) = delete;
+  GlyphShape& operator=(const GlyphShape&) = delete;
+
+  // Never given twice, so that back ends can keep what they make of it. 0: it is gone after the call that draws it.
+  const uint32_t id;
+  Vec2f low, high;
+  // With corners that nobody sees while a unit takes so many pixels. Made when first asked for, on the host's thread;
+  // they stay as long as the shape.
+  const Loops& loops(float pixels) const;
+
+ protected:
+  explicit GlyphShape(bool stays) : id(stays ? ++last_ : 0) {}
+  ~GlyphShape() = default;
+
+ private:
+  // Adds the loops, with curves as so many lines that they stray no further than the tolerance.
+  virtual void makeLoops(float tolerance, Loops& out) const = 0;
+
+  static constexpr std::array<float, 5> sizes{12, 48, 256, 2048, 65536};  // in pixels
+  static inline uint32_t last_ = 0;
+  mutable std::array<Loops, sizes.size()> loops_;
+};
+
+// Characters of one string. All is in view coordinates.
+struct GlyphRun {
+  std::span<const GlyphShape* const> shapes;
+  std::span<const Vec3f> places;  // of their origins
+  std::span<const Vec3f> x, y;    // how their units run: one for all characters, or one for each
+
+  size_t frameOf(size_t i) const { return x.size() > 1 ? i : 0; }
+};
