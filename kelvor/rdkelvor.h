@@ -14,7 +14,7 @@
 #include "base/point_array.h"
 #include "base/rings.h"
 #include "base/vec.h"
-#include "draw/rdglib.h"
+#include "draw/pass_state.h"
 #include "kelvor/bands.h"
 #include "kelvor/lighting.h"
 #include "kelvor/project.h"
@@ -38,7 +38,7 @@ struct KelvorRing {
   float v = 0, uStep = 0;         // texture coordinates, unless uStep is 0
 };
 
-class RDKelvor : public RDGlib {
+class RDKelvor : public PassState {
  public:
   static std::unique_ptr<RDKelvor> create(const RDDeviceCaps& caps);
 
@@ -103,48 +103,18 @@ class RDKelvor : public RDGlib {
 
   void init() override;
   void releaseDeviceObjects() override;
-  void lightingOn() override;
-  void lightingOff() override;
   void applyLights(LightRecord* lights) override;
-  void setColor(const float* rgba) override;
-  void setLineWidth(int width) override;
-  void setLineStyle(uint32_t pattern) override;
-  void applyMaterial() override;
-  void setMode(int mode) override;
-  void setTexture(TextureRecord* texture, int forceBlend) override;
-  void depthTestNormal() override;
-  void depthTestAlways() override;
-  void depthTestOn() override;
-  void depthTestOff() override;
-  void depthWriteOn() override;
-  void depthWriteOff() override;
-  void endNoColorPass(int id) override;
-  void beginNoColorPass(int id) override;
+  void applyMaterial() override { lighting_.materialChanged(); }
   void setDepthRange(float near, float far) override;
   void setMatrix(const float* m) override;
-  void blendForceOff() override;
-  void blendRestore() override;
-  void setTransparencyOverride(int on) override;
   void scissorOn(int left, int top, int right, int bottom) override { scissor_ = {left, top, right, bottom}; }
   void scissorOff() override { scissor_ = everywhere; }
   void setViewport(int x, int y, int width, int height) override;
   void beginFrame(RDDrawContext* context) override;
   void endFrame() override;
-  void beginAdditivePass() override;
-  void beginMultiplyPass() override;
-  void beginDepthOnlyPass() override;
-  void beginEqualDepthBlendPass() override;
-  void endPass() override;
-  void setupStencil(uint32_t bits, int flags) override;
-  void endStencil(int bits) override;
-  void addStencilBits(uint32_t bits) override;
-  void removeStencilBits(uint32_t bits) override;
   void beginShadows() override;
-  void shadowVolumePass() override;
   void shadowFinalPass(LightRecord* light) override;
   void endShadows() override;
-  void blendOn() override;
-  void blendOff() override;
 
  private:
   // The loaded vertices. Pointers lead to the caller's arrays or to the stores below.
@@ -163,9 +133,6 @@ class RDKelvor : public RDGlib {
 
   // state.cpp
   void bindView(RDDrawContext* context);
-  void beginColourlessPass(int id);
-  void endColourPass();
-  void setStencilTest();
   // Weights of edge pixels: of lines and of small discs.
   const float* coverage() const;
   kelvor::Rise rise() const;  // of lines
@@ -230,37 +197,11 @@ class RDKelvor : public RDGlib {
   bool ownMatrix_ = false;       // matrixStore_ is in force, not the view's matrix
   const float* ramp_ = nullptr;  // how much an edge pixel counts on this background
 
-  // What the setters leave.
-  float colour_[4] = {1, 1, 1, 1};
-  int lineWidth_ = 1;  // and size of points
-  uint32_t linePatternMask_ = 0;
-  bool ignoresVertexColours_ = false;
-  int blendMode_ = 0;
-  bool blendEnabled_ = false, lightingEnabled_ = false, colourWrite_ = true, depthTest_ = true;
   float depthOffset_ = 0;
-  TextureRecord* texture_ = nullptr;
-  bool textureAlpha_ = false;  // this and the next one: as they were when the texture was bound
-  float alphaThreshold_ = 0;
-  struct {
-    uint8_t mask = 0, reference = 0;
-  } stencilTest_;
-  struct StencilChange {
-    uint8_t clear = 0, set = 0;
-  } stencilPass_, stencilFail_;  // where the depth test passes, and where it fails
-  bool countFaces_ = false;      // in the stencil
   kelvor::Lighting lighting_;
 
-  // Passes.
-  bool multiplyPass_ = false, equalDepthPass_ = false, shadowFinalPass_ = false, shadowBlend_ = false;
-  int blendLocked_ = 0, transparencyOverride_ = 0;
-  bool depthTestForcedOff_ = false;
-  uint32_t stencilBits_ = 0;
-  int noColourPass_ = 0;  // 1 depth only, 2 stencil set-up, id + 5
-  bool savedDepthWrite_ = false;
-  bool stencilMode_ = false;  // between setupStencil and endStencil
-
   VertexSet set_;
-  uint32_t load_ = 0;  // tells one set from another
+  uint32_t load_ = 0;                  // tells one set from another
   Vec3f constantNormal_, seenNormal_;  // as given; and of length 1, towards the eye, while it is lit
   bool hasConstantNormal_ = false;
   std::vector<Vec3f> positionStore_, normalStore_, colourStore_, projected_, fanStore_;
@@ -279,9 +220,9 @@ class RDKelvor : public RDGlib {
   kelvor::Bands::Kept faceDraw_, lineDraw_, pointDraw_;
   uint32_t lineLook_ = ~0u;  // what lineDraw_ was made of, beside the state
   kelvor::WideLineBuilder wideLine_{bands_};
-  std::vector<size_t> wideStrip_;  // vertices
+  std::vector<size_t> wideStrip_;   // vertices
   std::vector<Vec3f> stripPlaces_;  // theirs on the raster
-  WideSegment closing_;            // the first segment of a closed outline, kept for its last piece
+  WideSegment closing_;             // the first segment of a closed outline, kept for its last piece
   kelvor::Texel texel_ = kelvor::Texel::None;
   kelvor::SampledTexture sampled_;
   std::vector<uint32_t> faceVertices_;

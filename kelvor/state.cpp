@@ -125,37 +125,17 @@ void RDKelvor::init() {
 
 void RDKelvor::beginFrame(RDDrawContext* context) {
   bindView(context);
-  lineWidth_ = 1, linePatternMask_ = 0, ignoresVertexColours_ = false, texture_ = nullptr;
-  std::fill_n(colour_, 4, 1.0f);
-  depthTest_ = true, depthWriteFlag = 1;
   const float* c = kelvor::readBackground(*context);
   const double luminance = 0.715158 * c[1] + 0.212656 * c[0] + 0.0721856 * c[2];
   ramp_ = luminance >= double(0.88f) ? coverageTables().onLight.data() : coverageTables().onDark.data();
-  multiplyPass_ = equalDepthPass_ = shadowFinalPass_ = shadowBlend_ = depthTestForcedOff_ = false;
-  transparencyOverride_ = 0;
-  blendMode_ = 0;
-  endColourPass();
+  resetPasses();
 }
 
 void RDKelvor::endFrame() { context_ = nullptr, set_ = {}; }
 
-void RDKelvor::setColor(const float* rgba) { std::copy_n(rgba, 4, colour_); }
-void RDKelvor::setLineWidth(int width) { lineWidth_ = width; }
-void RDKelvor::setLineStyle(uint32_t pattern) { linePatternMask_ = pattern; }
-void RDKelvor::setMode(int mode) { ignoresVertexColours_ = mode != 0; }
-void RDKelvor::applyMaterial() { lighting_.materialChanged(); }
-void RDKelvor::lightingOn() { lightingEnabled_ = true; }
-void RDKelvor::lightingOff() { lightingEnabled_ = false; }
 void RDKelvor::applyLights(LightRecord* lights) {
   lighting_.setList(lights);
   lightingEnabled_ = lights != nullptr;
-}
-
-void RDKelvor::setTexture(TextureRecord* texture, int forceBlend) {
-  texture_ = texture;
-  textureAlpha_ = texture && texture->alphaMode;
-  alphaThreshold_ = texture ? texture->alphaThreshold : 0;
-  if (texture) textureAlpha_ || forceBlend ? ensureBlendOn() : ensureBlendOff();
 }
 
 void RDKelvor::setMatrix(const float* m) {
@@ -180,106 +160,16 @@ void RDKelvor::setDepthRange(float near, float far) {
   depthOffset_ = front ? 257 - steps : steps - 3 - 254;
 }
 
-void RDKelvor::depthTestNormal() { depthTest_ = true, depthTestForcedOff_ = false, depthWriteFlag = 1; }
-void RDKelvor::depthTestAlways() { depthTest_ = false, depthTestForcedOff_ = true, depthWriteFlag = 1; }
-void RDKelvor::depthTestOn() { depthTest_ |= !depthTestForcedOff_; }
-void RDKelvor::depthTestOff() { depthTest_ = false; }
-void RDKelvor::depthWriteOn() { depthWriteFlag = 1; }
-void RDKelvor::depthWriteOff() { depthWriteFlag = 0; }
-
-void RDKelvor::blendOn() { blendEnabled_ |= !blendLocked_; }
-void RDKelvor::blendOff() { blendEnabled_ &= blendLocked_ != 0; }
-void RDKelvor::blendForceOff() { blendLocked_ = 1, blendEnabled_ = false; }
-void RDKelvor::blendRestore() { blendLocked_ = shadowBlend_, blendEnabled_ = blendingFlag || shadowBlend_; }
-void RDKelvor::setTransparencyOverride(int on) {
-  if (on) blendingFlag = 0, blendEnabled_ = false;
-  transparencyOverride_ = blendLocked_ = on;
-}
-
-void RDKelvor::beginColourlessPass(int id) {
-  if (noColourPass_) return;
-  noColourPass_ = id;
-  colourWrite_ = blendEnabled_ = false;
-  blendLocked_ = 1;
-}
-void RDKelvor::endColourPass() {
-  noColourPass_ = 0;
-  colourWrite_ = true;
-  blendingFlag = 0, blendEnabled_ = shadowBlend_;
-  if (!shadowBlend_) blendLocked_ = transparencyOverride_;
-}
-void RDKelvor::beginNoColorPass(int id) { beginColourlessPass(id + 5); }
-void RDKelvor::endNoColorPass(int id) {
-  if (id + 5 == 0 || id + 5 == noColourPass_) endColourPass();
-}
-
-void RDKelvor::beginAdditivePass() {
-  if (shadowBlend_) blendMode_ = 3;
-}
-void RDKelvor::beginMultiplyPass() { multiplyPass_ = true, depthWriteFlag = 0, blendMode_ = 1; }
-void RDKelvor::beginDepthOnlyPass() {
-  multiplyPass_ = false;
-  beginColourlessPass(1);
-  depthWriteFlag = 1;
-}
-void RDKelvor::beginEqualDepthBlendPass() {
-  equalDepthPass_ = true;
-  blendMode_ = shadowBlend_ ? 3 : 0;
-  if (noColourPass_ == 1) endColourPass();
-  depthWriteFlag = 0;
-}
-void RDKelvor::endPass() { equalDepthPass_ = false; }
-
-void RDKelvor::setupStencil(uint32_t bits, int flags) {
-  const int operation = flags & 15;
-  savedDepthWrite_ = false;
-  if (!(flags & 32)) {
-    savedDepthWrite_ = depthWriteFlag;
-    depthWriteFlag = 0;
-    beginColourlessPass(2);
-  }
-  stencilMode_ = true;
-  if (bits == 255) {  // in a plane of their own: the marks stay as they are
-    countFaces_ = true;
-    return;
-  }
-  const auto kept = uint8_t(flags & 16 ? stencilBits_ & ~bits : 0), mark = uint8_t(bits);
-  const bool marksFailed = !(bits & 6);
-  stencilTest_ = {kept, uint8_t(kept & 0xF1)};
-  stencilPass_ = {mark, operation == 1 ? mark : uint8_t(0)};
-  stencilFail_ = {marksFailed ? mark : uint8_t(0), marksFailed && operation ? mark : uint8_t(0)};
-  if (operation == 0) stencilBits_ &= ~bits;
-  if (operation == 1) stencilBits_ |= bits;
-  if (operation == 2) stencilBits_ = bits;
-}
-
-void RDKelvor::endStencil(int bits) {
-  if (savedDepthWrite_) depthWriteFlag = 1;
-  if (noColourPass_ == 2) endColourPass();
-  if (bits == 255) stencilBits_ |= StencilBit::Lit;
-  stencilMode_ = countFaces_ = false;
-  stencilPass_ = stencilFail_ = {};
-  setStencilTest();
-}
-
-void RDKelvor::setStencilTest() {
-  if (!stencilMode_) stencilTest_ = {uint8_t(stencilBits_), uint8_t(stencilBits_ & 0xF1)};
-}
 void RDKelvor::markLit() {
   if (setClip()) clear({.area = draw_.state.clip, .lit = StencilBit::Lit});
 }
-void RDKelvor::addStencilBits(uint32_t bits) { stencilBits_ |= bits, setStencilTest(); }
-void RDKelvor::removeStencilBits(uint32_t bits) { stencilBits_ &= ~bits, setStencilTest(); }
 
 void RDKelvor::beginShadows() { lighting_.setOptions(true, nullptr); }
-void RDKelvor::shadowVolumePass() {}
 void RDKelvor::shadowFinalPass(LightRecord* light) {
-  shadowFinalPass_ = shadowBlend_ = blendEnabled_ = true;
-  depthWriteFlag = 0, blendLocked_ = 1, blendMode_ = 2;
+  PassState::shadowFinalPass(light);
   lighting_.setOptions(true, light);
 }
 void RDKelvor::endShadows() {
-  shadowFinalPass_ = shadowBlend_ = blendEnabled_ = false;
-  blendLocked_ = 0, blendingFlag = 0, blendMode_ = 0;
+  PassState::endShadows();
   lighting_.setOptions(false, nullptr);
 }

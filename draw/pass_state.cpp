@@ -1,0 +1,106 @@
+#include "draw/pass_state.h"
+
+#include <algorithm>
+
+#include "draw/paint_mode.h"
+#include "resources/texture.h"
+
+void PassState::resetPasses() {
+  lineWidth_ = 1, linePatternMask_ = 0, ignoresVertexColours_ = false, texture_ = nullptr;
+  std::fill_n(colour_, 4, 1.0f);
+  depthTest_ = true, depthWriteFlag = 1;
+  multiplyPass_ = equalDepthPass_ = shadowFinalPass_ = shadowBlend_ = depthTestForcedOff_ = false;
+  transparencyOverride_ = 0;
+  blendMode_ = 0;
+  endColourPass();
+}
+
+void PassState::setColor(const float* rgba) { std::copy_n(rgba, 4, colour_); }
+
+void PassState::setTexture(TextureRecord* texture, int forceBlend) {
+  texture_ = texture;
+  textureAlpha_ = texture && texture->alphaMode;
+  alphaThreshold_ = texture ? texture->alphaThreshold : 0;
+  if (texture) textureAlpha_ || forceBlend ? ensureBlendOn() : ensureBlendOff();
+}
+
+void PassState::setTransparencyOverride(int on) {
+  if (on) blendingFlag = 0, blendEnabled_ = false;
+  transparencyOverride_ = blendLocked_ = on;
+}
+
+void PassState::beginColourlessPass(int id) {
+  if (noColourPass_) return;
+  noColourPass_ = id;
+  colourWrite_ = blendEnabled_ = false;
+  blendLocked_ = 1;
+}
+void PassState::endColourPass() {
+  noColourPass_ = 0;
+  colourWrite_ = true;
+  blendingFlag = 0, blendEnabled_ = shadowBlend_;
+  if (!shadowBlend_) blendLocked_ = transparencyOverride_;
+}
+void PassState::endNoColorPass(int id) {
+  if (id + 5 == 0 || id + 5 == noColourPass_) endColourPass();
+}
+
+void PassState::beginAdditivePass() {
+  if (shadowBlend_) blendMode_ = 3;
+}
+void PassState::beginDepthOnlyPass() {
+  multiplyPass_ = false;
+  beginColourlessPass(1);
+  depthWriteFlag = 1;
+}
+void PassState::beginEqualDepthBlendPass() {
+  equalDepthPass_ = true;
+  blendMode_ = shadowBlend_ ? 3 : 0;
+  if (noColourPass_ == 1) endColourPass();
+  depthWriteFlag = 0;
+}
+
+void PassState::shadowFinalPass(LightRecord*) {
+  shadowFinalPass_ = shadowBlend_ = blendEnabled_ = true;
+  depthWriteFlag = 0, blendLocked_ = 1, blendMode_ = 2;
+}
+void PassState::endShadows() {
+  shadowFinalPass_ = shadowBlend_ = blendEnabled_ = false;
+  blendLocked_ = 0, blendingFlag = 0, blendMode_ = 0;
+}
+
+void PassState::setupStencil(uint32_t bits, int flags) {
+  const int operation = flags & 15;
+  savedDepthWrite_ = false;
+  if (!(flags & 32)) {
+    savedDepthWrite_ = depthWriteFlag;
+    depthWriteFlag = 0;
+    beginColourlessPass(2);
+  }
+  stencilMode_ = true;
+  if (bits == 255) {  // in a plane of their own: the marks stay as they are
+    countFaces_ = true;
+    return;
+  }
+  const auto kept = uint8_t(flags & 16 ? stencilBits_ & ~bits : 0), mark = uint8_t(bits);
+  const bool marksFailed = !(bits & 6);
+  stencilTest_ = {kept, uint8_t(kept & 0xF1)};
+  stencilPass_ = {mark, operation == 1 ? mark : uint8_t(0)};
+  stencilFail_ = {marksFailed ? mark : uint8_t(0), marksFailed && operation ? mark : uint8_t(0)};
+  if (operation == 0) stencilBits_ &= ~bits;
+  if (operation == 1) stencilBits_ |= bits;
+  if (operation == 2) stencilBits_ = bits;
+}
+
+void PassState::endStencil(int bits) {
+  if (savedDepthWrite_) depthWriteFlag = 1;
+  if (noColourPass_ == 2) endColourPass();
+  if (bits == 255) stencilBits_ |= StencilBit::Lit;
+  stencilMode_ = countFaces_ = false;
+  stencilPass_ = stencilFail_ = {};
+  setStencilTest();
+}
+
+void PassState::setStencilTest() {
+  if (!stencilMode_) stencilTest_ = {uint8_t(stencilBits_), uint8_t(stencilBits_ & 0xF1)};
+}

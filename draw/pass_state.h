@@ -1,0 +1,80 @@
+// What the setters of a back end leave: look, depth test, blending, passes and stencil marks, by the same rules for
+// all.
+#pragma once
+
+#include <cstdint>
+
+#include "draw/rdglib.h"
+
+class PassState : public RDGlib {
+ public:
+  void setColor(const float* rgba) override;
+  void setLineWidth(int width) override { lineWidth_ = width; }
+  void setLineStyle(uint32_t pattern) override { linePatternMask_ = pattern; }
+  void setMode(int mode) override { ignoresVertexColours_ = mode != 0; }
+  void setTexture(TextureRecord* texture, int forceBlend) override;
+  void lightingOn() override { lightingEnabled_ = true; }
+  void lightingOff() override { lightingEnabled_ = false; }
+
+  void depthTestNormal() override { depthTest_ = true, depthTestForcedOff_ = false, depthWriteFlag = 1; }
+  void depthTestAlways() override { depthTest_ = false, depthTestForcedOff_ = true, depthWriteFlag = 1; }
+  void depthTestOn() override { depthTest_ |= !depthTestForcedOff_; }
+  void depthTestOff() override { depthTest_ = false; }
+  void depthWriteOn() override { depthWriteFlag = 1; }
+  void depthWriteOff() override { depthWriteFlag = 0; }
+
+  void blendOn() override { blendEnabled_ |= !blendLocked_; }
+  void blendOff() override { blendEnabled_ &= blendLocked_ != 0; }
+  void blendForceOff() override { blendLocked_ = 1, blendEnabled_ = false; }
+  void blendRestore() override { blendLocked_ = shadowBlend_, blendEnabled_ = blendingFlag || shadowBlend_; }
+  void setTransparencyOverride(int on) override;
+
+  void beginNoColorPass(int id) override { beginColourlessPass(id + 5); }
+  void endNoColorPass(int id) override;
+  void beginAdditivePass() override;
+  void beginMultiplyPass() override { multiplyPass_ = true, depthWriteFlag = 0, blendMode_ = 1; }
+  void beginDepthOnlyPass() override;
+  void beginEqualDepthBlendPass() override;
+  void endPass() override { equalDepthPass_ = false; }
+  void shadowFinalPass(LightRecord* light) override;
+  void endShadows() override;
+
+  void setupStencil(uint32_t bits, int flags) override;
+  void endStencil(int bits) override;
+  void addStencilBits(uint32_t bits) override { stencilBits_ |= bits, setStencilTest(); }
+  void removeStencilBits(uint32_t bits) override { stencilBits_ &= ~bits, setStencilTest(); }
+
+ protected:
+  // What each frame begins with.
+  void resetPasses();
+  void beginColourlessPass(int id);
+  void endColourPass();
+  void setStencilTest();
+
+  float colour_[4] = {1, 1, 1, 1};
+  int lineWidth_ = 1;  // and size of points
+  uint32_t linePatternMask_ = 0;
+  bool ignoresVertexColours_ = false;
+  int blendMode_ = 0;  // 0 by alpha, 1 darkens what is there, 2 adds to it, 3 adds by alpha
+  bool blendEnabled_ = false, lightingEnabled_ = false, colourWrite_ = true, depthTest_ = true;
+  TextureRecord* texture_ = nullptr;
+  bool textureAlpha_ = false;  // this and the next one: as they were when the texture was bound
+  float alphaThreshold_ = 0;
+  struct {
+    uint8_t mask = 0, reference = 0;
+  } stencilTest_;
+  struct StencilChange {
+    uint8_t clear = 0, set = 0;
+  } stencilPass_, stencilFail_;  // where the depth test passes, and where it fails
+  bool countFaces_ = false;      // of shadow volumes, in a plane of their own
+
+  bool multiplyPass_ = false, equalDepthPass_ = false, shadowFinalPass_ = false, shadowBlend_ = false;
+
+ private:
+  int blendLocked_ = 0, transparencyOverride_ = 0;
+  bool depthTestForcedOff_ = false;
+  uint32_t stencilBits_ = 0;
+  int noColourPass_ = 0;  // 1 depth only, 2 stencil set-up, id + 5
+  bool savedDepthWrite_ = false;
+  bool stencilMode_ = false;  // between setupStencil and endStencil
+};
