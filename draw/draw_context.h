@@ -26,14 +26,12 @@ struct LightRecord;
 struct LineStyle;
 struct MappingRecord;
 struct PlaneSet;
-struct RDSoftwareSurface;
 
 // The back ends that a paint draws to; copied whole to a viewlet.
 struct BoundTarget {
   RDGlib* glib = nullptr;
   RDGlibD3D* deviceGlib = nullptr;
   RDKelvor* softTarget = nullptr;
-  RDSoftwareSurface* softSurface = nullptr;
   int16_t luminanceRequest = 0;
 };
 

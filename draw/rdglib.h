@@ -3,6 +3,8 @@
 
 #include <cstdint>
 
+#include "base/vec.h"
+
 struct LightRecord;
 struct RDDrawContext;
 struct RDView;
@@ -61,10 +63,17 @@ class RDGlib {
   virtual void resetDrawCounters() {}
   virtual void flush() {}
   virtual int presentWithStats(int) { return 0; }
-  virtual int setBufferSize(int /*width*/, int /*height*/) { return 0; }
-  virtual void getBufferSize(int* width, int* height) { *width = *height = 0; }
-  // Flags: 1 depth, 2 stencil, 4 colour.
-  virtual void clear(int /*x*/, int /*y*/, int /*width*/, int /*height*/, const float* /*rgba*/, int /*flags*/) {}
+
+  // The picture itself. Areas may reach beyond it.
+  static constexpr uint32_t Depth = 1, Stencil = 2, Colour = 4;  // planes; the colour becomes the word of packColor
+  virtual void clear(const Rect& /*area*/, uint32_t /*planes*/, const float* /*rgba*/) {}
+  // Where nothing was drawn, one colour becomes another. A call with the two exchanged takes it back.
+  virtual void recolourGround(const Rect& /*area*/, const float* /*from*/, const float* /*to*/) {}
+  // What was drawn there lies farthest away from now on; with bits, only where the stencil has one of them.
+  virtual void clearDrawnDepth(const Rect& /*area*/, uint32_t /*bits*/) {}
+  // What is drawn between them is hidden by nothing that was there before, and leaves the depths as they were.
+  virtual void beginOwnDepth() {}
+  virtual void endOwnDepth() {}
 
   virtual void beginAdditivePass() {}
   virtual void beginMultiplyPass() {}
@@ -72,19 +81,20 @@ class RDGlib {
   virtual void beginEqualDepthBlendPass() {}
   virtual void setOpaqueDepth() {}
   virtual void endPass() {}
-  virtual int beginStencilOnlyPass() { return 0; }
-  virtual void endStencilOnlyPass() {}
   // Low four bits of the flags: the operation; 16 keeps the bits already set, 32 leaves depth and colour writing alone.
   virtual void setupStencil(uint32_t /*bits*/, int /*flags*/) {}
   virtual void endStencil(int /*bits*/) {}
   virtual void addStencilBits(uint32_t) {}
   virtual void removeStencilBits(uint32_t) {}
-  virtual void beginGreaterDepthPass() {}
-  virtual void endGreaterDepthPass() {}
 
-  virtual void markShadowBits(LightRecord*) {}
+  // Makes what shadows need. False without the memory for it: then there are none.
+  virtual bool castsShadows() { return false; }
+  // Whether pixels are lit when all is drawn. Else elements are drawn again for each light that casts shadows.
+  virtual bool lightsInMerge() const { return false; }
   virtual void beginShadows() {}
   virtual void shadowVolumePass() {}
+  // The shadow volumes of the light are drawn: the pixels that it reaches are marked.
+  virtual void markLit(const LightRecord& /*light*/) {}
   virtual void shadowFinalPass(LightRecord*) {}  // the light of this pass
   virtual void endShadows() {}
 

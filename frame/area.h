@@ -7,7 +7,6 @@
 
 #include "base/vec.h"
 
-struct RDSoftwareSurface;
 struct RDWindowContext;
 
 struct ClippedArea : Rect {
@@ -38,4 +37,4 @@ void forEachRow(const ClippedArea& area, int32_t planeWidth, F f) {
 }
 
 // What the open frame of a window repaints.
-ClippedArea paintedArea(const RDWindowContext& window, const RDSoftwareSurface& surface);
+Rect paintedArea(const RDWindowContext& window);

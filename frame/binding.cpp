@@ -97,7 +97,6 @@ void bindTarget(RDView& view, bool on) {
   if (on) {
     RDWindowContext& window = *view.windowContext;
     target.glib = target.softTarget = &graphicsContext()->kelvorFor(window);
-    target.softSurface = window.frame->software.get();
     target.luminanceRequest = window.metering;
   }
   static_cast<BoundTarget&>(view.drawContext) = target;

@@ -8,7 +8,6 @@
 #include "frame/area.h"
 #include "frame/depth.h"
 #include "frame/window_context.h"
-#include "kelvor/rdkelvor.h"
 
 namespace {
 
@@ -17,41 +16,23 @@ constexpr RDDeviceCaps units;
 
 }  // namespace
 
-OwnDepth::OwnDepth(const RDView& view) {
-  RDSoftwareSurface* const surface = view.drawContext.softSurface;
-  if (!surface || !surface->allocDepthAside()) return;
-  kelvor_ = view.drawContext.softTarget;
-  change_.area = {0, 0, surface->width, surface->height};
-  change_.ground = kelvor::Ground::SetAside, change_.depthAside = surface->depthAside.get();
-  change_.depth = true, change_.emptyDepth = RDSoftwareSurface::emptyDepth;
-  kelvor_->changeGround(change_);
+OwnDepth::OwnDepth(const RDView& view) : glib_(view.drawContext.glib) {
+  if (glib_) glib_->beginOwnDepth();
 }
-
 OwnDepth::~OwnDepth() {
-  if (!kelvor_) return;
-  change_.ground = kelvor::Ground::BroughtBack, change_.depth = false;
-  kelvor_->changeGroundBack(change_);
+  if (glib_) glib_->endOwnDepth();
 }
 
 void clearStencil(RDView& view) {
-  const RDSoftwareSurface* const surface = view.drawContext.softSurface;
-  if (!surface) return;
-  kelvor::Clearing clearing;
-  clearing.area = {0, 0, surface->width, surface->height}, clearing.stencil = true;
-  view.drawContext.softTarget->clear(clearing);
+  const RDWindowContext* const window = windowOf(&view);
+  if (window && window->frame && view.drawContext.glib)
+    view.drawContext.glib->clear({0, 0, window->frame->width, window->frame->height}, RDGlib::Stencil, nullptr);
 }
 
 void clearDepthArea(RDView& view) {
   const RDWindowContext* const window = windowOf(&view);
-  RDSoftwareSurface* const surface = view.drawContext.softSurface;
-  if (!window || !surface) return;
-  const uint8_t mask = view.paintMode & paint::ViewletFrame && surface->stencil ? uint8_t(StencilBit::Viewlet) : 0;
-  float* const depth = surface->depth.noted();  // where nothing is painted, nothing changes
-  const uint8_t* const stencil = surface->stencil.noted();
-  forEachRow(paintedArea(*window, *surface), surface->width, [&](size_t first, size_t count) {
-    for (size_t i = first; i < first + count; ++i)
-      if (depth[i] != RDSoftwareSurface::emptyDepth && (!mask || stencil[i] & mask)) depth[i] = 0;
-  });
+  const uint32_t marked = view.paintMode & paint::ViewletFrame ? uint32_t(StencilBit::Viewlet) : 0;
+  if (window && view.drawContext.glib) view.drawContext.glib->clearDrawnDepth(paintedArea(*window), marked);
 }
 
 int32_t readDepthValues(RDView& view, int32_t x, int32_t y, float* nearValue, float* farValue, float* destination,
@@ -73,7 +54,7 @@ int32_t readDepthValues(RDView& view, int32_t x, int32_t y, float* nearValue, fl
   return 0;
 }
 
-ClippedArea paintedArea(const RDWindowContext& window, const RDSoftwareSurface& surface) {
-  const Rect area = window.isPlot ? Rect{0, 0, surface.width, surface.height} : window.clipRect;
-  return clipArea(area, surface.width, surface.height);
+Rect paintedArea(const RDWindowContext& window) {
+  if (window.isPlot && window.frame) return {0, 0, window.frame->width, window.frame->height};
+  return window.clipRect;
 }

@@ -3,9 +3,7 @@
 
 #include <cstdint>
 
-#include "kelvor/items.h"
-
-class RDKelvor;
+class RDGlib;
 struct RDView;
 
 // What is drawn in its time is hidden by nothing that was there before, and leaves the depths as they were.
@@ -17,8 +15,7 @@ class OwnDepth {
   OwnDepth& operator=(const OwnDepth&) = delete;
 
  private:
-  RDKelvor* kelvor_ = nullptr;
-  kelvor::Clearing change_;
+  RDGlib* glib_;
 };
 void clearStencil(RDView& view);
 // Clears the depth of what was drawn in the area that is repainted.

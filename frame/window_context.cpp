@@ -26,8 +26,6 @@ bool RDSoftwareSurface::hasRoomFor(size_t bytes) const {
   if (stencil) ++bytes;
   if (floatColor) bytes += 3 * sizeof(float);
   if (alpha) bytes += sizeof(float);
-  if (counts) ++bytes;
-  if (depthAside) bytes += sizeof(float);
   return pixelCount() <= installedMemory() / bytes;
 }
 
@@ -38,8 +36,6 @@ bool RDSoftwareSurface::alloc(PixelPlane<T>& plane, size_t channels) {
 }
 bool RDSoftwareSurface::allocFloatColor() { return alloc(floatColor, 3); }
 bool RDSoftwareSurface::allocAlpha() { return alloc(alpha, 1); }
-bool RDSoftwareSurface::allocCounts() { return alloc(counts, 1); }
-bool RDSoftwareSurface::allocDepthAside() { return alloc(depthAside, 1); }
 
 bool RDFrameBuffers::makeSurface(bool withStencil) {
   if (!software) software = RDSoftwareSurface::make(width, height, withStencil);

@@ -56,8 +56,6 @@ struct RDSoftwareSurface {
   PixelPlane<float> alpha;       // made on demand
   PixelPlane<float> depth{&tiles};
   PixelPlane<uint8_t> stencil{&tiles};  // none in a saved frame
-  PixelPlane<float> depthAside;         // made on demand, while something is drawn with depths of its own
-  PixelPlane<uint8_t> counts;           // of shadow volumes, made on demand; 0 between their passes
   HDC shownIn = 0;                      // where the tiles were shown,
   uint64_t shownChanges = 0;            // and how often its pixels had changed by then
 
@@ -67,8 +65,6 @@ struct RDSoftwareSurface {
   static std::unique_ptr<RDSoftwareSurface> make(int32_t width, int32_t height, bool withStencil);
   bool allocFloatColor();
   bool allocAlpha();
-  bool allocCounts();
-  bool allocDepthAside();
 
   size_t pixelCount() const { return size_t(width) * size_t(height); }
   // Whether the machine can hold its planes together with another one of so many bytes a pixel.

@@ -24,6 +24,7 @@
 #include "kelvor/tiles.h"
 #include "kelvor/view_input.h"
 #include "kelvor/wide_line.h"
+#include "platform/zeroed_array.h"
 
 struct RDDeviceCaps;
 struct TessLists;
@@ -47,8 +48,6 @@ class RDKelvor : public PassState {
   void setRasterTarget(const kelvor::RasterTarget& target, kelvor::Tiles* tiles = nullptr);
   // The plane that shadow volumes are counted in, filled with 0.
   void setCounts(uint8_t* plane);
-  // Turns the counts into the stencil bit of the pixels that the light reaches, and clears them for the next light.
-  void markLit();
 
   // Vertices in view coordinates, used in place until the next load. What is missing is null.
   void setVertexArrays(size_t count, const Vec3f* positions, const Vec3f* normals = nullptr,
@@ -112,7 +111,14 @@ class RDKelvor : public PassState {
   void setViewport(int x, int y, int width, int height) override;
   void beginFrame(RDDrawContext* context) override;
   void endFrame() override;
+  void clear(const Rect& area, uint32_t planes, const float* rgba) override;
+  void recolourGround(const Rect& area, const float* from, const float* to) override;
+  void clearDrawnDepth(const Rect& area, uint32_t bits) override;
+  void beginOwnDepth() override;
+  void endOwnDepth() override;
+  bool castsShadows() override;
   void beginShadows() override;
+  void markLit(const LightRecord& light) override;
   void shadowFinalPass(LightRecord* light) override;
   void endShadows() override;
 
@@ -127,9 +133,21 @@ class RDKelvor : public PassState {
     bool clipCodesValid = false;  // else all vertices lie in the view, and are on the raster
   };
 
+  // A plane that all targets share; 0 where nobody has written.
+  template <class T>
+  struct Scratch {
+    size_t size = 0;
+    ZeroedArray<T> values;
+  };
+
   explicit RDKelvor(double depthStep) : depthStep_(depthStep) {}
   // Runs a load or a draw. Without memory it ends there, and a warning is logged.
   void guarded(FunctionRef<void()> work);
+
+  // ground.cpp
+  kelvor::ClipRect within(const Rect& area) const;
+  template <class T>
+  T* reserve(Scratch<T>& scratch);
 
   // state.cpp
   void bindView(RDDrawContext* context);
@@ -188,6 +206,9 @@ class RDKelvor : public PassState {
   kelvor::RasterTarget target_;
   kelvor::Tiles* tiles_ = nullptr;
   std::optional<kelvor::Clearing> ground_;  // another one, which tiles get when they are drawn on
+  Scratch<float> depthAside_;               // while something has depths of its own
+  Scratch<uint8_t> counts_;                 // of shadow volumes; 0 between their passes
+  std::optional<kelvor::Clearing> ownDepth_;
   Rect viewport_;
   static constexpr kelvor::ClipRect everywhere{0, 0, INT_MAX, INT_MAX};
   kelvor::ClipRect scissor_ = everywhere;

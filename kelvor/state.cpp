@@ -72,41 +72,6 @@ void RDKelvor::setRasterTarget(const kelvor::RasterTarget& target, kelvor::Tiles
   bands_.setTarget(target_);
 }
 
-void RDKelvor::clearPart(kelvor::Clearing clearing, const kelvor::ClipRect& part) {
-  kelvor::ClipRect& a = clearing.area;
-  a = {std::max(a.left, part.left), std::max(a.top, part.top), std::min(a.right, part.right),
-       std::min(a.bottom, part.bottom)};
-  bands_.clear(clearing);
-}
-
-void RDKelvor::clear(const kelvor::Clearing& c) {
-  if (!tiles_) return bands_.clear(c);
-  tiles_->clear(c, [&](const kelvor::ClipRect& part) { clearPart(c, part); });
-}
-
-void RDKelvor::changeGround(const kelvor::Clearing& c) { tiles_ ? void(ground_ = c) : bands_.clear(c); }
-
-void RDKelvor::changeGroundBack(const kelvor::Clearing& c) {
-  if (!tiles_) return bands_.clear(c);
-  ground_.reset();
-  tiles_->restore([&](const kelvor::ClipRect& part) { clearPart(c, part); });
-}
-
-bool RDKelvor::paintAndShow(const kelvor::Tiles& tiles, const kelvor::ClipRect& area, kelvor::Tiles::Part show) {
-  if (tiles_ != &tiles || tiles.all() != kelvor::ClipRect{0, 0, target_.width, target_.height}) return false;
-  kelvor::Clearing shown;
-  shown.ground = kelvor::Ground::Shown, shown.show = &show;
-  tiles.forEachNew(area, [&](const kelvor::ClipRect& part) { shown.area = part, bands_.clear(shown); });
-  settle();
-  return true;
-}
-
-void RDKelvor::setCounts(uint8_t* plane) {
-  if (target_.counts == plane) return;
-  target_.counts = plane;
-  bands_.setTarget(target_);
-}
-
 void RDKelvor::bindView(RDDrawContext* context) {
   context_ = context;
   ownMatrix_ = false;
@@ -158,10 +123,6 @@ void RDKelvor::setDepthRange(float near, float far) {
   const bool front = near < 0.5f;
   const auto steps = float(std::trunc((front ? near : 1 - near) / depthStep_ + 0.5));
   depthOffset_ = front ? 257 - steps : steps - 3 - 254;
-}
-
-void RDKelvor::markLit() {
-  if (setClip()) clear({.area = draw_.state.clip, .lit = StencilBit::Lit});
 }
 
 void RDKelvor::beginShadows() { lighting_.setOptions(true, nullptr); }

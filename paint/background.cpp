@@ -9,7 +9,6 @@
 #include "frame/area.h"
 #include "frame/depth.h"
 #include "frame/window_context.h"
-#include "kelvor/rdkelvor.h"
 #include "paint/background.h"
 #include "paint/paint.h"
 #include "resources/texture.h"
@@ -42,19 +41,13 @@ Rect placeFrame(RDView& view, const RDWindowContext& window, const Rect& area) {
   return place;
 }
 
-void clearSurface(const RDView& view, const RDWindowContext& window, const Rect& part, bool colour) {
-  const RDSoftwareSurface& surface = *view.drawContext.softSurface;
-  const Rect all{0, 0, surface.width, surface.height};
-  const ClippedArea area =
-      clipArea(view.paintMode & (paint::Partial | paint::Export) ? part : all, surface.width, surface.height);
-  kelvor::Clearing clearing;
-  clearing.area = {area.x, area.y, area.x + area.w, area.y + area.h};
-  clearing.depth = clearing.stencil = true, clearing.colour = colour;
-  clearing.emptyDepth = RDSoftwareSurface::emptyDepth;
-  clearing.word = packColor(view.renderState.background);
-  const bool black = window.paintsFloats() && view.paintMode & (paint::Metered | paint::SoftwareTest);
-  if (!black) std::copy_n(view.renderState.background, 3, clearing.rgb);
-  view.drawContext.softTarget->clear(clearing);
+void clearPicture(const RDView& view, const RDWindowContext& window, const Rect& part, bool colour) {
+  const Rect all{0, 0, window.frame->width, window.frame->height};
+  constexpr float black[4] = {};
+  const bool metered = window.paintsFloats() && view.paintMode & (paint::Metered | paint::SoftwareTest);
+  view.drawContext.glib->clear(view.paintMode & (paint::Partial | paint::Export) ? part : all,
+                               RDGlib::Depth | RDGlib::Stencil | (colour ? RDGlib::Colour : 0),
+                               metered ? black : view.renderState.background);
 }
 
 // What stands behind the elements. A viewlet's covers its parent's picture.
@@ -101,7 +94,7 @@ void paintBackground(RDView& view, int32_t x, int32_t y, int32_t width, int32_t 
   if (mode & paint::ViewletFrame) {
     if (view.windowContext && !(mode & paint::Shadow)) clearStencil(view);
   } else if (mode & paint::Restart && (view.windowContext || mode & paint::Export)) {
-    if (context.softSurface) clearSurface(view, *window, cutOut ? area : place, colour);
+    if (window->frame) clearPicture(view, *window, cutOut ? area : place, colour);
     if (!(mode & paint::Partial) && window->frame && (settings().testmetergeom || !(mode & paint::Metered))) {
       window->frame->state = window->paintsFloats() ? RDFrameBuffers::FloatImage : RDFrameBuffers::ColorCurrent;
       window->fullViewPass = true;
@@ -138,29 +131,14 @@ void finishFramePasses(RDView& view) {
   if (mode & (paint::Plot | paint::Partial) || view.renderState.plotRotated) view.renderState.restoreViewBounds();
 }
 
-bool paintFullViewPass(RDView& view, bool faded) {
+void paintFullViewPass(RDView& view, bool faded) {
   const RDWindowContext* const window = windowOf(&view);
-  const RDSoftwareSurface* const surface = view.drawContext.softSurface;
-  if (!window || !surface) return false;
+  if (!window || !view.drawContext.glib) return;
   const float* const own = view.renderState.background;
-  float from[4], to[4];
-  std::copy_n(own, 4, from), std::copy_n(own, 4, to);
-  for (int i = 0; i < 3; ++i) (faded ? to : from)[i] = 0.75f * own[i] + 0.25f;
-
+  float light[4] = {0, 0, 0, own[3]};
+  for (int i = 0; i < 3; ++i) light[i] = 0.75f * own[i] + 0.25f;
   // What lies over everything has no depth, nor has the background of another viewlet: they keep their colours.
-  const ClippedArea area = paintedArea(*window, *surface);
-  kelvor::Clearing change;
-  change.area = {area.x, area.y, area.x + area.w, area.y + area.h};
-  change.ground = kelvor::Ground::Recoloured, change.emptyDepth = RDSoftwareSurface::emptyDepth;
-  change.word = packColor(to), change.oldWord = packColor(from);
-  std::copy_n(to, 3, change.rgb), std::copy_n(from, 3, change.oldRgb);
-  RDKelvor& kelvor = *view.drawContext.softTarget;
-  faded ? kelvor.changeGround(change) : kelvor.changeGroundBack(change);
-  return true;
-}
-
-void stencilOverlayPass(RDDrawContext& context) {
-  if (context.softTarget) context.softTarget->markLit();
+  view.drawContext.glib->recolourGround(paintedArea(*window), faded ? own : light, faded ? light : own);
 }
 
 void setOverlay(RDView& view) {

@@ -3,17 +3,13 @@
 
 #include <cstdint>
 
-struct RDDrawContext;
 struct RDView;
 
 // Begins a frame of a view or viewlet: viewport, clears, projection, effects, backdrop and grid.
 void paintBackground(RDView& view, int32_t x, int32_t y, int32_t width, int32_t height);
 // Ends it.
 void finishFramePasses(RDView& view);
-// Draws lie over a lighter background where nothing else was drawn, until it gets its own colour back. False without a
-// target.
-bool paintFullViewPass(RDView& view, bool faded);
-// Leaves the mark of a light in the stencil where no shadow volume ends the way of its rays.
-void stencilOverlayPass(RDDrawContext& context);
+// Draws lie over a lighter background where nothing else was drawn, until it gets its own colour back.
+void paintFullViewPass(RDView& view, bool faded);
 // From here on things are drawn over the scene.
 void setOverlay(RDView& view);

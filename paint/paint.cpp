@@ -340,7 +340,7 @@ int32_t paintOneView(RDView& view, RDWindowContext& window, Progress* progress) 
   DisplayList& list = *view.currentList;
   state.lightShare = 1.0f;
   const EntryModes modes(view, list.captureCache != nullptr);
-  if (showsShadows(view) && context.softSurface && context.softSurface->allocCounts()) {
+  if (showsShadows(view) && context.glib && context.glib->castsShadows()) {
     const bool painted = list.paintCursor && !(view.paintMode & (paint::NoPresent | paint::FromHead));
     return painted ? 0 : paintWithShadows(view, window, progress);
   }

@@ -47,23 +47,23 @@ int32_t paintSlots(RDView& view, RDWindowContext& window, LightSteps light) {
                                 (state.wireframeDisplay || state.hiddenLineDisplay);
     const auto fillView = [&](bool faded) {
       const Restore clip(window.clipRect, ownArea(view, window));
-      return paintFullViewPass(view, faded);
+      paintFullViewPass(view, faded);
     };
     if (overBackground) context.passKind = PassKind::Overlay;
-    const bool filled = overBackground && fillView(true);
+    if (overBackground) fillView(true);
     context.deferredPass = 2;
     const int32_t later = light([&] {
       glib.beginMultiplyPass();
       glib.lightingOff();
       int32_t drawn = drawPass(view, window, PassKind::Multiply);
       glib.beginDepthOnlyPass();
-      if (!drawn) drawn = drawPass(view, window, PassKind::DepthOnly);
+      if (!drawn && !glib.lightsInMerge()) drawn = drawPass(view, window, PassKind::DepthOnly);
       glib.beginEqualDepthBlendPass();
       if (!drawn) drawn = drawPass(view, window, PassKind::Blend);
       glib.endPass();
       return drawn;
     });
-    if (filled) fillView(false);
+    if (overBackground) fillView(false);
     if (!status) status = later;
     if (!settings().benchtest && window.stop && list.queue(3).head) status = 100;
   }

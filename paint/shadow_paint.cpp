@@ -10,8 +10,6 @@
 #include "draw/rdfx.h"
 #include "draw/rdglib.h"
 #include "frame/window_context.h"
-#include "kelvor/rdkelvor.h"
-#include "paint/background.h"
 #include "paint/paint.h"
 #include "view/kept.h"
 
@@ -36,7 +34,7 @@ int32_t paintShadowVolumes(const ShadowPaint& paint, LightRecord& light) {
   const int32_t status = traversePass(&paint.view, &paint.window, paint.progress);
   context.glib->endStencil(255);
   context.displayContext->releaseRangeRecords();
-  stencilOverlayPass(context);
+  context.glib->markLit(light);
   return status;
 }
 
@@ -97,7 +95,6 @@ bool showsShadows(const RDView& view) {
 int32_t paintWithShadows(RDView& view, RDWindowContext& window, Progress* progress) {
   RDDrawContext& context = view.drawContext;
   DisplayList& list = *view.currentList;
-  context.softTarget->setCounts(context.softSurface->counts.get());
   const Restore share(view.renderState.lightShare, 1 / float(countCasting(context.lights) + 1));
   const ShadowPaint paint{view, window, progress};
   const DisplayEntry* painted = nullptr;

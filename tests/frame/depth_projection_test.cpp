@@ -99,7 +99,6 @@ TEST(Depth, ClearsOnlyWhatWasDrawn) {
   bound.element(rd_defineMatSymb(1, 1, 1, 0), [&](RDElement* e) { rd_addShape(e, 4, half, 1); });
   bound.paint();
   RDSoftwareSurface& surface = *bound.view->windowContext->frame->software;
-  bound.view->drawContext.softSurface = &surface;
   bound.view->windowContext->clipRect = {0, 0, 8, 3};  // not the last row
   clearDepthArea(*bound.view);
   for (int y = 0; y < 4; ++y)

@@ -23,10 +23,7 @@ TEST(Glib, Defaults) {
     void setViewport(int, int, int, int) override {}
   } bare;
   bare.init();
-  int w = 7, h = 7;
-  bare.getBufferSize(&w, &h);
-  EXPECT_EQ(w + h + bare.prepareTexture(1) + bare.presentWithStats(1) + bare.setBufferSize(1, 1), 0);
-  EXPECT_EQ(bare.beginStencilOnlyPass(), 0);
+  EXPECT_EQ(bare.prepareTexture(1) + bare.presentWithStats(1), 0);
   EXPECT_EQ(bare.setSceneAntialias(1), -1);
   EXPECT_EQ(bare.flushFrame(), 1);
   EXPECT_FLOAT_EQ(bare.byteToUnit[255], 1);
@@ -204,7 +201,7 @@ TEST(Passes, ShadowsOfOneLight) {
   const uint16_t sides[] = {3, 2, 1, 0, 4, 5, 6, 7};  // the near one turns as those of shadows do
   s.kelvor->setVertexArrays(8, box);
   s.kelvor->drawIndexed(4, 8, sides);
-  s.kelvor->endStencil(255), s.kelvor->markLit();
+  s.kelvor->endStencil(255), s.kelvor->markLit(light);
   EXPECT_EQ(s.stencilAt(4, 4), 0x20);
   EXPECT_EQ(s.stencilAt(20, 4), 0x21);
   EXPECT_EQ(std::count(counts.begin(), counts.end(), 0), ptrdiff_t(counts.size()));

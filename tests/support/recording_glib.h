@@ -66,27 +66,24 @@ class RecordingGlib : public RDGlib {
   void resetDrawCounters() override { add("resetDrawCounters"); }
   void flush() override { add("flush"); }
   int presentWithStats(int word) override { return add("presentWithStats", word), RDGlib::presentWithStats(word); }
-  int setBufferSize(int width, int height) override {
-    return add("setBufferSize", width, height), RDGlib::setBufferSize(width, height);
+  void clear(const Rect& a, uint32_t planes, const float* rgba) override {
+    add("clear", a.x, a.y, a.w, a.h, planes, rgba != nullptr);
   }
-  void clear(int x, int y, int width, int height, const float* rgba, int flags) override {
-    add("clear", x, y, width, height, rgba != nullptr, flags);
-  }
+  void recolourGround(const Rect& a, const float*, const float*) override { add("recolourGround", a.x, a.y, a.w, a.h); }
+  void clearDrawnDepth(const Rect& a, uint32_t bits) override { add("clearDrawnDepth", a.x, a.y, a.w, a.h, bits); }
+  void beginOwnDepth() override { add("beginOwnDepth"); }
+  void endOwnDepth() override { add("endOwnDepth"); }
   void beginAdditivePass() override { add("beginAdditivePass"); }
   void beginMultiplyPass() override { add("beginMultiplyPass"); }
   void beginDepthOnlyPass() override { add("beginDepthOnlyPass"); }
   void beginEqualDepthBlendPass() override { add("beginEqualDepthBlendPass"); }
   void setOpaqueDepth() override { add("setOpaqueDepth"); }
   void endPass() override { add("endPass"); }
-  int beginStencilOnlyPass() override { return add("beginStencilOnlyPass"), RDGlib::beginStencilOnlyPass(); }
-  void endStencilOnlyPass() override { add("endStencilOnlyPass"); }
   void setupStencil(uint32_t bits, int flags) override { add("setupStencil", bits, flags); }
   void endStencil(int bits) override { add("endStencil", bits); }
   void addStencilBits(uint32_t bits) override { add("addStencilBits", bits); }
   void removeStencilBits(uint32_t bits) override { add("removeStencilBits", bits); }
-  void beginGreaterDepthPass() override { add("beginGreaterDepthPass"); }
-  void endGreaterDepthPass() override { add("endGreaterDepthPass"); }
-  void markShadowBits(LightRecord* light) override { add("markShadowBits", light != nullptr); }
+  void markLit(const LightRecord&) override { add("markLit"); }
   void beginShadows() override { add("beginShadows"); }
   void shadowVolumePass() override { add("shadowVolumePass"); }
   void shadowFinalPass(LightRecord* light) override { add("shadowFinalPass", light != nullptr); }

@@ -1,0 +1,116 @@
+// The planes of the target as a whole: cleared, given another ground for a while, shown.
+#include <algorithm>
+#include <utility>
+
+#include "draw/paint_mode.h"
+#include "kelvor/rdkelvor.h"
+#include "resources/tone.h"
+
+void RDKelvor::clearPart(kelvor::Clearing clearing, const kelvor::ClipRect& part) {
+  kelvor::ClipRect& a = clearing.area;
+  a = {std::max(a.left, part.left), std::max(a.top, part.top), std::min(a.right, part.right),
+       std::min(a.bottom, part.bottom)};
+  bands_.clear(clearing);
+}
+
+void RDKelvor::clear(const kelvor::Clearing& c) {
+  if (!tiles_) return bands_.clear(c);
+  tiles_->clear(c, [&](const kelvor::ClipRect& part) { clearPart(c, part); });
+}
+
+void RDKelvor::changeGround(const kelvor::Clearing& c) { tiles_ ? void(ground_ = c) : bands_.clear(c); }
+
+void RDKelvor::changeGroundBack(const kelvor::Clearing& c) {
+  if (!tiles_) return bands_.clear(c);
+  ground_.reset();
+  tiles_->restore([&](const kelvor::ClipRect& part) { clearPart(c, part); });
+}
+
+bool RDKelvor::paintAndShow(const kelvor::Tiles& tiles, const kelvor::ClipRect& area, kelvor::Tiles::Part show) {
+  if (tiles_ != &tiles || tiles.all() != kelvor::ClipRect{0, 0, target_.width, target_.height}) return false;
+  kelvor::Clearing shown;
+  shown.ground = kelvor::Ground::Shown, shown.show = &show;
+  tiles.forEachNew(area, [&](const kelvor::ClipRect& part) { shown.area = part, bands_.clear(shown); });
+  settle();
+  return true;
+}
+
+// The part of an area that the target has.
+kelvor::ClipRect RDKelvor::within(const Rect& area) const {
+  const Rect part = intersection(area, {0, 0, target_.width, target_.height});
+  return {part.x, part.y, part.x + part.w, part.y + part.h};
+}
+
+void RDKelvor::clear(const Rect& area, uint32_t planes, const float* rgba) {
+  kelvor::Clearing clearing;
+  clearing.area = within(area);
+  clearing.depth = planes & Depth, clearing.stencil = planes & Stencil;
+  clearing.colour = planes & Colour, clearing.emptyDepth = emptyDepth;
+  if (clearing.colour) clearing.word = packColor(rgba), std::copy_n(rgba, 3, clearing.rgb);
+  clear(clearing);
+}
+
+void RDKelvor::recolourGround(const Rect& area, const float* from, const float* to) {
+  kelvor::Clearing change;
+  change.area = within(area);
+  change.ground = kelvor::Ground::Recoloured, change.emptyDepth = emptyDepth;
+  change.word = packColor(to), change.oldWord = packColor(from);
+  std::copy_n(to, 3, change.rgb), std::copy_n(from, 3, change.oldRgb);
+  ground_ ? changeGroundBack(change) : changeGround(change);
+}
+
+void RDKelvor::clearDrawnDepth(const Rect& area, uint32_t bits) {
+  settle();
+  const kelvor::ClipRect part = within(area);
+  const uint8_t mask = target_.stencil ? uint8_t(bits) : 0;
+  for (int y = part.top; target_.depth && y < part.bottom; ++y) {
+    const size_t row = size_t(y) * size_t(target_.width), end = row + size_t(part.right);
+    for (size_t i = row + size_t(part.left); i < end; ++i)  // where nothing is painted, nothing changes
+      if (target_.depth[i] != emptyDepth && (!mask || target_.stencil[i] & mask)) target_.depth[i] = 0;
+  }
+}
+
+template <class T>
+T* RDKelvor::reserve(Scratch<T>& scratch) {
+  const size_t pixels = size_t(target_.width) * size_t(target_.height);
+  if (scratch.size < pixels) {
+    settle();
+    scratch.values = makeZeroedArray<T>(pixels);
+    scratch.size = scratch.values ? pixels : 0;
+  }
+  return scratch.values.get();
+}
+
+void RDKelvor::beginOwnDepth() {
+  float* const aside = reserve(depthAside_);
+  if (!aside || !target_.depth) return;
+  kelvor::Clearing& change = ownDepth_.emplace();
+  change.area = {0, 0, target_.width, target_.height};
+  change.ground = kelvor::Ground::SetAside, change.depthAside = aside;
+  change.depth = true, change.emptyDepth = emptyDepth;
+  changeGround(change);
+}
+
+void RDKelvor::endOwnDepth() {
+  if (!ownDepth_) return;
+  kelvor::Clearing change = *std::exchange(ownDepth_, std::nullopt);
+  change.ground = kelvor::Ground::BroughtBack, change.depth = false;
+  changeGroundBack(change);
+}
+
+void RDKelvor::setCounts(uint8_t* plane) {
+  if (target_.counts == plane) return;
+  target_.counts = plane;
+  bands_.setTarget(target_);
+}
+
+bool RDKelvor::castsShadows() {
+  uint8_t* const counts = reserve(counts_);
+  if (counts) setCounts(counts);
+  return counts;
+}
+
+// Turns the counts into the stencil bit, and clears them for the next light.
+void RDKelvor::markLit(const LightRecord&) {
+  if (setClip()) clear({.area = draw_.state.clip, .lit = StencilBit::Lit});
+}
