@@ -4,25 +4,22 @@
 
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <span>
 
 #include "base/vec.h"
+#include "draw/pass_state.h"
 #include "draw/rdfx.h"
-#include "draw/rdglib.h"
+#include "platform/gpu/gpu.h"
 
-namespace gpu {
-class Device;
-class Samples;
-class Texture;
-}  // namespace gpu
 struct GlyphRun;
 
 // A finished picture with its depth, on the device. The frame of a window makes both textures as targets and copies
 // them; what a back end needs beside them is its own, and serves all windows.
 struct DeviceFrame {
   int32_t width = 0, height = 0;
-  std::shared_ptr<gpu::Texture> colour;  // BGRA8, as the host reads it
-  std::shared_ptr<gpu::Texture> depth;   // DepthStencil, with 0 at the far end
+  gpu::TextureRef colour;  // BGRA8, as the host reads it
+  gpu::TextureRef depth;   // DepthStencil, with 0 at the far end
 };
 
 // What the device did for one update of a window. Times in ms; 0 where they were not measured.
@@ -38,13 +35,10 @@ struct UpdateRecord {
   struct Draws {
     uint32_t draws = 0, indexBytes = 0, vertexBytes = 0, primitives = 0;
   } total, occlusion;
-  bool hasPipeline = false;
-  // Vertices and primitives that came in; calls of the vertex and geometry shaders; primitives of the latter, and those
-  // that went into the rasterizer and came out; calls of the pixel, hull, domain and compute shaders.
-  uint64_t pipeline[11] = {};
+  std::optional<gpu::Work> work;
 };
 
-class RDGlibD3D : public RDGlib {
+class RDGlibD3D : public PassState {
  public:
   // What is drawn from now on goes into the frame, which keeps what it holds when it goes on. The frame that was bound
   // before is finished first. False when the device has no room for targets of its size.
