@@ -21,6 +21,7 @@ struct Adapter {
   uint64_t memory = 0;                                           // bytes of its own
   bool software = false, conformant = false;                     // what the driver claims
   int32_t level = 9;             // 11: four colour targets that blend apart; 9: one. May be lowered
+  int32_t depthBits = 32;        // 24 where the driver has no more. May be lowered
   std::array<uint8_t, 16> id{};  // finds it again, in a child process too
 };
 // The fastest first. No driver is loaded on a machine without a device file of a GPU, unless software ones are wanted.

@@ -1,0 +1,65 @@
+// Shaders, and the pipelines that draws need of them.
+#pragma once
+
+#include <unordered_map>
+
+#include "platform/gpu/core.h"
+#include "platform/gpu/interface.h"
+
+namespace gpu {
+
+inline constexpr uint32_t constantCount = 5, recordBinding = 5, textureBinding = 6, textureCount = 16,
+                          bindingCount = textureBinding + textureCount;
+
+// What distinguishes pipelines; all else of a draw is set with it.
+struct PipelineKey {
+  const uint32_t *vertex, *pixel;
+  const Layout* layout;
+  uint32_t vertexVariant, pixelVariant;
+  std::array<Format, 4> colours;
+  Blend blend;
+  bool hasDepth;
+  std::array<uint8_t, 2> zero;
+  bool operator==(const PipelineKey&) const = default;
+};
+static_assert(std::has_unique_object_representations_v<PipelineKey>);
+
+struct Pipeline {
+  VkPipeline handle = nullptr;
+  uint32_t bindings = 0, wholeTextures = 0, arrayTextures = 0;  // as in Interface, of both shaders
+  bool readsVertices = false;                                   // of the draw's own buffer
+};
+
+class Pipelines {
+ public:
+  explicit Pipelines(Core& of) : core_(of) {}
+  bool start();
+  void end();
+
+  bool prepare(const Shader& shader);
+  const Pipeline* find(const Draw& draw);  // made when it is new; null when it cannot be
+  VkPipelineLayout layout() const { return layout_; }
+
+ private:
+  struct Module {
+    VkShaderModule handle = nullptr;
+    Interface interface;
+  };
+  struct Hash {
+    size_t operator()(const PipelineKey& key) const {
+      return std::hash<std::string_view>()({reinterpret_cast<const char*>(&key), sizeof key});
+    }
+  };
+  Core& core_;
+  VkDescriptorSetLayout bindings_ = nullptr;
+  VkPipelineLayout layout_ = nullptr;
+  std::unordered_map<const uint32_t*, Module> modules_;
+  std::unordered_map<PipelineKey, Pipeline, Hash> made_;
+  PipelineKey lastKey_{};
+  const Pipeline* last_ = nullptr;
+
+  const Module* module(const Shader& shader);
+  Pipeline make(const Draw& draw, const PipelineKey& key);
+};
+
+}  // namespace gpu

@@ -1,0 +1,113 @@
+#include "platform/gpu/rooms.h"
+
+#include <algorithm>
+#include <cstring>
+
+namespace gpu {
+namespace {
+
+constexpr uint32_t roomSize = 8 << 20, alignment = 256;  // no device asks for more
+constexpr uint64_t mostUnderWay = 256 << 20;             // then the GPU has to catch up
+constexpr uint64_t keptFrames = 100;
+
+}  // namespace
+
+Room Rooms::make(uint32_t size, VkMemoryPropertyFlags wanted) {
+  if (!core.allows(size)) return {};
+  Room room{.size = size, .frame = frame};
+  const VkBufferCreateInfo info{.sType = VK_STRUCTURE_TYPE_BUFFER_CREATE_INFO,
+                                .size = size,
+                                .usage = VK_BUFFER_USAGE_VERTEX_BUFFER_BIT | VK_BUFFER_USAGE_INDEX_BUFFER_BIT |
+                                         VK_BUFFER_USAGE_UNIFORM_BUFFER_BIT | VK_BUFFER_USAGE_STORAGE_BUFFER_BIT |
+                                         VK_BUFFER_USAGE_TRANSFER_SRC_BIT | VK_BUFFER_USAGE_TRANSFER_DST_BIT};
+  if (!core.good(core.vk.CreateBuffer(core.device, &info, nullptr, &room.buffer))) return {};
+  VkMemoryRequirements needs;
+  core.vk.GetBufferMemoryRequirements(core.device, room.buffer, &needs);
+  room.memory = core.allocate(needs.size, needs.memoryTypeBits,
+                              VK_MEMORY_PROPERTY_HOST_VISIBLE_BIT | VK_MEMORY_PROPERTY_HOST_COHERENT_BIT, wanted)
+                    .handle;
+  void* data = nullptr;
+  if (room.memory && core.good(core.vk.BindBufferMemory(core.device, room.buffer, room.memory, 0)) &&
+      core.good(core.vk.MapMemory(core.device, room.memory, 0, VK_WHOLE_SIZE, 0, &data)))
+    room.data = static_cast<std::byte*>(data);
+  core.memoryUsed += size;
+  if (!room.data) drop(room);
+  return room;
+}
+
+void Rooms::drop(Room& room) {
+  core.vk.DestroyBuffer(core.device, room.buffer, nullptr);
+  core.vk.FreeMemory(core.device, room.memory, nullptr);
+  core.memoryUsed -= room.size;
+  room = {};
+}
+
+Slice Rooms::lend(size_t bytes, Until until) {
+  if (bytes > 1u << 30 || !core.allows(0)) return {};
+  const uint32_t size = (std::max(uint32_t(bytes), 1u) + alignment - 1) / alignment * alignment;
+  const auto fits = [&](const Room& room) { return room.data && room.size - room.used >= size; };
+  uint32_t& index = open[size_t(until)];
+  if (!index || !fits(all[index])) {
+    index = 0;
+    uint64_t underWay = 0, oldest = ~uint64_t(0);
+    for (uint32_t i = 1; i < all.size() && !index; ++i) {
+      Room& room = all[i];
+      if (room.size < size || room.given < room.used || i == open[0] || i == open[1]) continue;
+      if (core.isThrough(room.until)) {
+        room.given = room.used = 0;
+        index = i;
+      } else {
+        underWay += room.size;
+        oldest = std::min(oldest, room.until);
+      }
+    }
+    Room made;
+    if (!index && underWay < mostUnderWay) made = make(std::max(roomSize, size), VK_MEMORY_PROPERTY_DEVICE_LOCAL_BIT);
+    if (made.data) {
+      const auto place = std::find_if(all.begin() + 1, all.end(), [](const Room& room) { return !room.data; });
+      index = uint32_t(place - all.begin());
+      if (place == all.end())
+        all.push_back(made);
+      else
+        *place = made;
+    } else if (!index) {
+      if (!underWay || !core.wait(oldest)) return {};
+      return lend(bytes, until);
+    }
+  }
+  Room& room = all[index];
+  room.lentUntil = until;
+  room.frame = frame;
+  const Slice slice{room.data + room.used, index, room.used, uint32_t(bytes)};
+  room.used += size;
+  if (core.provoked.patternedMemory) std::memset(slice.data, 0xA5, size);
+  return slice;
+}
+
+bool Rooms::isLent(const Slice& slice) const {
+  if (slice.buffer >= all.size()) return false;
+  const Room& room = all[slice.buffer];
+  return slice.offset >= room.given && slice.offset <= room.used && slice.size <= room.used - slice.offset;
+}
+
+void Rooms::flushed() {
+  for (Room& room : all) {
+    if (room.given == room.used) continue;
+    room.until = core.submitted;
+    if (room.lentUntil == Until::Flush) room.given = room.used;
+  }
+}
+
+void Rooms::frameEnded() {
+  ++frame;
+  for (uint32_t i = 1; i < all.size(); ++i) {
+    Room& room = all[i];
+    room.given = room.used;
+    if (!room.data || room.frame + keptFrames > frame || !core.isThrough(room.until)) continue;
+    drop(room);
+    for (uint32_t& index : open)
+      if (index == i) index = 0;
+  }
+}
+
+}  // namespace gpu
