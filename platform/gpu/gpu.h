@@ -65,7 +65,7 @@ struct Part {  // of a texture
 // `variant` is specialisation constant 0 of the code: one blob serves a family. The code lives as long as the program.
 struct Shader {
   const char* name = "";
-  std::span<const uint32_t> code;
+  std::span<const uint32_t> code{};
   uint32_t variant = 0;
 };
 
@@ -76,7 +76,7 @@ struct Element {
 // What a vertex holds. Shader inputs that it lacks read as zeros. Lives as long as the program.
 struct Layout {
   uint32_t stride = 0;
-  std::span<const Element> elements;
+  std::span<const Element> elements{};
 };
 
 // Memory lent by Device::room. Write it through `data`, once: reading it is slow.
@@ -95,7 +95,7 @@ struct Sampler {
 };
 struct Bound {
   const Texture* texture = nullptr;
-  Sampler sampler;
+  Sampler sampler{};
   bool operator==(const Bound&) const = default;
 };
 
@@ -109,7 +109,7 @@ struct Face {
 struct DepthStencil {
   bool test = false, write = false, stencil = false;
   Compare compare = Compare::GreaterEqual;
-  Face front, back;  // the front is clockwise on the screen
+  Face front{}, back{};  // the front is clockwise on the screen
   uint8_t readMask = 0xFF, writeMask = 0xFF, reference = 0;
   bool operator==(const DepthStencil&) const = default;
 };
@@ -123,7 +123,7 @@ struct Target {
   bool operator==(const Target&) const = default;
 };
 struct Targets {  // a shader writes output i to colours[i]; outputs without a target are dropped
-  std::array<Target, 4> colours;
+  std::array<Target, 4> colours{};
   Texture* depth = nullptr;
   bool operator==(const Targets&) const = default;
 };
@@ -134,15 +134,15 @@ class Samples;  // counts the pixels that passed, over all draws that name it
 struct Draw {
   const Shader *vertex = nullptr, *pixel = nullptr;  // no pixel shader: depth and stencil alone
   const Layout* layout = nullptr;                    // none: the shader reads records by gl_VertexIndex
-  Slice vertices, indices;                           // 16-bit indices; without them the vertices in order
+  Slice vertices{}, indices{};                       // 16-bit indices; without them the vertices in order
   uint32_t count = 0;                                // of indices, or of vertices
-  std::array<Slice, 5> constants;
-  Slice records;
-  std::array<Bound, 16> textures;
-  Targets targets;
-  Area viewport;
-  std::optional<Area> scissor;
-  DepthStencil depth;
+  std::array<Slice, 5> constants{};
+  Slice records{};
+  std::array<Bound, 16> textures{};
+  Targets targets{};
+  Area viewport{};
+  std::optional<Area> scissor{};
+  DepthStencil depth{};
   Blend blend = Blend::Off;
   Samples* samples = nullptr;
 };

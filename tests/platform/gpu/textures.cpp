@@ -1,0 +1,79 @@
+#include "tests/platform/gpu/fixture.h"
+
+namespace gpu {
+namespace {
+
+TEST_F(GpuTest, EachFormatSurvivesAWriteACopyAndARead) {
+  const std::pair<Format, size_t> formats[] = {{Format::R8, 1},    {Format::RGBA8, 4},   {Format::BGRA8, 4},
+                                               {Format::R32U, 4},  {Format::RG32U, 8},   {Format::R32F, 4},
+                                               {Format::RG32F, 8}, {Format::RGBA32F, 16}};
+  for (const auto& [format, bytes] : formats) {
+    const TextureInfo info{format, 8, 4, 3, 2, true};
+    const TextureRef from = device->texture(info), to = device->texture(info);
+    ASSERT_TRUE(from && to) << int(format);
+    std::vector<uint8_t> sent(7 * 2 * bytes + 5), read(sent.size());
+    for (size_t i = 0; i < sent.size(); ++i) sent[i] = uint8_t(i * 7 % 61);  // no float of it is odd
+    const size_t pitch = 7 * bytes;
+    EXPECT_FALSE(device->write(*from, {1, 1, 3, 2}, sent.data() + bytes, pitch, {1, 1}));  // level 1 is 4 x 2
+    EXPECT_TRUE(device->write(*from, {1, 0, 3, 2}, sent.data() + bytes, pitch, {1, 1}));
+    EXPECT_TRUE(device->copy(*to, 4, 2, *from, {1, 0, 3, 2}, {0, 0}, {1, 1}));
+    EXPECT_TRUE(device->read(*to, {4, 2, 3, 2}, read.data() + bytes, pitch));
+    for (size_t y = 0; y < 2; ++y)
+      EXPECT_EQ(std::memcmp(&sent[y * pitch + bytes], &read[y * pitch + bytes], 3 * bytes), 0) << int(format);
+    EXPECT_EQ(read[0], 0);  // beside the area
+    EXPECT_EQ(read[4 * bytes], 0);
+  }
+}
+
+TEST_F(GpuTest, DepthIsClearedCopiedAndReadInBothPrecisions) {
+  for (const int32_t bits : {32, 24}) {
+    Adapter adapter = adapters(true).back();
+    adapter.depthBits = bits;
+    start(adapter);
+    const TextureRef copy = target(Format::DepthStencil);
+    EXPECT_TRUE(device->clear(targets(), {2, 0, 1, 1}, {}, 0.3f));
+    EXPECT_TRUE(device->copy(*copy, 0, 0, *depth, whole));
+    const std::vector<float> read = pixels<float>(*copy);
+    EXPECT_EQ(read[0], 0);
+    EXPECT_NEAR(read[2], 0.3f, bits == 32 ? 0 : 1e-7);
+    float depths = 0;
+    EXPECT_FALSE(device->write(*copy, {0, 0, 1, 1}, &depths, 4));
+  }
+}
+
+// New glyphs go into one texture, cell after cell; a cell that is written twice keeps the second.
+TEST_F(GpuTest, ManySmallWritesArriveInOrder) {
+  const TextureRef page = device->texture({Format::R8, 64, 64});
+  std::vector<uint8_t> expected(64 * 64);
+  for (int i = 0; i < 1000; ++i) {
+    const int x = i * 37 % 16 * 4, y = i * 11 % 16 * 4;
+    const std::vector<uint8_t> cell(16, uint8_t(i));
+    EXPECT_TRUE(device->write(*page, {x, y, 4, 4}, cell.data(), 4));
+    for (int j = 0; j < 16; ++j) expected[size_t((y + j / 4) * 64 + x + j % 4)] = uint8_t(i);
+  }
+  EXPECT_EQ(pixels<uint8_t>(*page), expected);
+}
+
+TEST_F(GpuTest, ATextureMayGoWhileDrawsUseItAndMayOutliveItsDevice) {
+  TextureRef picture = device->texture({Format::RGBA8, 1, 1});
+  const uint32_t texel = 0xFF112233;
+  EXPECT_TRUE(device->write(*picture, {0, 0, 1, 1}, &texel, 4));
+  Draw draw = shape(rectangle(-1, -1, 1, 1, {}));
+  draw.pixel = &texturePixel;
+  draw.textures[0].texture = picture.get();
+  EXPECT_TRUE(device->draw(draw));
+  picture.reset();
+  const uint32_t other = 0xFF998877;
+  picture = device->texture({Format::RGBA8, 1, 1});  // takes its memory, but not yet
+  EXPECT_TRUE(device->write(*picture, {0, 0, 1, 1}, &other, 4));
+  EXPECT_EQ(pixels(*colour)[0], texel);
+
+  const std::shared_ptr<Samples> samples = device->samples();
+  device = Device::create(adapters(true).back());
+  uint32_t read = 0;
+  EXPECT_FALSE(device->read(*picture, {0, 0, 1, 1}, &read, 4));
+  EXPECT_EQ(infoOf(*picture).width, 1);
+}
+
+}  // namespace
+}  // namespace gpu
