@@ -22,7 +22,7 @@ void RDFXImp::attach(RDDrawContext* context, int32_t mode) {
   passCounter_ = 0;
   helper_.reset();
   deferred_.clear();
-  sink_ = &kelvor_;
+  sink_ = painter();
   if (mode == FxMode::Locate) sink_ = &locate_;
   if (mode == FxMode::Vectors) sink_ = &vectors_;
   sink_->bind(context, &options);
@@ -70,7 +70,7 @@ void RDFXImp::setTexture(TextureRecord* texture) {
 // Only in the volume pass do faces become shadows.
 void RDFXImp::enterShadowPass(uint32_t pass) {
   context_->shadowPass = pass;
-  sink_ = pass == ShadowPass::Volume ? static_cast<Sink*>(&shadows_) : &kelvor_;
+  sink_ = pass == ShadowPass::Volume ? &shadows_ : painter();
 }
 
 void RDFXImp::beginShadowPass() {

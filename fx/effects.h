@@ -9,6 +9,7 @@
 #include "draw/rdfx.h"
 #include "draw/rdglib.h"
 #include "fx/deferred_lines.h"
+#include "fx/device_sink.h"
 #include "fx/drawn_edges.h"
 #include "fx/helper.h"
 #include "fx/kelvor_sink.h"
@@ -168,7 +169,11 @@ class RDFXImp final : public RDFX {
   TextureRecord* boundTexture_ = nullptr;
   int32_t passCounter_ = 0;
 
+  // Where the primitives of a paint go.
+  Sink* painter() { return context_ && context_->deviceGlib ? static_cast<Sink*>(&device_) : &kelvor_; }
+
   KelvorSink kelvor_;
+  DeviceSink device_;
   LocateSink locate_;
   VectorSink vectors_;
   ShadowSink shadows_;

@@ -6,6 +6,7 @@
 
 #include "base/batch_limits.h"
 #include "draw/draw_context.h"
+#include "draw/rdglib_d3d.h"
 #include "kelvor/rdkelvor.h"
 
 void ShadowSink::faces(const FaceSet& set) {
@@ -68,8 +69,9 @@ void ShadowSink::release() {
 
 void ShadowSink::draw(size_t edges, FunctionRef<void(ShadowVolume::VisitFace)> forEachFace) {
   volume_.build(light, nearDepth, withCasters, edges, forEachFace);
-  RDKelvor* kelvor = context_->softTarget;
-  if (!kelvor) return;
+  RDKelvor* const kelvor = context_->softTarget;
+  RDGlibD3D* const device = context_->deviceGlib;
+  if (!kelvor && !device) return;
 
   // Each face has vertices of its own.
   constexpr size_t most = batchLimits::faceVertices / 12 * 12;
@@ -81,8 +83,17 @@ void ShadowSink::draw(size_t edges, FunctionRef<void(ShadowVolume::VisitFace)> f
   const auto drawAll = [&](int corners, const std::vector<Vec3f>& vertices) {
     for (size_t first = 0; first < vertices.size(); first += most) {
       const size_t count = std::min(most, vertices.size() - first);
-      kelvor->setVertexArrays(count, &vertices[first]);
-      kelvor->drawIndexed(corners, count, numbers.data());
+      const FaceSet faces{.kind = FaceKind(corners),
+                          .indexCount = count,
+                          .indices = numbers.data(),
+                          .vertexCount = count,
+                          .positions = &vertices[first]};
+      if (device) {
+        device->faces(faces, false);
+        continue;
+      }
+      kelvor->setVertexArrays(count, faces.positions);
+      kelvor->drawIndexed(corners, count, faces.indices);
     }
   };
   drawAll(4, volume_.quads());

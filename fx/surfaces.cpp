@@ -56,7 +56,7 @@ void RDFXImp::surface(const TessLists& given) {
 
 void RDFXImp::drawLists(TessLists lists, const Vec3f* elsewhere) {
   lists.segments = nullptr, lists.segmentCount = 0;
-  if (elsewhere) return kelvor_.lists(lists, elsewhere);
+  if (elsewhere && context_->softTarget) return kelvor_.lists(lists, elsewhere);
   helper_.beforeFill();
   selectDrawState(false, true);
   if (!options.fillFaces) return;

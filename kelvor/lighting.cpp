@@ -1,6 +1,7 @@
 #include "kelvor/lighting.h"
 
 #include <algorithm>
+#include <bit>
 #include <cmath>
 
 #include "kelvor/raster/selection.h"
@@ -86,6 +87,12 @@ void Lighting::sortAll() {
     std::reverse(each->begin(), each->end());
 }
 
+float highlightPower(float power) {
+  const float e = power >= 1 ? std::min(power, 128.0f) : 1;  // also for what is not a number
+  const float step = float(std::min(std::bit_floor(uint32_t(e)), 16u)) / 16;
+  return std::trunc(e / step) * step;
+}
+
 void Lighting::setMaterial(const KelvorLighting& view, bool lastPass) {
   const KelvorMaterial& m = view.material;
   if (m.id == shadingMaterial_ && view == terms_.view) return;
@@ -102,15 +109,11 @@ void Lighting::setMaterial(const KelvorLighting& view, bool lastPass) {
   uint32_t &exponent = terms_.exponent, &fraction = terms_.fraction;
   exponent = 1, fraction = 0, terms_.specularCutoff = 0.001f;
   if (!(m.specularFactor > 0)) return;
-  const float e = m.power >= 1 ? std::min(m.power, 128.0f) : 1;  // also for what is not a number
+  const float e = highlightPower(m.power);
   exponent = uint32_t(e);
-  if (exponent < 16) {
-    const auto sixteenths = uint32_t((e - float(exponent)) * 16);
-    for (uint32_t k = 8, bit = 1;; k /= 2, bit *= 2) {
-      if (sixteenths & k) fraction |= bit;
-      if (k <= exponent) break;
-    }
-  }
+  const auto sixteenths = uint32_t((e - float(exponent)) * 16);
+  for (uint32_t k = 8, bit = 1; k; k /= 2, bit *= 2)
+    if (sixteenths & k) fraction |= bit;
   terms_.specularCutoff = float(std::pow(1000.0, -1.0 / exponent));
 }
 

@@ -92,6 +92,9 @@ class Lighting {
   LightTerms terms_;
 };
 
+// The exponent of highlights: in sixteenths for small values, in whole steps for large ones, from 1 to 128.
+float highlightPower(float power);
+
 // How a vertex colour counts without lighting. In the multiply pass it only darkens, by a little.
 Vec3f preparedColour(const Vec3f& colour, bool multiplyPass, float alpha);
 

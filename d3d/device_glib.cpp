@@ -1,0 +1,210 @@
+#include "d3d/device_glib.h"
+
+#include <algorithm>
+
+#include "d3d/lights.h"
+#include "d3d/materials.h"
+#include "draw/draw_context.h"
+#include "resources/texture.h"
+
+using d3d::FaceStyle;
+using d3d::Look;
+
+namespace {
+
+// As the shaders have it (binding 1).
+struct LookConstants {
+  uint32_t projection, lights;  // their entries in the table
+  float alphaScale, alphaLimit;
+};
+
+// The back end's colour, with opacity, for what has no light.
+uint32_t packOpaque(const float* rgb, float alpha) {
+  const float rgba[4] = {rgb[0], rgb[1], rgb[2], alpha};
+  return packColor(rgba);
+}
+
+}  // namespace
+
+DeviceGlib::~DeviceGlib() {
+  if (drawing_ == this) drawing_ = nullptr;
+}
+
+void DeviceGlib::takeDevice() {
+  if (drawing_ == this) return;
+  if (drawing_) drawing_->finish();
+  drawing_ = this;
+}
+
+void DeviceGlib::finish() {
+  if (drawing_ != this) return;  // it is finished
+  finishDraws();
+  device_.endFrame();
+  restartTables();
+}
+
+void DeviceGlib::beginFrame(RDDrawContext* context) {
+  flushFaces();
+  context_ = context;
+  ownMatrix_ = false, projectionChanged_ = true;
+  range_[0] = 0, range_[1] = 1;
+  resetPasses();
+}
+
+void DeviceGlib::endFrame() {
+  flushFaces();
+  context_ = nullptr;
+}
+
+void DeviceGlib::setMatrix(const float* m) {
+  ownMatrix_ = m != nullptr, projectionChanged_ = true;
+  if (m) std::copy_n(m, 16, matrix_);
+}
+
+void DeviceGlib::setDepthRange(float near, float far) {
+  projectionChanged_ |= near != range_[0] || far != range_[1];
+  range_[0] = near, range_[1] = far;
+}
+
+void DeviceGlib::setViewport(int x, int y, int width, int height) {
+  const gpu::Area area{x, y, width, height};
+  projectionChanged_ |= area != viewport_;
+  viewport_ = area;
+}
+
+void DeviceGlib::scissorOn(int left, int top, int right, int bottom) {
+  scissor_ = gpu::Area{left, top, right - left, bottom - top};
+}
+
+void DeviceGlib::applyLights(LightRecord* lights) {
+  lightingEnabled_ = lights != nullptr;
+  if (!context_ || !lights) return;
+  std::vector<d3d::Entry> now;
+  d3d::readLights(*context_, lights, now);
+  if (now == lights_ && firstLight_) return;
+  finishDraws();  // in the old ones
+  lights_.swap(now);
+  firstLight_ = table_.add(lights_) + 1;
+}
+
+void DeviceGlib::restartTables() {
+  table_.restart(), projections_.clear();
+  projectionChanged_ = true;
+  firstLight_ = lights_.empty() ? 0 : table_.add(lights_) + 1;
+}
+
+uint32_t DeviceGlib::projectionNow() {
+  if (!projectionChanged_) return projection_;
+  const RDRenderState& state = *context_->renderState;
+  const d3d::Projector projector{.matrix = ownMatrix_ ? matrix_ : state.projection[0],
+                                 .perspective = state.def.perspective,
+                                 .far = state.def.far,
+                                 .range = {range_[0], range_[1]},
+                                 .viewport = viewport_};
+  const d3d::View view = projector.view();
+  const auto known = std::ranges::find(projections_, view, &Projection::view);
+  projection_ = uint32_t(known - projections_.begin());
+  if (known == projections_.end())
+    projections_.push_back({view, table_.find(inverseOf(projector)), put(&view, 1, gpu::Until::FrameEnd)});
+  projectionChanged_ = false;
+  return projection_;
+}
+
+Look DeviceGlib::lookNow() {
+  takeDevice();
+  const RDRenderState& state = *context_->renderState;
+  Look look;
+  look.projection = projectionNow();
+  look.viewport = viewport_, look.scissor = scissor_;
+  look.colour = colourWrite_;
+  look.pass = multiplyPass_                                                                    ? d3d::Pass::Multiply
+              : equalDepthPass_                                                                ? d3d::Pass::Glass
+              : state.view2d || context_->overlayLevel || context_->flatDrawing || !depthTest_ ? d3d::Pass::InOrder
+                                                                                               : d3d::Pass::Solid;
+  look.lights = firstLight_ - 1;
+
+  using gpu::Blend;
+  constexpr Blend blends[] = {Blend::Over, Blend::Multiply, Blend::Add, Blend::AddAlpha};
+  look.blend = !colourWrite_ ? Blend::NoColour : blendEnabled_ ? blends[blendMode_] : Blend::Off;
+
+  gpu::DepthStencil& d = look.depth;
+  d.test = depthTest_ || depthWriteFlag, d.write = depthWriteFlag;
+  d.compare = depthTest_ ? gpu::Compare::GreaterEqual : gpu::Compare::Always;
+  d.stencil = stencilTest_.mask || stencilPass_.clear || stencilFail_.clear;
+  const auto operation = [](const StencilChange& c) {
+    return !c.clear ? gpu::StencilOp::Keep : c.set ? gpu::StencilOp::Replace : gpu::StencilOp::Zero;
+  };
+  d.front = {stencilTest_.mask ? gpu::Compare::Equal : gpu::Compare::Always, gpu::StencilOp::Keep,
+             operation(stencilFail_), operation(stencilPass_)};
+  d.back = d.front;
+  d.readMask = stencilTest_.mask, d.writeMask = stencilPass_.clear | stencilFail_.clear;
+  d.reference = stencilTest_.reference | stencilPass_.set | stencilFail_.set;
+  return look;
+}
+
+FaceStyle DeviceGlib::styleOf(bool hasNormals, bool hasTexels, const Vec3f* colours) {
+  FaceStyle style;
+  style.colour = packColor(colour_);
+  style.colours = ignoresVertexColours_ ? nullptr : colours;
+  style.darkens = multiplyPass_ ? context_->alpha : 0;
+  style.perspective = context_->renderState->def.perspective;
+  if (!colourWrite_ || !lightingEnabled_ || !context_->material || !firstLight_) return style;
+  const RenderMaterial& material = *context_->material;
+  const d3d::Entry entry = d3d::entryOf(material);
+  style.colour = packOpaque(entry.value.data(), entry.value[3]);
+  if (!hasNormals) return style;
+  style.material = table_.find(entry) + 1;
+  if (style.colours && hasTexels) style.colours = nullptr;
+  if (style.colours) style.material |= FaceStyle::OwnColours;
+  return style;
+}
+
+FaceStyle DeviceGlib::gather(bool hasNormals, bool hasTexels, const Vec3f* colours) {
+  Look look = lookNow();
+  hasTexels = hasTexels && texture_ && texture_->hasSize();
+  if (hasTexels) {
+    look.texture = texture_, look.textureAlpha = textureAlpha_;
+    if (textureAlpha_ && !equalDepthPass_) look.alphaScale = context_->alpha, look.alphaLimit = alphaThreshold_;
+  }
+  const FaceStyle style = styleOf(hasNormals, hasTexels, colours);
+  look.litBlend = style.material && look.blend != gpu::Blend::Off;
+  if (look == look_) return style;
+  flushFaces();
+  look_ = look;
+  return style;
+}
+
+void DeviceGlib::faces(const FaceSet& set, bool transform) {
+  if (!context_ || set.vertexCount > d3d::FaceBatch::mostVertices) return;
+  if (countFaces_) return volumes_.add(set);
+  const FaceStyle style =
+      gather(set.normals || set.constantNormal, set.texData && set.texKind != TexKind::None, set.colours);
+  if (!faces_.hasRoom(set.vertexCount)) flushFaces();
+  const Placement& place = context_->placement;
+  const PackedPlacement toView(place.rotation, place.originView);
+  faces_.add(set, style, transform ? &toView : nullptr, transform ? &place.normalMatrix : nullptr);
+  if (!faces_.empty()) wait();
+}
+
+void DeviceGlib::lists(const TessLists& lists) {
+  if (!context_) return;
+  faces_.add(lists, gather(true, true, nullptr), [this] { flushFaces(); });
+  if (!faces_.empty()) wait();
+}
+
+void DeviceGlib::flushFaces() {
+  if (!faces_.empty()) paint(look_, faces_);
+  faces_.clear();
+}
+
+bool DeviceGlib::load(gpu::Draw& draw, const Look& look, const d3d::FaceBatch& faces, gpu::Until until) {
+  const LookConstants constants{projections_[look.projection].entry, look.lights, look.alphaScale, look.alphaLimit};
+  draw.layout = &d3d::FaceBatch::layout;
+  draw.vertices = put(faces.vertices().data(), faces.vertices().size(), until);
+  draw.indices = put(faces.indices().data(), faces.indices().size(), until);
+  draw.count = uint32_t(faces.indices().size());
+  draw.constants = {viewOf(look.projection), put(&constants, 1, until)};
+  draw.viewport = look.viewport, draw.scissor = look.scissor;
+  draw.depth = look.depth, draw.blend = look.blend;
+  return draw.vertices.data && draw.indices.data && draw.constants[0].data && draw.constants[1].data;
+}

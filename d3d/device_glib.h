@@ -1,0 +1,111 @@
+// What all back ends on graphics devices do alike: they follow the view and its state, gather faces into large draws,
+// and keep the tables that their shaders read.
+#pragma once
+
+#include <cstring>
+#include <vector>
+
+#include "base/settle.h"
+#include "d3d/face_batch.h"
+#include "d3d/look.h"
+#include "d3d/table.h"
+#include "d3d/view.h"
+#include "d3d/volumes.h"
+#include "draw/rdglib_d3d.h"
+
+class DeviceGlib : public RDGlibD3D, protected Waiting {
+ public:
+  gpu::Device& device() override { return device_; }
+  void finish() override;
+
+  void beginFrame(RDDrawContext* context) override;
+  void endFrame() override;
+  void setMatrix(const float* m) override;
+  void setDepthRange(float near, float far) override;
+  void setViewport(int x, int y, int width, int height) override;
+  void scissorOn(int left, int top, int right, int bottom) override;
+  void scissorOff() override { scissor_.reset(); }
+  void applyLights(LightRecord* lights) override;
+
+  void clear(const Rect& area, uint32_t planes, const float* rgba) override;
+  void recolourGround(const Rect& area, const float* from, const float* to) override;
+  void clearDrawnDepth(const Rect& area, uint32_t bits) override;
+  void beginOwnDepth() override;
+  void endOwnDepth() override;
+
+  void faces(const FaceSet& set, bool transform) override;
+  void lists(const TessLists& lists) override;
+
+ protected:
+  ~DeviceGlib() override;
+  explicit DeviceGlib(gpu::Device& device) : device_(device), table_(device), volumes_(device) {}
+
+  // Draws faces that have a look in common.
+  virtual void paint(const d3d::Look& look, const d3d::FaceBatch& faces) = 0;
+  // All that was drawn is in the picture afterwards.
+  virtual void finishDraws() = 0;
+
+  // Before anything is drawn, or memory of the device is taken: only one back end at a time has draws that wait there.
+  void takeDevice();
+  // Paints the faces that were gathered.
+  void flushFaces();
+  // How something is drawn in the state that the setters left.
+  d3d::Look lookNow();
+  // Vertices, indices, and what the shaders need to know of the look; false when there is no memory for them, which the
+  // paint then reports.
+  bool load(gpu::Draw& draw, const d3d::Look& look, const d3d::FaceBatch& faces, gpu::Until until);
+  template <class T>
+  gpu::Slice put(const T* data, size_t count, gpu::Until until);
+  gpu::Slice viewOf(uint32_t projection) const { return projections_[projection].slice; }
+  // Only when nothing refers to the tables any more.
+  void restartTables();
+
+  gpu::Device& device_;
+  DeviceFrame* frame_ = nullptr;  // that is drawn on
+  d3d::Table table_;
+  d3d::Volumes volumes_;
+  RDDrawContext* context_ = nullptr;
+  gpu::Area viewport_;
+  std::optional<gpu::Area> scissor_;
+  bool lostDraws_ = false;  // for want of memory
+
+ private:
+  struct Projection {
+    d3d::View view;
+    uint32_t entry = 0;  // of its inverse
+    gpu::Slice slice;
+  };
+
+  // ground.cpp
+  gpu::Area within(const Rect& area) const;
+  void fill(const Rect& area, gpu::Draw draw, const float* rgba);
+  gpu::TextureRef keptDepth_;
+  bool ownDepth_ = false;  // what is drawn has depths of its own, and that is the picture's
+
+  static inline DeviceGlib* drawing_ = nullptr;
+
+  uint32_t projectionNow();
+  d3d::FaceStyle styleOf(bool hasNormals, bool hasTexels, const Vec3f* colours);
+  // Faces can be added that look like this.
+  d3d::FaceStyle gather(bool hasNormals, bool hasTexels, const Vec3f* colours);
+
+  float matrix_[16] = {}, range_[2] = {0, 1};
+  bool ownMatrix_ = false, projectionChanged_ = true;
+  uint32_t projection_ = 0;
+  std::vector<Projection> projections_;
+  std::vector<d3d::Entry> lights_;
+  uint32_t firstLight_ = 0;
+
+  d3d::Look look_;
+  d3d::FaceBatch faces_;
+};
+
+template <class T>
+gpu::Slice DeviceGlib::put(const T* data, size_t count, gpu::Until until) {
+  const gpu::Slice slice = device_.room(sizeof(T) * count, until);
+  if (slice.data)
+    std::memcpy(slice.data, data, sizeof(T) * count);
+  else
+    lostDraws_ = true;
+  return slice;
+}

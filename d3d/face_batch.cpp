@@ -1,0 +1,76 @@
+#include "d3d/face_batch.h"
+
+#include <cmath>
+
+#include "draw/rdglib.h"
+#include "kelvor/lighting.h"
+
+namespace d3d {
+
+namespace {
+
+using gpu::Format;
+using Vertex = FaceBatch::Vertex;
+constexpr gpu::Element elements[] = {{0, offsetof(Vertex, position), Format::RGB32F},
+                                     {1, offsetof(Vertex, normal), Format::RGB32F},
+                                     {2, offsetof(Vertex, colour), Format::BGRA8},
+                                     {3, offsetof(Vertex, texel), Format::RGB32F},
+                                     {5, offsetof(Vertex, material), Format::R32U}};
+
+// The normal of the side that is seen.
+Vec3f towardsEye(const Vec3f& normal, const Vec3f& place, bool perspective) {
+  const Vec3f n = normalized(normal);
+  return (perspective ? dot(place, n) : -n.z) > 0 ? -n : n;
+}
+
+}  // namespace
+
+const gpu::Layout FaceBatch::layout{sizeof(Vertex), elements};
+
+void FaceBatch::add(const FaceSet& set, const FaceStyle& style, const PackedPlacement* toView, const Mat3f* normals) {
+  if (!set.vertexCount || (!set.positions && !set.positions2d)) return;
+  const size_t first = vertices_.size(), corners = size_t(set.kind);
+  for (size_t k = 0; k + corners <= set.indexCount; k += corners) {
+    uint16_t face[4];
+    size_t known = 0;
+    for (size_t c = 0; c < corners; ++c) {
+      known += set.indices[k + c] < set.vertexCount;
+      face[c] = uint16_t(first + set.indices[k + c]);
+    }
+    if (known == corners) addCorners(face, corners);
+  }
+
+  vertices_.resize(first + set.vertexCount, {{}, {}, style.colour, style.material, {0, 0, 1}});
+  Vertex* const out = &vertices_[first];
+  for (size_t i = 0; i < set.vertexCount; ++i) {
+    const Vec3f p = set.positions ? set.positions[i] : Vec3f{set.positions2d[i].x, set.positions2d[i].y, 0};
+    if (toView)
+      store(out[i].position, (*toView)(p));
+    else
+      out[i].position = p;
+  }
+  if (style.colours)
+    for (size_t i = 0; i < set.vertexCount; ++i) {
+      const Vec3f c = kelvor::preparedColour(style.colours[i], style.darkens > 0, style.darkens);
+      const float rgba[4] = {c.x, c.y, c.z, 1};
+      out[i].colour = (packColor(rgba) & 0xFFFFFF) | (style.colour & 0xFF000000);
+    }
+  if (set.texData && set.texKind == TexKind::Coordinates)
+    for (size_t i = 0; i < set.vertexCount; ++i) {
+      const Vec2f& t = static_cast<const Vec2f*>(set.texData)[i];
+      out[i].texel = {t.x, t.y, 1};
+    }
+  if (set.texData && set.texKind == TexKind::WideLine)
+    for (size_t i = 0; i < set.vertexCount; ++i) out[i].texel = static_cast<const Vec3f*>(set.texData)[i];
+  if (!style.material) return;
+  lit_ = true;
+  const auto turned = [&](const Vec3f& n) { return normals ? *normals * n : n; };
+  if (set.normals) {
+    for (size_t i = 0; i < set.vertexCount; ++i) out[i].normal = turned(set.normals[i]);
+  } else if (set.constantNormal) {
+    const Vec3f n = towardsEye(turned(*set.constantNormal), out[0].position, style.perspective);
+    for (size_t i = 0; i < set.vertexCount; ++i) out[i].normal = n, out[i].material |= FaceStyle::FlatNormal;
+  }
+}
+
+}  // namespace d3d

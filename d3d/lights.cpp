@@ -1,0 +1,46 @@
+#include "d3d/lights.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "draw/draw_context.h"
+#include "resources/light.h"
+
+namespace d3d {
+
+namespace {
+
+// Below 0 the inverse of a distance, above it a factor of the inverse square.
+float falloff(const LightRecord& l) {
+  return l.isAttenuated ? -1.5f / l.attenuationDistance : l.isD2Intensity ? l.d2Factor : 0;
+}
+
+}  // namespace
+
+void readLights(const RDDrawContext& context, const LightRecord* list, std::vector<Entry>& out) {
+  const ToneTerms& tone = context.renderState->tone;
+  const float* const a = context.ambient;
+  const bool perspective = context.renderState->def.perspective;
+  const bool correct = std::fabs(tone.gamma - 1) > 0.01f;
+  out.assign(1, {});
+  float casting = 0;
+  for (const LightRecord* l = list; l && out.size() < mostLights; l = l->next) {
+    const bool cone = l->hasPosition && l->hasDirection;
+    // One without a place shines from the eye, in parallel views along the view.
+    const bool fromEye = !l->hasPosition && !l->hasDirection;
+    const bool directional = !l->hasPosition && (l->hasDirection || !perspective);
+    const Vec3f &p = l->viewPosition, d = fromEye ? Vec3f{0, 0, -1} : l->viewDirection;
+    out.push_back({{l->colour[0], l->colour[1], l->colour[2], directional ? 0 : falloff(*l),  //
+                    p.x, p.y, p.z,
+                    directional ? -1
+                    : cone      ? std::max(l->cosHalfInner, 0.0f)
+                                : 0,                                                  //
+                    d.x, d.y, d.z, cone ? std::max(l->cosHalfOuter, 0.0f) : -1,  //
+                    l->castsShadows ? casting++ : -1, 0, 0, 0}});
+  }
+  out[0] = {{a[0], a[1], a[2], float(out.size() - 1),                                                //
+             tone.apply ? 1.0f : 0.0f, tone.scale, tone.whiteTerm, correct ? 1 / tone.gamma : 1.0f,  //
+             perspective ? 1.0f : 0.0f, 0, 0, 0}};
+}
+
+}  // namespace d3d

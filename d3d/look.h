@@ -1,0 +1,32 @@
+// What faces that share a draw have in common.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+
+#include "platform/gpu/gpu.h"
+
+struct TextureRecord;
+
+namespace d3d {
+
+// When faces are painted. What keeps its order, or is not tested for depth, cannot wait for others.
+enum class Pass : uint8_t { Solid, InOrder, Multiply, Glass };
+
+struct Look {
+  Pass pass = Pass::Solid;
+  bool colour = true;       // else they leave marks and depths alone
+  bool litBlend = false;    // all of them are lit, and ask to be blended
+  uint32_t projection = 0;  // of d3d::View
+  gpu::Area viewport;
+  std::optional<gpu::Area> scissor;
+  gpu::DepthStencil depth;
+  gpu::Blend blend = gpu::Blend::Off;
+  TextureRecord* texture = nullptr;
+  bool textureAlpha = false;
+  float alphaScale = 1, alphaLimit = -1;  // texels whose alpha is not above the limit are cut out
+  uint32_t lights = 0;                    // their first entry in the table
+  bool operator==(const Look&) const = default;
+};
+
+}  // namespace d3d

@@ -1,0 +1,13 @@
+// Materials as the light of the shaders has them.
+#pragma once
+
+#include "d3d/table.h"
+
+struct RenderMaterial;
+
+namespace d3d {
+
+// Colour and opacity; specular colour and power; emissive colour; diffuse, ambient and specular coefficient.
+Entry entryOf(const RenderMaterial& material);
+
+}  // namespace d3d

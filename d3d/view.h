@@ -1,0 +1,31 @@
+// From view coordinates to those of a device, whose depth is 1 at the eye and 0 at the far end.
+#pragma once
+
+#include "d3d/table.h"
+
+namespace d3d {
+
+constexpr float farthest = 0x1p-100f;  // of what is drawn; 0 is where nothing was
+
+// As the shaders have it (binding 0).
+struct View {
+  float projection[16];  // by columns
+  float viewport[4];     // corner and size
+  bool operator==(const View&) const = default;
+};
+
+struct Projector {
+  const float* matrix = nullptr;  // 16 floats, as the views have them
+  bool perspective = false;
+  float far = 0;            // as a distance
+  float range[2] = {0, 1};  // the part of the depths that is used, from the eye on
+  gpu::Area viewport;
+
+  // Faces lie where the software back end has them.
+  View view() const;
+};
+
+// Brings pixels back into the view. Where all has one depth, they come to lie at an end of it.
+Entry inverseOf(const Projector& projector);
+
+}  // namespace d3d

@@ -1,0 +1,75 @@
+#include "d3d/volumes.h"
+
+#include <algorithm>
+#include <cstring>
+
+namespace d3d {
+
+namespace {
+
+constexpr uint32_t code[] = {
+#include "d3d/shaders/volume.vert.inc"
+};
+constexpr gpu::Shader shader{"volume.vert", code};
+constexpr gpu::Element place[] = {{0, 0, gpu::Format::RGB32F}};
+constexpr gpu::Layout layout{sizeof(Vec3f), place};
+
+}  // namespace
+
+bool Volumes::grow(int32_t width, int32_t height) {
+  if (width <= width_ && height <= height_) return true;
+  const int32_t w = std::max(width, width_), h = std::max(height, height_);
+  gpu::TextureRef made =
+      device_.texture({.format = gpu::Format::DepthStencil, .width = w, .height = h, .target = true});
+  if (!made) return false;
+  counts_ = std::move(made), width_ = w, height_ = h, copied_ = false;
+  return true;
+}
+
+void Volumes::add(const FaceSet& set) {
+  const auto corners = size_t(set.kind);
+  for (size_t k = 0; k + corners <= set.indexCount; k += corners) {
+    const uint16_t* const face = set.indices + k;
+    if (std::any_of(face, face + corners, [&](uint16_t i) { return i >= set.vertexCount; })) continue;
+    for (const size_t c : {0, 1, 2}) corners_.push_back(set.positions[face[c]]);
+    if (corners == 4)
+      for (const size_t c : {3, 0, 2}) corners_.push_back(set.positions[face[c]]);
+  }
+}
+
+bool Volumes::count(gpu::Texture& depth, const gpu::Slice& view, const gpu::Area& viewport,
+                    std::optional<gpu::Area> scissor) {
+  if (corners_.empty() || !counts_) return false;
+  const gpu::TextureInfo& info = gpu::infoOf(depth);
+  const gpu::Area all{0, 0, info.width, info.height};
+  if (!copied_) {
+    device_.copy(*counts_, 0, 0, depth, all);
+    device_.clear({{}, counts_.get()}, all, {}, {}, uint8_t(0));  // the copy brings the marks of the picture along
+    copied_ = true;
+  }
+  gpu::Draw draw;
+  draw.vertex = &shader, draw.layout = &layout;
+  draw.constants[0] = view, draw.viewport = viewport, draw.scissor = scissor;
+  draw.targets.depth = counts_.get(), draw.blend = gpu::Blend::NoColour;
+  draw.depth.test = draw.depth.stencil = true, draw.depth.compare = gpu::Compare::Greater;
+  draw.depth.front.pass = gpu::StencilOp::Increment, draw.depth.back.pass = gpu::StencilOp::Decrement;
+  constexpr size_t together = 3 * 65536;
+  for (size_t first = 0; first < corners_.size(); first += together) {
+    const size_t n = std::min(corners_.size() - first, together);
+    draw.vertices = device_.room(n * sizeof(Vec3f)), draw.count = uint32_t(n);
+    if (!draw.vertices.data) break;
+    std::memcpy(draw.vertices.data, &corners_[first], n * sizeof(Vec3f));
+    device_.draw(draw);
+  }
+  corners_.clear();
+  return true;
+}
+
+void Volumes::limitToShadow(gpu::Draw& draw) const {
+  draw.targets.depth = counts_.get();
+  draw.depth.test = draw.depth.write = false, draw.depth.stencil = true;
+  draw.depth.front =
+      draw.depth.back = {gpu::Compare::NotEqual, gpu::StencilOp::Keep, gpu::StencilOp::Zero, gpu::StencilOp::Zero};
+}
+
+}  // namespace d3d

@@ -1,0 +1,100 @@
+#include "d3d11/d3d11_glib.h"
+
+#include <algorithm>
+#include <bit>
+
+#include "d3d/screen.h"
+#include "d3d11/shaders.h"
+#include "draw/draw_context.h"
+#include "resources/light.h"
+
+namespace shaders = d3d11::shaders;
+using d3d11::Layer;
+
+std::unique_ptr<D3D11Glib> createD3D11Glib(gpu::Device& device) {
+  for (const gpu::Shader* shader :
+       {&shaders::surfaceVertex, &shaders::surface[0], &d3d::screen::vertex, &d3d::screen::pixel, &shaders::merge[0]})
+    if (!device.prepare(*shader)) return nullptr;
+  auto glib = std::make_unique<D3D11Glib>(device);
+  glib->init();
+  return glib;
+}
+
+bool D3D11Glib::bind(DeviceFrame& frame, bool) {
+  finish();
+  frame_ = nullptr;
+  if (!merge_.bind(&frame)) return false;
+  frame_ = &frame;
+  return true;
+}
+
+void D3D11Glib::settle() {
+  flushFaces();
+  if (merge_.texturesWait()) merge_.finish();
+}
+
+void D3D11Glib::endFrame() {
+  finishDraws();
+  DeviceGlib::endFrame();
+}
+
+void D3D11Glib::setupStencil(uint32_t bits, int flags) {
+  if (bits != 255 && bits & merge_.awaitedMarks()) finishDraws();
+  DeviceGlib::setupStencil(bits, flags);
+}
+
+void D3D11Glib::paint(const d3d::Look& look, const d3d::FaceBatch& faces) {
+  if (!frame_) return;
+  const bool lit = faces.lit(), blends = look.blend != gpu::Blend::Off && !look.litBlend;
+  const bool solid = look.pass == d3d::Pass::Solid, glass = look.pass == d3d::Pass::Glass;
+  const bool waits = look.colour && solid && !lit && blends && merge_.open() == Layer::Faces;
+
+  gpu::Draw draw;
+  if (!load(draw, look, faces, waits ? gpu::Until::FrameEnd : gpu::Until::Flush)) return;
+  uint32_t variant = look.texture ? shaders::Textured : 0;
+  draw.targets = {{{{frame_->colour.get()}}}, frame_->depth.get()};
+  if (!look.colour) {
+    draw.targets.colours = {};
+  } else if (glass || (solid && (lit || (!blends && merge_.open() == Layer::Faces)))) {
+    merge_.begin(glass ? Layer::Glass : Layer::Faces, look.viewport, look.lights);
+    draw.targets = merge_.faceTargets();
+    draw.blend = gpu::Blend::Off;
+    if (glass) draw.depth.test = draw.depth.write = true;  // the nearest counts
+  } else if (!waits) {
+    merge_.finish();
+    if (lit) variant |= shaders::AtOnce;
+  }
+  if (look.pass == d3d::Pass::Multiply) variant |= shaders::Multiply;
+  draw.vertex = &shaders::surfaceVertex, draw.pixel = &shaders::surface[variant];
+  draw.textures[15].texture = variant & shaders::AtOnce ? table_.texture() : nullptr;
+  waits ? merge_.drawLater(draw, nullptr) : void(device_.draw(draw));
+
+  constexpr size_t together = 30000;
+  if ((handedOver_ += faces.indices().size() / 3) < together) return;
+  device_.flush();
+  handedOver_ = 0;
+}
+
+// The number of a light among those that cast shadows, or of all when none is given.
+static size_t numberOf(const LightRecord* first, const LightRecord* light) {
+  size_t number = 0;
+  for (; first && first != light; first = first->next) number += first->castsShadows != 0;
+  return number;
+}
+
+bool D3D11Glib::castsShadows() {
+  return frame_ && context_ && volumes_.grow(frame_->width, frame_->height) &&
+         merge_.prepareShadows(numberOf(context_->lights, nullptr));
+}
+
+void D3D11Glib::markLit(const LightRecord& light) {
+  if (!frame_ || !context_) return;
+  flushFaces();
+  merge_.addShadow(numberOf(context_->lights, &light), volumes_, viewOf(lookNow().projection), scissor_);
+}
+
+std::shared_ptr<gpu::Samples> D3D11Glib::countSeen(std::span<const Vec3f>, std::span<const Vec3f>) { return nullptr; }
+
+void D3D11Glib::points(const PointArray&, const uint8_t*, bool) {}
+void D3D11Glib::lines(const LineSet&, bool) {}
+void D3D11Glib::glyphs(const GlyphRun&) {}

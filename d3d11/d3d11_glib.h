@@ -1,0 +1,38 @@
+// The deferred back end: faces leave what their light depends on, and pixels are lit when all is drawn.
+#pragma once
+
+#include <memory>
+
+#include "d3d/device_glib.h"
+#include "d3d11/merge.h"
+
+class D3D11Glib final : public DeviceGlib {
+ public:
+  explicit D3D11Glib(gpu::Device& device) : DeviceGlib(device), merge_(device, table_) {}
+  ~D3D11Glib() override { finish(); }
+
+  bool bind(DeviceFrame& frame, bool goesOn) override;
+  std::shared_ptr<gpu::Samples> countSeen(std::span<const Vec3f> faces, std::span<const Vec3f> edges) override;
+  std::span<const UpdateRecord> updates() const override { return {}; }
+
+  void endFrame() override;
+  void setupStencil(uint32_t bits, int flags) override;
+  bool castsShadows() override;
+  bool lightsInMerge() const override { return true; }
+  void markLit(const LightRecord& light) override;
+
+  void points(const PointArray& points, const uint8_t* colours, bool transform) override;
+  void lines(const LineSet& set, bool transform) override;
+  void glyphs(const GlyphRun& run) override;
+
+ private:
+  void paint(const d3d::Look& look, const d3d::FaceBatch& faces) override;
+  void settle() override;
+  void finishDraws() override { flushFaces(), merge_.finish(); }
+
+  d3d11::Merge merge_;
+  size_t handedOver_ = 0;  // faces that wait for the device
+};
+
+// Null when a shader cannot be made.
+std::unique_ptr<D3D11Glib> createD3D11Glib(gpu::Device& device);

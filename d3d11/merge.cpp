@@ -1,0 +1,107 @@
+#include "d3d11/merge.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "d3d/screen.h"
+#include "d3d/view.h"
+#include "d3d11/shaders.h"
+#include "draw/rdglib_d3d.h"
+
+namespace d3d11 {
+
+bool Merge::bind(const DeviceFrame* frame) {
+  finish();
+  frame_ = frame;
+  return !frame || targets_.grow(device_, frame->width, frame->height);
+}
+
+void Merge::begin(Layer layer, const gpu::Area& viewport, uint32_t lights) {
+  if (layer == open_ && viewport == viewport_ && lights == lights_) return;
+  finish();
+  open_ = layer, viewport_ = viewport, lights_ = lights;
+}
+
+gpu::Targets Merge::faceTargets() const {
+  gpu::Texture* const colour = open_ == Layer::Glass ? targets_.glass.get() : frame_->colour.get();
+  return {{{{colour}, {targets_.type.get()}, {targets_.normals.get()}, {targets_.owns.get()}}}, frame_->depth.get()};
+}
+
+void Merge::drawLater(const gpu::Draw& draw, const gpu::TextureRef& texture) {
+  if (open_ == Layer::None) {
+    device_.draw(draw);
+    return;
+  }
+  waiting_.push_back(draw);
+  if (texture) textures_.push_back(texture);
+  if (draw.depth.stencil) awaitedMarks_ |= draw.depth.readMask;
+}
+
+void Merge::finish() {
+  if (open_ != Layer::None) merge();
+  open_ = Layer::None;
+  for (const gpu::Draw& draw : waiting_) device_.draw(draw);
+  waiting_.clear(), textures_.clear(), awaitedMarks_ = 0;
+}
+
+bool Merge::prepareShadows(size_t lights) {
+  targets_.growShadows(device_, lights);
+  return targets_.slices != 0;
+}
+
+void Merge::addShadow(size_t light, d3d::Volumes& volumes, const gpu::Slice& view, std::optional<gpu::Area> scissor) {
+  const size_t slice = light / Targets::lightsPerSlice, bit = light % Targets::lightsPerSlice;
+  if (open_ == Layer::None || slice >= targets_.slices) return volumes.clear();
+  if (!volumes.count(*frame_->depth, view, viewport_, scissor)) return;
+  gpu::Draw draw;
+  draw.vertex = &d3d::screen::vertex, draw.pixel = &d3d::screen::pixel, draw.count = 3;
+  float colour[4] = {};
+  colour[bit / 8] = float(1 << bit % 8) / 255;  // each bit comes once, so their sum is exact
+  draw.constants[1] = device_.room(sizeof colour);
+  if (!draw.constants[1].data) return;
+  std::memcpy(draw.constants[1].data, colour, sizeof colour);
+  draw.targets.colours[0] = {targets_.shadows.get(), int32_t(slice)};
+  draw.viewport = part(), draw.blend = gpu::Blend::Add;
+  volumes.limitToShadow(draw);
+  device_.draw(draw);
+  shadowedSlices_ = std::max(shadowedSlices_, slice + 1);
+}
+
+gpu::Area Merge::part() const {
+  const int32_t left = std::max(viewport_.x, 0), top = std::max(viewport_.y, 0);
+  return {left, top, std::min(viewport_.x + viewport_.width, frame_->width) - left,
+          std::min(viewport_.y + viewport_.height, frame_->height) - top};
+}
+
+void Merge::merge() {
+  const gpu::Area area = part();
+  if (area.width < 1 || area.height < 1) return;
+  const d3d::View view{{}, {float(viewport_.x), float(viewport_.y), float(viewport_.width), float(viewport_.height)}};
+  const bool glass = open_ == Layer::Glass, shadowed = shadowedSlices_ != 0;
+  gpu::Draw draw;
+  draw.constants = {device_.room(sizeof view), device_.room(sizeof lights_)};
+  if (!draw.constants[0].data || !draw.constants[1].data) return;
+  std::memcpy(draw.constants[0].data, &view, sizeof view);
+  std::memcpy(draw.constants[1].data, &lights_, sizeof lights_);
+  draw.vertex = &d3d::screen::vertex, draw.count = 3;
+  draw.pixel = &shaders::merge[(glass ? shaders::OfGlass : 0) | (shadowed ? shaders::Shadowed : 0)];
+  const gpu::Texture* const read[] = {frame_->depth.get(),
+                                      targets_.type.get(),
+                                      targets_.normals.get(),
+                                      targets_.owns.get(),
+                                      glass ? targets_.glass.get() : nullptr,
+                                      shadowed ? targets_.shadows.get() : nullptr};
+  for (size_t i = 0; i < std::size(read); ++i) draw.textures[i].texture = read[i];
+  draw.textures[15].texture = table_.texture();
+  draw.targets.colours[0] = {frame_->colour.get()};
+  draw.viewport = viewport_, draw.scissor = area;
+  draw.blend = glass ? gpu::Blend::Over : gpu::Blend::Off;
+  device_.draw(draw);
+
+  const std::array<uint32_t, 4> nothing{};
+  device_.clear({{{{targets_.type.get()}}}}, area, {&nothing, 1});
+  for (; shadowedSlices_; --shadowedSlices_)
+    device_.clear({{{{targets_.shadows.get(), int32_t(shadowedSlices_ - 1)}}}}, area, {&nothing, 1});
+}
+
+}  // namespace d3d11

@@ -1,0 +1,60 @@
+// Layers: what is drawn in one is lit when it ends, pixel by pixel, and becomes part of the picture. What blends
+// without light waits until then, so that it comes on the lit picture.
+#pragma once
+
+#include <vector>
+
+#include "d3d/table.h"
+#include "d3d/volumes.h"
+#include "d3d11/targets.h"
+
+struct DeviceFrame;
+
+namespace d3d11 {
+
+enum class Layer : uint8_t { None, Faces, Glass };
+
+class Merge {
+ public:
+  Merge(gpu::Device& device, d3d::Table& table) : device_(device), table_(table) {}
+
+  // The picture that layers go to from now on. False without the memory for its size.
+  bool bind(const DeviceFrame* frame);
+
+  Layer open() const { return open_; }
+  // Begins a layer over this part of the picture, in these lights, unless it is open already.
+  void begin(Layer layer, const gpu::Area& viewport, uint32_t lights);
+  // Where its faces are drawn.
+  gpu::Targets faceTargets() const;
+
+  // Before what casts shadows is drawn. False without the memory for it.
+  bool prepareShadows(size_t lights);
+  // The layer lies in the shadow of a light where the volumes say so, which are given up. Lights are numbered.
+  void addShadow(size_t light, d3d::Volumes& volumes, const gpu::Slice& view, std::optional<gpu::Area> scissor);
+
+  // Draws when the layer ends, or at once when none is open. Its memory is lent until the frame ends.
+  void drawLater(const gpu::Draw& draw, const gpu::TextureRef& texture);
+  // The marks in the stencil that draws wait for.
+  uint8_t awaitedMarks() const { return awaitedMarks_; }
+  bool texturesWait() const { return !textures_.empty(); }
+
+  void finish();
+
+ private:
+  void merge();
+  gpu::Area part() const;  // of the picture, that the layer lies on
+
+  gpu::Device& device_;
+  d3d::Table& table_;
+  Targets targets_;
+  const DeviceFrame* frame_ = nullptr;
+  Layer open_ = Layer::None;
+  gpu::Area viewport_;
+  uint32_t lights_ = 0;
+  size_t shadowedSlices_ = 0;  // with bits in them
+  std::vector<gpu::Draw> waiting_;
+  std::vector<gpu::TextureRef> textures_;  // of the draws that wait
+  uint8_t awaitedMarks_ = 0;
+};
+
+}  // namespace d3d11

@@ -1,0 +1,40 @@
+#version 460
+#extension GL_GOOGLE_include_directive : require
+// Lights what was drawn in a layer. Of faces, only lit pixels: the others lie in the picture already. Glass is laid over
+// it whole.
+#include "d3d/shaders/common.glsl"
+const bool glass = (variant & 1u) != 0, shadowed = (variant & 2u) != 0;
+
+layout(std140, binding = 1) uniform Layer { uint lights; } layer;
+layout(binding = 6) uniform sampler2D depths;
+layout(binding = 7) uniform usampler2D types;
+layout(binding = 8) uniform sampler2D normals;
+layout(binding = 9) uniform sampler2D owns;
+layout(binding = 10) uniform sampler2D colours;
+layout(binding = 11) uniform sampler2DArray shadows;  // a bit for each light
+
+bool isHidden(int light) {
+  if (!shadowed || light < 0) return false;
+  const vec4 bits = texelFetch(shadows, ivec3(gl_FragCoord.xy, light >> 5), 0);
+  return (uint(bits[light >> 3 & 3] * 255 + 0.5) >> (light & 7) & 1u) != 0;
+}
+#include "d3d/shaders/light.glsl"
+
+layout(location = 0) out vec4 outColour;
+
+void main() {
+  const ivec2 p = ivec2(gl_FragCoord.xy);
+  const uvec2 type = texelFetch(types, p, 0).xy;
+  const bool lit = (type.x & 7u) == Lit;
+  if (type.x == 0 || (!glass && !lit)) discard;
+  if (!lit) {
+    outColour = texelFetch(colours, p, 0);
+    return;
+  }
+  const vec2 xy = texelFetch(normals, p, 0).xy;
+  const float z = sqrt(max(1 - dot(xy, xy), 0));
+  const vec2 at = (gl_FragCoord.xy - view.viewport.xy) / view.viewport.zw * vec2(2, -2) + vec2(-1, 1);
+  const vec4 place = entry(type.x >> 9) * vec4(at, texelFetch(depths, p, 0).r, 1);
+  const vec4 own = (type.x & (Coloured | Textured)) != 0 ? texelFetch(owns, p, 0) : vec4(1);
+  outColour = shine(layer.lights, type.y, type.x, own, place.xyz / place.w, vec3(xy, (type.x & 256u) != 0 ? -z : z));
+}

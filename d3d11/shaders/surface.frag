@@ -1,0 +1,48 @@
+#version 460
+#extension GL_GOOGLE_include_directive : require
+// Faces: their colour, and for the merge what it needs to light them.
+#include "d3d/shaders/common.glsl"
+const bool textured = (variant & 1u) != 0;
+const bool atOnce = (variant & 2u) != 0;    // they are lit here, for they cannot wait for the merge
+const bool multiply = (variant & 4u) != 0;  // they darken what lies behind
+
+bool isHidden(int light) { return false; }
+#include "d3d/shaders/light.glsl"
+#include "d3d/shaders/texture.glsl"
+
+layout(location = 0) in vec4 colour;
+layout(location = 1) in vec3 normal;
+layout(location = 2) in vec3 texel;
+layout(location = 3) flat in uint material;
+layout(location = 4) in vec3 place;
+
+layout(location = 0) out vec4 outColour;
+layout(location = 1) out uvec2 outType;  // kind and projection, material
+layout(location = 2) out vec2 outNormal;
+layout(location = 3) out vec4 outOwn;
+
+void main() {
+  const vec4 t = textured ? texelAt(texel) : vec4(1);
+  if (multiply) {  // by texels only a little
+    outColour = vec4(textured ? mix(vec3(1), t.rgb * colour.rgb + 0.9, t.a) : colour.rgb, 1);
+    return;
+  }
+  const vec4 own = textured ? t : colour;
+  uint kind = Unlit;
+  outColour = colour * t;
+  if (material != 0) {
+    kind = Lit | (textured ? Textured : 0u) | ((material & OwnColours) != 0 ? Coloured : 0u);
+    vec3 n = normalize(normal);
+    if (gl_FrontFacing && (material & FlatNormal) == 0) n = -n;
+    const uint number = (material & NumberMask) - 1;
+    if (atOnce) {
+      outColour = shine(look.lights, number, kind, own, place, n);
+      kind = Unlit;
+    }
+    outNormal = n.xy;
+    outOwn = own;
+    outType = uvec2(kind | (n.z < 0 ? 256u : 0u) | look.projection << 9, number);
+  } else {
+    outType = uvec2(kind, 0);
+  }
+}

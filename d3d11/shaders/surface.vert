@@ -1,0 +1,23 @@
+#version 460
+#extension GL_GOOGLE_include_directive : require
+#include "d3d/shaders/common.glsl"
+layout(location = 0) in vec3 position;
+layout(location = 1) in vec3 normal;
+layout(location = 2) in vec4 colour;
+layout(location = 3) in vec3 texel;
+layout(location = 5) in uint material;
+
+layout(location = 0) out vec4 outColour;
+layout(location = 1) out vec3 outNormal;
+layout(location = 2) out vec3 outTexel;
+layout(location = 3) flat out uint outMaterial;
+layout(location = 4) out vec3 outPlace;
+
+void main() {
+  gl_Position = view.projection * vec4(position, 1);
+  outColour = colour;
+  outNormal = normal;
+  outTexel = texel;
+  outMaterial = material;
+  outPlace = position;
+}

@@ -1,0 +1,57 @@
+// The same faces painted by Kelvor and by the deferred back end.
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include "d3d11/d3d11_glib.h"
+#include "tests/kelvor/painter.h"
+#include "tests/support/device.h"
+
+class Both : public testing::Test {
+ protected:
+  void SetUp() override {
+    device = testDevice();
+    if (!device) GTEST_SKIP() << "no driver is installed";
+    device_ = createD3D11Glib(*device);
+    ASSERT_TRUE(device_);
+    frame.width = kelvor.width, frame.height = kelvor.height;
+    const auto texture = [&](gpu::Format format) {
+      return device->texture({.format = format, .width = frame.width, .height = frame.height, .target = true});
+    };
+    frame.colour = texture(gpu::Format::BGRA8), frame.depth = texture(gpu::Format::DepthStencil);
+    ASSERT_TRUE(device_->bind(frame, false));
+    begin();
+  }
+  // A new frame on white, in the view and state of the painter.
+  void begin() {
+    kelvor.clear(), kelvor.begin();
+    device_->beginFrame(&kelvor.context);
+    device_->setViewport(0, 0, frame.width, frame.height);
+    const float white[] = {1, 1, 1, 1};
+    device_->clear({0, 0, frame.width, frame.height}, 7, white);
+  }
+  // Calls the same setter of both.
+  template <class Set>
+  void set(Set change) {
+    change(*kelvor.kelvor), change(*device_);
+  }
+  void faces(const FaceSet& set) {
+    const auto* const texCoords = static_cast<const Vec2f*>(set.texData);
+    kelvor.kelvor->setConstantNormal(set.constantNormal);
+    kelvor.kelvor->setVertexArrays(set.vertexCount, set.positions, set.normals, set.colours, texCoords);
+    kelvor.kelvor->drawIndexed(int(set.kind), set.indexCount, set.indices);
+    device_->faces(set, false);
+  }
+  Picture devicePicture() {
+    device_->finish();
+    Picture p{frame.width, frame.height, std::vector<uint32_t>(size_t(frame.width) * frame.height)};
+    EXPECT_TRUE(
+        device->read(*frame.colour, {0, 0, frame.width, frame.height}, p.pixels.data(), size_t(frame.width) * 4));
+    return p;
+  }
+
+  Painter kelvor{128, 96};
+  gpu::Device* device = nullptr;
+  DeviceFrame frame;
+  std::unique_ptr<D3D11Glib> device_;
+};

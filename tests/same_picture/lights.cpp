@@ -1,0 +1,55 @@
+// Lights and materials.
+#include "tests/same_picture/scene.h"
+
+// Small faces, for the software back end lights corners.
+static void lightOnFloor(Stage& s, bool perspective, void (*add)(RDView*)) {
+  RDView* const v = s.solid(perspective);
+  const float soft[] = {0.2f, 0.2f, 0.2f, 1};
+  rd_addAmbientLight(v, soft);
+  add(v);
+  s.floor(v, s.grey, 0, 80);
+  s.box(v, s.red, {25, 5, 0}, 11, 26);
+  s.show(v);
+}
+
+static const Scene directional{"directional light", {.levels = 2}, [](Stage& s) {
+                                 lightOnFloor(s, true, [](RDView* v) {
+                                   const float warm[] = {0.8f, 0.7f, 0.5f, 1}, cold[] = {0.2f, 0.3f, 0.5f, 1};
+                                   const double one[] = {0.5, 0.45, -0.8}, other[] = {-0.8, 0.2, -0.4};
+                                   rd_addLight(v, warm, 0, nullptr, one, 0, 0);
+                                   rd_addLight(v, cold, 0, nullptr, other, 0, 0);
+                                 });
+                               }};
+
+static const Scene pointLight{"point light", {.levels = 2}, [](Stage& s) {
+                                lightOnFloor(s, true, [](RDView* v) {
+                                  const float warm[] = {0.8f, 0.7f, 0.5f, 1};
+                                  const double place[] = {-10, -20, 30};
+                                  rd_addLight(v, warm, 0, place, nullptr, 0, 0);
+                                });
+                              }};
+
+static const Scene spotLight{"spot light", {.levels = 2}, [](Stage& s) {
+                               lightOnFloor(s, true, [](RDView* v) {
+                                 const float warm[] = {0.8f, 0.7f, 0.5f, 1};
+                                 const double place[] = {-10, -20, 50}, direction[] = {0.1, 0.2, -1};
+                                 rd_addLight(v, warm, 0, place, direction, 1.1, 0.5);
+                               });
+                             }};
+
+static const Scene parallelLight{
+    "ambient light in a parallel view", {.levels = 2}, [](Stage& s) { lightOnFloor(s, false, [](RDView*) {}); }};
+
+static const Scene spheres{"spheres", {.levels = 32, .mean = 2}, [](Stage& s) {
+                             RDView* const v = s.solid();
+                             const double x[] = {1, 0, 0}, y[] = {0, 1, 0};
+                             const double radii[] = {2, 5, 9, 16, 24},
+                                          places[][3] = {
+                                              {-40, 30, 5}, {-35, 0, 8}, {-25, -35, 10}, {5, 25, 16}, {25, -20, 24}};
+                             for (int i = 0; i < 5; ++i) {
+                               RDElement* const e = s.begin(i & 1 ? s.red : s.blue);
+                               rd_addSphere(e, x, y, places[i], radii[i], nullptr, nullptr);
+                               s.end(v, e);
+                             }
+                             s.show(v);
+                           }};

@@ -1,0 +1,23 @@
+// Where pictures lie: viewlets, clips, turned views, priorities.
+#include "tests/same_picture/scene.h"
+
+static const Scene viewlets{"viewlets", {.levels = 2}, [](Stage& s) {
+                              RDView* const v = s.solid();
+                              s.room(v, false);
+                              const float papers[3][3] = {{1, 1, 0.8f}, {0.8f, 1, 0.9f}, {0.9f, 0.8f, 1}};
+                              const float colours[3][4] = {{1, 0.3f, 0.3f, 1}, {0.3f, 1, 0.3f, 1}, {0.4f, 0.4f, 1, 1}};
+                              const double directions[3][3] = {{0.6, 0.3, -0.7}, {-0.6, 0.5, -0.5}, {0, 0.9, -0.3}};
+                              const double eye[] = {90, -130, 120}, forward[] = {-90, 130, -108}, up[] = {0, 0, 1};
+                              for (int i = 0; i < 3; ++i) {
+                                RDView* const w = rd_createView();
+                                const double at[] = {-30.0 + 30 * i, -10.0 + 25 * i, 30};
+                                const float soft[] = {0.2f, 0.2f, 0.2f, 1};
+                                rd_attachViewlet(v, w, at, 30, 26, nullptr, papers[i]);
+                                rd_defineCamera(w, eye, forward, up, -52, 52, -45, 45, 60, 400, 195, i != 1);
+                                rd_viewSmooth(w, 0, 0);
+                                rd_addAmbientLight(w, soft);
+                                rd_addLight(w, colours[i], 0, nullptr, directions[i], 0, 0);
+                                s.room(w, i == 2);
+                              }
+                              s.show(v);
+                            }};
