@@ -183,7 +183,7 @@ struct Poles {
 
 // Adds a chain of n poles, which `write` gives in the element's own kind of array, or in that of contours.
 template <class In, class Write>
-void addChain(OpenElementState& builder, size_t n, size_t degree, const std::vector<float>& weights, Write write) {
+void addChain(OpenElementState& builder, size_t n, size_t degree, std::span<const float> weights, Write write) {
   if (addTo(&builder) == AddTo::Contours) {
     std::vector<Vec3f> points(n);
     write(points.data());
@@ -226,13 +226,21 @@ void addBSpline(RDElement* element, int32_t order, int32_t closure, int32_t pole
         knots && knotCount > 0 ? std::span(knots, size_t(knotCount)) : std::span<const double>();
     const BezierChain chain = toBezier(degree, closure, std::move(local), poles.floatWeights(n), given);
     if (chain.points.size() <= degree) return;
-    addChain<In>(*builder, chain.points.size(), degree, chain.weights, [&](auto* out) {
-      for (const Vec3f p : chain.points) {
-        out->x = p.x, out->y = p.y;
-        if constexpr (requires { out->z; }) out->z = p.z;
-        ++out;
-      }
-    });
+    const auto add = [&](size_t first, size_t last) {
+      const bool rational = !chain.weights.empty();
+      const std::span weights(chain.weights.begin() + (rational ? first : 0), rational ? last - first + 1 : 0);
+      addChain<In>(*builder, last - first + 1, degree, weights, [&](auto* out) {
+        for (const Vec3f p : std::span(chain.points).subspan(first, last - first + 1)) {
+          out->x = p.x, out->y = p.y;
+          if constexpr (requires { out->z; }) out->z = p.z;
+          ++out;
+        }
+      });
+    };
+    size_t start = 0;
+    if (addTo(builder) == AddTo::Element)  // areas and sweeps close the gaps
+      for (const size_t gap : chain.gaps) add(start, gap * degree), start = (gap + 1) * degree;
+    add(start, chain.points.size() - 1);
   }
 }
 

@@ -118,11 +118,16 @@ bool closeSeam(Net& net, size_t k, float tolerance) {
   return true;
 }
 
-// Borders where the surface has a repeated knot.
-std::vector<uint8_t> creases(const Knots& knots, const std::vector<float>& breaks) {
+// The surface has creases where a knot is repeated, if only nearly.
+std::vector<uint8_t> bordersOf(const Knots& knots, const std::vector<float>& breaks) {
+  const float near = std::min(1e-4f, 0.02f / float(breaks.size()));
   std::vector<uint8_t> found;
-  for (const float border : breaks)
-    found.push_back(std::ranges::count_if(knots.values, [&](float k) { return std::fabs(k - border) < 1e-4f; }) > 1);
+  for (size_t i = 0; i < breaks.size(); ++i) {
+    const auto first = std::ranges::upper_bound(knots.values, breaks[i] - near);
+    const auto last = std::ranges::lower_bound(knots.values, breaks[i] + near);
+    found.push_back(last - first > 1 ? PatchBorder::Crease : 0);
+    if (i + 1 < breaks.size() && breaks[i + 1] == breaks[i]) found.back() |= PatchBorder::Gap;
+  }
   return found;
 }
 
@@ -148,6 +153,7 @@ Vec2f speedOf(const Net& net, std::array<size_t, 2> degree, const std::array<std
       if (along + 1 == net.count[k]) continue;
       const size_t patch = along / degree[k];
       const float part = breaks[k][patch + 1] - breaks[k][patch];
+      if (part == 0) continue;
       speed[k] = std::max(speed[k], length(net.points[i + step] - net.points[i]) * float(degree[k]) * bend / part);
     }
   }
@@ -187,7 +193,7 @@ void addSurface(OpenElementState& builder, OpenSurface& s) {
   }
   surface.net.facets = size == 4 && tolerance > 0 && isFlat(net, tolerance);
 
-  const std::vector<uint8_t> flags[] = {creases(s.knots[0], breaks[0]), creases(s.knots[1], breaks[1])};
+  const std::vector<uint8_t> flags[] = {bordersOf(s.knots[0], breaks[0]), bordersOf(s.knots[1], breaks[1])};
   const size_t bytes = net.weights.size() * sizeof(float) + (s.hasKnots ? flags[0].size() + flags[1].size() : 0);
   Vec3f* const points = pool.array<Vec3f>(size + (bytes + sizeof(Vec3f) - 1) / sizeof(Vec3f));
   float* const weights = reinterpret_cast<float*>(std::ranges::copy(net.points, points).out);
@@ -195,7 +201,7 @@ void addSurface(OpenElementState& builder, OpenSurface& s) {
   surface.net.points = points;
   if (!net.weights.empty()) surface.net.weights = weights;
   for (size_t k = 0; k < 2 && s.hasKnots; ++k)
-    surface.net.creases[k] = bits, bits = std::ranges::copy(flags[k], bits).out;
+    surface.net.borders[k] = bits, bits = std::ranges::copy(flags[k], bits).out;
 }
 
 // Adds a row's or a mesh's poles, if all of them are sound. `record` gives pole i: its weight comes fourth, and its
@@ -219,7 +225,7 @@ void addPoles(OpenSurface& s, size_t n, bool weighted, bool multiplied, Record r
 // The pieces between two parameters, the first and the last one cut.
 BezierChain part(const BezierChain& chain, const std::vector<float>& breaks, float from, float to) {
   const size_t d = chain.degree;
-  BezierChain out{d, {}, {}};
+  BezierChain out{d, {}, {}, {}};
   std::array<Vec3f, 2 * maxSplineDegree + 1> points;
   std::array<float, 2 * maxSplineDegree + 1> weights;
   for (size_t k = 0; k + 1 < breaks.size(); ++k) {

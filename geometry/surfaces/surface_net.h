@@ -19,6 +19,12 @@ struct TextureRows {
   std::array<float, 2> length{};         // of the surface, in the element's units
 };
 
+// What is at a border of patches besides the surface.
+struct PatchBorder {
+  static constexpr uint8_t Crease = 1;  // an edge is drawn
+  static constexpr uint8_t Gap = 2;     // the patches behind it only lead to where the surface goes on
+};
+
 // Pairs are along the rows (u) and across them (v).
 struct SurfaceNet {
   std::array<size_t, 2> degree{1, 1};
@@ -26,7 +32,7 @@ struct SurfaceNet {
   const Vec3f* points = nullptr;            // in element coordinates, row after row
   const float* weights = nullptr;           // one a point, or null
   std::array<bool, 2> closed{};             // the last border is the first one: no outline is drawn there
-  std::array<const uint8_t*, 2> creases{};  // not 0: an edge is drawn at this patch border, one a border; or null
+  std::array<const uint8_t*, 2> borders{};  // PatchBorder bits, one a border; or null
   bool facets = false;                      // of degree 1 and drawn as its quads
   float tolerance = 0;                      // squared, in element coordinates: what is smaller is nothing
   std::span<const PatchTrim> trims;         // none: the whole surface

@@ -117,6 +117,8 @@ std::span<const PatchTrim> SurfaceDrawer<P>::trimsForView() const {
 // False when nothing of the patch can be seen.
 template <class P>
 bool SurfaceDrawer<P>::load(const Place& at) {
+  for (size_t k = 0; k < 2; ++k)
+    if (net_.borders[k] && net_.borders[k][at[k]] & PatchBorder::Gap) return false;
   const size_t n = net_.degree[0], m = net_.degree[1];
   bool finite = true;  // else no part of it would ever be flat
   for (size_t j = 0; j <= m; ++j)
@@ -144,7 +146,7 @@ template <class P>
 bool SurfaceDrawer<P>::isDrawn(size_t direction, size_t number) const {
   if (!wraps_[direction] && (number == 0 || number == patches_[direction])) return true;
   if (wraps_[direction] && number == patches_[direction]) number = 0;
-  return net_.degree[direction] < 2 || (net_.creases[direction] && net_.creases[direction][number]);
+  return net_.degree[direction] < 2 || (net_.borders[direction] && net_.borders[direction][number]);
 }
 
 // All patches around a pole have the same point there, to the last bit: else their common sides are not found.

@@ -412,12 +412,14 @@ std::vector<PatchTrimDraft> tessellateTrimmedDomain(RegionTessellator& trims, co
   RegionTessellator cell;
   const auto& [us, vs] = options.breaks;
   for (uint32_t j = 0; j + 1 < vs.size() && !whole.contours.empty(); ++j) {
+    if (vs[j + 1] == vs[j]) continue;  // a gap
     ContourList above;
     if (j + 2 < vs.size()) {
       RegionTessellator::Sides sides = cut(1, vs[j + 1]);
       above = std::move(sides.front), whole.contours = std::move(sides.back);
     }
     for (uint32_t i = 0; i + 1 < us.size() && !whole.contours.empty(); ++i) {
+      if (us[i + 1] == us[i]) continue;
       ContourList right;
       if (i + 2 < us.size()) {
         RegionTessellator::Sides sides = cut(0, us[i + 1]);

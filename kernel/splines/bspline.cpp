@@ -26,6 +26,16 @@ void dropLastSpan(Knots& knots) {
   extendPeriodically(knots);
 }
 
+// Whether the curve is apart from its own start or end, which a knot does that stands there more often than the degree.
+bool isTorn(const Knots& knots, size_t d) {
+  const auto often = [&](size_t knot) {
+    const auto [first, last] = std::equal_range(knots.values.begin(), knots.values.end(), knots.values[knot],
+                                                [](float a, float b) { return a + same < b; });
+    return size_t(last - first) > d;
+  };
+  return often(knots.start) || often(knots.end);
+}
+
 struct Pole {
   Vec3f point;
   float weight;
@@ -46,8 +56,7 @@ Knots makeKnots(size_t d, size_t& poleCount, int closure, std::span<const double
       for (const double k : given) knots.values.push_back(float((k - first) / range));
       // Knots that end where the curve does cannot close it.
       const bool fits = closure != 1 || d == 1 || knots.values[0] < 0;
-      if (fits && std::ranges::is_sorted(knots.values) && knots.values[d] > same &&
-          knots.values[knots.end - 1] < 1 - same) {
+      if (fits && std::ranges::is_sorted(knots.values) && !isTorn(knots, d)) {
         knots.low = first, knots.high = given[knots.end];
         return knots;
       }
@@ -90,7 +99,9 @@ SplineRow::SplineRow(size_t d, Knots knots, size_t poleCount, int closure, bool 
   if (closure != 2 && !(closure && knots_.end - knots_.start == poleCount)) return;
   if (repeatsFirst) --count_;
   before_ = closure == 2 ? 0 : d - 1, behind_ = closure == 2 ? d : 1;
-  if (d - 1 + before_ + count_ + behind_ < knots_.values.size() && knots_.end > knots_.start + 1) dropLastSpan(knots_);
+  if (d - 1 + before_ + count_ + behind_ < knots_.values.size() && knots_.end > knots_.start + 1 &&
+      knots_.values[knots_.end - 1] > same)
+    dropLastSpan(knots_);
 }
 
 template <class T>
@@ -101,10 +112,20 @@ std::vector<T> SplineRow::wrapped(std::span<const T> values) const {
   return all;
 }
 
+template <class F>
+void SplineRow::forEachPiece(F visit) const {
+  const size_t end = std::min(knots_.end, before_ + count_ + behind_ - 1);
+  size_t last = end;
+  for (size_t m = knots_.start; m < end; ++m)
+    if (knots_.values[m + 1] - knots_.values[m] > same) visit(m, m > last + degree_), last = m;
+}
+
 std::vector<float> SplineRow::breaks() const {
   std::vector<float> found = {0};
-  for (size_t m = knots_.start; m < knots_.end; ++m)
-    if (knots_.values[m + 1] - knots_.values[m] > same) found.push_back(knots_.values[m + 1]);
+  forEachPiece([&](size_t m, bool gap) {
+    if (gap) found.push_back(found.back());
+    found.push_back(knots_.values[m + 1]);
+  });
   found.back() = 1;
   return found;
 }
@@ -116,13 +137,17 @@ BezierChain SplineRow::convert(std::span<const Vec3f> given, std::span<const flo
   const std::vector<float> weights = rational ? wrapped(givenWeights) : std::vector<float>(poles.size(), 1.0f);
   const Knots& knots = knots_;
 
-  BezierChain chain{d, {}, {}};
-  for (size_t m = knots.start; m < knots.end && m + 1 < poles.size(); ++m) {
+  BezierChain chain{d, {}, {}, {}};
+  forEachPiece([&](size_t m, bool gap) {
     const float left = knots.values[m], right = knots.values[m + 1];
-    if (!(right - left > same)) continue;
     const size_t first = m + 1 - d;
+    if (gap) {
+      chain.gaps.push_back((chain.points.size() - 1) / d);
+      chain.points.resize(chain.points.size() + d - 1, chain.points.back());
+      if (rational) chain.weights.resize(chain.points.size(), chain.weights.back());
+    }
     // Point j of the piece takes the span's left end d - j times and its right end j times.
-    for (size_t j = chain.points.empty() ? 0 : 1; j <= d; ++j) {
+    for (size_t j = chain.points.empty() || gap ? 0 : 1; j <= d; ++j) {
       std::array<Pole, maxSplineDegree + 1> p;
       for (size_t i = 0; i <= d; ++i) p[i] = {poles[first + i], weights[first + i]};
       for (size_t r = 1; r <= d; ++r)
@@ -133,7 +158,7 @@ BezierChain SplineRow::convert(std::span<const Vec3f> given, std::span<const flo
       chain.points.push_back(p[0].point);
       if (rational) chain.weights.push_back(p[0].weight);
     }
-  }
+  });
   // The ends of a closed curve are one point to the last bit, so that its seam is found.
   if (chain.points.size() > d) {
     const Vec3f gap = chain.points.back() - chain.points.front();

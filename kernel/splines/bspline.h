@@ -20,10 +20,11 @@ struct BezierChain {
   size_t degree;
   std::vector<Vec3f> points;
   std::vector<float> weights;
+  std::vector<size_t> gaps;  // pieces that only lead to where the curve goes on
 };
 
-// What the host gives, normalised; a vector that does not fit is made anew from the usable values, or even. The number
-// of poles may shrink to what the knots can carry.
+// What the host gives, normalised; a vector that describes no curve from end to end is made anew from the usable
+// values, or even. The number of poles may shrink to what the knots can carry.
 Knots makeKnots(size_t degree, size_t& poleCount, int closure, std::span<const double> knots);
 
 // The same for an open curve whose knots are given once each, with their multiplicities: 1 without an array.
@@ -36,13 +37,16 @@ class SplineRow {
   SplineRow(size_t degree, Knots knots, size_t poleCount, int closure, bool repeatsFirst);
 
   BezierChain convert(std::span<const Vec3f> poles, std::span<const float> weights) const;
-  // The parameters where pieces meet, with both ends.
+  // The parameters where pieces meet, with both ends. A gap begins and ends at the same one.
   std::vector<float> breaks() const;
   const Knots& knots() const { return knots_; }
 
  private:
   template <class T>
   std::vector<T> wrapped(std::span<const T> values) const;
+  // Calls visit(m, gap) for each piece: its first knot, and whether it begins elsewhere than the one before ended.
+  template <class F>
+  void forEachPiece(F visit) const;
 
   size_t degree_;
   Knots knots_;

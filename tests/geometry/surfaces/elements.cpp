@@ -50,6 +50,45 @@ TEST(SurfaceElement, KeepsBezierPatches) {
   }
 }
 
+// Rows of these heights, from one end of x to the other.
+HostSurface strip(int order, std::vector<double> x, std::vector<double> knots) {
+  HostSurface s{{order, 2}, {int(x.size()), 2}, {}, {}, {}, {std::move(knots), evenKnots(2, 2)}};
+  for (const double y : {10.0, 40.0})
+    for (const double at : x) s.poles.push_back({at, y, 0});
+  return s;
+}
+
+TEST(SurfaceElement, HasCreasesAtRepeatedKnotsAlone) {
+  const auto creases = [](int poles, int repeated) {
+    std::vector<double> x, knots = evenKnots(4, poles);
+    for (int i = 0; i < poles; ++i) x.push_back(i * 0.01);
+    knots[size_t(repeated)] = knots[size_t(repeated) + 1];
+    BoundView view;
+    RDElement* const e = rd_beginElement(view.cache, 1, nullptr);
+    strip(4, x, knots).add(e);
+    const SurfaceNet& net = surfaceOf(e)->net;
+    return std::count_if(net.borders[0] + 1, net.borders[0] + net.patches(0), [](uint8_t b) { return b; });
+  };
+  for (const int poles : {20, 12000}) EXPECT_EQ(creases(poles, 10), 1) << poles;
+}
+
+TEST(SurfaceElement, IsInPartsWhereAKnotIsRepeatedAsOftenAsTheOrder) {
+  const HostSurface parts = strip(3, {4, 12, 20, 44, 52, 60}, {0, 0, 1, 1, 1, 2, 2});
+  const double around[] = {0.01, 0.01, 0.99, 0.01, 0.99, 0.99, 0.01, 0.99};
+  for (const bool trimmed : {false, true}) {
+    BoundView view;
+    rd_viewSmooth(view.view, 0, 32);
+    view.element(rd_defineMatSymb(0, 0, 1, 0), [&](RDElement* e) {
+      parts.add(e, [&] {
+        if (trimmed) rd_addBSplineTrim(e, 4, around);
+      });
+    });
+    const Picture picture = view.paint();
+    for (const auto& [x, filled] : {std::pair(8, true), {18, true}, {24, false}, {40, false}, {46, true}, {56, true}})
+      EXPECT_EQ(picture.at(x, 25) != 0xFFFFFF, filled) << x << " trimmed " << trimmed;
+  }
+}
+
 // Each leaves nothing behind, and the element takes other geometry again.
 TEST(SurfaceElement, LeavesOutWhatIsNone) {
   const HostSurface good = sheet(3, 4, [](double x, double y) { return x * y; });

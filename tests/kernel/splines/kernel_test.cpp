@@ -78,6 +78,7 @@ TEST(BSpline, BecomesBezierPieces) {
   const std::vector<std::array<float, 2>> round = {{0, 2}, {0, 0}, {2, 0}, {4, 0}, {4, 2},
                                                    {4, 4}, {2, 4}, {0, 4}, {0, 2}};
   const std::vector<std::array<float, 2>> even = {{0, 0}, {2, 0}, {3, 1}, {4, 2}, {6, 2}};
+  const std::vector<std::array<float, 2>> corners = {{0, 0}, {4, 0}, {4, 4}, {0, 4}, {0, 0}};
   const Case cases[] = {
       {"one piece", 3, 0, quad, {0, 0, 0, 1, 1, 1}, {{0, 0}, {2, 0}, {4, 2}, {6, 2}}},
       {"two pieces", 2, 0, quad, {0, 0, 0.5, 1, 1}, even},
@@ -97,6 +98,10 @@ TEST(BSpline, BecomesBezierPieces) {
       {"closed, with one knot that says little", 3, 1, square, {0}, {}},
       {"closed, with knots of an open curve", 2, 1, square, {0, 0, 0.25, 0.5, 0.75, 1, 1}, round},
       {"closed polygon", 1, 1, square, {}, {{0, 0}, {4, 0}, {4, 4}, {0, 4}, {0, 0}}},
+      {"double knots around the closed curve, from the last pole", 2, 1, square, {-1, 0, 0, 1, 1, 2, 2}, corners},
+      {"double knots around the closed curve, from the first pole", 2, 2, square, {0, 0, 1, 1, 2, 2, 3}, corners},
+      {"a double knot within the vector at the end", 2, 0, quad, {0, 1, 2, 2, 3}, {{1, 0}, {2, 0}, {4, 2}}},
+      {"two parts", 1, 0, quad, {0, 1, 1, 2}, {{0, 0}, {2, 0}, {4, 2}, {6, 2}}},
       {"open, with as many knots as a closed one has inside", 2, 0, quad, {0.2, 0.4, 0.6}, even},
   };
   for (const Case& c : cases) {
