@@ -121,7 +121,8 @@ void OpenElementState::dropConstruct() {
 int32_t endElement(ElementRecord* head) {
   Cache* cache = cacheOfElement(head);
   if (!cache || !head->builder || head->builder->construct.isOpen()) return 0;
-  const bool hasGeometry = head->builder->originSet;
+  bool stays = head->builder->expanded;
+  for (const ElementRecord& record : records(head)) stays |= record.geometry != nullptr;
   const RDGeom* const reopened = head->builder->reopened;
   const auto finishMeshes = head->builder->finishMeshes;
   if (!head->geometry && head->next) replaceEmptyHead(head, head->next);
@@ -131,7 +132,7 @@ int32_t endElement(ElementRecord* head) {
     ++record.changes;
   }
   cache->closeBuilder(head);
-  if (!hasGeometry) {
+  if (!stays) {
     cache->deleteElement(head);
     return 0;
   }
@@ -146,7 +147,7 @@ void expandElement(ElementRecord* head, const double* transform) {
   if (!cache || head->flags & (ElementFlag::Open | ElementFlag::SubElement | ElementFlag::DeletePending)) return;
   cache->openBuilder(head, head->is2d() ? head->origin.z : 0, nullptr);
   head->builder->origin = head->origin;
-  head->builder->originSet = true;
+  head->builder->originSet = head->builder->expanded = true;
   head->builder->reopened = head->geometry;
   head->builder->setPlacement(transform);
   for (ElementRecord& record : records(head)) record.flags |= ElementFlag::Open;

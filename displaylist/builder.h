@@ -38,7 +38,8 @@ struct OpenElementState {
   Mat3d placement;        // linear part of the placement transform
   Vec3d placementOffset;  // its translation, minus the origin once that is set
   bool hasPlacement = false;
-  bool originSet = false;  // the element has geometry
+  bool originSet = false;
+  bool expanded = false;  // the element was closed before, and stays even when nothing is in it
   Cache* cache = nullptr;
   ElementRecord* head = nullptr;
   const RDGeom* reopened = nullptr;  // the newest geometry that the head had when a closed element was expanded

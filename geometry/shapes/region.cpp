@@ -184,6 +184,13 @@ void drawRegion(RDDrawContext& context, const Region& region) {
   if (const FillDecision decision = decideFill(context, fill, region.points.xy)) drawRegion(context, region, decision);
 }
 
+void turnOver(Region& region) {
+  region.normal = -region.normal;
+  Vec3f& v = region.frame.vAxis;
+  if (const float squared = dot(v, v); squared > 0) region.frame.origin += v * (1 / squared);
+  v = -v;
+}
+
 Region copied(GenericPool& pool, const Region& region) {
   const auto span = [&](const auto& from) { return std::span(copied(pool, from.data(), from.size()), from.size()); };
   Region copy = region;

@@ -35,6 +35,9 @@ void drawRegion(RDDrawContext& context, const Region& region);
 // What was decided already.
 void drawRegion(RDDrawContext& context, const Region& region, const FillDecision& decision);
 
+// Lets it face the other way, with its texture as one reads it from there.
+void turnOver(Region& region);
+
 // With arrays in another pool.
 Region copied(GenericPool& pool, const Region& region);
 void release(GenericPool& pool, const Region& region);

@@ -108,28 +108,49 @@ struct LoopOutline {
   }
 };
 
+struct NestedLoop {
+  ContourList::Loop loop;
+  LoopOutline outline;
+  size_t depth = 0;
+
+  // Outer loops run counter-clockwise, holes clockwise.
+  bool isTurned() const { return (outline.area < 0) != (depth % 2 == 1); }
+};
+
+std::vector<NestedLoop> outlined(ContourList& list, const PlaneBasis& plane) {
+  std::vector<NestedLoop> loops;
+  for (const ContourList::Loop loop : list.loops()) loops.push_back({loop, {loop, plane}});
+  return loops;
+}
+
+void nest(std::span<NestedLoop> loops) {
+  for (NestedLoop& inner : loops)
+    for (const NestedLoop& outer : loops) inner.depth += &inner != &outer && inner.outline.lies(outer.outline);
+}
+
 }  // namespace
 
+std::vector<bool> RegionTessellator::turnedLoops(ContourList& list) const {
+  std::vector<NestedLoop> loops = outlined(list, plane);
+  nest(loops);
+  std::vector<bool> turned;
+  for (const NestedLoop& loop : loops) turned.push_back(loop.isTurned());
+  return turned;
+}
+
 void RegionTessellator::sortLoops(ContourList& list, bool orient) const {
-  struct Nested {
-    ContourList::Loop loop;
-    LoopOutline outline;
-    size_t depth = 0;
-  };
-  std::vector<Nested> loops;
-  for (const ContourList::Loop loop : list.loops()) loops.push_back({loop, {loop, plane}});
-  const auto id = [](const Nested& n) { return n.loop[0].id; };
+  std::vector<NestedLoop> loops = outlined(list, plane);
+  const auto id = [](const NestedLoop& n) { return n.loop[0].id; };
   std::ranges::stable_sort(loops, {}, id);
   for (size_t first = 0, end; first < loops.size(); first = end) {
     for (end = first + 1; end < loops.size() && id(loops[end]) == id(loops[first]);) ++end;
-    const std::span<Nested> group(&loops[first], end - first);
-    for (Nested& inner : group)
-      for (const Nested& outer : group) inner.depth += &inner != &outer && inner.outline.lies(outer.outline);
-    std::ranges::stable_sort(group, {}, &Nested::depth);
+    const std::span<NestedLoop> group(&loops[first], end - first);
+    nest(group);
+    std::ranges::stable_sort(group, {}, &NestedLoop::depth);
   }
   ContourList sorted;
-  for (Nested& n : loops) {
-    if (orient && (n.outline.area < 0) != (n.depth % 2 == 1)) ContourList::reverse(n.loop);
+  for (NestedLoop& n : loops) {
+    if (orient && n.isTurned()) ContourList::reverse(n.loop);
     n.loop[0].flags = sorted.empty() ? 0 : ContourRecord::NewLoop;
     sorted.append(n.loop);
   }

@@ -155,6 +155,8 @@ class RegionTessellator {
   void orderLoops(ContourList& list) const;
   // The same, and outer loops run counter-clockwise in the plane then, holes clockwise.
   void orientLoops();
+  // Of each loop, whether it runs the other way.
+  std::vector<bool> turnedLoops(ContourList& list) const;
 
   // Marks the pieces that begin elsewhere than the one before ended, and returns their number; at first also the pieces
   // that begin a new loop, if wanted.

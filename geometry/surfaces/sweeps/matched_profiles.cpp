@@ -23,6 +23,8 @@ Vec3d centreOf(const std::vector<Vec3d>& points) {
 
 }  // namespace
 
+Vec3d centreOf(const ContourList& profile) { return centreOf(pointsOf(profile)); }
+
 // By least squares: the rounding of single points counts little.
 std::optional<AffineMap> matchProfiles(const ContourList& from, const ContourList& to) {
   const auto alike = [](const ContourRecord& a, const ContourRecord& b) {

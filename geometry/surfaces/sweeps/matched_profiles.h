@@ -7,5 +7,8 @@
 
 class ContourList;
 
+// The mean of its points.
+Vec3d centreOf(const ContourList& profile);
+
 // What takes a planar profile, piece by piece, to another one that may be turned, scaled and sheared.
 std::optional<AffineMap> matchProfiles(const ContourList& from, const ContourList& to);

@@ -1,12 +1,14 @@
 #include "geometry/surfaces/sweeps/sweep_builder.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <utility>
 
 #include "displaylist/builder.h"
 #include "geometry/shapes/complex_shape.h"
 #include "geometry/surfaces/sweeps/matched_profiles.h"
+#include "geometry/surfaces/sweeps/outwards.h"
 #include "geometry/surfaces/sweeps/sweep_pieces.h"
 #include "geometry/surfaces/sweeps/sweep_state.h"
 
@@ -20,25 +22,71 @@ struct Step {
 struct Path {
   std::vector<Step> steps;
   bool turns = false, closed = false;  // around an axis, and back to the profile
+  Vec3d centre, axis;
 };
 
-// Closes both ends with the area of a profile. `next` is where the sweep leaves it.
-void addCaps(OpenElementState& builder, SweptSurf& surface, const ContourList& profile, const AffineMap& next,
+// From the points of a profile to where they are carried.
+template <class Carry>
+Vec3d wayOf(const ContourList& profile, Carry carry) {
+  Vec3d way;
+  for (const ContourRecord& piece : profile)
+    for (const Vec3f p : std::span(piece.points, piece.count)) way += to<double>(carry(p) - p);
+  return way;
+}
+
+// Closes both ends with the area of a profile that leaves on this way.
+void addCaps(OpenElementState& builder, SweptSurf& surface, const ContourList& profile, Vec3d way,
              const AffineMap& end) {
   builder.tessellator->takeContours(profile);
   builder.tessellator->planeFitted = false;
   surface.cap = makeCap(builder);
   if (!surface.cap) return;
-  float along = 0;
-  for (const ContourRecord& piece : profile)
-    for (const Vec3f p : std::span(piece.points, piece.count)) along += dot(surface.cap->region.normal, next(p) - p);
-  surface.capFacesPath = along > 0;
+  surface.capFacesPath = dot(to<double>(surface.cap->region.normal), way) > 0;
   surface.toEnd = end;
+}
+
+// A line that makes a whole turn encloses an area together with the axis.
+ContourList closedAtAxis(RegionTessellator& contours, ContourList profile, const Path& path) {
+  const auto onAxis = [&](Vec3f p) {
+    const double along = dot(to<double>(p) - path.centre, path.axis) / dot(path.axis, path.axis);
+    return to<float>(path.centre + path.axis * along);
+  };
+  const Vec3f first = profile[0].first(), last = profile.back().last();
+  if (profile.loops().size() == 1) profile.append(contours.line(std::array{last, onAxis(last), onAxis(first), first}));
+  return profile;
+}
+
+// Lines that cross the axis get a corner there: a face that turns around a point within it would cross itself.
+void cutAtAxis(RegionTessellator& contours, ContourList& profile, const Path& path) {
+  const Vec3d axis = normalized(path.axis);
+  for (ContourRecord& piece : profile) {
+    if (piece.isCurve()) continue;
+    std::vector<Vec3f> points(piece.points, piece.points + 1);
+    for (const Vec3f b : std::span(piece.points + 1, piece.count - 1)) {
+      const auto fromAxis = [&](Vec3f p) { return cross(to<double>(p) - path.centre, axis); };
+      const Vec3f a = points.back();
+      const Vec3d from = fromAxis(a), to = fromAxis(b);
+      const double lengths = length(from) * length(to);
+      if (lengths > 0 && dot(from, to) < -SweepState::almostOne * lengths)
+        points.push_back(a + (b - a) * float(length(from) / (length(from) + length(to))));
+      points.push_back(b);
+    }
+    if (points.size() == piece.count) continue;
+    const uint16_t flags = piece.flags;
+    piece = contours.line(points), piece.flags = flags;
+  }
 }
 
 void sweep(OpenElementState& builder, const Path& path, bool capped) {
   RegionTessellator& contours = *builder.tessellator;
-  std::vector<Station> stations{{withGaps(contours, std::exchange(contours.contours, {}))}};
+  ContourList profile = withGaps(contours, std::exchange(contours.contours, {}));
+  if (path.turns) cutAtAxis(contours, profile, path);
+  const Vec3d way = wayOf(profile, path.steps.front().map);
+  const ContourList area = path.closed ? closedAtAxis(contours, profile, path) : profile;
+  const ContourList given = contours.duplicateContours(profile);
+  turnLoops(contours, profile, facingInwards(contours, area, way, capped || path.closed));
+
+  std::vector<Station> stations{{std::move(profile)}};
   for (const Step& step : path.steps) {
     Station& station = stations.emplace_back(contours.duplicateContours(stations[0].profile), step.weight);
     for (ContourRecord& piece : station.profile)
@@ -48,7 +96,7 @@ void sweep(OpenElementState& builder, const Path& path, bool capped) {
   if (path.turns) pieces.addRing(stations, path.closed);
   for (size_t i = 0; i + 1 < stations.size() && !path.turns; ++i) pieces.addRing(std::span(stations).subspan(i, 2));
   SweptSurf* const surface = pieces.store(builder);
-  if (surface && capped) addCaps(builder, *surface, stations[0].profile, path.steps.front().map, path.steps.back().map);
+  if (surface && capped) addCaps(builder, *surface, given, way, path.steps.back().map);
 }
 
 std::vector<ContourList> profilesOf(const ContourList& contours) {
@@ -84,7 +132,7 @@ void addRevolution(OpenElementState& builder, const SweepState& s) {
   const Mat3d frame{{cross(b, z) * (1 / volume), cross(z, a) * (1 / volume), cross(a, b) * (1 / volume)}};
 
   constexpr double turn = 2 * std::numbers::pi;
-  Path path{{}, true, s.isWholeTurn()};
+  Path path{{}, true, s.isWholeTurn(), centre, z};
   const double angle = path.closed ? std::copysign(turn, s.angle) : s.angle;
   const size_t steps = path.closed ? 8 : 2 + 2 * size_t(std::abs(angle) * 3 / turn);
   for (size_t i = 1; i <= steps; ++i) {
@@ -102,18 +150,21 @@ void addRevolution(OpenElementState& builder, const SweepState& s) {
 }
 
 void addProjection(OpenElementState& builder, const SweepState& s) {
-  const std::vector<ContourList> profiles = profilesOf(builder.tessellator->contours);
+  RegionTessellator& contours = *builder.tessellator;
+  std::vector<ContourList> profiles = profilesOf(contours.contours);
   if (profiles.size() < 2) return;
-  const ContourList &first = profiles.front(), &last = profiles.back();
-  SweptSurf* const surface = addRuledSurface(builder, profiles);
+  for (ContourList& profile : profiles) profile = withGaps(contours, std::move(profile));
+  const Vec3d way = centreOf(profiles[1]) - centreOf(profiles[0]);
+  const std::vector<bool> inwards = facingInwards(contours, profiles[0], way, s.capped);
+  const ContourList first = contours.duplicateContours(profiles.front());
+  const ContourList last = contours.duplicateContours(profiles.back());
+  for (ContourList& profile : profiles) turnLoops(contours, profile, inwards);
+  SweptSurf* const surface = addRuledSurface(builder, std::move(profiles));
   if (!s.capped) return;
-  if (const auto map = matchProfiles(first, last); surface && map) {
-    const auto next = matchProfiles(first, profiles[1]);
-    return addCaps(builder, *surface, first, next ? *next : *map, *map);
-  }
+  if (const auto map = matchProfiles(first, last); surface && map) return addCaps(builder, *surface, first, way, *map);
   for (const ContourList* profile : {&first, &last}) {
-    builder.tessellator->takeContours(*profile);
-    builder.tessellator->planeFitted = false;
+    contours.takeContours(*profile);
+    contours.planeFitted = false;
     addRegion(builder, -1, false);
   }
 }

@@ -3,21 +3,54 @@
 #include <algorithm>
 #include <array>
 #include <utility>
+#include <vector>
 
 #include "displaylist/builder.h"
 #include "geometry/curves/stored_points.h"
 
 namespace {
 
-// Whether the faces between two line strings are flat. Sides without length decide nothing.
+// Whether two directions are one; what has no length decides nothing.
+bool areAlike(Vec3f u, Vec3f v) { return dot(u, v) >= 0.99996f * length(u) * length(v); }
+
+// Whether the faces between two line strings are flat.
 bool areParallel(const ContourRecord& a, const ContourRecord& b) {
-  for (size_t i = 1; i < a.count; ++i) {
-    const Vec3f u = a.points[i] - a.points[i - 1], v = b.points[i] - b.points[i - 1];
-    const float lengths = length(u) * length(v);
-    if (lengths > 0 && dot(u, v) < 0.99996f * lengths) return false;
-  }
+  for (size_t i = 1; i < a.count; ++i)
+    if (!areAlike(a.points[i] - a.points[i - 1], b.points[i] - b.points[i - 1])) return false;
   return true;
 }
+
+// Whether a curve goes on in the next one without a corner.
+bool isSmooth(const ContourRecord& a, const ContourRecord& b) {
+  return a.isCurve() && a.kind == b.kind && !b.flags &&
+         areAlike(a.last() - a.points[a.count - 2], b.points[1] - b.first());
+}
+
+// Curves that follow each other in a profile as one row.
+class JoinedCurves {
+ public:
+  ContourRecord join(const ContourList& profile, size_t first, size_t end) {
+    ContourRecord row = profile[first];
+    if (end == first + 1) return row;
+    points_.assign(1, row.first()), weights_.assign(1, 1.0f);
+    bool rational = false;
+    for (size_t i = first; i < end; ++i) {
+      const ContourRecord& piece = profile[i];
+      points_.insert(points_.end(), piece.points + 1, piece.points + piece.count);
+      // Neighbours share a weight: all of a piece may be multiplied.
+      const float scale = weights_.back() / (piece.weights ? piece.weights[0] : 1);
+      for (size_t k = 1; k < piece.count; ++k) weights_.push_back(scale * (piece.weights ? piece.weights[k] : 1));
+      rational |= piece.weights != nullptr;
+    }
+    row.count = uint32_t(points_.size()), row.points = points_.data();
+    row.weights = rational ? weights_.data() : nullptr;
+    return row;
+  }
+
+ private:
+  std::vector<Vec3f> points_;
+  std::vector<float> weights_;
+};
 
 }  // namespace
 
@@ -30,6 +63,13 @@ ContourList withGaps(RegionTessellator& contours, ContourList profile) {
       piece.kind = 1, piece.weights = nullptr;
   contours.takeContours(std::move(profile));
   contours.joinOpenContours(true);
+  // Neighbours share their ends to the last bit, so that their faces do.
+  for (const ContourList::Loop loop : contours.contours.loops()) {
+    for (size_t i = 1; i < loop.size(); ++i)
+      if (!loop[i].flags) loop[i].points[0] = loop[i - 1].last();
+    const Vec3f gap = loop.back().last() - loop.front().first();
+    if (dot(gap, gap) <= contours.tolerance) loop.back().points[loop.back().count - 1] = loop.front().first();
+  }
   return std::exchange(contours.contours, {});
 }
 
@@ -37,18 +77,21 @@ void SweepPieces::addRing(std::span<const Station> stations, bool closed) {
   const size_t count = std::ranges::min(stations, {}, [](const Station& s) { return s.profile.size(); }).profile.size();
   std::vector<ContourRecord> rows(stations.size());
   std::vector<std::array<Vec3f, 2>> bridges(stations.size());
+  std::vector<JoinedCurves> joined(stations.size());
   place_ = 0;
-  for (size_t i = 0; i < count; ++i) {
-    const auto isAfterGap = [i](const Station& s) { return s.profile[i].flags & ContourRecord::AfterGap; };
+  for (size_t first = 0, end; first < count; first = end) {
+    const auto isAfterGap = [=](const Station& s) { return s.profile[first].flags & ContourRecord::AfterGap; };
     if (std::ranges::any_of(stations, isAfterGap)) {
       for (size_t k = 0; k < stations.size(); ++k) {
         const ContourList& profile = stations[k].profile;
-        bridges[k] = {profile[i - 1].last(), profile[i].first()};
+        bridges[k] = {profile[first - 1].last(), profile[first].first()};
         rows[k] = {.count = 2, .points = bridges[k].data()};
       }
       addPiece(stations, rows, closed);
     }
-    for (size_t k = 0; k < stations.size(); ++k) rows[k] = stations[k].profile[i];
+    const auto goesOn = [&](const Station& s) { return isSmooth(s.profile[end - 1], s.profile[end]); };
+    for (end = first + 1; end < count && std::ranges::all_of(stations, goesOn);) ++end;
+    for (size_t k = 0; k < stations.size(); ++k) rows[k] = joined[k].join(stations[k].profile, first, end);
     addPiece(stations, rows, closed);
   }
   ++ring_;
@@ -67,7 +110,13 @@ void SweepPieces::addPiece(std::span<const Station> stations, std::span<const Co
   SweptSurf::Piece& piece = pieces_.emplace_back();
   piece.ring = ring_, piece.place = place_++;
   piece.net.degree = {rows[0].kind, rows.size() == 2 ? 1u : 2u}, piece.net.count = {count, rows.size()};
-  piece.net.closed[1] = closed;
+  // A smooth curve that returns to its start has no line there either.
+  const auto returns = [](const ContourRecord& row) {
+    const size_t d = row.kind;
+    return row.isCurve() && row.count > d + 1 && row.first() == row.last() &&
+           areAlike(row.points[1] - row.points[0], row.last() - row.points[row.count - 2]);
+  };
+  piece.net.closed = {std::ranges::all_of(rows, returns), closed};
   piece.net.facets = !rational && rows.size() == 2 && !rows[0].isCurve() && areParallel(rows[0], rows[1]);
   rational_.push_back(rational);
 }

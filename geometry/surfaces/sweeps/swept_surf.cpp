@@ -12,18 +12,26 @@
 #include "geometry/surfaces/sweeps/sweep_pieces.h"
 #include "geometry/surfaces/texture_rows.h"
 
+namespace {
+
+void drawCap(RDDrawContext& context, Region area, bool turned) {
+  RDFX& fx = *context.fx;
+  const AtExit end([&] { fx.setSideFlag(false); });
+  fx.setSideFlag(turned);
+  if (turned) turnOver(area);
+  drawRegion(context, area);
+}
+
+}  // namespace
+
 void SweptSurf::draw(RDDrawContext& context) {
   RDFX& fx = *context.fx;
-  const AtExit end([&] { fx.setSideFlag(false), fx.setElementOption(true); });
+  const AtExit end([&] { fx.setElementOption(true); });
   fx.setElementOption(false);
   spreadTexture(context);
-  // Faces turn outwards.
-  fx.setSideFlag(cap && !capFacesPath);
   for (const Piece& piece : pieces) drawSurface(context, piece.net);
   if (!cap || context.renderState->wireframeDisplay) return;
-  fx.setSideFlag(capFacesPath);
-  cap->draw(context);
-  fx.setSideFlag(!capFacesPath);
+  drawCap(context, cap->region, capFacesPath);
   drawEndCap(context);
 }
 
@@ -43,7 +51,7 @@ void SweptSurf::drawEndCap(RDDrawContext& context) const {
   end.normal = normalized(square(end.normal, 1));
   end.frame = {toEnd(end.frame.origin), square(end.frame.uAxis, 1 / volume), square(end.frame.vAxis, 1 / volume)};
   end.distances = nullptr;
-  drawRegion(context, end);
+  drawCap(context, end, !capFacesPath);
 }
 
 // Textures run from 0 to 1 over all pieces side by side, and over all that follow each other along the sweep.

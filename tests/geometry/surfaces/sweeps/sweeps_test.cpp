@@ -4,6 +4,7 @@
 #include <span>
 
 #include "displaylist/element.h"
+#include "geometry/surfaces/sweeps/swept_surf.h"
 #include "tests/fx/texcoords/mapped_scene.h"
 #include "tests/geometry/any_input.h"
 #include "tests/geometry/surfaces/solids/beside_surface.h"
@@ -179,6 +180,30 @@ TEST(Sweep, CarriesAProfileAlong) {
   expectSameSolids(cases);
 }
 
+TEST(Sweep, OfARoundProfileIsRound) {
+  const Vec3d top = at(0, 60), centre = at(0, 0), way = top - centre;
+  const auto half = [&](RDElement* e, double start) { addCircle(e, centre, tilted, down, 40, 40, start, M_PI); };
+  const std::pair<const char*, std::function<void(RDElement*)>> profiles[] = {
+      {"circle", [&](RDElement* e) { addCircle(e, centre, tilted, down, 40, 40); }}, {"halves", [&](RDElement* e) {
+                                                                                        rd_beginComplexShape(e, 1);
+                                                                                        half(e, 0.3),
+                                                                                            half(e, 0.3 + M_PI);
+                                                                                        rd_endComplex(e);
+                                                                                      }}};
+  const SolidDisplay lines{"lines", rd_viewRasterHLine};
+  const Picture cylinder =
+      paintSolid(lines, [&](RDElement* e) { rd_addCone(e, &tilted.x, &down.x, &centre.x, &top.x, 40, 40, 1); });
+  const auto ink = [](const Picture& p) { return int(p.pixels.size() - p.count(paperColour)); };
+  for (const auto& [what, profile] : profiles) {
+    const Picture swept = paintSolid(lines, [&, &draw = profile](RDElement* e) {
+      rd_beginSweepExtrude(e, &way.x, nullptr, 1, 1);
+      draw(e);
+      rd_endSweep(e);
+    });
+    EXPECT_NEAR(ink(swept), ink(cylinder), 20) << what << ": no lines run along it";
+  }
+}
+
 TEST(Sweep, TurnsAProfile) {
   const std::vector<Vec3d> corners{at(20, -20), at(50, -20), at(40, 30)};
   const auto profile = [&](RDElement* e) { addLine(e, corners); };
@@ -268,36 +293,58 @@ TEST(Sweep, IsFoundWithItsFacesOutwards) {
       p.push_back(middle + x * c.x + y * c.y + z * height);
     return p;
   };
-  const auto extruded = [&](double way) {
-    return [&, way](RDElement* e) {
+  const auto back = [](std::vector<Vec3d> p) {
+    std::ranges::reverse(p);
+    return p;
+  };
+  const auto extruded = [&](double way, bool backwards) {
+    return [&, way, backwards](RDElement* e) {
       const Vec3d direction = z * way;
       rd_beginSweepExtrude(e, &direction.x, nullptr, 1, 1);
-      addFace(e, square(way / -2));
+      addFace(e, backwards ? back(square(way / -2)) : square(way / -2));
       rd_endSweep(e);
     };
   };
-  const auto turned = [&](double angle) {
-    return [&, angle](RDElement* e) {
-      const Vec3d side = middle - x * 20.0;
+  const auto turned = [&](double angle, bool backwards) {
+    return [&, angle, backwards](RDElement* e) {
+      const Vec3d side = angle > 6 ? middle : middle - x * 20.0;
+      const std::vector<Vec3d> p = {side - z * 20.0, side - z * 20.0 + y * 45.0, side + z * 20.0 + y * 45.0,
+                                    side + z * 20.0};
       rd_beginSweepRevolve(e, nullptr, nullptr, &side.x, 0, 0, &z.x, angle, 1);
-      addLine(e, {side - z * 20.0, side - z * 20.0 + y * 45.0, side + z * 20.0 + y * 45.0, side + z * 20.0});
+      addLine(e, backwards ? back(p) : p);
       rd_endSweep(e);
     };
   };
-  const auto projected = [&](RDElement* e) {
-    rd_beginSweepProject(e, 1);
-    for (const double height : {-25, 5, 25}) addFace(e, square(height));
-    rd_endSweep(e);
+  const auto projected = [&](std::vector<double> heights) {
+    return [&, heights](RDElement* e) {
+      rd_beginSweepProject(e, 1);
+      for (const double height : heights) addFace(e, square(height));
+      rd_endSweep(e);
+    };
   };
-  const std::pair<const char*, AddSolid> cases[] = {{"box", extruded(50)},
-                                                    {"box the other way", extruded(-50)},
-                                                    {"projected box", projected},
-                                                    {"half a drum", turned(-M_PI)}};
+  const std::pair<const char*, AddSolid> cases[] = {
+      {"box", extruded(50, false)},
+      {"box the other way", extruded(-50, false)},
+      {"box around a profile that runs back", extruded(50, true)},
+      {"projected box", projected({-25, 5, 25})},
+      {"box projected the other way", projected({25, 5, -25})},
+      {"half a drum", turned(-M_PI, false)},
+      {"half a drum around a profile that runs back", turned(-M_PI, true)},
+      {"drum", turned(7, false)},
+      {"drum around a profile that runs back", turned(7, true)}};
   for (const auto& [what, add] : cases) {
     BoundView view(pictureSize, pictureSize);
     rd_viewSmooth(view.view, 0, 0);
     RDElement* const e = view.element(rd_defineMatSymb(0, 0, 1, 0), add);
     view.paint();
+    GeomByType geometry;
+    ASSERT_EQ(e->geometry->classify(geometry), GeomCode::SweptSurf) << what;
+    const Vec3f centre = to<float>(middle - e->origin);
+    for (const SweptSurf::Piece& piece : geometry.sweptSurf->pieces) {
+      const Vec3f* const p = piece.net.points;
+      const Vec3f normal = cross(p[1] - p[0], p[piece.net.count[0] + 1] - p[1]);
+      EXPECT_GE(dot(normal, (p[0] + p[1]) * 0.5f - centre), -1) << what << ": textures are mirrored inside";
+    }
     int rays = 0;
     for (int i = 0; i < 256; ++i) {
       const Vec3d aim{40.3 + i % 16 * 5, 40.6 + i / 16 * 5, 0};
@@ -346,7 +393,7 @@ TEST(Sweep, HasTheTextureOfItsProfileAtBothEnds) {
     view.element(view.symbology(view.material({})), [&](RDElement* e) {
       const Vec3d direction{0, 0, way};
       if (way != 0) rd_beginSweepExtrude(e, &direction.x, &centre.x, 1, 1);
-      addFace(e, {{30, 30, 0}, {130, 40, 0}, {120, 130, 0}, {20, 110, 0}});
+      addFace(e, {{30, 30, 0}, {20, 110, 0}, {120, 130, 0}, {130, 40, 0}});
       if (way != 0) rd_endSweep(e);
     });
     return view.paint();
@@ -401,7 +448,7 @@ TEST(Sweep, IsLeftOutWhenItIsNone) {
     EXPECT_FALSE(rd_endElement(e)) << c.what << ": the string is still open";
     rd_endComplex(e), rd_endSweep(e);
     EXPECT_FALSE(e->geometry) << c.what;
-    rd_endElement(e);
+    EXPECT_FALSE(rd_endElement(e)) << c.what;
   }
   rd_beginSweepExtrude(nullptr, z, nullptr, 1, 1), rd_beginSweepProject(nullptr, 1), rd_endSweep(nullptr);
 }

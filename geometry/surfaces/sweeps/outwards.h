@@ -1,0 +1,12 @@
+// Swept solids face outwards, whichever way a profile runs around its area or is carried along.
+#pragma once
+
+#include <vector>
+
+#include "kernel/regions/region_tessellator.h"
+
+// Of each loop around an area that leaves on this way, whether the surface that it draws would face inwards. `open`:
+// also of loops that do not return to their start.
+std::vector<bool> facingInwards(RegionTessellator& contours, ContourList area, Vec3d way, bool open);
+// Turns those loops of a profile around.
+void turnLoops(RegionTessellator& contours, ContourList& profile, const std::vector<bool>& which);
