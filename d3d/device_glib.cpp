@@ -14,7 +14,7 @@ namespace {
 
 // As the shaders have it (binding 1).
 struct LookConstants {
-  uint32_t projection, lights;  // their entries in the table
+  uint32_t projection, none;  // its entry in the table
   float alphaScale, alphaLimit;
 };
 
@@ -81,16 +81,31 @@ void DeviceGlib::applyLights(LightRecord* lights) {
   if (!context_ || !lights) return;
   std::vector<d3d::Entry> now;
   d3d::readLights(*context_, lights, now);
-  if (now == lights_ && firstLight_) return;
+  if (now == lights_) return;
   finishDraws();  // in the old ones
   lights_.swap(now);
-  firstLight_ = table_.add(lights_) + 1;
+  placedLights_ = {};
 }
 
 void DeviceGlib::restartTables() {
   table_.restart(), projections_.clear();
   projectionChanged_ = true;
-  firstLight_ = lights_.empty() ? 0 : table_.add(lights_) + 1;
+  placedLights_ = {};
+}
+
+const d3d::Lights& DeviceGlib::lightsNow() {
+  if (placedLights_.block.data || lights_.empty()) return placedLights_;
+  constexpr size_t near = d3d::nearLights + 1;
+  std::array<d3d::Entry, near> block{};
+  std::copy_n(lights_.begin(), std::min(lights_.size(), near), block.begin());
+  if (lights_.size() > near) {
+    const std::span<const d3d::Entry> further = std::span(lights_).subspan(near);
+    block[0].value[9] = float(table_.add(further)), block[0].value[10] = float(further.size());
+  }
+  const bool corrects = lights_[0].value[7] != 1;
+  placedLights_ = {uint32_t(corrects) | uint32_t(std::min(lights_.size() - 1, near)) << 1,
+                   put(block.data(), near, gpu::Until::FrameEnd)};
+  return placedLights_;
 }
 
 uint32_t DeviceGlib::projectionNow() {
@@ -121,7 +136,7 @@ Look DeviceGlib::lookNow() {
               : equalDepthPass_                                                                ? d3d::Pass::Glass
               : state.view2d || context_->overlayLevel || context_->flatDrawing || !depthTest_ ? d3d::Pass::InOrder
                                                                                                : d3d::Pass::Solid;
-  look.lights = firstLight_ - 1;
+  look.lights = lightsNow();
 
   using gpu::Blend;
   constexpr Blend blends[] = {Blend::Over, Blend::Multiply, Blend::Add, Blend::AddAlpha};
@@ -148,7 +163,7 @@ FaceStyle DeviceGlib::styleOf(bool hasNormals, bool hasTexels, const Vec3f* colo
   style.colours = ignoresVertexColours_ ? nullptr : colours;
   style.darkens = multiplyPass_ ? context_->alpha : 0;
   style.perspective = context_->renderState->def.perspective;
-  if (!colourWrite_ || !lightingEnabled_ || !context_->material || !firstLight_) return style;
+  if (!colourWrite_ || !lightingEnabled_ || !context_->material || lights_.empty()) return style;
   const RenderMaterial& material = *context_->material;
   const d3d::Entry entry = d3d::entryOf(material);
   style.colour = packOpaque(entry.value.data(), entry.value[3]);
@@ -198,12 +213,12 @@ void DeviceGlib::flushFaces() {
 }
 
 bool DeviceGlib::load(gpu::Draw& draw, const Look& look, const d3d::FaceBatch& faces, gpu::Until until) {
-  const LookConstants constants{projections_[look.projection].entry, look.lights, look.alphaScale, look.alphaLimit};
+  const LookConstants constants{projections_[look.projection].entry, 0, look.alphaScale, look.alphaLimit};
   draw.layout = &d3d::FaceBatch::layout;
   draw.vertices = put(faces.vertices().data(), faces.vertices().size(), until);
   draw.indices = put(faces.indices().data(), faces.indices().size(), until);
   draw.count = uint32_t(faces.indices().size());
-  draw.constants = {viewOf(look.projection), put(&constants, 1, until)};
+  draw.constants = {viewOf(look.projection), put(&constants, 1, until), look.lights.block};
   draw.viewport = look.viewport, draw.scissor = look.scissor;
   draw.depth = look.depth, draw.blend = look.blend;
   return draw.vertices.data && draw.indices.data && draw.constants[0].data && draw.constants[1].data;

@@ -85,6 +85,7 @@ class DeviceGlib : public RDGlibD3D, protected Waiting {
   static inline DeviceGlib* drawing_ = nullptr;
 
   uint32_t projectionNow();
+  const d3d::Lights& lightsNow();
   d3d::FaceStyle styleOf(bool hasNormals, bool hasTexels, const Vec3f* colours);
   // Faces can be added that look like this.
   d3d::FaceStyle gather(bool hasNormals, bool hasTexels, const Vec3f* colours);
@@ -93,8 +94,8 @@ class DeviceGlib : public RDGlibD3D, protected Waiting {
   bool ownMatrix_ = false, projectionChanged_ = true;
   uint32_t projection_ = 0;
   std::vector<Projection> projections_;
-  std::vector<d3d::Entry> lights_;
-  uint32_t firstLight_ = 0;
+  std::vector<d3d::Entry> lights_;  // the first one for all of them
+  d3d::Lights placedLights_;
 
   d3d::Look look_;
   d3d::FaceBatch faces_;

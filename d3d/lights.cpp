@@ -24,7 +24,7 @@ void readLights(const RDDrawContext& context, const LightRecord* list, std::vect
   const bool correct = std::fabs(tone.gamma - 1) > 0.01f;
   out.assign(1, {});
   float casting = 0;
-  for (const LightRecord* l = list; l && out.size() < mostLights; l = l->next) {
+  for (const LightRecord* l = list; l && out.size() <= mostLights; l = l->next) {
     const bool cone = l->hasPosition && l->hasDirection;
     // One without a place shines from the eye, in parallel views along the view.
     const bool fromEye = !l->hasPosition && !l->hasDirection;
@@ -38,7 +38,7 @@ void readLights(const RDDrawContext& context, const LightRecord* list, std::vect
                     d.x, d.y, d.z, cone ? std::max(l->cosHalfOuter, 0.0f) : -1,  //
                     l->castsShadows ? casting++ : -1, 0, 0, 0}});
   }
-  out[0] = {{a[0], a[1], a[2], float(out.size() - 1),                                                //
+  out[0] = {{a[0], a[1], a[2], 0,                                                                    //
              tone.apply ? 1.0f : 0.0f, tone.scale, tone.whiteTerm, correct ? 1 / tone.gamma : 1.0f,  //
              perspective ? 1.0f : 0.0f, 0, 0, 0}};
 }

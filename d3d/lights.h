@@ -11,11 +11,13 @@ struct RDDrawContext;
 
 namespace d3d {
 
-constexpr size_t mostLights = 1025;  // with the ambient light; further ones are left out
+constexpr size_t mostLights = 1025;  // further ones are left out
+// So many lie in a block of constants, which takes far less time to read than the table with the others.
+constexpr size_t nearLights = 8;
 
 // The first entry tells what holds for all, then each light has one:
-//   ambient colour, number of lights; whether tones are mapped, their scale, white term, 1 / gamma; whether the eye is
-//   near colour, falloff; place, cone; direction, outer cone; number among those that cast shadows, or -1
+//   ambient colour; whether tones are mapped, their scale, white term, 1 / gamma; whether the eye is near, and of the
+//   lights beyond the near ones their place in the table and their number
+//   colour, falloff; place, cone; direction, outer cone; number among those that cast shadows, or -1
 void readLights(const RDDrawContext& context, const LightRecord* list, std::vector<Entry>& out);
-
 }  // namespace d3d

@@ -13,6 +13,15 @@ namespace d3d {
 // When faces are painted. What keeps its order, or is not tested for depth, cannot wait for others.
 enum class Pass : uint8_t { Solid, InOrder, Multiply, Glass };
 
+// The lights of a view, where the shaders read them.
+struct Lights {
+  // Bits of the shader's variant: whether gamma is corrected, and above that their number; one more than nearLights
+  // stands for any further ones.
+  uint32_t variant = 0;
+  gpu::Slice block;
+  bool operator==(const Lights&) const = default;
+};
+
 struct Look {
   Pass pass = Pass::Solid;
   bool colour = true;       // else they leave marks and depths alone
@@ -25,7 +34,7 @@ struct Look {
   TextureRecord* texture = nullptr;
   bool textureAlpha = false;
   float alphaScale = 1, alphaLimit = -1;  // texels whose alpha is not above the limit are cut out
-  uint32_t lights = 0;                    // their first entry in the table
+  Lights lights;
   bool operator==(const Look&) const = default;
 };
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <cstring>
 
 namespace d3d {
 
@@ -34,28 +35,23 @@ uint32_t Table::add(std::span<const Entry> entries) {
   return uint32_t(first);
 }
 
-const gpu::Texture* Table::texture() {
-  if (outgrown()) {
-    const size_t rows = std::bit_ceil((entries_.size() + perRow - 1) / perRow);
-    gpu::TextureRef grown =
-        device_.texture({.format = gpu::Format::RGBA32F, .width = int32_t(4 * perRow), .height = int32_t(rows)});
-    if (!grown) return nullptr;
-    texture_ = std::move(grown), rows_ = rows, uploaded_ = 0;
+gpu::Slice Table::records() {
+  const size_t bytes = entries_.size() * sizeof(Entry);
+  if (bytes > records_.size) {
+    records_ = device_.room(std::bit_ceil(std::max<size_t>(bytes, 4096)), gpu::Until::FrameEnd);
+    written_ = 0;
   }
-  while (uploaded_ < entries_.size()) {  // what is left of a row, or whole rows
-    const size_t column = uploaded_ % perRow, left = entries_.size() - uploaded_;
-    const size_t rows = column || left < perRow ? 1 : left / perRow;
-    const size_t count = rows > 1 ? rows * perRow : std::min(left, perRow - column);
-    const gpu::Area area{int32_t(4 * column), int32_t(uploaded_ / perRow), int32_t(4 * count / rows), int32_t(rows)};
-    if (!device_.write(*texture_, area, &entries_[uploaded_], perRow * sizeof(Entry))) return nullptr;
-    uploaded_ += count;
-  }
-  return texture_.get();
+  if (!records_.data) return {};
+  // Draws that are under way read only what was there before.
+  std::memcpy(records_.data + written_ * sizeof(Entry), &entries_[written_], bytes - written_ * sizeof(Entry));
+  written_ = entries_.size();
+  return records_;
 }
 
 void Table::restart() {
   entries_.clear(), std::ranges::fill(slots_, 0);
-  found_ = uploaded_ = 0;
+  found_ = written_ = 0;
+  records_ = {};
 }
 
 }  // namespace d3d

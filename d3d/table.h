@@ -1,5 +1,5 @@
-// Records that pixels refer to by number: materials, lights and projections. Each is a row of four vectors in one
-// texture, which grows as they come.
+// Records that pixels refer to by number: materials, lights and projections, four vectors each. Shaders read them from
+// one buffer (binding 5).
 #pragma once
 
 #include <array>
@@ -26,24 +26,20 @@ class Table {
   // Adds a row of entries; the number is that of the first.
   uint32_t add(std::span<const Entry> entries);
 
-  // The texture with all that was added; null when the device has no room for it. It stays in its place until the table
-  // outgrows it.
-  const gpu::Texture* texture();
-  // Forgets all: only when no pixel and no draw that waits refers to it.
+  // All that was added, until the device's frame ends; without data when there is no memory for it.
+  gpu::Slice records();
+  // Forgets all: when that frame has ended.
   void restart();
-  bool outgrown() const { return entries_.size() > rows_ * perRow; }
 
  private:
-  static constexpr size_t perRow = 1024;
-
   size_t slotOf(const Entry& entry) const;
 
   gpu::Device& device_;
   std::vector<Entry> entries_;
   std::vector<uint32_t> slots_;  // finds entries by their bits: numbers from 1 on, 0 where none is
   size_t found_ = 0;             // those that have a slot
-  size_t uploaded_ = 0, rows_ = 0;
-  gpu::TextureRef texture_;
+  gpu::Slice records_;           // with room for more
+  size_t written_ = 0;
 };
 
 }  // namespace d3d

@@ -62,11 +62,11 @@ void D3D11Glib::paint(const d3d::Look& look, const d3d::FaceBatch& faces) {
     if (glass) draw.depth.test = draw.depth.write = true;  // the nearest counts
   } else if (!waits) {
     merge_.finish();
-    if (lit) variant |= shaders::AtOnce;
+    if (lit) variant |= shaders::AtOnce | look.lights.variant << shaders::LightShift;
   }
   if (look.pass == d3d::Pass::Multiply) variant |= shaders::Multiply;
   draw.vertex = &shaders::surfaceVertex, draw.pixel = &shaders::surface[variant];
-  draw.textures[15].texture = variant & shaders::AtOnce ? table_.texture() : nullptr;
+  if (variant & shaders::AtOnce) draw.records = table_.records();
   waits ? merge_.drawLater(draw, nullptr) : void(device_.draw(draw));
 
   constexpr size_t together = 30000;

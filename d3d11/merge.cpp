@@ -16,7 +16,7 @@ bool Merge::bind(const DeviceFrame* frame) {
   return !frame || targets_.grow(device_, frame->width, frame->height);
 }
 
-void Merge::begin(Layer layer, const gpu::Area& viewport, uint32_t lights) {
+void Merge::begin(Layer layer, const gpu::Area& viewport, const d3d::Lights& lights) {
   if (layer == open_ && viewport == viewport_ && lights == lights_) return;
   finish();
   open_ = layer, viewport_ = viewport, lights_ = lights;
@@ -79,12 +79,12 @@ void Merge::merge() {
   const d3d::View view{{}, {float(viewport_.x), float(viewport_.y), float(viewport_.width), float(viewport_.height)}};
   const bool glass = open_ == Layer::Glass, shadowed = shadowedSlices_ != 0;
   gpu::Draw draw;
-  draw.constants = {device_.room(sizeof view), device_.room(sizeof lights_)};
-  if (!draw.constants[0].data || !draw.constants[1].data) return;
+  draw.constants = {device_.room(sizeof view), {}, lights_.block};
+  if (!draw.constants[0].data) return;
   std::memcpy(draw.constants[0].data, &view, sizeof view);
-  std::memcpy(draw.constants[1].data, &lights_, sizeof lights_);
   draw.vertex = &d3d::screen::vertex, draw.count = 3;
-  draw.pixel = &shaders::merge[(glass ? shaders::OfGlass : 0) | (shadowed ? shaders::Shadowed : 0)];
+  draw.pixel = &shaders::merge[(glass ? shaders::OfGlass : 0) | (shadowed ? shaders::Shadowed : 0) |
+                               lights_.variant << shaders::LightShift];
   const gpu::Texture* const read[] = {frame_->depth.get(),
                                       targets_.type.get(),
                                       targets_.normals.get(),
@@ -92,7 +92,7 @@ void Merge::merge() {
                                       glass ? targets_.glass.get() : nullptr,
                                       shadowed ? targets_.shadows.get() : nullptr};
   for (size_t i = 0; i < std::size(read); ++i) draw.textures[i].texture = read[i];
-  draw.textures[15].texture = table_.texture();
+  draw.records = table_.records();
   draw.targets.colours[0] = {frame_->colour.get()};
   draw.viewport = viewport_, draw.scissor = area;
   draw.blend = glass ? gpu::Blend::Over : gpu::Blend::Off;

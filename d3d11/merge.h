@@ -4,6 +4,7 @@
 
 #include <vector>
 
+#include "d3d/look.h"
 #include "d3d/table.h"
 #include "d3d/volumes.h"
 #include "d3d11/targets.h"
@@ -23,7 +24,7 @@ class Merge {
 
   Layer open() const { return open_; }
   // Begins a layer over this part of the picture, in these lights, unless it is open already.
-  void begin(Layer layer, const gpu::Area& viewport, uint32_t lights);
+  void begin(Layer layer, const gpu::Area& viewport, const d3d::Lights& lights);
   // Where its faces are drawn.
   gpu::Targets faceTargets() const;
 
@@ -50,7 +51,7 @@ class Merge {
   const DeviceFrame* frame_ = nullptr;
   Layer open_ = Layer::None;
   gpu::Area viewport_;
-  uint32_t lights_ = 0;
+  d3d::Lights lights_;
   size_t shadowedSlices_ = 0;  // with bits in them
   std::vector<gpu::Draw> waiting_;
   std::vector<gpu::TextureRef> textures_;  // of the draws that wait

@@ -3,6 +3,7 @@
 
 #include <array>
 
+#include "d3d/lights.h"
 #include "platform/gpu/gpu.h"
 
 namespace d3d11::shaders {
@@ -12,8 +13,10 @@ constexpr uint32_t Textured = 1, AtOnce = 2, Multiply = 4;
 // Of a merge's variant.
 constexpr uint32_t OfGlass = 1, Shadowed = 2;
 
+// Above those, d3d::Lights::variant.
+constexpr uint32_t LightShift = 3, Variants = (d3d::nearLights + 2) * 2 << LightShift;
+
 extern const gpu::Shader surfaceVertex;
-extern const std::array<gpu::Shader, 8> surface;
-extern const std::array<gpu::Shader, 4> merge;
+extern const std::array<gpu::Shader, Variants> surface, merge;
 
 }  // namespace d3d11::shaders

@@ -7,9 +7,5 @@ layout(std140, binding = 0) uniform View {
 } view;
 
 // Materials, lights and projections: four vectors each.
-layout(binding = 21) uniform sampler2D table;
-mat4 entry(uint number) {
-  const ivec2 at = ivec2(4 * (number & 1023u), number >> 10);
-  return mat4(texelFetch(table, at, 0), texelFetch(table, at + ivec2(1, 0), 0), texelFetch(table, at + ivec2(2, 0), 0),
-              texelFetch(table, at + ivec2(3, 0), 0));
-}
+layout(std430, binding = 5) readonly buffer Table { mat4 entries[]; };
+mat4 entry(uint number) { return entries[number]; }

@@ -1,7 +1,7 @@
 // The texel of a pixel, or nothing where it is cut out.
 layout(binding = 6) uniform sampler2D image;
 layout(std140, binding = 1) uniform Look {
-  uint projection, lights;       // their entries in the table
+  uint projection;               // its entry in the table
   float alphaScale, alphaLimit;  // texels whose alpha is not above the limit are cut out
 } look;
 

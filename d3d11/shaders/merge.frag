@@ -5,7 +5,6 @@
 #include "d3d/shaders/common.glsl"
 const bool glass = (variant & 1u) != 0, shadowed = (variant & 2u) != 0;
 
-layout(std140, binding = 1) uniform Layer { uint lights; } layer;
 layout(binding = 6) uniform sampler2D depths;
 layout(binding = 7) uniform usampler2D types;
 layout(binding = 8) uniform sampler2D normals;
@@ -36,5 +35,5 @@ void main() {
   const vec2 at = (gl_FragCoord.xy - view.viewport.xy) / view.viewport.zw * vec2(2, -2) + vec2(-1, 1);
   const vec4 place = entry(type.x >> 9) * vec4(at, texelFetch(depths, p, 0).r, 1);
   const vec4 own = (type.x & (Coloured | Textured)) != 0 ? texelFetch(owns, p, 0) : vec4(1);
-  outColour = shine(layer.lights, type.y, type.x, own, place.xyz / place.w, vec3(xy, (type.x & 256u) != 0 ? -z : z));
+  outColour = shine(type.y, type.x, own, place.xyz / place.w, vec3(xy, (type.x & 256u) != 0 ? -z : z));
 }

@@ -36,7 +36,7 @@ void main() {
     if (gl_FrontFacing && (material & FlatNormal) == 0) n = -n;
     const uint number = (material & NumberMask) - 1;
     if (atOnce) {
-      outColour = shine(look.lights, number, kind, own, place, n);
+      outColour = shine(number, kind, own, place, n);
       kind = Unlit;
     }
     outNormal = n.xy;
