@@ -57,6 +57,9 @@ class DeviceGlib : public RDGlibD3D, protected Waiting {
   template <class T>
   gpu::Slice put(const T* data, size_t count, gpu::Until until);
   gpu::Slice viewOf(uint32_t projection) const { return projections_[projection].slice; }
+  gpu::Area pixelsOf(const d3d::Look& look, const d3d::FaceBatch& faces) const {
+    return d3d::pixelsOf(projections_[look.projection].view, faces.low(), faces.high());
+  }
   // Only when nothing refers to the tables any more.
   void restartTables();
 

@@ -1,6 +1,7 @@
 #include "d3d/face_batch.h"
 
 #include <cmath>
+#include <limits>
 
 #include "draw/rdglib.h"
 #include "kelvor/lighting.h"
@@ -27,6 +28,17 @@ Vec3f towardsEye(const Vec3f& normal, const Vec3f& place, bool perspective) {
 
 const gpu::Layout FaceBatch::layout{sizeof(Vertex), elements};
 
+void FaceBatch::reach(size_t first) {
+  if (first == vertices_.size()) return;
+  const auto at = [this](size_t i) { return _mm_loadu_ps(&vertices_[i].position.x); };
+  constexpr float most = std::numeric_limits<float>::max();
+  Packed low = _mm_set1_ps(most), high = -low;
+  if (first) low = _mm_loadu_ps(&low_.x), high = _mm_loadu_ps(&high_.x);
+  // Places that are not numbers change nothing.
+  for (size_t i = first; i < vertices_.size(); ++i) low = _mm_min_ps(at(i), low), high = _mm_max_ps(at(i), high);
+  store(low_, low), store(high_, high);
+}
+
 void FaceBatch::add(const FaceSet& set, const FaceStyle& style, const PackedPlacement* toView, const Mat3f* normals) {
   if (!set.vertexCount || (!set.positions && !set.positions2d)) return;
   const size_t first = vertices_.size(), corners = size_t(set.kind);
@@ -49,6 +61,7 @@ void FaceBatch::add(const FaceSet& set, const FaceStyle& style, const PackedPlac
     else
       out[i].position = p;
   }
+  reach(first);
   if (style.colours)
     for (size_t i = 0; i < set.vertexCount; ++i) {
       const Vec3f c = kelvor::preparedColour(style.colours[i], style.darkens > 0, style.darkens);

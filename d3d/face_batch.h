@@ -47,14 +47,20 @@ class FaceBatch {
   void clear() { vertices_.clear(), indices_.clear(), lit_ = false; }
 
   const std::vector<Vertex>& vertices() const { return vertices_; }
+  // The box around them.
+  const Vec3f& low() const { return low_; }
+  const Vec3f& high() const { return high_; }
   const std::vector<uint16_t>& indices() const { return indices_; }
 
  private:
+  void reach(size_t first);  // of the vertices from there on
   void addCorners(const uint16_t* corners, size_t count);
 
   std::vector<Vertex> vertices_;
   std::vector<uint16_t> indices_;
   bool lit_ = false;
+  Vec3f low_, high_;
+  float unused_ = 0;              // read together with the box
   std::vector<uint32_t> places_;  // of listed vertices: where they lie in this batch, 1 on
 };
 
@@ -67,10 +73,13 @@ template <class Full>
 void FaceBatch::add(const TessLists& lists, const FaceStyle& style, Full full) {
   places_.assign(lists.vertexCount, 0);
   lit_ |= style.material != 0;
+  size_t first = vertices_.size();
   const auto visit = [&](const auto& node) {
     constexpr size_t count = std::size(decltype(node.vertex){});
     if (!hasRoom(count)) {
+      reach(first);
       full();
+      first = 0;
       std::fill(places_.begin(), places_.end(), 0);
       lit_ = style.material != 0;
     }
@@ -89,6 +98,7 @@ void FaceBatch::add(const TessLists& lists, const FaceStyle& style, Full full) {
   };
   forEachNode(lists.triangles, lists.triangleCount, visit);
   forEachNode(lists.quads, lists.quadCount, visit);
+  reach(first);
 }
 
 }  // namespace d3d

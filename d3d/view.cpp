@@ -25,6 +25,26 @@ View Projector::view() const {
   return v;
 }
 
+gpu::Area pixelsOf(const View& view, const Vec3f& low, const Vec3f& high) {
+  const float(&m)[16] = view.projection, (&at)[4] = view.viewport;
+  float from[2] = {1, 1}, to[2] = {-1, -1};
+  for (int i = 0; i < 8; ++i) {
+    const Vec3f p{i & 1 ? low.x : high.x, i & 2 ? low.y : high.y, i & 4 ? low.z : high.z};
+    const float w = m[3] * p.x + m[7] * p.y + m[11] * p.z + m[15];
+    for (size_t k = 0; k < 2; ++k) {
+      const float v = (m[k] * p.x + m[4 + k] * p.y + m[8 + k] * p.z + m[12 + k]) / w;
+      const bool beside = !(w > 0) || !std::isfinite(v);
+      from[k] = beside ? -1 : std::clamp(v, -1.0f, from[k]), to[k] = beside ? 1 : std::clamp(v, to[k], 1.0f);
+    }
+  }
+  // From the middles of pixels to whole ones, with one more on each side.
+  const int32_t left = int32_t(at[0] + (from[0] + 1) / 2 * at[2]) - 1,
+                top = int32_t(at[1] + (1 - to[1]) / 2 * at[3]) - 1;
+  const int32_t right = int32_t(at[0] + (to[0] + 1) / 2 * at[2]) + 2,
+                bottom = int32_t(at[1] + (1 - from[1]) / 2 * at[3]) + 2;
+  return {left, top, right - left, bottom - top};
+}
+
 Entry inverseOf(const Projector& projector) {
   Projector whole = projector;
   if (!(whole.range[1] > whole.range[0])) whole.range[0] = 0, whole.range[1] = 1;

@@ -1,6 +1,7 @@
 // From view coordinates to those of a device, whose depth is 1 at the eye and 0 at the far end.
 #pragma once
 
+#include "base/vec.h"
 #include "d3d/table.h"
 
 namespace d3d {
@@ -24,6 +25,9 @@ struct Projector {
   // Faces lie where the software back end has them.
   View view() const;
 };
+
+// The pixels that a box in the view can cover: all of the viewport where it reaches behind the eye.
+gpu::Area pixelsOf(const View& view, const Vec3f& low, const Vec3f& high);
 
 // Brings pixels back into the view. Where all has one depth, they come to lie at an end of it.
 Entry inverseOf(const Projector& projector);

@@ -57,7 +57,7 @@ void D3D11Glib::paint(const d3d::Look& look, const d3d::FaceBatch& faces) {
     draw.targets.colours = {};
   } else if (glass || (solid && (lit || (!blends && merge_.open() == Layer::Faces)))) {
     merge_.begin(glass ? Layer::Glass : Layer::Faces, look.viewport, look.lights);
-    draw.targets = merge_.faceTargets();
+    draw.targets = merge_.faceTargets(pixelsOf(look, faces));
     draw.blend = gpu::Blend::Off;
     if (glass) draw.depth.test = draw.depth.write = true;  // the nearest counts
   } else if (!waits) {

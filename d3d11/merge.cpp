@@ -10,6 +10,11 @@
 
 namespace d3d11 {
 
+static gpu::Area united(const gpu::Area& a, const gpu::Area& b) {
+  const int32_t x = std::min(a.x, b.x), y = std::min(a.y, b.y);
+  return {x, y, std::max(a.x + a.width, b.x + b.width) - x, std::max(a.y + a.height, b.y + b.height) - y};
+}
+
 bool Merge::bind(const DeviceFrame* frame) {
   finish();
   frame_ = frame;
@@ -19,10 +24,11 @@ bool Merge::bind(const DeviceFrame* frame) {
 void Merge::begin(Layer layer, const gpu::Area& viewport, const d3d::Lights& lights) {
   if (layer == open_ && viewport == viewport_ && lights == lights_) return;
   finish();
-  open_ = layer, viewport_ = viewport, lights_ = lights;
+  open_ = layer, viewport_ = viewport, lights_ = lights, drawn_ = {};
 }
 
-gpu::Targets Merge::faceTargets() const {
+gpu::Targets Merge::faceTargets(const gpu::Area& covered) {
+  drawn_ = drawn_.width ? united(drawn_, covered) : covered;
   gpu::Texture* const colour = open_ == Layer::Glass ? targets_.glass.get() : frame_->colour.get();
   return {{{{colour}, {targets_.type.get()}, {targets_.normals.get()}, {targets_.owns.get()}}}, frame_->depth.get()};
 }
@@ -68,9 +74,9 @@ void Merge::addShadow(size_t light, d3d::Volumes& volumes, const gpu::Slice& vie
 }
 
 gpu::Area Merge::part() const {
-  const int32_t left = std::max(viewport_.x, 0), top = std::max(viewport_.y, 0);
-  return {left, top, std::min(viewport_.x + viewport_.width, frame_->width) - left,
-          std::min(viewport_.y + viewport_.height, frame_->height) - top};
+  const auto rect = [](const gpu::Area& a) { return Rect{a.x, a.y, a.width, a.height}; };
+  const Rect part = intersection(intersection(rect(drawn_), rect(viewport_)), {0, 0, frame_->width, frame_->height});
+  return {part.x, part.y, part.w, part.h};
 }
 
 void Merge::merge() {

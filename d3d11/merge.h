@@ -25,8 +25,8 @@ class Merge {
   Layer open() const { return open_; }
   // Begins a layer over this part of the picture, in these lights, unless it is open already.
   void begin(Layer layer, const gpu::Area& viewport, const d3d::Lights& lights);
-  // Where its faces are drawn.
-  gpu::Targets faceTargets() const;
+  // Where faces are drawn that cover this part of it.
+  gpu::Targets faceTargets(const gpu::Area& covered);
 
   // Before what casts shadows is drawn. False without the memory for it.
   bool prepareShadows(size_t lights);
@@ -43,14 +43,14 @@ class Merge {
 
  private:
   void merge();
-  gpu::Area part() const;  // of the picture, that the layer lies on
+  gpu::Area part() const;  // of the picture, that was drawn on
 
   gpu::Device& device_;
   d3d::Table& table_;
   Targets targets_;
   const DeviceFrame* frame_ = nullptr;
   Layer open_ = Layer::None;
-  gpu::Area viewport_;
+  gpu::Area viewport_, drawn_;
   d3d::Lights lights_;
   size_t shadowedSlices_ = 0;  // with bits in them
   std::vector<gpu::Draw> waiting_;
