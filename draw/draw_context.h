@@ -32,6 +32,7 @@ struct BoundTarget {
   RDGlib* glib = nullptr;
   RDGlibD3D* deviceGlib = nullptr;
   RDKelvor* softTarget = nullptr;
+  std::shared_ptr<const void> deviceOwner;  // what the graphics device needs stays, even when it is lost
   int16_t luminanceRequest = 0;
 };
 

@@ -4,8 +4,11 @@
 
 #include "draw/view_record.h"
 #include "frame/binding.h"
+#include "frame/choice.h"
 #include "frame/copy_frame.h"
+#include "frame/device_picture.h"
 #include "frame/graphics_context.h"
+#include "frame/painting_device.h"
 #include "kelvor/rdkelvor.h"
 #include "system/startup.h"
 
@@ -36,6 +39,40 @@ bool setRasterTarget(RDKelvor& kelvor, RDWindowContext& window, bool wantAlpha) 
   return true;
 }
 
+bool bindKelvor(RDInternalContext& context, RDWindowContext& window, bool wantSaved, bool wantAlpha) {
+  if (window.frame->software) window.frame->software->leaveDevice();
+  if (window.savedFrame && window.savedFrame->software) window.savedFrame->software->leaveDevice();
+  if (wantSaved && !window.savedFrame->makeSurface(false)) return false;
+  return (window.fullView || window.frame->software) && window.frame->makeSurface(true) &&
+         setRasterTarget(*context.kelvors.of(window), window, wantAlpha);
+}
+
+// False when the device is lost, or has no memory for the window.
+bool bindDevice(PaintingDevice& device, RDWindowContext& window, bool wantSaved) {
+  RDFrameBuffers& frame = *window.frame;
+  RDGlibD3D* const glib = device.glibs.of(window);
+  if (!glib || !frame.makeSurface(true)) return false;
+  RDSoftwareSurface& surface = *frame.software;
+  surface.tiles.paint();  // so that all of it is shown anew
+  RDFrameBuffers* const saved = wantSaved ? window.savedFrame.get() : nullptr;
+  if (saved && !(saved->makeSurface(false) && saved->software->moveToDevice(device.shared_from_this(), saved->state)))
+    return false;
+  return surface.moveToDevice(device.shared_from_this(), frame.state) &&
+         surface.onDevice->beginPaint(*glib, !window.fullView);
+}
+
+uint16_t chooseFor(const RDInternalContext& context, const RDWindowContext& window) {
+  RasterizerFacts facts;
+  facts.softwareForced = startUp().softwareOnly;
+  facts.inMemory = window.isPlot || !window.dc || window.metering || window.shareAlpha || window.shareDepth;
+  facts.device = context.device() ? context.device()->kind : 0;
+  facts.lossesInRow = window.losses.sequential;
+  facts.lossesWithShadows = window.losses.shadows ? window.losses.withShadows : 0;
+  facts.recentLosses = recentLosses();
+  facts.refusedSize = window.losses.refusedSize;
+  return chooseRasterizer(facts);
+}
+
 }  // namespace
 
 int32_t selectRasterizer(RDWindowContext& window, bool wantSaved, bool wantAlpha) {
@@ -49,16 +86,27 @@ int32_t selectRasterizer(RDWindowContext& window, bool wantSaved, bool wantAlpha
     if (window.frame) ++window.bufferGeneration;
     window.savedFrame.reset();
     window.frame = std::make_unique<RDFrameBuffers>(window.width, window.height);
+    window.losses.refusedSize = false;
   }
   if (!fits()) return 12;
-  if (window.fullView) window.rasterizer = 1;
-  if (window.rasterizer != 1) return 12;
-
+  // A copy that went with its device holds nothing.
+  if (window.savedFrame && window.savedFrame->isLost()) window.savedFrame.reset();
   if (wantSaved && !window.savedFrame)
     window.savedFrame = std::make_unique<RDFrameBuffers>(window.width, window.height);
-  const bool complete = (!wantSaved || window.savedFrame->makeSurface(false)) &&
-                        (window.fullView || window.frame->software) && window.frame->makeSurface(true) &&
-                        setRasterTarget(context->kelvorFor(window), window, wantAlpha);
+  if (window.fullView && window.rasterizer != 1) {
+    context->recoverDevice();
+    window.rasterizer = wantAlpha ? 1 : chooseFor(*context, window);
+  }
+
+  if (window.rasterizer > 1) {
+    PaintingDevice* const device = window.fullView ? context->device().get() : window.device();
+    const bool bound = device && bindDevice(*device, window, wantSaved);
+    if (findLoss(device, window, "bind") || (!bound && !window.fullView)) return 12;
+    if (bound) return 0;
+    window.losses.refusedSize = true;
+    window.rasterizer = 1;
+  }
+  const bool complete = window.rasterizer == 1 && bindKelvor(*context, window, wantSaved, wantAlpha);
   if (!complete) window.rasterizer = 0;
   return complete ? 0 : 12;
 }
@@ -85,6 +133,7 @@ int32_t bindGlib(RDView& view, uint32_t& request, uint32_t& frameKind) {
     window.metering = 0;
   if (!window.fullView || !(view.paintMode & paint::Restart)) continuePicture(view.renderState, window);
   const bool wantAlpha = view.paintMode & (paint::IntoTexture | paint::RecordTexture);
+  window.losses.shadows = view.renderState.attributes & ModeBit::Phong;
   const int32_t status = selectRasterizer(window, request & picture::Saved, wantAlpha);
   bindTarget(view, status == 0);
   if (status == 0) frameKind = request & picture::Full ? picture::Full : picture::Dynamic;
@@ -96,8 +145,20 @@ void bindTarget(RDView& view, bool on) {
   BoundTarget target;
   if (on) {
     RDWindowContext& window = *view.windowContext;
-    target.glib = target.softTarget = &graphicsContext()->kelvorFor(window);
+    if (PaintingDevice* const device = window.device()) {
+      target.glib = target.deviceGlib = device->glibs.of(window);
+      target.deviceOwner = device->shared_from_this();
+    } else {
+      target.glib = target.softTarget = graphicsContext()->kelvors.of(window);
+    }
     target.luminanceRequest = window.metering;
   }
   static_cast<BoundTarget&>(view.drawContext) = target;
+}
+
+int32_t acceleratorOf(const RDWindowContext* window) {
+  const RDInternalContext* const context = graphicsContext();
+  PaintingDevice* const device = context ? context->device().get() : nullptr;
+  if (!device || device->gpu().loss() != gpu::Loss::None) return 0;
+  return !window || !window->rasterizer ? device->kind : window->rasterizer > 1 ? window->rasterizer : 0;
 }

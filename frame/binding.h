@@ -16,5 +16,7 @@ int32_t bindGlib(RDView& view, uint32_t& request, uint32_t& frameKind);
 int32_t selectRasterizer(RDWindowContext& window, bool wantSaved, bool wantAlpha);
 // Points the view's draw context at the back end and surface of its window, or at none.
 void bindTarget(RDView& view, bool on);
+// The kind of device that paints a window, 11 or 9, or would paint one; else 0.
+int32_t acceleratorOf(const RDWindowContext* window);
 // Capabilities of the back end that the view draws with, also before it is bound; null without a window.
 const RDDeviceCaps* glibCaps(const RDView& view);

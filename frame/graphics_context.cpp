@@ -1,18 +1,22 @@
 // Creation of the graphics context, and who draws with which back end.
 
 #include "frame/graphics_context.h"
-#include "frame/binding.h"
 
 #include "draw/view_record.h"
+#include "frame/binding.h"
+#include "frame/choice.h"
+#include "frame/device_state.h"
+#include "frame/painting_device.h"
 #include "frame/window_context.h"
 #include "kelvor/rdkelvor.h"
 #include "platform/machine.h"
 #include "system/log.h"
 #include "system/settings.h"
+#include "system/startup.h"
 
 namespace {
 
-std::unique_ptr<RDInternalContext> context;
+RDInternalContext* context = nullptr;  // never destroyed: at the exit the driver may go first
 
 // Index of the adapter whose monitor shows the window, else 0.
 size_t adapterOf(HWND window) {
@@ -26,46 +30,49 @@ size_t adapterOf(HWND window) {
 
 }  // namespace
 
-RDInternalContext::RDInternalContext() = default;
+RDInternalContext::RDInternalContext() : kelvors([this] { return RDKelvor::create(kelvorCaps); }) {}
 RDInternalContext::~RDInternalContext() = default;
 
-RDInternalContext::Seat& RDInternalContext::idleSeat() {
-  for (Seat& seat : seats_)
-    if (!seat.user || !seat.user->frameKind) return seat;
-  seats_.push_back({RDKelvor::create(kelvorCaps), nullptr});
-  seats_.back().kelvor->setMode(mode_);
-  return seats_.back();
+void RDInternalContext::useAdapter(size_t adapter) {
+  adapter_ = adapter;
+  device_.reset();
+  makeDevice();
+  hadDevice_ = device_ != nullptr;
 }
 
-RDKelvor& RDInternalContext::kelvorFor(const RDWindowContext& user) {
-  for (const Seat& seat : seats_)
-    if (seat.user == &user) return *seat.kelvor;
-  Seat& seat = idleSeat();
-  seat.user = &user;
-  return *seat.kelvor;
+void RDInternalContext::makeDevice() {
+  const std::vector<Machine::Adapter>& all = machine().adapters;
+  if (startUp().softwareOnly || adapter_ >= all.size() || !all[adapter_].gpu) return;
+  const gpu::Adapter& gpu = *all[adapter_].gpu;
+  device_ = PaintingDevice::create(gpu, deviceKind(gpu.level, settings().d3dversion));
+  if (!device_) return;
+  device_->glibs.setMode(mode_);
+  ++generation_;
 }
 
-RDKelvor& RDInternalContext::idleKelvor() {
-  Seat& seat = idleSeat();
-  seat.user = nullptr;
-  return *seat.kelvor;
+void RDInternalContext::recoverDevice() {
+  if (!hadDevice_ || (device_ && device_->gpu().loss() == gpu::Loss::None) || recentLosses() >= mostLosses) return;
+  device_.reset();
+  makeDevice();
+  if (!device_) noteLoss();
 }
 
 void RDInternalContext::setMode(int32_t mode) {
   mode_ = mode;
-  for (const Seat& seat : seats_) seat.kelvor->setMode(mode);
+  kelvors.setMode(mode);
+  if (device_) device_->glibs.setMode(mode);
 }
 
 void RDInternalContext::forget(const RDWindowContext& user) {
-  for (Seat& seat : seats_)
-    if (seat.user == &user) seat.user = nullptr;
+  kelvors.forget(user);
+  if (device_) device_->glibs.forget(user);
 }
 
-RDInternalContext* graphicsContext() { return context.get(); }
+RDInternalContext* graphicsContext() { return context; }
 
 void createGraphicsContext(HWND window) {
   if (!context) {
-    context = std::make_unique<RDInternalContext>();
+    context = new RDInternalContext;
     if (settings().glstats) {
       rd_log("\nKelvor Context [%d]:\n", 1);
       rd_log("  Image Format = 8-bit int per band\n");
@@ -76,6 +83,7 @@ void createGraphicsContext(HWND window) {
   context->window = window;
   context->bitsPerPixel = machine().adapters.empty() ? 32 : machine().adapters[adapter].bitsPerPixel;
   context->description = std::to_string(adapter) + ": kelvor[1]  RGBA=24+8, Z=32f, St=8";
+  context->useAdapter(adapter);
 }
 
 const RDDeviceCaps* glibCaps(const RDView& view) {

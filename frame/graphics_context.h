@@ -1,16 +1,16 @@
-// The process-wide graphics context: its back ends, what they can do, and the window contexts that use them.
+// The process-wide graphics context: its back ends, and the window contexts that use them.
 #pragma once
 
 #include <cstdint>
 #include <memory>
 #include <string>
-#include <vector>
 
 #include "draw/device_caps.h"
+#include "frame/seats.h"
 #include "platform/window.h"
 
+class PaintingDevice;
 class RDKelvor;
-struct RDWindowContext;
 
 struct RDInternalContext {
   int32_t windowSetups = 0, windowSetupsWithHandle = 0;  // window contexts set up and not yet released
@@ -18,26 +18,30 @@ struct RDInternalContext {
   int32_t bitsPerPixel = 32;                             // of the display that shows it
   std::string description;
   RDDeviceCaps kelvorCaps;
+  Seats<RDKelvor> kelvors;
 
   RDInternalContext();
   ~RDInternalContext();
 
-  // The back end that draws the window. One whose frame is open keeps its own; the others share.
-  RDKelvor& kelvorFor(const RDWindowContext& window);
-  // One that draws no open frame, for a measurement.
-  RDKelvor& idleKelvor();
+  // Takes the device of an adapter, its number in the machine; without one Kelvor draws alone.
+  void useAdapter(size_t adapter);
+  // The device that paints windows, if any. A lost one stays until a frame starts anew.
+  const std::shared_ptr<PaintingDevice>& device() const { return device_; }
+  // Makes a lost device again.
+  void recoverDevice();
+
   // Drawing options of all back ends, also of those to come.
   void setMode(int32_t mode);
   // The window context goes.
   void forget(const RDWindowContext& window);
 
  private:
-  struct Seat {
-    std::unique_ptr<RDKelvor> kelvor;
-    const RDWindowContext* user = nullptr;
-  };
-  Seat& idleSeat();
-  std::vector<Seat> seats_;
+  void makeDevice();
+
+  std::shared_ptr<PaintingDevice> device_;
+  size_t adapter_ = 0;
+  bool hadDevice_ = false;
+  int32_t generation_ = 0;  // of the device
   int32_t mode_ = 0;
 };
 

@@ -12,7 +12,7 @@ void ensureToneMap(RDRenderState& state) {
   RDDrawContext* const context = state.drawContext;
   if (!tone.current) {
     if (!tone.known && context && graphicsContext()) {
-      RDKelvor& kelvor = graphicsContext()->idleKelvor();
+      RDKelvor& kelvor = *graphicsContext()->kelvors.idle();
       tone.apply = tone.clamp = 0;  // the scene as it is lit, not as the last frame showed it
       kelvor.prepareSceneSampling(context);
       kelvor.applyLights(context->lights);

@@ -58,7 +58,7 @@ int32_t startPixelWrite(RDWindowContext& window, bool wantSaved, bool wantAlpha)
 
 int32_t mapFrameForRead(RDView& view, int32_t x, int32_t y, uint8_t* red, uint8_t* green, uint8_t* blue, uint8_t* alpha,
                         int32_t width, int32_t height, int32_t pixelStride, int32_t rowStride, bool topDown) {
-  const RDWindowContext* const window = view.windowContext.get();
+  RDWindowContext* const window = view.windowContext.get();
   if (!window || !window->frame || !window->frame->state || !graphicsContext()) return 12;
   RDFrameBuffers& frame = *window->frame;
   const RDSoftwareSurface* const surface = frame.software.get();
@@ -81,7 +81,8 @@ int32_t mapFrameForRead(RDView& view, int32_t x, int32_t y, uint8_t* red, uint8_
   const Channels& channels = channelsOf(graphicsContext()->kelvorCaps);
   const ClippedArea area = clipArea(x, y, width, height, surface->width, surface->height);
   pixelStride = std::max(pixelStride, 1);
-  const auto* const pixels = reinterpret_cast<const uint8_t*>(surface->bits());
+  if (area && !surface->fetch(area)) return window->checkDevice("d11devCtx Map (r)"), 12;
+  const auto* const pixels = reinterpret_cast<const uint8_t*>(surface->words());
   const bool likeHere = channels.bytes == 4 && pixelStride == 4 && blue && green == blue + 1 && red == blue + 2 &&
                         (!alpha || alpha == blue + 3);
   const uint32_t taken = alpha ? ~0u : 0xFFFFFF;
@@ -132,7 +133,8 @@ int32_t writeHealImage(RDView& view, int32_t x, int32_t y, const void* source, i
   RDSoftwareSurface& surface = *window.frame->software;
   const Channels& channels = channelsOf(graphicsContext()->kelvorCaps);
   const ClippedArea area = clipArea(x, y, width, height, surface.width, surface.height);
-  auto* const pixels = reinterpret_cast<uint8_t*>(surface.bits());
+  if (area) surface.tiles.paint({area.x, area.y, area.x + area.w, area.y + area.h});
+  auto* const pixels = reinterpret_cast<uint8_t*>(surface.bitsToFill(area));
   for (int32_t i = 0; area && i < area.h; ++i) {
     uint8_t* out = pixels + size_t(area.y + i) * rowBytes(surface) + size_t(area.x) * channels.bytes;
     const uint8_t* in = static_cast<const uint8_t*>(source) + ptrdiff_t(area.skippedRows + i) * rowStride +

@@ -8,6 +8,7 @@
 #include "draw/view_record.h"
 #include "frame/area.h"
 #include "frame/copy_frame.h"
+#include "frame/device_picture.h"
 #include "frame/graphics_context.h"
 #include "frame/luminance.h"
 #include "frame/present.h"
@@ -34,9 +35,11 @@ void copyPicture(RDSoftwareSurface& from, int32_t x, int32_t y, RDSoftwareSurfac
     if (depth) copyPlane(std::as_const(from).depth.get(), x, y, to.depth.get(), area, to.width, 1);
     return;
   }
+  const uint32_t* const words = std::as_const(from).bits();
+  uint32_t* const target = to.notedBits();
   const auto copy = [&](const kelvor::ClipRect& p) {
     const Rect part{p.left, p.top, p.right - p.left, p.bottom - p.top};
-    copyPlane(from.notedBits(), part.x, part.y, to.notedBits(), part, to.width, 1);
+    copyPlane(words, part.x, part.y, target, part, to.width, 1);
     if (depth) copyPlane(from.depth.noted(), part.x, part.y, to.depth.noted(), part, to.width, 1);
   };
   to.tiles.match(from.tiles, {area.x, area.y, area.x + area.w, area.y + area.h}, depth, copy);
@@ -55,6 +58,11 @@ int32_t copyFrame(RDRenderState& state, RDFrameBuffers& from, int32_t fromX, int
   if (!area) return 0;
   const int32_t x = in.x + area.skippedColumns, y = in.y + area.skippedRows;
   constexpr uint16_t form = RDFrameBuffers::FloatImage | RDFrameBuffers::ToneMap;
+  if (source.onDevice && target.onDevice && source.onDevice->device() == target.onDevice->device()) {
+    target.tiles.paint({area.x, area.y, area.x + area.w, area.y + area.h});
+    to.state = RDFrameBuffers::ColorCurrent;
+    return target.onDevice->copy(*source.onDevice, x, y, area, what.depth) ? 0 : 12;
+  }
   const bool whole = area.w == width && area.h == source.height;
   if (!whole && to.state && (from.state ^ to.state) & form && currentPixels(state, from) && currentPixels(state, to))
     what.floatImage = false;
@@ -80,6 +88,7 @@ int32_t copyInto(RDRenderState& state, std::unique_ptr<RDFrameBuffers>& to, RDFr
                  const RDWindowContext& window, const Rect& area, bool withStencil) {
   if (!to) to = std::make_unique<RDFrameBuffers>(from.width, from.height);
   if (!from.software || !to->makeSurface(withStencil)) return 12;
+  if (from.software->onDevice && !to->software->moveToDevice(from.software->onDevice->device(), to->state)) return 12;
   return copyFrame(state, from, area.x, area.y, *to, area, {window.shareAlpha != 0, window.depthWrite});
 }
 
@@ -129,6 +138,7 @@ int32_t show(RDRenderState& state, const RDWindowContext& window, RDFrameBuffers
     UpdateLayeredWindow(window.window, surface->width, surface->height, surface->dc());
     return 0;
   }
+  if (!surface->fetch(area)) return 12;
   RDKelvor* const painter = state.drawContext ? state.drawContext->softTarget : nullptr;
   return copyToContext(window.dc, *surface, area, painter) || window.window ? 0 : 55;
 }
@@ -167,7 +177,7 @@ int32_t presentFrame(RDView& view, uint32_t from, uint32_t to, int32_t x, int32_
   if (!view.windowContext) return 14;
   RDWindowContext& window = *view.windowContext;
   if (!window.frameKind && !window.window) return 0;
-  if (window.rasterizer != 1) return 12;
+  if (!window.rasterizer) return 12;
   if (!window.frameKind) from &= ~picture::Dynamic, to &= ~picture::Dynamic;
 
   const auto holds = [](const std::unique_ptr<RDFrameBuffers>& frame) { return frame && frame->state; };
@@ -187,6 +197,10 @@ int32_t presentFrame(RDView& view, uint32_t from, uint32_t to, int32_t x, int32_
   const bool counts = !(view.paintMode & (paint::Progress | paint::NoPresent));
   if (!status && to & picture::Window && fromFrame) {
     status = show(view.renderState, window, source, area);
+    if (window.checkDevice("swapChain Present"))
+      status = 12;
+    else if (window.device() && !status)
+      countGoodPresent(window);
     if (counts) countPresent();
   }
   if (to && counts) logPendingReport();

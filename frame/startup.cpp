@@ -33,11 +33,12 @@ uint32_t rd_init(HWND window, uint32_t flags) {
     if (context->window == window && (state.softwareOnly & upper) == (flags & upper)) return 0;
     if (context->windowSetups) return 56;
   }
-  gatherSystemInfo(window);
   state.softwareOnly = (state.softwareOnly & ~upper) | (flags & upper);
   if (flags & RD_INIT_HOST) state.hostIntegration = true;
   if (flags & RD_INIT_COMPATIBLE) setCompatible();
   if (flags & RD_INIT_SOFTWARE || settings().swrasterizer || settings().d3dversion < 9) state.softwareOnly = 1;
+  if (!graphicsContext() && !state.softwareOnly) findDevices(settings().swdevice);
+  gatherSystemInfo(window);
 
   const SystemInfo info = waitAdapters();
   if (info.adapters.empty() || !info.adapters[info.judgedAdapter()].rasterizerBits) return 1;
@@ -54,9 +55,6 @@ int32_t initialize() { return 0; }
 RDMilestoneCallback rd_defineMilestoneCB(uint32_t flags, RDMilestoneCallback callback) {
   return milestone = flags & 1 ? callback : nullptr;
 }
-
-// Kelvor needs no device.
-int32_t rd_isContextAccelerated(RDView*) { return 0; }
 
 int32_t rd_isDisplayTrueColor(int32_t sameFormatOnAll) {
   const RDInternalContext* const context = graphicsContext();

@@ -4,8 +4,12 @@
 
 #include <new>
 
+#include "frame/device_picture.h"
 #include "frame/graphics_context.h"
 #include "system/startup.h"
+
+RDSoftwareSurface::RDSoftwareSurface(int32_t w, int32_t h) : width(w), height(h), tiles(w, h) {}
+RDSoftwareSurface::~RDSoftwareSurface() { settle(); }
 
 std::unique_ptr<RDSoftwareSurface> RDSoftwareSurface::make(int32_t width, int32_t height, bool withStencil) {
   if (width <= 0 || height <= 0) return nullptr;
@@ -18,6 +22,28 @@ std::unique_ptr<RDSoftwareSurface> RDSoftwareSurface::make(int32_t width, int32_
     surface->memoryDC = MemoryDC(width, height);
   } catch (const std::bad_alloc&) { return nullptr; }
   return surface;
+}
+
+bool RDSoftwareSurface::fetch(const Rect& area) const { return !onDevice || onDevice->fetch(area); }
+
+uint32_t* RDSoftwareSurface::bitsToFill(const Rect& area) {
+  if (onDevice) onDevice->write(area);
+  return words();
+}
+
+bool RDSoftwareSurface::moveToDevice(const std::shared_ptr<PaintingDevice>& device, bool hasPicture) {
+  if (!onDevice) onDevice = std::make_unique<DevicePicture>(words(), width, height);
+  if (onDevice->moveTo(device, hasPicture)) return true;
+  onDevice.reset();
+  return false;
+}
+
+void RDSoftwareSurface::leaveDevice() {
+  if (!onDevice) return;
+  fetch(all());
+  onDevice.reset();
+  std::fill_n(depth.get(), pixelCount(), emptyDepth);
+  if (stencil) std::fill_n(stencil.get(), pixelCount(), uint8_t(0));
 }
 
 bool RDSoftwareSurface::hasRoomFor(size_t bytes) const {
@@ -36,6 +62,8 @@ bool RDSoftwareSurface::alloc(PixelPlane<T>& plane, size_t channels) {
 }
 bool RDSoftwareSurface::allocFloatColor() { return alloc(floatColor, 3); }
 bool RDSoftwareSurface::allocAlpha() { return alloc(alpha, 1); }
+
+bool RDFrameBuffers::isLost() const { return software && software->onDevice && software->onDevice->isLost(); }
 
 bool RDFrameBuffers::makeSurface(bool withStencil) {
   if (!software) software = RDSoftwareSurface::make(width, height, withStencil);
@@ -75,6 +103,13 @@ void RDWindowContext::releaseBuffers() {
   shareDepth = nullptr;
   shareAlpha = 0;
 }
+
+PaintingDevice* RDWindowContext::device() const {
+  const DevicePicture* const picture = frame && frame->software ? frame->software->onDevice.get() : nullptr;
+  return picture ? picture->device().get() : nullptr;
+}
+
+int32_t RDWindowContext::checkDevice(const char* operation) { return findLoss(device(), *this, operation) ? 12 : 0; }
 
 void RDWindowContext::endFrame() {
   frameKind = presentTo = 0;

@@ -11,6 +11,7 @@
 #include "base/settle.h"
 #include "base/vec.h"
 #include "draw/paint_mode.h"
+#include "frame/device_state.h"
 #include "kelvor/tiles.h"
 #include "platform/window.h"
 #include "platform/zeroed_array.h"
@@ -43,8 +44,11 @@ class PixelPlane {
   ZeroedArray<T> values_;
 };
 
+class DevicePicture;
+class PaintingDevice;
+
 // The planes that the software rasterizer paints into: a 32-bit picture, rows from the top, and beside it floats and
-// bytes for each pixel.
+// bytes for each pixel. A graphics device may have a newer picture: then whoever looks at the words gets that.
 struct RDSoftwareSurface {
   static constexpr float emptyDepth = ::emptyDepth;  // nothing was drawn on the pixel
 
@@ -59,8 +63,10 @@ struct RDSoftwareSurface {
   HDC shownIn = 0;                      // where the tiles were shown,
   uint64_t shownChanges = 0;            // and how often its pixels had changed by then
 
-  RDSoftwareSurface(int32_t w, int32_t h) : width(w), height(h), tiles(w, h) {}
-  ~RDSoftwareSurface() { settle(); }
+  std::unique_ptr<DevicePicture> onDevice;  // while a device paints it
+
+  RDSoftwareSurface(int32_t w, int32_t h);
+  ~RDSoftwareSurface();
   // Whole, or null.
   static std::unique_ptr<RDSoftwareSurface> make(int32_t width, int32_t height, bool withStencil);
   bool allocFloatColor();
@@ -69,13 +75,25 @@ struct RDSoftwareSurface {
   size_t pixelCount() const { return size_t(width) * size_t(height); }
   // Whether the machine can hold its planes together with another one of so many bytes a pixel.
   bool hasRoomFor(size_t bytes) const;
+  // Brings an area of the picture here when a device has it. False when that was lost.
+  bool fetch(const Rect& area) const;
   // The picture as others copy it.
-  HDC dc() const { return settle(), memoryDC.dc(); }
-  const uint32_t* bits() const { return settle(), reinterpret_cast<const uint32_t*>(memoryDC.bits()); }
+  HDC dc() const { return fetch(all()), settle(), memoryDC.dc(); }
+  const uint32_t* bits() const { return fetch(all()), words(); }
   uint32_t* bits() { return tiles.paint(), notedBits(); }
-  uint32_t* notedBits() { return settle(), reinterpret_cast<uint32_t*>(memoryDC.bits()); }
+  uint32_t* notedBits() { return fetch(all()), bitsToFill(all()); }
+  // For one who writes every pixel of an area.
+  uint32_t* bitsToFill(const Rect& area);
+  // As they are; for an area that was fetched.
+  uint32_t* words() const { return settle(), reinterpret_cast<uint32_t*>(memoryDC.bits()); }
+
+  // Starts to be painted by a device. False without the memory for it there.
+  bool moveToDevice(const std::shared_ptr<PaintingDevice>& device, bool hasPicture);
+  // The software rasterizer goes on with the picture, without the depths.
+  void leaveDevice();
 
  private:
+  Rect all() const { return {0, 0, width, height}; }
   template <class T>
   bool alloc(PixelPlane<T>& plane, size_t channels);
 };
@@ -94,6 +112,8 @@ struct RDFrameBuffers {
   std::unique_ptr<RDSoftwareSurface> software;
 
   RDFrameBuffers(int32_t w, int32_t h) : width(w), height(h) {}
+  // It went with its device.
+  bool isLost() const;
   // Makes the surface when it is missing. False without the memory for it.
   bool makeSurface(bool withStencil);
 };
@@ -125,7 +145,8 @@ struct RDWindowContext {
 
   int32_t bufferGeneration = 0;  // changes whenever buffers go
   std::unique_ptr<RDFrameBuffers> frame, savedFrame;
-  uint16_t rasterizer = 0;  // 0 not chosen, 1 Kelvor
+  uint16_t rasterizer = 0;  // 0 not chosen, 1 Kelvor, 9 and 11 a graphics device
+  DeviceLosses losses;
 
   int32_t shareAlpha = 0;        // 0 not asked for, -1 the window shows alpha, 1 it does not
   RDView* shareDepth = nullptr;  // paints into the same depth
@@ -154,8 +175,10 @@ struct RDWindowContext {
   int32_t createBuffers();
   // Also forgets window, device context and what was shared.
   void releaseBuffers();
-  // 0 when the frame can be read.
-  int32_t checkDevice() const { return 0; }
+  // The device that has its picture; null when that is in memory.
+  PaintingDevice* device() const;
+  // 12 when that is lost, else 0. `operation` names what was tried.
+  int32_t checkDevice(const char* operation);
   void endFrame();
   // Whether frames are painted into the float image.
   bool paintsFloats() const { return metering != 0 || shareAlpha != 0; }

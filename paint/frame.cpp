@@ -175,8 +175,8 @@ int32_t endFrame(RDView& view) {
   view.paintMode &= ~(paint::LightsReady | paint::LightsWhite);
   context.meterPass = false;
   view.frameOpen = true;
-  const RDWindowContext* const window = windowOf(&view);
-  return window && window->checkDevice() ? 12 : 0;
+  RDWindowContext* const window = windowOf(&view);
+  return window ? window->checkDevice("d11devCtx Map (r)") : 0;
 }
 
 int32_t switchFrameViewlet(RDView& view, RDView* viewlet, bool restart) {

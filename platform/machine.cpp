@@ -76,6 +76,7 @@ std::string timeZoneHere() {
 }
 
 uint32_t lastMonitor = 0;
+bool wasSet = false;
 
 Machine withHandles(Machine description) {
   for (Machine::Adapter& adapter : description.adapters)
@@ -147,7 +148,26 @@ Machine Machine::here() {
 }
 
 const Machine& machine() { return current(); }
-void setMachine(Machine description) { current() = withHandles(std::move(description)); }
+void setMachine(Machine description) {
+  wasSet = true;
+  current() = withHandles(std::move(description));
+}
+
+void findDevices(bool software) {
+  if (wasSet) return;
+  const std::vector<gpu::Adapter> found = gpu::adapters(software);
+  if (found.empty()) return;
+  std::vector<Machine::Adapter> adapters;
+  for (const gpu::Adapter& gpu : found) {
+    // The display belongs to the first.
+    Machine::Adapter& a = adapters.emplace_back(adapters.empty() ? machine().adapters.front() : Machine::Adapter());
+    a.description = gpu.name, a.drivers = {gpu.driver}, a.driverVersion = gpu.driverVersion;
+    a.vendorId = gpu.vendor, a.deviceId = gpu.device, a.subsysId = gpu.subsystem, a.revision = gpu.revision;
+    a.memoryMB = double(gpu.memory) / (1 << 20);
+    a.gpu = gpu;
+  }
+  current().adapters = std::move(adapters);
+}
 
 Machine::RegistryValue registryValue(std::string_view key, std::string_view name) {
   const Machine& here = machine();

@@ -3,12 +3,14 @@
 
 #include <cstdint>
 #include <map>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <variant>
 #include <vector>
 
 #include "base/vec.h"
+#include "platform/gpu/gpu.h"
 #include "platform/window.h"
 
 struct Machine {
@@ -28,6 +30,7 @@ struct Machine {
     std::string driverDate;  // year, month and day: "20141126"
     int32_t width = 0, height = 0, bitsPerPixel = 32, refreshRate = 60;
     std::vector<Monitor> monitors;
+    std::optional<gpu::Adapter> gpu;  // that can paint windows
 
     std::string pciIdText() const;
     std::string registryKey() const;
@@ -63,6 +66,8 @@ struct Machine {
 };
 
 const Machine& machine();
+// The graphics devices of this computer take the place of its plain display. A machine that was set stays as it is.
+void findDevices(bool software);
 // Before rd_init, or between two of them once the system information is complete.
 void setMachine(Machine description);
 

@@ -37,6 +37,7 @@ constexpr Variable variables[] = {
     {"RD_SHOWOCCLUSION", &Settings::showocclusion},
     {"RD_D3DVERSION", &Settings::d3dversion, 11},
     {"RD_SWRASTERIZER", &Settings::swrasterizer},
+    {"RD_SWDEVICE", &Settings::swdevice},
     {"RD_NOSILHOUETTE", &Settings::nosilhouette},
     {"RD_GLSTATS", &Settings::glstats, 1},
     {"RD_DEFAULTLIGHTS", &Settings::defaultlights},

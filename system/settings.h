@@ -21,6 +21,7 @@ struct Settings {
   bool showocclusion = false;
   int32_t d3dversion = 11;
   bool swrasterizer = false;
+  bool swdevice = false;  // devices that are programs themselves may paint
   bool nosilhouette = false;
   int32_t glstats = 0;  // level of back-end diagnostics in the log
   bool defaultlights = false;

@@ -212,6 +212,8 @@ const char* rd_getContextStr(RDView* view) {
   return context && isLive(view) && view->windowContext ? context->description.c_str() : nullptr;
 }
 
+int32_t rd_isContextAccelerated(RDView* view) { return acceleratorOf(isLive(view) ? windowOf(view) : nullptr); }
+
 DisplayList* listOf(RDView* view) {
   RDView* to = target(view);
   return to ? to->currentList : nullptr;

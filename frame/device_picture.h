@@ -1,0 +1,48 @@
+// The picture of a window on a graphics device, beside the words in memory that hosts read. It knows which of them is
+// newer, and copies no more than it has to.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+
+#include "base/vec.h"
+#include "draw/rdglib_d3d.h"
+
+class PaintingDevice;
+
+class DevicePicture {
+ public:
+  DevicePicture(uint32_t* words, int32_t width, int32_t height);
+  DevicePicture(const DevicePicture&) = delete;
+  DevicePicture& operator=(const DevicePicture&) = delete;
+  ~DevicePicture();
+
+  // Has textures on the device, which look like the words when these hold a picture. False without the memory.
+  bool moveTo(std::shared_ptr<PaintingDevice> device, bool hasPicture);
+  const std::shared_ptr<PaintingDevice>& device() const { return device_; }
+  DeviceFrame& frame() { return frame_; }
+
+  // The back end paints on it from now on: all that was written has gone up, and the words are old. False when it
+  // can't.
+  bool beginPaint(RDGlibD3D& painter, bool goesOn);
+  // Somebody writes the words of an area, all of them.
+  void write(const Rect& area);
+  // The words of the area are those of the picture. False when the device was lost before.
+  bool fetch(const Rect& area);
+  // Some of it went with its device before it was fetched.
+  bool isLost() const;
+  // A part of another picture of the same device, perhaps with its depth.
+  bool copy(DevicePicture& from, int32_t x, int32_t y, const Rect& place, bool depth);
+
+ private:
+  Rect all() const { return {0, 0, frame_.width, frame_.height}; }
+  bool upload();
+  void finish();
+
+  uint32_t* const words_;
+  DeviceFrame frame_;
+  std::shared_ptr<PaintingDevice> device_;
+  RDGlibD3D* painter_ = nullptr;
+  Rect painted_;  // where the device has newer pixels,
+  Rect written_;  // but for these, which are newer in memory
+};

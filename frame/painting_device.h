@@ -1,0 +1,25 @@
+// A graphics device that paints windows, with its back ends.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+
+#include "draw/rdglib_d3d.h"
+#include "frame/seats.h"
+
+class PaintingDevice : public std::enable_shared_from_this<PaintingDevice> {
+ public:
+  // `kind` is 11, or 9 for the forward back end. Null when the driver makes no device or a shader fails.
+  static std::shared_ptr<PaintingDevice> create(const gpu::Adapter& adapter, int32_t kind);
+
+  gpu::Device& gpu() { return *gpu_; }
+
+ private:
+  PaintingDevice(std::unique_ptr<gpu::Device> device, int32_t itsKind);
+  std::unique_ptr<gpu::Device> gpu_;
+
+ public:
+  const int32_t kind;
+  bool lossIsKnown = false;  // somebody has counted it
+  Seats<RDGlibD3D> glibs;    // they go before the device
+};

@@ -1,0 +1,61 @@
+// Back ends of one kind: windows whose frames are open at the same time each have their own, all others share.
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <utility>
+#include <vector>
+
+#include "frame/window_context.h"
+
+template <class Glib>
+class Seats {
+ public:
+  using Make = std::function<std::unique_ptr<Glib>()>;
+  explicit Seats(Make make) : make_(std::move(make)) {}
+
+  // The one that draws the window; null when none can be made.
+  Glib* of(const RDWindowContext& user) {
+    for (const Seat& seat : seats_)
+      if (seat.user == &user) return seat.glib.get();
+    Seat* const seat = idleSeat();
+    if (!seat) return nullptr;
+    seat->user = &user;
+    return seat->glib.get();
+  }
+  // One that draws no open frame.
+  Glib* idle() {
+    Seat* const seat = idleSeat();
+    if (!seat) return nullptr;
+    seat->user = nullptr;
+    return seat->glib.get();
+  }
+  // Drawing options of all, also of those to come.
+  void setMode(int32_t mode) {
+    mode_ = mode;
+    for (const Seat& seat : seats_) seat.glib->setMode(mode);
+  }
+  // The window context goes.
+  void forget(const RDWindowContext& user) {
+    for (Seat& seat : seats_)
+      if (seat.user == &user) seat.user = nullptr;
+  }
+
+ private:
+  struct Seat {
+    std::unique_ptr<Glib> glib;
+    const RDWindowContext* user = nullptr;
+  };
+  Seat* idleSeat() {
+    for (Seat& seat : seats_)
+      if (!seat.user || !seat.user->frameKind) return &seat;
+    std::unique_ptr<Glib> made = make_();
+    if (!made) return nullptr;
+    made->setMode(mode_);
+    return &seats_.emplace_back(Seat{std::move(made), nullptr});
+  }
+
+  Make make_;
+  std::vector<Seat> seats_;
+  int32_t mode_ = 0;
+};
