@@ -2,9 +2,14 @@
 
 #include <utility>
 
+#include "d3d11/d3d11_glib.h"
+
 namespace {
 
-std::unique_ptr<RDGlibD3D> makeGlib(gpu::Device&, int32_t) { return nullptr; }
+std::unique_ptr<RDGlibD3D> makeGlib(gpu::Device& device, int32_t kind) {
+  if (kind == 11) return createD3D11Glib(device);
+  return nullptr;
+}
 
 }  // namespace
 
