@@ -44,6 +44,7 @@ struct Device::Impl {
     return !slice.size || (slice.size <= most && rooms.isLent(slice));
   }
   bool isReady(const Draw& draw, const Pipeline& pipeline) const;
+  bool texturesFit(const Draw& draw, const Pipeline& pipeline) const;
 };
 
 bool Device::Impl::start(const Adapter& adapter) {
@@ -247,6 +248,10 @@ bool Device::Impl::isReady(const Draw& draw, const Pipeline& pipeline) const {
   if (pipeline.readsVertices &&
       (!draw.vertices.size || (!draw.indices.size && uint64_t(draw.count) * draw.layout->stride > draw.vertices.size)))
     return false;
+  return texturesFit(draw, pipeline);
+}
+
+bool Device::Impl::texturesFit(const Draw& draw, const Pipeline& pipeline) const {
   for (uint32_t i = 0; i < textureCount; ++i) {
     const Texture* const texture = draw.textures[i].texture;
     const uint32_t binding = textureBinding + i;
@@ -269,9 +274,19 @@ bool Device::draw(const Draw& draw) {
 
 bool Device::prepare(const Shader& shader) { return !impl_->core.lost() && impl_->pipelines.prepare(shader); }
 
+// Drivers make some of it only when they draw: so the draw is made, with a corner of zeros and nothing to be seen.
 bool Device::prepare(const Draw& draw) {
   Impl& d = *impl_;
-  return !d.core.lost() && draw.vertex && d.fits(draw.targets) && d.pipelines.find(draw);
+  if (d.core.lost() || !draw.vertex || !d.fits(draw.targets)) return false;
+  Draw unseen = draw;
+  unseen.vertices = unseen.indices = unseen.records = {};
+  unseen.constants = {};
+  unseen.count = 3;
+  unseen.viewport = {0, 0, 1, 1};
+  unseen.scissor = Area();
+  unseen.samples = nullptr;
+  const Pipeline* const pipeline = d.pipelines.find(draw);
+  return pipeline && d.texturesFit(unseen, *pipeline) && d.recording.open() && d.recording.draw(unseen, *pipeline);
 }
 
 void Device::flush() { impl_->recording.submit(); }

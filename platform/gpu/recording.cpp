@@ -289,7 +289,7 @@ bool Recording::draw(const Draw& draw, const Pipeline& pipeline) {
   bind(draw, pipeline);
   setDepth(draw.depth);
   setAreas(draw);
-  setVertices(draw, pipeline);
+  setVertices(draw);
   if (draw.indices.size)
     core_.vk.CmdDrawIndexed(commands_, draw.count, 1, 0, 0, 0);
   else
@@ -373,11 +373,12 @@ void Recording::setAreas(const Draw& draw) {
   core_.vk.CmdSetScissor(commands_, 0, 1, &scissor);
 }
 
-void Recording::setVertices(const Draw& draw, const Pipeline& pipeline) {
-  const VkBuffer zero = rooms_.all[0].buffer;
-  const VkBuffer buffers[] = {pipeline.readsVertices ? rooms_.all[draw.vertices.buffer].buffer : zero, zero};
-  const VkDeviceSize offsets[] = {pipeline.readsVertices ? draw.vertices.offset : 0, 0};
-  const VkDeviceSize sizes[] = {pipeline.readsVertices ? draw.vertices.size : zeroBytes, zeroBytes};
+void Recording::setVertices(const Draw& draw) {
+  const VkBuffer zeros = rooms_.all[0].buffer;
+  const bool given = draw.vertices.size;
+  const VkBuffer buffers[] = {given ? rooms_.all[draw.vertices.buffer].buffer : zeros, zeros};
+  const VkDeviceSize offsets[] = {given ? draw.vertices.offset : 0, 0};
+  const VkDeviceSize sizes[] = {given ? draw.vertices.size : zeroBytes, zeroBytes};
   core_.vk.CmdBindVertexBuffers2(commands_, 0, 2, buffers, offsets, sizes, nullptr);
   if (draw.indices.size)
     core_.vk.CmdBindIndexBuffer(commands_, rooms_.all[draw.indices.buffer].buffer, draw.indices.offset,

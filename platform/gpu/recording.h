@@ -72,7 +72,7 @@ class Recording {
   void bind(const Draw& draw, const Pipeline& pipeline);
   void setDepth(const DepthStencil& depth);
   void setAreas(const Draw& draw);
-  void setVertices(const Draw& draw, const Pipeline& pipeline);
+  void setVertices(const Draw& draw);
 };
 
 }  // namespace gpu

@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cstring>
 
 #include "platform/gpu/gpu.h"
@@ -59,7 +60,7 @@ class GpuTest : public testing::Test {
   template <class T>
   Slice put(std::span<const T> data, Until until = Until::Flush) {
     const Slice slice = device->room(data.size_bytes(), until);
-    if (slice.data) std::memcpy(slice.data, data.data(), data.size_bytes());
+    if (slice.data) std::ranges::copy(std::as_bytes(data), slice.data);
     return slice;
   }
   // Two triangles over an area of -1 to 1; clockwise, so that their front is seen.
