@@ -17,6 +17,7 @@ class DeviceGlib : public RDGlibD3D, protected Waiting {
  public:
   gpu::Device& device() override { return device_; }
   void finish() override;
+  std::shared_ptr<gpu::Samples> countSeen(std::span<const Vec3f> faces, std::span<const Vec3f> edges) override;
 
   void beginFrame(RDDrawContext* context) override;
   void endFrame() override;
@@ -102,6 +103,7 @@ class DeviceGlib : public RDGlibD3D, protected Waiting {
 
   d3d::Look look_;
   d3d::FaceBatch faces_;
+  std::vector<Vec3f> seenCorners_;
 };
 
 template <class T>

@@ -1,20 +1,10 @@
 #include "d3d/volumes.h"
 
 #include <algorithm>
-#include <cstring>
+
+#include "d3d/places.h"
 
 namespace d3d {
-
-namespace {
-
-constexpr uint32_t code[] = {
-#include "d3d/shaders/volume.vert.inc"
-};
-constexpr gpu::Shader shader{"volume.vert", code};
-constexpr gpu::Element place[] = {{0, 0, gpu::Format::RGB32F}};
-constexpr gpu::Layout layout{sizeof(Vec3f), place};
-
-}  // namespace
 
 bool Volumes::grow(int32_t width, int32_t height) {
   if (width <= width_ && height <= height_) return true;
@@ -48,19 +38,11 @@ bool Volumes::count(gpu::Texture& depth, const gpu::Slice& view, const gpu::Area
     copied_ = true;
   }
   gpu::Draw draw;
-  draw.vertex = &shader, draw.layout = &layout;
   draw.constants[0] = view, draw.viewport = viewport, draw.scissor = scissor;
   draw.targets.depth = counts_.get(), draw.blend = gpu::Blend::NoColour;
   draw.depth.test = draw.depth.stencil = true, draw.depth.compare = gpu::Compare::Greater;
   draw.depth.front.pass = gpu::StencilOp::Increment, draw.depth.back.pass = gpu::StencilOp::Decrement;
-  constexpr size_t together = 3 * 65536;
-  for (size_t first = 0; first < corners_.size(); first += together) {
-    const size_t n = std::min(corners_.size() - first, together);
-    draw.vertices = device_.room(n * sizeof(Vec3f)), draw.count = uint32_t(n);
-    if (!draw.vertices.data) break;
-    std::memcpy(draw.vertices.data, &corners_[first], n * sizeof(Vec3f));
-    device_.draw(draw);
-  }
+  drawPlaces(device_, draw, corners_, Depth::LittleBehind);
   corners_.clear();
   return true;
 }

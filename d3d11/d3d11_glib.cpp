@@ -93,8 +93,6 @@ void D3D11Glib::markLit(const LightRecord& light) {
   merge_.addShadow(numberOf(context_->lights, &light), volumes_, viewOf(lookNow().projection), scissor_);
 }
 
-std::shared_ptr<gpu::Samples> D3D11Glib::countSeen(std::span<const Vec3f>, std::span<const Vec3f>) { return nullptr; }
-
 void D3D11Glib::points(const PointArray&, const uint8_t*, bool) {}
 void D3D11Glib::lines(const LineSet&, bool) {}
 void D3D11Glib::glyphs(const GlyphRun&) {}

@@ -12,7 +12,6 @@ class D3D11Glib final : public DeviceGlib {
   ~D3D11Glib() override { finish(); }
 
   bool bind(DeviceFrame& frame, bool goesOn) override;
-  std::shared_ptr<gpu::Samples> countSeen(std::span<const Vec3f> faces, std::span<const Vec3f> edges) override;
   std::span<const UpdateRecord> updates() const override { return {}; }
 
   void endFrame() override;

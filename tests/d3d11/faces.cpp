@@ -25,6 +25,23 @@ TEST_F(Both, FillTheSamePixels) {
   EXPECT_LE(kelvor.picture().differences(devicePicture()), 8u);
 }
 
+// Boxes for occlusion queries: what lies behind does not count, and nothing is painted.
+TEST_F(Both, CountsWhatWouldBeSeen) {
+  const Vec3f before[] = {{10, 10, -0.5f}, {40, 10, -0.5f}, {40, 40, -0.5f}, {10, 40, -0.5f}};
+  faces({.kind = FaceKind::Quads, .indexCount = 4, .indices = quad, .vertexCount = 4, .positions = before});
+  const auto seen = [&](std::initializer_list<Vec3f> triangles, std::initializer_list<Vec3f> edges) {
+    const auto samples = device_->countSeen({triangles.begin(), triangles.size()}, {edges.begin(), edges.size()});
+    device->finish();
+    return device->count(*samples).value_or(~0ull);
+  };
+  EXPECT_EQ(seen({{12, 12, -0.6f}, {12, 32, -0.6f}, {32, 12, -0.6f}}, {}), 0u);
+  EXPECT_EQ(
+      seen({{10, 60, -0.6f}, {20, 60, -0.6f}, {10, 70, -0.6f}, {20, 60, -0.6f}, {20, 70, -0.6f}, {10, 70, -0.6f}}, {}),
+      100u);
+  EXPECT_NEAR(double(seen({}, {{20.5f, 30.5f, -0.6f}, {60.5f, 30.5f, -0.6f}})), 21, 1);  // behind the face for a half
+  EXPECT_LE(kelvor.picture().differences(devicePicture()), 0u);
+}
+
 // One face a pixel: the software back end lights corners, which then are the pixels.
 TEST_F(Both, LightAlike) {
   kelvor.element.rangeMin = {-1e3f, -1e3f, -1e3f}, kelvor.element.rangeMax = {1e3f, 1e3f, 1e3f};  // cones may reach it

@@ -8,7 +8,6 @@ static void lightOnFloor(Stage& s, bool perspective, void (*add)(RDView*)) {
   rd_addAmbientLight(v, soft);
   add(v);
   s.floor(v, s.grey, 0, 80);
-  s.box(v, s.red, {25, 5, 0}, 11, 26);
   s.show(v);
 }
 
