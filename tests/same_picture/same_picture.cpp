@@ -89,7 +89,18 @@ double meanDistance(const Picture& a, const Picture& b) {
   return sum / double(a.pixels.size());
 }
 
-class SamePicture : public testing::TestWithParam<std::tuple<const Scene*, const char*>> {};
+struct Case {
+  const Scene* scene;
+  const char* kind;  // of the device back end
+  friend void PrintTo(const Case& c, std::ostream* out) { *out << c.scene->name; }
+};
+std::vector<Case> cases() {
+  std::vector<Case> all;
+  for (const char* kind : devices)
+    for (const Scene* scene : Scene::all()) all.push_back({scene, kind});
+  return all;
+}
+class SamePicture : public testing::TestWithParam<Case> {};
 
 TEST_P(SamePicture, AsTheSoftwareBackEnd) {
   const auto [scene, kind] = GetParam();
@@ -108,13 +119,12 @@ TEST_P(SamePicture, AsTheSoftwareBackEnd) {
   expected.picture.writePng(name + "_8.png"), painted.picture.writePng(name + "_" + kind + ".png");
 }
 
-std::string nameOf(const testing::TestParamInfo<SamePicture::ParamType>& info) {
-  std::string name = std::get<0>(info.param)->name + "_" + std::get<1>(info.param);
+std::string nameOf(const testing::TestParamInfo<Case>& info) {
+  std::string name = info.param.scene->name + "_" + info.param.kind;
   std::ranges::replace(name, ' ', '_');
   return name;
 }
-INSTANTIATE_TEST_SUITE_P(Scenes, SamePicture,
-                         testing::Combine(testing::ValuesIn(Scene::all()), testing::ValuesIn(devices)), nameOf);
+INSTANTIATE_TEST_SUITE_P(, SamePicture, testing::ValuesIn(cases()), nameOf);
 
 }  // namespace
 

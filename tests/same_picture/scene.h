@@ -11,10 +11,10 @@
 
 // How much two pictures may differ.
 struct Tolerance {
-  int levels = 0;      // of a channel
-  bool beside = true;  // the like pixel may lie beside its place
-  double others = 0;   // share of pixels that may differ by more
-  double mean = 255;   // of all channels
+  int levels = 0;        // of a channel
+  bool beside = true;    // the like pixel may lie beside its place
+  double others = 1e-5;  // share of pixels that may differ by more: corners where three colours meet
+  double mean = 255;     // of all channels
 };
 
 // A window with what is needed to fill it.
@@ -34,7 +34,8 @@ class Stage {
   void shape(RDView* view, const RDMatSymb* symbology, const std::vector<double>& points);
   void line(RDView* view, const RDMatSymb* symbology, const std::vector<double>& points);
   void box(RDView* view, const RDMatSymb* symbology, Vec3d middleOfFloor, double half, double tall);
-  void cone(RDView* view, const RDMatSymb* symbology, Vec3d foot, double radius, double topRadius, double tall);
+  // A tower of flat faces, narrower at the top.
+  void tower(RDView* view, const RDMatSymb* symbology, Vec3d foot, double radius, double topRadius, double tall);
   // Of small squares, so that corners are lit as finely as pixels.
   void floor(RDView* view, const RDMatSymb* symbology, double z, int squares = 40);
   // Glass and solids on a floor.

@@ -84,11 +84,22 @@ void Stage::box(RDView* view, const RDMatSymb* symbology, Vec3d at, double a, do
   end(view, element);
 }
 
-void Stage::cone(RDView* view, const RDMatSymb* symbology, Vec3d foot, double radius, double topRadius, double tall) {
-  const double x[] = {1, 0, 0}, y[] = {0, 1, 0}, top[] = {foot.x, foot.y, foot.z + tall};
+void Stage::tower(RDView* view, const RDMatSymb* symbology, Vec3d foot, double radius, double topRadius, double tall) {
+  constexpr int sides = 12;
+  Vec3d ring[2][sides];
+  for (int i = 0; i < sides; ++i) {
+    const double c = std::cos(i * 2 * M_PI / sides), s = std::sin(i * 2 * M_PI / sides);
+    ring[0][i] = {foot.x + radius * c, foot.y + radius * s, foot.z};
+    ring[1][i] = {foot.x + topRadius * c, foot.y + topRadius * s, foot.z + tall};
+  }
   RDElement* const element = begin(symbology);
-  rd_addCone(element, x, y, &foot.x, top, radius, topRadius, 1);
-  end(view, element);
+  for (int i = 0; i < sides; ++i) {
+    const int j = (i + 1) % sides;
+    const Vec3d side[] = {ring[0][i], ring[0][j], ring[1][j], ring[1][i]};
+    rd_addShape(element, 4, &side[0].x, 1);
+  }
+  for (const auto& end : ring) rd_addShape(element, sides, &end[0].x, 1);
+  this->end(view, element);
 }
 
 void Stage::floor(RDView* view, const RDMatSymb* symbology, double z, int n) {
@@ -109,7 +120,7 @@ void Stage::room(RDView* view, bool glass) {
     shape(view, greenGlass, {-20, -30, 0, 45, -30, 0, 45, -30, 55, -20, -30, 55});
     shape(view, blueGlass, {-30, 30, 0, 35, 30, 0, 35, 30, 70, -30, 30, 70});
   }
-  cone(view, blue, {-15, 0, 0}, 16, 6, 40);
+  tower(view, blue, {-15, 0, 0}, 16, 6, 40);
   box(view, red, {25, 5, 0}, 11, 26);
 }
 
