@@ -27,10 +27,11 @@ struct Bounds {
     low = {std::min(low.x, p.x), std::min(low.y, p.y)};
     high = {std::max(high.x, p.x), std::max(high.y, p.y)};
   }
-  // The pixels that it touches.
+  // The pixels that it touches, by more than rounding errors on a large page.
   Rect pixels() const {
-    const int32_t x = toPixel(std::floor(low.x)), y = toPixel(std::floor(low.y));
-    return {x, y, toPixel(std::ceil(high.x)) - x, toPixel(std::ceil(high.y)) - y};
+    constexpr double least = 1.0 / 64;
+    const int32_t x = toPixel(std::floor(low.x + least)), y = toPixel(std::floor(low.y + least));
+    return {x, y, toPixel(std::ceil(high.x - least)) - x, toPixel(std::ceil(high.y - least)) - y};
   }
 };
 

@@ -160,3 +160,11 @@ void setOverlay(RDView& view) {
   context.glib->depthWriteOff();
   context.glib->depthTestOff();
 }
+
+void endOverlay(RDView& view) {
+  constexpr uint32_t overlay = paint::Stepwise | paint::Overlay;
+  if ((view.paintMode & overlay) != overlay) return;
+  if (view.drawContext.overlayLevel > 0) --view.drawContext.overlayLevel;
+  view.renderState.attributes = view.renderState.savedAttributes;
+  view.renderState.applyAttributes(0);
+}

@@ -13,3 +13,5 @@ void finishFramePasses(RDView& view);
 void paintFullViewPass(RDView& view, bool faded);
 // From here on things are drawn over the scene.
 void setOverlay(RDView& view);
+// Takes it back at the end of a frame, if it was begun.
+void endOverlay(RDView& view);

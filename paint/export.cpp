@@ -73,7 +73,6 @@ int32_t exportViewlet(RDView& view, RDView& viewlet, RDWindowContext& window) {
   }
   RDRenderState& inner = viewlet.renderState;
   inner.exports = state.exports;
-  inner.plotScale = state.plotScale;
   inner.collapseDepth = false;
   viewlet.paintMode = view.paintMode;
   view.currentViewlet = &viewlet;
@@ -81,7 +80,6 @@ int32_t exportViewlet(RDView& view, RDView& viewlet, RDWindowContext& window) {
   const int32_t status = exportElements(viewlet, window, flags);
   view.currentViewlet = nullptr;
   viewlet.paintMode = 0;
-  inner.plotScale = 1.0;
   popClipStates(state, clipStates);
   return status;
 }

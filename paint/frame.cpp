@@ -184,6 +184,7 @@ int32_t switchFrameViewlet(RDView& view, RDView* viewlet, bool restart) {
   int32_t status = 0;
   if (RDView* const previous = view.currentViewlet) {
     status = endFrame(*previous);
+    endOverlay(*previous);
     if (!(previous->paintMode & paint::Shadow)) previous->paintMode = 0;
     previous->renderState.rangeCulling = true;
   } else {

@@ -1,6 +1,7 @@
 // The paint driver: one call of the host becomes one frame of a view with its viewlets.
 
 #include "paint/paint.h"
+#include "paint/background.h"
 #include "draw/projection.h"
 #include "frame/luminance.h"
 #include "frame/present.h"
@@ -373,6 +374,7 @@ int32_t closePaint(RDView& view, int32_t status) {
   RDView* const last = view.currentViewlet ? view.currentViewlet : &view;
   const int32_t ended = endFrame(*last);
   if (last != &view) {
+    endOverlay(*last);
     last->paintMode = 0;
     view.currentViewlet = nullptr;
   }

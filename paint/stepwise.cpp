@@ -1,12 +1,12 @@
 // Frames that a host opens, draws into and ends itself, and captures, which keep what it draws.
 
-#include <array>
 #include <utility>
 
 #include "displaylist/cache.h"
 #include "displaylist/display_list.h"
 #include "draw/rdglib.h"
 #include "frame/window_context.h"
+#include "paint/background.h"
 #include "paint/paint.h"
 #include "rendara/displaylist.h"
 #include "system/log.h"
@@ -148,17 +148,8 @@ int32_t endCapture(RDView& view) {
 }
 
 int32_t endPaintSteps(RDView& view) {
-  const std::array places{view.currentViewlet, &view};
-  bool overlaid[places.size()];
-  for (size_t i = 0; i < places.size(); ++i) overlaid[i] = places[i] && places[i]->paintMode & paint::Overlay;
   const int32_t status = closePaint(view, 0);
-  for (size_t i = 0; i < places.size(); ++i) {
-    if (!overlaid[i]) continue;
-    RDRenderState& state = places[i]->renderState;
-    if (places[i]->drawContext.overlayLevel > 0) --places[i]->drawContext.overlayLevel;
-    state.attributes = state.savedAttributes;
-    state.applyAttributes(0);
-  }
+  endOverlay(view);
   if (settings().timing) rd_log("Immediate Mode Paint:  %.4f ms elapsed time\n", paintTime.elapsedMs());
   return status;
 }

@@ -147,9 +147,10 @@ void rd_projectDepth(RDView* handle, double offset) {
   if (!window) return;
   RDDrawContext& context = view->drawContext;
   const int32_t step = toPixel(offset * 254 + (offset < 0 ? -0.5 : 0.5));
-  if (context.ignoreDepthOffset || step == context.depthOffset) return;
-  flushImmediateElement(*view);
   const bool open = window->frameKind && context.glib;
+  const bool ignored = open ? context.ignoreDepthOffset : view->renderState.view2d;
+  if (ignored || step == context.depthOffset) return;
+  flushImmediateElement(*view);
   if (open && (!window->depthTest || !window->depthWrite || view->paintMode & (paint::WhiteOut | paint::Overlay)))
     return;
   context.depthOffset = step;

@@ -207,10 +207,10 @@ const MatSymb* mergeMatSymb(const MatSymb* base, const MatSymb* override, uint32
 }
 
 const MatSymb* makeOverrideMatSymb(const MatSymb* symbology, ColorTable* table) {
-  if (!table || !symbology) return &defaultMatSymb;
+  if (table) table->changed = 0;
+  if (!table || !table->defined || !symbology) return &defaultMatSymb;
   MatSymb s = *symbology;
   s.flags &= ~(symb::LineIndex | symb::FillIndex);
-  table->changed = 0;
   if (symbology->flags & symb::LineIndex)
     resolveIndex(*table, s.lineColor, s.flags, symb::LineTransparent, symb::LineWhite | symb::LineTableWhite);
   if (symbology->flags & symb::FillIndex) {

@@ -20,12 +20,6 @@ bool matches(const DisplayEntry& entry, const uint32_t* clipIds) {
   return !clipIds || clipSetMatchesIds(entry.clipSet, clipIds);
 }
 
-// From here on rd_projectDepth holds for what is assigned.
-void select(RDView& view, DisplayList& list) {
-  view.currentList = &list;
-  if (!view.paintMode && !view.renderState.view2d) view.drawContext.ignoreDepthOffset = false;
-}
-
 }  // namespace
 
 // Caches, whose elements a capture may keep.
@@ -46,7 +40,7 @@ void rd_resetCache(RDCache* cache) {
 void rd_selectMainList(RDView* view) {
   if (!isLive(view)) return;
   if (!view->mainList) view->mainList = std::make_shared<DisplayList>();
-  select(*view, *view->mainList);
+  view->currentList = view->mainList.get();
 }
 
 void rd_selectAltList(RDView* view) {
@@ -67,7 +61,7 @@ void rd_selectAltList(RDView* view) {
       to.currentMatSymb = symbology;
     else
       to.currentMultiMatTable->setEntry(key, symbology);
-  select(*view, to);
+  view->currentList = &to;
 }
 
 void rd_assignElementToView(RDView* view, RDElement* element, uint32_t flags) {

@@ -257,6 +257,9 @@ void RDRenderState::copySettings(const RDRenderState& other) {
   forgetModes(*this);
   viewAttributes = other.viewAttributes;
   lineScale = other.lineScale;
+  minLineWidth = other.minLineWidth;
+  hiddenLineOpacity = other.hiddenLineOpacity;
+  shadowOpacity = other.shadowOpacity;
   edgePatternScale = other.edgePatternScale;
   edge = other.edge;
   monochromeColour = other.monochromeColour;

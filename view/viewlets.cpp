@@ -14,6 +14,18 @@
 
 namespace {
 
+// A viewlet lies on the page as its view does.
+void takePage(const RDRenderState& state, RDRenderState& inner) {
+  inner.plotRotated = state.plotRotated;
+  inner.plotAngle = state.plotAngle;
+  inner.plotAspect = state.plotAspect;
+  inner.plotMirror = state.plotMirror;
+  std::copy_n(state.plotMatrix, 4, inner.plotMatrix);
+  std::copy_n(state.plotInverse, 4, inner.plotInverse);
+  inner.plotScale = state.plotScale;
+  inner.plotBound = state.plotBound;
+}
+
 // Places one viewlet; false when its origin is not in front of the view.
 bool placeViewlet(const RDView& view, RDView& viewlet) {
   const RDRenderState& state = view.renderState;
@@ -23,7 +35,7 @@ bool placeViewlet(const RDView& view, RDView& viewlet) {
   if (!(v.z <= -double(state.def.near))) return false;
 
   const double scale = state.def.perspective ? -double(state.def.distance) / v.z : 1.0;
-  const double w = inner.viewletSize[0], h = inner.viewletSize[1];
+  const double w = inner.viewletSize[0] * scale, h = inner.viewletSize[1] * scale;
   const ViewDefinition& box = inner.def;
   const double ox = w * box.xMin / (double(box.xMin) - box.xMax);
   const double oy = h * box.yMin / (double(box.yMin) - box.yMax);
@@ -37,8 +49,8 @@ bool placeViewlet(const RDView& view, RDView& viewlet) {
   const auto far = [](double pixels) { return std::clamp(toPixel(pixels), -(1 << 24), 1 << 24); };
   inner.viewport.x = far(state.viewport.x + std::floor(left + up));
   inner.viewport.y = far(state.viewport.y + std::floor(top + up));
-  inner.viewport.w = std::max(far(w * state.pixelsPerUnit[0] * scale + 0.5), 0);
-  inner.viewport.h = std::max(far(h * state.pixelsPerUnit[1] * scale + 0.5), 0);
+  inner.viewport.w = std::max(far(w * state.pixelsPerUnit[0] + 0.5), 0);
+  inner.viewport.h = std::max(far(h * state.pixelsPerUnit[1] + 0.5), 0);
   if (settings().matchd11 && inner.viewDefined == 1) {
     const auto [p0, p1, p2, p3, fraction] = inner.lastFrustum;
     inner.defineFrustum(p0, p1, p2, p3, fraction, inner.view2d, false);
@@ -64,6 +76,7 @@ int32_t layoutViewlets(RDView& view) {
   view.drawContext.prepareElement(view.currentList->clips.base, origin);
   int32_t status = 0;
   forEachViewlet(view, [&](RDView& viewlet) {
+    takePage(view.renderState, viewlet.renderState);  // which may have come after the viewlet
     if (viewlet.renderState.viewDefined == 0) viewlet.renderState.installDefaultView();
     if (!placeViewlet(view, viewlet)) status = 16;
     viewlet.renderState.updatePixelScales();
@@ -117,16 +130,7 @@ int32_t rd_attachViewlet(RDView* view, RDView* viewlet, const double* origin, do
   inner.viewport = {0, 0, referenceWidth, referenceWidth};
   inner.pixelsPerUnit[0] = inner.pixelsPerUnit[1] = 1.0f;
 
-  inner.plotRotated = state.plotRotated;
-  if (state.plotRotated) {
-    inner.plotAngle = state.plotAngle;
-    inner.plotAspect = state.plotAspect;
-    inner.plotMirror = state.plotMirror;
-    std::copy_n(state.plotMatrix, 4, inner.plotMatrix);
-    std::copy_n(state.plotInverse, 4, inner.plotInverse);
-  }
-  inner.plotScale = state.plotScale;
-  inner.plotBound = state.plotBound;
+  takePage(state, inner);
   if (inner.listAttributes & ListBit::Unset) inner.listAttributes = state.listAttributes;
   if (background) {
     setBackground(inner, background);

@@ -203,7 +203,6 @@ RD_API void rdi_disableBoundingRange(RDView* view, int32_t on);
 /* Lays what follows into a layer behind everything else (-1 to 0) or before it (0 to 1), the higher the nearer; with 0
    it is in its place again. Lines that lie in a face need this: else the face hides about half of their pixels. Where
    the face is a ground below all else, the ground goes behind:
-     rd_selectMainList(view);
      rd_projectDepth(view, -0.5);
      rd_assignElementToView(view, ground, 0);
      rd_projectDepth(view, 0);

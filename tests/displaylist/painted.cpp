@@ -68,8 +68,8 @@ TEST(Painted, ProjectDepthHoldsForWhatIsAssignedAfterIt) {
   for (const double offset : {0.5, 0.0, -0.5}) {
     Scene s;
     rd_viewSmooth(s.view, 0, 0);
-    rd_selectMainList(s.view);
     s.square(red, 5, 5, 20, offset < 0 ? 5 : -5);
+    s.paint();
     rd_projectDepth(s.view, offset);
     s.square(blue, 5, 5, 20, 0);
     rd_projectDepth(s.view, 0);

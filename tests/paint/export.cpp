@@ -150,10 +150,10 @@ TEST(Plot, TilesOfATurnedPageMakeItWhole) {
   // Reads the page from tiles; what lies outside the view has no tile.
   const auto plot = [&](int32_t width, int32_t height) {
     const float paper[] = {1, 1, 1};
+    rd_attachViewlet(scene.view, viewlet, place, 12, 8, nullptr, leaf);  // which turns with the page that comes
     rd_assignPlot(scene.view, 60, 60, 30, 30, 50, 0.5, 1.2, 1, 1, width, height, paper);
     rd_defineFrustum(scene.view, p0, p1, p2, p3, 1);
     rd_defineFrustum(viewlet, p0, p1, p2, p3, 1);
-    rd_attachViewlet(scene.view, viewlet, place, 12, 8, nullptr, leaf);
     Picture page{60, 60, std::vector<uint32_t>(60 * 60, seenWhite)};
     for (int32_t top = 0; top < 60; top += height) {
       for (int32_t left = 0; left < 60; left += width) {

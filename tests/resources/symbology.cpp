@@ -149,7 +149,7 @@ TEST(Symbology, IndicesAreLookedUpInATable) {
   EXPECT_EQ(resolve(0, -1, 0)->lineColor, 0x123u);
   rd_deleteColorTable(1);
   EXPECT_EQ(findColorTable(1), nullptr);
-  EXPECT_EQ(resolve(0, -1, 0)->lineColor, 0u) << "a view may still have the table";
+  EXPECT_EQ(resolve(0, -1, 0), &defaultMatSymb) << "a view may still have the table";
 }
 
 TEST(Symbology, DeletedDefinitionsStartAfresh) {

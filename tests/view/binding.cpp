@@ -117,6 +117,13 @@ TEST(Binding, DropsTheWindowWithoutASize) {
 TEST(Binding, ClonesShowTheSameLists) {
   Scene scene, clone;
   scene.square(halfRed, 5, 5);
+  const uint32_t colours[] = {red, blue};
+  rd_defineColorTable(1, 2, colours, -1);
+  rd_selectColorTable(scene.view, 1);
+  scene.element(rd_defineMatSymbCI(1, 1, 0, 0, 1, 0), [](RDElement* e) {
+    const double corners[] = {30, 5, 0, 50, 5, 0, 50, 25, 0, 30, 25, 0};
+    rd_addShape(e, 4, corners, 1);
+  });
   ASSERT_EQ(rd_cloneView(scene.view, clone.view), 0);
   for (RDView* const view : {scene.view, clone.view}) rd_paint(view, 9, nullptr, nullptr, 1);
   for (RDView* const view : {scene.view, clone.view}) rd_paintLast(view, 9, nullptr, nullptr);

@@ -86,6 +86,22 @@ TEST(Viewlets, FollowTheirPointInEveryView) {
   const Rect& place = scene.viewlet->renderState.viewport;
   EXPECT_GT(place.w, 20);
   EXPECT_NEAR(place.w * 16, place.h * 20, 40);
+  EXPECT_NEAR(place.x + place.w / 2.0, 32 * 4 / 3.0, 1) << "seen from 30 above it, measured 40 away";
+  EXPECT_NEAR(place.y + place.h / 2.0, 48 - 24 * 4 / 3.0, 1);
+}
+
+TEST(Viewlets, CutTheirElementsOnPlots) {
+  WithViewlet scene;
+  scene.squareInside(red, -10, -10, 50);
+  const HDC page = rdw_memoryDC(64, 48, 32, 1);
+  const float paper[] = {1, 1, 1};
+  rd_assignPlotDC(scene.view, page, 64, 48, 64, 48, 1, paper);
+  for (int i = 0; i < 16; ++i) {
+    ASSERT_EQ(scene.attach(32 + i / 16.0, 24 + i / 16.0), 0);
+    ASSERT_EQ(rd_plotTile(scene.view, 0, nullptr, nullptr), 0);
+    EXPECT_EQ(pictureOfDC(page).count(seenRed), 20u * 16) << i;
+  }
+  rdw_releaseDC(page);
 }
 
 TEST(Viewlets, ShowWhatLiesBehindThemWithoutABackground) {
@@ -297,6 +313,22 @@ TEST(Viewlets, TakeImmediateDrawingInAnOpenFrame) {
   EXPECT_EQ(picture.at(24, 30), seenRed);
   EXPECT_EQ(picture.at(5, 5), seenBlue);
   EXPECT_EQ(picture.at(40, 18), seenGreen);
+}
+
+TEST(Viewlets, EndTheirOverlayWhenTheyAreLeft) {
+  WithViewlet scene;
+  ASSERT_EQ(scene.attach(), 0);
+  const uint16_t mode = scene.viewlet->renderState.attributes;
+  for (const bool leave : {true, false}) {
+    ASSERT_EQ(rdi_beginPaint(scene.view, 9, nullptr, nullptr, 1), 0);
+    ASSERT_EQ(rdi_selectViewlet(scene.view, scene.viewlet, 0), 0);
+    rdi_overlay(scene.view);
+    EXPECT_NE(scene.viewlet->renderState.attributes, mode);
+    if (leave) rdi_selectViewlet(scene.view, nullptr, 0);
+    rdi_endPaint(scene.view);
+    EXPECT_EQ(scene.viewlet->renderState.attributes, mode) << leave;
+    EXPECT_TRUE(scene.viewlet->renderState.wireframeDisplay);
+  }
 }
 
 TEST(Viewlets, MayLeaveAnOpenFrame) {
