@@ -10,6 +10,7 @@
 
 #include "kernel/regions/build_region.h"
 #include "kernel/regions/region_tessellator.h"
+#include "kernel/splines/bezier_roots.h"
 
 namespace {
 
@@ -226,6 +227,49 @@ PatchTrimDraft draftOf(const BuiltRegion& region) {
   return draft;
 }
 
+// Where trims come so near to a border of the patch that no face fits between, they run along it: else the border would
+// be open there.
+void layAlongBorder(RegionTessellator& cell, size_t k, float border) {
+  constexpr float near = 2 * thin;
+  const auto isNear = [&](Vec3f p) { return std::fabs(p[k] - border) < near * 1.01f; };
+  const auto laid = [&](Vec3f p) { return p[k] = border, p; };
+  const float inwards = border == 0 ? 1 : -1;
+  const Vec3f normal = k == 0 ? Vec3f{inwards, 0, 0} : Vec3f{0, inwards, 0};
+  ContourList list;
+  for (const ContourRecord& piece : cell.contours) {
+    const std::span<Vec3f> points(piece.points, piece.count);
+    if (!piece.isCurve()) {
+      bool before = false;
+      for (size_t i = 0; i < points.size(); ++i) {
+        const bool now = isNear(points[i]), alone = !before && (i + 1 == points.size() || !isNear(points[i + 1]));
+        if (now && !alone) points[i] = laid(points[i]);
+        before = now;
+      }
+      list.append(piece);
+      continue;
+    }
+    const auto add = [&](const ContourRecord& part) {
+      const BezierSeg curve = part.segment();
+      const Vec3f first = part.first(), last = part.last(), way = last - first;
+      const bool along = isNear(curve.pointAt(0.25f)) && isNear(curve.pointAt(0.5f)) && isNear(curve.pointAt(0.75f)) &&
+                         isNear(first) && isNear(last) && dot(way, way) > 16 * near * near;
+      list.append(along ? cell.line(std::array{first, laid(first), laid(last), last}) : part);
+      list.back().flags = part.flags;
+    };
+    PlaneSides sides;
+    ContourRecord rest = piece;
+    float start = 0;
+    for (const float t : intersectPlane(piece.segment(), normal, border * inwards + near, sides)) {
+      if (t - start < 1e-5f || t > 1 - 1e-5f) continue;
+      const auto [part, after] = cell.parts(rest, (t - start) / (1 - start));
+      add(part);
+      rest = after, start = t;
+    }
+    add(rest);
+  }
+  cell.takeContours(std::move(list));
+}
+
 // Patches that meet at a border meet at the same places on it. A piece of a border that only one of them has is an edge
 // of the trims.
 class BorderMatcher {
@@ -366,6 +410,35 @@ class BorderMatcher {
   std::map<Piece, int> uses_;
 };
 
+constexpr RegionOptions asOne{.unite = true, .leftovers = false};
+
+// The area within the trims, in whatever direction they run: loops that lie in others, even if they touch them, cut
+// holes, and those that overlap or come twice are one.
+BuiltRegion resolvedTrims(const RegionTessellator& trims) {
+  RegionTessellator all;
+  all.setPlane(parameters);
+  ContourList contours = all.duplicateContours(trims.contours);
+  const std::vector<RegionTessellator::LoopPlace> places = all.placesOfLoops(contours);
+  const std::vector<ContourList::Loop> loops = contours.loops();
+  const size_t deepest = std::ranges::max_element(places, {}, &RegionTessellator::LoopPlace::depth)->depth;
+  for (size_t depth = 0; depth <= deepest; ++depth) {
+    ContourList level;
+    for (size_t i = 0; i < loops.size(); ++i) {
+      if (places[i].depth != depth) continue;
+      if (places[i].clockwise) ContourList::reverse(loops[i]);
+      loops[i].front().flags = ContourRecord::NewLoop;
+      level.append(loops[i]);
+    }
+    RegionTessellator united;
+    united.takeContours(std::move(level));
+    united.setPlane(parameters);
+    BuiltRegion region = buildRegion(united, asOne);
+    if (deepest == 0) return region;
+    addRegion(all, region);
+  }
+  return buildRegion(all, {.leftovers = false});
+}
+
 }  // namespace
 
 void fitIntoDomain(ContourList& contours) {
@@ -385,10 +458,8 @@ void fitIntoDomain(ContourList& contours) {
 std::vector<PatchTrimDraft> tessellateTrimmedDomain(RegionTessellator& trims, const TrimOptions& options) {
   if (trims.contours.empty()) return {};
 
-  // Loops that keep clear of each other; holes that overlap are one.
   trims.setPlane(parameters);
-  const RegionOptions asOne{.unite = true, .leftovers = false};
-  const BuiltRegion outline = buildRegion(trims, asOne);
+  const BuiltRegion outline = resolvedTrims(trims);
   RegionTessellator whole;
   if (options.holes) {
     const Vec3f frame[] = {{-0.5f, -0.5f, 0}, {1.5f, -0.5f, 0}, {1.5f, 1.5f, 0}, {-0.5f, 1.5f, 0}};
@@ -437,6 +508,7 @@ std::vector<PatchTrimDraft> tessellateTrimmedDomain(RegionTessellator& trims, co
           cell.addPolylineContours(c.kind, {points.size(), points.data()}, c.weights);
         }
         cell.setPlane(parameters);
+        for (size_t k = 0; k < 4; ++k) layAlongBorder(cell, k / 2, float(k % 2));
         PatchTrimDraft draft = draftOf(buildRegion(cell, asOne));
         draft.place = {i, j};
         if (!draft.triangles.empty() || !draft.curves.empty()) drafts.push_back(std::move(draft));

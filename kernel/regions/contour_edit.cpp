@@ -97,14 +97,33 @@ struct LoopOutline {
     }
     return inside;
   }
-  // Loops may touch: most of three places decide.
-  bool lies(const LoopOutline& in) const {
-    int inside = 0;
-    for (size_t i = 0; i < 3; ++i) {
-      const size_t k = i * points.size() / 3;
-      inside += in.holds((points[k] + points[(k + 1) % points.size()]) * 0.5f);
+  bool isNear(Vec2f p, float reach) const {
+    for (size_t i = 0, before = points.size() - 1; i < points.size(); before = i++) {
+      const Vec2f a = points[before], chord = points[i] - a, d = p - a;
+      const float size = dot(chord, chord), t = size > 0 ? std::clamp(dot(d, chord) / size, 0.0f, 1.0f) : 0;
+      const Vec2f off = d - chord * t;
+      if (dot(off, off) <= reach * reach) return true;
     }
-    return inside > 1;
+    return false;
+  }
+  // It may touch the other loop, or run along it, but does not cross it. One that is the same lies not in it.
+  bool lies(const LoopOutline& in) const {
+    const float size = std::max(high.x - low.x, high.y - low.y), slack = 1e-3f * size;
+    for (size_t k = 0; k < 2; ++k)
+      if (low[k] < in.low[k] - slack || high[k] > in.high[k] + slack) return false;
+    // All corners and the middles between them, unless both loops are long.
+    const size_t places = 2 * points.size(), seen = std::min(places, std::max<size_t>(200000 / in.points.size(), 8));
+    bool inside = false;
+    for (size_t i = 0; i < seen; ++i) {
+      const size_t at = i * places / seen, k = at / 2;
+      const Vec2f p = at % 2 ? (points[k] + points[(k + 1) % points.size()]) * 0.5f : points[k];
+      const bool held = in.holds(p);
+      if (held && inside) continue;
+      const bool near = in.isNear(p, slack);
+      if (!held && !near) return false;
+      inside |= !near;
+    }
+    return inside || std::abs(area) < 0.999 * std::abs(in.area);
   }
 };
 
@@ -113,8 +132,7 @@ struct NestedLoop {
   LoopOutline outline;
   size_t depth = 0;
 
-  // Outer loops run counter-clockwise, holes clockwise.
-  bool isTurned() const { return (outline.area < 0) != (depth % 2 == 1); }
+  RegionTessellator::LoopPlace place() const { return {depth, outline.area < 0}; }
 };
 
 std::vector<NestedLoop> outlined(ContourList& list, const PlaneBasis& plane) {
@@ -130,12 +148,12 @@ void nest(std::span<NestedLoop> loops) {
 
 }  // namespace
 
-std::vector<bool> RegionTessellator::turnedLoops(ContourList& list) const {
+std::vector<RegionTessellator::LoopPlace> RegionTessellator::placesOfLoops(ContourList& list) const {
   std::vector<NestedLoop> loops = outlined(list, plane);
   nest(loops);
-  std::vector<bool> turned;
-  for (const NestedLoop& loop : loops) turned.push_back(loop.isTurned());
-  return turned;
+  std::vector<LoopPlace> places;
+  for (const NestedLoop& loop : loops) places.push_back(loop.place());
+  return places;
 }
 
 void RegionTessellator::sortLoops(ContourList& list, bool orient) const {
@@ -150,7 +168,7 @@ void RegionTessellator::sortLoops(ContourList& list, bool orient) const {
   }
   ContourList sorted;
   for (NestedLoop& n : loops) {
-    if (orient && n.isTurned()) ContourList::reverse(n.loop);
+    if (orient && n.place().isTurned()) ContourList::reverse(n.loop);
     n.loop[0].flags = sorted.empty() ? 0 : ContourRecord::NewLoop;
     sorted.append(n.loop);
   }

@@ -155,8 +155,14 @@ class RegionTessellator {
   void orderLoops(ContourList& list) const;
   // The same, and outer loops run counter-clockwise in the plane then, holes clockwise.
   void orientLoops();
-  // Of each loop, whether it runs the other way.
-  std::vector<bool> turnedLoops(ContourList& list) const;
+  // How each loop lies in the plane, and in the others.
+  struct LoopPlace {
+    size_t depth = 0;  // loops around it
+    bool clockwise = false;
+    // Against the way that orientLoops gives it.
+    bool isTurned() const { return clockwise != (depth % 2 == 1); }
+  };
+  std::vector<LoopPlace> placesOfLoops(ContourList& list) const;
 
   // Marks the pieces that begin elsewhere than the one before ended, and returns their number; at first also the pieces
   // that begin a new loop, if wanted.

@@ -9,7 +9,8 @@ std::vector<bool> facingInwards(RegionTessellator& contours, ContourList area, V
   if (!contours.fitPlane() && !contours.nonPlanar) return {};
   PlaneBasis& plane = contours.plane;
   if (dot(to<double>(plane.normal()), way) < 0) std::swap(plane.axis1, plane.axis2);
-  std::vector<bool> inwards = contours.turnedLoops(area);
+  std::vector<bool> inwards;
+  for (const RegionTessellator::LoopPlace& place : contours.placesOfLoops(area)) inwards.push_back(place.isTurned());
   const std::vector<ContourList::Loop> loops = area.loops();
   for (size_t i = 0; i < loops.size() && !open; ++i) {
     const Vec3f gap = loops[i].back().last() - loops[i].front().first();

@@ -133,6 +133,67 @@ struct Circle {
   }
 };
 
+TEST(Surface, IsTrimmedAlikeWhicheverWayItsTrimsRun) {
+  using Loop = std::vector<Vec2d>;
+  const auto rectangle = [](double x0, double y0, double x1, double y1) {
+    return Loop{{x0, y0}, {x1, y0}, {x1, y1}, {x0, y1}};
+  };
+  const Loop outline = rectangle(0.1, 0.1, 0.9, 0.9), inside = rectangle(0.3, 0.3, 0.5, 0.7);
+  const struct {
+    const char* what;
+    bool holes;
+    std::vector<Loop> loops;
+    double area;
+  } cases[] = {{"a hole", false, {outline, inside}, 0.56},
+               {"a hole at a side", false, {outline, rectangle(0.1, 0.3, 0.5, 0.7)}, 0.48},
+               {"a hole in a corner", false, {rectangle(0.1, 0.1, 0.5, 0.5), outline}, 0.48},
+               {"two holes that overlap at a side",
+                false,
+                {outline, rectangle(0.1, 0.3, 0.5, 0.5), rectangle(0.3, 0.3, 0.7, 0.5)},
+                0.52},
+               {"an island that touches its hole", false, {outline, inside, rectangle(0.3, 0.4, 0.4, 0.5)}, 0.57},
+               {"outlines that overlap", false, {outline, rectangle(0.5, 0.5, 1, 1)}, 0.73},
+               {"an outline given twice", false, {outline, outline}, 0.64},
+               {"a hole given twice", true, {inside, inside}, 0.92}};
+  for (const auto& c : cases)
+    for (size_t back = 0; back < size_t(1) << c.loops.size(); ++back) {
+      HostSurface flat = sheet(2, 2, [](double, double) { return 0; }).mapped([](Vec3d p) { return p * double(size); });
+      flat.holes = c.holes;
+      BoundView view(size, size);
+      rd_viewSmooth(view.view, 0, 32);
+      view.element(rd_defineMatSymb(line, line, 1, 0), [&](RDElement* e) {
+        flat.add(e, [&] {
+          for (size_t i = 0; i < c.loops.size(); ++i) {
+            Loop loop = c.loops[i];
+            if (back >> i & 1) std::ranges::reverse(loop);
+            rd_addBSplineTrim(e, int(loop.size()), &loop[0].x);
+          }
+        });
+      });
+      const Picture picture = view.paint();
+      EXPECT_NEAR(1 - double(picture.count(0xFFFFFF)) / (size * size), c.area, 0.01) << c.what << " " << back;
+    }
+}
+
+// Patches meet at x = 100, which the hole touches.
+TEST(Surface, IsWholeBesideAHoleThatTouchesABorderOfPatches) {
+  for (const double offset : {0.0, 1e-6, -1e-6, 1e-5, -1e-5, 4e-5}) {
+    HostSurface flat{{2, 2}, {3, 2}, {}, {}, {}, {evenKnots(2, 3), evenKnots(2, 2)}, true};
+    for (const double y : {0, 200})
+      for (const double x : {0, 100, 200}) flat.poles.push_back({x, y, 0});
+    BoundView view(size, size);
+    rd_viewSmooth(view.view, 0, 32);
+    view.element(rd_defineMatSymb(line, line, 1, 0), [&](RDElement* e) {
+      flat.add(e, [&] { Circle{{0.7 + offset, 0.7}, 0.2}.addCurve(e, 1); });
+    });
+    const Picture picture = view.paint();
+    int open = 0;
+    for (int y = 0; y < 115; ++y)
+      for (int x = 95; x < 105; ++x) open += picture.at(x, y) == 0xFFFFFF;
+    EXPECT_EQ(open, 0) << offset;
+  }
+}
+
 TEST(Surface, LeavesOutItsHoles) {
   const HostSurface wave = sheet(4, 9, [](double x, double y) { return 0.15 * std::sin(5 * x) * std::cos(4 * y); });
   std::vector<Circle> many;
