@@ -26,7 +26,13 @@ float sagSq(Side side, const Corner& from, const Corner& to) {
 
 template <class P>
 PatchCells<P>::PatchCells(const SurfaceView& view, VertexArena& memory, TessOutput& output, bool normals, bool textured)
-    : view_(view), memory_(memory), output_(output), edges_(view, memory), normals_(normals), textured_(textured) {}
+    : view_(view),
+      memory_(memory),
+      output_(output),
+      edges_(view, memory),
+      normals_(normals),
+      textured_(textured),
+      cellsLeft_(view.mostCells) {}
 
 template <class P>
 void PatchCells<P>::begin(const Patch<P>& patch, bool inside, const PatchTexture& texture) {
@@ -35,7 +41,9 @@ void PatchCells<P>::begin(const Patch<P>& patch, bool inside, const PatchTexture
   longest_ = evenly_ = textured_ ? Vec2f{1.01f / float(patch.n), 1.01f / float(patch.m)} : Vec2f{2, 2};
   bend_.uu = -1;  // found when it is needed
   edges_.forget();
-  cellsLeft_ = 32 * view_.mostSplits;
+  // What a patch leaves goes to the next ones.
+  constexpr size_t least = 16;
+  cellsLeft_ = std::max(cellsLeft_, least);
   if (!inside && (patch.n == 1) != (patch.m == 1)) limitStrips();
 }
 
@@ -221,9 +229,10 @@ void PatchCells<P>::drawAsTriangles(const Rectangle& cell, bool flat, size_t pol
   }
 }
 
-// Without building the curve where it cannot be far from straight.
+// Without building the curve where it cannot be far from straight, or where there was enough division.
 template <class P>
 Side PatchCells<P>::innerEdge(const Corner& from, const Corner& to, const Knowledge& known) {
+  if (known.last) return {};
   const Vec2f extent{std::fabs(to.uv.x - from.uv.x), std::fabs(to.uv.y - from.uv.y)};
   const auto isStraight = [&] {
     const float error = known.bend.error(extent), z = std::max(from.vertex->position.z, to.vertex->position.z);
@@ -321,7 +330,8 @@ void PatchCells<P>::triangle(const std::array<Corner, 3>& c, const std::array<Si
   if (!known.flat)
     examine(c, known, std::max({sagSq(s[0], c[0], c[1]), sagSq(s[1], c[1], c[2]), sagSq(s[2], c[2], c[0])}));
   if (known.unseen) return;
-  known.flat |= level == deepest || cellsLeft_ == 0;
+  known.last |= level >= deepest || cellsLeft_ == 0;
+  known.flat |= known.last;
   if (!known.flat) --cellsLeft_;
   const size_t split = size_t(bool(s[0])) + bool(s[1]) + bool(s[2]);
   const auto go = [&](const Corner& p, const Corner& q, const Corner& r, Side pq, Side qr, Side rp) {

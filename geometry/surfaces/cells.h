@@ -64,6 +64,7 @@ class PatchCells {
     bool inside, flat;
     bool lifted;  // one of its corners was put on the surface to show a bulge
     bool unseen = false;
+    bool last = false;  // only the sides that it has are followed
   };
   void triangle(const std::array<Corner, 3>& corners, const std::array<Side, 3>& sides, Knowledge known, size_t level);
   void emit(TessVertex* a, TessVertex* b, TessVertex* c);
@@ -89,7 +90,7 @@ class PatchCells {
   PatchTexture texture_;
   Vec2f longest_, evenly_;  // parts of an edge, by the patch's parameters; those over which the texture runs evenly
   Bend bend_;
-  size_t cellsLeft_ = 0;  // that may still be divided; a patch whose numbers make no surface would never be flat
+  size_t cellsLeft_;  // that may still be divided; a patch whose numbers make no surface would never be flat
   uint32_t number_ = 0;
   std::array<P*, deepest + 2> nets_{};  // of the cells that wait at each level
   P* part_ = nullptr;

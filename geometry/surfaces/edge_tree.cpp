@@ -16,6 +16,7 @@ SurfaceView::SurfaceView(const RDDrawContext& context, float nothing)
     : origin(to<float>(context.placement.originView)),
       least(nothing),
       mostSplits(size_t(100 + context.renderState->viewport.w + context.renderState->viewport.h)),
+      mostCells(8 * mostSplits + size_t(context.renderState->viewport.w) * size_t(context.renderState->viewport.h)),
       context_(context) {}
 
 float SurfaceView::squaredTolerance(float z, float halfPixels) const {
@@ -77,8 +78,12 @@ EdgeSplit* EdgeBuilder<P>::build(const P* curve, size_t degree, bool inside, Vec
   if (std::all_of(curve + 1, curve + degree + 1, isStart)) return nullptr;  // a pole
   std::array<P, 2 * maxBezierDegree + 1> points;
   std::copy_n(curve, degree + 1, points.begin());
-  splits_ = view_.mostSplits;
-  return halveAgain(points.data(), degree, inside, extent, longest, 0);
+  constexpr size_t least = 4;
+  const size_t most = std::min(view_.mostSplits, std::max(left_, least));
+  splits_ = most;
+  EdgeSplit* const split = halveAgain(points.data(), degree, inside, extent, longest, 0);
+  left_ -= std::min(left_, most - splits_);
+  return split;
 }
 
 // There is room for both halves at the curve.

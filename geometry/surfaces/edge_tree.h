@@ -48,6 +48,7 @@ class SurfaceView {
   const Vec3f origin;
   const float least;
   const size_t mostSplits;  // of one edge
+  const size_t mostCells;   // of a surface: more than its picture has pixels show nothing
 
  private:
   const RDDrawContext& context_;
@@ -61,7 +62,7 @@ float seenDepth(Vec3f point, Vec3f sideA, Vec3f sideB);
 template <class P>
 class EdgeBuilder {
  public:
-  EdgeBuilder(const SurfaceView& view, VertexArena& memory) : view_(view), records_(memory) {}
+  EdgeBuilder(const SurfaceView& view, VertexArena& memory) : view_(view), records_(memory), left_(view.mostCells) {}
 
   // Pieces that extend farther than `longest` in the patch's parameters are halved as well.
   EdgeSplit* build(const P* curve, size_t degree, bool inside, Vec2f extent, Vec2f longest);
@@ -74,7 +75,8 @@ class EdgeBuilder {
 
   const SurfaceView& view_;
   Records<EdgeSplit> records_;
-  size_t splits_ = 0;  // that an edge still has; one that floats cannot resolve would never be straight
+  // Halvings that an edge and all others still have: one that floats cannot resolve would never be straight.
+  size_t splits_ = 0, left_;
 };
 
 extern template class EdgeBuilder<Vec3f>;

@@ -10,6 +10,7 @@
 #include "displaylist/element.h"
 #include "draw/draw_context.h"
 #include "tests/display/definition.h"
+#include "tests/fx/texcoords/mapped_scene.h"
 #include "tests/geometry/surfaces/host_surface.h"
 #include "tests/support/exported_picture.h"
 #include "tests/support/recording_fx.h"
@@ -262,6 +263,16 @@ TEST(Surface, MayBeTrimmedAlongPatchBorders) {
     }
 }
 
+double facesOf(RDElement* e, BoundView& view) {
+  RecordingFx fx;
+  RDDrawContext& context = view.view->drawContext;
+  const Restore painting(context.fx, &fx);
+  e->geometry->draw(context);
+  double faces = 0;
+  for (const RecordingFx::Call& call : fx.named("surface")) faces += call.values[1] + call.values[2];
+  return faces;
+}
+
 // From afar a polygon of many corners is as good with few of them.
 TEST(Surface, ThinsOutLongTrims) {
   const auto border = [](double angle) { return 0.3 + 0.05 * std::sin(9 * angle); };
@@ -288,14 +299,32 @@ TEST(Surface, ThinsOutLongTrims) {
     });
     expectCoverage(view.paint(), Covered(placed, 1000, keeps), "star" + std::to_string(int(scale)));
 
-    RecordingFx fx;
-    RDDrawContext& context = view.view->drawContext;
-    const Restore painting(context.fx, &fx);
-    e->geometry->draw(context);
-    double triangles = 0;
-    for (const RecordingFx::Call& call : fx.named("surface")) triangles += call.values[1] + call.values[2];
-    EXPECT_GT(triangles, 0) << scale;
-    EXPECT_LT(triangles, 1500) << scale;
+    const double faces = facesOf(e, view);
+    EXPECT_GT(faces, 0) << scale;
+    EXPECT_LT(faces, 1500) << scale;
+  }
+}
+
+// Where weights change their sign a surface passes the infinite, and is nowhere flat.
+TEST(Surface, HasNoMoreFacesThanItsPictureShows) {
+  std::mt19937 random(1);
+  const auto below = [&](int n) { return int(random() % uint32_t(n)); };
+  MappedScene view(64, 48);
+  for (int round = 0; round < 60; ++round) {
+    HostSurface wild{{2 + below(5), 2 + below(5)}, {6 + below(5), 6 + below(5)}, {below(3), below(3)}, {}, {}, {}};
+    for (int i = 0; i < wild.count[0] * wild.count[1]; ++i) {
+      wild.poles.push_back({double(below(70)), double(below(70)), double(below(70))});
+      wild.weights.push_back(below(3) ? 1 + below(2) : (below(9) - 4) * 0.25);
+    }
+    const double trim[] = {0.1 * below(9), 0.1 * below(9), 0.1 * below(9), 0.1 * below(9), 1.3, -0.2};
+    RDElement* const e = view.element(view.symbology(view.material({})), [&](RDElement* open) {
+      wild.add(open, [&] {
+        if (round % 2) rd_addBSplineTrim(open, 3, trim);
+      });
+    });
+    view.paint();
+    EXPECT_LT(facesOf(e, view), 30000) << round;
+    rd_deleteElement(e);
   }
 }
 
