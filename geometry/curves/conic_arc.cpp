@@ -52,15 +52,19 @@ std::optional<ConicArc> makeConicArc2d(const double* center, double depth, const
   return complete({{center[0], center[1], depth}, x, {-x.y, x.x, 0}, rx, ry}, start, sweep);
 }
 
+float radiusInPixels(const RDRenderState& view, const Ring& ring) {
+  float size = std::sqrt(std::max(dot(ring.a, ring.a), dot(ring.b, ring.b)));
+  if (view.def.perspective) size = size * view.def.distance / std::max(-ring.centre.z, view.def.near);
+  return size * std::max(view.pixelsPerUnit[0], view.pixelsPerUnit[1]);
+}
+
 Ring ellipseRing(const RDDrawContext& context, Vec3f center, Vec3f axisA, Vec3f axisB, double start, double sweep) {
   const RDRenderState& view = *context.renderState;
   const Placement& placement = context.placement;
   center = placement.toView(center);
   const Vec3f a = placement.rotation * axisA, b = placement.rotation * axisB;
 
-  float size = std::sqrt(std::max(dot(a, a), dot(b, b)));
-  if (view.def.perspective) size = size * view.def.distance / std::max(-center.z, view.def.near);
-  float pixels = size * std::max(view.pixelsPerUnit[0], view.pixelsPerUnit[1]);
+  float pixels = radiusInPixels(view, {center, a, b});
   if (view.smoothLines) pixels *= 2;
   const float most = float(std::max(view.viewport.w + view.viewport.h, 1));
   const float wanted = float(std::abs(sweep)) * (pixels < 1 ? 0.5f : std::sqrt(pixels) * 0.5f) + 0.5f;

@@ -10,6 +10,7 @@
 #include "kernel/regions/region_tessellator.h"
 
 struct RDDrawContext;
+struct RDRenderState;
 
 struct ConicArc : ArcRecord {
   Vec3d axisA, axisB;     // a point at angle t: centre + axisA cos t + axisB sin t
@@ -28,5 +29,6 @@ std::optional<ConicArc> makeConicArc2d(const double* center, double depth, const
                                        double rx, double ry, const double* start, const double* sweep);
 
 // The ring of an arc in view coordinates, in as many segments as it needs on the screen.
+float radiusInPixels(const RDRenderState& view, const Ring& ring);
 Ring ellipseRing(const RDDrawContext& context, Vec3f center, Vec3f axisA, Vec3f axisB, double start = 0,
                  double sweep = Ring::FullTurn);

@@ -29,7 +29,7 @@ void drawConics(RDDrawContext& context, const ArcEllipse& arc) {
 }
 
 void drawRing(RDDrawContext& context, const Ring& ring, bool closed) {
-  if (context.lineMethod != 0) {
+  if (context.lineMethod != 0 && context.insideView) {
     context.fx->setTransformPoints(0);
     return context.fx->ellipse({ring, closed});
   }
@@ -45,10 +45,13 @@ void fillEllipse(RDDrawContext& context, const Ring& ring, const Vec3f* normal, 
   context.fx->filledEllipse({.ring = ring, .normal = normal, .texCoords = texture});
 }
 
-// Dashes are counted in pixels from point to point: they stay in their places where the points do.
-bool needsConics(const RDDrawContext& context) {
-  return !context.insideView || context.vectorMode || context.displayContext->clipPathMode() ||
-         (context.lineStyle && context.lineMethod == 2);
+// Dashes are counted in pixels from point to point: they stay in their places where the points do. So do the corners of
+// what fits into the view, wherever its border cuts it.
+bool needsConics(const RDDrawContext& context, const Ring& ring) {
+  if (context.vectorMode || context.displayContext->clipPathMode() || (context.lineStyle && context.lineMethod == 2))
+    return true;
+  const RDRenderState& view = *context.renderState;
+  return !context.insideView && !(radiusInPixels(view, ring) <= float(view.viewport.w + view.viewport.h));
 }
 
 }  // namespace
@@ -130,8 +133,9 @@ void Points::releaseStorage(GenericPool& pool) {
 
 void ArcEllipse::draw(RDDrawContext& context) {
   if (!context.passNow(context.pass.line)) return;
-  if (needsConics(context) || std::abs(sweepAngle) < 0.01f) return drawConics(context, *this);
-  drawRing(context, ellipseRing(context, center, axisA, axisB, startAngle, sweepAngle), false);
+  const Ring ring = ellipseRing(context, center, axisA, axisB, startAngle, sweepAngle);
+  if (needsConics(context, ring) || std::abs(sweepAngle) < 0.01f) return drawConics(context, *this);
+  drawRing(context, ring, false);
 }
 
 void ArcEllipse::releaseStorage(GenericPool& pool) {
@@ -142,12 +146,12 @@ void ArcEllipse::releaseStorage(GenericPool& pool) {
 void FullEllipse::draw(RDDrawContext& context) {
   const FillDecision decision = decideFill(context, filled, false);
   if (!decision) return;
-  if (needsConics(context)) {
+  const Ring ring = ellipseRing(context, center, axisA, axisB);
+  if (needsConics(context, ring)) {
     ArcRegion area(center, axisA, axisB, points, pointCount, oddWeight);
     area.fill = filled;
     return drawRegion(context, area, decision);
   }
-  const Ring ring = ellipseRing(context, center, axisA, axisB);
   if (context.locate.mode & 0x4) return fillEllipse(context, ring, nullptr, nullptr);
   drawFilledArea(
       context, decision, cross(axisA, axisB), [&] { drawRing(context, ring, true); }, [&] { fill(context, ring); });

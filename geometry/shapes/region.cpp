@@ -93,15 +93,6 @@ class RegionFill {
   Vec3f* const points_;
 };
 
-// Quadratics, and cubics that are not rational, in a view that shows all of them.
-bool backEndDivides(const RDDrawContext& context, const Region& region) {
-  return context.insideView && !context.displayContext->clipPathMode() &&
-         std::ranges::all_of(region.pieces, [](const CurvePiece& piece) {
-           return piece.word & CurvePiece::Straight || piece.count() < 4 ||
-                  (piece.count() == 4 && piece.firstWeight < 0);
-         });
-}
-
 // As many steps as keep a curve within a fraction of a pixel.
 uint32_t stepsOf(const RDDrawContext& context, const Region& region, const CurvePiece& piece) {
   const RDRenderState& view = *context.renderState;
@@ -121,7 +112,20 @@ uint32_t stepsOf(const RDDrawContext& context, const Region& region, const Curve
   return 1 + uint32_t(std::sqrt(std::min(2 * bulge, float(batchLimits::vertices))));
 }
 
-void fillInsideView(RDDrawContext& context, const Region& region, const TexturePlaneRecord* frame) {
+// Quadratics, and cubics that are not rational. Those that fit into the view have the same corners wherever its border
+// cuts them.
+bool backEndDivides(const RDDrawContext& context, const Region& region) {
+  const RDRenderState& view = *context.renderState;
+  if (context.displayContext->clipPathMode() || (!context.insideView && view.def.perspective)) return false;
+  const uint32_t most = 1 + uint32_t(std::sqrt(2 * float(view.viewport.w + view.viewport.h)));
+  return std::ranges::all_of(region.pieces, [&](const CurvePiece& piece) {
+    if (piece.word & CurvePiece::Straight) return true;
+    return (piece.count() < 4 || (piece.count() == 4 && piece.firstWeight < 0)) &&
+           (context.insideView || stepsOf(context, region, piece) <= most);
+  });
+}
+
+void fillInSteps(RDDrawContext& context, const Region& region, const TexturePlaneRecord* frame) {
   RDFX& fx = *context.fx;
   const PointArray points = region.points.first(region.count);
   fx.setTransformPoints(1);
@@ -155,8 +159,7 @@ void fillInsideView(RDDrawContext& context, const Region& region, const TextureP
 // With the edges that a clip cuts into the area. They are drawn under all of the fill and over it.
 void fillRegion(RDDrawContext& context, const Region& region, bool edges, bool fill) {
   const auto frame = fillFrame(context, region.normal, region.outline(), &region.frame);
-  if (backEndDivides(context, region))
-    return fill ? fillInsideView(context, region, frame ? &*frame : nullptr) : void();
+  if (backEndDivides(context, region)) return fill ? fillInSteps(context, region, frame ? &*frame : nullptr) : void();
   RegionFill area(context, region, frame ? &*frame : nullptr);
   uint32_t& edgePass = context.displayContext->edgePass;
   if (!edges || edgePass != 3) return area.draw(edges, fill);

@@ -29,6 +29,8 @@ float SurfaceView::squaredTolerance(float z, float halfPixels) const {
   return std::max(halfPixel2 * halfPixels * halfPixels, least);
 }
 
+Vec3f SurfaceView::towardsEye(Vec3f p) const { return context_.renderState->def.perspective ? -p : Vec3f{0, 0, 1}; }
+
 template <class P>
 SurfaceView::Place SurfaceView::placeOf(const P* points, size_t count) const {
   if (context_.insideView) return Place::Inside;

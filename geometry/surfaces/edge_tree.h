@@ -40,6 +40,8 @@ class SurfaceView {
 
   // The square of a number of half pixels at a depth.
   float squaredTolerance(float z, float halfPixels = 1) const;
+  // From a point in view coordinates.
+  Vec3f towardsEye(Vec3f p) const;
   // Of points relative to the element's origin: how they lie to the view.
   enum class Place { Outside, Crossing, Inside };
   template <class P>

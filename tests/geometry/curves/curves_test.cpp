@@ -8,8 +8,8 @@
 #include <vector>
 
 #include "base/vec.h"
-#include "tests/support/bound_view.h"
 #include "tests/support/exported_path.h"
+#include "tests/support/exported_picture.h"
 
 namespace {
 
@@ -645,7 +645,47 @@ TEST(Curves, AFilledArcThatIsDrawnAtOnceHasTheLineOfAnOpenOne) {
   };
   const Picture open = paint(0);
   EXPECT_GT(open.count(0), 500u);
-  EXPECT_EQ(paint(1).differences(open), 0u);
+  const Picture filled = paint(1);
+  EXPECT_EQ(strays(filled, open) + strays(open, filled), 0);
+}
+
+// The corners of circles, arcs and round areas are the same whatever part of them is in view.
+TEST(Curves, KeepTheirShapeWhileTheBorderOfTheViewCutsThem) {
+  const double centre[] = {60.3, 50.2, 0}, x[] = {1, 0, 0}, y[] = {0, 1, 0}, normal[] = {0, 0, 1}, start = 0.4;
+  using Add = std::function<void(RDElement*, double)>;
+  const std::pair<const char*, Add> kinds[] = {
+      {"circle", [&](RDElement* e, double r) { rd_addCircle(e, centre, normal, r, 1); }},
+      {"arc", [&](RDElement* e, double r) { rd_addArc(e, centre, x, y, r, r, start, 4); }},
+      {"area", [&](RDElement* e, double r) {
+         rd_beginComplexShape(e, 1);
+         rd_addArc(e, centre, x, y, r, r, start, 4);
+         rd_endComplex(e);
+       }}};
+  const auto unlike = [](uint32_t a, uint32_t b) {
+    bool found = false;
+    for (const int shift : {0, 8, 16}) found |= std::abs(int(a >> shift & 255) - int(b >> shift & 255)) > 16;
+    return found;
+  };
+  for (const auto& [what, add] : kinds)
+    for (const double radius : {6, 12, 30})
+      for (const bool edges : {false, true}) {
+        BoundView view(120, 100);
+        edges ? rd_viewWireframe(view.view, 0, 1) : rd_viewSmooth(view.view, 0, 32);
+        view.element(rd_defineMatSymb(0, 0xFFC0FF, 1, 0), [&, &draw = add](RDElement* e) { draw(e, radius); });
+        const auto look = [&](double left) {
+          const double p[4][3] = {{left, 0, -1000}, {left + 120, 0, -1000}, {left, 100, -1000}, {left, 0, 1000}};
+          EXPECT_NE(rd_defineFrustum(view.view, p[0], p[1], p[2], p[3], 1), 15);
+          return view.paint();
+        };
+        const Picture whole = look(0);
+        for (int moved = 61 - int(radius); moved < 60; moved += 5) {
+          const Picture cut = look(moved);
+          int other = 0;
+          for (int py = 0; py < 100; ++py)
+            for (int px = 2; px < 120 - moved; ++px) other += unlike(cut.at(px, py), whole.at(px + moved, py));
+          EXPECT_LE(other, 2) << what << ' ' << radius << " moved by " << moved;
+        }
+      }
 }
 
 TEST(Curves, BadInputAddsNothingAndTheElementStillCloses) {
