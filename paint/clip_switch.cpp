@@ -121,10 +121,11 @@ void switchClipSet(RDView& view, ClipSetEntry* entry, bool on) {
   const bool asPath = context.vectorMode && view.renderState.exports.clip;
   context.skipDrawing = false;
   if (asPath && !on) popClipStates(view.renderState, context.clipStateDepth);
-  const bool cuts = view.renderState.listAttributes & ListBit::PlaneClips;
+  const bool locates = context.locate.mode;
+  const bool cuts = locates || view.renderState.listAttributes & ListBit::PlaneClips;
   releasePlaneSets(view);
-  const bool marks = context.vectorMode ? cuts || (asPath && on) : context.glib != nullptr;
-  if (!marks || context.locate.mode || inVolumePass) {
+  const bool marks = context.vectorMode ? cuts || (asPath && on) : locates || context.glib;
+  if (!marks || inVolumePass) {
     context.activeClipSet = on ? entry : nullptr;
     return;
   }

@@ -64,6 +64,7 @@ class LocateMode {
   }
   ~LocateMode() {
     if (!ready_) return;
+    leaveClips(view_);
     view_.drawContext.releaseEffects();
     view_.renderState.restoreViewBounds();
     view_.drawContext.displayContext->reset();
@@ -101,6 +102,8 @@ DisplayEntry* locateWalk(RDView& view, uint32_t bands) {
     if (!touches(entry.bands)) return Walk::Next;
     if (!view.renderState.wireframeDisplay && entry.matSymb->flags & symb::WireframeOnly) return Walk::Next;
     ElementRecord& record = *entry.record;
+    followClipSet(view, *entry.clipSet);
+    if (context.skipDrawing) return Walk::Next;
     useSymbology(context, resolveSymbology(context, entry.matSymb, false));
     context.entryGroup = entry.id;
     const Restore z(record.origin.z);
