@@ -1,6 +1,7 @@
 #include "paint/pdf_plot.h"
 
 #include <algorithm>
+#include <charconv>
 #include <cstdarg>
 #include <cstdio>
 #include <cstring>
@@ -42,8 +43,21 @@ std::unique_ptr<Writer> writer;
   va_end(arguments);
 }
 
+// A number as files have it: with a decimal point in every country, and without an exponent.
+struct Number {
+  char text[64] = {};
+  explicit Number(double value) { std::to_chars(text, std::end(text) - 1, float(value), std::chars_format::fixed); }
+};
+
+// Numbers and what is done with them.
+void line(std::initializer_list<double> numbers, const char* operation) {
+  put("   ");
+  for (const double number : numbers) put(" %s", Number(number).text);
+  put(" %s\n", operation);
+}
+
 void putColour(uint32_t colour, const char* operation) {
-  line("%g %g %g %s\n", (colour & 255) / 255.0, (colour >> 8 & 255) / 255.0, (colour >> 16 & 255) / 255.0, operation);
+  line({(colour & 255) / 255.0, (colour >> 8 & 255) / 255.0, (colour >> 16 & 255) / 255.0}, operation);
 }
 
 enum class Path { Stroke, Fill, Clip };
@@ -59,11 +73,11 @@ void putPath(int32_t count, const uint8_t* ops, const float* points, int32_t id)
     switch (ops[i]) {
       case 'm':
       case 'l':
-        line("%g %g %c\n", points[0], points[1], ops[i]);
+        line({points[0], points[1]}, ops[i] == 'm' ? "m" : "l");
         points += 2;
         break;
       case 'c':
-        line("%g %g %g %g %g %g c\n", points[0], points[1], points[2], points[3], points[4], points[5]);
+        line({points[0], points[1], points[2], points[3], points[4], points[5]}, "c");
         points += 6;
         break;
       case 'h':
@@ -121,7 +135,7 @@ void putRaster(const double* corner0, const double* corner1, int32_t x, int32_t 
           rd_copyImageToBands(writer->view, x, y, 1, width, 1, width, height, red, red + size, red + 2 * size))
     line("%% -- Error %d calling rd_copyImageToBands - using unitialized data\n", error);
   line("q\n");
-  line("%g 0 0 %g %g %g cm\n", corner1[0] - corner0[0], corner0[1] - corner1[1], corner0[0], corner1[1]);
+  line({corner1[0] - corner0[0], 0, 0, corner0[1] - corner1[1], corner0[0], corner1[1]}, "cm");
   line("BI\n");
   line("    /W %d\n", width);
   line("    /H %d\n", height);
@@ -162,14 +176,14 @@ int32_t pdfPlotBegin(const std::string& path, float width, float height, uint32_
   put("%%PDF-1.4\n1 0 obj\n<< /Type /Catalog\n/Outlines 2 0 R\n/Pages 3 0 R\n>>\nendobj\n"
       "2 0 obj\n<< /Type /Outlines\n/Count 0\n>>\nendobj\n"
       "3 0 obj\n<< /Type /Pages\n/Kids [4 0 R]\n/Count 1\n>>\nendobj\n"
-      "4 0 obj\n<< /Type /Page\n/Parent 3 0 R\n/MediaBox [0 0 %g %g]\n/Contents 5 0 R\n"
+      "4 0 obj\n<< /Type /Page\n/Parent 3 0 R\n/MediaBox [0 0 %s %s]\n/Contents 5 0 R\n"
       "/Resources << /ProcSet 6 0 R >>\n>>\nendobj\n"
       "5 0 obj\n<<  >>\nstream\n",
-      width, height);
+      Number(width).text, Number(height).text);
   if ((background & 0xFFFFFF) != 0xFFFFFF) {
     line("%% Draw Rectangle for Background Color\n");
     putColour(background, "rg");
-    line("0 0 %g %g re\n", width, height);
+    line({0, 0, width, height}, "re");
     line("f\n\n");
   }
   return 0;

@@ -64,6 +64,10 @@ TEST_F(PdfPlot, WritesPaths) {
             "    % Clip Element ID = 1\n    q\n    0 0 m\n    10 0 l\n    W* n\n\n"
             "    % Pop graphics state\n    Q\n\n"
             "    % Curve Element ID = 2\n    0 0 m\n    10 0 l\n    S\n\n");
+  const float extremes[] = {1234567, -0.00001f};
+  EXPECT_EQ(page([&](const ExportCallbacks& to) { to.curves(1, ops, extremes, 2); }),
+            "    % Curve Element ID = 2\n    1234567 -0.00001 m\n    S\n\n")
+      << "no exponents";
 }
 
 TEST_F(PdfPlot, WritesLineStylesAsDashes) {
