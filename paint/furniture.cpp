@@ -8,6 +8,7 @@
 #include "display/display_context.h"
 #include "draw/depth_range.h"
 #include "draw/device_caps.h"
+#include "draw/projection.h"
 #include "draw/rdfx.h"
 #include "draw/rdglib.h"
 #include "frame/window_context.h"
@@ -35,14 +36,28 @@ std::array<Vec3f, 4> farCorners(const RDRenderState& state) {
   return {{{left, top, float(z)}, {right, top, float(z)}, {right, bottom, float(z)}, {left, bottom, float(z)}}};
 }
 
-// Lines of a grid that has a cell between two points of the window, across the whole viewport and in its pixels.
-void addGridLines(const Rect& viewport, const double* corner, const double* opposite, std::vector<Vec2d>& lines) {
+// What of a viewport the open frame paints, with a pixel around it: a page can be much larger than its device.
+Rect paintedPart(const RDView& view) {
+  const RDRenderState& state = view.renderState;
+  const RDWindowContext& window = *windowOf(&view);
+  Rect area = window.paintRect;
+  if (!(view.paintMode & paint::Plot)) area = intersection(area, {0, 0, window.width, window.height});
+  if (state.plotRotated) area = boxOfTurned(state, state.plotInverse, area);
+  return intersection(state.viewport, {area.x - 1, area.y - 1, area.w + 2, area.h + 2});
+}
+
+// Lines of a grid that has a cell between two points of the window, across the whole viewport and in its pixels. Those
+// beside the painted part are left out.
+void addGridLines(const Rect& viewport, const Rect& painted, const double* corner, const double* opposite,
+                  std::vector<Vec2d>& lines) {
   const double low[2] = {0, 0}, high[2] = {double(viewport.w), double(viewport.h)};
+  const double first[2] = {double(painted.x) - viewport.x, double(painted.y) - viewport.y};
+  const double last[2] = {first[0] + painted.w, first[1] + painted.h};
   for (int axis = 0; axis < 2; ++axis) {
     const double step = std::fabs(opposite[axis] - corner[axis]);
     if (!(step >= 2) || !std::isfinite(step) || !std::isfinite(corner[axis])) continue;  // closer ones fill the window
     const double start = corner[axis] - (axis ? viewport.y : viewport.x);
-    for (double at = start - std::floor(start / step) * step; at < high[axis]; at += step) {
+    for (double at = start + std::ceil((first[axis] - start) / step) * step; at < last[axis]; at += step) {
       Vec2d from{low[0], low[1]}, to{high[0], high[1]};
       from[axis] = to[axis] = at;
       lines.push_back(from);
@@ -101,9 +116,10 @@ void drawBackdrop(RDView& view) {
 void drawGrid(RDView& view, const float* colour) {
   if (!view.drawContext.fx || !(view.renderState.gridFlags & 3)) return;
   std::vector<Vec2d> lines;
+  const Rect painted = paintedPart(view);
   for (int pair = 0; pair < 2; ++pair)
     if (view.renderState.gridFlags >> pair & 1)
-      addGridLines(view.renderState.viewport, view.renderState.gridPoints[2 * pair],
+      addGridLines(view.renderState.viewport, painted, view.renderState.gridPoints[2 * pair],
                    view.renderState.gridPoints[2 * pair + 1], lines);
   if (lines.empty()) return;
 

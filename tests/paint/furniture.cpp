@@ -80,6 +80,13 @@ TEST(Grid, HasLinesAtItsCells) {
   rd_windowGrid(scene.view, 0, corner, opposite, nullptr, nullptr);
   EXPECT_EQ(scene.paint().count(0), 0u);
 
+  // On a page the lines of the tile are enough.
+  rd_assignPlot(scene.view, 64, 48, 0, 0, 1 << 30, 0, 1, 0, 1, 64, 48, paper);
+  rd_windowGrid(scene.view, 1, corner, opposite, nullptr, nullptr);
+  EXPECT_EQ(rd_plotTile(scene.view, 0, nullptr, nullptr), 0);
+  rd_assignDC(scene.view, rdw_dc(scene.window), scene.size, scene.corner, scene.size, paper);
+  rd_windowGrid(scene.view, 0, corner, opposite, nullptr, nullptr);
+
   const float green[] = {0, 1, 0};
   ASSERT_EQ(rdi_beginPaint(scene.view, 9, nullptr, nullptr, 1), 0);
   rdi_displayGrid(scene.view, green);
