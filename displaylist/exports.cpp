@@ -56,12 +56,13 @@ void rd_setPlacementTransform(RDElement* element, const double* transform) {
   if (builder && !builder->construct.isOpen()) builder->setPlacement(transform);
 }
 
-void rd_setElemMatSymb(RDElement* element, const RDMatSymb* symbology) {
+void rd_setElemMatSymb(RDElement* element, const RDMatSymb* handle) {
+  const MatSymb* const symbology = liveMatSymb(handle);
   setElementSymbology(element, reinterpret_cast<SymbologyKey>(symbology), symbology, true);
 }
 void rd_setMatSymbIndex(RDElement* element, uintptr_t index) { setElementSymbology(element, index, nullptr, false); }
 void rd_setSubElemMatSymb(RDElement* element, uintptr_t key, const RDMatSymb* symbology) {
-  setElementSymbology(element, key, symbology, false);
+  setElementSymbology(element, key, liveMatSymb(symbology), false);
 }
 
 int32_t rd_highlightElement(RDElement* element, int32_t on) {

@@ -221,5 +221,6 @@ int32_t rdi_endPaint(RDView* view) {
   else if (view->windowContext && view->windowContext->frameKind)
     status = endPaintSteps(*view);
   view->paintMode = 0;
+  trimSymbologies();
   return status;
 }

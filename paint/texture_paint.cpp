@@ -2,7 +2,9 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstddef>
 #include <cstring>
+#include <memory>
 #include <utility>
 
 #include "base/restore.h"
@@ -19,11 +21,14 @@
 
 namespace {
 
+// In a place of its own: the dead handle of a host's view never has its address.
+alignas(RDView) std::byte viewPlace[sizeof(RDView)];
 RDView* textureView = nullptr;
 
 RDView& hiddenView() {
   if (textureView) return *textureView;
-  std::unique_ptr<RDView> view = makeView();
+  RDView* const view = std::construct_at(reinterpret_cast<RDView*>(viewPlace));
+  prepareView(*view);
   view->windowContext = std::make_unique<RDWindowContext>();
   RDRenderState& state = view->renderState;
   constexpr float black[3] = {};
@@ -33,7 +38,7 @@ RDView& hiddenView() {
   state.savedAttributes = state.attributes;
   state.viewAttributes = ViewBit::Fills | ViewBit::LineStyles | ViewBit::LineWidths | ViewBit::LeastWidth |
                          ViewBit::TextAsGeometry | ViewBit::NoSmoothLines | ViewBit::PlainText;
-  return *(textureView = view.release());
+  return *(textureView = view);
 }
 
 struct Area {
@@ -82,7 +87,9 @@ int32_t renderToTexture(RDView& view, TextureRecord& texture, ElementRecord* ele
 
 }  // namespace
 
-void deleteTextureView() { delete std::exchange(textureView, nullptr); }
+void deleteTextureView() {
+  if (RDView* const view = std::exchange(textureView, nullptr)) std::destroy_at(view);
+}
 
 int32_t rd_defineGeometryTexture(uint32_t id, const char* name, RDElement* element, const double* corners,
                                  uint32_t flags, uint32_t colorTable) {

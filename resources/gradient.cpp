@@ -5,6 +5,7 @@
 #include <cmath>
 #include <mutex>
 #include <unordered_map>
+#include <unordered_set>
 
 namespace {
 
@@ -143,6 +144,7 @@ bool isSame(const GradientFill& a, const GradientFill& b) {
 struct Gradients {
   std::mutex mutex;
   std::unordered_multimap<uint64_t, GradientFill> records;  // by the bits of angle and shift
+  std::unordered_set<const GradientFill*> handles;
 };
 
 Gradients& gradients() {
@@ -175,10 +177,18 @@ GradientFill* defineGradientFill(double angle, double shift, int32_t mode, int32
   const auto found = std::find_if(first, last, [&](const auto& entry) { return isSame(entry.second, gradient); });
   if (found != last) return &found->second;
   gradient.texture = renderGradientTexture(gradient);
-  return &gradients().records.emplace(key, std::move(gradient))->second;
+  GradientFill* const made = &gradients().records.emplace(key, std::move(gradient))->second;
+  gradients().handles.insert(made);
+  return made;
+}
+
+GradientFill* liveGradient(GradientFill* handle) {
+  std::lock_guard guard(gradients().mutex);
+  return gradients().handles.contains(handle) ? handle : nullptr;
 }
 
 void deleteGradients() {
   std::lock_guard guard(gradients().mutex);
   gradients().records.clear();
+  gradients().handles.clear();
 }

@@ -24,4 +24,6 @@ struct RDGradientFill {
 // `positions` and the vectors may be null. Null for a count below 1.
 GradientFill* defineGradientFill(double angle, double shift, int32_t mode, int32_t count, const uint32_t* colors,
                                  const double* positions, const double* vector1, const double* vector2);
+// Null for a handle from before they were deleted.
+GradientFill* liveGradient(GradientFill* handle);
 void deleteGradients();

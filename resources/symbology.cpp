@@ -1,6 +1,7 @@
 #include "resources/symbology.h"
 
 #include <algorithm>
+#include <atomic>
 #include <bit>
 #include <functional>
 #include <mutex>
@@ -8,6 +9,7 @@
 #include <unordered_set>
 
 #include "resources/color_table.h"
+#include "resources/gradient.h"
 #include "resources/material.h"
 
 constinit const MatSymb defaultMatSymb = MatSymb::ofColor(0x7F7FFF);
@@ -66,6 +68,12 @@ struct Symbologies {
   std::mutex mutex;
   std::unordered_set<MatSymb, SymbologyHash> records;
   std::unordered_map<Merge, const MatSymb*, MergeHash> merges;
+  size_t derived = 0, mostDerived = leastTrimmed;  // how many there are, and may be before they are looked through
+  // From the first deletion on: those that were defined since.
+  std::unordered_set<const MatSymb*> handles;
+  std::atomic<bool> deleted = false;
+
+  static constexpr size_t leastTrimmed = 4096;
 };
 
 Symbologies& symbologies() {
@@ -86,6 +94,26 @@ void complete(MatSymb& s) {
   s.lineRgba[3] = float(s.lineColor >> 24) / 255;
   s.fillRgba[3] = float(s.fillColor >> 24) / 255;
   s.halfWidth = float(s.width) * 0.5f;
+}
+
+const MatSymb* intern(const MatSymb& record, bool derived) {
+  Symbologies& all = symbologies();
+  std::lock_guard guard(all.mutex);
+  // Looked up first: a set makes its node before it compares.
+  auto place = all.records.find(record);
+  if (place == all.records.end()) {
+    MatSymb s = record;
+    complete(s);
+    s.derived = derived;
+    place = all.records.insert(s).first;
+    all.derived += derived;
+    if (all.deleted && !derived) all.handles.insert(&*place);
+  } else if (place->derived && !derived) {
+    place->derived = false;
+    --all.derived;
+    if (all.deleted) all.handles.insert(&*place);
+  }
+  return &*place;
 }
 
 // The flags that say what the colours are like.
@@ -174,14 +202,13 @@ bool RDMatSymb::operator==(const MatSymb& o) const {
          renderMaterial == o.renderMaterial;
 }
 
-const MatSymb* internMatSymb(const MatSymb& record) {
+const MatSymb* internMatSymb(const MatSymb& record) { return intern(record, false); }
+
+const MatSymb* liveMatSymb(const MatSymb* handle) {
   Symbologies& all = symbologies();
+  if (!all.deleted || !handle || handle == &emptyMatSymb) return handle;
   std::lock_guard guard(all.mutex);
-  // Looked up first: a set makes its node before it compares.
-  if (const auto found = all.records.find(record); found != all.records.end()) return &*found;
-  MatSymb s = record;
-  complete(s);
-  return &*all.records.insert(s).first;
+  return all.handles.contains(handle) ? handle : nullptr;
 }
 
 const MatSymb* mergeMatSymb(const MatSymb* base, const MatSymb* override, uint32_t mode) {
@@ -200,7 +227,7 @@ const MatSymb* mergeMatSymb(const MatSymb* base, const MatSymb* override, uint32
   }
   MatSymb s = blank ? mergedBlank(*base, *override, mode) : merged(*base, *override, mode);
   s.flags |= colourFlags(s);
-  const MatSymb* result = internMatSymb(s);
+  const MatSymb* result = intern(s, true);
   std::lock_guard guard(all.mutex);
   all.merges.emplace(merge, result);
   return result;
@@ -217,7 +244,7 @@ const MatSymb* makeOverrideMatSymb(const MatSymb* symbology, ColorTable* table) 
     resolveIndex(*table, s.fillColor, s.flags, symb::FillTransparent, symb::FillWhite | symb::FillTableWhite);
     if ((s.fillColor & transparencyMask) == transparencyMask) s.flags |= symb::FillInvisible;
   }
-  return internMatSymb(s);
+  return intern(s, true);
 }
 
 const MatSymb* setTempSymbology(const float* rgba) {
@@ -249,7 +276,7 @@ const MatSymb* defineSymbology(const SymbologyArgs& args) {
     s.width = 1;
   }
   if (args.style != 0 && args.style != 0xFFFFFFFF) s.lineStyle = findOrCreateLineStyle(args.style);
-  s.fillWord = args.gradient;
+  if (args.gradient) s.fillWord = liveGradient(args.gradient);
   if (args.extended) s.extSymbology = findOrCreateExtSymbology(args.extended);
   if (args.material) s.renderMaterial = findOrCreateRenderMaterial(args.material);
 
@@ -270,4 +297,24 @@ void deleteSymbologies() {
   std::lock_guard guard(all.mutex);
   all.merges.clear();
   all.records.clear();
+  all.handles.clear();
+  all.deleted = true;
+  all.derived = 0;
+}
+
+void trimSymbologies(FunctionRef<void(FunctionRef<void(const MatSymb*)>)> visitUsed) {
+  Symbologies& all = symbologies();
+  std::lock_guard guard(all.mutex);
+  if (all.derived < all.mostDerived) return;
+  for (const MatSymb& s : all.records) s.used = !s.derived;
+  visitUsed([](const MatSymb* s) {
+    if (s) s->used = true;
+  });
+  std::erase_if(all.merges, [](const auto& entry) {
+    const auto& [merge, result] = entry;
+    return !merge.base->used || !merge.override->used || !result->used;
+  });
+  std::erase_if(all.records, [](const MatSymb& s) { return !s.used; });
+  all.derived = size_t(std::ranges::count_if(all.records, &MatSymb::derived));
+  all.mostDerived = std::max(2 * all.derived, Symbologies::leastTrimmed);
 }

@@ -3,6 +3,7 @@
 
 #include <cstdint>
 
+#include "base/function_ref.h"
 #include "base/handles.h"
 
 struct ColorTable;
@@ -67,6 +68,8 @@ struct RDMatSymb {
   GradientFill* fillWord = nullptr;
   ExtSymbology* extSymbology = nullptr;
   RenderMaterial* renderMaterial = nullptr;
+  // Made by a merge or a colour table, unknown to the host: forgotten when nothing uses it.
+  mutable bool derived = false, used = false;
 
   constexpr RDMatSymb() = default;
   // One colour for line and fill, one pixel wide.
@@ -94,6 +97,8 @@ extern const MatSymb emptyMatSymb;
 
 // The shared record that equals the given one, its derived words filled in. Any thread may call it.
 const MatSymb* internMatSymb(const MatSymb& record);
+// The handle of a symbology that the host gives; null for one from before all definitions were deleted.
+const MatSymb* liveMatSymb(const MatSymb* handle);
 // The base with what `mode` (merge bits) names taken from the override. Null stands for nothing to merge.
 const MatSymb* mergeMatSymb(const MatSymb* base, const MatSymb* override, uint32_t mode);
 // The symbology with its colour indices looked up in the table; defaultMatSymb without one.
@@ -118,5 +123,8 @@ const MatSymb* defineSymbology(const SymbologyArgs& args);
 
 // Forgets all symbologies but the static ones.
 void deleteSymbologies();
+// When merges and colour tables have made many more than were in use last, forgets those that are not. `visitUsed` calls
+// what it is given with each one that somebody holds, or null.
+void trimSymbologies(FunctionRef<void(FunctionRef<void(const MatSymb*)>)> visitUsed);
 // Forgets everything that the host defined, once no view and no cache is left.
 void deleteAllDefinitions();

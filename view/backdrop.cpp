@@ -26,7 +26,8 @@ void rd_addBackdropPlot(RDView* view, uint32_t texture) {
   if (isLive(view)) setBackdrop(*view, textureOf(texture), TextureKind::PlotBackdrop);
 }
 
-void rd_addBackdropGradient(RDView* view, RDGradientFill* gradient) {
+void rd_addBackdropGradient(RDView* view, RDGradientFill* handle) {
+  GradientFill* const gradient = liveGradient(handle);
   if (isLive(view)) setBackdrop(*view, gradient ? gradient->texture.get() : nullptr, TextureKind::Gradient, gradient);
 }
 

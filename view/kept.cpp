@@ -28,7 +28,7 @@ ElementRecord* openImmediateElement(RDView& view, const double* depth) {
   Cache& cache = capturing(view) && list.captureCache ? *list.captureCache : list.scratch();
   open = depth ? rd_beginElement2d(&cache, view.immediateElementId, nullptr, *depth)
                : rd_beginElement(&cache, view.immediateElementId, nullptr);
-  if (open && symbology) rd_setElemMatSymb(open, symbology);
+  if (open && symbology) setElementSymbology(open, reinterpret_cast<SymbologyKey>(symbology), symbology, true);
   return open;
 }
 

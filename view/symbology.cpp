@@ -68,12 +68,13 @@ intptr_t rd_matSymbLight(RDView* view, uint32_t color) {
 int32_t rd_matSymbNull(RDView* view, uint32_t index) { return setViewSymbology(view, nullptr, index); }
 
 void rd_setViewMatSymb(RDView* view, const MatSymb* symbology, uint32_t index) {
-  setViewSymbology(view, symbology, index);
+  setViewSymbology(view, liveMatSymb(symbology), index);
 }
 
 void rd_overrideMatSymb(RDView* handle, const MatSymb* symbology, uint32_t mode) {
   RDView* view = target(handle);
   if (!view) return;
+  symbology = liveMatSymb(symbology);
   if (!symbology || !mode) {
     symbology = nullptr;
     mode = 0;
@@ -89,6 +90,7 @@ void rd_setEdgeOverride(RDView* handle, int32_t allViewlets, const MatSymb* symb
                         uint32_t flags) {
   RDView* view = target(handle);
   if (!view) return;
+  symbology = liveMatSymb(symbology);
   flushImmediateElement(*view);
   EdgeOverride edge;
   edge.flags = uint16_t(flags & keptFlags);
@@ -117,6 +119,7 @@ void rd_setEdgeOverrides(RDView* handle, int32_t allViewlets, const MatSymb* vis
                          const MatSymb* hidden, uint32_t hiddenOptions, uint16_t flags) {
   RDView* view = target(handle);
   if (!view) return;
+  visible = liveMatSymb(visible), hidden = liveMatSymb(hidden);
   flushImmediateElement(*view);
   EdgeOverride edge;
   edge.flags = flags;
@@ -130,6 +133,7 @@ void rd_setEdgeOverrides(RDView* handle, int32_t allViewlets, const MatSymb* vis
 uint32_t rd_setHighlightOverride(RDView* handle, const MatSymb* symbology, uint32_t mode, uint32_t options) {
   RDView* view = target(handle);
   if (!view) return 0;
+  symbology = liveMatSymb(symbology);
   RDRenderState& state = view->renderState;
   flushImmediateElement(*view);
   state.highlightSymbology = mode ? symbology : nullptr;

@@ -105,6 +105,7 @@ ViewInUse::~ViewInUse() {
   innermostUse = outer_;
   if (isLive(view_) && !view_->parent && view_->deletePending && !of(view_)) destroyView(view_);
   if (!innermostUse && std::exchange(deleteAllLater, false)) rd_deleteAll();
+  trimSymbologies();
 }
 
 bool ViewInUse::of(const RDView* view) {
@@ -113,18 +114,34 @@ bool ViewInUse::of(const RDView* view) {
   return false;
 }
 
-std::unique_ptr<RDView> makeView() {
-  auto view = std::make_unique<RDView>();
-  rd_selectMainList(view.get());
-  view->renderState.applyAttributes(0);
-  view->drawContext.displayContext = new DisplayContext(view->drawContext);
-  return view;
+void trimSymbologies() {
+  if (innermostUse) return;
+  trimSymbologies([](FunctionRef<void(const MatSymb*)> use) {
+    const auto useRecords = [&](const ElementRecord* head) {
+      for (const ElementRecord& record : records(head)) use(record.matSymb);
+    };
+    for (const RDView* view : liveViews()) {
+      use(view->drawContext.symbology);
+      use(view->drawContext.passSymbology);
+      useRecords(view->drawContext.immediateElement);
+    }
+    forEachDisplayList([&](DisplayList& list) {
+      list.forEachEntry([&](DisplayEntry& entry) { use(entry.matSymb), use(entry.record->matSymb); });
+    });
+  });
+}
+
+void prepareView(RDView& view) {
+  rd_selectMainList(&view);
+  view.renderState.applyAttributes(0);
+  view.drawContext.displayContext = new DisplayContext(view.drawContext);
 }
 
 RDView* rd_createView() {
-  RDView* const view = makeView().release();
+  auto view = std::make_unique<RDView>();
+  prepareView(*view);
   view->next = firstView;
-  return firstView = view;
+  return firstView = view.release();
 }
 
 void rd_deleteView(RDView* view) {

@@ -21,11 +21,15 @@ Cache* findCaptureCache();
 bool captureInProgress();
 void setCaptureInProgress(bool on);
 void deleteAllViews();
-// One that no list of views knows yet.
-std::unique_ptr<RDView> makeView();
+// Gives a new view its list and its display context. No list of views knows it yet.
+void prepareView(RDView& view);
 // Inside a callback of a paint or locate nothing may be freed: answers true then, and rd_deleteAll is called again when
 // that call ends.
 bool postponeDeleteAll();
+
+// Forgets symbologies that the library made of the host's, once there are many and no view uses them. Does nothing in a
+// callback.
+void trimSymbologies();
 
 // Holds a view during a call that asks the host back. What a callback deletes meanwhile goes when the last such call on
 // the view returns, so declare it first.

@@ -130,6 +130,15 @@ TEST(DrawingTexture, StaysWhenTheNewOneCannotBe) {
   EXPECT_EQ(scene.paint().at(25, 85), seenRed);
 }
 
+TEST(DrawingTexture, HasAViewThatNoDeadHandleMeans) {
+  DrawingScene scene;
+  RDView* const dead = rd_createView();
+  rd_deleteView(dead);
+  EXPECT_EQ(scene.define(1), 0);
+  rd_deleteView(dead);
+  EXPECT_EQ(scene.define(2), 0);
+}
+
 TEST(DrawingTexture, LeavesTheLibraryFreeForAnotherWindow) {
   const HWND other = rdw_create(0, 0, 10, 10);
   {

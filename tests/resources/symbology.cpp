@@ -152,6 +152,29 @@ TEST(Symbology, IndicesAreLookedUpInATable) {
   EXPECT_EQ(resolve(0, -1, 0), &defaultMatSymb) << "a view may still have the table";
 }
 
+TEST(Symbology, DerivedOnesGoWhenNothingUsesThem) {
+  const uint32_t colors[] = {0};
+  rd_defineColorTable(1, 1, colors, -1);
+  const MatSymb* const indexed = rd_defineMatSymbCI(0, 0, 0, 0, 1, 0);
+  const auto resolve = [&](uint32_t color) {
+    rd_modifyColorTable(1, 0, color);
+    return makeOverrideMatSymb(indexed, findColorTable(1));
+  };
+  const MatSymb *const used = resolve(1), *const given = resolve(2);
+  EXPECT_EQ(rd_defineMatSymb(2, 2, 1, 0), given) << "the host has it now";
+  int trims = 0;
+  const auto trim = [&] {
+    trimSymbologies([&](FunctionRef<void(const MatSymb*)> use) { ++trims, use(used), use(nullptr); });
+  };
+  trim();
+  EXPECT_EQ(trims, 0) << "too few";
+  for (uint32_t color = 3; color < 20000; ++color) resolve(color), trim();
+  EXPECT_GT(trims, 1);
+  EXPECT_LT(trims, 20) << "each looks at all that views draw";
+  EXPECT_EQ(resolve(1), used);
+  EXPECT_EQ(resolve(2), given);
+}
+
 TEST(Symbology, DeletedDefinitionsStartAfresh) {
   const uint32_t colors[] = {1, 2, 3}, stops[] = {1, 2};
   const auto define = [&] {
@@ -168,7 +191,12 @@ TEST(Symbology, DeletedDefinitionsStartAfresh) {
   };
   deleteAllDefinitions();
   define();
+  const MatSymb* const looks = rd_defineMatSymb(7, 7, 1, 0);
+  GradientFill* const gradient = rd_defineGradientFill(0, 0, 1, 2, stops, nullptr, nullptr, nullptr);
+  EXPECT_TRUE(liveMatSymb(looks) == looks && liveGradient(gradient) == gradient);
   deleteAllDefinitions();
+  EXPECT_FALSE(liveMatSymb(looks) || liveGradient(gradient));
+  EXPECT_EQ(rd_defineFullMatSymb(1, 2, 3, 4, 0, 0, 0, gradient, 0, 0)->fillWord, nullptr);
   EXPECT_FALSE(rd_haveTexture(1) || rd_haveExtendedSymbology(1) || findColorTable(1) || findRenderMaterial(1));
   define();
 }
