@@ -141,8 +141,8 @@ inline void lookInside(Shape& shape, int n, bool perspective, bool blended) {
   for (int i = 0; i < n; ++i) {
     Corner& c = shape.corner[i];
     const float z = perspective ? std::max(c.z + rise, c.z / 2) : 1;
-    c.texture[0] += (u * c.texture[2] - rise * c.texture[0]) / z;
-    c.texture[1] += (v * c.texture[2] - rise * c.texture[1]) / z;
+    c.texture[0] += (u * c.texture[2] - rise * (c.texture[0] - f.fromU * c.texture[2])) / z;
+    c.texture[1] += (v * c.texture[2] - rise * (c.texture[1] - f.fromV * c.texture[2])) / z;
   }
 }
 

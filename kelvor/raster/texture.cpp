@@ -150,6 +150,7 @@ Footprint footprintOf(const KelvorDrawState& s, const Corner* corners, int n, Co
     f.halfDzdx = 0.5f * alongX(&Edge::z), f.halfDzdy = 0.5f * alongY(&Edge::z);
     const float x = s.centreX - p[0].x, y = s.centreY - p[0].y;
     f.u = f.dudx * x + f.dudy * y, f.v = f.dvdx * x + f.dvdy * y;
+    f.fromU = p[0].u, f.fromV = p[0].v;
   }
   if (t.levelCount < 3) return f;  // no level to choose
   if (perspective)

@@ -50,13 +50,14 @@ struct Sampling {
   float stepU = 0, stepV = 0;
 };
 
-// Of one face: how the texture coordinates change on the screen. In perspective the coordinates times the depth do so
-// evenly; then u and v are their values at the centre of the view.
+// Of one face: how the texture coordinates change on the screen. In perspective the coordinates, counted from those of a
+// corner, times the depth do so evenly; then u and v are their values at the centre of the view.
 struct Footprint {
   bool fixed = true;  // all pixels take `sampling`
   Sampling sampling;
   float u = 0, dudx = 0, dudy = 0, v = 0, dvdx = 0, dvdy = 0;
   float halfDzdx = 0, halfDzdy = 0;
+  float fromU = 0, fromV = 0;  // of that corner
 };
 
 // What the corners hold when a footprint is made of them.
