@@ -1,6 +1,7 @@
 #include "kernel/regions/arrangement.h"
 
 #include <cmath>
+#include <optional>
 #include <tuple>
 #include <utility>
 
@@ -35,21 +36,24 @@ class Cutter {
   };
 
   Cutter(const std::vector<GridPoint>& points, const std::vector<ArrangedEdge>& edges)
-      : points_(points), edges_(edges) {}
+      : points_(points), edges_(edges), most_((size_t(1) << 19) + 8 * edges.size()) {}
 
-  std::vector<Cut> run() {
-    if (edges_.empty()) return {};
+  // Nothing when there would be too many.
+  std::optional<std::vector<Cut>> run() {
+    if (edges_.empty()) return cuts_;
     GridBox all{points_.front(), points_.back()};
     for (const GridPoint p : points_) all.low.y = std::min(all.low.y, p.y), all.high.y = std::max(all.high.y, p.y);
     const auto edgeTouches = [this](uint32_t e, const GridBox& box) {
       return touches(points_[edges_[e].left], points_[edges_[e].right], box);
     };
     PieceTree(edgeTouches, [this](std::span<const uint32_t> items, const GridBox& box, bool last) {
+      if (isFull()) return true;
       if (items.size() > 12 && !last) return false;
-      for (size_t i = 0; i < items.size(); ++i)
+      for (size_t i = 0; i < items.size() && !isFull(); ++i)
         for (size_t k = i + 1; k < items.size(); ++k) meet(items[i], items[k], box);
       return true;
     }).run(edges_.size(), all);
+    if (isFull()) return std::nullopt;
     if (crossings_.empty()) return std::move(cuts_);
 
     // Other edges may pass the points where two cross.
@@ -59,10 +63,10 @@ class Cutter {
     PieceTree(
         [&](uint32_t i, const GridBox& box) { return i < n ? edgeTouches(i, box) : box.contains(crossings_[i - n]); },
         [&](std::span<const uint32_t> items, const GridBox&, bool last) {
-          if (items.front() >= n || items.back() < n) return true;
+          if (items.front() >= n || items.back() < n || isFull()) return true;
           if (items.size() > 24 && !last) return false;
           for (const uint32_t e : items) {
-            if (e >= n) break;
+            if (e >= n || isFull()) break;
             const GridPoint a = points_[edges_[e].left], b = points_[edges_[e].right];
             for (size_t k = items.size(); k-- && items[k] >= n;) {
               const GridPoint p = crossings_[items[k] - n];
@@ -72,10 +76,12 @@ class Cutter {
           return true;
         })
         .run(n + crossings_.size(), all);
+    if (isFull()) return std::nullopt;
     return std::move(cuts_);
   }
 
  private:
+  bool isFull() const { return cuts_.size() > most_; }
   void meet(uint32_t e, uint32_t f, const GridBox& box) {
     const GridPoint a = points_[edges_[e].left], b = points_[edges_[e].right];
     const GridPoint c = points_[edges_[f].left], d = points_[edges_[f].right];
@@ -100,6 +106,7 @@ class Cutter {
 
   const std::vector<GridPoint>& points_;
   const std::vector<ArrangedEdge>& edges_;
+  const size_t most_;
   std::vector<Cut> cuts_;
   std::vector<GridPoint> crossings_;
 };
@@ -172,10 +179,12 @@ void Arrangement::joinEdges() {
   }
 }
 
-void Arrangement::resolve() {
+bool Arrangement::resolve() {
   joinEdges();
-  std::vector<Cutter::Cut> cuts = Cutter(points, edges).run();
-  if (cuts.empty()) return;
+  std::optional<std::vector<Cutter::Cut>> found = Cutter(points, edges).run();
+  if (!found) return false;
+  std::vector<Cutter::Cut>& cuts = *found;
+  if (cuts.empty()) return true;
 
   std::vector<GridPoint> added;
   for (const Cutter::Cut& cut : cuts)
@@ -218,4 +227,5 @@ void Arrangement::resolve() {
   }
   edges = std::move(parts);
   joinEdges();
+  return true;
 }

@@ -27,8 +27,8 @@ struct Arrangement {
   // Adds an edge that an outline runs along once.
   void addEdge(uint32_t from, uint32_t to, uint32_t source);
   // Cuts the edges where they cross or pass a point. New points are put on the grid, so edges move by less than its
-  // width.
-  void resolve();
+  // width. False when there are so many crossings that what they enclose says nothing: then the edges stay.
+  bool resolve();
 
   // The first edge of each left end, and the number of edges at last.
   std::vector<uint32_t> firstEdges() const;

@@ -71,8 +71,8 @@ class RegionBuilder {
   BuiltRegion run(RegionTessellator& contours, bool keepCurves) {
     if (!edges_.collect(contours, options_.smoothing, keepCurves)) return {};
     std::optional<std::vector<RegionLoop>> loops;
-    for (int round = 0; round < 20 && !loops; ++round)
-      edges_.resolve(), loops = findLoops(edges_.arrangement(), options_.unite);
+    for (int round = 0; round < 20 && !loops && edges_.resolve(); ++round)
+      loops = findLoops(edges_.arrangement(), options_.unite);
     if (!loops) return {};
     result_.plane = contours.plane;
     for (const std::span<RegionLoop> region : inOrder(*loops)) emitRegion(region);

@@ -40,7 +40,8 @@ struct BuiltRegion {
   bool empty() const { return pieces.empty(); }
 };
 
-// Empty when the contours lie in no plane or enclose nothing; the tessellator then says which. Its contours stay.
+// Empty when the contours lie in no plane or enclose nothing; the tessellator then says which. Its contours stay. Those
+// that cross each other some 100,000 times enclose nothing either.
 BuiltRegion buildRegion(RegionTessellator& contours, const RegionOptions& options = {});
 
 // The contours as chains, one from each NewLoop to the next.

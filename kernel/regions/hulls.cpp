@@ -47,7 +47,7 @@ class CurveSeparator {
  public:
   CurveSeparator(std::span<const PlaneCurve> curves, std::vector<Vec2d>& points) : curves_(curves), points_(points) {}
 
-  std::vector<CurveSpan> run(std::span<const StraightEdge> ends, std::span<const StraightEdge> edges) {
+  std::optional<std::vector<CurveSpan>> run(std::span<const StraightEdge> ends, std::span<const StraightEdge> edges) {
     for (uint32_t i = 0; i < curves_.size(); ++i) {
       CurveSpan rest{i, 0, 1, ends[i].from, ends[i].to, {}, false};
       for (const float t : findTurnParameter(FloatCurve(curves_[i]).segment()))
@@ -61,7 +61,7 @@ class CurveSeparator {
       std::vector<Hull> hulls;
       for (const CurveSpan& s : open_) hulls.push_back(hull(s.from, s.apex, s.to, false));
       hulls.insert(hulls.end(), straight_.begin(), straight_.end());
-      findConflicts(hulls);
+      if (!findConflicts(hulls)) return std::nullopt;
       const std::vector<CurveSpan> spans = std::move(open_);
       open_.clear(), straight_.clear();
       if (first)
@@ -127,9 +127,10 @@ class CurveSeparator {
     open_.push_back(span);
   }
 
-  // The pairs that do not keep clear of each other, a curve first.
-  void findConflicts(const std::vector<Hull>& hulls) {
+  // The pairs that do not keep clear of each other, a curve first. False when there are too many.
+  bool findConflicts(const std::vector<Hull>& hulls) {
     conflicts_.clear();
+    const size_t most = (size_t(1) << 15) + 8 * hulls.size();
     GridBox all = hulls[0].box;
     for (const Hull& h : hulls)
       all = {{std::min(all.low.x, h.box.low.x), std::min(all.low.y, h.box.low.y)},
@@ -141,21 +142,24 @@ class CurveSeparator {
           return h.box.meets(box) && (!h.straight || touches(onGrid(h.corners[0]), onGrid(h.corners[2]), box));
         },
         [&](std::span<const uint32_t> items, const GridBox&, bool last) {
-          if (items.front() >= spans) return true;
+          if (items.front() >= spans || conflicts_.size() > most) return true;
           if (items.size() > 12 && !last) return false;
-          for (size_t i = 0; i < items.size() && items[i] < spans; ++i)
+          for (size_t i = 0; i < items.size() && items[i] < spans && conflicts_.size() <= most; ++i)
             for (size_t k = i + 1; k < items.size(); ++k) {
               const Hull &a = hulls[items[i]], &b = hulls[items[k]];
               if (!a.box.meets(b.box)) continue;
               const bool sameEnds = std::minmax(a.from, a.to) == std::minmax(b.from, b.to);
-              const bool clear = !sameEnds ? areClear(a, b) : !b.straight && coincide(a, open_[items[i]], b, open_[items[k]]);
+              const bool clear =
+                  !sameEnds ? areClear(a, b) : !b.straight && coincide(a, open_[items[i]], b, open_[items[k]]);
               if (!clear) conflicts_.push_back({items[i], items[k]});
             }
           return true;
         })
         .run(hulls.size(), all);
+    if (conflicts_.size() > most) return false;
     std::ranges::sort(conflicts_);
     conflicts_.erase(std::unique(conflicts_.begin(), conflicts_.end()), conflicts_.end());
+    return true;
   }
 
   void halveWhatConflicts(const std::vector<CurveSpan>& spans, const std::vector<Hull>& hulls) {
@@ -344,7 +348,8 @@ std::optional<Vec2d> findApex(const PlaneCurve& curve) {
   return from + first * (cross(chord, last) / bend);
 }
 
-std::vector<CurveSpan> separateCurves(std::span<const PlaneCurve> curves, std::span<const StraightEdge> ends,
-                                      std::span<const StraightEdge> edges, std::vector<Vec2d>& points) {
+std::optional<std::vector<CurveSpan>> separateCurves(std::span<const PlaneCurve> curves,
+                                                     std::span<const StraightEdge> ends,
+                                                     std::span<const StraightEdge> edges, std::vector<Vec2d>& points) {
   return CurveSeparator(curves, points).run(ends, edges);
 }

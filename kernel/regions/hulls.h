@@ -65,6 +65,7 @@ struct StraightEdge {
 std::optional<Vec2d> findApex(const PlaneCurve& curve);
 
 // Cuts the curves, whose ends have the numbers in `ends`. Points that are shared have one number; new ones are added.
-// Lengths count in the grid of the arrangement.
-std::vector<CurveSpan> separateCurves(std::span<const PlaneCurve> curves, std::span<const StraightEdge> ends,
-                                      std::span<const StraightEdge> edges, std::vector<Vec2d>& points);
+// Lengths count in the grid of the arrangement. Nothing when too many are in each other's way.
+std::optional<std::vector<CurveSpan>> separateCurves(std::span<const PlaneCurve> curves,
+                                                     std::span<const StraightEdge> ends,
+                                                     std::span<const StraightEdge> edges, std::vector<Vec2d>& points);

@@ -66,14 +66,15 @@ class PieceTree {
     const int32_t width = box.high.x - box.low.x, height = box.high.y - box.low.y;
     const bool last = width < 2 && height < 2;
     if (!count || visit_(std::span<const uint32_t>(items_).subspan(first), box, last) || last) return;
-    // Items that lie over each other, or lines that cross the whole box, are not parted by any number of cuts.
+    // Items that lie over each other, or lines that cross the whole box, are not parted by any number of cuts. Those
+    // that crowd together in one half may be.
     GridBox halves[2];
     size_t sizes[2];
     const double pairs = double(count) * double(count);
     double left = split(first, end, box, width >= height, halves, sizes);
-    if (left > 0.9 * pairs && sizes[0] && sizes[1] && std::min(width, height) > 1)
-      left = split(first, end, box, width < height, halves, sizes);
-    if (left > 0.9 * pairs && sizes[0] && sizes[1]) {
+    const auto isParted = [&] { return left <= 0.9 * pairs || std::min(sizes[0], sizes[1]) <= count / 8; };
+    if (!isParted() && std::min(width, height) > 1) left = split(first, end, box, width < height, halves, sizes);
+    if (!isParted()) {
       items_.resize(end);
       visit_(std::span<const uint32_t>(items_).subspan(first), box, true);
       return;

@@ -41,7 +41,10 @@ bool RegionEdges::collect(RegionTessellator& contours, float smoothing, bool kee
   origin_ = to<double>(contours.contours[0].first());
   axis1_ = to<double>(contours.plane.axis1), axis2_ = to<double>(contours.plane.axis2);
   addContours(smoothing, keepCurves);
-  if (!curves_.empty()) separate();
+  if (!curves_.empty() && !separate()) {
+    *this = RegionEdges();
+    return collect(contours, smoothing, false);
+  }
   firstBridge_ = uint32_t(sources_.size());
   sources_.insert(sources_.end(), bridges_.begin(), bridges_.end());
   std::vector<uint32_t> places;
@@ -51,9 +54,10 @@ bool RegionEdges::collect(RegionTessellator& contours, float smoothing, bool kee
   return true;
 }
 
-void RegionEdges::resolve() {
-  arrangement_.resolve();
+bool RegionEdges::resolve() {
+  if (!arrangement_.resolve()) return false;
   locatePoints();
+  return true;
 }
 
 Vec2d RegionEdges::flat(Vec3f p) const {
@@ -100,7 +104,7 @@ void RegionEdges::addContours(float smoothing, bool keepCurves) {
 }
 
 // Curves are cut until their chords can stand for them. Before, points in one place get one number.
-void RegionEdges::separate() {
+bool RegionEdges::separate() {
   std::vector<uint32_t> places;
   arrangement_.placePoints(flat_, reach, places);
   const auto merged = [&](uint32_t i) { return arrangement_.given[places[i]]; };
@@ -111,18 +115,20 @@ void RegionEdges::separate() {
   for (StraightEdge& ends : curveEnds_) ends = {merged(ends.from), merged(ends.to)};
 
   const size_t count = flat_.size();
-  const std::vector<CurveSpan> spans = separateCurves(curves_, curveEnds_, edges, flat_);
+  const std::optional<std::vector<CurveSpan>> spans = separateCurves(curves_, curveEnds_, edges, flat_);
+  if (!spans) return false;
   given_.resize(flat_.size(), given_[0]);
   // Not every cut was made: the other points go where there is one.
   const std::vector<Vec2d> cuts(flat_.begin() + ptrdiff_t(count), flat_.end());
   std::fill(flat_.begin() + ptrdiff_t(count), flat_.end(), flat_[0]);
-  for (const CurveSpan& span : spans) {
+  for (const CurveSpan& span : *spans) {
     if (span.to >= count) {
       const WeightedCurve<Vec3d> part = solidPart({span.curve, 0, span.end});
       given_[span.to] = to<float>(part.point(part.degree)), flat_[span.to] = cuts[span.to - count];
     }
     sources_.push_back({span.from, span.to, span.flat ? none : span.curve, span.start, span.end});
   }
+  return true;
 }
 
 // How far along its source a point of the arrangement lies, from 0 to 1.

@@ -19,12 +19,13 @@ struct CurvePart {
 class RegionEdges {
  public:
   // The contours have their plane. False when they have no size. Line strings are smoothed by this distance; curves may
-  // be taken as lines.
+  // be taken as lines, and are where they cross too often.
   bool collect(RegionTessellator& contours, float smoothing, bool keepCurves);
 
   const Arrangement& arrangement() const { return arrangement_; }
-  // Cuts the edges where they meet; once more when the first cuts have moved edges over others.
-  void resolve();
+  // Cuts the edges where they meet; once more when the first cuts have moved edges over others. False when they cross
+  // too often.
+  bool resolve();
   Vec3f point(uint32_t place) const { return points_[place]; }
   // Whether the edge only closes a gap.
   bool isBridge(const ArrangedEdge& e) const { return e.source >= firstBridge_; }
@@ -56,7 +57,7 @@ class RegionEdges {
   void addPoint(Vec3f p) { given_.push_back(p), flat_.push_back(flat(p)); }
   Vec2d flat(Vec3f p) const;
   bool isNear(uint32_t a, uint32_t b) const;
-  void separate();
+  bool separate();
   void locatePoints();
   double along(const Source& source, uint32_t place) const;
 

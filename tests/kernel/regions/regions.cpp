@@ -245,4 +245,23 @@ TEST(Region, NeighboursLeaveNoGap) {
   });
 }
 
+// Curves in each other's way everywhere are taken for lines, and lines that cross a million times enclose nothing.
+TEST(Region, IsGivenUpWhereOutlinesCrossTooOften) {
+  std::mt19937 random(1);
+  const auto outline = [&](size_t degree, size_t pieces) {
+    std::vector<Vec2f> points(degree * pieces + 1);
+    for (Vec2f& p : points) p = {float(random() % 100000) * 0.01f, float(random() % 100000) * 0.01f};
+    RegionTessellator contours;
+    contours.setPlane({});
+    contours.addPolylineContours(degree, PointArray(points.size(), points.data()));
+    return buildRegion(contours);
+  };
+  EXPECT_TRUE(outline(1, 4000).empty());
+  const BuiltRegion tangled = outline(3, 300);
+  EXPECT_FALSE(tangled.empty());
+  EXPECT_TRUE(std::ranges::all_of(tangled.pieces, [](const CurvePiece& p) { return p.word & CurvePiece::Straight; }));
+  const BuiltRegion few = outline(3, 20);
+  EXPECT_FALSE(std::ranges::all_of(few.pieces, [](const CurvePiece& p) { return p.word & CurvePiece::Straight; }));
+}
+
 }  // namespace
