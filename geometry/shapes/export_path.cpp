@@ -1,5 +1,6 @@
 #include "geometry/shapes/export_path.h"
 
+#include <algorithm>
 #include <array>
 #include <vector>
 
@@ -8,6 +9,7 @@
 #include "draw/project.h"
 #include "draw/thinning.h"
 #include "geometry/shapes/draw_filled.h"
+#include "geometry/shapes/far_parts.h"
 #include "kernel/regions/region_tessellator.h"
 
 namespace {
@@ -78,6 +80,18 @@ bool sendSeen(RDDrawContext& context, const CurveChain& outline, PathMode mode, 
   if (!contours.fitPlane()) {
     if (closed) return false;
     contours.setPlane({});
+  }
+  if (!context.insideView) {
+    const FarParts far(*context.renderState);
+    if (std::ranges::any_of(contours.contours, [&](const ContourRecord& c) {
+          return far.reaches({c.points, c.count});
+        })) {
+      far.cut(contours, closed);
+      if (contours.contours.empty()) return true;
+      PlaneBasis plane = contours.plane;
+      plane.origin = contours.contours[0].first();
+      contours.setPlane(plane);
+    }
   }
   contours.projectContours();
   if (closed) contours.orientLoops();

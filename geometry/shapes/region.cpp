@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <optional>
+#include <vector>
 
 #include "base/batch_limits.h"
 #include "base/vertex_arena.h"
@@ -12,6 +14,7 @@
 #include "draw/thinning.h"
 #include "geometry/curves/flatness.h"
 #include "geometry/shapes/export_path.h"
+#include "geometry/shapes/far_parts.h"
 #include "geometry/shapes/fringe.h"
 #include "geometry/shapes/texture_frame.h"
 
@@ -29,7 +32,8 @@ constexpr auto inOrder = [] {
 // once, so that triangles and fringes meet exactly.
 class RegionFill {
  public:
-  RegionFill(RDDrawContext& context, const Region& region, const TexturePlaneRecord* frame)
+  // `reachesFar`: floats would move what is seen of it.
+  RegionFill(RDDrawContext& context, const Region& region, const TexturePlaneRecord* frame, bool reachesFar)
       : context_(context),
         region_(region),
         frame_(frame),
@@ -42,6 +46,7 @@ class RegionFill {
       const thinning::ToView<std::remove_cvref_t<decltype(*p)>> toView(context.placement);
       std::transform(p, p + region.count, points_, toView);
     });
+    if (reachesFar && !clipped_) far_.emplace(*context.renderState);
   }
 
   void draw(bool edges, bool fill) {
@@ -73,6 +78,7 @@ class RegionFill {
       return display.drawIndexedFaces(edges, fill, 3, n, indices);
     }
     if (!fill) return;
+    if (far_ && positions != near_.data()) return sendNear(n, positions, indices);
     context_.fx->setTransformPoints(0);
     context_.fx->faces({.indexCount = n,
                         .indices = indices,
@@ -83,6 +89,24 @@ class RegionFill {
                         .texKind = frame_ ? TexKind::Mapping : TexKind::None});
   }
 
+  // What lies near the view of each triangle.
+  void sendNear(size_t n, const Vec3f* positions, const uint16_t* indices) {
+    const auto flush = [&] {
+      if (!near_.empty()) send(false, true, near_.size(), near_.data(), near_.size(), inOrder.data());
+      near_.clear();
+    };
+    std::vector<Vec3f> part;
+    for (size_t i = 0; i + 2 < n; i += 3) {
+      part = {positions[indices[i]], positions[indices[i + 1]], positions[indices[i + 2]]};
+      far_->cut(part, true);
+      for (size_t k = 2; k < part.size(); ++k) {
+        if (near_.size() == inOrder.size()) flush();
+        near_.insert(near_.end(), {part[0], part[k - 1], part[k]});
+      }
+    }
+    flush();
+  }
+
   RDDrawContext& context_;
   const Region& region_;
   const TexturePlaneRecord* frame_;
@@ -91,6 +115,8 @@ class RegionFill {
   const bool clipped_;
   const DrawMemory memory_;
   Vec3f* const points_;
+  std::optional<FarParts> far_;
+  std::vector<Vec3f> near_;
 };
 
 // As many steps as keep a curve within a fraction of a pixel.
@@ -156,11 +182,14 @@ void fillInSteps(RDDrawContext& context, const Region& region, const TexturePlan
   flush();
 }
 
-// With the edges that a clip cuts into the area. They are drawn under all of the fill and over it.
+}  // namespace
+
 void fillRegion(RDDrawContext& context, const Region& region, bool edges, bool fill) {
   const auto frame = fillFrame(context, region.normal, region.outline(), &region.frame);
-  if (backEndDivides(context, region)) return fill ? fillInSteps(context, region, frame ? &*frame : nullptr) : void();
-  RegionFill area(context, region, frame ? &*frame : nullptr);
+  const bool reachesFar = FarParts::reach(context, region.points.first(region.count));
+  if (!reachesFar && backEndDivides(context, region))
+    return fill ? fillInSteps(context, region, frame ? &*frame : nullptr) : void();
+  RegionFill area(context, region, frame ? &*frame : nullptr, reachesFar);
   uint32_t& edgePass = context.displayContext->edgePass;
   if (!edges || edgePass != 3) return area.draw(edges, fill);
   edgePass = 1;
@@ -168,8 +197,6 @@ void fillRegion(RDDrawContext& context, const Region& region, bool edges, bool f
   context.fx->setEdgePass(2), edgePass = 2;
   area.draw(true, false);
 }
-
-}  // namespace
 
 void drawRegion(RDDrawContext& context, const Region& region, const FillDecision& decision) {
   if (const bool bare = context.locate.mode & 0x4; bare || decision.triangles)

@@ -35,6 +35,9 @@ void drawRegion(RDDrawContext& context, const Region& region);
 // What was decided already.
 void drawRegion(RDDrawContext& context, const Region& region, const FillDecision& decision);
 
+// Its area, and the edges that a clip cuts into it: they are drawn under all of the fill and over it.
+void fillRegion(RDDrawContext& context, const Region& region, bool edges, bool fill);
+
 // Lets it face the other way, with its texture as one reads it from there.
 void turnOver(Region& region);
 

@@ -13,7 +13,9 @@
 #include "geometry/curves/draw_polyline.h"
 #include "geometry/shapes/draw_filled.h"
 #include "geometry/shapes/export_path.h"
+#include "geometry/shapes/far_parts.h"
 #include "geometry/shapes/fill_planes.h"
+#include "geometry/shapes/region.h"
 #include "geometry/shapes/texture_frame.h"
 #include "geometry/shapes/texture_outline.h"
 #include "resources/material.h"
@@ -29,6 +31,13 @@ void drawTriangles(RDDrawContext& context, const Shape& shape, bool cutEdges, bo
     display.load(shape.points.first(shape.count));
     display.setFacePlane(&shape.normal, frame ? &frame->origin : nullptr);
     display.drawIndexedFaces(cutEdges, fill, 3, shape.indexCount, shape.indices);
+  } else if (fill && FarParts::reach(context, shape.points.first(shape.count))) {
+    TriFaceGroup group{TriFaceGroup::Triangles, uint16_t(shape.indexCount), shape.indices, 0, shape.count - 1};
+    Region region;
+    region.normal = shape.normal, region.count = shape.count, region.points = shape.points;
+    region.groups = {&group, 1};
+    if (frame) region.frame = *frame;
+    fillRegion(context, region, false, true);
   } else if (fill) {
     context.fx->setTransformPoints(1);
     context.fx->faces({.indexCount = shape.indexCount,

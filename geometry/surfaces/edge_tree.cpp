@@ -12,8 +12,8 @@ constexpr int deepest = 20;  // halvings of one edge
 
 }  // namespace
 
-SurfaceView::SurfaceView(const RDDrawContext& context, float nothing)
-    : origin(to<float>(context.placement.originView)),
+SurfaceView::SurfaceView(const RDDrawContext& context, const Vec3d& surfaceOrigin, float nothing)
+    : origin(to<float>(context.placement.rotationD * surfaceOrigin + context.placement.originView)),
       least(nothing),
       mostSplits(size_t(100 + context.renderState->viewport.w + context.renderState->viewport.h)),
       mostCells(8 * mostSplits + size_t(context.renderState->viewport.w) * size_t(context.renderState->viewport.h)),
@@ -26,7 +26,8 @@ float SurfaceView::squaredTolerance(float z, float halfPixels) const {
     const float depth = std::max(-z, view.def.near);
     halfPixel2 = view.pixelTol[3] * depth * depth;
   }
-  return std::max(halfPixel2 * halfPixels * halfPixels, least);
+  constexpr float resolved = 1 / 1024.0f;  // of what is nothing, floats tell this much, squared
+  return std::max(halfPixel2 * halfPixels * halfPixels, least * resolved);
 }
 
 Vec3f SurfaceView::towardsEye(Vec3f p) const { return context_.renderState->def.perspective ? -p : Vec3f{0, 0, 1}; }

@@ -35,14 +35,14 @@ struct Side {
 // What can be seen of a surface: squared lengths in view coordinates, and places outside the view.
 class SurfaceView {
  public:
-  // Lengths whose square is below `least` are nothing.
-  SurfaceView(const RDDrawContext& context, float least);
+  // Of a surface whose points have this origin in the element. Lengths whose square is below `least` are nothing.
+  SurfaceView(const RDDrawContext& context, const Vec3d& surfaceOrigin, float least);
 
   // The square of a number of half pixels at a depth.
   float squaredTolerance(float z, float halfPixels = 1) const;
   // From a point in view coordinates.
   Vec3f towardsEye(Vec3f p) const;
-  // Of points relative to the element's origin: how they lie to the view.
+  // Of points relative to the surface's origin: how they lie to the view.
   enum class Place { Outside, Crossing, Inside };
   template <class P>
   Place placeOf(const P* points, size_t count) const;

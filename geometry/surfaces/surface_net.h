@@ -23,13 +23,15 @@ struct TextureRows {
 struct PatchBorder {
   static constexpr uint8_t Crease = 1;  // an edge is drawn
   static constexpr uint8_t Gap = 2;     // the patches behind it only lead to where the surface goes on
+  static constexpr uint8_t GoesOn = 4;  // at the outside: the net ends, but not the surface
 };
 
 // Pairs are along the rows (u) and across them (v).
 struct SurfaceNet {
   std::array<size_t, 2> degree{1, 1};
   std::array<size_t, 2> count{};            // control points: patches * degree + 1
-  const Vec3f* points = nullptr;            // in element coordinates, row after row
+  const Vec3f* points = nullptr;            // row after row
+  Vec3d origin;                             // theirs, in element coordinates
   const float* weights = nullptr;           // one a point, or null
   std::array<bool, 2> closed{};             // the last border is the first one: no outline is drawn there
   std::array<const uint8_t*, 2> borders{};  // PatchBorder bits, one a border; or null

@@ -25,7 +25,7 @@ class SurfaceDrawer {
       : context_(context),
         net_(net),
         parts_(parts),
-        view_(context, net.tolerance * context.placement.meanScale2),
+        view_(context, net.origin, net.tolerance * context.placement.meanScale2),
         output_(context, memory, parts),
         cells_(view_, memory, output_, parts.needsFaces(), context.fillTexture && parts.faces),
         edges_(view_, memory),
@@ -144,7 +144,8 @@ bool SurfaceDrawer<P>::load(const Place& at) {
 // Outside borders and creases are lines; so are all borders across which the surface is linear.
 template <class P>
 bool SurfaceDrawer<P>::isDrawn(size_t direction, size_t number) const {
-  if (!wraps_[direction] && (number == 0 || number == patches_[direction])) return true;
+  if (!wraps_[direction] && (number == 0 || number == patches_[direction]))
+    return !(net_.borders[direction] && net_.borders[direction][number] & PatchBorder::GoesOn);
   if (wraps_[direction] && number == patches_[direction]) number = 0;
   return net_.degree[direction] < 2 || (net_.borders[direction] && net_.borders[direction][number]);
 }

@@ -11,6 +11,7 @@
 #include "displaylist/builder.h"
 #include "draw/draw_context.h"
 #include "geometry/shapes/ellipse.h"
+#include "geometry/surfaces/solids/near_part.h"
 #include "geometry/surfaces/solids/ring_band.h"
 #include "geometry/surfaces/surface_net.h"
 #include "kernel/splines/bezier.h"
@@ -47,7 +48,7 @@ bool ConeInput::isSound() const {
 
 // Both ends are points, or one and the same ring.
 bool ConeInput::isNothing() const {
-  const float r1 = std::fabs(float(radius1)), r2 = std::fabs(float(radius2)), least = (r1 + r2) * 1e-6f;
+  const float r1 = std::fabs(float(radius1)), r2 = std::fabs(float(radius2)), least = (r1 + r2) * 1e-9f;
   const Vec3f along = to<float>(vec(centre2) - vec(centre1));
   return (r1 == 0 && r2 == 0) || (length(along) < least && std::fabs(r1 - r2) < least);
 }
@@ -118,6 +119,22 @@ void Cone::draw(RDDrawContext& context) {
 
 // As a surface of patches, which is divided only where it is seen.
 void Cone::drawLarge(RDDrawContext& context) const {
+  drawLargeSide(context);
+  if (capped) drawLargeCaps(context);
+}
+
+void Cone::drawLargeSide(RDDrawContext& context) const {
+  const auto along = [&](double from, double to, std::array<RoundSolid::Control, 3>& out) {
+    const auto mix = [](auto a, auto b, double t) { return a * (1 - t) + b * t; };
+    for (size_t i = 0; i < 2; ++i) {
+      const double t = i ? to : from;
+      out[i] = {mix(::to<double>(centre[0]), ::to<double>(centre[1]), t), mix(double(radius[0]), double(radius[1]), t),
+                1};
+    }
+  };
+  const float length = std::hypot(::length(centre[1] - centre[0]), radius[1] - radius[0]);
+  if (drawNearPart(context, {to<double>(axisA), to<double>(axisB), std::max(radius[0], radius[1]), length, 1, along}))
+    return;
   std::array<Vec3f, 18> points;
   std::array<float, 18> weights;
   for (size_t k = 0; k < 2; ++k) {
@@ -131,8 +148,9 @@ void Cone::drawLarge(RDDrawContext& context) const {
   net.closed = {true, false};
   net.tolerance = boxToleranceSq(points);
   drawSurface(context, net);
+}
 
-  if (!capped) return;
+void Cone::drawLargeCaps(RDDrawContext& context) const {
   const SurfaceParts parts = surfacePass(context);
   if (!parts.faces && !parts.cutEdges) return;
   // The sides have drawn the rims; what a clip leaves of a cap has edges of its own. Those of an area without fill are

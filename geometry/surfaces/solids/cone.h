@@ -35,4 +35,6 @@ struct Cone : RDGeom {
 
  private:
   void drawLarge(RDDrawContext& context) const;
+  void drawLargeSide(RDDrawContext& context) const;
+  void drawLargeCaps(RDDrawContext& context) const;
 };

@@ -9,6 +9,7 @@
 #include "displaylist/builder.h"
 #include "draw/draw_context.h"
 #include "geometry/curves/curve_chain.h"
+#include "geometry/surfaces/solids/near_part.h"
 #include "geometry/surfaces/solids/ring_band.h"
 #include "geometry/surfaces/surface_net.h"
 #include "rendara/solids.h"
@@ -148,6 +149,17 @@ void Sphere::drawRings(RDDrawContext& context, float pixels) const {
 
 void Sphere::drawPatches(RDDrawContext& context) const {
   const float sweep = std::fabs(sweepAngle);
+  const auto along = [&](double from, double to, std::array<RoundSolid::Control, 3>& out) {
+    const double corner = std::cos((to - from) / 2 * sweepAngle);
+    for (size_t i = 0; i < 3; ++i) {
+      const double angle = startAngle + (from + (to - from) * double(i) / 2) * sweepAngle,
+                   scale = i == 1 ? 1 / corner : 1;
+      out[i] = {::to<double>(centre) + ::to<double>(pole) * (std::cos(angle) * scale), std::sin(angle) * scale,
+                1 / scale};
+    }
+  };
+  const double length = sweep * std::max(::length(pole), reachOf(equatorX, equatorY));
+  if (drawNearPart(context, {to<double>(equatorX), to<double>(equatorY), 1, length, 2, along})) return;
   const size_t n = sweep > float(pi / 2) ? 5 : 3;
   std::array<Vec3f, 5> profile;
   std::array<float, 5> profileWeights;
