@@ -1,6 +1,8 @@
 // Where in depth things are drawn.
 #pragma once
 
+#include <cmath>
+
 struct RDDrawContext;
 
 // Draws on the far plane, with or without a depth test.
@@ -9,3 +11,6 @@ void resetDepthOffset(RDDrawContext& context, bool normalTest);
 void setDepthState(RDDrawContext& context, bool inScene, bool depthTested);
 // Pins drawing to the depth of the context's `depthOffset`.
 void applyDepthOffset(RDDrawContext& context);
+
+// The depth that a pixel has of its own: what is laid before or behind all others has a whole number added to it.
+inline float ownDepth(float depth) { return depth >= 0 && depth <= 1 ? depth : depth - (std::ceil(depth) - 1); }

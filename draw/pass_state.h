@@ -45,6 +45,7 @@ class PassState : public RDGlib {
   void removeStencilBits(uint32_t bits) override { stencilBits_ &= ~bits, setStencilTest(); }
 
  protected:
+  bool drawsDepthAlone() const { return noColourPass_ == 1; }
   // What each frame begins with.
   void resetPasses();
   void beginColourlessPass(int id);

@@ -183,6 +183,7 @@ class RDFX {
   virtual void setShadowOption(bool /*on*/) {}  // faces close their shadow volumes
   virtual void beginShadowPass() {}
   virtual void shadowVolumePass(LightRecord*) {}
+  virtual void endShadowVolumes() {}  // all casters were drawn
   virtual void shadowFinalPass(LightRecord*) {}
   virtual void endShadows() {}
   // Whether something inside 8 corners in view coordinates can cast a shadow into the view.

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "draw/depth_range.h"
 #include "draw/device_caps.h"
 #include "draw/rdglib.h"
 #include "draw/view_record.h"
@@ -48,7 +49,9 @@ int32_t readDepthValues(RDView& view, int32_t x, int32_t y, float* nearValue, fl
   const ClippedArea area = clipArea(x, y, width, height, surface.width, surface.height);
   ptrdiff_t row = topDown ? area.skippedRows : area.h - 1;
   forEachRow(area, surface.width, [&](size_t first, size_t count) {
-    std::copy_n(&surface.depth[first], count, destination + row * pitch + area.skippedColumns);
+    std::transform(&surface.depth[first], &surface.depth[first] + count,
+                   destination + row * pitch + area.skippedColumns,
+                   [](float depth) { return depth == emptyDepth ? depth : ownDepth(depth); });
     row += topDown ? 1 : -1;
   });
   return 0;

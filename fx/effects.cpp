@@ -84,11 +84,18 @@ void RDFXImp::shadowVolumePass(LightRecord* light) {
   enterShadowPass(ShadowPass::Volume);
   context_->glib->shadowVolumePass();
   shadows_.light.set(*light, view());
-  // Models mostly stand along the axes of the world.
-  const Mat3f axes = transposed(to<float>(view().def.rows));
-  Vec3f low, high;
-  if (context_->softTarget && context_->softTarget->measureSeen(axes, low, high))
-    shadows_.light.setSeen(axes, low, high, view().def);
+  if (context_->softTarget) {
+    const kelvor::ShadowCounts& counts = context_->softTarget->shadowCounts();
+    // Models mostly stand along the axes of the world.
+    const Mat3f axes = transposed(to<float>(view().def.rows));
+    Vec3f low, high;
+    if (counts.measure(false, axes, low, high)) shadows_.light.setSeen(axes, low, high, view().def);
+    if (counts.countsThrough() && !shadows_.light.hasPosition) {
+      const Mat3f across = shadows_.light.acrossRays();
+      if (!counts.measure(true, across, low, high)) low = high = across * shadows_.light.centre;
+      shadows_.light.setPart(across, low, high);
+    }
+  }
   shadows_.nearDepth = helper_.nearDepth();
   shadows_.withCasters = false;
 }

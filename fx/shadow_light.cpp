@@ -111,6 +111,21 @@ void ShadowLightState::setSeen(const Mat3f& directions, const Vec3f& low, const 
   }
 }
 
+Mat3f ShadowLightState::acrossRays() const {
+  const auto [u, v] = across(direction);
+  Mat3f rows;
+  rows[0] = u, rows[1] = v, rows[2] = direction;
+  return rows;
+}
+
+void ShadowLightState::setPart(const Mat3f& directions, const Vec3f& low, const Vec3f& high) {
+  const float margin = 1e-4f * radius;
+  for (size_t i = 0; i < 2; ++i) {
+    add(directions[i] * (low[i] - margin), directions[i]);
+    add(directions[i] * (high[i] + margin), -directions[i]);
+  }
+}
+
 bool ShadowLightState::reaches(const Vec3f* corners) const {
   return std::none_of(planes, planes + planeCount, [&](const Plane& plane) {
     return std::all_of(corners, corners + 8, [&](const Vec3f& corner) { return distance(plane, corner) < 0; });

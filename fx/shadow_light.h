@@ -15,7 +15,7 @@ struct ShadowLightState {
   Vec3f centre;               // of the view volume, with the distance to its corners
   float radius = 0;
   size_t planeCount = 0;
-  Plane planes[6 + 9 + 6];  // what lies outside one of them throws its shadow past all that is seen
+  Plane planes[6 + 9 + 6 + 4];  // what lies outside one of them throws its shadow past all that is seen
   // Nothing is seen beyond the end, so volumes go no further. It has the normal outwards, or none.
   Vec3f endNormal;
   float end = 0;  // its distance along the normal
@@ -23,6 +23,10 @@ struct ShadowLightState {
   void set(const LightRecord& light, const RDRenderState& view);
   // What is seen lies between these distances along three directions, given as rows.
   void setSeen(const Mat3f& directions, const Vec3f& low, const Vec3f& high, const ViewDefinition& def);
+  // Two directions across the rays of a light without a place, as rows, and the rays.
+  Mat3f acrossRays() const;
+  // Only what lies between these distances along them can be darkened.
+  void setPart(const Mat3f& directions, const Vec3f& low, const Vec3f& high);
   // Whether something between eight corners can darken a point of the view.
   bool reaches(const Vec3f* corners) const;
 

@@ -1,14 +1,20 @@
 // Faces that cast shadows: instead of being painted they give the back end their shadow volumes.
 #pragma once
 
+#include <memory>
 #include <vector>
 
 #include "fx/mesh_sets.h"
 #include "fx/shadow_volume.h"
 #include "fx/sink.h"
 
+class RDGlibD3D;
+
 class ShadowSink : public Sink {
  public:
+  ShadowSink();
+  ~ShadowSink();
+
   ShadowLightState light;
   bool withCasters = false;  // they are not in the depth buffer yet
   float nearDepth = 0;       // just beyond the near plane
@@ -18,12 +24,21 @@ class ShadowSink : public Sink {
   void faces(const FaceSet& set) override;
   void lists(const TessLists& lists) override;
   void mesh(const MeshSet& set);
+  void finish();  // the volumes of all that was given
   void release();
 
  private:
+  class Batch;
   void draw(size_t edges, FunctionRef<void(ShadowVolume::VisitFace)> forEachFace);
+  void drawOn(RDGlibD3D& device, size_t edges, FunctionRef<void(ShadowVolume::VisitFace)> forEachFace);
   void addSurface(ShadowVolume::Face& face, const Vec3f* const* normals) const;
+
+  template <class AddFaces>
+  void build(ShadowVolume& volume, bool closed, size_t edges, FunctionRef<void(ShadowVolume::VisitFace)> forEachFace,
+             AddFaces addFaces) const;
 
   ShadowVolume volume_;
   std::vector<Vec3f> view_;
+  // Casters that wait for the other threads, and those that these have.
+  std::unique_ptr<Batch> current_, other_;
 };

@@ -33,7 +33,7 @@ class ShadowVolume {
   const std::vector<Vec3f>& quads() const { return quads_; }
   const std::vector<Vec3f>& triangles() const { return triangles_; }
   // Triangles that take a solid's own shadow off its faces, to be counted just before these.
-  const std::vector<Vec3f>& fading() const { return fading_; }
+  std::vector<Vec3f>& fading() { return fading_; }
 
  private:
   struct Edge {

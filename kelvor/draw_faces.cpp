@@ -21,7 +21,7 @@ void RDKelvor::drawFaces(const kelvor::FaceList& faces) {
   source.lighting = lit_ ? &lighting_ : nullptr, source.constantNormal = seenNormal_;
   source.projection = projection_;
   source.textured = f.texel != kelvor::Texel::None, source.vertexColours = f.colour == kelvor::Colour::Vertex;
-  source.multiplyPass = multiplyPass_, source.alpha = view_.alpha, source.counted = countFaces_;
+  source.multiplyPass = multiplyPass_, source.alpha = view_.alpha;
   bands_.faces(faceDraw_, source, load_, faces);
 }
 
@@ -35,8 +35,9 @@ void RDKelvor::drawFaces(int corners) {
 
 void RDKelvor::drawIndexed(int corners, size_t indexCount, const uint16_t* indices) {
   guarded([&] {
-    if (!prepareDraw(0)) return;
     const int n = corners == 4 ? 4 : 3;
+    if (countFaces_) return counts_.add(n, {set_.positions, set_.count}, {indices, indexCount});
+    if (!prepareDraw(0)) return;
     drawFaces({n, indexCount / size_t(n), indices, nullptr});
   });
 }

@@ -65,16 +65,15 @@ bool RDKelvor::prepareDraw(uint32_t lineFlags) {
     pattern_.stepBack();  // both parts have the pixel of the cut
   if (lineFlags & LineFlag::Unseen) s.clip = {};
   s.smoothed = lineFlags & LineFlag::Styled || (lineSmoothing && !(lineFlags & LineFlag::Plain));
+  if (drawsDepthAlone() && counts_.countsThrough()) counts_.addThrough(reach());
   if (tiles_ && (ground_ || !tiles_->allPainted())) noteDraw();
 
   featureWord_ = prepareColours() | prepareTexels();
   if (depthWriteFlag) featureWord_ |= Ask::DepthWrite;
-  if (countFaces_) s.target.stencil = target_.counts, s.testMask = s.testRef = 0;
   if (s.target.stencil)
-    featureWord_ |= countFaces_                                ? Ask::StencilCount
-                    : stencilPass_.clear || stencilFail_.clear ? Ask::StencilMark
-                    : stencilTest_.mask                        ? Ask::StencilTest
-                                                               : 0;
+    featureWord_ |= stencilPass_.clear || stencilFail_.clear ? Ask::StencilMark
+                    : stencilTest_.mask                      ? Ask::StencilTest
+                                                             : 0;
   return true;
 }
 

@@ -63,7 +63,6 @@ struct FaceSource {
   LitVertices* lit = nullptr;          // of the thread that asks
   Projection projection;
   bool textured = false, vertexColours = false, multiplyPass = false;
-  bool counted = false;  // counted faces are exact on the screen however far they reach
   float alpha = 1;
 
   template <class Out>
@@ -163,7 +162,7 @@ void FaceSource::face(const KelvorDrawState& state, const size_t* vertices, int 
     Vec3f p = projected[vertices[i]];
     if (undivided) {
       p = projection.divide(p);
-      clear &= counted ? isBeforeEye(p) : isExact(p);
+      clear &= isExact(p);
     }
     place(shape.corner[i], vertices[i], p);
   }

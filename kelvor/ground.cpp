@@ -98,19 +98,18 @@ void RDKelvor::endOwnDepth() {
   changeGroundBack(change);
 }
 
-void RDKelvor::setCounts(uint8_t* plane) {
-  if (target_.counts == plane) return;
-  target_.counts = plane;
-  bands_.setTarget(target_);
+bool RDKelvor::castsShadows() { return target_.stencil && counts_.reserve(target_.width, target_.height); }
+
+void RDKelvor::shadowVolumePass() {
+  settle();
+  if (!context_ || !target_.depth || !setClip()) return;
+  kelvor::readView(*context_, view_);
+  projection_.define(view_, ownMatrix_ ? matrixStore_ : view_.projection, viewport_);
+  counts_.begin(target_, draw_.state.clip, projection_);
 }
 
-bool RDKelvor::castsShadows() {
-  uint8_t* const counts = reserve(counts_);
-  if (counts) setCounts(counts);
-  return counts;
-}
-
-// Turns the counts into the stencil bit, and clears them for the next light.
 void RDKelvor::markLit(const LightRecord&) {
-  if (setClip()) clear({.area = draw_.state.clip, .lit = StencilBit::Lit});
+  if (!setClip()) return;
+  if (tiles_) tiles_->paint(draw_.state.clip);
+  counts_.markLit(StencilBit::Lit);
 }

@@ -5,7 +5,6 @@
 #include <type_traits>
 #include <utility>
 
-#include "kelvor/raster/count.h"
 #include "kelvor/raster/line.h"
 
 namespace kelvor {
@@ -17,17 +16,10 @@ void Draw::setFills(const Features& features) {
   }
   little = littleRoutines(features);
   pieces = linePieces(features, state.target);
-  counts = features.stencil == Stencil::Count;
   pixelCost = kelvor::pixelCost(features, state.target);
 }
 
 void paintFace(const Draw& draw, const KelvorDrawState& state, Road road, Shape& shape, int corners) {
-  if (draw.counts) {
-    const std::array<Corner, 4>& c = shape.corner;
-    countTriangle(state, c[0], c[1], c[2]);
-    if (corners == 4) countTriangle(state, c[2], c[3], c[0]);
-    return;
-  }
   shape.bands = 0;
   findBands(shape, corners, state.clip);
   if (!shape.bands) return;
@@ -78,13 +70,6 @@ void paintLines(const Draw& draw, const KelvorDrawState& state, std::span<const 
     paintLine(draw, state, corner(places[i - 1]), corner(places[i]), strip, {});
 }
 
-// Shadows count down. What takes a solid's own shadow off its faces counts up, once or twice, also on the few pixels
-// where that shadow is not.
-static void markLit(uint8_t* stencil, uint8_t* counts, size_t width, uint8_t bits) {
-  for (size_t x = 0; x < width; ++x) stencil[x] = uint8_t((stencil[x] & ~bits) | (counts[x] <= 2 ? bits : 0));
-  std::fill_n(counts, width, uint8_t(0));
-}
-
 // Fills pixels with the same values, 64 bytes at once: compilers make single stores of a plain loop.
 template <class... T>
 static void fill(std::common_type_t<T...>* to, size_t pixels, T... values) {
@@ -128,7 +113,6 @@ void clear(const RasterTarget& t, const Clearing& c, int top, int end) {
     if (c.ground == Ground::Recoloured) recolour(t, c, at, width);
     if (c.ground == Ground::SetAside) std::copy_n(t.depth + at, width, c.depthAside + at);
     if (c.ground == Ground::BroughtBack) bringBack(t.depth + at, c.depthAside + at, width, c.emptyDepth);
-    if (c.lit && t.stencil && t.counts) markLit(t.stencil + at, t.counts + at, width, c.lit);
     if (c.depth) fill(t.depth + at, width, c.emptyDepth);
     if (c.stencil && t.stencil) fill(t.stencil + at, width, uint8_t(0));
     if (!c.colour) continue;

@@ -26,7 +26,6 @@ struct Draw {
   const LittleRoutines* little = nullptr;  // null: each face is painted by itself
   DrawPieces pieces = nullptr;             // of wide lines; null likewise
   Disc disc;
-  bool counts = false;  // faces of shadow volumes
   float pixelCost = 1;  // ns
   bool operator==(const Draw&) const = default;
 
@@ -51,7 +50,6 @@ enum class Ground : uint8_t {
 struct Clearing {
   ClipRect area;
   bool depth = false, stencil = false, colour = false;
-  uint8_t lit = 0;  // the stencil gets these bits where nothing shades, and loses them elsewhere; the counts become 0
   float emptyDepth = 0;
   uint32_t word = 0;
   float rgb[3] = {};  // for float targets

@@ -21,6 +21,7 @@
 #include "kelvor/raster/draw_state.h"
 #include "kelvor/raster/features.h"
 #include "kelvor/raster/line_pattern.h"
+#include "kelvor/shadow_counts.h"
 #include "kelvor/tiles.h"
 #include "kelvor/view_input.h"
 #include "kelvor/wide_line.h"
@@ -46,8 +47,6 @@ class RDKelvor : public PassState {
   // The planes stay with their owner, who keeps them until the next call. With `tiles` of a picture in words, what is
   // painted is noted there, and what is clean is not cleared again.
   void setRasterTarget(const kelvor::RasterTarget& target, kelvor::Tiles* tiles = nullptr);
-  // The plane that shadow volumes are counted in, filled with 0.
-  void setCounts(uint8_t* plane);
 
   // Vertices in view coordinates, used in place until the next load. What is missing is null.
   void setVertexArrays(size_t count, const Vec3f* positions, const Vec3f* normals = nullptr,
@@ -84,8 +83,8 @@ class RDKelvor : public PassState {
   void prepareViewVolumeLighting();
   void sampleLitColours(size_t count, float* out);
 
-  // How far what has a depth reaches along three directions, given as rows; false when nothing has one.
-  bool measureSeen(const Mat3f& directions, Vec3f& low, Vec3f& high);
+  // While shadow volumes are drawn: the pixels that they are counted for.
+  kelvor::ShadowCounts& shadowCounts() { return counts_; }
 
   // Paints what waits. Planes that this back end paints on are complete then.
   void settle() { bands_.settle(); }
@@ -117,7 +116,9 @@ class RDKelvor : public PassState {
   void beginOwnDepth() override;
   void endOwnDepth() override;
   bool castsShadows() override;
+  void beginDepthOnlyPass() override;
   void beginShadows() override;
+  void shadowVolumePass() override;
   void markLit(const LightRecord& light) override;
   void shadowFinalPass(LightRecord* light) override;
   void endShadows() override;
@@ -207,7 +208,7 @@ class RDKelvor : public PassState {
   kelvor::Tiles* tiles_ = nullptr;
   std::optional<kelvor::Clearing> ground_;  // another one, which tiles get when they are drawn on
   Scratch<float> depthAside_;               // while something has depths of its own
-  Scratch<uint8_t> counts_;                 // of shadow volumes; 0 between their passes
+  kelvor::ShadowCounts counts_;
   std::optional<kelvor::Clearing> ownDepth_;
   Rect viewport_;
   static constexpr kelvor::ClipRect everywhere{0, 0, INT_MAX, INT_MAX};

@@ -64,6 +64,7 @@ void RDKelvor::guarded(FunctionRef<void()> work) {
 }
 
 void RDKelvor::setRasterTarget(const kelvor::RasterTarget& target, kelvor::Tiles* tiles) {
+  counts_.drop();
   // A pixel is found by a number of 31 bits.
   const bool usable = target.width > 0 && target.height > 0 &&
                       int64_t(target.width) * target.height <= std::numeric_limits<int32_t>::max();
@@ -125,12 +126,20 @@ void RDKelvor::setDepthRange(float near, float far) {
   depthOffset_ = front ? 257 - steps : steps - 3 - 254;
 }
 
-void RDKelvor::beginShadows() { lighting_.setOptions(true, nullptr); }
+void RDKelvor::beginShadows() {
+  counts_.open();
+  lighting_.setOptions(true, nullptr);
+}
+void RDKelvor::beginDepthOnlyPass() {
+  PassState::beginDepthOnlyPass();
+  counts_.countThrough();
+}
 void RDKelvor::shadowFinalPass(LightRecord* light) {
   PassState::shadowFinalPass(light);
   lighting_.setOptions(true, light);
 }
 void RDKelvor::endShadows() {
   PassState::endShadows();
+  counts_.close();
   lighting_.setOptions(false, nullptr);
 }

@@ -71,10 +71,10 @@ void Tiles::forEach(const ClipRect& a, uint64_t Row::*marks, Part f) const {
 
 void Tiles::clear(const Clearing& c, Part fill) {
   const ClipRect area = within(c.area);
-  const bool allPlanes = c.depth && c.stencil && c.colour && !c.lit;
+  const bool allPlanes = c.depth && c.stencil && c.colour;
   if (allPlanes && area == all() && (c.emptyDepth != depth_ || c.word != word_))
     paint(), depth_ = c.emptyDepth, word_ = c.word;
-  if (c.lit || (c.depth && c.emptyDepth != depth_) || (c.colour && c.word != word_)) {
+  if ((c.depth && c.emptyDepth != depth_) || (c.colour && c.word != word_)) {
     paint(area);
     return fill(area);
   }

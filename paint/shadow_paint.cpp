@@ -32,6 +32,7 @@ int32_t paintShadowVolumes(const ShadowPaint& paint, LightRecord& light) {
   context.glib->setupStencil(255, 1);
   context.fx->shadowVolumePass(&light);
   const int32_t status = traversePass(&paint.view, &paint.window, paint.progress);
+  context.fx->endShadowVolumes();
   context.glib->endStencil(255);
   context.displayContext->releaseRangeRecords();
   context.glib->markLit(light);

@@ -16,7 +16,6 @@ struct RasterTarget {         // made by the frame; a plane that is missing is n
   uint8_t* stencil = nullptr;
   uint32_t* word = nullptr;                   // 0xAARRGGBB, or instead of it
   float *colour = nullptr, *alpha = nullptr;  // three floats a pixel, and perhaps an alpha plane
-  uint8_t* counts = nullptr;                  // of the faces of shadow volumes that lie before a pixel
   bool operator==(const RasterTarget&) const = default;
 };
 struct ClipRect {  // right and bottom excluded

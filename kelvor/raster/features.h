@@ -10,7 +10,7 @@
 namespace kelvor {
 
 enum class Target : uint8_t { None, Word, Float };
-enum class Stencil : uint8_t { None, Test, Mark, Count };  // each of the last two tests as well
+enum class Stencil : uint8_t { None, Test, Mark };  // the last one tests as well
 enum class Texel : uint8_t { None, Image, Pattern, Gap };  // the last two: wide lines
 enum class Colour : uint8_t { Flat, Vertex, Array };       // Array: thin lines and points
 struct Features {
@@ -24,7 +24,7 @@ struct Features {
 
 // Bits of the feature word: what a draw asks of its pixels.
 namespace Ask {
-constexpr uint32_t DepthWrite = 0x2, StencilTest = 0x4, StencilMark = 0x8, StencilCount = 0x10;
+constexpr uint32_t DepthWrite = 0x2, StencilTest = 0x4, StencilMark = 0x8;
 constexpr uint32_t VertexColours = 0x200, Blend = 0x400, Words = 0x800, Floats = 0x1000, Colour = Words | Floats;
 constexpr uint32_t TextureCutout = 0x4000;  // texels with little alpha leave the pixel as it was
 constexpr uint32_t PatternCutout = 0x8000;  // likewise the gaps of a wide line
@@ -39,10 +39,9 @@ constexpr Features faceFeatures(uint32_t w, Texel bound, bool multiplyPass) {
   const Texel texel = colour || (w & Ask::TextureCutout) ? bound : Texel::None;
   const bool plain = !colour && texel == Texel::None, filter = multiplyPass && blend && texel != Texel::None;
   return {targetOf(w),
-          w & Ask::StencilTest               ? Stencil::Test
-          : w & Ask::StencilMark             ? Stencil::Mark
-          : (w & Ask::StencilCount) && plain ? Stencil::Count
-                                             : Stencil::None,
+          w & Ask::StencilTest   ? Stencil::Test
+          : w & Ask::StencilMark ? Stencil::Mark
+                                 : Stencil::None,
           texel,
           colour && vertex && !filter ? Colour::Vertex : Colour::Flat,
           blend,
@@ -52,10 +51,9 @@ constexpr Features faceFeatures(uint32_t w, Texel bound, bool multiplyPass) {
 constexpr Features lineFeatures(uint32_t w, bool colours, bool soft) {
   const bool colour = w & Ask::Colour, blend = colour && (w & Ask::Blend);
   return {targetOf(w),
-          w & Ask::StencilTest                 ? Stencil::Test
-          : w & Ask::StencilMark               ? Stencil::Mark
-          : (w & Ask::StencilCount) && !colour ? Stencil::Count
-                                               : Stencil::None,
+          w & Ask::StencilTest   ? Stencil::Test
+          : w & Ask::StencilMark ? Stencil::Mark
+                                 : Stencil::None,
           Texel::None,
           colour && colours ? Colour::Array : Colour::Flat,
           blend,
@@ -74,9 +72,9 @@ constexpr Features wideLineFeatures(uint32_t w, Texel bound, bool patterned, boo
   return f;
 }
 // One number for each feature set, and back.
-constexpr size_t kinds = 3 * 4 * 4 * 3 * 2 * 2 * 2;
+constexpr size_t kinds = 3 * 3 * 4 * 3 * 2 * 2 * 2;
 constexpr size_t number(const Features& f) {
-  return (((((size_t(f.target) * 4 + size_t(f.stencil)) * 4 + size_t(f.texel)) * 3 + size_t(f.colour)) * 2 + f.blend) *
+  return (((((size_t(f.target) * 3 + size_t(f.stencil)) * 4 + size_t(f.texel)) * 3 + size_t(f.colour)) * 2 + f.blend) *
               2 +
           f.depthWrite) *
              2 +
@@ -91,15 +89,15 @@ constexpr Features features(size_t n) {
   const bool soft = next(2), depthWrite = next(2), blend = next(2);
   const auto colour = Colour(next(3));
   const auto texel = Texel(next(4));
-  const auto stencil = Stencil(next(4));
+  const auto stencil = Stencil(next(3));
   return {Target(n), stencil, texel, colour, blend, depthWrite, soft};
 }
-// Which feature sets exist: those that a selection gives for some setting of the nine bits that choose a routine.
+// Which feature sets exist: those that a selection gives for some setting of the eight bits that choose a routine.
 template <class Select>
 constexpr std::array<bool, kinds> given(Select select) {
   std::array<bool, kinds> all{};
   const auto add = [&](const Features& f) { all[number(f)] = true; };
-  for (uint32_t i = 0; i < 512; ++i) select((i & 15) << 1 | (i >> 4 & 15) << 9 | i >> 8 << 14, add);
+  for (uint32_t i = 0; i < 256; ++i) select((i & 7) << 1 | (i >> 3 & 15) << 9 | i >> 7 << 14, add);
   all[number({})] = false;  // writes nothing
   return all;
 }

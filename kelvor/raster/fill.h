@@ -102,7 +102,7 @@ class Sides {
 
 template <Features F, class Plane>
 void fill(const KelvorDrawState& s, const Shape& f) {
-  const PixelStage<F> stage{s, f.clockwise ? 1 : -1};
+  const PixelStage<F> stage{s};
   const Plane plane{s, f.outside};
   const auto behind = [&](float z) { return z >= s.farthest ? std::max(z - f.behind, s.farthest) : z; };
   for (int i = 0; i < f.bands; ++i) {

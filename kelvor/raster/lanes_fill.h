@@ -336,7 +336,7 @@ struct Tested {
 };
 // Tests the columns that are `in`, where the face has depth `at`, and marks them.
 template <Features F, int rows>
-Tested tested(const KelvorDrawState& s, const Shape& f, Asked asked, bool inside, const Floats& at,
+Tested tested(const KelvorDrawState& s, Asked asked, bool inside, const Floats& at,
               const Block<rows>& block, Ints in) {
   const RasterTarget& t = s.target;
   Ints mark{};
@@ -350,11 +350,9 @@ Tested tested(const KelvorDrawState& s, const Shape& f, Asked asked, bool inside
   if (!inside) tested = (z <= 1) & (at >= s.farthest) ? tested : all(__builtin_nanf(""));
   const Ints seen = in & (tested >= block.template load<Floats>(t.depth));
   if constexpr (F.stencil != Stencil::None)
-    if (asked.stencil != Stencil::Test) {
+    if (asked.stencil == Stencil::Mark) {
       const Ints marked = seen ? (mark & ~s.passClear) | s.passSet : (mark & ~s.failClear) | s.failSet;
-      const Ints counted = mark + (seen & (f.clockwise ? 1 : -1));
-      const Ints now = in ? asked.stencil == Stencil::Mark ? marked : counted : mark;
-      block.store(t.stencil, __builtin_convertvector(now, Marks));
+      block.store(t.stencil, __builtin_convertvector(in ? marked : mark, Marks));
     }
   return {seen, F.target == Target::Float && t.alpha ? in : seen, z};  // an alpha plane takes hidden pixels too
 }
@@ -409,7 +407,7 @@ void paintRows(const KelvorDrawState& s, const Plane& plane, const Shape& f, Ask
       at -= floats(over), in = (rest + over > 0) & (lane >= over);
     }
     const Places p = across(plane, run.left, run.right, run.factor, at);
-    const Tested t = tested<F>(s, f, asked, run.inside, p.z, block, in);
+    const Tested t = tested<F>(s, asked, run.inside, p.z, block, in);
     if (any(t.painted)) [[likely]] {
       // In perspective it takes a division, which is not made for hidden pixels.
       const Floats& share = F.texel == Texel::None ? p.colour : p.texture;

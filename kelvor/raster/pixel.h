@@ -103,7 +103,6 @@ template <Features F>
 template <Features F>
 struct PixelStage {
   const KelvorDrawState& s;
-  int count = -1;  // added to the stencil: 1 for a clockwise face
   template <class Source>
   void operator()(const Row& row, int x, float z, float weight, Source&& source) const {
     uint8_t mark = 0;
@@ -122,7 +121,6 @@ struct PixelStage {
     }
     if constexpr (F.stencil == Stencil::Mark)
       row.stencil[x] = seen ? (mark & ~s.passClear) | s.passSet : (mark & ~s.failClear) | s.failSet;
-    if constexpr (F.stencil == Stencil::Count) row.stencil[x] = uint8_t(mark + (seen ? count : 0));
   }
 };
 

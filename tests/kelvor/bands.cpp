@@ -94,7 +94,7 @@ class Drawing : public Painter {
   }
   // The whole picture, or all planes of a part.
   void clearPlanes(uint32_t paper, const kelvor::ClipRect& area = {0, 0, 300, 260}) {
-    k_.clear({area, true, true, true, 0, empty, paper});
+    k_.clear({area, true, true, true, empty, paper});
   }
 
  private:

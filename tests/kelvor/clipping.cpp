@@ -133,10 +133,15 @@ TEST(Clipping, AQuadOfAnyShapeCoversItsTriangles) {
 // Fronts and backs of a closed solid cancel out wherever it lies beyond the near limit, across the sides too.
 TEST(Clipping, AClosedSolidCountsAsNothing) {
   Painter p(96, 72);
-  std::vector<uint8_t> counts(p.depth.size());
-  p.kelvor->setCounts(counts.data());
+  ASSERT_TRUE(p.kelvor->castsShadows());
   p.perspective(1, 0.75f, 0.01f, 1000);
-  p.kelvor->setupStencil(255, 1);
+  const auto lit = [&](auto draw) {
+    std::fill(p.depth.begin(), p.depth.end(), 1e-9f);
+    p.kelvor->setupStencil(255, 1), p.kelvor->shadowVolumePass();
+    draw();
+    p.kelvor->endStencil(255), p.kelvor->markLit({});
+    return std::count(p.stencil.begin(), p.stencil.end(), 1);
+  };
   std::mt19937 random(3);
   std::uniform_real_distribution<float> angle(0, 6.28f), place(-4, 4);
   for (int round = 0; round < 200; ++round) {
@@ -150,15 +155,16 @@ TEST(Clipping, AClosedSolidCountsAsNothing) {
     for (int q = 0; q < 24; q += 4)
       for (const int i : {0, 1, 2, 2, 3, 0}) triangles.push_back(quads[q + (i + round) % 4]);
     p.kelvor->setVertexArrays(8, corners);
-    round % 2 ? p.kelvor->drawIndexed(4, 24, quads) : p.kelvor->drawIndexed(3, 36, triangles.data());
-    ASSERT_EQ(std::count(counts.begin(), counts.end(), 0), 96 * 72) << round;
+    ASSERT_EQ(
+        lit([&] { round % 2 ? p.kelvor->drawIndexed(4, 24, quads) : p.kelvor->drawIndexed(3, 36, triangles.data()); }),
+        96 * 72)
+        << round;
   }
   const Vec3f open[] = {{-2, -1, -3}, {2, -1, -3}, {0, 2, -3}};  // a single face does count
   const uint16_t face[] = {0, 1, 2};
   p.kelvor->setVertexArrays(3, open);
-  p.kelvor->drawIndexed(3, 3, face);
-  EXPECT_EQ(counts[36 * 96 + 48], 255);
-  EXPECT_EQ(p.painted(), 0u);
+  EXPECT_LT(lit([&] { p.kelvor->drawIndexed(3, 3, face); }), 96 * 72);
+  EXPECT_EQ(p.stencil[36 * 96 + 48], 0);
 }
 
 // A floor from behind the eye to far away fills the lower half and nothing else.

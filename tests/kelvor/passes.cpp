@@ -64,14 +64,20 @@ TEST(Passes, TheSceneIsMeasured) {
   for (const bool perspective : {false, true}) {
     Scene s(100, 80);
     if (perspective) s.perspective(100, 80, 0.1f, 1);
+    ASSERT_TRUE(s.kelvor->castsShadows());
     Vec3f low, high;
-    EXPECT_FALSE(s.kelvor->measureSeen(directions, low, high));
-    s.square(10, 24, 18, 16);
-    ASSERT_TRUE(s.kelvor->measureSeen(directions, low, high));
-    const Vec3f least{-0.5f, 10, -24}, most{-0.5f, 18, -16};
-    for (size_t i = 0; i < 3; ++i) {  // with a margin for parts of pixels
-      EXPECT_NEAR(low[i], least[i], i ? 1.5 : 1e-6) << perspective << i;
-      EXPECT_NEAR(high[i], most[i], i ? 1.5 : 1e-6) << perspective << i;
+    const auto measure = [&] {
+      s.kelvor->shadowVolumePass();
+      return s.kelvor->shadowCounts().measure(false, directions, low, high);
+    };
+    EXPECT_FALSE(measure());
+    s.square(8, 24, 16, 16);
+    ASSERT_TRUE(measure());
+    const Vec3f least{-0.5f, 8, -24}, most{-0.5f, 16, -16};
+    const double margin = perspective ? 8 : 1.5;  // here the square fills its tile
+    for (size_t i = 0; i < 3; ++i) {              // with a margin for pixels beside it
+      EXPECT_NEAR(low[i], least[i], i ? margin : 1e-6) << perspective << i;
+      EXPECT_NEAR(high[i], most[i], i ? margin : 1e-6) << perspective << i;
     }
   }
 }
@@ -180,8 +186,7 @@ TEST(Passes, ShadowsOfOneLight) {
   std::fill(s.stencil.begin(), s.stencil.end(), uint8_t(0x20));  // all pixels are marked, and only marked ones painted
   std::fill_n(s.stencil.begin() + 28, 4, uint8_t(0));
   s.kelvor->addStencilBits(0x20);
-  std::vector<uint8_t> counts(s.stencil.size());
-  s.kelvor->setCounts(counts.data());
+  ASSERT_TRUE(s.kelvor->castsShadows());
   LightRecord light;
   light.castsShadows = light.hasDirection = 1, light.viewDirection = {0, 0, -1};
   std::fill_n(light.colour, 3, 1.0f);
@@ -204,7 +209,6 @@ TEST(Passes, ShadowsOfOneLight) {
   s.kelvor->endStencil(255), s.kelvor->markLit(light);
   EXPECT_EQ(s.stencilAt(4, 4), 0x20);
   EXPECT_EQ(s.stencilAt(20, 4), 0x21);
-  EXPECT_EQ(std::count(counts.begin(), counts.end(), 0), ptrdiff_t(counts.size()));
 
   s.kelvor->shadowFinalPass(&light);
   s.kelvor->setConstantNormal(&up);

@@ -165,14 +165,14 @@ class Members : public testing::Test {
 };
 
 TEST_F(Members, FacesAndWideLinesOnTheScreen) {
-  all(screenFaces, 121, [this](Fill routine, const Features& f) { return face<Screen>(Road::Screen, routine, f); });
+  all(screenFaces, 118, [this](Fill routine, const Features& f) { return face<Screen>(Road::Screen, routine, f); });
 }
 TEST_F(Members, FacesInPerspective) {
-  all(perspectiveFaces, 81,
+  all(perspectiveFaces, 79,
       [this](Fill routine, const Features& f) { return face<Perspective>(Road::Perspective, routine, f); });
 }
 TEST_F(Members, FacesNearTheEye) {
-  all(clippedFaces, 81, [this](Fill routine, const Features& f) {
+  all(clippedFaces, 79, [this](Fill routine, const Features& f) {
     Corner c[3];
     for (Corner& p : c) p = corner(value(-3, 3), value(-3, 3), value(-1, 3));
     Shape shape = clippedTriangle(c[0], c[1], c[2], turning(c[0], c[1], c[2]) > 0, state_);
@@ -183,7 +183,7 @@ TEST_F(Members, FacesNearTheEye) {
 }
 TEST_F(Members, Lines) {
   for (const bool smoothed : {false, true})
-    all(smoothed ? smoothedLines : steppedLines, 42, [&](DrawLine routine, const Features& f) {
+    all(smoothed ? smoothedLines : steppedLines, 40, [&](DrawLine routine, const Features& f) {
       Corner a = corner(), b = corner();
       state_.smoothed = smoothed, state_.useScaledPattern = one(3);
       LinePattern pattern, again;
@@ -264,7 +264,7 @@ TEST_F(Members, PiecesOfWideLinesPaintWhatTheyPaintAlone) {
   EXPECT_EQ(found > 0, hasSixteenLanes());
 }
 TEST_F(Members, Points) {
-  all(pixelPoints, 42, [&](DrawPoint routine, const Features& f) {
+  all(pixelPoints, 40, [&](DrawPoint routine, const Features& f) {
     const Corner c = corner(value(4, 24), value(4, 12), value(0.1f, 1));
     Fragment p;
     std::copy_n(c.diffuse, 3, p.diffuse);
@@ -272,7 +272,7 @@ TEST_F(Members, Points) {
     state_.clip = {0, 0, width, height};
     return agree([&] { routine(state_, c, {}); }, [&] { Reference{state_, f}.pixel(y * width + x, c.z, 1, p); });
   });
-  all(discPoints, 42, [&](DrawPoint routine, const Features& f) {
+  all(discPoints, 40, [&](DrawPoint routine, const Features& f) {
     const Corner c = corner(float(random_() % width), float(random_() % height), value(0.1f, 1));
     Fragment p;
     std::copy_n(c.diffuse, 3, p.diffuse);

@@ -11,7 +11,6 @@
 struct Reference {
   const kelvor::KelvorDrawState& s;
   kelvor::Features f;
-  int count = -1;
 
   void pixel(size_t at, float z, float weight, const kelvor::Fragment& p) const {
     using namespace kelvor;
@@ -32,13 +31,11 @@ struct Reference {
     }
     if (f.stencil == Stencil::Mark)
       t.stencil[at] = seen ? (mark & ~s.passClear) | s.passSet : (mark & ~s.failClear) | s.failSet;
-    if (f.stencil == Stencil::Count && seen) t.stencil[at] = uint8_t(mark + count);
   }
 
   template <class Plane>
   void face(const kelvor::Shape& shape) {
     using namespace kelvor;
-    count = shape.clockwise ? 1 : -1;
     const Plane plane{s, shape.outside};
     const auto mixed = [&](const Corner& a, const Corner& b, const Place& p) {
       Corner c{between(a.x, b.x, p.t), 0, p.z, {}, {}, {}};

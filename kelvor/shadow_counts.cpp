@@ -1,0 +1,248 @@
+#include "kelvor/shadow_counts.h"
+
+#include <algorithm>
+#include <atomic>
+#include <climits>
+#include <cmath>
+#include <cstring>
+#include <limits>
+#include <new>
+#include <utility>
+
+#include "draw/depth_range.h"
+#include "kelvor/crew.h"
+#include "platform/os.h"
+#include "resources/tone.h"
+
+namespace kelvor {
+namespace {
+
+constexpr float beforeAll = 9;
+
+// The depth up to which a face lies behind a pixel. In layers before or behind all others depths are rounded.
+float placeOf(float depth) {
+  if (depth == emptyDepth) return beforeAll;
+  return depth > 0 && depth <= 1 ? depth : ownDepth(depth) + std::abs(depth) * 0x1p-24f;
+}
+
+// Calls work(i) for 0 to count - 1, on all threads where that pays.
+template <class Work>
+void share(int count, Work work) {
+  struct Job final : Crew::Job {
+    const Work& work;
+    explicit Job(const Work& w) : work(w) {}
+    void run(int task) override { work(task); }
+  } job(work);
+  job.count = count;
+  Crew& crew = Crew::ofProcess();
+  if (count > 1 && crew.present())
+    crew.start(job), crew.finish();
+  else
+    for (int i = 0; i < count; ++i) work(i);
+}
+
+}  // namespace
+
+struct ShadowCounts::Job final : Crew::Job {
+  const ShadowCounts& counts;
+  Casters& casters;
+  std::atomic<size_t> next = 0;
+
+  Job(ShadowCounts& all, Casters& c) : counts(all), casters(c) { count = int(all.planes_.size()); }
+  void run(int task) override {
+    Counter counter(counts, const_cast<Plane&>(counts.planes_[size_t(task)]));
+    for (size_t i; (i = next++) < casters.count();) try {
+        casters.addFaces(i, size_t(task), counter);
+      } catch (const std::bad_alloc&) {  // without memory this one has no shadow
+      }
+  }
+};
+
+ShadowCounts::ShadowCounts() = default;
+ShadowCounts::~ShadowCounts() { finish(); }
+
+void ShadowCounts::releaseMemory() {
+  finish();
+  begun_ = false;
+  planes_.clear(), tiles_ = nullptr;
+  farthest_ = nearest_ = counted_ = {}, through_.clear(), columns_ = rows_ = 0;
+}
+
+bool ShadowCounts::reserve(int width, int height) {
+  const int columns = (width + CountTile::side - 1) / CountTile::side,
+            rows = (height + CountTile::side - 1) / CountTile::side;
+  if (columns == columns_ && rows == rows_ && !planes_.empty()) return true;
+  releaseMemory();
+  const size_t tiles = size_t(columns) * size_t(rows);
+  try {
+    tiles_ = makeZeroedArray<CountTile>(tiles);
+    farthest_.resize(tiles), nearest_.resize(tiles), counted_.resize(tiles);
+    const unsigned threads = std::min(usableCores(), 16u);
+    while (planes_.size() < threads) {
+      Plane plane;
+      plane.counts = makeZeroedArray<CountTile::Counts>(tiles);
+      if (!plane.counts) break;  // fewer threads do
+      planes_.push_back(std::move(plane));
+    }
+  } catch (const std::bad_alloc&) { planes_.clear(); }
+  if (!tiles_ || planes_.empty()) return releaseMemory(), false;
+  columns_ = columns, rows_ = rows;
+  return true;
+}
+
+void ShadowCounts::begin(const RasterTarget& target, const ClipRect& clip, const Projection& projection) {
+  begun_ = target.stencil && reserve(target.width, target.height);
+  if (!begun_) return;
+  target_ = target, clip_ = clip, projection_ = projection;
+  triangle_ = triangleCounter();
+  constexpr int side = CountTile::side;
+  share((clip.bottom + side - 1) / side - clip.top / side, [&](int i) {
+    const int row = clip.top / side + i, top = std::max(row * side, clip.top),
+              end = std::min(row * side + side, clip.bottom);
+    for (int column = clip.left / side; column * side < clip.right; ++column) {
+      const size_t at = size_t(row) * size_t(columns_) + size_t(column);
+      CountTile& tile = tiles_[at];
+      const int left = std::max(column * side, clip.left), right = std::min(column * side + side, clip.right);
+      std::fill_n(tile.depth, CountTile::pixels, beforeAll);
+      float farthest = beforeAll, nearest = 0;
+      for (int y = top; y < end; ++y)
+        for (int x = left; x < right; ++x) {
+          const float depth = placeOf(target.depth[ptrdiff_t(y) * target.width + x]);
+          tile.depth[CountTile::place(x, y)] = depth;
+          farthest = std::min(farthest, depth), nearest = std::max(nearest, depth == beforeAll ? 0 : depth);
+        }
+      farthest_[at] = farthest, nearest_[at] = nearest;
+      counted_[at] = through_.empty() || through_[at] ? farthest : beforeAll;
+    }
+  });
+}
+
+void ShadowCounts::countThrough() {
+  if (open_) through_.assign(farthest_.size(), 0);
+}
+
+void ShadowCounts::addThrough(const ClipRect& area) {
+  constexpr int side = CountTile::side;
+  for (int row = area.top / side; row * side < area.bottom && row < rows_; ++row)
+    for (int column = area.left / side; column * side < area.right && column < columns_; ++column)
+      through_[size_t(row) * size_t(columns_) + size_t(column)] = 1;
+}
+
+bool ShadowCounts::measure(bool through, const Mat3f& directions, Vec3f& low, Vec3f& high) const {
+  constexpr int side = CountTile::side, together = 4;
+  constexpr float most = std::numeric_limits<float>::max();
+  low = {most, most, most}, high = -low;
+  const std::vector<float>& farthest = through ? counted_ : farthest_;
+  for (int row = clip_.top / side; row * side < clip_.bottom; ++row)
+    for (int column = clip_.left / side; column * side < clip_.right; column += together) {
+      int first = INT_MAX, last = 0;
+      float deep = beforeAll, near = 0;
+      for (int i = column; i < std::min(column + together, columns_); ++i)
+        if (const size_t at = size_t(row) * size_t(columns_) + size_t(i);
+            i * side < clip_.right && farthest[at] != beforeAll)
+          first = std::min(first, i), last = i, deep = std::min(deep, farthest[at]),
+          near = std::max(near, nearest_[at]);
+      if (first == INT_MAX) continue;
+      for (const float depth : {deep, near})
+        for (const int x : {first * side - 1, last * side + side})
+          for (const int y : {row * side - 1, row * side + side}) {
+            const Vec3f p = directions * projection_.inView({float(x), float(y), depth});
+            for (size_t i = 0; i < 3; ++i) low[i] = std::min(low[i], p[i]), high[i] = std::max(high[i], p[i]);
+          }
+    }
+  return low.x <= high.x;
+}
+
+void ShadowCounts::add(Casters& casters) {
+  if (!begun_ || !casters.count()) return;
+  auto job = std::make_unique<Job>(*this, casters);
+  Crew& crew = Crew::ofProcess();
+  if (crew.present())
+    crew.start(*job);  // which finishes the one before
+  else
+    job->run(0);
+  job_ = std::move(job);
+}
+
+void ShadowCounts::drop() {
+  finish();
+  if (begun_)
+    for (Plane& plane : planes_) std::memset(plane.counts.get(), 0, farthest_.size() * sizeof(CountTile::Counts));
+  begun_ = false;
+}
+
+void ShadowCounts::finish() {
+  if (!job_) return;
+  Crew::ofProcess().finish();
+  job_ = nullptr;
+}
+
+void ShadowCounts::add(int corners, std::span<const Vec3f> vertices, std::span<const uint16_t> indices) {
+  if (!begun_) return;
+  finish();
+  Counter counter(*this, planes_[0]);
+  counter.project(vertices);
+  const auto n = size_t(corners);
+  for (size_t i = 0; i + n <= indices.size(); i += n) {
+    const size_t v[] = {indices[i], indices[i + 1], indices[i + 2], indices[i + n - 1]};
+    if (std::all_of(v, v + 4, [&](size_t k) { return k < vertices.size(); })) counter.count(v, corners);
+  }
+}
+
+void ShadowCounts::Counter::add(int corners, std::span<const Vec3f> vertices) {
+  project(vertices);
+  const auto n = size_t(corners);
+  for (size_t i = 0; i + n <= vertices.size(); i += n) count({i, i + 1, i + 2, i + n - 1}, corners);
+}
+
+void ShadowCounts::Counter::project(std::span<const Vec3f> vertices) {
+  const size_t count = vertices.size();
+  if (plane_.places.size() < count) plane_.places.resize(count), plane_.codes.resize(count);
+  Vec3f* const places = plane_.places.data();
+  all_.projection_.clip(count, vertices.data(), places, plane_.codes.data());
+  if (all_.projection_.perspective)
+    for (size_t i = 0; i < count; ++i) places[i] = all_.projection_.divide(places[i]);
+}
+
+void ShadowCounts::Counter::count(const size_t (&v)[4], int corners) {
+  const Vec3f* const places = plane_.places.data();
+  const uint8_t* const codes = plane_.codes.data();
+  if ((codes[v[0]] | codes[v[1]] | codes[v[2]] | codes[v[3]]) & ClipCode::NotFinite) return;
+  if (all_.projection_.perspective) {
+    if (codes[v[0]] & codes[v[1]] & codes[v[2]] & codes[v[3]]) return;
+    // However far they reach, they are exact on the screen: all lie before the eye.
+    if (!std::all_of(v, v + 4, [&](size_t k) { return isBeforeEye(places[k]); })) return;
+  }
+  const CountPlane target{all_.clip_,           all_.columns_,        all_.tiles_.get(),
+                          all_.counted_.data(), all_.nearest_.data(), plane_.counts.get()};
+  all_.triangle_(target, places[v[0]], places[v[1]], places[v[2]]);
+  if (corners == 4) all_.triangle_(target, places[v[2]], places[v[3]], places[v[0]]);
+}
+
+// Shadows count down. What takes a solid's own shadow off its faces counts up, once or twice, also on the few pixels
+// where that shadow is not.
+void ShadowCounts::markLit(uint8_t bits) {
+  finish();
+  if (!std::exchange(begun_, false)) return;
+  constexpr int side = CountTile::side;
+  share((clip_.bottom + side - 1) / side - clip_.top / side, [&](int i) {
+    const int row = clip_.top / side + i, top = std::max(row * side, clip_.top),
+              end = std::min(row * side + side, clip_.bottom);
+    for (int column = clip_.left / side; column * side < clip_.right; ++column) {
+      CountTile::Counts sum{};
+      for (Plane& plane : planes_) {
+        CountTile::Counts& part = plane.counts[size_t(row) * size_t(columns_) + size_t(column)];
+        for (size_t k = 0; k < sum.size(); ++k) sum[k] = uint8_t(sum[k] + part[k]);
+        part.fill(0);
+      }
+      const int left = std::max(column * side, clip_.left), right = std::min(column * side + side, clip_.right);
+      for (int y = top; y < end; ++y) {
+        uint8_t* const stencil = target_.stencil + ptrdiff_t(y) * target_.width;
+        for (int x = left; x < right; ++x)
+          stencil[x] = uint8_t((stencil[x] & ~bits) | (sum[size_t(CountTile::place(x, y))] <= 2 ? bits : 0));
+      }
+    }
+  });
+}
+
+}  // namespace kelvor

@@ -1,0 +1,96 @@
+// The faces of a light's shadow volumes, counted before each pixel of a picture. Several threads count, each for
+// itself: sums do not depend on who adds what.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <span>
+#include <vector>
+
+#include "kelvor/project.h"
+#include "kelvor/raster/count.h"
+#include "platform/zeroed_array.h"
+
+namespace kelvor {
+
+class ShadowCounts {
+ public:
+  ShadowCounts();
+  ~ShadowCounts();
+
+  // Makes room for a picture; false without the memory for it.
+  bool reserve(int width, int height);
+  // Lights follow, one after the other. All pixels count, until it is said that only what shows through does; then its
+  // places are named, before the next light.
+  void open() { through_.clear(), open_ = true; }
+  void close() { through_.clear(), open_ = false; }
+  void countThrough();
+  void addThrough(const ClipRect& area);
+  // Begins with the depths of a picture, all painted, in the part of it that counts. The planes stay until the light is
+  // over, or dropped.
+  void begin(const RasterTarget& target, const ClipRect& clip, const Projection& projection);
+  // How far what is seen, or shows through, reaches along three directions, given as rows; false when there is nothing.
+  bool measure(bool through, const Mat3f& directions, Vec3f& low, Vec3f& high) const;
+  bool countsThrough() const { return !through_.empty(); }
+  // Faces of three or four corners in view coordinates.
+  void add(int corners, std::span<const Vec3f> vertices, std::span<const uint16_t> indices);
+
+  // Takes faces for one thread.
+  class Counter;
+  // Casters whose faces any thread can make.
+  class Casters {
+   public:
+    virtual size_t count() const = 0;
+    virtual void addFaces(size_t caster, size_t thread, Counter& counter) = 0;
+
+   protected:
+    ~Casters() = default;
+  };
+  size_t threads() const { return planes_.size(); }  // that may count at the same time
+  // Casters stay until the next ones are added, or the light is over.
+  void add(Casters& casters);
+  // All is counted.
+  void finish();
+  // Gives the pixels that the light reaches these stencil bits, and takes them from the others.
+  void markLit(uint8_t bits);
+  void drop();
+  void releaseMemory();
+
+ private:
+  struct Plane {  // what one thread has counted
+    ZeroedArray<CountTile::Counts> counts;
+    std::vector<Vec3f> places;  // of vertices on the raster
+    std::vector<uint8_t> codes;
+  };
+  struct Job;
+
+  bool open_ = false, begun_ = false;
+  int columns_ = 0, rows_ = 0;  // of tiles
+  RasterTarget target_;
+  ClipRect clip_;
+  Projection projection_;
+  CountTriangle triangle_ = nullptr;
+  ZeroedArray<CountTile> tiles_;
+  std::vector<float> farthest_, nearest_, counted_;  // depths in each tile; the last one: the farthest where it counts
+  std::vector<uint8_t> through_;                     // tiles where something shows through, while only these count
+  std::vector<Plane> planes_;                        // one for each thread that counts
+  std::unique_ptr<Job> job_;                         // under way
+};
+
+class ShadowCounts::Counter {
+ public:
+  // Faces of three or four corners in view coordinates, each with vertices of its own.
+  void add(int corners, std::span<const Vec3f> vertices);
+
+ private:
+  friend ShadowCounts;
+  Counter(const ShadowCounts& all, Plane& plane) : all_(all), plane_(plane) {}
+  void project(std::span<const Vec3f> vertices);
+  void count(const size_t (&v)[4], int corners);
+
+  const ShadowCounts& all_;
+  Plane& plane_;
+};
+
+}  // namespace kelvor
