@@ -82,7 +82,7 @@ class ShadowSink::Batch final : public kelvor::ShadowCounts::Casters {
     if (volumes_.size() < threads) volumes_.resize(threads);
   }
 
-  size_t count() const override { return casters_.size(); }
+  size_t size() const override { return casters_.size(); }
   void addFaces(size_t caster, size_t thread, kelvor::ShadowCounts::Counter& counter) override {
     const Caster& c = casters_[caster];
     const auto forEachFace = [&](ShadowVolume::VisitFace visit) {

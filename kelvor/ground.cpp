@@ -105,7 +105,7 @@ void RDKelvor::shadowVolumePass() {
   if (!context_ || !target_.depth || !setClip()) return;
   kelvor::readView(*context_, view_);
   projection_.define(view_, ownMatrix_ ? matrixStore_ : view_.projection, viewport_);
-  counts_.begin(target_, draw_.state.clip, projection_);
+  counts_.begin(target_, draw_.state.view, draw_.state.clip, projection_);
 }
 
 void RDKelvor::markLit(const LightRecord&) {

@@ -1,7 +1,6 @@
 #include "kelvor/shadow_counts.h"
 
 #include <algorithm>
-#include <atomic>
 #include <climits>
 #include <cmath>
 #include <cstring>
@@ -10,7 +9,6 @@
 #include <utility>
 
 #include "draw/depth_range.h"
-#include "kelvor/crew.h"
 #include "platform/os.h"
 #include "resources/tone.h"
 
@@ -43,20 +41,13 @@ void share(int count, Work work) {
 
 }  // namespace
 
-struct ShadowCounts::Job final : Crew::Job {
-  const ShadowCounts& counts;
-  Casters& casters;
-  std::atomic<size_t> next = 0;
-
-  Job(ShadowCounts& all, Casters& c) : counts(all), casters(c) { count = int(all.planes_.size()); }
-  void run(int task) override {
-    Counter counter(counts, const_cast<Plane&>(counts.planes_[size_t(task)]));
-    for (size_t i; (i = next++) < casters.count();) try {
-        casters.addFaces(i, size_t(task), counter);
-      } catch (const std::bad_alloc&) {  // without memory this one has no shadow
-      }
-  }
-};
+void ShadowCounts::Casters::run(int thread) {
+  Counter counter(*counts_, counts_->planes_[size_t(thread)]);
+  for (size_t i; (i = next_++) < size();) try {
+      addFaces(i, size_t(thread), counter);
+    } catch (const std::bad_alloc&) {  // without memory this one has no shadow
+    }
+}
 
 ShadowCounts::ShadowCounts() = default;
 ShadowCounts::~ShadowCounts() { finish(); }
@@ -90,19 +81,20 @@ bool ShadowCounts::reserve(int width, int height) {
   return true;
 }
 
-void ShadowCounts::begin(const RasterTarget& target, const ClipRect& clip, const Projection& projection) {
+void ShadowCounts::begin(const RasterTarget& target, const ClipRect& view, const ClipRect& clip,
+                         const Projection& projection) {
   begun_ = target.stencil && reserve(target.width, target.height);
   if (!begun_) return;
-  target_ = target, clip_ = clip, projection_ = projection;
+  target_ = target, view_ = view, clip_ = clip, projection_ = projection;
   triangle_ = triangleCounter();
   constexpr int side = CountTile::side;
-  share((clip.bottom + side - 1) / side - clip.top / side, [&](int i) {
-    const int row = clip.top / side + i, top = std::max(row * side, clip.top),
-              end = std::min(row * side + side, clip.bottom);
-    for (int column = clip.left / side; column * side < clip.right; ++column) {
+  share((view.bottom + side - 1) / side - view.top / side, [&](int i) {
+    const int row = view.top / side + i, top = std::max(row * side, view.top),
+              end = std::min(row * side + side, view.bottom);
+    for (int column = view.left / side; column * side < view.right; ++column) {
       const size_t at = size_t(row) * size_t(columns_) + size_t(column);
       CountTile& tile = tiles_[at];
-      const int left = std::max(column * side, clip.left), right = std::min(column * side + side, clip.right);
+      const int left = std::max(column * side, view.left), right = std::min(column * side + side, view.right);
       std::fill_n(tile.depth, CountTile::pixels, beforeAll);
       float farthest = beforeAll, nearest = 0;
       for (int y = top; y < end; ++y)
@@ -133,13 +125,13 @@ bool ShadowCounts::measure(bool through, const Mat3f& directions, Vec3f& low, Ve
   constexpr float most = std::numeric_limits<float>::max();
   low = {most, most, most}, high = -low;
   const std::vector<float>& farthest = through ? counted_ : farthest_;
-  for (int row = clip_.top / side; row * side < clip_.bottom; ++row)
-    for (int column = clip_.left / side; column * side < clip_.right; column += together) {
+  for (int row = view_.top / side; row * side < view_.bottom; ++row)
+    for (int column = view_.left / side; column * side < view_.right; column += together) {
       int first = INT_MAX, last = 0;
       float deep = beforeAll, near = 0;
       for (int i = column; i < std::min(column + together, columns_); ++i)
         if (const size_t at = size_t(row) * size_t(columns_) + size_t(i);
-            i * side < clip_.right && farthest[at] != beforeAll)
+            i * side < view_.right && farthest[at] != beforeAll)
           first = std::min(first, i), last = i, deep = std::min(deep, farthest[at]),
           near = std::max(near, nearest_[at]);
       if (first == INT_MAX) continue;
@@ -154,14 +146,12 @@ bool ShadowCounts::measure(bool through, const Mat3f& directions, Vec3f& low, Ve
 }
 
 void ShadowCounts::add(Casters& casters) {
-  if (!begun_ || !casters.count()) return;
-  auto job = std::make_unique<Job>(*this, casters);
+  if (!begun_ || !casters.size()) return;
+  casters.counts_ = this, casters.next_ = 0, casters.count = int(planes_.size());
   Crew& crew = Crew::ofProcess();
-  if (crew.present())
-    crew.start(*job);  // which finishes the one before
-  else
-    job->run(0);
-  job_ = std::move(job);
+  if (!crew.present()) return casters.run(0);
+  crew.start(casters);  // which finishes those before
+  inFlight_ = true;
 }
 
 void ShadowCounts::drop() {
@@ -172,9 +162,7 @@ void ShadowCounts::drop() {
 }
 
 void ShadowCounts::finish() {
-  if (!job_) return;
-  Crew::ofProcess().finish();
-  job_ = nullptr;
+  if (std::exchange(inFlight_, false)) Crew::ofProcess().finish();
 }
 
 void ShadowCounts::add(int corners, std::span<const Vec3f> vertices, std::span<const uint16_t> indices) {

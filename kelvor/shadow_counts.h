@@ -2,12 +2,13 @@
 // itself: sums do not depend on who adds what.
 #pragma once
 
+#include <atomic>
 #include <cstddef>
 #include <cstdint>
-#include <memory>
 #include <span>
 #include <vector>
 
+#include "kelvor/crew.h"
 #include "kelvor/project.h"
 #include "kelvor/raster/count.h"
 #include "platform/zeroed_array.h"
@@ -27,9 +28,9 @@ class ShadowCounts {
   void close() { through_.clear(), open_ = false; }
   void countThrough();
   void addThrough(const ClipRect& area);
-  // Begins with the depths of a picture, all painted, in the part of it that counts. The planes stay until the light is
+  // Begins with the depths of a view, all painted, and the part of it that counts. The planes stay until the light is
   // over, or dropped.
-  void begin(const RasterTarget& target, const ClipRect& clip, const Projection& projection);
+  void begin(const RasterTarget& target, const ClipRect& view, const ClipRect& clip, const Projection& projection);
   // How far what is seen, or shows through, reaches along three directions, given as rows; false when there is nothing.
   bool measure(bool through, const Mat3f& directions, Vec3f& low, Vec3f& high) const;
   bool countsThrough() const { return !through_.empty(); }
@@ -39,13 +40,19 @@ class ShadowCounts {
   // Takes faces for one thread.
   class Counter;
   // Casters whose faces any thread can make.
-  class Casters {
+  class Casters : private Crew::Job {
    public:
-    virtual size_t count() const = 0;
+    virtual size_t size() const = 0;
     virtual void addFaces(size_t caster, size_t thread, Counter& counter) = 0;
 
    protected:
     ~Casters() = default;
+
+   private:
+    friend ShadowCounts;
+    void run(int thread) override;
+    ShadowCounts* counts_ = nullptr;
+    std::atomic<size_t> next_ = 0;
   };
   size_t threads() const { return planes_.size(); }  // that may count at the same time
   // Casters stay until the next ones are added, or the light is over.
@@ -63,19 +70,17 @@ class ShadowCounts {
     std::vector<Vec3f> places;  // of vertices on the raster
     std::vector<uint8_t> codes;
   };
-  struct Job;
 
-  bool open_ = false, begun_ = false;
+  bool open_ = false, begun_ = false, inFlight_ = false;
   int columns_ = 0, rows_ = 0;  // of tiles
   RasterTarget target_;
-  ClipRect clip_;
+  ClipRect view_, clip_;  // volumes are the same whatever part is painted, so the whole view is measured
   Projection projection_;
   CountTriangle triangle_ = nullptr;
   ZeroedArray<CountTile> tiles_;
   std::vector<float> farthest_, nearest_, counted_;  // depths in each tile; the last one: the farthest where it counts
   std::vector<uint8_t> through_;                     // tiles where something shows through, while only these count
   std::vector<Plane> planes_;                        // one for each thread that counts
-  std::unique_ptr<Job> job_;                         // under way
 };
 
 class ShadowCounts::Counter {

@@ -121,11 +121,12 @@ void switchClipSet(RDView& view, ClipSetEntry* entry, bool on) {
   const bool asPath = context.vectorMode && view.renderState.exports.clip;
   context.skipDrawing = false;
   if (asPath && !on) popClipStates(view.renderState, context.clipStateDepth);
-  const bool locates = context.locate.mode;
-  const bool cuts = locates || view.renderState.listAttributes & ListBit::PlaneClips;
+  // What is hidden is neither found nor casts a shadow.
+  const bool withoutMarks = context.locate.mode || inVolumePass;
+  const bool cuts = withoutMarks || view.renderState.listAttributes & ListBit::PlaneClips;
   releasePlaneSets(view);
-  const bool marks = context.vectorMode ? cuts || (asPath && on) : locates || context.glib;
-  if (!marks || inVolumePass) {
+  const bool marks = context.vectorMode ? cuts || (asPath && on) : withoutMarks || context.glib;
+  if (!marks) {
     context.activeClipSet = on ? entry : nullptr;
     return;
   }

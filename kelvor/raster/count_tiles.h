@@ -263,7 +263,7 @@ class Triangle {
       };
       const Floats at = floats(Ints(spread(__m256i(offset))) + (indices & 7));
       const Floats z = Floats(spread(__m256i(start))) + at * Floats(spread(__m256i(step)));
-      marks |= uint64_t(bits(z > load<Floats>(tile.depth + 16 * i))) << 16 * i;
+      marks |= uint64_t(_mm512_cmp_ps_mask(z, load<Floats>(tile.depth + 16 * i), _CMP_GT_OQ)) << 16 * i;
     }
 #else
     for (int i = 0; i < 8; ++i) {
@@ -280,7 +280,7 @@ class Triangle {
   uint64_t down64_ = 0;
 };
 
-void countTriangle(const CountPlane& plane, const Vec3f& a, const Vec3f& b, const Vec3f& c) {
+[[maybe_unused]] void countTriangle(const CountPlane& plane, const Vec3f& a, const Vec3f& b, const Vec3f& c) {
   const Vec3f* const corner[] = {&a, &b, &c};
   int row[3], top = 0, bottom = 0;
   for (int i = 0; i < 3; ++i) {
