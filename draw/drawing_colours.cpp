@@ -55,6 +55,5 @@ void adjustDrawingColours(RDDrawContext& context, TextureRecord& drawing, const 
   block.conversionWord = (block.conversionWord & ~0xFFu) | whiteToBlack;
   if (block == *drawing.colorBlock) return;
   drawing.colorBlock = block;
-  drawing.state |= TextureRecord::Changed;
   context.glib->flush();
 }

@@ -106,7 +106,8 @@ bool TextureRecord::load(const Source& source) {
   bytesPerTexel = format.storedBytes;
   levelCount = count;
   alphaMode = newAlphaMode;
-  state |= Changed | SamplingUnset;
+  state |= SamplingUnset;
+  noteChange({0, 0, storageWidth, storageHeight});
   outline = nullptr;
   if (source.texels) buildLevels();
   return true;
@@ -127,8 +128,47 @@ void TextureRecord::release() {
   name.clear();
   std::fill(std::begin(levels), std::end(levels), nullptr);
   texels_ = {};
-  state |= Changed | SamplingUnset;
+  state |= SamplingUnset;
+  copy_ = nullptr;
   outline = nullptr;
+}
+
+void TextureRecord::noteChange(const Rect& area) {
+  const bool first = changed_.w <= 0;
+  const int32_t x = first ? area.x : std::min(area.x, changed_.x), y = first ? area.y : std::min(area.y, changed_.y);
+  const int32_t right = std::max(area.x + area.w, first ? 0 : changed_.x + changed_.w);
+  const int32_t bottom = std::max(area.y + area.h, first ? 0 : changed_.y + changed_.h);
+  changed_ = {x, y, right - x, bottom - y};
+}
+
+const gpu::Texture* TextureRecord::copyOn(gpu::Device& device) {
+  if (!levelCount || !levels[0]) return nullptr;
+  const gpu::TextureInfo info{.format = bytesPerTexel == 1 ? gpu::Format::R8 : gpu::Format::BGRA8,
+                              .width = storageWidth,
+                              .height = storageHeight,
+                              .levels = levelCount};
+  const auto fits = [&](const gpu::TextureInfo& has) {
+    return has.format == info.format && has.width == info.width && has.height == info.height &&
+           has.levels == info.levels;
+  };
+  if (!copy_ || !device.owns(*copy_) || !fits(gpu::infoOf(*copy_))) {
+    copy_ = device.texture(info);
+    if (!copy_) return nullptr;
+    changed_ = {0, 0, storageWidth, storageHeight};
+  }
+  if (changed_.w <= 0) return copy_.get();
+  for (int32_t level = 0; level < int32_t(levelCount); ++level) {
+    const int32_t left = changed_.x >> level, top = changed_.y >> level;
+    const auto end = [&](int32_t last, int32_t size) { return std::min((last >> level) + 1, size); };
+    const int32_t right = end(changed_.x + changed_.w - 1, levelWidth(size_t(level)));
+    const int32_t bottom = end(changed_.y + changed_.h - 1, levelHeight(size_t(level)));
+    if (right <= left || bottom <= top) continue;  // the last row of a long texture may end before
+    const size_t pitch = size_t(levelWidth(size_t(level))) * bytesPerTexel;
+    const uint8_t* const from = levels[level] + size_t(top) * pitch + size_t(left) * bytesPerTexel;
+    if (!device.write(*copy_, {left, top, right - left, bottom - top}, from, pitch, {.level = level})) return nullptr;
+  }
+  changed_ = {};
+  return copy_.get();
 }
 
 Vec3f TextureRecord::meanColour() const {

@@ -11,6 +11,7 @@
 #include "base/handles.h"
 #include "base/settle.h"
 #include "base/vec.h"
+#include "platform/gpu/gpu.h"
 
 struct AlphaOutline;
 
@@ -49,8 +50,8 @@ struct ColorBlock {
 struct TextureRecord {
   static constexpr int32_t maxSize = 2048;
   static constexpr size_t maxLevels = 16;
-  // Bits of `state`; whoever rewrites texels or changes the kind sets both.
-  enum : uint16_t { Changed = 0x1, SamplingUnset = 0x2 };
+  // Bit of `state`; whoever changes the kind sets it.
+  enum : uint16_t { SamplingUnset = 0x2 };
 
   TextureRecord* next = nullptr;  // in the owner's list
   uint32_t id = 0;                // of the host; 0 for the library's own
@@ -66,7 +67,8 @@ struct TextureRecord {
   float alphaThreshold = 0.01f;
   std::optional<ColorBlock> colorBlock;  // of geometry textures
   std::string name;
-  // Rows follow each other without gaps. Draws may still wait to be painted with them: settle() before a change.
+  // Rows follow each other without gaps. Draws may still wait to be painted with them: settle() before a change, and
+  // tell it afterwards.
   uint8_t* levels[maxLevels] = {};
   std::shared_ptr<AlphaOutline> outline;  // of what is opaque; null until a draw asks for it
 
@@ -102,6 +104,10 @@ struct TextureRecord {
   bool load(const Source& source);
   // Builds the levels below the first from it.
   void buildLevels();
+  // Texels have changed: an area of the first level, and what lies below it.
+  void noteChange(const Rect& area);
+  // The texels on a graphics device, as they are now; null without room for them there.
+  const gpu::Texture* copyOn(gpu::Device& device);
   // Empties the record; its users keep a texture without texels.
   void release();
   // Sets the sampling words as the kind asks.
@@ -109,6 +115,8 @@ struct TextureRecord {
 
  private:
   std::vector<uint8_t> texels_;
+  gpu::TextureRef copy_;
+  Rect changed_;  // texels of the first level that the copy does not have
 };
 
 // The smallest power of two that is not below n, from 1 to 2048.

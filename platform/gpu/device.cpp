@@ -133,6 +133,8 @@ Device::~Device() {
   core.vk.DestroyDevice(core.device, nullptr);
 }
 
+bool Device::owns(const Texture& texture) const { return impl_->owns(texture); }
+
 TextureRef Device::texture(const TextureInfo& info) {
   Impl& d = *impl_;
   if (d.core.lost() || d.core.provoked.fails(Call::Texture)) return nullptr;

@@ -165,6 +165,7 @@ class Device {
   Device& operator=(const Device&) = delete;
 
   TextureRef texture(const TextureInfo& info);  // its pixels are undefined
+  bool owns(const Texture& texture) const;      // else it is of another device, which may be gone
   // For constants, records, vertices and indices of draws; without data when there is none.
   Slice room(size_t bytes, Until until = Until::Flush);
 

@@ -90,9 +90,10 @@ TEST_F(DrawState, drawingsSuitTheirFaces) {
   context.textures = ModeBit::SecondTextures;
   context.setDrawSymbology();
   const auto changes = [&] {
-    drawing.state = 0, context.currentState = 0;
+    const ColorBlock before = *drawing.colorBlock;
+    context.currentState = 0;
     context.useFill(nullptr);
-    return drawing.state == TextureRecord::Changed;
+    return !(*drawing.colorBlock == before);
   };
   EXPECT_TRUE(changes());
   EXPECT_EQ(drawing.colorBlock->backgroundColor, 0xFF0000FFu);

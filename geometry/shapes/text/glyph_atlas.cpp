@@ -211,7 +211,7 @@ AtlasCell renderGlyphCell(const Region& glyph, Vec2f low, Vec2f high, uint16_t c
         coverage[y * (side / 2) + x] = (four[0] + four[1] + four[side] + four[side + 1]) / 4;
       }
   }
-  page.state |= TextureRecord::Changed;
+  page.noteChange({int32_t(column * cellSize), int32_t(row * cellSize), cellSize, cellSize});
 
   const Vec2f around{margin / scale.x, margin / scale.y};
   constexpr float cell = 1.0f / cellsAcross;
