@@ -58,19 +58,21 @@ void finishShadowPasses(RDView& view) {
   setDepthState(view.drawContext, true, true);
 }
 
-// Paints something in the light of those that cast no shadows, then adds each of the others.
+// Paints something in the light of those that cast no shadows, then adds each of the others. A back end that lights
+// pixels later gets it once, and of each of these lights only the volumes.
 int32_t paintInEachLight(const ShadowPaint& paint, uint32_t slot, FunctionRef<int32_t()> first) {
   RDDrawContext& context = paint.view.drawContext;
   const AtExit finish([&] { finishShadowPasses(paint.view); });
   const Restore shadowSlot(context.shadowSlot, slot);
-  context.fx->beginShadowPass();
+  const bool once = context.glib->lightsInMerge();
+  if (!once) context.fx->beginShadowPass();
   int32_t status = first();
   const Restore bands(context.recordBands, false);
   const Restore mode(paint.view.paintMode, paint.view.paintMode | paint::Shadow | paint::FromHead);
   for (LightRecord* light = context.lights; light && status == 0; light = light->next) {
     if (!light->castsShadows) continue;
     status = paintShadowVolumes(paint, *light);
-    if (status == 0) status = paintLitPass(paint, *light);
+    if (status == 0 && !once) status = paintLitPass(paint, *light);
     context.glib->removeStencilBits(StencilBit::Lit);  // also after a stop, or nothing else could be painted
   }
   return status;
@@ -96,7 +98,8 @@ bool showsShadows(const RDView& view) {
 int32_t paintWithShadows(RDView& view, RDWindowContext& window, Progress* progress) {
   RDDrawContext& context = view.drawContext;
   DisplayList& list = *view.currentList;
-  const Restore share(view.renderState.lightShare, 1 / float(countCasting(context.lights) + 1));
+  const size_t times = context.glib->lightsInMerge() ? 1 : countCasting(context.lights) + 1;
+  const Restore share(view.renderState.lightShare, 1 / float(times));
   const ShadowPaint paint{view, window, progress};
   const DisplayEntry* painted = nullptr;
   int32_t status = paintInEachLight(paint, 0, [&] {
