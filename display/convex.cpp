@@ -119,6 +119,16 @@ void ConvexPolyhedron::setBox(const Vec3d& min, const Vec3d& max) {
   points_.clear();
   for (const double z : {min.z, max.z})
     points_.insert(points_.end(), {{min.x, min.y, z}, {max.x, min.y, z}, {max.x, max.y, z}, {min.x, max.y, z}});
+  setBoxFaces();
+}
+
+void ConvexPolyhedron::setBox(const Vec3f* corners) {
+  points_.clear();
+  for (uint32_t i = 0; i < 8; ++i) points_.push_back(corner(corners, i));
+  setBoxFaces();
+}
+
+void ConvexPolyhedron::setBoxFaces() {
   faces_.clear();
   ring_.clear();
   for (const auto& face : boxFaces) {

@@ -3,6 +3,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <span>
 #include <vector>
 
 #include "base/vec.h"
@@ -96,6 +97,8 @@ class ConvexPolygon {
 
 class ConvexPolyhedron {
  public:
+  // Whose 8 corners are given: 0 to 3 go round one end, 4 to 7 round the other.
+  void setBox(const Vec3f* corners);
   void enclose(const Vec3f* corners, double margin, std::vector<ClipPlane>& sides, CutWork& work);
   bool cut(const ClipPlane& plane, int32_t number, CutWork& work);
   FloatBox bounds() const;
@@ -104,9 +107,16 @@ class ConvexPolyhedron {
   void forEachPlane(F&& f) const {
     visitPlanes(faces_, f);
   }
+  // Calls f(number of the plane, corners) for each face; the corners are numbers of points.
+  template <class F>
+  void forEachFace(F f) const {
+    for (const PolyhedronFace& face : faces_) f(face.plane, std::span(ring_).subspan(face.first, face.count));
+  }
+  const std::vector<Vec3d>& points() const { return points_; }
 
  private:
   void setBox(const Vec3d& min, const Vec3d& max);
+  void setBoxFaces();
   void closeHole(const ClipPlane& plane, int32_t number, CutWork& work) const;
   void keepUsedPoints(CutWork& work);
 

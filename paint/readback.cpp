@@ -195,10 +195,3 @@ void rd_setLuminanceExposure(RDView* view, float exposure) {
   state->tone.key = 0.18f * std::exp2(exposure);
   state->tone.current = 0;
 }
-
-uint32_t rdi_checkOcclusion(RDView* view, uint32_t count, const double*, uint32_t* results) {
-  // The software rasterizer has no queries: what is not tested counts as visible.
-  const RDView* const place = target(view);
-  if (place && results) std::fill_n(results, count, place->frameOpen ? 0xFFFFFFFFu : 0u);
-  return 0;
-}

@@ -7,6 +7,7 @@
 #include "draw/rdglib.h"
 #include "frame/window_context.h"
 #include "paint/background.h"
+#include "paint/occlusion.h"
 #include "paint/paint.h"
 #include "rendara/displaylist.h"
 #include "system/log.h"
@@ -52,7 +53,7 @@ int32_t beginPaintSteps(RDView& view, const PaintJob& job) {
   RDWindowContext& window = *view.windowContext;
   if (window.paintRect != view.renderState.viewport) view.paintMode |= paint::Partial;
   view.drawContext.fullRepaint = false;
-  if (settings().timing) paintTime.start();
+  if (settings().timing) paintTime.start(), timeOcclusion();
   layoutViewlets(view);
   beginFrame(view, window, window.frameKind & picture::Dynamic ? picture::Frame : picture::Full, window.paintRect);
   return 0;
@@ -150,7 +151,10 @@ int32_t endCapture(RDView& view) {
 int32_t endPaintSteps(RDView& view) {
   const int32_t status = closePaint(view, 0);
   endOverlay(view);
-  if (settings().timing) rd_log("Immediate Mode Paint:  %.4f ms elapsed time\n", paintTime.elapsedMs());
+  if (settings().timing) {
+    rd_log("Immediate Mode Paint:  %.4f ms elapsed time\n", paintTime.elapsedMs());
+    reportOcclusionTimes();
+  }
   return status;
 }
 

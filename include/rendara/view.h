@@ -245,7 +245,9 @@ RD_API int32_t rdi_locateSurfaceCB(RDView* view, RDElement* element, const doubl
    and format 1 (blue, green, red and a byte that is left alone) or 3 (without that byte). Row bytes count bytes, row
    pitches pixels. A depth is 1 at the near side of the view and 0 at the far side, in perspective the near distance by
    its own; where nothing was painted it is below 0. In the modes that draw edges a face has the farthest depth that it
-   takes within half the width of an edge, though at most 2.5 pixels. */
+   takes within half the width of an edge, though at most 2.5 pixels. rd_readDepth returns 12 where a graphics device
+   paints; after rd_shareDepth(view, view) and a whole paint the software rasterizer has painted the view, and there are
+   depths. */
 RD_API int32_t rd_readPixels(RDView* view, uint32_t source, int32_t x, int32_t y, uint32_t top_down, int32_t row_bytes,
                              int32_t width, int32_t height, uint32_t format, void* destination);
 RD_API int32_t rd_copyHealToBGRA(RDView* view, int32_t x, int32_t y, int32_t row_bytes, int32_t width, int32_t height,
@@ -272,7 +274,9 @@ RD_API int32_t rd_calcLuminanceValues(RDView* view);
 RD_API int32_t rd_getLuminanceValues(RDView* view, float* log_average, float* white);
 RD_API int32_t rd_setLuminanceValues(RDView* view, float log_average, float white);
 RD_API void rd_setLuminanceExposure(RDView* view, float exposure);
-/* A box is eight corners of three doubles. None is tested: in an open frame each result is ~0, seen. */
+/* How many pixels boxes would have over what the open frame shows so far: for culling large models. A box is eight
+   corners of three doubles, 0 to 3 around one end and 4 to 7 behind them. Returns 0 where the software rasterizer paints,
+   which tests none. What is not tested has the result ~0, seen. */
 RD_API uint32_t rdi_checkOcclusion(RDView* view, uint32_t count, const double* boxes, uint32_t* results);
 
 /* What was painted, and what is left to paint. rd_haveRegion gives the rectangle that elements were drawn in since
