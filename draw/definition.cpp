@@ -11,6 +11,7 @@
 #include "draw/rdglib.h"
 #include "rendara/frame.h"
 #include "system/settings.h"
+#include "system/startup.h"
 
 int32_t referenceWidth = 1024;
 
@@ -331,4 +332,4 @@ void RDRenderState::shiftByPixels(float x, float y) {
   }
 }
 
-double rd_getFrustumNearScale() { return 0x1p-20; }
+double rd_getFrustumNearScale() { return startUp().nearScale; }

@@ -11,6 +11,7 @@
 #include "draw/pass_state.h"
 #include "draw/rdfx.h"
 #include "platform/gpu/gpu.h"
+#include "system/system_info.h"
 
 struct GlyphRun;
 
@@ -49,6 +50,8 @@ class RDGlibD3D : public PassState {
   // two points each, in view coordinates. Null when the device refuses.
   virtual std::shared_ptr<gpu::Samples> countSeen(std::span<const Vec3f> faces, std::span<const Vec3f> edges) = 0;
   virtual gpu::Device& device() = 0;
+  // Paints areas of that size, or smaller ones where there is no room for them, and takes the time.
+  virtual DrawSpeed measureSpeed(int32_t /*width*/, int32_t /*height*/) { return {}; }
   // The last ones, at most six, the newest first.
   virtual std::span<const UpdateRecord> updates() const = 0;
 

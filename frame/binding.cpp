@@ -9,6 +9,7 @@
 #include "frame/device_picture.h"
 #include "frame/graphics_context.h"
 #include "frame/painting_device.h"
+#include "frame/tdr_report.h"
 #include "kelvor/rdkelvor.h"
 #include "system/startup.h"
 
@@ -61,7 +62,7 @@ bool bindDevice(PaintingDevice& device, RDWindowContext& window, bool wantSaved)
          surface.onDevice->beginPaint(*glib, !window.fullView);
 }
 
-uint16_t chooseFor(const RDInternalContext& context, const RDWindowContext& window) {
+uint16_t chooseFor(const RDInternalContext& context, RDWindowContext& window) {
   RasterizerFacts facts;
   facts.softwareForced = startUp().softwareOnly;
   facts.inMemory = window.isPlot || !window.dc || window.metering || window.shareAlpha || window.shareDepth;
@@ -70,6 +71,8 @@ uint16_t chooseFor(const RDInternalContext& context, const RDWindowContext& wind
   facts.lossesWithShadows = window.losses.shadows ? window.losses.withShadows : 0;
   facts.recentLosses = recentLosses();
   facts.refusedSize = window.losses.refusedSize;
+  if (isGivenUp(facts) && !std::exchange(window.losses.reverted, true))
+    logTdrEvent("    Too many sequential TDRs, reverting view to software graphics");
   return chooseRasterizer(facts);
 }
 

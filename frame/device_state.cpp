@@ -1,16 +1,33 @@
 #include "frame/device_state.h"
 
 #include <algorithm>
+#include <utility>
 #include <vector>
 
 #include "frame/painting_device.h"
+#include "frame/tdr_report.h"
 #include "frame/window_context.h"
 #include "platform/os.h"
+#include "system/log.h"
+#include "system/settings.h"
 
 namespace {
 
 constexpr int64_t minute = 60 * ticksPerSecond;
 constexpr size_t mostTimes = 12;
+
+struct LossName {
+  gpu::Loss loss;
+  const char* name;
+  uint32_t code;
+  bool isTimeout;  // something went wrong while it drew; else it was taken away
+};
+constexpr LossName removed{gpu::Loss::Removed, "DXGI_ERROR_DEVICE_REMOVED", 0x887A0005, false};
+constexpr LossName names[] = {removed,
+                              {gpu::Loss::Hung, "DXGI_ERROR_DEVICE_HUNG", 0x887A0006, true},
+                              {gpu::Loss::Reset, "DXGI_ERROR_DEVICE_RESET", 0x887A0007, false},
+                              {gpu::Loss::DriverError, "DXGI_ERROR_DRIVER_INTERNAL_ERROR", 0x887A0020, true},
+                              {gpu::Loss::OutOfMemory, "E_OUTOFMEMORY", 0x8007000E, true}};
 
 std::vector<int64_t>& lossTimes() {
   static auto& times = *new std::vector<int64_t>;
@@ -28,24 +45,41 @@ int32_t recentLosses() {
   return int32_t(lossTimes().size());
 }
 
-bool findLoss(PaintingDevice* device, RDWindowContext& window, const char*) {
-  if (!device) return false;
-  const gpu::Loss loss = device->gpu().loss();
+bool findLoss(PaintingDevice* device, RDWindowContext& window, const char* operation) {
+  const gpu::Loss loss = device ? device->gpu().loss() : gpu::Loss::None;
   if (loss == gpu::Loss::None) return false;
-  if (device->lossIsKnown) return true;
-  device->lossIsKnown = true;
+  if (std::exchange(device->lossIsKnown, true)) return true;
   noteLoss();
-  DeviceLosses& losses = window.losses;
-  losses.goodPresents = 0;
-  if (loss == gpu::Loss::Hung || loss == gpu::Loss::DriverError || loss == gpu::Loss::OutOfMemory) {
-    ++losses.sequential;
-    losses.withShadows += losses.shadows;
+  const LossName& name = *std::ranges::find(names, loss, &LossName::loss);
+  const bool tells = settings().glstats;
+  if (tells) {
+    rd_log("%s failed, %s %d\n", operation, "error", int(removed.code & 0xFFFF));
+    rd_log("          device removed reason %d\n", int(name.code & 0xFFFF));
   }
+  static int32_t total = 0;
+  DeviceLosses& losses = window.losses;
+  if (name.isTimeout) {
+    ++total;
+    const auto count = [&](int32_t& each) {
+      ++each;
+      if (tells) rd_log("          reset count %d for winc %p (%d total)\n", each, static_cast<void*>(&window), total);
+    };
+    if (losses.shadows) {
+      count(losses.withShadows);
+      if (tells) rd_log("          from shadow paint\n");
+    }
+    count(losses.sequential);
+  }
+  if (tells) rd_flushLog();
+  RDGlibD3D* const glib = device->glibs.of(window);
+  writeTdrReport(window, {operation, removed.name, name.name, total},
+                 glib ? glib->updates() : std::span<const UpdateRecord>());
+  losses.goodPresents = 0;
   return true;
 }
 
 void countGoodPresent(RDWindowContext& window) {
   constexpr int32_t enough = 5;
   DeviceLosses& losses = window.losses;
-  if (losses.goodPresents++ >= enough) losses.sequential = 0;
+  if (losses.goodPresents++ >= enough) losses.sequential = losses.occlusionFailures = 0;
 }

@@ -11,9 +11,11 @@ struct DeviceLosses {
   int32_t sequential = 0;   // since devices last painted it well for a while
   int32_t withShadows = 0;  // while it showed some
   int32_t goodPresents = 0;
-  bool reverted = false;     // it stays with Kelvor, and the log knows
-  bool refusedSize = false;  // the device had no memory for a window of this size
-  bool shadows = false;      // it shows some now
+  bool reverted = false;          // it stays with Kelvor, and the log knows
+  bool refusedSize = false;       // the device had no memory for a window of this size
+  bool shadows = false;           // it shows some now
+  int32_t occlusionFailures = 0;  // while there are any, no queries are made
+  bool queriesAreSlow = false;    // in this frame nobody waits for them any more
 };
 
 // Whether a device that paints the window is lost. The first one to find it counts it. `operation` names what was

@@ -2,6 +2,9 @@
 
 #include "frame/graphics_context.h"
 
+#include <algorithm>
+#include <cstdio>
+
 #include "draw/view_record.h"
 #include "frame/binding.h"
 #include "frame/choice.h"
@@ -10,6 +13,7 @@
 #include "frame/window_context.h"
 #include "kelvor/rdkelvor.h"
 #include "platform/machine.h"
+#include "resources/texture.h"
 #include "system/log.h"
 #include "system/settings.h"
 #include "system/startup.h"
@@ -30,24 +34,47 @@ size_t adapterOf(HWND window) {
 
 }  // namespace
 
-RDInternalContext::RDInternalContext() : kelvors([this] { return RDKelvor::create(kelvorCaps); }) {}
+RDInternalContext::RDInternalContext()
+    : kelvors([this] {
+        std::unique_ptr<RDKelvor> made = RDKelvor::create(kelvorCaps);
+        made->setMode(options_.mode);
+        return made;
+      }) {}
 RDInternalContext::~RDInternalContext() = default;
 
 void RDInternalContext::useAdapter(size_t adapter) {
   adapter_ = adapter;
   device_.reset();
   makeDevice();
+  if (!device_ && adapter_) adapter_ = 0, makeDevice();
   hadDevice_ = device_ != nullptr;
+  if (device_ && settings().glstats) logDevice();
+  if (device_ && device_->kind == 11) forgetMatchD11();
+  startUp().nearScale = device_ && device_->depthBits < 32 ? 0.0003 : 0x1p-20;
+  char text[120];
+  if (!device_)
+    std::snprintf(text, sizeof text, "%zu: kelvor[%d]  RGBA=24+8, Z=32f, St=8", adapter, 1);
+  else if (device_->kind == 11)
+    std::snprintf(text, sizeof text, "%zu: Direct3D11 (%s g%d, featureLevel %.1f - SM%d)", adapter, "HAL", 4, 11.0, 5);
+  else
+    std::snprintf(text, sizeof text, "%zu: Direct3D9 (%s g%d, vs%d.%d +%d, ps%d.%d %c%d) RGBA=%d+%d, Z=%d, St=%d",
+                  adapter, "HAL", 3, 3, 0, 3, 3, 0, '+', 3, 24, 8, device_->depthBits, 8);
+  description = text;
+  runtime = !device_ ? "" : device_->kind == 11 ? "11.0" : "9";
+}
+
+// The adapter whose driver keeps to the rules; null without one.
+const gpu::Adapter* RDInternalContext::usableAdapter() const {
+  const std::vector<Machine::Adapter>& all = machine().adapters;
+  const gpu::Adapter* const gpu = adapter_ < all.size() && all[adapter_].gpu ? &*all[adapter_].gpu : nullptr;
+  return gpu && gpu->conformant ? gpu : nullptr;
 }
 
 void RDInternalContext::makeDevice() {
-  const std::vector<Machine::Adapter>& all = machine().adapters;
-  if (startUp().softwareOnly || adapter_ >= all.size() || !all[adapter_].gpu) return;
-  const gpu::Adapter& gpu = *all[adapter_].gpu;
-  device_ = PaintingDevice::create(gpu, deviceKind(gpu.level, settings().d3dversion));
-  if (!device_) return;
-  device_->glibs.setMode(mode_);
-  ++generation_;
+  const gpu::Adapter* const gpu = startUp().softwareOnly ? nullptr : usableAdapter();
+  if (!gpu) return;
+  device_ = PaintingDevice::create(*gpu, deviceKind(gpu->level, settings().d3dversion), options_);
+  if (device_) ++generation_;
 }
 
 void RDInternalContext::recoverDevice() {
@@ -57,10 +84,80 @@ void RDInternalContext::recoverDevice() {
   if (!device_) noteLoss();
 }
 
+void RDInternalContext::logDevice() const {
+  const bool both = device_->kind == 11;
+  rd_log("\nDirect3D%d Context for hwnd %x on adapter %zu:\n", device_->kind, window, adapter_);
+  if (both) {
+    rd_log("  HAL/hardware Device (generation %d)\n", generation_);
+    rd_log("  Feature Level %.1f\n", 11.0);
+    rd_log("  Shader Model %d\n", 5);
+  } else {
+    rd_log("  HAL/hardware Device, level %d (generation %d)\n", 2, generation_);
+    rd_log("  Color Bits = %d\n", 24);
+    rd_log("  Alpha Bits = %d\n", 8);
+    rd_log("  Depth Bits = %d\n", device_->depthBits);
+    rd_log("  Stencil Bits = %d\n", 8);
+  }
+  const uint32_t vendor = usableAdapter() ? usableAdapter()->vendor : 0;
+  rd_log("  Graphics Card Driver from %s", vendor == 0x10DE   ? "NVIDIA\n"
+                                           : vendor == 0x1002 ? "AMD\n"
+                                           : vendor == 0x8086 ? "Intel\n"
+                                           : vendor == 0x102B ? "Matrox\n"
+                                           : vendor == 0x1414 ? "Microsoft\n"
+                                                              : "unidentified vendor\n");
+  if (!both) {
+    rd_log("  vertex shader version %d.%d - enabled\n", 3, 0);
+    rd_log("  pixel shader version %d.%d  - %s\n", 3, 0, "enabled");
+  }
+  constexpr int32_t most = 16;
+  rd_log("  maximum number of lights: %d\n", most);
+  rd_log("  additional clip planes: %d\n", most);
+  rd_log("  largest texture: %d by %d\n", TextureRecord::maxSize, TextureRecord::maxSize);
+  rd_log("  D3D capabilities:\n");
+  for (const char* line : {"      occlusionQuery %d\n", "         scissorTest %d\n", "          uvwSupport %d\n",
+                           "           colorMask %d\n"})
+    rd_log(line, 1);
+}
+
+SystemInfo::Library RDInternalContext::describe(int64_t initTime) const {
+  const bool software = startUp().softwareOnly;
+  const std::vector<Machine::Adapter>& all = machine().adapters;
+  const bool exists = std::any_of(all.begin(), all.end(), [](const Machine::Adapter& a) { return bool(a.gpu); });
+  int32_t state = 0;
+  if (software)
+    state = 6;
+  else if (!exists)
+    state = 5;
+  else if (!usableAdapter())
+    state = 4;
+  else if (settings().d3dversion < 11)
+    state = 3;
+  else if (!device_)
+    state = 2;
+  return {!device_ ? 1 : device_->kind == 11 ? 110 : 9, state, runtime, initTime};
+}
+
+DrawSpeed RDInternalContext::measureSpeed() {
+  if (!device_ || generation_ > 1) return {};
+  const std::vector<SystemInfo::Monitor> monitors = waitSysInfo().monitors;
+  const Rect area = monitors.empty() ? Rect() : monitors.back().area;
+  const bool small = area.w < 1280 || area.h < 1024;
+  RDGlibD3D* const glib = device_->glibs.idle();
+  return glib ? glib->measureSpeed(small ? 1280 : area.w, small ? 1024 : area.h) : DrawSpeed();
+}
+
 void RDInternalContext::setMode(int32_t mode) {
-  mode_ = mode;
-  kelvors.setMode(mode);
-  if (device_) device_->glibs.setMode(mode);
+  options_.mode = mode;
+  const auto set = [mode](RDGlib& glib) { glib.setMode(mode); };
+  kelvors.forEach(set);
+  if (device_) device_->glibs.forEach(set);
+}
+
+int32_t RDInternalContext::setSceneAntialias(int32_t value) {
+  if (!device_ || device_->kind != 11) return -1;
+  options_.sceneAntialias = value;
+  device_->glibs.forEach([value](RDGlib& glib) { glib.setSceneAntialias(value); });
+  return 0;
 }
 
 void RDInternalContext::forget(const RDWindowContext& user) {
@@ -82,7 +179,6 @@ void createGraphicsContext(HWND window) {
   const size_t adapter = adapterOf(window);
   context->window = window;
   context->bitsPerPixel = machine().adapters.empty() ? 32 : machine().adapters[adapter].bitsPerPixel;
-  context->description = std::to_string(adapter) + ": kelvor[1]  RGBA=24+8, Z=32f, St=8";
   context->useAdapter(adapter);
 }
 

@@ -6,10 +6,11 @@
 #include <string>
 
 #include "draw/device_caps.h"
+#include "frame/painting_device.h"
 #include "frame/seats.h"
 #include "platform/window.h"
+#include "system/system_info.h"
 
-class PaintingDevice;
 class RDKelvor;
 
 struct RDInternalContext {
@@ -17,6 +18,7 @@ struct RDInternalContext {
   HWND window = 0;                                       // of the last rd_init
   int32_t bitsPerPixel = 32;                             // of the display that shows it
   std::string description;
+  std::string runtime;  // what the device serves: "11.0", "9", or nothing
   RDDeviceCaps kelvorCaps;
   Seats<RDKelvor> kelvors;
 
@@ -30,19 +32,28 @@ struct RDInternalContext {
   // Makes a lost device again.
   void recoverDevice();
 
+  // For the system information: who draws, and why no device does.
+  SystemInfo::Library describe(int64_t initTime) const;
+  // How fast the device paints; not after a loss.
+  DrawSpeed measureSpeed();
+  // Of the deferred back end: its answer, or -1 without it.
+  int32_t setSceneAntialias(int32_t value);
+
   // Drawing options of all back ends, also of those to come.
   void setMode(int32_t mode);
   // The window context goes.
   void forget(const RDWindowContext& window);
 
  private:
+  const gpu::Adapter* usableAdapter() const;
   void makeDevice();
+  void logDevice() const;
 
   std::shared_ptr<PaintingDevice> device_;
   size_t adapter_ = 0;
   bool hadDevice_ = false;
   int32_t generation_ = 0;  // of the device
-  int32_t mode_ = 0;
+  GlibOptions options_;
 };
 
 // Null before rd_init.

@@ -13,14 +13,20 @@ std::unique_ptr<RDGlibD3D> makeGlib(gpu::Device& device, int32_t kind) {
 
 }  // namespace
 
-PaintingDevice::PaintingDevice(std::unique_ptr<gpu::Device> device, int32_t itsKind)
-    : gpu_(std::move(device)), kind(itsKind), glibs([this] { return makeGlib(*gpu_, kind); }) {}
+PaintingDevice::PaintingDevice(std::unique_ptr<gpu::Device> device, const gpu::Adapter& adapter,
+                               const GlibOptions& options)
+    : gpu_(std::move(device)), kind(adapter.level), depthBits(adapter.depthBits), glibs([this, &options] {
+        std::unique_ptr<RDGlibD3D> made = makeGlib(*gpu_, kind);
+        if (made) made->setMode(options.mode), made->setSceneAntialias(options.sceneAntialias);
+        return made;
+      }) {}
 
-std::shared_ptr<PaintingDevice> PaintingDevice::create(const gpu::Adapter& adapter, int32_t kind) {
+std::shared_ptr<PaintingDevice> PaintingDevice::create(const gpu::Adapter& adapter, int32_t kind,
+                                                       const GlibOptions& options) {
   gpu::Adapter served = adapter;
   served.level = kind;
   std::unique_ptr<gpu::Device> device = gpu::Device::create(served);
   if (!device) return nullptr;
-  std::shared_ptr<PaintingDevice> made(new PaintingDevice(std::move(device), kind));
+  std::shared_ptr<PaintingDevice> made(new PaintingDevice(std::move(device), served, options));
   return made->glibs.idle() ? made : nullptr;
 }

@@ -7,19 +7,25 @@
 #include "draw/rdglib_d3d.h"
 #include "frame/seats.h"
 
+// Options of all back ends.
+struct GlibOptions {
+  int32_t mode = 0, sceneAntialias = 0;
+};
+
 class PaintingDevice : public std::enable_shared_from_this<PaintingDevice> {
  public:
   // `kind` is 11, or 9 for the forward back end. Null when the driver makes no device or a shader fails.
-  static std::shared_ptr<PaintingDevice> create(const gpu::Adapter& adapter, int32_t kind);
+  static std::shared_ptr<PaintingDevice> create(const gpu::Adapter& adapter, int32_t kind, const GlibOptions& options);
 
   gpu::Device& gpu() { return *gpu_; }
 
  private:
-  PaintingDevice(std::unique_ptr<gpu::Device> device, int32_t itsKind);
+  PaintingDevice(std::unique_ptr<gpu::Device> device, const gpu::Adapter& adapter, const GlibOptions& options);
   std::unique_ptr<gpu::Device> gpu_;
 
  public:
   const int32_t kind;
+  const int32_t depthBits;
   bool lossIsKnown = false;  // somebody has counted it
   Seats<RDGlibD3D> glibs;    // they go before the device
 };

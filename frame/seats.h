@@ -30,10 +30,9 @@ class Seats {
     seat->user = nullptr;
     return seat->glib.get();
   }
-  // Drawing options of all, also of those to come.
-  void setMode(int32_t mode) {
-    mode_ = mode;
-    for (const Seat& seat : seats_) seat.glib->setMode(mode);
+  template <class F>
+  void forEach(F f) {
+    for (const Seat& seat : seats_) f(*seat.glib);
   }
   // The window context goes.
   void forget(const RDWindowContext& user) {
@@ -51,11 +50,9 @@ class Seats {
       if (!seat.user || !seat.user->frameKind) return &seat;
     std::unique_ptr<Glib> made = make_();
     if (!made) return nullptr;
-    made->setMode(mode_);
     return &seats_.emplace_back(Seat{std::move(made), nullptr});
   }
 
   Make make_;
   std::vector<Seat> seats_;
-  int32_t mode_ = 0;
 };

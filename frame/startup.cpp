@@ -5,6 +5,7 @@
 #include "displaylist/cache.h"
 #include "draw/view_record.h"
 #include "frame/graphics_context.h"
+#include "frame/tdr_report.h"
 #include "platform/machine.h"
 #include "resources/symbology.h"
 #include "system/log.h"
@@ -43,7 +44,9 @@ uint32_t rd_init(HWND window, uint32_t flags) {
   const SystemInfo info = waitAdapters();
   if (info.adapters.empty() || !info.adapters[info.judgedAdapter()].rasterizerBits) return 1;
   createGraphicsContext(window);
-  recordInit(state.softwareOnly ? 6 : settings().d3dversion < 11 ? 3 : 2, now());
+  const RDInternalContext& context = *graphicsContext();
+  probeHostEntryPoints(now());
+  recordInit(context.describe(now()), [] { return graphicsContext()->measureSpeed(); });
   state.started = counter();
   state.reportPending = settings().glstats != 0;
   if (settings().glstats > 1) logSysInfoReport(waitSysInfo());
@@ -64,11 +67,14 @@ int32_t rd_isDisplayTrueColor(int32_t sameFormatOnAll) {
   return machine().remoteSession ? -1 : 0;
 }
 
-// There is none.
-const char* rd_getDirectXVersion() { return nullptr; }
+const char* rd_getDirectXVersion() {
+  const RDInternalContext* const context = graphicsContext();
+  return context && !context->runtime.empty() ? context->runtime.c_str() : nullptr;
+}
 
 int32_t rd_setInternalFlags(int32_t what, uint32_t value) {
   RDInternalContext* const context = graphicsContext();
+  if (what == 101 && context) return context->setSceneAntialias(int32_t(value));
   if (what != 102 || !context) return -1;
   context->setMode(int32_t(value));
   return 0;

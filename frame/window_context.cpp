@@ -114,4 +114,5 @@ int32_t RDWindowContext::checkDevice(const char* operation) { return findLoss(de
 void RDWindowContext::endFrame() {
   frameKind = presentTo = 0;
   fullView = false;
+  losses.queriesAreSlow = false;
 }

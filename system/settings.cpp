@@ -7,8 +7,8 @@
 #include <cstdlib>
 #include <variant>
 
-#include "system/startup.h"
 #include "platform/os.h"
+#include "system/startup.h"
 
 namespace {
 
@@ -40,6 +40,8 @@ constexpr Variable variables[] = {
     {"RD_SWDEVICE", &Settings::swdevice},
     {"RD_NOSILHOUETTE", &Settings::nosilhouette},
     {"RD_GLSTATS", &Settings::glstats, 1},
+    {"RD_UPDSTATS", &Settings::updstats},
+    {"RD_NOUPDQUERY", &Settings::noupdquery},
     {"RD_DEFAULTLIGHTS", &Settings::defaultlights},
     {"RD_DLIGHTS", &Settings::dlights, -1},
     {"RD_DTOL", &Settings::dtol, 1},
@@ -89,3 +91,4 @@ Settings& environment() {
 
 const Settings& settings() { return environment(); }
 void setCompatible() { environment().compatible = true; }
+void forgetMatchD11() { environment().matchd11 = false; }

@@ -23,7 +23,9 @@ struct Settings {
   bool swrasterizer = false;
   bool swdevice = false;  // devices that are programs themselves may paint
   bool nosilhouette = false;
-  int32_t glstats = 0;  // level of back-end diagnostics in the log
+  int32_t glstats = 0;      // level of back-end diagnostics in the log
+  int32_t updstats = 0;     // which reports on updates by devices are logged: 1 a long one, 2 a short one
+  bool noupdquery = false;  // without times and counts of the device
   bool defaultlights = false;
   int32_t dlights = -1;
   float dtol = 2.0f;  // display tolerance in pixels
@@ -35,3 +37,5 @@ struct Settings {
 const Settings& settings();
 // Stays for the life of the process.
 void setCompatible();
+// The deferred back end needs no match with itself.
+void forgetMatchD11();

@@ -10,6 +10,7 @@
 #include <stop_token>
 #include <string_view>
 #include <thread>
+#include <utility>
 
 #include "platform/machine.h"
 #include "platform/os.h"
@@ -77,6 +78,15 @@ std::string registryText(const std::string& key, const char* name) {
   return list ? joined(*list) : std::string();
 }
 
+// What the machine itself knows of a device.
+void describeDevice(SystemInfo::Adapter& adapter, const Machine::Adapter& device) {
+  adapter.memoryMB = device.memoryMB;
+  if (!device.gpu) return;
+  const bool both = device.gpu->level >= 11;
+  adapter.featureLevel = both ? 110 : 9;
+  adapter.rasterizerBits |= both ? 7 : 3;
+}
+
 void readDisplays(SystemInfo& info) {
   for (const Machine::Adapter& device : machine().adapters) {
     for (const Machine::Monitor& display : device.monitors) {
@@ -86,6 +96,7 @@ void readDisplays(SystemInfo& info) {
         SystemInfo::Adapter& adapter = info.adapters[size_t(number) - 1];
         if (adapter.description.empty()) adapter.description = device.description;
         adapter.rasterizerBits |= 1;
+        describeDevice(adapter, device);
         if (adapter.modeText.empty()) {
           adapter.width = device.width, adapter.height = device.height;
           adapter.bitsPerPixel = device.bitsPerPixel, adapter.refreshRate = device.refreshRate;
@@ -179,6 +190,8 @@ bool readVideoController(SystemInfo& info, const Row& row) {
   row.get("CurrentRefreshRate", adapter.refreshRate);
   adapter.modeText = modeText(adapter);
   if (int32_t bytes = 0; row.get("AdapterRAM", bytes), bytes) adapter.memoryMB = uint32_t(bytes) / double(1 << 20);
+  for (const Machine::Adapter& device : machine().adapters)
+    if (device.pciIdText() == id) describeDevice(adapter, device);
   row.get("InstalledDisplayDrivers", adapter.drivers);
   row.get("DriverVersion", adapter.driverVersion);
   std::string date;
@@ -248,9 +261,12 @@ class Gathering {
   }
   bool isComplete() { return complete_.wait(0); }
 
-  void recordInit(int32_t rasterizerState, int64_t time) {
-    rasterizerState_ = rasterizerState;
-    initTime_ = time;
+  void recordInit(SystemInfo::Library library, std::function<DrawSpeed()> measure) {
+    library_ = std::move(library);
+    measure_ = std::move(measure), speed_ = {};
+  }
+  void measureOnce() {
+    if (const auto measure = std::exchange(measure_, nullptr)) speed_ = measure();
   }
 
  private:
@@ -261,8 +277,9 @@ class Gathering {
   // Of the host's thread.
   bool waitedAdapters_ = false, waitedAll_ = false;
   uint32_t waitStatus_ = 0;
-  int32_t rasterizerState_ = 0;
-  int64_t initTime_ = 0;
+  SystemInfo::Library library_;
+  std::function<DrawSpeed()> measure_;
+  DrawSpeed speed_;
 
   std::jthread thread_;  // the last member: it ends before the others go
 
@@ -275,8 +292,8 @@ class Gathering {
     const std::lock_guard hold(lock_);
     SystemInfo info = gathered_;
     info.status |= waitStatus_;
-    info.rasterizerState = rasterizerState_;
-    info.initTime = initTime_;
+    info.library = library_;
+    info.speed = speed_;
     return info;
   }
 
@@ -343,4 +360,10 @@ void gatherSystemInfo(HWND window) { gathering().start(window); }
 SystemInfo waitAdapters() { return gathering().waitAdapters(sysInfoPatience); }
 SystemInfo waitSysInfo(uint32_t patience) { return gathering().waitAll(patience); }
 bool isSysInfoComplete() { return gathering().isComplete(); }
-void recordInit(int32_t rasterizerState, int64_t time) { gathering().recordInit(rasterizerState, time); }
+SystemInfo answerSysInfo() {
+  gathering().measureOnce();
+  return waitSysInfo();
+}
+void recordInit(SystemInfo::Library library, std::function<DrawSpeed()> measure) {
+  gathering().recordInit(std::move(library), std::move(measure));
+}

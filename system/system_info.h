@@ -2,10 +2,17 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <string>
 #include <vector>
 
 #include "platform/window.h"
+
+// How fast a graphics device paints, in million pixels a second, measured on an area of that size.
+struct DrawSpeed {
+  float pixels = 0, shadowVolumes = 0;
+  int32_t width = 0, height = 0;
+};
 
 struct SystemInfo {
   struct Adapter {
@@ -17,7 +24,7 @@ struct SystemInfo {
     int32_t featureLevel = 0;
     std::string pciIdText;
     uint32_t vendorId = 0, deviceId = 0, subsysId = 0, revision = 0;
-    uint32_t rasterizerBits = 0;  // 1: Kelvor draws on it
+    uint32_t rasterizerBits = 0;  // who draws on it: 1 Kelvor, 2 and 4 the back ends of devices
     uint32_t acpBits = 0;
   };
   struct Monitor {
@@ -43,8 +50,13 @@ struct SystemInfo {
   uint32_t errors = 0;
 
   // Of the library itself.
-  int32_t rasterizerState = 0;  // why no device draws
-  int64_t initTime = 0;
+  struct Library {
+    int32_t rasterizer = 1;       // 1 Kelvor, 9, or 110: what the device in use serves
+    int32_t rasterizerState = 0;  // why no device draws
+    std::string runtime;          // "11.0" or "9"
+    int64_t initTime = 0;
+  } library;
+  DrawSpeed speed;
 
   // Index of the adapter that shows the host's window, else 0.
   size_t judgedAdapter() const;
@@ -60,5 +72,7 @@ SystemInfo waitAdapters();
 // Waits for everything. Either wait is made once; later calls take what there is.
 SystemInfo waitSysInfo(uint32_t patience = sysInfoPatience);
 bool isSysInfoComplete();
-// What rd_init adds.
-void recordInit(int32_t rasterizerState, int64_t time);
+// For a host that asks: the first time, the speed is measured too.
+SystemInfo answerSysInfo();
+// What rd_init adds, and what measures the speed of its device.
+void recordInit(SystemInfo::Library library, std::function<DrawSpeed()> measure);

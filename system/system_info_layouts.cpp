@@ -94,13 +94,15 @@ RDSysInfo makeRecord(const SystemInfo& info, TextStore& text) {
   record.windowX = info.window.x, record.windowY = info.window.y;
   record.windowWidth = info.window.w, record.windowHeight = info.window.h;
   record.timeZone = text(info.timeZone);
-  record.d3dRuntime = text("");
+  record.d3dRuntime = text(info.library.runtime);
   record.libraryVersion = text(rd_getVersion());
   record.runtimeBits = 64;
-  record.rasterizer = 1;
-  record.rasterizerState = info.rasterizerState;
-  record.initTime = info.initTime;
-  record.initDone = info.initTime != 0;
+  record.rasterizer = info.library.rasterizer;
+  record.rasterizerState = info.library.rasterizerState;
+  record.pixDrawSpeed = info.speed.pixels, record.pixShdwVolSpeed = info.speed.shadowVolumes;
+  record.speedWidth = info.speed.width, record.speedHeight = info.speed.height;
+  record.initTime = info.library.initTime;
+  record.initDone = info.library.initTime != 0;
   record.status = info.status;
   record.errors = info.errors;
   return record;
@@ -138,7 +140,7 @@ const RDSysInfo* rd_getSysInfo(int32_t size) {
   static RDSysInfo current;
   alignas(8) static char older[3][928];
   if (!startUp().started) return nullptr;
-  const SystemInfo info = waitSysInfo();
+  const SystemInfo info = answerSysInfo();
   current = makeRecord(info, texts);
   if (size == sizeof current) return &current;
 

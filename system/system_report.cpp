@@ -79,7 +79,7 @@ void addMonitor(Report& report, size_t number, const SystemInfo::Monitor& monito
 
 }  // namespace
 
-std::string formatSysInfoReport(const SystemInfo& info) {
+std::string formatSysInfoReport(const SystemInfo& info, const char* prefix) {
   Report report;
   report.add("System Information:\n    Computer:\n");
   report.line("Name:    ", info.computerName);
@@ -103,16 +103,27 @@ std::string formatSysInfoReport(const SystemInfo& info) {
   report.line("On Monitor: ", info.windowMonitor ? std::to_string(info.windowMonitor) : "Unknown");
   report.add("    Time Zone:\n");
   report.line("", info.timeZone);
-  report.add("    Direct3D Runtime:\n        Version:    \n    Rendara:\n");
+  const SystemInfo::Library& library = info.library;
+  report.add("    Direct3D Runtime:\n        Version:    %s\n    Rendara:\n", library.runtime.c_str());
   report.line("Version:    ", rd_getVersion());
   report.add("        Runtime:    %d-bit\n", 64);
-  report.add("        Rasterizer: %s", interfaceName(1).c_str());
-  if (info.rasterizerState) report.add(" (%s)", stateName(info.rasterizerState));
+  report.add("        Rasterizer: %s", interfaceName(library.rasterizer).c_str());
+  if (library.rasterizerState) report.add(" (%s)", stateName(library.rasterizerState));
   report.add("\n");
-  report.line("Init Time:  ", formatTimeText(info.initTime));
+  if (const DrawSpeed& speed = info.speed; speed.width) {
+    report.add("        PixDraw:    %.1f MPx/s (%d x %d)\n", speed.pixels, speed.width, speed.height);
+    report.add("        PixShdwVol: %.1f MPx/s (%d x %d)\n", speed.shadowVolumes, speed.width, speed.height);
+  }
+  report.line("Init Time:  ", formatTimeText(library.initTime));
   if (info.errors) report.add("        SysInfErr:  0x%.8x\n", info.errors);
   if (info.errors || info.status >= 0x10000) report.add("        SysInfSts:  0x%.8x\n", info.status);
-  return report.text;
+  if (!*prefix) return report.text;
+  std::string text;
+  for (size_t start = 0, end; start < report.text.size(); start = end) {
+    end = report.text.find('\n', start) + 1;
+    text.append(prefix).append(report.text, start, end - start);
+  }
+  return text;
 }
 
 void logSysInfoReport(const SystemInfo& info) {
@@ -128,7 +139,7 @@ void logSysInfoReport(const SystemInfo& info) {
 
 uint32_t rd_getSysInfoStr(uint32_t size, char* buffer) {
   if (!startUp().started) return 0;
-  std::string report = formatSysInfoReport(waitSysInfo());
+  std::string report = formatSysInfoReport(answerSysInfo());
   if (size && buffer) {
     report.resize(std::min<size_t>(report.size(), size - 1));
     std::memcpy(buffer, report.c_str(), report.size() + 1);

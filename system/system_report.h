@@ -5,5 +5,5 @@
 
 #include "system/system_info.h"
 
-std::string formatSysInfoReport(const SystemInfo& info);
+std::string formatSysInfoReport(const SystemInfo& info, const char* prefix = "");
 void logSysInfoReport(const SystemInfo& info);

@@ -8,8 +8,8 @@
 enum {
   RD_INIT_HOST = 0x1,       /* the log and some settings go through functions that the host provides */
   RD_INIT_COMPATIBLE = 0x2, /* symbologies and Bezier curves as in older versions */
-  RD_INIT_IMMEDIATE = 0x4,  /* devices present without waiting for the screen */
-  RD_INIT_THREADS = 0x100,  /* devices are used by several threads */
+  RD_INIT_IMMEDIATE = 0x4,  /* no effect: no picture waits for the screen */
+  RD_INIT_THREADS = 0x100,  /* no effect */
   RD_INIT_SOFTWARE = 0x200  /* no device is used */
 };
 
@@ -68,7 +68,7 @@ typedef struct RDSysInfo {
   int32_t windowX, windowY, windowWidth, windowHeight;
   RDText timeZone, d3dRuntime, libraryVersion;
   int32_t runtimeBits;
-  int32_t rasterizer; /* 1 software */
+  int32_t rasterizer; /* 1 software, 9 or 110 a device */
   int32_t rasterizerState;
   float pixDrawSpeed, pixShdwVolSpeed;
   int32_t speedWidth, speedHeight;
@@ -85,7 +85,9 @@ RD_API const RDSysInfo* rd_getSysInfo(int32_t size);
    that it needs. */
 RD_API uint32_t rd_getSysInfoStr(uint32_t size, char* buffer);
 
-/* What draws. */
+/* Who paints: a graphics device where there is a good one, else the software rasterizer. rd_isContextAccelerated gives 11
+   or 9 for a device, 0 without one; for no view, or one that was never painted, what a window would get. When a device
+   is lost a paint returns 12, and rd_needsPaint 1 until the next paint has renewed the picture. */
 RD_API const char* rd_getContextStr(RDView* view);
 RD_API int32_t rd_isContextAccelerated(RDView* view);
 RD_API int32_t rd_isDisplayTrueColor(int32_t same_format_on_all);

@@ -1,0 +1,229 @@
+#include "frame/tdr_report.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <cstdarg>
+#include <cstdio>
+#include <cstdlib>
+#include <memory>
+#include <string>
+
+#include "frame/window_context.h"
+#include "platform/os.h"
+#include "system/log.h"
+#include "system/settings.h"
+#include "system/startup.h"
+#include "system/system_info.h"
+#include "system/system_report.h"
+
+namespace {
+
+constexpr const char* host = "corvale.dll";
+constexpr int longest = 512;
+
+// The host's functions; models and windows are pointers of its own.
+using CopyVariable = int(char16_t*, int, const char16_t*);
+using VersionNumbers = void(uint16_t*, int);
+using SetFunction = void(int, void (*)(void*, int));
+using GetActiveModel = void*();
+using CopyModelText = int(void*, char16_t*, int);
+using FirstWindow = void*();
+using NextWindow = void*(void*);
+using IsView = int(int32_t*, void*);
+using WindowHandle = HWND(void*);
+
+struct Run {
+  std::string hostVersion, began;
+  std::atomic<int64_t> lastChange = 0;  // the host may tell from any thread
+};
+Run& run() {
+  static auto& state = *new Run;
+  return state;
+}
+
+void onHostSystemEvent(void*, int event) {
+  constexpr int modelChanged = 5;
+  if (event == modelChanged) run().lastChange = now();
+}
+
+std::string utf8(const char16_t* text) {
+  std::string out;
+  for (int i = 0; i < longest && text[i]; ++i) {
+    uint32_t c = text[i];
+    if (c >> 10 == 0x36 && i + 1 < longest && text[i + 1] >> 10 == 0x37)  // two halves of one character
+      c = 0x10000 + ((c & 0x3FF) << 10 | (text[++i] & 0x3FF));
+    const int more = c < 0x80 ? 0 : c < 0x800 ? 1 : c < 0x10000 ? 2 : 3;
+    out += char(more ? (0xF00 >> more & 0xFF) | c >> 6 * more : c);
+    for (int k = more - 1; k >= 0; --k) out += char(0x80 | (c >> 6 * k & 0x3F));
+  }
+  return out;
+}
+
+std::string modelText(const char* name, void* model) {
+  CopyModelText* const copy = model ? findHostFunction<CopyModelText>(host, name) : nullptr;
+  char16_t text[longest] = {};
+  return copy && copy(model, text, longest) == 0 ? utf8(text) : "Unknown";
+}
+
+class TdrLog {
+ public:
+  TdrLog() {
+    if (const char* const name = std::getenv("RD_TDRFILE"); name && open(name, O_CREAT, 0666)) return;
+    char16_t folder[longest] = {};
+    CopyVariable* const copy = findHostFunction<CopyVariable>(host, "cvlSystem_copyCfgVar");
+    if (copy && copy(folder, longest, u"_CRVL_OUT") == 0 && open(utf8(folder) + fileName, O_CREAT, 0666)) return;
+    // Everybody may write into the folder for temporary files: nobody may make this one lead elsewhere, or read it.
+    const char* const temporary = std::getenv("TMPDIR");
+    if (!open(std::string(temporary ? temporary : "/tmp") + "/" + fileName, O_CREAT | O_NOFOLLOW, 0600)) return;
+    struct stat is {};
+    const bool own = fstat(file_, &is) == 0 && S_ISREG(is.st_mode) && is.st_uid == geteuid() && is.st_nlink == 1;
+    if (!own || fchmod(file_, 0600) != 0) close();
+  }
+  ~TdrLog() { close(); }
+  TdrLog(const TdrLog&) = delete;
+  TdrLog& operator=(const TdrLog&) = delete;
+
+  explicit operator bool() const { return file_ >= 0; }
+  const char* path() const { return path_.c_str(); }
+
+  __attribute__((format(printf, 2, 3))) void add(const char* format, ...) {
+    va_list arguments;
+    va_start(arguments, format);
+    vdprintf(file_, format, arguments);
+    va_end(arguments);
+  }
+
+ private:
+  static constexpr const char* fileName = "CorvaleTDR.log";
+
+  bool open(std::string path, int flags, mode_t mode) {
+    if (path.size() >= longest) return false;
+    file_ = ::open(path.c_str(), O_WRONLY | O_APPEND | O_CLOEXEC | O_NONBLOCK | flags, mode);
+    path_ = std::move(path);
+    return file_ >= 0;
+  }
+  void close() {
+    if (file_ < 0) return;
+    fsync(file_);
+    ::close(file_);
+    file_ = -1;
+  }
+
+  int file_ = -1;
+  std::string path_;
+};
+
+// The number of the host's view in a window, from 1; 0 when it has none there.
+int32_t viewIn(HWND window) {
+  FirstWindow* const first = findHostFunction<FirstWindow>(host, "cvlWindow_getFirst");
+  NextWindow* const next = findHostFunction<NextWindow>(host, "cvlWindow_getNext");
+  IsView* const isView = findHostFunction<IsView>(host, "cvlWindow_isView");
+  WindowHandle* const handle = findHostFunction<WindowHandle>(host, "win32NativeWindow_getWindowHandle");
+  if (!first || !next || !isView || !handle) return 0;
+  for (void* each = first(); each; each = next(each))
+    if (int32_t number = 0; isView(&number, each) && handle(each) == window) return number + 1;
+  return 0;
+}
+
+constexpr const char* typeNames[] = {"Unknown", "Normal", "Partial", "Shadow",
+                                     "Dynamic", "Tiled",  "BufCopy", "TiledBufCopy"};
+
+void addUpdates(TdrLog& log, std::span<const UpdateRecord> updates) {
+  if (updates.empty()) return;
+  log.add("    Info on last %d updates:\n", int(updates.size()));
+  const auto row = [&](const char* name, auto value) {
+    log.add("%s%s", name == std::string("CPU Time         ") ? "        " : "\n        ", name);
+    for (const UpdateRecord& u : updates) value(u);
+  };
+  const auto times = [&](const char* name, double UpdateRecord::*time) {
+    row(name, [&](const UpdateRecord& u) { log.add(" %s ms", formatThousands("%11.3f", u.*time).c_str()); });
+  };
+  const auto counts = [&](const char* name, auto count) {
+    row(name, [&](const UpdateRecord& u) {
+      log.add("%15s", formatThousands("%llu", static_cast<unsigned long long>(count(u))).c_str());
+    });
+  };
+  const bool queries = !settings().noupdquery;
+  times("CPU Time         ", &UpdateRecord::cpuTime);
+  times("Time (from CPU)  ", &UpdateRecord::timeFromCpu);
+  if (queries) times("Time (from Query)", &UpdateRecord::timeFromQuery);
+  row("Current RT size  ", [&](const UpdateRecord& u) { log.add("     %4d x%4d", u.targetWidth, u.targetHeight); });
+  row("Current view size", [&](const UpdateRecord& u) { log.add("     %4d x%4d", u.viewWidth, u.viewHeight); });
+  row("Current viewport ", [&](const UpdateRecord& u) {
+    log.add(" %d,%d %4d x%4d", u.viewport.x, u.viewport.y, u.viewport.w, u.viewport.h);
+  });
+  row("Update Type      ", [&](const UpdateRecord& u) { log.add("%15s", typeNames[u.type]); });
+  counts("Paint Prims      ", [](const UpdateRecord& u) { return u.paintPrimitives; });
+  counts("Paint FlushPrims ", [](const UpdateRecord& u) { return u.flushedPrimitives; });
+  counts("Operation Prims  ", [](const UpdateRecord& u) { return u.operationPrimitives; });
+  counts("Num D3D Flushes  ", [](const UpdateRecord& u) { return u.flushes; });
+  counts("Occl Num Draws   ", [](const UpdateRecord& u) { return u.occlusion.draws; });
+  counts("Occl Prims       ", [](const UpdateRecord& u) { return u.occlusion.primitives; });
+  counts("Occl VB Bytes    ", [](const UpdateRecord& u) { return u.occlusion.vertexBytes; });
+  counts("Occl IB Bytes    ", [](const UpdateRecord& u) { return u.occlusion.indexBytes; });
+  counts("Total Num Draws  ", [](const UpdateRecord& u) { return u.total.draws; });
+  counts("Total Prims      ", [](const UpdateRecord& u) { return u.total.primitives; });
+  counts("Total VB Bytes   ", [](const UpdateRecord& u) { return u.total.vertexBytes; });
+  counts("Total IB Bytes   ", [](const UpdateRecord& u) { return u.total.indexBytes; });
+  constexpr std::pair<const char*, uint64_t gpu::Work::*> work[] = {
+      {"IA   Verts In    ", &gpu::Work::vertices},           {"IA   Prims In    ", &gpu::Work::primitives},
+      {"GS   Prims Out   ", &gpu::Work::geometryPrimitives}, {"Rast Prims In    ", &gpu::Work::rasterIn},
+      {"Rast Prims Out   ", &gpu::Work::rasterOut},          {"VS runs          ", &gpu::Work::vertexRuns},
+      {"GS runs          ", &gpu::Work::geometryRuns},       {"PS runs          ", &gpu::Work::pixelRuns},
+      {"CS runs          ", &gpu::Work::computeRuns},        {"HS runs          ", &gpu::Work::hullRuns},
+      {"DS runs          ", &gpu::Work::domainRuns}};
+  for (const auto& [name, member] : work)
+    if (queries) counts(name, [m = member](const UpdateRecord& u) { return u.work ? (*u.work).*m : 0; });
+  log.add("\n");
+}
+
+}  // namespace
+
+void probeHostEntryPoints(int64_t start) {
+  run().began = formatTimeText(start);
+  run().lastChange = now();
+  run().hostVersion.clear();
+  if (!startUp().hostIntegration || !hostModule(host)) return;
+  if (VersionNumbers* const numbers = findHostFunction<VersionNumbers>(host, "cvlVersion_getVersionNumbers")) {
+    uint16_t v[4] = {};
+    numbers(v, 0);
+    char text[40];
+    std::snprintf(text, sizeof text, "%02d.%02d.%02d.%02d", v[0], v[1], v[2], v[3]);
+    run().hostVersion = text;
+  }
+  constexpr int systemEvents = 52;
+  if (SetFunction* const set = findHostFunction<SetFunction>(host, "cvlSystem_setFunction"))
+    set(systemEvents, onHostSystemEvent);
+}
+
+void writeTdrReport(const RDWindowContext& window, const TdrFailure& failure, std::span<const UpdateRecord> updates) {
+  TdrLog log;
+  if (!log) return;
+  if (settings().glstats) rd_log("TDR logged in log file %s\n", log.path());
+  const Run& state = run();
+  log.add("\nTDR detected at %s,  run began at %s\n    ", formatTimeText(0).c_str(), state.began.c_str());
+  if (!state.hostVersion.empty()) log.add("v%s,  ", state.hostVersion.c_str());
+  log.add("Rendara version %s\n", rd_getVersion());
+  log.add("    %s failed, error: %s, removed reason: %s", failure.operation, failure.error, failure.reason);
+  const DeviceLosses& losses = window.losses;
+  log.add("\n    Reset count sequential%s: %d", losses.shadows ? " shadow" : "",
+          losses.shadows ? losses.withShadows : losses.sequential);
+  log.add("  run total: %d\n", failure.total);
+  GetActiveModel* const active = findHostFunction<GetActiveModel>(host, "cvlModelRef_getActive");
+  void* const model = active ? active() : nullptr;
+  log.add("    Active Model: %s, last changed at %s\n", modelText("cvlModelRef_getModelName", model).c_str(),
+          formatTimeText(state.lastChange).c_str());
+  log.add("    Plan: %s\n", modelText("cvlModelRef_getFileName", model).c_str());
+  if (const int32_t view = viewIn(window.window)) log.add("    Drawing to View: %d\n", view);
+  log.add("    Num good presents: %d\n", losses.goodPresents);
+  addUpdates(log, updates);
+  log.add("%s", formatSysInfoReport(waitSysInfo(0), "    ").c_str());
+}
+
+void logTdrEvent(const char* text) {
+  TdrLog log;
+  if (log) log.add("%s at %s\n", text, formatTimeText(0).c_str());
+}
