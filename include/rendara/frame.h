@@ -85,9 +85,9 @@ RD_API const RDSysInfo* rd_getSysInfo(int32_t size);
    that it needs. */
 RD_API uint32_t rd_getSysInfoStr(uint32_t size, char* buffer);
 
-/* Who paints: a graphics device where there is a good one, else the software rasterizer. rd_isContextAccelerated gives 11
-   or 9 for a device, 0 without one; for no view, or one that was never painted, what a window would get. When a device
-   is lost a paint returns 12, and rd_needsPaint 1 until the next paint has renewed the picture. */
+/* Who paints: a graphics device where there is a good one, else the software rasterizer. rd_isContextAccelerated gives
+   11 or 9 for a device, 0 without one; for no view, or one that was never painted, what a window would get. When a
+   device is lost a paint returns 12, and rd_needsPaint 1 until the next paint has renewed the picture. */
 RD_API const char* rd_getContextStr(RDView* view);
 RD_API int32_t rd_isContextAccelerated(RDView* view);
 RD_API int32_t rd_isDisplayTrueColor(int32_t same_format_on_all);

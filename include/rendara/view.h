@@ -275,8 +275,8 @@ RD_API int32_t rd_getLuminanceValues(RDView* view, float* log_average, float* wh
 RD_API int32_t rd_setLuminanceValues(RDView* view, float log_average, float white);
 RD_API void rd_setLuminanceExposure(RDView* view, float exposure);
 /* How many pixels boxes would have over what the open frame shows so far: for culling large models. A box is eight
-   corners of three doubles, 0 to 3 around one end and 4 to 7 behind them. Returns 0 where the software rasterizer paints,
-   which tests none. What is not tested has the result ~0, seen. */
+   corners of three doubles, 0 to 3 around one end and 4 to 7 behind them. Returns 0 where the software rasterizer
+   paints, which tests none. What is not tested has the result ~0, seen. */
 RD_API uint32_t rdi_checkOcclusion(RDView* view, uint32_t count, const double* boxes, uint32_t* results);
 
 /* What was painted, and what is left to paint. rd_haveRegion gives the rectangle that elements were drawn in since

@@ -4,8 +4,8 @@
 #include <cmath>
 
 #include "base/function_ref.h"
-#include "rendara.h"
 #include "platform/os.h"
+#include "rendara.h"
 #include "tests/support/bound_view.h"
 #include "view/view.h"
 

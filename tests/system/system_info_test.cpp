@@ -7,10 +7,10 @@
 #include <sstream>
 #include <thread>
 
-#include "system/system_report.h"
 #include "platform/machine.h"
 #include "platform/os.h"
 #include "rendara/frame.h"
+#include "system/system_report.h"
 
 namespace {
 

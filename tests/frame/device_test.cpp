@@ -1,0 +1,239 @@
+// Windows that a graphics device paints.
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+
+#include <cmath>
+#include <fstream>
+#include <functional>
+#include <sstream>
+
+#include "platform/os.h"
+#include "tests/support/device_window.h"
+
+namespace {
+
+using gpu::Loss;
+
+class Device : public DeviceWindow {
+ protected:
+  void SetUp() override {
+    setenv("RD_TDRFILE", report.c_str(), 1);
+    DeviceWindow::SetUp();
+    if (!bound) return;
+    rectangle(*bound, 0x0000FF, 10, 10, 40, 30), rectangle(*bound, 0x00FF00, 30, 20, 50, 35);
+  }
+  void TearDown() override {
+    std::remove(report.c_str());
+    DeviceWindow::TearDown();
+  }
+  std::string reported() const {
+    std::stringstream text;
+    text << std::ifstream(report).rdbuf();
+    return text.str();
+  }
+
+  const std::string report = testing::TempDir() + "tdr" + std::to_string(getpid());
+};
+
+TEST_F(Device, PaintsTheWindow) {
+  EXPECT_EQ(rd_paint(bound->view, 9, nullptr, nullptr, 1), 0);
+  const Picture picture = bound->picture();
+  EXPECT_EQ(picture.at(15, 15), 0xFF0000u);
+  EXPECT_EQ(picture.at(60, 40), 0x00FF00u);
+  EXPECT_EQ(picture.at(90, 5), 0xFFFFFFu);
+  EXPECT_EQ(rd_isContextAccelerated(bound->view), 11);
+  EXPECT_EQ(rd_isContextAccelerated(nullptr), 11);
+  EXPECT_STREQ(rd_getContextStr(bound->view), "0: Direct3D11 (HAL g4, featureLevel 11.0 - SM5)");
+  EXPECT_STREQ(rd_getDirectXVersion(), "11.0");
+  const RDSysInfo& info = *rd_getSysInfo(sizeof(RDSysInfo));
+  EXPECT_EQ(info.rasterizer, 110);
+  EXPECT_EQ(info.rasterizerState, 0);
+  EXPECT_EQ(info.adapters[0].rasterizerBits, 7u);
+  EXPECT_EQ(info.adapters[0].featureLevel, 110);
+}
+
+TEST_F(Device, WhatIsWrittenIsRead) {
+  bound->paint();
+  const Picture before = bound->picture();
+  const std::vector<uint32_t> dirt(100, 0x123456);
+  ASSERT_EQ(rd_copyBGRAToHeal(bound->view, 20, 15, 40, 10, 10, dirt.data(), 1), 0);
+  EXPECT_EQ(bound->picture().differences(before), 100u);
+  uint32_t pixels[12 * 12];
+  ASSERT_EQ(rd_readPixels(bound->view, 8, 19, 14, 1, 48, 12, 12, 1, pixels), 0);
+  for (int y = 0; y < 12; ++y)
+    for (int x = 0; x < 12; ++x) {
+      const bool inside = x > 0 && y > 0 && x < 11 && y < 11;
+      EXPECT_EQ(pixels[12 * y + x] & 0xFFFFFF, inside ? 0x123456 : before.at(19 + x, 14 + y)) << x << " " << y;
+    }
+  // A frame that goes on keeps it.
+  rectangle(*bound, 0x00FFFF, 80, 0, 10, 10);
+  ASSERT_EQ(rd_paint(bound->view, 9, nullptr, nullptr, 0), 0);
+  EXPECT_EQ(bound->picture().at(25, 20), 0x123456u);
+  EXPECT_EQ(bound->picture().at(85, 5), 0xFFFF00u);
+  float depth = 0;
+  EXPECT_EQ(rd_readDepth(bound->view, 0, 0, 1, 1, 1, 1, &depth, nullptr, nullptr), 12);
+}
+
+// A saved copy has depths of its own: what is drawn over it is hidden where it was before.
+TEST_F(Device, SavedPicturesKeepTheirDepth) {
+  rd_viewSmooth(bound->view, 0, 0);
+  rectangle(*bound, 0xFF0000, 0, 0, 48, 64, 0.5);
+  const Picture before = bound->paint();
+  ASSERT_EQ(rd_copyBuffer(bound->view, 8, 4, nullptr, nullptr, 1), 0);
+  rd_blankArea(bound->view, 9, nullptr, nullptr);
+  EXPECT_EQ(bound->picture().count(0xFFFFFF), 96u * 64);
+  ASSERT_EQ(rd_copyBuffer(bound->view, 4, 8, nullptr, nullptr, 1), 0);
+  ASSERT_EQ(rd_refresh(bound->view, 8, 1, nullptr, nullptr), 0);
+  EXPECT_EQ(bound->picture().differences(before), 0u);
+  rectangle(*bound, 0x00FFFF, 0, 0, 96, 64, 0.25);
+  ASSERT_EQ(rd_paint(bound->view, 9, nullptr, nullptr, 0), 0);
+  EXPECT_EQ(bound->picture().at(5, 50), 0x0000FFu);
+  EXPECT_EQ(bound->picture().at(90, 5), 0xFFFF00u);
+}
+
+TEST_F(Device, TwoWindowsByTurns) {
+  BoundView other(64, 64, 0, 0, 0);
+  const auto paint = [&](bool together) {
+    BoundView* const both[] = {&*bound, &other};
+    const auto steps = [&](BoundView& b, int step) {
+      const double x = 10 * step + 1, corners[] = {x, 5, 0, x + 8, 5, 0, x + 8, 60, 0, x, 60, 0};
+      rd_matSymb(b.view, 0, &b == &other ? 0xFF : 0xFF00, &b == &other ? 0xFF : 0xFF00, 1, 0);
+      rdi_displayShape(b.view, 4, corners, 1);
+    };
+    for (BoundView* b : both) {
+      EXPECT_EQ(rdi_beginPaint(b->view, 9, nullptr, nullptr, 1), 0);
+      for (int step = 0; !together && step < 5; ++step) steps(*b, step);
+      if (!together) EXPECT_EQ(rdi_endPaint(b->view), 0);
+    }
+    for (int step = 0; together && step < 5; ++step)
+      for (BoundView* b : both) steps(*b, step);
+    for (BoundView* b : both)
+      if (together) EXPECT_EQ(rdi_endPaint(b->view), 0);
+    return std::pair(bound->picture(), other.picture());
+  };
+  const auto apart = paint(false), together = paint(true);
+  EXPECT_GT(apart.first.count(0x00FF00), 1000u);
+  EXPECT_EQ(apart.first.differences(together.first), 0u);
+  EXPECT_EQ(apart.second.differences(together.second), 0u);
+}
+
+// Whatever goes wrong and when: the paint tells, and the next one renews the whole picture.
+TEST_F(Device, LossesCostNoPicture) {
+  const Picture whole = bound->paint();
+  const struct {
+    const char* when;
+    std::function<int32_t()> paint;
+  } cases[] = {
+      {"before a paint", [&] { return device->lose(Loss::Removed), rd_paint(bound->view, 9, nullptr, nullptr, 0); }},
+      {"while it draws",
+       [&] {
+         rdi_beginPaint(bound->view, 9, nullptr, nullptr, 1);
+         device->lose(Loss::Reset);
+         return rdi_endPaint(bound->view);
+       }},
+      {"when it is handed over",
+       [&] { return device->fail(gpu::Call::Submit), rd_paint(bound->view, 9, nullptr, nullptr, 1); }},
+  };
+  for (const auto& [when, paint] : cases) {
+    advanceClock(61000);
+    EXPECT_EQ(paint(), 12) << when;
+    EXPECT_EQ(rd_needsPaint(bound->view), 1) << when;
+    EXPECT_EQ(rd_paint(bound->view, 9, nullptr, nullptr, 0), 0) << when;
+    EXPECT_EQ(bound->picture().differences(whole), 0u) << when;
+    EXPECT_EQ(rd_needsPaint(bound->view), 0) << when;
+    EXPECT_EQ(rd_isContextAccelerated(bound->view), 11) << when;
+  }
+  EXPECT_EQ(devices, 4);
+}
+
+TEST_F(Device, LossesBringKelvor) {
+  BoundView other(32, 32, 0, 0, 1);
+  const Picture whole = bound->paint();
+  const auto lose = [&](BoundView& in, Loss reason) {
+    device->lose(reason);
+    EXPECT_EQ(rd_paint(in.view, 9, nullptr, nullptr, 1), 12);
+    rd_paint(in.view, 9, nullptr, nullptr, 0);
+  };
+  for (int i = 0; i < 4; ++i) {
+    EXPECT_EQ(rd_isContextAccelerated(other.view), 11);
+    lose(i % 2 ? other : *bound, i % 2 ? Loss::Hung : Loss::Removed);
+  }
+  for (BoundView* b : {&*bound, &other}) {
+    EXPECT_EQ(rd_paint(b->view, 9, nullptr, nullptr, 1), 0);
+    EXPECT_EQ(rd_isContextAccelerated(b->view), 0);
+  }
+  EXPECT_EQ(bound->picture().differences(whole), 0u);
+
+  advanceClock(61000);
+  for (int i = 0; i < 2; ++i) {  // the other window has lost two already
+    EXPECT_EQ(rd_paint(other.view, 9, nullptr, nullptr, 1), 0);
+    EXPECT_EQ(rd_isContextAccelerated(other.view), 11);
+    lose(other, Loss::Hung);
+  }
+  advanceClock(61000);
+  EXPECT_EQ(rd_paint(other.view, 9, nullptr, nullptr, 1), 0);
+  EXPECT_EQ(rd_paint(bound->view, 9, nullptr, nullptr, 1), 0);
+  EXPECT_EQ(rd_isContextAccelerated(other.view), 0) << "four in a row are too many for it";
+  EXPECT_EQ(rd_isContextAccelerated(bound->view), 11);
+
+  const std::string text = reported();
+  EXPECT_NE(text.find("error: DXGI_ERROR_DEVICE_REMOVED, removed reason: DXGI_ERROR_DEVICE_HUNG\n"), text.npos) << text;
+  EXPECT_NE(text.find("removed reason: DXGI_ERROR_DEVICE_REMOVED\n"), text.npos);
+  EXPECT_NE(text.find("    Reset count sequential: 4  run total: 4\n    Active Model: Unknown, last changed at "),
+            text.npos);
+  EXPECT_NE(text.find("\n    System Information:\n        Computer:\n"), text.npos);
+  EXPECT_NE(text.find("    Too many sequential TDRs, reverting view to software graphics at "), text.npos);
+}
+
+TEST_F(Device, WindowsThatItCannotHave) {
+  const Picture small = bound->paint();
+  const double corner[] = {0, 0}, wide[] = {20000, 3};
+  ASSERT_EQ(rd_assignDC(bound->view, rdw_dc(bound->window), wide, corner, wide, nullptr), 0);
+  EXPECT_EQ(rd_paint(bound->view, 9, nullptr, nullptr, 1), 0);
+  EXPECT_EQ(rd_isContextAccelerated(bound->view), 0);
+  const float white[] = {1, 1, 1};
+  ASSERT_EQ(rd_assignDC(bound->view, rdw_dc(bound->window), bound->size, corner, bound->size, white), 0);
+  EXPECT_EQ(bound->paint().differences(small), 0u);
+  EXPECT_EQ(rd_isContextAccelerated(bound->view), 11);
+
+  device->limitMemory(1);
+  BoundView other(200, 200);
+  EXPECT_EQ(rd_paint(other.view, 9, nullptr, nullptr, 1), 0);
+  EXPECT_EQ(rd_isContextAccelerated(other.view), 0);
+}
+
+TEST_F(Device, AWindowGoesBetweenLossAndRecovery) {
+  auto other = std::make_unique<BoundView>(40, 40);
+  other->paint();
+  const Picture whole = bound->paint();
+  device->lose(Loss::Hung);
+  other.reset();
+  EXPECT_EQ(rd_paint(bound->view, 9, nullptr, nullptr, 0), 12);
+  BoundView another(30, 30, 0, 1, 0);
+  EXPECT_EQ(another.paint().count(0x00FF00), 900u);
+  EXPECT_EQ(rd_paint(bound->view, 9, nullptr, nullptr, 0), 0);
+  EXPECT_EQ(bound->picture().differences(whole), 0u);
+}
+
+// In the common temporary folder others may have laid a link, or a file of theirs.
+TEST_F(Device, ReportsGoWhereNobodyElseReads) {
+  unsetenv("RD_TDRFILE");
+  const std::string folder = testing::TempDir() + "tdr-folder" + std::to_string(getpid());
+  const std::string file = folder + "/CorvaleTDR.log", victim = folder + "/victim";
+  mkdir(folder.c_str(), 0700);
+  setenv("TMPDIR", folder.c_str(), 1);
+  std::ofstream(victim) << "mine";
+  ASSERT_EQ(symlink(victim.c_str(), file.c_str()), 0);
+  const auto lose = [&] { device->lose(Loss::Hung), rd_paint(bound->view, 9, nullptr, nullptr, 1), bound->paint(); };
+  bound->paint(), lose();
+  struct stat is {};
+  ASSERT_EQ(stat(victim.c_str(), &is), 0);
+  EXPECT_EQ(is.st_size, 4);
+  std::remove(file.c_str()), lose();
+  ASSERT_EQ(lstat(file.c_str(), &is), 0);
+  EXPECT_EQ(is.st_mode & 0777, 0600u);
+  EXPECT_GT(is.st_size, 500);
+  for (const std::string& each : {file, victim, folder}) std::remove(each.c_str());
+}
+
+}  // namespace
