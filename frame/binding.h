@@ -5,7 +5,6 @@
 
 #include "frame/window_context.h"
 
-struct RDDeviceCaps;
 struct RDView;
 
 // Chooses the window's back end, makes its buffers and points the view's draw context at them. `request` are
@@ -18,5 +17,3 @@ int32_t selectRasterizer(RDWindowContext& window, bool wantSaved, bool wantAlpha
 void bindTarget(RDView& view, bool on);
 // The kind of device that paints a window, 11 or 9, or would paint one; else 0.
 int32_t acceleratorOf(const RDWindowContext* window);
-// Capabilities of the back end that the view draws with, also before it is bound; null without a window.
-const RDDeviceCaps* glibCaps(const RDView& view);

@@ -78,7 +78,7 @@ void RDInternalContext::makeDevice() {
 }
 
 void RDInternalContext::recoverDevice() {
-  if (!hadDevice_ || (device_ && device_->gpu().loss() == gpu::Loss::None) || recentLosses() >= mostLosses) return;
+  if (!hadDevice_ || (device_ && !device_->lossIsKnown) || recentLosses() >= mostLosses) return;
   device_.reset();
   makeDevice();
   if (!device_) noteLoss();
@@ -180,9 +180,4 @@ void createGraphicsContext(HWND window) {
   context->window = window;
   context->bitsPerPixel = machine().adapters.empty() ? 32 : machine().adapters[adapter].bitsPerPixel;
   context->useAdapter(adapter);
-}
-
-const RDDeviceCaps* glibCaps(const RDView& view) {
-  const bool bound = view.drawContext.glib || view.windowContext || (view.parent && view.parent->windowContext);
-  return bound && context ? &context->kelvorCaps : nullptr;
 }

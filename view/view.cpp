@@ -1,5 +1,4 @@
 #include "view/view.h"
-#include "draw/device_caps.h"
 #include "frame/binding.h"
 #include "frame/graphics_context.h"
 #include "resources/symbology.h"
@@ -174,15 +173,14 @@ bool postponeDeleteAll() {
 
 TextureRecord* newTransientRasterTexture(RDView* view, int32_t rowBytes, int32_t width, int32_t height, bool alpha,
                                          uint32_t format, const void* texels) {
-  const RDDeviceCaps* caps = glibCaps(*view);
   auto texture = std::make_unique<TextureRecord>();
   texture->kind = TextureKind::TransientRaster;
   const TextureRecord::Source source{
       .rowBytes = rowBytes,
       .width = width,
       .height = height,
-      .storageWidth = std::min(storageSize(width), caps ? caps->maxTextureWidth : TextureRecord::maxSize),
-      .storageHeight = std::min(storageSize(height), caps ? caps->maxTextureHeight : TextureRecord::maxSize),
+      .storageWidth = storageSize(width),
+      .storageHeight = storageSize(height),
       .alpha = alpha,
       .format = format,
       .texels = texels};

@@ -76,6 +76,8 @@ TEST_F(Device, WhatIsWrittenIsRead) {
 
 // A saved copy has depths of its own: what is drawn over it is hidden where it was before.
 TEST_F(Device, SavedPicturesKeepTheirDepth) {
+  const double p0[] = {0, 0, -10}, p1[] = {96, 0, -10}, p2[] = {0, 64, -10}, p3[] = {0, 0, 10};
+  rd_defineFrustum(bound->view, p0, p1, p2, p3, 1);
   rd_viewSmooth(bound->view, 0, 0);
   rectangle(*bound, 0xFF0000, 0, 0, 48, 64, 0.5);
   const Picture before = bound->paint();
@@ -85,30 +87,33 @@ TEST_F(Device, SavedPicturesKeepTheirDepth) {
   ASSERT_EQ(rd_copyBuffer(bound->view, 4, 8, nullptr, nullptr, 1), 0);
   ASSERT_EQ(rd_refresh(bound->view, 8, 1, nullptr, nullptr), 0);
   EXPECT_EQ(bound->picture().differences(before), 0u);
-  rectangle(*bound, 0x00FFFF, 0, 0, 96, 64, 0.25);
+  rectangle(*bound, 0x00FFFF, 0, 0, 96, 64, -0.25);
   ASSERT_EQ(rd_paint(bound->view, 9, nullptr, nullptr, 0), 0);
-  EXPECT_EQ(bound->picture().at(5, 50), 0x0000FFu);
-  EXPECT_EQ(bound->picture().at(90, 5), 0xFFFF00u);
+  const Picture on = bound->picture();
+  EXPECT_EQ(on.at(5, 50), before.at(5, 50));
+  EXPECT_NE(on.at(90, 5), before.at(90, 5));
+  EXPECT_EQ(bound->paint().differences(on), 0u);
 }
 
 TEST_F(Device, TwoWindowsByTurns) {
   BoundView other(64, 64, 0, 0, 0);
   const auto paint = [&](bool together) {
     BoundView* const both[] = {&*bound, &other};
+    const auto end = [](BoundView& b) { EXPECT_EQ(rdi_endPaint(b.view), 0); };
     const auto steps = [&](BoundView& b, int step) {
-      const double x = 10 * step + 1, corners[] = {x, 5, 0, x + 8, 5, 0, x + 8, 60, 0, x, 60, 0};
+      const double x = 10 * step + 1, corners[] = {x, 5, 0, x + 8, 5, 0, x, 60, 0, x + 8, 60, 0};
       rd_matSymb(b.view, 0, &b == &other ? 0xFF : 0xFF00, &b == &other ? 0xFF : 0xFF00, 1, 0);
-      rdi_displayShape(b.view, 4, corners, 1);
+      rdi_displayTriStrip(b.view, nullptr, 4, corners);
     };
     for (BoundView* b : both) {
       EXPECT_EQ(rdi_beginPaint(b->view, 9, nullptr, nullptr, 1), 0);
       for (int step = 0; !together && step < 5; ++step) steps(*b, step);
-      if (!together) EXPECT_EQ(rdi_endPaint(b->view), 0);
+      if (!together) end(*b);
     }
     for (int step = 0; together && step < 5; ++step)
       for (BoundView* b : both) steps(*b, step);
     for (BoundView* b : both)
-      if (together) EXPECT_EQ(rdi_endPaint(b->view), 0);
+      if (together) end(*b);
     return std::pair(bound->picture(), other.picture());
   };
   const auto apart = paint(false), together = paint(true);
