@@ -96,6 +96,7 @@ int32_t selectRasterizer(RDWindowContext& window, bool wantSaved, bool wantAlpha
   if (window.savedFrame && window.savedFrame->isLost()) window.savedFrame.reset();
   if (wantSaved && !window.savedFrame)
     window.savedFrame = std::make_unique<RDFrameBuffers>(window.width, window.height);
+  window.losses.picture = window.isLost();
   if (window.fullView && window.rasterizer != 1) {
     context->recoverDevice();
     window.rasterizer = wantAlpha ? 1 : chooseFor(*context, window);
@@ -104,7 +105,10 @@ int32_t selectRasterizer(RDWindowContext& window, bool wantSaved, bool wantAlpha
   if (window.rasterizer > 1) {
     PaintingDevice* const device = window.fullView ? context->device().get() : window.device();
     const bool bound = device && bindDevice(*device, window, wantSaved);
-    if (findLoss(device, window, "bind") || (!bound && !window.fullView)) return 12;
+    if (findLoss(device, window, "bind") || (!bound && !window.fullView)) {
+      window.losses.picture = true;
+      return 12;
+    }
     if (bound) return 0;
     window.losses.refusedSize = true;
     window.rasterizer = 1;
@@ -138,6 +142,7 @@ int32_t bindGlib(RDView& view, uint32_t& request, uint32_t& frameKind) {
   const bool wantAlpha = view.paintMode & (paint::IntoTexture | paint::RecordTexture);
   window.losses.shadows = view.renderState.attributes & ModeBit::Phong;
   const int32_t status = selectRasterizer(window, request & picture::Saved, wantAlpha);
+  if (status == 0 && window.fullView) window.losses.picture = false;
   bindTarget(view, status == 0);
   if (status == 0) frameKind = request & picture::Full ? picture::Full : picture::Dynamic;
   request &= ~picture::Frame;

@@ -6,6 +6,7 @@
 
 #include "frame/device_picture.h"
 #include "frame/graphics_context.h"
+#include "frame/painting_device.h"
 #include "system/startup.h"
 
 RDSoftwareSurface::RDSoftwareSurface(int32_t w, int32_t h) : width(w), height(h), tiles(w, h) {}
@@ -107,6 +108,11 @@ void RDWindowContext::releaseBuffers() {
 PaintingDevice* RDWindowContext::device() const {
   const DevicePicture* const picture = frame && frame->software ? frame->software->onDevice.get() : nullptr;
   return picture ? picture->device().get() : nullptr;
+}
+
+bool RDWindowContext::isLost() const {
+  PaintingDevice* const painter = device();
+  return losses.picture || (painter && painter->gpu().loss() != gpu::Loss::None);
 }
 
 int32_t RDWindowContext::checkDevice(const char* operation) { return findLoss(device(), *this, operation) ? 12 : 0; }

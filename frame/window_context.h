@@ -177,7 +177,9 @@ struct RDWindowContext {
   void releaseBuffers();
   // The device that has its picture; null when that is in memory.
   PaintingDevice* device() const;
-  // 12 when that is lost, else 0. `operation` names what was tried.
+  // Its picture went with the device, or its depths did: it has to be painted anew.
+  bool isLost() const;
+  // 12 when the device is lost, else 0. `operation` names what was tried.
   int32_t checkDevice(const char* operation);
   void endFrame();
   // Whether frames are painted into the float image.

@@ -171,6 +171,7 @@ std::optional<Rect> areaToRenew(RDView& view) {
 
 int32_t paintNow(RDView* view, uint32_t mode, const PaintJob& job) {
   return runPaint(view, mode, [&](RDView& v) {
+    v.renderState.owesRestart |= v.windowContext->isLost();
     const std::optional<Rect> late = mode == paint::MainQueue ? areaToRenew(v) : std::nullopt;
     const Rect area = late ? intersection(requestRect(v.renderState, job.origin, job.size), *late) : Rect{};
     if (area.w <= 0 || area.h <= 0) return paintView(v, job);

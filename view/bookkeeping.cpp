@@ -29,7 +29,7 @@ void rd_bookmark(RDView* view, uint32_t viewlets, uint32_t on) {
 
 int32_t rd_needsPaint(RDView* view) {
   if (!isLive(view)) return 0;
-  bool needed = hasUnpainted(*view);
+  bool needed = hasUnpainted(*view) || (view->windowContext && view->windowContext->isLost());
   if (view->windowContext) forEachViewlet(*view, [&](RDView& viewlet) { needed = needed || hasUnpainted(viewlet); });
   return needed;
 }
