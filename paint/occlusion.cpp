@@ -94,34 +94,39 @@ class BoxTest {
     const Vec3f side = cross(corners[1] - corners[0], corners[3] - corners[0]);
     const bool mirrored = dot(side, corners[4] - corners[0]) < 0;
     if (outsideAny & near && !solid_.cut(nearSide_, cutSide, work_)) return;
-    shape_.faces.clear(), shape_.edges.clear();
     addShape(mirrored);
     if (std::shared_ptr<gpu::Samples> samples = glib_.countSeen(shape_.faces, shape_.edges))
       waiting_.push_back({std::move(samples), &result});
     if (settings().showocclusion) show(box);
   }
 
-  // The faces towards the eye, and each of their edges once.
+  // The faces towards the eye, and each of their edges once; of what has no such face, all edges.
   void addShape(bool mirrored) {
+    shape_.faces.clear(), shape_.edges.clear();
     edges_.clear();
+    addFaces([&](double towards) { return mirrored ? towards > 0 : towards < 0; });
+    if (edges_.empty()) addFaces([](double) { return true; });
+    std::ranges::sort(edges_);
+    edges_.erase(std::unique(edges_.begin(), edges_.end()), edges_.end());
+    for (const auto& [a, b] : edges_)
+      for (const uint32_t corner : {a, b}) shape_.edges.push_back(to<float>(solid_.points()[corner]));
+  }
+
+  // Of those whose normals lead towards the eye as far as `isSeen` says. They point inside when nothing is mirrored.
+  template <class F>
+  void addFaces(F isSeen) {
     const std::vector<Vec3d>& points = solid_.points();
     solid_.forEachFace([&](int32_t plane, std::span<const uint32_t> ring) {
       const Vec3d& a = points[ring[0]];
       Vec3d normal;
       for (size_t k = 2; k < ring.size(); ++k) normal += cross(points[ring[k - 1]] - a, points[ring[k]] - a);
-      const double towards = state_.def.perspective ? -dot(normal, a) : normal.z;
-      // Normals of a box that is not mirrored point inside.
-      if (plane != cutSide && !(mirrored ? towards > 0 : towards < 0)) return;
+      if (plane != cutSide && !isSeen(state_.def.perspective ? -dot(normal, a) : normal.z)) return;
       for (size_t k = 0; k < ring.size(); ++k) {
         edges_.push_back(std::minmax(ring[k], ring[k + 1 < ring.size() ? k + 1 : 0]));
         if (k < 2) continue;
         for (const uint32_t corner : {ring[0], ring[k - 1], ring[k]}) shape_.faces.push_back(to<float>(points[corner]));
       }
     });
-    std::ranges::sort(edges_);
-    edges_.erase(std::unique(edges_.begin(), edges_.end()), edges_.end());
-    for (const auto& [a, b] : edges_)
-      for (const uint32_t corner : {a, b}) shape_.edges.push_back(to<float>(points[corner]));
   }
 
   // Paints what is tested, for people who look for mistakes.
