@@ -64,7 +64,7 @@ bool bindDevice(PaintingDevice& device, RDWindowContext& window, bool wantSaved)
 
 uint16_t chooseFor(const RDInternalContext& context, RDWindowContext& window) {
   RasterizerFacts facts;
-  facts.softwareForced = startUp().softwareOnly;
+  facts.softwareForced = startUp().softwareOnly || hasEnded();
   facts.inMemory = window.isPlot || !window.dc || window.metering || window.shareAlpha || window.shareDepth;
   facts.device = context.device() ? context.device()->kind : 0;
   facts.lossesInRow = window.losses.sequential;

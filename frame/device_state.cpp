@@ -1,6 +1,7 @@
 #include "frame/device_state.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <utility>
 #include <vector>
 
@@ -12,6 +13,8 @@
 #include "system/settings.h"
 
 namespace {
+
+bool ended = false;
 
 constexpr int64_t minute = 60 * ticksPerSecond;
 constexpr size_t mostTimes = 12;
@@ -36,6 +39,12 @@ std::vector<int64_t>& lossTimes() {
 
 }  // namespace
 
+void watchForEnd() {
+  static const int registered = std::atexit([] { ended = true; });
+  (void)registered;
+}
+bool hasEnded() { return ended; }
+
 void noteLoss() {
   if (recentLosses() < int32_t(mostTimes)) lossTimes().push_back(counter());
 }
@@ -48,7 +57,7 @@ int32_t recentLosses() {
 bool findLoss(PaintingDevice* device, RDWindowContext& window, const char* operation) {
   const gpu::Loss loss = device ? device->gpu().loss() : gpu::Loss::None;
   if (loss == gpu::Loss::None) return false;
-  if (std::exchange(device->lossIsKnown, true)) return true;
+  if (std::exchange(device->lossIsKnown, true) || ended) return true;
   noteLoss();
   const LossName& name = *std::ranges::find(names, loss, &LossName::loss);
   const bool tells = settings().glstats;

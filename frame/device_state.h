@@ -25,6 +25,10 @@ bool findLoss(PaintingDevice* device, RDWindowContext& window, const char* opera
 // The window has shown a picture of its device.
 void countGoodPresent(RDWindowContext& window);
 
+// The program ends: from then on the driver may be gone, and devices paint no more. Called when there is one.
+void watchForEnd();
+bool hasEnded();
+
 // A device was lost now, or could not be made again.
 void noteLoss();
 // How often that was in the last minute.

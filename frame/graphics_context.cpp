@@ -74,11 +74,13 @@ void RDInternalContext::makeDevice() {
   const gpu::Adapter* const gpu = startUp().softwareOnly ? nullptr : usableAdapter();
   if (!gpu) return;
   device_ = PaintingDevice::create(*gpu, deviceKind(gpu->level, settings().d3dversion), options_);
-  if (device_) ++generation_;
+  if (!device_) return;
+  ++generation_;
+  watchForEnd();
 }
 
 void RDInternalContext::recoverDevice() {
-  if (!hadDevice_ || (device_ && !device_->lossIsKnown) || recentLosses() >= mostLosses) return;
+  if (!hadDevice_ || hasEnded() || (device_ && !device_->lossIsKnown) || recentLosses() >= mostLosses) return;
   device_.reset();
   makeDevice();
   if (!device_) noteLoss();
