@@ -305,7 +305,10 @@ void RDDrawContext::setFillState(TextureRecord* carried) {
   if (vectorMode) return exportFill(*this);
   const bool blank = symbology && symbology->flags & symb::Blank;
   const bool overridden = requestedState & state::Override;
-  if (carried && carried->kind == TextureKind::Texture) carried = nullptr;
+  // Mosaics are tinted by the fill colour, on paper too, and lie in the shadows of lights that do not shine on them.
+  const bool mosaic = carried && carried->kind == TextureKind::Texture;
+  const Restore paper(renderState->hiddenLineFill, view.hiddenLineFill && !mosaic);
+  if (mosaic) carried = nullptr;
   if (!carried) boundTexture = fillTexture;
   // Pictures take the colour of a highlight, when it has one.
   const bool tints = overridden && symbology && symbology->flags & symb::FillOverridden;
@@ -331,7 +334,7 @@ void RDDrawContext::setFillState(TextureRecord* carried) {
     passTexture = texture;
     passSymbology = symbology;
   }
-  const bool shared = shadowPass && !lightingOn && !(texture && texture->isStroke());
+  const bool shared = shadowPass && (mosaic || !lightingOn) && !(texture && texture->isStroke());
   sendUnlit(*this, shared ? view.lightShare : 0);
 }
 

@@ -190,6 +190,32 @@ TEST(Mosaic, IsSharpInItsOwnSizeHoweverItLies) {
 }
 
 // Its element's own lines and fills are transparent, and wait for a later pass.
+TEST(Mosaic, KeepsItsColoursOnPaperAndHasShadows) {
+  BoundView bound;
+  const std::vector<uint8_t> grey(16 * 16 * 3, 200);
+  rd_defineTexture(3, nullptr, 16, 16, 0, 2, grey.data());
+  const uint32_t id = 3;
+  const double corners[] = {0, 0, 0, 64, 0, 0, 0, 48, 0, 64, 48, 0};
+  const RDMatSymb* const white = rd_defineMatSymb(0xFFFFFF, 0xFFFFFF, 1, 0);
+  bound.element(white, [&](RDElement* e) { rd_addMosaic(e, 1, 1, &id, corners); });
+  const float night[] = {0, 0, 0.3f};
+  rd_defineBGColor(bound.view, night);
+  rd_viewRasterHLine(bound.view, 0, 0);
+  EXPECT_EQ(bound.paint().at(30, 20), 0xC8C8C8u);
+
+  const float bright[] = {1, 1, 1};
+  const double down[] = {1, 0, 1};  // the eye looks along z
+  rd_viewPhong(bound.view, 0, 0);
+  rd_addSolarLight(bound.view, bright, down);
+  bound.element(white, [](RDElement* e) {
+    const double plate[] = {10, 10, -20, 20, 10, -20, 20, 20, -20, 10, 20, -20};
+    rd_addShape(e, 4, plate, 1);
+  });
+  const Picture picture = bound.paint();
+  EXPECT_EQ(picture.at(50, 20), 0xC8C8C8u);
+  EXPECT_EQ(picture.at(35, 15), 0x646464u);
+}
+
 TEST(Mosaic, IsSeenBesideTransparentFills) {
   BoundView bound;
   const std::vector<uint32_t> image(64, 0xFF102030);
