@@ -100,5 +100,5 @@ void LineStroker::addPolyline(size_t n, const Vec3f* points, const double* dista
 
 void LineStroker::finish() {
   chain_.end();
-  chain_.output().flush();
+  chain_.output().end();
 }

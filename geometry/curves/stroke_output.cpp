@@ -16,7 +16,7 @@ StrokeOutput::StrokeOutput(RDDrawContext& context, const StrokeStyle& style)
     : context_(context),
       style_(style),
       paths_(context.vectorMode && !context.displayContext->clipPathMode() && style.fill != StrokeStyle::Fill::Dashes) {
-  if (context.vectorMode) context.useStroke();
+  if (context.vectorMode) context.useStroke(), outline_.emplace(context);
   context.fx->setLineState(true);
   context.fx->setTransformPoints(0);
   context.fx->setTexture(style.texture);
@@ -49,6 +49,11 @@ void StrokeOutput::solid(const StrokeVertex& a, const StrokeVertex& b, const Str
     texture_[count_++] = {v->u - periods * v->q, v->v, v->q};
   }
   if (count_ == batchSize) flush();
+}
+
+void StrokeOutput::end() {
+  flush();
+  if (outline_) outline_->send();
 }
 
 void StrokeOutput::flush() {

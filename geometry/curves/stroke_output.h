@@ -9,6 +9,7 @@
 
 #include "base/restore.h"
 #include "base/vec.h"
+#include "geometry/curves/stroke_outline.h"
 #include "geometry/curves/stroke_style.h"
 
 struct RDDrawContext;
@@ -39,9 +40,11 @@ class StrokeOutput {
   void triangle(const StrokeVertex& a, const StrokeVertex& b, const StrokeVertex& c);
   // A piece of ribbon between two cross-sections.
   void quad(const StrokeVertex& a0, const StrokeVertex& a1, const StrokeVertex& b0, const StrokeVertex& b1);
-  void flush();
+  // Sends what is left; nothing comes after it.
+  void end();
 
  private:
+  void flush();
   void dashes(std::initializer_list<StrokeVertex> piece);
   bool isGrey(std::span<const StrokeVertex> piece) const;
 
@@ -49,6 +52,7 @@ class StrokeOutput {
   RDDrawContext& context_;
   const StrokeStyle& style_;
   bool paths_;
+  std::optional<StrokeOutline> outline_;  // in vector output
   std::optional<Restore<uint32_t>> once_;  // across the line: what lies on one side must not show on the other
   size_t count_ = 0;
   std::array<Vec3f, batchSize> points_, texture_;

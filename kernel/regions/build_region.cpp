@@ -70,9 +70,10 @@ class RegionBuilder {
 
   BuiltRegion run(RegionTessellator& contours, bool keepCurves) {
     if (!edges_.collect(contours, options_.smoothing, keepCurves)) return {};
+    const Inside inside = !options_.unite ? Inside::Odd : options_.solid ? Inside::Solid : Inside::United;
     std::optional<std::vector<RegionLoop>> loops;
     for (int round = 0; round < 20 && !loops && edges_.resolve(); ++round)
-      loops = findLoops(edges_.arrangement(), options_.unite);
+      loops = findLoops(edges_.arrangement(), inside);
     if (!loops) return {};
     result_.plane = contours.plane;
     for (const std::span<RegionLoop> region : inOrder(*loops)) emitRegion(region);
@@ -110,6 +111,7 @@ class RegionBuilder {
       emitLoop(loop, triangulator);
       triangulator.closeRing();
     }
+    if (!options_.triangles) return;
     findTouching();
     std::vector<uint32_t> triangles;
     triangles.reserve(3 * corners_.size());

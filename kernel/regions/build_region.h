@@ -22,6 +22,8 @@ struct OutlineChain {
 
 struct RegionOptions {
   bool unite = false;      // loops that cross give their union, else what an odd number of them encloses
+  bool solid = false;      // of a union: nor does a loop that meets no other make a hole
+  bool triangles = true;   // else the loops alone
   bool leftovers = true;   // give back what encloses nothing
   bool allApexes = false;  // every curve has an apex behind its points, not only those that bend inwards
   float smoothing = 0;     // steps of line strings below this length are straightened

@@ -8,10 +8,10 @@ namespace {
 
 constexpr uint32_t none = SweepLine::none;
 
-// The edges with something on one side only, of outlines that are connected with each other.
-std::optional<std::vector<uint32_t>> unitedEdges(const Arrangement& a) {
+// The edges with something on one side only, of outlines that are connected with each other, or of all.
+std::optional<std::vector<uint32_t>> unitedEdges(const Arrangement& a, bool all) {
   std::vector<uint32_t> group(a.points.size());
-  std::iota(group.begin(), group.end(), 0);
+  if (!all) std::iota(group.begin(), group.end(), 0);
   const auto groupOf = [&](uint32_t p) {
     while (group[p] != p) p = group[p] = group[group[p]];
     return p;
@@ -189,8 +189,9 @@ class LoopFinder {
 
 }  // namespace
 
-std::optional<std::vector<RegionLoop>> findLoops(const Arrangement& arrangement, bool unite) {
-  std::optional<std::vector<uint32_t>> boundary = unite ? unitedEdges(arrangement) : oddEdges(arrangement);
+std::optional<std::vector<RegionLoop>> findLoops(const Arrangement& arrangement, Inside inside) {
+  std::optional<std::vector<uint32_t>> boundary =
+      inside == Inside::Odd ? oddEdges(arrangement) : unitedEdges(arrangement, inside == Inside::Solid);
   if (!boundary) return std::nullopt;
   return LoopFinder(arrangement, std::move(*boundary)).run();
 }

@@ -18,5 +18,7 @@ struct RegionLoop {
 };
 
 // Inside is what an odd number of outlines encloses. United, outlines that meet count once where they enclose something
-// together, and only outlines that meet no other make holes in each other. Nothing when edges cross.
-std::optional<std::vector<RegionLoop>> findLoops(const Arrangement& arrangement, bool unite);
+// together, and only outlines that meet no other make holes in each other, unless all is solid. Nothing when edges
+// cross.
+enum class Inside { Odd, United, Solid };
+std::optional<std::vector<RegionLoop>> findLoops(const Arrangement& arrangement, Inside inside);

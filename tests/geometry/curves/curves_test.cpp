@@ -551,11 +551,16 @@ TEST(Curves, LeaveAVectorOutputAsStripsAndOutlines) {
   static size_t strips;
   strip.clear(), outlines.clear(), strips = 0;
   const double bezier[] = {20, 20, 0, 180, 20, 0, 20, 180, 0, 180, 180, 0}, line[] = {20, 190, 0, 100, 190, 0};
+  const double bent[] = {20, 10, 0, 60, 10, 0, 60, 50, 0};
+  const float dash[] = {10, 6};
   BoundView view(width, height);
   view.element(thin(), [&](RDElement* e) { rd_addBezier(e, 4, 3, bezier, nullptr, 0); });
   rd_defineLineFinishes(3, 4, 4, M_PI);
   view.element(rd_defineMatSymbExt(0x0000C0, 0, 0, 0, 8, 8, 0, 3, 0),
                [&](RDElement* e) { rd_addLineStrip(e, 2, line); });
+  rd_defineLineDashLengths(4, 1, dash);
+  view.element(rd_defineMatSymbExt(0x0000C0, 0, 0, 0, 8, 8, 0, 4, 0),
+               [&](RDElement* e) { rd_addLineStrip(e, 3, bent); });
   ASSERT_EQ(rd_assignPlot(view.view, width, height, 0, 0, 0, 0, 0, 0, 1, width, height, nullptr), 0);
   const auto curves = [](int32_t n, const uint8_t* ops, const float* points, int32_t) {
     ++strips;
@@ -568,8 +573,10 @@ TEST(Curves, LeaveAVectorOutputAsStripsAndOutlines) {
   ASSERT_EQ(rd_paintExportPlot2(view.view, 0, polygons, nullptr, nullptr, curves, polygons, curves, polygons, nullptr,
                                 nullptr, nullptr),
             0);
-  std::ranges::sort(outlines);
-  EXPECT_EQ(outlines, (std::vector<std::string>{"mch", "mch", "mlllh"}));
+  // One for the whole line with its round ends, and one for each dash, of which the third lies around the corner.
+  ASSERT_EQ(outlines.size(), 2u);
+  EXPECT_EQ(outlines[0], "mcclcch");
+  EXPECT_EQ(outlines[1], "mlllhmlllhmlllllllhmlllhmlllh");
   ASSERT_EQ(strips, 1u);
   for (double t = 0; t <= 1; t += 0.001) {
     const double u = 1 - t, b[] = {u * u * u, 3 * u * u * t, 3 * u * t * t, t * t * t};

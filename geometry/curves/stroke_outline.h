@@ -1,0 +1,52 @@
+// What a stroke covers, for vector output: its pieces become one outline for each dash or line. As pieces that only
+// touch they would show hairlines in a viewer.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <span>
+#include <vector>
+
+#include "draw/render_state.h"
+#include "kernel/regions/region_tessellator.h"
+
+struct RDDrawContext;
+
+class StrokeOutline {
+ public:
+  // While it lives, the polygons that are sent to the host come here.
+  explicit StrokeOutline(RDDrawContext& context);
+  ~StrokeOutline();
+  StrokeOutline(const StrokeOutline&) = delete;
+  StrokeOutline& operator=(const StrokeOutline&) = delete;
+
+  // Sends the outlines of all that came.
+  void send();
+
+ private:
+  struct Path {
+    std::vector<uint8_t> ops;
+    std::vector<Vec2f> points;
+    Vec2f start = {};
+    void add(char op, std::span<const Vec2f> p) {
+      if (op == 'm') start = p[0];
+      ops.push_back(uint8_t(op));
+      points.insert(points.end(), p.begin(), p.end());
+    }
+    // A loop needs no line back to its start.
+    void endLoop() {
+      if (ops.size() > 1 && ops.back() == 'l' && points.back() == start) ops.pop_back(), points.pop_back();
+    }
+  };
+
+  static void receive(int32_t count, const uint8_t* ops, const float* points, int32_t id);
+  void add(const Path& polygon);
+  void addLoop(const Path& polygon);
+
+  RDDrawContext& context_;
+  StrokeOutline* const outer_;
+  const ExportCallbacks::Path send_;
+  RegionTessellator pieces_;
+  Path given_;  // all polygons as they came
+  size_t count_ = 0;
+};
