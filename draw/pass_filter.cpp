@@ -89,7 +89,9 @@ int32_t RDDrawContext::choosePasses() {
     p.fill = 1;
   } else if (view.wireframeDisplay) {
     p.visibleEdges = p.hiddenEdgeDefault = 1;
-    if (!locating && wireVariant) p.filledOutline = outlineShows(*this);
+    // The outline of a transparent fill has a pass of its own; vector output has but one.
+    const bool apart = vectorMode && s.fillRgba[3] > 0.01f && !(s.lineRgba[3] > 0.01f);
+    if (!locating && (wireVariant || apart)) p.filledOutline = outlineShows(*this);
   } else if (!locating && shadowPass != ShadowPass::Volume) {
     p.visibleEdges = p.hiddenEdgeDefault = edgesOn;
   }

@@ -25,5 +25,7 @@ void updatePixelProjection(RDRenderState& state);
 
 // What of an area of the window lies in the view's box, which may be turned on a plot.
 Rect clipToBox(const RDRenderState& state, const Rect& area);
+// The outline of that part, in pixels. Below three corners there is none.
+std::vector<Vec2d> seenBox(const RDRenderState& state, const Rect& area);
 // The box around a rectangle that one of the matrices of a turned plot turns around the viewport's middle.
 Rect boxOfTurned(const RDRenderState& state, const float (&matrix)[4], const Rect& r);

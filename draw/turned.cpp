@@ -49,7 +49,7 @@ Rect boxOfTurned(const RDRenderState& state, const float (&matrix)[4], const Rec
   return box.pixels();
 }
 
-Rect clipToBox(const RDRenderState& state, const Rect& area) {
+std::vector<Vec2d> seenBox(const RDRenderState& state, const Rect& area) {
   const ViewDefinition& def = state.def;
   const Rect& v = state.viewport;
   const double sx = state.pixelsPerUnit[0], sy = state.pixelsPerUnit[1];
@@ -66,11 +66,17 @@ Rect clipToBox(const RDRenderState& state, const Rect& area) {
   outline = cut(outline, &Vec2d::x, def.xMax, -1);
   outline = cut(outline, &Vec2d::y, def.yMin, 1);
   outline = cut(outline, &Vec2d::y, def.yMax, -1);
+  for (Vec2d& corner : outline) {
+    const Vec2d p = turn(state.plotMatrix, corner);
+    corner = {(p.x - def.xMin) * sx + v.x, (def.yMax - p.y) * sy + v.y};
+  }
+  return outline;
+}
+
+Rect clipToBox(const RDRenderState& state, const Rect& area) {
+  const std::vector<Vec2d> outline = seenBox(state, area);
   if (outline.size() < 3) return {};
   Bounds box;
-  for (const Vec2d& corner : outline) {
-    const Vec2d p = turn(state.plotMatrix, corner);
-    box.add({(p.x - def.xMin) * sx + v.x, (def.yMax - p.y) * sy + v.y});
-  }
+  for (const Vec2d& corner : outline) box.add(corner);
   return intersection(area, box.pixels());
 }

@@ -1,6 +1,9 @@
 // Plots in tiles, and exports, which send what the view shows to the host as paths.
 
+#include <algorithm>
+#include <cmath>
 #include <filesystem>
+#include <vector>
 
 #include "base/restore.h"
 #include "displaylist/display_list.h"
@@ -11,6 +14,7 @@
 #include "frame/window_context.h"
 #include "paint/paint.h"
 #include "paint/pdf_plot.h"
+#include "paint/walk.h"
 #include "resources/tone.h"
 #include "view/kept.h"
 
@@ -60,6 +64,22 @@ int32_t exportElements(RDView& view, RDWindowContext& window, uint32_t exportFla
   return status;
 }
 
+// The background of a viewlet that has one of its own covers its parent's drawing.
+void exportBackground(const RDView& view, const RDView& viewlet, const RDWindowContext& window) {
+  const RDRenderState &state = view.renderState, &inner = viewlet.renderState;
+  if (inner.backgroundKind & 1 || !state.exports.polygons) return;
+  const std::vector<Vec2d> outline = seenBox(inner, clipToBox(state, {0, 0, window.pageWidth, window.pageHeight}));
+  if (outline.size() < 3) return;
+  std::vector<uint8_t> ops(outline.size(), 'l');
+  ops[0] = 'm', ops.push_back('h');
+  std::vector<Vec2f> points;
+  for (const Vec2d& p : outline) points.push_back({float(p.x), float(window.pageHeight - p.y)});
+  uint32_t colour = 0;
+  for (int i = 0; i < 3; ++i) colour |= uint32_t(channelToByte(inner.background[i])) << 8 * i;
+  state.exports.symbology(colour, colour, 0, 0, 0, 0);
+  state.exports.polygons(int32_t(ops.size()), ops.data(), &points[0].x, 0);
+}
+
 int32_t exportViewlet(RDView& view, RDView& viewlet, RDWindowContext& window) {
   RDRenderState& state = view.renderState;
   RDDrawContext& context = view.drawContext;
@@ -71,6 +91,7 @@ int32_t exportViewlet(RDView& view, RDView& viewlet, RDWindowContext& window) {
     context.releaseEffects();
     clipStates = std::exchange(context.clipStateDepth, 0u);
   }
+  exportBackground(view, viewlet, window);
   RDRenderState& inner = viewlet.renderState;
   inner.exports = state.exports;
   inner.collapseDepth = false;
@@ -85,6 +106,26 @@ int32_t exportViewlet(RDView& view, RDView& viewlet, RDWindowContext& window) {
 }
 
 }  // namespace
+
+std::vector<std::pair<double, DisplayEntry*>> entriesByLayer(const RDView& view) {
+  const RDRenderState& state = view.renderState;
+  const DisplayList& list = *view.currentList;
+  if (list.sortedSlot[list.currentSlot] || (state.view2d && state.listAttributes & ListBit::WithoutDepth)) return {};
+  const auto layerOf = [&](const DisplayEntry& entry) {
+    if (!state.view2d) return entry.priority & EntryFlag::DepthOffset ? double(entry.value()) : 0;
+    const ElementRecord& record = *entry.record;
+    const double z = record.is2d() && entry.priority & EntryFlag::ElementDepth ? entry.value() : record.origin.z;
+    const double layer = z + entry.clipSet->transform.translation.z + entry.clipSet->depthOffset;
+    return std::isfinite(layer) ? layer : 0;
+  };
+  std::vector<std::pair<double, DisplayEntry*>> entries;
+  for (DisplayEntry* entry = list.head; entry; entry = entry->queueNext)
+    if (!entry->isDead() && !entry->isHidden()) entries.emplace_back(layerOf(*entry), entry);
+  const auto layer = [](const auto& e) { return e.first; };
+  if (std::ranges::is_sorted(entries, {}, layer)) return {};
+  std::ranges::stable_sort(entries, {}, layer);
+  return entries;
+}
 
 int32_t exportPaint(RDView& view) {
   RDWindowContext* const window = view.windowContext.get();

@@ -1,6 +1,7 @@
 // The walk that paints a display list, entry by entry, and leaves for later passes what cannot be drawn yet.
 #include <algorithm>
 #include <cstddef>
+#include <span>
 
 #include "base/restore.h"
 #include "display/display_context.h"
@@ -92,6 +93,8 @@ class Traversal {
         later_(later) {}
 
   int32_t run(DisplayEntry* previous) {
+    if (context_.vectorMode && !later_)
+      if (const auto entries = entriesByLayer(view_); !entries.empty()) return runByLayer(entries);
     const auto passes = [this, possible = passesGroups()](EntryGroup& group) { return possible && passesOver(group); };
     forEachEntry(list_, previous, passes, [this](DisplayEntry& entry) {
       if (entry.record->flags & ElementFlag::HasImage && !askForTiles(view_, entry)) return Walk::Reread;
@@ -104,6 +107,19 @@ class Traversal {
   }
 
  private:
+  // The host may take entries away meanwhile: they are dead then.
+  int32_t runByLayer(std::span<const std::pair<double, DisplayEntry*>> entries) {
+    for (size_t i = 0; i < entries.size() && !aborted_; ++i) {
+      const auto [layer, entry] = entries[i];
+      const bool shown = !entry->isDead() && !entry->isHidden();
+      if (shown && (!(entry->record->flags & ElementFlag::HasImage) || askForTiles(view_, *entry))) draw(*entry);
+      if (i + 1 == entries.size() || entries[i + 1].first != layer) flushAdditive();
+      aborted_ = stops(view_, window_, progress_);
+    }
+    list_.complete = !aborted_;
+    return aborted_ ? 100 : 0;
+  }
+
   // Whether in this walk all that an element can do out of sight is told by its group.
   bool passesGroups() const {
     // The light of one pass falls on what the first one painted.
@@ -193,7 +209,7 @@ class Traversal {
 
   Walk finish(DisplayEntry& entry) {
     const bool last = !entry.queueNext;
-    if (!later_ && context_.vectorMode) flushAdditive(entry);
+    if (!later_ && context_.vectorMode && (last || entry.queueNext->priority & EntryFlag::NewKey)) flushAdditive();
     if (last) return Walk::Next;
     // The host may change the list while it is asked; the list keeps its cursor valid.
     list_.paintCursor = &entry;
@@ -203,10 +219,9 @@ class Traversal {
   }
 
   // Vector output has one layer: what was deferred follows before elements of another priority.
-  void flushAdditive(const DisplayEntry& entry) {
+  void flushAdditive() {
     const EntryQueue& queue = list_.queue(additiveSlot);
     if (queue.tail == queue.paintCursor) return;
-    if (entry.queueNext && !(entry.queueNext->priority & EntryFlag::NewKey)) return;
     leaveClips(view_);
     const Restore pass(context_.deferredPass, additiveSlot);
     const Restore kind(context_.passKind, PassKind::Additive);

@@ -2,6 +2,8 @@
 #pragma once
 
 #include <cstdint>
+#include <utility>
+#include <vector>
 
 #include "base/function_ref.h"
 #include "view/view.h"
@@ -27,6 +29,10 @@ enum class Walk {
 // Groups of them that need no visit are passed over.
 void forEachEntry(DisplayList& list, DisplayEntry* previous, FunctionRef<bool(EntryGroup&)> passes,
                   FunctionRef<Walk(DisplayEntry&)> visit);
+
+// The entries of a view from the farthest layer to the nearest, each with its layer, those of one layer as they were
+// assigned: so vector output has to deliver them. Empty when they stand like that in the queue.
+std::vector<std::pair<double, DisplayEntry*>> entriesByLayer(const RDView& view);
 
 // Draws the entries of the current list: 0, or 100 when the host or a stop request ended it; the bookmark then says
 // where the next paint goes on.

@@ -74,6 +74,45 @@ TEST(Export, HiddenLineViewsDeliverEdgesAfterTheFills) {
   }
 }
 
+TEST(Export, DeliversWhatLiesBehindFirst) {
+  for (const bool flat : {false, true}) {
+    Scene scene;
+    const double p0[] = {0, 0, -10}, p1[] = {64, 0, -10}, p2[] = {0, 48, -10}, p3[] = {0, 0, 10};
+    flat ? rd_defineFrustum2d(scene.view, p0, p1, p2, p3) : rd_defineFrustum(scene.view, p0, p1, p2, p3, 1);
+    bindPlot(scene.view);
+    const auto square = [&](int layer) {
+      if (!flat) rd_projectDepth(scene.view, layer / 10.0);
+      scene.square(red, 5, 5, 20, flat ? layer : 0);
+    };
+    for (const int layer : {0, 3, 0, -5, 3, -1}) square(layer);
+    std::ostringstream out;
+    ASSERT_EQ(exportTo(out, scene.view), 0);
+    std::string order;
+    for (size_t at = 0; (at = out.str().find("\np", at)) != std::string::npos; at += 2) order += out.str()[at + 2];
+    EXPECT_EQ(order, "461325") << flat;
+  }
+}
+
+TEST(Export, ShowsOutlinesOfTransparentFillsAndGroundsOfViewlets) {
+  Scene scene;
+  bindPlot(scene.view);
+  scene.element(rd_defineMatSymb(red, 0x80FF0000, 1, 0), [](RDElement* e) {
+    const double corners[] = {5, 5, 0, 50, 5, 0, 50, 40, 0, 5, 40, 0};
+    rd_addShape(e, 4, corners, 1);
+  });
+  RDView* const viewlet = rd_createView();
+  rd_viewWireframe(viewlet, 0, 0);
+  const double middle[] = {20, 10, 0};
+  const float paper[] = {0, 1, 0};
+  ASSERT_EQ(rd_attachViewlet(scene.view, viewlet, middle, 10, 8, nullptr, paper), 0);
+  rd_assignElementToView(viewlet, scene.makeSquare(blue, 0, 0), 0);
+  std::ostringstream out;
+  ASSERT_EQ(exportTo(out, scene.view), 0);
+  const std::string text = out.str();
+  const size_t outline = text.find("\nl1 "), ground = text.find("colours ff00 ff00 0\np0 mlllh\n"), inside = text.find("\np2 ");
+  EXPECT_TRUE(outline < ground && ground < inside && inside != std::string::npos) << text;
+}
+
 TEST(Export, KeepsTheRasterFlagsApart) {
   Scene scene;
   std::ostringstream out;
