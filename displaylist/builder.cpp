@@ -88,6 +88,11 @@ void orderRecords(ElementRecord* head, const RDGeom* reopened) {
 
 }  // namespace
 
+void dropNewestGeometry() {
+  const auto [head, geometry] = std::exchange(newestGeometry, {});
+  if (cacheOfElement(head) && head->geometry == geometry) head->geometry = geometry->next;
+}
+
 void OpenElementState::setPlacement(const double* m) {
   hasPlacement = m != nullptr;
   if (!m) return;

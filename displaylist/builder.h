@@ -32,6 +32,14 @@ struct OpenConstruct {
   bool inProjectSweep() const { return depth == 1 && sweep == Sweep::Project; }
 };
 
+// What the host's call has added last, on this thread: it is taken out when memory runs out before it is complete.
+struct NewestGeometry {
+  ElementRecord* head = nullptr;
+  RDGeom* geometry = nullptr;
+};
+inline constinit thread_local NewestGeometry newestGeometry [[gnu::tls_model("initial-exec")]];
+void dropNewestGeometry();
+
 struct OpenElementState {
   Vec3d origin;           // fixed by the first point added
   double depth = 0;       // z of two-dimensional input
@@ -90,6 +98,7 @@ struct OpenElementState {
     Geom* geometry = cache->geometryPool.make<Geom>(std::forward<A>(a)...);
     geometry->next = head->geometry;
     head->geometry = geometry;
+    newestGeometry = {head, geometry};
     return geometry;
   }
 

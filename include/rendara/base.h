@@ -5,11 +5,16 @@
 #include <stddef.h>
 #include <stdint.h>
 
+#ifndef RD_API
 #ifdef __cplusplus
 #define RD_API extern "C" __attribute__((visibility("default")))
-#define RD_ANY ...
 #else
 #define RD_API __attribute__((visibility("default")))
+#endif
+#endif
+#ifdef __cplusplus
+#define RD_ANY ...
+#else
 #define RD_ANY
 #endif
 

@@ -1,0 +1,60 @@
+#include "frame/interface.h"
+
+#include <algorithm>
+#include <cstdarg>
+#include <cstdio>
+#include <string_view>
+
+#include "rendara/frame.h"
+
+int32_t leaveOutRest(const char* call, const std::exception& why) noexcept {
+  dropNewestGeometry();
+  try {
+    rd_log("Rendara Error: %s left something out: %s\n", call, why.what());
+  } catch (const std::exception&) {}  // the log needs memory too
+  // 12: not possible now. All others answer as if there was nothing.
+  constexpr int32_t notPossible = 12;
+  constexpr std::string_view withStatus[] = {"rd_assignDC",
+                                             "rd_assignPlot",
+                                             "rd_attachViewlet",
+                                             "rd_blankArea",
+                                             "rd_calcLuminance",
+                                             "rd_cloneView",
+                                             "rd_copyBGRA",
+                                             "rd_copyBuffer",
+                                             "rd_copyHeal",
+                                             "rd_copyImage32ToBands",
+                                             "rd_copyImageTo",
+                                             "rd_copyfRGB",
+                                             "rd_defineGeometryTexture",
+                                             "rd_paint",
+                                             "rd_plotTile",
+                                             "rd_readDepth",
+                                             "rd_readHeal",
+                                             "rd_readPixels",
+                                             "rd_refresh",
+                                             "rd_scroll",
+                                             "rd_timedPaint",
+                                             "rd_timedScroll",
+                                             "rd_whiteOut",
+                                             "rdi_beginPaint",
+                                             "rdi_endPaint",
+                                             "rdi_selectViewlet",
+                                             "rdi_showProgress"};
+  const auto begins = [=](std::string_view name) { return std::string_view(call).starts_with(name); };
+  return std::ranges::any_of(withStatus, begins) ? notPossible : 0;
+}
+
+namespace host {
+
+// Arguments of any number cannot be handed on, their text can.
+RD_HOST void rd_log(const char* format, ...) {
+  char message[5120];
+  va_list arguments;
+  va_start(arguments, format);
+  std::vsnprintf(message, sizeof message, format, arguments);
+  va_end(arguments);
+  ::rd_log("%s", message);
+}
+
+}  // namespace host

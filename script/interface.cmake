@@ -1,0 +1,32 @@
+# Writes to OUTPUT the functions that a host calls: each calls the library's own one of the same name, which the
+# headers in HEADERS declare, and comes back also when memory runs out.
+set(functions)
+foreach(header IN LISTS HEADERS)
+  file(READ ${header} text)
+  string(REGEX REPLACE "/\\*([^*]|\\*+[^*/])*\\*+/" "" text "${text}")
+  string(REGEX REPLACE "[ \n]+" " " text "${text}")
+  string(REGEX MATCHALL "RD_API [^;{]*" declarations "${text}")
+  foreach(declaration IN LISTS declarations)
+    if(NOT declaration MATCHES "^RD_API (.*[ *])([a-z]+_?[A-Za-z0-9_]*)\\((.*)\\)$")
+      continue()  # a macro
+    endif()
+    set(result ${CMAKE_MATCH_1})
+    set(name ${CMAKE_MATCH_2})
+    set(parameters "${CMAKE_MATCH_3}")
+    if(name STREQUAL "rd_log")  # stands in frame/interface.h
+      continue()
+    endif()
+    set(arguments)
+    if(NOT parameters MATCHES "^(void|RD_ANY)$")
+      string(REPLACE ", " ";" each "${parameters}")
+      foreach(parameter IN LISTS each)
+        string(REGEX MATCH "\\(\\*([a-z0-9_]+)\\)|([A-Za-z0-9_]+)$" found "${parameter}")
+        list(APPEND arguments "${CMAKE_MATCH_1}${CMAKE_MATCH_2}")
+      endforeach()
+    endif()
+    list(JOIN arguments ", " arguments)
+    string(APPEND functions "RD_HOST ${result}${name}(${parameters}) {\n"
+           "  return callFromHost(\"${name}\", [&] { return ::${name}(${arguments}); });\n}\n")
+  endforeach()
+endforeach()
+file(WRITE ${OUTPUT} "#include \"rendara.h\"\n#include \"frame/interface.h\"\n\nnamespace host {\n${functions}}\n")
