@@ -329,27 +329,33 @@ void DisplayContext::drawDisc(bool edges, bool fill, size_t ring, const Vec3f& a
   flush(edges, fill);
 }
 
-ContourList DisplayContext::clipRegionContours(bool closed, RegionTessellator& tessellator) {
+void DisplayContext::forEachVisible(const FloatBox& box, FunctionRef<void(std::span<const ClipPlane* const>)> visit) {
   VisibleRegion& region = work_->region;
+  if (region.isSet() && region.mayExceedRange(box)) region.release();
+  if (!region.isSet()) setupViewVolume();
+  region.visit(box, [&](const VisibleRegion::Piece& piece) {
+    planes_.clear();
+    region.forEachPlane(piece, [&](int32_t, const ClipPlane& plane) { return planes_.push_back(&plane), true; });
+    visit(planes_);
+    return true;
+  });
+}
+
+ContourList DisplayContext::clipRegionContours(bool closed, RegionTessellator& tessellator) {
   ContourList visible, given = tessellator.contours;
   if (given.empty()) return visible;
   tessellator.computeBounds();
-  const FloatBox box{tessellator.boxMin, tessellator.boxMax};
-  if (region.isSet() && region.mayExceedRange(box)) region.release();
-  if (!region.isSet()) setupViewVolume();
-
   const AtExit putBack([&] { tessellator.takeContours(std::move(given)); });
-  region.visit(box, [&](const VisibleRegion::Piece& piece) {
+  forEachVisible({tessellator.boxMin, tessellator.boxMax}, [&](std::span<const ClipPlane* const> planes) {
     tessellator.takeContours(tessellator.duplicateContours(given));
     ContourList& left = tessellator.contours;
-    region.forEachPlane(piece, [&](int32_t, const ClipPlane& plane) {
-      tessellator.takeContours(tessellator.clipToPlane(closed, to<float>(plane.normal), float(plane.d)).front);
-      return !left.empty();
-    });
-    if (left.empty()) return true;
+    for (const ClipPlane* plane : planes) {
+      if (left.empty()) return;
+      tessellator.takeContours(tessellator.clipToPlane(closed, to<float>(plane->normal), float(plane->d)).front);
+    }
+    if (left.empty()) return;
     if (!visible.empty()) left[0].flags |= ContourRecord::NewLoop;
     visible.append(std::span(&left[0], left.size()));
-    return true;
   });
   return visible;
 }

@@ -6,13 +6,18 @@
 #include <cstdint>
 #include <memory>
 #include <optional>
+#include <span>
+#include <vector>
 
+#include "base/function_ref.h"
 #include "base/point_array.h"
 #include "base/rings.h"
 #include "base/vec.h"
 
 class ContourList;
 class RegionTessellator;
+struct ClipPlane;
+struct FloatBox;
 struct PlaneSet;
 struct RDDrawContext;
 struct TessLists;
@@ -83,6 +88,9 @@ class DisplayContext {
   void drawRingRows(bool edges, bool fill, bool closed = false);
   void drawDisc(bool edges, bool fill, size_t ring, const Vec3f& axis1, const Vec3f& axis2);
 
+  // Calls visit(planes) for each part of what the clip leaves visible that a box in view coordinates meets: it lies
+  // inside all of them. The parts do not overlap.
+  void forEachVisible(const FloatBox& box, FunctionRef<void(std::span<const ClipPlane* const>)> visit);
   // What the clip leaves of a tessellator's contours, which stay as they are: open pieces, or closed loops.
   ContourList clipRegionContours(bool closed, RegionTessellator& tessellator);
 
@@ -97,4 +105,5 @@ class DisplayContext {
   RDDrawContext& context_;
   bool clipped_ = false;
   std::unique_ptr<Work> work_;
+  std::vector<const ClipPlane*> planes_;  // of one visible part
 };

@@ -4,6 +4,7 @@
 #include <array>
 #include <cstddef>
 #include <cstdint>
+#include <memory>
 #include <span>
 #include <vector>
 
@@ -24,6 +25,7 @@ class GlyphShape {
   // Never given twice, so that back ends can keep what they make of it. 0: it is gone after the call that draws it.
   const uint32_t id;
   Vec2f low, high;
+  bool outline = false;  // not the area counts, but lines a pixel wide along the loops
   // With corners that nobody sees while a unit takes so many pixels. Made when first asked for, on the host's thread;
   // they stay as long as the shape.
   const Loops& loops(float pixels) const;
@@ -33,12 +35,11 @@ class GlyphShape {
   ~GlyphShape() = default;
 
  private:
-  // Adds the loops, with curves as so many lines that they stray no further than the tolerance.
-  virtual void makeLoops(float tolerance, Loops& out) const = 0;
+  virtual void makeLoops(float pixels, Loops& out) const = 0;
 
   static constexpr std::array<float, 5> sizes{12, 48, 256, 2048, 65536};  // in pixels
   static inline uint32_t last_ = 0;
-  mutable std::array<Loops, sizes.size()> loops_;
+  mutable std::array<std::unique_ptr<const Loops>, sizes.size()> loops_;
 };
 
 // Characters of one string. All is in view coordinates.

@@ -9,6 +9,7 @@
 #include "base/rings.h"
 #include "base/vec.h"
 
+struct GlyphRun;
 struct LightRecord;
 struct RDDrawContext;
 struct TessLists;
@@ -198,6 +199,9 @@ class RDFX {
   virtual void lines(const LineSet& set) = 0;
   virtual void faces(const FaceSet& set) = 0;
   virtual void mesh(const MeshView& mesh) = 0;
+  // Characters in the stroke state, where a back end fills their areas; else they are drawn as faces.
+  virtual bool fillsGlyphs() const { return false; }
+  virtual void glyphs(const GlyphRun&) {}
   virtual void ellipse(const EllipseSet& set) = 0;
   virtual void filledEllipse(const EllipseSet& set) = 0;
   virtual void curves(const CurveBatch&) {}

@@ -74,6 +74,8 @@ class RDFXImp final : public RDFX {
   void lines(const LineSet& set) override;
   void faces(const FaceSet& set) override;
   void mesh(const MeshView& mesh) override;
+  bool fillsGlyphs() const override { return context_ && sink_->fillsGlyphs(); }
+  void glyphs(const GlyphRun& run) override;
   void ellipse(const EllipseSet& set) override;
   void filledEllipse(const EllipseSet& set) override;
   void curves(const CurveBatch& batch) override;

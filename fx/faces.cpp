@@ -1,4 +1,4 @@
-// Sets of triangles and quads.
+// Sets of triangles and quads, and characters.
 #include "fx/effects.h"
 
 #include <algorithm>
@@ -31,6 +31,15 @@ void RDFXImp::faces(const FaceSet& given) {
     }
     if (options.fillFaces) mapped ? drawMapped(set) : sink_->faces(set);
     if (set.normals && options.extractEdges && !castsShadows()) findFaceSilhouettes(set);
+  });
+}
+
+void RDFXImp::glyphs(const GlyphRun& run) {
+  draw([&] {
+    options.lineState = true;
+    helper_.beforeLines();
+    selectDrawState(false, false);
+    sink_->glyphs(run);
   });
 }
 

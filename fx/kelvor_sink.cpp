@@ -53,6 +53,10 @@ void KelvorSink::lists(const TessLists& lists, const Vec3f* elsewhere) {
   if (RDKelvor* kelvor = context_->softTarget) kelvor->drawMesh(0, lists, elsewhere);
 }
 
+void KelvorSink::glyphs(const GlyphRun& run) {
+  if (RDKelvor* kelvor = context_->softTarget) kelvor->drawGlyphs(run);
+}
+
 void KelvorSink::cone(const ConeSet& set) {
   RDKelvor& kelvor = *context_->softTarget;
   kelvor.setConstantNormal(nullptr);

@@ -9,6 +9,8 @@ class KelvorSink : public Sink {
   void lines(const LineSet& set) override;
   void faces(const FaceSet& set) override;
   void lists(const TessLists& lists) override { this->lists(lists, nullptr); }
+  bool fillsGlyphs() const override { return true; }
+  void glyphs(const GlyphRun& run) override;
 
   // With the vertices at other places, which may be null.
   void lists(const TessLists& lists, const Vec3f* elsewhere);

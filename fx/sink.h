@@ -33,6 +33,9 @@ class Sink {
   virtual void lines(const LineSet& set) = 0;
   virtual void faces(const FaceSet& set) = 0;
   virtual void lists(const TessLists& lists) = 0;  // the faces of numbered lists in view coordinates
+  // Characters, where it fills their areas; else they come as faces.
+  virtual bool fillsGlyphs() const { return false; }
+  virtual void glyphs(const GlyphRun&) {}
 
  protected:
   bool transforms(const PointArray& points) const { return !points.isFloat() || options_->transformPoints; }

@@ -23,7 +23,7 @@ constexpr size_t extraBytes = 512 << 10;                                      //
 constexpr size_t preparedBytes = 24 << 20;
 constexpr size_t worthPreparing = 128;  // faces of a draw
 constexpr size_t placeBytes = 3 * sizeof(float);
-constexpr float faceWork = 60, preparedWork = 150, lineWork = 60;  // ns
+constexpr float faceWork = 60, preparedWork = 150, lineWork = 60, maskWork = 50, glyphWork = 300;  // ns
 constexpr int bandBytes = 512 << 10, leastRows = 8, mostBands = 255;
 
 // Memory of a batch that stays for the next one.
@@ -415,6 +415,30 @@ void Bands::point(Kept& kept, const Corner& c) {
   std::copy_n(&c.x, 3, item.at), std::copy_n(c.diffuse, 3, item.rgb);
   const float work = lineWork + kept->pixelCost * 4 * reach * reach;
   std::memcpy(add(kept, ItemKind::Point, 1, sizeof item, top, end, work), &item, sizeof item);
+}
+
+void Bands::mask(Kept& kept, const Mask& m) {
+  if (paintsNow()) return kept->mask(kept->state, m);
+  const ClipRect& clip = kept->state.clip;
+  const int top = std::max(m.top, clip.top), end = std::min(m.top + m.height, clip.bottom);
+  if (top < end) std::memcpy(add(kept, ItemKind::Mask, 0, sizeof m, top, end, maskWork), &m, sizeof m);
+}
+
+void Bands::glyph(Kept& kept, const GlyphItem& given, bool copies) {
+  if (paintsNow()) return glyphs_.paint(*kept, kept->state, given);
+  const ClipRect& clip = kept->state.clip;
+  const int top = std::max(given.row + given.box.top, clip.top), end = std::min(given.row + given.box.bottom, clip.bottom);
+  if (top >= end) return;
+  const int width = std::min(given.box.right - given.box.left, clip.right - clip.left);
+  std::byte* const to =
+      add(kept, ItemKind::Glyph, 0, sizeof given, top, end, glyphWork + kept->pixelCost * float(end - top) * float(width));
+  GlyphItem g = given;
+  if (copies) {
+    Store& store = current_->store;
+    g.loops.points = {store.copy(g.loops.points.data(), g.loops.points.size()), g.loops.points.size()};
+    g.loops.ends = {store.copy(g.loops.ends.data(), g.loops.ends.size()), g.loops.ends.size()};
+  }
+  std::memcpy(to, &g, sizeof g);
 }
 
 // Keeps the draw, for it may change before its pieces are painted.

@@ -48,6 +48,9 @@ class Bands final : public Waiting {
   // One with dashes, or with colours of its own.
   void segment(Kept& draw, Corner from, Corner to, bool strip, const LinePattern& pattern);
   void point(Kept& draw, const Corner& at);
+  void mask(Kept& draw, const Mask& mask);
+  // With `copies` its loops are gone after the call.
+  void glyph(Kept& draw, const GlyphItem& glyph, bool copies);
   // `area` is what the corners reach.
   void piece(Kept& draw, std::span<const PieceCorner> corners, const ClipRect& area);
   // A whole strip of a wide line; false when it is long, so that single pieces are less work.
@@ -91,6 +94,7 @@ class Bands final : public Waiting {
   LitVertices lit_;
   // Of wide lines that are painted now: they wait for one another, also those of several draws that are alike.
   PiecePainter pieces_;
+  GlyphPainter glyphs_;
   Draw pieceDraw_;
   float pieceSteps_[patternSteps];
 };

@@ -33,7 +33,7 @@ int patternScale(float scale) { return scale >= 1 ? int(std::min(scale, 1e6f) + 
 }  // namespace
 
 // Collects all that a draw depends on, afresh each time. False when it can paint nothing.
-bool RDKelvor::prepareDraw(uint32_t lineFlags) {
+bool RDKelvor::prepareDraw(uint32_t lineFlags, const kelvor::ClipRect* area) {
   if (!context_ || !set_.count || !target_.depth) return false;
   kelvor::readView(*context_, view_);
   if (!set_.isProjected) project();
@@ -65,8 +65,8 @@ bool RDKelvor::prepareDraw(uint32_t lineFlags) {
     pattern_.stepBack();  // both parts have the pixel of the cut
   if (lineFlags & LineFlag::Unseen) s.clip = {};
   s.smoothed = lineFlags & LineFlag::Styled || (lineSmoothing && !(lineFlags & LineFlag::Plain));
-  if (drawsDepthAlone() && counts_.countsThrough()) counts_.addThrough(reach());
-  if (tiles_ && (ground_ || !tiles_->allPainted())) noteDraw();
+  if (drawsDepthAlone() && counts_.countsThrough()) counts_.addThrough(area ? *area : reach());
+  if (tiles_ && (ground_ || !tiles_->allPainted())) noteDraw(area);
 
   featureWord_ = prepareColours() | prepareTexels();
   if (depthWriteFlag) featureWord_ |= Ask::DepthWrite;
@@ -108,9 +108,9 @@ kelvor::ClipRect RDKelvor::reach() const {
 }
 
 // Tells the tiles where this draw lies.
-void RDKelvor::noteDraw() {
-  const bool follows = tiles_->follows(set_.count);
-  const kelvor::ClipRect area = follows ? reach() : kelvor::ClipRect{0, 0, target_.width, target_.height};
+void RDKelvor::noteDraw(const kelvor::ClipRect* known) {
+  const bool follows = known || tiles_->follows(set_.count);
+  const kelvor::ClipRect area = known ? *known : follows ? reach() : kelvor::ClipRect{0, 0, target_.width, target_.height};
   if (ground_) tiles_->prepare(area, [&](const kelvor::ClipRect& part) { clearPart(*ground_, part); });
   follows ? tiles_->paint(area) : tiles_->paint();
 }

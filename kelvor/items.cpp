@@ -157,6 +157,26 @@ void write(std::byte* to, const ShapeItem& head, const Shape& shape, int corners
   });
 }
 
+void GlyphPainter::paint(const Draw& draw, const KelvorDrawState& s, const GlyphItem& g) {
+  ClipRect box = g.box;
+  box.top = std::max(box.top, s.clip.top - g.row), box.bottom = std::min(box.bottom, s.clip.bottom - g.row);
+  if (!g.small)
+    box.left = std::max(box.left, s.clip.left - g.column), box.right = std::min(box.right, s.clip.right - g.column);
+  for (int x = box.left; x < box.right; x += GlyphArea::mostColumns) {
+    const int width = std::min(box.right - x, GlyphArea::mostColumns);
+    const size_t pitch = Mask::pitch(width);
+    const int together = std::min(GlyphArea::mostRows(width), int(part_.size() / pitch));
+    for (int y = box.top; y < box.bottom; y += together) {
+      const int rows = std::min(box.bottom - y, together), down = y - g.box.top;
+      area_.begin(width, down, rows);
+      g.loops.addTo(area_, g.place, x, g.box.top);
+      area_.write(part_.data(), pitch);
+      const float z = g.z + g.dzdx * float(x - g.box.left) + g.dzdy * float(down);
+      draw.mask(s, {part_.data(), g.column + x, g.row + y, width, rows, z, g.dzdx, g.dzdy});
+    }
+  }
+}
+
 void ItemPainter::use(const Draw& draw) {
   draw_ = &draw;
   state_ = draw.state;
@@ -231,6 +251,18 @@ void ItemPainter::paint(const Draw& draw, const Item& item) {
       Corner c{p.at[0], p.at[1], p.at[2], {}, {}, {}};
       std::copy_n(p.rgb, 3, c.diffuse);
       draw.point(state_, c, draw.disc);
+      break;
+    }
+    case ItemKind::Mask: {
+      Mask m;
+      std::memcpy(static_cast<void*>(&m), item.data<std::byte>(), sizeof m);
+      draw.mask(state_, m);
+      break;
+    }
+    case ItemKind::Glyph: {
+      GlyphItem g;
+      std::memcpy(static_cast<void*>(&g), item.data<std::byte>(), sizeof g);
+      glyphs_.paint(draw, state_, g);
       break;
     }
     case ItemKind::Clearing:

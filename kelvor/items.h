@@ -8,8 +8,10 @@
 #include <span>
 
 #include "base/function_ref.h"
+#include "kelvor/glyph_masks.h"
 #include "kelvor/raster/draw_state.h"
 #include "kelvor/raster/line_pattern.h"
+#include "kelvor/raster/mask.h"
 #include "kelvor/raster/point.h"
 #include "kelvor/raster/selection.h"
 #include "kelvor/raster/shape.h"
@@ -23,6 +25,7 @@ struct Draw {
   DrawLine step = nullptr, pairs = nullptr;
   DrawStrip strip = nullptr;  // of smoothed strips, or null
   DrawPoint point = nullptr;
+  DrawMask mask = nullptr;                 // of characters
   const LittleRoutines* little = nullptr;  // null: each face is painted by itself
   DrawPieces pieces = nullptr;             // of wide lines; null likewise
   Disc disc;
@@ -72,6 +75,8 @@ enum class ItemKind : uint8_t {
   Strip,     // the same, joined: up to 64 places
   Segment,   // of a dashed line or with colours of its own
   Point,
+  Mask,      // of a small character
+  Glyph,     // any other one: its loops
   Clearing
 };
 // The head of an item, before its data.
@@ -95,6 +100,14 @@ struct SegmentItem {
 };
 struct PointItem {
   float at[3], rgb[3];
+};
+struct GlyphItem {
+  GlyphLoops loops;
+  GlyphPlace place;
+  ClipRect box;         // of pixels, counted from this one on
+  int column, row;
+  float z, dzdx, dzdy;  // as in a Mask, for the first pixel of the box
+  bool small;           // painted as its mask would be
 };
 // Followed by its bands, its corners without what they do not need, and the footprint of a texture.
 struct ShapeItem {
@@ -120,6 +133,16 @@ class PiecePainter {
   LinePieces waiting_;
 };
 
+// Paints characters that have no mask, a part at a time.
+class GlyphPainter {
+ public:
+  void paint(const Draw& draw, const KelvorDrawState& state, const GlyphItem& glyph);
+
+ private:
+  GlyphArea area_;
+  std::array<uint8_t, 8192> part_;
+};
+
 // Paints items in the rows top .. end - 1.
 class ItemPainter {
  public:
@@ -139,6 +162,7 @@ class ItemPainter {
   int waiting_ = 0;  // small faces of this draw
   const LittleFace* little_[LittleVertices::most];
   PiecePainter pieces_;
+  GlyphPainter glyphs_;
 };
 
 // How single items are painted.

@@ -23,6 +23,11 @@ struct Projection {
   bool project(size_t count, const Vec3f* points, Vec3f* out) const;
   // Parallel: raster coordinates; perspective: x, y and w. Each vertex gets its clip code.
   void clip(size_t count, const Vec3f* points, Vec3f* out, uint8_t* codes) const;
+  // How far a direction leads there, in the form that `clip` gives.
+  Vec3f along(const Vec3f& d) const {
+    if (perspective) return {m_[0] * d.x + m_[4] * d.y - m_[8] * d.z, -(m_[1] * d.x + m_[5] * d.y - m_[9] * d.z), -d.z};
+    return {ax_ * d.x + bx_ * d.y - ex_ * d.z, ay_ * d.x + by_ * d.y - ey_ * d.z, m_[10] * d.z};
+  }
   // The point in the view that a place on the raster shows.
   Vec3f inView(const Vec3f& place) const;
   // Raster coordinates from x, y and w.

@@ -14,6 +14,7 @@
 #include "base/point_array.h"
 #include "base/rings.h"
 #include "base/vec.h"
+#include "draw/glyph_run.h"
 #include "draw/pass_state.h"
 #include "kelvor/bands.h"
 #include "kelvor/lighting.h"
@@ -74,6 +75,8 @@ class RDKelvor : public PassState {
   void drawIndexed(int corners, size_t indexCount, const uint16_t* indices);  // quads for 4 corners, else triangles
   void drawPolygonFan(size_t start, size_t n, const Vec3f& centre, const Vec3f& a, const Vec3f& b);
   void drawQuadStrip();
+  // Characters, in the colour that faces have: each pixel as much as they cover of it.
+  void drawGlyphs(const GlyphRun& run);
   void drawStitchedRows(size_t rows, const int32_t* counts);
   // Loads and draws numbered lists, with the vertices at other places when these are given.
   void drawMesh(uint32_t flags, const TessLists& lists, const Vec3f* elsewhere = nullptr);
@@ -167,10 +170,11 @@ class RDKelvor : public PassState {
   void closeRing(size_t first, size_t last);
 
   // draw_state.cpp
-  bool prepareDraw(uint32_t lineFlags);
+  // `area`: what the draw can reach, where its vertices do not tell.
+  bool prepareDraw(uint32_t lineFlags, const kelvor::ClipRect* area = nullptr);
   bool setClip();
   kelvor::ClipRect reach() const;
-  void noteDraw();
+  void noteDraw(const kelvor::ClipRect* area);
   void clearPart(kelvor::Clearing clearing, const kelvor::ClipRect& part);
   uint32_t prepareColours();
   uint32_t prepareTexels();
@@ -196,6 +200,9 @@ class RDKelvor : public PassState {
   void thinWideStrip();
   bool drawWholeWideStrip(uint32_t flags);
   void drawWideStrip(uint32_t flags);
+
+  // draw_glyphs.cpp
+  bool placeGlyphs(const GlyphRun& run, kelvor::ClipRect& area);
 
   // draw_faces.cpp
   void drawFaces(const kelvor::FaceList& faces);
@@ -239,12 +246,19 @@ class RDKelvor : public PassState {
   bool lit_ = false;
   kelvor::LinePattern pattern_;
   kelvor::Bands bands_;
-  kelvor::Bands::Kept faceDraw_, lineDraw_, pointDraw_;
+  kelvor::Bands::Kept faceDraw_, lineDraw_, pointDraw_, glyphDraw_;
   uint32_t lineLook_ = ~0u;  // what lineDraw_ was made of, beside the state
   kelvor::WideLineBuilder wideLine_{bands_};
   std::vector<size_t> wideStrip_;   // vertices
   std::vector<Vec3f> stripPlaces_;  // theirs on the raster
   WideSegment closing_;             // the first segment of a closed outline, kept for its last piece
+  kelvor::GlyphPlaces glyphPlaces_;
+  struct SeenGlyph {
+    kelvor::PlacedGlyph at;
+    kelvor::ClipRect box;
+    const uint8_t* mask;  // or null
+  };
+  std::vector<SeenGlyph> glyphs_;
   kelvor::Texel texel_ = kelvor::Texel::None;
   kelvor::SampledTexture sampled_;
   std::vector<uint32_t> faceVertices_;

@@ -10,6 +10,7 @@
 
 #include "base/restore.h"
 #include "kelvor/crew.h"
+#include "tests/kelvor/glyphs.h"
 #include "tests/kelvor/painter.h"
 
 namespace {
@@ -59,6 +60,7 @@ class Drawing : public Painter {
     if (seed % 3 == 1) useFloats(seed % 2);
     if (seed % 4 == 2) perspective(1, 0.8f, 0.1f, 100);
     points_.reserve(4096), normals_.reserve(4096), colours_.reserve(4096), uvs_.reserve(4096), indices_.reserve(4096);
+    glyphs_.reserve(64), frames_.reserve(64);
     defineTexture();
   }
   // The same frame each time: its texture stays.
@@ -70,7 +72,7 @@ class Drawing : public Painter {
   void draw(int steps) {
     for (; steps > 0; --steps) {
       change();
-      one(3) ? lines() : one(4) ? points() : one(30) ? clearPart() : faces();
+      one(3) ? lines() : one(4) ? points() : one(30) ? clearPart() : one(4) ? glyphs() : faces();
       if (settles_) k_.settle();
     }
   }
@@ -170,6 +172,23 @@ class Drawing : public Painter {
     load(1 + random_() % 50, 1, 1);
     k_.drawPoints();
   }
+  // The same small ones again and again, and large ones.
+  void glyphs() {
+    static const Loop shapes[] = {Loop({{0, 0}, {1, 0.2f}, {0.4f, 0.5f}, {0.6f, 1}}), Loop({{0, 0}, {0.2f, 0}, {0.1f, 1}})};
+    const bool large = one(8), own = one(2);
+    const size_t n = 1 + random_() % 20;
+    load(n, 1, 1);
+    const float size = (state.def.perspective ? 0.01f : 1) * (large ? value(50, 300) : float(5 + random_() % 3));
+    const float turn = one(2) ? 0 : value(-3, 3);
+    glyphs_.clear(), frames_.clear();
+    for (size_t i = 0; i < n; ++i) glyphs_.push_back(&shapes[random_() % 2]);
+    for (size_t i = 0; i < 2 * n; ++i) {
+      const float angle = turn + (i < n ? 0.0f : 1.5f);
+      frames_.push_back({size * std::cos(angle), size * std::sin(angle), 0});
+    }
+    const size_t frames = own ? n : 1;
+    k_.drawGlyphs({glyphs_, {points_.data(), n}, {frames_.data(), frames}, {frames_.data() + n, frames}});
+  }
   void clearPart() {
     kelvor::Clearing c;
     c.area = {10, 20, 200, 150}, c.depth = true, c.colour = one(2), c.emptyDepth = empty, c.word = 0xFF102030;
@@ -185,6 +204,8 @@ class Drawing : public Painter {
   std::vector<Vec3f> points_, normals_, colours_;
   std::vector<Vec2f> uvs_;
   std::vector<uint16_t> indices_;
+  std::vector<const GlyphShape*> glyphs_;
+  std::vector<Vec3f> frames_;
   std::vector<float> depthAside_;
 };
 

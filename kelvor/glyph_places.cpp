@@ -1,0 +1,119 @@
+#include "kelvor/glyph_places.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace kelvor {
+namespace {
+
+constexpr float farthest = 1 << 27;     // pixels, so that whole numbers hold them
+constexpr float largestLike = 128;      // pixels of a unit, for which characters are told apart by keys
+
+// How the depth changes from pixel to pixel of a plane through two directions; false when it is seen from its side.
+bool slopes(const Vec3f& a, const Vec3f& b, float& dzdx, float& dzdy) {
+  const float area = a.x * b.y - a.y * b.x;
+  dzdx = (a.z * b.y - b.z * a.y) / area, dzdy = (b.z * a.x - a.z * b.x) / area;
+  return std::isfinite(dzdx) && std::isfinite(dzdy);
+}
+
+}  // namespace
+
+ClipRect GlyphPlace::box(const GlyphShape& shape) const {
+  Vec2f low, high;
+  if (divided) {
+    low = high = (*this)(shape.low);
+    for (const Vec2f corner : {shape.high, Vec2f{shape.low.x, shape.high.y}, Vec2f{shape.high.x, shape.low.y}}) {
+      const Vec2f p = (*this)(corner);
+      low = {std::min(low.x, p.x), std::min(low.y, p.y)}, high = {std::max(high.x, p.x), std::max(high.y, p.y)};
+    }
+  } else {
+    const auto extent = [&](float Vec3f::*axis, float& from, float& to) {
+      const auto [left, right] = std::minmax({alongX.*axis * shape.low.x, alongX.*axis * shape.high.x});
+      const auto [below, above] = std::minmax({alongY.*axis * shape.low.y, alongY.*axis * shape.high.y});
+      from = origin.*axis + (left + below), to = origin.*axis + (right + above);
+    };
+    extent(&Vec3f::x, low.x, high.x), extent(&Vec3f::y, low.y, high.y);
+  }
+  if (!(std::abs(low.x) + std::abs(high.x) + std::abs(low.y) + std::abs(high.y) < farthest)) return {};
+  const float beside = shape.outline ? 0.5f : 0;
+  return {int(std::floor(low.x - beside)), int(std::floor(low.y - beside)), int(std::ceil(high.x + beside)),
+          int(std::ceil(high.y + beside))};
+}
+
+GlyphPlace GlyphKey::place() const {
+  return {{float(frame[0]) / steps, float(frame[1]) / steps, 0},
+          {float(frame[2]) / steps, float(frame[3]) / steps, 0},
+          {float(phaseX) / phases, float(phaseY) / phases, 1}};
+}
+
+void GlyphPlaces::begin(const Projection& projection, const GlyphRun& run) {
+  projection_ = &projection, run_ = &run;
+  const size_t n = run.places.size();
+  if (places_.size() < n) places_.resize(n), clipCodes_.resize(n);
+  projection.clip(n, run.places.data(), places_.data(), clipCodes_.data());
+  if (n) useFrame(0);
+}
+
+void GlyphPlaces::useFrame(size_t k) {
+  x_ = projection_->along(run_->x[k]), y_ = projection_->along(run_->y[k]);
+  if (projection_->perspective) return;
+  seen_ = slopes(x_, y_, dzdx_, dzdy_);
+  pixels_ = std::max(std::hypot(x_.x, x_.y), std::hypot(y_.x, y_.y));
+  small_ = pixels_ < largestLike;
+  const auto step = [&](float v) { return int16_t(small_ ? std::lrint(v * GlyphKey::steps) : 0); };
+  frame_ = {step(x_.x), step(x_.y), step(y_.x), step(y_.y)};
+}
+
+bool GlyphPlaces::find(size_t i, PlacedGlyph& out) {
+  if (clipCodes_[i] & ClipCode::NotFinite) return false;
+  if (i && run_->x.size() > 1) useFrame(i);
+  out.shape = run_->shapes[i];
+  return projection_->perspective ? findInPerspective(places_[i], out) : findParallel(places_[i], out);
+}
+
+bool GlyphPlaces::findParallel(const Vec3f& at, PlacedGlyph& out) const {
+  if (!seen_ || !(std::abs(at.x) + std::abs(at.y) < farthest)) return false;
+  out.pixels = pixels_, out.dzdx = dzdx_, out.dzdy = dzdy_;
+  // The middle of a pixel lies at a whole place.
+  constexpr int phases = GlyphKey::phases;
+  const Vec2f from{at.x + 0.5f, at.y + 0.5f};
+  if (small_) {
+    const int x = int(std::floor(from.x * phases + 0.5f)), y = int(std::floor(from.y * phases + 0.5f));
+    out.column = x >> GlyphKey::phaseBits, out.row = y >> GlyphKey::phaseBits;
+    out.key = {out.shape->id, uint8_t(x & (phases - 1)), uint8_t(y & (phases - 1)), frame_};
+    out.place = out.key.place();
+  } else {
+    out.column = int(std::floor(from.x)), out.row = int(std::floor(from.y));
+    out.key = {};
+    out.place = {x_, y_, {from.x - float(out.column), from.y - float(out.row), 1}};
+  }
+  out.z = at.z + dzdx_ * (float(out.column) - at.x) + dzdy_ * (float(out.row) - at.y);
+  return true;
+}
+
+// Each point of the outline is projected; the depth is that of a plane.
+bool GlyphPlaces::findInPerspective(const Vec3f& at, PlacedGlyph& out) const {
+  const Projection& p = *projection_;
+  const float w = at.z;
+  const GlyphShape& shape = *out.shape;
+  if (!(w + std::min(x_.z * shape.low.x, x_.z * shape.high.x) + std::min(y_.z * shape.low.y, y_.z * shape.high.y) > 0))
+    return false;  // it reaches behind the eye
+  // How the place on the raster changes along a direction, times the square of w.
+  const auto change = [&](const Vec3f& d) {
+    return Vec3f{p.halfWidth * (d.x * w - at.x * d.z), p.halfHeight * (d.y * w - at.y * d.z), -p.depthScale * d.z};
+  };
+  const Vec3f x = change(x_), y = change(y_), place = p.divide(at);
+  if (!slopes(x, y, out.dzdx, out.dzdy) || !(std::abs(place.x) + std::abs(place.y) < farthest)) return false;
+  out.pixels = std::max(std::hypot(x.x, x.y), std::hypot(y.x, y.y)) / (w * w);
+  out.key = {};
+  out.column = int(std::floor(place.x)), out.row = int(std::floor(place.y));
+  const float centreX = p.centreX + 0.5f - float(out.column), centreY = p.centreY + 0.5f - float(out.row);
+  const auto onRaster = [&](const Vec3f& v) {
+    return Vec3f{v.x * p.halfWidth + v.z * centreX, v.y * p.halfHeight + v.z * centreY, v.z};
+  };
+  out.place = {onRaster(x_), onRaster(y_), onRaster(at), true};
+  out.z = place.z + out.dzdx * (float(out.column) - place.x) + out.dzdy * (float(out.row) - place.y);
+  return true;
+}
+
+}  // namespace kelvor

@@ -1,0 +1,99 @@
+// Characters cover as much of each pixel as their areas do, where lines and faces lie.
+#include "tests/kelvor/glyphs.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <numbers>
+#include <numeric>
+#include <random>
+
+#include "kelvor/raster/glyph_area.h"
+#include "tests/kelvor/painter.h"
+
+namespace {
+
+TEST(GlyphArea, IsThatOfEachPixel) {
+  constexpr int width = 24, height = 24;
+  kelvor::GlyphArea area;
+  const auto fill = [&](const std::vector<Vec2f>& loop, int left, int first, int rows) {
+    std::vector<uint8_t> out(size_t(width * rows));
+    area.begin(width, first, rows);
+    for (size_t i = 0; i < loop.size(); ++i) {
+      const Vec2f corner{float(left), 0};
+      area.line(loop[i] - corner, loop[(i + 1) % loop.size()] - corner);
+    }
+    area.write(out.data(), width);
+    return out;
+  };
+  const auto half = fill({{1, 1}, {3, 1}, {3, 3}}, 0, 0, height);
+  EXPECT_EQ(half[width + 1], 128);
+  EXPECT_EQ(half[width + 2], 255);
+  EXPECT_EQ(half[2 * width + 2], 128);
+  EXPECT_EQ(half[2 * width + 1], 0);
+
+  std::mt19937 random(3);
+  for (int i = 0; i < 300; ++i) {
+    const auto number = [&] { return float(random() % (i % 2 ? 2400 : 25)) / (i % 2 ? 100.0f : 1.0f); };
+    const std::vector<Vec2f> loop{{number(), number()}, {number(), number()}, {number(), number()}};
+    const auto whole = fill(loop, 0, 0, height);
+    const double size = std::abs(cross(loop[1] - loop[0], loop[2] - loop[0])) / 2;
+    EXPECT_NEAR(std::accumulate(whole.begin(), whole.end(), 0.0) / 255, size, 0.2) << i;
+    // Any rows alone have the same values, and columns nearly so.
+    const int first = int(random() % height), left = int(random() % width);
+    const auto rows = fill(loop, 0, first, height - first), columns = fill(loop, left, 0, height);
+    EXPECT_TRUE(std::equal(rows.begin(), rows.end(), whole.begin() + width * first)) << i;
+    for (int y = 0; y < height; ++y)
+      for (int x = left; x < width; ++x)
+        EXPECT_NEAR(columns[size_t(y * width + x - left)], whole[size_t(y * width + x)], 1) << i;
+  }
+}
+
+// The middle of the ink.
+Vec2f middle(const Painter& p) {
+  double ink = 0, x = 0, y = 0;
+  for (int v = 0; v < p.height; ++v)
+    for (int u = 0; u < p.width; ++u) {
+      const double part = 255 - (p.at(u, v) & 255);
+      ink += part, x += u * part, y += v * part;
+    }
+  return {float(x / ink), float(y / ink)};
+}
+
+TEST(Glyphs, LieWhereLinesAndFacesDo) {
+  const Loop bar({{0, 0}, {1, 0}, {1, 1}, {0, 1}});
+  for (const bool deep : {false, true})
+    for (int turn = 0; turn < 8; ++turn) {
+      const float angle = float(turn) * std::numbers::pi_v<float> / 4, c = std::cos(angle), s = std::sin(angle);
+      Vec2f places[3];  // of a character, a face and a line, over many places between pixels
+      constexpr int steps = 11;
+      for (int i = 0; i < steps * steps; ++i) {
+        const Vec2f at{32 + float(i % steps) / steps, 24 + float(i / steps) / steps};
+        const auto point = [&](float along, float up) {
+          const Vec2f q = at + Vec2f{c, s} * along + Vec2f{-s, c} * up;
+          return deep ? Vec3f{(q.x - 32) / 32 * 2, (24 - q.y) / 24 * 2, -2} : Vec3f{q.x, q.y, -0.5f};
+        };
+        const std::array corners{point(0, -3), point(12, -3), point(12, 3), point(0, 3)};
+        const std::array ends{point(0, 0), point(12, 0)};
+        const Vec3f x = corners[1] - corners[0], y = corners[3] - corners[0];
+        for (int kind = 0; kind < 3; ++kind) {
+          Painter p;
+          if (deep) p.perspective(1, 1, 0.5f, 10);
+          p.setColor(0, 0, 0);
+          const GlyphShape* const shape = &bar;
+          constexpr uint16_t quad[] = {0, 1, 2, 3};
+          if (kind == 0) p.kelvor->drawGlyphs({{&shape, 1}, {&corners[0], 1}, {&x, 1}, {&y, 1}});
+          if (kind == 1) p.kelvor->setVertexArrays(4, corners.data()), p.kelvor->drawIndexed(4, 4, quad);
+          if (kind == 2) p.kelvor->setVertexArrays(2, ends.data()), p.kelvor->drawLineStrings(0);
+          ASSERT_GT(p.painted(), 5u) << deep << ' ' << turn << ' ' << kind;
+          places[kind] = places[kind] + middle(p) * (1.0f / (steps * steps));
+        }
+      }
+      for (const int other : {1, 2}) {
+        EXPECT_NEAR(places[0].x, places[other].x, 0.25f) << deep << ' ' << turn << ' ' << other;
+        EXPECT_NEAR(places[0].y, places[other].y, 0.25f) << deep << ' ' << turn << ' ' << other;
+      }
+    }
+}
+
+}  // namespace
