@@ -1,28 +1,30 @@
-// Draws the characters of a string: their triangles and curves, lines where they are not filled, and underlines.
+// Draws the characters of a string: their areas, lines where they are not filled, and underlines.
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <deque>
 #include <vector>
 
 #include "base/restore.h"
 #include "base/vertex_arena.h"
+#include "display/clip_compile.h"
 #include "display/display_context.h"
 #include "draw/draw_context.h"
+#include "draw/glyph_run.h"
 #include "draw/project.h"
 #include "draw/rdfx.h"
 #include "geometry/curves/clip_polyline.h"
 #include "geometry/curves/curve_chain.h"
 #include "geometry/curves/flatness.h"
 #include "geometry/shapes/export_path.h"
-#include "geometry/shapes/raster/textured_quad.h"
 #include "geometry/shapes/text/fonts.h"
+#include "geometry/shapes/text/glyph_loops.h"
 #include "geometry/shapes/text/text.h"
-#include "resources/texture.h"
 
 namespace {
 
-constexpr float largestPicture = 32;  // pixels: above, a glyph is drawn as its outline says
-constexpr float smallestLines = 3;    // pixels: below, only the box of an outline glyph shows
+constexpr float largestOutline = 32;  // pixels: above, outlines are lines as others are
+constexpr float smallestLines = 3;    // pixels: below, only their box shows
 
 // The element's placement, carried on to the units of one character.
 void placeCharacter(RDDrawContext& context, const Placement& element, const Text& text, size_t i) {
@@ -101,84 +103,109 @@ TexturePlaneRecord characterFrame(const Text& text) {
   return size > 0 ? TexturePlaneRecord{{}, {width / size, 0, 0}, {0, height / size, 0}} : TexturePlaneRecord();
 }
 
-// Pictures of glyphs that follow each other on one page go on in one call.
-class QuadBatch {
- public:
-  QuadBatch(RDDrawContext& context, DrawMemory& memory, size_t characters)
-      : context_(context),
-        room_(std::min(characters, most)),
-        points_(memory->array<Vec3f>(4 * room_)),
-        texCoords_(memory->array<Vec2f>(4 * room_)) {}
+// Whether the back end fills the areas of glyphs. What has a texture, marks a clip or is wanted as geometry is drawn as
+// triangles.
+bool fillsAreas(const RDDrawContext& context) {
+  const RDRenderState& view = *context.renderState;
+  return (view.glyphAtlas || view.smoothLines) && !context.textAsGeometry && !context.fillTexture &&
+         !context.lineTexture && !context.solidOnly() && context.fx->fillsGlyphs();
+}
 
-  // In units of the character that is placed.
-  void add(const AtlasCell& cell) {
-    if (page_ != cell.page || count_ == room_) flush();
-    page_ = cell.page;
-    const Placement& placement = context_.placement;
-    for (size_t i = 0; i < 4; ++i) {
-      const bool right = i & 1, up = i & 2;
-      points_[4 * count_ + i] = placement.toView({right ? cell.high.x : cell.low.x, up ? cell.high.y : cell.low.y, 0});
-      texCoords_[4 * count_ + i] = {right ? cell.texHigh.x : cell.texLow.x, up ? cell.texHigh.y : cell.texLow.y};
-    }
+// Areas of one string on their way to the back end.
+class AreaRun {
+ public:
+  AreaRun(RDDrawContext& context, DrawMemory& memory, size_t characters, bool ownFrames)
+      : context_(context),
+        ownFrames_(ownFrames),
+        shapes_(memory->array<const GlyphShape*>(characters)),
+        places_(memory->array<Vec3f>(characters)),
+        x_(memory->array<Vec3f>(ownFrames ? characters : 1)),
+        y_(memory->array<Vec3f>(ownFrames ? characters : 1)) {}
+
+  // In view coordinates.
+  void add(const GlyphShape& shape, const Vec3f& place, const Vec3f& x, const Vec3f& y) {
+    const GlyphShape* const seen = visible(shape, place, x, y);
+    if (!seen) return;
+    shapes_[count_] = seen, places_[count_] = place;
+    x_[ownFrames_ ? count_ : 0] = x, y_[ownFrames_ ? count_ : 0] = y;
     ++count_;
   }
-  void flush() {
-    if (count_)
-      drawTexturedFaces(context_, *page_, 4 * count_, points_, texCoords_, 6 * count_, indices.data());
-    count_ = 0;
+  void draw() {
+    const size_t frames = ownFrames_ ? count_ : 1;
+    if (count_) context_.fx->glyphs({{shapes_, count_}, {places_, count_}, {x_, frames}, {y_, frames}});
   }
 
  private:
-  static constexpr size_t most = 256;
-  static constexpr auto indices = [] {
-    std::array<uint16_t, 6 * most> all{};
-    constexpr uint16_t quad[] = {0, 1, 2, 1, 3, 2};
-    for (size_t i = 0; i < all.size(); ++i) all[i] = uint16_t(i / 6 * 4 + quad[i % 6]);
-    return all;
-  }();
+  // What a clip leaves of a shape, and what lies before the eye; null when that is nothing.
+  const GlyphShape* visible(const GlyphShape& shape, const Vec3f& place, const Vec3f& x, const Vec3f& y) {
+    const ViewDefinition& view = context_.renderState->def;
+    const bool clipped = context_.displayContext->clipPathMode();
+    if (!clipped && !view.perspective) return &shape;
+    const auto corner = [&](float a, float b) { return place + x * a + y * b; };
+    const std::array corners{corner(shape.low.x, shape.low.y), corner(shape.high.x, shape.low.y),
+                             corner(shape.low.x, shape.high.y), corner(shape.high.x, shape.high.y)};
+    const FloatBox box = floatBounds({corners.size(), corners.data()});
+    if (!clipped && box.max.z <= -view.near) return &shape;
+
+    CutGlyph& cut = cut_.emplace_back(shape);
+    bool whole = false;
+    const auto addPart = [&](std::span<const ClipPlane* const> planes) {
+      sides_.clear();
+      const auto side = [&](const Vec3d& normal, double least) {
+        const auto inside = [&](const Vec3f& p) { return dot(normal, to<double>(p)) >= least; };
+        if (std::ranges::all_of(corners, inside)) return;
+        sides_.push_back({{float(dot(normal, to<double>(x))), float(dot(normal, to<double>(y)))},
+                          float(least - dot(normal, to<double>(place)))});
+      };
+      for (const ClipPlane* plane : planes) side(plane->normal, plane->d);
+      if (view.perspective) side({0, 0, -1}, view.near);
+      whole |= sides_.empty();
+      cut.addPart(sides_);
+    };
+    if (clipped)
+      context_.displayContext->forEachVisible(box, addPart);
+    else
+      addPart({});
+    if (!whole && !cut.empty()) return &cut;
+    cut_.pop_back();
+    return whole ? &shape : nullptr;
+  }
 
   RDDrawContext& context_;
-  const size_t room_;
-  Vec3f* const points_;
-  Vec2f* const texCoords_;
-  TextureRecord* page_ = nullptr;
+  const bool ownFrames_;
   size_t count_ = 0;
+  const GlyphShape** const shapes_;
+  Vec3f* const places_;
+  Vec3f *const x_, *const y_;
+  std::deque<CutGlyph> cut_;  // places stay
+  std::vector<GlyphSide> sides_;
 };
 
-// Whether pictures may stand for glyphs.
-bool usesAtlas(const RDDrawContext& context) {
-  return context.renderState->glyphAtlas && !context.textAsGeometry && !context.vectorMode && !context.fillTexture &&
-         !(context.locate.mode & 0x4);
-}
+// The area from 0 to 1 both ways.
+struct UnitSquare final : GlyphShape {
+  UnitSquare() : GlyphShape(true) { high = {1, 1}; }
+  void makeLoops(float, Loops& out) const override { out = {{{0, 0}, {1, 0}, {1, 1}, {0, 1}}, {4}}; }
+};
 
-// The ink of a line between two clear rows.
-TextureRecord& underlineTexture() {
-  static const std::unique_ptr<TextureRecord> texture = makeLinePatternTexture(1, ~0u);
-  return *texture;
-}
+// Below the glyph or, where there is none, below the way to the next character; in units of the character that is
+// placed.
+struct Underline {
+  float from = 0.03f, until = 0.57f, bottom, top = -0.15625f;
 
-// Below the glyph or, where there is none, below the way to the next character. Soft bars wait in the batch.
-enum class Underline { Line, Bar, SoftBar };
-void drawUnderline(RDDrawContext& context, const Placement& element, const Text& text, size_t i, Underline kind,
-                   QuadBatch& soft) {
-  const Glyph* const glyph = text.glyphs[i];
-  float from = 0.03f, until = 0.57f;
-  if (glyph) {
-    from = glyph->low.x - 0.03f, until = glyph->high.x + 0.03f;
-  } else if (i + 1 < text.count) {
-    const float way = length(element.rotation * (text.positions[i + 1] - text.positions[i]));
-    until = std::min(way / context.placement.maxScale, 1.0f) - 0.03f;
+  Underline(const RDDrawContext& context, const Placement& element, const Text& text, size_t i) {
+    if (const Glyph* const glyph = text.glyphs[i]) {
+      from = glyph->low.x - 0.03f, until = glyph->high.x + 0.03f;
+    } else if (i + 1 < text.count) {
+      const float way = length(element.rotation * (text.positions[i + 1] - text.positions[i]));
+      until = std::min(way / context.placement.maxScale, 1.0f) - 0.03f;
+    }
+    bottom = top - std::max(0.0625f, 1 / pixelsPerUnit(context));
   }
-  constexpr float top = -0.15625f;
-  const float thickness = std::max(0.0625f, 1 / pixelsPerUnit(context)), bottom = top - thickness;
-  if (kind == Underline::Line) return drawLines(context, std::array{Vec2f{until, bottom}, Vec2f{from, bottom}});
-  if (kind == Underline::SoftBar)
-    return soft.add({&underlineTexture(),
-                     {from, bottom - thickness / 2},
-                     {until, top + thickness / 2},
-                     {0, 0},
-                     {until - from, 1}});
-  std::array<Vec2f, 5> corners{{{from, bottom}, {until, bottom}, {until, top}, {from, top}, {from, bottom}}};
+};
+
+void drawBar(RDDrawContext& context, const Underline& u) {
+  std::array<Vec2f, 5> corners{{{u.from, u.bottom}, {u.until, u.bottom}, {u.until, u.top}, {u.from, u.top}}};
+  corners[4] = corners[0];
   std::array<uint16_t, 6> indices{0, 1, 2, 0, 2, 3};
   TriFaceGroup group{TriFaceGroup::Triangles, 6, indices.data(), 0, 3};
   CurvePiece outline{0, -1, CurvePiece::Straight | uint32_t(corners.size())};
@@ -239,42 +266,65 @@ void Text::draw(RDDrawContext& context) {
     context.requestedState |= state::Resend;
   });
   const Glyph* const* const first = std::find_if(glyphs, glyphs + count, [](const Glyph* g) { return g; });
-  const bool plain = !context.renderState->glyphAtlas;
   const bool lineFont = first != glyphs + count && (*first)->font->glyphs > 2 * (*first)->font->filled;
   const bool underlines = flags && context.renderState->viewAttributes & ViewBit::Underlines;
-  const bool atlas = usesAtlas(context);
+  const bool areas = fillsAreas(context);
+  const bool plain = !areas && !context.renderState->glyphAtlas && !context.locate.mode;
   const TexturePlaneRecord frame = count ? characterFrame(*this) : TexturePlaneRecord();
   DrawMemory memory(context.drawMemory);
-  QuadBatch quads(context, memory, count), bars(context, memory, underlines ? count : 0);
   const ViewMargin margin = lineMargin(context);
   const auto isSeen = [&](size_t i) {
     placeCharacter(context, element, *this, i);
     return context.placement.maxScale > 0 && !isAway(context, glyphs[i], margin);
   };
+  const auto isArea = [&](size_t i) {
+    const Glyph& glyph = *glyphs[i];
+    if (!areas || !glyph.outline || context.displayContext->clipPathMode()) return areas && glyph.filled();
+    placeCharacter(context, element, *this, i);
+    const Vec2f size = glyph.high - glyph.low;
+    return pixelsPerUnit(context) * std::max({1.0f, size.x, size.y}) <= largestOutline;
+  };
+  bool all = areas && !underlines;
+  if (areas) {
+    AreaRun run(context, memory, count, ownFrames);
+    Vec3f x, y;
+    for (size_t i = 0; i < count; ++i) {
+      if (i == 0 || ownFrames) x = element.rotation * xDirections[i], y = element.rotation * yDirections[i];
+      if (!glyphs[i]) continue;
+      const bool area = isArea(i);
+      if (area) run.add(*glyphs[i], element.toView(positions[i]), x, y);
+      all &= area && glyphs[i]->strokes.empty();
+    }
+    run.draw();
+  }
+  if (all) return;
+  AreaRun bars(context, memory, areas && underlines ? count : 0, true);
   for (size_t i = 0; i < count; ++i) {
     const bool underlined = underlines && flags[i] & 1;
-    if ((!glyphs[i] && !underlined) || !isSeen(i)) continue;
     const Glyph* const glyph = glyphs[i];
-    const Vec2f size = glyph ? glyph->high - glyph->low : Vec2f{1, 1};
-    const bool small = atlas && pixelsPerUnit(context) * std::max({1.0f, size.x, size.y}) <= largestPicture;
-    const bool pictured = small && glyph && glyph->cell.page;
-    if (underlined)
-      drawUnderline(context, element, *this, i,
-                    plain || lineFont ? Underline::Line
-                    : pictured        ? Underline::SoftBar
-                                      : Underline::Bar,
-                    bars);
-    if (pictured) {
-      quads.add(glyph->cell);
-      drawPieces(context, glyph->region, glyph->strokes);
-    } else if (glyph) {
-      drawGlyph(context, *glyph, frame);
+    if ((!glyph && !underlined) || !isSeen(i)) continue;
+    if (underlined) {
+      const Underline u(context, element, *this, i);
+      if (plain || lineFont) {
+        drawLines(context, std::array{Vec2f{u.until, u.bottom}, Vec2f{u.from, u.bottom}});
+      } else if (areas) {
+        static const UnitSquare square;
+        const Placement& p = context.placement;
+        const Mat3f axes = transposed(p.rotation);
+        bars.add(square, p.toView({u.from, u.bottom, 0}), axes[0] * (u.until - u.from), axes[1] * (u.top - u.bottom));
+      } else {
+        drawBar(context, u);
+      }
     }
+    if (!glyph) continue;
+    if (isArea(i))
+      drawPieces(context, glyph->region, glyph->strokes);
+    else
+      drawGlyph(context, *glyph, frame);
   }
-  quads.flush();
-  bars.flush();
-  if (!plain || context.locate.mode & 0x4) return;
-  // Without pictures thin parts of a small glyph fall between the pixels: its outline keeps them.
+  bars.draw();
+  if (!plain) return;
+  // Triangles lose thin parts of a small glyph between the pixels: its outline keeps them.
   for (size_t i = 0; i < count; ++i)
     if (glyphs[i] && glyphs[i]->filled() && isSeen(i)) drawCurveChain(context, glyphs[i]->region.outline());
 }

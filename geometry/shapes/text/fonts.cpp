@@ -5,12 +5,13 @@
 #include <utility>
 #include <vector>
 
+#include "base/settle.h"
 #include "displaylist/cache.h"
 #include "geometry/shapes/pack_groups.h"
 #include "geometry/shapes/text/glyph_input.h"
+#include "geometry/shapes/text/glyph_loops.h"
 #include "kernel/regions/build_region.h"
 #include "kernel/splines/bezier_shape.h"
-#include "resources/texture.h"
 
 namespace {
 
@@ -57,6 +58,14 @@ Vec2d pairOf(const double* origin) { return origin ? Vec2d{origin[0], origin[1]}
 
 }  // namespace
 
+void Glyph::makeLoops(float pixels, Loops& out) const {
+  constexpr float tolerance = 0.05f;  // pixels
+  addLoops(region, tolerance / pixels, out);
+}
+
+// Draws that wait need its glyphs.
+GlyphStore::~GlyphStore() { settle(); }
+
 const Glyph* GlyphStore::find(uint32_t font, uint16_t code) const {
   const auto found = glyphs_.find(keyOf(font, code));
   return found == glyphs_.end() ? nullptr : &found->second;
@@ -78,7 +87,7 @@ void GlyphStore::add(uint32_t fontId, uint16_t code, Form form) {
     append(contours_.contours, built.points, built.weights, built.pieces);
   }
   std::vector<CurvePiece> strokes;
-  Glyph glyph;
+  Glyph& glyph = glyphs_[keyOf(fontId, code)];
   Font& font = fonts_[fontId];
   font.id = fontId;
   ++font.glyphs, font.filled += form >= Form::Filled;
@@ -97,12 +106,7 @@ void GlyphStore::add(uint32_t fontId, uint16_t code, Form form) {
   glyph.region.pieces = kept(pool_, built.pieces);
   glyph.region.fill = glyph.filled();
   glyph.strokes = kept(pool_, strokes);
-  if (glyph.filled() || (form == Form::Outline && !glyph.empty())) {
-    std::unique_ptr<TextureRecord>& page = pages_[keyOf(fontId, code >> 8)];
-    if (!page) page = newAtlasPage();
-    glyph.cell = renderGlyphCell(glyph.region, glyph.low, glyph.high, code, *page);
-  }
-  glyphs_.emplace(keyOf(fontId, code), glyph);
+  glyph.outline = form == Form::Outline && !glyph.filled();
 }
 
 std::shared_ptr<GlyphStore> glyphStore() {

@@ -7,7 +7,6 @@
 #include <random>
 #include <vector>
 
-#include "geometry/shapes/text/glyph_atlas.h"
 #include "tests/geometry/any_input.h"
 #include "tests/support/bound_view.h"
 
@@ -56,6 +55,14 @@ struct TextView : BoundView {
   }
 };
 
+// In red on white: how many pixels it would fill.
+double ink(const Picture& picture) {
+  double sum = 0;
+  for (int y = 0; y < picture.height; ++y)
+    for (int x = 0; x < picture.width; ++x) sum += (255 - (picture.at(x, y) & 255)) / 255.0;
+  return sum;
+}
+
 }  // namespace
 
 TEST(Text, ShowsFilledGlyphsWithTheirHoles) {
@@ -67,7 +74,8 @@ TEST(Text, ShowsFilledGlyphsWithTheirHoles) {
   EXPECT_EQ(picture.at(26, 33), white);
   EXPECT_EQ(picture.at(60, 33), white);
   EXPECT_EQ(picture.at(78, 40), 0xFF0000u);
-  EXPECT_NEAR(double(picture.count(0xFF0000)), (33 + 24) * 33 * 0.75, 140);
+  // Of the last one the view shows 24 columns.
+  EXPECT_NEAR(ink(picture), 33 * 33 * 0.75 + (24 * 33 - 15.75 * 16.5), 10);
 }
 
 // Small glyphs come from their pictures, which leave as much ink in the same places as their triangles do.
@@ -233,32 +241,10 @@ TEST(Text, TrueTypeOutlinesHaveCurves) {
   const Picture picture = view.paint();
   EXPECT_EQ(picture.at(30, 30), 0xFF0000u);
   EXPECT_EQ(picture.at(12, 12), white);
-  EXPECT_NEAR(double(picture.count(0xFF0000)), 40 * 40 * 5 / 6.0, 50);
+  EXPECT_NEAR(ink(picture), 40 * 40 * 5 / 6.0, 5);
   // Cut short anywhere it does no harm.
   for (size_t n = 0; n < buffer.size(); ++n)
     rd_addTTGlyphToFont(2, uint16_t(n), origin, int32_t(n), buffer.data(), 1000, 1);
-}
-
-TEST(Text, CoverageIsTheAreaOfEachPixel) {
-  std::array<float, 64> pixels{};
-  triangleCoverage({Vec2f{1, 1}, Vec2f{3, 1}, Vec2f{3, 3}}, 8, 8, pixels);
-  EXPECT_FLOAT_EQ(pixels[8 + 1], 0.5f);
-  EXPECT_FLOAT_EQ(pixels[8 + 2], 1);
-  EXPECT_FLOAT_EQ(pixels[16 + 2], 0.5f);
-  std::mt19937 random(3);
-  const auto number = [&] { return float(random() % 800) / 100; };
-  for (int i = 0; i < 200; ++i) {
-    pixels = {};
-    const std::array p{Vec2f{number(), number()}, Vec2f{number(), number()}, Vec2f{number(), number()}};
-    triangleCoverage(p, 8, 8, pixels);
-    const Vec2f a = p[1] - p[0], b = p[2] - p[0];
-    EXPECT_NEAR(std::accumulate(pixels.begin(), pixels.end(), 0.0f), std::abs(a.x * b.y - a.y * b.x) / 2, 1e-3);
-  }
-  pixels = {};
-  strokeCoverage(std::array{Vec2f{2, 4.5f}, Vec2f{6, 4.5f}}, 1.5f, 8, 8, pixels);
-  EXPECT_FLOAT_EQ(pixels[4 * 8 + 4], 1);
-  EXPECT_FLOAT_EQ(pixels[3 * 8 + 4], 0.5f);
-  EXPECT_FLOAT_EQ(pixels[2 * 8 + 4], 0);
 }
 
 TEST(Text, UnderlinesRunBelowGlyphsAndGaps) {
@@ -269,7 +255,7 @@ TEST(Text, UnderlinesRunBelowGlyphsAndGaps) {
   view.string({65, 66, 65}, 24, flags);
   const Picture picture = view.paint();
   EXPECT_LT(picture.at(20, 54) & 255, 128u);  // soft, as the glyph is
-  EXPECT_EQ(picture.at(46, 54), 0xFF0000u);
+  EXPECT_LT(picture.at(46, 54) & 255, 128u);
   EXPECT_EQ(picture.at(70, 54), white);
 }
 
