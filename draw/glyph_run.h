@@ -37,7 +37,7 @@ class GlyphShape {
  private:
   virtual void makeLoops(float pixels, Loops& out) const = 0;
 
-  static constexpr std::array<float, 5> sizes{12, 48, 256, 2048, 65536};  // in pixels
+  static constexpr std::array<float, 8> sizes{12, 24, 48, 96, 256, 1024, 8192, 65536};  // in pixels
   static inline uint32_t last_ = 0;
   mutable std::array<std::unique_ptr<const Loops>, sizes.size()> loops_;
 };

@@ -12,13 +12,24 @@ namespace kelvor {
 
 namespace {
 
-void addStroke(GlyphArea& area, Vec2f from, Vec2f to) {
-  const Vec2f way = to - from;
-  const float length = std::sqrt(dot(way, way));
-  if (!(length > 0)) return;
-  const Vec2f aside = Vec2f{-way.y, way.x} * (0.5f / length);
-  area.line(from + aside, to + aside), area.line(to + aside, to - aside);
-  area.line(to - aside, from - aside), area.line(from - aside, from + aside);
+// Calls line(from, to) for each side of what a glyph covers.
+template <class Line>
+void forEachSide(const GlyphLoops& loops, const GlyphPlace& place, Vec2f corner, Line line) {
+  size_t i = 0;
+  for (const uint32_t end : loops.ends) {
+    Vec2f from = place(loops.points[end - 1]) - corner;
+    for (; i < end; ++i) {
+      const Vec2f to = place(loops.points[i]) - corner;
+      if (!loops.outline) {
+        line(from, to);
+      } else if (const Vec2f way = to - from; dot(way, way) > 1e-12f) {
+        const Vec2f aside = Vec2f{-way.y, way.x} * (0.5f / std::sqrt(dot(way, way)));
+        line(from + aside, to + aside), line(to + aside, to - aside);
+        line(to - aside, from - aside), line(from - aside, from + aside);
+      }
+      from = to;
+    }
+  }
 }
 
 }  // namespace
@@ -28,17 +39,12 @@ GlyphLoops::GlyphLoops(const GlyphShape& shape, float pixels) : outline(shape.ou
   points = loops.points, ends = loops.ends;
 }
 
-void GlyphLoops::addTo(GlyphArea& area, const GlyphPlace& place, int left, int top) const {
+void GlyphLoops::addTo(GlyphArea& area, const GlyphPlace& place, int left, int top, bool inside) const {
   const Vec2f corner{float(left), float(top)};
-  size_t i = 0;
-  for (const uint32_t end : ends) {
-    Vec2f from = place(points[end - 1]) - corner;
-    for (; i < end; ++i) {
-      const Vec2f to = place(points[i]) - corner;
-      outline ? addStroke(area, from, to) : area.line(from, to);
-      from = to;
-    }
-  }
+  if (inside)
+    forEachSide(*this, place, corner, [&](Vec2f from, Vec2f to) { area.lineInside(from, to); });
+  else
+    forEachSide(*this, place, corner, [&](Vec2f from, Vec2f to) { area.line(from, to); });
 }
 
 GlyphMasks& GlyphMasks::ofProcess() {
@@ -100,7 +106,7 @@ const uint8_t* GlyphMasks::find(const PlacedGlyph& g, const ClipRect& box) {
     if (!rows) return nullptr;
     const GlyphLoops loops(*g.shape, g.pixels);
     area_.begin(width, 0, height);
-    loops.addTo(area_, g.place, box.left, box.top);
+    loops.addTo(area_, g.place, box.left, box.top, true);
     area_.write(rows, pitch);
     e = {g.key, 0, rows};
     ++count_;

@@ -20,8 +20,8 @@ struct GlyphLoops {
 
   GlyphLoops() = default;
   GlyphLoops(const GlyphShape& shape, float pixels);
-  // Adds what they enclose, counted from a pixel on.
-  void addTo(GlyphArea& area, const GlyphPlace& place, int left, int top) const;
+  // Adds what they enclose, counted from a pixel on; `inside`: all of it lies in the area.
+  void addTo(GlyphArea& area, const GlyphPlace& place, int left, int top, bool inside) const;
 };
 
 class GlyphMasks {

@@ -159,9 +159,10 @@ void write(std::byte* to, const ShapeItem& head, const Shape& shape, int corners
 
 void GlyphPainter::paint(const Draw& draw, const KelvorDrawState& s, const GlyphItem& g) {
   ClipRect box = g.box;
-  box.top = std::max(box.top, s.clip.top - g.row), box.bottom = std::min(box.bottom, s.clip.bottom - g.row);
-  if (!g.small)
+  if (!g.small) {
+    box.top = std::max(box.top, s.clip.top - g.row), box.bottom = std::min(box.bottom, s.clip.bottom - g.row);
     box.left = std::max(box.left, s.clip.left - g.column), box.right = std::min(box.right, s.clip.right - g.column);
+  }
   for (int x = box.left; x < box.right; x += GlyphArea::mostColumns) {
     const int width = std::min(box.right - x, GlyphArea::mostColumns);
     const size_t pitch = Mask::pitch(width);
@@ -169,7 +170,7 @@ void GlyphPainter::paint(const Draw& draw, const KelvorDrawState& s, const Glyph
     for (int y = box.top; y < box.bottom; y += together) {
       const int rows = std::min(box.bottom - y, together), down = y - g.box.top;
       area_.begin(width, down, rows);
-      g.loops.addTo(area_, g.place, x, g.box.top);
+      g.loops.addTo(area_, g.place, x, g.box.top, g.small);
       area_.write(part_.data(), pitch);
       const float z = g.z + g.dzdx * float(x - g.box.left) + g.dzdy * float(down);
       draw.mask(s, {part_.data(), g.column + x, g.row + y, width, rows, z, g.dzdx, g.dzdy});

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <cstddef>
 #include <cstdint>
 #include <cstring>
@@ -14,18 +15,18 @@
 namespace kelvor {
 
 // Some rows of a picture whose columns begin at 0; pixel x reaches from x to x + 1. Each line adds the area to its
-// right, or takes it away where it runs up: between two sides of a loop the area is left. Which rows are asked for
-// changes no value.
+// right, or takes it away where it runs up: between two sides of a loop the area is left.
 class GlyphArea {
  public:
   static constexpr int mostColumns = 2048;
   // Which it can take at once.
-  static int mostRows(int columns) { return int(room / pitchFor(columns)); }
+  static int mostRows(int columns) { return int(room / pitchFor(columns)) - 2; }
 
   void begin(int columns, int firstRow, int rows) {
     columns_ = columns, first_ = firstRow, rows_ = rows, pitch_ = pitchFor(columns);
-    std::fill_n(sums_.begin(), pitch_ * size_t(rows), 0.0f);
+    std::fill_n(sums_.begin(), pitch_ * size_t(rows + 2), 0.0f);
   }
+  // A line anywhere. Which rows are asked for changes no value.
   void line(Vec2f a, Vec2f b) {
     const float way = a.y < b.y ? 1 : -1;
     if (a.y > b.y) std::swap(a, b);
@@ -40,6 +41,15 @@ class GlyphArea {
       add(sums, std::min(x, next), std::max(x, next), (bottom - top) * way);
       top = bottom, x = next;
     }
+  }
+  // One that lies within the picture, whose first row is 0. Small glyphs have many short lines in every direction: here
+  // nothing branches but the loops.
+  void lineInside(Vec2f a, Vec2f b) {
+    const Vec2f way = b - a;
+    if (std::abs(way.y) < std::abs(way.x))
+      shallow(a, b, way);
+    else if (way.y != 0)
+      steep(a, b, way);
   }
   // A byte a pixel. Rows lie `pitch` bytes apart, a multiple of four; what is beyond the columns becomes 0.
   void write(uint8_t* to, size_t pitch) const {
@@ -64,6 +74,48 @@ class GlyphArea {
   }
 
  private:
+  static float least(float a, float b) { return _mm_cvtss_f32(_mm_min_ss(_mm_set_ss(a), _mm_set_ss(b))); }
+  static float most(float a, float b) { return _mm_cvtss_f32(_mm_max_ss(_mm_set_ss(a), _mm_set_ss(b))); }
+
+  // Row by row: in each it reaches at most into the next column.
+  void steep(Vec2f a, Vec2f b, Vec2f way) {
+    const Vec2f ends[] = {a, b}, from = ends[way.y < 0], to = ends[way.y > 0];
+    const float sign = std::copysign(1.0f, way.y), slope = way.x / way.y;
+    const float perWidth = 0.5f * way.y / most(std::abs(way.x), 1e-20f);
+    int row = int(from.y);
+    float* sums = &sums_[pitch_ * size_t(row)];
+    for (float top = from.y, x = from.x; top < to.y; sums += pitch_) {
+      const float bottom = least(to.y, float(++row)), next = from.x + (bottom - from.y) * slope;
+      const float left = least(x, next), right = most(x, next), height = (bottom - top) * sign;
+      const int column = int(left);
+      const auto border = float(column + 1);
+      const float over = most(right - border, 0), beyond = over * over * perWidth;  // the area in the next column
+      const float here = height * (border - (left + right) / 2) + beyond;
+      float* const cell = sums + column;
+      cell[0] += here, cell[1] += height - beyond - here, cell[2] += beyond;
+      top = bottom, x = next;
+    }
+  }
+  // Column by column: in each it reaches at most into the next row.
+  void shallow(Vec2f a, Vec2f b, Vec2f way) {
+    const Vec2f ends[] = {a, b}, from = ends[way.x < 0], to = ends[way.x > 0];
+    const float sign = std::copysign(1.0f, way.y), slope = way.y / way.x, down = std::copysign(1.0f, slope);
+    const float perHeight = 0.5f * std::abs(way.x) / most(std::abs(way.y), 1e-20f);
+    int column = int(from.x);
+    for (float left = from.x, y = from.y; left < to.x;) {
+      const float right = least(to.x, float(++column)), next = from.y + (right - from.x) * slope;
+      const float top = least(y, next), bottom = most(y, next);
+      const int row = int(top);
+      const float over = most(bottom - float(row + 1), 0), height = bottom - top - over;  // in the next row and in this
+      const float middle = float(column) - (left + right) / 2;
+      const float lower = over * (middle - down * ((right - left) / 2 - over * perHeight));
+      const float upper = (bottom - top) * middle - lower;
+      float* const cell = &sums_[pitch_ * size_t(row) + size_t(column - 1)];
+      cell[0] += sign * upper, cell[1] += sign * (height - upper);
+      cell[pitch_] += sign * lower, cell[pitch_ + 1] += sign * (over - lower);
+      left = right, y = next;
+    }
+  }
   // A part of a line within one row, from left to right, over so much of the row's height.
   void add(float* row, float left, float right, float height) const {
     const auto end = float(columns_);
@@ -86,7 +138,7 @@ class GlyphArea {
   }
 
   static constexpr size_t room = 8192;
-  static size_t pitchFor(int columns) { return size_t(columns + 1 + 3) & ~size_t(3); }
+  static size_t pitchFor(int columns) { return size_t(columns + 3 + 3) & ~size_t(3); }
 
   std::array<float, room> sums_;  // each pixel has what its area is more than that of the one before
   size_t pitch_ = 0;
