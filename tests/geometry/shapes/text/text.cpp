@@ -247,6 +247,56 @@ TEST(Text, TrueTypeOutlinesHaveCurves) {
     rd_addTTGlyphToFont(2, uint16_t(n), origin, int32_t(n), buffer.data(), 1000, 1);
 }
 
+// Small ones are kept for the next frame, and a picture never tells.
+TEST(Text, LooksTheSameInEveryFrame) {
+  TextView view;
+  view.glyph(65, ring, 1);
+  view.glyph(66, loop({{0, 0}, {0.9, 0.1}, {0.3, 0.8}}), 1);
+  view.string({65, 66, 65, 66}, 7.3, nullptr, 0.4);
+  view.string({66, 65, 66}, 25, nullptr, 0.1);
+  const Picture first = view.paint();
+  for (int i = 0; i < 4; ++i) EXPECT_EQ(view.paint().differences(first), 0u) << i;
+}
+
+// A clip leaves smooth edges, and none where two of its parts meet.
+TEST(Text, IsCutAtClips) {
+  alignas(8) std::byte memory[2][sizeof(ClipDefinitionPiece) + sizeof(ClipDefinitionPlane)]{};
+  const auto piece = [&](int i, double normal, double distance, uint32_t shared) {
+    auto& p = *reinterpret_cast<ClipDefinitionPiece*>(memory[i]);
+    p.count = 1, p.next = nullptr, p.planes[0] = {{normal, 0, 0}, distance, shared};
+    return &p;
+  };
+  for (const double height : {9.0, 40.0}) {
+    const double middle = 10 + height * 0.6;
+    TextView view;
+    view.glyph(65, ring, 1);
+    rd_defineTransClip(view.view, 1, 0, nullptr, 0, piece(0, -1, -middle, 0));
+    rd_pushTransClip(view.view, 1);
+    view.string({65}, height);
+    const double half = ink(view.paint());
+    EXPECT_NEAR(half, height * height * (0.6 - 0.35 * 0.5), 0.03 * height) << height;
+
+    auto* const left = piece(0, -1, -middle, 1);
+    left->next = piece(1, 1, middle, 1);
+    rd_defineClip(view.view, 1, left);
+    const Picture whole = view.paint();
+    rd_defineClip(view.view, 1, nullptr);
+    EXPECT_LE(view.paint().differences(whole, 2), 0u) << height;
+  }
+}
+
+TEST(Text, IsAsTranslucentAsLines) {
+  TextView view;
+  const RDMatSymb* const half = rd_defineMatSymb(0x800000FF, 0, 7, 0);
+  const double line[] = {45, 30, 0, 95, 30, 0};
+  view.glyph(65, loop({{0, 0}, {1, 0}, {1, 1}, {0, 1}}), 1);
+  view.string({65}, 30, nullptr, 0, half);
+  view.element(half, [&](RDElement* e) { rd_addLineStrip(e, 2, line); });
+  const Picture picture = view.paint();
+  EXPECT_EQ(picture.at(25, 35), picture.at(70, 30));
+  EXPECT_NEAR(int(picture.at(25, 35) & 255), 128, 20);
+}
+
 TEST(Text, UnderlinesRunBelowGlyphsAndGaps) {
   TextView view;
   rd_setViewAttributes(view.view, rd_getViewAttributes(view.view) | 4);
@@ -257,6 +307,21 @@ TEST(Text, UnderlinesRunBelowGlyphsAndGaps) {
   EXPECT_LT(picture.at(20, 54) & 255, 128u);  // soft, as the glyph is
   EXPECT_LT(picture.at(46, 54) & 255, 128u);
   EXPECT_EQ(picture.at(70, 54), white);
+}
+
+TEST(Text, IsFoundInTheMiddleOfItsUnderline) {
+  for (const double height : {12.0, 30.0, 200.0}) {
+    TextView view;
+    rd_setViewAttributes(view.view, rd_getViewAttributes(view.view) | 0x10);
+    view.glyph(65, loop({{0, 0}, {0.3, 0}, {0.3, 0.1}, {0, 0.1}}), 1);
+    const uint8_t flags[] = {1};
+    view.string({65}, height, flags);
+    view.paint();
+    const double point[] = {10 + 0.15 * height, 50 + 0.1875 * height};
+    rd_bookmark(view.view, 0, 0);
+    EXPECT_EQ(rd_locate(view.view, point, 1, 0, nullptr, nullptr) != 0, point[1] < 60) << height;
+    rd_bookmark(view.view, 0, 1);
+  }
 }
 
 TEST(Text, IsFoundWhereItsInkIs) {
