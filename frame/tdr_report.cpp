@@ -56,7 +56,7 @@ std::string utf8(const char16_t* text) {
     if (c >> 10 == 0x36 && i + 1 < longest && text[i + 1] >> 10 == 0x37)  // two halves of one character
       c = 0x10000 + ((c & 0x3FF) << 10 | (text[++i] & 0x3FF));
     const int more = c < 0x80 ? 0 : c < 0x800 ? 1 : c < 0x10000 ? 2 : 3;
-    out += char(more ? (0xF00 >> more & 0xFF) | c >> 6 * more : c);
+    out += char(more ? (0xFF00 >> (more + 1) & 0xFF) | c >> 6 * more : c);
     for (int k = more - 1; k >= 0; --k) out += char(0x80 | (c >> 6 * k & 0x3F));
   }
   return out;

@@ -1,6 +1,8 @@
 // Windows that a graphics device paints.
 #include <gtest/gtest.h>
 #include <sys/stat.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include <cmath>
 #include <fstream>
@@ -95,6 +97,28 @@ TEST_F(Device, SavedPicturesKeepTheirDepth) {
   EXPECT_EQ(bound->paint().differences(on), 0u);
 }
 
+// Strips that came into view fit to the parts that were moved, with their depths.
+TEST_F(Device, ScrolledPicturesEqualPaintedOnes) {
+  const auto define = [&](double x, double y) {
+    const double p0[] = {x, y, -10}, p1[] = {x + 96, y, -10}, p2[] = {x, y + 64, -10}, p3[] = {x, y, 10};
+    return rd_defineFrustum(bound->view, p0, p1, p2, p3, 1);
+  };
+  define(0, 0);
+  rd_viewSmooth(bound->view, 0, 0);
+  for (int i = 0; i < 30; ++i)
+    rectangle(*bound, 0x101010u * uint32_t(i % 16), 9 * i - 80, 7 * i % 90 - 20, 30, 20, i % 7);
+  bound->paint();
+  for (const auto& [x, y] : {std::pair{13, 5}, {-20, 11}, {0, -9}}) {
+    ASSERT_EQ(define(x, y), 110);
+    ASSERT_EQ(rd_scroll(bound->view), 0);
+    rectangle(*bound, 0x00FFFF, x, y, 96, 64, 3.5);
+    ASSERT_EQ(rd_paint(bound->view, 9, nullptr, nullptr, 0), 0);
+    const Picture scrolled = bound->picture();
+    EXPECT_EQ(bound->paint().differences(scrolled), 0u) << x;
+  }
+  EXPECT_EQ(rd_isContextAccelerated(bound->view), 11);
+}
+
 TEST_F(Device, TwoWindowsByTurns) {
   BoundView other(64, 64, 0, 0, 0);
   const auto paint = [&](bool together) {
@@ -125,6 +149,7 @@ TEST_F(Device, TwoWindowsByTurns) {
 // Whatever goes wrong and when: the paint tells, and the next one renews the whole picture.
 TEST_F(Device, LossesCostNoPicture) {
   const Picture whole = bound->paint();
+  const float white[] = {1, 1, 1};
   const struct {
     const char* when;
     std::function<int32_t()> paint;
@@ -135,6 +160,22 @@ TEST_F(Device, LossesCostNoPicture) {
          rdi_beginPaint(bound->view, 9, nullptr, nullptr, 1);
          device->lose(Loss::Reset);
          return rdi_endPaint(bound->view);
+       }},
+      {"while it makes textures",
+       [&] {
+         const double corner[] = {0, 0}, size[] = {95, 64};
+         rd_assignDC(bound->view, rdw_dc(bound->window), size, corner, size, nullptr);
+         bound->paint();
+         rd_assignDC(bound->view, rdw_dc(bound->window), bound->size, corner, bound->size, white);
+         device->lose(Loss::DriverError);
+         return rd_paint(bound->view, 9, nullptr, nullptr, 1);
+       }},
+      {"while it is read",
+       [&] {
+         rd_paint(bound->view, 8, nullptr, nullptr, 1);
+         device->lose(Loss::OutOfMemory);
+         uint32_t pixel = 0;
+         return rd_readPixels(bound->view, 8, 0, 0, 1, 4, 1, 1, 1, &pixel);
        }},
       {"when it is handed over",
        [&] { return device->fail(gpu::Call::Submit), rd_paint(bound->view, 9, nullptr, nullptr, 1); }},
@@ -148,7 +189,34 @@ TEST_F(Device, LossesCostNoPicture) {
     EXPECT_EQ(rd_needsPaint(bound->view), 0) << when;
     EXPECT_EQ(rd_isContextAccelerated(bound->view), 11) << when;
   }
-  EXPECT_EQ(devices, 4);
+  EXPECT_EQ(devices, 6);
+}
+
+// What the host has fetched before is still there.
+TEST_F(Device, AFailedReadCostsOnePresent) {
+  const Picture whole = bound->paint();
+  device->fail(gpu::Call::Read);
+  EXPECT_EQ(rd_paint(bound->view, 9, nullptr, nullptr, 1), 12);
+  EXPECT_EQ(rd_refresh(bound->view, 8, 1, nullptr, nullptr), 0);
+  EXPECT_EQ(bound->picture().differences(whole), 0u);
+  device->lose(Loss::Hung);
+  uint32_t pixel = 0;
+  EXPECT_EQ(rd_readPixels(bound->view, 8, 15, 15, 1, 4, 1, 1, 1, &pixel), 0);
+  EXPECT_EQ(pixel & 0xFFFFFF, whole.at(15, 15));
+}
+
+TEST_F(Device, AChildProcessMakesItsOwn) {
+  const Picture whole = bound->paint();
+  const pid_t child = fork();
+  if (child == 0) {
+    bool good = rd_paint(bound->view, 9, nullptr, nullptr, 0) == 12 && rd_needsPaint(bound->view);
+    good = good && rd_paint(bound->view, 9, nullptr, nullptr, 0) == 0 && bound->picture().differences(whole) == 0;
+    _exit(good && rd_isContextAccelerated(bound->view) == 11 ? 0 : 1);
+  }
+  int status = 0;
+  ASSERT_EQ(waitpid(child, &status, 0), child);
+  EXPECT_EQ(status, 0);
+  EXPECT_EQ(bound->paint().differences(whole), 0u);
 }
 
 TEST_F(Device, LossesBringKelvor) {
@@ -218,6 +286,50 @@ TEST_F(Device, AWindowGoesBetweenLossAndRecovery) {
   EXPECT_EQ(another.paint().count(0x00FF00), 900u);
   EXPECT_EQ(rd_paint(bound->view, 9, nullptr, nullptr, 0), 0);
   EXPECT_EQ(bound->picture().differences(whole), 0u);
+}
+
+// What the host is asked for a report.
+const char16_t modelName[] = u"Pl\u00E4ne \U0001F600", modelFile[] = u"plan.dgn";
+template <size_t n>
+int answer(const char16_t (&text)[n], char16_t* to) {
+  return std::copy_n(text, n, to), 0;
+}
+int window = 5;
+
+TEST_F(Device, ReportsNameTheHostsDrawing) {
+  const auto provide = [](const char* name, auto* function) {
+    provideHostFunction("corvale.dll", name, reinterpret_cast<HostFunction>(function));
+  };
+  provide(
+      "cvlVersion_getVersionNumbers", +[](uint16_t* v, int) { v[0] = 8, v[1] = 11, v[2] = 9, v[3] = 357; });
+  provide(
+      "cvlModelRef_getActive", +[]() -> void* { return &window; });
+  provide(
+      "cvlModelRef_getModelName", +[](void*, char16_t* to, int) { return answer(modelName, to); });
+  provide(
+      "cvlModelRef_getFileName", +[](void*, char16_t* to, int) { return answer(modelFile, to); });
+  provide(
+      "cvlWindow_getFirst", +[]() -> void* { return &window; });
+  provide(
+      "cvlWindow_getNext", +[](void*) -> void* { return nullptr; });
+  provide(
+      "cvlWindow_isView", +[](int32_t* number, void*) { return *number = 2, 1; });
+  static HWND shown;
+  shown = bound->window;
+  provide(
+      "win32NativeWindow_getWindowHandle", +[](void*) { return shown; });
+  bound->paint();
+  rd_deleteView(std::exchange(bound->view, rd_createView()));
+  ASSERT_EQ(rd_init(0, RD_INIT_HOST), 0u);
+  ASSERT_EQ(rd_assignDC(bound->view, rdw_dc(bound->window), bound->size, bound->corner, bound->size, nullptr), 0);
+  bound->paint();
+  device->lose(Loss::Reset);
+  EXPECT_EQ(rd_paint(bound->view, 9, nullptr, nullptr, 1), 12);
+  const std::string text = reported();
+  for (const char* part :
+       {"\n    v08.11.09.357,  Rendara version ", "    Active Model: Pl\u00E4ne \U0001F600, last changed at ",
+        "    Plan: plan.dgn\n    Drawing to View: 3\n", "removed reason: DXGI_ERROR_DEVICE_RESET\n"})
+    EXPECT_NE(text.find(part), text.npos) << part << text;
 }
 
 // In the common temporary folder others may have laid a link, or a file of theirs.
