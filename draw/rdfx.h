@@ -175,10 +175,8 @@ class RDFX {
   // Collects open line strings while on, and draws them joined when turned off.
   virtual void setDeferPolygons(bool on) = 0;
 
-  // For back ends that place textures or measure elements themselves; others need not know.
+  // For back ends that place textures themselves; others need not know.
   virtual void setFloatPair(float /*a*/, float /*b*/) {}  // texture scales of caps and ellipses
-  virtual void setElementOption(bool /*on*/) {}
-  virtual void setMatrix(const double* /*rows*/) {}  // twelve doubles, or null
 
   // Passes in which faces cast shadows instead of being drawn, and the pass that paints what the light reaches.
   virtual void setShadowOption(bool /*on*/) {}  // faces close their shadow volumes
@@ -193,7 +191,6 @@ class RDFX {
   // Called before each element of a paint.
   virtual void nextPass() = 0;
   virtual int32_t getPassCounter() const = 0;
-  virtual float getPassValue() const { return 0; }  // projected area of the element, where a back end measures it
 
   virtual void points(const PointArray& points, const uint8_t* colours = nullptr) = 0;  // colours: r, g, b a point
   virtual void lines(const LineSet& set) = 0;

@@ -31,8 +31,6 @@ class Sink : public RDFX {
   void setFloatPair(float, float) override {}
   void setSideFlag(bool) override {}
   void setDeferPolygons(bool) override {}
-  void setElementOption(bool) override {}
-  void setMatrix(const double*) override {}
   void nextPass() override {}
   int32_t getPassCounter() const override { return 0; }
   void points(const PointArray&, const uint8_t*) override {}

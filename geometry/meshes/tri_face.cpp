@@ -41,8 +41,6 @@ void TriFace::draw(RDDrawContext& context) {
   const bool clipped = display.clipPathMode(), wireframe = context.renderState->wireframeDisplay;
   const uint32_t meshFlags =
       (flags & Flat ? uint32_t(MeshView::Flat) : 0) | (flags & SomeDisabled ? uint32_t(MeshView::MarkedPairs) : 0);
-  const AtExit optionOn([&] { fx.setElementOption(true); });
-  fx.setElementOption(false);
 
   const auto draw = [&](bool edges, bool faces, const Vec3f* meshNormals, const Vec3f* meshColours,
                         const Vec2f* uvs = nullptr) {

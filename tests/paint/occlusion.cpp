@@ -111,6 +111,19 @@ TEST_F(Occlusion, ASilentDeviceIsNotWaitedForLong) {
   EXPECT_EQ(rdi_endPaint(bound->view), 12);
 }
 
+class ShownOcclusion : public Occlusion {
+  void SetUp() override { setenv("RD_SHOWOCCLUSION", "1", 1), Occlusion::SetUp(); }
+};
+TEST_F(ShownOcclusion, PaintsTheBoxes) {
+  add(60, 10, 2, 20, 10, 3);
+  begin();
+  EXPECT_GT(check()[0], 100u);
+  rdi_endPaint(bound->view);
+  rd_paintLast(bound->view, 9, nullptr, nullptr);  // they are transparent
+  EXPECT_NE(bound->picture().at(70, 48), 0xFFFFFFu);
+  EXPECT_EQ(bound->picture().at(70, 30), 0xFFFFFFu);
+}
+
 TEST_F(Occlusion, BadInput) {
   add(NAN, 10, 2, 20, 10, 3), add(INFINITY, 0, 0, 1, 1, 1), add(1e300, 0, 0, 1e300, 1, 1), add(10, 10, 2, 20, 10, 3);
   begin();

@@ -61,8 +61,6 @@ class RecordingFx : public RDFX {
   void setFloatPair(float a, float b) override { add("setFloatPair", a, b); }
   void setSideFlag(bool on) override { add("setSideFlag", on); }
   void setDeferPolygons(bool on) override { add("setDeferPolygons", on); }
-  void setElementOption(bool on) override { add("setElementOption", on); }
-  void setMatrix(const double* rows) override { add("setMatrix", rows != nullptr); }
   void nextPass() override { add("nextPass"); }
   int32_t getPassCounter() const override { return 0; }
 

@@ -25,9 +25,6 @@ void drawCap(RDDrawContext& context, Region area, bool turned) {
 }  // namespace
 
 void SweptSurf::draw(RDDrawContext& context) {
-  RDFX& fx = *context.fx;
-  const AtExit end([&] { fx.setElementOption(true); });
-  fx.setElementOption(false);
   spreadTexture(context);
   for (const Piece& piece : pieces) drawSurface(context, piece.net);
   if (!cap || context.renderState->wireframeDisplay) return;
