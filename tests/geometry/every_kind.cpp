@@ -4,10 +4,12 @@
 
 #include <cmath>
 #include <functional>
+#include <random>
 #include <vector>
 
 #include "tests/display/definition.h"
 #include "tests/support/bound_view.h"
+#include "tests/support/guarded_planes.h"
 
 namespace {
 
@@ -303,6 +305,28 @@ TEST(EveryKind, ServesAsTheAreaOfAClip) {
     EXPECT_EQ(isFound(x + 5, y + 20), kind.clipsOthers) << kind.name;
     EXPECT_FALSE(isFound(x - 5, y + 20)) << kind.name;
   });
+}
+
+// Pixels beside a picture would end the program, or belong to somebody else.
+TEST(EveryKind, TouchesOnlyThePictureAtItsBorders) {
+  const AllKinds definitions;
+  std::mt19937 random(7);
+  for (int round = 0; round < 60; ++round) {
+    guardsBegin = round % 2;
+    const int width = 64 + int(random() % 64), height = 40 + int(random() % 9);
+    BoundView bound(width, height);
+    if (round % 5 == 0) rd_viewSmooth(bound.view, 0, round % 3);
+    if (round % 7 == 0) rd_setViewAttributes(bound.view, rd_getViewAttributes(bound.view) & ~0x100u);
+    const RDMatSymb* const looks =
+        rd_defineMatSymb(0x0000C0, round % 4 ? 0xFFC080 : 0x80FFC080, 1 + round % 6, round % 3 ? 0 : 0x33333333);
+    for (const Kind& kind : kinds)
+      for (const double x : {-20, width / 2, width - 20})
+        for (const double y : {-20, height / 2, height - 20})
+          bound.element(looks, [&](RDElement* e) {
+            kind.add(e, x + double(random() % 64) / 4 - 8, y + double(random() % 64) / 4 - 8);
+          });
+    EXPECT_LT(bound.paint().count(0xFFFFFF), size_t(width) * size_t(height));
+  }
 }
 
 TEST(EveryKind, ArrivesInAPlot) {
