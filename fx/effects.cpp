@@ -88,12 +88,15 @@ void RDFXImp::shadowVolumePass(LightRecord* light) {
     const kelvor::ShadowCounts& counts = context_->softTarget->shadowCounts();
     // Models mostly stand along the axes of the world.
     const Mat3f axes = transposed(to<float>(view().def.rows));
-    Vec3f low, high;
-    if (counts.measure(false, axes, low, high)) shadows_.light.setSeen(axes, low, high, view().def);
-    if (counts.countsThrough() && !shadows_.light.hasPosition) {
-      const Mat3f across = shadows_.light.acrossRays();
-      if (!counts.measure(true, across, low, high)) low = high = across * shadows_.light.centre;
-      shadows_.light.setPart(across, low, high);
+    kelvor::ShadowCounts::Extent extents[ShadowLightState::directions];
+    if (counts.measure(false, {&axes[0], 3}, extents))
+      shadows_.light.setSeen(axes, {extents[0].low, extents[1].low, extents[2].low},
+                             {extents[0].high, extents[1].high, extents[2].high}, view().def);
+    const auto directions = shadows_.light.usefulDirections();
+    const bool any = counts.measure(counts.countsThrough(), directions, extents);
+    for (size_t i = 0; i < directions.size(); ++i) {
+      const float nothing = dot(directions[i], shadows_.light.centre);
+      shadows_.light.setExtent(directions[i], any ? extents[i].low : nothing, any ? extents[i].high : nothing);
     }
   }
   shadows_.nearDepth = helper_.nearDepth();

@@ -87,14 +87,13 @@ void ShadowLightState::addCone(const Vec3f (&view)[8], float cosine) {
   add(position, direction);
 }
 
-void ShadowLightState::setSeen(const Mat3f& directions, const Vec3f& low, const Vec3f& high,
-                               const ViewDefinition& def) {
+void ShadowLightState::setSeen(const Mat3f& axes, const Vec3f& low, const Vec3f& high, const ViewDefinition& def) {
   float least = std::numeric_limits<float>::infinity();
   for (size_t i = 0; i < 6; ++i) {
     const size_t axis = i / 2;
     const bool upper = i % 2;
     const float size = high[axis] - low[axis], margin = 1e-4f * radius;
-    const Vec3f outwards = upper ? directions[axis] : -directions[axis];
+    const Vec3f outwards = upper ? axes[axis] : -axes[axis];
     const float distance = (upper ? high[axis] : -low[axis]) + margin;
     const Plane side{outwards * distance, -outwards};
     if (!leadsInside(side)) add(side.point, side.normal);
@@ -111,19 +110,30 @@ void ShadowLightState::setSeen(const Mat3f& directions, const Vec3f& low, const 
   }
 }
 
-Mat3f ShadowLightState::acrossRays() const {
+// Across the rays; or, around a light with a place, all over.
+std::array<Vec3f, ShadowLightState::directions> ShadowLightState::usefulDirections() const {
+  std::array<Vec3f, directions> all;
+  if (hasPosition) {
+    size_t n = 0;
+    for (const float x : {0.0f, 1.0f})
+      for (const float y : {-1.0f, 0.0f, 1.0f})
+        for (const float z : {-1.0f, 0.0f, 1.0f})
+          if ((x != 0) + (y != 0) + (z != 0) > 1 && (x != 0 || y > 0) && n < directions) all[n++] = {x, y, z};
+    return all;
+  }
   const auto [u, v] = across(direction);
-  Mat3f rows;
-  rows[0] = u, rows[1] = v, rows[2] = direction;
-  return rows;
+  for (size_t i = 0; i < directions; ++i) {
+    const float angle = float(i) * std::numbers::pi_v<float> / float(directions);
+    all[i] = u * std::cos(angle) + v * std::sin(angle);
+  }
+  return all;
 }
 
-void ShadowLightState::setPart(const Mat3f& directions, const Vec3f& low, const Vec3f& high) {
-  const float margin = 1e-4f * radius;
-  for (size_t i = 0; i < 2; ++i) {
-    add(directions[i] * (low[i] - margin), directions[i]);
-    add(directions[i] * (high[i] + margin), -directions[i]);
-  }
+// What casts a shadow there lies between the light and it.
+void ShadowLightState::setExtent(const Vec3f& d, float low, float high) {
+  const float margin = 1e-4f * radius, square = dot(d, d);
+  if (hasPosition) low = std::min(low, dot(d, position)), high = std::max(high, dot(d, position));
+  add(d * ((low - margin) / square), d), add(d * ((high + margin) / square), -d);
 }
 
 bool ShadowLightState::reaches(const Vec3f* corners) const {

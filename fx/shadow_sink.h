@@ -29,15 +29,12 @@ class ShadowSink : public Sink {
 
  private:
   class Batch;
-  void draw(size_t edges, FunctionRef<void(ShadowVolume::VisitFace)> forEachFace);
-  void drawOn(RDGlibD3D& device, size_t edges, FunctionRef<void(ShadowVolume::VisitFace)> forEachFace);
-  void addSurface(ShadowVolume::Face& face, const Vec3f* const* normals) const;
+  Batch& begin();
+  void end();
+  void handOver();
+  void drawOn(RDGlibD3D& device);
+  void addSurface(ShadowVolume::Face& face, const Vec3f* const (&normals)[4]) const;
 
-  template <class AddFaces>
-  void build(ShadowVolume& volume, bool closed, size_t edges, FunctionRef<void(ShadowVolume::VisitFace)> forEachFace,
-             AddFaces addFaces) const;
-
-  ShadowVolume volume_;
   std::vector<Vec3f> view_;
   // Casters that wait for the other threads, and those that these have.
   std::unique_ptr<Batch> current_, other_;

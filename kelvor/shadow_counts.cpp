@@ -120,10 +120,10 @@ void ShadowCounts::addThrough(const ClipRect& area) {
       through_[size_t(row) * size_t(columns_) + size_t(column)] = 1;
 }
 
-bool ShadowCounts::measure(bool through, const Mat3f& directions, Vec3f& low, Vec3f& high) const {
+bool ShadowCounts::measure(bool through, std::span<const Vec3f> directions, Extent* extents) const {
   constexpr int side = CountTile::side, together = 4;
   constexpr float most = std::numeric_limits<float>::max();
-  low = {most, most, most}, high = -low;
+  std::fill_n(extents, directions.size(), Extent{most, -most});
   const std::vector<float>& farthest = through ? counted_ : farthest_;
   for (int row = view_.top / side; row * side < view_.bottom; ++row)
     for (int column = view_.left / side; column * side < view_.right; column += together) {
@@ -138,11 +138,14 @@ bool ShadowCounts::measure(bool through, const Mat3f& directions, Vec3f& low, Ve
       for (const float depth : {deep, near})
         for (const int x : {first * side - 1, last * side + side})
           for (const int y : {row * side - 1, row * side + side}) {
-            const Vec3f p = directions * projection_.inView({float(x), float(y), depth});
-            for (size_t i = 0; i < 3; ++i) low[i] = std::min(low[i], p[i]), high[i] = std::max(high[i], p[i]);
+            const Vec3f p = projection_.inView({float(x), float(y), depth});
+            for (size_t i = 0; i < directions.size(); ++i) {
+              const float at = dot(directions[i], p);
+              extents[i] = {std::min(extents[i].low, at), std::max(extents[i].high, at)};
+            }
           }
     }
-  return low.x <= high.x;
+  return extents[0].low <= extents[0].high;
 }
 
 void ShadowCounts::add(Casters& casters) {

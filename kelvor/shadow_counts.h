@@ -31,8 +31,11 @@ class ShadowCounts {
   // Begins with the depths of a view, all painted, and the part of it that counts. The planes stay until the light is
   // over, or dropped.
   void begin(const RasterTarget& target, const ClipRect& view, const ClipRect& clip, const Projection& projection);
-  // How far what is seen, or shows through, reaches along three directions, given as rows; false when there is nothing.
-  bool measure(bool through, const Mat3f& directions, Vec3f& low, Vec3f& high) const;
+  // How far what is seen reaches along some directions, or only what shows through; false when there is nothing.
+  struct Extent {
+    float low, high;
+  };
+  bool measure(bool through, std::span<const Vec3f> directions, Extent* extents) const;
   bool countsThrough() const { return !through_.empty(); }
   // Faces of three or four corners in view coordinates.
   void add(int corners, std::span<const Vec3f> vertices, std::span<const uint16_t> indices);

@@ -60,15 +60,15 @@ TEST(Passes, DepthTestAndRange) {
 }
 
 TEST(Passes, TheSceneIsMeasured) {
-  const Mat3f directions{{{0, 0, 1}, {1, 0, 0}, {0, -1, 0}}};
+  const Vec3f directions[] = {{0, 0, 1}, {1, 0, 0}, {0, -1, 0}};
   for (const bool perspective : {false, true}) {
     Scene s(100, 80);
     if (perspective) s.perspective(100, 80, 0.1f, 1);
     ASSERT_TRUE(s.kelvor->castsShadows());
-    Vec3f low, high;
+    kelvor::ShadowCounts::Extent extents[3];
     const auto measure = [&] {
       s.kelvor->shadowVolumePass();
-      return s.kelvor->shadowCounts().measure(false, directions, low, high);
+      return s.kelvor->shadowCounts().measure(false, directions, extents);
     };
     EXPECT_FALSE(measure());
     s.square(8, 24, 16, 16);
@@ -76,8 +76,8 @@ TEST(Passes, TheSceneIsMeasured) {
     const Vec3f least{-0.5f, 8, -24}, most{-0.5f, 16, -16};
     const double margin = perspective ? 8 : 1.5;  // here the square fills its tile
     for (size_t i = 0; i < 3; ++i) {              // with a margin for pixels beside it
-      EXPECT_NEAR(low[i], least[i], i ? margin : 1e-6) << perspective << i;
-      EXPECT_NEAR(high[i], most[i], i ? margin : 1e-6) << perspective << i;
+      EXPECT_NEAR(extents[i].low, least[i], i ? margin : 1e-6) << perspective << i;
+      EXPECT_NEAR(extents[i].high, most[i], i ? margin : 1e-6) << perspective << i;
     }
   }
 }
