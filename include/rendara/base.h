@@ -18,7 +18,8 @@
 #define RD_ANY
 #endif
 
-/* Handles are made by the library and mean nothing to the host. A call with a null handle does nothing. */
+/* All calls come from one thread at a time. Handles are made by the library and mean nothing to the host. A call with a
+   null handle does nothing. */
 typedef struct RDView RDView;
 typedef struct RDCache RDCache;
 typedef struct RDElement RDElement;

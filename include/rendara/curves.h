@@ -15,9 +15,9 @@ RD_API void rd_addPoints2d(RDElement* element, int32_t count, const double* poin
 RD_API void rd_addPointStrip(RDElement* element, int32_t count, const double* points);
 RD_API void rd_addPointStrip2d(RDElement* element, int32_t count, const double* points);
 
-/* Arcs and ellipses around a centre. Directions come from a quaternion (w, x, y, z) or a rotation angle when given,
-   else from the two vectors. Without a sweep the ellipse is whole. `fill` 0 leaves the fill out in wireframe display
-   alone. */
+/* Arcs and ellipses around a centre. Directions come from a quaternion (w, x, y, z) or a rotation when given, else from
+   the two vectors. A rotation is nine doubles by rows, of which the first two are the directions; in the `2d` forms one
+   angle. Without a sweep the ellipse is whole. `fill` 0 leaves the fill out in wireframe display alone. */
 RD_API void rd_addArcEllipse(RDElement* element, const double* center, const double* quaternion, const double* x_dir,
                              const double* y_dir, double rx, double ry, const double* start, const double* sweep,
                              int32_t fill);
@@ -42,9 +42,11 @@ RD_API void rd_addEllipseR(RDElement* element, const double* center, const doubl
 RD_API void rd_addEllipseR2d(RDElement* element, const double* center, double angle, double rx, double ry,
                              int32_t fill);
 
-/* Splines. Weights may be null; `homogeneous` says that the poles are multiplied by them. Closure: 0 open, 1 closed,
-   2 periodic. Order 2 is a line string, order -4 a smooth cubic curve through the points, of which the first two and
-   the last two only shape its ends. Knots may be null. */
+/* Splines. Weights may be null; `homogeneous` says that the poles are multiplied by them. Closure: 0 open, 1 closed, 2
+   periodic. Order 2 is a line string, order -4 a smooth cubic curve through the points, of which the first two and the
+   last two only shape its ends. Knots are those of the whole vector without its first and its last one: poles + order -
+   2 numbers, of a closed curve poles + 2 * order - 3; others, or null, give even pieces. Bezier curves are read in
+   whole pieces of order - 1 poles and one more for the end: with order 4 a count of 3 reads 4 poles, and 6 reads 7. */
 RD_API void rd_addBSpline(RDElement* element, int32_t order, int32_t closure, int32_t pole_count, int32_t knot_count,
                           const double* poles, const double* weights, int32_t homogeneous, const double* knots);
 RD_API void rd_addBSpline2d(RDElement* element, int32_t order, int32_t closure, int32_t pole_count, int32_t knot_count,

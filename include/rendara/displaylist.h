@@ -1,12 +1,14 @@
-/* Caches and elements, the display lists of views, clips and transforms, symbology tables, bounding ranges.
-   Transforms are 4 x 4 doubles by rows, of which three rows count; null is the identity. */
+/* Caches and elements, the display lists of views, clips and transforms, symbology tables, bounding ranges. Transforms
+   are 4 x 4 doubles by rows, of which three rows count; null is the identity. */
 #ifndef RENDARA_DISPLAYLIST_H
 #define RENDARA_DISPLAYLIST_H
 
 #include "rendara/base.h"
 
 /* Caches. A hashed cache finds its elements by id, of several the newest. The largest smooth angle counts for meshes
-   without normals that are added after it. */
+   without normals that are added after it. rd_filterAndThinPolys smooths the outlines of complex shapes that are added
+   after it, by this distance, and nothing else. What is built in a transient cache while a capture is open belongs to
+   the captured view, and stays when the cache goes. */
 RD_API RDCache* rd_createCache(int32_t hashed);
 RD_API RDCache* rd_createTransientCache(void);
 RD_API void rd_deleteCache(RDCache* cache);
@@ -18,9 +20,11 @@ RD_API void rd_setMeshMaxSmoothAngle(RDCache* cache, double angle);
 /* Elements: begin, add geometry and symbologies, end. Elements are painted in the order of their assignment, the
    geometry of an element from the newest to the oldest, which lies on top where depth does not decide. rd_endElement
    returns 0 when nothing was added; the element is then deleted. Transforms and symbologies hold for the geometry that
-   is added after them; before the first symbology it takes that of the view, rd_matSymb with index 0. rd_expandElement
-   opens an element again; assign it again to show symbologies that are new in it. A key names a part of an element: the
-   geometry that is added after it was given, until the next one. */
+   is added after them; before the first symbology it takes that of the view, rd_matSymb with index 0, and after
+   rd_setMatSymbIndex the entry with this index of the symbology table that the view has then. rd_expandElement opens an
+   element again; assign it again to show symbologies that are new in it. A key names a part of an element: the geometry
+   that is added after it was given, until the next one. Of rd_setElemMatSymb the handle of the symbology is the key,
+   for rd_deleteSubElement. */
 RD_API RDElement* rd_beginElement(RDCache* cache, uint32_t id, const double* transform);
 RD_API RDElement* rd_beginElement2d(RDCache* cache, uint32_t id, const double* transform, double depth);
 RD_API int32_t rd_endElement(RDElement* element);
@@ -35,7 +39,9 @@ RD_API void rd_deleteElement(RDElement* element);
 RD_API void rd_deleteSubElement(RDElement* element, uintptr_t key);
 
 /* Elements in views, assigned when they have ended. Flags: 1 hidden, 2 highlighted. Clip ids are lists that end with 0;
-   null fits every clip set. In a view an element takes the place of an earlier one with its id and its clips. */
+   null fits every clip set. In a view an element takes the place of an earlier one with its id and its clips. What is
+   removed and assigned again lies on top of all others: to undo a deletion in its place, hide the element with flag 1
+   and show it again. rd_selectAltList takes lights, clips and symbologies over from the main list. */
 RD_API void rd_selectMainList(RDView* view);
 RD_API void rd_selectAltList(RDView* view);
 RD_API void rd_assignElementToView(RDView* view, RDElement* element, uint32_t flags);
@@ -51,9 +57,13 @@ RD_API int32_t rd_removeElementIDFromView(RDView* view, uint32_t id, const uint3
    p is inside a plane when normal . p >= distance. What is transparent is painted once for each piece, so they should
    not overlap. Null clips nothing. rd_defineClip changes only the planes of a clip that rd_defineTransClip has made.
    rd_pushTransClip returns 0 for an id that was never defined, but pushes it too: it changes nothing until it is
-   defined. With a frame mode the transform's rotation and scale replace those of the clips around it. Solids are open
-   where a clip cuts them. The `Fill` forms clip like a window in a screen: they leave what is seen where the shapes of
-   the element would be. This keeps what lies below z = 1.2:
+   defined. With a frame mode the transform's rotation and scale replace those of the clips around it. `depth_offset`
+   lifts what is flat (2-D elements). rd_defineRootTransform pops all clips. Solids are open where a clip cuts them. The
+   `Fill` forms clip like a window in a screen: they leave what is seen where the shapes of the element would be. One
+   element is shown in many places with a transform for each:
+     rd_defineTransClip(view, id, 0, place, 0, 0);
+     rd_pushTransClip(view, id), rd_assignElementToView(view, bolt, 0), rd_popTransClip(view);
+   This keeps what lies below z = 1.2:
      ClipDefinitionPiece* piece = calloc(1, sizeof *piece + sizeof *piece->planes);
      piece->count = 1, piece->planes[0].normal[2] = -1, piece->planes[0].distance = -1.2; */
 typedef struct ClipDefinitionPlane {

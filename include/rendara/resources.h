@@ -8,7 +8,9 @@
 
 /* Symbologies. Equal definitions give the same handle, which holds until rd_deleteAll. A style is a pattern of 32 bits,
    drawn from the highest; 0 is a solid line. A width below 1 is 1 pixel. A colour index below 0 is none. World widths
-   hold for a width below 1, and go with dash lengths, not with styles. */
+   hold for a width below 1, and go with dash lengths, not with styles. They are the widths of a line at its start and
+   at its end, in units of the world; with `world_flag` the line turns its breadth to the eye, else it lies in the
+   element's xy plane. */
 RD_API const RDMatSymb* rd_defineMatSymb(uint32_t line_color, uint32_t fill_color, int32_t width, uint32_t style);
 RD_API const RDMatSymb* rd_defineMatSymbCI(int32_t line_index, int32_t fill_index, uint32_t line_color,
                                            uint32_t fill_color, int32_t width, uint32_t style);
@@ -32,7 +34,9 @@ RD_API const RDMatSymb* rd_defineWFOnlyMatSymbCI(int32_t line_index, uint32_t li
 /* Takes the looks of the view's current symbology. */
 RD_API const RDMatSymb* rd_defineWFOnlyEmptyMatSymb(void);
 
-/* The current symbology of a view's list (index 0), or an entry of its multi-material table. */
+/* The current symbology of a view's list (index 0), or an entry of its symbology table; 1 when such an entry was set.
+   rd_matSymbLight makes the current one a single colour for lines and fills, which lights and their shadows leave as it
+   is, and returns its handle. rd_matSymbNull takes it back: things look as in a view that never had one. */
 RD_API int32_t rd_matSymb(RDView* view, uint32_t index, uint32_t line_color, uint32_t fill_color, int32_t width,
                           uint32_t style);
 RD_API int32_t rd_matSymbExt(RDView* view, uint32_t index, uint32_t line_color, uint32_t fill_color, int32_t width,
@@ -64,7 +68,8 @@ RD_API int32_t rd_findElemMatSymbMaxCI(RDElement* element);
    world widths. Caps: 1 square, 2 pointed, 4 round; joins: 1 bevel, 2 mitre, 4 round. A fill texture shows in wireframe
    display and covers what lies behind it; a hatch that lets it through has texels of format 5, drawn in the fill
    colour. Its transform, two rows of three, leads from units to whole textures: 1/16, 0, 0, 0, 1/16, 0 for one of 16
-   units. Dash lengths, line textures and world widths leave a line's edges hard. */
+   units. A line texture is as high as the line is wide, and repeats along it. Dash lengths, line textures and world
+   widths leave a line's edges hard. */
 RD_API void rd_defineLineDashLengths(uint32_t extended, uint32_t count, const float* pairs);
 RD_API void rd_defineLineFinishes(uint32_t extended, uint32_t cap, uint32_t join, double limit_angle);
 RD_API void rd_setLineTexture(uint32_t extended, uint32_t texture);
@@ -76,8 +81,10 @@ RD_API int32_t rd_haveExtendedSymbology(uint32_t extended);
    the geometry; 2 the xy plane of the element, 4 of each face; 8 a plane, 0x10 a box, 0x20 a sphere, 0x40 a cylinder,
    0x80 one with flat caps, in the frame of the axes, origin and scale; with 1 a texture is one unit large. The first
    row of texels lies at v = 0: on a shape whose first corner is at the bottom left a picture stands upside down, which
-   the uv transform 1, 0, 0, 0, -1, 1 mends. A view shows geometry mappings under flag 16 of its mode, all others
-   under 4. */
+   the uv transform 1, 0, 0, 0, -1, 1 mends. A view shows geometry mappings under flag 16 of its mode, all others under
+   4. The coefficients of diffuse, ambient and specular light are balanced: a sum that would be too dark or too bright
+   is scaled. coefficient4 counts in place of `diffuse` where it is larger; coefficient7 and `param` are not read. The
+   power of highlights is 1 to 127. Option 1: casts no shadow. `flag` says the same as 1 in the mode. */
 RD_API void rd_defineFullRenderMaterial(uint32_t material, const float* color, const float* specular_color,
                                         const float* emissive, double diffuse, double ambient, double power,
                                         double coefficient4, double transparency, double specular, double coefficient7,
@@ -120,8 +127,10 @@ RD_API void rd_setGeoTextureMaxSize(int32_t size);
 RD_API void rd_deleteTexture(uint32_t texture);
 RD_API int32_t rd_haveTexture(uint32_t texture);
 
-/* Up to 64 colour stops. Mode: 1 linear, 2 elliptic, 3 curved, 4 circle, others radial; negative reverses. Positions
-   from 0 to 1; they and the vectors may be null. */
+/* Up to 64 colour stops. Mode: 1 linear, 2 elliptic, 3 curved, 4 circle, others radial; negative reverses. The angle,
+   in radians, counts from the first vector towards the second one, which span the plane of the fill: x and y unless
+   they are given. `shift`, from 0 to 1, moves its middle away against the angle. The first colour lies on the side to
+   which it points. Positions from 0 to 1; they and the vectors may be null. */
 RD_API RDGradientFill* rd_defineGradientFill(double angle, double shift, int32_t mode, int32_t count,
                                              const uint32_t* colors, const double* positions, const double* vector1,
                                              const double* vector2);
@@ -137,8 +146,9 @@ RD_API int32_t rd_defineCIFormat(int32_t kind, int32_t count, const uint32_t* co
 
 /* Lights of a view, in place of the default ones. They light the corners of faces, so a cone of light on a large face
    needs a fine mesh. Ambient light comes from the eye, so that what it lights looks round. In Phong display lights cast
-   shadows, the default ones too; such a paint takes some three times as long. Angles are full angles of cones in
-   radians; positions and directions may be null. */
+   shadows, the default ones too; each such light makes a paint some three times longer. Angles are full angles of cones
+   in radians; positions and directions may be null. An attenuated light has half its strength at `distance`; one with a
+   `factor` has factor / (d * d + 1) at distance d. */
 RD_API void rd_addAmbientLight(RDView* view, const float* color);
 RD_API void rd_addLight(RDView* view, const float* color, int32_t casts_shadows, const double* position,
                         const double* direction, double outer_angle, double inner_angle);
@@ -157,7 +167,8 @@ RD_API void rd_addSolarLight(RDView* view, const float* color, const double* dir
 RD_API void rd_deleteLights(RDView* view);
 RD_API int32_t rd_haveLights(RDView* view);
 
-/* Images of three floats a pixel to pixels 0xAARRGGBB; alpha and background may be null. */
+/* Images of three floats a pixel to pixels 0xAARRGGBB; alpha and background may be null. With alpha the image is
+   blended over the background, or over what `out` holds. The exposure is a power of two: 1 is twice as bright. */
 RD_API void rd_toneMapImage(float exposure, int32_t width, int32_t height, const float* rgb, const float* alpha,
                             const float* background, uint32_t* out);
 RD_API void rd_calcLuminanceValuesImage(int32_t width, int32_t height, const float* rgb, const float* alpha,

@@ -22,8 +22,8 @@ RD_API void rd_addSphere(RDElement* element, const double* axis, const double* s
                          double radius, const double* start, const double* sweep);
 
 /* An ellipse carried along an elliptic path: a torus, or the bend of a pipe. Both have the half axes radius * axis, so
-   the axes count with their length. The path is widened or narrowed until it runs through the profile's centre.
-   `axis`, through the path's centre, may be null or zero: square to the path. `capped` closes the ends of a part. */
+   the axes count with their length. The path is widened or narrowed until it runs through the profile's centre. `axis`,
+   through the path's centre, may be null or zero: square to the path. `capped` closes the ends of a part. */
 RD_API void rd_addTorus(RDElement* element, const double* profile_axis_a, const double* profile_axis_b,
                         const double* profile_center, double profile_radius_a, double profile_radius_b,
                         const double* path_axis_a, const double* path_axis_b, const double* path_center,
@@ -36,16 +36,17 @@ RD_API void rdi_displayTorus(RDView* view, const double* unused, const double* a
 /* Between `begin` and `end` line strings, arcs, splines and shapes, also complex ones, are the profile of a sweep and
    nothing by themselves; nothing else can be added, and the element cannot be ended. Pieces that do not meet are joined
    by straight lines. `capped` closes both ends with the area of the profile. Circles, arcs and lines whose sweep is a
-   cone, a sphere or a torus become one. */
+   cone, a sphere or a torus become one. Texture coordinates run from 0 to 1, u around the whole profile and v along the
+   sweep; with a material's texture of one unit, in units of the world. */
 RD_API void rd_endSweep(RDElement* element);
 
 /* Along `direction`, whose length counts. With a point the far end is scaled around it, before it moves. */
 RD_API void rd_beginSweepExtrude(RDElement* element, const double* direction, const double* scale_point, double scale,
                                  int32_t capped);
 
-/* Through several profiles: each line string, arc, spline or shape is one, and so is all between rd_beginComplexShape or
-   rd_beginComplexString and rd_endComplex. Straight lines join them point by point, so they need pieces of equal kinds
-   and numbers of points. */
+/* Through several profiles: each line string, arc, spline or shape is one, and so is all between rd_beginComplexShape
+   or rd_beginComplexString and rd_endComplex. Straight lines join them point by point, so they need pieces of equal
+   kinds and numbers of points. */
 RD_API void rd_beginSweepProject(RDElement* element, int32_t capped);
 
 /* Around the axis through `center`. x and y are null for a circular path. Else a point moves along an ellipse with half

@@ -1,8 +1,8 @@
 /* Views: binding, definition, modes, painting, locating, immediate drawing, export and readback.
    Points, sizes and origins are pointers to doubles, colours to three floats.
    Status codes: 0 done; 12 not possible now or with these flags; 13 not this view's viewlet, or one not allowed here;
-   14 not bound to a window; 15 a view without volume; 16 a viewlet's origin behind the eye; 17 not bound to a plot;
-   18 a capture is there already; 19 an empty size; 52 before rd_init; 100 stopped by the callback. */
+   14 not bound to a window; 15 a view without volume; 16 a viewlet's origin behind the eye; 17 not bound to a plot; 18
+   a capture is there already; 19 an empty size; 52 before rd_init; 100 stopped by the callback. */
 #ifndef RENDARA_VIEW_H
 #define RENDARA_VIEW_H
 
@@ -17,7 +17,9 @@ typedef int32_t (*RDLocateCallback)(void* argument);
 /* What an export paint delivers. Paths come as op codes with their points (x and y for each, y up from the bottom of
    the page) and the id of their element: "m" moves and "l" draws a line to one point, "c" draws a cubic curve with
    three, "h" closes and takes none. The count is that of the op codes. A path can hold many polygons: each "h" ends
-   one, with its holes before it, which is filled on its own. */
+   one, with its holes before it, which is filled on its own. Lines with a width in pixels come as their middle: width,
+   style and caps, which the symbology tells, are the host's work. In windows a line at x = 20 covers the pixel whose
+   left border is at 20: move paths by half a pixel to match them. */
 typedef void (*RDExportPath)(int32_t count, const uint8_t* ops, const float* points, int32_t id);
 typedef void (*RDExportPopState)(void);
 typedef void (*RDExportSymbology)(uint32_t line, uint32_t fill, int32_t width, uint32_t style, int32_t extended_id,
@@ -41,8 +43,9 @@ typedef void (*RDExportRaster)(const double* corner0, const double* corner1, int
    reads, and can turn the view by an angle around a centre in pixels; an extent width of 0 is that of the page, with
    the centre in its middle. A view stays turned until the next rd_assignPlot, and keeps the line scale of
    rd_assignPlotDC until rd_setRasterLineScale. rd_cloneView shows the same elements in the target, which is bound on
-   its own: it takes over definition, background, modes and settings, and gets viewlets like those of the source. A
-   reset takes the elements out of a list, and forgets its clips and transforms. */
+   its own: it takes over definition, background, modes and settings, and gets viewlets like those of the source. Both
+   have one list: what is assigned to one is in the other. Clone first, then bind the target, also to a plot. A reset
+   takes the elements and the lights out of a list, and forgets its clips and transforms. */
 RD_API RDView* rd_createView(void);
 RD_API void rd_deleteView(RDView* view);
 RD_API int32_t rd_assignDC(RDView* view, HDC dc, const double* size, const double* origin, const double* extent,
@@ -62,8 +65,9 @@ RD_API void rd_resetAltList(RDView* view);
 RD_API int32_t rd_haveDispList(RDView* view);
 
 /* Viewlets: views that are painted in a rectangle of another one's window. `origin` is the middle of the rectangle, a
-   point of the other one's world, in whose units width and height are given. A view gives up its own window when it is
-   attached. With a frame it is seen only where the element's shapes would be, which are not drawn themselves. */
+   point of the other one's world, in whose units width and height are given; in perspective it moves and grows with
+   that point. A view gives up its own window when it is attached. With a frame it is seen only where the element's
+   shapes would be, which are not drawn themselves. */
 RD_API int32_t rd_attachViewlet(RDView* view, RDView* viewlet, const double* origin, double width, double height,
                                 RDElement* frame, const float* background);
 RD_API void rd_detachViewlet(RDView* view, RDView* viewlet);
@@ -74,11 +78,12 @@ RD_API int32_t rd_collapseViewletZ(RDView* view, int32_t on);
 
 /* View definition and scrolling. A frustum is three corners of its far side (bottom left, bottom right, top left, as
    the eye sees them: mirrored ones show nothing) and the near corner in front of the first; `fraction` is the size of
-   the near side, 1 in a parallel view. The result tells what changed since the last frame: 0 nothing; 110 the picture
-   only moved, and rd_scroll shows it, to a whole pixel, with the parts that came into view; 111 the eye moved, 112 the
-   view turned, 113 anything else; 114 too deep for perspective, now parallel; 15 refused, as are all views below 0.0032
-   units. Scrolls return 116 when less than a pixel moved. The distances of rd_defineCamera count from the eye along its
-   direction; the near one is above 0, and what lies before it is not seen. */
+   the near side, 1 in a parallel view. Points of the `2d` form, too, have three coordinates. The result tells what
+   changed since the last frame: 0 nothing; 110 the picture only moved, and rd_scroll shows it, to a whole pixel, with
+   the parts that came into view; 111 the eye moved, 112 the view turned, 113 anything else; 114 too deep for
+   perspective, now parallel; 15 refused, as are all views below 0.0032 units. Scrolls return 116 when less than a pixel
+   moved. The distances of rd_defineCamera count from the eye along its direction; the near one is above 0, and what
+   lies before it is not seen. */
 RD_API int32_t rd_defineFrustum(RDView* view, const double* p0, const double* p1, const double* p2, const double* p3,
                                 double fraction);
 RD_API int32_t rd_defineFrustum2d(RDView* view, const double* p0, const double* p1, const double* p2, const double* p3);
@@ -95,8 +100,9 @@ RD_API void rdi_pixelMode(RDView* view, int32_t on);
    transparent ones always have; hidden lines: faces in their colours, edges in what shows on them); 2 monochrome; 4
    textures; 8 render materials; 16 geometry mappings of materials; 32 smooth display without shading. rd_viewPhong
    takes flags together with 0x80000000, so 0x80000001 for edges, and all others as 12. Lights shine in smooth and Phong
-   display. Highlighted elements look as rd_setHighlightMode says, and like all others before its first call; its mode 1
-   leaves fills out, 2 puts them over everything else, by rd_paintLast.
+   display. In monochrome display lines and fills have one colour: for a black and white map leave the fills out.
+   Highlighted elements look as rd_setHighlightMode says, and like all others before its first call; its mode 1 leaves
+   fills out, 2 puts them over everything else, by rd_paintLast.
    View attributes: 1 fills, 2 line styles, 4 line widths, 0x100 smooth lines, which blend with what was painted before
    them, so assign the faces behind them first (all on at first); 8 world widths are never too thin to be seen; 0x40 no
    edges where clips cut; 0x2000 white is black on white paper, also in fills and blank areas, though not 0xFEFEFE;
@@ -144,7 +150,8 @@ RD_API void rdi_displayGrid(RDView* view, const float* colour);
    context. rd_paintExportPlot2 delivers element after element, edges after fills, also what lies behind something. Its
    flags: 2 pictures show the background around and through them; 0x10 images, 0x20 mosaics, 0x40 rasters drawn at once
    are put in by the host, who gets a clip path, their corners and no pixels; 0x100 all rows of pieces run from left to
-   right. */
+   right. Each callback may be null: without `clip` filled clips hide nothing. curves2, polygons2 and mesh are never
+   called. */
 RD_API int32_t rd_paint(RDView* view, uint32_t flags, const double* origin, const double* size, int32_t restart);
 RD_API int32_t rd_paintCB(RDView* view, uint32_t flags, const double* origin, const double* size, int32_t restart,
                           RDProgressCallback callback);
@@ -172,7 +179,9 @@ RD_API int32_t rd_paintExportPlot2(RDView* view, uint32_t flags, RDExportPath cl
      rdi_displayLineStrip(view, 0, 5, band);
      rdi_endPaint(view);
    An element is dragged with rdi_pushTransClip, rdi_displayElement and rd_popTransClip in place of the line. So that a
-   solid hides its own back, call rdi_clearZ(view), rdi_testZ(view, 1) and rdi_writeZ(view, 1) after rdi_overlay. */
+   solid hides its own back, call rdi_clearZ(view), rdi_testZ(view, 1) and rdi_writeZ(view, 1) after rdi_overlay. The
+   metered form draws a picture of light, not of colours: rdi_endPaint measures it, and the tones of the next pictures
+   follow. */
 RD_API int32_t rdi_beginPaint(RDView* view, uint32_t flags, const double* origin, const double* size, int32_t restart);
 RD_API int32_t rdi_beginPaintMetered(RDView* view);
 RD_API int32_t rdi_beginPaintTiled(RDView* view, int32_t partial, const double* origin, const double* size);
@@ -209,15 +218,19 @@ RD_API void rdi_disableBoundingRange(RDView* view, int32_t on);
    In other places lift the lines off their face, by a pixel or more, to the side from where they are seen. In the modes
    that draw edges, all edges and thin lines stay whole on a face by themselves. */
 RD_API void rd_projectDepth(RDView* view, double offset);
+/* The centre is a pixel of the window. */
 RD_API void rdi_displayLocateCursor(RDView* view, const double* centre, double radius);
 
-/* Locating. `point` and `radius` are pixels of the window; what is up to a pixel and a half farther away is found too.
-   Where depth does not decide, as in a plan, the last find is on top. rd_locate looks at the elements of the last whole
-   picture in the order of their assignment and goes on after its last find: call rd_bookmark(view, 0, 0) before the
-   first try at a point, and rd_bookmark(view, 0, 1) after the last, or the next paint without restart begins there.
-   rdi_locateElement delivers points of one element in world coordinates, three doubles for each hit; with maximum 1 it
-   is the nearest. Points of rd_addPoints and rd_addPointStrip are not found. So the element in front is found, when
-   `ahead` is the direction in which the eye looks:
+/* Locating. `point` and `radius` are pixels of the window: a square with sides of twice the radius, and what is up to a
+   pixel and a half farther away is found too. Where depth does not decide, as in a plan, the last find is on top.
+   rd_locate looks at the elements of the last whole picture in the order of their assignment and goes on after its last
+   find: call rd_bookmark(view, 0, 0) before the first try at a point, and rd_bookmark(view, 0, 1) after the last, or
+   the next paint without restart begins there. rdi_locateElement delivers points of one element in world coordinates,
+   three doubles for each hit; with maximum 1 it is the nearest; on fills and wide lines that is the nearest point that
+   is painted. `clips` gets the ids of the clips around the find, the innermost first, and a 0 where there is room. An
+   element that is shown under a transform is located between rdi_pushTransClip with that transform and rd_popTransClip.
+   Points of rd_addPoints and rd_addPointStrip are not found. So the element in front is found, when `ahead` is the
+   direction in which the eye looks:
      for (rd_bookmark(view, 0, 0); (e = rd_locate(view, point, 3, 0, 0, 0));)
        if (rdi_locateElement(view, e, point, 3, 1, p, 0) &&
            (!front || (p[0] - q[0]) * ahead[0] + (p[1] - q[1]) * ahead[1] + (p[2] - q[2]) * ahead[2] < 0))
@@ -247,7 +260,10 @@ RD_API int32_t rdi_locateSurfaceCB(RDView* view, RDElement* element, const doubl
    its own; where nothing was painted it is below 0. In the modes that draw edges a face has the farthest depth that it
    takes within half the width of an edge, though at most 2.5 pixels. rd_readDepth returns 12 where a graphics device
    paints; after rd_shareDepth(view, view) and a whole paint the software rasterizer has painted the view, and there are
-   depths. */
+   depths. Pixels that are written: rd_copyBGRAToHeal also puts them into the saved copy with flag 4, and shows them
+   with 1. rd_copyfRGBToHeal takes light, three floats a pixel, which becomes colours when it is shown: flag 1 empties
+   the rest of the picture, 0x10 measures its brightness, 0x100 shows it. rd_calcLuminanceValues measures it again; it
+   gives 12 when the picture was not written so. The exposure is a power of two from -4 to 4, others change nothing. */
 RD_API int32_t rd_readPixels(RDView* view, uint32_t source, int32_t x, int32_t y, uint32_t top_down, int32_t row_bytes,
                              int32_t width, int32_t height, uint32_t format, void* destination);
 RD_API int32_t rd_copyHealToBGRA(RDView* view, int32_t x, int32_t y, int32_t row_bytes, int32_t width, int32_t height,

@@ -25,7 +25,19 @@ RD_API void rdw_releaseDC(HDC dc);
    what has changed since the last one. */
 RD_API const void* rdw_pixels(HDC dc, int* width, int* height, int* pitch);
 
-/* Offers a function of the host under the module and the name that the library looks for. */
+/* Offers a function of the host under the module and the name that the library looks for. With RD_INIT_HOST that is the
+   log, in place of the standard error output, and settings by name; `text` takes `size` characters of UTF-16, and 0
+   says that all went well:
+     "auxsvc.dll"   int auxService_printf(const char* format, ...)
+     "corvale.dll"  int cvlSystem_copyCfgVar(char16_t* text, int size, const char16_t* name)
+   Names are RD_RASTERCLIP, and _CRVL_OUT, with which the path of the report on lost devices begins. For that report
+   "corvale.dll" may also have
+     void cvlVersion_getVersionNumbers(uint16_t* four, int unused)
+     void cvlSystem_setFunction(int kind, void (*function)(void*, int event))     kind 52; event 5: the model changed
+     void* cvlModelRef_getActive(void)
+     int cvlModelRef_getModelName(void* model, char16_t* text, int size), and cvlModelRef_getFileName
+     void* cvlWindow_getFirst(void), void* cvlWindow_getNext(void* window)
+     int cvlWindow_isView(int32_t* number, void* window), HWND win32NativeWindow_getWindowHandle(void* window) */
 RD_API void rdw_provide(const char* module, const char* name, void (*function)(void));
 
 #endif
