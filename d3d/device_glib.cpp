@@ -14,8 +14,10 @@ namespace {
 
 // As the shaders have it (binding 1).
 struct LookConstants {
-  uint32_t projection, none;  // its entry in the table
+  uint32_t projection;  // its entry in the table
   float alphaScale, alphaLimit;
+  d3d::TextureConstants texture;
+  d3d::TextureColours colours;
 };
 
 // The back end's colour, with opacity, for what has no light.
@@ -178,7 +180,7 @@ FaceStyle DeviceGlib::gather(bool hasNormals, bool hasTexels, const Vec3f* colou
   Look look = lookNow();
   hasTexels = hasTexels && texture_ && texture_->hasSize();
   if (hasTexels) {
-    look.texture = texture_, look.textureAlpha = textureAlpha_;
+    look.texture = d3d::readingOf(*texture_, textureAlpha_);
     if (textureAlpha_ && !equalDepthPass_) look.alphaScale = context_->alpha, look.alphaLimit = alphaThreshold_;
   }
   const FaceStyle style = styleOf(hasNormals, hasTexels, colours);
@@ -213,12 +215,14 @@ void DeviceGlib::flushFaces() {
 }
 
 bool DeviceGlib::load(gpu::Draw& draw, const Look& look, const d3d::FaceBatch& faces, gpu::Until until) {
-  const LookConstants constants{projections_[look.projection].entry, 0, look.alphaScale, look.alphaLimit};
+  const LookConstants constants{projections_[look.projection].entry, look.alphaScale, look.alphaLimit,
+                                look.texture.constants, look.texture.colours};
   draw.layout = &d3d::FaceBatch::layout;
   draw.vertices = put(faces.vertices().data(), faces.vertices().size(), until);
   draw.indices = put(faces.indices().data(), faces.indices().size(), until);
   draw.count = uint32_t(faces.indices().size());
   draw.constants = {viewOf(look.projection), put(&constants, 1, until), look.lights.block};
+  if (look.texture.texture) draw.textures[0] = {look.texture.texture->copyOn(device_), look.texture.sampler};
   draw.viewport = look.viewport, draw.scissor = look.scissor;
   draw.depth = look.depth, draw.blend = look.blend;
   return draw.vertices.data && draw.indices.data && draw.constants[0].data && draw.constants[1].data;

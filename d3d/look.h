@@ -4,9 +4,7 @@
 #include <cstdint>
 #include <optional>
 
-#include "platform/gpu/gpu.h"
-
-struct TextureRecord;
+#include "d3d/textures.h"
 
 namespace d3d {
 
@@ -31,8 +29,7 @@ struct Look {
   std::optional<gpu::Area> scissor;
   gpu::DepthStencil depth;
   gpu::Blend blend = gpu::Blend::Off;
-  TextureRecord* texture = nullptr;
-  bool textureAlpha = false;
+  Reading texture;
   float alphaScale = 1, alphaLimit = -1;  // texels whose alpha is not above the limit are cut out
   Lights lights;
   bool operator==(const Look&) const = default;

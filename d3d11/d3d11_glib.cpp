@@ -51,7 +51,8 @@ void D3D11Glib::paint(const d3d::Look& look, const d3d::FaceBatch& faces) {
 
   gpu::Draw draw;
   if (!load(draw, look, faces, waits ? gpu::Until::FrameEnd : gpu::Until::Flush)) return;
-  uint32_t variant = look.texture ? shaders::Textured : 0;
+  uint32_t variant = look.texture.texture ? shaders::Textured : 0;
+  if (look.texture.recoloured) variant |= shaders::Recoloured;
   draw.targets = {{{{frame_->colour.get()}}}, frame_->depth.get()};
   if (!look.colour) {
     draw.targets.colours = {};
@@ -67,7 +68,7 @@ void D3D11Glib::paint(const d3d::Look& look, const d3d::FaceBatch& faces) {
   if (look.pass == d3d::Pass::Multiply) variant |= shaders::Multiply;
   draw.vertex = &shaders::surfaceVertex, draw.pixel = &shaders::surface[variant];
   if (variant & shaders::AtOnce) draw.records = table_.records();
-  waits ? merge_.drawLater(draw, nullptr) : void(device_.draw(draw));
+  waits ? merge_.drawLater(draw) : void(device_.draw(draw));
 
   constexpr size_t together = 30000;
   if ((handedOver_ += faces.indices().size() / 3) < together) return;

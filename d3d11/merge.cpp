@@ -33,13 +33,13 @@ gpu::Targets Merge::faceTargets(const gpu::Area& covered) {
   return {{{{colour}, {targets_.type.get()}, {targets_.normals.get()}, {targets_.owns.get()}}}, frame_->depth.get()};
 }
 
-void Merge::drawLater(const gpu::Draw& draw, const gpu::TextureRef& texture) {
+void Merge::drawLater(const gpu::Draw& draw) {
   if (open_ == Layer::None) {
     device_.draw(draw);
     return;
   }
   waiting_.push_back(draw);
-  if (texture) textures_.push_back(texture);
+  texturesWait_ |= draw.textures[0].texture != nullptr;
   if (draw.depth.stencil) awaitedMarks_ |= draw.depth.readMask;
 }
 
@@ -47,7 +47,7 @@ void Merge::finish() {
   if (open_ != Layer::None) merge();
   open_ = Layer::None;
   for (const gpu::Draw& draw : waiting_) device_.draw(draw);
-  waiting_.clear(), textures_.clear(), awaitedMarks_ = 0;
+  waiting_.clear(), awaitedMarks_ = 0, texturesWait_ = false;
 }
 
 bool Merge::prepareShadows(size_t lights) {

@@ -34,10 +34,11 @@ class Merge {
   void addShadow(size_t light, d3d::Volumes& volumes, const gpu::Slice& view, std::optional<gpu::Area> scissor);
 
   // Draws when the layer ends, or at once when none is open. Its memory is lent until the frame ends.
-  void drawLater(const gpu::Draw& draw, const gpu::TextureRef& texture);
+  void drawLater(const gpu::Draw& draw);
   // The marks in the stencil that draws wait for.
   uint8_t awaitedMarks() const { return awaitedMarks_; }
-  bool texturesWait() const { return !textures_.empty(); }
+  // Some of them read textures, which must not change until then.
+  bool texturesWait() const { return texturesWait_; }
 
   void finish();
 
@@ -54,8 +55,8 @@ class Merge {
   d3d::Lights lights_;
   size_t shadowedSlices_ = 0;  // with bits in them
   std::vector<gpu::Draw> waiting_;
-  std::vector<gpu::TextureRef> textures_;  // of the draws that wait
   uint8_t awaitedMarks_ = 0;
+  bool texturesWait_ = false;
 };
 
 }  // namespace d3d11

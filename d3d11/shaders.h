@@ -9,12 +9,12 @@
 namespace d3d11::shaders {
 
 // Bits of a surface's variant.
-constexpr uint32_t Textured = 1, AtOnce = 2, Multiply = 4;
+constexpr uint32_t Textured = 1, AtOnce = 2, Multiply = 4, Recoloured = 8;
 // Of a merge's variant.
 constexpr uint32_t OfGlass = 1, Shadowed = 2;
 
 // Above those, d3d::Lights::variant.
-constexpr uint32_t LightShift = 3, Variants = (d3d::nearLights + 2) * 2 << LightShift;
+constexpr uint32_t LightShift = 4, Variants = (d3d::nearLights + 2) * 2 << LightShift;
 
 extern const gpu::Shader surfaceVertex;
 extern const std::array<gpu::Shader, Variants> surface, merge;

@@ -7,8 +7,8 @@ const uint Unlit = 4u, Lit = 5u, Coloured = 16u, Textured = 32u;
 
 // The first lie in a block of their own, for reading them at fixed places takes the least time: variants are made for each
 // number of them. `all` has the ambient colour, the tones, and what readLights adds.
-const uint lightCount = variant >> 4;
-const bool corrects = (variant & 8u) != 0;  // gamma
+const uint lightCount = variant >> 5;
+const bool corrects = (variant & 16u) != 0;  // gamma
 layout(std140, binding = 2) uniform Lights { mat4 all, near[8]; } lights;
 
 // Brings a colour into the range of the screen, whose whole brightness may be larger where lights are hidden.

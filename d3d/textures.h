@@ -1,0 +1,32 @@
+// Textures as the shaders of both back ends read them.
+#pragma once
+
+#include "platform/gpu/gpu.h"
+
+struct TextureRecord;
+
+namespace d3d {
+
+// As texture.glsl has it.
+struct TextureConstants {
+  float alpha = 0, grey = 0, oneInk = 0, whiteToBlack = 0, inside = 0, linear = 0, lastLevel = 0, mostSamples = 1;
+  float unused = 0;
+  bool operator==(const TextureConstants&) const = default;
+};
+struct TextureColours {
+  float ground[4] = {}, ink[4] = {};
+  bool operator==(const TextureColours&) const = default;
+};
+
+// How a texture is read, taken when it is drawn with: its record may be changed afterwards.
+struct Reading {
+  TextureRecord* texture = nullptr;
+  gpu::Sampler sampler;
+  bool recoloured = false;
+  TextureConstants constants;
+  TextureColours colours;
+  bool operator==(const Reading&) const = default;
+};
+Reading readingOf(TextureRecord& texture, bool alpha);
+
+}  // namespace d3d

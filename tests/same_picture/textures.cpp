@@ -1,0 +1,93 @@
+// Textures of each kind, and pictures that lie on pixels.
+#include <cstdint>
+
+#include "tests/same_picture/scene.h"
+
+namespace {
+
+enum : uint32_t { Checks = 1, Hatch, Leaf, Cross, Drawing };
+
+// Colours that change from texel to texel, so that mirrored or shifted ones show.
+std::vector<uint8_t> checks(int side) {
+  std::vector<uint8_t> rgba;
+  for (int i = 0; i < side * side; ++i) {
+    const int x = i % side, y = i / side, light = (x / (side / 8) + y / (side / 8)) % 2 ? 255 : 90;
+    rgba.insert(rgba.end(), {uint8_t(light), uint8_t(x * 255 / side), uint8_t(y * 255 / side), 255});
+  }
+  return rgba;
+}
+std::vector<uint8_t> leaf(int side) {
+  std::vector<uint8_t> rgba;
+  for (int i = 0; i < side * side; ++i) {
+    const double x = 2.0 * (i % side) / side - 1, y = 2.0 * (i / side) / side - 1, r = x * x + 2 * y * y;
+    rgba.insert(rgba.end(), {40, uint8_t(120 + 100 * (r < 0.3)), 60, uint8_t(r < 0.8 ? 255 : r < 1 ? 128 : 0)});
+  }
+  return rgba;
+}
+uint32_t material(uint32_t id, uint32_t texture, double repeat, uint32_t mode) {
+  const float white[] = {1, 1, 1};
+  const double uv[] = {repeat, 0, 0, 0, repeat, 0};
+  rd_defineFullRenderMaterial(id, white, white, nullptr, 0.8, 0.3, 20, 0, 0, 0, 0, "", 0);
+  rd_setRenderTexture(id, texture, 0, uv, mode, 0);
+  return id;
+}
+
+}  // namespace
+
+// Near and far, on faces of every direction.
+static const Scene mapped{
+    "mapped materials", {.levels = 4}, [](Stage& s) {
+      const std::vector<uint8_t> texels = checks(64);
+      rd_defineTexture(Checks, "checks", 64, 64, 0, 0, texels.data());
+      RDView* const v = s.solid(true, 12);
+      s.floor(v, rd_defineMatSymbExt(0, 0xFFFFFF, 1, 0, 0, 0, 0, 0, material(1, Checks, 0.05, 2)), 0, 20);
+      s.box(v, rd_defineMatSymbExt(0, 0xFFFFFF, 1, 0, 0, 0, 0, 0, material(2, Checks, 0.1, 4)), {15, 5, 0}, 14, 30);
+      s.show(v);
+    }};
+
+static const Scene leaves{"cut out leaves", {.levels = 4, .others = 2e-3}, [](Stage& s) {
+                            const std::vector<uint8_t> texels = leaf(64);
+                            rd_defineTexture(Leaf, "leaf", 64, 64, 1, 0, texels.data());
+                            RDView* const v = s.solid(true, 12);
+                            s.floor(v, s.grey, 0);
+                            const RDMatSymb* const look =
+                                rd_defineMatSymbExt(0, 0xFFFFFF, 1, 0, 0, 0, 0, 0, material(1, Leaf, 1, 0));
+                            for (int i = 0; i < 4; ++i) {
+                              const double x = -40 + 22 * i, y = -20 + 14 * i;
+                              s.shape(v, look, {x, y, 0, x + 24, y, 0, x + 24, y, 24, x, y, 24});
+                            }
+                            s.show(v);
+                          }};
+
+static const Scene fills{
+    "fill textures", {.levels = 4}, [](Stage& s) {
+      const std::vector<uint8_t> texels = checks(32);
+      uint8_t alpha[32 * 32];
+      for (int i = 0; i < 32 * 32; ++i) alpha[i] = (i / 32 + i % 32) % 8 < 3 ? 255 : 0;
+      rd_defineTexture(Checks, "checks", 32, 32, 0, 0, texels.data());
+      rd_defineTexture(Hatch, "hatch", 32, 32, 1, 5, alpha);
+      const double transform[] = {1 / 32.0, 0, 0, 0, 1 / 32.0, 0};
+      rd_setFillTexture(1, Checks, transform), rd_setFillTexture(2, Hatch, transform);
+      RDView* const v = s.flat();
+      for (uint32_t i = 0; i < 6; ++i) {
+        const double x = 30 + i % 3 * 200, y = 40 + i / 3 * 220;
+        s.shape(v, s.blue, {x + 20, y + 30, 0, x + 160, y + 30, 0, x + 160, y + 90, 0, x + 20, y + 90, 0});
+        s.shape(v, rd_defineMatSymbExt(0x202020, 0x3060C0, 1, 0, 0, 0, 0, 1 + i % 2, 0),
+                {x, y, 0, x + 170, y + 12, 0, x + 150, y + 180, 0, x + 10, y + 150, 0});
+      }
+      s.show(v);
+    }};
+
+static const Scene icons{"icons", {.levels = 0, .beside = false}, [](Stage& s) {
+                           const std::vector<uint8_t> opaque = checks(24), soft = leaf(20);
+                           rd_defineIcon(Checks, "checks", 24, 24, 0, 0, opaque.data());
+                           rd_defineIcon(Leaf, "leaf", 20, 20, 1, 0, soft.data());
+                           RDView* const v = s.flat();
+                           for (int i = 0; i < 40; ++i) {
+                             const double at[] = {20.3 + i % 10 * 61.7, 30.6 + i / 10 * 110.2, 0};
+                             RDElement* const e = s.begin(s.blue);
+                             rd_addIcon(e, i & 1 ? Leaf : Checks, 0, at, nullptr);
+                             s.end(v, e);
+                           }
+                           s.show(v);
+                         }};
