@@ -61,6 +61,7 @@ void D3D11Glib::paint(const d3d::Look& look, const d3d::FaceBatch& faces) {
     draw.targets = merge_.faceTargets(pixelsOf(look, faces));
     draw.blend = gpu::Blend::Off;
     if (glass) draw.depth.test = draw.depth.write = true;  // the nearest counts
+    volumes_.forget();
   } else if (!waits) {
     merge_.finish();
     if (lit) variant |= shaders::AtOnce | look.lights.variant << shaders::LightShift;

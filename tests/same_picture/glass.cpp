@@ -24,3 +24,8 @@ static const Scene twoShadows{"two shadows", {.levels = 4}, [](Stage& s) {
                                 s.room(v, false);
                                 s.show(v);
                               }};
+static const Scene glassShadows{"shadows under glass", {.levels = 4}, [](Stage& s) {
+                                  RDView* const v = s.shadowed(2);
+                                  s.room(v, true);
+                                  s.show(v);
+                                }};
