@@ -95,6 +95,25 @@ void D3D11Glib::markLit(const LightRecord& light) {
   merge_.addShadow(numberOf(context_->lights, &light), volumes_, viewOf(lookNow().projection), scissor_);
 }
 
+void D3D11Glib::beginUpdate(const UpdateRecord& update) {
+  takeDevice();
+  UpdateRecord begun = update;
+  if (frame_) begun.targetWidth = frame_->width, begun.targetHeight = frame_->height;
+  statistics_.begin(begun);
+}
+
+int D3D11Glib::presentWithStats(int shown) {
+  if (!statistics_.isOpen()) return 0;
+  finish();
+  statistics_.end(shown);
+  return 0;
+}
+
+DrawSpeed D3D11Glib::measureSpeed(int32_t width, int32_t height) {
+  takeDevice();
+  return statistics_.measure(width, height);
+}
+
 void D3D11Glib::points(const PointArray&, const uint8_t*, bool) {}
 void D3D11Glib::lines(const LineSet&, bool) {}
 void D3D11Glib::glyphs(const GlyphRun&) {}

@@ -5,14 +5,20 @@
 
 #include "d3d/device_glib.h"
 #include "d3d11/merge.h"
+#include "d3d11/statistics.h"
 
 class D3D11Glib final : public DeviceGlib {
  public:
-  explicit D3D11Glib(gpu::Device& device) : DeviceGlib(device), merge_(device, table_) {}
+  explicit D3D11Glib(gpu::Device& device) : DeviceGlib(device), merge_(device, table_), statistics_(device) {}
   ~D3D11Glib() override { finish(); }
 
   bool bind(DeviceFrame& frame, bool goesOn) override;
-  std::span<const UpdateRecord> updates() const override { return {}; }
+  void beginUpdate(const UpdateRecord& update) override;
+  void beginShadows() override { statistics_.paintShadows(); }
+  int presentWithStats(int shown) override;
+  void resetDrawCounters() override { statistics_.forgetTimeouts(); }
+  std::span<const UpdateRecord> updates() const override { return statistics_.records(); }
+  DrawSpeed measureSpeed(int32_t width, int32_t height) override;
 
   void endFrame() override;
   void setupStencil(uint32_t bits, int flags) override;
@@ -30,6 +36,7 @@ class D3D11Glib final : public DeviceGlib {
   void finishDraws() override { flushFaces(), merge_.finish(); }
 
   d3d11::Merge merge_;
+  d3d11::Statistics statistics_;
   size_t handedOver_ = 0;  // faces that wait for the device
 };
 

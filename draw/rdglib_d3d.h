@@ -39,6 +39,9 @@ struct UpdateRecord {
   std::optional<gpu::Work> work;
 };
 
+inline constexpr const char* updateTypeNames[] = {"Unknown", "Normal", "Partial", "Shadow",
+                                                  "Dynamic", "Tiled",  "BufCopy", "TiledBufCopy"};
+
 class RDGlibD3D : public PassState {
  public:
   // What is drawn from now on goes into the frame, which keeps what it holds when it goes on. The frame that was bound
@@ -52,6 +55,8 @@ class RDGlibD3D : public PassState {
   virtual gpu::Device& device() = 0;
   // Paints areas of that size, or smaller ones where there is no room for them, and takes the time.
   virtual DrawSpeed measureSpeed(int32_t /*width*/, int32_t /*height*/) { return {}; }
+  // An update of a window begins, until presentWithStats. Its type and the sizes of the view are known.
+  virtual void beginUpdate(const UpdateRecord& /*update*/) {}
   // The last ones, at most six, the newest first.
   virtual std::span<const UpdateRecord> updates() const = 0;
 

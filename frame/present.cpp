@@ -4,7 +4,7 @@
 #include <utility>
 
 #include "base/restore.h"
-#include "draw/rdglib.h"
+#include "draw/rdglib_d3d.h"
 #include "draw/view_record.h"
 #include "frame/area.h"
 #include "frame/copy_frame.h"
@@ -173,6 +173,10 @@ void continuePicture(RDRenderState& state, RDWindowContext& window, const ToneTe
   window.meteredImage = false;
 }
 
+void endUpdate(RDView& view, bool shown) {
+  if (RDGlibD3D* const glib = view.drawContext.deviceGlib) glib->presentWithStats(shown);
+}
+
 int32_t presentFrame(RDView& view, uint32_t from, uint32_t to, int32_t x, int32_t y, int32_t width, int32_t height) {
   if (!view.windowContext) return 14;
   RDWindowContext& window = *view.windowContext;
@@ -201,7 +205,7 @@ int32_t presentFrame(RDView& view, uint32_t from, uint32_t to, int32_t x, int32_
       status = 12;
     else if (window.device() && !status)
       countGoodPresent(window);
-    if (counts) countPresent();
+    if (counts) countPresent(), endUpdate(view, true);
   }
   if (to && counts) logPendingReport();
   return status;

@@ -128,9 +128,6 @@ int32_t viewIn(HWND window) {
   return 0;
 }
 
-constexpr const char* typeNames[] = {"Unknown", "Normal", "Partial", "Shadow",
-                                     "Dynamic", "Tiled",  "BufCopy", "TiledBufCopy"};
-
 void addUpdates(TdrLog& log, std::span<const UpdateRecord> updates) {
   if (updates.empty()) return;
   log.add("    Info on last %d updates:\n", int(updates.size()));
@@ -155,7 +152,7 @@ void addUpdates(TdrLog& log, std::span<const UpdateRecord> updates) {
   row("Current viewport ", [&](const UpdateRecord& u) {
     log.add(" %d,%d %4d x%4d", u.viewport.x, u.viewport.y, u.viewport.w, u.viewport.h);
   });
-  row("Update Type      ", [&](const UpdateRecord& u) { log.add("%15s", typeNames[u.type]); });
+  row("Update Type      ", [&](const UpdateRecord& u) { log.add("%15s", updateTypeNames[u.type]); });
   counts("Paint Prims      ", [](const UpdateRecord& u) { return u.paintPrimitives; });
   counts("Paint FlushPrims ", [](const UpdateRecord& u) { return u.flushedPrimitives; });
   counts("Operation Prims  ", [](const UpdateRecord& u) { return u.operationPrimitives; });

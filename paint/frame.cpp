@@ -11,7 +11,7 @@
 #include "draw/depth_range.h"
 #include "draw/projection.h"
 #include "draw/rdfx.h"
-#include "draw/rdglib.h"
+#include "draw/rdglib_d3d.h"
 #include "frame/binding.h"
 #include "frame/depth.h"
 #include "frame/window_context.h"
@@ -40,6 +40,21 @@ Rect widened(const RDView& view, const Rect& area) {
   return {area.x - left, area.y - top, area.w + left + 1, area.h + top + 1};
 }
 
+// A device counts what it does for a picture that begins anew.
+void beginUpdate(const RDView& view) {
+  RDGlibD3D* const glib = view.drawContext.deviceGlib;
+  if (!glib || !(view.paintMode & paint::Restart)) return;
+  const RDRenderState& state = view.renderState;
+  UpdateRecord update;
+  update.type = view.paintMode & paint::Dynamic   ? UpdateRecord::Dynamic
+                : view.paintMode & paint::Plot    ? UpdateRecord::Tiled
+                : view.paintMode & paint::Partial ? UpdateRecord::Partial
+                                                  : UpdateRecord::Normal;
+  update.viewWidth = state.viewport.w, update.viewHeight = state.viewport.h;
+  update.viewport = state.viewport;
+  glib->beginUpdate(update);
+}
+
 enum class FrameForm { Window, Plot };
 
 void startFrame(RDView& view, RDWindowContext& window, uint32_t flags, const Rect& area, FrameForm form) {
@@ -66,6 +81,7 @@ void startFrame(RDView& view, RDWindowContext& window, uint32_t flags, const Rec
     if (isPartial(view, window, area)) view.paintMode |= paint::Partial;
     if (view.paintMode & paint::Partial || state.plotRotated) state.setSidePlanes(widened(view, area));
   }
+  beginUpdate(view);
   window.depthTest = 1;
   startDamage(view, window, area);
   state.applyAttributes(0);

@@ -1,7 +1,10 @@
 // The layer's device: checks what callers ask for, so that the driver sees only what it can do.
 
 #include <algorithm>
+#include <cstdlib>
 #include <cstring>
+#include <mutex>
+#include <unordered_set>
 
 #include "platform/gpu/adapters.h"
 #include "platform/gpu/recording.h"
@@ -13,6 +16,33 @@ std::function<void(Device&)>& createCall() {
   static std::function<void(Device&)>& call = *new std::function<void(Device&)>;
   return call;
 }
+
+// A process may end while the GPU still draws: then the driver's libraries would go under its hands.
+struct Living {
+  std::mutex lock;
+  std::unordered_set<Core*> cores;
+
+  static Living& all() {
+    static Living& one = *new Living;
+    return one;
+  }
+  void add(Core& core) {
+    const std::lock_guard hold(lock);
+    cores.insert(&core);
+  }
+  void remove(Core& core) {
+    const std::lock_guard hold(lock);
+    cores.erase(&core);
+  }
+  // What is registered last ends first: so call it when the driver has drawn, and has all its libraries.
+  static void waitAtExit() {
+    static const int registered = std::atexit([] {
+      const std::lock_guard hold(all().lock);
+      for (Core* core : all().cores) core->settle();
+    });
+    (void)registered;
+  }
+};
 
 bool isTarget(const Texture* texture, const Targets& targets) {
   return texture == targets.depth ||
@@ -36,6 +66,7 @@ struct Device::Impl {
   Queries queries{core};
   Recording recording{core, rooms, textures, pipelines, queries};
   Room back{};  // for reading
+  Totals totals{};
 
   bool start(const Adapter& adapter);
   bool owns(const Texture& texture) const { return texture.owner == &textures; }
@@ -45,6 +76,7 @@ struct Device::Impl {
   }
   bool isReady(const Draw& draw, const Pipeline& pipeline) const;
   bool texturesFit(const Draw& draw, const Pipeline& pipeline) const;
+  void count(const Draw& draw);
 };
 
 bool Device::Impl::start(const Adapter& adapter) {
@@ -110,6 +142,7 @@ std::unique_ptr<Device> Device::create(const Adapter& adapter) {
   if (!instance()) return nullptr;
   std::unique_ptr<Device> made(new Device(std::make_unique<Impl>()));
   if (!made->impl_->start(adapter)) return nullptr;
+  Living::all().add(made->impl_->core);
   if (createCall()) createCall()(*made);
   return made->loss() == Loss::None ? std::move(made) : nullptr;
 }
@@ -121,6 +154,7 @@ Device::Device(std::unique_ptr<Impl> impl) : impl_(std::move(impl)) {}
 Device::~Device() {
   Impl& d = *impl_;
   Core& core = d.core;
+  Living::all().remove(core);
   const bool works = core.device && core.vk.CmdWriteTimestamp2 && (!core.timeline || core.settle());
   d.textures.end(works);
   if (!works) return;
@@ -271,7 +305,27 @@ bool Device::draw(const Draw& draw) {
   if (d.core.lost() || !draw.vertex || !d.fits(draw.targets)) return false;
   if (!draw.count) return true;
   const Pipeline* const pipeline = d.pipelines.find(draw);
-  return pipeline && d.isReady(draw, *pipeline) && d.recording.open() && d.recording.draw(draw, *pipeline);
+  if (!pipeline || !d.isReady(draw, *pipeline) || !d.recording.open() || !d.recording.draw(draw, *pipeline))
+    return false;
+  d.count(draw);
+  return true;
+}
+
+void Device::Impl::count(const Draw& draw) {
+  for (Drawn* drawn : {&totals.all, draw.samples ? &totals.sampled : nullptr}) {
+    if (!drawn) continue;
+    ++drawn->draws;
+    drawn->primitives += draw.count / 3;
+    drawn->vertexBytes += draw.vertices.size;
+    drawn->indexBytes += draw.indices.size;
+  }
+  totals.screens += !draw.layout && draw.count == 3;
+}
+
+Totals Device::totals() const {
+  Totals now = impl_->totals;
+  now.flushes = impl_->core.submitted;
+  return now;
 }
 
 bool Device::prepare(const Shader& shader) { return !impl_->core.lost() && impl_->pipelines.prepare(shader); }
@@ -298,7 +352,11 @@ void Device::endFrame() {
   if (!impl_->core.lost()) impl_->rooms.frameEnded();
 }
 
-bool Device::finish() { return impl_->recording.submit() && impl_->core.wait(impl_->core.submitted); }
+bool Device::finish() {
+  if (!impl_->recording.submit() || !impl_->core.wait(impl_->core.submitted)) return false;
+  if (impl_->totals.all.draws) Living::waitAtExit();
+  return true;
+}
 
 std::shared_ptr<Samples> Device::samples() { return impl_->queries.samples(); }
 std::optional<uint64_t> Device::count(const Samples& samples) { return impl_->queries.count(samples); }

@@ -153,6 +153,16 @@ struct Work {
       domainRuns, computeRuns;
 };
 
+// What was drawn since the device was made.
+struct Drawn {
+  uint64_t draws = 0, primitives = 0, vertexBytes = 0, indexBytes = 0;
+};
+struct Totals {
+  Drawn all, sampled;    // the second: with Samples
+  uint64_t screens = 0;  // draws of one triangle without a layout, over a whole viewport
+  uint64_t flushes = 0;
+};
+
 enum class Call : uint8_t { Texture, Shader, Memory, Submit, Read };
 
 // A call that fails returns false or nothing, and changes nothing. Once the device is lost, every call fails.
@@ -194,6 +204,8 @@ class Device {
   bool startWork();  // begins to count anew; false when the driver cannot
   void endWork();
   std::optional<Work> work();
+
+  Totals totals() const;
 
   Loss loss() const;
 

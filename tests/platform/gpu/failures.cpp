@@ -143,6 +143,20 @@ TEST_F(GpuFailures, AChildProcessMakesItsOwnDevice) {
   }
 }
 
+// The driver must not lose its libraries while it draws.
+TEST_F(GpuFailures, AProcessMayEndWhileTheGpuDraws) {
+  expectPicture();
+  for (const Shader* pixel : {&texturePixel, &otherTexturesPixel})
+    for (const Blend blend : {Blend::Off, Blend::Add, Blend::AddAlpha, Blend::Over, Blend::Multiply}) {
+      Draw draw = shape(rectangle(-1, -1, 1, 1, red));
+      draw.pixel = pixel, draw.blend = blend;
+      EXPECT_TRUE(device->draw(draw));
+    }
+  device->flush();
+  static const Device* const left = device.release();  // as a host leaves it
+  EXPECT_TRUE(left);
+}
+
 TEST_F(GpuFailures, TwoDevicesWorkAtOnce) {
   const Adapter adapter = adapters(true).back();
   const auto work = [&](uint8_t value) {
