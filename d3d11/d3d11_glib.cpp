@@ -35,6 +35,7 @@ void D3D11Glib::settle() {
 
 void D3D11Glib::endFrame() {
   finishDraws();
+  if (frame_) antialias_.soften(*frame_);
   DeviceGlib::endFrame();
 }
 
@@ -56,7 +57,7 @@ void D3D11Glib::paint(const d3d::Look& look, const d3d::FaceBatch& faces) {
   draw.targets = {{{{frame_->colour.get()}}}, frame_->depth.get()};
   if (!look.colour) {
     draw.targets.colours = {};
-  } else if (glass || (solid && (lit || (!blends && merge_.open() == Layer::Faces)))) {
+  } else if (glass || (solid && (lit || (!blends && (antialias_.isOn() || merge_.open() == Layer::Faces))))) {
     merge_.begin(glass ? Layer::Glass : Layer::Faces, look.viewport, look.lights);
     draw.targets = merge_.faceTargets(pixelsOf(look, faces));
     draw.blend = gpu::Blend::Off;

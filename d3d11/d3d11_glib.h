@@ -9,7 +9,8 @@
 
 class D3D11Glib final : public DeviceGlib {
  public:
-  explicit D3D11Glib(gpu::Device& device) : DeviceGlib(device), merge_(device, table_), statistics_(device) {}
+  explicit D3D11Glib(gpu::Device& device)
+      : DeviceGlib(device), antialias_(device), merge_(device, table_, antialias_), statistics_(device) {}
   ~D3D11Glib() override { finish(); }
 
   bool bind(DeviceFrame& frame, bool goesOn) override;
@@ -20,6 +21,7 @@ class D3D11Glib final : public DeviceGlib {
   std::span<const UpdateRecord> updates() const override { return statistics_.records(); }
   DrawSpeed measureSpeed(int32_t width, int32_t height) override;
 
+  int setSceneAntialias(int on) override { return antialias_.set(on), 0; }
   void endFrame() override;
   void setupStencil(uint32_t bits, int flags) override;
   bool castsShadows() override;
@@ -35,6 +37,7 @@ class D3D11Glib final : public DeviceGlib {
   void settle() override;
   void finishDraws() override { flushFaces(), merge_.finish(); }
 
+  d3d11::Antialias antialias_;
   d3d11::Merge merge_;
   d3d11::Statistics statistics_;
   size_t handedOver_ = 0;  // faces that wait for the device

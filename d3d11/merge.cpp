@@ -103,6 +103,7 @@ void Merge::merge() {
   draw.viewport = viewport_, draw.scissor = area;
   draw.blend = glass ? gpu::Blend::Over : gpu::Blend::Off;
   device_.draw(draw);
+  antialias_.measure(*frame_, targets_, glass, viewport_, area);
 
   const std::array<uint32_t, 4> nothing{};
   device_.clear({{{{targets_.type.get()}}}}, area, {&nothing, 1});

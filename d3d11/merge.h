@@ -7,6 +7,7 @@
 #include "d3d/look.h"
 #include "d3d/table.h"
 #include "d3d/volumes.h"
+#include "d3d11/antialias.h"
 #include "d3d11/targets.h"
 
 struct DeviceFrame;
@@ -17,7 +18,8 @@ enum class Layer : uint8_t { None, Faces, Glass };
 
 class Merge {
  public:
-  Merge(gpu::Device& device, d3d::Table& table) : device_(device), table_(table) {}
+  Merge(gpu::Device& device, d3d::Table& table, Antialias& antialias)
+      : device_(device), table_(table), antialias_(antialias) {}
 
   // The picture that layers go to from now on. False without the memory for its size.
   bool bind(const DeviceFrame* frame);
@@ -48,6 +50,7 @@ class Merge {
 
   gpu::Device& device_;
   d3d::Table& table_;
+  Antialias& antialias_;
   Targets targets_;
   const DeviceFrame* frame_ = nullptr;
   Layer open_ = Layer::None;

@@ -115,7 +115,7 @@ struct DepthStencil {
 };
 
 // Of target 0; the others are always replaced. NoColour writes none of them.
-enum class Blend : uint8_t { Off, NoColour, Add, AddAlpha, Over, Multiply };
+enum class Blend : uint8_t { Off, NoColour, Add, AddAlpha, Over, Multiply, Largest };
 
 struct Target {
   Texture* texture = nullptr;

@@ -30,7 +30,8 @@ constexpr VkBlendFactor one = VK_BLEND_FACTOR_ONE, zero = VK_BLEND_FACTOR_ZERO, 
 // By Blend. An opaque picture stays opaque.
 constexpr Factors factors[] = {{one, zero, one, zero},   {one, zero, one, zero},
                                {one, one, one, one},     {alpha, one, zero, one},
-                               {alpha, rest, one, rest}, {zero, VK_BLEND_FACTOR_SRC_COLOR, zero, one}};
+                               {alpha, rest, one, rest}, {zero, VK_BLEND_FACTOR_SRC_COLOR, zero, one},
+                               {one, one, one, one}};
 
 constexpr VkDynamicState dynamicStates[] = {VK_DYNAMIC_STATE_VIEWPORT,           VK_DYNAMIC_STATE_SCISSOR,
                                             VK_DYNAMIC_STATE_DEPTH_TEST_ENABLE,  VK_DYNAMIC_STATE_DEPTH_WRITE_ENABLE,
@@ -164,16 +165,17 @@ Pipeline Pipelines::make(const Draw& draw, const PipelineKey& key) {
   std::array<VkFormat, 4> formats;
   std::array<VkPipelineColorBlendAttachmentState, 4> blends;
   const Factors& f = factors[size_t(draw.blend)];
+  const VkBlendOp operation = draw.blend == Blend::Largest ? VK_BLEND_OP_MAX : VK_BLEND_OP_ADD;
   for (uint32_t i = 0; i < formats.size(); ++i) {
     formats[i] = row(key.colours[i]).vulkan;
     const bool written = formats[i] && writes.outputs >> i & 1 && draw.blend != Blend::NoColour;
     blends[i] = {!i && draw.blend > Blend::NoColour,
                  f.from,
                  f.to,
-                 VK_BLEND_OP_ADD,
+                 operation,
                  f.fromAlpha,
                  f.toAlpha,
-                 VK_BLEND_OP_ADD,
+                 operation,
                  written ? 15u : 0u};
   }
   const VkPipelineColorBlendStateCreateInfo blend{.sType = VK_STRUCTURE_TYPE_PIPELINE_COLOR_BLEND_STATE_CREATE_INFO,

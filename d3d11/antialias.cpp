@@ -1,0 +1,78 @@
+#include "d3d11/antialias.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "d3d/screen.h"
+#include "d3d/view.h"
+#include "draw/rdglib_d3d.h"
+
+namespace d3d11 {
+
+namespace {
+
+constexpr uint32_t measureCode[] = {
+#include "d3d11/shaders/measure.frag.inc"
+};
+constexpr uint32_t softenCode[] = {
+#include "d3d11/shaders/soften.frag.inc"
+};
+constexpr gpu::Shader measureShaders[] = {{"measure.frag", measureCode}, {"measure.frag", measureCode, 1}};
+constexpr gpu::Shader softenShader{"soften.frag", softenCode};
+
+}  // namespace
+
+bool Antialias::grow(int32_t width, int32_t height) {
+  if (width <= width_ && height <= height_) return true;
+  const int32_t w = std::max(width, width_), h = std::max(height, height_);
+  const auto make = [&](gpu::Format format) {
+    return device_.texture({.format = format, .width = w, .height = h, .target = true});
+  };
+  const gpu::TextureRef measures = make(gpu::Format::R8), copy = make(gpu::Format::BGRA8);
+  const std::array<uint32_t, 4> none{};
+  if (!measures || !copy || !device_.clear({{{{measures.get()}}}}, {0, 0, w, h}, {&none, 1})) return false;
+  measures_ = measures, copy_ = copy, width_ = w, height_ = h;
+  return true;
+}
+
+void Antialias::measure(const DeviceFrame& frame, const Targets& layer, bool glass, const gpu::Area& viewport,
+                        const gpu::Area& area) {
+  if (!on_ || !grow(frame.width, frame.height)) return;
+  // What lies beside a surface differs from it, too.
+  const Rect around = intersection(intersection({area.x - 1, area.y - 1, area.width + 2, area.height + 2},
+                                                {viewport.x, viewport.y, viewport.width, viewport.height}),
+                                   {0, 0, frame.width, frame.height});
+  parts_.push_back({viewport, {around.x, around.y, around.w, around.h}});
+  const gpu::Bound read[] = {
+      {frame.depth.get()}, {layer.type.get()}, {layer.normals.get()}, {glass ? layer.glass.get() : frame.colour.get()}};
+  draw(parts_.back(), measureShaders[glass], read, *measures_, gpu::Blend::Largest);
+}
+
+void Antialias::soften(const DeviceFrame& frame) {
+  const std::array<uint32_t, 4> none{};
+  for (const Part& part : parts_) {
+    const gpu::Area& area = part.area;
+    device_.copy(*copy_, 0, 0, *frame.colour, {0, 0, frame.width, frame.height});
+    const gpu::Bound read[] = {{copy_.get(), {.magnify = true, .minify = true}}, {measures_.get()}};
+    draw(part, softenShader, read, *frame.colour, gpu::Blend::Off);
+    device_.clear({{{{measures_.get()}}}}, area, {&none, 1});  // what lies in two parts is softened once
+  }
+  parts_.clear();
+}
+
+void Antialias::draw(const Part& part, const gpu::Shader& shader, std::span<const gpu::Bound> read, gpu::Texture& to,
+                     gpu::Blend blend) {
+  const gpu::Area& v = part.viewport;
+  const d3d::View view{{}, {float(v.x), float(v.y), float(v.width), float(v.height)}};
+  gpu::Draw draw;
+  draw.constants[0] = device_.room(sizeof view);
+  if (!draw.constants[0].data) return;
+  std::memcpy(draw.constants[0].data, &view, sizeof view);
+  draw.vertex = &d3d::screen::vertex, draw.pixel = &shader, draw.count = 3;
+  std::ranges::copy(read, draw.textures.begin());
+  draw.targets.colours[0] = {&to}, draw.blend = blend;
+  draw.viewport = v, draw.scissor = part.area;
+  device_.draw(draw);
+}
+
+}  // namespace d3d11

@@ -1,0 +1,41 @@
+// Scene antialiasing: each layer notes where its surfaces end or bend, and the finished picture is softened there.
+#pragma once
+
+#include <vector>
+
+#include "d3d11/targets.h"
+
+struct DeviceFrame;
+
+namespace d3d11 {
+
+class Antialias {
+ public:
+  explicit Antialias(gpu::Device& device) : device_(device) {}
+
+  void set(bool on) { on_ = on; }
+  bool isOn() const { return on_; }
+  // Before a layer is given up, of faces or of glass, which covers an area of its viewport.
+  void measure(const DeviceFrame& frame, const Targets& layer, bool glass, const gpu::Area& viewport,
+               const gpu::Area& area);
+  // Softens what was measured since the last time.
+  void soften(const DeviceFrame& frame);
+
+ private:
+  struct Part {
+    gpu::Area viewport, area;
+  };
+  bool grow(int32_t width, int32_t height);
+  // Over a part of a picture.
+  void draw(const Part& part, const gpu::Shader& shader, std::span<const gpu::Bound> read, gpu::Texture& to,
+            gpu::Blend blend);
+
+  gpu::Device& device_;
+  bool on_ = false;
+  int32_t width_ = 0, height_ = 0;
+  gpu::TextureRef measures_;  // 0 to 1, how much a pixel differs from those around it
+  gpu::TextureRef copy_;      // of the picture
+  std::vector<Part> parts_;
+};
+
+}  // namespace d3d11
