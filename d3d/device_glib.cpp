@@ -1,6 +1,7 @@
 #include "d3d/device_glib.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "d3d/lights.h"
 #include "d3d/materials.h"
@@ -95,6 +96,10 @@ void DeviceGlib::restartTables() {
   placedLights_ = {};
 }
 
+void DeviceGlib::setLightPass(uint32_t pass) {
+  if (std::exchange(lightPass_, pass) != pass) placedLights_ = {};
+}
+
 const d3d::Lights& DeviceGlib::lightsNow() {
   if (placedLights_.block.data || lights_.empty()) return placedLights_;
   constexpr size_t near = d3d::nearLights + 1;
@@ -104,6 +109,7 @@ const d3d::Lights& DeviceGlib::lightsNow() {
     const std::span<const d3d::Entry> further = std::span(lights_).subspan(near);
     block[0].value[9] = float(table_.add(further)), block[0].value[10] = float(further.size());
   }
+  block[0].value[11] = float(lightPass_);
   const bool corrects = lights_[0].value[7] != 1;
   placedLights_ = {uint32_t(corrects) | uint32_t(std::min(lights_.size() - 1, near)) << 1,
                    put(block.data(), near, gpu::Until::FrameEnd)};

@@ -63,6 +63,8 @@ class DeviceGlib : public RDGlibD3D, protected Waiting {
   }
   // Only when nothing refers to the tables any more.
   void restartTables();
+  // Which lights the next draws have.
+  void setLightPass(uint32_t pass);
 
   gpu::Device& device_;
   DeviceFrame* frame_ = nullptr;  // that is drawn on
@@ -100,6 +102,7 @@ class DeviceGlib : public RDGlibD3D, protected Waiting {
   std::vector<Projection> projections_;
   std::vector<d3d::Entry> lights_;  // the first one for all of them
   d3d::Lights placedLights_;
+  uint32_t lightPass_ = 0;
 
   d3d::Look look_;
   d3d::FaceBatch faces_;

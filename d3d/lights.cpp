@@ -17,6 +17,12 @@ float falloff(const LightRecord& l) {
 
 }  // namespace
 
+size_t numberOf(const LightRecord* first, const LightRecord* light) {
+  size_t number = 0;
+  for (; first && first != light; first = first->next) number += first->castsShadows != 0;
+  return number;
+}
+
 void readLights(const RDDrawContext& context, const LightRecord* list, std::vector<Entry>& out) {
   const ToneTerms& tone = context.renderState->tone;
   const float* const a = context.ambient;

@@ -16,8 +16,16 @@ constexpr size_t mostLights = 1025;  // further ones are left out
 constexpr size_t nearLights = 8;
 
 // The first entry tells what holds for all, then each light has one:
-//   ambient colour; whether tones are mapped, their scale, white term, 1 / gamma; whether the eye is near, and of the
-//   lights beyond the near ones their place in the table and their number
+//   ambient colour; whether tones are mapped, their scale, white term, 1 / gamma; whether the eye is near, of the
+//   lights beyond the near ones their place in the table and their number, and the LightPass
 //   colour, falloff; place, cone; direction, outer cone; number among those that cast shadows, or -1
 void readLights(const RDDrawContext& context, const LightRecord* list, std::vector<Entry>& out);
+
+// A back end without a merge paints shadows in passes. Each has the light that the ones before it left out.
+struct LightPass {
+  enum : uint32_t { All, CastingNone, Single };  // from Single on, the one of that number among those that cast shadows
+};
+// The number of a light among those that cast shadows, or of all when none is given.
+size_t numberOf(const LightRecord* first, const LightRecord* light);
+
 }  // namespace d3d

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <bit>
 
+#include "d3d/lights.h"
 #include "d3d/screen.h"
 #include "d3d11/shaders.h"
 #include "draw/draw_context.h"
@@ -78,22 +79,15 @@ void D3D11Glib::paint(const d3d::Look& look, const d3d::FaceBatch& faces) {
   handedOver_ = 0;
 }
 
-// The number of a light among those that cast shadows, or of all when none is given.
-static size_t numberOf(const LightRecord* first, const LightRecord* light) {
-  size_t number = 0;
-  for (; first && first != light; first = first->next) number += first->castsShadows != 0;
-  return number;
-}
-
 bool D3D11Glib::castsShadows() {
   return frame_ && context_ && volumes_.grow(frame_->width, frame_->height) &&
-         merge_.prepareShadows(numberOf(context_->lights, nullptr));
+         merge_.prepareShadows(d3d::numberOf(context_->lights, nullptr));
 }
 
 void D3D11Glib::markLit(const LightRecord& light) {
   if (!frame_ || !context_) return;
   flushFaces();
-  merge_.addShadow(numberOf(context_->lights, &light), volumes_, viewOf(lookNow().projection), scissor_);
+  merge_.addShadow(d3d::numberOf(context_->lights, &light), volumes_, viewOf(lookNow().projection), scissor_);
 }
 
 void D3D11Glib::beginUpdate(const UpdateRecord& update) {

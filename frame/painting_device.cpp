@@ -3,12 +3,13 @@
 #include <utility>
 
 #include "d3d11/d3d11_glib.h"
+#include "d3d9/d3d9_glib.h"
 
 namespace {
 
 std::unique_ptr<RDGlibD3D> makeGlib(gpu::Device& device, int32_t kind) {
   if (kind == 11) return createD3D11Glib(device);
-  return nullptr;
+  return createD3D9Glib(device);
 }
 
 }  // namespace

@@ -11,13 +11,19 @@ const uint lightCount = variant >> 5;
 const bool corrects = (variant & 16u) != 0;  // gamma
 layout(std140, binding = 2) uniform Lights { mat4 all, near[8]; } lights;
 
-// Brings a colour into the range of the screen, whose whole brightness may be larger where lights are hidden.
-vec3 screened(vec3 colour, vec3 whole) {
+// How tones are mapped where all lights together give this colour.
+float toneOf(vec3 whole) {
   const vec4 tone = lights.all[1];
   const float l = dot(whole, vec3(0.212671, 0.71516, 0.072169)) * tone.y;
-  colour *= mix(1, tone.y * (1 + l * tone.z) / (1 + l), tone.x);
+  return mix(1, tone.y * (1 + l * tone.z) / (1 + l), tone.x);
+}
+vec3 corrected(vec3 colour) { return corrects ? pow(colour, vec3(lights.all[1].w)) : colour; }
+
+// Brings a colour into the range of the screen, whose whole brightness may be larger where lights are hidden.
+vec3 screened(vec3 colour, vec3 whole) {
+  colour *= toneOf(whole);
   colour /= max(max(colour.r, colour.g), max(colour.b, 1));  // the hue stays
-  return corrects ? pow(colour, vec3(tone.w)) : colour;
+  return corrected(colour);
 }
 
 struct Light {  // that a pixel gets, and what is hidden from it
@@ -38,19 +44,12 @@ void add(mat4 light, Spot p, inout Light sum) {
   const float towards = dot(p.normal, l), mirrored = dot(p.eye, 2 * towards * p.normal - l);
   const vec3 d = light[0].rgb * (towards > 0 ? f * towards : 0);
   const vec3 s = light[0].rgb * (towards > 0 && mirrored > 0 ? f * pow(mirrored, p.power) : 0);
-  if (isHidden(int(light[3].x)))
-    sum.hiddenDiffuse += d, sum.hiddenSpecular += s;
-  else
-    sum.diffuse += d, sum.specular += s;
+  const float hidden = float(isHidden(int(light[3].x)));
+  sum.hiddenDiffuse += hidden * d, sum.hiddenSpecular += hidden * s;
+  sum.diffuse += (1 - hidden) * d, sum.specular += (1 - hidden) * s;
 }
 
-// `own` is the colour of the vertex or the texel, as `kind` tells; `n` is the normal of the side that is seen.
-vec4 shine(uint material, uint kind, vec4 own, vec3 place, vec3 n) {
-  const mat4 m = entry(material);
-  const bool coloured = (kind & Coloured) != 0, textured = (kind & Textured) != 0;
-  const vec3 base = coloured ? own.rgb : m[0].rgb, mirror = coloured ? m[3].z * own.rgb : m[1].rgb;
-  const Spot p = Spot(place, n, lights.all[2].x > 0 ? -normalize(place) : vec3(0, 0, 1), m[1].w);
-
+Light lightOn(Spot p) {
   Light sum = Light(vec3(0), vec3(0), vec3(0), vec3(0));
 #define NEAR(i) \
   if (lightCount > i) add(lights.near[i], p, sum);
@@ -59,6 +58,19 @@ vec4 shine(uint material, uint kind, vec4 own, vec3 place, vec3 n) {
     const uint first = uint(lights.all[2].y), end = first + uint(lights.all[2].z);
     for (uint i = first; i < end; ++i) add(entry(i), p, sum);
   }
+  return sum;
+}
+
+Spot spotAt(vec3 place, vec3 n, mat4 material) {
+  return Spot(place, n, lights.all[2].x > 0 ? -normalize(place) : vec3(0, 0, 1), material[1].w);
+}
+
+// `own` is the colour of the vertex or the texel, as `kind` tells; `n` is the normal of the side that is seen.
+vec4 shine(uint material, uint kind, vec4 own, vec3 place, vec3 n) {
+  const mat4 m = entry(material);
+  const bool coloured = (kind & Coloured) != 0, textured = (kind & Textured) != 0;
+  const vec3 base = coloured ? own.rgb : m[0].rgb, mirror = coloured ? m[3].z * own.rgb : m[1].rgb;
+  const Light sum = lightOn(spotAt(place, n, m));
 
   const vec3 texel = textured ? own.rgb : vec3(1);
   const vec3 colour = texel * (base * (m[3].y * lights.all[0].rgb + m[3].x * sum.diffuse) + m[2].rgb) + mirror * sum.specular;

@@ -14,7 +14,7 @@
 
 namespace {
 
-constexpr const char *software = "8", *devices[] = {"11"};
+constexpr const char *software = "8", *devices[] = {"11", "9"};
 std::string program;
 
 // In its own process: the picture as it is, and who painted it.

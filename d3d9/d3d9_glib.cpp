@@ -1,0 +1,117 @@
+#include "d3d9/d3d9_glib.h"
+
+#include <algorithm>
+#include <array>
+
+#include "d3d/lights.h"
+#include "d3d/screen.h"
+#include "draw/draw_context.h"
+
+namespace {
+
+constexpr uint32_t litCode[] = {
+#include "d3d9/shaders/lit.vert.inc"
+};
+constexpr uint32_t surfaceCode[] = {
+#include "d3d9/shaders/surface.frag.inc"
+};
+constexpr uint32_t shadowCode[] = {
+#include "d3d9/shaders/shadow.frag.inc"
+};
+constexpr gpu::Shader shadowShader{"shadow.frag", shadowCode};
+
+// Bits of variants; above them lie those of d3d::Lights.
+constexpr uint32_t Textured = 1, Multiply = 4, Recoloured = 8, LightShift = 4;
+gpu::Shader litShader(uint32_t variant) { return {"lit.vert", litCode, variant}; }
+gpu::Shader surfaceShader(uint32_t variant) { return {"surface.frag", surfaceCode, variant}; }
+
+}  // namespace
+
+std::unique_ptr<D3D9Glib> createD3D9Glib(gpu::Device& device) {
+  for (const gpu::Shader& shader :
+       {litShader(0), surfaceShader(0), shadowShader, d3d::screen::vertex, d3d::screen::pixel})
+    if (!device.prepare(shader)) return nullptr;
+  auto glib = std::make_unique<D3D9Glib>(device);
+  glib->init();
+  return glib;
+}
+
+bool D3D9Glib::bind(DeviceFrame& frame, bool) {
+  finish();
+  frame_ = &frame;
+  return true;
+}
+
+void D3D9Glib::paint(const d3d::Look& look, const d3d::FaceBatch& faces) {
+  gpu::Draw draw;
+  if (!frame_ || !load(draw, look, faces, gpu::Until::Flush)) return;
+  const uint32_t lights = look.lights.variant << LightShift;
+  uint32_t variant = lights & 1 << LightShift;  // gamma
+  if (look.texture.texture) variant |= Textured;
+  if (look.texture.recoloured) variant |= Recoloured;
+  if (look.pass == d3d::Pass::Multiply) variant |= Multiply;
+  const gpu::Shader vertex = litShader(lights), pixel = surfaceShader(variant);
+  draw.vertex = &vertex, draw.pixel = &pixel;
+  draw.records = table_.records();
+  draw.targets = {{{{frame_->colour.get()}}}, frame_->depth.get()};
+  device_.draw(draw);
+}
+
+bool D3D9Glib::castsShadows() {
+  if (!frame_ || !context_ || !volumes_.grow(frame_->width, frame_->height)) return false;
+  const int32_t width = frame_->width, height = frame_->height;
+  if (shadow_ && gpu::infoOf(*shadow_).width >= width && gpu::infoOf(*shadow_).height >= height) return true;
+  shadow_ = device_.texture({.format = gpu::Format::R8, .width = width, .height = height, .target = true});
+  return shadow_ != nullptr;
+}
+
+void D3D9Glib::beginShadows() {
+  flushFaces();
+  volumes_.forget();
+  setLightPass(d3d::LightPass::CastingNone);
+}
+
+void D3D9Glib::shadowFinalPass(LightRecord* light) {
+  flushFaces();
+  DeviceGlib::shadowFinalPass(light);
+  if (light) setLightPass(d3d::LightPass::Single + uint32_t(d3d::numberOf(context_->lights, light)));
+}
+
+void D3D9Glib::endShadows() {
+  flushFaces();
+  DeviceGlib::endShadows();
+  setLightPass(d3d::LightPass::All);
+}
+
+// The stencil tells it: the pass of the light that follows tests that mark.
+void D3D9Glib::markLit(const LightRecord&) {
+  if (!frame_ || !context_ || !shadow_) return;
+  const gpu::Slice view = viewOf(lookNow().projection);
+  flushFaces();
+  gpu::Draw draw;
+  draw.vertex = &d3d::screen::vertex, draw.count = 3;
+  draw.viewport = viewport_, draw.scissor = scissor_;
+
+  gpu::Draw mark = draw;
+  mark.targets.depth = frame_->depth.get(), mark.blend = gpu::Blend::NoColour;
+  mark.depth.stencil = true, mark.depth.writeMask = mark.depth.reference = StencilBit::Lit;
+  mark.depth.front.pass = mark.depth.back.pass = gpu::StencilOp::Replace;
+  device_.draw(mark);
+  if (!volumes_.count(*frame_->depth, view, viewport_, scissor_)) return;
+
+  const std::array<uint32_t, 4> nothing{};
+  device_.clear({{{{shadow_.get()}}}}, {0, 0, frame_->width, frame_->height}, {&nothing, 1});
+  const float white[] = {1, 1, 1, 1};
+  draw.constants[1] = put(white, 4, gpu::Until::Flush);
+  draw.pixel = &d3d::screen::pixel, draw.targets.colours[0] = {shadow_.get()};
+  volumes_.limitToShadow(draw);
+  device_.draw(draw);
+
+  mark.pixel = &shadowShader, mark.textures[0].texture = shadow_.get();
+  mark.depth.reference = 0;
+  device_.draw(mark);
+}
+
+void D3D9Glib::points(const PointArray&, const uint8_t*, bool) {}
+void D3D9Glib::lines(const LineSet&, bool) {}
+void D3D9Glib::glyphs(const GlyphRun&) {}

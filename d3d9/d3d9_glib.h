@@ -1,0 +1,35 @@
+// The forward back end, for weak GPUs: faces are lit at their corners, and go into the picture as they come.
+#pragma once
+
+#include <memory>
+
+#include "d3d/device_glib.h"
+
+class D3D9Glib final : public DeviceGlib {
+ public:
+  explicit D3D9Glib(gpu::Device& device) : DeviceGlib(device) {}
+  ~D3D9Glib() override { finish(); }
+
+  bool bind(DeviceFrame& frame, bool goesOn) override;
+  std::span<const UpdateRecord> updates() const override { return {}; }
+
+  bool castsShadows() override;
+  void beginShadows() override;
+  void markLit(const LightRecord& light) override;
+  void shadowFinalPass(LightRecord* light) override;
+  void endShadows() override;
+
+  void points(const PointArray& points, const uint8_t* colours, bool transform) override;
+  void lines(const LineSet& set, bool transform) override;
+  void glyphs(const GlyphRun& run) override;
+
+ private:
+  void paint(const d3d::Look& look, const d3d::FaceBatch& faces) override;
+  void finishDraws() override { flushFaces(); }
+  void settle() override { flushFaces(); }
+
+  gpu::TextureRef shadow_;  // of one light
+};
+
+// Null when a shader cannot be made.
+std::unique_ptr<D3D9Glib> createD3D9Glib(gpu::Device& device);

@@ -1,0 +1,28 @@
+#version 460
+// Faces in the light of their corners.
+#include "d3d/shaders/common.glsl"
+const bool textured = (variant & 1u) != 0;
+const bool multiply = (variant & 4u) != 0;  // they darken what lies behind
+
+bool isHidden(int light) { return false; }
+#include "d3d/shaders/light.glsl"
+#include "d3d/shaders/texture.glsl"
+
+layout(location = 0) in vec4 frontDull;
+layout(location = 1) in vec4 backDull;
+layout(location = 2) in vec3 frontShine;
+layout(location = 3) in vec3 backShine;
+layout(location = 4) in vec3 texel;
+layout(location = 5) flat in uint isLit;
+
+layout(location = 0) out vec4 outColour;
+
+void main() {
+  const vec4 t = textured ? texelAt(texel) : vec4(1), dull = gl_FrontFacing ? frontDull : backDull;
+  if (multiply) {  // by texels only a little
+    outColour = vec4(textured ? mix(vec3(1), t.rgb * dull.rgb + 0.9, t.a) : dull.rgb, 1);
+    return;
+  }
+  outColour = t * dull + vec4(gl_FrontFacing ? frontShine : backShine, 0);
+  outColour.rgb = mix(outColour.rgb, corrected(outColour.rgb), float(isLit));
+}
