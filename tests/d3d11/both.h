@@ -1,4 +1,4 @@
-// The same faces painted by Kelvor and by the deferred back end.
+// The same faces painted by Kelvor and by a device back end, here the deferred one.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -10,9 +10,12 @@
 class Both : public testing::Test {
  protected:
   void SetUp() override {
-    device = testDevice();
-    if (!device) GTEST_SKIP() << "no driver is installed";
-    device_ = createD3D11Glib(*device);
+    if (!testDevice()) GTEST_SKIP() << "no driver is installed";
+    start(testDevice());
+  }
+  void start(gpu::Device* on) {
+    device = on;
+    device_ = make(*device);
     ASSERT_TRUE(device_);
     frame.width = kelvor.width, frame.height = kelvor.height;
     const auto texture = [&](gpu::Format format) {
@@ -22,6 +25,7 @@ class Both : public testing::Test {
     ASSERT_TRUE(device_->bind(frame, false));
     begin();
   }
+  virtual std::unique_ptr<RDGlibD3D> make(gpu::Device& on) { return createD3D11Glib(on); }
   // A new frame on white, in the view and state of the painter.
   void begin() {
     kelvor.clear(), kelvor.begin();
@@ -53,5 +57,5 @@ class Both : public testing::Test {
   Painter kelvor{128, 96};
   gpu::Device* device = nullptr;
   DeviceFrame frame;
-  std::unique_ptr<D3D11Glib> device_;
+  std::unique_ptr<RDGlibD3D> device_;
 };

@@ -107,7 +107,8 @@ TEST_P(SamePicture, AsTheSoftwareBackEnd) {
   const Painted expected = paintedBy(software, *scene), painted = paintedBy(kind, *scene);
   EXPECT_EQ(expected.painter, 0);
   ASSERT_EQ(painted.painter, std::atoi(kind)) << "the device did not paint";
-  const Tolerance& t = scene->tolerance;
+  Tolerance t = scene->tolerance;
+  if (painted.painter == 9) t.levels = std::min(t.levels, 4);  // it lights corners, too
   const size_t there = unlike(expected.picture, painted.picture, t),
                back = unlike(painted.picture, expected.picture, t);
   const double mean = meanDistance(expected.picture, painted.picture);
