@@ -82,11 +82,10 @@ void DeviceGlib::scissorOn(int left, int top, int right, int bottom) {
 void DeviceGlib::applyLights(LightRecord* lights) {
   lightingEnabled_ = lights != nullptr;
   if (!context_ || !lights) return;
-  std::vector<d3d::Entry> now;
-  d3d::readLights(*context_, lights, now);
-  if (now == lights_) return;
+  d3d::readLights(*context_, lights, nextLights_);
+  if (nextLights_ == lights_) return;
   finishDraws();  // in the old ones
-  lights_.swap(now);
+  lights_.swap(nextLights_);
   placedLights_ = {};
 }
 

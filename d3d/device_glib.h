@@ -100,7 +100,7 @@ class DeviceGlib : public RDGlibD3D, protected Waiting {
   bool ownMatrix_ = false, projectionChanged_ = true;
   uint32_t projection_ = 0;
   std::vector<Projection> projections_;
-  std::vector<d3d::Entry> lights_;  // the first one for all of them
+  std::vector<d3d::Entry> lights_, nextLights_;  // the first one for all of them
   d3d::Lights placedLights_;
   uint32_t lightPass_ = 0;
 

@@ -12,10 +12,39 @@
 namespace shaders = d3d11::shaders;
 using d3d11::Layer;
 
+// The first picture would wait long for its shaders: drivers make them while the host gets ready. The textures are like
+// those of a window, whose sides are seldom powers of two.
+static void prepareUsual(gpu::Device& device) {
+  constexpr int32_t side = 3;
+  const auto make = [&](gpu::Format format) {
+    return device.texture({.format = format, .width = side, .height = side, .target = true});
+  };
+  d3d11::Targets targets;
+  const gpu::TextureRef colour = make(gpu::Format::BGRA8), depth = make(gpu::Format::DepthStencil);
+  if (!colour || !depth || !targets.grow(device, side, side)) return;
+  gpu::Draw draw;
+  draw.vertex = &shaders::surfaceVertex, draw.pixel = &shaders::surface[0], draw.layout = &d3d::FaceBatch::layout;
+  draw.depth.test = draw.depth.write = true;
+  draw.targets = {{{{colour.get()}}}, depth.get()};
+  device.prepare(draw);
+  draw.targets.colours = {{{colour.get()}, {targets.type.get()}, {targets.normals.get()}, {targets.owns.get()}}};
+  device.prepare(draw);
+
+  constexpr uint32_t lights = 3;  // of a view that was given none
+  gpu::Draw merge;
+  merge.vertex = &d3d::screen::vertex, merge.pixel = &shaders::merge[lights << 1 << shaders::LightShift];
+  const gpu::Texture* const read[] = {depth.get(), targets.type.get(), targets.normals.get(), targets.owns.get()};
+  for (size_t i = 0; i < std::size(read); ++i) merge.textures[i].texture = read[i];
+  merge.targets = {{{{colour.get()}}}, nullptr};
+  device.prepare(merge);
+  device.flush();
+}
+
 std::unique_ptr<D3D11Glib> createD3D11Glib(gpu::Device& device) {
   for (const gpu::Shader* shader :
        {&shaders::surfaceVertex, &shaders::surface[0], &d3d::screen::vertex, &d3d::screen::pixel, &shaders::merge[0]})
     if (!device.prepare(*shader)) return nullptr;
+  prepareUsual(device);
   auto glib = std::make_unique<D3D11Glib>(device);
   glib->init();
   return glib;

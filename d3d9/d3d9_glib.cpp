@@ -27,10 +27,28 @@ gpu::Shader surfaceShader(uint32_t variant) { return {"surface.frag", surfaceCod
 
 }  // namespace
 
+// As for the deferred back end: the first picture finds its shaders made.
+static void prepareUsual(gpu::Device& device) {
+  const auto make = [&](gpu::Format format) {
+    return device.texture({.format = format, .width = 3, .height = 3, .target = true});
+  };
+  const gpu::TextureRef colour = make(gpu::Format::BGRA8), depth = make(gpu::Format::DepthStencil);
+  if (!colour || !depth) return;
+  constexpr uint32_t lights = 3;
+  const gpu::Shader vertex = litShader(lights << 1 << LightShift), pixel = surfaceShader(0);
+  gpu::Draw draw;
+  draw.vertex = &vertex, draw.pixel = &pixel, draw.layout = &d3d::FaceBatch::layout;
+  draw.depth.test = draw.depth.write = true;
+  draw.targets = {{{{colour.get()}}}, depth.get()};
+  device.prepare(draw);
+  device.flush();
+}
+
 std::unique_ptr<D3D9Glib> createD3D9Glib(gpu::Device& device) {
   for (const gpu::Shader& shader :
        {litShader(0), surfaceShader(0), shadowShader, d3d::screen::vertex, d3d::screen::pixel})
     if (!device.prepare(shader)) return nullptr;
+  prepareUsual(device);
   auto glib = std::make_unique<D3D9Glib>(device);
   glib->init();
   return glib;
