@@ -37,8 +37,11 @@ struct Living {
   // What is registered last ends first: so call it when the driver has drawn, and has all its libraries.
   static void waitAtExit() {
     static const int registered = std::atexit([] {
-      const std::lock_guard hold(all().lock);
-      for (Core* core : all().cores) core->settle();
+      {
+        const std::lock_guard hold(all().lock);
+        for (Core* core : all().cores) core->settle();
+      }
+      leaveDriver();
     });
     (void)registered;
   }

@@ -4,12 +4,14 @@
 #include <pthread.h>
 
 #include <atomic>
+#include <cstdlib>
 #include <mutex>
 
 namespace gpu {
 namespace {
 
 std::atomic<uint32_t> forkCount = 0;
+std::atomic<bool> ends = false;
 
 std::mutex& lock() {
   static std::mutex& one = *new std::mutex;
@@ -37,6 +39,10 @@ Instance* load() {
 
 uint32_t forks() { return forkCount; }
 
+void leaveDriver() {
+  if (!ends.exchange(true)) ++forkCount;
+}
+
 const Instance* instance() {
   // Never destroyed: drivers do not like to be unloaded at exit.
   static Instance* made = nullptr;
@@ -49,10 +55,12 @@ const Instance* instance() {
                                             });
   (void)watched;
   const std::lock_guard hold(lock());
+  if (ends) return nullptr;
   if (!tried || of != forkCount) {
     tried = true;
     of = forkCount;
     made = load();
+    if (made) std::atexit(leaveDriver);
   }
   return made;
 }

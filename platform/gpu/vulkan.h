@@ -45,8 +45,10 @@ struct Instance {
 };
 // The one of this process, made when first asked for; a child process gets its own. Null without a driver.
 const Instance* instance();
-// How often this process descends from another by a fork: a driver's threads do not exist in a child.
+// How often this process descends from another by a fork: a driver's threads do not exist in a child. A process that
+// ends counts as its own child, for hosts call the library when the driver has gone.
 uint32_t forks();
+void leaveDriver();
 
 struct Calls {
   GPU_DEVICE_CALLS(GPU_DECLARE)

@@ -143,8 +143,15 @@ TEST_F(GpuFailures, AChildProcessMakesItsOwnDevice) {
   }
 }
 
-// The driver must not lose its libraries while it draws.
+// The driver must not lose its libraries while it draws, nor be asked for anything afterwards.
 TEST_F(GpuFailures, AProcessMayEndWhileTheGpuDraws) {
+  static struct Host {
+    std::unique_ptr<Device> left;
+    ~Host() {
+      if (left && (left->loss() != Loss::Removed || left->texture({Format::R8, 1, 1}) || !adapters(true).empty()))
+        _exit(1);
+    }
+  } host;
   expectPicture();
   for (const Shader* pixel : {&texturePixel, &otherTexturesPixel})
     for (const Blend blend : {Blend::Off, Blend::Add, Blend::AddAlpha, Blend::Over, Blend::Multiply}) {
@@ -153,8 +160,7 @@ TEST_F(GpuFailures, AProcessMayEndWhileTheGpuDraws) {
       EXPECT_TRUE(device->draw(draw));
     }
   device->flush();
-  static const Device* const left = device.release();  // as a host leaves it
-  EXPECT_TRUE(left);
+  host.left = std::move(device);
 }
 
 TEST_F(GpuFailures, TwoDevicesWorkAtOnce) {
