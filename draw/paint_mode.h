@@ -35,9 +35,9 @@ enum : uint32_t {
   NoCutEdges = 0x40,
   InOrder = 0x80,
   SmoothLines = 0x100,
-  GlyphAtlas = 0x200,
+  SmoothText = 0x200,
   NoSmoothLines = 0x400,
-  PlainText = 0x800,  // no atlas, and drawn with the rest
+  PlainText = 0x800,  // drawn with the rest
   SoftBoundaries = 0x1000,
   BlackForWhite = 0x2000,
   BlackForTableWhite = 0x4000,

@@ -128,7 +128,7 @@ struct RDRenderState {
   // Display mode and settings.
   uint16_t attributes = ModeBit::Textures | ModeBit::Materials, savedAttributes = attributes;
   uint32_t viewAttributes = ViewBit::Fills | ViewBit::LineStyles | ViewBit::LineWidths | ViewBit::Underlines |
-                            ViewBit::SmoothLines | ViewBit::GlyphAtlas;
+                            ViewBit::SmoothLines | ViewBit::SmoothText;
   uint32_t listAttributes = ListBit::Unset;
   int32_t wireframeDisplay = 0;  // a count: raised for a while by the fill state
   bool hiddenLineDisplay = false, hiddenLineFill = false;
@@ -137,7 +137,7 @@ struct RDRenderState {
   std::vector<ViewMode> modes;
   uint8_t mode = 0;
   bool modeChanged = true, modePass = false;
-  bool smoothLines = false, glyphAtlas = false, anchorPatterns = false;
+  bool smoothLines = false, smoothText = false, anchorPatterns = false;
   float lineScale = 0.5f, minLineWidth = 0.5f;
   float edgePatternScale = 1.0f;
   float exportCurveTolerance = 1.0f;

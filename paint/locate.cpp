@@ -43,7 +43,7 @@ class LocateMode {
     const Rect& port = state.viewport;
     const auto x = static_cast<float>(point[0]), y = static_cast<float>(point[1]);
     state.setSidePlanes(box_);
-    state.smoothLines = state.glyphAtlas = false;
+    state.smoothLines = state.smoothText = false;
     view.paintMode = 0;
     context.resetPaint();
     context.fullRepaint = false;

@@ -155,7 +155,7 @@ void RDRenderState::applyAttributes(uint32_t paintMode) {
   const bool always = !context.glib || paintMode & (paint::Export | paint::Plot);
   const auto allows = [&](uint32_t on, uint32_t off) { return always || (viewAttributes & (on | off)) == on; };
   smoothLines = allows(ViewBit::SmoothLines, ViewBit::NoSmoothLines);
-  glyphAtlas = allows(ViewBit::GlyphAtlas, ViewBit::PlainText);
+  smoothText = allows(ViewBit::SmoothText, ViewBit::PlainText);
   anchorPatterns = viewAttributes & ViewBit::AnchorPatterns;
 }
 

@@ -20,11 +20,11 @@ class GlyphArea {
  public:
   static constexpr int mostColumns = 2048;
   // Which it can take at once.
-  static int mostRows(int columns) { return int(room / pitchFor(columns)) - 2; }
+  static int mostRows(int columns) { return int(room / pitchFor(columns)) - 5; }
 
   void begin(int columns, int firstRow, int rows) {
     columns_ = columns, first_ = firstRow, rows_ = rows, pitch_ = pitchFor(columns);
-    std::fill_n(sums_.begin(), pitch_ * size_t(rows + 2), 0.0f);
+    std::fill_n(sums_.begin(), pitch_ * size_t(rows + 5), 0.0f);
   }
   // A line anywhere. Which rows are asked for changes no value.
   void line(Vec2f a, Vec2f b) {
@@ -77,43 +77,64 @@ class GlyphArea {
   static float least(float a, float b) { return _mm_cvtss_f32(_mm_min_ss(_mm_set_ss(a), _mm_set_ss(b))); }
   static float most(float a, float b) { return _mm_cvtss_f32(_mm_max_ss(_mm_set_ss(a), _mm_set_ss(b))); }
 
-  // Row by row: in each it reaches at most into the next column.
+  static Packed all(float v) { return _mm_set1_ps(v); }
+  static Packed least(Packed a, Packed b) { return _mm_min_ps(a, b); }
+  static Packed most(Packed a, Packed b) { return _mm_max_ps(a, b); }
+
+  // Four rows at a time: in each it reaches at most into the next column.
   void steep(Vec2f a, Vec2f b, Vec2f way) {
     const Vec2f ends[] = {a, b}, from = ends[way.y < 0], to = ends[way.y > 0];
-    const float sign = std::copysign(1.0f, way.y), slope = way.x / way.y;
-    const float perWidth = 0.5f * way.y / most(std::abs(way.x), 1e-20f);
-    int row = int(from.y);
-    float* sums = &sums_[pitch_ * size_t(row)];
-    for (float top = from.y, x = from.x; top < to.y; sums += pitch_) {
-      const float bottom = least(to.y, float(++row)), next = from.x + (bottom - from.y) * slope;
-      const float left = least(x, next), right = most(x, next), height = (bottom - top) * sign;
-      const int column = int(left);
-      const auto border = float(column + 1);
-      const float over = most(right - border, 0), beyond = over * over * perWidth;  // the area in the next column
-      const float here = height * (border - (left + right) / 2) + beyond;
-      float* const cell = sums + column;
-      cell[0] += here, cell[1] += height - beyond - here, cell[2] += beyond;
-      top = bottom, x = next;
+    const Packed sign = all(std::copysign(1.0f, way.y)), slope = all(way.x / way.y);
+    const Packed perWidth = all(0.5f * way.y / most(std::abs(way.x), 1e-20f));
+    const Packed first = all(from.y), last = all(to.y), x = all(from.x), half = all(0.5f), one = all(1);
+    float* sums = &sums_[pitch_ * size_t(int(from.y))];
+    Packed rows = all(float(int(from.y))) + Packed{0, 1, 2, 3};
+    for (;;) {
+      const Packed top = least(most(rows, first), last), bottom = least(rows + one, last), height = (bottom - top) * sign;
+      const Packed start = x + (top - first) * slope, end = x + (bottom - first) * slope;
+      const Packed left = least(start, end), right = most(start, end);
+      const __m128i columns = _mm_cvttps_epi32(left);
+      const Packed border = _mm_cvtepi32_ps(columns) + one, over = most(right - border, Packed{});
+      const Packed beyond = over * over * perWidth, here = height * (border - (left + right) * half) + beyond;
+      const Packed next = height - beyond - here;
+      alignas(16) int column[4];
+      _mm_store_si128(reinterpret_cast<__m128i*>(column), columns);
+      for (size_t i = 0; i < 4; ++i, sums += pitch_) {
+        float* const cell = sums + column[i];
+        cell[0] += here[i], cell[1] += next[i], cell[2] += beyond[i];
+      }
+      rows += all(4);
+      if (rows[0] >= to.y) return;
     }
   }
-  // Column by column: in each it reaches at most into the next row.
+  // Four columns at a time: in each it reaches at most into the next row.
   void shallow(Vec2f a, Vec2f b, Vec2f way) {
     const Vec2f ends[] = {a, b}, from = ends[way.x < 0], to = ends[way.x > 0];
-    const float sign = std::copysign(1.0f, way.y), slope = way.y / way.x, down = std::copysign(1.0f, slope);
-    const float perHeight = 0.5f * std::abs(way.x) / most(std::abs(way.y), 1e-20f);
-    int column = int(from.x);
-    for (float left = from.x, y = from.y; left < to.x;) {
-      const float right = least(to.x, float(++column)), next = from.y + (right - from.x) * slope;
-      const float top = least(y, next), bottom = most(y, next);
-      const int row = int(top);
-      const float over = most(bottom - float(row + 1), 0), height = bottom - top - over;  // in the next row and in this
-      const float middle = float(column) - (left + right) / 2;
-      const float lower = over * (middle - down * ((right - left) / 2 - over * perHeight));
-      const float upper = (bottom - top) * middle - lower;
-      float* const cell = &sums_[pitch_ * size_t(row) + size_t(column - 1)];
-      cell[0] += sign * upper, cell[1] += sign * (height - upper);
-      cell[pitch_] += sign * lower, cell[pitch_ + 1] += sign * (over - lower);
-      left = right, y = next;
+    const float sloped = way.y / way.x;
+    const Packed sign = all(std::copysign(1.0f, way.y)), slope = all(sloped), down = all(std::copysign(1.0f, sloped));
+    const Packed perHeight = all(0.5f * std::abs(way.x) / most(std::abs(way.y), 1e-20f));
+    const Packed first = all(from.x), last = all(to.x), y = all(from.y), half = all(0.5f), one = all(1);
+    float* sums = sums_.data() + int(from.x);
+    Packed columns = all(float(int(from.x))) + Packed{0, 1, 2, 3};
+    for (;;) {
+      const Packed left = least(most(columns, first), last), right = least(columns + one, last);
+      const Packed start = y + (left - first) * slope, end = y + (right - first) * slope;
+      const Packed top = least(start, end), bottom = most(start, end);
+      const __m128i rows = _mm_cvttps_epi32(top);
+      const Packed over = most(bottom - _mm_cvtepi32_ps(rows) - one, Packed{}), height = bottom - top - over;
+      const Packed middle = columns + one - (left + right) * half;
+      const Packed lower = over * (middle - down * ((right - left) * half - over * perHeight));
+      const Packed upper = (bottom - top) * middle - lower;
+      const Packed values[] = {sign * upper, sign * (height - upper), sign * lower, sign * (over - lower)};
+      alignas(16) int row[4];
+      _mm_store_si128(reinterpret_cast<__m128i*>(row), rows);
+      for (size_t i = 0; i < 4; ++i, ++sums) {
+        float* const cell = sums + pitch_ * size_t(row[i]);
+        cell[0] += values[0][i], cell[1] += values[1][i];
+        cell[pitch_] += values[2][i], cell[pitch_ + 1] += values[3][i];
+      }
+      columns += all(4);
+      if (columns[0] >= to.x) return;
     }
   }
   // A part of a line within one row, from left to right, over so much of the row's height.
@@ -138,7 +159,7 @@ class GlyphArea {
   }
 
   static constexpr size_t room = 8192;
-  static size_t pitchFor(int columns) { return size_t(columns + 3 + 3) & ~size_t(3); }
+  static size_t pitchFor(int columns) { return size_t(columns + 6 + 3) & ~size_t(3); }
 
   std::array<float, room> sums_;  // each pixel has what its area is more than that of the one before
   size_t pitch_ = 0;

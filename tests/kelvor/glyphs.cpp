@@ -16,12 +16,12 @@ namespace {
 TEST(GlyphArea, IsThatOfEachPixel) {
   constexpr int width = 24, height = 24;
   kelvor::GlyphArea area;
-  const auto fill = [&](const std::vector<Vec2f>& loop, int left, int first, int rows) {
+  const auto fill = [&](const std::vector<Vec2f>& loop, int left, int first, int rows, bool inside = false) {
     std::vector<uint8_t> out(size_t(width * rows));
     area.begin(width, first, rows);
     for (size_t i = 0; i < loop.size(); ++i) {
-      const Vec2f corner{float(left), 0};
-      area.line(loop[i] - corner, loop[(i + 1) % loop.size()] - corner);
+      const Vec2f corner{float(left), 0}, from = loop[i] - corner, to = loop[(i + 1) % loop.size()] - corner;
+      inside ? area.lineInside(from, to) : area.line(from, to);
     }
     area.write(out.data(), width);
     return out;
@@ -39,6 +39,8 @@ TEST(GlyphArea, IsThatOfEachPixel) {
     const auto whole = fill(loop, 0, 0, height);
     const double size = std::abs(cross(loop[1] - loop[0], loop[2] - loop[0])) / 2;
     EXPECT_NEAR(std::accumulate(whole.begin(), whole.end(), 0.0) / 255, size, 0.2) << i;
+    const auto quick = fill(loop, 0, 0, height, true);
+    for (size_t k = 0; k < whole.size(); ++k) EXPECT_NEAR(quick[k], whole[k], 1) << i;
     // Any rows alone have the same values, and columns nearly so.
     const int first = int(random() % height), left = int(random() % width);
     const auto rows = fill(loop, 0, first, height - first), columns = fill(loop, left, 0, height);

@@ -107,7 +107,7 @@ TexturePlaneRecord characterFrame(const Text& text) {
 // triangles.
 bool fillsAreas(const RDDrawContext& context) {
   const RDRenderState& view = *context.renderState;
-  return (view.glyphAtlas || view.smoothLines) && !context.textAsGeometry && !context.fillTexture &&
+  return (view.smoothText || view.smoothLines) && !context.textAsGeometry && !context.fillTexture &&
          !context.lineTexture && !context.solidOnly() && context.fx->fillsGlyphs();
 }
 
@@ -269,7 +269,7 @@ void Text::draw(RDDrawContext& context) {
   const bool lineFont = first != glyphs + count && (*first)->font->glyphs > 2 * (*first)->font->filled;
   const bool underlines = flags && context.renderState->viewAttributes & ViewBit::Underlines;
   const bool areas = fillsAreas(context);
-  const bool plain = !areas && !context.renderState->glyphAtlas && !context.locate.mode;
+  const bool plain = !areas && !context.renderState->smoothText && !context.locate.mode;
   const TexturePlaneRecord frame = count ? characterFrame(*this) : TexturePlaneRecord();
   DrawMemory memory(context.drawMemory);
   const ViewMargin margin = lineMargin(context);
