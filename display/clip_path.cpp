@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <tuple>
 
 namespace {
 
@@ -64,7 +65,7 @@ void ClipPath::begin() {
   open_.fill(0);
   marksEdges = false;
   collected_.clear();
-  runs_.clear();
+  runs_.clear(), rims_.clear();
   // A point far out must not make all others lie on the planes.
   tolerance_ = std::min(double(points_.modelTolerance), region_.tolerance());
 }
@@ -141,6 +142,7 @@ void ClipPath::addCutEdge(uint16_t i, uint16_t j) {
 }
 
 const std::vector<TriFaceGroup>& ClipPath::groups() {
+  addRims();
   groups_.clear();
   for (const Group& group : collected_) {
     const size_t end = group.block + 1 < blocks_.size() ? blocks_[group.block + 1] : positions_.size();
@@ -268,7 +270,13 @@ bool ClipPath::cut(int32_t number, const ClipPlane& plane) {
     outside |= corner.distance < -tolerance_;
   }
   // What lies in the plane between two pieces belongs to one of them.
-  if (!outside) return inside || plane.owner;
+  if (!outside) {
+    for (size_t i = 0, n = corners_.size(); inside && i < n; ++i)
+      if (corners_[i].plane == noPlane && corners_[i].distance <= tolerance_ &&
+          corners_[i + 1 < n ? i + 1 : 0].distance <= tolerance_)
+        corners_[i].plane = number | within;
+    return inside || plane.owner;
+  }
   if (!inside) return false;
 
   cutRing(corners_, kept_, tolerance_, number,
@@ -307,7 +315,8 @@ void ClipPath::emit(bool cutEdges) {
     const uint16_t apex = indexOf(corners_[0]);
     const auto addEdge = [&](size_t from, uint16_t i, uint16_t j) {
       const int32_t plane = corners_[from].plane;
-      if (!cutEdges || plane == noPlane || region_.clip.planes[size_t(plane)].shared) return;
+      if (!cutEdges || plane == noPlane || region_.clip.planes[size_t(plane & ~within)].shared) return;
+      if (plane & within) return addRim(from, i, j);
       addCutEdge(i, j);
     };
     uint16_t previous = indexOf(corners_[first]);
@@ -323,9 +332,44 @@ void ClipPath::emit(bool cutEdges) {
   }
   for (size_t i = 0; cutEdges && i < n; ++i) {
     const int32_t plane = corners_[i].plane;
-    if (plane != noPlane && region_.clip.planes[size_t(plane)].shared)
+    if (plane != noPlane && !(plane & within) && region_.clip.planes[size_t(plane)].shared)
       addOpenParts(corners_[i], corners_[i + 1 < n ? i + 1 : 0]);
   }
+}
+
+void ClipPath::addRim(size_t from, uint16_t i, uint16_t j) {
+  const Vec3f &p = corners_[from].position, &q = corners_[from + 1 < corners_.size() ? from + 1 : 0].position;
+  const bool inOrder = std::tie(p.x, p.y, p.z) < std::tie(q.x, q.y, q.z);
+  rims_.push_back({inOrder ? p : q, inOrder ? q : p, i, j, blocks_.size()});
+}
+
+// Those that only one of the triangles at them has: the other one is cut off.
+void ClipPath::addRims() {
+  const auto key = [](const Rim& r) { return std::tie(r.a.x, r.a.y, r.a.z, r.b.x, r.b.y, r.b.z); };
+  std::sort(rims_.begin(), rims_.end(), [key](const Rim& r, const Rim& s) { return key(r) < key(s); });
+  for (size_t i = 0, end; i < rims_.size(); i = end) {
+    for (end = i + 1; end < rims_.size() && key(rims_[end]) == key(rims_[i]);) ++end;
+    if ((end - i) % 2 == 0) continue;
+    const Rim& rim = rims_[i];
+    if (rim.block == blocks_.size()) {
+      addCutEdge(rim.i, rim.j);
+      continue;
+    }
+    // The block that it refers to has been closed.
+    makeRoom(2);
+    const size_t from = blocks_[rim.block - 1];
+    addCutEdge(copied(from + rim.i), copied(from + rim.j));
+  }
+  rims_.clear();
+}
+
+// A vertex once more, for the block that is open.
+uint16_t ClipPath::copied(size_t vertex) {
+  const auto again = [vertex](auto& values) {
+    if (!values.empty()) values.push_back(values[vertex]);
+  };
+  again(positions_), again(normals_), again(colours_), again(texCoords_), again(texTriples_);
+  return lastIndex();
 }
 
 // An edge in a plane that a neighbouring piece shares is no edge of the cut, except where that piece does not reach.

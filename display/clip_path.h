@@ -56,8 +56,15 @@ class ClipPath {
   struct Corner {
     Vec3f position;
     std::array<double, 3> weights;  // of the points of triangle_
-    int32_t plane;                  // that cut the edge which begins here
+    int32_t plane;                  // that cut the edge which begins here, or in which it lies: with `within`
     double distance;
+  };
+  static constexpr int32_t within = 1 << 30;
+  // An edge that lies in a plane of the clip. Between two triangles that are both left it is no edge of the cut.
+  struct Rim {
+    Vec3f a, b;  // in the order of their coordinates
+    uint16_t i, j;
+    size_t block;
   };
   enum Slot : size_t { Pairs, DisabledPairs, SilhouettePairs, Triangles, Slots };
   struct Group {
@@ -75,6 +82,9 @@ class ClipPath {
   bool cut(int32_t number, const ClipPlane& plane);
   Corner crossing(const Corner& a, const Corner& b, int32_t number, const ClipPlane& plane) const;
   void emit(bool cutEdges);
+  void addRim(size_t from, uint16_t i, uint16_t j);
+  void addRims();
+  uint16_t copied(size_t vertex);
   void addOpenParts(const Corner& a, const Corner& b);
 
   // Vertices.
@@ -104,6 +114,7 @@ class ClipPath {
   std::vector<Group> collected_;
   std::vector<TriFaceGroup> groups_;
   std::vector<Run> runs_;
+  std::vector<Rim> rims_;
 
   std::vector<std::pair<double, double>> visible_, inGroup_;  // parts of a segment, in order
   double tolerance_ = 0;                                      // corners this near to a plane lie on it

@@ -2,9 +2,9 @@
 #include <cfloat>
 #include <limits>
 
+#include "draw/paint_mode.h"
 #include "resources/symbology.h"
 #include "tests/display/scene.h"
-#include "draw/paint_mode.h"
 
 namespace {
 
@@ -87,10 +87,10 @@ TEST(Roads, FacesComeWithTheEdgesOfTheCut) {
   scene.clip({&halves});
   const Vec3f square[] = {{-30, -10, 0}, {30, -10, 0}, {30, 10, 0}, {-30, 10, 0}}, up{0, 0, 1};
   const uint16_t quad[] = {0, 1, 2, 3};
-  const auto draw = [&](bool edges) {
+  const auto draw = [&](bool edges, bool area = false) {
     scene.fx.calls.clear();
     scene.display.loadMeshVertices(4, square, nullptr, nullptr, nullptr);
-    if (scene.display.edgePass) scene.display.setFacePlane(&up, nullptr);
+    if (area) scene.display.setFacePlane(&up, nullptr);
     scene.display.drawIndexedFaces(edges, true, 4, 4, quad);
   };
   const auto groupsOf = [&](double kind) {
@@ -129,12 +129,37 @@ TEST(Roads, FacesComeWithTheEdgesOfTheCut) {
   EXPECT_EQ(groupsOf(2), 0);
   scene.view.viewAttributes = 0;
 
-  scene.display.edgePass = 3;
-  draw(true);
+  draw(true, true);
   std::string order;
   for (const auto& call : scene.fx.calls) order += call.name + ' ';
-  EXPECT_EQ(order, "setTransformPoints lines faces setEdgePass lines ");
+  EXPECT_EQ(order, "setTransformPoints faces lines ");
   EXPECT_EQ(scene.fx.named("faces")[0].normals, std::vector<Vec3f>{up});
+}
+
+// A clip that follows the edges of a mesh cuts no triangle.
+TEST(Roads, TheCutHasEdgesWhereItRunsAlongThoseOfTheMesh) {
+  Scene scene;
+  const Definition half{{{1, 0, 0, 0}}};
+  scene.clip({&half});
+  const struct {
+    const char* name;
+    float left;  // x of the side on which the second quad ends
+    size_t edges;
+  } cases[] = {{"one of two quads is left", -10, 1}, {"both are left, folded back", 10, 0}};
+  for (const auto& c : cases) {
+    // Each quad has points of its own.
+    const Vec3f points[] = {{0, -9, 0}, {12, -9, 0},     {12, 9, 0},       {0, 9, 0},
+                            {0, 9, 0},  {c.left, 9, -5}, {c.left, -9, -5}, {0, -9, 0}};
+    const uint16_t quads[] = {0, 1, 2, 3, 4, 5, 6, 7};
+    scene.fx.calls.clear();
+    scene.display.loadMeshVertices(8, points, nullptr, nullptr, nullptr);
+    scene.display.drawIndexedFaces(true, true, 4, 8, quads);
+    size_t pairs = 0;
+    for (const auto& mesh : scene.fx.named("mesh"))
+      for (size_t i = 3; i + 1 < mesh.values.size(); i += 2)
+        if (int(mesh.values[i]) == TriFaceGroup::Pairs) pairs += size_t(mesh.values[i + 1]) / 2;
+    EXPECT_EQ(pairs, c.edges) << c.name;
+  }
 }
 
 TEST(Ranges, TellHowTheyLieToTheClip) {
