@@ -60,7 +60,6 @@ DisplayContext::~DisplayContext() = default;
 void DisplayContext::reset() {
   clipped_ = false;
   clipMode = 1;
-  edgePass = 0;
   work_->region.release();
   work_->region.clip.clear();
   work_->points.clear();
@@ -219,7 +218,7 @@ void DisplayContext::flush(bool edges, bool fill, uint32_t meshFlags) {
   fx.setTransformPoints(0);
 
   if (points.texTriples) return drawFaces(fx, path, groups, points.faceNormal, TexKind::WideLine);
-  if (!points.faceNormal && !points.faceFrame && edgePass == 0) {
+  if (!points.faceNormal && !points.faceFrame) {
     const bool marked = std::ranges::any_of(groups, [](const auto& g) { return g.kind & TriFaceGroup::Disabled; });
     return fx.mesh({.edges = edges,
                     .faces = fill,
@@ -231,16 +230,10 @@ void DisplayContext::flush(bool edges, bool fill, uint32_t meshFlags) {
                     .texCoords = path.texCoords(),
                     .flags = meshFlags | (marked ? MeshView::MarkedPairs : 0u)});
   }
-  if (edges && edgePass & 1) drawEdges(fx, path, groups);
   if (fill)
     drawFaces(fx, path, groups, points.faceNormal, points.faceFrame ? TexKind::Mapping : TexKind::None,
               points.faceFrame);
-  if (!edges || !(edgePass & 2)) return;
-  if (edgePass & 1) {
-    fx.setEdgePass(2);
-    edgePass = 2;
-  }
-  drawEdges(fx, path, groups);
+  if (edges) drawEdges(fx, path, groups);
 }
 
 void DisplayContext::drawPoints() {
@@ -317,14 +310,11 @@ void DisplayContext::drawRingRows(bool edges, bool fill, bool closed) {
 void DisplayContext::drawDisc(bool edges, bool fill, size_t ring, const Vec3f& axis1, const Vec3f& axis2) {
   work_->rings.loadDisc(context_, work_->points, ring, axis1, axis2);
   if (!prepare()) return;
-  const bool both = edges && fill;
-  const AtExit end([&] {
-    if (!both) return;
-    context_.fx->setEdgePass(0);
-    edgePass = 0;
-  });
-  if (both) context_.fx->setEdgePass(1), edgePass = 3;
   if (!fill) work_->points.faceNormal = work_->points.faceFrame = nullptr;  // lines need none
+  const AtExit end([&] {
+    if (edges && fill) context_.fx->setOutlineMode(false);
+  });
+  if (edges && fill) context_.fx->setOutlineMode(true);
   work_->rings.addDisc(work_->path, work_->points, edges, drawsCutEdges(edges));
   flush(edges, fill);
 }

@@ -27,8 +27,6 @@ class DisplayContext {
  public:
   // How the element being drawn lies to its clip: 0 wholly inside, 0x10000000 across its boundary.
   uint32_t clipMode = 1;
-  // Edges of the filled element being drawn: 0x1 they are drawn before the fill, 0x2 after it.
-  uint32_t edgePass = 0;
 
   explicit DisplayContext(RDDrawContext& context);
   ~DisplayContext();

@@ -167,11 +167,8 @@ class RDFX {
   virtual void setLineStateArg(bool on) = 0;      // whether lines take their texture
   virtual void setMeshFlag(bool on) = 0;
   virtual void setShadingParams(bool extractEdges, bool fillFaces) = 0;
-  virtual void setEdgePass(int32_t pass) = 0;  // 0 normal, 1 under a fill, 2 over it
-  virtual void setOutlineMode(bool on) = 0;
-  virtual void setSideFlag(bool on) = 0;  // faces turn the other way
-  // Line strings are the edges of an area with this normal, in view coordinates, until null.
-  virtual void setEdgePlane(const Vec3f* /*normal*/) {}
+  virtual void setOutlineMode(bool on) = 0;  // lines are the edges of faces
+  virtual void setSideFlag(bool on) = 0;     // faces turn the other way
   // Collects open line strings while on, and draws them joined when turned off.
   virtual void setDeferPolygons(bool on) = 0;
 

@@ -16,6 +16,11 @@ class RDGlib {
   RDView* ownerView = nullptr;                     // the view whose shadow passes run
   enum : int32_t { Smooth = 1, WholePixels = 2 };  // the second: all pixels that a smooth line touches, entirely
   int32_t lineSmoothing = 0;
+  struct {
+    int32_t width = 0;  // 0: they do not show
+    uint32_t style = 0;
+    float colour[4] = {};
+  } hiddenLines;             // how the lines of a draw look where faces hide them
   int32_t blendingFlag = 0;  // as far as ensureBlendOn and ensureBlendOff know
   int32_t depthWriteFlag = 0;
   int32_t shaderModel3 = 0;

@@ -160,6 +160,9 @@ struct RDRenderState {
   ToneTerms tone;
   ExportCallbacks exports;
 
+  // Whether lines wait for the faces: see draw/edge_rule.h.
+  bool linesWait() const { return edge.width && !wireframeDisplay; }
+
   // The definition of the view, from the back rectangle (corner, along x, along y) and the front corner. Returns what
   // changed since the last frame (0, 110 to 114), or 15 for a frustum that cannot be used: then nothing changes.
   int32_t defineFrustum(const Vec3d& p0, const Vec3d& p1, const Vec3d& p2, const Vec3d& p3, double fraction, bool flat,

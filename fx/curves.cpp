@@ -45,23 +45,12 @@ bool exists(const CurveBatch& batch, const CurveSegment& segment) {
 
 void RDFXImp::ellipse(const EllipseSet& set) {
   draw([&] {
-    const int32_t pass = helper_.pass();
-    if (pass == 1 && (blendPass() || silhouetteMode())) return;
     const size_t n = set.ring.pointCount();
     ellipsePoints_.resize(n);
     Vec3f* points = ellipsePoints_.data();
     RingWalk ring(set.ring);
     for (size_t i = 0; i < n; ++i) points[i] = ring.next();
 
-    if (pass == 2 && silhouetteMode() && paints()) {
-      for (size_t i = 0; i + 1 < n; ++i) {
-        const float inclination = faceInclination(points[i], points[i + 1], set.ring.centre, view().def.perspective);
-        helper_.addSilhouetteEdge(points[i], points[i + 1], {}, {std::min(inclination, 1.0f)});
-      }
-      options.outlineMode = true;
-      helper_.flushSilhouetteEdges();
-      return;
-    }
     options.transformPoints = 0;
     selectDrawState(true, false);  // sets the line width
     // A wide triangle with joined ends would be a blot.
@@ -110,7 +99,6 @@ void RDFXImp::filledEllipse(const EllipseSet& set) {
 
 void RDFXImp::curves(const CurveBatch& batch) {
   draw([&] {
-    if (helper_.pass() == 1 && (blendPass() || silhouetteMode())) return;
     options.transformPoints = 0;
     toView(*context_, batch.points, true, ellipsePoints_);
     for (const CurveSegment& segment : batch.segments) {

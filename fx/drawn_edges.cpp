@@ -44,8 +44,6 @@ void DrawnEdges::face(const size_t* vertices, size_t corners, bool perspective) 
                 &third = points_[vertices[corners == 3 ? (k + 2) % 3
                                           : k % 3 == 0 ? 2
                                                        : 0]];
-    const float inclination = faceInclination(p, q, third, perspective);
-    edge->inclination = edge->inclination < 0 ? inclination : std::min(edge->inclination, inclination);
     const float facing = faceFacing(p, q, third, perspective).value_or(0);
     edge->front |= facing > 0, edge->back |= facing < 0;
   }

@@ -1,4 +1,4 @@
-// The edges of a mesh that are drawn over its faces, and how steeply the faces at them lie.
+// The edges of a mesh, each once, and the sides of its faces that are seen there.
 #pragma once
 
 #include <cstddef>
@@ -19,7 +19,6 @@ class DrawnEdges {
 
   struct Edge {
     uint32_t end, next;                // the higher place, and the next edge from the lower one
-    float inclination = -1;            // of the steepest face at it; without a face -1
     bool front = false, back = false;  // the eye sees a face at it turn counterclockwise, or clockwise
     bool taken = false;
   };

@@ -21,7 +21,7 @@ bool EdgeList::fillColours(const Vec3f& colour) try {
   colours_.assign(points_.size(), colour);
   return true;
 } catch (const std::bad_alloc&) {
-  rd_log("Rendara Warning: Cannot allocate space for %s edge colors.\n", name_);
+  rd_log("Rendara Warning: Cannot allocate space for silhouette edge colors.\n");
   return false;
 }
 
@@ -30,4 +30,4 @@ void EdgeList::append(const Vec3f& a, const Vec3f& b, const Vec3f* colours) try 
   if (colours) makeRoom(colours_, 2);
   points_.insert(points_.end(), {a, b});
   if (colours) colours_.insert(colours_.end(), colours, colours + 2);
-} catch (const std::bad_alloc&) { rd_log("Rendara Error: Cannot allocate space for %s edges.\n", name_); }
+} catch (const std::bad_alloc&) { rd_log("Rendara Error: Cannot allocate space for silhouette edges.\n"); }

@@ -14,8 +14,6 @@ struct EndColours {
 
 class EdgeList {
  public:
-  explicit EdgeList(const char* name) : name_(name) {}
-
   // Adds a segment. A list has a colour for every point or none: `elementColour()` stands in where there was none.
   // Without memory the segment, or the colours, are dropped with a line in the log.
   template <class ElementColour>
@@ -27,28 +25,16 @@ class EdgeList {
     append(a, b, coloured ? colours : nullptr);
   }
   // Empties the list and keeps its memory.
-  void clear() { points_.clear(), colours_.clear(), used_.clear(); }
+  void clear() { points_.clear(), colours_.clear(); }
 
   bool empty() const { return points_.empty(); }
   size_t size() const { return points_.size() / 2; }  // segments
   const Vec3f* points() const { return points_.data(); }
   const Vec3f* colours() const { return colours_.empty() ? nullptr : colours_.data(); }
-  EndColours coloursOf(size_t segment) const {
-    return colours_.empty() ? EndColours{} : EndColours{&colours_[2 * segment], &colours_[2 * segment + 1]};
-  }
-
-  // A mark for each segment that has been taken up elsewhere.
-  bool isUsed(size_t segment) const { return segment < used_.size() && used_[segment]; }
-  void markUsed(size_t segment) {
-    if (used_.size() < size()) used_.resize(size());
-    used_[segment] = 1;
-  }
 
  private:
   bool fillColours(const Vec3f& colour);
   void append(const Vec3f& a, const Vec3f& b, const Vec3f* colours);
 
-  const char* name_;
   std::vector<Vec3f> points_, colours_;
-  std::vector<uint8_t> used_;
 };

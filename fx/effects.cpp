@@ -20,7 +20,7 @@ void RDFXImp::attach(RDDrawContext* context, int32_t mode) {
   mode_ = mode;
   options = {};
   passCounter_ = 0;
-  helper_.reset();
+  helper_.dropEdges();
   deferred_.clear();
   sink_ = painter();
   if (mode == FxMode::Locate) sink_ = &locate_;
@@ -34,8 +34,7 @@ void RDFXImp::attach(RDDrawContext* context, int32_t mode) {
 
 void RDFXImp::detach() {
   if (!context_) return;
-  if (helper_.pass() != 0) setEdgePass(0);
-  helper_.reset();
+  helper_.dropEdges();
   deferred_.clear();
   if (mode_ == FxMode::Paint && context_->glib) context_->glib->endFrame();
   context_ = nullptr;
@@ -50,13 +49,12 @@ void RDFXImp::releaseBuffers() {
   ringMesh_.release();
   shadows_.release();
   texCoords_ = {};
-  for (auto* points :
-       {&linePoints_, &planePoints_, &stripPoints_, &flatPoints_, &facePoints_, &faceNormals_, &meshPoints_,
-        &meshNormals_, &edgePoints_, &pushedPoints_, &surfacePoints_, &surfaceNormals_, &ellipsePoints_, &curvePoints_})
+  for (auto* points : {&linePoints_, &stripPoints_, &flatPoints_, &facePoints_, &meshPoints_, &meshNormals_,
+                       &edgePoints_, &surfacePoints_, &surfaceNormals_, &ellipsePoints_, &curvePoints_})
     *points = {};
   ellipseTexCoords_ = {};
   lineIndices_ = ellipseIndices_ = frontIndices_ = {};
-  facings_ = pushedCosines_ = {};
+  facings_ = {};
   frontGroups_ = {};
 }
 

@@ -54,10 +54,8 @@ class RDFXImp final : public RDFX {
     options.extractEdges = extractEdges;
     options.fillFaces = fillFaces;
   }
-  void setEdgePass(int32_t pass) override { helper_.setPass(pass); }
   void setOutlineMode(bool on) override { options.outlineMode = on; }
   void setSideFlag(bool on) override { options.sideFlag = on; }
-  void setEdgePlane(const Vec3f* normal) override { options.edgePlane = normal; }
   void setDeferPolygons(bool on) override;
   void setFloatPair(float a, float b) override { options.scaleU = a, options.scaleV = b; }
   void setShadowOption(bool on) override { shadows_.withCasters = on; }
@@ -94,14 +92,16 @@ class RDFXImp final : public RDFX {
   void paintLines(const LineSet& set);
   // Lines are drawn as edges of faces.
   bool drawsEdges() const { return options.outlineMode && !wireframe(); }
-  // Silhouettes are found here and drawn in place of the edges of faces.
-  bool silhouetteMode() const { return view().edge.silhouettes; }
-  // Edges lie over filled faces, so they are moved out of them.
-  bool movesEdges() const { return silhouetteMode() || drawsEdges() || options.edgesOverFaces; }
-  // What has its depth already is drawn once more, over itself; or the stencil, which edges are marked in, serves the
-  // blank areas of an element.
+  // The contours of curved meshes are drawn, too.
+  bool findsContours() const { return view().edge.silhouettes; }
+  // Lines that wait for the faces wait for all their light: those of the first pass are painted after the last one.
+  bool linesAreDone() const {
+    return context_ && paints() && context_->shadowPass == ShadowPass::Lit && view().linesWait();
+  }
+  // Faces are blended with what is there, while their edges cover it.
   bool blendPass() const {
-    return context_->passKind == PassKind::Blend || context_->shadowPass == ShadowPass::Lit || context_->stencilDrawState;
+    return context_->passKind == PassKind::Blend || context_->shadowPass == ShadowPass::Lit ||
+           context_->stencilDrawState;
   }
 
   // Enters the draw state of the next primitive and binds its texture. Areas in the stroke state can be mapped.
@@ -145,23 +145,18 @@ class RDFXImp final : public RDFX {
   void submitLines(LineSet set);
   void orderSegments(LineSet& set);
   bool joinsSegments(const LineSet& set) const;
-  const Vec3f* movedOutOfPlane(size_t count, const Vec3f* points);
   void findFaceSilhouettes(const FaceSet& set);
-  // Without anything but their depth.
-  void drawBareFaces(const TriFaceGroup& group, const Vec3f* positions);
-  void drawLists(TessLists lists, const Vec3f* elsewhere);
+  void drawLists(TessLists lists);
 
   // Draw the faces and edges of a set as the options ask.
   void drawMeshSet(const MeshSet& set, bool edges, bool faces);
-  void drawFramed(const MeshSet& set, bool edges, bool silhouettes);
   bool isOpaque();
   void dropFacesBehind(const MeshSet& set);
-  void drawPushedFaces(const MeshSet& set);
-  void findSilhouettes(const MeshSet& set, bool edges);
+  void findSilhouettes(const MeshSet& set);
+  bool showsEdge(bool seen) const;
   void collectEdges(const MeshSet& set);
   void findFacings(const MeshSet& set);
   void collectFromTables(const MeshSet& set, bool edges, bool silhouettes);
-  void addEdge(const MeshSet& set, size_t a, size_t b, bool seen, const EdgePushInfo& info);
 
   // Whether the back end can make a solid from its rings.
   bool isPlain(const RingSurface& surface) const;
@@ -189,13 +184,13 @@ class RDFXImp final : public RDFX {
 
   // Scratch, one for each use.
   LineChains chains_;
-  std::vector<Vec3f> segmentPoints_, linePoints_, planePoints_, stripPoints_, flatPoints_, facePoints_, faceNormals_, meshPoints_,
-      meshNormals_, edgePoints_, pushedPoints_, surfacePoints_, surfaceNormals_, ellipsePoints_, curvePoints_;
+  std::vector<Vec3f> segmentPoints_, linePoints_, stripPoints_, flatPoints_, facePoints_, meshPoints_, meshNormals_,
+      edgePoints_, surfacePoints_, surfaceNormals_, ellipsePoints_, curvePoints_;
   std::vector<Vec2f> ellipseTexCoords_;
   std::vector<uint16_t> lineIndices_, ellipseIndices_;
   // Of the mesh that is drawn: how its faces turn to the eye; of a solid, the sign of those that are seen, and what is
   // left without the others.
-  std::vector<float> facings_, pushedCosines_;
+  std::vector<float> facings_;
   float outward_ = 0;
   std::vector<TriFaceGroup> frontGroups_;
   std::vector<uint16_t> frontIndices_;

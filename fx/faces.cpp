@@ -14,21 +14,12 @@ void RDFXImp::faces(const FaceSet& given) {
       });
       set.positions = flatPoints_.data();
     }
-    // What strokes a line marks its pixels as lines do.
-    if (options.lineState)
-      helper_.beforeLines();
-    else if (options.fillFaces)
-      helper_.beforeFill();
     selectDrawState(false, set.normals || set.constantNormal, set.texKind == TexKind::Mapping);
 
     const bool mapped = mapsFaces() && set.texKind != TexKind::WideLine;
     if ((!context_->boundTexture && !options.texture) || (set.texKind == TexKind::Mapping && !mapped))
       set.texKind = TexKind::None, set.texData = nullptr;
 
-    if (silhouetteMode() && helper_.hasSavedEdges() && set.constantNormal && !set.texData) {
-      const Vec3f normal = *normalsInView(1, set.constantNormal, faceNormals_);
-      helper_.promoteSavedEdges(set, inView(set.vertexCount, set.positions, facePoints_), normal);
-    }
     if (options.fillFaces) mapped ? drawMapped(set) : sink_->faces(set);
     if (set.normals && options.extractEdges && !castsShadows()) findFaceSilhouettes(set);
   });
@@ -37,7 +28,6 @@ void RDFXImp::faces(const FaceSet& given) {
 void RDFXImp::glyphs(const GlyphRun& run) {
   draw([&] {
     options.lineState = true;
-    helper_.beforeLines();
     selectDrawState(false, false);
     sink_->glyphs(run);
   });
@@ -46,11 +36,9 @@ void RDFXImp::glyphs(const GlyphRun& run) {
 // The edges of smooth faces are their silhouettes.
 void RDFXImp::findFaceSilhouettes(const FaceSet& set) {
   const Vec3f* points = inView(set.vertexCount, set.positions, facePoints_);
-  const Vec3f* normals = movesEdges() ? normalsInView(set.vertexCount, set.normals, faceNormals_) : set.normals;
-  helper_.findSilhouettes(0, [&](SilhouetteFinder& finder) {
+  helper_.findSilhouettes([&](SilhouetteFinder& finder) {
     forEachFace(set.kind, set.indexCount, set.indices, set.vertexCount,
-                [&](const uint16_t* i, size_t corners) { finder.face(i, corners, points, normals); });
+                [&](const uint16_t* i, size_t corners) { finder.face(i, corners, points); });
   });
-  const BlendOff opaque(*context_, blendPass() && !wireframe());
-  helper_.flushSilhouetteEdges();
+  helper_.flushEdges();
 }

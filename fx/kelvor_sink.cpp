@@ -49,8 +49,8 @@ void KelvorSink::faces(const FaceSet& set) {
   kelvor->drawIndexed(int(set.kind), set.indexCount, set.indices);
 }
 
-void KelvorSink::lists(const TessLists& lists, const Vec3f* elsewhere) {
-  if (RDKelvor* kelvor = context_->softTarget) kelvor->drawMesh(0, lists, elsewhere);
+void KelvorSink::lists(const TessLists& lists) {
+  if (RDKelvor* kelvor = context_->softTarget) kelvor->drawMesh(0, lists);
 }
 
 void KelvorSink::glyphs(const GlyphRun& run) {

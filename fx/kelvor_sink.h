@@ -8,12 +8,10 @@ class KelvorSink : public Sink {
   void points(const PointArray& points, const uint8_t* colours) override;
   void lines(const LineSet& set) override;
   void faces(const FaceSet& set) override;
-  void lists(const TessLists& lists) override { this->lists(lists, nullptr); }
+  void lists(const TessLists& lists) override;
   bool fillsGlyphs() const override { return true; }
   void glyphs(const GlyphRun& run) override;
 
-  // With the vertices at other places, which may be null.
-  void lists(const TessLists& lists, const Vec3f* elsewhere);
   // Solids as they are, without edges. The first ring of a cone has no fewer segments than the second.
   void cone(const ConeSet& set);
   void ringStack(const RingStack& stack);

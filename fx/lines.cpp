@@ -34,6 +34,27 @@ class StencilClip {
   RDGlib* glib_;
 };
 
+// Lets the next lines show where faces hide them, in the style that the view has for it.
+class HiddenStyle {
+ public:
+  HiddenStyle(RDDrawContext& context, bool on) {
+    const auto& edge = context.renderState->edge;
+    if (!on || !edge.hiddenWidth) return;
+    glib_ = context.glib;
+    glib_->hiddenLines = {edge.hiddenWidth, edge.hiddenStyle, {}};
+    const bool own = edge.hiddenOptions & EdgeOption::Colour && !(context.requestedState & state::ConstantColour);
+    std::copy_n(own ? context.colour2 : context.colour, 4, glib_->hiddenLines.colour);
+  }
+  ~HiddenStyle() {
+    if (glib_) glib_->hiddenLines.width = 0;
+  }
+  HiddenStyle(const HiddenStyle&) = delete;
+  HiddenStyle& operator=(const HiddenStyle&) = delete;
+
+ private:
+  RDGlib* glib_ = nullptr;
+};
+
 // Whether all points are within two pixels of the first one, as seen; `at(i)` is point i in view coordinates.
 template <class At>
 bool isTiny(const RDRenderState& view, size_t count, At at) {
@@ -67,15 +88,13 @@ void RDFXImp::points(const PointArray& points, const uint8_t* colours) {
 }
 
 void RDFXImp::lines(const LineSet& set) {
-  if (set.points.empty()) return;
+  if (set.points.empty() || linesAreDone()) return;
   draw([&] {
-    if (helper_.pass() == 1 && blendPass()) return;
     if (set.points.float3()) return submitLines(set);
 
     const bool defers = options.deferPolygons && !isClosed(set.flags);
-    const bool hasHiddenPart = view().edge.ownColour && view().edge.hiddenWidth;
     // What is nothing but a line goes to the back end as it came.
-    const bool direct = paints() && helper_.pass() == 0 && !isClosed(set.flags) && !defers && !hasHiddenPart;
+    const bool direct = paints() && !isClosed(set.flags) && !defers;
     const bool transform = !set.points.isFloat() || options.transformPoints;
     const bool thin = transform && !defers && isThinned(set);
     LineSet drawn = set;
@@ -98,29 +117,12 @@ void RDFXImp::lines(const LineSet& set) {
   });
 }
 
-// Takes up a line string that is drawn otherwise or later: as an edge of faces, in the second pass, or joined to
-// others.
+// Takes up a line string that is joined to others.
 bool RDFXImp::collectLines(const LineSet& set) {
-  const size_t n = set.points.size();
-  const auto pointsInView = [&] { return inView(n, set.points.float3(), linePoints_); };
-
-  if (set.flags & LineFlag::Unseen && (silhouetteMode() || !paints())) return true;
-  if (silhouetteMode() && helper_.pass() == 1) {
-    helper_.saveEdges(set, pointsInView());
-    return true;
-  }
-  if (silhouetteMode() && paints()) {
-    if (helper_.pass() == 2) return true;
-    if (drawsEdges()) {
-      const Vec3f* p = pointsInView();
-      forEachSegment(set,
-                     [&](size_t i, size_t j) { helper_.addSilhouetteEdge(p[i], p[j], coloursOf(set, i, j), {-1}); });
-      helper_.flushSilhouetteEdges();
-      return true;
-    }
-  }
+  if (set.flags & LineFlag::Unseen && !paints()) return true;
   if (!options.deferPolygons || isClosed(set.flags) || set.indices || set.flags & LineFlag::Segments) return false;
-  const Vec3f* p = pointsInView();
+  const size_t n = set.points.size();
+  const Vec3f* p = inView(n, set.points.float3(), linePoints_);
   float tolerance = 0.01f / view().pixelsPerUnit[0];
   if (view().def.perspective) tolerance *= -1 / view().def.distance * p[0].z;
   deferred_.add(set.flags, n, p, set.colours, tolerance);
@@ -139,11 +141,9 @@ void RDFXImp::orderSegments(LineSet& set) {
   set.indexCount = lineIndices_.size();
 }
 
-// Draws a line string of points with three floats, as the passes of hidden-line display ask.
+// Draws a line string of points with three floats.
 void RDFXImp::submitLines(LineSet set) {
   if (collectLines(set)) return;
-  const int32_t pass = helper_.pass();
-  const auto& edge = view().edge;
   const size_t n = set.points.size();
 
   selectDrawState(true, false);
@@ -159,13 +159,12 @@ void RDFXImp::submitLines(LineSet set) {
   }
   if (!paints()) return sink_->lines(set);
 
-  const bool hidden = edge.hiddenWidth && (edge.ownColour || (drawsEdges() && !options.lineState));
-  // Faces that share an edge draw it from the same end, so that it covers the same pixels in both passes.
-  const bool ordered = (pass != 0 || drawsEdges()) && !(set.flags & ~LineFlag::Part) && n <= 0x10000;
+  // Faces that share an edge draw it from the same end, so that it covers the same pixels.
+  const bool ordered = drawsEdges() && !(set.flags & ~LineFlag::Part) && n <= 0x10000;
   const Vec3f* p = set.points.float3();
   size_t count = n;
   if (options.transformPoints) {
-    if (ordered || hidden) {
+    if (ordered) {
       p = inView(n, p, linePoints_);
       options.transformPoints = 0;
     } else if (isThinned(set)) {
@@ -175,37 +174,15 @@ void RDFXImp::submitLines(LineSet set) {
       options.transformPoints = 0;
     }
   }
-  if (options.edgePlane && drawsEdges()) {
-    p = movedOutOfPlane(count, inView(count, p, linePoints_));
-    options.transformPoints = 0;
-  }
   LineSet drawn = {set.flags, {count, p}, set.colours, set.indexCount, set.indices};
   if (ordered) orderSegments(drawn);
-  if (pass != 0 || options.outlineMode || edge.ownColour || options.meshFlag) drawn.flags |= LineFlag::ScaledPattern;
-
-  helper_.beforeLines();
-  const BlendOff opaque(*context_, pass != 1 && blendPass() && drawsEdges());
-  {
-    const StencilClip clip(*context_, pass == 0);
-    paintLines(drawn);
-  }
-  if (!hidden || drawn.flags & LineFlag::Unseen) return;
-  if (helper_.collectsHidden())
-    forEachSegment(set, [&](size_t i, size_t j) { helper_.addHiddenEdge(p[i], p[j], coloursOf(set, i, j), true); });
-  if (blendPass() || pass == 0) helper_.flushHiddenEdges();
-}
-
-// Other faces may lie in the plane of an area, or end at its edges. Seen from straight above, all in the plane has the
-// same depth, and what comes last lies on top.
-const Vec3f* RDFXImp::movedOutOfPlane(size_t count, const Vec3f* points) {
-  const Vec3f& given = *options.edgePlane;
-  if (std::fabs(given.z) > 0.999999f) return points;
-  const bool turned = (view().def.perspective ? -dot(given, points[0]) : given.z) < 0;
-  const Vec3f normal = turned ? -given : given;
-  planePoints_.resize(count);
-  for (size_t i = 0; i < count; ++i)
-    planePoints_[i] = helper_.movedOut(points[i], points[i], {-1, true, normal, normal}).first;
-  return planePoints_.data();
+  // Nor may their dashes fill each other's gaps. Curves belong to one face, and on the screen their pattern would
+  // break.
+  const bool edge = options.outlineMode || view().edge.ownColour || options.meshFlag;
+  if (edge && !(set.flags & LineFlag::Smooth)) drawn.flags |= LineFlag::ScaledPattern;
+  const BlendOff opaque(*context_, blendPass() && drawsEdges());
+  const StencilClip clip(*context_, true);
+  paintLines(drawn);
 }
 
 // Only edges take the scale of the edge patterns.
@@ -213,6 +190,8 @@ void RDFXImp::paintLines(const LineSet& set) {
   float& scale = context_->renderState->edgePatternScale;
   const Restore keep(scale);
   if (!drawsEdges()) scale = 1;
+  const HiddenStyle hidden(*context_,
+                           paints() && !blendPass() && (view().edge.ownColour || (drawsEdges() && !options.lineState)));
   if (!joinsSegments(set)) return sink_->lines(set);
   segmentPoints_.clear();
   const Vec3f* p = set.points.float3();

@@ -17,9 +17,9 @@ struct MeshSet {
 
   size_t vertexCount = 0;
   const Vec3f *points = nullptr, *normals = nullptr, *colours = nullptr;
-  bool flat = false;            // in one plane
-  bool closed = false;          // its faces have an inside
-  bool smooth = false;          // fine faces with the normals of a smooth surface, through which its contour runs
+  bool flat = false;    // in one plane
+  bool closed = false;  // its faces have an inside
+  bool smooth = false;  // fine faces with the normals of a smooth surface, through which its contour runs
 
   // Of a mesh that knows its edges: these stand for those of forEachEdge. Seams may be left out.
   const TriFaceAdjacency* adjacency = nullptr;
@@ -28,7 +28,5 @@ struct MeshSet {
 
   FunctionRef<void(VisitFace)> forEachFace;
   FunctionRef<void(VisitEdge)> forEachEdge;
-  // Draw the faces, in place of their own points at others of the same number when these are given; and the edges.
-  FunctionRef<void(const Vec3f* elsewhere)> drawFaces;
-  FunctionRef<void()> drawEdges;
+  FunctionRef<void()> drawFaces, drawEdges;
 };

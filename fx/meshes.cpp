@@ -60,7 +60,7 @@ void RDFXImp::mesh(const MeshView& mesh) {
     options.transformPoints = 0;
 
     // Between faces that are not filled themselves the marked pairs are seams, else they are all that shows.
-    const bool finds = normals && (options.extractEdges || (silhouetteMode() && mesh.edges));
+    const bool finds = normals && (options.extractEdges || (findsContours() && mesh.edges));
     const bool marks = mesh.flags & MeshView::MarkedPairs;
     const bool skipsMarked = marks && (!mesh.faces || (!options.fillFaces && (finds || !options.extractEdges)));
     const bool fills = mesh.faces && options.fillFaces;
@@ -96,11 +96,9 @@ void RDFXImp::mesh(const MeshView& mesh) {
                          [&](size_t a, size_t b) { visit(group.firstVertex + a, group.firstVertex + b); });
     };
     std::span shown(begin, end);
-    const auto drawFaces = [&](const Vec3f* elsewhere) {
+    const auto drawFaces = [&] {
       for (const TriFaceGroup& group : shown)
-        if (group.isFaces() && elsewhere)
-          drawBareFaces(group, elsewhere);
-        else if (group.isFaces())
+        if (group.isFaces())
           faces({FaceKind(group.kind), group.count, group.indices, group.vertexCount(), group.part(points),
                  group.part(normals), nullptr, group.part(mesh.colours), group.part(mesh.texCoords),
                  TexKind::Coordinates});

@@ -17,8 +17,6 @@ struct DrawOptions {
   float scaleU = 1, scaleV = 1;  // of texture coordinates in world size
   bool lineState = false, lineStateBlocked = false, lineStateArg = false, meshFlag = false;
   bool extractEdges = false, fillFaces = true;
-  bool edgesOverFaces = false;  // edges are moved out of the faces below them
-  const Vec3f* edgePlane = nullptr;  // normal of the area whose edges the lines are
   bool outlineMode = false, sideFlag = false, deferPolygons = false;
 };
 

@@ -19,7 +19,6 @@ void RDFXImp::cone(const ConeSet& given) {
     if (set.rings[0].segments == 0) return;
     options.transformPoints = 0;
     if (isPlain(set)) {
-      helper_.beforeFill();
       selectDrawState(false, set.normals);
       return kelvor_.cone(set);
     }
@@ -33,7 +32,6 @@ void RDFXImp::ringStack(const RingStack& stack) {
   draw([&] {
     options.transformPoints = 0;
     if (isPlain(stack)) {
-      helper_.beforeFill();
       selectDrawState(false, stack.normals);
       return kelvor_.ringStack(stack);
     }
@@ -69,8 +67,7 @@ void RDFXImp::drawRingMesh(bool edges) {
             .texData = group.part(mesh.texCoords()),
             .texKind = mesh.texCoords() ? TexKind::Coordinates : TexKind::None};
   };
-  const auto drawFaces = [&](const Vec3f* elsewhere) {
-    if (elsewhere) return forEachGroup([&](const TriFaceGroup& group) { drawBareFaces(group, elsewhere); });
+  const auto drawFaces = [&] {
     for (const TriFaceGroup& group : mesh.side()) {
       FaceSet side = faceSet(group);
       side.normals = group.part(mesh.normals());

@@ -8,8 +8,7 @@ void RDFXImp::surface(const TessLists& given) {
     if (!lists.vertexCount) numberVertices(lists);
     options.transformPoints = 0;
     const bool edges = lists.segments && lists.segmentCount, faces = lists.triangles || lists.quads;
-    const auto drawFaces = [&](const Vec3f* elsewhere) { drawLists(lists, elsewhere); };
-    if (!edges && !options.extractEdges) return drawFaces(nullptr);
+    if (!edges && !options.extractEdges) return drawLists(lists);
 
     surfacePoints_.assign(lists.vertexCount, {});
     surfaceNormals_.assign(lists.vertexCount, {});
@@ -48,16 +47,14 @@ void RDFXImp::surface(const TessLists& given) {
                  .smooth = true,
                  .forEachFace = forEachListFace,
                  .forEachEdge = forEachListEdge,
-                 .drawFaces = drawFaces,
+                 .drawFaces = [&] { drawLists(lists); },
                  .drawEdges = drawEdges},
                 edges, faces);
   });
 }
 
-void RDFXImp::drawLists(TessLists lists, const Vec3f* elsewhere) {
+void RDFXImp::drawLists(TessLists lists) {
   lists.segments = nullptr, lists.segmentCount = 0;
-  if (elsewhere && context_->softTarget) return kelvor_.lists(lists, elsewhere);
-  helper_.beforeFill();
   selectDrawState(false, true);
   if (!options.fillFaces) return;
   mapsFaces() ? drawMapped(lists) : sink_->lists(lists);

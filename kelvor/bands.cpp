@@ -207,8 +207,7 @@ struct Bands::Writer {
     return *reinterpret_cast<LittleFace*>(out.add(ItemKind::Little, 3, LittleFace::size(coloured), top, end, shape));
   }
   void shaped(Road road, int n) {
-    const ShapeItem head{uint8_t(road), uint8_t(shape.bands), shape.clockwise, shape.outside, textured,
-                         coloured,      shape.behind};
+    const ShapeItem head{uint8_t(road), uint8_t(shape.bands), shape.clockwise, shape.outside, textured, coloured};
     const int top = shape.band[0].top, end = shape.band[size_t(shape.bands) - 1].end;
     write(out.add(ItemKind::Shape, n, sizeOf(head, n), top, end, shape), head, shape, n);
   }

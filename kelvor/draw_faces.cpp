@@ -102,9 +102,9 @@ void RDKelvor::drawStitchedRows(size_t rows, const int32_t* counts) {
   });
 }
 
-void RDKelvor::drawMesh(uint32_t flags, const TessLists& lists, const Vec3f* elsewhere) {
+void RDKelvor::drawMesh(uint32_t flags, const TessLists& lists) {
   guarded([&] {
-    if (!loadLists(lists, elsewhere)) return;
+    if (!loadLists(lists)) return;
     if (lists.segmentCount) {
       const Restore unlit(lightingEnabled_, false);
       if (!prepareDraw(flags)) return;

@@ -139,7 +139,7 @@ void RDKelvor::prepareWideLines() {
   const uint32_t word = featureWord_ | (patterned && !equalDepthPass_ ? Ask::PatternCutout : 0);
   const kelvor::Features f = kelvor::wideLineFeatures(word, texel_, patterned, colours_ != nullptr, multiplyPass_);
   kelvor::KelvorDrawState& s = draw_.state;
-  s.lineWidth = float(lineWidth_), s.reach = 0;
+  s.lineWidth = float(lineWidth_);
   const bool covers = f.texel == kelvor::Texel::Pattern || f.texel == kelvor::Texel::Gap;
   if (covers)
     s.alphaTestScale = 1,
@@ -235,6 +235,7 @@ void RDKelvor::drawSeparateSegment(size_t a, size_t b) {
 void RDKelvor::drawLineStrings(uint32_t flags) {
   guarded([&] {
     if (!prepareDraw(flags)) return;
+    if (keepsLines()) return keepLines(flags, 0, nullptr);
     prepareLines(flags);
     // A clip may leave a single segment of a string, or of where an outline joins.
     const uint32_t joins = flags & (LineFlag::JoinStart | LineFlag::JoinEnd);
@@ -253,6 +254,7 @@ void RDKelvor::drawLineStrings(uint32_t flags) {
 void RDKelvor::drawIndexedLines(uint32_t flags, size_t indexCount, const uint16_t* indices) {
   guarded([&] {
     if (!prepareDraw(flags)) return;
+    if (keepsLines()) return keepLines(flags, indexCount, indices);
     prepareLines(flags);
     for (size_t i = 0; i + 1 < indexCount; i += 2) drawSeparateSegment(indices[i], indices[i + 1]);
   });

@@ -13,10 +13,6 @@ namespace Ask = kelvor::Ask;
 
 namespace {
 
-// How many pixels edges of this width stray from their place, with the rounding of their ends. Very wide ones may lose
-// pixels to their faces: if those made room for all, faces that lie well apart would trade places.
-float strayOfEdges(int width) { return width > 0 ? 0.5f * float(std::min(width, 5)) + 0.01f : 0; }
-
 // The smallest depth that is not beyond the far limit, by the test -(scale / z) >= -far.
 float farthestDepth(float scale, float far) {
   const float least = std::numeric_limits<float>::denorm_min();
@@ -35,6 +31,7 @@ int patternScale(float scale) { return scale >= 1 ? int(std::min(scale, 1e6f) + 
 // Collects all that a draw depends on, afresh each time. False when it can paint nothing.
 bool RDKelvor::prepareDraw(uint32_t lineFlags, const kelvor::ClipRect* area) {
   if (!context_ || !set_.count || !target_.depth) return false;
+  if (endsWaiting()) paintLateLines();
   kelvor::readView(*context_, view_);
   if (!set_.isProjected) project();
   draw_ = {};
@@ -48,7 +45,6 @@ bool RDKelvor::prepareDraw(uint32_t lineFlags, const kelvor::ClipRect* area) {
   s.halfWidth = projection_.halfWidth, s.halfHeight = projection_.halfHeight;
   s.depthScale = projection_.depthScale;
   s.farthest = projection_.perspective ? farthestDepth(s.depthScale, view_.far) : 0;
-  s.reach = strayOfEdges(view_.edgeWidth);
   s.depthOffset = depthOffset_;
   s.depthTestOffset = depthTest_ ? depthOffset_ : 258.0f;
   s.testMask = stencilTest_.mask, s.testRef = stencilTest_.reference;

@@ -120,8 +120,8 @@ inline void FaceSource::place(Corner& corner, size_t vertex, const Vec3f& at) co
     for (int k = 0; k < 3; ++k) corner.texture[k] = projectiveTexCoords[vertex][k];
 }
 
-// Whether each diagonal of a quad parts the other two corners. Seen edge-on, a quad may fold, and then bands between its
-// left and its right side miss a part of it.
+// Whether each diagonal of a quad parts the other two corners. Seen edge-on, a quad may fold, and then bands between
+// its left and its right side miss a part of it.
 inline bool isConvex(const std::array<Corner, 4>& c) {
   const auto parts = [](const Corner& a, const Corner& b, const Corner& p, const Corner& q) {
     const float x = b.x - a.x, y = b.y - a.y;
@@ -130,9 +130,9 @@ inline bool isConvex(const std::array<Corner, 4>& c) {
   return parts(c[0], c[2], c[1], c[3]) && parts(c[1], c[3], c[0], c[2]);
 }
 
-// A pixel is filled by what lies at its corner, but its texel lies inside. One that is blended with others is seen at the
-// middle of the pixel: a texture stays sharp where it is as large as it is. Others are seen so near to the corner that
-// only on the border between two texels it makes a difference.
+// A pixel is filled by what lies at its corner, but its texel lies inside. One that is blended with others is seen at
+// the middle of the pixel: a texture stays sharp where it is as large as it is. Others are seen so near to the corner
+// that only on the border between two texels it makes a difference.
 inline void lookInside(Shape& shape, int n, bool perspective, bool blended) {
   const Footprint& f = shape.footprint;
   const float way = blended ? 0.5f : 1.0f / 64;  // in pixels, to the right and down
@@ -181,7 +181,6 @@ void FaceSource::face(const KelvorDrawState& state, const size_t* vertices, int 
   shape.bands = 0;
   findBands(shape, n, state.clip);
   if (!shape.bands) return;
-  shape.behind = riseNearby(shape.corner.data(), n, state);
   if (vertexColours)
     for (int i = 0; i < n; ++i) setColours(shape.corner[i], vertices[i], shape.clockwise);
   if (textured) {
@@ -229,14 +228,6 @@ void FaceSource::triangles(const KelvorDrawState& state, const FaceList& list, O
         LitColour room;
         for (int k = 0; vertexColours && k < 3; ++k)
           f.colour[k] = colourOf(size_t(found[i].vertex[k]), o.flags & Outline::Clockwise, room);
-        f.behind = 0;
-        if (!(state.reach > 0)) continue;
-        Corner corners[3];  // in their own order, so that the result is the same as for a face alone
-        for (int k = 0; k < 3; ++k) {
-          const auto at = std::find(found[i].vertex, found[i].vertex + 2, group.vertex[k][i]) - found[i].vertex;
-          corners[k].x = o.place[at][0], corners[k].y = o.place[at][1], corners[k].z = o.place[at][2];
-        }
-        f.behind = riseNearby(corners, 3, state);
       }
     }
   }
@@ -254,7 +245,6 @@ void FaceSource::clipped(const KelvorDrawState& state, const size_t (&vertex)[3]
   out.shape = clippedTriangle(triangle[0], triangle[1], triangle[2], clockwise, state);
   if (!out.shape.bands) return;
   out.shape.outside = outside;
-  out.shape.behind = riseNearby(triangle, state);
   if (textured) out.shape.footprint = footprintOf(state, triangle, 3, CornerKind::Undivided);
   out.shaped(Road::Clipped, 4);
 }

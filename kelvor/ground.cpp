@@ -14,13 +14,18 @@ void RDKelvor::clearPart(kelvor::Clearing clearing, const kelvor::ClipRect& part
 }
 
 void RDKelvor::clear(const kelvor::Clearing& c) {
+  paintLateLines();
   if (!tiles_) return bands_.clear(c);
   tiles_->clear(c, [&](const kelvor::ClipRect& part) { clearPart(c, part); });
 }
 
-void RDKelvor::changeGround(const kelvor::Clearing& c) { tiles_ ? void(ground_ = c) : bands_.clear(c); }
+void RDKelvor::changeGround(const kelvor::Clearing& c) {
+  paintLateLines();
+  tiles_ ? void(ground_ = c) : bands_.clear(c);
+}
 
 void RDKelvor::changeGroundBack(const kelvor::Clearing& c) {
+  paintLateLines();
   if (!tiles_) return bands_.clear(c);
   ground_.reset();
   tiles_->restore([&](const kelvor::ClipRect& part) { clearPart(c, part); });
@@ -60,6 +65,7 @@ void RDKelvor::recolourGround(const Rect& area, const float* from, const float* 
 }
 
 void RDKelvor::clearDrawnDepth(const Rect& area, uint32_t bits) {
+  paintLateLines();
   settle();
   const kelvor::ClipRect part = within(area);
   const uint8_t mask = target_.stencil ? uint8_t(bits) : 0;

@@ -23,7 +23,6 @@ void paintFace(const Draw& draw, const KelvorDrawState& state, Road road, Shape&
   shape.bands = 0;
   findBands(shape, corners, state.clip);
   if (!shape.bands) return;
-  shape.behind = riseNearby(shape.corner.data(), corners, state);
   draw.fill(state, road, shape);
 }
 
@@ -222,7 +221,6 @@ void ItemPainter::paint(const Draw& draw, const Item& item) {
       const ShapeItem& head = *item.data<ShapeItem>();
       const auto* part = item.data<std::byte>() + start(sizeof head);
       shape_.bands = head.bands, shape_.clockwise = head.clockwise, shape_.outside = head.outside;
-      shape_.behind = head.behind;
       forEachPart(head, shape_, item.count, [&part](void* to, size_t size) {
         std::memcpy(to, part, size);
         part += size;

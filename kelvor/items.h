@@ -113,7 +113,6 @@ struct GlyphItem {
 struct ShapeItem {
   uint8_t road, bands;
   bool clockwise, outside, textured, coloured;
-  float behind = 0;
 };
 size_t sizeOf(const ShapeItem& head, int corners);
 void write(std::byte* to, const ShapeItem& head, const Shape& shape, int corners);

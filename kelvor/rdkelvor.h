@@ -1,6 +1,7 @@
 // The software back end: it paints a view's points, lines and faces into the planes of a raster target.
 #pragma once
 
+#include <array>
 #include <climits>
 #include <cstddef>
 #include <cstdint>
@@ -17,6 +18,7 @@
 #include "draw/glyph_run.h"
 #include "draw/pass_state.h"
 #include "kelvor/bands.h"
+#include "kelvor/late_lines.h"
 #include "kelvor/lighting.h"
 #include "kelvor/project.h"
 #include "kelvor/raster/draw_state.h"
@@ -78,8 +80,8 @@ class RDKelvor : public PassState {
   // Characters, in the colour that faces have: each pixel as much as they cover of it.
   void drawGlyphs(const GlyphRun& run);
   void drawStitchedRows(size_t rows, const int32_t* counts);
-  // Loads and draws numbered lists, with the vertices at other places when these are given.
-  void drawMesh(uint32_t flags, const TessLists& lists, const Vec3f* elsewhere = nullptr);
+  // Loads and draws numbered lists.
+  void drawMesh(uint32_t flags, const TessLists& lists);
 
   // Lit colours of random points in the view volume, three floats each: first bind a context and hand over its lights.
   void prepareSceneSampling(RDDrawContext* context);
@@ -166,7 +168,7 @@ class RDKelvor : public PassState {
   const Vec3f* expandByteColours(size_t count, const uint8_t* rgb);
   void project();
 
-  bool loadLists(const TessLists& lists, const Vec3f* elsewhere);
+  bool loadLists(const TessLists& lists);
   void closeRing(size_t first, size_t last);
 
   // draw_state.cpp
@@ -201,6 +203,16 @@ class RDKelvor : public PassState {
   bool drawWholeWideStrip(uint32_t flags);
   void drawWideStrip(uint32_t flags);
 
+  // draw_late_lines.cpp
+  bool keepsLines() const;
+  bool endsWaiting() const;
+  kelvor::LineLook lineLook() const;
+  uint32_t hiddenLook();
+  void keepLines(uint32_t flags, size_t indexCount, const uint16_t* indices);
+  void paintLateLines();
+  void useLook(const kelvor::LineLook& look);
+  void paintLatePart(const kelvor::LateLines::Line& line, const kelvor::LineParts::Part& part, bool shows);
+  void paintDashes(kelvor::Corner from, kelvor::Corner to, bool strip, bool shows);
   // draw_glyphs.cpp
   bool placeGlyphs(const GlyphRun& run, kelvor::ClipRect& area);
 
@@ -252,6 +264,11 @@ class RDKelvor : public PassState {
   std::vector<size_t> wideStrip_;   // vertices
   std::vector<Vec3f> stripPlaces_;  // theirs on the raster
   WideSegment closing_;             // the first segment of a closed outline, kept for its last piece
+  kelvor::LateLines late_;
+  struct {
+    bool multiplies = false, equalDepth = false;
+  } latePass_;  // in which they came
+  std::array<kelvor::LineParts, 32> lateParts_;
   kelvor::GlyphPlaces glyphPlaces_;
   struct SeenGlyph {
     kelvor::PlacedGlyph at;

@@ -98,7 +98,10 @@ void RDKelvor::beginFrame(RDDrawContext* context) {
   resetPasses();
 }
 
-void RDKelvor::endFrame() { context_ = nullptr, set_ = {}; }
+void RDKelvor::endFrame() {
+  paintLateLines();
+  context_ = nullptr, set_ = {};
+}
 
 void RDKelvor::applyLights(LightRecord* lights) {
   lighting_.setList(lights);
@@ -111,6 +114,7 @@ void RDKelvor::setMatrix(const float* m) {
 }
 
 void RDKelvor::setViewport(int x, int y, int width, int height) {
+  paintLateLines();
   viewport_ = {x, y, width, height};
   // The smallest power of two that makes 16384 subpixels or more of the larger side.
   const auto side = uint32_t(std::max({width, height, 0}));

@@ -143,7 +143,7 @@ void RDKelvor::offsetVertexRange(size_t start, size_t n, const Ring& ring, float
 }
 
 // Loads the vertices that the lists name; false when there is nothing to draw.
-bool RDKelvor::loadLists(const TessLists& lists, const Vec3f* elsewhere) {
+bool RDKelvor::loadLists(const TessLists& lists) {
   hasConstantNormal_ = false;
   set_ = {};
   const size_t count = lists.vertexCount;
@@ -154,7 +154,7 @@ bool RDKelvor::loadLists(const TessLists& lists, const Vec3f* elsewhere) {
   if (faces) set.normals = room(normalStore_, count), set.texCoords = room(texCoordStore_, count);
   forEachVertex(lists, [&](const TessVertex& v) {
     if (v.sequence >= count) return;
-    positionStore_[v.sequence] = elsewhere ? elsewhere[v.sequence] : v.position;
+    positionStore_[v.sequence] = v.position;
     if (faces) normalStore_[v.sequence] = v.normal, texCoordStore_[v.sequence] = {v.u, v.v};
   });
   load(set);

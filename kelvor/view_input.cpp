@@ -17,7 +17,7 @@ void readView(const RDDrawContext& context, KelvorView& v) {
   v.projection = state.projection[0], v.planes = state.planes;
   v.left = def.xMin, v.bottom = def.yMin, v.near = def.near;
   v.right = def.xMax, v.top = def.yMax, v.far = def.far, v.distance = def.distance;
-  v.pixelsPerUnit = state.pixelsPerUnit[0], v.edgeWidth = state.edge.width;
+  v.pixelsPerUnit = state.pixelsPerUnit[0], v.linesWait = state.linesWait();
   v.anchorPatterns = state.anchorPatterns, v.patternScale = state.edgePatternScale;
   v.alpha = context.alpha;
   v.hasMaterial = context.material != nullptr;

@@ -17,7 +17,7 @@ struct KelvorView {
   const Plane* planes = nullptr;      // of the view box
   float left = 0, bottom = 0, near = 0, right = 0, top = 0, far = 0, distance = 0;
   float pixelsPerUnit = 1;
-  int edgeWidth = 0;  // in pixels, 0 without edges
+  bool linesWait = false;  // for the faces
   bool anchorPatterns = false;
   float patternScale = 1;
   float alpha = 1;  // of the alpha test, and of colours in the multiply pass

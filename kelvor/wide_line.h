@@ -24,6 +24,8 @@ class WideLineBuilder {
   // Begins a closed strip at its joint: the last segment leads from a to b, the first one from b to next.
   void resetClosed(const Corner& a, const Corner& b, const Corner& next);
   void restartPattern() { pieces_.restartPattern(); }
+  // Lets the pattern run on over a segment.
+  void pass(const Vec3f& a, const Vec3f& b) { pieces_.pass(a, b); }
   // Draws the segment from a to b; a strip goes on to `next`, unless that is null. Corners lie on the raster.
   void addSegment(const Corner& a, const Corner& b, const Corner* next);
   // Draws a whole strip, whose last point repeats the first when it is closed; false when it must come by segments.

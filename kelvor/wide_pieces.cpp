@@ -34,6 +34,8 @@ Crossing intersectEdges(const Vec3f& a, const Vec3f& b, const Vec3f& c, const Ve
 
 bool WidePieces::isLevel(const Vec3f& a, const Vec3f& b) { return !isShort(a, b) && (a.x == b.x || a.y == b.y); }
 
+void WidePieces::pass(const Vec3f& a, const Vec3f& b) { distance_ += distance(a, b) * periodsPerPixel; }
+
 void WidePieces::resetClosed(Vec3f a, Vec3f b, const Vec3f& next) {
   reset(true);
   Segment last = quad(a, b, half_);

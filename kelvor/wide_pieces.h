@@ -19,6 +19,8 @@ class WidePieces {
   // Half the width, and the pixels of a pattern that is anchored to the screen; 0: it runs along the line.
   void setStyle(float half, float period) { half_ = half, period_ = period; }
   void restartPattern() { distance_ = 0; }
+  // Lets the pattern run on over a segment.
+  void pass(const Vec3f& a, const Vec3f& b);
   // Begins a strip, whose segments are joined, or separate segments.
   void reset(bool strip) { strip_ = strip, carried_ = false; }
   // Begins a closed strip at its joint: the last segment leads from a to b, the first one from b to next.

@@ -26,7 +26,6 @@ class Sink : public RDFX {
   void setLineStateArg(bool) override {}
   void setMeshFlag(bool) override {}
   void setShadingParams(bool, bool) override {}
-  void setEdgePass(int32_t) override {}
   void setOutlineMode(bool) override {}
   void setFloatPair(float, float) override {}
   void setSideFlag(bool) override {}

@@ -194,22 +194,19 @@ void silhouettes(benchmark::State& state) {
   const Sheet sheet(size_t(std::sqrt(double(state.range(0)) / 2)));
   EdgeHash<HalfEdge> edges;
   size_t found = 0;
-  const auto add = [&](const Vec3f&, const Vec3f&, EndColours, const EdgePushInfo&) { ++found; };
+  const auto add = [&](const Vec3f&, const Vec3f&) { ++found; };
   size_t faces = 0;
   for (auto _ : state) {
-    SilhouetteFinder finder(edges, state.range(1) ? size_t(state.range(0)) * 3 / 2 : 0, false, false, add);
+    SilhouetteFinder finder(edges, false, add);
     for (const TriFaceGroup& group : sheet.groups) {
       for (size_t k = 0; k < group.count; k += 3)
-        finder.face(group.indices + k, 3, &sheet.positions[group.firstVertex], nullptr);
+        finder.face(group.indices + k, 3, &sheet.positions[group.firstVertex]);
       faces += group.count / 3u;
     }
   }
   benchmark::DoNotOptimize(found);
   state.SetItemsProcessed(int64_t(faces));
 }
-BENCHMARK(silhouettes)
-    ->ArgNames({"faces", "kept"})
-    ->ArgsProduct({{10000, 100000, 1000000}, {0, 1}})
-    ->Unit(benchmark::kMillisecond);
+BENCHMARK(silhouettes)->ArgName("faces")->RangeMultiplier(10)->Range(10000, 1000000)->Unit(benchmark::kMillisecond);
 
 }  // namespace

@@ -154,7 +154,10 @@ void FullEllipse::draw(RDDrawContext& context) {
   }
   if (context.locate.mode & 0x4) return fillEllipse(context, ring, nullptr, nullptr);
   drawFilledArea(
-      context, decision, cross(axisA, axisB), [&] { drawRing(context, ring, true); }, [&] { fill(context, ring); });
+      context, decision, cross(axisA, axisB), [&] { drawRing(context, ring, true); },
+      [&](bool, bool faces) {
+        if (faces) fill(context, ring);
+      });
 }
 
 // The texture runs over the square around the ellipse, a gradient in its own directions.

@@ -33,84 +33,90 @@ FillDecision decideFill(RDDrawContext& context, int16_t fill, bool flat) {
 
 namespace {
 
-// They mix with what is there: that shall be their own fill, not what lies behind it.
-bool drawsSoftLines(const RDDrawContext& context) {
-  const bool paints = context.glib && !context.vectorMode && !context.locate.mode;
-  return paints && context.renderState->smoothLines && !context.edgesOn && context.lineMethod;
-}
-
-// Whether the outline can simply follow the fill: where a view paints in order, the fill does not hide it. Two that are
-// transparent do not lie over each other.
-bool followsFill(RDDrawContext& context) {
-  const bool inOrder =
-      context.passKind == PassKind::Overlay || (context.passKind == PassKind::Additive && context.sortDeferred);
-  if (!inOrder || !drawsSoftLines(context)) return false;
+bool bothBlend(RDDrawContext& context) {
   context.useFill(nullptr);
   const bool fillBlends = context.blending;
   context.useStroke();
-  return !(fillBlends && context.blending);
+  return fillBlends && context.blending;
 }
 
-void fillBelowSoftLines(RDDrawContext& context, FunctionRef<void()> fill) {
-  if (!drawsSoftLines(context) || context.passKind != PassKind::None) return;
-  context.useFill(nullptr);
-  if (context.blending) return;
+// Two that are transparent do not lie over each other: the outline marks its pixels, and the fill leaves them out.
+void drawApart(RDDrawContext& context, FunctionRef<void()> outline, FunctionRef<void()> fill) {
   RDGlib& glib = *context.glib;
-  const Restore depthWrite(glib.depthWriteFlag, 0);
-  glib.ensureBlendOn();  // what does not blend always has depth, which would hide the lines
+  constexpr int mark = StencilBit::Edges;
+  glib.setupStencil(mark, 0x31);
+  outline();
+  glib.endStencil(mark);
   fill();
-  glib.ensureBlendOff();
+  glib.removeStencilBits(mark);
+  glib.setupStencil(mark, 0);
+  outline();
+  glib.endStencil(mark);
+  context.currentState = 0;  // blending went with the marks
+}
+
+// A line in the plane of its fill would sink into it here and there, so the fill gets its depth last. Soft lines mix
+// with what is there, which shall be the fill, too.
+void drawOver(RDDrawContext& context, FunctionRef<void()> outline, FunctionRef<void()> fill) {
+  RDGlib& glib = *context.glib;
+  {
+    context.useFill(nullptr);
+    const Restore depthWrite(glib.depthWriteFlag, 0);
+    glib.ensureBlendOn();  // what does not blend always has depth
+    fill();
+    glib.ensureBlendOff();
+    context.currentState = 0;
+  }
+  outline();
+  glib.beginNoColorPass(1);
+  fill();
+  glib.endNoColorPass(1);
   context.currentState = 0;
+}
+
+// Seen from straight above, all in a plane has the same depth, and what comes last lies on top.
+bool facesTheEye(const RDDrawContext& context, const Vec3f& normal) {
+  return cross(context.placement.rotation[2], normal) == Vec3f{};
 }
 
 }  // namespace
 
 void drawFilledArea(RDDrawContext& context, const FillDecision& d, const Vec3f& normal, FunctionRef<void()> outline,
-                    FunctionRef<void()> fill) {
+                    FunctionRef<void(bool edges, bool faces)> area) {
   RDFX& fx = *context.fx;
-  uint32_t& edgePass = context.displayContext->edgePass;
-  const bool both = d.outline && d.fill;
-  if (both && (context.vectorMode || followsFill(context))) {
-    const AtExit end([&] { edgePass = 0; });
-    edgePass = 2;
-    fill();
-    return outline();
-  }
-  const bool outlineMode = d.outline && !d.fill && !context.renderState->wireframeDisplay;
-  // So the edges stay whole on a face that the area lies in, and beside those that it meets.
-  Vec3f seenNormal;
-  if (!context.renderState->wireframeDisplay) {
-    seenNormal = normalized(context.placement.normalMatrix * normal);
-    fx.setEdgePlane(&seenNormal);
-  }
-
+  const RDRenderState& view = *context.renderState;
   const Restore lineMethod(context.lineMethod);
-  if (context.edgesOn) context.lineMethod = context.renderState->edge.width > 1 ? 2 : 1;
+  if (context.edgesOn) context.lineMethod = view.edge.width > 1 ? 2 : 1;
+  const bool edges = d.outline && !view.wireframeDisplay, both = d.outline && d.fill, cutEdges = both && d.cutEdges;
   const AtExit end([&] {
-    edgePass = 0;
-    if (both) fx.setEdgePass(0);
-    if (outlineMode) fx.setOutlineMode(false);
-    fx.setEdgePlane(nullptr);
+    if (edges) fx.setOutlineMode(false);
   });
-  if (outlineMode) fx.setOutlineMode(true);
+  if (edges) fx.setOutlineMode(true);
 
-  if (both) {
-    fillBelowSoftLines(context, fill);
-    fx.setEdgePass(1), edgePass = 1;
-    outline();
-  } else if (d.boundary) {
+  if (d.boundary && !both) {
     const Restore thin(context.lineMethod, context.lineMethod ? context.lineMethod : 1);
     const AtExit plain([&] { fx.setLineStateArg(false); });
     fx.setLineStateArg(true);
     outline();
   }
-  if (d.fill || d.cutEdges) {
-    if (both) edgePass = 3;
-    fill();
+  const bool paints = context.glib && !context.vectorMode && !context.locate.mode;
+  if (both && paints && !view.linesWait()) {
+    const auto fill = [&] { area(false, true); };
+    const bool inOrder =
+        context.passKind == PassKind::Overlay || (context.passKind == PassKind::Additive && context.sortDeferred);
+    if (context.passKind == PassKind::None && !inOrder && !facesTheEye(context, normal)) {
+      drawOver(context, outline, fill);
+      if (cutEdges) area(true, false);
+      return;
+    }
+    const bool apart = inOrder ? bothBlend(context)
+                               : context.passKind == PassKind::Multiply || context.passKind == PassKind::DepthOnly;
+    if (apart && !context.stencilClip && !context.stencilDrawState) {
+      drawApart(context, outline, fill);
+      if (cutEdges) area(true, false);
+      return;
+    }
   }
-  if (d.outline) {
-    // The clip may have gone on to the second pass by itself, with the edges it cut.
-    if (both && edgePass != 2) fx.setEdgePass(2), edgePass = 2;
-    outline();
-  }
+  if (d.fill) area(cutEdges, true);
+  if (d.outline) outline();
 }

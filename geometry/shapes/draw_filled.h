@@ -19,7 +19,7 @@ struct FillDecision {
 // `fill` is the fill word of the geometry, `flat` tells whether it has 2-D points.
 FillDecision decideFill(RDDrawContext& context, int16_t fill, bool flat);
 
-// Where both are drawn, the outline comes before and after the fill, each time in an edge pass of its own. `fill` also
-// draws cut edges. The normal is that of the area.
+// The outline lies over the fill. `area` draws the faces, and the edges that a clip cuts into it. The normal is that of
+// the area.
 void drawFilledArea(RDDrawContext& context, const FillDecision& decision, const Vec3f& normal,
-                    FunctionRef<void()> outline, FunctionRef<void()> fill);
+                    FunctionRef<void()> outline, FunctionRef<void(bool edges, bool faces)> area);

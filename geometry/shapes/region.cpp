@@ -190,12 +190,8 @@ void fillRegion(RDDrawContext& context, const Region& region, bool edges, bool f
   if (!reachesFar && backEndDivides(context, region))
     return fill ? fillInSteps(context, region, frame ? &*frame : nullptr) : void();
   RegionFill area(context, region, frame ? &*frame : nullptr, reachesFar);
-  uint32_t& edgePass = context.displayContext->edgePass;
-  if (!edges || edgePass != 3) return area.draw(edges, fill);
-  edgePass = 1;
-  area.draw(true, fill);
-  context.fx->setEdgePass(2), edgePass = 2;
-  area.draw(true, false);
+  if (fill) area.draw(false, true);
+  if (edges) area.draw(true, false);
 }
 
 void drawRegion(RDDrawContext& context, const Region& region, const FillDecision& decision) {
@@ -205,7 +201,7 @@ void drawRegion(RDDrawContext& context, const Region& region, const FillDecision
   if (context.vectorMode) return exportArea(context, outline, region.fill > 0, decision);
   drawFilledArea(
       context, decision, region.normal, [&] { drawCurveChain(context, outline); },
-      [&] { fillRegion(context, region, decision.cutEdges, decision.fill); });
+      [&](bool edges, bool faces) { fillRegion(context, region, edges, faces); });
 }
 
 void drawRegion(RDDrawContext& context, const Region& region) {

@@ -109,7 +109,7 @@ void Shape::draw(RDDrawContext& context) {
   const auto outline = [&] { drawPolyline(context, points.first(count + 1), LineFlag::Outline); };
   if (decision.outline && decision.fill && isThin(context, *this)) decision = {.outline = true};
   drawFilledArea(context, decision, normal, outline,
-                 [&] { drawTriangles(context, *this, decision.cutEdges, decision.fill); });
+                 [&](bool edges, bool faces) { drawTriangles(context, *this, edges, faces); });
 }
 
 PlaneSet* Shape::makeClipPlanes(RDView& view) {

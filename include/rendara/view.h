@@ -216,7 +216,8 @@ RD_API void rdi_disableBoundingRange(RDView* view, int32_t on);
      rd_assignElementToView(view, ground, 0);
      rd_projectDepth(view, 0);
    In other places lift the lines off their face, by a pixel or more, to the side from where they are seen. In the modes
-   that draw edges, all edges and thin lines stay whole on a face by themselves. */
+   that draw edges, edges and lines are whole on a face in their plane by themselves, also on one that comes later:
+   there only a layer hides them. */
 RD_API void rd_projectDepth(RDView* view, double offset);
 /* The centre is a pixel of the window. */
 RD_API void rdi_displayLocateCursor(RDView* view, const double* centre, double radius);
@@ -257,13 +258,12 @@ RD_API int32_t rdi_locateSurfaceCB(RDView* view, RDElement* element, const doubl
    copy, 1 the window, which is shown from the picture only: rd_refresh(view, 8, 1, 0, 0). rd_readPixels takes source 8
    and format 1 (blue, green, red and a byte that is left alone) or 3 (without that byte). Row bytes count bytes, row
    pitches pixels. A depth is 1 at the near side of the view and 0 at the far side, in perspective the near distance by
-   its own; where nothing was painted it is below 0. In the modes that draw edges a face has the farthest depth that it
-   takes within half the width of an edge, though at most 2.5 pixels. rd_readDepth returns 12 where a graphics device
-   paints; after rd_shareDepth(view, view) and a whole paint the software rasterizer has painted the view, and there are
-   depths. Pixels that are written: rd_copyBGRAToHeal also puts them into the saved copy with flag 4, and shows them
-   with 1. rd_copyfRGBToHeal takes light, three floats a pixel, which becomes colours when it is shown: flag 1 empties
-   the rest of the picture, 0x10 measures its brightness, 0x100 shows it. rd_calcLuminanceValues measures it again; it
-   gives 12 when the picture was not written so. The exposure is a power of two from -4 to 4, others change nothing. */
+   its own; where nothing was painted it is below 0. rd_readDepth returns 12 where a graphics device paints; after
+   rd_shareDepth(view, view) and a whole paint the software rasterizer has painted the view, and there are depths. Pixels
+   that are written: rd_copyBGRAToHeal also puts them into the saved copy with flag 4, and shows them with 1.
+   rd_copyfRGBToHeal takes light, three floats a pixel, which becomes colours when it is shown: flag 1 empties the rest
+   of the picture, 0x10 measures its brightness, 0x100 shows it. rd_calcLuminanceValues measures it again; it gives 12
+   when the picture was not written so. The exposure is a power of two from -4 to 4, others change nothing. */
 RD_API int32_t rd_readPixels(RDView* view, uint32_t source, int32_t x, int32_t y, uint32_t top_down, int32_t row_bytes,
                              int32_t width, int32_t height, uint32_t format, void* destination);
 RD_API int32_t rd_copyHealToBGRA(RDView* view, int32_t x, int32_t y, int32_t row_bytes, int32_t width, int32_t height,

@@ -45,7 +45,6 @@ struct KelvorDrawState {
   ClipRect clip;              // the part of it that is painted
   float centreX = 0, centreY = 0, halfWidth = 0, halfHeight = 0, depthScale = 0;
   float farthest = 0;  // smallest depth that passes: 0 in a parallel view
-  float reach = 0;     // how many pixels edges stray from their place, of faces that let them show
   float depthOffset = 0, depthTestOffset = 0;
   uint8_t testMask = 0, testRef = 0, passClear = 0, passSet = 0, failClear = 0, failSet = 0;
   bool multiplyPass = false, useScaledPattern = false;

@@ -104,7 +104,6 @@ template <Features F, class Plane>
 void fill(const KelvorDrawState& s, const Shape& f) {
   const PixelStage<F> stage{s};
   const Plane plane{s, f.outside};
-  const auto behind = [&](float z) { return z >= s.farthest ? std::max(z - f.behind, s.farthest) : z; };
   for (int i = 0; i < f.bands; ++i) {
     const Sides<F, Plane> sides(plane, f, f.band[i]);
     for (int y = std::max(f.band[i].top, s.clip.top), last = std::min(f.band[i].end, s.clip.bottom); y < last; ++y) {
@@ -113,7 +112,7 @@ void fill(const KelvorDrawState& s, const Shape& f) {
       const Corner &l = columns.left, &r = columns.right;
       for (int x = columns.from; x < columns.to; ++x) {
         const Place p = plane.across(l, r, x);
-        stage(row, x, behind(p.z), 1, [&] { return fragment<F>(s, f.footprint, l, r, p, x, y); });
+        stage(row, x, p.z, 1, [&] { return fragment<F>(s, f.footprint, l, r, p, x, y); });
       }
     }
   }

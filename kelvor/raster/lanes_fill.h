@@ -313,7 +313,6 @@ struct Block {
 struct Asked {
   Stencil stencil;
   bool depthWrite;
-  float behind;         // as in Shape
   bool within = false;  // as in Fragments
 };
 // The features of the routine that serves these.
@@ -329,32 +328,28 @@ inline bool staysWithin(const KelvorDrawState& s) {
   return stays(mul.r, add.r) && stays(mul.g, add.g) && stays(mul.b, add.b);
 }
 
-// Which pixels pass the tests, and which of them change; and the depth that is kept.
+// Which pixels pass the tests, and which of them change.
 struct Tested {
   Ints seen, painted;
-  Floats z;
 };
 // Tests the columns that are `in`, where the face has depth `at`, and marks them.
 template <Features F, int rows>
-Tested tested(const KelvorDrawState& s, Asked asked, bool inside, const Floats& at,
-              const Block<rows>& block, Ints in) {
+Tested tested(const KelvorDrawState& s, Asked asked, bool inside, const Floats& z, const Block<rows>& block, Ints in) {
   const RasterTarget& t = s.target;
   Ints mark{};
   if constexpr (F.stencil != Stencil::None) {
     mark = __builtin_convertvector(block.template load<Marks>(t.stencil), Ints);
     in &= (mark & s.testMask) == s.testRef;
   }
-  Floats z = at;
-  if (asked.behind != 0) z = larger(z - asked.behind, all(s.farthest));
   Floats tested = z + s.depthTestOffset;
-  if (!inside) tested = (z <= 1) & (at >= s.farthest) ? tested : all(__builtin_nanf(""));
+  if (!inside) tested = (z <= 1) & (z >= s.farthest) ? tested : all(__builtin_nanf(""));
   const Ints seen = in & (tested >= block.template load<Floats>(t.depth));
   if constexpr (F.stencil != Stencil::None)
     if (asked.stencil == Stencil::Mark) {
       const Ints marked = seen ? (mark & ~s.passClear) | s.passSet : (mark & ~s.failClear) | s.failSet;
       block.store(t.stencil, __builtin_convertvector(in ? marked : mark, Marks));
     }
-  return {seen, F.target == Target::Float && t.alpha ? in : seen, z};  // an alpha plane takes hidden pixels too
+  return {seen, F.target == Target::Float && t.alpha ? in : seen};  // an alpha plane takes hidden pixels too
 }
 
 template <int rows>
@@ -415,12 +410,12 @@ void paintRows(const KelvorDrawState& s, const Plane& plane, const Shape& f, Ask
       if constexpr (image) {
         textured[count].column = at, textured[count].z = p.z, textured[count].pixels = t.painted;
         for (int i = 0; i < 3; ++i) textured[count].stq[i] = between(a[i], b[i], share);
-        pixels[count++] = {block, t.seen, t.painted, t.z, share};
+        pixels[count++] = {block, t.seen, t.painted, p.z, share};
       } else {
         Texels<4> texel{};
         if constexpr (F.texel != Texel::None)
           texel.channel[3] = covered(s, between(a[0], b[0], share), between(a[1], b[1], share));
-        paint<F>(s, asked, run, Pixels<rows>{block, t.seen, t.painted, t.z, share}, texel);
+        paint<F>(s, asked, run, Pixels<rows>{block, t.seen, t.painted, p.z, share}, texel);
       }
     }
     column += float(columnsOf<rows>), rest -= columnsOf<rows>;
@@ -468,7 +463,7 @@ template <Features F, class Plane, int rows>
 
 template <Features F, class Plane, int rows>
 void fill(const KelvorDrawState& s, const Shape& f) {
-  fill<shared(F), Plane, rows>(s, f, {F.stencil, F.depthWrite, f.behind});
+  fill<shared(F), Plane, rows>(s, f, {F.stencil, F.depthWrite});
 }
 
 KELVOR_VECTORS_END

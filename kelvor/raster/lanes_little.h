@@ -90,7 +90,7 @@ struct FaceWords {
 // What lies on the edges of some rows, and their columns.
 struct LittleRows {
   Floats left[9], right[9];  // column, row, depth and colours
-  Floats factor, behind;
+  Floats factor;
   Ints start;  // of the row in the planes
   alignas(64) int from[lanes], count[lanes];
 };
@@ -99,19 +99,19 @@ template <Features F>
 constexpr int cornerNumbers = F.colour == Colour::Vertex ? 9 : 3;
 template <Features F>
 void findRows(const KelvorDrawState& s, const FaceWords& w, const Ints& face, const Ints& y, LittleRows& rows) {
-  // Words: three places from 0 on, the rows from 9 on, the flags, how far it lies behind, three colours from 14 on.
+  // Words: three places from 0 on, the rows from 9 on, the flags, three colours from 13 on.
   const Ints below = y >= Ints(w.of(10, face)), toRight = (Ints(w.of(12, face)) & Outline::Right) != 0;
   const Floats row = floats(y), yUpper = w.of(1, face), yMiddle = w.of(4, face), yLower = w.of(7, face);
   const Floats yFrom = below ? yMiddle : yUpper, yTo = below ? yLower : yMiddle;
   const Floats whole = (row - yUpper) * (1 / (yLower - yUpper)), part = (row - yFrom) * (1 / (yTo - yFrom));
   for (int k = 0; k < cornerNumbers<F>; ++k) {
     if (k == 1) continue;
-    const int at = k < 3 ? k : k + 11, step = k < 3 ? 3 : 6;
+    const int at = k < 3 ? k : k + 10, step = k < 3 ? 3 : 6;
     const Floats upper = w.of(at, face), middle = w.of(at + step, face), lower = w.of(at + 2 * step, face);
     const Floats a = between(upper, lower, whole), b = between(below ? middle : upper, below ? lower : middle, part);
     rows.left[k] = toRight ? a : b, rows.right[k] = toRight ? b : a;
   }
-  rows.factor = 1 / (rows.right[0] - rows.left[0]), rows.behind = w.of(13, face);
+  rows.factor = 1 / (rows.right[0] - rows.left[0]);
   const Ints from = snap(rows.left[0], s.clip.left, s.clip.right), to = snap(rows.right[0], s.clip.left, s.clip.right);
   store(rows.from, from), store(rows.count, to > from ? to - from : Ints{});
   rows.start = Ints(Words(y) * uint32_t(s.target.width));  // lanes without a row hold anything
@@ -150,9 +150,8 @@ void paintPixels(const KelvorDrawState& s, const LittleRows& rows, const Ints& r
   }
   const End<Floats> left = endsOf<F>(rows.left, row), right = endsOf<F>(rows.right, row);
   const Places p = kelvor_lanes::places(left.x, floats(column), __builtin_shuffle(rows.factor, row), left.z, right.z);
-  const Floats z = s.reach > 0 ? larger(p.z - __builtin_shuffle(rows.behind, row), all(s.farthest)) : p.z;
-  store(tested, (z <= 1) & (p.z >= s.farthest) ? z + s.depthTestOffset : all(-INFINITY));
-  store(depth, z + s.depthOffset);
+  store(tested, (p.z <= 1) & (p.z >= s.farthest) ? p.z + s.depthTestOffset : all(-INFINITY));
+  store(depth, p.z + s.depthOffset);
   if constexpr (F.target == Target::Word) store(word, newWord<F>(s, Fragments<Floats>{left, right, p.colour, {}}, old));
   for (int i = 0; i < count; ++i) {
     if (!(tested[i] >= t.depth[at[i]])) continue;

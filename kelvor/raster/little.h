@@ -31,8 +31,8 @@ struct FoundOutline {
 };
 struct LittleFace {
   Outline outline;
-  float behind;         // as of a Shape
   LitColour colour[3];  // not there in a face of one colour
+  float rest = 0;       // what is read are blocks of 16 numbers
   // Its bytes, with colours or without.
   static constexpr size_t size(bool coloured) { return coloured ? sizeof(LittleFace) : sizeof(FoundOutline); }
 };

@@ -59,21 +59,6 @@ void findBands(Shape& s, int n, const ClipRect& clip) {
   s.clockwise = (right > 0) == nextIsUpper;
   divide(s, n, first, last, row);
 }
-float riseNearby(const Corner* c, int n, const KelvorDrawState& k) {
-  if (!(k.reach > 0)) return 0;
-  // Both diagonals of a quad, or two sides of a triangle.
-  const Corner &a = c[0], &b = c[n == 4 ? 2 : 1], &p = c[n == 4 ? 1 : 0], &q = c[n == 4 ? 3 : 2];
-  const float x = b.x - a.x, y = b.y - a.y, z = b.z - a.z, u = q.x - p.x, v = q.y - p.y, w = q.z - p.z;
-  const float rise = std::max(std::abs(z * v - w * y), std::abs(w * x - z * u));
-  return rise > 0 ? k.reach * rise / std::abs(x * v - u * y) : 0;
-}
-float riseNearby(const Corner (&c)[3], const KelvorDrawState& k) {
-  if (!(k.reach > 0)) return 0;
-  const auto place = [&](int i) { return Vec3d{c[i].x, c[i].y, c[i].z}; };
-  const Vec3d a = place(0), normal = cross(place(1) - a, place(2) - a);
-  const double rise = std::max(std::abs(normal.x / k.halfWidth), std::abs(normal.y / k.halfHeight));
-  return rise > 0 ? float(k.reach * k.depthScale * rise / std::abs(dot(normal, a))) : 0;
-}
 bool hasOneColour(const Shape& s) {
   if (!s.bands) return false;
   const float* const first = s.corner[s.band[0].left.from].diffuse;

@@ -23,17 +23,12 @@ struct Shape {
   bool clockwise = false;  // on the screen, as the corners came
   bool outside = false;    // a corner lies beyond a side of the view
   Footprint footprint;     // of its texture: kelvor/texture.h
-  float behind = 0;        // how far its pixels lie behind their place, though never beyond the view
 };
 
 // A triangle or quad in raster coordinates.
 Shape face(const Corner* c, int n, const ClipRect& clip);
 // The same for a shape that has its corners.
 void findBands(Shape& s, int n, const ClipRect& clip);
-// A line in the plane of a face shall be seen on it, but its pixels stray from their place. So the face lies behind its
-// own by what it rises over that way. For corners on the raster, and for those with x, y and w.
-float riseNearby(const Corner* c, int n, const KelvorDrawState& k);
-float riseNearby(const Corner (&undivided)[3], const KelvorDrawState& k);
 // Whether all corners that its bands name have the same colours, as those of a flat face in a parallel view.
 bool hasOneColour(const Shape& s);
 // Above 0: clockwise on the screen. Corners hold x, y and w.

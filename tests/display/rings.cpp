@@ -73,7 +73,7 @@ TEST(Rings, OfDifferentCountsMakeAWholeSurface) {
   EXPECT_NEAR(area(mesh), 4 * 3.14159 * 400, 900);
 }
 
-TEST(Rings, CapsShowTheirEdgesBeforeAndAfterTheFill) {
+TEST(Rings, CapsShowTheirEdgesOverTheFill) {
   Scene scene;
   scene.clip({&half});
   generateCone(scene.display, 12);
@@ -83,15 +83,13 @@ TEST(Rings, CapsShowTheirEdgesBeforeAndAfterTheFill) {
     const char* calls;
   } cases[] = {
       {true, true, 0,
-       "setEdgePass 1\nsetTransformPoints 0\nlines 0 [8 points]\nfaces 3 [8 points]\nsetEdgePass 2\n"
-       "lines 0 [8 points]\nsetEdgePass 0\n"},
+       "setOutlineMode 1\nsetTransformPoints 0\nfaces 3 [8 points]\nlines 0 [8 points]\nsetOutlineMode 0\n"},
       {false, true, 0, "setTransformPoints 0\nfaces 3 [8 points]\n"},
   };
   for (const auto& c : cases) {
     scene.fx.calls.clear();
     scene.display.drawDisc(c.edges, c.fill, 0, {20, 0, 0}, {0, 0, 20});
     EXPECT_EQ(scene.fx.text(), c.calls);
-    EXPECT_EQ(scene.display.edgePass, 0u);
   }
   // Alone, the edges are lines: the rim, and the cut through the cap unless the view leaves cuts out.
   scene.clip({&most});

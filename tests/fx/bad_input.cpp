@@ -63,12 +63,9 @@ struct BadInput : FxFixture {
     fx.lines({0, {points.size(), points.data()}, normals.data()});
     fx.lines({0, {40, flat}});
     fx.setDeferPolygons(0);
-    fx.setEdgePass(1);
     fx.lines({0, {points.size(), points.data()}, nullptr, pairs.size(), pairs.data()});
     fx.faces({FaceKind::Quads, quads.size(), quads.data(), points.size(), points.data(), nullptr, normals.data()});
-    fx.setEdgePass(2);
     fx.ellipse({{points[0], points[1], points[2], 50}, true});
-    fx.setEdgePass(0);
     fx.filledEllipse({{points[0], points[1], points[2], 50}, true, normals.data()});
     fx.points({}, nullptr);
     TriFaceGroup groups[2] = {{TriFaceGroup::Quads, uint16_t(quads.size()), quads.data(), 0, 39},

@@ -55,16 +55,16 @@ namespace {
 
 struct Edges : FxFixture {
   // The segments that a finder calls silhouettes, sorted, as "x,y,z-x,y,z".
-  std::vector<std::string> silhouettes(FunctionRef<void(SilhouetteFinder&)> feed, size_t kept = 0) {
+  std::vector<std::string> silhouettes(FunctionRef<void(SilhouetteFinder&)> feed) {
     std::vector<std::string> found;
     const auto name = [](const Vec3f& p) {
       return std::to_string(int(p.x)) + std::to_string(int(p.y)) + std::to_string(int(-p.z));
     };
-    const auto add = [&](const Vec3f& a, const Vec3f& b, EndColours, const EdgePushInfo&) {
+    const auto add = [&](const Vec3f& a, const Vec3f& b) {
       found.push_back(std::min(name(a), name(b)) + "-" + std::max(name(a), name(b)));
     };
     EdgeHash<HalfEdge> edges;
-    SilhouetteFinder finder(edges, kept, view.def.perspective, true, add);
+    SilhouetteFinder finder(edges, view.def.perspective, add);
     feed(finder);
     std::sort(found.begin(), found.end());
     return found;
@@ -81,12 +81,12 @@ constexpr uint16_t boxQuads[6][4] = {{4, 5, 6, 7}, {1, 0, 3, 2}, {0, 1, 5, 4},
 
 TEST_F(Edges, SilhouettesOfABoxAreItsOutline) {
   const auto quads = [](SilhouetteFinder& finder) {
-    for (const auto& quad : boxQuads) finder.face(quad, 4, box, nullptr);
+    for (const auto& quad : boxQuads) finder.face(quad, 4, box);
   };
   const auto triangles = [](SilhouetteFinder& finder) {
     for (const auto& q : boxQuads) {
       const uint16_t halves[2][3] = {{q[0], q[1], q[2]}, {q[2], q[3], q[0]}};
-      for (const auto& half : halves) finder.face(half, 3, box, nullptr);
+      for (const auto& half : halves) finder.face(half, 3, box);
     }
   };
   // The eye stands below and left of the box: it sees the front, the left and the lower side.
@@ -94,53 +94,20 @@ TEST_F(Edges, SilhouettesOfABoxAreItsOutline) {
   Vec3f moved[8];
   std::transform(box, box + 8, moved, [](const Vec3f& p) { return p + Vec3f{1, 1, 0}; });
   const auto seen = silhouettes([&](SilhouetteFinder& finder) {
-    for (const auto& quad : boxQuads) finder.face(quad, 4, moved, nullptr);
+    for (const auto& quad : boxQuads) finder.face(quad, 4, moved);
   });
   EXPECT_EQ(seen, (std::vector<std::string>{"114-134", "114-314", "132-134", "132-332", "312-314", "312-332"}));
 
   setView(false);
-  for (const size_t kept : {0, 1}) {
-    // Edge-on sides count as turned away from the front and from the back.
-    EXPECT_EQ(silhouettes(quads, kept).size(), 8u);
-    EXPECT_EQ(silhouettes(triangles, kept), silhouettes(quads, kept));
-  }
-}
-
-TEST_F(Edges, InclinationTellsHowFaceAndViewMeet) {
-  const Vec3f a = {0, 0, -10}, b = {4, 0, -10};
-  const struct {
-    Vec3f c;
-    float parallel;
-  } cases[] = {{{0, 3, -10}, 1}, {{0, 0, -7}, 0}, {{0, 3, -7}, std::sqrt(0.5f)}, {{4, 3, -7}, std::sqrt(0.5f)}};
-  for (const auto& c : cases) EXPECT_NEAR(faceInclination(a, b, c.c, false), c.parallel, 1e-6) << c.c.y << c.c.z;
-  // In perspective a face that lies before its edge as the eye sees it is edge-on, one behind it does not matter.
-  EXPECT_NEAR(faceInclination({0, 1, -10}, {4, 1, -10}, {0, 0.5f, -5}, true), 0, 1e-3);
-}
-
-// A ridge has a face on each side: moved aside, it would sink into one of them.
-TEST_F(Edges, OnlyContoursAreMovedAside) {
-  const Vec3f p = {0, 0, -5}, q = {0, 4, -5}, n = {-0.6f, 0, 0.8f};
-  const struct {
-    Vec3f first, second;
-    bool contour;
-  } cases[] = {{{-3, 0, -6}, {3, 0, -6}, false}, {{-3, 0, -5.5f}, {-3, 0, -7}, true}};
-  for (const auto& c : cases)
-    for (const bool perspective : {false, true}) {
-      EdgeHash<HalfEdge> edges;
-      EdgePushInfo last;
-      const auto add = [&](const Vec3f&, const Vec3f&, EndColours, const EdgePushInfo& info) { last = info; };
-      SilhouetteFinder finder(edges, 4, perspective, true, add);
-      finder.triangle({&p, &n}, {&q, &n}, {&c.first, &n});
-      finder.triangle({&q, &n}, {&p, &n}, {&c.second, &n});
-      finder.pair(p, q, {});
-      EXPECT_EQ(last.hasNormals, c.contour) << perspective;
-    }
+  // Edge-on sides count as turned away from the front and from the back.
+  EXPECT_EQ(silhouettes(quads).size(), 8u);
+  EXPECT_EQ(silhouettes(triangles), silhouettes(quads));
 }
 
 TEST(EdgeList, HasAColourForEveryPointOrNone) {
   const Vec3f p, red = {1, 0, 0}, blue = {0, 0, 1}, own = {0, 1, 0};
   const auto element = [&] { return own; };
-  EdgeList list("test");
+  EdgeList list;
   list.add(p, p, {}, element);
   EXPECT_EQ(list.colours(), nullptr);
   list.add(p, p, {&red, &blue}, element);

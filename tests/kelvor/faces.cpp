@@ -23,7 +23,6 @@ struct Painted {
 
   void flat(Road road, int n) {
     shape.bands = 0, findBands(shape, n, state.clip);
-    shape.behind = riseNearby(shape.corner.data(), n, state);
     shaped(road, n);
   }
   void shaped(Road road, int) { paintLittle(), faceFill(road, features, state.target, Lanes::Eight)(state, shape); }
@@ -90,7 +89,6 @@ TEST(Faces, SmallTrianglesAreThoseThatAreDrawnAlone) {
     state.centreX = projection.centreX, state.centreY = projection.centreY;
     state.halfWidth = projection.halfWidth, state.halfHeight = projection.halfHeight;
     state.depthScale = projection.depthScale, state.farthest = number(0, 0.1f);
-    state.reach = one(2) ? 0.51f : 0;
     state.multiplyPass = one(3), state.sourceScale = number(0, 255);
     for (float* c : {&state.sourceTerms.r, &state.sourceTerms.g, &state.sourceTerms.b, &state.sourceTerms.a})
       *c = number(0, 200);

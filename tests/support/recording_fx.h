@@ -20,7 +20,7 @@ class RecordingFx : public RDFX {
     std::vector<Vec3f> normals, colours;  // a constant normal is one normal
     std::vector<uint16_t> indices;        // of all groups of a mesh, counted from its first vertex
 
-    // "setEdgePass 1", "lines 39 [5 points]".
+    // "setOutlineMode 1", "lines 39 [5 points]".
     std::string text() const {
       std::ostringstream out;
       out << name;
@@ -56,7 +56,6 @@ class RecordingFx : public RDFX {
   void setLineStateArg(bool on) override { add("setLineStateArg", on); }
   void setMeshFlag(bool on) override { add("setMeshFlag", on); }
   void setShadingParams(bool extractEdges, bool fill) override { add("setShadingParams", extractEdges, fill); }
-  void setEdgePass(int32_t pass) override { add("setEdgePass", pass); }
   void setOutlineMode(bool on) override { add("setOutlineMode", on); }
   void setFloatPair(float a, float b) override { add("setFloatPair", a, b); }
   void setSideFlag(bool on) override { add("setSideFlag", on); }

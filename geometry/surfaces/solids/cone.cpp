@@ -153,11 +153,8 @@ void Cone::drawLargeSide(RDDrawContext& context) const {
 void Cone::drawLargeCaps(RDDrawContext& context) const {
   const SurfaceParts parts = surfacePass(context);
   if (!parts.faces && !parts.cutEdges) return;
-  // The sides have drawn the rims; what a clip leaves of a cap has edges of its own. Those of an area without fill are
-  // drawn in the second edge pass alone.
+  // The sides have drawn the rims; what a clip leaves of a cap has edges of its own.
   FillDecision decision{.fill = parts.faces, .triangles = parts.cutEdges};
-  uint32_t& edgePass = context.displayContext->edgePass;
-  const Restore pass(edgePass, parts.cutEdges ? 2 : edgePass);
   if (parts.faces && parts.edges && context.displayContext->clipPathMode())
     decision.outline = true, decision.cutEdges = !(context.renderState->viewAttributes & ViewBit::NoCutEdges);
   const Mat3f& m = context.placement.rotation;

@@ -63,8 +63,7 @@ struct Reference {
           if (f.texel == Texel::Image) p.texel = sampleTexture(s, shape.footprint, here.texture, x, y, here.z);
           if (f.texel == Texel::Pattern || f.texel == Texel::Gap)
             p.texel[3] = covered(here.texture[0], here.texture[1]);
-          const float z = here.z >= s.farthest ? std::max(here.z - shape.behind, s.farthest) : here.z;
-          pixel(size_t(y) * s.target.width + x, z, 1, p);
+          pixel(size_t(y) * s.target.width + x, here.z, 1, p);
         }
       }
   }

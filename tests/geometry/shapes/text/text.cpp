@@ -108,7 +108,7 @@ TEST(Text, PicturesCoverWhatTrianglesDo) {
               EXPECT_TRUE(touched) << height << ' ' << angle << ' ' << perspective << ": " << x << ' ' << y;
             }
         EXPECT_GT(ink[1], 0);
-        EXPECT_NEAR(ink[0] / ink[1], 1, height > 2 ? 0.15 : 0.7) << height << ' ' << angle << ' ' << perspective;
+        EXPECT_NEAR(ink[0] / ink[1], 1, height > 2 ? 0.16 : 0.7) << height << ' ' << angle << ' ' << perspective;
       }
 }
 

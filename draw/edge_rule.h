@@ -1,0 +1,49 @@
+// How edges and lines are shown in displays that draw edges: whole where their middle is seen, and nowhere else. The
+// same on every back end:
+//
+// 1. Faces are painted once, at their true depth.
+// 2. Lines that test their depth wait. They are painted when the faces are there: at the end of a frame or of a pass,
+//    and before anything that could not be told from the faces afterwards.
+// 3. The picture is asked once a pixel along the middle of a line whether that is seen, before any line is painted. It
+//    is where its depth is not behind that of the picture. Else the surface that the picture has there goes on to the
+//    exact place, on either side as the neighbouring pixels tell, and the side that lies farther back counts: the line
+//    is seen unless that surface is in front by more than it rises over `pixelsOfRise`.
+// 4. A pixel between two that are seen is seen, and one between two that are not is not: so the answers of three
+//    neighbours decide.
+// 5. What is seen is painted in its full width, without a depth test; the rest in the style of hidden edges, below all
+//    that is seen, or not at all.
+//
+// So of a line and a face in one plane the line is on top, whichever comes first.
+#pragma once
+
+#include <algorithm>
+#include <cmath>
+
+namespace edgeRule {
+
+constexpr float pixelsOfRise = 1;     // with less, lines on their own faces have gaps
+constexpr float rounding = 0x1p-21f;  // of depths, as a part of them
+
+// Along a column or a row: the depths of a pixel and its neighbours, and how far beside the pixel the place lies, at
+// most half a pixel. Larger depths are nearer to the eye.
+struct Surface {
+  float goesOn = 0;  // how much nearer it is at the place
+  float rises = 0;   // over a pixel
+
+  Surface(float before, float here, float after, float beside) {
+    const float low = here - before, high = after - here;
+    goesOn = std::min(low * beside, high * beside);
+    rises = std::min(std::abs(low), std::abs(high));
+  }
+};
+
+// Whether a place on a line is seen, by its depth and the depth of the picture in its pixel. `across` and `down` give
+// the surface there, and are asked only when they count.
+template <class Across, class Down>
+bool isSeen(float depth, float here, Across across, Down down) {
+  if (depth >= here) return true;
+  const Surface x = across(), y = down();
+  return depth + here * rounding + pixelsOfRise * (x.rises + y.rises) >= here + x.goesOn + y.goesOn;
+}
+
+}  // namespace edgeRule

@@ -1,0 +1,210 @@
+// Lines that wait for the faces: what a draw leaves of them, and how they are painted when their time has come.
+#include <algorithm>
+#include <cmath>
+
+#include "base/restore.h"
+#include "kelvor/crew.h"
+#include "kelvor/rdkelvor.h"
+
+using kelvor::Corner;
+using kelvor::LateLines;
+using kelvor::LineParts;
+using kelvor::ClipCode::Sides;
+namespace Ask = kelvor::Ask;
+
+// Whether the lines of the draw that was prepared wait.
+bool RDKelvor::keepsLines() const { return view_.linesWait && depthTest_; }
+
+// Whether a draw would leave nothing behind by which the lines before it could tell where they are seen, or belongs to
+// a later pass. The light of a picture with shadows comes bit by bit, and lines after all of it.
+bool RDKelvor::endsWaiting() const {
+  if (countFaces_ || shadowBlend_) return false;
+  const bool marks = stencilPass_.clear || stencilFail_.clear, glass = multiplyPass_ || equalDepthPass_;
+  return !depthTest_ || !colourWrite_ || multiplyPass_ != latePass_.multiplies ||
+         equalDepthPass_ != latePass_.equalDepth || marks || (blendEnabled_ && !depthWriteFlag && !glass);
+}
+
+kelvor::LineLook RDKelvor::lineLook() const {
+  return {draw_.state, featureWord_, lineWidth_, linePatternMask_, pattern_.scale()};
+}
+
+// The number of the look that hidden parts of these lines have.
+uint32_t RDKelvor::hiddenLook() {
+  if (!hiddenLines.width) return LateLines::noLook;
+  const Restore state(draw_.state);
+  setColourTerms(hiddenLines.colour);
+  kelvor::LineLook look = lineLook();
+  look.width = hiddenLines.width, look.pattern = hiddenLines.style;
+  // They leave the depth of what hides them.
+  look.features = (look.features & ~Ask::DepthWrite) | Ask::Blend;
+  look.state.useScaledPattern = look.pattern != 0;
+  return late_.use(look);
+}
+
+void RDKelvor::keepLines(uint32_t flags, size_t indexCount, const uint16_t* indices) {
+  if (!colourWrite_) return;  // nothing is to be in front of the faces
+  latePass_ = {multiplyPass_, equalDepthPass_};
+  const uint32_t look = late_.use(lineLook()), hidden = hiddenLook();
+  uint8_t run = 0;
+  if (flags & LineFlag::GoesOn) run |= LateLines::GoesOn;
+  if (flags & LineFlag::InSegment) run |= LateLines::InSegment;
+  if (flags & LineFlag::Unseen) run |= LateLines::Unseen;
+  const auto segment = [&](size_t a, size_t b, uint8_t kind) {
+    if (a >= set_.count || b >= set_.count) return;
+    const WideSegment s = wideSegment(a, b);
+    if (!s.drawn) return;
+    const auto colour = [](const Corner& c) { return Vec3f{c.diffuse[0], c.diffuse[1], c.diffuse[2]}; };
+    const Vec3f ends[] = {{s.from.x, s.from.y, s.from.z}, {s.to.x, s.to.y, s.to.z}};
+    const Vec3f colours[] = {colour(s.from), colour(s.to)};
+    if (isFinite(ends[0]) && isFinite(ends[1])) late_.add(ends, colours_ ? colours : nullptr, look, hidden, kind);
+  };
+  if (indices) {
+    for (size_t i = 0; i + 1 < indexCount; i += 2) segment(indices[i], indices[i + 1], 0);
+    return;
+  }
+  const bool strip = (set_.count > 2 || flags & (LineFlag::GoesOn | LineFlag::Part)) && !(flags & LineFlag::Segments);
+  if (!strip) {
+    for (size_t i = 0; i + 1 < set_.count; i += 2) segment(i, i + 1, run);
+    return;
+  }
+  run |= LateLines::Strip;
+  const std::span codes(clipCodes_.data(), set_.clipCodesValid ? set_.count : 0);
+  if (colours_ || std::any_of(codes.begin(), codes.end(), [](uint8_t code) { return code & ~Sides; })) {
+    for (size_t i = 0; i + 1 < set_.count; ++i) segment(i, i + 1, i ? run | LateLines::GoesOn : run);
+    return;
+  }
+  constexpr uint32_t joins = LineFlag::JoinStart | LineFlag::JoinEnd;
+  if ((flags & joins) == joins) run |= LateLines::Closed;
+  if (isWide()) {
+    thinWideStrip();
+  } else {
+    const bool onRaster = !projection_.perspective || !set_.clipCodesValid;
+    stripPlaces_.assign(projected_.begin(), projected_.begin() + ptrdiff_t(set_.count));
+    if (!onRaster)
+      for (Vec3f& p : stripPlaces_) p = projection_.divide(p);
+  }
+  if (std::all_of(stripPlaces_.begin(), stripPlaces_.end(), [](const Vec3f& p) { return isFinite(p); }))
+    late_.add(stripPlaces_, nullptr, look, hidden, run);
+}
+
+namespace {
+
+// Looks through a share of the lines.
+struct Search final : kelvor::Crew::Job {
+  const LateLines& lines;
+  std::span<LineParts> found;
+
+  Search(const LateLines& all, std::span<LineParts> parts) : lines(all), found(parts) { count = int(parts.size()); }
+  void run(int task) override {
+    const size_t n = lines.lines.size(), share = size_t(task), shares = found.size();
+    LineParts& parts = found[share];
+    parts.clear();
+    for (size_t i = n * share / shares; i < n * (share + 1) / shares; ++i) parts.find(lines, uint32_t(i));
+  }
+};
+
+}  // namespace
+
+void RDKelvor::paintLateLines() {
+  if (late_.empty()) return;
+  guarded([&] {
+    const AtExit end([&] { late_.clear(); });
+    bands_.settle();
+    constexpr size_t worthSharing = 1000;
+    kelvor::Crew& crew = kelvor::Crew::ofProcess();
+    const bool together = late_.lines.size() >= worthSharing && crew.present();
+    Search search(late_, {lateParts_.data(), together ? lateParts_.size() : 1});
+    if (together)
+      crew.start(search), crew.finish();
+    else
+      search.run(0);
+
+    const Restore width(lineWidth_);
+    const Restore mask(linePatternMask_);
+    const Restore colours(colours_);
+    const Restore dashes(pattern_);
+    const Restore texel(texel_, kelvor::Texel::None);
+    const Restore multiplies(multiplyPass_, latePass_.multiplies);
+    const Restore equalDepth(equalDepthPass_, latePass_.equalDepth);
+    bands_.begin();
+    // What hides a line does not hide it from those that are seen.
+    for (const bool seen : {false, true}) {
+      uint32_t look = LateLines::noLook;
+      for (const LineParts& parts : search.found)
+        for (const LineParts::Part& part : parts.parts) {
+          const LateLines::Line& line = late_.lines[part.line];
+          const uint32_t asked = seen ? line.look : line.hidden;
+          if (asked == LateLines::noLook) continue;
+          const bool shows = part.seen == seen && !(line.kind & LateLines::Unseen);
+          if (!shows && !late_.looks[asked].pattern) continue;
+          if (asked != look) useLook(late_.looks[look = asked]);
+          paintLatePart(line, part, shows);
+        }
+    }
+  });
+}
+
+void RDKelvor::useLook(const kelvor::LineLook& look) {
+  draw_ = {};
+  draw_.state = look.state;
+  draw_.state.depthTestOffset = 258;  // they have been tested
+  featureWord_ = look.features;
+  lineWidth_ = look.width, linePatternMask_ = look.pattern;
+  pattern_.init(look.pattern, look.patternScale);
+  prepareLines(0);
+}
+
+void RDKelvor::paintLatePart(const LateLines::Line& line, const LineParts::Part& part, bool shows) {
+  const bool strip = line.kind & LateLines::Strip, begins = part.from.segment == 0 && part.from.share == 0;
+  std::span<const Vec3f> at = late_.of(line);
+  const Vec3f* colour = late_.coloursOf(line);
+  if (!part.whole) {
+    const auto cut = [&](const Vec3f* of, std::vector<Vec3f>& to) {
+      const auto spot = [of](const LineParts::Spot& s) {
+        return of[s.segment] + (of[s.segment + 1] - of[s.segment]) * s.share;
+      };
+      to.assign(1, spot(part.from));
+      for (uint32_t i = part.from.segment + 1; i <= part.to.segment; ++i) to.push_back(of[i]);
+      to.push_back(spot(part.to));
+    };
+    cut(at.data(), stripPlaces_);
+    if (colour) cut(colour, colourStore_), colour = colourStore_.data();
+    at = stripPlaces_;
+  }
+  if (begins && !(line.kind & LateLines::GoesOn)) pattern_.restart(), wideLine_.restartPattern();
+  if (begins && line.kind & LateLines::InSegment) pattern_.stepBack();
+  const auto corner = [&](size_t i) {
+    Corner c{at[i].x, at[i].y, at[i].z, {}, {}, {}};
+    if (colour)
+      for (int k = 0; k < 3; ++k) c.diffuse[k] = colour[i][size_t(k)];
+    return c;
+  };
+  colours_ = colour;
+  if (!isWide()) {
+    if (!linePatternMask_ && !colour) return bands_.lines(lineDraw_, at, strip);
+    for (size_t i = 0; i + 1 < at.size(); ++i) paintDashes(corner(i), corner(i + 1), strip, shows);
+    return;
+  }
+  const bool closed = part.whole && line.kind & LateLines::Closed;
+  wideLine_.reset(strip);
+  if (!shows) {
+    for (size_t i = 0; i + 1 < at.size(); ++i) wideLine_.pass(at[i], at[i + 1]);
+    return;
+  }
+  if (strip && at.size() > 2 && !linePatternMask_ && wideLine_.addStrip(at, closed)) return;
+  if (closed) wideLine_.resetClosed(corner(at.size() - 2), corner(at.size() - 1), corner(1));
+  for (size_t i = 0; i + 1 < at.size(); ++i) {
+    const bool joins = strip && (i + 2 < at.size() || closed);
+    const Corner next = corner(!joins ? i + 1 : i + 2 < at.size() ? i + 2 : 1);
+    wideLine_.addSegment(corner(i), corner(i + 1), joins ? &next : nullptr);
+  }
+}
+
+// A segment of a thin line with a pattern or colours; the pattern runs on over what does not show.
+void RDKelvor::paintDashes(Corner from, Corner to, bool strip, bool shows) {
+  kelvor::LinePattern after = pattern_;
+  const bool anchored = draw_.state.useScaledPattern;
+  if (linePatternMask_ && !anchored) after.pass({from.x, from.y}, {to.x, to.y}, draw_.state.subpixelScale);
+  if (shows) bands_.segment(lineDraw_, from, to, strip, pattern_);
+  pattern_ = after;
+}

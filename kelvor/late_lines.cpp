@@ -1,0 +1,137 @@
+#include "kelvor/late_lines.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+#include "draw/edge_rule.h"
+
+namespace kelvor {
+
+uint32_t LateLines::use(const LineLook& look) {
+  constexpr size_t recent = 8;  // elements of a few kinds follow each other
+  for (size_t i = looks.size(); i-- > 0 && i + recent >= looks.size();)
+    if (looks[i] == look) return uint32_t(i);
+  looks.push_back(look);
+  return uint32_t(looks.size() - 1);
+}
+
+void LateLines::add(std::span<const Vec3f> at, const Vec3f* colours, uint32_t look, uint32_t hidden, uint8_t kind) {
+  if (at.size() < 2) return;
+  const auto first = uint32_t(places.size());
+  places.insert(places.end(), at.begin(), at.end());
+  if (colours) places.insert(places.end(), colours, colours + at.size());
+  lines.push_back({first, uint32_t(at.size()), look, hidden, uint8_t(kind | (colours ? Coloured : 0))});
+}
+
+namespace {
+
+constexpr float farthestOut = 16384;  // pixels beside the picture that floats have room for
+
+// The pixel of a place is that of its nearest corner.
+int cellOf(float v) { return int(std::floor(v + 0.5f)); }
+
+// The depths around a pixel. Those beside the picture are unknown: there the surface goes on as it does within.
+class Depths {
+ public:
+  explicit Depths(const RasterTarget& t) : t_(t) {}
+
+  bool shows(const Vec3f& p, float offset) const {
+    const int x = std::clamp(cellOf(p.x), 0, t_.width - 1), y = std::clamp(cellOf(p.y), 0, t_.height - 1);
+    const float* const here = t_.depth + ptrdiff_t(y) * t_.width + x;
+    return edgeRule::isSeen(
+        p.z + offset, *here, [&] { return surface(here, 1, x, t_.width, p.x); },
+        [&] { return surface(here, t_.width, y, t_.height, p.y); });
+  }
+
+ private:
+  static edgeRule::Surface surface(const float* here, ptrdiff_t step, int at, int end, float place) {
+    const bool hasLow = at > 0, hasHigh = at + 1 < end;
+    const float low = hasLow ? here[-step] : hasHigh ? 2 * *here - here[step] : *here;
+    const float high = hasHigh ? here[step] : hasLow ? 2 * *here - here[-step] : *here;
+    return {low, *here, high, place - float(at)};
+  }
+
+  const RasterTarget& t_;
+};
+
+}  // namespace
+
+void LineParts::ask(const LineLook& look, uint32_t segment, const Vec3f& a, const Vec3f& b, bool last) {
+  const KelvorDrawState& s = look.state;
+  const Vec3f way = b - a;
+  const bool flat = std::abs(way.x) >= std::abs(way.y);
+  const float from = flat ? a.x : a.y, run = flat ? way.x : way.y;
+  const int beside = look.width + 3;
+  const auto along = [&](const ClipRect& r) {
+    return flat ? std::pair(r.left - beside, r.right + beside) : std::pair(r.top - beside, r.bottom + beside);
+  };
+  const auto [low, high] = along(s.view);
+  const auto cellWithin = [low, high](float v) {
+    return int(std::clamp(std::floor(v + 0.5f), float(low), float(high)));
+  };
+  const int first = cellWithin(from), end = cellWithin(from + run), step = end < first ? -1 : 1;
+  if (end == first && !last) return;  // the next segment has it
+  runs_.push_back({segment, flat, first, step, asked_.size()});
+
+  const auto [partLow, partHigh] = along(s.clip);
+  const Depths depths(s.target);
+  const float perPixel = run != 0 ? 1 / run : 0;
+  for (int at = first;; at += step) {
+    if (at == end && !last) break;
+    // Beside the part that is painted nobody sees the answer.
+    const float share = std::clamp((float(at) - from) * perPixel, 0.0f, 1.0f);
+    asked_.push_back(at < partLow || at > partHigh || depths.shows(a + way * share, s.depthOffset));
+    if (at == end) break;
+  }
+}
+
+// A lone answer between two others is noise.
+void LineParts::askNeighbours(bool closed) {
+  const size_t n = asked_.size();
+  seen_.resize(n);
+  if (n < 2) return void(std::copy(asked_.begin(), asked_.end(), seen_.begin()));
+  for (size_t i = 1; i + 1 < n; ++i) seen_[i] = asked_[i - 1] + asked_[i] + asked_[i + 1] > 1;
+  seen_[0] = asked_[0] + asked_[1] + (closed ? asked_[n - 1] : 0) > 1;
+  seen_[n - 1] = asked_[n - 1] + asked_[n - 2] + (closed ? asked_[0] : 0) > 1;
+}
+
+void LineParts::find(const LateLines& all, uint32_t number) {
+  const LateLines::Line& line = all.lines[number];
+  const LineLook& look = all.looks[line.look];
+  const std::span<const Vec3f> at = all.of(line);
+  const auto segments = uint32_t(at.size() - 1);
+  const Spot start{0, 0}, end{segments - 1, 1};
+  if (line.kind & LateLines::Unseen) return parts.push_back({number, start, end, false, true});
+
+  runs_.clear(), asked_.clear(), far_ = false;
+  for (uint32_t i = 0; i < segments; ++i) ask(look, i, at[i], at[i + 1], i + 1 == segments);
+  for (const Vec3f& p : at) far_ |= !(std::abs(p.x) < farthestOut && std::abs(p.y) < farthestOut);
+  askNeighbours(line.kind & LateLines::Closed);
+  const size_t n = seen_.size();
+  if (!far_ && n && std::count(seen_.begin(), seen_.end(), seen_[0]) == ptrdiff_t(n))
+    return parts.push_back({number, start, end, seen_[0] != 0, true});
+
+  // Wide lines fill the pixels at their ends, thin ones lead to their middle.
+  const float beyond = look.width > 1 ? 0.5f : 0;
+  size_t r = 0;
+  const auto spot = [&](size_t i, float by) -> Spot {
+    while (r + 1 < runs_.size() && runs_[r + 1].begin <= i) ++r;
+    const Run& run = runs_[r];
+    const Vec3f &a = at[run.segment], &b = at[run.segment + 1];
+    const float from = run.flat ? a.x : a.y, to = run.flat ? b.x : b.y;
+    const float place = float(run.first + run.way * int(i - run.begin)) + by * float(run.way);
+    return {run.segment, to == from ? 0 : std::clamp((place - from) / (to - from), 0.0f, 1.0f)};
+  };
+  Spot from = start;
+  for (size_t i = 0; i < n;) {
+    size_t next = i;
+    while (next < n && seen_[next] == seen_[i]) ++next;
+    from = i || far_ ? spot(i, -beyond) : start;
+    const Spot to = next < n || far_ ? spot(next - 1, beyond) : end;
+    parts.push_back({number, from, to, seen_[i] != 0, false});
+    i = next;
+  }
+}
+
+}  // namespace kelvor

@@ -1,0 +1,93 @@
+// Lines that wait until the faces of a picture are painted, and what of them is seen then: see draw/edge_rule.h.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <span>
+#include <vector>
+
+#include "base/vec.h"
+#include "kelvor/raster/draw_state.h"
+
+namespace kelvor {
+
+// What the lines of a draw look like.
+struct LineLook {
+  KelvorDrawState state;
+  uint32_t features = 0;  // of Ask
+  int width = 1;
+  uint32_t pattern = 0;  // 0: solid
+  int patternScale = 1;
+  bool operator==(const LineLook&) const = default;
+};
+
+class LateLines {
+ public:
+  enum Kind : uint8_t {
+    Strip = 1,      // its segments are joined; else it is a single one
+    Closed = 2,     // and its last place is the first one
+    GoesOn = 4,     // the pattern runs on from the line before
+    InSegment = 8,  // with the pixel that that one ended in
+    Unseen = 16,    // it only lets the pattern run on
+    Coloured = 32,  // a colour for each place
+  };
+  struct Line {
+    uint32_t first, count;  // places on the raster; their colours follow them
+    uint32_t look, hidden;  // of what is seen, and of the rest
+    uint8_t kind;
+  };
+  static constexpr uint32_t noLook = ~0u;
+
+  bool empty() const { return lines.empty(); }
+  void clear() { lines.clear(), places.clear(), looks.clear(); }
+  // The number of a look, for lines that are added.
+  uint32_t use(const LineLook& look);
+  // `colours` may be null.
+  void add(std::span<const Vec3f> at, const Vec3f* colours, uint32_t look, uint32_t hidden, uint8_t kind);
+  std::span<const Vec3f> of(const Line& l) const { return {places.data() + l.first, l.count}; }
+  const Vec3f* coloursOf(const Line& l) const {
+    return l.kind & Coloured ? places.data() + l.first + l.count : nullptr;
+  }
+
+  std::vector<Line> lines;
+  std::vector<Vec3f> places;
+  std::vector<LineLook> looks;
+};
+
+// The parts of lines that are seen, and those between them.
+class LineParts {
+ public:
+  // A place on a line: a share of the way from one of its points to the next.
+  struct Spot {
+    uint32_t segment;
+    float share;
+  };
+  struct Part {
+    uint32_t line;
+    Spot from, to;
+    bool seen, whole;
+  };
+
+  void clear() { parts.clear(); }
+  // Looks a line up in the depths of its target.
+  void find(const LateLines& all, uint32_t line);
+
+  std::vector<Part> parts;
+
+ private:
+  // The pixels of a segment, one in each column or row that it crosses.
+  struct Run {
+    uint32_t segment;
+    bool flat;       // one in each column
+    int first, way;  // the column or row of the first one, and 1 or -1 to the next
+    size_t begin;    // number of the first one
+  };
+  void ask(const LineLook& look, uint32_t segment, const Vec3f& a, const Vec3f& b, bool last);
+  void askNeighbours(bool closed);
+
+  std::vector<Run> runs_;
+  std::vector<uint8_t> asked_, seen_;  // pixel by pixel
+  bool far_ = false;                   // it leads so far out of the picture that it has to be cut
+};
+
+}  // namespace kelvor
