@@ -11,8 +11,7 @@
 #include "resources/texture.h"
 
 struct LineStyle {
-  uint32_t id = 0;                                     // the on/off pattern, most significant bit first
-  std::unique_ptr<TextureRecord> patternTextures[16];  // made by the stroker, for each class of widths
+  uint32_t id = 0;  // the on/off pattern, most significant bit first
 };
 
 // How texture coordinates come about.

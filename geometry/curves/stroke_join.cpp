@@ -174,7 +174,7 @@ void StrokeChain::fan(const StrokeVertex (&arc)[4], const StrokeVertex& c0, cons
 }
 
 void StrokeChain::cap(const Node& at, const Node& neighbour, bool atStart) {
-  if (!style_.anyCap()) return;
+  if (!style_.anyCap() || style_.isGap(at.u / at.q + (atStart ? 1e-4f : -1e-4f))) return;
   // One half width beyond the end, along both edges, so that a tapered line goes on tapering.
   const Vec3f *near = atStart ? at.out : at.in, *far = atStart ? neighbour.in : neighbour.out;
   const Vec3f back = cross(at.side, at.eye) * (atStart ? -at.halfWidth : at.halfWidth), line = at.p - neighbour.p;
@@ -191,15 +191,12 @@ void StrokeChain::cap(const Node& at, const Node& neighbour, bool atStart) {
     return output_.solid(p[1], p[3], p[2]);
   }
 
-  // Drawn in to the pattern's own width, then as a cubic that is nearly half a circle.
-  const float g = style_.narrowing, inset = (1 - g) / 2;
-  const StrokeVertex base0 = mix(p[0], p[3], inset), base3 = mix(p[3], p[0], inset);
-  const StrokeVertex far1 = mix(p[1], p[2], inset), far2 = mix(p[2], p[1], inset);
-  const StrokeVertex arc[] = {base0, mix(base0, far1, 1.31468f * g), mix(base3, far2, 1.31468f * g), base3};
+  // A cubic that is nearly half a circle.
+  const StrokeVertex arc[] = {p[0], mix(p[0], p[1], 1.31468f), mix(p[3], p[2], 1.31468f), p[3]};
   if (output_.sendsPaths()) return output_.path({'m', 'c'}, {arc[0].p, arc[1].p, arc[2].p, arc[3].p});
   const RDRenderState& view = *context_.renderState;
-  float radius = view.pixelsPerUnit[0] * at.halfWidth * g;
-  if (style_.perspective) radius *= view.def.distance / std::max(view.def.near, -(base0.p.z + base3.p.z) / 2);
+  float radius = view.pixelsPerUnit[0] * at.halfWidth;
+  if (style_.perspective) radius *= view.def.distance / std::max(view.def.near, -(p[0].p.z + p[3].p.z) / 2);
   const float wanted = std::sqrt(std::max(radius, 1.0f)) * float(std::numbers::pi / 2) + 0.5f;
   const int count = wanted < 64 ? int(wanted) : 64;  // also when it is not a number
   const auto fill = [&](const auto& self, const StrokeVertex(&q)[4], int pieces) -> void {

@@ -35,6 +35,16 @@ float setDashes(StrokeStyle& s, const ExtSymbology& extended) {
   return period;
 }
 
+// Those of an on/off pattern, each of whose 32 bits is a pixel long. It begins with a dash, if only one of length 0.
+void setDashes(StrokeStyle& s, uint32_t pattern) {
+  s.dashCount = 0;
+  for (uint32_t at = 0; at < 32;)
+    for (const uint32_t on : {1, 0}) {
+      while (at < 32 && (pattern >> (31 - at) & 1) == on) ++at;
+      s.dashEnds[s.dashCount++] = float(at) / 32;
+    }
+}
+
 float halfWidthInPixels(const MatSymb& symbology) { return symbology.halfWidth + 0.4f; }
 
 // Returns by how much the ends grew together so that they can be seen.
@@ -70,7 +80,7 @@ void setFinishes(StrokeStyle& s, const ExtSymbology& extended) {
   setMiterReach(s);
 }
 
-// A texture of the host's, dashes of this period, or the pattern of a line style.
+// A texture of the host's, dashes of this period, or those of a line style.
 void setFill(StrokeStyle& s, const RDDrawContext& context, float period, float widening) {
   const RDRenderState& view = *context.renderState;
   const float pixels = view.pixelsPerUnit[0];
@@ -85,18 +95,10 @@ void setFill(StrokeStyle& s, const RDDrawContext& context, float period, float w
     textureLength = period;
     s.uScale = (s.worldWidths ? 1 : pixels) / period;
   } else if (context.lineStyle && !s.worldWidths) {
-    // A pattern texture is as high as a power of two; the ribbon grows with it.
-    const float halfWidth = halfWidthInPixels(*context.symbology);
-    const int32_t k = std::clamp(int32_t(std::min(halfWidth, 15.0f)), 1, 15);
-    std::unique_ptr<TextureRecord>& pattern = context.lineStyle->patternTextures[k];
-    if (!pattern) pattern = makeLinePatternTexture(2 * k, context.lineStyle->id);
-    s.fill = StrokeStyle::Fill::Texture;
-    s.texture = pattern.get();
-    textureLength = float(pattern->storageWidth);
-    aspect = halfWidth / float(k) * float(pattern->storageHeight) / textureLength;
-    const float grown = float(pattern->storageHeight) * 0.5f / float(k);
-    s.halfWidthStart *= grown, s.halfWidthEnd *= grown, s.maxHalfWidth *= grown;
-    s.narrowing = 1 / grown;
+    s.fill = StrokeStyle::Fill::Dashes;
+    setDashes(s, context.lineStyle->id);
+    textureLength = 32;
+    s.uScale = pixels / textureLength;
   }
   if (s.fill == StrokeStyle::Fill::Plain) return;
   if (s.perspective && !s.worldWidths) s.projectedScale = pixels * view.def.distance / textureLength;
@@ -106,6 +108,12 @@ void setFill(StrokeStyle& s, const RDDrawContext& context, float period, float w
 }
 
 }  // namespace
+
+bool StrokeStyle::isGap(float period) const {
+  if (fill != Fill::Dashes) return false;
+  const float share = period - std::floor(period);
+  return (std::upper_bound(dashEnds.begin(), dashEnds.begin() + ptrdiff_t(dashCount), share) - dashEnds.begin()) % 2;
+}
 
 StrokeStyle::StrokeStyle(const RDDrawContext& context, float length) {
   const RDRenderState& view = *context.renderState;

@@ -28,12 +28,13 @@ struct StrokeStyle {
   // Along the line a vertex has u and q: u / q counts the periods of its pattern.
   enum class Fill { Plain, Texture, Dashes } fill = Fill::Plain;
   TextureRecord* texture = nullptr;
-  std::array<float, 32> dashEnds{};  // shares of the period at which a dash or a gap ends
+  std::array<float, 34> dashEnds{};  // shares of the period at which a dash or a gap ends
   size_t dashCount = 0;
   float uScale = 0;
   float qScale = 0;          // of the half width; q is 1 where dashes have the same length all along
   float projectedScale = 0;  // of distances that are measured on the screen
-  float narrowing = 1;       // share of the ribbon that the pattern's own width takes
+
+  bool isGap(float period) const;
 
   // `length` is that of the whole line, 0 when nobody measured it.
   StrokeStyle(const RDDrawContext& context, float length);

@@ -13,7 +13,7 @@
 namespace {
 
 constexpr double turn = 2 * std::numbers::pi;
-constexpr size_t mostCells = 400;
+constexpr size_t mostCells = 100;
 
 // Control points of the cells of an even grid over both parameters.
 class Cells {
