@@ -20,6 +20,7 @@ StrokeOutput::StrokeOutput(RDDrawContext& context, const StrokeStyle& style)
   context.fx->setLineState(true);
   context.fx->setTransformPoints(0);
   context.fx->setTexture(style.texture);
+  if (style.fill != StrokeStyle::Fill::Texture && SoftArea::isWanted(context)) soft_.emplace();
   if (!style.texture) return;
   if (style.texture->state & TextureRecord::SamplingUnset) style.texture->setSampling();
   once_.emplace(style.texture->repeatV, 0u);
@@ -39,8 +40,19 @@ void StrokeOutput::path(std::initializer_list<char> ops, std::initializer_list<V
                                          int32_t(context_.entryGroup));
 }
 
+template <class Polygon>
+void StrokeOutput::convex(const Polygon& piece) {
+  if (!soft_) {
+    for (size_t k = 2; k < piece.size(); ++k) solid(piece[0], piece[k - 1], piece[k]);
+  } else if (piece.size() > 2) {
+    for (size_t k = 0; k < piece.size(); ++k) soft_->add(piece[k].p);
+    soft_->endPiece();
+  }
+}
+
 void StrokeOutput::solid(const StrokeVertex& a, const StrokeVertex& b, const StrokeVertex& c) {
   if (paths_) return path({'m', 'l', 'l'}, {a.p, b.p, c.p});
+  if (soft_) return convex(std::array{a, b, c});
   // Textures repeat: whole periods are left out, so that floats stay exact far along the line.
   float periods = 0;
   if (style_.fill == StrokeStyle::Fill::Texture) periods = std::trunc(std::min({a.u / a.q, b.u / b.q, c.u / c.q}));
@@ -62,6 +74,12 @@ void StrokeOutput::flush() {
     for (size_t i = 0; i < batchSize; ++i) all[i] = uint16_t(i);
     return all;
   }();
+  if (soft_ && !soft_->draw(context_, 2 * style_.maxHalfWidth)) {
+    const SoftArea area = *std::exchange(soft_, std::nullopt);
+    area.forEachPiece([this](std::span<const Vec3f> p) {
+      for (size_t k = 2; k < p.size(); ++k) solid({p[0]}, {p[k - 1]}, {p[k]});
+    });
+  }
   if (count_ == 0) return;
   const bool textured = style_.fill == StrokeStyle::Fill::Texture;
   const Vec3f* texture = textured ? texture_.data() : nullptr;
@@ -100,7 +118,7 @@ void StrokeOutput::dashes(std::initializer_list<StrokeVertex> piece) {
       if (to < first || from > last || (first < last && (to == first || from == last))) continue;
       const Polygon begun = cutPolygon(whole, [=](const StrokeVertex& v) { return v.u - from * v.q; });
       const Polygon part = cutPolygon(begun, [=](const StrokeVertex& v) { return to * v.q - v.u; });
-      for (size_t k = 2; k < part.size(); ++k) solid(part[0], part[k - 1], part[k]);
+      convex(part);
     }
 }
 
@@ -136,6 +154,7 @@ void StrokeOutput::quad(const StrokeVertex& a0, const StrokeVertex& a1, const St
                          const StrokeVertex& e1, int level) -> void {
     if (whole || level == 14 || std::abs(e0.u / e0.q - s0.u / s0.q) <= 32) {
       if (dashed) return dashes({s0, e0, e1, s1});
+      if (soft_) return convex(std::array{s0, e0, e1, s1});
       solid(s1, s0, e0);
       return solid(e0, e1, s1);
     }

@@ -9,6 +9,7 @@
 
 #include "base/restore.h"
 #include "base/vec.h"
+#include "geometry/curves/soft_area.h"
 #include "geometry/curves/stroke_outline.h"
 #include "geometry/curves/stroke_style.h"
 
@@ -45,6 +46,8 @@ class StrokeOutput {
 
  private:
   void flush();
+  template <class Polygon>
+  void convex(const Polygon& piece);
   void dashes(std::initializer_list<StrokeVertex> piece);
   bool isGrey(std::span<const StrokeVertex> piece) const;
 
@@ -54,6 +57,7 @@ class StrokeOutput {
   bool paths_;
   std::optional<StrokeOutline> outline_;  // in vector output
   std::optional<Restore<uint32_t>> once_;  // across the line: what lies on one side must not show on the other
+  std::optional<SoftArea> soft_;           // in place of triangles
   size_t count_ = 0;
   std::array<Vec3f, batchSize> points_, texture_;
 };

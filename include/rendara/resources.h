@@ -68,8 +68,8 @@ RD_API int32_t rd_findElemMatSymbMaxCI(RDElement* element);
    world widths. Caps: 1 square, 2 pointed, 4 round; joins: 1 bevel, 2 mitre, 4 round. A fill texture shows in wireframe
    display and covers what lies behind it; a hatch that lets it through has texels of format 5, drawn in the fill
    colour. Its transform, two rows of three, leads from units to whole textures: 1/16, 0, 0, 0, 1/16, 0 for one of 16
-   units. A line texture is as high as the line is wide, and repeats along it. Dash lengths, line textures and world
-   widths leave a line's edges hard. */
+   units. A line texture is as high as the line is wide, and repeats along it. It leaves the line's edges hard; so do
+   finishes, dash lengths and world widths in perspective. */
 RD_API void rd_defineLineDashLengths(uint32_t extended, uint32_t count, const float* pairs);
 RD_API void rd_defineLineFinishes(uint32_t extended, uint32_t cap, uint32_t join, double limit_angle);
 RD_API void rd_setLineTexture(uint32_t extended, uint32_t texture);

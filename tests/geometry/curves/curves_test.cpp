@@ -494,16 +494,18 @@ TEST(WideLines, TaperAndDashAlongTheirLength) {
                [&](RDElement* e) { rd_addLineStrip(e, 2, dashed); });
   const Picture picture = view.paint();
   const auto thickness = [&](int x, int from, int to) {
-    int n = 0;
-    for (int y = from; y < to; ++y) n += picture.at(x, y) == red;
-    return n;
+    double covered = 0;
+    for (int y = from; y < to; ++y) covered += (255 - int(picture.at(x, y) & 255)) / 255.0;
+    return covered;
   };
   EXPECT_NEAR(thickness(25, 0, 100), 5, 1.1);
   EXPECT_NEAR(thickness(100, 0, 100), 22, 1.1);
   EXPECT_NEAR(thickness(175, 0, 100), 39, 1.1);
   for (int x = 22; x < 178; ++x) {
     const int along = (x - 20) % 50;
-    if (along % 30 > 1 && along != 49 && along != 29) { EXPECT_EQ(thickness(x, 100, 140), along < 30 ? 10 : 0) << x; }
+    if (along % 30 > 1 && along != 49 && along != 29) {
+      EXPECT_NEAR(thickness(x, 100, 140), along < 30 ? 10 : 0, 0.5) << x;
+    }
   }
 }
 
@@ -516,7 +518,8 @@ TEST(WideLines, DashesStaySquareBeforeASlightTurn) {
                [&](RDElement* e) { rd_addLineStrip(e, 3, line); });
   const Picture picture = view.paint();
   for (int x = 12; x < 145; ++x)
-    for (int y = 49; y < 52; ++y) EXPECT_EQ(picture.at(x, y), picture.at(x, 48)) << x << " " << y;
+    for (const int y : {49, 51})
+      EXPECT_NEAR(double(picture.at(x, y) & 255), double(picture.at(x, 50) & 255), 40) << x << " " << y;
 }
 
 TEST(WideLines, DashesFollowTheLengthOfCurves) {
@@ -693,6 +696,33 @@ TEST(Curves, KeepTheirShapeWhileTheBorderOfTheViewCutsThem) {
           EXPECT_LE(other, 2) << what << ' ' << radius << " moved by " << moved;
         }
       }
+}
+
+// Of lines with finishes, dash lengths or widths of the world, each pixel gets what is covered of it, and once.
+TEST(Curves, StrokesHaveTheSoftEdgesOfOtherLines) {
+  const float dashes[] = {20, 10};
+  rd_defineLineFinishes(201, 4, 2, 0), rd_defineLineDashLengths(202, 1, dashes);
+  const double bent[] = {20, 20, 0, 300, 90, 0, 260, 180, 0};
+  const double length = std::hypot(280, 70) + std::hypot(40, 90);
+  const struct {
+    const char* what;
+    const RDMatSymb* symbology;
+    double area;
+  } cases[] = {{"finishes", rd_defineMatSymbExt(0x80000000, 0, 9, 0, 0, 0, 0, 201, 0), length * 9.8 + 70},
+               {"line style", rd_defineMatSymbExt(0x80000000, 0, 9, 0xFF00FF00, 0, 0, 0, 201, 0), length * 4.9 + 35},
+               {"dash lengths", rd_defineMatSymbExt(0x80000000, 0, 9, 0, 0, 0, 0, 202, 0), length * 6.5},
+               {"world widths", rd_defineMatSymbExt(0x80000000, 0, 0, 0, 12, 12, 1, 0, 0), length * 12}};
+  for (const auto& c : cases) {
+    BoundView view(320, 200);
+    view.element(c.symbology, [&](RDElement* e) { rd_addLineStrip(e, 3, bent); });
+    view.paint(), rd_paintLast(view.view, 9, nullptr, nullptr);
+    const Picture picture = view.picture();
+    uint32_t darkest = paperColour;
+    for (const uint32_t pixel : picture.pixels) darkest = std::min(darkest, pixel & 0xFFFFFF);
+    const auto whole = picture.count(darkest), soft = picture.pixels.size() - picture.count(paperColour) - whole;
+    EXPECT_GT(soft, 200u) << c.what;
+    EXPECT_NEAR(double(whole) + double(soft) / 2, c.area, c.area * 0.05) << c.what << ": no part of it is darker";
+  }
 }
 
 TEST(Curves, BadInputAddsNothingAndTheElementStillCloses) {

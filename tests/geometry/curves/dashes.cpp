@@ -15,7 +15,8 @@ TEST(Dashes, OfTwistedRibbon) {
     BoundView bound;
     bound.element(rd_defineFullMatSymb(0, 0, width, 0, 0, 0, 0, nullptr, 1, 0),
                   [&](RDElement* e) { rd_addLineStrip(e, 4, corners); });
-    EXPECT_GT(bound.paint().count(0), size_t(8 * width));
+    const Picture picture = bound.paint();
+    EXPECT_GT(picture.pixels.size() - picture.count(0xFFFFFF), size_t(8 * width));
   }
 }
 

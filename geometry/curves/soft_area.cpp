@@ -1,0 +1,126 @@
+#include "geometry/curves/soft_area.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+#include "display/display_context.h"
+#include "draw/draw_context.h"
+#include "draw/glyph_run.h"
+#include "draw/project.h"
+#include "draw/rdfx.h"
+
+namespace {
+
+constexpr float largest = 128;  // pixels that a part is wide or high: each of its box is looked at
+constexpr float unit = 256;     // pixels; smaller characters stand on fractions of them
+
+struct Shape final : GlyphShape {
+  Shape(std::vector<Vec2f>& points, std::vector<uint32_t>& ends, Vec2f from, Vec2f to)
+      : GlyphShape(false), points_(points), ends_(ends) {
+    low = from * (1 / unit), high = to * (1 / unit);
+  }
+  void makeLoops(float, Loops& out) const override {
+    for (Vec2f& p : points_) p = p * (1 / unit);
+    out.points.swap(points_), out.ends.swap(ends_);
+  }
+
+ private:
+  std::vector<Vec2f>& points_;
+  std::vector<uint32_t>& ends_;
+};
+
+}  // namespace
+
+bool SoftArea::isWanted(const RDDrawContext& context) {
+  return context.renderState->smoothLines && !context.renderState->def.perspective &&
+         !context.displayContext->clipPathMode() && !context.vectorMode && !context.locate.mode &&
+         context.fx->fillsGlyphs();
+}
+
+// Through the point that is farthest from the first one, and the one that is farthest from the line between them.
+bool SoftArea::findPlane(float width) {
+  const auto flat = [&](const Vec3f& p) { return Vec2f{p.x - points_[0].x, p.y - points_[0].y}; };
+  const auto missing = [&](const Vec3f& p) { return p.z - points_[0].z - dot(slope_, flat(p)); };
+  slope_ = {};
+  if (std::ranges::all_of(points_, [&](const Vec3f& p) { return std::fabs(missing(p)) <= width; })) return true;
+  const auto farthest = [&](auto&& distance) { return *std::ranges::max_element(points_, {}, distance); };
+  const Vec3f end = farthest([&](const Vec3f& p) { return dot(flat(p), flat(p)); });
+  const Vec2f along = flat(end);
+  slope_ = along * (missing(end) / dot(along, along));
+  const auto beside = [&](const Vec3f& p) { return std::fabs(cross(along, flat(p))); };
+  const Vec3f side = farthest(beside);
+  if (const float size = length(along); beside(side) > 4 * width * size) {
+    const Vec2f across{-along.y / size, along.x / size};
+    slope_ = slope_ + across * (missing(side) / dot(across, flat(side)));
+  }
+  return std::ranges::all_of(points_, [&](const Vec3f& p) { return std::fabs(missing(p)) <= width; });
+}
+
+bool SoftArea::draw(RDDrawContext& context, float width) {
+  if (points_.empty()) return true;
+  if (!findPlane(width)) return false;
+  const Vec3f origin = points_[0];
+  const float scaleX = context.renderState->pixelsPerUnit[0], scaleY = context.renderState->pixelsPerUnit[1];
+  Pieces pieces;
+  pieces.points.reserve(points_.size());
+  for (const Vec3f& p : points_) pieces.points.push_back({(p.x - origin.x) * scaleX, (p.y - origin.y) * scaleY});
+  pieces.ends = std::exchange(ends_, {});
+  // All run the same way around, so that they add up.
+  uint32_t first = 0;
+  for (const uint32_t end : pieces.ends) {
+    const std::span piece = std::span(pieces.points).subspan(first, end - first);
+    float area = 0;
+    for (size_t i = 2; i < piece.size(); ++i) area += cross(piece[i - 1] - piece[0], piece[i] - piece[0]);
+    if (area < 0) std::ranges::reverse(piece);
+    first = end;
+  }
+  points_.resize(1);
+  // The middle of a pixel lies at a whole place.
+  Vec2f at;
+  projectPointsToPixels2d(context, 1, &origin, &at);
+  drawParts(context, std::move(pieces), {at.x + 0.5f - std::floor(at.x), at.y + 0.5f - std::floor(at.y)});
+  points_.clear();
+  return true;
+}
+
+// Parted along the borders of pixels, what is large leaves no seam.
+void SoftArea::drawParts(RDDrawContext& context, Pieces pieces, Vec2f fraction) const {
+  Vec2f low = pieces.points[0], high = low;
+  for (const Vec2f p : pieces.points)
+    for (size_t k = 0; k < 2; ++k) low[k] = std::min(low[k], p[k]), high[k] = std::max(high[k], p[k]);
+  const size_t k = high.x - low.x > high.y - low.y ? 0 : 1;
+  if (!(high[k] - low[k] > largest) || !std::isfinite(high[k] - low[k])) return drawShape(context, pieces, low, high);
+  const float at = std::floor((low[k] + high[k]) / 2 + fraction[k]) - fraction[k];
+  for (const float side : {-1.0f, 1.0f}) {
+    Pieces part;
+    uint32_t first = 0;
+    for (const uint32_t end : pieces.ends) {
+      const size_t start = part.points.size();
+      for (uint32_t i = first; i < end; ++i) {
+        const Vec2f p = pieces.points[i], q = pieces.points[i + 1 < end ? i + 1 : first];
+        const float hp = (p[k] - at) * side, hq = (q[k] - at) * side;
+        if (hp >= 0) part.points.push_back(p);
+        if ((hp < 0) == (hq < 0)) continue;
+        Vec2f m = p + (q - p) * (hp / (hp - hq));
+        m[k] = at;
+        part.points.push_back(m);
+      }
+      if (part.points.size() > start + 2)
+        part.ends.push_back(uint32_t(part.points.size()));
+      else
+        part.points.resize(start);
+      first = end;
+    }
+    if (!part.ends.empty()) drawParts(context, std::move(part), fraction);
+  }
+}
+
+void SoftArea::drawShape(RDDrawContext& context, Pieces& pieces, Vec2f low, Vec2f high) const {
+  const Shape shape(pieces.points, pieces.ends, low, high);
+  const GlyphShape* const shapes[] = {&shape};
+  const float sizeX = unit / context.renderState->pixelsPerUnit[0],
+              sizeY = unit / context.renderState->pixelsPerUnit[1];
+  const Vec3f x{sizeX, 0, slope_.x * sizeX}, y{0, sizeY, slope_.y * sizeY};
+  context.fx->glyphs({shapes, {points_.data(), 1}, {&x, 1}, {&y, 1}});
+}

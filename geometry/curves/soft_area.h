@@ -1,0 +1,41 @@
+// The area of a stroke with edges as smooth as those of plain lines: each pixel gets as much as is covered of it.
+#pragma once
+
+#include <cstdint>
+#include <span>
+#include <vector>
+
+#include "base/vec.h"
+
+struct RDDrawContext;
+
+class SoftArea {
+ public:
+  // Whether the view has smooth lines, and what draws them fills areas.
+  static bool isWanted(const RDDrawContext& context);
+
+  // Convex pieces in view coordinates, which lie side by side.
+  void add(const Vec3f& p) { points_.push_back(p); }
+  void endPiece() { ends_.push_back(uint32_t(points_.size())); }
+  // All that was added, and forgets it. False, and nothing else, when it lies in no plane, but for `width`.
+  bool draw(RDDrawContext& context, float width);
+  template <class F>
+  void forEachPiece(F visit) const {
+    uint32_t first = 0;
+    for (const uint32_t end : ends_) visit(std::span(points_).subspan(first, end - first)), first = end;
+  }
+
+ private:
+  // Polygons in pixels.
+  struct Pieces {
+    std::vector<Vec2f> points;
+    std::vector<uint32_t> ends;
+  };
+  bool findPlane(float width);
+  void drawParts(RDDrawContext& context, Pieces pieces, Vec2f fraction) const;
+  void drawShape(RDDrawContext& context, Pieces& pieces, Vec2f low, Vec2f high) const;
+
+  std::vector<Vec3f> points_;
+  std::vector<uint32_t> ends_;
+  Vec2f slope_;  // of the depth
+};
