@@ -43,6 +43,8 @@ RDInternalContext::RDInternalContext()
 RDInternalContext::~RDInternalContext() = default;
 
 void RDInternalContext::useAdapter(size_t adapter) {
+  const bool serves = device_ && !startUp().softwareOnly && device_->gpu().loss() == gpu::Loss::None;
+  if (serves && adapter == adapter_) return;
   adapter_ = adapter;
   device_.reset();
   makeDevice();
@@ -81,6 +83,7 @@ void RDInternalContext::makeDevice() {
 
 void RDInternalContext::recoverDevice() {
   if (!hadDevice_ || hasEnded() || (device_ && !device_->lossIsKnown) || recentLosses() >= mostLosses) return;
+  if (device_) device_->glibs.forgetAll();  // pictures that nobody has painted anew may keep it
   device_.reset();
   makeDevice();
   if (!device_) noteLoss();

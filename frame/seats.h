@@ -39,6 +39,9 @@ class Seats {
     for (Seat& seat : seats_)
       if (seat.user == &user) seat.user = nullptr;
   }
+  void forgetAll() {
+    for (Seat& seat : seats_) seat.user = nullptr;
+  }
 
  private:
   struct Seat {
