@@ -16,10 +16,11 @@ namespace {
 
 using gpu::Loss;
 
-class Device : public DeviceWindow {
+class Device : public DeviceWindow, public testing::WithParamInterface<int> {
  protected:
   void SetUp() override {
     setenv("RD_TDRFILE", report.c_str(), 1);
+    setenv("RD_D3DVERSION", std::to_string(kind).c_str(), 1);
     DeviceWindow::SetUp();
     if (!bound) return;
     rectangle(*bound, 0x0000FF, 10, 10, 40, 30), rectangle(*bound, 0x00FF00, 30, 20, 50, 35);
@@ -34,27 +35,31 @@ class Device : public DeviceWindow {
     return text.str();
   }
 
+  const int kind = GetParam();
   const std::string report = testing::TempDir() + "tdr" + std::to_string(getpid());
 };
 
-TEST_F(Device, PaintsTheWindow) {
+TEST_P(Device, PaintsTheWindow) {
   EXPECT_EQ(rd_paint(bound->view, 9, nullptr, nullptr, 1), 0);
   const Picture picture = bound->picture();
   EXPECT_EQ(picture.at(15, 15), 0xFF0000u);
   EXPECT_EQ(picture.at(60, 40), 0x00FF00u);
   EXPECT_EQ(picture.at(90, 5), 0xFFFFFFu);
-  EXPECT_EQ(rd_isContextAccelerated(bound->view), 11);
-  EXPECT_EQ(rd_isContextAccelerated(nullptr), 11);
-  EXPECT_STREQ(rd_getContextStr(bound->view), "0: Direct3D11 (HAL g4, featureLevel 11.0 - SM5)");
-  EXPECT_STREQ(rd_getDirectXVersion(), "11.0");
+  EXPECT_EQ(rd_isContextAccelerated(bound->view), kind);
+  EXPECT_EQ(rd_isContextAccelerated(nullptr), kind);
+  EXPECT_STREQ(rd_getContextStr(bound->view), kind == 11
+                                                  ? "0: Direct3D11 (HAL g4, featureLevel 11.0 - SM5)"
+                                                  : "0: Direct3D9 (HAL g3, vs3.0 +3, ps3.0 +3) RGBA=24+8, Z=32, St=8");
+  EXPECT_STREQ(rd_getDirectXVersion(), kind == 11 ? "11.0" : "9");
   const RDSysInfo& info = *rd_getSysInfo(sizeof(RDSysInfo));
-  EXPECT_EQ(info.rasterizer, 110);
-  EXPECT_EQ(info.rasterizerState, 0);
+  EXPECT_EQ(info.rasterizer, kind == 11 ? 110 : 9);
+  EXPECT_EQ(info.rasterizerState, kind == 11 ? 0 : 3);
+  EXPECT_EQ(info.speedWidth != 0 && info.pixDrawSpeed > 0, kind == 11);
   EXPECT_EQ(info.adapters[0].rasterizerBits, 7u);
   EXPECT_EQ(info.adapters[0].featureLevel, 110);
 }
 
-TEST_F(Device, WhatIsWrittenIsRead) {
+TEST_P(Device, WhatIsWrittenIsRead) {
   bound->paint();
   const Picture before = bound->picture();
   const std::vector<uint32_t> dirt(100, 0x123456);
@@ -77,7 +82,7 @@ TEST_F(Device, WhatIsWrittenIsRead) {
 }
 
 // A saved copy has depths of its own: what is drawn over it is hidden where it was before.
-TEST_F(Device, SavedPicturesKeepTheirDepth) {
+TEST_P(Device, SavedPicturesKeepTheirDepth) {
   const double p0[] = {0, 0, -10}, p1[] = {96, 0, -10}, p2[] = {0, 64, -10}, p3[] = {0, 0, 10};
   rd_defineFrustum(bound->view, p0, p1, p2, p3, 1);
   rd_viewSmooth(bound->view, 0, 0);
@@ -98,7 +103,7 @@ TEST_F(Device, SavedPicturesKeepTheirDepth) {
 }
 
 // Strips that came into view fit to the parts that were moved, with their depths.
-TEST_F(Device, ScrolledPicturesEqualPaintedOnes) {
+TEST_P(Device, ScrolledPicturesEqualPaintedOnes) {
   const auto define = [&](double x, double y) {
     const double p0[] = {x, y, -10}, p1[] = {x + 96, y, -10}, p2[] = {x, y + 64, -10}, p3[] = {x, y, 10};
     return rd_defineFrustum(bound->view, p0, p1, p2, p3, 1);
@@ -116,10 +121,10 @@ TEST_F(Device, ScrolledPicturesEqualPaintedOnes) {
     const Picture scrolled = bound->picture();
     EXPECT_EQ(bound->paint().differences(scrolled), 0u) << x;
   }
-  EXPECT_EQ(rd_isContextAccelerated(bound->view), 11);
+  EXPECT_EQ(rd_isContextAccelerated(bound->view), kind);
 }
 
-TEST_F(Device, TwoWindowsByTurns) {
+TEST_P(Device, TwoWindowsByTurns) {
   BoundView other(64, 64, 0, 0, 0);
   const auto paint = [&](bool together) {
     BoundView* const both[] = {&*bound, &other};
@@ -147,7 +152,7 @@ TEST_F(Device, TwoWindowsByTurns) {
 }
 
 // Whatever goes wrong and when: the paint tells, and the next one renews the whole picture.
-TEST_F(Device, LossesCostNoPicture) {
+TEST_P(Device, LossesCostNoPicture) {
   const Picture whole = bound->paint();
   const float white[] = {1, 1, 1};
   const struct {
@@ -187,13 +192,13 @@ TEST_F(Device, LossesCostNoPicture) {
     EXPECT_EQ(rd_paint(bound->view, 9, nullptr, nullptr, 0), 0) << when;
     EXPECT_EQ(bound->picture().differences(whole), 0u) << when;
     EXPECT_EQ(rd_needsPaint(bound->view), 0) << when;
-    EXPECT_EQ(rd_isContextAccelerated(bound->view), 11) << when;
+    EXPECT_EQ(rd_isContextAccelerated(bound->view), kind) << when;
   }
   EXPECT_EQ(devices, 6);
 }
 
 // What the host has fetched before is still there.
-TEST_F(Device, AFailedReadCostsOnePresent) {
+TEST_P(Device, AFailedReadCostsOnePresent) {
   const Picture whole = bound->paint();
   device->fail(gpu::Call::Read);
   EXPECT_EQ(rd_paint(bound->view, 9, nullptr, nullptr, 1), 12);
@@ -205,13 +210,13 @@ TEST_F(Device, AFailedReadCostsOnePresent) {
   EXPECT_EQ(pixel & 0xFFFFFF, whole.at(15, 15));
 }
 
-TEST_F(Device, AChildProcessMakesItsOwn) {
+TEST_P(Device, AChildProcessMakesItsOwn) {
   const Picture whole = bound->paint();
   const pid_t child = fork();
   if (child == 0) {
     bool good = rd_paint(bound->view, 9, nullptr, nullptr, 0) == 12 && rd_needsPaint(bound->view);
     good = good && rd_paint(bound->view, 9, nullptr, nullptr, 0) == 0 && bound->picture().differences(whole) == 0;
-    _exit(good && rd_isContextAccelerated(bound->view) == 11 ? 0 : 1);
+    _exit(good && rd_isContextAccelerated(bound->view) == kind ? 0 : 1);
   }
   int status = 0;
   ASSERT_EQ(waitpid(child, &status, 0), child);
@@ -219,7 +224,7 @@ TEST_F(Device, AChildProcessMakesItsOwn) {
   EXPECT_EQ(bound->paint().differences(whole), 0u);
 }
 
-TEST_F(Device, LossesBringKelvor) {
+TEST_P(Device, LossesBringKelvor) {
   BoundView other(32, 32, 0, 0, 1);
   const Picture whole = bound->paint();
   const auto lose = [&](BoundView& in, Loss reason) {
@@ -228,7 +233,7 @@ TEST_F(Device, LossesBringKelvor) {
     rd_paint(in.view, 9, nullptr, nullptr, 0);
   };
   for (int i = 0; i < 4; ++i) {
-    EXPECT_EQ(rd_isContextAccelerated(other.view), 11);
+    EXPECT_EQ(rd_isContextAccelerated(other.view), kind);
     lose(i % 2 ? other : *bound, i % 2 ? Loss::Hung : Loss::Removed);
   }
   for (BoundView* b : {&*bound, &other}) {
@@ -240,14 +245,14 @@ TEST_F(Device, LossesBringKelvor) {
   advanceClock(61000);
   for (int i = 0; i < 2; ++i) {  // the other window has lost two already
     EXPECT_EQ(rd_paint(other.view, 9, nullptr, nullptr, 1), 0);
-    EXPECT_EQ(rd_isContextAccelerated(other.view), 11);
+    EXPECT_EQ(rd_isContextAccelerated(other.view), kind);
     lose(other, Loss::Hung);
   }
   advanceClock(61000);
   EXPECT_EQ(rd_paint(other.view, 9, nullptr, nullptr, 1), 0);
   EXPECT_EQ(rd_paint(bound->view, 9, nullptr, nullptr, 1), 0);
   EXPECT_EQ(rd_isContextAccelerated(other.view), 0) << "four in a row are too many for it";
-  EXPECT_EQ(rd_isContextAccelerated(bound->view), 11);
+  EXPECT_EQ(rd_isContextAccelerated(bound->view), kind);
 
   const std::string text = reported();
   EXPECT_NE(text.find("error: DXGI_ERROR_DEVICE_REMOVED, removed reason: DXGI_ERROR_DEVICE_HUNG\n"), text.npos) << text;
@@ -258,7 +263,7 @@ TEST_F(Device, LossesBringKelvor) {
   EXPECT_NE(text.find("    Too many sequential TDRs, reverting view to software graphics at "), text.npos);
 }
 
-TEST_F(Device, WindowsThatItCannotHave) {
+TEST_P(Device, WindowsThatItCannotHave) {
   const Picture small = bound->paint();
   const double corner[] = {0, 0}, wide[] = {20000, 3};
   ASSERT_EQ(rd_assignDC(bound->view, rdw_dc(bound->window), wide, corner, wide, nullptr), 0);
@@ -267,7 +272,7 @@ TEST_F(Device, WindowsThatItCannotHave) {
   const float white[] = {1, 1, 1};
   ASSERT_EQ(rd_assignDC(bound->view, rdw_dc(bound->window), bound->size, corner, bound->size, white), 0);
   EXPECT_EQ(bound->paint().differences(small), 0u);
-  EXPECT_EQ(rd_isContextAccelerated(bound->view), 11);
+  EXPECT_EQ(rd_isContextAccelerated(bound->view), kind);
 
   device->limitMemory(1);
   BoundView other(200, 200);
@@ -275,7 +280,7 @@ TEST_F(Device, WindowsThatItCannotHave) {
   EXPECT_EQ(rd_isContextAccelerated(other.view), 0);
 }
 
-TEST_F(Device, AWindowGoesBetweenLossAndRecovery) {
+TEST_P(Device, AWindowGoesBetweenLossAndRecovery) {
   auto other = std::make_unique<BoundView>(40, 40);
   other->paint();
   const Picture whole = bound->paint();
@@ -294,22 +299,22 @@ template <size_t n>
 int answer(const char16_t (&text)[n], char16_t* to) {
   return std::copy_n(text, n, to), 0;
 }
-int window = 5;
+int anything = 5;
 
-TEST_F(Device, ReportsNameTheHostsDrawing) {
+TEST_P(Device, ReportsNameTheHostsDrawing) {
   const auto provide = [](const char* name, auto* function) {
     provideHostFunction("corvale.dll", name, reinterpret_cast<HostFunction>(function));
   };
   provide(
       "cvlVersion_getVersionNumbers", +[](uint16_t* v, int) { v[0] = 8, v[1] = 11, v[2] = 9, v[3] = 357; });
   provide(
-      "cvlModelRef_getActive", +[]() -> void* { return &window; });
+      "cvlModelRef_getActive", +[]() -> void* { return &anything; });
   provide(
       "cvlModelRef_getModelName", +[](void*, char16_t* to, int) { return answer(modelName, to); });
   provide(
       "cvlModelRef_getFileName", +[](void*, char16_t* to, int) { return answer(modelFile, to); });
   provide(
-      "cvlWindow_getFirst", +[]() -> void* { return &window; });
+      "cvlWindow_getFirst", +[]() -> void* { return &anything; });
   provide(
       "cvlWindow_getNext", +[](void*) -> void* { return nullptr; });
   provide(
@@ -333,7 +338,7 @@ TEST_F(Device, ReportsNameTheHostsDrawing) {
 }
 
 // In the common temporary folder others may have laid a link, or a file of theirs.
-TEST_F(Device, ReportsGoWhereNobodyElseReads) {
+TEST_P(Device, ReportsGoWhereNobodyElseReads) {
   unsetenv("RD_TDRFILE");
   const std::string folder = testing::TempDir() + "tdr-folder" + std::to_string(getpid());
   const std::string file = folder + "/CorvaleTDR.log", victim = folder + "/victim";
@@ -352,5 +357,7 @@ TEST_F(Device, ReportsGoWhereNobodyElseReads) {
   EXPECT_GT(is.st_size, 500);
   for (const std::string& each : {file, victim, folder}) std::remove(each.c_str());
 }
+
+INSTANTIATE_TEST_SUITE_P(Kinds, Device, testing::Values(11, 9), testing::PrintToStringParamName());
 
 }  // namespace
