@@ -171,8 +171,8 @@ void EntrySlots::place(RDView& view, DisplayEntry*& first, DisplayEntry*& last, 
 }
 
 void EntrySlots::insertAfter(DisplayEntry* previous, DisplayEntry* first, DisplayEntry* last) {
+  if (currentSlot == 0 && !sortedSlot[0]) joinGroups(previous, first, last);  // first, for it may run out of memory
   last->queueNext = std::exchange(previous ? previous->queueNext : head, first);
-  if (currentSlot == 0 && !sortedSlot[0]) joinGroups(previous, first, last);
   if (tail == previous) tail = last;
 }
 

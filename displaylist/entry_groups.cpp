@@ -84,8 +84,8 @@ void EntrySlots::joinGroups(DisplayEntry* previous, DisplayEntry* first, Display
     EntryGroup* group = previous ? &groups_[previous->group] : nullptr;
     if (!group || (atEnd && (group->count >= EntryGroup::size || group->first->clipSet != entry->clipSet))) {
       if (emptyGroups_.empty()) {
-        emptyGroups_.push_back(uint32_t(groups_.size()));
         groups_.emplace_back();
+        emptyGroups_.push_back(uint32_t(groups_.size()) - 1);
       }
       entry->group = emptyGroups_.back();
       emptyGroups_.pop_back();

@@ -10,8 +10,8 @@
 
 #define RD_HOST extern "C" __attribute__((visibility("default")))
 
-// Logs that memory, or what else the system gives, ran out in a call, and takes out what it left unfinished. Returns the
-// answer of a call that gives a status or a number.
+// Logs that memory, or what else the system gives, ran out in a call, and takes out what it left unfinished. Returns
+// the answer of a call that gives a status or a number.
 int32_t leaveOutRest(const char* call, const std::exception& why) noexcept;
 
 template <class Call>

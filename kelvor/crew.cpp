@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cfenv>
+#include <cstddef>
 #include <exception>
 #include <new>
 #include <thread>
@@ -68,7 +69,8 @@ struct Crew::AtExit {
 };
 
 Crew& Crew::ofProcess() {
-  static Crew& crew = *new Crew;
+  alignas(Crew) static std::byte place[sizeof(Crew)];  // there is one, whatever memory is left
+  static Crew& crew = *new (place) Crew;
   static AtExit atExit;
   return crew;
 }

@@ -49,7 +49,7 @@ GlyphPlace GlyphKey::place() const {
 void GlyphPlaces::begin(const Projection& projection, const GlyphRun& run) {
   projection_ = &projection, run_ = &run;
   const size_t n = run.places.size();
-  if (places_.size() < n) places_.resize(n), clipCodes_.resize(n);
+  if (places_.size() < n) clipCodes_.resize(n), places_.resize(n);
   projection.clip(n, run.places.data(), places_.data(), clipCodes_.data());
   if (n) useFrame(0);
 }

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "base/restore.h"
 #include "draw/paint_mode.h"
 #include "kelvor/rdkelvor.h"
 #include "resources/tone.h"
@@ -35,8 +36,8 @@ bool RDKelvor::paintAndShow(const kelvor::Tiles& tiles, const kelvor::ClipRect& 
   if (tiles_ != &tiles || tiles.all() != kelvor::ClipRect{0, 0, target_.width, target_.height}) return false;
   kelvor::Clearing shown;
   shown.ground = kelvor::Ground::Shown, shown.show = &show;
+  const AtExit painted([&] { settle(); });  // also when memory runs out between them: they need `show`
   tiles.forEachNew(area, [&](const kelvor::ClipRect& part) { shown.area = part, bands_.clear(shown); });
-  settle();
   return true;
 }
 

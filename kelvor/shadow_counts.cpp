@@ -188,7 +188,7 @@ void ShadowCounts::Counter::add(int corners, std::span<const Vec3f> vertices) {
 
 void ShadowCounts::Counter::project(std::span<const Vec3f> vertices) {
   const size_t count = vertices.size();
-  if (plane_.places.size() < count) plane_.places.resize(count), plane_.codes.resize(count);
+  if (plane_.places.size() < count) plane_.codes.resize(count), plane_.places.resize(count);
   Vec3f* const places = plane_.places.data();
   all_.projection_.clip(count, vertices.data(), places, plane_.codes.data());
   if (all_.projection_.perspective)

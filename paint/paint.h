@@ -6,6 +6,8 @@
 #include <optional>
 
 #include "base/function_ref.h"
+#include "base/restore.h"
+#include "frame/window_context.h"
 #include "paint/walk.h"
 #include "rendara/view.h"
 #include "view/view.h"
@@ -80,10 +82,13 @@ int32_t runPaint(RDView* view, uint32_t mode, F paint) {
   if (ViewInUse::of(view)) return 12;
   closeOpenFrame(*view);
   const ViewInUse inUse(view);
+  // Also when memory runs out no frame stays open.
+  const AtExit end([=] {
+    view->paintMode = 0;
+    if (view->windowContext) view->windowContext->endFrame();
+  });
   view->paintMode = mode;
-  const int32_t status = paint(*view);
-  view->paintMode = 0;
-  return status;
+  return paint(*view);
 }
 
 // What a host asks of a paint.

@@ -38,8 +38,8 @@ void StrokeOutline::receive(int32_t count, const uint8_t* ops, const float* poin
   }
 }
 
-// Where a short segment bends sharply, pieces are folded: then each part is added the same way round, or they would take
-// each other away.
+// Where a short segment bends sharply, pieces are folded: then each part is added the same way round, or they would
+// take each other away.
 void StrokeOutline::add(const Path& polygon) {
   if (count_++ > 0) given_.ops.push_back('h');
   given_.ops.insert(given_.ops.end(), polygon.ops.begin(), polygon.ops.end());

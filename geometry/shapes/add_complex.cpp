@@ -1,4 +1,5 @@
 // Strings and shapes that a host puts together from several pieces.
+#include "base/restore.h"
 #include "displaylist/builder.h"
 #include "geometry/shapes/complex_shape.h"
 #include "geometry/shapes/twisted_area.h"
@@ -14,7 +15,8 @@ bool begin(RDElement* element, Mode mode) {
   OpenElementState* builder = builderOf(element);
   if (addTo(builder) == AddTo::Nothing || builder->construct.mode != Mode::None || builder->construct.depth > 1)
     return false;
-  if (builder->construct.depth++ == 0) builder->resetCollectors();
+  if (builder->construct.depth == 0) builder->resetCollectors();
+  ++builder->construct.depth;
   builder->construct.mode = mode;
   return true;
 }
@@ -39,12 +41,14 @@ void rd_endComplex(RDElement* element) {
   OpenElementState* builder = builderOf(element);
   if (!builder || builder->construct.mode == Mode::None) return;
   OpenConstruct& construct = builder->construct;
+  const AtExit end([&] {
+    construct.lastMode = construct.mode;
+    construct.mode = Mode::None;
+    --construct.depth;
+  });
   if (construct.sweep != OpenConstruct::Sweep::None)
     builder->tessellator->endLoop();
   else if (construct.mode != Mode::Shape ||
            !(addRegion(*builder, construct.fill, uint16_t(construct.fill) > 1) || addTwistedArea(*builder)))
     addOutlines(*builder);
-  construct.lastMode = construct.mode;
-  construct.mode = Mode::None;
-  --construct.depth;
 }

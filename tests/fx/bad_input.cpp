@@ -1,34 +1,13 @@
 // Whatever comes in, the effects layer draws what is sound of it, or nothing.
-#include <cstdlib>
 #include <random>
 
 #include "draw/tess_lists.h"
 #include "resources/light.h"
 #include "tests/fx/fx_fixture.h"
 #include "tests/support/bound_view.h"
+#include "tests/support/failing_memory.h"
 #include "tests/support/probe.h"
 #include "tests/support/seeds.h"
-
-namespace {
-
-// Allocations until memory runs out; negative: never.
-long allocationsLeft = -1;
-
-}  // namespace
-
-__attribute__((noinline)) void* operator new(size_t size) {
-  if (allocationsLeft == 0) throw std::bad_alloc();
-  if (allocationsLeft > 0) --allocationsLeft;
-  if (void* p = std::malloc(size ? size : 1)) return p;
-  throw std::bad_alloc();
-}
-__attribute__((noinline)) void* operator new(size_t size, const std::nothrow_t&) noexcept {
-  if (allocationsLeft == 0) return nullptr;
-  if (allocationsLeft > 0) --allocationsLeft;
-  return std::malloc(size ? size : 1);
-}
-__attribute__((noinline)) void operator delete(void* p) noexcept { std::free(p); }
-__attribute__((noinline)) void operator delete(void* p, size_t) noexcept { std::free(p); }
 
 namespace {
 
@@ -128,7 +107,7 @@ TEST_F(BadInput, WithoutMemoryNothingIsDrawnAndTheNextDrawIsRight) {
         testing::internal::CaptureStderr();
         allocationsLeft = allowed;
         run();
-        allocationsLeft = -1;
+        allocationsLeft = INT_MAX;
         testing::internal::GetCapturedStderr();
       }
       run();

@@ -2,37 +2,13 @@
 #include <gtest/gtest.h>
 #include <sched.h>
 
-#include <atomic>
-#include <climits>
-#include <cstdlib>
-#include <new>
 #include <random>
 
 #include "base/restore.h"
 #include "kelvor/crew.h"
 #include "tests/kelvor/glyphs.h"
 #include "tests/kelvor/painter.h"
-
-namespace {
-
-// What the heap was asked for, and how much more it gives.
-std::atomic<int> allocations = 0, allocationsLeft = INT_MAX;
-
-}  // namespace
-
-__attribute__((noinline)) void* operator new(size_t size) {
-  ++allocations;
-  if (allocationsLeft.load() != INT_MAX && --allocationsLeft < 0) throw std::bad_alloc();
-  if (void* const p = std::malloc(size ? size : 1)) return p;
-  throw std::bad_alloc();
-}
-__attribute__((noinline)) void* operator new(size_t size, const std::nothrow_t&) noexcept {
-  try {
-    return operator new(size);
-  } catch (const std::bad_alloc&) { return nullptr; }
-}
-__attribute__((noinline)) void operator delete(void* p) noexcept { std::free(p); }
-__attribute__((noinline)) void operator delete(void* p, size_t) noexcept { std::free(p); }
+#include "tests/support/failing_memory.h"
 
 namespace {
 

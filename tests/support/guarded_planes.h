@@ -1,5 +1,5 @@
-// Large arrays of zeros, as all planes of pictures are, end where a page without access begins, or begin where one ends;
-// freed ones have no access. Include it in one file of a program. The sanitizers have guards of their own.
+// Large arrays of zeros, as all planes of pictures are, end where a page without access begins, or begin where one
+// ends; freed ones have no access. Include it in one file of a program. The sanitizers have guards of their own.
 #pragma once
 
 #include <cstddef>
@@ -41,6 +41,6 @@ extern "C" void* calloc(size_t count, size_t size) {
 extern "C" void free(void* memory) {
   using namespace guarded;
   const size_t at = size_t(static_cast<char*>(memory) - area());
-  at < slot * slots ? void(lock(area() + at / slot * slot, slot)) : __libc_free(memory);
+  at < slot* slots ? void(lock(area() + at / slot * slot, slot)) : __libc_free(memory);
 }
 #endif

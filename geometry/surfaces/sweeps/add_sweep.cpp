@@ -26,8 +26,8 @@ SweepState* begin(RDElement* element, Kind kind, int32_t capped) {
   OpenElementState* const builder = builderOf(element);
   if (addTo(builder) != AddTo::Element) return nullptr;
   builder->resetCollectors();
-  builder->construct.depth = 1, builder->construct.sweep = kind;
   builder->openSweep = std::make_shared<SweepState>();
+  builder->construct.depth = 1, builder->construct.sweep = kind;
   builder->openSweep->capped = capped;
   return builder->openSweep.get();
 }
@@ -79,7 +79,8 @@ void rd_endSweep(RDElement* element) {
   OpenElementState* const builder = builderOf(element);
   if (!builder || builder->construct.sweep == Kind::None || builder->construct.depth > 1) return;
   const Kind kind = builder->construct.sweep;
-  const SweepState sweep = *builder->openSweep;
+  const std::shared_ptr<const SweepState> open = builder->openSweep;
+  const SweepState& sweep = *open;
   builder->dropConstruct();
   if (!sweep.sound || builder->tessellator->contours.empty()) return;
 

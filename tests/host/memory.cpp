@@ -1,0 +1,81 @@
+// A host goes on when memory runs out in the library: what could not be made is left out, all else is there.
+#include <gtest/gtest.h>
+
+#include "rendara.h"
+#include "tests/support/failing_memory.h"
+#include "tests/support/picture.h"
+
+namespace {
+
+constexpr double up[] = {0, 0, 1}, right[] = {1, 0, 0}, down[] = {0, 1, 0}, corner[] = {0, 0}, size[] = {200, 150};
+constexpr float paper[] = {1, 1, 1};
+
+// Takes no memory of its own.
+void addEverything(RDElement* e) {
+  constexpr double strip[] = {5, 5, 0, 60, 20, 0, 30, 60, 0, 5, 5, 0}, middle[] = {120, 30, 0};
+  rd_addLineStrip(e, 4, strip);
+  rd_addShape(e, 4, strip, 1);
+  rd_addCircle(e, middle, up, 20, 1);
+  rd_beginComplexShape(e, 1);
+  constexpr double square[] = {100, 60, 0, 140, 60, 0, 140, 100, 0, 100, 100, 0, 100, 60, 0}, hole[] = {120, 80, 0};
+  rd_addLineStrip(e, 5, square);
+  rd_addDisconnect(e);
+  rd_addCircle(e, hole, up, 10, 0);
+  rd_endComplex(e);
+  constexpr int32_t faces[] = {1, 2, 3, 1, 3, 4};
+  rd_addIndexedPolys(e, 3, 6, faces, nullptr, nullptr, square, nullptr, nullptr, nullptr, 0);
+  constexpr double foot[] = {170, 40, 0}, top[] = {170, 60, 0};
+  rd_addCone(e, right, down, foot, top, 15, 5, 1);
+  rd_beginBSplineSurface(e);
+  rd_addBSplineSurface(e, 2, 2, 0, 0, 2, 2, 0, 0, nullptr, nullptr, 1);
+  constexpr double rows[2][6] = {{10, 100, 0, 50, 100, 0}, {10, 140, 0, 50, 140, 0}};
+  constexpr double trim[] = {0.3, 0.3, 0.7, 0.3, 0.7, 0.7, 0.3, 0.7};
+  for (const double* row : rows) rd_addBSplineRow(e, row, nullptr, 0);
+  rd_addBSplineTrim(e, 4, trim);
+  rd_endBSplineSurface(e);
+  constexpr double way[] = {10, 10, 10}, profile[] = {150, 100, 0, 180, 100, 0, 180, 120, 0, 150, 120, 0};
+  rd_beginSweepExtrude(e, way, nullptr, 1, 1);
+  rd_addShape(e, 4, profile, 1);
+  rd_endSweep(e);
+}
+
+TEST(Memory, RunsOutInTheLibraryAlone) {
+  const HWND window = rdw_create(0, 0, 200, 150);
+  rd_init(window, 0);
+  // All that a host does, with so many allocations for a part of it; then the picture that comes with enough of them.
+  const auto live = [&](int most, bool whilePainting, int32_t& status) {
+    RDView* const view = rd_createView();
+    rd_assignDC(view, rdw_dc(window), size, corner, size, paper);
+    rd_viewSmooth(view, 0, 1);
+    RDCache* const cache = rd_createCache(0);
+    RDElement* const e = rd_beginElement(cache, 1, nullptr);
+    rd_setElemMatSymb(e, rd_defineMatSymb(0x0000A0, 0x80FFC080, 3, 0));
+    if (!whilePainting) allocationsLeft = most;
+    addEverything(e);
+    rd_endElement(e);
+    rd_assignElementToView(view, e, 0);
+    if (whilePainting) allocationsLeft = most;
+    status = rd_paintFrame(view, 9, nullptr, nullptr);
+    const bool enough = allocationsLeft > 0;
+    allocationsLeft = INT_MAX;
+    EXPECT_EQ(rd_paintFrame(view, 9, nullptr, nullptr), 0);
+    const Picture picture = pictureOfDC(rdw_dc(window));
+    rd_deleteView(view);
+    rd_deleteCache(cache);
+    return std::pair(picture, enough);
+  };
+  int32_t status;
+  const Picture whole = live(INT_MAX, false, status).first;
+  for (const bool whilePainting : {false, true}) {
+    bool enough = false;
+    for (int most = 0; !enough; most += whilePainting ? 1 : 7) {
+      const auto [picture, all] = live(most, whilePainting, status);
+      enough = all;
+      EXPECT_TRUE(status == 0 || status == 12) << status;
+      if (whilePainting || all) { ASSERT_EQ(picture.differences(whole), 0u) << most; }
+    }
+  }
+  rdw_destroy(window);
+}
+
+}  // namespace
