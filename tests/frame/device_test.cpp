@@ -151,6 +151,23 @@ TEST_P(Device, TwoWindowsByTurns) {
   EXPECT_EQ(apart.second.differences(together.second), 0u);
 }
 
+// What was drawn keeps the texels that it was drawn with.
+TEST_P(Device, TexturesChangeWhileAFrameIsOpen) {
+  constexpr uint32_t colours[] = {0xFF4060, 0x20E040, 0x3050FF, 0xC0C010};
+  ASSERT_EQ(rdi_beginPaint(bound->view, 9, nullptr, nullptr, 1), 0);
+  for (int i = 0; i < 80; ++i) {
+    const std::vector<uint32_t> texels(64, colours[i % 4]);
+    const int side = i % 3 ? 4 : 8;
+    rd_defineIcon(7, nullptr, side, side, 0, 1, texels.data());
+    const double middle[] = {i % 10 * 9.0 + 6, i / 10 * 8.0 + 4, 0};
+    rdi_displayIcon(bound->view, 7, middle, nullptr);
+    if (i % 5 == 0) rd_deleteTexture(7);
+  }
+  ASSERT_EQ(rdi_endPaint(bound->view), 0);
+  const Picture picture = bound->picture();
+  for (int i = 0; i < 80; ++i) EXPECT_EQ(picture.at(i % 10 * 9 + 6, i / 10 * 8 + 4), colours[i % 4]) << i;
+}
+
 // Whatever goes wrong and when: the paint tells, and the next one renews the whole picture.
 TEST_P(Device, LossesCostNoPicture) {
   const Picture whole = bound->paint();
