@@ -50,7 +50,7 @@ std::unique_ptr<D3D11Glib> createD3D11Glib(gpu::Device& device) {
   return glib;
 }
 
-bool D3D11Glib::bind(DeviceFrame& frame, bool) {
+bool D3D11Glib::bind(DeviceFrame& frame) {
   finish();
   frame_ = nullptr;
   if (!merge_.bind(&frame)) return false;

@@ -13,7 +13,7 @@ class D3D11Glib final : public DeviceGlib {
       : DeviceGlib(device), antialias_(device), merge_(device, table_, antialias_), statistics_(device) {}
   ~D3D11Glib() override { finish(); }
 
-  bool bind(DeviceFrame& frame, bool goesOn) override;
+  bool bind(DeviceFrame& frame) override;
   void beginUpdate(const UpdateRecord& update) override;
   void beginShadows() override { statistics_.paintShadows(); }
   int presentWithStats(int shown) override;

@@ -54,7 +54,7 @@ std::unique_ptr<D3D9Glib> createD3D9Glib(gpu::Device& device) {
   return glib;
 }
 
-bool D3D9Glib::bind(DeviceFrame& frame, bool) {
+bool D3D9Glib::bind(DeviceFrame& frame) {
   finish();
   frame_ = &frame;
   return true;

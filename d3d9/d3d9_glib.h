@@ -10,7 +10,7 @@ class D3D9Glib final : public DeviceGlib {
   explicit D3D9Glib(gpu::Device& device) : DeviceGlib(device) {}
   ~D3D9Glib() override { finish(); }
 
-  bool bind(DeviceFrame& frame, bool goesOn) override;
+  bool bind(DeviceFrame& frame) override;
   std::span<const UpdateRecord> updates() const override { return {}; }
 
   bool castsShadows() override;

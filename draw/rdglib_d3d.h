@@ -44,9 +44,9 @@ inline constexpr const char* updateTypeNames[] = {"Unknown", "Normal", "Partial"
 
 class RDGlibD3D : public PassState {
  public:
-  // What is drawn from now on goes into the frame, which keeps what it holds when it goes on. The frame that was bound
-  // before is finished first. False when the device has no room for targets of its size.
-  virtual bool bind(DeviceFrame& frame, bool goesOn) = 0;
+  // What is drawn from now on goes into the frame, over what it holds. The frame that was bound before is finished
+  // first. False when the device has no room for targets of its size.
+  virtual bool bind(DeviceFrame& frame) = 0;
   // All that was drawn is in the textures of the frame, as soon as the device has worked it off. Drawing may go on.
   virtual void finish() = 0;
   // Counts the pixels that triangles and thin lines would have over what was drawn so far, and changes none. Three and

@@ -59,7 +59,7 @@ bool bindDevice(PaintingDevice& device, RDWindowContext& window, bool wantSaved)
   if (saved && !(saved->makeSurface(false) && saved->software->moveToDevice(device.shared_from_this(), saved->state)))
     return false;
   return surface.moveToDevice(device.shared_from_this(), frame.state) &&
-         surface.onDevice->beginPaint(*glib, !window.fullView);
+         surface.onDevice->beginPaint(*glib);
 }
 
 uint16_t chooseFor(const RDInternalContext& context, RDWindowContext& window) {

@@ -57,8 +57,8 @@ bool DevicePicture::upload() {
   return true;
 }
 
-bool DevicePicture::beginPaint(RDGlibD3D& painter, bool goesOn) {
-  if (!upload() || !painter.bind(frame_, goesOn)) return false;
+bool DevicePicture::beginPaint(RDGlibD3D& painter) {
+  if (!upload() || !painter.bind(frame_)) return false;
   painter_ = &painter;
   painted_ = all();
   return true;

@@ -24,7 +24,7 @@ class DevicePicture {
 
   // The back end paints on it from now on: all that was written has gone up, and the words are old. False when it
   // can't.
-  bool beginPaint(RDGlibD3D& painter, bool goesOn);
+  bool beginPaint(RDGlibD3D& painter);
   // Somebody writes the words of an area, all of them.
   void write(const Rect& area);
   // The words of the area are those of the picture. False when the device was lost before.

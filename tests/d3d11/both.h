@@ -22,7 +22,7 @@ class Both : public testing::Test {
       return device->texture({.format = format, .width = frame.width, .height = frame.height, .target = true});
     };
     frame.colour = texture(gpu::Format::BGRA8), frame.depth = texture(gpu::Format::DepthStencil);
-    ASSERT_TRUE(device_->bind(frame, false));
+    ASSERT_TRUE(device_->bind(frame));
     begin();
   }
   virtual std::unique_ptr<RDGlibD3D> make(gpu::Device& on) { return createD3D11Glib(on); }
