@@ -115,8 +115,4 @@ const uint8_t* GlyphMasks::find(const PlacedGlyph& g, const ClipRect& box) {
   return e.mask;
 }
 
-size_t GlyphMasks::memory() const {
-  return blocks_.size() * blockSize + entries_.size() * sizeof(Entry) + seen_.size() * sizeof(uint32_t);
-}
-
 }  // namespace kelvor

@@ -37,7 +37,6 @@ class GlyphMasks {
   const uint8_t* find(const PlacedGlyph& glyph, const ClipRect& box);
   // When there is no room, and most masks were of no use in the last frame, all make place for others.
   void beginFrame();
-  size_t memory() const;
 
  private:
   static constexpr size_t blockSize = 1 << 20, mostBlocks = 16;

@@ -42,8 +42,9 @@ struct GlyphKey {
   GlyphPlace place() const;
   bool operator==(const GlyphKey&) const = default;
   size_t hash() const {
-    const uint64_t low = uint64_t(glyph) << 8 | uint64_t(phaseY) << 4 | phaseX, high = std::bit_cast<uint64_t>(frame);
-    const uint64_t h = low * 0x9E3779B97F4A7C15 ^ (high + 0x632BE59BD9B4E019) * 0xD6E8FEB86659FD93;
+    const uint64_t which = uint64_t(glyph) << 8 | uint64_t(phaseY) << 4 | phaseX;
+    uint64_t h = (which * 0x9E3779B97F4A7C15 ^ std::bit_cast<uint64_t>(frame)) * 0xD6E8FEB86659FD93;
+    h = (h ^ h >> 32) * 0xD6E8FEB86659FD93;
     return size_t(h ^ h >> 32);
   }
 };

@@ -51,6 +51,35 @@ TEST(GlyphArea, IsThatOfEachPixel) {
   }
 }
 
+// What comes again has a mask, as long as there is room; when most masks are of no use any more, others take theirs.
+TEST(GlyphMasks, MakePlaceForOthers) {
+  const Loop square({{0, 0}, {1, 0}, {1, 1}, {0, 1}});
+  kelvor::GlyphMasks masks;
+  const auto hasMask = [&](int i) {
+    kelvor::PlacedGlyph g{};
+    g.shape = &square, g.pixels = 60;
+    g.key = {square.id, uint8_t(i & 3), uint8_t(i >> 2 & 3), {int16_t(3500 + i / 16 % 64), 0, 0, int16_t(3500 + i / 1024)}};
+    g.place = g.key.place();
+    return masks.find(g, g.place.box(square)) != nullptr;
+  };
+  EXPECT_FALSE(hasMask(0));
+  EXPECT_TRUE(hasMask(0));
+  int kept = 0;
+  const auto drawAll = [&](int first) {
+    masks.beginFrame(), kept = 0;
+    for (int again = 0; again < 3; ++again)
+      for (int i = first; i < first + 10000; ++i) kept += hasMask(i) && again == 2;
+  };
+  drawAll(0), drawAll(0);
+  EXPECT_GT(kept, 3000);
+  EXPECT_LT(kept, 6000) << "16 MB";
+  const int before = kept;
+  drawAll(20000);
+  EXPECT_EQ(kept, 0);
+  drawAll(20000), drawAll(20000);
+  EXPECT_GE(kept, before * 9 / 10);
+}
+
 // The middle of the ink.
 Vec2f middle(const Painter& p) {
   double ink = 0, x = 0, y = 0;

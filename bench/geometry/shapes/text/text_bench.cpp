@@ -1,6 +1,7 @@
 // Glyphs a second that fonts take, and characters a second on screen.
 #include <benchmark/benchmark.h>
 
+#include <cmath>
 #include <vector>
 
 #include "bench/support/allocations.h"
@@ -67,6 +68,31 @@ void paintLabels(benchmark::State& state) {
   state.SetItemsProcessed(state.iterations() * 100000);
 }
 BENCHMARK(paintLabels)->Unit(benchmark::kMillisecond);
+
+// The same, turned, each frame at another zoom: nothing that was kept fits.
+void paintZoomedLabels(benchmark::State& state) {
+  BoundView view(1000, 1000);
+  const auto records = ring();
+  const double origin[] = {0, 0};
+  rd_addGlyphToFont(1, 65, origin, int32_t(records.size()), records.data(), 1);
+  const std::vector<uint16_t> codes(5, 65);
+  for (int label = 0; label < 20000; ++label) {
+    const double c = 8 * std::cos(label), s = 8 * std::sin(label), x[] = {c, s, 0}, y[] = {s, -c, 0};
+    std::vector<double> places;
+    for (int i = 0; i < 5; ++i) places.insert(places.end(), {label % 20 * 50 + i * c, label / 20 + i * s, 0});
+    view.element(rd_defineMatSymb(0, 0, 1, 0),
+                 [&](RDElement* e) { rd_addTextString(e, 1, 5, 0, codes.data(), places.data(), x, y, nullptr); });
+  }
+  int frame = 0;
+  for (auto _ : state) {
+    const double side = 1000 / (1 + 0.001 * (++frame % 400));
+    const double p[4][3] = {{0, side, -1}, {side, side, -1}, {0, 0, -1}, {0, side, 1}};
+    rd_defineFrustum(view.view, p[0], p[1], p[2], p[3], 1);
+    rd_paintFrame(view.view, 9, nullptr, nullptr);
+  }
+  state.SetItemsProcessed(state.iterations() * 100000);
+}
+BENCHMARK(paintZoomedLabels)->Unit(benchmark::kMillisecond);
 
 // 20,000 large characters in one string, of which few are in the view.
 void paintLongText(benchmark::State& state) {
