@@ -219,7 +219,7 @@ TEST(Text, StrokesAreLines) {
   // Widths in units of the world are not those of the character.
   rd_removeElementIDFromView(view.view, 3, nullptr);
   view.string({65}, 30, nullptr, 0, rd_defineFullMatSymb(0x0000FF, 0, 0, 0, 4, 4, 0, nullptr, 0, 0));
-  EXPECT_NEAR(double(view.paint().count(0xFF0000)), 4 * std::hypot(30, 30), 30);
+  EXPECT_NEAR(ink(view.paint()), 4 * std::hypot(30, 30), 10);
 }
 
 TEST(Text, TrueTypeOutlinesHaveCurves) {
