@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "draw/edge_rule.h"
+
 namespace kelvor {
 namespace {
 
@@ -14,6 +16,13 @@ bool slopes(const Vec3f& a, const Vec3f& b, float& dzdx, float& dzdy) {
   const float area = a.x * b.y - a.y * b.x;
   dzdx = (a.z * b.y - b.z * a.y) / area, dzdy = (b.z * a.x - a.z * b.x) / area;
   return std::isfinite(dzdx) && std::isfinite(dzdy);
+}
+
+// The depth of a character at a pixel. Text on a face in its plane lies on top, as lines do, whichever comes first;
+// where both have one depth the order decides. `unit`: of which depths are rounded.
+float depthOver(float z, float dzdx, float dzdy, float unit) {
+  const float rise = std::abs(dzdx) + std::abs(dzdy);
+  return rise > 0 && z <= 1 ? std::min(z + edgeRule::pixelsOfRise * rise + edgeRule::rounding * unit, 1.0f) : z;
 }
 
 }  // namespace
@@ -87,7 +96,7 @@ bool GlyphPlaces::findParallel(const Vec3f& at, PlacedGlyph& out) const {
     out.key = {};
     out.place = {x_, y_, {from.x - float(out.column), from.y - float(out.row), 1}};
   }
-  out.z = at.z + dzdx_ * (float(out.column) - at.x) + dzdy_ * (float(out.row) - at.y);
+  out.z = depthOver(at.z + dzdx_ * (float(out.column) - at.x) + dzdy_ * (float(out.row) - at.y), dzdx_, dzdy_, 1);
   return true;
 }
 
@@ -112,7 +121,8 @@ bool GlyphPlaces::findInPerspective(const Vec3f& at, PlacedGlyph& out) const {
     return Vec3f{v.x * p.halfWidth + v.z * centreX, v.y * p.halfHeight + v.z * centreY, v.z};
   };
   out.place = {onRaster(x_), onRaster(y_), onRaster(at), true};
-  out.z = place.z + out.dzdx * (float(out.column) - place.x) + out.dzdy * (float(out.row) - place.y);
+  const float z = place.z + out.dzdx * (float(out.column) - place.x) + out.dzdy * (float(out.row) - place.y);
+  out.z = depthOver(z, out.dzdx, out.dzdy, place.z);
   return true;
 }
 

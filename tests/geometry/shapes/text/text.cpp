@@ -285,6 +285,41 @@ TEST(Text, IsCutAtClips) {
   }
 }
 
+// However they are tilted, and whichever is painted first.
+TEST(Text, LiesOnFacesInItsPlane) {
+  constexpr double up[] = {0, 0, 1}, square[] = {-60, -60, 0, 60, -60, 0, 60, 60, 0, -60, 60, 0}, origin[] = {0, 0};
+  constexpr double x[] = {7, 2, 0}, y[] = {-2, 7, 0};
+  std::vector<uint16_t> codes;
+  std::vector<double> places;
+  for (int i = 0; i < 64; ++i)
+    codes.push_back(65), places.insert(places.end(), {i % 8 * 9 - 35.0, i / 8 * 9 - 35.0, 0});
+  for (const double height : {20.0, 90.0, 300.0})
+    for (const bool deep : {false, true}) {
+      double dark[2];
+      for (const bool onFace : {false, true}) {
+        TextView view;
+        const double eye[] = {30, -150, height}, ahead[] = {-30, 150, -height};
+        rd_defineCamera(view.view, eye, ahead, up, -50, 50, -30, 30, 10, 1000, 150, deep);
+        rd_viewSmooth(view.view, 0, 1);
+        rd_setViewAttributes(view.view, rd_getViewAttributes(view.view) | 0x800);
+        rd_addGlyphToFont(1, 65, origin, int32_t(ring.size()), ring.data(), 1);
+        const auto addText = [&](RDElement* e) {
+          rd_addTextString(e, 1, int32_t(codes.size()), 0, codes.data(), places.data(), x, y, nullptr);
+        };
+        view.element(rd_defineMatSymb(0, 0, 1, 0), addText);
+        if (onFace)
+          view.element(rd_defineMatSymb(0xFFFFFF, 0xFFFFFF, 1, 0), [&](RDElement* e) { rd_addShape(e, 4, square, 1); });
+        view.element(rd_defineMatSymb(0, 0, 1, 0), addText);
+        const Picture picture = view.paint();
+        dark[onFace] = 0;
+        for (int v = 0; v < 60; ++v)
+          for (int u = 0; u < 100; ++u) dark[onFace] += (picture.at(u, v) & 255) < 60;
+      }
+      EXPECT_GT(dark[0], 50) << height << ' ' << deep;
+      EXPECT_GT(dark[1], dark[0] * 0.97) << height << ' ' << deep;
+    }
+}
+
 TEST(Text, IsAsTranslucentAsLines) {
   TextView view;
   const RDMatSymb* const half = rd_defineMatSymb(0x800000FF, 0, 7, 0);
