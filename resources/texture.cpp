@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <bit>
-#include <cstring>
 
 #include "base/restore.h"
 #include "resources/definitions.h"
@@ -32,21 +31,6 @@ constexpr Sampling samplings[] = {
     {1, 1, 1, 1, 1, 0.2f},   // none
     {1, 1, 1, 1, 1, 0.2f},   // geometry
 };
-
-constexpr uint32_t blankFormat = 5, gradientFormat = 1;
-
-std::unique_ptr<TextureRecord> makeBlank(uint16_t kind, uint32_t format, int32_t width, int32_t height, bool levels) {
-  auto texture = std::make_unique<TextureRecord>();
-  texture->kind = kind;
-  texture->load({.width = width,
-                 .height = height,
-                 .storageWidth = storageSize(width),
-                 .storageHeight = storageSize(height),
-                 .alpha = format == blankFormat,
-                 .format = format,
-                 .makeLevels = levels});
-  return texture;
-}
 
 }  // namespace
 
@@ -200,29 +184,14 @@ void TextureRecord::setSampling() {
 TextureRecord* findOrCreateTexture(uint32_t id) { return definitions<TextureRecord>().findOrCreate(id); }
 TextureRecord* findTexture(uint32_t id) { return definitions<TextureRecord>().find(id); }
 
-std::unique_ptr<TextureRecord> newTextureRecord(int32_t width, int32_t height) {
-  return newBlankTextureRecord(width, height, false, true);
-}
-
-std::unique_ptr<TextureRecord> newBlankTextureRecord(int32_t width, int32_t height, bool repeatU, bool levels) {
-  return makeBlank(repeatU ? TextureKind::BlankRepeating : TextureKind::Blank, blankFormat, width, height, levels);
-}
-
 std::unique_ptr<TextureRecord> newGradientTexture(int32_t width, int32_t height) {
-  return makeBlank(TextureKind::Gradient, gradientFormat, width, height, true);
-}
-
-std::unique_ptr<TextureRecord> makeLinePatternTexture(int32_t width, uint32_t pattern) {
-  const bool thin = width < 2;
-  // A thin line gets two texels for each bit, in the middle two of four rows.
-  const int32_t texelsPerBit = thin ? 2 : 1;
-  const int32_t rows = thin ? 4 : std::max(storageSize(width + 1), 4);
-  const int32_t reach = thin ? 1 : std::min((width - 1) / 2 + 1, rows / 2);  // from the middle up and down
-  auto texture = newBlankTextureRecord(32 * texelsPerBit, rows, true, true);
-  const size_t row = size_t(texture->storageWidth);
-  uint8_t* line = texture->levels[0] + size_t(rows / 2 - reach) * row;
-  for (size_t x = 0; x < row; ++x) line[x] = pattern << x / size_t(texelsPerBit) & 0x80000000 ? 255 : 0;
-  for (int32_t y = 1; y < 2 * reach; ++y) std::memcpy(line + size_t(y) * row, line, row);
-  texture->buildLevels();
+  auto texture = std::make_unique<TextureRecord>();
+  texture->kind = TextureKind::Gradient;
+  texture->load({.width = width,
+                 .height = height,
+                 .storageWidth = storageSize(width),
+                 .storageHeight = storageSize(height),
+                 .format = 1,
+                 .makeLevels = true});
   return texture;
 }

@@ -126,10 +126,5 @@ int32_t storageSize(int32_t n);
 TextureRecord* findOrCreateTexture(uint32_t id);
 TextureRecord* findTexture(uint32_t id);
 
-// One byte a texel, all 0, with levels.
-std::unique_ptr<TextureRecord> newTextureRecord(int32_t width, int32_t height);
-std::unique_ptr<TextureRecord> newBlankTextureRecord(int32_t width, int32_t height, bool repeatU, bool levels);
 // Four bytes a texel.
 std::unique_ptr<TextureRecord> newGradientTexture(int32_t width, int32_t height);
-// The 32 bits of an on/off pattern, most significant first, as a texture across a line of some pixels' width.
-std::unique_ptr<TextureRecord> makeLinePatternTexture(int32_t width, uint32_t pattern);

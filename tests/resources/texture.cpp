@@ -125,20 +125,6 @@ TEST(Textures, AnIdKeepsItsRecord) {
   EXPECT_TRUE(findTexture(7) == texture && rd_haveTexture(7));
 }
 
-TEST(Textures, LinePatterns) {
-  const auto wide = makeLinePatternTexture(6, 0x80000001);
-  ASSERT_EQ(wide->storageWidth, 32);
-  ASSERT_EQ(wide->storageHeight, 8);
-  const auto at = [](const TextureRecord& t, int x, int y) { return int(t.levels[0][t.storageWidth * y + x]); };
-  EXPECT_EQ(at(*wide, 0, 1) + at(*wide, 31, 6), 510);
-  EXPECT_EQ(at(*wide, 0, 0) + at(*wide, 0, 7) + at(*wide, 1, 3), 0);
-  EXPECT_EQ(wide->levels[1][0], 63);
-  const auto thin = makeLinePatternTexture(1, 0x40000000);
-  ASSERT_EQ(thin->storageWidth, 64);
-  EXPECT_EQ(at(*thin, 2, 1) + at(*thin, 3, 2), 510);
-  EXPECT_EQ(at(*thin, 1, 1) + at(*thin, 4, 1) + at(*thin, 2, 0) + at(*thin, 2, 3), 0);
-}
-
 // Sources are exactly as long as the host must make them: the sanitizer sees every byte too many.
 TEST(Textures, FuzzLoading) {
   forEachSeed(20, [](uint32_t seed) {
