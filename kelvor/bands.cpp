@@ -426,11 +426,12 @@ void Bands::mask(Kept& kept, const Mask& m) {
 void Bands::glyph(Kept& kept, const GlyphItem& given, bool copies) {
   if (paintsNow()) return glyphs_.paint(*kept, kept->state, given);
   const ClipRect& clip = kept->state.clip;
-  const int top = std::max(given.row + given.box.top, clip.top), end = std::min(given.row + given.box.bottom, clip.bottom);
+  const int top = std::max(given.row + given.box.top, clip.top),
+            end = std::min(given.row + given.box.bottom, clip.bottom);
   if (top >= end) return;
   const int width = std::min(given.box.right - given.box.left, clip.right - clip.left);
-  std::byte* const to =
-      add(kept, ItemKind::Glyph, 0, sizeof given, top, end, glyphWork + kept->pixelCost * float(end - top) * float(width));
+  std::byte* const to = add(kept, ItemKind::Glyph, 0, sizeof given, top, end,
+                            glyphWork + kept->pixelCost * float(end - top) * float(width));
   GlyphItem g = given;
   if (copies) {
     Store& store = current_->store;

@@ -31,9 +31,9 @@ class GlyphMasks {
   // Those of the process, which all back ends share.
   static GlyphMasks& ofProcess();
 
-  // A byte for each pixel of the glyph's box, in rows that follow each other in steps of eight bytes; it stays until the
-  // next frame begins. Null when it is asked for the first time, when the glyph is too large, or when there is no room
-  // left: then the glyph is painted without a mask, with the same values.
+  // A byte for each pixel of the glyph's box, in rows that follow each other in steps of eight bytes; it stays until
+  // the next frame begins. Null when it is asked for the first time, when the glyph is too large, or when there is no
+  // room left: then the glyph is painted without a mask, with the same values.
   const uint8_t* find(const PlacedGlyph& glyph, const ClipRect& box);
   // When there is no room, and most masks were of no use in the last frame, all make place for others.
   void beginFrame();

@@ -8,8 +8,8 @@
 namespace kelvor {
 namespace {
 
-constexpr float farthest = 1 << 27;     // pixels, so that whole numbers hold them
-constexpr float largestLike = 128;      // pixels of a unit, for which characters are told apart by keys
+constexpr float farthest = 1 << 27;  // pixels, so that whole numbers hold them
+constexpr float largestLike = 128;   // pixels of a unit, for which characters are told apart by keys
 
 // How the depth changes from pixel to pixel of a plane through two directions; false when it is seen from its side.
 bool slopes(const Vec3f& a, const Vec3f& b, float& dzdx, float& dzdy) {

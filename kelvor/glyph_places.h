@@ -53,7 +53,7 @@ struct PlacedGlyph {
   const GlyphShape* shape;
   float pixels;  // that a unit takes, about
   GlyphKey key;
-  int column, row;      // the pixel from which on its place is counted
+  int column, row;  // the pixel from which on its place is counted
   GlyphPlace place;
   float z, dzdx, dzdy;  // the depth in the middle of that pixel, and from pixel to pixel
 };

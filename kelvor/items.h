@@ -75,8 +75,8 @@ enum class ItemKind : uint8_t {
   Strip,     // the same, joined: up to 64 places
   Segment,   // of a dashed line or with colours of its own
   Point,
-  Mask,      // of a small character
-  Glyph,     // any other one: its loops
+  Mask,   // of a small character
+  Glyph,  // any other one: its loops
   Clearing
 };
 // The head of an item, before its data.
@@ -104,7 +104,7 @@ struct PointItem {
 struct GlyphItem {
   GlyphLoops loops;
   GlyphPlace place;
-  ClipRect box;         // of pixels, counted from this one on
+  ClipRect box;  // of pixels, counted from this one on
   int column, row;
   float z, dzdx, dzdy;  // as in a Mask, for the first pixel of the box
   bool small;           // painted as its mask would be

@@ -90,7 +90,8 @@ class GlyphArea {
     float* sums = &sums_[pitch_ * size_t(int(from.y))];
     Packed rows = all(float(int(from.y))) + Packed{0, 1, 2, 3};
     for (;;) {
-      const Packed top = least(most(rows, first), last), bottom = least(rows + one, last), height = (bottom - top) * sign;
+      const Packed top = least(most(rows, first), last), bottom = least(rows + one, last),
+                   height = (bottom - top) * sign;
       const Packed start = x + (top - first) * slope, end = x + (bottom - first) * slope;
       const Packed left = least(start, end), right = most(start, end);
       const __m128i columns = _mm_cvttps_epi32(left);
@@ -151,7 +152,8 @@ class GlyphArea {
     for (int x = int(left);; ++x) {
       const bool last = right <= float(x + 1);
       const float to = last ? right : float(x + 1), part = last ? height : (to - left) * perColumn;
-      const float beyond = part * ((left + to) / 2 - float(x));  // what the next columns get whole is not yet in this one
+      const float beyond =
+          part * ((left + to) / 2 - float(x));  // what the next columns get whole is not yet in this one
       row[x] += part - beyond, row[x + 1] += beyond;
       if (last) return;
       height -= part, left = to;

@@ -78,7 +78,8 @@ template <bool depthWrite>
       const auto weight = lanes::Ints(_mm256_cvtepu8_epi32(_mm_cvtsi64_si128(int64_t(eight))));
       const lanes::Floats here = z + m.dzdx * lanes::floats(lanes::indices + i);
       const auto depth = lanes::load<lanes::Floats>(row.depth + x);
-      const lanes::Ints seen = (here + s.depthTestOffset >= depth) & (here <= 1.0f) & (here >= s.farthest) & (weight > 0);
+      const lanes::Ints seen =
+          (here + s.depthTestOffset >= depth) & (here <= 1.0f) & (here >= s.farthest) & (weight > 0);
       if (depthWrite) lanes::store(row.depth + x, seen ? here + s.depthOffset : depth);
       const lanes::Ints part = (weight + (weight >> 7)) & seen;
       const auto parts = Shorts(part | part << 16), old = lanes::load<Shorts>(row.word + x);

@@ -58,7 +58,8 @@ TEST(GlyphMasks, MakePlaceForOthers) {
   const auto hasMask = [&](int i) {
     kelvor::PlacedGlyph g{};
     g.shape = &square, g.pixels = 60;
-    g.key = {square.id, uint8_t(i & 3), uint8_t(i >> 2 & 3), {int16_t(3500 + i / 16 % 64), 0, 0, int16_t(3500 + i / 1024)}};
+    g.key = {
+        square.id, uint8_t(i & 3), uint8_t(i >> 2 & 3), {int16_t(3500 + i / 16 % 64), 0, 0, int16_t(3500 + i / 1024)}};
     g.place = g.key.place();
     return masks.find(g, g.place.box(square)) != nullptr;
   };

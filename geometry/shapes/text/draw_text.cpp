@@ -2,23 +2,20 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
-#include <deque>
 #include <vector>
 
 #include "base/restore.h"
 #include "base/vertex_arena.h"
-#include "display/clip_compile.h"
 #include "display/display_context.h"
 #include "draw/draw_context.h"
-#include "draw/glyph_run.h"
 #include "draw/project.h"
 #include "draw/rdfx.h"
 #include "geometry/curves/clip_polyline.h"
 #include "geometry/curves/curve_chain.h"
 #include "geometry/curves/flatness.h"
 #include "geometry/shapes/export_path.h"
+#include "geometry/shapes/text/area_run.h"
 #include "geometry/shapes/text/fonts.h"
-#include "geometry/shapes/text/glyph_loops.h"
 #include "geometry/shapes/text/text.h"
 
 namespace {
@@ -32,7 +29,7 @@ void placeCharacter(RDDrawContext& context, const Placement& element, const Text
   const Vec3f x = element.rotation * text.xDirections[text.frameOf(i)];
   const Vec3f y = element.rotation * text.yDirections[text.frameOf(i)];
   p.originView = to<double>(element.rotation * text.positions[i]) + element.originView;
-  p.origin = {};  // a texture begins at the character
+  p.origin = {};                                        // a texture begins at the character
   const Vec3f z = cross(normalized(x), normalized(y));  // glyphs are flat: only their texture needs a third direction
   p.rotation = {{{x.x, y.x, z.x}, {x.y, y.y, z.y}, {x.z, y.z, z.z}}};
   p.maxScale = p.maxScaleXY = length(y);
@@ -111,75 +108,14 @@ bool fillsAreas(const RDDrawContext& context) {
          !context.lineTexture && !context.solidOnly() && context.fx->fillsGlyphs();
 }
 
-// Areas of one string on their way to the back end.
-class AreaRun {
- public:
-  AreaRun(RDDrawContext& context, DrawMemory& memory, size_t characters, bool ownFrames)
-      : context_(context),
-        ownFrames_(ownFrames),
-        shapes_(memory->array<const GlyphShape*>(characters)),
-        places_(memory->array<Vec3f>(characters)),
-        x_(memory->array<Vec3f>(ownFrames ? characters : 1)),
-        y_(memory->array<Vec3f>(ownFrames ? characters : 1)) {}
-
-  // In view coordinates.
-  void add(const GlyphShape& shape, const Vec3f& place, const Vec3f& x, const Vec3f& y) {
-    const GlyphShape* const seen = visible(shape, place, x, y);
-    if (!seen) return;
-    shapes_[count_] = seen, places_[count_] = place;
-    x_[ownFrames_ ? count_ : 0] = x, y_[ownFrames_ ? count_ : 0] = y;
-    ++count_;
-  }
-  void draw() {
-    const size_t frames = ownFrames_ ? count_ : 1;
-    if (count_) context_.fx->glyphs({{shapes_, count_}, {places_, count_}, {x_, frames}, {y_, frames}});
-  }
-
- private:
-  // What a clip leaves of a shape, and what lies before the eye; null when that is nothing.
-  const GlyphShape* visible(const GlyphShape& shape, const Vec3f& place, const Vec3f& x, const Vec3f& y) {
-    const ViewDefinition& view = context_.renderState->def;
-    const bool clipped = context_.displayContext->clipPathMode();
-    if (!clipped && !view.perspective) return &shape;
-    const auto corner = [&](float a, float b) { return place + x * a + y * b; };
-    const std::array corners{corner(shape.low.x, shape.low.y), corner(shape.high.x, shape.low.y),
-                             corner(shape.low.x, shape.high.y), corner(shape.high.x, shape.high.y)};
-    const FloatBox box = floatBounds({corners.size(), corners.data()});
-    if (!clipped && box.max.z <= -view.near) return &shape;
-
-    CutGlyph& cut = cut_.emplace_back(shape);
-    bool whole = false;
-    const auto addPart = [&](std::span<const ClipPlane* const> planes) {
-      sides_.clear();
-      const auto side = [&](const Vec3d& normal, double least) {
-        const auto inside = [&](const Vec3f& p) { return dot(normal, to<double>(p)) >= least; };
-        if (std::ranges::all_of(corners, inside)) return;
-        sides_.push_back({{float(dot(normal, to<double>(x))), float(dot(normal, to<double>(y)))},
-                          float(least - dot(normal, to<double>(place)))});
-      };
-      for (const ClipPlane* plane : planes) side(plane->normal, plane->d);
-      if (view.perspective) side({0, 0, -1}, view.near);
-      whole |= sides_.empty();
-      cut.addPart(sides_);
-    };
-    if (clipped)
-      context_.displayContext->forEachVisible(box, addPart);
-    else
-      addPart({});
-    if (!whole && !cut.empty()) return &cut;
-    cut_.pop_back();
-    return whole ? &shape : nullptr;
-  }
-
-  RDDrawContext& context_;
-  const bool ownFrames_;
-  size_t count_ = 0;
-  const GlyphShape** const shapes_;
-  Vec3f* const places_;
-  Vec3f *const x_, *const y_;
-  std::deque<CutGlyph> cut_;  // places stay
-  std::vector<GlyphSide> sides_;
-};
+// Whether it has the area of a character: always of a filled one, and of the outline of a small one.
+bool hasArea(RDDrawContext& context, const Placement& element, const Text& text, size_t i) {
+  const Glyph& glyph = *text.glyphs[i];
+  if (!glyph.outline || context.displayContext->clipPathMode()) return glyph.filled();
+  placeCharacter(context, element, text, i);
+  const Vec2f size = glyph.high - glyph.low;
+  return pixelsPerUnit(context) * std::max({1.0f, size.x, size.y}) <= largestOutline;
+}
 
 // The area from 0 to 1 both ways.
 struct UnitSquare final : GlyphShape {
@@ -187,25 +123,27 @@ struct UnitSquare final : GlyphShape {
   void makeLoops(float, Loops& out) const override { out = {{{0, 0}, {1, 0}, {1, 1}, {0, 1}}, {4}}; }
 };
 
-// Below the glyph or, where there is none, below the way to the next character; in units of the character that is
-// placed.
-struct Underline {
-  float from = 0.03f, until = 0.57f, bottom, top = -0.15625f;
-
-  Underline(const RDDrawContext& context, const Placement& element, const Text& text, size_t i) {
-    if (const Glyph* const glyph = text.glyphs[i]) {
-      from = glyph->low.x - 0.03f, until = glyph->high.x + 0.03f;
-    } else if (i + 1 < text.count) {
-      const float way = length(element.rotation * (text.positions[i + 1] - text.positions[i]));
-      until = std::min(way / context.placement.maxScale, 1.0f) - 0.03f;
-    }
-    bottom = top - std::max(0.0625f, 1 / pixelsPerUnit(context));
+// Below the glyph or, where there is none, below the way to the next character. Areas wait in a run of their own.
+enum class Underline { Line, Faces, Area };
+void drawUnderline(RDDrawContext& context, const Placement& element, const Text& text, size_t i, Underline kind,
+                   AreaRun& areas) {
+  const Placement& placement = context.placement;
+  float from = 0.03f, until = 0.57f;
+  if (const Glyph* const glyph = text.glyphs[i]) {
+    from = glyph->low.x - 0.03f, until = glyph->high.x + 0.03f;
+  } else if (i + 1 < text.count) {
+    const float way = length(element.rotation * (text.positions[i + 1] - text.positions[i]));
+    until = std::min(way / placement.maxScale, 1.0f) - 0.03f;
   }
-};
-
-void drawBar(RDDrawContext& context, const Underline& u) {
-  std::array<Vec2f, 5> corners{{{u.from, u.bottom}, {u.until, u.bottom}, {u.until, u.top}, {u.from, u.top}}};
-  corners[4] = corners[0];
+  constexpr float top = -0.15625f;
+  const float bottom = top - std::max(0.0625f, 1 / pixelsPerUnit(context));
+  if (kind == Underline::Line) return drawLines(context, std::array{Vec2f{until, bottom}, Vec2f{from, bottom}});
+  if (kind == Underline::Area) {
+    static const UnitSquare square;
+    const Mat3f axes = transposed(placement.rotation);
+    return areas.add(square, placement.toView({from, bottom, 0}), axes[0] * (until - from), axes[1] * (top - bottom));
+  }
+  std::array<Vec2f, 5> corners{{{from, bottom}, {until, bottom}, {until, top}, {from, top}, {from, bottom}}};
   std::array<uint16_t, 6> indices{0, 1, 2, 0, 2, 3};
   TriFaceGroup group{TriFaceGroup::Triangles, 6, indices.data(), 0, 3};
   CurvePiece outline{0, -1, CurvePiece::Straight | uint32_t(corners.size())};
@@ -223,8 +161,8 @@ bool isAway(const RDDrawContext& context, const Glyph* glyph, const ViewMargin& 
   const Vec2f low = glyph ? glyph->low : Vec2f{}, high = glyph ? glyph->high : Vec2f{1, 1};
   std::array<Vec3f, 4> corners;
   for (size_t k = 0; k < 4; ++k)
-    corners[k] = context.placement.toView({k & 1 ? high.x + 0.03f : low.x - 0.03f,
-                                           k & 2 ? high.y : std::min(low.y, -0.4f), 0});
+    corners[k] =
+        context.placement.toView({k & 1 ? high.x + 0.03f : low.x - 0.03f, k & 2 ? high.y : std::min(low.y, -0.4f), 0});
   return isOutsideView(*context.renderState, corners, margin);
 }
 
@@ -277,13 +215,6 @@ void Text::draw(RDDrawContext& context) {
     placeCharacter(context, element, *this, i);
     return context.placement.maxScale > 0 && !isAway(context, glyphs[i], margin);
   };
-  const auto isArea = [&](size_t i) {
-    const Glyph& glyph = *glyphs[i];
-    if (!areas || !glyph.outline || context.displayContext->clipPathMode()) return areas && glyph.filled();
-    placeCharacter(context, element, *this, i);
-    const Vec2f size = glyph.high - glyph.low;
-    return pixelsPerUnit(context) * std::max({1.0f, size.x, size.y}) <= largestOutline;
-  };
   bool all = areas && !underlines;
   if (areas) {
     AreaRun run(context, memory, count, ownFrames);
@@ -291,7 +222,7 @@ void Text::draw(RDDrawContext& context) {
     for (size_t i = 0; i < count; ++i) {
       if (i == 0 || ownFrames) x = element.rotation * xDirections[i], y = element.rotation * yDirections[i];
       if (!glyphs[i]) continue;
-      const bool area = isArea(i);
+      const bool area = hasArea(context, element, *this, i);
       if (area) run.add(*glyphs[i], element.toView(positions[i]), x, y);
       all &= area && glyphs[i]->strokes.empty();
     }
@@ -299,25 +230,14 @@ void Text::draw(RDDrawContext& context) {
   }
   if (all) return;
   AreaRun bars(context, memory, areas && underlines ? count : 0, true);
+  const Underline kind = plain || lineFont ? Underline::Line : areas ? Underline::Area : Underline::Faces;
   for (size_t i = 0; i < count; ++i) {
     const bool underlined = underlines && flags[i] & 1;
     const Glyph* const glyph = glyphs[i];
     if ((!glyph && !underlined) || !isSeen(i)) continue;
-    if (underlined) {
-      const Underline u(context, element, *this, i);
-      if (plain || lineFont) {
-        drawLines(context, std::array{Vec2f{u.until, u.bottom}, Vec2f{u.from, u.bottom}});
-      } else if (areas) {
-        static const UnitSquare square;
-        const Placement& p = context.placement;
-        const Mat3f axes = transposed(p.rotation);
-        bars.add(square, p.toView({u.from, u.bottom, 0}), axes[0] * (u.until - u.from), axes[1] * (u.top - u.bottom));
-      } else {
-        drawBar(context, u);
-      }
-    }
+    if (underlined) drawUnderline(context, element, *this, i, kind, bars);
     if (!glyph) continue;
-    if (isArea(i))
+    if (areas && hasArea(context, element, *this, i))
       drawPieces(context, glyph->region, glyph->strokes);
     else
       drawGlyph(context, *glyph, frame);

@@ -62,7 +62,8 @@ void addLoops(const Region& region, float tolerance, GlyphShape::Loops& out) {
       const Vec3f p = to<float>(points[begin + i]);
       return Vec2f{p.x, p.y};
     };
-    if (piece.word & CurvePiece::NewLoop || out.points.empty() || at(0) != last) close(out), out.points.push_back(at(0));
+    if (piece.word & CurvePiece::NewLoop || out.points.empty() || at(0) != last)
+      close(out), out.points.push_back(at(0));
     if (piece.word & CurvePiece::Straight || count < 3 || count > maxBezierDegree + 1) {
       for (size_t i = 1; i < count; ++i) out.points.push_back(at(i));
     } else {

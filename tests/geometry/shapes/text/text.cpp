@@ -46,8 +46,7 @@ struct TextView : BoundView {
               const RDMatSymb* symbology = rd_defineMatSymb(0x0000FF, 0x00FF00, 1, 0)) {
     const double c = height * std::cos(angle), s = height * std::sin(angle);
     std::vector<double> places;
-    for (size_t i = 0; i < codes.size(); ++i)
-      places.insert(places.end(), {10 + double(i) * c, 50 - double(i) * s, 0});
+    for (size_t i = 0; i < codes.size(); ++i) places.insert(places.end(), {10 + double(i) * c, 50 - double(i) * s, 0});
     const double x[] = {c, -s, 0}, y[] = {-s, -c, 0};
     element(symbology, [&](RDElement* e) {
       rd_addTextString(e, 1, int32_t(codes.size()), 0, codes.data(), places.data(), x, y, flags);
@@ -408,8 +407,8 @@ struct Exported {
 }  // namespace
 
 TEST(Text, IsExportedToAHostThatDrawsItOrAsPaths) {
-  const auto text = [](int32_t font, const uint16_t*, int32_t, const uint16_t* codes, const float* points, const float* xs,
-                       const float* ys, const uint8_t*, int32_t) {
+  const auto text = [](int32_t font, const uint16_t*, int32_t, const uint16_t* codes, const float* points,
+                       const float* xs, const float* ys, const uint8_t*, int32_t) {
     ++exported.strings;
     exported.font = font;
     std::copy_n(codes, 2, exported.codes);
@@ -426,7 +425,8 @@ TEST(Text, IsExportedToAHostThatDrawsItOrAsPaths) {
     const uint8_t underlined[] = {1, 0};
     view.string({65, 66}, 24, underlined);
     rd_assignPlot(view.view, 100, 60, 0, 0, 0, 0, 0, 0, 1, 100, 60, nullptr);
-    rd_paintExportPlot2(view.view, 0, nullptr, nullptr, symbology, path, path, nullptr, nullptr, text, nullptr, nullptr);
+    rd_paintExportPlot2(view.view, 0, nullptr, nullptr, symbology, path, path, nullptr, nullptr, text, nullptr,
+                        nullptr);
     EXPECT_EQ(exported.strings, 1);
     EXPECT_EQ(exported.font, 1);
     EXPECT_EQ(exported.codes[0], 65);
