@@ -5,6 +5,7 @@
 #include <cstring>
 #include <mutex>
 #include <unordered_set>
+#include <utility>
 
 #include "platform/gpu/adapters.h"
 #include "platform/gpu/recording.h"
@@ -70,6 +71,7 @@ struct Device::Impl {
   Recording recording{core, rooms, textures, pipelines, queries};
   Room back{};  // for reading
   Totals totals{};
+  bool hasDrawn = false;
 
   bool start(const Adapter& adapter);
   bool owns(const Texture& texture) const { return texture.owner == &textures; }
@@ -311,6 +313,7 @@ bool Device::draw(const Draw& draw) {
   if (!pipeline || !d.isReady(draw, *pipeline) || !d.recording.open() || !d.recording.draw(draw, *pipeline))
     return false;
   d.count(draw);
+  d.hasDrawn = true;
   return true;
 }
 
@@ -345,7 +348,10 @@ bool Device::prepare(const Draw& draw) {
   unseen.scissor = Area();
   unseen.samples = nullptr;
   const Pipeline* const pipeline = d.pipelines.find(draw);
-  return pipeline && d.texturesFit(unseen, *pipeline) && d.recording.open() && d.recording.draw(unseen, *pipeline);
+  if (!pipeline || !d.texturesFit(unseen, *pipeline) || !d.recording.open() || !d.recording.draw(unseen, *pipeline))
+    return false;
+  // The others may wait. With the first one the driver loads what has to stay until it has done all of them.
+  return std::exchange(d.hasDrawn, true) || finish();
 }
 
 void Device::flush() { impl_->recording.submit(); }
@@ -357,7 +363,7 @@ void Device::endFrame() {
 
 bool Device::finish() {
   if (!impl_->recording.submit() || !impl_->core.wait(impl_->core.submitted)) return false;
-  if (impl_->totals.all.draws) Living::waitAtExit();
+  if (impl_->hasDrawn) Living::waitAtExit();
   return true;
 }
 

@@ -189,7 +189,7 @@ class Device {
   bool clear(const Targets& targets, const Area& area, std::span<const std::array<uint32_t, 4>> colours,
              std::optional<float> depth = {}, std::optional<uint8_t> stencil = {});
   bool draw(const Draw& draw);
-  // Makes a shader, or all that such a draw needs, ahead of its first use.
+  // Makes a shader, or all that such a draw needs, ahead of its first use. May flush.
   bool prepare(const Shader& shader);
   bool prepare(const Draw& draw);
 
