@@ -21,7 +21,7 @@ Machine testMachine() {
     Machine::Adapter& a = m.adapters[i];
     a.description = i ? "Second card" : "First card";
     a.vendorId = 0x10DE, a.deviceId = 0x11C0, a.subsysId = 0x843410DE, a.revision = 0xA0 + uint32_t(i);
-    a.memoryMB = 1024;
+    a.memoryMB = i ? 8192 : 1024;
     a.drivers = {"a", "b"};
     a.driverVersion = "1.2.3.4";
     a.driverDate = "20141126";
@@ -91,7 +91,7 @@ TEST(SystemInfo, FourLayouts) {
                       {12, "32"},
                       {16, "60"},
                       {20, mode},
-                      {24, "1024"},
+                      {24, i ? "8192" : "1024"},
                       {32, "a,b"},
                       {36, "1.2.3.4"},
                       {40, date},
@@ -130,7 +130,7 @@ TEST(SystemInfo, FourLayouts) {
   EXPECT_EQ(dump(rd_getSysInfo(0), "ttttttdtiitiiiitxdtttttx", 104),
             at(0, oldSystem) +
                 at(44, {{0, "Second card"}, {4, "1600"}, {8, "1200"}, {12, "32"}, {16, "60"}, {20, mode}}) +
-                at(72, {{0, "1024"}, {8, "a,b"}, {12, "1.2.3.4"}, {16, date}, {20, "UTC"}}));
+                at(72, {{0, "8192"}, {8, "a,b"}, {12, "1.2.3.4"}, {16, date}, {20, "UTC"}}));
 }
 
 TEST(SystemInfo, Report) {
