@@ -70,7 +70,9 @@ void forgetElement(const ElementRecord* chain) {
     forgetElements(gone);
   else if (flags & ElementFlag::Listed)
     forEachDisplayList([&](DisplayList& list) {
-      list.remove(chain->id, [&](const DisplayEntry& entry) { return gone(*entry.record); });
+      const auto chosen = [&](const DisplayEntry& entry) { return gone(*entry.record); };
+      list.remove(chain->id, chosen);
+      list.removeFromPaints(chain->id, chosen);
     });
 }
 

@@ -95,17 +95,17 @@ uint32_t clipVisibility(const RDRenderState& view, DisplayEntry& entry) {
 }
 
 void EntrySlots::clearEntries() {
+  selectSlot(0);
   ids_.clear();
-  paintIds_.clear();
   runs_.clear();
-  missed.clear();
-  complete = showsThrough = false;
+  inEachPaint([this] {
+    std::fill_n(passes_->queues, count - 1, EntryQueue());
+    passes_->ids.clear();
+    passes_->lastOfKey.clear();
+  });
+  forEachWalk([](PaintWalk& walk) { walk.at = nullptr; });
+  for (ShownList& shown : shown_) shown.missed.clear();
   static_cast<EntryQueue&>(*this) = {};
-  for (uint32_t slot = 0; slot < count; ++slot) {
-    saved_[slot] = {};
-    sortedSlot[slot] = temporarySlot[slot] = false;
-  }
-  currentSlot = 0;
   groups_.clear();
   emptyGroups_.clear();
   entries_.clear();
@@ -115,23 +115,72 @@ void EntrySlots::clearEntries() {
 
 void EntrySlots::selectSlot(uint32_t slot) {
   if (slot == currentSlot || slot >= count) return;
-  saved_[currentSlot] = *this;
-  static_cast<EntryQueue&>(*this) = saved_[slot];
+  kept(currentSlot) = *this;
+  static_cast<EntryQueue&>(*this) = kept(slot);
   currentSlot = slot;
 }
 
+void EntrySlots::selectPasses(LaterPasses& passes) {
+  if (&passes == passes_) return;
+  const uint32_t slot = currentSlot;
+  selectSlot(0);
+  passes_ = &passes;
+  selectSlot(slot);
+}
+
+void EntrySlots::forEachWalk(FunctionRef<void(PaintWalk&)> visit) {
+  for (ShownList& shown : shown_)
+    for (PaintWalk* walk : {&shown.whole, &shown.part, &shown.output}) visit(*walk);
+}
+
+void EntrySlots::inEachPaint(FunctionRef<void()> act) {
+  LaterPasses& before = *passes_;
+  selectPasses(unshown_);
+  act();
+  forEachWalk([&](PaintWalk& walk) {
+    selectPasses(walk.later);
+    act();
+  });
+  selectPasses(before);
+}
+
+bool EntrySlots::hasLaterPasses() {
+  return !unshown_.empty() ||
+         std::any_of(shown_.begin(), shown_.end(), [](const ShownList& shown) { return shown.hasLaterPasses(); });
+}
+
+ShownList& EntrySlots::shownIn(const RDView& view) {
+  for (ShownList& shown : shown_)
+    if (shown.view == &view) return shown;
+  return shown_.emplace_back(view, &nodes_);
+}
+
+void EntrySlots::forget(const RDView& view) {
+  const auto shown = std::find_if(shown_.begin(), shown_.end(), [&](const ShownList& s) { return s.view == &view; });
+  if (shown == shown_.end()) return;
+  for (PaintWalk* walk : {&shown->whole, &shown->part, &shown->output}) {
+    selectPasses(walk->later);
+    letGo();
+    emptyTemporarySlots();
+  }
+  selectPasses(unshown_);
+  shown_.erase(shown);
+}
+
 bool EntrySlots::requestSortedSlot(uint32_t slot) {
-  if (std::find(sortedSlot, sortedSlot + count, true) == sortedSlot + count && !at(slot).head) sortedSlot[slot] = true;
-  return sortedSlot[slot];
+  bool any = false;
+  for (uint32_t each = 0; each < count; ++each) any = any || at(each).sorted;
+  if (!any && !at(slot).head) at(slot).sorted = true;
+  return at(slot).sorted;
 }
 
 bool EntrySlots::requestTemporarySlot(uint32_t slot) {
-  if (!at(slot).head) temporarySlot[slot] = true;
-  return temporarySlot[slot];
+  if (!at(slot).head) at(slot).temporary = true;
+  return at(slot).temporary;
 }
 
 DisplayEntry* EntrySlots::take(uint32_t slot) {
-  return temporarySlot[slot] ? temporaryEntries_.take() : entries_.take();
+  return at(slot).temporary ? temporaryEntries_.take() : entries_.take();
 }
 
 void EntrySlots::addToSlot(RDView& view, const DisplayEntry& entry, uint32_t slot) {
@@ -149,14 +198,14 @@ void EntrySlots::addToSlot(RDView& view, const DisplayEntry& entry, uint32_t slo
 
 // Makes a run of the current slot known by its id.
 void EntrySlots::addIds(DisplayEntry* first, DisplayEntry* last) {
-  Ids& ids = idsOf(currentSlot);
+  EntryIds& ids = idsOf(currentSlot);
   ids.find(first->id);  // brings the entries that the id has to the front: the new ones join them
   ids.insert(first, last);
 }
 
 // Puts a run into the current queue: by its key, in the place of a dead entry, or at the end.
 void EntrySlots::place(RDView& view, DisplayEntry*& first, DisplayEntry*& last, DisplayEntry* placeholder) {
-  if (sortedSlot[currentSlot]) return insertAfter(sortedPlace(view, first, last), first, last);
+  if (sorted) return insertAfter(sortedPlace(view, first, last), first, last);
   if (!placeholder) return insertAfter(tail, first, last);
   changeGroupOf(*placeholder);
   first->group = placeholder->group;
@@ -171,7 +220,7 @@ void EntrySlots::place(RDView& view, DisplayEntry*& first, DisplayEntry*& last, 
 }
 
 void EntrySlots::insertAfter(DisplayEntry* previous, DisplayEntry* first, DisplayEntry* last) {
-  if (currentSlot == 0 && !sortedSlot[0]) joinGroups(previous, first, last);  // first, for it may run out of memory
+  if (currentSlot == 0 && !sorted) joinGroups(previous, first, last);  // first, for it may run out of memory
   last->queueNext = std::exchange(previous ? previous->queueNext : head, first);
   if (tail == previous) tail = last;
 }
@@ -183,11 +232,12 @@ DisplayEntry* EntrySlots::sortedPlace(RDView& view, DisplayEntry* first, Display
     entry->sortKey = key;
     if (entry == last) break;
   }
-  const auto next = lastOfKey_.lower_bound(key);
-  if (next != lastOfKey_.end() && next->first == key) return std::exchange(next->second, last);
+  EntryKeys& lastOfKey = keysOf(currentSlot);
+  const auto next = lastOfKey.lower_bound(key);
+  if (next != lastOfKey.end() && next->first == key) return std::exchange(next->second, last);
   first->priority |= EntryFlag::NewKey;
-  DisplayEntry* before = next == lastOfKey_.begin() ? nullptr : std::prev(next)->second;
-  lastOfKey_.emplace_hint(next, key, last);
+  DisplayEntry* before = next == lastOfKey.begin() ? nullptr : std::prev(next)->second;
+  lastOfKey.emplace_hint(next, key, last);
   return before;
 }
 
@@ -201,44 +251,55 @@ DisplayEntry* EntrySlots::removeAfter(DisplayEntry* previous, uint32_t slot) {
   DisplayEntry* next = link = entry->queueNext;
   if (queue.tail == entry) queue.tail = previous;
   if (queue.paintCursor == entry) queue.paintCursor = previous;
-  if (sortedSlot[slot]) {
+  if (slot == 0)
+    forEachWalk([=](PaintWalk& walk) {
+      if (walk.at == entry) walk.at = previous;
+    });
+  if (queue.sorted) {
     const bool isLast = !next || next->sortKey != entry->sortKey;
     const bool isFirst = !previous || previous->sortKey != entry->sortKey;
     if (isLast && isFirst)
-      lastOfKey_.erase(entry->sortKey);
+      keysOf(slot).erase(entry->sortKey);
     else if (isLast)
-      lastOfKey_[entry->sortKey] = previous;
+      keysOf(slot)[entry->sortKey] = previous;
     else if (isFirst)
       next->priority |= EntryFlag::NewKey;
   }
-  if (slot == 0 && !sortedSlot[0]) leaveGroup(previous, *entry);
+  if (slot == 0 && !queue.sorted) leaveGroup(previous, *entry);
   if (entry->record) {
     idsOf(slot).remove(entry);
     if (slot == 0) runs_.erase(entry->id);
   }
-  if (temporarySlot[slot])
+  if (queue.temporary)
     temporaryEntries_.giveBack(entry);
   else
     entries_.giveBack(entry);
   return next;
 }
 
+void EntrySlots::letGo() {
+  for (uint32_t slot = 1; slot < count; ++slot)
+    for (const DisplayEntry* entry = at(slot).head; entry; entry = entry->queueNext)
+      if (entry->record) entry->record->flags &= uint16_t(~ElementFlag::Held);
+}
+
 void EntrySlots::emptyTemporarySlots() {
   selectSlot(0);
-  for (uint32_t slot = 0; slot < count; ++slot) {
-    if (!std::exchange(temporarySlot[slot], false)) continue;
-    for (DisplayEntry* entry = at(slot).head; entry;)
-      temporaryEntries_.giveBack(std::exchange(entry, entry->queueNext));  // the next paint takes them again
-    at(slot) = {};
-    if (std::exchange(sortedSlot[slot], false)) lastOfKey_.clear();
+  passes_->ids.clear();
+  for (uint32_t slot = 1; slot < count; ++slot) {
+    EntryQueue& queue = at(slot);
+    if (queue.temporary) {
+      for (DisplayEntry* entry = queue.head; entry;)
+        temporaryEntries_.giveBack(std::exchange(entry, entry->queueNext));  // the next paint takes them again
+      if (queue.sorted) passes_->lastOfKey.clear();
+      queue = {};
+    } else if (queue.head) {
+      selectSlot(slot);
+      for (DisplayEntry* entry = head; entry; entry = entry->queueNext)
+        if (entry->record) entry->hashNext = nullptr, addIds(entry, entry);
+      selectSlot(0);
+    }
   }
-  paintIds_.clear();
-  for (uint32_t slot = 1; slot < count; ++slot) {  // some may not be temporary
-    selectSlot(slot);
-    for (DisplayEntry* entry = head; entry; entry = entry->queueNext)
-      if (entry->record) entry->hashNext = nullptr, addIds(entry, entry);
-  }
-  selectSlot(0);
 }
 
 void EntrySlots::Run::add(DisplayEntry* entry) {
@@ -269,7 +330,11 @@ EntrySlots::Run EntrySlots::runOf(uint32_t id, const ClipSetEntry* clipSet) {
 }
 
 void EntrySlots::miss(uint32_t id) {
-  if (paintCursor && missed.size() < mostMissed && (missed.empty() || missed.back() != id)) missed.push_back(id);
+  for (ShownList& shown : shown_) {
+    std::vector<uint32_t>& missed = shown.missed;
+    if (shown.whole.begun && missed.size() < ShownList::mostMissed && (missed.empty() || missed.back() != id))
+      missed.push_back(id);
+  }
 }
 
 void EntrySlots::forEachOf(uint32_t id, FunctionRef<void(DisplayEntry&)> visit) {
@@ -280,13 +345,13 @@ bool EntrySlots::remove(uint32_t id, FunctionRef<bool(const DisplayEntry&)> chos
   return removeChosen(ids_, id, chosen) != nullptr;
 }
 
-void EntrySlots::removeFromPaint(uint32_t id, FunctionRef<bool(const DisplayEntry&)> chosen) {
-  removeChosen(paintIds_, id, chosen);
+void EntrySlots::removeFromPaints(uint32_t id, FunctionRef<bool(const DisplayEntry&)> chosen) {
+  inEachPaint([&] { removeChosen(passes_->ids, id, chosen); });
 }
 
 // Nothing leads from an entry to the one before it, so it stays in the queue, dead, until that one is removed or a walk
 // comes by. Returns the first that was chosen: another can take its place.
-DisplayEntry* EntrySlots::removeChosen(Ids& ids, uint32_t id, FunctionRef<bool(const DisplayEntry&)> chosen) {
+DisplayEntry* EntrySlots::removeChosen(EntryIds& ids, uint32_t id, FunctionRef<bool(const DisplayEntry&)> chosen) {
   DisplayEntry *removed = nullptr, *kept = nullptr, *lastKept = nullptr;
   for (DisplayEntry* run = ids.take(id); run;) {
     DisplayEntry* entry = std::exchange(run, run->hashNext);
@@ -313,25 +378,35 @@ DisplayEntry* EntrySlots::removeChosen(Ids& ids, uint32_t id, FunctionRef<bool(c
 }
 
 void EntrySlots::removeEntries(FunctionRef<bool(const DisplayEntry&)> chosen, uint32_t firstSlot) {
-  for (uint32_t slot = firstSlot; slot < count; ++slot) {
-    DisplayEntry* previous = nullptr;
-    for (DisplayEntry* entry = at(slot).head; entry;) {
-      const bool goes = entry->isDead() || chosen(*entry);
-      if (goes && slot == 0 && !entry->isDead()) removeChosen(ids_, entry->id, chosen);  // captured ones share an id
-      if (goes) {
-        entry = removeAfter(previous, slot);
-      } else {
-        previous = entry;
-        entry = entry->queueNext;
-      }
+  if (firstSlot == 0) removeEntriesFrom(0, chosen);
+  inEachPaint([&] {
+    for (uint32_t slot = std::max(firstSlot, 1u); slot < count; ++slot) removeEntriesFrom(slot, chosen);
+  });
+}
+
+void EntrySlots::removeEntriesFrom(uint32_t slot, FunctionRef<bool(const DisplayEntry&)> chosen) {
+  DisplayEntry* previous = nullptr;
+  for (DisplayEntry* entry = at(slot).head; entry;) {
+    const bool goes = entry->isDead() || chosen(*entry);
+    if (goes && slot == 0 && !entry->isDead()) removeChosen(ids_, entry->id, chosen);  // captured ones share an id
+    if (goes) {
+      entry = removeAfter(previous, slot);
+    } else {
+      previous = entry;
+      entry = entry->queueNext;
     }
   }
 }
 
 void EntrySlots::forEachEntry(FunctionRef<void(DisplayEntry&)> visit) {
-  for (uint32_t slot = 0; slot < count; ++slot)
+  const auto visitSlot = [&](uint32_t slot) {
     for (DisplayEntry* entry = at(slot).head; entry; entry = entry->queueNext)
       if (entry->record) visit(*entry);
+  };
+  visitSlot(0);
+  inEachPaint([&] {
+    for (uint32_t slot = 1; slot < count; ++slot) visitSlot(slot);
+  });
 }
 
 void assignElementToList(RDView& view, ElementRecord* head, uint32_t id, SymbologyKey key, const double* depth,
@@ -356,7 +431,7 @@ void assignElementToList(RDView& view, ElementRecord* head, uint32_t id, Symbolo
     const auto fits = [&] {
       uint32_t shown = 0;
       for (const ElementRecord& record : records(head)) shown += symbologyOf(list, record).has_value();
-      return key == 0 && !list.sortedSlot[list.currentSlot] && before.together && shown >= before.count;
+      return key == 0 && !list.sorted && before.together && shown >= before.count;
     };
     if (before.count && !fits()) {
       placeholder = list.removeChosen(list.ids_, id, [&](const DisplayEntry& entry) {
@@ -405,7 +480,7 @@ void assignElementToList(RDView& view, ElementRecord* head, uint32_t id, Symbolo
     list.place(view, first, last, placeholder);
   list.addIds(first, last);
   if (transient) return;
-  if (last->queueNext && list.sortedSlot[list.currentSlot]) list.miss(id);
+  if (last->queueNext && list.sorted) list.miss(id);
   if (const auto runs = list.runs_.find(id); runs != list.runs_.end())
     for (DisplayEntry* entry = first;; entry = entry->queueNext) {
       runs->second[clipSet].add(entry);

@@ -3,6 +3,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <list>
 #include <map>
 #include <memory_resource>
 #include <unordered_map>
@@ -90,51 +91,103 @@ struct EntryGroup {
 
 struct EntryQueue {
   DisplayEntry *head = nullptr, *tail = nullptr;
-  DisplayEntry* paintCursor = nullptr;  // the last entry that was painted; null: none yet
+  DisplayEntry* paintCursor = nullptr;  // a place in it, null before the head; in slot 0 the host's bookmark
+  bool sorted = false;                  // kept in the order of its keys; one slot at most
+  bool temporary = false;               // emptied as a whole when the paint is over
 };
+
+using EntryIds = MultiLevelHash<DisplayEntry, &DisplayEntry::id, &DisplayEntry::hashNext, 2953, 3>;
+using EntryKeys = std::pmr::map<int32_t, DisplayEntry*>;  // the last entry of each key of a sorted slot
 
 // Slots of the passes after the main one.
 constexpr uint32_t additiveSlot = 1, transparentSlot = 2, overlaySlot = 3;
 
+// What one paint has left for them.
+struct LaterPasses {
+  EntryQueue queues[3];
+  EntryIds ids;
+  EntryKeys lastOfKey;
+
+  explicit LaterPasses(std::pmr::memory_resource* nodes) : lastOfKey(nodes) {}
+  bool empty() const { return !queues[0].head && !queues[1].head && !queues[2].head; }
+};
+
+// How far a paint has come in slot 0.
+struct PaintWalk {
+  DisplayEntry* at = nullptr;  // the last entry that was painted; null: none yet
+  bool begun = false;          // its background is there
+  bool done = false;           // it came to the end of the queue, as it was then
+  LaterPasses later;
+
+  explicit PaintWalk(std::pmr::memory_resource* nodes) : later(nodes) {}
+};
+
+// What the host said of its bookmark, as long as no paint has heeded it: that nothing counts as painted; and it has
+// searched the list since.
+enum class Bookmark { None, Unpainted, Searched };
+
+// What one view shows of a list. The list keeps it valid while entries come and go; paints do the rest.
+struct ShownList {
+  const RDView* view;
+  PaintWalk whole;     // in its window, but for what is stale there and for the part
+  PaintWalk part;      // in the part of the window that is being painted anew
+  PaintWalk output;    // of exports
+  bool glass = false;  // later passes have drawn: new elements would lie over that, not behind it
+  Bookmark mark = Bookmark::None;
+  std::vector<uint32_t> missed;  // ids that were assigned again, or into the middle of a sorted queue
+
+  bool hasLaterPasses() const { return !whole.later.empty() || !part.later.empty() || !output.later.empty(); }
+
+  // No more are counted: then it might as well be all.
+  static constexpr size_t mostMissed = 1000;
+
+  ShownList(const RDView& of, std::pmr::memory_resource* nodes) : view(&of), whole(nodes), part(nodes), output(nodes) {}
+};
+
 // The queue of the current slot is the object's own head, tail and cursor. Slot 0 holds what the host assigned; the
-// others are filled and emptied by paints.
+// others are filled and emptied by paints, and each paint has its own.
 class EntrySlots : public EntryQueue {
  public:
   static constexpr uint32_t count = 4;
   uint32_t currentSlot = 0;
-  bool sortedSlot[count] = {};     // kept in the order of its keys; one slot at most
-  bool temporarySlot[count] = {};  // emptied as a whole when the paint is over
-
-  // Elements that were assigned again, or into a sorted queue: a paint that goes on does not come by. No more than so
-  // many: then it might as well be all.
-  static constexpr size_t mostMissed = 1000;
-  std::vector<uint32_t> missed;
-  bool complete = false;      // the last paint came to the end of the queue
-  bool showsThrough = false;  // its last passes drew something: new elements would lie over that, not behind it
 
   EntrySlots() = default;
   EntrySlots(const EntrySlots&) = delete;
   EntrySlots& operator=(const EntrySlots&) = delete;
 
   void selectSlot(uint32_t slot);
+  // Whose the later slots are.
+  void selectPasses(LaterPasses& passes);
+  // Whether any paint has left something for them.
+  bool hasLaterPasses();
+  ShownList& shownIn(const RDView& view);
+  void forget(const RDView& view);
+  // The host looks for something from its bookmark on.
+  void search(const RDView& view) {
+    if (Bookmark& mark = shownIn(view).mark; mark != Bookmark::None) mark = Bookmark::Searched;
+  }
   // Both answer whether the slot is now what was asked for; a slot with entries does not change.
   bool requestSortedSlot(uint32_t slot);
   bool requestTemporarySlot(uint32_t slot);
-  const EntryQueue& queue(uint32_t slot) const { return slot == currentSlot ? *this : saved_[slot]; }
+  const EntryQueue& queue(uint32_t slot) const {
+    return slot == currentSlot ? *this : slot == 0 ? lasting_ : passes_->queues[slot - 1];
+  }
 
   // Adds a copy of an entry to a slot.
   void addToSlot(RDView& view, const DisplayEntry& entry, uint32_t slot);
   // Frees the entry after `previous` (null: the head) of the current slot and returns the one that follows it.
   DisplayEntry* removeAfter(DisplayEntry* previous);
-  // Empties the temporary slots and makes slot 0 current.
+  // The records in the later slots may change again.
+  void letGo();
+  // Empties those that are temporary, and makes slot 0 current.
   void emptyTemporarySlots();
 
   // Visits the entries of an element id in slot 0.
   void forEachOf(uint32_t id, FunctionRef<void(DisplayEntry&)> visit);
   // Takes out those of them that are chosen; true when there were some.
   bool remove(uint32_t id, FunctionRef<bool(const DisplayEntry&)> chosen);
-  // The same in the other slots.
-  void removeFromPaint(uint32_t id, FunctionRef<bool(const DisplayEntry&)> chosen);
+  // The same in the slots of all paints.
+  void removeFromPaints(uint32_t id, FunctionRef<bool(const DisplayEntry&)> chosen);
   // Takes out chosen entries, from a slot on.
   void removeEntries(FunctionRef<bool(const DisplayEntry&)> chosen, uint32_t firstSlot = 0);
   // Visits all live entries.
@@ -142,7 +195,7 @@ class EntrySlots : public EntryQueue {
 
   // The group of an entry of the current slot, null where there are none.
   EntryGroup* groupOf(const DisplayEntry& entry) {
-    return currentSlot == 0 && !sortedSlot[0] ? &groups_[entry.group] : nullptr;
+    return currentSlot == 0 && !sorted ? &groups_[entry.group] : nullptr;
   }
   EntryGroup* groupAfter(const EntryGroup& group) { return group.last == tail ? nullptr : &groups_[group.next]; }
   static void measure(EntryGroup& group);
@@ -162,7 +215,6 @@ class EntrySlots : public EntryQueue {
  private:
   friend void assignElementToList(RDView&, ElementRecord*, uint32_t, SymbologyKey, const double*, uint32_t);
 
-  using Ids = MultiLevelHash<DisplayEntry, &DisplayEntry::id, &DisplayEntry::hashNext, 2953, 3>;
   // The entries of an element under one clip set.
   struct Run {
     DisplayEntry *first = nullptr, *last = nullptr;
@@ -173,28 +225,37 @@ class EntrySlots : public EntryQueue {
 
   Run runOf(uint32_t id, const ClipSetEntry* clipSet);
   void miss(uint32_t id);
-  EntryQueue& at(uint32_t slot) { return slot == currentSlot ? *this : saved_[slot]; }
-  Ids& idsOf(uint32_t slot) { return slot == 0 ? ids_ : paintIds_; }
+  EntryQueue& kept(uint32_t slot) { return slot == 0 ? lasting_ : passes_->queues[slot - 1]; }
+  EntryQueue& at(uint32_t slot) { return const_cast<EntryQueue&>(queue(slot)); }
+  EntryIds& idsOf(uint32_t slot) { return slot == 0 ? ids_ : passes_->ids; }
+  EntryKeys& keysOf(uint32_t slot) { return slot == 0 ? lastOfKey_ : passes_->lastOfKey; }
+  // Visits the walks of all views.
+  void forEachWalk(FunctionRef<void(PaintWalk&)> visit);
+  // Makes the later slots of each paint current in turn.
+  void inEachPaint(FunctionRef<void()> act);
+  void removeEntriesFrom(uint32_t slot, FunctionRef<bool(const DisplayEntry&)> chosen);
   void addIds(DisplayEntry* first, DisplayEntry* last);
   DisplayEntry* take(uint32_t slot);
   DisplayEntry* removeAfter(DisplayEntry* previous, uint32_t slot);
-  DisplayEntry* removeChosen(Ids& ids, uint32_t id, FunctionRef<bool(const DisplayEntry&)> chosen);
+  DisplayEntry* removeChosen(EntryIds& ids, uint32_t id, FunctionRef<bool(const DisplayEntry&)> chosen);
   void place(RDView& view, DisplayEntry*& first, DisplayEntry*& last, DisplayEntry* placeholder);
   void insertAfter(DisplayEntry* previous, DisplayEntry* first, DisplayEntry* last);
   void joinGroups(DisplayEntry* previous, DisplayEntry* first, DisplayEntry* last);
   void leaveGroup(DisplayEntry* previous, const DisplayEntry& entry);
   DisplayEntry* sortedPlace(RDView& view, DisplayEntry* first, DisplayEntry* last);
 
-  EntryQueue saved_[count];
+  EntryQueue lasting_;  // slot 0 while another one is current
   std::vector<EntryGroup> groups_;
   std::vector<uint32_t> emptyGroups_;
   RecordPool<DisplayEntry, 300> entries_;
   RecordPool<DisplayEntry, 100> temporaryEntries_;
-  Ids ids_, paintIds_;                                                               // of slot 0, and of all others
+  EntryIds ids_;
   std::unordered_map<uint32_t, std::unordered_map<const ClipSetEntry*, Run>> runs_;  // of ids with many in slot 0
-  // The last entry of each key in the sorted slot.
   std::pmr::unsynchronized_pool_resource nodes_;
-  std::pmr::map<int32_t, DisplayEntry*> lastOfKey_{&nodes_};
+  EntryKeys lastOfKey_{&nodes_};
+  std::list<ShownList> shown_;    // for each view that painted it
+  LaterPasses unshown_{&nodes_};  // of no view
+  LaterPasses* passes_ = &unshown_;
 };
 
 // Lists the records of an element that have the key (0: all) in the current slot, under the current clip set.

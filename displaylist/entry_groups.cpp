@@ -63,7 +63,7 @@ void EntrySlots::spreadBands(EntryGroup& group) {
 }
 
 void EntrySlots::changeGroupOf(const DisplayEntry& entry) {
-  if (sortedSlot[0]) return;
+  if (at(0).sorted) return;
   EntryGroup& group = groups_[entry.group];
   spreadBands(group);
   group.measured = false;

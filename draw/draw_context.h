@@ -67,13 +67,13 @@ struct RDDrawContext : BoundTarget {
   std::shared_ptr<VertexArena> drawMemory;  // take it as DrawMemory
 
   // For one paint or frame.
-  bool fullRepaint = false, recordBands = false;
+  bool recordBands = false;
   uint16_t lightMode = 0;
   float ambient[4] = {0.2f, 0.2f, 0.2f, 1.0f};
   LightRecord* lights = nullptr;
   DamageRecord* damageRecord = nullptr;
   int32_t overlayLevel = 0;  // not 0: draw in order
-  bool flatDrawing = false, sortDeferred = false, deferredPending = false;
+  bool flatDrawing = false, sortDeferred = false;
   uint32_t passKind = PassKind::None, shadowPass = ShadowPass::None;
   uint32_t deferredPass = 0, shadowSlot = 0;
   bool meterPass = false;

@@ -82,6 +82,7 @@ enum : uint32_t {
   RecordTexture = 0x800,
   Stepwise = 0x1000,
   NoPresent = 0x2000,
+  Part = 0x4000,  // a part of the window is painted anew, with all passes at once
   Export = 0x8000,
   Capture = 0x10000,
   CaptureForOutput = 0x20000,

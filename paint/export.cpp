@@ -31,16 +31,13 @@ int32_t exportElements(RDView& view, RDWindowContext& window, uint32_t exportFla
   RDRenderState& state = view.renderState;
   RDDrawContext& context = view.drawContext;
   DisplayList& list = *view.currentList;
-  // An export says nothing about what the window shows.
-  const bool painted = list.paintCursor && list.paintCursor == list.tail;
-  list.paintCursor = nullptr;
+  walkOf(view).at = nullptr;
   state.applyAttributes(view.paintMode);
   context.resetPaint();
   releasePaintState(view, false);
-  context.fullRepaint = false;
   context.passKind = PassKind::Overlay;
   context.ignoreDepthOffset = state.view2d;
-  context.flatDrawing = state.listAttributes & ListBit::WithoutDepth && list.sortedSlot[list.currentSlot];
+  context.flatDrawing = state.listAttributes & ListBit::WithoutDepth && list.sorted;
   context.exportFlags = exportFlags;
   context.exportState = context.clipStateDepth = 0;
   placeOnPage(state, window);
@@ -60,7 +57,6 @@ int32_t exportElements(RDView& view, RDWindowContext& window, uint32_t exportFla
   state.needsPaint = false;
   context.passKind = PassKind::None;
   context.exportFlags = context.exportState = context.clipStateDepth = 0;
-  list.paintCursor = painted ? list.tail : nullptr;
   return status;
 }
 

@@ -62,8 +62,7 @@ void startFrame(RDView& view, RDWindowContext& window, uint32_t flags, const Rec
   RDDrawContext& context = view.drawContext;
   if (!(view.paintMode & paint::Shadow)) context.resetPaint();
   if (!(view.paintMode & paint::Stepwise))
-    context.flatDrawing =
-        state.listAttributes & ListBit::WithoutDepth && view.currentList->sortedSlot[view.currentList->currentSlot];
+    context.flatDrawing = state.listAttributes & ListBit::WithoutDepth && view.currentList->sorted;
   context.sortDeferred = state.view2d;
   view.frameOpen = area.w >= 1 && area.h >= 1;
   if (!view.frameOpen) return;
@@ -118,11 +117,6 @@ void inheritFrame(RDView& view, RDView& viewlet, const RDWindowContext& window, 
   const bool shadow = viewlet.paintMode & paint::Shadow;
   viewlet.paintMode = view.paintMode & ~paint::SlotsReady;
   if (restart || (window.restart && !shadow)) viewlet.paintMode |= paint::Restart;
-  // A paint that was stopped before it came to the viewlet still owes it its background.
-  const DisplayList& list = *viewlet.currentList;
-  const bool unpainted = list.head && !list.paintCursor;
-  if (unpainted && (view.paintMode & (paint::MainQueue | paint::Stepwise)) == paint::MainQueue)
-    viewlet.paintMode |= paint::Restart;
   RDRenderState& inner = viewlet.renderState;
   inner.noBoundingRanges = view.renderState.noBoundingRanges;
   inner.rangeCulling = view.renderState.rangeCulling;
@@ -169,7 +163,7 @@ int32_t endFrame(RDView& view) {
         const Restore clip(window->clipRect, ownArea(view, *window));
         clearDepthArea(view);
       }
-      if (!context.deferredPending) freeViewTransientTextures(&view);
+      if (!view.currentList->shownIn(view).hasLaterPasses()) freeViewTransientTextures(&view);
       if (context.stencilMarker) {
         context.glib->removeStencilBits(StencilBit::Marked);
         context.stencilMarker = false;
@@ -266,16 +260,9 @@ int32_t beginPlotPaint(RDView& view, uint32_t flags, const double* origin, const
   }
   updatePaintRect(window, tile);
 
-  releasePaintState(view, false);
-  view.currentList->paintCursor = nullptr;
+  beginAnew(view);
   window.fullView = 128;
-  view.drawContext.fullRepaint = false;
   view.drawContext.overlayLevel = orderedDrawing(state);
-  forEachViewlet(view, [](RDView& viewlet) {
-    releasePaintState(viewlet, true);
-    viewlet.currentList->paintCursor = nullptr;
-    viewlet.drawContext.fullRepaint = false;
-  });
   if (settings().testbackdrop) installTestBackdrop(view);
 
   const int32_t status = bindFrame(view, flags);

@@ -30,9 +30,9 @@ std::span<const TileId> visibleTiles(RDView& view, const DisplayEntry& entry, Mu
 
 }  // namespace
 
-bool askForTiles(RDView& view, DisplayEntry& entry) {
+bool askForTiles(RDView& view, DisplayEntry& entry, DisplayEntry*& place) {
   DisplayList& list = *view.currentList;
-  list.paintCursor = &entry;  // moves when the entry goes
+  place = &entry;
   const PictureScale scale(view);
   for (RDGeom* geometry = entry.record->geometry; geometry; geometry = geometry->next) {
     MultiResImage* const image = wholeImage(*geometry);
@@ -40,7 +40,7 @@ bool askForTiles(RDView& view, DisplayEntry& entry) {
     const DrawMemory memory(view.drawContext.drawMemory);
     for (const TileId& tile : visibleTiles(view, entry, *image, *memory)) {
       const bool known = requestImageTile(*image, tile, &view, list.tiles());
-      if (list.paintCursor != &entry || entry.isDead()) return false;
+      if (place != &entry || entry.isDead()) return false;
       if (!known) break;
     }
   }

@@ -46,7 +46,6 @@ class LocateMode {
     state.smoothLines = state.smoothText = false;
     view.paintMode = 0;
     context.resetPaint();
-    context.fullRepaint = false;
     context.damageRecord = nullptr;
     context.textures = context.materials = 0;
     context.edgesOn = false;
@@ -119,6 +118,7 @@ DisplayEntry* locateWalk(RDView& view, uint32_t bands) {
     return Walk::Stop;
   });
   if (hit) list.paintCursor = hit;
+  list.search(view);
   return hit;
 }
 

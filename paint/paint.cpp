@@ -10,7 +10,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <optional>
 #include <utility>
 
 #include "base/restore.h"
@@ -37,23 +36,6 @@ uint32_t reduceFlags(const RDWindowContext& window, uint32_t flags) {
   return flags & picture::Dynamic ? flags | picture::Window : flags;
 }
 
-void restartLists(RDView& view) {
-  releasePaintState(view, true);
-  view.currentList->paintCursor = nullptr;
-  view.currentList->missed.clear();
-}
-
-bool contains(const Rect& outer, const Rect& inner) {
-  return inner.x >= outer.x && inner.y >= outer.y && inner.x + inner.w <= outer.x + outer.w &&
-         inner.y + inner.h <= outer.y + outer.h;
-}
-bool overlaps(const Rect& a, const Rect& b) {
-  return a.x < b.x + b.w && b.x < a.x + a.w && a.y < b.y + b.h && b.y < a.y + a.h;
-}
-
-// Painted before its parent, which then draws over it.
-bool isBehindParent(const RDView& viewlet) { return viewlet.renderState.listAttributes & ListBit::BeforeParent; }
-
 // Whether something that this frame has still to paint may cover a view or viewlet.
 bool isCoveredLater(const RDView& view) {
   const RDView& top = view.parent ? *view.parent : view;
@@ -65,36 +47,24 @@ bool isCoveredLater(const RDView& view) {
   return covered;
 }
 
-bool sharesLists(const RDView& view) { return view.mainList.use_count() > 1 || view.altList.use_count() > 1; }
-
-bool reaches(const DamageRecord& region, const RDView& view) {
-  const Rect& r = view.renderState.viewport;
-  return region.valid && region.x1 >= float(r.x) && region.y1 >= float(r.y) && region.x0 < float(r.x + r.w) &&
-         region.y0 < float(r.y + r.h);
-}
-
 // Paints only what earlier paints left for later passes.
 bool isLastPaint(const RDView& view) { return (view.paintMode & 0xFFFF & ~paint::Dynamic) == paint::FromHead; }
 
-// Decides which of the view and its viewlets are painted, whose lists start anew when the paint does. True when any is.
+// Decides which of the view and its viewlets are painted. True when any is.
 bool choosePainted(RDView& view, const Rect& area) {
-  const bool lastPasses = isLastPaint(view), restarts = view.paintMode & paint::Restart;
-  const bool whole = area == view.renderState.viewport && view.paintMode & paint::MainQueue;
+  const bool lastPasses = isLastPaint(view);
   const auto choose = [&](RDView& place, bool seen) {
-    if (restarts && (seen || whole)) restartLists(place);
-    if (restarts && whole) place.currentList->showsThrough = place.renderState.owesRestart = false;
-    // What the whole window does not show is as good as painted.
-    if (whole && !seen) place.currentList->paintCursor = place.currentList->tail;
-    place.renderState.needsPaint = seen && (!lastPasses || place.drawContext.deferredPending);
+    PaintWalk& walk = walkOf(place, view.paintMode);
+    // What is not seen is as good as painted.
+    if (!seen && view.paintMode & paint::MainQueue) walk.at = place.currentList->tail, walk.begun = walk.done = true;
+    // The last passes of a stopped paint wait for its end.
+    place.renderState.needsPaint = seen && (!lastPasses || (!walk.later.empty() && walk.begun == walk.done));
     return place.renderState.needsPaint;
   };
   bool any = false, covered = false;
   forEachViewlet(view, [&](RDView& viewlet) {
     const RDRenderState& inner = viewlet.renderState;
-    if (choose(viewlet, overlaps(inner.viewport, area))) {
-      any = true;
-      viewlet.drawContext.fullRepaint = view.drawContext.fullRepaint;
-    }
+    any = choose(viewlet, overlaps(inner.viewport, area)) || any;
     // A viewlet with a background of its own covers what lies behind it.
     const bool opaque = !inner.viewletFrame && !(inner.backgroundKind & 1) && !isBehindParent(viewlet);
     covered = covered || (opaque && contains(inner.viewport, area));
@@ -102,85 +72,31 @@ bool choosePainted(RDView& view, const Rect& area) {
   return choose(view, !covered) || any;
 }
 
-bool hasNewElements(const DisplayList& list) { return list.paintCursor != list.tail || !list.missed.empty(); }
-
-// Whether a paint that goes on would leave new elements out, or draw them too late.
-bool comesTooLate(const RDView& view) {
-  const DisplayList& list = *view.currentList;
-  if (!list.paintCursor) return false;
-  if (showsShadows(view)) return hasNewElements(list) || !list.complete;
-  const bool behind = list.paintCursor != list.tail && list.showsThrough;
-  return behind || (list.complete && !list.missed.empty());
-}
-
-// Grows a region of the window by the new elements of a view.
-void addNewElements(RDView& view, DamageRecord& region) {
-  DisplayList& list = *view.currentList;
-  RDDrawContext& context = view.drawContext;
-  if (!hasNewElements(list) && !comesTooLate(view)) return;
-  if (!list.complete || !list.paintCursor || list.missed.size() == EntrySlots::mostMissed || showsShadows(view) ||
-      !view.renderState.rangeCulling)
-    return region.grow(view.renderState.viewport);
-
-  context.resetPaint();
-  const Restore damage(context.damageRecord, &region);
-  const auto add = [&](DisplayEntry& entry) {
-    if (entry.isDead() || entry.isHidden()) return;
-    const ElementRecord& record = *entry.record;
-    useSymbology(context, resolveSymbology(context, entry.matSymb, false));
-    Vec3d origin = record.origin;
-    if (record.is2d())
-      origin.z = (entry.priority & EntryFlag::ElementDepth ? entry.value() : origin.z) + entry.clipSet->depthOffset;
-    context.prepareElement(entry.clipSet, &origin.x);
-    classifyRange(record, context);
-  };
-  for (DisplayEntry* entry = list.paintCursor->queueNext; entry; entry = entry->queueNext) add(*entry);
-  for (const uint32_t id : list.missed) list.forEachOf(id, add);
-}
-
-// Where a paint that goes on has to begin the picture anew, if anywhere.
-std::optional<Rect> areaToRenew(RDView& view) {
-  const Rect& window = view.renderState.viewport;
-  if (view.renderState.owesRestart) return window;
-  bool late = comesTooLate(view), any = hasNewElements(*view.currentList);
-  bool pending = view.drawContext.deferredPending;
-  forEachViewlet(view, [&](const RDView& viewlet) {
-    const DisplayList& list = *viewlet.currentList;
-    const bool some = hasNewElements(list);
-    // What comes next in the order of painting has been painted over the place already.
-    const bool covered = isBehindParent(viewlet) ? some && view.currentList->paintCursor
-                                                 : any && viewlet.renderState.backgroundKind & 1 && list.paintCursor;
-    late = late || covered || comesTooLate(viewlet);
-    any = any || some;
-    pending = pending || viewlet.drawContext.deferredPending;
-  });
-  if (!late) return std::nullopt;
-  if (pending) return window;  // what waits for a later pass would be lost outside the area
-  DamageRecord region;
-  addNewElements(view, region);
-  forEachViewlet(view, [&](RDView& viewlet) { addNewElements(viewlet, region); });
-  const int32_t x = toPixel(region.x0) - 1, y = toPixel(region.y0) - 1;
-  const Rect area =
-      intersection(window, region.valid ? Rect{x, y, toPixel(region.x1) + 2 - x, toPixel(region.y1) + 2 - y} : Rect{});
-  if (area.w > 0 && area.h > 0) return area;
-  // None of them can be seen.
-  view.currentList->missed.clear();
-  forEachViewlet(view, [](RDView& viewlet) { viewlet.currentList->missed.clear(); });
-  return std::nullopt;
+// What a restart makes of the paints before it.
+void restart(RDView& view, const Rect& area) {
+  if (!(view.paintMode & paint::MainQueue)) {
+    if (area == view.renderState.viewport)
+      beginBlank(view);
+    else
+      view.renderState.stale.add(area);
+    return;
+  }
+  view.paintMode& paint::Part ? beginPart(view) : beginAnew(view);
+  walkOf(view).begun = true;  // behind viewlets, too, that are painted before it
 }
 
 int32_t paintNow(RDView* view, uint32_t mode, const PaintJob& job) {
   return runPaint(view, mode, [&](RDView& v) {
-    v.renderState.owesRestart |= v.windowContext->isLost();
-    const std::optional<Rect> late = mode == paint::MainQueue ? areaToRenew(v) : std::nullopt;
-    const Rect area = late ? intersection(requestRect(v.renderState, job.origin, job.size), *late) : Rect{};
-    if (area.w <= 0 || area.h <= 0) return paintView(v, job);
-    const double origin[] = {double(area.x), double(area.y)}, size[] = {double(area.w), double(area.h)};
-    // What is transparent there is drawn at once: a later pass would draw it over the rest of the picture as well.
-    v.paintMode = paint::MainQueue | paint::Restart | paint::FromHead;
-    const int32_t status = paintView(v, {job.flags, origin, size, job.progress});
-    v.renderState.owesRestart = status >= 100;
-    return status;
+    if (v.windowContext->isLost()) v.renderState.stale.add(v.renderState.viewport);
+    if (mode == paint::MainQueue) return paintOn(v, job);
+    if (mode & paint::MainQueue) {
+      const Rect asked = requestRect(v.renderState, job.origin, job.size);
+      return asked == v.renderState.viewport ? paintView(v, job) : paintPart(v, job, asked);
+    }
+    // The last passes come wherever something waits for them, or it would be lost beside the part.
+    bool waits = false;
+    forEachPlace(v, [&](const RDView& place) { waits = waits || hasLaterPasses(place); });
+    return paintView(v, mode == paint::FromHead && waits ? PaintJob{job.flags} : job);
   });
 }
 
@@ -223,7 +139,6 @@ int32_t openPaint(RDView& view, const PaintJob& job) {
   window->restart = false;
   if (!(view.paintMode & paint::NoPresent)) window->stop = false;
   view.currentViewlet = nullptr;
-  context.fullRepaint = false;
   state.savedViewport = state.viewport;
   if (settings().testmetergeom) view.paintMode |= paint::Metered;
   if (view.paintMode & paint::Metered) {
@@ -236,17 +151,12 @@ int32_t openPaint(RDView& view, const PaintJob& job) {
     }
   }
   const Rect area = view.paintMode & paint::Metered ? state.viewport : requestRect(state, job.origin, job.size);
-  const bool whole = area == state.viewport;
+  const bool whole = area == state.viewport, restarts = view.paintMode & paint::Restart;
   setPaintRect(*window, area);
   if (state.attributes & ModeBit::Software) view.paintMode |= paint::SoftwareTest;
-  if (view.paintMode & paint::Restart) {
-    if (view.paintMode & paint::Stepwise) {
-      restartLists(view);
-      forEachViewlet(view, restartLists);
-    }
+  if (restarts) {
     if (whole) {
       window->fullView = true;
-      context.fullRepaint = view.paintMode & paint::MainQueue;
       context.overlayLevel = state.axisAligned ? state.viewAttributes & ViewBit::InOrder : 0;
     }
     if (settings().testbackdrop) installTestBackdrop(view);
@@ -260,6 +170,8 @@ int32_t openPaint(RDView& view, const PaintJob& job) {
     return status;
   }
   if (window->frameKind & picture::Dynamic) view.paintMode |= paint::Dynamic;
+  // What the host draws stays: the elements come over it.
+  if (view.paintMode & paint::Stepwise && restarts) whole ? beginBlank(view) : rd_bookmark(&view, 1, 0);
   return 0;
 }
 
@@ -280,6 +192,7 @@ int32_t paintView(RDView& view, const PaintJob& job) {
 
   int32_t status = 0;
   layoutViewlets(view);
+  if (view.paintMode & paint::Restart) restart(view, window.paintRect);
   if (choosePainted(view, window.paintRect)) {
     beginFrame(view, window, dynamic ? picture::Frame : picture::Full, window.paintRect);
     status = paintElements(view, window, job.progress);
@@ -293,46 +206,37 @@ int32_t paintView(RDView& view, const PaintJob& job) {
 
 int32_t paintElements(RDView& view, RDWindowContext& window, Progress* progress) {
   int32_t status = 0;
-  const bool goesOn = (view.paintMode & (paint::MainQueue | paint::Restart | paint::WhiteOut)) == paint::MainQueue;
-  DamageRecord drawn;  // by a paint that goes on
-  const auto paintOne = [&](RDView* viewlet) {
-    RDView& place = viewlet ? *viewlet : view;
-    if (!place.renderState.needsPaint) return;
-    place.renderState.needsPaint = false;
-    if (status) {
-      place.renderState.owesBackground |= !goesOn || reaches(drawn, place);
+  const uint32_t mode = view.paintMode;
+  const bool shows = mode & paint::MainQueue && !(mode & paint::WhiteOut);
+  forEachPlace(view, [&](RDView& place) {
+    if (!std::exchange(place.renderState.needsPaint, false) || status) return;
+    DisplayList& list = *place.currentList;
+    PaintWalk& walk = walkOf(place, mode);
+    if (shows && walk.begun && walk.at == list.tail && walk.later.empty()) {
+      walk.done = true;
       return;
     }
-    const bool owed = !isLastPaint(view) && std::exchange(place.renderState.owesBackground, false);
-    // New elements of what lies behind a viewlet were drawn over it, or a paint was stopped before it came to it.
-    const bool anew =
-        goesOn && viewlet &&
-        (owed || reaches(drawn, *viewlet) || (window.damage.accumulate && reaches(window.damage, *viewlet)));
-    if (anew) restartLists(*viewlet);
-    if (view.currentViewlet != viewlet) {
-      const int32_t switched = switchFrameViewlet(view, viewlet, anew);
+    if (RDView* const viewlet = &place == &view ? nullptr : &place; view.currentViewlet != viewlet) {
+      const int32_t switched = switchFrameViewlet(view, viewlet, shows && !walk.begun);
       if (switched && switched != 117) {
         status = switched;
         return;
       }
     }
-    if (!place.frameOpen) return;
-    DamageRecord*& record = place.drawContext.damageRecord;
-    if (goesOn && !record) record = &drawn;
-    status = paintOneView(place, window, progress);
-    // Later it would be drawn over what covers it, or without the depths of this frame; and clones have one list.
-    const bool lastChance = isCoveredLater(place) || (viewlet && place.renderState.collapseDepth) || sharesLists(place);
-    if (status == 0 && place.drawContext.deferredPending && lastChance) status = paintDeferredPasses(place, true);
-    if (record == &drawn) record = nullptr;
-  };
-  const auto paintViewlets = [&](bool first) {
-    forEachViewlet(view, [&](RDView& viewlet) {
-      if (isBehindParent(viewlet) == first) paintOne(&viewlet);
-    });
-  };
-  paintViewlets(true);
-  paintOne(nullptr);
-  paintViewlets(false);
+    if (place.frameOpen) {
+      if (shows) walk.begun = true;
+      status = paintOneView(place, window, progress);
+      // Later it would be drawn over what covers it, or without the depths of this frame.
+      const bool lastChance = isCoveredLater(place) || (place.parent && place.renderState.collapseDepth);
+      if (status == 0 && !walk.later.empty() && lastChance) status = paintDeferredPasses(place, true);
+    } else {
+      walk.at = list.tail;
+    }
+    if (!shows) return;
+    walk.begun = true;
+    walk.done = status == 0;
+    if (!(mode & paint::Part)) list.paintCursor = walk.at;
+  });
   return status;
 }
 
@@ -342,11 +246,9 @@ int32_t paintOneView(RDView& view, RDWindowContext& window, Progress* progress) 
   DisplayList& list = *view.currentList;
   state.lightShare = 1.0f;
   const EntryModes modes(view, list.captureCache != nullptr);
-  if (showsShadows(view) && context.glib && context.glib->castsShadows()) {
-    const bool painted = list.paintCursor && !(view.paintMode & (paint::NoPresent | paint::FromHead));
-    return painted ? 0 : paintWithShadows(view, window, progress);
-  }
-  if (state.view2d && (list.sortedSlot[list.currentSlot] || state.listAttributes & ListBit::WithoutDepth)) {
+  if (view.paintMode & paint::MainQueue && showsShadows(view) && context.glib && context.glib->castsShadows())
+    return paintWithShadows(view, window, progress);
+  if (state.view2d && (list.sorted || state.listAttributes & ListBit::WithoutDepth)) {
     context.passKind = PassKind::Overlay;
     context.sortDeferred = false;
     if (state.listAttributes & ListBit::WithoutDepth) setDepthState(context, true, false);
@@ -354,7 +256,7 @@ int32_t paintOneView(RDView& view, RDWindowContext& window, Progress* progress) 
   // After a stop, what was left for later passes waits for the paint that goes on.
   int32_t status = traverseElements(&view, &window, progress);
   constexpr uint32_t withLaterPasses =
-      paint::Overlay | paint::FromHead | paint::Dynamic | paint::Plot | paint::NoPresent;
+      paint::Overlay | paint::FromHead | paint::Dynamic | paint::Plot | paint::NoPresent | paint::Part;
   if (status == 0 && (state.phongDisplay || view.paintMode & withLaterPasses)) {
     status = paintDeferredPasses(view, true);
   } else if (view.paintMode & paint::Export) {
@@ -426,7 +328,7 @@ int32_t rd_timedPaint(RDView* view, uint32_t flags, const double* origin, const 
   if (!isLive(view)) return 14;
   // What has to begin anew after a stop gets more time than it had, or it would never come to its end.
   RDRenderState& state = view->renderState;
-  if (!restart && state.owesRestart)
+  if (!restart && state.startsOver)
     milliseconds = std::max(milliseconds, 2 * std::min(state.stoppedAfter, 1 << 20) + 1);
   state.stoppedAfter = milliseconds;
   Progress progress = stopAfter(milliseconds);
@@ -451,9 +353,11 @@ int32_t rd_blankArea(RDView* view, uint32_t flags, const double* origin, const d
 }
 
 int32_t rd_whiteOut(RDView* view, uint32_t flags) {
-  // All that was painted goes, and counts as unpainted from then on.
-  rd_bookmark(view, 1, 0);
-  const int32_t status = paintNow(view, paint::WhiteOut | paint::MainQueue, {flags});
-  rd_bookmark(view, 1, 0);
-  return status;
+  return runPaint(view, paint::WhiteOut | paint::MainQueue, [&](RDView& v) {
+    // All that was painted goes, and counts as unpainted from then on.
+    beginAnew(v);
+    const int32_t status = paintView(v, {flags});
+    beginBlank(v);
+    return status;
+  });
 }

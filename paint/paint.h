@@ -102,6 +102,29 @@ struct PaintJob {
 int32_t openPaint(RDView& view, const PaintJob& job);
 // One frame of a view and its viewlets, presented. The view's paint mode says what kind.
 int32_t paintView(RDView& view, const PaintJob& job);
+// Painted before its parent, which then draws over it.
+inline bool isBehindParent(const RDView& viewlet) { return viewlet.renderState.listAttributes & ListBit::BeforeParent; }
+// Calls f for a view and its viewlets, in the order of painting.
+template <class F>
+void forEachPlace(RDView& view, F f) {
+  const auto visitViewlets = [&](bool behind) {
+    forEachViewlet(view, [&](RDView& viewlet) {
+      if (isBehindParent(viewlet) == behind) f(viewlet);
+    });
+  };
+  visitViewlets(true);
+  f(view);
+  visitViewlets(false);
+}
+// What the window owes its host (progress.cpp): nothing of the view and its viewlets counts as painted; the same, over
+// a background that stays; or a part of the window begins anew.
+void beginAnew(RDView& view);
+void beginBlank(RDView& view);
+void beginPart(RDView& view);
+// Paints all that is owed, in the part of the window that is asked for.
+int32_t paintOn(RDView& view, const PaintJob& job);
+// Paints a part of the window anew.
+int32_t paintPart(RDView& view, const PaintJob& job, const Rect& area);
 // The elements of the view and its viewlets, as far as they need paint, in the open frame.
 int32_t paintElements(RDView& view, RDWindowContext& window, Progress* progress);
 // The elements of one of them.

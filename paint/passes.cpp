@@ -28,7 +28,7 @@ int32_t paintSlots(RDView& view, RDWindowContext& window, LightSteps light) {
   const RDRenderState& state = view.renderState;
   DisplayList& list = *view.currentList;
   RDGlib& glib = *context.glib;
-  list.showsThrough |= list.queue(2).head || list.queue(3).head || (state.view2d && list.queue(1).head);
+  if (list.queue(2).head || list.queue(3).head || (state.view2d && list.queue(1).head)) list.shownIn(view).glass = true;
   int32_t status = 0;
 
   glib.depthTestNormal();
@@ -87,7 +87,9 @@ int32_t paintDeferredPasses(RDView& view, bool resetScratch, LightSteps light) {
   leaveClips(view);
   int32_t status = 0;
   RDWindowContext* const window = windowOf(&view);
-  if (view.drawContext.deferredPending && window && view.drawContext.glib) {
+  LaterPasses& later = walkOf(view).later;
+  if (!later.empty() && window && view.drawContext.glib) {
+    view.currentList->selectPasses(later);
     const uint32_t fromHead = view.paintMode & paint::FromHead;
     view.paintMode |= paint::FromHead;
     {

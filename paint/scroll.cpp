@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <vector>
 
 #include "displaylist/display_list.h"
 #include "draw/projection.h"
@@ -12,6 +11,7 @@
 #include "frame/window_context.h"
 #include "paint/paint.h"
 #include "platform/os.h"
+#include "view/kept.h"
 
 namespace {
 
@@ -45,20 +45,6 @@ int32_t paintStrip(RDView& view, uint32_t mode, uint32_t flags, const Rect& stri
   return paintView(view, {flags, origin, size, progress});
 }
 
-// Where the paint of a list stands, when there is more to paint.
-struct Unpainted {
-  RDView* view;
-  const DisplayEntry* painted;
-
-  // Strips show all elements, the moved picture only the painted ones: the next paint goes on from there.
-  void restore() const {
-    DisplayList& list = *view->currentList;
-    DisplayEntry* entry = painted && list.paintCursor ? list.head : nullptr;
-    while (entry && entry != painted && entry != list.paintCursor) entry = entry->queueNext;
-    list.paintCursor = entry;
-  }
-};
-
 int32_t scrollView(RDView& view, uint32_t from, uint32_t flags, Progress* progress) {
   RDRenderState& state = view.renderState;
   RDWindowContext& window = *view.windowContext;
@@ -68,19 +54,10 @@ int32_t scrollView(RDView& view, uint32_t from, uint32_t flags, Progress* progre
   const Shift x = shiftAlong(state.scrollShift[0], viewport.x, viewport.w, state.scrollShift[0] >= 0);
   const Shift y = shiftAlong(state.scrollShift[1], viewport.y, viewport.h, state.scrollShift[1] < 0);
   if (x.pixels == 0 && y.pixels == 0) return 116;
-  std::vector<Unpainted> unpainted;
-  bool lastPassesMissing = false, elementsMissed = false;
-  const auto look = [&](RDView& place) {
-    const DisplayList& list = *place.currentList;
-    if (list.paintCursor != list.tail) unpainted.push_back({&place, list.paintCursor});
-    lastPassesMissing = lastPassesMissing || place.drawContext.deferredPending;
-    elementsMissed = elementsMissed || !list.missed.empty();
-  };
-  look(view);
-  forEachViewlet(view, look);
+  bool owes = rd_needsPaint(&view);
+  forEachPlace(view, [&](RDView& place) { owes = owes || hasLaterPasses(place); });
   // Nothing of the picture remains, or it does not move along the window's axes, or its grid stays, or it is not whole.
-  if (x.extent <= 0 || y.extent <= 0 || state.plotRotated || state.gridFlags & 0x100 || elementsMissed ||
-      lastPassesMissing) {
+  if (x.extent <= 0 || y.extent <= 0 || state.plotRotated || state.gridFlags & 0x100 || owes) {
     view.paintMode = paint::Restart | paint::MainQueue | paint::FromHead;
     return paintView(view, {flags | picture::Full, nullptr, nullptr, progress});
   }
@@ -88,7 +65,7 @@ int32_t scrollView(RDView& view, uint32_t from, uint32_t flags, Progress* progre
   state.shiftByPixels(x.remainder, y.remainder);
 
   const DamageRecord damage = std::exchange(window.damage, {});
-  constexpr uint32_t mode = paint::NoPresent | paint::MainQueue | paint::Restart;
+  constexpr uint32_t mode = paint::NoPresent | paint::MainQueue | paint::Restart | paint::Part;
   int32_t status = 0;
   Rect columns = {x.strip, viewport.y, x.pixels, viewport.h}, rows = {viewport.x, y.strip, viewport.w, y.pixels};
   addSeam(columns.x, columns.w, viewport.x, viewport.w);
@@ -102,7 +79,7 @@ int32_t scrollView(RDView& view, uint32_t from, uint32_t flags, Progress* progre
         paintStrip(view, stopped ? mode & ~paint::MainQueue : mode, flags, rows, stopped ? nullptr : progress);
     if (!status) status = second;
   }
-  for (const Unpainted& place : unpainted) place.restore();
+  if (status) state.stale.add(columns), state.stale.add(rows);
   window.damage = damage;
   if (damage.accumulate) window.damage.grow(viewport);
 

@@ -91,7 +91,7 @@ bool showsShadows(const RDView& view) {
   if (!(state.attributes & ModeBit::Phong) || view.paintMode & (paint::Metered | paint::WhiteOut | paint::Export))
     return false;
   // Shadows need the depths that such views do without.
-  const bool inOrder = state.listAttributes & ListBit::WithoutDepth || view.currentList->sortedSlot[0];
+  const bool inOrder = state.listAttributes & ListBit::WithoutDepth || view.currentList->queue(0).sorted;
   return !(state.view2d && inOrder) && countCasting(lightsFor(view)) > 0;
 }
 
@@ -113,9 +113,11 @@ int32_t paintWithShadows(RDView& view, RDWindowContext& window, Progress* progre
         view, false, [&](FunctionRef<int32_t()> steps) { return paintInEachLight(paint, transparentSlot, steps); });
   else
     releasePaintState(view, false);
+  walkOf(view).at = list.tail;
+  RDRenderState& top = (view.parent ? view.parent : &view)->renderState;
+  top.startsOver = status != 0;
   // What the host added meanwhile has been in some of the passes only.
-  list.paintCursor = list.tail;
-  list.complete = status == 0 && list.tail == painted;
-  view.renderState.owesRestart |= status != 0;
+  if ((status || list.tail != painted) && !(view.paintMode & paint::Part))
+    top.stale.add(intersection(view.renderState.viewport, top.viewport));
   return status;
 }

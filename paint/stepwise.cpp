@@ -52,7 +52,6 @@ int32_t beginPaintSteps(RDView& view, const PaintJob& job) {
   }
   RDWindowContext& window = *view.windowContext;
   if (window.paintRect != view.renderState.viewport) view.paintMode |= paint::Partial;
-  view.drawContext.fullRepaint = false;
   if (settings().timing) paintTime.start(), timeOcclusion();
   layoutViewlets(view);
   beginFrame(view, window, window.frameKind & picture::Dynamic ? picture::Frame : picture::Full, window.paintRect);
@@ -89,7 +88,6 @@ int32_t beginCapture(RDView& view, bool more) {
   state.displayTolerance2 = settings().dtol * settings().dtol;
   state.applyAttributes(0);
   context.resetPaint();
-  context.fullRepaint = false;
   if (!state.view2d) context.ignoreDepthOffset = false;
   if (alternate) {
     rd_selectAltList(&view);

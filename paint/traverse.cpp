@@ -67,7 +67,6 @@ void deferEntry(RDView& view, const DisplayEntry& entry) {
     if (context.pass.requests[slot]) view.currentList->addToSlot(view, entry, slot);
     context.pass.requests[slot] = 0;
   }
-  context.deferredPending = true;
 }
 
 // These have a pass of their own, whatever the lines and fills beside them need.
@@ -88,21 +87,26 @@ class Traversal {
         context_(view.drawContext),
         state_(view.renderState),
         list_(*view.currentList),
+        walk_(walkOf(view)),
+        slot_(list_.currentSlot),
+        place_(slot_ ? list_.paintCursor : walk_.at),
         window_(window),
         progress_(progress),
-        later_(later) {}
+        later_(later) {
+    list_.selectPasses(walk_.later);
+  }
 
-  int32_t run(DisplayEntry* previous) {
+  int32_t run() {
     if (context_.vectorMode && !later_)
       if (const auto entries = entriesByLayer(view_); !entries.empty()) return runByLayer(entries);
+    if (view_.paintMode & (paint::NoPresent | paint::FromHead)) place_ = nullptr;
     const auto passes = [this, possible = passesGroups()](EntryGroup& group) { return possible && passesOver(group); };
-    forEachEntry(list_, previous, passes, [this](DisplayEntry& entry) {
-      if (entry.record->flags & ElementFlag::HasImage && !askForTiles(view_, entry)) return Walk::Reread;
+    forEachEntry(list_, place_, passes, [this](DisplayEntry& entry) {
+      if (entry.record->flags & ElementFlag::HasImage && !askForTiles(view_, entry, place_)) return comeBack();
       draw(entry);
       return finish(entry);
     });
-    if (!aborted_ && (!later_ || context_.vectorMode)) list_.paintCursor = list_.tail;
-    if (!later_) list_.complete = !aborted_;
+    if (!aborted_ && (!later_ || context_.vectorMode)) place_ = list_.tail;
     return aborted_ ? 100 : 0;
   }
 
@@ -112,11 +116,12 @@ class Traversal {
     for (size_t i = 0; i < entries.size() && !aborted_; ++i) {
       const auto [layer, entry] = entries[i];
       const bool shown = !entry->isDead() && !entry->isHidden();
-      if (shown && (!(entry->record->flags & ElementFlag::HasImage) || askForTiles(view_, *entry))) draw(*entry);
+      if (shown && (!(entry->record->flags & ElementFlag::HasImage) || askForTiles(view_, *entry, place_)))
+        draw(*entry);
       if (i + 1 == entries.size() || entries[i + 1].first != layer) flushAdditive();
       aborted_ = stops(view_, window_, progress_);
+      comeBack();
     }
-    list_.complete = !aborted_;
     return aborted_ ? 100 : 0;
   }
 
@@ -144,7 +149,7 @@ class Traversal {
   void draw(DisplayEntry& entry, Part part = Part::All) {
     ElementRecord& record = *entry.record;
     ClipSetEntry& clipSet = *entry.clipSet;
-    if (!later_ && view_.paintMode & paint::NoPresent) entry.bands = anywhere;
+    if (!later_ && view_.paintMode & (paint::NoPresent | paint::Part)) entry.bands = anywhere;
     if (later_ && !context_.shadowPass && !list_.captureCache &&
         (context_.passKind == PassKind::Additive || context_.passKind >= PassKind::Blend)) {
       record.flags &= static_cast<uint16_t>(~ElementFlag::Held);
@@ -211,11 +216,18 @@ class Traversal {
     const bool last = !entry.queueNext;
     if (!later_ && context_.vectorMode && (last || entry.queueNext->priority & EntryFlag::NewKey)) flushAdditive();
     if (last) return Walk::Next;
-    // The host may change the list while it is asked; the list keeps its cursor valid.
-    list_.paintCursor = &entry;
+    // The host may change the list while it is asked; the list keeps the place valid.
+    place_ = &entry;
     aborted_ = stops(view_, window_, progress_);
     if (context_.immediateElement) flushImmediateElement(view_);
-    return aborted_ ? Walk::Stop : Walk::Reread;
+    return aborted_ ? Walk::Stop : comeBack();
+  }
+
+  // The host may have painted another view with this list.
+  Walk comeBack() {
+    list_.selectPasses(walk_.later);
+    list_.selectSlot(slot_);
+    return Walk::Reread;
   }
 
   // Vector output has one layer: what was deferred follows before elements of another priority.
@@ -233,13 +245,17 @@ class Traversal {
   RDDrawContext& context_;
   RDRenderState& state_;
   DisplayList& list_;
+  PaintWalk& walk_;
+  const uint32_t slot_;
+  DisplayEntry*& place_;
   RDWindowContext* window_;
   Progress* progress_;
   const bool later_;
   bool aborted_ = false;
 };
 
-// Records lie scattered once a drawing was edited, and so does what they hold: half of a walk would be waiting for them.
+// Records lie scattered once a drawing was edited, and so does what they hold: half of a walk would be waiting for
+// them.
 void fetchAhead(const DisplayEntry& next) {
   if (next.queueNext) __builtin_prefetch(next.queueNext->record);
   if (next.record) __builtin_prefetch(next.record->geometry);
@@ -252,8 +268,9 @@ void fetchAhead(const RDGeom* next) {
 
 }  // namespace
 
-void forEachEntry(DisplayList& list, DisplayEntry* previous, FunctionRef<bool(EntryGroup&)> passes,
+void forEachEntry(DisplayList& list, DisplayEntry*& place, FunctionRef<bool(EntryGroup&)> passes,
                   FunctionRef<Walk(DisplayEntry&)> visit) {
+  DisplayEntry* previous = place;
   DisplayEntry* entry = previous ? previous->queueNext : list.head;
   while (entry) {
     if (EntryGroup* group = list.groupOf(*entry)) {
@@ -275,7 +292,7 @@ void forEachEntry(DisplayList& list, DisplayEntry* previous, FunctionRef<bool(En
     }
     const Walk next = entry->isHidden() ? Walk::Next : visit(*entry);
     if (next == Walk::Stop) return;
-    previous = next == Walk::Reread ? list.paintCursor : entry;
+    previous = next == Walk::Reread ? place : entry;
     entry = previous ? previous->queueNext : list.head;
   }
 }
@@ -346,13 +363,8 @@ uint32_t enterElement(RDView& view, ElementRecord& record, ClipSetEntry& clipSet
 }
 
 int32_t traverseElements(RDView* view, RDWindowContext* window, Progress* progress) {
-  DisplayList& list = *view->currentList;
   int32_t status = 0;
-  if (view->paintMode & paint::MainQueue) {
-    const bool fromHead = view->paintMode & (paint::NoPresent | paint::FromHead);
-    Traversal walk(*view, window, progress, false);
-    status = walk.run(fromHead ? nullptr : list.paintCursor);
-  }
+  if (view->paintMode & paint::MainQueue) status = Traversal(*view, window, progress, false).run();
   leaveClips(*view);
   return status;
 }
@@ -361,11 +373,12 @@ int32_t traversePass(RDView* view, RDWindowContext* window, Progress* progress) 
   RDDrawContext& context = view->drawContext;
   DisplayList& list = *view->currentList;
   const uint32_t slot = context.deferredPass;
+  list.selectPasses(walkOf(*view).later);
   context.symbology = nullptr;
   context.currentState = 0;
   context.material = nullptr;
   context.boundTexture = nullptr;
-  const bool inOrder = slot == overlaySlot || list.sortedSlot[slot];
+  const bool inOrder = slot == overlaySlot || list.queue(slot).sorted;
   if (inOrder && context.glib) context.glib->flush();
   const Restore level(context.overlayLevel, context.overlayLevel + inOrder);
 
@@ -373,9 +386,7 @@ int32_t traversePass(RDView* view, RDWindowContext* window, Progress* progress) 
   const uint32_t mode = view->paintMode;
   if (mode & (paint::Export | paint::FromHead) || (slot == 0 && mode & paint::MainQueue)) {
     list.selectSlot(slot);
-    const bool fromHead = mode & (paint::NoPresent | paint::FromHead);
-    Traversal walk(*view, window, progress, true);
-    status = walk.run(fromHead ? nullptr : list.paintCursor);
+    status = Traversal(*view, window, progress, true).run();
   }
   leaveClips(*view);
   for (uint32_t& request : context.pass.requests) request = 0;

@@ -22,19 +22,19 @@ struct Progress {
 
 enum class Walk {
   Next,
-  Reread,  // the list may have changed: the place is its paint cursor
+  Reread,  // the list may have changed: the place was set before
   Stop,
 };
-// Visits the entries after `previous` (null: from the head) that are not hidden, and reclaims dead ones on the way.
-// Groups of them that need no visit are passed over.
-void forEachEntry(DisplayList& list, DisplayEntry* previous, FunctionRef<bool(EntryGroup&)> passes,
+// Visits the entries after a place (null: from the head) that are not hidden, and reclaims dead ones on the way. Groups
+// of them that need no visit are passed over. The list keeps the place valid.
+void forEachEntry(DisplayList& list, DisplayEntry*& place, FunctionRef<bool(EntryGroup&)> passes,
                   FunctionRef<Walk(DisplayEntry&)> visit);
 
 // The entries of a view from the farthest layer to the nearest, each with its layer, those of one layer as they were
 // assigned: so vector output has to deliver them. Empty when they stand like that in the queue.
 std::vector<std::pair<double, DisplayEntry*>> entriesByLayer(const RDView& view);
 
-// Draws the entries of the current list: 0, or 100 when the host or a stop request ended it; the bookmark then says
+// Draws the entries of the current list: 0, or 100 when the host or a stop request ended it; the view's walk then says
 // where the next paint goes on.
 int32_t traverseElements(RDView* view, RDWindowContext* window, Progress* progress);
 // Draws what was deferred to the pass that the draw context is set to. Without a window no stop request is heeded.
@@ -63,8 +63,8 @@ inline bool belongsTo(Part part, const RDDrawContext& context, RDGeom& geometry)
 void drawGeometry(RDView& view, const ElementRecord& record, Part part = Part::All);
 
 // Images of many levels, in entries whose record is flagged HasImage. First the host is asked for the tiles that are
-// missing; false when it took the entry away meanwhile, or the whole list.
-bool askForTiles(RDView& view, DisplayEntry& entry);
+// missing; false when it took the entry away meanwhile, or the whole list. The place of the walk moves with it.
+bool askForTiles(RDView& view, DisplayEntry& entry, DisplayEntry*& place);
 void drawImageTiles(RDView& view, DisplayEntry& entry, MultiResImage& image);
 // Draws the geometry of such an entry, which is set up.
 void drawWithImages(RDView& view, DisplayEntry& entry, Part part = Part::All);

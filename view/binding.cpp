@@ -112,6 +112,7 @@ void shareLists(const RDView& source, RDView& target) {
   target.drawContext.resetPaint();
   target.drawContext.lights = source.drawContext.lights;  // its own ones may go with its list
   target.drawContext.colourTable = source.drawContext.colourTable;
+  forgetLists(target);
   target.mainList = source.mainList;
   target.altList = source.altList;
   target.currentList = source.currentList;

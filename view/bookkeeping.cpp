@@ -1,5 +1,7 @@
 // What is left to paint, the ids in a view, and its attribute words.
 
+#include <utility>
+
 #include "displaylist/display_list.h"
 #include "frame/window_context.h"
 #include "rendara/view.h"
@@ -10,13 +12,21 @@ namespace {
 
 void setBookmark(const RDView& view, bool painted) {
   DisplayList& list = *view.currentList;
+  ShownList& shown = list.shownIn(view);
   list.paintCursor = painted ? list.tail : nullptr;
-  list.missed.clear();
+  // After a search all is as it was before.
+  const Bookmark before = std::exchange(shown.mark, painted ? Bookmark::None : Bookmark::Unpainted);
+  if (!painted || before == Bookmark::Searched) return;
+  shown.whole.at = list.tail;
+  shown.whole.begun = shown.whole.done = true;
+  shown.missed.clear();
 }
 
 bool hasUnpainted(const RDView& view) {
   const DisplayList& list = *view.currentList;
-  return list.paintCursor != list.tail || !list.missed.empty() || view.renderState.owesRestart;
+  const ShownList& shown = view.currentList->shownIn(view);
+  if (shown.mark != Bookmark::None) return list.head;
+  return shown.whole.at != list.tail || !shown.missed.empty();
 }
 
 }  // namespace
@@ -29,7 +39,8 @@ void rd_bookmark(RDView* view, uint32_t viewlets, uint32_t on) {
 
 int32_t rd_needsPaint(RDView* view) {
   if (!isLive(view)) return 0;
-  bool needed = hasUnpainted(*view) || (view->windowContext && view->windowContext->isLost());
+  bool needed = hasUnpainted(*view) || !view->renderState.stale.empty() || !isEmpty(view->renderState.part) ||
+                (view->windowContext && view->windowContext->isLost());
   if (view->windowContext) forEachViewlet(*view, [&](RDView& viewlet) { needed = needed || hasUnpainted(viewlet); });
   return needed;
 }
@@ -39,6 +50,7 @@ int32_t rd_findElementIDsInView(RDView* view, const uint32_t* clips, uint32_t ki
   DisplayList& list = *view->currentList;
   const uint32_t wanted = kind == 1 ? EntryFlag::Hidden : kind == 2 ? EntryFlag::Highlighted : 0u;
   uint32_t count = 0;
+  list.search(*view);
   DisplayEntry* previous = list.paintCursor;
   DisplayEntry* entry = previous ? previous->queueNext : list.head;
   while (entry) {

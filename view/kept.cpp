@@ -36,17 +36,11 @@ bool hasTransientTarget(const RDView& view) {
   return (view.mainList && view.mainList->captureCache) || (view.altList && view.altList->captureCache);
 }
 
-// Whether another view still has to draw records that wait for their deletion.
-bool othersHoldRecords(const RDView& self) {
-  const auto holds = [&](const RDView& view) {
-    return &view != &self && (view.drawContext.deferredPending || hasTransientTarget(view));
-  };
-  for (const RDView* view = firstTopLevelView(); view; view = view->next) {
-    if (holds(*view)) return true;
-    for (const RDView* viewlet = view->firstViewlet; viewlet; viewlet = viewlet->nextSibling)
-      if (holds(*viewlet)) return true;
-  }
-  return false;
+// Whether some paint or capture still has to draw records that wait for their deletion.
+bool recordsAreHeld() {
+  bool held = false;
+  forEachDisplayList([&](DisplayList& list) { held = held || list.captureCache || list.hasLaterPasses(); });
+  return held;
 }
 
 }  // namespace
@@ -79,15 +73,26 @@ void recordElement(RDView& view, ElementRecord* element, uint32_t captureId, Sym
     assign(element->id);
     element->cache->inPaint = true;
     context.pass.requests[slot] = 0;
-    context.deferredPending = true;
   }
   list.selectSlot(current);
 }
 
+PaintWalk& walkOf(const RDView& view, uint32_t mode) {
+  ShownList& shown = view.currentList->shownIn(view);
+  return mode & paint::Export ? shown.output : mode & paint::Part ? shown.part : shown.whole;
+}
+
+void forgetLists(const RDView& view) {
+  for (DisplayList* list : {view.mainList.get(), view.altList.get()})
+    if (list) list->forget(view);
+}
+
 void requestDeferredSlots(RDView* view) {
   const RDDrawContext& context = view->drawContext;
-  if (view->paintMode & paint::SlotsReady || context.locate.mode) return;
+  if (context.locate.mode) return;
   DisplayList& list = *view->currentList;
+  list.selectPasses(walkOf(*view).later);
+  if (view->paintMode & paint::SlotsReady) return;
   list.requestTemporarySlot(additiveSlot);
   if (!context.vectorMode) {
     if (context.sortDeferred) {
@@ -104,23 +109,19 @@ void releasePaintState(RDView& view, bool resetCaches) {
   view.drawContext.symbology = nullptr;
   view.drawContext.resolvedList = {};
   DisplayList& list = *view.currentList;
-  if (view.drawContext.deferredPending) {
-    if (!list.captureCache) {
-      for (uint32_t slot = 1; slot < EntrySlots::count; ++slot)
-        for (const DisplayEntry* entry = list.queue(slot).head; entry; entry = entry->queueNext)
-          if (entry->record) entry->record->flags &= uint16_t(~ElementFlag::Held);
-    }
-    view.drawContext.deferredPending = false;
-    if (!hasTransientTarget(view)) {
-      forgetModes(view.renderState);
-      if (!othersHoldRecords(view)) flushDeferredDeletes();
-    }
-  }
+  LaterPasses& later = walkOf(view).later;
+  list.selectSlot(0);
+  list.selectPasses(later);
+  const bool held = !later.empty();
+  if (held && !list.captureCache) list.letGo();
   list.clips.dropTemporary();
   view.drawContext.deferredPass = 0;
   list.emptyTemporarySlots();
-  if (resetCaches && list.scratchCache && !list.captureCache) list.scratchCache->reset();
+  const bool waits = list.shownIn(view).hasLaterPasses();  // for other paints of the view
+  if (held && !waits && !hasTransientTarget(view)) forgetModes(view.renderState);
+  if (held && !recordsAreHeld()) flushDeferredDeletes();
+  if (resetCaches && !list.hasLaterPasses() && list.scratchCache && !list.captureCache) list.scratchCache->reset();
   clearCachePaintFlags();
-  freeViewTransientTextures(&view);
+  if (!waits) freeViewTransientTextures(&view);
   view.paintMode &= ~paint::SlotsReady;
 }

@@ -4,6 +4,7 @@
 #include <cstdint>
 
 #include "displaylist/element.h"
+#include "displaylist/entries.h"
 #include "draw/view_record.h"
 
 // The element that takes what is drawn at once and cannot be painted now.
@@ -14,7 +15,17 @@ void flushImmediateElement(RDView& view);
 // Lists a finished element for the capture, or for the later passes that its parts asked for.
 void recordElement(RDView& view, ElementRecord* element, uint32_t captureId, SymbologyKey key, const double* depth);
 
+// How far a view has come in its current list: in its window, in a part that is painted anew, or in an export, as the
+// mode of the paint says.
+PaintWalk& walkOf(const RDView& view, uint32_t mode);
+inline PaintWalk& walkOf(const RDView& view) { return walkOf(view, view.paintMode); }
+// Whether the window's view still has something for the last passes.
+inline bool hasLaterPasses(const RDView& view) { return !walkOf(view, 0).later.empty(); }
+
+// What the lists of a view know of it ends.
+void forgetLists(const RDView& view);
+
 // Marks the slots of the current list that deferred entries go to, once a paint.
 void requestDeferredSlots(RDView* view);
-// Drops what the last frame kept; with a cache reset also its deferred entries.
+// Drops what the paint has left for its later passes; with a cache reset also what was drawn at once for them.
 void releasePaintState(RDView& view, bool resetCaches);

@@ -113,7 +113,7 @@ int32_t rd_removeElementIDFromView(RDView* view, uint32_t id, const uint32_t* cl
   if (!to || !to->currentList) return 0;
   DisplayList& list = *to->currentList;
   const auto chosen = [&](const DisplayEntry& entry) { return entry.id == id && matches(entry, clip_ids); };
-  if (to->drawContext.deferredPending) list.removeFromPaint(id, chosen);  // nor is it drawn in a later pass
+  list.removeFromPaints(id, chosen);  // nor is it drawn in a later pass
   return list.remove(id, chosen);
 }
 

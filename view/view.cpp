@@ -14,6 +14,7 @@
 #include "rendara/view.h"
 #include "resources/texture.h"
 #include "system/settings.h"
+#include "view/kept.h"
 
 namespace {
 
@@ -67,6 +68,7 @@ RDView::RDView() {
 RDView::~RDView() {
   forEachViewlet(*this, [](RDView& viewlet) { delete &viewlet; });
   freeViewTransientTextures(this, true);
+  forgetLists(*this);
   delete drawContext.displayContext;
   liveViews().erase(this);
 }

@@ -147,7 +147,7 @@ class Host {
       for (uint32_t slot = 0; slot < EntrySlots::count; ++slot) {
         const DisplayEntry* last = nullptr;
         for (DisplayEntry* e = list.queue(slot).head; e; last = e, e = e->queueNext) {
-          ASSERT_TRUE(!last || !list.sortedSlot[slot] || last->sortKey <= e->sortKey);
+          ASSERT_TRUE(!last || !list.queue(slot).sorted || last->sortKey <= e->sortKey);
           if (e->isDead()) continue;
           ASSERT_NE(e->matSymb, nullptr);
           clipVisibility(view->renderState, *e);
@@ -187,8 +187,7 @@ class Host {
         if (!cacheOfElement(element)) return;
         list.requestTemporarySlot(1 + pick(3));
         list.selectSlot(1 + pick(3));
-        if (list.temporarySlot[list.currentSlot])
-          assignElementToList(view, element, pick(12), pick(2), nullptr, AssignFlag::Transient);
+        if (list.temporary) assignElementToList(view, element, pick(12), pick(2), nullptr, AssignFlag::Transient);
         return list.selectSlot(0);
       case 1:
         for (DisplayEntry *previous = nullptr, *e = list.head; e;)

@@ -7,6 +7,7 @@
 #include "base/restore.h"
 #include "displaylist/display_list.h"
 #include "tests/view/scene.h"
+#include "view/kept.h"
 #include "view/view.h"
 
 namespace {
@@ -97,7 +98,7 @@ struct Town : Scene {
     const Restore options(state.edge.hiddenOptions, each ? uint16_t(EdgeOption::Width) : state.edge.hiddenOptions);
     Seen seen;
     rd_paint(view, 9, nullptr, nullptr, 1);
-    seen.owesLaterPasses = view->drawContext.deferredPending;
+    seen.owesLaterPasses = hasLaterPasses(*view);
     rd_paintLast(view, 9, nullptr, nullptr);
     seen.picture = picture();
     const Restore culling(state.rangeCulling, !each);
@@ -132,10 +133,10 @@ TEST(Groups, AreVisitedOnceAnElementOutOfSightIsHighlighted) {
     rd_setHighlightMode(scene.view, 0, 2, nullptr, nullptr);
     RDElement* const far = scene.square(red, 900, 900);
     scene.paint();
-    EXPECT_FALSE(scene.view->drawContext.deferredPending);
+    EXPECT_FALSE(hasLaterPasses(*scene.view));
     highlight(scene, far);
     scene.paint();
-    EXPECT_TRUE(scene.view->drawContext.deferredPending);
+    EXPECT_TRUE(hasLaterPasses(*scene.view));
   }
 }
 

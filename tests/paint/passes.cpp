@@ -7,6 +7,7 @@
 #include "paint/paint.h"
 #include "tests/support/recording_glib.h"
 #include "tests/view/scene.h"
+#include "view/kept.h"
 #include "view/view.h"
 
 namespace {
@@ -21,14 +22,13 @@ std::string passes(std::initializer_list<uint32_t> slots) {
   for (const uint32_t slot : slots) {
     list.requestTemporarySlot(slot);
     list.addToSlot(view, *list.queue(0).head, slot);
-    view.drawContext.deferredPending = true;
   }
   RecordingGlib glib;
   {
     const Restore backEnd(view.drawContext.glib, &glib);
     EXPECT_EQ(paintDeferredPasses(view, true), 0);
   }
-  EXPECT_FALSE(view.drawContext.deferredPending);
+  EXPECT_FALSE(hasLaterPasses(view));
   EXPECT_EQ(list.currentSlot, 0u);
   for (uint32_t slot = 1; slot < 4; ++slot) EXPECT_EQ(list.queue(slot).head, nullptr);
   EXPECT_EQ(rdi_endPaint(&view), 0);

@@ -1,0 +1,198 @@
+// What a window still owes its host. Elements that can go on top of the picture are painted when it is their turn; for
+// all others their place becomes stale, and is painted anew, cut to it, once the rest is done.
+
+#include "base/restore.h"
+#include "displaylist/display_list.h"
+#include "draw/projection.h"
+#include "frame/window_context.h"
+#include "paint/paint.h"
+#include "paint/ranges.h"
+#include "resources/symbology.h"
+#include "view/kept.h"
+
+namespace {
+
+template <class F>
+bool anyPlace(RDView& view, F f) {
+  bool any = false;
+  forEachPlace(view, [&](RDView& place) { any = any || f(place); });
+  return any;
+}
+
+ShownList& shownBy(const RDView& view) { return view.currentList->shownIn(view); }
+
+bool isOver(const PaintWalk& walk) { return walk.begun && walk.done; }
+// Whether the paint of the whole window has not come to its end yet.
+bool isStopped(RDView& view) {
+  return anyPlace(view, [](RDView& place) { return !isOver(shownBy(place).whole); });
+}
+
+// Where the entries lie that a view has not shown yet: those that were missed, and all after the painted ones.
+void addPlaces(RDView& view, const ShownList& shown, bool appended, AreaList& areas) {
+  DisplayList& list = *view.currentList;
+  RDDrawContext& context = view.drawContext;
+  const Rect& own = view.renderState.viewport;
+  if (shown.missed.size() == ShownList::mostMissed || showsShadows(view) || !view.renderState.rangeCulling)
+    return areas.add(own);
+  context.resetPaint();
+  DamageRecord region;
+  const Restore damage(context.damageRecord, &region);
+  const auto add = [&](DisplayEntry& entry) {
+    if (entry.isDead() || entry.isHidden()) return;
+    const ElementRecord& record = *entry.record;
+    useSymbology(context, resolveSymbology(context, entry.matSymb, false));
+    Vec3d origin = record.origin;
+    if (record.is2d())
+      origin.z = (entry.priority & EntryFlag::ElementDepth ? entry.value() : origin.z) + entry.clipSet->depthOffset;
+    context.prepareElement(entry.clipSet, &origin.x);
+    region.valid = false;
+    classifyRange(record, context);
+    if (!region.valid) return;
+    const int32_t x = toPixel(region.x0) - 1, y = toPixel(region.y0) - 1;
+    areas.add(intersection({x, y, toPixel(region.x1) + 2 - x, toPixel(region.y1) + 2 - y}, own));
+  };
+  for (const uint32_t id : shown.missed) list.forEachOf(id, add);
+  if (!appended) return;
+  for (DisplayEntry* e = shown.whole.at ? shown.whole.at->queueNext : list.head; e; e = e->queueNext) {
+    if (!areas.empty() && contains(areas.back(), own)) return;
+    add(*e);
+  }
+}
+
+// Makes stale where elements lie that would come too late on top of the picture, or all new ones.
+void findStale(RDView& view, bool all) {
+  std::vector<RDView*> places;
+  forEachPlace(view, [&](RDView& place) { places.push_back(&place); });
+  AreaList found;
+  bool covered = false;  // by something that has been painted
+  for (size_t i = places.size(); i-- > 0;) {
+    RDView& place = *places[i];
+    ShownList& shown = shownBy(place);
+    if (!shown.whole.begun) continue;
+    DisplayEntry* const tail = place.currentList->tail;
+    const bool late = shown.whole.done && (all || shown.glass || covered || showsShadows(place));
+    const bool appended = late && shown.whole.at != tail;
+    if (appended || !shown.missed.empty()) addPlaces(place, shown, appended, found);
+    if (appended) shown.whole.at = tail;
+    if (appended && shown.mark == Bookmark::None) place.currentList->paintCursor = tail;
+    shown.missed.clear();
+    covered = true;
+  }
+  for (const Rect& area : found) view.renderState.stale.add(intersection(area, view.renderState.viewport));
+}
+
+// The host said that nothing counts as painted: all comes once more.
+void heedBookmarks(RDView& view) {
+  forEachPlace(view, [](RDView& place) {
+    ShownList& shown = shownBy(place);
+    if (std::exchange(shown.mark, Bookmark::None) == Bookmark::None) return;
+    releasePaintState(place, true);
+    shown.whole.at = nullptr;
+  });
+}
+
+// Goes on with what of the window was begun anew, or begins it.
+int32_t renew(RDView& view, const PaintJob& job, Rect area, bool begin) {
+  RDRenderState& state = view.renderState;
+  const bool stopped = isStopped(view);
+  if (begin) {
+    // What waits for the last passes would come over the part once more.
+    if (!stopped && anyPlace(view, hasLaterPasses)) {
+      view.paintMode = paint::FromHead;
+      if (const int32_t status = paintView(view, {(job.flags & ~picture::Dynamic) | picture::Full})) return status;
+    }
+    if (!stopped) findStale(view, true);
+    state.stale.add(state.part);
+    state.stale.remove(area);
+    state.part = area;
+  }
+  const double origin[] = {double(area.x), double(area.y)}, size[] = {double(area.w), double(area.h)};
+  view.paintMode = paint::MainQueue | paint::Part | (begin ? paint::Restart : 0u);
+  const int32_t status = paintView(view, {job.flags, origin, size, job.progress});
+  const bool goesOn = anyPlace(view, [](RDView& place) {
+    const PaintWalk& part = shownBy(place).part;
+    return !part.begun || part.at != place.currentList->tail;
+  });
+  if (status == 100 && goesOn && !state.startsOver) return status;
+  state.part = {};
+  const bool over = !anyPlace(view, [](RDView& place) { return !isOver(shownBy(place).part); });
+  // What the paint of the whole window has still to come to will lie over it.
+  if (!over || stopped) state.stale.add(area);
+  if (!stopped) findStale(view, true);  // what came meanwhile
+  return status;
+}
+
+}  // namespace
+
+void beginAnew(RDView& view) {
+  forEachPlace(view, [](RDView& place) {
+    ShownList& shown = shownBy(place);
+    for (const uint32_t mode : {uint32_t(paint::Part), 0u}) {
+      const Restore own(place.paintMode, mode);
+      releasePaintState(place, true);
+      PaintWalk& walk = walkOf(place);
+      walk.at = nullptr;
+      walk.begun = walk.done = false;
+    }
+    shown.glass = false;
+    shown.mark = Bookmark::None;
+    shown.missed.clear();
+  });
+  view.renderState.stale.clear();
+  view.renderState.part = {};
+  view.renderState.startsOver = false;
+}
+
+void beginBlank(RDView& view) {
+  beginAnew(view);
+  PaintWalk& walk = shownBy(view).whole;
+  walk.begun = walk.done = true;
+}
+
+void beginPart(RDView& view) {
+  forEachPlace(view, [](RDView& place) {
+    const Restore own(place.paintMode, uint32_t(paint::Part));
+    releasePaintState(place, true);
+    PaintWalk& walk = walkOf(place);
+    walk.at = nullptr;
+    walk.begun = walk.done = false;
+  });
+  view.renderState.startsOver = false;
+}
+
+int32_t paintPart(RDView& view, const PaintJob& job, const Rect& area) { return renew(view, job, area, true); }
+
+int32_t paintOn(RDView& view, const PaintJob& job) {
+  RDRenderState& state = view.renderState;
+  const Rect window = state.viewport, asked = requestRect(state, job.origin, job.size);
+  const auto restart = [&] {
+    view.paintMode = paint::MainQueue | paint::Restart;
+    return paintView(view, job);
+  };
+  if (!shownBy(view).whole.begun || view.windowContext->isLost()) return asked == window ? restart() : paintPart(view, job, asked);
+  heedBookmarks(view);
+  if (asked != window) {
+    if (isStopped(view)) return paintPart(view, job, asked);
+    findStale(view, true);
+    AreaList areas;
+    for (const Rect& area : state.stale) areas.add(intersection(area, asked));
+    if (areas.empty()) return paintView(view, job);
+    for (const Rect& area : areas)
+      if (const int32_t status = paintPart(view, job, area)) return status;
+    return 0;
+  }
+  if (!isEmpty(state.part))
+    if (const int32_t status = renew(view, job, state.part, false)) return status;
+  findStale(view, false);
+  const bool more = isStopped(view) ||
+                    anyPlace(view, [](RDView& place) { return shownBy(place).whole.at != place.currentList->tail; });
+  if (more || state.stale.empty()) {
+    view.paintMode = paint::MainQueue;
+    if (const int32_t status = paintView(view, job)) return status;
+  }
+  for (const Rect& area : AreaList(state.stale)) {
+    if (area == window) return restart();
+    if (const int32_t status = paintPart(view, job, area)) return status;
+  }
+  return 0;
+}
