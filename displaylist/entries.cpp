@@ -346,7 +346,7 @@ bool EntrySlots::remove(uint32_t id, FunctionRef<bool(const DisplayEntry&)> chos
 }
 
 void EntrySlots::removeFromPaints(uint32_t id, FunctionRef<bool(const DisplayEntry&)> chosen) {
-  inEachPaint([&] { removeChosen(passes_->ids, id, chosen); });
+  if (hasLaterPasses()) inEachPaint([&] { removeChosen(passes_->ids, id, chosen); });
 }
 
 // Nothing leads from an entry to the one before it, so it stays in the queue, dead, until that one is removed or a walk
@@ -364,7 +364,7 @@ DisplayEntry* EntrySlots::removeChosen(EntryIds& ids, uint32_t id, FunctionRef<b
     }
   }
   if (kept) ids.insert(kept, lastKept);
-  if (removed && &ids == &ids_) runs_.erase(id);
+  if (removed && &ids == &ids_) runs_.erase(id), alter();
   DisplayEntry* first = nullptr;
   while (removed) {
     first = std::exchange(removed, removed->hashNext);

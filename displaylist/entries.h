@@ -129,10 +129,11 @@ enum class Bookmark { None, Unpainted, Searched };
 // What one view shows of a list. The list keeps it valid while entries come and go; paints do the rest.
 struct ShownList {
   const RDView* view;
-  PaintWalk whole;     // in its window, but for what is stale there and for the part
-  PaintWalk part;      // in the part of the window that is being painted anew
-  PaintWalk output;    // of exports
-  bool glass = false;  // later passes have drawn: new elements would lie over that, not behind it
+  PaintWalk whole;       // in its window, but for what is stale there and for the part
+  PaintWalk part;        // in the part of the window that is being painted anew
+  PaintWalk output;      // of exports
+  bool glass = false;    // later passes have drawn: new elements would lie over that, not behind it
+  bool altered = false;  // elements went, were hidden or came back: so did their shadows, wherever they lie
   Bookmark mark = Bookmark::None;
   std::vector<uint32_t> missed;  // ids that were assigned again, or into the middle of a sorted queue
 
@@ -162,6 +163,10 @@ class EntrySlots : public EntryQueue {
   bool hasLaterPasses();
   ShownList& shownIn(const RDView& view);
   void forget(const RDView& view);
+  // Elements went, were hidden or came back.
+  void alter() {
+    for (ShownList& shown : shown_) shown.altered = true;
+  }
   // The host looks for something from its bookmark on.
   void search(const RDView& view) {
     if (Bookmark& mark = shownIn(view).mark; mark != Bookmark::None) mark = Bookmark::Searched;

@@ -127,6 +127,7 @@ enum : uint32_t {
   AdjustTexture = 0x200,
   Furniture = 0x400,
   Contrast = 0x800,
+  Highlighted = 0x1000,  // without a highlight mode: only icons show it
   ConstantColour = 0xC02,
 };
 }

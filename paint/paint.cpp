@@ -1,10 +1,10 @@
 // The paint driver: one call of the host becomes one frame of a view with its viewlets.
 
 #include "paint/paint.h"
-#include "paint/background.h"
 #include "draw/projection.h"
 #include "frame/luminance.h"
 #include "frame/present.h"
+#include "paint/background.h"
 #include "paint/ranges.h"
 #include "view/kept.h"
 
@@ -72,6 +72,28 @@ bool choosePainted(RDView& view, const Rect& area) {
   return choose(view, !covered) || any;
 }
 
+// What is painted into a picture gets the exposure that the picture began with; the next one is measured anew.
+class KeptExposure {
+ public:
+  explicit KeptExposure(RDView& view)
+      : tone_(view.renderState.tone),
+        measured_(tone_.current),
+        keeps_((view.paintMode & (paint::Restart | paint::Part)) != paint::Restart) {
+    if (!keeps_ && !tone_.current) tone_.scale = 0;
+    if (keeps_ && tone_.scale > 0) tone_.current = 1;
+  }
+  ~KeptExposure() {
+    if (keeps_) tone_.current = measured_;
+  }
+  KeptExposure(const KeptExposure&) = delete;
+  KeptExposure& operator=(const KeptExposure&) = delete;
+
+ private:
+  ToneTerms& tone_;
+  const uint16_t measured_;
+  const bool keeps_;
+};
+
 // What a restart makes of the paints before it.
 void restart(RDView& view, const Rect& area) {
   if (!(view.paintMode & paint::MainQueue)) {
@@ -81,7 +103,10 @@ void restart(RDView& view, const Rect& area) {
       view.renderState.stale.add(area);
     return;
   }
-  view.paintMode& paint::Part ? beginPart(view) : beginAnew(view);
+  if (view.paintMode & paint::Part)
+    beginPart(view);
+  else
+    beginAnew(view);
   walkOf(view).begun = true;  // behind viewlets, too, that are painted before it
 }
 
@@ -195,6 +220,7 @@ int32_t paintView(RDView& view, const PaintJob& job) {
   if (view.paintMode & paint::Restart) restart(view, window.paintRect);
   if (choosePainted(view, window.paintRect)) {
     beginFrame(view, window, dynamic ? picture::Frame : picture::Full, window.paintRect);
+    const KeptExposure exposure(view);
     status = paintElements(view, window, job.progress);
   } else {
     view.frameOpen = false;  // nothing to end

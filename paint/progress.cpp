@@ -69,6 +69,7 @@ void findStale(RDView& view, bool all) {
     RDView& place = *places[i];
     ShownList& shown = shownBy(place);
     if (!shown.whole.begun) continue;
+    if (std::exchange(shown.altered, false) && showsShadows(place)) found.add(place.renderState.viewport);
     DisplayEntry* const tail = place.currentList->tail;
     const bool late = shown.whole.done && (all || shown.glass || covered || showsShadows(place));
     const bool appended = late && shown.whole.at != tail;
@@ -99,7 +100,10 @@ int32_t renew(RDView& view, const PaintJob& job, Rect area, bool begin) {
     // What waits for the last passes would come over the part once more.
     if (!stopped && anyPlace(view, hasLaterPasses)) {
       view.paintMode = paint::FromHead;
-      if (const int32_t status = paintView(view, {(job.flags & ~picture::Dynamic) | picture::Full})) return status;
+      if (const int32_t status = paintView(view, {(job.flags & ~picture::Dynamic) | picture::Full})) {
+        state.stale.add(area);
+        return status;
+      }
     }
     if (!stopped) findStale(view, true);
     state.stale.add(state.part);
@@ -134,7 +138,7 @@ void beginAnew(RDView& view) {
       walk.at = nullptr;
       walk.begun = walk.done = false;
     }
-    shown.glass = false;
+    shown.glass = shown.altered = false;
     shown.mark = Bookmark::None;
     shown.missed.clear();
   });

@@ -326,7 +326,8 @@ void followClipSet(RDView& view, const ClipSetEntry& clipSet) {
 
 uint32_t overrideRequest(const RDDrawContext& context, bool highlighted) {
   const uint32_t constant = context.requestedState & state::ConstantColour;
-  return constant || !highlighted ? constant : uint32_t(state::Override);
+  if (constant || !highlighted) return constant;
+  return context.renderState->highlightSymbology ? uint32_t(state::Override) : uint32_t(state::Highlighted);
 }
 
 uint32_t enterElement(RDView& view, ElementRecord& record, ClipSetEntry& clipSet, DisplayEntry* entry,

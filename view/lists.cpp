@@ -105,6 +105,7 @@ int32_t rd_selectElementIDsInView(RDView* view, uint32_t count, const uint32_t* 
       entry.select(flags);
       changed = 1;
     });
+  if (changed) list->alter();
   return changed;
 }
 

@@ -80,10 +80,10 @@ RD_API int32_t rd_collapseViewletZ(RDView* view, int32_t on);
    the eye sees them: mirrored ones show nothing) and the near corner in front of the first; `fraction` is the size of
    the near side, 1 in a parallel view. Points of the `2d` form, too, have three coordinates. The result tells what
    changed since the last frame: 0 nothing; 110 the picture only moved, and rd_scroll shows it, to a whole pixel, with
-   the parts that came into view; 111 the eye moved, 112 the view turned, 113 anything else; 114 too deep for
-   perspective, now parallel; 15 refused, as are all views below 0.0032 units. Scrolls return 116 when less than a pixel
-   moved. The distances of rd_defineCamera count from the eye along its direction; the near one is above 0, and what
-   lies before it is not seen. */
+   the parts that came into view, or all while something is still to paint; 111 the eye moved, 112 the view turned, 113
+   anything else; 114 too deep for perspective, now parallel; 15 refused, as are all views below 0.0032 units. Scrolls
+   return 116 when less than a pixel moved. The distances of rd_defineCamera count from the eye along its direction; the
+   near one is above 0, and what lies before it is not seen. */
 RD_API int32_t rd_defineFrustum(RDView* view, const double* p0, const double* p1, const double* p2, const double* p3,
                                 double fraction);
 RD_API int32_t rd_defineFrustum2d(RDView* view, const double* p0, const double* p1, const double* p2, const double* p3);
@@ -144,14 +144,15 @@ RD_API void rdi_displayGrid(RDView* view, const float* colour);
 /* Painting. Flags: 1 shows the picture in the window; with it 8 for a finished picture (9), or 2 for one of many in a
    movement (3). A finished picture gets its transparent elements from a following rd_paintLast; rd_paintFrame paints
    all at once. With `restart` 0 only elements are painted that were assigned since, or left over by a stopped paint; in
-   Phong display that begins anew, and rd_timedPaint gives it more time than it had. `origin` and `size` limit the paint
-   to a rectangle of pixels and may be null. The origin is its top left corner; of rd_plotTile and rdi_beginPaintPlot it
-   is the bottom left one, counted from the bottom of the page. The tile is put into the top left corner of the device
-   context. rd_paintExportPlot2 delivers element after element, edges after fills, also what lies behind something. Its
-   flags: 2 pictures show the background around and through them; 0x10 images, 0x20 mosaics, 0x40 rasters drawn at once
-   are put in by the host, who gets a clip path, their corners and no pixels; 0x100 all rows of pieces run from left to
-   right. Each callback may be null: without `clip` filled clips hide nothing. curves2, polygons2 and mesh are never
-   called. */
+   Phong display that begins anew, and rd_timedPaint gives it more time than it had. Where elements were removed, hidden
+   or highlighted, the host paints anew. `origin` and `size` limit the paint to a rectangle of pixels and may be null: a
+   part of the window shows its transparent elements at once, and rd_paintLast paints all that wait, but none before a
+   stopped paint has come to its end. The origin is its top left corner; of rd_plotTile and rdi_beginPaintPlot it is the
+   bottom left one, counted from the bottom of the page. The tile is put into the top left corner of the device context.
+   rd_paintExportPlot2 delivers element after element, edges after fills, also what lies behind something. Its flags: 2
+   pictures show the background around and through them; 0x10 images, 0x20 mosaics, 0x40 rasters drawn at once are put
+   in by the host, who gets a clip path, their corners and no pixels; 0x100 all rows of pieces run from left to right.
+   Each callback may be null: without `clip` filled clips hide nothing. curves2, polygons2 and mesh are never called. */
 RD_API int32_t rd_paint(RDView* view, uint32_t flags, const double* origin, const double* size, int32_t restart);
 RD_API int32_t rd_paintCB(RDView* view, uint32_t flags, const double* origin, const double* size, int32_t restart,
                           RDProgressCallback callback);
@@ -226,12 +227,12 @@ RD_API void rdi_displayLocateCursor(RDView* view, const double* centre, double r
    pixel and a half farther away is found too. Where depth does not decide, as in a plan, the last find is on top.
    rd_locate looks at the elements of the last whole picture in the order of their assignment and goes on after its last
    find: call rd_bookmark(view, 0, 0) before the first try at a point, and rd_bookmark(view, 0, 1) after the last, or
-   the next paint without restart begins there. rdi_locateElement delivers points of one element in world coordinates,
-   three doubles for each hit; with maximum 1 it is the nearest; on fills and wide lines that is the nearest point that
-   is painted. `clips` gets the ids of the clips around the find, the innermost first, and a 0 where there is room. An
-   element that is shown under a transform is located between rdi_pushTransClip with that transform and rd_popTransClip.
-   Points of rd_addPoints and rd_addPointStrip are not found. So the element in front is found, when `ahead` is the
-   direction in which the eye looks:
+   the next paint without restart paints all again. rdi_locateElement delivers points of one element in world
+   coordinates, three doubles for each hit; with maximum 1 it is the nearest; on fills and wide lines that is the
+   nearest point that is painted. `clips` gets the ids of the clips around the find, the innermost first, and a 0 where
+   there is room. An element that is shown under a transform is located between rdi_pushTransClip with that transform
+   and rd_popTransClip. Points of rd_addPoints and rd_addPointStrip are not found. So the element in front is found,
+   when `ahead` is the direction in which the eye looks:
      for (rd_bookmark(view, 0, 0); (e = rd_locate(view, point, 3, 0, 0, 0));)
        if (rdi_locateElement(view, e, point, 3, 1, p, 0) &&
            (!front || (p[0] - q[0]) * ahead[0] + (p[1] - q[1]) * ahead[1] + (p[2] - q[2]) * ahead[2] < 0))
@@ -297,8 +298,9 @@ RD_API uint32_t rdi_checkOcclusion(RDView* view, uint32_t count, const double* b
 
 /* What was painted, and what is left to paint. rd_haveRegion gives the rectangle that elements were drawn in since
    rd_accumulateRegion was switched on, 0 when there were none. rd_needsPaint is 1 while elements were assigned that no
-   paint has shown yet, also when it was stopped. rd_findElementIDsInView lists these in batches: of kind 0 those
-   without flags, 1 the hidden, 2 the highlighted ones; all of the view after rd_bookmark(view, 0, 0). */
+   paint has shown yet, also when it was stopped, and while shadows may be missing or left: a paint with `restart` 0
+   puts that right. rd_findElementIDsInView lists these in batches: of kind 0 those without flags, 1 the hidden, 2 the
+   highlighted ones; all of the view after rd_bookmark(view, 0, 0). */
 RD_API void rd_accumulateRegion(RDView* view, uint32_t on);
 RD_API int32_t rd_haveRegion(RDView* view, double* origin, double* size);
 RD_API void rd_bookmark(RDView* view, uint32_t viewlets, uint32_t on);

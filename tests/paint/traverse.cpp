@@ -93,6 +93,9 @@ TEST_F(Traverse, marksHighlightedElements) {
   EXPECT_EQ(Probe::drawn.at(0).requested, 0u);
   e->flags |= ElementFlag::Highlighted;
   paint();
+  EXPECT_EQ(Probe::drawn.at(0).requested, uint32_t(state::Highlighted)) << "it looks like all others";
+  rd_setHighlightMode(scene.view, 0, 0, nullptr, nullptr);
+  paint();
   EXPECT_EQ(Probe::drawn.at(0).requested, uint32_t(state::Override));
   // Highlights can be kept for the very last pass.
   rd_setHighlightMode(scene.view, 0, 2, nullptr, nullptr);

@@ -70,7 +70,7 @@ int32_t displayIcon(RDView* view, uint32_t id, const Vec3d* position, const Vec3
 }  // namespace
 
 TextureRecord* Icon::shown(const RDDrawContext& context) const {
-  return context.requestedState & state::Override ? alternateTexture : texture;
+  return context.requestedState & (state::Override | state::Highlighted) ? alternateTexture : texture;
 }
 
 void Icon::draw(RDDrawContext& context) {
