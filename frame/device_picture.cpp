@@ -4,16 +4,11 @@
 #include <array>
 #include <utility>
 
+#include "base/area_list.h"
 #include "frame/painting_device.h"
 
 namespace {
 
-bool isEmpty(const Rect& r) { return r.w <= 0 || r.h <= 0; }
-Rect around(const Rect& a, const Rect& b) {
-  if (isEmpty(a) || isEmpty(b)) return isEmpty(a) ? b : a;
-  const int32_t x = std::min(a.x, b.x), y = std::min(a.y, b.y);
-  return {x, y, std::max(a.x + a.w, b.x + b.w) - x, std::max(a.y + a.h, b.y + b.h) - y};
-}
 gpu::Area areaOf(const Rect& r) { return {r.x, r.y, r.w, r.h}; }
 
 }  // namespace

@@ -10,7 +10,7 @@
 void ensureToneMap(RDRenderState& state) {
   ToneTerms& tone = state.tone;
   RDDrawContext* const context = state.drawContext;
-  if (!tone.current) {
+  if (!tone.current && !tone.kept) {
     if (!tone.known && context && graphicsContext()) {
       RDKelvor& kelvor = *graphicsContext()->kelvors.idle();
       tone.apply = tone.clamp = 0;  // the scene as it is lit, not as the last frame showed it

@@ -121,6 +121,7 @@ void inheritFrame(RDView& view, RDView& viewlet, const RDWindowContext& window, 
   inner.noBoundingRanges = view.renderState.noBoundingRanges;
   inner.rangeCulling = view.renderState.rangeCulling;
   inner.tone = view.renderState.tone;
+  inner.tone.kept = false;
   static_cast<BoundTarget&>(viewlet.drawContext) = view.drawContext;
 }
 

@@ -72,28 +72,6 @@ bool choosePainted(RDView& view, const Rect& area) {
   return choose(view, !covered) || any;
 }
 
-// What is painted into a picture gets the exposure that the picture began with; the next one is measured anew.
-class KeptExposure {
- public:
-  explicit KeptExposure(RDView& view)
-      : tone_(view.renderState.tone),
-        measured_(tone_.current),
-        keeps_((view.paintMode & (paint::Restart | paint::Part)) != paint::Restart) {
-    if (!keeps_ && !tone_.current) tone_.scale = 0;
-    if (keeps_ && tone_.scale > 0) tone_.current = 1;
-  }
-  ~KeptExposure() {
-    if (keeps_) tone_.current = measured_;
-  }
-  KeptExposure(const KeptExposure&) = delete;
-  KeptExposure& operator=(const KeptExposure&) = delete;
-
- private:
-  ToneTerms& tone_;
-  const uint16_t measured_;
-  const bool keeps_;
-};
-
 // What a restart makes of the paints before it.
 void restart(RDView& view, const Rect& area) {
   if (!(view.paintMode & paint::MainQueue)) {
@@ -219,8 +197,12 @@ int32_t paintView(RDView& view, const PaintJob& job) {
   layoutViewlets(view);
   if (view.paintMode & paint::Restart) restart(view, window.paintRect);
   if (choosePainted(view, window.paintRect)) {
+    // What is painted into a picture gets the exposure that the picture began with.
+    ToneTerms& tone = view.renderState.tone;
+    const bool goesOn = (view.paintMode & (paint::Restart | paint::Part)) != paint::Restart;
+    if (!goesOn && !tone.current) tone.scale = 0;
+    const Restore exposure(tone.kept, goesOn && tone.scale > 0);
     beginFrame(view, window, dynamic ? picture::Frame : picture::Full, window.paintRect);
-    const KeptExposure exposure(view);
     status = paintElements(view, window, job.progress);
   } else {
     view.frameOpen = false;  // nothing to end

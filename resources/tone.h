@@ -22,6 +22,7 @@ struct ToneTerms {
   uint16_t current = 0;            // scale and whiteTerm are up to date
   uint16_t known = 0;              // logAverage and white were given or measured
   uint16_t apply = 0, clamp = 0;   // whether the back end maps and clamps colours
+  bool kept = false;               // scale and whiteTerm stay: a picture is painted on
 
   void set(LuminanceStats stats) {
     logAverage = stats.logAverage;

@@ -1,7 +1,5 @@
 // What is left to paint, the ids in a view, and its attribute words.
 
-#include <utility>
-
 #include "displaylist/display_list.h"
 #include "frame/window_context.h"
 #include "rendara/view.h"
@@ -10,13 +8,15 @@
 
 namespace {
 
-void setBookmark(const RDView& view, bool painted) {
+ShownList& shownBy(const RDView& view) { return view.currentList->shownIn(view); }
+
+// After a search all is as it was before.
+void setBookmark(const RDView& view, bool painted, bool searched) {
   DisplayList& list = *view.currentList;
-  ShownList& shown = list.shownIn(view);
+  ShownList& shown = shownBy(view);
   list.paintCursor = painted ? list.tail : nullptr;
-  // After a search all is as it was before.
-  const Bookmark before = std::exchange(shown.mark, painted ? Bookmark::None : Bookmark::Unpainted);
-  if (!painted || before == Bookmark::Searched) return;
+  shown.mark = painted ? Bookmark::None : Bookmark::Unpainted;
+  if (!painted || searched) return;
   shown.whole.at = list.tail;
   shown.whole.begun = shown.whole.done = true;
   shown.missed.clear();
@@ -24,7 +24,7 @@ void setBookmark(const RDView& view, bool painted) {
 
 bool hasUnpainted(const RDView& view) {
   const DisplayList& list = *view.currentList;
-  const ShownList& shown = view.currentList->shownIn(view);
+  const ShownList& shown = shownBy(view);
   if (shown.mark != Bookmark::None) return list.head;
   return shown.whole.at != list.tail || !shown.missed.empty();
 }
@@ -33,8 +33,13 @@ bool hasUnpainted(const RDView& view) {
 
 void rd_bookmark(RDView* view, uint32_t viewlets, uint32_t on) {
   if (!isLive(view) || ViewInUse::of(view)) return;  // a paint keeps its place there
-  setBookmark(*view, on);
-  if (viewlets && view->windowContext) forEachViewlet(*view, [&](RDView& viewlet) { setBookmark(viewlet, on); });
+  const auto forEachMeant = [&](FunctionRef<void(const RDView&)> f) {
+    f(*view);
+    if (viewlets && view->windowContext) forEachViewlet(*view, f);
+  };
+  bool searched = false;
+  forEachMeant([&](const RDView& each) { searched = searched || shownBy(each).mark == Bookmark::Searched; });
+  forEachMeant([&](const RDView& each) { setBookmark(each, on, searched); });
 }
 
 int32_t rd_needsPaint(RDView* view) {

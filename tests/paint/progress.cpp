@@ -1,0 +1,191 @@
+// A host adds, changes and removes elements, paints parts of its windows, stops paints and lets them go on. Painted on
+// until nothing is owed, a window shows the picture that is painted at once.
+#include <gtest/gtest.h>
+
+#include <memory>
+#include <random>
+
+#include "tests/view/scene.h"
+
+namespace {
+
+struct Kind {
+  const char* name;
+  void (*display)(RDView*);
+  bool flat = false, sorted = false, inset = false, clone = false;
+};
+const auto wireframe = [](RDView* v) { rd_viewWireframe(v, 1, 0); };
+const auto smooth = [](RDView* v) { rd_viewSmooth(v, 1, 0); };
+const auto hiddenLine = [](RDView* v) { rd_viewRasterHLine(v, 1, 0); };
+const auto phong = [](RDView* v) { rd_viewPhong(v, 1, 0); };
+const Kind kinds[] = {{"wireframe", wireframe},
+                      {"smooth", smooth},
+                      {"hidden lines", hiddenLine},
+                      {"Phong", phong},
+                      {"flat", wireframe, true},
+                      {"flat and sorted", wireframe, true, true},
+                      {"sorted", smooth, false, true},
+                      {"with a viewlet", smooth, false, false, true},
+                      {"cloned", wireframe, false, false, false, true},
+                      {"cloned, with a viewlet", smooth, false, false, true, true}};
+
+class Host {
+ public:
+  Host(const Kind& kind, uint32_t seed) : random_(seed) {
+    const double p0[] = {0, 0, -99}, p1[] = {64, 0, -99}, p2[] = {0, 48, -99}, p3[] = {0, 0, 99};
+    kind.flat ? rd_defineFrustum2d(scene_.view, p0, p1, p2, p3) : rd_defineFrustum(scene_.view, p0, p1, p2, p3, 1);
+    rd_setDispListAttributes(scene_.view, kind.sorted);
+    if (kind.inset) {
+      const double middle[] = {32, 24, 0};
+      const float paper[] = {0.9f, 1, 0.9f};
+      inset_ = rd_createView();
+      rd_defineFrustum(inset_, p0, p1, p2, p3, 1);
+      rd_setDispListAttributes(inset_, pick(5) ? 0 : 0x100);
+      rd_attachViewlet(scene_.view, inset_, middle, 32, 24, nullptr, pick(3) ? paper : nullptr);
+    }
+    kind.display(scene_.view);
+    if (kind.clone) {
+      clone_ = std::make_unique<Scene>();
+      rd_cloneView(scene_.view, clone_->view);
+    }
+    for (int n = 3 + pick(9); n > 0; --n) add();
+    for (Scene* window : windows()) paint(*window, 1);
+  }
+
+  void act() {
+    Scene& window = *windows()[pick(windows().size())];
+    const double origin[] = {double(pick(54)), double(pick(38))}, size[] = {4.0 + pick(60), 4.0 + pick(44)};
+    switch (pick(18)) {
+      default:
+        return add();
+      case 4:
+        for (int n = pick(9); n > 0; --n) add();
+        return;
+      case 5:
+      case 6:
+      case 7:
+        return change(pick(3));
+      case 8:
+        return addTo();
+      case 9:
+        return void(rd_paintFrame(window.view, 9, origin, size));
+      case 10:
+        return void(rd_timedPaint(window.view, 9, origin, size, 1, 0));
+      case 11:
+        return void(rd_paint(window.view, 9, origin, size, pick(2)));
+      case 12:
+        return void(rd_timedPaint(window.view, 9, nullptr, nullptr, pick(2), 0));
+      case 13:
+        return void(rd_timedPaint(window.view, 9, nullptr, nullptr, 0, 0));
+      case 14:
+        return void(rd_paintLast(window.view, 9, pick(3) ? nullptr : origin, pick(3) ? nullptr : size));
+      case 15:
+        return void(rd_paintFrame(window.view, 9, nullptr, nullptr));
+      case 16:
+        rd_bookmark(window.view, 1, 0);
+        rd_locate(window.view, origin, 3, 0, nullptr, nullptr);
+        return rd_bookmark(window.view, 1, 1);
+      case 17:
+        return void(rd_paint(window.view, 9, nullptr, nullptr, 0));
+    }
+  }
+
+  void compare() {
+    std::vector<Picture> pictures;
+    for (Scene* window : windows()) {
+      int rounds = 0;
+      const bool steps = pick(2);
+      do
+        steps ? rd_timedPaint(window->view, 9, nullptr, nullptr, 0, 0) : rd_paint(window->view, 9, nullptr, nullptr, 0);
+      while (rd_needsPaint(window->view) && ++rounds < 2000);
+      ASSERT_LT(rounds, 2000) << "endless";
+      rd_paintLast(window->view, 9, nullptr, nullptr);
+      pictures.push_back(window->picture());
+    }
+    for (Scene* window : windows()) {
+      paint(*window, 1);
+      EXPECT_EQ(window->picture().differences(pictures[window != &scene_], 1), 0u);
+    }
+  }
+
+ private:
+  struct Item {
+    RDElement* element;
+    RDView* in;
+    double x, y, w, h;
+    uint32_t flags = 0;
+  };
+
+  int pick(size_t n) { return int(random_() % n); }
+  const RDMatSymb* colours() {
+    static constexpr uint32_t some[] = {red, green, blue, 0x20C0F0, 0xC020C0, 0x808080, 0};
+    const uint32_t glass = pick(4) ? 0 : 0x80000000, line = pick(12) ? 0 : 0x60000000;
+    return rd_defineMatSymb(some[pick(7)] | line, some[pick(7)] | glass, 1 + pick(2) * pick(4), 0);
+  }
+  std::vector<Scene*> windows() { return clone_ ? std::vector{&scene_, clone_.get()} : std::vector{&scene_}; }
+  static void paint(Scene& window, int restart) {
+    rd_paint(window.view, 9, nullptr, nullptr, restart);
+    rd_paintLast(window.view, 9, nullptr, nullptr);
+  }
+
+  void add() {
+    const double w = 4 + pick(20), h = 4 + pick(20), x = pick(size_t(64 - w)), y = pick(size_t(48 - h));
+    const double z = pick(40) - 20;
+    const double corners[] = {x, y, z, x + w, y, z, x + w, y + h, z + 3, x, y + h, z + 3};
+    RDElement* const e = rd_beginElement(scene_.cache, scene_.nextId++, nullptr);
+    rd_setElemMatSymb(e, colours());
+    pick(4) ? rd_addShape(e, 4, corners, pick(5) != 0) : rd_addLineStrip(e, 3, corners);
+    rd_endElement(e);
+    items_.push_back({e, inset_ && !pick(3) ? inset_ : scene_.view, x, y, w, h});
+    rd_assignElementToView(items_.back().in, e, 0);
+  }
+  // More of an element: when it is assigned again, the next paint shows it.
+  void addTo() {
+    const Item& item = items_[size_t(pick(items_.size()))];
+    if (item.flags & 1) return;
+    const double x = item.x, y = item.y, more[] = {x, y, 25, x + 4, y, 25, x + 4, y + 4, 25, x, y + 4, 25};
+    rd_expandElement(item.element, nullptr);
+    rd_setElemMatSymb(item.element, colours());
+    rd_addShape(item.element, 4, more, 1);
+    rd_endElement(item.element);
+    rd_assignElementToView(item.in, item.element, item.flags);
+  }
+  // Where something is removed (0), or hidden (1) or highlighted (2) or no longer, the host paints anew.
+  void change(uint32_t how) {
+    if (items_.size() < 2) return;
+    const size_t which = size_t(pick(items_.size()));
+    Item& item = items_[which];
+    const uint32_t id = item.element->id;
+    if (how == 0)
+      rd_removeElementIDFromView(item.in, id, nullptr);
+    else
+      rd_selectElementIDsInView(item.in, 1, &id, nullptr, item.flags ^= how);
+    const double origin[] = {item.x - 6, 48 - item.y - item.h - 6}, size[] = {item.w + 12, item.h + 12};
+    const double corner[] = {std::max(origin[0], 0.0), std::max(origin[1], 0.0)};
+    const bool all = item.in == inset_;
+    for (Scene* window : windows())
+      if (pick(2))
+        rd_paintFrame(window->view, 9, all ? nullptr : corner, all ? nullptr : size);
+      else
+        rd_paint(window->view, 9, all ? nullptr : corner, all ? nullptr : size, 1);
+    if (how == 0) items_.erase(items_.begin() + int(which));
+  }
+
+  std::mt19937 random_;
+  Scene scene_;
+  std::unique_ptr<Scene> clone_;
+  RDView* inset_ = nullptr;
+  std::vector<Item> items_;
+};
+
+TEST(Progress, EndsWithThePictureThatIsPaintedAtOnce) {
+  for (const Kind& kind : kinds)
+    for (uint32_t seed = 0; seed < 30 && !testing::Test::HasFailure(); ++seed) {
+      SCOPED_TRACE(testing::Message() << kind.name << ", seed " << seed);
+      Host host(kind, seed);
+      for (uint32_t n = 3 + seed % 10; n > 0; --n) host.act();
+      host.compare();
+    }
+}
+
+}  // namespace
