@@ -106,7 +106,7 @@ int32_t exportViewlet(RDView& view, RDView& viewlet, RDWindowContext& window) {
 std::vector<std::pair<double, DisplayEntry*>> entriesByLayer(const RDView& view) {
   const RDRenderState& state = view.renderState;
   const DisplayList& list = *view.currentList;
-  if (list.sortedSlot[list.currentSlot] || (state.view2d && state.listAttributes & ListBit::WithoutDepth)) return {};
+  if (list.sorted || (state.view2d && state.listAttributes & ListBit::WithoutDepth)) return {};
   const auto layerOf = [&](const DisplayEntry& entry) {
     if (!state.view2d) return entry.priority & EntryFlag::DepthOffset ? double(entry.value()) : 0;
     const ElementRecord& record = *entry.record;
