@@ -1,6 +1,6 @@
 // Routines for sixteen columns at once of faces of parallel views.
 #define KELVOR_LANES 16
-#include "kelvor/raster/lanes_fill.h"
+#include "kelvor/raster/lanes_picture.h"
 
 namespace kelvor::lanes16 {
 

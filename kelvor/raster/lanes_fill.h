@@ -440,6 +440,10 @@ void paintRows(const KelvorDrawState& s, const Plane& plane, const Shape& f, Ask
   return s;
 }
 
+// Paints a shape that shows a picture in a simpler way, where there is one: kelvor/raster/lanes_picture.h.
+template <Features F>
+bool paintPicture(const KelvorDrawState& s, const Screen& plane, const Shape& f, Asked asked);
+
 template <Features F, class Plane, int rows>
 [[gnu::flatten, gnu::noinline]] void fill(const KelvorDrawState& s, const Shape& f, Asked asked) {
   if constexpr (rows == 1 && F.colour == Colour::Vertex && F.texel == Texel::None) {  // small ones gain nothing
@@ -449,6 +453,8 @@ template <Features F, class Plane, int rows>
   }
   if constexpr (F.blend && F.colour == Colour::Flat && F.texel == Texel::None) asked.within = staysWithin(s);
   const Plane plane{s, f.outside};
+  if constexpr (rows == 1 && F.texel == Texel::Image && std::is_same_v<Plane, Screen>)
+    if (paintPicture<F>(s, plane, f, asked)) return;
   for (int i = 0; i < f.bands; ++i) {
     const int last = std::min(f.band[i].end, s.clip.bottom);
     for (int top = std::max(f.band[i].top, s.clip.top); top < last; top += lanes) {

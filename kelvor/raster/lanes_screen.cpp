@@ -1,5 +1,5 @@
 // Routines for eight columns at once of faces of parallel views.
-#include "kelvor/raster/lanes_fill.h"
+#include "kelvor/raster/lanes_picture.h"
 
 namespace kelvor::lanes {
 

@@ -9,7 +9,9 @@ Vec2f contentOf(const TextureRecord& texture) {
   return {float(texture.width) / float(texture.storageWidth), float(texture.height) / float(texture.storageHeight)};
 }
 
-void drawTexturedFaces(RDDrawContext& context, TextureRecord& texture, size_t count, const Vec3f* points,
+namespace {
+
+void drawTexturedFaces(RDDrawContext& context, TextureRecord& texture, FaceKind kind, size_t count, const Vec3f* points,
                        const Vec2f* texCoords, size_t indexCount, const uint16_t* indices) {
   RDFX& fx = *context.fx;
   DisplayContext& display = *context.displayContext;
@@ -18,9 +20,10 @@ void drawTexturedFaces(RDDrawContext& context, TextureRecord& texture, size_t co
   fx.setTexture(&texture);
   if (display.clipPathMode()) {
     display.setPointArrays(count, points, nullptr, nullptr, texCoords);
-    display.drawIndexedFaces(false, true, 3, indexCount, indices);
+    display.drawIndexedFaces(false, true, int(kind), indexCount, indices);
   } else {
-    fx.faces({.indexCount = indexCount,
+    fx.faces({.kind = kind,
+              .indexCount = indexCount,
               .indices = indices,
               .vertexCount = count,
               .positions = points,
@@ -31,14 +34,30 @@ void drawTexturedFaces(RDDrawContext& context, TextureRecord& texture, size_t co
   context.requestedState |= state::Resend;
 }
 
+// Whether a picture is only moved and scaled on the screen, which is the least work as one face.
+bool isLevel(const RDDrawContext& context, const QuadCorners& c) {
+  return !context.renderState->def.perspective && c[0].x == c[2].x && c[1].x == c[3].x && c[0].y == c[1].y &&
+         c[2].y == c[3].y && c[0].z == c[1].z && c[0].z == c[2].z && c[0].z == c[3].z;
+}
+
+}  // namespace
+
+void drawTexturedFaces(RDDrawContext& context, TextureRecord& texture, size_t count, const Vec3f* points,
+                       const Vec2f* texCoords, size_t indexCount, const uint16_t* indices) {
+  drawTexturedFaces(context, texture, FaceKind::Triangles, count, points, texCoords, indexCount, indices);
+}
+
 void drawTexturedQuad(RDDrawContext& context, const QuadCorners& corners, TextureRecord& texture) {
   if (texture.hasSize()) drawTexturedQuad(context, corners, texture, contentOf(texture));
 }
 
 void drawTexturedQuad(RDDrawContext& context, const QuadCorners& corners, TextureRecord& texture, Vec2f content) {
   const Vec2f texCoords[] = {{0, 0}, {content.x, 0}, {0, content.y}, content};
-  constexpr uint16_t indices[] = {0, 1, 2, 1, 3, 2};
-  drawTexturedFaces(context, texture, 4, corners.data(), texCoords, 6, indices);
+  constexpr uint16_t triangles[] = {0, 1, 2, 1, 3, 2}, quad[] = {0, 1, 3, 2};
+  if (isLevel(context, corners))
+    drawTexturedFaces(context, texture, FaceKind::Quads, 4, corners.data(), texCoords, 4, quad);
+  else
+    drawTexturedFaces(context, texture, 4, corners.data(), texCoords, 6, triangles);
 }
 
 bool drawsRasterNow(RDDrawContext& context, const TextureRecord& texture) {

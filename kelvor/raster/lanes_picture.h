@@ -1,0 +1,161 @@
+// Pictures that are only moved and scaled. Their texels lie in rows as the pixels do: where they are is worked out once
+// for each column and once for each row.
+#pragma once
+
+#include "kelvor/raster/lanes_fill.h"
+
+namespace kelvor::kelvor_lanes {
+
+KELVOR_VECTORS
+
+template <Features F>
+class LevelPicture {
+ public:
+  static constexpr bool exists = F.target == Target::Word && F.stencil == Stencil::None && F.texel == Texel::Image &&
+                                 F.colour == Colour::Flat && !F.blend;
+
+  // Whether this is what the shape shows, as it is or in less light.
+  static bool shows(const KelvorDrawState& s, const Shape& f) {
+    const SampledTexture& t = *s.texture;
+    const Sampling& how = f.footprint.sampling;
+    if (f.bands != 1 || s.textureAlpha || t.oneByte || t.recolouring.on || !f.footprint.fixed) return false;
+    const auto within = [](float c) { return c >= 0 && c <= 255; };
+    const Rgba& c = s.sourceTerms;
+    const bool plain = c.r == 255 && c.g == 255 && c.b == 255;
+    const bool blended = how.count == 1 && !(how.nextWeight > 0) && within(c.r) && within(c.g) && within(c.b);
+    if (!(t.magnifyLinear ? blended : plain)) return false;
+    const auto corner = [&](uint8_t i) -> const Corner& { return f.corner[i]; };
+    const Corner &topLeft = corner(f.band[0].left.from), &bottomLeft = corner(f.band[0].left.to);
+    const Corner &topRight = corner(f.band[0].right.from), &bottomRight = corner(f.band[0].right.to);
+    for (const Corner* p : {&topLeft, &bottomLeft, &topRight, &bottomRight})
+      if (p->texture[2] != 1) return false;
+    return topLeft.x == bottomLeft.x && topRight.x == bottomRight.x && topLeft.y == topRight.y &&
+           bottomLeft.y == bottomRight.y && topLeft.texture[0] == bottomLeft.texture[0] &&
+           topRight.texture[0] == bottomRight.texture[0] && topLeft.texture[1] == topRight.texture[1] &&
+           bottomLeft.texture[1] == bottomRight.texture[1];
+  }
+
+  // The columns from .. to - 1 of all rows.
+  template <class Run>
+  LevelPicture(const KelvorDrawState& s, const Shape& f, const Run& run, int from, int to)
+      : s_(s), t_(*s.texture), level_(t_.levels[f.footprint.sampling.level]), weight_(f.footprint.sampling.weight) {
+    const int end = s.target.width - lanes;  // no lane lies beyond the end of a row
+    for (int at = from; at < to; at += lanes) {
+      Columns& c = columns_[count_++];
+      c.start = std::min(at, end);
+      const Ints column = indices + c.start;
+      c.in = (column >= at) & (column < to);
+      const Floats share = (floats(column) - run.left.x) * run.factor;
+      const Floats u = wrapped(between(all(run.left.texture[0]), all(run.right.texture[0]), share), t_.repeatU);
+      const Ints first =
+          t_.magnifyLinear ? cell(u, level_.columns, c.part) : nearest(u, level_.columns, level_.width, t_.repeatU);
+      c.texel[0] = within(first, level_.width, t_.repeatU), c.texel[1] = within(first + 1, level_.width, t_.repeatU);
+      c.first = c.texel[0][0];
+      const Ints steps = c.texel[0] - c.first;
+      c.together =
+          c.first + lanes < level_.width && !any((steps & ~(lanes - 1)) != 0) && !any(c.texel[1] != c.texel[0] + 1);
+      if (c.together) c.texel[0] = steps;
+    }
+  }
+  static constexpr int mostColumns = 64 * lanes;
+
+  template <class Run>
+  void paintRow(const Run& run, Asked asked, int y) const {
+    const Floats v = wrapped(all(run.left.texture[1]), t_.repeatV);
+    Floats below{};
+    const int row =
+        (t_.magnifyLinear ? cell(v, level_.rows, below) : nearest(v, level_.rows, level_.height, t_.repeatV))[0];
+    const auto texels = [&](int i) {
+      return level_.texels + 4 * ptrdiff_t(within(all(i), level_.height, t_.repeatV)[0]) * level_.width;
+    };
+    const uint8_t *const upper = texels(row), *const lower = texels(row + 1);
+    const Ints alpha = whole(all(s_.sourceTerms.a)), opaque = (alpha < 255 ? alpha : all(255)) << 24;
+    for (int i = 0; i < count_; ++i) {
+      const Columns& c = columns_[i];
+      const Block<1> block{{ptrdiff_t(y) * s_.target.width + c.start}};
+      const Floats share = (floats(indices + c.start) - run.left.x) * run.factor;
+      const Floats z = between(all(run.left.z), all(run.right.z), share);
+      const Ints seen = tested<F, 1>(s_, asked, run.inside, z, block, c.in).seen;
+      if (!any(seen)) continue;
+      Ints word = (t_.magnifyLinear ? blended(upper, lower, c, below) : words(upper, c, 0) & 0xFFFFFF) | opaque;
+      Floats depth = z + s_.depthOffset;
+      if (any(seen == 0)) {
+        depth = seen ? depth : block.template load<Floats>(s_.target.depth);
+        word = seen ? word : block.template load<Ints>(s_.target.word);
+      }
+      block.store(s_.target.depth, depth), block.store(s_.target.word, word);
+    }
+  }
+
+ private:
+  struct Columns {
+    Ints in, texel[2];  // the texels; where they lie together, how far the first ones lie from that of the first pixel
+    Floats part;        // how near the second ones are
+    int start, first;
+    bool together;
+  };
+  // Between the middles of which two texels a place lies.
+  static Ints cell(const Floats& u, float size, Floats& part) {
+    const Floats x = u * size - 0.5f;
+    const auto first = Ints(Words(ints(x + 1)) - 1);
+    part = x - floats(first);
+    return first;
+  }
+  static Ints nearest(const Floats& u, float size, int count, bool repeats) {
+    const Ints x = ints(size * u + 1.0f / 256);  // as for single pixels
+    return x < count ? x : all(repeats ? 0 : count - 1);
+  }
+  static Ints within(const Ints& i, int count, bool repeats) {
+    return i < 0 ? all(repeats ? count - 1 : 0) : i < count ? i : all(repeats ? 0 : count - 1);
+  }
+  static Ints words(const uint8_t* row, const Columns& c, int which) {
+    if (c.together) return __builtin_shuffle(load<Ints>(row + 4 * ptrdiff_t(c.first + which)), c.texel[0]);
+    int at[lanes];
+    store(at, c.texel[which]);
+    return loadEach<int32_t, 4>(row, at, std::make_index_sequence<lanes>());
+  }
+  Ints blended(const uint8_t* upper, const uint8_t* lower, const Columns& c, const Floats& below) const {
+    const Ints texel[] = {words(upper, c, 0), words(upper, c, 1), words(lower, c, 0), words(lower, c, 1)};
+    const Floats left = 1 - c.part, above = 1 - below;
+    const Floats share[] = {left * above, c.part * above, left * below, c.part * below};
+    return byte<0>(texel, share, s_.sourceTerms.r) << 16 | byte<1>(texel, share, s_.sourceTerms.g) << 8 |
+           byte<2>(texel, share, s_.sourceTerms.b);
+  }
+  template <int i>
+  Ints byte(const Ints (&texel)[4], const Floats (&share)[4], float term) const {
+    const Floats sum = channel<3, i>(texel[0]) * share[0] + channel<3, i>(texel[1]) * share[1] +
+                       channel<3, i>(texel[2]) * share[2] + channel<3, i>(texel[3]) * share[3];
+    return ints(term * (sum * (weight_ * units<3>[i])) + nearlyHalf);
+  }
+
+  const KelvorDrawState& s_;
+  const SampledTexture& t_;
+  const SampledTexture::Level& level_;
+  const float weight_;
+  int count_ = 0;
+  Columns columns_[64];
+};
+
+template <Features F>
+[[gnu::flatten]] bool paintPicture(const KelvorDrawState& s, const Screen& plane, const Shape& f, Asked asked) {
+  if constexpr (!LevelPicture<F>::exists) {
+    return false;
+  } else {
+    if (!LevelPicture<F>::shows(s, f)) return false;
+    const int last = std::min(f.band[0].end, s.clip.bottom);
+    for (int top = std::max(f.band[0].top, s.clip.top); top < last; top += lanes) {
+      const Spans<F, Screen> spans(plane, f, f.band[0], top, last);
+      const int count = std::min(last - top, lanes), end = spans.to()[0];
+      for (int from = spans.from()[0]; from < end; from += LevelPicture<F>::mostColumns) {
+        const LevelPicture<F> picture(s, f, spans.template run<1>(0), from,
+                                      std::min(end, from + LevelPicture<F>::mostColumns));
+        for (int k = 0; k < count; ++k) picture.paintRow(spans.template run<1>(k), asked, top + k);
+      }
+    }
+    return true;
+  }
+}
+
+KELVOR_VECTORS_END
+
+}  // namespace kelvor::kelvor_lanes
