@@ -1,5 +1,6 @@
 // Settles all that a draw depends on: what is painted where, with which features and colour terms.
 #include <algorithm>
+#include <bit>
 #include <cmath>
 #include <limits>
 
@@ -66,11 +67,20 @@ bool RDKelvor::prepareDraw(uint32_t lineFlags, const kelvor::ClipRect* area) {
 
   featureWord_ = prepareColours() | prepareTexels();
   if (depthWriteFlag) featureWord_ |= Ask::DepthWrite;
+  if (coversWholly()) featureWord_ &= ~Ask::Blend;
   if (s.target.stencil)
     featureWord_ |= stencilPass_.clear || stencilFail_.clear ? Ask::StencilMark
                     : stencilTest_.mask                      ? Ask::StencilTest
                                                              : 0;
   return true;
+}
+
+// Whether blending with the old pixels comes to the same as writing one colour.
+bool RDKelvor::coversWholly() const {
+  constexpr uint32_t asked = Ask::Blend | Ask::Words | Ask::DepthWrite;
+  const kelvor::KelvorDrawState& s = draw_.state;
+  return (featureWord_ & (asked | Ask::VertexColours)) == asked && texel_ == kelvor::Texel::None && !multiplyPass_ &&
+         s.destFactors == Rgba{} && s.packedColour == kelvor::pack(std::bit_cast<kelvor::Channels>(s.sourceTerms));
 }
 
 // The viewport within the target, and the part of it that is painted; false when that is empty.

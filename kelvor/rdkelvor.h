@@ -175,6 +175,7 @@ class RDKelvor : public PassState {
   // `area`: what the draw can reach, where its vertices do not tell.
   bool prepareDraw(uint32_t lineFlags, const kelvor::ClipRect* area = nullptr);
   bool setClip();
+  bool coversWholly() const;
   kelvor::ClipRect reach() const;
   void noteDraw(const kelvor::ClipRect* area);
   void clearPart(kelvor::Clearing clearing, const kelvor::ClipRect& part);
