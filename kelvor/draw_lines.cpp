@@ -55,7 +55,7 @@ void RDKelvor::prepareLines(uint32_t flags) {
   lineLook_ = look;
   const auto features = [this](bool soft) { return kelvor::lineFeatures(featureWord_, colours_ != nullptr, soft); };
   draw_.step = kelvor::lineStep(features(false)), draw_.pairs = kelvor::linePairs(features(true));
-  if (draw_.state.smoothed) draw_.strip = kelvor::lineStrip(features(true));
+  draw_.strip = kelvor::lineStrip(features(draw_.state.smoothed));
   lineDraw_.set(draw_);
 }
 

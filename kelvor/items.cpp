@@ -63,7 +63,7 @@ void paintLine(const Draw& draw, const KelvorDrawState& state, Corner from, Corn
 }
 
 void paintLines(const Draw& draw, const KelvorDrawState& state, std::span<const Vec3f> places, bool strip) {
-  if (strip && draw.strip) return draw.strip(state, places);
+  if (draw.strip && (strip || !state.smoothed)) return draw.strip(state, places);
   const auto corner = [](const Vec3f& p) { return Corner{p.x, p.y, p.z, {}, {}, {}}; };
   for (size_t i = 1; i < places.size(); ++i)
     paintLine(draw, state, corner(places[i - 1]), corner(places[i]), strip, {});

@@ -91,6 +91,7 @@ void pairs(const KelvorDrawState& s, const Corner& a, const Corner& b, const Ste
 }
 
 extern const Routines<DrawLine> steppedLines, smoothedLines;
+extern const Routines<DrawStrip> sharpStrips;  // without a pattern, in one colour; null for most sets
 namespace lanes {
 extern const Routines<DrawLine> smoothedLines;    // both pixels of a column at once; null for most sets
 extern const Routines<DrawStrip> smoothedStrips;  // the same for whole strips without a pattern

@@ -33,8 +33,7 @@ bool hasSixteenLanes() {
 Fill faceFill(Road road, const Features& features, const RasterTarget& target, Lanes lanes) {
   const auto from = [&](const Tables& tables) { return (*tables[size_t(road)])[number(features)]; };
   Fill fill = nullptr;
-  if (lanes != Lanes::Eight && hasSixteen && target.width >= 16)
-    fill = from(lanes == Lanes::Most ? sixteen : narrow);
+  if (lanes != Lanes::Eight && hasSixteen && target.width >= 16) fill = from(lanes == Lanes::Most ? sixteen : narrow);
   if (!fill && hasEight && target.width >= 8) fill = from(eight);
   return fill ? fill : from(single);
 }
@@ -54,7 +53,10 @@ DrawLine linePairs(const Features& features) {
   const DrawLine both = hasEight ? lanes::smoothedLines[number(features)] : nullptr;
   return both ? both : smoothedLines[number(features)];
 }
-DrawStrip lineStrip(const Features& features) { return hasEight ? lanes::smoothedStrips[number(features)] : nullptr; }
+DrawStrip lineStrip(const Features& features) {
+  if (!features.soft) return sharpStrips[number(features)];
+  return hasEight ? lanes::smoothedStrips[number(features)] : nullptr;
+}
 
 float pixelCost(const Features& features, const RasterTarget& target) {
   const bool lit = features.colour == Colour::Vertex;

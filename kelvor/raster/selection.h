@@ -21,7 +21,7 @@ const LittleRoutines* littleRoutines(const Features& features);
 DrawPieces linePieces(const Features& features, const RasterTarget& target);
 DrawLine lineStep(const Features& features);    // of sharp lines
 DrawLine linePairs(const Features& features);   // of smoothed ones
-DrawStrip lineStrip(const Features& features);  // of whole smoothed strips; null for most features
+DrawStrip lineStrip(const Features& features);  // of whole strips without a pattern; null for most features
 // What a pixel of a face takes, in ns, to tell small work from large.
 float pixelCost(const Features& features, const RasterTarget& target);
 

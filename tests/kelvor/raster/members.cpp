@@ -203,11 +203,12 @@ TEST_F(Members, StripsPaintWhatTheirSegmentsPaint) {
   for (size_t i = 0; i < kinds && hasEightLanes(); ++i) {
     const Features f = features(i), sharp{f.target, f.stencil, f.texel, f.colour, f.blend, f.depthWrite, false};
     const DrawStrip strip = lineStrip(f);
-    if (!strip || smoothedLines[i] == smoothedLines[number({})]) continue;
+    const Routines<DrawLine>& lines = f.soft ? smoothedLines : steppedLines;
+    if (!strip || lines[i] == lines[number({})]) continue;
     ++found;
     for (int round = 0; round < 100 && !HasFailure(); ++round) {
       fill(f);
-      state_.smoothed = true;
+      state_.smoothed = f.soft;
       std::vector<Vec3f> places;
       for (int k = 0; k < 12; ++k) {
         const Vec3f p{value(-9, width + 9), value(-9, height + 9), value(-0.1f, 1.1f)};
@@ -227,7 +228,7 @@ TEST_F(Members, StripsPaintWhatTheirSegmentsPaint) {
             });
     }
   }
-  EXPECT_EQ(found, hasEightLanes() ? 3 : 0);
+  EXPECT_EQ(found, hasEightLanes() ? 6 : 0);
 }
 TEST_F(Members, PiecesOfWideLinesPaintWhatTheyPaintAlone) {
   int found = 0;
