@@ -19,7 +19,9 @@ bool RDKelvor::placeGlyphs(const GlyphRun& run, ClipRect& area) {
     g.box = g.at.place.box(*g.at.shape);
     const ClipRect on{g.at.column + g.box.left, g.at.row + g.box.top, g.at.column + g.box.right,
                       g.at.row + g.box.bottom};
-    if (on.left >= clip.right || on.right <= clip.left || on.top >= clip.bottom || on.bottom <= clip.top) continue;
+    if (on.left == on.right || on.left >= clip.right || on.right <= clip.left || on.top >= clip.bottom ||
+        on.bottom <= clip.top)
+      continue;
     g.mask = masks.find(g.at, g.box);
     glyphs_.push_back(g);
     area = {std::min(area.left, on.left), std::min(area.top, on.top), std::max(area.right, on.right),

@@ -95,7 +95,7 @@ uint8_t* GlyphMasks::room(size_t size) {
 
 const uint8_t* GlyphMasks::find(const PlacedGlyph& g, const ClipRect& box) {
   const int width = box.right - box.left, height = box.bottom - box.top;
-  if (!g.key.glyph || width > largest || height > largest) return nullptr;
+  if (!g.key.glyph || width <= 0 || width > largest || height > largest) return nullptr;
   if (4 * count_ >= 3 * entries_.size()) grow();
   const size_t hash = g.key.hash();
   Entry& e = entry(g.key, hash);

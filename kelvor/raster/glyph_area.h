@@ -28,10 +28,12 @@ class GlyphArea {
   }
   // A line anywhere. Which rows are asked for changes no value.
   void line(Vec2f a, Vec2f b) {
+    constexpr float farthest = 1 << 24;
+    keepWithin({-farthest, -farthest}, {farthest, farthest}, a, b);
     const float way = a.y < b.y ? 1 : -1;
     if (a.y > b.y) std::swap(a, b);
     const auto low = float(first_), high = float(first_ + rows_);
-    if (!(b.y > low && a.y < high && a.y < b.y)) return;
+    if (!(b.y > low && a.y < high && b.y - a.y > 1e-20f)) return;
     const float slope = (b.x - a.x) / (b.y - a.y), start = std::max(a.y, low), end = std::min(b.y, high);
     const auto at = [&](float y) { return y == a.y ? a.x : y == b.y ? b.x : a.x + (y - a.y) * slope; };
     int row = int(start);
@@ -45,6 +47,7 @@ class GlyphArea {
   // One that lies within the picture, whose first row is 0. Small glyphs have many short lines in every direction: here
   // nothing branches but the loops.
   void lineInside(Vec2f a, Vec2f b) {
+    keepWithin({}, {float(columns_), float(rows_)}, a, b);  // it may stray by rounding
     const Vec2f way = b - a;
     if (std::abs(way.y) < std::abs(way.x))
       shallow(a, b, way);
@@ -80,6 +83,13 @@ class GlyphArea {
   static Packed all(float v) { return _mm_set1_ps(v); }
   static Packed least(Packed a, Packed b) { return _mm_min_ps(a, b); }
   static Packed most(Packed a, Packed b) { return _mm_max_ps(a, b); }
+
+  // What is no number becomes one.
+  static void keepWithin(Vec2f low, Vec2f high, Vec2f& a, Vec2f& b) {
+    const Packed from{low.x, low.y, low.x, low.y}, to{high.x, high.y, high.x, high.y};
+    const Packed kept = least(most(Packed{a.x, a.y, b.x, b.y}, from), to);
+    a = {kept[0], kept[1]}, b = {kept[2], kept[3]};
+  }
 
   // Four rows at a time: in each it reaches at most into the next column.
   void steep(Vec2f a, Vec2f b, Vec2f way) {

@@ -81,6 +81,20 @@ TEST(GlyphMasks, MakePlaceForOthers) {
   EXPECT_GE(kept, before * 9 / 10);
 }
 
+TEST(Glyphs, WildOnesAreHarmless) {
+  constexpr float wild[] = {0, 1, -0.3f, 1e-30f, 50, 3e5f, 1e7f, -1e9f, 1e30f};
+  std::mt19937 random(7);
+  const auto number = [&] { return wild[random() % std::size(wild)]; };
+  Painter flat(40, 30), deep(40, 30);
+  deep.perspective(1, 1, 0.1f, 100);
+  for (int i = 0; i < 5000; ++i) {
+    const Loop shape({{number(), number()}, {number(), number()}, {number(), number()}}, i % 3);
+    const GlyphShape* const shapes[] = {&shape};
+    const Vec3f at{number(), number(), -number()}, x{number(), number(), number()}, y{number(), number(), number()};
+    for (Painter* p : {&flat, &deep}) p->kelvor->drawGlyphs({shapes, {&at, 1}, {&x, 1}, {&y, 1}});
+  }
+}
+
 // The middle of the ink.
 Vec2f middle(const Painter& p) {
   double ink = 0, x = 0, y = 0;
