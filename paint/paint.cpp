@@ -90,7 +90,11 @@ void restart(RDView& view, const Rect& area) {
 
 int32_t paintNow(RDView* view, uint32_t mode, const PaintJob& job) {
   return runPaint(view, mode, [&](RDView& v) {
-    if (v.windowContext->isLost()) v.renderState.stale.add(v.renderState.viewport);
+    // No part of a picture that went with its device can go on.
+    if (mode & paint::MainQueue && v.windowContext->isLost()) {
+      v.paintMode |= paint::Restart;
+      return paintView(v, {job.flags, nullptr, nullptr, job.progress});
+    }
     if (mode == paint::MainQueue) return paintOn(v, job);
     if (mode & paint::MainQueue) {
       const Rect asked = requestRect(v.renderState, job.origin, job.size);

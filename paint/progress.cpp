@@ -173,8 +173,7 @@ int32_t paintOn(RDView& view, const PaintJob& job) {
     view.paintMode = paint::MainQueue | paint::Restart;
     return paintView(view, job);
   };
-  if (!shownBy(view).whole.begun || view.windowContext->isLost())
-    return asked == window ? restart() : paintPart(view, job, asked);
+  if (!shownBy(view).whole.begun) return asked == window ? restart() : paintPart(view, job, asked);
   heedBookmarks(view);
   if (asked != window) {
     if (isStopped(view)) return paintPart(view, job, asked);

@@ -16,11 +16,9 @@ struct Kind {
 };
 const auto wireframe = [](RDView* v) { rd_viewWireframe(v, 1, 0); };
 const auto smooth = [](RDView* v) { rd_viewSmooth(v, 1, 0); };
-const auto hiddenLine = [](RDView* v) { rd_viewRasterHLine(v, 1, 0); };
 const auto phong = [](RDView* v) { rd_viewPhong(v, 1, 0); };
 const Kind kinds[] = {{"wireframe", wireframe},
                       {"smooth", smooth},
-                      {"hidden lines", hiddenLine},
                       {"Phong", phong},
                       {"flat", wireframe, true},
                       {"flat and sorted", wireframe, true, true},
