@@ -44,6 +44,9 @@ class PassState : public RDGlib {
   void addStencilBits(uint32_t bits) override { stencilBits_ |= bits, setStencilTest(); }
   void removeStencilBits(uint32_t bits) override { stencilBits_ &= ~bits, setStencilTest(); }
 
+  bool blends() const { return blendEnabled_; }
+  bool ignoresColours() const { return ignoresVertexColours_; }
+
  protected:
   bool drawsDepthAlone() const { return noColourPass_ == 1; }
   // What each frame begins with.

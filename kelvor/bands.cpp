@@ -292,7 +292,7 @@ bool Bands::hasMemory() {
   return true;
 }
 
-void Bands::begin() { waits_ = several_ && rows_ && hasMemory(); }
+void Bands::begin() { waits_ = !receiver_ && several_ && rows_ && hasMemory(); }
 
 void Bands::paintAtOnce() {
   settle();
@@ -375,6 +375,11 @@ void Bands::clear(const Clearing& c) {
 }
 
 void Bands::lines(Kept& kept, std::span<const Vec3f> places, bool strip) {
+  if (receiver_) {
+    const auto corner = [](const Vec3f& p) { return Corner{p.x, p.y, p.z, {}, {}, {}}; };
+    for (size_t i = 1; i < places.size(); ++i) segment(kept, corner(places[i - 1]), corner(places[i]), strip, {});
+    return;
+  }
   if (paintsNow()) return paintLines(*kept, kept->state, places, strip);
   const ClipRect& clip = kept->state.clip;
   for (size_t i = 0; i + 1 < places.size(); i += Item::longestStrip - 1) {
@@ -392,6 +397,12 @@ void Bands::lines(Kept& kept, std::span<const Vec3f> places, bool strip) {
 }
 
 void Bands::segment(Kept& kept, Corner from, Corner to, bool strip, const LinePattern& pattern) {
+  if (receiver_) {
+    LinePattern goesOn = pattern;
+    const Steps steps = plan(from, to, kept->state, strip, goesOn);
+    if (steps.begin < steps.end) receiver_->thin(kept->state, steps, from, to);
+    return;
+  }
   if (paintsNow()) return paintLine(*kept, kept->state, from, to, strip, pattern);
   const ClipRect& clip = kept->state.clip;
   const int top = rowOf(std::min(from.y, to.y) - 1, clip.top, clip.bottom);
@@ -404,7 +415,28 @@ void Bands::segment(Kept& kept, Corner from, Corner to, bool strip, const LinePa
   }
 }
 
+bool Bands::hand(Kept& kept, const WidePieces::Pieces& pieces, const Vec3f& a, const Vec3f& b, const Vec3f& next,
+                 const float* from, const float* to) {
+  if (!receiver_) return false;
+  const KelvorDrawState& s = kept->state;
+  if (s.clip.left >= s.clip.right) return true;
+  receiver_->piece(s, {pieces.quad, {a, b}, from, to, false});
+  if (!pieces.joins) return true;
+  // Two triangles of the joint are a quad. It belongs to the places a pixel before and behind it.
+  const auto beside = [&b](const Vec3f& end) {
+    const Vec3f way = end - b;
+    return b + way * (1 / std::max({std::abs(way.x), std::abs(way.y), 1.0f}));
+  };
+  for (const size_t i : {0, 2}) {
+    const auto &one = pieces.joint[i], &two = pieces.joint[i + 1];
+    const PieceCorner corners[] = {one[0], one[1], two[2], one[2]};
+    receiver_->piece(s, {corners, {beside(a), beside(next)}, to, to, true});
+  }
+  return true;
+}
+
 void Bands::point(Kept& kept, const Corner& c) {
+  if (receiver_) return receiver_->point(kept->state, c, kept->disc);
   if (paintsNow()) return kept->point(kept->state, c, kept->disc);
   const ClipRect& clip = kept->state.clip;
   const float reach = float(kept->disc.size) / 2 + 1;
@@ -464,6 +496,7 @@ void Bands::piece(Kept& kept, std::span<const PieceCorner> corners, const ClipRe
 }
 
 bool Bands::strip(Kept& kept, std::span<const Vec3f> places, bool closed) {
+  if (receiver_) return false;
   if (!waits_) {
     const Draw& draw = startPieces(kept);
     return pieces_.addStrip(draw, draw.state, places, closed), true;

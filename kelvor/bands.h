@@ -9,6 +9,7 @@
 #include "base/settle.h"
 #include "kelvor/faces.h"
 #include "kelvor/items.h"
+#include "kelvor/line_receiver.h"
 
 namespace kelvor {
 
@@ -59,6 +60,12 @@ class Bands final : public Waiting {
   // `load` tells one set of vertices from another.
   void faces(Kept& draw, const FaceSource& source, uint32_t load, const FaceList& faces);
 
+  // Lines and points go there from now on, and nothing is painted.
+  void handLinesTo(LineReceiver& receiver) { receiver_ = &receiver; }
+  // Hands over a segment of a wide line, which leads on to `next`; false when it is to be painted.
+  bool hand(Kept& draw, const WidePieces::Pieces& pieces, const Vec3f& a, const Vec3f& b, const Vec3f& next,
+            const float* from, const float* to);
+
   // Work in ns for which the others are woken.
   float worthSharing = 100000;
 
@@ -84,6 +91,7 @@ class Bands final : public Waiting {
   std::byte* add(Kept& draw, ItemKind kind, int count, size_t size, int top, int end, float work);
   bool addPrepared(Kept& draw, const FaceSource& source, uint32_t load, const FaceList& faces);
 
+  LineReceiver* receiver_ = nullptr;
   RasterTarget target_;
   const bool several_;  // cores
   bool waits_ = false, inFlight_ = false;

@@ -31,6 +31,14 @@ Corner cutEnd(const Corner& end, const Corner& other, float share) {
 
 }  // namespace
 
+void RDKelvor::planLines(kelvor::LineReceiver& receiver, int width, int height) {
+  static float depth = 0;  // nobody reads them
+  static uint32_t word = 0;
+  bands_.handLinesTo(receiver);
+  target_ = {.width = width, .height = height, .depth = &depth, .word = &word};
+  plans_ = true;
+}
+
 // What a line or point needs of a loaded vertex; in perspective, with clip codes, still undivided.
 Corner RDKelvor::lineCorner(size_t vertex) const {
   const Vec3f& p = projected_[vertex];

@@ -91,6 +91,16 @@ class RDKelvor : public PassState {
   // While shadow volumes are drawn: the pixels that they are counted for.
   kelvor::ShadowCounts& shadowCounts() { return counts_; }
 
+  // Lines and points go there from now on, laid out for a picture of this size, and nothing is painted.
+  void planLines(kelvor::LineReceiver& receiver, int width, int height);
+  // Where patterns go on in the next lines of an element.
+  struct PatternPlace {
+    kelvor::LinePattern thin;
+    float wide;
+  };
+  PatternPlace patternPlace() const { return {pattern_, wideLine_.patternPlace()}; }
+  void setPatternPlace(const PatternPlace& p) { pattern_ = p.thin, wideLine_.restartPattern(p.wide); }
+
   // Paints what waits. Planes that this back end paints on are complete then.
   void settle() { bands_.settle(); }
   // Fills depth, stencil and perhaps colours of the target.
@@ -262,6 +272,7 @@ class RDKelvor : public PassState {
   kelvor::Bands::Kept faceDraw_, lineDraw_, pointDraw_, glyphDraw_;
   uint32_t lineLook_ = ~0u;  // what lineDraw_ was made of, beside the state
   kelvor::WideLineBuilder wideLine_{bands_};
+  bool plans_ = false;  // lines, for another back end
   std::vector<size_t> wideStrip_;   // vertices
   std::vector<Vec3f> stripPlaces_;  // theirs on the raster
   WideSegment closing_;             // the first segment of a closed outline, kept for its last piece

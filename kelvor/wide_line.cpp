@@ -76,6 +76,8 @@ void WideLineBuilder::addSegment(const Corner& from, const Corner& to, const Cor
   Bands::Kept& draw = level ? hard() : soft_;
   WidePieces::Pieces pieces;
   pieces_.add(a, b, next ? &after : nullptr, draw->state.lineWidth * 0.5f, pieces);
+  const bool own = coloured_;
+  if (bands_.hand(draw, pieces, a, b, after, own ? from.diffuse : nullptr, own ? to.diffuse : nullptr)) return;
   paint(draw, pieces.quad, from, to);
   if (!pieces.joins) return;
   for (const auto& triangle : pieces.joint) paint(draw, triangle, to, to);

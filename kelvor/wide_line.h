@@ -23,7 +23,8 @@ class WideLineBuilder {
   void reset(bool strip);
   // Begins a closed strip at its joint: the last segment leads from a to b, the first one from b to next.
   void resetClosed(const Corner& a, const Corner& b, const Corner& next);
-  void restartPattern() { pieces_.restartPattern(); }
+  void restartPattern(float distance = 0) { pieces_.restartPattern(distance); }
+  float patternPlace() const { return pieces_.patternPlace(); }
   // Lets the pattern run on over a segment.
   void pass(const Vec3f& a, const Vec3f& b) { pieces_.pass(a, b); }
   // Draws the segment from a to b; a strip goes on to `next`, unless that is null. Corners lie on the raster.

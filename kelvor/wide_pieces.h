@@ -18,7 +18,8 @@ class WidePieces {
 
   // Half the width, and the pixels of a pattern that is anchored to the screen; 0: it runs along the line.
   void setStyle(float half, float period) { half_ = half, period_ = period; }
-  void restartPattern() { distance_ = 0; }
+  void restartPattern(float distance = 0) { distance_ = distance; }
+  float patternPlace() const { return distance_; }  // in periods
   // Lets the pattern run on over a segment.
   void pass(const Vec3f& a, const Vec3f& b);
   // Begins a strip, whose segments are joined, or separate segments.

@@ -13,6 +13,9 @@ class LinePattern {
   void init(uint32_t mask, int scale = 1);
   void restart() { bit_ = repeat_ = 1; }
   int scale() const { return scale_; }
+  uint32_t mask() const { return mask_; }
+  int length() const { return length_; }
+  int position() const { return (bit_ - 1) * scale_ + repeat_ - 1; }  // the pixel that is due
   // Goes to pixel p of the pattern repeated endlessly.
   void setPositionModulo(int p);
   // The last pixel comes once more.
