@@ -6,6 +6,7 @@
 #include "d3d/lights.h"
 #include "d3d/materials.h"
 #include "draw/draw_context.h"
+#include "kelvor/rdkelvor.h"
 #include "resources/texture.h"
 
 using d3d::FaceStyle;
@@ -52,6 +53,8 @@ void DeviceGlib::beginFrame(RDDrawContext* context) {
   ownMatrix_ = false, projectionChanged_ = true;
   range_[0] = 0, range_[1] = 1;
   resetPasses();
+  if (frame_) planner_.setSize(frame_->width, frame_->height);
+  planner_.view().beginFrame(context);
 }
 
 void DeviceGlib::endFrame() {
@@ -62,6 +65,7 @@ void DeviceGlib::endFrame() {
 void DeviceGlib::setMatrix(const float* m) {
   ownMatrix_ = m != nullptr, projectionChanged_ = true;
   if (m) std::copy_n(m, 16, matrix_);
+  planner_.view().setMatrix(m);
 }
 
 void DeviceGlib::setDepthRange(float near, float far) {
@@ -73,10 +77,17 @@ void DeviceGlib::setViewport(int x, int y, int width, int height) {
   const gpu::Area area{x, y, width, height};
   projectionChanged_ |= area != viewport_;
   viewport_ = area;
+  planner_.view().setViewport(x, y, width, height);
 }
 
 void DeviceGlib::scissorOn(int left, int top, int right, int bottom) {
   scissor_ = gpu::Area{left, top, right - left, bottom - top};
+  planner_.view().scissorOn(left, top, right, bottom);
+}
+
+void DeviceGlib::scissorOff() {
+  scissor_.reset();
+  planner_.view().scissorOff();
 }
 
 void DeviceGlib::applyLights(LightRecord* lights) {
@@ -190,6 +201,8 @@ FaceStyle DeviceGlib::gather(bool hasNormals, bool hasTexels, const Vec3f* colou
   }
   const FaceStyle style = styleOf(hasNormals, hasTexels, colours);
   look.litBlend = style.material && look.blend != gpu::Blend::Off;
+  if (lineGroups_ && look.pass != lines_[0].look.pass) finishDraws();
+  if (look.pass == d3d::Pass::InOrder) flushLines();
   if (look == look_) return style;
   flushFaces();
   look_ = look;

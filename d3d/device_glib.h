@@ -7,6 +7,7 @@
 
 #include "base/settle.h"
 #include "d3d/face_batch.h"
+#include "d3d/lines.h"
 #include "d3d/look.h"
 #include "d3d/table.h"
 #include "d3d/view.h"
@@ -23,9 +24,10 @@ class DeviceGlib : public RDGlibD3D, protected Waiting {
   void endFrame() override;
   void setMatrix(const float* m) override;
   void setDepthRange(float near, float far) override;
+  void setupStencil(uint32_t bits, int flags) override;
   void setViewport(int x, int y, int width, int height) override;
   void scissorOn(int left, int top, int right, int bottom) override;
-  void scissorOff() override { scissor_.reset(); }
+  void scissorOff() override;
   void applyLights(LightRecord* lights) override;
 
   void clear(const Rect& area, uint32_t planes, const float* rgba) override;
@@ -34,6 +36,8 @@ class DeviceGlib : public RDGlibD3D, protected Waiting {
   void beginOwnDepth() override;
   void endOwnDepth() override;
 
+  void points(const PointArray& points, const uint8_t* colours, bool transform) override;
+  void lines(const LineSet& set, bool transform) override;
   void faces(const FaceSet& set, bool transform) override;
   void lists(const TessLists& lists) override;
 
@@ -43,6 +47,7 @@ class DeviceGlib : public RDGlibD3D, protected Waiting {
 
   // Draws faces that have a look in common.
   virtual void paint(const d3d::Look& look, const d3d::FaceBatch& faces) = 0;
+  // Draws lines; all faces that they are tested with are there.
   // All that was drawn is in the picture afterwards.
   virtual void finishDraws() = 0;
 
@@ -50,6 +55,12 @@ class DeviceGlib : public RDGlibD3D, protected Waiting {
   void takeDevice();
   // Paints the faces that were gathered.
   void flushFaces();
+  // Paints the lines, which wait for the faces.
+  void flushLines();
+  // Leaves the depth of see-through lines, which hide what shows through behind them: `faces`, where that waits.
+  void hideBehindLines(gpu::Texture* faces);
+  // Marks in the stencil that something waits for.
+  virtual uint8_t awaitedMarks() const;
   // How something is drawn in the state that the setters left.
   d3d::Look lookNow();
   // Vertices, indices, and what the shaders need to know of the look; false when there is no memory for them, which the
@@ -76,6 +87,18 @@ class DeviceGlib : public RDGlibD3D, protected Waiting {
   bool lostDraws_ = false;  // for want of memory
 
  private:
+  struct LineGroup {
+    d3d::Look look;
+    d3d::LineTest test;
+    d3d::LineRecords records;
+  };
+  // The group that lines in the present state belong to, or their hidden parts.
+  LineGroup& groupOfLines(bool hidden = false);
+  d3d::DepthOfLines depthOfLines() const;
+  void paint(const LineGroup& group, const d3d::Look& look, gpu::Texture* faces);
+  // The depth of the picture as it is now, for lines that ask where they are seen.
+  const gpu::Texture* copyDepth();
+
   struct Projection {
     d3d::View view;
     uint32_t entry = 0;  // of its inverse
@@ -107,6 +130,10 @@ class DeviceGlib : public RDGlibD3D, protected Waiting {
   d3d::Look look_;
   d3d::FaceBatch faces_;
   std::vector<Vec3f> seenCorners_;
+  d3d::LinePlanner planner_;
+  std::vector<LineGroup> lines_;
+  size_t lineGroups_ = 0;  // in use
+  gpu::TextureRef askedDepth_;
 };
 
 template <class T>

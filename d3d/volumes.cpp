@@ -50,8 +50,10 @@ bool Volumes::count(gpu::Texture& depth, const gpu::Slice& view, const gpu::Area
 void Volumes::limitToShadow(gpu::Draw& draw) const {
   draw.targets.depth = counts_.get();
   draw.depth.test = draw.depth.write = false, draw.depth.stencil = true;
+  // Faces of surfaces that the light only just leaves count once or twice.
+  draw.depth.reference = 2;
   draw.depth.front =
-      draw.depth.back = {gpu::Compare::NotEqual, gpu::StencilOp::Keep, gpu::StencilOp::Zero, gpu::StencilOp::Zero};
+      draw.depth.back = {gpu::Compare::Less, gpu::StencilOp::Zero, gpu::StencilOp::Zero, gpu::StencilOp::Zero};
 }
 
 }  // namespace d3d

@@ -1,5 +1,5 @@
 // Shadow volumes: how many of their faces lie before each pixel, counted in a stencil of their own beside a copy of the
-// picture's depth. A pixel whose count is not 0 lies in the shadow of the light.
+// picture's depth. A pixel whose count is above 2 lies in the shadow of the light.
 #pragma once
 
 #include <vector>

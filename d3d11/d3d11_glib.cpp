@@ -69,11 +69,6 @@ void D3D11Glib::endFrame() {
   DeviceGlib::endFrame();
 }
 
-void D3D11Glib::setupStencil(uint32_t bits, int flags) {
-  if (bits != 255 && bits & merge_.awaitedMarks()) finishDraws();
-  DeviceGlib::setupStencil(bits, flags);
-}
-
 void D3D11Glib::paint(const d3d::Look& look, const d3d::FaceBatch& faces) {
   if (!frame_) return;
   const bool lit = faces.lit(), blends = look.blend != gpu::Blend::Off && !look.litBlend;
@@ -138,6 +133,4 @@ DrawSpeed D3D11Glib::measureSpeed(int32_t width, int32_t height) {
   return statistics_.measure(width, height);
 }
 
-void D3D11Glib::points(const PointArray&, const uint8_t*, bool) {}
-void D3D11Glib::lines(const LineSet&, bool) {}
 void D3D11Glib::glyphs(const GlyphRun&) {}

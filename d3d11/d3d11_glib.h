@@ -23,19 +23,17 @@ class D3D11Glib final : public DeviceGlib {
 
   int setSceneAntialias(int on) override { return antialias_.set(on), 0; }
   void endFrame() override;
-  void setupStencil(uint32_t bits, int flags) override;
   bool castsShadows() override;
   bool lightsInMerge() const override { return true; }
   void markLit(const LightRecord& light) override;
 
-  void points(const PointArray& points, const uint8_t* colours, bool transform) override;
-  void lines(const LineSet& set, bool transform) override;
   void glyphs(const GlyphRun& run) override;
 
  private:
   void paint(const d3d::Look& look, const d3d::FaceBatch& faces) override;
   void settle() override;
-  void finishDraws() override { flushFaces(), merge_.finish(); }
+  void finishDraws() override { flushFaces(), hideBehindLines(merge_.glassFaces()), merge_.finish(), flushLines(); }
+  uint8_t awaitedMarks() const override { return merge_.awaitedMarks() | DeviceGlib::awaitedMarks(); }
 
   d3d11::Antialias antialias_;
   d3d11::Merge merge_;

@@ -29,6 +29,8 @@ class Merge {
   void begin(Layer layer, const gpu::Area& viewport, const d3d::Lights& lights);
   // Where faces are drawn that cover this part of it.
   gpu::Targets faceTargets(const gpu::Area& covered);
+  // Where each pixel tells whether a see-through face lies there, when some wait; 0 takes them away.
+  gpu::Texture* glassFaces() const { return open_ == Layer::Glass ? targets_.type.get() : nullptr; }
 
   // Before what casts shadows is drawn. False without the memory for it.
   bool prepareShadows(size_t lights);

@@ -130,6 +130,4 @@ void D3D9Glib::markLit(const LightRecord&) {
   device_.draw(mark);
 }
 
-void D3D9Glib::points(const PointArray&, const uint8_t*, bool) {}
-void D3D9Glib::lines(const LineSet&, bool) {}
 void D3D9Glib::glyphs(const GlyphRun&) {}

@@ -19,13 +19,11 @@ class D3D9Glib final : public DeviceGlib {
   void shadowFinalPass(LightRecord* light) override;
   void endShadows() override;
 
-  void points(const PointArray& points, const uint8_t* colours, bool transform) override;
-  void lines(const LineSet& set, bool transform) override;
   void glyphs(const GlyphRun& run) override;
 
  private:
   void paint(const d3d::Look& look, const d3d::FaceBatch& faces) override;
-  void finishDraws() override { flushFaces(); }
+  void finishDraws() override { flushFaces(), flushLines(); }
   void settle() override { flushFaces(); }
 
   gpu::TextureRef shadow_;  // of one light

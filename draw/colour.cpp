@@ -3,6 +3,7 @@
 
 #include <algorithm>
 
+#include "draw/rdglib.h"
 #include "resources/material.h"
 #include "resources/symbology.h"
 #include "resources/texture.h"
@@ -271,7 +272,8 @@ Transparency transparencyCodes(const RDDrawContext& context, const RenderMateria
   codes.boundary = 1;
   codes.text = view.viewAttributes & ViewBit::PlainText ? 0 : 1;
   // Where shadows are painted, what fades into its surroundings waits until all lights have shone on these.
-  const bool lightsCome = view.smoothLines && (context.shadowPass || context.shadowSlot);
+  const bool lightsCome = view.smoothLines && (context.shadowPass || context.shadowSlot) &&
+                          !(context.glib && context.glib->lightsInMerge());
   const bool softLine = lightsCome || (context.lineTexture && context.lineTexture->alphaMode) ||
                         (symbology.width && view.viewAttributes & ViewBit::SoftLines);
   codes.line = !edgeColours && softLine ? 1 : 0;

@@ -5,7 +5,3 @@ layout(std140, binding = 0) uniform View {
   mat4 projection;
   vec4 viewport;  // corner and size
 } view;
-
-// Materials, lights and projections: four vectors each.
-layout(std430, binding = 5) readonly buffer Table { mat4 entries[]; };
-mat4 entry(uint number) { return entries[number]; }

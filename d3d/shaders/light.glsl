@@ -1,6 +1,8 @@
 // The light on a pixel. Include common.glsl first, and say which lights are hidden: bool isHidden(int light), by their
 // number among those that cast shadows.
 
+#include "d3d/shaders/table.glsl"
+
 // What a vertex says of its material; kinds of pixels.
 const uint NumberMask = 0x3FFFFFFFu, OwnColours = 0x40000000u, FlatNormal = 0x80000000u;
 const uint Unlit = 4u, Lit = 5u, Coloured = 16u, Textured = 32u;

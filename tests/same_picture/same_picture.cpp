@@ -97,9 +97,7 @@ struct Case {
 std::vector<Case> cases() {
   std::vector<Case> all;
   for (const char* kind : devices)
-    for (const Scene* scene : Scene::all())
-      if (scene->name != "fill textures" && scene->name != "mapped materials")  // until devices paint lines
-        all.push_back({scene, kind});
+    for (const Scene* scene : Scene::all()) all.push_back({scene, kind});
   return all;
 }
 class SamePicture : public testing::TestWithParam<Case> {};

@@ -36,7 +36,7 @@ uint32_t material(uint32_t id, uint32_t texture, double repeat, uint32_t mode) {
 
 // Near and far, on faces of every direction.
 static const Scene mapped{
-    "mapped materials", {.levels = 4}, [](Stage& s) {
+    "mapped materials", {.levels = 4, .others = 1e-3}, [](Stage& s) {
       const std::vector<uint8_t> texels = checks(64);
       rd_defineTexture(Checks, "checks", 64, 64, 0, 0, texels.data());
       RDView* const v = s.solid(true, 12);

@@ -1,0 +1,197 @@
+#include "d3d/lines.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+
+#include "draw/device_caps.h"
+#include "draw/pass_state.h"
+#include "kelvor/rdkelvor.h"
+
+namespace d3d {
+
+using kelvor::Corner;
+using kelvor::KelvorDrawState;
+using Records = LineRecords;
+
+LinePlanner::LinePlanner() : kelvor_(RDKelvor::create(RDDeviceCaps())) {}
+LinePlanner::~LinePlanner() = default;
+
+void LinePlanner::setSize(int32_t width, int32_t height) { kelvor_->planLines(*this, width, height); }
+
+void LinePlanner::begin(const PassState& state, DepthOfLines depth, LineRecords& out) {
+  static_cast<PassState&>(*kelvor_) = state;
+  kelvor_->setConstantNormal(nullptr);
+  depth_ = depth, out_ = &out;
+  opaque_ = !state.blends();
+}
+
+void LinePlanner::lines(const PassState& state, const LineSet& set, bool transform, DepthOfLines depth,
+                        LineRecords& out) {
+  begin(state, depth, out);
+  draw(set, transform);
+}
+
+void LinePlanner::hiddenLines(const PassState& state, LineSet set, bool transform, DepthOfLines depth,
+                              LineRecords& out) {
+  const RDKelvor::PatternPlace place = kelvor_->patternPlace();
+  begin(state, depth, out);
+  opaque_ = false;
+  kelvor_->setColor(state.hiddenLines.colour);
+  kelvor_->setLineWidth(state.hiddenLines.width), kelvor_->setLineStyle(state.hiddenLines.style);
+  set.flags |= LineFlag::ScaledPattern;
+  draw(set, transform);
+  kelvor_->setPatternPlace(place);
+}
+
+void LinePlanner::draw(const LineSet& set, bool transform) {
+  coloured_ = set.colours && !kelvor_->ignoresColours();
+  if (transform) {
+    kelvor_->loadLineVertices(set.points, set.colours);
+  } else {
+    const Vec3f* points = set.points.float3();
+    if (!points) {
+      widened_.clear();
+      set.points.visit([&](const auto* p) {
+        for (size_t i = 0; i < set.points.size(); ++i) widened_.push_back(to<float>(PointArray::widened(p[i])));
+      });
+      points = widened_.data();
+    }
+    kelvor_->setVertexArrays(set.points.size(), points, nullptr, set.colours);
+  }
+  if (set.indices)
+    kelvor_->drawIndexedLines(set.flags, set.indexCount, set.indices);
+  else
+    kelvor_->drawLineStrings(set.flags);
+}
+
+void LinePlanner::points(const PassState& state, const PointArray& points, const uint8_t* colours, bool transform,
+                         DepthOfLines depth, LineRecords& out) {
+  begin(state, depth, out);
+  coloured_ = colours && !state.ignoresColours();
+  if (transform || !points.float3())
+    kelvor_->loadPointVertices(points, colours);
+  else
+    kelvor_->setVerticesByteColours(points.size(), points.float3(), colours);
+  kelvor_->drawPoints();
+}
+
+uint32_t LinePlanner::colourOf(const KelvorDrawState& s, const float* rgb) const {
+  const uint32_t own = s.packedColour | (opaque_ ? 0xFF000000 : 0);
+  if (!rgb || !coloured_) return own;
+  const float rgba[] = {rgb[0], rgb[1], rgb[2], 1};
+  return (packColor(rgba) & 0xFFFFFF) | (own & 0xFF000000);
+}
+
+static uint32_t rampOf(const KelvorDrawState& s) {
+  const uint32_t rise = s.rise == kelvor::Rise::Late    ? Records::Late
+                        : s.rise == kelvor::Rise::Table ? Records::Whole
+                                                        : 0u;
+  return rise | (s.multiplyPass ? uint32_t(Records::Darkens) : 0);
+}
+
+void LinePlanner::thin(const KelvorDrawState& s, const kelvor::Steps& w, const Corner& from, const Corner& to) {
+  const int width = s.target.width;
+  const bool alongX = std::abs(w.along) == 1;
+  Records::Thin t{};
+  t.flags = (alongX ? uint32_t(Records::AlongX) : 0) | (w.along < 0 ? uint32_t(Records::Back) : 0) | rampOf(s) |
+            uint32_t(w.end - w.begin) << 16;
+  t.along = alongX ? w.at % width : w.at / width;
+  t.z = depth_(w.z + float(w.begin) * w.dz), t.dz = depth_.scale * w.dz, t.full = 1;
+  if (w.smooth) {
+    t.flags |= Records::Smooth, t.m = w.m + float(w.begin) * w.dm, t.dm = w.dm;
+  } else {
+    t.across = alongX ? w.at / width : w.at % width;
+    if (w.across < 0) t.flags |= Records::Up;
+    // All steps together stay within 32 bits.
+    int shift = 0;
+    while (uint64_t(w.full >> shift) * uint64_t(w.end - w.begin + 2) >> 31) ++shift;
+    t.error = uint32_t(w.error) >> shift, t.slope = uint32_t(w.slope) >> shift;
+    t.full = std::max(uint32_t(w.full) >> shift, 1u);
+  }
+  t.pattern = w.pattern.mask(), t.bits = uint32_t(w.pattern.length()), t.scale = uint32_t(w.pattern.scale());
+  t.phase = uint32_t(w.pattern.position());
+  t.from = t.to = colourOf(s, nullptr);
+  if (coloured_) {
+    const kelvor::Ramp colour(from, to, w.count);
+    t.from = colourOf(s, colour(w.begin).diffuse), t.to = colourOf(s, colour(w.end - 1).diffuse);
+  }
+  out_->thin.push_back(t);
+}
+
+void LinePlanner::piece(const KelvorDrawState& s, const Piece& piece) {
+  Records::Piece p;
+  p.flags = rampOf(s) | (s.smoothed ? uint32_t(Records::Smooth) : 0) | (piece.isJoint ? uint32_t(Records::Joint) : 0);
+  for (size_t i = 0; i < 4; ++i) {
+    const kelvor::PieceCorner& c = piece.corners[i];
+    p.x[i] = c.place.x, p.y[i] = c.place.y, p.z[i] = depth_(c.place.z), p.u[i] = c.u;
+    p.flags |= uint32_t(c.v > 0.5f) << (8 + i);
+  }
+  const auto [left, right] = std::minmax({p.x[0], p.x[1], p.x[2], p.x[3]});
+  const auto [top, bottom] = std::minmax({p.y[0], p.y[1], p.y[2], p.y[3]});
+  const kelvor::ClipRect& clip = s.clip;
+  const bool isInside =
+      right >= float(clip.left) && left < float(clip.right) && bottom >= float(clip.top) && top < float(clip.bottom);
+  if (!isInside) return;
+  for (size_t i = 0; i < 2; ++i) {
+    const Vec3f& m = piece.middle[i];
+    p.middle[3 * i] = m.x, p.middle[3 * i + 1] = m.y, p.middle[3 * i + 2] = depth_(m.z);
+  }
+  p.width = s.lineWidth, p.pattern = s.pattern;
+  p.from = colourOf(s, piece.from), p.to = colourOf(s, piece.to);
+  out_->pieces.push_back(p);
+}
+
+void LinePlanner::point(const KelvorDrawState& s, const Corner& p, const kelvor::Disc& disc) {
+  if (!(std::abs(p.x) < 0x1p30f && std::abs(p.y) < 0x1p30f)) return;
+  const float size = float(std::max(disc.size, 1)), half = size * 0.5f;
+  const auto first = [&](float at) { return disc.size > 1 ? std::floor(at - half) + 1 : std::floor(at + 0.5f); };
+  out_->discs.push_back({first(p.x), first(p.y), depth_(p.z), size,
+                         rampOf(s) | (disc.hard ? uint32_t(Records::Hard) : 0), colourOf(s, p.diffuse)});
+}
+
+namespace {
+
+constexpr uint32_t thinVertex[] = {
+#include "d3d/shaders/thin.vert.inc"
+};
+constexpr uint32_t thinPixel[] = {
+#include "d3d/shaders/thin.frag.inc"
+};
+constexpr uint32_t pieceVertex[] = {
+#include "d3d/shaders/piece.vert.inc"
+};
+constexpr uint32_t piecePixel[] = {
+#include "d3d/shaders/piece.frag.inc"
+};
+constexpr uint32_t discVertex[] = {
+#include "d3d/shaders/disc.vert.inc"
+};
+constexpr uint32_t discPixel[] = {
+#include "d3d/shaders/disc.frag.inc"
+};
+// By the kind of record and LineTest.
+constexpr gpu::Shader vertexShaders[] = {
+    {"thin.vert", thinVertex}, {"piece.vert", pieceVertex}, {"disc.vert", discVertex}};
+constexpr gpu::Shader pixelShaders[][3] = {
+    {{"thin.frag", thinPixel, 0}, {"thin.frag", thinPixel, 1}, {"thin.frag", thinPixel, 2}},
+    {{"piece.frag", piecePixel, 0}, {"piece.frag", piecePixel, 1}, {"piece.frag", piecePixel, 2}},
+    {{"disc.frag", discPixel, 0}, {"disc.frag", discPixel, 1}, {"disc.frag", discPixel, 2}}};
+
+}  // namespace
+
+bool drawLines(gpu::Device& device, gpu::Draw draw, const LineRecords& records, LineTest test) {
+  const auto send = [&](const auto& list, size_t kind) {
+    if (list.empty()) return true;
+    const size_t bytes = list.size() * sizeof list[0];
+    draw.records = device.room(bytes);
+    if (!draw.records.data) return false;
+    std::memcpy(draw.records.data, list.data(), bytes);
+    draw.vertex = &vertexShaders[kind], draw.pixel = &pixelShaders[kind][size_t(test)];
+    draw.count = uint32_t(6 * list.size());
+    return device.draw(draw);
+  };
+  return send(records.thin, 0) & send(records.pieces, 1) & send(records.discs, 2);
+}
+
+}  // namespace d3d

@@ -1,0 +1,37 @@
+// Faces with their edges: what of them is seen, and what hides them.
+#include "tests/same_picture/scene.h"
+
+namespace {
+
+constexpr uint32_t edges = 1;
+// Edges lie on the border between what is seen and what is not: a few pixels may differ.
+constexpr Tolerance few{.levels = 8, .others = 2e-3};
+
+void show(Stage& s, RDView* view) {
+  s.floor(view, s.grey, 0, 8);
+  s.tower(view, s.blue, {-15, 0, 0}, 16, 6, 40);
+  s.box(view, s.red, {25, 5, 0}, 11, 26);
+  s.show(view);
+}
+
+}  // namespace
+
+static const Scene thinEdges{"edges", few, [](Stage& s) { show(s, s.solid(true, edges)); }};
+static const Scene parallelEdges{"edges in parallel", few, [](Stage& s) { show(s, s.solid(false, edges)); }};
+static const Scene wideEdges{"wide edges", few, [](Stage& s) {
+                               RDView* const v = s.solid(true, edges);
+                               const float dark[] = {0.1f, 0.1f, 0.3f, 1};
+                               rd_setEdgeStyle(v, 0, 4, 0, dark, 1);
+                               show(s, v);
+                             }};
+static const Scene hiddenEdges{"hidden edges", few, [](Stage& s) {
+                                 RDView* const v = s.solid(true, edges);
+                                 rd_setEdgeOverrides(v, 0, rd_defineMatSymb(0x402000, 0, 2, 0), 0x11,
+                                                     rd_defineMatSymb(0x0000C0, 0, 1, 0xF0F0F0F0), 0x31, 0);
+                                 show(s, v);
+                               }};
+static const Scene hiddenLines{"hidden lines", few, [](Stage& s) {
+                                 RDView* const v = s.solid();
+                                 rd_viewRasterHLine(v, 0, edges);
+                                 show(s, v);
+                               }};

@@ -1,0 +1,108 @@
+// Lines and points of every width, smoothed and dashed, flat and in space.
+#include "tests/same_picture/scene.h"
+
+namespace {
+
+constexpr uint32_t colours[] = {0xC04000, 0x0000A0, 0x208020, 0x202020};
+constexpr uint32_t styles[] = {0,          0xF8F8F8F8, 0xFFE0FFE0, 0xE0E0E0E0, 0xFE10FE10,
+                               0x80808080, 0xF888F888, 0xFF18FF18, 0xFFFF1818, 0xF0F0F0F0};
+const RDMatSymb* look(int i, int width, bool dashed) {
+  return rd_defineMatSymb(colours[i % 4], 0, width, dashed ? styles[1 + i % 9] : 0);
+}
+
+struct Random {
+  uint32_t seed;
+  double operator()(double from, double to) {
+    seed = seed * 1103515245u + 12345u;
+    return from + (to - from) * (seed >> 8 & 0xFFFF) / 65535;
+  }
+};
+
+RDView* flat(Stage& s, bool smooth) {
+  RDView* const v = s.flat();
+  rd_setViewAttributes(v, (rd_getViewAttributes(v) & ~0x10500u) | (smooth ? 0x100 : 0x400));
+  return v;
+}
+
+// In every direction.
+void addFan(Stage& s, RDView* v, int width, bool dashed) {
+  for (int i = 0; i < 48; ++i) {
+    const double a = i * M_PI / 24 + 0.01, x = 160 + 320 * (i & 1), c = std::cos(a), d = std::sin(a);
+    s.line(v, look(i, width, dashed), {x + 20 * c, 240 + 20 * d, 0, x + 150 * c, 240 + 220 * d, 0});
+  }
+}
+// Curves with repeated points, sharp turns, and steps below a pixel; then closed outlines.
+void addStrings(Stage& s, RDView* v, int width, bool dashed) {
+  Random random{7};
+  for (int i = 0; i < 8; ++i) {
+    std::vector<double> points;
+    double x = 30 + 150 * (i % 4), y = 40 + 200 * (i / 4), a = 0;
+    for (int k = 0; k < 40; ++k) {
+      const double length = k % 7 == 3 ? 0.4 : k % 11 == 5 ? 0 : random(4, 22);
+      a += k % 9 == 4 ? 2.6 : random(-0.5, 0.9);
+      x += length * std::cos(a), y += length * std::sin(a);
+      points.insert(points.end(), {x, y, 0});
+    }
+    s.line(v, look(i, width, dashed), points);
+  }
+  for (int i = 0; i < 4; ++i) {
+    const double x = 20 + 160 * i, y = 400 + 0.3 * i;
+    s.line(v, look(i, width, dashed),
+           {x, y, 0, x + 110, y + 7 * i, 0, x + 100, y + 60, 0, x - 5 * i, y + 55, 0, x, y, 0});
+  }
+}
+template <int width, bool dashed, bool smooth>
+void fan(Stage& s) {
+  RDView* const v = flat(s, smooth);
+  addFan(s, v, width, dashed);
+  s.show(v);
+}
+template <int width, bool dashed, bool smooth>
+void strings(Stage& s) {
+  RDView* const v = flat(s, smooth);
+  addStrings(s, v, width, dashed);
+  s.show(v);
+}
+// Also past the eye.
+template <int width, bool dashed>
+void space(Stage& s) {
+  RDView* const v = s.solid();
+  Random random{3};
+  for (int i = 0; i < 60; ++i) {
+    std::vector<double> points;
+    for (int k = 0; k < (i % 3 ? 8 : 2); ++k)
+      points.insert(points.end(), {random(-80, 80), random(-80, 80), random(-50, 90)});
+    if (i % 10 == 0) points[0] = 100, points[1] = -150, points[2] = 140;
+    s.line(v, look(i, width, dashed), points);
+  }
+  s.show(v);
+}
+
+constexpr Tolerance thin{.levels = 2, .beside = false}, wide{.levels = 4, .beside = false, .others = 6e-3};
+
+}  // namespace
+
+static const Scene thinFan{"thin lines", thin, fan<1, false, false>};
+static const Scene smoothFan{"thin smooth lines", thin, fan<1, false, true>};
+static const Scene dashedFan{"thin dashed lines", thin, fan<1, true, true>};
+static const Scene thinStrings{"thin strings", thin, strings<1, false, true>};
+static const Scene dashedStrings{"thin dashed strings", thin, strings<1, true, false>};
+static const Scene wideFan{"wide lines", wide, fan<5, false, false>};
+static const Scene wideSmoothFan{"wide smooth lines", wide, fan<3, false, true>};
+static const Scene wideStrings{"wide dashed strings", wide, strings<5, true, true>};
+static const Scene thinSpace{"thin lines in space", thin, space<1, true>};
+static const Scene wideSpace{"wide lines in space", wide, space<4, false>};
+
+static const Scene points{"points", thin, [](Stage& s) {
+                            RDView* const v = flat(s, true);
+                            Random random{5};
+                            for (int i = 0; i < 16; ++i) {
+                              double p[3 * 40];
+                              for (int k = 0; k < 40; ++k)
+                                p[3 * k] = random(10, 630), p[3 * k + 1] = random(10, 470), p[3 * k + 2] = 0;
+                              RDElement* const e = s.begin(look(i, i + 1, false));
+                              rd_addPointStrip(e, 40, p);
+                              s.end(v, e);
+                            }
+                            s.show(v);
+                          }};
