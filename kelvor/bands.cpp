@@ -508,8 +508,8 @@ bool Bands::strip(Kept& kept, std::span<const Vec3f> places, bool closed) {
   const float reach = kept->state.lineWidth * 0.5f + 2;
   const int top = rowOf(low - reach, clip.top, clip.bottom), end = rowOf(high + reach + 1, clip.top, clip.bottom);
   if (top >= end) return true;
-  // Each band works out all pieces.
-  if (rows_->band[size_t(end - 1)] - rows_->band[size_t(top)] > 1) return false;
+  // Each band works out all pieces: that is less work for the caller, but not of strips that cross many.
+  if (rows_->band[size_t(end - 1)] - rows_->band[size_t(top)] > 8) return false;
   const float work = float(places.size()) * (4 * faceWork + kept->pixelCost * reach * reach);
   std::memcpy(
       add(kept, closed ? ItemKind::Outline : ItemKind::Course, int(places.size()), places.size_bytes(), top, end, work),

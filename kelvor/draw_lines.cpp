@@ -143,7 +143,11 @@ void RDKelvor::drawStrip() {
 }
 
 void RDKelvor::prepareWideLines() {
-  const bool patterned = linePatternMask_ || draw_.state.smoothed;
+  // Solid ones in one colour are painted many pieces at once as well, as lines that cover all.
+  constexpr uint32_t asked = Ask::Words | Ask::Blend | Ask::DepthWrite;
+  const bool plain = texel_ == kelvor::Texel::None && !colours_ && !lit_ && !multiplyPass_ && !equalDepthPass_ &&
+                     (featureWord_ & asked) == (Ask::Words | Ask::DepthWrite);
+  const bool patterned = linePatternMask_ || draw_.state.smoothed || plain;
   const uint32_t word = featureWord_ | (patterned && !equalDepthPass_ ? Ask::PatternCutout : 0);
   const kelvor::Features f = kelvor::wideLineFeatures(word, texel_, patterned, colours_ != nullptr, multiplyPass_);
   kelvor::KelvorDrawState& s = draw_.state;
@@ -199,7 +203,9 @@ void RDKelvor::thinWideStrip() {
 bool RDKelvor::drawWholeWideStrip(uint32_t flags) {
   constexpr uint32_t joins = LineFlag::JoinStart | LineFlag::JoinEnd;
   const bool closed = (flags & joins) == joins;
-  if (flags & LineFlag::GoesOn || (!closed && flags & (LineFlag::Closed | joins))) return false;
+  // The pattern of a piece may go on in the next one.
+  const bool open = !(flags & joins) && !(flags & LineFlag::Closed && linePatternMask_);
+  if (flags & LineFlag::GoesOn || !(closed || open)) return false;
   const auto isCut = [this](size_t v) { return clipCodes_[v] & ~Sides; };
   if (set_.clipCodesValid && std::any_of(wideStrip_.begin(), wideStrip_.end(), isCut)) return false;
   if (std::any_of(stripPlaces_.begin(), stripPlaces_.end(), [](const Vec3f& p) { return !isFinite(p); })) return false;
