@@ -82,7 +82,7 @@ TEST(GlyphMasks, MakePlaceForOthers) {
 }
 
 TEST(Glyphs, WildOnesAreHarmless) {
-  constexpr float wild[] = {0, 1, -0.3f, 1e-30f, 50, 3e5f, 1e7f, -1e9f, 1e30f};
+  constexpr float wild[] = {0, 0, 0, 1, 1, 2, -0.3f, 0.6f, 5, 9, -7, 1e-30f, 50, 3e5f, 1e7f, -1e9f, 1e30f};
   std::mt19937 random(7);
   const auto number = [&] { return wild[random() % std::size(wild)]; };
   Painter flat(40, 30), deep(40, 30);
@@ -93,6 +93,7 @@ TEST(Glyphs, WildOnesAreHarmless) {
     const Vec3f at{number(), number(), -number()}, x{number(), number(), number()}, y{number(), number(), number()};
     for (Painter* p : {&flat, &deep}) p->kelvor->drawGlyphs({shapes, {&at, 1}, {&x, 1}, {&y, 1}});
   }
+  for (const Painter* p : {&flat, &deep}) EXPECT_GT(p->painted(), 100u) << "some are not wild";
 }
 
 // The middle of the ink.
