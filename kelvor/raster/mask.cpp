@@ -9,6 +9,9 @@
 namespace kelvor {
 namespace {
 
+// A pixel takes the depth of what covers most of it: what comes behind a character goes on under its soft edges.
+constexpr int half = 128;
+
 // Calls visit(row, weights, z) for each row that is painted; both pointers count from column 0 of the raster on.
 template <class Visit>
 [[gnu::always_inline]] inline void forEachRow(const KelvorDrawState& s, const Mask& m, Visit visit) {
@@ -19,18 +22,25 @@ template <class Visit>
 
 template <Features F>
 void anyMask(const KelvorDrawState& s, const Mask& m) {
+  constexpr Features edge{F.target, F.stencil, F.texel, F.colour, F.blend, false, F.soft};
   const PixelStage<F> stage{s};
+  const PixelStage<edge> edgeStage{s};
   const int from = std::max(m.left, s.clip.left), to = std::min(m.left + m.width, s.clip.right);
   forEachRow(s, m, [&](const Row& row, const uint8_t* weights, float z) {
     for (int x = from; x < to; ++x)
-      if (weights[x]) stage(row, x, z + m.dzdx * float(x - m.left), float(weights[x]) / 255, [] { return Fragment(); });
+      if (weights[x]) {
+        const auto paint = [&](const auto& with) {
+          with(row, x, z + m.dzdx * float(x - m.left), float(weights[x]) / 255, [] { return Fragment(); });
+        };
+        weights[x] < half ? paint(edgeStage) : paint(stage);
+      }
   });
 }
 
 template <bool depthWrite>
 void opaquePixel(const KelvorDrawState& s, const Row& row, int x, float z, uint32_t weight) {
   if (!weight || !(z + s.depthTestOffset >= row.depth[x] && z <= 1 && z >= s.farthest)) return;
-  if (depthWrite) row.depth[x] = z + s.depthOffset;
+  if (depthWrite && weight >= half) row.depth[x] = z + s.depthOffset;
   // Of 256 parts so many are covered: whole numbers come out the same for one pixel and for eight.
   const uint32_t old = row.word[x], part = weight + (weight >> 7);
   uint32_t word = 0;
@@ -80,7 +90,7 @@ template <bool depthWrite>
       const auto depth = lanes::load<lanes::Floats>(row.depth + x);
       const lanes::Ints seen =
           (here + s.depthTestOffset >= depth) & (here <= 1.0f) & (here >= s.farthest) & (weight > 0);
-      if (depthWrite) lanes::store(row.depth + x, seen ? here + s.depthOffset : depth);
+      if (depthWrite) lanes::store(row.depth + x, seen & (weight >= half) ? here + s.depthOffset : depth);
       const lanes::Ints part = (weight + (weight >> 7)) & seen;
       const auto parts = Shorts(part | part << 16), old = lanes::load<Shorts>(row.word + x);
       const Shorts low = mixed(old & 255, lowColour, parts), high = mixed(old >> 8, highColour, parts);
