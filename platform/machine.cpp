@@ -154,7 +154,8 @@ void setMachine(Machine description) {
 }
 
 void findDevices(bool software) {
-  if (wasSet) return;
+  static bool searched = false;  // others may read the machine from then on
+  if (wasSet || std::exchange(searched, true)) return;
   const std::vector<gpu::Adapter> found = gpu::adapters(software);
   if (found.empty()) return;
   std::vector<Machine::Adapter> adapters;
