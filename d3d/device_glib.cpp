@@ -8,6 +8,7 @@
 #include "draw/draw_context.h"
 #include "kelvor/rdkelvor.h"
 #include "resources/texture.h"
+#include "system/log.h"
 
 using d3d::FaceStyle;
 using d3d::Look;
@@ -45,6 +46,9 @@ void DeviceGlib::finish() {
   finishDraws();
   device_.endFrame();
   restartTables();
+  static bool warned = false;
+  if (std::exchange(lostDraws_, false) && !std::exchange(warned, true))
+    rd_log("Rendara Warning: no memory to draw with on the graphics device\n");
 }
 
 void DeviceGlib::beginFrame(RDDrawContext* context) {
@@ -201,8 +205,7 @@ FaceStyle DeviceGlib::gather(bool hasNormals, bool hasTexels, const Vec3f* colou
   }
   const FaceStyle style = styleOf(hasNormals, hasTexels, colours);
   look.litBlend = style.material && look.blend != gpu::Blend::Off;
-  if (lineGroups_ && look.pass != lines_[0].look.pass) finishDraws();
-  if (look.pass == d3d::Pass::InOrder) flushLines();
+  enter(look.pass);
   if (look == look_) return style;
   flushFaces();
   look_ = look;
@@ -228,7 +231,9 @@ void DeviceGlib::lists(const TessLists& lists) {
 }
 
 void DeviceGlib::flushFaces() {
-  if (!faces_.empty()) paint(look_, faces_);
+  if (faces_.empty()) return;
+  const bool joined = look_.pass == d3d::Pass::InOrder && lineGroups_ && (joinLines() || (flushLines(), false));
+  if (!joined) paint(look_, faces_);
   faces_.clear();
 }
 

@@ -7,7 +7,7 @@
 
 #include "base/settle.h"
 #include "d3d/face_batch.h"
-#include "d3d/lines.h"
+#include "d3d/line_planner.h"
 #include "d3d/look.h"
 #include "d3d/table.h"
 #include "d3d/view.h"
@@ -90,10 +90,15 @@ class DeviceGlib : public RDGlibD3D, protected Waiting {
   struct LineGroup {
     d3d::Look look;
     d3d::LineTest test;
-    d3d::LineRecords records;
+    d3d::Strokes strokes;
   };
-  // The group that lines in the present state belong to, or their hidden parts.
-  LineGroup& groupOfLines(bool hidden = false);
+  // What is drawn from now on belongs to this pass.
+  void enter(d3d::Pass pass);
+  // Where strokes go that look like this, or in the present state.
+  d3d::Strokes& strokesFor(const d3d::Look& look, d3d::LineTest test);
+  d3d::Strokes& strokesNow(d3d::LineTest test);
+  // Makes strokes of the faces, which come after lines that wait. False when they have to be drawn as they are.
+  bool joinLines();
   d3d::DepthOfLines depthOfLines() const;
   void paint(const LineGroup& group, const d3d::Look& look, gpu::Texture* faces);
   // The depth of the picture as it is now, for lines that ask where they are seen.
@@ -131,6 +136,7 @@ class DeviceGlib : public RDGlibD3D, protected Waiting {
   d3d::FaceBatch faces_;
   std::vector<Vec3f> seenCorners_;
   d3d::LinePlanner planner_;
+  d3d::Pass pass_ = d3d::Pass::Solid;
   std::vector<LineGroup> lines_;
   size_t lineGroups_ = 0;  // in use
   gpu::TextureRef askedDepth_;

@@ -14,36 +14,61 @@ d3d::DepthOfLines DeviceGlib::depthOfLines() const {
   return {end + used * m[14] / state.def.far, used * m[10]};
 }
 
-DeviceGlib::LineGroup& DeviceGlib::groupOfLines(bool hidden) {
-  Look look = lookNow();
-  if (look.blend == gpu::Blend::Off) look.blend = gpu::Blend::Over;  // their sides fade
-  const bool asks = context_->renderState->linesWait() && depthTest_ && colourWrite_;
-  const d3d::LineTest test = !asks ? d3d::LineTest::ByDepth : hidden ? d3d::LineTest::Hidden : d3d::LineTest::Seen;
-  if (asks) look.depth.compare = gpu::Compare::Always;
-  if (hidden) look.depth.write = false;
-  if (lineGroups_ && look.pass != lines_[0].look.pass) finishDraws();
-  if (look.pass == d3d::Pass::InOrder) flushFaces();
+void DeviceGlib::enter(d3d::Pass pass) {
+  if (pass == pass_) return;
+  if (lineGroups_ || pass == d3d::Pass::InOrder) finishDraws();
+  pass_ = pass;
+}
+
+d3d::Strokes& DeviceGlib::strokesFor(const Look& look, d3d::LineTest test) {
   wait();
   // Hidden lines are painted before the others, so each kind keeps an order of its own.
+  const bool hidden = test == d3d::LineTest::Hidden;
   size_t last = lineGroups_;
   while (last && (lines_[last - 1].test == d3d::LineTest::Hidden) != hidden) --last;
-  if (last && lines_[last - 1].look == look && lines_[last - 1].test == test) return lines_[last - 1];
+  if (last && lines_[last - 1].look == look && lines_[last - 1].test == test) return lines_[last - 1].strokes;
   if (lineGroups_ == lines_.size()) lines_.emplace_back();
-  lines_[lineGroups_].look = look, lines_[lineGroups_].test = test;
-  return lines_[lineGroups_++];
+  LineGroup& group = lines_[lineGroups_++];
+  group.look = look, group.test = test;
+  return group.strokes;
+}
+
+d3d::Strokes& DeviceGlib::strokesNow(d3d::LineTest test) {
+  Look look = lookNow();
+  if (look.blend == gpu::Blend::Off) look.blend = gpu::Blend::Over;  // their sides fade
+  if (test != d3d::LineTest::ByDepth) look.depth.compare = gpu::Compare::Always;
+  if (test == d3d::LineTest::Hidden) look.depth.write = false;
+  enter(look.pass);
+  if (look.pass == d3d::Pass::InOrder) flushFaces();
+  return strokesFor(look, test);
 }
 
 void DeviceGlib::lines(const LineSet& set, bool transform) {
   if (!context_ || !frame_) return;
-  if (!colourWrite_ && depthTest_ && context_->renderState->linesWait()) return;  // nothing is to be in front of faces
-  LineGroup& group = groupOfLines();
-  planner_.lines(*this, set, transform, depthOfLines(), group.records);
-  if (hiddenLines.width && group.test == d3d::LineTest::Seen)
-    planner_.hiddenLines(*this, set, transform, depthOfLines(), groupOfLines(true).records);
+  const bool asks = context_->renderState->linesWait() && depthTest_;
+  if (asks && !colourWrite_) return;  // nothing is to be in front of faces
+  planner_.lines(*this, set, transform, depthOfLines(),
+                 strokesNow(asks ? d3d::LineTest::Seen : d3d::LineTest::ByDepth));
+  if (asks && hiddenLines.width)
+    planner_.hiddenLines(*this, set, transform, depthOfLines(), strokesNow(d3d::LineTest::Hidden));
 }
 
 void DeviceGlib::points(const PointArray& points, const uint8_t* colours, bool transform) {
-  if (context_ && frame_) planner_.points(*this, points, colours, transform, depthOfLines(), groupOfLines().records);
+  if (!context_ || !frame_) return;
+  planner_.points(*this, points, colours, transform, depthOfLines(), strokesNow(d3d::LineTest::ByDepth));
+}
+
+// A draw for each change between faces and lines would take long.
+bool DeviceGlib::joinLines() {
+  constexpr size_t few = 3000;
+  if (faces_.lit() || look_.texture.texture || faces_.indices().size() > few) return false;
+  if (context_->renderState->def.perspective) return false;  // colours run otherwise there
+  const bool opaque = look_.blend == gpu::Blend::Off;
+  if (!opaque && look_.blend != gpu::Blend::Over) return false;
+  Look look = look_;
+  look.blend = gpu::Blend::Over;
+  strokesFor(look, d3d::LineTest::ByDepth).add(faces_, opaque);
+  return true;
 }
 
 void DeviceGlib::flushLines() {
@@ -52,7 +77,7 @@ void DeviceGlib::flushLines() {
   for (const bool hidden : {true, false})
     for (LineGroup& group : groups)
       if ((group.test == d3d::LineTest::Hidden) == hidden) paint(group, group.look, nullptr);
-  for (LineGroup& group : groups) group.records.clear();
+  for (LineGroup& group : groups) group.strokes.clear();
 }
 
 void DeviceGlib::hideBehindLines(gpu::Texture* faces) {
@@ -65,14 +90,14 @@ void DeviceGlib::hideBehindLines(gpu::Texture* faces) {
 }
 
 void DeviceGlib::paint(const LineGroup& group, const Look& look, gpu::Texture* faces) {
-  if (!frame_ || group.records.empty()) return;
+  if (!frame_ || group.strokes.empty()) return;
   gpu::Draw draw;
   draw.constants[0] = viewOf(look.projection);
   draw.targets = {{{{look.colour ? frame_->colour.get() : nullptr}, {faces}}}, frame_->depth.get()};
   draw.viewport = look.viewport, draw.scissor = look.scissor;
   draw.depth = look.depth, draw.blend = look.blend;
   if (group.test != d3d::LineTest::ByDepth) draw.textures[0].texture = copyDepth();
-  lostDraws_ |= !d3d::drawLines(device_, draw, group.records, group.test);
+  lostDraws_ |= !group.strokes.draw(device_, draw, group.test);
 }
 
 const gpu::Texture* DeviceGlib::copyDepth() {

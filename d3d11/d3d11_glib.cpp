@@ -95,7 +95,7 @@ void D3D11Glib::paint(const d3d::Look& look, const d3d::FaceBatch& faces) {
   if (look.pass == d3d::Pass::Multiply) variant |= shaders::Multiply;
   draw.vertex = &shaders::surfaceVertex, draw.pixel = &shaders::surface[variant];
   if (variant & shaders::AtOnce) draw.records = table_.records();
-  waits ? merge_.drawLater(draw) : void(device_.draw(draw));
+  waits ? merge_.drawLater(draw) : void(lostDraws_ |= !device_.draw(draw));
 
   constexpr size_t together = 30000;
   if ((handedOver_ += faces.indices().size() / 3) < together) return;

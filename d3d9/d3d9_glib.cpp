@@ -72,7 +72,7 @@ void D3D9Glib::paint(const d3d::Look& look, const d3d::FaceBatch& faces) {
   draw.vertex = &vertex, draw.pixel = &pixel;
   draw.records = table_.records();
   draw.targets = {{{{frame_->colour.get()}}}, frame_->depth.get()};
-  device_.draw(draw);
+  lostDraws_ |= !device_.draw(draw);
 }
 
 bool D3D9Glib::castsShadows() {

@@ -429,7 +429,7 @@ bool Bands::hand(Kept& kept, const WidePieces::Pieces& pieces, const Vec3f& a, c
   };
   for (const size_t i : {0, 2}) {
     const auto &one = pieces.joint[i], &two = pieces.joint[i + 1];
-    const PieceCorner corners[] = {one[0], one[1], two[2], one[2]};
+    const PieceCorner corners[] = {one[1], two[2], one[2], one[0]};  // both have the first and the third
     receiver_->piece(s, {corners, {beside(a), beside(next)}, to, to, true});
   }
   return true;

@@ -1,4 +1,4 @@
-#include "d3d/lines.h"
+#include "d3d/line_planner.h"
 
 #include <algorithm>
 #include <cmath>
@@ -12,28 +12,25 @@ namespace d3d {
 
 using kelvor::Corner;
 using kelvor::KelvorDrawState;
-using Records = LineRecords;
 
 LinePlanner::LinePlanner() : kelvor_(RDKelvor::create(RDDeviceCaps())) {}
 LinePlanner::~LinePlanner() = default;
 
 void LinePlanner::setSize(int32_t width, int32_t height) { kelvor_->planLines(*this, width, height); }
 
-void LinePlanner::begin(const PassState& state, DepthOfLines depth, LineRecords& out) {
+void LinePlanner::begin(const PassState& state, DepthOfLines depth, Strokes& out) {
   static_cast<PassState&>(*kelvor_) = state;
   kelvor_->setConstantNormal(nullptr);
   depth_ = depth, out_ = &out;
   opaque_ = !state.blends();
 }
 
-void LinePlanner::lines(const PassState& state, const LineSet& set, bool transform, DepthOfLines depth,
-                        LineRecords& out) {
+void LinePlanner::lines(const PassState& state, const LineSet& set, bool transform, DepthOfLines depth, Strokes& out) {
   begin(state, depth, out);
   draw(set, transform);
 }
 
-void LinePlanner::hiddenLines(const PassState& state, LineSet set, bool transform, DepthOfLines depth,
-                              LineRecords& out) {
+void LinePlanner::hiddenLines(const PassState& state, LineSet set, bool transform, DepthOfLines depth, Strokes& out) {
   const RDKelvor::PatternPlace place = kelvor_->patternPlace();
   begin(state, depth, out);
   opaque_ = false;
@@ -66,7 +63,7 @@ void LinePlanner::draw(const LineSet& set, bool transform) {
 }
 
 void LinePlanner::points(const PassState& state, const PointArray& points, const uint8_t* colours, bool transform,
-                         DepthOfLines depth, LineRecords& out) {
+                         DepthOfLines depth, Strokes& out) {
   begin(state, depth, out);
   coloured_ = colours && !state.ignoresColours();
   if (transform || !points.float3())
@@ -84,25 +81,25 @@ uint32_t LinePlanner::colourOf(const KelvorDrawState& s, const float* rgb) const
 }
 
 static uint32_t rampOf(const KelvorDrawState& s) {
-  const uint32_t rise = s.rise == kelvor::Rise::Late    ? Records::Late
-                        : s.rise == kelvor::Rise::Table ? Records::Whole
+  const uint32_t rise = s.rise == kelvor::Rise::Late    ? Strokes::Late
+                        : s.rise == kelvor::Rise::Table ? Strokes::Whole
                                                         : 0u;
-  return rise | (s.multiplyPass ? uint32_t(Records::Darkens) : 0);
+  return rise | (s.multiplyPass ? uint32_t(Strokes::Darkens) : 0);
 }
 
 void LinePlanner::thin(const KelvorDrawState& s, const kelvor::Steps& w, const Corner& from, const Corner& to) {
   const int width = s.target.width;
   const bool alongX = std::abs(w.along) == 1;
-  Records::Thin t{};
-  t.flags = (alongX ? uint32_t(Records::AlongX) : 0) | (w.along < 0 ? uint32_t(Records::Back) : 0) | rampOf(s) |
+  Strokes::Thin t{};
+  t.flags = (alongX ? uint32_t(Strokes::AlongX) : 0) | (w.along < 0 ? uint32_t(Strokes::Back) : 0) | rampOf(s) |
             uint32_t(w.end - w.begin) << 16;
   t.along = alongX ? w.at % width : w.at / width;
   t.z = depth_(w.z + float(w.begin) * w.dz), t.dz = depth_.scale * w.dz, t.full = 1;
   if (w.smooth) {
-    t.flags |= Records::Smooth, t.m = w.m + float(w.begin) * w.dm, t.dm = w.dm;
+    t.flags |= Strokes::Smooth, t.m = w.m + float(w.begin) * w.dm, t.dm = w.dm;
   } else {
     t.across = alongX ? w.at / width : w.at % width;
-    if (w.across < 0) t.flags |= Records::Up;
+    if (w.across < 0) t.flags |= Strokes::Up;
     // All steps together stay within 32 bits.
     int shift = 0;
     while (uint64_t(w.full >> shift) * uint64_t(w.end - w.begin + 2) >> 31) ++shift;
@@ -116,12 +113,12 @@ void LinePlanner::thin(const KelvorDrawState& s, const kelvor::Steps& w, const C
     const kelvor::Ramp colour(from, to, w.count);
     t.from = colourOf(s, colour(w.begin).diffuse), t.to = colourOf(s, colour(w.end - 1).diffuse);
   }
-  out_->thin.push_back(t);
+  out_->add(t);
 }
 
 void LinePlanner::piece(const KelvorDrawState& s, const Piece& piece) {
-  Records::Piece p;
-  p.flags = rampOf(s) | (s.smoothed ? uint32_t(Records::Smooth) : 0) | (piece.isJoint ? uint32_t(Records::Joint) : 0);
+  Strokes::Piece p;
+  p.flags = rampOf(s) | (s.smoothed ? uint32_t(Strokes::Smooth) : 0) | (piece.isJoint ? uint32_t(Strokes::Joint) : 0);
   for (size_t i = 0; i < 4; ++i) {
     const kelvor::PieceCorner& c = piece.corners[i];
     p.x[i] = c.place.x, p.y[i] = c.place.y, p.z[i] = depth_(c.place.z), p.u[i] = c.u;
@@ -139,59 +136,15 @@ void LinePlanner::piece(const KelvorDrawState& s, const Piece& piece) {
   }
   p.width = s.lineWidth, p.pattern = s.pattern;
   p.from = colourOf(s, piece.from), p.to = colourOf(s, piece.to);
-  out_->pieces.push_back(p);
+  out_->add(p);
 }
 
 void LinePlanner::point(const KelvorDrawState& s, const Corner& p, const kelvor::Disc& disc) {
   if (!(std::abs(p.x) < 0x1p30f && std::abs(p.y) < 0x1p30f)) return;
   const float size = float(std::max(disc.size, 1)), half = size * 0.5f;
   const auto first = [&](float at) { return disc.size > 1 ? std::floor(at - half) + 1 : std::floor(at + 0.5f); };
-  out_->discs.push_back({first(p.x), first(p.y), depth_(p.z), size,
-                         rampOf(s) | (disc.hard ? uint32_t(Records::Hard) : 0), colourOf(s, p.diffuse)});
-}
-
-namespace {
-
-constexpr uint32_t thinVertex[] = {
-#include "d3d/shaders/thin.vert.inc"
-};
-constexpr uint32_t thinPixel[] = {
-#include "d3d/shaders/thin.frag.inc"
-};
-constexpr uint32_t pieceVertex[] = {
-#include "d3d/shaders/piece.vert.inc"
-};
-constexpr uint32_t piecePixel[] = {
-#include "d3d/shaders/piece.frag.inc"
-};
-constexpr uint32_t discVertex[] = {
-#include "d3d/shaders/disc.vert.inc"
-};
-constexpr uint32_t discPixel[] = {
-#include "d3d/shaders/disc.frag.inc"
-};
-// By the kind of record and LineTest.
-constexpr gpu::Shader vertexShaders[] = {
-    {"thin.vert", thinVertex}, {"piece.vert", pieceVertex}, {"disc.vert", discVertex}};
-constexpr gpu::Shader pixelShaders[][3] = {
-    {{"thin.frag", thinPixel, 0}, {"thin.frag", thinPixel, 1}, {"thin.frag", thinPixel, 2}},
-    {{"piece.frag", piecePixel, 0}, {"piece.frag", piecePixel, 1}, {"piece.frag", piecePixel, 2}},
-    {{"disc.frag", discPixel, 0}, {"disc.frag", discPixel, 1}, {"disc.frag", discPixel, 2}}};
-
-}  // namespace
-
-bool drawLines(gpu::Device& device, gpu::Draw draw, const LineRecords& records, LineTest test) {
-  const auto send = [&](const auto& list, size_t kind) {
-    if (list.empty()) return true;
-    const size_t bytes = list.size() * sizeof list[0];
-    draw.records = device.room(bytes);
-    if (!draw.records.data) return false;
-    std::memcpy(draw.records.data, list.data(), bytes);
-    draw.vertex = &vertexShaders[kind], draw.pixel = &pixelShaders[kind][size_t(test)];
-    draw.count = uint32_t(6 * list.size());
-    return device.draw(draw);
-  };
-  return send(records.thin, 0) & send(records.pieces, 1) & send(records.discs, 2);
+  out_->add(Strokes::Disc{first(p.x), first(p.y), depth_(p.z), size,
+                          rampOf(s) | (disc.hard ? uint32_t(Strokes::Hard) : 0), colourOf(s, p.diffuse)});
 }
 
 }  // namespace d3d

@@ -1,0 +1,53 @@
+// Lines and points for a device, as Kelvor lays them on the raster.
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "d3d/strokes.h"
+#include "draw/rdfx.h"
+#include "kelvor/line_receiver.h"
+
+class PassState;
+class RDKelvor;
+
+namespace d3d {
+
+// How a depth of Kelvor becomes one of the device.
+struct DepthOfLines {
+  float base = 0, scale = 1;
+  float operator()(float z) const { return base + scale * z; }
+};
+
+// Kelvor's line code without a picture: it follows the view and the state of a back end, and makes strokes.
+class LinePlanner final : kelvor::LineReceiver {
+ public:
+  LinePlanner();
+  ~LinePlanner();
+
+  RDKelvor& view() { return *kelvor_; }  // gets matrix, viewport and scissor, as every back end does
+  void setSize(int32_t width, int32_t height);
+  void lines(const PassState& state, const LineSet& set, bool transform, DepthOfLines depth, Strokes& out);
+  // The same lines as they look where faces hide them.
+  void hiddenLines(const PassState& state, LineSet set, bool transform, DepthOfLines depth, Strokes& out);
+  void points(const PassState& state, const PointArray& points, const uint8_t* colours, bool transform,
+              DepthOfLines depth, Strokes& out);
+
+ private:
+  void begin(const PassState& state, DepthOfLines depth, Strokes& out);
+  void draw(const LineSet& set, bool transform);
+  void thin(const kelvor::KelvorDrawState& state, const kelvor::Steps& steps, const kelvor::Corner& from,
+            const kelvor::Corner& to) override;
+  void piece(const kelvor::KelvorDrawState& state, const Piece& piece) override;
+  void point(const kelvor::KelvorDrawState& state, const kelvor::Corner& at, const kelvor::Disc& disc) override;
+  // The colour of the state, or its alpha with another one.
+  uint32_t colourOf(const kelvor::KelvorDrawState& state, const float* rgb) const;
+
+  std::unique_ptr<RDKelvor> kelvor_;
+  DepthOfLines depth_;
+  Strokes* out_ = nullptr;
+  bool opaque_ = false, coloured_ = false;
+  std::vector<Vec3f> widened_;
+};
+
+}  // namespace d3d

@@ -1,0 +1,104 @@
+#version 460
+#extension GL_GOOGLE_include_directive : require
+// How much of a pixel a stroke covers: the rules of kelvor/raster.
+#include "d3d/shaders/common.glsl"
+#include "d3d/shaders/stroke.glsl"
+#include "d3d/shaders/seen.glsl"
+layout(location = 0) flat in uint stroke;
+layout(location = 1) noperspective in vec4 colour;
+layout(location = 2) noperspective in vec2 place;
+layout(location = 0) out vec4 outColour;
+layout(location = 1) out uvec2 outNoFace;  // where a line hides what shows through
+
+const bool asksMiddle = variant != 0, showsHidden = variant == 2;  // d3d::LineTest
+
+// The weight of an edge pixel, from its place on the ramp, 0 to 255. On a light ground dark lines would look too heavy,
+// so they rise later.
+float weightOf(int at, uint flags) {
+  const float t = float(at) / 255;
+  return (flags & Whole) != 0 ? float(at > 0) : (flags & Late) != 0 ? 1 - sqrt(1 - t) : sqrt(t);
+}
+
+// The pixels that kelvor/raster/line.h steps over; below 0 where it leaves them out.
+float weigh(Thin w) {
+  const ivec2 pixel = ivec2(gl_FragCoord.xy);
+  const bool flat_ = (w.flags & AlongX) != 0, back = (w.flags & Back) != 0;
+  const int u = flat_ ? pixel.x : pixel.y, v = flat_ ? pixel.y : pixel.x, k = back ? w.along - u : u - w.along;
+  const int n = int(w.flags >> 16), turn = (w.flags & Up) != 0 ? -1 : 1;
+  if (k < 0 || k >= n) return -1;
+  const uint bit = (w.phase + uint(k)) / w.scale % w.bits;
+  if ((w.pattern >> (w.bits - 1u - bit) & 1u) == 0) return -1;
+
+  float weight = 1, middle, rise;
+  if ((w.flags & Smooth) != 0) {
+    middle = w.m + float(k) * w.dm, rise = w.dm;
+    const int cell = int(floor(middle));
+    const float part = middle - float(cell);
+    if (v != cell && v != cell + 1) return -1;
+    weight = weightOf(int((v == cell ? 1 - part : part) * 255), w.flags);
+  } else {
+    const uint gone = w.error + uint(k) * w.slope;
+    const int row = w.across + turn * int(gone / w.full);
+    if (v != row) return -1;
+    middle = float(row) + float(turn) * (float(gone % w.full) / float(w.full) - 0.5);
+    rise = float(turn) * float(w.slope) / float(w.full);
+  }
+  if (asksMiddle) {
+    const vec2 at = vec2(u, middle), way = vec2(back ? -1 : 1, rise);
+    const bool seen = isSeen(vec3(flat_ ? at : at.yx, w.z + float(k) * w.dz), vec3(flat_ ? way : way.yx, w.dz),
+                             float(k), float(n - 1 - k));
+    if (seen == showsHidden) return -1;
+  }
+  return weight;
+}
+
+// kelvor/raster/coverage.h.
+float weigh(Piece p) {
+  const bool isSmooth = (p.flags & Smooth) != 0;
+  float weight = 1;
+  if (p.pattern != 0) {
+    const int at = min(int(256 * fract(place.x)), 255), bit = at >> 3, k = at & 7;
+    const bool on = (p.pattern << bit >> 31) != 0, next = (p.pattern << ((bit + 1) & 31) >> 31) != 0;
+    const float rise = k == 0 ? 0 : weightOf(255 * k / 8, p.flags);
+    const float fall = k == 0 ? 1 : weightOf(255 * (8 - k) / 8, p.flags);
+    weight = on == next || !isSmooth ? float(on) : on ? fall : rise;
+  }
+  const float inside = min(place.y, 1 - place.y) * p.width;
+  if (isSmooth && p.width >= 1 && inside < 1) weight *= weightOf(clamp(int(inside * 255), 0, 255), p.flags);
+  if (weight <= 0) return -1;
+  if (asksMiddle) {  // at the foot of the pixel on the line's middle
+    const vec3 from = p.middle[0], way = p.middle[1] - from;
+    const float pixels = max(abs(way.x), abs(way.y)), square = dot(way.xy, way.xy);
+    const float t = square > 0 ? clamp(dot(gl_FragCoord.xy - 0.5 - from.xy, way.xy) / square, 0, 1) : 0;
+    const bool seen = (p.flags & Joint) != 0 ? isSeenAt(from) || isSeenAt(from + way)
+                                             : isSeen(from + way * t, way / max(pixels, 1e-6), pixels * t, pixels * (1 - t));
+    if (seen == showsHidden) return -1;
+  }
+  return weight;
+}
+
+// kelvor/raster/point.cpp.
+float weighDisc(float size, uint flags) {
+  if (size <= 1) return 1;
+  const float v = 1 - (length(place) - ((size - 1) * 0.5 - 0.33));
+  const float weight = (flags & Hard) != 0 ? float(v > 0.25) : v > 1 ? 1 : v > 0 ? weightOf(int(255 * v), flags) : 0;
+  return weight > 0 ? weight : -1;
+}
+
+void main() {
+  const uint kind = kindOf(stroke), a = wordOf(stroke);
+  float weight = 1;
+  bool darkens = false;
+  if (kind == ThinKind) {
+    const Thin w = thinAt(a);
+    weight = weigh(w), darkens = (w.flags & Darkens) != 0;
+  } else if (kind == PieceKind) {  // its sides darken what is behind them like the rest
+    weight = weigh(pieceAt(a));
+  } else if (kind == DiscKind) {
+    const uint flags = words[a + 4];
+    weight = weighDisc(number(a + 3), flags), darkens = (flags & Darkens) != 0;
+  }
+  if (weight < 0) discard;
+  outColour = darkens ? mix(vec4(1), colour, weight) : vec4(colour.rgb, colour.a * weight);
+  outNoFace = uvec2(0);
+}

@@ -1,0 +1,48 @@
+#version 460
+#extension GL_GOOGLE_include_directive : require
+// Two triangles for each stroke: they hold the pixels that it may have.
+#include "d3d/shaders/common.glsl"
+#include "d3d/shaders/stroke.glsl"
+layout(location = 0) flat out uint outStroke;
+layout(location = 1) noperspective out vec4 outColour;
+layout(location = 2) noperspective out vec2 outPlace;  // wide: along the pattern, across the line; point: from its middle
+
+vec4 onScreen(vec2 at, float depth) {  // from the upper left corner of the picture
+  return vec4((at - view.viewport.xy) / view.viewport.zw * vec2(2, -2) + vec2(-1, 1), depth, 1);
+}
+vec4 colourOf(uint word) { return unpackUnorm4x8(word).bgra; }
+
+void placeThin(Thin w, int corner) {
+  const float n = float(w.flags >> 16), k = corner > 1 ? n - 0.5 : -0.5, turn = (w.flags & Up) != 0 ? -1 : 1;
+  const bool isSmooth = (w.flags & Smooth) != 0;
+  const float u = float(w.along) + ((w.flags & Back) != 0 ? -k : k);
+  const float middle =
+      isSmooth ? w.m + k * w.dm : float(w.across) + turn * ((float(w.error) + k * float(w.slope)) / float(w.full) - 0.5);
+  const float v = middle + (corner == 1 || corner == 2 ? 1 : -1) * (isSmooth ? 1.05 : 0.55);
+  gl_Position = onScreen(((w.flags & AlongX) != 0 ? vec2(u, v) : vec2(v, u)) + 0.5, w.z + k * w.dz);
+  outColour = mix(colourOf(w.from), colourOf(w.to), n > 1 ? k / (n - 1) : 0);
+}
+
+void main() {
+  const uint stroke = words[firstStroke + uint(gl_VertexIndex) / 6u], kind = kindOf(stroke), a = wordOf(stroke);
+  const int corner = int[](0, 1, 2, 0, 2, 3)[gl_VertexIndex % 6];
+  const uint c = a + uint(corner);
+  outStroke = stroke, outPlace = vec2(0);
+  if (kind == ThinKind) {
+    placeThin(thinAt(a), corner);
+  } else if (kind == PieceKind) {
+    const Piece p = pieceAt(a);
+    // A face has the pixels on its left and upper sides, whole numbers as they are.
+    gl_Position = onScreen(vec2(number(c), number(c + 4)) + (0.5 - 1.0 / 256), number(c + 8));
+    outColour = colourOf(corner < 2 ? p.from : p.to);
+    outPlace = vec2(number(c + 12), float(p.flags >> (8 + corner) & 1u));
+  } else if (kind == DiscKind) {
+    const float size = number(a + 3);
+    const vec2 place = vec2(corner == 1 || corner == 2, corner > 1) * size;
+    gl_Position = onScreen(vec2(number(a), number(a + 1)) + place, number(a + 2));
+    outColour = colourOf(words[a + 5]), outPlace = place - size * 0.5;
+  } else {
+    gl_Position = view.projection * vec4(number(c), number(c + 4), number(c + 8), 1);
+    outColour = colourOf(words[c + 12]);
+  }
+}

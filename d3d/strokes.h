@@ -1,0 +1,80 @@
+// What is drawn in one draw in the order in which it came: lines and points as Kelvor lays them on the raster, a record
+// for each segment of a thin line, each piece of a wide one and each point, and between them small faces. The shaders
+// make two triangles of each, and pick its pixels by the rules of kelvor/raster.
+#pragma once
+
+#include <cstdint>
+#include <cstring>
+#include <vector>
+
+#include "platform/gpu/gpu.h"
+
+namespace d3d {
+
+class FaceBatch;
+
+// How lines are tested: by depth pixel by pixel, or along their middle for where they are seen, or hidden.
+enum class LineTest : uint32_t { ByDepth, Seen, Hidden };
+
+class Strokes {
+ public:
+  // Bits of all flags; the upper half of a thin segment's has the number of its pixels.
+  enum : uint32_t {
+    AlongX = 1,
+    Back = 2,
+    Up = 4,
+    Smooth = 8,
+    Late = 16,
+    Whole = 32,
+    Hard = 64,
+    Joint = 128,
+    Darkens = 4096
+  };
+
+  struct Thin {
+    static constexpr uint32_t kind = 0;
+    float z, dz, m, dm;     // of the first pixel: the depth, the exact place across, and how they change
+    int32_t along, across;  // its column and row, or the other way round
+    uint32_t flags, error, slope, full;
+    uint32_t pattern, bits, scale, phase;  // from the highest of so many bits on, pixels a bit, the first pixel
+    uint32_t from, to;                     // colours
+  };
+  struct Piece {
+    static constexpr uint32_t kind = 1;
+    float x[4], y[4], z[4], u[4];  // corners; the place in the pattern, in periods
+    float middle[6];
+    float width;
+    uint32_t pattern, flags;  // from bit 8 on: whether a corner lies on the line's second side
+    uint32_t from, to;
+  };
+  struct Disc {
+    static constexpr uint32_t kind = 2;
+    float x, y, z, size;  // the first column and row
+    uint32_t flags, colour;
+  };
+  struct Face {
+    static constexpr uint32_t kind = 3;
+    float x[4], y[4], z[4];  // in view coordinates; the last corner of a triangle comes twice
+    uint32_t colours[4];
+  };
+
+  bool empty() const { return order_.empty(); }
+  void clear() { words_.clear(), order_.clear(); }
+  template <class Stroke>
+  void add(const Stroke& stroke) {
+    const size_t at = words_.size();
+    words_.resize(at + sizeof stroke / sizeof words_[0]);
+    std::memcpy(&words_[at], &stroke, sizeof stroke);
+    order_.push_back(uint32_t(at) | Stroke::kind << 30);
+  }
+  void add(const FaceBatch& faces, bool opaque);
+
+  // The draw has their state, and where they are tested along their middle, the depth to test with at texture 0, in the
+  // size of its targets.
+  bool draw(gpu::Device& device, gpu::Draw draw, LineTest test) const;
+
+ private:
+  std::vector<uint32_t> words_, order_;  // the records, and for each one where it begins and its kind
+};
+
+}  // namespace d3d
