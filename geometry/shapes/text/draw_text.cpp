@@ -139,7 +139,7 @@ void drawUnderline(RDDrawContext& context, const Placement& element, const Text&
   const float bottom = top - std::max(0.0625f, 1 / pixelsPerUnit(context));
   if (kind == Underline::Line) return drawLines(context, std::array{Vec2f{until, bottom}, Vec2f{from, bottom}});
   if (kind == Underline::Area) {
-    static const UnitSquare square;
+    static const auto& square = *new UnitSquare;  // hosts may paint until the very end
     const Mat3f axes = transposed(placement.rotation);
     return areas.add(square, placement.toView({from, bottom, 0}), axes[0] * (until - from), axes[1] * (top - bottom));
   }
