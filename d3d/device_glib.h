@@ -40,6 +40,7 @@ class DeviceGlib : public RDGlibD3D, protected Waiting {
   void lines(const LineSet& set, bool transform) override;
   void faces(const FaceSet& set, bool transform) override;
   void lists(const TessLists& lists) override;
+  void glyphs(const GlyphRun& run) override;
 
  protected:
   ~DeviceGlib() override;

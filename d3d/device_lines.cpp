@@ -58,6 +58,10 @@ void DeviceGlib::points(const PointArray& points, const uint8_t* colours, bool t
   planner_.points(*this, points, colours, transform, depthOfLines(), strokesNow(d3d::LineTest::ByDepth));
 }
 
+void DeviceGlib::glyphs(const GlyphRun& run) {
+  if (context_ && frame_) planner_.glyphs(*this, run, depthOfLines(), strokesNow(d3d::LineTest::ByDepth));
+}
+
 // A draw for each change between faces and lines would take long.
 bool DeviceGlib::joinLines() {
   constexpr size_t few = 3000;

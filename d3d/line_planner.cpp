@@ -73,6 +73,12 @@ void LinePlanner::points(const PassState& state, const PointArray& points, const
   kelvor_->drawPoints();
 }
 
+void LinePlanner::glyphs(const PassState& state, const GlyphRun& run, DepthOfLines depth, Strokes& out) {
+  begin(state, depth, out);
+  coloured_ = false;
+  kelvor_->drawGlyphs(run);
+}
+
 uint32_t LinePlanner::colourOf(const KelvorDrawState& s, const float* rgb) const {
   const uint32_t own = s.packedColour | (opaque_ ? 0xFF000000 : 0);
   if (!rgb || !coloured_) return own;
@@ -145,6 +151,12 @@ void LinePlanner::point(const KelvorDrawState& s, const Corner& p, const kelvor:
   const auto first = [&](float at) { return disc.size > 1 ? std::floor(at - half) + 1 : std::floor(at + 0.5f); };
   out_->add(Strokes::Disc{first(p.x), first(p.y), depth_(p.z), size,
                           rampOf(s) | (disc.hard ? uint32_t(Strokes::Hard) : 0), colourOf(s, p.diffuse)});
+}
+
+void LinePlanner::mask(const KelvorDrawState& s, const kelvor::Mask& m) {
+  out_->add({m.left, m.top, m.width, m.height, depth_(m.z), depth_.scale * m.dzdx, depth_.scale * m.dzdy, rampOf(s),
+             colourOf(s, nullptr), uint32_t(kelvor::Mask::pitch(m.width) / 4)},
+            m.rows);
 }
 
 }  // namespace d3d

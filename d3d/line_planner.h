@@ -1,4 +1,4 @@
-// Lines and points for a device, as Kelvor lays them on the raster.
+// Lines, points and text for a device, as Kelvor lays them on the raster.
 #pragma once
 
 #include <memory>
@@ -9,6 +9,7 @@
 #include "kelvor/line_receiver.h"
 
 class PassState;
+struct GlyphRun;
 class RDKelvor;
 
 namespace d3d {
@@ -32,6 +33,7 @@ class LinePlanner final : kelvor::LineReceiver {
   void hiddenLines(const PassState& state, LineSet set, bool transform, DepthOfLines depth, Strokes& out);
   void points(const PassState& state, const PointArray& points, const uint8_t* colours, bool transform,
               DepthOfLines depth, Strokes& out);
+  void glyphs(const PassState& state, const GlyphRun& run, DepthOfLines depth, Strokes& out);
 
  private:
   void begin(const PassState& state, DepthOfLines depth, Strokes& out);
@@ -40,6 +42,7 @@ class LinePlanner final : kelvor::LineReceiver {
             const kelvor::Corner& to) override;
   void piece(const kelvor::KelvorDrawState& state, const Piece& piece) override;
   void point(const kelvor::KelvorDrawState& state, const kelvor::Corner& at, const kelvor::Disc& disc) override;
+  void mask(const kelvor::KelvorDrawState& state, const kelvor::Mask& mask) override;
   // The colour of the state, or its alpha with another one.
   uint32_t colourOf(const kelvor::KelvorDrawState& state, const float* rgb) const;
 

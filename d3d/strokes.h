@@ -1,6 +1,6 @@
 // What is drawn in one draw in the order in which it came: lines and points as Kelvor lays them on the raster, a record
-// for each segment of a thin line, each piece of a wide one and each point, and between them small faces. The shaders
-// make two triangles of each, and pick its pixels by the rules of kelvor/raster.
+// for each segment of a thin line, each piece of a wide one, each point and character, and between them small faces.
+// The shaders make two triangles of each, and pick its pixels by the rules of kelvor/raster.
 #pragma once
 
 #include <cstdint>
@@ -57,6 +57,13 @@ class Strokes {
     float x[4], y[4], z[4];  // in view coordinates; the last corner of a triangle comes twice
     uint32_t colours[4];
   };
+  // A character: how much it covers of each of its pixels follows, a byte each.
+  struct Mask {
+    static constexpr uint32_t kind = 4;
+    int32_t x, y, width, height;
+    float z, dzdx, dzdy;            // of the first pixel: the depth, and how it changes
+    uint32_t flags, colour, pitch;  // from row to row, in words
+  };
 
   bool empty() const { return order_.empty(); }
   void clear() { words_.clear(), order_.clear(); }
@@ -65,7 +72,13 @@ class Strokes {
     const size_t at = words_.size();
     words_.resize(at + sizeof stroke / sizeof words_[0]);
     std::memcpy(&words_[at], &stroke, sizeof stroke);
-    order_.push_back(uint32_t(at) | Stroke::kind << 30);
+    order_.push_back(uint32_t(at) | Stroke::kind << 29);
+  }
+  void add(const Mask& mask, const uint8_t* weights) {
+    add(mask);
+    const size_t at = words_.size(), words = size_t(mask.pitch) * size_t(mask.height);
+    words_.resize(at + words);
+    std::memcpy(&words_[at], weights, words * sizeof words_[0]);
   }
   void add(const FaceBatch& faces, bool opaque);
 

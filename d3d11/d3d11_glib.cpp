@@ -132,5 +132,3 @@ DrawSpeed D3D11Glib::measureSpeed(int32_t width, int32_t height) {
   takeDevice();
   return statistics_.measure(width, height);
 }
-
-void D3D11Glib::glyphs(const GlyphRun&) {}

@@ -27,8 +27,6 @@ class D3D11Glib final : public DeviceGlib {
   bool lightsInMerge() const override { return true; }
   void markLit(const LightRecord& light) override;
 
-  void glyphs(const GlyphRun& run) override;
-
  private:
   void paint(const d3d::Look& look, const d3d::FaceBatch& faces) override;
   void settle() override;

@@ -129,5 +129,3 @@ void D3D9Glib::markLit(const LightRecord&) {
   mark.depth.reference = 0;
   device_.draw(mark);
 }
-
-void D3D9Glib::glyphs(const GlyphRun&) {}

@@ -19,8 +19,6 @@ class D3D9Glib final : public DeviceGlib {
   void shadowFinalPass(LightRecord* light) override;
   void endShadows() override;
 
-  void glyphs(const GlyphRun& run) override;
-
  private:
   void paint(const d3d::Look& look, const d3d::FaceBatch& faces) override;
   void finishDraws() override { flushFaces(), flushLines(); }

@@ -14,3 +14,5 @@ void DeviceSink::lines(const LineSet& set) {
 void DeviceSink::faces(const FaceSet& set) { context_->deviceGlib->faces(set, options_->transformPoints != 0); }
 
 void DeviceSink::lists(const TessLists& lists) { context_->deviceGlib->lists(lists); }
+
+void DeviceSink::glyphs(const GlyphRun& run) { context_->deviceGlib->glyphs(run); }

@@ -9,4 +9,6 @@ class DeviceSink : public Sink {
   void lines(const LineSet& set) override;
   void faces(const FaceSet& set) override;
   void lists(const TessLists& lists) override;
+  bool fillsGlyphs() const override { return true; }
+  void glyphs(const GlyphRun& run) override;
 };

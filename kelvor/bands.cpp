@@ -449,6 +449,7 @@ void Bands::point(Kept& kept, const Corner& c) {
 }
 
 void Bands::mask(Kept& kept, const Mask& m) {
+  if (receiver_) return receiver_->mask(kept->state, m);
   if (paintsNow()) return kept->mask(kept->state, m);
   const ClipRect& clip = kept->state.clip;
   const int top = std::max(m.top, clip.top), end = std::min(m.top + m.height, clip.bottom);
@@ -456,7 +457,9 @@ void Bands::mask(Kept& kept, const Mask& m) {
 }
 
 void Bands::glyph(Kept& kept, const GlyphItem& given, bool copies) {
-  if (paintsNow()) return glyphs_.paint(*kept, kept->state, given);
+  const KelvorDrawState& state = kept->state;
+  if (receiver_) return glyphs_.paint(state, given, [&](const Mask& m) { receiver_->mask(state, m); });
+  if (paintsNow()) return glyphs_.paint(state, given, [&](const Mask& m) { kept->mask(state, m); });
   const ClipRect& clip = kept->state.clip;
   const int top = std::max(given.row + given.box.top, clip.top),
             end = std::min(given.row + given.box.bottom, clip.bottom);

@@ -156,7 +156,7 @@ void write(std::byte* to, const ShapeItem& head, const Shape& shape, int corners
   });
 }
 
-void GlyphPainter::paint(const Draw& draw, const KelvorDrawState& s, const GlyphItem& g) {
+void GlyphPainter::paint(const KelvorDrawState& s, const GlyphItem& g, FunctionRef<void(const Mask&)> part) {
   ClipRect box = g.box;
   if (!g.small) {
     box.top = std::max(box.top, s.clip.top - g.row), box.bottom = std::min(box.bottom, s.clip.bottom - g.row);
@@ -172,7 +172,7 @@ void GlyphPainter::paint(const Draw& draw, const KelvorDrawState& s, const Glyph
       g.loops.addTo(area_, g.place, x, g.box.top, g.small);
       area_.write(part_.data(), pitch);
       const float z = g.z + g.dzdx * float(x - g.box.left) + g.dzdy * float(down);
-      draw.mask(s, {part_.data(), g.column + x, g.row + y, width, rows, z, g.dzdx, g.dzdy});
+      part({part_.data(), g.column + x, g.row + y, width, rows, z, g.dzdx, g.dzdy});
     }
   }
 }
@@ -261,7 +261,7 @@ void ItemPainter::paint(const Draw& draw, const Item& item) {
     case ItemKind::Glyph: {
       GlyphItem g;
       std::memcpy(static_cast<void*>(&g), item.data<std::byte>(), sizeof g);
-      glyphs_.paint(draw, state_, g);
+      glyphs_.paint(state_, g, [&](const Mask& m) { draw.mask(state_, m); });
       break;
     }
     case ItemKind::Clearing:

@@ -135,7 +135,7 @@ class PiecePainter {
 // Paints characters that have no mask, a part at a time.
 class GlyphPainter {
  public:
-  void paint(const Draw& draw, const KelvorDrawState& state, const GlyphItem& glyph);
+  void paint(const KelvorDrawState& state, const GlyphItem& glyph, FunctionRef<void(const Mask&)> part);
 
  private:
   GlyphArea area_;

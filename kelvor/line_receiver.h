@@ -1,10 +1,11 @@
-// Takes lines and points where they would be painted: cut at the view, on the raster, laid on the pixel grid, in pieces.
+// Takes lines, points and characters where they would be painted: cut at the view, on the raster, laid on the pixel grid, in pieces.
 #pragma once
 
 #include <span>
 
 #include "kelvor/raster/line.h"
 #include "kelvor/raster/line_pieces.h"
+#include "kelvor/raster/mask.h"
 #include "kelvor/raster/point.h"
 
 namespace kelvor {
@@ -23,6 +24,8 @@ class LineReceiver {
   };
   virtual void piece(const KelvorDrawState& state, const Piece& piece) = 0;
   virtual void point(const KelvorDrawState& state, const Corner& at, const Disc& disc) = 0;
+  // A character, or a part of a large one. Its rows may be gone afterwards.
+  virtual void mask(const KelvorDrawState& state, const Mask& mask) = 0;
 
  protected:
   ~LineReceiver() = default;

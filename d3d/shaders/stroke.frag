@@ -85,6 +85,13 @@ float weighDisc(float size, uint flags) {
   return weight > 0 ? weight : -1;
 }
 
+// kelvor/raster/mask.cpp.
+float weighMask(uint a) {
+  const ivec2 at = ivec2(gl_FragCoord.xy) - ivec2(words[a], words[a + 1]);
+  const uint x = uint(at.x), weight = words[a + 10 + uint(at.y) * words[a + 9] + (x >> 2)] >> 8 * (x & 3u) & 255u;
+  return weight > 0 ? float(weight) / 255 : -1;
+}
+
 void main() {
   const uint kind = kindOf(stroke), a = wordOf(stroke);
   float weight = 1;
@@ -97,6 +104,8 @@ void main() {
   } else if (kind == DiscKind) {
     const uint flags = words[a + 4];
     weight = weighDisc(number(a + 3), flags), darkens = (flags & Darkens) != 0;
+  } else if (kind == MaskKind) {
+    weight = weighMask(a), darkens = (words[a + 7] & Darkens) != 0;
   }
   if (weight < 0) discard;
   outColour = darkens ? mix(vec4(1), colour, weight) : vec4(colour.rgb, colour.a * weight);

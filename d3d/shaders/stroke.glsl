@@ -4,12 +4,12 @@ layout(std140, binding = 1) uniform Order {
   ivec2 pictureSize;
 };
 layout(std430, binding = 5) readonly buffer Words { uint words[]; };
-const uint ThinKind = 0u, PieceKind = 1u, DiscKind = 2u;
+const uint ThinKind = 0u, PieceKind = 1u, DiscKind = 2u, MaskKind = 4u;
 const uint AlongX = 1u, Back = 2u, Up = 4u, Smooth = 8u, Late = 16u, Whole = 32u, Hard = 64u, Joint = 128u,
            Darkens = 4096u;
 
-uint kindOf(uint stroke) { return stroke >> 30; }
-uint wordOf(uint stroke) { return stroke & 0x3FFFFFFFu; }
+uint kindOf(uint stroke) { return stroke >> 29; }
+uint wordOf(uint stroke) { return stroke & 0x1FFFFFFFu; }
 float number(uint at) { return uintBitsToFloat(words[at]); }
 
 struct Thin {

@@ -41,6 +41,11 @@ void main() {
     const vec2 place = vec2(corner == 1 || corner == 2, corner > 1) * size;
     gl_Position = onScreen(vec2(number(a), number(a + 1)) + place, number(a + 2));
     outColour = colourOf(words[a + 5]), outPlace = place - size * 0.5;
+  } else if (kind == MaskKind) {
+    const vec2 place = vec2(corner == 1 || corner == 2, corner > 1) * vec2(int(words[a + 2]), int(words[a + 3]));
+    gl_Position = onScreen(vec2(int(words[a]), int(words[a + 1])) + place,
+                           number(a + 4) + dot(place - 0.5, vec2(number(a + 5), number(a + 6))));
+    outColour = colourOf(words[a + 8]);
   } else {
     gl_Position = view.projection * vec4(number(c), number(c + 4), number(c + 8), 1);
     outColour = colourOf(words[c + 12]);
