@@ -108,7 +108,7 @@ TEST_P(SamePicture, AsTheSoftwareBackEnd) {
   EXPECT_EQ(expected.painter, 0);
   ASSERT_EQ(painted.painter, std::atoi(kind)) << "the device did not paint";
   Tolerance t = scene->tolerance;
-  if (painted.painter == 9) t.levels = std::min(t.levels, 4);  // it lights corners, too
+  if (painted.painter == 9 && t.litAtCorners >= 0) t.levels = t.litAtCorners;
   const size_t there = unlike(expected.picture, painted.picture, t),
                back = unlike(painted.picture, expected.picture, t);
   const double mean = meanDistance(expected.picture, painted.picture);

@@ -11,10 +11,11 @@
 
 // How much two pictures may differ.
 struct Tolerance {
-  int levels = 0;        // of a channel
-  bool beside = true;    // the like pixel may lie beside its place
-  double others = 1e-5;  // share of pixels that may differ by more: corners where three colours meet
-  double mean = 255;     // of all channels
+  int levels = 0;         // of a channel
+  bool beside = true;     // the like pixel may lie beside its place
+  double others = 1e-5;   // share of pixels that may differ by more: corners where three colours meet
+  double mean = 255;      // of all channels
+  int litAtCorners = -1;  // levels where both back ends light corners, if these are others
 };
 
 // A window with what is needed to fill it.

@@ -1,0 +1,70 @@
+// Text of every size, turned, in space and on lit faces.
+#include "tests/same_picture/scene.h"
+
+namespace {
+
+using Corners = std::vector<std::vector<Vec2d>>;  // a loop around the letter, then its holes
+
+void defineLetter(uint16_t code, const Corners& loops) {
+  std::vector<RDGlyphRecord> records;
+  for (const std::vector<Vec2d>& loop : loops) {
+    for (const Vec2d& p : loop) records.push_back({p.x, p.y, 0, 1, 0, 0, {}});
+    records.push_back(records[records.size() - loop.size()]);
+    records.back().flags = 1;
+  }
+  const double origin[] = {0, 0};
+  rd_addGlyphToFont(1, code, origin, int32_t(records.size()), records.data(), 1);
+}
+
+void defineLetters() {
+  rd_deleteFonts();
+  defineLetter('A', {{{0, 0}, {0.4, 1}, {0.6, 1}, {1, 0}, {0.8, 0}, {0.7, 0.25}, {0.3, 0.25}, {0.2, 0}},
+                     {{0.36, 0.4}, {0.5, 0.75}, {0.64, 0.4}}});
+  defineLetter('L', {{{0, 0}, {0, 1}, {0.2, 1}, {0.2, 0.2}, {0.7, 0.2}, {0.7, 0}}});
+  defineLetter('O', {{{0, 0.2}, {0, 0.8}, {0.2, 1}, {0.6, 1}, {0.8, 0.8}, {0.8, 0.2}, {0.6, 0}, {0.2, 0}},
+                     {{0.2, 0.3}, {0.3, 0.2}, {0.5, 0.2}, {0.6, 0.3}, {0.6, 0.7}, {0.5, 0.8}, {0.3, 0.8}, {0.2, 0.7}}});
+}
+
+// Letters along x, whose height runs along y.
+void write(Stage& s, RDView* view, const RDMatSymb* symbology, const std::string& text, Vec3d at, Vec3d x, Vec3d y) {
+  const std::vector<uint16_t> codes(text.begin(), text.end());
+  std::vector<Vec3d> places;
+  for (size_t i = 0; i < codes.size(); ++i) places.push_back(at + x * (1.1 * double(i)));
+  RDElement* const e = s.begin(symbology);
+  rd_addTextString(e, 1, int32_t(codes.size()), 0, codes.data(), &places[0].x, &x.x, &y.x, nullptr);
+  s.end(view, e);
+}
+
+const Scene sizes{"text", {.levels = 2, .beside = false}, [](Stage& s) {
+                    defineLetters();
+                    RDView* const v = s.flat();
+                    double at = 10;
+                    for (const double size : {2.5, 4.0, 7.0, 11.0, 18.0, 40.0, 90.0}) {
+                      write(s, v, s.blue, "LOLAOLA", {12.3, at, 0}, {size, 0, 0}, {0, size, 0});
+                      at += 1.4 * size;
+                    }
+                    for (int i = 0; i < 8; ++i) {
+                      const double c = 14 * std::cos(0.8 * i), d = 14 * std::sin(0.8 * i);
+                      write(s, v, s.red, "  OLA", {500, 130, 0}, {c, d, 0}, {-d, c, 0});
+                    }
+                    write(s, v, s.redGlass, "OLA", {380, 280, 0}, {70, 0, 0}, {0, 160, 0});
+                    s.show(v);
+                  }};
+
+const Scene onFaces{"text on lit faces", {.levels = 4, .others = 1e-4}, [](Stage& s) {
+                      defineLetters();
+                      RDView* const v = s.solid();
+                      const float soft[] = {0.2f, 0.2f, 0.2f, 1}, warm[] = {0.8f, 0.7f, 0.5f, 1};
+                      const double down[] = {0.5, 0.45, -0.8};
+                      rd_addAmbientLight(v, soft);
+                      rd_addLight(v, warm, 0, nullptr, down, 0, 0);
+                      s.floor(v, s.grey, 0);
+                      s.box(v, s.blue, {10, 10, 0}, 14, 25);
+                      write(s, v, s.red, "OLALLA", {-45, -40, 0.2}, {9, 0, 0}, {0, 14, 0});
+                      write(s, v, s.red, "LOLA", {-45, 20, 0.2}, {22, 0, 0}, {0, 22, 0});  // partly hidden
+                      write(s, v, s.grey, "OLA", {-2, -4.2, 5}, {7, 0, 0}, {0, 0, 12});
+                      write(s, v, s.blue, "ALL", {-40, -10, 1}, {5, 3, 0}, {0, 0, 9});
+                      s.show(v);
+                    }};
+
+}  // namespace
