@@ -144,4 +144,17 @@ TEST(Passes, BlendWhatFollowsAnOutlinedFill) {
   EXPECT_EQ(seen[true], seen[false]);
 }
 
+// Two windows show the same glass, each from a list of its own.
+TEST(Passes, DrawNoElementThatWasDeletedMeanwhile) {
+  Scene first, second;
+  RDElement* const glass = first.square(halfRed, 5, 5);
+  rd_assignElementToView(second.view, glass, 0);
+  for (const Scene* scene : {&first, &second}) rd_paint(scene->view, 9, nullptr, nullptr, 1);
+  rd_paintLast(first.view, 9, nullptr, nullptr);
+  rd_deleteElement(glass);
+  first.square(blue, 30, 5);  // takes its place
+  rd_paintLast(second.view, 9, nullptr, nullptr);
+  EXPECT_EQ(second.picture().count(seenWhite), 64u * 48u);
+}
+
 }  // namespace
