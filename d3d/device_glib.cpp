@@ -206,6 +206,8 @@ FaceStyle DeviceGlib::gather(bool hasNormals, bool hasTexels, const Vec3f* colou
   const FaceStyle style = styleOf(hasNormals, hasTexels, colours);
   look.litBlend = style.material && look.blend != gpu::Blend::Off;
   enter(look.pass);
+  // Depths alone are those of a fill that was painted without them, so that its outline would lie over it.
+  if (lineGroups_ && !look.colour) finishDraws();
   if (look == look_) return style;
   flushFaces();
   look_ = look;

@@ -10,7 +10,7 @@ d3d::DepthOfLines DeviceGlib::depthOfLines() const {
   const RDRenderState& state = *context_->renderState;
   const float* const m = ownMatrix_ ? matrix_ : state.projection[0];
   const float end = std::max(1 - range_[1], d3d::farthest), used = range_[1] - range_[0];
-  if (!state.def.perspective) return {end, used};
+  if (!state.def.perspective) return {end, used};  // d3d::View::depth
   return {end + used * m[14] / state.def.far, used * m[10]};
 }
 

@@ -15,7 +15,8 @@ View Projector::view() const {
   if (perspective)
     p[11] = -1, p[10] = -(end + used * m[14] / far), p[14] = -used * m[14];
   else
-    p[15] = 1, p[10] = used * m[10], p[14] = end + used * (1 - m[14]);
+    p[15] = 1, p[10] = used * m[10], p[14] = end + used * (1 - m[14]), v.depth[0] = m[10], v.depth[1] = m[14],
+    v.depth[2] = end, v.depth[3] = used;
   // The middles of pixels are whole numbers there, and a face has those on its left and upper sides.
   constexpr float right = 1 - 2.0f / 256;
   for (size_t column = 0; column < 16; column += 4) {

@@ -12,6 +12,7 @@ constexpr float farthest = 0x1p-100f;  // of what is drawn; 0 is where nothing w
 struct View {
   float projection[16];  // by columns
   float viewport[4];     // corner and size
+  float depth[4] = {};   // in parallel views: how it comes about step by step, as that of lines does
   bool operator==(const View&) const = default;
 };
 

@@ -5,6 +5,6 @@
 const bool behind = (variant & 1u) != 0;  // a little: what casts a shadow must not lie in it by a rounding
 layout(location = 0) in vec3 position;
 void main() {
-  gl_Position = view.projection * vec4(position, 1);
+  gl_Position = placeOnScreen(position);
   if (behind) gl_Position.z *= 1 - exp2(-21);
 }

@@ -47,7 +47,7 @@ void main() {
                            number(a + 4) + dot(place - 0.5, vec2(number(a + 5), number(a + 6))));
     outColour = colourOf(words[a + 8]);
   } else {
-    gl_Position = view.projection * vec4(number(c), number(c + 4), number(c + 8), 1);
+    gl_Position = placeOnScreen(vec3(number(c), number(c + 4), number(c + 8)));
     outColour = colourOf(words[c + 12]);
   }
 }

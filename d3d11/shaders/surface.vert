@@ -14,7 +14,7 @@ layout(location = 3) flat out uint outMaterial;
 layout(location = 4) out vec3 outPlace;
 
 void main() {
-  gl_Position = view.projection * vec4(position, 1);
+  gl_Position = placeOnScreen(position);
   outColour = colour;
   outNormal = normal;
   outTexel = texel;

@@ -43,7 +43,7 @@ void light(vec3 n, out vec4 dull, out vec3 shine) {
 }
 
 void main() {
-  gl_Position = view.projection * vec4(position, 1);
+  gl_Position = placeOnScreen(position);
   outTexel = texel;
   isLit = uint(material != 0);
   frontDull = backDull = colour;

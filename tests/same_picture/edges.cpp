@@ -35,3 +35,14 @@ static const Scene hiddenLines{"hidden lines", few, [](Stage& s) {
                                  rd_viewRasterHLine(v, 0, edges);
                                  show(s, v);
                                }};
+// Outlines lie over their own fill, in the plane of the screen and tilted.
+static const Scene outlines{"outlines of fills", {.levels = 4, .others = 2e-3}, [](Stage& s) {
+                              RDView* const v = s.solid(false);
+                              rd_viewWireframe(v, 0, 1);
+                              for (int i = 0; i < 6; ++i) {
+                                const double x = -50 + 16 * i, z = 4 * i;
+                                const RDMatSymb* const look = rd_defineMatSymb(0x0000C0, 0xFFC080, 1 + i, 0);
+                                s.shape(v, look, {x, -20, z, x + 25, -20, z, x + 25, 20, z, x, 20, z, x, -20, z});
+                              }
+                              s.show(v);
+                            }};
