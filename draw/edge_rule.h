@@ -5,9 +5,10 @@
 // 2. Lines that test their depth wait. They are painted when the faces are there: at the end of a frame or of a pass,
 //    and before anything that could not be told from the faces afterwards.
 // 3. The picture is asked once a pixel along the middle of a line whether that is seen, before any line is painted. It
-//    is where its depth is not behind that of the picture. Else the surface that the picture has there goes on to the
-//    exact place, on either side as the neighbouring pixels tell, and the side that lies farther back counts: the line
-//    is seen unless that surface is in front by more than it rises over `pixelsOfRise`.
+//    is where its depth is not behind that of the picture, there or in the pixel beside it when it runs between two.
+//    Else the surface that the picture has there goes on to the exact place, on either side as the neighbouring pixels
+//    tell, and the side that lies farther back counts: the line is seen unless that surface is in front by more than it
+//    rises over `pixelsOfRise`.
 // 4. A pixel between two that are seen is seen, and one between two that are not is not: so the answers of three
 //    neighbours decide.
 // 5. What is seen is painted in its full width, without a depth test; the rest in the style of hidden edges, below all
@@ -29,11 +30,13 @@ constexpr float rounding = 0x1p-21f;  // of depths, as a part of them
 struct Surface {
   float goesOn = 0;  // how much nearer it is at the place
   float rises = 0;   // over a pixel
+  float next = 0;    // the depth of the pixel beside it, when the place lies between two
 
   Surface(float before, float here, float after, float beside) {
     const float low = here - before, high = after - here;
     goesOn = std::min(low * beside, high * beside);
     rises = std::min(std::abs(low), std::abs(high));
+    next = std::abs(beside) < 0.25f ? here : beside < 0 ? before : after;
   }
 };
 
@@ -43,6 +46,7 @@ template <class Across, class Down>
 bool isSeen(float depth, float here, Across across, Down down) {
   if (depth >= here) return true;
   const Surface x = across(), y = down();
+  if (depth + here * rounding >= std::min(x.next, y.next)) return true;
   return depth + here * rounding + pixelsOfRise * (x.rises + y.rises) >= here + x.goesOn + y.goesOn;
 }
 

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 
 #include "base/vec.h"
 
@@ -9,6 +10,11 @@ struct LightRecord;
 struct RDDrawContext;
 struct RDView;
 struct TextureRecord;
+
+// The lines of a picture whose paint was stopped, as long as they wait for the rest of its faces.
+struct PausedLines {
+  virtual ~PausedLines() = default;
+};
 
 class RDGlib {
  public:
@@ -65,6 +71,10 @@ class RDGlib {
   virtual void endFrame() {}
   virtual int flushFrame() { return 1; }  // 0 when nothing was drawn
   virtual void beginScene() {}
+  // A picture is shown, or its frame ends, before all faces are there that lines wait for: see draw/edge_rule.h. It has
+  // the lines that came so far, until it goes on with them.
+  virtual std::unique_ptr<PausedLines> pauseLines() { return nullptr; }
+  virtual void resumeLines(std::unique_ptr<PausedLines>) {}
   virtual void resetDrawCounters() {}
   virtual void flush() {}
   virtual int presentWithStats(int) { return 0; }

@@ -24,6 +24,8 @@ class EdgeList {
     const Vec3f colours[2] = {ends.a ? *ends.a : own, ends.a ? *ends.b : own};
     append(a, b, coloured ? colours : nullptr);
   }
+  // Leaves out segments that are there already, as long as none has colours. They have the same ends in one order.
+  void dropDoubles();
   // Empties the list and keeps its memory.
   void clear() { points_.clear(), colours_.clear(); }
 
@@ -37,4 +39,5 @@ class EdgeList {
   void append(const Vec3f& a, const Vec3f& b, const Vec3f* colours);
 
   std::vector<Vec3f> points_, colours_;
+  std::vector<uint32_t> slots_;  // hash table of segments, counted from 1
 };

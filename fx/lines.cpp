@@ -197,15 +197,19 @@ void RDFXImp::paintLines(const LineSet& set) {
   const Vec3f* p = set.points.float3();
   forEachSegment(set, [&](size_t i, size_t j) { segmentPoints_.insert(segmentPoints_.end(), {p[i], p[j]}); });
   chains_.draw(segmentPoints_.size(), segmentPoints_.data(), [&](size_t count, const Vec3f* points, bool closed) {
-    sink_->lines({closed ? uint32_t(LineFlag::SmoothOutline) : uint32_t(LineFlag::Smooth), {count, points}});
+    const uint32_t alone = wireframe() ? uint32_t(LineFlag::Smooth) : set.flags & LineFlag::ScaledPattern;
+    sink_->lines({closed      ? uint32_t(LineFlag::SmoothOutline)
+                  : count > 2 ? uint32_t(LineFlag::Smooth)
+                              : alone,
+                  {count, points}});
   });
 }
 
-// Whether it shows where segments meet. In the other displays edges are drawn alike in several passes.
+// Whether it shows where segments meet.
 bool RDFXImp::joinsSegments(const LineSet& set) const {
   constexpr size_t most = 20000;  // beyond that it takes too long
   const bool separate = set.indices ? set.indexCount > 2 : set.flags & LineFlag::Segments && set.points.size() > 2;
-  return separate && paints() && wireframe() && !set.colours && set.points.float3() && set.points.size() <= most &&
+  return separate && paints() && !set.colours && set.points.float3() && set.points.size() <= most &&
          set.indexCount <= most && (context_->lineWidth > 1 || context_->lineStyleCode || context_->blending);
 }
 

@@ -75,7 +75,8 @@ void SilhouetteFinder::smoothEdge(const FaceCorner& a, const FaceCorner& b) {
     if (isBehind(from) != isBehind(to)) changes[n++] = turn(from, to);
   if (isBehind(sides[0][1]) != isBehind(sides[1][1])) changes[n++] = 1;
   std::sort(std::begin(changes), std::end(changes));
-  const Vec3f chord = *b.position - *a.position;
+  // Lines meet only in the very same place.
+  const auto at = [&](float t) { return t == 1 ? *b.position : *a.position + (*b.position - *a.position) * t; };
   for (size_t i = 0; i < 4; i += 2)
-    if (changes[i] < changes[i + 1]) add_(*a.position + chord * changes[i], *a.position + chord * changes[i + 1]);
+    if (changes[i] < changes[i + 1]) add_(at(changes[i]), at(changes[i + 1]));
 }

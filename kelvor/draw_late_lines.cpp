@@ -4,6 +4,7 @@
 
 #include "base/restore.h"
 #include "kelvor/crew.h"
+#include "kelvor/paused_picture.h"
 #include "kelvor/rdkelvor.h"
 
 using kelvor::Corner;
@@ -53,6 +54,8 @@ void RDKelvor::keepLines(uint32_t flags, size_t indexCount, const uint16_t* indi
     if (a >= set_.count || b >= set_.count) return;
     const WideSegment s = wideSegment(a, b);
     if (!s.drawn) return;
+    // As good as nothing, such an edge would be a stroke across the line.
+    if (isWide() && std::abs(s.from.x - s.to.x) + std::abs(s.from.y - s.to.y) < 0.05f) return;
     const auto colour = [](const Corner& c) { return Vec3f{c.diffuse[0], c.diffuse[1], c.diffuse[2]}; };
     const Vec3f ends[] = {{s.from.x, s.from.y, s.from.z}, {s.to.x, s.to.y, s.to.z}};
     const Vec3f colours[] = {colour(s.from), colour(s.to)};
@@ -89,31 +92,74 @@ void RDKelvor::keepLines(uint32_t flags, size_t indexCount, const uint16_t* indi
 
 namespace {
 
-// Looks through a share of the lines.
+// Looks through the lines from one on, each task through a share of them.
 struct Search final : kelvor::Crew::Job {
   const LateLines& lines;
+  const size_t first;
   std::span<LineParts> found;
 
-  Search(const LateLines& all, std::span<LineParts> parts) : lines(all), found(parts) { count = int(parts.size()); }
+  Search(const LateLines& all, size_t from, std::span<LineParts> parts) : lines(all), first(from), found(parts) {
+    count = int(parts.size());
+  }
   void run(int task) override {
-    const size_t n = lines.lines.size(), share = size_t(task), shares = found.size();
+    const size_t n = lines.lines.size() - first, share = size_t(task), shares = found.size();
     LineParts& parts = found[share];
     parts.clear();
-    for (size_t i = n * share / shares; i < n * (share + 1) / shares; ++i) parts.find(lines, uint32_t(i));
+    for (size_t i = n * share / shares; i < n * (share + 1) / shares; ++i) parts.find(lines, uint32_t(first + i));
   }
 };
 
 }  // namespace
 
 void RDKelvor::paintLateLines() {
+  pausedBefore_ = nullptr;
   if (late_.empty()) return;
+  const AtExit end([&] { late_.clear(); });
+  bands_.settle();
+  paintLinesFrom(0);
+}
+
+int RDKelvor::flushFrame() {
+  paused_ = pauseLines();
+  return 1;
+}
+
+std::unique_ptr<PausedLines> RDKelvor::pauseLines() {
+  if (late_.empty()) return nullptr;
+  std::unique_ptr<PausedLines> made;
   guarded([&] {
-    const AtExit end([&] { late_.clear(); });
+    if (!pausedBefore_) pausedBefore_ = std::make_unique<kelvor::PausedPicture>();
+    auto& picture = static_cast<kelvor::PausedPicture&>(*pausedBefore_);
     bands_.settle();
+    if (tiles_) tiles_->paint();
+    picture.keep(target_);
+    paintLinesFrom(picture.shown);
+    bands_.settle();
+    picture.keepShown(target_);
+    picture.shown = late_.lines.size(), picture.lines = std::move(late_);
+    made = std::move(pausedBefore_);
+  });
+  late_.clear();
+  return made;
+}
+
+void RDKelvor::resumeLines(std::unique_ptr<PausedLines> paused) {
+  if (!paused) return;
+  auto& picture = static_cast<kelvor::PausedPicture&>(*paused);
+  bands_.settle();
+  if (!picture.putBack(target_)) return;
+  if (tiles_) tiles_->paint();
+  late_ = std::move(picture.lines);
+  for (kelvor::LineLook& look : late_.looks) look.state.target = target_;
+  pausedBefore_ = std::move(paused);
+}
+
+void RDKelvor::paintLinesFrom(size_t first) {
+  guarded([&] {
     constexpr size_t worthSharing = 1000;
     kelvor::Crew& crew = kelvor::Crew::ofProcess();
-    const bool together = late_.lines.size() >= worthSharing && crew.present();
-    Search search(late_, {lateParts_.data(), together ? lateParts_.size() : 1});
+    const bool together = late_.lines.size() - first >= worthSharing && crew.present();
+    Search search(late_, first, {lateParts_.data(), together ? lateParts_.size() : 1});
     if (together)
       crew.start(search), crew.finish();
     else

@@ -9,6 +9,7 @@
 #include <memory>
 #include <optional>
 #include <random>
+#include <utility>
 #include <vector>
 
 #include "base/function_ref.h"
@@ -125,6 +126,10 @@ class RDKelvor : public PassState {
   void setViewport(int x, int y, int width, int height) override;
   void beginFrame(RDDrawContext* context) override;
   void endFrame() override;
+  int flushFrame() override;
+  void beginScene() override { resumeLines(std::move(paused_)); }
+  std::unique_ptr<PausedLines> pauseLines() override;
+  void resumeLines(std::unique_ptr<PausedLines> paused) override;
   void clear(const Rect& area, uint32_t planes, const float* rgba) override;
   void recolourGround(const Rect& area, const float* from, const float* to) override;
   void clearDrawnDepth(const Rect& area, uint32_t bits) override;
@@ -221,6 +226,7 @@ class RDKelvor : public PassState {
   uint32_t hiddenLook();
   void keepLines(uint32_t flags, size_t indexCount, const uint16_t* indices);
   void paintLateLines();
+  void paintLinesFrom(size_t first);
   void useLook(const kelvor::LineLook& look);
   void paintLatePart(const kelvor::LateLines::Line& line, const kelvor::LineParts::Part& part, bool shows);
   void paintDashes(kelvor::Corner from, kelvor::Corner to, bool strip, bool shows);
@@ -280,6 +286,8 @@ class RDKelvor : public PassState {
   struct {
     bool multiplies = false, equalDepth = false;
   } latePass_;  // in which they came
+  // Made before, for the next time; and that of a picture that is shown just now.
+  std::unique_ptr<PausedLines> pausedBefore_, paused_;
   std::array<kelvor::LineParts, 32> lateParts_;
   kelvor::GlyphPlaces glyphPlaces_;
   struct SeenGlyph {

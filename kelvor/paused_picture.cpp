@@ -1,0 +1,65 @@
+#include "kelvor/paused_picture.h"
+
+#include <algorithm>
+#include <bit>
+#include <type_traits>
+#include <cstring>
+
+namespace kelvor {
+namespace {
+
+// Calls f(colours, channels) for each plane of colours: words, or floats with or without alpha.
+template <class F>
+void forEachPlane(const RasterTarget& t, F f) {
+  if (t.word) return f(t.word, size_t(1));
+  if (t.colour) f(t.colour, size_t(3));
+  if (t.alpha) f(t.alpha, size_t(1));
+}
+size_t pixelsOf(const RasterTarget& t) { return size_t(t.width) * size_t(t.height); }
+
+}  // namespace
+
+void PausedPicture::keep(const RasterTarget& t) {
+  const size_t pixels = pixelsOf(t);
+  const bool again = t.width == width_ && t.height == height_;
+  width_ = t.width, height_ = t.height;
+  size_t size = 0;
+  forEachPlane(t, [&](auto*, size_t channels) { size += channels * pixels; });
+  plain_.resize(size), withLines_.resize(size), depth_.resize(pixels);
+  size_t at = 0;
+  forEachPlane(t, [&](auto* colours, size_t channels) {
+    for (size_t i = 0; i < pixels; ++i) {
+      const bool stays = again && t.depth[i] == depth_[i];
+      for (size_t k = i * channels; k < (i + 1) * channels; ++k, ++at) {
+        const auto now = std::bit_cast<uint32_t>(colours[k]), before = plain_[at];
+        plain_[at] = now;
+        if (stays && now == before)
+          colours[k] = std::bit_cast<std::remove_reference_t<decltype(*colours)>>(withLines_[at]);
+      }
+    }
+  });
+  std::copy_n(t.depth, pixels, depth_.begin());
+}
+
+void PausedPicture::keepShown(const RasterTarget& t) {
+  size_t at = 0;
+  forEachPlane(t, [&](const auto* colours, size_t channels) {
+    const size_t n = channels * pixelsOf(t);
+    std::memcpy(withLines_.data() + at, colours, n * sizeof(uint32_t));
+    at += n;
+  });
+}
+
+bool PausedPicture::putBack(const RasterTarget& t) const {
+  if (t.width != width_ || t.height != height_) return false;
+  size_t at = 0;
+  forEachPlane(t, [&](auto* colours, size_t channels) {
+    const size_t n = std::min(channels * pixelsOf(t), plain_.size() - at);
+    std::memcpy(colours, plain_.data() + at, n * sizeof(uint32_t));
+    at += n;
+  });
+  std::copy(depth_.begin(), depth_.end(), t.depth);
+  return true;
+}
+
+}  // namespace kelvor

@@ -1,0 +1,31 @@
+// A picture that is looked at before all its faces are there: it shows the lines that wait so far, without which it
+// goes on.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <vector>
+
+#include "draw/rdglib.h"
+#include "kelvor/late_lines.h"
+
+namespace kelvor {
+
+struct PausedPicture final : PausedLines {
+  LateLines lines;
+  size_t shown = 0;  // so many of them are painted
+
+  // Keeps the picture without lines. Those that it showed before come back, but for what has changed since.
+  void keep(const RasterTarget& target);
+  // Keeps it with lines.
+  void keepShown(const RasterTarget& target);
+  // Puts back the one without; false for a target of another size.
+  bool putBack(const RasterTarget& target) const;
+
+ private:
+  int width_ = 0, height_ = 0;
+  std::vector<uint32_t> plain_, withLines_;  // colours, a number for each channel
+  std::vector<float> depth_;
+};
+
+}  // namespace kelvor
