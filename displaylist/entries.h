@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <list>
 #include <map>
+#include <memory>
 #include <memory_resource>
 #include <unordered_map>
 #include <vector>
@@ -15,6 +16,7 @@
 #include "displaylist/element.h"
 #include "displaylist/multi_level_hash.h"
 #include "displaylist/record_pool.h"
+#include "draw/rdglib.h"
 
 struct ClipSetEntry;
 struct DisplayList;
@@ -118,6 +120,7 @@ struct PaintWalk {
   bool begun = false;          // its background is there
   bool done = false;           // it came to the end of the queue, as it was then
   LaterPasses later;
+  std::unique_ptr<PausedLines> lines;  // that waited for the rest of it when it was stopped
 
   explicit PaintWalk(std::pmr::memory_resource* nodes) : later(nodes) {}
 };

@@ -24,6 +24,7 @@ namespace edgeRule {
 
 constexpr float pixelsOfRise = 1;     // with less, lines on their own faces have gaps
 constexpr float rounding = 0x1p-21f;  // of depths, as a part of them
+constexpr int margin = 16;            // pixels around a part of a picture in which its lines, up to 25 wide, ask
 
 // Along a column or a row: the depths of a pixel and its neighbours, and how far beside the pixel the place lies, at
 // most half a pixel. Larger depths are nearer to the eye.

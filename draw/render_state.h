@@ -162,6 +162,8 @@ struct RDRenderState {
   ToneTerms tone;
   ExportCallbacks exports;
 
+  // Whether the display of the view has edges over faces; between paints as well.
+  bool showsEdges() const { return (attributes & (ModeBit::Edges | ModeBit::Wireframe)) == ModeBit::Edges; }
   // Whether lines wait for the faces: see draw/edge_rule.h.
   bool linesWait() const { return edge.width && !wireframeDisplay; }
 

@@ -124,8 +124,22 @@ int RDKelvor::flushFrame() {
   return 1;
 }
 
+void RDKelvor::keepMargin(const Rect& area, const Rect& around) {
+  guarded([&] {
+    bands_.settle();
+    margin_.keep(target_, within(around), within(area));
+  });
+}
+
+void RDKelvor::putMarginBack() {
+  if (margin_.empty()) return;
+  bands_.settle();
+  if (tiles_) tiles_->paint(margin_.outer());
+  margin_.putBack(target_);
+}
+
 std::unique_ptr<PausedLines> RDKelvor::pauseLines() {
-  if (late_.empty()) return nullptr;
+  if (late_.empty() && margin_.empty()) return nullptr;
   std::unique_ptr<PausedLines> made;
   guarded([&] {
     if (!pausedBefore_) pausedBefore_ = std::make_unique<kelvor::PausedPicture>();
@@ -137,6 +151,7 @@ std::unique_ptr<PausedLines> RDKelvor::pauseLines() {
     bands_.settle();
     picture.keepShown(target_);
     picture.shown = late_.lines.size(), picture.lines = std::move(late_);
+    picture.margin = std::exchange(margin_, {});
     made = std::move(pausedBefore_);
   });
   late_.clear();
@@ -149,7 +164,7 @@ void RDKelvor::resumeLines(std::unique_ptr<PausedLines> paused) {
   bands_.settle();
   if (!picture.putBack(target_)) return;
   if (tiles_) tiles_->paint();
-  late_ = std::move(picture.lines);
+  late_ = std::move(picture.lines), margin_ = std::exchange(picture.margin, {});
   for (kelvor::LineLook& look : late_.looks) look.state.target = target_;
   pausedBefore_ = std::move(paused);
 }
@@ -210,7 +225,9 @@ void RDKelvor::paintLatePart(const LateLines::Line& line, const LineParts::Part&
         return of[s.segment] + (of[s.segment + 1] - of[s.segment]) * s.share;
       };
       to.assign(1, spot(part.from));
-      for (uint32_t i = part.from.segment + 1; i <= part.to.segment; ++i) to.push_back(of[i]);
+      const uint32_t last = part.wraps() ? line.count - 1 : part.to.segment;
+      for (uint32_t i = part.from.segment + 1; i <= last; ++i) to.push_back(of[i]);
+      for (uint32_t i = 1; part.wraps() && i <= part.to.segment; ++i) to.push_back(of[i]);
       to.push_back(spot(part.to));
     };
     cut(at.data(), stripPlaces_);

@@ -7,12 +7,14 @@
 #include <vector>
 
 #include "draw/rdglib.h"
+#include "kelvor/kept_margin.h"
 #include "kelvor/late_lines.h"
 
 namespace kelvor {
 
 struct PausedPicture final : PausedLines {
   LateLines lines;
+  KeptMargin margin;
   size_t shown = 0;  // so many of them are painted
 
   // Keeps the picture without lines. Those that it showed before come back, but for what has changed since.

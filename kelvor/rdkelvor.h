@@ -19,6 +19,7 @@
 #include "draw/glyph_run.h"
 #include "draw/pass_state.h"
 #include "kelvor/bands.h"
+#include "kelvor/kept_margin.h"
 #include "kelvor/late_lines.h"
 #include "kelvor/lighting.h"
 #include "kelvor/project.h"
@@ -130,6 +131,7 @@ class RDKelvor : public PassState {
   void beginScene() override { resumeLines(std::move(paused_)); }
   std::unique_ptr<PausedLines> pauseLines() override;
   void resumeLines(std::unique_ptr<PausedLines> paused) override;
+  void keepMargin(const Rect& area, const Rect& within) override;
   void clear(const Rect& area, uint32_t planes, const float* rgba) override;
   void recolourGround(const Rect& area, const float* from, const float* to) override;
   void clearDrawnDepth(const Rect& area, uint32_t bits) override;
@@ -227,6 +229,7 @@ class RDKelvor : public PassState {
   void keepLines(uint32_t flags, size_t indexCount, const uint16_t* indices);
   void paintLateLines();
   void paintLinesFrom(size_t first);
+  void putMarginBack();
   void useLook(const kelvor::LineLook& look);
   void paintLatePart(const kelvor::LateLines::Line& line, const kelvor::LineParts::Part& part, bool shows);
   void paintDashes(kelvor::Corner from, kelvor::Corner to, bool strip, bool shows);
@@ -288,6 +291,7 @@ class RDKelvor : public PassState {
   } latePass_;  // in which they came
   // Made before, for the next time; and that of a picture that is shown just now.
   std::unique_ptr<PausedLines> pausedBefore_, paused_;
+  kelvor::KeptMargin margin_;
   std::array<kelvor::LineParts, 32> lateParts_;
   kelvor::GlyphPlaces glyphPlaces_;
   struct SeenGlyph {

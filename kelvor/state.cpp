@@ -100,6 +100,7 @@ void RDKelvor::beginFrame(RDDrawContext* context) {
 
 void RDKelvor::endFrame() {
   paintLateLines();
+  putMarginBack();
   context_ = nullptr, set_ = {};
 }
 

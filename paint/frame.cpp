@@ -93,6 +93,11 @@ void startFrame(RDView& view, RDWindowContext& window, uint32_t flags, const Rec
 
   {
     const Restore clip(window.clipRect, ownArea(view, window));
+    const RDView& owner = view.windowContext ? view : *view.parent;
+    constexpr uint32_t newPart = paint::Part | paint::Restart;
+    if ((view.paintMode & newPart) == newPart && context.glib && !isEmpty(owner.renderState.part) &&
+        !contains(owner.renderState.part, area))
+      context.glib->keepMargin(owner.renderState.part, area);
     paintBackground(view, area.x, area.y, area.w, area.h);
   }
   state.recordDefinition(form == FrameForm::Plot ? 0 : flags);

@@ -266,7 +266,10 @@ int32_t paintOneView(RDView& view, RDWindowContext& window, Progress* progress) 
     if (state.listAttributes & ListBit::WithoutDepth) setDepthState(context, true, false);
   }
   // After a stop, what was left for later passes waits for the paint that goes on.
+  PaintWalk& walk = walkOf(view);
+  if (context.glib) context.glib->resumeLines(std::move(walk.lines));
   int32_t status = traverseElements(&view, &window, progress);
+  if (status && context.glib) walk.lines = context.glib->pauseLines();
   constexpr uint32_t withLaterPasses =
       paint::Overlay | paint::FromHead | paint::Dynamic | paint::Plot | paint::NoPresent | paint::Part;
   if (status == 0 && (state.phongDisplay || view.paintMode & withLaterPasses)) {

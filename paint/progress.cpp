@@ -3,6 +3,7 @@
 
 #include "base/restore.h"
 #include "displaylist/display_list.h"
+#include "draw/edge_rule.h"
 #include "draw/projection.h"
 #include "frame/window_context.h"
 #include "paint/paint.h"
@@ -35,6 +36,7 @@ void addPlaces(RDView& view, const ShownList& shown, bool appended, AreaList& ar
   if (shown.missed.size() == ShownList::mostMissed || showsShadows(view) || !view.renderState.rangeCulling)
     return areas.add(own);
   context.resetPaint();
+  const int32_t beside = view.renderState.showsEdges() ? 3 : 1;  // pixels that lines stray, and their neighbours
   DamageRecord region;
   const Restore damage(context.damageRecord, &region);
   const auto add = [&](DisplayEntry& entry) {
@@ -48,8 +50,8 @@ void addPlaces(RDView& view, const ShownList& shown, bool appended, AreaList& ar
     region.valid = false;
     classifyRange(record, context);
     if (!region.valid) return;
-    const int32_t x = toPixel(region.x0) - 1, y = toPixel(region.y0) - 1;
-    areas.add(intersection({x, y, toPixel(region.x1) + 2 - x, toPixel(region.y1) + 2 - y}, own));
+    const int32_t x = toPixel(region.x0) - beside, y = toPixel(region.y0) - beside;
+    areas.add(intersection({x, y, toPixel(region.x1) + 1 + beside - x, toPixel(region.y1) + 1 + beside - y}, own));
   };
   for (const uint32_t id : shown.missed) list.forEachOf(id, add);
   if (!appended) return;
@@ -71,7 +73,8 @@ void findStale(RDView& view, bool all) {
     if (!shown.whole.begun) continue;
     if (std::exchange(shown.altered, false) && showsShadows(place)) found.add(place.renderState.viewport);
     DisplayEntry* const tail = place.currentList->tail;
-    const bool late = shown.whole.done && (all || shown.glass || covered || showsShadows(place));
+    const bool late =
+        shown.whole.done && (all || shown.glass || covered || showsShadows(place) || place.renderState.showsEdges());
     const bool appended = late && shown.whole.at != tail;
     if (appended || !shown.missed.empty()) addPlaces(place, shown, appended, found);
     if (appended) shown.whole.at = tail;
@@ -92,6 +95,12 @@ void heedBookmarks(RDView& view) {
   });
 }
 
+// Lines ask the faces around them whether they are seen, so more is painted than the area.
+Rect withMargin(RDView& view, const Rect& area) {
+  const int32_t m = anyPlace(view, [](RDView& place) { return place.renderState.showsEdges(); }) ? edgeRule::margin : 0;
+  return intersection({area.x - m, area.y - m, area.w + 2 * m, area.h + 2 * m}, view.renderState.viewport);
+}
+
 // Goes on with what of the window was begun anew, or begins it.
 int32_t renew(RDView& view, const PaintJob& job, Rect area, bool begin) {
   RDRenderState& state = view.renderState;
@@ -106,11 +115,12 @@ int32_t renew(RDView& view, const PaintJob& job, Rect area, bool begin) {
       }
     }
     if (!stopped) findStale(view, true);
-    state.stale.add(state.part);
+    if (!isEmpty(state.part)) state.stale.add(withMargin(view, state.part));  // what was begun there is lost
     state.stale.remove(area);
     state.part = area;
   }
-  const double origin[] = {double(area.x), double(area.y)}, size[] = {double(area.w), double(area.h)};
+  const Rect around = withMargin(view, area);
+  const double origin[] = {double(around.x), double(around.y)}, size[] = {double(around.w), double(around.h)};
   view.paintMode = paint::MainQueue | paint::Part | (begin ? paint::Restart : 0u);
   const int32_t status = paintView(view, {job.flags, origin, size, job.progress});
   const bool goesOn = anyPlace(view, [](RDView& place) {
@@ -121,7 +131,7 @@ int32_t renew(RDView& view, const PaintJob& job, Rect area, bool begin) {
   state.part = {};
   const bool over = !anyPlace(view, [](RDView& place) { return !isOver(shownBy(place).part); });
   // What the paint of the whole window has still to come to will lie over it.
-  if (!over || stopped) state.stale.add(area);
+  if (!over || stopped) state.stale.add(over ? area : around);
   if (!stopped) findStale(view, true);  // what came meanwhile
   return status;
 }
@@ -135,7 +145,7 @@ void beginAnew(RDView& view) {
       const Restore own(place.paintMode, mode);
       releasePaintState(place, true);
       PaintWalk& walk = walkOf(place);
-      walk.at = nullptr;
+      walk.at = nullptr, walk.lines = nullptr;
       walk.begun = walk.done = false;
     }
     shown.glass = shown.altered = false;
@@ -158,7 +168,7 @@ void beginPart(RDView& view) {
     const Restore own(place.paintMode, uint32_t(paint::Part));
     releasePaintState(place, true);
     PaintWalk& walk = walkOf(place);
-    walk.at = nullptr;
+    walk.at = nullptr, walk.lines = nullptr;
     walk.begun = walk.done = false;
   });
   view.renderState.startsOver = false;
