@@ -151,11 +151,11 @@ bool drawNearPart(RDDrawContext& context, const RoundSolid& solid) {
   const double scale = context.placement.maxScale, along = solid.length * scale,
                around = (length(solid.axisA) + length(solid.axisB)) * solid.radius * scale;
   constexpr double much = 1000;  // what floats tell of it is less than a pixel
-  if (!(std::max(around, along) > much * seen)) return false;
+  if (!std::isfinite(around + along) || !(std::max(around, along) > much * seen)) return false;
 
   // Cells about as large as the view, or larger ones if there would be too many of them.
   const auto parts = [&](double size) {
-    return uint32_t(1) << std::clamp(int(std::ceil(std::log2(size / seen))), 0, 28);
+    return uint32_t(1) << int(std::clamp(std::ceil(std::log2(size / seen)), 0.0, 28.0));
   };
   const uint32_t fewest = solid.degree == 1 ? 1 : 4;
   uint32_t columns = std::max(parts(around * std::numbers::pi), 8u), rows = std::max(parts(along), fewest);
