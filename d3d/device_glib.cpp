@@ -154,10 +154,12 @@ Look DeviceGlib::lookNow() {
   look.projection = projectionNow();
   look.viewport = viewport_, look.scissor = scissor_;
   look.colour = colourWrite_;
-  look.pass = multiplyPass_                                                                    ? d3d::Pass::Multiply
-              : equalDepthPass_                                                                ? d3d::Pass::Glass
-              : state.view2d || context_->overlayLevel || context_->flatDrawing || !depthTest_ ? d3d::Pass::InOrder
-                                                                                               : d3d::Pass::Solid;
+  // Without light nothing has to wait.
+  const bool inOrder = state.view2d || state.wireframeDisplay || context_->overlayLevel || context_->flatDrawing;
+  look.pass = multiplyPass_            ? d3d::Pass::Multiply
+              : equalDepthPass_        ? d3d::Pass::Glass
+              : inOrder || !depthTest_ ? d3d::Pass::InOrder
+                                       : d3d::Pass::Solid;
   look.lights = lightsNow();
 
   using gpu::Blend;

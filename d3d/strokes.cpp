@@ -35,6 +35,14 @@ void Strokes::add(const FaceBatch& faces, bool opaque) {
   }
 }
 
+bool Strokes::isPlain(const FaceBatch& faces) {
+  const std::vector<uint16_t>& i = faces.indices();
+  const auto colour = [&](size_t k) { return faces.vertices()[i[k]].colour; };
+  for (size_t k = 0; k + 2 < i.size(); k += 3)
+    if (colour(k) != colour(k + 1) || colour(k) != colour(k + 2)) return false;
+  return true;
+}
+
 bool Strokes::draw(gpu::Device& device, gpu::Draw draw, LineTest test) const {
   if (empty()) return true;
   const size_t records = words_.size() * sizeof words_[0], order = order_.size() * sizeof order_[0];
