@@ -1,0 +1,76 @@
+// What of a line is seen in the depths of a picture.
+#include <gtest/gtest.h>
+
+#include <functional>
+#include <string>
+
+#include "kelvor/late_lines.h"
+
+using namespace kelvor;
+
+namespace {
+
+constexpr int width = 40, height = 20;
+
+// The parts of a line over depths: "+0-12" for what is seen, with its first and last column, "-12-40" for the rest.
+std::string partsOf(const std::function<float(int, int)>& depth, std::vector<Vec3f> line, int lineWidth = 1) {
+  std::vector<float> plane;
+  for (int y = 0; y < height; ++y)
+    for (int x = 0; x < width; ++x) plane.push_back(depth(x, y));
+  LineLook look;
+  look.state.target = {.width = width, .height = height, .depth = plane.data()};
+  look.state.view = look.state.clip = {0, 0, width, height};
+  look.width = lineWidth;
+  LateLines lines;
+  lines.add(line, nullptr, lines.use(look), LateLines::noLook, LateLines::Strip);
+  LineParts found;
+  found.find(lines, 0);
+  std::string text;
+  for (const LineParts::Part& p : found.parts) {
+    const auto column = [&](const LineParts::Spot& s) {
+      return std::to_string(
+          int(std::lround(line[s.segment].x + (line[s.segment + 1].x - line[s.segment].x) * s.share)));
+    };
+    text += (text.empty() ? "" : " ") + std::string(p.seen ? "+" : "-") + column(p.from) + ".." + column(p.to);
+  }
+  return text;
+}
+
+}  // namespace
+
+TEST(LateLines, AreSeenWhereNoSurfaceLiesBeforeTheirMiddle) {
+  // A surface that rises steeply to the right and down, and a line in it, between the middles of pixels.
+  const auto slope = [](float x, float y) { return 0.2f + 0.01f * x + 0.007f * y; };
+  const auto onSlope = [&](float x, float y, float behind) { return Vec3f{x, y, slope(x, y) - behind}; };
+  const auto floor = [&](int x, int y) { return slope(float(x), float(y)); };
+  const std::vector<Vec3f> in{onSlope(3.4f, 2.3f, 0), onSlope(30.6f, 15.8f, 0)};
+  const struct {
+    const char* name;
+    std::function<float(int, int)> depth;
+    std::vector<Vec3f> line;
+    const char* parts;
+  } cases[] = {
+      {"in a surface", floor, in, "+3..31"},
+      {"two pixels below it", floor, {onSlope(3, 3, 0.036f), onSlope(30, 15, 0.036f)}, "-3..30"},
+      {"behind a wall",
+       [](int x, int) { return x >= 12 && x < 20 ? 0.9f : 0; },
+       {{2, 5, 0.5f}, {30, 5, 0.5f}},
+       "+2..11 -12..19 +20..30"},
+      {"behind a wire", [](int x, int) { return x == 12 ? 0.9f : 0; }, {{2, 5, 0.5f}, {30, 5, 0.5f}}, "+2..30"},
+      {"behind a wall with a crack",
+       [](int x, int) { return x == 12 ? 0 : 0.9f; },
+       {{2, 5, 0.5f}, {30, 5, 0.5f}},
+       "-2..30"},
+      {"round a corner",
+       [](int, int y) { return y > 8 ? 0.9f : 0; },
+       {{2, 5, 0.5f}, {20, 5, 0.5f}, {20, 15, 0.5f}},
+       "+2..20 -20..20"},
+  };
+  for (const auto& c : cases) EXPECT_EQ(partsOf(c.depth, c.line), c.parts) << c.name;
+}
+
+TEST(LateLines, OfAnyCoordinatesAreLookedThroughInNoTime) {
+  const auto wall = [](int x, int) { return x < 20 ? 0.9f : 0; };
+  for (const float far : {1e5f, 1e9f, 1e30f})
+    EXPECT_EQ(partsOf(wall, {{-far, 5, 0.5f}, {far, 5, 0.5f}}).substr(0, 1), "-") << far;
+}
