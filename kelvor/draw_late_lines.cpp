@@ -151,6 +151,7 @@ std::unique_ptr<PausedLines> RDKelvor::pauseLines() {
     bands_.settle();
     picture.keepShown(target_);
     picture.shown = late_.lines.size(), picture.lines = std::move(late_);
+    picture.multiplies = latePass_.multiplies, picture.equalDepth = latePass_.equalDepth;
     picture.margin = std::exchange(margin_, {});
     made = std::move(pausedBefore_);
   });
@@ -164,6 +165,7 @@ void RDKelvor::resumeLines(std::unique_ptr<PausedLines> paused) {
   bands_.settle();
   if (!picture.putBack(target_)) return;
   if (tiles_) tiles_->paint();
+  latePass_ = {picture.multiplies, picture.equalDepth};
   late_ = std::move(picture.lines), margin_ = std::exchange(picture.margin, {});
   for (kelvor::LineLook& look : late_.looks) look.state.target = target_;
   pausedBefore_ = std::move(paused);

@@ -14,6 +14,7 @@ namespace kelvor {
 
 struct PausedPicture final : PausedLines {
   LateLines lines;
+  bool multiplies = false, equalDepth = false;  // the pass in which they came
   KeptMargin margin;
   size_t shown = 0;  // so many of them are painted
 

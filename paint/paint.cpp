@@ -267,9 +267,9 @@ int32_t paintOneView(RDView& view, RDWindowContext& window, Progress* progress) 
   }
   // After a stop, what was left for later passes waits for the paint that goes on.
   PaintWalk& walk = walkOf(view);
-  if (context.glib) context.glib->resumeLines(std::move(walk.lines));
+  const bool walks = context.glib && view.paintMode & paint::MainQueue;
+  if (walks) context.glib->resumeLines(std::move(walk.lines));
   int32_t status = traverseElements(&view, &window, progress);
-  if (status && context.glib) walk.lines = context.glib->pauseLines();
   constexpr uint32_t withLaterPasses =
       paint::Overlay | paint::FromHead | paint::Dynamic | paint::Plot | paint::NoPresent | paint::Part;
   if (status == 0 && (state.phongDisplay || view.paintMode & withLaterPasses)) {
@@ -277,6 +277,7 @@ int32_t paintOneView(RDView& view, RDWindowContext& window, Progress* progress) 
   } else if (view.paintMode & paint::Export) {
     releasePaintState(view, false);
   }
+  if (status && walks) walk.lines = context.glib->pauseLines();
   return status;
 }
 

@@ -16,9 +16,13 @@ struct Kind {
 };
 const auto wireframe = [](RDView* v) { rd_viewWireframe(v, 1, 0); };
 const auto smooth = [](RDView* v) { rd_viewSmooth(v, 1, 0); };
+const auto hiddenLine = [](RDView* v) { rd_viewRasterHLine(v, 1, 0); };
+const auto withEdges = [](RDView* v) { rd_viewSmooth(v, 1, 1); };
 const auto phong = [](RDView* v) { rd_viewPhong(v, 1, 0); };
 const Kind kinds[] = {{"wireframe", wireframe},
                       {"smooth", smooth},
+                      {"hidden lines", hiddenLine},
+                      {"smooth, with edges", withEdges},
                       {"Phong", phong},
                       {"flat", wireframe, true},
                       {"flat and sorted", wireframe, true, true},
