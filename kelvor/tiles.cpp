@@ -7,7 +7,7 @@
 namespace kelvor {
 
 Tiles::Tiles(int width, int height) : width_(std::max(width, 0)), height_(std::max(height, 0)) {
-  while (width_ >> shift_ >= 64) ++shift_;
+  while (width_ >> shift_ >= 64 || height_ >> shift_ >= 1 << 16) ++shift_;  // a page may be very high
   rows_.resize(size_t((height_ >> shift_) + 1));
   paint();
 }

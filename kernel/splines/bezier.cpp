@@ -48,12 +48,14 @@ struct LengthMeter {
   size_t slots;
   double coarse = 0, middle = 0, finest = 0;          // length of the polygons of pieces, of their halves and quarters
   std::array<Sample, maxBezierDegree + 2> samples{};  // the last one of each slot
+  int halvesLeft = 4000;  // where floats are too coarse for the curve, no piece looks straight
 
   void measure(const BezierSeg& piece, double from, double to, int level) {
     const BezierHalves halves(piece);
     const double m = (from + to) / 2, whole = polygonLength(piece);
     const double split = polygonLength(halves.first) + polygonLength(halves.second);
-    if (!(m - from < 1.0 / double(slots) && (split > 0.98 * whole || level > 17 || m - from < 1e-6))) {
+    if (!(m - from < 1.0 / double(slots) &&
+          (split > 0.98 * whole || level > 17 || m - from < 1e-6 || --halvesLeft < 0))) {
       measure(halves.first, from, m, level + 1);
       return measure(halves.second, m, to, level + 1);
     }
