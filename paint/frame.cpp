@@ -94,10 +94,10 @@ void startFrame(RDView& view, RDWindowContext& window, uint32_t flags, const Rec
   {
     const Restore clip(window.clipRect, ownArea(view, window));
     const RDView& owner = view.windowContext ? view : *view.parent;
-    constexpr uint32_t newPart = paint::Part | paint::Restart;
-    if ((view.paintMode & newPart) == newPart && context.glib && !isEmpty(owner.renderState.part) &&
-        !contains(owner.renderState.part, area))
-      context.glib->keepMargin(owner.renderState.part, area);
+    const Rect& part = owner.renderState.part;
+    // One that goes on after a stop has its margin with its lines.
+    const bool begins = view.paintMode & paint::Part && !walkOf(view).lines;
+    if (begins && context.glib && !isEmpty(part) && !contains(part, area)) context.glib->keepMargin(part, area);
     paintBackground(view, area.x, area.y, area.w, area.h);
   }
   state.recordDefinition(form == FrameForm::Plot ? 0 : flags);
