@@ -28,8 +28,8 @@ namespace {
 
 constexpr float farthestOut = 16384;  // pixels beside the picture that floats have room for
 
-// The pixel of a place is that of its nearest corner.
-int cellOf(float v) { return int(std::floor(v + 0.5f)); }
+// The nearest of the pixels 0 .. end - 1; any for what is no number.
+int cellOf(float v, int end) { return v > 0 ? v < float(end - 1) ? int(v + 0.5f) : end - 1 : 0; }
 
 // The depths around a pixel. Those beside the picture are unknown: there the surface goes on as it does within.
 class Depths {
@@ -37,7 +37,7 @@ class Depths {
   explicit Depths(const RasterTarget& t) : t_(t) {}
 
   bool shows(const Vec3f& p, float offset) const {
-    const int x = std::clamp(cellOf(p.x), 0, t_.width - 1), y = std::clamp(cellOf(p.y), 0, t_.height - 1);
+    const int x = cellOf(p.x, t_.width), y = cellOf(p.y, t_.height);
     const float* const here = t_.depth + ptrdiff_t(y) * t_.width + x;
     return edgeRule::isSeen(
         p.z + offset, *here, [&] { return surface(here, 1, x, t_.width, p.x); },

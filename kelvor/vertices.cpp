@@ -172,4 +172,5 @@ void RDKelvor::releaseDeviceObjects() {
   for (auto* store : {&positionStore_, &normalStore_, &colourStore_, &projected_}) *store = {};
   bands_.releaseMemory();
   texCoordStore_ = {}, clipCodes_ = {}, discWeights_ = {}, faceVertices_ = {}, wideStrip_ = {};
+  late_ = {}, lateParts_ = {}, pausedBefore_ = nullptr;
 }
