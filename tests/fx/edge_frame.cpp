@@ -326,3 +326,26 @@ TEST(EdgeFrame, ASphereHasARoundOutline) {
     }
   }
 }
+
+TEST(EdgeFrame, AThinPlateHidesWhatTouchesItFromBelow) {
+  const RDMatSymb* grey = rd_defineMatSymb(0x909090, 0xC0C0C0, 1, 0);
+  const auto box = [](double half, double low, double high) {
+    return [=](RDElement* e) {
+      const double foot[] = {-half, -half, low, half, -half, low, half, half, low, -half, half, low},
+                   up[] = {0, 0, high - low};
+      rd_beginSweepExtrude(e, up, nullptr, 1, 1);
+      rd_addShape(e, 4, foot, 1);
+      rd_endSweep(e);
+    };
+  };
+  for (const int width : {1, 3, 9})
+    for (const bool perspective : {false, true})
+      for (const double degrees : {4.0, 15.0, 40.0, 85.0}) {
+        const double slope = std::tan(degrees * M_PI / 180);
+        const Camera camera({0.8, 0.6, -slope}, perspective);
+        Window alone(camera, false, width), both(camera, false, width);
+        for (Window* window : {&alone, &both}) window->element(grey, box(90, -3, 0));
+        both.element(grey, box(40, -6, -3));
+        EXPECT_EQ(both.paint().differences(alone.paint()), 0u) << width << ' ' << perspective << ' ' << degrees;
+      }
+}
