@@ -135,7 +135,7 @@ uint32_t stepsOf(const RDDrawContext& context, const Region& region, const Curve
     const float depth = -((first.z + last.z) / 2 + context.placement.originView.z);
     bulge *= view.def.distance / std::max(depth, view.def.near);
   }
-  return 1 + uint32_t(std::sqrt(std::min(2 * bulge, float(batchLimits::vertices))));
+  return bulge > 0 ? 1 + uint32_t(std::sqrt(std::min(2 * bulge, float(batchLimits::vertices)))) : 1;  // or no number
 }
 
 // Quadratics, and cubics that are not rational. Those that fit into the view have the same corners wherever its border

@@ -13,7 +13,7 @@
 namespace {
 
 constexpr double turn = 2 * std::numbers::pi;
-constexpr size_t mostCells = 100;
+constexpr size_t mostCells = 100, mostVisits = 12000;  // enough to come to so many cells
 
 // Control points of the cells of an even grid over both parameters.
 class Cells {
@@ -24,11 +24,11 @@ class Cells {
   // Those that can be seen, when the turn is divided into `columns` and the way along into `rows`.
   bool find(uint32_t columns, uint32_t rows) {
     columns_ = columns, rows_ = rows;
-    cells_.clear();
+    cells_.clear(), visits_ = 0;
     const uint32_t ways = solid_.degree == 1 ? 1 : 4;
     for (uint32_t k = 0; k < 4; ++k)
       for (uint32_t i = 0; i < ways; ++i) visit({k * (columns / 4), columns / 4, i * (rows / ways), rows / ways});
-    return cells_.size() <= mostCells;
+    return cells_.size() <= mostCells && visits_ <= mostVisits;
   }
 
   // Draws each cluster of cells as one surface.
@@ -95,7 +95,7 @@ class Cells {
   }
 
   void visit(const Window& w) {
-    if (cells_.size() > mostCells) return;
+    if (cells_.size() > mostCells || ++visits_ > mostVisits) return;
     const Placement& placement = context_.placement;
     controls(w, true, points_, weights_);
     seen_.clear();
@@ -137,6 +137,7 @@ class Cells {
   const ViewMargin margin_;
   uint32_t columns_ = 0, rows_ = 0;
   std::vector<Cell> cells_;
+  size_t visits_ = 0;
   std::vector<Vec3d> points_;  // that controls() wrote
   std::vector<float> weights_;
   std::vector<Vec3f> seen_;
