@@ -16,7 +16,7 @@ SurfaceView::SurfaceView(const RDDrawContext& context, const Vec3d& surfaceOrigi
     : origin(to<float>(context.placement.rotationD * surfaceOrigin + context.placement.originView)),
       least(nothing),
       mostSplits(size_t(100 + context.renderState->viewport.w + context.renderState->viewport.h)),
-      mostCells(8 * mostSplits + size_t(context.renderState->viewport.w) * size_t(context.renderState->viewport.h)),
+      mostCells(8 * mostSplits + size_t(context.renderState->viewport.w) * size_t(context.renderState->viewport.h) / 8),
       context_(context) {}
 
 float SurfaceView::squaredTolerance(float z, float halfPixels) const {

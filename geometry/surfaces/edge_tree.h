@@ -50,7 +50,7 @@ class SurfaceView {
   const Vec3f origin;
   const float least;
   const size_t mostSplits;  // of one edge
-  const size_t mostCells;   // of a surface: more than its picture has pixels show nothing
+  const size_t mostCells;   // of a surface: more than one for 8 pixels of the picture show nothing
 
  private:
   const RDDrawContext& context_;
