@@ -1,5 +1,6 @@
 #include "kelvor/kept_margin.h"
 
+#include <algorithm>
 #include <cstring>
 
 namespace kelvor {
@@ -23,7 +24,9 @@ void KeptMargin::forEachRun(const RasterTarget& t, F f) const {
 }
 
 void KeptMargin::keep(const RasterTarget& target, const ClipRect& outer, const ClipRect& inner) {
-  outer_ = outer, inner_ = inner;
+  const auto across = [&](int x) { return std::clamp(x, outer.left, std::max(outer.left, outer.right)); };
+  const auto down = [&](int y) { return std::clamp(y, outer.top, std::max(outer.top, outer.bottom)); };
+  outer_ = outer, inner_ = {across(inner.left), down(inner.top), across(inner.right), down(inner.bottom)};
   kept_.clear();
   forEachRun(target, [this](const std::byte* from, size_t size) { kept_.insert(kept_.end(), from, from + size); });
 }
