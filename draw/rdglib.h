@@ -35,7 +35,6 @@ class RDGlib {
   virtual ~RDGlib() = default;
 
   virtual void init();
-  virtual void releaseDeviceObjects() {}
   virtual void lightingOn() {}
   virtual void lightingOff() {}
   virtual void setLightList(LightRecord*) {}

@@ -299,11 +299,6 @@ void Bands::paintAtOnce() {
   waits_ = false;
 }
 
-void Bands::releaseMemory() {
-  settle();
-  current_ = nullptr, other_ = nullptr;
-}
-
 // The other threads begin with what waits, and the caller with the next batch.
 void Bands::handOver() {
   Crew& crew = Crew::ofProcess();

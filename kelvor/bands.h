@@ -35,7 +35,6 @@ class Bands final : public Waiting {
   ~Bands();
   void setTarget(const RasterTarget& target);
   void settle() override;
-  void releaseMemory();
   // Begins a draw: it waits, unless there is only one core or no memory.
   void begin();
   // This draw is painted at once.

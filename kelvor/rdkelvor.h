@@ -117,7 +117,6 @@ class RDKelvor : public PassState {
   void shareFrom(float work) { bands_.worthSharing = work; }
 
   void init() override;
-  void releaseDeviceObjects() override;
   void applyLights(LightRecord* lights) override;
   void applyMaterial() override { lighting_.materialChanged(); }
   void setDepthRange(float near, float far) override;

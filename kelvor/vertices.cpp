@@ -165,12 +165,3 @@ bool RDKelvor::loadLists(const TessLists& lists) {
 void RDKelvor::closeRing(size_t first, size_t last) {
   if (set_.positions == positionStore_.data()) positionStore_[last] = positionStore_[first], set_.isProjected = false;
 }
-
-void RDKelvor::releaseDeviceObjects() {
-  set_ = {};
-  hasConstantNormal_ = false;
-  for (auto* store : {&positionStore_, &normalStore_, &colourStore_, &projected_}) *store = {};
-  bands_.releaseMemory();
-  texCoordStore_ = {}, clipCodes_ = {}, discWeights_ = {}, faceVertices_ = {}, wideStrip_ = {};
-  late_ = {}, lateParts_ = {}, pausedBefore_ = nullptr;
-}

@@ -149,12 +149,11 @@ void rd_defineRenderDefaults(const float* color, const float* specularColor, dou
                  false);
 }
 
-void rd_defineTextureMapping(uint32_t material, uint32_t texture, double param, const double* uv, uint32_t mode,
-                             int32_t flag, const double* xAxis, const double* yAxis, const double* zAxis,
-                             const double* origin, const double* scale) {
+void rd_defineTextureMapping(uint32_t material, uint32_t texture, double, const double* uv, uint32_t mode, int32_t flag,
+                             const double* xAxis, const double* yAxis, const double* zAxis, const double* origin,
+                             const double* scale) {
   RenderMaterial& m = *findOrCreateRenderMaterial(material);
   m.texture = defineMapping(m.mapping, {texture, mode, flag != 0, uv, xAxis, yAxis, zAxis, origin, scale});
-  if (m.texture) m.mapping.mappingParam = float(param);
 }
 
 void rd_setRenderTexture(uint32_t material, uint32_t texture, double param, const double* uv, uint32_t mode,

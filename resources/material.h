@@ -22,7 +22,6 @@ struct MappingRecord {
   Vec3d frameOrigin;
   Vec3d size{1, 1, 1};
   bool simpleUv = false;  // kind 0, and uvTransform at most mirrors
-  float mappingParam = 0;
 };
 
 // ExtSymbology::finishes.

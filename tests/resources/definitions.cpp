@@ -72,7 +72,6 @@ TEST(Definitions, MappingsKnowASimpleTransform) {
   rd_setRenderTexture(1, 3, 0.5, mirrored, 8, 0);  // only bits 2 and 4 of the mode count
   const RenderMaterial& m = *findRenderMaterial(1);
   EXPECT_TRUE(m.texture == findTexture(3) && m.mapping.simpleUv && m.mapping.kind == 0);
-  EXPECT_EQ(m.mapping.mappingParam, 0.5f);
   rd_setRenderTexture(1, 3, 0, scaled, 0, 0);
   EXPECT_FALSE(m.mapping.simpleUv);
   rd_defineGeometryMapping(1, 4, nullptr, 8, 1, axis, nullptr, nullptr, axis, nullptr);

@@ -27,7 +27,6 @@ class RecordingGlib : public RDGlib {
                          [&](const std::string& call) { return call.substr(0, call.find(' ')) == name; });
   }
 
-  void releaseDeviceObjects() override { add("releaseDeviceObjects"); }
   void lightingOn() override { add("lightingOn"); }
   void lightingOff() override { add("lightingOff"); }
   void setLightList(LightRecord* lights) override { add("setLightList", lights != nullptr); }
