@@ -264,7 +264,9 @@ RD_API int32_t rdi_locateSurfaceCB(RDView* view, RDElement* element, const doubl
    that are written: rd_copyBGRAToHeal also puts them into the saved copy with flag 4, and shows them with 1.
    rd_copyfRGBToHeal takes light, three floats a pixel, which becomes colours when it is shown: flag 1 empties the rest
    of the picture, 0x10 measures its brightness, 0x100 shows it. rd_calcLuminanceValues measures it again; it gives 12
-   when the picture was not written so. The exposure is a power of two from -4 to 4, others change nothing. */
+   when the picture was not written so. rd_getLuminanceValues and rd_setLuminanceValues return whether the values are
+   known; a white of 0 lets the view measure again. The exposure is a power of two from -4 to 4, others change
+   nothing. */
 RD_API int32_t rd_readPixels(RDView* view, uint32_t source, int32_t x, int32_t y, uint32_t top_down, int32_t row_bytes,
                              int32_t width, int32_t height, uint32_t format, void* destination);
 RD_API int32_t rd_copyHealToBGRA(RDView* view, int32_t x, int32_t y, int32_t row_bytes, int32_t width, int32_t height,
