@@ -26,7 +26,7 @@ void defineLetters() {
 }
 
 // Letters along x, whose height runs along y.
-void write(Stage& s, RDView* view, const RDMatSymb* symbology, const std::string& text, Vec3d at, Vec3d x, Vec3d y) {
+void write(Stage& s, RDView* view, const RDMatSymb* symbology, std::u16string_view text, Vec3d at, Vec3d x, Vec3d y) {
   const std::vector<uint16_t> codes(text.begin(), text.end());
   std::vector<Vec3d> places;
   for (size_t i = 0; i < codes.size(); ++i) places.push_back(at + x * (1.1 * double(i)));
@@ -40,16 +40,32 @@ const Scene sizes{"text", {.levels = 2, .beside = false}, [](Stage& s) {
                     RDView* const v = s.flat();
                     double at = 10;
                     for (const double size : {2.5, 4.0, 7.0, 11.0, 18.0, 40.0, 90.0}) {
-                      write(s, v, s.blue, "LOLAOLA", {12.3, at, 0}, {size, 0, 0}, {0, size, 0});
+                      write(s, v, s.blue, u"LOLAOLA", {12.3, at, 0}, {size, 0, 0}, {0, size, 0});
                       at += 1.4 * size;
                     }
                     for (int i = 0; i < 8; ++i) {
                       const double c = 14 * std::cos(0.8 * i), d = 14 * std::sin(0.8 * i);
-                      write(s, v, s.red, "  OLA", {500, 130, 0}, {c, d, 0}, {-d, c, 0});
+                      write(s, v, s.red, u"  OLA", {500, 130, 0}, {c, d, 0}, {-d, c, 0});
                     }
-                    write(s, v, s.redGlass, "OLA", {380, 280, 0}, {70, 0, 0}, {0, 160, 0});
+                    write(s, v, s.redGlass, u"OLA", {380, 280, 0}, {70, 0, 0}, {0, 160, 0});
                     s.show(v);
                   }};
+
+const Scene newLetters{"a thousand new letters", {.levels = 2, .beside = false}, [](Stage& s) {
+                         rd_deleteFonts();
+                         for (int i = 0; i < 1000; ++i) {
+                           const double x = 0.2 + 0.006 * (i % 100), y = 0.3 + 0.06 * (i / 100);
+                           defineLetter(uint16_t(1000 + i), {{{0, 0}, {0, 0.3}, {x, y}, {1, 0.3}, {1, 0}}});
+                         }
+                         RDView* const v = s.flat();
+                         const Vec3d x{11, 0, 0}, y{0, 15, 0};
+                         for (int row = 0; row < 20; ++row) {
+                           std::u16string text;
+                           for (int i = 0; i < 50; ++i) text += char16_t(1000 + 50 * row + i);
+                           write(s, v, s.blue, text, {10, 20.0 + 22 * row, 0}, x, y);
+                         }
+                         s.show(v);
+                       }};
 
 const Scene onFaces{"text on lit faces", {.levels = 4, .others = 1e-4}, [](Stage& s) {
                       defineLetters();
@@ -60,10 +76,10 @@ const Scene onFaces{"text on lit faces", {.levels = 4, .others = 1e-4}, [](Stage
                       rd_addLight(v, warm, 0, nullptr, down, 0, 0);
                       s.floor(v, s.grey, 0);
                       s.box(v, s.blue, {10, 10, 0}, 14, 25);
-                      write(s, v, s.red, "OLALLA", {-45, -40, 0.2}, {9, 0, 0}, {0, 14, 0});
-                      write(s, v, s.red, "LOLA", {-45, 20, 0.2}, {22, 0, 0}, {0, 22, 0});  // partly hidden
-                      write(s, v, s.grey, "OLA", {-2, -4.2, 5}, {7, 0, 0}, {0, 0, 12});
-                      write(s, v, s.blue, "ALL", {-40, -10, 1}, {5, 3, 0}, {0, 0, 9});
+                      write(s, v, s.red, u"OLALLA", {-45, -40, 0.2}, {9, 0, 0}, {0, 14, 0});
+                      write(s, v, s.red, u"LOLA", {-45, 20, 0.2}, {22, 0, 0}, {0, 22, 0});  // partly hidden
+                      write(s, v, s.grey, u"OLA", {-2, -4.2, 5}, {7, 0, 0}, {0, 0, 12});
+                      write(s, v, s.blue, u"ALL", {-40, -10, 1}, {5, 3, 0}, {0, 0, 9});
                       s.show(v);
                     }};
 
