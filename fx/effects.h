@@ -125,6 +125,8 @@ class RDFXImp final : public RDFX {
   template <class Operation>
   void draw(Operation operation) {
     if (!context_ || (paints() && !context_->glib)) return;
+    // The window may have got another back end since.
+    if (sink_ == &device_ || sink_ == &kelvor_) sink_ = painter();
     const Restore keep(options);
     attempt(operation);
   }

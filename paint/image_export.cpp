@@ -182,8 +182,9 @@ void paintPictures(RDView& view, DisplayEntry& entry, FunctionRef<void()> draw) 
   const double scale = state.plotScale > 0.99 ? 1 : state.plotScale;
   const auto scaled = [scale](int32_t n) { return toPixel(n * scale + 0.5); };
   context.damageRecord = &window.damage;
-  if (!enterElement(view, *entry.record, *entry.clipSet, &entry, nullptr)) return;
+  const bool entered = enterElement(view, *entry.record, *entry.clipSet, &entry, nullptr);
   context.damageRecord = nullptr;
+  if (!entered) return;
   const Rect page = clipToBox(state, {0, 0, scaled(window.pageWidth), scaled(window.pageHeight)});
   const Rect seen = intersection(page, pixelsOf(window.damage, state));
   if (seen.w <= 0 || seen.h <= 0) return;

@@ -38,11 +38,13 @@ Rect clipToViewport(const RDView& view, int32_t x, int32_t y, int32_t width, int
 Rect seenInViewport(const RDView& view, int32_t x, int32_t y, int32_t width, int32_t height) {
   if (view.windowContext->isPlot) return {x, y, width, height};
   const Rect& v = view.renderState.viewport;
-  const auto end = [](int32_t from, int32_t n, int32_t start, int32_t extent) {
-    return int32_t(std::min(int64_t(from) + std::max(n, 0), int64_t(start) + extent));
-  };
   const int32_t left = std::max(x, v.x), top = std::max(y, v.y);
-  return {left, top, std::max(end(x, width, v.x, v.w) - left, 0), std::max(end(y, height, v.y, v.h) - top, 0)};
+  // How much is seen from the first pixel on.
+  const auto seen = [](int32_t first, int32_t from, int32_t n, int32_t start, int32_t extent) {
+    const int64_t end = std::min(int64_t(from) + std::max(n, 0), int64_t(start) + extent);
+    return int32_t(std::max<int64_t>(end - first, 0));
+  };
+  return {left, top, seen(left, x, width, v.x, v.w), seen(top, y, height, v.y, v.h)};
 }
 
 // From the start of an image to the start of what is seen of it.

@@ -26,6 +26,7 @@ struct Output {
 double finiteOr(double value, double instead) { return std::isfinite(value) ? value : instead; }
 
 void dropWindow(RDView& view) {
+  view.drawContext.damageRecord = nullptr;
   view.windowContext.reset();
   view.currentViewlet = nullptr;
 }
