@@ -83,11 +83,13 @@ TEST(Readback, SavesAndRestoresTheFrame) {
 TEST(Readback, CutsWhatIsWrittenBesideTheView) {
   Inset scene;
   uint32_t image[4 * 12];
-  std::vector<float> floats;
   for (uint32_t i = 0; i < 48; ++i) image[i] = i % 12 + 1;  // blue is the column, from 1
   ASSERT_EQ(rd_copyBGRAToHeal(scene.view, 5, 7, 48, 12, 4, image, 1), 0);
   EXPECT_EQ(scene.at(10, 9), 6u);
   EXPECT_EQ(scene.at(10, 11), seenRed) << "the image ends above";
+  const Picture before = scene.picture();
+  for (const int32_t far : {INT32_MIN, INT32_MAX}) rd_copyBGRAToHeal(scene.view, far, far, 48, 12, 4, image, 1);
+  EXPECT_EQ(scene.picture().differences(before), 0u);
 }
 
 TEST(Readback, LeavesThePictureAroundAPartOfAnotherForm) {
