@@ -16,6 +16,15 @@ DisplayList* listToPush(RDView* view) {
   return to->currentList;
 }
 
+// Nothing may be drawn any more in a clip that goes.
+DisplayList* listToPopAll(RDView* view) {
+  DisplayList* const list = listToPush(view);
+  if (!list || list->clips.current == list->clips.base) return list;
+  RDView& to = *target(view);
+  if (to.drawContext.activeClipSet) switchClipSet(to, to.drawContext.activeClipSet, false);
+  return list;
+}
+
 bool matches(const DisplayEntry& entry, const uint32_t* clipIds) {
   return !clipIds || clipSetMatchesIds(entry.clipSet, clipIds);
 }
@@ -153,10 +162,10 @@ void rd_popTransClip(RDView* view) {
   list->clips.pop();
 }
 void rd_popAll(RDView* view) {
-  if (DisplayList* list = listToPush(view)) list->clips.popAllToBase();
+  if (DisplayList* list = listToPopAll(view)) list->clips.popAllToBase();
 }
 void rd_defineRootTransform(RDView* view, const double* transform) {
-  if (DisplayList* list = listToPush(view)) list->clips.defineRootTransform(transform);
+  if (DisplayList* list = listToPopAll(view)) list->clips.defineRootTransform(transform);
 }
 int32_t rd_highlightTransClip(RDView* view, uint32_t id, int32_t on) {
   DisplayList* list = listOf(view);
