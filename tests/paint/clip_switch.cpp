@@ -33,22 +33,25 @@ TEST(FilledClip, ShowsElementsInsideItsShape) {
 }
 
 TEST(FilledClip, HoldsForImmediateDrawing) {
-  Scene scene;
-  RDElement* const shape = scene.makeSquare(green, 10, 10, 10);
-  RDElement* const wide = scene.makeSquare(red, 0, 0, 40);
-  ASSERT_EQ(rdi_beginPaint(scene.view, 9, nullptr, nullptr, 1), 0);
-  rdi_pushTransClipFill(scene.view, 0, unturned, 0, shape);
-  rdi_displayElement(scene.view, wide);
-  rd_popTransClip(scene.view);
-  rdi_displayElement(scene.view, scene.makeSquare(blue, 30, 30, 10));
-  rdi_endPaint(scene.view);
-  const Picture picture = scene.picture();
-  EXPECT_EQ(picture.at(15, 15), seenRed);
-  EXPECT_EQ(picture.at(5, 5), seenWhite);
-  EXPECT_EQ(picture.at(35, 35), seenBlue);
-  // The next paint knows nothing of it.
-  scene.square(red, 40, 5);
-  EXPECT_EQ(scene.paint().at(45, 10), seenRed);
+  void (*const pops[])(RDView*) = {rd_popTransClip, rd_popAll, [](RDView* v) { rd_defineRootTransform(v, nullptr); }};
+  for (const auto pop : pops) {
+    Scene scene;
+    RDElement* const shape = scene.makeSquare(green, 10, 10, 10);
+    RDElement* const wide = scene.makeSquare(red, 0, 0, 40);
+    ASSERT_EQ(rdi_beginPaint(scene.view, 9, nullptr, nullptr, 1), 0);
+    rdi_pushTransClipFill(scene.view, 0, unturned, 0, shape);
+    rdi_displayElement(scene.view, wide);
+    pop(scene.view);
+    rdi_displayElement(scene.view, scene.makeSquare(blue, 30, 30, 10));
+    rdi_endPaint(scene.view);
+    const Picture picture = scene.picture();
+    EXPECT_EQ(picture.at(15, 15), seenRed);
+    EXPECT_EQ(picture.at(5, 5), seenWhite);
+    EXPECT_EQ(picture.at(35, 35), seenBlue);
+    // The next paint knows nothing of it.
+    scene.square(red, 40, 5);
+    EXPECT_EQ(scene.paint().at(45, 10), seenRed);
+  }
 }
 
 TEST(Clips, CutEdgesThatHaveColoursOfTheirOwn) {
