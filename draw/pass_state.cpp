@@ -12,6 +12,9 @@ void PassState::resetPasses() {
   multiplyPass_ = equalDepthPass_ = shadowFinalPass_ = shadowBlend_ = depthTestForcedOff_ = false;
   transparencyOverride_ = 0;
   blendMode_ = 0;
+  // A frame that ended on another back end left its marks.
+  stencilBits_ = 0;
+  endStencil(0);
   endColourPass();
 }
 

@@ -81,6 +81,24 @@ TEST_P(Device, WhatIsWrittenIsRead) {
   EXPECT_EQ(rd_readDepth(bound->view, 0, 0, 1, 1, 1, 1, &depth, nullptr, nullptr), 12);
 }
 
+// Light that a host writes takes the window from the device, in the middle of a paint that draws in a clip.
+TEST_P(Device, APaintThatLeavesItLeavesNoMarks) {
+  const Picture before = bound->paint();
+  const double unturned[] = {1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1}, square[] = {0, 0, 0, 9, 0, 0, 9, 9, 0};
+  RDElement* const shape = rd_beginElement(bound->cache, 90, 0);
+  rd_addShape(shape, 3, square, 1);
+  rd_endElement(shape);
+  ASSERT_EQ(rdi_beginPaint(bound->view, 9, nullptr, nullptr, 1), 0);
+  rdi_pushTransClipFill(bound->view, 0, unturned, 0, shape);
+  rdi_displayElement(bound->view, shape);
+  const std::vector<float> light(3 * 100, 0.5f);
+  ASSERT_EQ(rd_copyfRGBToHeal(bound->view, 0, 0, 10, 10, 10, light.data(), nullptr, 0), 0);
+  rdi_endPaint(bound->view);
+  rd_popAll(bound->view);
+  EXPECT_EQ(bound->paint().differences(before), 0u);
+  EXPECT_EQ(rd_isContextAccelerated(bound->view), kind);
+}
+
 // A saved copy has depths of its own: what is drawn over it is hidden where it was before.
 TEST_P(Device, SavedPicturesKeepTheirDepth) {
   const double p0[] = {0, 0, -10}, p1[] = {96, 0, -10}, p2[] = {0, 64, -10}, p3[] = {0, 0, 10};
