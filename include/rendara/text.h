@@ -13,8 +13,9 @@ typedef struct RDGlyphRecord {
   uint32_t flags, reserved[5];
 } RDGlyphRecord;
 
-/* Adds a glyph whose outline is in units of the character's size. The first definition of a code stays. Mode 0 draws the
-   outline, 1 fills it, above 1 parts that overlap are filled as one. */
+/* Adds a glyph whose outline is in units of the character's size, y up. The first definition of a code
+   stays. Mode 0 draws the outline, 1 fills it but for loops inside others, above 1 parts that overlap are filled as
+   one. */
 RD_API void rd_addGlyphToFont(uint32_t font, uint16_t code, const double* origin, int32_t record_count,
                               const RDGlyphRecord* records, int32_t mode);
 /* The same from a TrueType outline: polygons of a header (byte size and type, 32 bits each; start point) and curves

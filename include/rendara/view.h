@@ -83,7 +83,8 @@ RD_API int32_t rd_collapseViewletZ(RDView* view, int32_t on);
    the parts that came into view, or all while something is still to paint; 111 the eye moved, 112 the view turned, 113
    anything else; 114 too deep for perspective, now parallel; 15 refused, as are all views below 0.0032 units. Scrolls
    return 116 when less than a pixel moved. The distances of rd_defineCamera count from the eye along its direction; the
-   near one is above 0, and what lies before it is not seen. */
+   near one is above 0, and what lies before it is not seen. In perspective `left` to `top` are measured at the
+   projection distance. */
 RD_API int32_t rd_defineFrustum(RDView* view, const double* p0, const double* p1, const double* p2, const double* p3,
                                 double fraction);
 RD_API int32_t rd_defineFrustum2d(RDView* view, const double* p0, const double* p1, const double* p2, const double* p3);
