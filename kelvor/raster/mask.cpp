@@ -61,10 +61,6 @@ KELVOR_VECTORS
 
 using Shorts = uint16_t __attribute__((vector_size(32)));
 
-inline Shorts mixed(const Shorts& old, const Shorts& colour, const Shorts& part) {
-  return (old * (256 - part) + colour * part + 128) >> 8;
-}
-
 template <bool depthWrite>
 [[gnu::flatten]] void opaqueByEight(const KelvorDrawState& given, const Mask& m) {
   const KelvorDrawState s = given;  // pixels cannot change a copy
@@ -93,8 +89,10 @@ template <bool depthWrite>
       if (depthWrite) lanes::store(row.depth + x, seen & (weight >= half) ? here + s.depthOffset : depth);
       const lanes::Ints part = (weight + (weight >> 7)) & seen;
       const auto parts = Shorts(part | part << 16), old = lanes::load<Shorts>(row.word + x);
-      const Shorts low = mixed(old & 255, lowColour, parts), high = mixed(old >> 8, highColour, parts);
-      lanes::store(row.word + x, low | high << 8);
+      // Of each pair of bytes the lower and the upper one: old * (256 - part) + colour * part + 128, in its upper half.
+      const Shorts low = (old << 8) + (lowColour - (old & 255)) * parts + 128;
+      const Shorts high = (old & 0xFF00) + (highColour - (old >> 8)) * parts + 128;
+      lanes::store(row.word + x, low >> 8 | (high & 0xFF00));
     }
   }
 }
