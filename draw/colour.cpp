@@ -133,10 +133,6 @@ bool resolveFillColour(const RDDrawContext& context, float* colour, const Textur
     constantColour(context, colour);
     return false;
   }
-  if (context.edgesOn && view.edge.ownColour && texture && texture->isStroke()) {
-    resolveEdgeColour(context, colour, nullptr);
-    return false;
-  }
   std::fill_n(colour, 4, 1.0f);
   if (!context.symbology || context.locate.mode) return false;
   const MatSymb& symbology = *context.symbology;

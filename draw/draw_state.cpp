@@ -334,7 +334,7 @@ void RDDrawContext::setFillState(TextureRecord* carried) {
     passTexture = texture;
     passSymbology = symbology;
   }
-  const bool shared = shadowPass && (mosaic || !lightingOn) && !(texture && texture->isStroke());
+  const bool shared = shadowPass && (mosaic || !lightingOn);
   sendUnlit(*this, shared ? view.lightShare : 0);
 }
 

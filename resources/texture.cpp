@@ -58,7 +58,7 @@ bool TextureRecord::load(const Source& source) {
   std::vector<uint8_t> texels(size);
 
   uint16_t newAlphaMode = source.alpha ? format.alphaModeOn : format.alphaMode;
-  if (newAlphaMode == 2 && (format.storedBytes == 1 ? kind >= TextureKind::Blank : kind == TextureKind::Icon))
+  if (newAlphaMode == 2 && kind == (format.storedBytes == 1 ? TextureKind::Geometry : TextureKind::Icon))
     newAlphaMode = 1;
   if (source.texels) {
     const TexelImage image{static_cast<const uint8_t*>(source.texels),

@@ -28,8 +28,6 @@ enum : uint16_t {
   PlotBackdrop = 7,
   Backdrop = 8,
   Icon = 9,
-  Blank = 10,
-  BlankRepeating = 11,
   Geometry = 13,
 };
 }
@@ -80,8 +78,6 @@ struct TextureRecord {
   bool hasSize() const { return storageWidth != 0 && storageHeight != 0; }
   // The texels say only how much of the line or fill colour is seen.
   bool isAlphaOnly() const { return bytesPerTexel == 1 && alphaMode != 0 && !colorBlock; }
-  // Line patterns, glyphs and soft edges.
-  bool isStroke() const { return kind == TextureKind::Blank || kind == TextureKind::BlankRepeating; }
   // The colour of the whole, as far away.
   Vec3f meanColour() const;
   // Of a geometry texture: the drawing covers only a part of it.

@@ -115,11 +115,11 @@ TEST_F(Colour, texturesMaterialsAndModes) {
   colours(red, blue | 102u << 24);
   float c[4];
   TextureRecord coverage, picture;
-  coverage.kind = TextureKind::Blank, coverage.bytesPerTexel = 1, coverage.alphaMode = 1;
+  coverage.kind = TextureKind::Icon, coverage.bytesPerTexel = 1, coverage.alphaMode = 1;
   picture.kind = TextureKind::Backdrop, picture.bytesPerTexel = 4;
 
   EXPECT_FALSE(resolveFillColour(context, c, &coverage));
-  expectColour(c, {1, 0, 0, 1}, "a stroke's coverage takes the line colour");
+  expectColour(c, {1, 0, 0, 1}, "coverage takes the line colour");
   EXPECT_TRUE(resolveFillColour(context, c, &picture));
   expectColour(c, {1, 1, 1, 0.6f}, "a picture has its own colours");
   context.passKind = PassKind::Additive;
