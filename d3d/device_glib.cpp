@@ -8,7 +8,6 @@
 #include "draw/draw_context.h"
 #include "kelvor/rdkelvor.h"
 #include "resources/texture.h"
-#include "system/log.h"
 
 using d3d::FaceStyle;
 using d3d::Look;
@@ -39,6 +38,15 @@ void DeviceGlib::takeDevice() {
   if (drawing_ == this) return;
   if (drawing_) drawing_->finish();
   drawing_ = this;
+  volumes_.forget();
+  shortages_ = device_.totals().shortages;
+}
+
+bool DeviceGlib::bind(DeviceFrame& frame) {
+  takeDevice(), finish();
+  frame_ = &frame;
+  lacksDraws_ = false;
+  return true;
 }
 
 void DeviceGlib::finish() {
@@ -46,9 +54,23 @@ void DeviceGlib::finish() {
   finishDraws();
   device_.endFrame();
   restartTables();
-  static bool warned = false;
-  if (std::exchange(lostDraws_, false) && !std::exchange(warned, true))
-    rd_log("Rendara Warning: no memory to draw with on the graphics device\n");
+  noteShortages();
+}
+
+void DeviceGlib::noteShortages() {
+  const uint64_t before = std::exchange(shortages_, device_.totals().shortages);
+  lacksDraws_ |= shortages_ != before;
+}
+
+bool DeviceGlib::lacksDraws() {
+  finish();
+  return lacksDraws_;
+}
+
+bool DeviceGlib::growScratch(std::initializer_list<DeviceScratch::Use> uses) {
+  const bool good = frame_->scratch->grow(device_, uses, frame_->width, frame_->height);
+  lacksDraws_ |= !good;
+  return good;
 }
 
 void DeviceGlib::beginFrame(RDDrawContext* context) {
@@ -141,9 +163,10 @@ uint32_t DeviceGlib::projectionNow() {
   const d3d::View view = projector.view();
   const auto known = std::ranges::find(projections_, view, &Projection::view);
   projection_ = uint32_t(known - projections_.begin());
-  if (known == projections_.end())
-    projections_.push_back({view, table_.find(inverseOf(projector)), put(&view, 1, gpu::Until::FrameEnd)});
-  projectionChanged_ = false;
+  if (known == projections_.end()) projections_.push_back({view, table_.find(inverseOf(projector)), {}});
+  gpu::Slice& slice = projections_[projection_].slice;
+  if (!slice.data) slice = put(&view, 1, gpu::Until::FrameEnd);
+  projectionChanged_ = !slice.data;
   return projection_;
 }
 
@@ -225,6 +248,7 @@ void DeviceGlib::faces(const FaceSet& set, bool transform) {
   const Placement& place = context_->placement;
   const PackedPlacement toView(place.rotation, place.originView);
   faces_.add(set, style, transform ? &toView : nullptr, transform ? &place.normalMatrix : nullptr);
+  if (faces_.indices().size() >= 3 * size_t(device_.portion())) flushFaces();
   if (!faces_.empty()) wait();
 }
 
@@ -249,7 +273,11 @@ bool DeviceGlib::load(gpu::Draw& draw, const Look& look, const d3d::FaceBatch& f
   draw.indices = put(faces.indices().data(), faces.indices().size(), until);
   draw.count = uint32_t(faces.indices().size());
   draw.constants = {viewOf(look.projection), put(&constants, 1, until), look.lights.block};
-  if (look.texture.texture) draw.textures[0] = {look.texture.texture->copyOn(device_), look.texture.sampler};
+  if (TextureRecord* const texture = look.texture.texture) {
+    draw.textures[0] = {texture->copyOn(device_), look.texture.sampler};
+    if (!draw.textures[0].texture) return lacksDraws_ = true, false;
+  }
+  if (faces.lit() && !(table_.write() && look.lights.block.data)) return false;
   draw.viewport = look.viewport, draw.scissor = look.scissor;
   draw.depth = look.depth, draw.blend = look.blend;
   return draw.vertices.data && draw.indices.data && draw.constants[0].data && draw.constants[1].data;

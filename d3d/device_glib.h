@@ -9,6 +9,7 @@
 #include "d3d/face_batch.h"
 #include "d3d/line_planner.h"
 #include "d3d/look.h"
+#include "d3d/scratch.h"
 #include "d3d/table.h"
 #include "d3d/view.h"
 #include "d3d/volumes.h"
@@ -17,7 +18,9 @@
 class DeviceGlib : public RDGlibD3D, protected Waiting {
  public:
   gpu::Device& device() override { return device_; }
+  bool bind(DeviceFrame& frame) override;
   void finish() override;
+  bool lacksDraws() override;
   std::shared_ptr<gpu::Samples> countSeen(std::span<const Vec3f> faces, std::span<const Vec3f> edges) override;
 
   void beginFrame(RDDrawContext* context) override;
@@ -64,8 +67,8 @@ class DeviceGlib : public RDGlibD3D, protected Waiting {
   virtual uint8_t awaitedMarks() const;
   // How something is drawn in the state that the setters left.
   d3d::Look lookNow();
-  // Vertices, indices, and what the shaders need to know of the look; false when there is no memory for them, which the
-  // paint then reports.
+  // Vertices, indices, and what the shaders need to know of the look; false when there is no memory for them. Then they
+  // are lost, and no others.
   bool load(gpu::Draw& draw, const d3d::Look& look, const d3d::FaceBatch& faces, gpu::Until until);
   template <class T>
   gpu::Slice put(const T* data, size_t count, gpu::Until until);
@@ -75,6 +78,8 @@ class DeviceGlib : public RDGlibD3D, protected Waiting {
   }
   // Only when nothing refers to the tables any more.
   void restartTables();
+  // Makes the device's scratch textures large enough for the frame. Without the memory something will be missing.
+  bool growScratch(std::initializer_list<DeviceScratch::Use> uses);
   // Which lights the next draws have.
   void setLightPass(uint32_t pass);
 
@@ -85,7 +90,6 @@ class DeviceGlib : public RDGlibD3D, protected Waiting {
   RDDrawContext* context_ = nullptr;
   gpu::Area viewport_;
   std::optional<gpu::Area> scissor_;
-  bool lostDraws_ = false;  // for want of memory
 
  private:
   struct LineGroup {
@@ -114,7 +118,6 @@ class DeviceGlib : public RDGlibD3D, protected Waiting {
   // ground.cpp
   gpu::Area within(const Rect& area) const;
   void fill(const Rect& area, gpu::Draw draw, const float* rgba);
-  gpu::TextureRef keptDepth_;
   bool ownDepth_ = false;  // what is drawn has depths of its own, and that is the picture's
 
   static inline DeviceGlib* drawing_ = nullptr;
@@ -140,15 +143,15 @@ class DeviceGlib : public RDGlibD3D, protected Waiting {
   d3d::Pass pass_ = d3d::Pass::Solid;
   std::vector<LineGroup> lines_;
   size_t lineGroups_ = 0;  // in use
-  gpu::TextureRef askedDepth_;
+
+  void noteShortages();
+  uint64_t shortages_ = 0;  // of the device, when they were last noted
+  bool lacksDraws_ = false;
 };
 
 template <class T>
 gpu::Slice DeviceGlib::put(const T* data, size_t count, gpu::Until until) {
   const gpu::Slice slice = device_.room(sizeof(T) * count, until);
-  if (slice.data)
-    std::memcpy(slice.data, data, sizeof(T) * count);
-  else
-    lostDraws_ = true;
+  if (slice.data) std::memcpy(slice.data, data, sizeof(T) * count);
   return slice;
 }

@@ -100,17 +100,15 @@ void DeviceGlib::paint(const LineGroup& group, const Look& look, gpu::Texture* f
   draw.targets = {{{{look.colour ? frame_->colour.get() : nullptr}, {faces}}}, frame_->depth.get()};
   draw.viewport = look.viewport, draw.scissor = look.scissor;
   draw.depth = look.depth, draw.blend = look.blend;
-  if (group.test != d3d::LineTest::ByDepth) draw.textures[0].texture = copyDepth();
-  lostDraws_ |= !group.strokes.draw(device_, draw, group.test);
+  if (group.test != d3d::LineTest::ByDepth && !(draw.textures[0].texture = copyDepth())) return;
+  group.strokes.draw(device_, draw, group.test), device_.flushPortion();
 }
 
 const gpu::Texture* DeviceGlib::copyDepth() {
-  const int32_t width = frame_->width, height = frame_->height;
-  if (!askedDepth_ || gpu::infoOf(*askedDepth_).width < width || gpu::infoOf(*askedDepth_).height < height)
-    askedDepth_ =
-        device_.texture({.format = gpu::Format::DepthStencil, .width = width, .height = height, .target = true});
-  if (askedDepth_) device_.copy(*askedDepth_, 0, 0, *frame_->depth, {0, 0, width, height});
-  return askedDepth_.get();
+  if (!growScratch({DeviceScratch::SeenDepth})) return nullptr;
+  gpu::Texture* const copy = (*frame_->scratch)[DeviceScratch::SeenDepth];
+  device_.copy(*copy, 0, 0, *frame_->depth, {0, 0, frame_->width, frame_->height});
+  return copy;
 }
 
 uint8_t DeviceGlib::awaitedMarks() const {

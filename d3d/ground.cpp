@@ -59,17 +59,17 @@ void DeviceGlib::clearDrawnDepth(const Rect& area, uint32_t bits) {
 void DeviceGlib::beginOwnDepth() {
   if (!frame_) return;
   takeDevice(), finishDraws();
-  const gpu::TextureInfo& info = gpu::infoOf(*frame_->depth);
-  if (!keptDepth_ || gpu::infoOf(*keptDepth_).width != info.width || gpu::infoOf(*keptDepth_).height != info.height)
-    keptDepth_ = device_.texture(info);
-  const gpu::Area all{0, 0, info.width, info.height};
-  ownDepth_ = keptDepth_ && device_.copy(*keptDepth_, 0, 0, *frame_->depth, all);
+  gpu::TextureRef& kept = frame_->keptDepth;
+  if (!kept) kept = device_.texture(gpu::infoOf(*frame_->depth));
+  const gpu::Area all{0, 0, frame_->width, frame_->height};
+  ownDepth_ = kept && device_.copy(*kept, 0, 0, *frame_->depth, all);
+  lacksDraws_ |= !ownDepth_;
   if (ownDepth_) device_.clear({{}, frame_->depth.get()}, all, {}, 0.0f);
 }
 
 void DeviceGlib::endOwnDepth() {
   if (!ownDepth_ || !frame_) return;
   takeDevice(), finishDraws();
-  device_.copy(*frame_->depth, 0, 0, *keptDepth_, {0, 0, frame_->width, frame_->height});
+  device_.copy(*frame_->depth, 0, 0, *frame_->keptDepth, {0, 0, frame_->width, frame_->height});
   ownDepth_ = false;
 }

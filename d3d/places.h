@@ -10,7 +10,8 @@ namespace d3d {
 
 enum class Depth : uint32_t { Own, LittleBehind };
 
-// Draws triangles in view coordinates. The draw has everything but their shader and vertices. False without the memory.
+// Draws triangles in view coordinates. The draw has everything but their shader and vertices, from memory that lasts to
+// the frame's end. False without the memory.
 bool drawPlaces(gpu::Device& device, gpu::Draw draw, std::span<const Vec3f> corners, Depth depth);
 
 }  // namespace d3d

@@ -43,19 +43,19 @@ bool Strokes::isPlain(const FaceBatch& faces) {
   return true;
 }
 
-bool Strokes::draw(gpu::Device& device, gpu::Draw draw, LineTest test) const {
-  if (empty()) return true;
+void Strokes::draw(gpu::Device& device, gpu::Draw draw, LineTest test) const {
+  if (empty()) return;
   const size_t records = words_.size() * sizeof words_[0], order = order_.size() * sizeof order_[0];
   const gpu::TextureInfo& picture = gpu::infoOf(*draw.targets.depth);
   const int32_t constants[] = {int32_t(words_.size()), 0, picture.width, picture.height};
   draw.records = device.room(records + order), draw.constants[1] = device.room(sizeof constants);
-  if (!draw.records.data || !draw.constants[1].data) return false;
+  if (!draw.records.data || !draw.constants[1].data) return;
   std::memcpy(draw.records.data, words_.data(), records);
   std::memcpy(draw.records.data + records, order_.data(), order);
   std::memcpy(draw.constants[1].data, constants, sizeof constants);
   draw.vertex = &vertexShader, draw.pixel = &pixelShaders[size_t(test)];
   draw.count = uint32_t(6 * order_.size());
-  return device.draw(draw);
+  device.draw(draw);
 }
 
 }  // namespace d3d

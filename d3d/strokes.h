@@ -85,7 +85,7 @@ class Strokes {
 
   // The draw has their state, and where they are tested along their middle, the depth to test with at texture 0, in the
   // size of its targets.
-  bool draw(gpu::Device& device, gpu::Draw draw, LineTest test) const;
+  void draw(gpu::Device& device, gpu::Draw draw, LineTest test) const;
 
  private:
   std::vector<uint32_t> words_, order_;  // the records, and for each one where it begins and its kind

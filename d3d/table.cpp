@@ -35,17 +35,17 @@ uint32_t Table::add(std::span<const Entry> entries) {
   return uint32_t(first);
 }
 
-gpu::Slice Table::records() {
+bool Table::write() {
   const size_t bytes = entries_.size() * sizeof(Entry);
   if (bytes > records_.size) {
-    records_ = device_.room(std::bit_ceil(std::max<size_t>(bytes, 4096)), gpu::Until::FrameEnd);
-    written_ = 0;
+    const gpu::Slice larger = device_.room(std::bit_ceil(std::max<size_t>(bytes, 4096)), gpu::Until::FrameEnd);
+    if (!larger.data) return false;
+    records_ = larger, written_ = 0;
   }
-  if (!records_.data) return {};
   // Draws that are under way read only what was there before.
   std::memcpy(records_.data + written_ * sizeof(Entry), &entries_[written_], bytes - written_ * sizeof(Entry));
   written_ = entries_.size();
-  return records_;
+  return true;
 }
 
 void Table::restart() {

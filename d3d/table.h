@@ -26,8 +26,9 @@ class Table {
   // Adds a row of entries; the number is that of the first.
   uint32_t add(std::span<const Entry> entries);
 
-  // All that was added, until the device's frame ends; without data when there is no memory for it.
-  gpu::Slice records();
+  // Brings all that was added to where shaders read it, until the device's frame ends. False without the memory.
+  bool write();
+  const gpu::Slice& records() const { return records_; }
   // Forgets all: when that frame has ended.
   void restart();
 

@@ -3,18 +3,10 @@
 #include <algorithm>
 
 #include "d3d/places.h"
+#include "d3d/scratch.h"
+#include "draw/rdglib_d3d.h"
 
 namespace d3d {
-
-bool Volumes::grow(int32_t width, int32_t height) {
-  if (width <= width_ && height <= height_) return true;
-  const int32_t w = std::max(width, width_), h = std::max(height, height_);
-  gpu::TextureRef made =
-      device_.texture({.format = gpu::Format::DepthStencil, .width = w, .height = h, .target = true});
-  if (!made) return false;
-  counts_ = std::move(made), width_ = w, height_ = h, copied_ = false;
-  return true;
-}
 
 void Volumes::add(const FaceSet& set) {
   const auto corners = size_t(set.kind);
@@ -27,28 +19,28 @@ void Volumes::add(const FaceSet& set) {
   }
 }
 
-bool Volumes::count(gpu::Texture& depth, const gpu::Slice& view, const gpu::Area& viewport,
+bool Volumes::count(const DeviceFrame& frame, const gpu::Slice& view, const gpu::Area& viewport,
                     std::optional<gpu::Area> scissor) {
-  if (corners_.empty() || !counts_) return false;
-  const gpu::TextureInfo& info = gpu::infoOf(depth);
-  const gpu::Area all{0, 0, info.width, info.height};
+  gpu::Texture* const counts = (*frame.scratch)[DeviceScratch::Volumes];
+  if (corners_.empty() || !counts) return false;
   if (!copied_) {
-    device_.copy(*counts_, 0, 0, depth, all);
-    device_.clear({{}, counts_.get()}, all, {}, {}, uint8_t(0));  // the copy brings the marks of the picture along
-    copied_ = true;
+    const gpu::Area all{0, 0, frame.width, frame.height};
+    device_.copy(*counts, 0, 0, *frame.depth, all);
+    device_.clear({{}, counts}, all, {}, {}, uint8_t(0));  // the copy brings the marks of the picture along
   }
   gpu::Draw draw;
   draw.constants[0] = view, draw.viewport = viewport, draw.scissor = scissor;
-  draw.targets.depth = counts_.get(), draw.blend = gpu::Blend::NoColour;
+  draw.targets.depth = counts, draw.blend = gpu::Blend::NoColour;
   draw.depth.test = draw.depth.stencil = true, draw.depth.compare = gpu::Compare::Greater;
   draw.depth.front.pass = gpu::StencilOp::Increment, draw.depth.back.pass = gpu::StencilOp::Decrement;
-  drawPlaces(device_, draw, corners_, Depth::LittleBehind);
+  // Where some are missing the others tell nothing.
+  copied_ = drawPlaces(device_, draw, corners_, Depth::LittleBehind);
   corners_.clear();
-  return true;
+  return copied_;
 }
 
-void Volumes::limitToShadow(gpu::Draw& draw) const {
-  draw.targets.depth = counts_.get();
+void Volumes::limitToShadow(const DeviceFrame& frame, gpu::Draw& draw) {
+  draw.targets.depth = (*frame.scratch)[DeviceScratch::Volumes];
   draw.depth.test = draw.depth.write = false, draw.depth.stencil = true;
   // Faces of surfaces that the light only just leaves count once or twice.
   draw.depth.reference = 2;

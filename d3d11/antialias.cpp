@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "d3d/scratch.h"
 #include "d3d/screen.h"
 #include "d3d/view.h"
 #include "draw/rdglib_d3d.h"
@@ -22,40 +23,36 @@ constexpr gpu::Shader softenShader{"soften.frag", softenCode};
 
 }  // namespace
 
-bool Antialias::grow(int32_t width, int32_t height) {
-  if (width <= width_ && height <= height_) return true;
-  const int32_t w = std::max(width, width_), h = std::max(height, height_);
-  const auto make = [&](gpu::Format format) {
-    return device_.texture({.format = format, .width = w, .height = h, .target = true});
-  };
-  const gpu::TextureRef measures = make(gpu::Format::R8), copy = make(gpu::Format::BGRA8);
-  const std::array<uint32_t, 4> none{};
-  if (!measures || !copy || !device_.clear({{{{measures.get()}}}}, {0, 0, w, h}, {&none, 1})) return false;
-  measures_ = measures, copy_ = copy, width_ = w, height_ = h;
-  return true;
-}
-
-void Antialias::measure(const DeviceFrame& frame, const Targets& layer, bool glass, const gpu::Area& viewport,
-                        const gpu::Area& area) {
-  if (!on_ || !grow(frame.width, frame.height)) return;
+void Antialias::measure(DeviceFrame& frame, bool glass, const gpu::Area& viewport, const gpu::Area& area) {
+  if (!on_) return;
+  if (!frame.borders)
+    frame.borders =
+        makeEmpty(device_, {.format = gpu::Format::R8, .width = frame.width, .height = frame.height, .target = true});
+  if (!frame.borders) return;
   // What lies beside a surface differs from it, too.
   const Rect around = intersection(intersection({area.x - 1, area.y - 1, area.width + 2, area.height + 2},
                                                 {viewport.x, viewport.y, viewport.width, viewport.height}),
                                    {0, 0, frame.width, frame.height});
   parts_.push_back({viewport, {around.x, around.y, around.w, around.h}});
-  const gpu::Bound read[] = {
-      {frame.depth.get()}, {layer.type.get()}, {layer.normals.get()}, {glass ? layer.glass.get() : frame.colour.get()}};
-  draw(parts_.back(), measureShaders[glass], read, *measures_, gpu::Blend::Largest);
+  const DeviceScratch& layer = *frame.scratch;
+  const gpu::Bound read[] = {{frame.depth.get()},
+                             {layer[DeviceScratch::Type]},
+                             {layer[DeviceScratch::Normals]},
+                             {glass ? layer[DeviceScratch::Glass] : frame.colour.get()}};
+  draw(parts_.back(), measureShaders[glass], read, *frame.borders, gpu::Blend::Largest);
 }
 
-void Antialias::soften(const DeviceFrame& frame) {
+void Antialias::soften(DeviceFrame& frame) {
+  if (parts_.empty()) return;
+  if (!frame.scratch->grow(device_, {DeviceScratch::Picture}, frame.width, frame.height)) frame.borders.reset();
   const std::array<uint32_t, 4> none{};
   for (const Part& part : parts_) {
-    const gpu::Area& area = part.area;
-    device_.copy(*copy_, 0, 0, *frame.colour, {0, 0, frame.width, frame.height});
-    const gpu::Bound read[] = {{copy_.get(), {.magnify = true, .minify = true}}, {measures_.get()}};
+    if (!frame.borders) break;
+    gpu::Texture* const copy = (*frame.scratch)[DeviceScratch::Picture];
+    device_.copy(*copy, 0, 0, *frame.colour, {0, 0, frame.width, frame.height});
+    const gpu::Bound read[] = {{copy, {.magnify = true, .minify = true}}, {frame.borders.get()}};
     draw(part, softenShader, read, *frame.colour, gpu::Blend::Off);
-    device_.clear({{{{measures_.get()}}}}, area, {&none, 1});  // what lies in two parts is softened once
+    device_.clear({{{{frame.borders.get()}}}}, part.area, {&none, 1});  // what lies in two parts is softened once
   }
   parts_.clear();
 }

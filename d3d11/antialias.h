@@ -3,7 +3,7 @@
 
 #include <vector>
 
-#include "d3d11/targets.h"
+#include "platform/gpu/gpu.h"
 
 struct DeviceFrame;
 
@@ -16,25 +16,20 @@ class Antialias {
   void set(bool on) { on_ = on; }
   bool isOn() const { return on_; }
   // Before a layer is given up, of faces or of glass, which covers an area of its viewport.
-  void measure(const DeviceFrame& frame, const Targets& layer, bool glass, const gpu::Area& viewport,
-               const gpu::Area& area);
+  void measure(DeviceFrame& frame, bool glass, const gpu::Area& viewport, const gpu::Area& area);
   // Softens what was measured since the last time.
-  void soften(const DeviceFrame& frame);
+  void soften(DeviceFrame& frame);
 
  private:
   struct Part {
     gpu::Area viewport, area;
   };
-  bool grow(int32_t width, int32_t height);
   // Over a part of a picture.
   void draw(const Part& part, const gpu::Shader& shader, std::span<const gpu::Bound> read, gpu::Texture& to,
             gpu::Blend blend);
 
   gpu::Device& device_;
   bool on_ = false;
-  int32_t width_ = 0, height_ = 0;
-  gpu::TextureRef measures_;  // 0 to 1, how much a pixel differs from those around it
-  gpu::TextureRef copy_;      // of the picture
   std::vector<Part> parts_;
 };
 

@@ -12,50 +12,47 @@
 namespace shaders = d3d11::shaders;
 using d3d11::Layer;
 
-// The first picture would wait long for its shaders: drivers make them while the host gets ready. The textures are like
-// those of a window, whose sides are seldom powers of two.
-static void prepareUsual(gpu::Device& device) {
+// The textures are like those of a window, whose sides are seldom powers of two.
+void D3D11Glib::prepare() {
   constexpr int32_t side = 3;
   const auto make = [&](gpu::Format format) {
-    return device.texture({.format = format, .width = side, .height = side, .target = true});
+    return device_.texture({.format = format, .width = side, .height = side, .target = true});
   };
-  d3d11::Targets targets;
   const gpu::TextureRef colour = make(gpu::Format::BGRA8), depth = make(gpu::Format::DepthStencil);
-  if (!colour || !depth || !targets.grow(device, side, side)) return;
+  DeviceScratch scratch;
+  using enum DeviceScratch::Use;
+  if (!colour || !depth || !scratch.grow(device_, {Type, Normals, Owns}, side, side)) return;
   gpu::Draw draw;
   draw.vertex = &shaders::surfaceVertex, draw.pixel = &shaders::surface[0], draw.layout = &d3d::FaceBatch::layout;
   draw.depth.test = draw.depth.write = true;
   draw.targets = {{{{colour.get()}}}, depth.get()};
-  device.prepare(draw);
-  draw.targets.colours = {{{colour.get()}, {targets.type.get()}, {targets.normals.get()}, {targets.owns.get()}}};
-  device.prepare(draw);
+  device_.prepare(draw);
+  draw.targets.colours = {{{colour.get()}, {scratch[Type]}, {scratch[Normals]}, {scratch[Owns]}}};
+  device_.prepare(draw);
 
   constexpr uint32_t lights = 3;  // of a view that was given none
   gpu::Draw merge;
   merge.vertex = &d3d::screen::vertex, merge.pixel = &shaders::merge[lights << 1 << shaders::LightShift];
-  const gpu::Texture* const read[] = {depth.get(), targets.type.get(), targets.normals.get(), targets.owns.get()};
+  const gpu::Texture* const read[] = {depth.get(), scratch[Type], scratch[Normals], scratch[Owns]};
   for (size_t i = 0; i < std::size(read); ++i) merge.textures[i].texture = read[i];
   merge.targets = {{{{colour.get()}}}, nullptr};
-  device.prepare(merge);
-  device.flush();
+  device_.prepare(merge);
+  device_.flush();
 }
 
 std::unique_ptr<D3D11Glib> createD3D11Glib(gpu::Device& device) {
   for (const gpu::Shader* shader :
        {&shaders::surfaceVertex, &shaders::surface[0], &d3d::screen::vertex, &d3d::screen::pixel, &shaders::merge[0]})
     if (!device.prepare(*shader)) return nullptr;
-  prepareUsual(device);
   auto glib = std::make_unique<D3D11Glib>(device);
   glib->init();
   return glib;
 }
 
 bool D3D11Glib::bind(DeviceFrame& frame) {
-  finish();
+  if (DeviceGlib::bind(frame) && merge_.bind(frame)) return true;
   frame_ = nullptr;
-  if (!merge_.bind(&frame)) return false;
-  frame_ = &frame;
-  return true;
+  return false;
 }
 
 void D3D11Glib::settle() {
@@ -83,7 +80,7 @@ void D3D11Glib::paint(const d3d::Look& look, const d3d::FaceBatch& faces) {
   if (!look.colour) {
     draw.targets.colours = {};
   } else if (glass || (solid && (lit || (!blends && (antialias_.isOn() || merge_.open() == Layer::Faces))))) {
-    merge_.begin(glass ? Layer::Glass : Layer::Faces, look.viewport, look.lights);
+    if (!merge_.begin(glass ? Layer::Glass : Layer::Faces, look.viewport, look.lights)) return;
     draw.targets = merge_.faceTargets(pixelsOf(look, faces));
     draw.blend = gpu::Blend::Off;
     if (glass) draw.depth.test = draw.depth.write = true;  // the nearest counts
@@ -95,17 +92,14 @@ void D3D11Glib::paint(const d3d::Look& look, const d3d::FaceBatch& faces) {
   if (look.pass == d3d::Pass::Multiply) variant |= shaders::Multiply;
   draw.vertex = &shaders::surfaceVertex, draw.pixel = &shaders::surface[variant];
   if (variant & shaders::AtOnce) draw.records = table_.records();
-  waits ? merge_.drawLater(draw) : void(lostDraws_ |= !device_.draw(draw));
-
-  constexpr size_t together = 30000;
-  if ((handedOver_ += faces.indices().size() / 3) < together) return;
-  device_.flush();
-  handedOver_ = 0;
+  if (waits) return merge_.drawLater(draw);
+  device_.draw(draw), device_.flushPortion();
 }
 
 bool D3D11Glib::castsShadows() {
-  return frame_ && context_ && volumes_.grow(frame_->width, frame_->height) &&
-         merge_.prepareShadows(d3d::numberOf(context_->lights, nullptr));
+  if (!frame_ || !context_ || !growScratch({DeviceScratch::Volumes, DeviceScratch::Shadows})) return false;
+  merge_.makeRoomForShadows(d3d::numberOf(context_->lights, nullptr));
+  return true;
 }
 
 void D3D11Glib::markLit(const LightRecord& light) {

@@ -18,6 +18,7 @@ class D3D11Glib final : public DeviceGlib {
   void beginShadows() override { statistics_.paintShadows(); }
   int presentWithStats(int shown) override;
   void resetDrawCounters() override { statistics_.forgetTimeouts(); }
+  void prepare() override;
   std::span<const UpdateRecord> updates() const override { return statistics_.records(); }
   DrawSpeed measureSpeed(int32_t width, int32_t height) override;
 
@@ -36,7 +37,6 @@ class D3D11Glib final : public DeviceGlib {
   d3d11::Antialias antialias_;
   d3d11::Merge merge_;
   d3d11::Statistics statistics_;
-  size_t handedOver_ = 0;  // faces that wait for the device
 };
 
 // Null when a shader cannot be made.

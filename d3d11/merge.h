@@ -5,10 +5,10 @@
 #include <vector>
 
 #include "d3d/look.h"
+#include "d3d/scratch.h"
 #include "d3d/table.h"
 #include "d3d/volumes.h"
 #include "d3d11/antialias.h"
-#include "d3d11/targets.h"
 
 struct DeviceFrame;
 
@@ -22,18 +22,18 @@ class Merge {
       : device_(device), table_(table), antialias_(antialias) {}
 
   // The picture that layers go to from now on. False without the memory for its size.
-  bool bind(const DeviceFrame* frame);
+  bool bind(DeviceFrame& frame);
 
   Layer open() const { return open_; }
-  // Begins a layer over this part of the picture, in these lights, unless it is open already.
-  void begin(Layer layer, const gpu::Area& viewport, const d3d::Lights& lights);
+  // Begins a layer over this part of the picture, in these lights, unless it is open already. False without the memory.
+  bool begin(Layer layer, const gpu::Area& viewport, const d3d::Lights& lights);
   // Where faces are drawn that cover this part of it.
   gpu::Targets faceTargets(const gpu::Area& covered);
   // Where each pixel tells whether a see-through face lies there, when some wait; 0 takes them away.
-  gpu::Texture* glassFaces() const { return open_ == Layer::Glass ? targets_.type.get() : nullptr; }
+  gpu::Texture* glassFaces() const { return open_ == Layer::Glass ? texture(DeviceScratch::Type) : nullptr; }
 
-  // Before what casts shadows is drawn. False without the memory for it.
-  bool prepareShadows(size_t lights);
+  // For so many lights, or as many as the memory allows.
+  void makeRoomForShadows(size_t lights);
   // The layer lies in the shadow of a light where the volumes say so, which are given up. Lights are numbered.
   void addShadow(size_t light, d3d::Volumes& volumes, const gpu::Slice& view, std::optional<gpu::Area> scissor);
 
@@ -49,15 +49,16 @@ class Merge {
  private:
   void merge();
   gpu::Area part() const;  // of the picture, that was drawn on
+  gpu::Texture* texture(DeviceScratch::Use use) const;
 
   gpu::Device& device_;
   d3d::Table& table_;
   Antialias& antialias_;
-  Targets targets_;
-  const DeviceFrame* frame_ = nullptr;
+  DeviceFrame* frame_ = nullptr;
   Layer open_ = Layer::None;
   gpu::Area viewport_, drawn_;
   d3d::Lights lights_;
+  gpu::Slice view_;            // for the shader that ends the layer, so that it has all it needs
   size_t shadowedSlices_ = 0;  // with bits in them
   std::vector<gpu::Draw> waiting_;
   uint8_t awaitedMarks_ = 0;

@@ -4,6 +4,7 @@
 #include <array>
 
 #include "d3d/lights.h"
+#include "d3d/scratch.h"
 #include "d3d/screen.h"
 #include "draw/draw_context.h"
 
@@ -27,10 +28,9 @@ gpu::Shader surfaceShader(uint32_t variant) { return {"surface.frag", surfaceCod
 
 }  // namespace
 
-// As for the deferred back end: the first picture finds its shaders made.
-static void prepareUsual(gpu::Device& device) {
+void D3D9Glib::prepare() {
   const auto make = [&](gpu::Format format) {
-    return device.texture({.format = format, .width = 3, .height = 3, .target = true});
+    return device_.texture({.format = format, .width = 3, .height = 3, .target = true});
   };
   const gpu::TextureRef colour = make(gpu::Format::BGRA8), depth = make(gpu::Format::DepthStencil);
   if (!colour || !depth) return;
@@ -40,24 +40,17 @@ static void prepareUsual(gpu::Device& device) {
   draw.vertex = &vertex, draw.pixel = &pixel, draw.layout = &d3d::FaceBatch::layout;
   draw.depth.test = draw.depth.write = true;
   draw.targets = {{{{colour.get()}}}, depth.get()};
-  device.prepare(draw);
-  device.flush();
+  device_.prepare(draw);
+  device_.flush();
 }
 
 std::unique_ptr<D3D9Glib> createD3D9Glib(gpu::Device& device) {
   for (const gpu::Shader& shader :
        {litShader(0), surfaceShader(0), shadowShader, d3d::screen::vertex, d3d::screen::pixel})
     if (!device.prepare(shader)) return nullptr;
-  prepareUsual(device);
   auto glib = std::make_unique<D3D9Glib>(device);
   glib->init();
   return glib;
-}
-
-bool D3D9Glib::bind(DeviceFrame& frame) {
-  finish();
-  frame_ = &frame;
-  return true;
 }
 
 void D3D9Glib::paint(const d3d::Look& look, const d3d::FaceBatch& faces) {
@@ -72,15 +65,11 @@ void D3D9Glib::paint(const d3d::Look& look, const d3d::FaceBatch& faces) {
   draw.vertex = &vertex, draw.pixel = &pixel;
   draw.records = table_.records();
   draw.targets = {{{{frame_->colour.get()}}}, frame_->depth.get()};
-  lostDraws_ |= !device_.draw(draw);
+  device_.draw(draw), device_.flushPortion();
 }
 
 bool D3D9Glib::castsShadows() {
-  if (!frame_ || !context_ || !volumes_.grow(frame_->width, frame_->height)) return false;
-  const int32_t width = frame_->width, height = frame_->height;
-  if (shadow_ && gpu::infoOf(*shadow_).width >= width && gpu::infoOf(*shadow_).height >= height) return true;
-  shadow_ = device_.texture({.format = gpu::Format::R8, .width = width, .height = height, .target = true});
-  return shadow_ != nullptr;
+  return frame_ && context_ && growScratch({DeviceScratch::Volumes, DeviceScratch::LightShadow});
 }
 
 void D3D9Glib::beginShadows() {
@@ -103,7 +92,8 @@ void D3D9Glib::endShadows() {
 
 // The stencil tells it: the pass of the light that follows tests that mark.
 void D3D9Glib::markLit(const LightRecord&) {
-  if (!frame_ || !context_ || !shadow_) return;
+  gpu::Texture* const shadow = frame_ && context_ ? (*frame_->scratch)[DeviceScratch::LightShadow] : nullptr;
+  if (!shadow) return;
   const gpu::Slice view = viewOf(lookNow().projection);
   flushFaces();
   gpu::Draw draw;
@@ -115,17 +105,17 @@ void D3D9Glib::markLit(const LightRecord&) {
   mark.depth.stencil = true, mark.depth.writeMask = mark.depth.reference = StencilBit::Lit;
   mark.depth.front.pass = mark.depth.back.pass = gpu::StencilOp::Replace;
   device_.draw(mark);
-  if (!volumes_.count(*frame_->depth, view, viewport_, scissor_)) return;
+  if (!volumes_.count(*frame_, view, viewport_, scissor_)) return;
 
   const std::array<uint32_t, 4> nothing{};
-  device_.clear({{{{shadow_.get()}}}}, {0, 0, frame_->width, frame_->height}, {&nothing, 1});
+  device_.clear({{{{shadow}}}}, {0, 0, frame_->width, frame_->height}, {&nothing, 1});
   const float white[] = {1, 1, 1, 1};
   draw.constants[1] = put(white, 4, gpu::Until::Flush);
-  draw.pixel = &d3d::screen::pixel, draw.targets.colours[0] = {shadow_.get()};
-  volumes_.limitToShadow(draw);
+  draw.pixel = &d3d::screen::pixel, draw.targets.colours[0] = {shadow};
+  d3d::Volumes::limitToShadow(*frame_, draw);
   device_.draw(draw);
 
-  mark.pixel = &shadowShader, mark.textures[0].texture = shadow_.get();
+  mark.pixel = &shadowShader, mark.textures[0].texture = shadow;
   mark.depth.reference = 0;
   device_.draw(mark);
 }

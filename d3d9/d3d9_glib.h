@@ -10,7 +10,7 @@ class D3D9Glib final : public DeviceGlib {
   explicit D3D9Glib(gpu::Device& device) : DeviceGlib(device) {}
   ~D3D9Glib() override { finish(); }
 
-  bool bind(DeviceFrame& frame) override;
+  void prepare() override;
   std::span<const UpdateRecord> updates() const override { return {}; }
 
   bool castsShadows() override;
@@ -23,8 +23,6 @@ class D3D9Glib final : public DeviceGlib {
   void paint(const d3d::Look& look, const d3d::FaceBatch& faces) override;
   void finishDraws() override { flushFaces(), flushLines(); }
   void settle() override { flushFaces(); }
-
-  gpu::TextureRef shadow_;  // of one light
 };
 
 // Null when a shader cannot be made.

@@ -14,13 +14,19 @@
 #include "system/system_info.h"
 
 struct GlyphRun;
+class DeviceScratch;
 
 // A finished picture with its depth, on the device. The frame of a window makes both textures as targets and copies
-// them; what a back end needs beside them is its own, and serves all windows.
+// them. What a back end needs beside them lies in textures that all windows of the device share.
 struct DeviceFrame {
   int32_t width = 0, height = 0;
   gpu::TextureRef colour;  // BGRA8, as the host reads it
   gpu::TextureRef depth;   // DepthStencil, with 0 at the far end
+  std::shared_ptr<DeviceScratch> scratch;
+
+  // Of the back end, made when it needs them.
+  gpu::TextureRef keptDepth{};  // while what is drawn has depths of its own
+  gpu::TextureRef borders{};    // how much a pixel differs from those around it, until the picture is softened there
 };
 
 // What the device did for one update of a window. Times in ms; 0 where they were not measured.
@@ -44,11 +50,15 @@ inline constexpr const char* updateTypeNames[] = {"Unknown", "Normal", "Partial"
 
 class RDGlibD3D : public PassState {
  public:
+  // Makes the shaders of most pictures ahead: the first one would wait long for them.
+  virtual void prepare() = 0;
   // What is drawn from now on goes into the frame, over what it holds. The frame that was bound before is finished
   // first. False when the device has no room for targets of its size.
   virtual bool bind(DeviceFrame& frame) = 0;
   // All that was drawn is in the textures of the frame, as soon as the device has worked it off. Drawing may go on.
   virtual void finish() = 0;
+  // Whether the device had no memory for some of what was drawn since `bind`.
+  virtual bool lacksDraws() = 0;
   // Counts the pixels that triangles and thin lines would have over what was drawn so far, and changes none. Three and
   // two points each, in view coordinates. Null when the device refuses.
   virtual std::shared_ptr<gpu::Samples> countSeen(std::span<const Vec3f> faces, std::span<const Vec3f> edges) = 0;

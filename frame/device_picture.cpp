@@ -1,10 +1,10 @@
 #include "frame/device_picture.h"
 
 #include <algorithm>
-#include <array>
 #include <utility>
 
 #include "base/area_list.h"
+#include "d3d/scratch.h"
 #include "frame/painting_device.h"
 
 namespace {
@@ -23,17 +23,11 @@ bool DevicePicture::moveTo(std::shared_ptr<PaintingDevice> device, bool hasPictu
   if (device_) fetch(all());
   painter_ = nullptr, painted_ = written_ = {};
   device_.reset();
-  gpu::Device& gpu = device->gpu();
   const auto make = [&](gpu::Format format) {
-    return gpu.texture({.format = format, .width = frame_.width, .height = frame_.height, .target = true});
+    return makeEmpty(device->gpu(), {.format = format, .width = frame_.width, .height = frame_.height, .target = true});
   };
-  frame_.colour = make(gpu::Format::BGRA8), frame_.depth = make(gpu::Format::DepthStencil);
-  constexpr std::array<uint32_t, 4> black{};
-  if (!frame_.colour || !frame_.depth ||
-      !gpu.clear({{{{frame_.colour.get()}}}, frame_.depth.get()}, areaOf(all()), {&black, 1}, 0.0f, uint8_t(0))) {
-    frame_.colour = frame_.depth = nullptr;
-    return false;
-  }
+  frame_ = {frame_.width, frame_.height, make(gpu::Format::BGRA8), make(gpu::Format::DepthStencil), device->scratch()};
+  if (!frame_.colour || !frame_.depth) return false;
   device_ = std::move(device);
   if (hasPicture) written_ = all();
   return true;

@@ -15,6 +15,7 @@
 namespace {
 
 bool ended = false;
+int32_t hangCount = 0;
 
 constexpr int64_t minute = 60 * ticksPerSecond;
 constexpr size_t mostTimes = 12;
@@ -54,6 +55,8 @@ int32_t recentLosses() {
   return int32_t(lossTimes().size());
 }
 
+int32_t hangs() { return hangCount; }
+
 bool findLoss(PaintingDevice* device, RDWindowContext& window, const char* operation) {
   const gpu::Loss loss = device ? device->gpu().loss() : gpu::Loss::None;
   if (loss == gpu::Loss::None) return false;
@@ -65,13 +68,13 @@ bool findLoss(PaintingDevice* device, RDWindowContext& window, const char* opera
     rd_log("%s failed, %s %d\n", operation, "error", int(removed.code & 0xFFFF));
     rd_log("          device removed reason %d\n", int(name.code & 0xFFFF));
   }
-  static int32_t total = 0;
   DeviceLosses& losses = window.losses;
   if (name.isTimeout) {
-    ++total;
+    ++hangCount;
     const auto count = [&](int32_t& each) {
       ++each;
-      if (tells) rd_log("          reset count %d for winc %p (%d total)\n", each, static_cast<void*>(&window), total);
+      if (tells)
+        rd_log("          reset count %d for winc %p (%d total)\n", each, static_cast<void*>(&window), hangCount);
     };
     if (losses.shadows) {
       count(losses.withShadows);
@@ -81,7 +84,7 @@ bool findLoss(PaintingDevice* device, RDWindowContext& window, const char* opera
   }
   if (tells) rd_flushLog();
   RDGlibD3D* const glib = device->glibs.of(window);
-  writeTdrReport(window, {operation, removed.name, name.name, total},
+  writeTdrReport(window, {operation, removed.name, name.name, hangCount},
                  glib ? glib->updates() : std::span<const UpdateRecord>());
   losses.goodPresents = 0;
   return true;

@@ -14,6 +14,7 @@ struct DeviceLosses {
   bool picture = false;           // it went with a device, and no frame has begun anew since
   bool reverted = false;          // it stays with Kelvor, and the log knows
   bool refusedSize = false;       // the device had no memory for a window of this size
+  bool lackedDraws = false;       // nor for some draws of the last frame
   bool shadows = false;           // it shows some now
   int32_t occlusionFailures = 0;  // while there are any, no queries are made
   bool queriesAreSlow = false;    // in this frame nobody waits for them any more
@@ -22,6 +23,8 @@ struct DeviceLosses {
 // Whether a device that paints the window is lost. The first one to find it counts it. `operation` names what was
 // tried.
 bool findLoss(PaintingDevice* device, RDWindowContext& window, const char* operation);
+// How often a device hung in this process.
+int32_t hangs();
 // The window has shown a picture of its device.
 void countGoodPresent(RDWindowContext& window);
 

@@ -1,9 +1,12 @@
 #include "frame/painting_device.h"
 
+#include <algorithm>
 #include <utility>
 
+#include "d3d/scratch.h"
 #include "d3d11/d3d11_glib.h"
 #include "d3d9/d3d9_glib.h"
+#include "frame/device_state.h"
 
 namespace {
 
@@ -28,6 +31,17 @@ std::shared_ptr<PaintingDevice> PaintingDevice::create(const gpu::Adapter& adapt
   served.level = kind;
   std::unique_ptr<gpu::Device> device = gpu::Device::create(served);
   if (!device) return nullptr;
+  // One that hung gets its work in smaller portions.
+  device->setPortion(device->portion() >> std::min(hangs(), 4));
   std::shared_ptr<PaintingDevice> made(new PaintingDevice(std::move(device), served, options));
-  return made->glibs.idle() ? made : nullptr;
+  RDGlibD3D* const glib = made->glibs.idle();
+  if (!glib) return nullptr;
+  glib->prepare();
+  return made;
+}
+
+std::shared_ptr<DeviceScratch> PaintingDevice::scratch() {
+  std::shared_ptr<DeviceScratch> shared = scratch_.lock();
+  if (!shared) scratch_ = shared = std::make_shared<DeviceScratch>();
+  return shared;
 }

@@ -18,10 +18,13 @@ class PaintingDevice : public std::enable_shared_from_this<PaintingDevice> {
   static std::shared_ptr<PaintingDevice> create(const gpu::Adapter& adapter, int32_t kind, const GlibOptions& options);
 
   gpu::Device& gpu() { return *gpu_; }
+  // What its windows share: it goes with the last of them.
+  std::shared_ptr<DeviceScratch> scratch();
 
  private:
   PaintingDevice(std::unique_ptr<gpu::Device> device, const gpu::Adapter& adapter, const GlibOptions& options);
   std::unique_ptr<gpu::Device> gpu_;
+  std::weak_ptr<DeviceScratch> scratch_;
 
  public:
   const int32_t kind;

@@ -7,6 +7,8 @@
 #include "frame/device_picture.h"
 #include "frame/graphics_context.h"
 #include "frame/painting_device.h"
+#include "system/log.h"
+#include "system/settings.h"
 #include "system/startup.h"
 
 RDSoftwareSurface::RDSoftwareSurface(int32_t w, int32_t h) : width(w), height(h), tiles(w, h) {}
@@ -116,6 +118,16 @@ bool RDWindowContext::isLost() const {
 }
 
 int32_t RDWindowContext::checkDevice(const char* operation) { return findLoss(device(), *this, operation) ? 12 : 0; }
+
+int32_t RDWindowContext::checkDraws() {
+  const DevicePicture* const picture = frame && frame->software ? frame->software->onDevice.get() : nullptr;
+  const bool lacks = picture && picture->lacksDraws(), again = std::exchange(losses.lackedDraws, lacks);
+  if (!lacks) return 0;
+  losses.picture = true;
+  losses.refusedSize |= again;  // it will not get better
+  if (settings().glstats) rd_log("Rendara Warning: no memory to draw with on the graphics device\n");
+  return 12;
+}
 
 void RDWindowContext::endFrame() {
   frameKind = presentTo = 0;

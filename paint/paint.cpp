@@ -316,10 +316,11 @@ int32_t closePaint(RDView& view, int32_t status) {
     presented = presentFrame(view, window.frameKind, window.presentTo, area.x, area.y, area.w, area.h);
   }
   settle();  // what no window shows
+  const int32_t complete = window.checkDraws();
   window.endFrame();
   if (view.drawContext.glib) view.drawContext.glib->resetDrawCounters();
   trimImageTileCache();
-  return status ? status : presented ? presented : ended;
+  return status ? status : presented ? presented : ended ? ended : complete;
 }
 
 void reportViewDynamics() {

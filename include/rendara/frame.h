@@ -87,7 +87,8 @@ RD_API uint32_t rd_getSysInfoStr(uint32_t size, char* buffer);
 
 /* Who paints: a graphics device where there is a good one, else the software rasterizer. rd_isContextAccelerated gives
    11 or 9 for a device, 0 without one; for no view, or one that was never painted, what a window would get. When a
-   device is lost a paint returns 12, and rd_needsPaint 1 until the next paint has renewed the picture.
+   device is lost, or has no memory for something in the picture, a paint returns 12, and rd_needsPaint 1 until the next
+   paint has renewed the picture.
    rd_isDisplayTrueColor: 1 when the display has 32 bits a pixel, with the argument only when all monitors do; 0 when it
    has fewer, -1 when that is unknown. rd_getDirectXVersion: "11.0" or "9" with a device, else null. rd_setInternalFlags
    knows 101, scene antialiasing by a device, and 102, whose value 1 leaves the colours of single points out; it returns

@@ -71,6 +71,8 @@ struct Device::Impl {
   Recording recording{core, rooms, textures, pipelines, queries};
   Room back{};  // for reading
   Totals totals{};
+  uint64_t handedOver = 0;  // of its triangles
+  uint32_t portion = 30000;
   bool hasDrawn = false;
 
   bool start(const Adapter& adapter);
@@ -82,6 +84,7 @@ struct Device::Impl {
   bool isReady(const Draw& draw, const Pipeline& pipeline) const;
   bool texturesFit(const Draw& draw, const Pipeline& pipeline) const;
   void count(const Draw& draw);
+  bool submit();
 };
 
 bool Device::Impl::start(const Adapter& adapter) {
@@ -184,8 +187,10 @@ TextureRef Device::texture(const TextureInfo& info) {
 
 Slice Device::room(size_t bytes, Until until) {
   Impl& d = *impl_;
-  if (d.core.lost() || d.core.provoked.fails(Call::Memory)) return {};
-  return d.rooms.lend(bytes, until);
+  if (d.core.lost()) return {};
+  const Slice lent = d.core.provoked.fails(Call::Memory) ? Slice() : d.rooms.lend(bytes, until);
+  d.totals.shortages += !lent.data;
+  return lent;
 }
 
 bool Device::write(Texture& to, const Area& area, const void* pixels, size_t pitch, Part part) {
@@ -354,7 +359,19 @@ bool Device::prepare(const Draw& draw) {
   return std::exchange(d.hasDrawn, true) || finish();
 }
 
-void Device::flush() { impl_->recording.submit(); }
+bool Device::Impl::submit() {
+  handedOver = totals.all.primitives;
+  if (recording.submit()) return true;
+  totals.shortages += !core.lost();
+  return false;
+}
+
+void Device::flush() { impl_->submit(); }
+void Device::flushPortion() {
+  if (impl_->totals.all.primitives - impl_->handedOver >= impl_->portion) flush();
+}
+void Device::setPortion(uint32_t triangles) { impl_->portion = triangles; }
+uint32_t Device::portion() const { return impl_->portion; }
 
 void Device::endFrame() {
   flush();
@@ -362,7 +379,7 @@ void Device::endFrame() {
 }
 
 bool Device::finish() {
-  if (!impl_->recording.submit() || !impl_->core.wait(impl_->core.submitted)) return false;
+  if (!impl_->submit() || !impl_->core.wait(impl_->core.submitted)) return false;
   if (impl_->hasDrawn) Living::waitAtExit();
   return true;
 }

@@ -161,6 +161,7 @@ struct Totals {
   Drawn all, sampled;    // the second: with Samples
   uint64_t screens = 0;  // draws of one triangle without a layout, over a whole viewport
   uint64_t flushes = 0;
+  uint64_t shortages = 0;  // of lent memory, and of memory to hand over: some draws are missing
 };
 
 enum class Call : uint8_t { Texture, Shader, Memory, Submit, Read };
@@ -196,6 +197,10 @@ class Device {
   void flush();     // hands over what was drawn
   void endFrame();  // and takes back the memory that was lent until then
   bool finish();    // flushes and waits
+  // Flushes once so many triangles wait: the driver takes a GPU that works at one portion for too long for a hung one.
+  void flushPortion();
+  void setPortion(uint32_t triangles);
+  uint32_t portion() const;
 
   std::shared_ptr<Samples> samples();
   std::optional<uint64_t> count(const Samples& samples);  // none until the GPU is through

@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 
+#include "d3d/scratch.h"
 #include "d3d11/d3d11_glib.h"
 #include "tests/kelvor/painter.h"
 #include "tests/support/device.h"
@@ -22,6 +23,7 @@ class Both : public testing::Test {
       return device->texture({.format = format, .width = frame.width, .height = frame.height, .target = true});
     };
     frame.colour = texture(gpu::Format::BGRA8), frame.depth = texture(gpu::Format::DepthStencil);
+    frame.scratch = std::make_shared<DeviceScratch>();
     ASSERT_TRUE(device_->bind(frame));
     begin();
   }

@@ -1,0 +1,37 @@
+// Textures that all windows of a device share: each serves one back end at a time, while it has the device. They grow
+// with the largest window, and go with the last.
+#pragma once
+
+#include <array>
+#include <initializer_list>
+
+#include "platform/gpu/gpu.h"
+
+class DeviceScratch {
+ public:
+  enum Use : uint8_t {
+    // Of a layer of the deferred back end, for each pixel what the merge needs to light it.
+    Type,     // kind and projection, material; 0 outside of layers
+    Normals,  // x and y
+    Owns,     // colours of vertices and texels
+    Glass,    // what see-through faces look like
+    Shadows,  // a bit for each light that does not reach the pixel: slices of 32 lights
+
+    LightShadow,  // of one light, for the forward back end
+    Volumes,      // counts of shadow volumes beside a copy of the depth
+    SeenDepth,    // a copy of the depth, for lines that ask where they are seen
+    Picture,      // a copy of the colours
+    Uses
+  };
+
+  // Makes them at least so large; those that are new hold zeros. Without the memory for all of them they stay as they
+  // are, and the answer is false.
+  bool grow(gpu::Device& device, std::initializer_list<Use> uses, int32_t width, int32_t height, int32_t slices = 1);
+  gpu::Texture* operator[](Use use) const { return textures_[use].get(); }
+
+ private:
+  std::array<gpu::TextureRef, Uses> textures_;
+};
+
+// A target that holds zeros; null without the memory for it.
+gpu::TextureRef makeEmpty(gpu::Device& device, const gpu::TextureInfo& info);
