@@ -23,7 +23,7 @@ struct OpenConstruct {
   enum class Sweep : uint8_t { None, Extrude, Project, Revolve };
 
   uint8_t depth = 0;  // 1: a string, a shape or a sweep; 2: a string or a shape that is a loop of the sweep's profile
-  Mode mode = Mode::None, lastMode = Mode::None;
+  Mode mode = Mode::None;
   Sweep sweep = Sweep::None;
   int16_t fill = 0;          // of the shape
   int32_t surfaceStage = 0;  // of a B-spline surface: while it is not 0, nothing else is added

@@ -152,7 +152,7 @@ struct RDDrawContext : BoundTarget {
   struct {
     std::vector<Vec2f> points;
     std::vector<uint8_t> ops;
-    bool open = false, sent = false;
+    bool open = false;
   } plot;
 
   // Whether a part of the element is drawn now: a positive switch, else 0; a later pass gets its request counted.

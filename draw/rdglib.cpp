@@ -5,8 +5,7 @@
 #include <cstddef>
 
 void RDGlib::init() {
-  lineSmoothing = blendingFlag = shaderModel3 = pointShape = 0;
-  ownerView = nullptr;
+  lineSmoothing = blendingFlag = pointShape = 0;
   for (size_t i = 0; i < 256; ++i) byteToUnit[i] = float(i) * 0.003921569f;
 }
 

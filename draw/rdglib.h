@@ -8,7 +8,6 @@
 
 struct LightRecord;
 struct RDDrawContext;
-struct RDView;
 struct TextureRecord;
 
 // The lines of a picture whose paint was stopped, as long as they wait for the rest of its faces.
@@ -19,7 +18,6 @@ struct PausedLines {
 class RDGlib {
  public:
   float byteToUnit[256] = {};                      // of colour channels
-  RDView* ownerView = nullptr;                     // the view whose shadow passes run
   enum : int32_t { Smooth = 1, WholePixels = 2 };  // the second: all pixels that a smooth line touches, entirely
   int32_t lineSmoothing = 0;
   struct {
@@ -29,7 +27,6 @@ class RDGlib {
   } hiddenLines;             // how the lines of a draw look where faces hide them
   int32_t blendingFlag = 0;  // as far as ensureBlendOn and ensureBlendOff know
   int32_t depthWriteFlag = 0;
-  int32_t shaderModel3 = 0;
   int32_t pointShape = 0;  // 0 smooth, 1 hard edge
 
   virtual ~RDGlib() = default;
@@ -37,8 +34,6 @@ class RDGlib {
   virtual void init();
   virtual void lightingOn() {}
   virtual void lightingOff() {}
-  virtual void setLightList(LightRecord*) {}
-  virtual void setLightListFrom3(LightRecord*) {}
   virtual void applyLights(LightRecord*) {}  // with a list, also lighting on
   virtual void setColor(const float* /*rgba*/) {}
   virtual void setLineWidth(int /*width*/) {}         // of points too
@@ -95,7 +90,6 @@ class RDGlib {
   virtual void beginMultiplyPass() {}
   virtual void beginDepthOnlyPass() {}
   virtual void beginEqualDepthBlendPass() {}
-  virtual void setOpaqueDepth() {}
   virtual void endPass() {}
   // Low four bits of the flags: the operation; 16 keeps the bits already set, 32 leaves depth and colour writing alone.
   virtual void setupStencil(uint32_t /*bits*/, int /*flags*/) {}

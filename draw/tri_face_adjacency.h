@@ -6,14 +6,13 @@
 
 #include "base/vec.h"
 
-// An edge between two faces: its ends, the third vertex of each face, and the faces by number.
+// An edge between two faces: its ends, and the faces by number.
 struct MeshEdge {
   static constexpr uint16_t None = 0xFFFF;
-  static constexpr uint16_t Seam = 0xFFFE;  // as second opposite: another mesh of the element continues here
 
   uint16_t firstVertex = None, secondVertex = None;
-  uint16_t firstOpposite = None, secondOpposite = None;
   uint16_t firstFace = None, secondFace = None;
+  bool seam = false;  // another mesh of the element continues here
 };
 
 // Faces are numbered over the triangle and quad groups in order, two for each quad: a-b-c and c-d-a.

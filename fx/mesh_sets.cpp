@@ -144,7 +144,7 @@ void RDFXImp::collectFromTables(const MeshSet& set, bool edges, bool silhouettes
   if (edges)
     for (const auto& table : {tables.plainEdges, tables.silhouetteEdges})
       for (const MeshEdge& edge : table)
-        if (!set.skipsSeams || edge.secondOpposite != MeshEdge::Seam) add(edge, true);
+        if (!set.skipsSeams || !edge.seam) add(edge, true);
   if (silhouettes)
     for (const MeshEdge& edge : tables.openEdges) add(edge, false);
 }

@@ -102,7 +102,6 @@ void paintBackground(RDView& view, int32_t x, int32_t y, int32_t width, int32_t 
   }
 
   updateProjection(state);
-  glib.ownerView = &view;
   context.bindEffects(FxMode::Paint);
   if (mode & paint::RecordTexture) glib.setTransparencyOverride(1);
   if (mode & paint::ViewletFrame) {

@@ -86,13 +86,11 @@ void buildAdjacency(TriFace& mesh, GenericPool& pool, std::pmr::memory_resource*
     if (faceNormals.back() == Vec3f()) return;
     for (size_t k = 0; k < 3; ++k) {
       const uint32_t from = v[k], to = v[(k + 1) % 3];
-      const auto opposite = uint16_t(v[(k + 2) % 3]);
       if (const EdgeRecord* other = halves.peek(p[from], p[to])) {
-        edges[other->edge].secondOpposite = opposite;
         edges[other->edge].secondFace = face;
       } else {
         halves.push({&p[from], &p[to], uint32_t(edges.size())});
-        edges.push_back({uint16_t(from), uint16_t(to), opposite, MeshEdge::None, face, MeshEdge::None});
+        edges.push_back({uint16_t(from), uint16_t(to), face, MeshEdge::None});
       }
     }
   });

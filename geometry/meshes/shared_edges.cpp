@@ -21,8 +21,7 @@ void forget(TriFace& mesh) {
   mesh.flags &= ~uint32_t(TriFace::SomeDisabled);
   for (uint32_t i = 0; i < mesh.groupCount; ++i) mesh.groups[i].kind &= uint16_t(~TriFaceGroup::Disabled);
   if (!mesh.adjacency) return;
-  for (MeshEdge& edge : mesh.adjacency->plainEdges)
-    if (edge.secondOpposite == MeshEdge::Seam) edge.secondOpposite = MeshEdge::None;
+  for (MeshEdge& edge : mesh.adjacency->plainEdges) edge.seam = false;
 }
 
 // Boundaries that go on in a mesh whose edges are among the drawn ones.
@@ -31,7 +30,7 @@ void markSeams(TriFace& mesh, DrawnEdges& drawn) {
   for (MeshEdge& edge : mesh.adjacency->plainEdges) {
     if (edge.firstFace == MeshEdge::None || edge.secondFace != MeshEdge::None) continue;
     const Vec3f &a = mesh.positions[edge.firstVertex], &b = mesh.positions[edge.secondVertex];
-    if (drawn.peek(a, b) || drawn.peek(b, a)) edge.secondOpposite = MeshEdge::Seam;
+    edge.seam = edge.seam || drawn.peek(a, b) || drawn.peek(b, a);
   }
 }
 

@@ -42,7 +42,6 @@ void rd_endComplex(RDElement* element) {
   if (!builder || builder->construct.mode == Mode::None) return;
   OpenConstruct& construct = builder->construct;
   const AtExit end([&] {
-    construct.lastMode = construct.mode;
     construct.mode = Mode::None;
     --construct.depth;
   });

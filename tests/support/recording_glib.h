@@ -29,8 +29,6 @@ class RecordingGlib : public RDGlib {
 
   void lightingOn() override { add("lightingOn"); }
   void lightingOff() override { add("lightingOff"); }
-  void setLightList(LightRecord* lights) override { add("setLightList", lights != nullptr); }
-  void setLightListFrom3(LightRecord* lights) override { add("setLightListFrom3", lights != nullptr); }
   void applyLights(LightRecord* lights) override { add("applyLights", lights != nullptr); }
   void setColor(const float* rgba) override { add("setColor", rgba[0], rgba[1], rgba[2], rgba[3]); }
   void setLineWidth(int width) override { add("setLineWidth", width); }
@@ -76,7 +74,6 @@ class RecordingGlib : public RDGlib {
   void beginMultiplyPass() override { add("beginMultiplyPass"); }
   void beginDepthOnlyPass() override { add("beginDepthOnlyPass"); }
   void beginEqualDepthBlendPass() override { add("beginEqualDepthBlendPass"); }
-  void setOpaqueDepth() override { add("setOpaqueDepth"); }
   void endPass() override { add("endPass"); }
   void setupStencil(uint32_t bits, int flags) override { add("setupStencil", bits, flags); }
   void endStencil(int bits) override { add("endStencil", bits); }

@@ -51,7 +51,7 @@ TEST(FaceStrips, DrawSharedEdgesOnceAndOutlinesWhole) {
     EXPECT_EQ(drawnPairs(meshes), std::pair(size_t(12), size_t(24))) << "round " << round;
     size_t seams = 0;
     for (const TriFace* mesh : meshes)
-      for (const MeshEdge& edge : mesh->adjacency->plainEdges) seams += edge.secondOpposite == MeshEdge::Seam;
+      for (const MeshEdge& edge : mesh->adjacency->plainEdges) seams += edge.seam;
     EXPECT_EQ(seams, 12u);
     // Closed again without and with a face that is replaced.
     rd_expandElement(e, nullptr);
