@@ -124,6 +124,7 @@ bool ShadowCounts::measure(bool through, std::span<const Vec3f> directions, Exte
   constexpr int side = CountTile::side, together = 4;
   constexpr float most = std::numeric_limits<float>::max();
   std::fill_n(extents, directions.size(), Extent{most, -most});
+  if (!begun_) return false;  // no part of the view counts
   const std::vector<float>& farthest = through ? counted_ : farthest_;
   for (int row = view_.top / side; row * side < view_.bottom; ++row)
     for (int column = view_.left / side; column * side < view_.right; column += together) {

@@ -30,8 +30,11 @@ namespace {
 
 bool capturing(const RDView& view) { return view.paintMode & paint::Capture; }
 
-// A frame, locate or export of this very view is open: not that of its parent or of another viewlet.
-bool frameIsOpen(const RDView& view) { return view.drawContext.fx != nullptr; }
+// An export asks the host amid a primitive, where nothing else can be drawn.
+bool exporting(const RDView& view) { return view.paintMode & paint::Export; }
+
+// A frame or locate of this very view is open: not that of its parent or of another viewlet.
+bool frameIsOpen(const RDView& view) { return view.drawContext.fx && !exporting(view); }
 
 // Whether the state that the last immediate geometry was drawn in still holds.
 bool isSettled(const RDView& view) {
@@ -60,6 +63,7 @@ void displayElement(RDView* handle, ElementRecord* element, const SymbologyKey* 
   if (!view || !cacheOfElement(element)) return;
   flushImmediateElement(*view);
   if (capturing(*view)) return recordElement(*view, element, view->immediateElementId, key ? *key : 0, depth);
+  if (exporting(*view)) return;
 
   RDDrawContext& context = view->drawContext;
   const bool layers = !key && context.glib && !context.locate.mode && !context.vectorMode;
@@ -220,7 +224,7 @@ void rdi_setCaptureElementID(RDView* handle, uint32_t id) {
 int32_t rdi_showProgress(RDView* handle) {
   RDView* view = target(handle);
   if (!view) return 14;
-  if (settings().benchtest || settings().stopwatch || view->paintMode & (paint::Capture | paint::Export)) return 0;
+  if (settings().benchtest || settings().stopwatch || capturing(*view) || exporting(*view)) return 0;
   const RDWindowContext* window = windowOf(view);
   if (!window) return 14;
   if (!window->window) return 0;

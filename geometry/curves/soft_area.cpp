@@ -14,6 +14,7 @@ namespace {
 
 constexpr float largest = 128;  // pixels that a part is wide or high: each of its box is looked at
 constexpr float unit = 256;     // pixels; smaller characters stand on fractions of them
+constexpr float nearby = 8192;  // pixels; places that far beside the view are told apart to a part of a pixel
 
 struct Shape final : GlyphShape {
   Shape(std::vector<Vec2f>& points, std::vector<uint32_t>& ends, Vec2f from, Vec2f to)
@@ -60,8 +61,12 @@ bool SoftArea::findPlane(float width) {
 bool SoftArea::draw(RDDrawContext& context, float width) {
   if (points_.empty()) return true;
   if (!findPlane(width)) return false;
-  const Vec3f origin = points_[0];
+  const ViewDefinition& view = context.renderState->def;
   const float scaleX = context.renderState->pixelsPerUnit[0], scaleY = context.renderState->pixelsPerUnit[1];
+  Vec3f origin = points_[0];
+  origin.x = std::clamp(origin.x, view.xMin - nearby / scaleX, view.xMax + nearby / scaleX);
+  origin.y = std::clamp(origin.y, view.yMin - nearby / scaleY, view.yMax + nearby / scaleY);
+  origin.z += dot(slope_, Vec2f{origin.x - points_[0].x, origin.y - points_[0].y});
   Pieces pieces;
   pieces.points.reserve(points_.size());
   for (const Vec3f& p : points_) pieces.points.push_back({(p.x - origin.x) * scaleX, (p.y - origin.y) * scaleY});
@@ -75,23 +80,27 @@ bool SoftArea::draw(RDDrawContext& context, float width) {
     if (area < 0) std::ranges::reverse(piece);
     first = end;
   }
-  points_.resize(1);
+  points_.assign(1, origin);
   // The middle of a pixel lies at a whole place.
   Vec2f at;
   projectPointsToPixels2d(context, 1, &origin, &at);
-  drawParts(context, std::move(pieces), {at.x + 0.5f - std::floor(at.x), at.y + 0.5f - std::floor(at.y)});
+  const Raster raster{{at.x + 0.5f - std::floor(at.x), at.y + 0.5f - std::floor(at.y)},
+                      {(view.xMin - origin.x) * scaleX - 1, (view.yMin - origin.y) * scaleY - 1},
+                      {(view.xMax - origin.x) * scaleX + 1, (view.yMax - origin.y) * scaleY + 1}};
+  drawParts(context, std::move(pieces), raster);
   points_.clear();
   return true;
 }
 
-// Parted along the borders of pixels, what is large leaves no seam.
-void SoftArea::drawParts(RDDrawContext& context, Pieces pieces, Vec2f fraction) const {
+// Parted along the borders of pixels, what is large leaves no seam. What lies beside the view is left out.
+void SoftArea::drawParts(RDDrawContext& context, Pieces pieces, const Raster& raster) const {
   Vec2f low = pieces.points[0], high = low;
   for (const Vec2f p : pieces.points)
     for (size_t k = 0; k < 2; ++k) low[k] = std::min(low[k], p[k]), high[k] = std::max(high[k], p[k]);
+  if (low.x > raster.high.x || low.y > raster.high.y || high.x < raster.low.x || high.y < raster.low.y) return;
   const size_t k = high.x - low.x > high.y - low.y ? 0 : 1;
   if (!(high[k] - low[k] > largest) || !std::isfinite(high[k] - low[k])) return drawShape(context, pieces, low, high);
-  const float at = std::floor((low[k] + high[k]) / 2 + fraction[k]) - fraction[k];
+  const float at = std::floor((low[k] + high[k]) / 2 + raster.fraction[k]) - raster.fraction[k];
   for (const float side : {-1.0f, 1.0f}) {
     Pieces part;
     uint32_t first = 0;
@@ -112,7 +121,7 @@ void SoftArea::drawParts(RDDrawContext& context, Pieces pieces, Vec2f fraction) 
         part.points.resize(start);
       first = end;
     }
-    if (!part.ends.empty()) drawParts(context, std::move(part), fraction);
+    if (!part.ends.empty()) drawParts(context, std::move(part), raster);
   }
 }
 

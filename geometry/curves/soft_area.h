@@ -31,8 +31,12 @@ class SoftArea {
     std::vector<Vec2f> points;
     std::vector<uint32_t> ends;
   };
+  // How the pixels lie to the polygons, and where the view does.
+  struct Raster {
+    Vec2f fraction, low, high;
+  };
   bool findPlane(float width);
-  void drawParts(RDDrawContext& context, Pieces pieces, Vec2f fraction) const;
+  void drawParts(RDDrawContext& context, Pieces pieces, const Raster& raster) const;
   void drawShape(RDDrawContext& context, Pieces& pieces, Vec2f low, Vec2f high) const;
 
   std::vector<Vec3f> points_;

@@ -50,7 +50,7 @@ void LinePattern::skip(int64_t pixels) {
 
 void LinePattern::pass(Vec2f a, Vec2f b, int subpixels) {
   const float ax = std::abs(b.x - a.x), ay = std::abs(b.y - a.y), length = subpixels * std::max(ax, ay);
-  if (!(length >= 1 && length < 0x1p29f)) return;
+  if (!(length >= 1 && length < 0x1p29f) || std::isnan(ay)) return;
   const bool flat = ay - ax <= 0x1p-23f;
   const auto cell = [](float v) { return std::floor(double(v) + 0.5); };
   const double pixels = flat ? cell(b.x) - cell(a.x) : cell(b.y) - cell(a.y);

@@ -79,6 +79,9 @@ TEST(Passes, TheSceneIsMeasured) {
       EXPECT_NEAR(extents[i].low, least[i], i ? margin : 1e-6) << perspective << i;
       EXPECT_NEAR(extents[i].high, most[i], i ? margin : 1e-6) << perspective << i;
     }
+    s.kelvor->markLit({});
+    s.kelvor->setViewport(100, 0, 300, 80);
+    EXPECT_FALSE(measure()) << "all lies beside the picture";
   }
 }
 

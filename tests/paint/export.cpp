@@ -109,8 +109,30 @@ TEST(Export, ShowsOutlinesOfTransparentFillsAndGroundsOfViewlets) {
   std::ostringstream out;
   ASSERT_EQ(exportTo(out, scene.view), 0);
   const std::string text = out.str();
-  const size_t outline = text.find("\nl1 "), ground = text.find("colours ff00 ff00 0\np0 mlllh\n"), inside = text.find("\np2 ");
+  const size_t outline = text.find("\nl1 "), ground = text.find("colours ff00 ff00 0\np0 mlllh\n"),
+               inside = text.find("\np2 ");
   EXPECT_TRUE(outline < ground && ground < inside && inside != std::string::npos) << text;
+}
+
+TEST(Export, AsksTheHostAmidAPrimitive) {
+  static size_t calls;
+  static RDView* view;
+  static RDElement* other;
+  Scene scene;
+  bindPlot(view = scene.view);
+  scene.square(red, 5, 5), scene.square(green, 20, 5);
+  const auto callsWhile = [&](RDExportPath called) {
+    calls = 0;
+    rd_paintExportPlot2(view, 0, called, nullptr, nullptr, called, called, nullptr, nullptr, nullptr, nullptr, nullptr);
+    return calls;
+  };
+  const size_t usual = callsWhile([](int32_t, const uint8_t*, const float*, int32_t) { ++calls; });
+  EXPECT_GT(usual, 1u);
+  other = scene.makeSquare(blue, 0, 0, 40);
+  const auto draw = [](int32_t, const uint8_t*, const float*, int32_t) {
+    if (++calls < 100) rdi_displayElement(view, other);
+  };
+  EXPECT_EQ(callsWhile(draw), usual) << "nothing else can be drawn there";
 }
 
 TEST(Export, KeepsTheRasterFlagsApart) {

@@ -548,6 +548,20 @@ TEST(WideLines, DashesFollowTheLengthOfCurves) {
   }
 }
 
+TEST(Curves, WideLinesFillTheViewHoweverNearTheEyeIs) {
+  for (const double size : {10.0, 0.1, 0.01}) {
+    BoundView view(width, height);
+    const double x = 500, y = 300, p0[] = {x, y, -1}, p1[] = {x + size, y, -1}, p2[] = {x, y + size, -1},
+                 p3[] = {x, y, 1};
+    ASSERT_EQ(rd_defineFrustum(view.view, p0, p1, p2, p3, 1), 113);
+    view.element(rd_defineMatSymbExt(0x0000C0, 0, 0, 0, 1e5, 1e5, 0, 0, 0), [](RDElement* e) {
+      const double line[] = {0, 0, 0, 1000, 600, 0};
+      rd_addLineStrip(e, 2, line);
+    });
+    EXPECT_EQ(view.paint().count(red), size_t(width * height)) << size;
+  }
+}
+
 TEST(Curves, LeaveAVectorOutputAsStripsAndOutlines) {
   static std::vector<Vec2f> strip;
   static std::vector<std::string> outlines;

@@ -73,6 +73,9 @@ TEST(LinePattern, KeepsItsPlaceBetweenSegments) {
   pixels(p, 16);  // the first bit of the second dash
   p.foreshorten(true, 10, 9);
   EXPECT_EQ(pixels(p, 3), "###");
+  p.init(0xFFE0FFE0);
+  for (const Vec2f nowhere : {Vec2f{5, NAN}, {NAN, 5}, {5, INFINITY}}) p.pass({}, nowhere, 256);
+  EXPECT_EQ(pixels(p, 12), "###########.");
 }
 
 TEST(LinePattern, WideLinesTakeBolderOnes) {
