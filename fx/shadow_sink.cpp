@@ -33,7 +33,7 @@ class ShadowSink::Batch final : public kelvor::ShadowCounts::Casters {
     casters_.back().end = faces_.size();
   }
   // One that gets its corners face by face.
-  void addSmooth() { begin(0, true); }
+  void addSmooth() { begin(0, true), casters_.back().ordered = true; }
   void addCorner(const TessVertex& v) {
     points_.push_back(v.position), normals_.push_back(v.normal);
     ++casters_.back().vertices;
@@ -53,6 +53,7 @@ class ShadowSink::Batch final : public kelvor::ShadowCounts::Casters {
       for (size_t i = c.face; i < c.end; ++i) {
         const std::array<uint32_t, 4>& v = faces_[i];
         ShadowVolume::Face face{{}, v[2] == v[3] ? size_t(3) : 4};
+        face.ordered = c.ordered;
         for (size_t k = 0; k < face.count; ++k) face.corners[k] = points + v[k];
         if (normals) sink_.addSurface(face, {normals + v[0], normals + v[1], normals + v[2], normals + v[3]});
         visit(face);
@@ -72,7 +73,8 @@ class ShadowSink::Batch final : public kelvor::ShadowCounts::Casters {
   struct Caster {
     size_t point, normal, face, end, vertices;
     bool smooth;
-    bool closed;  // by itself, for it is not in the depth buffer
+    bool closed;           // by itself, for it is not in the depth buffer
+    bool ordered = false;  // as faces of a volume are
   };
 
   void begin(size_t vertices, bool smooth) {

@@ -97,9 +97,12 @@ void ShadowVolume::addTriangle(const Vec3f& a, const Vec3f& b, const Vec3f& c, c
   if (a == b || b == c || c == a) return;
   const Vec3f normal = cross(b - a, c - a), ray = light_.hasPosition ? a - light_.position : light_.direction;
   const float away = dot(normal, ray);
+  bool over = false;
   if (const Vec3f& surface = face.surface; surface != Vec3f()) {
     const float along = dot(normal, surface);
+    over = face.ordered && along < 0;
     if (!(along * along > 0.8f * dot(normal, normal) * dot(surface, surface))) {
+      if (face.ordered) return dot(surface, ray) > 0 ? add(c, b, a) : add(a, b, c);
       narrow_.push_back({&a, &b, &c, dot(surface, ray) * along > 0});
       return;
     }
@@ -107,7 +110,7 @@ void ShadowVolume::addTriangle(const Vec3f& a, const Vec3f& b, const Vec3f& c, c
   // Seen edge-on it has no shadow; nor has what is not a number.
   if (!(std::fabs(away) > 1e-5f * length(normal) * length(ray))) return;
   const Vec3f &first = away > 0 ? c : a, &last = away > 0 ? a : c;
-  add(first, b, last);
+  over ? add(last, b, first) : add(first, b, last);
   if (dot(normal, face.fading) * away > 0) fading_.insert(fading_.end(), {first, b, last});
 }
 

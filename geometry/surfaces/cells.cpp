@@ -297,11 +297,12 @@ void PatchCells<P>::examine(const std::array<Corner, 3>& c, Knowledge& known, fl
 }
 
 // Thin triangles may stand steeply in the surface where it is curved, and turn over. They show the side that its
-// normals tell, for else there would seem to be a fold, lit from behind.
+// normals tell, for else there would seem to be a fold, lit from behind. As casters all turn alike, for there is none.
 template <class P>
 void PatchCells<P>::emit(TessVertex* a, TessVertex* b, TessVertex* c) {
   const Vec3f &p = a->position, &q = b->position, &r = c->position;
   if (p == q || q == r || r == p) return;
+  if (view_.onlyCasts) return output_.addTriangle(a, b, c);
   const Vec3f normal = cross(q - p, r - p), surface = a->normal + b->normal + c->normal, eye = view_.towardsEye(p);
   const float along = dot(normal, surface);
   const bool steep = along * along < 0.8f * dot(normal, normal) * dot(surface, surface);

@@ -17,6 +17,7 @@ SurfaceView::SurfaceView(const RDDrawContext& context, const Vec3d& surfaceOrigi
       least(nothing),
       mostSplits(size_t(100 + context.renderState->viewport.w + context.renderState->viewport.h)),
       mostCells(8 * mostSplits + size_t(context.renderState->viewport.w) * size_t(context.renderState->viewport.h) / 8),
+      onlyCasts(context.shadowPass == ShadowPass::Volume),
       context_(context) {}
 
 float SurfaceView::squaredTolerance(float z, float halfPixels) const {

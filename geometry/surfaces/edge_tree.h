@@ -51,6 +51,7 @@ class SurfaceView {
   const float least;
   const size_t mostSplits;  // of one edge
   const size_t mostCells;   // of a surface: more than one for 8 pixels of the picture show nothing
+  const bool onlyCasts;     // its faces are not seen themselves, but their shadows
 
  private:
   const RDDrawContext& context_;

@@ -176,6 +176,13 @@ TEST_F(ShadowVolumes, HaveNoOutlineInASurfaceAtItsNarrowFaces) {
     visit({{&a, &m, &c}, 3, {1, 0, -0.1f}}), visit({{&a, &c, &d}, 3, {0, 0, 1}});
   });
   EXPECT_EQ(volume.quads().size(), 4 * 4u);
+  // In one whose faces wind alike, a face that is turned over lies on its neighbour.
+  const Vec3f over{50.1f, 49.9f, -50};
+  volume.build(light, nearDepth, false, 4, [&](ShadowVolume::VisitFace visit) {
+    const Vec3f* const faces[][3] = {{&a, &c, &over}, {&a, &b, &c}, {&a, &over, &d}, {&over, &c, &d}};
+    for (const auto& [p, q, r] : faces) visit({{p, q, r}, 3, {0, 0, 1}, {}, true});
+  });
+  EXPECT_EQ(volume.quads().size(), 4 * 4u);
 }
 
 // Whether a ray clearly comes inside all planes.
