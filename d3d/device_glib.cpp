@@ -78,6 +78,7 @@ void DeviceGlib::beginFrame(RDDrawContext* context) {
   context_ = context;
   ownMatrix_ = false, projectionChanged_ = true;
   range_[0] = 0, range_[1] = 1;
+  keepsOrder_ = false;
   resetPasses();
   if (frame_) planner_.setSize(frame_->width, frame_->height);
   planner_.view().beginFrame(context);
@@ -178,7 +179,8 @@ Look DeviceGlib::lookNow() {
   look.viewport = viewport_, look.scissor = scissor_;
   look.colour = colourWrite_;
   // Without light nothing has to wait.
-  const bool inOrder = state.view2d || state.wireframeDisplay || context_->overlayLevel || context_->flatDrawing;
+  const bool inOrder =
+      state.view2d || state.wireframeDisplay || context_->overlayLevel || context_->flatDrawing || keepsOrder_;
   look.pass = multiplyPass_            ? d3d::Pass::Multiply
               : equalDepthPass_        ? d3d::Pass::Glass
               : inOrder || !depthTest_ ? d3d::Pass::InOrder
@@ -226,7 +228,11 @@ FaceStyle DeviceGlib::gather(bool hasNormals, bool hasTexels, const Vec3f* colou
   hasTexels = hasTexels && texture_ && texture_->hasSize();
   if (hasTexels) {
     look.texture = d3d::readingOf(*texture_, textureAlpha_);
-    if (textureAlpha_ && !equalDepthPass_) look.alphaScale = context_->alpha, look.alphaLimit = alphaThreshold_;
+    // Glass leaves its depths earlier, or keeps those of its nearest face: that has none where nothing is to be seen.
+    constexpr float unseen = 0.01f;
+    if (textureAlpha_)
+      look.alphaScale = context_->alpha,
+      look.alphaLimit = equalDepthPass_ ? std::min(unseen, alphaThreshold_) : alphaThreshold_;
   }
   const FaceStyle style = styleOf(hasNormals, hasTexels, colours);
   look.litBlend = style.material && look.blend != gpu::Blend::Off;
@@ -240,11 +246,14 @@ FaceStyle DeviceGlib::gather(bool hasNormals, bool hasTexels, const Vec3f* colou
 }
 
 void DeviceGlib::faces(const FaceSet& set, bool transform) {
-  if (!context_ || set.vertexCount > d3d::FaceBatch::mostVertices) return;
+  if (!context_) return;
   if (countFaces_) return volumes_.add(set);
+  if (!levels_.empty())
+    noteFaces(set.positions ? PointArray(set.vertexCount, set.positions) : PointArray(set.vertexCount, set.positions2d),
+              transform);
   const FaceStyle style =
       gather(set.normals || set.constantNormal, set.texData && set.texKind != TexKind::None, set.colours);
-  if (!faces_.hasRoom(set.vertexCount)) flushFaces();
+  if (!faces_.hasRoom(set.vertexCount)) flushFaces();  // what indices can name fits into an empty batch
   const Placement& place = context_->placement;
   const PackedPlacement toView(place.rotation, place.originView);
   faces_.add(set, style, transform ? &toView : nullptr, transform ? &place.normalMatrix : nullptr);
@@ -254,6 +263,11 @@ void DeviceGlib::faces(const FaceSet& set, bool transform) {
 
 void DeviceGlib::lists(const TessLists& lists) {
   if (!context_) return;
+  if (!levels_.empty()) {
+    listed_.clear();
+    forEachVertex(lists, [this](const TessVertex& v) { listed_.push_back(v.position); });
+    noteFaces({listed_.size(), listed_.data()}, false);
+  }
   faces_.add(lists, gather(true, true, nullptr), [this] { flushFaces(); });
   if (!faces_.empty()) wait();
 }

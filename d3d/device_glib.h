@@ -102,12 +102,21 @@ class DeviceGlib : public RDGlibD3D, protected Waiting {
   // Where strokes go that look like this, or in the present state.
   d3d::Strokes& strokesFor(const d3d::Look& look, d3d::LineTest test);
   d3d::Strokes& strokesNow(d3d::LineTest test);
+  // Adds what `plan` makes of the points.
+  template <class Plan>
+  void draw(d3d::LineTest test, const PointArray& points, bool transform, Plan plan);
   // Makes strokes of the faces, which come after lines that wait. False when they have to be drawn as they are.
   bool joinLines();
   d3d::DepthOfLines depthOfLines() const;
-  void paint(const LineGroup& group, const d3d::Look& look, gpu::Texture* faces);
-  // The depth of the picture as it is now, for lines that ask where they are seen.
-  const gpu::Texture* copyDepth();
+  // What lies in one plane along the screen keeps its order. Lines that wait tell where they lie, and when a face is
+  // seen there after them, nothing waits any more in this frame.
+  void noteLines(const PointArray& points, bool transform);
+  void noteFaces(const PointArray& points, bool transform);
+  // The box around points in the view, when that is flat.
+  std::optional<std::array<Vec3f, 2>> flatBox(const PointArray& points, bool transform) const;
+  void paint(LineGroup& group, const d3d::Look& look, gpu::Texture* faces);
+  // A texture of the picture as it is now, for draws that read what they change. Null without the memory for it.
+  const gpu::Texture* copyOf(gpu::Texture& picture, DeviceScratch::Use use);
 
   struct Projection {
     d3d::View view;
@@ -117,7 +126,7 @@ class DeviceGlib : public RDGlibD3D, protected Waiting {
 
   // ground.cpp
   gpu::Area within(const Rect& area) const;
-  void fill(const Rect& area, gpu::Draw draw, const float* rgba);
+  void fill(const Rect& area, gpu::Draw draw);
   bool ownDepth_ = false;  // what is drawn has depths of its own, and that is the picture's
 
   static inline DeviceGlib* drawing_ = nullptr;
@@ -142,7 +151,10 @@ class DeviceGlib : public RDGlibD3D, protected Waiting {
   d3d::LinePlanner planner_;
   d3d::Pass pass_ = d3d::Pass::Solid;
   std::vector<LineGroup> lines_;
-  size_t lineGroups_ = 0;  // in use
+  size_t lineGroups_ = 0;      // in use
+  std::vector<float> levels_;  // of lines that wait
+  std::vector<Vec3f> listed_;
+  bool keepsOrder_ = false;
 
   void noteShortages();
   uint64_t shortages_ = 0;  // of the device, when they were last noted

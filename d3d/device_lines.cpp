@@ -3,6 +3,8 @@
 
 #include "d3d/device_glib.h"
 #include "draw/draw_context.h"
+#include "draw/glyph_run.h"
+#include "draw/thinning.h"
 
 using d3d::Look;
 
@@ -16,8 +18,41 @@ d3d::DepthOfLines DeviceGlib::depthOfLines() const {
 
 void DeviceGlib::enter(d3d::Pass pass) {
   if (pass == pass_) return;
-  if (lineGroups_ || pass == d3d::Pass::InOrder) finishDraws();
+  if (lineGroups_ || pass == d3d::Pass::InOrder || pass_ == d3d::Pass::InOrder) finishDraws();
   pass_ = pass;
+}
+
+std::optional<std::array<Vec3f, 2>> DeviceGlib::flatBox(const PointArray& points, bool transform) const {
+  if (points.empty()) return {};
+  return points.visit([&]<class Point>(const Point* p) -> std::optional<std::array<Vec3f, 2>> {
+    const thinning::ToView<Point> toView(context_->placement);
+    const auto at = [&](size_t i) { return transform ? toView(p[i]) : to<float>(PointArray::widened(p[i])); };
+    Vec3f low = at(0), high = low;
+    for (size_t i = 1; i < points.size(); ++i) {
+      const Vec3f v = at(i);
+      if (v.z != low.z) return {};
+      low = {std::min(low.x, v.x), std::min(low.y, v.y), v.z},
+      high = {std::max(high.x, v.x), std::max(high.y, v.y), v.z};
+    }
+    return {{low, high}};
+  });
+}
+
+void DeviceGlib::noteLines(const PointArray& points, bool transform) {
+  constexpr size_t most = 64;  // a space has more
+  const RDRenderState& state = *context_->renderState;
+  // Not where lines wait for faces on all back ends, nor with shadows, which need the merge.
+  if (keepsOrder_ || state.linesWait() || state.phongDisplay || levels_.size() == most) return;
+  const auto box = flatBox(points, transform);
+  if (box && std::ranges::find(levels_, (*box)[0].z) == levels_.end()) levels_.push_back((*box)[0].z);
+}
+
+void DeviceGlib::noteFaces(const PointArray& points, bool transform) {
+  const auto box = flatBox(points, transform);
+  if (!box || std::ranges::find(levels_, (*box)[0].z) == levels_.end()) return;
+  const gpu::Area a = d3d::pixelsOf(projections_[projectionNow()].view, (*box)[0], (*box)[1]), &v = viewport_;
+  keepsOrder_ |=
+      a.x + a.width > v.x + 1 && a.x + 1 < v.x + v.width && a.y + a.height > v.y + 1 && a.y + 1 < v.y + v.height;
 }
 
 d3d::Strokes& DeviceGlib::strokesFor(const Look& look, d3d::LineTest test) {
@@ -43,23 +78,34 @@ d3d::Strokes& DeviceGlib::strokesNow(d3d::LineTest test) {
   return strokesFor(look, test);
 }
 
+template <class Plan>
+void DeviceGlib::draw(d3d::LineTest test, const PointArray& points, bool transform, Plan plan) {
+  d3d::Strokes& strokes = strokesNow(test);
+  const size_t before = strokes.count();
+  plan(strokes);
+  if (strokes.count() > before && pass_ == d3d::Pass::Solid) noteLines(points, transform);
+}
+
 void DeviceGlib::lines(const LineSet& set, bool transform) {
   if (!context_ || !frame_) return;
   const bool asks = context_->renderState->linesWait() && depthTest_;
   if (asks && !colourWrite_) return;  // nothing is to be in front of faces
-  planner_.lines(*this, set, transform, depthOfLines(),
-                 strokesNow(asks ? d3d::LineTest::Seen : d3d::LineTest::ByDepth));
+  draw(asks ? d3d::LineTest::Seen : d3d::LineTest::ByDepth, set.points, transform,
+       [&](d3d::Strokes& out) { planner_.lines(*this, set, transform, depthOfLines(), out); });
   if (asks && hiddenLines.width)
     planner_.hiddenLines(*this, set, transform, depthOfLines(), strokesNow(d3d::LineTest::Hidden));
 }
 
 void DeviceGlib::points(const PointArray& points, const uint8_t* colours, bool transform) {
   if (!context_ || !frame_) return;
-  planner_.points(*this, points, colours, transform, depthOfLines(), strokesNow(d3d::LineTest::ByDepth));
+  draw(d3d::LineTest::ByDepth, points, transform,
+       [&](d3d::Strokes& out) { planner_.points(*this, points, colours, transform, depthOfLines(), out); });
 }
 
 void DeviceGlib::glyphs(const GlyphRun& run) {
-  if (context_ && frame_) planner_.glyphs(*this, run, depthOfLines(), strokesNow(d3d::LineTest::ByDepth));
+  if (!context_ || !frame_) return;
+  draw(d3d::LineTest::ByDepth, {run.places.size(), run.places.data()}, false,
+       [&](d3d::Strokes& out) { planner_.glyphs(*this, run, depthOfLines(), out); });
 }
 
 // A draw for each change between faces and lines would take long.
@@ -77,6 +123,7 @@ bool DeviceGlib::joinLines() {
 
 void DeviceGlib::flushLines() {
   const std::span<LineGroup> groups = std::span(lines_).first(std::exchange(lineGroups_, 0));
+  levels_.clear();
   // What hides a line does not hide it from those that are seen.
   for (const bool hidden : {true, false})
     for (LineGroup& group : groups)
@@ -85,7 +132,7 @@ void DeviceGlib::flushLines() {
 }
 
 void DeviceGlib::hideBehindLines(gpu::Texture* faces) {
-  for (const LineGroup& group : std::span(lines_).first(lineGroups_)) {
+  for (LineGroup& group : std::span(lines_).first(lineGroups_)) {
     if (group.look.pass != d3d::Pass::Glass || group.test != d3d::LineTest::ByDepth) continue;
     Look look = group.look;
     look.colour = false, look.blend = gpu::Blend::Off, look.depth.write = true;
@@ -93,22 +140,17 @@ void DeviceGlib::hideBehindLines(gpu::Texture* faces) {
   }
 }
 
-void DeviceGlib::paint(const LineGroup& group, const Look& look, gpu::Texture* faces) {
+void DeviceGlib::paint(LineGroup& group, const Look& look, gpu::Texture* faces) {
   if (!frame_ || group.strokes.empty()) return;
   gpu::Draw draw;
   draw.constants[0] = viewOf(look.projection);
   draw.targets = {{{{look.colour ? frame_->colour.get() : nullptr}, {faces}}}, frame_->depth.get()};
   draw.viewport = look.viewport, draw.scissor = look.scissor;
   draw.depth = look.depth, draw.blend = look.blend;
-  if (group.test != d3d::LineTest::ByDepth && !(draw.textures[0].texture = copyDepth())) return;
-  group.strokes.draw(device_, draw, group.test), device_.flushPortion();
-}
-
-const gpu::Texture* DeviceGlib::copyDepth() {
-  if (!growScratch({DeviceScratch::SeenDepth})) return nullptr;
-  gpu::Texture* const copy = (*frame_->scratch)[DeviceScratch::SeenDepth];
-  device_.copy(*copy, 0, 0, *frame_->depth, {0, 0, frame_->width, frame_->height});
-  return copy;
+  if (group.test != d3d::LineTest::ByDepth &&
+      !(draw.textures[0].texture = copyOf(*frame_->depth, DeviceScratch::SeenDepth)))
+    return;
+  group.strokes.draw(device_, draw, group.test, projections_[look.projection].view), device_.flushPortion();
 }
 
 uint8_t DeviceGlib::awaitedMarks() const {

@@ -1,5 +1,6 @@
 #include "d3d/face_batch.h"
 
+#include <algorithm>
 #include <cmath>
 #include <limits>
 
@@ -28,61 +29,66 @@ Vec3f towardsEye(const Vec3f& normal, const Vec3f& place, bool perspective) {
 
 const gpu::Layout FaceBatch::layout{sizeof(Vertex), elements};
 
-void FaceBatch::reach(size_t first) {
-  if (first == vertices_.size()) return;
+bool FaceBatch::reach(size_t first) {
+  if (first == vertices_.size()) return true;
   const auto at = [this](size_t i) { return _mm_loadu_ps(&vertices_[i].position.x); };
   constexpr float most = std::numeric_limits<float>::max();
   Packed low = _mm_set1_ps(most), high = -low;
   if (first) low = _mm_loadu_ps(&low_.x), high = _mm_loadu_ps(&high_.x);
+  Packed odd{};
   // Places that are not numbers change nothing.
-  for (size_t i = first; i < vertices_.size(); ++i) low = _mm_min_ps(at(i), low), high = _mm_max_ps(at(i), high);
+  for (size_t i = first; i < vertices_.size(); ++i) {
+    const Packed p = at(i);
+    low = _mm_min_ps(p, low), high = _mm_max_ps(p, high), odd = _mm_or_ps(odd, _mm_cmpneq_ps(p - p, Packed{}));
+  }
   store(low_, low), store(high_, high);
+  return !(_mm_movemask_ps(odd) & 7);
 }
 
 void FaceBatch::add(const FaceSet& set, const FaceStyle& style, const PackedPlacement* toView, const Mat3f* normals) {
   if (!set.vertexCount || (!set.positions && !set.positions2d)) return;
-  const size_t first = vertices_.size(), corners = size_t(set.kind);
-  for (size_t k = 0; k + corners <= set.indexCount; k += corners) {
-    uint16_t face[4];
-    size_t known = 0;
-    for (size_t c = 0; c < corners; ++c) {
-      known += set.indices[k + c] < set.vertexCount;
-      face[c] = uint16_t(first + set.indices[k + c]);
-    }
-    if (known == corners) addCorners(face, corners);
-  }
-
-  vertices_.resize(first + set.vertexCount, {{}, {}, style.colour, style.material, {0, 0, 1}});
+  const size_t first = vertices_.size(), corners = size_t(set.kind), count = std::min(set.vertexCount, mostVertices);
+  vertices_.resize(first + count, {{}, {}, style.colour, style.material, {0, 0, 1}});
   Vertex* const out = &vertices_[first];
-  for (size_t i = 0; i < set.vertexCount; ++i) {
+  for (size_t i = 0; i < count; ++i) {
     const Vec3f p = set.positions ? set.positions[i] : Vec3f{set.positions2d[i].x, set.positions2d[i].y, 0};
     if (toView)
       store(out[i].position, (*toView)(p));
     else
       out[i].position = p;
   }
-  reach(first);
+  const bool areFinite = reach(first);
+  for (size_t k = 0; k + corners <= set.indexCount; k += corners) {
+    uint16_t face[4];
+    size_t sound = 0;
+    for (size_t c = 0; c < corners; ++c) {
+      const size_t i = set.indices[k + c];
+      sound += i < count && (areFinite || isFinite(out[i].position));
+      face[c] = uint16_t(first + i);
+    }
+    if (sound == corners) addCorners(face, corners);
+  }
   if (style.colours)
-    for (size_t i = 0; i < set.vertexCount; ++i) {
+    for (size_t i = 0; i < count; ++i) {
       const Vec3f c = kelvor::preparedColour(style.colours[i], style.darkens > 0, style.darkens);
       const float rgba[4] = {c.x, c.y, c.z, 1};
       out[i].colour = (packColor(rgba) & 0xFFFFFF) | (style.colour & 0xFF000000);
     }
   if (set.texData && set.texKind == TexKind::Coordinates)
-    for (size_t i = 0; i < set.vertexCount; ++i) {
+    for (size_t i = 0; i < count; ++i) {
       const Vec2f& t = static_cast<const Vec2f*>(set.texData)[i];
       out[i].texel = {t.x, t.y, 1};
     }
   if (set.texData && set.texKind == TexKind::WideLine)
-    for (size_t i = 0; i < set.vertexCount; ++i) out[i].texel = static_cast<const Vec3f*>(set.texData)[i];
+    for (size_t i = 0; i < count; ++i) out[i].texel = static_cast<const Vec3f*>(set.texData)[i];
   if (!style.material) return;
   lit_ = true;
   const auto turned = [&](const Vec3f& n) { return normals ? *normals * n : n; };
   if (set.normals) {
-    for (size_t i = 0; i < set.vertexCount; ++i) out[i].normal = turned(set.normals[i]);
+    for (size_t i = 0; i < count; ++i) out[i].normal = turned(set.normals[i]);
   } else if (set.constantNormal) {
     const Vec3f n = towardsEye(turned(*set.constantNormal), out[0].position, style.perspective);
-    for (size_t i = 0; i < set.vertexCount; ++i) out[i].normal = n, out[i].material |= FaceStyle::FlatNormal;
+    for (size_t i = 0; i < count; ++i) out[i].normal = n, out[i].material |= FaceStyle::FlatNormal;
   }
 }
 

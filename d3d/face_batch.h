@@ -1,6 +1,7 @@
 // Faces of many elements in one draw: their vertices are brought into the view here, and carry colour and material.
 #pragma once
 
+#include <algorithm>
 #include <cstddef>
 #include <cstdint>
 #include <vector>
@@ -38,7 +39,8 @@ class FaceBatch {
   bool lit() const { return lit_; }  // some of them are
   // Whether so many more vertices can be numbered.
   bool hasRoom(size_t vertices) const { return vertices_.size() + vertices <= mostVertices; }
-  // Adds the faces whose vertices exist. With a placement, the points come in the coordinates of an element.
+  // Adds the faces whose vertices exist and are finite. With a placement, the points come in the coordinates of an
+  // element.
   void add(const FaceSet& set, const FaceStyle& style, const PackedPlacement* toView, const Mat3f* normals);
   // Adds the faces of lists. When they have more vertices than fit, calls `full`, which empties the batch, between
   // them.
@@ -53,7 +55,8 @@ class FaceBatch {
   const std::vector<uint16_t>& indices() const { return indices_; }
 
  private:
-  void reach(size_t first);  // of the vertices from there on
+  // Grows the box by the vertices from there on. False when not all of them are finite.
+  bool reach(size_t first);
   void addCorners(const uint16_t* corners, size_t count);
 
   std::vector<Vertex> vertices_;
@@ -83,6 +86,7 @@ void FaceBatch::add(const TessLists& lists, const FaceStyle& style, Full full) {
       std::fill(places_.begin(), places_.end(), 0);
       lit_ = style.material != 0;
     }
+    if (!std::ranges::all_of(node.vertex, [](const TessVertex* v) { return isFinite(v->position); })) return;
     uint16_t corners[count];
     for (size_t i = 0; i < count; ++i) {
       const TessVertex& v = *node.vertex[i];

@@ -4,6 +4,24 @@
 #include "d3d/device_glib.h"
 #include "d3d/screen.h"
 
+namespace {
+
+constexpr uint32_t groundCode[] = {
+#include "d3d/shaders/ground.frag.inc"
+};
+constexpr gpu::Shader groundShader{"ground.frag", groundCode};
+
+// A colour as the picture holds it.
+using Channels = std::array<float, 4>;
+Channels stored(const float* rgba) {
+  const uint32_t word = packColor(rgba);
+  Channels out;
+  for (size_t i = 0; i < 4; ++i) out[i] = float(word >> (i < 3 ? 16 - 8 * i : 24) & 255) / 255;
+  return out;
+}
+
+}  // namespace
+
 gpu::Area DeviceGlib::within(const Rect& area) const {
   const Rect r = intersection(area, {0, 0, frame_->width, frame_->height});
   return {r.x, r.y, r.w, r.h};
@@ -12,48 +30,50 @@ gpu::Area DeviceGlib::within(const Rect& area) const {
 void DeviceGlib::clear(const Rect& area, uint32_t planes, const float* rgba) {
   if (!frame_) return;
   takeDevice(), finishDraws();
-  std::array<uint32_t, 4> colour{};
-  if (rgba) {  // the bytes that the picture gets
-    const uint32_t word = packColor(rgba);
-    for (size_t i = 0; i < 4; ++i)
-      colour[i] = std::bit_cast<uint32_t>(float(word >> (i < 3 ? 16 - 8 * i : 24) & 255) / 255);
-  }
+  const auto colour = std::bit_cast<std::array<uint32_t, 4>>(rgba ? stored(rgba) : Channels{});
   const size_t colours = planes & Colour ? 1 : 0;
   device_.clear({{{{frame_->colour.get()}}}, frame_->depth.get()}, within(area), {&colour, colours},
                 planes & Depth ? std::optional(0.0f) : std::nullopt,
                 planes & Stencil ? std::optional(uint8_t(0)) : std::nullopt);
 }
 
-void DeviceGlib::fill(const Rect& area, gpu::Draw draw, const float* rgba) {
-  takeDevice(), finishDraws();
+void DeviceGlib::fill(const Rect& area, gpu::Draw draw) {
   const gpu::Area part = within(area);
   if (part.width < 1 || part.height < 1) return;
-  if (rgba) {
-    draw.constants[1] = put(rgba, 4, gpu::Until::Flush);
-    if (!draw.constants[1].data) return;
-    draw.pixel = &d3d::screen::pixel, draw.targets.colours[0] = {frame_->colour.get()};
-  }
   draw.count = 3, draw.targets.depth = frame_->depth.get(), draw.viewport = part;
   device_.draw(draw);
 }
 
-void DeviceGlib::recolourGround(const Rect& area, const float*, const float* to) {
-  if (!frame_) return;
+const gpu::Texture* DeviceGlib::copyOf(gpu::Texture& picture, DeviceScratch::Use use) {
+  if (!growScratch({use})) return nullptr;
+  gpu::Texture* const copy = (*frame_->scratch)[use];
+  return device_.copy(*copy, 0, 0, picture, {0, 0, frame_->width, frame_->height}) ? copy : nullptr;
+}
+
+void DeviceGlib::recolourGround(const Rect& area, const float* from, const float* to) {
+  if (!frame_ || packColor(from) == packColor(to)) return;
+  takeDevice(), finishDraws();
+  const Channels colours[] = {stored(from), stored(to)};
   gpu::Draw draw;
-  draw.vertex = &d3d::screen::vertex;
+  draw.vertex = &d3d::screen::vertex, draw.pixel = &groundShader;
+  draw.constants[1] = put(colours, std::size(colours), gpu::Until::Flush);
+  draw.textures[0].texture = copyOf(*frame_->colour, DeviceScratch::Picture);
+  if (!draw.constants[1].data || !draw.textures[0].texture) return;
+  draw.targets.colours[0] = {frame_->colour.get()};
   draw.depth.test = true;  // passes where nothing was drawn, for that has the depth 0
-  fill(area, draw, to);
+  fill(area, draw);
 }
 
 void DeviceGlib::clearDrawnDepth(const Rect& area, uint32_t bits) {
   if (!frame_) return;
+  takeDevice(), finishDraws();
   gpu::Draw draw;
   draw.vertex = &d3d::screen::farthest;
   draw.depth.test = draw.depth.write = true, draw.depth.compare = gpu::Compare::LessEqual;
   draw.depth.stencil = bits != 0;
   draw.depth.front.compare = draw.depth.back.compare = gpu::Compare::NotEqual;
   draw.depth.readMask = uint8_t(bits), draw.depth.writeMask = 0;
-  fill(area, draw, nullptr);
+  fill(area, draw);
 }
 
 void DeviceGlib::beginOwnDepth() {

@@ -1,5 +1,8 @@
 #include "d3d/strokes.h"
 
+#include <algorithm>
+#include <span>
+
 #include "d3d/face_batch.h"
 
 namespace d3d {
@@ -16,6 +19,7 @@ constexpr gpu::Shader pixelShaders[] = {  // by LineTest
     {"stroke.frag", pixelCode, 0},
     {"stroke.frag", pixelCode, 1},
     {"stroke.frag", pixelCode, 2}};
+constexpr gpu::Shader depthShader{"stroke.frag", pixelCode, 3};  // leaves soft edges out
 
 }  // namespace
 
@@ -43,19 +47,98 @@ bool Strokes::isPlain(const FaceBatch& faces) {
   return true;
 }
 
-void Strokes::draw(gpu::Device& device, gpu::Draw draw, LineTest test) const {
+Reach Strokes::reachOf(uint32_t stroke, const View& view) const {
+  const auto around = [](std::span<const float> x, std::span<const float> y, std::span<const float> z, float beside) {
+    const auto [left, right] = std::ranges::minmax(x);
+    const auto [top, bottom] = std::ranges::minmax(y);
+    const auto [far, near] = std::ranges::minmax(z);
+    return Reach{left - beside, top - beside, right + beside, bottom + beside, far, near};
+  };
+  switch (stroke >> 29) {
+    case Thin::kind: {
+      const Thin t = recordOf<Thin>(stroke);
+      const float n = float(t.flags >> 16), turn = t.flags & Up ? -1 : 1, first = float(t.along);
+      const float u[] = {first, t.flags & Back ? first - n : first + n};
+      const float row = float(t.across), moved = (float(t.error) + n * float(t.slope)) / float(t.full);
+      const float v[] = {t.flags & Smooth ? t.m : row, t.flags & Smooth ? t.m + n * t.dm : row + turn * moved};
+      const float z[] = {t.z, t.z + (n - 1) * t.dz};
+      return t.flags & AlongX ? around(u, v, z, 2) : around(v, u, z, 2);
+    }
+    case Piece::kind: {
+      const Piece p = recordOf<Piece>(stroke);
+      return around(p.x, p.y, p.z, 1);
+    }
+    case Disc::kind: {
+      const Disc d = recordOf<Disc>(stroke);
+      return {d.x, d.y, d.x + d.size, d.y + d.size, d.z, d.z};
+    }
+    case Mask::kind: {
+      const Mask m = recordOf<Mask>(stroke);
+      const float w = float(m.width), h = float(m.height), dx = m.dzdx * w, dy = m.dzdy * h;
+      return {float(m.x),
+              float(m.y),
+              float(m.x) + w,
+              float(m.y) + h,
+              m.z + std::min(dx, 0.0f) + std::min(dy, 0.0f),
+              m.z + std::max(dx, 0.0f) + std::max(dy, 0.0f)};
+    }
+    default: {
+      const Face f = recordOf<Face>(stroke);
+      const auto [left, right] = std::ranges::minmax(f.x);
+      const auto [top, bottom] = std::ranges::minmax(f.y);
+      const auto [far, near] = std::ranges::minmax(f.z);
+      const gpu::Area a = pixelsOf(view, {left, top, far}, {right, bottom, near});
+      return {float(a.x),        float(a.y),        float(a.x + a.width), float(a.y + a.height),
+              view.depthOf(far), view.depthOf(near)};
+    }
+  }
+}
+
+void Strokes::draw(gpu::Device& device, gpu::Draw draw, LineTest test, const View& view) {
   if (empty()) return;
   const size_t records = words_.size() * sizeof words_[0], order = order_.size() * sizeof order_[0];
   const gpu::TextureInfo& picture = gpu::infoOf(*draw.targets.depth);
-  const int32_t constants[] = {int32_t(words_.size()), 0, picture.width, picture.height};
-  draw.records = device.room(records + order), draw.constants[1] = device.room(sizeof constants);
-  if (!draw.records.data || !draw.constants[1].data) return;
+  draw.records = device.room(records + order);
+  if (!draw.records.data) return;
   std::memcpy(draw.records.data, words_.data(), records);
   std::memcpy(draw.records.data + records, order_.data(), order);
-  std::memcpy(draw.constants[1].data, constants, sizeof constants);
   draw.vertex = &vertexShader, draw.pixel = &pixelShaders[size_t(test)];
-  draw.count = uint32_t(6 * order_.size());
-  device.draw(draw);
+
+  const auto drawPart = [&](size_t from, size_t to, gpu::Draw part) {
+    const int32_t constants[] = {int32_t(words_.size() + from), 0, picture.width, picture.height};
+    part.constants[1] = device.room(sizeof constants), part.count = uint32_t(6 * (to - from));
+    if (!part.constants[1].data) return;
+    std::memcpy(part.constants[1].data, constants, sizeof constants);
+    device.draw(part);
+  };
+  // Marks can be made only once.
+  if (!hasSoft_ || !draw.depth.write || (draw.depth.stencil && draw.depth.writeMask))
+    return drawPart(0, order_.size(), draw);
+  gpu::Draw depths = draw;
+  depths.pixel = &depthShader, depths.blend = gpu::Blend::NoColour;
+  if (draw.blend == gpu::Blend::NoColour) return drawPart(0, order_.size(), depths);
+  depths.targets.colours = {};
+
+  // Characters come without their depths, then those follow: as long as nothing has to go behind one of them.
+  gpu::Draw colours = draw;
+  colours.depth.write = false;
+  size_t from = 0;
+  bool soft = false;
+  const auto finish = [&](size_t to) {
+    if (from == to) return;
+    soft ? drawPart(from, to, colours), drawPart(from, to, depths) : drawPart(from, to, draw);
+    from = to;
+  };
+  for (size_t i = 0; i < order_.size(); ++i) {
+    const bool begins = !soft && isSoft(order_[i]);
+    if (!soft && !begins) continue;
+    const Reach reach = reachOf(order_[i], view);
+    if (!begins && grid_.add(reach)) continue;
+    finish(i);
+    soft = isSoft(order_[i]);
+    if (soft) grid_.begin(picture.width, picture.height), grid_.add(reach);
+  }
+  finish(order_.size());
 }
 
 }  // namespace d3d

@@ -7,6 +7,8 @@
 #include <cstring>
 #include <vector>
 
+#include "d3d/depth_grid.h"
+#include "d3d/view.h"
 #include "platform/gpu/gpu.h"
 
 namespace d3d {
@@ -66,7 +68,8 @@ class Strokes {
   };
 
   bool empty() const { return order_.empty(); }
-  void clear() { words_.clear(), order_.clear(); }
+  size_t count() const { return order_.size(); }
+  void clear() { words_.clear(), order_.clear(), hasSoft_ = false; }
   template <class Stroke>
   void add(const Stroke& stroke) {
     const size_t at = words_.size();
@@ -75,6 +78,7 @@ class Strokes {
     order_.push_back(uint32_t(at) | Stroke::kind << 29);
   }
   void add(const Mask& mask, const uint8_t* weights) {
+    hasSoft_ |= isSoft(mask);
     add(mask);
     const size_t at = words_.size(), words = size_t(mask.pitch) * size_t(mask.height);
     words_.resize(at + words);
@@ -84,11 +88,24 @@ class Strokes {
   static bool isPlain(const FaceBatch& faces);  // each has one colour
 
   // The draw has their state, and where they are tested along their middle, the depth to test with at texture 0, in the
-  // size of its targets.
-  void draw(gpu::Device& device, gpu::Draw draw, LineTest test) const;
+  // size of its targets. `view` is that of the faces.
+  void draw(gpu::Device& device, gpu::Draw draw, LineTest test, const View& view);
 
  private:
+  // What comes behind a character that faces the eye goes on under its soft edges.
+  static bool isSoft(const Mask& mask) { return mask.dzdx == 0 && mask.dzdy == 0; }
+  bool isSoft(uint32_t stroke) const { return stroke >> 29 == Mask::kind && isSoft(recordOf<Mask>(stroke)); }
+  template <class Stroke>
+  Stroke recordOf(uint32_t stroke) const {
+    Stroke record;
+    std::memcpy(&record, &words_[stroke & 0x1FFFFFFF], sizeof record);
+    return record;
+  }
+  Reach reachOf(uint32_t stroke, const View& view) const;
+
   std::vector<uint32_t> words_, order_;  // the records, and for each one where it begins and its kind
+  bool hasSoft_ = false;
+  DepthGrid grid_;
 };
 
 }  // namespace d3d

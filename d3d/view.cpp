@@ -17,11 +17,10 @@ View Projector::view() const {
   else
     p[15] = 1, p[10] = used * m[10], p[14] = end + used * (1 - m[14]), v.depth[0] = m[10], v.depth[1] = m[14],
     v.depth[2] = end, v.depth[3] = used;
-  // The middles of pixels are whole numbers there, and a face has those on its left and upper sides.
-  constexpr float right = 1 - 2.0f / 256;
+  // The middles of pixels are whole numbers there. Devices, too, give a face those on its left and upper sides.
   for (size_t column = 0; column < 16; column += 4) {
-    p[column] += right / v.viewport[2] * p[column + 3];
-    p[column + 1] -= right / v.viewport[3] * p[column + 3];
+    p[column] += 1 / v.viewport[2] * p[column + 3];
+    p[column + 1] -= 1 / v.viewport[3] * p[column + 3];
   }
   return v;
 }

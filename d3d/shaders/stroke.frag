@@ -10,7 +10,8 @@ layout(location = 2) noperspective in vec2 place;
 layout(location = 0) out vec4 outColour;
 layout(location = 1) out uvec2 outNoFace;  // where a line hides what shows through
 
-const bool asksMiddle = variant != 0, showsHidden = variant == 2;  // d3d::LineTest
+const bool asksMiddle = variant == 1 || variant == 2, showsHidden = variant == 2;  // d3d::LineTest
+const bool depthAlone = variant == 3;
 
 // The weight of an edge pixel, from its place on the ramp, 0 to 255. On a light ground dark lines would look too heavy,
 // so they rise later.
@@ -52,12 +53,13 @@ float weigh(Thin w) {
   return weight;
 }
 
-// kelvor/raster/coverage.h.
+// kelvor/raster/coverage.h. Steps often begin in the very middle of a pixel, which interpolation misses by a little.
+const float noise = 1e-5;
 float weigh(Piece p) {
   const bool isSmooth = (p.flags & Smooth) != 0;
   float weight = 1;
   if (p.pattern != 0) {
-    const int at = min(int(256 * fract(place.x)), 255), bit = at >> 3, k = at & 7;
+    const int at = min(int(256 * fract(place.x + noise)), 255), bit = at >> 3, k = at & 7;
     const bool on = (p.pattern << bit >> 31) != 0, next = (p.pattern << ((bit + 1) & 31) >> 31) != 0;
     const float rise = k == 0 ? 0 : weightOf(255 * k / 8, p.flags);
     const float fall = k == 0 ? 1 : weightOf(255 * (8 - k) / 8, p.flags);
@@ -89,7 +91,7 @@ float weighDisc(float size, uint flags) {
 float weighMask(uint a) {
   const ivec2 at = ivec2(gl_FragCoord.xy) - ivec2(words[a], words[a + 1]);
   const uint x = uint(at.x), weight = words[a + 10 + uint(at.y) * words[a + 9] + (x >> 2)] >> 8 * (x & 3u) & 255u;
-  return weight > 0 ? float(weight) / 255 : -1;
+  return weight > 0 && !(depthAlone && weight < 128) ? float(weight) / 255 : -1;
 }
 
 void main() {

@@ -33,7 +33,7 @@ void main() {
   } else if (kind == PieceKind) {
     const Piece p = pieceAt(a);
     // A face has the pixels on its left and upper sides, whole numbers as they are.
-    gl_Position = onScreen(vec2(number(c), number(c + 4)) + (0.5 - 1.0 / 256), number(c + 8));
+    gl_Position = onScreen(vec2(number(c), number(c + 4)) + 0.5, number(c + 8));
     outColour = colourOf(corner < 2 ? p.from : p.to);
     outPlace = vec2(number(c + 12), float(p.flags >> (8 + corner) & 1u));
   } else if (kind == DiscKind) {

@@ -78,7 +78,7 @@ void space(Stage& s) {
   s.show(v);
 }
 
-constexpr Tolerance thin{.levels = 2, .beside = false}, wide{.levels = 4, .beside = false, .others = 6e-3};
+constexpr Tolerance thin{.levels = 2, .beside = false}, wide{.levels = 4, .beside = false, .others = 5e-4};
 
 }  // namespace
 
@@ -94,19 +94,27 @@ static const Scene thinSpace{"thin lines in space", thin, space<1, true>};
 static const Scene wideSpace{"wide lines in space", wide, space<4, false>};
 
 // Later elements lie over earlier ones, whatever they are.
-static const Scene plan{"plan", {.levels = 4, .beside = false, .others = 2e-3}, [](Stage& s) {
-                          RDView* const v = flat(s, true);
-                          Random random{9};
-                          for (int i = 0; i < 300; ++i) {
-                            const double x = random(-20, 600), y = random(-20, 440), a = random(5, 90),
-                                         b = random(5, 90);
-                            const std::vector<double> ring{x, y, 0, x + a, y + b / 4, 0, x + a / 2, y + b, 0, x, y, 0};
-                            const uint32_t fill = uint32_t(random(0, 0xFFFFFF));
-                            if (i % 3) s.shape(v, rd_defineMatSymb(colours[i % 4], fill, 1 + i % 4, 0), ring);
-                            if (i % 3 != 1) s.line(v, look(i, 1 + i % 5, i % 2), ring);
-                          }
-                          s.show(v);
-                        }};
+static void paintPlan(Stage& s, RDView* v) {
+  Random random{9};
+  for (int i = 0; i < 300; ++i) {
+    const double x = random(-20, 600), y = random(-20, 440), a = random(5, 90), b = random(5, 90);
+    const std::vector<double> ring{x, y, 0, x + a, y + b / 4, 0, x + a / 2, y + b, 0, x, y, 0};
+    const uint32_t fill = uint32_t(random(0, 0xFFFFFF));
+    if (i % 3) s.shape(v, rd_defineMatSymb(colours[i % 4], fill, 1 + i % 4, 0), ring);
+    if (i % 3 != 1) s.line(v, look(i, 1 + i % 5, i % 2), ring);
+  }
+  s.show(v);
+}
+static const Scene plan{
+    "plan", {.levels = 4, .beside = false, .others = 3e-4}, [](Stage& s) { paintPlan(s, flat(s, true)); }};
+// A drawing in a view that is made for solids.
+static const Scene solidPlan{"plan of a solid view", {.levels = 4, .beside = false, .others = 3e-4}, [](Stage& s) {
+                               RDView* const v = flat(s, true);
+                               const double p[][3] = {{0, 0, -10}, {640, 0, -10}, {0, 480, -10}, {0, 0, 10}};
+                               rd_defineFrustum(v, p[0], p[1], p[2], p[3], 1);
+                               rd_viewSmooth(v, 0, 0);
+                               paintPlan(s, v);
+                             }};
 static const Scene points{"points", thin, [](Stage& s) {
                             RDView* const v = flat(s, true);
                             Random random{5};

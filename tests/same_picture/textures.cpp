@@ -78,6 +78,35 @@ static const Scene fills{
       s.show(v);
     }};
 
+// What shows through is painted last, and lies under the soft sides of lines and over the ground, but not over lines.
+static void paintHatchedPlan(Stage& s, RDView* v) {
+  uint8_t alpha[32 * 32];
+  for (int i = 0; i < 32 * 32; ++i) alpha[i] = (i / 32 + i % 32) % 8 < 4 ? 255 : 0;
+  rd_defineTexture(Hatch, "hatch", 32, 32, 1, 5, alpha);
+  const double transform[] = {1 / 64.0, 0, 0, 0, 1 / 64.0, 0};
+  rd_setFillTexture(2, Hatch, transform);
+  const RDMatSymb* const hatched = rd_defineMatSymbExt(0x404040, 0x3070A0, 1, 0, 0, 0, 0, 2, 0);
+  for (int i = 0; i < 12; ++i) {
+    const double x = 20 + i % 4 * 150, y = 20 + i / 4 * 150, width = 0.6 + 0.3 * i;
+    const std::vector<double> ring{x, y, 0, x + 130, y + 9, 0, x + 120, y + 120, 0, x, y + 130, 0, x, y, 0};
+    s.shape(v, i % 3 ? hatched : s.greenGlass, ring);
+    const RDMatSymb* const line = rd_defineMatSymbExt(0x802020, 0, 0, 0, width, width, 0, 0, 0);
+    s.line(v, line, {x - 10, y + 40, 0, x + 140, y + 40.4, 0, x + 60, y + 140, 0});
+    s.line(v, rd_defineMatSymb(0x2020C0, 0, 1 + i % 3, 0), {x + 30, y - 10, 0, x + 36, y + 140, 0});
+    if (i % 2) s.shape(v, s.red, {x + 60, y + 30, 0, x + 90, y + 30, 0, x + 90, y + 55, 0});
+  }
+  s.show(v);
+}
+static const Scene hatchedPlan{
+    "hatched plan", {.levels = 2, .beside = false, .others = 2e-4}, [](Stage& s) { paintHatchedPlan(s, s.flat()); }};
+static const Scene hatchedSheet{"hatched sheet", {.levels = 2, .beside = false, .others = 2e-4}, [](Stage& s) {
+                                  RDView* const v = s.flat();
+                                  const double p[][3] = {{0, 0, -10}, {640, 0, -10}, {0, 480, -10}, {0, 0, 10}};
+                                  rd_defineFrustum(v, p[0], p[1], p[2], p[3], 1);
+                                  rd_viewWireframe(v, 0, 0);
+                                  paintHatchedPlan(s, v);
+                                }};
+
 static const Scene icons{"icons", {.levels = 0, .beside = false}, [](Stage& s) {
                            const std::vector<uint8_t> opaque = checks(24), soft = leaf(20);
                            rd_defineIcon(Checks, "checks", 24, 24, 0, 0, opaque.data());
