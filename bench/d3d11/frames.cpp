@@ -16,6 +16,8 @@ struct Space {
   RDView* view;
   RDCache* cache;
   std::vector<const RDMatSymb*> symbologies;
+  const RDMatSymb* wide = rd_defineMatSymb(0x2020C0, 0, 3, 0);
+  const RDMatSymb* soft = rd_defineMatSymbExt(0x2020C0, 0, 0, 0, 0.1, 0.1, 0, 0, 0);  // as wide as in a drawing
   uint32_t nextId = 1;
 
   Space() {
@@ -111,5 +113,43 @@ void shapes(benchmark::State& state) {
   space.measure(state);
 }
 BENCHMARK(shapes)->ArgName("shapes")->Arg(10'000)->Unit(benchmark::kMillisecond);
+
+void wideLines(benchmark::State& state) {
+  Space space;
+  constexpr int together = 100;
+  for (int i = 0; i < state.range(0) / together; ++i) {
+    std::vector<Vec3d> points;
+    for (int k = 0; k <= together; ++k)
+      points.push_back({k - 50.0, 0.05 * (i % 2000) - 50 + std::sin(k * 0.7 + i), 4 * std::cos(k * 0.3)});
+    space.element([&](RDElement* e) {
+      rd_setElemMatSymb(e, space.wide);
+      rd_addLineStrip(e, together + 1, &points[0].x);
+    });
+  }
+  space.measure(state);
+}
+BENCHMARK(wideLines)->ArgName("segments")->Arg(200'000)->Unit(benchmark::kMillisecond);
+
+// A drawing: shapes with outlines, and lines over them.
+void plan(benchmark::State& state) {
+  Space space;
+  const double p[][3] = {{-50, -50, -10}, {50, -50, -10}, {-50, 50, -10}, {-50, -50, 10}};
+  rd_defineFrustum(space.view, p[0], p[1], p[2], p[3], 1);
+  state.range(1) ? rd_viewSmooth(space.view, 0, 0) : rd_viewWireframe(space.view, 0, 0);
+  for (int i = 0; i < state.range(0); ++i) {
+    const double x = i % 100 - 50, y = i / 100 * 10000.0 / double(state.range(0)) - 50;
+    const double corners[] = {x, y, 0, x + 0.8, y, 0, x + 0.8, y + 0.8, 0, x, y + 0.8, 0}, *const line = corners + 3;
+    space.element([&](RDElement* e) { rd_addShape(e, 4, corners, 1); });
+    space.element([&](RDElement* e) {
+      rd_setElemMatSymb(e, state.range(2) ? space.soft : space.wide);
+      rd_addLineStrip(e, 3, line);
+    });
+  }
+  space.measure(state);
+}
+BENCHMARK(plan)
+    ->ArgNames({"shapes", "solid", "soft"})
+    ->ArgsProduct({{10'000}, {0, 1}, {0, 1}})
+    ->Unit(benchmark::kMillisecond);
 
 }  // namespace
