@@ -135,7 +135,12 @@ void LinePlanner::piece(const KelvorDrawState& s, const Piece& piece) {
   const kelvor::ClipRect& clip = s.clip;
   const bool isInside =
       right >= float(clip.left) && left < float(clip.right) && bottom >= float(clip.top) && top < float(clip.bottom);
-  if (!isInside) return;
+  // Most joints lie between the middles of pixels, which are whole numbers.
+  const auto hasMiddle = [](float from, float to) {
+    constexpr float rounding = 1.0f / 128;
+    return std::floor(to + rounding) >= from - rounding;
+  };
+  if (!isInside || !hasMiddle(left, right) || !hasMiddle(top, bottom)) return;
   for (size_t i = 0; i < 2; ++i) {
     const Vec3f& m = piece.middle[i];
     p.middle[3 * i] = m.x, p.middle[3 * i + 1] = m.y, p.middle[3 * i + 2] = depth_(m.z);

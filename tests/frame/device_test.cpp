@@ -120,6 +120,39 @@ TEST_P(Device, SavedPicturesKeepTheirDepth) {
   EXPECT_EQ(bound->paint().differences(on), 0u);
 }
 
+// With solids, glass, wide lines and characters across its border.
+TEST_P(Device, APartThatIsPaintedAgainLeavesTheRest) {
+  const double p0[] = {0, 0, -10}, p1[] = {96, 0, -10}, p2[] = {0, 64, -10}, p3[] = {0, 0, 10};
+  const RDMatSymb *const glass = rd_defineMatSymb(0x8000FF, 0x80FF8000, 1, 0), *const wide =
+                                                                                   rd_defineMatSymb(0x2000C0, 0, 5, 0);
+  const auto add = [&](double x) {
+    const double x0[] = {1, 0, 0}, y[] = {0, 1, 0}, foot[] = {x, 32, -5}, top[] = {x, 32, 5},
+                 line[] = {x - 30, 5, 6, x + 30, 60, -6};
+    const double pane[] = {x - 20, 20, 7, x + 20, 24, 7, x + 20, 50, 7, x - 20, 44, 7};
+    bound->element(wide, [&](RDElement* e) { rd_addLineStrip(e, 2, line), rd_addCone(e, x0, y, foot, top, 14, 6, 1); });
+    bound->element(glass, [&](RDElement* e) { rd_addShape(e, 4, pane, 1); });
+  };
+  for (const bool solid : {false, true}) {
+    rd_defineFrustum(bound->view, p0, p1, p2, p3, 0.6);
+    solid ? rd_viewSmooth(bound->view, 0, 0) : rd_viewWireframe(bound->view, 0, 0);
+    add(30);
+    rd_paintFrame(bound->view, 9, nullptr, nullptr);
+    const Picture before = bound->picture();
+    add(60);
+    const double origin[] = {41, 13}, size[] = {30, 29};
+    ASSERT_EQ(rd_paintFrame(bound->view, 9, origin, size), 0);
+    const Picture part = bound->picture();
+    rd_paintFrame(bound->view, 9, nullptr, nullptr);
+    const Picture whole = bound->picture();
+    EXPECT_GT(whole.differences(before), 500u);
+    for (int y = 0; y < 64; ++y)
+      for (int x = 0; x < 96; ++x) {
+        const bool inside = x >= 41 && x < 71 && y >= 13 && y < 42;
+        ASSERT_EQ(part.at(x, y), (inside ? whole : before).at(x, y)) << solid << ": " << x << " " << y;
+      }
+  }
+}
+
 // Strips that came into view fit to the parts that were moved, with their depths.
 TEST_P(Device, ScrolledPicturesEqualPaintedOnes) {
   const auto define = [&](double x, double y) {

@@ -14,6 +14,8 @@ constexpr float none = NAN, endless = INFINITY;
 struct Case {
   const char* name;
   void (*draw)(Sink& sink);
+  int width = 1;  // of lines
+  uint32_t style = 0;
   friend void PrintTo(const Case& c, std::ostream* out) { *out << c.name; }
 };
 
@@ -38,7 +40,23 @@ void draw(Sink& sink, const std::vector<Vec3f>& points, const std::vector<uint16
   sink.lines({LineFlag::Segments, {points.size(), points.data()}, normals, indices.size(), indices.data()});
 }
 
+// Strings in the colours of their points, also past the borders.
+void drawColoured(Sink& sink) {
+  std::vector<Vec3f> points, colours;
+  for (int i = 0; i < 40; ++i) {
+    const float a = 0.7f * float(i), part = float(i) / 40;
+    points.push_back({64 + 70 * part * std::cos(a), 48 + 60 * part * std::sin(a), -0.2f - 0.6f * part});
+    colours.push_back({part, 1 - part, 0.5f + 0.5f * std::sin(a)});
+  }
+  const uint16_t pairs[] = {0, 20, 9, 39, 35, 2};
+  sink.lines({0, {points.size(), points.data()}, colours.data()});
+  sink.lines({0, {points.size(), points.data()}, colours.data(), 6, pairs});
+}
+
 const Case cases[] = {
+    {"AColourForEachPoint", drawColoured},
+    {"AColourForEachPointOfWideLines", drawColoured, 5},
+    {"AColourForEachPointOfDashes", drawColoured, 5, 0xFFC0FFC0},
     {"IndicesPastThePoints",
      [](Sink& s) {
        std::vector<uint16_t> indices = inOrder(24);
@@ -111,15 +129,16 @@ TEST_P(Sinks, PaintWhatIsSound) {
   kelvor.state.wireframeDisplay = true;  // all keeps its order
   for (const int transforms : {0, 1}) {
     begin();
-    set([&](RDGlib& g) { g.setColor(blue); });
+    const auto& [name, drawCase, width, style] = std::get<0>(GetParam());
+    set([&](RDGlib& g) { g.setColor(blue), g.setLineWidth(width), g.setLineStyle(style); });
     const DrawOptions options{.transformPoints = transforms};
     software.bind(&kelvor.context, &options), hardware.bind(&kelvor.context, &options);
-    for (Sink* const sink : std::initializer_list<Sink*>{&software, &hardware}) std::get<0>(GetParam()).draw(*sink);
-    set([&](RDGlib& g) { g.setColor(red); });
+    for (Sink* const sink : std::initializer_list<Sink*>{&software, &hardware}) drawCase(*sink);
+    set([&](RDGlib& g) { g.setColor(red), g.setLineWidth(1), g.setLineStyle(0); });
     for (Sink* const sink : std::initializer_list<Sink*>{&software, &hardware}) draw(*sink, corners(3), inOrder(12));
     kelvor.kelvor->settle();
     const Picture expected = kelvor.picture(), painted = devicePicture();
-    EXPECT_EQ(expected.differences(painted, 2), 0u) << transforms;
+    EXPECT_LE(expected.differences(painted, 2), width > 1 ? 2u : 0u) << transforms;
     EXPECT_EQ(painted.at(8, 10) & 0xFFFFFF, 0xCC0000u);
     if (HasFailure()) return void((expected.writePng("sinks_kelvor.png"), painted.writePng("sinks_device.png")));
   }

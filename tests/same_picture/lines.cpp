@@ -78,6 +78,30 @@ void space(Stage& s) {
   s.show(v);
 }
 
+// Closed and past the eye, in viewlets that the border of the window cuts.
+template <int width>
+void cutViewlets(Stage& s) {
+  RDView* const v = flat(s, false);
+  const float paper[] = {1, 1, 0.8f};
+  const double eye[] = {90, -130, 120}, forward[] = {-90, 130, -108}, up[] = {0, 0, 1};
+  for (int i = 0; i < 4; ++i) {
+    RDView* const w = rd_createView();
+    const double at[] = {i % 2 * 640.0, i / 2 * 480.0, 0};
+    rd_attachViewlet(v, w, at, 600, 440, nullptr, paper);
+    rd_defineCamera(w, eye, forward, up, -52, 52, -38, 38, 60, 400, 195, i != 1);
+    i % 3 ? rd_viewSmooth(w, 0, 0) : rd_viewWireframe(w, 0, 0);
+    Random random{uint32_t(11 + i)};
+    for (int k = 0; k < 12; ++k) {
+      std::vector<double> ring;
+      for (int c = 0; c < 5; ++c) ring.insert(ring.end(), {random(-60, 60), random(-60, 60), random(-50, 60)});
+      if (k == 0) ring[0] = 100, ring[1] = -150, ring[2] = 140;
+      ring.insert(ring.end(), ring.begin(), ring.begin() + 3);
+      s.line(w, look(k, width, k % 2), ring);
+    }
+  }
+  s.show(v);
+}
+
 constexpr Tolerance thin{.levels = 2, .beside = false}, wide{.levels = 4, .beside = false, .others = 5e-4};
 
 }  // namespace
@@ -92,6 +116,9 @@ static const Scene wideSmoothFan{"wide smooth lines", wide, fan<3, false, true>}
 static const Scene wideStrings{"wide dashed strings", wide, strings<5, true, true>};
 static const Scene thinSpace{"thin lines in space", thin, space<1, true>};
 static const Scene wideSpace{"wide lines in space", wide, space<4, false>};
+
+static const Scene thinCut{"thin lines in cut viewlets", thin, cutViewlets<1>};
+static const Scene wideCut{"wide lines in cut viewlets", wide, cutViewlets<5>};
 
 // Later elements lie over earlier ones, whatever they are.
 static void paintPlan(Stage& s, RDView* v) {
