@@ -69,8 +69,9 @@ class RDGlib {
   // the lines that came so far, until it goes on with them.
   virtual std::unique_ptr<PausedLines> pauseLines() { return nullptr; }
   virtual void resumeLines(std::unique_ptr<PausedLines>) {}
-  // An area is painted in this frame, and more around it for the sake of its lines: that stays as it is.
+  // An area is painted in the next frames, and more around it for the sake of its lines: then that is put back.
   virtual void keepMargin(const Rect& /*area*/, const Rect& /*around*/) {}
+  virtual void putMarginBack() {}
   virtual void resetDrawCounters() {}
   virtual void flush() {}
   virtual int presentWithStats(int) { return 0; }

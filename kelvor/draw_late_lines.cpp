@@ -109,6 +109,12 @@ struct Search final : kelvor::Crew::Job {
   }
 };
 
+Corner cornerOf(const Vec3f& place, const Vec3f* colour) {
+  Corner c{place.x, place.y, place.z, {}, {}, {}};
+  if (colour) c.diffuse[0] = colour->x, c.diffuse[1] = colour->y, c.diffuse[2] = colour->z;
+  return c;
+}
+
 }  // namespace
 
 void RDKelvor::paintLateLines() {
@@ -193,15 +199,25 @@ void RDKelvor::paintLinesFrom(size_t first) {
     // What hides a line does not hide it from those that are seen.
     for (const bool seen : {false, true}) {
       uint32_t look = LateLines::noLook;
-      for (const LineParts& parts : search.found)
-        for (const LineParts::Part& part : parts.parts) {
-          const LateLines::Line& line = late_.lines[part.line];
+      for (const LineParts& found : search.found)
+        for (auto at = found.parts.begin(); at != found.parts.end();) {
+          const uint32_t number = at->line;
+          const auto next = std::find_if(at, found.parts.end(), [=](const auto& part) { return part.line != number; });
+          const std::span<const LineParts::Part> parts(std::exchange(at, next), next);
+          const LateLines::Line& line = late_.lines[number];
           const uint32_t asked = seen ? line.look : line.hidden;
           if (asked == LateLines::noLook) continue;
-          const bool shows = part.seen == seen && !(line.kind & LateLines::Unseen);
-          if (!shows && !late_.looks[asked].pattern) continue;
-          if (asked != look) useLook(late_.looks[look = asked]);
-          paintLatePart(line, part, shows);
+          const auto shows = [&](const auto& part) { return part.seen == seen && !(line.kind & LateLines::Unseen); };
+          const bool shown = std::any_of(parts.begin(), parts.end(), shows);
+          const kelvor::LineLook& wanted = late_.looks[asked];
+          if (!shown && (!wanted.pattern || wanted.state.useScaledPattern)) continue;
+          if (asked != look) useLook(wanted), look = asked;
+          if (linePatternMask_ || (isWide() && !parts[0].whole)) {
+            paintBySegments(line, shown ? parts : parts.first(0), seen);
+            continue;
+          }
+          for (const LineParts::Part& part : parts)
+            if (shows(part)) paintLatePart(line, part);
         }
     }
   });
@@ -217,8 +233,8 @@ void RDKelvor::useLook(const kelvor::LineLook& look) {
   prepareLines(0);
 }
 
-void RDKelvor::paintLatePart(const LateLines::Line& line, const LineParts::Part& part, bool shows) {
-  const bool strip = line.kind & LateLines::Strip, begins = part.from.segment == 0 && part.from.share == 0;
+void RDKelvor::paintLatePart(const LateLines::Line& line, const LineParts::Part& part) {
+  const bool strip = line.kind & LateLines::Strip;
   std::span<const Vec3f> at = late_.of(line);
   const Vec3f* colour = late_.coloursOf(line);
   if (!part.whole) {
@@ -227,36 +243,23 @@ void RDKelvor::paintLatePart(const LateLines::Line& line, const LineParts::Part&
         return of[s.segment] + (of[s.segment + 1] - of[s.segment]) * s.share;
       };
       to.assign(1, spot(part.from));
-      const uint32_t last = part.wraps() ? line.count - 1 : part.to.segment;
-      for (uint32_t i = part.from.segment + 1; i <= last; ++i) to.push_back(of[i]);
-      for (uint32_t i = 1; part.wraps() && i <= part.to.segment; ++i) to.push_back(of[i]);
+      for (uint32_t i = part.from.segment + 1; i <= part.to.segment; ++i) to.push_back(of[i]);
       to.push_back(spot(part.to));
     };
     cut(at.data(), stripPlaces_);
     if (colour) cut(colour, colourStore_), colour = colourStore_.data();
     at = stripPlaces_;
   }
-  if (begins && !(line.kind & LateLines::GoesOn)) pattern_.restart(), wideLine_.restartPattern();
-  if (begins && line.kind & LateLines::InSegment) pattern_.stepBack();
-  const auto corner = [&](size_t i) {
-    Corner c{at[i].x, at[i].y, at[i].z, {}, {}, {}};
-    if (colour)
-      for (int k = 0; k < 3; ++k) c.diffuse[k] = colour[i][size_t(k)];
-    return c;
-  };
+  const auto corner = [&](size_t i) { return cornerOf(at[i], colour ? colour + i : nullptr); };
   colours_ = colour;
   if (!isWide()) {
-    if (!linePatternMask_ && !colour) return bands_.lines(lineDraw_, at, strip);
-    for (size_t i = 0; i + 1 < at.size(); ++i) paintDashes(corner(i), corner(i + 1), strip, shows);
+    if (!colour) return bands_.lines(lineDraw_, at, strip);
+    for (size_t i = 0; i + 1 < at.size(); ++i) bands_.segment(lineDraw_, corner(i), corner(i + 1), strip, pattern_);
     return;
   }
-  const bool closed = part.whole && line.kind & LateLines::Closed;
+  const bool closed = line.kind & LateLines::Closed;
   wideLine_.reset(strip);
-  if (!shows) {
-    for (size_t i = 0; i + 1 < at.size(); ++i) wideLine_.pass(at[i], at[i + 1]);
-    return;
-  }
-  if (strip && at.size() > 2 && !linePatternMask_ && wideLine_.addStrip(at, closed)) return;
+  if (strip && at.size() > 2 && wideLine_.addStrip(at, closed)) return;
   if (closed) wideLine_.resetClosed(corner(at.size() - 2), corner(at.size() - 1), corner(1));
   for (size_t i = 0; i + 1 < at.size(); ++i) {
     const bool joins = strip && (i + 2 < at.size() || closed);
@@ -265,11 +268,45 @@ void RDKelvor::paintLatePart(const LateLines::Line& line, const LineParts::Part&
   }
 }
 
-// A segment of a thin line with a pattern or colours; the pattern runs on over what does not show.
-void RDKelvor::paintDashes(Corner from, Corner to, bool strip, bool shows) {
-  kelvor::LinePattern after = pattern_;
+// Dashes and joints are those of the whole line, whatever is seen of it: so they are alike in any part of a picture.
+void RDKelvor::paintBySegments(const LateLines::Line& line, std::span<const LineParts::Part> parts, bool seen) {
+  const bool strip = line.kind & LateLines::Strip, closed = line.kind & LateLines::Closed;
+  const std::span<const Vec3f> at = late_.of(line);
+  const Vec3f* const colour = late_.coloursOf(line);
+  const auto corner = [&](size_t i) { return cornerOf(at[i], colour ? colour + i : nullptr); };
+  colours_ = colour;
+  if (!(line.kind & LateLines::GoesOn)) pattern_.restart(), wideLine_.restartPattern();
+  if (line.kind & LateLines::InSegment) pattern_.stepBack();
+  wideLine_.reset(strip);
+  if (closed && isWide()) wideLine_.resetClosed(corner(at.size() - 2), corner(at.size() - 1), corner(1));
+
+  const bool meets = !closed || (!parts.empty() && parts.front().seen == seen && parts.back().seen == seen);
   const bool anchored = draw_.state.useScaledPattern;
-  if (linePatternMask_ && !anchored) after.pass({from.x, from.y}, {to.x, to.y}, draw_.state.subpixelScale);
-  if (shows) bands_.segment(lineDraw_, from, to, strip, pattern_);
-  pattern_ = after;
+  const size_t segments = at.size() - 1;
+  for (size_t i = 0; i < segments; ++i) {
+    segmentParts_.clear();
+    for (; !parts.empty() && parts[0].from.segment <= i; parts = parts.subspan(1)) {
+      const LineParts::Part& p = parts[0];
+      const bool begins = p.from.segment == i, ends = p.to.segment == i;
+      const float from = begins ? p.from.share : 0, to = ends ? p.to.share : 1;
+      const bool first = i == 0 && from == 0, last = i + 1 == segments && to == 1;
+      if (p.seen == seen) segmentParts_.push_back({from, to, !begins || (first && meets), !ends || (last && meets)});
+      if (!ends) break;
+    }
+    const Corner a = corner(i), b = corner(i + 1);
+    if (isWide()) {
+      const bool joins = strip && (i + 1 < segments || closed);
+      const Corner next = corner(!joins ? i + 1 : i + 1 < segments ? i + 2 : 1);
+      wideLine_.addSegment(a, b, joins ? &next : nullptr, segmentParts_);
+      continue;
+    }
+    const Vec2f from{a.x, a.y}, to{b.x, b.y};
+    for (const kelvor::SegmentPart& part : segmentParts_) {
+      const Corner begin = between(a, b, part.from);
+      kelvor::LinePattern pattern = pattern_;
+      if (part.from > 0 && !anchored) pattern.passTo({begin.x, begin.y}, from, to);
+      bands_.segment(lineDraw_, begin, between(a, b, part.to), strip, pattern);
+    }
+    if (!anchored) pattern_.pass(from, to, draw_.state.subpixelScale);
+  }
 }

@@ -19,18 +19,6 @@ using kelvor::ClipCode::NotFinite;
 using kelvor::ClipCode::Sides;
 namespace Ask = kelvor::Ask;
 
-namespace {
-
-// The end of a segment moves along it: `share` of it stays.
-Corner cutEnd(const Corner& end, const Corner& other, float share) {
-  const auto mix = [share](float a, float b) { return float(double(a) * share + double(b) * (1 - double(share))); };
-  Corner c{mix(end.x, other.x), mix(end.y, other.y), mix(end.z, other.z), {}, {}, {}};
-  for (int i = 0; i < 3; ++i) c.diffuse[i] = mix(end.diffuse[i], other.diffuse[i]);
-  return c;
-}
-
-}  // namespace
-
 void RDKelvor::planLines(kelvor::LineReceiver& receiver, int width, int height) {
   static float depth = 0;  // nobody reads them
   static uint32_t word = 0;
@@ -111,8 +99,8 @@ void RDKelvor::drawSegment(size_t a, size_t b, bool strip) {
       const SegmentCut cut = cutSegment(sidesA, da, sidesB, db);
       if (!cut) return;
       const Corner start = from;
-      if (sidesA) from = cutEnd(from, to, cut.a);
-      if (sidesB) to = cutEnd(to, start, cut.b);
+      if (sidesA) from = between(to, from, cut.a);
+      if (sidesB) to = between(start, to, cut.b);
     }
     if (undivided) divide(from), divide(to);
   }
@@ -173,8 +161,8 @@ RDKelvor::WideSegment RDKelvor::wideSegment(size_t a, size_t b) const {
   if (codeA & codeB & (Near | Far) || (codeA | codeB) & NotFinite) return {};
   if (!projection_.perspective) return s;
   const float inFrontA = s.from.z - draw_.state.depthScale, inFrontB = s.to.z - draw_.state.depthScale;
-  if (codeA & Near) s.from = cutEnd(s.from, s.to, inFrontB / (inFrontB - inFrontA)), s.from.z = draw_.state.depthScale;
-  if (codeB & Near) s.to = cutEnd(s.to, s.from, inFrontA / (inFrontA - inFrontB)), s.to.z = draw_.state.depthScale;
+  if (codeA & Near) s.from = between(s.to, s.from, inFrontB / (inFrontB - inFrontA)), s.from.z = draw_.state.depthScale;
+  if (codeB & Near) s.to = between(s.from, s.to, inFrontA / (inFrontA - inFrontB)), s.to.z = draw_.state.depthScale;
   s.whole = !((codeA | codeB) & Near), s.endIsCut = codeB & Near;
   divide(s.from), divide(s.to);
   return s;

@@ -123,7 +123,6 @@ void LineParts::find(const LateLines& all, uint32_t number) {
     const float place = float(run.first + run.way * int(i - run.begin)) + by * float(run.way);
     return {run.segment, to == from ? 0 : std::clamp((place - from) / (to - from), 0.0f, 1.0f)};
   };
-  const size_t before = parts.size();
   for (size_t i = 0; i < n;) {
     size_t next = i;
     while (next < n && seen_[next] == seen_[i]) ++next;
@@ -132,9 +131,6 @@ void LineParts::find(const LateLines& all, uint32_t number) {
     parts.push_back({number, from, to, seen_[i] != 0, false});
     i = next;
   }
-  // A closed line goes on over its start.
-  const bool goesOn = line.kind & LateLines::Closed && !look.pattern && !far_ && parts.size() > before + 1;
-  if (goesOn && parts[before].seen && parts.back().seen) parts[before].from = parts.back().from, parts.pop_back();
 }
 
 }  // namespace kelvor

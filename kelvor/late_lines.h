@@ -63,9 +63,6 @@ class LineParts {
     float share;
   };
   struct Part {
-    // Of a closed line the end may lie before the start.
-    bool wraps() const { return from.segment > to.segment || (from.segment == to.segment && from.share > to.share); }
-
     uint32_t line;
     Spot from, to;
     bool seen, whole;

@@ -130,7 +130,8 @@ class RDKelvor : public PassState {
   void beginScene() override { resumeLines(std::move(paused_)); }
   std::unique_ptr<PausedLines> pauseLines() override;
   void resumeLines(std::unique_ptr<PausedLines> paused) override;
-  void keepMargin(const Rect& area, const Rect& within) override;
+  void keepMargin(const Rect& area, const Rect& around) override;
+  void putMarginBack() override;
   void clear(const Rect& area, uint32_t planes, const float* rgba) override;
   void recolourGround(const Rect& area, const float* from, const float* to) override;
   void clearDrawnDepth(const Rect& area, uint32_t bits) override;
@@ -228,10 +229,9 @@ class RDKelvor : public PassState {
   void keepLines(uint32_t flags, size_t indexCount, const uint16_t* indices);
   void paintLateLines();
   void paintLinesFrom(size_t first);
-  void putMarginBack();
   void useLook(const kelvor::LineLook& look);
-  void paintLatePart(const kelvor::LateLines::Line& line, const kelvor::LineParts::Part& part, bool shows);
-  void paintDashes(kelvor::Corner from, kelvor::Corner to, bool strip, bool shows);
+  void paintLatePart(const kelvor::LateLines::Line& line, const kelvor::LineParts::Part& part);
+  void paintBySegments(const kelvor::LateLines::Line& line, std::span<const kelvor::LineParts::Part> parts, bool seen);
   // draw_glyphs.cpp
   bool placeGlyphs(const GlyphRun& run, kelvor::ClipRect& area);
 
@@ -280,7 +280,7 @@ class RDKelvor : public PassState {
   kelvor::Bands::Kept faceDraw_, lineDraw_, pointDraw_, glyphDraw_;
   uint32_t lineLook_ = ~0u;  // what lineDraw_ was made of, beside the state
   kelvor::WideLineBuilder wideLine_{bands_};
-  bool plans_ = false;  // lines, for another back end
+  bool plans_ = false;              // lines, for another back end
   std::vector<size_t> wideStrip_;   // vertices
   std::vector<Vec3f> stripPlaces_;  // theirs on the raster
   WideSegment closing_;             // the first segment of a closed outline, kept for its last piece
@@ -292,6 +292,7 @@ class RDKelvor : public PassState {
   std::unique_ptr<PausedLines> pausedBefore_, paused_;
   kelvor::KeptMargin margin_;
   std::array<kelvor::LineParts, 32> lateParts_;
+  std::vector<kelvor::SegmentPart> segmentParts_;  // that show
   kelvor::GlyphPlaces glyphPlaces_;
   struct SeenGlyph {
     kelvor::PlacedGlyph at;

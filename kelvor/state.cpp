@@ -100,7 +100,6 @@ void RDKelvor::beginFrame(RDDrawContext* context) {
 
 void RDKelvor::endFrame() {
   paintLateLines();
-  putMarginBack();
   context_ = nullptr, set_ = {};
 }
 

@@ -70,7 +70,8 @@ bool WideLineBuilder::addStrip(std::span<const Vec3f> places, bool closed) {
   return !shaped_ && !soft_->state.useScaledPattern && bands_.strip(soft_, places, closed);
 }
 
-void WideLineBuilder::addSegment(const Corner& from, const Corner& to, const Corner* next) {
+void WideLineBuilder::addSegment(const Corner& from, const Corner& to, const Corner* next,
+                                 std::span<const SegmentPart> parts) {
   const Vec3f a = placeOf(from), b = placeOf(to), after = next ? placeOf(*next) : b;
   const bool level = !strip_ && WidePieces::isLevel(a, b);
   Bands::Kept& draw = level ? hard() : soft_;
@@ -78,8 +79,21 @@ void WideLineBuilder::addSegment(const Corner& from, const Corner& to, const Cor
   pieces_.add(a, b, next ? &after : nullptr, draw->state.lineWidth * 0.5f, pieces);
   const bool own = coloured_;
   if (bands_.hand(draw, pieces, a, b, after, own ? from.diffuse : nullptr, own ? to.diffuse : nullptr)) return;
-  paint(draw, pieces.quad, from, to);
-  if (!pieces.joins) return;
+  for (const SegmentPart& part : parts) {
+    if (part.joinsStart && part.joinsEnd) {
+      paint(draw, pieces.quad, from, to);
+      continue;
+    }
+    const Vec2f shares = WidePieces::sharesOf(part, pieces, a, b);
+    const auto corner = [&](size_t start, size_t end, float share) {
+      const PieceCorner &p = pieces.quad[start], &q = pieces.quad[end];
+      return PieceCorner{p.place + (q.place - p.place) * share, p.u + (q.u - p.u) * share, p.v};
+    };
+    const PieceCorner cut[] = {corner(0, 3, shares.x), corner(1, 2, shares.x), corner(1, 2, shares.y),
+                               corner(0, 3, shares.y)};
+    paint(draw, cut, between(from, to, shares.x), between(from, to, shares.y));
+  }
+  if (!pieces.joins || parts.empty() || !parts.back().joinsEnd) return;
   for (const auto& triangle : pieces.joint) paint(draw, triangle, to, to);
 }
 

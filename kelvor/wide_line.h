@@ -25,14 +25,14 @@ class WideLineBuilder {
   void resetClosed(const Corner& a, const Corner& b, const Corner& next);
   void restartPattern(float distance = 0) { pieces_.restartPattern(distance); }
   float patternPlace() const { return pieces_.patternPlace(); }
-  // Lets the pattern run on over a segment.
-  void pass(const Vec3f& a, const Vec3f& b) { pieces_.pass(a, b); }
-  // Draws the segment from a to b; a strip goes on to `next`, unless that is null. Corners lie on the raster.
-  void addSegment(const Corner& a, const Corner& b, const Corner* next);
+  // Draws the segment from a to b, or parts of it; a strip goes on to `next`, unless that is null. Corners lie on the
+  // raster.
+  void addSegment(const Corner& a, const Corner& b, const Corner* next, std::span<const SegmentPart> parts = whole);
   // Draws a whole strip, whose last point repeats the first when it is closed; false when it must come by segments.
   bool addStrip(std::span<const Vec3f> places, bool closed);
 
  private:
+  static constexpr SegmentPart whole[] = {{}};
   Bands::Kept& hard();
   void paint(Bands::Kept& draw, std::span<const PieceCorner> corners, const Corner& from, const Corner& to);
 

@@ -34,7 +34,15 @@ Crossing intersectEdges(const Vec3f& a, const Vec3f& b, const Vec3f& c, const Ve
 
 bool WidePieces::isLevel(const Vec3f& a, const Vec3f& b) { return !isShort(a, b) && (a.x == b.x || a.y == b.y); }
 
-void WidePieces::pass(const Vec3f& a, const Vec3f& b) { distance_ += distance(a, b) * periodsPerPixel; }
+Vec2f WidePieces::sharesOf(const SegmentPart& part, const Pieces& pieces, const Vec3f& a, const Vec3f& b) {
+  if (isShort(a, b)) return {0, 1};
+  const Vec2f along = unit(b.x - a.x, b.y - a.y);
+  const auto ahead = [&](const Vec3f& p) { return (p.x - a.x) * along.x + (p.y - a.y) * along.y; };
+  const float start = ahead(pieces.quad[0].place), run = ahead(pieces.quad[3].place) - start, length = distance(a, b);
+  if (!(run > 0)) return {0, 1};
+  return {part.joinsStart ? 0 : (part.from * length - start) / run,
+          part.joinsEnd ? 1 : (part.to * length - start) / run};
+}
 
 void WidePieces::resetClosed(Vec3f a, Vec3f b, const Vec3f& next) {
   reset(true);

@@ -8,6 +8,13 @@
 
 namespace kelvor {
 
+// What is painted of a segment: from one share of the way to another. Where it goes on in the segment beside, it keeps
+// the joint with that.
+struct SegmentPart {
+  float from = 0, to = 1;
+  bool joinsStart = true, joinsEnd = true;
+};
+
 class WidePieces {
  public:
   struct Pieces {
@@ -20,14 +27,14 @@ class WidePieces {
   void setStyle(float half, float period) { half_ = half, period_ = period; }
   void restartPattern(float distance = 0) { distance_ = distance; }
   float patternPlace() const { return distance_; }  // in periods
-  // Lets the pattern run on over a segment.
-  void pass(const Vec3f& a, const Vec3f& b);
   // Begins a strip, whose segments are joined, or separate segments.
   void reset(bool strip) { strip_ = strip, carried_ = false; }
   // Begins a closed strip at its joint: the last segment leads from a to b, the first one from b to next.
   void resetClosed(Vec3f a, Vec3f b, const Vec3f& next);
   // The segment from a to b, with half a width of its own; a strip goes on to `next`, unless that is null.
   void add(Vec3f a, Vec3f b, const Vec3f* next, float half, Pieces& out);
+  // How far the quad of the segment from a to b belongs to a part, in shares of its sides.
+  static Vec2f sharesOf(const SegmentPart& part, const Pieces& pieces, const Vec3f& a, const Vec3f& b);
   // Whether a segment lies along a row or a column.
   static bool isLevel(const Vec3f& a, const Vec3f& b);
 

@@ -93,11 +93,6 @@ void startFrame(RDView& view, RDWindowContext& window, uint32_t flags, const Rec
 
   {
     const Restore clip(window.clipRect, ownArea(view, window));
-    const RDView& owner = view.windowContext ? view : *view.parent;
-    const Rect& part = owner.renderState.part;
-    // One that goes on after a stop has its margin with its lines.
-    const bool begins = view.paintMode & paint::Part && !walkOf(view).lines;
-    if (begins && context.glib && !isEmpty(part) && !contains(part, area)) context.glib->keepMargin(part, area);
     paintBackground(view, area.x, area.y, area.w, area.h);
   }
   state.recordDefinition(form == FrameForm::Plot ? 0 : flags);

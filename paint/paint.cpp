@@ -206,6 +206,10 @@ int32_t paintView(RDView& view, const PaintJob& job) {
     const bool goesOn = (view.paintMode & (paint::Restart | paint::Part)) != paint::Restart;
     if (!goesOn && !tone.current) tone.scale = 0;
     const Restore exposure(tone.kept, goesOn && tone.scale > 0);
+    constexpr uint32_t newPart = paint::Part | paint::Restart;
+    const Rect& part = view.renderState.part;
+    RDGlib* const glib = (view.paintMode & newPart) == newPart && !isEmpty(part) ? view.drawContext.glib : nullptr;
+    if (glib && !contains(part, window.paintRect)) glib->keepMargin(part, window.paintRect);
     beginFrame(view, window, dynamic ? picture::Frame : picture::Full, window.paintRect);
     status = paintElements(view, window, job.progress);
   } else {
@@ -292,6 +296,7 @@ int32_t closePaint(RDView& view, int32_t status) {
   RDWindowContext& window = *view.windowContext;
   RDView* const last = view.currentViewlet ? view.currentViewlet : &view;
   const int32_t ended = endFrame(*last);
+  if (view.drawContext.glib) view.drawContext.glib->putMarginBack();
   if (last != &view) {
     endOverlay(*last);
     last->paintMode = 0;

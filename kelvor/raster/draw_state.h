@@ -33,6 +33,13 @@ struct Corner {
   float texture[3];  // u, v, 1 or s, t, q; of a wide line the pattern position
   float diffuse[3], specular[3];
 };
+// The end of a line that is cut off there.
+inline Corner between(const Corner& from, const Corner& to, float share) {
+  const auto mix = [share](float a, float b) { return float(double(b) * share + double(a) * (1 - double(share))); };
+  Corner c{mix(from.x, to.x), mix(from.y, to.y), mix(from.z, to.z), {}, {}, {}};
+  for (int i = 0; i < 3; ++i) c.diffuse[i] = mix(from.diffuse[i], to.diffuse[i]);
+  return c;
+}
 
 // The rule behind a ramp: the root of the place from the start, or mirrored from the end; else the table alone knows.
 enum class Rise : uint8_t { Table, Early, Late };

@@ -51,15 +51,20 @@ void LinePattern::skip(int64_t pixels) {
 void LinePattern::pass(Vec2f a, Vec2f b, int subpixels) {
   const float ax = std::abs(b.x - a.x), ay = std::abs(b.y - a.y), length = subpixels * std::max(ax, ay);
   if (!(length >= 1 && length < 0x1p29f) || std::isnan(ay)) return;
+  passTo(b, a, b), skip(1), restoreMaskRescaled();
+}
+
+void LinePattern::passTo(Vec2f place, Vec2f a, Vec2f b) {
+  const float ax = std::abs(b.x - a.x), ay = std::abs(b.y - a.y);
   const bool flat = ay - ax <= 0x1p-23f;
   const auto cell = [](float v) { return std::floor(double(v) + 0.5); };
-  const double pixels = flat ? cell(b.x) - cell(a.x) : cell(b.y) - cell(a.y);
+  const double pixels = flat ? cell(place.x) - cell(a.x) : cell(place.y) - cell(a.y);
   foreshorten(flat, ax, ay);
-  skip(int64_t(std::abs(pixels)) + 1), restoreMaskRescaled();
+  skip(int64_t(std::min(std::abs(pixels), 0x1p40)));
 }
 
 void LinePattern::foreshorten(bool xMajor, float a, float b) {
-  if (standard_ < 0 || (xMajor && !(a > 0x1p-23f))) return;
+  if (savedMask_ || standard_ < 0 || (xMajor && !(a > 0x1p-23f))) return;
   const float slope = xMajor ? b / a : a / b;
   constexpr float limits[] = {0.2603416442871094f, 0.46957308053970337f, 0.6391600370407104f, 0.8022814393043518f,
                               0.9711163640022278f};

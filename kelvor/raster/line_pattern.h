@@ -24,6 +24,8 @@ class LinePattern {
   void skip(int64_t pixels);
   // Leaves out the pixels of a line from a to b; none when it is shorter than a subpixel.
   void pass(Vec2f a, Vec2f b, int subpixels);
+  // Goes on to a place of a line from a to b that is drawn only from there on.
+  void passTo(Vec2f place, Vec2f a, Vec2f b);
   // Whether the pixel that is due is drawn.
   bool nextPixel() {
     const bool on = mask_ >> (length_ - bit_) & 1;
@@ -31,7 +33,8 @@ class LinePattern {
     bit_ = bit_ < length_ ? bit_ + 1 : 1, repeat_ = 1;
     return on;
   }
-  // Shortens a standard pattern for a slanted line with these differences, so that its dashes keep their length.
+  // Shortens a standard pattern for a slanted line with these differences, so that its dashes keep their length; not
+  // twice.
   void foreshorten(bool xMajor, float a, float b);
   void restoreMaskRescaled();
 

@@ -122,7 +122,8 @@ class Host {
   const RDMatSymb* colours() {
     static constexpr uint32_t some[] = {red, green, blue, 0x20C0F0, 0xC020C0, 0x808080, 0};
     const uint32_t glass = pick(4) ? 0 : 0x80000000, line = pick(12) ? 0 : 0x60000000;
-    return rd_defineMatSymb(some[pick(7)] | line, some[pick(7)] | glass, 1 + pick(2) * pick(4), 0);
+    return rd_defineMatSymb(some[pick(7)] | line, some[pick(7)] | glass, 1 + pick(2) * pick(4),
+                            pick(4) ? 0 : 0xF0F0F0F0);
   }
   std::vector<Scene*> windows() { return clone_ ? std::vector{&scene_, clone_.get()} : std::vector{&scene_}; }
   static void paint(Scene& window, int restart) {
@@ -182,7 +183,7 @@ class Host {
 
 TEST(Progress, EndsWithThePictureThatIsPaintedAtOnce) {
   for (const Kind& kind : kinds)
-    for (uint32_t seed = 0; seed < 30 && !testing::Test::HasFailure(); ++seed) {
+    for (uint32_t seed = 0; seed < 60 && !testing::Test::HasFailure(); ++seed) {
       SCOPED_TRACE(testing::Message() << kind.name << ", seed " << seed);
       Host host(kind, seed);
       for (uint32_t n = 3 + seed % 10; n > 0; --n) host.act();
