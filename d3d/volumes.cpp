@@ -31,7 +31,7 @@ bool Volumes::count(const DeviceFrame& frame, const gpu::Slice& view, const gpu:
   gpu::Draw draw;
   draw.constants[0] = view, draw.viewport = viewport, draw.scissor = scissor;
   draw.targets.depth = counts, draw.blend = gpu::Blend::NoColour;
-  draw.depth.test = draw.depth.stencil = true, draw.depth.compare = gpu::Compare::Greater;
+  draw.depth.test = draw.depth.stencil = draw.depth.yields = true, draw.depth.compare = gpu::Compare::Greater;
   draw.depth.front.pass = gpu::StencilOp::Increment, draw.depth.back.pass = gpu::StencilOp::Decrement;
   // Where some are missing the others tell nothing.
   copied_ = drawPlaces(device_, draw, corners_, Depth::LittleBehind);

@@ -108,6 +108,8 @@ struct Face {
 };
 struct DepthStencil {
   bool test = false, write = false, stencil = false;
+  // The raster moves corners a little: steep faces go back by what may bring them before others that they touch.
+  bool yields = false;
   Compare compare = Compare::GreaterEqual;
   Face front{}, back{};  // the front is clockwise on the screen
   uint8_t readMask = 0xFF, writeMask = 0xFF, reference = 0;

@@ -343,6 +343,8 @@ void Recording::setDepth(const DepthStencil& d) {
   core_.vk.CmdSetDepthTestEnable(commands_, d.test || d.write);
   core_.vk.CmdSetDepthWriteEnable(commands_, d.write);
   core_.vk.CmdSetDepthCompareOp(commands_, d.test ? VkCompareOp(d.compare) : VK_COMPARE_OP_ALWAYS);
+  core_.vk.CmdSetDepthBiasEnable(commands_, d.yields);
+  core_.vk.CmdSetDepthBias(commands_, 0, 0, -1 / float(1u << core_.limits.subPixelPrecisionBits));
   core_.vk.CmdSetStencilTestEnable(commands_, d.stencil);
   for (const auto& [side, face] :
        {std::pair(VK_STENCIL_FACE_FRONT_BIT, &d.front), std::pair(VK_STENCIL_FACE_BACK_BIT, &d.back)})

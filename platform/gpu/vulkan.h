@@ -34,7 +34,7 @@ namespace gpu {
   X(CmdBindPipeline) X(CmdBindVertexBuffers2) X(CmdBindIndexBuffer) X(CmdPushDescriptorSetKHR)                       \
   X(CmdSetViewport) X(CmdSetScissor) X(CmdSetDepthTestEnable) X(CmdSetDepthWriteEnable) X(CmdSetDepthCompareOp)      \
   X(CmdSetStencilTestEnable) X(CmdSetStencilOp) X(CmdSetStencilCompareMask) X(CmdSetStencilWriteMask)                \
-  X(CmdSetStencilReference) X(CmdDraw) X(CmdDrawIndexed)                                                             \
+  X(CmdSetStencilReference) X(CmdSetDepthBiasEnable) X(CmdSetDepthBias) X(CmdDraw) X(CmdDrawIndexed)                 \
   X(CmdBeginQuery) X(CmdEndQuery) X(CmdResetQueryPool) X(CmdWriteTimestamp2)
 // clang-format on
 #define GPU_DECLARE(name) PFN_vk##name name = nullptr;
