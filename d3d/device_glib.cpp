@@ -8,6 +8,8 @@
 #include "draw/draw_context.h"
 #include "kelvor/rdkelvor.h"
 #include "resources/texture.h"
+#include "system/log.h"
+#include "system/settings.h"
 
 using d3d::FaceStyle;
 using d3d::Look;
@@ -29,6 +31,17 @@ uint32_t packOpaque(const float* rgb, float alpha) {
 }
 
 }  // namespace
+
+bool d3d::makeShaders(gpu::Device& device, std::initializer_list<gpu::Shader> shaders, const char* backEnd) {
+  bool all = true;
+  for (const gpu::Shader& shader : shaders) {
+    if (device.prepare(shader)) continue;
+    all = false;
+    if (settings().glstats) rd_log("\n  Create of Shader %s Failed\n", shader.name);
+  }
+  if (!all && settings().glstats) rd_log("\nCreate of %s Glib Failed\n\n\n", backEnd);
+  return all;
+}
 
 DeviceGlib::~DeviceGlib() {
   if (drawing_ == this) drawing_ = nullptr;

@@ -15,6 +15,11 @@
 #include "d3d/volumes.h"
 #include "draw/rdglib_d3d.h"
 
+namespace d3d {
+// Makes all shaders that a back end cannot do without. False when one fails.
+bool makeShaders(gpu::Device& device, std::initializer_list<gpu::Shader> shaders, const char* backEnd);
+}  // namespace d3d
+
 class DeviceGlib : public RDGlibD3D, protected Waiting {
  public:
   gpu::Device& device() override { return device_; }

@@ -2,6 +2,9 @@
 
 #include <algorithm>
 
+#include "system/log.h"
+#include "system/settings.h"
+
 using gpu::Format;
 
 gpu::TextureRef makeEmpty(gpu::Device& device, const gpu::TextureInfo& info) {
@@ -19,12 +22,21 @@ gpu::TextureRef makeEmpty(gpu::Device& device, const gpu::TextureInfo& info) {
 
 bool DeviceScratch::grow(gpu::Device& device, std::initializer_list<Use> uses, int32_t width, int32_t height,
                          int32_t slices) {
-  constexpr Format formats[Uses] = {Format::RG32U,        Format::RG32F,        Format::RGBA8,
-                                    Format::BGRA8,        Format::RGBA8,        Format::R8,
-                                    Format::DepthStencil, Format::DepthStencil, Format::BGRA8};
+  constexpr struct {
+    Format format;
+    const char* name;
+  } kinds[Uses] = {{Format::RG32U, "TypeTex"},
+                   {Format::RG32F, "Norms"},
+                   {Format::RGBA8, "CpvTexCol"},
+                   {Format::BGRA8, "ReflColTex"},
+                   {Format::RGBA8, "ShadowsTex"},
+                   {Format::R8, "Shadow"},
+                   {Format::DepthStencil, "ShadowVolumes"},
+                   {Format::DepthStencil, "OpaqueZ"},
+                   {Format::BGRA8, "OutCol2"}};
   std::array<gpu::TextureRef, Uses> larger = textures_;
   for (const Use use : uses) {
-    gpu::TextureInfo info{.format = formats[use], .width = width, .height = height, .target = true};
+    gpu::TextureInfo info{.format = kinds[use].format, .width = width, .height = height, .target = true};
     if (use == Shadows) info.slices = slices;
     if (const gpu::TextureRef& old = larger[use]) {
       const gpu::TextureInfo& has = gpu::infoOf(*old);
@@ -33,7 +45,10 @@ bool DeviceScratch::grow(gpu::Device& device, std::initializer_list<Use> uses, i
       info.slices = std::max(info.slices, has.slices);
     }
     larger[use] = makeEmpty(device, info);
-    if (!larger[use]) return false;
+    if (larger[use]) continue;
+    if (settings().glstats)
+      rd_log("\n  Create of %s Texture Failed at width %d height %d\n", kinds[use].name, info.width, info.height);
+    return false;
   }
   textures_ = std::move(larger);
   return true;

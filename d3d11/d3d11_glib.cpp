@@ -41,9 +41,11 @@ void D3D11Glib::prepare() {
 }
 
 std::unique_ptr<D3D11Glib> createD3D11Glib(gpu::Device& device) {
-  for (const gpu::Shader* shader :
-       {&shaders::surfaceVertex, &shaders::surface[0], &d3d::screen::vertex, &d3d::screen::pixel, &shaders::merge[0]})
-    if (!device.prepare(*shader)) return nullptr;
+  if (!d3d::makeShaders(
+          device,
+          {shaders::surfaceVertex, shaders::surface[0], d3d::screen::vertex, d3d::screen::pixel, shaders::merge[0]},
+          "D3D11"))
+    return nullptr;
   auto glib = std::make_unique<D3D11Glib>(device);
   glib->init();
   return glib;

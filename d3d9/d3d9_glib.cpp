@@ -45,9 +45,9 @@ void D3D9Glib::prepare() {
 }
 
 std::unique_ptr<D3D9Glib> createD3D9Glib(gpu::Device& device) {
-  for (const gpu::Shader& shader :
-       {litShader(0), surfaceShader(0), shadowShader, d3d::screen::vertex, d3d::screen::pixel})
-    if (!device.prepare(shader)) return nullptr;
+  if (!d3d::makeShaders(device, {litShader(0), surfaceShader(0), shadowShader, d3d::screen::vertex, d3d::screen::pixel},
+                        "D3D9"))
+    return nullptr;
   auto glib = std::make_unique<D3D9Glib>(device);
   glib->init();
   return glib;

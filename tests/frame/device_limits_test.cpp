@@ -65,6 +65,8 @@ class DeviceLimits : public DeviceWindow, public testing::WithParamInterface<int
   const int kind = GetParam();
 };
 
+class DeviceShader : public testing::TestWithParam<std::tuple<int, bool>> {};
+
 TEST_P(DeviceLimits, ACallThatFailsCostsOneDraw) {
   for (const bool shadows : {false, true}) {
     if (shadows) shade(*bound);
@@ -172,6 +174,24 @@ TEST_P(DeviceLimits, TexturesThatCannotGrowLeaveOtherWindowsAsTheyAre) {
   EXPECT_GT(calls, 3);
 }
 
+// The log tells it only when it is asked for.
+TEST_P(DeviceShader, WithoutOneKelvorPaints) {
+  if (gpu::adapters(true).empty()) GTEST_SKIP() << "no driver is installed";
+  const auto [kind, tells] = GetParam();
+  setenv("RD_SWDEVICE", "1", 1), setenv("RD_D3DVERSION", std::to_string(kind).c_str(), 1);
+  if (tells) setenv("RD_GLSTATS", "1", 1);
+  gpu::onCreate([](gpu::Device& made) { made.fail(gpu::Call::Shader, 0, "screen.frag"); });
+  testing::internal::CaptureStderr();
+  BoundView bound(32, 32, 0, 0, 1);
+  EXPECT_EQ(bound.paint().count(0x0000FF), 32u * 32);
+  EXPECT_EQ(rd_isContextAccelerated(bound.view), 0);
+  const std::string text = testing::internal::GetCapturedStderr();
+  EXPECT_EQ(text.find("Create of Shader screen.frag Failed") != text.npos, tells) << text;
+  EXPECT_EQ(text.empty(), !tells) << text;
+  gpu::onCreate({});
+}
+
+INSTANTIATE_TEST_SUITE_P(Kinds, DeviceShader, testing::Combine(testing::Values(11, 9), testing::Bool()));
 INSTANTIATE_TEST_SUITE_P(Kinds, DeviceLimits, testing::Values(11, 9), testing::PrintToStringParamName());
 
 }  // namespace
