@@ -98,18 +98,23 @@ void Strokes::draw(gpu::Device& device, gpu::Draw draw, LineTest test, const Vie
   if (empty()) return;
   const size_t records = words_.size() * sizeof words_[0], order = order_.size() * sizeof order_[0];
   const gpu::TextureInfo& picture = gpu::infoOf(*draw.targets.depth);
-  draw.records = device.room(records + order);
+  const size_t together = std::max<size_t>(device.portion() / 2, 1);  // each takes two triangles
+  const bool split = order_.size() > together;
+  draw.records = device.room(records + order, split ? gpu::Until::FrameEnd : gpu::Until::Flush);
   if (!draw.records.data) return;
   std::memcpy(draw.records.data, words_.data(), records);
   std::memcpy(draw.records.data + records, order_.data(), order);
   draw.vertex = &vertexShader, draw.pixel = &pixelShaders[size_t(test)];
 
   const auto drawPart = [&](size_t from, size_t to, gpu::Draw part) {
-    const int32_t constants[] = {int32_t(words_.size() + from), 0, picture.width, picture.height};
-    part.constants[1] = device.room(sizeof constants), part.count = uint32_t(6 * (to - from));
-    if (!part.constants[1].data) return;
-    std::memcpy(part.constants[1].data, constants, sizeof constants);
-    device.draw(part);
+    for (; from < to; from += together) {
+      const int32_t constants[] = {int32_t(words_.size() + from), 0, picture.width, picture.height};
+      part.constants[1] = device.room(sizeof constants), part.count = uint32_t(6 * std::min(to - from, together));
+      if (!part.constants[1].data) return;
+      std::memcpy(part.constants[1].data, constants, sizeof constants);
+      device.draw(part);
+      if (split) device.flushPortion();
+    }
   };
   // Marks can be made only once.
   if (!hasSoft_ || !draw.depth.write || (draw.depth.stencil && draw.depth.writeMask))
