@@ -199,6 +199,8 @@ struct RDRenderState {
   void findMode();
   // Takes the settings of a row that an entry was queued under.
   void selectMode(size_t row, uint32_t paintMode);
+  // How many pixels wide a line of width 1 is; 1 for what is less, or no number.
+  void setLineScale(double scale) { lineScale = scale > 1 && std::isfinite(float(scale)) ? float(scale / 2) : 0.5f; }
   void overrideEdges(const EdgeOverride& asked);
   // The widths and styles of edges that follow from the override.
   void updateEdgeStyle();

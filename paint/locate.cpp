@@ -158,6 +158,7 @@ int32_t locateRecords(RDView* handle, ElementRecord* element, const double* poin
       geometry->draw(context);
       if (!request.callback) continue;
       if (request.callback(request.argument) || !cacheOfElement(&record)) return 0;
+      if (!prepareRecord(view, &record)) break;  // the host may have drawn, or changed the view
     }
     if (!context.locate.hitElement) continue;
 

@@ -170,7 +170,7 @@ int32_t rd_assignPlotDC(RDView* view, HDC dc, int32_t plotWidth, int32_t plotHei
   state.plotCentre[0] = float(plotWidth) / 2;
   state.plotCentre[1] = float(plotHeight) / 2;
   state.plotScale = 1.0;
-  state.lineScale = lineScale > 1.0 && std::isfinite(lineScale) ? float(lineScale / 2) : 0.5f;
+  state.setLineScale(lineScale);
   state.plotBound = false;
   settleBinding(*view, background);
   return status;

@@ -355,7 +355,7 @@ void rd_setLTrueMinWidth(RDView* handle, int32_t width) {
 }
 
 void rd_setRasterLineScale(RDView* handle, double scale) {
-  if (RDView* view = target(handle)) view->renderState.lineScale = scale > 1 ? static_cast<float>(0.5 * scale) : 0.5f;
+  if (RDView* view = target(handle)) view->renderState.setLineScale(scale);
 }
 
 intptr_t rd_shareAlpha(RDView* view, int32_t on) {

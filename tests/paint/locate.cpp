@@ -130,6 +130,17 @@ TEST_F(Locate, callbacksMayPaintAndLocate) {
   rdi_locateElementCB(scene.view, host.tested, at, 3, 1, nullptr, callback, &host);
 }
 
+TEST_F(Locate, callbacksMayChangeTheView) {
+  const double at[] = {10, 0}, centre[] = {0, 0, 0}, x[] = {1, 0, 0}, y[] = {0, 1, 0};
+  RDElement* const arcs = scene.element(rd_defineMatSymb(red, red, 1, 0), [&](RDElement* e) {
+    for (const double radius : {10, 300})
+      rd_addArcEllipse(e, centre, nullptr, x, y, radius, radius, nullptr, nullptr, 0);
+  });
+  rdi_pushTransClipFill(scene.view, 0, nullptr, 0, scene.makeSquare(red, 0, 0, 40));
+  const auto popsAll = [](void* view) -> int32_t { return rd_popAll(static_cast<RDView*>(view)), 0; };
+  EXPECT_EQ(rdi_locateElementCB(scene.view, arcs, at, 3, 1, nullptr, popsAll, scene.view), 1);
+}
+
 TEST_F(Locate, followsAScroll) {
   look(scene.view, 0);
   RDElement *moved = scene.square(red, 40, 20), *revealed = scene.square(blue, 70, 20);
