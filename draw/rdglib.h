@@ -78,6 +78,7 @@ class RDGlib {
 
   // The picture itself. Areas may reach beyond it.
   static constexpr uint32_t Depth = 1, Stencil = 2, Colour = 4;  // planes; the colour becomes the word of packColor
+  static constexpr Rect wholePicture{0, 0, 1 << 30, 1 << 30};
   virtual void clear(const Rect& /*area*/, uint32_t /*planes*/, const float* /*rgba*/) {}
   // Where nothing was drawn, one colour becomes another. A call with the two exchanged takes it back.
   virtual void recolourGround(const Rect& /*area*/, const float* /*from*/, const float* /*to*/) {}

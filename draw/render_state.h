@@ -94,7 +94,7 @@ struct RDRenderState {
   Rect part;                 // what of it was begun and stopped
   bool startsOver = false;   // what was stopped cannot go on: a picture with shadows
   int32_t stoppedAfter = 0;  // milliseconds that the last timed paint had
-  Rect savedViewport, clippedViewport, sidePlaneRect;
+  Rect savedViewport, sidePlaneRect;
   float plotCentre[2] = {};
   double plotScale = 1.0;
   bool plotBound = false, plotRotated = false;

@@ -7,8 +7,6 @@
 
 #include "base/vec.h"
 
-struct RDWindowContext;
-
 struct ClippedArea : Rect {
   int32_t skippedColumns = 0, skippedRows = 0;  // cut off on the left and at the top
   explicit operator bool() const { return w > 0 && h > 0; }
@@ -35,6 +33,3 @@ void forEachRow(const ClippedArea& area, int32_t planeWidth, F f) {
   if (!area) return;
   for (int32_t y = area.y; y < area.y + area.h; ++y) f(size_t(y) * size_t(planeWidth) + size_t(area.x), size_t(area.w));
 }
-
-// What the open frame of a window repaints.
-Rect paintedArea(const RDWindowContext& window);

@@ -36,7 +36,12 @@ bool setRasterTarget(RDKelvor& kelvor, RDWindowContext& window, bool wantAlpha) 
     if (wantAlpha) target.alpha = surface.alpha.get();
     frame.state &= uint16_t(~RDFrameBuffers::ColorCurrent);
   }
-  kelvor.setRasterTarget(target, floats ? nullptr : &surface.tiles);
+  if (window.tile.w > 0) {
+    surface.tiles.paint();
+    kelvor.setRasterTarget(target, {window.tile.x, window.tile.y, window.pageWidth, window.pageHeight, window.paintRect});
+  } else {
+    kelvor.setRasterTarget(target, floats ? nullptr : &surface.tiles);
+  }
   return true;
 }
 

@@ -27,13 +27,13 @@ OwnDepth::~OwnDepth() {
 void clearStencil(RDView& view) {
   const RDWindowContext* const window = windowOf(&view);
   if (window && window->frame && view.drawContext.glib)
-    view.drawContext.glib->clear({0, 0, window->frame->width, window->frame->height}, RDGlib::Stencil, nullptr);
+    view.drawContext.glib->clear(RDGlib::wholePicture, RDGlib::Stencil, nullptr);
 }
 
 void clearDepthArea(RDView& view) {
   const RDWindowContext* const window = windowOf(&view);
   const uint32_t marked = view.paintMode & paint::ViewletFrame ? uint32_t(StencilBit::Viewlet) : 0;
-  if (window && view.drawContext.glib) view.drawContext.glib->clearDrawnDepth(paintedArea(*window), marked);
+  if (window && view.drawContext.glib) view.drawContext.glib->clearDrawnDepth(window->clipRect, marked);
 }
 
 int32_t readDepthValues(RDView& view, int32_t x, int32_t y, float* nearValue, float* farValue, float* destination,
@@ -55,9 +55,4 @@ int32_t readDepthValues(RDView& view, int32_t x, int32_t y, float* nearValue, fl
     row += topDown ? 1 : -1;
   });
   return 0;
-}
-
-Rect paintedArea(const RDWindowContext& window) {
-  if (window.isPlot && window.frame) return {0, 0, window.frame->width, window.frame->height};
-  return window.clipRect;
 }

@@ -164,7 +164,7 @@ struct RDWindowContext {
   bool fullView = false;   // the frame starts anew and chooses its back end
   Rect paintRect;          // what the open frame repaints
   Rect clipRect;           // the same, or a viewlet's part of it while that is filled or cleared
-  int32_t paintOrigin[2] = {};
+  Rect tile;               // what the buffers show of a page; without a width they show a window
 
   RDWindowContext() = default;
   ~RDWindowContext();

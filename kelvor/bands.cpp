@@ -94,16 +94,17 @@ int rowOf(float y, int low, int high) { return !(y > float(low)) ? low : y >= fl
 
 // Which band a row belongs to.
 struct Bands::Rows {
-  int height = 0, count = 0, rows = 1;
+  int top = 0, end = 0, count = 0, rows = 1;
   std::vector<uint8_t> band;
 
-  explicit Rows(const RasterTarget& t) : height(t.height), band(size_t(std::max(t.height, 0))) {
+  explicit Rows(const RasterTarget& t) : top(t.top), end(t.bottom()), band(size_t(std::max(end, 0))) {
+    const int height = t.height;
     if (height <= 0) return;
     const int64_t row = int64_t(t.width) * (t.colour ? 21 : 9);
     const int most = std::max(height / 32, leastRows);
     rows = std::max({int(std::clamp<int64_t>(bandBytes / row, leastRows, most)), (height + mostBands - 1) / mostBands});
     count = (height + rows - 1) / rows;
-    for (int y = 0; y < height; ++y) band[size_t(y)] = uint8_t(y / rows);
+    for (int y = top; y < end; ++y) band[size_t(y)] = uint8_t((y - top) / rows);
   }
 };
 
@@ -244,7 +245,8 @@ void Bands::Batch::prepare(Prepared& p) {
 }
 
 void Bands::Batch::paint(int band) {
-  ItemPainter painter(band * rows->rows, std::min((band + 1) * rows->rows, rows->height));
+  const int top = rows->top + band * rows->rows;
+  ItemPainter painter(top, std::min(top + rows->rows, rows->end));
   const __m128i here = _mm_set1_epi8(char(band));
   const auto load = [](const uint8_t* from) { return _mm_loadu_si128(reinterpret_cast<const __m128i*>(from)); };
   for (const Run& run : runs) {
@@ -265,7 +267,7 @@ void Bands::Batch::paint(int band) {
 
 void Bands::Batch::paintAll() {
   for (Prepared& p : prepared) prepare(p);
-  ItemPainter painter(0, rows->height);
+  ItemPainter painter(rows->top, rows->end);
   for (const Run& run : runs) {
     const ItemList& list = run.prepared ? run.prepared->out : items;
     for (size_t i = run.prepared ? 0 : run.from, end = run.prepared ? list.count : run.end; i < end; ++i)
@@ -278,7 +280,8 @@ Bands::~Bands() { settle(); }
 
 void Bands::setTarget(const RasterTarget& target) {
   settle();
-  if (!rows_ || target.width != target_.width || target.height != target_.height || !target.colour != !target_.colour)
+  if (!rows_ || target.width != target_.width || target.height != target_.height || target.top != target_.top ||
+      !target.colour != !target_.colour)
     rows_ = several_ ? std::make_unique<Rows>(target) : nullptr;
   target_ = target;
 }
@@ -358,10 +361,10 @@ std::byte* Bands::add(Kept& kept, ItemKind kind, int count, size_t size, int top
 }
 
 void Bands::clear(const Clearing& c) {
-  const int top = std::max(c.area.top, 0), end = std::min(c.area.bottom, target_.height);
+  const int top = std::max(c.area.top, target_.top), end = std::min(c.area.bottom, target_.bottom());
   if (top >= end || !target_.depth) return;
   begin();
-  if (paintsNow()) return kelvor::clear(target_, c, 0, target_.height);
+  if (paintsNow()) return kelvor::clear(target_, c, target_.top, target_.bottom());
   Draw draw;
   draw.state.target = target_;
   clearing_.set(draw);

@@ -83,16 +83,16 @@ bool RDKelvor::coversWholly() const {
          s.destFactors == Rgba{} && s.packedColour == kelvor::pack(std::bit_cast<kelvor::Channels>(s.sourceTerms));
 }
 
-// The viewport within the target, and the part of it that is painted; false when that is empty.
+// The viewport within the raster, and the part of it that is painted; false when that is empty.
 bool RDKelvor::setClip() {
+  const kelvor::ClipRect target = areaOf(target_), raster = page_.isOpen() ? page_.page() : target;
   const auto end = [](int from, int length, int limit) {
     return int(std::clamp<int64_t>(int64_t(from) + length, 0, limit));
   };
   kelvor::ClipRect &view = draw_.state.view, &clip = draw_.state.clip;
-  view = {std::clamp(viewport_.x, 0, target_.width), std::clamp(viewport_.y, 0, target_.height),
-          end(viewport_.x, viewport_.w, target_.width), end(viewport_.y, viewport_.h, target_.height)};
-  clip = {std::max(view.left, scissor_.left), std::max(view.top, scissor_.top), std::min(view.right, scissor_.right),
-          std::min(view.bottom, scissor_.bottom)};
+  view = {std::clamp(viewport_.x, 0, raster.right), std::clamp(viewport_.y, 0, raster.bottom),
+          end(viewport_.x, viewport_.w, raster.right), end(viewport_.y, viewport_.h, raster.bottom)};
+  clip = intersection(intersection(view, target), scissor_);
   return clip.left < clip.right && clip.top < clip.bottom;
 }
 
@@ -116,7 +116,7 @@ kelvor::ClipRect RDKelvor::reach() const {
 // Tells the tiles where this draw lies.
 void RDKelvor::noteDraw(const kelvor::ClipRect* known) {
   const bool follows = known || tiles_->follows(set_.count);
-  const kelvor::ClipRect area = known ? *known : follows ? reach() : kelvor::ClipRect{0, 0, target_.width, target_.height};
+  const kelvor::ClipRect area = known ? *known : follows ? reach() : areaOf(target_);
   if (ground_) tiles_->prepare(area, [&](const kelvor::ClipRect& part) { clearPart(*ground_, part); });
   follows ? tiles_->paint(area) : tiles_->paint();
 }

@@ -9,8 +9,7 @@
 
 void RDKelvor::clearPart(kelvor::Clearing clearing, const kelvor::ClipRect& part) {
   kelvor::ClipRect& a = clearing.area;
-  a = {std::max(a.left, part.left), std::max(a.top, part.top), std::min(a.right, part.right),
-       std::min(a.bottom, part.bottom)};
+  a = intersection(a, part);
   bands_.clear(clearing);
 }
 
@@ -33,7 +32,7 @@ void RDKelvor::changeGroundBack(const kelvor::Clearing& c) {
 }
 
 bool RDKelvor::paintAndShow(const kelvor::Tiles& tiles, const kelvor::ClipRect& area, kelvor::Tiles::Part show) {
-  if (tiles_ != &tiles || tiles.all() != kelvor::ClipRect{0, 0, target_.width, target_.height}) return false;
+  if (tiles_ != &tiles || tiles.all() != areaOf(target_)) return false;
   kelvor::Clearing shown;
   shown.ground = kelvor::Ground::Shown, shown.show = &show;
   const AtExit painted([&] { settle(); });  // also when memory runs out between them: they need `show`
@@ -43,8 +42,9 @@ bool RDKelvor::paintAndShow(const kelvor::Tiles& tiles, const kelvor::ClipRect& 
 
 // The part of an area that the target has.
 kelvor::ClipRect RDKelvor::within(const Rect& area) const {
-  const Rect part = intersection(area, {0, 0, target_.width, target_.height});
-  return {part.x, part.y, part.x + part.w, part.y + part.h};
+  const int x = page_.x(), y = page_.y();
+  const Rect part = intersection(area, {x + target_.left, y + target_.top, target_.width, target_.height});
+  return {part.x - x, part.y - y, part.x - x + part.w, part.y - y + part.h};
 }
 
 void RDKelvor::clear(const Rect& area, uint32_t planes, const float* rgba) {
@@ -71,8 +71,8 @@ void RDKelvor::clearDrawnDepth(const Rect& area, uint32_t bits) {
   const kelvor::ClipRect part = within(area);
   const uint8_t mask = target_.stencil ? uint8_t(bits) : 0;
   for (int y = part.top; target_.depth && y < part.bottom; ++y) {
-    const size_t row = size_t(y) * size_t(target_.width), end = row + size_t(part.right);
-    for (size_t i = row + size_t(part.left); i < end; ++i)  // where nothing is painted, nothing changes
+    const ptrdiff_t row = ptrdiff_t(y) * target_.width, end = row + part.right;
+    for (ptrdiff_t i = row + part.left; i < end; ++i)  // where nothing is painted, nothing changes
       if (target_.depth[i] != emptyDepth && (!mask || target_.stencil[i] & mask)) target_.depth[i] = 0;
   }
 }
@@ -92,8 +92,8 @@ void RDKelvor::beginOwnDepth() {
   float* const aside = reserve(depthAside_);
   if (!aside || !target_.depth) return;
   kelvor::Clearing& change = ownDepth_.emplace();
-  change.area = {0, 0, target_.width, target_.height};
-  change.ground = kelvor::Ground::SetAside, change.depthAside = aside;
+  change.area = areaOf(target_);
+  change.ground = kelvor::Ground::SetAside, change.depthAside = aside - target_.first();
   change.depth = true, change.emptyDepth = emptyDepth;
   changeGround(change);
 }
@@ -105,14 +105,14 @@ void RDKelvor::endOwnDepth() {
   changeGroundBack(change);
 }
 
-bool RDKelvor::castsShadows() { return target_.stencil && counts_.reserve(target_.width, target_.height); }
+bool RDKelvor::castsShadows() { return target_.stencil && counts_.reserve(target_); }
 
 void RDKelvor::shadowVolumePass() {
   settle();
   if (!context_ || !target_.depth || !setClip()) return;
   kelvor::readView(*context_, view_);
   projection_.define(view_, ownMatrix_ ? matrixStore_ : view_.projection, viewport_);
-  counts_.begin(target_, draw_.state.view, draw_.state.clip, projection_);
+  counts_.begin(target_, intersection(draw_.state.view, areaOf(target_)), draw_.state.clip, projection_);
 }
 
 void RDKelvor::markLit(const LightRecord&) {

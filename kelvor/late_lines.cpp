@@ -28,8 +28,10 @@ namespace {
 
 constexpr float farthestOut = 16384;  // pixels beside the picture that floats have room for
 
-// The nearest of the pixels 0 .. end - 1; any for what is no number.
-int cellOf(float v, int end) { return v > 0 ? v < float(end - 1) ? int(v + 0.5f) : end - 1 : 0; }
+// The nearest of the pixels first .. end - 1; any for what is no number.
+int cellOf(float v, int first, int end) {
+  return v > float(first) ? v < float(end - 1) ? int(v + 0.5f) : end - 1 : first;
+}
 
 // The depths around a pixel. Those beside the picture are unknown: there the surface goes on as it does within.
 class Depths {
@@ -37,16 +39,17 @@ class Depths {
   explicit Depths(const RasterTarget& t) : t_(t) {}
 
   bool shows(const Vec3f& p, float offset) const {
-    const int x = cellOf(p.x, t_.width), y = cellOf(p.y, t_.height);
+    const int x = cellOf(p.x, t_.left, t_.right()), y = cellOf(p.y, t_.top, t_.bottom());
     const float* const here = t_.depth + ptrdiff_t(y) * t_.width + x;
     return edgeRule::isSeen(
-        p.z + offset, *here, [&] { return surface(here, 1, x, t_.width, p.x); },
-        [&] { return surface(here, t_.width, y, t_.height, p.y); });
+        p.z + offset, *here, [&] { return surface(here, 1, x, t_.left, t_.right(), p.x); },
+        [&] { return surface(here, t_.width, y, t_.top, t_.bottom(), p.y); });
   }
 
  private:
-  static edgeRule::Surface surface(const float* here, ptrdiff_t step, int at, int end, float place) {
-    const bool hasLow = at > 0, hasHigh = at + 1 < end;
+  static edgeRule::Surface surface(const float* here, ptrdiff_t step, int at, int first, int end,
+                                   float place) {
+    const bool hasLow = at > first, hasHigh = at + 1 < end;
     const float low = hasLow ? here[-step] : hasHigh ? 2 * *here - here[step] : *here;
     const float high = hasHigh ? here[step] : hasLow ? 2 * *here - here[-step] : *here;
     return {low, *here, high, place - float(at)};

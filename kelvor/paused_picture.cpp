@@ -11,9 +11,9 @@ namespace {
 // Calls f(colours, channels) for each plane of colours: words, or floats with or without alpha.
 template <class F>
 void forEachPlane(const RasterTarget& t, F f) {
-  if (t.word) return f(t.word, size_t(1));
-  if (t.colour) f(t.colour, size_t(3));
-  if (t.alpha) f(t.alpha, size_t(1));
+  if (t.word) return f(t.word + t.first(), size_t(1));
+  if (t.colour) f(t.colour + 3 * t.first(), size_t(3));
+  if (t.alpha) f(t.alpha + t.first(), size_t(1));
 }
 size_t pixelsOf(const RasterTarget& t) { return size_t(t.width) * size_t(t.height); }
 
@@ -26,10 +26,11 @@ void PausedPicture::keep(const RasterTarget& t) {
   size_t size = 0;
   forEachPlane(t, [&](auto*, size_t channels) { size += channels * pixels; });
   plain_.resize(size), withLines_.resize(size), depth_.resize(pixels);
+  const float* const depth = t.depth + t.first();
   size_t at = 0;
   forEachPlane(t, [&](auto* colours, size_t channels) {
     for (size_t i = 0; i < pixels; ++i) {
-      const bool stays = again && t.depth[i] == depth_[i];
+      const bool stays = again && depth[i] == depth_[i];
       for (size_t k = i * channels; k < (i + 1) * channels; ++k, ++at) {
         const auto now = std::bit_cast<uint32_t>(colours[k]), before = plain_[at];
         plain_[at] = now;
@@ -38,7 +39,7 @@ void PausedPicture::keep(const RasterTarget& t) {
       }
     }
   });
-  std::copy_n(t.depth, pixels, depth_.begin());
+  std::copy_n(depth, pixels, depth_.begin());
 }
 
 void PausedPicture::keepShown(const RasterTarget& t) {
@@ -58,7 +59,7 @@ bool PausedPicture::putBack(const RasterTarget& t) const {
     std::memcpy(colours, plain_.data() + at, n * sizeof(uint32_t));
     at += n;
   });
-  std::copy(depth_.begin(), depth_.end(), t.depth);
+  std::copy(depth_.begin(), depth_.end(), t.depth + t.first());
   return true;
 }
 

@@ -22,6 +22,7 @@
 #include "kelvor/kept_margin.h"
 #include "kelvor/late_lines.h"
 #include "kelvor/lighting.h"
+#include "kelvor/page_tile.h"
 #include "kelvor/project.h"
 #include "kelvor/raster/draw_state.h"
 #include "kelvor/raster/features.h"
@@ -52,6 +53,8 @@ class RDKelvor : public PassState {
   // The planes stay with their owner, who keeps them until the next call. With `tiles` of a picture in words, what is
   // painted is noted there, and what is clean is not cleared again.
   void setRasterTarget(const kelvor::RasterTarget& target, kelvor::Tiles* tiles = nullptr);
+  // The target is a tile of a page, which has what was painted when a frame ends. Pixels are those of the page then.
+  void setRasterTarget(const kelvor::RasterTarget& target, const kelvor::PageTile& on);
 
   // Vertices in view coordinates, used in place until the next load. What is missing is null.
   void setVertexArrays(size_t count, const Vec3f* positions, const Vec3f* normals = nullptr,
@@ -121,7 +124,7 @@ class RDKelvor : public PassState {
   void applyMaterial() override { lighting_.materialChanged(); }
   void setDepthRange(float near, float far) override;
   void setMatrix(const float* m) override;
-  void scissorOn(int left, int top, int right, int bottom) override { scissor_ = {left, top, right, bottom}; }
+  void scissorOn(int left, int top, int right, int bottom) override;
   void scissorOff() override { scissor_ = everywhere; }
   void setViewport(int x, int y, int width, int height) override;
   void beginFrame(RDDrawContext* context) override;
@@ -244,6 +247,7 @@ class RDKelvor : public PassState {
   const double depthStep_;
   kelvor::RasterTarget target_;
   kelvor::Tiles* tiles_ = nullptr;
+  kelvor::TilePlanes page_;                 // when the target is a tile of one
   std::optional<kelvor::Clearing> ground_;  // another one, which tiles get when they are drawn on
   Scratch<float> depthAside_;               // while something has depths of its own
   kelvor::ShadowCounts counts_;

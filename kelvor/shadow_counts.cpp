@@ -59,9 +59,11 @@ void ShadowCounts::releaseMemory() {
   farthest_ = nearest_ = counted_ = {}, through_.clear(), columns_ = rows_ = 0;
 }
 
-bool ShadowCounts::reserve(int width, int height) {
-  const int columns = (width + CountTile::side - 1) / CountTile::side,
-            rows = (height + CountTile::side - 1) / CountTile::side;
+bool ShadowCounts::reserve(const RasterTarget& t) {
+  constexpr int side = CountTile::side;
+  const int left = t.left / side, columns = (t.right() + side - 1) / side - left;
+  const int top = t.top / side, rows = (t.bottom() + side - 1) / side - top;
+  first_ = ptrdiff_t(top) * columns + left;
   if (columns == columns_ && rows == rows_ && !planes_.empty()) return true;
   releaseMemory();
   const size_t tiles = size_t(columns) * size_t(rows);
@@ -83,7 +85,7 @@ bool ShadowCounts::reserve(int width, int height) {
 
 void ShadowCounts::begin(const RasterTarget& target, const ClipRect& view, const ClipRect& clip,
                          const Projection& projection) {
-  begun_ = target.stencil && reserve(target.width, target.height);
+  begun_ = target.stencil && reserve(target);
   if (!begun_) return;
   target_ = target, view_ = view, clip_ = clip, projection_ = projection;
   triangle_ = triangleCounter();
@@ -92,7 +94,7 @@ void ShadowCounts::begin(const RasterTarget& target, const ClipRect& view, const
     const int row = view.top / side + i, top = std::max(row * side, view.top),
               end = std::min(row * side + side, view.bottom);
     for (int column = view.left / side; column * side < view.right; ++column) {
-      const size_t at = size_t(row) * size_t(columns_) + size_t(column);
+      const size_t at = numberOf(row, column);
       CountTile& tile = tiles_[at];
       const int left = std::max(column * side, view.left), right = std::min(column * side + side, view.right);
       std::fill_n(tile.depth, CountTile::pixels, beforeAll);
@@ -115,9 +117,9 @@ void ShadowCounts::countThrough() {
 
 void ShadowCounts::addThrough(const ClipRect& area) {
   constexpr int side = CountTile::side;
-  for (int row = area.top / side; row * side < area.bottom && row < rows_; ++row)
-    for (int column = area.left / side; column * side < area.right && column < columns_; ++column)
-      through_[size_t(row) * size_t(columns_) + size_t(column)] = 1;
+  for (int row = area.top / side; row * side < area.bottom; ++row)
+    for (int column = area.left / side; column * side < area.right; ++column)
+      if (const size_t at = numberOf(row, column); at < through_.size()) through_[at] = 1;
 }
 
 bool ShadowCounts::measure(bool through, std::span<const Vec3f> directions, Extent* extents) const {
@@ -130,9 +132,8 @@ bool ShadowCounts::measure(bool through, std::span<const Vec3f> directions, Exte
     for (int column = view_.left / side; column * side < view_.right; column += together) {
       int first = INT_MAX, last = 0;
       float deep = beforeAll, near = 0;
-      for (int i = column; i < std::min(column + together, columns_); ++i)
-        if (const size_t at = size_t(row) * size_t(columns_) + size_t(i);
-            i * side < view_.right && farthest[at] != beforeAll)
+      for (int i = column; i < column + together && i * side < view_.right; ++i)
+        if (const size_t at = numberOf(row, i); farthest[at] != beforeAll)
           first = std::min(first, i), last = i, deep = std::min(deep, farthest[at]),
           near = std::max(near, nearest_[at]);
       if (first == INT_MAX) continue;
@@ -205,8 +206,13 @@ void ShadowCounts::Counter::count(const size_t (&v)[4], int corners) {
     // However far they reach, they are exact on the screen: all lie before the eye.
     if (!std::all_of(v, v + 4, [&](size_t k) { return isBeforeEye(places[k]); })) return;
   }
-  const CountPlane target{all_.clip_,           all_.columns_,        all_.tiles_.get(),
-                          all_.counted_.data(), all_.nearest_.data(), plane_.counts.get()};
+  const ptrdiff_t first = all_.first_;
+  const CountPlane target{all_.clip_,
+                          all_.columns_,
+                          all_.tiles_.get() - first,
+                          all_.counted_.data() - first,
+                          all_.nearest_.data() - first,
+                          plane_.counts.get() - first};
   all_.triangle_(target, places[v[0]], places[v[1]], places[v[2]]);
   if (corners == 4) all_.triangle_(target, places[v[2]], places[v[3]], places[v[0]]);
 }
@@ -223,7 +229,7 @@ void ShadowCounts::markLit(uint8_t bits) {
     for (int column = clip_.left / side; column * side < clip_.right; ++column) {
       CountTile::Counts sum{};
       for (Plane& plane : planes_) {
-        CountTile::Counts& part = plane.counts[size_t(row) * size_t(columns_) + size_t(column)];
+        CountTile::Counts& part = plane.counts[numberOf(row, column)];
         for (size_t k = 0; k < sum.size(); ++k) sum[k] = uint8_t(sum[k] + part[k]);
         part.fill(0);
       }

@@ -21,7 +21,7 @@ class ShadowCounts {
   ~ShadowCounts();
 
   // Makes room for a picture; false without the memory for it.
-  bool reserve(int width, int height);
+  bool reserve(const RasterTarget& target);
   // Lights follow, one after the other. All pixels count, until it is said that only what shows through does; then its
   // places are named, before the next light.
   void open() { through_.clear(), open_ = true; }
@@ -74,8 +74,12 @@ class ShadowCounts {
     std::vector<uint8_t> codes;
   };
 
-  bool open_ = false, begun_ = false, inFlight_ = false;
+  // The tile of a picture that lies in this row and column of the raster.
+  size_t numberOf(int row, int column) const { return size_t(ptrdiff_t(row) * columns_ + column - first_); }
+
   int columns_ = 0, rows_ = 0;  // of tiles
+  ptrdiff_t first_ = 0;         // that of the picture, counted from where the raster begins
+  bool open_ = false, begun_ = false, inFlight_ = false;
   RasterTarget target_;
   ClipRect view_, clip_;  // volumes are the same whatever part is painted, so the whole view is measured
   Projection projection_;

@@ -65,11 +65,19 @@ void RDKelvor::guarded(FunctionRef<void()> work) {
 
 void RDKelvor::setRasterTarget(const kelvor::RasterTarget& target, kelvor::Tiles* tiles) {
   counts_.drop();
+  page_.leave();
   // A pixel is found by a number of 31 bits.
   const bool usable = target.width > 0 && target.height > 0 &&
                       int64_t(target.width) * target.height <= std::numeric_limits<int32_t>::max();
   target_ = usable ? target : kelvor::RasterTarget();
   tiles_ = usable ? tiles : nullptr, ground_.reset();
+  bands_.setTarget(target_);
+}
+
+void RDKelvor::setRasterTarget(const kelvor::RasterTarget& target, const kelvor::PageTile& on) {
+  setRasterTarget(target);
+  if (!target_.depth) return;
+  target_ = page_.place(target, on);
   bands_.setTarget(target_);
 }
 
@@ -100,6 +108,7 @@ void RDKelvor::beginFrame(RDDrawContext* context) {
 
 void RDKelvor::endFrame() {
   paintLateLines();
+  if (page_.hasLarger()) bands_.settle(), page_.copyToTile();
   context_ = nullptr, set_ = {};
 }
 
@@ -115,10 +124,15 @@ void RDKelvor::setMatrix(const float* m) {
 
 void RDKelvor::setViewport(int x, int y, int width, int height) {
   paintLateLines();
-  viewport_ = {x, y, width, height};
-  // The smallest power of two that makes 16384 subpixels or more of the larger side.
+  viewport_ = {x - page_.x(), y - page_.y(), width, height};
+  // The smallest power of two that makes 16384 subpixels or more of the larger side, and no less on a large page.
   const auto side = uint32_t(std::max({width, height, 0}));
-  subpixelScale_ = side ? int(std::bit_ceil((16384 + side - 1) / side)) : 1;
+  subpixelScale_ = side ? std::max(int(std::bit_ceil((16384 + side - 1) / side)), 8) : 1;
+}
+
+void RDKelvor::scissorOn(int left, int top, int right, int bottom) {
+  const int x = page_.x(), y = page_.y();
+  scissor_ = {left - x, top - y, right - x, bottom - y};
 }
 
 void RDKelvor::setDepthRange(float near, float far) {

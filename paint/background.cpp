@@ -27,13 +27,15 @@ bool needsColourClear(const RDView& view) {
   return !(state.backdrop && state.backdrop->hasSize() && state.backdrop->alphaMode == 0);
 }
 
-// The pixels that this frame may paint, in the window.
-Rect placeFrame(RDView& view, const RDWindowContext& window, const Rect& area) {
+// Where the view lies in the window, or on the page, whichever part of it is painted.
+Rect placeView(RDView& view, const RDWindowContext& window) {
   RDRenderState& state = view.renderState;
   state.subRectOn = false;
   if (view.paintMode & paint::Plot) {
-    state.pixelRectToView(area.x, area.y, area.w, area.h);
-    return {area.x - window.paintOrigin[0], area.y - window.paintOrigin[1], area.w, area.h};
+    const Rect page{0, 0, window.pageWidth, window.pageHeight};
+    const Rect place = state.plotRotated ? clipToBox(state, page) : state.viewport;
+    state.pixelRectToView(place.x, place.y, place.w, place.h);
+    return place;
   }
   Rect place = state.viewport;
   if (place.x < 0) place.w += place.x, place.x = 0;
@@ -42,10 +44,11 @@ Rect placeFrame(RDView& view, const RDWindowContext& window, const Rect& area) {
 }
 
 void clearPicture(const RDView& view, const RDWindowContext& window, const Rect& part, bool colour) {
-  const Rect all{0, 0, window.frame->width, window.frame->height};
   constexpr float black[4] = {};
   const bool metered = window.paintsFloats() && view.paintMode & (paint::Metered | paint::SoftwareTest);
-  view.drawContext.glib->clear(view.paintMode & (paint::Partial | paint::Export) ? part : all,
+  // A tile holds nothing else.
+  const bool tile = view.paintMode & paint::Plot, all = tile || !(view.paintMode & paint::Partial);
+  view.drawContext.glib->clear(all && !(view.paintMode & paint::Export) ? RDGlib::wholePicture : part,
                                RDGlib::Depth | RDGlib::Stencil | (colour ? RDGlib::Colour : 0),
                                metered ? black : view.renderState.background);
 }
@@ -80,11 +83,10 @@ void paintBackground(RDView& view, int32_t x, int32_t y, int32_t width, int32_t 
   const uint32_t mode = view.paintMode;
   const Rect area{x, y, width, height};
 
-  state.clippedViewport = placeFrame(view, *window, area);
-  const Rect& place = state.clippedViewport;
+  const Rect place = placeView(view, *window);
   glib.setViewport(place.x, place.y, place.w, place.h);
   // A part is cut out of the whole viewport, so that each pixel comes out as in a full paint.
-  const bool cutOut = mode & paint::Partial && !(mode & paint::Plot);
+  const bool cutOut = mode & paint::Partial;
   if (cutOut)
     glib.scissorOn(x, y, x + width, y + height);
   else
@@ -95,7 +97,7 @@ void paintBackground(RDView& view, int32_t x, int32_t y, int32_t width, int32_t 
     if (view.windowContext && !(mode & paint::Shadow)) clearStencil(view);
   } else if (mode & paint::Restart && (view.windowContext || mode & paint::Export)) {
     if (window->frame) clearPicture(view, *window, cutOut ? area : place, colour);
-    if (!(mode & paint::Partial) && window->frame && (settings().testmetergeom || !(mode & paint::Metered))) {
+    if ((mode & paint::Plot || !(mode & paint::Partial)) && window->frame && (settings().testmetergeom || !(mode & paint::Metered))) {
       window->frame->state = window->paintsFloats() ? RDFrameBuffers::FloatImage : RDFrameBuffers::ColorCurrent;
       window->fullViewPass = true;
     }
@@ -137,7 +139,7 @@ void paintFullViewPass(RDView& view, bool faded) {
   float light[4] = {0, 0, 0, own[3]};
   for (int i = 0; i < 3; ++i) light[i] = 0.75f * own[i] + 0.25f;
   // What lies over everything has no depth, nor has the background of another viewlet: they keep their colours.
-  view.drawContext.glib->recolourGround(paintedArea(*window), faded ? own : light, faded ? light : own);
+  view.drawContext.glib->recolourGround(window->clipRect, faded ? own : light, faded ? light : own);
 }
 
 void setOverlay(RDView& view) {

@@ -40,8 +40,10 @@ Rect pixelsOf(const DamageRecord& region, const RDRenderState& state) {
 std::optional<Rect> damagedRect(const RDView& view) {
   const RDWindowContext* const window = view.windowContext.get();
   if (!window || !window->damage.valid) return std::nullopt;
-  return intersection(pixelsOf(window->damage, view.renderState),
-                      window->isPlot ? window->paintRect : view.renderState.viewport);
+  const Rect shown = !window->isPlot          ? view.renderState.viewport
+                     : isEmpty(window->tile) ? window->paintRect
+                                             : intersection(window->paintRect, window->tile);
+  return intersection(pixelsOf(window->damage, view.renderState), shown);
 }
 
 void rd_accumulateRegion(RDView* view, uint32_t on) {

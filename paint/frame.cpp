@@ -25,10 +25,9 @@
 namespace {
 
 // Whether the area leaves a part of the view alone, so that its sides have to clip.
-bool isPartial(const RDView& view, const RDWindowContext& window, const Rect& area) {
-  if (view.paintMode & paint::Plot && window.pageWidth > 0)
-    return area.x != 0 || area.w != window.pageWidth || area.y != 0 || area.h != window.pageHeight;
+bool isPartial(const RDView& view, const Rect& area) {
   const Rect& viewport = view.renderState.viewport;
+  if (view.paintMode & paint::Plot && view.renderState.plotRotated) return true;
   return area.x > viewport.x || area.w < viewport.w || area.y > viewport.y || area.h < viewport.h;
 }
 
@@ -74,12 +73,8 @@ void startFrame(RDView& view, RDWindowContext& window, uint32_t flags, const Rec
     context.meterPass = true;
     state.tone.current = state.tone.known = 0;
   }
-  if (form == FrameForm::Plot) {
-    state.setSidePlanes(widened(view, area));
-  } else {
-    if (isPartial(view, window, area)) view.paintMode |= paint::Partial;
-    if (view.paintMode & paint::Partial || state.plotRotated) state.setSidePlanes(widened(view, area));
-  }
+  if (isPartial(view, area)) view.paintMode |= paint::Partial;
+  if (view.paintMode & paint::Partial || state.plotRotated) state.setSidePlanes(widened(view, area));
   beginUpdate(view);
   window.depthTest = 1;
   startDamage(view, window, area);
@@ -136,12 +131,8 @@ Rect ownArea(const RDView& view, const RDWindowContext& window) {
   return view.windowContext ? window.clipRect : intersection(window.clipRect, view.renderState.viewport);
 }
 
-void updatePaintRect(RDWindowContext& window, const Rect& area) { window.paintRect = window.clipRect = area; }
-
-void setPaintRect(RDWindowContext& window, const Rect& area) {
-  updatePaintRect(window, area);
-  window.paintOrigin[0] = area.x;
-  window.paintOrigin[1] = area.y;
+void setPaintRect(RDWindowContext& window, const Rect& area, const Rect& tile) {
+  window.paintRect = window.clipRect = area, window.tile = tile;
 }
 
 void beginFrame(RDView& view, RDWindowContext& window, uint32_t flags, const Rect& area) {
@@ -243,7 +234,8 @@ int32_t beginPlotPaint(RDView& view, uint32_t flags, const double* origin, const
   view.currentViewlet = nullptr;
 
   // The host's origin is the tile's bottom left corner on the page.
-  Rect tile{0, 0, window.pageWidth, window.pageHeight};
+  const Rect page{0, 0, window.pageWidth, window.pageHeight};
+  Rect tile = page;
   const int32_t width = size ? toPixel(size[0]) : window.width, height = size ? toPixel(size[1]) : window.height;
   if (origin) {
     const int32_t left = toPixel(origin[0]), top = toPixel(double(window.pageHeight) - toPixel(origin[1]) - height);
@@ -253,13 +245,13 @@ int32_t beginPlotPaint(RDView& view, uint32_t flags, const double* origin, const
   if (size) tile.w = std::min(tile.w, width), tile.h = std::min(tile.h, height);
   tile.w = std::min(tile.w, window.width);
   tile.h = std::min(tile.h, window.height);
-  setPaintRect(window, tile);
-  tile = clipToBox(state, tile);
-  if (tile.w < 1 || tile.h < 1) {
+  if (isEmpty(clipToBox(state, tile))) {
     view.paintMode |= paint::BeginFailed;
     return 115;
   }
-  updatePaintRect(window, tile);
+  const int32_t m = marginOf(view);
+  const Rect around = intersection({tile.x - m, tile.y - m, tile.w + 2 * m, tile.h + 2 * m}, page);
+  setPaintRect(window, clipToBox(state, around), tile);
 
   beginAnew(view);
   window.fullView = 128;

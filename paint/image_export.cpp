@@ -130,8 +130,7 @@ class PaintingAside {
 Rect paintTile(RDView& view, RDWindowContext& window, const Rect& tile, const Rect& part, FunctionRef<void()> draw) {
   RDDrawContext& context = view.drawContext;
   RDView& owner = view.windowContext ? view : *view.parent;
-  setPaintRect(window, tile);
-  updatePaintRect(window, part);
+  setPaintRect(window, part, tile);
   window.fullView = true;
   if (bindFrame(owner, picture::Full)) return {};
   static_cast<BoundTarget&>(context) = owner.drawContext;

@@ -43,10 +43,10 @@ int32_t endFrame(RDView& view);
 int32_t drawViewletFrame(RDView& view, const RDView& viewlet);
 // Binds a plot for a tile: 0, 115 outside the view box, or the status of the binding. A failure sets BeginFailed.
 int32_t beginPlotPaint(RDView& view, uint32_t flags, const double* origin, const double* size);
-// What the window's frame may paint. On a plot its top left corner is that of the buffers.
-void setPaintRect(RDWindowContext& window, const Rect& area);
-// Narrows it; the buffers stay in their place.
-void updatePaintRect(RDWindowContext& window, const Rect& area);
+// What the window's frame may paint. On a plot the buffers show a tile.
+void setPaintRect(RDWindowContext& window, const Rect& area, const Rect& tile = {});
+// The pixels around a part of a picture that are painted with it: its lines ask the faces there whether they are seen.
+int32_t marginOf(RDView& view);
 // What of the window's clip rectangle belongs to a view or viewlet: the limit for what fills or clears the whole of it.
 Rect ownArea(const RDView& view, const RDWindowContext& window);
 // The region that elements drew in: its start in a frame, and the pixels of the window that it covers, if any.

@@ -95,9 +95,8 @@ void heedBookmarks(RDView& view) {
   });
 }
 
-// Lines ask the faces around them whether they are seen, so more is painted than the area.
 Rect withMargin(RDView& view, const Rect& area) {
-  const int32_t m = anyPlace(view, [](RDView& place) { return place.renderState.showsEdges(); }) ? edgeRule::margin : 0;
+  const int32_t m = marginOf(view);
   return intersection({area.x - m, area.y - m, area.w + 2 * m, area.h + 2 * m}, view.renderState.viewport);
 }
 
@@ -137,6 +136,10 @@ int32_t renew(RDView& view, const PaintJob& job, Rect area, bool begin) {
 }
 
 }  // namespace
+
+int32_t marginOf(RDView& view) {
+  return anyPlace(view, [](RDView& place) { return place.renderState.showsEdges(); }) ? edgeRule::margin : 0;
+}
 
 void beginAnew(RDView& view) {
   forEachPlace(view, [](RDView& place) {

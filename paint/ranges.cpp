@@ -189,7 +189,7 @@ uint32_t classifyRange(const RangeRecord& range, RDDrawContext& context, Boundin
   Place place = placeOf(box, view.planes, view.def.perspective, t);
   if (place == Place::Outside) return 0;
   // What only the repainted part cuts is drawn as in the whole.
-  const bool part = view.sidePlaneRect != view.viewport && !view.plotRotated && !context.pixelMode;
+  const bool part = view.sidePlaneRect != view.viewport && !context.pixelMode;
   if (part) place = placeOf(box, view.savedPlanes, view.def.perspective, t);
   context.insideView = place == Place::Inside;
 

@@ -299,8 +299,8 @@ void forEachEntry(DisplayList& list, DisplayEntry*& place, FunctionRef<bool(Entr
 
 WholeSides::WholeSides(RDView& view) {
   const RDDrawContext& context = view.drawContext;
-  const bool partial = (view.paintMode & (paint::Partial | paint::Plot | paint::Export)) == paint::Partial;
-  const bool usual = !view.renderState.plotRotated && !context.pixelMode && !context.locate.mode;
+  const bool partial = (view.paintMode & (paint::Partial | paint::Export)) == paint::Partial;
+  const bool usual = !context.pixelMode && !context.locate.mode;
   state_ = partial && usual ? &view.renderState : nullptr;
   swap();
 }

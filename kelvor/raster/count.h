@@ -20,7 +20,7 @@ struct CountTile {
   alignas(64) float depth[pixels];
 };
 
-// What faces are counted in; the tiles of a row follow one another.
+// What faces are counted in; the tiles of a row follow one another, and all begin where the raster would.
 struct CountPlane {
   ClipRect clip;    // the pixels that count
   int columns = 0;  // of tiles

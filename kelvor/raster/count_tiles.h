@@ -167,7 +167,7 @@ class Triangle {
       const Eight nearest = reach.nearest + stray, farthest = reach.farthest - stray;
       const EightInts exists = (strips < end) & (begin < past);
       const EightInts tile = begin / side, last = (past - 1) / side, row = strips * p_.columns;
-      const EightInts none{};
+      const EightInts none = EightInts{} + (p_.clip.top / side * p_.columns + p_.clip.left / side);
       const Eight behind =
           least(entries(p_.farthest, exists ? row + tile : none), entries(p_.farthest, exists ? row + last : none));
       unsigned left8 = marked(exists & ~((nearest <= behind) & (last - tile <= 1)));

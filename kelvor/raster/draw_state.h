@@ -1,6 +1,8 @@
 // What a routine of the rasterizer may read: planes, corners, and the state of one draw.
 #pragma once
 
+#include <algorithm>
+#include <cstddef>
 #include <cstdint>
 #include <span>
 
@@ -10,18 +12,29 @@ namespace kelvor {
 
 struct SampledTexture;  // kelvor/raster/texture.h
 
-struct RasterTarget {         // made by the frame; a plane that is missing is null
+// Made by the frame. A plane that is missing is null.
+struct RasterTarget {
   int width = 0, height = 0;  // width is also the step from row to row in every plane
   float* depth = nullptr;
   uint8_t* stencil = nullptr;
   uint32_t* word = nullptr;                   // 0xAARRGGBB, or instead of it
   float *colour = nullptr, *alpha = nullptr;  // three floats a pixel, and perhaps an alpha plane
+  // Of its first pixel on the raster, when it is a tile of that; the planes point to where the raster would begin.
+  int left = 0, top = 0;
+
+  int right() const { return left + width; }
+  int bottom() const { return top + height; }
+  ptrdiff_t first() const { return ptrdiff_t(top) * width + left; }
   bool operator==(const RasterTarget&) const = default;
 };
 struct ClipRect {  // right and bottom excluded
   int left = 0, top = 0, right = 0, bottom = 0;
   bool operator==(const ClipRect&) const = default;
 };
+inline ClipRect intersection(const ClipRect& a, const ClipRect& b) {
+  return {std::max(a.left, b.left), std::max(a.top, b.top), std::min(a.right, b.right), std::min(a.bottom, b.bottom)};
+}
+inline ClipRect areaOf(const RasterTarget& t) { return {t.left, t.top, t.right(), t.bottom()}; }
 struct Rgba {
   float r = 0, g = 0, b = 0, a = 0;
   bool operator==(const Rgba&) const = default;

@@ -379,7 +379,7 @@ template <Features F, int rows, class Plane>
 void paintRows(const KelvorDrawState& s, const Plane& plane, const Shape& f, Asked asked, const Spans<F, Plane>& spans,
                int k, int y) {
   const int *const from = spans.from() + k, *const to = spans.to() + k;
-  const int width = s.target.width, end = width - columnsOf<rows>;  // no lane lies beyond the end of a row
+  const int width = s.target.width, end = s.target.right() - columnsOf<rows>;  // no lane lies beyond the end of a row
   const int widest = std::max(to[0] - from[0], to[rows - 1] - from[rows - 1]);
   const int farthest = std::max(from[0], from[rows - 1]);
   const auto run = spans.template run<rows>(k);

@@ -39,7 +39,7 @@ class LevelPicture {
   template <class Run>
   LevelPicture(const KelvorDrawState& s, const Shape& f, const Run& run, int from, int to)
       : s_(s), t_(*s.texture), level_(t_.levels[f.footprint.sampling.level]), weight_(f.footprint.sampling.weight) {
-    const int end = s.target.width - lanes;  // no lane lies beyond the end of a row
+    const int end = s.target.right() - lanes;  // no lane lies beyond the end of a row
     for (int at = from; at < to; at += lanes) {
       Columns& c = columns_[count_++];
       c.start = std::min(at, end);

@@ -75,7 +75,7 @@ template <bool depthWrite>
       auto eight = lanes::load<uint64_t>(weights + i);
       if (!eight) continue;
       const int x = m.left + i;
-      if (x < from || x + 8 > s.target.width) {
+      if (x < from || x + 8 > s.target.right()) {
         for (int k = std::max(x, from); k < std::min(x + 8, to); ++k)
           opaquePixel<depthWrite>(s, row, k, z + m.dzdx * float(k - m.left), weights[k - m.left]);
         continue;

@@ -2,6 +2,7 @@
 
 #include <filesystem>
 #include <fstream>
+#include <functional>
 #include <sstream>
 
 #include "tests/view/scene.h"
@@ -199,6 +200,53 @@ TEST(Plot, PaintsTiles) {
   rdw_releaseDC(memory);
 }
 
+// A page, read from tiles of one size; what lies outside the view has no tile.
+Picture pageOf(RDView* view, int32_t pageWidth, int32_t pageHeight, int32_t width, int32_t height) {
+  Picture page{pageWidth, pageHeight, std::vector<uint32_t>(size_t(pageWidth) * size_t(pageHeight), seenWhite)};
+  for (int32_t top = 0; top < pageHeight; top += height)
+    for (int32_t left = 0; left < pageWidth; left += width) {
+      const double origin[] = {double(left), double(pageHeight - top - height)}, size[] = {double(width), double(height)};
+      if (rd_plotTile(view, 0, origin, size) == 0)
+        rd_copyHealToBGRA(view, 0, 0, pageWidth * 4, width, height,
+                          &page.pixels[size_t(top) * size_t(pageWidth) + size_t(left)]);
+    }
+  return page;
+}
+
+TEST(Plot, TilesShowWhatTheWholePageDoes) {
+  constexpr int32_t width = 240, height = 160;
+  constexpr double eye[] = {60, -80, 70}, ahead[] = {-6, 8, -7}, up[] = {0, 0, 1}, x[] = {1, 0, 0}, y[] = {0, 1, 0};
+  const float paper[] = {1, 1, 1};
+  const std::function<void(RDView*)> displays[] = {[](RDView* v) { rd_viewWireframe(v, 0, 0); },
+                                                   [](RDView* v) { rd_viewRasterHLine(v, 0, 1); },
+                                                   [](RDView* v) { rd_viewSmooth(v, 0, 0); }};
+  for (size_t display = 0; display < std::size(displays); ++display)
+    for (const int32_t perspective : {0, 1})
+      for (const double angle : {0.0, 0.4}) {
+        SCOPED_TRACE(testing::Message() << "display " << display << ", perspective " << perspective << ", " << angle);
+        const auto plot = [&](int32_t w, int32_t h) {
+          Scene scene;
+          rd_assignPlot(scene.view, width, height, width / 2, height / 2, width, angle, 1, 0, 1, w, h, paper);
+          displays[display](scene.view);
+          rd_defineCamera(scene.view, eye, ahead, up, -36, 36, -24, 24, 40, 250, 120, perspective);
+          const double floor[] = {-60, -60, 0, 60, -60, 0, 60, 60, 0, -60, 60, 0}, rise[] = {0, 0, 9};
+          scene.element(rd_defineMatSymb(0, 0xE0FFE0, 1, 0), [&](RDElement* e) { rd_addShape(e, 4, floor, 1); });
+          for (int i = 0; i < 16; ++i) {  // along borders of tiles, too
+            const double a = i % 4 * 17 - 33, b = i / 4 * 14 - 30, foot[] = {a, b, 0}, top[] = {a + 2, b, 12};
+            const double base[] = {a, b, 0, a + 8, b, 0, a + 8, b + 6, 0, a, b + 6, 0};
+            scene.element(rd_defineMatSymb(0x800000, 0x80C0FF, 1 + i % 3 * 4, 0), [&](RDElement* e) {
+              if (i % 2) return rd_addCone(e, x, y, foot, top, 5, 3, 1);
+              rd_beginSweepExtrude(e, rise, nullptr, 1, 1), rd_addShape(e, 4, base, 1), rd_endSweep(e);
+            });
+          }
+          return pageOf(scene.view, width, height, w, h);
+        };
+        const Picture whole = plot(width, height);
+        EXPECT_GT(whole.pixels.size() - whole.count(seenWhite), 2000u);
+        EXPECT_EQ(plot(60, 40).differences(whole), 0u);
+      }
+}
+
 TEST(Plot, TilesOfATurnedPageMakeItWhole) {
   Scene scene;
   const double p0[] = {0, 0, -10}, p1[] = {60, 0, -10}, p2[] = {0, 40, -10}, p3[] = {0, 0, 10};
@@ -208,22 +256,13 @@ TEST(Plot, TilesOfATurnedPageMakeItWhole) {
   rd_viewWireframe(viewlet, 0, 0);
   const double place[] = {30, 20, 0};
   const float leaf[] = {0, 1, 0};
-  // Reads the page from tiles; what lies outside the view has no tile.
   const auto plot = [&](int32_t width, int32_t height) {
     const float paper[] = {1, 1, 1};
     rd_attachViewlet(scene.view, viewlet, place, 12, 8, nullptr, leaf);  // which turns with the page that comes
     rd_assignPlot(scene.view, 60, 60, 30, 30, 50, 0.5, 1.2, 1, 1, width, height, paper);
     rd_defineFrustum(scene.view, p0, p1, p2, p3, 1);
     rd_defineFrustum(viewlet, p0, p1, p2, p3, 1);
-    Picture page{60, 60, std::vector<uint32_t>(60 * 60, seenWhite)};
-    for (int32_t top = 0; top < 60; top += height) {
-      for (int32_t left = 0; left < 60; left += width) {
-        const double origin[] = {double(left), double(60 - top - height)}, size[] = {double(width), double(height)};
-        if (rd_plotTile(scene.view, 0, origin, size) == 0)
-          rd_copyHealToBGRA(scene.view, 0, 0, 60 * 4, width, height, &page.pixels[size_t(top * 60 + left)]);
-      }
-    }
-    return page;
+    return pageOf(scene.view, 60, 60, width, height);
   };
   rd_assignElementToView(viewlet, scene.makeSquare(halfRed, 0, 0, 20), 0);
   const Picture whole = plot(60, 60);

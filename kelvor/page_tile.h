@@ -1,0 +1,48 @@
+// A tile of a page is painted as a part of it, on the raster of the whole page, so that it shows what the page would.
+// Lines ask the faces around them, which may lie in the next tile: then more is painted, into planes with room for it.
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "base/vec.h"
+#include "kelvor/raster/draw_state.h"
+
+namespace kelvor {
+
+struct PageTile {
+  int32_t x = 0, y = 0, pageWidth = 0, pageHeight = 0;  // where it lies on a page of this size
+  Rect painted;                                         // what of the page is painted
+};
+
+class TilePlanes {
+ public:
+  // Places the planes of a tile on the raster, or those that have room for all that is painted.
+  RasterTarget place(const RasterTarget& tile, const PageTile& on);
+  // The target is no tile any more.
+  void leave() { x_ = y_ = 0, page_ = {}, larger_ = {}; }
+  bool isOpen() const { return page_.right > 0; }
+  // The page on the raster.
+  const ClipRect& page() const { return page_; }
+  // Where the raster begins on the page, else 0.
+  int32_t x() const { return x_; }
+  int32_t y() const { return y_; }
+
+  bool hasLarger() const { return larger_.depth != nullptr; }
+  // The tile gets what was painted on it.
+  void copyToTile() const;
+
+ private:
+  // Calls f(of the tile, of the larger planes, values in a row) for each row of each plane.
+  template <class F>
+  void forEachRow(F f) const;
+
+  int32_t x_ = 0, y_ = 0;
+  ClipRect page_;
+  RasterTarget tile_, larger_;
+  std::vector<float> depth_, colour_, alpha_;
+  std::vector<uint8_t> stencil_;
+  std::vector<uint32_t> word_;
+};
+
+}  // namespace kelvor
