@@ -52,7 +52,7 @@ void DeviceGlib::takeDevice() {
   if (drawing_) drawing_->finish();
   drawing_ = this;
   volumes_.forget();
-  shortages_ = device_.totals().shortages;
+  refusals_ = device_.totals().refusals;
 }
 
 bool DeviceGlib::bind(DeviceFrame& frame) {
@@ -67,12 +67,12 @@ void DeviceGlib::finish() {
   finishDraws();
   device_.endFrame();
   restartTables();
-  noteShortages();
+  noteRefusals();
 }
 
-void DeviceGlib::noteShortages() {
-  const uint64_t before = std::exchange(shortages_, device_.totals().shortages);
-  lacksDraws_ |= shortages_ != before;
+void DeviceGlib::noteRefusals() {
+  const uint64_t before = std::exchange(refusals_, device_.totals().refusals);
+  lacksDraws_ |= refusals_ != before;
 }
 
 bool DeviceGlib::lacksDraws() {

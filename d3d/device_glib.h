@@ -161,8 +161,8 @@ class DeviceGlib : public RDGlibD3D, protected Waiting {
   std::vector<Vec3f> listed_;
   bool keepsOrder_ = false;
 
-  void noteShortages();
-  uint64_t shortages_ = 0;  // of the device, when they were last noted
+  void noteRefusals();
+  uint64_t refusals_ = 0;  // of the device, when they were last noted
   bool lacksDraws_ = false;
 };
 

@@ -150,7 +150,7 @@ void DeviceGlib::paint(LineGroup& group, const Look& look, gpu::Texture* faces) 
   if (group.test != d3d::LineTest::ByDepth &&
       !(draw.textures[0].texture = copyOf(*frame_->depth, DeviceScratch::SeenDepth)))
     return;
-  group.strokes.draw(device_, draw, group.test, projections_[look.projection].view), device_.flushPortion();
+  group.strokes.draw(device_, draw, group.test, projections_[look.projection].view);
 }
 
 uint8_t DeviceGlib::awaitedMarks() const {

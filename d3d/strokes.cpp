@@ -94,47 +94,54 @@ Reach Strokes::reachOf(uint32_t stroke, const View& view) const {
   }
 }
 
-void Strokes::draw(gpu::Device& device, gpu::Draw draw, LineTest test, const View& view) {
-  if (empty()) return;
-  const size_t records = words_.size() * sizeof words_[0], order = order_.size() * sizeof order_[0];
+void Strokes::draw(gpu::Device& device, const gpu::Draw& draw, LineTest test, const View& view) {
+  // Each takes two triangles. The records of so many fit into what any shader can read.
+  const size_t together = std::max<size_t>(device.portion() / 2, 1);
+  for (size_t from = 0; from < order_.size(); from += together) {
+    drawPortion(device, draw, test, view, from, std::min(from + together, order_.size()));
+    device.flushPortion();
+  }
+}
+
+void Strokes::drawPortion(gpu::Device& device, gpu::Draw draw, LineTest test, const View& view, size_t first,
+                          size_t last) {
+  const size_t begin = placeOf(order_[first]), end = last < order_.size() ? placeOf(order_[last]) : words_.size();
+  const size_t records = (end - begin) * sizeof words_[0], order = (last - first) * sizeof order_[0];
   const gpu::TextureInfo& picture = gpu::infoOf(*draw.targets.depth);
-  const size_t together = std::max<size_t>(device.portion() / 2, 1);  // each takes two triangles
-  const bool split = order_.size() > together;
-  draw.records = device.room(records + order, split ? gpu::Until::FrameEnd : gpu::Until::Flush);
+  draw.records = device.room(records + order);
   if (!draw.records.data) return;
-  std::memcpy(draw.records.data, words_.data(), records);
-  std::memcpy(draw.records.data + records, order_.data(), order);
+  std::memcpy(draw.records.data, &words_[begin], records);
+  std::transform(order_.begin() + ptrdiff_t(first), order_.begin() + ptrdiff_t(last),
+                 reinterpret_cast<uint32_t*>(draw.records.data + records),
+                 [&](uint32_t stroke) { return stroke - uint32_t(begin); });
   draw.vertex = &vertexShader, draw.pixel = &pixelShaders[size_t(test)];
 
   const auto drawPart = [&](size_t from, size_t to, gpu::Draw part) {
-    for (; from < to; from += together) {
-      const int32_t constants[] = {int32_t(words_.size() + from), 0, picture.width, picture.height};
-      part.constants[1] = device.room(sizeof constants), part.count = uint32_t(6 * std::min(to - from, together));
-      if (!part.constants[1].data) return;
-      std::memcpy(part.constants[1].data, constants, sizeof constants);
-      device.draw(part);
-      if (split) device.flushPortion();
-    }
+    const int32_t constants[] = {int32_t(end - begin + from - first), 0, picture.width, picture.height};
+    part.constants[1] = device.room(sizeof constants), part.count = uint32_t(6 * (to - from));
+    if (!part.constants[1].data) return;
+    std::memcpy(part.constants[1].data, constants, sizeof constants);
+    device.draw(part);
   };
   // Marks can be made only once.
   if (!hasSoft_ || !draw.depth.write || (draw.depth.stencil && draw.depth.writeMask))
-    return drawPart(0, order_.size(), draw);
+    return drawPart(first, last, draw);
   gpu::Draw depths = draw;
   depths.pixel = &depthShader, depths.blend = gpu::Blend::NoColour;
-  if (draw.blend == gpu::Blend::NoColour) return drawPart(0, order_.size(), depths);
+  if (draw.blend == gpu::Blend::NoColour) return drawPart(first, last, depths);
   depths.targets.colours = {};
 
   // Characters come without their depths, then those follow: as long as nothing has to go behind one of them.
   gpu::Draw colours = draw;
   colours.depth.write = false;
-  size_t from = 0;
+  size_t from = first;
   bool soft = false;
   const auto finish = [&](size_t to) {
     if (from == to) return;
     soft ? drawPart(from, to, colours), drawPart(from, to, depths) : drawPart(from, to, draw);
     from = to;
   };
-  for (size_t i = 0; i < order_.size(); ++i) {
+  for (size_t i = first; i < last; ++i) {
     const bool begins = !soft && isSoft(order_[i]);
     if (!soft && !begins) continue;
     const Reach reach = reachOf(order_[i], view);
@@ -143,7 +150,7 @@ void Strokes::draw(gpu::Device& device, gpu::Draw draw, LineTest test, const Vie
     soft = isSoft(order_[i]);
     if (soft) grid_.begin(picture.width, picture.height), grid_.add(reach);
   }
-  finish(order_.size());
+  finish(last);
 }
 
 }  // namespace d3d

@@ -89,16 +89,18 @@ class Strokes {
 
   // The draw has their state, and where they are tested along their middle, the depth to test with at texture 0, in the
   // size of its targets. `view` is that of the faces.
-  void draw(gpu::Device& device, gpu::Draw draw, LineTest test, const View& view);
+  void draw(gpu::Device& device, const gpu::Draw& draw, LineTest test, const View& view);
 
  private:
+  void drawPortion(gpu::Device& device, gpu::Draw draw, LineTest test, const View& view, size_t first, size_t last);
   // What comes behind a character that faces the eye goes on under its soft edges.
   static bool isSoft(const Mask& mask) { return mask.dzdx == 0 && mask.dzdy == 0; }
   bool isSoft(uint32_t stroke) const { return stroke >> 29 == Mask::kind && isSoft(recordOf<Mask>(stroke)); }
+  static size_t placeOf(uint32_t stroke) { return stroke & 0x1FFFFFFF; }
   template <class Stroke>
   Stroke recordOf(uint32_t stroke) const {
     Stroke record;
-    std::memcpy(&record, &words_[stroke & 0x1FFFFFFF], sizeof record);
+    std::memcpy(&record, &words_[placeOf(stroke)], sizeof record);
     return record;
   }
   Reach reachOf(uint32_t stroke, const View& view) const;

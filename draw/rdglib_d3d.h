@@ -57,7 +57,7 @@ class RDGlibD3D : public PassState {
   virtual bool bind(DeviceFrame& frame) = 0;
   // All that was drawn is in the textures of the frame, as soon as the device has worked it off. Drawing may go on.
   virtual void finish() = 0;
-  // Whether the device had no memory for some of what was drawn since `bind`.
+  // Whether the device refused some of what was drawn since `bind`, for want of memory or otherwise.
   virtual bool lacksDraws() = 0;
   // Counts the pixels that triangles and thin lines would have over what was drawn so far, and changes none. Three and
   // two points each, in view coordinates. Null when the device refuses.

@@ -63,8 +63,7 @@ bool bindDevice(PaintingDevice& device, RDWindowContext& window, bool wantSaved)
   RDFrameBuffers* const saved = wantSaved ? window.savedFrame.get() : nullptr;
   if (saved && !(saved->makeSurface(false) && saved->software->moveToDevice(device.shared_from_this(), saved->state)))
     return false;
-  return surface.moveToDevice(device.shared_from_this(), frame.state) &&
-         surface.onDevice->beginPaint(*glib);
+  return surface.moveToDevice(device.shared_from_this(), frame.state) && surface.onDevice->beginPaint(*glib);
 }
 
 uint16_t chooseFor(const RDInternalContext& context, RDWindowContext& window) {

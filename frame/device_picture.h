@@ -29,7 +29,7 @@ class DevicePicture {
   void write(const Rect& area);
   // The words of the area are those of the picture. False when the device was lost before.
   bool fetch(const Rect& area);
-  // The device had no memory for some of what was painted on it last.
+  // The device refused some of what was painted on it last.
   bool lacksDraws() const { return painter_ && painter_->lacksDraws(); }
   // Some of it went with its device before it was fetched.
   bool isLost() const;

@@ -14,7 +14,7 @@ struct DeviceLosses {
   bool picture = false;           // it went with a device, and no frame has begun anew since
   bool reverted = false;          // it stays with Kelvor, and the log knows
   bool refusedSize = false;       // the device had no memory for a window of this size
-  bool lackedDraws = false;       // nor for some draws of the last frame
+  bool lackedDraws = false;       // it refused some of the last picture
   bool shadows = false;           // it shows some now
   int32_t occlusionFailures = 0;  // while there are any, no queries are made
   bool queriesAreSlow = false;    // in this frame nobody waits for them any more

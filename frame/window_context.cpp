@@ -121,11 +121,12 @@ int32_t RDWindowContext::checkDevice(const char* operation) { return findLoss(de
 
 int32_t RDWindowContext::checkDraws() {
   const DevicePicture* const picture = frame && frame->software ? frame->software->onDevice.get() : nullptr;
-  const bool lacks = picture && picture->lacksDraws(), again = std::exchange(losses.lackedDraws, lacks);
+  const bool lacks = picture && picture->lacksDraws();
+  if (lacks) losses.refusedSize |= losses.lackedDraws;  // it will not get better
+  if (lacks || fullView) losses.lackedDraws = lacks;
   if (!lacks) return 0;
   losses.picture = true;
-  losses.refusedSize |= again;  // it will not get better
-  if (settings().glstats) rd_log("Rendara Warning: no memory to draw with on the graphics device\n");
+  if (settings().glstats) rd_log("Rendara Warning: the graphics device refused some of the picture\n");
   return 12;
 }
 

@@ -181,7 +181,7 @@ struct RDWindowContext {
   bool isLost() const;
   // 12 when the device is lost, else 0. `operation` names what was tried.
   int32_t checkDevice(const char* operation);
-  // 12 when the device had no memory for some of what this frame drew, else 0. The next frame paints all anew.
+  // 12 when the device refused some of what this frame drew, else 0. The next frame paints all anew.
   int32_t checkDraws();
   void endFrame();
   // Whether frames are painted into the float image.

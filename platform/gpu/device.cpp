@@ -189,7 +189,7 @@ Slice Device::room(size_t bytes, Until until) {
   Impl& d = *impl_;
   if (d.core.lost()) return {};
   const Slice lent = d.core.provoked.fails(Call::Memory) ? Slice() : d.rooms.lend(bytes, until);
-  d.totals.shortages += !lent.data;
+  d.totals.refusals += !lent.data;
   return lent;
 }
 
@@ -315,8 +315,10 @@ bool Device::draw(const Draw& draw) {
   if (d.core.lost() || !draw.vertex || !d.fits(draw.targets)) return false;
   if (!draw.count) return true;
   const Pipeline* const pipeline = d.pipelines.find(draw);
-  if (!pipeline || !d.isReady(draw, *pipeline) || !d.recording.open() || !d.recording.draw(draw, *pipeline))
+  if (!pipeline || !d.isReady(draw, *pipeline) || !d.recording.open() || !d.recording.draw(draw, *pipeline)) {
+    d.totals.refusals += draw.viewport.width > 0 && draw.viewport.height > 0;
     return false;
+  }
   d.count(draw);
   d.hasDrawn = true;
   return true;
@@ -362,7 +364,7 @@ bool Device::prepare(const Draw& draw) {
 bool Device::Impl::submit() {
   handedOver = totals.all.primitives;
   if (recording.submit()) return true;
-  totals.shortages += !core.lost();
+  totals.refusals += !core.lost();
   return false;
 }
 

@@ -163,7 +163,7 @@ struct Totals {
   Drawn all, sampled;    // the second: with Samples
   uint64_t screens = 0;  // draws of one triangle without a layout, over a whole viewport
   uint64_t flushes = 0;
-  uint64_t shortages = 0;  // of lent memory, and of memory to hand over: some draws are missing
+  uint64_t refusals = 0;  // of draws, and of memory for them: something is missing in the picture
 };
 
 enum class Call : uint8_t { Texture, Shader, Memory, Submit, Read };
