@@ -91,7 +91,10 @@ void DeviceGlib::beginFrame(RDDrawContext* context) {
   context_ = context;
   ownMatrix_ = false, projectionChanged_ = true;
   range_[0] = 0, range_[1] = 1;
-  keepsOrder_ = false;
+  // Drawings keep their order anyway. Edges wait for faces on all back ends, and shadows need the merge.
+  const RDRenderState& state = *context->renderState;
+  keepsOrder_ = false, inSpace_ = state.view2d || state.wireframeDisplay || state.linesWait() || state.phongDisplay;
+  levels_.clear();
   resetPasses();
   if (frame_) planner_.setSize(frame_->width, frame_->height);
   planner_.view().beginFrame(context);
@@ -261,7 +264,7 @@ FaceStyle DeviceGlib::gather(bool hasNormals, bool hasTexels, const Vec3f* colou
 void DeviceGlib::faces(const FaceSet& set, bool transform) {
   if (!context_) return;
   if (countFaces_) return volumes_.add(set);
-  if (!levels_.empty())
+  if (!inSpace_)
     noteFaces(set.positions ? PointArray(set.vertexCount, set.positions) : PointArray(set.vertexCount, set.positions2d),
               transform);
   const FaceStyle style =
@@ -276,7 +279,7 @@ void DeviceGlib::faces(const FaceSet& set, bool transform) {
 
 void DeviceGlib::lists(const TessLists& lists) {
   if (!context_) return;
-  if (!levels_.empty()) {
+  if (!inSpace_) {
     listed_.clear();
     forEachVertex(lists, [this](const TessVertex& v) { listed_.push_back(v.position); });
     noteFaces({listed_.size(), listed_.data()}, false);

@@ -113,12 +113,12 @@ class DeviceGlib : public RDGlibD3D, protected Waiting {
   // Makes strokes of the faces, which come after lines that wait. False when they have to be drawn as they are.
   bool joinLines();
   d3d::DepthOfLines depthOfLines() const;
-  // What lies in one plane along the screen keeps its order. Lines that wait tell where they lie, and when a face is
-  // seen there after them, nothing waits any more in this frame.
+  // Where all that is seen lies in planes along the screen it keeps its order: once a face comes after a line that
+  // waits in the same plane, nothing waits any more.
   void noteLines(const PointArray& points, bool transform);
   void noteFaces(const PointArray& points, bool transform);
-  // The box around points in the view, when that is flat.
-  std::optional<std::array<Vec3f, 2>> flatBox(const PointArray& points, bool transform) const;
+  // The plane of points that are seen. In a space there is none any more.
+  std::optional<float> levelOf(const PointArray& points, bool transform);
   void paint(LineGroup& group, const d3d::Look& look, gpu::Texture* faces);
   // A texture of the picture as it is now, for draws that read what they change. Null without the memory for it.
   const gpu::Texture* copyOf(gpu::Texture& picture, DeviceScratch::Use use);
@@ -159,7 +159,7 @@ class DeviceGlib : public RDGlibD3D, protected Waiting {
   size_t lineGroups_ = 0;      // in use
   std::vector<float> levels_;  // of lines that wait
   std::vector<Vec3f> listed_;
-  bool keepsOrder_ = false;
+  bool keepsOrder_ = false, inSpace_ = false;
 
   void noteRefusals();
   uint64_t refusals_ = 0;  // of the device, when they were last noted

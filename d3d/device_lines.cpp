@@ -22,37 +22,39 @@ void DeviceGlib::enter(d3d::Pass pass) {
   pass_ = pass;
 }
 
-std::optional<std::array<Vec3f, 2>> DeviceGlib::flatBox(const PointArray& points, bool transform) const {
+std::optional<float> DeviceGlib::levelOf(const PointArray& points, bool transform) {
   if (points.empty()) return {};
-  return points.visit([&]<class Point>(const Point* p) -> std::optional<std::array<Vec3f, 2>> {
+  Vec3f low, high;
+  points.visit([&]<class Point>(const Point* p) {
     const thinning::ToView<Point> toView(context_->placement);
     const auto at = [&](size_t i) { return transform ? toView(p[i]) : to<float>(PointArray::widened(p[i])); };
-    Vec3f low = at(0), high = low;
+    low = high = at(0);
     for (size_t i = 1; i < points.size(); ++i) {
       const Vec3f v = at(i);
-      if (v.z != low.z) return {};
-      low = {std::min(low.x, v.x), std::min(low.y, v.y), v.z},
-      high = {std::max(high.x, v.x), std::max(high.y, v.y), v.z};
+      low = {std::min(low.x, v.x), std::min(low.y, v.y), std::min(low.z, v.z)};
+      high = {std::max(high.x, v.x), std::max(high.y, v.y), std::max(high.z, v.z)};
     }
-    return {{low, high}};
   });
+  const gpu::Area a = d3d::pixelsOf(projections_[projectionNow()].view, low, high), &v = viewport_;
+  const bool isSeen = a.x + a.width > v.x + 1 && a.x + 1 < v.x + v.width &&  //
+                      a.y + a.height > v.y + 1 && a.y + 1 < v.y + v.height;
+  if (!isSeen) return {};
+  if (low.z == high.z) return low.z;
+  inSpace_ = true, keepsOrder_ = false;
+  return {};
 }
 
 void DeviceGlib::noteLines(const PointArray& points, bool transform) {
-  constexpr size_t most = 64;  // a space has more
-  const RDRenderState& state = *context_->renderState;
-  // Not where lines wait for faces on all back ends, nor with shadows, which need the merge.
-  if (keepsOrder_ || state.linesWait() || state.phongDisplay || levels_.size() == most) return;
-  const auto box = flatBox(points, transform);
-  if (box && std::ranges::find(levels_, (*box)[0].z) == levels_.end()) levels_.push_back((*box)[0].z);
+  if (inSpace_ || keepsOrder_) return;
+  const std::optional<float> level = levelOf(points, transform);
+  if (level && std::ranges::find(levels_, *level) == levels_.end()) levels_.push_back(*level);
+  constexpr size_t most = 64;  // a drawing has fewer
+  inSpace_ |= levels_.size() > most;
 }
 
 void DeviceGlib::noteFaces(const PointArray& points, bool transform) {
-  const auto box = flatBox(points, transform);
-  if (!box || std::ranges::find(levels_, (*box)[0].z) == levels_.end()) return;
-  const gpu::Area a = d3d::pixelsOf(projections_[projectionNow()].view, (*box)[0], (*box)[1]), &v = viewport_;
-  keepsOrder_ |=
-      a.x + a.width > v.x + 1 && a.x + 1 < v.x + v.width && a.y + a.height > v.y + 1 && a.y + 1 < v.y + v.height;
+  const std::optional<float> level = levelOf(points, transform);
+  keepsOrder_ |= level && std::ranges::find(levels_, *level) != levels_.end();
 }
 
 d3d::Strokes& DeviceGlib::strokesFor(const Look& look, d3d::LineTest test) {
@@ -83,7 +85,7 @@ void DeviceGlib::draw(d3d::LineTest test, const PointArray& points, bool transfo
   d3d::Strokes& strokes = strokesNow(test);
   const size_t before = strokes.count();
   plan(strokes);
-  if (strokes.count() > before && pass_ == d3d::Pass::Solid) noteLines(points, transform);
+  if (strokes.count() > before) noteLines(points, transform);
 }
 
 void DeviceGlib::lines(const LineSet& set, bool transform) {
