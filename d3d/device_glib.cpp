@@ -137,6 +137,9 @@ void DeviceGlib::applyLights(LightRecord* lights) {
   lightingEnabled_ = lights != nullptr;
   if (!context_ || !lights) return;
   d3d::readLights(*context_, lights, nextLights_);
+  lighting_.setList(lights);
+  isLitEvenly_ = !context_->renderState->def.perspective && nextLights_[0].value[7] == 1;
+  for (const LightRecord* l = lights; l; l = l->next) isLitEvenly_ &= !l->hasPosition;
   if (nextLights_ == lights_) return;
   finishDraws();  // in the old ones
   lights_.swap(nextLights_);
@@ -222,7 +225,20 @@ Look DeviceGlib::lookNow() {
   return look;
 }
 
-FaceStyle DeviceGlib::styleOf(bool hasNormals, bool hasTexels, const Vec3f* colours) {
+uint32_t DeviceGlib::litColour(Vec3f normal, float alpha) {
+  if (normal.z < 0) normal = -normal;  // towards the eye
+  lighting_.materialChanged();
+  lighting_.sortAll(), lighting_.setMaterial(kelvor::readLighting(*context_), false);
+  const Vec3f anywhere;
+  kelvor::LitColour lit;
+  lighting_.light({.positions = &anywhere, .constantNormal = kelvor::unit(normal)}, 1, &lit);
+  float rgb[3], most = 1;
+  for (int i = 0; i < 3; ++i) most = std::max(most, rgb[i] = lit.diffuse[i] + lit.specular[i]);
+  for (float& c : rgb) c /= most;
+  return packOpaque(rgb, alpha);
+}
+
+FaceStyle DeviceGlib::styleOf(bool hasNormals, const Vec3f* flatNormal, bool hasTexels, const Vec3f* colours) {
   FaceStyle style;
   style.colour = packColor(colour_);
   style.colours = ignoresVertexColours_ ? nullptr : colours;
@@ -233,13 +249,17 @@ FaceStyle DeviceGlib::styleOf(bool hasNormals, bool hasTexels, const Vec3f* colo
   const d3d::Entry entry = d3d::entryOf(material);
   style.colour = packOpaque(entry.value.data(), entry.value[3]);
   if (!hasNormals) return style;
+  if (keepsOrder_ && isLitEvenly_ && flatNormal && !hasTexels && !style.colours) {
+    style.colour = litColour(*flatNormal, entry.value[3]);
+    return style;
+  }
   style.material = table_.find(entry) + 1;
   if (style.colours && hasTexels) style.colours = nullptr;
   if (style.colours) style.material |= FaceStyle::OwnColours;
   return style;
 }
 
-FaceStyle DeviceGlib::gather(bool hasNormals, bool hasTexels, const Vec3f* colours) {
+FaceStyle DeviceGlib::gather(bool hasNormals, const Vec3f* flatNormal, bool hasTexels, const Vec3f* colours) {
   Look look = lookNow();
   hasTexels = hasTexels && texture_ && texture_->hasSize();
   if (hasTexels) {
@@ -250,7 +270,7 @@ FaceStyle DeviceGlib::gather(bool hasNormals, bool hasTexels, const Vec3f* colou
       look.alphaScale = context_->alpha,
       look.alphaLimit = equalDepthPass_ ? std::min(unseen, alphaThreshold_) : alphaThreshold_;
   }
-  const FaceStyle style = styleOf(hasNormals, hasTexels, colours);
+  const FaceStyle style = styleOf(hasNormals, flatNormal, hasTexels, colours);
   look.litBlend = style.material && look.blend != gpu::Blend::Off;
   enter(look.pass);
   // Depths alone are those of a fill that was painted without them, so that its outline would lie over it.
@@ -267,10 +287,13 @@ void DeviceGlib::faces(const FaceSet& set, bool transform) {
   if (!inSpace_)
     noteFaces(set.positions ? PointArray(set.vertexCount, set.positions) : PointArray(set.vertexCount, set.positions2d),
               transform);
-  const FaceStyle style =
-      gather(set.normals || set.constantNormal, set.texData && set.texKind != TexKind::None, set.colours);
-  if (!faces_.hasRoom(set.vertexCount)) flushFaces();  // what indices can name fits into an empty batch
   const Placement& place = context_->placement;
+  const Vec3f* flat = set.normals ? nullptr : set.constantNormal;
+  Vec3f turned;
+  if (flat && transform) turned = place.normalMatrix * *flat, flat = &turned;
+  const FaceStyle style =
+      gather(set.normals || set.constantNormal, flat, set.texData && set.texKind != TexKind::None, set.colours);
+  if (!faces_.hasRoom(set.vertexCount)) flushFaces();  // what indices can name fits into an empty batch
   const PackedPlacement toView(place.rotation, place.originView);
   faces_.add(set, style, transform ? &toView : nullptr, transform ? &place.normalMatrix : nullptr);
   if (faces_.indices().size() >= 3 * size_t(device_.portion())) flushFaces();
@@ -284,7 +307,7 @@ void DeviceGlib::lists(const TessLists& lists) {
     forEachVertex(lists, [this](const TessVertex& v) { listed_.push_back(v.position); });
     noteFaces({listed_.size(), listed_.data()}, false);
   }
-  faces_.add(lists, gather(true, true, nullptr), [this] { flushFaces(); });
+  faces_.add(lists, gather(true, nullptr, true, nullptr), [this] { flushFaces(); });
   if (!faces_.empty()) wait();
 }
 

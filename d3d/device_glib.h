@@ -14,6 +14,7 @@
 #include "d3d/view.h"
 #include "d3d/volumes.h"
 #include "draw/rdglib_d3d.h"
+#include "kelvor/lighting.h"
 
 namespace d3d {
 // Makes all shaders that a back end cannot do without. False when one fails.
@@ -138,9 +139,12 @@ class DeviceGlib : public RDGlibD3D, protected Waiting {
 
   uint32_t projectionNow();
   const d3d::Lights& lightsNow();
-  d3d::FaceStyle styleOf(bool hasNormals, bool hasTexels, const Vec3f* colours);
+  d3d::FaceStyle styleOf(bool hasNormals, const Vec3f* flatNormal, bool hasTexels, const Vec3f* colours);
+  // The colour of a flat face on which light falls alike everywhere. In drawings they need no light from the device,
+  // and share draws with lines.
+  uint32_t litColour(Vec3f normal, float alpha);
   // Faces can be added that look like this.
-  d3d::FaceStyle gather(bool hasNormals, bool hasTexels, const Vec3f* colours);
+  d3d::FaceStyle gather(bool hasNormals, const Vec3f* flatNormal, bool hasTexels, const Vec3f* colours);
 
   float matrix_[16] = {}, range_[2] = {0, 1};
   bool ownMatrix_ = false, projectionChanged_ = true;
@@ -148,6 +152,8 @@ class DeviceGlib : public RDGlibD3D, protected Waiting {
   std::vector<Projection> projections_;
   std::vector<d3d::Entry> lights_, nextLights_;  // the first one for all of them
   d3d::Lights placedLights_;
+  kelvor::Lighting lighting_;
+  bool isLitEvenly_ = false;
   uint32_t lightPass_ = 0;
 
   d3d::Look look_;

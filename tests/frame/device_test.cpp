@@ -120,32 +120,33 @@ TEST_P(Device, SavedPicturesKeepTheirDepth) {
   EXPECT_EQ(bound->paint().differences(on), 0u);
 }
 
-// Of ten looks, with lines between them: in space, in one plane that keeps its order, and through each other.
+// Of ten looks, with lines between them, in one plane and in space.
 TEST_P(Device, DrawsDoNotGrowWithElements) {
   const double p0[] = {0, 0, -10}, p1[] = {96, 0, -10}, p2[] = {0, 64, -10}, p3[] = {0, 0, 10};
-  rd_defineFrustum(bound->view, p0, p1, p2, p3, 1);
   constexpr void (*displays[])(RDView*, int32_t, uint32_t) = {rd_viewSmooth, rd_viewWireframe};
-  int count = 0;
-  const auto addTo = [&](int total) {
-    for (; count < total; ++count) {
-      const uint32_t colour = 0x050A14u * uint32_t(count % 10);
-      const double x = count * 7 % 90, y = count * 5 % 50, z = count % 15 - 7.0, line[] = {x, y, z, x + 9, y + 7, -z};
-      rectangle(*bound, colour, x, y, 8, 8, z);
-      bound->element(rd_defineMatSymb(colour, 0, 1 + count % 3, 0), [&](RDElement* e) { rd_addLineStrip(e, 2, line); });
+  for (const double tall : {0.0, 1.0}) {
+    BoundView window(96, 64);
+    rd_defineFrustum(window.view, p0, p1, p2, p3, 1);
+    uint64_t draws[2][2] = {};
+    for (int count = 0; const int many : {0, 1}) {
+      for (; count < (many ? 2000 : 100); ++count) {
+        const uint32_t colour = 0x050A14u * uint32_t(count % 10);
+        const double x = count * 7 % 90, y = count * 5 % 50, z = tall * (count % 15 - 7),
+                     line[] = {x, y, z, x + 9, y + 7, -z};
+        rectangle(window, colour, x, y, 8, 8, z);
+        window.element(rd_defineMatSymb(colour, 0, 1 + count % 3, 0),
+                       [&](RDElement* e) { rd_addLineStrip(e, 2, line); });
+      }
+      for (const int i : {0, 1}) {
+        displays[i](window.view, 0, 0);
+        window.paint();
+        const uint64_t before = device->totals().all.draws;
+        window.paint();
+        draws[i][many] = device->totals().all.draws - before;
+      }
     }
-  };
-  uint64_t draws[2][2] = {};
-  for (const int many : {0, 1}) {
-    addTo(many ? 2000 : 100);
-    for (const int i : {0, 1}) {
-      displays[i](bound->view, 0, 0);
-      bound->paint();
-      const uint64_t before = device->totals().all.draws;
-      bound->paint();
-      draws[i][many] = device->totals().all.draws - before;
-    }
+    for (const auto& [few, manyMore] : draws) EXPECT_EQ(few, manyMore) << tall;
   }
-  for (const auto& [few, many] : draws) EXPECT_EQ(few, many);
 }
 
 // With solids, glass, wide lines and characters across its border.
