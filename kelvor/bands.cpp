@@ -21,7 +21,9 @@ namespace {
 constexpr size_t itemBytes = 1 << 20, mostItems = 1 << 16, mostDraws = 4096;  // of a batch
 constexpr size_t extraBytes = 512 << 10;                                      // patterns, discs and textures
 constexpr size_t preparedBytes = 24 << 20;
-constexpr size_t worthPreparing = 128;  // faces of a draw
+constexpr size_t worthPreparing = 128;         // faces of a draw
+constexpr size_t fewItems = 16, fewFaces = 4;  // of a batch, and of a draw in it, that waits on one core
+constexpr float largeWork = 5000;              // ns: a clearing for which others wait there
 constexpr size_t placeBytes = 3 * sizeof(float);
 constexpr float faceWork = 60, preparedWork = 150, lineWork = 60, maskWork = 50, glyphWork = 300;  // ns
 constexpr int bandBytes = 512 << 10, leastRows = 8, mostBands = 255;
@@ -183,7 +185,8 @@ struct Bands::Batch final : Crew::Job {
   }
   void prepare(Prepared& p);
   void paint(int band);
-  void paintAll();
+  // In the calling thread. Large items go band by band, so that their pixels stay in the cache.
+  void paintAll(bool large);
 };
 
 // Writes faces as items.
@@ -192,7 +195,7 @@ struct Bands::Writer {
   Out out;
   const ClipRect& clip;
   const LittleRoutines* little;
-  bool textured, coloured;
+  bool patches, textured, coloured;
   Shape shape{};
 
   void flat(Road road, int n) {
@@ -206,6 +209,11 @@ struct Bands::Writer {
   }
   LittleFace& addLittle(int top, int end) {
     return *reinterpret_cast<LittleFace*>(out.add(ItemKind::Little, 3, LittleFace::size(coloured), top, end, shape));
+  }
+  void patch(const Patch& patch, std::span<const Vec2f> corners) {
+    std::byte* const to = out.add(ItemKind::Patch, int(corners.size()), sizeof patch + corners.size_bytes(),
+                                  patch.area.top, patch.area.bottom, shape);
+    std::memcpy(to, &patch, sizeof patch), std::memcpy(to + sizeof patch, corners.data(), corners.size_bytes());
   }
   void shaped(Road road, int n) {
     const ShapeItem head{uint8_t(road), uint8_t(shape.bands), shape.clockwise, shape.outside, textured, coloured};
@@ -240,7 +248,8 @@ void Bands::Batch::prepare(Prepared& p) {
   source.lit = &lit;
   if (source.lighting) lit.begin(source.count);
   const Draw& draw = draws[p.draw];
-  Writer<ToList> out{{p.out, *rows, p.draw}, draw.state.clip, draw.little, source.textured, source.vertexColours};
+  Writer<ToList> out{{p.out, *rows, p.draw}, draw.state.clip,     draw.little, false,
+                     source.textured,        source.vertexColours};
   source.faces(draw.state, p.faces, out);
 }
 
@@ -265,7 +274,11 @@ void Bands::Batch::paint(int band) {
   }
 }
 
-void Bands::Batch::paintAll() {
+void Bands::Batch::paintAll(bool large) {
+  if (large && prepared.empty() && items.count <= fewItems) {
+    for (int band = 0; band < rows->count; ++band) paint(band);
+    return;
+  }
   for (Prepared& p : prepared) prepare(p);
   ItemPainter painter(rows->top, rows->end);
   for (const Run& run : runs) {
@@ -282,7 +295,7 @@ void Bands::setTarget(const RasterTarget& target) {
   settle();
   if (!rows_ || target.width != target_.width || target.height != target_.height || target.top != target_.top ||
       !target.colour != !target_.colour)
-    rows_ = several_ ? std::make_unique<Rows>(target) : nullptr;
+    rows_ = std::make_unique<Rows>(target);
   target_ = target;
 }
 
@@ -295,7 +308,10 @@ bool Bands::hasMemory() {
   return true;
 }
 
-void Bands::begin() { waits_ = !receiver_ && several_ && rows_ && hasMemory(); }
+// What waits on one core.
+void Bands::paintFew() {
+  if (!several_ && current_ && !current_->empty()) settle();
+}
 
 void Bands::paintAtOnce() {
   settle();
@@ -308,7 +324,7 @@ void Bands::handOver() {
   ++serial_;
   if (!crew.present()) {
     current_->close(*rows_);
-    current_->paintAll();
+    current_->paintAll(false);
     return current_->reset();
   }
   crew.finish();
@@ -327,10 +343,11 @@ void Bands::settle() {
   inFlight_ = false;
   if (!current_->empty()) {
     current_->close(*rows_);
-    if (current_->work >= worthSharing && crew.present())
+    const bool large = current_->work >= worthSharing;
+    if (large && crew.present())
       crew.start(*current_), crew.finish();
     else
-      current_->paintAll();
+      current_->paintAll(large);
   }
   current_->reset(), ++serial_;
 }
@@ -363,13 +380,14 @@ std::byte* Bands::add(Kept& kept, ItemKind kind, int count, size_t size, int top
 void Bands::clear(const Clearing& c) {
   const int top = std::max(c.area.top, target_.top), end = std::min(c.area.bottom, target_.bottom());
   if (top >= end || !target_.depth) return;
-  begin();
+  const float work = float(end - top) * float(c.area.right - c.area.left) / 10;
+  waits_ = (several_ || work >= largeWork) && canWait();
+  if (!several_) finishPieces(), ++serial_;  // pieces that come later do not join them
   if (paintsNow()) return kelvor::clear(target_, c, target_.top, target_.bottom());
   Draw draw;
   draw.state.target = target_;
   clearing_.set(draw);
-  const float pixels = float(end - top) * float(c.area.right - c.area.left);
-  std::memcpy(add(clearing_, ItemKind::Clearing, 0, sizeof c, top, end, pixels / 10), &c, sizeof c);
+  std::memcpy(add(clearing_, ItemKind::Clearing, 0, sizeof c, top, end, work), &c, sizeof c);
 }
 
 void Bands::lines(Kept& kept, std::span<const Vec3f> places, bool strip) {
@@ -478,7 +496,7 @@ void Bands::glyph(Kept& kept, const GlyphItem& given, bool copies) {
 const Draw& Bands::startPieces(Kept& kept) {
   wait();
   if (kept.pieces_ == serial_) return pieceDraw_;
-  finishPieces();
+  finishPieces(), paintFew();
   pieceDraw_ = kept.draw_, kept.pieces_ = ++serial_;
   if (pieceDraw_.state.pattern)
     pieceDraw_.state.patternSteps = std::copy_n(kept->state.patternSteps, patternSteps, pieceSteps_) - patternSteps;
@@ -520,7 +538,7 @@ bool Bands::strip(Kept& kept, std::span<const Vec3f> places, bool closed) {
 
 void Bands::shape(Kept& kept, Road road, const Shape& shape, int n, bool textured, bool coloured) {
   if (paintsNow()) return kept->fill(kept->state, road, shape);
-  Writer<ToBatch> out{{*this, kept}, kept->state.clip, nullptr, textured, coloured, shape};
+  Writer<ToBatch> out{{*this, kept}, kept->state.clip, nullptr, false, textured, coloured, shape};
   out.shaped(road, n);
 }
 
@@ -528,6 +546,7 @@ void Bands::shape(Kept& kept, Road road, const Shape& shape, int n, bool texture
 struct Bands::ToPixels {
   const Draw& draw;
   const LittleRoutines* const little = draw.little;
+  const bool patches = draw.patch;
   Shape shape{};
   int waiting = 0;
   LittleFace faces[LittleVertices::most];
@@ -543,6 +562,10 @@ struct Bands::ToPixels {
     paintLittle();
     draw.fill(draw.state, road, shape);
   }
+  void patch(const Patch& patch, std::span<const Vec2f> corners) {
+    paintLittle();
+    draw.patch(draw.state, patch, corners);
+  }
   LittleFace& addLittle(int, int) {
     if (waiting == LittleVertices::most) paintLittle();
     return faces[waiting++];
@@ -555,13 +578,20 @@ struct Bands::ToPixels {
 };
 
 void Bands::faces(Kept& kept, const FaceSource& given, uint32_t load, const FaceList& faces) {
+  if (!several_ && faces.count <= fewFaces && current_ && !current_->empty() && current_->items.count < fewItems)
+    waits_ = canWait();
   if (waits_ && faces.count >= worthPreparing && addPrepared(kept, given, load, faces)) return;
   FaceSource source = given;
   source.lit = &lit_;
   if (source.lighting) lit_.begin(source.count);
   if (paintsNow()) return source.faces(kept->state, faces, ToPixels(*kept));
   source.faces(kept->state, faces,
-               Writer<ToBatch>{{*this, kept}, kept->state.clip, kept->little, source.textured, source.vertexColours});
+               Writer<ToBatch>{{*this, kept},
+                               kept->state.clip,
+                               kept->little,
+                               kept->patch != nullptr,
+                               source.textured,
+                               source.vertexColours});
 }
 
 // Copies what the draw needs, so that any thread can make its faces. False without memory for it.

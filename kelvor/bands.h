@@ -1,5 +1,6 @@
 // Draws on their way to the pixels. With several cores they wait in batches, which are painted band by band: each band
-// of rows by one thread, its items in their order, so that the picture comes out the same.
+// of rows by one thread, its items in their order, so that the picture comes out the same. On one core only the first
+// few that fill large parts do so: their pixels stay in the cache.
 #pragma once
 
 #include <cstddef>
@@ -36,7 +37,7 @@ class Bands final : public Waiting {
   void setTarget(const RasterTarget& target);
   void settle() override;
   // Begins a draw: it waits, unless there is only one core or no memory.
-  void begin();
+  void begin() { waits_ = several_ && canWait(); }
   // This draw is painted at once.
   void paintAtOnce();
   // A texture, pattern or disc that draws point to has other contents now.
@@ -77,11 +78,13 @@ class Bands final : public Waiting {
   struct ToList;
   struct ToPixels;
 
-  // Whether the draw is painted now; if so, after the pieces of lines that wait.
+  bool canWait() { return !receiver_ && rows_ && hasMemory(); }
+  // Whether the draw is painted now; if so, after what waits.
   bool paintsNow() {
-    if (!waits_) finishPieces();
+    if (!waits_) finishPieces(), paintFew();
     return !waits_;
   }
+  void paintFew();
   void finishPieces() { pieces_.finish(pieceDraw_, pieceDraw_.state); }
   const Draw& startPieces(Kept& draw);
   bool hasMemory();

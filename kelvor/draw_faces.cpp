@@ -11,7 +11,10 @@
 
 void RDKelvor::drawFaces(const kelvor::FaceList& faces) {
   const kelvor::Features f = kelvor::faceFeatures(featureWord_, texel_, multiplyPass_);
-  draw_.setFills(f);
+  if (f == faceFeatures_ && draw_.state.target == faceDraw_->state.target)
+    draw_.setFills(*faceDraw_);
+  else
+    draw_.setFills(f), faceFeatures_ = f;
   faceDraw_.set(draw_);
 
   kelvor::FaceSource source;

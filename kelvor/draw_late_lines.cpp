@@ -140,7 +140,7 @@ void RDKelvor::keepMargin(const Rect& area, const Rect& around) {
 void RDKelvor::putMarginBack() {
   if (margin_.empty()) return;
   bands_.settle();
-  if (tiles_) tiles_->paint(margin_.outer());
+  if (tiles_) tiles_->paint(margin_.outer()), tiles_->mark();
   margin_.putBack(target_);
 }
 

@@ -51,7 +51,7 @@ void RDKelvor::prepareLines(uint32_t flags) {
   lineLook_ = look;
   const auto features = [this](bool soft) { return kelvor::lineFeatures(featureWord_, colours_ != nullptr, soft); };
   draw_.step = kelvor::lineStep(features(false)), draw_.pairs = kelvor::linePairs(features(true));
-  draw_.strip = kelvor::lineStrip(features(draw_.state.smoothed));
+  draw_.strip = kelvor::lineStrip(features(draw_.state.smoothed), target_);
   lineDraw_.set(draw_);
 }
 

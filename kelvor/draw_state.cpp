@@ -72,6 +72,7 @@ bool RDKelvor::prepareDraw(uint32_t lineFlags, const kelvor::ClipRect* area) {
     featureWord_ |= stencilPass_.clear || stencilFail_.clear ? Ask::StencilMark
                     : stencilTest_.mask                      ? Ask::StencilTest
                                                              : 0;
+  if (tiles_ && featureWord_ & Ask::StencilMark) tiles_->mark();
   return true;
 }
 

@@ -67,6 +67,7 @@ struct FaceSource {
 
   template <class Out>
   void faces(const KelvorDrawState& state, const FaceList& list, Out&& out) const {
+    if (out.patches && patch(state, list, out)) return;
     if (out.little && list.corners == 3 && list.count >= worthGrouping) return triangles(state, list, out);
     const auto n = size_t(list.corners);
     for (size_t i = 0, end = list.count * n; i < end; i += n) {
@@ -86,6 +87,10 @@ struct FaceSource {
   // The same for triangles, many at once. `out` has room for small ones, addLittle(top, end).
   template <class Out>
   void triangles(const KelvorDrawState& state, const FaceList& list, Out& out) const;
+  // Triangles that lie close together, at one depth: `out` takes their corners at once, patch(patch, corners). False
+  // for others.
+  template <class Out>
+  bool patch(const KelvorDrawState& state, const FaceList& list, Out& out) const;
   void place(Corner& corner, size_t vertex, const Vec3f& at) const;
   // Lit from the side that is seen. Unlit colours are written to `room`.
   const LitColour& colourOf(size_t vertex, bool back, LitColour& room) const;
@@ -197,6 +202,23 @@ void FaceSource::face(const KelvorDrawState& state, const size_t* vertices, int 
     lookInside(shape, n, perspective, state.texture->magnifyLinear);
   }
   out.shaped(road, n);
+}
+
+template <class Out>
+bool FaceSource::patch(const KelvorDrawState& state, const FaceList& list, Out& out) const {
+  constexpr size_t most = 3 * Patch::mostTriangles;  // corners
+  if (list.corners != 3 || 3 * list.count > most || count > most || (clipCodes && projection.perspective)) return false;
+  Patch patch;
+  for (size_t i = 0; i < count; ++i)
+    if (!patch.add(projected[i], state, Patch::rows)) return false;
+  Vec2f corners[most];
+  size_t found = 0;
+  for (size_t i = 0; i < 3 * list.count; i += 3) {
+    if (list[i] >= count || list[i + 1] >= count || list[i + 2] >= count) continue;
+    for (size_t k = i; k < i + 3; ++k) corners[found++] = {projected[list[k]].x, projected[list[k]].y};
+  }
+  if (found) out.patch(patch, {corners, found});
+  return true;
 }
 
 template <class Out>

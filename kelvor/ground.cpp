@@ -16,7 +16,9 @@ void RDKelvor::clearPart(kelvor::Clearing clearing, const kelvor::ClipRect& part
 void RDKelvor::clear(const kelvor::Clearing& c) {
   paintLateLines();
   if (!tiles_) return bands_.clear(c);
-  tiles_->clear(c, [&](const kelvor::ClipRect& part) { clearPart(c, part); });
+  kelvor::Clearing needed = c;
+  needed.stencil &= tiles_->marked();
+  tiles_->clear(c, [&](const kelvor::ClipRect& part) { clearPart(needed, part); });
 }
 
 void RDKelvor::changeGround(const kelvor::Clearing& c) {
@@ -117,6 +119,6 @@ void RDKelvor::shadowVolumePass() {
 
 void RDKelvor::markLit(const LightRecord&) {
   if (!setClip()) return;
-  if (tiles_) tiles_->paint(draw_.state.clip);
+  if (tiles_) tiles_->paint(draw_.state.clip), tiles_->mark();
   counts_.markLit(StencilBit::Lit);
 }

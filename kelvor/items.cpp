@@ -1,7 +1,9 @@
 #include "kelvor/items.h"
 
 #include <algorithm>
+#include <bit>
 #include <cstring>
+#include <cwchar>
 #include <type_traits>
 #include <utility>
 
@@ -14,9 +16,14 @@ void Draw::setFills(const Features& features) {
     fills[int(road)] = faceFill(road, features, state.target, Lanes::Narrow);
     wideFills[int(road)] = faceFill(road, features, state.target, Lanes::Most);
   }
-  little = littleRoutines(features);
+  little = littleRoutines(features), patch = patchOf(features, state.target);
   pieces = linePieces(features, state.target);
   pixelCost = kelvor::pixelCost(features, state.target);
+}
+
+void Draw::setFills(const Draw& like) {
+  std::copy_n(like.fills, 3, fills), std::copy_n(like.wideFills, 3, wideFills);
+  little = like.little, patch = like.patch, pieces = like.pieces, pixelCost = like.pixelCost;
 }
 
 void paintFace(const Draw& draw, const KelvorDrawState& state, Road road, Shape& shape, int corners) {
@@ -69,7 +76,15 @@ void paintLines(const Draw& draw, const KelvorDrawState& state, std::span<const 
     paintLine(draw, state, corner(places[i - 1]), corner(places[i]), strip, {});
 }
 
-// Fills pixels with the same values, 64 bytes at once: compilers make single stores of a plain loop.
+// Compilers make single stores of a plain loop; the C library knows what the processor can do.
+template <class T>
+static void fill(T* to, size_t pixels, T value) {
+  if constexpr (sizeof value == sizeof(wchar_t))
+    std::wmemset(reinterpret_cast<wchar_t*>(to), std::bit_cast<wchar_t>(value), pixels);
+  else
+    std::fill_n(to, pixels, value);
+}
+// Several values for each pixel, 64 bytes at once.
 template <class... T>
 static void fill(std::common_type_t<T...>* to, size_t pixels, T... values) {
   using Value = std::common_type_t<T...>;
@@ -231,6 +246,11 @@ void ItemPainter::paint(const Draw& draw, const Item& item) {
     case ItemKind::Little:
       little_[waiting_++] = item.data<LittleFace>();
       break;
+    case ItemKind::Patch: {
+      const Patch& patch = *item.data<Patch>();
+      draw.patch(state_, patch, {reinterpret_cast<const Vec2f*>(&patch + 1), item.count});
+      break;
+    }
     case ItemKind::Lines:
     case ItemKind::Strip:
       paintLines(draw, state_, {item.data<Vec3f>(), item.count}, item.kind == ItemKind::Strip);

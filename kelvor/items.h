@@ -27,12 +27,15 @@ struct Draw {
   DrawPoint point = nullptr;
   DrawMask mask = nullptr;                 // of characters
   const LittleRoutines* little = nullptr;  // null: each face is painted by itself
+  DrawPatch patch = nullptr;               // of faces; null likewise
   DrawPieces pieces = nullptr;             // of wide lines; null likewise
   Disc disc;
   float pixelCost = 1;  // ns
   bool operator==(const Draw&) const = default;
 
   void setFills(const Features& features);
+  // Those of a draw with the same features and target.
+  void setFills(const Draw& like);
   void fill(const KelvorDrawState& part, Road road, const Shape& shape) const {
     const std::array<Corner, 4>& c = shape.corner;
     const bool wide = road == Road::Clipped || std::abs(c[0].x - c[1].x) + std::abs(c[0].x - c[2].x) > 64;
@@ -71,6 +74,7 @@ enum class ItemKind : uint8_t {
   Outline,   // the same, closed
   Shape,     // a face that is ready
   Little,    // a small one, which is painted together with others
+  Patch,     // close ones in one colour: the patch, and their corners
   Lines,     // thin lines in one colour: two places
   Strip,     // the same, joined: up to 64 places
   Segment,   // of a dashed line or with colours of its own

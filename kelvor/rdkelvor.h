@@ -282,7 +282,8 @@ class RDKelvor : public PassState {
   kelvor::LinePattern pattern_;
   kelvor::Bands bands_;
   kelvor::Bands::Kept faceDraw_, lineDraw_, pointDraw_, glyphDraw_;
-  uint32_t lineLook_ = ~0u;  // what lineDraw_ was made of, beside the state
+  kelvor::Features faceFeatures_;  // of faceDraw_
+  uint32_t lineLook_ = ~0u;        // what lineDraw_ was made of, beside the state
   kelvor::WideLineBuilder wideLine_{bands_};
   bool plans_ = false;              // lines, for another back end
   std::vector<size_t> wideStrip_;   // vertices

@@ -37,7 +37,7 @@ void Tiles::forRows(const ClipRect& a, F f) {
 
 void Tiles::paint() {
   for (Row& row : rows_) row.painted = ~uint64_t(0), row.change(row.painted);
-  all_ = true;
+  all_ = marked_ = true;
 }
 
 void Tiles::paint(const ClipRect& area) {
@@ -74,6 +74,7 @@ void Tiles::clear(const Clearing& c, Part fill) {
   const bool allPlanes = c.depth && c.stencil && c.colour;
   if (allPlanes && area == all() && (c.emptyDepth != depth_ || c.word != word_))
     paint(), depth_ = c.emptyDepth, word_ = c.word;
+  if (c.stencil && area == all()) marked_ = false;
   if ((c.depth && c.emptyDepth != depth_) || (c.colour && c.word != word_)) {
     paint(area);
     return fill(area);

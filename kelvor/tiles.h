@@ -25,6 +25,9 @@ class Tiles {
   bool allPainted() const { return all_; }
   // Whether it pays to find out where a draw of so many vertices lies.
   bool follows(size_t vertices);
+  // Something marks pixels in the stencil.
+  void mark() { marked_ = true; }
+  bool marked() const { return marked_; }
   // Planes are cleared: calls fill(part) for all that is not like that already.
   void clear(const Clearing& clearing, Part fill);
   // Something is painted in the area that needs another ground: calls prepare(part) for tiles that do not have it yet.
@@ -61,6 +64,7 @@ class Tiles {
   int shift_ = 5;  // a tile has 1 << shift_ pixels along each side
   std::vector<Row> rows_;
   bool all_ = true;      // are painted and changed
+  bool marked_ = true;   // since the whole stencil was cleared
   size_t followed_ = 0;  // vertices since the last clear
   float depth_ = 0;      // what the planes hold where nothing is painted
   uint32_t word_ = 0;

@@ -104,19 +104,25 @@ size_t installedMemory() {
   return bytes;
 }
 
+constexpr size_t largePage = size_t(2) << 20;
+
 void* zeroedMemory(size_t count, size_t size) {
-  return count <= installedMemory() / size ? std::calloc(count, size) : nullptr;
+  void* const memory = count <= installedMemory() / size ? std::calloc(count, size) : nullptr;
+  const auto large = [](uintptr_t at) { return at / largePage * largePage; };
+  const uintptr_t first = large(uintptr_t(memory) + largePage - 1), end = large(uintptr_t(memory) + count * size);
+  if (memory && first < end) madvise(reinterpret_cast<void*>(first), end - first, MADV_HUGEPAGE);  // a wish
+  return memory;
 }
 
 namespace {
 
 class LargePages : public std::pmr::memory_resource {
-  static constexpr size_t page = size_t(2) << 20;
+  static constexpr size_t page = largePage;
 
   void* do_allocate(size_t bytes, size_t alignment) override {
     if (bytes < page) return ::operator new(bytes, std::align_val_t(alignment));
     void* const memory = ::operator new(bytes, std::align_val_t(page));
-    madvise(memory, bytes, MADV_HUGEPAGE);  // a wish
+    madvise(memory, bytes, MADV_HUGEPAGE);  // likewise
     return memory;
   }
   void do_deallocate(void* memory, size_t bytes, size_t alignment) override {

@@ -40,7 +40,8 @@ unsigned usableCores();
 
 // In bytes.
 size_t installedMemory();
-// Zeros, to be freed with std::free. Null when the machine has less memory, even if the system would promise it.
+// Zeros, to be freed with std::free; much of it lies on large pages, where single pixels are found faster. Null when
+// the machine has less memory, even if the system would promise it.
 void* zeroedMemory(size_t count, size_t size);
 // For what is needed for a short time: large blocks lie on large pages, which the system provides much faster.
 std::pmr::memory_resource* largePages();

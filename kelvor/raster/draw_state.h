@@ -30,6 +30,10 @@ struct RasterTarget {
 struct ClipRect {  // right and bottom excluded
   int left = 0, top = 0, right = 0, bottom = 0;
   bool operator==(const ClipRect&) const = default;
+  // Whether a place on the raster lies inside, and the pixels beside it as well.
+  bool surrounds(const Vec3f& p) const {
+    return p.x > float(left + 1) && p.x < float(right - 2) && p.y > float(top + 1) && p.y < float(bottom - 2);
+  }
 };
 inline ClipRect intersection(const ClipRect& a, const ClipRect& b) {
   return {std::max(a.left, b.left), std::max(a.top, b.top), std::min(a.right, b.right), std::min(a.bottom, b.bottom)};

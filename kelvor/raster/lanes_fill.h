@@ -309,6 +309,11 @@ struct Block {
   }
 };
 
+// How far a column lies from the last one where vectors of pixels are even in memory, and faster.
+inline int aside(const RasterTarget& t, int column) {
+  return int((reinterpret_cast<uintptr_t>(t.depth) / sizeof(float) + size_t(column)) % lanes);
+}
+
 // What a routine asks for as it runs, so that fewer are needed.
 struct Asked {
   Stencil stencil;
@@ -442,7 +447,7 @@ void paintRows(const KelvorDrawState& s, const Plane& plane, const Shape& f, Ask
 
 // Paints a shape that shows a picture in a simpler way, where there is one: kelvor/raster/lanes_picture.h.
 template <Features F>
-bool paintPicture(const KelvorDrawState& s, const Screen& plane, const Shape& f, Asked asked);
+bool paintPicture(const KelvorDrawState& s, const Screen& plane, const Shape& f);
 
 template <Features F, class Plane, int rows>
 [[gnu::flatten, gnu::noinline]] void fill(const KelvorDrawState& s, const Shape& f, Asked asked) {
@@ -454,7 +459,7 @@ template <Features F, class Plane, int rows>
   if constexpr (F.blend && F.colour == Colour::Flat && F.texel == Texel::None) asked.within = staysWithin(s);
   const Plane plane{s, f.outside};
   if constexpr (rows == 1 && F.texel == Texel::Image && std::is_same_v<Plane, Screen>)
-    if (paintPicture<F>(s, plane, f, asked)) return;
+    if (paintPicture<F>(s, plane, f)) return;
   for (int i = 0; i < f.bands; ++i) {
     const int last = std::min(f.band[i].end, s.clip.bottom);
     for (int top = std::max(f.band[i].top, s.clip.top); top < last; top += lanes) {

@@ -40,11 +40,12 @@ class LevelPicture {
   LevelPicture(const KelvorDrawState& s, const Shape& f, const Run& run, int from, int to)
       : s_(s), t_(*s.texture), level_(t_.levels[f.footprint.sampling.level]), weight_(f.footprint.sampling.weight) {
     const int end = s.target.right() - lanes;  // no lane lies beyond the end of a row
-    for (int at = from; at < to; at += lanes) {
+    for (int at = from, next; at < to; at = next) {
+      next = at + lanes - aside(s.target, at);
       Columns& c = columns_[count_++];
       c.start = std::min(at, end);
       const Ints column = indices + c.start;
-      c.in = (column >= at) & (column < to);
+      c.in = (column >= at) & (column < std::min(next, to)), c.whole = !any(c.in == 0);
       const Floats share = (floats(column) - run.left.x) * run.factor;
       const Floats u = wrapped(between(all(run.left.texture[0]), all(run.right.texture[0]), share), t_.repeatU);
       const Ints first =
@@ -60,31 +61,11 @@ class LevelPicture {
   static constexpr int mostColumns = 64 * lanes;
 
   template <class Run>
-  void paintRow(const Run& run, Asked asked, int y) const {
-    const Floats v = wrapped(all(run.left.texture[1]), t_.repeatV);
-    Floats below{};
-    const int row =
-        (t_.magnifyLinear ? cell(v, level_.rows, below) : nearest(v, level_.rows, level_.height, t_.repeatV))[0];
-    const auto texels = [&](int i) {
-      return level_.texels + 4 * ptrdiff_t(within(all(i), level_.height, t_.repeatV)[0]) * level_.width;
-    };
-    const uint8_t *const upper = texels(row), *const lower = texels(row + 1);
-    const Ints alpha = whole(all(s_.sourceTerms.a)), opaque = (alpha < 255 ? alpha : all(255)) << 24;
-    for (int i = 0; i < count_; ++i) {
-      const Columns& c = columns_[i];
-      const Block<1> block{{ptrdiff_t(y) * s_.target.width + c.start}};
-      const Floats share = (floats(indices + c.start) - run.left.x) * run.factor;
-      const Floats z = between(all(run.left.z), all(run.right.z), share);
-      const Ints seen = tested<F, 1>(s_, asked, run.inside, z, block, c.in).seen;
-      if (!any(seen)) continue;
-      Ints word = (t_.magnifyLinear ? blended(upper, lower, c, below) : words(upper, c, 0) & 0xFFFFFF) | opaque;
-      Floats depth = z + s_.depthOffset;
-      if (any(seen == 0)) {
-        depth = seen ? depth : block.template load<Floats>(s_.target.depth);
-        word = seen ? word : block.template load<Ints>(s_.target.word);
-      }
-      block.store(s_.target.depth, depth), block.store(s_.target.word, word);
-    }
+  void paintRow(const Run& run, int y) const {
+    if (t_.magnifyLinear)
+      run.left.z == run.right.z ? paintRow<true, true>(run, y) : paintRow<true, false>(run, y);
+    else
+      run.left.z == run.right.z ? paintRow<false, true>(run, y) : paintRow<false, false>(run, y);
   }
 
  private:
@@ -92,8 +73,40 @@ class LevelPicture {
     Ints in, texel[2];  // the texels; where they lie together, how far the first ones lie from that of the first pixel
     Floats part;        // how near the second ones are
     int start, first;
-    bool together;
+    bool together, whole;  // whole: all are in
   };
+  template <bool linear, bool level, class Run>
+  [[gnu::noinline]] void paintRow(const Run& run, int y) const {
+    const Floats v = wrapped(all(run.left.texture[1]), t_.repeatV);
+    Floats below{};
+    const int row = (linear ? cell(v, level_.rows, below) : nearest(v, level_.rows, level_.height, t_.repeatV))[0];
+    const auto texels = [&](int i) {
+      return level_.texels + 4 * ptrdiff_t(within(all(i), level_.height, t_.repeatV)[0]) * level_.width;
+    };
+    const uint8_t *const upper = texels(row), *const lower = texels(row + 1);
+    const uint8_t* const ahead = texels(row + 1 + linear);  // of the next row: they come from far
+    const Ints alpha = whole(all(s_.sourceTerms.a)), opaque = (alpha < 255 ? alpha : all(255)) << 24;
+    // Pixels cannot change copies.
+    const Row pixels(s_.target, y);
+    const float testOffset = s_.depthTestOffset, offset = s_.depthOffset, farthest = s_.farthest;
+    const Floats nan = all(__builtin_nanf(""));
+    for (const Columns *c = columns_, *const end = c + count_; c < end; ++c) {
+      float* const depth = pixels.depth + c->start;
+      uint32_t* const word = pixels.word + c->start;
+      __builtin_prefetch(ahead + 4 * ptrdiff_t(c->first));
+      Floats z = all(run.left.z);
+      if (!level) z = between(z, all(run.right.z), (floats(indices + c->start) - run.left.x) * run.factor);
+      const Floats old = load<Floats>(depth), tested = (z <= 1) & (z >= farthest) ? z + testOffset : nan;
+      const Ints hidden = c->whole ? ~(tested >= old) : ~(c->in & (tested >= old));
+      const Ints now = (linear ? blended(upper, lower, *c, below) : words(upper, *c, 0) & 0xFFFFFF) | opaque;
+      if (any(hidden)) {
+        store(depth, hidden ? old : z + offset), store(word, hidden ? load<Ints>(word) : now);
+      } else {
+        store(depth, z + offset), store(word, now);
+      }
+    }
+  }
+
   // Between the middles of which two texels a place lies.
   static Ints cell(const Floats& u, float size, Floats& part) {
     const Floats x = u * size - 0.5f;
@@ -133,23 +146,25 @@ class LevelPicture {
   const SampledTexture::Level& level_;
   const float weight_;
   int count_ = 0;
-  Columns columns_[64];
+  Columns columns_[65];
 };
 
 template <Features F>
-[[gnu::flatten]] bool paintPicture(const KelvorDrawState& s, const Screen& plane, const Shape& f, Asked asked) {
+[[gnu::flatten]] bool paintPicture(const KelvorDrawState& s, const Screen& plane, const Shape& f) {
   if constexpr (!LevelPicture<F>::exists) {
     return false;
   } else {
     if (!LevelPicture<F>::shows(s, f)) return false;
-    const int last = std::min(f.band[0].end, s.clip.bottom);
-    for (int top = std::max(f.band[0].top, s.clip.top); top < last; top += lanes) {
-      const Spans<F, Screen> spans(plane, f, f.band[0], top, last);
-      const int count = std::min(last - top, lanes), end = spans.to()[0];
-      for (int from = spans.from()[0]; from < end; from += LevelPicture<F>::mostColumns) {
-        const LevelPicture<F> picture(s, f, spans.template run<1>(0), from,
-                                      std::min(end, from + LevelPicture<F>::mostColumns));
-        for (int k = 0; k < count; ++k) picture.paintRow(spans.template run<1>(k), asked, top + k);
+    const int first = std::max(f.band[0].top, s.clip.top), last = std::min(f.band[0].end, s.clip.bottom);
+    if (first >= last) return true;
+    const Spans<F, Screen> begun(plane, f, f.band[0], first, last);  // all rows have the same columns
+    const int end = begun.to()[0];
+    for (int from = begun.from()[0]; from < end; from += LevelPicture<F>::mostColumns) {
+      const LevelPicture<F> picture(s, f, begun.template run<1>(0), from,
+                                    std::min(end, from + LevelPicture<F>::mostColumns));
+      for (int top = first; top < last; top += lanes) {
+        const Spans<F, Screen> spans(plane, f, f.band[0], top, last);
+        for (int k = 0; k < std::min(last - top, lanes); ++k) picture.paintRow(spans.template run<1>(k), top + k);
       }
     }
     return true;

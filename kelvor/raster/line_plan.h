@@ -111,4 +111,25 @@ template <bool plain, class Point>
   return w;
 }
 
+// `laid` for a sharp segment of one depth that lies well within what is painted: little is left of it.
+struct LevelSegment {
+  bool flat;                             // runs along x
+  int first, row, count, along, across;  // its first pixel along and across; pixels; 1 or -1: where it leads
+  int error, slope, full;                // as in Steps
+};
+[[gnu::always_inline]] inline LevelSegment laidInside(const Vec3f& from, const Vec3f& to, const KelvorDrawState& s) {
+  const float scale = float(s.subpixelScale), dx = to.x - from.x, dy = to.y - from.y;
+  const float ax = std::abs(dx), ay = std::abs(dy);
+  const bool flat = ay - ax <= 0x1p-23f;
+  const int lu = int(scale * (flat ? ax : ay)), lv = int(scale * (flat ? ay : ax));
+  const auto cellOf = [](float at) { return int(double(at) + 0.5); };  // all are above 0
+  if (!lu && !lv) return {true, cellOf(from.x), cellOf(from.y), 1, 1, 1, 0, 0, 1};
+  const float u = flat ? from.x : from.y, v = flat ? from.y : from.x, run = flat ? dx : dy, rise = flat ? dy : dx;
+  const int first = cellOf(u), last = cellOf(flat ? to.x : to.y), turn = rise < 0 ? -1 : 1;
+  const float m = (float(first) - u) * rise * (1 / run) + v;
+  const int row = cellOf(m);
+  const int error = lu + int(std::clamp((m - float(row)) * float(turn), -0.5f, 0.5f) * float(2 * lu));
+  return {flat, first, row, std::abs(last - first) + 1, run < 0 ? -1 : 1, turn, error, 2 * lv, 2 * lu};
+}
+
 }  // namespace kelvor

@@ -2,7 +2,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "kelvor/raster/line.h"
+#include "kelvor/raster/line_plan.h"
 
 namespace kelvor {
 namespace {
@@ -14,32 +14,6 @@ constexpr auto lines = given([](uint32_t w, auto add) {
 
 void nothing(const KelvorDrawState&, const Corner&, const Corner&, const Steps&) {}
 
-// `plan` for a sharp segment of one depth that lies well within what is painted: little is left of it. False for
-// others.
-[[gnu::always_inline]] inline bool laidInside(const Vec3f& from, const Vec3f& to, const KelvorDrawState& s, Steps& w) {
-  const auto inside = [&](const Vec3f& p) {
-    return p.x > float(s.clip.left + 1) && p.x < float(s.clip.right - 2) && p.y > float(s.clip.top + 1) &&
-           p.y < float(s.clip.bottom - 2);
-  };
-  if (!inside(from) || !inside(to) || from.z != to.z) return false;
-  const float scale = float(s.subpixelScale), dx = to.x - from.x, dy = to.y - from.y;
-  const float ax = std::abs(dx), ay = std::abs(dy);
-  const bool flat = ay - ax <= 0x1p-23f;
-  const int lu = int(scale * (flat ? ax : ay)), lv = int(scale * (flat ? ay : ax));
-  if (!lu && !lv) return false;
-  const float u = flat ? from.x : from.y, v = flat ? from.y : from.x, run = flat ? dx : dy, rise = flat ? dy : dx;
-  const auto cellOf = [](float at) { return int(double(at) + 0.5); };  // all are above 0
-  const int first = cellOf(u), last = cellOf(flat ? to.x : to.y), width = s.target.width;
-  const float m = (float(first) - u) * rise * (1 / run) + v;
-  const int row = cellOf(m), turn = rise < 0 ? -1 : 1;
-  w.count = w.end = std::abs(last - first) + 1;
-  w.at = flat ? row * width + first : first * width + row;
-  w.along = (run < 0 ? -1 : 1) * (flat ? 1 : width), w.across = turn * (flat ? width : 1);
-  w.z = from.z, w.slope = 2 * lv, w.full = 2 * lu;
-  w.error = lu + int(std::clamp((m - float(row)) * float(turn), -0.5f, 0.5f) * float(2 * lu));
-  return true;
-}
-
 template <Features F>
 void sharpStrip(const KelvorDrawState& given, std::span<const Vec3f> places) {
   const KelvorDrawState s = given;  // pixels cannot change a copy
@@ -47,18 +21,21 @@ void sharpStrip(const KelvorDrawState& given, std::span<const Vec3f> places) {
   const Row plane(s.target, 0);
   for (size_t i = 1; i < places.size(); ++i) {
     const Vec3f &from = places[i - 1], &to = places[i];
-    Steps w;
-    if (laidInside(from, to, s, w)) {
-      for (int left = w.count, at = w.at, error = w.error; left > 0; --left, at += w.along) {
-        stage(plane, at, w.z, 1, [] { return Fragment{}; });
+    if (s.clip.surrounds(from) && s.clip.surrounds(to) && from.z == to.z) {
+      const LevelSegment w = laidInside(from, to, s);
+      const int width = s.target.width, along = w.along * (w.flat ? 1 : width),
+                across = w.across * (w.flat ? width : 1);
+      int at = w.flat ? w.row * width + w.first : w.first * width + w.row, error = w.error;
+      for (int left = w.count; left > 0; --left, at += along) {
+        stage(plane, at, from.z, 1, [] { return Fragment{}; });
         const bool moves = (error += w.slope) >= w.full;
-        error -= moves ? w.full : 0, at += moves ? w.across : 0;
+        error -= moves ? w.full : 0, at += moves ? across : 0;
       }
       continue;
     }
     Corner a{from.x, from.y, from.z, {}, {}, {}}, b{to.x, to.y, to.z, {}, {}, {}};
     LinePattern solid;
-    if (w = plan(a, b, given, true, solid); w.begin < w.end) stepped<F>(s, a, b, w);
+    if (const Steps w = plan(a, b, given, true, solid); w.begin < w.end) stepped<F>(s, a, b, w);
   }
 }
 

@@ -44,6 +44,11 @@ const LittleRoutines* littleRoutines(const Features& features) {
   return &(hasSixteen ? lanes16::littleFaces : lanes::littleFaces)[size_t(found)];
 }
 
+DrawPatch patchOf(const Features& features, const RasterTarget& target) {
+  if (!hasEight || target.width < Patch::columns) return nullptr;
+  return (hasSixteen ? lanes16::patches : lanes::patches)[number(features)];
+}
+
 DrawPieces linePieces(const Features& features, const RasterTarget& target) {
   return hasSixteen && target.width >= 16 ? lanes16::linePieces[number(features)] : nullptr;
 }
@@ -53,9 +58,12 @@ DrawLine linePairs(const Features& features) {
   const DrawLine both = hasEight ? lanes::smoothedLines[number(features)] : nullptr;
   return both ? both : smoothedLines[number(features)];
 }
-DrawStrip lineStrip(const Features& features) {
-  if (!features.soft) return sharpStrips[number(features)];
-  return hasEight ? lanes::smoothedStrips[number(features)] : nullptr;
+DrawStrip lineStrip(const Features& features, const RasterTarget& target) {
+  const size_t kind = number(features);
+  if (features.soft) return hasEight ? lanes::smoothedStrips[kind] : nullptr;
+  if (hasEight && target.width >= Patch::columns)
+    if (const DrawStrip together = (hasSixteen ? lanes16::patchedStrips : lanes::patchedStrips)[kind]) return together;
+  return sharpStrips[kind];
 }
 
 float pixelCost(const Features& features, const RasterTarget& target) {

@@ -5,6 +5,7 @@
 #include "kelvor/raster/features.h"
 #include "kelvor/raster/line_pieces.h"
 #include "kelvor/raster/little.h"
+#include "kelvor/raster/patch.h"
 
 namespace kelvor {
 
@@ -19,9 +20,12 @@ Fill faceFill(Road road, const Features& features, const RasterTarget& target, L
 // Null when each face is painted by itself.
 const LittleRoutines* littleRoutines(const Features& features);
 DrawPieces linePieces(const Features& features, const RasterTarget& target);
-DrawLine lineStep(const Features& features);    // of sharp lines
-DrawLine linePairs(const Features& features);   // of smoothed ones
-DrawStrip lineStrip(const Features& features);  // of whole strips without a pattern; null for most features
+// Null where pixels blend or take colours of their own.
+DrawPatch patchOf(const Features& features, const RasterTarget& target);
+DrawLine lineStep(const Features& features);   // of sharp lines
+DrawLine linePairs(const Features& features);  // of smoothed ones
+DrawStrip lineStrip(const Features& features,
+                    const RasterTarget& target);  // of whole strips without a pattern; null for most features
 // What a pixel of a face takes, in ns, to tell small work from large.
 float pixelCost(const Features& features, const RasterTarget& target);
 

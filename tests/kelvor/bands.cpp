@@ -70,6 +70,12 @@ class Drawing : public Painter {
     if (!recoloured) change.ground = Ground::BroughtBack;
     k_.changeGroundBack(change);
   }
+  // What a clip leaves in the stencil.
+  void mark() {
+    k_.scissorOff(), k_.setupStencil(4, 0x31);
+    faces();
+    k_.endStencil(4), k_.removeStencilBits(4);
+  }
   // The whole picture, or all planes of a part.
   void clearPlanes(uint32_t paper, const kelvor::ClipRect& area = {0, 0, 300, 260}) {
     k_.clear({area, true, true, true, empty, paper});
@@ -249,6 +255,7 @@ TEST(Tiles, ALightFrameLeavesMostOfThePictureAlone) {
         if (frame % 7 == 3) d->clearPlanes(frame % 2 ? 0xFF204060 : 0xFFFFFFFF, {20, 30, 250, 200});
         d->draw(frame % 4 == 0);
         if (frame % 8 == 4) d->drawOnAnotherGround(seed % 2);
+        if (frame == 14) d->mark();
         d->finish();
       }
       ASSERT_TRUE(noted.word == plain.word) << seed << " " << frame;

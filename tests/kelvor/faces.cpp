@@ -17,6 +17,7 @@ struct Painted {
   const KelvorDrawState& state;
   const Features& features;
   const LittleRoutines* little;
+  DrawPatch patches = nullptr;
   Shape shape{};
   int together = 0, waiting = 0;
   LittleFace faces[LittleVertices::most] = {};
@@ -26,6 +27,7 @@ struct Painted {
     shaped(road, n);
   }
   void shaped(Road road, int) { paintLittle(), faceFill(road, features, state.target, Lanes::Eight)(state, shape); }
+  void patch(const Patch& patch, std::span<const Vec2f> corners) { ++together, patches(state, patch, corners); }
   LittleFace& addLittle(int, int) {
     if (waiting == LittleVertices::most) paintLittle();
     return ++together, faces[waiting++];
@@ -110,6 +112,52 @@ TEST(Faces, SmallTrianglesAreThoseThatAreDrawnAlone) {
     ASSERT_TRUE(!hasSixteenLanes() || painted(&lanes16::littleFaces[kind]) == alone) << round;
   }
   EXPECT_TRUE(!hasEightLanes() || together > 9000) << together;
+}
+
+// Close triangles at one depth, over one another and seen edge-on as well, in bands of rows as threads paint them.
+TEST(Faces, PatchesAreTheTrianglesThatAreDrawnAlone) {
+  if (!hasEightLanes()) GTEST_SKIP();
+  constexpr int width = 70, height = 60;
+  std::mt19937 random(2);
+  const auto number = [&](float from, float to) { return std::uniform_real_distribution<float>(from, to)(random); };
+  int together = 0;
+  for (int round = 0; round < 2000; ++round) {
+    const Features features{.target = round % 2 ? Target::Word : Target::None, .depthWrite = true};
+    const size_t kind = kelvor::number(features), count = 3 + random() % 12;
+    std::vector<Vec3f> places(count);
+    const Vec2f at{number(0, width), number(0, height)}, size{number(1, 33), number(1, 50)};
+    const float z = number(-0.05f, 1.05f);
+    for (Vec3f& p : places) {
+      p = {onGrid(at.x + number(0, size.x)), onGrid(at.y + number(0, size.y)), z};
+      if (random() % 3 == 0) p.x = std::round(p.x), p.y = std::round(p.y);
+    }
+    std::vector<uint32_t> corners(3 * (1 + random() % 48));
+    for (uint32_t& c : corners) c = uint32_t(random() % (count + (random() % 50 == 0)));
+    FaceSource source;
+    source.count = count, source.projected = places.data();
+    std::vector<float> before(width * height);
+    for (float& depth : before) depth = number(0, 1);
+    const auto painted = [&](DrawPatch patches) {
+      std::vector<float> depth = before;
+      std::vector<uint32_t> word(depth.size());
+      KelvorDrawState state;
+      state.target = {width, height, depth.data(), nullptr, round % 2 ? word.data() : nullptr, nullptr, nullptr};
+      state.packedColour = 0x80FF0000, state.depthTestOffset = 0.01f, state.depthOffset = 0.02f;
+      for (int top = 0; top < height; top += 20) {
+        state.clip = {round % 5, top, width, top + 20};
+        Painted out{state, features, nullptr, patches};
+        KelvorDrawState whole = state;
+        whole.clip.top = 0, whole.clip.bottom = height;
+        source.faces(patches ? whole : state, {3, corners.size() / 3, nullptr, corners.data()}, out);
+        together += out.together;
+      }
+      return std::pair(depth, word);
+    };
+    const auto alone = painted(nullptr);
+    ASSERT_EQ(painted(lanes::patches[kind]), alone) << round;
+    ASSERT_TRUE(!hasSixteenLanes() || painted(lanes16::patches[kind]) == alone) << round;
+  }
+  EXPECT_GT(together, 2000);
 }
 
 }  // namespace

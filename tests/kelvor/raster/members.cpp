@@ -202,7 +202,7 @@ TEST_F(Members, StripsPaintWhatTheirSegmentsPaint) {
   int found = 0;
   for (size_t i = 0; i < kinds && hasEightLanes(); ++i) {
     const Features f = features(i), sharp{f.target, f.stencil, f.texel, f.colour, f.blend, f.depthWrite, false};
-    const DrawStrip strip = lineStrip(f);
+    const DrawStrip strip = lineStrip(f, {.width = width});
     const Routines<DrawLine>& lines = f.soft ? smoothedLines : steppedLines;
     if (!strip || lines[i] == lines[number({})]) continue;
     ++found;

@@ -1,0 +1,2 @@
+// Patches, eight rows or pixels at once.
+#include "kelvor/raster/lanes_patch.h"
