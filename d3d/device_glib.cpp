@@ -95,6 +95,7 @@ void DeviceGlib::beginFrame(RDDrawContext* context) {
   const RDRenderState& state = *context->renderState;
   keepsOrder_ = false, inSpace_ = state.view2d || state.wireframeDisplay || state.linesWait() || state.phongDisplay;
   levels_.clear();
+  lighting_.setList(nullptr), isLitEvenly_ = false;
   resetPasses();
   if (frame_) planner_.setSize(frame_->width, frame_->height);
   planner_.view().beginFrame(context);
