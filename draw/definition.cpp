@@ -278,6 +278,12 @@ void RDRenderState::placeByPlotCentre() {
   sidePlaneRect = viewport;
 }
 
+RDRenderState::Extent RDRenderState::paintedExtent() const {
+  constexpr int32_t smallWindow = 512, largest = 1 << 14;
+  const int32_t most = std::clamp(std::max(sidePlaneRect.w, sidePlaneRect.h), smallWindow, largest);
+  return {size_t(std::clamp(viewport.w, 0, most)), size_t(std::clamp(viewport.h, 0, most))};
+}
+
 void RDRenderState::setSidePlanes(Rect pixels) {
   const Rect r = plotRotated ? boxOfTurned(*this, plotInverse, pixels) : pixels;
   const float x = static_cast<float>(r.x) - static_cast<float>(viewport.x);

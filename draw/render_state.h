@@ -180,6 +180,17 @@ struct RDRenderState {
   void updatePixelScales();
   // Places the viewport around the plot centre.
   void placeByPlotCentre();
+  // Pixels along and down that a budget for what is painted counts. However large the viewport of a small part, they
+  // are those of a small window; a whole one has its own.
+  struct Extent {
+    size_t w, h;
+  };
+  Extent paintedExtent() const;
+  // Halvings of one curve that its picture can show.
+  size_t mostSplits() const {
+    const Extent painted = paintedExtent();
+    return 100 + painted.w + painted.h;
+  }
   // Narrows the side planes to a rectangle of pixels; restoreViewBounds widens them again.
   void setSidePlanes(Rect pixels);
   void restoreViewBounds();

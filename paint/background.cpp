@@ -129,7 +129,9 @@ void finishFramePasses(RDView& view) {
   }
   context.releaseEffects();
   if (context.glib && mode & paint::RecordTexture) context.glib->setTransparencyOverride(0);
-  if (mode & (paint::Plot | paint::Partial) || view.renderState.plotRotated) view.renderState.restoreViewBounds();
+  RDRenderState& state = view.renderState;
+  const bool narrowed = state.plotRotated || state.sidePlaneRect != state.viewport;
+  if (mode & (paint::Plot | paint::Partial) || narrowed) state.restoreViewBounds();
 }
 
 void paintFullViewPass(RDView& view, bool faded) {

@@ -74,7 +74,11 @@ void startFrame(RDView& view, RDWindowContext& window, uint32_t flags, const Rec
     state.tone.current = state.tone.known = 0;
   }
   if (isPartial(view, area)) view.paintMode |= paint::Partial;
-  if (view.paintMode & paint::Partial || state.plotRotated) state.setSidePlanes(widened(view, area));
+  // Of a view that is far larger than its window only what is seen is worth its lines.
+  constexpr int32_t large = 1 << 14;
+  const bool beyond = !(view.paintMode & paint::Plot) && std::max(state.viewport.w, state.viewport.h) > large;
+  if (view.paintMode & paint::Partial || state.plotRotated || beyond)
+    state.setSidePlanes(widened(view, beyond ? intersection(area, {0, 0, window.width, window.height}) : area));
   beginUpdate(view);
   window.depthTest = 1;
   startDamage(view, window, area);

@@ -144,7 +144,7 @@ void ChainDrawer::strokeMargin() {
 void ChainDrawer::flattenPiece(const Piece& p) {
   std::array<Vec3f, maxBezierDegree + 1> points;
   for (size_t k = 0; k < p.count; ++k) points[k] = toView(p.first + k);
-  splits_ = size_t(100 + view_.viewport.w + view_.viewport.h);
+  splits_ = view_.mostSplits();
   flatten({p.degree(), points.data(), p.weights}, 0, 1, 0);
 }
 

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <utility>
 
+#include "base/clip_params.h"
 #include "display/display_context.h"
 #include "draw/draw_context.h"
 #include "draw/glyph_run.h"
@@ -92,6 +93,21 @@ bool SoftArea::draw(RDDrawContext& context, float width) {
   return true;
 }
 
+// Of a view that is far larger than its window little is.
+bool SoftArea::isPainted(const RDDrawContext& context, Vec2f low, Vec2f high) const {
+  const RDRenderState& view = *context.renderState;
+  // Pixels that its edges reach, and what floats tell so far away.
+  const float reach = 2 + 1e-6f * std::max({-low.x, -low.y, high.x, high.y});
+  float distances[6];
+  uint32_t common = 0xF;  // its depth is that of the stroke
+  for (const float x : {low.x - reach, high.x + reach})
+    for (const float y : {low.y - reach, high.y + reach}) {
+      const Vec3f corner = points_[0] + Vec3f{x / view.pixelsPerUnit[0], y / view.pixelsPerUnit[1], 0};
+      common &= viewBoxOutcode(view.planes, corner, distances);
+    }
+  return common == 0;
+}
+
 // Parted along the borders of pixels, what is large leaves no seam. What lies beside the view is left out.
 void SoftArea::drawParts(RDDrawContext& context, Pieces pieces, const Raster& raster) const {
   Vec2f low = pieces.points[0], high = low;
@@ -100,6 +116,7 @@ void SoftArea::drawParts(RDDrawContext& context, Pieces pieces, const Raster& ra
   if (low.x > raster.high.x || low.y > raster.high.y || high.x < raster.low.x || high.y < raster.low.y) return;
   const size_t k = high.x - low.x > high.y - low.y ? 0 : 1;
   if (!(high[k] - low[k] > largest) || !std::isfinite(high[k] - low[k])) return drawShape(context, pieces, low, high);
+  if (!isPainted(context, low, high)) return;
   const float at = std::floor((low[k] + high[k]) / 2 + raster.fraction[k]) - raster.fraction[k];
   for (const float side : {-1.0f, 1.0f}) {
     Pieces part;

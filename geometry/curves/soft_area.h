@@ -37,6 +37,8 @@ class SoftArea {
   };
   bool findPlane(float width);
   void drawParts(RDDrawContext& context, Pieces pieces, const Raster& raster) const;
+  // Whether any of a box in pixels is.
+  bool isPainted(const RDDrawContext& context, Vec2f low, Vec2f high) const;
   void drawShape(RDDrawContext& context, Pieces& pieces, Vec2f low, Vec2f high) const;
 
   std::vector<Vec3f> points_;

@@ -1,6 +1,5 @@
 #include "geometry/shapes/fringe.h"
 
-#include "base/batch_limits.h"
 #include "geometry/shapes/region.h"
 
 namespace {
@@ -10,7 +9,7 @@ constexpr int deepest = 19;  // halvings of one piece
 struct Walk {
   const FringeSpace& space;
   FunctionRef<void(const FringeTriangle&)> visit;
-  size_t splits;  // that a piece still has; one that floats cannot resolve would never be flat
+  size_t splits;  // that a piece still has
 
   bool stopsAt(const BezierSeg& part, int level) {
     if (level == deepest || splits == 0 || space.isFlat(part)) return true;
@@ -51,7 +50,7 @@ void forEachFringeTriangle(const Region& region, const FringeSpace& space,
       placed[i] = space.place(to<float>(points[size_t(piece.firstPoint) + i]));
     const float* weights = piece.firstWeight < 0 ? nullptr : region.weights.data() + piece.firstWeight;
     const BezierSeg whole{count - 1, placed.data(), weights};
-    Walk walk{space, visit, batchLimits::vertices};
+    Walk walk{space, visit, space.mostSplits};
     inward ? walk.inward(whole, placed[count], 0) : walk.outward(whole, 0);
   }
 }

@@ -13,6 +13,7 @@ struct Region;
 struct FringeSpace {
   FunctionRef<Vec3f(Vec3f)> place;             // takes a point of the region there
   FunctionRef<bool(const BezierSeg&)> isFlat;  // whether its chord can stand for a part of a curve, as outside the view
+  size_t mostSplits;                           // of one curve: what floats cannot resolve would never be flat
 };
 // Counter-clockwise, as the region's loops run. Each side that is not part of the outline has a neighbour along it: in
 // the fringe or in the triangles of the region.

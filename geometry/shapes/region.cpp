@@ -62,10 +62,11 @@ class RegionFill {
     const auto isFlat = [&](const BezierSeg& part) {
       return (!context_.insideView && isOutsideView(view, {part.points, part.degree + 1})) || isFlatInView(view, part);
     };
-    forEachFringeTriangle(region_, {thinning::ToView<Vec3f>(context_.placement), isFlat}, [&](const FringeTriangle& t) {
-      if (count == corners.size()) flush();
-      for (const Vec3f& p : t) corners[count++] = p;
-    });
+    forEachFringeTriangle(region_, {thinning::ToView<Vec3f>(context_.placement), isFlat, view.mostSplits()},
+                          [&](const FringeTriangle& t) {
+                            if (count == corners.size()) flush();
+                            for (const Vec3f& p : t) corners[count++] = p;
+                          });
     flush();
   }
 

@@ -32,7 +32,8 @@ PatchCells<P>::PatchCells(const SurfaceView& view, VertexArena& memory, TessOutp
       edges_(view, memory),
       normals_(normals),
       textured_(textured),
-      cellsLeft_(view.mostCells) {}
+      cellsLeft_(view.mostCells),
+      cellsMore_(4 * view.mostCells) {}
 
 template <class P>
 void PatchCells<P>::begin(const Patch<P>& patch, bool inside, const PatchTexture& texture) {
@@ -41,9 +42,10 @@ void PatchCells<P>::begin(const Patch<P>& patch, bool inside, const PatchTexture
   longest_ = evenly_ = textured_ ? Vec2f{1.01f / float(patch.n), 1.01f / float(patch.m)} : Vec2f{2, 2};
   bend_.uu = -1;  // found when it is needed
   edges_.forget();
-  // What a patch leaves goes to the next ones.
+  // What a patch leaves goes to the next ones. Later ones get a few more, until they must lie over each other.
   constexpr size_t least = 16;
-  cellsLeft_ = std::max(cellsLeft_, least);
+  const size_t more = std::min(least - std::min(cellsLeft_, least), cellsMore_);
+  cellsLeft_ += more, cellsMore_ -= more;
   if (!inside && (patch.n == 1) != (patch.m == 1)) limitStrips();
 }
 

@@ -91,6 +91,7 @@ class PatchCells {
   Vec2f longest_, evenly_;  // parts of an edge, by the patch's parameters; those over which the texture runs evenly
   Bend bend_;
   size_t cellsLeft_;  // that may still be divided; a patch whose numbers make no surface would never be flat
+  size_t cellsMore_;  // for patches that come when none are left
   uint32_t number_ = 0;
   std::array<P*, deepest + 2> nets_{};  // of the cells that wait at each level
   P* part_ = nullptr;

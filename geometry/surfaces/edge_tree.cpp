@@ -10,13 +10,15 @@ namespace {
 
 constexpr int deepest = 20;  // halvings of one edge
 
+size_t cellsOf(RDRenderState::Extent painted) { return std::min(painted.w * painted.h / 8, size_t(1) << 20); }
+
 }  // namespace
 
 SurfaceView::SurfaceView(const RDDrawContext& context, const Vec3d& surfaceOrigin, float nothing)
     : origin(to<float>(context.placement.rotationD * surfaceOrigin + context.placement.originView)),
       least(nothing),
-      mostSplits(size_t(100 + context.renderState->viewport.w + context.renderState->viewport.h)),
-      mostCells(8 * mostSplits + size_t(context.renderState->viewport.w) * size_t(context.renderState->viewport.h) / 8),
+      mostSplits(context.renderState->mostSplits()),
+      mostCells(8 * mostSplits + cellsOf(context.renderState->paintedExtent())),
       onlyCasts(context.shadowPass == ShadowPass::Volume),
       context_(context) {}
 

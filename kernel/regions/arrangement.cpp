@@ -27,6 +27,9 @@ bool passes(GridPoint a, GridPoint b, GridPoint p, int64_t side) {
   return (dx > 0) != (dy > 0) && (side > 0) == (dx > 0);
 }
 
+// Few edges may cross each other often, many only now and then.
+size_t mostCuts(size_t edges) { return (size_t(1) << 19) + 2 * edges + 6 * std::min(edges, size_t(1) << 17); }
+
 // Where edges must be cut.
 class Cutter {
  public:
@@ -36,7 +39,7 @@ class Cutter {
   };
 
   Cutter(const std::vector<GridPoint>& points, const std::vector<ArrangedEdge>& edges)
-      : points_(points), edges_(edges), most_((size_t(1) << 19) + 8 * edges.size()) {}
+      : points_(points), edges_(edges), most_(mostCuts(edges.size())) {}
 
   // Nothing when there would be too many.
   std::optional<std::vector<Cut>> run() {

@@ -73,12 +73,14 @@ bool RegionEdges::isNear(uint32_t a, uint32_t b) const {
 // The pieces of each loop, and what closes its gaps. A loop also ends where it is back at its start and the next piece
 // begins elsewhere.
 void RegionEdges::addContours(float smoothing, bool keepCurves) {
+  constexpr size_t mostLines = size_t(1) << 20;  // that curves become
+  const int steps = keepCurves ? 0 : int(std::clamp(mostLines / contours_->contours.size(), size_t(8), size_t(64)));
   uint32_t start = 0, last = none;
   for (const ContourRecord& piece : contours_->contours) {
     if (!std::all_of(piece.points, piece.points + piece.count, [](Vec3f p) { return isFinite(p); })) continue;
     const auto first = uint32_t(given_.size());
     if (isUsable(piece) && !keepCurves) {
-      for (int i = 0; i <= 64; ++i) addPoint(piece.segment().pointAt(float(i) / 64));
+      for (int i = 0; i <= steps; ++i) addPoint(piece.segment().pointAt(float(i) / float(steps)));
       for (uint32_t i = first + 1; i < given_.size(); ++i) sources_.push_back({i - 1, i});
     } else if (isUsable(piece)) {
       addPoint(piece.first()), addPoint(piece.last());

@@ -1,6 +1,7 @@
 // Zoomed in on the rim of something large, a view shows and exports it in its place.
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
 #include <functional>
 
@@ -49,6 +50,40 @@ TEST(FarZoom, ShowsLargeThingsInTheirPlace) {
         }
         EXPECT_NEAR(farthest, 0, 2) << what << ' ' << radius << (picture == &exported ? " exported" : "");
       }
+    }
+}
+
+// Divided as finely as all of the view would need it, each of these would take minutes.
+TEST(FarZoom, CostsWhatThePageShowsOfTheView) {
+  const struct {
+    const char* what;
+    const RDMatSymb* symbology;
+    void (*add)(RDElement*);
+  } cases[] = {{"twisted patch", rd_defineMatSymb(0xC0, 0xC0, 1, 0),
+                [](RDElement* e) {
+                  rd_beginBSplineSurface(e);
+                  rd_addBSplineSurface(e, 2, 2, 0, 0, 2, 2, 0, 0, nullptr, nullptr, 0);
+                  const double rows[2][6] = {{0, 0, 30, 64, 0, -30}, {0, 48, -30, 64, 48, 30}};
+                  for (const double* row : rows) rd_addBSplineRow(e, row, nullptr, 0);
+                  rd_endBSplineSurface(e);
+                }},
+               {"wide line", rd_defineMatSymbExt(0xC0, 0xC0, 0, 0, 12, 12, 1, 0, 0), [](RDElement* e) {
+                  const double line[] = {0, 0, 0, 64, 48, 0};
+                  rd_addLineStrip(e, 2, line);
+                }}};
+  const double eye[] = {32, 24, 50}, down[] = {0, 0, -1}, up[] = {0, 1, 0};
+  const float paper[] = {1, 1, 1};
+  for (const auto& [what, symbology, add] : cases)
+    for (const int width : {1 << 22, 1 << 26}) {
+      BoundView view(64, 48);
+      rd_assignPlot(view.view, 64, 48, 32, 24, width, 0, 1, 0, 1, 64, 48, paper);
+      rd_defineCamera(view.view, eye, down, up, -32, 32, -24, 24, 10, 100, 50, 0);
+      rd_viewSmooth(view.view, 0, 0);
+      view.element(symbology, add);
+      rd_paintFrame(view.view, 9, nullptr, nullptr);
+      uint32_t pixels[64 * 48] = {};
+      ASSERT_EQ(rd_readPixels(view.view, 8, 0, 0, 1, 64 * 4, 64, 48, 1, pixels), 0);
+      EXPECT_EQ(std::ranges::count(pixels, paperColour & 0xFFFFFF), 0) << what << ' ' << width;
     }
 }
 
