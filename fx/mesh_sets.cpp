@@ -34,6 +34,12 @@ bool isSeenEdgeOn(const MeshSet& set, size_t a, size_t b, bool perspective) {
          std::fabs(dot(set.normals[b], across)) >= 0.975f;
 }
 
+// Whether the contour of a smooth surface meets an edge on its way: then a part of it is seen, even if its face is not.
+bool meetsContour(const MeshSet& set, size_t a, size_t b, bool perspective) {
+  const auto isBehind = [&](size_t i) { return surfaceFacing(set.points[i], set.normals[i], perspective) < 0; };
+  return set.smooth && set.normals && isBehind(a) != isBehind(b);
+}
+
 EndColours coloursOf(const MeshSet& set, size_t a, size_t b) {
   return set.colours ? EndColours{&set.colours[a], &set.colours[b]} : EndColours{};
 }
@@ -157,7 +163,8 @@ void RDFXImp::collectEdges(const MeshSet& set) {
   if (solid) set.forEachFace([&](const size_t* v, size_t n) { drawnEdges_.face(v, n, view().def.perspective); });
   set.forEachEdge([&](size_t a, size_t b) {
     const DrawnEdges::Edge* edge = drawnEdges_.take(a, b);
-    if (edge && showsEdge(!solid || (out ? edge->front : edge->back)))
+    if (edge && showsEdge(!solid || (out ? edge->front : edge->back) ||
+                          meetsContour(set, a, b, view().def.perspective)))
       helper_.addEdge(set.points[a], set.points[b], coloursOf(set, a, b));
   });
 }

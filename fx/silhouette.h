@@ -14,6 +14,11 @@
 // face without area.
 std::optional<float> faceFacing(const Vec3f& a, const Vec3f& b, const Vec3f& c, bool perspective);
 
+// How far a smooth surface turns to the eye at a point with this normal.
+inline float surfaceFacing(const Vec3f& position, const Vec3f& normal, bool perspective) {
+  return perspective ? -dot(normal, position) : normal.z;
+}
+
 // Whether an edge between faces of these facings is a silhouette.
 inline bool isSilhouette(float f, float g) {
   constexpr float limit = 0.0004f;
@@ -94,9 +99,8 @@ class SilhouetteFinder {
     if (isSilhouette(f, twin->facing)) add_(*a.position, *b.position);
   }
 
-  // How far the surface turns to the eye.
   float facing(const Vec3f& position, const Vec3f& normal) const {
-    return perspective_ ? -dot(normal, position) : normal.z;
+    return surfaceFacing(position, normal, perspective_);
   }
   bool isBehind(const FaceCorner& a) const { return facing(*a.position, *a.normal) < 0; }
   float turn(const FaceCorner& a, const FaceCorner& b) const;

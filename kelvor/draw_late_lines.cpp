@@ -280,6 +280,7 @@ void RDKelvor::paintBySegments(const LateLines::Line& line, std::span<const Line
   wideLine_.reset(strip);
   if (closed && isWide()) wideLine_.resetClosed(corner(at.size() - 2), corner(at.size() - 1), corner(1));
 
+  const std::span<const LineParts::Part> all = parts;
   const bool meets = !closed || (!parts.empty() && parts.front().seen == seen && parts.back().seen == seen);
   const bool anchored = draw_.state.useScaledPattern;
   const size_t segments = at.size() - 1;
@@ -297,7 +298,12 @@ void RDKelvor::paintBySegments(const LateLines::Line& line, std::span<const Line
     if (isWide()) {
       const bool joins = strip && (i + 1 < segments || closed);
       const Corner next = corner(!joins ? i + 1 : i + 1 < segments ? i + 2 : 1);
-      wideLine_.addSegment(a, b, joins ? &next : nullptr, segmentParts_);
+      float nextShows = 1;
+      if (joins && !segmentParts_.empty() && segmentParts_.back().joinsEnd) {
+        const LineParts::Part& on = i + 1 < segments ? parts[0] : all[0];
+        if (on.to.segment == (i + 1) % segments) nextShows = on.to.share;
+      }
+      wideLine_.addSegment(a, b, joins ? &next : nullptr, segmentParts_, nextShows);
       continue;
     }
     const Vec2f from{a.x, a.y}, to{b.x, b.y};

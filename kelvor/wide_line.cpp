@@ -71,7 +71,7 @@ bool WideLineBuilder::addStrip(std::span<const Vec3f> places, bool closed) {
 }
 
 void WideLineBuilder::addSegment(const Corner& from, const Corner& to, const Corner* next,
-                                 std::span<const SegmentPart> parts) {
+                                 std::span<const SegmentPart> parts, float nextShows) {
   const Vec3f a = placeOf(from), b = placeOf(to), after = next ? placeOf(*next) : b;
   const bool level = !strip_ && WidePieces::isLevel(a, b);
   Bands::Kept& draw = level ? hard() : soft_;
@@ -81,25 +81,39 @@ void WideLineBuilder::addSegment(const Corner& from, const Corner& to, const Cor
   if (bands_.hand(draw, pieces, a, b, after, own ? from.diffuse : nullptr, own ? to.diffuse : nullptr)) return;
   for (const SegmentPart& part : parts) {
     if (part.joinsStart && part.joinsEnd) {
-      paint(draw, pieces.quad, from, to);
+      paint(draw, pieces.quad, {&from, &from, &to, &to});
       continue;
     }
-    const Vec2f shares = WidePieces::sharesOf(part, pieces, a, b);
-    const auto corner = [&](size_t start, size_t end, float share) {
-      const PieceCorner &p = pieces.quad[start], &q = pieces.quad[end];
-      return PieceCorner{p.place + (q.place - p.place) * share, p.u + (q.u - p.u) * share, p.v};
-    };
-    const PieceCorner cut[] = {corner(0, 3, shares.x), corner(1, 2, shares.x), corner(1, 2, shares.y),
-                               corner(0, 3, shares.y)};
-    paint(draw, cut, between(from, to, shares.x), between(from, to, shares.y));
+    paint(draw, WidePieces::cut(part, pieces.quad, a, b), from, to);
   }
   if (!pieces.joins || parts.empty() || !parts.back().joinsEnd) return;
-  for (const auto& triangle : pieces.joint) paint(draw, triangle, to, to);
+  // The joint reaches far into both segments when they meet at a sharp angle.
+  const SegmentPart &last = parts.back(), first{0, nextShows, true, nextShows == 1};
+  for (size_t i = 0; i < pieces.joint.size(); ++i) {
+    const auto& triangle = pieces.joint[i];
+    const bool here = i < 2;
+    if (here ? last.joinsStart : first.joinsEnd)
+      paint(draw, triangle, {&to, &to, &to, &to});
+    else
+      paint(draw, here ? WidePieces::cut(last, triangle, a, b) : WidePieces::cut(first, triangle, b, after), to, to);
+  }
 }
 
-// The first two corners have the colour of `from`, the others that of `to`.
-void WideLineBuilder::paint(Bands::Kept& draw, std::span<const PieceCorner> corners, const Corner& from,
-                            const Corner& to) {
+// A polygon of up to six corners.
+void WideLineBuilder::paint(Bands::Kept& draw, const WidePieces::Cut& cut, const Corner& from, const Corner& to) {
+  Corner colours[std::size(cut.share)];
+  for (size_t i = 0; coloured_ && i < cut.count; ++i)
+    colours[i] = between(from, to, std::clamp(cut.share[i], 0.0f, 1.0f));
+  for (size_t i = 1; i + 1 < cut.count; i += 2) {
+    const size_t last = std::min(i + 2, cut.count - 1);
+    const PieceCorner corners[] = {cut.corner[0], cut.corner[i], cut.corner[i + 1], cut.corner[last]};
+    paint(draw, {corners, last - i + 2}, {colours, colours + i, colours + i + 1, colours + last});
+  }
+}
+
+// Each corner has a colour of its own.
+void WideLineBuilder::paint(Bands::Kept& draw, std::span<const PieceCorner> corners,
+                            const std::array<const Corner*, 4>& colours) {
   const KelvorDrawState& state = draw->state;
   const int n = int(corners.size());
   const ClipRect area = reach(corners, state.clip);
@@ -107,7 +121,7 @@ void WideLineBuilder::paint(Bands::Kept& draw, std::span<const PieceCorner> corn
   if (!shaped_) return bands_.piece(draw, corners, area);
   Shape shape;
   for (int i = 0; i < n; ++i) {
-    Corner& c = shape.corner[size_t(i)] = i < 2 ? from : to;
+    Corner& c = shape.corner[size_t(i)] = *colours[size_t(i)];
     place(c, corners[size_t(i)]);
   }
   findBands(shape, n, state.clip);

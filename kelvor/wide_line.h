@@ -1,6 +1,7 @@
 // Wide lines: how their pieces are painted.
 #pragma once
 
+#include <array>
 #include <cstddef>
 #include <cstdint>
 #include <span>
@@ -25,16 +26,18 @@ class WideLineBuilder {
   void resetClosed(const Corner& a, const Corner& b, const Corner& next);
   void restartPattern(float distance = 0) { pieces_.restartPattern(distance); }
   float patternPlace() const { return pieces_.patternPlace(); }
-  // Draws the segment from a to b, or parts of it; a strip goes on to `next`, unless that is null. Corners lie on the
-  // raster.
-  void addSegment(const Corner& a, const Corner& b, const Corner* next, std::span<const SegmentPart> parts = whole);
+  // Draws the segment from a to b, or parts of it; a strip goes on to `next`, unless that is null, and shows so much of
+  // the way there. Corners lie on the raster.
+  void addSegment(const Corner& a, const Corner& b, const Corner* next, std::span<const SegmentPart> parts = whole,
+                  float nextShows = 1);
   // Draws a whole strip, whose last point repeats the first when it is closed; false when it must come by segments.
   bool addStrip(std::span<const Vec3f> places, bool closed);
 
  private:
   static constexpr SegmentPart whole[] = {{}};
   Bands::Kept& hard();
-  void paint(Bands::Kept& draw, std::span<const PieceCorner> corners, const Corner& from, const Corner& to);
+  void paint(Bands::Kept& draw, std::span<const PieceCorner> corners, const std::array<const Corner*, 4>& colours);
+  void paint(Bands::Kept& draw, const WidePieces::Cut& cut, const Corner& from, const Corner& to);
 
   // What a draw begins with: most begin as the last one did.
   struct Look {

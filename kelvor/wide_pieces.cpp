@@ -34,14 +34,34 @@ Crossing intersectEdges(const Vec3f& a, const Vec3f& b, const Vec3f& c, const Ve
 
 bool WidePieces::isLevel(const Vec3f& a, const Vec3f& b) { return !isShort(a, b) && (a.x == b.x || a.y == b.y); }
 
-Vec2f WidePieces::sharesOf(const SegmentPart& part, const Pieces& pieces, const Vec3f& a, const Vec3f& b) {
-  if (isShort(a, b)) return {0, 1};
+WidePieces::Cut WidePieces::cut(const SegmentPart& part, std::span<const PieceCorner> piece, const Vec3f& a,
+                                const Vec3f& b) {
+  const bool whole = isShort(a, b);
   const Vec2f along = unit(b.x - a.x, b.y - a.y);
-  const auto ahead = [&](const Vec3f& p) { return (p.x - a.x) * along.x + (p.y - a.y) * along.y; };
-  const float start = ahead(pieces.quad[0].place), run = ahead(pieces.quad[3].place) - start, length = distance(a, b);
-  if (!(run > 0)) return {0, 1};
-  return {part.joinsStart ? 0 : (part.from * length - start) / run,
-          part.joinsEnd ? 1 : (part.to * length - start) / run};
+  const float length = distance(a, b);
+  Cut all;
+  for (const PieceCorner& c : piece) {
+    all.share[all.count] = ((c.place.x - a.x) * along.x + (c.place.y - a.y) * along.y) / length;
+    all.corner[all.count++] = c;
+  }
+  // Joints can move a corner beyond the end of the part, so each side is cut for itself.
+  const auto keep = [&all](float limit, float side) {
+    const Cut from = all;
+    all.count = 0;
+    for (size_t i = 0; i < from.count; ++i) {
+      const size_t next = (i + 1) % from.count;
+      const float here = (from.share[i] - limit) * side, there = (from.share[next] - limit) * side;
+      if (here >= 0) all.share[all.count] = from.share[i], all.corner[all.count++] = from.corner[i];
+      if ((here >= 0) == (there >= 0)) continue;
+      const PieceCorner &p = from.corner[i], &q = from.corner[next];
+      const float t = here / (here - there);
+      all.share[all.count] = limit;
+      all.corner[all.count++] = {p.place + (q.place - p.place) * t, p.u + (q.u - p.u) * t, p.v + (q.v - p.v) * t};
+    }
+  };
+  if (!whole && !part.joinsStart) keep(part.from, 1);
+  if (!whole && !part.joinsEnd) keep(part.to, -1);
+  return all;
 }
 
 void WidePieces::resetClosed(Vec3f a, Vec3f b, const Vec3f& next) {

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <array>
+#include <span>
 
 #include "base/vec.h"
 #include "kelvor/raster/line_pieces.h"
@@ -33,8 +34,13 @@ class WidePieces {
   void resetClosed(Vec3f a, Vec3f b, const Vec3f& next);
   // The segment from a to b, with half a width of its own; a strip goes on to `next`, unless that is null.
   void add(Vec3f a, Vec3f b, const Vec3f* next, float half, Pieces& out);
-  // How far the quad of the segment from a to b belongs to a part, in shares of its sides.
-  static Vec2f sharesOf(const SegmentPart& part, const Pieces& pieces, const Vec3f& a, const Vec3f& b);
+  // What of a piece lies beside a part of the way from a to b: a polygon, and how far on the way its corners are.
+  struct Cut {
+    size_t count = 0;
+    PieceCorner corner[6];
+    float share[6];
+  };
+  static Cut cut(const SegmentPart& part, std::span<const PieceCorner> piece, const Vec3f& a, const Vec3f& b);
   // Whether a segment lies along a row or a column.
   static bool isLevel(const Vec3f& a, const Vec3f& b);
 

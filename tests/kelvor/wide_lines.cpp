@@ -221,4 +221,23 @@ TEST(WideLines, InPerspectiveTheyStopInFrontOfTheEye) {
   EXPECT_EQ(s.row(24), std::string(24, '#') + std::string(8, '.') + std::string(32, '#'));
 }
 
+// Where two segments meet at a sharp angle their pieces reach far back, but what is hidden of one stays hidden.
+TEST(WidePieces, APartShowsNothingBesideIt) {
+  const Vec3f a{100, 0, 0}, b{0, 0, 0}, next{100, 40, 0};
+  kelvor::WidePieces line;
+  line.setStyle(5, 0);
+  line.reset(true);
+  kelvor::WidePieces::Pieces pieces;
+  line.add(a, b, &next, 5, pieces);
+  ASSERT_TRUE(pieces.joins);
+  size_t corners = 0;
+  const auto check = [&](std::span<const kelvor::PieceCorner> piece) {
+    const auto cut = kelvor::WidePieces::cut({0.95f, 1, false, true}, piece, a, b);
+    for (size_t i = 0; i < cut.count; ++i) EXPECT_LE(cut.corner[i].place.x, 5.001f);
+    corners += cut.count;
+  };
+  check(pieces.quad), check(pieces.joint[0]), check(pieces.joint[1]);
+  EXPECT_GE(corners, 3u);
+}
+
 }  // namespace
