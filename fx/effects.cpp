@@ -83,7 +83,7 @@ void RDFXImp::shadowVolumePass(LightRecord* light) {
   context_->glib->shadowVolumePass();
   shadows_.light.set(*light, view());
   if (context_->softTarget) {
-    const kelvor::ShadowCounts& counts = context_->softTarget->shadowCounts();
+    kelvor::ShadowCounts& counts = context_->softTarget->shadowCounts();
     // Models mostly stand along the axes of the world.
     const Mat3f axes = transposed(to<float>(view().def.rows));
     kelvor::ShadowCounts::Extent extents[ShadowLightState::directions];
@@ -96,9 +96,15 @@ void RDFXImp::shadowVolumePass(LightRecord* light) {
       const float nothing = dot(directions[i], shadows_.light.centre);
       shadows_.light.setExtent(directions[i], any ? extents[i].low : nothing, any ? extents[i].high : nothing);
     }
+    counts.follow(shadows_.light.rays());
   }
   shadows_.nearDepth = helper_.nearDepth();
   shadows_.withCasters = false;
+}
+
+bool RDFXImp::testCasterBox(const Vec3f* corners) const {
+  return shadows_.light.reaches(corners) &&
+         (!context_->softTarget || context_->softTarget->shadowCounts().darkens({corners, 8}));
 }
 
 void RDFXImp::shadowFinalPass(LightRecord* light) {

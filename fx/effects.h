@@ -64,7 +64,7 @@ class RDFXImp final : public RDFX {
   void endShadowVolumes() override { shadows_.finish(); }
   void shadowFinalPass(LightRecord* light) override;
   void endShadows() override;
-  bool testCasterBox(const Vec3f* corners) const override { return shadows_.light.reaches(corners); }
+  bool testCasterBox(const Vec3f* corners) const override;
   void nextPass() override { ++passCounter_; }
   int32_t getPassCounter() const override { return passCounter_; }
 

@@ -136,6 +136,14 @@ void ShadowLightState::setExtent(const Vec3f& d, float low, float high) {
   add(d * ((low - margin) / square), d), add(d * ((high + margin) / square), -d);
 }
 
+kelvor::ShadowRays ShadowLightState::rays() const {
+  kelvor::ShadowRays rays{{}, hasPosition ? position : Vec3f{}, hasPosition, 1e-4f * radius};
+  const auto useful = usefulDirections();
+  for (size_t i = 0; i < directions; ++i) rays.directions[i] = useful[i], rays.directions[directions + i] = -useful[i];
+  if (!hasPosition) rays.directions.back() = direction;  // one side less, but nothing before the caster
+  return rays;
+}
+
 bool ShadowLightState::reaches(const Vec3f* corners) const {
   return std::none_of(planes, planes + planeCount, [&](const Plane& plane) {
     return std::all_of(corners, corners + 8, [&](const Vec3f& corner) { return distance(plane, corner) < 0; });

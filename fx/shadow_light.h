@@ -6,6 +6,7 @@
 
 #include "base/vec.h"
 #include "draw/render_state.h"
+#include "kelvor/shadow_reach.h"
 
 struct LightRecord;
 
@@ -28,6 +29,7 @@ struct ShadowLightState {
   static constexpr size_t directions = 8;
   std::array<Vec3f, directions> usefulDirections() const;
   void setExtent(const Vec3f& direction, float low, float high);
+  kelvor::ShadowRays rays() const;
   // Whether something between eight corners can darken a point of the view.
   bool reaches(const Vec3f* corners) const;
 

@@ -41,6 +41,9 @@ class ShadowSink::Batch final : public kelvor::ShadowCounts::Casters {
 
   size_t size() const override { return casters_.size(); }
   void addFaces(size_t caster, size_t thread, kelvor::ShadowCounts::Counter& counter) override {
+    const size_t first = casters_[caster].point,
+                 end = caster + 1 < casters_.size() ? casters_[caster + 1].point : points_.size();
+    if (!counter.begin({&points_[first], end - first})) return;
     makeVolume(caster, thread, [&](int corners, std::span<const Vec3f> vertices) { counter.add(corners, vertices); });
   }
   // Calls take(corners, vertices) for the faces of a volume, each with vertices of its own.
@@ -155,6 +158,7 @@ void ShadowSink::end() {
 }
 
 void ShadowSink::handOver() {
+  if (!current_->size()) return;  // the others may still have theirs
   kelvor::ShadowCounts& counts = context_->softTarget->shadowCounts();
   current_->makeRoom(counts.threads());
   counts.add(*current_);

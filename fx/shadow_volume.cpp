@@ -114,7 +114,8 @@ void ShadowVolume::addTriangle(const Vec3f& a, const Vec3f& b, const Vec3f& c, c
   if (dot(normal, face.fading) * away > 0) fading_.insert(fading_.end(), {first, b, last});
 }
 
-// Narrow faces may lie steeply in their surface: turned to the light like their neighbours, they leave no outline in it.
+// Narrow faces may lie steeply in their surface: turned to the light like their neighbours, they leave no outline in
+// it.
 void ShadowVolume::addNarrow(const Narrow& face) {
   const auto joined = [this](const Vec3f& a, const Vec3f& b, const Vec3f& c) {
     float sum = 0;

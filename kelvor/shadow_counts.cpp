@@ -15,7 +15,7 @@
 namespace kelvor {
 namespace {
 
-constexpr float beforeAll = 9;
+constexpr float beforeAll = CountTile::empty;
 
 // The depth up to which a face lies behind a pixel. In layers before or behind all others depths are rounded.
 float placeOf(float depth) {
@@ -56,7 +56,7 @@ void ShadowCounts::releaseMemory() {
   finish();
   begun_ = false;
   planes_.clear(), tiles_ = nullptr;
-  farthest_ = nearest_ = counted_ = {}, through_.clear(), columns_ = rows_ = 0;
+  farthest_ = nearest_ = counted_ = {}, depths_ = {}, through_.clear(), columns_ = rows_ = 0;
 }
 
 bool ShadowCounts::reserve(const RasterTarget& t) {
@@ -69,7 +69,7 @@ bool ShadowCounts::reserve(const RasterTarget& t) {
   const size_t tiles = size_t(columns) * size_t(rows);
   try {
     tiles_ = makeZeroedArray<CountTile>(tiles);
-    farthest_.resize(tiles), nearest_.resize(tiles), counted_.resize(tiles);
+    farthest_.resize(tiles), nearest_.resize(tiles), counted_.resize(tiles), depths_.resize(tiles);
     const unsigned threads = std::min(usableCores(), 16u);
     while (planes_.size() < threads) {
       Plane plane;
@@ -85,11 +85,13 @@ bool ShadowCounts::reserve(const RasterTarget& t) {
 
 void ShadowCounts::begin(const RasterTarget& target, const ClipRect& view, const ClipRect& clip,
                          const Projection& projection) {
+  reach_.end();
   begun_ = target.stencil && reserve(target);
   if (!begun_) return;
   target_ = target, view_ = view, clip_ = clip, projection_ = projection;
   triangle_ = triangleCounter();
   constexpr int side = CountTile::side;
+  const ShadedRoutines& routines = shadedRoutines();
   share((view.bottom + side - 1) / side - view.top / side, [&](int i) {
     const int row = view.top / side + i, top = std::max(row * side, view.top),
               end = std::min(row * side + side, view.bottom);
@@ -97,16 +99,16 @@ void ShadowCounts::begin(const RasterTarget& target, const ClipRect& view, const
       const size_t at = numberOf(row, column);
       CountTile& tile = tiles_[at];
       const int left = std::max(column * side, view.left), right = std::min(column * side + side, view.right);
-      std::fill_n(tile.depth, CountTile::pixels, beforeAll);
-      float farthest = beforeAll, nearest = 0;
-      for (int y = top; y < end; ++y)
-        for (int x = left; x < right; ++x) {
-          const float depth = placeOf(target.depth[ptrdiff_t(y) * target.width + x]);
-          tile.depth[CountTile::place(x, y)] = depth;
-          farthest = std::min(farthest, depth), nearest = std::max(nearest, depth == beforeAll ? 0 : depth);
-        }
-      farthest_[at] = farthest, nearest_[at] = nearest;
-      counted_[at] = through_.empty() || through_[at] ? farthest : beforeAll;
+      const float* const depth = target.depth + ptrdiff_t(top) * target.width + left;
+      if (end - top < side || right - left < side || !routines.copy(depth, target.width, tile)) {
+        std::fill_n(tile.depth, CountTile::pixels, beforeAll);
+        for (int y = top; y < end; ++y)
+          for (int x = left; x < right; ++x)
+            tile.depth[CountTile::place(x, y)] = placeOf(depth[ptrdiff_t(y - top) * target.width + x - left]);
+      }
+      depths_[at] = routines.depths(tile);
+      farthest_[at] = depths_[at].parts[0].farthest, nearest_[at] = depths_[at].parts[1].nearest;
+      counted_[at] = through_.empty() || through_[at] ? farthest_[at] : beforeAll;
     }
   });
 }
@@ -150,6 +152,21 @@ bool ShadowCounts::measure(bool through, std::span<const Vec3f> directions, Exte
   return extents[0].low <= extents[0].high;
 }
 
+void ShadowCounts::follow(const ShadowRays& rays) {
+  if (!begun_) return;
+  constexpr int side = CountTile::side, together = 8;  // rows
+  const int firstColumn = target_.left / side, firstRow = target_.top / side;
+  try {
+    reach_.begin(rays, projection_, {firstColumn, firstRow, firstColumn + columns_, firstRow + rows_});
+  } catch (const std::bad_alloc&) { return; }  // all tiles count
+  share((rows_ + together - 1) / together, [&](int i) {
+    const int top = firstRow + i * together;
+    for (int row = std::max(top, view_.top / side); row < top + together && row * side < view_.bottom; ++row)
+      for (int column = view_.left / side; column * side < view_.right; ++column)
+        if (const size_t at = numberOf(row, column); counted_[at] != beforeAll) reach_.set(column, row, depths_[at]);
+  });
+}
+
 void ShadowCounts::add(Casters& casters) {
   if (!begun_ || !casters.size()) return;
   casters.counts_ = this, casters.next_ = 0, casters.count = int(planes_.size());
@@ -161,6 +178,7 @@ void ShadowCounts::add(Casters& casters) {
 
 void ShadowCounts::drop() {
   finish();
+  reach_.end();
   if (begun_)
     for (Plane& plane : planes_) std::memset(plane.counts.get(), 0, farthest_.size() * sizeof(CountTile::Counts));
   begun_ = false;
@@ -180,6 +198,36 @@ void ShadowCounts::add(int corners, std::span<const Vec3f> vertices, std::span<c
     const size_t v[] = {indices[i], indices[i + 1], indices[i + 2], indices[i + n - 1]};
     if (std::all_of(v, v + 4, [&](size_t k) { return k < vertices.size(); })) counter.count(v, corners);
   }
+}
+
+ShadowCounts::Counter::Counter(const ShadowCounts& all, Plane& plane) : all_(all), plane_(plane) {
+  const ptrdiff_t first = all.first_;
+  target_ = {all.clip_,
+             all.columns_,
+             all.tiles_.get() - first,
+             all.counted_.data() - first,
+             all.nearest_.data() - first,
+             plane.counts.get() - first};
+}
+
+bool ShadowCounts::Counter::begin(std::span<const Vec3f> corners) {
+  if (!all_.reach_.known()) return true;
+  const size_t tiles = all_.counted_.size();
+  if (plane_.farthest.size() != tiles) {
+    plane_.shaded.resize(tiles), plane_.shadedCount = 0;
+    plane_.farthest.assign(tiles, beforeAll);
+  }
+  const auto forShaded = [&](auto f) { std::for_each_n(plane_.shaded.begin(), plane_.shadedCount, f); };
+  forShaded([&](uint32_t tile) { plane_.farthest[tile] = beforeAll; });
+  const FoundTiles found = all_.reach_.find(corners, tiles, plane_.shaded.data());
+  plane_.shadedCount = found.count;
+  forShaded([&](uint32_t tile) { plane_.farthest[tile] = all_.counted_[tile]; });
+  target_.farthest = plane_.farthest.data() - all_.first_;
+  constexpr int side = CountTile::side;
+  // Rows alone: the depths along a row depend on where it begins.
+  target_.clip.top = std::max(all_.clip_.top, found.top * side);
+  target_.clip.bottom = std::min(all_.clip_.bottom, found.bottom * side);
+  return target_.clip.top < target_.clip.bottom;
 }
 
 void ShadowCounts::Counter::add(int corners, std::span<const Vec3f> vertices) {
@@ -206,38 +254,45 @@ void ShadowCounts::Counter::count(const size_t (&v)[4], int corners) {
     // However far they reach, they are exact on the screen: all lie before the eye.
     if (!std::all_of(v, v + 4, [&](size_t k) { return isBeforeEye(places[k]); })) return;
   }
-  const ptrdiff_t first = all_.first_;
-  const CountPlane target{all_.clip_,
-                          all_.columns_,
-                          all_.tiles_.get() - first,
-                          all_.counted_.data() - first,
-                          all_.nearest_.data() - first,
-                          plane_.counts.get() - first};
-  all_.triangle_(target, places[v[0]], places[v[1]], places[v[2]]);
-  if (corners == 4) all_.triangle_(target, places[v[2]], places[v[3]], places[v[0]]);
+  all_.triangle_(target_, places[v[0]], places[v[1]], places[v[2]]);
+  if (corners == 4) all_.triangle_(target_, places[v[2]], places[v[3]], places[v[0]]);
 }
 
 // Shadows count down. What takes a solid's own shadow off its faces counts up, once or twice, also on the few pixels
 // where that shadow is not.
 void ShadowCounts::markLit(uint8_t bits) {
   finish();
+  reach_.end();
   if (!std::exchange(begun_, false)) return;
   constexpr int side = CountTile::side;
+  using Counts = uint8_t __attribute__((vector_size(CountTile::pixels)));
   share((clip_.bottom + side - 1) / side - clip_.top / side, [&](int i) {
     const int row = clip_.top / side + i, top = std::max(row * side, clip_.top),
               end = std::min(row * side + side, clip_.bottom);
     for (int column = clip_.left / side; column * side < clip_.right; ++column) {
-      CountTile::Counts sum{};
+      const size_t at = numberOf(row, column);
+      Counts sum{};
       for (Plane& plane : planes_) {
-        CountTile::Counts& part = plane.counts[numberOf(row, column)];
-        for (size_t k = 0; k < sum.size(); ++k) sum[k] = uint8_t(sum[k] + part[k]);
-        part.fill(0);
+        Counts part;
+        std::memcpy(&part, plane.counts[at].data(), sizeof part);
+        sum += part;
+        plane.counts[at].fill(0);
       }
+      const Counts lit = Counts(sum <= 2) & bits;
       const int left = std::max(column * side, clip_.left), right = std::min(column * side + side, clip_.right);
+      uint8_t marks[CountTile::pixels];
+      std::memcpy(marks, &lit, sizeof marks);
       for (int y = top; y < end; ++y) {
         uint8_t* const stencil = target_.stencil + ptrdiff_t(y) * target_.width;
-        for (int x = left; x < right; ++x)
-          stencil[x] = uint8_t((stencil[x] & ~bits) | (sum[size_t(CountTile::place(x, y))] <= 2 ? bits : 0));
+        const uint8_t* const from = marks + CountTile::place(left, y);
+        if (right - left == side) {
+          uint64_t eight, marked;
+          std::memcpy(&eight, stencil + left, sizeof eight), std::memcpy(&marked, from, sizeof marked);
+          eight = (eight & ~(0x0101010101010101 * bits)) | marked;
+          std::memcpy(stencil + left, &eight, sizeof eight);
+        } else {
+          for (int x = left; x < right; ++x) stencil[x] = uint8_t((stencil[x] & ~bits) | from[x - left]);
+        }
       }
     }
   });

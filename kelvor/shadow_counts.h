@@ -11,6 +11,7 @@
 #include "kelvor/crew.h"
 #include "kelvor/project.h"
 #include "kelvor/raster/count.h"
+#include "kelvor/shadow_reach.h"
 #include "platform/zeroed_array.h"
 
 namespace kelvor {
@@ -37,6 +38,13 @@ class ShadowCounts {
   };
   bool measure(bool through, std::span<const Vec3f> directions, Extent* extents) const;
   bool countsThrough() const { return !through_.empty(); }
+  // Where the light comes from: what casts shadows counts only where these can fall.
+  void follow(const ShadowRays& rays);
+  // Whether something between these corners can darken anything.
+  bool darkens(std::span<const Vec3f> corners) const {
+    uint32_t tile;
+    return !reach_.known() || reach_.find(corners, 1, &tile).count;
+  }
   // Faces of three or four corners in view coordinates.
   void add(int corners, std::span<const Vec3f> vertices, std::span<const uint16_t> indices);
 
@@ -72,6 +80,10 @@ class ShadowCounts {
     ZeroedArray<CountTile::Counts> counts;
     std::vector<Vec3f> places;  // of vertices on the raster
     std::vector<uint8_t> codes;
+    // Where the shadows of a caster can fall: these tiles, and the farthest depth in all.
+    std::vector<uint32_t> shaded;
+    size_t shadedCount = 0;
+    std::vector<float> farthest;
   };
 
   // The tile of a picture that lies in this row and column of the raster.
@@ -83,26 +95,31 @@ class ShadowCounts {
   RasterTarget target_;
   ClipRect view_, clip_;  // volumes are the same whatever part is painted, so the whole view is measured
   Projection projection_;
+  ShadowReach reach_;
   CountTriangle triangle_ = nullptr;
   ZeroedArray<CountTile> tiles_;
   std::vector<float> farthest_, nearest_, counted_;  // depths in each tile; the last one: the farthest where it counts
-  std::vector<uint8_t> through_;                     // tiles where something shows through, while only these count
-  std::vector<Plane> planes_;                        // one for each thread that counts
+  std::vector<TileDepths> depths_;
+  std::vector<uint8_t> through_;  // tiles where something shows through, while only these count
+  std::vector<Plane> planes_;     // one for each thread that counts
 };
 
 class ShadowCounts::Counter {
  public:
+  // Begins a caster with these corners; false when its faces need not be made.
+  bool begin(std::span<const Vec3f> corners);
   // Faces of three or four corners in view coordinates, each with vertices of its own.
   void add(int corners, std::span<const Vec3f> vertices);
 
  private:
   friend ShadowCounts;
-  Counter(const ShadowCounts& all, Plane& plane) : all_(all), plane_(plane) {}
+  Counter(const ShadowCounts& all, Plane& plane);
   void project(std::span<const Vec3f> vertices);
   void count(const size_t (&v)[4], int corners);
 
   const ShadowCounts& all_;
   Plane& plane_;
+  CountPlane target_;
 };
 
 }  // namespace kelvor

@@ -18,6 +18,7 @@ struct CountTile {
 
   // Of each pixel, the depth up to which a face lies behind it: whatever layer the pixel is in, its own place counts.
   alignas(64) float depth[pixels];
+  static constexpr float empty = 9;  // where nothing is seen: before all faces
 };
 
 // What faces are counted in; the tiles of a row follow one another, and all begin where the raster would.

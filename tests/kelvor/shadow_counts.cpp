@@ -39,4 +39,41 @@ TEST(ShadowCounts, OfClosedSolidsCancelOut) {
   });
 }
 
+// What darkens anything that is seen is never left out, and what lies behind all is.
+TEST(ShadowCounts, KnowWhereShadowsFall) {
+  forEachSeed(8, [](uint32_t seed) {
+    std::minstd_rand random(seed);
+    const auto number = [&](float low, float high) { return std::uniform_real_distribution<float>(low, high)(random); };
+    const auto direction = [&] { return normalized(Vec3f{number(-1, 1), number(-1, 1), number(-1, 1)}); };
+    const bool perspective = seed & 1, lamp = seed & 2;
+    Painter s(90, 70);
+    if (perspective) s.perspective(0.9f, 0.7f, 1, 1000), s.begin();
+    for (int y = 0; y < 70; ++y)
+      for (int x = 0; x < 90; ++x) s.depth[size_t(y * 90 + x)] = (x + y) % 40 < 8 ? Painter::empty : number(0.01f, 1);
+    const auto seen = [&](int x, int y) {
+      const float depth = s.depth[size_t(y * 90 + x)], away = 1 / depth;
+      return perspective ? Vec3f{(float(x) / 50 - 0.9f) * away, (0.7f - float(y) / 50) * away, -away}
+                         : Vec3f{float(x), float(y), depth - 1};
+    };
+    const Vec3f sun = direction(), at = lamp ? direction() * 50.0f : Vec3f{};
+    kelvor::ShadowRays rays{{}, at, lamp, 1e-3f};
+    for (Vec3f& d : rays.directions) d = direction(), d = !lamp && dot(d, sun) < 0 ? -d : d;
+    rays.directions[0] = sun;
+    ASSERT_TRUE(s.kelvor->castsShadows());
+    s.kelvor->shadowVolumePass();
+    kelvor::ShadowCounts& counts = s.kelvor->shadowCounts();
+    counts.follow(rays);
+    for (int i = 0; i < 500; ++i) {
+      const int x = int(number(0, 90)), y = int(number(0, 70));
+      if (s.depth[size_t(y * 90 + x)] == Painter::empty) continue;
+      const Vec3f p = seen(x, y), aside = direction(), across = direction();
+      const Vec3f q = lamp ? at + (p - at) * number(0.1f, 0.9f) : p - sun * number(0.1f, 100);
+      const Vec3f caster[] = {q + aside, q - aside * 0.5f + across, q - aside * 0.5f - across};
+      EXPECT_TRUE(counts.darkens(caster)) << seed << ' ' << i;
+    }
+    const Vec3f behind[] = {sun * 1e4f, sun * 2e4f};
+    EXPECT_FALSE(counts.darkens(behind)) << seed;
+  });
+}
+
 }  // namespace
