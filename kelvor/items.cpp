@@ -4,6 +4,7 @@
 #include <bit>
 #include <cstring>
 #include <cwchar>
+#include <limits>
 #include <type_traits>
 #include <utility>
 
@@ -19,11 +20,13 @@ void Draw::setFills(const Features& features) {
   little = littleRoutines(features), patch = patchOf(features, state.target);
   pieces = linePieces(features, state.target);
   pixelCost = kelvor::pixelCost(features, state.target);
+  opaque = features.target == Target::Word && features.stencil == Stencil::None && features.texel == Texel::Image &&
+           !features.blend && state.alphaTestRef == -std::numeric_limits<float>::infinity();
 }
 
 void Draw::setFills(const Draw& like) {
   std::copy_n(like.fills, 3, fills), std::copy_n(like.wideFills, 3, wideFills);
-  little = like.little, patch = like.patch, pieces = like.pieces, pixelCost = like.pixelCost;
+  little = like.little, patch = like.patch, pieces = like.pieces, pixelCost = like.pixelCost, opaque = like.opaque;
 }
 
 void paintFace(const Draw& draw, const KelvorDrawState& state, Road road, Shape& shape, int corners) {
@@ -204,13 +207,47 @@ void ItemPainter::finish() {
   if (waiting_) draw_->little->paint(state_, little_, std::exchange(waiting_, 0));
 }
 
+bool ItemPainter::hides(const Draw& draw, Road road, const Clearing& c) const {
+  if (!draw.opaque || road != Road::Screen || shape_.bands != 1) return false;
+  const Band& band = shape_.band[0];
+  const ClipRect &clip = state_.clip, area = intersection(c.area, {c.area.left, top_, c.area.right, end_});
+  const ClipRect seen = intersection(clip, {clip.left, band.top, clip.right, band.end});
+  if (intersection(seen, area) != area) return false;
+  const auto reaches = [&](uint8_t corner, float side) {
+    const Corner& p = shape_.corner[corner];
+    constexpr float rounding = 0x1p-20f;
+    return (p.x - side) * (side == float(area.left) ? -1 : 1) >= 0 && p.z < 1 - rounding &&
+           p.z > state_.farthest + rounding && p.z + state_.depthTestOffset > c.emptyDepth + rounding;
+  };
+  const auto left = float(area.left), right = float(area.right);
+  return reaches(band.left.from, left) && reaches(band.left.to, left) && reaches(band.right.from, right) &&
+         reaches(band.right.to, right);
+}
+
+void ItemPainter::clearGround() {
+  if (ground_) clear(target_, *std::exchange(ground_, std::nullopt), top_, end_);
+}
+
+void ItemPainter::fill(const Draw& draw, Road road) {
+  const bool hidden = ground_ && hides(draw, road, *ground_);
+  if (hidden) ground_->depth = ground_->colour = false;
+  clearGround();
+  if (!hidden) return draw.fill(state_, road, shape_);
+  KelvorDrawState first = state_;  // old depths do not count
+  first.depthTestOffset = std::numeric_limits<float>::infinity();
+  draw.fill(first, road, shape_);
+}
+
 void ItemPainter::paint(const Draw& draw, const Item& item) {
   const bool isPiece = item.kind == ItemKind::Piece || item.kind == ItemKind::Course || item.kind == ItemKind::Outline;
   if ((item.kind != ItemKind::Little && !isPiece) || draw_ != &draw || waiting_ == LittleVertices::most) finish();
+  if (item.kind != ItemKind::Shape) clearGround();
   if (item.kind == ItemKind::Clearing) {
     Clearing c;  // its pointers need their alignment
     std::memcpy(static_cast<void*>(&c), item.data<std::byte>(), sizeof c);
-    return clear(draw.state.target, c, top_, end_);
+    if (c.ground != Ground::Stays || !c.depth || !c.colour) return clear(draw.state.target, c, top_, end_);
+    ground_ = c, target_ = draw.state.target;
+    return;
   }
   if (draw_ != &draw) use(draw);
   if (state_.clip.top >= state_.clip.bottom) return;
@@ -240,7 +277,7 @@ void ItemPainter::paint(const Draw& draw, const Item& item) {
         std::memcpy(to, part, size);
         part += size;
       });
-      draw.fill(state_, Road(head.road), shape_);
+      fill(draw, Road(head.road));
       break;
     }
     case ItemKind::Little:

@@ -5,6 +5,7 @@
 #include <cmath>
 #include <cstddef>
 #include <cstdint>
+#include <optional>
 #include <span>
 
 #include "base/function_ref.h"
@@ -31,6 +32,7 @@ struct Draw {
   DrawPieces pieces = nullptr;             // of wide lines; null likewise
   Disc disc;
   float pixelCost = 1;  // ns
+  bool opaque = false;  // faces with a picture, of which every pixel hides what is below
   bool operator==(const Draw&) const = default;
 
   void setFills(const Features& features);
@@ -151,14 +153,20 @@ class ItemPainter {
  public:
   ItemPainter(int top, int end) : top_(top), end_(end) {}
   ItemPainter(const ItemPainter&) = delete;
-  ~ItemPainter() { finish(); }
+  ~ItemPainter() { finish(), clearGround(); }
   void paint(const Draw& draw, const Item& item);
 
  private:
   void use(const Draw& draw);
   void finish();  // small faces and pieces that wait
+  void fill(const Draw& draw, Road road);
+  // Whether the shape hides all of a cleared area.
+  bool hides(const Draw& draw, Road road, const Clearing& cleared) const;
+  void clearGround();
 
   int top_, end_;
+  RasterTarget target_;
+  std::optional<Clearing> ground_;  // waits for what comes next: below a picture it is left out
   const Draw* draw_ = nullptr;
   KelvorDrawState state_;
   Shape shape_;

@@ -90,10 +90,12 @@ class LevelPicture {
     const Row pixels(s_.target, y);
     const float testOffset = s_.depthTestOffset, offset = s_.depthOffset, farthest = s_.farthest;
     const Floats nan = all(__builtin_nanf(""));
+    const ptrdiff_t next = y + 1 < s_.clip.bottom ? s_.target.width : 0;  // row, which nobody may have fetched
     for (const Columns *c = columns_, *const end = c + count_; c < end; ++c) {
       float* const depth = pixels.depth + c->start;
       uint32_t* const word = pixels.word + c->start;
       __builtin_prefetch(ahead + 4 * ptrdiff_t(c->first));
+      __builtin_prefetch(depth + next, 1), __builtin_prefetch(word + next, 1);
       Floats z = all(run.left.z);
       if (!level) z = between(z, all(run.right.z), (floats(indices + c->start) - run.left.x) * run.factor);
       const Floats old = load<Floats>(depth), tested = (z <= 1) & (z >= farthest) ? z + testOffset : nan;

@@ -70,6 +70,18 @@ class Drawing : public Painter {
     if (!recoloured) change.ground = Ground::BroughtBack;
     k_.changeGroundBack(change);
   }
+  // A picture over cleared ground, which it hides wholly or nearly so.
+  void picture() {
+    clearPlanes(0xFF000000 | uint32_t(random_()));
+    if (settles_) k_.settle();
+    k_.scissorOff(), k_.blendOff(), k_.applyLights(nullptr), k_.setTexture(texture_.get(), 0);
+    const auto side = [this](float at) { return one(3) ? at + value(-2, 2) : at; };
+    const float left = side(0), right = side(300), top = side(0), bottom = side(260), z = value(-1.1f, 0.1f);
+    points_ = {{left, top, z}, {right, top, z}, {right, bottom, z}, {left, bottom, one(4) ? value(-1, 0) : z}};
+    uvs_ = {{0, 0}, {1, 0}, {1, 1}, {0, 1}}, indices_ = {0, 1, 2, 3};
+    k_.setVertexArrays(4, points_.data(), nullptr, nullptr, uvs_.data());
+    k_.drawIndexed(4, 4, indices_.data());
+  }
   // What a clip leaves in the stencil.
   void mark() {
     k_.scissorOff(), k_.setupStencil(4, 0x31);
@@ -208,6 +220,16 @@ TEST(Bands, TheSamePicture) {
       EXPECT_TRUE(other->depth == alone->depth) << seed;
       EXPECT_TRUE(other->colour == alone->colour) << seed;
       EXPECT_TRUE(other->alpha == alone->alpha) << seed;
+    }
+  }
+}
+
+TEST(Bands, NothingShinesThroughAPicture) {
+  for (unsigned seed = 0; seed < 60; ++seed) {
+    Drawing together(seed, false), apart(seed, true);
+    for (int i = 0; i < 5; ++i) {
+      for (Drawing* d : {&together, &apart}) d->draw(3), d->picture(), d->finish();
+      ASSERT_TRUE(together.word == apart.word && together.depth == apart.depth) << seed << " " << i;
     }
   }
 }
