@@ -9,6 +9,12 @@ namespace {
 // Depths are given as distances from the near plane's end of the range.
 constexpr RDDeviceCaps units;
 
+// The range of the scene; what it leaves at both ends belongs to the layers.
+void useSceneRange(RDDrawContext& context) {
+  const float margin = context.renderState->view2d ? units.depthUnit2 : units.depthUnit256;
+  context.glib->setDepthRange(margin, 1 - margin);
+}
+
 }  // namespace
 
 void resetDepthOffset(RDDrawContext& context, bool normalTest) {
@@ -36,18 +42,14 @@ void setDepthState(RDDrawContext& context, bool inScene, bool depthTested) {
   } else {
     glib->depthTestNormal();
     context.ignoreDepthOffset = context.renderState->view2d;
-    const float margin = context.renderState->view2d ? units.depthUnit2 : units.depthUnit256;
-    glib->setDepthRange(margin, 1 - margin);
+    useSceneRange(context);
   }
 }
 
 void applyDepthOffset(RDDrawContext& context) {
   if (!context.glib) return;
   const int32_t step = context.depthOffset;
-  if (step == 0) {
-    context.glib->setDepthRange(units.depthUnit2, 1 - units.depthUnit2);
-    return;
-  }
+  if (step == 0) return useSceneRange(context);
   const auto depth = float(step < 0 ? 1 - (step + 256.0) * units.depthUnit : (256.0 - step) * units.depthUnit);
   context.glib->setDepthRange(depth, depth);
 }

@@ -31,6 +31,19 @@ void dropWindow(RDView& view) {
   view.currentViewlet = nullptr;
 }
 
+// Another window, or another place in it, shows nothing of the view yet.
+void forgetPicture(RDView& view) {
+  const auto forget = [](RDView& place) {
+    releasePaintState(place, true);
+    forgetLists(place);
+  };
+  forget(view);
+  forEachViewlet(view, forget);
+  view.renderState.stale.clear();
+  view.renderState.part = {};
+  view.renderState.startsOver = false;
+}
+
 // Whether the view draws into the output already, so that its buffers can stay.
 bool isBoundTo(const RDView& view, const Output& output) {
   const RDWindowContext* const window = view.windowContext.get();
@@ -47,6 +60,7 @@ int32_t bindOutput(RDView& view, const Output& output) {
     return 0;
   }
   closeOpenFrame(view);
+  forgetPicture(view);
   if (window)
     window->releaseBuffers();
   else
@@ -138,16 +152,20 @@ int32_t rd_assignDC(RDView* view, HDC dc, const double* size, const double* orig
   const bool hasSize = output.width > 0 && output.height > 0;
   if (view->parent || (!(hasSize && isBoundTo(*view, output)) && ViewInUse::of(view))) return 13;
   if (!hasSize) return refuseSize(*view);
-  const int32_t status = bindOutput(*view, output);
-
   RDRenderState& state = view->renderState;
   Rect& viewport = state.viewport;
+  const RDWindowContext* const window = view->windowContext.get();
+  const bool resized = window && (window->width != output.width || window->height != output.height);
+  const Rect before = viewport;
+  const int32_t status = bindOutput(*view, output);
+
   viewport = {0, 0, output.width, output.height};
   if (origin) viewport.x = toPixel(origin[0]), viewport.y = toPixel(origin[1]);
   if (extent) viewport.w = std::max(toPixel(extent[0]), 0), viewport.h = std::max(toPixel(extent[1]), 0);
   if (viewport.w > 0) referenceWidth = viewport.w;
   viewport.w = int32_t(std::clamp<int64_t>(int64_t(output.width) - viewport.x, 0, viewport.w));
   viewport.h = int32_t(std::clamp<int64_t>(int64_t(output.height) - viewport.y, 0, viewport.h));
+  if (resized || viewport != before) isIdle(*view) ? forgetPicture(*view) : state.stale.add(viewport);
   state.plotCentre[0] = state.plotCentre[1] = 0;
   state.plotScale = 1.0;
   state.plotBound = false;

@@ -35,7 +35,11 @@ TEST(Binding, TakesAWindowForAPlotAndBack) {
   EXPECT_EQ(rd_plotTile(scene.view, 0, nullptr, nullptr), 0);
   ASSERT_EQ(rd_assignDC(scene.view, dc, scene.size, corner, scene.size, nullptr), 0);
   EXPECT_EQ(rd_plotTile(scene.view, 0, nullptr, nullptr), 17);
-  EXPECT_EQ(scene.paint().at(10, 10), seenRed);
+  EXPECT_EQ(rd_needsPaint(scene.view), 1) << "the window shows nothing yet";
+  rd_paint(scene.view, 9, nullptr, nullptr, 0);
+  EXPECT_EQ(scene.at(10, 10), seenRed);
+  rd_assignDC(scene.view, dc, scene.size, corner, scene.size, nullptr);
+  EXPECT_EQ(rd_needsPaint(scene.view), 0) << "it is there already";
 }
 
 TEST(Binding, CutsTheViewportAtTheWindow) {
