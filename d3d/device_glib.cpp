@@ -184,7 +184,10 @@ uint32_t DeviceGlib::projectionNow() {
   const d3d::View view = projector.view();
   const auto known = std::ranges::find(projections_, view, &Projection::view);
   projection_ = uint32_t(known - projections_.begin());
-  if (known == projections_.end()) projections_.push_back({view, table_.find(inverseOf(projector)), {}});
+  if (known == projections_.end()) {
+    const d3d::Entry inverse = inverseOf(projector);
+    projections_.push_back({view, table_.find(inverse), inverse, {}});
+  }
   gpu::Slice& slice = projections_[projection_].slice;
   if (!slice.data) slice = put(&view, 1, gpu::Until::FrameEnd);
   projectionChanged_ = !slice.data;

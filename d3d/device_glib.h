@@ -7,6 +7,7 @@
 
 #include "base/settle.h"
 #include "d3d/face_batch.h"
+#include "d3d/kept_picture.h"
 #include "d3d/line_planner.h"
 #include "d3d/look.h"
 #include "d3d/scratch.h"
@@ -42,6 +43,12 @@ class DeviceGlib : public RDGlibD3D, protected Waiting {
   void clear(const Rect& area, uint32_t planes, const float* rgba) override;
   void recolourGround(const Rect& area, const float* from, const float* to) override;
   void clearDrawnDepth(const Rect& area, uint32_t bits) override;
+  std::unique_ptr<PausedLines> pauseLines() override;
+  void resumeLines(std::unique_ptr<PausedLines> paused) override;
+  int flushFrame() override;
+  void beginScene() override { resumeLines(std::move(shown_)); }
+  void keepMargin(const Rect& area, const Rect& around) override;
+  void putMarginBack() override;
   void beginOwnDepth() override;
   void endOwnDepth() override;
 
@@ -120,15 +127,26 @@ class DeviceGlib : public RDGlibD3D, protected Waiting {
   void noteFaces(const PointArray& points, bool transform);
   // The plane of points that are seen. In a space there is none any more.
   std::optional<float> levelOf(const PointArray& points, bool transform);
-  void paint(LineGroup& group, const d3d::Look& look, gpu::Texture* faces);
+  // `asked`: the depths in which lines find out where they are seen.
+  void paint(LineGroup& group, const d3d::Look& look, gpu::Texture* faces, const gpu::Texture* asked);
   // A texture of the picture as it is now, for draws that read what they change. Null without the memory for it.
   const gpu::Texture* copyOf(gpu::Texture& picture, DeviceScratch::Use use);
 
   struct Projection {
     d3d::View view;
     uint32_t entry = 0;  // of its inverse
+    d3d::Entry inverse;
     gpu::Slice slice;
   };
+
+  // paused.cpp
+  struct Paused;
+  struct Margin {
+    d3d::KeptPicture picture;
+    gpu::Area inner;  // that stays as it is painted
+  };
+  std::unique_ptr<PausedLines> shown_;  // of a picture that is shown just now
+  Margin margin_;
 
   // ground.cpp
   gpu::Area within(const Rect& area) const;

@@ -126,10 +126,14 @@ bool DeviceGlib::joinLines() {
 void DeviceGlib::flushLines() {
   const std::span<LineGroup> groups = std::span(lines_).first(std::exchange(lineGroups_, 0));
   levels_.clear();
+  // All ask the picture without lines.
+  const bool asks =
+      frame_ && std::ranges::any_of(groups, [](const LineGroup& g) { return g.test != d3d::LineTest::ByDepth; });
+  const gpu::Texture* const asked = asks ? copyOf(*frame_->depth, DeviceScratch::SeenDepth) : nullptr;
   // What hides a line does not hide it from those that are seen.
   for (const bool hidden : {true, false})
     for (LineGroup& group : groups)
-      if ((group.test == d3d::LineTest::Hidden) == hidden) paint(group, group.look, nullptr);
+      if ((group.test == d3d::LineTest::Hidden) == hidden) paint(group, group.look, nullptr, asked);
   for (LineGroup& group : groups) group.strokes.clear();
 }
 
@@ -138,20 +142,18 @@ void DeviceGlib::hideBehindLines(gpu::Texture* faces) {
     if (group.look.pass != d3d::Pass::Glass || group.test != d3d::LineTest::ByDepth) continue;
     Look look = group.look;
     look.colour = false, look.blend = gpu::Blend::Off, look.depth.write = true;
-    paint(group, look, faces);
+    paint(group, look, faces, nullptr);
   }
 }
 
-void DeviceGlib::paint(LineGroup& group, const Look& look, gpu::Texture* faces) {
+void DeviceGlib::paint(LineGroup& group, const Look& look, gpu::Texture* faces, const gpu::Texture* asked) {
   if (!frame_ || group.strokes.empty()) return;
   gpu::Draw draw;
   draw.constants[0] = viewOf(look.projection);
   draw.targets = {{{{look.colour ? frame_->colour.get() : nullptr}, {faces}}}, frame_->depth.get()};
   draw.viewport = look.viewport, draw.scissor = look.scissor;
   draw.depth = look.depth, draw.blend = look.blend;
-  if (group.test != d3d::LineTest::ByDepth &&
-      !(draw.textures[0].texture = copyOf(*frame_->depth, DeviceScratch::SeenDepth)))
-    return;
+  if (group.test != d3d::LineTest::ByDepth && !(draw.textures[0].texture = asked)) return;
   group.strokes.draw(device_, draw, group.test, projections_[look.projection].view);
 }
 

@@ -23,6 +23,8 @@ class D3D11Glib final : public DeviceGlib {
   DrawSpeed measureSpeed(int32_t width, int32_t height) override;
 
   int setSceneAntialias(int on) override { return antialias_.set(on), 0; }
+  // What was softened is not softened again.
+  std::unique_ptr<PausedLines> pauseLines() override { return antialias_.isOn() ? nullptr : DeviceGlib::pauseLines(); }
   void endFrame() override;
   bool castsShadows() override;
   bool lightsInMerge() const override { return true; }

@@ -166,7 +166,7 @@ std::unique_ptr<PausedLines> RDKelvor::pauseLines() {
 }
 
 void RDKelvor::resumeLines(std::unique_ptr<PausedLines> paused) {
-  if (!paused) return;
+  if (!dynamic_cast<kelvor::PausedPicture*>(paused.get())) return;  // another back end has begun
   auto& picture = static_cast<kelvor::PausedPicture&>(*paused);
   bands_.settle();
   if (!picture.putBack(target_)) return;

@@ -73,8 +73,11 @@ void findStale(RDView& view, bool all) {
     if (!shown.whole.begun) continue;
     if (std::exchange(shown.altered, false) && showsShadows(place)) found.add(place.renderState.viewport);
     DisplayEntry* const tail = place.currentList->tail;
+    const RDRenderState& state = place.renderState;
+    // A device paints lines when all faces of a frame are there, but keeps the order of what is flat.
+    const bool linesLast = view.windowContext->device() && !state.view2d && !state.wireframeDisplay;
     const bool late =
-        shown.whole.done && (all || shown.glass || covered || showsShadows(place) || place.renderState.showsEdges());
+        shown.whole.done && (all || shown.glass || covered || linesLast || showsShadows(place) || state.showsEdges());
     const bool appended = late && shown.whole.at != tail;
     if (appended || !shown.missed.empty()) addPlaces(place, shown, appended, found);
     if (appended) shown.whole.at = tail;

@@ -302,8 +302,9 @@ RD_API uint32_t rdi_checkOcclusion(RDView* view, uint32_t count, const double* b
 /* What was painted, and what is left to paint. rd_haveRegion gives the rectangle that elements were drawn in since
    rd_accumulateRegion was switched on, 0 when there were none. rd_needsPaint is 1 while elements were assigned that no
    paint has shown yet, also when it was stopped, or when the view has come to another window or place since, and while
-   shadows may be missing or left: a paint with `restart` 0 puts that right. rd_findElementIDsInView lists these in batches: of kind 0 those without flags, 1 the hidden, 2 the
-   highlighted ones; all of the view after rd_bookmark(view, 0, 0). */
+   shadows may be missing or left: a paint with `restart` 0 puts that right. rd_findElementIDsInView lists these in
+   batches: of kind 0 those without flags, 1 the hidden, 2 the highlighted ones; all of the view after
+   rd_bookmark(view, 0, 0). */
 RD_API void rd_accumulateRegion(RDView* view, uint32_t on);
 RD_API int32_t rd_haveRegion(RDView* view, double* origin, double* size);
 RD_API void rd_bookmark(RDView* view, uint32_t viewlets, uint32_t on);

@@ -66,6 +66,7 @@ TEST_F(Traverse, drawsWhatIsToBeSeen) {
   EXPECT_EQ(paint(), (Ids{2, 3}));
   EXPECT_EQ(rd_needsPaint(scene.view), 0);
   EXPECT_EQ(scene.view->currentList->tail->id, 3u);
+  rd_viewWireframe(scene.view, 0, 0);  // elsewhere a device paints its place anew
   rd_assignElementToView(scene.view, probe(plain), 0);
   Probe::drawn.clear();
   rd_paint(scene.view, 9, nullptr, nullptr, 0);

@@ -1,0 +1,73 @@
+// A picture that is shown before all its faces are there has the lines that came so far, and goes on without them.
+#include "d3d/device_glib.h"
+
+struct DeviceGlib::Paused final : PausedLines {
+  d3d::KeptPicture picture;
+  std::vector<LineGroup> lines;
+  std::vector<Projection> projections;  // theirs
+  std::vector<float> levels;
+  bool keepsOrder = false, inSpace = false;
+  d3d::Pass pass = d3d::Pass::Solid;  // in which they came
+  Margin margin;
+};
+
+std::unique_ptr<PausedLines> DeviceGlib::pauseLines() {
+  if (!frame_ || (!lineGroups_ && margin_.picture.empty())) return nullptr;
+  takeDevice(), flushFaces();
+  auto paused = std::make_unique<Paused>();
+  paused->lines.assign(lines_.begin(), lines_.begin() + ptrdiff_t(lineGroups_));
+  for (const LineGroup& group : paused->lines) paused->projections.push_back(projections_[group.look.projection]);
+  paused->levels = levels_, paused->keepsOrder = keepsOrder_, paused->inSpace = inSpace_;
+  paused->pass = pass_;
+
+  const size_t groups = std::exchange(lineGroups_, 0);
+  finishDraws();
+  const bool kept = paused->picture.keep(device_, *frame_, {0, 0, frame_->width, frame_->height});
+  lineGroups_ = groups;
+  if (!kept) return lacksDraws_ = true, nullptr;
+  if (groups) wait();
+  paused->margin = std::exchange(margin_, {});
+  return paused;
+}
+
+void DeviceGlib::resumeLines(std::unique_ptr<PausedLines> lines) {
+  auto* const paused = dynamic_cast<Paused*>(lines.get());
+  if (!paused || !frame_) return;
+  takeDevice(), finishDraws();
+  if (!paused->picture.putBack(device_, *frame_, paused->picture.area())) return;
+  for (size_t i = 0; i < paused->lines.size(); ++i) {
+    const Projection& p = paused->projections[i];
+    paused->lines[i].look.projection = uint32_t(projections_.size());
+    projections_.push_back({p.view, table_.find(p.inverse), p.inverse, put(&p.view, 1, gpu::Until::FrameEnd)});
+  }
+  lines_ = std::move(paused->lines), lineGroups_ = lines_.size();
+  levels_ = std::move(paused->levels), keepsOrder_ = paused->keepsOrder, inSpace_ = paused->inSpace;
+  pass_ = paused->pass;
+  margin_ = std::move(paused->margin);
+  if (lineGroups_) wait();
+}
+
+int DeviceGlib::flushFrame() {
+  shown_ = pauseLines();
+  return 1;
+}
+
+void DeviceGlib::keepMargin(const Rect& area, const Rect& around) {
+  if (!frame_) return;
+  takeDevice(), finishDraws();
+  margin_.inner = within(area);
+  margin_.picture.keep(device_, *frame_, within(around));
+}
+
+void DeviceGlib::putMarginBack() {
+  if (!frame_ || margin_.picture.empty()) return;
+  takeDevice(), finishDraws();
+  const auto [picture, in] = std::exchange(margin_, {});
+  const gpu::Area& out = picture.area();
+  const int32_t right = in.x + in.width, bottom = in.y + in.height;
+  for (const gpu::Area& strip :
+       {gpu::Area{out.x, out.y, out.width, in.y - out.y},
+        gpu::Area{out.x, bottom, out.width, out.y + out.height - bottom},
+        gpu::Area{out.x, in.y, in.x - out.x, in.height}, gpu::Area{right, in.y, out.x + out.width - right, in.height}})
+    picture.putBack(device_, *frame_, strip);
+}
