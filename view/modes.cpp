@@ -256,11 +256,13 @@ void RDRenderState::copySettings(const RDRenderState& other) {
   tone = {};
   forgetModes(*this);
   viewAttributes = other.viewAttributes;
+  listAttributes = other.listAttributes;
   lineScale = other.lineScale;
   minLineWidth = other.minLineWidth;
   hiddenLineOpacity = other.hiddenLineOpacity;
   shadowOpacity = other.shadowOpacity;
   edgePatternScale = other.edgePatternScale;
+  exportCurveTolerance = other.exportCurveTolerance;
   edge = other.edge;
   monochromeColour = other.monochromeColour;
   std::copy(other.monochromeColourF, other.monochromeColourF + 3, monochromeColourF);

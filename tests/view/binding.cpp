@@ -138,6 +138,19 @@ TEST(Binding, ClonesShowTheSameLists) {
   EXPECT_NE(clone.at(10, 10), seenWhite);
 }
 
+// In a plan the order counts, and its list may say so.
+TEST(Binding, ClonesPaintInTheSameOrder) {
+  Scene scene, clone;
+  const double p0[] = {0, 0, -10}, p1[] = {64, 0, -10}, p2[] = {0, 48, -10}, near[] = {0, 0, 10};
+  rd_defineFrustum2d(scene.view, p0, p1, p2, near);
+  rd_setDispListAttributes(scene.view, 0x200);
+  scene.square(halfRed, 5, 5, 30);
+  scene.square(blue, 15, 15);
+  ASSERT_EQ(rd_cloneView(scene.view, clone.view), 0);
+  EXPECT_EQ(scene.paint().count(seenBlue), 100u);
+  EXPECT_EQ(clone.paint().differences(scene.picture()), 0u);
+}
+
 // The old picture is tone-mapped once more, after the lists that lit it are gone.
 TEST(Binding, ClonesForgetTheirOwnLights) {
   Scene scene, clone;
