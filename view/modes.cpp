@@ -133,8 +133,9 @@ void RDRenderState::applyAttributes(uint32_t paintMode) {
   } else if (paintMode & paint::WhiteOut) {
     context.stencilClip = context.textures = context.materials = 0;
   }
-  // What is metered is the lit scene.
-  if (!(paintMode & (paint::Export | paint::WhiteOut))) context.switchLighting();
+  // What is metered is the lit scene. An export paints its pictures as plots; its paths have no light.
+  const bool paths = (paintMode & (paint::Export | paint::Plot)) == paint::Export;
+  if (!paths && !(paintMode & paint::WhiteOut)) context.switchLighting();
   if (context.monochrome) unpackMonochrome(*this);
   if (context.edgesOn) {
     updateEdgeStyle();

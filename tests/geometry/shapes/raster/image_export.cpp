@@ -133,6 +133,16 @@ TEST(ImageExport, PiecesMakeUpThePaintedPicture) {
     EXPECT_EQ(received.page.differences(painted), 0u) << flags;
   }
   const int pixels = received.pixels;
+  {
+    Page lit;
+    rd_viewSmooth(lit.view, 0, 4 | 8);
+    lit.fill();
+    const Picture shaded = lit.paint();
+    lit.bind();
+    EXPECT_NE(shaded.differences(painted), 0u);
+    EXPECT_EQ(exportPage(lit, 0), 0);
+    EXPECT_EQ(received.page.differences(shaded), 0u);
+  }
   page.bind(0.5);
   EXPECT_EQ(exportPage(page, 0), 0);
   EXPECT_NEAR(received.pixels, pixels / 4, pixels / 20);
