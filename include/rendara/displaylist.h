@@ -20,11 +20,12 @@ RD_API void rd_setMeshMaxSmoothAngle(RDCache* cache, double angle);
 /* Elements: begin, add geometry and symbologies, end. Elements are painted in the order of their assignment, the
    geometry of an element from the newest to the oldest, which lies on top where depth does not decide. rd_endElement
    returns 0 when nothing was added; the element is then deleted. Transforms and symbologies hold for the geometry that
-   is added after them; before the first symbology it takes that of the view, rd_matSymb with index 0, and after
-   rd_setMatSymbIndex the entry with this index of the symbology table that the view has then. rd_expandElement opens an
-   element again; assign it again to show symbologies that are new in it. A key names a part of an element: the geometry
-   that is added after it was given, until the next one. Of rd_setElemMatSymb the handle of the symbology is the key,
-   for rd_deleteSubElement. */
+   is added after them: to move an element that has ended, assign it under an rd_defineTransClip and define that anew.
+   Before the first symbology geometry has that of the view, rd_matSymb with index 0, and after rd_setMatSymbIndex the
+   entry with this index of the symbology table that the view has then. rd_expandElement opens an element again; assign
+   it again to show symbologies that are new in it. A key names a part of an element for rd_deleteSubElement: the
+   geometry that is added after it was given, until the next one. Of rd_setElemMatSymb the handle of the symbology is
+   the key. */
 RD_API RDElement* rd_beginElement(RDCache* cache, uint32_t id, const double* transform);
 RD_API RDElement* rd_beginElement2d(RDCache* cache, uint32_t id, const double* transform, double depth);
 RD_API int32_t rd_endElement(RDElement* element);

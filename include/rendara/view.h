@@ -98,18 +98,18 @@ RD_API int32_t rd_scrollFrame(RDView* view, uint32_t kind, uint32_t flags);
 RD_API void rdi_pixelMode(RDView* view, int32_t on);
 
 /* View modes and settings. Flags of the modes: 1 with edges (wireframe: opaque fills with their outline, which
-   transparent ones always have; hidden lines: faces in their colours, edges in what shows on them); 2 monochrome; 4
-   textures; 8 render materials; 16 geometry mappings of materials; 32 smooth display without shading. rd_viewPhong
-   takes flags together with 0x80000000, so 0x80000001 for edges, and all others as 12. Lights shine in smooth and Phong
-   display. In monochrome display lines and fills have one colour: for a black and white map leave the fills out.
-   Highlighted elements look as rd_setHighlightMode says, and like all others before its first call; its mode 1 leaves
-   fills out, 2 puts them over everything else, by rd_paintLast.
+   transparent ones always have; hidden lines: faces in their colours, edges in the grey that shows best on them); 2
+   monochrome; 4 textures; 8 render materials; 16 geometry mappings of materials; 32 smooth display without shading.
+   rd_viewPhong takes flags together with 0x80000000, so 0x80000001 for edges, and all others as 12. Lights shine in
+   smooth and Phong display. In monochrome display lines and fills have one colour: for a black and white map leave the
+   fills out. Highlighted elements look as rd_setHighlightMode says, and like all others before its first call; its mode
+   1 leaves fills out, 2 puts them over everything else, by rd_paintLast.
    View attributes: 1 fills, 2 line styles, 4 line widths, 0x100 smooth lines, which blend with what was painted before
-   them, so assign the faces behind them first (all on at first); 8 world widths are never too thin to be seen; 0x40 no
-   edges where clips cut; 0x2000 white is black on white paper, also in fills and blank areas, though not 0xFEFEFE;
-   0x4000 white from colour tables only. Attributes of display lists: 1 elements are sorted by their depth; 0x100 the
-   viewlet is painted before its parent; 0x200 a 2-D view paints without depth, later elements over earlier ones; 0x1000
-   viewlets paint from their alternate lists. */
+   them, so assign the faces behind them first, 0x10 underlines, 0x200 smooth text (all on at first); 8 world widths are
+   never too thin to be seen; 0x40 no edges where clips cut; 0x2000 white is black on white paper, also in fills and
+   blank areas, though not 0xFEFEFE; 0x4000 white from colour tables only. Attributes of display lists: 1 elements are
+   sorted by their depth; 0x100 the viewlet is painted before its parent; 0x200 a 2-D view paints without depth, later
+   elements over earlier ones, also over hatches and glass; 0x1000 viewlets paint from their alternate lists. */
 RD_API void rd_viewWireframe(RDView* view, int32_t all_viewlets, uint32_t flags);
 RD_API void rd_viewSmooth(RDView* view, int32_t all_viewlets, uint32_t flags);
 RD_API void rd_viewPhong(RDView* view, int32_t all_viewlets, uint32_t flags);
@@ -228,12 +228,13 @@ RD_API void rdi_displayLocateCursor(RDView* view, const double* centre, double r
    pixel and a half farther away is found too. Where depth does not decide, as in a plan, the last find is on top.
    rd_locate looks at the elements of the last whole picture in the order of their assignment and goes on after its last
    find: call rd_bookmark(view, 0, 0) before the first try at a point, and rd_bookmark(view, 0, 1) after the last, or
-   the next paint without restart paints all again. rdi_locateElement delivers points of one element in world
-   coordinates, three doubles for each hit; with maximum 1 it is the nearest; on fills and wide lines that is the
-   nearest point that is painted. `clips` gets the ids of the clips around the find, the innermost first, and a 0 where
-   there is room. An element that is shown under a transform is located between rdi_pushTransClip with that transform
-   and rd_popTransClip. Points of rd_addPoints and rd_addPointStrip are not found. So the element in front is found,
-   when `ahead` is the direction in which the eye looks:
+   the next paint without restart paints all again. What lies in a viewlet is found by asking the viewlet, with the same
+   pixels of the window. rdi_locateElement delivers points of one element in world coordinates, three doubles for each
+   hit; with maximum 1 it is the nearest; on fills and wide lines that is the nearest point that is painted. `clips`
+   gets the ids of the clips around the find, the innermost first, and a 0 where there is room. An element that is shown
+   under a transform is located between rdi_pushTransClip with that transform and rd_popTransClip. Points of
+   rd_addPoints and rd_addPointStrip are not found. So the element in front is found, when `ahead` is the direction in
+   which the eye looks:
      for (rd_bookmark(view, 0, 0); (e = rd_locate(view, point, 3, 0, 0, 0));)
        if (rdi_locateElement(view, e, point, 3, 1, p, 0) &&
            (!front || (p[0] - q[0]) * ahead[0] + (p[1] - q[1]) * ahead[1] + (p[2] - q[2]) * ahead[2] < 0))
