@@ -69,7 +69,7 @@ RD_API int32_t rd_findElemMatSymbMaxCI(RDElement* element);
    display and covers what lies behind it; a hatch that lets it through has texels of format 5, drawn in the fill
    colour. Its transform, two rows of three, leads from units to whole textures: 1/16, 0, 0, 0, 1/16, 0 for one of 16
    units. A line texture is as high as the line is wide, and repeats along it. It leaves the line's edges hard; so do
-   finishes, dash lengths and world widths in perspective. */
+   finishes, dash lengths and world widths in perspective. The first two make a line 0.8 pixel wider. */
 RD_API void rd_defineLineDashLengths(uint32_t extended, uint32_t count, const float* pairs);
 RD_API void rd_defineLineFinishes(uint32_t extended, uint32_t cap, uint32_t join, double limit_angle);
 RD_API void rd_setLineTexture(uint32_t extended, uint32_t texture);

@@ -41,11 +41,12 @@ typedef void (*RDExportRaster)(const double* corner0, const double* corner1, int
    again when the window has changed its size. Before its first definition x and y are pixels. A plot is a page of
    pixels for rd_plotTile and rd_paintExportPlot2. rd_assignPlot makes one without a device context, which rd_readPixels
    reads, and can turn the view by an angle around a centre in pixels; an extent width of 0 is that of the page, with
-   the centre in its middle. A view stays turned until the next rd_assignPlot, and keeps the line scale of
-   rd_assignPlotDC until rd_setRasterLineScale. rd_cloneView shows the same elements in the target, which is bound on
-   its own: it takes over definition, background, modes and settings, and gets viewlets like those of the source. Both
-   have one list: what is assigned to one is in the other. Clone first, then bind the target, also to a plot. A reset
-   takes the elements and the lights out of a list, and forgets its clips and transforms. */
+   the centre in its middle; lines of 2 pixels and more are 0.8 pixel wider there than in a window. A view stays turned
+   until the next rd_assignPlot, and keeps the line scale of rd_assignPlotDC until rd_setRasterLineScale. rd_cloneView
+   shows the same elements in the target, which is bound on its own: it takes over definition, background, modes and
+   settings, and gets viewlets like those of the source. Both have one list: what is assigned to one is in the other.
+   Clone first, then bind the target, also to a plot. A reset takes the elements and the lights out of a list, and
+   forgets its clips and transforms. */
 RD_API RDView* rd_createView(void);
 RD_API void rd_deleteView(RDView* view);
 RD_API int32_t rd_assignDC(RDView* view, HDC dc, const double* size, const double* origin, const double* extent,
@@ -98,12 +99,12 @@ RD_API int32_t rd_scrollFrame(RDView* view, uint32_t kind, uint32_t flags);
 RD_API void rdi_pixelMode(RDView* view, int32_t on);
 
 /* View modes and settings. Flags of the modes: 1 with edges (wireframe: opaque fills with their outline, which
-   transparent ones always have; hidden lines: faces in their colours, edges in the grey that shows best on them); 2
-   monochrome; 4 textures; 8 render materials; 16 geometry mappings of materials; 32 smooth display without shading.
-   rd_viewPhong takes flags together with 0x80000000, so 0x80000001 for edges, and all others as 12. Lights shine in
-   smooth and Phong display. In monochrome display lines and fills have one colour: for a black and white map leave the
-   fills out. Highlighted elements look as rd_setHighlightMode says, and like all others before its first call; its mode
-   1 leaves fills out, 2 puts them over everything else, by rd_paintLast.
+   transparent ones always have but in lists with attribute 1 or 0x200; hidden lines: faces in their colours, edges in
+   the grey that shows best on them); 2 monochrome; 4 textures; 8 render materials; 16 geometry mappings of materials;
+   32 smooth display without shading. rd_viewPhong takes flags together with 0x80000000, so 0x80000001 for edges, and
+   all others as 12. Lights shine in smooth and Phong display. In monochrome display lines and fills have one colour:
+   for a black and white map leave the fills out. Highlighted elements look as rd_setHighlightMode says, and like all
+   others before its first call; its mode 1 leaves fills out, 2 puts them over everything else, by rd_paintLast.
    View attributes: 1 fills, 2 line styles, 4 line widths, 0x100 smooth lines, which blend with what was painted before
    them, so assign the faces behind them first, 0x10 underlines, 0x200 smooth text (all on at first); 8 world widths are
    never too thin to be seen; 0x40 no edges where clips cut; 0x2000 white is black on white paper, also in fills and
@@ -219,7 +220,8 @@ RD_API void rdi_disableBoundingRange(RDView* view, int32_t on);
      rd_projectDepth(view, 0);
    In other places lift the lines off their face, by a pixel or more, to the side from where they are seen. In the modes
    that draw edges, edges and lines are whole on a face in their plane by themselves, also on one that comes later:
-   there only a layer hides them. */
+   there only a layer hides them. In views of rd_defineFrustum2d it does nothing: there elements lie at the depths of
+   rd_beginElement2d. */
 RD_API void rd_projectDepth(RDView* view, double offset);
 /* The centre is a pixel of the window. */
 RD_API void rdi_displayLocateCursor(RDView* view, const double* centre, double radius);
