@@ -89,15 +89,21 @@ int32_t RDDrawContext::choosePasses() {
     p.fill = 1;
   } else if (view.wireframeDisplay) {
     p.visibleEdges = p.hiddenEdgeDefault = 1;
-    // The outline of a transparent fill has a pass of its own; vector output has but one.
-    const bool apart = vectorMode && s.fillRgba[3] > 0.01f && !(s.lineRgba[3] > 0.01f);
-    if (!locating && (wireVariant || apart)) p.filledOutline = outlineShows(*this);
+    if (!locating && wireVariant) p.filledOutline = outlineShows(*this);
+    // The outline of a fill that is painted later is drawn by itself. Exports have but one pass, as have the pictures
+    // that are painted for them.
+    if (vectorMode || passKind == PassKind::RecordTexture || exportFlags) {
+      const Transparency codes = transparencyCodes(*this, fillMaterial(*this, strict));
+      if (codes.fill != codes.line) p.filledOutline = 1;
+    }
   } else if (!locating && shadowPass != ShadowPass::Volume) {
     p.visibleEdges = p.hiddenEdgeDefault = edgesOn;
   }
 
   if (passKind == PassKind::RecordTexture) return 1;
   if (vectorMode) {
+    // What is too transparent to hide lines gets no paper.
+    if (view.hiddenLineFill && transparencyCodes(*this, fillMaterial(*this, strict)).fillAlpha < invisible) p.fill = 0;
     if (!flatDrawing || stencilDrawState || s.flags & symb::Blank) return 1;
     // Text lies over everything else.
     if (deferredPass) {

@@ -165,6 +165,23 @@ TEST(ImageExport, NoPaperShowsBetweenATexturedFillAndItsOutline) {
   EXPECT_EQ(seen.count(0) + seen.count(white), seen.pixels.size());
 }
 
+TEST(ImageExport, HatchedAreasKeepTheirOutline) {
+  Page page;
+  const uint8_t open[4] = {};
+  rd_defineTexture(4, nullptr, 2, 2, 1, 5, open);
+  rd_setFillTexture(4, 4, nullptr);
+  page.element(rd_defineMatSymbExt(0, 0, 1, 0, 0, 0, 0, 4, 0), [](RDElement* e) {
+    const double corners[] = {10, 10, 0, 50, 10, 0, 50, 40, 0, 10, 40, 0};
+    rd_addShape(e, 4, corners, 1);
+  });
+  rd_viewWireframe(page.view, 0, 0);
+  page.bind();
+  for (const uint32_t flags : {0u, 2u}) {
+    ASSERT_EQ(exportPage(page, flags), 0);
+    EXPECT_EQ(received.page.count(0), 140u) << flags;
+  }
+}
+
 TEST(ImageExport, TestFilesHaveImagesInTheirPlace) {
   setenv("RD_TESTPDF", "1", 1);
   const auto folder = std::filesystem::temp_directory_path() / ("images" + std::to_string(getpid()));
