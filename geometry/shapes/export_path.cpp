@@ -143,13 +143,13 @@ void clipContoursToView(RDDrawContext& context, const CurveChain& outline, PathM
 void exportArea(RDDrawContext& context, const CurveChain& outline, bool filled, const FillDecision& decision,
                 std::span<const uint16_t> triangles) {
   const RDRenderState& view = *context.renderState;
-  const bool fills = context.solidOnly() || !view.wireframeDisplay || (filled && !context.fillHidden);
+  const bool fills = context.solidOnly() || (view.wireframeDisplay ? filled && !context.fillHidden : decision.fill);
   if (fills && !sendSeen(context, outline, PathMode::Filled, view.exports.polygons))
     for (; triangles.size() >= 3; triangles = triangles.subspan(3)) {
       const auto corner = [&](size_t i) { return to<float>(outline.points[triangles[i]]); };
       const std::array ring{corner(0), corner(1), corner(2), corner(0)};
       sendSeen(context, {{}, 0, {ring.size(), ring.data()}}, PathMode::Filled, view.exports.polygons);
     }
-  const bool outlined = view.wireframeDisplay ? !fills || decision.outline : view.hiddenLineDisplay && decision.outline;
-  if (outlined && !context.solidOnly()) clipContoursToView(context, outline, PathMode::Open, view.exports.curves);
+  if ((!fills || decision.outline) && !context.solidOnly())
+    clipContoursToView(context, outline, PathMode::Open, view.exports.curves);
 }

@@ -15,7 +15,7 @@ enum class PathMode { Open, Filled, Outline };  // an outline is closed
 void clipContoursToView(RDDrawContext& context, const CurveChain& outline, PathMode mode,
                         const ExportCallbacks::Path& send, float tolerance = 1);
 
-// An area as the host expects it: filled, in wireframe display with its outline, or as its outline alone. The
+// An area as the host expects it: filled, with its outline where the view shows edges, or as its outline alone. The
 // triangles, three indices each, fill an area that lies in no plane.
 void exportArea(RDDrawContext& context, const CurveChain& outline, bool filled, const FillDecision& decision,
                 std::span<const uint16_t> triangles = {});
