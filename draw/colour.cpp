@@ -7,6 +7,7 @@
 #include "resources/material.h"
 #include "resources/symbology.h"
 #include "resources/texture.h"
+#include "resources/tone.h"
 
 namespace {
 
@@ -74,6 +75,12 @@ float RDRenderState::contrastGrey(const float* colour) const {
   if (beside > 0.81f) return behind > 0.57f ? 0.0f : 0.699f;
   if (beside > 0.57f) return behind > 0.57f ? 0.0f : 1.0f;
   return behind < 0.81f ? 1.0f : 0.699f;
+}
+
+uint32_t packedBackground(const RDRenderState& view) {
+  uint32_t packed = 0;
+  for (int i = 0; i < 3; ++i) packed |= uint32_t(channelToByte(view.background[i])) << 8 * i;
+  return packed;
 }
 
 void keepColourApart(float* colour, const float* reference, const RDRenderState& view) {

@@ -34,8 +34,14 @@ void exportSymbology(const RDDrawContext& context, uint32_t colour, bool black, 
 
 void exportFill(const RDDrawContext& context) {
   if (!context.symbology || context.exportState) return;
+  const RDRenderState& view = *context.renderState;
   const MatSymb& symbology = *context.symbology;
-  exportSymbology(context, symbology.fillColor, printsFillBlack(*context.renderState, symbology), 1, 0, true);
+  const bool shown = context.requestedState & state::Override || symbology.flags & symb::Blank;
+  if (view.hiddenLineFill && !shown) {  // the faces only hide what lies behind them
+    const uint32_t paper = packedBackground(view);
+    return view.exports.symbology(paper, paper, 1, 0, 0, 0);
+  }
+  exportSymbology(context, symbology.fillColor, printsFillBlack(view, symbology), 1, 0, true);
 }
 
 // The common start of a hook; false when the back end is told nothing.

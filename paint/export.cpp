@@ -8,6 +8,7 @@
 #include "base/restore.h"
 #include "displaylist/display_list.h"
 #include "displaylist/image_tiles.h"
+#include "draw/colour.h"
 #include "draw/projection.h"
 #include "draw/rdfx.h"
 #include "draw/rdglib.h"
@@ -15,7 +16,6 @@
 #include "paint/paint.h"
 #include "paint/pdf_plot.h"
 #include "paint/walk.h"
-#include "resources/tone.h"
 #include "view/kept.h"
 
 namespace {
@@ -70,8 +70,7 @@ void exportBackground(const RDView& view, const RDView& viewlet, const RDWindowC
   ops[0] = 'm', ops.push_back('h');
   std::vector<Vec2f> points;
   for (const Vec2d& p : outline) points.push_back({float(p.x), float(window.pageHeight - p.y)});
-  uint32_t colour = 0;
-  for (int i = 0; i < 3; ++i) colour |= uint32_t(channelToByte(inner.background[i])) << 8 * i;
+  const uint32_t colour = packedBackground(inner);
   state.exports.symbology(colour, colour, 0, 0, 0, 0);
   state.exports.polygons(int32_t(ops.size()), ops.data(), &points[0].x, 0);
 }
@@ -159,15 +158,13 @@ int32_t writeTestPdf(RDView& view) {
     window->isPlot = true;
   }
   state.savedViewport = state.viewport;
-  uint32_t background = 0;
-  for (int i = 0; i < 3; ++i) background |= uint32_t(channelToByte(state.background[i])) << 8 * i;
 
   int32_t status;
   {
     const Restore exports(state.exports, pdfPlotCallbacks());
     std::error_code error;
     pdfPlotBegin((std::filesystem::temp_directory_path(error) / "rdTest.pdf").string(), float(state.viewport.w),
-                 float(state.viewport.h), background, &view);
+                 float(state.viewport.h), packedBackground(state), &view);
     view.paintMode = paint::Export | paint::MainQueue | paint::Restart;
     status = exportPaint(view);
     view.paintMode = 0;

@@ -106,6 +106,35 @@ TEST(Export, ShapesAreClosedWithoutALineBack) {
   EXPECT_EQ(paths[0].ops, "mlllh");
 }
 
+TEST(Export, ShapesHaveTheOutlinesAndFillsThatTheWindowShows) {
+  const uint8_t hatch[] = {255, 0, 0, 0};
+  rd_defineTexture(7, nullptr, 2, 2, 1, 5, hatch);
+  rd_setFillTexture(7, 7, nullptr);
+  const RDMatSymb* const plain = symbology();
+  const RDMatSymb* const hatched = rd_defineMatSymbExt(0x0000C0, 0xFFC080, 1, 0, 0, 0, 0, 7, 0);
+  constexpr uint32_t line = 0x0000C0, fill = 0xFFC080, paper = 0xFFFFFF;
+  const struct {
+    void (*display)(RDView*, int32_t, uint32_t);
+    uint32_t flags;
+    const RDMatSymb* symbology;
+    std::vector<uint32_t> colours;
+  } cases[] = {
+      {rd_viewWireframe, 0, plain, {fill}},         {rd_viewWireframe, 0, hatched, {fill, line}},
+      {rd_viewWireframe, 1, plain, {fill, line}},   {rd_viewSmooth, 0, plain, {fill}},
+      {rd_viewSmooth, 1, plain, {fill, line}},      {rd_viewPhong, 0x80000001, plain, {fill, line}},
+      {rd_viewRasterHLine, 1, plain, {fill, line}}, {rd_viewRasterHLine, 0, plain, {paper, line}},
+  };
+  for (const auto& c : cases) {
+    BoundView view(100, 100);
+    const double square[] = {10, 10, 0, 90, 10, 0, 90, 90, 0, 10, 90, 0};
+    view.element(c.symbology, [&](RDElement* e) { rd_addShape(e, 4, square, 1); });
+    c.display(view.view, 0, c.flags);
+    std::vector<uint32_t> colours;
+    for (const Path& path : exported(view)) colours.push_back(path.colour);
+    EXPECT_EQ(colours, c.colours) << &c - cases;
+  }
+}
+
 // Like a roof: no area in one plane.
 TEST(Export, BentStripsAreFilled) {
   BoundView view(100, 100);
