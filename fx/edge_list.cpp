@@ -30,7 +30,7 @@ bool EdgeList::fillColours(const Vec3f& colour) try {
 void EdgeList::dropDoubles() try {
   if (!colours_.empty()) return;
   slots_.assign(std::bit_ceil(points_.size()), 0);
-  size_t kept = 0;
+  size_t kept = 0, drawn = 0;
   for (size_t i = 0; i + 1 < points_.size(); i += 2) {
     const Vec3f a = points_[i], b = points_[i + 1];
     size_t slot = EdgeHash<int>::hash(a, b);
@@ -39,8 +39,11 @@ void EdgeList::dropDoubles() try {
     if (slots_[slot]) continue;
     points_[kept] = a, points_[kept + 1] = b, kept += 2;
     slots_[slot] = uint32_t(kept / 2);
+    if (i < 2 * drawn_) drawn = kept;
   }
   points_.resize(kept);
+  points_.erase(points_.begin(), points_.begin() + ptrdiff_t(drawn));
+  drawn_ = 0;
 } catch (const std::bad_alloc&) {}  // then they stay
 
 void EdgeList::append(const Vec3f& a, const Vec3f& b, const Vec3f* colours) try {

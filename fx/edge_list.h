@@ -24,10 +24,12 @@ class EdgeList {
     const Vec3f colours[2] = {ends.a ? *ends.a : own, ends.a ? *ends.b : own};
     append(a, b, coloured ? colours : nullptr);
   }
+  // What was added so far is drawn elsewhere: dropDoubles leaves it out, and whatever lies on it.
+  void markDrawn() { drawn_ = size(); }
   // Leaves out segments that are there already, as long as none has colours. They have the same ends in one order.
   void dropDoubles();
   // Empties the list and keeps its memory.
-  void clear() { points_.clear(), colours_.clear(); }
+  void clear() { points_.clear(), colours_.clear(), drawn_ = 0; }
 
   bool empty() const { return points_.empty(); }
   size_t size() const { return points_.size() / 2; }  // segments
@@ -39,5 +41,6 @@ class EdgeList {
   void append(const Vec3f& a, const Vec3f& b, const Vec3f* colours);
 
   std::vector<Vec3f> points_, colours_;
+  size_t drawn_ = 0;
   std::vector<uint32_t> slots_;  // hash table of segments, counted from 1
 };

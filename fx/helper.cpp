@@ -38,7 +38,8 @@ void RDFXImpHelper::findSilhouettes(FunctionRef<void(SilhouetteFinder&)> feed) {
 
 void RDFXImpHelper::flushEdges() {
   if (edges_.empty()) return;
-  edges_.dropDoubles();          // a crease can be a silhouette, too
+  edges_.dropDoubles();  // a crease can be a silhouette, too
+  if (edges_.empty()) return;
   constexpr size_t most = 8192;  // points in one call
   fx_.selectDrawState(true, false);
   const BlendOff opaque(*fx_.context(), fx_.blendPass() && !fx_.wireframe());

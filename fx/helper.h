@@ -21,6 +21,8 @@ class RDFXImpHelper {
   void addEdge(const Vec3f& a, const Vec3f& b, EndColours colours = {});
   // Collects the silhouettes of the faces that `feed` gives to a finder.
   void findSilhouettes(FunctionRef<void(SilhouetteFinder&)> feed);
+  // The edges so far are drawn elsewhere: contours that lie on them are not drawn again.
+  void markDrawn() { edges_.markDrawn(); }
   void dropEdges() { edges_.clear(); }
   // Draws what was collected, and forgets it.
   void flushEdges();

@@ -62,6 +62,10 @@ void RDFXImp::drawMeshSet(const MeshSet& set, bool edges, bool faces) {
     collectFromTables(set, edges, finds);
     if (fills && shades && outward_ != 0 && context_->passKind == PassKind::None && isOpaque()) dropFacesBehind(set);
   } else {
+    if (finds && edges && !collects) {
+      set.forEachEdge([&](size_t a, size_t b) { helper_.addEdge(set.points[a], set.points[b]); });
+      helper_.markDrawn();
+    }
     if (finds) findSilhouettes(set);
     if (collects) collectEdges(set);
   }
@@ -163,8 +167,8 @@ void RDFXImp::collectEdges(const MeshSet& set) {
   if (solid) set.forEachFace([&](const size_t* v, size_t n) { drawnEdges_.face(v, n, view().def.perspective); });
   set.forEachEdge([&](size_t a, size_t b) {
     const DrawnEdges::Edge* edge = drawnEdges_.take(a, b);
-    if (edge && showsEdge(!solid || (out ? edge->front : edge->back) ||
-                          meetsContour(set, a, b, view().def.perspective)))
+    if (edge &&
+        showsEdge(!solid || (out ? edge->front : edge->back) || meetsContour(set, a, b, view().def.perspective)))
       helper_.addEdge(set.points[a], set.points[b], coloursOf(set, a, b));
   });
 }

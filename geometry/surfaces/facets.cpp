@@ -68,7 +68,9 @@ void drawFacets(RDDrawContext& context, const SurfaceNet& net, const SurfacePart
         texCoords[4 * q + k] = {texture.coefficients[0][2 * (i + (k == 1 || k == 2))],
                                 texture.coefficients[1][2 * (j + (k > 1))]};
       // From corner k to the next.
-      const bool drawn[] = {j == 0, true, true, i == 0};
+      const auto& [across, along] = net.elsewhere;
+      const bool drawn[] = {j == 0 && !along[0], i + 1 < columns || !across[1], j + 1 < rows || !along[1],
+                            i == 0 && !across[0]};
       for (size_t k = 0; k < 4; ++k) {
         if (!drawn[k]) continue;
         lines[lineCount++] = uint16_t(4 * (q - first) + k),

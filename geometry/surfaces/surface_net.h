@@ -29,15 +29,16 @@ struct PatchBorder {
 // Pairs are along the rows (u) and across them (v).
 struct SurfaceNet {
   std::array<size_t, 2> degree{1, 1};
-  std::array<size_t, 2> count{};            // control points: patches * degree + 1
-  const Vec3f* points = nullptr;            // row after row
-  Vec3d origin;                             // theirs, in element coordinates
-  const float* weights = nullptr;           // one a point, or null
-  std::array<bool, 2> closed{};             // the last border is the first one: no outline is drawn there
-  std::array<const uint8_t*, 2> borders{};  // PatchBorder bits, one a border; or null
-  bool facets = false;                      // of degree 1 and drawn as its quads
-  float tolerance = 0;                      // squared, in element coordinates: what is smaller is nothing
-  std::span<const PatchTrim> trims;         // none: the whole surface
+  std::array<size_t, 2> count{};                   // control points: patches * degree + 1
+  const Vec3f* points = nullptr;                   // row after row
+  Vec3d origin;                                    // theirs, in element coordinates
+  const float* weights = nullptr;                  // one a point, or null
+  std::array<bool, 2> closed{};                    // the last border is the first one: no outline is drawn there
+  std::array<std::array<bool, 2>, 2> elsewhere{};  // the first and last borders whose lines another net draws
+  std::array<const uint8_t*, 2> borders{};         // PatchBorder bits, one a border; or null
+  bool facets = false;                             // of degree 1 and drawn as its quads
+  float tolerance = 0;                             // squared, in element coordinates: what is smaller is nothing
+  std::span<const PatchTrim> trims;                // none: the whole surface
   const CoarserTrims* coarserTrims = nullptr;
   TextureRows* textureRows = nullptr;  // keeps them in the pool of the element; null: for this draw only
 

@@ -145,7 +145,8 @@ bool SurfaceDrawer<P>::load(const Place& at) {
 template <class P>
 bool SurfaceDrawer<P>::isDrawn(size_t direction, size_t number) const {
   if (!wraps_[direction] && (number == 0 || number == patches_[direction]))
-    return !(net_.borders[direction] && net_.borders[direction][number] & PatchBorder::GoesOn);
+    return !net_.elsewhere[direction][number != 0] &&
+           !(net_.borders[direction] && net_.borders[direction][number] & PatchBorder::GoesOn);
   if (wraps_[direction] && number == patches_[direction]) number = 0;
   return net_.degree[direction] < 2 || (net_.borders[direction] && net_.borders[direction][number]);
 }

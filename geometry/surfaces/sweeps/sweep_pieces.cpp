@@ -52,6 +52,43 @@ class JoinedCurves {
   std::vector<float> weights_;
 };
 
+// Whether a border of one net is that of another, point for point.
+bool isShared(const SurfaceNet& a, const SurfaceNet& b, size_t direction) {
+  const size_t n = a.count[1 - direction], step = direction == 0 ? a.count[0] : 1, last = a.count[direction] - 1;
+  const size_t stepB = direction == 0 ? b.count[0] : 1;
+  const Vec3f* const end = a.points + last * (direction == 0 ? 1 : a.count[0]);
+  if (n != b.count[1 - direction] || a.closed[direction] || b.closed[direction]) return false;
+  for (size_t i = 0; i < n; ++i)
+    if (end[i * step] != b.points[i * stepB]) return false;
+  return true;
+}
+
+// Lets one of two neighbours draw the line between them. A single quad may have its outline from its texture.
+bool share(SurfaceNet& a, SurfaceNet& b, size_t direction) {
+  if (!isShared(a, b, direction)) return false;
+  const bool single = a.facets && a.count[0] == 2;
+  (single && !b.facets ? a.elsewhere[direction][1] : b.elsewhere[direction][0]) = true;
+  return true;
+}
+
+void shareBorders(std::span<SweptSurf::Piece> pieces) {
+  const auto goesOn = [&](size_t i) {
+    return i < pieces.size() && pieces[i].ring == pieces[i - 1].ring && share(pieces[i - 1].net, pieces[i].net, 0);
+  };
+  for (size_t first = 0, end; first < pieces.size(); first = end) {
+    for (end = first + 1; goesOn(end);) ++end;
+    share(pieces[end - 1].net, pieces[first].net, 0);
+  }
+  // The next ring has its pieces in the same order.
+  for (size_t i = 0, next = 0; i < pieces.size(); ++i) {
+    const auto isBefore = [&](const SweptSurf::Piece& p) {
+      return std::pair(p.ring, p.place) < std::pair(pieces[i].ring + 1, pieces[i].place);
+    };
+    while (next < pieces.size() && isBefore(pieces[next])) ++next;
+    if (next < pieces.size() && pieces[next].ring == pieces[i].ring + 1) share(pieces[i].net, pieces[next].net, 1);
+  }
+}
+
 }  // namespace
 
 ContourList withGaps(RegionTessellator& contours, ContourList profile) {
@@ -140,5 +177,6 @@ SweptSurf* SweepPieces::store(OpenElementState& builder) const {
     net.tolerance = boxToleranceSq(corners);
     net.textureRows = &surface.pieces[i].textureRows;
   }
+  shareBorders(surface.pieces);
   return &surface;
 }

@@ -180,6 +180,34 @@ TEST(Sweep, CarriesAProfileAlong) {
   expectSameSolids(cases);
 }
 
+TEST(Sweep, DrawsEachLineBetweenItsFacesOnce) {
+  const std::vector<Vec3d> foot{at(-30, 0), at(20, 0), at(20, 40), at(-30, 40), at(-30, 0)};
+  const Vec3d way = down * 60.0 + tilted * 13.0;
+  const SolidDisplay lines{"lines", rd_viewWireframe};
+  const auto ink = [](const Picture& p) {
+    int sum = 0;
+    for (const uint32_t pixel : p.pixels) sum += std::abs(int(pixel >> 8 & 0xFF) - int(paperColour >> 8 & 0xFF));
+    return sum;
+  };
+  const int once = ink(paintSolid(lines, [&](RDElement* e) {
+    addLine(e, foot);
+    std::vector<Vec3d> top = foot;
+    for (Vec3d& p : top) p += way;
+    addLine(e, top);
+    for (size_t i = 0; i < 4; ++i) addLine(e, {foot[i], top[i]});
+  }));
+  for (const bool pieces : {false, true})
+    EXPECT_NEAR(ink(paintSolid(lines,
+                               [&](RDElement* e) {
+                                 rd_beginSweepExtrude(e, &way.x, nullptr, 1, 0);
+                                 if (!pieces) addLine(e, foot);
+                                 for (size_t i = 0; i < 4 && pieces; ++i) addLine(e, {foot[i], foot[i + 1]});
+                                 rd_endSweep(e);
+                               })),
+                once, once / 50)
+        << pieces;
+}
+
 TEST(Sweep, OfARoundProfileIsRound) {
   const Vec3d top = at(0, 60), centre = at(0, 0), way = top - centre;
   const auto half = [&](RDElement* e, double start) { addCircle(e, centre, tilted, down, 40, 40, start, M_PI); };
