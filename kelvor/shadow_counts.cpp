@@ -180,7 +180,9 @@ void ShadowCounts::drop() {
   finish();
   reach_.end();
   if (begun_)
-    for (Plane& plane : planes_) std::memset(plane.counts.get(), 0, farthest_.size() * sizeof(CountTile::Counts));
+    for (Plane& plane : planes_)
+      if (std::exchange(plane.counted, false))
+        std::memset(plane.counts.get(), 0, farthest_.size() * sizeof(CountTile::Counts));
   begun_ = false;
 }
 
@@ -238,6 +240,7 @@ void ShadowCounts::Counter::add(int corners, std::span<const Vec3f> vertices) {
 
 void ShadowCounts::Counter::project(std::span<const Vec3f> vertices) {
   const size_t count = vertices.size();
+  plane_.counted = true;
   if (plane_.places.size() < count) plane_.codes.resize(count), plane_.places.resize(count);
   Vec3f* const places = plane_.places.data();
   all_.projection_.clip(count, vertices.data(), places, plane_.codes.data());
@@ -273,10 +276,13 @@ void ShadowCounts::markLit(uint8_t bits) {
       const size_t at = numberOf(row, column);
       Counts sum{};
       for (Plane& plane : planes_) {
+        constexpr CountTile::Counts none{};
+        // Where nothing was counted, a plane still takes no memory.
+        if (!plane.counted || plane.counts[at] == none) continue;
         Counts part;
         std::memcpy(&part, plane.counts[at].data(), sizeof part);
         sum += part;
-        plane.counts[at].fill(0);
+        plane.counts[at] = none;
       }
       const Counts lit = Counts(sum <= 2) & bits;
       const int left = std::max(column * side, clip_.left), right = std::min(column * side + side, clip_.right);
@@ -296,6 +302,7 @@ void ShadowCounts::markLit(uint8_t bits) {
       }
     }
   });
+  for (Plane& plane : planes_) plane.counted = false;
 }
 
 }  // namespace kelvor

@@ -78,6 +78,7 @@ class ShadowCounts {
  private:
   struct Plane {  // what one thread has counted
     ZeroedArray<CountTile::Counts> counts;
+    bool counted = false;       // something since all were 0
     std::vector<Vec3f> places;  // of vertices on the raster
     std::vector<uint8_t> codes;
     // Where the shadows of a caster can fall: these tiles, and the farthest depth in all.
