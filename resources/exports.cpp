@@ -114,6 +114,7 @@ void rd_setLineTexture(uint32_t id, uint32_t texture) {
 void rd_setFillTexture(uint32_t id, uint32_t texture, const double* transform) {
   ExtSymbology& extended = defineExtended(id);
   extended.fillTexture = defineMapping(extended.fillMapping, {.texture = texture, .mode = 3, .uv = transform});
+  extended.fillMapping.standsUp = true;
 }
 
 void rd_deleteExtendedSymbology(uint32_t id) {

@@ -22,6 +22,7 @@ struct MappingRecord {
   Vec3d frameOrigin;
   Vec3d size{1, 1, 1};
   bool simpleUv = false;  // kind 0, and uvTransform at most mirrors
+  bool standsUp = false;  // of the element's xy plane: on upright areas it lies in their own, or it would show stripes
 };
 
 // ExtSymbology::finishes.

@@ -29,11 +29,36 @@ void scaleUv(TextureMappingState& state, double alongU, double alongV) {
 }
 
 // The texture lies in the design: elements side by side share it.
-void setUpElementPlane(TextureMappingState& state, const Placement& placement) {
+void setUpElementPlane(TextureMappingState& state, const Vec3f& u, const Vec3f& v, const Vec3d& origin) {
+  const double alongU = dot(to<double>(u), origin), alongV = dot(to<double>(v), origin);
   for (size_t row : {0, 3}) {
     double* m = state.uvTransform + row;
-    m[2] = fraction(m[0] * placement.origin.x + m[1] * placement.origin.y + m[2]);
+    m[2] = fraction(m[0] * alongU + m[1] * alongV + m[2]);
   }
+}
+
+// On an area that the element's xy plane meets so steeply that it would draw the texture out more than tenfold: along a
+// level line and up. Returns whether it is one.
+bool standUp(TextureMappingState& state, const Placement& placement, const Vec3f& normal) {
+  const Mat3f columns = transposed(placement.rotation);
+  const Vec3f n = normalized(state.objectTransform ? normal : columns * normal);
+  if (!(dot(n, n) > 0) || std::abs(n.z) > 0.1f) return false;
+  Vec3f level = normalized(Vec3f{-n.y, n.x, 0});
+  // The order of the corners does not count. Where the direction turns around, few walls stand.
+  if (level.x + 0.4f * level.y < 0) level = -level;
+  const Vec3f up = normalized(Vec3f{0, 0, 1} - n * n.z);
+  setUpElementPlane(state, level, up, placement.origin);
+  state.hasPlane = true;
+  state.plane = {{}, level, up};
+  if (state.objectTransform) return true;
+  const auto inView = [&](const Vec3f& axis) {
+    Vec3f sum;
+    for (size_t k = 0; k < 3; ++k)
+      if (const float size2 = dot(columns[k], columns[k]); size2 > 0) sum += columns[k] * (axis[k] / size2);
+    return sum;
+  };
+  state.plane = {to<float>(placement.originView), inView(level), inView(up)};
+  return true;
 }
 
 void setUpSolid(TextureMappingState& state, const Placement& placement, const MappingRecord& record, double scale,
@@ -46,7 +71,8 @@ void setUpSolid(TextureMappingState& state, const Placement& placement, const Ma
     for (size_t i = 0; i < 3; ++i)
       state.frameAxes[i] = placement.rotationD * record.frameAxes[i] * (1 / (scale * scale));
   }
-  // Where the texture repeats, its places are measured near the points: floats cannot tell those of a real-world design.
+  // Where the texture repeats, its places are measured near the points: floats cannot tell those of a real-world
+  // design.
   const bool flat = state.kind & (MappingKind::Planar | MappingKind::Box);
   if (flat && texture && texture->repeatU && texture->repeatV)
     state.away = state.frameAxes * -state.frameOrigin, state.frameOrigin = {};
@@ -83,7 +109,10 @@ void setupTextureMapping(TextureMappingState& state, const RDDrawContext& contex
   const double scale = context.unitScale() > 0 ? context.unitScale() : 1;
   if (state.kind >= MappingKind::Planar) return setUpSolid(state, placement, record, scale, context.fillTexture);
   if (state.kind & MappingKind::FacePlane) return setUpFacePlane(state, placement);
-  if (state.kind & MappingKind::ElementPlane) return setUpElementPlane(state, placement);
+  if (state.kind & MappingKind::ElementPlane) {
+    if (record.standsUp && input.normal && standUp(state, placement, *input.normal)) return;
+    return setUpElementPlane(state, {1, 0, 0}, {0, 1, 0}, placement.origin);
+  }
 
   const bool worldSize = state.kind & MappingKind::WorldSize;
   // What is measured in view coordinates has the size of the world already.

@@ -32,6 +32,7 @@ struct MappingInput {
   bool smooth = false;           // the faces have no plane of their own
   bool hasTexCoords = false;
   const TexturePlaneRecord* plane = nullptr;
+  const Vec3f* normal = nullptr;  // of all faces, in the coordinates of the points
 };
 
 struct TextureMappingState {
@@ -41,14 +42,14 @@ struct TextureMappingState {
   double uvTransform[6] = {1, 0, 0, 0, 1, 0};  // the last step: u' = a u + b v + c, v' = d u + e v + f
   Mat3d frameAxes;                             // by rows, in the coordinates of the points
   Vec3d frameOrigin;
-  Vec3d away;  // from the mapping's own origin to frameOrigin, in the frame
+  Vec3d away;                // from the mapping's own origin to frameOrigin, in the frame
   Vec3d axisScale{1, 1, 1};  // 1 / the size of the frame
   Vec2d centreOffset;
   // Of FacePlane: where offsets are measured from, as seen from the points, and the element's x and z.
   Vec3d anchor;
   Vec3f fallbackAxis, upAxis;
   TexturePlaneRecord plane;
-  bool hasPlane = false;  // of Parametric: instead of the geometry's coordinates
+  bool hasPlane = false;  // instead of the geometry's coordinates, or of the element's x and y
 };
 
 // Follows the context's mapping record; without one the coordinates of the geometry stay as they are.

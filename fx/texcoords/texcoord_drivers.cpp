@@ -122,6 +122,7 @@ void TexCoordDrivers::prepareMeshTexCoords(const MappedDraw& draw, const FaceSet
   if (set.texKind == TexKind::Mapping) input.plane = static_cast<const TexturePlaneRecord*>(set.texData);
   input.smooth = record && record->kind & MappingKind::FacePlane && set.normals &&
                  !(quads ? isFaceted<4>(set) : isFaceted<3>(set));
+  if (!set.normals) input.normal = set.constantNormal;
   TextureMappingState state;
   setupTextureMapping(state, draw.context, input);
 

@@ -102,6 +102,58 @@ TEST(Fills, TexturesAndGradientsSpanTheirOwnArea) {
   }
 }
 
+// Seen from the front, a hatched wall looks like the same area in the plan.
+TEST(Fills, HatchesRunOnWallsAsInThePlan) {
+  uint8_t texels[16 * 16];
+  for (int i = 0; i < 16 * 16; ++i) texels[i] = (i / 16 + i % 16) % 16 < 5 ? 255 : 0;
+  const struct {
+    const char* name;
+    Vec3d right, up;
+    bool placed;  // by the transform of the element
+  } planes[] = {{"plan", {1, 0, 0}, {0, 1, 0}, false},
+                {"xz", {1, 0, 0}, {0, 0, 1}, false},
+                {"yz", {0, 1, 0}, {0, 0, 1}, false},
+                {"placed", {1, 0, 0}, {0, 0, 1}, true},
+                {"leaning", {1, 0, 0}, {0, 0.06, std::sqrt(1 - 0.06 * 0.06)}, false}};
+  for (const bool clockwise : {false, true}) {
+    Picture plan;
+    for (const auto& plane : planes) {
+      BoundView view(200, 100);
+      rd_viewWireframe(view.view, 0, 1);
+      rd_defineTexture(1, "hatch", 16, 16, 1, 5, texels);
+      const double size[] = {1 / 16.0, 0, 0, 0, 1 / 16.0, 0};
+      rd_setFillTexture(1, 1, size);
+      const Vec3d &u = plane.right, &v = plane.up, n = cross(u, v);
+      const double place[] = {u.x, v.x, n.x, 0, u.y, v.y, n.y, 0, u.z, v.z, n.z, 0, 0, 0, 0, 1};
+      RDElement* e = rd_beginElement(view.cache, 1, plane.placed ? place : nullptr);
+      rd_setElemMatSymb(e, rd_defineMatSymbExt(0, 0x303030, 1, 0, 0, 0, 0, 1, 0));
+      const auto at = [&](double x, double y) { return plane.placed ? Vec3d{x, y, 0} : u * x + v * y; };
+      const auto rectangle = [&](double x, double y, double width, double height) {
+        Vec3d corners[] = {at(x, y), at(x + width, y), at(x + width, y + height), at(x, y + height)};
+        if (clockwise) std::swap(corners[1], corners[3]);
+        rd_addShape(e, 4, &corners[0].x, 1);
+      };
+      rectangle(5, 5, 50, 90);
+      rd_beginComplexShape(e, 1);
+      rectangle(65, 5, 60, 90), rectangle(75, 25, 30, 30);
+      rd_endComplex(e);
+      const Vec3d centre = at(165, 50), normal = (plane.placed ? Vec3d{0, 0, 1} : n) * (clockwise ? -1.0 : 1.0);
+      rd_addCircle(e, &centre.x, &normal.x, 30, 1);
+      rd_endElement(e);
+      rd_assignElementToView(view.view, e, 0);
+      const Vec3d low = n * -10.0, right = low + u * 200.0, up = low + v * 100.0, near = n * 10.0;
+      rd_defineFrustum(view.view, &low.x, &right.x, &up.x, &near.x, 1);
+      rd_paintFrame(view.view, 9, 0, 0);
+      const Picture picture = view.picture();
+      if (&plane == planes) {
+        plan = picture;
+        EXPECT_GT(plan.count(0x303030), 2000u);
+      }
+      EXPECT_LT(picture.differences(plan), 100u) << plane.name << (clockwise ? ", clockwise" : "");
+    }
+  }
+}
+
 TEST(Fills, ClipWithTheStencilAsWithPlanes) {
   const double identity[] = {1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1};
   Picture pictures[2];
