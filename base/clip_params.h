@@ -3,23 +3,29 @@
 
 #include <algorithm>
 #include <cstdint>
+#include <type_traits>
 
 #include "base/vec.h"
 
 // What widens a view box on every side. Where the view grows with depth, so can the margin of the first four planes.
 struct ViewMargin {
   float everywhere = 0, perDepth = 0;
-  float at(uint32_t plane, const Vec3f& p) const { return plane < 4 ? everywhere - perDepth * p.z : everywhere; }
+  template <class T>
+  T at(uint32_t plane, const Vec3<T>& p) const {
+    return plane < 4 ? everywhere - perDepth * p.z : everywhere;
+  }
   ViewMargin operator*(float s) const { return {everywhere * s, perDepth * s}; }
   ViewMargin operator+(const ViewMargin& o) const { return {everywhere + o.everywhere, perDepth + o.perDepth}; }
 };
 
 // Writes the signed distances of a point in view coordinates to the planes right, left, top, bottom, near and far,
 // positive inside. Bit k of the result is set when distance k is negative. `planes` are six planes of the render state.
-inline uint32_t viewBoxOutcode(const Plane* planes, const Vec3f& p, float* distances, const ViewMargin& margin = {}) {
+template <class T>
+uint32_t viewBoxOutcode(const Plane* planes, const std::type_identity_t<Vec3<T>>& p, T* distances,
+                        const ViewMargin& margin = {}) {
   uint32_t code = 0;
   for (uint32_t k = 0; k < 6; ++k) {
-    distances[k] = distance(planes[k], p) + margin.at(k, p);
+    distances[k] = dot(p - to<T>(planes[k].point), to<T>(planes[k].normal)) + margin.at(k, p);
     if (distances[k] < 0) code |= 1u << k;
   }
   return code;
@@ -35,18 +41,21 @@ inline float clipParamByOutcode(uint32_t outcode, const float* outside, const fl
 }
 
 // The part of a segment a-b that lies inside, from b + a (a - b) to a + b (b - a).
-struct SegmentCut {
+template <class T>
+struct CutParams {
   bool inside = true;  // false: no part is
-  float a = 1, b = 1;
+  T a = 1, b = 1;
   explicit operator bool() const { return inside; }
 };
+using SegmentCut = CutParams<float>;
 
 // Callers drop a segment whose two outcodes share a bit before they ask.
-inline SegmentCut cutSegment(uint32_t codeA, const float* distancesA, uint32_t codeB, const float* distancesB) {
-  SegmentCut cut;
+template <class T>
+CutParams<T> cutSegment(uint32_t codeA, const T* distancesA, uint32_t codeB, const T* distancesB) {
+  CutParams<T> cut;
   for (uint32_t k = 0; (codeA | codeB) >> k; ++k) {
     if (!((codeA | codeB) >> k & 1)) continue;
-    const float da = distancesA[k], db = distancesB[k];
+    const T da = distancesA[k], db = distancesB[k];
     if (codeA >> k & 1)
       cut.a = std::min(cut.a, db / (db - da));
     else

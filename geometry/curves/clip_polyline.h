@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <cfloat>
+#include <cmath>
 #include <cstddef>
 #include <cstdint>
 #include <utility>
@@ -37,9 +38,27 @@ inline ViewMargin patternMargin(const RDDrawContext& context) {
 //   sink.add(point)      the next point of the run, cut or whole
 //   sink.passed(outside) behind each point; outside, the run has ended
 inline const Vec3f& position(const Vec3f& p) { return p; }
-inline Vec3f mix(const Vec3f& a, const Vec3f& b, float t) {
+inline Vec3f mix(const Vec3f& a, const Vec3f& b, double t) {
   const Vec3d from = to<double>(a);  // floats would put the end of a long line beside it
-  return to<float>(from + (to<double>(b) - from) * double(t));
+  return to<float>(from + (to<double>(b) - from) * t);
+}
+
+// The part of a segment that is seen, from the cut in floats: these can miss the view when it is very long.
+inline CutParams<double> seenPart(const RDRenderState& view, const Vec3f& a, const Vec3f& b, const ViewMargin& margin,
+                                  const SegmentCut& cut) {
+  constexpr float slack = 0x1p-21f, views = 4096;
+  const auto isLong = [&] {
+    return length(b - a) * view.pixelsPerUnit[0] > views * float(view.viewport.w + view.viewport.h);
+  };
+  if (std::abs(cut.a + cut.b - 1) < 2 * slack && isLong()) {
+    double from[6], to[6];
+    const uint32_t codeA = viewBoxOutcode(view.planes, ::to<double>(a), from, margin);
+    const uint32_t codeB = viewBoxOutcode(view.planes, ::to<double>(b), to, margin);
+    return cutSegment(codeA, from, codeB, to);
+  }
+  // Rounding may take a bit of a long line, but not let it end inside the view.
+  const auto outward = [](float t) { return double(std::min(t + slack, 1.0f)); };
+  return {cut.inside, outward(cut.a), outward(cut.b)};
 }
 
 template <class At, class Sink>
@@ -65,11 +84,10 @@ void clipPolyline(const RDRenderState& view, size_t n, At&& at, const ViewMargin
     } else if (!(p->code & q->code)) {
       if (!(p->code | q->code)) {
         sink.add(q->point);
-      } else if (const SegmentCut cut = cutSegment(p->code, p->distances, q->code, q->distances)) {
-        // Rounding may take a bit of a long line, but not let it end inside the view.
-        const auto outward = [](float t) { return std::min(t + 0x1p-21f, 1.0f); };
-        if (p->code) sink.add(mix(q->point, p->point, outward(cut.a)));
-        sink.add(q->code ? mix(p->point, q->point, outward(cut.b)) : q->point);
+      } else if (const auto cut = seenPart(view, position(p->point), position(q->point), margin,
+                                           cutSegment(p->code, p->distances, q->code, q->distances))) {
+        if (p->code) sink.add(mix(q->point, p->point, cut.a));
+        sink.add(q->code ? mix(p->point, q->point, cut.b) : q->point);
       } else if (!q->code) {
         sink.add(q->point);  // on the border: the next segment begins here
       }

@@ -16,7 +16,7 @@ struct MeasuredPoint {
   double distance;
 };
 const Vec3f& position(const MeasuredPoint& m) { return m.p; }
-MeasuredPoint mix(const MeasuredPoint& a, const MeasuredPoint& b, float t) {
+MeasuredPoint mix(const MeasuredPoint& a, const MeasuredPoint& b, double t) {
   return {::mix(a.p, b.p, t), a.distance + (b.distance - a.distance) * t};
 }
 

@@ -269,7 +269,7 @@ TEST(Curves, LookTheSameWhereverTheViewCutsThem) {
 // A hundred pixels a unit, far from the origin of the world.
 TEST(Curves, LongLinesReachTheEdgesOfTheView) {
   constexpr double x = 5e6, y = 3e6;
-  for (const double reach : {1e3, 1e5, 1e6, 4e6})
+  for (const double reach : {1e3, 1e5, 1e6, 4e6, 1e8, 1e10})
     for (const auto& [dx, dy] : {std::pair(1, 0), {0, 1}, {1, 1}, {1, -1}}) {
       BoundView window(width, height);
       const double far[][3] = {{x - 1, y - 1, -10}, {x + 1, y - 1, -10}, {x - 1, y + 1, -10}},
