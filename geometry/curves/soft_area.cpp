@@ -108,12 +108,37 @@ bool SoftArea::isPainted(const RDDrawContext& context, Vec2f low, Vec2f high) co
   return common == 0;
 }
 
+// Of whole pixels that two pieces cover, the others change nothing; one alone may miss a little of them by rounding.
+void SoftArea::leaveCovers(Pieces& pieces, Vec2f low, Vec2f high) {
+  uint32_t first = 0, covers = 0;
+  for (const uint32_t end : pieces.ends) {
+    uint32_t corners = 0;  // convex pieces cover the box whose corners they have
+    for (uint32_t i = first; i < end; ++i) {
+      const Vec2f p = pieces.points[i];
+      if ((p.x == low.x || p.x == high.x) && (p.y == low.y || p.y == high.y))
+        corners |= 1u << ((p.x == high.x) + 2 * (p.y == high.y));
+    }
+    if (corners == 0xF && ++covers == 2) {
+      const Vec2f right{high.x, low.y}, left{low.x, high.y};
+      pieces.points = {low, right, high, left, low, right, high, left};
+      pieces.ends = {4, 8};
+      return;
+    }
+    first = end;
+  }
+}
+
 // Parted along the borders of pixels, what is large leaves no seam. What lies beside the view is left out.
 void SoftArea::drawParts(RDDrawContext& context, Pieces pieces, const Raster& raster) const {
   Vec2f low = pieces.points[0], high = low;
   for (const Vec2f p : pieces.points)
     for (size_t k = 0; k < 2; ++k) low[k] = std::min(low[k], p[k]), high[k] = std::max(high[k], p[k]);
   if (low.x > raster.high.x || low.y > raster.high.y || high.x < raster.low.x || high.y < raster.low.y) return;
+  const auto onBorders = [&](Vec2f p) {
+    return std::round(p.x + raster.fraction.x) - raster.fraction.x == p.x &&
+           std::round(p.y + raster.fraction.y) - raster.fraction.y == p.y;
+  };
+  if (pieces.ends.size() > 2 && onBorders(low) && onBorders(high)) leaveCovers(pieces, low, high);
   const size_t k = high.x - low.x > high.y - low.y ? 0 : 1;
   if (!(high[k] - low[k] > largest) || !std::isfinite(high[k] - low[k])) return drawShape(context, pieces, low, high);
   if (!isPainted(context, low, high)) return;

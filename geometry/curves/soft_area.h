@@ -36,6 +36,7 @@ class SoftArea {
     Vec2f fraction, low, high;
   };
   bool findPlane(float width);
+  static void leaveCovers(Pieces& pieces, Vec2f low, Vec2f high);
   void drawParts(RDDrawContext& context, Pieces pieces, const Raster& raster) const;
   // Whether any of a box in pixels is.
   bool isPainted(const RDDrawContext& context, Vec2f low, Vec2f high) const;
