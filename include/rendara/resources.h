@@ -9,8 +9,8 @@
 /* Symbologies. Equal definitions give the same handle, which holds until rd_deleteAll. A style is a pattern of 32 bits,
    drawn from the highest; 0 is a solid line. A width below 1 is 1 pixel. A colour index below 0 is none. World widths
    hold for a width below 1, and go with dash lengths, not with styles. They are the widths of a line at its start and
-   at its end, in units of the world; with `world_flag` the line turns its breadth to the eye, else it lies in the
-   element's xy plane. */
+   at its end, in units of the world; with `world_flag` the line turns its breadth to the eye, else it lies in the xy
+   plane that rd_defineTransClip sets, whatever the transform of rd_beginElement: upright drawings want the flag. */
 RD_API const RDMatSymb* rd_defineMatSymb(uint32_t line_color, uint32_t fill_color, int32_t width, uint32_t style);
 RD_API const RDMatSymb* rd_defineMatSymbCI(int32_t line_index, int32_t fill_index, uint32_t line_color,
                                            uint32_t fill_color, int32_t width, uint32_t style);
@@ -68,8 +68,9 @@ RD_API int32_t rd_findElemMatSymbMaxCI(RDElement* element);
    world widths. Caps: 1 square, 2 pointed, 4 round; joins: 1 bevel, 2 mitre, 4 round. A fill texture shows in wireframe
    display and covers what lies behind it; a hatch that lets it through has texels of format 5, drawn in the fill
    colour. Its transform, two rows of three, leads from units to whole textures: 1/16, 0, 0, 0, 1/16, 0 for one of 16
-   units. A line texture is as high as the line is wide, and repeats along it. It leaves the line's edges hard; so do
-   finishes, dash lengths and world widths in perspective. The first two make a line 0.8 pixel wider. */
+   units; it lies in the xy plane, on upright areas in their own. A line texture is as high as the line is wide, and
+   repeats along it. It leaves the line's edges hard; so do finishes, dash lengths and world widths in perspective. The
+   first two make a line 0.8 pixel wider. */
 RD_API void rd_defineLineDashLengths(uint32_t extended, uint32_t count, const float* pairs);
 RD_API void rd_defineLineFinishes(uint32_t extended, uint32_t cap, uint32_t join, double limit_angle);
 RD_API void rd_setLineTexture(uint32_t extended, uint32_t texture);
@@ -129,8 +130,9 @@ RD_API int32_t rd_haveTexture(uint32_t texture);
 
 /* Up to 64 colour stops. Mode: 1 linear, 2 elliptic, 3 curved, 4 circle, others radial; negative reverses. The angle,
    in radians, counts from the first vector towards the second one, which span the plane of the fill: x and y unless
-   they are given. `shift`, from 0 to 1, moves its middle away against the angle. The first colour lies on the side to
-   which it points. Positions from 0 to 1; they and the vectors may be null. */
+   they are given. `shift`, from 0 to 1, moves its middle away against the angle. The colours run the way that the angle
+   points; on an area whose corners run clockwise the first vector turns around. Positions from 0 to 1; they and the
+   vectors may be null. */
 RD_API RDGradientFill* rd_defineGradientFill(double angle, double shift, int32_t mode, int32_t count,
                                              const uint32_t* colors, const double* positions, const double* vector1,
                                              const double* vector2);
