@@ -77,7 +77,8 @@ struct PatchSides {
   // The bits of these rows to the right of a side, where it passes them.
   Words rightOf(size_t i, const Ints& rows, int left) const {
     const Floats at = between(x[i], lowerX[i], (floats(rows) - y[i]) * factor[i]);
-    return Words((rows >= top[i]) & (rows < end[i])) & columnsFrom(firstFrom(at) - left);
+    const Words column = Words(firstFrom(at)) - uint32_t(left);  // of rows that it does not pass it may be any number
+    return Words((rows >= top[i]) & (rows < end[i])) & columnsFrom(Ints(column));
   }
 };
 
