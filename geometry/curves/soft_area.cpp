@@ -143,6 +143,7 @@ void SoftArea::drawParts(RDDrawContext& context, Pieces pieces, const Raster& ra
   if (!(high[k] - low[k] > largest) || !std::isfinite(high[k] - low[k])) return drawShape(context, pieces, low, high);
   if (!isPainted(context, low, high)) return;
   const float at = std::floor((low[k] + high[k]) / 2 + raster.fraction[k]) - raster.fraction[k];
+  if (!(at > low[k] && at < high[k])) return;  // so far out no pixels lie
   for (const float side : {-1.0f, 1.0f}) {
     Pieces part;
     uint32_t first = 0;
