@@ -1,235 +1,28 @@
 #include "kelvor/bands.h"
 
-#include <emmintrin.h>
-
 #include <algorithm>
-#include <atomic>
-#include <bit>
 #include <cmath>
 #include <cstring>
-#include <deque>
 #include <new>
 #include <utility>
-#include <vector>
 
+#include "kelvor/batch.h"
 #include "kelvor/crew.h"
+#include "kelvor/item_writer.h"
 #include "platform/os.h"
 
 namespace kelvor {
 namespace {
 
-constexpr size_t itemBytes = 1 << 20, mostItems = 1 << 16, mostDraws = 4096;  // of a batch
-constexpr size_t extraBytes = 512 << 10;                                      // patterns, discs and textures
-constexpr size_t preparedBytes = 24 << 20;
-constexpr size_t worthPreparing = 128;         // faces of a draw
-constexpr size_t fewItems = 16, fewFaces = 4;  // of a batch, and of a draw in it, that waits on one core
-constexpr float largeWork = 5000;              // ns: a clearing for which others wait there
-constexpr size_t placeBytes = 3 * sizeof(float);
+constexpr size_t worthPreparing = 128;  // faces of a draw
+constexpr size_t fewFaces = 4;          // of a draw in a batch that waits on one core
+constexpr float largeWork = 5000;       // ns: a clearing for which others wait there
 constexpr float faceWork = 60, preparedWork = 150, lineWork = 60, maskWork = 50, glyphWork = 300;  // ns
-constexpr int bandBytes = 512 << 10, leastRows = 8, mostBands = 255;
-
-// Memory of a batch that stays for the next one.
-class Store {
- public:
-  // Null when there is none left.
-  std::byte* take(size_t size) {
-    size = (size + 63) & ~size_t(63);
-    total_ += size;
-    for (; at_ < blocks_.size(); ++at_, used_ = 0)
-      if (size <= blocks_[at_].size - used_) return blocks_[at_].memory.get() + std::exchange(used_, used_ + size);
-    const size_t room = std::max(size, size_t(4) << 20);
-    std::unique_ptr<std::byte[]> memory(new (std::nothrow) std::byte[room]);
-    if (!memory) return nullptr;
-    blocks_.push_back({std::move(memory), room});
-    used_ = size;
-    return blocks_.back().memory.get();
-  }
-  template <class T>
-  const T* copy(const T* from, size_t count) {
-    if (!from) return nullptr;
-    std::byte* to = take(count * sizeof(T));
-    if (!to) throw std::bad_alloc();
-    std::memcpy(to, from, count * sizeof(T));
-    return reinterpret_cast<const T*>(to);
-  }
-  size_t total() const { return total_; }
-  void reset() { at_ = used_ = total_ = 0; }
-
- private:
-  struct Block {
-    std::unique_ptr<std::byte[]> memory;
-    size_t size;
-  };
-  std::vector<Block> blocks_;
-  size_t at_ = 0, used_ = 0, total_ = 0;
-};
-
-// Items, and the bands in which each of them lies. One thread writes it.
-struct ItemList {
-  std::byte* data = nullptr;
-  size_t room = 0, used = 0, most = 0, count = 0;
-  uint32_t* place = nullptr;
-  uint8_t *first = nullptr, *last = nullptr;
-
-  static size_t sizeFor(size_t bytes, size_t items) { return bytes + (items + 16) * (sizeof(uint32_t) + 2) + 64; }
-  void useMemory(std::byte* memory, size_t bytes, size_t items) {
-    place = reinterpret_cast<uint32_t*>(memory);
-    first = reinterpret_cast<uint8_t*>(place + items + 16), last = first + items + 16;
-    data = memory + ((size_t(last + items + 16 - first) + (items + 16) * sizeof(uint32_t) + 15) & ~size_t(15));
-    room = bytes, most = items, used = count = 0;
-  }
-  bool hasRoom(size_t size) const { return count < most && used + sizeof(Item) + size <= room; }
-  Item& operator[](size_t i) const { return *reinterpret_cast<Item*>(data + place[i]); }
-  // Room for the data of the next item.
-  std::byte* add(const Item& head, size_t size, int from, int to) {
-    place[count] = uint32_t(used), first[count] = uint8_t(from), last[count] = uint8_t(to), ++count;
-    std::memcpy(data + used, &head, sizeof head);
-    std::byte* const at = data + used + sizeof head;
-    used += sizeof head + ((size + 3) & ~size_t(3));
-    return at;
-  }
-};
 
 int rowOf(float y, int low, int high) { return !(y > float(low)) ? low : y >= float(high) ? high : int(y); }
 
 }  // namespace
 
-// Which band a row belongs to.
-struct Bands::Rows {
-  int top = 0, end = 0, count = 0, rows = 1;
-  std::vector<uint8_t> band;
-
-  explicit Rows(const RasterTarget& t) : top(t.top), end(t.bottom()), band(size_t(std::max(end, 0))) {
-    const int height = t.height;
-    if (height <= 0) return;
-    const int64_t row = int64_t(t.width) * (t.colour ? 21 : 9);
-    const int most = std::max(height / 32, leastRows);
-    rows = std::max({int(std::clamp<int64_t>(bandBytes / row, leastRows, most)), (height + mostBands - 1) / mostBands});
-    count = (height + rows - 1) / rows;
-    for (int y = top; y < end; ++y) band[size_t(y)] = uint8_t((y - top) / rows);
-  }
-};
-
-struct Bands::Batch final : Crew::Job {
-  // A draw whose faces any thread makes of its vertices.
-  struct Prepared {
-    FaceSource source;
-    FaceList faces;
-    uint16_t draw;
-    ItemList out;
-  };
-  // Items that follow each other: of a prepared draw, or so many of the list.
-  struct Run {
-    const Prepared* prepared;
-    size_t from, end;
-  };
-
-  std::unique_ptr<std::byte[]> memory{new std::byte[ItemList::sizeFor(itemBytes, mostItems) + extraBytes]};
-  ItemList items;
-  std::byte* const extras = memory.get() + ItemList::sizeFor(itemBytes, mostItems);
-  size_t extrasUsed = 0;
-  std::vector<Draw> draws;
-  std::vector<Prepared> prepared;
-  std::vector<Run> runs;
-  std::deque<Lighting> lights;  // places stay
-  size_t lightsUsed = 0;
-  Store store;
-  FaceSource copied;  // the last vertices that were copied
-  uint32_t copiedLoad = 0;
-  const Rows* rows = nullptr;
-  float work = 0;
-  std::atomic<int> unprepared = 0;
-
-  Batch() {
-    draws.reserve(mostDraws), prepared.reserve(1024), runs.reserve(2049);
-    reset();
-  }
-  void reset() {
-    items.useMemory(memory.get(), itemBytes, mostItems);
-    extrasUsed = lightsUsed = 0, copiedLoad = 0, work = 0;
-    draws.clear(), prepared.clear(), runs.clear(), store.reset();
-  }
-  bool empty() const { return !items.count && prepared.empty(); }
-  bool isFull() const { return prepared.size() == prepared.capacity() || store.total() > preparedBytes; }
-  // The items since the last run become one.
-  void closeRun() {
-    size_t from = 0;
-    for (size_t i = runs.size(); i-- > 0 && !from;)
-      if (!runs[i].prepared) from = runs[i].end;
-    if (from < items.count) runs.push_back({nullptr, from, items.count});
-  }
-  // A copy of what a draw points to.
-  template <class T>
-  const T* extra(const T* from, size_t n) {
-    std::byte* const to = extras + extrasUsed;
-    std::memcpy(static_cast<void*>(to), from, n * sizeof(T));
-    extrasUsed += (n * sizeof(T) + 15) & ~size_t(15);
-    return reinterpret_cast<const T*>(to);
-  }
-
-  void close(const Rows& r) {
-    closeRun();
-    rows = &r;
-    unprepared = int(prepared.size());
-    count = int(prepared.size()) + r.count;
-  }
-  void run(int task) override {
-    const int before = int(prepared.size());
-    if (task < before) {
-      prepare(prepared[size_t(task)]);
-      if (--unprepared == 0) unprepared.notify_all();
-      return;
-    }
-    for (int left; (left = unprepared) > 0;) unprepared.wait(left);
-    paint(task - before);
-  }
-  void prepare(Prepared& p);
-  void paint(int band);
-  // In the calling thread. Large items go band by band, so that their pixels stay in the cache.
-  void paintAll(bool large);
-};
-
-// Writes faces as items.
-template <class Out>
-struct Bands::Writer {
-  Out out;
-  const ClipRect& clip;
-  const LittleRoutines* little;
-  bool patches, textured, coloured;
-  Shape shape{};
-
-  void flat(Road road, int n) {
-    const auto [top, end] = std::minmax_element(shape.corner.begin(), shape.corner.begin() + n,
-                                                [](const Corner& a, const Corner& b) { return a.y < b.y; });
-    const int first = snap(top->y, clip.top, clip.bottom), last = snap(end->y, clip.top, clip.bottom);
-    if (first >= last) return;
-    std::byte* to = out.add(road == Road::Screen ? ItemKind::Flat : ItemKind::FlatDeep, n, size_t(n) * placeBytes,
-                            first, last, shape);
-    for (int i = 0; i < n; ++i, to += placeBytes) std::memcpy(to, &shape.corner[size_t(i)], placeBytes);
-  }
-  LittleFace& addLittle(int top, int end) {
-    return *reinterpret_cast<LittleFace*>(out.add(ItemKind::Little, 3, LittleFace::size(coloured), top, end, shape));
-  }
-  void patch(const Patch& patch, std::span<const Vec2f> corners) {
-    std::byte* const to = out.add(ItemKind::Patch, int(corners.size()), sizeof patch + corners.size_bytes(),
-                                  patch.area.top, patch.area.bottom, shape);
-    std::memcpy(to, &patch, sizeof patch), std::memcpy(to + sizeof patch, corners.data(), corners.size_bytes());
-  }
-  void shaped(Road road, int n) {
-    const ShapeItem head{uint8_t(road), uint8_t(shape.bands), shape.clockwise, shape.outside, textured, coloured};
-    const int top = shape.band[0].top, end = shape.band[size_t(shape.bands) - 1].end;
-    write(out.add(ItemKind::Shape, n, sizeOf(head, n), top, end, shape), head, shape, n);
-  }
-};
-// To the list of a prepared draw, which has room for them.
-struct Bands::ToList {
-  ItemList& list;
-  const Rows& rows;
-  uint16_t draw;
-  std::byte* add(ItemKind kind, int count, size_t size, int top, int end, const Shape&) {
-    return list.add({draw, kind, uint8_t(count)}, size, rows.band[size_t(top)], rows.band[size_t(end - 1)]);
-  }
-};
 // To the batch that is being filled.
 struct Bands::ToBatch {
   Bands& bands;
@@ -242,52 +35,6 @@ struct Bands::ToBatch {
   }
 };
 
-void Bands::Batch::prepare(Prepared& p) {
-  LitVertices lit;
-  FaceSource source = p.source;
-  source.lit = &lit;
-  if (source.lighting) lit.begin(source.count);
-  const Draw& draw = draws[p.draw];
-  Writer<ToList> out{{p.out, *rows, p.draw}, draw.state.clip,     draw.little, false,
-                     source.textured,        source.vertexColours};
-  source.faces(draw.state, p.faces, out);
-}
-
-void Bands::Batch::paint(int band) {
-  const int top = rows->top + band * rows->rows;
-  ItemPainter painter(top, std::min(top + rows->rows, rows->end));
-  const __m128i here = _mm_set1_epi8(char(band));
-  const auto load = [](const uint8_t* from) { return _mm_loadu_si128(reinterpret_cast<const __m128i*>(from)); };
-  for (const Run& run : runs) {
-    const ItemList& list = run.prepared ? run.prepared->out : items;
-    const size_t end = run.prepared ? list.count : run.end;
-    for (size_t i = run.prepared ? 0 : run.from; i < end; i += 16) {
-      const __m128i begun = _mm_cmpeq_epi8(_mm_min_epu8(load(list.first + i), here), load(list.first + i));
-      const __m128i open = _mm_cmpeq_epi8(_mm_max_epu8(load(list.last + i), here), load(list.last + i));
-      auto found = uint32_t(_mm_movemask_epi8(_mm_and_si128(begun, open)));
-      if (end - i < 16) found &= (1u << (end - i)) - 1;
-      for (; found; found &= found - 1) {
-        const Item& item = list[i + size_t(std::countr_zero(found))];
-        painter.paint(draws[item.draw], item);
-      }
-    }
-  }
-}
-
-void Bands::Batch::paintAll(bool large) {
-  if (large && prepared.empty() && items.count <= fewItems) {
-    for (int band = 0; band < rows->count; ++band) paint(band);
-    return;
-  }
-  for (Prepared& p : prepared) prepare(p);
-  ItemPainter painter(rows->top, rows->end);
-  for (const Run& run : runs) {
-    const ItemList& list = run.prepared ? run.prepared->out : items;
-    for (size_t i = run.prepared ? 0 : run.from, end = run.prepared ? list.count : run.end; i < end; ++i)
-      painter.paint(draws[list[i].draw], list[i]);
-  }
-}
-
 Bands::Bands() : several_(usableCores() > 1) {}
 Bands::~Bands() { settle(); }
 
@@ -295,7 +42,7 @@ void Bands::setTarget(const RasterTarget& target) {
   settle();
   if (!rows_ || target.width != target_.width || target.height != target_.height || target.top != target_.top ||
       !target.colour != !target_.colour)
-    rows_ = std::make_unique<Rows>(target);
+    rows_ = std::make_unique<BandRows>(target);
   target_ = target;
 }
 
@@ -358,7 +105,7 @@ uint16_t Bands::number(Kept& kept) {
   const Draw& d = kept.draw_;
   const size_t discs = d.disc.weights ? size_t(d.disc.size) * size_t(d.disc.size) : 0;
   const size_t needed = (discs + patternSteps) * sizeof(float) + sizeof(SampledTexture) + 64;  // and what is rounded up
-  if (current_->draws.size() == mostDraws || current_->extrasUsed + needed > extraBytes) handOver();
+  if (current_->draws.size() == Batch::mostDraws || current_->extrasUsed + needed > Batch::extraBytes) handOver();
   Batch& b = *current_;
   b.draws.push_back(d);
   Draw& copy = b.draws.back();
@@ -538,7 +285,7 @@ bool Bands::strip(Kept& kept, std::span<const Vec3f> places, bool closed) {
 
 void Bands::shape(Kept& kept, Road road, const Shape& shape, int n, bool textured, bool coloured) {
   if (paintsNow()) return kept->fill(kept->state, road, shape);
-  Writer<ToBatch> out{{*this, kept}, kept->state.clip, nullptr, false, textured, coloured, shape};
+  ItemWriter<ToBatch> out{{*this, kept}, kept->state.clip, nullptr, false, textured, coloured, shape};
   out.shaped(road, n);
 }
 
@@ -578,7 +325,7 @@ struct Bands::ToPixels {
 };
 
 void Bands::faces(Kept& kept, const FaceSource& given, uint32_t load, const FaceList& faces) {
-  if (!several_ && faces.count <= fewFaces && current_ && !current_->empty() && current_->items.count < fewItems)
+  if (!several_ && faces.count <= fewFaces && current_ && !current_->empty() && current_->items.count < Batch::fewItems)
     waits_ = canWait();
   if (waits_ && faces.count >= worthPreparing && addPrepared(kept, given, load, faces)) return;
   FaceSource source = given;
@@ -586,12 +333,12 @@ void Bands::faces(Kept& kept, const FaceSource& given, uint32_t load, const Face
   if (source.lighting) lit_.begin(source.count);
   if (paintsNow()) return source.faces(kept->state, faces, ToPixels(*kept));
   source.faces(kept->state, faces,
-               Writer<ToBatch>{{*this, kept},
-                               kept->state.clip,
-                               kept->little,
-                               kept->patch != nullptr,
-                               source.textured,
-                               source.vertexColours});
+               ItemWriter<ToBatch>{{*this, kept},
+                                   kept->state.clip,
+                                   kept->little,
+                                   kept->patch != nullptr,
+                                   source.textured,
+                                   source.vertexColours});
 }
 
 // Copies what the draw needs, so that any thread can make its faces. False without memory for it.

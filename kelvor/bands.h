@@ -14,6 +14,9 @@
 
 namespace kelvor {
 
+struct BandRows;
+struct Batch;
+
 class Bands final : public Waiting {
  public:
   // What the items of a draw have in common; a batch keeps it once, as long as it does not change.
@@ -70,12 +73,7 @@ class Bands final : public Waiting {
   float worthSharing = 100000;
 
  private:
-  struct Batch;
-  struct Rows;
-  template <class Out>
-  struct Writer;
   struct ToBatch;
-  struct ToList;
   struct ToPixels;
 
   bool canWait() { return !receiver_ && rows_ && hasMemory(); }
@@ -99,7 +97,7 @@ class Bands final : public Waiting {
   bool waits_ = false, inFlight_ = false;
   uint32_t serial_ = 1;  // of the batch and of the contents that draws point to
   Kept clearing_;
-  std::unique_ptr<Rows> rows_;
+  std::unique_ptr<BandRows> rows_;
   std::unique_ptr<Batch> current_, other_;
   LitVertices lit_;
   // Of wide lines that are painted now: they wait for one another, also those of several draws that are alike.

@@ -1,0 +1,176 @@
+// Draws that wait, as items in the bands of rows that they touch; each band is painted by one thread.
+#pragma once
+
+#include <algorithm>
+#include <atomic>
+#include <cstddef>
+#include <cstdint>
+#include <cstring>
+#include <deque>
+#include <memory>
+#include <new>
+#include <span>
+#include <utility>
+#include <vector>
+
+#include "kelvor/crew.h"
+#include "kelvor/faces.h"
+#include "kelvor/items.h"
+
+namespace kelvor {
+
+// Memory of a batch that stays for the next one.
+class Store {
+ public:
+  // Null when there is none left.
+  std::byte* take(size_t size) {
+    size = (size + 63) & ~size_t(63);
+    total_ += size;
+    for (; at_ < blocks_.size(); ++at_, used_ = 0)
+      if (size <= blocks_[at_].size - used_) return blocks_[at_].memory.get() + std::exchange(used_, used_ + size);
+    const size_t room = std::max(size, size_t(4) << 20);
+    std::unique_ptr<std::byte[]> memory(new (std::nothrow) std::byte[room]);
+    if (!memory) return nullptr;
+    blocks_.push_back({std::move(memory), room});
+    used_ = size;
+    return blocks_.back().memory.get();
+  }
+  template <class T>
+  const T* copy(const T* from, size_t count) {
+    if (!from) return nullptr;
+    std::byte* to = take(count * sizeof(T));
+    if (!to) throw std::bad_alloc();
+    std::memcpy(to, from, count * sizeof(T));
+    return reinterpret_cast<const T*>(to);
+  }
+  size_t total() const { return total_; }
+  void reset() { at_ = used_ = total_ = 0; }
+
+ private:
+  struct Block {
+    std::unique_ptr<std::byte[]> memory;
+    size_t size;
+  };
+  std::vector<Block> blocks_;
+  size_t at_ = 0, used_ = 0, total_ = 0;
+};
+
+// Items, and the bands in which each of them lies. One thread writes it.
+struct ItemList {
+  std::byte* data = nullptr;
+  size_t room = 0, used = 0, most = 0, count = 0;
+  uint32_t* place = nullptr;
+  uint8_t *first = nullptr, *last = nullptr;
+
+  static size_t sizeFor(size_t bytes, size_t items) { return bytes + (items + 16) * (sizeof(uint32_t) + 2) + 64; }
+  void useMemory(std::byte* memory, size_t bytes, size_t items) {
+    place = reinterpret_cast<uint32_t*>(memory);
+    first = reinterpret_cast<uint8_t*>(place + items + 16), last = first + items + 16;
+    data = memory + ((size_t(last + items + 16 - first) + (items + 16) * sizeof(uint32_t) + 15) & ~size_t(15));
+    room = bytes, most = items, used = count = 0;
+  }
+  bool hasRoom(size_t size) const { return count < most && used + sizeof(Item) + size <= room; }
+  Item& operator[](size_t i) const { return *reinterpret_cast<Item*>(data + place[i]); }
+  // Room for the data of the next item.
+  std::byte* add(const Item& head, size_t size, int from, int to) {
+    place[count] = uint32_t(used), first[count] = uint8_t(from), last[count] = uint8_t(to), ++count;
+    std::memcpy(data + used, &head, sizeof head);
+    std::byte* const at = data + used + sizeof head;
+    used += sizeof head + ((size + 3) & ~size_t(3));
+    return at;
+  }
+};
+
+// Which band a row belongs to.
+struct BandRows {
+  int top = 0, end = 0, count = 0, rows = 1;
+  std::vector<uint8_t> band;
+
+  explicit BandRows(const RasterTarget& target);
+};
+
+struct Batch final : Crew::Job {
+  static constexpr size_t itemBytes = 1 << 20, mostItems = 1 << 16, mostDraws = 4096;
+  static constexpr size_t extraBytes = 512 << 10;  // patterns, discs and textures
+  static constexpr size_t preparedBytes = 24 << 20;
+  static constexpr size_t fewItems = 16;  // that wait on one core
+
+  // A draw whose faces any thread makes of its vertices.
+  struct Prepared {
+    FaceSource source;
+    FaceList faces;
+    uint16_t draw;
+    ItemList out;
+  };
+  // Items that follow each other: of a prepared draw, or so many of the list.
+  struct Run {
+    const Prepared* prepared;
+    size_t from, end;
+  };
+
+  std::unique_ptr<std::byte[]> memory{new std::byte[ItemList::sizeFor(itemBytes, mostItems) + extraBytes]};
+  ItemList items;
+  std::byte* const extras = memory.get() + ItemList::sizeFor(itemBytes, mostItems);
+  size_t extrasUsed = 0;
+  std::vector<Draw> draws;
+  std::vector<Prepared> prepared;
+  std::vector<Run> runs;
+  std::deque<Lighting> lights;  // places stay
+  size_t lightsUsed = 0;
+  Store store;
+  FaceSource copied;  // the last vertices that were copied
+  uint32_t copiedLoad = 0;
+  const BandRows* rows = nullptr;
+  float work = 0;
+  std::atomic<int> unprepared = 0;
+
+  Batch() {
+    draws.reserve(mostDraws), prepared.reserve(1024), runs.reserve(2049);
+    reset();
+  }
+  void reset() {
+    items.useMemory(memory.get(), itemBytes, mostItems);
+    extrasUsed = lightsUsed = 0, copiedLoad = 0, work = 0;
+    draws.clear(), prepared.clear(), runs.clear(), store.reset();
+  }
+  bool empty() const { return !items.count && prepared.empty(); }
+  bool isFull() const { return prepared.size() == prepared.capacity() || store.total() > preparedBytes; }
+  // The items since the last run become one.
+  void closeRun() {
+    size_t from = 0;
+    for (size_t i = runs.size(); i-- > 0 && !from;)
+      if (!runs[i].prepared) from = runs[i].end;
+    if (from < items.count) runs.push_back({nullptr, from, items.count});
+  }
+  // A copy of what a draw points to.
+  template <class T>
+  const T* extra(const T* from, size_t n) {
+    std::byte* const to = extras + extrasUsed;
+    std::memcpy(static_cast<void*>(to), from, n * sizeof(T));
+    extrasUsed += (n * sizeof(T) + 15) & ~size_t(15);
+    return reinterpret_cast<const T*>(to);
+  }
+
+  void close(const BandRows& r) {
+    closeRun();
+    rows = &r;
+    unprepared = int(prepared.size());
+    count = int(prepared.size()) + r.count;
+  }
+  void run(int task) override {
+    const int before = int(prepared.size());
+    if (task < before) {
+      prepare(prepared[size_t(task)]);
+      if (--unprepared == 0) unprepared.notify_all();
+      return;
+    }
+    for (int left; (left = unprepared) > 0;) unprepared.wait(left);
+    paint(task - before);
+  }
+  void prepare(Prepared& p);
+  void paint(int band);
+  // In the calling thread. Large items go band by band, so that their pixels stay in the cache.
+  void paintAll(bool large);
+};
+
+}  // namespace kelvor
