@@ -13,20 +13,15 @@ const uint lightCount = variant >> 5;
 const bool corrects = (variant & 16u) != 0;  // gamma
 layout(std140, binding = 2) uniform Lights { mat4 all, near[8]; } lights;
 
-// How tones are mapped where all lights together give this colour.
-float toneOf(vec3 whole) {
+// Brings light into the range of the screen, before texels darken it: its tones are mapped, and its hue stays. `whole`
+// is there with no light hidden.
+float scaleOf(vec3 whole) {
   const vec4 tone = lights.all[1];
   const float l = dot(whole, vec3(0.212671, 0.71516, 0.072169)) * tone.y;
-  return mix(1, tone.y * (1 + l * tone.z) / (1 + l), tone.x);
+  const float mapped = mix(1, tone.y * (1 + l * tone.z) / (1 + l), tone.x);
+  return mapped / max(mapped * max(max(whole.r, whole.g), whole.b), 1);
 }
 vec3 corrected(vec3 colour) { return corrects ? pow(colour, vec3(lights.all[1].w)) : colour; }
-
-// Brings a colour into the range of the screen, whose whole brightness may be larger where lights are hidden.
-vec3 screened(vec3 colour, vec3 whole) {
-  colour *= toneOf(whole);
-  colour /= max(max(colour.r, colour.g), max(colour.b, 1));  // the hue stays
-  return corrected(colour);
-}
 
 struct Light {  // that a pixel gets, and what is hidden from it
   vec3 diffuse, specular, hiddenDiffuse, hiddenSpecular;
@@ -74,8 +69,8 @@ vec4 shine(uint material, uint kind, vec4 own, vec3 place, vec3 n) {
   const vec3 base = coloured ? own.rgb : m[0].rgb, mirror = coloured ? m[3].z * own.rgb : m[1].rgb;
   const Light sum = lightOn(spotAt(place, n, m));
 
-  const vec3 texel = textured ? own.rgb : vec3(1);
-  const vec3 colour = texel * (base * (m[3].y * lights.all[0].rgb + m[3].x * sum.diffuse) + m[2].rgb) + mirror * sum.specular;
-  const vec3 whole = colour + texel * base * m[3].x * sum.hiddenDiffuse + mirror * sum.hiddenSpecular;
-  return vec4(screened(colour, whole), textured ? m[0].a * own.a : m[0].a);
+  const vec3 dull = base * (m[3].y * lights.all[0].rgb + m[3].x * sum.diffuse) + m[2].rgb, bright = mirror * sum.specular;
+  const vec3 whole = dull + bright + base * m[3].x * sum.hiddenDiffuse + mirror * sum.hiddenSpecular;
+  const vec3 colour = scaleOf(whole) * ((textured ? own.rgb : vec3(1)) * dull + bright);
+  return vec4(corrected(colour), textured ? m[0].a * own.a : m[0].a);
 }

@@ -37,8 +37,8 @@ void light(vec3 n, out vec4 dull, out vec3 shine) {
   const float once = float(lights.all[2].w < Single);
   dull.rgb = always * once + m[3].x * base * sum.diffuse, shine = mirror * sum.specular;
   const vec3 whole = dull.rgb + shine + always * (1 - once) + m[3].x * base * sum.hiddenDiffuse + mirror * sum.hiddenSpecular;
-  const float tone = toneOf(whole), brightest = max(max(whole.r, whole.g), whole.b) * tone;
-  dull.rgb *= tone / max(brightest, 1), shine *= tone / max(brightest, 1);
+  const float scale = scaleOf(whole);
+  dull.rgb *= scale, shine *= scale;
   dull.a = m[0].a;
 }
 

@@ -34,12 +34,15 @@ uint32_t material(uint32_t id, uint32_t texture, double repeat, uint32_t mode) {
 
 }  // namespace
 
-// Near and far, on faces of every direction.
+// Near and far, on faces of every direction. With a sun, tones are mapped: by the light, whatever the texels.
 static const Scene mapped{
     "mapped materials", {.levels = 4, .others = 1e-3}, [](Stage& s) {
       const std::vector<uint8_t> texels = checks(64);
       rd_defineTexture(Checks, "checks", 64, 64, 0, 0, texels.data());
       RDView* const v = s.solid(true, 12);
+      const float sun[] = {0.9f, 0.9f, 0.85f, 1};
+      const double falls[] = {0.5, 0.7, -0.7};
+      rd_addSolarLight(v, sun, falls);
       s.floor(v, rd_defineMatSymbExt(0, 0xFFFFFF, 1, 0, 0, 0, 0, 0, material(1, Checks, 0.05, 2)), 0, 20);
       s.box(v, rd_defineMatSymbExt(0, 0xFFFFFF, 1, 0, 0, 0, 0, 0, material(2, Checks, 0.1, 4)), {15, 5, 0}, 14, 30);
       s.show(v);
