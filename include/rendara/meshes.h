@@ -3,7 +3,7 @@
    coordinates two, colours three floats.
    In polygon lists a negative index hides the edge that starts at its corner; with a polygon size of 0, a 0 ends each
    polygon. An edge that two faces share is drawn once, when either shows it. Hide the edges between the facets of a
-   curved surface: hidden-line display then shows its contour and its creases, when rd_setEdgeOverride has flag 0x400.
+   curved surface: where edges are drawn, its contour and its creases show then, but not its border.
    Points may come several times: equal ones are one. Without normals, surfaces are smooth where faces meet at less than
    the angle of rd_setMeshMaxSmoothAngle, and sharp elsewhere. */
 #ifndef RENDARA_MESHES_H

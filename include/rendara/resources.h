@@ -50,11 +50,10 @@ RD_API void rd_setViewMatSymb(RDView* view, const RDMatSymb* symbology, uint32_t
    transparency, 0x10 width, 0x20 style, 0x40 world widths, 0x80 extended symbology, 0x100 material, 0x80000000 also
    into blank symbologies. rd_overrideMatSymb holds for what is assigned, or drawn at once, after it. */
 RD_API void rd_overrideMatSymb(RDView* view, const RDMatSymb* symbology, uint32_t mode);
-/* Options of edges: 0x1 colour, 0x10 width, 0x20 style come from the symbology given. Flags: 0x400 contours of curved
-   meshes too, but no hidden edges, 0x800 elements keep their style, 0x1000 edges keep the colour given; for
-   rd_setEdgeOverride also 0x2000 the symbology itself, not its colours and width alone, 0x4000 hidden edges too, in its
-   style, 0x8000 hidden edges too, a pixel wide. Hidden edges have a width and style of their own, and the colour of the
-   visible ones. */
+/* Options of edges: 0x1 colour, 0x10 width, 0x20 style come from the symbology given. Flags: 0x400 no hidden edges,
+   0x800 elements keep their style, 0x1000 edges keep the colour given; for rd_setEdgeOverride also 0x2000 the symbology
+   itself, not its colours and width alone, 0x4000 hidden edges too, in its style, 0x8000 hidden edges too, a pixel
+   wide. Hidden edges have a width and style of their own, and the colour of the visible ones. */
 RD_API void rd_setEdgeOverride(RDView* view, int32_t all_viewlets, const RDMatSymb* symbology, uint32_t options,
                                uint32_t flags);
 RD_API void rd_setEdgeOverrides(RDView* view, int32_t all_viewlets, const RDMatSymb* visible, uint32_t visible_options,
@@ -106,9 +105,10 @@ RD_API int32_t rd_haveRenderMaterial(uint32_t material);
 
 /* Textures. Texel formats: 0 red, green, blue, alpha; 1 blue, green, red, alpha; 2 red, green, blue; 3 blue, green,
    red; 4 grey; 5 alpha; 6 and 7 as 0 and 1 with sharp edges. Row bytes 0 are packed rows. With `alpha` 1 their alpha
-   counts, and what they cover is painted after all that is opaque. A texture repeats; a tile shows once, texel by texel
-   and not smoothed, for images that are put together from several; an icon keeps its colours, whatever it is drawn
-   with. */
+   counts, and what they cover is painted after all that is opaque, as glass is: behind a pane hardly anything is left of
+   it. Cut-out trees and people take 6 or 7, and are seen through glass. A texture repeats; a tile shows once, texel by
+   texel and not smoothed, for images that are put together from several; an icon keeps its colours, whatever it is
+   drawn with. */
 RD_API void rd_defineTexture(uint32_t texture, const char* name, int32_t width, int32_t height, int32_t alpha,
                              uint32_t format, const void* texels);
 RD_API void rd_defineTile(uint32_t texture, const char* name, int32_t width, int32_t height, int32_t alpha,
