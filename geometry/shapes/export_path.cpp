@@ -8,9 +8,11 @@
 #include "draw/draw_context.h"
 #include "draw/project.h"
 #include "draw/thinning.h"
+#include "geometry/curves/curve_chain.h"
 #include "geometry/shapes/draw_filled.h"
 #include "geometry/shapes/far_parts.h"
 #include "kernel/regions/region_tessellator.h"
+#include "resources/symbology.h"
 
 namespace {
 
@@ -150,6 +152,7 @@ void exportArea(RDDrawContext& context, const CurveChain& outline, bool filled, 
       const std::array ring{corner(0), corner(1), corner(2), corner(0)};
       sendSeen(context, {{}, 0, {ring.size(), ring.data()}}, PathMode::Filled, view.exports.polygons);
     }
-  if ((!fills || decision.outline) && !context.solidOnly())
-    clipContoursToView(context, outline, PathMode::Open, view.exports.curves);
+  if ((fills && !decision.outline) || context.solidOnly()) return;
+  if (context.symbology && context.symbology->flags & symb::WorldWidth) return drawCurveChain(context, outline);
+  clipContoursToView(context, outline, PathMode::Open, view.exports.curves);
 }

@@ -147,11 +147,12 @@ RD_API void rd_deleteColorTable(uint32_t table);
 RD_API int32_t rd_defineCIFormat(int32_t kind, int32_t count, const uint32_t* colors);
 
 /* Lights of a view, in place of the default ones, which leave white faces some way from white. They light the corners
-   of faces, so a cone of light on a large face needs a fine mesh. Ambient light comes from the eye, so that what it
-   lights looks round. In Phong display lights cast shadows, the default ones too; each such light makes a paint some
-   three times longer. Angles are full angles of cones in radians; a direction is the way that light travels. Positions
-   and directions may be null: a light that has a direction alone shines in parallel, as from afar. An attenuated light
-   has half its strength at `distance`; one with a `factor` has factor / (d * d + 1) at distance d.
+   of faces, so a cone of light on a large face needs a fine mesh, and so does a floor that keeps its brightness while
+   one walks over it; D3D11Glib lights each pixel. Ambient light comes from the eye, so that what it lights looks round.
+   In Phong display lights cast shadows, the default ones too; each such light makes a paint some three times longer.
+   Angles are full angles of cones in radians; a direction is the way that light travels. Positions and directions may
+   be null: a light that has a direction alone shines in parallel, as from afar. An attenuated light has half its
+   strength at `distance`; one with a `factor` has factor / (d * d + 1) at distance d.
    Like a camera, a view sets its exposure to what it sees once a light casts shadows or is brighter than 1: the same
    face is then lighter in one view than in another. To hold the exposure while the view moves, pass what
    rd_getLuminanceValues gives after the first paint to rd_setLuminanceValues, before each later one. */

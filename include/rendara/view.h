@@ -45,8 +45,9 @@ typedef void (*RDExportRaster)(const double* corner0, const double* corner1, int
    until the next rd_assignPlot, and keeps the line scale of rd_assignPlotDC until rd_setRasterLineScale. rd_cloneView
    shows the same elements in the target, which is bound on its own: it takes over definition, background, modes and
    settings, and gets viewlets like those of the source. Both have one list: what is assigned to one is in the other.
-   Clone first, then bind the target, also to a plot. A reset takes the elements and the lights out of a list, and
-   forgets its clips and transforms. */
+   Clone first, then bind the target, also to a plot. The source has a window of its own: viewlets, and views that are
+   not bound yet, give 14. A reset takes the elements and the lights out of a list, and forgets its clips and
+   transforms. */
 RD_API RDView* rd_createView(void);
 RD_API void rd_deleteView(RDView* view);
 RD_API int32_t rd_assignDC(RDView* view, HDC dc, const double* size, const double* origin, const double* extent,

@@ -568,7 +568,7 @@ TEST(Curves, LeaveAVectorOutputAsStripsAndOutlines) {
   static size_t strips;
   strip.clear(), outlines.clear(), strips = 0;
   const double bezier[] = {20, 20, 0, 180, 20, 0, 20, 180, 0, 180, 180, 0}, line[] = {20, 190, 0, 100, 190, 0};
-  const double bent[] = {20, 10, 0, 60, 10, 0, 60, 50, 0};
+  const double bent[] = {20, 10, 0, 60, 10, 0, 60, 50, 0}, centre[] = {130, 130, 0}, up[] = {0, 0, 1};
   const float dash[] = {10, 6};
   BoundView view(width, height);
   view.element(thin(), [&](RDElement* e) { rd_addBezier(e, 4, 3, bezier, nullptr, 0); });
@@ -578,6 +578,8 @@ TEST(Curves, LeaveAVectorOutputAsStripsAndOutlines) {
   rd_defineLineDashLengths(4, 1, dash);
   view.element(rd_defineMatSymbExt(0x0000C0, 0, 0, 0, 8, 8, 0, 4, 0),
                [&](RDElement* e) { rd_addLineStrip(e, 3, bent); });
+  view.element(rd_defineMatSymbExt(0x0000C0, 0, 0, 0, 8, 8, 0, 4, 0),
+               [&](RDElement* e) { rd_addCircle(e, centre, up, 28, 0); });
   ASSERT_EQ(rd_assignPlot(view.view, width, height, 0, 0, 0, 0, 0, 0, 1, width, height, nullptr), 0);
   const auto curves = [](int32_t n, const uint8_t* ops, const float* points, int32_t) {
     ++strips;
@@ -590,8 +592,10 @@ TEST(Curves, LeaveAVectorOutputAsStripsAndOutlines) {
   ASSERT_EQ(rd_paintExportPlot2(view.view, 0, polygons, nullptr, nullptr, curves, polygons, curves, polygons, nullptr,
                                 nullptr, nullptr),
             0);
-  // One for the whole line with its round ends, and one for each dash, of which the third lies around the corner.
-  ASSERT_EQ(outlines.size(), 2u);
+  // One for the whole line with its round ends, and one for each dash, of which the third lies around the corner. So with the
+  // outlines of areas.
+  ASSERT_EQ(outlines.size(), 3u);
+  EXPECT_GE(std::ranges::count(outlines[2], 'h'), 11) << outlines[2];
   EXPECT_EQ(outlines[0], "mcclcch");
   EXPECT_EQ(outlines[1], "mlllhmlllhmlllllllhmlllhmlllh");
   ASSERT_EQ(strips, 1u);
