@@ -84,15 +84,32 @@ void LocateSink::setNormal(const Vec3f& normal) {
   context_->locate.hitNormal = normalized(options_->sideFlag ? -normal : normal);
 }
 
+// Most of what is asked lies far from the cursor, beyond one of the planes.
+bool LocateSink::isNear(size_t count, const Vec3f* points) {
+  codes_.assign(count, 0);
+  for (int k = 0; k < 6; ++k) {
+    const Plane& plane = context_->renderState->planes[k];
+    const Vec3f on = to<float>(plane.point), normal = to<float>(plane.normal);
+    uint8_t all = 1;
+    for (size_t i = 0; i < count; ++i) {
+      const uint8_t beyond = dot(points[i] - on, normal) < 0;
+      codes_[i] |= uint8_t(beyond << k), all &= beyond;
+    }
+    if (all) return false;
+  }
+  return true;
+}
+
 void LocateSink::lines(const LineSet& set) {
   const Plane* planes = context_->renderState->planes;
   const Vec3f* points = inView(set.points, view_);
+  if (!isNear(set.points.size(), points)) return;
   forEachSegment(set, [&](size_t i, size_t j) {
+    if (codes_[i] & codes_[j]) return;
     const Vec3f &a = points[i], &b = points[j];
     if (!isFinite(a) || !isFinite(b)) return;
     float distancesA[6], distancesB[6];
     const uint32_t codeA = viewBoxOutcode(planes, a, distancesA), codeB = viewBoxOutcode(planes, b, distancesB);
-    if (codeA & codeB) return;
     if (codeA && codeB && !cutSegment(codeA, distancesA, codeB, distancesB)) return;
     segment(a, b);
   });
@@ -114,12 +131,15 @@ void LocateSink::polygon(const Vec3f* corners, size_t count) {
 
 void LocateSink::faces(const FaceSet& set) {
   const Vec3f* points = inView({set.vertexCount, set.positions}, view_);
+  if (!isNear(set.vertexCount, points)) return;
   forEachFace(set.kind, set.indexCount, set.indices, set.vertexCount, [&](const uint16_t* indices, size_t count) {
     Vec3f corners[4];
-    for (size_t i = 0; i < count; ++i) corners[i] = points[indices[i]];
-    polygon(corners, count);
+    uint8_t beyond = 0x3F;
+    for (size_t i = 0; i < count; ++i) corners[i] = points[indices[i]], beyond &= codes_[indices[i]];
+    if (!beyond) polygon(corners, count);
   });
 }
+
 void LocateSink::lists(const TessLists& lists) {
   forEachFace(lists, [&](const Vec3f* corners, size_t count) { polygon(corners, count); });
 }
