@@ -98,7 +98,10 @@ void drawBackdrop(RDView& view) {
   const std::array<Vec3f, 4> corners = farCorners(view.renderState);
   const float u = float(texture->width) / float(texture->storageWidth);
   const float v = float(texture->height) / float(texture->storageHeight);
-  const Vec2f places[] = {{0, 0}, {u, 0}, {u, v}, {0, v}};
+  // Images begin at the top; the angle of a gradient counts from the right upwards.
+  const bool rises = view.renderState.backdropGradient;
+  const float top = rises ? v : 0, bottom = v - top;
+  const Vec2f places[] = {{0, top}, {u, top}, {u, bottom}, {0, bottom}};
   constexpr float white[] = {1, 1, 1, 1};
   view.drawContext.glib->setColor(white);
   view.drawContext.fx->setTransformPoints(0);

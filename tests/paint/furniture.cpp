@@ -43,11 +43,10 @@ TEST(Backdrop, IsSampledAsItsExportSaysWhateverElseTheTextureIs) {
   EXPECT_EQ(scene.paint().differences(soft), 0u);
   EXPECT_EQ(scene.view->renderState.backdrop->kind, TextureKind::Texture);
   const uint32_t colours[] = {0x0000FF, 0xFF0000};
-  RDGradientFill* const gradient = rd_defineGradientFill(0, 0, 0, 2, colours, nullptr, nullptr, nullptr);
-  rd_addBackdropGradient(scene.view, gradient);
+  rd_addBackdropGradient(scene.view, rd_defineGradientFill(M_PI / 2, 0, 1, 2, colours, nullptr, nullptr, nullptr));
   const Picture picture = scene.paint();
-  EXPECT_NE(picture.at(2, 2), seenWhite);
-  EXPECT_NE(picture.at(2, 2), picture.at(61, 45));
+  EXPECT_GT(picture.at(30, 45) >> 16 & 255, 200u) << "red, from which it rises";
+  EXPECT_GT(picture.at(30, 2) & 255, 200u) << "blue";
 }
 
 TEST(Backdrop, HasATestImage) {
