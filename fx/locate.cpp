@@ -4,6 +4,8 @@
 
 #include "base/clip_params.h"
 #include "draw/draw_context.h"
+#include "draw/pixel_margin.h"
+#include "resources/symbology.h"
 
 namespace {
 
@@ -85,14 +87,14 @@ void LocateSink::setNormal(const Vec3f& normal) {
 }
 
 // Most of what is asked lies far from the cursor, beyond one of the planes.
-bool LocateSink::isNear(size_t count, const Vec3f* points) {
+bool LocateSink::isNear(size_t count, const Vec3f* points, const ViewMargin& margin) {
   codes_.assign(count, 0);
   for (int k = 0; k < 6; ++k) {
     const Plane& plane = context_->renderState->planes[k];
     const Vec3f on = to<float>(plane.point), normal = to<float>(plane.normal);
     uint8_t all = 1;
     for (size_t i = 0; i < count; ++i) {
-      const uint8_t beyond = dot(points[i] - on, normal) < 0;
+      const uint8_t beyond = dot(points[i] - on, normal) + margin.at(uint32_t(k), points[i]) < 0;
       codes_[i] |= uint8_t(beyond << k), all &= beyond;
     }
     if (all) return false;
@@ -103,13 +105,18 @@ bool LocateSink::isNear(size_t count, const Vec3f* points) {
 void LocateSink::lines(const LineSet& set) {
   const Plane* planes = context_->renderState->planes;
   const Vec3f* points = inView(set.points, view_);
-  if (!isNear(set.points.size(), points)) return;
+  // What is wide is found wherever it is painted; the nearest middle still wins.
+  const MatSymb* const symbology = context_->symbology;
+  const ViewMargin margin =
+      symbology && symbology->width > 1 ? pixelMargin(*context_->renderState, symbology->halfWidth) : ViewMargin{};
+  if (!isNear(set.points.size(), points, margin)) return;
   forEachSegment(set, [&](size_t i, size_t j) {
     if (codes_[i] & codes_[j]) return;
     const Vec3f &a = points[i], &b = points[j];
     if (!isFinite(a) || !isFinite(b)) return;
     float distancesA[6], distancesB[6];
-    const uint32_t codeA = viewBoxOutcode(planes, a, distancesA), codeB = viewBoxOutcode(planes, b, distancesB);
+    const uint32_t codeA = viewBoxOutcode(planes, a, distancesA, margin);
+    const uint32_t codeB = viewBoxOutcode(planes, b, distancesB, margin);
     if (codeA && codeB && !cutSegment(codeA, distancesA, codeB, distancesB)) return;
     segment(a, b);
   });

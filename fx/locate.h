@@ -1,6 +1,7 @@
 // Primitives tested against the pick aperture; the best hit stays in the draw context.
 #pragma once
 
+#include "base/clip_params.h"
 #include "fx/sink.h"
 
 class LocateSink : public Sink {
@@ -12,7 +13,7 @@ class LocateSink : public Sink {
 
  private:
   // Finds which planes of the aperture each point lies beyond; false when all lie beyond one.
-  bool isNear(size_t count, const Vec3f* points);
+  bool isNear(size_t count, const Vec3f* points, const ViewMargin& margin = {});
   bool segment(const Vec3f& a, const Vec3f& b);
   void polygon(const Vec3f* corners, size_t count);
   void triangle(const Vec3f* corners, const Vec3f& normal);

@@ -87,6 +87,14 @@ class LocateMode {
   const ViewInUse inUse_;
 };
 
+// A viewlet is seen only where its frame is.
+bool isInFrame(RDView& view, const double* point, double radius) {
+  if (!view.parent || !cacheOfElement(view.renderState.viewletFrame)) return true;
+  const LocateMode mode(*view.parent, point, radius, false);
+  if (mode) drawViewletFrame(*view.parent, view);
+  return mode && view.parent->drawContext.locate.hitElement;
+}
+
 // The first entry after the bookmark that is hit; the bookmark is then set to it.
 DisplayEntry* locateWalk(RDView& view, uint32_t bands) {
   constexpr uint32_t rows = 0xFFF, columns = 0xFFF000;
@@ -140,7 +148,7 @@ int32_t locateRecords(RDView* handle, ElementRecord* element, const double* poin
                       double* points, double* normals, uint32_t* ids, const Request& request) {
   RDView* view = target(handle);
   Cache* const cache = cacheOfElement(element);
-  if (!view || !cache || !point) return 0;
+  if (!view || !cache || !point || !isInFrame(*view, point, radius)) return 0;
   const LocateMode mode(*view, point, radius, request.surfaces);
   if (!mode) return 0;
   const Restore drawn(cache->users, cache->users + 1);  // the callback may delete it
@@ -190,7 +198,7 @@ int32_t locateRecords(RDView* handle, ElementRecord* element, const double* poin
 RDElement* rd_locate(RDView* handle, const double* point, double radius, uint32_t clipCount, uint32_t* clips,
                      uint32_t* id) {
   RDView* view = target(handle);
-  if (!view || !point) return nullptr;
+  if (!view || !point || !isInFrame(*view, point, radius)) return nullptr;
   const LocateMode mode(*view, point, radius, false);
   if (!mode) return nullptr;
   const auto x = static_cast<float>(point[0]), y = static_cast<float>(point[1]), r = static_cast<float>(radius);

@@ -12,15 +12,12 @@
 #include "base/point_array.h"
 #include "base/vec.h"
 #include "draw/draw_context.h"
+#include "draw/pixel_margin.h"
 #include "resources/symbology.h"
 
 // How far beyond the view box a line's middle can lie while its edge is seen.
 inline ViewMargin lineMargin(const RDDrawContext& context) {
-  const RDRenderState& view = *context.renderState;
-  const float margin = ((context.symbology ? context.symbology->halfWidth : 0) + 0.5f) / view.pixelsPerUnit[0];
-  if (!view.def.perspective) return {margin};
-  const float perDepth = margin / view.def.distance;
-  return {perDepth * view.def.near, perDepth};
+  return pixelMargin(*context.renderState, (context.symbology ? context.symbology->halfWidth : 0) + 0.5f);
 }
 
 // Pixels around the view in which a dashed line keeps its course: dashes are counted from its start, so that cut at the

@@ -67,6 +67,34 @@ TEST_F(Locate, findsAndPaintsLinesThatATransformWidens) {
   }
 }
 
+TEST_F(Locate, findsWideLinesWhereTheyArePainted) {
+  const double ends[] = {10, 20, 0, 50, 20, 0};
+  RDElement* line =
+      scene.element(rd_defineMatSymb(red, red, 12, 0), [&](RDElement* e) { rd_addLineStrip(e, 2, ends); });
+  const Picture picture = scene.paint();
+  for (const int y : {10, 15, 25, 30}) {
+    rd_bookmark(scene.view, 0, 0);
+    EXPECT_EQ(find(30, y, 1) == line, picture.at(30, y) != seenWhite) << y;
+  }
+}
+
+TEST_F(Locate, findsNothingBesideTheFrameOfAViewlet) {
+  const double middle[] = {32, 24, 0}, up[] = {0, 0, 1}, in[] = {32, 24}, out[] = {16, 8};
+  const float paper[] = {1, 1, 1};
+  Scene detail;
+  RDElement* area = detail.square(red, 0, 0, 64);
+  RDElement* frame = rd_beginElement(scene.cache, 99, 0);
+  rd_addCircle(frame, middle, up, 18, 1), rd_endElement(frame);
+  RDView* viewlet = rd_createView();
+  ASSERT_EQ(rd_attachViewlet(scene.view, viewlet, middle, 40, 40, frame, paper), 0);
+  rd_assignElementToView(viewlet, area, 0);
+  scene.paint();
+  rd_bookmark(viewlet, 0, 0);
+  EXPECT_EQ(rd_locate(viewlet, out, 1, 0, nullptr, nullptr), nullptr);
+  rd_bookmark(viewlet, 0, 0);
+  EXPECT_EQ(rd_locate(viewlet, in, 1, 0, nullptr, nullptr), area);
+}
+
 TEST_F(Locate, givesTheWorldPointOfAnElement) {
   const double strip[] = {10, 10, 0, 50, 10, 0};
   RDElement* line =
