@@ -207,6 +207,7 @@ int32_t RDRenderState::defineFrustum(const Vec3d& p0, const Vec3d& p1, const Vec
   viewDefined = 1;
   view2d = flat;
   def = made->def;
+  drawContext->preparedEntry = nullptr;
   axisAligned = flat || (!def.perspective && def.rows[0].z == 0 && def.rows[1].z == 0);
   tone.current = 0;
   if (viewport.w == 0) viewport.w = viewport.h = referenceWidth;

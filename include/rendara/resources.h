@@ -1,6 +1,8 @@
 /* What elements are drawn with: symbologies, line and fill textures, materials, gradients, colour tables, lights; and
    the tone mapping of images. Packed colours have the bytes red, green, blue, transparency from the low byte up
-   (transparency 0 is opaque, 255 invisible); other colours are three floats; points and directions three doubles. */
+   (transparency 0 is opaque, 255 invisible; what is in between takes up to a sixth of the light even at 254, and of
+   several such things behind each other the nearest shows its colour, the others hardly); other colours are three
+   floats; points and directions three doubles. */
 #ifndef RENDARA_RESOURCES_H
 #define RENDARA_RESOURCES_H
 

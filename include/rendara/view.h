@@ -220,10 +220,10 @@ RD_API void rdi_disableBoundingRange(RDView* view, int32_t on);
      rd_projectDepth(view, -0.5);
      rd_assignElementToView(view, ground, 0);
      rd_projectDepth(view, 0);
-   In other places lift the lines off their face, by a pixel or more, to the side from where they are seen. In the modes
-   that draw edges, edges and lines are whole on a face in their plane by themselves, also on one that comes later:
-   there only a layer hides them. In views of rd_defineFrustum2d it does nothing: there elements lie at the depths of
-   rd_beginElement2d. */
+   In other places lift the lines off their face, by a pixel or more, to the side from where they are seen; so with two
+   faces in one plane, of which each shows in some of the pixels. In the modes that draw edges, edges and lines are
+   whole on a face in their plane by themselves, also on one that comes later: there only a layer hides them. In views
+   of rd_defineFrustum2d it does nothing: there elements lie at the depths of rd_beginElement2d. */
 RD_API void rd_projectDepth(RDView* view, double offset);
 /* The centre is a pixel of the window. */
 RD_API void rdi_displayLocateCursor(RDView* view, const double* centre, double radius);
@@ -263,16 +263,16 @@ RD_API int32_t rdi_locateSurfaceCB(RDView* view, RDElement* element, const doubl
 
 /* The last frame: reading, writing, showing. Areas are window pixels. Sources and targets: 8 the picture, 4 its saved
    copy, 1 the window, which is shown from the picture only: rd_refresh(view, 8, 1, 0, 0). rd_readPixels takes source 8
-   and format 1 (blue, green, red and a byte that is left alone) or 3 (without that byte). Row bytes count bytes, row
-   pitches pixels. A depth is 1 at the near side of the view and 0 at the far side, in perspective the near distance by
-   its own; where nothing was painted it is below 0. rd_readDepth returns 12 where a graphics device paints; after
-   rd_shareDepth(view, view) and a whole paint the software rasterizer has painted the view, and there are depths. Pixels
-   that are written: rd_copyBGRAToHeal also puts them into the saved copy with flag 4, and shows them with 1.
-   rd_copyfRGBToHeal takes light, three floats a pixel, which becomes colours when it is shown: flag 1 empties the rest
-   of the picture, 0x10 measures its brightness, 0x100 shows it. rd_calcLuminanceValues measures it again; it gives 12
-   when the picture was not written so. rd_getLuminanceValues and rd_setLuminanceValues return whether the values are
-   known; a white of 0 lets the view measure again. The exposure is a power of two from -4 to 4, others change
-   nothing. */
+   and format 1 (blue, green, red and a byte that is left alone) or 3 (without that byte). rd_readHealBGR gives the
+   lowest row first. Row bytes count bytes, row pitches pixels. A depth is 1 at the near side of the view and 0 at the
+   far side, in perspective the near distance by its own; where nothing was painted it is below 0. rd_readDepth returns
+   12 where a graphics device paints; after rd_shareDepth(view, view) and a whole paint the software rasterizer has
+   painted the view, and there are depths. Pixels that are written: rd_copyBGRAToHeal also puts them into the saved copy
+   with flag 4, and shows them with 1. rd_copyfRGBToHeal takes light, three floats a pixel, which becomes colours when
+   it is shown: flag 1 empties the rest of the picture, 0x10 measures its brightness, 0x100 shows it.
+   rd_calcLuminanceValues measures it again; it gives 12 when the picture was not written so. rd_getLuminanceValues and
+   rd_setLuminanceValues return whether the values are known; a white of 0 lets the view measure again. The exposure is
+   a power of two from -4 to 4, others change nothing. */
 RD_API int32_t rd_readPixels(RDView* view, uint32_t source, int32_t x, int32_t y, uint32_t top_down, int32_t row_bytes,
                              int32_t width, int32_t height, uint32_t format, void* destination);
 RD_API int32_t rd_copyHealToBGRA(RDView* view, int32_t x, int32_t y, int32_t row_bytes, int32_t width, int32_t height,
@@ -308,8 +308,8 @@ RD_API uint32_t rdi_checkOcclusion(RDView* view, uint32_t count, const double* b
    rd_accumulateRegion was switched on, 0 when there were none. rd_needsPaint is 1 while elements were assigned that no
    paint has shown yet, also when it was stopped, or when the view has come to another window or place since, and while
    shadows may be missing or left: a paint with `restart` 0 puts that right. rd_findElementIDsInView lists these in
-   batches: of kind 0 those without flags, 1 the hidden, 2 the highlighted ones; all of the view after
-   rd_bookmark(view, 0, 0). */
+   batches: of kind 0 those without flags, 1 the hidden, 2 the highlighted ones; all of the view after rd_bookmark(view,
+   0, 0). A batch of less than `maximum` is the last one, and comes again when asked for. */
 RD_API void rd_accumulateRegion(RDView* view, uint32_t on);
 RD_API int32_t rd_haveRegion(RDView* view, double* origin, double* size);
 RD_API void rd_bookmark(RDView* view, uint32_t viewlets, uint32_t on);

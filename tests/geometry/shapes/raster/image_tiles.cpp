@@ -362,6 +362,14 @@ TEST(ImageTile, TakesTheClipSetAndTheRoomThatItIsGiven) {
   EXPECT_EQ(rd_getVisibleTiles(bound.view, image, ids, 24, tiles), 1);
   EXPECT_EQ(std::vector(tiles, tiles + 3), (std::vector{1, 0, 0}));
   EXPECT_EQ(rd_getVisibleTiles(bound.view, image, unknown, 24, tiles), 0);
+  // The view as it is defined now, before any paint.
+  const double eye[] = {25, 25, 30}, down[] = {0, 0, -1}, up[] = {0, 1, 0};
+  for (const double x : {25.0, 175.0}) {
+    const double over[] = {x, eye[1], eye[2]};
+    rd_defineCamera(bound.view, over, down, up, -10, 10, -5, 5, 1, 100, 30, 1);
+    ASSERT_GT(rd_getVisibleTiles(bound.view, image, nullptr, 24, tiles), 0);
+    EXPECT_EQ(tiles[2], int(x) / 50) << "column";
+  }
   rd_deleteMultiResImage(image);
   EXPECT_EQ(rd_getVisibleTiles(bound.view, image, nullptr, 24, tiles), 0);
 }
