@@ -34,12 +34,7 @@ size_t adapterOf(HWND window) {
 
 }  // namespace
 
-RDInternalContext::RDInternalContext()
-    : kelvors([this] {
-        std::unique_ptr<RDKelvor> made = RDKelvor::create(kelvorCaps);
-        made->setMode(options_.mode);
-        return made;
-      }) {}
+RDInternalContext::RDInternalContext() : kelvors([this] { return RDKelvor::create(kelvorCaps); }) {}
 RDInternalContext::~RDInternalContext() = default;
 
 void RDInternalContext::useAdapter(size_t adapter) {
@@ -149,13 +144,6 @@ DrawSpeed RDInternalContext::measureSpeed() {
   const bool small = area.w < 1280 || area.h < 1024;
   RDGlibD3D* const glib = device_->glibs.idle();
   return glib ? glib->measureSpeed(small ? 1280 : area.w, small ? 1024 : area.h) : DrawSpeed();
-}
-
-void RDInternalContext::setMode(int32_t mode) {
-  options_.mode = mode;
-  const auto set = [mode](RDGlib& glib) { glib.setMode(mode); };
-  kelvors.forEach(set);
-  if (device_) device_->glibs.forEach(set);
 }
 
 int32_t RDInternalContext::setSceneAntialias(int32_t value) {

@@ -39,8 +39,6 @@ struct RDInternalContext {
   // Of the deferred back end: its answer, or -1 without it.
   int32_t setSceneAntialias(int32_t value);
 
-  // Drawing options of all back ends, also of those to come.
-  void setMode(int32_t mode);
   // The window context goes.
   void forget(const RDWindowContext& window);
 

@@ -21,7 +21,7 @@ PaintingDevice::PaintingDevice(std::unique_ptr<gpu::Device> device, const gpu::A
                                const GlibOptions& options)
     : gpu_(std::move(device)), kind(adapter.level), depthBits(adapter.depthBits), glibs([this, &options] {
         std::unique_ptr<RDGlibD3D> made = makeGlib(*gpu_, kind);
-        if (made) made->setMode(options.mode), made->setSceneAntialias(options.sceneAntialias);
+        if (made) made->setSceneAntialias(options.sceneAntialias);
         return made;
       }) {}
 

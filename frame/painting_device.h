@@ -7,9 +7,9 @@
 #include "draw/rdglib_d3d.h"
 #include "frame/seats.h"
 
-// Options of all back ends.
+// Options of its back ends.
 struct GlibOptions {
-  int32_t mode = 0, sceneAntialias = 0;
+  int32_t sceneAntialias = 0;
 };
 
 class PaintingDevice : public std::enable_shared_from_this<PaintingDevice> {

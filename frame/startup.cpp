@@ -75,9 +75,7 @@ const char* rd_getDirectXVersion() {
 int32_t rd_setInternalFlags(int32_t what, uint32_t value) {
   RDInternalContext* const context = graphicsContext();
   if (what == 101 && context) return context->setSceneAntialias(int32_t(value));
-  if (what != 102 || !context) return -1;
-  context->setMode(int32_t(value));
-  return 0;
+  return what == 102 && context ? 0 : -1;
 }
 
 int32_t rd_getContextDrawBuffer() { return 12; }

@@ -281,7 +281,7 @@ void RDKelvor::drawPoints() {
     kelvor::Disc disc{std::min(lineWidth_, 1 << 29), pointShape == 1, nullptr};
     if (!single) {
       if (pointShape != 0 && pointShape != 1) return;
-      if (lineWidth_ <= 32) draw_.state.ramp = discCoverage();
+      if (lineWidth_ <= 32) setRamp(discCoverage());
       // A disc that is not kept has weights for one row at a time.
       if (disc.size > kelvor::Disc::kept) bands_.paintAtOnce();
       useDisc(disc);

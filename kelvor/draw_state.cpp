@@ -52,7 +52,7 @@ bool RDKelvor::prepareDraw(uint32_t lineFlags, const kelvor::ClipRect* area) {
   s.passClear = stencilPass_.clear, s.passSet = stencilPass_.set;
   s.failClear = stencilFail_.clear, s.failSet = stencilFail_.set;
   s.subpixelScale = subpixelScale_;
-  s.ramp = coverage(), s.rise = rise();
+  setRamp(coverage());
   s.multiplyPass = multiplyPass_;
 
   s.useScaledPattern = linePatternMask_ && (view_.anchorPatterns || (lineFlags & LineFlag::ScaledPattern));

@@ -179,8 +179,8 @@ class RDKelvor : public PassState {
   void bindView(RDDrawContext* context);
   // Weights of edge pixels: of lines and of small discs.
   const float* coverage() const;
-  kelvor::Rise rise() const;  // of lines
   const float* discCoverage() const;
+  void setRamp(const float* weights);  // of the draw
 
   // vertices.cpp
   void load(const VertexSet& set);

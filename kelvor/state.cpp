@@ -34,14 +34,14 @@ const CoverageTables& coverageTables() {
 }  // namespace
 
 const float* RDKelvor::coverage() const { return lineSmoothing == WholePixels ? coverageTables().whole.data() : ramp_; }
-kelvor::Rise RDKelvor::rise() const {
-  const float* const ramp = coverage();
-  return ramp == coverageTables().onDark.data()    ? kelvor::Rise::Early
-         : ramp == coverageTables().onLight.data() ? kelvor::Rise::Late
-                                                   : kelvor::Rise::Table;
-}
 const float* RDKelvor::discCoverage() const {
   return lineSmoothing == WholePixels ? coverageTables().whole.data() : coverageTables().onDark.data();
+}
+void RDKelvor::setRamp(const float* weights) {
+  draw_.state.ramp = weights;
+  draw_.state.rise = weights == coverageTables().onDark.data()    ? kelvor::Rise::Early
+                     : weights == coverageTables().onLight.data() ? kelvor::Rise::Late
+                                                                  : kelvor::Rise::Table;
 }
 
 std::unique_ptr<RDKelvor> RDKelvor::create(const RDDeviceCaps& caps) {

@@ -151,6 +151,7 @@ static const Scene points{"points", thin, [](Stage& s) {
                                 p[3 * k] = random(10, 630), p[3 * k + 1] = random(10, 470), p[3 * k + 2] = 0;
                               RDElement* const e = s.begin(look(i, i + 1, false));
                               rd_addPointStrip(e, 40, p);
+                              rd_addPointStrip2d(e, 40, p);  // these are smooth
                               s.end(v, e);
                             }
                             s.show(v);
