@@ -170,8 +170,8 @@ void RDDrawContext::setDrawSymbology() {
       edge.style = styleOf(!ownStyle && edge.visibleOptions & EdgeOption::Style ? edge.visible : symbology);
     }
     if (edge.hidden && edge.hidden != &defaultMatSymb && !edge.silhouettes) {
-      if (!(edge.hiddenOptions & EdgeOption::Width)) edge.hiddenWidth = atLeastOne;
-      edge.hiddenWidth = std::min(edge.hiddenWidth, edge.width);
+      edge.hiddenWidth =
+          std::min(edge.hiddenOptions & EdgeOption::Width ? edge.ownHiddenWidth : atLeastOne, edge.width);
       edge.hiddenStyle = ownStyle     ? styleOf(symbology)
                          : edge.style ? edge.style
                                       : styleOf(edge.hiddenOptions & EdgeOption::Style ? edge.hidden : symbology);

@@ -150,6 +150,7 @@ struct RDRenderState {
   struct : EdgeOverride {
     bool silhouettes = false, ownColour = false;
     uint16_t width = 0, hiddenWidth = 0;
+    uint16_t ownHiddenWidth = 0;  // may be wider than the visible edges, which limit it
     uint32_t style = 0, hiddenStyle = 0;
   } edge;
   uint32_t monochromeColour = 0xC2EBFF;

@@ -226,7 +226,8 @@ void RDRenderState::updateEdgeStyle() {
   if (edge.silhouettes) return;
   if (visible && viewAttributes & ViewBit::LineStyles && visible->lineStyle) edge.style = visible->lineStyle->id;
   if (hidden) {
-    edge.hiddenWidth = halfPixels(*hidden, true, edge.width);
+    edge.ownHiddenWidth = halfPixels(*hidden, true, 2047);
+    edge.hiddenWidth = visible ? std::min(edge.ownHiddenWidth, edge.width) : edge.ownHiddenWidth;
     edge.hiddenStyle = edge.style ? edge.style : hidden->lineStyle ? hidden->lineStyle->id : 0;
   }
 }

@@ -5,8 +5,8 @@
 
 #include "frame/window_context.h"
 #include "resources/symbology.h"
-#include "tests/support/bound_view.h"
 #include "tests/draw/drawing_state.h"
+#include "tests/support/bound_view.h"
 #include "view/view.h"
 
 namespace {
@@ -103,6 +103,14 @@ TEST(Modes, edgeWidthsAndStyles) {
   resolveEdgeColour(context, colour, nullptr);
   EXPECT_EQ(colour[2], 1);
   EXPECT_EQ(colour[0], 0);
+  // Hidden edges keep their width, whatever was drawn before, but where the element's own are thinner.
+  rd_setEdgeOverrides(bound.view, 0, nullptr, 0, &wide, 0x10, 0);
+  for (const auto& [own, hidden] : {std::pair{20, 9}, {1, 1}, {20, 9}}) {
+    const MatSymb element = *rd_defineMatSymb(0, 0, own, 0);
+    context.symbology = &element;
+    context.setDrawSymbology();
+    EXPECT_EQ(state.edge.hiddenWidth, hidden);
+  }
 }
 
 TEST(Modes, settingsStayInRange) {
