@@ -65,7 +65,7 @@ int32_t paintInEachLight(const ShadowPaint& paint, uint32_t slot, FunctionRef<in
   const AtExit finish([&] { finishShadowPasses(paint.view); });
   const Restore shadowSlot(context.shadowSlot, slot);
   const bool once = context.glib->lightsInMerge();
-  if (!once) context.fx->beginShadowPass();
+  once ? context.glib->beginShadows() : context.fx->beginShadowPass();
   int32_t status = first();
   const Restore bands(context.recordBands, false);
   const Restore mode(paint.view.paintMode, paint.view.paintMode | paint::Shadow | paint::FromHead);

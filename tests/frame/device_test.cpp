@@ -9,6 +9,8 @@
 #include <functional>
 #include <sstream>
 
+#include "draw/view_record.h"
+#include "frame/graphics_context.h"
 #include "platform/os.h"
 #include "tests/support/device_window.h"
 
@@ -57,6 +59,23 @@ TEST_P(Device, PaintsTheWindow) {
   EXPECT_EQ(info.speedWidth != 0 && info.pixDrawSpeed > 0, kind == 11);
   EXPECT_EQ(info.adapters[0].rasterizerBits, 7u);
   EXPECT_EQ(info.adapters[0].featureLevel, 110);
+}
+
+TEST_P(Device, UpdatesAreKnownByTheirKind) {
+  if (kind == 9) GTEST_SKIP() << "keeps no records";
+  const auto last = [&] {
+    return graphicsContext()->device()->glibs.of(*bound->view->windowContext)->updates().front().type;
+  };
+  const double corner[] = {5, 5}, size[] = {20, 20};
+  rd_paint(bound->view, 9, nullptr, nullptr, 1);
+  EXPECT_EQ(last(), UpdateRecord::Normal);
+  rd_paint(bound->view, 3, nullptr, nullptr, 1);
+  EXPECT_EQ(last(), UpdateRecord::Dynamic);
+  rd_paint(bound->view, 9, corner, size, 1);
+  EXPECT_EQ(last(), UpdateRecord::Partial);
+  rd_viewPhong(bound->view, 0, 0);
+  rd_paint(bound->view, 9, nullptr, nullptr, 1);
+  EXPECT_EQ(last(), UpdateRecord::Shadow);
 }
 
 TEST_P(Device, WhatIsWrittenIsRead) {
