@@ -17,7 +17,8 @@ RD_API void rd_addPointStrip2d(RDElement* element, int32_t count, const double* 
 
 /* Arcs and ellipses around a centre. Directions come from a quaternion (w, x, y, z) or a rotation when given, else from
    the two vectors. A rotation is nine doubles by rows, of which the first two are the directions; in the `2d` forms one
-   angle. Without a sweep the ellipse is whole. `fill` 0 leaves the fill out in wireframe display alone. */
+   angle. The quaternion is that of the turn back, which brings the directions to x and y. Without a sweep the ellipse
+   is whole. `fill` 0 leaves the fill out in wireframe display alone. */
 RD_API void rd_addArcEllipse(RDElement* element, const double* center, const double* quaternion, const double* x_dir,
                              const double* y_dir, double rx, double ry, const double* start, const double* sweep,
                              int32_t fill);

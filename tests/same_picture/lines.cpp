@@ -150,8 +150,8 @@ static const Scene points{"points", thin, [](Stage& s) {
                               for (int k = 0; k < 40; ++k)
                                 p[3 * k] = random(10, 630), p[3 * k + 1] = random(10, 470), p[3 * k + 2] = 0;
                               RDElement* const e = s.begin(look(i, i + 1, false));
-                              rd_addPointStrip(e, 40, p);
-                              rd_addPointStrip2d(e, 40, p);  // these are smooth
+                              const int together = i % 2 ? 40 : 1;  // single ones are smooth
+                              for (int k = 0; k < 40; k += together) rd_addPointStrip(e, together, p + 3 * k);
                               s.end(v, e);
                             }
                             s.show(v);
