@@ -31,15 +31,6 @@ uint32_t viewBoxOutcode(const Plane* planes, const std::type_identity_t<Vec3<T>>
   return code;
 }
 
-// How much of the segment survives the planes in `outcode`, measured from its other end: 1 when there are none.
-// `outside` are the distances of the end that lies outside them.
-inline float clipParamByOutcode(uint32_t outcode, const float* outside, const float* other) {
-  float t = 1;
-  for (uint32_t k = 0; outcode >> k; ++k)
-    if (outcode >> k & 1) t = std::min(t, other[k] / (other[k] - outside[k]));
-  return t;
-}
-
 // The part of a segment a-b that lies inside, from b + a (a - b) to a + b (b - a).
 template <class T>
 struct CutParams {

@@ -262,13 +262,6 @@ void DisplayContext::drawPoints() {
   context_.fx->points({visible.size(), visible.data()}, points.pointColours ? colours.data() : nullptr);
 }
 
-void DisplayContext::drawIndexedSegments(size_t n, const uint16_t* indices) {
-  if (!prepare()) return;
-  for (size_t i = 0; i + 2 <= n; i += 2)
-    if (indices[i] != indices[i + 1]) work_->path.addSegment(indices[i], indices[i + 1], TriFaceGroup::Pairs);
-  flush(true, false);
-}
-
 void DisplayContext::drawTessellation(bool edges, bool fill, const TessLists& given) {
   TessLists lists = given;
   numberVertices(lists);

@@ -76,7 +76,6 @@ class DisplayContext {
   void drawIndexedFaces(bool edges, bool fill, int32_t kind, size_t n, const uint16_t* indices);
   void drawPolygons(bool edges, bool fill, size_t groups, const TriFaceGroup* group);
   void drawPoints();
-  void drawIndexedSegments(size_t n, const uint16_t* indices);
   // Lists of their own points. `edges` draws their segments and the edges that the clip cuts into the faces.
   void drawTessellation(bool edges, bool fill, const TessLists& lists);
 

@@ -85,7 +85,6 @@ struct RDGeom {
   virtual void draw(RDDrawContext& context) = 0;
   virtual GeomCode classify(GeomByType& out) = 0;
   virtual bool isFilled() const { return false; }
-  virtual bool isOutline() const { return false; }
   // Grows a range, in element coordinates, by what the geometry shows beyond its own in the view; for icons.
   virtual void extendRange(const RDDrawContext&, Vec3f& /*low*/, Vec3f& /*high*/) const {}
   // The planes of the geometry as a clip boundary, or null.

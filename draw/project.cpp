@@ -78,17 +78,3 @@ FloatBox arcControlBounds(const Vec3f& centre, const Vec3f& a, const Vec3f& b, f
   }
   return box;
 }
-
-float bboxSizeSquared(const PointArray& points) {
-  if (points.size() < 2) return 0;
-  Vec3d min = points[0], max = min;
-  for (size_t i = 1; i < points.size(); ++i) {
-    const Vec3d p = points[i];
-    for (size_t axis = 0; axis < 3; ++axis) {
-      min[axis] = std::min(min[axis], p[axis]);
-      max[axis] = std::max(max[axis], p[axis]);
-    }
-  }
-  const Vec3f size = to<float>(max - min) * 1e-6f;
-  return dot(size, size);
-}

@@ -51,6 +51,3 @@ void extendBounds(const PointArray& points, FloatBox& box);
 // A box around the elliptic arc centre + a cos t + b sin t, t from `start` over `sweep`: that of the corners in which
 // its tangents meet.
 FloatBox arcControlBounds(const Vec3f& centre, const Vec3f& a, const Vec3f& b, float start, float sweep);
-
-// Squared diagonal of the box around double points, in millionths: a tolerance for comparing them.
-float bboxSizeSquared(const PointArray& points);

@@ -162,9 +162,8 @@ class RDFX {
   // transforms. Points in doubles always come in element coordinates.
   virtual void setTransformPoints(int32_t mode) = 0;
   virtual void setTexture(TextureRecord* texture) = 0;
-  virtual void setLineState(bool on) = 0;         // everything is drawn in the stroke state
-  virtual void setLineStateBlocked(bool on) = 0;  // lines and points are drawn in the fill state
-  virtual void setLineStateArg(bool on) = 0;      // whether lines take their texture
+  virtual void setLineState(bool on) = 0;     // everything is drawn in the stroke state
+  virtual void setLineStateArg(bool on) = 0;  // whether lines take their texture
   virtual void setMeshFlag(bool on) = 0;
   virtual void setShadingParams(bool extractEdges, bool fillFaces) = 0;
   virtual void setOutlineMode(bool on) = 0;  // lines are the edges of faces
@@ -185,10 +184,6 @@ class RDFX {
   // Whether something inside 8 corners in view coordinates can cast a shadow into the view.
   virtual bool testCasterBox(const Vec3f* /*corners*/) const { return true; }
 
-  // Called before each element of a paint.
-  virtual void nextPass() = 0;
-  virtual int32_t getPassCounter() const = 0;
-
   virtual void points(const PointArray& points, const uint8_t* colours = nullptr) = 0;  // colours: r, g, b a point
   virtual void lines(const LineSet& set) = 0;
   virtual void faces(const FaceSet& set) = 0;
@@ -198,7 +193,6 @@ class RDFX {
   virtual void glyphs(const GlyphRun&) {}
   virtual void ellipse(const EllipseSet& set) = 0;
   virtual void filledEllipse(const EllipseSet& set) = 0;
-  virtual void curves(const CurveBatch&) {}
   virtual void filledCurves(const CurveBatch&) {}  // each segment's area between curve and chord
   virtual void cone(const ConeSet&) {}
   virtual void ringStack(const RingStack&) {}

@@ -131,6 +131,8 @@ size_t walk(const ToView<Point>& toView, Near near, size_t n, const Point* point
   return count;
 }
 
+// At least 2 points, room for as many in `out`; returns how many it wrote. A double point with x = DBL_MAX breaks the
+// strip and comes out as FLT_MAX in all three coordinates.
 template <class Point>
 size_t thin(const RDDrawContext& context, size_t n, const Point* points, Vec3f* out) {
   const ToView<Point> toView(context.placement);
@@ -140,18 +142,3 @@ size_t thin(const RDDrawContext& context, size_t n, const Point* points, Vec3f* 
 }
 
 }  // namespace thinning
-
-// At least 2 points, room for as many in `out`; returns how many it wrote. A double point with x = DBL_MAX breaks the
-// strip and comes out as FLT_MAX in all three coordinates.
-inline size_t thinLineStrip3d(const RDDrawContext& context, size_t n, const Vec3d* points, Vec3f* out) {
-  return thinning::thin(context, n, points, out);
-}
-inline size_t thinLineStrip2d(const RDDrawContext& context, size_t n, const Vec2d* points, Vec3f* out) {
-  return thinning::thin(context, n, points, out);
-}
-inline size_t thinLineStrip3dFloat(const RDDrawContext& context, size_t n, const Vec3f* points, Vec3f* out) {
-  return thinning::thin(context, n, points, out);
-}
-inline size_t thinLineStrip2dFloat(const RDDrawContext& context, size_t n, const Vec2f* points, Vec3f* out) {
-  return thinning::thin(context, n, points, out);
-}

@@ -97,20 +97,6 @@ void RDFXImp::filledEllipse(const EllipseSet& set) {
   });
 }
 
-void RDFXImp::curves(const CurveBatch& batch) {
-  draw([&] {
-    options.transformPoints = 0;
-    toView(*context_, batch.points, true, ellipsePoints_);
-    for (const CurveSegment& segment : batch.segments) {
-      if (!exists(batch, segment)) continue;
-      curvePoints_.clear();
-      appendCurve(
-          batch, segment, [&](size_t i) { return ellipsePoints_[i]; }, curvePoints_);
-      lines({LineFlag::Passed | LineFlag::OpenStart | LineFlag::OpenEnd, {curvePoints_.size(), curvePoints_.data()}});
-    }
-  });
-}
-
 void RDFXImp::filledCurves(const CurveBatch& batch) {
   draw([&] {
     options.transformPoints = 1;

@@ -19,7 +19,6 @@ void RDFXImp::attach(RDDrawContext* context, int32_t mode) {
   context_ = context;
   mode_ = mode;
   options = {};
-  passCounter_ = 0;
   helper_.dropEdges();
   deferred_.clear();
   sink_ = painter();
@@ -122,7 +121,7 @@ void RDFXImp::endShadows() {
 void RDFXImp::selectDrawState(bool isLine, bool isSurface, bool isMapped) {
   if (isLine && drawsEdges() && !options.lineState)
     context_->useEdge();
-  else if ((isLine || options.lineState) && !options.lineStateBlocked)
+  else if (isLine || options.lineState)
     useStroke(isMapped);
   else if (isSurface)
     context_->usePrimitive();

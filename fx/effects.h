@@ -47,7 +47,6 @@ class RDFXImp final : public RDFX {
   void setTransformPoints(int32_t mode) override { options.transformPoints = mode; }
   void setTexture(TextureRecord* texture) override;
   void setLineState(bool on) override { options.lineState = on; }
-  void setLineStateBlocked(bool on) override { options.lineStateBlocked = on; }
   void setLineStateArg(bool on) override { options.lineStateArg = on; }
   void setMeshFlag(bool on) override { options.meshFlag = on; }
   void setShadingParams(bool extractEdges, bool fillFaces) override {
@@ -65,8 +64,6 @@ class RDFXImp final : public RDFX {
   void shadowFinalPass(LightRecord* light) override;
   void endShadows() override;
   bool testCasterBox(const Vec3f* corners) const override;
-  void nextPass() override { ++passCounter_; }
-  int32_t getPassCounter() const override { return passCounter_; }
 
   void points(const PointArray& points, const uint8_t* colours) override;
   void lines(const LineSet& set) override;
@@ -76,7 +73,6 @@ class RDFXImp final : public RDFX {
   void glyphs(const GlyphRun& run) override;
   void ellipse(const EllipseSet& set) override;
   void filledEllipse(const EllipseSet& set) override;
-  void curves(const CurveBatch& batch) override;
   void filledCurves(const CurveBatch& batch) override;
   void cone(const ConeSet& set) override;
   void ringStack(const RingStack& stack) override;
@@ -167,7 +163,6 @@ class RDFXImp final : public RDFX {
   RDDrawContext* context_ = nullptr;
   int32_t mode_ = FxMode::Paint;
   TextureRecord* boundTexture_ = nullptr;
-  int32_t passCounter_ = 0;
 
   // Where the primitives of a paint go.
   Sink* painter() { return context_ && context_->deviceGlib ? static_cast<Sink*>(&device_) : &kelvor_; }

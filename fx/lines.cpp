@@ -169,7 +169,7 @@ void RDFXImp::submitLines(LineSet set) {
       options.transformPoints = 0;
     } else if (isThinned(set)) {
       linePoints_.resize(n);
-      count = thinLineStrip3dFloat(*context_, n, p, linePoints_.data());
+      count = thinning::thin(*context_, n, p, linePoints_.data());
       p = linePoints_.data();
       options.transformPoints = 0;
     }

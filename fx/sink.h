@@ -15,7 +15,7 @@ struct DrawOptions {
   int32_t transformPoints = 0;
   TextureRecord* texture = nullptr;
   float scaleU = 1, scaleV = 1;  // of texture coordinates in world size
-  bool lineState = false, lineStateBlocked = false, lineStateArg = false, meshFlag = false;
+  bool lineState = false, lineStateArg = false, meshFlag = false;
   bool extractEdges = false, fillFaces = true;
   bool outlineMode = false, sideFlag = false, deferPolygons = false;
 };

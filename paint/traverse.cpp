@@ -334,7 +334,6 @@ uint32_t enterElement(RDView& view, ElementRecord& record, ClipSetEntry& clipSet
                       BoundingRangeRecord* around) {
   RDDrawContext& context = view.drawContext;
   context.element = &record;
-  if (context.fx) context.fx->nextPass();
   setEdgeSwitches(context, record);
   const double origin[] = {record.origin.x, record.origin.y,
                            record.is2d() ? record.origin.z + clipSet.depthOffset : record.origin.z};

@@ -247,12 +247,6 @@ const MatSymb* makeOverrideMatSymb(const MatSymb* symbology, ColorTable* table) 
   return intern(s, true);
 }
 
-const MatSymb* setTempSymbology(const float* rgba) {
-  static thread_local MatSymb temp;
-  for (int i = 0; i < 4; ++i) temp.lineRgba[i] = temp.fillRgba[i] = rgba[i];
-  return &temp;
-}
-
 const MatSymb* defineSymbology(const SymbologyArgs& args) {
   MatSymb s;
   s.lineColor = colourOrIndex(args.lineColor, args.lineIndex);

@@ -103,8 +103,6 @@ const MatSymb* liveMatSymb(const MatSymb* handle);
 const MatSymb* mergeMatSymb(const MatSymb* base, const MatSymb* override, uint32_t mode);
 // The symbology with its colour indices looked up in the table; defaultMatSymb without one.
 const MatSymb* makeOverrideMatSymb(const MatSymb* symbology, ColorTable* table);
-// A scratch symbology of one float colour; it holds until the thread's next call.
-const MatSymb* setTempSymbology(const float* rgba);
 
 // What a host's definition gives; the forms of it leave out different parts.
 struct SymbologyArgs {
@@ -123,8 +121,8 @@ const MatSymb* defineSymbology(const SymbologyArgs& args);
 
 // Forgets all symbologies but the static ones.
 void deleteSymbologies();
-// When merges and colour tables have made many more than were in use last, forgets those that are not. `visitUsed` calls
-// what it is given with each one that somebody holds, or null.
+// When merges and colour tables have made many more than were in use last, forgets those that are not. `visitUsed`
+// calls what it is given with each one that somebody holds, or null.
 void trimSymbologies(FunctionRef<void(FunctionRef<void(const MatSymb*)>)> visitUsed);
 // Forgets everything that the host defined, once no view and no cache is left.
 void deleteAllDefinitions();

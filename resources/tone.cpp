@@ -38,15 +38,15 @@ class LogSum {
 };
 
 // Luminances that are infinite or no number would make the whole image black: they are left out.
-template <size_t pixelFloats, bool weighted>
+template <bool weighted>
 LuminanceStats measure(int32_t width, int32_t height, size_t rowStride, const float* image, const float* alpha) {
   LogSum logs;  // of what counts as a whole pixel
   double faded = 0, weight = 0;
   float white = 0;
   for (int32_t y = 0; y < height && width > 0; ++y) {
-    const float* pixel = image + size_t(y) * rowStride * pixelFloats;
+    const float* pixel = image + size_t(y) * rowStride * 3;
     const float* a = weighted ? alpha + size_t(y) * rowStride : nullptr;
-    for (int32_t x = 0; x < width; ++x, pixel += pixelFloats) {
+    for (int32_t x = 0; x < width; ++x, pixel += 3) {
       float l = luminance(pixel);
       if constexpr (weighted) {
         if (!(a[x] > 0)) continue;
@@ -214,12 +214,8 @@ void ToneTerms::unmap(float* rgb) const {
 
 LuminanceStats calcLuminanceStats(int32_t width, int32_t height, size_t rowStride, const float* rgb,
                                   const float* alpha) {
-  return alpha ? measure<3, true>(width, height, rowStride, rgb, alpha)
-               : measure<3, false>(width, height, rowStride, rgb, nullptr);
-}
-
-LuminanceStats calcBufferLuminance(int32_t width, int32_t height, size_t rowStride, const float* rgba) {
-  return measure<4, false>(width, height, rowStride, rgba, nullptr);
+  return alpha ? measure<true>(width, height, rowStride, rgb, alpha)
+               : measure<false>(width, height, rowStride, rgb, nullptr);
 }
 
 LuminanceStats calcSceneLuminance(FunctionRef<void(size_t count, float* colours)> sample) {

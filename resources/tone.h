@@ -41,8 +41,6 @@ void calcToneScale(float key, float logAverage, float white, float& scale, float
 // Row strides are in pixels. With an alpha image, which colours were multiplied by, pixels count by it.
 LuminanceStats calcLuminanceStats(int32_t width, int32_t height, size_t rowStride, const float* rgb,
                                   const float* alpha = nullptr);
-// Four floats a pixel; alpha is not read.
-LuminanceStats calcBufferLuminance(int32_t width, int32_t height, size_t rowStride, const float* rgba);
 // Estimates the lit scene of the view that the back end is bound to, from random points of its volume.
 LuminanceStats calcSceneLuminance(FunctionRef<void(size_t count, float* colours)> sample);
 

@@ -22,7 +22,6 @@ class Sink : public RDFX {
   void setTransformPoints(int32_t) override {}
   void setTexture(TextureRecord*) override {}
   void setLineState(bool) override {}
-  void setLineStateBlocked(bool) override {}
   void setLineStateArg(bool) override {}
   void setMeshFlag(bool) override {}
   void setShadingParams(bool, bool) override {}
@@ -30,8 +29,6 @@ class Sink : public RDFX {
   void setFloatPair(float, float) override {}
   void setSideFlag(bool) override {}
   void setDeferPolygons(bool) override {}
-  void nextPass() override {}
-  int32_t getPassCounter() const override { return 0; }
   void points(const PointArray&, const uint8_t*) override {}
   void lines(const LineSet&) override {}
   void faces(const FaceSet&) override {}

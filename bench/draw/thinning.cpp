@@ -25,7 +25,7 @@ void thin(benchmark::State& state) {
     points[i] = {t, std::sin(t / 100) * 100, -1000};
   }
   size_t kept = 0;
-  for (auto _ : state) kept = thinLineStrip3dFloat(context, points.size(), points.data(), out.data());
+  for (auto _ : state) kept = thinning::thin(context, points.size(), points.data(), out.data());
   state.counters["kept"] = double(kept);
   state.SetItemsProcessed(state.iterations() * int64_t(points.size()));
 }

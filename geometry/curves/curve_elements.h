@@ -16,7 +16,6 @@ struct Wire : RDGeom {
 
   void draw(RDDrawContext& context) override;
   GeomCode classify(GeomByType& out) override { return out.wire = this, GeomCode::Wire; }
-  bool isOutline() const override { return true; }
   void releaseStorage(GenericPool& pool) override;
 };
 
@@ -27,7 +26,6 @@ struct Points : RDGeom {
 
   void draw(RDDrawContext& context) override;
   GeomCode classify(GeomByType& out) override { return out.points = this, GeomCode::Points; }
-  bool isOutline() const override { return true; }
   void releaseStorage(GenericPool& pool) override;
 };
 
@@ -45,7 +43,6 @@ struct FullEllipse : RDGeom {
   void draw(RDDrawContext& context) override;
   GeomCode classify(GeomByType& out) override { return out.fullEllipse = this, GeomCode::FullEllipse; }
   bool isFilled() const override { return filled != 0; }
-  bool isOutline() const override { return filled == 0; }
   PlaneSet* makeClipPlanes(RDView& view) override;
   RDGeom* clone(GenericPool& pool) const override;
   void releaseStorage(GenericPool& pool) override;
@@ -63,7 +60,6 @@ struct ArcEllipse : RDGeom {
 
   void draw(RDDrawContext& context) override;
   GeomCode classify(GeomByType& out) override { return out.arcEllipse = this, GeomCode::ArcEllipse; }
-  bool isOutline() const override { return true; }
   void releaseStorage(GenericPool& pool) override;
 };
 
@@ -77,6 +73,5 @@ struct Spline : RDGeom {
 
   void draw(RDDrawContext& context) override;
   GeomCode classify(GeomByType& out) override { return out.spline = this, GeomCode::Spline; }
-  bool isOutline() const override { return true; }
   void releaseStorage(GenericPool& pool) override;
 };

@@ -26,7 +26,6 @@ using MeshTriangles = std::pmr::vector<MeshCorner>;  // three corners each
 
 // The next and the previous corner of the same triangle.
 constexpr uint32_t nextCorner(uint32_t c) { return c % 3 == 2 ? c - 2 : c + 1; }
-constexpr uint32_t previousCorner(uint32_t c) { return c % 3 == 0 ? c + 2 : c - 1; }
 
 // The arrays that vertices refer to; all but the positions may be null.
 struct MeshArrays {

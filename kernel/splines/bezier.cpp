@@ -170,14 +170,6 @@ void BezierSeg::arcLengthPolynomial(float* out, const Vec3f* direction) const {
   out[n + 1] = float(total);
 }
 
-void normalizeWeights(size_t n, float* w) {
-  if (w[0] != w[2 * n] || !(w[0] / w[n] > 0)) return;
-  const float factor = std::pow(w[0] / w[n], 1 / float(n));
-  float power = factor;
-  for (size_t i = 1; i < n; ++i, power *= factor) w[i] *= power, w[2 * n - i] *= power;
-  w[n] = w[0];
-}
-
 void computeCumulativeLengths(std::span<const Vec3f> points, const Vec3f* direction, float* out) {
   double sum = 0;
   for (size_t i = 0; i < points.size(); ++i) {

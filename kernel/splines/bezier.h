@@ -71,10 +71,6 @@ struct BezierHalves {
   BezierHalves& operator=(const BezierHalves&) = delete;
 };
 
-// Gives both halves of a split segment whose end weights are equal the weight of its ends again, where they meet. Their
-// curves stay what they are.
-void normalizeWeights(size_t degree, float* splitWeights);
-
 // Distances at n points from the first one on; a unit direction as above.
 void computeCumulativeLengths(std::span<const Vec3f> points, const Vec3f* direction, float* out);
 

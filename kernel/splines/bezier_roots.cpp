@@ -292,12 +292,6 @@ BezierParameters bezierRoots(std::span<const float> c, const float* weights) {
   return out;
 }
 
-BezierParameters solveX(const BezierSeg& s, float x) {
-  Distances d;
-  for (size_t i = 0; i <= s.degree; ++i) d[i] = s.points[i].x - x;
-  return roots(s, d);
-}
-
 BezierParameters intersectPlane(const BezierSeg& s, Vec3f normal, float distance, PlaneSides& sides) {
   Distances d;
   const size_t count = s.degree + 1;

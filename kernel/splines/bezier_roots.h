@@ -29,9 +29,6 @@ class BezierParameters {
 // Where the Bezier polynomial of these coefficients is zero; with weights, that of their products.
 BezierParameters bezierRoots(std::span<const float> coefficients, const float* weights = nullptr);
 
-// Where the segment's x coordinate has this value.
-BezierParameters solveX(const BezierSeg& segment, float x);
-
 // Control points on a plane and on its sides; a segment that does not cross the plane counts whole on one side.
 struct PlaneSides {
   size_t on = 0, positive = 0, negative = 0;

@@ -7,24 +7,13 @@ namespace {
 
 constexpr int deepest = 18;  // halvings
 
-// Halves a segment as long as control points lie outside of what the box holds.
-template <class Box>
-void grow(const BezierSeg& s, Box& box, int level) {
-  const BezierHalves halves(s);
-  const Vec3f before = halves.first.points[s.degree - 1], after = halves.second.points[1];
-  box.add(halves.second.points[0], after - before);
-  if (level == deepest) return;
-  for (const BezierSeg* half : {&halves.first, &halves.second})
-    if (box.leaves(half->points + 1, s.degree - 1, after - before)) grow(*half, box, level + 1);
-}
-
 struct Box3 {
   Vec3f low, high;
   float reach() const { return (high.x - low.x) + (high.y - low.y) + (high.z - low.z); }
-  void add(Vec3f p, Vec3f = {}) {
+  void add(Vec3f p) {
     for (size_t k = 0; k < 3; ++k) low[k] = std::min(low[k], p[k]), high[k] = std::max(high[k], p[k]);
   }
-  bool leaves(const Vec3f* p, size_t n, Vec3f) const {
+  bool leaves(const Vec3f* p, size_t n) const {
     const float margin = std::max(0.0001f * reach(), 1e-6f);
     return std::any_of(p, p + n, [&](const Vec3f& q) {
       for (size_t k = 0; k < 3; ++k)
@@ -34,27 +23,14 @@ struct Box3 {
   }
 };
 
-struct RectGrower {
-  TurningRect& rect;
-  void add(Vec3f p, Vec3f along) {
-    if (p.x < rect.low.x)
-      rect.low.x = p.x, rect.minX = along.y > 0 ? 1 : -1;
-    else if (p.x > rect.high.x)
-      rect.high.x = p.x, rect.maxX = along.y < 0 ? 1 : -1;
-    if (p.y < rect.low.y)
-      rect.low.y = p.y, rect.minY = along.x < 0 ? 1 : -1;
-    else if (p.y > rect.high.y)
-      rect.high.y = p.y, rect.maxY = along.x > 0 ? 1 : -1;
-  }
-  // Where the curve runs square to a side it has reached it.
-  bool leaves(const Vec3f* p, size_t n, Vec3f along) const {
-    const float least = 1e-6f * ((rect.high.x - rect.low.x) + (rect.high.y - rect.low.y));
-    const bool x = std::fabs(along.x) > least, y = std::fabs(along.y) > least;
-    return std::any_of(p, p + n, [&](const Vec3f& q) {
-      return (x && (q.x < rect.low.x || q.x > rect.high.x)) || (y && (q.y < rect.low.y || q.y > rect.high.y));
-    });
-  }
-};
+// Halves a segment as long as control points lie outside of what the box holds.
+void grow(const BezierSeg& s, Box3& box, int level) {
+  const BezierHalves halves(s);
+  box.add(halves.second.points[0]);
+  if (level == deepest) return;
+  for (const BezierSeg* half : {&halves.first, &halves.second})
+    if (box.leaves(half->points + 1, s.degree - 1)) grow(*half, box, level + 1);
+}
 
 // The inner control points of a cubic with these ends and end directions: p0 + x d0 and pn + y d1.
 struct Tangents {
@@ -183,14 +159,6 @@ void extendBox(const BezierSeg& s, Vec3f& low, Vec3f& high) {
   low = box.low, high = box.high;
 }
 
-void extendRect2d(const BezierSeg& s, TurningRect& rect) {
-  RectGrower box{rect};
-  const bool inside = std::all_of(s.points + 1, s.points + s.degree, [&](const Vec3f& p) {
-    return p.x >= rect.low.x && p.y >= rect.low.y && p.x <= rect.high.x && p.y <= rect.high.y;
-  });
-  if (!inside) grow(s, box, 0);
-}
-
 CubicFit approxCubic(const BezierSeg& s) {
   const size_t n = s.degree;
   const Vec3f p0 = s.points[0], pn = s.points[n];
@@ -230,18 +198,4 @@ CubicFit approxCubic(const BezierSeg& s) {
 
 BezierParameters findTurnParameter(const BezierSeg& s) {
   return s.degree < 3 ? BezierParameters() : TurnFinder(s).found;
-}
-
-double bezierAreaEntry(size_t n, size_t a, size_t b) {
-  // (b - a) C(n, a) C(n, b) / (2 (2n - 1) C(2n - 2, a + b - 1))
-  return (double(b) - double(a)) * binomialRows[n][a] * binomialRows[n][b] /
-         (2 * (2 * double(n) - 1) * binomialRows[2 * n - 2][a + b - 1]);
-}
-
-Vec3d sweptArea(const BezierSeg& s, Vec3f from) {
-  Vec3d area;
-  for (size_t a = 0; a < s.degree; ++a)
-    for (size_t b = a + 1; b <= s.degree; ++b)
-      area += cross(to<double>(s.points[a] - from), to<double>(s.points[b] - from)) * bezierAreaEntry(s.degree, a, b);
-  return area;
 }

@@ -29,7 +29,6 @@ TEST(Helpers, SegmentsAreCutAtTheViewBox) {
     if (!cut) continue;
     EXPECT_FLOAT_EQ(cut.a, c.keptOfA);
     EXPECT_FLOAT_EQ(cut.b, c.keptOfB);
-    EXPECT_FLOAT_EQ(clipParamByOutcode(c.codeA, da, db), c.keptOfA);
   }
   float d[6];
   EXPECT_EQ(viewBoxOutcode(box, {9.5f, 0, 0}, d, {-1}), 0x1u);
@@ -112,8 +111,4 @@ TEST(Helpers, PointsBecomePixels) {
   const Vec2f element[] = {{10, 20}};  // the eye is 100 above
   transformAndProjectPoints(scene.context, {1, element}, &pixel);
   EXPECT_EQ(pixel, (Vec2f{120, 77}));
-
-  const Vec3d far[] = {{0, 0, 0}, {3e6, 4e6, 0}};
-  EXPECT_FLOAT_EQ(bboxSizeSquared({2, far}), 25);
-  EXPECT_EQ(bboxSizeSquared({1, far}), 0);
 }

@@ -119,13 +119,6 @@ TEST(Rings, TessellationsAreCutInPlace) {
   scene.view.viewAttributes = ViewBit::NoCutEdges;
   scene.display.drawTessellation(true, false, lists);
   EXPECT_EQ(scene.fx.text(), "setTransformPoints 0\nmesh 1 0 4 2 2 [2 points]\n");
-
-  const uint16_t pairs[] = {0, 1, 2, 2, 3, 0, 1};
-  const Vec2d corners[] = {{-20, -20}, {20, -20}, {20, 20}, {-20, 20}};
-  scene.fx.calls.clear();
-  scene.display.load({4, corners});
-  scene.display.drawIndexedSegments(7, pairs);
-  EXPECT_EQ(scene.fx.text(), "setTransformPoints 0\nmesh 1 0 0 2 4 [3 points]\n");
 }
 
 TEST(Rings, StayOnTheirEllipseAtAnySize) {

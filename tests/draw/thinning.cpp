@@ -20,14 +20,7 @@ struct Thinning : testing::Test, DrawingState {
   template <class Point>
   std::vector<Vec3f> thin(const std::vector<Point>& points) {
     std::vector<Vec3f> out(points.size());
-    if constexpr (std::is_same_v<Point, Vec3d>)
-      out.resize(thinLineStrip3d(context, points.size(), points.data(), out.data()));
-    if constexpr (std::is_same_v<Point, Vec2d>)
-      out.resize(thinLineStrip2d(context, points.size(), points.data(), out.data()));
-    if constexpr (std::is_same_v<Point, Vec3f>)
-      out.resize(thinLineStrip3dFloat(context, points.size(), points.data(), out.data()));
-    if constexpr (std::is_same_v<Point, Vec2f>)
-      out.resize(thinLineStrip2dFloat(context, points.size(), points.data(), out.data()));
+    out.resize(thinning::thin(context, points.size(), points.data(), out.data()));
     return out;
   }
 };

@@ -66,7 +66,6 @@ struct BadInput : FxFixture {
     const TessSegment side{nullptr, {&v[0], &v[1]}};
     fx.surface({.segments = &side, .triangles = &triangle, .segmentCount = 1, .triangleCount = 1});
     const CurveSegment segments[] = {{.steps = 5}, {.firstPoint = 3, .steps = 4, .cubic = true}};
-    fx.curves({segments, {points.size(), points.data()}});
     fx.filledCurves({segments, {points.size(), points.data()}});
     EXPECT_EQ(plain.stencilBits, 0u);
     EXPECT_FALSE(plain.colourless || fx.options.outlineMode);

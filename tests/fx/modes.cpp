@@ -146,7 +146,6 @@ const Kind kinds[] = {
      [](RDElement* e) { addProbe(e, [](RDDrawContext& c) {
                           TestSurface{{30, 10, 0}, 90, 40}.draw(c, true);
                         }); }},
-    {"curve segments", [](RDElement* e) { addProbe(e, [](RDDrawContext& context) { context.fx->curves(petals); }); }},
     {"filled curve segments",
      [](RDElement* e) {
        addProbe(e, [](RDDrawContext& context) {

@@ -52,7 +52,6 @@ class RecordingFx : public RDFX {
   void setTransformPoints(int32_t mode) override { add("setTransformPoints", mode); }
   void setTexture(TextureRecord* texture) override { add("setTexture", texture != nullptr); }
   void setLineState(bool on) override { add("setLineState", on); }
-  void setLineStateBlocked(bool on) override { add("setLineStateBlocked", on); }
   void setLineStateArg(bool on) override { add("setLineStateArg", on); }
   void setMeshFlag(bool on) override { add("setMeshFlag", on); }
   void setShadingParams(bool extractEdges, bool fill) override { add("setShadingParams", extractEdges, fill); }
@@ -60,8 +59,6 @@ class RecordingFx : public RDFX {
   void setFloatPair(float a, float b) override { add("setFloatPair", a, b); }
   void setSideFlag(bool on) override { add("setSideFlag", on); }
   void setDeferPolygons(bool on) override { add("setDeferPolygons", on); }
-  void nextPass() override { add("nextPass"); }
-  int32_t getPassCounter() const override { return 0; }
 
   void points(const PointArray& points, const uint8_t* colours) override {
     Call& call = add("points");
@@ -104,8 +101,7 @@ class RecordingFx : public RDFX {
     keep(call, set.ring);
     if (set.normal) call.normals = {*set.normal};
   }
-  void curves(const CurveBatch& batch) override { keep(add("curves"), batch); }  // steps of each segment
-  void filledCurves(const CurveBatch& batch) override { keep(add("filledCurves"), batch); }
+  void filledCurves(const CurveBatch& batch) override { keep(add("filledCurves"), batch); }  // steps of each segment
   void cone(const ConeSet& set) override {  // edges, both caps, segments of both rings; rings as points
     Call& call = add("cone", set.edges, set.caps[0], set.caps[1], set.rings[0].segments, set.rings[1].segments);
     for (const Ring& ring : set.rings) keep(call, ring);

@@ -68,7 +68,8 @@ TEST(Roots, NoneIsLost) {
   withRandom([](std::mt19937& random) {
     for (int round = 0; round < 20000; ++round) {
       const RandomCurve c(random, 2 + random() % 9);
-      const BezierParameters found = solveX(c.seg(), 0);
+      PlaneSides sides;
+      const BezierParameters found = intersectPlane(c.seg(), {1, 0, 0}, 0, sides);
       // Between two samples on different sides there is one.
       const size_t samples = 400;
       size_t next = 0;
@@ -173,11 +174,6 @@ TEST(Shapes, BoxesHoldTheCurve) {
   const Points arch = {{0, 0, 0}, {1, 2, 0}, {2, 0, 0}};
   extendBox(curve(arch), low, high);
   EXPECT_NEAR(high.y, 1, 1e-3);
-  TurningRect rect{{0, 0}, {2, 0}};
-  extendRect2d(curve(arch), rect);
-  EXPECT_NEAR(rect.high.y, 1, 1e-5);
-  EXPECT_EQ(rect.maxY, 1);
-  EXPECT_EQ(rect.minY, 0);
 
   withRandom([](std::mt19937& random) {
     for (int round = 0; round < 2000; ++round) {
@@ -248,20 +244,6 @@ TEST(Shapes, TurnOnceBetweenTurnParameters) {
       }
     }
   });
-}
-
-TEST(Shapes, AreasAreExact) {
-  const double cubic[] = {0.3, 0.15, 0.05, 0.15, 0.15, 0.3};
-  for (size_t a = 0, k = 0; a < 3; ++a)
-    for (size_t b = a + 1; b < 4; ++b) EXPECT_NEAR(bezierAreaEntry(3, a, b), cubic[k++], 1e-7);
-  // A straight way there, an arch of any degree back: two thirds of its height times its width.
-  Points arch = {{2, 0, 0}, {1, 2, 0}, {0, 0, 0}};
-  for (size_t degree = 2; degree <= maxSplineDegree; ++degree) {
-    EXPECT_NEAR(sweptArea(curve(arch), {0.3f, -0.4f, 0}).z - 0.4, 4 / 3.0, 1e-5) << degree;
-    Points raised(arch.size() + 1);
-    curve(arch).elevateDegree(raised.data(), nullptr);
-    arch = raised;
-  }
 }
 
 }  // namespace
