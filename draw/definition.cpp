@@ -20,21 +20,23 @@ namespace {
 constexpr double depthStep = 0x1p-24;     // of a stored depth
 constexpr float noticeablePixels = 0.1f;  // whatever a world unit is
 
-Plane plane(Vec3f point, Vec3f inside) { return {point, normalized(inside)}; }
+// Squares of floats are doubles.
+Plane planeThroughEye(Vec3d inside) { return {{}, to<float>(normalized(inside))}; }
 
-// Planes through the edges of the window, given in view coordinates.
+// Planes through the edges of the window, given in view coordinates. So far out that both edges are the same number,
+// they still leave out what lies beside it.
 void makeSidePlanes(const ViewDefinition& def, float left, float right, float bottom, float top, Plane* planes) {
   if (def.perspective) {
     const float d = def.distance;
-    planes[0] = plane({}, {-d, 0, -right});
-    planes[1] = plane({}, {d, 0, left});
-    planes[2] = plane({}, {0, -d, -top});
-    planes[3] = plane({}, {0, d, bottom});
+    planes[0] = planeThroughEye({-d, 0, -right});
+    planes[1] = planeThroughEye({d, 0, left});
+    planes[2] = planeThroughEye({0, -d, -top});
+    planes[3] = planeThroughEye({0, d, bottom});
   } else {
-    planes[0] = plane({right, 0, 0}, {left - right, 0, 0});
-    planes[1] = plane({left, 0, 0}, {right - left, 0, 0});
-    planes[2] = plane({0, top, 0}, {0, bottom - top, 0});
-    planes[3] = plane({0, bottom, 0}, {0, top - bottom, 0});
+    planes[0] = {{right, 0, 0}, {-1, 0, 0}};
+    planes[1] = {{left, 0, 0}, {1, 0, 0}};
+    planes[2] = {{0, top, 0}, {0, -1, 0}};
+    planes[3] = {{0, bottom, 0}, {0, 1, 0}};
   }
 }
 
@@ -254,8 +256,8 @@ void RDRenderState::updatePixelScales() {
   const float width = def.xMax - def.xMin, height = def.yMax - def.yMin;
   pixelsPerUnit[0] = static_cast<float>(viewport.w) / width;
   if (viewport.h == 0) {
-    pixelsPerUnit[1] = pixelsPerUnit[0];
-    viewport.h = toPixel(height * pixelsPerUnit[0] + 0.5f);
+    pixelsPerUnit[1] = std::min(pixelsPerUnit[0], float(farPixel) / height);
+    viewport.h = toPixel(height * pixelsPerUnit[1] + 0.5f);
   } else {
     pixelsPerUnit[1] = static_cast<float>(viewport.h) / height;
   }

@@ -87,4 +87,24 @@ TEST(FarZoom, CostsWhatThePageShowsOfTheView) {
     }
 }
 
+// The page is 48 pixels of a plot so high that its coordinates tell no pixels apart.
+TEST(FarZoom, ShowsWideLinesInPlotsOfAnyHeight) {
+  for (const double height : {1e8, 1e12, 1e20}) {
+    BoundView view(64, 48);
+    const float paper[] = {1, 1, 1};
+    rd_assignPlot(view.view, 64, 48, 32, 24, 64, 0, 1, 0, 1, 64, 48, paper);
+    const double corners[][3] = {{0, 0, -100}, {64, 0, -100}, {0, height, -100}, {0, 0, 100}};
+    rd_defineFrustum(view.view, corners[0], corners[1], corners[2], corners[3], 1);
+    rd_viewSmooth(view.view, 0, 0);
+    view.element(rd_defineMatSymbExt(0xC0, 0xC0, 0, 0, 12, 12, 1, 0, 0), [&](RDElement* e) {
+      const double line[] = {10, 0, 0, 50, height, 0};
+      rd_addLineStrip(e, 2, line);
+    });
+    rd_paintFrame(view.view, 9, nullptr, nullptr);
+    uint32_t pixels[64 * 48] = {};
+    ASSERT_EQ(rd_readPixels(view.view, 8, 0, 0, 1, 64 * 4, 64, 48, 1, pixels), 0);
+    EXPECT_NEAR(64 * 48 - int(std::ranges::count(pixels, paperColour & 0xFFFFFF)), 13 * 48, 48) << height;
+  }
+}
+
 }  // namespace
