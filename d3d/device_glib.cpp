@@ -126,12 +126,12 @@ void DeviceGlib::setViewport(int x, int y, int width, int height) {
 
 void DeviceGlib::scissorOn(int left, int top, int right, int bottom) {
   scissor_ = gpu::Area{left, top, right - left, bottom - top};
-  planner_.view().scissorOn(left, top, right, bottom);
+  planner_.setScissor(scissor_);
 }
 
 void DeviceGlib::scissorOff() {
   scissor_.reset();
-  planner_.view().scissorOff();
+  planner_.setScissor({});
 }
 
 void DeviceGlib::applyLights(LightRecord* lights) {

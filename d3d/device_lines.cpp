@@ -114,7 +114,6 @@ void DeviceGlib::glyphs(const GlyphRun& run) {
 bool DeviceGlib::joinLines() {
   constexpr size_t few = 3000;
   if (faces_.lit() || look_.texture.texture || faces_.indices().size() > few) return false;
-  if (context_->renderState->def.perspective && !d3d::Strokes::isPlain(faces_)) return false;  // colours run otherwise
   const bool opaque = look_.blend == gpu::Blend::Off;
   if (!opaque && look_.blend != gpu::Blend::Over) return false;
   Look look = look_;

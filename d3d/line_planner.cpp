@@ -79,6 +79,14 @@ void LinePlanner::glyphs(const PassState& state, const GlyphRun& run, DepthOfLin
   kelvor_->drawGlyphs(run);
 }
 
+bool LinePlanner::isWanted(Vec2f low, Vec2f high) const {
+  if (!scissor_) return true;
+  const auto meets = [](float from, float to, int32_t at, int32_t size) {
+    return to >= float(at) && from < float(at) + float(size);
+  };
+  return meets(low.x, high.x, scissor_->x, scissor_->width) && meets(low.y, high.y, scissor_->y, scissor_->height);
+}
+
 uint32_t LinePlanner::colourOf(const KelvorDrawState& s, const float* rgb) const {
   const uint32_t own = s.packedColour | (opaque_ ? 0xFF000000 : 0);
   if (!rgb || !coloured_) return own;
@@ -94,6 +102,10 @@ static uint32_t rampOf(const KelvorDrawState& s) {
 }
 
 void LinePlanner::thin(const KelvorDrawState& s, const kelvor::Steps& w, const Corner& from, const Corner& to) {
+  constexpr float beside = 2;
+  const auto [left, right] = std::minmax(from.x, to.x);
+  const auto [top, bottom] = std::minmax(from.y, to.y);
+  if (!isWanted({left - beside, top - beside}, {right + beside, bottom + beside})) return;
   const int width = s.target.width;
   const bool alongX = std::abs(w.along) == 1;
   Strokes::Thin t{};
@@ -140,7 +152,8 @@ void LinePlanner::piece(const KelvorDrawState& s, const Piece& piece) {
     constexpr float rounding = 1.0f / 128;
     return std::floor(to + rounding) >= from - rounding;
   };
-  if (!isInside || !hasMiddle(left, right) || !hasMiddle(top, bottom)) return;
+  if (!isInside || !isWanted({left, top}, {right, bottom}) || !hasMiddle(left, right) || !hasMiddle(top, bottom))
+    return;
   for (size_t i = 0; i < 2; ++i) {
     const Vec3f& m = piece.middle[i];
     p.middle[3 * i] = m.x, p.middle[3 * i + 1] = m.y, p.middle[3 * i + 2] = depth_(m.z);

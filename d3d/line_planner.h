@@ -2,6 +2,7 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <vector>
 
 #include "d3d/strokes.h"
@@ -26,8 +27,10 @@ class LinePlanner final : kelvor::LineReceiver {
   LinePlanner();
   ~LinePlanner();
 
-  RDKelvor& view() { return *kelvor_; }  // gets matrix, viewport and scissor, as every back end does
+  RDKelvor& view() { return *kelvor_; }  // gets matrix and viewport, as every back end does
   void setSize(int32_t width, int32_t height);
+  // What lies beside it may be missing; all else is as without it, for cut lines have other numbers.
+  void setScissor(const std::optional<gpu::Area>& scissor) { scissor_ = scissor; }
   void lines(const PassState& state, const LineSet& set, bool transform, DepthOfLines depth, Strokes& out);
   // The same lines as they look where faces hide them.
   void hiddenLines(const PassState& state, LineSet set, bool transform, DepthOfLines depth, Strokes& out);
@@ -43,6 +46,7 @@ class LinePlanner final : kelvor::LineReceiver {
   void piece(const kelvor::KelvorDrawState& state, const Piece& piece) override;
   void point(const kelvor::KelvorDrawState& state, const kelvor::Corner& at, const kelvor::Disc& disc) override;
   void mask(const kelvor::KelvorDrawState& state, const kelvor::Mask& mask) override;
+  bool isWanted(Vec2f low, Vec2f high) const;  // of what covers these pixels
   // The colour of the state, or its alpha with another one.
   uint32_t colourOf(const kelvor::KelvorDrawState& state, const float* rgb) const;
 
@@ -51,6 +55,7 @@ class LinePlanner final : kelvor::LineReceiver {
   Strokes* out_ = nullptr;
   bool opaque_ = false, coloured_ = false;
   std::vector<Vec3f> widened_;
+  std::optional<gpu::Area> scissor_;
 };
 
 }  // namespace d3d

@@ -39,14 +39,6 @@ void Strokes::add(const FaceBatch& faces, bool opaque) {
   }
 }
 
-bool Strokes::isPlain(const FaceBatch& faces) {
-  const std::vector<uint16_t>& i = faces.indices();
-  const auto colour = [&](size_t k) { return faces.vertices()[i[k]].colour; };
-  for (size_t k = 0; k + 2 < i.size(); k += 3)
-    if (colour(k) != colour(k + 1) || colour(k) != colour(k + 2)) return false;
-  return true;
-}
-
 Reach Strokes::reachOf(uint32_t stroke, const View& view) const {
   const auto around = [](std::span<const float> x, std::span<const float> y, std::span<const float> z, float beside) {
     const auto [left, right] = std::ranges::minmax(x);

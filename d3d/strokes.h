@@ -85,7 +85,6 @@ class Strokes {
     std::memcpy(&words_[at], weights, words * sizeof words_[0]);
   }
   void add(const FaceBatch& faces, bool opaque);
-  static bool isPlain(const FaceBatch& faces);  // each has one colour
 
   // The draw has their state, and where they are tested along their middle, the depth to test with at texture 0, in the
   // size of its targets. `view` is that of the faces.

@@ -5,8 +5,8 @@
 #include "d3d/shaders/stroke.glsl"
 #include "d3d/shaders/seen.glsl"
 layout(location = 0) flat in uint stroke;
-layout(location = 1) noperspective in vec4 colour;
-layout(location = 2) noperspective in vec2 place;
+layout(location = 1) in vec4 colour;
+layout(location = 2) in vec2 place;
 layout(location = 0) out vec4 outColour;
 layout(location = 1) out uvec2 outNoFace;  // where a line hides what shows through
 

@@ -6,7 +6,6 @@
 #include <random>
 
 #include "draw/view_record.h"
-#include "frame/window_context.h"
 #include "tests/view/scene.h"
 
 namespace {
@@ -108,9 +107,7 @@ class Host {
     }
     for (Scene* window : windows()) {
       paint(*window, 1);
-      // On a device the ends of dashes that lie in the very middle of pixels go either way.
-      const size_t few = window->view->windowContext->device() ? 10 : 0;
-      EXPECT_LE(window->picture().differences(pictures[window != &scene_], 1), few);
+      EXPECT_EQ(window->picture().differences(pictures[window != &scene_], 1), 0u);
     }
   }
 

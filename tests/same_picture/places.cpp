@@ -21,3 +21,14 @@ static const Scene viewlets{"viewlets", {.levels = 2}, [](Stage& s) {
                               }
                               s.show(v);
                             }};
+
+// Faces that come after lines share a draw with them.
+static const Scene beyond{"faces beyond the border between lines", {.levels = 2, .others = 1e-4}, [](Stage& s) {
+                            RDView* const v = s.solid();
+                            const double eye[] = {0, 0, 0}, forward[] = {0, 0, -1}, up[] = {0, 1, 0};
+                            rd_defineCamera(v, eye, forward, up, -52, 52, -39, 39, 60, 400, 195, 1);
+                            rd_viewWireframe(v, 0, 0);
+                            s.line(v, s.red, {-20, -10, -180, 20, 10, -180});
+                            s.shape(v, s.grey, {46.9, -43, -180, 52.2, -31.2, -174, 44, -16, -188.8});
+                            s.show(v);
+                          }};
