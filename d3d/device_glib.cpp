@@ -274,7 +274,10 @@ FaceStyle DeviceGlib::gather(bool hasNormals, const Vec3f* flatNormal, bool hasT
       look.alphaScale = context_->alpha,
       look.alphaLimit = equalDepthPass_ ? std::min(unseen, alphaThreshold_) : alphaThreshold_;
   }
-  const FaceStyle style = styleOf(hasNormals, flatNormal, hasTexels, colours);
+  FaceStyle style = styleOf(hasNormals, flatNormal, hasTexels, colours);
+  const bool waits = look.pass == d3d::Pass::Glass || (look.pass == d3d::Pass::Solid && look.blend == gpu::Blend::Off);
+  if (takesShadows && !lightingEnabled_ && waits && lightsInMerge() && context_->renderState->phongDisplay)
+    style.material = FaceStyle::Shadowed;
   look.litBlend = style.material && look.blend != gpu::Blend::Off;
   enter(look.pass);
   // Depths alone are those of a fill that was painted without them, so that its outline would lie over it.

@@ -15,8 +15,8 @@ namespace d3d {
 
 // How the vertices of one set look.
 struct FaceStyle {
-  // A material's number, from 1 on, and how it is used; 0 for faces without light.
-  enum : uint32_t { NumberMask = 0x3FFFFFFF, OwnColours = 0x40000000, FlatNormal = 0x80000000 };
+  // A material's number, from 1 on, and how it is used; 0 for faces without light, which may lie in shadows.
+  enum : uint32_t { NumberMask = 0x3FFFFFFF, OwnColours = 0x40000000, FlatNormal = 0x80000000, Shadowed = OwnColours };
 
   uint32_t colour = 0;  // 0xAARRGGBB
   uint32_t material = 0;

@@ -17,7 +17,7 @@ constexpr size_t nearLights = 8;
 
 // The first entry tells what holds for all, then each light has one:
 //   ambient colour; whether tones are mapped, their scale, white term, 1 / gamma; whether the eye is near, of the
-//   lights beyond the near ones their place in the table and their number, and the LightPass
+//   lights beyond the near ones their place in the table and their number, and the LightPass; how many cast shadows
 //   colour, falloff; place, cone; direction, outer cone; number among those that cast shadows, or -1
 void readLights(const RDDrawContext& context, const LightRecord* list, std::vector<Entry>& out);
 

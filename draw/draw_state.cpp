@@ -73,8 +73,10 @@ void sendBlending(RDDrawContext& context, bool on) {
 
 // The end of a hook for what no light shines on. It shows in the first shadow pass: those of single lights add nothing,
 // unless the lights are off and each has its share of the colour.
-void sendUnlit(RDDrawContext& context, float share = 0) {
+void sendUnlit(RDDrawContext& context, bool takesShadows = false) {
   const bool single = context.shadowPass == ShadowPass::Lit;
+  const float share = context.shadowPass && takesShadows ? context.renderState->lightShare : 0;
+  context.glib->takesShadows = takesShadows;
   if (single || share > 0)
     for (int i = 0; i < 3; ++i) context.colour[i] *= share;
   if (single && share == 0) context.glib->setMode(1);  // nor do colours of vertices
@@ -340,8 +342,7 @@ void RDDrawContext::setFillState(TextureRecord* carried) {
     passTexture = texture;
     passSymbology = symbology;
   }
-  const bool shared = shadowPass && (mosaic || !lightingOn);
-  sendUnlit(*this, shared ? view.lightShare : 0);
+  sendUnlit(*this, mosaic || !lightingOn);
 }
 
 void RDDrawContext::setPrimitiveState() {

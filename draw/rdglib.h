@@ -27,7 +27,8 @@ class RDGlib {
   } hiddenLines;             // how the lines of a draw look where faces hide them
   int32_t blendingFlag = 0;  // as far as ensureBlendOn and ensureBlendOff know
   int32_t depthWriteFlag = 0;
-  int32_t pointShape = 0;  // 0 smooth, 1 hard edge
+  int32_t pointShape = 0;     // 0 smooth, 1 hard edge
+  bool takesShadows = false;  // of faces that no light shines on, where a back end lights pixels later
 
   virtual ~RDGlib() = default;
 

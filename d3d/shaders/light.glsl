@@ -5,7 +5,7 @@
 
 // What a vertex says of its material; kinds of pixels.
 const uint NumberMask = 0x3FFFFFFFu, OwnColours = 0x40000000u, FlatNormal = 0x80000000u;
-const uint Unlit = 4u, Lit = 5u, Coloured = 16u, Textured = 32u;
+const uint Unlit = 4u, Lit = 5u, Shaded = 6u, Coloured = 16u, Textured = 32u;
 
 // The first lie in a block of their own, for reading them at fixed places takes the least time: variants are made for each
 // number of them. `all` has the ambient colour, the tones, and what readLights adds.

@@ -19,15 +19,26 @@ bool isHidden(int light) {
 }
 #include "d3d/shaders/light.glsl"
 
+// How much remains of what has its colour without light: each light that casts shadows has the same share in it.
+float notHidden() {
+  int hidden = 0;
+  for (int i = 0; i < textureSize(shadows, 0).z; ++i) {
+    const ivec4 bits = bitCount(uvec4(texelFetch(shadows, ivec3(gl_FragCoord.xy, i), 0) * 255 + 0.5));
+    hidden += bits.x + bits.y + bits.z + bits.w;
+  }
+  return 1 - float(hidden) / (lights.all[3].x + 1);
+}
+
 layout(location = 0) out vec4 outColour;
 
 void main() {
   const ivec2 p = ivec2(gl_FragCoord.xy);
   const uvec2 type = texelFetch(types, p, 0).xy;
-  const bool lit = (type.x & 7u) == Lit;
-  if (type.x == 0 || (!glass && !lit)) discard;
+  const bool lit = (type.x & 7u) == Lit, shaded = shadowed && (type.x & 7u) == Shaded;
+  if (type.x == 0 || (!glass && !lit && !shaded)) discard;
   if (!lit) {
-    outColour = texelFetch(colours, p, 0);
+    outColour = glass ? texelFetch(colours, p, 0) : texelFetch(owns, p, 0);
+    if (shaded) outColour.rgb *= notHidden();
     return;
   }
   const vec2 xy = texelFetch(normals, p, 0).xy;

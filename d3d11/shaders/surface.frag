@@ -30,19 +30,21 @@ void main() {
   const vec4 own = textured ? t : colour;
   uint kind = Unlit;
   outColour = colour * t;
-  if (material != 0) {
+  const uint number = material & NumberMask;  // from 1 on
+  if (number != 0) {
     kind = Lit | (textured ? Textured : 0u) | ((material & OwnColours) != 0 ? Coloured : 0u);
     vec3 n = normalize(normal);
     if (gl_FrontFacing && (material & FlatNormal) == 0) n = -n;
-    const uint number = (material & NumberMask) - 1;
     if (atOnce) {
-      outColour = shine(number, kind, own, place, n);
+      outColour = shine(number - 1, kind, own, place, n);
       kind = Unlit;
     }
     outNormal = n.xy;
     outOwn = own;
-    outType = uvec2(kind | (n.z < 0 ? 256u : 0u) | look.projection << 9, number);
+    outType = uvec2(kind | (n.z < 0 ? 256u : 0u) | look.projection << 9, number - 1);
   } else {
+    if (material != 0) kind = Shaded;  // by the merge, where it lies in shadows
+    outOwn = outColour;
     outType = uvec2(kind, 0);
   }
 }

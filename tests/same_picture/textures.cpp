@@ -48,6 +48,20 @@ static const Scene mapped{
       s.show(v);
     }};
 
+// No light shines on pictures, but they lie in its shadows.
+static const Scene mosaic{"picture in shadows", {.levels = 4, .others = 1e-3}, [](Stage& s) {
+                            const std::vector<uint8_t> texels = checks(64);
+                            rd_defineTexture(Checks, "checks", 64, 64, 0, 0, texels.data());
+                            const uint32_t texture = Checks;
+                            const double corners[] = {-55, -55, 0, 55, -55, 0, -55, 55, 0, 55, 55, 0};
+                            RDView* const v = s.shadowed(2);
+                            RDElement* const e = s.begin(rd_defineMatSymb(0, 0xFFFFFF, 1, 0));
+                            rd_addMosaic(e, 1, 1, &texture, corners);
+                            s.end(v, e);
+                            s.box(v, s.red, {15, 5, 0}, 14, 30);
+                            s.show(v);
+                          }};
+
 static const Scene leaves{"cut out leaves", {.levels = 4, .others = 2e-3}, [](Stage& s) {
                             const std::vector<uint8_t> texels = leaf(64);
                             rd_defineTexture(Leaf, "leaf", 64, 64, 1, 0, texels.data());
