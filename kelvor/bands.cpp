@@ -14,9 +14,9 @@
 namespace kelvor {
 namespace {
 
-constexpr size_t worthPreparing = 128;  // faces of a draw
-constexpr size_t fewFaces = 4;          // of a draw in a batch that waits on one core
-constexpr float largeWork = 5000;       // ns: a clearing for which others wait there
+constexpr size_t worthPreparing = 128;         // faces of a draw
+constexpr size_t fewItems = 16, fewFaces = 4;  // of a batch, and of a draw in it, that waits on one core
+constexpr float largeWork = 5000;              // ns: a clearing for which others wait there
 constexpr float faceWork = 60, preparedWork = 150, lineWork = 60, maskWork = 50, glyphWork = 300;  // ns
 
 int rowOf(float y, int low, int high) { return !(y > float(low)) ? low : y >= float(high) ? high : int(y); }
@@ -49,15 +49,17 @@ void Bands::setTarget(const RasterTarget& target) {
 bool Bands::hasMemory() {
   if (current_) return true;
   try {
-    auto first = std::make_unique<Batch>(), second = std::make_unique<Batch>();
+    const size_t size = several_ ? Batch::itemBytes : Batch::itemBytesAlone;
+    auto first = std::make_unique<Batch>(size), second = std::make_unique<Batch>(size);
     current_ = std::move(first), other_ = std::move(second);
   } catch (const std::bad_alloc&) { return false; }
   return true;
 }
 
-// What waits on one core.
-void Bands::paintFew() {
-  if (!several_ && current_ && !current_->empty()) settle();
+// Whether there are draws that wait on one core, where this one does not.
+bool Bands::othersWait() const { return !several_ && current_ && !current_->empty(); }
+void Bands::paintOthers() {
+  if (othersWait()) settle();
 }
 
 void Bands::paintAtOnce() {
@@ -67,11 +69,12 @@ void Bands::paintAtOnce() {
 
 // The other threads begin with what waits, and the caller with the next batch.
 void Bands::handOver() {
+  finishPieces();
   Crew& crew = Crew::ofProcess();
   ++serial_;
   if (!crew.present()) {
     current_->close(*rows_);
-    current_->paintAll(false);
+    current_->paintAll(current_->work >= worthSharing);
     return current_->reset();
   }
   crew.finish();
@@ -129,7 +132,6 @@ void Bands::clear(const Clearing& c) {
   if (top >= end || !target_.depth) return;
   const float work = float(end - top) * float(c.area.right - c.area.left) / 10;
   waits_ = (several_ || work >= largeWork) && canWait();
-  if (!several_) finishPieces(), ++serial_;  // pieces that come later do not join them
   if (paintsNow()) return kelvor::clear(target_, c, target_.top, target_.bottom());
   Draw draw;
   draw.state.target = target_;
@@ -211,18 +213,29 @@ void Bands::point(Kept& kept, const Corner& c) {
   std::memcpy(add(kept, ItemKind::Point, 1, sizeof item, top, end, work), &item, sizeof item);
 }
 
-void Bands::mask(Kept& kept, const Mask& m) {
-  if (receiver_) return receiver_->mask(kept->state, m);
-  if (paintsNow()) return kept->mask(kept->state, m);
+void Bands::masks(Kept& kept, std::span<const Mask> masks) {
+  if (receiver_) {
+    for (const Mask& m : masks) receiver_->mask(kept->state, m);
+    return;
+  }
+  if (paintsNow()) return kept->masks(kept->state, masks);
   const ClipRect& clip = kept->state.clip;
-  const int top = std::max(m.top, clip.top), end = std::min(m.top + m.height, clip.bottom);
-  if (top < end) std::memcpy(add(kept, ItemKind::Mask, 0, sizeof m, top, end, maskWork), &m, sizeof m);
+  for (; !masks.empty(); masks = masks.subspan(std::min(masks.size(), Item::mostMasks))) {
+    const std::span part = masks.first(std::min(masks.size(), Item::mostMasks));
+    int top = clip.bottom, end = clip.top;
+    for (const Mask& m : part) top = std::min(top, m.top), end = std::max(end, m.top + m.height);
+    top = std::max(top, clip.top), end = std::min(end, clip.bottom);
+    if (top < end)
+      std::memcpy(
+          add(kept, ItemKind::Masks, int(part.size()), part.size_bytes(), top, end, maskWork * float(part.size())),
+          part.data(), part.size_bytes());
+  }
 }
 
 void Bands::glyph(Kept& kept, const GlyphItem& given, bool copies) {
   const KelvorDrawState& state = kept->state;
   if (receiver_) return glyphs_.paint(state, given, [&](const Mask& m) { receiver_->mask(state, m); });
-  if (paintsNow()) return glyphs_.paint(state, given, [&](const Mask& m) { kept->mask(state, m); });
+  if (paintsNow()) return glyphs_.paint(state, given, [&](const Mask& m) { kept->masks(state, {&m, 1}); });
   const ClipRect& clip = kept->state.clip;
   const int top = std::max(given.row + given.box.top, clip.top),
             end = std::min(given.row + given.box.bottom, clip.bottom);
@@ -242,8 +255,8 @@ void Bands::glyph(Kept& kept, const GlyphItem& given, bool copies) {
 // Keeps the draw, for it may change before its pieces are painted.
 const Draw& Bands::startPieces(Kept& kept) {
   wait();
-  if (kept.pieces_ == serial_) return pieceDraw_;
-  finishPieces(), paintFew();
+  if (kept.pieces_ == serial_ && !othersWait()) return pieceDraw_;
+  finishPieces(), paintOthers();
   pieceDraw_ = kept.draw_, kept.pieces_ = ++serial_;
   if (pieceDraw_.state.pattern)
     pieceDraw_.state.patternSteps = std::copy_n(kept->state.patternSteps, patternSteps, pieceSteps_) - patternSteps;
@@ -325,8 +338,7 @@ struct Bands::ToPixels {
 };
 
 void Bands::faces(Kept& kept, const FaceSource& given, uint32_t load, const FaceList& faces) {
-  if (!several_ && faces.count <= fewFaces && current_ && !current_->empty() && current_->items.count < Batch::fewItems)
-    waits_ = canWait();
+  if (othersWait() && faces.count <= fewFaces && current_->items.count < fewItems) waits_ = canWait();
   if (waits_ && faces.count >= worthPreparing && addPrepared(kept, given, load, faces)) return;
   FaceSource source = given;
   source.lit = &lit_;

@@ -1,6 +1,6 @@
 // Draws on their way to the pixels. With several cores they wait in batches, which are painted band by band: each band
-// of rows by one thread, its items in their order, so that the picture comes out the same. On one core only the first
-// few that fill large parts do so: their pixels stay in the cache.
+// of rows by one thread, its items in their order, so that the picture comes out the same. On one core only characters
+// and the first few that fill large parts do so: their pixels stay in the cache.
 #pragma once
 
 #include <cstddef>
@@ -41,6 +41,8 @@ class Bands final : public Waiting {
   void settle() override;
   // Begins a draw: it waits, unless there is only one core or no memory.
   void begin() { waits_ = several_ && canWait(); }
+  // This draw waits on one core as well.
+  void letWait() { waits_ = canWait(); }
   // This draw is painted at once.
   void paintAtOnce();
   // A texture, pattern or disc that draws point to has other contents now.
@@ -52,7 +54,7 @@ class Bands final : public Waiting {
   // One with dashes, or with colours of its own.
   void segment(Kept& draw, Corner from, Corner to, bool strip, const LinePattern& pattern);
   void point(Kept& draw, const Corner& at);
-  void mask(Kept& draw, const Mask& mask);
+  void masks(Kept& draw, std::span<const Mask> masks);
   // With `copies` its loops are gone after the call.
   void glyph(Kept& draw, const GlyphItem& glyph, bool copies);
   // `area` is what the corners reach.
@@ -79,10 +81,11 @@ class Bands final : public Waiting {
   bool canWait() { return !receiver_ && rows_ && hasMemory(); }
   // Whether the draw is painted now; if so, after what waits.
   bool paintsNow() {
-    if (!waits_) finishPieces(), paintFew();
+    if (!waits_) finishPieces(), paintOthers();
     return !waits_;
   }
-  void paintFew();
+  bool othersWait() const;
+  void paintOthers();
   void finishPieces() { pieces_.finish(pieceDraw_, pieceDraw_.state); }
   const Draw& startPieces(Kept& draw);
   bool hasMemory();

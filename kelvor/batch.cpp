@@ -66,7 +66,7 @@ void Batch::paint(int band) {
 }
 
 void Batch::paintAll(bool large) {
-  if (large && prepared.empty() && items.count <= fewItems) {
+  if (large && prepared.empty()) {
     for (int band = 0; band < rows->count; ++band) paint(band);
     return;
   }

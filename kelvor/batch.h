@@ -90,10 +90,11 @@ struct BandRows {
 };
 
 struct Batch final : Crew::Job {
-  static constexpr size_t itemBytes = 1 << 20, mostItems = 1 << 16, mostDraws = 4096;
+  // Other cores begin when it is full, but one core goes through the pixels once for each batch.
+  static constexpr size_t itemBytes = 1 << 20, itemBytesAlone = 4 << 20;
+  static constexpr size_t mostItems = 1 << 16, mostDraws = 4096;
   static constexpr size_t extraBytes = 512 << 10;  // patterns, discs and textures
   static constexpr size_t preparedBytes = 24 << 20;
-  static constexpr size_t fewItems = 16;  // that wait on one core
 
   // A draw whose faces any thread makes of its vertices.
   struct Prepared {
@@ -108,9 +109,10 @@ struct Batch final : Crew::Job {
     size_t from, end;
   };
 
-  std::unique_ptr<std::byte[]> memory{new std::byte[ItemList::sizeFor(itemBytes, mostItems) + extraBytes]};
+  const size_t size;  // of the items, in bytes
+  std::unique_ptr<std::byte[]> memory{new std::byte[ItemList::sizeFor(size, mostItems) + extraBytes]};
   ItemList items;
-  std::byte* const extras = memory.get() + ItemList::sizeFor(itemBytes, mostItems);
+  std::byte* const extras = memory.get() + ItemList::sizeFor(size, mostItems);
   size_t extrasUsed = 0;
   std::vector<Draw> draws;
   std::vector<Prepared> prepared;
@@ -124,12 +126,12 @@ struct Batch final : Crew::Job {
   float work = 0;
   std::atomic<int> unprepared = 0;
 
-  Batch() {
+  explicit Batch(size_t itemSize) : size(itemSize) {
     draws.reserve(mostDraws), prepared.reserve(1024), runs.reserve(2049);
     reset();
   }
   void reset() {
-    items.useMemory(memory.get(), itemBytes, mostItems);
+    items.useMemory(memory.get(), size, mostItems);
     extrasUsed = lightsUsed = 0, copiedLoad = 0, work = 0;
     draws.clear(), prepared.clear(), runs.clear(), store.reset();
   }

@@ -9,27 +9,37 @@ using kelvor::ClipRect;
 // Finds the characters that show, and the pixels that they touch; false when there are none.
 bool RDKelvor::placeGlyphs(const GlyphRun& run, ClipRect& area) {
   const ClipRect& clip = draw_.state.clip;
-  kelvor::GlyphMasks& masks = kelvor::GlyphMasks::ofProcess();
+  kelvor::GlyphMasks& known = kelvor::GlyphMasks::ofProcess();
   glyphPlaces_.begin(projection_, run);
-  glyphs_.clear();
-  area = {clip.right, clip.bottom, clip.left, clip.top};
-  SeenGlyph g;
+  glyphs_.clear(), masks_.clear(), bareGlyphs_.clear();
   for (size_t i = 0; i < run.places.size(); ++i) {
-    if (!glyphPlaces_.find(i, g.at)) continue;
-    g.box = g.at.place.box(*g.at.shape);
-    const ClipRect on{g.at.column + g.box.left, g.at.row + g.box.top, g.at.column + g.box.right,
-                      g.at.row + g.box.bottom};
+    kelvor::PlacedGlyph& g = glyphs_.emplace_back();
+    if (glyphPlaces_.find(i, g))
+      known.expect(g);
+    else
+      glyphs_.pop_back();
+  }
+  area = {clip.right, clip.bottom, clip.left, clip.top};
+  for (const kelvor::PlacedGlyph& g : glyphs_) {
+    const kelvor::GlyphMasks::Entry* mask = known.find(g);
+    const ClipRect box = mask ? mask->box() : g.place().box(*g.shape);
+    const ClipRect on{g.column + box.left, g.row + box.top, g.column + box.right, g.row + box.bottom};
     if (on.left == on.right || on.left >= clip.right || on.right <= clip.left || on.top >= clip.bottom ||
         on.bottom <= clip.top)
       continue;
-    g.mask = masks.find(g.at, g.box);
-    glyphs_.push_back(g);
     area = {std::min(area.left, on.left), std::min(area.top, on.top), std::max(area.right, on.right),
             std::max(area.bottom, on.bottom)};
+    if (!mask) mask = known.make(g, box);
+    if (mask) {
+      const float z = g.z + g.dzdx * float(box.left) + g.dzdy * float(box.top);
+      masks_.push_back({known.rows(*mask), on.left, on.top, mask->width, mask->height, z, g.dzdx, g.dzdy});
+    } else {
+      bareGlyphs_.push_back({size_t(&g - glyphs_.data()), masks_.size(), box});
+    }
   }
   area = {std::max(area.left, clip.left), std::max(area.top, clip.top), std::min(area.right, clip.right),
           std::min(area.bottom, clip.bottom)};
-  return !glyphs_.empty();
+  return !masks_.empty() || !bareGlyphs_.empty();
 }
 
 void RDKelvor::drawGlyphs(const GlyphRun& run) {
@@ -42,20 +52,25 @@ void RDKelvor::drawGlyphs(const GlyphRun& run) {
     ClipRect area;
     if (!placeGlyphs(run, area) || !prepareDraw(0, &area)) return;
     const kelvor::Features features = kelvor::lineFeatures(featureWord_, false, true);
-    draw_.mask = kelvor::maskRoutine(features, draw_.state);
+    draw_.masks = kelvor::maskRoutine(features, draw_.state);
     draw_.pixelCost = 1;
+    bands_.letWait();
     glyphDraw_.set(draw_);
-    for (const SeenGlyph& g : glyphs_) {
-      const auto& [shape, pixels, key, column, row, place, z, dzdx, dzdy] = g.at;
-      const int width = g.box.right - g.box.left, height = g.box.bottom - g.box.top;
-      const float first = z + dzdx * float(g.box.left) + dzdy * float(g.box.top);
-      if (g.mask) {
-        bands_.mask(glyphDraw_, {g.mask, column + g.box.left, row + g.box.top, width, height, first, dzdx, dzdy});
-        continue;
-      }
-      const bool small = width <= kelvor::GlyphMasks::largest && height <= kelvor::GlyphMasks::largest;
-      bands_.glyph(glyphDraw_, {{*shape, pixels}, place, g.box, column, row, first, dzdx, dzdy, small}, !shape->id);
+    size_t painted = 0;
+    const auto paintMasks = [&](size_t end) {
+      if (painted < end) bands_.masks(glyphDraw_, {&masks_[painted], &masks_[0] + end});
+      painted = end;
+    };
+    for (const BareGlyph& bare : bareGlyphs_) {
+      paintMasks(bare.before);
+      const kelvor::PlacedGlyph& g = glyphs_[bare.glyph];
+      const ClipRect& box = bare.box;
+      const bool small = std::max(box.right - box.left, box.bottom - box.top) <= kelvor::GlyphMasks::largest;
+      const float z = g.z + g.dzdx * float(box.left) + g.dzdy * float(box.top);
+      bands_.glyph(glyphDraw_, {{*g.shape, g.pixels}, g.place(), box, g.column, g.row, z, g.dzdx, g.dzdy, small},
+                   !g.shape->id);
     }
+    paintMasks(masks_.size());
   });
   set_ = {};
 }

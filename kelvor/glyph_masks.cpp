@@ -2,8 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <new>
-#include <utility>
 
 #include "base/settle.h"
 #include "kelvor/raster/mask.h"
@@ -56,7 +54,7 @@ void GlyphMasks::beginFrame() {
   if (full_ && 2 * usedNow_ < count_) {
     settle();
     std::fill(entries_.begin(), entries_.end(), Entry());
-    count_ = block_ = taken_ = 0, full_ = false;
+    count_ = 0, taken_ = Mask::beside, full_ = false;
   }
   usedNow_ = 0;
   if (++frame_ == 0) frame_ = 1;
@@ -86,33 +84,31 @@ bool GlyphMasks::comesAgain(size_t hash) {
   return false;
 }
 
-uint8_t* GlyphMasks::room(size_t size) {
-  if (taken_ + size > blockSize) ++block_, taken_ = 0;
-  if (block_ == mostBlocks) return full_ = true, nullptr;
-  if (block_ == blocks_.size()) blocks_.push_back(std::make_unique_for_overwrite<uint8_t[]>(blockSize));
-  return blocks_[block_].get() + std::exchange(taken_, taken_ + size);
+const GlyphMasks::Entry* GlyphMasks::find(const PlacedGlyph& g) {
+  if (!g.key.glyph || !count_) return nullptr;
+  Entry& e = entry(g.key, g.key.hash());
+  if (!e.frame) return nullptr;
+  if (e.frame != frame_) e.frame = frame_, ++usedNow_;
+  return &e;
 }
 
-const uint8_t* GlyphMasks::find(const PlacedGlyph& g, const ClipRect& box) {
+const GlyphMasks::Entry* GlyphMasks::make(const PlacedGlyph& g, const ClipRect& box) {
   const int width = box.right - box.left, height = box.bottom - box.top;
-  if (!g.key.glyph || width <= 0 || width > largest || height > largest) return nullptr;
+  if (!g.key.glyph || width <= 0 || width > largest || height > largest || full_) return nullptr;
+  if (box.left != int16_t(box.left) || box.top != int16_t(box.top)) return nullptr;
+  const size_t hash = g.key.hash(), pitch = Mask::pitch(width), size = pitch * size_t(height);
+  if (!comesAgain(hash)) return nullptr;
+  if (!rows_) rows_ = makeZeroedArray<uint8_t>(room);
+  if (!rows_ || taken_ + size + Mask::beside > room) return full_ = true, nullptr;
   if (4 * count_ >= 3 * entries_.size()) grow();
-  const size_t hash = g.key.hash();
+  const GlyphLoops loops(*g.shape, g.pixels);
+  area_.begin(width, 0, height);
+  loops.addTo(area_, g.place(), box.left, box.top, true);
+  area_.write(rows_.get() + taken_, pitch);
   Entry& e = entry(g.key, hash);
-  if (!e.frame) {
-    if (full_ || !comesAgain(hash)) return nullptr;
-    const size_t pitch = Mask::pitch(width);
-    uint8_t* const rows = room(pitch * size_t(height));
-    if (!rows) return nullptr;
-    const GlyphLoops loops(*g.shape, g.pixels);
-    area_.begin(width, 0, height);
-    loops.addTo(area_, g.place, box.left, box.top, true);
-    area_.write(rows, pitch);
-    e = {g.key, 0, rows};
-    ++count_;
-  }
-  if (e.frame != frame_) e.frame = frame_, ++usedNow_;
-  return e.mask;
+  e = {g.key, frame_, uint32_t(taken_), int16_t(box.left), int16_t(box.top), uint8_t(width), uint8_t(height)};
+  taken_ += size, ++count_, ++usedNow_;
+  return &e;
 }
 
 }  // namespace kelvor

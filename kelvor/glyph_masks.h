@@ -3,12 +3,13 @@
 
 #include <cstddef>
 #include <cstdint>
-#include <memory>
 #include <span>
 #include <vector>
 
 #include "kelvor/glyph_places.h"
 #include "kelvor/raster/glyph_area.h"
+#include "kelvor/raster/mask.h"
+#include "platform/zeroed_array.h"
 
 namespace kelvor {
 
@@ -28,35 +29,46 @@ class GlyphMasks {
  public:
   static constexpr int largest = 64;  // pixels, of both sides
 
+  // How much a glyph covers of each pixel of its box: a byte each, in rows as those of a Mask.
+  struct Entry {
+    GlyphKey key;
+    uint32_t frame = 0;  // in which it was used last; 0: free
+    uint32_t rows = 0;   // where they begin
+    int16_t left = 0, top = 0;
+    uint8_t width = 0, height = 0;
+
+    ClipRect box() const { return {left, top, left + width, top + height}; }
+  };
+
   // Those of the process, which all back ends share.
   static GlyphMasks& ofProcess();
 
-  // A byte for each pixel of the glyph's box, in rows that follow each other in steps of eight bytes; it stays until
-  // the next frame begins. Null when it is asked for the first time, when the glyph is too large, or when there is no
-  // room left: then the glyph is painted without a mask, with the same values.
-  const uint8_t* find(const PlacedGlyph& glyph, const ClipRect& box);
+  // A glyph will be asked for.
+  void expect(const PlacedGlyph& g) const {
+    if (!entries_.empty()) __builtin_prefetch(&entries_[g.key.hash() & (entries_.size() - 1)]);
+  }
+  // The mask of a glyph; it stays until the next frame begins. Null when it has none.
+  const Entry* find(const PlacedGlyph& glyph);
+  // Makes it, unless the glyph is asked for the first time or too large, or there is no room left: then it is painted
+  // without a mask, with the same values.
+  const Entry* make(const PlacedGlyph& glyph, const ClipRect& box);
+  const uint8_t* rows(const Entry& e) const { return rows_.get() + e.rows; }
   // When there is no room, and most masks were of no use in the last frame, all make place for others.
   void beginFrame();
 
  private:
-  static constexpr size_t blockSize = 1 << 20, mostBlocks = 16;
+  static constexpr size_t room = 16 << 20;
 
-  struct Entry {
-    GlyphKey key;
-    uint32_t frame = 0;  // in which it was used last; 0: free
-    const uint8_t* mask = nullptr;
-  };
   Entry& entry(const GlyphKey& key, size_t hash);
   bool comesAgain(size_t hash);
   void grow();
-  uint8_t* room(size_t size);
 
   std::vector<Entry> entries_;
   size_t count_ = 0, usedNow_ = 0;
   uint32_t frame_ = 1;
   std::vector<uint32_t> seen_;  // of keys without a mask: their hash, and in the last byte the frame
-  std::vector<std::unique_ptr<uint8_t[]>> blocks_;
-  size_t block_ = 0, taken_ = 0;  // the one with room left, and the part of it that is used
+  ZeroedArray<uint8_t> rows_;
+  size_t taken_ = Mask::beside;
   bool full_ = false;
   GlyphArea area_;
 };

@@ -90,11 +90,11 @@ bool GlyphPlaces::findParallel(const Vec3f& at, PlacedGlyph& out) const {
     const int x = int(std::floor(from.x * phases + 0.5f)), y = int(std::floor(from.y * phases + 0.5f));
     out.column = x >> GlyphKey::phaseBits, out.row = y >> GlyphKey::phaseBits;
     out.key = {out.shape->id, uint8_t(x & (phases - 1)), uint8_t(y & (phases - 1)), frame_};
-    out.place = out.key.place();
+    if (!out.key.glyph) out.ownPlace = out.key.place();
   } else {
     out.column = int(std::floor(from.x)), out.row = int(std::floor(from.y));
     out.key = {};
-    out.place = {x_, y_, {from.x - float(out.column), from.y - float(out.row), 1}};
+    out.ownPlace = {x_, y_, {from.x - float(out.column), from.y - float(out.row), 1}};
   }
   out.z = depthOver(at.z + dzdx_ * (float(out.column) - at.x) + dzdy_ * (float(out.row) - at.y), dzdx_, dzdy_, 1);
   return true;
@@ -120,7 +120,7 @@ bool GlyphPlaces::findInPerspective(const Vec3f& at, PlacedGlyph& out) const {
   const auto onRaster = [&](const Vec3f& v) {
     return Vec3f{v.x * p.halfWidth + v.z * centreX, v.y * p.halfHeight + v.z * centreY, v.z};
   };
-  out.place = {onRaster(x_), onRaster(y_), onRaster(at), true};
+  out.ownPlace = {onRaster(x_), onRaster(y_), onRaster(at), true};
   const float z = place.z + out.dzdx * (float(out.column) - place.x) + out.dzdy * (float(out.row) - place.y);
   out.z = depthOver(z, out.dzdx, out.dzdy, place.z);
   return true;

@@ -40,7 +40,10 @@ struct GlyphKey {
   std::array<int16_t, 4> frame{};  // x and y along both directions, in steps
 
   GlyphPlace place() const;
-  bool operator==(const GlyphKey&) const = default;
+  bool operator==(const GlyphKey& k) const {
+    return glyph == k.glyph && phaseX == k.phaseX && phaseY == k.phaseY &&
+           std::bit_cast<uint64_t>(frame) == std::bit_cast<uint64_t>(k.frame);
+  }
   size_t hash() const {
     const uint64_t which = uint64_t(glyph) << 8 | uint64_t(phaseY) << 4 | phaseX;
     uint64_t h = (which * 0x9E3779B97F4A7C15 ^ std::bit_cast<uint64_t>(frame)) * 0xD6E8FEB86659FD93;
@@ -53,9 +56,11 @@ struct PlacedGlyph {
   const GlyphShape* shape;
   float pixels;  // that a unit takes, about
   GlyphKey key;
-  int column, row;  // the pixel from which on its place is counted
-  GlyphPlace place;
+  int column, row;      // the pixel from which on its place is counted
+  GlyphPlace ownPlace;  // when the key has no glyph
   float z, dzdx, dzdy;  // the depth in the middle of that pixel, and from pixel to pixel
+
+  GlyphPlace place() const { return key.glyph ? key.place() : ownPlace; }
 };
 
 class GlyphPlaces {

@@ -176,6 +176,7 @@ void write(std::byte* to, const ShapeItem& head, const Shape& shape, int corners
 
 void GlyphPainter::paint(const KelvorDrawState& s, const GlyphItem& g, FunctionRef<void(const Mask&)> part) {
   ClipRect box = g.box;
+  uint8_t* const rows = part_.data() + Mask::beside;
   if (!g.small) {
     box.top = std::max(box.top, s.clip.top - g.row), box.bottom = std::min(box.bottom, s.clip.bottom - g.row);
     box.left = std::max(box.left, s.clip.left - g.column), box.right = std::min(box.right, s.clip.right - g.column);
@@ -183,14 +184,14 @@ void GlyphPainter::paint(const KelvorDrawState& s, const GlyphItem& g, FunctionR
   for (int x = box.left; x < box.right; x += GlyphArea::mostColumns) {
     const int width = std::min(box.right - x, GlyphArea::mostColumns);
     const size_t pitch = Mask::pitch(width);
-    const int together = std::min(GlyphArea::mostRows(width), int(part_.size() / pitch));
+    const int together = std::min(GlyphArea::mostRows(width), int(partBytes / pitch));
     for (int y = box.top; y < box.bottom; y += together) {
-      const int rows = std::min(box.bottom - y, together), down = y - g.box.top;
-      area_.begin(width, down, rows);
+      const int count = std::min(box.bottom - y, together), down = y - g.box.top;
+      area_.begin(width, down, count);
       g.loops.addTo(area_, g.place, x, g.box.top, g.small);
-      area_.write(part_.data(), pitch);
+      area_.write(rows, pitch);
       const float z = g.z + g.dzdx * float(x - g.box.left) + g.dzdy * float(down);
-      part({part_.data(), g.column + x, g.row + y, width, rows, z, g.dzdx, g.dzdy});
+      part({rows, g.column + x, g.row + y, width, count, z, g.dzdx, g.dzdy});
     }
   }
 }
@@ -309,16 +310,16 @@ void ItemPainter::paint(const Draw& draw, const Item& item) {
       draw.point(state_, c, draw.disc);
       break;
     }
-    case ItemKind::Mask: {
-      Mask m;
-      std::memcpy(static_cast<void*>(&m), item.data<std::byte>(), sizeof m);
-      draw.mask(state_, m);
+    case ItemKind::Masks: {
+      Mask masks[Item::mostMasks];  // their pointers need their alignment
+      std::memcpy(static_cast<void*>(masks), item.data<std::byte>(), item.count * sizeof masks[0]);
+      draw.masks(state_, {masks, item.count});
       break;
     }
     case ItemKind::Glyph: {
       GlyphItem g;
       std::memcpy(static_cast<void*>(&g), item.data<std::byte>(), sizeof g);
-      glyphs_.paint(state_, g, [&](const Mask& m) { draw.mask(state_, m); });
+      glyphs_.paint(state_, g, [&](const Mask& m) { draw.masks(state_, {&m, 1}); });
       break;
     }
     case ItemKind::Clearing:

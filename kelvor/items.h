@@ -26,7 +26,7 @@ struct Draw {
   DrawLine step = nullptr, pairs = nullptr;
   DrawStrip strip = nullptr;  // of smoothed strips, or null
   DrawPoint point = nullptr;
-  DrawMask mask = nullptr;                 // of characters
+  DrawMasks masks = nullptr;               // of characters
   const LittleRoutines* little = nullptr;  // null: each face is painted by itself
   DrawPatch patch = nullptr;               // of faces; null likewise
   DrawPieces pieces = nullptr;             // of wide lines; null likewise
@@ -81,13 +81,13 @@ enum class ItemKind : uint8_t {
   Strip,     // the same, joined: up to 64 places
   Segment,   // of a dashed line or with colours of its own
   Point,
-  Mask,   // of a small character
+  Masks,  // of small characters that follow each other
   Glyph,  // any other one: its loops
   Clearing
 };
 // The head of an item, before its data.
 struct Item {
-  static constexpr size_t longestStrip = 64;
+  static constexpr size_t longestStrip = 64, mostMasks = 32;
   uint16_t draw;
   ItemKind kind;
   uint8_t count;  // of corners or places
@@ -144,8 +144,9 @@ class GlyphPainter {
   void paint(const KelvorDrawState& state, const GlyphItem& glyph, FunctionRef<void(const Mask&)> part);
 
  private:
+  static constexpr size_t partBytes = 8192;
   GlyphArea area_;
-  std::array<uint8_t, 8192> part_;
+  std::array<uint8_t, partBytes + 2 * Mask::beside> part_;
 };
 
 // Paints items in the rows top .. end - 1.

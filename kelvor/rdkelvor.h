@@ -299,12 +299,13 @@ class RDKelvor : public PassState {
   std::array<kelvor::LineParts, 32> lateParts_;
   std::vector<kelvor::SegmentPart> segmentParts_;  // that show
   kelvor::GlyphPlaces glyphPlaces_;
-  struct SeenGlyph {
-    kelvor::PlacedGlyph at;
+  std::vector<kelvor::PlacedGlyph> glyphs_;
+  std::vector<kelvor::Mask> masks_;  // of those that show
+  struct BareGlyph {
+    size_t glyph, before;  // without a mask: comes after so many of them
     kelvor::ClipRect box;
-    const uint8_t* mask;  // or null
   };
-  std::vector<SeenGlyph> glyphs_;
+  std::vector<BareGlyph> bareGlyphs_;
   kelvor::Texel texel_ = kelvor::Texel::None;
   kelvor::SampledTexture sampled_;
   std::vector<uint32_t> faceVertices_;

@@ -60,8 +60,7 @@ TEST(GlyphMasks, MakePlaceForOthers) {
     g.shape = &square, g.pixels = 60;
     g.key = {
         square.id, uint8_t(i & 3), uint8_t(i >> 2 & 3), {int16_t(3500 + i / 16 % 64), 0, 0, int16_t(3500 + i / 1024)}};
-    g.place = g.key.place();
-    return masks.find(g, g.place.box(square)) != nullptr;
+    return masks.find(g) || masks.make(g, g.place().box(square));
   };
   EXPECT_FALSE(hasMask(0));
   EXPECT_TRUE(hasMask(0));

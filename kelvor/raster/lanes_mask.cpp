@@ -1,0 +1,2 @@
+// Characters, eight pixels at once.
+#include "kelvor/raster/lanes_mask.h"
