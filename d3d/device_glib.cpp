@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "base/restore.h"
 #include "d3d/lights.h"
 #include "d3d/materials.h"
 #include "draw/draw_context.h"
@@ -320,9 +321,9 @@ void DeviceGlib::lists(const TessLists& lists) {
 
 void DeviceGlib::flushFaces() {
   if (faces_.empty()) return;
+  const AtExit clear([this] { faces_.clear(); });
   const bool joined = look_.pass == d3d::Pass::InOrder && lineGroups_ && (joinLines() || (flushLines(), false));
   if (!joined) paint(look_, faces_);
-  faces_.clear();
 }
 
 bool DeviceGlib::load(gpu::Draw& draw, const Look& look, const d3d::FaceBatch& faces, gpu::Until until) {

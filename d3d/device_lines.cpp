@@ -1,6 +1,7 @@
 // Lines and points wait until the faces are there that they are tested with.
 #include <algorithm>
 
+#include "base/restore.h"
 #include "d3d/device_glib.h"
 #include "draw/draw_context.h"
 #include "draw/glyph_run.h"
@@ -124,6 +125,9 @@ bool DeviceGlib::joinLines() {
 
 void DeviceGlib::flushLines() {
   const std::span<LineGroup> groups = std::span(lines_).first(std::exchange(lineGroups_, 0));
+  const AtExit clear([&] {
+    for (LineGroup& group : groups) group.strokes.clear();
+  });
   levels_.clear();
   // All ask the picture without lines.
   const bool asks =
@@ -133,7 +137,6 @@ void DeviceGlib::flushLines() {
   for (const bool hidden : {true, false})
     for (LineGroup& group : groups)
       if ((group.test == d3d::LineTest::Hidden) == hidden) paint(group, group.look, nullptr, asked);
-  for (LineGroup& group : groups) group.strokes.clear();
 }
 
 void DeviceGlib::hideBehindLines(gpu::Texture* faces) {

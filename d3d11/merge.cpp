@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "base/restore.h"
 #include "d3d/screen.h"
 #include "d3d/view.h"
 #include "d3d11/shaders.h"
@@ -56,10 +57,10 @@ void Merge::drawLater(const gpu::Draw& draw) {
 }
 
 void Merge::finish() {
+  const AtExit clear([this] { open_ = Layer::None, waiting_.clear(), awaitedMarks_ = 0, texturesWait_ = false; });
   if (open_ != Layer::None) merge();
   open_ = Layer::None;
   for (const gpu::Draw& draw : waiting_) device_.draw(draw);
-  waiting_.clear(), awaitedMarks_ = 0, texturesWait_ = false;
 }
 
 void Merge::makeRoomForShadows(size_t lights) {

@@ -18,7 +18,7 @@ Place cut(Block& block, const VkMemoryRequirements& needs) {
       block.free[offset] = start - offset;
     else
       block.free.erase(offset);
-    return {&block, start, needs.size};
+    return {&block, start, needs.size, {}};
   }
   return {};
 }
@@ -27,17 +27,20 @@ Place cut(Block& block, const VkMemoryRequirements& needs) {
 
 Place Blocks::take(const VkMemoryRequirements& needs) {
   if (!core.allows(needs.size)) return {};
+  Ranges own{{0, needs.size}};
   Place place;
   for (const auto& block : all)
     if (needs.memoryTypeBits >> block->type & 1 && (place = cut(*block, needs)).block) break;
   if (!place.block) {
     // What is large has a block of its own, so that its memory comes back with it.
     const VkDeviceSize size = needs.size > blockSize / 8 ? needs.size : blockSize;
+    Block& made = *all.emplace_back(std::make_unique<Block>(Block{.size = size, .free = {{0, size}}}));
     const Core::Memory memory = core.allocate(size, needs.memoryTypeBits, 0, VK_MEMORY_PROPERTY_DEVICE_LOCAL_BIT);
-    if (!memory.handle) return {};
-    all.push_back(std::make_unique<Block>(Block{memory.handle, memory.type, size, {{0, size}}}));
-    place = cut(*all.back(), needs);
+    if (!memory.handle) return all.pop_back(), Place();
+    made.memory = memory.handle, made.type = memory.type;
+    place = cut(made, needs);
   }
+  place.range = own.extract(own.begin());
   core.memoryUsed += place.size;
   return place;
 }
@@ -46,7 +49,8 @@ void Blocks::giveBack(Place& place) {
   if (!place.block) return;
   Block& block = *std::exchange(place.block, nullptr);
   core.memoryUsed -= place.size;
-  auto it = block.free.emplace(place.offset, place.size).first;
+  place.range.key() = place.offset;
+  auto it = block.free.insert(std::move(place.range)).position;
   if (const auto next = std::next(it); next != block.free.end() && it->first + it->second == next->first) {
     it->second += next->second;
     block.free.erase(next);

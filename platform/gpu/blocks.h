@@ -7,15 +7,17 @@
 
 namespace gpu {
 
+using Ranges = std::map<VkDeviceSize, VkDeviceSize>;  // size by offset
 struct Block {
   VkDeviceMemory memory = nullptr;
   uint32_t type = 0;
   VkDeviceSize size = 0;
-  std::map<VkDeviceSize, VkDeviceSize> free;  // size by offset
+  Ranges free;
 };
 struct Place {
   Block* block = nullptr;
   VkDeviceSize offset = 0, size = 0;
+  Ranges::node_type range;  // so that giving it back asks for no memory
 };
 
 struct Blocks {

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <bit>
 
+#include "base/restore.h"
+
 namespace gpu {
 
 const FormatRow& row(Format format) {
@@ -34,8 +36,14 @@ TextureRef Textures::make(const TextureInfo& info) {
       info.slices < 0 || info.slices > int32_t(core.limits.maxImageArrayLayers) || (isDepth && !info.target))
     return nullptr;
   auto made = std::make_unique<Texture>();
+  const AtExit undo([&] {
+    if (made) destroy(*made);
+  });
   Texture& t = *made;
   t.info = info;
+  t.slices.resize(info.target ? size_t(std::max(info.slices, 1)) : 0);
+  // Each that is there has room among those that leave.
+  if (const size_t most = living.size() + leaving.size() + 1; leaving.capacity() < most) leaving.reserve(2 * most);
   VkImageUsageFlags usage =
       VK_IMAGE_USAGE_SAMPLED_BIT | VK_IMAGE_USAGE_TRANSFER_SRC_BIT | VK_IMAGE_USAGE_TRANSFER_DST_BIT;
   if (info.target) usage |= isDepth ? VK_IMAGE_USAGE_DEPTH_STENCIL_ATTACHMENT_BIT : VK_IMAGE_USAGE_COLOR_ATTACHMENT_BIT;
@@ -70,13 +78,10 @@ TextureRef Textures::make(const TextureInfo& info) {
   }
   if (good) {
     t.view = makeView(t, -1);
-    for (int32_t i = 0; info.target && i < std::max(info.slices, 1); ++i) t.slices.push_back(makeView(t, i));
+    for (size_t i = 0; i < t.slices.size(); ++i) t.slices[i] = makeView(t, int32_t(i));
     good = t.view && std::ranges::all_of(t.slices, [](VkImageView view) { return view != nullptr; });
   }
-  if (!good) {
-    destroy(t);
-    return nullptr;
-  }
+  if (!good) return nullptr;
   t.owner = this;
   living.insert(&t);
   return {made.release(), [](Texture* old) {

@@ -60,19 +60,20 @@ TEST(Memory, RunsOutInTheLibraryAlone) {
     allocationsLeft = INT_MAX;
     EXPECT_EQ(rd_paintFrame(view, 9, nullptr, nullptr), 0);
     const Picture picture = pictureOfDC(rdw_dc(window));
+    const int32_t by = rd_isContextAccelerated(view);  // Kelvor, where a device had no memory for the window
     rd_deleteView(view);
     rd_deleteCache(cache);
-    return std::pair(picture, enough);
+    return std::tuple(picture, enough, by);
   };
   int32_t status;
-  const Picture whole = live(INT_MAX, false, status).first;
+  const auto [whole, complete, usual] = live(INT_MAX, false, status);
   for (const bool whilePainting : {false, true}) {
     bool enough = false;
     for (int most = 0; !enough; most += whilePainting ? 1 : 7) {
-      const auto [picture, all] = live(most, whilePainting, status);
+      const auto [picture, all, by] = live(most, whilePainting, status);
       enough = all;
       EXPECT_TRUE(status == 0 || status == 12) << status;
-      if (whilePainting || all) { ASSERT_EQ(picture.differences(whole), 0u) << most; }
+      if ((whilePainting || all) && by == usual) { ASSERT_EQ(picture.differences(whole), 0u) << most; }
     }
   }
   rdw_destroy(window);
