@@ -92,20 +92,33 @@ void RDKelvor::keepLines(uint32_t flags, size_t indexCount, const uint16_t* indi
 
 namespace {
 
-// Looks through the lines from one on, each task through a share of them.
+// Goes through the lines from one on, each task through a share of them.
 struct Search final : kelvor::Crew::Job {
   const LateLines& lines;
   const size_t first;
   std::span<LineParts> found;
+  LineDepths& depths;
+  enum class Step { Find, Gather, Compare } step = Step::Find;  // parts; then their depths, where these count
 
-  Search(const LateLines& all, size_t from, std::span<LineParts> parts) : lines(all), first(from), found(parts) {
+  Search(const LateLines& all, size_t from, std::span<LineParts> parts, LineDepths& nearest)
+      : lines(all), first(from), found(parts), depths(nearest) {
     count = int(parts.size());
   }
   void run(int task) override {
     const size_t n = lines.lines.size() - first, share = size_t(task), shares = found.size();
-    LineParts& parts = found[share];
-    parts.clear();
-    for (size_t i = n * share / shares; i < n * (share + 1) / shares; ++i) parts.find(lines, uint32_t(first + i));
+    LineParts& all = found[share];
+    if (step == Step::Find) {
+      all.clear();
+      for (size_t i = n * share / shares; i < n * (share + 1) / shares; ++i) all.find(lines, uint32_t(first + i));
+      return;
+    }
+    LineParts::forEachLine(all.parts, [&](std::span<LineParts::Part> parts) {
+      if (std::ranges::none_of(parts, &LineParts::Part::seen)) return;
+      if (step == Step::Gather)
+        lines.gather(lines.lines[parts[0].line], depths);
+      else
+        parts[0].behind = lines.runsBehind(parts[0].line, depths);
+    });
   }
 };
 
@@ -179,14 +192,10 @@ void RDKelvor::resumeLines(std::unique_ptr<PausedLines> paused) {
 
 void RDKelvor::paintLinesFrom(size_t first) {
   guarded([&] {
-    constexpr size_t worthSharing = 1000;
-    kelvor::Crew& crew = kelvor::Crew::ofProcess();
-    const bool together = late_.lines.size() - first >= worthSharing && crew.present();
-    Search search(late_, first, {lateParts_.data(), together ? lateParts_.size() : 1});
-    if (together)
-      crew.start(search), crew.finish();
-    else
-      search.run(0);
+    const std::span<const LineParts> found = findLateLines(first);
+    const auto forEachLine = [&](auto f) {
+      for (const LineParts& share : found) LineParts::forEachLine(share.parts, f);
+    };
 
     const Restore width(lineWidth_);
     const Restore mask(linePatternMask_);
@@ -196,31 +205,55 @@ void RDKelvor::paintLinesFrom(size_t first) {
     const Restore multiplies(multiplyPass_, latePass_.multiplies);
     const Restore equalDepth(equalDepthPass_, latePass_.equalDepth);
     bands_.begin();
+    uint32_t look = LateLines::noLook;
     // What hides a line does not hide it from those that are seen.
-    for (const bool seen : {false, true}) {
-      uint32_t look = LateLines::noLook;
-      for (const LineParts& found : search.found)
-        for (auto at = found.parts.begin(); at != found.parts.end();) {
-          const uint32_t number = at->line;
-          const auto next = std::find_if(at, found.parts.end(), [=](const auto& part) { return part.line != number; });
-          const std::span<const LineParts::Part> parts(std::exchange(at, next), next);
-          const LateLines::Line& line = late_.lines[number];
-          const uint32_t asked = seen ? line.look : line.hidden;
-          if (asked == LateLines::noLook) continue;
-          const auto shows = [&](const auto& part) { return part.seen == seen && !(line.kind & LateLines::Unseen); };
-          const bool shown = std::any_of(parts.begin(), parts.end(), shows);
-          const kelvor::LineLook& wanted = late_.looks[asked];
-          if (!shown && (!wanted.pattern || wanted.state.useScaledPattern)) continue;
-          if (asked != look) useLook(wanted), look = asked;
-          if (linePatternMask_ || (isWide() && !parts[0].whole)) {
-            paintBySegments(line, shown ? parts : parts.first(0), seen);
-            continue;
-          }
-          for (const LineParts::Part& part : parts)
-            if (shows(part)) paintLatePart(line, part);
-        }
-    }
+    linesBehind_.clear();
+    forEachLine([&](PartsOfLine parts) {
+      paintLateLine(parts, false, look);
+      if (parts[0].behind) linesBehind_.emplace_back(late_.depthOf(late_.lines[parts[0].line]), parts);
+    });
+    std::ranges::stable_sort(linesBehind_, {}, [](const auto& line) { return line.first; });
+    for (const auto& [depth, parts] : linesBehind_) paintLateLine(parts, true, look);
+    forEachLine([&](PartsOfLine parts) {
+      if (!parts[0].behind) paintLateLine(parts, true, look);
+    });
   });
+}
+
+std::span<const LineParts> RDKelvor::findLateLines(size_t first) {
+  constexpr size_t worthSharing = 1000;
+  kelvor::Crew& crew = kelvor::Crew::ofProcess();
+  const bool together = late_.lines.size() - first >= worthSharing && crew.present();
+  Search search(late_, first, {lateParts_.data(), together ? lateParts_.size() : 1}, lineDepths_);
+  const auto take = [&](Search::Step step) {
+    search.step = step;
+    if (together)
+      crew.start(search), crew.finish();
+    else
+      search.run(0);
+  };
+  take(Search::Step::Find);
+  if (!view_.perspective && late_.differ()) {
+    lineDepths_.reset(target_.left, target_.top, target_.width, target_.height);
+    take(Search::Step::Gather), take(Search::Step::Compare);
+  }
+  return search.found;
+}
+
+// `look` is what the draw was made for.
+void RDKelvor::paintLateLine(PartsOfLine parts, bool seen, uint32_t& look) {
+  const LateLines::Line& line = late_.lines[parts[0].line];
+  const uint32_t asked = seen ? line.look : line.hidden;
+  if (asked == LateLines::noLook) return;
+  const auto shows = [&](const auto& part) { return part.seen == seen && !(line.kind & LateLines::Unseen); };
+  const bool shown = std::any_of(parts.begin(), parts.end(), shows);
+  const kelvor::LineLook& wanted = late_.looks[asked];
+  if (!shown && (!wanted.pattern || wanted.state.useScaledPattern)) return;
+  if (asked != look) useLook(wanted), look = asked;
+  if (linePatternMask_ || (isWide() && !parts[0].whole))
+    return paintBySegments(line, shown ? parts : PartsOfLine(), seen);
+  for (const LineParts::Part& part : parts)
+    if (shows(part)) paintLatePart(line, part);
 }
 
 void RDKelvor::useLook(const kelvor::LineLook& look) {
@@ -269,7 +302,7 @@ void RDKelvor::paintLatePart(const LateLines::Line& line, const LineParts::Part&
 }
 
 // Dashes and joints are those of the whole line, whatever is seen of it: so they are alike in any part of a picture.
-void RDKelvor::paintBySegments(const LateLines::Line& line, std::span<const LineParts::Part> parts, bool seen) {
+void RDKelvor::paintBySegments(const LateLines::Line& line, PartsOfLine parts, bool seen) {
   const bool strip = line.kind & LateLines::Strip, closed = line.kind & LateLines::Closed;
   const std::span<const Vec3f> at = late_.of(line);
   const Vec3f* const colour = late_.coloursOf(line);
@@ -280,7 +313,7 @@ void RDKelvor::paintBySegments(const LateLines::Line& line, std::span<const Line
   wideLine_.reset(strip);
   if (closed && isWide()) wideLine_.resetClosed(corner(at.size() - 2), corner(at.size() - 1), corner(1));
 
-  const std::span<const LineParts::Part> all = parts;
+  const PartsOfLine all = parts;
   const bool meets = !closed || (!parts.empty() && parts.front().seen == seen && parts.back().seen == seen);
   const bool anchored = draw_.state.useScaledPattern;
   const size_t segments = at.size() - 1;

@@ -24,6 +24,33 @@ void LateLines::add(std::span<const Vec3f> at, const Vec3f* colours, uint32_t lo
   lines.push_back({first, uint32_t(at.size()), look, hidden, uint8_t(kind | (colours ? Coloured : 0))});
 }
 
+bool LateLines::differ() const {
+  const auto colour = [this](const Line& l) { return looks[l.look].state.packedColour; };
+  return std::ranges::any_of(lines,
+                             [&](const Line& l) { return l.kind & Coloured || colour(l) != colour(lines.front()); });
+}
+
+void LateLines::gather(const Line& line, LineDepths& depths) const {
+  const std::span<const Vec3f> at = of(line);
+  for (size_t i = 0; i + 1 < at.size(); ++i) depths.add(at[i], at[i + 1]);
+}
+
+bool LateLines::runsBehind(size_t number, const LineDepths& depths) const {
+  const Line& line = lines[number];
+  const auto goesOn = [&](size_t i) { return i < lines.size() && lines[i].kind & GoesOn; };
+  if (looks[line.look].pattern && (goesOn(number) || goesOn(number + 1))) return false;  // dashes need their order
+  const std::span<const Vec3f> at = of(line);
+  for (size_t i = 0; i + 1 < at.size(); ++i)
+    if (depths.cover(at[i], at[i + 1])) return true;
+  return false;
+}
+
+float LateLines::depthOf(const Line& l) const {
+  float sum = 0;
+  for (const Vec3f& p : of(l)) sum += p.z;
+  return sum / float(l.count);
+}
+
 namespace {
 
 constexpr float farthestOut = 16384;  // pixels beside the picture that floats have room for
@@ -47,8 +74,7 @@ class Depths {
   }
 
  private:
-  static edgeRule::Surface surface(const float* here, ptrdiff_t step, int at, int first, int end,
-                                   float place) {
+  static edgeRule::Surface surface(const float* here, ptrdiff_t step, int at, int first, int end, float place) {
     const bool hasLow = at > first, hasHigh = at + 1 < end;
     const float low = hasLow ? here[-step] : hasHigh ? 2 * *here - here[step] : *here;
     const float high = hasHigh ? here[step] : hasLow ? 2 * *here - here[-step] : *here;

@@ -1,12 +1,15 @@
 // Lines that wait until the faces of a picture are painted, and what of them is seen then: see draw/edge_rule.h.
 #pragma once
 
+#include <algorithm>
 #include <cstddef>
 #include <cstdint>
 #include <span>
+#include <utility>
 #include <vector>
 
 #include "base/vec.h"
+#include "draw/line_depths.h"
 #include "kelvor/raster/draw_state.h"
 
 namespace kelvor {
@@ -39,11 +42,16 @@ class LateLines {
   static constexpr uint32_t noLook = ~0u;
 
   bool empty() const { return lines.empty(); }
+  // Whether it is seen which of two lines comes first.
+  bool differ() const;
   void clear() { lines.clear(), places.clear(), looks.clear(); }
   // The number of a look, for lines that are added.
   uint32_t use(const LineLook& look);
   // `colours` may be null.
   void add(std::span<const Vec3f> at, const Vec3f* colours, uint32_t look, uint32_t hidden, uint8_t kind);
+  void gather(const Line& l, LineDepths& depths) const;
+  bool runsBehind(size_t line, const LineDepths& depths) const;  // a nearer one
+  float depthOf(const Line& l) const;                            // in the mean
   std::span<const Vec3f> of(const Line& l) const { return {places.data() + l.first, l.count}; }
   const Vec3f* coloursOf(const Line& l) const {
     return l.kind & Coloured ? places.data() + l.first + l.count : nullptr;
@@ -66,11 +74,20 @@ class LineParts {
     uint32_t line;
     Spot from, to;
     bool seen, whole;
+    bool behind = false;  // of the first one: the line runs along behind a nearer one
   };
 
   void clear() { parts.clear(); }
   // Looks a line up in the depths of its target.
   void find(const LateLines& all, uint32_t line);
+  // Calls f with the parts of each line.
+  template <class Parts, class F>
+  static void forEachLine(Parts& parts, F f) {
+    for (auto at = parts.begin(); at != parts.end();) {
+      const auto next = std::find_if(at, parts.end(), [=](const Part& p) { return p.line != at->line; });
+      f(std::span(std::exchange(at, next), next));
+    }
+  }
 
   std::vector<Part> parts;
 

@@ -231,10 +231,13 @@ class RDKelvor : public PassState {
   uint32_t hiddenLook();
   void keepLines(uint32_t flags, size_t indexCount, const uint16_t* indices);
   void paintLateLines();
+  using PartsOfLine = std::span<const kelvor::LineParts::Part>;
   void paintLinesFrom(size_t first);
+  std::span<const kelvor::LineParts> findLateLines(size_t first);
+  void paintLateLine(PartsOfLine parts, bool seen, uint32_t& look);
   void useLook(const kelvor::LineLook& look);
   void paintLatePart(const kelvor::LateLines::Line& line, const kelvor::LineParts::Part& part);
-  void paintBySegments(const kelvor::LateLines::Line& line, std::span<const kelvor::LineParts::Part> parts, bool seen);
+  void paintBySegments(const kelvor::LateLines::Line& line, PartsOfLine parts, bool seen);
   // draw_glyphs.cpp
   bool placeGlyphs(const GlyphRun& run, kelvor::ClipRect& area);
 
@@ -297,7 +300,9 @@ class RDKelvor : public PassState {
   std::unique_ptr<PausedLines> pausedBefore_, paused_;
   kelvor::KeptMargin margin_;
   std::array<kelvor::LineParts, 32> lateParts_;
-  std::vector<kelvor::SegmentPart> segmentParts_;  // that show
+  LineDepths lineDepths_;
+  std::vector<std::pair<float, PartsOfLine>> linesBehind_;  // nearer ones, and how far away they are
+  std::vector<kelvor::SegmentPart> segmentParts_;           // that show
   kelvor::GlyphPlaces glyphPlaces_;
   std::vector<kelvor::PlacedGlyph> glyphs_;
   std::vector<kelvor::Mask> masks_;  // of those that show

@@ -265,6 +265,25 @@ TEST(EdgeFrame, LinesOnAFloorAreWhole) {
   }
 }
 
+// As in an elevation, where outlines of different colours stand in a row.
+TEST(EdgeFrame, LinesCoverThoseThatRunAlongBehindThem) {
+  constexpr uint32_t colours[] = {0x0000FF, 0x00FF00, 0xFF0000};
+  const double depths[] = {40, 0, 0};  // of the last two, in one plane, the later one is on top
+  for (const std::array<size_t, 3>& order : {std::array<size_t, 3>{0, 1, 2}, {1, 0, 2}, {1, 2, 0}})
+    for (const int width : {1, 4}) {
+      BoundView window(side, side);
+      Camera({0, 1, 0}, false).set(window.view);
+      rd_viewRasterHLine(window.view, 0, 0);
+      for (const size_t i : order) {
+        const double y = depths[i], frame[] = {-50, y, -30, 50, y, -30, 50, y, 30, -50, y, 30, -50, y, -30};
+        window.element(rd_defineMatSymb(colours[i], 0, width, 0), [&](RDElement* e) { rd_addLineStrip(e, 5, frame); });
+      }
+      const Picture picture = window.paint();
+      EXPECT_GT(picture.count(0x0000FF), 200u);
+      EXPECT_EQ(picture.count(0x00FF00) + picture.count(0xFF0000), 0u) << order[0] << order[1] << ' ' << width;
+    }
+}
+
 TEST(EdgeFrame, HiddenEdgesHaveTheirOwnStyle) {
   const RDMatSymb *grey = rd_defineMatSymb(0x909090, 0xC0C0C0, 1, 0),
                   *blue = rd_defineMatSymb(0xFF0000, 0xFF0000, 1, 0),
