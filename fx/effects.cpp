@@ -44,7 +44,6 @@ void RDFXImp::releaseBuffers() {
   if (context_) detach();
   helper_.release();
   deferred_ = {};
-  drawnEdges_ = {};
   ringMesh_.release();
   shadows_.release();
   texCoords_ = {};

@@ -10,7 +10,6 @@
 #include "draw/rdglib.h"
 #include "fx/deferred_lines.h"
 #include "fx/device_sink.h"
-#include "fx/drawn_edges.h"
 #include "fx/helper.h"
 #include "fx/kelvor_sink.h"
 #include "fx/line_chains.h"
@@ -152,7 +151,7 @@ class RDFXImp final : public RDFX {
   void dropFacesBehind(const MeshSet& set);
   void findSilhouettes(const MeshSet& set);
   bool showsEdge(bool seen) const;
-  void collectEdges(const MeshSet& set);
+  void collectEdges(const MeshSet& set, bool findsContour);
   void findFacings(const MeshSet& set);
   void collectFromTables(const MeshSet& set, bool edges, bool silhouettes);
 
@@ -175,7 +174,6 @@ class RDFXImp final : public RDFX {
   Sink* sink_ = &kelvor_;
   RDFXImpHelper helper_{*this};
   DeferredLines deferred_;
-  DrawnEdges drawnEdges_;
   RingMesh ringMesh_;
   TexCoordDrivers texCoords_;
 

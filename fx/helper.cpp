@@ -18,28 +18,34 @@ void RDFXImpHelper::updateTolerances() {
 }
 
 // Each segment begins on the left, so that the faces of two elements that share it draw the same pixels.
+static bool isInOrder(const Vec3f& a, const Vec3f& b) { return a.x < b.x || (a.x == b.x && a.y <= b.y); }
+
+bool RDFXImpHelper::hasEdge(const Vec3f& a, const Vec3f& b) const {
+  return isInOrder(a, b) ? edges_.has(a, b) : edges_.has(b, a);
+}
+
 void RDFXImpHelper::addEdge(const Vec3f& a, const Vec3f& b, EndColours colours) {
   const auto own = [&] {
     float rgba[4] = {};
     resolveEdgeColour(*fx_.context(), rgba, nullptr);
     return Vec3f{rgba[0], rgba[1], rgba[2]};
   };
-  if (a.x < b.x || (a.x == b.x && a.y <= b.y))
+  if (isInOrder(a, b))
     edges_.add(a, b, colours, own);
   else
     edges_.add(b, a, {colours.b, colours.a}, own);
 }
 
 void RDFXImpHelper::findSilhouettes(FunctionRef<void(SilhouetteFinder&)> feed) {
-  const auto add = [&](const Vec3f& a, const Vec3f& b) { addEdge(a, b); };
+  const auto add = [&](const Vec3f& a, const Vec3f& b, WholeEdge whole) {
+    if (!whole.a || !hasEdge(*whole.a, *whole.b)) addEdge(a, b);
+  };
   SilhouetteFinder finder(halfEdges_, fx_.view().def.perspective, add);
   feed(finder);
 }
 
 void RDFXImpHelper::flushEdges() {
-  if (edges_.empty()) return;
-  edges_.dropDoubles();  // a crease can be a silhouette, too
-  if (edges_.empty()) return;
+  if (edges_.empty()) return edges_.clear();
   constexpr size_t most = 8192;  // points in one call
   fx_.selectDrawState(true, false);
   const BlendOff opaque(*fx_.context(), fx_.blendPass() && !fx_.wireframe());

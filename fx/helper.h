@@ -19,15 +19,17 @@ class RDFXImpHelper {
   float nearDepth() const { return nearDepth_; }
 
   void addEdge(const Vec3f& a, const Vec3f& b, EndColours colours = {});
-  // Collects the silhouettes of the faces that `feed` gives to a finder.
+  // Collects the silhouettes of the faces that `feed` gives to a finder, but for those on edges that are there.
   void findSilhouettes(FunctionRef<void(SilhouetteFinder&)> feed);
-  // The edges so far are drawn elsewhere: contours that lie on them are not drawn again.
+  // The edges so far are drawn elsewhere.
   void markDrawn() { edges_.markDrawn(); }
   void dropEdges() { edges_.clear(); }
   // Draws what was collected, and forgets it.
   void flushEdges();
 
  private:
+  bool hasEdge(const Vec3f& a, const Vec3f& b) const;
+
   RDFXImp& fx_;
   float nearDepth_ = 0;
   EdgeHash<HalfEdge> halfEdges_;

@@ -34,12 +34,6 @@ bool isSeenEdgeOn(const MeshSet& set, size_t a, size_t b, bool perspective) {
          std::fabs(dot(set.normals[b], across)) >= 0.975f;
 }
 
-// Whether the contour of a smooth surface meets an edge on its way: then a part of it is seen, even if its face is not.
-bool meetsContour(const MeshSet& set, size_t a, size_t b, bool perspective) {
-  const auto isBehind = [&](size_t i) { return surfaceFacing(set.points[i], set.normals[i], perspective) < 0; };
-  return set.smooth && set.normals && isBehind(a) != isBehind(b);
-}
-
 EndColours coloursOf(const MeshSet& set, size_t a, size_t b) {
   return set.colours ? EndColours{&set.colours[a], &set.colours[b]} : EndColours{};
 }
@@ -62,12 +56,13 @@ void RDFXImp::drawMeshSet(const MeshSet& set, bool edges, bool faces) {
     collectFromTables(set, edges, finds);
     if (fills && shades && outward_ != 0 && context_->passKind == PassKind::None && isOpaque()) dropFacesBehind(set);
   } else {
-    if (finds && edges && !collects) {
+    if (collects) {
+      collectEdges(set, finds);
+    } else if (finds && edges) {
       set.forEachEdge([&](size_t a, size_t b) { helper_.addEdge(set.points[a], set.points[b]); });
       helper_.markDrawn();
     }
     if (finds) findSilhouettes(set);
-    if (collects) collectEdges(set);
   }
   if (fills) set.drawFaces();
   const Restore outline(options.outlineMode);
@@ -159,16 +154,12 @@ void RDFXImp::collectFromTables(const MeshSet& set, bool edges, bool silhouettes
     for (const MeshEdge& edge : tables.openEdges) add(edge, false);
 }
 
-// The edges of the set itself, each once.
-void RDFXImp::collectEdges(const MeshSet& set) {
-  drawnEdges_.begin(set.vertexCount, set.points);
-  set.forEachEdge([&](size_t a, size_t b) { drawnEdges_.add(a, b); });
-  const bool solid = isSolid(set, view()), out = solid && looksOut(set);
-  if (solid) set.forEachFace([&](const size_t* v, size_t n) { drawnEdges_.face(v, n, view().def.perspective); });
+// The edges of the set itself. Round a cap that turns away from the eye only the contour is seen, if that is found.
+void RDFXImp::collectEdges(const MeshSet& set, bool findsContour) {
+  const bool perspective = view().def.perspective, hides = findsContour && isSolid(set, view());
+  const auto isBehind = [&](size_t i) { return surfaceFacing(set.points[i], set.normals[i], perspective) < 0; };
   set.forEachEdge([&](size_t a, size_t b) {
-    const DrawnEdges::Edge* edge = drawnEdges_.take(a, b);
-    if (edge &&
-        showsEdge(!solid || (out ? edge->front : edge->back) || meetsContour(set, a, b, view().def.perspective)))
+    if (showsEdge(!hides || !isBehind(a) || !isBehind(b)))
       helper_.addEdge(set.points[a], set.points[b], coloursOf(set, a, b));
   });
 }

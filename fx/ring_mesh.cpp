@@ -51,7 +51,7 @@ void RingMesh::build(const ConeSet& set) {
   for (const bool last : {false, true})
     if (set.caps[last]) buildCap(last, set.rings[last], set.rings[!last].centre);
   closed_ = true;
-  for (const bool last : {false, true}) closed_ &= set.caps[last] || set.rings[last].segments == 0;
+  for (const bool last : {false, true}) closed_ &= caps_[last].faces.indices || set.rings[last].segments == 0;
 }
 
 void RingMesh::build(const RingStack& stack) {
@@ -76,7 +76,7 @@ void RingMesh::build(const RingStack& stack) {
     const Ring &ring = last ? stack.rings.back() : stack.rings.front(),
                &next = last ? stack.rings[stack.rings.size() - 2] : stack.rings[1];
     if (stack.caps[last] && !stack.closed) buildCap(last, ring, next.centre);
-    closed_ &= stack.closed || stack.caps[last] || ring.segments == 0;
+    closed_ &= stack.closed || caps_[last].faces.indices || ring.segments == 0;
   }
 }
 

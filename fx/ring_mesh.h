@@ -35,13 +35,21 @@ class RingMesh {
   };
   const Cap& cap(bool last) const { return caps_[last]; }
 
-  // Calls f for the segments of the first and the last ring, unless one lies on the other.
+  // Calls f for the segments of the first and the last ring, by the vertices of a cap where there is one, unless one
+  // ring lies on the other.
   template <class F>
   void forEachRimEdge(F f) const {
-    const size_t ends[] = {0, rows_.size() - 2};
-    for (const size_t row : std::span(ends, hasRims_ ? 2 : 0))
-      for (size_t i = rows_[row]; i + 1 < rows_[row + 1]; ++i)
-        if (positions_[i] != positions_[i + 1]) f(i, i + 1);
+    const auto edge = [&](size_t i, size_t j) {
+      if (positions_[i] != positions_[j]) f(i, j);
+    };
+    for (const bool last : {false, true}) {
+      if (!hasRims_) return;
+      const TriFaceGroup& cap = caps_[last].faces;  // its last vertex is the middle
+      const size_t row = last ? rows_.size() - 2 : 0, first = cap.indices ? cap.firstVertex : rows_[row],
+                   end = cap.indices ? cap.lastVertex : rows_[row + 1];
+      for (size_t i = first; i + 1 < end; ++i) edge(i, i + 1);
+      if (cap.indices) edge(end - 1, first);
+    }
   }
   std::span<const Vec3f> rim(bool last) const {
     if (!hasRims_) return {};

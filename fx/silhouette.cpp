@@ -26,8 +26,18 @@ struct SurfacePoint {
 
 }  // namespace
 
-// Where the surface turns away from the eye between two corners of which it does so at one.
-float SilhouetteFinder::turn(const FaceCorner& a, const FaceCorner& b) const {
+struct SilhouetteFinder::Turn : SurfacePoint {
+  float share;  // of the way there
+};
+
+// Where the surface turns away from the eye between two corners of which it does so at one. In either direction it is
+// the very same place: lines meet only there.
+SilhouetteFinder::Turn SilhouetteFinder::turn(const FaceCorner& a, const FaceCorner& b) const {
+  if (isBehind(b)) {
+    Turn other = turn(b, a);
+    other.share = 1 - other.share;
+    return other;
+  }
   float low = 0, high = 1, t = 0.5f, atLow = facing(*a.position, *a.normal), atHigh = facing(*b.position, *b.normal);
   for (int i = 0; i < 2; ++i) {
     const SurfacePoint p(a, b, t);
@@ -38,7 +48,7 @@ float SilhouetteFinder::turn(const FaceCorner& a, const FaceCorner& b) const {
       high = t, atHigh = f;
     t = low + (high - low) * (atLow / (atLow - atHigh));
   }
-  return t;
+  return {{a, b, t}, t};
 }
 
 // Cuts off the corner that is alone on its side of the contour.
@@ -48,16 +58,16 @@ void SilhouetteFinder::contour(const FaceCorner& a, const FaceCorner& b, const F
   const FaceCorner* const corners[] = {&a, &b, &c};
   const size_t k = behind[1] == behind[2] ? 0 : behind[0] == behind[2] ? 1 : 2;
   const FaceCorner &alone = *corners[k], &next = *corners[(k + 1) % 3], &last = *corners[(k + 2) % 3];
-  const SurfacePoint p(alone, next, turn(alone, next)), q(alone, last, turn(alone, last));
+  const SurfacePoint p = turn(alone, next), q = turn(alone, last);
   if (!isFinite(p.position) || !isFinite(q.position)) return;
   // Where a line through a whole face is too straight it gets a corner of its own, half way along the same curve.
   const Vec3f chord = q.position - p.position;
   const Vec3f off = (q.normal * dot(q.normal, chord) - p.normal * dot(p.normal, chord)) * 0.125f;
   const float depth = perspective_ ? p.position.z : 1;
-  if (!(dot(off, off) > mostOff * depth * depth)) return add_(p.position, q.position);
+  if (!(dot(off, off) > mostOff * depth * depth)) return add_(p.position, q.position, {});
   const Vec3f middle = p.position + chord * 0.5f + off;
-  add_(p.position, middle);
-  add_(middle, q.position);
+  add_(p.position, middle, {});
+  add_(middle, q.position, {});
 }
 
 // Where the normals of two faces differ at their common edge, its parts between a face that is seen from the front and
@@ -68,15 +78,28 @@ void SilhouetteFinder::smoothEdge(const FaceCorner& a, const FaceCorner& b) {
   if (twin->secondNormal == a.normal && twin->firstNormal == b.normal) return;
 
   const FaceCorner sides[2][2] = {{a, b}, {{a.position, twin->secondNormal}, {b.position, twin->firstNormal}}};
-  float changes[4] = {1, 1, 1, 1};  // always an even number of them
+  struct Change {
+    float share;
+    Vec3f place;
+  };
+  Change changes[4];  // in order, always an even number of them
   size_t n = 0;
-  if (isBehind(sides[0][0]) != isBehind(sides[1][0])) changes[n++] = 0;
+  const auto add = [&](float share, const Vec3f& place) {
+    size_t i = n++;
+    for (; i > 0 && changes[i - 1].share > share; --i) changes[i] = changes[i - 1];
+    changes[i] = {share, place};
+  };
+  if (isBehind(sides[0][0]) != isBehind(sides[1][0])) add(0, *a.position);
   for (const auto& [from, to] : sides)
-    if (isBehind(from) != isBehind(to)) changes[n++] = turn(from, to);
-  if (isBehind(sides[0][1]) != isBehind(sides[1][1])) changes[n++] = 1;
-  std::sort(std::begin(changes), std::end(changes));
-  // Lines meet only in the very same place.
-  const auto at = [&](float t) { return t == 1 ? *b.position : *a.position + (*b.position - *a.position) * t; };
-  for (size_t i = 0; i < 4; i += 2)
-    if (changes[i] < changes[i + 1]) add_(at(changes[i]), at(changes[i + 1]));
+    if (isBehind(from) != isBehind(to)) {
+      const Turn at = turn(from, to);
+      add(at.share, at.position);
+    }
+  if (isBehind(sides[0][1]) != isBehind(sides[1][1])) add(1, *b.position);
+  for (size_t i = 0; i + 1 < n; i += 2) {
+    const Change &from = changes[i], &to = changes[i + 1];
+    if (!(from.share < to.share) || !isFinite(from.place) || !isFinite(to.place)) continue;
+    const bool whole = from.share == 0 && to.share == 1;
+    add_(from.place, to.place, whole ? WholeEdge{} : WholeEdge{a.position, b.position});
+  }
 }

@@ -36,10 +36,15 @@ struct FaceCorner {
   const Vec3f *position, *normal;
 };
 
+// The ends of the edge that a segment is a part of; both null for one that is none.
+struct WholeEdge {
+  const Vec3f *a = nullptr, *b = nullptr;
+};
+
 // Finds the silhouettes of a set of faces, which are added one by one.
 class SilhouetteFinder {
  public:
-  using Add = FunctionRef<void(const Vec3f& a, const Vec3f& b)>;
+  using Add = FunctionRef<void(const Vec3f& a, const Vec3f& b, WholeEdge)>;
 
   // `edges` is scratch.
   SilhouetteFinder(EdgeHash<HalfEdge>& edges, bool perspective, Add add)
@@ -76,7 +81,7 @@ class SilhouetteFinder {
     if (f) halfEdge(a, b, *f), halfEdge(b, c, *f);
     if (g) halfEdge(c, d, *g), halfEdge(d, a, *g);
     if (f && g) {
-      if (isSilhouette(*f, *g)) add_(*c.position, *a.position);
+      if (isSilhouette(*f, *g)) add_(*c.position, *a.position, {});
     } else if (f) {
       halfEdge(c, a, *f);
     } else if (g) {
@@ -96,14 +101,15 @@ class SilhouetteFinder {
   void halfEdge(const FaceCorner& a, const FaceCorner& b, float f) {
     const HalfEdge* twin = edges_.find(*a.position, *b.position);
     if (!twin) return edges_.push({a.position, b.position, a.normal, b.normal, f});
-    if (isSilhouette(f, twin->facing)) add_(*a.position, *b.position);
+    if (isSilhouette(f, twin->facing)) add_(*a.position, *b.position, {});
   }
 
   float facing(const Vec3f& position, const Vec3f& normal) const {
     return surfaceFacing(position, normal, perspective_);
   }
   bool isBehind(const FaceCorner& a) const { return facing(*a.position, *a.normal) < 0; }
-  float turn(const FaceCorner& a, const FaceCorner& b) const;
+  struct Turn;
+  Turn turn(const FaceCorner& a, const FaceCorner& b) const;
   void contour(const FaceCorner& a, const FaceCorner& b, const FaceCorner& c);
   void smoothEdge(const FaceCorner& a, const FaceCorner& b);
 

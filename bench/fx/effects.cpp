@@ -194,7 +194,7 @@ void silhouettes(benchmark::State& state) {
   const Sheet sheet(size_t(std::sqrt(double(state.range(0)) / 2)));
   EdgeHash<HalfEdge> edges;
   size_t found = 0;
-  const auto add = [&](const Vec3f&, const Vec3f&) { ++found; };
+  const auto add = [&](const Vec3f&, const Vec3f&, WholeEdge) { ++found; };
   size_t faces = 0;
   for (auto _ : state) {
     SilhouetteFinder finder(edges, false, add);

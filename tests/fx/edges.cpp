@@ -60,7 +60,7 @@ struct Edges : FxFixture {
     const auto name = [](const Vec3f& p) {
       return std::to_string(int(p.x)) + std::to_string(int(p.y)) + std::to_string(int(-p.z));
     };
-    const auto add = [&](const Vec3f& a, const Vec3f& b) {
+    const auto add = [&](const Vec3f& a, const Vec3f& b, WholeEdge) {
       found.push_back(std::min(name(a), name(b)) + "-" + std::max(name(a), name(b)));
     };
     EdgeHash<HalfEdge> edges;
@@ -105,18 +105,35 @@ TEST_F(Edges, SilhouettesOfABoxAreItsOutline) {
 }
 
 TEST(EdgeList, HasAColourForEveryPointOrNone) {
-  const Vec3f p, red = {1, 0, 0}, blue = {0, 0, 1}, own = {0, 1, 0};
+  const Vec3f p, q{1, 0, 0}, red = {1, 0, 0}, blue = {0, 0, 1}, own = {0, 1, 0};
   const auto element = [&] { return own; };
   EdgeList list;
   list.add(p, p, {}, element);
   EXPECT_EQ(list.colours(), nullptr);
-  list.add(p, p, {&red, &blue}, element);
-  list.add(p, p, {}, element);
+  list.add(p, q, {&red, &blue}, element);
+  list.add(q, q, {}, element);
   const Vec3f expected[] = {own, own, red, blue, own, own};
   EXPECT_TRUE(std::equal(expected, expected + 6, list.colours()));
   list.clear();
   list.add(p, p, {}, element);
   EXPECT_EQ(list.colours(), nullptr);
+}
+
+TEST(EdgeList, HasEachSegmentOnceAndNoneThatIsDrawn) {
+  const auto at = [](int i) { return Vec3f{float(i), float(i % 7), 0}; };
+  EdgeList list;
+  for (int round = 0; round < 2; ++round) {
+    for (int i = 0; i < 3000; ++i) list.add(at(i % 1000), at(i % 1000 + 1), {}, [] { return Vec3f(); });
+    EXPECT_EQ(list.size(), round ? 0u : 1000u);
+    list.markDrawn();
+  }
+  EXPECT_TRUE(list.empty());
+  list.add(at(1), at(0), {}, [] { return Vec3f(); });
+  ASSERT_EQ(list.size(), 1u);
+  EXPECT_EQ(list.points()[0], at(1));
+  EXPECT_TRUE(list.has(at(999), at(1000)));
+  list.clear();
+  EXPECT_FALSE(list.has(at(999), at(1000)));
 }
 
 namespace {

@@ -159,4 +159,37 @@ TEST(Contour, LiesWhereTheSurfaceTurnsAway) {
   }
 }
 
+// At the far end of a cylinder the contour turns into the rim without a notch.
+TEST(Contour, IsOneLineWithTheRim) {
+  constexpr double radius = 100, wide = 9;
+  for (const double lean : {0.15, 0.5, 0.9, 1.3})
+    for (const double turn : {0.0, 0.4, 1.1, 2.0}) {
+      const Vec3d across{std::cos(turn), std::sin(turn), 0}, ahead{-std::sin(turn), std::cos(turn), 0}, eye{0, 0, 1};
+      const Vec3d axis = ahead * std::cos(lean) + eye * std::sin(lean), side = cross(axis, across);
+      const Vec3d foot = Vec3d{0, 0, -500} - axis * 60.0, top = foot + axis * 120.0;
+      BoundView view(size, size);
+      const double origin[] = {0, 0, 0}, away[] = {0, 0, -1}, up[] = {0, 1, 0}, reach = size / 2.0;
+      rd_defineCamera(view.view, origin, away, up, -reach, reach, -reach, reach, 1, 1000, 500, 0);
+      rd_viewRasterHLine(view.view, 0, 0);
+      rd_setRasterLineScale(view.view, wide);
+      view.element(rd_defineMatSymb(0, 0xFFFFFF, 1, 0),
+                   [&](RDElement* e) { rd_addCone(e, &across.x, &side.x, &foot.x, &top.x, radius, radius, 1); });
+      const Picture picture = view.paint();
+      int missing = 0;
+      const auto expectLine = [&](const Vec3d& p) {
+        const double x = reach + p.x - 0.5, y = reach - p.y - 0.5, most = wide / 2 - 1.2;
+        for (int j = int(y - most); j <= int(y + most) + 1; ++j)
+          for (int i = int(x - most); i <= int(x + most) + 1; ++i)
+            missing += std::hypot(i - x, j - y) <= most && picture.at(i, j) != 0;
+      };
+      for (double t = 0; t <= M_PI; t += 0.01) {
+        const Vec3d out = across * (radius * std::cos(t)) + side * (radius * std::sin(t));
+        expectLine(foot + (out.z > 0 ? out : -out));
+      }
+      for (double t = 0; t < 100; ++t)
+        expectLine(foot + across * radius + axis * t), expectLine(foot - across * radius + axis * t);
+      EXPECT_EQ(missing, 0) << "leaning " << lean << ", turned " << turn;
+    }
+}
+
 }  // namespace
