@@ -29,11 +29,7 @@ void Antialias::measure(DeviceFrame& frame, bool glass, const gpu::Area& viewpor
     frame.borders =
         makeEmpty(device_, {.format = gpu::Format::R8, .width = frame.width, .height = frame.height, .target = true});
   if (!frame.borders) return;
-  // What lies beside a surface differs from it, too.
-  const Rect around = intersection(intersection({area.x - 1, area.y - 1, area.width + 2, area.height + 2},
-                                                {viewport.x, viewport.y, viewport.width, viewport.height}),
-                                   {0, 0, frame.width, frame.height});
-  parts_.push_back({viewport, {around.x, around.y, around.w, around.h}});
+  parts_.push_back({viewport, area});
   const DeviceScratch& layer = *frame.scratch;
   const gpu::Bound read[] = {{frame.depth.get()},
                              {layer[DeviceScratch::Type]},
@@ -46,10 +42,10 @@ void Antialias::soften(DeviceFrame& frame) {
   if (parts_.empty()) return;
   if (!frame.scratch->grow(device_, {DeviceScratch::Picture}, frame.width, frame.height)) frame.borders.reset();
   const std::array<uint32_t, 4> none{};
+  gpu::Texture* const copy = (*frame.scratch)[DeviceScratch::Picture];
+  if (frame.borders) device_.copy(*copy, 0, 0, *frame.colour, {0, 0, frame.width, frame.height});
   for (const Part& part : parts_) {
     if (!frame.borders) break;
-    gpu::Texture* const copy = (*frame.scratch)[DeviceScratch::Picture];
-    device_.copy(*copy, 0, 0, *frame.colour, {0, 0, frame.width, frame.height});
     const gpu::Bound read[] = {{copy, {.magnify = true, .minify = true}}, {frame.borders.get()}};
     draw(part, softenShader, read, *frame.colour, gpu::Blend::Off);
     device_.clear({{{{frame.borders.get()}}}}, part.area, {&none, 1});  // what lies in two parts is softened once

@@ -15,7 +15,7 @@ class Antialias {
 
   void set(bool on) { on_ = on; }
   bool isOn() const { return on_; }
-  // Before a layer is given up, of faces or of glass, which covers an area of its viewport.
+  // Before a layer is given up, of faces or of glass, which changed this area of its viewport.
   void measure(DeviceFrame& frame, bool glass, const gpu::Area& viewport, const gpu::Area& area);
   // Softens what was measured since the last time.
   void soften(DeviceFrame& frame);

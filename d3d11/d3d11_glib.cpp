@@ -82,7 +82,7 @@ void D3D11Glib::paint(const d3d::Look& look, const d3d::FaceBatch& faces) {
   if (!look.colour) {
     draw.targets.colours = {};
   } else if (glass || (solid && (lit || (!blends && (antialias_.isOn() || merge_.open() == Layer::Faces))))) {
-    if (!merge_.begin(glass ? Layer::Glass : Layer::Faces, look.viewport, look.lights)) return;
+    if (!merge_.begin(glass ? Layer::Glass : Layer::Faces, look)) return;
     draw.targets = merge_.faceTargets(pixelsOf(look, faces));
     draw.blend = gpu::Blend::Off;
     if (glass) draw.depth.test = draw.depth.write = true;  // the nearest counts

@@ -16,6 +16,11 @@ static gpu::Area united(const gpu::Area& a, const gpu::Area& b) {
   return {x, y, std::max(a.x + a.width, b.x + b.width) - x, std::max(a.y + a.height, b.y + b.height) - y};
 }
 
+static gpu::Area common(const gpu::Area& a, const gpu::Area& b) {
+  const Rect r = intersection({a.x, a.y, a.width, a.height}, {b.x, b.y, b.width, b.height});
+  return {r.x, r.y, r.w, r.h};
+}
+
 // A bit for each light in the slices of the shadows.
 constexpr size_t lightsPerSlice = 32, mostSlices = 32;
 
@@ -28,14 +33,15 @@ bool Merge::bind(DeviceFrame& frame) {
   return frame.scratch->grow(device_, {Type, Normals, Owns, Glass}, frame.width, frame.height);
 }
 
-bool Merge::begin(Layer layer, const gpu::Area& viewport, const d3d::Lights& lights) {
-  if (layer == open_ && viewport == viewport_ && lights == lights_) return true;
+bool Merge::begin(Layer layer, const d3d::Look& look) {
+  const gpu::Area& viewport = look.viewport;
+  if (layer == open_ && viewport == viewport_ && look.scissor == scissor_ && look.lights == lights_) return true;
   finish();
   const d3d::View view{{}, {float(viewport.x), float(viewport.y), float(viewport.width), float(viewport.height)}};
   view_ = device_.room(sizeof view, gpu::Until::FrameEnd);
   if (!view_.data) return false;
   std::memcpy(view_.data, &view, sizeof view);
-  open_ = layer, viewport_ = viewport, lights_ = lights, drawn_ = {};
+  open_ = layer, viewport_ = viewport, scissor_ = look.scissor, lights_ = look.lights, drawn_ = {};
   return true;
 }
 
@@ -89,11 +95,12 @@ void Merge::addShadow(size_t light, d3d::Volumes& volumes, const gpu::Slice& vie
   shadowedSlices_ = std::max(shadowedSlices_, slice + 1);
 }
 
-gpu::Area Merge::part() const {
-  const auto rect = [](const gpu::Area& a) { return Rect{a.x, a.y, a.width, a.height}; };
-  const Rect part = intersection(intersection(rect(drawn_), rect(viewport_)), {0, 0, frame_->width, frame_->height});
-  return {part.x, part.y, part.w, part.h};
+gpu::Area Merge::limits() const {
+  const gpu::Area view = common(viewport_, {0, 0, frame_->width, frame_->height});
+  return scissor_ ? common(view, *scissor_) : view;
 }
+
+gpu::Area Merge::part() const { return common(drawn_, limits()); }
 
 void Merge::merge() {
   const gpu::Area area = part();
@@ -117,7 +124,9 @@ void Merge::merge() {
   draw.viewport = viewport_, draw.scissor = area;
   draw.blend = glass ? gpu::Blend::Over : gpu::Blend::Off;
   device_.draw(draw);
-  antialias_.measure(*frame_, glass, viewport_, area);
+  // What lies beside a surface differs from it, too.
+  const gpu::Area around{area.x - 1, area.y - 1, area.width + 2, area.height + 2};
+  antialias_.measure(*frame_, glass, viewport_, common(around, limits()));
 
   const std::array<uint32_t, 4> nothing{};
   device_.clear({{{{texture(Type)}}}}, area, {&nothing, 1});

@@ -25,8 +25,9 @@ class Merge {
   bool bind(DeviceFrame& frame);
 
   Layer open() const { return open_; }
-  // Begins a layer over this part of the picture, in these lights, unless it is open already. False without the memory.
-  bool begin(Layer layer, const gpu::Area& viewport, const d3d::Lights& lights);
+  // Begins a layer for faces that look so, in their viewport, scissor and lights, unless it is open already. False
+  // without the memory.
+  bool begin(Layer layer, const d3d::Look& look);
   // Where faces are drawn that cover this part of it.
   gpu::Targets faceTargets(const gpu::Area& covered);
   // Where each pixel tells whether a see-through face lies there, when some wait; 0 takes them away.
@@ -48,7 +49,9 @@ class Merge {
 
  private:
   void merge();
-  gpu::Area part() const;  // of the picture, that was drawn on
+  // Of the picture: where the layer may draw, and where it was drawn on.
+  gpu::Area limits() const;
+  gpu::Area part() const;
   gpu::Texture* texture(DeviceScratch::Use use) const;
 
   gpu::Device& device_;
@@ -57,6 +60,7 @@ class Merge {
   DeviceFrame* frame_ = nullptr;
   Layer open_ = Layer::None;
   gpu::Area viewport_, drawn_;
+  std::optional<gpu::Area> scissor_;
   d3d::Lights lights_;
   gpu::Slice view_;            // for the shader that ends the layer, so that it has all it needs
   size_t shadowedSlices_ = 0;  // with bits in them

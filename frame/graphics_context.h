@@ -38,6 +38,7 @@ struct RDInternalContext {
   DrawSpeed measureSpeed();
   // Of the deferred back end: its answer, or -1 without it.
   int32_t setSceneAntialias(int32_t value);
+  bool sceneAntialias() const { return options_.sceneAntialias != 0; }
 
   // The window context goes.
   void forget(const RDWindowContext& window);

@@ -112,6 +112,8 @@ PaintingDevice* RDWindowContext::device() const {
   return picture ? picture->device().get() : nullptr;
 }
 
+bool RDWindowContext::isSoftened() const { return device() && graphicsContext()->sceneAntialias(); }
+
 bool RDWindowContext::isLost() const {
   PaintingDevice* const painter = device();
   return losses.picture || (painter && painter->gpu().loss() != gpu::Loss::None);

@@ -177,6 +177,8 @@ struct RDWindowContext {
   void releaseBuffers();
   // The device that has its picture; null when that is in memory.
   PaintingDevice* device() const;
+  // It is softened at the end of each frame: nothing can be painted on top of it.
+  bool isSoftened() const;
   // Its picture went with the device, or its depths did: it has to be painted anew.
   bool isLost() const;
   // 12 when the device is lost, else 0. `operation` names what was tried.

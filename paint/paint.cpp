@@ -276,12 +276,16 @@ int32_t paintOneView(RDView& view, RDWindowContext& window, Progress* progress) 
   int32_t status = traverseElements(&view, &window, progress);
   constexpr uint32_t withLaterPasses =
       paint::Overlay | paint::FromHead | paint::Dynamic | paint::Plot | paint::NoPresent | paint::Part;
-  if (status == 0 && (state.phongDisplay || view.paintMode & withLaterPasses)) {
+  const bool atOnce = state.phongDisplay || window.isSoftened();
+  if (status == 0 && (atOnce || view.paintMode & withLaterPasses)) {
     status = paintDeferredPasses(view, true);
   } else if (view.paintMode & paint::Export) {
     releasePaintState(view, false);
   }
-  if (status && walks) walk.lines = context.glib->pauseLines();
+  if (status && walks && window.isSoftened())
+    releasePaintState(view, false), startOver(view, true);
+  else if (status && walks)
+    walk.lines = context.glib->pauseLines();
   return status;
 }
 

@@ -45,7 +45,8 @@ int32_t drawViewletFrame(RDView& view, const RDView& viewlet);
 int32_t beginPlotPaint(RDView& view, uint32_t flags, const double* origin, const double* size);
 // What the window's frame may paint. On a plot the buffers show a tile.
 void setPaintRect(RDWindowContext& window, const Rect& area, const Rect& tile = {});
-// The pixels around a part of a picture that are painted with it: its lines ask the faces there whether they are seen.
+// The pixels around a part of a picture that are painted with it: its lines ask the faces there whether they are seen,
+// and what is softened asks its neighbours.
 int32_t marginOf(RDView& view);
 // What of the window's clip rectangle belongs to a view or viewlet: the limit for what fills or clears the whole of it.
 Rect ownArea(const RDView& view, const RDWindowContext& window);
@@ -177,5 +178,7 @@ LightRecord* lightsFor(const RDView& view);
 // Whether the view shows shadows of its lights. Then a picture comes out whole or not at all: what is added later may
 // darken any part of it.
 bool showsShadows(const RDView& view);
+// The picture of a view cannot go on after a stop, or lacks what was added meanwhile: the next paint begins anew.
+void startOver(RDView& view, bool stopped);
 // The elements of a view that shows shadows.
 int32_t paintWithShadows(RDView& view, RDWindowContext& window, Progress* progress);

@@ -13,6 +13,8 @@
 
 namespace {
 
+constexpr int32_t besideSoft = 2;  // pixels that change with one in a softened picture
+
 template <class F>
 bool anyPlace(RDView& view, F f) {
   bool any = false;
@@ -36,7 +38,8 @@ void addPlaces(RDView& view, const ShownList& shown, bool appended, AreaList& ar
   if (shown.missed.size() == ShownList::mostMissed || showsShadows(view) || !view.renderState.rangeCulling)
     return areas.add(own);
   context.resetPaint();
-  const int32_t beside = view.renderState.showsEdges() ? 3 : 1;  // pixels that lines stray, and their neighbours
+  const int32_t strayed = view.renderState.showsEdges() ? 3 : 1;  // pixels that lines stray, and their neighbours
+  const int32_t beside = strayed + (windowOf(&view)->isSoftened() ? besideSoft : 0);
   DamageRecord region;
   const Restore damage(context.damageRecord, &region);
   const auto add = [&](DisplayEntry& entry) {
@@ -76,8 +79,8 @@ void findStale(RDView& view, bool all) {
     const RDRenderState& state = place.renderState;
     // A device paints lines when all faces of a frame are there, but keeps the order of what is flat.
     const bool linesLast = view.windowContext->device() && !state.view2d && !state.wireframeDisplay;
-    const bool late =
-        shown.whole.done && (all || shown.glass || covered || linesLast || showsShadows(place) || state.showsEdges());
+    const bool finished = linesLast || view.windowContext->isSoftened() || showsShadows(place) || state.showsEdges();
+    const bool late = shown.whole.done && (all || shown.glass || covered || finished);
     const bool appended = late && shown.whole.at != tail;
     if (appended || !shown.missed.empty()) addPlaces(place, shown, appended, found);
     if (appended) shown.whole.at = tail;
@@ -141,7 +144,8 @@ int32_t renew(RDView& view, const PaintJob& job, Rect area, bool begin) {
 }  // namespace
 
 int32_t marginOf(RDView& view) {
-  return anyPlace(view, [](RDView& place) { return place.renderState.showsEdges(); }) ? edgeRule::margin : 0;
+  if (anyPlace(view, [](RDView& place) { return place.renderState.showsEdges(); })) return edgeRule::margin;
+  return view.windowContext->isSoftened() ? besideSoft : 0;
 }
 
 void beginAnew(RDView& view) {
@@ -161,6 +165,13 @@ void beginAnew(RDView& view) {
   view.renderState.stale.clear();
   view.renderState.part = {};
   view.renderState.startsOver = false;
+}
+
+void startOver(RDView& view, bool stopped) {
+  walkOf(view).at = view.currentList->tail;
+  RDRenderState& top = (view.parent ? view.parent : &view)->renderState;
+  top.startsOver = stopped;
+  if (!(view.paintMode & paint::Part)) top.stale.add(intersection(view.renderState.viewport, top.viewport));
 }
 
 void beginBlank(RDView& view) {

@@ -114,10 +114,7 @@ int32_t paintWithShadows(RDView& view, RDWindowContext& window, Progress* progre
   else
     releasePaintState(view, false);
   walkOf(view).at = list.tail;
-  RDRenderState& top = (view.parent ? view.parent : &view)->renderState;
-  top.startsOver = status != 0;
   // What the host added meanwhile has been in some of the passes only.
-  if ((status || list.tail != painted) && !(view.paintMode & paint::Part))
-    top.stale.add(intersection(view.renderState.viewport, top.viewport));
+  if (status || list.tail != painted) startOver(view, status != 0);
   return status;
 }

@@ -91,7 +91,8 @@ RD_API uint32_t rd_getSysInfoStr(uint32_t size, char* buffer);
    paint has renewed the picture.
    rd_isDisplayTrueColor: 1 when the display has 32 bits a pixel, with the argument only when all monitors do; 0 when it
    has fewer, -1 when that is unknown. rd_getDirectXVersion: "11.0" or "9" with a device, else null. rd_setInternalFlags
-   knows 101, scene antialiasing by a device, and 102, which changes nothing; it returns -1 for what cannot be set.
+   knows 101, scene antialiasing by a device, and 102, which changes nothing; it returns -1 for what cannot be set. With
+   scene antialiasing each paint shows its transparent elements at once, and one that was stopped begins anew.
    rd_getFrustumNearScale is the least that the near distance of a perspective view may be of the far one.
    rd_getContextDrawBuffer is always 12. */
 RD_API const char* rd_getContextStr(RDView* view);

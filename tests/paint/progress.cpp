@@ -20,6 +20,7 @@ const auto smooth = [](RDView* v) { rd_viewSmooth(v, 1, 0); };
 const auto hiddenLine = [](RDView* v) { rd_viewRasterHLine(v, 1, 0); };
 const auto withEdges = [](RDView* v) { rd_viewSmooth(v, 1, 1); };
 const auto phong = [](RDView* v) { rd_viewPhong(v, 1, 0); };
+const auto softened = [](RDView* v) { rd_setInternalFlags(101, 1), withEdges(v); };
 const Kind kinds[] = {{"wireframe", wireframe},
                       {"smooth", smooth},
                       {"hidden lines", hiddenLine},
@@ -30,7 +31,8 @@ const Kind kinds[] = {{"wireframe", wireframe},
                       {"sorted", smooth, false, true},
                       {"with a viewlet", smooth, false, false, true},
                       {"cloned", wireframe, false, false, false, true},
-                      {"cloned, with a viewlet", smooth, false, false, true, true}};
+                      {"cloned, with a viewlet", smooth, false, false, true, true},
+                      {"softened by a device", softened}};
 
 class Host {
  public:
