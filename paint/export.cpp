@@ -100,6 +100,13 @@ int32_t exportViewlet(RDView& view, RDView& viewlet, RDWindowContext& window) {
   return status;
 }
 
+// Pictures come in pieces as large as the device: on a page that has more than so many of them they are coarser.
+double finestPictures(const RDWindowContext& window) {
+  constexpr double most = 1 << 16;
+  const double across = double(window.pageWidth) / window.width, down = double(window.pageHeight) / window.height;
+  return std::min({std::sqrt(most / (across * down)), most / across, most / down});
+}
+
 }  // namespace
 
 std::vector<std::pair<double, DisplayEntry*>> entriesByLayer(const RDView& view) {
@@ -125,6 +132,8 @@ std::vector<std::pair<double, DisplayEntry*>> entriesByLayer(const RDView& view)
 int32_t exportPaint(RDView& view) {
   RDWindowContext* const window = view.windowContext.get();
   if (!window || !window->isPlot) return 17;
+  double& scale = view.renderState.plotScale;
+  const Restore pictures(scale, std::min(scale, finestPictures(*window)));
   window->damage.active = window->damage.frozen = false;
   window->painting = window->stop = window->restart = false;
   view.currentViewlet = nullptr;

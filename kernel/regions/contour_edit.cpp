@@ -175,7 +175,9 @@ void RegionTessellator::sortLoops(ContourList& list, bool orient) const {
   list = std::move(sorted);
 }
 
-void RegionTessellator::orderLoops(ContourList& list) const { sortLoops(list, false); }
+void RegionTessellator::orderLoops(ContourList& list) const {
+  if (list.loops().size() > 1) sortLoops(list, false);
+}
 void RegionTessellator::orientLoops() { sortLoops(contours, true); }
 
 size_t RegionTessellator::joinOpenContours(bool detectLoops) {

@@ -148,6 +148,21 @@ TEST(ImageExport, PiecesMakeUpThePaintedPicture) {
   EXPECT_NEAR(received.pixels, pixels / 4, pixels / 20);
 }
 
+TEST(ImageExport, PicturesOnEnormousPagesAreCoarser) {
+  Page page;
+  const double size = 1 << 25;
+  ASSERT_EQ(rd_assignPlot(page.view, 1 << 29, 1 << 29, 0, 0, 0, 0, 0, 0, 1, 64, 48, nullptr), 0);
+  page.mosaic(page.view, size, 0, size, 0);
+  static double left = 1 << 29, right;
+  static int pieces;
+  const auto take = [](const double* a, const double* b, int32_t, int32_t, int32_t, int32_t, uint32_t, const void*,
+                       double, int32_t) { left = std::min(left, a[0]), right = std::max(right, b[0]), ++pieces; };
+  ASSERT_EQ(exportPage(page, 0, take), 0);
+  EXPECT_LT(pieces, 1 << 13);
+  EXPECT_NEAR(left, size, size / 100);
+  EXPECT_NEAR(right, 2 * size, size / 100);
+}
+
 TEST(ImageExport, NoPaperShowsBetweenATexturedFillAndItsOutline) {
   Page page;
   const uint32_t black = 0xFF000000;
