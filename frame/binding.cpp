@@ -22,9 +22,10 @@ bool setRasterTarget(RDKelvor& kelvor, RDWindowContext& window, bool wantAlpha) 
   kelvor::RasterTarget target;
   target.width = surface.width;
   target.height = surface.height;
-  target.depth = surface.depth.noted();
   target.stencil = surface.stencil.noted();
-  const bool floats = window.paintsFloats();
+  const bool floats = window.paintsFloats(), whole = !floats && window.tile.w <= 0;
+  target.depth = whole ? surface.depth.unwritten() : surface.depth.noted();
+  if (whole) target.flat = &surface.flatRows;
   if (!floats) {
     target.word = surface.notedBits();
   } else {
@@ -38,7 +39,8 @@ bool setRasterTarget(RDKelvor& kelvor, RDWindowContext& window, bool wantAlpha) 
   }
   if (window.tile.w > 0) {
     surface.tiles.paint();
-    kelvor.setRasterTarget(target, {window.tile.x, window.tile.y, window.pageWidth, window.pageHeight, window.paintRect});
+    kelvor.setRasterTarget(target,
+                           {window.tile.x, window.tile.y, window.pageWidth, window.pageHeight, window.paintRect});
   } else {
     kelvor.setRasterTarget(target, floats ? nullptr : &surface.tiles);
   }

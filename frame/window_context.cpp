@@ -11,7 +11,7 @@
 #include "system/settings.h"
 #include "system/startup.h"
 
-RDSoftwareSurface::RDSoftwareSurface(int32_t w, int32_t h) : width(w), height(h), tiles(w, h) {}
+RDSoftwareSurface::RDSoftwareSurface(int32_t w, int32_t h) : width(w), height(h), tiles(w, h), flatRows(w, h) {}
 RDSoftwareSurface::~RDSoftwareSurface() { settle(); }
 
 std::unique_ptr<RDSoftwareSurface> RDSoftwareSurface::make(int32_t width, int32_t height, bool withStencil) {

@@ -5,6 +5,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <memory>
+#include <type_traits>
 #include <utility>
 
 #include "base/handles.h"
@@ -12,6 +13,7 @@
 #include "base/vec.h"
 #include "draw/paint_mode.h"
 #include "frame/device_state.h"
+#include "kelvor/raster/flat_rows.h"
 #include "kelvor/tiles.h"
 #include "platform/window.h"
 #include "platform/zeroed_array.h"
@@ -22,25 +24,35 @@
 template <class T>
 class PixelPlane {
  public:
-  explicit PixelPlane(kelvor::Tiles* tiles = nullptr) : tiles_(tiles) {}
+  explicit PixelPlane(kelvor::Tiles* tiles = nullptr, kelvor::FlatRows* flat = nullptr) : tiles_(tiles), flat_(flat) {}
   PixelPlane& operator=(ZeroedArray<T> values) {
     settle();
     values_ = std::move(values);
     return *this;
   }
-  const T* get() const { return settle(), values_.get(); }
+  const T* get() const { return complete(); }
   const T& operator[](size_t i) const { return get()[i]; }
   T* get() {
     if (tiles_) tiles_->paint();
-    return settle(), values_.get();
+    return complete();
   }
   T& operator[](size_t i) { return get()[i]; }
   // For one who notes in the tiles what changes.
-  T* noted() { return settle(), values_.get(); }
+  T* noted() { return complete(); }
+  // For one who knows what is not written yet.
+  T* unwritten() { return settle(), values_.get(); }
   explicit operator bool() const { return values_ != nullptr; }
 
  private:
+  T* complete() const {
+    settle();
+    if constexpr (std::is_same_v<T, float>)
+      if (flat_) flat_->writeAll(values_.get());
+    return values_.get();
+  }
+
   kelvor::Tiles* tiles_;
+  kelvor::FlatRows* flat_;
   ZeroedArray<T> values_;
 };
 
@@ -58,7 +70,8 @@ struct RDSoftwareSurface {
   kelvor::Tiles tiles;           // of the 32-bit picture, the depth and the stencil
   PixelPlane<float> floatColor;  // three a pixel, made on demand
   PixelPlane<float> alpha;       // made on demand
-  PixelPlane<float> depth{&tiles};
+  kelvor::FlatRows flatRows;     // of the depth
+  PixelPlane<float> depth{&tiles, &flatRows};
   PixelPlane<uint8_t> stencil{&tiles};  // none in a saved frame
   HDC shownIn = 0;                      // where the tiles were shown,
   uint64_t shownChanges = 0;            // and how often its pixels had changed by then

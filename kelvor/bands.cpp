@@ -256,7 +256,7 @@ void Bands::glyph(Kept& kept, const GlyphItem& given, bool copies) {
 const Draw& Bands::startPieces(Kept& kept) {
   wait();
   if (kept.pieces_ == serial_ && !othersWait()) return pieceDraw_;
-  finishPieces(), paintOthers();
+  finishPieces(), paintOthers(), writeDepths();
   pieceDraw_ = kept.draw_, kept.pieces_ = ++serial_;
   if (pieceDraw_.state.pattern)
     pieceDraw_.state.patternSteps = std::copy_n(kept->state.patternSteps, patternSteps, pieceSteps_) - patternSteps;

@@ -11,6 +11,7 @@
 #include "kelvor/faces.h"
 #include "kelvor/items.h"
 #include "kelvor/line_receiver.h"
+#include "kelvor/raster/flat_rows.h"
 
 namespace kelvor {
 
@@ -39,6 +40,8 @@ class Bands final : public Waiting {
   ~Bands();
   void setTarget(const RasterTarget& target);
   void settle() override;
+  // The same, and all depths are written.
+  void complete() { settle(), writeDepths(); }
   // Begins a draw: it waits, unless there is only one core or no memory.
   void begin() { waits_ = several_ && canWait(); }
   // This draw waits on one core as well.
@@ -81,8 +84,11 @@ class Bands final : public Waiting {
   bool canWait() { return !receiver_ && rows_ && hasMemory(); }
   // Whether the draw is painted now; if so, after what waits.
   bool paintsNow() {
-    if (!waits_) finishPieces(), paintOthers();
+    if (!waits_) finishPieces(), paintOthers(), writeDepths();
     return !waits_;
+  }
+  void writeDepths() {
+    if (target_.flat) target_.flat->writeAll(target_.depth);
   }
   bool othersWait() const;
   void paintOthers();

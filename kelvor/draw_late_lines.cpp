@@ -134,7 +134,7 @@ void RDKelvor::paintLateLines() {
   pausedBefore_ = nullptr;
   if (late_.empty()) return;
   const AtExit end([&] { late_.clear(); });
-  bands_.settle();
+  bands_.complete();
   paintLinesFrom(0);
 }
 
@@ -145,14 +145,14 @@ int RDKelvor::flushFrame() {
 
 void RDKelvor::keepMargin(const Rect& area, const Rect& around) {
   guarded([&] {
-    bands_.settle();
+    bands_.complete();
     margin_.keep(target_, within(around), within(area));
   });
 }
 
 void RDKelvor::putMarginBack() {
   if (margin_.empty()) return;
-  bands_.settle();
+  bands_.complete();
   if (tiles_) tiles_->paint(margin_.outer()), tiles_->mark();
   margin_.putBack(target_);
 }
@@ -163,11 +163,11 @@ std::unique_ptr<PausedLines> RDKelvor::pauseLines() {
   guarded([&] {
     if (!pausedBefore_) pausedBefore_ = std::make_unique<kelvor::PausedPicture>();
     auto& picture = static_cast<kelvor::PausedPicture&>(*pausedBefore_);
-    bands_.settle();
+    bands_.complete();
     if (tiles_) tiles_->paint();
     picture.keep(target_);
     paintLinesFrom(picture.shown);
-    bands_.settle();
+    bands_.complete();
     picture.keepShown(target_);
     picture.shown = late_.lines.size(), picture.lines = std::move(late_);
     picture.multiplies = latePass_.multiplies, picture.equalDepth = latePass_.equalDepth;
@@ -181,7 +181,7 @@ std::unique_ptr<PausedLines> RDKelvor::pauseLines() {
 void RDKelvor::resumeLines(std::unique_ptr<PausedLines> paused) {
   if (!dynamic_cast<kelvor::PausedPicture*>(paused.get())) return;  // another back end has begun
   auto& picture = static_cast<kelvor::PausedPicture&>(*paused);
-  bands_.settle();
+  bands_.complete();
   if (!picture.putBack(target_)) return;
   if (tiles_) tiles_->paint();
   latePass_ = {picture.multiplies, picture.equalDepth};

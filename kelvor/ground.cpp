@@ -37,7 +37,7 @@ bool RDKelvor::paintAndShow(const kelvor::Tiles& tiles, const kelvor::ClipRect& 
   if (tiles_ != &tiles || tiles.all() != areaOf(target_)) return false;
   kelvor::Clearing shown;
   shown.ground = kelvor::Ground::Shown, shown.show = &show;
-  const AtExit painted([&] { settle(); });  // also when memory runs out between them: they need `show`
+  const AtExit painted([&] { bands_.settle(); });  // also when memory runs out between them: they need `show`
   tiles.forEachNew(area, [&](const kelvor::ClipRect& part) { shown.area = part, bands_.clear(shown); });
   return true;
 }

@@ -8,6 +8,7 @@
 #include <type_traits>
 #include <utility>
 
+#include "kelvor/raster/flat_rows.h"
 #include "kelvor/raster/line.h"
 
 namespace kelvor {
@@ -120,12 +121,23 @@ static void bringBack(float* depth, const float* aside, size_t width, float empt
   for (size_t x = 0; x < width; ++x) depth[x] = aside[x] != empty || depth[x] == empty ? aside[x] : 0;
 }
 
+// Rows of one depth are written, but not where all of them gets others.
+static void needDepths(const RasterTarget& t, const ClipRect& covered, int top, int end) {
+  if (!t.flat || top >= end) return;
+  if (covered.left <= t.left && covered.right >= t.right())
+    t.flat->drop(top, end);
+  else
+    t.flat->write(t.depth, top, end);
+}
+
 void clear(const RasterTarget& t, const Clearing& c, int top, int end) {
   if (c.area.right <= c.area.left) return;
   if (c.ground == Ground::Shown)
     return (*c.show)({c.area.left, std::max(c.area.top, top), c.area.right, std::min(c.area.bottom, end)});
   const auto width = size_t(c.area.right - c.area.left);
-  for (int y = std::max(c.area.top, top); y < std::min(c.area.bottom, end); ++y) {
+  top = std::max(c.area.top, top), end = std::min(c.area.bottom, end);
+  if (c.depth || c.ground != Ground::Stays) needDepths(t, c.ground == Ground::Stays ? c.area : ClipRect(), top, end);
+  for (int y = top; y < end; ++y) {
     const size_t at = size_t(y) * size_t(t.width) + size_t(c.area.left);
     if (c.ground == Ground::Recoloured) recolour(t, c, at, width);
     if (c.ground == Ground::SetAside) std::copy_n(t.depth + at, width, c.depthAside + at);
@@ -212,8 +224,7 @@ bool ItemPainter::hides(const Draw& draw, Road road, const Clearing& c) const {
   if (!draw.opaque || road != Road::Screen || shape_.bands != 1) return false;
   const Band& band = shape_.band[0];
   const ClipRect &clip = state_.clip, area = intersection(c.area, {c.area.left, top_, c.area.right, end_});
-  const ClipRect seen = intersection(clip, {clip.left, band.top, clip.right, band.end});
-  if (intersection(seen, area) != area) return false;
+  if (clip != area || band.top > area.top || band.end < area.bottom) return false;
   const auto reaches = [&](uint8_t corner, float side) {
     const Corner& p = shape_.corner[corner];
     constexpr float rounding = 0x1p-20f;
@@ -233,6 +244,11 @@ void ItemPainter::fill(const Draw& draw, Road road) {
   const bool hidden = ground_ && hides(draw, road, *ground_);
   if (hidden) ground_->depth = ground_->colour = false;
   clearGround();
+  if (hidden)
+    needDepths(state_.target, state_.clip, state_.clip.top, state_.clip.bottom);
+  else if (flat_)
+    needDepths(state_.target, {}, top_, end_);
+  flat_ = hidden;
   if (!hidden) return draw.fill(state_, road, shape_);
   KelvorDrawState first = state_;  // old depths do not count
   first.depthTestOffset = std::numeric_limits<float>::infinity();
@@ -252,6 +268,7 @@ void ItemPainter::paint(const Draw& draw, const Item& item) {
   }
   if (draw_ != &draw) use(draw);
   if (state_.clip.top >= state_.clip.bottom) return;
+  if (flat_ && item.kind != ItemKind::Shape) needDepths(state_.target, {}, top_, end_), flat_ = false;
   const float* from = item.data<float>();
   const auto place = [&from](Corner& c) {
     c.x = from[0], c.y = from[1], c.z = from[2];

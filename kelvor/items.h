@@ -167,6 +167,7 @@ class ItemPainter {
 
   int top_, end_;
   RasterTarget target_;
+  bool flat_ = true;                // some of these rows may have one depth that is not written
   std::optional<Clearing> ground_;  // waits for what comes next: below a picture it is left out
   const Draw* draw_ = nullptr;
   KelvorDrawState state_;

@@ -107,7 +107,7 @@ class RDKelvor : public PassState {
   void setPatternPlace(const PatternPlace& p) { pattern_ = p.thin, wideLine_.restartPattern(p.wide); }
 
   // Paints what waits. Planes that this back end paints on are complete then.
-  void settle() { bands_.settle(); }
+  void settle() { bands_.complete(); }
   // Fills depth, stencil and perhaps colours of the target.
   void clear(const kelvor::Clearing& clearing);
   // The ground is changed where draws follow, and changed back in the same places: nobody looks at the rest in between.

@@ -108,7 +108,7 @@ void RDKelvor::beginFrame(RDDrawContext* context) {
 
 void RDKelvor::endFrame() {
   paintLateLines();
-  if (page_.hasLarger()) bands_.settle(), page_.copyToTile();
+  if (page_.hasLarger()) bands_.complete(), page_.copyToTile();
   context_ = nullptr, set_ = {};
 }
 

@@ -10,6 +10,7 @@
 
 namespace kelvor {
 
+class FlatRows;         // kelvor/raster/flat_rows.h
 struct SampledTexture;  // kelvor/raster/texture.h
 
 // Made by the frame. A plane that is missing is null.
@@ -21,6 +22,7 @@ struct RasterTarget {
   float *colour = nullptr, *alpha = nullptr;  // three floats a pixel, and perhaps an alpha plane
   // Of its first pixel on the raster, when it is a tile of that; the planes point to where the raster would begin.
   int left = 0, top = 0;
+  FlatRows* flat = nullptr;  // of the depth plane; null: each row is written
 
   int right() const { return left + width; }
   int bottom() const { return top + height; }
@@ -69,7 +71,7 @@ struct KelvorDrawState {
   ClipRect clip;              // the part of it that is painted
   float centreX = 0, centreY = 0, halfWidth = 0, halfHeight = 0, depthScale = 0;
   float farthest = 0;  // smallest depth that passes: 0 in a parallel view
-  float depthOffset = 0, depthTestOffset = 0;
+  float depthOffset = 0, depthTestOffset = 0;  // the second one is infinite where old depths do not count
   uint8_t testMask = 0, testRef = 0, passClear = 0, passSet = 0, failClear = 0, failSet = 0;
   bool multiplyPass = false, useScaledPattern = false;
   Rgba sourceTerms, destFactors, colourFactors;             // S, D and F of the colour table

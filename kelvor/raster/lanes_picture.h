@@ -2,6 +2,9 @@
 // for each column and once for each row.
 #pragma once
 
+#include <limits>
+
+#include "kelvor/raster/flat_rows.h"
 #include "kelvor/raster/lanes_fill.h"
 
 namespace kelvor::kelvor_lanes {
@@ -60,6 +63,12 @@ class LevelPicture {
   }
   static constexpr int mostColumns = 64 * lanes;
 
+  // The depth of the row is one, and not written here.
+  template <class Run>
+  void paintFlatRow(const Run& run, int y) const {
+    s_.target.flat->set(y, run.left.z + s_.depthOffset);
+    t_.magnifyLinear ? paintRow<true, true, false>(run, y) : paintRow<false, true, false>(run, y);
+  }
   template <class Run>
   void paintRow(const Run& run, int y) const {
     if (t_.magnifyLinear)
@@ -75,7 +84,7 @@ class LevelPicture {
     int start, first;
     bool together, whole;  // whole: all are in
   };
-  template <bool linear, bool level, class Run>
+  template <bool linear, bool level, bool depths = true, class Run>
   [[gnu::noinline]] void paintRow(const Run& run, int y) const {
     const Floats v = wrapped(all(run.left.texture[1]), t_.repeatV);
     Floats below{};
@@ -95,12 +104,17 @@ class LevelPicture {
       float* const depth = pixels.depth + c->start;
       uint32_t* const word = pixels.word + c->start;
       __builtin_prefetch(ahead + 4 * ptrdiff_t(c->first));
-      __builtin_prefetch(depth + next, 1), __builtin_prefetch(word + next, 1);
+      __builtin_prefetch(word + next, 1);
+      const Ints now = (linear ? blended(upper, lower, *c, below) : words(upper, *c, 0) & 0xFFFFFF) | opaque;
+      if constexpr (!depths) {
+        store(word, c->whole ? now : c->in ? now : load<Ints>(word));
+        continue;
+      }
+      __builtin_prefetch(depth + next, 1);
       Floats z = all(run.left.z);
       if (!level) z = between(z, all(run.right.z), (floats(indices + c->start) - run.left.x) * run.factor);
       const Floats old = load<Floats>(depth), tested = (z <= 1) & (z >= farthest) ? z + testOffset : nan;
       const Ints hidden = c->whole ? ~(tested >= old) : ~(c->in & (tested >= old));
-      const Ints now = (linear ? blended(upper, lower, *c, below) : words(upper, *c, 0) & 0xFFFFFF) | opaque;
       if (any(hidden)) {
         store(depth, hidden ? old : z + offset), store(word, hidden ? load<Ints>(word) : now);
       } else {
@@ -161,12 +175,20 @@ template <Features F>
     if (first >= last) return true;
     const Spans<F, Screen> begun(plane, f, f.band[0], first, last);  // all rows have the same columns
     const int end = begun.to()[0];
+    const bool covers = s.target.flat && s.depthTestOffset == std::numeric_limits<float>::infinity() &&
+                        begun.from()[0] == s.target.left && end == s.target.right();
     for (int from = begun.from()[0]; from < end; from += LevelPicture<F>::mostColumns) {
       const LevelPicture<F> picture(s, f, begun.template run<1>(0), from,
                                     std::min(end, from + LevelPicture<F>::mostColumns));
       for (int top = first; top < last; top += lanes) {
         const Spans<F, Screen> spans(plane, f, f.band[0], top, last);
-        for (int k = 0; k < std::min(last - top, lanes); ++k) picture.paintRow(spans.template run<1>(k), top + k);
+        for (int k = 0; k < std::min(last - top, lanes); ++k) {
+          const auto run = spans.template run<1>(k);
+          if (covers && run.left.z == run.right.z)
+            picture.paintFlatRow(run, top + k);
+          else
+            picture.paintRow(run, top + k);
+        }
       }
     }
     return true;

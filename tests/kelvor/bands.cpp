@@ -6,6 +6,8 @@
 
 #include "base/restore.h"
 #include "kelvor/crew.h"
+#include "kelvor/raster/flat_rows.h"
+#include "kelvor/raster/selection.h"
 #include "tests/kelvor/glyphs.h"
 #include "tests/kelvor/painter.h"
 #include "tests/support/failing_memory.h"
@@ -55,6 +57,10 @@ class Drawing : public Painter {
   void finish() { k_.settle(); }
   void note(kelvor::Tiles& tiles) {
     k_.setRasterTarget({width, height, depth.data(), stencil.data(), word.data(), nullptr, nullptr}, &tiles);
+  }
+  // Depths may stay unwritten until they are needed.
+  void leaveDepths() {
+    k_.setRasterTarget({width, height, depth.data(), stencil.data(), word.data(), nullptr, nullptr, 0, 0, &flat_});
   }
   // Over a background of another colour, or as if nothing had been drawn so far.
   void drawOnAnotherGround(bool recoloured) {
@@ -168,7 +174,8 @@ class Drawing : public Painter {
   }
   // The same small ones again and again, and large ones.
   void glyphs() {
-    static const Loop shapes[] = {Loop({{0, 0}, {1, 0.2f}, {0.4f, 0.5f}, {0.6f, 1}}), Loop({{0, 0}, {0.2f, 0}, {0.1f, 1}})};
+    static const Loop shapes[] = {Loop({{0, 0}, {1, 0.2f}, {0.4f, 0.5f}, {0.6f, 1}}),
+                                  Loop({{0, 0}, {0.2f, 0}, {0.1f, 1}})};
     const bool large = one(8), own = one(2);
     const size_t n = 1 + random_() % 20;
     load(n, 1, 1);
@@ -201,6 +208,7 @@ class Drawing : public Painter {
   std::vector<const GlyphShape*> glyphs_;
   std::vector<Vec3f> frames_;
   std::vector<float> depthAside_;
+  kelvor::FlatRows flat_{300, 260};
 };
 
 TEST(Bands, TheSamePicture) {
@@ -225,13 +233,28 @@ TEST(Bands, TheSamePicture) {
 }
 
 TEST(Bands, NothingShinesThroughAPicture) {
-  for (unsigned seed = 0; seed < 60; ++seed) {
+  int unwritten = 0;
+  for (unsigned seed = 0; seed < 40; ++seed) {
     Drawing together(seed, false), apart(seed, true);
-    for (int i = 0; i < 5; ++i) {
-      for (Drawing* d : {&together, &apart}) d->draw(3), d->picture(), d->finish();
+    std::unique_ptr<Drawing> alone;
+    {
+      const OneCore scope;
+      alone = std::make_unique<Drawing>(seed, false);
+    }
+    if (seed % 3 != 1) together.leaveDepths(), alone->leaveDepths();
+    for (int i = 0; i < 6; ++i) {
+      for (Drawing* d : {&together, alone.get(), &apart}) d->draw(3), d->picture();
+      if (i % 2) settle(), unwritten += alone->depth != apart.depth;
+      for (Drawing* d : {&together, alone.get(), &apart}) {
+        d->draw(i / 2);
+        if (i % 3) d->finish();
+      }
+      if (i % 3 == 0) continue;
       ASSERT_TRUE(together.word == apart.word && together.depth == apart.depth) << seed << " " << i;
+      ASSERT_TRUE(alone->word == apart.word && alone->depth == apart.depth) << seed << " " << i;
     }
   }
+  EXPECT_TRUE(unwritten || !kelvor::hasEightLanes()) << unwritten;
 }
 
 TEST(Bands, TwoViewsByTurns) {
