@@ -25,15 +25,16 @@ float sagSq(Side side, const Corner& from, const Corner& to) {
 }  // namespace
 
 template <class P>
-PatchCells<P>::PatchCells(const SurfaceView& view, VertexArena& memory, TessOutput& output, bool normals, bool textured)
+PatchCells<P>::PatchCells(const SurfaceView& view, VertexArena& memory, TessOutput& output, SurfaceBudget& budget,
+                          bool normals, bool textured)
     : view_(view),
       memory_(memory),
       output_(output),
-      edges_(view, memory),
+      edges_(view, memory, budget.innerSplits, 4),
       normals_(normals),
       textured_(textured),
-      cellsLeft_(view.mostCells),
-      cellsMore_(4 * view.mostCells) {}
+      cellsLeft_(budget.cells),
+      cellsMore_(budget.cellsMore) {}
 
 template <class P>
 void PatchCells<P>::begin(const Patch<P>& patch, bool inside, const PatchTexture& texture) {
@@ -43,7 +44,7 @@ void PatchCells<P>::begin(const Patch<P>& patch, bool inside, const PatchTexture
   bend_.uu = -1;  // found when it is needed
   edges_.forget();
   // What a patch leaves goes to the next ones. Later ones get a few more, until they must lie over each other.
-  constexpr size_t least = 16;
+  constexpr size_t least = 32;
   const size_t more = std::min(least - std::min(cellsLeft_, least), cellsMore_);
   cellsLeft_ += more, cellsMore_ -= more;
   if (!inside && (patch.n == 1) != (patch.m == 1)) limitStrips();
@@ -148,13 +149,17 @@ void PatchCells<P>::rectangle(P* net, const Rectangle& given, size_t level) {
     return view_.placeOf(curve.data(), degree + 1) == SurfaceView::Place::Outside;
   };
   bool flat = false;
-  if (level < deepest && cellsLeft_ > 0) {
-    bool alongU = (sides[0] || sides[1]) && follows(0) && follows(1);
-    bool alongV = (sides[2] || sides[3]) && follows(2) && follows(3);
-    if (!alongU && !alongV && !(flat = isFlat(net)))
+  if (level < deepest) {
+    // When there was enough division cells still follow their sides, for a diagonal would cut off a long arc.
+    const bool enough = cellsLeft_ == 0;
+    const auto isHalved = [&](size_t a, size_t b) {
+      return enough ? sides[a] && sides[b] : (sides[a] || sides[b]) && follows(a) && follows(b);
+    };
+    bool alongU = isHalved(0, 1), alongV = isHalved(2, 3);
+    if (!alongU && !alongV && !enough && !(flat = isFlat(net)))
       alongU = follows(0) && follows(1), alongV = follows(2) && follows(3);
     if (alongU || alongV) {
-      --cellsLeft_;
+      if (!enough) --cellsLeft_;
       const bool wide = distanceSq(c[0].vertex, c[1].vertex) + distanceSq(c[2].vertex, c[3].vertex) >
                         distanceSq(c[0].vertex, c[2].vertex) + distanceSq(c[1].vertex, c[3].vertex);
       return halveAlong(alongU && (wide || !alongV), net, cell, level);
@@ -192,7 +197,8 @@ void PatchCells<P>::halveAlong(bool u, P* net, const Rectangle& cell, size_t lev
   const size_t end = u ? rows - 1 : row - 1;
   const Corner onA = halfway(a, c[0], u ? c[1] : c[2], border[0]), onB = halfway(b, u ? c[2] : c[1], c[3], border[end]);
   const Vec2f extent = onB.uv - onA.uv;
-  EdgeSplit* inner = edges_.build(border.data(), u ? patch_.m : patch_.n, cell.inside, extent, longest_);
+  EdgeSplit* const inner =
+      cellsLeft_ ? edges_.build(border.data(), u ? patch_.m : patch_.n, cell.inside, extent, longest_) : nullptr;
 
   Rectangle first = cell, second = cell;
   for (const size_t side : {a, b})
@@ -215,7 +221,7 @@ void PatchCells<P>::drawAsTriangles(const Rectangle& cell, bool flat, size_t pol
   flat = flat && std::max({sagSq(s[0], c[0], c[1]), sagSq(s[1], c[2], c[3]), sagSq(s[2], c[0], c[2]),
                            sagSq(s[3], c[1], c[3])}) <= tolerance;
   if (!flat) findBend();
-  const Knowledge known{bend_, cell.inside, flat, false};
+  const Knowledge known{.bend = bend_, .inside = cell.inside, .flat = flat, .lifted = false, .last = cellsLeft_ == 0};
   if (pole == 0) return triangle({c[s[3] ? 1 : 0], c[3], c[2]}, {s[3], s[1].back(), s[2].back()}, known, 0);
   if (pole == 1) return triangle({c[0], c[1], c[s[3] ? 3 : 2]}, {s[0], s[3], s[2].back()}, known, 0);
   if (pole == 2) return triangle({c[s[1] ? 2 : 0], c[1], c[3]}, {s[0], s[3], s[1].back()}, known, 0);

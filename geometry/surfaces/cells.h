@@ -7,6 +7,7 @@
 #include <span>
 
 #include "geometry/surfaces/edge_tree.h"
+#include "geometry/surfaces/surface_net.h"
 #include "geometry/surfaces/tess_output.h"
 
 // Coefficients of the texture coordinates of a patch, empty where they are its parameters.
@@ -22,7 +23,8 @@ struct Corner {
 template <class P>
 class PatchCells {
  public:
-  PatchCells(const SurfaceView& view, VertexArena& memory, TessOutput& output, bool normals, bool textured);
+  PatchCells(const SurfaceView& view, VertexArena& memory, TessOutput& output, SurfaceBudget& budget, bool normals,
+             bool textured);
 
   // The patch must live as long as its cells are drawn. Its vertices are its own.
   void begin(const Patch<P>& patch, bool inside, const PatchTexture& texture);
@@ -90,8 +92,8 @@ class PatchCells {
   PatchTexture texture_;
   Vec2f longest_, evenly_;  // parts of an edge, by the patch's parameters; those over which the texture runs evenly
   Bend bend_;
-  size_t cellsLeft_;  // that may still be divided; a patch whose numbers make no surface would never be flat
-  size_t cellsMore_;  // for patches that come when none are left
+  size_t& cellsLeft_;  // that may still be divided; a patch whose numbers make no surface would never be flat
+  size_t& cellsMore_;  // for patches that come when none are left
   uint32_t number_ = 0;
   std::array<P*, deepest + 2> nets_{};  // of the cells that wait at each level
   P* part_ = nullptr;

@@ -10,15 +10,13 @@ namespace {
 
 constexpr int deepest = 20;  // halvings of one edge
 
-size_t cellsOf(RDRenderState::Extent painted) { return std::min(painted.w * painted.h / 8, size_t(1) << 20); }
-
 }  // namespace
 
 SurfaceView::SurfaceView(const RDDrawContext& context, const Vec3d& surfaceOrigin, float nothing)
     : origin(to<float>(context.placement.rotationD * surfaceOrigin + context.placement.originView)),
       least(nothing),
       mostSplits(context.renderState->mostSplits()),
-      mostCells(8 * mostSplits + cellsOf(context.renderState->paintedExtent())),
+      arcSplits(size_t(std::sqrt(float(mostSplits)))),
       onlyCasts(context.shadowPass == ShadowPass::Volume),
       context_(context) {}
 
@@ -84,8 +82,7 @@ EdgeSplit* EdgeBuilder<P>::build(const P* curve, size_t degree, bool inside, Vec
   if (std::all_of(curve + 1, curve + degree + 1, isStart)) return nullptr;  // a pole
   std::array<P, 2 * maxBezierDegree + 1> points;
   std::copy_n(curve, degree + 1, points.begin());
-  constexpr size_t least = 4;
-  const size_t most = std::min(view_.mostSplits, std::max(left_, least));
+  const size_t most = std::min(view_.mostSplits, std::max(left_, least_));
   splits_ = most;
   EdgeSplit* const split = halveAgain(points.data(), degree, inside, extent, longest, 0);
   left_ -= std::min(left_, most - splits_);

@@ -50,7 +50,7 @@ class SurfaceView {
   const Vec3f origin;
   const float least;
   const size_t mostSplits;  // of one edge
-  const size_t mostCells;   // of a surface: more than one for 8 pixels of the picture show nothing
+  const size_t arcSplits;   // of a round edge that is as large as the picture
   const bool onlyCasts;     // its faces are not seen themselves, but their shadows
 
  private:
@@ -65,7 +65,9 @@ float seenDepth(Vec3f point, Vec3f sideA, Vec3f sideB);
 template <class P>
 class EdgeBuilder {
  public:
-  EdgeBuilder(const SurfaceView& view, VertexArena& memory) : view_(view), records_(memory), left_(view.mostCells) {}
+  // Takes its halvings from the budget; when that is used up each edge still gets the least.
+  EdgeBuilder(const SurfaceView& view, VertexArena& memory, size_t& budget, size_t least)
+      : view_(view), records_(memory), left_(budget), least_(least) {}
 
   // Pieces that extend farther than `longest` in the patch's parameters are halved as well.
   EdgeSplit* build(const P* curve, size_t degree, bool inside, Vec2f extent, Vec2f longest);
@@ -79,7 +81,8 @@ class EdgeBuilder {
   const SurfaceView& view_;
   Records<EdgeSplit> records_;
   // Halvings that an edge and all others still have: one that floats cannot resolve would never be straight.
-  size_t splits_ = 0, left_;
+  size_t splits_ = 0, &left_;
+  const size_t least_;
 };
 
 extern template class EdgeBuilder<Vec3f>;

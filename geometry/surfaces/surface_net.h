@@ -45,4 +45,15 @@ struct SurfaceNet {
   size_t patches(size_t direction) const { return (count[direction] - 1) / degree[direction]; }
 };
 
+// How often a surface may still be divided: of wild numbers no part would ever be flat. More than a cell for 32 pixels
+// of the picture shows nothing.
+struct SurfaceBudget {
+  explicit SurfaceBudget(const RDDrawContext& context);
+
+  size_t cells, splits, innerSplits;  // splits of edges: between patches and within them
+  size_t cellsMore;                   // for patches that come when no cells are left
+};
+
 void drawSurface(RDDrawContext& context, const SurfaceNet& net);
+// A part of a surface, all of which share what there is.
+void drawSurface(RDDrawContext& context, const SurfaceNet& part, SurfaceBudget& budget);

@@ -21,14 +21,15 @@ WeightedPoint weighted(Vec3f p, const float* weight, WeightedPoint*) { return {p
 template <class P>
 class SurfaceDrawer {
  public:
-  SurfaceDrawer(RDDrawContext& context, const SurfaceNet& net, const SurfaceParts& parts, VertexArena& memory)
+  SurfaceDrawer(RDDrawContext& context, const SurfaceNet& net, const SurfaceParts& parts, SurfaceBudget& budget,
+                VertexArena& memory)
       : context_(context),
         net_(net),
         parts_(parts),
         view_(context, net.origin, net.tolerance * context.placement.meanScale2),
         output_(context, memory, parts),
-        cells_(view_, memory, output_, parts.needsFaces(), context.fillTexture && parts.faces),
-        edges_(view_, memory),
+        cells_(view_, memory, output_, budget, parts.needsFaces(), context.fillTexture && parts.faces),
+        edges_(view_, memory, budget.splits, view_.arcSplits),
         points_(memory.array<P>((net.degree[0] + 1) * (net.degree[1] + 1))),
         trims_(view_, cells_, memory, parts) {
     if (context.fillTexture && parts.faces) texture_ = textureRows(context, net, memory);
@@ -194,7 +195,19 @@ void SurfaceDrawer<P>::drawTrimmed(const PatchTrim& trim) {
 
 }  // namespace
 
+SurfaceBudget::SurfaceBudget(const RDDrawContext& context) {
+  const RDRenderState& view = *context.renderState;
+  const auto [w, h] = view.paintedExtent();
+  cells = splits = innerSplits = std::min(8 * view.mostSplits() + w * h / 32, size_t(1) << 17);
+  cellsMore = 32 * view.mostSplits() + w * h / 2;
+}
+
 void drawSurface(RDDrawContext& context, const SurfaceNet& net) {
+  SurfaceBudget budget(context);
+  drawSurface(context, net, budget);
+}
+
+void drawSurface(RDDrawContext& context, const SurfaceNet& net, SurfaceBudget& budget) {
   for (size_t k = 0; k < 2; ++k)
     if (net.degree[k] < 1 || net.degree[k] > maxSplineDegree || net.count[k] <= net.degree[k]) return;
   const SurfaceParts parts = surfacePass(context);
@@ -213,7 +226,7 @@ void drawSurface(RDDrawContext& context, const SurfaceNet& net) {
   const DrawMemory memory(context.drawMemory);
   if (net.facets && net.trims.empty()) return drawFacets(context, net, parts, *memory);
   if (net.weights)
-    SurfaceDrawer<WeightedPoint>(context, net, parts, *memory).draw();
+    SurfaceDrawer<WeightedPoint>(context, net, parts, budget, *memory).draw();
   else
-    SurfaceDrawer<Vec3f>(context, net, parts, *memory).draw();
+    SurfaceDrawer<Vec3f>(context, net, parts, budget, *memory).draw();
 }

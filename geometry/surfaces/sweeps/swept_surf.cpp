@@ -26,7 +26,8 @@ void drawCap(RDDrawContext& context, Region area, bool turned) {
 
 void SweptSurf::draw(RDDrawContext& context) {
   spreadTexture(context);
-  for (const Piece& piece : pieces) drawSurface(context, piece.net);
+  SurfaceBudget budget(context);
+  for (const Piece& piece : pieces) drawSurface(context, piece.net, budget);
   if (!cap || context.renderState->wireframeDisplay) return;
   drawCap(context, cap->region, capFacesPath);
   drawEndCap(context);

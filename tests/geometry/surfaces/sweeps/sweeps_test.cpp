@@ -232,6 +232,16 @@ TEST(Sweep, OfARoundProfileIsRound) {
   }
 }
 
+TEST(Sweep, OfManyLinesIsRound) {
+  constexpr int lines = 3000;
+  const Vec3d foot = at(0, -50), top = at(0, 50);
+  std::vector<Vec3d> profile;
+  for (int i = 0; i <= lines; ++i) profile.push_back(at(70, -50 + 100.0 * i / lines));
+  expectSamePicture(
+      paintSolid({}, [&](RDElement* e) { revolve(e, 2 * M_PI, 0, [&] { addLine(e, profile); }); }),
+      paintSolid({}, [&](RDElement* e) { rd_addCone(e, &tilted.x, &down.x, &foot.x, &top.x, 70, 70, 0); }), "cylinder");
+}
+
 TEST(Sweep, TurnsAProfile) {
   const std::vector<Vec3d> corners{at(20, -20), at(50, -20), at(40, 30)};
   const auto profile = [&](RDElement* e) { addLine(e, corners); };
