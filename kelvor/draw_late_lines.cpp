@@ -1,6 +1,8 @@
 // Lines that wait for the faces: what a draw leaves of them, and how they are painted when their time has come.
 #include <algorithm>
+#include <atomic>
 #include <cmath>
+#include <new>
 
 #include "base/restore.h"
 #include "kelvor/crew.h"
@@ -99,12 +101,13 @@ struct Search final : kelvor::Crew::Job {
   std::span<LineParts> found;
   LineDepths& depths;
   enum class Step { Find, Gather, Compare } step = Step::Find;  // parts; then their depths, where these count
+  std::atomic<bool> lacksMemory = false;
 
   Search(const LateLines& all, size_t from, std::span<LineParts> parts, LineDepths& nearest)
       : lines(all), first(from), found(parts), depths(nearest) {
     count = int(parts.size());
   }
-  void run(int task) override {
+  void run(int task) override try {
     const size_t n = lines.lines.size() - first, share = size_t(task), shares = found.size();
     LineParts& all = found[share];
     if (step == Step::Find) {
@@ -119,7 +122,7 @@ struct Search final : kelvor::Crew::Job {
       else
         parts[0].behind = lines.runsBehind(parts[0].line, depths);
     });
-  }
+  } catch (const std::bad_alloc&) { lacksMemory = true; }
 };
 
 Corner cornerOf(const Vec3f& place, const Vec3f* colour) {
@@ -231,6 +234,7 @@ std::span<const LineParts> RDKelvor::findLateLines(size_t first) {
       crew.start(search), crew.finish();
     else
       search.run(0);
+    if (search.lacksMemory) throw std::bad_alloc();
   };
   take(Search::Step::Find);
   if (!view_.perspective && late_.differ()) {

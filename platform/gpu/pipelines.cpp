@@ -75,26 +75,22 @@ const Pipelines::Module* Pipelines::module(const Shader& shader) {
   if (shader.code.empty() || core_.provoked.fails(Call::Shader, shader.name)) return nullptr;
   Module& made = modules_[shader.code.data()];
   if (made.handle) return &made;
+  made.interface = readInterface(shader.code);
   const VkShaderModuleCreateInfo info{.sType = VK_STRUCTURE_TYPE_SHADER_MODULE_CREATE_INFO,
                                       .codeSize = shader.code.size_bytes(),
                                       .pCode = shader.code.data()};
   if (!core_.good(core_.vk.CreateShaderModule(core_.device, &info, nullptr, &made.handle))) return nullptr;
-  made.interface = readInterface(shader.code);
   return &made;
 }
 
 const Pipeline* Pipelines::find(const Draw& draw) {
   const PipelineKey key = keyOf(draw);
   if (last_ && key == lastKey_) return last_;
-  auto it = made_.find(key);
-  if (it == made_.end()) {
-    const Pipeline made = make(draw, key);
-    if (!made.handle) return nullptr;
-    it = made_.emplace(key, made).first;
-  }
+  Pipeline& found = made_[key];
+  if (!found.handle) found = make(draw, key);
+  if (!found.handle) return nullptr;
   lastKey_ = key;
-  last_ = &it->second;
-  return last_;
+  return last_ = &found;
 }
 
 Pipeline Pipelines::make(const Draw& draw, const PipelineKey& key) {

@@ -21,7 +21,7 @@ bool Queries::start(uint32_t timeBits, bool countsWork) {
   };
   timeBits_ = timeBits;
   timeUntil_.resize(timeCount);
-  slots_->free.resize(sampleCount);
+  slots_->free.resize(sampleCount), slots_->left.reserve(sampleCount);
   std::iota(slots_->free.rbegin(), slots_->free.rend(), 0u);
   return make(VK_QUERY_TYPE_OCCLUSION, sampleCount, samplePool_) &&
          (!timeBits || make(VK_QUERY_TYPE_TIMESTAMP, timeCount, timePool_)) &&
@@ -50,10 +50,10 @@ bool Queries::begin(VkCommandBuffer commands, Samples& counted) {
     });
   if (slots_->free.empty()) return false;
   const uint32_t slot = slots_->free.back();
+  counted.slots.push_back(slot);
   slots_->free.pop_back();
   core_.vk.ResetQueryPool(core_.device, samplePool_, slot, 1);
   core_.vk.CmdBeginQuery(commands, samplePool_, slot, core_.countsExactly ? VK_QUERY_CONTROL_PRECISE_BIT : 0);
-  counted.slots.push_back(slot);
   counted.until = core_.current();
   openSlot_ = slot;
   return true;

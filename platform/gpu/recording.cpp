@@ -137,6 +137,7 @@ void Recording::endRendering() {
 // Everything before it is seen by everything after it; the textures_ are ready for their use.
 void Recording::barrier(std::span<const Use> uses) {
   endRendering();
+  if (const size_t most = before_.size() + uses.size(); before_.capacity() < most) before_.reserve(2 * most);
   std::array<VkImageMemoryBarrier2, textureCount + 5> images;
   uint32_t count = 0;
   for (const auto& [texture, layout] : uses) {
@@ -176,9 +177,9 @@ void Recording::write(Texture& to, const Area& area, Part part, const Slice& tex
   if (writing_ != &to || writingFrom_ != from || writes_.size() == most ||
       std::ranges::any_of(writes_, [&](const VkBufferImageCopy& other) { return overlap(region, other); }))
     settleWrites();
+  writes_.push_back(region);
   writing_ = &to;
   writingFrom_ = from;
-  writes_.push_back(region);
 }
 
 void Recording::settleWrites() {
@@ -299,9 +300,9 @@ bool Recording::draw(const Draw& draw, const Pipeline& pipeline) {
 
 void Recording::bind(const Draw& draw, const Pipeline& pipeline) {
   std::array<VkWriteDescriptorSet, bindingCount> writes;
-  uint32_t count = 0;
+  uint32_t count = 0, pushed = std::exchange(pushed_, 0);  // without memory for a sampler, all are pushed again
   const auto push = [&](uint32_t binding, VkDescriptorType type) -> VkWriteDescriptorSet& {
-    pushed_ |= 1u << binding;
+    pushed |= 1u << binding;
     return writes[count++] = {.sType = VK_STRUCTURE_TYPE_WRITE_DESCRIPTOR_SET,
                               .dstBinding = binding,
                               .descriptorCount = 1,
@@ -313,7 +314,7 @@ void Recording::bind(const Draw& draw, const Pipeline& pipeline) {
     const VkDescriptorBufferInfo info{rooms_.all[slice.size ? slice.buffer : 0].buffer, slice.size ? slice.offset : 0,
                                       slice.size ? slice.size : zeroBytes};
     VkDescriptorBufferInfo& last = pushedBuffers_[i];
-    if (pushed_ >> i & 1 && last.buffer == info.buffer && last.offset == info.offset && last.range == info.range)
+    if (pushed >> i & 1 && last.buffer == info.buffer && last.offset == info.offset && last.range == info.range)
       continue;
     last = info;
     push(i, i < constantCount ? VK_DESCRIPTOR_TYPE_UNIFORM_BUFFER : VK_DESCRIPTOR_TYPE_STORAGE_BUFFER).pBufferInfo =
@@ -326,13 +327,14 @@ void Recording::bind(const Draw& draw, const Pipeline& pipeline) {
     const Texture& texture = draw.textures[i].texture ? *draw.textures[i].texture : *zeros_[empty];
     const VkDescriptorImageInfo info{textures_.sampler(draw.textures[i].sampler, texture), texture.view, sampled};
     VkDescriptorImageInfo& last = pushedTextures_[i];
-    if (pushed_ >> binding & 1 && last.sampler == info.sampler && last.imageView == info.imageView) continue;
+    if (pushed >> binding & 1 && last.sampler == info.sampler && last.imageView == info.imageView) continue;
     last = info;
     push(binding, VK_DESCRIPTOR_TYPE_COMBINED_IMAGE_SAMPLER).pImageInfo = &last;
   }
   if (count)
     core_.vk.CmdPushDescriptorSetKHR(commands_, VK_PIPELINE_BIND_POINT_GRAPHICS, pipelines_.layout(), 0, count,
                                      writes.data());
+  pushed_ = pushed;
 }
 
 void Recording::setDepth(const DepthStencil& d) {

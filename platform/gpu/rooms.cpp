@@ -61,6 +61,7 @@ Slice Rooms::lend(size_t bytes, Until until) {
         oldest = std::min(oldest, room.until);
       }
     }
+    all.reserve(all.size() + 1);  // before there is a buffer that needs the place
     Room made;
     if (!index && underWay < mostUnderWay) made = make(std::max(roomSize, size), VK_MEMORY_PROPERTY_DEVICE_LOCAL_BIT);
     if (made.data) {

@@ -354,6 +354,25 @@ TEST(Bands, OutOfMemory) {
   }
 }
 
+// Whichever thread has none for them.
+TEST(Bands, LinesThatWaitAreLeftOutWithoutMemory) {
+  kelvor::Crew::ofProcess().present();
+  std::vector<Vec3f> ends;
+  for (int i = 0; i < 3000; ++i) ends.push_back({float(i % 60), float(i / 70), -0.5f});
+  bool enough = false;
+  for (int most = 0; !enough; ++most) {
+    Painter p;
+    p.state.edge.width = 1, p.begin(), p.setColor(0, 0, 0);
+    p.kelvor->setVertexArrays(ends.size(), ends.data(), nullptr, nullptr, nullptr);
+    p.kelvor->drawLineStrings(uint32_t(LineFlag::Segments));
+    allocationsLeft = most;
+    p.kelvor->endFrame();
+    enough = allocationsLeft >= 0;
+    allocationsLeft = INT_MAX;
+    EXPECT_EQ(p.painted() > 0, enough) << most;
+  }
+}
+
 TEST(Bands, TheCrewDoesEachTaskOnce) {
   struct Count final : kelvor::Crew::Job {
     std::atomic<int> done[100] = {};
