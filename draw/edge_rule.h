@@ -13,8 +13,8 @@
 //    neighbours decide.
 // 5. What is seen is painted in its full width, without a depth test; the rest in the style of hidden edges, below all
 //    that is seen, or not at all.
-// 6. Lines come in the order in which they were drawn, but in parallel views those that run along behind nearer ones
-//    come first: see draw/line_depths.h.
+// 6. Lines come in the order in which they were drawn. In parallel views what of them runs along behind a nearer line
+//    comes before all else that is seen: see draw/line_depths.h.
 //
 // So of a line and a face in one plane the line is on top, whichever comes first.
 #pragma once

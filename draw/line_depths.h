@@ -1,8 +1,8 @@
-// The depths of all lines of a picture along their middles: a line that runs along behind a nearer one is painted
-// before it. Outlines of what stands in a row hide each other so, whatever their order and colours.
+// The depths of all lines of a picture along their middles: where a line runs along behind a nearer one, that is
+// painted over it. In parallel views outlines of what stands in a row hide each other so, whatever their order and
+// colours.
 #pragma once
 
-#include <algorithm>
 #include <atomic>
 #include <cmath>
 #include <cstddef>
@@ -12,18 +12,23 @@
 
 class LineDepths {
  public:
+  // So many pixels before and after one are covered as well, or the lines only cross there.
+  static constexpr size_t reach = 2;
+
   // Of so many pixels; empties them.
   void reset(int left, int top, int width, int height);
-  // Segments on the raster, whose larger depths are nearer. May be called from several threads.
+  // A segment on the raster, whose larger depths are nearer. May be called from several threads.
   void add(const Vec3f& a, const Vec3f& b);
-  // Whether a nearer line covers the segment for more than the pixels of a crossing.
-  bool cover(const Vec3f& a, const Vec3f& b) const;
+  // Whether a nearer line passes the pixel of a place on a line that rises so much from pixel to pixel.
+  bool cover(const Vec3f& place, float rise) const {
+    const float x = std::floor(place.x + 0.5f) - float(left_), y = std::floor(place.y + 0.5f) - float(top_);
+    if (!(x >= 0 && y >= 0 && x < float(width_) && y < float(height_))) return false;
+    constexpr float rounding = 0x1p-20f;  // of depths, as a part of them
+    // Lines in one plane keep their order.
+    return nearest_[size_t(y) * size_t(width_) + size_t(x)] > place.z + 2 * rise + std::abs(place.z) * rounding;
+  }
 
  private:
-  // Calls f(pixel, depth) along the segment until that answers true.
-  template <class F>
-  void visit(const Vec3f& a, const Vec3f& b, F f) const;
-
   int left_ = 0, top_ = 0, width_ = 0, height_ = 0;
   size_t room_ = 0;
   std::unique_ptr<float[]> nearest_;

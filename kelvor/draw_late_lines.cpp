@@ -94,34 +94,25 @@ void RDKelvor::keepLines(uint32_t flags, size_t indexCount, const uint16_t* indi
 
 namespace {
 
-// Goes through the lines from one on, each task through a share of them.
+// Goes through the lines from one on, each task through a share of them: to gather their depths, and to find their
+// parts.
 struct Search final : kelvor::Crew::Job {
   const LateLines& lines;
   const size_t first;
   std::span<LineParts> found;
-  LineDepths& depths;
-  enum class Step { Find, Gather, Compare } step = Step::Find;  // parts; then their depths, where these count
+  LineDepths* depths = nullptr;  // where they count
+  bool gathers = false;
   std::atomic<bool> lacksMemory = false;
 
-  Search(const LateLines& all, size_t from, std::span<LineParts> parts, LineDepths& nearest)
-      : lines(all), first(from), found(parts), depths(nearest) {
+  Search(const LateLines& all, size_t from, std::span<LineParts> parts) : lines(all), first(from), found(parts) {
     count = int(parts.size());
   }
   void run(int task) override try {
     const size_t n = lines.lines.size() - first, share = size_t(task), shares = found.size();
-    LineParts& all = found[share];
-    if (step == Step::Find) {
-      all.clear();
-      for (size_t i = n * share / shares; i < n * (share + 1) / shares; ++i) all.find(lines, uint32_t(first + i));
-      return;
-    }
-    LineParts::forEachLine(all.parts, [&](std::span<LineParts::Part> parts) {
-      if (std::ranges::none_of(parts, &LineParts::Part::seen)) return;
-      if (step == Step::Gather)
-        lines.gather(lines.lines[parts[0].line], depths);
-      else
-        parts[0].behind = lines.runsBehind(parts[0].line, depths);
-    });
+    LineParts& parts = found[share];
+    parts.clear();
+    for (size_t i = n * share / shares; i < n * (share + 1) / shares; ++i)
+      gathers ? lines.gather(lines.lines[first + i], *depths) : parts.find(lines, uint32_t(first + i), depths);
   } catch (const std::bad_alloc&) { lacksMemory = true; }
 };
 
@@ -196,10 +187,6 @@ void RDKelvor::resumeLines(std::unique_ptr<PausedLines> paused) {
 void RDKelvor::paintLinesFrom(size_t first) {
   guarded([&] {
     const std::span<const LineParts> found = findLateLines(first);
-    const auto forEachLine = [&](auto f) {
-      for (const LineParts& share : found) LineParts::forEachLine(share.parts, f);
-    };
-
     const Restore width(lineWidth_);
     const Restore mask(linePatternMask_);
     const Restore colours(colours_);
@@ -208,54 +195,56 @@ void RDKelvor::paintLinesFrom(size_t first) {
     const Restore multiplies(multiplyPass_, latePass_.multiplies);
     const Restore equalDepth(equalDepthPass_, latePass_.equalDepth);
     bands_.begin();
-    uint32_t look = LateLines::noLook;
     // What hides a line does not hide it from those that are seen.
-    linesBehind_.clear();
-    forEachLine([&](PartsOfLine parts) {
-      paintLateLine(parts, false, look);
-      if (parts[0].behind) linesBehind_.emplace_back(late_.depthOf(late_.lines[parts[0].line]), parts);
-    });
-    std::ranges::stable_sort(linesBehind_, {}, [](const auto& line) { return line.first; });
-    for (const auto& [depth, parts] : linesBehind_) paintLateLine(parts, true, look);
-    forEachLine([&](PartsOfLine parts) {
-      if (!parts[0].behind) paintLateLine(parts, true, look);
-    });
+    for (const Place place : LineParts::places) {
+      if (place == Place::Behind && !ordersLines()) continue;
+      uint32_t look = LateLines::noLook;
+      for (const LineParts& share : found)
+        for (auto at = share.parts.begin(); at != share.parts.end();) {
+          const auto next = std::find_if(at, share.parts.end(), [=](const auto& p) { return p.line != at->line; });
+          paintLateLine({std::exchange(at, next), next}, place, look);
+        }
+    }
   });
 }
+
+// In perspective lines hardly lie behind each other so exactly that their order would be seen.
+bool RDKelvor::ordersLines() const { return !projection_.perspective && late_.differ(); }
 
 std::span<const LineParts> RDKelvor::findLateLines(size_t first) {
   constexpr size_t worthSharing = 1000;
   kelvor::Crew& crew = kelvor::Crew::ofProcess();
   const bool together = late_.lines.size() - first >= worthSharing && crew.present();
-  Search search(late_, first, {lateParts_.data(), together ? lateParts_.size() : 1}, lineDepths_);
-  const auto take = [&](Search::Step step) {
-    search.step = step;
+  Search search(late_, first, {lateParts_.data(), together ? lateParts_.size() : 1});
+  if (ordersLines()) {
+    lineDepths_.reset(target_.left, target_.top, target_.width, target_.height);
+    search.depths = &lineDepths_;
+  }
+  for (const bool gathers : {true, false}) {
+    if (gathers && !search.depths) continue;
+    search.gathers = gathers;
     if (together)
       crew.start(search), crew.finish();
     else
       search.run(0);
     if (search.lacksMemory) throw std::bad_alloc();
-  };
-  take(Search::Step::Find);
-  if (!view_.perspective && late_.differ()) {
-    lineDepths_.reset(target_.left, target_.top, target_.width, target_.height);
-    take(Search::Step::Gather), take(Search::Step::Compare);
   }
   return search.found;
 }
 
 // `look` is what the draw was made for.
-void RDKelvor::paintLateLine(PartsOfLine parts, bool seen, uint32_t& look) {
+void RDKelvor::paintLateLine(PartsOfLine parts, Place place, uint32_t& look) {
   const LateLines::Line& line = late_.lines[parts[0].line];
-  const uint32_t asked = seen ? line.look : line.hidden;
+  const uint32_t asked = place == Place::Hidden ? line.hidden : line.look;
   if (asked == LateLines::noLook) return;
-  const auto shows = [&](const auto& part) { return part.seen == seen && !(line.kind & LateLines::Unseen); };
+  const auto shows = [&](const auto& part) { return part.place == place && !(line.kind & LateLines::Unseen); };
   const bool shown = std::any_of(parts.begin(), parts.end(), shows);
   const kelvor::LineLook& wanted = late_.looks[asked];
   if (!shown && (!wanted.pattern || wanted.state.useScaledPattern)) return;
-  if (asked != look) useLook(wanted), look = asked;
+  colours_ = late_.coloursOf(line);
+  if (const uint32_t used = asked << 1 | uint32_t(colours_ != nullptr); used != look) useLook(wanted), look = used;
   if (linePatternMask_ || (isWide() && !parts[0].whole))
-    return paintBySegments(line, shown ? parts : PartsOfLine(), seen);
+    return paintBySegments(line, shown ? parts : PartsOfLine(), place);
   for (const LineParts::Part& part : parts)
     if (shows(part)) paintLatePart(line, part);
 }
@@ -306,7 +295,7 @@ void RDKelvor::paintLatePart(const LateLines::Line& line, const LineParts::Part&
 }
 
 // Dashes and joints are those of the whole line, whatever is seen of it: so they are alike in any part of a picture.
-void RDKelvor::paintBySegments(const LateLines::Line& line, PartsOfLine parts, bool seen) {
+void RDKelvor::paintBySegments(const LateLines::Line& line, PartsOfLine parts, Place place) {
   const bool strip = line.kind & LateLines::Strip, closed = line.kind & LateLines::Closed;
   const std::span<const Vec3f> at = late_.of(line);
   const Vec3f* const colour = late_.coloursOf(line);
@@ -318,7 +307,7 @@ void RDKelvor::paintBySegments(const LateLines::Line& line, PartsOfLine parts, b
   if (closed && isWide()) wideLine_.resetClosed(corner(at.size() - 2), corner(at.size() - 1), corner(1));
 
   const PartsOfLine all = parts;
-  const bool meets = !closed || (!parts.empty() && parts.front().seen == seen && parts.back().seen == seen);
+  const bool meets = !closed || (!parts.empty() && parts.front().place == place && parts.back().place == place);
   const bool anchored = draw_.state.useScaledPattern;
   const size_t segments = at.size() - 1;
   for (size_t i = 0; i < segments; ++i) {
@@ -328,7 +317,7 @@ void RDKelvor::paintBySegments(const LateLines::Line& line, PartsOfLine parts, b
       const bool begins = p.from.segment == i, ends = p.to.segment == i;
       const float from = begins ? p.from.share : 0, to = ends ? p.to.share : 1;
       const bool first = i == 0 && from == 0, last = i + 1 == segments && to == 1;
-      if (p.seen == seen) segmentParts_.push_back({from, to, !begins || (first && meets), !ends || (last && meets)});
+      if (p.place == place) segmentParts_.push_back({from, to, !begins || (first && meets), !ends || (last && meets)});
       if (!ends) break;
     }
     const Corner a = corner(i), b = corner(i + 1);

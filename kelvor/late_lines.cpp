@@ -32,23 +32,7 @@ bool LateLines::differ() const {
 
 void LateLines::gather(const Line& line, LineDepths& depths) const {
   const std::span<const Vec3f> at = of(line);
-  for (size_t i = 0; i + 1 < at.size(); ++i) depths.add(at[i], at[i + 1]);
-}
-
-bool LateLines::runsBehind(size_t number, const LineDepths& depths) const {
-  const Line& line = lines[number];
-  const auto goesOn = [&](size_t i) { return i < lines.size() && lines[i].kind & GoesOn; };
-  if (looks[line.look].pattern && (goesOn(number) || goesOn(number + 1))) return false;  // dashes need their order
-  const std::span<const Vec3f> at = of(line);
-  for (size_t i = 0; i + 1 < at.size(); ++i)
-    if (depths.cover(at[i], at[i + 1])) return true;
-  return false;
-}
-
-float LateLines::depthOf(const Line& l) const {
-  float sum = 0;
-  for (const Vec3f& p : of(l)) sum += p.z;
-  return sum / float(l.count);
+  for (size_t i = 0; i + 1 < at.size() && !(line.kind & Unseen); ++i) depths.add(at[i], at[i + 1]);
 }
 
 namespace {
@@ -86,7 +70,8 @@ class Depths {
 
 }  // namespace
 
-void LineParts::ask(const LineLook& look, uint32_t segment, const Vec3f& a, const Vec3f& b, bool last) {
+void LineParts::ask(const LineLook& look, uint32_t segment, const Vec3f& a, const Vec3f& b, bool last,
+                    const LineDepths* lines) {
   const KelvorDrawState& s = look.state;
   const Vec3f way = b - a;
   const bool flat = std::abs(way.x) >= std::abs(way.y);
@@ -105,12 +90,14 @@ void LineParts::ask(const LineLook& look, uint32_t segment, const Vec3f& a, cons
 
   const auto [partLow, partHigh] = along(s.clip);
   const Depths depths(s.target);
-  const float perPixel = run != 0 ? 1 / run : 0;
+  const float perPixel = run != 0 ? 1 / run : 0, rise = std::abs(way.z * perPixel);
   for (int at = first;; at += step) {
     if (at == end && !last) break;
     // Beside the part that is painted nobody sees the answer.
     const float share = std::clamp((float(at) - from) * perPixel, 0.0f, 1.0f);
-    asked_.push_back(at < partLow || at > partHigh || depths.shows(a + way * share, s.depthOffset));
+    const Vec3f place = a + way * share;
+    asked_.push_back(at < partLow || at > partHigh || depths.shows(place, s.depthOffset));
+    if (lines) covered_.push_back(lines->cover(place, rise));
     if (at == end) break;
   }
 }
@@ -118,28 +105,41 @@ void LineParts::ask(const LineLook& look, uint32_t segment, const Vec3f& a, cons
 // A lone answer between two others is noise.
 void LineParts::askNeighbours(bool closed) {
   const size_t n = asked_.size();
+  const auto place = [](bool shows) { return shows ? Place::Seen : Place::Hidden; };
   seen_.resize(n);
-  if (n < 2) return void(std::copy(asked_.begin(), asked_.end(), seen_.begin()));
-  for (size_t i = 1; i + 1 < n; ++i) seen_[i] = asked_[i - 1] + asked_[i] + asked_[i + 1] > 1;
-  seen_[0] = asked_[0] + asked_[1] + (closed ? asked_[n - 1] : 0) > 1;
-  seen_[n - 1] = asked_[n - 1] + asked_[n - 2] + (closed ? asked_[0] : 0) > 1;
+  if (n < 2) return void(std::ranges::transform(asked_, seen_.begin(), place));
+  for (size_t i = 1; i + 1 < n; ++i) seen_[i] = place(asked_[i - 1] + asked_[i] + asked_[i + 1] > 1);
+  seen_[0] = place(asked_[0] + asked_[1] + (closed ? asked_[n - 1] : 0) > 1);
+  seen_[n - 1] = place(asked_[n - 1] + asked_[n - 2] + (closed ? asked_[0] : 0) > 1);
 }
 
-void LineParts::find(const LateLines& all, uint32_t number) {
+// Where lines only cross, the pixels around are free.
+void LineParts::findCovered() {
+  constexpr size_t reach = LineDepths::reach;
+  const size_t n = covered_.size();
+  const auto covered = [&](size_t i) {
+    return covered_[i] && (i < reach || covered_[i - reach]) && (i + reach >= n || covered_[i + reach]);
+  };
+  for (size_t i = 0; i < n; ++i)
+    if (seen_[i] == Place::Seen && covered(i)) seen_[i] = Place::Behind;
+}
+
+void LineParts::find(const LateLines& all, uint32_t number, const LineDepths* lines) {
   const LateLines::Line& line = all.lines[number];
   const LineLook& look = all.looks[line.look];
   const std::span<const Vec3f> at = all.of(line);
   const auto segments = uint32_t(at.size() - 1);
   const Spot start{0, 0}, end{segments - 1, 1};
-  if (line.kind & LateLines::Unseen) return parts.push_back({number, start, end, false, true});
+  if (line.kind & LateLines::Unseen) return parts.push_back({number, start, end, Place::Hidden, true});
 
-  runs_.clear(), asked_.clear(), far_ = false;
-  for (uint32_t i = 0; i < segments; ++i) ask(look, i, at[i], at[i + 1], i + 1 == segments);
+  runs_.clear(), asked_.clear(), covered_.clear(), far_ = false;
+  for (uint32_t i = 0; i < segments; ++i) ask(look, i, at[i], at[i + 1], i + 1 == segments, lines);
   for (const Vec3f& p : at) far_ |= !(std::abs(p.x) < farthestOut && std::abs(p.y) < farthestOut);
   askNeighbours(line.kind & LateLines::Closed);
+  findCovered();
   const size_t n = seen_.size();
   if (!far_ && n && std::count(seen_.begin(), seen_.end(), seen_[0]) == ptrdiff_t(n))
-    return parts.push_back({number, start, end, seen_[0] != 0, true});
+    return parts.push_back({number, start, end, seen_[0], true});
 
   // Wide lines fill the pixels at their ends, thin ones lead to their middle.
   const float beyond = look.width > 1 ? 0.5f : 0;
@@ -157,7 +157,7 @@ void LineParts::find(const LateLines& all, uint32_t number) {
     while (next < n && seen_[next] == seen_[i]) ++next;
     const Spot from = i || far_ ? spot(i, -beyond) : start;
     const Spot to = next < n || far_ ? spot(next - 1, beyond) : end;
-    parts.push_back({number, from, to, seen_[i] != 0, false});
+    parts.push_back({number, from, to, seen_[i], false});
     i = next;
   }
 }

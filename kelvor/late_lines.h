@@ -1,11 +1,9 @@
 // Lines that wait until the faces of a picture are painted, and what of them is seen then: see draw/edge_rule.h.
 #pragma once
 
-#include <algorithm>
 #include <cstddef>
 #include <cstdint>
 #include <span>
-#include <utility>
 #include <vector>
 
 #include "base/vec.h"
@@ -42,7 +40,7 @@ class LateLines {
   static constexpr uint32_t noLook = ~0u;
 
   bool empty() const { return lines.empty(); }
-  // Whether it is seen which of two lines comes first.
+  // Whether colours tell which of two lines comes first.
   bool differ() const;
   void clear() { lines.clear(), places.clear(), looks.clear(); }
   // The number of a look, for lines that are added.
@@ -50,8 +48,6 @@ class LateLines {
   // `colours` may be null.
   void add(std::span<const Vec3f> at, const Vec3f* colours, uint32_t look, uint32_t hidden, uint8_t kind);
   void gather(const Line& l, LineDepths& depths) const;
-  bool runsBehind(size_t line, const LineDepths& depths) const;  // a nearer one
-  float depthOf(const Line& l) const;                            // in the mean
   std::span<const Vec3f> of(const Line& l) const { return {places.data() + l.first, l.count}; }
   const Vec3f* coloursOf(const Line& l) const {
     return l.kind & Coloured ? places.data() + l.first + l.count : nullptr;
@@ -62,7 +58,7 @@ class LateLines {
   std::vector<LineLook> looks;
 };
 
-// The parts of lines that are seen, and those between them.
+// The parts of lines that are seen, those behind other lines, and those between them.
 class LineParts {
  public:
   // A place on a line: a share of the way from one of its points to the next.
@@ -70,24 +66,18 @@ class LineParts {
     uint32_t segment;
     float share;
   };
+  enum class Place : uint8_t { Hidden, Behind, Seen };                            // behind faces; behind a nearer line
+  static constexpr Place places[] = {Place::Hidden, Place::Behind, Place::Seen};  // in the order of painting
   struct Part {
     uint32_t line;
     Spot from, to;
-    bool seen, whole;
-    bool behind = false;  // of the first one: the line runs along behind a nearer one
+    Place place;
+    bool whole;
   };
 
   void clear() { parts.clear(); }
-  // Looks a line up in the depths of its target.
-  void find(const LateLines& all, uint32_t line);
-  // Calls f with the parts of each line.
-  template <class Parts, class F>
-  static void forEachLine(Parts& parts, F f) {
-    for (auto at = parts.begin(); at != parts.end();) {
-      const auto next = std::find_if(at, parts.end(), [=](const Part& p) { return p.line != at->line; });
-      f(std::span(std::exchange(at, next), next));
-    }
-  }
+  // Looks a line up in the depths of its target, and in those of the lines when there are any.
+  void find(const LateLines& all, uint32_t line, const LineDepths* lines = nullptr);
 
   std::vector<Part> parts;
 
@@ -99,12 +89,14 @@ class LineParts {
     int first, way;  // the column or row of the first one, and 1 or -1 to the next
     size_t begin;    // number of the first one
   };
-  void ask(const LineLook& look, uint32_t segment, const Vec3f& a, const Vec3f& b, bool last);
+  void ask(const LineLook& look, uint32_t segment, const Vec3f& a, const Vec3f& b, bool last, const LineDepths* lines);
   void askNeighbours(bool closed);
+  void findCovered();
 
   std::vector<Run> runs_;
-  std::vector<uint8_t> asked_, seen_;  // pixel by pixel
-  bool far_ = false;                   // it leads so far out of the picture that it has to be cut
+  std::vector<uint8_t> asked_, covered_;  // pixel by pixel: by faces, and by lines
+  std::vector<Place> seen_;
+  bool far_ = false;  // it leads so far out of the picture that it has to be cut
 };
 
 }  // namespace kelvor

@@ -231,13 +231,15 @@ class RDKelvor : public PassState {
   uint32_t hiddenLook();
   void keepLines(uint32_t flags, size_t indexCount, const uint16_t* indices);
   void paintLateLines();
+  using Place = kelvor::LineParts::Place;
   using PartsOfLine = std::span<const kelvor::LineParts::Part>;
   void paintLinesFrom(size_t first);
   std::span<const kelvor::LineParts> findLateLines(size_t first);
-  void paintLateLine(PartsOfLine parts, bool seen, uint32_t& look);
+  bool ordersLines() const;
+  void paintLateLine(PartsOfLine parts, Place place, uint32_t& look);
   void useLook(const kelvor::LineLook& look);
   void paintLatePart(const kelvor::LateLines::Line& line, const kelvor::LineParts::Part& part);
-  void paintBySegments(const kelvor::LateLines::Line& line, PartsOfLine parts, bool seen);
+  void paintBySegments(const kelvor::LateLines::Line& line, PartsOfLine parts, Place place);
   // draw_glyphs.cpp
   bool placeGlyphs(const GlyphRun& run, kelvor::ClipRect& area);
 
@@ -301,8 +303,7 @@ class RDKelvor : public PassState {
   kelvor::KeptMargin margin_;
   std::array<kelvor::LineParts, 32> lateParts_;
   LineDepths lineDepths_;
-  std::vector<std::pair<float, PartsOfLine>> linesBehind_;  // nearer ones, and how far away they are
-  std::vector<kelvor::SegmentPart> segmentParts_;           // that show
+  std::vector<kelvor::SegmentPart> segmentParts_;  // that show
   kelvor::GlyphPlaces glyphPlaces_;
   std::vector<kelvor::PlacedGlyph> glyphs_;
   std::vector<kelvor::Mask> masks_;  // of those that show

@@ -31,7 +31,8 @@ std::string partsOf(const std::function<float(int, int)>& depth, std::vector<Vec
       return std::to_string(
           int(std::lround(line[s.segment].x + (line[s.segment + 1].x - line[s.segment].x) * s.share)));
     };
-    text += (text.empty() ? "" : " ") + std::string(p.seen ? "+" : "-") + column(p.from) + ".." + column(p.to);
+    text += (text.empty() ? "" : " ") + std::string(p.place == LineParts::Place::Seen ? "+" : "-") + column(p.from) +
+            ".." + column(p.to);
   }
   return text;
 }
