@@ -92,9 +92,9 @@ void DeviceGlib::beginFrame(RDDrawContext* context) {
   context_ = context;
   ownMatrix_ = false, projectionChanged_ = true;
   range_[0] = 0, range_[1] = 1;
-  // Drawings keep their order anyway. Edges wait for faces on all back ends, and shadows need the merge.
+  // Drawings keep their order anyway, and shadows need the merge.
   const RDRenderState& state = *context->renderState;
-  keepsOrder_ = false, inSpace_ = state.view2d || state.wireframeDisplay || state.linesWait() || state.phongDisplay;
+  keepsOrder_ = false, inSpace_ = state.view2d || state.wireframeDisplay || state.phongDisplay;
   levels_.clear();
   lighting_.setList(nullptr), isLitEvenly_ = false;
   resetPasses();
@@ -203,8 +203,8 @@ Look DeviceGlib::lookNow() {
   look.viewport = viewport_, look.scissor = scissor_;
   look.colour = colourWrite_;
   // Without light nothing has to wait.
-  const bool inOrder =
-      state.view2d || state.wireframeDisplay || context_->overlayLevel || context_->flatDrawing || keepsOrder_;
+  const bool inOrder = (state.view2d && !state.linesWait()) || state.wireframeDisplay || context_->overlayLevel ||
+                       context_->flatDrawing || keepsOrder_;
   look.pass = multiplyPass_            ? d3d::Pass::Multiply
               : equalDepthPass_        ? d3d::Pass::Glass
               : inOrder || !depthTest_ ? d3d::Pass::InOrder
@@ -292,7 +292,7 @@ FaceStyle DeviceGlib::gather(bool hasNormals, const Vec3f* flatNormal, bool hasT
 void DeviceGlib::faces(const FaceSet& set, bool transform) {
   if (!context_) return;
   if (countFaces_) return volumes_.add(set);
-  if (!inSpace_)
+  if (mayKeepOrder())
     noteFaces(set.positions ? PointArray(set.vertexCount, set.positions) : PointArray(set.vertexCount, set.positions2d),
               transform);
   const Placement& place = context_->placement;
@@ -310,7 +310,7 @@ void DeviceGlib::faces(const FaceSet& set, bool transform) {
 
 void DeviceGlib::lists(const TessLists& lists) {
   if (!context_) return;
-  if (!inSpace_) {
+  if (mayKeepOrder()) {
     listed_.clear();
     forEachVertex(lists, [this](const TessVertex& v) { listed_.push_back(v.position); });
     noteFaces({listed_.size(), listed_.data()}, false);

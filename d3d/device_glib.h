@@ -123,6 +123,7 @@ class DeviceGlib : public RDGlibD3D, protected Waiting {
   d3d::DepthOfLines depthOfLines() const;
   // Where all that is seen lies in planes along the screen it keeps its order: once a face comes after a line that
   // waits in the same plane, nothing waits any more.
+  bool mayKeepOrder() const;
   void noteLines(const PointArray& points, bool transform);
   void noteFaces(const PointArray& points, bool transform);
   // The plane of points that are seen. In a space there is none any more.

@@ -45,8 +45,11 @@ std::optional<float> DeviceGlib::levelOf(const PointArray& points, bool transfor
   return {};
 }
 
+// Edges wait for faces on all back ends.
+bool DeviceGlib::mayKeepOrder() const { return !inSpace_ && !context_->renderState->linesWait(); }
+
 void DeviceGlib::noteLines(const PointArray& points, bool transform) {
-  if (inSpace_ || keepsOrder_) return;
+  if (!mayKeepOrder() || keepsOrder_) return;
   const std::optional<float> level = levelOf(points, transform);
   if (level && std::ranges::find(levels_, *level) == levels_.end()) levels_.push_back(*level);
   constexpr size_t most = 64;  // a drawing has fewer

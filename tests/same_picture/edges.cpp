@@ -46,3 +46,19 @@ static const Scene outlines{"outlines of fills", {.levels = 4, .others = 2e-3}, 
                               }
                               s.show(v);
                             }};
+// In one plane lines are on top, whichever comes first.
+static void fromAbove(Stage& s, bool plan) {
+  RDView* const v = s.solid(false);
+  const double p0[] = {-52, -39, -10}, p1[] = {52, -39, -10}, p2[] = {-52, 39, -10}, p3[] = {-52, -39, 80};
+  plan ? rd_defineFrustum2d(v, p0, p1, p2, p3) : rd_defineFrustum(v, p0, p1, p2, p3, 1);
+  rd_viewSmooth(v, 0, edges);
+  const RDMatSymb* const wide = rd_defineMatSymb(0x602020, 0, 4, 0);
+  for (int i = 0; i < 6; ++i) {
+    const double x = -45 + 13 * i, y = i % 2 * 11 - 20;
+    s.line(v, wide, {x, y + 2, 10, x + 30, y + 25, 10});
+    s.shape(v, i % 3 ? s.red : s.grey, {x, y, 10, x + 20, y, 10, x + 20, y + 18, 10, x, y + 18, 10});
+  }
+  s.show(v);
+}
+static const Scene above{"edges from above", few, [](Stage& s) { fromAbove(s, false); }};
+static const Scene plan{"edges in a plan", few, [](Stage& s) { fromAbove(s, true); }};
