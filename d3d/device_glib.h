@@ -128,8 +128,13 @@ class DeviceGlib : public RDGlibD3D, protected Waiting {
   void noteFaces(const PointArray& points, bool transform);
   // The plane of points that are seen. In a space there is none any more.
   std::optional<float> levelOf(const PointArray& points, bool transform);
-  // `asked`: the depths in which lines find out where they are seen.
-  void paint(LineGroup& group, const d3d::Look& look, gpu::Texture* faces, const gpu::Texture* asked);
+  bool isOrdered(const LineGroup& group) const;
+  const gpu::Texture* depthsOfLines(std::span<LineGroup> groups);
+  struct AskedDepths {  // in which lines find out where they are seen
+    const gpu::Texture *picture = nullptr, *lines = nullptr;
+  };
+  void paint(LineGroup& group, d3d::LineTest test, const d3d::Look& look, gpu::Texture* faces,
+             const AskedDepths& asked);
   // A texture of the picture as it is now, for draws that read what they change. Null without the memory for it.
   const gpu::Texture* copyOf(gpu::Texture& picture, DeviceScratch::Use use);
 

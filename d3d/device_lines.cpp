@@ -136,10 +136,41 @@ void DeviceGlib::flushLines() {
   const bool asks =
       frame_ && std::ranges::any_of(groups, [](const LineGroup& g) { return g.test != d3d::LineTest::ByDepth; });
   const gpu::Texture* const asked = asks ? copyOf(*frame_->depth, DeviceScratch::SeenDepth) : nullptr;
+  const gpu::Texture* const lines = asks ? depthsOfLines(groups) : nullptr;
   // What hides a line does not hide it from those that are seen.
-  for (const bool hidden : {true, false})
-    for (LineGroup& group : groups)
-      if ((group.test == d3d::LineTest::Hidden) == hidden) paint(group, group.look, nullptr, asked);
+  using enum d3d::LineTest;
+  for (const d3d::LineTest now : {Hidden, Behind, Before})
+    for (LineGroup& group : groups) {
+      const bool ordered = lines && isOrdered(group);
+      if ((group.test == Hidden) == (now == Hidden) && (now != Behind || ordered))
+        paint(group, ordered ? now : group.test, group.look, nullptr, {asked, lines});
+    }
+}
+
+// In perspective lines hardly lie behind each other so exactly that their order would be seen.
+bool DeviceGlib::isOrdered(const LineGroup& group) const {
+  return group.test == d3d::LineTest::Seen && projections_[group.look.projection].view.isParallel();
+}
+
+// See draw/line_depths.h. Null where one colour hides what comes first, or memory lacks.
+const gpu::Texture* DeviceGlib::depthsOfLines(std::span<LineGroup> groups) {
+  const auto ordered = [this](const LineGroup& g) { return isOrdered(g) && !g.strokes.empty(); };
+  const auto count = std::ranges::count_if(groups, ordered);
+  if (!count || (count == 1 && !std::ranges::find_if(groups, ordered)->strokes.differ())) return nullptr;
+  if (!growScratch({DeviceScratch::Volumes})) return nullptr;
+  gpu::Texture* const depths = (*frame_->scratch)[DeviceScratch::Volumes];
+  if (!device_.clear({{}, depths}, {0, 0, frame_->width, frame_->height}, {}, 0.0f)) return nullptr;
+  for (LineGroup& group : groups) {
+    if (!ordered(group)) continue;
+    gpu::Draw draw;
+    draw.constants[0] = viewOf(group.look.projection);
+    draw.targets.depth = depths;
+    draw.viewport = group.look.viewport, draw.scissor = group.look.scissor;
+    draw.depth = {.test = true, .write = true, .compare = gpu::Compare::Greater};
+    draw.blend = gpu::Blend::NoColour;
+    group.strokes.draw(device_, draw, d3d::LineTest::Middle, projections_[group.look.projection].view);
+  }
+  return depths;
 }
 
 void DeviceGlib::hideBehindLines(gpu::Texture* faces) {
@@ -147,19 +178,21 @@ void DeviceGlib::hideBehindLines(gpu::Texture* faces) {
     if (group.look.pass != d3d::Pass::Glass || group.test != d3d::LineTest::ByDepth) continue;
     Look look = group.look;
     look.colour = false, look.blend = gpu::Blend::Off, look.depth.write = true;
-    paint(group, look, faces, nullptr);
+    paint(group, group.test, look, faces, {});
   }
 }
 
-void DeviceGlib::paint(LineGroup& group, const Look& look, gpu::Texture* faces, const gpu::Texture* asked) {
+void DeviceGlib::paint(LineGroup& group, d3d::LineTest test, const Look& look, gpu::Texture* faces,
+                       const AskedDepths& asked) {
   if (!frame_ || group.strokes.empty()) return;
   gpu::Draw draw;
   draw.constants[0] = viewOf(look.projection);
   draw.targets = {{{{look.colour ? frame_->colour.get() : nullptr}, {faces}}}, frame_->depth.get()};
   draw.viewport = look.viewport, draw.scissor = look.scissor;
   draw.depth = look.depth, draw.blend = look.blend;
-  if (group.test != d3d::LineTest::ByDepth && !(draw.textures[0].texture = asked)) return;
-  group.strokes.draw(device_, draw, group.test, projections_[look.projection].view);
+  if (test != d3d::LineTest::ByDepth && !(draw.textures[0].texture = asked.picture)) return;
+  draw.textures[1].texture = asked.lines;
+  group.strokes.draw(device_, draw, test, projections_[look.projection].view);
 }
 
 uint8_t DeviceGlib::awaitedMarks() const {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <span>
+#include <utility>
 
 #include "d3d/face_batch.h"
 
@@ -16,10 +17,9 @@ constexpr uint32_t pixelCode[] = {
 };
 constexpr gpu::Shader vertexShader{"stroke.vert", vertexCode};
 constexpr gpu::Shader pixelShaders[] = {  // by LineTest
-    {"stroke.frag", pixelCode, 0},
-    {"stroke.frag", pixelCode, 1},
-    {"stroke.frag", pixelCode, 2}};
-constexpr gpu::Shader depthShader{"stroke.frag", pixelCode, 3};  // leaves soft edges out
+    {"stroke.frag", pixelCode, 0}, {"stroke.frag", pixelCode, 1}, {"stroke.frag", pixelCode, 2},
+    {"stroke.frag", pixelCode, 3}, {"stroke.frag", pixelCode, 4}, {"stroke.frag", pixelCode, 5}};
+constexpr gpu::Shader depthShader{"stroke.frag", pixelCode, 6};  // leaves soft edges out
 
 }  // namespace
 
@@ -84,6 +84,14 @@ Reach Strokes::reachOf(uint32_t stroke, const View& view) const {
               view.depthOf(far), view.depthOf(near)};
     }
   }
+}
+
+bool Strokes::differ() const {
+  const auto colours = [this](uint32_t stroke) {
+    if (stroke >> 29 == Thin::kind) return std::pair(recordOf<Thin>(stroke).from, recordOf<Thin>(stroke).to);
+    return std::pair(recordOf<Piece>(stroke).from, recordOf<Piece>(stroke).to);
+  };
+  return std::ranges::any_of(order_, [&](uint32_t stroke) { return colours(stroke) != colours(order_[0]); });
 }
 
 void Strokes::draw(gpu::Device& device, const gpu::Draw& draw, LineTest test, const View& view) {

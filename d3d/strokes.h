@@ -15,8 +15,9 @@ namespace d3d {
 
 class FaceBatch;
 
-// How lines are tested: by depth pixel by pixel, or along their middle for where they are seen, or hidden.
-enum class LineTest : uint32_t { ByDepth, Seen, Hidden };
+// How lines are tested: by depth pixel by pixel, or along their middle for where they are seen, or hidden; or seen and
+// behind a nearer line, or not behind one. `Middle` takes the pixels on their middle alone.
+enum class LineTest : uint32_t { ByDepth, Seen, Hidden, Behind, Before, Middle };
 
 class Strokes {
  public:
@@ -86,8 +87,11 @@ class Strokes {
   }
   void add(const FaceBatch& faces, bool opaque);
 
+  // Whether lines have several colours, which tell what of them comes first.
+  bool differ() const;
+
   // The draw has their state, and where they are tested along their middle, the depth to test with at texture 0, in the
-  // size of its targets. `view` is that of the faces.
+  // size of its targets, and that of lines at texture 1. `view` is that of the faces.
   void draw(gpu::Device& device, const gpu::Draw& draw, LineTest test, const View& view);
 
  private:

@@ -14,10 +14,11 @@ struct View {
   float viewport[4];     // corner and size
   float depth[4] = {};   // in parallel views: how it comes about step by step, as that of lines does
   bool operator==(const View&) const = default;
+  bool isParallel() const { return projection[11] == 0; }
   float depthOf(float z) const {
-    return projection[11] == 0 ? depth[2] + depth[3] * (depth[0] * z + 1 - depth[1])
-           : z < 0             ? (projection[10] * z + projection[14]) / -z
-                               : 1;
+    return isParallel() ? depth[2] + depth[3] * (depth[0] * z + 1 - depth[1])
+           : z < 0      ? (projection[10] * z + projection[14]) / -z
+                        : 1;
   }
 };
 

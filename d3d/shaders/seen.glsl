@@ -25,3 +25,17 @@ bool isSeen(vec3 p, vec3 way, float before, float after) {
   if (before < 1 || after < 1) return here && isSeenAt(before < 1 ? p + way : p - way);
   return here == isSeenAt(p - way) ? here : isSeenAt(p + way);
 }
+
+// The rule of draw/line_depths.h: whether a nearer line runs along here.
+layout(binding = 7) uniform sampler2D lineDepths;
+
+bool isCoveredAt(vec3 p, float rise) {
+  const ivec2 at = ivec2(floor(p.xy + 0.5));
+  if (any(lessThan(at, ivec2(0))) || any(greaterThanEqual(at, pictureSize))) return false;
+  return texelFetch(lineDepths, at, 0).r > p.z + 2 * abs(rise) + abs(p.z) * exp2(-20);
+}
+bool isBehindLine(vec3 p, vec3 way, float before, float after) {
+  const float reach = 2;
+  return isCoveredAt(p, way.z) && (before < reach || isCoveredAt(p - way * reach, way.z)) &&
+         (after < reach || isCoveredAt(p + way * reach, way.z));
+}

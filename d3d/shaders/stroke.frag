@@ -10,8 +10,10 @@ layout(location = 2) in vec2 place;
 layout(location = 0) out vec4 outColour;
 layout(location = 1) out uvec2 outNoFace;  // where a line hides what shows through
 
-const bool asksMiddle = variant == 1 || variant == 2, showsHidden = variant == 2;  // d3d::LineTest
-const bool depthAlone = variant == 3;
+// d3d::LineTest
+const bool asksMiddle = variant >= 1 && variant <= 4, showsHidden = variant == 2;
+const bool asksLines = variant == 3 || variant == 4, showsBehind = variant == 3, middleAlone = variant == 5;
+const bool depthAlone = variant == 6;
 
 // The weight of an edge pixel, from its place on the ramp, 0 to 255. On a light ground dark lines would look too heavy,
 // so they rise later.
@@ -49,7 +51,11 @@ float weigh(Thin w) {
     const bool seen = isSeen(vec3(flat_ ? at : at.yx, w.z + float(k) * w.dz), vec3(flat_ ? way : way.yx, w.dz),
                              float(k), float(n - 1 - k));
     if (seen == showsHidden) return -1;
+    if (asksLines && isBehindLine(vec3(flat_ ? at : at.yx, w.z + float(k) * w.dz), vec3(flat_ ? way : way.yx, w.dz),
+                                  float(k), float(n - 1 - k)) != showsBehind)
+      return -1;
   }
+  if (middleAlone && v != int(floor(middle + 0.5))) return -1;
   return weight;
 }
 
@@ -75,6 +81,15 @@ float weigh(Piece p) {
     const bool seen = (p.flags & Joint) != 0 ? isSeenAt(from) || isSeenAt(from + way)
                                              : isSeen(from + way * t, way / max(pixels, 1e-6), pixels * t, pixels * (1 - t));
     if (seen == showsHidden) return -1;
+    if (asksLines && isBehindLine(from + way * t, way / max(pixels, 1e-6), pixels * t, pixels * (1 - t)) != showsBehind)
+      return -1;
+  }
+  if (middleAlone) {
+    const vec3 from = p.middle[0], way = p.middle[1] - from;
+    const vec2 at = gl_FragCoord.xy - 0.5;
+    const int u = abs(way.x) >= abs(way.y) ? 0 : 1;
+    if ((p.flags & Joint) != 0 || way[u] == 0) return -1;
+    if (floor(from[1 - u] + way[1 - u] * (at[u] - from[u]) / way[u] + 0.5) != at[1 - u]) return -1;
   }
   return weight;
 }

@@ -35,6 +35,19 @@ static const Scene hiddenLines{"hidden lines", few, [](Stage& s) {
                                  rd_viewRasterHLine(v, 0, edges);
                                  show(s, v);
                                }};
+// Equal boxes stand in a row: the nearest one hides the lines of the others, whichever comes first.
+static const Scene elevation{"an elevation", few, [](Stage& s) {
+                               RDView* const v = s.solid(false);
+                               const double eye[] = {0, -200, 20}, ahead[] = {0, 1, 0}, up[] = {0, 0, 1};
+                               rd_defineCamera(v, eye, ahead, up, -60, 60, -45, 45, 10, 400, 200, 0);
+                               rd_viewRasterHLine(v, 0, 0);
+                               const double depths[] = {0, 60, 30};
+                               const uint32_t colours[] = {0x0000C0, 0xC00000, 0x00A000};
+                               for (int i = 0; i < 6; ++i)
+                                 s.box(v, rd_defineMatSymb(colours[i % 3], 0xC0C0C0, 1 + i / 3 * 3, 0),
+                                       {i < 3 ? -28.0 : 28.0, depths[i % 3], 0}, 14, 30);
+                               s.show(v);
+                             }};
 // Outlines lie over their own fill, in the plane of the screen and tilted.
 static const Scene outlines{"outlines of fills", {.levels = 4, .others = 2e-3}, [](Stage& s) {
                               RDView* const v = s.solid(false);
