@@ -69,7 +69,6 @@ void Bands::paintAtOnce() {
 
 // The other threads begin with what waits, and the caller with the next batch.
 void Bands::handOver() {
-  finishPieces();
   Crew& crew = Crew::ofProcess();
   ++serial_;
   if (!crew.present()) {
@@ -86,7 +85,6 @@ void Bands::handOver() {
 }
 
 void Bands::settle() {
-  finishPieces();
   if (!current_ || (current_->empty() && !inFlight_)) return;
   Crew& crew = Crew::ofProcess();
   if (inFlight_) crew.finish();
@@ -252,21 +250,12 @@ void Bands::glyph(Kept& kept, const GlyphItem& given, bool copies) {
   std::memcpy(to, &g, sizeof g);
 }
 
-// Keeps the draw, for it may change before its pieces are painted.
-const Draw& Bands::startPieces(Kept& kept) {
-  wait();
-  if (kept.pieces_ == serial_ && !othersWait()) return pieceDraw_;
-  finishPieces(), paintOthers(), writeDepths();
-  pieceDraw_ = kept.draw_, kept.pieces_ = ++serial_;
-  if (pieceDraw_.state.pattern)
-    pieceDraw_.state.patternSteps = std::copy_n(kept->state.patternSteps, patternSteps, pieceSteps_) - patternSteps;
-  return pieceDraw_;
-}
-
 void Bands::piece(Kept& kept, std::span<const PieceCorner> corners, const ClipRect& area) {
-  if (!waits_) {
-    const Draw& draw = startPieces(kept);
-    return pieces_.add(draw, draw.state, corners);
+  waits_ = canWait();
+  if (paintsNow()) {
+    PiecePainter painter;
+    painter.add(*kept, kept->state, corners);
+    return painter.finish(*kept, kept->state);
   }
   const float pixels = float(area.bottom - area.top) * float(area.right - area.left);
   const float work = faceWork + kept->pixelCost * pixels / 2;
@@ -275,12 +264,7 @@ void Bands::piece(Kept& kept, std::span<const PieceCorner> corners, const ClipRe
 }
 
 bool Bands::strip(Kept& kept, std::span<const Vec3f> places, bool closed) {
-  if (receiver_) return false;
-  if (!waits_) {
-    const Draw& draw = startPieces(kept);
-    return pieces_.addStrip(draw, draw.state, places, closed), true;
-  }
-  if (places.size() > UINT8_MAX) return false;
+  if (!(waits_ = canWait()) || places.size() > UINT8_MAX) return false;
   float low = places[0].y, high = low;
   for (const Vec3f& p : places) low = std::min(low, p.y), high = std::max(high, p.y);
   const ClipRect& clip = kept->state.clip;

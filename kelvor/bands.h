@@ -1,6 +1,6 @@
 // Draws on their way to the pixels. With several cores they wait in batches, which are painted band by band: each band
-// of rows by one thread, its items in their order, so that the picture comes out the same. On one core only characters
-// and the first few that fill large parts do so: their pixels stay in the cache.
+// of rows by one thread, its items in their order, so that the picture comes out the same. On one core only
+// characters, wide lines and the first few that fill large parts do so: their pixels stay in the cache.
 #pragma once
 
 #include <cstddef>
@@ -26,13 +26,13 @@ class Bands final : public Waiting {
     const Draw& operator*() const { return draw_; }
     const Draw* operator->() const { return &draw_; }
     void set(const Draw& draw) {
-      if (!(draw == draw_)) draw_ = draw, batch_ = pieces_ = 0;
+      if (!(draw == draw_)) draw_ = draw, batch_ = 0;
     }
 
    private:
     friend Bands;
     Draw draw_;
-    uint32_t batch_ = 0, pieces_ = 0;
+    uint32_t batch_ = 0;
     uint16_t number_ = 0;
   };
 
@@ -84,7 +84,7 @@ class Bands final : public Waiting {
   bool canWait() { return !receiver_ && rows_ && hasMemory(); }
   // Whether the draw is painted now; if so, after what waits.
   bool paintsNow() {
-    if (!waits_) finishPieces(), paintOthers(), writeDepths();
+    if (!waits_) paintOthers(), writeDepths();
     return !waits_;
   }
   void writeDepths() {
@@ -92,8 +92,6 @@ class Bands final : public Waiting {
   }
   bool othersWait() const;
   void paintOthers();
-  void finishPieces() { pieces_.finish(pieceDraw_, pieceDraw_.state); }
-  const Draw& startPieces(Kept& draw);
   bool hasMemory();
   void handOver();
   uint16_t number(Kept& draw);
@@ -109,11 +107,7 @@ class Bands final : public Waiting {
   std::unique_ptr<BandRows> rows_;
   std::unique_ptr<Batch> current_, other_;
   LitVertices lit_;
-  // Of wide lines that are painted now: they wait for one another, also those of several draws that are alike.
-  PiecePainter pieces_;
   GlyphPainter glyphs_;
-  Draw pieceDraw_;
-  float pieceSteps_[patternSteps];
 };
 
 }  // namespace kelvor

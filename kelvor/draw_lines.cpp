@@ -196,13 +196,13 @@ bool RDKelvor::drawWholeWideStrip(uint32_t flags) {
   if (flags & LineFlag::GoesOn || !(closed || open)) return false;
   const auto isCut = [this](size_t v) { return clipCodes_[v] & ~Sides; };
   if (set_.clipCodesValid && std::any_of(wideStrip_.begin(), wideStrip_.end(), isCut)) return false;
-  if (std::any_of(stripPlaces_.begin(), stripPlaces_.end(), [](const Vec3f& p) { return !isFinite(p); })) return false;
   if (closed) closing_ = {};
   return wideLine_.addStrip(stripPlaces_, closed);
 }
 
 void RDKelvor::drawWideStrip(uint32_t flags) {
   thinWideStrip();
+  wideLine_.reset(true);
   if (drawWholeWideStrip(flags)) return;
   const std::vector<size_t>& vertices = wideStrip_;
   const size_t count = vertices.size();
@@ -212,7 +212,6 @@ void RDKelvor::drawWideStrip(uint32_t flags) {
   WideSegment segment = segmentAt(0);
   if (flags & LineFlag::JoinStart) closing_ = segment;
   const WideSegment closing = flags & LineFlag::JoinEnd ? std::exchange(closing_, {}) : WideSegment{};
-  wideLine_.reset(true);
   if (flags & LineFlag::JoinStart && closing.whole)
     if (const WideSegment s = segmentAt(count - 2); s.whole) wideLine_.resetClosed(s.from, s.to, closing.to);
   for (size_t i = 1; i < count; ++i) {
@@ -226,8 +225,7 @@ void RDKelvor::drawWideStrip(uint32_t flags) {
 void RDKelvor::drawSeparateSegment(size_t a, size_t b) {
   if (isWide()) {
     if (a >= set_.count || b >= set_.count) return;
-    wideLine_.restartPattern();
-    if (const WideSegment s = wideSegment(a, b); s.drawn) wideLine_.addSegment(s.from, s.to, nullptr);
+    if (const WideSegment s = wideSegment(a, b); s.drawn) wideLine_.addAlone(s.from, s.to);
     return;
   }
   pattern_.restart();

@@ -67,7 +67,15 @@ void WideLineBuilder::resetClosed(const Corner& a, const Corner& b, const Corner
 void WideLineBuilder::reset(bool strip) { strip_ = strip, pieces_.reset(strip); }
 
 bool WideLineBuilder::addStrip(std::span<const Vec3f> places, bool closed) {
-  return !shaped_ && !soft_->state.useScaledPattern && bands_.strip(soft_, places, closed);
+  if (shaped_ || soft_->state.useScaledPattern ||
+      !std::ranges::all_of(places, [](const Vec3f& p) { return isFinite(p); }))
+    return false;
+  return bands_.strip(!strip_ && WidePieces::isLevel(places[0], places[1]) ? hard() : soft_, places, closed);
+}
+
+void WideLineBuilder::addAlone(const Corner& from, const Corner& to) {
+  restartPattern();
+  if (const Vec3f ends[] = {placeOf(from), placeOf(to)}; !addStrip(ends, false)) addSegment(from, to, nullptr);
 }
 
 void WideLineBuilder::addSegment(const Corner& from, const Corner& to, const Corner* next,

@@ -30,7 +30,10 @@ class WideLineBuilder {
   // the way there. Corners lie on the raster.
   void addSegment(const Corner& a, const Corner& b, const Corner* next, std::span<const SegmentPart> parts = whole,
                   float nextShows = 1);
-  // Draws a whole strip, whose last point repeats the first when it is closed; false when it must come by segments.
+  // Draws a segment whose pattern begins with it.
+  void addAlone(const Corner& a, const Corner& b);
+  // Draws all at once: a whole strip, whose last point repeats the first when it is closed, or a separate segment.
+  // False when it must come by segments.
   bool addStrip(std::span<const Vec3f> places, bool closed);
 
  private:

@@ -94,6 +94,7 @@ struct Rows {
     Floats z, u, v;
   } left, right;
   __mmask16 wide, wider;  // those that keep others from being painted with them, four at once and two at once
+  bool inner;             // so many lanes behind each row are this painter's pixels, too
 
   Rows(const KelvorDrawState& s, const LinePieces& p, const Needs& needs, const Outlines& o, const int* pieces,
        const int* ys, int count) {
@@ -125,7 +126,9 @@ struct Rows {
     factor = 1 / (rightX - x);
     const Ints begin = snap(x, s.clip.left, s.clip.right);
     const Ints end = indices < count ? snap(rightX, s.clip.left, s.clip.right) : begin;
-    store(from, begin), store(to, end), store(start, y * s.target.width + begin);
+    const Ints at = y * s.target.width + begin;
+    store(from, begin), store(to, end), store(start, at);
+    inner = !any(at + (end - begin) > s.clip.bottom * s.target.width + s.target.left - lanes);
     // Where some are the same row and have columns in common, each needs what the one before it leaves.
     Ints same{};
     for (int i = 1; i < 4; ++i) {
@@ -164,28 +167,32 @@ Part apart(Part v) {
 }
 
 // Where the lanes of some rows lie in the planes. Each row is read and written by itself and no wider than it must:
-// processors wait where it meets what was just written.
-template <int rows>
+// processors wait where it meets what was just written. Reads of inner rows leave no lane out, so they need not wait
+// until it is known which ones count.
+template <int rows, bool inner>
 struct Parts;
-template <>
-struct Parts<1> {
+template <bool inner>
+struct Parts<1, inner> {
   ptrdiff_t at;
   __mmask16 in;
   Parts(const int* start, int after, __mmask16 inside) : at(ptrdiff_t(*start) + after), in(inside) {}
-  Floats load(const float* plane) const { return _mm512_maskz_loadu_ps(in, plane + at); }
+  Floats load(const float* plane) const {
+    return inner ? _mm512_loadu_ps(plane + at) : _mm512_maskz_loadu_ps(in, plane + at);
+  }
   void store(float* plane, const Floats& v, __mmask16 seen) const {
     _mm512_mask_storeu_ps(plane + at, __mmask16(in & seen), v);
   }
 };
-template <>
-struct Parts<2> {
+template <bool inner>
+struct Parts<2, inner> {
   const int* at;
   __mmask16 in;
   Parts(const int* start, int, __mmask16 inside) : at(start), in(inside) {}
+  __m256 one(const float* plane, int i) const {
+    return inner ? _mm256_loadu_ps(plane + at[i]) : _mm256_maskz_loadu_ps(__mmask8(in >> 8 * i), plane + at[i]);
+  }
   Floats load(const float* plane) const {
-    const __m256 a = _mm256_maskz_loadu_ps(__mmask8(in), plane + at[0]),
-                 b = _mm256_maskz_loadu_ps(__mmask8(in >> 8), plane + at[1]);
-    return _mm512_maskz_insertf32x8(0xFFFF, _mm512_castps256_ps512(a), b, 1);
+    return _mm512_maskz_insertf32x8(0xFFFF, _mm512_castps256_ps512(one(plane, 0)), one(plane, 1), 1);
   }
   void store(float* plane, const Floats& v, __mmask16 seen) const {
     const int now = in & seen;
@@ -193,12 +200,14 @@ struct Parts<2> {
     _mm256_mask_storeu_ps(plane + at[1], __mmask8(now >> 8), apart(_mm512_maskz_extractf32x8_ps(0xFF, v, 1)));
   }
 };
-template <>
-struct Parts<4> {
+template <bool inner>
+struct Parts<4, inner> {
   const int* at;
   __mmask16 in;
   Parts(const int* start, int, __mmask16 inside) : at(start), in(inside) {}
-  __m128 one(const float* plane, int i) const { return _mm_maskz_loadu_ps(__mmask8(in >> 4 * i & 15), plane + at[i]); }
+  __m128 one(const float* plane, int i) const {
+    return inner ? _mm_loadu_ps(plane + at[i]) : _mm_maskz_loadu_ps(__mmask8(in >> 4 * i & 15), plane + at[i]);
+  }
   Floats load(const float* plane) const {
     __m512 all = _mm512_castps128_ps512(one(plane, 0));
     all = _mm512_maskz_insertf32x4(0xFFFF, all, one(plane, 1), 1);
@@ -215,14 +224,14 @@ struct Parts<4> {
 };
 
 // Paints columns of as many rows, from the k-th on.
-template <Features F, int rows>
+template <Features F, int rows, bool inner>
 void paint(const KelvorDrawState& s, const Needs& needs, const Rows& r, int k, int after) {
   constexpr int columns = lanes / rows;
   const Ints row = indices / columns + k;
   const auto ofRow = [&](const Floats& v) { return __builtin_shuffle(v, row); };
   const Ints column = __builtin_shuffle(load<Ints>(r.from), row) + indices % columns + after;
   const __mmask16 inside = _mm512_movepi32_mask(__m512i(column < __builtin_shuffle(load<Ints>(r.to), row)));
-  const Parts<rows> parts(r.start + k, after, inside);
+  const Parts<rows, inner> parts(r.start + k, after, inside);
   const Floats before = parts.load(s.target.depth);
   const Ints old = Ints(__m512i(parts.load(reinterpret_cast<const float*>(s.target.word))));
   const Floats share = (floats(column) - ofRow(r.x)) * ofRow(r.factor);
@@ -243,16 +252,16 @@ void paint(const KelvorDrawState& s, const Needs& needs, const Rows& r, int k, i
   parts.store(reinterpret_cast<float*>(s.target.word), Floats(__m512i(word)), seen);
 }
 
-template <Features F>
+template <Features F, bool inner>
 void paintRows(const KelvorDrawState& s, const Needs& needs, const Rows& r, int count) {
   for (int k = 0; k < count; k += 4) {
     if (!(r.wide >> k & 15)) {
-      paint<F, 4>(s, needs, r, k, 0);
+      paint<F, 4, inner>(s, needs, r, k, 0);
     } else if (!(r.wider >> k & 15)) {
-      paint<F, 2>(s, needs, r, k, 0), paint<F, 2>(s, needs, r, k + 2, 0);
+      paint<F, 2, inner>(s, needs, r, k, 0), paint<F, 2, inner>(s, needs, r, k + 2, 0);
     } else {
       for (int i = k; i < k + 4; ++i)
-        for (int after = 0; after < r.to[i] - r.from[i]; after += lanes) paint<F, 1>(s, needs, r, i, after);
+        for (int after = 0; after < r.to[i] - r.from[i]; after += lanes) paint<F, 1, inner>(s, needs, r, i, after);
     }
   }
 }
@@ -264,7 +273,8 @@ template <Features F>
   alignas(64) int piece[2 * lanes] = {}, y[2 * lanes] = {};
   int count = 0;
   const auto paintFirst = [&](int rows) {
-    paintRows<F>(s, needs, Rows(s, pieces, needs, outlines, piece, y, rows), rows);
+    const Rows r(s, pieces, needs, outlines, piece, y, rows);
+    (r.inner ? paintRows<F, true> : paintRows<F, false>)(s, needs, r, rows);
   };
   for (int i = 0; i < int(pieces.count); ++i)
     for (int top = outlines.top[i], end = outlines.end[i]; top < end; top += lanes) {
