@@ -23,6 +23,8 @@ class VertexArena {
     return records;
   }
   void clear() { memory_.release(); }
+  // For what grows: its owner gives it back.
+  std::pmr::memory_resource& blocks() { return blocks_; }
 
  private:
   friend class DrawMemory;

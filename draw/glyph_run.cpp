@@ -3,6 +3,7 @@
 #include <utility>
 
 const GlyphShape::Loops& GlyphShape::loops(float pixels) const {
+  if (given_) return *given_;
   size_t level = 0;
   while (level + 1 < sizes.size() && pixels > sizes[level]) ++level;
   std::unique_ptr<const Loops>& loops = loops_[level];

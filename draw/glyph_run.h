@@ -5,6 +5,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <memory>
+#include <memory_resource>
 #include <span>
 #include <vector>
 
@@ -15,8 +16,8 @@ class GlyphShape {
  public:
   // Loops of straight lines: one way around the area, the other way around its holes.
   struct Loops {
-    std::vector<Vec2f> points;
-    std::vector<uint32_t> ends;  // of each loop, in points
+    std::pmr::vector<Vec2f> points;
+    std::pmr::vector<uint32_t> ends;  // of each loop, in points
   };
 
   GlyphShape(const GlyphShape&) = delete;
@@ -32,13 +33,16 @@ class GlyphShape {
 
  protected:
   explicit GlyphShape(bool stays) : id(stays ? ++last_ : 0) {}
+  // Gone after the call that draws it, and until then with these loops, whatever its size.
+  explicit GlyphShape(const Loops& loops) : id(0), given_(&loops) {}
   ~GlyphShape() = default;
 
  private:
-  virtual void makeLoops(float pixels, Loops& out) const = 0;
+  virtual void makeLoops(float, Loops&) const {}  // unless they are given
 
   static constexpr std::array<float, 8> sizes{12, 24, 48, 96, 256, 1024, 8192, 65536};  // in pixels
   static inline uint32_t last_ = 0;
+  const Loops* const given_ = nullptr;
   mutable std::array<std::unique_ptr<const Loops>, sizes.size()> loops_;
 };
 

@@ -7,7 +7,6 @@
 #include "base/clip_params.h"
 #include "display/display_context.h"
 #include "draw/draw_context.h"
-#include "draw/glyph_run.h"
 #include "draw/project.h"
 #include "draw/rdfx.h"
 
@@ -18,18 +17,7 @@ constexpr float unit = 256;     // pixels; smaller characters stand on fractions
 constexpr float nearby = 8192;  // pixels; places that far beside the view are told apart to a part of a pixel
 
 struct Shape final : GlyphShape {
-  Shape(std::vector<Vec2f>& points, std::vector<uint32_t>& ends, Vec2f from, Vec2f to)
-      : GlyphShape(false), points_(points), ends_(ends) {
-    low = from * (1 / unit), high = to * (1 / unit);
-  }
-  void makeLoops(float, Loops& out) const override {
-    for (Vec2f& p : points_) p = p * (1 / unit);
-    out.points.swap(points_), out.ends.swap(ends_);
-  }
-
- private:
-  std::vector<Vec2f>& points_;
-  std::vector<uint32_t>& ends_;
+  Shape(const Loops& loops, Vec2f from, Vec2f to) : GlyphShape(loops) { low = from, high = to; }
 };
 
 }  // namespace
@@ -68,10 +56,9 @@ bool SoftArea::draw(RDDrawContext& context, float width) {
   origin.x = std::clamp(origin.x, view.xMin - nearby / scaleX, view.xMax + nearby / scaleX);
   origin.y = std::clamp(origin.y, view.yMin - nearby / scaleY, view.yMax + nearby / scaleY);
   origin.z += dot(slope_, Vec2f{origin.x - points_[0].x, origin.y - points_[0].y});
-  Pieces pieces;
+  Pieces pieces{std::pmr::vector<Vec2f>(points_.get_allocator()), std::move(ends_)};
   pieces.points.reserve(points_.size());
   for (const Vec3f& p : points_) pieces.points.push_back({(p.x - origin.x) * scaleX, (p.y - origin.y) * scaleY});
-  pieces.ends = std::exchange(ends_, {});
   // All run the same way around, so that they add up.
   uint32_t first = 0;
   for (const uint32_t end : pieces.ends) {
@@ -145,7 +132,8 @@ void SoftArea::drawParts(RDDrawContext& context, Pieces pieces, const Raster& ra
   const float at = std::floor((low[k] + high[k]) / 2 + raster.fraction[k]) - raster.fraction[k];
   if (!(at > low[k] && at < high[k])) return;  // so far out no pixels lie
   for (const float side : {-1.0f, 1.0f}) {
-    Pieces part;
+    Pieces part{std::pmr::vector<Vec2f>(pieces.points.get_allocator()),
+                std::pmr::vector<uint32_t>(pieces.points.get_allocator())};
     uint32_t first = 0;
     for (const uint32_t end : pieces.ends) {
       const size_t start = part.points.size();
@@ -169,7 +157,8 @@ void SoftArea::drawParts(RDDrawContext& context, Pieces pieces, const Raster& ra
 }
 
 void SoftArea::drawShape(RDDrawContext& context, Pieces& pieces, Vec2f low, Vec2f high) const {
-  const Shape shape(pieces.points, pieces.ends, low, high);
+  for (Vec2f& p : pieces.points) p = p * (1 / unit);
+  const Shape shape(pieces, low * (1 / unit), high * (1 / unit));
   const GlyphShape* const shapes[] = {&shape};
   const float sizeX = unit / context.renderState->pixelsPerUnit[0],
               sizeY = unit / context.renderState->pixelsPerUnit[1];

@@ -2,15 +2,19 @@
 #pragma once
 
 #include <cstdint>
+#include <memory_resource>
 #include <span>
 #include <vector>
 
 #include "base/vec.h"
+#include "draw/glyph_run.h"
 
 struct RDDrawContext;
 
 class SoftArea {
  public:
+  // Takes its memory there, and gives it back.
+  explicit SoftArea(std::pmr::memory_resource& memory) : points_(&memory), ends_(&memory) {}
   // Whether the view has smooth lines, and what draws them fills areas.
   static bool isWanted(const RDDrawContext& context);
 
@@ -26,11 +30,7 @@ class SoftArea {
   }
 
  private:
-  // Polygons in pixels.
-  struct Pieces {
-    std::vector<Vec2f> points;
-    std::vector<uint32_t> ends;
-  };
+  using Pieces = GlyphShape::Loops;  // in pixels
   // How the pixels lie to the polygons, and where the view does.
   struct Raster {
     Vec2f fraction, low, high;
@@ -42,7 +42,7 @@ class SoftArea {
   bool isPainted(const RDDrawContext& context, Vec2f low, Vec2f high) const;
   void drawShape(RDDrawContext& context, Pieces& pieces, Vec2f low, Vec2f high) const;
 
-  std::vector<Vec3f> points_;
-  std::vector<uint32_t> ends_;
+  std::pmr::vector<Vec3f> points_;
+  std::pmr::vector<uint32_t> ends_;
   Vec2f slope_;  // of the depth
 };

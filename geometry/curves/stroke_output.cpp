@@ -15,12 +15,13 @@
 StrokeOutput::StrokeOutput(RDDrawContext& context, const StrokeStyle& style)
     : context_(context),
       style_(style),
-      paths_(context.vectorMode && !context.displayContext->clipPathMode() && style.fill != StrokeStyle::Fill::Dashes) {
+      paths_(context.vectorMode && !context.displayContext->clipPathMode() && style.fill != StrokeStyle::Fill::Dashes),
+      memory_(context.drawMemory) {
   if (context.vectorMode) context.useStroke(), outline_.emplace(context);
   context.fx->setLineState(true);
   context.fx->setTransformPoints(0);
   context.fx->setTexture(style.texture);
-  if (style.fill != StrokeStyle::Fill::Texture && SoftArea::isWanted(context)) soft_.emplace();
+  if (style.fill != StrokeStyle::Fill::Texture && SoftArea::isWanted(context)) soft_.emplace(memory_->blocks());
   if (!style.texture) return;
   if (style.texture->state & TextureRecord::SamplingUnset) style.texture->setSampling();
   once_.emplace(style.texture->repeatV, 0u);

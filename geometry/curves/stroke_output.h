@@ -9,6 +9,7 @@
 
 #include "base/restore.h"
 #include "base/vec.h"
+#include "base/vertex_arena.h"
 #include "geometry/curves/soft_area.h"
 #include "geometry/curves/stroke_outline.h"
 #include "geometry/curves/stroke_style.h"
@@ -55,9 +56,10 @@ class StrokeOutput {
   RDDrawContext& context_;
   const StrokeStyle& style_;
   bool paths_;
-  std::optional<StrokeOutline> outline_;  // in vector output
+  std::optional<StrokeOutline> outline_;   // in vector output
   std::optional<Restore<uint32_t>> once_;  // across the line: what lies on one side must not show on the other
-  std::optional<SoftArea> soft_;           // in place of triangles
+  const DrawMemory memory_;
+  std::optional<SoftArea> soft_;  // in place of triangles
   size_t count_ = 0;
   std::array<Vec3f, batchSize> points_, texture_;
 };

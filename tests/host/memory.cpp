@@ -79,4 +79,29 @@ TEST(Memory, RunsOutInTheLibraryAlone) {
   rdw_destroy(window);
 }
 
+TEST(Memory, ASteadyFrameTakesNoneForLinesWithWorldWidths) {
+  const HWND window = rdw_create(0, 0, 200, 150);
+  rd_init(window, 0);
+  RDView* const view = rd_createView();
+  rd_assignDC(view, rdw_dc(window), size, corner, size, paper);
+  rd_viewWireframe(view, 0, 0);
+  RDCache* const cache = rd_createCache(0);
+  constexpr double strip[] = {20, 20, 0, 180, 60, 0, 40, 120, 0};
+  constexpr float dashes[] = {9, 5};
+  rd_defineLineDashLengths(1, 1, dashes);
+  for (const uint32_t extended : {0, 1}) {
+    RDElement* const e = rd_beginElement(cache, 1 + extended, nullptr);
+    rd_setElemMatSymb(e, rd_defineMatSymbExt(0x0000A0, 0, 0, 0, 4.5, 4.5, 1, extended, 0));
+    rd_addLineStrip(e, 3, strip);
+    rd_endElement(e);
+    rd_assignElementToView(view, e, 0);
+  }
+  for (int i = 0; i < 3; ++i) rd_paintFrame(view, 9, nullptr, nullptr);
+  const int before = allocations;
+  rd_paintFrame(view, 9, nullptr, nullptr);
+  if (!rd_isContextAccelerated(view)) { EXPECT_EQ(allocations, before); }  // drivers take what they like
+  rd_deleteAll();
+  rdw_destroy(window);
+}
+
 }  // namespace

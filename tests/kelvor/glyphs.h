@@ -9,7 +9,7 @@
 
 // One loop of straight lines.
 struct Loop final : GlyphShape {
-  explicit Loop(std::vector<Vec2f> corners, bool stays = true) : GlyphShape(stays), points(std::move(corners)) {
+  explicit Loop(std::pmr::vector<Vec2f> corners, bool stays = true) : GlyphShape(stays), points(std::move(corners)) {
     low = high = points.empty() ? Vec2f() : points[0];
     for (const Vec2f p : points) {
       low = {std::min(low.x, p.x), std::min(low.y, p.y)};
@@ -17,5 +17,5 @@ struct Loop final : GlyphShape {
     }
   }
   void makeLoops(float, Loops& out) const override { out = {points, {uint32_t(points.size())}}; }
-  std::vector<Vec2f> points;
+  std::pmr::vector<Vec2f> points;
 };
