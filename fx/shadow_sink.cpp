@@ -142,7 +142,7 @@ void ShadowSink::mesh(const MeshSet& set) {
 }
 
 ShadowSink::Batch& ShadowSink::begin() {
-  if (!current_) current_ = std::make_unique<Batch>(*this), other_ = std::make_unique<Batch>(*this);
+  if (!current_) other_ = std::make_unique<Batch>(*this), current_ = std::make_unique<Batch>(*this);
   return *current_;
 }
 
@@ -179,7 +179,8 @@ void ShadowSink::drawOn(RDGlibD3D& device) {
     std::iota(n.begin(), n.end(), uint16_t(0));
     return n;
   }();
-  current_->makeVolume(0, 0, [&](int corners, std::span<const Vec3f> vertices) {
+  // Those before it were cut short.
+  current_->makeVolume(current_->size() - 1, 0, [&](int corners, std::span<const Vec3f> vertices) {
     for (size_t first = 0; first < vertices.size(); first += most) {
       const size_t count = std::min(most, vertices.size() - first);
       device.faces({.kind = FaceKind(corners),

@@ -1,6 +1,7 @@
 #include "resources/light.h"
 
 #include <algorithm>
+#include <memory>
 
 namespace {
 
@@ -120,13 +121,13 @@ void setPortraitLights(LightList& lights, const float* colourA, const float* col
 }
 
 LightRecord* defaultLight() {
-  static auto& lights = *new LightList;
-  [[maybe_unused]] static const bool made = [] {
+  static LightList& lights = *[] {
     constexpr float half[] = {0.5f, 0.5f, 0.5f}, third[] = {0.3f, 0.3f, 0.3f};
-    lights.ambient();
-    lights.append(viewFixedLight(portraitA, half));
-    lights.append(viewFixedLight(portraitB, third));
-    return true;
+    auto made = std::make_unique<LightList>();
+    made->ambient();
+    made->append(viewFixedLight(portraitA, half));
+    made->append(viewFixedLight(portraitB, third));
+    return made.release();
   }();
   return lights.head();
 }

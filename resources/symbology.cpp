@@ -3,8 +3,10 @@
 #include <algorithm>
 #include <atomic>
 #include <bit>
+#include <cstddef>
 #include <functional>
 #include <mutex>
+#include <new>
 #include <unordered_map>
 #include <unordered_set>
 
@@ -77,7 +79,8 @@ struct Symbologies {
 };
 
 Symbologies& symbologies() {
-  static auto& all = *new Symbologies;
+  alignas(Symbologies) static std::byte place[sizeof(Symbologies)];  // they are there, whatever memory is left
+  static auto& all = *new (place) Symbologies;
   return all;
 }
 

@@ -6,6 +6,8 @@
 #include <cmath>
 #include <string>
 
+#include "tests/support/failing_memory.h"
+
 namespace {
 
 constexpr float white[] = {1, 1, 1}, red[] = {1, 0, 0};
@@ -68,6 +70,13 @@ TEST(Lights, ConesAndFalloff) {
 }
 
 TEST(Lights, DefaultSet) {
+  for (int most = 0; most < 5; ++most) {  // it is whole once there is memory for it
+    allocationsLeft = most;
+    try {
+      defaultLight();
+    } catch (const std::bad_alloc&) {}
+    allocationsLeft = INT_MAX;
+  }
   const LightRecord* light = defaultLight();
   EXPECT_EQ(defaultLight(), light);
   EXPECT_FLOAT_EQ(light->colour[0], 0.2f);
