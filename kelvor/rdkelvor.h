@@ -129,6 +129,7 @@ class RDKelvor : public PassState {
   void setViewport(int x, int y, int width, int height) override;
   void beginFrame(RDDrawContext* context) override;
   void endFrame() override;
+  void beginAdditivePass() override;
   int flushFrame() override;
   void beginScene() override { resumeLines(std::move(paused_)); }
   std::unique_ptr<PausedLines> pauseLines() override;

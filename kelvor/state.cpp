@@ -112,6 +112,12 @@ void RDKelvor::endFrame() {
   context_ = nullptr, set_ = {};
 }
 
+// What comes now lies over the lines that wait.
+void RDKelvor::beginAdditivePass() {
+  paintLateLines();
+  PassState::beginAdditivePass();
+}
+
 void RDKelvor::applyLights(LightRecord* lights) {
   lighting_.setList(lights);
   lightingEnabled_ = lights != nullptr;

@@ -50,6 +50,29 @@ TEST(Passes, FollowInTheirOrder) {
             "depthTestOn depthTestOn ");
 }
 
+TEST(Passes, TextLiesOverEdgesThatWaitForFaces) {
+  Scene scene;
+  const double origin[] = {0, 0}, x[] = {20, 0, 0}, y[] = {0, -20, 0}, place[] = {15, 40, 0};
+  const RDGlyphRecord block[] = {{0, 0, 0, 1, 0, 0, {}},
+                                 {1, 0, 0, 1, 0, 0, {}},
+                                 {1, 1, 0, 1, 0, 0, {}},
+                                 {0, 1, 0, 1, 0, 0, {}},
+                                 {0, 0, 0, 1, 0, 1, {}}};
+  const uint16_t code = 'B';
+  rd_addGlyphToFont(1, code, origin, 5, block, 1);
+  rd_viewSmooth(scene.view, 0, 1);
+  scene.square(green, 5, 10, 20);
+  scene.element(rd_defineMatSymb(red, 0, 1, 0),
+                [&](RDElement* e) { rd_addTextString(e, 1, 1, 0, &code, place, x, y, nullptr); });
+  rd_paintFrame(scene.view, 9, nullptr, nullptr);
+  const Picture once = scene.picture();
+  rd_paint(scene.view, 9, nullptr, nullptr, 1);
+  const Picture without = scene.picture();
+  rd_paintLast(scene.view, 9, nullptr, nullptr);
+  EXPECT_EQ(scene.picture().differences(once), 0u);
+  EXPECT_NE(without.at(20, 30), once.at(20, 30));  // the lower edge of the square
+}
+
 TEST(Passes, ReachHighlightedElementsOnTop) {
   Scene scene;
   const float bright[] = {0, 1, 0};
