@@ -18,8 +18,8 @@ namespace kelvor {
 // right, or takes it away where it runs up: between two sides of a loop the area is left.
 class GlyphArea {
  public:
-  static constexpr int mostColumns = 2048;
-  // Which it can take at once.
+  static constexpr int mostColumns = 512;
+  // Which it can take at once: at least one.
   static int mostRows(int columns) { return int(room / pitchFor(columns)) - 5; }
 
   void begin(int columns, int firstRow, int rows) {

@@ -319,6 +319,26 @@ TEST(Text, LiesOnFacesInItsPlane) {
     }
 }
 
+// From left to right it sinks through a face, which it meets in pixel 1000.
+TEST(Text, LettersLargerThanTheWindowAreWhole) {
+  BoundView view(3000, 20);
+  rd_deleteFonts();
+  rd_viewSmooth(view.view, 0, 1);
+  rd_setViewAttributes(view.view, rd_getViewAttributes(view.view) | 0x800);
+  const std::vector<RDGlyphRecord> square = loop({{0, 0}, {1, 0}, {1, 1}, {0, 1}});
+  const double origin[] = {0, 0}, place[] = {-1000, 100, -20}, x[] = {4000, 0, 40}, y[] = {0, -1000, 0};
+  const double face[] = {0, 0, 0, 3000, 0, 0, 3000, 20, 0, 0, 20, 0};
+  const uint16_t code = 65;
+  rd_addGlyphToFont(1, code, origin, int32_t(square.size()), square.data(), 1);
+  view.element(rd_defineMatSymb(0, 0, 1, 0),
+               [&](RDElement* e) { rd_addTextString(e, 1, 1, 0, &code, place, x, y, nullptr); });
+  view.element(rd_defineMatSymb(0xFFFFFF, 0xFFFFFF, 1, 0), [&](RDElement* e) { rd_addShape(e, 4, face, 1); });
+  const Picture picture = view.paint();
+  const auto row = picture.pixels.begin() + 10 * 3000;
+  EXPECT_NEAR(std::count_if(row, row + 1000, [](uint32_t p) { return (p & 255) < 60; }), 1000, 5);
+  EXPECT_NEAR(std::count_if(row + 1000, row + 3000, [](uint32_t p) { return (p & 255) < 60; }), 0, 5);
+}
+
 TEST(Text, IsAsTranslucentAsLines) {
   TextView view;
   const RDMatSymb* const half = rd_defineMatSymb(0x800000FF, 0, 7, 0);
