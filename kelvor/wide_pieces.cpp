@@ -156,7 +156,7 @@ void WidePieces::fillJoint(const Segment& s, const Vec3f& b, const Joint& j, Pie
   out.joint[0] = {{{outer, first, 0}, {j.outer, second, 0}, {inner, first, 1}}};
   out.joint[1] = {{{inner, first, 1}, {j.outer, second, 0}, {tip, second + half, 0}}};
   out.joint[2] = {{{nextOuter, last, 0}, {j.next, third, 0}, {nextInner, last, 1}}};
-  out.joint[3] = {{{inner, last, 1}, {j.next, third, 0}, {tip, third - half, 0}}};
+  out.joint[3] = {{{nextInner, last, 1}, {j.next, third, 0}, {tip, third - half, 0}}};
 }
 
 }  // namespace kelvor

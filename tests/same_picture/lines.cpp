@@ -102,7 +102,7 @@ void cutViewlets(Stage& s) {
   s.show(v);
 }
 
-constexpr Tolerance thin{.levels = 2, .beside = false}, wide{.levels = 4, .beside = false, .others = 5e-4};
+constexpr Tolerance thin{.levels = 2, .beside = false}, wide{.levels = 4, .beside = false, .others = 2e-4};
 
 }  // namespace
 
