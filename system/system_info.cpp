@@ -6,6 +6,7 @@
 #include <cstdio>
 #include <ctime>
 #include <mutex>
+#include <new>
 #include <optional>
 #include <stop_token>
 #include <string_view>
@@ -306,7 +307,9 @@ class Gathering {
       } catch (const std::exception&) { info.status |= exception; }
       info.status |= done;
       const std::lock_guard hold(lock_);
-      gathered_ = info;
+      try {
+        gathered_ = info;
+      } catch (const std::bad_alloc&) { gathered_.status = info.status; }
     };
     runStage(Status::Displays, 0x40000, [&] { readDisplays(info); });
     runStage(Status::Window, 0x2000000, [&] { readWindow(info, window); });
@@ -314,12 +317,14 @@ class Gathering {
     runStage(Status::OsVersion, 0x2000000, [&] { readOsVersion(info); });
 
     using Step = Machine::WmiStep;
-    const Step failure = machine().wmiFailure;
-    constexpr std::pair<Step, uint32_t> errors[] = {
-        {Step::Com, 0x200}, {Step::Locator, 0x400}, {Step::Connection, 0x800}, {Step::Security, 0x1000}};
-    for (const auto& [step, error] : errors)
-      if (failure == step) info.errors |= error;
-    runStage(Status::Locator | Status::Connection | Status::Security, 0, [] {});
+    Step failure = Step::None;
+    runStage(Status::Locator | Status::Connection | Status::Security, 0, [&] {
+      failure = machine().wmiFailure;
+      constexpr std::pair<Step, uint32_t> errors[] = {
+          {Step::Com, 0x200}, {Step::Locator, 0x400}, {Step::Connection, 0x800}, {Step::Security, 0x1000}};
+      for (const auto& [step, error] : errors)
+        if (failure == step) info.errors |= error;
+    });
     for (const Query& query : queries)
       runStage(query.done, query.exception, [&] {
         if (failure == Step::None) ask(info, query, stop);

@@ -1,9 +1,11 @@
 // The layer's device: checks what callers ask for, so that the driver sees only what it can do.
 
 #include <algorithm>
+#include <cstddef>
 #include <cstdlib>
 #include <cstring>
 #include <mutex>
+#include <new>
 #include <unordered_set>
 #include <utility>
 
@@ -24,7 +26,8 @@ struct Living {
   std::unordered_set<Core*> cores;
 
   static Living& all() {
-    static Living& one = *new Living;
+    alignas(Living) static std::byte place[sizeof(Living)];  // devices end whatever memory is left
+    static Living& one = *new (place) Living;
     return one;
   }
   void add(Core& core) {
