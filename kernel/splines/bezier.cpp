@@ -48,7 +48,7 @@ struct LengthMeter {
   size_t slots;
   double coarse = 0, middle = 0, finest = 0;          // length of the polygons of pieces, of their halves and quarters
   std::array<Sample, maxBezierDegree + 2> samples{};  // the last one of each slot
-  int halvesLeft = 4000;  // where floats are too coarse for the curve, no piece looks straight
+  int halvesLeft = 1000;  // where floats are too coarse for the curve, no piece looks straight
 
   void measure(const BezierSeg& piece, double from, double to, int level) {
     const BezierHalves halves(piece);
