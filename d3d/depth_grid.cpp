@@ -1,12 +1,13 @@
 #include "d3d/depth_grid.h"
 
 #include <algorithm>
+#include <limits>
 
 namespace d3d {
 
 void DepthGrid::begin(int32_t width, int32_t height) {
   columns_ = (width + side - 1) / side, rows_ = (height + side - 1) / side;
-  nearest_.assign(size_t(columns_) * size_t(rows_), 0);
+  nearest_.assign(size_t(columns_) * size_t(rows_), std::numeric_limits<float>::lowest());
 }
 
 bool DepthGrid::add(const Reach& r) {

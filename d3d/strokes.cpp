@@ -94,6 +94,25 @@ bool Strokes::differ() const {
   return std::ranges::any_of(order_, [&](uint32_t stroke) { return colours(stroke) != colours(order_[0]); });
 }
 
+Reach Strokes::reachOver(const Mask& slope, uint32_t stroke, const View& view) const {
+  const float x = slope.dzdx, y = slope.dzdy;
+  Reach r = reachOf(stroke, view);
+  if (x == 0 && y == 0) return r;
+  if (isSoft(stroke)) {
+    constexpr float rounding = 0x1p-17f;
+    const Mask m = recordOf<Mask>(stroke);
+    const float z = m.z - x * float(m.x) - y * float(m.y);
+    const float across = (m.dzdx - x) * float(m.width), down = (m.dzdy - y) * float(m.height);
+    r.far = z + std::min(across, 0.0f) + std::min(down, 0.0f) + rounding;
+    r.near = z + std::max(across, 0.0f) + std::max(down, 0.0f);
+    return r;
+  }
+  const auto [left, right] = std::minmax({x * r.left, x * r.right});
+  const auto [top, bottom] = std::minmax({y * r.top, y * r.bottom});
+  r.far -= right + bottom, r.near -= left + top;
+  return r;
+}
+
 void Strokes::draw(gpu::Device& device, const gpu::Draw& draw, LineTest test, const View& view) {
   // Each takes two triangles. The records of so many fit into what any shader can read.
   const size_t together = std::max<size_t>(device.portion() / 2, 1);
@@ -136,6 +155,7 @@ void Strokes::drawPortion(gpu::Device& device, gpu::Draw draw, LineTest test, co
   colours.depth.write = false;
   size_t from = first;
   bool soft = false;
+  Mask slope{};
   const auto finish = [&](size_t to) {
     if (from == to) return;
     soft ? drawPart(from, to, colours), drawPart(from, to, depths) : drawPart(from, to, draw);
@@ -144,11 +164,12 @@ void Strokes::drawPortion(gpu::Device& device, gpu::Draw draw, LineTest test, co
   for (size_t i = first; i < last; ++i) {
     const bool begins = !soft && isSoft(order_[i]);
     if (!soft && !begins) continue;
-    const Reach reach = reachOf(order_[i], view);
-    if (!begins && grid_.add(reach)) continue;
+    if (!begins && grid_.add(reachOver(slope, order_[i], view))) continue;
     finish(i);
     soft = isSoft(order_[i]);
-    if (soft) grid_.begin(picture.width, picture.height), grid_.add(reach);
+    if (!soft) continue;
+    slope = recordOf<Mask>(order_[i]);
+    grid_.begin(picture.width, picture.height), grid_.add(reachOver(slope, order_[i], view));
   }
   finish(last);
 }

@@ -79,7 +79,7 @@ class Strokes {
     order_.push_back(uint32_t(at) | Stroke::kind << 29);
   }
   void add(const Mask& mask, const uint8_t* weights) {
-    hasSoft_ |= isSoft(mask);
+    hasSoft_ = true;
     add(mask);
     const size_t at = words_.size(), words = size_t(mask.pitch) * size_t(mask.height);
     words_.resize(at + words);
@@ -96,9 +96,8 @@ class Strokes {
 
  private:
   void drawPortion(gpu::Device& device, gpu::Draw draw, LineTest test, const View& view, size_t first, size_t last);
-  // What comes behind a character that faces the eye goes on under its soft edges.
-  static bool isSoft(const Mask& mask) { return mask.dzdx == 0 && mask.dzdy == 0; }
-  bool isSoft(uint32_t stroke) const { return stroke >> 29 == Mask::kind && isSoft(recordOf<Mask>(stroke)); }
+  // What comes behind a character goes on under its soft edges.
+  static bool isSoft(uint32_t stroke) { return stroke >> 29 == Mask::kind; }
   static size_t placeOf(uint32_t stroke) { return stroke & 0x1FFFFFFF; }
   template <class Stroke>
   Stroke recordOf(uint32_t stroke) const {
@@ -107,6 +106,8 @@ class Strokes {
     return record;
   }
   Reach reachOf(uint32_t stroke, const View& view) const;
+  // Its depths as seen from a plane with the slope of a character: so those of one string do not hide each other.
+  Reach reachOver(const Mask& slope, uint32_t stroke, const View& view) const;
 
   std::vector<uint32_t> words_, order_;  // the records, and for each one where it begins and its kind
   bool hasSoft_ = false;

@@ -83,4 +83,16 @@ const Scene onFaces{"text on lit faces", {.levels = 4, .others = 1e-4}, [](Stage
                       s.show(v);
                     }};
 
+// Lines and faces that come later go on under the soft edges of letters in front of them.
+const Scene tilted{"tilted text before what lies behind", {.levels = 4, .beside = false, .others = 1e-4}, [](Stage& s) {
+                     defineLetters();
+                     RDView* const v = s.solid(false);
+                     rd_viewWireframe(v, 0, 0);
+                     rd_setViewAttributes(v, rd_getViewAttributes(v) | 0x800);  // with their element
+                     for (int i = 0; i < 5; ++i)
+                       write(s, v, s.blue, u"OLALLAOLA", {-48, -36.0 + 14 * i, 8}, {9, 1, 2}, {0, 10, 3});
+                     s.shape(v, s.red, {-50, -40, 0, 50, -40, 0, 50, 40, 0, -50, 40, 0});
+                     s.show(v);
+                   }};
+
 }  // namespace
