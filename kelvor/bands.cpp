@@ -271,8 +271,16 @@ bool Bands::strip(Kept& kept, std::span<const Vec3f> places, bool closed) {
   const float reach = kept->state.lineWidth * 0.5f + 2;
   const int top = rowOf(low - reach, clip.top, clip.bottom), end = rowOf(high + reach + 1, clip.top, clip.bottom);
   if (top >= end) return true;
-  // Each band works out all pieces: that is less work for the caller, but not of strips that cross many.
-  if (rows_->band[size_t(end - 1)] - rows_->band[size_t(top)] > 8) return false;
+  // Each band works out all pieces: that is less work for the caller, but not of strips that cross many. One core has
+  // all the work, and paints them at once.
+  const int crossed = rows_->band[size_t(end - 1)] - rows_->band[size_t(top)];
+  if (crossed > (several_ ? 8 : 2)) {
+    if (several_) return false;
+    paintOthers(), writeDepths();
+    PiecePainter painter;
+    painter.addStrip(*kept, kept->state, places, closed);
+    return painter.finish(*kept, kept->state), true;
+  }
   const float work = float(places.size()) * (4 * faceWork + kept->pixelCost * reach * reach);
   std::memcpy(
       add(kept, closed ? ItemKind::Outline : ItemKind::Course, int(places.size()), places.size_bytes(), top, end, work),
