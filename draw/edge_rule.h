@@ -11,8 +11,8 @@
 //    rises over `pixelsOfRise`.
 // 4. A pixel between two that are seen is seen, and one between two that are not is not: so the answers of three
 //    neighbours decide.
-// 5. What is seen is painted in its full width, without a depth test; the rest in the style of hidden edges, below all
-//    that is seen, or not at all.
+// 5. What is seen is painted in its full width, without a depth test, and ends square where it goes on hidden; the rest
+//    in the style of hidden edges, below all that is seen, or not at all.
 // 6. Lines come in the order in which they were drawn. In parallel views what of them runs along behind a nearer line
 //    comes before all else that is seen: see draw/line_depths.h.
 //

@@ -250,17 +250,18 @@ void Bands::glyph(Kept& kept, const GlyphItem& given, bool copies) {
   std::memcpy(to, &g, sizeof g);
 }
 
-void Bands::piece(Kept& kept, std::span<const PieceCorner> corners, const ClipRect& area) {
+void Bands::piece(Kept& kept, std::span<const PieceCorner> corners, const ClipRect& reach, const ClipRect& area) {
   waits_ = canWait();
   if (paintsNow()) {
     PiecePainter painter;
-    painter.add(*kept, kept->state, corners);
+    painter.add(*kept, kept->state, corners, area);
     return painter.finish(*kept, kept->state);
   }
-  const float pixels = float(area.bottom - area.top) * float(area.right - area.left);
+  const float pixels = float(reach.bottom - reach.top) * float(reach.right - reach.left);
   const float work = faceWork + kept->pixelCost * pixels / 2;
-  std::memcpy(add(kept, ItemKind::Piece, int(corners.size()), corners.size_bytes(), area.top, area.bottom, work),
-              corners.data(), corners.size_bytes());
+  std::byte* const to = add(kept, ItemKind::Piece, int(corners.size()), sizeof area + corners.size_bytes(), reach.top,
+                            reach.bottom, work);
+  std::memcpy(to, &area, sizeof area), std::memcpy(to + sizeof area, corners.data(), corners.size_bytes());
 }
 
 bool Bands::strip(Kept& kept, std::span<const Vec3f> places, bool closed) {

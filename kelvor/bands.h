@@ -60,8 +60,8 @@ class Bands final : public Waiting {
   void masks(Kept& draw, std::span<const Mask> masks);
   // With `copies` its loops are gone after the call.
   void glyph(Kept& draw, const GlyphItem& glyph, bool copies);
-  // `area` is what the corners reach.
-  void piece(Kept& draw, std::span<const PieceCorner> corners, const ClipRect& area);
+  // Paints what `area` has of a piece; `reach` is what the corners reach of it.
+  void piece(Kept& draw, std::span<const PieceCorner> corners, const ClipRect& reach, const ClipRect& area);
   // A whole strip of a wide line; false when it is long, so that single pieces are less work.
   bool strip(Kept& draw, std::span<const Vec3f> places, bool closed);
   void shape(Kept& draw, Road road, const Shape& shape, int n, bool textured, bool coloured);

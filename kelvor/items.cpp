@@ -37,14 +37,19 @@ void paintFace(const Draw& draw, const KelvorDrawState& state, Road road, Shape&
   draw.fill(state, road, shape);
 }
 
-void PiecePainter::add(const Draw& draw, const KelvorDrawState& state, std::span<const PieceCorner> corners) {
+void PiecePainter::add(const Draw& draw, const KelvorDrawState& state, std::span<const PieceCorner> corners,
+                       const ClipRect& area) {
+  const ClipRect clip = intersection(area, state.clip);
   if (draw.pieces) {
     if (waiting_.count == LinePieces::most) finish(draw, state);
-    return waiting_.add(corners);
+    return waiting_.add(corners, clip);
   }
   Shape shape;
   for (size_t i = 0; i < corners.size(); ++i) place(shape.corner[i], corners[i]);
-  paintFace(draw, state, Road::Screen, shape, int(corners.size()));
+  if (clip == state.clip) return paintFace(draw, state, Road::Screen, shape, int(corners.size()));
+  KelvorDrawState part = state;
+  part.clip = clip;
+  if (clip.left < clip.right && clip.top < clip.bottom) paintFace(draw, part, Road::Screen, shape, int(corners.size()));
 }
 
 void PiecePainter::addStrip(const Draw& draw, const KelvorDrawState& state, std::span<const Vec3f> places,
@@ -61,9 +66,9 @@ void PiecePainter::addStrip(const Draw& draw, const KelvorDrawState& state, std:
     line.add(a, b, next, half, pieces);
     const auto [low, high] = std::minmax({a.y, b.y, next ? next->y : b.y});  // joints reach into the next segment
     if (high + reach < float(state.clip.top) || low - reach > float(state.clip.bottom)) continue;
-    add(draw, state, pieces.quad);
+    add(draw, state, pieces.quad, state.clip);
     if (!pieces.joins) continue;
-    for (const auto& triangle : pieces.joint) add(draw, state, triangle);
+    for (const auto& triangle : pieces.joint) add(draw, state, triangle, state.clip);
   }
 }
 
@@ -280,9 +285,11 @@ void ItemPainter::paint(const Draw& draw, const Item& item) {
       for (int i = 0; i < item.count; ++i) place(shape_.corner[size_t(i)]);
       paintFace(draw, state_, item.kind == ItemKind::Flat ? Road::Screen : Road::Perspective, shape_, item.count);
       break;
-    case ItemKind::Piece:
-      pieces_.add(draw, state_, {item.data<PieceCorner>(), item.count});
+    case ItemKind::Piece: {
+      const ClipRect& area = *item.data<ClipRect>();
+      pieces_.add(draw, state_, {reinterpret_cast<const PieceCorner*>(&area + 1), item.count}, area);
       break;
+    }
     case ItemKind::Course:
     case ItemKind::Outline:
       pieces_.addStrip(draw, state_, {item.data<Vec3f>(), item.count}, item.kind == ItemKind::Outline);

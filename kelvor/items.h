@@ -71,7 +71,7 @@ struct Clearing {
 enum class ItemKind : uint8_t {
   Flat,      // a face in one colour on the screen: places
   FlatDeep,  // the same of a perspective view
-  Piece,     // of a wide line: its corners
+  Piece,     // of a wide line: its area and its corners
   Course,    // a whole strip of a wide line: places
   Outline,   // the same, closed
   Shape,     // a face that is ready
@@ -126,7 +126,8 @@ void write(std::byte* to, const ShapeItem& head, const Shape& shape, int corners
 // Paints pieces of wide lines, together where there is a routine for it: then they wait for one another.
 class PiecePainter {
  public:
-  void add(const Draw& draw, const KelvorDrawState& state, std::span<const PieceCorner> corners);
+  // `area` bounds what the piece may paint.
+  void add(const Draw& draw, const KelvorDrawState& state, std::span<const PieceCorner> corners, const ClipRect& area);
   // All pieces of a whole strip.
   void addStrip(const Draw& draw, const KelvorDrawState& state, std::span<const Vec3f> places, bool closed);
   // Comes before anything else is painted, and before the draw or its state changes.

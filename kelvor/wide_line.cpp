@@ -86,13 +86,14 @@ void WideLineBuilder::addSegment(const Corner& from, const Corner& to, const Cor
   WidePieces::Pieces pieces;
   pieces_.add(a, b, next ? &after : nullptr, draw->state.lineWidth * 0.5f, pieces);
   const bool own = coloured_;
+  const ClipRect& clip = draw->state.clip;
   if (bands_.hand(draw, pieces, a, b, after, own ? from.diffuse : nullptr, own ? to.diffuse : nullptr)) return;
   for (const SegmentPart& part : parts) {
     if (part.joinsStart && part.joinsEnd) {
-      paint(draw, pieces.quad, {&from, &from, &to, &to});
+      paint(draw, pieces.quad, {&from, &from, &to, &to}, clip);
       continue;
     }
-    paint(draw, WidePieces::cut(part, pieces.quad, a, b), from, to);
+    paintPart(draw, part, pieces.quad, from, to);
   }
   if (!pieces.joins || parts.empty() || !parts.back().joinsEnd) return;
   // The joint reaches far into both segments when they meet at a sharp angle.
@@ -101,32 +102,62 @@ void WideLineBuilder::addSegment(const Corner& from, const Corner& to, const Cor
     const auto& triangle = pieces.joint[i];
     const bool here = i < 2;
     if (here ? last.joinsStart : first.joinsEnd)
-      paint(draw, triangle, {&to, &to, &to, &to});
+      paint(draw, triangle, {&to, &to, &to, &to}, clip);
     else
-      paint(draw, here ? WidePieces::cut(last, triangle, a, b) : WidePieces::cut(first, triangle, b, after), to, to);
+      paint(draw, here ? WidePieces::cut(last, triangle, a, b) : WidePieces::cut(first, triangle, b, after), to, to,
+            clip);
   }
 }
 
+// A few pixels from its ends a part is painted as the whole segment would be: no rounding tells there where it ends,
+// which may lie beyond the part of a picture that is painted.
+void WideLineBuilder::paintPart(Bands::Kept& draw, const SegmentPart& part, std::span<const PieceCorner> quad,
+                                const Corner& from, const Corner& to) {
+  const Vec3f a = placeOf(from), b = placeOf(to), way = b - a;
+  const ClipRect& clip = draw->state.clip;
+  const bool flat = std::abs(way.x) >= std::abs(way.y);
+  const auto first = flat ? &ClipRect::left : &ClipRect::top, end = flat ? &ClipRect::right : &ClipRect::bottom;
+  const float start = flat ? a.x : a.y, run = flat ? way.x : way.y, side = flat ? way.y : way.x;
+  const float beside = draw->state.lineWidth * 0.5f * std::abs(side) / std::hypot(run, side) + 2;
+
+  SegmentPart low{part.from, 1, part.joinsStart, true}, high{0, part.to, true, part.joinsEnd};  // each with one end
+  bool hasLow = !part.joinsStart, hasHigh = !part.joinsEnd;
+  float lowest = start + run * part.from, highest = start + run * part.to;
+  if (run < 0) std::swap(low, high), std::swap(hasLow, hasHigh), std::swap(lowest, highest);
+  ClipRect middle = clip;
+  if (hasLow) middle.*first = snap(lowest + beside, clip.*first, clip.*end);
+  if (hasHigh) middle.*end = snap(highest - beside, clip.*first, clip.*end);
+  if (shaped_ || !(middle.*first < middle.*end)) return paint(draw, WidePieces::cut(part, quad, a, b), from, to, clip);
+
+  paint(draw, quad, {&from, &from, &to, &to}, middle);
+  ClipRect rest = clip;
+  rest.*end = middle.*first;
+  if (hasLow) paint(draw, WidePieces::cut(low, quad, a, b), from, to, rest);
+  rest.*first = middle.*end, rest.*end = clip.*end;
+  if (hasHigh) paint(draw, WidePieces::cut(high, quad, a, b), from, to, rest);
+}
+
 // A polygon of up to six corners.
-void WideLineBuilder::paint(Bands::Kept& draw, const WidePieces::Cut& cut, const Corner& from, const Corner& to) {
+void WideLineBuilder::paint(Bands::Kept& draw, const WidePieces::Cut& cut, const Corner& from, const Corner& to,
+                            const ClipRect& area) {
   Corner colours[std::size(cut.share)];
   for (size_t i = 0; coloured_ && i < cut.count; ++i)
     colours[i] = between(from, to, std::clamp(cut.share[i], 0.0f, 1.0f));
   for (size_t i = 1; i + 1 < cut.count; i += 2) {
     const size_t last = std::min(i + 2, cut.count - 1);
     const PieceCorner corners[] = {cut.corner[0], cut.corner[i], cut.corner[i + 1], cut.corner[last]};
-    paint(draw, {corners, last - i + 2}, {colours, colours + i, colours + i + 1, colours + last});
+    paint(draw, {corners, last - i + 2}, {colours, colours + i, colours + i + 1, colours + last}, area);
   }
 }
 
 // Each corner has a colour of its own.
 void WideLineBuilder::paint(Bands::Kept& draw, std::span<const PieceCorner> corners,
-                            const std::array<const Corner*, 4>& colours) {
+                            const std::array<const Corner*, 4>& colours, const ClipRect& area) {
   const KelvorDrawState& state = draw->state;
   const int n = int(corners.size());
-  const ClipRect area = reach(corners, state.clip);
-  if (area.left >= area.right || area.top >= area.bottom) return;
-  if (!shaped_) return bands_.piece(draw, corners, area);
+  const ClipRect reached = reach(corners, area);
+  if (reached.left >= reached.right || reached.top >= reached.bottom) return;
+  if (!shaped_) return bands_.piece(draw, corners, reached, area);
   Shape shape;
   for (int i = 0; i < n; ++i) {
     Corner& c = shape.corner[size_t(i)] = *colours[size_t(i)];

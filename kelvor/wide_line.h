@@ -39,8 +39,11 @@ class WideLineBuilder {
  private:
   static constexpr SegmentPart whole[] = {{}};
   Bands::Kept& hard();
-  void paint(Bands::Kept& draw, std::span<const PieceCorner> corners, const std::array<const Corner*, 4>& colours);
-  void paint(Bands::Kept& draw, const WidePieces::Cut& cut, const Corner& from, const Corner& to);
+  void paint(Bands::Kept& draw, std::span<const PieceCorner> corners, const std::array<const Corner*, 4>& colours,
+             const ClipRect& area);
+  void paint(Bands::Kept& draw, const WidePieces::Cut& cut, const Corner& from, const Corner& to, const ClipRect& area);
+  void paintPart(Bands::Kept& draw, const SegmentPart& part, std::span<const PieceCorner> quad, const Corner& from,
+                 const Corner& to);
 
   // What a draw begins with: most begin as the last one did.
   struct Look {

@@ -37,12 +37,13 @@ struct Outlines {
   alignas(64) int row[4][lanes], top[lanes], end[lanes];
   Ints first, left;
 
-  Outlines(const KelvorDrawState& s, const LinePieces& p) {
+  explicit Outlines(const LinePieces& p) {
+    const Ints start = load<Ints>(p.top), stop = load<Ints>(p.bottom);
     Floats x[4], y[4];
     Ints rows[4];
     for (int i = 0; i < 4; ++i) {
       x[i] = load<Floats>(p.x.of[i]), y[i] = load<Floats>(p.y.of[i]);
-      rows[i] = snap(y[i], s.clip.top, s.clip.bottom), store(row[i], rows[i]);
+      rows[i] = snap(y[i], start, stop), store(row[i], rows[i]);
     }
     Point upper{x[0], y[0]}, lower = upper;
     Ints topRow = rows[0], endRow = rows[0];
@@ -124,8 +125,8 @@ struct Rows {
     x = down(left_, right_, left);
     const Floats rightX = down(right_, left_, right);
     factor = 1 / (rightX - x);
-    const Ints begin = snap(x, s.clip.left, s.clip.right);
-    const Ints end = indices < count ? snap(rightX, s.clip.left, s.clip.right) : begin;
+    const Ints low = __builtin_shuffle(load<Ints>(p.left), piece), high = __builtin_shuffle(load<Ints>(p.right), piece);
+    const Ints begin = snap(x, low, high), end = indices < count ? snap(rightX, low, high) : begin;
     const Ints at = y * s.target.width + begin;
     store(from, begin), store(to, end), store(start, at);
     inner = !any(at + (end - begin) > s.clip.bottom * s.target.width + s.target.left - lanes);
@@ -268,7 +269,7 @@ void paintRows(const KelvorDrawState& s, const Needs& needs, const Rows& r, int 
 
 template <Features F>
 [[gnu::flatten]] void drawPieces(const KelvorDrawState& s, const LinePieces& pieces) {
-  const Outlines outlines(s, pieces);
+  const Outlines outlines(pieces);
   const Needs needs(s, pieces, F.texel == Texel::Pattern && liesOver(s));
   alignas(64) int piece[2 * lanes] = {}, y[2 * lanes] = {};
   int count = 0;

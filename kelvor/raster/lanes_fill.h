@@ -98,10 +98,11 @@ inline Places across(const Clipped& plane, const End<float>& a, const End<float>
 }
 
 // First columns at or after x.
-inline Ints snap(const Floats& x, int low, int high) {
+inline Ints snap(const Floats& x, const Ints& low, const Ints& high) {
   const Ints n = ints(x), within = floats(n) + noise < x ? n + 1 : n;
-  return x > float(low) ? x < float(high) ? within : all(high) : all(low);
+  return x > floats(low) ? x < floats(high) ? within : high : low;
 }
+inline Ints snap(const Floats& x, int low, int high) { return snap(x, all(low), all(high)); }
 inline Ints columns(const Screen& plane, const Corner&, const Corner&, const Floats&, const Floats& x, const Floats&) {
   return snap(x, plane.s.clip.left, plane.s.clip.right);
 }

@@ -23,8 +23,10 @@ struct LinePieces {
   };
   size_t count = 0;
   Values x, y, z, u, v;
+  alignas(64) int left[most], top[most], right[most], bottom[most];  // what each may paint
 
-  void add(std::span<const PieceCorner> corners) {
+  void add(std::span<const PieceCorner> corners, const ClipRect& clip) {
+    left[count] = clip.left, top[count] = clip.top, right[count] = clip.right, bottom[count] = clip.bottom;
     for (size_t i = 0; i < 4; ++i) {
       const PieceCorner& c = corners[i < corners.size() ? i : corners.size() - 1];
       x.of[i][count] = c.place.x, y.of[i][count] = c.place.y, z.of[i][count] = c.place.z;

@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <random>
+
 #include "tests/view/scene.h"
 #include "view/view.h"
 
@@ -209,6 +211,29 @@ TEST(Paint, PartsComeOutAsInTheWhole) {
   const double origin[] = {15, 12}, size[] = {30, 17};
   ASSERT_EQ(rd_paint(scene.view, 9, origin, size, restart), 0);
   EXPECT_EQ(scene.picture().differences(whole), 0u);
+}
+
+// Wherever a line goes on hidden, a part of the picture that ends before it has the same pixels.
+TEST(Paint, PartsOfLinesThatGoOnHiddenComeOutAsInTheWhole) {
+  BoundView view(200, 100);
+  const double eye[] = {0, 0, 0}, ahead[] = {0, 0, -1}, up[] = {0, 1, 0}, origin[] = {0, 0}, size[] = {100, 100};
+  rd_defineCamera(view.view, eye, ahead, up, -100, 100, -50, 50, 1, 1000, 500, 0);
+  rd_viewRasterHLine(view.view, 0, 0);
+  const double wall[] = {50, -45, -100, 95, -45, -100, 95, 45, -100, 50, 45, -100};
+  view.element(rd_defineMatSymb(0, 0xFFFFFF, 1, 0), [&](RDElement* e) { rd_addShape(e, 4, wall, 1); });
+  std::mt19937 random(1);
+  std::uniform_real_distribution<double> aside(-40, 40);
+  size_t different = 0;
+  for (int i = 0; i < 400; ++i) {
+    const double ends[] = {aside(random) - 60, aside(random), -300, 80, aside(random), -300};
+    RDElement* const line =
+        view.element(rd_defineMatSymb(red, 0, 5, 0), [&](RDElement* e) { rd_addLineStrip(e, 2, ends); });
+    const Picture whole = view.paint();
+    rd_paint(view.view, 9, origin, size, restart);
+    different += view.picture().differences(whole);
+    rd_deleteElement(line);
+  }
+  EXPECT_EQ(different, 0u);
 }
 
 TEST(Paint, BlanksAndWhitesOut) {

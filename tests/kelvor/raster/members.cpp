@@ -240,7 +240,7 @@ TEST_F(Members, PiecesOfWideLinesPaintWhatTheyPaintAlone) {
       fill(f);
       const float size = one(2) ? 3 : 30;
       LinePieces pieces;
-      std::vector<Shape> alone;
+      std::vector<std::pair<Shape, ClipRect>> alone;
       for (size_t k = 0, n = 1 + random_() % LinePieces::most; k < n; ++k) {
         const Vec3f a{value(-9, width + 9), value(-9, height + 9), value(-0.1f, 1.1f)};
         const Vec3f along{value(-size, size), value(-size, size), one(2) ? 0 : value(-0.5f, 0.5f)};
@@ -253,12 +253,18 @@ TEST_F(Members, PiecesOfWideLinesPaintWhatTheyPaintAlone) {
           if (one(8)) c[j].place.x = std::round(c[j].place.x), c[j].place.y = std::round(c[j].place.y);
           same[j] = {c[j].place.x, c[j].place.y, c[j].place.z, {c[j].u, c[j].v, 1}, {}, {}};
         }
-        pieces.add({c, corners});
-        alone.push_back(kelvor::face(same, int(corners), state_.clip));
+        ClipRect area = state_.clip;
+        if (one(4)) area.left += 5, area.bottom -= 3;
+        pieces.add({c, corners}, area);
+        alone.emplace_back(kelvor::face(same, int(corners), area), area);
       }
       agree([&] { linePieces(f, state_.target)(state_, pieces); },
             [&] {
-              for (const Shape& shape : alone) Reference{state_, f}.face<Screen>(shape);
+              for (const auto& [shape, area] : alone) {
+                KelvorDrawState part = state_;
+                part.clip = area;
+                Reference{part, f}.face<Screen>(shape);
+              }
             });
     }
   }
