@@ -211,6 +211,8 @@ struct RDRenderState {
   void findMode();
   // Takes the settings of a row that an entry was queued under.
   void selectMode(size_t row, uint32_t paintMode);
+  // By how much dashes that are measured in pixels are longer.
+  float dashScale() const { return 2 * lineScale; }
   // How many pixels wide a line of width 1 is; 1 for what is less, or no number.
   void setLineScale(double scale) { lineScale = scale > 1 && std::isfinite(float(scale)) ? float(scale / 2) : 0.5f; }
   void overrideEdges(const EdgeOverride& asked);

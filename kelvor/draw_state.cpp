@@ -25,8 +25,6 @@ float farthestDepth(float scale, float far) {
   return z;
 }
 
-int patternScale(float scale) { return scale >= 1 ? int(std::min(scale, 1e6f) + 0.5f) : 1; }
-
 }  // namespace
 
 // Collects all that a draw depends on, afresh each time. False when it can paint nothing.
@@ -57,7 +55,7 @@ bool RDKelvor::prepareDraw(uint32_t lineFlags, const kelvor::ClipRect* area) {
 
   s.useScaledPattern = linePatternMask_ && (view_.anchorPatterns || (lineFlags & LineFlag::ScaledPattern));
   if (!(lineFlags & LineFlag::GoesOn))
-    pattern_.init(linePatternMask_, s.useScaledPattern ? patternScale(view_.patternScale) : 1);
+    pattern_.init(linePatternMask_, s.useScaledPattern ? view_.edgePatternScale : view_.patternScale);
   else if (lineFlags & LineFlag::InSegment)
     pattern_.stepBack();  // both parts have the pixel of the cut
   if (lineFlags & LineFlag::Unseen) s.clip = {};

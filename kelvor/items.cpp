@@ -57,7 +57,7 @@ void PiecePainter::addStrip(const Draw& draw, const KelvorDrawState& state, std:
   const float half = state.lineWidth * 0.5f, reach = half + 2;
   const size_t n = places.size();
   WidePieces line;
-  line.setStyle(half, 0);
+  line.setStyle(half);
   line.reset(true);
   if (closed) line.resetClosed(places[n - 2], places[n - 1], places[1]);
   for (size_t i = 1; i < n; ++i) {

@@ -9,6 +9,8 @@
 
 namespace kelvor {
 
+static int patternScale(float scale) { return scale >= 1 ? int(std::min(scale, 1e6f) + 0.5f) : 1; }
+
 void readView(const RDDrawContext& context, KelvorView& v) {
   const RDRenderState& state = *context.renderState;
   const ViewDefinition& def = state.def;
@@ -18,7 +20,9 @@ void readView(const RDDrawContext& context, KelvorView& v) {
   v.left = def.xMin, v.bottom = def.yMin, v.near = def.near;
   v.right = def.xMax, v.top = def.yMax, v.far = def.far, v.distance = def.distance;
   v.pixelsPerUnit = state.pixelsPerUnit[0], v.linesWait = state.linesWait();
-  v.anchorPatterns = state.anchorPatterns, v.patternScale = state.edgePatternScale;
+  v.anchorPatterns = state.anchorPatterns;
+  v.patternScale = patternScale(state.dashScale());
+  v.edgePatternScale = patternScale(state.dashScale() * state.edgePatternScale);
   v.alpha = context.alpha;
   v.hasMaterial = context.material != nullptr;
 }

@@ -19,8 +19,8 @@ struct KelvorView {
   float pixelsPerUnit = 1;
   bool linesWait = false;  // for the faces
   bool anchorPatterns = false;
-  float patternScale = 1;
-  float alpha = 1;  // of the alpha test, and of colours in the multiply pass
+  int patternScale = 1, edgePatternScale = 1;  // pixels of each bit: as lines get wider; and of anchored patterns
+  float alpha = 1;                             // of the alpha test, and of colours in the multiply pass
   bool hasMaterial = false;
 };
 

@@ -37,7 +37,7 @@ void WideLineBuilder::begin(const KelvorDrawState& state, const Features& featur
   soft.state = state;
   if (!alike) soft.setFills(features);
   if (state.smoothed) soft.state.lineWidth += 1;  // half of each fading side lies beside the line
-  pieces_.setStyle(soft.state.lineWidth * 0.5f, state.useScaledPattern ? 32 * float(patternScale) : 0);
+  pieces_.setStyle(soft.state.lineWidth * 0.5f, patternScale, state.useScaledPattern);
   if (mask) {
     if (state.ramp != ramp_) {
       ramp_ = state.ramp;
@@ -67,9 +67,8 @@ void WideLineBuilder::resetClosed(const Corner& a, const Corner& b, const Corner
 void WideLineBuilder::reset(bool strip) { strip_ = strip, pieces_.reset(strip); }
 
 bool WideLineBuilder::addStrip(std::span<const Vec3f> places, bool closed) {
-  if (shaped_ || soft_->state.useScaledPattern ||
-      !std::ranges::all_of(places, [](const Vec3f& p) { return isFinite(p); }))
-    return false;
+  const bool scaled = look_.mask && (look_.patternScale > 1 || soft_->state.useScaledPattern);
+  if (shaped_ || scaled || !std::ranges::all_of(places, [](const Vec3f& p) { return isFinite(p); })) return false;
   return bands_.strip(!strip_ && WidePieces::isLevel(places[0], places[1]) ? hard() : soft_, places, closed);
 }
 

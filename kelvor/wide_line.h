@@ -17,8 +17,7 @@ namespace kelvor {
 class WideLineBuilder {
  public:
   explicit WideLineBuilder(Bands& bands) : bands_(bands) {}
-  // Begins a draw. Of the mask, 0 for a solid line, each bit covers `patternScale` pixels when the pattern is anchored
-  // to the screen.
+  // Begins a draw. Of the mask, 0 for a solid line, each bit covers `patternScale` pixels.
   void begin(const KelvorDrawState& state, const Features& features, bool textured, uint32_t mask, int patternScale);
   // Begins a strip, whose segments are joined, or separate segments.
   void reset(bool strip);

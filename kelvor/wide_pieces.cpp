@@ -6,8 +6,6 @@
 namespace kelvor {
 namespace {
 
-constexpr float periodsPerPixel = 1.0f / 32;
-
 Vec2f unit(float x, float y) {
   const double length = std::sqrt(double(x) * x + double(y) * y);
   return length == 0 ? Vec2f{x, y} : Vec2f{float(x / length), float(y / length)};
@@ -132,9 +130,9 @@ WidePieces::Joint WidePieces::join(Segment& s, const Vec3f& b, const Vec3f& next
 
 // Where in the pattern the segment starts and ends.
 Vec2f WidePieces::advance(const Segment& s, const Vec3f& a, const Vec3f& b) {
-  if (period_ == 0) {
+  if (!anchored_) {
     const float start = distance_;
-    return {start, distance_ += distance(s.corner[0], s.corner[3]) * periodsPerPixel};
+    return {start, distance_ += distance(s.corner[0], s.corner[3]) / period_};
   }
   const float dx = b.x - a.x, dy = b.y - a.y;
   const bool flat = std::abs(dx) >= std::abs(dy);
@@ -149,8 +147,8 @@ void WidePieces::fillJoint(const Segment& s, const Vec3f& b, const Joint& j, Pie
   const Vec3f &nextOuter = j.start[j.side], &nextInner = j.start[!j.side];
   const Vec2f w = unit(b.x - j.inner.x, b.y - j.inner.y), f = s.along;
   const Vec3f tip = moved(b, w, half_);
-  const float half = half_ * std::abs(f.x * w.x + f.y * w.y) * periodsPerPixel;
-  const float first = distance_, step = distance(outer, j.outer) * periodsPerPixel;
+  const float half = half_ * std::abs(f.x * w.x + f.y * w.y) / period_;
+  const float first = distance_, step = distance(outer, j.outer) / period_;
   const float second = first + step, third = second + 2 * half, last = third + step;
   distance_ = last;
   out.joint[0] = {{{outer, first, 0}, {j.outer, second, 0}, {inner, first, 1}}};

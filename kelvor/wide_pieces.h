@@ -24,8 +24,11 @@ class WidePieces {
     std::array<std::array<PieceCorner, 3>, 4> joint;
   };
 
-  // Half the width, and the pixels of a pattern that is anchored to the screen; 0: it runs along the line.
-  void setStyle(float half, float period) { half_ = half, period_ = period; }
+  // Half the width, and the pixels of each of the 32 bits of a pattern, which runs along the line or is anchored to the
+  // screen.
+  void setStyle(float half, int scale = 1, bool anchored = false) {
+    half_ = half, period_ = 32 * float(scale), anchored_ = anchored;
+  }
   void restartPattern(float distance = 0) { distance_ = distance; }
   float patternPlace() const { return distance_; }  // in periods
   // Begins a strip, whose segments are joined, or separate segments.
@@ -63,7 +66,8 @@ class WidePieces {
   Vec2f advance(const Segment& s, const Vec3f& a, const Vec3f& b);
   void fillJoint(const Segment& s, const Vec3f& b, const Joint& joint, Pieces& out);
 
-  float half_ = 0, period_ = 0;
+  float half_ = 0, period_ = 32;
+  bool anchored_ = false;
   float distance_ = 0;  // in the pattern, in periods
   bool strip_ = false;
   bool carried_ = false;  // the next segment starts from these corners

@@ -83,8 +83,8 @@ void setFinishes(StrokeStyle& s, const ExtSymbology& extended) {
 // A texture of the host's, dashes of this period, or those of a line style.
 void setFill(StrokeStyle& s, const RDDrawContext& context, float period, float widening) {
   const RDRenderState& view = *context.renderState;
-  const float pixels = view.pixelsPerUnit[0];
-  float aspect = 0, textureLength = 0;  // width of the line in periods
+  const float pixels = view.pixelsPerUnit[0] / view.dashScale();  // of the dashes
+  float aspect = 0, textureLength = 0;                            // width of the line in periods
   if (const TextureRecord* line = context.lineTexture; line && line->hasSize()) {
     s.fill = StrokeStyle::Fill::Texture;
     s.texture = context.lineTexture;

@@ -131,6 +131,8 @@ RD_API void rd_setHLineMaxTransparency(RDView* view, double transparency);
 RD_API void rd_setShadowMaxTransparency(RDView* view, double transparency);
 RD_API void rd_setExportPlotCurveTol(RDView* view, double tolerance);
 RD_API void rd_setLTrueMinWidth(RDView* view, int32_t width);
+/* On pages and screens with finer pixels: lines and their dashes are larger by this, those in units of the world aside.
+   Icons keep their texels. The dashes of edges have a scale of their own beside it, rd_setEdgePatternScale. */
 RD_API void rd_setRasterLineScale(RDView* view, double scale);
 RD_API intptr_t rd_shareAlpha(RDView* view, int32_t on);
 RD_API intptr_t rd_shareDepth(RDView* view, RDView* other);

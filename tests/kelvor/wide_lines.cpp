@@ -225,7 +225,7 @@ TEST(WideLines, InPerspectiveTheyStopInFrontOfTheEye) {
 TEST(WidePieces, APartShowsNothingBesideIt) {
   const Vec3f a{100, 0, 0}, b{0, 0, 0}, next{100, 40, 0};
   kelvor::WidePieces line;
-  line.setStyle(5, 0);
+  line.setStyle(5);
   line.reset(true);
   kelvor::WidePieces::Pieces pieces;
   line.add(a, b, &next, 5, pieces);

@@ -20,6 +20,41 @@ TEST(Dashes, OfTwistedRibbon) {
   }
 }
 
+size_t dashesInRow(const Picture& picture, int y) {
+  size_t n = 0;
+  for (int x = 0; x < picture.width; ++x) n += picture.at(x, y) < 0x808080 && picture.at(x - 1, y) > 0x808080;
+  return n;
+}
+
+TEST(Dashes, GrowWithTheLine) {
+  const double above[] = {0, 12, 0, 256, 12, 0}, below[] = {0, 36, 0, 256, 36, 0};
+  const float pairs[] = {8, 8};
+  rd_defineLineDashLengths(13, 1, pairs);
+  BoundView bound(256);
+  bound.element(rd_defineMatSymb(0, 0, 1, 0xFF00FF00), [&](RDElement* e) { rd_addLineStrip(e, 2, above); });
+  bound.element(rd_defineMatSymbExt(0, 0, 1, 0, 0, 0, 0, 13, 0), [&](RDElement* e) { rd_addLineStrip(e, 2, below); });
+  for (const size_t scale : {1, 4}) {
+    rd_setRasterLineScale(bound.view, double(scale));
+    const Picture picture = bound.paint();
+    EXPECT_EQ(dashesInRow(picture, 12), 16 / scale);
+    EXPECT_EQ(dashesInRow(picture, 36), 16 / scale);
+  }
+}
+
+TEST(Dashes, OfHiddenEdgesHaveAScaleOfTheirOwn) {
+  const double behind[] = {-9, 12, 2, 299, 12, 2, 299, 36, 2, -9, 36, 2};
+  const double front[] = {-9, -9, 0, 299, -9, 0, 299, 99, 0, -9, 99, 0};
+  BoundView bound(256);
+  rd_viewRasterHLine(bound.view, 0, 0);
+  rd_setEdgeStyle(bound.view, 0, 1, 0xFF00FF00, nullptr, 0);
+  bound.element(rd_defineMatSymb(0, 0xFFFFFF, 1, 0),
+                [&](RDElement* e) { rd_addShape(e, 4, behind, 1), rd_addShape(e, 4, front, 1); });
+  for (const size_t scale : {1, 4}) {
+    rd_setEdgePatternScale(bound.view, double(scale));
+    EXPECT_NEAR(double(dashesInRow(bound.paint(), 12)), 16 / double(scale), 1);
+  }
+}
+
 // Only one half of it is seen, and nothing at the other side of the line.
 TEST(LineTexture, DoesNotRepeatAcrossTheLine) {
   std::vector<uint8_t> alpha(64);
