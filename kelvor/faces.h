@@ -138,15 +138,19 @@ inline bool isConvex(const std::array<Corner, 4>& c) {
 // A pixel is filled by what lies at its corner, but its texel lies inside. One that is blended with others is seen at
 // the middle of the pixel: a texture stays sharp where it is as large as it is. Others are seen so near to the corner
 // that only on the border between two texels it makes a difference.
-inline void lookInside(Shape& shape, int n, bool perspective, bool blended) {
+inline void lookInside(Shape& shape, int n, CornerKind kind, const KelvorDrawState& state) {
   const Footprint& f = shape.footprint;
-  const float way = blended ? 0.5f : 1.0f / 64;  // in pixels, to the right and down
-  const float u = (f.dudx + f.dudy) * way, v = (f.dvdx + f.dvdy) * way, rise = 2 * (f.halfDzdx + f.halfDzdy) * way;
+  const float way = state.texture->magnifyLinear ? 0.5f : 1.0f / 64;  // in pixels, to the right and down
+  const float rise = 2 * (f.halfDzdx + f.halfDzdy) * way;             // of the depth, which the coordinates go with
+  const float u = (f.dudx + f.dudy) * way + f.fromU * rise, v = (f.dvdx + f.dvdy) * way + f.fromV * rise;
   for (int i = 0; i < n; ++i) {
     Corner& c = shape.corner[i];
-    const float z = perspective ? std::max(c.z + rise, c.z / 2) : 1;
-    c.texture[0] += (u * c.texture[2] - rise * (c.texture[0] - f.fromU * c.texture[2])) / z;
-    c.texture[1] += (v * c.texture[2] - rise * (c.texture[1] - f.fromV * c.texture[2])) / z;
+    const float inverse = kind == CornerKind::Parallel    ? 1
+                          : kind == CornerKind::Undivided ? c.z / state.depthScale
+                                                          : 1 / c.z;
+    const float most = -0.5f / std::min(rise * inverse, -0.5f);  // not beyond the horizon
+    const float k = c.texture[2] * inverse * most;
+    c.texture[0] += u * k, c.texture[1] += v * k, c.texture[2] += rise * k;
   }
 }
 
@@ -191,15 +195,13 @@ void FaceSource::face(const KelvorDrawState& state, const size_t* vertices, int 
   if (textured) {
     Corner corners[4];
     const bool cut = perspective && outside;
+    const CornerKind kind = perspective ? CornerKind::Projected : CornerKind::Parallel;
     for (int i = 0; i < n; ++i) {
       corners[i] = shape.corner[i];
       if (cut) place(corners[i], vertices[i], projected[vertices[i]]);
     }
-    shape.footprint = footprintOf(state, corners, n,
-                                  cut           ? CornerKind::Undivided
-                                  : perspective ? CornerKind::Projected
-                                                : CornerKind::Parallel);
-    lookInside(shape, n, perspective, state.texture->magnifyLinear);
+    shape.footprint = footprintOf(state, corners, n, cut ? CornerKind::Undivided : kind);
+    lookInside(shape, n, kind, state);
   }
   out.shaped(road, n);
 }
@@ -267,7 +269,10 @@ void FaceSource::clipped(const KelvorDrawState& state, const size_t (&vertex)[3]
   out.shape = clippedTriangle(triangle[0], triangle[1], triangle[2], clockwise, state);
   if (!out.shape.bands) return;
   out.shape.outside = outside;
-  if (textured) out.shape.footprint = footprintOf(state, triangle, 3, CornerKind::Undivided);
+  if (textured) {
+    out.shape.footprint = footprintOf(state, triangle, 3, CornerKind::Undivided);
+    lookInside(out.shape, 4, CornerKind::Undivided, state);
+  }
   out.shaped(Road::Clipped, 4);
 }
 

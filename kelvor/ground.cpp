@@ -71,6 +71,7 @@ void RDKelvor::clearDrawnDepth(const Rect& area, uint32_t bits) {
   paintLateLines();
   settle();
   const kelvor::ClipRect part = within(area);
+  if (tiles_) tiles_->paint(part);
   const uint8_t mask = target_.stencil ? uint8_t(bits) : 0;
   for (int y = part.top; target_.depth && y < part.bottom; ++y) {
     const ptrdiff_t row = ptrdiff_t(y) * target_.width, end = row + part.right;

@@ -52,6 +52,27 @@ TEST(Readback, ReadsRowsInTheAskedForm) {
   EXPECT_NE(depth[0], 9);
 }
 
+// As after each step of a solid that is dragged.
+TEST(Readback, TheSavedPictureBringsItsDepthsBack) {
+  Scene scene;
+  scene.square(red, 4, 4, 40);
+  scene.paint();
+  const auto depth = [&] {
+    float z = -9;
+    EXPECT_EQ(rd_readDepth(scene.view, 20, 20, 1, 1, 1, 1, &z, nullptr, nullptr), 0);
+    return z;
+  };
+  const float before = depth();
+  ASSERT_EQ(rd_copyBuffer(scene.view, 8, 4, nullptr, nullptr, 1), 0);
+  rdi_beginPaint(scene.view, 9, nullptr, nullptr, 0);
+  rdi_overlay(scene.view);
+  rdi_clearZ(scene.view);
+  rdi_endPaint(scene.view);
+  EXPECT_NE(depth(), before);
+  ASSERT_EQ(rd_copyBuffer(scene.view, 4, 8, nullptr, nullptr, 1), 0);
+  EXPECT_EQ(depth(), before);
+}
+
 TEST(Readback, RefusesWhatItCannotRead) {
   Inset scene;
   uint8_t pixel[4];

@@ -62,6 +62,19 @@ static const Scene mosaic{"picture in shadows", {.levels = 4, .others = 1e-3}, [
                             s.show(v);
                           }};
 
+// Seen by somebody who stands on it: near the horizon the texture changes fast, and parts of the face lie behind the
+// eye.
+static const Scene street{"a paved street", {.levels = 24, .others = 0.02}, [](Stage& s) {
+                            const std::vector<uint8_t> texels = checks(64);
+                            rd_defineTexture(Checks, "checks", 64, 64, 0, 0, texels.data());
+                            RDView* const v = s.solid(true, 12);
+                            const double eye[] = {3, -31, 1.7}, ahead[] = {-0.2, 1, -0.1}, up[] = {0, 0, 1};
+                            rd_defineCamera(v, eye, ahead, up, -0.7, 0.7, -0.5, 0.5, 0.1, 300, 1, 1);
+                            s.shape(v, rd_defineMatSymbExt(0, 0xFFFFFF, 1, 0, 0, 0, 0, 0, material(1, Checks, 0.05, 2)),
+                                    {-50, -35, 0, 50, -35, 0, 50, 30, 0, -50, 30, 0});
+                            s.show(v);
+                          }};
+
 static const Scene leaves{"cut out leaves", {.levels = 4, .others = 2e-3}, [](Stage& s) {
                             const std::vector<uint8_t> texels = leaf(64);
                             rd_defineTexture(Leaf, "leaf", 64, 64, 1, 0, texels.data());
