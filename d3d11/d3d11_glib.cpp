@@ -110,6 +110,13 @@ void D3D11Glib::markLit(const LightRecord& light) {
   merge_.addShadow(d3d::numberOf(context_->lights, &light), volumes_, viewOf(lookNow().projection), scissor_);
 }
 
+// What comes now has no part in the shadows that were counted.
+void D3D11Glib::beginAdditivePass() {
+  flushFaces();
+  if (merge_.hasShadows()) merge_.finish();
+  DeviceGlib::beginAdditivePass();
+}
+
 void D3D11Glib::beginUpdate(const UpdateRecord& update) {
   takeDevice();
   UpdateRecord begun = update;

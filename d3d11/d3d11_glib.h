@@ -29,6 +29,7 @@ class D3D11Glib final : public DeviceGlib {
   bool castsShadows() override;
   bool lightsInMerge() const override { return true; }
   void markLit(const LightRecord& light) override;
+  void beginAdditivePass() override;
 
  private:
   void paint(const d3d::Look& look, const d3d::FaceBatch& faces) override;

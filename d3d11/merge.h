@@ -35,6 +35,7 @@ class Merge {
 
   // For so many lights, or as many as the memory allows.
   void makeRoomForShadows(size_t lights);
+  bool hasShadows() const { return shadowedSlices_ != 0; }
   // The layer lies in the shadow of a light where the volumes say so, which are given up. Lights are numbered.
   void addShadow(size_t light, d3d::Volumes& volumes, const gpu::Slice& view, std::optional<gpu::Area> scissor);
 

@@ -186,3 +186,21 @@ void joinTexels(TexelJoin join, const uint8_t* from, int32_t width, int32_t heig
                                                         : joinLevel<TexelJoin::KeyColour>;
   level(from, size_t(width), size_t(height), to, key);
 }
+
+void colourRims(uint8_t* texels, int32_t width, int32_t height) {
+  const auto at = [=](int32_t x, int32_t y) { return texels + 4 * (ptrdiff_t(y) * width + x); };
+  for (int32_t y = 0; y < height; ++y)
+    for (int32_t x = 0; x < width; ++x) {
+      uint8_t* const texel = at(x, y);
+      if (texel[3]) continue;
+      int sum[3] = {}, count = 0;
+      for (int32_t j = std::max(y - 1, 0); j <= std::min(y + 1, height - 1); ++j)
+        for (int32_t i = std::max(x - 1, 0); i <= std::min(x + 1, width - 1); ++i) {
+          const uint8_t* const beside = at(i, j);
+          if (!beside[3]) continue;
+          for (int k = 0; k < 3; ++k) sum[k] += beside[k];
+          ++count;
+        }
+      for (int k = 0; count && k < 3; ++k) texel[k] = uint8_t(sum[k] / count);
+    }
+}

@@ -109,6 +109,27 @@ TEST(Textures, LevelsJoinTexels) {
   EXPECT_EQ(join(TexelJoin::KeyColour, 2, 2, 1), (std::vector<int>{9, 9, 9, 0}));
 }
 
+// Else the soft border of what is cut out would be as dark as the nothing around it.
+TEST(Textures, WhatShowsNothingHasTheColoursBesideIt) {
+  uint32_t texels[8 * 8] = {};
+  texels[0] = 0xFF3060C0;
+  TextureRecord texture;
+  texture.kind = TextureKind::Texture;
+  ASSERT_TRUE(texture.load({.width = 8,
+                            .height = 8,
+                            .storageWidth = 8,
+                            .storageHeight = 8,
+                            .alpha = true,
+                            .format = 1,
+                            .texels = texels,
+                            .makeLevels = true}));
+  for (size_t level = 0; level < 2; ++level) {
+    uint32_t beside;
+    std::memcpy(&beside, texture.levels[level] + 4, 4);
+    EXPECT_EQ(beside, 0x3060C0u) << level;
+  }
+}
+
 TEST(Textures, AnIdKeepsItsRecord) {
   const uint32_t texels[16] = {1, 2, 3, 4};
   rd_setRenderTexture(1, 7, 0, nullptr, 0, 0);
