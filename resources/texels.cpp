@@ -187,20 +187,11 @@ void joinTexels(TexelJoin join, const uint8_t* from, int32_t width, int32_t heig
   level(from, size_t(width), size_t(height), to, key);
 }
 
-void colourRims(uint8_t* texels, int32_t width, int32_t height) {
-  const auto at = [=](int32_t x, int32_t y) { return texels + 4 * (ptrdiff_t(y) * width + x); };
-  for (int32_t y = 0; y < height; ++y)
-    for (int32_t x = 0; x < width; ++x) {
-      uint8_t* const texel = at(x, y);
-      if (texel[3]) continue;
-      int sum[3] = {}, count = 0;
-      for (int32_t j = std::max(y - 1, 0); j <= std::min(y + 1, height - 1); ++j)
-        for (int32_t i = std::max(x - 1, 0); i <= std::min(x + 1, width - 1); ++i) {
-          const uint8_t* const beside = at(i, j);
-          if (!beside[3]) continue;
-          for (int k = 0; k < 3; ++k) sum[k] += beside[k];
-          ++count;
-        }
-      for (int k = 0; count && k < 3; ++k) texel[k] = uint8_t(sum[k] / count);
-    }
+void colourNothing(uint8_t* texels, int32_t width, int32_t height, const uint8_t* next) {
+  const int32_t nextWidth = std::max(width / 2, 1), lastRow = std::max(height / 2, 1) - 1;
+  for (int32_t y = 0; y < height; ++y) {
+    const uint8_t* const row = next + 4 * ptrdiff_t(nextWidth) * std::min(y / 2, lastRow);
+    for (int32_t x = 0; x < width; ++x, texels += 4)
+      if (!texels[3]) std::copy_n(row + 4 * std::min(x / 2, nextWidth - 1), 3, texels);
+  }
 }

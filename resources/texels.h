@@ -34,9 +34,9 @@ void padTexels(uint8_t* texels, size_t bytesPerTexel, int32_t width, int32_t hei
 // row's end are cut. Gives where the next row starts, or null for a row that does not come to its end.
 const uint8_t* expandRuns(const uint8_t* runs, const uint32_t (&colours)[2], uint32_t* to, int32_t width);
 
-// Texels that show nothing take the colours of those beside them, with which they are mixed along the borders. They have
-// four bytes.
-void colourRims(uint8_t* texels, int32_t width, int32_t height);
+// Texels of four bytes that show nothing take the colours of the next level, which are those around them: along borders
+// they are mixed with what is seen.
+void colourNothing(uint8_t* texels, int32_t width, int32_t height, const uint8_t* next);
 
 // How four texels of a level (two, when it is one texel wide or high) become one of the next.
 enum class TexelJoin {

@@ -100,10 +100,10 @@ bool TextureRecord::load(const Source& source) {
 void TextureRecord::buildLevels() {
   settle();
   const TexelJoin join = bytesPerTexel == 1 ? TexelJoin::Grey : alphaMode ? TexelJoin::AlphaWeighted : TexelJoin::Plain;
-  for (size_t i = 0; i < levelCount; ++i) {
-    if (i) joinTexels(join, levels[i - 1], levelWidth(i - 1), levelHeight(i - 1), levels[i]);
-    if (join == TexelJoin::AlphaWeighted) colourRims(levels[i], levelWidth(i), levelHeight(i));
-  }
+  for (size_t i = 1; i < levelCount; ++i)
+    joinTexels(join, levels[i - 1], levelWidth(i - 1), levelHeight(i - 1), levels[i]);
+  for (size_t i = levelCount; join == TexelJoin::AlphaWeighted && i-- > 1;)
+    colourNothing(levels[i - 1], levelWidth(i - 1), levelHeight(i - 1), levels[i]);
 }
 
 void TextureRecord::release() {
