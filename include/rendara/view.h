@@ -73,9 +73,11 @@ RD_API int32_t rd_haveDispList(RDView* view);
 RD_API int32_t rd_attachViewlet(RDView* view, RDView* viewlet, const double* origin, double width, double height,
                                 RDElement* frame, const float* background);
 RD_API void rd_detachViewlet(RDView* view, RDView* viewlet);
+/* In an open frame of the view: what is drawn at once goes into the viewlet, or into the view again with null. */
 RD_API int32_t rdi_selectViewlet(RDView* view, RDView* viewlet, int32_t flag);
 RD_API RDView* rd_getNextViewlet(RDView* view);
 RD_API int32_t rd_haveViewlet(RDView* view, RDView* viewlet);
+/* What the view paints after this viewlet lies before it, whatever its depths. */
 RD_API int32_t rd_collapseViewletZ(RDView* view, int32_t on);
 
 /* View definition and scrolling. A frustum is three corners of its far side (bottom left, bottom right, top left, as
@@ -97,6 +99,7 @@ RD_API int32_t rd_scroll(RDView* view);
 RD_API int32_t rd_scrollCB(RDView* view, RDProgressCallback callback);
 RD_API int32_t rd_timedScroll(RDView* view, int32_t milliseconds);
 RD_API int32_t rd_scrollFrame(RDView* view, uint32_t kind, uint32_t flags);
+/* While it is on, what is drawn at once has x and y in pixels of the window. */
 RD_API void rdi_pixelMode(RDView* view, int32_t on);
 
 /* View modes and settings. Flags of the modes: 1 with edges (wireframe: opaque fills with their outline, which
@@ -120,6 +123,8 @@ RD_API uint32_t rd_getViewAttributes(RDView* view);
 RD_API uint32_t rd_setViewAttributes(RDView* view, uint32_t attributes);
 RD_API uint32_t rd_getDispListAttributes(RDView* view);
 RD_API intptr_t rd_setDispListAttributes(RDView* view, uint32_t attributes);
+/* Edges of all elements: their width in pixels, and a colour, null for that of each element. A line style is that of
+   hidden edges, which show with it; visible ones are solid. `own_colour` is flag 0x1000 of rd_setEdgeOverride. */
 RD_API void rd_setEdgeStyle(RDView* view, int32_t all_viewlets, int32_t width, uint32_t line_style, const float* colour,
                             int32_t own_colour);
 RD_API void rd_setEdgePatternScale(RDView* view, double scale);
@@ -129,11 +134,15 @@ RD_API void rd_setMonochromeStyle(RDView* view, int32_t all_viewlets, uint32_t c
 /* From 0 to 1: what is more transparent hides no lines, or casts no shadow. At first everything does, panes too. */
 RD_API void rd_setHLineMaxTransparency(RDView* view, double transparency);
 RD_API void rd_setShadowMaxTransparency(RDView* view, double transparency);
+/* How many pixels exported curves may stray from their place, 1 or more. */
 RD_API void rd_setExportPlotCurveTol(RDView* view, double tolerance);
+/* The least width in pixels of lines with world widths, under view attribute 8. */
 RD_API void rd_setLTrueMinWidth(RDView* view, int32_t width);
 /* On pages and screens with finer pixels: lines and their dashes are larger by this, those in units of the world aside.
    Icons keep their texels. The dashes of edges have a scale of their own beside it, rd_setEdgePatternScale. */
 RD_API void rd_setRasterLineScale(RDView* view, double scale);
+/* The picture keeps how much of each pixel was covered, which rd_copyImage32ToBands reads. The software rasterizer
+   paints it then. */
 RD_API intptr_t rd_shareAlpha(RDView* view, int32_t on);
 RD_API intptr_t rd_shareDepth(RDView* view, RDView* other);
 
@@ -167,6 +176,8 @@ RD_API int32_t rd_timedPaint(RDView* view, uint32_t flags, const double* origin,
 RD_API int32_t rd_paintFrame(RDView* view, uint32_t flags, const double* origin, const double* size);
 RD_API int32_t rd_paintLast(RDView* view, uint32_t flags, const double* origin, const double* size);
 RD_API int32_t rd_blankArea(RDView* view, uint32_t flags, const double* origin, const double* size);
+/* Leaves paper wherever the elements have ink, to take a drawing off a picture. rdi_beginPaintWhiteOut and
+   rdi_whiteOutMode do so with what is drawn at once. */
 RD_API int32_t rd_whiteOut(RDView* view, uint32_t flags);
 RD_API intptr_t rd_stopPaint(RDView* view);
 RD_API int32_t rd_plotTile(RDView* view, uint32_t unused, const double* origin, const double* size);
@@ -188,7 +199,9 @@ RD_API int32_t rd_paintExportPlot2(RDView* view, uint32_t flags, RDExportPath cl
    An element is dragged with rdi_pushTransClip, rdi_displayElement and rd_popTransClip in place of the line. So that a
    solid hides its own back, call rdi_clearZ(view), rdi_testZ(view, 1) and rdi_writeZ(view, 1) after rdi_overlay. The
    metered form draws a picture of light, not of colours: rdi_endPaint measures it, and the tones of the next pictures
-   follow. */
+   follow. A capture paints nothing: what is drawn at once between rdi_beginPaintCapture and rdi_endPaint becomes
+   elements of the view, with the ids that rdi_setCaptureElementID gives; the second form goes on with a capture. So
+   hosts that draw at once get plots and exports. */
 RD_API int32_t rdi_beginPaint(RDView* view, uint32_t flags, const double* origin, const double* size, int32_t restart);
 RD_API int32_t rdi_beginPaintMetered(RDView* view);
 RD_API int32_t rdi_beginPaintTiled(RDView* view, int32_t partial, const double* origin, const double* size);
