@@ -66,7 +66,7 @@ Spot spotAt(vec3 place, vec3 n, mat4 material) {
 vec4 shine(uint material, uint kind, vec4 own, vec3 place, vec3 n) {
   const mat4 m = entry(material);
   const bool coloured = (kind & Coloured) != 0, textured = (kind & Textured) != 0;
-  const vec3 base = coloured ? own.rgb : m[0].rgb, mirror = coloured ? m[3].z * own.rgb : m[1].rgb;
+  const vec3 base = coloured ? own.rgb : m[0].rgb, mirror = m[1].rgb;
   const Light sum = lightOn(spotAt(place, n, m));
 
   const vec3 dull = base * (m[3].y * lights.all[0].rgb + m[3].x * sum.diffuse) + m[2].rgb, bright = mirror * sum.specular;

@@ -30,7 +30,7 @@ invariant gl_Position;  // passes find the depths of others
 void light(vec3 n, out vec4 dull, out vec3 shine) {
   const mat4 m = entry((material & NumberMask) - 1);
   const bool coloured = (material & OwnColours) != 0;
-  const vec3 base = coloured ? colour.rgb : m[0].rgb, mirror = coloured ? m[3].z * colour.rgb : m[1].rgb;
+  const vec3 base = coloured ? colour.rgb : m[0].rgb, mirror = m[1].rgb;
   const Light sum = lightOn(spotAt(position, n, m));
   // What is there without any light comes once.
   const vec3 always = m[3].y * base * lights.all[0].rgb + m[2].rgb;
