@@ -1,10 +1,18 @@
 #include "fx/vector_output.h"
 
 #include <algorithm>
+#include <optional>
 
 #include "base/clip_params.h"
 #include "draw/draw_context.h"
 #include "draw/project.h"
+
+// As hosts have it; what is too bright keeps its hue.
+static uint32_t packed(const Vec3f& rgb) {
+  const float scale = 255 / std::max({rgb.x, rgb.y, rgb.z, 1.0f});
+  const auto byte = [=](float v) { return v * scale > 0 ? uint32_t(std::min(v * scale + 0.5f, 255.0f)) : 0; };
+  return byte(rgb.x) | byte(rgb.y) << 8 | byte(rgb.z) << 16;
+}
 
 void VectorSink::Batch::send() {
   if (opCount_ > 0) send_(int32_t(opCount_), ops_, &points_[0].x, int32_t(context_.entryGroup));
@@ -83,11 +91,20 @@ void VectorSink::faces(const FaceSet& set) {
   if (!view.exports.polygons) return;
   const Vec3f* points = inView({set.vertexCount, set.positions}, view_);
   Batch batch(*context_, view.exports.polygons);
+  const Vec3f* const colours = view.hiddenLineDisplay || context_->monochrome ? nullptr : set.colours;
+  std::optional<uint32_t> sent;
   forEachFace(set.kind, set.indexCount, set.indices, set.vertexCount, [&](const uint16_t* indices, size_t count) {
-    Vec3f corners[4];
+    Vec3f corners[4], sum;
     for (size_t i = 0; i < count; ++i) corners[i] = points[indices[i]];
+    for (size_t i = 0; colours && i < count; ++i) sum += colours[indices[i]];
+    if (const uint32_t colour = packed(sum * (1 / float(count))); colours && sent != colour) {
+      batch.send();
+      view.exports.symbology(colour, colour, 1, 0, 0, 0);
+      sent = colour;
+    }
     batch.polygon(corners, count);
   });
+  if (sent) context_->requestedState |= state::Resend;
 }
 void VectorSink::lists(const TessLists& lists) {
   const RDRenderState& view = *context_->renderState;

@@ -27,9 +27,10 @@ class VectorSink : public Sink {
     void segment(const Vec3f& a, const Vec3f& b);
     // What the view shows of it.
     void polygon(const Vec3f* corners, size_t count);
+    // What came so far.
+    void send();
 
    private:
-    void send();
     void step(char op, const Vec3f& p);
 
     const RDDrawContext& context_;

@@ -75,6 +75,21 @@ TEST(Export, HiddenLineViewsDeliverEdgesAfterTheFills) {
   }
 }
 
+// A change of colour ends a path.
+TEST(Export, MeshesKeepTheirColours) {
+  Scene scene;
+  bindPlot(scene.view);
+  scene.element(rd_defineMatSymb(0, 0xD0D0D0, 1, 0), [](RDElement* e) {
+    const double places[] = {5, 5, 0, 25, 5, 0, 5, 25, 0, 45, 5, 0, 5, 45, 0};
+    const float colours[] = {1, 0, 0, 0, 4, 0};
+    const int32_t corners[] = {1, 2, 3, 2, 4, 5}, own[] = {1, 1, 1, 2, 2, 2};
+    rd_addColorFillTriMesh(e, 6, corners, own, places, colours);
+  });
+  std::ostringstream out;
+  ASSERT_EQ(exportTo(out, scene.view), 0);
+  EXPECT_NE(out.str().find("colours ff ff 1\np1 mllh\ncolours ff00 ff00 1\np1 mllh"), std::string::npos) << out.str();
+}
+
 TEST(Export, DeliversWhatLiesBehindFirst) {
   for (const bool flat : {false, true}) {
     Scene scene;
