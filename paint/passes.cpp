@@ -28,7 +28,7 @@ int32_t paintSlots(RDView& view, RDWindowContext& window, LightSteps light) {
   const RDRenderState& state = view.renderState;
   DisplayList& list = *view.currentList;
   RDGlib& glib = *context.glib;
-  if (list.queue(2).head || list.queue(3).head || (state.view2d && list.queue(1).head)) list.shownIn(view).glass = true;
+  if (list.queue(1).head || list.queue(2).head || list.queue(3).head) list.shownIn(view).glass = true;
   int32_t status = 0;
 
   glib.depthTestNormal();

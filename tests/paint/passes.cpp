@@ -52,7 +52,7 @@ TEST(Passes, FollowInTheirOrder) {
 
 TEST(Passes, TextLiesOverEdgesThatWaitForFaces) {
   Scene scene;
-  const double origin[] = {0, 0}, x[] = {20, 0, 0}, y[] = {0, -20, 0}, place[] = {15, 40, 0};
+  const double origin[] = {0, 0}, x[] = {20, 0, 0}, y[] = {0, -20, 0}, place[] = {15.5, 40.3, 0};
   const RDGlyphRecord block[] = {{0, 0, 0, 1, 0, 0, {}},
                                  {1, 0, 0, 1, 0, 0, {}},
                                  {1, 1, 0, 1, 0, 0, {}},
@@ -71,6 +71,16 @@ TEST(Passes, TextLiesOverEdgesThatWaitForFaces) {
   rd_paintLast(scene.view, 9, nullptr, nullptr);
   EXPECT_EQ(scene.picture().differences(once), 0u);
   EXPECT_NE(without.at(20, 30), once.at(20, 30));  // the lower edge of the square
+
+  // What is added later behind the text goes on under its soft edges.
+  rd_viewSmooth(scene.view, 0, 0);
+  rd_paintFrame(scene.view, 9, nullptr, nullptr);
+  scene.square(blue, 28, 30, 15, 5);
+  rd_paint(scene.view, 9, nullptr, nullptr, 0);
+  rd_paintLast(scene.view, 9, nullptr, nullptr);
+  const Picture added = scene.picture();
+  rd_paintFrame(scene.view, 9, nullptr, nullptr);
+  EXPECT_EQ(scene.picture().differences(added), 0u);
 }
 
 TEST(Passes, ReachHighlightedElementsOnTop) {
