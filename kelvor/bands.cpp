@@ -159,19 +159,19 @@ void Bands::lines(Kept& kept, std::span<const Vec3f> places, bool strip) {
   }
 }
 
-void Bands::segment(Kept& kept, Corner from, Corner to, bool strip, const LinePattern& pattern) {
+void Bands::segment(Kept& kept, Corner from, Corner to, bool strip, const LinePattern& pattern, const ClipRect& area) {
   if (receiver_) {
     LinePattern goesOn = pattern;
     const Steps steps = plan(from, to, kept->state, strip, goesOn);
     if (steps.begin < steps.end) receiver_->thin(kept->state, steps, from, to);
     return;
   }
-  if (paintsNow()) return paintLine(*kept, kept->state, from, to, strip, pattern);
+  if (paintsNow()) return paintLine(*kept, kept->state, from, to, strip, pattern, area);
   const ClipRect& clip = kept->state.clip;
   const int top = rowOf(std::min(from.y, to.y) - 1, clip.top, clip.bottom);
   const int end = rowOf(std::max(from.y, to.y) + 3, clip.top, clip.bottom);
   if (top < end) {
-    SegmentItem item{{}, pattern, strip};
+    SegmentItem item{{}, pattern, area, strip};
     for (const auto& [end_, c] : {std::pair(item.ends[0], &from), {item.ends[1], &to}})
       std::copy_n(&c->x, 3, end_), std::copy_n(c->diffuse, 3, end_ + 3);
     std::memcpy(add(kept, ItemKind::Segment, 2, sizeof item, top, end, lineWork), &item, sizeof item);

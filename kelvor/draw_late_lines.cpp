@@ -259,10 +259,33 @@ void RDKelvor::useLook(const kelvor::LineLook& look) {
   prepareLines(0);
 }
 
+// The pixels that a part of a thin segment has: those of the whole one, wherever it is cut.
+static kelvor::ClipRect areaOfPart(kelvor::ClipRect area, const Vec3f& a, const Vec3f& b, float from, float to) {
+  const bool flat = std::abs(b.y - a.y) - std::abs(b.x - a.x) <= 0x1p-23f;  // as it is laid on the raster
+  const float start = flat ? a.x : a.y, run = flat ? b.x - a.x : b.y - a.y;
+  const auto pixel = [=](float share) { return int(std::floor(start + run * share + 0.5f)); };
+  const auto [first, last] = std::minmax({pixel(from), pixel(to)});
+  int &low = flat ? area.left : area.top, &end = flat ? area.right : area.bottom;
+  low = std::max(low, first), end = std::min(end, last + 1);
+  return area;
+}
+
+void RDKelvor::paintThinPart(const LateLines::Line& line, const LineParts::Part& part) {
+  const std::span<const Vec3f> at = late_.of(line);
+  const Vec3f* const colour = colours_ = late_.coloursOf(line);
+  const auto corner = [&](size_t i) { return cornerOf(at[i], colour ? colour + i : nullptr); };
+  for (uint32_t i = part.from.segment; i <= part.to.segment; ++i) {
+    const float from = i == part.from.segment ? part.from.share : 0, to = i == part.to.segment ? part.to.share : 1;
+    bands_.segment(lineDraw_, corner(i), corner(i + 1), line.kind & LateLines::Strip, pattern_,
+                   areaOfPart(lineDraw_->state.clip, at[i], at[i + 1], from, to));
+  }
+}
+
 void RDKelvor::paintLatePart(const LateLines::Line& line, const LineParts::Part& part) {
   const bool strip = line.kind & LateLines::Strip;
   std::span<const Vec3f> at = late_.of(line);
   const Vec3f* colour = late_.coloursOf(line);
+  if (!part.whole && !isWide() && !LineParts::isFar(at)) return paintThinPart(line, part);
   if (!part.whole) {
     const auto cut = [&](const Vec3f* of, std::vector<Vec3f>& to) {
       const auto spot = [of](const LineParts::Spot& s) {
@@ -310,6 +333,7 @@ void RDKelvor::paintBySegments(const LateLines::Line& line, PartsOfLine parts, P
   const bool meets = !closed || (!parts.empty() && parts.front().place == place && parts.back().place == place);
   const bool anchored = draw_.state.useScaledPattern;
   const size_t segments = at.size() - 1;
+  const bool far = LineParts::isFar(at);
   for (size_t i = 0; i < segments; ++i) {
     segmentParts_.clear();
     for (; !parts.empty() && parts[0].from.segment <= i; parts = parts.subspan(1)) {
@@ -334,6 +358,11 @@ void RDKelvor::paintBySegments(const LateLines::Line& line, PartsOfLine parts, P
     }
     const Vec2f from{a.x, a.y}, to{b.x, b.y};
     for (const kelvor::SegmentPart& part : segmentParts_) {
+      if (!far) {
+        bands_.segment(lineDraw_, a, b, strip, pattern_,
+                       areaOfPart(lineDraw_->state.clip, at[i], at[i + 1], part.from, part.to));
+        continue;
+      }
       const Corner begin = between(a, b, part.from);
       kelvor::LinePattern pattern = pattern_;
       if (part.from > 0 && !anchored) pattern.passTo({begin.x, begin.y}, from, to);

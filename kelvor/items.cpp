@@ -72,17 +72,24 @@ void PiecePainter::addStrip(const Draw& draw, const KelvorDrawState& state, std:
   }
 }
 
-void paintLine(const Draw& draw, const KelvorDrawState& state, Corner from, Corner to, bool strip,
-               LinePattern pattern) {
-  const Steps steps = plan(from, to, state, strip, pattern);
-  if (steps.begin < steps.end) (steps.smooth ? draw.pairs : draw.step)(state, from, to, steps);
+void paintLine(const Draw& draw, const KelvorDrawState& state, Corner from, Corner to, bool strip, LinePattern pattern,
+               const ClipRect& area) {
+  const auto paint = [&](const KelvorDrawState& s) {
+    const Steps steps = plan(from, to, s, strip, pattern);
+    if (steps.begin < steps.end) (steps.smooth ? draw.pairs : draw.step)(s, from, to, steps);
+  };
+  const ClipRect clip = intersection(area, state.clip);
+  if (clip == state.clip) return paint(state);
+  KelvorDrawState part = state;
+  part.clip = clip;
+  paint(part);
 }
 
 void paintLines(const Draw& draw, const KelvorDrawState& state, std::span<const Vec3f> places, bool strip) {
   if (draw.strip && (strip || !state.smoothed)) return draw.strip(state, places);
   const auto corner = [](const Vec3f& p) { return Corner{p.x, p.y, p.z, {}, {}, {}}; };
   for (size_t i = 1; i < places.size(); ++i)
-    paintLine(draw, state, corner(places[i - 1]), corner(places[i]), strip, {});
+    paintLine(draw, state, corner(places[i - 1]), corner(places[i]), strip, {}, state.clip);
 }
 
 // Compilers make single stores of a plain loop; the C library knows what the processor can do.
@@ -324,7 +331,7 @@ void ItemPainter::paint(const Draw& draw, const Item& item) {
         ends[i].x = s.ends[i][0], ends[i].y = s.ends[i][1], ends[i].z = s.ends[i][2];
         std::copy_n(s.ends[i] + 3, 3, ends[i].diffuse);
       }
-      paintLine(draw, state_, ends[0], ends[1], s.strip, s.pattern);
+      paintLine(draw, state_, ends[0], ends[1], s.strip, s.pattern, s.area);
       break;
     }
     case ItemKind::Point: {

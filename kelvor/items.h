@@ -102,6 +102,7 @@ struct Item {
 struct SegmentItem {
   float ends[2][6];  // place and colour
   LinePattern pattern;
+  ClipRect area;  // in which it is painted
   bool strip;
 };
 struct PointItem {
@@ -181,7 +182,8 @@ class ItemPainter {
 
 // How single items are painted.
 void paintFace(const Draw& draw, const KelvorDrawState& state, Road road, Shape& shape, int corners);
-void paintLine(const Draw& draw, const KelvorDrawState& state, Corner from, Corner to, bool strip, LinePattern pattern);
+void paintLine(const Draw& draw, const KelvorDrawState& state, Corner from, Corner to, bool strip, LinePattern pattern,
+               const ClipRect& area);
 // Thin lines without a pattern, in one colour: a strip, or a single segment.
 void paintLines(const Draw& draw, const KelvorDrawState& state, std::span<const Vec3f> places, bool strip);
 void clear(const RasterTarget& target, const Clearing& clearing, int top, int end);

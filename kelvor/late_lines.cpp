@@ -124,6 +124,11 @@ void LineParts::findCovered() {
     if (seen_[i] == Place::Seen && covered(i)) seen_[i] = Place::Behind;
 }
 
+bool LineParts::isFar(std::span<const Vec3f> line) {
+  return std::ranges::any_of(
+      line, [](const Vec3f& p) { return !(std::abs(p.x) < farthestOut && std::abs(p.y) < farthestOut); });
+}
+
 void LineParts::find(const LateLines& all, uint32_t number, const LineDepths* lines) {
   const LateLines::Line& line = all.lines[number];
   const LineLook& look = all.looks[line.look];
@@ -132,9 +137,8 @@ void LineParts::find(const LateLines& all, uint32_t number, const LineDepths* li
   const Spot start{0, 0}, end{segments - 1, 1};
   if (line.kind & LateLines::Unseen) return parts.push_back({number, start, end, Place::Hidden, true});
 
-  runs_.clear(), asked_.clear(), covered_.clear(), far_ = false;
+  runs_.clear(), asked_.clear(), covered_.clear(), far_ = isFar(at);
   for (uint32_t i = 0; i < segments; ++i) ask(look, i, at[i], at[i + 1], i + 1 == segments, lines);
-  for (const Vec3f& p : at) far_ |= !(std::abs(p.x) < farthestOut && std::abs(p.y) < farthestOut);
   askNeighbours(line.kind & LateLines::Closed);
   findCovered();
   const size_t n = seen_.size();

@@ -78,6 +78,8 @@ class LineParts {
   void clear() { parts.clear(); }
   // Looks a line up in the depths of its target, and in those of the lines when there are any.
   void find(const LateLines& all, uint32_t line, const LineDepths* lines = nullptr);
+  // Whether a line leads so far out of the picture that it has to be cut.
+  static bool isFar(std::span<const Vec3f> line);
 
   std::vector<Part> parts;
 
@@ -96,7 +98,7 @@ class LineParts {
   std::vector<Run> runs_;
   std::vector<uint8_t> asked_, covered_;  // pixel by pixel: by faces, and by lines
   std::vector<Place> seen_;
-  bool far_ = false;  // it leads so far out of the picture that it has to be cut
+  bool far_ = false;
 };
 
 }  // namespace kelvor

@@ -224,10 +224,10 @@ TEST(Paint, PartsOfLinesThatGoOnHiddenComeOutAsInTheWhole) {
   std::mt19937 random(1);
   std::uniform_real_distribution<double> aside(-40, 40);
   size_t different = 0;
-  for (int i = 0; i < 400; ++i) {
+  for (int i = 0; i < 800; ++i) {
     const double ends[] = {aside(random) - 60, aside(random), -300, 80, aside(random), -300};
     RDElement* const line =
-        view.element(rd_defineMatSymb(red, 0, 5, 0), [&](RDElement* e) { rd_addLineStrip(e, 2, ends); });
+        view.element(rd_defineMatSymb(red, 0, i % 2 ? 5 : 1, 0), [&](RDElement* e) { rd_addLineStrip(e, 2, ends); });
     const Picture whole = view.paint();
     rd_paint(view.view, 9, origin, size, restart);
     different += view.picture().differences(whole);
