@@ -152,9 +152,9 @@ void Arrangement::placePoints(std::span<const Vec2d> at, double reach, std::vect
 
 void Arrangement::addEdge(uint32_t from, uint32_t to, uint32_t source) {
   if (from < to)
-    edges.push_back({from, to, 1, 0, source});
+    edges.push_back({from, to, 1, 0, source, source});
   else if (to < from)
-    edges.push_back({to, from, 0, 1, source});
+    edges.push_back({to, from, 0, 1, source, source});
 }
 
 std::vector<uint32_t> Arrangement::firstEdges() const {
@@ -176,7 +176,8 @@ void Arrangement::joinEdges() {
     for (const ArrangedEdge& e : fan)
       if (!edges.empty() && edges.back().left == e.left && edges.back().right == e.right)
         edges.back().forth += e.forth, edges.back().back += e.back,
-            edges.back().source = std::min(edges.back().source, e.source);
+            edges.back().source = std::min(edges.back().source, e.source),
+            edges.back().last = std::max(edges.back().last, e.last);
       else
         edges.push_back(e);
   }
@@ -215,8 +216,8 @@ bool Arrangement::resolve() {
   std::vector<ArrangedEdge> parts;
   parts.reserve(edges.size() + cuts.size());
   const auto add = [&](const ArrangedEdge& e, uint32_t from, uint32_t to) {
-    if (from < to) parts.push_back({from, to, e.forth, e.back, e.source});
-    if (to < from) parts.push_back({to, from, e.back, e.forth, e.source});
+    if (from < to) parts.push_back({from, to, e.forth, e.back, e.source, e.last});
+    if (to < from) parts.push_back({to, from, e.back, e.forth, e.source, e.last});
   };
   size_t cut = 0;
   for (uint32_t i = 0; i < edges.size(); ++i) {

@@ -13,6 +13,7 @@ struct ArrangedEdge {
   uint32_t left = 0, right = 0;  // the places of its ends in the order of points
   int32_t forth = 0, back = 0;
   uint32_t source = 0;  // the caller's number of the edge that it is a part of: the least if there are several
+  uint32_t last = 0;    // and the greatest
 
   uint32_t passes() const { return uint32_t(forth + back); }
 };

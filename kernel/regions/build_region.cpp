@@ -185,12 +185,12 @@ class RegionBuilder {
     return to<float>(solid.point(0) + (solid.point(i) - solid.point(0)) * t);
   }
 
-  // Edges that were run along, but part nothing.
+  // Lines that enclose nothing. Where two outlines run along each other there is nothing to be seen.
   void emitLeftovers() {
     const std::vector<ArrangedEdge>& edges = edges_.arrangement().edges;
     std::vector<uint32_t> left;
     for (uint32_t i = 0; i < edges.size(); ++i)
-      if (!edges_.isBridge(edges[i]) && (options_.unite ? edges[i].forth == edges[i].back : edges[i].passes() % 2 == 0))
+      if (edges_.isLoose(edges[i]) && (options_.unite ? edges[i].forth == edges[i].back : edges[i].passes() % 2 == 0))
         left.push_back(i);
     if (left.empty()) return;
     std::vector<uint32_t> edgesAt(edges_.arrangement().points.size());  // both numbers, where there are two

@@ -29,6 +29,8 @@ class RegionEdges {
   Vec3f point(uint32_t place) const { return points_[place]; }
   // Whether the edge only closes a gap.
   bool isBridge(const ArrangedEdge& e) const { return e.source >= firstBridge_; }
+  // Whether it was given, and the way back only closes it.
+  bool isLoose(const ArrangedEdge& e) const { return !isBridge(e) && e.last >= firstBridge_; }
 
   uint32_t startOf(const RegionLoop::Step& s) const {
     return s.forth ? arrangement_.edges[s.edge].left : arrangement_.edges[s.edge].right;

@@ -132,9 +132,9 @@ TEST(Region, OutlinesThatCrossOrNest) {
       {"crossing against each other", {{0, 0, 4}, {2, 2, -4}}, 24, 24, 2, 0, 0},
       {"a crossing pair in a hole", {{0, 0, 20}, {1, 1, 15}, {3, 3, 4}, {5, 5, 4}}, 199, 203, 2, 1, 0},
       {"a hole in a crossing pair", {{0, 0, 9}, {8, 0, 9}, {2, 2, 3}}, 135, 144, 1, 1, 0},
-      {"side by side", {{0, 0, 4}, {4, 0, 4}}, 32, 32, 1, 0, 1},
+      {"side by side", {{0, 0, 4}, {4, 0, 4}}, 32, 32, 1, 0, 0},
       {"the same twice", {{0, 0, 4}, {0, 0, 4}}, 0, 16, 1, 0, 0},
-      {"the same, forth and back", {{0, 0, 4}, {0, 0, -4}}, 0, 0, 0, 0, 1},
+      {"the same, forth and back", {{0, 0, 4}, {0, 0, -4}}, 0, 0, 0, 0, 0},
   };
   for (const Case& c : cases)
     for (const bool unite : {false, true}) {
