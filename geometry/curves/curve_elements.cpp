@@ -58,7 +58,7 @@ bool needsConics(const RDDrawContext& context, const Ring& ring) {
 
 void Wire::draw(RDDrawContext& context) {
   if (!context.passNow(context.pass.line)) return;
-  if (!context.subPixel || context.vectorMode) {
+  if (count < 3 || !context.subPixel || context.vectorMode) {
     // A wide line that comes back to its start has a joint there, not two blunt ends.
     const PointArray all = points.first(count);
     const bool closes = context.lineMethod == 2 && count > 3 && all[0] == all[count - 1];

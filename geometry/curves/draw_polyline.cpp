@@ -7,6 +7,7 @@
 #include "geometry/curves/clip_polyline.h"
 #include "geometry/curves/line_stroker.h"
 #include "geometry/curves/point_buffer.h"
+#include "resources/material.h"
 
 namespace {
 
@@ -69,11 +70,28 @@ void drawInView(RDDrawContext& context, const PointArray& points, uint32_t joinW
   }
 }
 
+// A line without length is a dot, as long as it is wide, or its caps alone. False when it has a length, or is too thin.
+bool drawDot(RDDrawContext& context, const PointArray& points) {
+  const MatSymb* const s = context.symbology;
+  if (points.size() != 2 || !(points[0] == points[1]) || !s || context.lineMethod == 1) return false;
+  const bool worldWidth = s->flags & symb::WorldWidth;
+  if (context.vectorMode && !worldWidth) return false;
+  const RDRenderState& view = *context.renderState;
+  const Vec3f p = context.placement.toView(to<float>(points[0]));
+  const float pixel = (view.def.perspective ? -p.z / view.def.distance : 1) / view.pixelsPerUnit[0];
+  float half =
+      worldWidth ? std::max(s->startHalfWorldWidth, s->endHalfWorldWidth) * context.widthScale() : s->halfWidth * pixel;
+  if (s->extSymbology && s->extSymbology->finishes & finish::CapMask) half = pixel / 20;
+  const Vec3f ends[] = {p - Vec3f{half, 0, 0}, p + Vec3f{half, 0, 0}};
+  drawCurvePolyline(context, 2, ends, 0);
+  return true;
+}
+
 }  // namespace
 
 void drawPolyline(RDDrawContext& context, const PointArray& points, uint32_t joinWord) {
   const size_t n = points.size();
-  if (n < 2) return;
+  if (n < 2 || drawDot(context, points)) return;
   const bool worldWidth = context.symbology && context.symbology->flags & symb::WorldWidth;
   if (context.lineMethod == 0 && (!context.vectorMode || worldWidth)) return strokeLineString(context, points);
 

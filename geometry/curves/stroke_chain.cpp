@@ -9,6 +9,16 @@
 StrokeChain::StrokeChain(RDDrawContext& context, const StrokeStyle& style, bool closes)
     : context_(context), style_(style), output_(context, style), closes_(closes) {}
 
+// How wide a ribbon has to be to be seen as wide as one that faces the eye. Almost from the side it would reach too
+// far.
+float StrokeChain::slant(const Node& n) const {
+  if (style_.facesEye) return 1;
+  constexpr float most = 64;
+  const Vec3f across = cross(n.direction, style_.perspective ? -n.p : Vec3f{0, 0, 1});
+  const float seen = std::abs(dot(n.side, normalized(across)));
+  return seen * most > 1 ? 1 / seen : most;
+}
+
 // Widths, corners and texture of a point whose direction is known.
 void StrokeChain::place(Node& n, const Node* previous) {
   const RDRenderState& view = *context_.renderState;
@@ -18,10 +28,11 @@ void StrokeChain::place(Node& n, const Node* previous) {
   if (style_.perspective) {
     if (style_.facesEye) n.eye = normalized(-n.p);
     depth = std::max(view.def.near, -n.p.z);
-    w = style_.worldWidths ? std::max(w, style_.leastHalfWidth * depth) : w * (depth / view.def.distance);
+    if (!style_.worldWidths) w *= depth / view.def.distance;
   }
-  n.halfWidth = w;
   n.side = normalized(cross(n.direction, n.eye));
+  if (style_.leastHalfWidth > 0) w = std::max(w, style_.leastHalfWidth * depth * slant(n));
+  n.halfWidth = w;
   const Vec3f in = (previous ? previous->side : n.side) * w, out = n.side * w;
   n.in[0] = n.p + in, n.in[1] = n.p - in;
   n.out[0] = n.p + out, n.out[1] = n.p - out;

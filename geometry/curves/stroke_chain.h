@@ -33,6 +33,7 @@ class StrokeChain {
     Section end, start;
   };
 
+  float slant(const Node& node) const;
   void place(Node& node, const Node* previous);
   StrokeVertex corner(const Node& node, const Vec3f* corners, size_t side) const;
   Section section(const Node& node, const Vec3f* corners) const;

@@ -56,10 +56,9 @@ float setWorldWidths(StrokeStyle& s, const RDDrawContext& context) {
   float least = std::max(s.halfWidthStart, s.halfWidthEnd) * 0.01f;
   const float sum = std::max(s.halfWidthStart, least) + std::max(s.halfWidthEnd, least);
   if (view.viewAttributes & ViewBit::LeastWidth) {
-    if (s.perspective)
-      s.leastHalfWidth = view.minLineWidth / view.pixelsPerUnit[0] / view.def.distance;
-    else
-      least = std::max(least, view.minLineWidth / view.pixelsPerUnit[0]);
+    const float seen = view.minLineWidth / view.pixelsPerUnit[0];
+    s.leastHalfWidth = s.perspective ? seen / view.def.distance : seen;
+    if (!s.perspective) least = std::max(least, seen);
   }
   s.halfWidthStart = std::max(s.halfWidthStart, least), s.halfWidthEnd = std::max(s.halfWidthEnd, least);
   s.facesEye = symbology.flags & symb::WorldWidthOption;

@@ -14,7 +14,7 @@ struct StrokeStyle {
   bool worldWidths = false, tapered = false;
   float halfWidthStart = 0, halfWidthEnd = 0, maxHalfWidth = 0;
   float taperSlope = 0;
-  float leastHalfWidth = 0;  // of world widths in a perspective view, per unit of depth
+  float leastHalfWidth = 0;  // of world widths as they are seen; in a perspective view per unit of depth
   bool perspective = false, facesEye = true;
   Vec3f eye{0, 0, 1};    // towards the viewer, where the ribbon does not follow each point
   float tolerance2 = 0;  // squared length below which points fall together

@@ -5,7 +5,7 @@
 
 #include "rendara/base.h"
 
-/* Line strings. A point whose x is DBL_MAX ends a run. */
+/* Line strings. A point whose x is DBL_MAX ends a run. A line with both ends in one place is a dot. */
 RD_API void rd_addLineStrip(RDElement* element, int32_t count, const double* points);
 RD_API void rd_addLineStrip2d(RDElement* element, int32_t count, const double* points);
 

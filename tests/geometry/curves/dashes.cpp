@@ -1,4 +1,4 @@
-// What lies along wide lines.
+// Wide lines as they are painted: what lies along them, and what is left of thin and of short ones.
 #include <gtest/gtest.h>
 
 #include "tests/support/bound_view.h"
@@ -52,6 +52,38 @@ TEST(Dashes, OfHiddenEdgesHaveAScaleOfTheirOwn) {
   for (const size_t scale : {1, 4}) {
     rd_setEdgePatternScale(bound.view, double(scale));
     EXPECT_NEAR(double(dashesInRow(bound.paint(), 12)), 16 / double(scale), 1);
+  }
+}
+
+// A drawing that lies on the ground.
+TEST(WorldWidth, IsNeverTooThinToBeSeenAtAnAngle) {
+  const double eye[] = {0, -30, 8}, ahead[] = {0, 30, -8}, up[] = {0, 0, 1}, line[] = {-8, -1, 0, 8, 1, 0};
+  for (const int perspective : {0, 1}) {
+    BoundView bound(300, 200);
+    rd_setViewAttributes(bound.view, rd_getViewAttributes(bound.view) | 8);
+    rd_defineCamera(bound.view, eye, ahead, up, -12, 12, -8, 8, 1, 200, 31, perspective);
+    bound.element(rd_defineMatSymbExt(0, 0, 0, 0, 0.05, 0.05, 0, 0, 0),
+                  [&](RDElement* e) { rd_addLineStrip(e, 2, line); });
+    const Picture picture = bound.paint();
+    for (int x = 70; x < 230; ++x) {
+      int ink = 0;
+      for (int y = 0; y < picture.height; ++y) ink += picture.at(x, y) < 0xC0C0C0;
+      ASSERT_GT(ink, 0) << x;
+    }
+  }
+}
+
+TEST(Lines, WithoutLengthAreDots) {
+  const double line[] = {20.5, 20.5, 0, 20.5, 20.5, 0};
+  rd_defineLineFinishes(14, 4, 4, 1);  // round
+  const RDMatSymb* const symbologies[] = {rd_defineMatSymb(0, 0, 9, 0), rd_defineMatSymbExt(0, 0, 9, 0, 0, 0, 0, 14, 0),
+                                          rd_defineMatSymbExt(0, 0, 0, 0, 9, 9, 1, 0, 0)};
+  for (const RDMatSymb* symbology : symbologies) {
+    BoundView bound;
+    bound.element(symbology, [&](RDElement* e) { rd_addLineStrip(e, 2, line); });
+    const Picture picture = bound.paint();
+    for (const auto& [x, y] : {std::pair(17, 20), {23, 20}, {20, 17}, {20, 23}}) EXPECT_LT(picture.at(x, y), 0x808080u);
+    EXPECT_LT(picture.pixels.size() - picture.count(0xFFFFFF), 130u);
   }
 }
 
