@@ -44,6 +44,11 @@ void projectPointsToPixels2d(const RDDrawContext& context, size_t n, const Vec3f
   for (size_t i = 0; i < n; ++i) out[i] = toPixels(points[i]);
 }
 
+bool isMirrored(const RDDrawContext& context) {
+  const Mat3f& m = context.placement.rotation;
+  return dot(cross(m[0], m[1]), m[2]) < 0;
+}
+
 void transformAndProjectPoints(const RDDrawContext& context, const PointArray& points, Vec2f* out) {
   const ToPixels toPixels(context);
   const Placement& placement = context.placement;

@@ -18,6 +18,9 @@ void projectPointsToPixels2d(const RDDrawContext& context, size_t n, const Vec3f
 // The same for float points in element coordinates.
 void transformAndProjectPoints(const RDDrawContext& context, const PointArray& points, Vec2f* out);
 
+// Whether the element is mirrored on its way to the view: its faces turn the other way then.
+bool isMirrored(const RDDrawContext& context);
+
 struct FloatBox {
   Vec3f min, max;
 

@@ -5,6 +5,7 @@
 #include "base/clip_params.h"
 #include "draw/draw_context.h"
 #include "draw/pixel_margin.h"
+#include "draw/project.h"
 #include "resources/symbology.h"
 
 namespace {
@@ -49,9 +50,8 @@ bool LocateSink::segment(const Vec3f& a, const Vec3f& b) {
   return true;
 }
 
-// A triangle under the cursor hits at distance 0 and beats every line; of two the nearer one wins. The normal is that
-// of the whole face.
-void LocateSink::triangle(const Vec3f* corners, const Vec3f& normal) {
+// A triangle under the cursor hits at distance 0 and beats every line; of two the nearer one wins.
+bool LocateSink::triangle(const Vec3f* corners) {
   auto& locate = context_->locate;
   const Vec3f &p0 = corners[0], &p1 = corners[1], &p2 = corners[2];
   const Vec2f origin = seen(*context_, p0), e1 = seen(*context_, p1) - origin, e2 = seen(*context_, p2) - origin;
@@ -64,8 +64,7 @@ void LocateSink::triangle(const Vec3f* corners, const Vec3f& normal) {
     if (b1 <= 0) hit |= segment(p0, p2);
     if (b2 <= 0) hit |= segment(p0, p1);
     if (b1 + b2 > area) hit |= segment(p1, p2);
-    if (hit && locate.mode & WantNormal) setNormal(normal);
-    return;
+    return hit;
   }
   Vec3f p;
   if (context_->renderState->def.perspective) {
@@ -75,15 +74,11 @@ void LocateSink::triangle(const Vec3f* corners, const Vec3f& normal) {
     const float s = b1 / area, t = b2 / area;
     p = p0 * (1 - s - t) + p1 * s + p2 * t;
   }
-  if (!isFinite(p) || (locate.hitElement && locate.hitDistance2 <= 0 && p.z <= locate.hitPoint.z)) return;
+  if (!isFinite(p) || (locate.hitElement && locate.hitDistance2 <= 0 && p.z <= locate.hitPoint.z)) return false;
   locate.hitElement = context_->element;
   locate.hitDistance2 = 0;
   locate.hitPoint = p;
-  if (locate.mode & WantNormal) setNormal(normal);
-}
-
-void LocateSink::setNormal(const Vec3f& normal) {
-  context_->locate.hitNormal = normalized(options_->sideFlag ? -normal : normal);
+  return true;
 }
 
 // Most of what is asked lies far from the cursor, beyond one of the planes.
@@ -122,7 +117,24 @@ void LocateSink::lines(const LineSet& set) {
   });
 }
 
-void LocateSink::polygon(const Vec3f* corners, size_t count) {
+namespace {
+
+// What the normals of its corners make of a curved face at a point of it. `flat`, that of the whole face, tells the
+// side.
+Vec3f curvedNormal(const Vec3f* corners, const Vec3f* normals, size_t count, const Vec3f& p, const Vec3f& flat) {
+  const auto share = [&](size_t i, size_t j) {
+    return std::max(dot(flat, cross(corners[i] - p, corners[j] - p)), 0.0f);
+  };
+  const size_t last = count == 4 && !(share(2, 0) > 0) ? 3 : 2, middle = last - 1;
+  const Vec3f n =
+      normals[0] * share(middle, last) + normals[middle] * share(last, 0) + normals[last] * share(0, middle);
+  const float side = dot(n, flat);
+  return side == 0 ? flat : side < 0 ? -n : n;
+}
+
+}  // namespace
+
+void LocateSink::polygon(const Vec3f* corners, const Vec3f* normals, size_t count) {
   ConvexFace polygon;
   polygon.count = count;
   std::copy_n(corners, count, polygon.corners);
@@ -130,23 +142,33 @@ void LocateSink::polygon(const Vec3f* corners, size_t count) {
   // By the diagonals of a quad: two of its corners may lie in one place.
   const Vec3f &a = corners[0], &b = corners[1], &c = corners[2];
   const Vec3f normal = count == 4 ? cross(c - a, corners[3] - b) : cross(b - a, c - a);
+  bool hit = false;
   for (size_t i = 2; i < polygon.count; ++i) {
     const Vec3f fan[3] = {polygon.corners[0], polygon.corners[i - 1], polygon.corners[i]};
-    triangle(fan, normal);
+    hit |= triangle(fan);
   }
+  auto& locate = context_->locate;
+  if (!hit || !(locate.mode & WantNormal)) return;
+  const Vec3f n = normals ? curvedNormal(corners, normals, count, locate.hitPoint, normal) : normal;
+  locate.hitNormal = normalized(options_->sideFlag != isMirrored(*context_) ? -n : n);
 }
 
 void LocateSink::faces(const FaceSet& set) {
   const Vec3f* points = inView({set.vertexCount, set.positions}, view_);
   if (!isNear(set.vertexCount, points)) return;
   forEachFace(set.kind, set.indexCount, set.indices, set.vertexCount, [&](const uint16_t* indices, size_t count) {
-    Vec3f corners[4];
+    Vec3f corners[4], normals[4];
     uint8_t beyond = 0x3F;
     for (size_t i = 0; i < count; ++i) corners[i] = points[indices[i]], beyond &= codes_[indices[i]];
-    if (!beyond) polygon(corners, count);
+    if (beyond) return;
+    for (size_t i = 0; set.normals && i < count; ++i) {
+      const Vec3f& n = set.normals[indices[i]];
+      normals[i] = options_->transformPoints ? normalized(context_->placement.normalMatrix * n) : n;
+    }
+    polygon(corners, set.normals ? normals : nullptr, count);
   });
 }
 
 void LocateSink::lists(const TessLists& lists) {
-  forEachFace(lists, [&](const Vec3f* corners, size_t count) { polygon(corners, count); });
+  forEachFace(lists, [&](auto... face) { polygon(face...); });
 }

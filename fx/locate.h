@@ -15,9 +15,9 @@ class LocateSink : public Sink {
   // Finds which planes of the aperture each point lies beyond; false when all lie beyond one.
   bool isNear(size_t count, const Vec3f* points, const ViewMargin& margin = {});
   bool segment(const Vec3f& a, const Vec3f& b);
-  void polygon(const Vec3f* corners, size_t count);
-  void triangle(const Vec3f* corners, const Vec3f& normal);
-  void setNormal(const Vec3f& normal);
+  // `normals` are those of the corners, or null.
+  void polygon(const Vec3f* corners, const Vec3f* normals, size_t count);
+  bool triangle(const Vec3f* corners);
 
   std::vector<Vec3f> view_;
   std::vector<uint8_t> codes_;

@@ -87,14 +87,14 @@ struct ConvexFace {
   bool clip(const Plane* planes);
 };
 
-// Calls visit(corners, count) for each face of the lists, with the positions of its vertices.
+// Calls visit(corners, normals, count) for each face of the lists, with the positions and normals of its vertices.
 template <class Visit>
 void forEachFace(const TessLists& lists, Visit visit) {
   const auto visitNode = [&](const auto& node) {
-    Vec3f corners[4];
+    Vec3f corners[4], normals[4];
     size_t n = 0;
-    for (const TessVertex* v : node.vertex) corners[n++] = v->position;
-    visit(corners, n);
+    for (const TessVertex* v : node.vertex) corners[n] = v->position, normals[n++] = v->normal;
+    visit(corners, normals, n);
   };
   forEachNode(lists.triangles, lists.triangleCount, visitNode);
   forEachNode(lists.quads, lists.quadCount, visitNode);

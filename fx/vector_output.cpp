@@ -110,5 +110,5 @@ void VectorSink::lists(const TessLists& lists) {
   const RDRenderState& view = *context_->renderState;
   if (!view.exports.polygons) return;
   Batch batch(*context_, view.exports.polygons);
-  forEachFace(lists, [&](const Vec3f* corners, size_t count) { batch.polygon(corners, count); });
+  forEachFace(lists, [&](const Vec3f* corners, const Vec3f*, size_t count) { batch.polygon(corners, count); });
 }

@@ -1,6 +1,9 @@
 // Finding elements under the cursor.
 #include <gtest/gtest.h>
 
+#include <cmath>
+#include <functional>
+
 #include "tests/view/scene.h"
 
 namespace {
@@ -202,6 +205,50 @@ TEST_F(Locate, givesTheSurfacePointAndNormal) {
   ASSERT_EQ(rdi_locateSurface(scene.view, square, at, 1, 1, point, normal, nullptr), 1);
   EXPECT_NEAR(point[0], 25, 0.01);
   EXPECT_NEAR(std::abs(normal[2]), 1, 1e-6);
+}
+
+// Those of solids point outwards, also when these are mirrored; on curved faces they are those of the place.
+TEST_F(Locate, givesNormalsOnOneSide) {
+  const Vec3d x{1, 0, 0}, y{0, 1, 0}, z{0, 0, 1}, foot{0, 0, -1.5}, head{0, 0, 1.5}, along{0, 0, 3}, middle;
+  const double square[] = {-1, -1, -1.5, 1, -1, -1.5, 1, 1, -1.5, -1, 1, -1.5, -1, -1, -1.5};
+  const double mirror[] = {-1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0};
+  const std::function<void(RDElement*)> solids[] = {
+      [&](RDElement* e) { rd_addCone(e, &x.x, &y.x, &foot.x, &head.x, 1, 1, 1); },
+      [&](RDElement* e) { rd_addSphere(e, &z.x, &x.x, &middle.x, 1.5, nullptr, nullptr); },
+      [&](RDElement* e) {
+        rd_beginSweepExtrude(e, &along.x, nullptr, 1, 1);
+        rd_addLineStrip(e, 5, square);
+        rd_endSweep(e);
+      },
+      [](RDElement* e) {  // a roof, z = x y / 4
+        const double rows[][6] = {{-2, -2, 1, 2, -2, -1}, {-2, 2, -1, 2, 2, 1}};
+        rd_beginBSplineSurface(e);
+        rd_addBSplineSurface(e, 2, 2, 0, 0, 2, 2, 0, 0, nullptr, nullptr, 1);
+        for (const double* row : rows) rd_addBSplineRow(e, row, nullptr, 0);
+        rd_endBSplineSurface(e);
+      }};
+  rd_viewSmooth(scene.view, 0, 0);
+  for (const auto& add : solids)
+    for (const double angle : {0.3, 1.7, 4.0}) {
+      const Vec3d eye{9 * std::cos(angle), 9 * std::sin(angle), 4}, ahead = -eye;
+      rd_defineCamera(scene.view, &eye.x, &ahead.x, &z.x, -2.4, 2.4, -1.8, 1.8, 1, 60, length(eye), 1);
+      RDElement* const e = scene.element(rd_defineMatSymb(red, red, 1, 0), add);
+      for (const bool mirrored : {false, true}) {
+        rdi_pushTransClip(scene.view, 0, mirrored ? mirror : nullptr, 0, nullptr);
+        int found = 0;
+        for (int i = 0; i < 64; ++i) {
+          const double at[] = {i % 8 * 8 + 3.5, i / 8 * 6 + 3.5};
+          Vec3d p, n;
+          if (!rdi_locateSurface(scene.view, e, at, 0.5, 1, &p.x, &n.x, nullptr)) continue;
+          const Vec3d own{mirrored ? p.y / 4 : -p.y / 4, mirrored ? p.x / 4 : -p.x / 4, 1};
+          const bool roof = &add == std::end(solids) - 1;
+          EXPECT_GT(roof ? dot(n, normalized(own)) : dot(n, p), roof ? 0.99 : 0) << &add - solids << ' ' << angle << i;
+          ++found;
+        }
+        EXPECT_GT(found, 12);
+        rd_popTransClip(scene.view);
+      }
+    }
 }
 
 TEST_F(Locate, waitsForOpenFrames) {

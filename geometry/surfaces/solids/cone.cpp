@@ -10,6 +10,7 @@
 #include "display/display_context.h"
 #include "displaylist/builder.h"
 #include "draw/draw_context.h"
+#include "draw/project.h"
 #include "geometry/shapes/ellipse.h"
 #include "geometry/surfaces/solids/near_part.h"
 #include "geometry/surfaces/solids/ring_band.h"
@@ -157,8 +158,7 @@ void Cone::drawLargeCaps(RDDrawContext& context) const {
   FillDecision decision{.fill = parts.faces, .triangles = parts.cutEdges};
   if (parts.faces && parts.edges && context.displayContext->clipPathMode())
     decision.outline = true, decision.cutEdges = !(context.renderState->viewAttributes & ViewBit::NoCutEdges);
-  const Mat3f& m = context.placement.rotation;
-  const bool mirrored = dot(cross(m[0], m[1]), m[2]) < 0;
+  const bool mirrored = isMirrored(context);
   for (size_t k = 0; k < 2; ++k) {
     if (radius[k] == 0) continue;
     const Vec3f a = axisA * radius[k], b = axisB * radius[k], inward = centre[1 - k] - centre[k];

@@ -7,6 +7,7 @@
 
 #include "display/display_context.h"
 #include "draw/draw_context.h"
+#include "draw/project.h"
 
 float reachOf(Vec3f a, Vec3f b) {
   const double aa = dot(to<double>(a), to<double>(a)), bb = dot(to<double>(b), to<double>(b));
@@ -45,13 +46,17 @@ Vec3f capAcross(const Ring& cap, Vec3f inward) { return dot(cross(cap.a, cap.b),
 SolidPass::SolidPass(RDDrawContext& context)
     : parts(surfacePass(context)),
       bare(context.locate.mode & 0x4),
+      shaped(!bare || context.locate.mode & 0x8),
       textured(context.fillTexture && parts.faces && !bare),
       context_(context) {
   context.fx->setTransformPoints(0);
+  // Faces between rings turn as their normals see them, also when they are mirrored.
+  if (bare && shaped) context.fx->setSideFlag(isMirrored(context));
   if (parts.hiddenEdges) context.fx->setShadingParams(true, parts.faces);
 }
 
 SolidPass::~SolidPass() {
+  if (bare && shaped) context_.fx->setSideFlag(false);
   if (parts.hiddenEdges) context_.fx->setShadingParams(false, true);
 }
 
@@ -79,7 +84,7 @@ void SolidPass::drawClipped(const RingSurface& surface, const Ring& first, const
 
 void SolidPass::draw(ConeSet cone) const {
   prepare(cone);
-  if (bare) cone.normals = nullptr;
+  if (!shaped) cone.normals = nullptr;
   if (!context_.displayContext->clipPathMode()) {
     if (parts.needsFaces()) return context_.fx->cone(cone);
     return drawRims(cone.rings[0], cone.rings[1]);
@@ -100,7 +105,7 @@ void SolidPass::draw(RingStack stack) const {
   const auto fitsFloat = [](const Ring& r) { return isFinite(r.centre) && isFinite(r.a) && isFinite(r.b); };
   if (!std::ranges::all_of(stack.rings, fitsFloat)) return;
   prepare(stack);
-  if (bare) stack.normals = nullptr;
+  if (!shaped) stack.normals = nullptr;
   const Ring &first = stack.rings.front(), &last = stack.rings.back();
   if (!context_.displayContext->clipPathMode()) {
     if (parts.needsFaces()) return context_.fx->ringStack(stack);

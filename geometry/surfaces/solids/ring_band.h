@@ -32,7 +32,8 @@ class SolidPass {
   SolidPass& operator=(const SolidPass&) = delete;
 
   const SurfaceParts parts;
-  const bool bare;  // triangles without edges, normals and textures
+  const bool bare;    // triangles without edges, normals and textures
+  const bool shaped;  // but with normals
   const bool textured;
   bool caps() const { return parts.faces || parts.cutEdges; }
 
