@@ -91,8 +91,9 @@ int32_t RDDrawContext::choosePasses() {
     p.visibleEdges = p.hiddenEdgeDefault = 1;
     if (!locating && wireVariant) p.filledOutline = outlineShows(*this);
     // The outline of a fill that is painted later is drawn by itself. Exports have but one pass, as have the pictures
-    // that are painted for them.
-    if (vectorMode || passKind == PassKind::RecordTexture || exportFlags) {
+    // that are painted for them. In lists that paint in order no fill waits.
+    const bool inOrder = view.view2d && !sortDeferred;
+    if (passKind == PassKind::RecordTexture || ((vectorMode || exportFlags) && !inOrder)) {
       const Transparency codes = transparencyCodes(*this, fillMaterial(*this, strict));
       if (codes.fill != codes.line) p.filledOutline = 1;
     }

@@ -36,6 +36,7 @@ int32_t exportElements(RDView& view, RDWindowContext& window, uint32_t exportFla
   context.resetPaint();
   releasePaintState(view, false);
   context.passKind = PassKind::Overlay;
+  context.sortDeferred = state.view2d;
   context.ignoreDepthOffset = state.view2d;
   context.flatDrawing = state.listAttributes & ListBit::WithoutDepth && list.sorted;
   context.exportFlags = exportFlags;

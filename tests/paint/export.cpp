@@ -130,6 +130,23 @@ TEST(Export, ShowsOutlinesOfTransparentFillsAndGroundsOfViewlets) {
   EXPECT_TRUE(outline < ground && ground < inside && inside != std::string::npos) << text;
 }
 
+TEST(Export, AsksForNoOutlineWhereFillsDoNotWait) {
+  Scene scene;
+  const double p0[] = {0, 0, -10}, p1[] = {64, 0, -10}, p2[] = {0, 48, -10}, p3[] = {0, 0, 10};
+  rd_defineFrustum2d(scene.view, p0, p1, p2, p3);
+  bindPlot(scene.view);
+  scene.element(rd_defineMatSymb(red, 0x80FF0000, 1, 0), [](RDElement* e) {
+    const double corners[] = {5, 5, 0, 50, 5, 0, 50, 40, 0, 5, 40, 0};
+    rd_addShape(e, 4, corners, 1);
+  });
+  for (const bool inOrder : {false, true}) {
+    rd_setDispListAttributes(scene.view, inOrder ? 0x200 : 0);
+    std::ostringstream out;
+    ASSERT_EQ(exportTo(out, scene.view), 0);
+    EXPECT_EQ(out.str().find("\nl1 ") == std::string::npos, inOrder) << out.str();
+  }
+}
+
 TEST(Export, AsksTheHostAmidAPrimitive) {
   static size_t calls;
   static RDView* view;
