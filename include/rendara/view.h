@@ -211,8 +211,9 @@ RD_API int32_t rdi_beginPaintCapture(RDView* view);
 RD_API int32_t rdi_beginPaintCaptureMore(RDView* view);
 RD_API int32_t rdi_endPaint(RDView* view);
 
-/* Immediate drawing into an open frame. Transparent parts wait for rdi_showTransparent or rd_paintLast. Nothing that is
-   drawn so casts a shadow. */
+/* Immediate drawing into an open frame. Transparent parts wait for rdi_showTransparent or rd_paintLast, also when the
+   saved picture has been put back and the element deleted: who drags glass without rdi_overlay calls
+   rdi_showTransparent before rdi_endPaint. Nothing that is drawn so casts a shadow. */
 RD_API void rdi_displayElement(RDView* view, RDElement* element);
 RD_API void rdi_displayElementZ(RDView* view, RDElement* element, double z);
 RD_API void rdi_displaySubElement(RDView* view, RDElement* element, uintptr_t key);
@@ -249,7 +250,8 @@ RD_API void rdi_displayLocateCursor(RDView* view, const double* centre, double r
    find: call rd_bookmark(view, 0, 0) before the first try at a point, and rd_bookmark(view, 0, 1) after the last, or
    the next paint without restart paints all again. What lies in a viewlet is found by asking the viewlet, with the same
    pixels of the window. rdi_locateElement delivers points of one element in world coordinates, three doubles for each
-   hit; with maximum 1 it is the nearest; on fills and wide lines that is the nearest point that is painted. `clips`
+   hit; with maximum 1 it is the nearest; on fills and wide lines that is the nearest point that is painted.
+   rdi_locateSurface adds the normals there, of length 1; those of solids point outwards. `clips`
    gets the ids of the clips around the find, the innermost first, and a 0 where there is room. An element that is shown
    under a transform is located between rdi_pushTransClip with that transform and rd_popTransClip. Points of
    rd_addPoints and rd_addPointStrip are not found. So the element in front is found, when `ahead` is the direction in
