@@ -49,6 +49,10 @@ struct Picture {
   }
 };
 
+// By how many levels more textures may differ when a graphics device paints: it fills a face of four corners as two
+// triangles, the software rasterizer from side to side.
+inline int deviceTolerance() { return std::getenv("RD_SWDEVICE") ? 2 : 0; }
+
 // What a 32-bit window or memory device context holds now.
 inline Picture pictureOfDC(HDC dc) {
   Picture picture;

@@ -57,7 +57,7 @@ TEST(Limits, TexturesRunTheSameWayOnBothSides) {
         save(below, name + " below"), save(above, name + " above");
         EXPECT_LT(below.count(paperColour), below.pixels.size()) << name;
         EXPECT_EQ(strays(below, above) + strays(above, below), 0) << name;
-        EXPECT_LT(below.differences(above, 12), below.pixels.size() / 40) << name;
+        EXPECT_LT(below.differences(above, 12 + deviceTolerance()), below.pixels.size() / 40) << name;
       }
 }
 
