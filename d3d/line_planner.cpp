@@ -154,8 +154,9 @@ void LinePlanner::piece(const KelvorDrawState& s, const Piece& piece) {
   };
   if (!isInside || !isWanted({left, top}, {right, bottom}) || !hasMiddle(left, right) || !hasMiddle(top, bottom))
     return;
-  for (size_t i = 0; i < 2; ++i) {
-    const Vec3f& m = piece.middle[i];
+  const Vec3f middle[] = {piece.middle[0], piece.middle[1], piece.before};
+  for (size_t i = 0; i < 3; ++i) {
+    const Vec3f& m = middle[i];
     p.middle[3 * i] = m.x, p.middle[3 * i + 1] = m.y, p.middle[3 * i + 2] = depth_(m.z);
   }
   p.width = s.lineWidth, p.pattern = s.pattern;

@@ -45,7 +45,7 @@ class Strokes {
   struct Piece {
     static constexpr uint32_t kind = 1;
     float x[4], y[4], z[4], u[4];  // corners; the place in the pattern, in periods
-    float middle[6];
+    float middle[9];               // from, to, and the place before that a joint asks
     float width;
     uint32_t pattern, flags;  // from bit 8 on: whether a corner lies on the line's second side
     uint32_t from, to;

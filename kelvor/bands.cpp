@@ -183,9 +183,9 @@ bool Bands::hand(Kept& kept, const WidePieces::Pieces& pieces, const Vec3f& a, c
   if (!receiver_) return false;
   const KelvorDrawState& s = kept->state;
   if (s.clip.left >= s.clip.right) return true;
-  receiver_->piece(s, {pieces.quad, {a, b}, from, to, false});
+  receiver_->piece(s, {pieces.quad, {a, b}, a, from, to, false});
   if (!pieces.joins) return true;
-  // Two triangles of the joint are a quad. It belongs to the places a pixel before and behind it.
+  // Two triangles of the joint are a quad on the side of one segment. At a sharp angle it reaches far along that.
   const auto beside = [&b](const Vec3f& end) {
     const Vec3f way = end - b;
     return b + way * (1 / std::max({std::abs(way.x), std::abs(way.y), 1.0f}));
@@ -193,7 +193,7 @@ bool Bands::hand(Kept& kept, const WidePieces::Pieces& pieces, const Vec3f& a, c
   for (const size_t i : {0, 2}) {
     const auto &one = pieces.joint[i], &two = pieces.joint[i + 1];
     const PieceCorner corners[] = {one[1], two[2], one[2], one[0]};  // both have the first and the third
-    receiver_->piece(s, {corners, {beside(a), beside(next)}, to, to, true});
+    receiver_->piece(s, {corners, {b, i ? next : a}, beside(i ? a : next), to, to, true});
   }
   return true;
 }

@@ -1,4 +1,5 @@
-// Takes lines, points and characters where they would be painted: cut at the view, on the raster, laid on the pixel grid, in pieces.
+// Takes lines, points and characters where they would be painted: cut at the view, on the raster, laid on the pixel
+// grid, in pieces.
 #pragma once
 
 #include <span>
@@ -15,10 +16,11 @@ class LineReceiver {
   // A segment of a thin line: pixels `begin` to `end` of its steps.
   virtual void thin(const KelvorDrawState& state, const Steps& steps, const Corner& from, const Corner& to) = 0;
   // A piece of a wide line: four corners, the first two with the colour `from`, the others with `to`; without colours
-  // both are null. `middle` is the part of the line's middle that it belongs to.
+  // both are null. `middle` is the part of the line's middle that it belongs to. That of a joint leads from where two
+  // segments meet to the far end of that on whose side it lies; `before` is the place a pixel into the other one.
   struct Piece {
     std::span<const PieceCorner, 4> corners;
-    Vec3f middle[2];
+    Vec3f middle[2], before;
     const float *from, *to;
     bool isJoint;
   };

@@ -25,6 +25,11 @@ bool isSeen(vec3 p, vec3 way, float before, float after) {
   if (before < 1 || after < 1) return here && isSeenAt(before < 1 ? p + way : p - way);
   return here == isSeenAt(p - way) ? here : isSeenAt(p + way);
 }
+// The same along a segment from its joint with another one, whose last place is `last`.
+bool isSeenFromJoint(vec3 p, vec3 way, float before, vec3 last) {
+  const bool here = isSeenAt(p);
+  return here == isSeenAt(before < 1 ? last : p - way) ? here : isSeenAt(p + way);
+}
 
 // The rule of draw/line_depths.h: whether a nearer line runs along here.
 layout(binding = 7) uniform sampler2D lineDepths;

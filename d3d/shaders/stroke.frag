@@ -78,11 +78,12 @@ float weigh(Piece p) {
     const vec3 from = p.middle[0], way = p.middle[1] - from;
     const float pixels = max(abs(way.x), abs(way.y)), square = dot(way.xy, way.xy);
     const float t = square > 0 ? clamp(dot(gl_FragCoord.xy - 0.5 - from.xy, way.xy) / square, 0, 1) : 0;
-    const bool seen = (p.flags & Joint) != 0 ? isSeenAt(from) || isSeenAt(from + way)
-                                             : isSeen(from + way * t, way / max(pixels, 1e-6), pixels * t, pixels * (1 - t));
+    const vec3 at = from + way * t, pixel = way / max(pixels, 1);
+    const float before = pixels * t, after = pixels * (1 - t);
+    const bool seen = (p.flags & Joint) != 0 ? isSeenFromJoint(at, pixel, before, p.middle[2])
+                                             : isSeen(at, pixel, before, after);
     if (seen == showsHidden) return -1;
-    if (asksLines && isBehindLine(from + way * t, way / max(pixels, 1e-6), pixels * t, pixels * (1 - t)) != showsBehind)
-      return -1;
+    if (asksLines && isBehindLine(at, pixel, before, after) != showsBehind) return -1;
   }
   if (middleAlone) {
     const vec3 from = p.middle[0], way = p.middle[1] - from;

@@ -25,13 +25,14 @@ Thin thinAt(uint a) {
               words[a + 14], words[a + 15]);
 }
 struct Piece {
-  vec3 middle[2];
+  vec3 middle[3];
   float width;
   uint pattern, flags;
   uint from, to;
 };
 Piece pieceAt(uint a) {  // but for its corners
   a += 16;
-  return Piece(vec3[](vec3(number(a), number(a + 1), number(a + 2)), vec3(number(a + 3), number(a + 4), number(a + 5))),
-               number(a + 6), words[a + 7], words[a + 8], words[a + 9], words[a + 10]);
+  return Piece(vec3[](vec3(number(a), number(a + 1), number(a + 2)), vec3(number(a + 3), number(a + 4), number(a + 5)),
+                      vec3(number(a + 6), number(a + 7), number(a + 8))),
+               number(a + 9), words[a + 10], words[a + 11], words[a + 12], words[a + 13]);
 }

@@ -18,7 +18,8 @@ void show(Stage& s, RDView* view) {
 
 static const Scene thinEdges{"edges", few, [](Stage& s) { show(s, s.solid(true, edges)); }};
 static const Scene parallelEdges{"edges in parallel", few, [](Stage& s) { show(s, s.solid(false, edges)); }};
-static const Scene wideEdges{"wide edges", few, [](Stage& s) {
+// Joints reach far along hidden edges when they are not cut there.
+static const Scene wideEdges{"wide edges", {.levels = 8, .others = 2e-5}, [](Stage& s) {
                                RDView* const v = s.solid(true, edges);
                                const float dark[] = {0.1f, 0.1f, 0.3f, 1};
                                rd_setEdgeStyle(v, 0, 4, 0, dark, 1);
