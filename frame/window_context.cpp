@@ -11,13 +11,14 @@
 #include "system/settings.h"
 #include "system/startup.h"
 
-RDSoftwareSurface::RDSoftwareSurface(int32_t w, int32_t h) : width(w), height(h), tiles(w, h), flatRows(w, h) {}
+RDSoftwareSurface::RDSoftwareSurface(int32_t w, int32_t h) : width(w), height(h), tiles(w, h), flatRows(w) {}
 RDSoftwareSurface::~RDSoftwareSurface() { settle(); }
 
 std::unique_ptr<RDSoftwareSurface> RDSoftwareSurface::make(int32_t width, int32_t height, bool withStencil) {
   if (width <= 0 || height <= 0) return nullptr;
   auto surface = std::make_unique<RDSoftwareSurface>(width, height);
   if (!surface->hasRoomFor(sizeof(uint32_t) + sizeof(float) + withStencil)) return nullptr;
+  surface->flatRows.makeRows(height);
   surface->depth = makeZeroedArray<float>(surface->pixelCount());
   if (withStencil) surface->stencil = makeZeroedArray<uint8_t>(surface->pixelCount());
   if (!surface->depth || (withStencil && !surface->stencil)) return nullptr;

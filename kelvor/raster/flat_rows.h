@@ -13,7 +13,9 @@ namespace kelvor {
 
 class FlatRows {
  public:
-  FlatRows(int width, int height) : width_(size_t(std::max(width, 0))), depths_(size_t(std::max(height, 0)), written) {}
+  // Before there are rows it takes no memory.
+  explicit FlatRows(int width, int rows = 0) : width_(size_t(std::max(width, 0))) { makeRows(rows); }
+  void makeRows(int count) { depths_.assign(size_t(std::max(count, 0)), written); }
 
   // Threads may set, drop and write rows of their own at the same time.
   void set(int row, float depth) {
