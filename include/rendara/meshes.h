@@ -1,6 +1,6 @@
 /* Meshes, added to an open element.
-   Indices count from 1 unless told otherwise. Polygons are convex. Positions and normals are three doubles each, texture
-   coordinates two, colours three floats.
+   Indices count from 1 unless told otherwise. Polygons are convex. Positions and normals are three doubles each,
+   texture coordinates two, colours three floats.
    In polygon lists a negative index hides the edge that starts at its corner; with a polygon size of 0, a 0 ends each
    polygon. An edge that two faces share is drawn once, when either shows it. Hide the edges between the facets of a
    curved surface: where edges are drawn, its contour and its creases show then, but not its border.
@@ -42,9 +42,9 @@ RD_API void rd_addColorFillTriMesh(RDElement* element, int32_t index_count, cons
 
 /* The faces of a solid, given by their corners. Everything counts from 0.
    `records` are pairs of a face number and a corner; those of a face follow one another, in order around it.
-   By corner: `twins` has the corner across the edge that runs to the previous corner of the face, a negative number when
-   there is none, and -3 when the edge is not to be drawn; `vertices` has the corner's vertex. By vertex: the three index
-   lists. By face number: `face_ids`.
+   By corner: `twins` has the corner across the edge that runs to the previous corner of the face, a negative number
+   when there is none, and -3 when the edge is not to be drawn; `vertices` has the corner's vertex. By vertex: the three
+   index lists. By face number: `face_ids`.
    Faces of an id become one mesh, which replaces an earlier one of the id; its index is the id, as with
    rd_setMatSymbIndex. Drawn are the edges at which faces of an id end. `flip` turns the faces around. */
 RD_API void rd_addFaceTriStrips(RDElement* element, int32_t unused1, int32_t unused2, int32_t corner_count,

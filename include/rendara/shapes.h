@@ -5,16 +5,16 @@
 #include "rendara/base.h"
 
 /* A polygon through its corners, closed by itself. Fill 0 is an outline in wireframe display. Points are three doubles
-   each, two in the `2d` form, whose third is the element's depth. Corners that lie in no plane span a surface of straight
-   lines; so do the outlines of complex shapes. */
+   each, two in the `2d` form, whose third is the element's depth. Corners that lie in no plane span a surface of
+   straight lines; so do the outlines of complex shapes. */
 RD_API void rd_addShape(RDElement* element, int32_t count, const double* points, uint16_t fill);
 RD_API void rd_addShape2d(RDElement* element, int32_t count, const double* points, uint16_t fill);
 
-/* A shape of several pieces: between `begin` and `end` the element takes line strings, arcs, splines and shapes as parts
-   of one outline, which is filled as a whole; holes are loops inside it. Pieces that meet are joined, and a loop closes
-   by itself. `rd_addDisconnect`, or a point whose x is DBL_MAX, makes the next piece begin a new loop. A fill above 1
-   fills what any loop encloses where loops cross, else it is what an odd number of them does. Meanwhile the element
-   cannot be ended, nor change its symbology or placement. */
+/* A shape of several pieces: between `begin` and `end` the element takes line strings, arcs, splines and shapes as
+   parts of one outline, which is filled as a whole; holes are loops inside it. Pieces that meet are joined, and a loop
+   closes by itself. `rd_addDisconnect`, or a point whose x is DBL_MAX, makes the next piece begin a new loop. A fill
+   above 1 fills what any loop encloses where loops cross, else it is what an odd number of them does. Meanwhile the
+   element cannot be ended, nor change its symbology or placement. */
 RD_API void rd_beginComplexShape(RDElement* element, uint32_t fill);
 RD_API void rd_addDisconnect(RDElement* element);
 /* The same pieces as one line, whose pattern runs on from piece to piece. */

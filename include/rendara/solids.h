@@ -23,8 +23,8 @@ RD_API void rd_addSphere(RDElement* element, const double* axis, const double* s
 
 /* An ellipse carried along an elliptic path: a torus, or the bend of a pipe. Both have the half axes radius * axis, so
    the axes count with their length. The path is widened or narrowed until it runs through the profile's centre, where
-   it begins, and turns from path axis a towards b. `axis`, through the path's centre, may be null or zero: square to the
-   path. `capped` closes the ends of a part. */
+   it begins, and turns from path axis a towards b. `axis`, through the path's centre, may be null or zero: square to
+   the path. `capped` closes the ends of a part. */
 RD_API void rd_addTorus(RDElement* element, const double* profile_axis_a, const double* profile_axis_b,
                         const double* profile_center, double profile_radius_a, double profile_radius_b,
                         const double* path_axis_a, const double* path_axis_b, const double* path_center,
