@@ -7,7 +7,7 @@ struct RenderMaterial;
 
 namespace d3d {
 
-// Colour and opacity; specular colour and power; emissive colour; diffuse, ambient and specular coefficient.
+// Colour and opacity; specular colour and power; emissive colour; diffuse and ambient coefficient.
 Entry entryOf(const RenderMaterial& material);
 
 }  // namespace d3d

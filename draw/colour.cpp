@@ -77,9 +77,9 @@ float RDRenderState::contrastGrey(const float* colour) const {
   return behind < 0.81f ? 1.0f : 0.699f;
 }
 
-uint32_t packedBackground(const RDRenderState& view) {
+uint32_t packedColour(const float* rgb) {
   uint32_t packed = 0;
-  for (int i = 0; i < 3; ++i) packed |= uint32_t(channelToByte(view.background[i])) << 8 * i;
+  for (int i = 0; i < 3; ++i) packed |= uint32_t(channelToByte(rgb[i])) << 8 * i;
   return packed;
 }
 

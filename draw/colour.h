@@ -10,7 +10,7 @@ void constantColour(const RDDrawContext& context, float* colour);
 // White lines and fills are printed black on white paper when the view asks for it.
 bool printsLineBlack(const RDRenderState& view, const MatSymb& symbology);
 bool printsFillBlack(const RDRenderState& view, const MatSymb& symbology);
-uint32_t packedBackground(const RDRenderState& view);  // as symbologies have colours
+uint32_t packedColour(const float* rgb);  // as symbologies have it
 // These return whether blending is needed. The boundary of a filled area softens it in the additive pass; a texture is
 // the one that the primitive carries.
 bool resolveLineColour(const RDDrawContext& context, float* colour, bool boundary = false);

@@ -20,7 +20,7 @@ namespace {
 constexpr double depthStep = 0x1p-24;     // of a stored depth
 constexpr float noticeablePixels = 0.1f;  // whatever a world unit is
 
-// Squares of floats are doubles.
+// Squares of large floats have room in doubles alone.
 Plane planeThroughEye(Vec3d inside) { return {{}, to<float>(normalized(inside))}; }
 
 // Planes through the edges of the window, given in view coordinates. So far out that both edges are the same number,

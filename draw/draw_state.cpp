@@ -38,7 +38,7 @@ void exportFill(const RDDrawContext& context) {
   const MatSymb& symbology = *context.symbology;
   const bool shown = context.requestedState & state::Override || symbology.flags & symb::Blank;
   if (view.hiddenLineFill && !shown) {  // the faces only hide what lies behind them
-    const uint32_t paper = packedBackground(view);
+    const uint32_t paper = packedColour(view.background);
     return view.exports.symbology(paper, paper, 1, 0, 0, 0);
   }
   exportSymbology(context, symbology.fillColor, printsFillBlack(view, symbology), 1, 0, true);

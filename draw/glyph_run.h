@@ -38,7 +38,7 @@ class GlyphShape {
   ~GlyphShape() = default;
 
  private:
-  virtual void makeLoops(float, Loops&) const {}  // unless they are given
+  virtual void makeLoops(float, Loops&) const {}  // not called when they are given
 
   static constexpr std::array<float, 8> sizes{12, 24, 48, 96, 256, 1024, 8192, 65536};  // in pixels
   static inline uint32_t last_ = 0;

@@ -4,14 +4,14 @@
 #include <optional>
 
 #include "base/clip_params.h"
+#include "draw/colour.h"
 #include "draw/draw_context.h"
 #include "draw/project.h"
 
-// As hosts have it; what is too bright keeps its hue.
+// What is too bright keeps its hue.
 static uint32_t packed(const Vec3f& rgb) {
-  const float scale = 255 / std::max({rgb.x, rgb.y, rgb.z, 1.0f});
-  const auto byte = [=](float v) { return v * scale > 0 ? uint32_t(std::min(v * scale + 0.5f, 255.0f)) : 0; };
-  return byte(rgb.x) | byte(rgb.y) << 8 | byte(rgb.z) << 16;
+  const Vec3f shown = rgb * (1 / std::max({rgb.x, rgb.y, rgb.z, 1.0f}));
+  return packedColour(&shown.x);
 }
 
 void VectorSink::Batch::send() {

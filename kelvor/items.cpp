@@ -37,19 +37,27 @@ void paintFace(const Draw& draw, const KelvorDrawState& state, Road road, Shape&
   draw.fill(state, road, shape);
 }
 
+// Calls `paint` with a state that leaves out what lies beside the area.
+template <class Paint>
+static void paintWithin(const ClipRect& area, const KelvorDrawState& state, Paint paint) {
+  const ClipRect clip = intersection(area, state.clip);
+  if (clip == state.clip) return paint(state);
+  if (clip.left >= clip.right || clip.top >= clip.bottom) return;
+  KelvorDrawState part = state;
+  part.clip = clip;
+  paint(part);
+}
+
 void PiecePainter::add(const Draw& draw, const KelvorDrawState& state, std::span<const PieceCorner> corners,
                        const ClipRect& area) {
-  const ClipRect clip = intersection(area, state.clip);
   if (draw.pieces) {
     if (waiting_.count == LinePieces::most) finish(draw, state);
-    return waiting_.add(corners, clip);
+    return waiting_.add(corners, intersection(area, state.clip));
   }
   Shape shape;
   for (size_t i = 0; i < corners.size(); ++i) place(shape.corner[i], corners[i]);
-  if (clip == state.clip) return paintFace(draw, state, Road::Screen, shape, int(corners.size()));
-  KelvorDrawState part = state;
-  part.clip = clip;
-  if (clip.left < clip.right && clip.top < clip.bottom) paintFace(draw, part, Road::Screen, shape, int(corners.size()));
+  paintWithin(area, state,
+              [&](const KelvorDrawState& s) { paintFace(draw, s, Road::Screen, shape, int(corners.size())); });
 }
 
 void PiecePainter::addStrip(const Draw& draw, const KelvorDrawState& state, std::span<const Vec3f> places,
@@ -74,15 +82,10 @@ void PiecePainter::addStrip(const Draw& draw, const KelvorDrawState& state, std:
 
 void paintLine(const Draw& draw, const KelvorDrawState& state, Corner from, Corner to, bool strip, LinePattern pattern,
                const ClipRect& area) {
-  const auto paint = [&](const KelvorDrawState& s) {
+  paintWithin(area, state, [&](const KelvorDrawState& s) {
     const Steps steps = plan(from, to, s, strip, pattern);
     if (steps.begin < steps.end) (steps.smooth ? draw.pairs : draw.step)(s, from, to, steps);
-  };
-  const ClipRect clip = intersection(area, state.clip);
-  if (clip == state.clip) return paint(state);
-  KelvorDrawState part = state;
-  part.clip = clip;
-  paint(part);
+  });
 }
 
 void paintLines(const Draw& draw, const KelvorDrawState& state, std::span<const Vec3f> places, bool strip) {

@@ -71,7 +71,7 @@ void exportBackground(const RDView& view, const RDView& viewlet, const RDWindowC
   ops[0] = 'm', ops.push_back('h');
   std::vector<Vec2f> points;
   for (const Vec2d& p : outline) points.push_back({float(p.x), float(window.pageHeight - p.y)});
-  const uint32_t colour = packedBackground(inner);
+  const uint32_t colour = packedColour(inner.background);
   state.exports.symbology(colour, colour, 0, 0, 0, 0);
   state.exports.polygons(int32_t(ops.size()), ops.data(), &points[0].x, 0);
 }
@@ -174,7 +174,7 @@ int32_t writeTestPdf(RDView& view) {
     const Restore exports(state.exports, pdfPlotCallbacks());
     std::error_code error;
     pdfPlotBegin((std::filesystem::temp_directory_path(error) / "rdTest.pdf").string(), float(state.viewport.w),
-                 float(state.viewport.h), packedBackground(state), &view);
+                 float(state.viewport.h), packedColour(state.background), &view);
     view.paintMode = paint::Export | paint::MainQueue | paint::Restart;
     status = exportPaint(view);
     view.paintMode = 0;

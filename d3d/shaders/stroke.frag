@@ -47,13 +47,11 @@ float weigh(Thin w) {
     rise = float(turn) * float(w.slope) / float(w.full);
   }
   if (asksMiddle) {
-    const vec2 at = vec2(u, middle), way = vec2(back ? -1 : 1, rise);
-    const bool seen = isSeen(vec3(flat_ ? at : at.yx, w.z + float(k) * w.dz), vec3(flat_ ? way : way.yx, w.dz),
-                             float(k), float(n - 1 - k));
-    if (seen == showsHidden) return -1;
-    if (asksLines && isBehindLine(vec3(flat_ ? at : at.yx, w.z + float(k) * w.dz), vec3(flat_ ? way : way.yx, w.dz),
-                                  float(k), float(n - 1 - k)) != showsBehind)
-      return -1;
+    const vec2 at = vec2(u, middle), next = vec2(back ? -1 : 1, rise);
+    const vec3 p = vec3(flat_ ? at : at.yx, w.z + float(k) * w.dz), way = vec3(flat_ ? next : next.yx, w.dz);
+    const float before = float(k), after = float(n - 1 - k);
+    if (isSeen(p, way, before, after) == showsHidden) return -1;
+    if (asksLines && isBehindLine(p, way, before, after) != showsBehind) return -1;
   }
   if (middleAlone && v != int(floor(middle + 0.5))) return -1;
   return weight;

@@ -70,7 +70,7 @@ struct KelvorDrawState {
   ClipRect view;              // viewport and target together; thin lines are laid out in it
   ClipRect clip;              // the part of it that is painted
   float centreX = 0, centreY = 0, halfWidth = 0, halfHeight = 0, depthScale = 0;
-  float farthest = 0;  // smallest depth that passes: 0 in a parallel view
+  float farthest = 0;                          // smallest depth that passes: 0 in a parallel view
   float depthOffset = 0, depthTestOffset = 0;  // the second one is infinite where old depths do not count
   uint8_t testMask = 0, testRef = 0, passClear = 0, passSet = 0, failClear = 0, failSet = 0;
   bool multiplyPass = false, useScaledPattern = false;

@@ -68,7 +68,8 @@ class Clipper {
   int commonSide(ContourList::Loop loop) const {
     const int side = sideOf(height(loop[0].first()));
     const auto lies = [&](const ContourRecord& piece) {
-      return std::all_of(piece.points, piece.points + piece.count, [&](Vec3f p) { return sideOf(height(p)) == side; }) &&
+      return std::all_of(piece.points, piece.points + piece.count,
+                         [&](Vec3f p) { return sideOf(height(p)) == side; }) &&
              (!piece.weights || std::all_of(piece.weights, piece.weights + piece.count, [](float w) { return w > 0; }));
     };
     return side && std::ranges::all_of(loop, lies) ? side : 0;

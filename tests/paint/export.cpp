@@ -237,7 +237,8 @@ Picture pageOf(RDView* view, int32_t pageWidth, int32_t pageHeight, int32_t widt
   Picture page{pageWidth, pageHeight, std::vector<uint32_t>(size_t(pageWidth) * size_t(pageHeight), seenWhite)};
   for (int32_t top = 0; top < pageHeight; top += height)
     for (int32_t left = 0; left < pageWidth; left += width) {
-      const double origin[] = {double(left), double(pageHeight - top - height)}, size[] = {double(width), double(height)};
+      const double origin[] = {double(left), double(pageHeight - top - height)},
+                   size[] = {double(width), double(height)};
       if (rd_plotTile(view, 0, origin, size) == 0)
         rd_copyHealToBGRA(view, 0, 0, pageWidth * 4, width, height,
                           &page.pixels[size_t(top) * size_t(pageWidth) + size_t(left)]);

@@ -69,8 +69,11 @@ TEST(Paint, ShowsNewElementsAmongWhatIsThere) {
     Viewlet viewlet;
     bool sorted = false;   // with something transparent that still waits
     bool stopped = false;  // between new elements of the view
-  } cases[] = {{"sorted", None, true}, {"opaque", Opaque}, {"seen through", SeenThrough},
-               {"behind", BehindParent}, {"stopped", Opaque, false, true}};
+  } cases[] = {{"sorted", None, true},
+               {"opaque", Opaque},
+               {"seen through", SeenThrough},
+               {"behind", BehindParent},
+               {"stopped", Opaque, false, true}};
   for (const auto& [what, kind, sorted, stopped] : cases) {
     Scene scene;
     look(scene.view, 0);
@@ -83,7 +86,8 @@ TEST(Paint, ShowsNewElementsAmongWhatIsThere) {
       const double place[] = {40, 20, 0};
       const float paper[] = {0, 1, 1};
       rd_setDispListAttributes(viewlet, kind == BehindParent ? 0x100 : 0);
-      ASSERT_EQ(rd_attachViewlet(scene.view, viewlet, place, 30, 20, nullptr, kind == SeenThrough ? nullptr : paper), 0);
+      ASSERT_EQ(rd_attachViewlet(scene.view, viewlet, place, 30, 20, nullptr, kind == SeenThrough ? nullptr : paper),
+                0);
     }
     scene.paint();
     if (!sorted) rd_paintLast(scene.view, 9, nullptr, nullptr);

@@ -592,8 +592,8 @@ TEST(Curves, LeaveAVectorOutputAsStripsAndOutlines) {
   ASSERT_EQ(rd_paintExportPlot2(view.view, 0, polygons, nullptr, nullptr, curves, polygons, curves, polygons, nullptr,
                                 nullptr, nullptr),
             0);
-  // One for the whole line with its round ends, and one for each dash, of which the third lies around the corner. So with the
-  // outlines of areas.
+  // One for the whole line with its round ends, and one for each dash, of which the third lies around the corner; a
+  // circle has dashes as well.
   ASSERT_EQ(outlines.size(), 3u);
   EXPECT_GE(std::ranges::count(outlines[2], 'h'), 11) << outlines[2];
   EXPECT_EQ(outlines[0], "mcclcch");
