@@ -127,7 +127,8 @@ struct Rows {
     factor = 1 / (rightX - x);
     const Ints low = __builtin_shuffle(load<Ints>(p.left), piece), high = __builtin_shuffle(load<Ints>(p.right), piece);
     const Ints begin = snap(x, low, high), end = indices < count ? snap(rightX, low, high) : begin;
-    const Ints at = y * s.target.width + begin;
+    Ints at = y * s.target.width + begin;
+    at = indices < count ? at : all(at[0]);  // what is left over is read, too
     store(from, begin), store(to, end), store(start, at);
     inner = !any(at + (end - begin) > s.clip.bottom * s.target.width + s.target.left - lanes);
     // Where some are the same row and have columns in common, each needs what the one before it leaves.
