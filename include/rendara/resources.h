@@ -109,9 +109,9 @@ RD_API int32_t rd_haveRenderMaterial(uint32_t material);
 /* Textures. Texel formats: 0 red, green, blue, alpha; 1 blue, green, red, alpha; 2 red, green, blue; 3 blue, green,
    red; 4 grey; 5 alpha; 6 and 7 as 0 and 1 with sharp edges. Row bytes 0 are packed rows. With `alpha` 1 their alpha
    counts, and what they cover is painted after all that is opaque, as glass is: behind a pane hardly anything is left
-   of it. Cut-out trees and people take 6 or 7, and are seen through glass. A texture repeats; a tile shows once, texel
-   by texel and not smoothed, for images that are put together from several; an icon keeps its colours, whatever it is
-   drawn with. */
+   of it. Cut-out trees and people take 6 or 7, and are seen through glass; their shadow is that of the whole face,
+   which option 1 of the material leaves out. A texture repeats; a tile shows once, texel by texel and not smoothed, for
+   images that are put together from several; an icon keeps its colours, whatever it is drawn with. */
 RD_API void rd_defineTexture(uint32_t texture, const char* name, int32_t width, int32_t height, int32_t alpha,
                              uint32_t format, const void* texels);
 RD_API void rd_defineTile(uint32_t texture, const char* name, int32_t width, int32_t height, int32_t alpha,
