@@ -49,7 +49,7 @@ void RegionTessellator::bridgeGap(size_t after, size_t next) {
 void RegionTessellator::beginTrimCurve(int32_t id) {
   if (trimPiece_ > trimLoop_ && trimPiece_ < contours.size()) bridgeGap(trimPiece_ - 1, trimPiece_);
   if (id != trimCurve_) {
-    if (trimLoop_ < contours.size()) bridgeGap(contours.size() - 1, trimLoop_);
+    if (trimCurve_ != -1 && trimLoop_ < contours.size()) bridgeGap(contours.size() - 1, trimLoop_);
     pendingFlags = ContourRecord::NewTrimCurve;
     trimCurve_ = id;
     trimLoop_ = contours.size();

@@ -203,19 +203,22 @@ TEST(Surface, LeavesOutItsHoles) {
     const char* what;
     HostSurface surface;
     std::vector<Circle> circles;
-    bool holes, curves;
+    bool holes;
+    size_t polygons;  // the first ones; all others are curves
   };
+  constexpr size_t all = 1000;
   // The borders of the wave's patches lie at sixths.
   const Trimmed cases[] = {
-      {"in a patch", wave, {{{0.25, 0.25}, 0.06}}, true, false},
-      {"in a patch as a curve", wave, {{{0.25, 0.25}, 0.06}}, true, true},
-      {"across borders", wave, {{{0.5, 0.5}, 0.2}, {{0.2, 0.8}, 0.1}}, true, false},
-      {"across borders as curves", wave, {{{0.5, 0.5}, 0.2}, {{0.2, 0.8}, 0.1}}, true, true},
-      {"overlapping", wave, {{{0.4, 0.5}, 0.2}, {{0.6, 0.5}, 0.2}}, true, true},
-      {"over the edge", wave, {{{0, 0.5}, 0.2}, {{1, 1}, 0.3}}, true, true},
-      {"outline", wave, {{{0.5, 0.5}, 0.4}, {{0.5, 0.5}, 0.1}}, false, false},
-      {"outline of curves", wave, {{{0.5, 0.5}, 0.4}, {{0.5, 0.5}, 0.1}}, false, true},
-      {"a thousand", sheet(4, 4, [](double x, double y) { return x * y * 0.2; }), many, true, false}};
+      {"in a patch", wave, {{{0.25, 0.25}, 0.06}}, true, all},
+      {"in a patch as a curve", wave, {{{0.25, 0.25}, 0.06}}, true, 0},
+      {"across borders", wave, {{{0.5, 0.5}, 0.2}, {{0.2, 0.8}, 0.1}}, true, all},
+      {"across borders as curves", wave, {{{0.5, 0.5}, 0.2}, {{0.2, 0.8}, 0.1}}, true, 0},
+      {"overlapping", wave, {{{0.4, 0.5}, 0.2}, {{0.6, 0.5}, 0.2}}, true, 0},
+      {"over the edge", wave, {{{0, 0.5}, 0.2}, {{1, 1}, 0.3}}, true, 0},
+      {"outline", wave, {{{0.5, 0.5}, 0.4}, {{0.5, 0.5}, 0.1}}, false, all},
+      {"outline of curves", wave, {{{0.5, 0.5}, 0.4}, {{0.5, 0.5}, 0.1}}, false, 0},
+      {"polygons and a curve", wave, {{{0.2, 0.2}, 0.1}, {{0.8, 0.3}, 0.1}, {{0.5, 0.7}, 0.2}}, true, 2},
+      {"a thousand", sheet(4, 4, [](double x, double y) { return x * y * 0.2; }), many, true, all}};
   for (const Trimmed& c : cases)
     for (const double scale : {40.0, 180.0}) {
       const bool tiny = c.circles.size() > 100;
@@ -230,7 +233,8 @@ TEST(Surface, LeavesOutItsHoles) {
         holed.holes = c.holes;
         holed.add(e, [&] {
           int id = 1;
-          for (const Circle& circle : c.circles) c.curves ? circle.addCurve(e, id++) : circle.addPolygon(e, 60);
+          for (size_t i = 0; i < c.circles.size(); ++i)
+            i < c.polygons ? c.circles[i].addPolygon(e, 60) : c.circles[i].addCurve(e, id++);
         });
       });
       const auto keeps = [&](Vec2d uv) {
