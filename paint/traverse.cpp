@@ -22,9 +22,7 @@
 
 namespace {
 
-// Slots of a display list: what each later pass draws.
-
-// Of DisplayContext::clipMode, and of the codes that say so.
+// In DisplayContext::clipMode and the codes of clipVisibility: a clip cuts the element.
 constexpr uint32_t cutBit = 0x10000000;
 
 constexpr uint32_t anywhere = 0xFFFFFF;  // the bands of an entry after a scroll
