@@ -186,7 +186,7 @@ bool resolveFillColour(const RDDrawContext& context, float* colour, const Textur
     if (own && !own->colorBlock && !own->isAlphaOnly()) setGrey(colour, 1);  // the texture has the colours
     if (!blends) return false;
   }
-  if (!(alpha <= 0.99f) || context.passKind == PassKind::RecordTexture) return false;
+  if (!(alpha <= 0.99f)) return false;
   colour[3] = alpha;
   return true;
 }

@@ -127,7 +127,7 @@ struct RDDrawContext : BoundTarget {
   uint32_t lineStyleCode = 0;
   int32_t modeWord = 0;
   TextureRecord* passTexture = nullptr;
-  const MatSymb* passSymbology = nullptr;
+  float passTransparency = 0;  // of its picture, as a whole
 
   // View switches: copies made when the attribute word is applied.
   uint32_t textures = 1, materials = 1;

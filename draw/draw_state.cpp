@@ -204,7 +204,7 @@ void RDDrawContext::resetPaint() {
   reset(&C::requestedState, &C::currentState, &C::symbology, &C::resolvedList, &C::lineMethod, &C::linePattern,
         &C::lineStyle, &C::lineTexture, &C::fillTexture, &C::textureMapping, &C::outlineTexture, &C::outlineMapping,
         &C::materialTexture2, &C::boundTexture, &C::material, &C::lightingAllowed, &C::fillHidden, &C::alpha,
-        &C::blending, &C::lineWidth, &C::lineStyleCode, &C::modeWord, &C::passTexture, &C::passSymbology);
+        &C::blending, &C::lineWidth, &C::lineStyleCode, &C::modeWord, &C::passTexture, &C::passTransparency);
   std::fill_n(colour, 4, 0.0f);
   std::fill_n(colour2, 4, 0.0f);
 }
@@ -334,14 +334,16 @@ void RDDrawContext::setFillState(TextureRecord* carried) {
   const Restore ownAlpha(texture ? texture->alphaMode : none);
   if (texture && view.wireframeDisplay && texture->bytesPerTexel == 4) texture->alphaMode = 0;
   if (texture && texture->colorBlock) adjustDrawingOnFill(*this, *texture);
+  if (passKind == PassKind::RecordTexture) {  // the host makes the picture transparent, as a whole
+    if (texture) passTexture = texture;
+    passTransparency = blending ? 1 - colour[3] : 0;
+    colour[3] = alpha = 1;
+    blending = false;
+  }
   if (sendPassColour(*this, texture)) return;
   sendTexture(*this, texture);
   whitenUnder(texture, colour);
   if (!texture || blending) sendBlending(*this, blending);
-  if (passKind == PassKind::RecordTexture && texture) {
-    passTexture = texture;
-    passSymbology = symbology;
-  }
   sendUnlit(*this, mosaic || !lightingOn);
 }
 
@@ -415,7 +417,7 @@ void RDDrawContext::bindMaterialTexture() {
     if (!blending) glib->ensureBlendOff();
   } else if (!(requestedState & state::FixedColour)) {
     bindTexture(*boundTexture);
-    if (passKind == PassKind::RecordTexture) passTexture = boundTexture, passSymbology = symbology;
+    if (passKind == PassKind::RecordTexture) passTexture = boundTexture;
   }
 }
 

@@ -131,10 +131,7 @@ void RDFXImp::selectDrawState(bool isLine, bool isSurface, bool isMapped) {
   boundTexture_ = options.texture;
   if (!boundTexture_ || context_->requestedState & state::FixedColour) return;
   context_->bindTexture(*boundTexture_);
-  if (context_->passKind == PassKind::RecordTexture) {
-    context_->passTexture = boundTexture_;
-    context_->passSymbology = context_->symbology;
-  }
+  if (context_->passKind == PassKind::RecordTexture) context_->passTexture = boundTexture_;
 }
 
 // Of a textured line only strokes and large text carry the texture: points, and lines that the back end draws, have the

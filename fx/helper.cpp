@@ -46,7 +46,7 @@ void RDFXImpHelper::findSilhouettes(FunctionRef<void(SilhouetteFinder&)> feed) {
 
 void RDFXImpHelper::flushEdges() {
   if (edges_.empty()) return edges_.clear();
-  constexpr size_t most = 8192;  // points in one call
+  const size_t most = fx_.exports() ? 2 * edges_.size() : 8192;  // points in one call
   fx_.selectDrawState(true, false);
   const BlendOff opaque(*fx_.context(), fx_.blendPass() && !fx_.wireframe());
   const Restore transform(fx_.options.transformPoints, 0);

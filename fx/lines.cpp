@@ -157,7 +157,7 @@ void RDFXImp::submitLines(LineSet set) {
     set.flags &= ~(LineFlag::JoinStart | LineFlag::JoinEnd);
     set.flags |= LineFlag::OpenStart | LineFlag::OpenEnd;
   }
-  if (!paints()) return sink_->lines(set);
+  if (!paints()) return paintLines(set);
 
   // Faces that share an edge draw it from the same end, so that it covers the same pixels.
   const bool ordered = drawsEdges() && !(set.flags & ~LineFlag::Part) && n <= 0x10000;
@@ -205,12 +205,14 @@ void RDFXImp::paintLines(const LineSet& set) {
   });
 }
 
-// Whether it shows where segments meet.
+// Whether it shows where segments meet. Readers of an export want whole lines.
 bool RDFXImp::joinsSegments(const LineSet& set) const {
-  constexpr size_t most = 20000;  // beyond that it takes too long
   const bool separate = set.indices ? set.indexCount > 2 : set.flags & LineFlag::Segments && set.points.size() > 2;
-  return separate && paints() && !set.colours && set.points.float3() && set.points.size() <= most &&
-         set.indexCount <= most && (context_->lineWidth > 1 || context_->lineStyleCode || context_->blending);
+  if (!separate || !set.points.float3()) return false;
+  if (!paints()) return exports();
+  constexpr size_t most = 20000;  // beyond that it takes too long
+  return !set.colours && set.points.size() <= most && set.indexCount <= most &&
+         (context_->lineWidth > 1 || context_->lineStyleCode || context_->blending);
 }
 
 void RDFXImp::setDeferPolygons(bool on) {

@@ -193,9 +193,8 @@ void paintPictures(RDView& view, DisplayEntry& entry, FunctionRef<void()> draw) 
     if (part.w <= 0) return;
     const double left = (tile.x + part.x) / scale, top = window.pageHeight - (tile.y + part.y) / scale;
     const double corner0[] = {left, top}, corner1[] = {left + part.w / scale, top - part.h / scale};
-    const double transparency = !onGround && context.passSymbology ? context.passSymbology->fillRgba[3] : 0;
     state.exports.raster(corner0, corner1, part.x, part.y, part.w, part.h, onGround ? 0 : formatOf(context.passTexture),
-                         window.frame->software->bits(), transparency, int32_t(entry.id));
+                         window.frame->software->bits(), context.passTransparency, int32_t(entry.id));
   };
   const int32_t w = window.width, h = window.height;
   bool backwards = false;

@@ -123,7 +123,6 @@ void trimSymbologies() {
     };
     for (const RDView* view : liveViews()) {
       use(view->drawContext.symbology);
-      use(view->drawContext.passSymbology);
       useRecords(view->drawContext.immediateElement);
     }
     forEachDisplayList([&](DisplayList& list) {

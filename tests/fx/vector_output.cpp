@@ -40,7 +40,7 @@ TEST_F(VectorOutput, AStripStaysConnectedAsFarAsItIsSeen) {
   curves = "";
   const uint16_t pairs[] = {0, 1, 4, 5, 5, 0};
   fx.lines({0, {6, points}, nullptr, 6, pairs});
-  EXPECT_EQ(curves, "7:m10,10 l50,10 m50,50 l10,50 l10,10 \n");
+  EXPECT_EQ(curves, "7:m50,10 l10,10 l10,50 l50,50 \n");
 }
 
 TEST_F(VectorOutput, FacesAreClippedAndClosed) {

@@ -75,6 +75,27 @@ TEST(Export, HiddenLineViewsDeliverEdgesAfterTheFills) {
   }
 }
 
+TEST(Export, EdgesOfCurvedSolidsAreWholeLines) {
+  constexpr double x[] = {1, 0, 0}, y[] = {0, 1, 0}, z[] = {0, 0, 1}, middle[] = {30, 24, 0}, end[] = {40, 30, 5};
+  const std::pair<size_t, std::function<void(RDElement*)>> solids[] = {
+      {1, [&](RDElement* e) { rd_addSphere(e, z, x, middle, 15, nullptr, nullptr); }},
+      {4, [&](RDElement* e) { rd_addCone(e, x, y, middle, end, 9, 9, 1); }},
+  };
+  for (const auto& [lines, add] : solids) {
+    Scene scene;
+    rd_viewRasterHLine(scene.view, 0, 0);
+    bindPlot(scene.view);
+    scene.element(rd_defineMatSymb(red, green, 1, 0), add);
+    std::ostringstream out;
+    ASSERT_EQ(exportTo(out, scene.view), 0);
+    std::istringstream text(out.str());
+    size_t begun = 0;
+    for (std::string line; std::getline(text, line);)
+      if (line[0] == 'l') begun += size_t(std::ranges::count(line, 'm'));
+    EXPECT_EQ(begun, lines) << out.str();
+  }
+}
+
 // A change of colour ends a path.
 TEST(Export, MeshesKeepTheirColours) {
   Scene scene;

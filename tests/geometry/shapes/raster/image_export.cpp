@@ -254,6 +254,13 @@ TEST(ImageExport, TellsTheColoursAndTransparencyOfAPicture) {
   };
   EXPECT_EQ(tile(1, 1, half, 0), (std::vector<uint32_t>{0, 0, 0x803264C8}));
   EXPECT_EQ(tile(0, 1, half, 0x80000000), (std::vector<uint32_t>{0, 50, 0xFF3264C8}));
+  const auto icon = exported([&](Page& page) {  // which fades with its lines
+    page.element(rd_defineMatSymb(0x80000000, 0, 1, 0), [](RDElement* e) {
+      const double at[] = {110, 20, 0};
+      rd_addIcon(e, 3, 0, at, nullptr);
+    });
+  });
+  EXPECT_EQ(icon[1], 50u);
   EXPECT_EQ(tile(0, 4, ones, 0), (std::vector<uint32_t>{256, 0, 0xFF010101, 0xFF000000, 0xFF010101, 0xFF020202}));
   const auto image = exported([&](Page& page) {
     rd_defineImageTileCB([](RDView*, RDCache* cache, RDMultiResImage* of, int32_t, int32_t, int32_t) {
