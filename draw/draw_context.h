@@ -102,11 +102,13 @@ struct RDDrawContext : BoundTarget {
   // Draw state and symbology.
   uint32_t requestedState = 0, currentState = 0;
   const MatSymb* symbology = nullptr;
-  ColorTable* colourTable = nullptr;
+  const ColorTable* colourTable = nullptr;
   struct {
     const MatSymb *symbology = nullptr, *override = nullptr;
     uint32_t merge = 0;
-  } resolvedList;
+    const ColorTable* colourTable = nullptr;
+    uint32_t tableChanges = 0;
+  } resolvedList;  // what the symbology of immediate geometry was made of
   int32_t lineMethod = 1;  // 0 the stroker, 1 thin, 2 the back end
   uint32_t linePattern = 0;
   LineStyle* lineStyle = nullptr;

@@ -36,15 +36,18 @@ bool exporting(const RDView& view) { return view.paintMode & paint::Export; }
 // A frame or locate of this very view is open: not that of its parent or of another viewlet.
 bool frameIsOpen(const RDView& view) { return view.drawContext.fx && !exporting(view); }
 
+uint32_t changesOf(const ColorTable* table) { return table ? table->changes : 0; }
+
 // Whether the state that the last immediate geometry was drawn in still holds.
 bool isSettled(const RDView& view) {
   const RDDrawContext& context = view.drawContext;
+  const auto& resolved = context.resolvedList;
   const DisplayList& list = *view.currentList;
   return !capturing(view) && view.frameOpen && frameIsOpen(view) && context.symbology &&
          context.activeClipSet == list.clips.current->fillSource &&
-         context.resolvedList.symbology == list.currentMatSymb &&
-         context.resolvedList.override == list.overrideMatSymb && context.resolvedList.merge == list.overrideMask &&
-         (!context.colourTable || !context.colourTable->changed);
+         resolved.symbology == list.currentMatSymb && resolved.override == list.overrideMatSymb &&
+         resolved.merge == list.overrideMask && resolved.colourTable == context.colourTable &&
+         resolved.tableChanges == changesOf(context.colourTable);
 }
 
 // A bounding range that the host pushed, lying inside the view, needs no test of what is drawn in it.
@@ -201,7 +204,8 @@ int32_t endImmediateElement(RDView& view) {
   if (symbology && symbology->flags & symb::WireframeOnly && !view.renderState.wireframeDisplay) return 0;
   symbology = mergeMatSymb(symbology, list.overrideMatSymb, list.overrideMask);
   useSymbology(context, resolveSymbology(context, symbology, request & state::Override));
-  context.resolvedList = {list.currentMatSymb, list.overrideMatSymb, list.overrideMask};
+  context.resolvedList = {list.currentMatSymb, list.overrideMatSymb, list.overrideMask, context.colourTable,
+                          changesOf(context.colourTable)};
   if (request & state::Override) context.resolvedList.merge = ~list.overrideMask;  // look again next time
   context.requestedState = request;
   context.choosePasses();

@@ -9,7 +9,7 @@ struct ColorTable {
   bool defined = false;          // a deleted table stays, empty, for the views that selected it
   std::vector<uint32_t> colors;  // bytes red, green, blue, transparency
   int32_t exemptIndex = -1;      // white at this index stays white in vector output
-  uint32_t changed = 0;          // since symbologies were last resolved through it
+  uint32_t changes = 0;          // how many there were
 };
 
 // Null for an id that is not defined.

@@ -269,7 +269,7 @@ int32_t rd_defineColorTable(uint32_t id, uint32_t count, const uint32_t* colors,
     table.colors.clear();
   }
   table.exemptIndex = exemptIndex;
-  table.changed = 1;
+  ++table.changes;
   return exemptIndex;
 }
 
@@ -277,7 +277,7 @@ int32_t rd_modifyColorTable(uint32_t id, int32_t index, uint32_t color) {
   ColorTable* table = findColorTable(id);
   if (!table || index < 0 || size_t(index) >= table->colors.size()) return 0;
   table->colors[size_t(index)] = color;
-  table->changed = 1;
+  ++table->changes;
   return 1;
 }
 
@@ -287,7 +287,7 @@ void rd_deleteColorTable(uint32_t id) {
   table->colors.clear();
   table->exemptIndex = -1;
   table->defined = false;
-  table->changed = 1;
+  ++table->changes;
 }
 
 int32_t rd_defineCIFormat(int32_t kind, int32_t count, const uint32_t* colors) {

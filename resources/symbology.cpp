@@ -236,8 +236,7 @@ const MatSymb* mergeMatSymb(const MatSymb* base, const MatSymb* override, uint32
   return result;
 }
 
-const MatSymb* makeOverrideMatSymb(const MatSymb* symbology, ColorTable* table) {
-  if (table) table->changed = 0;
+const MatSymb* makeOverrideMatSymb(const MatSymb* symbology, const ColorTable* table) {
   if (!table || !table->defined || !symbology) return &defaultMatSymb;
   MatSymb s = *symbology;
   s.flags &= ~(symb::LineIndex | symb::FillIndex);

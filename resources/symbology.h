@@ -102,7 +102,7 @@ const MatSymb* liveMatSymb(const MatSymb* handle);
 // The base with what `mode` (merge bits) names taken from the override. Null stands for nothing to merge.
 const MatSymb* mergeMatSymb(const MatSymb* base, const MatSymb* override, uint32_t mode);
 // The symbology with its colour indices looked up in the table; defaultMatSymb without one.
-const MatSymb* makeOverrideMatSymb(const MatSymb* symbology, ColorTable* table);
+const MatSymb* makeOverrideMatSymb(const MatSymb* symbology, const ColorTable* table);
 
 // What a host's definition gives; the forms of it leave out different parts.
 struct SymbologyArgs {

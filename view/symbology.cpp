@@ -146,8 +146,7 @@ uint32_t rd_setHighlightOverride(RDView* handle, const MatSymb* symbology, uint3
 int32_t rd_selectColorTable(RDView* handle, uint32_t id) {
   RDView* view = target(handle);
   if (!view) return 0;
-  ColorTable* table = id ? findColorTable(id) : nullptr;
+  const ColorTable* table = id ? findColorTable(id) : nullptr;
   view->drawContext.colourTable = table;
-  if (table) table->changed = 1;
   return table != nullptr;
 }

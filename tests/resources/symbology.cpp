@@ -131,7 +131,7 @@ TEST(Symbology, MergeTakesWhatTheModeNames) {
 TEST(Symbology, IndicesAreLookedUpInATable) {
   const uint32_t colors[] = {0xFFFFFF, 0xFFFFFF, 0x80030201, 0xFF000000};
   rd_defineColorTable(1, 4, colors, 1);
-  ColorTable* table = findColorTable(1);
+  const ColorTable* table = findColorTable(1);
   const auto resolve = [&](int line, int fill, uint32_t color) {
     return makeOverrideMatSymb(rd_defineMatSymbCI(line, fill, color, color, 1, 0), table);
   };
@@ -142,7 +142,6 @@ TEST(Symbology, IndicesAreLookedUpInATable) {
   EXPECT_TRUE(resolve(-1, 3, 0)->flags & symb::FillInvisible);
   EXPECT_EQ(resolve(4, -1, 0)->lineColor, 4u) << "outside the table";
   EXPECT_EQ(makeOverrideMatSymb(rd_defineMatSymbCI(1, 1, 0, 0, 1, 0), nullptr), &defaultMatSymb);
-  EXPECT_EQ(table->changed, 0u);
 
   EXPECT_EQ(rd_modifyColorTable(1, 4, 0) + rd_modifyColorTable(1, -1, 0) + rd_modifyColorTable(2, 0, 0), 0);
   EXPECT_EQ(rd_modifyColorTable(1, 0, 0x123), 1);

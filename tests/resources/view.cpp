@@ -124,6 +124,32 @@ TEST(ViewResources, IndexedColoursFollowTheTable) {
   EXPECT_EQ(rd_findElemMatSymbMaxCI(element), -1);
 }
 
+// What is drawn at once sees each change of the view's table, whoever drew with it since.
+TEST(ViewResources, LinesDrawnAtOnceFollowTheTable) {
+  BoundView bound(40, 20), other(40, 20);
+  const uint32_t first[] = {0x0000FF}, second[] = {0x00FF00};
+  rd_defineColorTable(1, 1, first, -1), rd_defineColorTable(2, 1, second, -1);
+  const RDMatSymb* const indexed = rd_defineMatSymbCI(0, -1, 0, 0, 1, 0);
+  const auto draw = [&](BoundView& in, double y) {
+    const double line[] = {0, y, 0, 40, y, 0};
+    rdi_displayLineStrip(in.view, nullptr, 2, line);
+  };
+  for (BoundView* in : {&bound, &other}) {
+    rdi_beginPaint(in->view, 9, nullptr, nullptr, 1);
+    rd_setViewMatSymb(in->view, indexed, 0);
+    rd_selectColorTable(in->view, 1);
+  }
+  draw(bound, 2);
+  rd_selectColorTable(bound.view, 2), draw(bound, 4);
+  rd_selectColorTable(bound.view, 0), draw(bound, 6);
+  rd_selectColorTable(bound.view, 1), draw(bound, 8);
+  rd_modifyColorTable(1, 0, 0xFF0000), draw(other, 2), draw(bound, 10);
+  rdi_endPaint(bound.view), rdi_endPaint(other.view);
+  const Picture seen = bound.picture();
+  const uint32_t colours[] = {0xFF0000, 0x00FF00, 0xFF7F7F, 0xFF0000, 0x0000FF};  // without a table the default one
+  for (int i = 0; i < 5; ++i) EXPECT_EQ(seen.at(20, 2 + 2 * i), colours[i]) << i;
+}
+
 TEST(ViewResources, EveryTexelFormatIsSeen) {
   BoundView bound;
   const size_t bytes[] = {4, 4, 3, 3, 1, 1, 4, 4};
