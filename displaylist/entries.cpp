@@ -34,21 +34,6 @@ void refer(DisplayEntry& entry, ElementRecord& record) {
   record.cache->listed = true;
 }
 
-// The looks of a record in a list; none when the list's table hides its key.
-std::optional<const MatSymb*> symbologyOf(const DisplayList& list, const ElementRecord& record) {
-  const MatSymb* symbology = record.matSymb;
-  if (!symbology && record.symbologyKey) {
-    const MatSymb* const* entry = list.currentMultiMatTable->find(record.symbologyKey);
-    if (entry && !*entry) return std::nullopt;
-    if (entry) symbology = *entry;
-  }
-  if (!symbology) symbology = list.currentMatSymb;
-  if (symbology && symbology->flags & symb::Empty)
-    symbology = mergeMatSymb(symbology, list.currentMatSymb, merge::IntoEmpty);
-  if (list.overrideMatSymb) symbology = mergeMatSymb(symbology, list.overrideMatSymb, list.overrideMask);
-  return symbology ? symbology : &defaultMatSymb;
-}
-
 // Where an entry belongs in a sorted slot.
 int32_t sortKeyOf(RDView& view, const DisplayEntry& entry) {
   const ElementRecord& record = *entry.record;
@@ -67,6 +52,20 @@ int32_t sortKeyOf(RDView& view, const DisplayEntry& entry) {
 }
 
 }  // namespace
+
+std::optional<const MatSymb*> symbologyOf(const DisplayList& list, const ElementRecord& record) {
+  const MatSymb* symbology = record.matSymb;
+  if (!symbology && record.symbologyKey) {
+    const MatSymb* const* entry = list.currentMultiMatTable->find(record.symbologyKey);
+    if (entry && !*entry) return std::nullopt;
+    if (entry) symbology = *entry;
+  }
+  if (!symbology) symbology = list.currentMatSymb;
+  if (symbology && symbology->flags & symb::Empty)
+    symbology = mergeMatSymb(symbology, list.currentMatSymb, merge::IntoEmpty);
+  if (list.overrideMatSymb) symbology = mergeMatSymb(symbology, list.overrideMatSymb, list.overrideMask);
+  return symbology ? symbology : &defaultMatSymb;
+}
 
 void DisplayEntry::select(uint32_t assignFlags) {
   priority = (priority & ~(EntryFlag::Hidden | EntryFlag::Highlighted)) | selection(assignFlags);

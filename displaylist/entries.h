@@ -7,6 +7,7 @@
 #include <map>
 #include <memory>
 #include <memory_resource>
+#include <optional>
 #include <unordered_map>
 #include <vector>
 
@@ -265,6 +266,9 @@ class EntrySlots : public EntryQueue {
   LaterPasses unshown_{&nodes_};  // of no view
   LaterPasses* passes_ = &unshown_;
 };
+
+// The looks of a record in a list, never null; none when the list's table hides its key.
+std::optional<const MatSymb*> symbologyOf(const DisplayList& list, const ElementRecord& record);
 
 // Lists the records of an element that have the key (0: all) in the current slot, under the current clip set.
 void assignElementToList(RDView& view, ElementRecord* head, uint32_t id, SymbologyKey key, const double* depth,

@@ -406,18 +406,9 @@ uint32_t prepareRecord(RDView* view, ElementRecord* record) {
   if (!context.drawingClipMask) {
     followClipSet(*view, clipSet);
     if (context.skipDrawing) return 0;
-    symbology = record->matSymb;
-    if (!symbology) {
-      const MatSymb* const* keyed =
-          record->symbologyKey ? list.currentMultiMatTable->find(record->symbologyKey) : nullptr;
-      if (keyed && !*keyed) return 0;
-      symbology = keyed ? *keyed : list.currentMatSymb;
-    }
-    if (symbology && symbology->flags & symb::WireframeOnly) {
-      if (!state.wireframeDisplay) return 0;
-      if (symbology->flags & symb::Empty) symbology = list.currentMatSymb;
-    }
-    symbology = mergeMatSymb(symbology, list.overrideMatSymb, list.overrideMask);
+    const auto shown = symbologyOf(list, *record);
+    if (!shown || (!state.wireframeDisplay && (*shown)->flags & symb::WireframeOnly)) return 0;
+    symbology = *shown;
   }
   useSymbology(context, resolveSymbology(context, symbology, request & state::Override && !context.drawingClipMask));
   context.requestedState = request;

@@ -50,6 +50,26 @@ TEST_F(Immediate, drawsElementsAndGeometryAtOnce) {
   EXPECT_EQ(scene.paint().count(seenWhite), 64u * 48u) << "none of it was kept";
 }
 
+// So an element that is dragged does not change.
+TEST_F(Immediate, elementsHaveTheLooksOfTheirList) {
+  const double corners[] = {5, 5, 0, 35, 5, 0, 35, 35, 0, 5, 35, 0};
+  rd_setViewMatSymb(scene.view, rd_defineMatSymb(red, blue, 3, 0), 0);
+  for (const RDMatSymb* looks : {rd_defineWFOnlyEmptyMatSymb(), static_cast<const RDMatSymb*>(nullptr)}) {
+    RDElement* element = rd_beginElement(scene.cache, 9, nullptr);
+    if (looks) rd_setElemMatSymb(element, looks);
+    rd_addShape(element, 4, corners, 1);
+    rd_endElement(element);
+    rd_assignElementToView(scene.view, element, 0);
+    const Picture listed = scene.paint();
+    rd_removeElementIDFromView(scene.view, 9, nullptr);
+    open();
+    rdi_displayElement(scene.view, element);
+    close();
+    EXPECT_EQ(scene.picture().differences(listed), 0u) << (looks != nullptr);
+    rd_deleteElement(element);
+  }
+}
+
 TEST_F(Immediate, leavesTransparentPartsForTheLaterPass) {
   RDElement* glass = scene.makeSquare(halfRed, 5, 5);
   open(2);
