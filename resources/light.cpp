@@ -1,6 +1,6 @@
 #include "resources/light.h"
 
-#include <algorithm>
+#include <cmath>
 #include <memory>
 
 namespace {
@@ -8,8 +8,9 @@ namespace {
 constexpr double portraitA[] = {0.25, -0.25, -0.5}, portraitB[] = {-0.3, -0.0, -0.7};
 constexpr double portraitSingle[] = {-0.27216554, -0.68041378, -0.68041378};
 
+// One channel that is no number would make the whole picture black.
 void setColour(LightRecord& light, const float* colour) {
-  if (colour) std::copy_n(colour, 3, light.colour);
+  for (int i = 0; colour && i < 3; ++i) light.colour[i] = std::isfinite(colour[i]) ? colour[i] : 0;
   light.colour[3] = 1;
 }
 
@@ -79,7 +80,7 @@ bool addLight(LightList& lights, ClipSetEntry* clipSet, const LightArgs& args) {
     light.isAttenuated = 1;
     light.attenuationDistance = float(args.attenuationDistance);
   }
-  if (light.hasPosition && args.d2Factor >= 0.001) {
+  if (light.hasPosition && args.d2Factor >= 0.001 && std::isfinite(float(args.d2Factor))) {
     light.isD2Intensity = 1;
     light.d2Factor = float(args.d2Factor);
   }
@@ -87,6 +88,8 @@ bool addLight(LightList& lights, ClipSetEntry* clipSet, const LightArgs& args) {
   lights.append(light);
   return true;
 }
+
+void setAmbientLight(LightList& lights, const float* colour) { setColour(*lights.ambient(), colour); }
 
 void setFlashLight(LightList& lights, ClipSetEntry* clipSet, const float* colour) {
   LightRecord* ambient = lights.ambient();

@@ -59,6 +59,7 @@ struct LightArgs {
 };
 // Adds a light at the end; false for one without position and direction.
 bool addLight(LightList& lights, ClipSetEntry* clipSet, const LightArgs& args);
+void setAmbientLight(LightList& lights, const float* colour);
 void setFlashLight(LightList& lights, ClipSetEntry* clipSet, const float* colour);
 // Two lights from the viewer's side, or a single one.
 void setPortraitLights(LightList& lights, const float* colourA, const float* colourB, bool single);

@@ -1,7 +1,5 @@
 // The lights of a view: as the host sets them, and as a frame carries them into view coordinates.
 
-#include <algorithm>
-
 #include "displaylist/display_list.h"
 #include "frame/window_context.h"
 #include "rendara/resources.h"
@@ -29,7 +27,7 @@ void changeLight(RDView* handle, const LightArgs& args) {
 void rd_addAmbientLight(RDView* handle, const float* color) {
   RDView* view = target(handle);
   if (!view || !color) return;
-  std::copy_n(color, 3, view->currentList->lights.ambient()->colour);
+  setAmbientLight(view->currentList->lights, color);
   view->renderState.tone.invalidate();
 }
 

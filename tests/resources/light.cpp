@@ -5,6 +5,7 @@
 
 #include <cmath>
 #include <string>
+#include <vector>
 
 #include "tests/support/failing_memory.h"
 
@@ -67,6 +68,10 @@ TEST(Lights, ConesAndFalloff) {
   const double huge[] = {1e300, 0, 0}, none[] = {NAN, 0, 0};
   for (const double* direction : {huge, none})
     EXPECT_FALSE(add({.position = place, .direction = direction}).hasDirection);
+  EXPECT_FALSE(add({.position = place, .d2Factor = INFINITY}).isD2Intensity);
+  const float odd[] = {NAN, 0.5f, INFINITY};
+  setAmbientLight(lights, odd);
+  EXPECT_EQ(std::vector<float>(lights.head()->colour, lights.head()->colour + 4), (std::vector<float>{0, 0.5f, 0, 1}));
 }
 
 TEST(Lights, DefaultSet) {
