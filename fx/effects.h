@@ -147,6 +147,8 @@ class RDFXImp final : public RDFX {
 
   // Draw the faces and edges of a set as the options ask.
   void drawMeshSet(const MeshSet& set, bool edges, bool faces);
+  // Edges as lines, in one call.
+  void drawSegments(const Vec3f* points, FunctionRef<void(MeshSet::VisitEdge)> forEachEdge);
   bool isOpaque();
   void dropFacesBehind(const MeshSet& set);
   void findSilhouettes(const MeshSet& set);

@@ -1,14 +1,39 @@
 #include "fx/line_chains.h"
 
 #include <bit>
+#include <utility>
 
 #include "fx/edge_hash.h"
 
-LineChains::End& LineChains::endAt(const Vec3f* points, size_t i) {
+uint32_t LineChains::firstAt(const Vec3f* points, size_t i) {
   for (size_t slot = hashOfPoint(points[i]) >> 32;; ++slot) {
     uint32_t& first = places_[slot &= places_.size() - 1];
     if (first == 0) first = uint32_t(i + 1);
-    if (points[first - 1] == points[i]) return ends_[first - 1];
+    if (points[first - 1] == points[i]) return first - 1;
+  }
+}
+
+// Of the segments that meet in a place, those that run on into each other.
+void LineChains::joinStraight(const Vec3f* points, uint32_t first) {
+  constexpr size_t most = 8;
+  constexpr float bend = -0.64f;  // some 50 degrees
+  uint32_t ends[most];
+  Vec3f away[most];
+  size_t n = 0;
+  for (uint32_t i = first; i != none; i = next_[i]) {
+    if (n == most) return;
+    ends[n] = i;
+    away[n++] = normalized(points[i ^ 1] - points[i]);
+  }
+  while (n >= 2) {
+    size_t a = 0, b = 0;
+    float straightest = bend;
+    for (size_t i = 1; i < n; ++i)
+      for (size_t k = 0; k < i; ++k)
+        if (const float d = dot(away[i], away[k]); d < straightest) straightest = d, a = i, b = k;
+    if (a == b) return;
+    join(ends[a], ends[b]);
+    for (const size_t joined : {a, b}) --n, ends[joined] = ends[n], away[joined] = away[n];
   }
 }
 
@@ -19,29 +44,36 @@ void LineChains::follow(const Vec3f* points, size_t from) {
     drawn_[i / 2] = true;
     i ^= 1;
     line_.push_back(points[i]);
-    const End& end = endAt(points, i);
-    if (end.count != 2) return;
-    i = (end.first == i + 1 ? end.last : end.first) - 1;
-    if (drawn_[i / 2]) return;
+    i = partners_[i];
+    if (i == none || drawn_[i / 2]) return;
   }
 }
 
-void LineChains::draw(size_t count, const Vec3f* points, Draw draw) {
+void LineChains::draw(size_t count, const Vec3f* points, Crossings crossings, Draw draw) {
   count &= ~size_t(1);
   places_.assign(std::bit_ceil(2 * count + 2), 0);
-  ends_.assign(count, {});
+  next_.assign(count, none);
+  partners_.assign(count, none);
+  meetings_.clear();
   drawn_.assign(count / 2, false);
   for (size_t i = 0; i < count; ++i) {
     if (!isFinite(points[i & ~size_t(1)]) || !isFinite(points[i | 1]) || points[i] == points[i ^ 1]) {
       drawn_[i / 2] = true;
       continue;
     }
-    End& end = endAt(points, i);
-    (end.count++ ? end.last : end.first) = uint32_t(i + 1);
+    const uint32_t first = firstAt(points, i);
+    if (first == i) continue;
+    if (next_[first] == none) meetings_.push_back(first);
+    next_[i] = std::exchange(next_[first], uint32_t(i));
   }
+  for (const uint32_t first : meetings_)
+    if (const uint32_t second = next_[first]; next_[second] == none)
+      join(first, second);
+    else if (crossings == Crossings::RunOn)
+      joinStraight(points, first);
   for (const bool loops : {false, true})
     for (size_t i = 0; i < count; ++i) {
-      if (drawn_[i / 2] || (!loops && endAt(points, i).count == 2)) continue;
+      if (drawn_[i / 2] || (!loops && partners_[i] != none)) continue;
       follow(points, i);
       draw(line_.size(), line_.data(), loops);
     }

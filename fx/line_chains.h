@@ -11,22 +11,26 @@
 // Keeps its memory from call to call; nothing else.
 class LineChains {
  public:
+  // Where more than two segments meet all lines end, or those that run on do so.
+  enum class Crossings { End, RunOn };
   // A closed line ends with its first point.
   using Draw = FunctionRef<void(size_t count, const Vec3f* points, bool closed)>;
 
-  // Points of separate segments, two each. Lines end where one or more than two of these meet.
-  void draw(size_t count, const Vec3f* points, Draw draw);
+  // Points of separate segments, two each.
+  void draw(size_t count, const Vec3f* points, Crossings crossings, Draw draw);
 
  private:
-  struct End {
-    uint32_t first = 0, last = 0;  // points that lie there, counted from 1
-    uint32_t count = 0;
-  };
-  End& endAt(const Vec3f* points, size_t i);
+  static constexpr uint32_t none = ~0u;
+
+  uint32_t firstAt(const Vec3f* points, size_t i);
+  void join(uint32_t a, uint32_t b) { partners_[a] = b, partners_[b] = a; }
+  void joinStraight(const Vec3f* points, uint32_t first);
   void follow(const Vec3f* points, size_t from);
 
-  std::vector<uint32_t> places_;  // by the hash of a point: the first one there, counted from 1
-  std::vector<End> ends_;         // by the first point there
-  std::vector<bool> drawn_;       // segments
+  std::vector<uint32_t> places_;    // by the hash of a point: the first one there, counted from 1
+  std::vector<uint32_t> next_;      // by point: another one in its place
+  std::vector<uint32_t> meetings_;  // the first points of places that have several
+  std::vector<uint32_t> partners_;  // by point: the one at which its line goes on
+  std::vector<bool> drawn_;         // segments
   std::vector<Vec3f> line_;
 };

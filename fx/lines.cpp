@@ -196,13 +196,15 @@ void RDFXImp::paintLines(const LineSet& set) {
   segmentPoints_.clear();
   const Vec3f* p = set.points.float3();
   forEachSegment(set, [&](size_t i, size_t j) { segmentPoints_.insert(segmentPoints_.end(), {p[i], p[j]}); });
-  chains_.draw(segmentPoints_.size(), segmentPoints_.data(), [&](size_t count, const Vec3f* points, bool closed) {
+  const auto draw = [&](size_t count, const Vec3f* points, bool closed) {
     const uint32_t alone = wireframe() ? uint32_t(LineFlag::Smooth) : set.flags & LineFlag::ScaledPattern;
     sink_->lines({closed      ? uint32_t(LineFlag::SmoothOutline)
                   : count > 2 ? uint32_t(LineFlag::Smooth)
                               : alone,
                   {count, points}});
-  });
+  };
+  const auto crossings = exports() ? LineChains::Crossings::RunOn : LineChains::Crossings::End;
+  chains_.draw(segmentPoints_.size(), segmentPoints_.data(), crossings, draw);
 }
 
 // Whether it shows where segments meet. Readers of an export want whole lines.

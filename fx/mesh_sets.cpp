@@ -71,6 +71,12 @@ void RDFXImp::drawMeshSet(const MeshSet& set, bool edges, bool faces) {
   helper_.flushEdges();
 }
 
+void RDFXImp::drawSegments(const Vec3f* points, FunctionRef<void(MeshSet::VisitEdge)> forEachEdge) {
+  edgePoints_.clear();
+  forEachEdge([&](size_t a, size_t b) { edgePoints_.insert(edgePoints_.end(), {points[a], points[b]}); });
+  lines({LineFlag::Segments, {edgePoints_.size(), edgePoints_.data()}});
+}
+
 // Whether the next faces cover what lies behind them.
 bool RDFXImp::isOpaque() {
   selectDrawState(false, false);

@@ -35,11 +35,7 @@ void RDFXImp::surface(const TessLists& given) {
     };
     const auto drawEdges = [&] {
       const Restore outline(options.outlineMode, true);
-      edgePoints_.clear();
-      forEachListEdge([&](size_t a, size_t b) {
-        edgePoints_.insert(edgePoints_.end(), {surfacePoints_[a], surfacePoints_[b]});
-      });
-      this->lines({LineFlag::Segments, {edgePoints_.size(), edgePoints_.data()}});
+      drawSegments(surfacePoints_.data(), forEachListEdge);
     };
     drawMeshSet({.vertexCount = lists.vertexCount,
                  .points = surfacePoints_.data(),

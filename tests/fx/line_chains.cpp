@@ -24,14 +24,33 @@ TEST(LineChains, JoinWhatMeets) {
     for (auto& segment : segments)
       if (random() % 2) std::swap(segment[0], segment[1]);
     std::vector<size_t> open, closed;
-    chains.draw(2 * segments.size(), segments[0].data(), [&](size_t count, const Vec3f* points, bool loop) {
+    const auto draw = [&](size_t count, const Vec3f* points, bool loop) {
       (loop ? closed : open).push_back(count);
       EXPECT_EQ(points[0] == points[count - 1], loop);
-    });
+    };
+    chains.draw(2 * segments.size(), segments[0].data(), LineChains::Crossings::End, draw);
     std::sort(open.begin(), open.end());
     EXPECT_EQ(open, (std::vector<size_t>{2, 2, 2, 20}));
     EXPECT_EQ(closed, (std::vector<size_t>{13}));
   }
+}
+
+TEST(LineChains, RunOnThroughCrossings) {
+  std::vector<Vec3f> points;  // a grid of 3 x 3 cells
+  for (int i = 0; i < 4; ++i)
+    for (int k = 0; k < 3; ++k) {
+      const float a = float(i), b = float(k);
+      points.insert(points.end(), {{a, b, 0}, {a, b + 1, 0}, {b + 1, a, 0}, {b, a, 0}});
+    }
+  const auto lines = [&](LineChains::Crossings crossings) {
+    std::vector<size_t> sizes;
+    LineChains().draw(points.size(), points.data(), crossings,
+                      [&](size_t count, const Vec3f*, bool) { sizes.push_back(count); });
+    std::ranges::sort(sizes);
+    return sizes;
+  };
+  EXPECT_EQ(lines(LineChains::Crossings::RunOn), (std::vector<size_t>{4, 4, 4, 4, 13}));
+  EXPECT_EQ(lines(LineChains::Crossings::End).size(), 20u);
 }
 
 }  // namespace
