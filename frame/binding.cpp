@@ -82,6 +82,15 @@ uint16_t chooseFor(const RDInternalContext& context, RDWindowContext& window) {
   return chooseRasterizer(facts);
 }
 
+// Whether the frame has shadows, which cost a device most. What a host draws at once casts none.
+bool hasShadows(const RDView& view) {
+  if (view.paintMode & paint::Stepwise) return false;
+  uint32_t attributes = view.renderState.attributes;
+  for (const RDView* each = view.firstViewlet; each; each = each->nextSibling)
+    attributes |= each->renderState.attributes;
+  return attributes & ModeBit::Phong;
+}
+
 }  // namespace
 
 int32_t selectRasterizer(RDWindowContext& window, bool wantSaved, bool wantAlpha) {
@@ -146,7 +155,7 @@ int32_t bindGlib(RDView& view, uint32_t& request, uint32_t& frameKind) {
     window.metering = 0;
   if (!window.fullView || !(view.paintMode & paint::Restart)) continuePicture(view.renderState, window);
   const bool wantAlpha = view.paintMode & (paint::IntoTexture | paint::RecordTexture);
-  window.losses.shadows = view.renderState.attributes & ModeBit::Phong;
+  window.losses.shadows = hasShadows(view);
   const int32_t status = selectRasterizer(window, request & picture::Saved, wantAlpha);
   if (status == 0 && window.fullView) window.losses.picture = false;
   bindTarget(view, status == 0);

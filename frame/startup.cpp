@@ -38,8 +38,7 @@ uint32_t rd_init(HWND window, uint32_t flags) {
   if (flags & RD_INIT_HOST) state.hostIntegration = true;
   if (flags & RD_INIT_COMPATIBLE) setCompatible();
   if (flags & RD_INIT_SOFTWARE || settings().swrasterizer || settings().d3dversion < 9) state.softwareOnly = 1;
-  if (!graphicsContext() && !state.softwareOnly) findDevices(settings().swdevice);
-  gatherSystemInfo(window);
+  gatherSystemInfo(window, !state.softwareOnly);
 
   const SystemInfo info = waitAdapters();
   if (info.adapters.empty() || !info.adapters[info.judgedAdapter()].rasterizerBits) return 1;

@@ -153,11 +153,11 @@ void setMachine(Machine description) {
   current() = withHandles(std::move(description));
 }
 
-void findDevices(bool software) {
-  static bool searched = false;  // others may read the machine from then on
-  if (wasSet || std::exchange(searched, true)) return;
+bool findDevices(bool software) {
+  static bool searched = false;
+  if (wasSet || std::exchange(searched, true)) return false;
   const std::vector<gpu::Adapter> found = gpu::adapters(software);
-  if (found.empty()) return;
+  if (found.empty()) return false;
   std::vector<Machine::Adapter> adapters;
   for (const gpu::Adapter& gpu : found) {
     // The display belongs to the first.
@@ -168,6 +168,7 @@ void findDevices(bool software) {
     a.gpu = gpu;
   }
   current().adapters = std::move(adapters);
+  return true;
 }
 
 Machine::RegistryValue registryValue(std::string_view key, std::string_view name) {

@@ -15,6 +15,7 @@
 
 #include "platform/machine.h"
 #include "platform/os.h"
+#include "system/settings.h"
 
 namespace {
 
@@ -247,8 +248,14 @@ constexpr Query queries[] = {
 
 class Gathering {
  public:
-  void start(HWND window) {
-    if (!thread_.joinable()) thread_ = std::jthread([this, window](std::stop_token stop) { run(stop, window); });
+  void start(HWND window, bool withDevices) {
+    const bool first = !thread_.joinable();
+    if (!first && !isComplete()) return;  // the thread reads the machine
+    const bool changed = withDevices && findDevices(settings().swdevice);
+    if (first)
+      thread_ = std::jthread([this, window](std::stop_token stop) { run(stop, window); });
+    else if (changed)
+      run({}, window);
   }
 
   SystemInfo waitAdapters(uint32_t patience) {
@@ -361,7 +368,7 @@ size_t SystemInfo::judgedAdapter() const {
   return adapter ? size_t(adapter) - 1 : 0;
 }
 
-void gatherSystemInfo(HWND window) { gathering().start(window); }
+void gatherSystemInfo(HWND window, bool withDevices) { gathering().start(window, withDevices); }
 SystemInfo waitAdapters() { return gathering().waitAdapters(sysInfoPatience); }
 SystemInfo waitSysInfo(uint32_t patience) { return gathering().waitAll(patience); }
 bool isSysInfoComplete() { return gathering().isComplete(); }

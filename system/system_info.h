@@ -65,8 +65,9 @@ struct SystemInfo {
 // How long a reader waits, in milliseconds.
 inline constexpr uint32_t sysInfoPatience = 5000;
 
-// Starts the gathering, once in the process. The adapters and monitors come first and fast.
-void gatherSystemInfo(HWND window);
+// Starts the gathering, once in the process; again when graphics devices are asked for later. The adapters and monitors
+// come first and fast.
+void gatherSystemInfo(HWND window, bool withDevices);
 // Waits for the adapters.
 SystemInfo waitAdapters();
 // Waits for everything. Either wait is made once; later calls take what there is.

@@ -45,6 +45,17 @@ TEST_F(Adapters, WithDriversThatPromiseNothingAreNotUsed) {
   EXPECT_EQ(painter(), 0);
   EXPECT_EQ(rd_getSysInfo(sizeof(RDSysInfo))->rasterizerState, 4);
 }
+TEST_F(Adapters, AreFoundWhenSoftwareIsNoLongerForced) {
+  setenv("RD_SWDEVICE", "1", 1);
+  const HWND window = rdw_create(0, 0, 64, 64);
+  ASSERT_EQ(rd_init(window, 0x10000), 0u);
+  EXPECT_EQ(rd_isContextAccelerated(nullptr), 0);
+  ASSERT_EQ(rd_init(window, 0), 0u);
+  EXPECT_EQ(rd_isContextAccelerated(nullptr), 11);
+  const RDSysInfo& info = *rd_getSysInfo(sizeof(RDSysInfo));
+  EXPECT_EQ(info.rasterizerState, 0);
+  EXPECT_EQ(info.adapters[0].rasterizerBits, 7u);
+}
 TEST_F(Adapters, AreLeftAloneWhenSoftwareIsForced) {
   gpu::onCreate([](gpu::Device&) { ADD_FAILURE(); });
   setenv("RD_SWRASTERIZER", "1", 1);

@@ -264,7 +264,7 @@ TEST_P(FailingSource, ChangesOnlyItsFields) {
   Machine spoilt = testMachine();
   GetParam().spoil(spoilt);
   setMachine(spoilt);
-  gatherSystemInfo(0);
+  gatherSystemInfo(0, false);
   std::jthread impatient([](std::stop_token stop) {
     while (!stop.stop_requested()) advanceClock(100), std::this_thread::sleep_for(std::chrono::milliseconds(1));
   });
@@ -306,7 +306,7 @@ TEST(SystemInfo, SeventhAdapterAndEleventhMonitor) {
     many.adapters[i].monitors.resize(2);
   }
   setMachine(many);
-  gatherSystemInfo(0);
+  gatherSystemInfo(0, false);
   const SystemInfo info = waitSysInfo();
   EXPECT_EQ(info.errors, 0x80u | 0x100 | 0x4000);
   EXPECT_EQ(info.adapters.size(), 6u);
@@ -319,7 +319,7 @@ TEST(SystemInfo, NamesOfVersions) {
   old.osMajor = 6, old.osMinor = 1, old.osServicePack = 1, old.osServer = true;
   old.wmiFailure = Step::Com;
   setMachine(old);
-  gatherSystemInfo(0);
+  gatherSystemInfo(0, false);
   const SystemInfo info = waitSysInfo();
   EXPECT_EQ(info.osName, "Microsoft Windows Server 2008 R2");
   EXPECT_EQ(info.osVersion, "6.1  Service Pack 1");
