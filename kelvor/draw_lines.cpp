@@ -42,6 +42,7 @@ void RDKelvor::divide(Corner& c) const {
 }
 
 void RDKelvor::prepareLines(uint32_t flags) {
+  if (flags & LineFlag::Unseen) draw_.state.clip = {};
   if (isWide()) {
     if (!(flags & LineFlag::GoesOn)) wideLine_.restartPattern();
     return prepareWideLines();

@@ -60,7 +60,6 @@ bool RDKelvor::prepareDraw(uint32_t lineFlags, const kelvor::ClipRect* area) {
     pattern_.init(linePatternMask_, s.useScaledPattern ? view_.edgePatternScale : view_.patternScale);
   else if (lineFlags & LineFlag::InSegment)
     pattern_.stepBack();  // both parts have the pixel of the cut
-  if (lineFlags & LineFlag::Unseen) s.clip = {};
   s.smoothed = lineFlags & LineFlag::Styled || (lineSmoothing && !(lineFlags & LineFlag::Plain));
   if (drawsDepthAlone() && counts_.countsThrough()) counts_.addThrough(area ? *area : reach());
   if (tiles_ && (ground_ || !tiles_->allPainted())) noteDraw(area);

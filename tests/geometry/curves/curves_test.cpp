@@ -342,6 +342,29 @@ TEST(Curves, DashesStayInTheirPlacesWhenTheViewMoves) {
     }
 }
 
+TEST(Curves, DashesRunOnOverWhatAClipCutsOff) {
+  const double points[] = {10, 40, 0, 190, 50, 0, 100, 180, 0};
+  alignas(8) std::byte memory[sizeof(ClipDefinitionPiece) + sizeof(ClipDefinitionPlane)] = {};
+  auto* right = reinterpret_cast<ClipDefinitionPiece*>(memory);
+  right->count = 1;
+  right->planes[0] = {{1, 0, 0}, 77, 0};
+  for (const auto display : {rd_viewWireframe, rd_viewRasterHLine})
+    for (const int lineWidth : {1, 4}) {
+      BoundView bound(width, height);
+      display(bound.view, 0, 0);
+      rd_defineTransClip(bound.view, 1, 0, nullptr, 0, nullptr);
+      rd_pushTransClip(bound.view, 1);
+      bound.element(rd_defineMatSymb(0, 0, lineWidth, 0xFF00F0F0), [&](RDElement* e) { rd_addLineStrip(e, 3, points); });
+      const Picture whole = bound.paint();
+      rd_defineClip(bound.view, 1, right);
+      const Picture cut = bound.paint();
+      size_t moved = 0;
+      for (int y = 0; y < height; ++y)
+        for (int x = 80; x < width; ++x) moved += cut.at(x, y) != whole.at(x, y);
+      EXPECT_LE(moved, 20u) << lineWidth << ' ' << (display == rd_viewWireframe);  // where dashes begin and end
+    }
+}
+
 TEST(Curves, DashesShowHoweverFarTheLineReaches) {
   const float dashes[] = {8, 8};
   rd_defineLineDashLengths(5, 1, dashes);
