@@ -110,11 +110,6 @@ bool resolveLineColour(const RDDrawContext& context, float* colour, bool boundar
   std::fill_n(colour, 4, 1.0f);
   if (!context.symbology || context.locate.mode) return false;
   const MatSymb& symbology = *context.symbology;
-  if (context.vectorMode) {
-    setRgb(colour, symbology.lineRgba);
-    colour[3] = 1 - symbology.lineRgba[3];
-    return false;
-  }
   if (context.requestedState & state::ConstantColour) {
     constantColour(context, colour);
     return false;
@@ -143,11 +138,6 @@ bool resolveFillColour(const RDDrawContext& context, float* colour, const Textur
   std::fill_n(colour, 4, 1.0f);
   if (!context.symbology || context.locate.mode) return false;
   const MatSymb& symbology = *context.symbology;
-  if (context.vectorMode) {
-    setRgb(colour, symbology.fillRgba);
-    colour[3] = 1 - symbology.fillRgba[3];
-    return false;
-  }
   if (symbology.flags & symb::Blank) return resolveBlank(context, !view.hiddenLineDisplay || overridden, colour);
 
   float alpha = 1 - symbology.fillRgba[3];
@@ -200,10 +190,6 @@ int32_t resolveEdgeColour(const RDDrawContext& context, float* colour, float* hi
   std::fill_n(colour, 4, 1.0f);
   if (!context.symbology || context.locate.mode) return finish();
   const MatSymb& symbology = *context.symbology;
-  if (context.vectorMode) {
-    setRgb(colour, symbology.lineRgba);
-    return finish();
-  }
   if (context.requestedState & state::ConstantColour) {
     constantColour(context, colour);
     return finish();

@@ -21,27 +21,21 @@ int32_t pixelWidth(const MatSymb& symbology) { return static_cast<int32_t>(symbo
 
 uint32_t styleOf(const MatSymb* symbology) { return symbology && symbology->lineStyle ? symbology->lineStyle->id : 0; }
 
-// Tells the host the symbology of what follows, with the packed colour of its lines or fills.
-void exportSymbology(const RDDrawContext& context, uint32_t colour, bool black, int32_t width, uint32_t style,
-                     bool material) {
-  const MatSymb& symbology = *context.symbology;
-  if (black) colour &= 0xFF000000;
-  const int32_t extended = symbology.extSymbology ? static_cast<int32_t>(symbology.extSymbology->id) : 0;
-  const int32_t materialId =
-      material && symbology.renderMaterial ? static_cast<int32_t>(symbology.renderMaterial->id) : 0;
-  context.renderState->exports.symbology(colour, colour, width, style, extended, materialId);
+// Tells the host the looks of what follows, in the current colour.
+void exportLooks(const RDDrawContext& context, int32_t width, uint32_t style, bool extended, bool material) {
+  if (!context.symbology || context.exportState) return;
+  const MatSymb& s = *context.symbology;
+  const float transparency = context.blending ? 1 - context.colour[3] : 0;
+  const uint32_t colour = packedColour(context.colour) | uint32_t(channelToByte(transparency)) << 24;
+  context.renderState->exports.symbology(
+      colour, colour, width, style, extended && s.extSymbology ? static_cast<int32_t>(s.extSymbology->id) : 0,
+      material && s.renderMaterial ? static_cast<int32_t>(s.renderMaterial->id) : 0);
 }
 
-void exportFill(const RDDrawContext& context) {
-  if (!context.symbology || context.exportState) return;
-  const RDRenderState& view = *context.renderState;
-  const MatSymb& symbology = *context.symbology;
-  const bool shown = context.requestedState & state::Override || symbology.flags & symb::Blank;
-  if (view.hiddenLineFill && !shown) {  // the faces only hide what lies behind them
-    const uint32_t paper = packedColour(view.background);
-    return view.exports.symbology(paper, paper, 1, 0, 0, 0);
-  }
-  exportSymbology(context, symbology.fillColor, printsFillBlack(view, symbology), 1, 0, true);
+// Of a line, in pixels as the host has defined it.
+int32_t exportWidth(const RDRenderState& view, const MatSymb& symbology) {
+  if (symbology.flags & symb::WidthDefaulted) return 0;
+  return view.viewAttributes & ViewBit::LineWidths ? symbology.width : std::min(symbology.width, 1);
 }
 
 // The common start of a hook; false when the back end is told nothing.
@@ -242,13 +236,14 @@ void RDDrawContext::setStrokeState(bool boundary) {
   const bool sends = enter(*this, state::Stroke);
   lineStyleCode = lineStyle ? lineStyle->id : 0;
   if (!sends) return;
+  const bool blank = symbology && symbology->flags & symb::Blank;
+  const bool oneColour =
+      requestedState & state::Override || monochrome || blank || (symbology && symbology->flags & symb::LineOverridden);
   if (vectorMode) {
-    if (!symbology) return;
-    const MatSymb& s = *symbology;
-    const bool widths = view.viewAttributes & ViewBit::LineWidths;
-    const int32_t width = s.flags & symb::WidthDefaulted ? 0 : widths ? s.width : std::min(s.width, 1);
-    exportSymbology(*this, s.lineColor, printsLineBlack(view, s), width, lineStyleCode, false);
-    return;
+    const Restore plain(lineTexture, nullptr);  // paths have none
+    blending = resolveLineColour(*this, colour);
+    modeWord = oneColour;
+    return exportLooks(*this, symbology ? exportWidth(view, *symbology) : 0, lineStyleCode, true, false);
   }
 
   const bool worldWidth = symbology && symbology->flags & symb::WorldWidth;
@@ -260,13 +255,11 @@ void RDDrawContext::setStrokeState(bool boundary) {
     return;
   }
 
-  const bool blank = symbology && symbology->flags & symb::Blank;
   if (!blank) boundTexture = lineTexture;
   blending = resolveLineColour(*this, colour, boundary);
   bool smooth = false;
   if (!(requestedState & state::FixedColour)) {
-    modeWord = requestedState & state::Override || monochrome || blank ||
-               (symbology && symbology->flags & symb::LineOverridden);
+    modeWord = oneColour;
     glib->setLineStyle(lineStyleCode);
     glib->setMode(modeWord);
     smooth = mayBeSmooth && !boundTexture;
@@ -286,9 +279,9 @@ void RDDrawContext::setEdgeState() {
   const RDRenderState& view = *renderState;
   if (!enter(*this, state::Edge)) return;
   if (vectorMode) {
-    if (!symbology) return;
-    const MatSymb& s = view.edge.visibleOptions & EdgeOption::Colour ? *view.edge.visible : *symbology;
-    return exportSymbology(*this, s.lineColor, printsLineBlack(view, s), view.edge.width, view.edge.style, false);
+    blending = resolveEdgeColour(*this, colour, nullptr);
+    const MatSymb* const wide = view.edge.visibleOptions & EdgeOption::Width ? view.edge.visible : symbology;
+    return exportLooks(*this, wide ? std::max(exportWidth(view, *wide), 1) : 1, view.edge.style, false, false);
   }
   lineWidth = view.edge.width;
   glib->setLineWidth(lineWidth);
@@ -310,14 +303,13 @@ void RDDrawContext::setEdgeState() {
 void RDDrawContext::setFillState(TextureRecord* carried) {
   const RDRenderState& view = *renderState;
   if (!enter(*this, state::Fill) || requestedState & state::ConstantColour) return;
-  if (vectorMode) return exportFill(*this);
   const bool blank = symbology && symbology->flags & symb::Blank;
   const bool overridden = requestedState & state::Override;
   // Mosaics are tinted by the fill colour, on paper too, and lie in the shadows of lights that do not shine on them.
   const bool mosaic = carried && carried->kind == TextureKind::Texture;
   const Restore paper(renderState->hiddenLineFill, view.hiddenLineFill && !mosaic);
   if (mosaic) carried = nullptr;
-  if (!carried) boundTexture = fillTexture;
+  if (!carried && !vectorMode) boundTexture = fillTexture;  // paths have none
   // Pictures take the colour of a highlight, when it has one.
   const bool tints = overridden && symbology && symbology->flags & symb::FillOverridden;
   if (carried && (blank || (tints && !carried->isAlphaOnly()))) carried = nullptr;
@@ -328,6 +320,7 @@ void RDDrawContext::setFillState(TextureRecord* carried) {
   blending = resolveFillColour(*this, colour, carried, &fromMaterial);
   modeWord = fromMaterial || (view.hiddenLineDisplay && view.hiddenLineFill) || overridden || monochrome || blank ||
              carried || (symbology && symbology->flags & symb::FillOverridden);
+  if (vectorMode) return exportLooks(*this, 1, 0, true, true);
   glib->setMode(modeWord);
   if (blending) alpha = colour[3];
   uint16_t none = 0;
@@ -348,14 +341,12 @@ void RDDrawContext::setFillState(TextureRecord* carried) {
 }
 
 void RDDrawContext::setPrimitiveState() {
-  if (!lightingAllowed) {
+  if (!lightingAllowed || vectorMode) {
     useFill(nullptr);
     return;
   }
   const RDRenderState& view = *renderState;
   if (!enter(*this, state::Surface) || requestedState & state::ConstantColour) return;
-  if (vectorMode) return exportFill(*this);
-
   const MatSymb& s = *symbology;
   const bool overridden = requestedState & state::Override, ownFill = s.flags & symb::FillOverridden;
   RenderMaterial* m = !materials                                          ? &plainRenderMaterial

@@ -86,7 +86,7 @@ class RDFXImp final : public RDFX {
   bool wireframe() const { return !paints() || view().wireframeDisplay; }
   void paintLines(const LineSet& set);
   // Lines are drawn as edges of faces.
-  bool drawsEdges() const { return options.outlineMode && !wireframe(); }
+  bool drawsEdges() const { return options.outlineMode && !view().wireframeDisplay && (paints() || exports()); }
   // The contours of curved meshes are drawn, too.
   bool findsContours() const { return view().edge.silhouettes; }
   // Lines that wait for the faces wait for all their light: those of the first pass are painted after the last one.

@@ -66,7 +66,7 @@ void RDFXImp::drawMeshSet(const MeshSet& set, bool edges, bool faces) {
   }
   if (fills) set.drawFaces();
   const Restore outline(options.outlineMode);
-  options.outlineMode |= faces && shades;
+  options.outlineMode |= faces && !view().wireframeDisplay;
   if (edges && !collects) set.drawEdges();
   helper_.flushEdges();
 }

@@ -91,7 +91,7 @@ void VectorSink::faces(const FaceSet& set) {
   if (!view.exports.polygons) return;
   const Vec3f* points = inView({set.vertexCount, set.positions}, view_);
   Batch batch(*context_, view.exports.polygons);
-  const Vec3f* const colours = view.hiddenLineDisplay || context_->monochrome ? nullptr : set.colours;
+  const Vec3f* const colours = context_->modeWord ? nullptr : set.colours;
   std::optional<uint32_t> sent;
   forEachFace(set.kind, set.indexCount, set.indices, set.vertexCount, [&](const uint16_t* indices, size_t count) {
     Vec3f corners[4], sum;

@@ -94,6 +94,7 @@ void exportPoints(RDDrawContext& context, const PointArray& points, const uint8_
   const Vec3f across = unitAlong(0), up = unitAlong(1);
   const uint32_t opacity = context.symbology ? context.symbology->lineColor & 0xFF000000 : 0;
   context.useStroke();
+  if (context.modeWord) colors = nullptr;
   for (size_t i = 0; i < points.size(); ++i) {
     const Vec3f p = to<float>(points[i]);
     const float depth = -(dot(placement.rotation[2], p) + placement.originView.z);

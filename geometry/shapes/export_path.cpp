@@ -76,7 +76,7 @@ class Path {
 bool sendSeen(RDDrawContext& context, const CurveChain& outline, PathMode mode, const ExportCallbacks::Path& send,
               float tolerance = 1) {
   if (!send || outline.points.size() < 2) return true;
-  const bool closed = mode != PathMode::Open;
+  const bool closed = mode == PathMode::Filled || mode == PathMode::Outline;
   RegionTessellator contours;
   collect(context, outline, closed, contours);
   if (!contours.fitPlane()) {
@@ -130,7 +130,10 @@ bool sendSeen(RDDrawContext& context, const CurveChain& outline, PathMode mode, 
   }
   if (path.empty()) return true;
   if (closed) path.close();
-  mode == PathMode::Filled ? context.useFill(nullptr) : context.useStroke();
+  if (mode == PathMode::Filled)
+    context.useFill(nullptr);
+  else
+    mode == PathMode::Edge ? context.useEdge() : context.useStroke();
   path.send(context, send);
   return true;
 }
@@ -153,6 +156,7 @@ void exportArea(RDDrawContext& context, const CurveChain& outline, bool filled, 
       sendSeen(context, {{}, 0, {ring.size(), ring.data()}}, PathMode::Filled, view.exports.polygons);
     }
   if ((fills && !decision.outline) || context.solidOnly()) return;
+  if (context.edgesOn) return clipContoursToView(context, outline, PathMode::Edge, view.exports.curves);
   if (context.symbology && context.symbology->flags & symb::WorldWidth) return drawCurveChain(context, outline);
   clipContoursToView(context, outline, PathMode::Open, view.exports.curves);
 }

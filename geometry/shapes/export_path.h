@@ -9,7 +9,7 @@
 struct FillDecision;
 struct RDDrawContext;
 
-enum class PathMode { Open, Filled, Outline };  // an outline is closed
+enum class PathMode { Open, Edge, Filled, Outline };  // an outline is closed, an edge is not
 
 // What the view and its clip leave of it. Curves keep within the tolerance in pixels.
 void clipContoursToView(RDDrawContext& context, const CurveChain& outline, PathMode mode,

@@ -57,9 +57,11 @@ TEST(Export, DeliversPathsInPlotPixels) {
   EXPECT_EQ(rd_needsPaint(scene.view), 1) << "no window shows it";
 }
 
-TEST(Export, HiddenLineViewsDeliverEdgesAfterTheFills) {
+TEST(Export, HiddenLineViewsDeliverEdgesAfterTheFillsInTheirStyle) {
   Scene scene;
   rd_viewRasterHLine(scene.view, 0, 0);
+  const float colour[] = {0, 0, 1};
+  rd_setEdgeStyle(scene.view, 0, 3, 0, colour, 0);
   bindPlot(scene.view);
   scene.square(green, 5, 5);
   scene.element(rd_defineMatSymb(red, red, 1, 0), [](RDElement* e) {
@@ -72,6 +74,7 @@ TEST(Export, HiddenLineViewsDeliverEdgesAfterTheFills) {
   for (const char* id : {"1 ", "2 "}) {
     const size_t fill = text.rfind(std::string("p") + id), edge = text.find(std::string("l") + id);
     EXPECT_TRUE(fill != std::string::npos && edge != std::string::npos && fill < edge) << text;
+    EXPECT_NE(text.find(std::string("colours ff0000 ff0000 3\nl") + id), std::string::npos) << text;
   }
 }
 
