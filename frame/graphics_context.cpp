@@ -22,14 +22,28 @@ namespace {
 
 RDInternalContext* context = nullptr;  // never destroyed: at the exit the driver may go first
 
-// Index of the adapter whose monitor shows the window, else 0.
-size_t adapterOf(HWND window) {
+// The adapter that a monitor belongs to; the number of adapters when there is none.
+size_t adapterOf(HMONITOR shown) {
   const std::vector<Machine::Adapter>& adapters = machine().adapters;
-  const HMONITOR shown = MonitorFromWindow(window);
-  for (size_t i = 0; shown && i < adapters.size(); ++i)
-    for (const Machine::Monitor& monitor : adapters[i].monitors)
-      if (monitor.handle == shown) return i;
-  return 0;
+  const auto shows = [=](const Machine::Adapter& adapter) {
+    return shown && std::ranges::find(adapter.monitors, shown, &Machine::Monitor::handle) != adapter.monitors.end();
+  };
+  return size_t(std::ranges::find_if(adapters, shows) - adapters.begin());
+}
+
+// Which adapters could paint, up to the one that shows the main window.
+void logAdapters(HMONITOR shown, size_t showing) {
+  const std::vector<Machine::Adapter>& all = machine().adapters;
+  const auto isStrong = [](const Machine::Adapter& adapter) { return adapter.gpu && adapter.gpu->level >= 11; };
+  int32_t strong = 0;
+  for (size_t i = 0; i < all.size() && i <= showing; ++i) strong += isStrong(all[i]);
+  rd_log("%d or more adapters support interface\n", strong);
+  if (showing < all.size())
+    rd_log("adapter on monitor %x supports interface %d\n", shown, isStrong(all[showing]) ? 10 : 9);
+  else if (shown)
+    rd_log("no adapter found for monitor %x\n", shown);
+  else
+    rd_log("no monitor\n");
 }
 
 }  // namespace
@@ -169,8 +183,11 @@ void createGraphicsContext(HWND window) {
       rd_log("  Depth Format = 32-bit float\n");
     }
   }
-  const size_t adapter = adapterOf(window);
+  const HMONITOR shown = MonitorFromWindow(window);
+  const size_t showing = adapterOf(shown), count = machine().adapters.size();
+  if (settings().glstats && !startUp().softwareOnly) logAdapters(shown, showing);
+  const size_t adapter = showing < count ? showing : 0;
   context->window = window;
-  context->bitsPerPixel = machine().adapters.empty() ? 32 : machine().adapters[adapter].bitsPerPixel;
+  context->bitsPerPixel = count ? machine().adapters[adapter].bitsPerPixel : 32;
   context->useAdapter(adapter);
 }

@@ -97,7 +97,8 @@ void paintBackground(RDView& view, int32_t x, int32_t y, int32_t width, int32_t 
     if (view.windowContext && !(mode & paint::Shadow)) clearStencil(view);
   } else if (mode & paint::Restart && (view.windowContext || mode & paint::Export)) {
     if (window->frame) clearPicture(view, *window, cutOut ? area : place, colour);
-    if ((mode & paint::Plot || !(mode & paint::Partial)) && window->frame && (settings().testmetergeom || !(mode & paint::Metered))) {
+    if ((mode & paint::Plot || !(mode & paint::Partial)) && window->frame &&
+        (settings().testmetergeom || !(mode & paint::Metered))) {
       window->frame->state = window->paintsFloats() ? RDFrameBuffers::FloatImage : RDFrameBuffers::ColorCurrent;
       window->fullViewPass = true;
     }

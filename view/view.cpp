@@ -176,15 +176,14 @@ TextureRecord* newTransientRasterTexture(RDView* view, int32_t rowBytes, int32_t
                                          uint32_t format, const void* texels) {
   auto texture = std::make_unique<TextureRecord>();
   texture->kind = TextureKind::TransientRaster;
-  const TextureRecord::Source source{
-      .rowBytes = rowBytes,
-      .width = width,
-      .height = height,
-      .storageWidth = storageSize(width),
-      .storageHeight = storageSize(height),
-      .alpha = alpha,
-      .format = format,
-      .texels = texels};
+  const TextureRecord::Source source{.rowBytes = rowBytes,
+                                     .width = width,
+                                     .height = height,
+                                     .storageWidth = storageSize(width),
+                                     .storageHeight = storageSize(height),
+                                     .alpha = alpha,
+                                     .format = format,
+                                     .texels = texels};
   if (!texture->load(source)) return nullptr;
   texture->next = view->transientTextures;
   return view->transientTextures = texture.release();

@@ -7,10 +7,10 @@
 #include <set>
 #include <vector>
 
+#include "base/vertex_arena.h"
 #include "displaylist/generic_pool.h"
 #include "displaylist/multi_level_hash.h"
 #include "displaylist/record_pool.h"
-#include "base/vertex_arena.h"
 
 namespace {
 

@@ -5,9 +5,9 @@
 #include <cmath>
 #include <cstring>
 
+#include "draw/paint_mode.h"
 #include "resources/symbology.h"
 #include "tests/displaylist/fixture.h"
-#include "draw/paint_mode.h"
 
 namespace {
 

@@ -9,8 +9,8 @@
 #include <thread>
 #include <vector>
 
-#include "system/settings.h"
 #include "rendara.h"
+#include "system/settings.h"
 
 namespace {
 

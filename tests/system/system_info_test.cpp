@@ -226,6 +226,7 @@ TEST(SystemInfo, ReportReachesTheLog) {
   log << std::ifstream(path).rdbuf();
   std::remove(path.c_str());
   EXPECT_NE(log.str().find("Kelvor Context [1]:"), std::string::npos);
+  EXPECT_NE(log.str().find("0 or more adapters support interface\r\nno monitor\r\n"), std::string::npos);
   EXPECT_NE(log.str().find("        Name:    Chip\r\n"), std::string::npos);
   EXPECT_NE(log.str().find("Init Time:"), std::string::npos);
 }
