@@ -231,9 +231,9 @@ RD_API int32_t rd_writeZ(RDView* view, int32_t on);
 RD_API void rdi_clearZ(RDView* view);
 RD_API void rdi_whiteOutMode(RDView* view, int32_t on);
 RD_API void rdi_disableBoundingRange(RDView* view, int32_t on);
-/* Lays what follows into a layer behind everything else (-1 to 0) or before it (0 to 1), the higher the nearer; with 0
-   it is in its place again. Lines that lie in a face need this: else the face hides about half of their pixels. Where
-   the face is a ground below all else, the ground goes behind:
+/* Lays what follows into a layer behind everything else (-1 to 0) or before it (0 to 1), the higher the nearer; with 0,
+   and after a paint, it is in its place again. Lines that lie in a face need this: else the face hides about half of
+   their pixels. Where the face is a ground below all else, the ground goes behind:
      rd_projectDepth(view, -0.5);
      rd_assignElementToView(view, ground, 0);
      rd_projectDepth(view, 0);
