@@ -104,7 +104,7 @@ struct EllipseSet {
   const Ring* texCoords = nullptr;
 };
 
-// Bezier segments, each divided into equal steps of its parameter.
+// Bezier segments, each divided into equal steps.
 struct CurveSegment {
   static constexpr uint32_t Unweighted = ~0u;
 

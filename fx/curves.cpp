@@ -2,13 +2,16 @@
 #include "fx/effects.h"
 
 #include <algorithm>
+#include <optional>
 
+#include "base/arcs.h"
 #include "base/batch_limits.h"
 #include "base/rings.h"
 
 namespace {
 
-// The points of a segment at equal steps of its parameter, after its apex. `control(i)` is point i of the batch.
+// The points of a segment after its apex, at equal steps of its parameter. Arcs have the corners of rings. `control(i)`
+// is point i of the batch.
 template <class Control>
 void appendCurve(const CurveBatch& batch, const CurveSegment& segment, Control control, std::vector<Vec3f>& out) {
   Vec3f p[4];
@@ -19,9 +22,12 @@ void appendCurve(const CurveBatch& batch, const CurveSegment& segment, Control c
 
   if (segment.apex) out.push_back(control(segment.firstPoint + n));
   out.push_back(p[0]);
+  std::optional<ArcWalk> arc;
+  if (weights && segment.steps > 1)
+    if (const PieceArc piece(weights); piece) arc.emplace(piece, segment.steps);
   const float step = 1 / float(segment.steps);
   for (uint32_t i = 1; i < segment.steps; ++i) {
-    const float t = float(i) * step, s = 1 - t;
+    const float t = arc ? arc->next() : float(i) * step, s = 1 - t;
     if (segment.cubic) {
       out.push_back(p[0] * (s * s * s) + p[1] * (3 * t * s * s) + p[2] * (3 * t * t * s) + p[3] * (t * t * t));
       continue;

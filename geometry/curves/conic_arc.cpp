@@ -7,6 +7,7 @@
 #include "base/arcs.h"
 #include "displaylist/builder.h"
 #include "draw/draw_context.h"
+#include "geometry/surfaces/solids/ring_band.h"
 
 namespace {
 
@@ -52,24 +53,25 @@ std::optional<ConicArc> makeConicArc2d(const double* center, double depth, const
   return complete({{center[0], center[1], depth}, x, {-x.y, x.x, 0}, rx, ry}, start, sweep);
 }
 
-float radiusInPixels(const RDRenderState& view, const Ring& ring) {
-  float size = std::sqrt(std::max(dot(ring.a, ring.a), dot(ring.b, ring.b)));
-  if (view.def.perspective) size = size * view.def.distance / std::max(-ring.centre.z, view.def.near);
-  return size * std::max(view.pixelsPerUnit[0], view.pixelsPerUnit[1]);
+double cornersOfTurn(float pixels) {
+  const double perRadian = pixels > 1 ? std::sqrt(double(pixels)) / 2 : 0.5;
+  return 4 * std::ceil(std::floor(fullTurn * perRadian + 0.5) / 4);
 }
 
-Ring ellipseRing(const RDDrawContext& context, Vec3f center, Vec3f axisA, Vec3f axisB, double start, double sweep) {
-  const RDRenderState& view = *context.renderState;
+Ring ellipseRing(const RDDrawContext& context, Vec3f center, Vec3f axisA, Vec3f axisB, bool filled) {
   const Placement& placement = context.placement;
-  center = placement.toView(center);
-  const Vec3f a = placement.rotation * axisA, b = placement.rotation * axisB;
+  Ring ring{placement.toView(center), placement.rotation * axisA, placement.rotation * axisB};
+  const float pixels = projectedSize(context, ring) * (filled || context.renderState->smoothLines ? 2 : 1);
+  ring.segments = size_t(std::min(cornersOfTurn(pixels), 4e3));
+  return ring;
+}
 
-  float pixels = radiusInPixels(view, {center, a, b});
-  if (view.smoothLines) pixels *= 2;
-  const float most = float(std::max(view.viewport.w + view.viewport.h, 1));
-  const float wanted = float(std::abs(sweep)) * (pixels < 1 ? 0.5f : std::sqrt(pixels) * 0.5f) + 0.5f;
-  const size_t segments = wanted >= 1 ? size_t(std::min(wanted, most)) : 1;  // also when it is not a number
-
+Ring arcRing(const RDDrawContext& context, Vec3f center, Vec3f axisA, Vec3f axisB, double start, double sweep) {
+  Ring ring = ellipseRing(context, center, axisA, axisB, false);
   const float c = float(std::cos(start)), s = float(std::sin(start));
-  return {center, a * c + b * s, b * c - a * s, segments, sweep};
+  const Vec3f a = ring.a, b = ring.b;
+  ring.a = a * c + b * s, ring.b = b * c - a * s;
+  ring.segments = size_t(std::max(double(ring.segments) * std::abs(sweep) / fullTurn + 0.5, 1.0));
+  ring.sweep = sweep;
+  return ring;
 }

@@ -17,6 +17,7 @@
 #include "geometry/shapes/export_path.h"
 #include "geometry/shapes/fill_planes.h"
 #include "geometry/shapes/texture_frame.h"
+#include "geometry/surfaces/solids/ring_band.h"
 #include "resources/symbology.h"
 
 namespace {
@@ -51,7 +52,7 @@ bool needsConics(const RDDrawContext& context, const Ring& ring) {
   if (context.vectorMode || context.displayContext->clipPathMode() || (context.lineStyle && context.lineMethod == 2))
     return true;
   const RDRenderState& view = *context.renderState;
-  return !context.insideView && !(radiusInPixels(view, ring) <= float(view.viewport.w + view.viewport.h));
+  return !context.insideView && !(projectedSize(context, ring) <= float(view.viewport.w + view.viewport.h));
 }
 
 }  // namespace
@@ -134,7 +135,7 @@ void Points::releaseStorage(GenericPool& pool) {
 
 void ArcEllipse::draw(RDDrawContext& context) {
   if (!context.passNow(context.pass.line)) return;
-  const Ring ring = ellipseRing(context, center, axisA, axisB, startAngle, sweepAngle);
+  const Ring ring = arcRing(context, center, axisA, axisB, startAngle, sweepAngle);
   if (needsConics(context, ring) || std::abs(sweepAngle) < 0.01f) return drawConics(context, *this);
   drawRing(context, ring, false);
 }
@@ -147,7 +148,7 @@ void ArcEllipse::releaseStorage(GenericPool& pool) {
 void FullEllipse::draw(RDDrawContext& context) {
   const FillDecision decision = decideFill(context, filled, false);
   if (!decision) return;
-  const Ring ring = ellipseRing(context, center, axisA, axisB);
+  const Ring ring = ellipseRing(context, center, axisA, axisB, decision.fill);
   if (needsConics(context, ring)) {
     ArcRegion area(center, axisA, axisB, points, pointCount, oddWeight);
     area.fill = filled;

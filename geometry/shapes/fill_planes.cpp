@@ -63,7 +63,9 @@ PlaneSet* fillPlanes(RDView& view, const Region& region) {
   const auto isFlat = [&](const BezierSeg& part) {
     return (!context.insideView && isOutsideView(state, {part.points, part.degree + 1})) || isFlatInView(state, part);
   };
-  forEachFringeTriangle(region, {thinning::ToView<Vec3f>(context.placement), isFlat, context.renderState->mostSplits()},
+  forEachFringeTriangle(region,
+                        {thinning::ToView<Vec3f>(context.placement), isFlat, context.renderState->mostSplits(),
+                         [](const CurvePiece&) { return 0u; }},
                         add);
 
   // Sides that two triangles share lie within the area.

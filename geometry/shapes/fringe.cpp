@@ -1,5 +1,6 @@
 #include "geometry/shapes/fringe.h"
 
+#include "base/arcs.h"
 #include "geometry/shapes/region.h"
 
 namespace {
@@ -50,6 +51,16 @@ void forEachFringeTriangle(const Region& region, const FringeSpace& space,
       placed[i] = space.place(to<float>(points[size_t(piece.firstPoint) + i]));
     const float* weights = piece.firstWeight < 0 ? nullptr : region.weights.data() + piece.firstWeight;
     const BezierSeg whole{count - 1, placed.data(), weights};
+    if (const uint32_t steps = space.arcSteps(piece)) {
+      ArcWalk arc(PieceArc(weights), steps);
+      Vec3f before = placed[0];
+      for (uint32_t i = 1; i <= steps; ++i) {
+        const Vec3f p = i < steps ? whole.pointAt(arc.next()) : placed[count - 1];
+        if (inward || i > 1) visit({inward ? placed[count] : placed[0], before, p});
+        before = p;
+      }
+      continue;
+    }
     Walk walk{space, visit, space.mostSplits};
     inward ? walk.inward(whole, placed[count], 0) : walk.outward(whole, 0);
   }

@@ -6,17 +6,20 @@
 #include <optional>
 #include <vector>
 
+#include "base/arcs.h"
 #include "base/batch_limits.h"
 #include "base/vertex_arena.h"
 #include "display/display_context.h"
 #include "displaylist/generic_pool.h"
 #include "draw/draw_context.h"
 #include "draw/thinning.h"
+#include "geometry/curves/conic_arc.h"
 #include "geometry/curves/flatness.h"
 #include "geometry/shapes/export_path.h"
 #include "geometry/shapes/far_parts.h"
 #include "geometry/shapes/fringe.h"
 #include "geometry/shapes/texture_frame.h"
+#include "geometry/surfaces/solids/ring_band.h"
 
 namespace {
 
@@ -27,6 +30,45 @@ constexpr auto inOrder = [] {
   for (size_t i = 0; i < indices.size(); ++i) indices[i] = uint16_t(i);
   return indices;
 }();
+
+// Of a piece that is an arc: its corners are those of a disc's rim. 0 for others.
+uint32_t arcSteps(const RDDrawContext& context, const Region& region, const CurvePiece& piece) {
+  if (piece.count() != 3 || piece.firstWeight < 0) return 0;
+  const PieceArc arc(&region.weights[size_t(piece.firstWeight)]);
+  if (!arc) return 0;
+  const PointArray points = region.points.first(region.count).part(size_t(piece.firstPoint), 3);
+  const Vec3f control[] = {to<float>(points[0]), to<float>(points[1]), to<float>(points[2])};
+  const Placement& placement = context.placement;
+  Ring ring = arc.ring(control);
+  ring = {placement.toView(ring.centre), placement.rotation * ring.a, placement.rotation * ring.b};
+  const double steps = cornersOfTurn(2 * projectedSize(context, ring)) * arc.sweep() / Ring::FullTurn;
+  return uint32_t(std::clamp(std::ceil(steps - 0.01), 1.0, 1e9));
+}
+
+// As many steps as keep a curve within a fraction of a pixel.
+uint32_t stepsOf(const RDDrawContext& context, const Region& region, const CurvePiece& piece) {
+  if (const uint32_t steps = arcSteps(context, region, piece)) return steps;
+  const RDRenderState& view = *context.renderState;
+  const PointArray points = region.points.first(region.count).part(size_t(piece.firstPoint), piece.count());
+  const auto at = [&](size_t i) { return context.placement.rotation * to<float>(points[i]); };
+  const Vec3f first = at(0), last = at(points.size() - 1), chord = normalized(last - first);
+  float bulge2 = 0;
+  for (size_t i = 1; i + 1 < points.size(); ++i) {
+    const Vec3f off = at(i) - first, across = off - chord * dot(off, chord);
+    bulge2 = std::max(bulge2, dot(across, across));
+  }
+  float bulge = std::sqrt(bulge2) * view.pixelsPerUnit[0];
+  if (view.def.perspective) {
+    const float depth = -((first.z + last.z) / 2 + context.placement.originView.z);
+    bulge *= view.def.distance / std::max(depth, view.def.near);
+  }
+  return bulge > 0 ? 1 + uint32_t(std::sqrt(std::min(2 * bulge, float(batchLimits::vertices)))) : 1;  // or no number
+}
+
+// Beyond that a curve reaches far out of the view.
+uint32_t mostSteps(const RDRenderState& view) {
+  return 1 + uint32_t(std::sqrt(2 * float(view.viewport.w + view.viewport.h)));
+}
 
 // Fills a region in view coordinates, in which its curves stay smooth however near one looks. Its points are placed
 // once, so that triangles and fringes meet exactly.
@@ -62,7 +104,11 @@ class RegionFill {
     const auto isFlat = [&](const BezierSeg& part) {
       return (!context_.insideView && isOutsideView(view, {part.points, part.degree + 1})) || isFlatInView(view, part);
     };
-    forEachFringeTriangle(region_, {thinning::ToView<Vec3f>(context_.placement), isFlat, view.mostSplits()},
+    const auto steps = [&](const CurvePiece& piece) {
+      const uint32_t n = arcSteps(context_, region_, piece);
+      return n <= mostSteps(view) ? n : 0;
+    };
+    forEachFringeTriangle(region_, {thinning::ToView<Vec3f>(context_.placement), isFlat, view.mostSplits(), steps},
                           [&](const FringeTriangle& t) {
                             if (count == corners.size()) flush();
                             for (const Vec3f& p : t) corners[count++] = p;
@@ -120,35 +166,15 @@ class RegionFill {
   std::vector<Vec3f> near_;
 };
 
-// As many steps as keep a curve within a fraction of a pixel.
-uint32_t stepsOf(const RDDrawContext& context, const Region& region, const CurvePiece& piece) {
-  const RDRenderState& view = *context.renderState;
-  const PointArray points = region.points.first(region.count).part(size_t(piece.firstPoint), piece.count());
-  const auto at = [&](size_t i) { return context.placement.rotation * to<float>(points[i]); };
-  const Vec3f first = at(0), last = at(points.size() - 1), chord = normalized(last - first);
-  float bulge2 = 0;
-  for (size_t i = 1; i + 1 < points.size(); ++i) {
-    const Vec3f off = at(i) - first, across = off - chord * dot(off, chord);
-    bulge2 = std::max(bulge2, dot(across, across));
-  }
-  float bulge = std::sqrt(bulge2) * view.pixelsPerUnit[0];
-  if (view.def.perspective) {
-    const float depth = -((first.z + last.z) / 2 + context.placement.originView.z);
-    bulge *= view.def.distance / std::max(depth, view.def.near);
-  }
-  return bulge > 0 ? 1 + uint32_t(std::sqrt(std::min(2 * bulge, float(batchLimits::vertices)))) : 1;  // or no number
-}
-
 // Quadratics, and cubics that are not rational. Those that fit into the view have the same corners wherever its border
 // cuts them.
 bool backEndDivides(const RDDrawContext& context, const Region& region) {
   const RDRenderState& view = *context.renderState;
   if (context.displayContext->clipPathMode() || (!context.insideView && view.def.perspective)) return false;
-  const uint32_t most = 1 + uint32_t(std::sqrt(2 * float(view.viewport.w + view.viewport.h)));
   return std::ranges::all_of(region.pieces, [&](const CurvePiece& piece) {
     if (piece.word & CurvePiece::Straight) return true;
     return (piece.count() < 4 || (piece.count() == 4 && piece.firstWeight < 0)) &&
-           (context.insideView || stepsOf(context, region, piece) <= most);
+           (context.insideView || stepsOf(context, region, piece) <= mostSteps(view));
   });
 }
 

@@ -66,6 +66,24 @@ TEST(Fills, AreRoundAndWholeAtEveryScale) {
         }
 }
 
+// Equal arcs have equal corners, whichever element they belong to.
+TEST(Fills, ADiscFillsItsHole) {
+  for (const double fraction : {1.0, 0.5})  // without and with perspective
+    for (int i = 0; i < 20; ++i) {
+      const Vec2d centre{35 + 3.1 * i, 80 - 2.7 * i};
+      const double radius = 3 + 2.3 * i;
+      BoundView view(100, 100);
+      rd_viewSmooth(view.view, 0, 0);
+      const double p0[] = {0, 0, -50}, p1[] = {100, 0, -50}, p2[] = {0, 100, -50}, p3[] = {0, 0, 50};
+      rd_defineFrustum(view.view, p0, p1, p2, p3, fraction);
+      const RDMatSymb* symbology = rd_defineMatSymb(0, 0xFFC080, 1, 0);
+      view.element(symbology, [&](RDElement* e) { addPlateWithHole(e, {-99, -99}, {199, 199}, centre, radius); });
+      view.element(symbology, [&](RDElement* e) { addCircle(e, centre, radius); });
+      const Picture picture = view.paint();
+      EXPECT_EQ(picture.count(paper), 0u) << "radius " << radius << ", fraction " << fraction;
+    }
+}
+
 // A lone rectangle shows how it should look, for the others have the same extent.
 TEST(Fills, TexturesAndGradientsSpanTheirOwnArea) {
   std::vector<uint8_t> texels;
