@@ -3,6 +3,7 @@
 #include <array>
 #include <cmath>
 #include <optional>
+#include <utility>
 #include <vector>
 
 #include "base/restore.h"
@@ -25,7 +26,7 @@ struct OpenSurface {
   std::vector<Vec3d> poles;
   std::vector<float> weights;  // for all poles, once one row has some
   bool trimsAreHoles = false;
-  bool openTrimCurve = false;  // the last trim was a piece of a curve
+  std::optional<int32_t> trimCurve;  // the last trim was a piece of this one
   std::array<bool, 2> meshClosed{};
 
   bool complete() const { return kind != Kind::None && poles.size() == poleCount[0] * poleCount[1]; }
@@ -33,19 +34,12 @@ struct OpenSurface {
 
 namespace {
 
-constexpr int32_t noCurve = -1;  // in place of the number of a trim curve
-
 // Bezier patches, row after row.
 struct Net {
   std::array<size_t, 2> count{};
   std::vector<Vec3f> points;
   std::vector<float> weights;
 };
-
-void endTrimCurve(OpenElementState& builder, OpenSurface& s) {
-  if (s.openTrimCurve) builder.tessellator->beginTrimCurve(noCurve);
-  s.openTrimCurve = false;
-}
 
 OpenSurface* openSurface(RDElement* element) {
   OpenElementState* const builder = builderOf(element);
@@ -172,16 +166,14 @@ void addSurface(OpenElementState& builder, OpenSurface& s) {
   builder.head->growRange(size, net.points.data());
   const Vec3f corners[] = {builder.head->rangeMin, builder.head->rangeMax};
   const float tolerance = boxToleranceSq(corners);
-  std::array<bool, 2> closed;
-  for (size_t k = 0; k < 2; ++k) closed[k] = (s.closure[k] || s.meshClosed[k]) && closeSeam(net, k, tolerance);
+  const std::array<bool, 2> meets{closeSeam(net, 0, tolerance), closeSeam(net, 1, tolerance)};
   std::vector<TrimLevelDraft> trims;
-  if (!builder.tessellator->contours.empty()) {
-    endTrimCurve(builder, s);
-    trims = trimLevels(*builder.tessellator, {breaks, closed, s.trimsAreHoles}, speedOf(net, s.degree, breaks));
-  }
+  if (!builder.tessellator->contours.empty())
+    trims = trimLevels(*builder.tessellator, {breaks, meets, s.trimsAreHoles}, speedOf(net, s.degree, breaks));
 
   SplineSurf& surface = *builder.add<SplineSurf>();
-  surface.net.degree = s.degree, surface.net.count = net.count, surface.net.closed = closed;
+  surface.net.degree = s.degree, surface.net.count = net.count;
+  for (size_t k = 0; k < 2; ++k) surface.net.closed[k] = (s.closure[k] || s.meshClosed[k]) && meets[k];
   surface.net.tolerance = tolerance;
   surface.net.textureRows = &surface.textureRows;
   GenericPool& pool = builder.cache->geometryPool;
@@ -319,7 +311,7 @@ void rd_addBSplineTrim(RDElement* element, int32_t count, const double* uv) {
   for (size_t i = 0; i < size_t(count); ++i) points.push_back({float(uv[2 * i]), float(uv[2 * i + 1]), 0});
   if (!std::ranges::all_of(points, [](Vec3f p) { return isFinite(p); })) return;
   RegionTessellator& trims = *element->builder->tessellator;
-  endTrimCurve(*element->builder, *s);
+  s->trimCurve.reset();
   trims.pendingFlags = ContourRecord::NewLoop;
   trims.addClosedContour({points.size(), points.data()});
 }
@@ -353,8 +345,7 @@ void rd_addBSplineTrimCurve(RDElement* element, int32_t, int32_t id, int32_t, in
     chain = part(chain, row.breaks(), from, to);
   }
   RegionTessellator& trims = *element->builder->tessellator;
-  trims.beginTrimCurve(id == noCurve ? INT32_MIN : id);
-  s->openTrimCurve = true;
+  if (std::exchange(s->trimCurve, id) != id) trims.pendingFlags = ContourRecord::NewLoop;
   trims.addPolylineContours(chain.degree, {chain.points.size(), chain.points.data()},
                             chain.weights.empty() ? nullptr : chain.weights.data());
 }

@@ -93,7 +93,10 @@ EdgeSplit* PatchCells<P>::build(EdgeBuilder<P>& builder, Vec2f from, Vec2f to) c
 
 template <class P>
 void PatchCells<P>::drawLine(Side side, const Corner& from, const Corner& to) {
-  if (!side) return output_.addSegment(from.vertex, to.vertex);
+  if (!side) {
+    if (distanceSq(from.vertex, to.vertex) > view_.least) output_.addSegment(from.vertex, to.vertex);  // not at a pole
+    return;
+  }
   const Corner m = middle(side, from, to);
   drawLine(side.first(), from, m);
   drawLine(side.second(), m, to);

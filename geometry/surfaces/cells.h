@@ -42,8 +42,6 @@ class PatchCells {
   // Sides from a to b, b to c and c to a.
   void drawTriangle(const std::array<Corner, 3>& corners, const std::array<Side, 3>& sides);
   void drawLine(Side side, const Corner& from, const Corner& to);
-  // Whether a straight side of a net, counted as those of drawWhole, has no length, as at a pole.
-  bool isPoint(const P* net, size_t side) const;
 
  private:
   static constexpr size_t deepest = 20;
@@ -56,6 +54,8 @@ class PatchCells {
   void rectangle(P* net, const Rectangle& cell, size_t level);
   // Copies the control points of a side; returns its degree.
   size_t sideOf(const P* net, size_t side, P* curve) const;
+  // Whether a straight side has no length, as at a pole.
+  bool isPoint(const P* net, size_t side) const;
   void halveAlong(bool u, P* net, const Rectangle& cell, size_t level);
   void drawAsTriangles(const Rectangle& cell, bool flat, size_t pole);
   bool isFlat(const P* net) const;

@@ -177,7 +177,7 @@ void SurfaceDrawer<P>::drawWhole(const Place& at) {
     if (!edge.built) edge.split = cells_.build(edges_, from.uv, to.uv), edge.built = true;
     sides[k] = edge.split;
     if (!edge.split) meetAtPole(across, number, from, to);
-    if (parts_.edges && !edge.drawn && isDrawn(across, number) && (edge.split || !cells_.isPoint(points_, k))) {
+    if (parts_.edges && !edge.drawn && isDrawn(across, number)) {
       cells_.drawLine({edge.split}, from, to);
       edge.drawn = true;
     }

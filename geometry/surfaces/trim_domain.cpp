@@ -15,8 +15,7 @@
 namespace {
 
 constexpr PlaneBasis parameters{{0, 0, 0}, {1, 0, 0}, {0, 1, 0}};
-constexpr float onBorder = 1e-4f;  // a trim that comes so near to the surface's border runs along it
-constexpr float same = 1e-5f;      // places on a patch's border that are one
+constexpr float same = 1e-5f;  // places on a patch's border that are one
 
 void addRegion(RegionTessellator& to, const BuiltRegion& region) {
   for (const CurvePiece& piece : region.pieces) {
@@ -440,20 +439,6 @@ BuiltRegion resolvedTrims(const RegionTessellator& trims) {
 }
 
 }  // namespace
-
-void fitIntoDomain(ContourList& contours) {
-  Vec2d sum;
-  double count = 0;
-  for (const ContourRecord& c : contours)
-    for (const Vec3f p : std::span(c.points, c.count)) sum = sum + Vec2d{p.x, p.y}, ++count;
-  const Vec3f shift{float(std::floor(sum.x / count)), float(std::floor(sum.y / count)), 0};
-  for (ContourRecord& c : contours)
-    for (Vec3f& p : std::span(c.points, c.count)) {
-      p -= shift;
-      for (size_t k = 0; k < 2; ++k)
-        if (const float border = std::round(p[k]); std::fabs(p[k] - border) < onBorder) p[k] = border;
-    }
-}
 
 std::vector<PatchTrimDraft> tessellateTrimmedDomain(RegionTessellator& trims, const TrimOptions& options) {
   if (trims.contours.empty()) return {};

@@ -6,7 +6,6 @@
 
 #include "geometry/surfaces/trim_data.h"
 
-class ContourList;
 class RegionTessellator;
 
 struct TrimOptions {
@@ -15,8 +14,5 @@ struct TrimOptions {
   bool holes = false;  // the trims cut holes into the whole surface; else they are its outline
 };
 
-// Trims of a closed surface may lie a period away; those that almost reach the surface's border end on it.
-void fitIntoDomain(ContourList& contours);
-
-// The contours lie in (u, v, 0), from 0 to 1 over the surface. Empty when they leave nothing.
+// The contours are closed loops in (u, v, 0), from 0 to 1 over the surface. Empty when they leave nothing.
 std::vector<PatchTrimDraft> tessellateTrimmedDomain(RegionTessellator& trims, const TrimOptions& options);

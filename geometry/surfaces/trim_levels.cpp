@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "geometry/surfaces/trim_loops.h"
 #include "kernel/regions/region_tessellator.h"
 
 namespace {
@@ -45,7 +46,7 @@ void thinOut(ContourRecord& polygon, Vec2f speed, float error) {
 }  // namespace
 
 std::vector<TrimLevelDraft> trimLevels(RegionTessellator& trims, const TrimOptions& options, Vec2f speed) {
-  fitIntoDomain(trims.contours);
+  closeTrims(trims, options.closed);
   std::vector<TrimLevelDraft> levels{{0, tessellateTrimmedDomain(trims, options)}};
   if (levels[0].patches.empty()) return levels;
   size_t corners = cornerCount(trims.contours);

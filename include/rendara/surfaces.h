@@ -34,8 +34,10 @@ RD_API void rd_addBSplineMesh(RDElement* element, int32_t u_degree, int32_t v_de
 /* A closed polygon of (u, v) pairs, each from 0 to 1 over the whole surface. Not for a mesh. */
 RD_API void rd_addBSplineTrim(RDElement* element, int32_t count, const double* uv);
 /* A B-spline curve whose poles (u, v), or (u, v, w) with u and v multiplied by w, are in the surface's own knots. Calls
-   that follow each other with one id are pieces of one loop. `range`: the first and the last parameter of the curve
-   that count, or null. */
+   that follow each other with one id are pieces of one loop, which is closed with straight lines where they are apart.
+   `range`: the first and the last parameter of the curve that count, or null. Where the surface meets itself, like a
+   cylinder or a sphere, a loop may run over the seam, each piece by itself a period away, and around the surface:
+   between two such loops lies a band; one alone leaves what is on its left, where u runs to the right and v up. */
 RD_API void rd_addBSplineTrimCurve(RDElement* element, int32_t unused1, int32_t id, int32_t unused2, int32_t degree,
                                    int32_t pole_count, int32_t weighted, const double* poles, int32_t knot_count,
                                    const int32_t* multiplicities, const double* knots, const double* range);

@@ -35,24 +35,3 @@ void RegionTessellator::addClosedContour(const PointArray& points) {
   for (size_t i = 0; i <= n; ++i) contour.points[i] = to<float>(points[i % n]);
   add(contour);
 }
-
-// Joins the end of one piece to the start of another, when they are apart in the domain of a surface.
-void RegionTessellator::bridgeGap(size_t after, size_t next) {
-  const Vec3f from = contours[after].last(), to = contours[next].first(), gap = to - from;
-  if (!(dot(gap, gap) > 4e-12f)) return;
-  ContourRecord bridge = newContour(2, 1, false);
-  bridge.points[0] = from, bridge.points[1] = to;
-  bridge.bridge = true;
-  contours.insert(after + 1, bridge);
-}
-
-void RegionTessellator::beginTrimCurve(int32_t id) {
-  if (trimPiece_ > trimLoop_ && trimPiece_ < contours.size()) bridgeGap(trimPiece_ - 1, trimPiece_);
-  if (id != trimCurve_) {
-    if (trimCurve_ != -1 && trimLoop_ < contours.size()) bridgeGap(contours.size() - 1, trimLoop_);
-    pendingFlags = ContourRecord::NewTrimCurve;
-    trimCurve_ = id;
-    trimLoop_ = contours.size();
-  }
-  trimPiece_ = contours.size();
-}

@@ -52,7 +52,6 @@ void RegionTessellator::reset() {
   loopCount = 0, loopArc.reset(), firstLoopArc.reset();
   arcsInLoop_ = 0, arcContour_ = 0;
   tolerance = 0, bounded_ = planeFitted = planar = nonPlanar = false;
-  trimCurve_ = -1, trimLoop_ = trimPiece_ = 0;
   memory_.clear();
 }
 

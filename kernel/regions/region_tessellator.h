@@ -19,10 +19,9 @@
 struct ContourRecord {
   enum Flag : uint16_t {
     NewLoop = 1,
-    NewTrimCurve = 2,
     NewProfile = 16,  // of a sweep, or of a complex shape
     AfterGap = 32,    // does not begin where the piece before it ended
-    LoopStart = NewLoop | NewTrimCurve | NewProfile,
+    LoopStart = NewLoop | NewProfile,
   };
 
   uint32_t count = 0;         // of points
@@ -111,9 +110,6 @@ class RegionTessellator {
   void addPolylineContours(size_t degree, const PointArray& points, const float* weights = nullptr);
   // A line string that returns to its first point.
   void addClosedContour(const PointArray& points);
-  // Called before each piece of a trim curve, and with another id after the last one: closes the gaps between the
-  // pieces of a curve, and between its ends.
-  void beginTrimCurve(int32_t id);
 
   // Whether the arc goes on where the one added just before in this loop ended, on the same ellipse; if not, it is
   // remembered in its place. What is added next belongs to an arc.
@@ -171,14 +167,11 @@ class RegionTessellator {
  private:
   void add(ContourRecord& contour);
   void sortLoops(ContourList& list, bool orient) const;
-  void bridgeGap(size_t after, size_t next);
 
   ArcRecord lastArc_;
   size_t arcContour_ = 0, lastArcEnd_ = 0;  // its contours
   size_t arcsInLoop_ = 0;
   bool pendingArcMark_ = false;  // the next contours are those of an arc
-  int32_t trimCurve_ = -1;
-  size_t trimLoop_ = 0, trimPiece_ = 0;  // where the trim curve and its latest piece begin
   bool bounded_ = false;
   VertexArena memory_;
 };

@@ -245,6 +245,58 @@ TEST(Surface, LeavesOutItsHoles) {
     }
 }
 
+// A sphere that meets itself along a meridian, with trims whose pieces each lie in the first period.
+TEST(Surface, IsTrimmedAcrossItsSeamAndAroundIt) {
+  using Loop = std::vector<Vec2d>;
+  const Loop patch{{0.8, 0.3}, {1.2, 0.3}, {1.2, 0.6}, {0.8, 0.6}, {0.8, 0.3}};
+  const Loop low{{0, 0.3}, {0.5, 0.3}, {1, 0.3}}, high{{1.3, 0.7}, {0.8, 0.7}, {0.3, 0.7}};
+  const auto inPatch = [](Vec2d p) { return (p.x < 0.2 || p.x > 0.8) && p.y > 0.3 && p.y < 0.6; };
+  const auto inBand = [](Vec2d p) { return p.y > 0.3 && p.y < 0.7; };
+  const struct {
+    const char* what;
+    std::vector<Loop> loops;
+    Covered::Keeps keeps;
+  } cases[] = {{"across the seam", {patch}, inPatch},
+               {"between two loops", {high, low}, inBand},
+               {"with a hole", {low, patch, high}, [&](Vec2d p) { return inBand(p) && !inPatch(p); }},
+               {"above a loop", {low}, [](Vec2d p) { return p.y > 0.3; }},
+               {"below a loop", {high}, [](Vec2d p) { return p.y < 0.7; }}};
+  for (const auto& c : cases)
+    for (const bool fromAbove : {false, true}) {
+      const HostSurface sphere = unitSphere().mapped([&](Vec3d p) {
+        return (fromAbove ? p : turned(p, 0.4, 0.6)) * 90.0 + Vec3d{100, 100, 0};
+      });
+      std::vector<double> poles;  // column after column
+      for (size_t i = 0; i < 9; ++i)
+        for (size_t j = 0; j < 5; ++j) {
+          const double w = sphere.weights[j * 9 + i];
+          const Vec3d p = sphere.poles[j * 9 + i] * w;
+          poles.insert(poles.end(), {p.x, p.y, p.z, w});
+        }
+      BoundView view(size, size);
+      rd_viewSmooth(view.view, 0, fromAbove);
+      view.element(rd_defineMatSymb(line, 0xFFC080, 1, 0), [&](RDElement* e) {
+        const double knots[] = {0, 0.25, 0.5, 0.75, 1}, halves[] = {0, 0.5, 1};
+        const int32_t times[] = {3, 2, 2, 2, 3}, twice[] = {3, 2, 3}, once[] = {2, 2};
+        rd_beginBSplineSurface(e);
+        rd_addBSplineMesh(e, 2, 2, 9, 5, 1, poles.data(), 5, 3, times, twice, knots, halves, 0, 0, 1, 0);
+        for (size_t i = 0; i < c.loops.size(); ++i)
+          for (size_t k = 1; k < c.loops[i].size(); ++k) {
+            Vec2d ends[] = {c.loops[i][k - 1], c.loops[i][k]};
+            const double period = std::floor(std::min(ends[0].x, ends[1].x));
+            for (Vec2d& p : ends) p.x -= period;
+            rd_addBSplineTrimCurve(e, 0, int(i), 0, 1, 2, 0, &ends[0].x, 2, once, halves, nullptr);
+          }
+        rd_endBSplineSurface(e);
+      });
+      const Picture picture = view.paint();
+      if (!fromAbove) expectCoverage(picture, Covered(sphere, 1000, c.keeps), c.what);
+      if (fromAbove && c.keeps({0, 1})) {
+        EXPECT_NE(picture.at(100, 100), lineSeen) << c.what << ": a pole is no line";
+      }
+    }
+}
+
 // Sides that run along the borders between patches, which lie at sixths.
 TEST(Surface, MayBeTrimmedAlongPatchBorders) {
   const HostSurface wave = sheet(4, 9, [](double x, double y) { return 0.1 * std::sin(5 * x) * std::cos(4 * y); });

@@ -63,24 +63,6 @@ TEST(Contours, ArcsThatGoOnBecomeOne) {
   EXPECT_FALSE(contours.continuesArc(second)) << "the loop has no arc yet";
 }
 
-TEST(Contours, TrimCurvesAreClosed) {
-  RegionTessellator contours;
-  contours.beginTrimCurve(7);
-  add(contours, 1, {{0, 0, 0}, {1, 0, 0}});
-  contours.beginTrimCurve(7);
-  add(contours, 1, {{1.000001f, 0, 0}, {1, 1, 0}});
-  contours.beginTrimCurve(7);  // adds nothing
-  contours.beginTrimCurve(7);
-  add(contours, 1, {{1.5f, 1, 0}, {0, 1, 0}});
-  contours.beginTrimCurve(8);
-  add(contours, 1, {{4, 4, 0}, {5, 4, 0}, {4, 5, 0}, {4, 4, 0}});
-  contours.beginTrimCurve(-1);
-  std::vector<bool> bridges;
-  for (const ContourRecord& piece : contours.contours) bridges.push_back(piece.bridge);
-  EXPECT_EQ(bridges, (std::vector<bool>{false, false, true, false, true, false}));
-  EXPECT_EQ(contours.contours.loops().size(), 2u);
-}
-
 TEST(Contours, BecomeChains) {
   const Points line = {{0, 0, 0}, {1, 0, 0}, {2, 0, 0}}, next = {{2, 0, 0}, {3, 1, 0}}, far = {{3, 0, 0}, {3, 1, 0}};
   const Points cubic = {{0, 0, 0}, {0, 1, 0}, {2, 1, 0}, {2, 0, 0}};
