@@ -4,6 +4,9 @@
 #include <cmath>
 #include <tuple>
 
+#include "draw/draw_context.h"
+#include "resources/symbology.h"
+
 namespace {
 
 // Small enough for 16-bit indices and for the batches of every back end.
@@ -35,6 +38,44 @@ bool narrow(const ClipPlane& plane, const Vec3f& a, const Vec3f& b, double toler
   const double t = da / (da - db);
   da < db ? begin = std::max(begin, t) : end = std::min(end, t);
   return begin < end;
+}
+
+// Limits a box to where the cursor would take something rather than what it has found; false when that is nowhere.
+bool limitToCursor(const RDDrawContext& context, FloatBox& box) {
+  const auto& locate = context.locate;
+  const RDRenderState& view = *context.renderState;
+  const float pixel = 1 / view.pixelsPerUnit[0];
+  float radius = locate.reach + (context.symbology ? context.symbology->halfWidth * pixel : 0);
+  if (locate.hitElement) {
+    if (locate.hitDistance2 <= 0 && box.max.z <= locate.hitPoint.z) return false;
+    radius = std::sqrt(locate.hitDistance2);
+  }
+  radius += pixel;
+  // In a perspective view the limits go apart with the distance.
+  const auto scale = [&](float z) { return view.def.perspective ? std::min(z, -view.def.near) / locate.aperture.z : 1; };
+  const float scales[] = {scale(box.min.z), scale(box.max.z)};
+  for (size_t i = 0; i < 2; ++i) {
+    const float low = locate.aperture[i] - radius, high = locate.aperture[i] + radius;
+    box.min[i] = std::max(box.min[i], std::min(low * scales[0], low * scales[1]));
+    box.max[i] = std::min(box.max[i], std::max(high * scales[0], high * scales[1]));
+    if (box.min[i] > box.max[i]) return false;
+  }
+  return true;
+}
+
+// Whether the line of sight through the cursor has met a face, and a triangle only behind it or not at all.
+bool isBeaten(const RDDrawContext& context, const Vec3f& a, const Vec3f& b, const Vec3f& c, double tolerance) {
+  const auto& locate = context.locate;
+  if (!locate.mode || !locate.hitElement || locate.hitDistance2 > 0) return false;
+  const Vec3d ray = to<double>(locate.ray);
+  Vec3d from;
+  if (!context.renderState->def.perspective) from = {locate.aperture.x, locate.aperture.y, 0};
+  const Vec3d p = to<double>(a) - from, q = to<double>(b) - from, r = to<double>(c) - from;
+  const double sides[] = {dot(cross(p, q), ray), dot(cross(q, r), ray), dot(cross(r, p), ray)};
+  const auto [least, most] = std::ranges::minmax(sides);
+  const double area = sides[0] + sides[1] + sides[2], slack = std::abs(area) * 1e-4;
+  if (least < -slack && most > slack) return true;
+  return dot(cross(q - p, r - p), p) / area * ray.z < locate.hitPoint.z - tolerance;
 }
 
 // Where parts of a segment meet, it goes on.
@@ -157,6 +198,12 @@ bool ClipPath::comesFirst(size_t a, size_t b) const {
   return p.x != q.x ? p.x < q.x : p.y != q.y ? p.y < q.y : p.z < q.z;
 }
 
+template <class F>
+void ClipPath::visitPieces(FloatBox box, F f) const {
+  if (context_.locate.mode && !limitToCursor(context_, box)) return;
+  region_.visit(box.widened(points_.pixelTolerance), f);
+}
+
 // An end within half a pixel of a plane lies on it: lines along the boundary stay, whatever the rounding.
 void ClipPath::findVisible(size_t a, size_t b, bool joined) {
   visible_.clear();
@@ -165,7 +212,7 @@ void ClipPath::findVisible(size_t a, size_t b, bool joined) {
   FloatBox box{p, p};
   box.add(q);
   const double tolerance = halfPixel(context_, box.max.z);
-  region_.visit(box.widened(points_.pixelTolerance), [&](const VisibleRegion::Piece& piece) {
+  visitPieces(box, [&](const VisibleRegion::Piece& piece) {
     double begin = 0, end = 1;
     if (region_.forEachPlane(
             piece, [&](int32_t, const ClipPlane& plane) { return narrow(plane, p, q, tolerance, begin, end); }))
@@ -244,6 +291,8 @@ void ClipPath::addPolyline(bool unseen) {
 void ClipPath::addTriangle(size_t a, size_t b, size_t c, bool cutEdges) {
   if (a == b || b == c || c == a) return;
   if (!points_.isDrawable(a) || !points_.isDrawable(b) || !points_.isDrawable(c)) return;
+  if (isBeaten(context_, points_.positions[a], points_.positions[b], points_.positions[c], points_.modelTolerance))
+    return;
   triangle_ = {a, b, c};
   std::sort(triangle_.begin(), triangle_.end(), [&](size_t i, size_t j) { return comesFirst(i, j); });
   std::array<Corner, 3> corners;
@@ -254,7 +303,7 @@ void ClipPath::addTriangle(size_t a, size_t b, size_t c, bool cutEdges) {
     for (size_t k = 0; k < 3; ++k) corners[i].weights[k] = triangle_[k] == point;
     box.add(corners[i].position);
   }
-  region_.visit(box.widened(points_.pixelTolerance), [&](const VisibleRegion::Piece& piece) {
+  visitPieces(box, [&](const VisibleRegion::Piece& piece) {
     corners_.assign(corners.begin(), corners.end());
     if (region_.forEachPlane(piece, [&](int32_t number, const ClipPlane& plane) { return cut(number, plane); }))
       emit(cutEdges);
@@ -379,16 +428,12 @@ void ClipPath::addOpenParts(const Corner& a, const Corner& b) {
   FloatBox box{a.position, a.position};
   box.add(b.position);
   visible_.clear();  // the neighbours' parts
-  region_.visit(box.widened(points_.pixelTolerance), [&](const VisibleRegion::Piece& piece) {
+  region_.visitBehind(plane, box.widened(points_.pixelTolerance), [&](const VisibleRegion::Piece& piece) {
     double begin = 0, end = 1;
-    bool faces = false;
-    const bool left = region_.forEachPlane(piece, [&](int32_t, const ClipPlane& other) {
-      const Vec3d turn = plane.normal + other.normal;
-      faces |= dot(turn, turn) <= 1e-12 && std::abs(plane.d + other.d) <= region_.tolerance();
-      return narrow(other, a.position, b.position, region_.tolerance(), begin, end);
-    });
-    if (left && faces) visible_.push_back({begin, end});
-    return true;
+    if (region_.forEachPlane(piece, [&](int32_t, const ClipPlane& other) {
+          return narrow(other, a.position, b.position, region_.tolerance(), begin, end);
+        }))
+      visible_.push_back({begin, end});
   });
   std::sort(visible_.begin(), visible_.end());
   visible_.push_back({1, 1});

@@ -173,7 +173,7 @@ void DisplayContext::drawPolyline(uint32_t flags) {
 
 void DisplayContext::drawIndexedFaces(bool edges, bool fill, int32_t kind, size_t n, const uint16_t* indices) {
   if (!prepare()) return;
-  addFaces(kind == TriFaceGroup::Quads, n, indices, 0, edges);
+  addFaces(kind == TriFaceGroup::Quads, n, indices, 0, edges, fill);
   flush(edges, fill);
 }
 
@@ -188,7 +188,7 @@ void DisplayContext::drawPolygons(bool edges, bool fill, size_t groups, const Tr
         if (a != b) work_->path.addSegment(group->firstVertex + a, group->firstVertex + b, group->kind);
       }
     } else if (fill && group->isFaces()) {
-      addFaces(group->kind == TriFaceGroup::Quads, group->count, group->indices, group->firstVertex, edges);
+      addFaces(group->kind == TriFaceGroup::Quads, group->count, group->indices, group->firstVertex, edges, fill);
     }
   }
   flush(edges, fill);
@@ -198,11 +198,16 @@ bool DisplayContext::drawsCutEdges(bool edges) const {
   return edges && !(context_.renderState->viewAttributes & ViewBit::NoCutEdges);
 }
 
-void DisplayContext::addFaces(bool quads, size_t n, const uint16_t* indices, size_t firstVertex, bool edges) {
+void DisplayContext::addFaces(bool quads, size_t n, const uint16_t* indices, size_t firstVertex, bool edges,
+                              bool fill) {
   const bool cutEdges = drawsCutEdges(edges);
   const size_t corners = quads ? 4 : 3;
   ClipPath& path = work_->path;
+  // What has been found spares the faces that are farther from the cursor.
+  constexpr size_t enough = 1000;
+  const bool inParts = context_.locate.mode && fill && work_->points.faceNormal;
   for (size_t i = 0; i + corners <= n; i += corners) {
+    if (inParts && path.vertexCount() > enough) flush(edges, fill), path.begin();
     const size_t a = firstVertex + indices[i], c = firstVertex + indices[i + 2];
     path.addTriangle(a, firstVertex + indices[i + 1], c, cutEdges);
     if (quads) path.addTriangle(a, c, firstVertex + indices[i + 3], cutEdges);

@@ -95,7 +95,7 @@ class DisplayContext {
   struct Work;
 
   bool prepare();
-  void addFaces(bool quads, size_t n, const uint16_t* indices, size_t firstVertex, bool edges);
+  void addFaces(bool quads, size_t n, const uint16_t* indices, size_t firstVertex, bool edges, bool fill);
   void flush(bool edges, bool fill, uint32_t meshFlags = 0);
   bool drawsCutEdges(bool edges) const;
 

@@ -39,6 +39,7 @@ void VisibleRegion::release() {
   nodes_.clear();
   pieces_.clear();
   numbers_.clear();
+  boundaries_.clear();
   range_.clear();
 }
 
@@ -155,7 +156,17 @@ double VisibleRegion::keep(const Shapes<Shape>& shapes) {
     pieces_.back().planeCount = numbers_.size() - pieces_.back().firstPlane;
   }
   if (!pieces_.empty()) buildTree(0, pieces_.size(), bounds_, 0);
+  if (std::ranges::any_of(clip.planes, &ClipPlane::shared)) listBoundaries();
   return seen;
+}
+
+void VisibleRegion::listBoundaries() {
+  for (size_t i = 0; i < pieces_.size(); ++i)
+    forEachPlane(pieces_[i], [&](int32_t number, const ClipPlane& plane) {
+      boundaries_.push_back({std::abs(plane.d), number, i});
+      return true;
+    });
+  std::ranges::sort(boundaries_, {}, &Boundary::distance);
 }
 
 // Splits at the middle of the box, along the axis that separates most pieces, as long as fewer cross the split.

@@ -1,6 +1,8 @@
 // The part of the view, or of a range in it, that a clip leaves visible: convex pieces in a tree.
 #pragma once
 
+#include <algorithm>
+#include <cmath>
 #include <cstddef>
 #include <cstdint>
 #include <vector>
@@ -35,10 +37,23 @@ class VisibleRegion {
 
   // Calls f for the pieces whose boxes meet a box, until it returns false.
   template <class F>
-  void visit(FloatBox box, F&& f) const {
+  void visit(const FloatBox& box, F&& f) const {
     if (nodes_.empty()) return;
-    if (flat_) box.min.z = bounds_.min.z, box.max.z = bounds_.max.z;
-    visitNode(nodes_[0], box, f);
+    visitNode(nodes_[0], deepened(box), f);
+  }
+  // Calls f for those that have a boundary right behind a plane, seen from its inside.
+  template <class F>
+  void visitBehind(const ClipPlane& plane, FloatBox box, F&& f) const {
+    box = deepened(box);
+    const double distance = std::abs(plane.d);
+    for (auto i = std::ranges::lower_bound(boundaries_, distance - tolerance(), {}, &Boundary::distance);
+         i != boundaries_.end() && i->distance <= distance + tolerance(); ++i) {
+      const ClipPlane& other = clip.planes[size_t(i->plane)];
+      const Vec3d turn = plane.normal + other.normal;
+      if (dot(turn, turn) <= 1e-12 && std::abs(plane.d + other.d) <= tolerance() &&
+          pieces_[i->piece].box.overlaps(box))
+        f(pieces_[i->piece]);
+    }
   }
   // Calls f with the number and the plane of each boundary of a piece, until it returns false; then it does as well.
   template <class F>
@@ -77,10 +92,22 @@ class VisibleRegion {
     Shapes<Shape> current, next, joined;
   };
 
+  // Of a piece, by its plane's distance from the origin.
+  struct Boundary {
+    double distance;
+    int32_t plane;
+    size_t piece;
+  };
+
   template <class Shape>
   uint32_t build(Stages<Shape>& stages);
   template <class Shape>
   double keep(const Shapes<Shape>& shapes);
+  void listBoundaries();
+  FloatBox deepened(FloatBox box) const {
+    if (flat_) box.min.z = bounds_.min.z, box.max.z = bounds_.max.z;
+    return box;
+  }
   size_t buildTree(size_t first, size_t count, FloatBox box, int depth);
 
   template <class F>
@@ -102,6 +129,7 @@ class VisibleRegion {
   std::vector<Piece> pieces_;
   std::vector<int32_t> numbers_;
   std::vector<Node> nodes_;
+  std::vector<Boundary> boundaries_;  // when neighbours share any
   Stages<ConvexPolygon> polygons_;
   Stages<ConvexPolyhedron> polyhedra_;
   CutWork work_;

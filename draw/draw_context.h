@@ -144,6 +144,7 @@ struct RDDrawContext : BoundTarget {
   struct {
     uint32_t mode = 0;  // 0x4: bare triangles
     Vec3f aperture, ray, hitPoint, hitNormal;
+    float reach = 0;  // from there to the farthest pixel that is searched
     float hitDistance2 = 0;
     ElementRecord* hitElement = nullptr;
   } locate;

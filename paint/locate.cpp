@@ -28,6 +28,12 @@ Rect apertureOf(const RDView& view, const double* point, double radius) {
   return window ? intersection(inView, {0, 0, window->width, window->height}) : inView;
 }
 
+// How far a row of pixels goes from a place on it or beside it.
+float farthest(float from, int32_t first, int32_t count) {
+  const float low = static_cast<float>(first);
+  return std::max(std::abs(from - low), std::abs(from - (low + static_cast<float>(count))));
+}
+
 // While it lives, drawing in the view locates. A view with an open frame or capture cannot, nor one that locates;
 // beside the view there is nothing to find.
 class LocateMode {
@@ -56,6 +62,8 @@ class LocateMode {
     context.locate.aperture = {(x - static_cast<float>(port.x)) / state.pixelsPerUnit[0] + state.def.xMin,
                                state.def.yMax - (y - static_cast<float>(port.y)) / state.pixelsPerUnit[1],
                                -state.def.distance};
+    context.locate.reach = std::hypot(farthest(x, box_.x, box_.w) / state.pixelsPerUnit[0],
+                                      farthest(y, box_.y, box_.h) / state.pixelsPerUnit[1]);
     context.locate.ray = state.def.perspective ? normalized(context.locate.aperture) : Vec3f{0, 0, 1};
     context.locate.mode = locatesEdges | (state.wireframeDisplay ? 0 : locatesFaces) | (surfaces ? locatesSurfaces : 0);
     context.bindEffects(FxMode::Locate);

@@ -3,6 +3,8 @@
 
 #include <cmath>
 #include <functional>
+#include <random>
+#include <vector>
 
 #include "tests/view/scene.h"
 
@@ -247,6 +249,38 @@ TEST_F(Locate, givesNormalsOnOneSide) {
         }
         EXPECT_GT(found, 12);
         rd_popTransClip(scene.view);
+      }
+    }
+}
+
+// In a clip only the faces are cut that can still win.
+TEST_F(Locate, findsTheSameFaceThroughAClipThatLeavesIt) {
+  const Vec3d up{0, 1, 0}, eye{0, 0, 50}, ahead{0, 0, -1};
+  std::vector<char> buffer(sizeof(ClipDefinitionPiece) + sizeof(ClipDefinitionPlane));
+  auto* const half = reinterpret_cast<ClipDefinitionPiece*>(buffer.data());
+  half->count = 1, half->planes[0] = {{-1, 0, 0}, -15, 0};
+  std::mt19937 random(5);
+  const auto place = [&](double size) { return std::uniform_real_distribution(-size, size)(random); };
+  RDElement* const faces = scene.element(rd_defineMatSymb(red, red, 3, 0), [&](RDElement* e) {
+    for (int i = 0; i < 300; ++i) {
+      const double x = place(18), y = place(14), z = place(9);
+      double corners[9];
+      for (size_t k = 0; k < 9; ++k) corners[k] = (k % 3 == 0 ? x : k % 3 == 1 ? y : z) + place(6);
+      rd_addShape(e, 3, corners, 1);
+    }
+  });
+  for (const int32_t perspective : {0, 1})
+    for (const bool wireframe : {false, true}) {
+      wireframe ? rd_viewWireframe(scene.view, 0, 0) : rd_viewSmooth(scene.view, 0, 0);
+      rd_defineCamera(scene.view, &eye.x, &ahead.x, &up.x, -20, 20, -15, 15, 10, 90, 50, perspective);
+      for (int i = 0; i < 200; ++i) {
+        const double at[] = {20 + place(20), 24 + place(24)}, radius = i % 3;
+        Vec3d free, cut;
+        const int32_t found = rdi_locateSurface(scene.view, faces, at, radius, 1, &free.x, nullptr, nullptr);
+        rdi_pushTransClip(scene.view, 0, nullptr, 0, half);
+        ASSERT_EQ(rdi_locateSurface(scene.view, faces, at, radius, 1, &cut.x, nullptr, nullptr), found);
+        rd_popTransClip(scene.view);
+        ASSERT_LT(length(free - cut), 1e-3) << perspective << wireframe << ' ' << at[0] << ' ' << at[1];
       }
     }
 }
