@@ -6,6 +6,7 @@
 layout(location = 0) flat out uint outStroke;
 layout(location = 1) out vec4 outColour;
 layout(location = 2) out vec2 outPlace;  // wide: along the pattern, across the line; point: from its middle
+invariant gl_Position;  // passes find the depths of others
 
 vec4 onScreen(vec2 at, float depth) {  // from the upper left corner of the picture
   return vec4((at - view.viewport.xy) / view.viewport.zw * vec2(2, -2) + vec2(-1, 1), depth, 1);

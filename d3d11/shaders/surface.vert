@@ -13,6 +13,8 @@ layout(location = 2) out vec3 outTexel;
 layout(location = 3) flat out uint outMaterial;
 layout(location = 4) out vec3 outPlace;
 
+invariant gl_Position;  // passes find the depths of others
+
 void main() {
   gl_Position = placeOnScreen(position);
   outColour = colour;
