@@ -103,12 +103,12 @@ struct RDDrawContext : BoundTarget {
   uint32_t requestedState = 0, currentState = 0;
   const MatSymb* symbology = nullptr;
   const ColorTable* colourTable = nullptr;
-  struct {
+  struct {  // what the symbology of immediate geometry was made of
     const MatSymb *symbology = nullptr, *override = nullptr;
     uint32_t merge = 0;
     const ColorTable* colourTable = nullptr;
     uint32_t tableChanges = 0;
-  } resolvedList;  // what the symbology of immediate geometry was made of
+  } resolvedList;
   int32_t lineMethod = 1;  // 0 the stroker, 1 thin, 2 the back end
   uint32_t linePattern = 0;
   LineStyle* lineStyle = nullptr;

@@ -68,6 +68,7 @@ void WidePieces::resetClosed(Vec3f a, Vec3f b, const Vec3f& next) {
   if (last.isShort) return;
   const Joint joint = join(last, b, next);
   std::copy_n(joint.start, 2, carry_), carried_ = true;
+  seam_ = {a, b, next, joint, {last.corner[2], last.corner[3]}};
 }
 
 void WidePieces::add(Vec3f a, Vec3f b, const Vec3f* next, float half, Pieces& out) {
@@ -75,7 +76,11 @@ void WidePieces::add(Vec3f a, Vec3f b, const Vec3f* next, float half, Pieces& ou
   if (carried_) std::copy_n(carry_, 2, s.corner);
   carried_ = strip_ && next && !s.isShort;
   Joint joint;
-  if (carried_) joint = join(s, b, *next), std::copy_n(joint.start, 2, carry_);
+  if (carried_ && seam_ && a == seam_->a && b == seam_->b && *next == seam_->next)
+    joint = seam_->joint, std::copy_n(seam_->end, 2, s.corner + 2);
+  else if (carried_)
+    joint = join(s, b, *next);
+  if (carried_) std::copy_n(joint.start, 2, carry_);
   const Vec2f run = advance(s, a, b);
   const Vec3f(&c)[4] = s.corner;
   out.quad = {{{c[0], run.x, 1}, {c[1], run.x, 0}, {c[2], run.y, 0}, {c[3], run.y, 1}}};

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <array>
+#include <optional>
 #include <span>
 
 #include "base/vec.h"
@@ -32,7 +33,7 @@ class WidePieces {
   void restartPattern(float distance = 0) { distance_ = distance; }
   float patternPlace() const { return distance_; }  // in periods
   // Begins a strip, whose segments are joined, or separate segments.
-  void reset(bool strip) { strip_ = strip, carried_ = false; }
+  void reset(bool strip) { strip_ = strip, carried_ = false, seam_.reset(); }
   // Begins a closed strip at its joint: the last segment leads from a to b, the first one from b to next.
   void resetClosed(Vec3f a, Vec3f b, const Vec3f& next);
   // The segment from a to b, with half a width of its own; a strip goes on to `next`, unless that is null.
@@ -72,6 +73,13 @@ class WidePieces {
   bool strip_ = false;
   bool carried_ = false;  // the next segment starts from these corners
   Vec3f carry_[2];
+  // The joint that a closed strip began with: its last segment, which may have become shorter meanwhile, ends there.
+  struct Seam {
+    Vec3f a, b, next;
+    Joint joint;
+    Vec3f end[2];  // corners of the last segment
+  };
+  std::optional<Seam> seam_;
 };
 
 }  // namespace kelvor

@@ -28,6 +28,28 @@ bool SoftArea::isWanted(const RDDrawContext& context) {
          context.fx->fillsGlyphs();
 }
 
+void SoftArea::endPiece() {
+  const uint32_t first = ends_.empty() ? 0 : ends_.back();
+  float left = 0, right = 0;
+  for (size_t i = first + 2; i < points_.size(); ++i) {
+    const Vec3f a = points_[i - 1] - points_[first], b = points_[i] - points_[first];
+    const float turn = a.x * b.y - a.y * b.x;
+    left = std::max(left, turn), right = std::max(right, -turn);
+  }
+  if (std::min(left, right) > 1e-4f * std::max(left, right)) return unfold(first);
+  ends_.push_back(uint32_t(points_.size()));
+}
+
+// The half that runs the other way round would take away from what it covers: each triangle becomes a piece.
+void SoftArea::unfold(uint32_t first) {
+  const std::pmr::vector<Vec3f> piece(points_.begin() + first, points_.end(), points_.get_allocator());
+  points_.resize(first);
+  for (size_t i = 2; i < piece.size(); ++i) {
+    points_.insert(points_.end(), {piece[0], piece[i - 1], piece[i]});
+    ends_.push_back(uint32_t(points_.size()));
+  }
+}
+
 // Through the point that is farthest from the first one, and the one that is farthest from the line between them.
 bool SoftArea::findPlane(float width) {
   const auto flat = [&](const Vec3f& p) { return Vec2f{p.x - points_[0].x, p.y - points_[0].y}; };

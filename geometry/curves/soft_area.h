@@ -18,9 +18,10 @@ class SoftArea {
   // Whether the view has smooth lines, and what draws them fills areas.
   static bool isWanted(const RDDrawContext& context);
 
-  // Convex pieces in view coordinates, which lie side by side.
+  // Convex pieces in view coordinates, which lie side by side. Where joints leave nothing of a short segment, the one
+  // between them is folded.
   void add(const Vec3f& p) { points_.push_back(p); }
-  void endPiece() { ends_.push_back(uint32_t(points_.size())); }
+  void endPiece();
   // All that was added, and forgets it. False, and nothing else, when it lies in no plane, but for `width`.
   bool draw(RDDrawContext& context, float width);
   template <class F>
@@ -36,6 +37,7 @@ class SoftArea {
     Vec2f fraction, low, high;
   };
   bool findPlane(float width);
+  void unfold(uint32_t first);
   static void leaveCovers(Pieces& pieces, Vec2f low, Vec2f high);
   void drawParts(RDDrawContext& context, Pieces pieces, const Raster& raster) const;
   // Whether any of a box in pixels is.

@@ -1,6 +1,9 @@
 // Wide lines as they are painted: what lies along them, and what is left of thin and of short ones.
 #include <gtest/gtest.h>
 
+#include <vector>
+
+#include "base/vec.h"
 #include "tests/support/bound_view.h"
 
 namespace {
@@ -71,6 +74,31 @@ TEST(WorldWidth, IsNeverTooThinToBeSeenAtAnAngle) {
       ASSERT_GT(ink, 0) << x;
     }
   }
+}
+
+// Their joints take more off a segment than it is long.
+TEST(Lines, AreWholeBetweenSharpCorners) {
+  constexpr double half = 9.5;
+  const std::vector<Vec2d> outlines[] = {{{39, 114}, {144, 49}, {81, 110}, {39, 114}},
+                                         {{104, 57}, {90, 16}, {76, 80}, {21, 110}, {74, 28}, {104, 57}}};
+  rd_defineLineFinishes(15, 0, 4, 0);
+  for (const RDMatSymb* const looks :
+       {rd_defineMatSymb(0, 0, 2 * half, 0), rd_defineMatSymbExt(0, 0, 2 * half, 0, 0, 0, 0, 15, 0)})
+    for (const std::vector<Vec2d>& outline : outlines) {
+      BoundView bound(160, 130);
+      bound.element(looks, [&](RDElement* e) { rd_addLineStrip2d(e, int32_t(outline.size()), &outline[0].x); });
+      const Picture picture = bound.paint();
+      int missing = 0;
+      for (size_t i = 1; i < outline.size(); ++i) {
+        const Vec2d way = outline[i] - outline[i - 1], along = way * (1 / length(way)), across{-along.y, along.x};
+        for (double at = 1; at < length(way) - 1; ++at)
+          for (const double beside : {2 - half, 0.0, half - 2}) {
+            const Vec2d p = outline[i - 1] + along * at + across * beside;
+            missing += picture.at(int(p.x), int(p.y)) > 0x404040;
+          }
+      }
+      EXPECT_EQ(missing, 0) << outline.size();
+    }
 }
 
 TEST(Lines, WithoutLengthAreDots) {
