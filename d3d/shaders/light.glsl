@@ -13,13 +13,15 @@ const uint lightCount = variant >> 5;
 const bool corrects = (variant & 16u) != 0;  // gamma
 layout(std140, binding = 2) uniform Lights { mat4 all, near[8]; } lights;
 
-// Brings light into the range of the screen, before texels darken it: its tones are mapped, and its hue stays. `whole`
-// is there with no light hidden.
+// Brings a colour into the range of the screen; its hue stays.
+vec3 limited(vec3 colour) { return colour / max(max(max(colour.r, colour.g), colour.b), 1); }
+// How light changes before texels darken it: its tones are mapped, and it may be limited then. `whole` is there with no
+// light hidden.
 float scaleOf(vec3 whole) {
   const vec4 tone = lights.all[1];
   const float l = dot(whole, vec3(0.212671, 0.71516, 0.072169)) * tone.y;
   const float mapped = mix(1, tone.y * (1 + l * tone.z) / (1 + l), tone.x);
-  return mapped / max(mapped * max(max(whole.r, whole.g), whole.b), 1);
+  return mapped / max(lights.all[3].y * mapped * max(max(whole.r, whole.g), whole.b), 1);
 }
 vec3 corrected(vec3 colour) { return corrects ? pow(colour, vec3(lights.all[1].w)) : colour; }
 
@@ -72,5 +74,5 @@ vec4 shine(uint material, uint kind, vec4 own, vec3 place, vec3 n) {
   const vec3 dull = base * (m[3].y * lights.all[0].rgb + m[3].x * sum.diffuse) + m[2].rgb, bright = mirror * sum.specular;
   const vec3 whole = dull + bright + base * m[3].x * sum.hiddenDiffuse + mirror * sum.hiddenSpecular;
   const vec3 colour = scaleOf(whole) * ((textured ? own.rgb : vec3(1)) * dull + bright);
-  return vec4(corrected(colour), textured ? m[0].a * own.a : m[0].a);
+  return vec4(corrected(limited(colour)), textured ? m[0].a * own.a : m[0].a);
 }

@@ -24,5 +24,5 @@ void main() {
     return;
   }
   outColour = t * dull + vec4(gl_FrontFacing ? frontShine : backShine, 0);
-  outColour.rgb = mix(outColour.rgb, corrected(outColour.rgb), float(isLit));
+  outColour.rgb = mix(outColour.rgb, corrected(limited(outColour.rgb)), float(isLit));
 }
