@@ -91,7 +91,7 @@ void DeviceGlib::beginFrame(RDDrawContext* context) {
   flushFaces();
   context_ = context;
   ownMatrix_ = false, projectionChanged_ = true;
-  range_[0] = 0, range_[1] = 1;
+  layer_ = 0;
   // Drawings keep their order anyway, and shadows need the merge.
   const RDRenderState& state = *context->renderState;
   keepsOrder_ = false, inSpace_ = state.view2d || state.wireframeDisplay || state.phongDisplay;
@@ -113,10 +113,7 @@ void DeviceGlib::setMatrix(const float* m) {
   planner_.view().setMatrix(m);
 }
 
-void DeviceGlib::setDepthRange(float near, float far) {
-  projectionChanged_ |= near != range_[0] || far != range_[1];
-  range_[0] = near, range_[1] = far;
-}
+void DeviceGlib::setLayer(int layer) { projectionChanged_ |= std::exchange(layer_, layer) != layer; }
 
 void DeviceGlib::setViewport(int x, int y, int width, int height) {
   const gpu::Area area{x, y, width, height};
@@ -180,7 +177,7 @@ uint32_t DeviceGlib::projectionNow() {
   const d3d::Projector projector{.matrix = ownMatrix_ ? matrix_ : state.projection[0],
                                  .perspective = state.def.perspective,
                                  .far = state.def.far,
-                                 .range = {range_[0], range_[1]},
+                                 .layer = layer_,
                                  .viewport = viewport_};
   const d3d::View view = projector.view();
   const auto known = std::ranges::find(projections_, view, &Projection::view);
@@ -326,20 +323,29 @@ void DeviceGlib::flushFaces() {
   if (!joined) paint(look_, faces_);
 }
 
+gpu::Draw DeviceGlib::drawIn(const Look& look) const {
+  const Projection& projection = projections_[look.projection];
+  const float from = projection.view.depth[2];
+  gpu::Draw draw;
+  draw.constants[0] = projection.slice;
+  draw.viewport = look.viewport, draw.scissor = look.scissor, draw.depths = {from, from + projection.view.depth[3]};
+  return draw;
+}
+
 bool DeviceGlib::load(gpu::Draw& draw, const Look& look, const d3d::FaceBatch& faces, gpu::Until until) {
   const LookConstants constants{projections_[look.projection].entry, look.alphaScale, look.alphaLimit,
                                 look.texture.constants, look.texture.colours};
+  draw = drawIn(look);
   draw.layout = &d3d::FaceBatch::layout;
   draw.vertices = put(faces.vertices().data(), faces.vertices().size(), until);
   draw.indices = put(faces.indices().data(), faces.indices().size(), until);
   draw.count = uint32_t(faces.indices().size());
-  draw.constants = {viewOf(look.projection), put(&constants, 1, until), look.lights.block};
+  draw.constants[1] = put(&constants, 1, until), draw.constants[2] = look.lights.block;
   if (TextureRecord* const texture = look.texture.texture) {
     draw.textures[0] = {texture->copyOn(device_), look.texture.sampler};
     if (!draw.textures[0].texture) return lacksDraws_ = true, false;
   }
   if (faces.lit() && !(table_.write() && look.lights.block.data)) return false;
-  draw.viewport = look.viewport, draw.scissor = look.scissor;
   draw.depth = look.depth, draw.blend = look.blend;
   return draw.vertices.data && draw.indices.data && draw.constants[0].data && draw.constants[1].data;
 }

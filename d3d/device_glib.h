@@ -33,7 +33,7 @@ class DeviceGlib : public RDGlibD3D, protected Waiting {
   void beginFrame(RDDrawContext* context) override;
   void endFrame() override;
   void setMatrix(const float* m) override;
-  void setDepthRange(float near, float far) override;
+  void setLayer(int layer) override;
   void setupStencil(uint32_t bits, int flags) override;
   void setViewport(int x, int y, int width, int height) override;
   void scissorOn(int left, int top, int right, int bottom) override;
@@ -85,7 +85,8 @@ class DeviceGlib : public RDGlibD3D, protected Waiting {
   bool load(gpu::Draw& draw, const d3d::Look& look, const d3d::FaceBatch& faces, gpu::Until until);
   template <class T>
   gpu::Slice put(const T* data, size_t count, gpu::Until until);
-  gpu::Slice viewOf(uint32_t projection) const { return projections_[projection].slice; }
+  // A draw into the view, viewport and layer of a look.
+  gpu::Draw drawIn(const d3d::Look& look) const;
   gpu::Area pixelsOf(const d3d::Look& look, const d3d::FaceBatch& faces) const {
     return d3d::pixelsOf(projections_[look.projection].view, faces.low(), faces.high());
   }
@@ -170,7 +171,8 @@ class DeviceGlib : public RDGlibD3D, protected Waiting {
   // Faces can be added that look like this.
   d3d::FaceStyle gather(bool hasNormals, const Vec3f* flatNormal, bool hasTexels, const Vec3f* colours);
 
-  float matrix_[16] = {}, range_[2] = {0, 1};
+  float matrix_[16] = {};
+  int layer_ = 0;
   bool ownMatrix_ = false, projectionChanged_ = true;
   uint32_t projection_ = 0;
   std::vector<Projection> projections_;

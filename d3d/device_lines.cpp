@@ -12,9 +12,7 @@ using d3d::Look;
 d3d::DepthOfLines DeviceGlib::depthOfLines() const {
   const RDRenderState& state = *context_->renderState;
   const float* const m = ownMatrix_ ? matrix_ : state.projection[0];
-  const float end = std::max(1 - range_[1], d3d::farthest), used = range_[1] - range_[0];
-  if (!state.def.perspective) return {end, used};  // d3d::View::depth
-  return {end + used * m[14] / state.def.far, used * m[10]};
+  return state.def.perspective ? d3d::DepthOfLines{m[14] / state.def.far, m[10]} : d3d::DepthOfLines();
 }
 
 void DeviceGlib::enter(d3d::Pass pass) {
@@ -162,10 +160,8 @@ const gpu::Texture* DeviceGlib::depthsOfLines(std::span<LineGroup> groups) {
   if (!device_.clear({{}, depths}, {0, 0, frame_->width, frame_->height}, {}, 0.0f)) return nullptr;
   for (LineGroup& group : groups) {
     if (!ordered(group)) continue;
-    gpu::Draw draw;
-    draw.constants[0] = viewOf(group.look.projection);
+    gpu::Draw draw = drawIn(group.look);
     draw.targets.depth = depths;
-    draw.viewport = group.look.viewport, draw.scissor = group.look.scissor;
     draw.depth = {.test = true, .write = true, .compare = gpu::Compare::Greater};
     draw.blend = gpu::Blend::NoColour;
     group.strokes.draw(device_, draw, d3d::LineTest::Middle, projections_[group.look.projection].view);
@@ -185,10 +181,8 @@ void DeviceGlib::hideBehindLines(gpu::Texture* faces) {
 void DeviceGlib::paint(LineGroup& group, d3d::LineTest test, const Look& look, gpu::Texture* faces,
                        const AskedDepths& asked) {
   if (!frame_ || group.strokes.empty()) return;
-  gpu::Draw draw;
-  draw.constants[0] = viewOf(look.projection);
+  gpu::Draw draw = drawIn(look);
   draw.targets = {{{{look.colour ? frame_->colour.get() : nullptr}, {faces}}}, frame_->depth.get()};
-  draw.viewport = look.viewport, draw.scissor = look.scissor;
   draw.depth = look.depth, draw.blend = look.blend;
   if (test != d3d::LineTest::ByDepth && !(draw.textures[0].texture = asked.picture)) return;
   draw.textures[1].texture = asked.lines;

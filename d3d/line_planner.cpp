@@ -4,7 +4,6 @@
 #include <cmath>
 #include <cstring>
 
-#include "draw/device_caps.h"
 #include "draw/pass_state.h"
 #include "kelvor/rdkelvor.h"
 
@@ -13,7 +12,7 @@ namespace d3d {
 using kelvor::Corner;
 using kelvor::KelvorDrawState;
 
-LinePlanner::LinePlanner() : kelvor_(RDKelvor::create(RDDeviceCaps())) {}
+LinePlanner::LinePlanner() : kelvor_(RDKelvor::create()) {}
 LinePlanner::~LinePlanner() = default;
 
 void LinePlanner::setSize(int32_t width, int32_t height) { kelvor_->planLines(*this, width, height); }

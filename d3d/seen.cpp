@@ -31,8 +31,7 @@ std::shared_ptr<gpu::Samples> DeviceGlib::countSeen(std::span<const Vec3f> faces
   for (size_t i = 0; i + 1 < edges.size(); i += 2)
     addLine(edges[i], edges[i + 1], pixel, state.def.perspective, seenCorners_);
 
-  gpu::Draw draw;
-  draw.constants[0] = viewOf(look.projection), draw.viewport = look.viewport, draw.scissor = look.scissor;
+  gpu::Draw draw = drawIn(look);
   draw.targets.depth = frame_->depth.get(), draw.blend = gpu::Blend::NoColour;
   draw.depth.test = true, draw.samples = samples.get();
   return d3d::drawPlaces(device_, draw, seenCorners_, d3d::Depth::Own) ? samples : nullptr;

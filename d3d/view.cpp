@@ -1,22 +1,33 @@
 #include "d3d/view.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <utility>
 
+#include "draw/rdglib.h"
+
 namespace d3d {
+
+// Where the depths of a layer begin, and how many it has. 0 is where nothing was drawn.
+static std::array<float, 2> partOf(int layer) {
+  constexpr float behind = 0x1p-30f, scene = 0.25f, one = 0x1p-9f;
+  if (!layer) return {behind, scene - behind};
+  if (layer > 0) return {scene + one * float(layer), one};
+  return {behind * (scene + one * float(RDGlib::mostLayers + layer)), behind * one};
+}
 
 View Projector::view() const {
   const float* const m = matrix;
+  const auto [begin, used] = partOf(layer);
   View v{{m[0], m[1], 0, 0, m[4], m[5], 0, 0, -m[8], -m[9], 0, 0, m[12], m[13], 0, 0},
-         {float(viewport.x), float(viewport.y), float(viewport.width), float(viewport.height)}};
+         {float(viewport.x), float(viewport.y), float(viewport.width), float(viewport.height)},
+         {0, 0, begin, used}};
   float(&p)[16] = v.projection;
-  const float end = std::max(1 - range[1], farthest), used = range[1] - range[0];
   if (perspective)
-    p[11] = -1, p[10] = -(end + used * m[14] / far), p[14] = -used * m[14];
+    p[11] = -1, p[10] = -m[14] / far, p[14] = -m[14];
   else
-    p[15] = 1, p[10] = used * m[10], p[14] = end + used * (1 - m[14]), v.depth[0] = m[10], v.depth[1] = m[14],
-    v.depth[2] = end, v.depth[3] = used;
+    p[15] = 1, p[10] = m[10], p[14] = 1 - m[14], v.depth[0] = m[10], v.depth[1] = m[14];
   // The middles of pixels are whole numbers there. Devices, too, give a face those on its left and upper sides.
   for (size_t column = 0; column < 16; column += 4) {
     p[column] += 1 / v.viewport[2] * p[column + 3];
@@ -46,14 +57,13 @@ gpu::Area pixelsOf(const View& view, const Vec3f& low, const Vec3f& high) {
 }
 
 Entry inverseOf(const Projector& projector) {
-  Projector whole = projector;
-  if (!(whole.range[1] > whole.range[0])) whole.range[0] = 0, whole.range[1] = 1;
-  const View view = whole.view();
+  const View view = projector.view();
   double a[4][8] = {};  // Gauss and Jordan
   for (int r = 0; r < 4; ++r) {
     for (int c = 0; c < 4; ++c) a[r][c] = double(view.projection[4 * c + r]);
     a[r][4 + r] = 1;
   }
+  for (int c = 0; c < 4; ++c) a[2][c] = double(view.depth[3]) * a[2][c] + double(view.depth[2]) * a[3][c];
   for (int c = 0; c < 4; ++c) {
     int best = c;
     for (int r = c + 1; r < 4; ++r)

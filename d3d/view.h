@@ -1,4 +1,5 @@
-// From view coordinates to those of a device, whose depth is 1 at the eye and 0 at the far end.
+// From view coordinates to those of a device, whose depth is 1 at the eye and 0 at the far end. The picture has them
+// layer by layer, each with a part for itself.
 #pragma once
 
 #include "base/vec.h"
@@ -6,27 +7,23 @@
 
 namespace d3d {
 
-constexpr float farthest = 0x1p-100f;  // of what is drawn; 0 is where nothing was
-
 // As the shaders have it (binding 0).
 struct View {
   float projection[16];  // by columns
   float viewport[4];     // corner and size
-  float depth[4] = {};   // in parallel views: how it comes about step by step, as that of lines does
+  float depth[4] = {};   // of a parallel one: how it comes about; from where on its layer has depths, and how many
   bool operator==(const View&) const = default;
   bool isParallel() const { return projection[11] == 0; }
   float depthOf(float z) const {
-    return isParallel() ? depth[2] + depth[3] * (depth[0] * z + 1 - depth[1])
-           : z < 0      ? (projection[10] * z + projection[14]) / -z
-                        : 1;
+    return isParallel() ? depth[0] * z + 1 - depth[1] : z < 0 ? (projection[10] * z + projection[14]) / -z : 1;
   }
 };
 
 struct Projector {
   const float* matrix = nullptr;  // 16 floats, as the views have them
   bool perspective = false;
-  float far = 0;            // as a distance
-  float range[2] = {0, 1};  // the part of the depths that is used, from the eye on
+  float far = 0;  // as a distance
+  int layer = 0;  // of RDGlib
   gpu::Area viewport;
 
   // Faces lie where the software back end has them.
@@ -36,7 +33,7 @@ struct Projector {
 // The pixels that a box in the view can cover: all of the viewport where it reaches behind the eye.
 gpu::Area pixelsOf(const View& view, const Vec3f& low, const Vec3f& high);
 
-// Brings pixels back into the view. Where all has one depth, they come to lie at an end of it.
+// Brings pixels back into the view.
 Entry inverseOf(const Projector& projector);
 
 }  // namespace d3d

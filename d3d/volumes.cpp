@@ -4,9 +4,15 @@
 
 #include "d3d/places.h"
 #include "d3d/scratch.h"
+#include "d3d/screen.h"
 #include "draw/rdglib_d3d.h"
 
 namespace d3d {
+
+static constexpr uint32_t ownDepthCode[] = {
+#include "d3d/shaders/own_depth.frag.inc"
+};
+static constexpr gpu::Shader ownDepthShader{"own_depth.frag", ownDepthCode};
 
 void Volumes::add(const FaceSet& set) {
   const auto corners = size_t(set.kind);
@@ -19,17 +25,18 @@ void Volumes::add(const FaceSet& set) {
   }
 }
 
-bool Volumes::count(const DeviceFrame& frame, const gpu::Slice& view, const gpu::Area& viewport,
-                    std::optional<gpu::Area> scissor) {
+bool Volumes::count(const DeviceFrame& frame, gpu::Draw draw) {
   gpu::Texture* const counts = (*frame.scratch)[DeviceScratch::Volumes];
   if (corners_.empty() || !counts) return false;
   if (!copied_) {
     const gpu::Area all{0, 0, frame.width, frame.height};
-    device_.copy(*counts, 0, 0, *frame.depth, all);
-    device_.clear({{}, counts}, all, {}, {}, uint8_t(0));  // the copy brings the marks of the picture along
+    gpu::Draw depths;
+    depths.vertex = &screen::vertex, depths.pixel = &ownDepthShader, depths.count = 3;
+    depths.textures[0].texture = frame.depth.get(), depths.targets.depth = counts;
+    depths.viewport = all, depths.blend = gpu::Blend::NoColour;
+    depths.depth.test = depths.depth.write = true, depths.depth.compare = gpu::Compare::Always;
+    if (!device_.draw(depths) || !device_.clear({{}, counts}, all, {}, {}, uint8_t(0))) return clear(), false;
   }
-  gpu::Draw draw;
-  draw.constants[0] = view, draw.viewport = viewport, draw.scissor = scissor;
   draw.targets.depth = counts, draw.blend = gpu::Blend::NoColour;
   draw.depth.test = draw.depth.stencil = draw.depth.yields = true, draw.depth.compare = gpu::Compare::Greater;
   draw.depth.front.pass = gpu::StencilOp::Increment, draw.depth.back.pass = gpu::StencilOp::Decrement;

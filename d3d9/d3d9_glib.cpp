@@ -94,7 +94,7 @@ void D3D9Glib::endShadows() {
 void D3D9Glib::markLit(const LightRecord&) {
   gpu::Texture* const shadow = frame_ && context_ ? (*frame_->scratch)[DeviceScratch::LightShadow] : nullptr;
   if (!shadow) return;
-  const gpu::Slice view = viewOf(lookNow().projection);
+  const gpu::Draw inView = drawIn(lookNow());
   flushFaces();
   gpu::Draw draw;
   draw.vertex = &d3d::screen::vertex, draw.count = 3;
@@ -105,7 +105,7 @@ void D3D9Glib::markLit(const LightRecord&) {
   mark.depth.stencil = true, mark.depth.writeMask = mark.depth.reference = StencilBit::Lit;
   mark.depth.front.pass = mark.depth.back.pass = gpu::StencilOp::Replace;
   device_.draw(mark);
-  if (!volumes_.count(*frame_, view, viewport_, scissor_)) return;
+  if (!volumes_.count(*frame_, inView)) return;
 
   const std::array<uint32_t, 4> nothing{};
   device_.clear({{{{shadow}}}}, {0, 0, frame_->width, frame_->height}, {&nothing, 1});

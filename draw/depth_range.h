@@ -5,11 +5,11 @@
 
 struct RDDrawContext;
 
-// Draws on the far plane, with or without a depth test.
+// Draws behind everything, with or without a depth test.
 void resetDepthOffset(RDDrawContext& context, bool normalTest);
 // Draws in the scene, on top of it (not tested), or behind it (not in the scene).
 void setDepthState(RDDrawContext& context, bool inScene, bool depthTested);
-// Pins drawing to the depth of the context's `depthOffset`.
+// Draws in the layer of the context's `depthOffset`.
 void applyDepthOffset(RDDrawContext& context);
 
 // The depth that a pixel has of its own: what is laid before or behind all others has a whole number added to it.

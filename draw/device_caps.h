@@ -5,7 +5,6 @@
 
 struct RDDeviceCaps {
   int32_t colorBits = 24;
-  double depthUnit = 0x1p-23;
   float depthUnit2 = 0x1p-22f;
   float depthUnit256 = 0x1p-15f;
 };

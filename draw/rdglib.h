@@ -53,7 +53,9 @@ class RDGlib {
   virtual void depthWriteOff() {}
   virtual void endNoColorPass(int /*id*/) {}
   virtual void beginNoColorPass(int /*id*/) {}
-  virtual void setDepthRange(float /*near*/, float /*far*/) {}
+  // 0 is the scene. All others lie before it, up to `mostLayers`, or behind it; what has a higher one hides the rest.
+  static constexpr int mostLayers = 257;
+  virtual void setLayer(int) {}
   virtual void setMatrix(const float* /*m*/) {}  // 16 floats; null: the view's own
   virtual void blendForceOff() {}
   virtual void blendRestore() {}

@@ -48,7 +48,7 @@ void logAdapters(HMONITOR shown, size_t showing) {
 
 }  // namespace
 
-RDInternalContext::RDInternalContext() : kelvors([this] { return RDKelvor::create(kelvorCaps); }) {}
+RDInternalContext::RDInternalContext() : kelvors(RDKelvor::create) {}
 RDInternalContext::~RDInternalContext() = default;
 
 void RDInternalContext::useAdapter(size_t adapter) {

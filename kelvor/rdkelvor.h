@@ -33,7 +33,6 @@
 #include "kelvor/wide_line.h"
 #include "platform/zeroed_array.h"
 
-struct RDDeviceCaps;
 struct TessLists;
 
 // One ring of vertices.
@@ -48,7 +47,7 @@ struct KelvorRing {
 
 class RDKelvor : public PassState {
  public:
-  static std::unique_ptr<RDKelvor> create(const RDDeviceCaps& caps);
+  static std::unique_ptr<RDKelvor> create();
 
   // The planes stay with their owner, who keeps them until the next call. With `tiles` of a picture in words, what is
   // painted is noted there, and what is clean is not cleared again.
@@ -122,7 +121,7 @@ class RDKelvor : public PassState {
   void init() override;
   void applyLights(LightRecord* lights) override;
   void applyMaterial() override { lighting_.materialChanged(); }
-  void setDepthRange(float near, float far) override;
+  void setLayer(int layer) override { depthOffset_ = float(layer); }
   void setMatrix(const float* m) override;
   void scissorOn(int left, int top, int right, int bottom) override;
   void scissorOff() override { scissor_ = everywhere; }
@@ -167,7 +166,7 @@ class RDKelvor : public PassState {
     ZeroedArray<T> values;
   };
 
-  explicit RDKelvor(double depthStep) : depthStep_(depthStep) {}
+  RDKelvor() = default;
   // Runs a load or a draw. Without memory it ends there, and a warning is logged.
   void guarded(FunctionRef<void()> work);
 
@@ -251,7 +250,6 @@ class RDKelvor : public PassState {
   void drawFaces(int corners);  // those that were added
   bool rowsFaceNormals(size_t m, size_t n) const;
 
-  const double depthStep_;
   kelvor::RasterTarget target_;
   kelvor::Tiles* tiles_ = nullptr;
   kelvor::TilePlanes page_;                 // when the target is a tile of one

@@ -8,7 +8,6 @@
 #include <new>
 #include <utility>
 
-#include "draw/device_caps.h"
 #include "draw/paint_mode.h"
 #include "kelvor/raster/coverage.h"
 #include "kelvor/rdkelvor.h"
@@ -44,8 +43,8 @@ void RDKelvor::setRamp(const float* weights) {
                                                                   : kelvor::Rise::Table;
 }
 
-std::unique_ptr<RDKelvor> RDKelvor::create(const RDDeviceCaps& caps) {
-  std::unique_ptr<RDKelvor> kelvor(new RDKelvor(caps.depthUnit));
+std::unique_ptr<RDKelvor> RDKelvor::create() {
+  std::unique_ptr<RDKelvor> kelvor(new RDKelvor());
   kelvor->init();
   return kelvor;
 }
@@ -139,16 +138,6 @@ void RDKelvor::setViewport(int x, int y, int width, int height) {
 void RDKelvor::scissorOn(int left, int top, int right, int bottom) {
   const int x = page_.x(), y = page_.y();
   scissor_ = {left - x, top - y, right - x, bottom - y};
-}
-
-void RDKelvor::setDepthRange(float near, float far) {
-  if (double(far) - near > 0.0001) {
-    depthOffset_ = 1 - far - near;
-    return;
-  }
-  const bool front = near < 0.5f;
-  const auto steps = float(std::trunc((front ? near : 1 - near) / depthStep_ + 0.5));
-  depthOffset_ = front ? 257 - steps : steps - 3 - 254;
 }
 
 void RDKelvor::beginShadows() {

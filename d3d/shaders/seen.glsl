@@ -3,20 +3,26 @@
 layout(binding = 6) uniform sampler2D depths;
 
 float depthAt(ivec2 at) { return texelFetch(depths, at, 0).r; }
+// edgeRule::Surface along one axis: how much nearer it is at the place, its rise, and the depth of the next pixel.
+// Depths beside the picture are unknown: there the surface goes on as it does within.
+vec3 surfaceAt(float here, ivec2 at, int axis, float beside) {
+  ivec2 before = at, after = at;
+  --before[axis], ++after[axis];
+  const bool hasBefore = at[axis] > 0, hasAfter = after[axis] < pictureSize[axis];
+  float low = hasBefore ? here - depthAt(before) : 0, high = hasAfter ? depthAt(after) - here : 0;
+  if (!hasBefore) low = high;
+  if (!hasAfter) high = low;
+  const float next = abs(beside) < 0.25 ? here : beside < 0 ? here - low : here + high;
+  return vec3(min(low * beside, high * beside), min(abs(low), abs(high)), next);
+}
 bool isSeenAt(vec3 p) {
-  const ivec2 size = pictureSize, at = ivec2(floor(p.xy + 0.5));
-  if (any(lessThan(at, ivec2(0))) || any(greaterThanEqual(at, size))) return true;
-  const float here = depthAt(at);
-  if (p.z >= here) return true;
+  const ivec2 at = ivec2(clamp(floor(p.xy + 0.5), vec2(0), vec2(pictureSize - 1)));
+  const float here = depthAt(at), own = inPicture(p.z);
+  if (own >= here) return true;
   const vec2 beside = p.xy - vec2(at);
-  float surface = here, slack = here * exp2(-21);
-  for (int k = 0; k < 2; ++k) {
-    const ivec2 step = k == 0 ? ivec2(1, 0) : ivec2(0, 1);
-    const float low = here - depthAt(max(at - step, 0)), high = depthAt(min(at + step, size - 1)) - here;
-    surface += min(low * beside[k], high * beside[k]);
-    slack += min(abs(low), abs(high));
-  }
-  return p.z + slack >= surface;
+  const vec3 x = surfaceAt(here, at, 0, beside.x), y = surfaceAt(here, at, 1, beside.y);
+  const float depth = own + here * exp2(-21);
+  return depth >= min(x.z, y.z) || depth + x.y + y.y >= here + x.x + y.x;
 }
 // Two of three places a pixel apart decide; `before` and `after` are the pixels to the ends of the line.
 bool isSeen(vec3 p, vec3 way, float before, float after) {
@@ -37,7 +43,8 @@ layout(binding = 7) uniform sampler2D lineDepths;
 bool isCoveredAt(vec3 p, float rise) {
   const ivec2 at = ivec2(floor(p.xy + 0.5));
   if (any(lessThan(at, ivec2(0))) || any(greaterThanEqual(at, pictureSize))) return false;
-  return texelFetch(lineDepths, at, 0).r > p.z + 2 * abs(rise) + abs(p.z) * exp2(-20);
+  const float own = inPicture(p.z);
+  return texelFetch(lineDepths, at, 0).r > own + 2 * view.depth.w * abs(rise) + own * exp2(-20);
 }
 bool isBehindLine(vec3 p, vec3 way, float before, float after) {
   const float reach = 2;

@@ -34,7 +34,7 @@ bool differ(Point p, Point a, Point b) {
   if (p.lit != a.lit || p.lit != b.lit) return true;
   if (!p.lit) return isOther(p.colour, a.colour) || isOther(p.colour, b.colour);
   const float toA = abs(a.depth - p.depth), toB = abs(b.depth - p.depth);
-  return max(toA, toB) >= 25 * max(min(toA, toB), 0.00001) || abs(dot(p.normal, a.normal) - dot(p.normal, b.normal)) >= 0.4;
+  return max(toA, toB) >= 25 * max(min(toA, toB), 0.0000025) || abs(dot(p.normal, a.normal) - dot(p.normal, b.normal)) >= 0.4;
 }
 
 void main() {

@@ -143,6 +143,7 @@ struct Draw {
   std::array<Bound, 16> textures{};
   Targets targets{};
   Area viewport{};
+  std::array<float, 2> depths{0, 1};  // what depths of 0 and 1 become
   std::optional<Area> scissor{};
   DepthStencil depth{};
   Blend blend = Blend::Off;

@@ -368,11 +368,11 @@ void Recording::setAreas(const Draw& draw) {
   const auto [x, width] = clip(s.x, s.width);
   const auto [y, height] = clip(s.y, s.height);
   const VkRect2D scissor{{x, y}, {width, height}};
-  if (areas_ && areas_->first == v && areas_->second.offset.x == x && areas_->second.offset.y == y &&
-      areas_->second.extent.width == width && areas_->second.extent.height == height)
-    return;
-  areas_.emplace(v, scissor);
-  const VkViewport viewport{float(v.x), float(v.y + v.height), float(v.width), -float(v.height), 0, 1};  // y is up
+  const Areas now{v, {x, y, int32_t(width), int32_t(height)}, draw.depths};
+  if (areas_ == now) return;
+  areas_ = now;
+  const VkViewport viewport{float(v.x),     float(v.y + v.height), float(v.width), -float(v.height),  // y is up
+                            draw.depths[0], draw.depths[1]};
   core_.vk.CmdSetViewport(commands_, 0, 1, &viewport);
   core_.vk.CmdSetScissor(commands_, 0, 1, &scissor);
 }

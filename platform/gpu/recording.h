@@ -63,7 +63,12 @@ class Recording {
   std::array<VkDescriptorBufferInfo, recordBinding + 1> pushedBuffers_;
   std::array<VkDescriptorImageInfo, textureCount> pushedTextures_;
   std::optional<DepthStencil> depth_;
-  std::optional<std::pair<Area, VkRect2D>> areas_;
+  struct Areas {
+    Area viewport, scissor;
+    std::array<float, 2> depths;
+    bool operator==(const Areas&) const = default;
+  };
+  std::optional<Areas> areas_;
 
   void barrier(std::span<const Use> uses);
   void settleWrites();

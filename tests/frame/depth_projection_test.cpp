@@ -30,31 +30,23 @@ struct Context {
   }
 };
 
-TEST(Depth, PlacesDrawingInTheRange) {
+TEST(Depth, PlacesDrawingInLayers) {
   Context c;
   const auto state = [&](bool inScene, bool tested) {
     return c.calls([&] { setDepthState(c.context, inScene, tested); });
   };
-  const auto range = [](float near, float far) {
-    RecordingGlib expected;
-    expected.setDepthRange(near, far);
-    return expected.text();
-  };
-  constexpr float small = 0x1p-22f, large = 0x1p-15f;
-  EXPECT_EQ(c.calls([&] { resetDepthOffset(c.context, false); }), "depthTestAlways\nsetDepthRange 1 1\n");
-  EXPECT_EQ(state(true, false), "depthTestAlways\nsetDepthRange 0 0\n");
-  EXPECT_EQ(state(false, true), "depthTestNormal\n" + range(1 - small, 1 - small));
-  EXPECT_EQ(state(true, true), "depthTestNormal\n" + range(large, 1 - large));
+  EXPECT_EQ(c.calls([&] { resetDepthOffset(c.context, false); }), "depthTestAlways\nsetLayer -257\n");
+  EXPECT_EQ(state(true, false), "depthTestAlways\nsetLayer 257\n");
+  EXPECT_EQ(state(false, true), "depthTestNormal\nsetLayer -255\n");
+  EXPECT_EQ(state(true, true), "depthTestNormal\nsetLayer 0\n");
   EXPECT_FALSE(c.context.ignoreDepthOffset);
   c.view->renderState.view2d = true;
-  EXPECT_EQ(state(true, true), "depthTestNormal\n" + range(small, 1 - small));
+  EXPECT_EQ(state(true, true), "depthTestNormal\nsetLayer 0\n");
   EXPECT_TRUE(c.context.ignoreDepthOffset);
 
-  for (const auto& [step, near, far] : {std::tuple{0, small, 1 - small},
-                                        {1, 255 * 0x1p-23f, 255 * 0x1p-23f},
-                                        {-1, 1 - 255 * 0x1p-23f, 1 - 255 * 0x1p-23f}}) {
+  for (const auto& [step, layer] : {std::pair{0, "0"}, {1, "2"}, {-1, "-2"}, {255, "256"}, {-255, "-256"}}) {
     c.context.depthOffset = step;
-    EXPECT_EQ(c.calls([&] { applyDepthOffset(c.context); }), range(near, far));
+    EXPECT_EQ(c.calls([&] { applyDepthOffset(c.context); }), std::string("setLayer ") + layer + "\n");
   }
 }
 

@@ -117,7 +117,7 @@ class Fuzz {
     RDKelvor& k = *p_.kelvor;
     switch (number(20)) {
       case 0:
-        k.setDepthRange(value(), value());
+        k.setLayer(number(515) - 257);
         break;
       case 1:
         k.setLineStyle(uint32_t(random_()));

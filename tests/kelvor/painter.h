@@ -6,7 +6,6 @@
 #include <vector>
 
 #include "displaylist/element.h"
-#include "draw/device_caps.h"
 #include "draw/draw_context.h"
 #include "kelvor/rdkelvor.h"
 #include "resources/light.h"
@@ -26,7 +25,7 @@ class PaintedKelvor {
   RDKelvor& operator*() const { return *kelvor_; }
 
  private:
-  std::unique_ptr<RDKelvor> kelvor_ = RDKelvor::create(RDDeviceCaps());
+  std::unique_ptr<RDKelvor> kelvor_ = RDKelvor::create();
 };
 
 struct Painter {
@@ -85,7 +84,6 @@ struct Painter {
   void begin() {
     kelvor->beginFrame(&context);
     kelvor->setViewport(0, 0, width, height);
-    kelvor->setDepthRange(0, 1);
   }
   void clear(uint32_t paper = 0xFFFFFFFF) {
     std::fill(word.begin(), word.end(), paper);

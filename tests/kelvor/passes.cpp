@@ -50,11 +50,11 @@ TEST(Passes, DepthTestAndRange) {
   s.setColor(0, 1, 0), s.square(0, 0, 16, 8, -0.9f);
   EXPECT_EQ(s.at(4, 4), 0xFF00FF00);
   s.kelvor->depthTestNormal();
-  s.kelvor->setDepthRange(0, 0);  // before all else
+  s.kelvor->setLayer(RDGlib::mostLayers);
   s.setColor(0, 1, 1), s.square(0, 8, 16, 16, -0.9f);
   EXPECT_EQ(s.at(4, 12), 0xFF00FFFF);
   EXPECT_FLOAT_EQ(s.depthAt(4, 12), 257.1f);
-  s.kelvor->setDepthRange(1, 1);  // behind all else
+  s.kelvor->setLayer(-RDGlib::mostLayers);
   s.setColor(0, 0, 0), s.square(0, 0, 16, 16, 0);
   EXPECT_EQ(s.at(4, 12), 0xFF00FFFF);
 }

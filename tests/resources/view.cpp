@@ -4,7 +4,6 @@
 #include <algorithm>
 
 #include "displaylist/display_list.h"
-#include "draw/device_caps.h"
 #include "frame/window_context.h"
 #include "kelvor/rdkelvor.h"
 #include "rendara.h"
@@ -88,7 +87,7 @@ TEST(ViewResources, LightsInvalidateToneTerms) {
 TEST(ViewResources, SceneLuminanceComesFromTheLights) {
   BoundView bound;
   bound.paint();
-  const auto kelvor = RDKelvor::create({});
+  const auto kelvor = RDKelvor::create();
   const auto estimate = [&](LightRecord* lights) {
     std::copy_n(lights->colour, 4, bound.view->drawContext.ambient);
     kelvor->prepareSceneSampling(&bound.view->drawContext);

@@ -32,3 +32,23 @@ static const Scene beyond{"faces beyond the border between lines", {.levels = 2,
                             s.shape(v, s.grey, {46.9, -43, -180, 52.2, -31.2, -174, 44, -16, -188.8});
                             s.show(v);
                           }};
+
+// Solids that are laid before or behind everything hide their own backs, and shadows fall on them.
+static void layers(Stage& s, RDView* v) {
+  rd_projectDepth(v, -0.5);
+  s.floor(v, s.grey, 0, 8);
+  s.box(v, s.blue, {-30, 20, 0}, 12, 30);
+  rd_projectDepth(v, 0);
+  s.tower(v, s.red, {10, 10, 0}, 14, 6, 40);
+  rd_projectDepth(v, 0.3);
+  s.tower(v, s.blue, {25, -5, 0}, 8, 12, 20);
+  s.box(v, s.grey, {-10, -25, 5}, 6, 14);
+  rd_projectDepth(v, 0);
+  s.show(v);
+}
+static const Scene layersInSpace{
+    "solids in layers", {.levels = 4, .others = 2e-3}, [](Stage& s) { layers(s, s.solid(true, 1)); }};
+static const Scene layersInParallel{
+    "solids in parallel layers", {.levels = 4, .others = 2e-3}, [](Stage& s) { layers(s, s.solid(false)); }};
+static const Scene shadowedLayers{
+    "shadows on layers", {.levels = 4, .others = 2e-3}, [](Stage& s) { layers(s, s.shadowed(2)); }};

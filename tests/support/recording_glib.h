@@ -48,7 +48,7 @@ class RecordingGlib : public RDGlib {
   void depthWriteOff() override { add("depthWriteOff"); }
   void endNoColorPass(int id) override { add("endNoColorPass", id); }
   void beginNoColorPass(int id) override { add("beginNoColorPass", id); }
-  void setDepthRange(float near, float far) override { add("setDepthRange", near, far); }
+  void setLayer(int layer) override { add("setLayer", layer); }
   void setMatrix(const float* m) override { add("setMatrix", m != nullptr); }
   void blendForceOff() override { add("blendForceOff"); }
   void blendRestore() override { add("blendRestore"); }
