@@ -273,6 +273,7 @@ FaceStyle DeviceGlib::gather(bool hasNormals, const Vec3f* flatNormal, bool hasT
       look.alphaLimit = equalDepthPass_ ? std::min(unseen, alphaThreshold_) : alphaThreshold_;
   }
   FaceStyle style = styleOf(hasNormals, flatNormal, hasTexels, colours);
+  if (style.material && cutsOut(*context_)) look.blend = gpu::Blend::Off;
   const bool waits = look.pass == d3d::Pass::Glass || (look.pass == d3d::Pass::Solid && look.blend == gpu::Blend::Off);
   if (takesShadows && !lightingEnabled_ && waits && lightsInMerge() && context_->renderState->phongDisplay)
     style.material = FaceStyle::Shadowed;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "draw/draw_context.h"
 #include "draw/paint_mode.h"
 #include "resources/texture.h"
 
@@ -25,6 +26,11 @@ void PassState::setTexture(TextureRecord* texture, int forceBlend) {
   textureAlpha_ = texture && texture->alphaMode;
   alphaThreshold_ = texture ? texture->alphaThreshold : 0;
   if (texture) textureAlpha_ || forceBlend ? ensureBlendOn() : ensureBlendOff();
+}
+
+bool PassState::cutsOut(const RDDrawContext& context) const {
+  return textureAlpha_ && texture_->alphaMode == 1 && texture_->kind == TextureKind::Texture &&
+         context.passKind == PassKind::Additive && context.alpha >= 1 && !shadowBlend_;
 }
 
 void PassState::setTransparencyOverride(int on) {

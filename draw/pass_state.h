@@ -49,6 +49,9 @@ class PassState : public RDGlib {
 
  protected:
   bool drawsDepthAlone() const { return noColourPass_ == 1; }
+  // Whether lit faces are cut out of a picture: they have sharp edges, or those would keep the colours of what was
+  // there before.
+  bool cutsOut(const RDDrawContext& context) const;
   // What each frame begins with.
   void resetPasses();
   void beginColourlessPass(int id);

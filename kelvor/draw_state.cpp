@@ -126,10 +126,7 @@ uint32_t RDKelvor::prepareColours() {
   colours_ = ignoresVertexColours_ ? nullptr : set_.colours;
   lit_ = colourWrite_ && lightingEnabled_ && (set_.normals || hasConstantNormal_) && view_.hasMaterial;
   if (!colourWrite_) return 0;
-  // What is cut out of a picture has sharp edges, or those would keep the colours of what was there before.
-  const bool cut = lit_ && context_->passKind == PassKind::Additive && textureAlpha_ && texture_->alphaMode == 1 &&
-                   texture_->kind == TextureKind::Texture && view_.alpha >= 1 && !shadowBlend_;
-  const Restore blends(blendEnabled_, blendEnabled_ && !cut);
+  const Restore blends(blendEnabled_, blendEnabled_ && !(lit_ && cutsOut(*context_)));
   if (lightingEnabled_ && view_.hasMaterial) {
     const kelvor::KelvorLighting light = kelvor::readLighting(*context_);
     setColourTerms(light.material.diffuse);

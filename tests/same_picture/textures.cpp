@@ -89,6 +89,26 @@ static const Scene leaves{"cut out leaves", {.levels = 4, .others = 2e-3}, [](St
                             s.show(v);
                           }};
 
+// Without tones: what texels darken may be brighter than the screen before. What is cut out has sharp edges.
+static const Scene bright{
+    "cut out leaves in bright light", {.levels = 4, .others = 1e-3}, [](Stage& s) {
+      const std::vector<uint8_t> texels = leaf(64), ground = checks(64);
+      rd_defineTexture(Leaf, "leaf", 64, 64, 1, 6, texels.data());
+      rd_defineTexture(Checks, "checks", 64, 64, 0, 0, ground.data());
+      RDView* const v = s.solid(true, 12);
+      const float soft[] = {0.4f, 0.4f, 0.4f}, sun[] = {0.8f, 0.8f, 0.7f};
+      const double one[] = {0.5, 0.4, -1}, other[] = {-0.3, 0.5, -1};
+      rd_addAmbientLight(v, soft);
+      rd_addLight(v, sun, 0, nullptr, one, 0, 0), rd_addLight(v, sun, 0, nullptr, other, 0, 0);
+      s.floor(v, rd_defineMatSymbExt(0, 0xFFFFFF, 1, 0, 0, 0, 0, 0, material(1, Checks, 0.05, 2)), 0, 20);
+      const RDMatSymb* const look = rd_defineMatSymbExt(0, 0xFFFFFF, 1, 0, 0, 0, 0, 0, material(2, Leaf, 1, 0));
+      for (int i = 0; i < 4; ++i) {
+        const double x = -40 + 22 * i, y = -20 + 14 * i;
+        s.shape(v, look, {x, y, 0, x + 24, y, 0, x + 24, y, 24, x, y, 24});
+      }
+      s.show(v);
+    }};
+
 static const Scene fills{
     "fill textures", {.levels = 4}, [](Stage& s) {
       const std::vector<uint8_t> texels = checks(32);
