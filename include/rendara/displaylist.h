@@ -56,8 +56,9 @@ RD_API int32_t rd_removeElementIDFromView(RDView* view, uint32_t id, const uint3
 
 /* Clips and transforms hold for the elements that are assigned between rd_pushTransClip and rd_popTransClip; pushes
    nest. A definition is a chain of convex pieces, in the coordinates of these elements, before their transform; a point
-   p is inside a plane when normal . p >= distance. What is transparent is painted once for each piece, so they should
-   not overlap. Null clips nothing. rd_defineClip changes only the planes of a clip that rd_defineTransClip has made.
+   p is inside a plane when normal . p >= distance. Of an area that lies in a plane itself only the lines are left. What
+   is transparent is painted once for each piece, so they should not overlap. Null clips nothing. rd_defineClip changes
+   only the planes of a clip that rd_defineTransClip has made.
    rd_pushTransClip returns 0 for an id that was never defined, but pushes it too: it changes nothing until it is
    defined. With a frame mode the transform's rotation and scale replace those of the clips around it. `depth_offset`
    lifts what is flat (2-D elements). rd_defineRootTransform pops all clips. Solids are open where a clip cuts them. The
