@@ -4,8 +4,6 @@
 #include <cstdint>
 #include <span>
 
-#include "base/vec.h"
-
 // An edge between two faces: its ends, and the faces by number.
 struct MeshEdge {
   static constexpr uint16_t None = 0xFFFF;
@@ -17,15 +15,8 @@ struct MeshEdge {
 
 // Faces are numbered over the triangle and quad groups in order, two for each quad: a-b-c and c-d-a.
 struct TriFaceAdjacency {
-  enum Flag : uint32_t {
-    OneBatch = 1,       // fits a single batch, and may be split by facing
-    Closed = 2,         // every edge has two faces
-    InsideOut = 4,      // closed, and its normals point inwards
-    NormalsDiffer = 8,  // within some face
-  };
-  uint32_t flags = 0;
+  bool closed = false;                  // every edge has two faces
   std::span<MeshEdge> plainEdges;       // one for each pair of the groups without TriFaceGroup::OnSilhouette
   std::span<MeshEdge> silhouetteEdges;  // one for each pair of those with it
   std::span<MeshEdge> openEdges;        // in no group: drawn only where the eye sees one of their faces from behind
-  std::span<Vec3f> faceNormals;         // zero for a face without area
 };

@@ -113,7 +113,7 @@ void RDFXImp::mesh(const MeshView& mesh) {
                  .normals = normals,
                  .colours = mesh.colours,
                  .flat = flat,
-                 .closed = mesh.adjacency && mesh.adjacency->flags & TriFaceAdjacency::Closed,
+                 .closed = mesh.adjacency && mesh.adjacency->closed,
                  .smooth = (mesh.flags & MeshView::Smooth) != 0,
                  .adjacency = mesh.adjacency,
                  .skipsSeams = marks && !fills,

@@ -8,7 +8,6 @@
 
 struct AdjacencyOptions {
   bool openEdges = false;   // also keep the edges in no group, as long as their faces are not in one plane
-  bool oneBatch = false;    // the mesh may be split by facing when it fits one batch
   bool boundaries = false;  // `openEdges` includes those of a single face
 };
 // Does nothing for a mesh that has too many vertices or triangles for 16 bits.

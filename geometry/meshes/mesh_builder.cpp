@@ -217,7 +217,6 @@ TriFace* buildMeshTriFace(const MeshInput& input, MeshTriangles triangles, OpenE
   addBatches(builder, triangles, arrays);
   TriFace* mesh = builder.finish(element, arrays.view(), flags | TriFace::TextureRange);
   if (mesh)
-    buildAdjacency(*mesh, element.cache->geometryPool, memory,
-                   {.openEdges = !(flags & TriFace::NoHiddenEdgePass), .oneBatch = true});
+    buildAdjacency(*mesh, element.cache->geometryPool, memory, {.openEdges = !(flags & TriFace::NoHiddenEdgePass)});
   return mesh;
 }

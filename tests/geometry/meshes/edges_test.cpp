@@ -53,7 +53,7 @@ TEST(MeshEdges, AreSortedByWhatLiesBesideThem) {
   }
 }
 
-TEST(MeshEdges, TellWhetherAMeshIsClosedAndWhichWayItLooks) {
+TEST(MeshEdges, TellWhetherAMeshIsClosed) {
   constexpr double cube[] = {0, 0, 0, 9, 0, 0, 9, 9, 0, 0, 9, 0, 0, 0, -9, 9, 0, -9, 9, 9, -9, 0, 9, -9};
   constexpr int32_t outward[] = {1, 2, 3, 4, 8, 7, 6, 5, 1, 5, 6, 2, 2, 6, 7, 3, 3, 7, 8, 4, 4, 8, 5, 1};
   int32_t inward[24];
@@ -61,17 +61,15 @@ TEST(MeshEdges, TellWhetherAMeshIsClosedAndWhichWayItLooks) {
   const struct {
     const int32_t* faces;
     int32_t count;
-    uint32_t flags;
-  } cases[] = {{outward, 24, TriFaceAdjacency::Closed | TriFaceAdjacency::OneBatch},
-               {inward, 24, TriFaceAdjacency::Closed | TriFaceAdjacency::OneBatch | TriFaceAdjacency::InsideOut},
-               {outward, 20, TriFaceAdjacency::OneBatch}};
+    bool closed;
+  } cases[] = {{outward, 24, true}, {inward, 24, true}, {outward, 20, false}};
   for (const auto& c : cases) {
     BoundView view(100, 100);
     const TriFace* mesh = meshOf(view.element(symbology(), [&](RDElement* open) {
       rd_addIndexPolys(open, 4, c.count, c.faces, nullptr, nullptr, cube, nullptr, nullptr, nullptr);
     }));
     ASSERT_TRUE(mesh && mesh->adjacency);
-    EXPECT_EQ(mesh->adjacency->flags, c.flags);
+    EXPECT_EQ(mesh->adjacency->closed, c.closed);
     EXPECT_EQ(mesh->adjacency->plainEdges.size(), 12u) << "each edge is listed once";
     EXPECT_EQ(mesh->vertexCount, c.count) << "corners are sharp at 90 degrees";
     for (const MeshEdge& edge : mesh->adjacency->plainEdges) EXPECT_NE(edge.firstFace, MeshEdge::None);
