@@ -153,7 +153,6 @@ class RDFX {
   // Binds the object to a context for one paint, locate or export; all options go back to their defaults.
   virtual void attach(RDDrawContext* context, int32_t mode) = 0;
   virtual void detach() = 0;
-  virtual void releaseBuffers() = 0;
 
   // Follows a change of the view definition or the viewport.
   virtual void updateViewTolerances() = 0;

@@ -40,22 +40,6 @@ void RDFXImp::detach() {
   boundTexture_ = nullptr;  // a draw that was cut short may have left it
 }
 
-void RDFXImp::releaseBuffers() {
-  if (context_) detach();
-  helper_.release();
-  deferred_ = {};
-  ringMesh_.release();
-  shadows_.release();
-  texCoords_ = {};
-  for (auto* points : {&linePoints_, &stripPoints_, &flatPoints_, &facePoints_, &meshPoints_, &meshNormals_,
-                       &edgePoints_, &surfacePoints_, &surfaceNormals_, &ellipsePoints_, &curvePoints_})
-    *points = {};
-  ellipseTexCoords_ = {};
-  lineIndices_ = ellipseIndices_ = frontIndices_ = {};
-  facings_ = {};
-  frontGroups_ = {};
-}
-
 void RDFXImp::setTexture(TextureRecord* texture) {
   options.texture = texture;
   if (texture || !boundTexture_ || !context_) return;

@@ -40,7 +40,6 @@ class RDFXImp final : public RDFX {
  public:
   void attach(RDDrawContext* context, int32_t mode) override;
   void detach() override;
-  void releaseBuffers() override;
   void updateViewTolerances() override { helper_.updateTolerances(); }
 
   void setTransformPoints(int32_t mode) override { options.transformPoints = mode; }

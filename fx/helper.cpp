@@ -4,11 +4,6 @@
 
 #include "fx/effects.h"
 
-void RDFXImpHelper::release() {
-  edges_ = {};
-  halfEdges_ = {};
-}
-
 void RDFXImpHelper::updateTolerances() {
   if (!fx_.context()) return;
   const ViewDefinition& def = fx_.view().def;

@@ -13,7 +13,6 @@ class RDFXImpHelper {
  public:
   explicit RDFXImpHelper(RDFXImp& owner) : fx_(owner) {}
 
-  void release();  // the memory too
   void updateTolerances();
   // View z just beyond the near plane.
   float nearDepth() const { return nearDepth_; }

@@ -22,8 +22,6 @@ void RingMesh::begin(size_t faces) {
   for (Cap& cap : caps_) cap.faces.indices = nullptr;
 }
 
-void RingMesh::release() { *this = {}; }
-
 void RingMesh::addAttributes(const RingSurface& surface, const Ring* normals, size_t segments, float v) {
   if (normals) {
     Ring ring = *normals;

@@ -18,7 +18,6 @@ class RingMesh {
   // The first ring of a cone has no fewer segments than the second.
   void build(const ConeSet& set);
   void build(const RingStack& stack);
-  void release();
 
   // Of all vertices, those of the caps after the side's. Null when the rings had none.
   size_t vertexCount() const { return positions_.size(); }

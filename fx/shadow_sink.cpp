@@ -95,11 +95,6 @@ class ShadowSink::Batch final : public kelvor::ShadowCounts::Casters {
 ShadowSink::ShadowSink() = default;
 ShadowSink::~ShadowSink() = default;
 
-void ShadowSink::release() {
-  view_ = {};
-  current_ = nullptr, other_ = nullptr;
-}
-
 // The shadow of a smooth surface on itself begins where the light has faded, or its border would follow the faces:
 // those that still have light at a corner are told, with their normal on the side that is seen.
 void ShadowSink::addSurface(ShadowVolume::Face& face, const Vec3f* const (&normals)[4]) const {

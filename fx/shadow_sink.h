@@ -25,7 +25,6 @@ class ShadowSink : public Sink {
   void lists(const TessLists& lists) override;
   void mesh(const MeshSet& set);
   void finish();  // the volumes of all that was given
-  void release();
 
  private:
   class Batch;

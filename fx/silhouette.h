@@ -1,4 +1,4 @@
-// Silhouettes: which faces turn to the eye, where they turn away, and how far an edge must stand out from its faces.
+// Silhouettes: which faces turn to the eye, and where they turn away.
 #pragma once
 
 #include <algorithm>

@@ -17,7 +17,6 @@ class Sink : public RDFX {
   size_t indices = 0;
   void attach(RDDrawContext*, int32_t) override {}
   void detach() override {}
-  void releaseBuffers() override {}
   void updateViewTolerances() override {}
   void setTransformPoints(int32_t) override {}
   void setTexture(TextureRecord*) override {}

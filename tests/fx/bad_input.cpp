@@ -97,12 +97,13 @@ TEST_F(BadInput, WithoutMemoryNothingIsDrawnAndTheNextDrawIsRight) {
         EXPECT_EQ(fx.options.transformPoints, 1);
         fx.detach();
       };
-      fx.releaseBuffers();
+      const auto renew = [this] { std::destroy_at(&fx), std::construct_at(&fx); };  // without the memory it has taken
+      renew();
       run();
       const std::string expected = sent;
       sent.reserve(1 << 20);
       for (long allowed = 0; allowed < 60; ++allowed) {
-        fx.releaseBuffers();
+        renew();
         testing::internal::CaptureStderr();
         allocationsLeft = allowed;
         run();

@@ -47,7 +47,6 @@ class RecordingFx : public RDFX {
 
   void attach(RDDrawContext*, int32_t mode) override { add("attach", mode); }
   void detach() override { add("detach"); }
-  void releaseBuffers() override { add("releaseBuffers"); }
   void updateViewTolerances() override { add("updateViewTolerances"); }
   void setTransformPoints(int32_t mode) override { add("setTransformPoints", mode); }
   void setTexture(TextureRecord* texture) override { add("setTexture", texture != nullptr); }
