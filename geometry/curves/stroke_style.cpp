@@ -21,12 +21,14 @@ void setMiterReach(StrokeStyle& s) {
   s.miterReachIn = reach(forIn), s.miterReachOut = reach(forOut);
 }
 
+constexpr size_t mostDashes = 16;
+
 // Cumulative shares of the period; returns its length.
 float setDashes(StrokeStyle& s, const ExtSymbology& extended) {
   const auto sound = [](float x) { return std::isfinite(x) && x > 0 ? x : 0; };
   float period = 0;
   for (const ExtSymbology::Dash& dash : extended.dashes) {
-    if (s.dashCount == s.dashEnds.size()) break;
+    if (s.dashCount == 2 * mostDashes) break;
     s.dashEnds[s.dashCount++] = period += sound(dash.length);
     s.dashEnds[s.dashCount++] = period += sound(dash.gap);
   }
@@ -83,27 +85,24 @@ void setFinishes(StrokeStyle& s, const ExtSymbology& extended) {
 void setFill(StrokeStyle& s, const RDDrawContext& context, float period, float widening) {
   const RDRenderState& view = *context.renderState;
   const float pixels = view.pixelsPerUnit[0] / view.dashScale();  // of the dashes
-  float aspect = 0, textureLength = 0;                            // width of the line in periods
+  // In periods a unit. A texture is as high as the line is wide.
   if (const TextureRecord* line = context.lineTexture; line && line->hasSize()) {
     s.fill = StrokeStyle::Fill::Texture;
     s.texture = context.lineTexture;
-    textureLength = float(line->storageWidth);
-    aspect = float(line->storageHeight) / textureLength;
+    const float aspect = float(line->storageHeight) / float(line->storageWidth);
+    s.uScale = aspect / (2 * std::min(s.halfWidthStart, s.halfWidthEnd));
   } else if (period > 0) {
     s.fill = StrokeStyle::Fill::Dashes;
-    textureLength = period;
     s.uScale = (s.worldWidths ? 1 : pixels) / period;
   } else if (context.lineStyle && !s.worldWidths) {
     s.fill = StrokeStyle::Fill::Dashes;
     setDashes(s, context.lineStyle->id);
-    textureLength = 32;
-    s.uScale = pixels / textureLength;
+    s.uScale = pixels / 32;
   }
   if (s.fill == StrokeStyle::Fill::Plain) return;
-  if (s.perspective && !s.worldWidths) s.projectedScale = pixels * view.def.distance / textureLength;
+  if (s.perspective && !s.worldWidths) s.projectedScale = s.uScale * view.def.distance;
   if (s.fill == StrokeStyle::Fill::Texture || s.projectedScale > 0) s.qScale = 1 / s.maxHalfWidth;
-  if (s.fill == StrokeStyle::Fill::Texture)
-    s.uScale = aspect / (2 * std::min(s.halfWidthStart, s.halfWidthEnd)) * s.halfWidthEnd * s.qScale * widening;
+  if (s.fill == StrokeStyle::Fill::Texture) s.uScale *= s.halfWidthEnd * s.qScale * widening;
 }
 
 }  // namespace

@@ -115,6 +115,21 @@ TEST(Lines, WithoutLengthAreDots) {
   }
 }
 
+// It repeats after the width of the line, from wherever that is seen.
+TEST(LineTexture, KeepsItsShapeInPerspective) {
+  std::vector<uint8_t> grey(64, 255);
+  for (size_t i = 0; i < 64; ++i) grey[i] = i % 8 < 4 ? 0 : 255;
+  rd_defineTexture(8, nullptr, 8, 8, 0, 4, grey.data());
+  rd_setLineTexture(3, 8);
+  const double eye[] = {128, 24, -400}, ahead[] = {0, 0, 1}, up[] = {0, -1, 0}, ends[] = {10, 24, 0, 240, 24, 0};
+  for (const int perspective : {0, 1}) {
+    BoundView bound(256);
+    rd_defineCamera(bound.view, eye, ahead, up, -128, 128, -24, 24, 100, 1000, 400, perspective);
+    bound.element(rd_defineMatSymbExt(0, 0, 22, 0, 0, 0, 0, 3, 0), [&](RDElement* e) { rd_addLineStrip(e, 2, ends); });
+    EXPECT_NEAR(double(dashesInRow(bound.paint(), 24)), 230 / 22.8, 1) << perspective;
+  }
+}
+
 // Only one half of it is seen, and nothing at the other side of the line.
 TEST(LineTexture, DoesNotRepeatAcrossTheLine) {
   std::vector<uint8_t> alpha(64);
