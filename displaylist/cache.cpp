@@ -19,6 +19,7 @@ uintptr_t address(const ElementRecord* record) { return reinterpret_cast<uintptr
 struct Registry {
   std::mutex lock;
   std::unordered_set<Cache*> caches;
+  std::vector<Cache*> transient;  // those whose elements may go to another one
   std::map<uintptr_t, Cache*, std::greater<>> blocks;
   std::pair<uintptr_t, Cache*> lastHit{};
   std::vector<Cache*> deferred;   // with elements whose deletion waits
@@ -40,7 +41,8 @@ bool unregister(Cache* cache) {
   std::lock_guard guard(r.lock);
   if (!r.caches.erase(cache)) return false;
   std::erase(r.deferred, cache);
-  for (Cache* other : r.caches)
+  std::erase(r.transient, cache);
+  for (Cache* other : r.transient)
     if (other->transientTarget == cache) other->transientTarget = nullptr;
   return true;
 }
@@ -285,6 +287,15 @@ Cache* createCache(bool hashed) {
   return cache.release();
 }
 
+Cache* createTransientCache(Cache* target) {
+  std::unique_ptr<Cache, decltype(&deleteCache)> cache(createCache(false), deleteCache);
+  cache->transientTarget = target;
+  Registry& r = registry();
+  std::lock_guard guard(r.lock);
+  r.transient.push_back(cache.get());
+  return cache.release();
+}
+
 void deleteCache(Cache* cache) {
   if (isLive(cache) && !cache->owned) release(cache);
 }
@@ -297,9 +308,9 @@ std::shared_ptr<Cache> makeCache(bool hashed) {
 
 void setTransientTarget(Cache* target) {
   if (target) target->isTransientTarget = true;
-  forEachCache([=](Cache& cache) {
-    if (cache.isTransient) cache.transientTarget = target;
-  });
+  Registry& r = registry();
+  std::lock_guard guard(r.lock);
+  for (Cache* cache : r.transient) cache->transientTarget = target;
 }
 
 void clearCachePaintFlags() {

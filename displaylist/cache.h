@@ -26,7 +26,6 @@ struct RDCache {
   bool thinSwitch = false;
   float thinTolerance = 0;
   float smoothCosine = 0.7f;  // of the largest angle that meshes smooth across
-  bool isTransient = false;
   bool isTransientTarget = false;
   Cache* transientTarget = nullptr;  // where the elements begun here really go
   bool inPaint = false;              // a paint draws from the cache
@@ -93,6 +92,8 @@ bool isLive(const Cache* cache);
 std::shared_ptr<GlyphStore>& currentGlyphs();
 
 Cache* createCache(bool hashed);
+// One whose elements go to the target while there is one.
+Cache* createTransientCache(Cache* target);
 void deleteCache(Cache* cache);
 // A cache with an owner of its own in the library.
 std::shared_ptr<Cache> makeCache(bool hashed);

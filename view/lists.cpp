@@ -33,12 +33,7 @@ bool matches(const DisplayEntry& entry, const uint32_t* clipIds) {
 
 // Caches, whose elements a capture may keep.
 
-RDCache* rd_createTransientCache(void) {
-  Cache* cache = createCache(false);
-  cache->isTransient = true;
-  cache->transientTarget = findCaptureCache();
-  return cache;
-}
+RDCache* rd_createTransientCache(void) { return createTransientCache(findCaptureCache()); }
 
 void rd_resetCache(RDCache* cache) {
   if (isLive(cache) && !cache->owned && !cache->inPaint && !cache->users && !captureInProgress()) cache->reset();
