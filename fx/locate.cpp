@@ -19,6 +19,8 @@ Vec2f seen(const RDDrawContext& context, const Vec3f& p) {
   return {p.x * k, p.y * k};
 }
 
+float size(const Vec2f& v) { return std::fabs(v.x) + std::fabs(v.y); }
+
 }  // namespace
 
 // The point of the segment nearest to the cursor hits when no other is nearer; at equal distance the one nearer to the
@@ -59,11 +61,14 @@ bool LocateSink::triangle(const Vec3f* corners) {
   float b1 = cross(q, e2), b2 = cross(e1, q), area = cross(e1, e2);
   if (area < 0) b1 = -b1, b2 = -b2, area = -area;
 
-  if (!(b1 > 0 && b2 > 0 && b1 + b2 <= area)) {
+  // An edge belongs to both of its faces: between them, rounding would lead to what lies behind.
+  const float slack = 0x1p-20f * (size(origin) + size(e1) + size(e2)) * (size(e1) + size(e2));
+  const bool edgeOn = !(area > 2 * slack);
+  if (edgeOn || b1 < -slack || b2 < -slack || b1 + b2 > area + slack) {
     bool hit = false;
-    if (b1 <= 0) hit |= segment(p0, p2);
-    if (b2 <= 0) hit |= segment(p0, p1);
-    if (b1 + b2 > area) hit |= segment(p1, p2);
+    if (edgeOn || b1 <= 0) hit |= segment(p0, p2);
+    if (edgeOn || b2 <= 0) hit |= segment(p0, p1);
+    if (edgeOn || b1 + b2 > area) hit |= segment(p1, p2);
     return hit;
   }
   Vec3f p;

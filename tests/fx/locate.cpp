@@ -70,6 +70,24 @@ TEST_F(Locate, TheNearestLineWinsAndAFaceBeatsAllLines) {
   }
 }
 
+// The cursor is exactly on the edge between two faces; another face lies behind them.
+TEST_F(Locate, FindsNothingThroughTheEdgeBetweenTwoFaces) {
+  for (const bool perspective : {false, true})
+    for (int i = 1; i < 100; ++i) {
+      begin(perspective);
+      context.element = elements[1];
+      triangle({0, 0, -200}, {400, 0, -200}, {0, 600, -200});
+      context.element = elements[0];
+      const float z = -110 - float(i) / 7, k = perspective ? z / -100 : 1, x = 30 * std::cos(i), y = 30 * std::sin(i);
+      const Vec3f a{50 * k + x, 50 * k + y, z}, b{50 * k - 2 * x, 50 * k - 2 * y, z};
+      triangle(a, b, {50 * k - y, 50 * k + x, z});
+      triangle(b, a, {50 * k + y, 50 * k - x, z});
+      EXPECT_EQ(context.locate.hitElement, elements[0]) << perspective << ' ' << i;
+      EXPECT_NEAR(context.locate.hitPoint.z, z, 0.01);
+      fx.detach();
+    }
+}
+
 TEST_F(Locate, ReportsTheNormalOfTheSideThatTheFaceTurnsToTheEye) {
   begin(false, 8 | 5);
   triangle({0, 0, -10}, {100, 0, -10}, {0, 200, -10});
