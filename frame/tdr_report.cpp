@@ -132,8 +132,9 @@ void addUpdates(TdrLog& log, std::span<const UpdateRecord> updates) {
   if (updates.empty()) return;
   log.add("    Info on last %d updates:\n", int(updates.size()));
   const auto row = [&](const char* name, auto value) {
-    log.add("%s%s", name == std::string("CPU Time         ") ? "        " : "\n        ", name);
+    log.add("        %s", name);
     for (const UpdateRecord& u : updates) value(u);
+    log.add("\n");
   };
   const auto times = [&](const char* name, double UpdateRecord::*time) {
     row(name, [&](const UpdateRecord& u) { log.add(" %s ms", formatThousands("%11.3f", u.*time).c_str()); });
@@ -174,7 +175,6 @@ void addUpdates(TdrLog& log, std::span<const UpdateRecord> updates) {
       {"DS runs          ", &gpu::Work::domainRuns}};
   for (const auto& [name, member] : work)
     if (queries) counts(name, [m = member](const UpdateRecord& u) { return u.work ? (*u.work).*m : 0; });
-  log.add("\n");
 }
 
 }  // namespace
