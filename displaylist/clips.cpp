@@ -341,6 +341,15 @@ ClipSetEntry* ClipTree::findSet(const uint32_t* ids) const {
   return entry;
 }
 
+std::optional<const ClipSetEntry*> ClipTree::onlySet(const uint32_t* ids) const {
+  const ClipSetEntry* const found = findSet(ids);
+  if (!found) return nullptr;
+  if (found->firstChild || list_.sourceList) return std::nullopt;  // copies of temporary ones hide what lies below
+  for (const ClipSetEntry* other = found->nextOfClip; other; other = other->nextOfClip)
+    if (clipSetMatchesIds(other, ids)) return std::nullopt;
+  return found;
+}
+
 bool clipSetMatchesIds(const ClipSetEntry* entry, const uint32_t* ids) {
   for (; *ids && entry; entry = entry->parent)
     if (entry->clip->clipId == *ids) ++ids;

@@ -3,6 +3,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <optional>
 #include <unordered_map>
 
 #include "base/function_ref.h"
@@ -128,6 +129,8 @@ class ClipTree {
   // The clip set whose way to the root meets the ids of a zero-terminated list, from a clip of the first one on; or
   // null.
   ClipSetEntry* findSet(const uint32_t* ids) const;
+  // The only clip set that meets the ids; null when none does, nothing when there may be several.
+  std::optional<const ClipSetEntry*> onlySet(const uint32_t* ids) const;
   // Forgets defining elements that are about to be freed.
   void forgetElements(FunctionRef<bool(const ElementRecord&)> gone);
 

@@ -25,9 +25,20 @@ DisplayList* listToPopAll(RDView* view) {
   return list;
 }
 
-bool matches(const DisplayEntry& entry, const uint32_t* clipIds) {
-  return !clipIds || clipSetMatchesIds(entry.clipSet, clipIds);
-}
+// Whether entries lie under the clips that a host names. Of an element with thousands of instances one is meant mostly.
+class ClipFilter {
+ public:
+  ClipFilter(const DisplayList& list, const uint32_t* ids) : ids_(ids && *ids ? ids : nullptr) {
+    if (ids_) only_ = list.clips.onlySet(ids_);
+  }
+  bool operator()(const DisplayEntry& entry) const {
+    return !ids_ || (only_ ? entry.clipSet == *only_ : clipSetMatchesIds(entry.clipSet, ids_));
+  }
+
+ private:
+  const uint32_t* ids_;
+  std::optional<const ClipSetEntry*> only_;
+};
 
 }  // namespace
 
@@ -80,31 +91,37 @@ void rd_assignElementToView(RDView* view, RDElement* element, uint32_t flags) {
 }
 
 int32_t rd_checkElementIDInView(RDView* view, uint32_t id, const uint32_t* clip_ids) {
+  DisplayList* const list = listOf(view);
+  if (!list) return 0;
   int32_t found = 0;
-  if (DisplayList* list = listOf(view))
-    list->forEachOf(id, [&](const DisplayEntry& entry) { found |= matches(entry, clip_ids); });
+  const ClipFilter matches(*list, clip_ids);
+  list->forEachOf(id, [&](const DisplayEntry& entry) { found |= matches(entry); });
   return found;
 }
 
 int32_t rd_findElemHInView(RDView* view, uint32_t id, const uint32_t* clip_ids, uint32_t maximum,
                            RDElement** elements) {
+  DisplayList* const list = listOf(view);
+  if (!list) return 0;
   uint32_t n = 0;
-  if (DisplayList* list = listOf(view))
-    list->forEachOf(id, [&](const DisplayEntry& entry) {
-      if (entry.record->flags & ElementFlag::SubElement || !matches(entry, clip_ids)) return;
-      if (elements && n < maximum) elements[n] = entry.record;
-      ++n;
-    });
+  const ClipFilter matches(*list, clip_ids);
+  list->forEachOf(id, [&](const DisplayEntry& entry) {
+    if (!matches(entry) || entry.record->flags & ElementFlag::SubElement) return;
+    if (elements && n < maximum) elements[n] = entry.record;
+    ++n;
+  });
   return int32_t(n);
 }
 
 int32_t rd_selectElementIDsInView(RDView* view, uint32_t count, const uint32_t* ids, const uint32_t* clip_ids,
                                   uint32_t flags) {
+  DisplayList* const list = listOf(view);
+  if (!list) return 0;
   int32_t changed = 0;
-  DisplayList* list = listOf(view);
-  for (uint32_t i = 0; list && ids && i < count; ++i)
+  const ClipFilter matches(*list, clip_ids);
+  for (uint32_t i = 0; ids && i < count; ++i)
     list->forEachOf(ids[i], [&](DisplayEntry& entry) {
-      if (!matches(entry, clip_ids)) return;
+      if (!matches(entry)) return;
       list->changeGroupOf(entry);
       entry.select(flags);
       changed = 1;
@@ -117,7 +134,8 @@ int32_t rd_removeElementIDFromView(RDView* view, uint32_t id, const uint32_t* cl
   RDView* to = target(view);
   if (!to || !to->currentList) return 0;
   DisplayList& list = *to->currentList;
-  const auto chosen = [&](const DisplayEntry& entry) { return entry.id == id && matches(entry, clip_ids); };
+  const ClipFilter matches(list, clip_ids);
+  const auto chosen = [&](const DisplayEntry& entry) { return entry.id == id && matches(entry); };
   list.removeFromPaints(id, chosen);  // nor is it drawn in a later pass
   return list.remove(id, chosen);
 }
