@@ -11,7 +11,6 @@
 #include "draw/rdglib.h"
 #include "geometry/curves/conic_arc.h"
 #include "geometry/curves/draw_polyline.h"
-#include "geometry/curves/line_stroker.h"
 #include "geometry/curves/point_buffer.h"
 #include "geometry/shapes/draw_filled.h"
 #include "geometry/shapes/ellipse.h"
@@ -47,11 +46,11 @@ void fillEllipse(RDDrawContext& context, const Ring& ring, const Vec3f* normal, 
   context.fx->filledEllipse({.ring = ring, .normal = normal, .texCoords = texture});
 }
 
-// Dashes and textures are counted from point to point: they stay in their places where the points do. So do the corners
-// of what fits into the view, wherever its border cuts it.
+// Dashes are counted in pixels from point to point: they stay in their places where the points do. So do the corners of
+// what fits into the view, wherever its border cuts it.
 bool needsConics(const RDDrawContext& context, const Ring& ring) {
-  const bool patterned = context.lineMethod == 0 ? strokeNeedsDistances(context) : context.lineStyle != nullptr;
-  if (context.vectorMode || context.displayContext->clipPathMode() || (patterned && context.lineMethod != 1)) return true;
+  if (context.vectorMode || context.displayContext->clipPathMode() || (context.lineStyle && context.lineMethod == 2))
+    return true;
   const RDRenderState& view = *context.renderState;
   return !context.insideView && !(projectedSize(context, ring) <= float(view.viewport.w + view.viewport.h));
 }

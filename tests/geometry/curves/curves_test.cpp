@@ -306,16 +306,12 @@ TEST(Curves, DashesStayInTheirPlacesWhenTheViewMoves) {
     std::function<void(RDElement*)> add;
     int lineWidth;
     size_t most;  // pixels that may differ: how a curve is divided depends on rounding
-    uint32_t extended = 0;
   } const cases[] = {
       {"line", [](RDElement* e) { rd_addLineStrip(e, 4, points); }, 1, 0},
       {"wide line", [](RDElement* e) { rd_addLineStrip(e, 4, points); }, 4, 0},
       {"circle", [](RDElement* e) { rd_addCircle(e, centre, up, 80, 0); }, 1, 40},
-      {"wide circle", [](RDElement* e) { rd_addCircle(e, centre, up, 80, 0); }, 4, 40, 16},
       {"spline", [](RDElement* e) { rd_addBSpline(e, 4, 0, 4, 0, points, nullptr, 0, nullptr); }, 1, 40},
   };
-  const float lengths[] = {9, 5};
-  rd_defineLineDashLengths(16, 1, lengths);
   alignas(8) std::byte memory[sizeof(ClipDefinitionPiece) + sizeof(ClipDefinitionPlane)] = {};
   auto* above = reinterpret_cast<ClipDefinitionPiece*>(memory);
   above->count = 1;
@@ -325,8 +321,7 @@ TEST(Curves, DashesStayInTheirPlacesWhenTheViewMoves) {
       BoundView bound(width, height);
       rd_defineTransClip(bound.view, 1, 0, nullptr, 0, clipped ? above : nullptr);
       rd_pushTransClip(bound.view, 1);
-      const uint32_t style = c.extended ? 0 : 0xFF00F0F0;
-      bound.element(rd_defineMatSymbExt(0, 0, c.lineWidth, style, 0, 0, 0, c.extended, 0), c.add);
+      bound.element(rd_defineMatSymb(0, 0, c.lineWidth, 0xFF00F0F0), c.add);
       const auto look = [&](int x, int y) {
         const double p0[] = {x + 0., y + 0., -9}, p1[] = {x + 200., y + 0., -9}, p2[] = {x + 0., y + 200., -9},
                      near[] = {x + 0., y + 0., 9};
