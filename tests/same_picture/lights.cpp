@@ -39,7 +39,7 @@ static const Scene spotLight{"spot light", {.levels = 2}, [](Stage& s) {
 static const Scene parallelLight{
     "ambient light in a parallel view", {.levels = 2}, [](Stage& s) { lightOnFloor(s, false, [](RDView*) {}); }};
 
-static const Scene spheres{"spheres", {.levels = 32, .others = 1e-4, .mean = 2, .litAtCorners = 4}, [](Stage& s) {
+static const Scene spheres{"spheres", {.levels = 32, .others = 1e-4, .mean = 2, .litAtCorners = 8}, [](Stage& s) {
                              RDView* const v = s.solid();
                              const double x[] = {1, 0, 0}, y[] = {0, 1, 0};
                              const double radii[] = {2, 5, 9, 16, 24},

@@ -6,6 +6,7 @@
 #include <numbers>
 
 #include "base/arcs.h"
+#include "base/clip_params.h"
 #include "displaylist/builder.h"
 #include "draw/draw_context.h"
 #include "geometry/curves/curve_chain.h"
@@ -72,10 +73,13 @@ void Sphere::draw(RDDrawContext& context) {
   if (context.renderState->wireframeDisplay && !(context.locate.mode & 0x4) && drawOutline(context)) return;
   const Placement& placement = context.placement;
   const Vec3f x = placement.rotation * equatorX, y = placement.rotation * equatorY, z = placement.rotation * pole;
-  const float nearest = placement.toView(centre).z + std::hypot(x.z, y.z, z.z);
-  const float pixels = projectedSize(context, nearest, std::max(reachOf(x, y), length(z)));
+  const Vec3f middle = placement.toView(centre);
+  const float reach = std::max(reachOf(x, y), length(z));
+  float distances[6];
+  if (!context.insideView && viewBoxOutcode(context.renderState->planes, middle, distances, {reach})) return;
+  const float pixels = projectedSize(context, middle.z + std::hypot(x.z, y.z, z.z), reach);
   const Rect viewport = context.renderState->viewport;
-  if (context.insideView && !context.fillTexture && pixels <= float(viewport.w + viewport.h))
+  if (!context.fillTexture && pixels <= float(viewport.w + viewport.h))
     drawRings(context, pixels);
   else
     drawPatches(context);

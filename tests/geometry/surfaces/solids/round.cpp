@@ -49,6 +49,19 @@ TEST(Sphere, LooksLikeItsSurface) {
       }
 }
 
+TEST(Sphere, LooksTheSameWhenItsElementLeavesTheView) {
+  const Vec3d middle{80, 80, 0}, outside{-50, 80, 0};
+  for (const SolidDisplay& display : {displays[0], displays[1]}) {
+    const auto paint = [&](bool leaves) {
+      return paintSolid(display, [&](RDElement* e) {
+        rd_addSphere(e, &across.x, &tilted.x, &middle.x, 60, nullptr, nullptr);
+        if (leaves) rd_addSphere(e, &across.x, &tilted.x, &outside.x, 10, nullptr, nullptr);
+      });
+    };
+    EXPECT_EQ(paint(false).differences(paint(true)), 0u) << display.what;
+  }
+}
+
 // Its element is there, but has no place.
 TEST(Sphere, IsLeftOutWithoutASoundPlacement) {
   for (const double wrong : {double(NAN), double(INFINITY), 1e300})
