@@ -167,6 +167,8 @@ class RDFX {
   virtual void setShadingParams(bool extractEdges, bool fillFaces) = 0;
   virtual void setOutlineMode(bool on) = 0;  // lines are the edges of faces
   virtual void setSideFlag(bool on) = 0;     // faces turn the other way
+  // What follows are parts of one solid, which face outwards: vector output leaves out the edges behind it.
+  virtual void setSolid(bool /*on*/) {}
   // Collects open line strings while on, and draws them joined when turned off.
   virtual void setDeferPolygons(bool on) = 0;
 

@@ -53,6 +53,7 @@ class RDFXImp final : public RDFX {
   }
   void setOutlineMode(bool on) override { options.outlineMode = on; }
   void setSideFlag(bool on) override { options.sideFlag = on; }
+  void setSolid(bool on) override;
   void setDeferPolygons(bool on) override;
   void setFloatPair(float a, float b) override { options.scaleU = a, options.scaleV = b; }
   void setShadowOption(bool on) override { shadows_.withCasters = on; }
@@ -154,6 +155,7 @@ class RDFXImp final : public RDFX {
   bool showsEdge(bool seen) const;
   void collectEdges(const MeshSet& set, bool findsContour);
   void findFacings(const MeshSet& set);
+  void findSeenEdges(const MeshSet& set);
   void collectFromTables(const MeshSet& set, bool edges, bool silhouettes);
 
   // Whether the back end can make a solid from its rings.
@@ -177,6 +179,8 @@ class RDFXImp final : public RDFX {
   DeferredLines deferred_;
   RingMesh ringMesh_;
   TexCoordDrivers texCoords_;
+
+  std::vector<uint64_t> seenEdges_;  // of the faces of a solid that turn to the eye, by their hashes, in order
 
   // Scratch, one for each use.
   LineChains chains_;

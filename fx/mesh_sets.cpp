@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "draw/project.h"
+#include "fx/edge_hash.h"
 #include "fx/effects.h"
 #include "resources/texture.h"
 
@@ -46,15 +48,19 @@ void RDFXImp::drawMeshSet(const MeshSet& set, bool edges, bool faces) {
     return;
   }
   if (linesAreDone()) edges = options.extractEdges = false;
-  const AtExit end([&] { helper_.dropEdges(); });
+  const bool more = options.solid && exports();  // of the solid comes, whose faces would lie over these edges
+  const AtExit end([&] {
+    if (!more) helper_.dropEdges();
+  });
   const bool finds = set.normals && (options.extractEdges || (findsContours() && edges));
   options.extractEdges = false;
-  const bool fills = faces && options.fillFaces, shades = paints() && !wireframe();
+  const bool fills = faces && options.fillFaces, shades = !view().wireframeDisplay && (paints() || exports());
   // Other edges are lines that the set draws itself.
   const bool collects = edges && (shades || (finds && set.adjacency));
   if (set.adjacency && (finds || (collects && fills))) {
     collectFromTables(set, edges, finds);
-    if (fills && shades && outward_ != 0 && context_->passKind == PassKind::None && isOpaque()) dropFacesBehind(set);
+    const bool whole = exports() || context_->passKind == PassKind::None;
+    if (fills && shades && whole && outward_ != 0 && isOpaque()) dropFacesBehind(set);
   } else {
     if (collects) {
       collectEdges(set, finds);
@@ -68,7 +74,16 @@ void RDFXImp::drawMeshSet(const MeshSet& set, bool edges, bool faces) {
   const Restore outline(options.outlineMode);
   options.outlineMode |= faces && !view().wireframeDisplay;
   if (edges && !collects) set.drawEdges();
-  helper_.flushEdges();
+  if (!more) helper_.flushEdges();
+}
+
+void RDFXImp::setSolid(bool on) {
+  options.solid = on;
+  if (on || !context_ || !exports()) return;
+  draw([&] {
+    options.outlineMode = true;
+    helper_.flushEdges();
+  });
 }
 
 void RDFXImp::drawSegments(const Vec3f* points, FunctionRef<void(MeshSet::VisitEdge)> forEachEdge) {
@@ -80,6 +95,7 @@ void RDFXImp::drawSegments(const Vec3f* points, FunctionRef<void(MeshSet::VisitE
 // Whether the next faces cover what lies behind them.
 bool RDFXImp::isOpaque() {
   selectDrawState(false, false);
+  if (exports()) return !context_->blending;
   const TextureRecord* texture = options.texture ? options.texture : context_->boundTexture;
   return context_->glib->depthWriteFlag && !context_->blending && !(texture && texture->alphaMode);
 }
@@ -160,11 +176,28 @@ void RDFXImp::collectFromTables(const MeshSet& set, bool edges, bool silhouettes
     for (const MeshEdge& edge : tables.openEdges) add(edge, false);
 }
 
+static uint64_t hashOfEdge(const Vec3f& a, const Vec3f& b) { return hashOfPoint(a) + hashOfPoint(b); }
+
+void RDFXImp::findSeenEdges(const MeshSet& set) {
+  const bool mirrored = isMirrored(*context_);
+  seenEdges_.clear();
+  set.forEachFace([&](const size_t* v, size_t corners) {
+    const auto f = faceFacing(set.points[v[0]], set.points[v[1]], set.points[v[2]], view().def.perspective);
+    if (!f || (mirrored ? *f > 0 : *f < 0)) return;
+    for (size_t i = 0; i < corners; ++i)
+      seenEdges_.push_back(hashOfEdge(set.points[v[i]], set.points[v[(i + 1) % corners]]));
+  });
+  std::ranges::sort(seenEdges_);
+}
+
 // The edges of the set itself. Round a cap that turns away from the eye only the contour is seen, if that is found.
 void RDFXImp::collectEdges(const MeshSet& set, bool findsContour) {
   const bool perspective = view().def.perspective, hides = findsContour && isSolid(set, view());
   const auto isBehind = [&](size_t i) { return surfaceFacing(set.points[i], set.normals[i], perspective) < 0; };
+  const bool solid = options.solid && exports();
+  if (solid) findSeenEdges(set);
   set.forEachEdge([&](size_t a, size_t b) {
+    if (solid && !std::ranges::binary_search(seenEdges_, hashOfEdge(set.points[a], set.points[b]))) return;
     if (showsEdge(!hides || !isBehind(a) || !isBehind(b)))
       helper_.addEdge(set.points[a], set.points[b], coloursOf(set, a, b));
   });

@@ -110,26 +110,6 @@ double finestPictures(const RDWindowContext& window) {
 
 }  // namespace
 
-std::vector<std::pair<double, DisplayEntry*>> entriesByLayer(const RDView& view) {
-  const RDRenderState& state = view.renderState;
-  const DisplayList& list = *view.currentList;
-  if (list.sorted || (state.view2d && state.listAttributes & ListBit::WithoutDepth)) return {};
-  const auto layerOf = [&](const DisplayEntry& entry) {
-    if (!state.view2d) return entry.priority & EntryFlag::DepthOffset ? double(entry.value()) : 0;
-    const ElementRecord& record = *entry.record;
-    const double z = record.is2d() && entry.priority & EntryFlag::ElementDepth ? entry.value() : record.origin.z;
-    const double layer = z + entry.clipSet->transform.translation.z + entry.clipSet->depthOffset;
-    return std::isfinite(layer) ? layer : 0;
-  };
-  std::vector<std::pair<double, DisplayEntry*>> entries;
-  for (DisplayEntry* entry = list.head; entry; entry = entry->queueNext)
-    if (!entry->isDead() && !entry->isHidden()) entries.emplace_back(layerOf(*entry), entry);
-  const auto layer = [](const auto& e) { return e.first; };
-  if (std::ranges::is_sorted(entries, {}, layer)) return {};
-  std::ranges::stable_sort(entries, {}, layer);
-  return entries;
-}
-
 int32_t exportPaint(RDView& view) {
   RDWindowContext* const window = view.windowContext.get();
   if (!window || !window->isPlot) return 17;

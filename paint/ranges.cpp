@@ -160,6 +160,23 @@ uint32_t screenBandMask(const RDRenderState& view, float left, float top, float 
   return bandsOf(PixelBox{left, top, right, bottom}, view.viewport);
 }
 
+Extent extentOf(const RangeRecord& range, const RDDrawContext& context) {
+  const RDRenderState& view = *context.renderState;
+  const ViewBox box(range, context.placement);
+  const Vec3f corner = unpacked(box.corner);
+  const auto reach = [&](const Vec3f& direction) -> Extent::Reach {
+    float low = dot(corner, direction), high = low;
+    for (const Packed& edge : box.edges) {
+      const float step = dot(unpacked(edge), direction);
+      (step < 0 ? low : high) += step;
+    }
+    return std::isfinite(high - low) ? Extent::Reach{low, high} : Extent::Reach{-HUGE_VALF, HUGE_VALF};
+  };
+  const Mat3f axes = transposed(to<float>(view.def.rows));
+  const PixelBox seen = project(view, box);
+  return {{seen[0], seen[2]}, {seen[1], seen[3]}, {reach({0, 0, -1}), reach(axes[0]), reach(axes[1]), reach(axes[2])}};
+}
+
 RangeRecord withIcons(RangeRecord range, const RDDrawContext& context) {
   for (const RDGeom* geometry = range.geometry; geometry; geometry = geometry->next)
     geometry->extendRange(context, range.rangeMin, range.rangeMax);

@@ -1,6 +1,7 @@
 // Where a range lies in the view.
 #pragma once
 
+#include <array>
 #include <cstdint>
 
 #include "displaylist/ranges.h"
@@ -12,6 +13,17 @@ struct EntryGroup;
 // Sets the context's `insideView` and `subPixel` and grows its damaged region. A range around it that lies wholly
 // inside the view answers for it.
 uint32_t classifyRange(const RangeRecord& range, RDDrawContext& context, BoundingRangeRecord* around = nullptr);
+
+// How far a range reaches: in pixels of the window, and along directions that can tell what lies behind what. What is
+// endless reaches everywhere.
+struct Extent {
+  struct Reach {
+    float low, high;
+  };
+  Reach across, down;
+  std::array<Reach, 4> along;  // away from the eye, and the axes of the world
+};
+Extent extentOf(const RangeRecord& range, const RDDrawContext& context);
 
 // Icons reach as far beyond their points as their pixels do.
 RangeRecord withIcons(RangeRecord range, const RDDrawContext& context);

@@ -96,7 +96,7 @@ class Traversal {
 
   int32_t run() {
     if (context_.vectorMode && !later_)
-      if (const auto entries = entriesByLayer(view_); !entries.empty()) return runByLayer(entries);
+      if (const auto entries = entriesFromBehind(view_); !entries.empty()) return runByLayer(entries);
     if (view_.paintMode & (paint::NoPresent | paint::FromHead)) place_ = nullptr;
     const auto passes = [this, possible = passesGroups()](EntryGroup& group) { return possible && passesOver(group); };
     forEachEntry(list_, place_, passes, [this](DisplayEntry& entry) {

@@ -30,9 +30,9 @@ enum class Walk {
 void forEachEntry(DisplayList& list, DisplayEntry*& place, FunctionRef<bool(EntryGroup&)> passes,
                   FunctionRef<Walk(DisplayEntry&)> visit);
 
-// The entries of a view from the farthest layer to the nearest, each with its layer, those of one layer as they were
-// assigned: so vector output has to deliver them. Empty when they stand like that in the queue.
-std::vector<std::pair<double, DisplayEntry*>> entriesByLayer(const RDView& view);
+// The entries of a view as vector output has to deliver them, each with its layer: what lies behind comes first, else as
+// they were assigned. Empty when they stand like that in the queue.
+std::vector<std::pair<double, DisplayEntry*>> entriesFromBehind(RDView& view);
 
 // Draws the entries of the current list: 0, or 100 when the host or a stop request ended it; the view's walk then says
 // where the next paint goes on.

@@ -78,11 +78,17 @@ TEST(Export, HiddenLineViewsDeliverEdgesAfterTheFillsInTheirStyle) {
   }
 }
 
-TEST(Export, EdgesOfCurvedSolidsAreWholeLines) {
+// Each edge that can be seen is one line.
+TEST(Export, SolidsHaveWholeEdgesAndHideTheirBacks) {
   constexpr double x[] = {1, 0, 0}, y[] = {0, 1, 0}, z[] = {0, 0, 1}, middle[] = {30, 24, 0}, end[] = {40, 30, 5};
+  constexpr double base[] = {10, 10, 0, 30, 12, 0, 28, 30, 0, 9, 28, 0};
   const std::pair<size_t, std::function<void(RDElement*)>> solids[] = {
       {1, [&](RDElement* e) { rd_addSphere(e, z, x, middle, 15, nullptr, nullptr); }},
-      {4, [&](RDElement* e) { rd_addCone(e, x, y, middle, end, 9, 9, 1); }},
+      {2, [&](RDElement* e) { rd_addCone(e, x, y, middle, end, 9, 9, 1); }},
+      {4, [&](RDElement* e) {
+         const double way[] = {8, 6, 5};
+         rd_beginSweepExtrude(e, way, nullptr, 1, 1), rd_addShape(e, 4, base, 1), rd_endSweep(e);
+       }},
   };
   for (const auto& [lines, add] : solids) {
     Scene scene;
@@ -115,21 +121,22 @@ TEST(Export, MeshesKeepTheirColours) {
 }
 
 TEST(Export, DeliversWhatLiesBehindFirst) {
-  for (const bool flat : {false, true}) {
+  enum { Layers, Depths, Plan };
+  for (const int how : {Layers, Depths, Plan}) {
     Scene scene;
     const double p0[] = {0, 0, -10}, p1[] = {64, 0, -10}, p2[] = {0, 48, -10}, p3[] = {0, 0, 10};
-    flat ? rd_defineFrustum2d(scene.view, p0, p1, p2, p3) : rd_defineFrustum(scene.view, p0, p1, p2, p3, 1);
+    how == Plan ? rd_defineFrustum2d(scene.view, p0, p1, p2, p3) : rd_defineFrustum(scene.view, p0, p1, p2, p3, 1);
     bindPlot(scene.view);
     const auto square = [&](int layer) {
-      if (!flat) rd_projectDepth(scene.view, layer / 10.0);
-      scene.square(red, 5, 5, 20, flat ? layer : 0);
+      if (how == Layers) rd_projectDepth(scene.view, layer / 10.0);
+      scene.square(red, 5, 5, 20, how == Layers ? 0 : layer);
     };
     for (const int layer : {0, 3, 0, -5, 3, -1}) square(layer);
     std::ostringstream out;
     ASSERT_EQ(exportTo(out, scene.view), 0);
     std::string order;
     for (size_t at = 0; (at = out.str().find("\np", at)) != std::string::npos; at += 2) order += out.str()[at + 2];
-    EXPECT_EQ(order, "461325") << flat;
+    EXPECT_EQ(order, "461325") << how;
   }
 }
 

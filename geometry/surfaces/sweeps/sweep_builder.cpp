@@ -56,6 +56,19 @@ ContourList closedAtAxis(RegionTessellator& contours, ContourList profile, const
   return profile;
 }
 
+// Whether a whole turn of a profile encloses something: its loops are closed, or end at the axis.
+bool enclosesSolid(const RegionTessellator& contours, ContourList& profile, const Path& path) {
+  const Vec3d axis = normalized(path.axis);
+  const auto isAtAxis = [&](Vec3f p) {
+    const Vec3d away = cross(to<double>(p) - path.centre, axis);
+    return dot(away, away) <= contours.tolerance;
+  };
+  return std::ranges::all_of(profile.loops(), [&](const ContourList::Loop& loop) {
+    const Vec3f first = loop.front().first(), last = loop.back().last();
+    return first == last || (isAtAxis(first) && isAtAxis(last));
+  });
+}
+
 // Lines that cross the axis get a corner there: a face that turns around a point within it would cross itself.
 void cutAtAxis(RegionTessellator& contours, ContourList& profile, const Path& path) {
   const Vec3d axis = normalized(path.axis);
@@ -85,6 +98,7 @@ void sweep(OpenElementState& builder, const Path& path, bool capped) {
   const ContourList area = path.closed ? closedAtAxis(contours, profile, path) : profile;
   const ContourList given = contours.duplicateContours(profile);
   turnLoops(contours, profile, facingInwards(contours, area, way, capped || path.closed));
+  const bool closed = path.closed && enclosesSolid(contours, profile, path);
 
   std::vector<Station> stations{{std::move(profile)}};
   for (const Step& step : path.steps) {
@@ -96,6 +110,7 @@ void sweep(OpenElementState& builder, const Path& path, bool capped) {
   if (path.turns) pieces.addRing(stations, path.closed);
   for (size_t i = 0; i + 1 < stations.size() && !path.turns; ++i) pieces.addRing(std::span(stations).subspan(i, 2));
   SweptSurf* const surface = pieces.store(builder);
+  if (surface) surface->closed = closed;
   if (surface && capped) addCaps(builder, *surface, given, way, path.steps.back().map);
 }
 

@@ -4,22 +4,34 @@
 #include <array>
 
 #include "base/restore.h"
+#include "display/display_context.h"
 #include "displaylist/cache.h"
 #include "displaylist/generic_pool.h"
 #include "draw/draw_context.h"
+#include "draw/project.h"
 #include "draw/rdfx.h"
 #include "geometry/shapes/complex_shape.h"
 #include "geometry/surfaces/sweeps/sweep_pieces.h"
 #include "geometry/surfaces/texture_rows.h"
+#include "paint/ranges.h"
 
 namespace {
 
-void drawCap(RDDrawContext& context, Region area, bool turned) {
-  RDFX& fx = *context.fx;
-  const AtExit end([&] { fx.setSideFlag(false); });
-  fx.setSideFlag(turned);
-  if (turned) turnOver(area);
-  drawRegion(context, area);
+// Whether an area is seen from where its normal points to.
+bool isSeen(const RDDrawContext& context, const Region& area) {
+  if (area.count == 0) return false;
+  const Placement& placement = context.placement;
+  const Vec3f normal = placement.normalMatrix * area.normal * (isMirrored(context) ? -1.0f : 1.0f);
+  const Vec3f corner = placement.toView(to<float>(area.points.first(1)[0]));
+  return context.renderState->def.perspective ? dot(normal, corner) < 0 : normal.z > 0;
+}
+
+// Vector output has no depths that hide the far side of a solid.
+bool hidesItsBack(RDDrawContext& context) {
+  if (!context.vectorMode || context.displayContext->clipPathMode()) return false;
+  if (!(extentOf(*context.element, context).along[0].low > context.renderState->def.near)) return false;  // cut open
+  context.useFill(nullptr);
+  return !context.blending;
 }
 
 }  // namespace
@@ -27,29 +39,54 @@ void drawCap(RDDrawContext& context, Region area, bool turned) {
 void SweptSurf::draw(RDDrawContext& context) {
   spreadTexture(context);
   SurfaceBudget budget(context);
-  for (const Piece& piece : pieces) drawSurface(context, piece.net, budget);
-  if (!cap || context.renderState->wireframeDisplay) return;
-  drawCap(context, cap->region, capFacesPath);
-  drawEndCap(context);
+  const bool faces = !context.renderState->wireframeDisplay, capped = cap && faces;
+  const bool solid = faces && (cap || closed) && hidesItsBack(context);
+  const auto isShown = [&](bool last) {
+    if (!solid || !cap) return capped;
+    const DrawMemory memory(context.drawMemory);
+    return isSeen(context, capArea(last, *memory));
+  };
+  const bool shown[] = {isShown(false), isShown(true)};
+  {
+    const AtExit whole([&] { context.fx->setSolid(false); });
+    context.fx->setSolid(solid);
+    for (const Piece& piece : pieces) {
+      SurfaceNet net = piece.net;
+      if (solid && shown[0] && piece.ring == 0) net.elsewhere[1][0] = true;  // its outline is drawn there
+      if (solid && shown[1] && piece.ring == pieces.back().ring) net.elsewhere[1][1] = true;
+      drawSurface(context, net, budget);
+    }
+  }
+  for (const bool last : {false, true}) {
+    if (!shown[last]) continue;
+    const DrawMemory memory(context.drawMemory);
+    const Region area = capArea(last, *memory);
+    const AtExit end([&] { context.fx->setSideFlag(false); });
+    context.fx->setSideFlag(last != capFacesPath);
+    if (area.count) drawRegion(context, area);
+  }
 }
 
-// With the points that the pieces have there.
-void SweptSurf::drawEndCap(RDDrawContext& context) const {
-  const Mat3d& m = toEnd.linear;
-  const Mat3d normals{{cross(m[1], m[2]), cross(m[2], m[0]), cross(m[0], m[1])}};
-  const double volume = dot(m[0], normals[0]);
-  if (volume == 0) return;
-  const auto square = [&](Vec3f v, double scale) { return to<float>(normals * to<double>(v) * scale); };
+// One of the areas that close the ends, which faces outwards. The last one has the points that the pieces have there, or
+// none where the sweep has shrunk to nothing.
+Region SweptSurf::capArea(bool last, VertexArena& memory) const {
+  Region area = cap->region;
+  if (last) {
+    const Mat3d& m = toEnd.linear;
+    const Mat3d normals{{cross(m[1], m[2]), cross(m[2], m[0]), cross(m[0], m[1])}};
+    const double volume = dot(m[0], normals[0]);
+    if (volume == 0) return {};
+    const auto square = [&](Vec3f v, double scale) { return to<float>(normals * to<double>(v) * scale); };
 
-  const DrawMemory memory(context.drawMemory);
-  Region end = cap->region;
-  Vec3f* const moved = memory->array<Vec3f>(end.count);
-  for (size_t i = 0; i < end.count; ++i) moved[i] = toEnd(to<float>(end.points.first(end.count)[i]));
-  end.points = {moved, nullptr};
-  end.normal = normalized(square(end.normal, 1));
-  end.frame = {toEnd(end.frame.origin), square(end.frame.uAxis, 1 / volume), square(end.frame.vAxis, 1 / volume)};
-  end.distances = nullptr;
-  drawCap(context, end, !capFacesPath);
+    Vec3f* const moved = memory.array<Vec3f>(area.count);
+    for (size_t i = 0; i < area.count; ++i) moved[i] = toEnd(to<float>(area.points.first(area.count)[i]));
+    area.points = {moved, nullptr};
+    area.normal = normalized(square(area.normal, 1));
+    area.frame = {toEnd(area.frame.origin), square(area.frame.uAxis, 1 / volume), square(area.frame.vAxis, 1 / volume)};
+    area.distances = nullptr;
+  }
+  if (last != capFacesPath) turnOver(area);
+  return area;
 }
 
 // Textures run from 0 to 1 over all pieces side by side, and over all that follow each other along the sweep.

@@ -12,6 +12,8 @@
 
 class ContourList;
 struct OpenElementState;
+struct Region;
+class VertexArena;
 
 struct SweptSurf : RDGeom {
   struct Piece {
@@ -27,6 +29,7 @@ struct SweptSurf : RDGeom {
   ComplexShape* cap = nullptr;
   AffineMap toEnd;
   bool capFacesPath = false;  // its normal points to where the sweep leaves it
+  bool closed = false;        // it encloses a solid without them
 
   void draw(RDDrawContext& context) override;
   GeomCode classify(GeomByType& out) override { return out.sweptSurf = this, GeomCode::SweptSurf; }
@@ -34,7 +37,7 @@ struct SweptSurf : RDGeom {
 
  private:
   void spreadTexture(const RDDrawContext& context);
-  void drawEndCap(RDDrawContext& context) const;
+  Region capArea(bool last, VertexArena& memory) const;
 };
 
 // Adds straight lines from each profile to the next, piece by piece: pieces with different numbers of points have none

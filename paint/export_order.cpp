@@ -1,0 +1,141 @@
+// The order in which vector output delivers elements: no depths tell its readers what lies before what.
+
+#include <algorithm>
+#include <cmath>
+#include <functional>
+#include <queue>
+#include <span>
+
+#include "displaylist/display_list.h"
+#include "paint/ranges.h"
+#include "paint/walk.h"
+
+namespace {
+
+struct Place {
+  double layer;
+  DisplayEntry* entry;
+  Extent extent;
+};
+
+// Tells which of two elements has to come first.
+class Occlusion {
+ public:
+  explicit Occlusion(const RDRenderState& view) : tolerance_((view.def.far - view.def.near) * 0x1p-22f) {
+    // In view coordinates the eye is at 0, or endlessly far where z leads.
+    const auto eyeAlong = [&](float z) {
+      if (view.def.perspective) return 0.0f;
+      return std::fabs(z) < 1e-6f ? NAN : std::copysign(HUGE_VALF, z);
+    };
+    const Vec3d& z = view.def.rows[2];
+    eye_ = {eyeAlong(-1), eyeAlong(float(z.x)), eyeAlong(float(z.y)), eyeAlong(float(z.z))};
+  }
+
+  // Whether a cannot hide b, but b may hide a.
+  bool isBehind(const Extent& a, const Extent& b) const { return isBeyond(a, b) && !isBeyond(b, a); }
+
+ private:
+  // Whether some plane has the eye and b on one side, and a on the other.
+  bool isBeyond(const Extent& a, const Extent& b) const {
+    for (size_t i = 0; i < eye_.size(); ++i) {
+      const Extent::Reach &p = a.along[i], &q = b.along[i];
+      if (p.high <= q.low + tolerance_ && eye_[i] >= p.high) return true;
+      if (p.low >= q.high - tolerance_ && eye_[i] <= p.low) return true;
+    }
+    return false;
+  }
+
+  float tolerance_;
+  std::array<float, 4> eye_;
+};
+
+// Puts places of one layer into order. Where nothing lies behind anything else, as in a plan, they stay in the order of
+// their assignment.
+void orderFromBehind(std::span<Place> places, const Occlusion& occlusion) {
+  struct Pair {
+    uint32_t first, then;
+  };
+  std::vector<Pair> pairs;
+  std::vector<uint32_t> fromLeft(places.size()), open, waits(places.size());
+  for (uint32_t i = 0; i < fromLeft.size(); ++i) fromLeft[i] = i;
+  std::ranges::sort(fromLeft, {}, [&](uint32_t i) { return places[i].extent.across.low; });
+  size_t tests = size_t(1) << 26;  // more take too long
+  for (const uint32_t i : fromLeft) {
+    const Extent& a = places[i].extent;
+    std::erase_if(open, [&](uint32_t k) { return places[k].extent.across.high <= a.across.low; });
+    if (open.size() > tests) break;
+    tests -= open.size();
+    for (const uint32_t k : open) {
+      const Extent& b = places[k].extent;
+      if (b.down.high <= a.down.low || a.down.high <= b.down.low) continue;
+      if (occlusion.isBehind(a, b)) pairs.push_back({i, k});
+      if (occlusion.isBehind(b, a)) pairs.push_back({k, i});
+    }
+    open.push_back(i);
+  }
+  if (pairs.empty()) return;
+  std::ranges::sort(pairs, {}, &Pair::first);
+  for (const Pair& pair : pairs) ++waits[pair.then];
+
+  std::vector<uint32_t> farthest(fromLeft);
+  std::ranges::sort(farthest, std::greater(), [&](uint32_t i) { return places[i].extent.along[0].high; });
+  std::priority_queue<uint32_t, std::vector<uint32_t>, std::greater<>> free;
+  for (uint32_t i = 0; i < waits.size(); ++i)
+    if (waits[i] == 0) free.push(i);
+  constexpr uint32_t taken = ~0u;
+  std::vector<Place> ordered;
+  for (auto next = farthest.begin(); ordered.size() < places.size();) {
+    if (free.empty()) {  // some lie behind each other in a ring
+      while (waits[*next] == taken) ++next;
+      free.push(*next);
+    }
+    const uint32_t i = free.top();
+    free.pop();
+    waits[i] = taken;
+    ordered.push_back(places[i]);
+    for (const Pair& pair : std::ranges::equal_range(pairs, i, {}, &Pair::first))
+      if (waits[pair.then] != taken && --waits[pair.then] == 0) free.push(pair.then);
+  }
+  std::ranges::copy(ordered, places.begin());
+}
+
+Place placeOf(RDView& view, DisplayEntry& entry) {
+  const ElementRecord& record = *entry.record;
+  ClipSetEntry& clipSet = *entry.clipSet;
+  const bool ownDepth = record.is2d() && entry.priority & EntryFlag::ElementDepth;
+  Vec3d origin = record.origin;
+  if (ownDepth) origin.z = entry.value();
+  if (view.renderState.view2d) {
+    const double layer = origin.z + clipSet.transform.translation.z + clipSet.depthOffset;
+    return {std::isfinite(layer) ? layer : 0, &entry, {}};
+  }
+  if (record.is2d()) origin.z += clipSet.depthOffset;
+  view.drawContext.prepareElement(&clipSet, &origin.x);
+  const double layer = entry.priority & EntryFlag::DepthOffset ? entry.value() : 0;
+  return {layer, &entry, extentOf(record, view.drawContext)};
+}
+
+}  // namespace
+
+std::vector<std::pair<double, DisplayEntry*>> entriesFromBehind(RDView& view) {
+  const RDRenderState& state = view.renderState;
+  const DisplayList& list = *view.currentList;
+  if (list.sorted || (state.view2d && state.listAttributes & ListBit::WithoutDepth)) return {};
+  std::vector<Place> places;
+  for (DisplayEntry* entry = list.head; entry; entry = entry->queueNext)
+    if (!entry->isDead() && !entry->isHidden()) places.push_back(placeOf(view, *entry));
+
+  std::vector<DisplayEntry*> assigned;
+  for (const Place& place : places) assigned.push_back(place.entry);
+  std::ranges::stable_sort(places, {}, &Place::layer);
+  const Occlusion occlusion(state);
+  for (auto first = places.begin(); !state.view2d && first != places.end();) {
+    const auto end = std::find_if(first, places.end(), [&](const Place& p) { return p.layer != first->layer; });
+    orderFromBehind({first, end}, occlusion);
+    first = end;
+  }
+  if (std::ranges::equal(places, assigned, {}, &Place::entry)) return {};
+  std::vector<std::pair<double, DisplayEntry*>> entries;
+  for (const Place& place : places) entries.emplace_back(place.layer, place.entry);
+  return entries;
+}
