@@ -140,7 +140,8 @@ ClipSetEntry* ClipTree::enter(ClipRecord* clip, ClipSetEntry* parent) {
 
 bool ClipTree::push(uint32_t id) {
   if (marked_) return false;
-  ClipRecord* clip = findOrMake(id);
+  ClipRecord* clip = findOrCopy(id);
+  if (!clip) clip = findOrMake(id);
   current = enter(clip, current);
   return clip->clipFlags & ClipFlag::Defined;
 }

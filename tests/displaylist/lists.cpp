@@ -414,6 +414,7 @@ TEST(AltList, TakesOverClipsLightsAndSymbology) {
   const MatSymb red = MatSymb::ofColor(0xFF);
   const Slabs slab({{-1, 1}});
   rd_defineTransClip(s.view, 1, 0, moved(1, 0, 0).m, 0, slab.get());
+  rd_defineTransClip(s.view, 2, 0, moved(5, 0, 0).m, 0, nullptr);
   rd_pushTransClip(s.view, 1);
   rdi_pushTransClipFill(s.view, 0, moved(1, 0, 0).m, 0, s.element(1));
   s.list().currentMatSymb = &red;
@@ -429,6 +430,10 @@ TEST(AltList, TakesOverClipsLightsAndSymbology) {
   EXPECT_EQ(alt.lights.head()->clipSet, alt.clips.current->parent);
   EXPECT_EQ(alt.lights.head()->next, nullptr);
   EXPECT_EQ(alt.currentMatSymb, &red);
+  rd_popAll(s.view);
+  EXPECT_EQ(rd_pushTransClip(s.view, 2), 1) << "the main list has defined it";
+  EXPECT_EQ(alt.clips.current->transform.translation.x, 5);
+  EXPECT_EQ(rd_pushTransClip(s.view, 3), 0);
   rd_selectMainList(s.view);
   EXPECT_EQ(&s.list(), &main);
 }
