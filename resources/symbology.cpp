@@ -180,6 +180,8 @@ MatSymb merged(const MatSymb& base, const MatSymb& override, uint32_t mode) {
   s.startHalfWorldWidth = world.startHalfWorldWidth;
   s.endHalfWorldWidth = world.endHalfWorldWidth;
   s.flags |= world.flags & (symb::WorldWidth | symb::WorldWidthOption);
+  // Where one has a width in pixels, the other one in the world, neither may be left.
+  if (s.width < 1 && !(s.flags & symb::WorldWidth)) s.width = 1, s.flags |= symb::WidthDefaulted;
   s.extSymbology = from(merge::Extended).extSymbology;
   s.renderMaterial = from(merge::Material).renderMaterial;
   s.flags |= mode & merge::Material ? symb::MaterialOverridden : base.flags & symb::MaterialOverridden;

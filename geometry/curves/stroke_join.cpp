@@ -48,7 +48,8 @@ StrokeChain::Corner StrokeChain::join(const Node& a, const Node& b, const Node& 
     const auto meet = [&](StrokeVertex& corner, const StrokeVertex& other, Vec3f p) {
       const Vec3f edge = other.p - corner.p;
       const float length2 = dot(edge, edge);
-      if (style_.fill != StrokeStyle::Fill::Plain && length2 > 0) corner = mix(corner, other, dot(p - corner.p, edge) / length2);
+      if (style_.fill != StrokeStyle::Fill::Plain && length2 > 0)
+        corner = mix(corner, other, dot(p - corner.p, edge) / length2);
       corner.p = p;
     };
     for (size_t side = 0; side < 2; ++side) {

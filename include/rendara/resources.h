@@ -66,13 +66,13 @@ RD_API uint32_t rd_setHighlightOverride(RDView* view, const RDMatSymb* symbology
 RD_API int32_t rd_findElemMatSymbMaxCI(RDElement* element);
 
 /* Extended symbologies. Dashes are up to 16 pairs of lengths, dash and gap, in pixels, or in units of the world for
-   lines with world widths. Caps: 1 square, 2 pointed, 4 round; joins: 1 bevel, 2 mitre, 4 round. A mitre is cut off
-   where it would reach farther than at a turn by `limit_angle`, in radians, at most 2.1: pass that for the longest. A
-   fill texture shows in wireframe display and covers what lies behind it; a hatch that lets it through has texels of
-   format 5, drawn in the fill colour. Its transform, two rows of three, leads from units to whole textures: 1/16, 0, 0,
-   0, 1/16, 0 for one of 16 units; it lies in the xy plane, on upright areas in their own. A line texture is as high as
-   the line is wide, and repeats along it. It leaves the line's edges hard; so do finishes, dash lengths and world
-   widths in perspective. The first two make a line 0.8 pixel wider. */
+   lines with world widths. Caps: 1 square, 2 pointed, 4 round; joins: 1 bevel, 2 mitre, 4 round; 0 leaves turns open. A
+   mitre is cut off where it would reach farther than at a turn by `limit_angle`, in radians, at most 2.1: pass that for
+   the longest. A fill texture shows in wireframe display and covers what lies behind it; a hatch that lets it through
+   has texels of format 5, drawn in the fill colour. Its transform, two rows of three, leads from units to whole
+   textures: 1/16, 0, 0, 0, 1/16, 0 for one of 16 units; it lies in the xy plane, on upright areas in their own. A line
+   texture is as high as the line is wide, and repeats along it. It leaves the line's edges hard; so do finishes, dash
+   lengths and world widths in perspective. The first two make a line 0.8 pixel wider. */
 RD_API void rd_defineLineDashLengths(uint32_t extended, uint32_t count, const float* pairs);
 RD_API void rd_defineLineFinishes(uint32_t extended, uint32_t cap, uint32_t join, double limit_angle);
 RD_API void rd_setLineTexture(uint32_t extended, uint32_t texture);

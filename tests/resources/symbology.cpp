@@ -85,6 +85,7 @@ TEST(Symbology, EqualDefinitionsShareOneRecordAcrossThreads) {
 TEST(Symbology, MergeTakesWhatTheModeNames) {
   const MatSymb* base = rd_defineFullMatSymb(0x10000001, 0x20000002, 2, 3, 0, 0, 0, nullptr, 1, 1);
   const MatSymb* over = rd_defineFullMatSymb(0x30000004, 0x40000005, 6, 7, 0, 0, 0, nullptr, 2, 2);
+  const MatSymb* world = rd_defineMatSymbExt(0x10000001, 0x20000002, 0, 0, 4, 4, 0, 0, 0);
   const MatSymb* blank = rd_defineBlankMatSymb(0x50000008);
   const MatSymb* blank2 = rd_defineBlankMatSymb(0x60000009);
   const struct {
@@ -101,6 +102,8 @@ TEST(Symbology, MergeTakesWhatTheModeNames) {
       {"fill colour", base, over, merge::FillColor, 0x10000001, 0x20000005, 2},
       {"fill transparency", base, over, merge::FillTransparency, 0x10000001, 0x40000002, 2},
       {"width", base, over, merge::Width, 0x10000001, 0x20000002, 6},
+      {"no width", base, world, merge::Width, 0x10000001, 0x20000002, 1},
+      {"no world widths", world, base, merge::WorldWidths, 0x10000001, 0x20000002, 1},
       {"blank override", base, blank, ~0u, 0x10000001, 0x20000002, 2},
       {"blank base", blank, over, merge::FillColor, 0x50000008, 0x50000008, 0},
       {"both blank", blank, blank2, merge::FillColor, 0x50000009, 0x50000009, 0},

@@ -354,7 +354,8 @@ TEST(Curves, DashesRunOnOverWhatAClipCutsOff) {
       display(bound.view, 0, 0);
       rd_defineTransClip(bound.view, 1, 0, nullptr, 0, nullptr);
       rd_pushTransClip(bound.view, 1);
-      bound.element(rd_defineMatSymb(0, 0, lineWidth, 0xFF00F0F0), [&](RDElement* e) { rd_addLineStrip(e, 3, points); });
+      bound.element(rd_defineMatSymb(0, 0, lineWidth, 0xFF00F0F0),
+                    [&](RDElement* e) { rd_addLineStrip(e, 3, points); });
       const Picture whole = bound.paint();
       rd_defineClip(bound.view, 1, right);
       const Picture cut = bound.paint();
