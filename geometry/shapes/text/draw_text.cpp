@@ -131,9 +131,15 @@ void drawUnderline(RDDrawContext& context, const Placement& element, const Text&
   float from = 0.03f, until = 0.57f;
   if (const Glyph* const glyph = text.glyphs[i]) {
     from = glyph->low.x - 0.03f, until = glyph->high.x + 0.03f;
-  } else if (i + 1 < text.count) {
-    const float way = length(element.rotation * (text.positions[i + 1] - text.positions[i]));
-    until = std::min(way / placement.maxScale, 1.0f) - 0.03f;
+  } else {
+    // Nothing follows the last character: it is as wide as the gap before it.
+    size_t gap = i;
+    for (size_t k = 0; i + 1 == text.count && k < i; ++k)
+      if (!text.glyphs[k]) gap = k;
+    if (gap + 1 < text.count) {
+      const float way = length(element.rotation * (text.positions[gap + 1] - text.positions[gap]));
+      until = std::min(way / placement.maxScale, 1.0f) - 0.03f;
+    }
   }
   constexpr float top = -0.15625f;
   const float bottom = top - std::max(0.0625f, 1 / pixelsPerUnit(context));

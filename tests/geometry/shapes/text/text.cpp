@@ -355,12 +355,13 @@ TEST(Text, UnderlinesRunBelowGlyphsAndGaps) {
   TextView view;
   rd_setViewAttributes(view.view, rd_getViewAttributes(view.view) | 4);
   view.glyph(65, ring, 1);
-  const uint8_t flags[] = {1, 1, 0};
-  view.string({65, 66, 65}, 24, flags);
+  const uint8_t flags[] = {1, 1, 0, 1};
+  view.string({65, 66, 65, 66}, 22, flags);
   const Picture picture = view.paint();
   EXPECT_LT(picture.at(20, 54) & 255, 128u);  // soft, as the glyph is
-  EXPECT_LT(picture.at(46, 54) & 255, 128u);
-  EXPECT_EQ(picture.at(70, 54), white);
+  EXPECT_LT(picture.at(43, 54) & 255, 128u);
+  EXPECT_EQ(picture.at(65, 54), white);
+  EXPECT_LT(picture.at(94, 54) & 255, 128u);  // the last gap is as wide as the one before
 }
 
 TEST(Text, IsFoundInTheMiddleOfItsUnderline) {
