@@ -10,8 +10,6 @@
 
 namespace {
 
-double fraction(double v) { return v - std::floor(v); }
-
 Vec3f column(const Mat3f& m, size_t i) { return {m[0][i], m[1][i], m[2][i]}; }
 
 // Of several bits the first solid one counts, else the last; a solid kind without a known bit is planar.

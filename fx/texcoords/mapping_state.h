@@ -1,6 +1,7 @@
 // How one draw maps its texture: the material's mapping record, carried into the coordinates of the points.
 #pragma once
 
+#include <cmath>
 #include <cstdint>
 
 #include "base/vec.h"
@@ -51,6 +52,9 @@ struct TextureMappingState {
   TexturePlaneRecord plane;
   bool hasPlane = false;  // instead of the geometry's coordinates, or of the element's x and y
 };
+
+// Textures repeat: far from their origin only the part of a repeat counts.
+inline double fraction(double v) { return v - std::floor(v); }
 
 // Follows the context's mapping record; without one the coordinates of the geometry stay as they are.
 void setupTextureMapping(TextureMappingState& state, const RDDrawContext& context, const MappingInput& input);

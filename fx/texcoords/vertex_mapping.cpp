@@ -11,8 +11,6 @@ namespace {
 using std::numbers::pi;
 constexpr auto perTurn = float(0.5 / pi), perHalfTurn = float(1 / pi);
 
-double fraction(double v) { return v - std::floor(v); }
-
 // On a side of the frame. Of the way from the mapping's origin only the fraction of a repeat counts.
 Vec2f mapFlat(const TextureMappingState& state, const Vec3f& place, int side) {
   const Vec3d& scale = state.axisScale;

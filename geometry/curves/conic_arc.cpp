@@ -53,11 +53,6 @@ std::optional<ConicArc> makeConicArc2d(const double* center, double depth, const
   return complete({{center[0], center[1], depth}, x, {-x.y, x.x, 0}, rx, ry}, start, sweep);
 }
 
-double cornersOfTurn(float pixels) {
-  const double perRadian = pixels > 1 ? std::sqrt(double(pixels)) / 2 : 0.5;
-  return 4 * std::ceil(std::floor(fullTurn * perRadian + 0.5) / 4);
-}
-
 Ring ellipseRing(const RDDrawContext& context, Vec3f center, Vec3f axisA, Vec3f axisB, bool filled) {
   const Placement& placement = context.placement;
   Ring ring{placement.toView(center), placement.rotation * axisA, placement.rotation * axisB};

@@ -27,8 +27,6 @@ std::optional<ConicArc> makeConicArc(const double* center, const double* quatern
 std::optional<ConicArc> makeConicArc2d(const double* center, double depth, const double* rotation, const double* xDir,
                                        double rx, double ry, const double* start, const double* sweep);
 
-// Corners of a whole ellipse of this radius in pixels. Every quarter has as many of them.
-double cornersOfTurn(float pixels);
 // The ring of an ellipse or an arc in view coordinates, in as many segments as it needs on the screen. Filled ones have
 // the corners of arcs in regions: a disc fits into its hole.
 Ring ellipseRing(const RDDrawContext& context, Vec3f center, Vec3f axisA, Vec3f axisB, bool filled);

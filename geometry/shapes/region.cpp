@@ -13,7 +13,6 @@
 #include "displaylist/generic_pool.h"
 #include "draw/draw_context.h"
 #include "draw/thinning.h"
-#include "geometry/curves/conic_arc.h"
 #include "geometry/curves/flatness.h"
 #include "geometry/shapes/export_path.h"
 #include "geometry/shapes/far_parts.h"

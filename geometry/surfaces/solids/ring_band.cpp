@@ -22,18 +22,21 @@ float projectedSize(const RDDrawContext& context, float z, float size) {
 }
 
 float projectedSize(const RDDrawContext& context, const Ring& ring) {
-  return projectedSize(context, ring.centre.z + std::hypot(ring.a.z, ring.b.z), reachOf(ring.a, ring.b));
+  const float nearer = context.renderState->def.perspective ? std::hypot(ring.a.z, ring.b.z) : 0;
+  return projectedSize(context, ring.centre.z + nearer, reachOf(ring.a, ring.b));
 }
+
+static double segmentsPerRadian(float pixels) { return pixels > 0.65f ? std::sqrt(pixels) * 0.5 : 0.5; }
 
 size_t arcSegments(float pixels, double sweep) {
-  const double perRadian = pixels < 0.65f ? 0.5 : std::sqrt(pixels) * 0.5;
-  return std::max<size_t>(size_t(std::fabs(sweep) * perRadian + 0.5), 1);
+  return std::max<size_t>(size_t(std::fabs(sweep) * segmentsPerRadian(pixels) + 0.5), 1);
 }
 
-// A multiple of 4, so that the rings of two solids meet when their axes differ by a quarter turn.
-size_t ringSegments(float pixels) {
-  return pixels > 0 ? (arcSegments(std::min(pixels, 1e5f), Ring::FullTurn) + 3) / 4 * 4 : 0;
+double cornersOfTurn(float pixels) {
+  return 4 * std::ceil(std::floor(Ring::FullTurn * segmentsPerRadian(pixels) + 0.5) / 4);
 }
+
+size_t ringSegments(float pixels) { return pixels > 0 ? size_t(cornersOfTurn(std::min(pixels, 1e5f))) : 0; }
 
 bool haveLengthOne(const Ring& normals) {
   const auto isOne = [](Vec3f n) { return std::fabs(dot(n, n) - 1) < 1e-4f; };

@@ -20,6 +20,8 @@ float projectedSize(const RDDrawContext& context, const Ring& ring);
 // Enough for an arc of this radius, and for a whole ring; a point has none.
 size_t arcSegments(float pixels, double sweep);
 size_t ringSegments(float pixels);
+// Of a ring of any size: a multiple of 4, so that two rings meet when their axes differ by a quarter turn.
+double cornersOfTurn(float pixels);
 // Of normals around a ring.
 bool haveLengthOne(const Ring& normals);
 
