@@ -19,8 +19,8 @@ struct Run {
 
 class Clipper {
  public:
-  Clipper(RegionTessellator& contours, Vec3f normal, float offset, float extra)
-      : contours_(contours), normal_(normal), offset_(offset + extra), near_(std::sqrt(contours.tolerance)) {}
+  Clipper(RegionTessellator& contours, Vec3f normal, float offset)
+      : contours_(contours), normal_(normal), offset_(offset), near_(std::sqrt(contours.tolerance)) {}
 
   // Along the loop; those that only touch the plane stay whole. None for a loop that lies in the plane.
   std::vector<Run> cut(ContourList::Loop loop, bool closed) {
@@ -30,7 +30,7 @@ class Clipper {
       addPiece(loop[i]);
       const ContourRecord& next = loop[(i + 1) % loop.size()];
       if (closed && loop[i].last() != next.first())
-        addPiece(contours_.line(std::array{loop[i].last(), next.first()}, loop[i].id, true));
+        addPiece(contours_.line(std::array{loop[i].last(), next.first()}, loop[i].id));
     }
     const auto first = std::ranges::find_if(parts_, [](const Part& p) { return p.side != 0; });
     if (first == parts_.end()) return {};
@@ -82,7 +82,7 @@ class Clipper {
     int side = 0;
     bool cut = false;
     const auto finish = [&] {
-      if (points.size() > 1) parts_.push_back({side, cut ? contours_.line(points, piece.id, piece.bridge) : piece});
+      if (points.size() > 1) parts_.push_back({side, cut ? contours_.line(points, piece.id) : piece});
     };
     float before = 0;
     for (const Vec3f p : std::span(piece.points, piece.count)) {
@@ -132,8 +132,7 @@ class Clipper {
 // Joins the runs of one side along the plane.
 class Closer {
  public:
-  Closer(RegionTessellator& contours, Vec3f normal, float offset, float extra, const RegionTessellator::Domain* domain)
-      : contours_(contours), normal_(normal), offset_(offset), extra_(extra), domain_(domain) {}
+  Closer(RegionTessellator& contours, Vec3f normal) : contours_(contours), normal_(normal) {}
 
   // Where the plane passes the inside, a run ends on both ends of the way: the ends belong together by pairs.
   void close(std::vector<Run>& runs, ContourList& out) {
@@ -178,36 +177,19 @@ class Closer {
  private:
   void bridge(ContourList& out, const ContourRecord& before, const ContourRecord& after) {
     const Vec3f from = before.last(), to = after.first();
-    std::vector<Vec3f> points = {from, to};
-    if (extra_ != 0) points = {from, onPlane(from, before.points[before.count - 2]), onPlane(to, after.points[1]), to};
-    points.erase(std::unique(points.begin(), points.end()), points.end());
-    if (points.size() > 1) out.append(contours_.line(points, before.id, true));
-  }
-
-  // Goes on from an end to the plane itself, unless that is a long way along it.
-  Vec3f onPlane(Vec3f end, Vec3f before) const {
-    const float height = offset_ - dot(normal_, end);
-    const Vec3f way = end - before;
-    const float rise = dot(normal_, way);
-    Vec3f p = end + (rise * rise > 0.25f * dot(way, way) ? way * (height / rise) : normal_ * height);
-    if (domain_)
-      for (size_t k = 0; k < 2; ++k) p[k] = std::clamp(p[k], domain_->low[k], domain_->high[k]);
-    return p;
+    if (from != to) out.append(contours_.line(std::array{from, to}, before.id));
   }
 
   RegionTessellator& contours_;
   const Vec3f normal_;
-  const float offset_, extra_;
-  const RegionTessellator::Domain* const domain_;
 };
 
 }  // namespace
 
-RegionTessellator::Sides RegionTessellator::clipToPlane(bool closed, Vec3f normal, float offset, float extra,
-                                                        const Domain* domain) {
+RegionTessellator::Sides RegionTessellator::clipToPlane(bool closed, Vec3f normal, float offset) {
   computeBounds();
   Sides sides;
-  Clipper clipper(*this, normal, offset, extra);
+  Clipper clipper(*this, normal, offset);
   std::vector<Run> front, back;
   for (const ContourList::Loop loop : contours.loops()) {
     std::vector<Run> runs = clipper.cut(loop, closed);
@@ -219,7 +201,7 @@ RegionTessellator::Sides RegionTessellator::clipToPlane(bool closed, Vec3f norma
         (run.side > 0 ? sides.front : sides.back).append(run.pieces);
       }
   }
-  Closer closer(*this, normal, offset, extra, domain);
+  Closer closer(*this, normal);
   closer.close(front, sides.front), closer.close(back, sides.back);
   for (ContourList* list : {&sides.front, &sides.back}) {
     if (closed) orderLoops(*list);

@@ -22,11 +22,11 @@ ContourList RegionTessellator::duplicateContours(const ContourList& list) {
   return all;
 }
 
-ContourRecord RegionTessellator::line(std::span<const Vec3f> points, uint32_t id, bool bridge) {
+ContourRecord RegionTessellator::line(std::span<const Vec3f> points, uint32_t id) {
   ContourRecord piece = newContour(points.size(), 1, false);
   std::ranges::copy(points, piece.points);
   std::ranges::transform(points, piece.points2d, [this](Vec3f p) { return plane.flat(p); });
-  piece.id = id, piece.bridge = bridge;
+  piece.id = id;
   return piece;
 }
 

@@ -28,7 +28,6 @@ struct ContourRecord {
   uint16_t kind = 1;          // the degree; 1: a line string of any length
   uint16_t flags = 0;         // of Flag
   bool arcMark = false;       // belongs to an arc
-  bool bridge = false;        // runs along a plane that cut its loop, or closes a gap: no edge that was given
   uint32_t id = 0;            // the region, where loops are sorted by region
   Vec3f* points = nullptr;    // these arrays lie in the tessellator's memory
   Vec2f* points2d = nullptr;  // in the plane, once the contours are projected
@@ -131,7 +130,7 @@ class RegionTessellator {
   ContourRecord copy(const ContourRecord& piece);
   ContourList duplicateContours(const ContourList& list);
   // A line string, and a curve cut at this parameter.
-  ContourRecord line(std::span<const Vec3f> points, uint32_t id = 0, bool bridge = false);
+  ContourRecord line(std::span<const Vec3f> points, uint32_t id = 0);
   std::pair<ContourRecord, ContourRecord> parts(const ContourRecord& curve, float t);
   // Makes every curve a chain of plain cubics, within this squared distance.
   void reduceToCubics(float maximumError);
@@ -141,12 +140,7 @@ class RegionTessellator {
   struct Sides {
     ContourList front, back;
   };
-  // Loops that come closer than `extra` to the plane count as lying on it: they are cut at offset + extra, and closed
-  // along the plane itself within the domain.
-  struct Domain {
-    Vec2f low, high;
-  };
-  Sides clipToPlane(bool closed, Vec3f normal, float offset, float extra = 0, const Domain* domain = nullptr);
+  Sides clipToPlane(bool closed, Vec3f normal, float offset);
   // Sorts loops by their id, and each before those of its id that lie in it.
   void orderLoops(ContourList& list) const;
   // The same, and outer loops run counter-clockwise in the plane then, holes clockwise.

@@ -79,19 +79,6 @@ TEST(Clip, LoopsThatTouchThePlane) {
   }
 }
 
-TEST(Clip, WhatIsNearTheBorderReachesIt) {
-  const std::vector<Vec2f> points = {{-0.2f, 0.3f}, {0.5f, 0.3f}, {0.5f, 0.6f}, {0.00005f, 0.6f}};
-  RegionTessellator contours;
-  contours.setPlane({});
-  contours.addClosedContour(PointArray(points.size(), points.data()));
-  const RegionTessellator::Domain domain{{0, 0}, {1, 1}};
-  const ContourList front = contours.clipToPlane(true, {1, 0, 0}, 0, 1e-4f, &domain).front;
-  float least = 1;
-  for (const ContourRecord& piece : front)
-    for (const Vec3f p : std::span(piece.points, piece.count)) least = std::min(least, p.x);
-  EXPECT_EQ(least, 0);
-}
-
 TEST(Contours, LoopsAreOrientedByTheirDepth) {
   RegionTessellator contours;
   contours.setPlane({});
