@@ -41,6 +41,20 @@ struct Slice {
   }
 };
 
+void addTriangles(const Slice& slice, bool turned, std::vector<Vec3f>& out) {
+  for (size_t i = 2; i < slice.count; ++i) {
+    const Vec3f &p = slice.corners[i - 1], &q = slice.corners[i];
+    out.insert(out.end(), {slice.corners[0], turned ? q : p, turned ? p : q});
+  }
+}
+
+// What of a triangle lies beyond a depth: what reaches behind the eye has no place on the screen.
+void addBeyond(float depth, const Vec3f& a, const Vec3f& b, const Vec3f& c, std::vector<Vec3f>& out) {
+  Slice slice{{a, b, c}, 3};
+  slice.keep(depth, false);
+  addTriangles(slice, false, out);
+}
+
 }  // namespace
 
 void ShadowVolume::build(const ShadowLightState& light, float nearDepth, bool withCasters, size_t edges,
@@ -111,7 +125,7 @@ void ShadowVolume::addTriangle(const Vec3f& a, const Vec3f& b, const Vec3f& c, c
   if (!(std::fabs(away) > 1e-5f * length(normal) * length(ray))) return;
   const Vec3f &first = away > 0 ? c : a, &last = away > 0 ? a : c;
   over ? add(last, b, first) : add(first, b, last);
-  if (dot(normal, face.fading) * away > 0) fading_.insert(fading_.end(), {first, b, last});
+  if (dot(normal, face.fading) * away > 0) addBeyond(nearDepth_, first, b, last, fading_);
 }
 
 // Narrow faces may lie steeply in their surface: turned to the light like their neighbours, they leave no outline in
@@ -137,7 +151,7 @@ void ShadowVolume::add(const Vec3f& a, const Vec3f& b, const Vec3f& c) {
       edges_.push({corners[i], corners[k]}, edges_.hash(hashes[i], hashes[k]));
   }
   addCap(a, b, c);
-  if (withCasters_) triangles_.insert(triangles_.end(), {a, b, c});
+  if (withCasters_) addBeyond(nearDepth_, a, b, c, triangles_);
 }
 
 // The shadow's own face where it crosses the near depth.
@@ -149,10 +163,7 @@ void ShadowVolume::addCap(const Vec3f& a, const Vec3f& b, const Vec3f& c) {
   slice.keep(nearDepth_, !inView);
   slice.keep(endDepth_, inView);
   for (size_t i = 0; i < slice.count; ++i) slice.corners[i] = onNearDepth(slice.corners[i]);
-  for (size_t i = 2; i < slice.count; ++i) {
-    const Vec3f &p = slice.corners[i - 1], &q = slice.corners[i];
-    triangles_.insert(triangles_.end(), {slice.corners[0], inView ? q : p, inView ? p : q});
-  }
+  addTriangles(slice, inView, triangles_);
 }
 
 void ShadowVolume::addSide(const Vec3f& a, const Vec3f& b) {

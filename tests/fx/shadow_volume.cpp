@@ -129,6 +129,8 @@ TEST_F(ShadowVolumes, CountTheTrianglesBetweenAPointAndTheLight) {
     ended += light.endNormal != Vec3f();
     for (const bool withCasters : {false, true}) {
       build(corners, withCasters);
+      for (const auto* faces : {&volume.quads(), &volume.triangles()})
+        for (const Vec3f& p : *faces) EXPECT_LE(p.z, nearDepth);  // the eye sees them all
       for (int i = 0; i < 20; ++i) {
         const float z = in(-300, -1.5f), k = view.def.perspective ? -z / 100 : 1;
         const Vec3f p{in(0, 100) * k, in(0, 100) * k, z};
