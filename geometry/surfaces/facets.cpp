@@ -44,9 +44,6 @@ void drawFacets(RDDrawContext& context, const SurfaceNet& net, const SurfacePart
   Vec3f* const normals = memory.array<Vec3f>(4 * quads);
   Vec2f* const texCoords = textured ? memory.array<Vec2f>(4 * quads) : nullptr;
   const TextureRows texture = textured ? textureRows(context, net, memory) : TextureRows();
-  if (textured)
-    context.fx->setFloatPair(texture.length[0] * context.placement.maxScale,
-                             texture.length[1] * context.placement.maxScale);
 
   // The corners of a quad run around it.
   uint16_t* const corners = memory.array<uint16_t>(4 * std::min(quads, quadsInGroup));
@@ -84,8 +81,11 @@ void drawFacets(RDDrawContext& context, const SurfaceNet& net, const SurfacePart
 
   RDFX& fx = *context.fx;
   DisplayContext& display = *context.displayContext;
+  const bool clipped = display.clipPathMode();
+  const float size = clipped ? context.unitScale() : 1;  // the clip hands on view coordinates
+  if (textured) fx.setFloatPair(texture.length[0] * size, texture.length[1] * size);
   fx.setTransformPoints(1);
-  if (display.clipPathMode()) {
+  if (clipped) {
     display.loadMeshVertices(4 * quads, positions, normals, nullptr, texCoords);
     display.drawPolygons(parts.edges, parts.faces || parts.hiddenEdges, 2 * groupCount, groups);
   } else {

@@ -73,6 +73,47 @@ TEST_F(Materials, transparentTexturesLetThroughWhatLiesBehind) {
 }
 
 // The mapping belongs to the paint: neither the last one nor another view leaves anything behind.
+// A clip takes the left half away; the rest keeps its texture, at the element's scale too.
+TEST(ClippedTextures, StayInTheirPlaces) {
+  const struct {
+    const char* what;
+    Mapping mapping;
+    void (*add)(RDElement*);
+  } cases[] = {{"caps in a box",
+                {MappingKind::Box, false, {0.1, 0.2, 0}, {3, 3, 3}},
+                [](RDElement* e) {
+                  const double a[] = {1, 0, 0}, b[] = {0, 1, 0}, from[] = {0, 0, -1}, to[] = {0, 0, 1};
+                  rd_addCone(e, a, b, from, to, 1, 1, 1);
+                }},
+               {"a sweep in units of the world", {MappingKind::Parametric, true}, [](RDElement* e) {
+                  const double along[] = {0, 0, 1};
+                  rd_beginSweepExtrude(e, along, nullptr, 1, 1);
+                  rd_addShape(e, 4, plane, 1);
+                  rd_endSweep(e);
+                }}};
+  alignas(8) std::byte memory[sizeof(ClipDefinitionPiece) + sizeof(ClipDefinitionPlane)] = {};
+  auto* right = reinterpret_cast<ClipDefinitionPiece*>(memory);
+  right->count = 1;
+  right->planes[0] = {{1, 0, 0}, 0, 0};
+  const double scaled[] = {0.7, 0, 0, 0, 0, 0.7, 0, 0, 0, 0, 0.7, 0, 0, 0, 0, 1};
+  for (const auto& c : cases) {
+    MappedScene scene(80, 80);
+    scene.look({0, 0, 0}, {0, -2, 1.5}, 3);
+    rd_defineTransClip(scene.view, 1, 0, scaled, 0, nullptr);
+    rd_pushTransClip(scene.view, 1);
+    scene.element(scene.symbology(scene.material(c.mapping)), c.add);
+    const Picture whole = scene.paint();
+    rd_defineClip(scene.view, 1, right);
+    const Picture cut = scene.paint();
+    EXPECT_EQ(cut.at(36, 40), 0xFFFFFFu);
+    for (int y = 20; y < 60; y += 4) {
+      const uint32_t a = whole.at(48, y), b = cut.at(48, y);
+      for (int shift = 0; shift < 24; shift += 8)
+        EXPECT_NEAR(int(a >> shift & 255), int(b >> shift & 255), 4) << c.what << " in row " << y;
+    }
+  }
+}
+
 TEST_F(Materials, paintsAndViewsDoNotDisturbEachOther) {
   const Solid solid = sphere({0, 0, 0}, 0.9, 16);
   const uint32_t id = material({MappingKind::Spherical});
