@@ -90,9 +90,7 @@ void setUpFacePlane(TextureMappingState& state, const Placement& placement) {
   state.upAxis = column(placement.rotation, 2);
 }
 
-}  // namespace
-
-void setupTextureMapping(TextureMappingState& state, const RDDrawContext& context, const MappingInput& input) {
+void setUp(TextureMappingState& state, const RDDrawContext& context, const MappingInput& input) {
   state = {};
   state.objectTransform = input.objectTransform;
   state.drawContext = &context;
@@ -125,4 +123,16 @@ void setupTextureMapping(TextureMappingState& state, const RDDrawContext& contex
   } else if (worldSize) {
     scaleUv(state, scale, scale);
   }
+}
+
+}  // namespace
+
+void setupTextureMapping(TextureMappingState& state, const RDDrawContext& context, const MappingInput& input) {
+  setUp(state, context, input);
+  // Tiles and icons fill only a part of their storage.
+  const TextureRecord* const texture = context.boundTexture;
+  if (!texture || !texture->hasSize()) return;
+  const double content[] = {double(texture->width) / texture->storageWidth,
+                            double(texture->height) / texture->storageHeight};
+  for (size_t i = 0; i < 6; ++i) state.uvTransform[i] *= content[i / 3];
 }

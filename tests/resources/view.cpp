@@ -164,6 +164,24 @@ TEST(ViewResources, EveryTexelFormatIsSeen) {
   }
 }
 
+// Their storage has sides of 8.
+TEST(ViewResources, TilesOfAnySizeFillAFace) {
+  uint32_t texels[25];
+  for (size_t i = 0; i < 25; ++i) texels[i] = i % 5 == 4 || i >= 20 ? 0xFFFF0000 : 0xFF00FF00;
+  const double corners[] = {0, 0, 0, 40, 0, 0, 40, 40, 0, 0, 40, 0}, whole[] = {1 / 40.0, 0, 0, 0, 1 / 40.0, 0};
+  for (const auto define : {rd_defineTile, rd_defineIcon}) {
+    define(6, nullptr, 5, 5, 0, 1, texels);
+    rd_setFillTexture(6, 6, whole);
+    BoundView bound(40, 40);
+    bound.element(rd_defineMatSymbExt(0, 0xFFFFFF, 1, 0, 0, 0, 0, 6, 0),
+                  [&](RDElement* e) { rd_addShape(e, 4, corners, 1); });
+    const Picture picture = bound.paint();
+    EXPECT_EQ(picture.at(26, 26), 0x00FF00u);
+    EXPECT_EQ(picture.at(37, 10), 0xFF0000u);
+    EXPECT_EQ(picture.at(10, 37), 0xFF0000u);
+  }
+}
+
 // A texture that changes its size, goes and comes back is still the backdrop.
 TEST(ViewResources, BackdropFollowsItsTexture) {
   BoundView bound;
