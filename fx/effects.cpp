@@ -78,7 +78,8 @@ void RDFXImp::shadowVolumePass(LightRecord* light) {
       const float nothing = dot(directions[i], shadows_.light.centre);
       shadows_.light.setExtent(directions[i], any ? extents[i].low : nothing, any ? extents[i].high : nothing);
     }
-    counts.follow(shadows_.light.rays());
+    // Volumes are open towards the eye. Behind their casters they only add up to nothing when all of them count.
+    if (!counts.hidesCasters()) counts.follow(shadows_.light.rays());
   }
   shadows_.nearDepth = helper_.nearDepth();
   shadows_.withCasters = false;

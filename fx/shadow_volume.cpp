@@ -50,6 +50,7 @@ void addTriangles(const Slice& slice, bool turned, std::vector<Vec3f>& out) {
 
 // What of a triangle lies beyond a depth: what reaches behind the eye has no place on the screen.
 void addBeyond(float depth, const Vec3f& a, const Vec3f& b, const Vec3f& c, std::vector<Vec3f>& out) {
+  if (std::max({a.z, b.z, c.z}) <= depth) return void(out.insert(out.end(), {a, b, c}));
   Slice slice{{a, b, c}, 3};
   slice.keep(depth, false);
   addTriangles(slice, false, out);

@@ -89,6 +89,7 @@ void ShadowCounts::begin(const RasterTarget& target, const ClipRect& view, const
   begun_ = target.stencil && reserve(target);
   if (!begun_) return;
   target_ = target, view_ = view, clip_ = clip, projection_ = projection;
+  hidesCasters_ = false;
   triangle_ = triangleCounter();
   constexpr int side = CountTile::side;
   const ShadedRoutines& routines = shadedRoutines();
@@ -103,8 +104,11 @@ void ShadowCounts::begin(const RasterTarget& target, const ClipRect& view, const
       if (end - top < side || right - left < side || !routines.copy(depth, target.width, tile)) {
         std::fill_n(tile.depth, CountTile::pixels, beforeAll);
         for (int y = top; y < end; ++y)
-          for (int x = left; x < right; ++x)
-            tile.depth[CountTile::place(x, y)] = placeOf(depth[ptrdiff_t(y - top) * target.width + x - left]);
+          for (int x = left; x < right; ++x) {
+            const float z = depth[ptrdiff_t(y - top) * target.width + x - left];
+            tile.depth[CountTile::place(x, y)] = placeOf(z);
+            if (z > 1) hidesCasters_ = true;
+          }
       }
       depths_[at] = routines.depths(tile);
       farthest_[at] = depths_[at].parts[0].farthest, nearest_[at] = depths_[at].parts[1].nearest;

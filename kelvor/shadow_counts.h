@@ -32,6 +32,8 @@ class ShadowCounts {
   // Begins with the depths of a view, all painted, and the part of it that counts. The planes stay until the light is
   // over, or dropped.
   void begin(const RasterTarget& target, const ClipRect& view, const ClipRect& clip, const Projection& projection);
+  // Whether something lies in a layer before the scene, and so before casters that are nearer.
+  bool hidesCasters() const { return hidesCasters_; }
   // How far what is seen reaches along some directions, or only what shows through; false when there is nothing.
   struct Extent {
     float low, high;
@@ -93,6 +95,7 @@ class ShadowCounts {
   int columns_ = 0, rows_ = 0;  // of tiles
   ptrdiff_t first_ = 0;         // that of the picture, counted from where the raster begins
   bool open_ = false, begun_ = false, inFlight_ = false;
+  std::atomic<bool> hidesCasters_ = false;
   RasterTarget target_;
   ClipRect view_, clip_;  // volumes are the same whatever part is painted, so the whole view is measured
   Projection projection_;

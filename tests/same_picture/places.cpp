@@ -52,3 +52,12 @@ static const Scene layersInParallel{
     "solids in parallel layers", {.levels = 4, .others = 2e-3}, [](Stage& s) { layers(s, s.solid(false)); }};
 static const Scene shadowedLayers{
     "shadows on layers", {.levels = 4, .others = 2e-3}, [](Stage& s) { layers(s, s.shadowed(2)); }};
+static const Scene hidingLayer{"shadows on a layer before their casters", {.levels = 4, .others = 2e-3}, [](Stage& s) {
+                                 RDView* const v = s.shadowed(1);
+                                 rd_projectDepth(v, 0.5);
+                                 s.floor(v, s.grey, 0, 8);
+                                 rd_projectDepth(v, 0);
+                                 s.tower(v, s.blue, {-15, 0, -10}, 16, 6, 40);
+                                 s.box(v, s.red, {25, 5, -4}, 11, 26);
+                                 s.show(v);
+                               }};
