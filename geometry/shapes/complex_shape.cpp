@@ -96,6 +96,7 @@ ComplexShape* makeCap(OpenElementState& builder) {
   ComplexShape* const cap = builder.cache->geometryPool.make<ComplexShape>();
   store(builder, built, cap->region);
   cap->region.fill = -1;
+  cap->region.endsSurface = true;
   return cap;
 }
 

@@ -104,7 +104,7 @@ class RegionFill {
       return (!context_.insideView && isOutsideView(view, {part.points, part.degree + 1})) || isFlatInView(view, part);
     };
     const auto steps = [&](const CurvePiece& piece) {
-      const uint32_t n = arcSteps(context_, region_, piece);
+      const uint32_t n = region_.endsSurface ? 0 : arcSteps(context_, region_, piece);
       return n <= mostSteps(view) ? n : 0;
     };
     forEachFringeTriangle(region_, {thinning::ToView<Vec3f>(context_.placement), isFlat, view.mostSplits(), steps},
@@ -213,7 +213,7 @@ void fillInSteps(RDDrawContext& context, const Region& region, const TexturePlan
 void fillRegion(RDDrawContext& context, const Region& region, bool edges, bool fill) {
   const auto frame = fillFrame(context, region.normal, region.outline(), &region.frame);
   const bool reachesFar = FarParts::reach(context, region.points.first(region.count));
-  if (!reachesFar && backEndDivides(context, region))
+  if (!reachesFar && !region.endsSurface && backEndDivides(context, region))
     return fill ? fillInSteps(context, region, frame ? &*frame : nullptr) : void();
   RegionFill area(context, region, frame ? &*frame : nullptr, reachesFar);
   if (fill) area.draw(false, true);

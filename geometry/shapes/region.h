@@ -23,6 +23,7 @@ struct Region {
   std::span<TriFaceGroup> groups;  // triangles over the points; curved pieces have the rest of the area
   int16_t fill = 0;                // 0 an outline in wireframe display
   bool closed = true;              // false: the outline is an arc without its chord
+  bool endsSurface = false;        // curves are divided where those of the surface beside it are
   DistanceCache* distances = nullptr;  // along the outline, of an element that keeps them
 
   CurveChain outline() const {

@@ -232,6 +232,38 @@ TEST(Sweep, OfARoundProfileIsRound) {
   }
 }
 
+// Through a gap between them one would see the inside, in another shade than all around.
+TEST(Sweep, WallsMeetTheirCaps) {
+  for (int i = 0; i < 12; ++i) {
+    const double radius = 10 + 3 * i, angle = 0.5 * i;
+    const Vec3d x{1, 0, 0}, y{0, 1, 0}, left{-20, 0, 0}, right{20, 0, 0}, way{0, 0, 25};
+    const Vec3d ahead{-std::cos(angle), -std::sin(angle), -1}, eye = ahead * -300.0;
+    BoundView view(400, 300);
+    rd_viewSmooth(view.view, 0, 0);
+    rd_defineCamera(view.view, &eye.x, &ahead.x, &way.x, -80, 80, -60, 60, 20, 1500, 300, 0);
+    view.element(rd_defineMatSymb(0, 0x00FF00, 1, 0), [&](RDElement* e) {
+      rd_beginSweepExtrude(e, &way.x, nullptr, 1, 1);
+      rd_beginComplexShape(e, 1);
+      addCircle(e, left, x, y, radius, radius, M_PI / 2, M_PI);
+      addLine(e, {left - y * radius, right - y * radius});
+      addCircle(e, right, x, y, radius, radius, -M_PI / 2, M_PI);
+      rd_endComplex(e);
+      rd_endSweep(e);
+    });
+    const Picture picture = view.paint();
+    const auto green = [&](int u, int v) { return int(picture.at(u, v) >> 8 & 255); };
+    for (int v = 1; v < 299; ++v)
+      for (int u = 1; u < 399; ++u) {
+        bool alone = true;
+        for (int k = 0; k < 9 && alone; ++k) {
+          const int a = u + k % 3 - 1, b = v + k / 3 - 1;
+          alone = picture.at(a, b) != paperColour && (k == 4 || std::abs(green(a, b) - green(u, v)) > 12);
+        }
+        EXPECT_FALSE(alone) << "radius " << radius << ": a speck at " << u << ", " << v;
+      }
+  }
+}
+
 TEST(Sweep, OfManyLinesIsRound) {
   constexpr int lines = 3000;
   const Vec3d foot = at(0, -50), top = at(0, 50);
