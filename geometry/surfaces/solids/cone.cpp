@@ -91,7 +91,7 @@ void Cone::draw(RDDrawContext& context) {
     const Vec3f from = seen[0], to = seen[1];
     seen = {to + (from - to) * cut.a, from + (to - from) * cut.b};
   }
-  const float limit = std::min(float(view.viewport.w + view.viewport.h), 1e5f);
+  const float limit = largestRing(view);
   for (size_t k = 0; k < 2; ++k) {
     Ring ring = set.rings[k];
     ring.centre = seen[k];

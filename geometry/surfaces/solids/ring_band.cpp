@@ -26,6 +26,8 @@ float projectedSize(const RDDrawContext& context, const Ring& ring) {
   return projectedSize(context, ring.centre.z + nearer, reachOf(ring.a, ring.b));
 }
 
+float largestRing(const RDRenderState& view) { return std::min(float(view.viewport.w + view.viewport.h), 1e5f); }
+
 static double segmentsPerRadian(float pixels) { return pixels > 0.65f ? std::sqrt(pixels) * 0.5 : 0.5; }
 
 size_t arcSegments(float pixels, double sweep) {

@@ -10,6 +10,7 @@
 #include "geometry/surfaces/surface_pass.h"
 
 struct RDDrawContext;
+struct RDRenderState;
 
 // The larger half axis of an ellipse that is spanned by any two vectors.
 float reachOf(Vec3f a, Vec3f b);
@@ -22,6 +23,8 @@ size_t arcSegments(float pixels, double sweep);
 size_t ringSegments(float pixels);
 // Of a ring of any size: a multiple of 4, so that two rings meet when their axes differ by a quarter turn.
 double cornersOfTurn(float pixels);
+// The pixels that rings may measure. What is larger is drawn as patches, of which only those in sight count.
+float largestRing(const RDRenderState& view);
 // Of normals around a ring.
 bool haveLengthOne(const Ring& normals);
 

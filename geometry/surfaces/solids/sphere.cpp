@@ -78,8 +78,7 @@ void Sphere::draw(RDDrawContext& context) {
   float distances[6];
   if (!context.insideView && viewBoxOutcode(context.renderState->planes, middle, distances, {reach})) return;
   const float pixels = projectedSize(context, middle.z + std::hypot(x.z, y.z, z.z), reach);
-  const Rect viewport = context.renderState->viewport;
-  if (!context.fillTexture && pixels <= float(viewport.w + viewport.h))
+  if (!context.fillTexture && pixels <= largestRing(*context.renderState))
     drawRings(context, pixels);
   else
     drawPatches(context);
