@@ -1,11 +1,15 @@
 // Joins and caps of a stroke.
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <numbers>
+#include <span>
 
-#include "geometry/curves/stroke_chain.h"
 #include "draw/draw_context.h"
+#include "draw/pixel_margin.h"
+#include "geometry/curves/flatness.h"
+#include "geometry/curves/stroke_chain.h"
 
 // Crosses two segments as they are seen; the parameters run along them in space. False when they meet outside both.
 bool StrokeChain::intersect(Vec3f a0, Vec3f a1, Vec3f b0, Vec3f b1, float& t, float& s) const {
@@ -162,11 +166,20 @@ void StrokeChain::joinRound(const Node& b, StrokeVertex from, StrokeVertex to, V
 
 void StrokeChain::fan(const StrokeVertex (&arc)[4], const StrokeVertex& c0, const StrokeVertex& c1, float tolerance,
                       int level) {
+  const auto triangle = [&] { output_.triangle(arc[0], arc[3], mix(c0, c1, 0.5f)); };
+  // Of a very wide line most arcs lie beside the view: nobody sees how round they are.
+  const RDRenderState& view = *context_.renderState;
+  if (!context_.vectorMode && style_.maxHalfWidth * view.pixelsPerUnit[0] > 64) {
+    const std::array points{arc[0].p, arc[1].p, arc[2].p, arc[3].p, c0.p, c1.p};
+    const ViewMargin margin = pixelMargin(view, 4);
+    if (isOutsideView(view, points, margin)) return;
+    if (style_.fill == StrokeStyle::Fill::Plain && isOutsideView(view, std::span(points).first(4), margin))
+      return triangle();
+  }
   const Vec3f chord = arc[3].p - arc[0].p, middle = (arc[1].p + arc[2].p) * 0.5f - arc[0].p;
   const float n = dot(chord, chord);
   const Vec3f off = n > 0 ? middle - chord * (dot(middle, chord) / n) : middle;
-  if (level == 10 || !(n > tolerance) || dot(off, off) <= tolerance)
-    return output_.triangle(arc[0], arc[3], mix(c0, c1, 0.5f));
+  if (level == 10 || !(n > tolerance) || dot(off, off) <= tolerance) return triangle();
   const StrokeVertex p01 = mix(arc[0], arc[1], 0.5f), p12 = mix(arc[1], arc[2], 0.5f), p23 = mix(arc[2], arc[3], 0.5f);
   const StrokeVertex p012 = mix(p01, p12, 0.5f), p123 = mix(p12, p23, 0.5f), half = mix(p012, p123, 0.5f);
   const StrokeVertex centre = mix(c0, c1, 0.5f);

@@ -146,4 +146,36 @@ TEST(LineTexture, DoesNotRepeatAcrossTheLine) {
   EXPECT_EQ(picture.at(30, 26), 0u);  // the last row
 }
 
+// However little of a very wide line is in view, its round corners are those of the whole picture.
+TEST(WideLines, AreAsRoundInASmallWindow) {
+  rd_defineLineFinishes(15, 4, 4, 1);
+  const RDMatSymb* const wide = rd_defineMatSymbExt(0, 0, 200, 0, 0, 0, 0, 15, 0);
+  const auto paint = [&](BoundView& bound, double x, double y) {
+    const double points[] = {120 - x, 300 - y, 0, 200 - x, 130 - y, 0, 290 - x, 290 - y, 0, 300 - x, 280 - y, 0};
+    bound.element(wide, [&](RDElement* e) { rd_addLineStrip(e, 4, points); });
+    return bound.paint();
+  };
+  for (const bool smooth : {false, true}) {
+    BoundView large(400, 400);
+    if (smooth) rd_setViewAttributes(large.view, rd_getViewAttributes(large.view) | 0x100);
+    const Picture whole = paint(large, 0, 0);
+    size_t dark = 0, light = 0, astray = 0;
+    for (int x = 0; x < 336; x += 56)
+      for (int y = 0; y < 352; y += 40) {
+        BoundView small;
+        if (smooth) rd_setViewAttributes(small.view, rd_getViewAttributes(small.view) | 0x100);
+        const Picture part = paint(small, x, y);
+        for (int i = 0; i < 64 * 48; ++i) {
+          const uint32_t seen = part.at(i % 64, i / 64), wanted = whole.at(x + i % 64, y + i / 64);
+          const int off = int(seen & 0xFF) - int(wanted & 0xFF);
+          astray += off < -40 || off > 40;
+          dark += !(wanted & 0xFF), light += (wanted & 0xFF) == 0xFF;
+        }
+      }
+    EXPECT_LE(astray, smooth ? 0u : 20u) << smooth;
+    EXPECT_GT(dark, 10000u);
+    EXPECT_GT(light, 10000u);
+  }
+}
+
 }  // namespace
