@@ -52,7 +52,9 @@ bool limitToCursor(const RDDrawContext& context, FloatBox& box) {
   }
   radius += pixel;
   // In a perspective view the limits go apart with the distance.
-  const auto scale = [&](float z) { return view.def.perspective ? std::min(z, -view.def.near) / locate.aperture.z : 1; };
+  const auto scale = [&](float z) {
+    return view.def.perspective ? std::min(z, -view.def.near) / locate.aperture.z : 1;
+  };
   const float scales[] = {scale(box.min.z), scale(box.max.z)};
   for (size_t i = 0; i < 2; ++i) {
     const float low = locate.aperture[i] - radius, high = locate.aperture[i] + radius;

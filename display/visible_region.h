@@ -50,8 +50,7 @@ class VisibleRegion {
          i != boundaries_.end() && i->distance <= distance + tolerance(); ++i) {
       const ClipPlane& other = clip.planes[size_t(i->plane)];
       const Vec3d turn = plane.normal + other.normal;
-      if (dot(turn, turn) <= 1e-12 && std::abs(plane.d + other.d) <= tolerance() &&
-          pieces_[i->piece].box.overlaps(box))
+      if (dot(turn, turn) <= 1e-12 && std::abs(plane.d + other.d) <= tolerance() && pieces_[i->piece].box.overlaps(box))
         f(pieces_[i->piece]);
     }
   }
