@@ -24,6 +24,11 @@ void VectorSink::Batch::step(char op, const Vec3f& p) {
   ops_[opCount_++] = uint8_t(op);
 }
 
+void VectorSink::Batch::dropEndless(size_t points, size_t ops) {
+  const auto sound = [](const Vec2f& p) { return isFinite(p); };
+  if (!std::all_of(points_ + points, points_ + pointCount_, sound)) pointCount_ = points, opCount_ = ops;
+}
+
 void VectorSink::Batch::lineTo(const Vec3f& p) {
   if (pointCount_ == MaxPoints) {
     const Vec2f last = points_[MaxPoints - 1];
@@ -32,12 +37,14 @@ void VectorSink::Batch::lineTo(const Vec3f& p) {
     ops_[opCount_++] = 'm';
   }
   step('l', p);
+  dropEndless(pointCount_ - 1, opCount_ - 1);
 }
 
 void VectorSink::Batch::segment(const Vec3f& a, const Vec3f& b) {
   if (pointCount_ + 2 > MaxPoints) send();
   step('m', a);
   step('l', b);
+  dropEndless(pointCount_ - 2, opCount_ - 2);
 }
 
 void VectorSink::Batch::polygon(const Vec3f* corners, size_t count) {
@@ -48,6 +55,7 @@ void VectorSink::Batch::polygon(const Vec3f* corners, size_t count) {
   if (pointCount_ + polygon.count > MaxPoints) send();
   for (size_t i = 0; i < polygon.count; ++i) step(i == 0 ? 'm' : 'l', polygon.corners[i]);
   ops_[opCount_++] = 'h';
+  dropEndless(pointCount_ - polygon.count, opCount_ - polygon.count - 1);
 }
 
 void VectorSink::points(const PointArray& points, const uint8_t*) {

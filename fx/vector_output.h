@@ -32,6 +32,8 @@ class VectorSink : public Sink {
 
    private:
     void step(char op, const Vec3f& p);
+    // Takes back what came after so many points and steps, when it holds numbers that no page has.
+    void dropEndless(size_t points, size_t ops);
 
     const RDDrawContext& context_;
     const ExportCallbacks::Path& send_;

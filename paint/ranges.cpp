@@ -164,17 +164,22 @@ Extent extentOf(const RangeRecord& range, const RDDrawContext& context) {
   const RDRenderState& view = *context.renderState;
   const ViewBox box(range, context.placement);
   const Vec3f corner = unpacked(box.corner);
-  const auto reach = [&](const Vec3f& direction) -> Extent::Reach {
+  const auto sound = [](float low, float high) {
+    return std::isfinite(high - low) ? Extent::Reach{low, high} : Extent::Reach{-HUGE_VALF, HUGE_VALF};
+  };
+  const auto reach = [&](const Vec3f& direction) {
     float low = dot(corner, direction), high = low;
     for (const Packed& edge : box.edges) {
       const float step = dot(unpacked(edge), direction);
       (step < 0 ? low : high) += step;
     }
-    return std::isfinite(high - low) ? Extent::Reach{low, high} : Extent::Reach{-HUGE_VALF, HUGE_VALF};
+    return sound(low, high);
   };
   const Mat3f axes = transposed(to<float>(view.def.rows));
   const PixelBox seen = project(view, box);
-  return {{seen[0], seen[2]}, {seen[1], seen[3]}, {reach({0, 0, -1}), reach(axes[0]), reach(axes[1]), reach(axes[2])}};
+  return {sound(seen[0], seen[2]),
+          sound(seen[1], seen[3]),
+          {reach({0, 0, -1}), reach(axes[0]), reach(axes[1]), reach(axes[2])}};
 }
 
 RangeRecord withIcons(RangeRecord range, const RDDrawContext& context) {

@@ -30,7 +30,7 @@ enum class Walk {
 void forEachEntry(DisplayList& list, DisplayEntry*& place, FunctionRef<bool(EntryGroup&)> passes,
                   FunctionRef<Walk(DisplayEntry&)> visit);
 
-// The entries of a view as vector output has to deliver them, each with its layer: what lies behind comes first, else as
+// The entries of a view as vector output has to deliver them, each with its layer: what lies behind first, else as
 // they were assigned. Empty when they stand like that in the queue.
 std::vector<std::pair<double, DisplayEntry*>> entriesFromBehind(RDView& view);
 

@@ -53,7 +53,7 @@ class Path {
  public:
   void add(char op, std::span<const Vec3f> points) {
     ops_.push_back(uint8_t(op));
-    for (const Vec3f& p : points) points_.push_back({p.x, p.y});
+    for (const Vec3f& p : points) points_.push_back({p.x, p.y}), endless_ |= !isFinite(p);
     if (op == 'm') start_ = points_.back();
   }
   // Needs no line back to the start.
@@ -61,7 +61,8 @@ class Path {
     if (ops_.back() == 'l' && points_.back() == start_) ops_.pop_back(), points_.pop_back();
     ops_.push_back('h');
   }
-  bool empty() const { return points_.empty(); }
+  // Wild numbers give no path.
+  bool empty() const { return points_.empty() || endless_; }
   void send(const RDDrawContext& context, const ExportCallbacks::Path& callback) const {
     callback(int32_t(ops_.size()), ops_.data(), &points_[0].x, int32_t(context.entryGroup));
   }
@@ -70,6 +71,7 @@ class Path {
   std::vector<uint8_t> ops_;
   std::vector<Vec2f> points_;
   Vec2f start_;
+  bool endless_ = false;
 };
 
 // False when it is an area in no plane: nothing is sent of it.

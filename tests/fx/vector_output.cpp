@@ -76,6 +76,8 @@ TEST_F(VectorOutput, DrawsNothingWithoutCallbacksOrPlaces) {
     fx.faces({FaceKind::Triangles, 3, indices, 3, points});
   };
   drawAll();
+  const Vec3f wild[] = {{-3e38f, -3e38f, -5}, {3e38f, -3e38f, -5}, {3e38f, 3e38f, -5}};
+  fx.faces({FaceKind::Triangles, 3, indices, 3, wild});
   EXPECT_EQ(curves + polygons, "");
   view.exports = {};
   const Vec3f seen[] = {{10, 10, -5}, {50, 10, -5}, {10, 50, -5}};

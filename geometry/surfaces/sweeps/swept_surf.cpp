@@ -82,7 +82,8 @@ Region SweptSurf::capArea(bool last, VertexArena& memory) const {
     for (size_t i = 0; i < area.count; ++i) moved[i] = toEnd(to<float>(area.points.first(area.count)[i]));
     area.points = {moved, nullptr};
     area.normal = normalized(square(area.normal, 1));
-    area.frame = {toEnd(area.frame.origin), square(area.frame.uAxis, 1 / volume), square(area.frame.vAxis, 1 / volume)};
+    const TexturePlaneRecord& frame = area.frame;
+    area.frame = {toEnd(frame.origin), square(frame.uAxis, 1 / volume), square(frame.vAxis, 1 / volume)};
     area.distances = nullptr;
   }
   if (last != capFacesPath) turnOver(area);
