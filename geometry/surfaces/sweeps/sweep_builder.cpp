@@ -34,6 +34,28 @@ Vec3d wayOf(const ContourList& profile, Carry carry) {
   return way;
 }
 
+// The area of an open loop ends at a straight line, and the solid has a wall there.
+void closeLoops(RegionTessellator& contours, ContourList& profile) {
+  contours.takeContours(profile);
+  contours.planeFitted = false;
+  if (!contours.fitPlane()) return;  // there will be no caps
+  ContourList closed;
+  for (const ContourList::Loop loop : profile.loops()) {
+    closed.append(loop);
+    const std::array gap{loop.back().last(), loop.front().first()};
+    const Vec3f along = normalized(gap[1] - gap[0]);
+    const auto isBeside = [&](Vec3f p) {
+      const Vec3f away = cross(p - gap[0], along);
+      return dot(away, away) > contours.tolerance;
+    };
+    const auto bulges = [&](const ContourRecord& piece) {
+      return std::any_of(piece.points, piece.points + piece.count, isBeside);
+    };
+    if (gap[0] != gap[1] && std::ranges::any_of(loop, bulges)) closed.append(contours.line(gap));
+  }
+  profile = std::move(closed);
+}
+
 // Closes both ends with the area of a profile that leaves on this way.
 void addCaps(OpenElementState& builder, SweptSurf& surface, const ContourList& profile, Vec3d way,
              const AffineMap& end) {
@@ -93,6 +115,7 @@ void cutAtAxis(RegionTessellator& contours, ContourList& profile, const Path& pa
 void sweep(OpenElementState& builder, const Path& path, bool capped) {
   RegionTessellator& contours = *builder.tessellator;
   ContourList profile = withGaps(contours, std::exchange(contours.contours, {}));
+  if (capped) closeLoops(contours, profile);
   if (path.turns) cutAtAxis(contours, profile, path);
   const Vec3d way = wayOf(profile, path.steps.front().map);
   const ContourList area = path.closed ? closedAtAxis(contours, profile, path) : profile;
@@ -168,7 +191,10 @@ void addProjection(OpenElementState& builder, const SweepState& s) {
   RegionTessellator& contours = *builder.tessellator;
   std::vector<ContourList> profiles = profilesOf(contours.contours);
   if (profiles.size() < 2) return;
-  for (ContourList& profile : profiles) profile = withGaps(contours, std::move(profile));
+  for (ContourList& profile : profiles) {
+    profile = withGaps(contours, std::move(profile));
+    if (s.capped) closeLoops(contours, profile);
+  }
   const Vec3d way = centreOf(profiles[1]) - centreOf(profiles[0]);
   const std::vector<bool> inwards = facingInwards(contours, profiles[0], way, s.capped);
   const ContourList first = contours.duplicateContours(profiles.front());

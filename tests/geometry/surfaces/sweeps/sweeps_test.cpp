@@ -232,6 +232,28 @@ TEST(Sweep, OfARoundProfileIsRound) {
   }
 }
 
+TEST(Sweep, CappedProfilesCloseByThemselves) {
+  const auto profile = [](RDElement* e, Vec3d moved, bool closed) {
+    const Vec3d end = at(50, 20) + moved, start = at(50, -20) + moved;
+    addLine(e, {start, at(20, -20) + moved, at(20, 20) + moved, end});
+    if (closed) addLine(e, {end, start});
+  };
+  const auto swept = [&](int kind, bool closed) {
+    return paintSolid({"", rd_viewSmooth, true}, [&](RDElement* e) {
+      if (kind == 0) return revolve(e, 2, 1, [&] { profile(e, {}, closed); });
+      const Vec3d way{0, 40, 30};
+      kind == 1 ? rd_beginSweepExtrude(e, &way.x, nullptr, 1, 1) : rd_beginSweepProject(e, 1);
+      for (int i = 0; i < kind; ++i) {
+        rd_beginComplexShape(e, 1);
+        profile(e, way * double(i), closed);
+        rd_endComplex(e);
+      }
+      rd_endSweep(e);
+    });
+  };
+  for (const int kind : {0, 1, 2}) expectSamePicture(swept(kind, false), swept(kind, true), std::to_string(kind));
+}
+
 // Through a gap between them one would see the inside, in another shade than all around.
 TEST(Sweep, WallsMeetTheirCaps) {
   for (int i = 0; i < 12; ++i) {
