@@ -18,12 +18,13 @@ SurfaceView::SurfaceView(const RDDrawContext& context, const Vec3d& surfaceOrigi
       mostSplits(context.renderState->mostSplits()),
       arcSplits(size_t(std::sqrt(float(mostSplits)))),
       onlyCasts(context.shadowPass == ShadowPass::Volume),
+      perspective(context.renderState->def.perspective),
       context_(context) {}
 
 float SurfaceView::squaredTolerance(float z, float halfPixels) const {
   const RDRenderState& view = *context_.renderState;
   float halfPixel2 = view.pixelTol[1];
-  if (view.def.perspective) {
+  if (perspective) {
     const float depth = std::max(-z, view.def.near);
     halfPixel2 = view.pixelTol[3] * depth * depth;
   }
@@ -31,7 +32,7 @@ float SurfaceView::squaredTolerance(float z, float halfPixels) const {
   return std::max(halfPixel2 * halfPixels * halfPixels, least * resolved);
 }
 
-Vec3f SurfaceView::towardsEye(Vec3f p) const { return context_.renderState->def.perspective ? -p : Vec3f{0, 0, 1}; }
+Vec3f SurfaceView::towardsEye(Vec3f p) const { return perspective ? -p : Vec3f{0, 0, 1}; }
 
 template <class P>
 SurfaceView::Place SurfaceView::placeOf(const P* points, size_t count) const {

@@ -52,6 +52,7 @@ class SurfaceView {
   const size_t mostSplits;  // of one edge
   const size_t arcSplits;   // of a round edge that is as large as the picture
   const bool onlyCasts;     // its faces are not seen themselves, but their shadows
+  const bool perspective;
 
  private:
   const RDDrawContext& context_;

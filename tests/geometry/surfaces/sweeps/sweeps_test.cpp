@@ -286,6 +286,29 @@ TEST(Sweep, WallsMeetTheirCaps) {
   }
 }
 
+// Nor where the view cuts the solid: what lies inside has another colour.
+TEST(Sweep, WallsMeetTheirCapsAtTheBorderOfTheView) {
+  int inside = 0;
+  for (int i = 0; i < 12; ++i) {
+    const double radius = 150 + 5 * i;
+    BoundView view(300, 300);
+    rd_viewSmooth(view.view, 0, 32);
+    for (const double part : {1.0, 0.9}) {
+      const uint32_t colour = part == 1 ? 0x00FF00 : 0x0000FF;
+      view.element(rd_defineMatSymb(colour, colour, 1, 0), [&](RDElement* e) {
+        const Vec3d way = across * (2 * radius * part), foot = Vec3d{150, 150, 0} - way * 0.5;
+        rd_beginSweepExtrude(e, &way.x, nullptr, 1, 1);
+        addCircle(e, foot, tilted, down, radius * part, radius * part);
+        rd_endSweep(e);
+      });
+    }
+    const Picture picture = view.paint();
+    EXPECT_GT(picture.count(0x00FF00), 50000u);
+    inside += int(picture.count(0xFF0000));
+  }
+  EXPECT_EQ(inside, 0);
+}
+
 TEST(Sweep, OfManyLinesIsRound) {
   constexpr int lines = 3000;
   const Vec3d foot = at(0, -50), top = at(0, 50);
