@@ -59,12 +59,17 @@ void orderFromBehind(std::span<Place> places, const Occlusion& occlusion) {
   std::vector<uint32_t> fromLeft(places.size()), open, waits(places.size());
   for (uint32_t i = 0; i < fromLeft.size(); ++i) fromLeft[i] = i;
   std::ranges::sort(fromLeft, {}, [&](uint32_t i) { return places[i].extent.across.low; });
-  size_t tests = size_t(1) << 26;  // more take too long
+  const auto farthest = [](const Place& place) { return place.extent.along[0].high; };
+  constexpr size_t mostTests = 1 << 24, mostPairs = 1 << 19;
+  size_t tests = 0;
   for (const uint32_t i : fromLeft) {
     const Extent& a = places[i].extent;
     std::erase_if(open, [&](uint32_t k) { return places[k].extent.across.high <= a.across.low; });
-    if (open.size() > tests) break;
-    tests -= open.size();
+    tests += open.size();
+    if (tests > mostTests || pairs.size() > mostPairs) {  // it would take too long
+      std::ranges::stable_sort(places, std::greater(), farthest);
+      return;
+    }
     for (const uint32_t k : open) {
       const Extent& b = places[k].extent;
       if (b.down.high <= a.down.low || a.down.high <= b.down.low) continue;
@@ -77,14 +82,14 @@ void orderFromBehind(std::span<Place> places, const Occlusion& occlusion) {
   std::ranges::sort(pairs, {}, &Pair::first);
   for (const Pair& pair : pairs) ++waits[pair.then];
 
-  std::vector<uint32_t> farthest(fromLeft);
-  std::ranges::sort(farthest, std::greater(), [&](uint32_t i) { return places[i].extent.along[0].high; });
+  std::vector<uint32_t>& inRings = fromLeft;
+  std::ranges::sort(inRings, std::greater(), [&](uint32_t i) { return farthest(places[i]); });
   std::priority_queue<uint32_t, std::vector<uint32_t>, std::greater<>> free;
   for (uint32_t i = 0; i < waits.size(); ++i)
     if (waits[i] == 0) free.push(i);
   constexpr uint32_t taken = ~0u;
   std::vector<Place> ordered;
-  for (auto next = farthest.begin(); ordered.size() < places.size();) {
+  for (auto next = inRings.begin(); ordered.size() < places.size();) {
     if (free.empty()) {  // some lie behind each other in a ring
       while (waits[*next] == taken) ++next;
       free.push(*next);
