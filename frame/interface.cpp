@@ -27,6 +27,7 @@ int32_t leaveOutRest(const char* call, const std::exception& why) noexcept {
                                              "rd_copyImageTo",
                                              "rd_copyfRGB",
                                              "rd_defineGeometryTexture",
+                                             "rd_init",
                                              "rd_paint",
                                              "rd_plotTile",
                                              "rd_readDepth",

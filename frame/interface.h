@@ -21,9 +21,10 @@ auto callFromHost(const char* name, Call call) -> decltype(call()) {
     return call();
   } catch (const std::exception& why) {
     [[maybe_unused]] const int32_t answer = leaveOutRest(name, why);
-    if constexpr (std::is_same_v<decltype(call()), int32_t>)
-      return answer;
+    using Answer = decltype(call());
+    if constexpr (std::is_same_v<Answer, int32_t> || std::is_same_v<Answer, uint32_t>)
+      return Answer(answer);
     else
-      return decltype(call())();
+      return Answer();
   }
 }

@@ -31,7 +31,7 @@ uint32_t rd_init(HWND window, uint32_t flags) {
   constexpr uint32_t upper = 0xFFFF0000;
   if (const RDInternalContext* const context = graphicsContext()) {
     waitSysInfo();  // nothing is being gathered when the main window changes
-    if (context->window == window && (state.softwareOnly & upper) == (flags & upper)) return 0;
+    if (state.started && context->window == window && (state.softwareOnly & upper) == (flags & upper)) return 0;
     if (context->windowSetups) return 56;
   }
   state.softwareOnly = (state.softwareOnly & ~upper) | (flags & upper);
@@ -40,8 +40,8 @@ uint32_t rd_init(HWND window, uint32_t flags) {
   if (flags & RD_INIT_SOFTWARE || settings().swrasterizer || settings().d3dversion < 9) state.softwareOnly = 1;
   gatherSystemInfo(window, !state.softwareOnly);
 
-  const SystemInfo info = waitAdapters();
-  if (info.adapters.empty() || !info.adapters[info.judgedAdapter()].rasterizerBits) return 1;
+  if (!waitAdapters().hasDisplay()) return 1;
+  state.started = 0;  // when memory runs out now, the next call tries it again
   createGraphicsContext(window);
   const RDInternalContext& context = *graphicsContext();
   probeHostEntryPoints(now());

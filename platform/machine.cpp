@@ -155,8 +155,9 @@ void setMachine(Machine description) {
 
 bool findDevices(bool software) {
   static bool searched = false;
-  if (wasSet || std::exchange(searched, true)) return false;
+  if (wasSet || searched) return false;
   const std::vector<gpu::Adapter> found = gpu::adapters(software);
+  searched = true;
   if (found.empty()) return false;
   std::vector<Machine::Adapter> adapters;
   for (const gpu::Adapter& gpu : found) {

@@ -13,6 +13,7 @@
 #include <cstdlib>
 #include <map>
 #include <mutex>
+#include <new>
 #include <string>
 #include <thread>
 
@@ -26,7 +27,8 @@ struct Waits {
   std::condition_variable changed;
 };
 Waits& waits() {
-  static Waits& all = *new Waits;
+  alignas(Waits) static std::byte place[sizeof(Waits)];  // events are set whatever memory is left
+  static Waits& all = *new (place) Waits;
   return all;
 }
 

@@ -254,7 +254,7 @@ class Gathering {
     const bool changed = withDevices && findDevices(settings().swdevice);
     if (first)
       thread_ = std::jthread([this, window](std::stop_token stop) { run(stop, window); });
-    else if (changed)
+    else if (changed || !current().hasDisplay())  // there may have been no memory for it
       run({}, window);
   }
 

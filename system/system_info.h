@@ -60,6 +60,8 @@ struct SystemInfo {
 
   // Index of the adapter that shows the host's window, else 0.
   size_t judgedAdapter() const;
+  // Whether something can be painted for it.
+  bool hasDisplay() const { return !adapters.empty() && adapters[judgedAdapter()].rasterizerBits; }
 };
 
 // How long a reader waits, in milliseconds.

@@ -79,6 +79,24 @@ TEST(Memory, RunsOutInTheLibraryAlone) {
   rdw_destroy(window);
 }
 
+TEST(Memory, StartingIsTriedAgain) {
+  const HWND window = rdw_create(0, 0, 200, 150);
+  uint32_t started = 12;
+  for (int most = 0; started; most += 3) {
+    allocationsLeft = most;
+    started = rd_init(window, 0);
+    allocationsLeft = INT_MAX;
+    ASSERT_TRUE(started == 0 || started == 1 || started == 12) << started;  // 1: there was none for the display
+  }
+  const RDSysInfo* const info = rd_getSysInfo(sizeof(RDSysInfo));
+  ASSERT_NE(info, nullptr);
+  EXPECT_EQ(info->adapterCount, 1);
+  RDView* const view = rd_createView();
+  EXPECT_EQ(rd_assignDC(view, rdw_dc(window), size, corner, size, paper), 0);
+  EXPECT_EQ(rd_paintFrame(view, 9, nullptr, nullptr), 0);
+  rd_deleteView(view);
+}
+
 TEST(Memory, ASteadyFrameTakesNoneForLinesWithWorldWidths) {
   const HWND window = rdw_create(0, 0, 200, 150);
   rd_init(window, 0);
