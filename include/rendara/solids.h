@@ -36,9 +36,9 @@ RD_API void rdi_displayTorus(RDView* view, const double* unused, const double* a
 
 /* Between `begin` and `end` line strings, arcs, splines and shapes, also complex ones, are the profile of a sweep and
    nothing by themselves; nothing else can be added, and the element cannot be ended. Pieces that do not meet are joined
-   by straight lines. `capped` closes both ends with the area of the profile. Circles, arcs and lines whose sweep is a
-   cone, a sphere or a torus become one. Texture coordinates run from 0 to 1, u around the whole profile and v along the
-   sweep; with a material's texture of one unit, in units of the world. */
+   by straight lines. `capped` closes both ends with the area of the profile, whose loops then close by themselves.
+   Circles, arcs and lines whose sweep is a cone, a sphere or a torus become one. Texture coordinates run from 0 to 1, u
+   around the whole profile and v along the sweep; with a material's texture of one unit, in units of the world. */
 RD_API void rd_endSweep(RDElement* element);
 
 /* Along `direction`, whose length counts. With a point the far end is scaled around it, before it moves. */
