@@ -49,7 +49,7 @@ class TrimCloser {
   // Around the surface, from 0 to 1 along one direction.
   struct Around {
     ContourList pieces;
-    bool leftAbove;  // what lies on its left has the higher values in the other direction
+    bool leftAbove = false;  // what lies on its left has the higher values in the other direction
   };
 
   // How many periods lie between two points, at the most half a one left over.
