@@ -42,9 +42,9 @@ RD_API void rd_deleteSubElement(RDElement* element, uintptr_t key);
 /* Elements in views, assigned when they have ended. Flags: 1 hidden, 2 highlighted. Clip ids are lists that end with 0;
    null and an empty list fit every clip set. In a view an element takes the place of an earlier one with its id and its
    clips. What is removed and assigned again lies on top of all others: to undo a deletion in its place, hide the
-   element with flag 1 and show it again. rd_selectElementIDsInView gives elements new flags. rd_selectAltList takes
-   lights, clips and symbologies over from the main list. A clip that is pushed there stays as it was then, until it is
-   defined anew while that list is selected. */
+   element with flag 1 and show it again. rd_selectElementIDsInView gives elements new flags, and returns 1 when it
+   found any. rd_selectAltList takes lights, clips and symbologies over from the main list. A clip that is pushed there
+   stays as it was then, until it is defined anew while that list is selected. */
 RD_API void rd_selectMainList(RDView* view);
 RD_API void rd_selectAltList(RDView* view);
 RD_API void rd_assignElementToView(RDView* view, RDElement* element, uint32_t flags);

@@ -68,11 +68,12 @@ RD_API int32_t rd_findElemMatSymbMaxCI(RDElement* element);
 /* Extended symbologies. Dashes are up to 16 pairs of lengths, dash and gap, in pixels, or in units of the world for
    lines with world widths. Caps: 1 square, 2 pointed, 4 round; joins: 1 bevel, 2 mitre, 4 round; 0 leaves turns open. A
    mitre is cut off where it would reach farther than at a turn by `limit_angle`, in radians, at most 2.1: pass that for
-   the longest. A fill texture shows in wireframe display and covers what lies behind it; a hatch that lets it through
-   has texels of format 5, drawn in the fill colour. Its transform, two rows of three, leads from units to whole
-   textures: 1/16, 0, 0, 0, 1/16, 0 for one of 16 units; it lies in the xy plane, on upright areas in their own. A line
-   texture is as high as the line is wide, and repeats along it. It leaves the line's edges hard; so do finishes, dash
-   lengths and world widths in perspective. The first two make a line 0.8 pixel wider. */
+   the longest. A fill texture shows in wireframe display, where others paint the area in its fill colour, and covers
+   what lies behind it; a hatch that lets it through has texels of format 5, drawn in the fill colour. Its transform,
+   two rows of three, leads from units to whole textures: 1/16, 0, 0, 0, 1/16, 0 for one of 16 units; it lies in the xy
+   plane, on upright areas in their own. A line texture is as high as the line is wide, and repeats along it. It leaves
+   the line's edges hard; so do finishes, dash lengths and world widths in perspective. The first two make a line 0.8
+   pixel wider. */
 RD_API void rd_defineLineDashLengths(uint32_t extended, uint32_t count, const float* pairs);
 RD_API void rd_defineLineFinishes(uint32_t extended, uint32_t cap, uint32_t join, double limit_angle);
 RD_API void rd_setLineTexture(uint32_t extended, uint32_t texture);
@@ -85,9 +86,9 @@ RD_API int32_t rd_haveExtendedSymbology(uint32_t extended);
    0x80 one with flat caps, in the frame of the axes, origin and scale; with 1 a texture is one unit large. The first
    row of texels lies at v = 0: on a shape whose first corner is at the bottom left a picture stands upside down, which
    the uv transform 1, 0, 0, 0, -1, 1 mends. A view shows geometry mappings under flag 16 of its mode, all others under
-   4. The coefficients of diffuse, ambient and specular light are balanced: a sum that would be too dark or too bright
-   is scaled. coefficient4 counts in place of `diffuse` where it is larger; coefficient7 and `param` are not read. The
-   power of highlights is 1 to 127. Option 1: casts no shadow. `flag` says the same as 1 in the mode. */
+   4 and 8 together. The coefficients of diffuse, ambient and specular light are balanced: a sum that would be too dark
+   or too bright is scaled. coefficient4 counts in place of `diffuse` where it is larger; coefficient7 and `param` are
+   not read. The power of highlights is 1 to 127. Option 1: casts no shadow. `flag` says the same as 1 in the mode. */
 RD_API void rd_defineFullRenderMaterial(uint32_t material, const float* color, const float* specular_color,
                                         const float* emissive, double diffuse, double ambient, double power,
                                         double coefficient4, double transparency, double specular, double coefficient7,

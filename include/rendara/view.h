@@ -40,13 +40,14 @@ typedef void (*RDExportRaster)(const double* corner0, const double* corner1, int
 /* Lifetime and binding. A view takes the rectangle `origin`, `extent` of a window of `size` pixels, y down: bind it
    again when the window has changed its size. Before its first definition x and y are pixels. A plot is a page of
    pixels for rd_plotTile and rd_paintExportPlot2. rd_assignPlot makes one without a device context, which rd_readPixels
-   reads, and can turn the view by an angle around a centre in pixels; an extent width of 0 is that of the page, with
-   the centre in its middle; lines of 2 pixels and more are 0.8 pixel wider there than in a window. A view stays turned
-   until the next rd_assignPlot, and keeps the line scale of rd_assignPlotDC until rd_setRasterLineScale. rd_cloneView
-   shows the same elements in the target, which is bound on its own: it takes over definition, background, modes and
-   settings, and gets viewlets like those of the source. Both have one list: what is assigned to one is in the other.
-   Clone first, then bind the target, also to a plot. The source has a window of its own: viewlets, and views that are
-   not bound yet, give 14. A reset takes the elements and the lights out of a list, and forgets its clips and
+   reads, and can turn the view by an angle around a centre in pixels, mirror it, and stretch its height by `aspect`, as
+   long sections need; a `scale` below 1 makes exported pictures as much coarser. An extent width of 0 is that of the
+   page, with the centre in its middle; lines of 2 pixels and more are 0.8 pixel wider there than in a window. A view
+   stays turned until the next rd_assignPlot, and keeps the line scale of rd_assignPlotDC until rd_setRasterLineScale.
+   rd_cloneView shows the same elements in the target, which is bound on its own: it takes over definition, background,
+   modes and settings, and gets viewlets like those of the source. Both have one list: what is assigned to one is in the
+   other. Clone first, then bind the target, also to a plot. The source has a window of its own: viewlets, and views
+   that are not bound yet, give 14. A reset takes the elements and the lights out of a list, and forgets its clips and
    transforms. */
 RD_API RDView* rd_createView(void);
 RD_API void rd_deleteView(RDView* view);
