@@ -72,7 +72,10 @@ class ChainDrawer {
   std::array<Vec3f, runSize> run_;
   std::array<double, runSize> runDistances_;
   size_t count_ = 0;
-  size_t splits_ = 0;  // that a piece still has; one that floats cannot resolve would never be flat
+  // Halvings that the piece and the chain still have: what floats cannot resolve would never be flat. When the chain
+  // has none left, each piece still gets what any smooth curve needs.
+  size_t splits_ = 0, left_ = 16 * view_.mostSplits();
+  const size_t least_ = 4 * size_t(std::sqrt(float(view_.mostSplits())));
   uint32_t startWord_ = 0, endWord_ = 0, pieceWord_ = 0;
 };
 
@@ -144,8 +147,10 @@ void ChainDrawer::strokeMargin() {
 void ChainDrawer::flattenPiece(const Piece& p) {
   std::array<Vec3f, maxBezierDegree + 1> points;
   for (size_t k = 0; k < p.count; ++k) points[k] = toView(p.first + k);
-  splits_ = view_.mostSplits();
+  const size_t most = std::min(view_.mostSplits(), std::max(left_, least_));
+  splits_ = most;
   flatten({p.degree(), points.data(), p.weights}, 0, 1, 0);
+  left_ -= std::min(left_, most - splits_);
 }
 
 void ChainDrawer::flatten(const BezierSeg& piece, float t0, float t1, int level) {
