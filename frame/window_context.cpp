@@ -18,12 +18,12 @@ std::unique_ptr<RDSoftwareSurface> RDSoftwareSurface::make(int32_t width, int32_
   if (width <= 0 || height <= 0) return nullptr;
   auto surface = std::make_unique<RDSoftwareSurface>(width, height);
   if (!surface->hasRoomFor(sizeof(uint32_t) + sizeof(float) + withStencil)) return nullptr;
-  surface->flatRows.makeRows(height);
   surface->depth = makeZeroedArray<float>(surface->pixelCount());
   if (withStencil) surface->stencil = makeZeroedArray<uint8_t>(surface->pixelCount());
   if (!surface->depth || (withStencil && !surface->stencil)) return nullptr;
   try {
     surface->memoryDC = MemoryDC(width, height);
+    surface->flatRows.makeRows(height);  // last: these are written, the planes take no time before they are used
   } catch (const std::bad_alloc&) { return nullptr; }
   return surface;
 }
