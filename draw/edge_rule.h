@@ -49,8 +49,9 @@ template <class Across, class Down>
 bool isSeen(float depth, float here, Across across, Down down) {
   if (depth >= here) return true;
   const Surface x = across(), y = down();
-  if (depth + here * rounding >= std::min(x.next, y.next)) return true;
-  return depth + here * rounding + pixelsOfRise * (x.rises + y.rises) >= here + x.goesOn + y.goesOn;
+  const float rounded = depth + std::abs(here) * rounding;  // depths behind the scene are negative
+  if (rounded >= std::min(x.next, y.next)) return true;
+  return rounded + pixelsOfRise * (x.rises + y.rises) >= here + x.goesOn + y.goesOn;
 }
 
 }  // namespace edgeRule

@@ -13,12 +13,14 @@ namespace {
 constexpr int width = 40, height = 20;
 
 // The parts of a line over depths: "+0-12" for what is seen, with its first and last column, "-12-40" for the rest.
-std::string partsOf(const std::function<float(int, int)>& depth, std::vector<Vec3f> line, int lineWidth = 1) {
+std::string partsOf(const std::function<float(int, int)>& depth, std::vector<Vec3f> line, int lineWidth = 1,
+                    float layer = 0) {
   std::vector<float> plane;
   for (int y = 0; y < height; ++y)
-    for (int x = 0; x < width; ++x) plane.push_back(depth(x, y));
+    for (int x = 0; x < width; ++x) plane.push_back(depth(x, y) + layer);
   LineLook look;
   look.state.target = {.width = width, .height = height, .depth = plane.data()};
+  look.state.depthOffset = layer;
   look.state.view = look.state.clip = {0, 0, width, height};
   look.width = lineWidth;
   LateLines lines;
@@ -68,6 +70,15 @@ TEST(LateLines, AreSeenWhereNoSurfaceLiesBeforeTheirMiddle) {
        "+2..20 -20..20"},
   };
   for (const auto& c : cases) EXPECT_EQ(partsOf(c.depth, c.line), c.parts) << c.name;
+}
+
+TEST(LateLines, AreWholeInTheirSurfaceInEveryLayer) {
+  const auto gentle = [](float x, float y) { return 0.2f + 1e-5f * x + 7e-6f * y; };
+  const auto ground = [&](int x, int y) { return gentle(float(x), float(y)); };
+  for (const float layer : {0.0f, -2.0f, -128.0f, -257.0f, 257.0f})
+    EXPECT_EQ(partsOf(ground, {{3.4f, 2.3f, gentle(3.4f, 2.3f)}, {30.6f, 15.8f, gentle(30.6f, 15.8f)}}, 1, layer),
+              "+3..31")
+        << layer;
 }
 
 TEST(LateLines, OfAnyCoordinatesAreLookedThroughInNoTime) {
