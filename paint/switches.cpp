@@ -143,11 +143,11 @@ void rdi_disableBoundingRange(RDView* handle, int32_t on) {
 
 void rd_projectDepth(RDView* handle, double offset) {
   RDView* view = isLive(handle) && handle->windowContext ? target(handle) : handle;
-  const RDWindowContext* window = isLive(view) ? windowOf(view) : nullptr;
-  if (!window) return;
+  if (!isLive(view)) return;
+  const RDWindowContext* window = windowOf(view);  // a view that has none yet is filled already
   RDDrawContext& context = view->drawContext;
   const int32_t step = toPixel(offset * 254 + (offset < 0 ? -0.5 : 0.5));
-  const bool open = window->frameKind && context.glib;
+  const bool open = window && window->frameKind && context.glib;
   const bool ignored = open ? context.ignoreDepthOffset : view->renderState.view2d;
   if (ignored || step == context.depthOffset) return;
   flushImmediateElement(*view);

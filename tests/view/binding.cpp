@@ -26,6 +26,21 @@ TEST(Binding, KeepsTheBuffersOfTheSameWindow) {
   EXPECT_EQ(scene.at(65, 15), seenRed) << "the view box follows the window";
 }
 
+TEST(Binding, LayersOfAnEarlierTimeStay) {
+  Scene scene;
+  RDView* const early = rd_createView();
+  rd_projectDepth(early, 0.3);
+  rd_assignElementToView(early, scene.makeSquare(red, 5, 5, 10, -5), 0);
+  rd_projectDepth(early, 0);
+  rd_assignElementToView(early, scene.makeSquare(blue, 5, 5, 10, 5), 0);
+  ASSERT_EQ(rd_assignDC(early, rdw_dc(scene.window), scene.size, corner, scene.size, nullptr), 0);
+  look(early, 0);
+  rd_viewWireframe(early, 0, 0);
+  rd_paint(early, 9, nullptr, nullptr, 0);
+  EXPECT_EQ(scene.at(10, 38), seenRed);
+  rd_deleteView(early);
+}
+
 TEST(Binding, TakesAWindowForAPlotAndBack) {
   Scene scene;
   const HDC dc = rdw_dc(scene.window);
