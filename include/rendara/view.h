@@ -239,6 +239,8 @@ RD_API void rdi_disableBoundingRange(RDView* view, int32_t on);
      rd_projectDepth(view, -0.5);
      rd_assignElementToView(view, ground, 0);
      rd_projectDepth(view, 0);
+   Layers have coarser depths than the scene. With a camera whose near distance is tiny beside the far one, distant
+   crests get specks there of what lies behind them: keep the near distance as large as the scene allows.
    In other places lift the lines off their face, by a pixel or more, to the side from where they are seen; so with two
    faces in one plane, of which each shows in some of the pixels. In the modes that draw edges, edges and lines are
    whole on a face in their plane by themselves, also on one that comes later: there only a layer hides them. In views
