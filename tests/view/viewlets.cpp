@@ -104,6 +104,20 @@ TEST(Viewlets, CutTheirElementsOnPlots) {
   rdw_releaseDC(page);
 }
 
+TEST(Viewlets, HaveLinesAsWideAsThoseOfTheirPage) {
+  WithViewlet scene;
+  RDView* const own = rd_createView();
+  const double place[] = {10, 10, 0};
+  ASSERT_EQ(scene.attach(), 0);
+  ASSERT_EQ(rd_attachViewlet(scene.view, own, place, 5, 5, nullptr, nullptr), 0);
+  rd_setRasterLineScale(own, 2);
+  for (const float scale : {3.0f, 1.0f}) {
+    ASSERT_EQ(rd_assignPlotDC(scene.view, 0, 64, 48, 64, 48, double(scale), nullptr), 0);
+    EXPECT_EQ(scene.viewlet->renderState.dashScale(), scale);
+    EXPECT_EQ(own->renderState.dashScale(), 2);
+  }
+}
+
 TEST(Viewlets, ShowWhatLiesBehindThemWithoutABackground) {
   WithViewlet scene;
   scene.square(blue, 0, 0, 64);
