@@ -100,10 +100,12 @@ StrokeChain::Corner StrokeChain::join(const Node& a, const Node& b, const Node& 
     endInner.p = startInner.p = (endInner.p + startInner.p) * 0.5f;  // one point, so that no pixel is left out
   StrokeVertex centreIn = endInner, centreOut = startInner;
 
-  // The join does not reach further back than the line is wide, and a mitre of a patterned line not at all.
+  // The join does not reach further back than the line is wide. A mitre of a patterned line and a bevel of a dashed one
+  // do not at all: they belong to what lies at the corner.
   const float reach = std::max(length(endInner.p - innerIn.p), length(startInner.p - innerOut.p));
   float share = cosine < 0 && reach > b.halfWidth ? b.halfWidth / reach : 1;
-  if (miters && !style_.roundJoins) share = style_.fill == StrokeStyle::Fill::Plain ? 1 : 0;
+  if (!style_.roundJoins && (miters || style_.fill == StrokeStyle::Fill::Dashes))
+    share = style_.fill == StrokeStyle::Fill::Plain ? 1 : 0;
   if (style_.roundJoins)
     at.end.side[outer] = mix(outerIn, edgeIn.from, t * share),
     at.start.side[outer] = mix(outerOut, edgeOut.from, s * share);

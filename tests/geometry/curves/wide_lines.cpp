@@ -44,6 +44,20 @@ TEST(Dashes, GrowWithTheLine) {
   }
 }
 
+TEST(Dashes, AreWholeWhereTheyBeginBeforeACorner) {
+  const double line[] = {76, 60, 0, 150, 60, 0, 86, 124, 0};
+  const float pairs[] = {40, 30};
+  rd_defineLineDashLengths(16, 1, pairs);
+  for (const int join : {1, 2, 4}) {  // bevelled, mitred, round
+    rd_defineLineFinishes(16, 0, join, 2.1);
+    BoundView bound(200, 200);
+    bound.element(rd_defineMatSymbExt(0, 0, 0, 0, 18, 18, 0, 16, 0),
+                  [&](RDElement* e) { rd_addLineStrip(e, 3, line); });
+    const Picture picture = bound.paint();
+    for (int i = 0; i < 20; ++i) EXPECT_LT(picture.at(150 - i, 60 + i), 0x808080u) << join << ' ' << i;
+  }
+}
+
 TEST(Dashes, OfHiddenEdgesHaveAScaleOfTheirOwn) {
   const double behind[] = {-9, 12, 2, 299, 12, 2, 299, 36, 2, -9, 36, 2};
   const double front[] = {-9, -9, 0, 299, -9, 0, 299, 99, 0, -9, 99, 0};
