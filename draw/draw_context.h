@@ -151,6 +151,7 @@ struct RDDrawContext : BoundTarget {
 
   // Vector output.
   bool vectorMode = false;
+  bool fillsSent = false;  // as a picture: only the outlines and edges of the element follow
   uint32_t exportFlags = 0, exportState = 0, clipStateDepth = 0;
   struct {
     std::vector<Vec2f> points;

@@ -93,7 +93,7 @@ int32_t RDDrawContext::choosePasses() {
     // The outline of a fill that is painted later is drawn by itself. Exports have but one pass, as have the pictures
     // that are painted for them. In lists that paint in order no fill waits.
     const bool inOrder = view.view2d && !sortDeferred;
-    if (passKind == PassKind::RecordTexture || ((vectorMode || exportFlags) && !inOrder)) {
+    if (passKind == PassKind::RecordTexture || ((vectorMode || exportFlags) && (!inOrder || fillsSent))) {
       const Transparency codes = transparencyCodes(*this, fillMaterial(*this, strict));
       if (codes.fill != codes.line) p.filledOutline = 1;
     }

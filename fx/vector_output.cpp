@@ -14,6 +14,9 @@ static uint32_t packed(const Vec3f& rgb) {
   return packedColour(&shown.x);
 }
 
+// Whether the host has the faces in a picture. Wide lines are faces, too.
+static bool isSent(const RDDrawContext& context) { return context.fillsSent && context.currentState & state::Fill; }
+
 void VectorSink::Batch::send() {
   if (opCount_ > 0) send_(int32_t(opCount_), ops_, &points_[0].x, int32_t(context_.entryGroup));
   opCount_ = pointCount_ = 0;
@@ -96,7 +99,7 @@ void VectorSink::lines(const LineSet& set) {
 
 void VectorSink::faces(const FaceSet& set) {
   const RDRenderState& view = *context_->renderState;
-  if (!view.exports.polygons) return;
+  if (!view.exports.polygons || isSent(*context_)) return;
   const Vec3f* points = inView({set.vertexCount, set.positions}, view_);
   Batch batch(*context_, view.exports.polygons);
   const Vec3f* const colours = context_->modeWord ? nullptr : set.colours;
@@ -116,7 +119,7 @@ void VectorSink::faces(const FaceSet& set) {
 }
 void VectorSink::lists(const TessLists& lists) {
   const RDRenderState& view = *context_->renderState;
-  if (!view.exports.polygons) return;
+  if (!view.exports.polygons || isSent(*context_)) return;
   Batch batch(*context_, view.exports.polygons);
   forEachFace(lists, [&](const Vec3f* corners, const Vec3f*, size_t count) { batch.polygon(corners, count); });
 }

@@ -145,11 +145,29 @@ Rect paintTile(RDView& view, RDWindowContext& window, const Rect& tile, const Re
 
 }  // namespace
 
+bool isTexturedFill(const RDDrawContext& context, RDGeom& geometry) {
+  if (!context.fillTexture) return false;
+  const RDRenderState& view = *context.renderState;
+  if (geometry.isFilled() || view.wireframeDisplay || view.hiddenLineDisplay) return geometry.isFilled();
+  GeomByType kind;
+  switch (geometry.classify(kind)) {
+    case GeomCode::TriFace:
+    case GeomCode::SweptSurf:
+    case GeomCode::SplineSurf:
+    case GeomCode::Cone:
+    case GeomCode::Torus:
+    case GeomCode::Sphere:
+      return true;
+    default:
+      return false;
+  }
+}
+
 bool isPicture(const RDDrawContext& context, RDGeom& geometry) {
   GeomByType kind;
   const GeomCode code = geometry.classify(kind);
   return code == GeomCode::Mosaic || code == GeomCode::ImageTile || code == GeomCode::Icon ||
-         (context.fillTexture && geometry.isFilled());
+         isTexturedFill(context, geometry);
 }
 
 PictureScale::PictureScale(RDView& view) : state_(view.renderState), viewport_(state_.viewport) {

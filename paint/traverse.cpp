@@ -170,6 +170,7 @@ class Traversal {
 
     uint32_t* const requests = context_.pass.requests;
     const int32_t pass = context_.choosePasses();
+    if (part == Part::Pictures && state_.exports.curves) context_.pass.outline = context_.pass.filledOutline = 0;
     const bool defersWhole = !later_ && pass < 0 && pass >= -3 && !hasPictures(record);
     if (defersWhole) {
       requests[-pass] = 1;
@@ -201,11 +202,17 @@ class Traversal {
 
   // Pictures come before the paths of their element. False when it has none.
   bool exportPictures(DisplayEntry& entry) {
-    bool pictures = false, paths = false;
-    for (RDGeom* geometry = entry.record->geometry; geometry; geometry = geometry->next)
+    bool pictures = false, paths = false, fills = false;
+    for (RDGeom* geometry = entry.record->geometry; geometry; geometry = geometry->next) {
       (isPicture(context_, *geometry) ? pictures : paths) = true;
+      fills |= isTexturedFill(context_, *geometry);
+    }
     if (!pictures) return false;
     paintPictures(view_, entry, [&] { draw(entry, Part::Pictures); });
+    if (fills && state_.exports.curves) {
+      const Restore sent(context_.fillsSent, true);
+      draw(entry, Part::Outlines);
+    }
     if (paths) draw(entry, Part::Paths);
     return true;
   }

@@ -54,9 +54,12 @@ class WholeSides {
   RDRenderState* state_;  // null when nothing is to be done
 };
 // Vector output hands what is no path to the host as pictures: images, icons, and fills under a texture.
-enum class Part { All, Pictures, Paths };
+// The outlines and edges of such fills are paths again.
+enum class Part { All, Pictures, Outlines, Paths };
 bool isPicture(const RDDrawContext& context, RDGeom& geometry);
+bool isTexturedFill(const RDDrawContext& context, RDGeom& geometry);
 inline bool belongsTo(Part part, const RDDrawContext& context, RDGeom& geometry) {
+  if (part == Part::Outlines) return isTexturedFill(context, geometry);
   return part == Part::All || isPicture(context, geometry) == (part == Part::Pictures);
 }
 // Draws the geometry of a record that is set up.

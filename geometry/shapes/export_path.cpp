@@ -151,7 +151,7 @@ void exportArea(RDDrawContext& context, const CurveChain& outline, bool filled, 
                 std::span<const uint16_t> triangles) {
   const RDRenderState& view = *context.renderState;
   const bool fills = context.solidOnly() || (view.wireframeDisplay ? filled && !context.fillHidden : decision.fill);
-  if (fills && !sendSeen(context, outline, PathMode::Filled, view.exports.polygons))
+  if (fills && !context.fillsSent && !sendSeen(context, outline, PathMode::Filled, view.exports.polygons))
     for (; triangles.size() >= 3; triangles = triangles.subspan(3)) {
       const auto corner = [&](size_t i) { return to<float>(outline.points[triangles[i]]); };
       const std::array ring{corner(0), corner(1), corner(2), corner(0)};

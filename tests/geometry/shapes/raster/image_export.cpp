@@ -52,6 +52,12 @@ struct Page : PlotView {
       const double corners[] = {150.3, 90.2, 0, 190.1, 95.4, 0, 170.7, 140.3, 0};
       rd_addShape(e, 3, corners, 1);
     });
+    element(rd_defineMatSymbExt(0, white, 1, 0, 0, 0, 0, 0, 2), [](RDElement* e) {
+      const double corners[] = {150.3, 60.2, 0, 190.1, 62.4, 3, 185.7, 85.3, 1, 148.2, 80.1, 2};
+      const double uvs[] = {0, 0, 1, 0, 1, 1, 0, 1};
+      const int32_t triangles[] = {1, 2, 3, 1, 3, 4};
+      rd_addIndexedPolys(e, 3, 6, triangles, nullptr, triangles, corners, nullptr, uvs, nullptr, 0);
+    });
     RDElement* const hole = rd_beginElement(cache, nextId++, nullptr);
     const double outline[] = {30, 85, 0, 80.2, 100, 0, 25.1, 140, 0};
     rd_addShape(hole, 3, outline, 1);
@@ -195,6 +201,16 @@ TEST(ImageExport, HatchedAreasKeepTheirOutline) {
     ASSERT_EQ(exportPage(page, flags), 0);
     EXPECT_EQ(received.page.count(0), 140u) << flags;
   }
+  // As a path, where the host takes paths.
+  static int lines;
+  lines = 0;
+  const RDExportPath count = [](int32_t, const uint8_t*, const float*, int32_t) { ++lines; };
+  received = {page.view, {200, 150, std::vector<uint32_t>(200 * 150, white)}};
+  ASSERT_EQ(rd_paintExportPlot2(page.view, 0, nullptr, nullptr, nullptr, count, nullptr, nullptr, nullptr, nullptr,
+                                nullptr, takePiece),
+            0);
+  EXPECT_EQ(lines, 1);
+  EXPECT_EQ(received.page.count(0), 0u);
 }
 
 TEST(ImageExport, TestFilesHaveImagesInTheirPlace) {
