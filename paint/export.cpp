@@ -16,6 +16,7 @@
 #include "paint/paint.h"
 #include "paint/pdf_plot.h"
 #include "paint/walk.h"
+#include "system/log.h"
 #include "view/kept.h"
 
 namespace {
@@ -139,6 +140,12 @@ int32_t exportPaint(RDView& view) {
 }
 
 int32_t writeTestPdf(RDView& view) {
+  std::error_code error;
+  const std::filesystem::path folder = std::filesystem::temp_directory_path(error);
+  if (error) {  // the path is empty then, which would be the current folder
+    rd_log("Rendara Error: no temporary folder for rdTest.pdf: %s\n", error.message().c_str());
+    return 2;
+  }
   RDRenderState& state = view.renderState;
   RDWindowContext* const window = view.windowContext.get();
   const bool ownPage = window && !window->isPlot;
@@ -152,9 +159,8 @@ int32_t writeTestPdf(RDView& view) {
   int32_t status;
   {
     const Restore exports(state.exports, pdfPlotCallbacks());
-    std::error_code error;
-    pdfPlotBegin((std::filesystem::temp_directory_path(error) / "rdTest.pdf").string(), float(state.viewport.w),
-                 float(state.viewport.h), packedColour(state.background), &view);
+    pdfPlotBegin((folder / "rdTest.pdf").string(), float(state.viewport.w), float(state.viewport.h),
+                 packedColour(state.background), &view);
     view.paintMode = paint::Export | paint::MainQueue | paint::Restart;
     status = exportPaint(view);
     view.paintMode = 0;

@@ -232,9 +232,15 @@ TEST(Export, WritesATestFile) {
   setenv("RD_TESTPDF", "1", 1);
   const auto folder = std::filesystem::temp_directory_path() / ("view" + std::to_string(getpid()));
   std::filesystem::create_directory(folder);
-  setenv("TMPDIR", folder.c_str(), 1);
   Scene scene;
   scene.square(red, 5, 5);
+  const auto here = std::filesystem::current_path();
+  std::filesystem::current_path(folder);
+  setenv("TMPDIR", (folder / "missing").c_str(), 1);
+  EXPECT_EQ(rd_paintFrame(scene.view, 9, nullptr, nullptr), 0);
+  EXPECT_TRUE(std::filesystem::is_empty(folder)) << "written into the current folder";
+  std::filesystem::current_path(here);
+  setenv("TMPDIR", folder.c_str(), 1);
   EXPECT_EQ(rd_paintFrame(scene.view, 9, nullptr, nullptr), 0);
   EXPECT_EQ(scene.at(10, 10), seenRed);
   std::ostringstream text;
