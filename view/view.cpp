@@ -67,7 +67,7 @@ RDView::RDView() {
 
 RDView::~RDView() {
   forEachViewlet(*this, [](RDView& viewlet) { delete &viewlet; });
-  freeViewTransientTextures(this, true);
+  freeViewTransientTextures(this);
   forgetLists(*this);
   delete drawContext.displayContext;
   liveViews().erase(this);
@@ -185,13 +185,14 @@ TextureRecord* newTransientRasterTexture(RDView* view, int32_t rowBytes, int32_t
                                      .format = format,
                                      .texels = texels};
   if (!texture->load(source)) return nullptr;
+  // Clones show a capture as well, also when this view is gone.
+  if (Cache* const captured = view->currentList->captureCache.get(); captured && view->paintMode & paint::Capture)
+    return captured->keepTexture(std::move(texture));
   texture->next = view->transientTextures;
   return view->transientTextures = texture.release();
 }
 
-void freeViewTransientTextures(RDView* view, bool evenCaptured) {
-  const auto captures = [](const auto& list) { return list && list->captureCache; };
-  if (!evenCaptured && (captures(view->mainList) || captures(view->altList))) return;
+void freeViewTransientTextures(RDView* view) {
   while (TextureRecord* texture = view->transientTextures) {
     view->transientTextures = texture->next;
     delete texture;

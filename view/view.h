@@ -89,11 +89,11 @@ void switchImmediateViewlet(RDView& view, RDView* viewlet);
 // lives.
 DisplayList* listOf(RDView* view);
 
-// An image that lives in the view until the end of its paint; null for a format or size that cannot be used.
+// An image that lives in the view until the end of its paint, or as long as the capture that it is drawn in; null for a
+// format or size that cannot be used.
 TextureRecord* newTransientRasterTexture(RDView* view, int32_t rowBytes, int32_t width, int32_t height, bool alpha,
                                          uint32_t format, const void* texels);
-// Does nothing while a capture of the view may use them, unless `evenCaptured`.
-void freeViewTransientTextures(RDView* view, bool evenCaptured = false);
+void freeViewTransientTextures(RDView* view);
 
 // Sampled as this kind, whatever else the texture is used for; a gradient comes with its texture.
 void setBackdrop(RDView& view, TextureRecord* texture, uint16_t kind, GradientFill* gradient = nullptr);

@@ -228,7 +228,8 @@ TEST(Mosaic, IsSeenBesideTransparentFills) {
   EXPECT_EQ(bound.paint().at(12, 12), 0x102030u);
 }
 
-// A raster drawn at once, and one that waits in a capture, look like a stored one.
+// A raster drawn at once, and one that waits in a capture, look like a stored one. So does the capture in a clone that
+// outlives its view.
 TEST(TransientRaster, LooksLikeAStoredOne) {
   const auto image = texels(12, 10);
   const double corners[] = {20, 10, 0, 32, 10, 0, 20, 20, 0, 32, 20, 0};
@@ -250,6 +251,10 @@ TEST(TransientRaster, LooksLikeAStoredOne) {
     draw(captured.view, twoD);
     rdi_endPaint(captured.view);
     expectTexels(captured.paint(), 20, 10, 12, 10);
+    BoundView clone;
+    ASSERT_EQ(rd_cloneView(captured.view, clone.view), 0);
+    rd_deleteView(captured.view);
+    expectTexels(clone.paint(), 20, 10, 12, 10);
   }
 }
 
