@@ -1,7 +1,6 @@
 #include "geometry/curves/stroke_outline.h"
 
 #include <algorithm>
-#include <array>
 #include <utility>
 
 #include "draw/draw_context.h"
@@ -67,19 +66,31 @@ void StrokeOutline::addLoop(const Path& polygon) {
   for (size_t i = 2; i < p.size(); ++i) area += turn(p[0], p[i - 1], p[i]);
   if (area == 0) return;
   const size_t first = pieces_.contours.size();
-  const auto piece = [&](std::span<const Vec2f> points, size_t degree) {
-    ContourRecord contour = pieces_.newContour(points.size(), degree, false);
-    std::ranges::transform(points, contour.points, [](Vec2f at) { return Vec3f{at.x, at.y, 0}; });
+  size_t at = 0, lines = 0;  // that follow each other before it
+  const auto piece = [&](size_t from, size_t steps, size_t degree) {
+    ContourRecord contour = pieces_.newContour(steps + 1, degree, false);
+    for (size_t i = 0; i <= steps; ++i) {
+      const Vec2f point = p[(from + i) % p.size()];
+      contour.points[i] = {point.x, point.y, 0};
+    }
     if (pieces_.contours.size() == first) contour.flags = ContourRecord::NewLoop;
     pieces_.contours.append(contour);
   };
-  size_t at = 0;
+  const auto endLines = [&] {
+    if (lines > 0) piece(at - lines, lines, 1);
+    lines = 0;
+  };
   for (const uint8_t op : std::span(polygon.ops).subspan(1)) {
-    const size_t count = op == 'c' ? 3 : 1;
-    piece(std::span(p).subspan(at, count + 1), count);
-    at += count;
+    if (op == 'l') {
+      ++at, ++lines;
+    } else {
+      endLines();
+      piece(at, 3, 3);
+      at += 3;
+    }
   }
-  if (p.back() != p[0]) piece(std::array{p.back(), p[0]}, 1);
+  if (p.back() != p[0]) ++at, ++lines;
+  endLines();
   if (area < 0) ContourList::reverse(std::span(&pieces_.contours[first], pieces_.contours.size() - first));
 }
 

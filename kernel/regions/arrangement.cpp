@@ -38,8 +38,8 @@ class Cutter {
     GridPoint at;
   };
 
-  Cutter(const std::vector<GridPoint>& points, const std::vector<ArrangedEdge>& edges)
-      : points_(points), edges_(edges), most_(mostCuts(edges.size())) {}
+  Cutter(const std::vector<GridPoint>& points, const std::vector<ArrangedEdge>& edges, size_t most)
+      : points_(points), edges_(edges), most_(most) {}
 
   // Nothing when there would be too many.
   std::optional<std::vector<Cut>> run() {
@@ -183,9 +183,14 @@ void Arrangement::joinEdges() {
   }
 }
 
+bool Arrangement::isTangled(size_t times) {
+  joinEdges();
+  return !Cutter(points, edges, mostCuts(times * edges.size()) / times).run();
+}
+
 bool Arrangement::resolve() {
   joinEdges();
-  std::optional<std::vector<Cutter::Cut>> found = Cutter(points, edges).run();
+  std::optional<std::vector<Cutter::Cut>> found = Cutter(points, edges, mostCuts(edges.size())).run();
   if (!found) return false;
   std::vector<Cutter::Cut>& cuts = *found;
   if (cuts.empty()) return true;

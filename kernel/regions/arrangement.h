@@ -30,6 +30,9 @@ struct Arrangement {
   // Cuts the edges where they cross or pass a point. New points are put on the grid, so edges move by less than its
   // width. False when there are so many crossings that what they enclose says nothing: then the edges stay.
   bool resolve();
+  // Whether an arrangement of so many times as many edges, of which these are a sample, has too many crossings. Chance
+  // leaves a sample of 1/n with 1/n^2 of them; 1/n is taken for proof.
+  bool isTangled(size_t times);
 
   // The first edge of each left end, and the number of edges at last.
   std::vector<uint32_t> firstEdges() const;

@@ -227,10 +227,26 @@ class RegionBuilder {
   bool covered_ = true;
 };
 
+// Whether a few of very many pieces already tell that they cross too often.
+bool isTangled(const RegionTessellator& contours) {
+  constexpr size_t many = size_t(1) << 16, step = 67;  // prime: sides of shapes that are alike take turns
+  if (contours.contours.size() < many) return false;
+  ContourList few;
+  for (size_t i = 0; i < contours.contours.size(); i += step) {
+    few.append(contours.contours[i]);
+    few.back().flags = ContourRecord::NewLoop;
+  }
+  RegionTessellator sample;
+  sample.takeContours(std::move(few));
+  sample.setPlane(contours.plane);
+  RegionEdges edges;
+  return edges.collect(sample, 0, false) && edges.areTangled(step);
+}
+
 }  // namespace
 
 BuiltRegion buildRegion(RegionTessellator& contours, const RegionOptions& options) {
-  if (contours.contours.empty() || !contours.fitPlane()) return {};
+  if (contours.contours.empty() || !contours.fitPlane() || isTangled(contours)) return {};
   RegionBuilder builder(options);
   BuiltRegion region = builder.run(contours, true);
   // Curves that nearly touch everywhere may defy their separation; as lines they always come out.

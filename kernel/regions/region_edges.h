@@ -26,6 +26,8 @@ class RegionEdges {
   // Cuts the edges where they meet; once more when the first cuts have moved edges over others. False when they cross
   // too often.
   bool resolve();
+  // Whether so many times as many edges as these would cross too often.
+  bool areTangled(size_t times) { return arrangement_.isTangled(times); }
   Vec3f point(uint32_t place) const { return points_[place]; }
   // Whether the edge only closes a gap.
   bool isBridge(const ArrangedEdge& e) const { return e.source >= firstBridge_; }

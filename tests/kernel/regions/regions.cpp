@@ -262,6 +262,19 @@ TEST(Region, IsGivenUpWhereOutlinesCrossTooOften) {
   EXPECT_TRUE(std::ranges::all_of(tangled.pieces, [](const CurvePiece& p) { return p.word & CurvePiece::Straight; }));
   const BuiltRegion few = outline(3, 20);
   EXPECT_FALSE(std::ranges::all_of(few.pieces, [](const CurvePiece& p) { return p.word & CurvePiece::Straight; }));
+
+  // Of very many pieces a sample decides: 70,000 that overlap the next ones do not cross too often, but those that lie
+  // over thousands of others do.
+  for (const float side : {1.1f, 60.0f}) {
+    RegionTessellator boxes;
+    boxes.setPlane({});
+    for (int i = 0; i < 270 * 270; ++i) {
+      const float x = float(i % 270), y = float(i / 270), top = y + side - 0.2f;
+      add(boxes, {{x, y}, {x + side, y}, {x + side, top}, {x, top}});
+    }
+    const BuiltRegion all = buildRegion(boxes, {.unite = true, .triangles = false});
+    EXPECT_EQ(all.empty(), side > 2);
+  }
 }
 
 }  // namespace
