@@ -194,7 +194,7 @@ void ChainDrawer::flush(uint32_t endWord) {
 
 void ChainDrawer::endLoop() {
   flush(endWord_);
-  if (stroker_) stroker_->finish(), stroker_.reset();
+  if (stroker_) stroker_->endLine();
 }
 
 void ChainDrawer::draw() {
@@ -206,11 +206,11 @@ void ChainDrawer::draw() {
 
   const JoinedLines pieces(*context_.fx, !strokes);
   const float* coefficients = distances_.data();
+  if (strokes) stroker_.emplace(context_, distances_.empty() ? 0 : distances_.back() * scale_, closed_);
   for (size_t i = 0; i < pieceCount_; ++i) {
     const Piece p = piece(i);
     if (i == 0 || p.newLoop) {
       if (i > 0) endLoop();
-      if (strokes) stroker_.emplace(context_, distances_.empty() ? 0 : distances_.back() * scale_, closed_);
       const Vec3f first = toView(p.first);
       const bool joined = closed_ && (strokes || context_.insideView || !isOutside({&first, 1}));
       startWord_ = joined ? LineFlag::JoinStart : LineFlag::OpenStart;
@@ -229,6 +229,7 @@ void ChainDrawer::draw() {
     if (!distances_.empty()) coefficients += p.count;
   }
   endLoop();
+  if (stroker_) stroker_->finish();
 }
 
 }  // namespace

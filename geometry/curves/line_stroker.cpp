@@ -77,6 +77,7 @@ void strokeCurve(RDDrawContext& context, size_t n, const Vec3f* points, bool clo
   }
   LineStroker stroker(context, float(length), closes);
   stroker.addPolyline(n, points, length > 0 ? distances.data() : nullptr);
+  stroker.endLine();
   stroker.finish();
 }
 
@@ -98,7 +99,9 @@ void LineStroker::addPolyline(size_t n, const Vec3f* points, const double* dista
   }
 }
 
-void LineStroker::finish() {
+void LineStroker::endLine() {
   chain_.end();
-  chain_.output().end();
+  chain_.output().endLine();
 }
+
+void LineStroker::finish() { chain_.output().flush(); }

@@ -17,17 +17,19 @@ bool strokeNeedsDistances(const RDDrawContext& context);
 void strokeLineString(RDDrawContext& context, const PointArray& points);
 void strokeCurve(RDDrawContext& context, size_t n, const Vec3f* points, bool closes);
 
-// One pass over a line that comes in pieces of view coordinates.
+// One pass over lines that come in pieces of view coordinates.
 class LineStroker {
  public:
-  // `length` is that of the whole line, in view units, or 0 without distances. `closes` joins a line whose last point
-  // repeats its first.
+  // `length` is that of all lines, in view units, or 0 without distances. `closes` joins those whose last point repeats
+  // their first.
   LineStroker(RDDrawContext& context, float length, bool closes);
 
   // Distances are those of the points along the line, or null. The next piece begins with the last point of this one,
   // unless something was left out between them.
   void addPolyline(size_t n, const Vec3f* points, const double* distances);
   void leaveOut() { chain_.cut(); }
+  void endLine();
+  // Comes at last.
   void finish();
 
  private:

@@ -130,13 +130,20 @@ void StrokeChain::cut() {
 }
 
 void StrokeChain::end() {
-  if (!seam_.held || pointCount_ < 2) {
+  if (seam_.held && pointCount_ > 1) {
+    close();
+  } else {
     finish(true);
-    if (!seam_.held) return;
-    body(section(seam_.first, seam_.first.out), seam_.end);
-    return cap(seam_.first, seam_.second, true);
+    if (seam_.held) {
+      body(section(seam_.first, seam_.first.out), seam_.end);
+      cap(seam_.first, seam_.second, true);
+    }
   }
-  // The last point is the first one again, and its outgoing segment the one that was held back.
+  startsCut_ = seam_.held = false;
+}
+
+// The last point is the first one again, and its outgoing segment the one that was held back.
+void StrokeChain::close() {
   nodes_[2].direction = seam_.first.direction;
   advance();
   Node next = seam_.second;

@@ -12,6 +12,7 @@ class StrokeChain {
   void add(Vec3f p, double distance);
   // Ends the chain where the line was cut: without a cap, and without one where it goes on.
   void cut();
+  // What comes next is another chain.
   void end();
 
   StrokeOutput& output() { return output_; }
@@ -52,6 +53,7 @@ class StrokeChain {
   void body(const Section& from, const Section& to);
   void cap(const Node& at, const Node& neighbour, bool atStart);
   void finish(bool withCap);
+  void close();
 
   float halfPixel2(float z) const;
   bool intersect(Vec3f a0, Vec3f a1, Vec3f b0, Vec3f b1, float& t, float& s) const;

@@ -16,12 +16,13 @@ StrokeOutput::StrokeOutput(RDDrawContext& context, const StrokeStyle& style)
     : context_(context),
       style_(style),
       paths_(context.vectorMode && !context.displayContext->clipPathMode() && style.fill != StrokeStyle::Fill::Dashes),
-      memory_(context.drawMemory) {
+      memory_(context.drawMemory),
+      isSoft_(style.fill != StrokeStyle::Fill::Texture && SoftArea::isWanted(context)) {
   if (context.vectorMode) context.useStroke(), outline_.emplace(context);
   context.fx->setLineState(true);
   context.fx->setTransformPoints(0);
   context.fx->setTexture(style.texture);
-  if (style.fill != StrokeStyle::Fill::Texture && SoftArea::isWanted(context)) soft_.emplace(memory_->blocks());
+  if (isSoft_) soft_.emplace(memory_->blocks());
   if (!style.texture) return;
   if (style.texture->state & TextureRecord::SamplingUnset) style.texture->setSampling();
   once_.emplace(style.texture->repeatV, 0u);
@@ -64,8 +65,9 @@ void StrokeOutput::solid(const StrokeVertex& a, const StrokeVertex& b, const Str
   if (count_ == batchSize) flush();
 }
 
-void StrokeOutput::end() {
-  flush();
+void StrokeOutput::endLine() {
+  if (isSoft_ || outline_) flush();
+  if (isSoft_ && !soft_) soft_.emplace(memory_->blocks());
   if (outline_) outline_->send();
 }
 

@@ -42,11 +42,12 @@ class StrokeOutput {
   void triangle(const StrokeVertex& a, const StrokeVertex& b, const StrokeVertex& c);
   // A piece of ribbon between two cross-sections.
   void quad(const StrokeVertex& a0, const StrokeVertex& a1, const StrokeVertex& b0, const StrokeVertex& b1);
-  // Sends what is left; nothing comes after it.
-  void end();
+  // What comes next belongs to another line: smooth edges and outlines are those of one.
+  void endLine();
+  // Sends what is left.
+  void flush();
 
  private:
-  void flush();
   template <class Polygon>
   void convex(const Polygon& piece);
   void dashes(std::initializer_list<StrokeVertex> piece);
@@ -59,6 +60,7 @@ class StrokeOutput {
   std::optional<StrokeOutline> outline_;   // in vector output
   std::optional<Restore<uint32_t>> once_;  // across the line: what lies on one side must not show on the other
   const DrawMemory memory_;
+  const bool isSoft_;
   std::optional<SoftArea> soft_;  // in place of triangles
   size_t count_ = 0;
   std::array<Vec3f, batchSize> points_, texture_;
