@@ -166,8 +166,12 @@ void ChainDrawer::flatten(const BezierSeg& piece, float t0, float t1, int level)
   --splits_;
   const BezierHalves halves(piece);
   const float middle = (t0 + t1) / 2;
-  flatten(halves.first, t0, middle, level + 1);
-  flatten(halves.second, middle, t1, level + 1);
+  // Weights that add up to nothing leave points that are nowhere, also in all parts of this one: none is ever flat.
+  const bool sound =
+      std::ranges::all_of(std::span(piece.points, piece.degree + 1), [](Vec3f p) { return isFinite(p); });
+  const int next = sound ? level + 1 : deepest;
+  flatten(halves.first, t0, middle, next);
+  flatten(halves.second, middle, t1, next);
 }
 
 void ChainDrawer::beginRun(const Vec3f& p, float distance) {
