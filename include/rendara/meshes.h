@@ -4,6 +4,7 @@
    In polygon lists a negative index hides the edge that starts at its corner; with a polygon size of 0, a 0 ends each
    polygon. An edge that two faces share is drawn once, when either shows it. Hide the edges between the facets of a
    curved surface: where edges are drawn, its contour and its creases show then, but not its border.
+   Corners run counterclockwise, seen from the side to which the normals point: else faces are lit from behind.
    Points may come several times: equal ones are one. Without normals, surfaces are smooth where faces meet at less than
    the angle of rd_setMeshMaxSmoothAngle, and sharp elsewhere. */
 #ifndef RENDARA_MESHES_H
