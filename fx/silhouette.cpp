@@ -14,11 +14,11 @@ namespace {
 struct SurfacePoint {
   Vec3f position, normal;
 
-  SurfacePoint(const FaceCorner& a, const FaceCorner& b, float t) {
+  SurfacePoint(const FaceCorner& a, const FaceCorner& b, float t, float bulge) {
     const Vec3f &p = *a.position, &q = *b.position, &m = *a.normal, &n = *b.normal, chord = q - p;
     const float alongM = dot(m, chord), alongN = dot(n, chord), inner = t * (1 - t), size2 = dot(chord, chord);
     // The cubic curve that is square to the normals at both ends; in between, its own slope turns them.
-    position = p + chord * t + (n * (t * alongN) - m * ((1 - t) * alongM)) * inner;
+    position = p + chord * t + (n * (t * alongN) - m * ((1 - t) * alongM)) * (inner * bulge);
     normal = m * (1 - t) + n * t;
     if (size2 > 0) normal -= chord * (3 * inner * (alongM + alongN) / size2);  // at a tip both are in one place
   }
@@ -40,7 +40,7 @@ SilhouetteFinder::Turn SilhouetteFinder::turn(const FaceCorner& a, const FaceCor
   }
   float low = 0, high = 1, t = 0.5f, atLow = facing(*a.position, *a.normal), atHigh = facing(*b.position, *b.normal);
   for (int i = 0; i < 2; ++i) {
-    const SurfacePoint p(a, b, t);
+    const SurfacePoint p(a, b, t, bulge);
     const float f = facing(p.position, p.normal);
     if ((f < 0) == (atLow < 0))
       low = t, atLow = f;
@@ -48,7 +48,7 @@ SilhouetteFinder::Turn SilhouetteFinder::turn(const FaceCorner& a, const FaceCor
       high = t, atHigh = f;
     t = low + (high - low) * (atLow / (atLow - atHigh));
   }
-  return {{a, b, t}, t};
+  return {{a, b, t, bulge}, t};
 }
 
 // Cuts off the corner that is alone on its side of the contour.

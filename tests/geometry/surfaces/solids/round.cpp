@@ -245,6 +245,28 @@ TEST(Torus, HasASmoothContour) {
   }
 }
 
+// Its faces lie inside the true contour by up to a pixel: paper showed between both.
+TEST(Sphere, FillsItsContour) {
+  for (const double radius : {15, 60, 120, 190}) {
+    BoundView view(400, 400);
+    rd_viewSmooth(view.view, 0, 1);
+    const Vec3d centre{200, 200, 0};
+    view.element(rd_defineMatSymb(0, 0x3030D0, 1, 0), [&](RDElement* e) {
+      rd_addSphere(e, &across.x, &tilted.x, &centre.x, radius, nullptr, nullptr);
+    });
+    const Picture picture = view.paint();
+    int gaps = 0;
+    for (int y = 0; y < 400; ++y) {
+      const auto row = picture.pixels.begin() + y * 400, end = row + 400;
+      const auto isPaper = [](uint32_t c) { return c == paperColour; };
+      const auto first = std::find_if_not(row, end, isPaper);
+      const auto last = std::find_if_not(std::reverse_iterator(end), std::reverse_iterator(first), isPaper).base();
+      gaps += int(std::count_if(first, last, isPaper));
+    }
+    EXPECT_LE(gaps, 2) << radius;
+  }
+}
+
 // Points that are no numbers equal none, and each of a hundred thousand was compared with all others.
 TEST(Torus, IsLeftOutBeyondAllFloats) {
   BoundView view(300, 200);
