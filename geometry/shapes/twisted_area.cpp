@@ -6,6 +6,7 @@
 
 #include "displaylist/builder.h"
 #include "geometry/surfaces/sweeps/swept_surf.h"
+#include "kernel/regions/build_region.h"
 #include "kernel/regions/region_tessellator.h"
 #include "kernel/splines/bezier_roots.h"
 
@@ -175,5 +176,5 @@ class Outline {
 
 bool addTwistedArea(OpenElementState& builder) {
   RegionTessellator& contours = *builder.tessellator;
-  return contours.nonPlanar && addRuledSurface(builder, Outline(contours).rails());
+  return contours.nonPlanar && !crossTooOften(contours) && addRuledSurface(builder, Outline(contours).rails());
 }

@@ -227,14 +227,24 @@ class RegionBuilder {
   bool covered_ = true;
 };
 
-// Whether a few of very many pieces already tell that they cross too often.
-bool isTangled(const RegionTessellator& contours) {
-  constexpr size_t many = size_t(1) << 16, step = 67;  // prime: sides of shapes that are alike take turns
-  if (contours.contours.size() < many) return false;
+}  // namespace
+
+bool crossTooOften(const RegionTessellator& contours) {
+  size_t sides = 0;
+  const auto sidesOf = [](const ContourRecord& piece) { return piece.isCurve() ? size_t(1) : piece.count - 1; };
+  for (const ContourRecord& piece : contours.contours) sides += sidesOf(piece);
+  constexpr size_t many = size_t(1) << 13;
+  if (sides < many) return false;
+  const size_t step = sides < 8 * many ? 17 : 67;  // prime: sides of shapes that are alike take turns
   ContourList few;
-  for (size_t i = 0; i < contours.contours.size(); i += step) {
-    few.append(contours.contours[i]);
-    few.back().flags = ContourRecord::NewLoop;
+  size_t next = 0;  // counted from the first side of the piece
+  for (const ContourRecord& piece : contours.contours) {
+    for (; next < sidesOf(piece); next += step) {
+      few.append(piece);
+      few.back().flags = ContourRecord::NewLoop;
+      if (!piece.isCurve()) few.back().points += next, few.back().count = 2;
+    }
+    next -= sidesOf(piece);
   }
   RegionTessellator sample;
   sample.takeContours(std::move(few));
@@ -243,10 +253,8 @@ bool isTangled(const RegionTessellator& contours) {
   return edges.collect(sample, 0, false) && edges.areTangled(step);
 }
 
-}  // namespace
-
 BuiltRegion buildRegion(RegionTessellator& contours, const RegionOptions& options) {
-  if (contours.contours.empty() || !contours.fitPlane() || isTangled(contours)) return {};
+  if (contours.contours.empty() || !contours.fitPlane() || crossTooOften(contours)) return {};
   RegionBuilder builder(options);
   BuiltRegion region = builder.run(contours, true);
   // Curves that nearly touch everywhere may defy their separation; as lines they always come out.

@@ -46,5 +46,8 @@ struct BuiltRegion {
 // that cross each other some 100,000 times enclose nothing either.
 BuiltRegion buildRegion(RegionTessellator& contours, const RegionOptions& options = {});
 
+// Whether a few of very many sides already tell that they do, seen along the normal of the contours' plane.
+bool crossTooOften(const RegionTessellator& contours);
+
 // The contours as chains, one from each NewLoop to the next.
 std::vector<OutlineChain> outlineChains(RegionTessellator& contours);

@@ -62,4 +62,22 @@ TEST(TwistedArea, CoversWhatItsOutlineDoes) {
   }
 }
 
+// As in a plane: a surface of 5,000 faces one over the other would only take time.
+TEST(TwistedArea, EnclosesNothingWhereItsOutlineCrossesTooOften) {
+  const auto paintStar = [](int corners) {
+    Points star;
+    for (int i = 0; i < corners; ++i) {
+      const double a = 2 * M_PI * i * (corners * 2 / 5) / corners;
+      star.push_back({32 + 20 * std::cos(a), 24 + 20 * std::sin(a), i % 2 * 10.0});
+    }
+    BoundView view;
+    rd_viewSmooth(view.view, 0, 0);
+    view.element(rd_defineMatSymb(0, 0x00FF00, 1, 0), [&](RDElement* e) { rd_addShape(e, corners, &star[0].x, 1); });
+    const auto isGreen = [](uint32_t pixel) { return (pixel & 0xFF00FF) == 0 && (pixel & 0xFF00) > 0; };
+    return std::ranges::count_if(view.paint().pixels, isGreen);
+  };
+  EXPECT_GT(paintStar(5), 100);
+  EXPECT_EQ(paintStar(10001), 0);
+}
+
 }  // namespace
