@@ -73,9 +73,8 @@ void SilhouetteFinder::contour(const FaceCorner& a, const FaceCorner& b, const F
 // Where the normals of two faces differ at their common edge, its parts between a face that is seen from the front and
 // one from behind belong to the contour.
 void SilhouetteFinder::smoothEdge(const FaceCorner& a, const FaceCorner& b) {
-  const HalfEdge* twin = edges_.find(*a.position, *b.position);
-  if (!twin) return edges_.push({a.position, b.position, a.normal, b.normal, 0});
-  if (twin->secondNormal == a.normal && twin->firstNormal == b.normal) return;
+  const HalfEdge* twin = pair({a.position, b.position, a.normal, b.normal, 0});
+  if (!twin || (twin->secondNormal == a.normal && twin->firstNormal == b.normal)) return;
 
   const FaceCorner sides[2][2] = {{a, b}, {{a.position, twin->secondNormal}, {b.position, twin->firstNormal}}};
   struct Change {

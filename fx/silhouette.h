@@ -101,9 +101,15 @@ class SilhouetteFinder {
 
  private:
   void halfEdge(const FaceCorner& a, const FaceCorner& b, float f) {
-    const HalfEdge* twin = edges_.find(*a.position, *b.position);
-    if (!twin) return edges_.push({a.position, b.position, a.normal, b.normal, f});
-    if (isSilhouette(f, twin->facing)) add_(*a.position, *b.position, {});
+    const HalfEdge* twin = pair({a.position, b.position, a.normal, b.normal, f});
+    if (twin && isSilhouette(f, twin->facing)) add_(*a.position, *b.position, {});
+  }
+  // The other half of an edge, taken out of the table; null when it is yet to come, and then this one waits for it.
+  const HalfEdge* pair(const HalfEdge& half) {
+    const uint64_t a = hashOfPoint(*half.first), b = hashOfPoint(*half.second);
+    const HalfEdge* twin = edges_.find(*half.first, *half.second, EdgeHash<HalfEdge>::hash(b, a));
+    if (!twin) edges_.push(half, EdgeHash<HalfEdge>::hash(a, b));
+    return twin;
   }
 
   float facing(const Vec3f& position, const Vec3f& normal) const {

@@ -135,7 +135,7 @@ bool PatchCells<P>::isPoint(const P* net, size_t side) const {
 template <class P>
 void PatchCells<P>::rectangle(P* net, const Rectangle& given, size_t level) {
   Rectangle cell = given;
-  if (!cell.inside) {
+  if (!cell.inside && level > 0) {  // a whole patch is known to be seen
     const auto where = view_.placeOf(net, pointCount());
     if (where == SurfaceView::Place::Outside) return;
     cell.inside = where == SurfaceView::Place::Inside;
@@ -223,8 +223,9 @@ void PatchCells<P>::drawAsTriangles(const Rectangle& cell, bool flat, size_t pol
   const float tolerance = view_.squaredTolerance(c[0].vertex->position.z, flatness);
   flat = flat && std::max({sagSq(s[0], c[0], c[1]), sagSq(s[1], c[2], c[3]), sagSq(s[2], c[0], c[2]),
                            sagSq(s[3], c[1], c[3])}) <= tolerance;
-  if (!flat) findBend();
-  const Knowledge known{.bend = bend_, .inside = cell.inside, .flat = flat, .lifted = false, .last = cellsLeft_ == 0};
+  const bool last = cellsLeft_ == 0;
+  if (!flat && !last) findBend();
+  const Knowledge known{.bend = bend_, .inside = cell.inside, .flat = flat, .lifted = false, .last = last};
   if (pole == 0) return triangle({c[s[3] ? 1 : 0], c[3], c[2]}, {s[3], s[1].back(), s[2].back()}, known, 0);
   if (pole == 1) return triangle({c[0], c[1], c[s[3] ? 3 : 2]}, {s[0], s[3], s[2].back()}, known, 0);
   if (pole == 2) return triangle({c[s[1] ? 2 : 0], c[1], c[3]}, {s[0], s[3], s[1].back()}, known, 0);
@@ -342,7 +343,7 @@ size_t PatchCells<P>::bentUnseen(const std::array<Corner, 3>& c, const Bend& ben
 template <class P>
 void PatchCells<P>::triangle(const std::array<Corner, 3>& c, const std::array<Side, 3>& s, Knowledge known,
                              size_t level) {
-  if (!known.flat)
+  if (!known.flat && !known.last)
     examine(c, known, std::max({sagSq(s[0], c[0], c[1]), sagSq(s[1], c[1], c[2]), sagSq(s[2], c[2], c[0])}));
   if (known.unseen) return;
   known.last |= level >= deepest || cellsLeft_ == 0;

@@ -32,6 +32,14 @@ float SurfaceView::squaredTolerance(float z, float halfPixels) const {
   return std::max(halfPixel2 * halfPixels * halfPixels, least * resolved);
 }
 
+float SurfaceView::pixelsWithin(Vec3f a, Vec3f b, Vec3f c, Vec3f d) const {
+  const Vec3f across = c - a, other = d - b, middle = (a + b + c + d) * 0.25f;
+  const float pixel2 = squaredTolerance(middle.z, 2), most = float(mostSplits);
+  const float area = std::fabs(dot(cross(across, other), normalized(towardsEye(middle)))) / (2 * pixel2);
+  const float length = std::sqrt(std::max(dot(across, across), dot(other, other)) / pixel2);
+  return length > 0 ? std::min(length, most) * std::min(area / length, most) : 0;
+}
+
 Vec3f SurfaceView::towardsEye(Vec3f p) const { return perspective ? -p : Vec3f{0, 0, 1}; }
 
 template <class P>

@@ -40,6 +40,8 @@ class SurfaceView {
 
   // The square of a number of half pixels at a depth.
   float squaredTolerance(float z, float halfPixels = 1) const;
+  // How many pixels a face with these corners covers, of those in the view.
+  float pixelsWithin(Vec3f a, Vec3f b, Vec3f c, Vec3f d) const;
   // From a point in view coordinates.
   Vec3f towardsEye(Vec3f p) const;
   // Of points relative to the surface's origin: how they lie to the view.

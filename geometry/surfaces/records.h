@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstddef>
+#include <new>
 
 #include "base/vertex_arena.h"
 
@@ -12,18 +13,18 @@ class Records {
   T* take() {
     if (used_ == size) {
       Block*& next = current_ ? current_->next : first_;
-      if (!next) next = memory_.array<Block>(1);
+      if (!next) (next = memory_.array<Block>(1))->next = nullptr;
       current_ = next, used_ = 0;
     }
-    return &(current_->records[used_++] = T());
+    return new (&current_->records[used_++ * sizeof(T)]) T();
   }
   void giveBack() { current_ = nullptr, used_ = size; }
 
  private:
   static constexpr size_t size = 64;
   struct Block {
-    Block* next = nullptr;
-    T records[size];
+    Block* next;
+    alignas(T) std::byte records[size * sizeof(T)];  // made when they are taken
   };
   VertexArena& memory_;
   Block *first_ = nullptr, *current_ = nullptr;

@@ -52,6 +52,7 @@ struct SurfaceBudget {
 
   size_t cells, splits, innerSplits;  // splits of edges: between patches and within them
   size_t cellsMore;                   // for patches that come when no cells are left
+  float layers;                       // pixels that patches may cover when no splits are left, one on another
 };
 
 void drawSurface(RDDrawContext& context, const SurfaceNet& net);

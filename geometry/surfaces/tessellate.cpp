@@ -27,6 +27,7 @@ class SurfaceDrawer {
         net_(net),
         parts_(parts),
         view_(context, net.origin, net.tolerance * context.placement.meanScale2),
+        budget_(budget),
         output_(context, memory, parts),
         cells_(view_, memory, output_, budget, parts.needsFaces(), context.fillTexture && parts.faces),
         edges_(view_, memory, budget.splits, view_.arcSplits),
@@ -85,6 +86,7 @@ class SurfaceDrawer {
   const SurfaceNet& net_;
   const SurfaceParts parts_;
   const SurfaceView view_;
+  SurfaceBudget& budget_;
   TessOutput output_;
   PatchCells<P> cells_;
   EdgeBuilder<P> edges_;  // between patches
@@ -168,13 +170,20 @@ void SurfaceDrawer<P>::drawWhole(const Place& at) {
   std::array<Corner, 4> corners;
   for (size_t k = 0; k < 4; ++k) corners[k] = cells_.corner({float(k & 1), float(k >> 1)});
 
+  // Under many layers nobody sees whether an edge is round.
+  const bool divides = budget_.splits > 0 || budget_.layers > 0;
+  if (budget_.splits == 0 && divides) {
+    const auto place = [&](size_t k) { return corners[k].vertex->position; };
+    budget_.layers -= view_.pixelsWithin(place(0), place(1), place(3), place(2));
+  }
   std::array<EdgeSplit*, 4> sides;
   for (size_t k = 0; k < 4; ++k) {
     // Along v = 0, v = 1, u = 0 and u = 1.
     const size_t across = k < 2 ? 1 : 0, number = at[across] + (k & 1);
     const Corner &from = corners[k == 1 ? 2 : k == 3 ? 1 : 0], &to = corners[k == 0 ? 1 : k == 2 ? 2 : 3];
     Border& edge = border(across, number, at[1 - across]);
-    if (!edge.built) edge.split = cells_.build(edges_, from.uv, to.uv), edge.built = true;
+    if (!edge.built && divides) edge.split = cells_.build(edges_, from.uv, to.uv);
+    edge.built = true;
     sides[k] = edge.split;
     if (!edge.split) meetAtPole(across, number, from, to);
     if (parts_.edges && !edge.drawn && isDrawn(across, number)) {
@@ -200,6 +209,7 @@ SurfaceBudget::SurfaceBudget(const RDDrawContext& context) {
   const auto [w, h] = view.paintedExtent();
   cells = splits = innerSplits = std::min(8 * view.mostSplits() + w * h / 32, size_t(1) << 17);
   cellsMore = 32 * view.mostSplits() + w * h / 2;
+  layers = 64 * float(w) * float(h);
 }
 
 void drawSurface(RDDrawContext& context, const SurfaceNet& net) {

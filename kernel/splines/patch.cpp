@@ -65,6 +65,7 @@ float weight(WeightedPoint p) { return p.w; }
 
 template <class P>
 Vec3f Patch<P>::pointAt(Vec2f uv) const {
+  if (isCorner(uv)) return place(at(uv.x == 0 ? 0 : n, uv.y == 0 ? 0 : m));
   std::array<P, most> column;
   for (size_t j = 0; j <= m; ++j) column[j] = valueAt(n, &at(0, j), 1, uv.x);
   return place(valueAt(m, column.data(), 1, uv.y));
@@ -73,7 +74,7 @@ Vec3f Patch<P>::pointAt(Vec2f uv) const {
 template <class P>
 typename Patch<P>::Tangents Patch<P>::tangents(Vec2f uv) const {
   // At the corners, where most are asked for, they run along the net.
-  if ((uv.x == 0 || uv.x == 1) && (uv.y == 0 || uv.y == 1)) {
+  if (isCorner(uv)) {
     const size_t i = uv.x == 0 ? 0 : n - 1, j = uv.y == 0 ? 0 : m - 1, ci = uv.x == 0 ? 0 : n, cj = uv.y == 0 ? 0 : m;
     return {place(at(i + 1, cj)) - place(at(i, cj)), place(at(ci, j + 1)) - place(at(ci, j))};
   }

@@ -57,6 +57,7 @@ struct Patch {
   Bend bend(Vec2f size) const;
 
  private:
+  static bool isCorner(Vec2f uv) { return (uv.x == 0 || uv.x == 1) && (uv.y == 0 || uv.y == 1); }
   struct Tangents {
     Vec3f u, v;
   };

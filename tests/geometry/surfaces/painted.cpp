@@ -384,6 +384,26 @@ TEST(Surface, HasNoMoreFacesThanItsPictureShows) {
   }
 }
 
+// Curves by the thousands that lie all over each other are not divided as if each could be seen.
+TEST(Surface, IsCoarseUnderManyLayers) {
+  std::mt19937 random(1);
+  constexpr int curves = 20000;
+  std::vector<Vec3d> poles;
+  for (int i = 0; i < curves + 2; ++i)
+    poles.push_back({double(random() % 64), double(random() % 48), double(random() % 64)});
+  MappedScene view(64, 48);
+  RDElement* const e = view.element(view.symbology(view.material({})), [&](RDElement* open) {
+    const double way[] = {20, 30, 10};
+    rd_beginSweepExtrude(open, way, nullptr, 1, 0);
+    rd_addBSpline(open, 3, 0, int(poles.size()), 0, &poles[0].x, nullptr, 0, nullptr);
+    rd_endSweep(open);
+  });
+  view.paint();
+  const double faces = facesOf(e, view);
+  EXPECT_GT(faces, curves);
+  EXPECT_LT(faces, 3 * curves);
+}
+
 // A waved sheet with a hole, as lines, as faces with lines, and cut by a clip.
 TEST(Surface, HasOneOutlineInEveryDisplay) {
   const HostSurface placed =
