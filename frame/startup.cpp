@@ -40,7 +40,7 @@ uint32_t rd_init(HWND window, uint32_t flags) {
   if (flags & RD_INIT_SOFTWARE || settings().swrasterizer || settings().d3dversion < 9) state.softwareOnly = 1;
   gatherSystemInfo(window, !state.softwareOnly);
 
-  if (!waitAdapters().hasDisplay()) return 1;
+  if (!listedAdapters().hasDisplay()) return 1;
   state.started = 0;  // when memory runs out now, the next call tries it again
   createGraphicsContext(window);
   const RDInternalContext& context = *graphicsContext();

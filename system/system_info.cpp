@@ -28,7 +28,6 @@ enum : uint32_t {
   Connection = 0x40,
   Security = 0x80,
   Complete = 0x4000,
-  AdapterWaitExpired = 0x20000000,
   WaitExpired = 0x80000000,
 };
 }
@@ -252,19 +251,30 @@ class Gathering {
     const bool first = !thread_.joinable();
     if (!first && !isComplete()) return;  // the thread reads the machine
     const bool changed = withDevices && findDevices(settings().swdevice);
+    if (!first && !changed && current().hasDisplay()) return;  // there may have been no memory for it
+    // At once, for rd_init needs it, and a busy machine may leave a thread no time.
+    SystemInfo info;
+    runStage(info, Status::Displays, 0x40000, [&] { readDisplays(info); });
+    runStage(info, Status::Window, 0x2000000, [&] { readWindow(info, window); });
     if (first)
-      thread_ = std::jthread([this, window](std::stop_token stop) { run(stop, window); });
-    else if (changed || !current().hasDisplay())  // there may have been no memory for it
-      run({}, window);
+      thread_ = std::jthread([this, info = std::move(info)](std::stop_token stop) mutable {
+        run(stop, std::move(info));
+      });
+    else
+      run({}, std::move(info));
   }
 
-  SystemInfo waitAdapters(uint32_t patience) {
-    waitOnce(adaptersListed_, waitedAdapters_, Status::AdapterWaitExpired, patience);
-    return current();
+  SystemInfo current() {
+    const std::lock_guard hold(lock_);
+    SystemInfo info = gathered_;
+    info.status |= waitStatus_;
+    info.library = library_;
+    info.speed = speed_;
+    return info;
   }
   SystemInfo waitAll(uint32_t patience) {
-    waitOnce(adaptersListed_, waitedAdapters_, Status::AdapterWaitExpired, patience);
-    waitOnce(complete_, waitedAll_, Status::WaitExpired, patience);
+    if (!waited_ && !complete_.wait(patience)) waitStatus_ |= Status::WaitExpired;
+    waited_ = true;
     return current();
   }
   bool isComplete() { return complete_.wait(0); }
@@ -280,10 +290,10 @@ class Gathering {
  private:
   std::mutex lock_;
   SystemInfo gathered_;  // what the thread has so far; behind the lock
-  Event adaptersListed_, complete_;
+  Event complete_;
 
   // Of the host's thread.
-  bool waitedAdapters_ = false, waitedAll_ = false;
+  bool waited_ = false;
   uint32_t waitStatus_ = 0;
   SystemInfo::Library library_;
   std::function<DrawSpeed()> measure_;
@@ -291,36 +301,22 @@ class Gathering {
 
   std::jthread thread_;  // the last member: it ends before the others go
 
-  void waitOnce(Event& event, bool& waited, uint32_t expired, uint32_t patience) {
-    if (!waited && !event.wait(patience)) waitStatus_ |= expired;
-    waited = true;
-  }
-
-  SystemInfo current() {
+  template <class Stage>
+  void runStage(SystemInfo& info, uint32_t done, uint32_t exception, Stage stage) {
+    try {
+      stage();
+    } catch (const std::exception&) { info.status |= exception; }
+    info.status |= done;
     const std::lock_guard hold(lock_);
-    SystemInfo info = gathered_;
-    info.status |= waitStatus_;
-    info.library = library_;
-    info.speed = speed_;
-    return info;
+    try {
+      gathered_ = info;
+    } catch (const std::bad_alloc&) { gathered_.status = info.status; }
   }
 
-  void run(std::stop_token stop, HWND window) {
-    SystemInfo info;
+  void run(std::stop_token stop, SystemInfo info) {
     const auto runStage = [&](uint32_t done, uint32_t exception, auto stage) {
-      if (stop.stop_requested()) return;
-      try {
-        stage();
-      } catch (const std::exception&) { info.status |= exception; }
-      info.status |= done;
-      const std::lock_guard hold(lock_);
-      try {
-        gathered_ = info;
-      } catch (const std::bad_alloc&) { gathered_.status = info.status; }
+      if (!stop.stop_requested()) this->runStage(info, done, exception, stage);
     };
-    runStage(Status::Displays, 0x40000, [&] { readDisplays(info); });
-    runStage(Status::Window, 0x2000000, [&] { readWindow(info, window); });
-    adaptersListed_.set();
     runStage(Status::OsVersion, 0x2000000, [&] { readOsVersion(info); });
 
     using Step = Machine::WmiStep;
@@ -369,7 +365,7 @@ size_t SystemInfo::judgedAdapter() const {
 }
 
 void gatherSystemInfo(HWND window, bool withDevices) { gathering().start(window, withDevices); }
-SystemInfo waitAdapters() { return gathering().waitAdapters(sysInfoPatience); }
+SystemInfo listedAdapters() { return gathering().current(); }
 SystemInfo waitSysInfo(uint32_t patience) { return gathering().waitAll(patience); }
 bool isSysInfoComplete() { return gathering().isComplete(); }
 SystemInfo answerSysInfo() {

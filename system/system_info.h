@@ -67,12 +67,12 @@ struct SystemInfo {
 // How long a reader waits, in milliseconds.
 inline constexpr uint32_t sysInfoPatience = 5000;
 
-// Starts the gathering, once in the process; again when graphics devices are asked for later. The adapters and monitors
-// come first and fast.
+// Lists the adapters and monitors, and starts to gather the rest, once in the process; again when graphics devices are
+// asked for later.
 void gatherSystemInfo(HWND window, bool withDevices);
-// Waits for the adapters.
-SystemInfo waitAdapters();
-// Waits for everything. Either wait is made once; later calls take what there is.
+// What there is so far.
+SystemInfo listedAdapters();
+// Waits for everything, once; later calls take what there is.
 SystemInfo waitSysInfo(uint32_t patience = sysInfoPatience);
 bool isSysInfoComplete();
 // For a host that asks: the first time, the speed is measured too.
