@@ -45,7 +45,7 @@ RD_API void rd_addColorFillTriMesh(RDElement* element, int32_t index_count, cons
    `records` are pairs of a face number and a corner; those of a face follow one another, in order around it.
    By corner: `twins` has the corner across the edge that runs to the previous corner of the face, a negative number
    when there is none, and -3 when the edge is not to be drawn; `vertices` has the corner's vertex. By vertex: the three
-   index lists. By face number: `face_ids`.
+   index lists. By face number: `face_ids`. Normals are needed.
    Faces of an id become one mesh, which replaces an earlier one of the id; its index is the id, as with
    rd_setMatSymbIndex. Drawn are the edges at which faces of an id end. `flip` turns the faces around. */
 RD_API void rd_addFaceTriStrips(RDElement* element, int32_t unused1, int32_t unused2, int32_t corner_count,

@@ -253,14 +253,15 @@ RD_API void rdi_displayLocateCursor(RDView* view, const double* centre, double r
    pixel and a half farther away is found too. Where depth does not decide, as in a plan, the last find is on top.
    rd_locate looks at the elements of the last whole picture in the order of their assignment and goes on after its last
    find: call rd_bookmark(view, 0, 0) before the first try at a point, and rd_bookmark(view, 0, 1) after the last, or
-   the next paint without restart paints all again. What lies in a viewlet is found by asking the viewlet, with the same
-   pixels of the window. rdi_locateElement delivers points of one element in world coordinates, three doubles for each
-   hit; with maximum 1 it is the nearest; on fills and wide lines that is the nearest point that is painted.
-   rdi_locateSurface adds the normals there, of length 1; those of solids point outwards. `clips` gets the ids of the
-   clips around the find, the innermost first, and a 0 where there is room. An element that is shown under a transform
-   is located between rdi_pushTransClip with that transform and rd_popTransClip. Points of rd_addPoints and
-   rd_addPointStrip are not found. So the element in front is found, when `ahead` is the direction in which the eye
-   looks:
+   the next paint without restart paints all again. An element comes once for each of its symbologies that is there.
+   What lies in a viewlet is found by asking the viewlet, with the same pixels of the window. rdi_locateElement delivers
+   a point for each symbology of one element in world coordinates, three doubles each; with maximum 1 it is the nearest;
+   on fills and wide lines that is the nearest point that is painted. `ids` gets the index of that symbology, which is
+   the face id in solids of rd_addFaceTriStrips, and 0 for one of rd_setElemMatSymb. rdi_locateSurface adds the normals
+   there, of length 1; those of solids point outwards. `clips` gets the ids of the clips around the find, the innermost
+   first, and a 0 where there is room. An element that is shown under a transform is located between rdi_pushTransClip
+   with that transform and rd_popTransClip. Points of rd_addPoints and rd_addPointStrip are not found. So the element in
+   front is found, when `ahead` is the direction in which the eye looks:
      for (rd_bookmark(view, 0, 0); (e = rd_locate(view, point, 3, 0, 0, 0));)
        if (rdi_locateElement(view, e, point, 3, 1, p, 0) &&
            (!front || (p[0] - q[0]) * ahead[0] + (p[1] - q[1]) * ahead[1] + (p[2] - q[2]) * ahead[2] < 0))
@@ -330,8 +331,9 @@ RD_API uint32_t rdi_checkOcclusion(RDView* view, uint32_t count, const double* b
    rd_accumulateRegion was switched on, 0 when there were none. rd_needsPaint is 1 while elements were assigned that no
    paint has shown yet, also when it was stopped, or when the view has come to another window or place since, and while
    shadows may be missing or left: a paint with `restart` 0 puts that right. rd_findElementIDsInView lists these in
-   batches: of kind 0 those without flags, 1 the hidden, 2 the highlighted ones. After rd_bookmark(view, 0, 0) it lists
-   all of the view. A batch of less than `maximum` is the last one, and comes again when asked for. */
+   batches, once for each of their symbologies: of kind 0 those without flags, 1 the hidden, 2 the highlighted. After
+   rd_bookmark(view, 0, 0) it lists all of the view. A batch of less than `maximum` is the last one, and comes again
+   when asked for. */
 RD_API void rd_accumulateRegion(RDView* view, uint32_t on);
 RD_API int32_t rd_haveRegion(RDView* view, double* origin, double* size);
 RD_API void rd_bookmark(RDView* view, uint32_t viewlets, uint32_t on);
