@@ -256,13 +256,14 @@ RD_API void rdi_displayLocateCursor(RDView* view, const double* centre, double r
    find: call rd_bookmark(view, 0, 0) before the first try at a point, and rd_bookmark(view, 0, 1) after the last, or
    the next paint without restart paints all again. An element comes once for each of its symbologies that is there.
    What lies in a viewlet is found by asking the viewlet, with the same pixels of the window. rdi_locateElement delivers
-   a point for each symbology of one element in world coordinates, three doubles each; with maximum 1 it is the nearest;
-   on fills and wide lines that is the nearest point that is painted. `ids` gets the index of that symbology, which is
-   the face id in solids of rd_addFaceTriStrips, and 0 for one of rd_setElemMatSymb. rdi_locateSurface adds the normals
-   there, of length 1; those of solids point outwards. `clips` gets the ids of the clips around the find, the innermost
-   first, and a 0 where there is room. An element that is shown under a transform is located between rdi_pushTransClip
-   with that transform and rd_popTransClip. Points of rd_addPoints and rd_addPointStrip are not found. So the element in
-   front is found, when `ahead` is the direction in which the eye looks:
+   a point for each symbology of one element in world coordinates, three doubles each; with maximum 1 it is the nearest,
+   and what is returned counts those without room, too; on fills and wide lines that is the nearest point that is
+   painted. `ids` gets the index of that symbology, which is the face id in solids of rd_addFaceTriStrips, and 0 for one
+   of rd_setElemMatSymb. rdi_locateSurface adds the normals there, of length 1; those of solids point outwards. `clips`
+   gets the ids of the clips around the find, the innermost first, and a 0 where there is room. An element that is shown
+   under a transform is located between rdi_pushTransClip with that transform and rd_popTransClip. Points of
+   rd_addPoints and rd_addPointStrip are not found. So the element in front is found, when `ahead` is the direction in
+   which the eye looks:
      for (rd_bookmark(view, 0, 0); (e = rd_locate(view, point, 3, 0, 0, 0));)
        if (rdi_locateElement(view, e, point, 3, 1, p, 0) &&
            (!front || (p[0] - q[0]) * ahead[0] + (p[1] - q[1]) * ahead[1] + (p[2] - q[2]) * ahead[2] < 0))
