@@ -23,7 +23,7 @@ void appendCurve(const CurveBatch& batch, const CurveSegment& segment, Control c
   if (segment.apex) out.push_back(control(segment.firstPoint + n));
   out.push_back(p[0]);
   std::optional<ArcWalk> arc;
-  if (weights && segment.steps > 1)
+  if (weights && segment.steps > (weights[0] == weights[2] ? 2 : 1))  // an even arc is halved where its parameter is
     if (const PieceArc piece(weights); piece) arc.emplace(piece, segment.steps);
   const float step = 1 / float(segment.steps);
   for (uint32_t i = 1; i < segment.steps; ++i) {

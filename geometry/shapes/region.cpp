@@ -190,7 +190,7 @@ void fillInSteps(RDDrawContext& context, const Region& region, const TexturePlan
               .texData = frame,
               .texKind = frame ? TexKind::Mapping : TexKind::None,
               .positions2d = group.part(region.points.xy)});
-  std::array<CurveSegment, 200> segments;
+  std::array<CurveSegment, 32> segments;
   size_t count = 0;
   const auto flush = [&] {
     if (count) fx.filledCurves({{segments.data(), count}, points, region.weights.data(), &region.normal, frame});

@@ -227,7 +227,7 @@ struct Parts<4, inner> {
 
 // Paints columns of as many rows, from the k-th on.
 template <Features F, int rows, bool inner>
-void paint(const KelvorDrawState& s, const Needs& needs, const Rows& r, int k, int after) {
+[[gnu::flatten]] void paint(const KelvorDrawState& s, const Needs& needs, const Rows& r, int k, int after) {
   constexpr int columns = lanes / rows;
   const Ints row = indices / columns + k;
   const auto ofRow = [&](const Floats& v) { return __builtin_shuffle(v, row); };
