@@ -246,6 +246,7 @@ void Bands::glyph(Kept& kept, const GlyphItem& given, bool copies) {
     Store& store = current_->store;
     g.loops.points = {store.copy(g.loops.points.data(), g.loops.points.size()), g.loops.points.size()};
     g.loops.ends = {store.copy(g.loops.ends.data(), g.loops.ends.size()), g.loops.ends.size()};
+    g.middle.ends = {store.copy(g.middle.ends.data(), g.middle.ends.size()), g.middle.ends.size()};
   }
   std::memcpy(to, &g, sizeof g);
 }

@@ -67,7 +67,11 @@ void RDKelvor::drawGlyphs(const GlyphRun& run) {
       const ClipRect& box = bare.box;
       const bool small = std::max(box.right - box.left, box.bottom - box.top) <= kelvor::GlyphMasks::largest;
       const float z = g.z + g.dzdx * float(box.left) + g.dzdy * float(box.top);
-      bands_.glyph(glyphDraw_, {{*g.shape, g.pixels}, g.place(), box, g.column, g.row, z, g.dzdx, g.dzdy, small},
+      LineMiddle middle = g.shape->middle;
+      if (!middle.ends.empty())
+        middle.ends = glyphPlaces_.onRaster(middle.ends), middle.above = projection_.along({0, 0, middle.above}).z;
+      bands_.glyph(glyphDraw_,
+                   {{*g.shape, g.pixels}, g.place(), box, g.column, g.row, z, g.dzdx, g.dzdy, small, middle},
                    !g.shape->id);
     }
     paintMasks(masks_.size());

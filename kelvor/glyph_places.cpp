@@ -57,10 +57,15 @@ GlyphPlace GlyphKey::place() const {
 
 void GlyphPlaces::begin(const Projection& projection, const GlyphRun& run) {
   projection_ = &projection, run_ = &run;
-  const size_t n = run.places.size();
+  onRaster(run.places);
+  if (!run.places.empty()) useFrame(0);
+}
+
+std::span<const Vec3f> GlyphPlaces::onRaster(std::span<const Vec3f> points) {
+  const size_t n = points.size();
   if (places_.size() < n) clipCodes_.resize(n), places_.resize(n);
-  projection.clip(n, run.places.data(), places_.data(), clipCodes_.data());
-  if (n) useFrame(0);
+  projection_->clip(n, points.data(), places_.data(), clipCodes_.data());
+  return {places_.data(), n};
 }
 
 void GlyphPlaces::useFrame(size_t k) {

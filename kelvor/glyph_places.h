@@ -5,6 +5,7 @@
 #include <bit>
 #include <cstddef>
 #include <cstdint>
+#include <span>
 #include <vector>
 
 #include "draw/glyph_run.h"
@@ -69,6 +70,8 @@ class GlyphPlaces {
   void begin(const Projection& projection, const GlyphRun& run);
   // False when nothing of a character shows on a raster.
   bool find(size_t i, PlacedGlyph& out);
+  // Other points; they stay until the next call.
+  std::span<const Vec3f> onRaster(std::span<const Vec3f> points);
 
  private:
   void useFrame(size_t k);

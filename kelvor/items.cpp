@@ -218,7 +218,8 @@ void GlyphPainter::paint(const KelvorDrawState& s, const GlyphItem& g, FunctionR
       g.loops.addTo(area_, g.place, x, g.box.top, g.small);
       area_.write(rows, pitch);
       const float z = g.z + g.dzdx * float(x - g.box.left) + g.dzdy * float(down);
-      part({rows, g.column + x, g.row + y, width, count, z, g.dzdx, g.dzdy});
+      const Mask mask{rows, g.column + x, g.row + y, width, count, z, g.dzdx, g.dzdy};
+      g.middle.ends.empty() ? part(mask) : uneven_.paint(g.middle, mask, part);
     }
   }
 }

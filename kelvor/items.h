@@ -16,6 +16,7 @@
 #include "kelvor/raster/point.h"
 #include "kelvor/raster/selection.h"
 #include "kelvor/raster/shape.h"
+#include "kelvor/uneven_mask.h"
 #include "kelvor/wide_pieces.h"
 
 namespace kelvor {
@@ -115,6 +116,7 @@ struct GlyphItem {
   int column, row;
   float z, dzdx, dzdy;  // as in a Mask, for the first pixel of the box
   bool small;           // painted as its mask would be
+  LineMiddle middle;    // on the raster
 };
 // Followed by its bands, its corners without what they do not need, and the footprint of a texture.
 struct ShapeItem {
@@ -146,9 +148,10 @@ class GlyphPainter {
   void paint(const KelvorDrawState& state, const GlyphItem& glyph, FunctionRef<void(const Mask&)> part);
 
  private:
-  static constexpr size_t partBytes = 8192;
+  static constexpr size_t partBytes = UnevenMask::mostBytes;
   GlyphArea area_;
   std::array<uint8_t, partBytes + 2 * Mask::beside> part_;
+  UnevenMask uneven_;
 };
 
 // Paints items in the rows top .. end - 1.

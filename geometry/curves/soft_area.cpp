@@ -50,35 +50,47 @@ void SoftArea::unfold(uint32_t first) {
   }
 }
 
-// Through the point that is farthest from the first one, and the one that is farthest from the line between them.
-bool SoftArea::findPlane(float width) {
-  const auto flat = [&](const Vec3f& p) { return Vec2f{p.x - points_[0].x, p.y - points_[0].y}; };
-  const auto missing = [&](const Vec3f& p) { return p.z - points_[0].z - dot(slope_, flat(p)); };
-  slope_ = {};
-  if (std::ranges::all_of(points_, [&](const Vec3f& p) { return std::fabs(missing(p)) <= width; })) return true;
-  const auto farthest = [&](auto&& distance) { return *std::ranges::max_element(points_, {}, distance); };
+// Through the point that is farthest from the first one, and the one that is farthest from the line between them; else
+// that of a ribbon without a slope of its own.
+bool SoftArea::findPlane(float width, const Vec3f& eye) {
+  const Vec3f first = middle_[0];
+  const auto flat = [&](const Vec3f& p) { return Vec2f{p.x - first.x, p.y - first.y}; };
+  const auto missing = [&](const Vec3f& p) { return p.z - first.z - dot(slope_, flat(p)); };
+  const auto farthest = [&](auto&& distance) { return *std::ranges::max_element(middle_, {}, distance); };
   const Vec3f end = farthest([&](const Vec3f& p) { return dot(flat(p), flat(p)); });
   const Vec2f along = flat(end);
-  slope_ = along * (missing(end) / dot(along, along));
-  const auto beside = [&](const Vec3f& p) { return std::fabs(cross(along, flat(p))); };
-  const Vec3f side = farthest(beside);
-  if (const float size = length(along); beside(side) > 4 * width * size) {
-    const Vec2f across{-along.y / size, along.x / size};
-    slope_ = slope_ + across * (missing(side) / dot(across, flat(side)));
+  const float size = length(along), rounding = 1e-5f * (size + std::fabs(end.z - first.z)) + 1e-6f * std::fabs(first.z);
+  const auto fits = [&] {
+    return std::ranges::all_of(middle_, [&](const Vec3f& p) { return std::fabs(missing(p)) <= rounding; });
+  };
+  const Vec2f even = std::fabs(eye.z) > 1e-3f ? Vec2f{-eye.x, -eye.y} * (1 / eye.z) : Vec2f{};
+  slope_ = even;
+  if (fits()) return true;
+  if (size > 0) {
+    slope_ = slope_ + along * (missing(end) / dot(along, along));
+    const auto beside = [&](const Vec3f& p) { return std::fabs(cross(along, flat(p))); };
+    const Vec3f side = farthest(beside);
+    if (beside(side) > 4 * width * size) {
+      const Vec2f across{-along.y / size, along.x / size};
+      slope_ = slope_ + across * (missing(side) / dot(across, flat(side)));
+    }
+    if (fits()) return true;
   }
-  return std::ranges::all_of(points_, [&](const Vec3f& p) { return std::fabs(missing(p)) <= width; });
+  slope_ = even;
+  return false;
 }
 
-bool SoftArea::draw(RDDrawContext& context, float width) {
-  if (points_.empty()) return true;
-  if (!findPlane(width)) return false;
+void SoftArea::draw(RDDrawContext& context, float width, const Vec3f& eye) {
+  if (points_.empty() || middle_.empty()) return;
+  const bool even = findPlane(width, eye);
   const ViewDefinition& view = context.renderState->def;
   const float scaleX = context.renderState->pixelsPerUnit[0], scaleY = context.renderState->pixelsPerUnit[1];
   Vec3f origin = points_[0];
   origin.x = std::clamp(origin.x, view.xMin - nearby / scaleX, view.xMax + nearby / scaleX);
   origin.y = std::clamp(origin.y, view.yMin - nearby / scaleY, view.yMax + nearby / scaleY);
-  origin.z += dot(slope_, Vec2f{origin.x - points_[0].x, origin.y - points_[0].y});
-  Pieces pieces{std::pmr::vector<Vec2f>(points_.get_allocator()), std::move(ends_)};
+  origin.z = middle_[0].z + dot(slope_, Vec2f{origin.x - middle_[0].x, origin.y - middle_[0].y});
+  Pieces pieces{{std::pmr::vector<Vec2f>(points_.get_allocator()), std::move(ends_)}, std::move(middle_)};
+  if (even) pieces.middle.clear();
   pieces.points.reserve(points_.size());
   for (const Vec3f& p : points_) pieces.points.push_back({(p.x - origin.x) * scaleX, (p.y - origin.y) * scaleY});
   // All run the same way around, so that they add up.
@@ -97,9 +109,9 @@ bool SoftArea::draw(RDDrawContext& context, float width) {
   const Raster raster{{at.x + 0.5f - std::floor(at.x), at.y + 0.5f - std::floor(at.y)},
                       {(view.xMin - origin.x) * scaleX - 1, (view.yMin - origin.y) * scaleY - 1},
                       {(view.xMax - origin.x) * scaleX + 1, (view.yMax - origin.y) * scaleY + 1}};
+  width_ = width;
   drawParts(context, std::move(pieces), raster);
-  points_.clear();
-  return true;
+  points_.clear(), middle_.clear(), ends_.clear();
 }
 
 // Of a view that is far larger than its window little is.
@@ -154,8 +166,16 @@ void SoftArea::drawParts(RDDrawContext& context, Pieces pieces, const Raster& ra
   const float at = std::floor((low[k] + high[k]) / 2 + raster.fraction[k]) - raster.fraction[k];
   if (!(at > low[k] && at < high[k])) return;  // so far out no pixels lie
   for (const float side : {-1.0f, 1.0f}) {
-    Pieces part{std::pmr::vector<Vec2f>(pieces.points.get_allocator()),
-                std::pmr::vector<uint32_t>(pieces.points.get_allocator())};
+    Pieces part{{std::pmr::vector<Vec2f>(pieces.points.get_allocator()),
+                 std::pmr::vector<uint32_t>(pieces.points.get_allocator())},
+                std::pmr::vector<Vec3f>(pieces.points.get_allocator())};
+    // Tips of joints reach farther than the line is wide.
+    const float scale = context.renderState->pixelsPerUnit[k], least = at * side - 2 * width_ * scale - 2;
+    for (size_t i = 0; i < pieces.middle.size(); i += 2) {
+      const Vec3f &a = pieces.middle[i], &b = pieces.middle[i + 1];
+      const float from = (a[k] - points_[0][k]) * scale * side, to = (b[k] - points_[0][k]) * scale * side;
+      if (std::max(from, to) >= least) part.middle.insert(part.middle.end(), {a, b});
+    }
     uint32_t first = 0;
     for (const uint32_t end : pieces.ends) {
       const size_t start = part.points.size();
@@ -180,7 +200,9 @@ void SoftArea::drawParts(RDDrawContext& context, Pieces pieces, const Raster& ra
 
 void SoftArea::drawShape(RDDrawContext& context, Pieces& pieces, Vec2f low, Vec2f high) const {
   for (Vec2f& p : pieces.points) p = p * (1 / unit);
-  const Shape shape(pieces, low * (1 / unit), high * (1 / unit));
+  Shape shape(pieces, low * (1 / unit), high * (1 / unit));
+  const float* const scale = context.renderState->pixelsPerUnit;
+  shape.middle = {pieces.middle, width_ / 2 * std::max(scale[0], scale[1]) + 1, width_};
   const GlyphShape* const shapes[] = {&shape};
   const float sizeX = unit / context.renderState->pixelsPerUnit[0],
               sizeY = unit / context.renderState->pixelsPerUnit[1];

@@ -14,7 +14,7 @@ struct RDDrawContext;
 class SoftArea {
  public:
   // Takes its memory there, and gives it back.
-  explicit SoftArea(std::pmr::memory_resource& memory) : points_(&memory), ends_(&memory) {}
+  explicit SoftArea(std::pmr::memory_resource& memory) : points_(&memory), middle_(&memory), ends_(&memory) {}
   // Whether the view has smooth lines, and what draws them fills areas.
   static bool isWanted(const RDDrawContext& context);
 
@@ -22,21 +22,20 @@ class SoftArea {
   // between them is folded.
   void add(const Vec3f& p) { points_.push_back(p); }
   void endPiece();
-  // All that was added, and forgets it. False, and nothing else, when it lies in no plane, but for `width`.
-  bool draw(RDDrawContext& context, float width);
-  template <class F>
-  void forEachPiece(F visit) const {
-    uint32_t first = 0;
-    for (const uint32_t end : ends_) visit(std::span(points_).subspan(first, end - first)), first = end;
-  }
+  // A segment of the line, which tells how deep the pieces around it lie.
+  void addMiddle(const Vec3f& a, const Vec3f& b) { middle_.insert(middle_.end(), {a, b}); }
+  // All that was added, and forgets it: a ribbon so wide, which faces there.
+  void draw(RDDrawContext& context, float width, const Vec3f& eye);
 
  private:
-  using Pieces = GlyphShape::Loops;  // in pixels
+  struct Pieces : GlyphShape::Loops {  // in pixels
+    std::pmr::vector<Vec3f> middle;    // as in a GlyphShape
+  };
   // How the pixels lie to the polygons, and where the view does.
   struct Raster {
     Vec2f fraction, low, high;
   };
-  bool findPlane(float width);
+  bool findPlane(float width, const Vec3f& eye);  // of the middle
   void unfold(uint32_t first);
   static void leaveCovers(Pieces& pieces, Vec2f low, Vec2f high);
   void drawParts(RDDrawContext& context, Pieces pieces, const Raster& raster) const;
@@ -44,7 +43,8 @@ class SoftArea {
   bool isPainted(const RDDrawContext& context, Vec2f low, Vec2f high) const;
   void drawShape(RDDrawContext& context, Pieces& pieces, Vec2f low, Vec2f high) const;
 
-  std::pmr::vector<Vec3f> points_;
+  std::pmr::vector<Vec3f> points_, middle_;
   std::pmr::vector<uint32_t> ends_;
   Vec2f slope_;  // of the depth
+  float width_ = 0;
 };

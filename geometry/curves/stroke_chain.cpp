@@ -75,6 +75,7 @@ void StrokeChain::add(Vec3f p, double distance) {
     const Vec3f step = p - nodes_[2].p;
     if (!(dot(step, step) > style_.tolerance2)) return;
     nodes_[2].direction = step;
+    output_.middle(nodes_[2].p, p);
     advance();
   }
   nodes_[0] = nodes_[1], nodes_[1] = nodes_[2];

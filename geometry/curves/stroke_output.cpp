@@ -77,12 +77,7 @@ void StrokeOutput::flush() {
     for (size_t i = 0; i < batchSize; ++i) all[i] = uint16_t(i);
     return all;
   }();
-  if (soft_ && !soft_->draw(context_, 2 * style_.maxHalfWidth)) {
-    const SoftArea area = *std::exchange(soft_, std::nullopt);
-    area.forEachPiece([this](std::span<const Vec3f> p) {
-      for (size_t k = 2; k < p.size(); ++k) solid({p[0]}, {p[k - 1]}, {p[k]});
-    });
-  }
+  if (soft_) soft_->draw(context_, 2 * style_.maxHalfWidth, style_.eye);
   if (count_ == 0) return;
   const bool textured = style_.fill == StrokeStyle::Fill::Texture;
   const Vec3f* texture = textured ? texture_.data() : nullptr;

@@ -37,6 +37,10 @@ class StrokeOutput {
   // "m", "l" and "c" with their points; the path is closed.
   void path(std::initializer_list<char> ops, std::initializer_list<Vec3f> points);
 
+  // A segment of the line whose ribbon comes.
+  void middle(const Vec3f& a, const Vec3f& b) {
+    if (soft_) soft_->addMiddle(a, b);
+  }
   // Caps are never dashed.
   void solid(const StrokeVertex& a, const StrokeVertex& b, const StrokeVertex& c);
   void triangle(const StrokeVertex& a, const StrokeVertex& b, const StrokeVertex& c);

@@ -160,6 +160,46 @@ TEST(LineTexture, DoesNotRepeatAcrossTheLine) {
   EXPECT_EQ(picture.at(30, 26), 0u);  // the last row
 }
 
+struct Plan : BoundView {
+  explicit Plan(double left) : BoundView(300, 120) {
+    const double low[] = {left, 0, -100}, right[] = {left + 300, 0, -100}, up[] = {left, 120, -100};
+    const double above[] = {left, 0, 200};
+    rd_defineFrustum(view, low, right, up, above, 1);
+  }
+  void road(uint32_t colour, double width, const std::vector<Vec3d>& way) {
+    element(rd_defineMatSymbExt(colour, 0, 0, 0, width, width, 0, 0, 0),
+            [&](RDElement* e) { rd_addLineStrip(e, int32_t(way.size()), &way[0].x); });
+  }
+};
+
+// A casing lies below the road, or as high and comes first.
+TEST(WideLines, KeepTheirOrderOnHillsWhereverTheViewCutsThem) {
+  for (const double height : {0.0, 0.1})
+    for (const int left : {-30, 75, 203}) {
+      Plan plan(left);
+      std::vector<Vec3d> way;
+      for (int i = 0; i < 40; ++i) way.push_back({i * 20.0, i % 4 < 2 ? 50.0 : 70.0, i % 2 * 5.0});
+      plan.road(0, 18, way);
+      for (Vec3d& p : way) p.z += height;
+      plan.road(0x0000FF, 12, way);
+      const Picture picture = plan.paint();
+      for (int x = 40; x < 300; ++x) {
+        const int i = (x + left) / 20;
+        const double t = (x + left) % 20 / 20.0, y = way[i].y + (way[i + 1].y - way[i].y) * t;
+        EXPECT_EQ(picture.at(x, 119 - int(y)), 0xFF0000u) << height << ' ' << left << ' ' << x;
+      }
+    }
+}
+
+TEST(WideLines, CrossThemselvesAboveWhatLiesBetween) {
+  Plan plan(0);
+  plan.road(0x0000FF, 12, {{20, 60, 0}, {240, 60, 0}, {240, 20, 30}, {130, 20, 60}, {130, 100, 60}});
+  plan.road(0xFF0000, 4, {{110, 70, 30}, {150, 50, 30}});
+  const Picture picture = plan.paint();
+  EXPECT_EQ(picture.at(120, 119 - 64), 0x0000FFu);
+  EXPECT_EQ(picture.at(126, 119 - 61), 0xFF0000u);
+}
+
 // However little of a very wide line is in view, its round corners are those of the whole picture.
 TEST(WideLines, AreAsRoundInASmallWindow) {
   rd_defineLineFinishes(15, 4, 4, 1);

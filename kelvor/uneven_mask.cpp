@@ -1,0 +1,131 @@
+#include "kelvor/uneven_mask.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+
+#include "base/packed.h"
+
+namespace kelvor {
+namespace {
+
+using Ints = int32_t __attribute__((vector_size(16)));
+
+// The pixels of a mask that lie so close to a segment.
+ClipRect boxAround(const Vec3f& a, const Vec3f& b, float reach, const Mask& m) {
+  const auto column = [&](float x) { return int(std::clamp(x, float(m.left), float(m.left + m.width))); };
+  const auto row = [&](float y) { return int(std::clamp(y, float(m.top), float(m.top + m.height))); };
+  return {column(std::min(a.x, b.x) - reach), row(std::min(a.y, b.y) - reach), column(std::max(a.x, b.x) + reach + 1),
+          row(std::max(a.y, b.y) + reach + 1)};
+}
+
+float perSquare(const Vec3f& way) {
+  const float square = way.x * way.x + way.y * way.y;
+  return square > 0 ? 1 / square : 0;
+}
+
+// The places on a segment: beside its start, along it, beside its end.
+enum Place : uint32_t { Start = 1, Along, End };
+uint32_t ownerOf(size_t segment, Place place) { return uint32_t(3 * segment) + place; }
+
+}  // namespace
+
+// Finds the pixels to which a segment is the closest, four at a time.
+void UnevenMask::findOwners(const LineMiddle& middle, const Mask& m, size_t segment, float reach) {
+  const Vec3f a = middle.ends[2 * segment], b = middle.ends[2 * segment + 1], way = b - a;
+  const float perLength2 = perSquare(way);
+  const ClipRect box = boxAround(a, b, reach, m);
+  for (int y = box.top; y < box.bottom; ++y) {
+    const float down = float(y) - a.y;
+    const auto inReach = [&](float row, const Vec3f& end) {
+      return way.y != 0 ? a + way * std::clamp(row / way.y, 0.0f, 1.0f) : end;
+    };
+    const ClipRect part = boxAround(inReach(down - reach, a), inReach(down + reach, b), reach, m);
+    const size_t row = size_t(y - m.top) * Mask::pitch(m.width);
+    for (int x = (part.left - m.left) & -4; x < part.right - m.left; x += 4) {
+      const Packed across = float(x + m.left) - a.x + Packed{0, 1, 2, 3};
+      const Packed t = (across * way.x + down * way.y) * perLength2;
+      const Packed on = _mm_min_ps(_mm_max_ps(t, Packed{}), _mm_set1_ps(1));
+      const Packed dx = across - on * way.x, dy = down - on * way.y;
+      const Packed distance = dx * dx + dy * dy, z = a.z + on * way.z;
+      float* const distances = &distances_[row + size_t(x)];
+      float* const depths = &depths_[row + size_t(x)];
+      uint32_t* const owners = &owners_[row + size_t(x)];
+      const Packed closest = _mm_load_ps(distances), depth = _mm_load_ps(depths);
+      const Ints closer = (distance <= reach * reach) & (z >= depth - middle.above) &
+                          ((distance < closest) | (z > depth + middle.above));
+      const Ints place = int(ownerOf(segment, Along)) + (t <= 0.0f) - (t >= 1.0f);
+      _mm_store_ps(distances, closer ? distance : closest), _mm_store_ps(depths, closer ? z : depth);
+      Ints* const at = reinterpret_cast<Ints*>(owners);
+      *at = closer ? place : *at;
+    }
+  }
+}
+
+void UnevenMask::paint(const LineMiddle& middle, const Mask& m, FunctionRef<void(const Mask&)> part) {
+  const size_t pixels = Mask::pitch(m.width) * size_t(m.height), segments = middle.ends.size() / 2;
+  std::fill_n(owners_.begin(), pixels + 4, 0u);
+  std::fill_n(distances_.begin(), pixels, INFINITY), std::fill_n(depths_.begin(), pixels, -INFINITY);
+  bool missing = true;
+  for (float reach = middle.reach; missing && reach < 1e6f; reach *= 4) {
+    for (size_t s = 0; s < segments; ++s) findOwners(middle, m, s, reach);
+    missing = false;
+    for (size_t i = 0; i < pixels; ++i) {
+      missing |= m.rows[i] && !owners_[i];
+      if (owners_[i]) distances_[i] = -1, depths_[i] = INFINITY;  // stays
+    }
+  }
+  for (size_t i = 0; i < pixels; ++i) owners_[i] = m.rows[i] ? owners_[i] : 0;
+  // The same pixels get a plane whatever part of a line is painted: rounding leaves lines with one middle in order.
+  const ClipRect whole{m.left, m.top, m.left + m.width, m.top + m.height};
+  for (int y = m.top & -tile; y < whole.bottom; y += tile)
+    for (int x = m.left & -tile; x < whole.right; x += tile)
+      paintTile(middle, m, x, y, intersection(whole, {x, y, x + tile, y + tile}), part);
+}
+
+// One owner after the other paints its pixels, and leaves them.
+void UnevenMask::paintTile(const LineMiddle& middle, const Mask& m, int left, int top, const ClipRect& box,
+                           FunctionRef<void(const Mask&)> part) {
+  uint8_t* const rows = tile_.data() + Mask::beside;
+  const int width = box.right - box.left;
+  const auto indexOf = [&](int y) { return size_t(y - m.top) * Mask::pitch(m.width) + size_t(box.left - m.left); };
+  const auto take = [&](uint32_t owner, int from) {
+    std::fill_n(rows, tile * tile, uint8_t(0));
+    for (int y = from; y < box.bottom; ++y) {
+      uint32_t* const owners = &owners_[indexOf(y)];
+      const uint8_t* const weights = m.rows + indexOf(y);
+      uint8_t* const to = rows + (y - top) * tile + box.left - left;
+      for (int x = 0; x < width; x += 4) {
+        __m128i* const four = reinterpret_cast<__m128i*>(owners + x);
+        const Ints old = Ints(_mm_loadu_si128(four)), same = (old == int(owner)) & (Ints{0, 1, 2, 3} < width - x);
+        _mm_storeu_si128(four, __m128i(old & ~same));
+        const __m128i shorts = _mm_packs_epi32(__m128i(same), __m128i(same));
+        int seen, bytes = _mm_cvtsi128_si32(_mm_packs_epi16(shorts, shorts));
+        std::memcpy(&seen, weights + x, 4), bytes &= seen;
+        std::memcpy(to + x, &bytes, 4);
+      }
+    }
+    paintPlane(middle, owner, {rows, left, top, tile, tile, m.z, m.dzdx, m.dzdy}, part);
+  };
+  for (int y = box.top; y < box.bottom; ++y)
+    for (int x = 0; x < width; ++x)
+      if (const uint32_t owner = owners_[indexOf(y) + size_t(x)]) take(owner, y);
+}
+
+void UnevenMask::paintPlane(const LineMiddle& middle, uint32_t owner, Mask m, FunctionRef<void(const Mask&)> part) {
+  const size_t segment = (owner - 1) / 3;
+  const Vec3f a = middle.ends[2 * segment], b = middle.ends[2 * segment + 1], way = b - a;
+  float ownX = 0, ownY = 0, own = 0;  // how it rises along the segment, beside the slope of all
+  if (owner == ownerOf(segment, Along)) {
+    own = way.z - m.dzdx * way.x - m.dzdy * way.y;
+    ownX = own * perSquare(way) * way.x, ownY = own * perSquare(way) * way.y;
+  }
+  // As text, it lies on a face through it.
+  const float over = std::abs(m.dzdx) + std::abs(m.dzdy) + std::min(std::abs(ownX) + std::abs(ownY), std::abs(own));
+  m.dzdx += ownX, m.dzdy += ownY;
+  const Vec3f& from = owner == ownerOf(segment, End) ? b : a;
+  m.z = from.z + m.dzdx * (float(m.left) - from.x) + m.dzdy * (float(m.top) - from.y) + over;
+  part(m);
+}
+
+}  // namespace kelvor

@@ -1,0 +1,35 @@
+// Parts what a line on uneven ground covers into masks that lie in planes.
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <cstdint>
+
+#include "base/function_ref.h"
+#include "draw/glyph_run.h"
+#include "kelvor/raster/mask.h"
+
+namespace kelvor {
+
+class UnevenMask {
+ public:
+  static constexpr size_t mostBytes = 8192;  // of a mask
+
+  // Each pixel is as deep as the closest place on the middle, or the upper one where the line runs over itself.
+  void paint(const LineMiddle& middle, const Mask& mask, FunctionRef<void(const Mask&)> part);
+
+ private:
+  static constexpr int tile = 32;  // pixels
+
+  void findOwners(const LineMiddle& middle, const Mask& mask, size_t segment, float reach);
+  void paintTile(const LineMiddle& middle, const Mask& mask, int left, int top, const ClipRect& box,
+                 FunctionRef<void(const Mask&)> part);
+  static void paintPlane(const LineMiddle& middle, uint32_t owner, Mask mask, FunctionRef<void(const Mask&)> part);
+
+  // Of each pixel: the place that is the closest, the square of its distance, and its depth.
+  alignas(16) std::array<uint32_t, mostBytes + 4> owners_;
+  alignas(16) std::array<float, mostBytes> distances_, depths_;
+  std::array<uint8_t, tile * tile + 2 * Mask::beside> tile_;
+};
+
+}  // namespace kelvor
