@@ -21,6 +21,7 @@ std::unique_ptr<RDSoftwareSurface> RDSoftwareSurface::make(int32_t width, int32_
   surface->depth = makeZeroedArray<float>(surface->pixelCount());
   if (withStencil) surface->stencil = makeZeroedArray<uint8_t>(surface->pixelCount());
   if (!surface->depth || (withStencil && !surface->stencil)) return nullptr;
+  surface->tiles.forgetMarks();
   try {
     surface->memoryDC = MemoryDC(width, height);
     surface->flatRows.makeRows(height);  // last: these are written, the planes take no time before they are used

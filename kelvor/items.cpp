@@ -152,12 +152,14 @@ void clear(const RasterTarget& t, const Clearing& c, int top, int end) {
   const auto width = size_t(c.area.right - c.area.left);
   top = std::max(c.area.top, top), end = std::min(c.area.bottom, end);
   if (c.depth || c.ground != Ground::Stays) needDepths(t, c.ground == Ground::Stays ? c.area : ClipRect(), top, end);
+  // Of a large page that is mostly empty nobody may ever need the depths.
+  const bool flat = c.depth && t.flat && c.area.left <= t.left && c.area.right >= t.right();
   for (int y = top; y < end; ++y) {
     const size_t at = size_t(y) * size_t(t.width) + size_t(c.area.left);
     if (c.ground == Ground::Recoloured) recolour(t, c, at, width);
     if (c.ground == Ground::SetAside) std::copy_n(t.depth + at, width, c.depthAside + at);
     if (c.ground == Ground::BroughtBack) bringBack(t.depth + at, c.depthAside + at, width, c.emptyDepth);
-    if (c.depth) fill(t.depth + at, width, c.emptyDepth);
+    if (c.depth) flat ? t.flat->set(y, c.emptyDepth) : fill(t.depth + at, width, c.emptyDepth);
     if (c.stencil && t.stencil) fill(t.stencil + at, width, uint8_t(0));
     if (!c.colour) continue;
     if (t.word) fill(t.word + at, width, c.word);
@@ -253,7 +255,7 @@ bool ItemPainter::hides(const Draw& draw, Road road, const Clearing& c) const {
 }
 
 void ItemPainter::clearGround() {
-  if (ground_) clear(target_, *std::exchange(ground_, std::nullopt), top_, end_);
+  if (ground_) clear(target_, *std::exchange(ground_, std::nullopt), top_, end_), flat_ = true;
 }
 
 void ItemPainter::fill(const Draw& draw, Road road) {
@@ -278,6 +280,7 @@ void ItemPainter::paint(const Draw& draw, const Item& item) {
   if (item.kind == ItemKind::Clearing) {
     Clearing c;  // its pointers need their alignment
     std::memcpy(static_cast<void*>(&c), item.data<std::byte>(), sizeof c);
+    flat_ = true;
     if (c.ground != Ground::Stays || !c.depth || !c.colour) return clear(draw.state.target, c, top_, end_);
     ground_ = c, target_ = draw.state.target;
     return;

@@ -28,6 +28,8 @@ class Tiles {
   // Something marks pixels in the stencil.
   void mark() { marked_ = true; }
   bool marked() const { return marked_; }
+  // The stencil is new, and so holds 0.
+  void forgetMarks() { marked_ = false; }
   // Planes are cleared: calls fill(part) for all that is not like that already.
   void clear(const Clearing& clearing, Part fill);
   // Something is painted in the area that needs another ground: calls prepare(part) for tiles that do not have it yet.
