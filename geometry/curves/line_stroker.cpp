@@ -67,10 +67,11 @@ void strokeCurve(RDDrawContext& context, size_t n, const Vec3f* points, bool clo
   if (strokeNeedsDistances(context)) {
     // Widths in pixels go with distances as they are seen.
     const bool worldWidth = context.symbology->flags & symb::WorldWidth;
+    const float stretch = stretchOf(context);
     distances[0] = 0;
     for (size_t i = 1; i < n; ++i) {
       Vec3d step = to<double>(points[i]) - to<double>(points[i - 1]);
-      if (!worldWidth) step.z = 0;
+      if (!worldWidth) step.y *= stretch, step.z = 0;
       distances[i] = length += ::length(step);
     }
     if (!(length >= FLT_MIN)) return;

@@ -68,6 +68,7 @@ void StrokeChain::body(const Section& from, const Section& to) {
 
 void StrokeChain::add(Vec3f p, double distance) {
   if (!isFinite(p)) return cut();
+  p.y *= style_.stretch;
   if (pointCount_ == 0) {
     projectedLength_ = 0;
     buildsSeam_ = closes_ && !startsCut_;

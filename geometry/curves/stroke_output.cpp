@@ -47,7 +47,7 @@ void StrokeOutput::convex(const Polygon& piece) {
   if (!soft_) {
     for (size_t k = 2; k < piece.size(); ++k) solid(piece[0], piece[k - 1], piece[k]);
   } else if (piece.size() > 2) {
-    for (size_t k = 0; k < piece.size(); ++k) soft_->add(piece[k].p);
+    for (size_t k = 0; k < piece.size(); ++k) soft_->add(inView(piece[k].p));
     soft_->endPiece();
   }
 }
@@ -59,7 +59,7 @@ void StrokeOutput::solid(const StrokeVertex& a, const StrokeVertex& b, const Str
   float periods = 0;
   if (style_.fill == StrokeStyle::Fill::Texture) periods = std::trunc(std::min({a.u / a.q, b.u / b.q, c.u / c.q}));
   for (const StrokeVertex* v : {&a, &b, &c}) {
-    points_[count_] = v->p;
+    points_[count_] = inView(v->p);
     texture_[count_++] = {v->u - periods * v->q, v->v, v->q};
   }
   if (count_ == batchSize) flush();
@@ -132,7 +132,7 @@ void StrokeOutput::triangle(const StrokeVertex& a, const StrokeVertex& b, const 
 bool StrokeOutput::isGrey(std::span<const StrokeVertex> piece) const {
   std::array<Vec3f, 4> points;
   std::array<Vec2f, 4> at;
-  std::ranges::transform(piece, points.begin(), &StrokeVertex::p);
+  std::ranges::transform(piece, points.begin(), [this](const StrokeVertex& v) { return inView(v.p); });
   projectPointsToPixels2d(context_, piece.size(), points.data(), at.data());
   const Rect& port = context_.renderState->viewport;
   const float first = piece[0].u / piece[0].q;

@@ -16,7 +16,7 @@
 
 struct RDDrawContext;
 
-// A point of a ribbon in view coordinates. u / q is its place along the pattern, v / q its place across the line.
+// A point of a ribbon in view coordinates, as the style stretches them. u / q is its place along the pattern, v / q its place across the line.
 struct StrokeVertex {
   Vec3f p;
   float u = 0, v = 0, q = 0;
@@ -39,7 +39,7 @@ class StrokeOutput {
 
   // A segment of the line whose ribbon comes.
   void middle(const Vec3f& a, const Vec3f& b) {
-    if (soft_) soft_->addMiddle(a, b);
+    if (soft_) soft_->addMiddle(inView(a), inView(b));
   }
   // Caps are never dashed.
   void solid(const StrokeVertex& a, const StrokeVertex& b, const StrokeVertex& c);
@@ -56,6 +56,7 @@ class StrokeOutput {
   void convex(const Polygon& piece);
   void dashes(std::initializer_list<StrokeVertex> piece);
   bool isGrey(std::span<const StrokeVertex> piece) const;
+  Vec3f inView(Vec3f p) const { return {p.x, p.y / style_.stretch, p.z}; }
 
   static constexpr size_t batchSize = 600;
   RDDrawContext& context_;

@@ -107,6 +107,12 @@ void setFill(StrokeStyle& s, const RDDrawContext& context, float period, float w
 
 }  // namespace
 
+float stretchOf(const RDDrawContext& context) {
+  const float (&pixels)[2] = context.renderState->pixelsPerUnit;
+  const float stretch = pixels[1] / pixels[0];
+  return context.symbology->flags & symb::WorldWidth || std::fabs(stretch - 1) < 0.01f ? 1 : stretch;
+}
+
 bool StrokeStyle::isGap(float period) const {
   if (fill != Fill::Dashes) return false;
   const float share = period - std::floor(period);
@@ -124,6 +130,7 @@ StrokeStyle::StrokeStyle(const RDDrawContext& context, float length) {
   } else {
     halfWidthStart = halfWidthEnd = halfWidthInPixels(symbology) / view.pixelsPerUnit[0];
     roundJoins = symbology.halfWidth >= 1.1f;
+    stretch = stretchOf(context);
   }
   maxHalfWidth = std::max(halfWidthStart, halfWidthEnd);
   tapered = length > 0 && halfWidthStart != halfWidthEnd;

@@ -9,6 +9,9 @@
 struct RDDrawContext;
 struct TextureRecord;
 
+// By how much the view stretches heights: there widths and dashes in pixels are laid out, where pixels are square.
+float stretchOf(const RDDrawContext& context);
+
 struct StrokeStyle {
   // Widths, as half widths in view units.
   bool worldWidths = false, tapered = false;
@@ -18,6 +21,7 @@ struct StrokeStyle {
   bool perspective = false, facesEye = true;
   Vec3f eye{0, 0, 1};    // towards the viewer, where the ribbon does not follow each point
   float tolerance2 = 0;  // squared length below which points fall together
+  float stretch = 1;     // of the heights on which the ribbon is laid out
 
   bool roundJoins = true, miterJoins = false, bevelJoins = false;
   float miterCosine = -0.5f, miterReachIn = 0, miterReachOut = 0;
