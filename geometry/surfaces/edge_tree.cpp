@@ -9,6 +9,9 @@
 namespace {
 
 constexpr int deepest = 20;  // halvings of one edge
+// Half pixels of a straight edge, unless the surface is of straight lines there: it may turn along it, and a face shows
+// only the normals at its corners.
+constexpr float longestStraight = 128;
 
 }  // namespace
 
@@ -74,6 +77,7 @@ bool EdgeBuilder<P>::isStraight(const P* curve, size_t n) const {
   const Vec3f start = place(curve[0]), end = place(curve[n]), chord = end - start, middle = (start + end) * 0.5f;
   const float length2 = dot(chord, chord);
   const float tolerance = view_.squaredTolerance(seenDepth(middle + view_.origin, chord));
+  if (n > 1 && length2 > tolerance * longestStraight * longestStraight) return false;
   for (size_t i = 1; i < n; ++i) {
     const Vec3f p = place(curve[i]);
     Vec3f off = p - middle;

@@ -195,6 +195,27 @@ TEST(Surface, IsWholeBesideAHoleThatTouchesABorderOfPatches) {
   }
 }
 
+// Its faces there had the normals at the ends of the whole border.
+TEST(Surface, IsShadedAlikeUpToAStraightBorder) {
+  HostSurface dome{{4, 4}, {4, 4}, {}, {}, {}, {evenKnots(4, 4), evenKnots(4, 4)}};
+  for (int j = 0; j < 4; ++j)
+    for (int i = 0; i < 4; ++i) {
+      const bool inside = (i == 1 || i == 2) && (j == 1 || j == 2);
+      dome.poles.push_back({10 + i * 60.0, 10 + j * 60.0, inside ? 60.0 : 0});
+    }
+  BoundView bound(size, size);
+  rd_viewSmooth(bound.view, 0, 0);
+  const float bright[] = {0.8f, 0.8f, 0.8f};
+  const double aslant[] = {0.5, 0.6, -1};
+  rd_addSolarLight(bound.view, bright, aslant);
+  bound.element(rd_defineMatSymb(0, 0xFFFFFF, 1, 0), [&](RDElement* e) { dome.add(e); });
+  const Picture picture = bound.paint();
+  int most = 0;
+  for (int x = 15; x < 185; ++x)
+    most = std::max(most, std::abs(int(picture.at(x, 11) & 255) - int(picture.at(x, 15) & 255)));
+  EXPECT_LT(most, 20);
+}
+
 TEST(Surface, LeavesOutItsHoles) {
   const HostSurface wave = sheet(4, 9, [](double x, double y) { return 0.15 * std::sin(5 * x) * std::cos(4 * y); });
   std::vector<Circle> many;
