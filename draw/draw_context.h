@@ -14,6 +14,7 @@
 #include "draw/render_state.h"
 
 class DisplayContext;
+class KeptSurfaces;
 class RDFX;
 class RDGlib;
 class RDGlibD3D;
@@ -76,6 +77,8 @@ struct RDDrawContext : BoundTarget {
   bool flatDrawing = false, sortDeferred = false;
   uint32_t passKind = PassKind::None, shadowPass = ShadowPass::None;
   uint32_t deferredPass = 0, shadowSlot = 0;
+  bool drawsAgain = false;  // the next pass draws the same elements
+  std::shared_ptr<KeptSurfaces> keptSurfaces;
   bool meterPass = false;
   uint32_t altFx = 0;
 

@@ -53,11 +53,14 @@ int32_t paintSlots(RDView& view, RDWindowContext& window, LightSteps light) {
     if (overBackground) fillView(true);
     context.deferredPass = 2;
     const int32_t later = light([&] {
+      const AtExit end([&] { context.keptSurfaces.reset(); });
+      const Restore again(context.drawsAgain, true);
       glib.beginMultiplyPass();
       glib.lightingOff();
       int32_t drawn = drawPass(view, window, PassKind::Multiply);
       glib.beginDepthOnlyPass();
       if (!drawn && !glib.lightsInMerge()) drawn = drawPass(view, window, PassKind::DepthOnly);
+      context.drawsAgain = false;
       glib.beginEqualDepthBlendPass();
       if (!drawn) drawn = drawPass(view, window, PassKind::Blend);
       glib.endPass();

@@ -19,6 +19,8 @@ class Records {
     return new (&current_->records[used_++ * sizeof(T)]) T();
   }
   void giveBack() { current_ = nullptr, used_ = size; }
+  // Those taken so far stay as they are.
+  void leave() { first_ = nullptr, giveBack(); }
 
  private:
   static constexpr size_t size = 64;

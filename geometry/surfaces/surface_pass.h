@@ -9,6 +9,7 @@ struct SurfaceParts {
   bool faces = false;        // filled
   bool cutEdges = false;     // faces are handed on unfilled, for the edges that the clip cuts into them
 
+  bool operator==(const SurfaceParts&) const = default;
   bool any() const { return edges || hiddenEdges || faces || cutEdges; }
   bool needsFaces() const { return hiddenEdges || faces || cutEdges; }
 };

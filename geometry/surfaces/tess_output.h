@@ -6,12 +6,15 @@
 #include <cstddef>
 
 #include "draw/tess_lists.h"
+#include "geometry/surfaces/kept_surfaces.h"
 #include "geometry/surfaces/records.h"
 #include "geometry/surfaces/surface_pass.h"
 
 class TessOutput {
  public:
-  TessOutput(RDDrawContext& context, VertexArena& memory, const SurfaceParts& parts);
+  // Sends these parts of what is made. With a place to keep it, all of that stays in the memory.
+  TessOutput(RDDrawContext& context, VertexArena& memory, const SurfaceParts& parts, const SurfaceParts& made,
+             KeptSurface* kept);
 
   TessVertex* newVertex() { return ++vertexCount_, vertices_.take(); }
   void addSegment(TessVertex* a, TessVertex* b) { add<2>(segments_, lists_.segments, lists_.segmentCount, {a, b}); }
@@ -26,6 +29,10 @@ class TessOutput {
     if (!whole_ && vertexCount_ > enough) send();
   }
   void send();
+  // What an earlier pass has kept.
+  void sendKept() const {
+    std::ranges::for_each(kept_->lists, [this](const TessLists& lists) { handOn(lists); });
+  }
 
  private:
   static constexpr size_t enough = 2000;  // vertices for one call
@@ -38,8 +45,11 @@ class TessOutput {
     node->next = const_cast<TessNode<N>*>(first), first = node, ++count;
   }
 
+  void handOn(TessLists lists) const;
+
   RDDrawContext& context_;
   const SurfaceParts parts_;
+  KeptSurface* const kept_;
   const bool whole_;  // lines and faces of all patches belong together
   Records<TessVertex> vertices_;
   Records<TessSegment> segments_;

@@ -8,6 +8,7 @@
 #include "draw/rdfx.h"
 #include "geometry/surfaces/cells.h"
 #include "geometry/surfaces/facets.h"
+#include "geometry/surfaces/kept_surfaces.h"
 #include "geometry/surfaces/surface_net.h"
 #include "geometry/surfaces/surface_pass.h"
 #include "geometry/surfaces/texture_rows.h"
@@ -22,13 +23,13 @@ template <class P>
 class SurfaceDrawer {
  public:
   SurfaceDrawer(RDDrawContext& context, const SurfaceNet& net, const SurfaceParts& parts, SurfaceBudget& budget,
-                VertexArena& memory)
+                VertexArena& memory, TessOutput& output)
       : context_(context),
         net_(net),
         parts_(parts),
         view_(context, net.origin, net.tolerance * context.placement.meanScale2),
         budget_(budget),
-        output_(context, memory, parts),
+        output_(output),
         cells_(view_, memory, output_, budget, parts.needsFaces(), context.fillTexture && parts.faces),
         edges_(view_, memory, budget.splits, view_.arcSplits),
         points_(memory.array<P>((net.degree[0] + 1) * (net.degree[1] + 1))),
@@ -87,7 +88,7 @@ class SurfaceDrawer {
   const SurfaceParts parts_;
   const SurfaceView view_;
   SurfaceBudget& budget_;
-  TessOutput output_;
+  TessOutput& output_;
   PatchCells<P> cells_;
   EdgeBuilder<P> edges_;  // between patches
   TextureRows texture_;
@@ -235,8 +236,17 @@ void drawSurface(RDDrawContext& context, const SurfaceNet& net, SurfaceBudget& b
 
   const DrawMemory memory(context.drawMemory);
   if (net.facets && net.trims.empty()) return drawFacets(context, net, parts, *memory);
+  SurfaceParts made = parts;
+  KeptSurface* const kept = KeptSurfaces::placeFor(context, net, made);
+  TessOutput output(context, kept ? context.keptSurfaces->memory : *memory, parts, made, kept);
+  if (kept && kept->left) {
+    budget = *kept->left;
+    return output.sendKept();
+  }
+  if (kept) kept->lists.clear();  // of a draw that failed
   if (net.weights)
-    SurfaceDrawer<WeightedPoint>(context, net, parts, budget, *memory).draw();
+    SurfaceDrawer<WeightedPoint>(context, net, made, budget, *memory, output).draw();
   else
-    SurfaceDrawer<Vec3f>(context, net, parts, budget, *memory).draw();
+    SurfaceDrawer<Vec3f>(context, net, made, budget, *memory, output).draw();
+  if (kept) context.keptSurfaces->finish(*kept, budget);
 }

@@ -425,6 +425,33 @@ TEST(Surface, IsCoarseUnderManyLayers) {
   EXPECT_LT(faces, 3 * curves);
 }
 
+// What shows through is drawn in several passes.
+TEST(Surface, IsDividedOnceForAllPassesOfAPaint) {
+  struct : RecordingFx {
+    std::vector<const TessTriangle*> sent;
+    void surface(const TessLists& lists) override { sent.push_back(lists.triangles); }
+  } fx;
+  BoundView view(size, size);
+  RDElement* const e = view.element(rd_defineMatSymb(line, 0xFFC080, 1, 0), [](RDElement* open) {
+    sheet(4, 9, [](double x, double y) { return x * y; }).mapped([](Vec3d p) { return p * 100.0; }).add(open);
+  });
+  view.paint();
+  RDDrawContext& context = view.view->drawContext;
+  const Restore painting(context.fx, &fx);
+  const Restore again(context.drawsAgain, true);
+  const auto draw = [&] {
+    fx.sent.clear();
+    e->geometry->draw(context);
+    return fx.sent;
+  };
+  const auto first = draw();
+  ASSERT_FALSE(first.empty());
+  EXPECT_EQ(draw(), first);
+  const Restore place(context.placement.originView.x, 5.0);  // shown there as well
+  EXPECT_NE(draw(), first);
+  context.keptSurfaces.reset();
+}
+
 // A waved sheet with a hole, as lines, as faces with lines, and cut by a clip.
 TEST(Surface, HasOneOutlineInEveryDisplay) {
   const HostSurface placed =
