@@ -288,7 +288,9 @@ RDRenderState::Extent RDRenderState::paintedExtent() const {
 }
 
 void RDRenderState::setSidePlanes(Rect pixels) {
-  const Rect r = plotRotated ? boxOfTurned(*this, plotInverse, pixels) : pixels;
+  // Around a turned view the page shows nothing of it, but for a pixel that lines along its edge need.
+  const Rect whole{viewport.x - 1, viewport.y - 1, viewport.w + 2, viewport.h + 2};
+  const Rect r = plotRotated ? intersection(boxOfTurned(*this, plotInverse, pixels), whole) : pixels;
   const float x = static_cast<float>(r.x) - static_cast<float>(viewport.x);
   const float y = static_cast<float>(r.y) - static_cast<float>(viewport.y);
   const float left = x / pixelsPerUnit[0] + def.xMin;

@@ -27,6 +27,25 @@ void placeOnPage(RDRenderState& state, const RDWindowContext& window) {
   state.deviceOrigin[1] = toPixel(double(window.pageHeight) - state.viewport.h - state.viewport.y);
 }
 
+// Sends the part of the page that shows a view as a path.
+void sendOutline(const RDRenderState& state, const RDWindowContext& window, const ExportCallbacks::Path& path) {
+  const std::vector<Vec2d> outline = seenBox(state, clipToBox(state, {0, 0, window.pageWidth, window.pageHeight}));
+  if (outline.size() < 3) return;
+  std::vector<uint8_t> ops(outline.size(), 'l');
+  ops[0] = 'm', ops.push_back('h');
+  std::vector<Vec2f> points;
+  for (const Vec2d& p : outline) points.push_back({float(p.x), float(window.pageHeight - p.y)});
+  path(int32_t(ops.size()), ops.data(), &points[0].x, 0);
+}
+
+// Whether nothing of a page lies beside the view.
+bool fillsPage(const RDRenderState& state, const RDWindowContext& window) {
+  const std::vector<Vec2d> outline = seenBox(state, {0, 0, window.pageWidth, window.pageHeight});
+  double area = 0;
+  for (size_t i = 2; i < outline.size(); ++i) area += cross(outline[i - 1] - outline[0], outline[i] - outline[0]) / 2;
+  return std::abs(area) >= double(window.pageWidth) * window.pageHeight - 1;
+}
+
 // Sends the elements of one view.
 int32_t exportElements(RDView& view, RDWindowContext& window, uint32_t exportFlags) {
   RDRenderState& state = view.renderState;
@@ -49,11 +68,14 @@ int32_t exportElements(RDView& view, RDWindowContext& window, uint32_t exportFla
   const Rect page = clipToBox(state, {0, 0, window.pageWidth, window.pageHeight});
   if (page.w > 0 && page.h > 0) {
     const Restore vectors(context.vectorMode, true);
+    uint32_t clipStates = state.exports.clip && !fillsPage(state, window);  // fills and texts come whole
+    if (clipStates) sendOutline(state, window, state.exports.clip);
     state.setSidePlanes(page);
     context.bindEffects(FxMode::Vectors);
     status = paintOneView(view, window, nullptr);
     leaveClips(view);
     context.releaseEffects();
+    popClipStates(state, clipStates);
     state.restoreViewBounds();
   }
   state.needsPaint = false;
@@ -66,15 +88,9 @@ int32_t exportElements(RDView& view, RDWindowContext& window, uint32_t exportFla
 void exportBackground(const RDView& view, const RDView& viewlet, const RDWindowContext& window) {
   const RDRenderState &state = view.renderState, &inner = viewlet.renderState;
   if (inner.backgroundKind & 1 || !state.exports.polygons) return;
-  const std::vector<Vec2d> outline = seenBox(inner, clipToBox(state, {0, 0, window.pageWidth, window.pageHeight}));
-  if (outline.size() < 3) return;
-  std::vector<uint8_t> ops(outline.size(), 'l');
-  ops[0] = 'm', ops.push_back('h');
-  std::vector<Vec2f> points;
-  for (const Vec2d& p : outline) points.push_back({float(p.x), float(window.pageHeight - p.y)});
   const uint32_t colour = packedColour(inner.background);
   state.exports.symbology(colour, colour, 0, 0, 0, 0);
-  state.exports.polygons(int32_t(ops.size()), ops.data(), &points[0].x, 0);
+  sendOutline(inner, window, state.exports.polygons);
 }
 
 int32_t exportViewlet(RDView& view, RDView& viewlet, RDWindowContext& window) {

@@ -170,8 +170,8 @@ RD_API void rdi_displayGrid(RDView* view, const float* colour);
    is cut where something else hides it: where the window shows only lines of solids, their faces have the colour of the
    paper. Its flags: 2 pictures show the background around and through them; 0x10 images, 0x20 mosaics, 0x40 rasters
    drawn at once are put in by the host, who gets a clip path, their corners and no pixels; 0x100 all rows of pieces run
-   from left to right. Each callback may be null: without `clip` filled clips hide nothing. curves2, polygons2 and mesh
-   are never called. */
+   from left to right. Each callback may be null: without `clip` filled clips hide nothing, and fills and texts go on
+   beyond viewlets and turned views. curves2, polygons2 and mesh are never called. */
 RD_API int32_t rd_paint(RDView* view, uint32_t flags, const double* origin, const double* size, int32_t restart);
 RD_API int32_t rd_paintCB(RDView* view, uint32_t flags, const double* origin, const double* size, int32_t restart,
                           RDProgressCallback callback);

@@ -85,7 +85,8 @@ TEST(Export, SolidsHaveWholeEdgesAndHideTheirBacks) {
   const std::pair<size_t, std::function<void(RDElement*)>> solids[] = {
       {1, [&](RDElement* e) { rd_addSphere(e, z, x, middle, 15, nullptr, nullptr); }},
       {2, [&](RDElement* e) { rd_addCone(e, x, y, middle, end, 9, 9, 1); }},
-      {4, [&](RDElement* e) {
+      {4,
+       [&](RDElement* e) {
          const double way[] = {8, 6, 5};
          rd_beginSweepExtrude(e, way, nullptr, 1, 1), rd_addShape(e, 4, base, 1), rd_endSweep(e);
        }},
@@ -159,6 +160,25 @@ TEST(Export, ShowsOutlinesOfTransparentFillsAndGroundsOfViewlets) {
   const size_t outline = text.find("\nl1 "), ground = text.find("colours ff00 ff00 0\np0 mlllh\n"),
                inside = text.find("\np2 ");
   EXPECT_TRUE(outline < ground && ground < inside && inside != std::string::npos) << text;
+}
+
+// Fills come whole: a clip path keeps them in a turned view and in a viewlet. What lies beside them does not come.
+TEST(Export, KeepsViewsToTheirPartOfThePage) {
+  for (const bool turned : {false, true}) {
+    Scene scene;
+    scene.square(red, 40, 40, 20);
+    scene.square(green, 70, 20);
+    RDView* const viewlet = rd_createView();
+    rd_viewWireframe(viewlet, 0, 0);
+    const double middle[] = {20, 10, 0};
+    ASSERT_EQ(rd_attachViewlet(scene.view, viewlet, middle, 10, 8, nullptr, nullptr), 0);
+    rd_assignElementToView(viewlet, scene.makeSquare(blue, 0, 0, 40), 0);
+    ASSERT_EQ(rd_assignPlot(scene.view, 100, 100, 50, 50, 64, turned ? 0.7 : 0, 1, 0, 1, 100, 100, nullptr), 0);
+    std::ostringstream out;
+    ASSERT_EQ(exportTo(out, scene.view), 0);
+    EXPECT_EQ(out.str(), std::string(turned ? "c0 mllllllh" : "c0 mlllh") + "\ncolours ff ff 1\np1 mlllh\npop\n" +
+                             (turned ? "c0 mllh" : "c0 mlllh") + "\ncolours ff0000 ff0000 1\np3 mlllh\npop\n");
+  }
 }
 
 TEST(Export, AsksForNoOutlineWhereFillsDoNotWait) {
