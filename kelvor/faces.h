@@ -7,6 +7,7 @@
 #include <cstddef>
 #include <cstdint>
 
+#include "base/room.h"
 #include "base/vec.h"
 #include "kelvor/lighting.h"
 #include "kelvor/project.h"
@@ -213,13 +214,13 @@ bool FaceSource::patch(const KelvorDrawState& state, const FaceList& list, Out& 
   Patch patch;
   for (size_t i = 0; i < count; ++i)
     if (!patch.add(projected[i], state, Patch::rows)) return false;
-  Vec2f corners[most];
+  Room<Vec2f, most> corners;
   size_t found = 0;
   for (size_t i = 0; i < 3 * list.count; i += 3) {
     if (list[i] >= count || list[i + 1] >= count || list[i + 2] >= count) continue;
     for (size_t k = i; k < i + 3; ++k) corners[found++] = {projected[list[k]].x, projected[list[k]].y};
   }
-  if (found) out.patch(patch, {corners, found});
+  if (found) out.patch(patch, {corners.data(), found});
   return true;
 }
 

@@ -1,6 +1,7 @@
 #include "geometry/curves/stroke_output.h"
 
 #include <algorithm>
+#include <array>
 #include <cfloat>
 #include <cmath>
 #include <utility>

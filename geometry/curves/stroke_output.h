@@ -1,13 +1,13 @@
 // Where a stroke's pieces leave: as triangles, cut at the dashes, or as outlines during vector output.
 #pragma once
 
-#include <array>
 #include <cstddef>
 #include <initializer_list>
 #include <optional>
 #include <span>
 
 #include "base/restore.h"
+#include "base/room.h"
 #include "base/vec.h"
 #include "base/vertex_arena.h"
 #include "geometry/curves/soft_area.h"
@@ -68,5 +68,5 @@ class StrokeOutput {
   const bool isSoft_;
   std::optional<SoftArea> soft_;  // in place of triangles
   size_t count_ = 0;
-  std::array<Vec3f, batchSize> points_, texture_;
+  Room<Vec3f, batchSize> points_, texture_;
 };

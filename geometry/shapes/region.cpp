@@ -8,6 +8,7 @@
 
 #include "base/arcs.h"
 #include "base/batch_limits.h"
+#include "base/room.h"
 #include "base/vertex_arena.h"
 #include "display/display_context.h"
 #include "displaylist/generic_pool.h"
@@ -94,7 +95,7 @@ class RegionFill {
     for (const TriFaceGroup& group : region_.groups)
       send(edges, fill, group.vertexCount(), group.part(points_), group.count, group.indices);
     const RDRenderState& view = *context_.renderState;
-    std::array<Vec3f, 3 * fringeBatch> corners;
+    Room<Vec3f, 3 * fringeBatch> corners;
     size_t count = 0;
     const auto flush = [&] {
       if (count) send(edges, fill, count, corners.data(), count, inOrder.data());
@@ -190,7 +191,7 @@ void fillInSteps(RDDrawContext& context, const Region& region, const TexturePlan
               .texData = frame,
               .texKind = frame ? TexKind::Mapping : TexKind::None,
               .positions2d = group.part(region.points.xy)});
-  std::array<CurveSegment, 32> segments;
+  Room<CurveSegment, 200> segments;
   size_t count = 0;
   const auto flush = [&] {
     if (count) fx.filledCurves({{segments.data(), count}, points, region.weights.data(), &region.normal, frame});
