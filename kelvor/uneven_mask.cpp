@@ -13,8 +13,11 @@ using Ints = int32_t __attribute__((vector_size(16)));
 
 // The pixels of a mask that lie so close to a segment.
 ClipRect boxAround(const Vec3f& a, const Vec3f& b, float reach, const Mask& m) {
-  const auto column = [&](float x) { return int(std::clamp(x, float(m.left), float(m.left + m.width))); };
-  const auto row = [&](float y) { return int(std::clamp(y, float(m.top), float(m.top + m.height))); };
+  const auto within = [](float v, int low, int size) {  // also what is no number
+    return int(std::max(float(low), std::min(v, float(low + size))));
+  };
+  const auto column = [&](float x) { return within(x, m.left, m.width); };
+  const auto row = [&](float y) { return within(y, m.top, m.height); };
   return {column(std::min(a.x, b.x) - reach), row(std::min(a.y, b.y) - reach), column(std::max(a.x, b.x) + reach + 1),
           row(std::max(a.y, b.y) + reach + 1)};
 }
@@ -67,7 +70,7 @@ void UnevenMask::paint(const LineMiddle& middle, const Mask& m, FunctionRef<void
   std::fill_n(owners_.begin(), pixels + 4, 0u);
   std::fill_n(distances_.begin(), pixels, INFINITY), std::fill_n(depths_.begin(), pixels, -INFINITY);
   bool missing = true;
-  for (float reach = middle.reach; missing && reach < 1e6f; reach *= 4) {
+  for (float reach = middle.reach; missing && reach < 1e30f; reach *= 4) {
     for (size_t s = 0; s < segments; ++s) findOwners(middle, m, s, reach);
     missing = false;
     for (size_t i = 0; i < pixels; ++i) {

@@ -80,9 +80,25 @@ bool SoftArea::findPlane(float width, const Vec3f& eye) {
   return false;
 }
 
+// Steps too short for anyone to see how deep each lies become one.
+void SoftArea::joinSteps(float shortest) {
+  size_t n = 2;
+  for (size_t i = 2; i < middle_.size(); i += 2) {
+    const Vec3f step = middle_[n - 1] - middle_[n - 2];
+    if (middle_[i] == middle_[n - 1] && dot(step, step) < shortest * shortest) {
+      middle_[n - 1] = middle_[i + 1];
+    } else {
+      middle_[n] = middle_[i], middle_[n + 1] = middle_[i + 1];
+      n += 2;
+    }
+  }
+  middle_.resize(n);
+}
+
 void SoftArea::draw(RDDrawContext& context, float width, const Vec3f& eye) {
   if (points_.empty() || middle_.empty()) return;
   const bool even = findPlane(width, eye);
+  if (!even) joinSteps(std::max(width / 32, 0.5f / context.renderState->pixelsPerUnit[0]));
   const ViewDefinition& view = context.renderState->def;
   const float scaleX = context.renderState->pixelsPerUnit[0], scaleY = context.renderState->pixelsPerUnit[1];
   Vec3f origin = points_[0];

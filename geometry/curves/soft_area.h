@@ -36,6 +36,7 @@ class SoftArea {
     Vec2f fraction, low, high;
   };
   bool findPlane(float width, const Vec3f& eye);  // of the middle
+  void joinSteps(float shortest);
   void unfold(uint32_t first);
   static void leaveCovers(Pieces& pieces, Vec2f low, Vec2f high);
   void drawParts(RDDrawContext& context, Pieces pieces, const Raster& raster) const;
