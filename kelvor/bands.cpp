@@ -354,7 +354,7 @@ bool Bands::addPrepared(Kept& kept, const FaceSource& source, uint32_t load, con
   Batch& b = *current_;
   const auto corners = size_t(faces.corners);
   // Near the eye a quad becomes two shapes of up to four corners.
-  const ShapeItem largest{0, 3, false, false, source.textured, source.vertexColours};
+  const ShapeItem largest{0, 3, false, source.textured, source.vertexColours};
   const size_t items = faces.count * (corners - 2), bytes = items * (sizeof(Item) + sizeOf(largest, 4));
   if (bytes > UINT32_MAX) return false;
   try {

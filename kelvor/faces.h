@@ -93,6 +93,7 @@ struct FaceSource {
   template <class Out>
   bool patch(const KelvorDrawState& state, const FaceList& list, Out& out) const;
   void place(Corner& corner, size_t vertex, const Vec3f& at) const;
+  bool isFlat(const size_t* quad) const;
   // Lit from the side that is seen. Unlit colours are written to `room`.
   const LitColour& colourOf(size_t vertex, bool back, LitColour& room) const;
   void setColours(Corner& corner, size_t vertex, bool back) const {
@@ -101,7 +102,7 @@ struct FaceSource {
     std::copy_n(c.diffuse, 3, corner.diffuse), std::copy_n(c.specular, 3, corner.specular);
   }
   template <class Out>
-  void clipped(const KelvorDrawState& state, const size_t (&vertex)[3], bool outside, Out& out) const;
+  void clipped(const KelvorDrawState& state, const size_t (&vertex)[3], Out& out) const;
 };
 
 inline const LitColour& FaceSource::colourOf(size_t vertex, bool back, LitColour& room) const {
@@ -155,6 +156,25 @@ inline void lookInside(Shape& shape, int n, CornerKind kind, const KelvorDrawSta
   }
 }
 
+// Whether the colours of a quad miss one plane by half a level or more in its middle. Bands between its sides then show
+// others from each place, and as soon as it comes near the eye.
+inline bool isTwisted(const std::array<Corner, 4>& c) {
+  float most = 0;
+  for (int i = 0; i < 3; ++i) {
+    const auto sum = [&](size_t a, size_t b) {
+      return c[a].diffuse[i] + c[a].specular[i] + c[b].diffuse[i] + c[b].specular[i];
+    };
+    most = std::max(most, std::abs(sum(0, 2) - sum(1, 3)));
+  }
+  return 255 * most > 2;
+}
+// Round faces are not: as quads they show no creases.
+inline bool FaceSource::isFlat(const size_t* quad) const {
+  if (!normals) return true;
+  const Vec3f turn = normals[quad[0]] - normals[quad[2]], other = normals[quad[1]] - normals[quad[3]];
+  return dot(turn, turn) + dot(other, other) < 1e-6f;
+}
+
 template <class Out>
 void FaceSource::face(const KelvorDrawState& state, const size_t* vertices, int n, Out& out) const {
   uint8_t all = 0xFF, any = 0;
@@ -177,22 +197,23 @@ void FaceSource::face(const KelvorDrawState& state, const size_t* vertices, int 
     place(shape.corner[i], vertices[i], p);
   }
   if (!clear) {
-    clipped(state, {vertices[0], vertices[1], vertices[2]}, outside, out);
-    if (n == 4) clipped(state, {vertices[2], vertices[3], vertices[0]}, outside, out);
+    clipped(state, {vertices[0], vertices[1], vertices[2]}, out);
+    if (n == 4) clipped(state, {vertices[2], vertices[3], vertices[0]}, out);
     return;
   }
-  if (n == 4 && !isConvex(shape.corner)) {
+  const auto halve = [&] {
     const size_t second[] = {vertices[2], vertices[3], vertices[0]};
-    return face(state, vertices, 3, out), face(state, second, 3, out);
-  }
+    face(state, vertices, 3, out), face(state, second, 3, out);
+  };
+  if (n == 4 && !isConvex(shape.corner)) return halve();
   const Road road = perspective ? Road::Perspective : Road::Screen;
-  shape.outside = outside;
   if (!vertexColours && !textured) return out.flat(road, n);
   shape.bands = 0;
   findBands(shape, n, state.clip);
   if (!shape.bands) return;
   if (vertexColours)
     for (int i = 0; i < n; ++i) setColours(shape.corner[i], vertices[i], shape.clockwise);
+  if (n == 4 && perspective && lighting && isTwisted(shape.corner) && isFlat(vertices)) return halve();
   if (textured) {
     Corner corners[4];
     const bool cut = perspective && outside;
@@ -235,7 +256,6 @@ void FaceSource::triangles(const KelvorDrawState& state, const FaceList& list, O
       if (clipCodes) {
         const uint8_t a = clipCodes[v[0]], b = clipCodes[v[1]], c = clipCodes[v[2]], any = a | b | c;
         if (any & ClipCode::NotFinite || (divide && a & b & c)) continue;
-        group.alone[group.count] = vertexColours && divide && any & ClipCode::Sides ? -1 : 0;
       }
       for (int i = 0; i < 3; ++i) group.vertex[i][group.count] = int32_t(v[i]);
       ++group.count;
@@ -259,7 +279,7 @@ void FaceSource::triangles(const KelvorDrawState& state, const FaceList& list, O
 }
 
 template <class Out>
-void FaceSource::clipped(const KelvorDrawState& state, const size_t (&vertex)[3], bool outside, Out& out) const {
+void FaceSource::clipped(const KelvorDrawState& state, const size_t (&vertex)[3], Out& out) const {
   Corner triangle[3];
   for (int i = 0; i < 3; ++i) place(triangle[i], vertex[i], projected[vertex[i]]);
   const double turn = turning(triangle[0], triangle[1], triangle[2]);
@@ -269,7 +289,6 @@ void FaceSource::clipped(const KelvorDrawState& state, const size_t (&vertex)[3]
     for (int i = 0; i < 3; ++i) setColours(triangle[i], vertex[i], clockwise);
   out.shape = clippedTriangle(triangle[0], triangle[1], triangle[2], clockwise, state);
   if (!out.shape.bands) return;
-  out.shape.outside = outside;
   if (textured) {
     out.shape.footprint = footprintOf(state, triangle, 3, CornerKind::Undivided);
     lookInside(out.shape, 4, CornerKind::Undivided, state);

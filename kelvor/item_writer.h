@@ -38,7 +38,7 @@ struct ItemWriter {
     std::memcpy(to, &patch, sizeof patch), std::memcpy(to + sizeof patch, corners.data(), corners.size_bytes());
   }
   void shaped(Road road, int n) {
-    const ShapeItem head{uint8_t(road), uint8_t(shape.bands), shape.clockwise, shape.outside, textured, coloured};
+    const ShapeItem head{uint8_t(road), uint8_t(shape.bands), shape.clockwise, textured, coloured};
     const int top = shape.band[0].top, end = shape.band[size_t(shape.bands) - 1].end;
     write(out.add(ItemKind::Shape, n, sizeOf(head, n), top, end, shape), head, shape, n);
   }

@@ -311,7 +311,7 @@ void ItemPainter::paint(const Draw& draw, const Item& item) {
     case ItemKind::Shape: {
       const ShapeItem& head = *item.data<ShapeItem>();
       const auto* part = item.data<std::byte>() + start(sizeof head);
-      shape_.bands = head.bands, shape_.clockwise = head.clockwise, shape_.outside = head.outside;
+      shape_.bands = head.bands, shape_.clockwise = head.clockwise;
       forEachPart(head, shape_, item.count, [&part](void* to, size_t size) {
         std::memcpy(to, part, size);
         part += size;

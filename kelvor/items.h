@@ -121,7 +121,7 @@ struct GlyphItem {
 // Followed by its bands, its corners without what they do not need, and the footprint of a texture.
 struct ShapeItem {
   uint8_t road, bands;
-  bool clockwise, outside, textured, coloured;
+  bool clockwise, textured, coloured;
 };
 size_t sizeOf(const ShapeItem& head, int corners);
 void write(std::byte* to, const ShapeItem& head, const Shape& shape, int corners);

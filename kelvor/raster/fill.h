@@ -10,16 +10,26 @@
 
 namespace kelvor {
 
+// Whether two ends are so unlike that lit colours which run evenly on the screen between them lie half a level or more
+// beside those that run so in space. Others do without the division.
+template <Features F>
+bool isLitInSpace(const Corner& a, const Corner& b) {
+  if (F.colour != Colour::Vertex || F.texel != Texel::None || F.target == Target::Float) return true;
+  const float depth = 255 * std::abs(a.z - b.z), limit = 2 * std::min(a.z, b.z);
+  const auto isUnlike = [&](int i) {
+    return std::abs(a.diffuse[i] + a.specular[i] - (b.diffuse[i] + b.specular[i])) * depth > limit;
+  };
+  return isUnlike(0) || isUnlike(1) || isUnlike(2);
+}
 // What F needs between two corners, for a corner or for a fragment.
 template <Features F>
 void mixTexture(const Corner& a, const Corner& b, const Place& p, float* texture) {
   if constexpr (F.texel != Texel::None)
-    for (int i = 0; i < 3; ++i) texture[i] = between(a.texture[i], b.texture[i], p.texture);
+    for (int i = 0; i < 3; ++i) texture[i] = between(a.texture[i], b.texture[i], p.inSpace);
 }
 template <Features F, class Out>
-void mixColours(const Corner& a, const Corner& b, const Place& p, Out& out) {
+void mixColours(const Corner& a, const Corner& b, float t, Out& out) {
   if constexpr (F.colour == Colour::Vertex) {
-    const float t = F.texel == Texel::None ? p.colour : p.texture;
     for (int i = 0; i < 3; ++i) {
       out.diffuse[i] = between(a.diffuse[i], b.diffuse[i], t);
       out.specular[i] = between(a.specular[i], b.specular[i], t);
@@ -30,14 +40,14 @@ template <Features F>
 Corner mix(const Corner& a, const Corner& b, const Place& p) {
   Corner c{};
   c.x = between(a.x, b.x, p.t), c.z = p.z;
-  mixTexture<F>(a, b, p, c.texture), mixColours<F>(a, b, p, c);
+  mixTexture<F>(a, b, p, c.texture), mixColours<F>(a, b, isLitInSpace<F>(a, b) ? p.inSpace : p.t, c);
   return c;
 }
 template <Features F>
-Fragment fragment(const KelvorDrawState& s, const Footprint& f, const Corner& l, const Corner& r, const Place& p, int x,
-                  int y) {
+Fragment fragment(const KelvorDrawState& s, const Footprint& f, const Corner& l, const Corner& r, const Place& p,
+                  bool litInSpace, int x, int y) {
   Fragment out;
-  mixColours<F>(l, r, p, out);
+  mixColours<F>(l, r, litInSpace ? p.inSpace : p.t, out);
   float texture[3] = {};
   mixTexture<F>(l, r, p, texture);
   if constexpr (F.texel == Texel::Image) out.texel = sampleTexture(s, f, texture, x, y, p.z);
@@ -63,7 +73,7 @@ int columnOf(const Plane& plane, const Corner&, const Corner&, int, const Corner
 inline int columnOf(const Clipped& plane, const Corner& from, const Corner& to, int row, const Corner& at) {
   Corner ends[2];
   if (!plane.isOnScreen(from, to, ends)) return plane.column(at);
-  const Screen screen{plane.s, false};
+  const Screen screen{plane.s};
   Corner c;
   c.x = between(ends[0].x, ends[1].x, screen.down(ends[0], ends[1], row, Screen::factor(ends[0], ends[1])).t);
   return screen.column(c);
@@ -103,16 +113,17 @@ class Sides {
 template <Features F, class Plane>
 void fill(const KelvorDrawState& s, const Shape& f) {
   const PixelStage<F> stage{s};
-  const Plane plane{s, f.outside};
+  const Plane plane{s};
   for (int i = 0; i < f.bands; ++i) {
     const Sides<F, Plane> sides(plane, f, f.band[i]);
     for (int y = std::max(f.band[i].top, s.clip.top), last = std::min(f.band[i].end, s.clip.bottom); y < last; ++y) {
       const Row row(s.target, y);
       const Span columns = sides(s, y, row);
       const Corner &l = columns.left, &r = columns.right;
+      const bool litInSpace = isLitInSpace<F>(l, r);
       for (int x = columns.from; x < columns.to; ++x) {
         const Place p = plane.across(l, r, x);
-        stage(row, x, p.z, 1, [&] { return fragment<F>(s, f.footprint, l, r, p, x, y); });
+        stage(row, x, p.z, 1, [&] { return fragment<F>(s, f.footprint, l, r, p, litInSpace, x, y); });
       }
     }
   }

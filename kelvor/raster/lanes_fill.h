@@ -49,18 +49,19 @@ struct End {
 template <class V>
 struct Run {
   End<V> left, right;
-  V factor;     // 1 / width
-  bool inside;  // no depth between the ends is beyond the limits
+  V factor;         // 1 / width
+  bool inside;      // no depth between the ends is beyond the limits
+  Ints litInSpace;  // `isLitInSpace`
 };
 
-// Points between a and b: the shares of b on the screen, in lit colours, in texture coordinates; and their depths.
+// Points between a and b: the shares of b on the screen and in space, and their depths.
 struct Places {
-  Floats t, colour, texture, z;
+  Floats t, inSpace, z;
 };
 template <class V>
 Places places(const V& from, const Floats& at, const V& factor, const V& za, const V& zb) {
   const Floats t = (at - from) * factor;
-  return {t, t, t, between(za, zb, t)};
+  return {t, t, between(za, zb, t)};
 }
 inline Places down(const Screen&, const Corner& a, const Corner& b, const Floats& row) {
   return places(a.y, row, Screen::factor(a, b), a.z, b.z);
@@ -71,28 +72,26 @@ Places across(const Screen&, const End<V>& a, const End<V>& b, const V& factor, 
 }
 inline Places down(const Perspective& plane, const Corner& a, const Corner& b, const Floats& row) {
   Places p = down(static_cast<const Screen&>(plane), a, b, row);
-  p.texture = b.z * p.t / p.z;
-  if (plane.outside) p.colour = p.texture;
+  p.inSpace = b.z * p.t / p.z;
   return p;
 }
 template <class V>
 Places across(const Perspective& plane, const End<V>& a, const End<V>& b, const V& factor, const Floats& column) {
   Places p = across(static_cast<const Screen&>(plane), a, b, factor, column);
-  p.texture = p.t * b.z * (1 / p.z);
-  if (plane.outside) p.colour = p.texture;
+  p.inSpace = p.t * b.z * (1 / p.z);
   return p;
 }
-inline Places places(const Clipped& plane, float from, float to, const Floats& at, float half, float wa, float wb) {
+inline Places places(float from, float to, const Floats& at, float half, float wa, float wb) {
   const float k = 1 / half;
   const Floats p = at * (wa * k) - from, q = (to - from) - at * ((wb - wa) * k);
-  const Floats t = (p == 0) | (q == 0) ? Floats{} : p / q, w = between(wa, wb, t);
-  return {t, plane.outside ? t : wb * t / w, t, w};
+  const Floats t = (p == 0) | (q == 0) ? Floats{} : p / q;
+  return {t, t, between(wa, wb, t)};
 }
 inline Places down(const Clipped& plane, const Corner& a, const Corner& b, const Floats& row) {
-  return places(plane, a.y, b.y, row - plane.s.centreY, plane.s.halfHeight, a.z, b.z);
+  return places(a.y, b.y, row - plane.s.centreY, plane.s.halfHeight, a.z, b.z);
 }
 inline Places across(const Clipped& plane, const End<float>& a, const End<float>& b, float, const Floats& column) {
-  Places p = places(plane, a.x, b.x, column - plane.s.centreX, plane.s.halfWidth, a.z, b.z);
+  Places p = places(a.x, b.x, column - plane.s.centreX, plane.s.halfWidth, a.z, b.z);
   p.z = plane.s.depthScale / p.z;
   return p;
 }
@@ -125,10 +124,24 @@ inline Ints inside(const Screen& plane, const Ints& begun, const Floats& a, cons
 }
 inline Ints inside(const Clipped&, const Ints&, const Floats&, const Floats&) { return Ints{}; }
 
+// `isLitInSpace` for the ends of each lane.
+inline Ints areLitInSpace(const End<Floats>& l, const End<Floats>& r) {
+  const Floats depth = 255 * larger(l.z - r.z, r.z - l.z), limit = 2 * smaller(l.z, r.z);
+  Ints unlike{};
+  for (int i = 0; i < 3; ++i) {
+    const Floats a = l.diffuse[i] + l.specular[i], b = r.diffuse[i] + r.specular[i];
+    unlike |= larger(a - b, b - a) * depth > limit;
+  }
+  return unlike;
+}
+
 // What as many rows cover of a band, up to `last`.
 template <Features F, class Plane>
 class Spans {
  public:
+  // Whether it depends on the ends how colours run between them.
+  static constexpr bool isChosen = F.colour == Colour::Vertex && F.texel == Texel::None && F.target == Target::Word &&
+                                   std::is_same_v<Plane, Perspective>;
   Spans(const Plane& plane, const Shape& f, const Band& band, int top, int last) {
     const Ints rows = indices + top;
     const Floats left = set(plane, f, band.left, floats(rows), left_, from_);
@@ -136,6 +149,7 @@ class Spans {
     store(factor_, 1 / (right - left));
     store(to_, rows < last ? load<Ints>(to_) : Ints{});
     store(inside_, inside(plane, left <= floats(load<Ints>(from_)), load<Floats>(left_.z), load<Floats>(right_.z)));
+    if constexpr (isChosen) store(litInSpace_, areLitInSpace(coloured(left_), coloured(right_)));
   }
   const int* from() const { return from_; }
   const int* to() const { return to_; }
@@ -143,7 +157,8 @@ class Spans {
   auto run(int row) const {
     const auto factor = ofRow<rows>(factor_, row);
     const bool in = inside_[row] && inside_[row + rows - 1];
-    return Run<std::remove_const_t<decltype(factor)>>{end<rows>(left_, row), end<rows>(right_, row), factor, in};
+    return Run<std::remove_const_t<decltype(factor)>>{end<rows>(left_, row), end<rows>(right_, row), factor, in,
+                                                      isChosen ? ofRow<rows>(litInSpace_, row) : Ints{}};
   }
 
  private:
@@ -157,15 +172,22 @@ class Spans {
     store(column, columns(plane, a, b, rows, x, p.z));
     store(ends.x, x), store(ends.z, p.z);
     if constexpr (F.texel != Texel::None)
-      for (int i = 0; i < 3; ++i) store(ends.texture[i], between(a.texture[i], b.texture[i], p.texture));
+      for (int i = 0; i < 3; ++i) store(ends.texture[i], between(a.texture[i], b.texture[i], p.inSpace));
     if constexpr (F.colour == Colour::Vertex) {
-      const Floats& t = F.texel == Texel::None ? p.colour : p.texture;
+      const Floats& t = !isChosen || isLitInSpace<F>(a, b) ? p.inSpace : p.t;
       for (int i = 0; i < 3; ++i) {
         store(ends.diffuse[i], between(a.diffuse[i], b.diffuse[i], t));
         store(ends.specular[i], between(a.specular[i], b.specular[i], t));
       }
     }
     return x;
+  }
+  static End<Floats> coloured(const Ends& ends) {
+    End<Floats> e{};
+    e.z = load<Floats>(ends.z);
+    for (int i = 0; i < 3; ++i)
+      e.diffuse[i] = load<Floats>(ends.diffuse[i]), e.specular[i] = load<Floats>(ends.specular[i]);
+    return e;
   }
   template <int rows>
   static auto end(const Ends& ends, int row) {
@@ -180,7 +202,7 @@ class Spans {
   }
 
   Ends left_, right_;
-  alignas(64) int from_[lanes], to_[lanes], inside_[lanes];
+  alignas(64) int from_[lanes], to_[lanes], inside_[lanes], litInSpace_[lanes];
   alignas(64) float factor_[lanes];
 };
 
@@ -392,6 +414,8 @@ void paintRows(const KelvorDrawState& s, const Plane& plane, const Shape& f, Ask
   const Ints lane = indices % columnsOf<rows>, start = ofRow<rows>(from, 0);
   Floats column = floats(start + lane);
   Ints rest = ofRow<rows>(to, 0) - start - lane;
+  constexpr bool isChosen = Spans<F, Plane>::isChosen;
+  const bool anyInSpace = isChosen && any(run.litInSpace);
   constexpr bool image = F.texel == Texel::Image;  // then several blocks ask for their texels together
   Pixels<rows> pixels[image ? mostTextured : 1];
   Textured textured[image ? mostTextured : 1];
@@ -410,8 +434,8 @@ void paintRows(const KelvorDrawState& s, const Plane& plane, const Shape& f, Ask
     const Places p = across(plane, run.left, run.right, run.factor, at);
     const Tested t = tested<F>(s, asked, run.inside, p.z, block, in);
     if (any(t.painted)) [[likely]] {
-      // In perspective it takes a division, which is not made for hidden pixels.
-      const Floats& share = F.texel == Texel::None ? p.colour : p.texture;
+      // In space it takes a division, which is not made for hidden pixels.
+      const Floats share = !isChosen ? p.inSpace : anyInSpace ? run.litInSpace ? p.inSpace : p.t : p.t;
       const auto &a = run.left.texture, &b = run.right.texture;
       if constexpr (image) {
         textured[count].column = at, textured[count].z = p.z, textured[count].pixels = t.painted;
@@ -458,7 +482,7 @@ template <Features F, class Plane, int rows>
       return fill<flat, Plane, rows>(inColourOf(f.corner[f.band[0].left.from], flat, s), f, asked);
   }
   if constexpr (F.blend && F.colour == Colour::Flat && F.texel == Texel::None) asked.within = staysWithin(s);
-  const Plane plane{s, f.outside};
+  const Plane plane{s};
   if constexpr (rows == 1 && F.texel == Texel::Image && std::is_same_v<Plane, Screen>)
     if (paintPicture<F>(s, plane, f)) return;
   for (int i = 0; i < f.bands; ++i) {

@@ -42,7 +42,7 @@ inline void outlines(const KelvorDrawState& s, const LittleVertices& v, FoundOut
   const ClipRect& clip = s.clip;
   for (int from = 0; from < v.count; from += lanes, out += lanes) {
     Point p[3];
-    Ints alone = load<Ints>(v.alone + from);
+    Ints alone{};
     for (int i = 0; i < 3; ++i) {
       const Ints vertex = load<Ints>(v.vertex[i] + from), at = 3 * vertex;
       p[i] = {gather(&v.places->x, at), gather(&v.places->y, at), gather(&v.places->z, at), vertex};
@@ -84,39 +84,45 @@ inline void outlines(const KelvorDrawState& s, const LittleVertices& v, FoundOut
 // A word of each face, for the lanes that name them.
 struct FaceWords {
   Floats word[32];
+  bool anyInSpace = false;
+  Ints wholeInSpace, firstInSpace, secondInSpace;  // `isLitInSpace` for the long side and for the short ones
   Floats of(int k, const Ints& face) const { return __builtin_shuffle(word[k], face); }
 };
+
+inline Floats lowest(const Floats& a, const Floats& b, const Floats& c) { return smaller(smaller(a, b), c); }
+inline Floats highest(const Floats& a, const Floats& b, const Floats& c) { return larger(larger(a, b), c); }
+// Whether `isLitInSpace` can hold for anything in these faces, with room for what rounding adds.
+inline bool mayBeLitInSpace(const FaceWords& w) {
+  const Floats* const z = w.word + 2;
+  const Floats far = lowest(z[0], z[3], z[6]), depth = 255 * (highest(z[0], z[3], z[6]) - far);
+  Ints unlike{};
+  for (const Floats* c = w.word + 13; c < w.word + 16; ++c) {
+    const Floats upper = c[0] + c[3], middle = c[6] + c[9], lower = c[12] + c[15];
+    unlike |= (highest(upper, middle, lower) - lowest(upper, middle, lower)) * depth > far;
+  }
+  return any(unlike);
+}
+inline End<Floats> cornerOf(const FaceWords& w, int corner) {
+  End<Floats> e{};
+  e.z = w.word[3 * corner + 2];
+  for (int i = 0; i < 3; ++i) e.diffuse[i] = w.word[13 + 6 * corner + i], e.specular[i] = w.word[16 + 6 * corner + i];
+  return e;
+}
+[[gnu::noinline]] inline void findLitInSpace(FaceWords& w) {
+  const End<Floats> upper = cornerOf(w, 0), middle = cornerOf(w, 1), lower = cornerOf(w, 2);
+  w.wholeInSpace = areLitInSpace(upper, lower);
+  w.firstInSpace = areLitInSpace(upper, middle), w.secondInSpace = areLitInSpace(middle, lower);
+}
 
 // What lies on the edges of some rows, and their columns.
 struct LittleRows {
   Floats left[9], right[9];  // column, row, depth and colours
   Floats factor;
-  Ints start;  // of the row in the planes
+  Ints start;       // of the row in the planes
+  Ints litInSpace;  // `isLitInSpace`
+  bool anyInSpace;
   alignas(64) int from[lanes], count[lanes];
 };
-// Numbers of a corner, of which two of three are looked up.
-template <Features F>
-constexpr int cornerNumbers = F.colour == Colour::Vertex ? 9 : 3;
-template <Features F>
-void findRows(const KelvorDrawState& s, const FaceWords& w, const Ints& face, const Ints& y, LittleRows& rows) {
-  // Words: three places from 0 on, the rows from 9 on, the flags, three colours from 13 on.
-  const Ints below = y >= Ints(w.of(10, face)), toRight = (Ints(w.of(12, face)) & Outline::Right) != 0;
-  const Floats row = floats(y), yUpper = w.of(1, face), yMiddle = w.of(4, face), yLower = w.of(7, face);
-  const Floats yFrom = below ? yMiddle : yUpper, yTo = below ? yLower : yMiddle;
-  const Floats whole = (row - yUpper) * (1 / (yLower - yUpper)), part = (row - yFrom) * (1 / (yTo - yFrom));
-  for (int k = 0; k < cornerNumbers<F>; ++k) {
-    if (k == 1) continue;
-    const int at = k < 3 ? k : k + 10, step = k < 3 ? 3 : 6;
-    const Floats upper = w.of(at, face), middle = w.of(at + step, face), lower = w.of(at + 2 * step, face);
-    const Floats a = between(upper, lower, whole), b = between(below ? middle : upper, below ? lower : middle, part);
-    rows.left[k] = toRight ? a : b, rows.right[k] = toRight ? b : a;
-  }
-  rows.factor = 1 / (rows.right[0] - rows.left[0]);
-  const Ints from = snap(rows.left[0], s.clip.left, s.clip.right), to = snap(rows.right[0], s.clip.left, s.clip.right);
-  store(rows.from, from), store(rows.count, to > from ? to - from : Ints{});
-  rows.start = Ints(Words(y) * uint32_t(s.target.width));  // lanes without a row hold anything
-}
-
 template <Features F>
 End<Floats> endsOf(const Floats (&ends)[9], const Ints& row) {
   End<Floats> e{};
@@ -124,6 +130,44 @@ End<Floats> endsOf(const Floats (&ends)[9], const Ints& row) {
   for (int i = 0; F.colour == Colour::Vertex && i < 3; ++i)
     e.diffuse[i] = __builtin_shuffle(ends[3 + i], row), e.specular[i] = __builtin_shuffle(ends[6 + i], row);
   return e;
+}
+
+// Where rows lie on the two sides of their faces: the share of the lower end of each.
+struct LittleSides {
+  Ints below, toRight;
+  Floats whole, part;
+};
+// The numbers of both ends: those of the corners are words `at` and so many further on.
+inline void findEnds(const FaceWords& w, const Ints& face, const LittleSides& s, int at, int step, Floats& left,
+                     Floats& right) {
+  const Floats upper = w.of(at, face), middle = w.of(at + step, face), lower = w.of(at + 2 * step, face);
+  const Floats a = between(upper, lower, s.whole);
+  const Floats b = between(s.below ? middle : upper, s.below ? lower : middle, s.part);
+  left = s.toRight ? a : b, right = s.toRight ? b : a;
+}
+template <Features F>
+void findRows(const KelvorDrawState& s, const FaceWords& w, const Ints& face, const Ints& y, LittleRows& rows) {
+  // Words: three places from 0 on, the rows from 9 on, the flags, three colours from 13 on.
+  const Ints below = y >= Ints(w.of(10, face)), toRight = (Ints(w.of(12, face)) & Outline::Right) != 0;
+  const Floats row = floats(y), yUpper = w.of(1, face), yMiddle = w.of(4, face), yLower = w.of(7, face);
+  const Floats yFrom = below ? yMiddle : yUpper, yTo = below ? yLower : yMiddle;
+  LittleSides sides{below, toRight, (row - yUpper) * (1 / (yLower - yUpper)), (row - yFrom) * (1 / (yTo - yFrom))};
+  for (const int k : {0, 2}) findEnds(w, face, sides, k, 3, rows.left[k], rows.right[k]);
+  if (F.colour == Colour::Vertex && w.anyInSpace) [[unlikely]] {
+    const Ints partInSpace = below ? __builtin_shuffle(w.secondInSpace, face) : __builtin_shuffle(w.firstInSpace, face);
+    const Floats za = toRight ? rows.left[2] : rows.right[2], zb = toRight ? rows.right[2] : rows.left[2];
+    const Floats zMiddle = w.of(5, face), zLower = w.of(8, face);
+    sides.whole = __builtin_shuffle(w.wholeInSpace, face) ? zLower * sides.whole / za : sides.whole;
+    sides.part = partInSpace ? (below ? zLower : zMiddle) * sides.part / zb : sides.part;
+  }
+  for (int k = 3; F.colour == Colour::Vertex && k < 9; ++k)
+    findEnds(w, face, sides, k + 10, 6, rows.left[k], rows.right[k]);
+  rows.anyInSpace = w.anyInSpace;
+  if (w.anyInSpace) rows.litInSpace = areLitInSpace(endsOf<F>(rows.left, indices), endsOf<F>(rows.right, indices));
+  rows.factor = 1 / (rows.right[0] - rows.left[0]);
+  const Ints from = snap(rows.left[0], s.clip.left, s.clip.right), to = snap(rows.right[0], s.clip.left, s.clip.right);
+  store(rows.from, from), store(rows.count, to > from ? to - from : Ints{});
+  rows.start = Ints(Words(y) * uint32_t(s.target.width));  // lanes without a row hold anything
 }
 
 inline bool repeats(const Ints& v) {
@@ -149,10 +193,11 @@ void paintPixels(const KelvorDrawState& s, const LittleRows& rows, const Ints& r
     old = load<Ints>(word);
   }
   const End<Floats> left = endsOf<F>(rows.left, row), right = endsOf<F>(rows.right, row);
-  const Places p = kelvor_lanes::places(left.x, floats(column), __builtin_shuffle(rows.factor, row), left.z, right.z);
+  Places p = kelvor_lanes::places(left.x, floats(column), __builtin_shuffle(rows.factor, row), left.z, right.z);
+  if (rows.anyInSpace) p.t = __builtin_shuffle(rows.litInSpace, row) ? p.t * right.z * (1 / p.z) : p.t;
   store(tested, (p.z <= 1) & (p.z >= s.farthest) ? p.z + s.depthTestOffset : all(-INFINITY));
   store(depth, p.z + s.depthOffset);
-  if constexpr (F.target == Target::Word) store(word, newWord<F>(s, Fragments<Floats>{left, right, p.colour, {}}, old));
+  if constexpr (F.target == Target::Word) store(word, newWord<F>(s, Fragments<Floats>{left, right, p.t, {}}, old));
   for (int i = 0; i < count; ++i) {
     if (!(tested[i] >= t.depth[at[i]])) continue;
     if constexpr (F.depthWrite) t.depth[at[i]] = depth[i];
@@ -173,6 +218,8 @@ template <Features F>
       transpose(block);
       std::copy_n(block, lanes, words.word + part);
     }
+    words.anyInSpace = F.colour == Colour::Vertex && s.farthest > 0 && mayBeLitInSpace(words);  // 0: a parallel view
+    if (words.anyInSpace) findLitInSpace(words);
     int rowCount = 0;
     for (int i = 0; i < std::min(count, lanes); ++i) {
       const int top = std::max(faces[i]->outline.top, s.clip.top), end = std::min(faces[i]->outline.end, s.clip.bottom);

@@ -43,7 +43,7 @@ struct LittleVertices {
   const Vec3f* places;  // of vertices on the screen, or x, y and w, which are to be divided
   bool divide;
   int count = 0;
-  int32_t vertex[3][most] = {}, alone[most] = {};  // of each triangle; -1 for those that are painted alone
+  int32_t vertex[3][most] = {};  // of each triangle
 };
 
 struct LittleRoutines {

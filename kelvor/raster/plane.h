@@ -24,16 +24,15 @@ inline bool isExact(const Vec3f& onRaster) {
   return isBeforeEye(onRaster) && std::abs(onRaster.x) <= 16384 && std::abs(onRaster.y) <= 16384;
 }
 
-// A point between a and b: the share of b on the screen, in lit colours, in texture coordinates; and its depth.
+// A point between a and b: the share of b on the screen and in space, and its depth.
 struct Place {
-  float t, colour, texture, z;
+  float t, inSpace, z;
 };
 struct Screen {
   const KelvorDrawState& s;
-  bool outside;
   static Place place(float from, float at, float factor, float za, float zb) {
     const float t = (at - from) * factor;
-    return {t, t, t, between(za, zb, t)};
+    return {t, t, between(za, zb, t)};
   }
   // Of an edge, for all its rows.
   static float factor(const Corner& a, const Corner& b) { return 1 / (b.y - a.y); }
@@ -45,27 +44,24 @@ struct Screen {
   }
   int column(const Corner& p) const { return snap(p.x, s.clip.left, s.clip.right); }
 };
-struct Perspective : Screen {  // a texture runs evenly in space, not on the screen
+struct Perspective : Screen {
   Place down(const Corner& a, const Corner& b, int row, float factor) const {
     Place p = Screen::down(a, b, row, factor);
-    p.texture = b.z * p.t / p.z;
-    if (outside) p.colour = p.texture;
+    p.inSpace = b.z * p.t / p.z;
     return p;
   }
   Place across(const Corner& a, const Corner& b, int column) const {
     Place p = Screen::across(a, b, column);
-    p.texture = p.t * b.z * (1 / p.z);
-    if (outside) p.colour = p.texture;
+    p.inSpace = p.t * b.z * (1 / p.z);
     return p;
   }
 };
 struct Clipped {  // corners hold x, y and w, so every share is exact
   const KelvorDrawState& s;
-  bool outside;
   Place place(float from, float to, float at, float half, float wa, float wb) const {
     const float k = 1 / half, p = at * (wa * k) - from, q = (to - from) - at * ((wb - wa) * k);
-    const float t = p == 0 || q == 0 ? 0 : p / q, w = between(wa, wb, t);
-    return {t, outside ? t : wb * t / w, t, w};  // lit colours run as on the other planes
+    const float t = p == 0 || q == 0 ? 0 : p / q;
+    return {t, t, between(wa, wb, t)};
   }
   static float factor(const Corner&, const Corner&) { return 0; }
   Place down(const Corner& a, const Corner& b, int row, float) const {

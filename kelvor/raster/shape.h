@@ -21,7 +21,6 @@ struct Shape {
   std::array<Band, 3> band;
   int bands = 0;
   bool clockwise = false;  // on the screen, as the corners came
-  bool outside = false;    // a corner lies beyond a side of the view
   Footprint footprint;     // of its texture: kelvor/texture.h
 };
 

@@ -90,7 +90,7 @@ TEST(Faces, SmallTrianglesAreThoseThatAreDrawnAlone) {
     state.clip = {int(random() % 9), int(random() % 9), width - int(random() % 9), height - int(random() % 9)};
     state.centreX = projection.centreX, state.centreY = projection.centreY;
     state.halfWidth = projection.halfWidth, state.halfHeight = projection.halfHeight;
-    state.depthScale = projection.depthScale, state.farthest = number(0, 0.1f);
+    state.depthScale = projection.depthScale, state.farthest = view.perspective ? number(0, 0.1f) : 0;
     state.multiplyPass = one(3), state.sourceScale = number(0, 255);
     for (float* c : {&state.sourceTerms.r, &state.sourceTerms.g, &state.sourceTerms.b, &state.sourceTerms.a})
       *c = number(0, 200);

@@ -36,6 +36,23 @@ static const Scene spotLight{"spot light", {.levels = 2}, [](Stage& s) {
                                });
                              }};
 
+// Seen whole and cut by the sides of the view; D3D11Glib lights their pixels.
+static const Scene wallsInALamp{"walls beside a lamp", {.levels = 255, .litAtCorners = 2}, [](Stage& s) {
+                                  RDView* const v = s.solid();
+                                  const float warm[] = {0.8f, 0.7f, 0.5f, 1};
+                                  const double place[] = {-20, 35, 15};
+                                  rd_addLight(v, warm, 0, place, nullptr, 0, 0);
+                                  s.shape(v, s.grey, {-50, -40, 0, 40, -40, 0, 40, 45, 0, -50, 45, 0});
+                                  const double foot[] = {-50, 45, 0, 40, 45, 0}, up[] = {0, 0, 30};
+                                  RDElement* const swept = s.begin(s.blue);
+                                  rd_beginSweepExtrude(swept, up, nullptr, 1, 0);
+                                  rd_addLineStrip(swept, 2, foot);
+                                  rd_endSweep(swept);
+                                  s.end(v, swept);
+                                  s.shape(v, s.red, {-50, -300, 0, -50, 45, 0, -50, 45, 30, -50, -300, 30});
+                                  s.show(v);
+                                }};
+
 static const Scene parallelLight{
     "ambient light in a parallel view", {.levels = 2}, [](Stage& s) { lightOnFloor(s, false, [](RDView*) {}); }};
 

@@ -133,7 +133,6 @@ class Members : public testing::Test {
       for (Corner& p : c) std::copy_n(c[0].diffuse, 3, p.diffuse), std::copy_n(c[0].specular, 3, p.specular);
     if (one(8)) c[0].x = value(0, 3e-8f), c[1].x = c[2].x = value(0, 3e-8f);
     Shape shape = kelvor::face(c, n, state_.clip);
-    shape.outside = one(2);
     if (f.texel == Texel::Image)
       shape.footprint = footprintOf(state_, c, n, road == Road::Screen ? CornerKind::Parallel : CornerKind::Projected);
     return same<Plane>(road, routine, f, shape);
@@ -177,7 +176,6 @@ TEST_F(Members, FacesNearTheEye) {
     for (Corner& p : c) p = corner(value(-3, 3), value(-3, 3), value(-1, 3));
     Shape shape = clippedTriangle(c[0], c[1], c[2], turning(c[0], c[1], c[2]) > 0, state_);
     if (f.texel != Texel::None) shape.footprint = footprintOf(state_, c, 3, CornerKind::Undivided);
-    shape.outside = one(2);
     return same<Clipped>(Road::Clipped, routine, f, shape);
   });
 }

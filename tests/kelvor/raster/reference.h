@@ -36,12 +36,17 @@ struct Reference {
   template <class Plane>
   void face(const kelvor::Shape& shape) {
     using namespace kelvor;
-    const Plane plane{s, shape.outside};
+    const Plane plane{s};
     const auto mixed = [&](const Corner& a, const Corner& b, const Place& p) {
       Corner c{between(a.x, b.x, p.t), 0, p.z, {}, {}, {}};
-      const float share = f.texel == Texel::None ? p.colour : p.texture;
+      float most = 0;
+      for (int i = 0; i < 3; ++i)
+        most = std::max(most, std::abs(a.diffuse[i] + a.specular[i] - (b.diffuse[i] + b.specular[i])));
+      const bool plain = f.texel == Texel::None && f.target != Target::Float;
+      const bool isAlike = most * (255 * std::abs(a.z - b.z)) <= 2 * std::min(a.z, b.z);
+      const float share = plain && isAlike ? p.t : p.inSpace;
       for (int i = 0; i < 3; ++i) {
-        c.texture[i] = between(a.texture[i], b.texture[i], p.texture);
+        c.texture[i] = between(a.texture[i], b.texture[i], p.inSpace);
         c.diffuse[i] = between(a.diffuse[i], b.diffuse[i], share);
         c.specular[i] = between(a.specular[i], b.specular[i], share);
       }

@@ -109,19 +109,16 @@ TEST(Shapes, TwoRoadsOnePicture) {
 }
 
 // From depth 1 to depth 0.25 the middle of the screen is a fifth of the way in space.
-TEST(Shapes, LitColoursRunOnTheScreenInsideTheViewAndInSpaceAcrossItsSides) {
+TEST(Shapes, LitColoursRunEvenlyInSpace) {
   Canvas canvas(17);
   canvas.state.depthScale = 1;
   Corner corners[] = {corner(0, 0, 1), corner(16, 0, 0.25f), corner(16, 16, 0.25f), corner(0, 16, 1)};
   for (const int i : {1, 2}) corners[i].diffuse[0] = 1;
-  const auto check = [&](const Routines<Fill>& fills, Shape shape) {
-    for (const bool outside : {false, true}) {
-      shape.outside = outside;
-      std::fill(canvas.depth.begin(), canvas.depth.end(), -257.0f);
-      fills[number({.target = Target::Float, .colour = Colour::Vertex, .depthWrite = true})](canvas.state, shape);
-      EXPECT_FLOAT_EQ(canvas.depth[5 * 17 + 8], 0.625f);
-      EXPECT_FLOAT_EQ(canvas.colour[3 * (5 * 17 + 8)], outside ? 0.2f : 0.5f);
-    }
+  const auto check = [&](const Routines<Fill>& fills, const Shape& shape) {
+    std::fill(canvas.depth.begin(), canvas.depth.end(), -257.0f);
+    fills[number({.target = Target::Float, .colour = Colour::Vertex, .depthWrite = true})](canvas.state, shape);
+    EXPECT_FLOAT_EQ(canvas.depth[5 * 17 + 8], 0.625f);
+    EXPECT_FLOAT_EQ(canvas.colour[3 * (5 * 17 + 8)], 0.2f);
   };
   check(perspectiveFaces, face(corners, 4, canvas.state.clip));
   for (Corner& c : corners) c = {(c.x / 8.5f - 1) / c.z, (c.y / 8.5f - 1) / c.z, 1 / c.z, {}, {c.diffuse[0]}, {}};
