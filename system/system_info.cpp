@@ -251,7 +251,7 @@ class Gathering {
     const bool first = !thread_.joinable();
     if (!first && !isComplete()) return;  // the thread reads the machine
     const bool changed = withDevices && findDevices(settings().swdevice);
-    if (!first && !changed && current().hasDisplay()) return;  // there may have been no memory for it
+    if (!first && !changed && current().hasDisplay()) return;  // without a display memory had run out
     // At once, for rd_init needs it, and a busy machine may leave a thread no time.
     SystemInfo info;
     runStage(info, Status::Displays, 0x40000, [&] { readDisplays(info); });
