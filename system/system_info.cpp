@@ -257,9 +257,8 @@ class Gathering {
     runStage(info, Status::Displays, 0x40000, [&] { readDisplays(info); });
     runStage(info, Status::Window, 0x2000000, [&] { readWindow(info, window); });
     if (first)
-      thread_ = std::jthread([this, info = std::move(info)](std::stop_token stop) mutable {
-        run(stop, std::move(info));
-      });
+      thread_ =
+          std::jthread([this, info = std::move(info)](std::stop_token stop) mutable { run(stop, std::move(info)); });
     else
       run({}, std::move(info));
   }

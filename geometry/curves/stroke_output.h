@@ -16,7 +16,8 @@
 
 struct RDDrawContext;
 
-// A point of a ribbon in view coordinates, as the style stretches them. u / q is its place along the pattern, v / q its place across the line.
+// A point of a ribbon in view coordinates, as the style stretches them. u / q is its place along the pattern, v / q its
+// place across the line.
 struct StrokeVertex {
   Vec3f p;
   float u = 0, v = 0, q = 0;

@@ -108,7 +108,7 @@ void setFill(StrokeStyle& s, const RDDrawContext& context, float period, float w
 }  // namespace
 
 float stretchOf(const RDDrawContext& context) {
-  const float (&pixels)[2] = context.renderState->pixelsPerUnit;
+  const float(&pixels)[2] = context.renderState->pixelsPerUnit;
   const float stretch = pixels[1] / pixels[0];
   return context.symbology->flags & symb::WorldWidth || std::fabs(stretch - 1) < 0.01f ? 1 : stretch;
 }

@@ -154,8 +154,8 @@ TEST(Mosaic, FillsEachCellWithItsTexture) {
     }
 }
 
-// Each texel lies on one pixel, also turned and mirrored; and where texels are blended, as those of an image are that is
-// one tile and has smaller levels.
+// Each texel lies on one pixel, also turned and mirrored; and where texels are blended, as those of an image are that
+// is one tile and has smaller levels.
 TEST(Mosaic, IsSharpInItsOwnSizeHoweverItLies) {
   const auto image = texels(8, 8);
   rd_defineTile(3, nullptr, 8, 8, 0, 2, image.data());

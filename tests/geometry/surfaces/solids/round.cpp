@@ -251,9 +251,8 @@ TEST(Sphere, FillsItsContour) {
     BoundView view(400, 400);
     rd_viewSmooth(view.view, 0, 1);
     const Vec3d centre{200, 200, 0};
-    view.element(rd_defineMatSymb(0, 0x3030D0, 1, 0), [&](RDElement* e) {
-      rd_addSphere(e, &across.x, &tilted.x, &centre.x, radius, nullptr, nullptr);
-    });
+    view.element(rd_defineMatSymb(0, 0x3030D0, 1, 0),
+                 [&](RDElement* e) { rd_addSphere(e, &across.x, &tilted.x, &centre.x, radius, nullptr, nullptr); });
     const Picture picture = view.paint();
     int gaps = 0;
     for (int y = 0; y < 400; ++y) {
