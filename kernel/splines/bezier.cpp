@@ -18,17 +18,19 @@ struct Basis {
   }
 };
 
+// A point, and room for the sum of its weights.
+using Four = float __attribute__((vector_size(16)));
+
+Four fourOf(const Vec3f& p) { return Four{p.x, p.y, p.z}; }
+Vec3f pointOf(const Four& v) { return {v[0], v[1], v[2]}; }
+
 // Of k + 1 points, with their weight. It starts from the first one, so that equal coordinates stay what they are: in a
 // drawing, equal depths decide what lies on top.
-std::pair<Vec3f, float> weightedMean(size_t k, const float* basis, const Vec3f* points, const float* weights) {
-  Vec3f sum;
-  float weight = 0;
-  for (size_t i = 0; i <= k; ++i) {
-    const float b = weights ? basis[i] * weights[i] : basis[i];
-    sum += (points[i] - points[0]) * b;
-    weight += b;
-  }
-  return {points[0] + (weights ? sum * (1 / weight) : sum), weight};
+std::pair<Four, float> weightedMean(size_t k, const float* basis, const Four* points, const float* weights) {
+  const Four origin = points[0] - Four{0, 0, 0, 1};
+  Four sum{};
+  for (size_t i = 0; i <= k; ++i) sum += (points[i] - origin) * (weights ? basis[i] * weights[i] : basis[i]);
+  return {points[0] + (weights ? sum * (1 / sum[3]) : sum), sum[3]};
 }
 
 Vec3f across(Vec3f p, const Vec3f* direction) { return direction ? p - *direction * dot(p, *direction) : p; }
@@ -89,7 +91,9 @@ float bernsteinValue(std::span<const float> c, float t) {
 }
 
 Vec3f BezierSeg::pointAt(float t) const {
-  return weightedMean(degree, Basis(degree, t).value.data(), points, weights).first;
+  std::array<Four, maxBezierDegree + 1> p;
+  std::transform(points, points + degree + 1, p.begin(), fourOf);
+  return pointOf(weightedMean(degree, Basis(degree, t).value.data(), p.data(), weights).first);
 }
 
 BezierSeg::PointAndTangent BezierSeg::pointAndTangent2d(float t) const {
@@ -114,16 +118,16 @@ void BezierSeg::split(float t, Vec3f* out, float* outWeights) const {
     rows = &own;
   }
   const size_t n = degree;
-  std::array<Vec3f, maxBezierDegree + 1> p;
+  std::array<Four, maxBezierDegree + 1> p;
   std::array<float, maxBezierDegree + 1> w;
-  std::copy_n(points, n + 1, p.begin());
+  std::transform(points, points + n + 1, p.begin(), fourOf);
   if (weights) std::copy_n(weights, n + 1, w.begin());
   const float* from = weights ? w.data() : nullptr;
   for (size_t k = 0; k <= n; ++k) {
     const float* basis = (*rows)[k].data();
     const auto [lower, lowerWeight] = weightedMean(k, basis, p.data(), from);
     const auto [upper, upperWeight] = weightedMean(k, basis, p.data() + n - k, from ? from + n - k : nullptr);
-    out[k] = lower, out[2 * n - k] = upper;
+    out[k] = pointOf(lower), out[2 * n - k] = pointOf(upper);
     if (weights) outWeights[k] = lowerWeight, outWeights[2 * n - k] = upperWeight;
   }
 }
