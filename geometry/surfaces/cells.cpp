@@ -159,7 +159,8 @@ void PatchCells<P>::rectangle(P* net, const Rectangle& given, size_t level) {
       return enough ? sides[a] && sides[b] : (sides[a] || sides[b]) && follows(a) && follows(b);
     };
     bool alongU = isHalved(0, 1), alongV = isHalved(2, 3);
-    if (!alongU && !alongV && !enough && !(flat = isFlat(net)))
+    const auto ends = [&] { return cell.inside || !passesInfinite(net, pointCount()); };
+    if (!alongU && !alongV && !enough && !(flat = ends() && isFlat(net)))
       alongU = follows(0) && follows(1), alongV = follows(2) && follows(3);
     if (alongU || alongV) {
       if (!enough) --cellsLeft_;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <type_traits>
 
 #include "base/clip_params.h"
 #include "draw/draw_context.h"
@@ -47,6 +48,18 @@ Vec3f SurfaceView::towardsEye(Vec3f p) const { return perspective ? -p : Vec3f{0
 
 template <class P>
 SurfaceView::Place SurfaceView::placeOf(const P* points, size_t count) const {
+  if constexpr (std::is_same_v<P, WeightedPoint>)
+    if (passesInfinite(points, count)) {
+      uint32_t positive = 0x3F, negative = 0x3F;  // planes behind which all that has such a weight lies
+      for (size_t i = 0; i < count; ++i)
+        for (uint32_t k = 0; k < 6; ++k) {
+          const Plane& plane = context_.renderState->planes[k];
+          const float weighted = dot(points[i].p + (origin - plane.point) * points[i].w, plane.normal);
+          if (!(weighted < 0)) positive &= ~(1u << k);
+          if (!(weighted > 0)) negative &= ~(1u << k);
+        }
+      return positive && negative ? Place::Outside : Place::Crossing;
+    }
   if (context_.insideView) return Place::Inside;
   uint32_t all = 0x3F, any = 0;
   float distances[6];
@@ -111,7 +124,8 @@ EdgeSplit* EdgeBuilder<P>::halveAgain(P* curve, size_t n, bool inside, Vec2f ext
     if (where == SurfaceView::Place::Outside) return nullptr;
     inside = where == SurfaceView::Place::Inside;
   }
-  if (extent.x <= longest.x && extent.y <= longest.y && isStraight(curve, n)) return nullptr;
+  const bool ends = inside || !passesInfinite(curve, n + 1);
+  if (ends && extent.x <= longest.x && extent.y <= longest.y && isStraight(curve, n)) return nullptr;
   --splits_;
   halve(n, curve, curve + n);
   EdgeSplit* split = records_.take();

@@ -59,7 +59,7 @@ struct Differences {
 Vec3f relative(Vec3f p, Vec3f from) { return p - from; }
 WeightedPoint relative(WeightedPoint p, Vec3f from) { return {p.p - from * p.w, p.w}; }
 float weight(Vec3f) { return 1; }
-float weight(WeightedPoint p) { return p.w; }
+float weight(WeightedPoint p) { return std::fabs(p.w); }
 
 }  // namespace
 
@@ -142,6 +142,8 @@ size_t Patch<P>::curveBetween(Vec2f from, Vec2f to, P* out) const {
 
 template <class P>
 Bend Patch<P>::bend(Vec2f size) const {
+  constexpr float boundless = 1e30f;
+  if (passesInfinite(points, (n + 1) * (m + 1))) return {boundless, boundless, boundless};
   const Vec3f origin = place(points[0]);
   float least = weight(points[0]), reach = 0;
   std::array<P, most * most> net;

@@ -2,6 +2,7 @@
 // a rational one of WeightedPoint.
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <cstddef>
 
@@ -16,6 +17,13 @@ struct WeightedPoint {
 constexpr WeightedPoint operator+(WeightedPoint a, WeightedPoint b) { return {a.p + b.p, a.w + b.w}; }
 constexpr WeightedPoint operator-(WeightedPoint a, WeightedPoint b) { return {a.p - b.p, a.w - b.w}; }
 constexpr WeightedPoint operator*(WeightedPoint a, float k) { return {a.p * k, a.w * k}; }
+
+// Whether the weights change their sign: then the surface passes the infinite, and its points do not enclose it.
+constexpr bool passesInfinite(const Vec3f*, size_t) { return false; }
+inline bool passesInfinite(const WeightedPoint* points, size_t count) {
+  const auto negative = std::count_if(points, points + count, [](const WeightedPoint& p) { return p.w < 0; });
+  return negative > 0 && size_t(negative) < count;
+}
 
 constexpr Vec3f place(Vec3f p) { return p; }
 constexpr Vec3f place(WeightedPoint p) { return p.p * (1 / p.w); }

@@ -107,6 +107,24 @@ TEST(Surface, HasTheOutlineOfTheExactOne) {
     }
 }
 
+TEST(Surface, ReachesThroughTheInfinite) {
+  const HostSurface hyperbola{{3, 2},
+                              {3, 2},
+                              {},
+                              {{-0.3, 0, 0}, {0, 0.5, 0}, {0.3, 0, 0}, {-0.3, 0, 1}, {0, 0.5, 1}, {0.3, 0, 1}},
+                              {1, -2, 1, 1, -2, 1},
+                              {evenKnots(3, 3), evenKnots(2, 2)}};
+  for (const double scale : {30.0, 60.0}) {
+    const HostSurface placed = hyperbola.mapped([&](Vec3d p) {
+      return turned(p, 0.4, 0.9) * scale + Vec3d{100, 100, 0};
+    });
+    BoundView view(size, size);
+    rd_viewSmooth(view.view, 0, 0);
+    view.element(rd_defineMatSymb(line, 0xFFC080, 1, 0), [&](RDElement* e) { placed.add(e); });
+    expectCoverage(view.paint(), Covered(placed, 3000), "hyperbola" + std::to_string(int(scale)));
+  }
+}
+
 struct Circle {
   Vec2d centre;
   double radius;
@@ -400,7 +418,7 @@ TEST(Surface, HasNoMoreFacesThanItsPictureShows) {
       });
     });
     view.paint();
-    EXPECT_LT(facesOf(e, view), 30000) << round;
+    EXPECT_LT(facesOf(e, view), 6000) << round;
     rd_deleteElement(e);
   }
 }
