@@ -237,7 +237,7 @@ void RDKelvor::paintLateLine(PartsOfLine parts, Place place, uint32_t& look) {
   const LateLines::Line& line = late_.lines[parts[0].line];
   const uint32_t asked = place == Place::Hidden ? line.hidden : line.look;
   if (asked == LateLines::noLook) return;
-  const auto shows = [&](const auto& part) { return part.place == place && !(line.kind & LateLines::Unseen); };
+  const auto shows = [=](const auto& part) { return part.place == place; };
   const bool shown = std::any_of(parts.begin(), parts.end(), shows);
   const kelvor::LineLook& wanted = late_.looks[asked];
   if (!shown && (!wanted.pattern || wanted.state.useScaledPattern)) return;

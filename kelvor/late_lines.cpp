@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "draw/edge_rule.h"
+#include "draw/pixel_way.h"
 
 namespace kelvor {
 
@@ -73,32 +74,29 @@ class Depths {
 void LineParts::ask(const LineLook& look, uint32_t segment, const Vec3f& a, const Vec3f& b, bool last,
                     const LineDepths* lines) {
   const KelvorDrawState& s = look.state;
-  const Vec3f way = b - a;
-  const bool flat = std::abs(way.x) >= std::abs(way.y);
-  const float from = flat ? a.x : a.y, run = flat ? way.x : way.y;
-  const int beside = look.width + 3;
-  const auto along = [&](const ClipRect& r) {
-    return flat ? std::pair(r.left - beside, r.right + beside) : std::pair(r.top - beside, r.bottom + beside);
-  };
-  const auto [low, high] = along(s.view);
-  const auto cellWithin = [low, high](float v) {
-    return int(std::clamp(std::floor(v + 0.5f), float(low), float(high)));
-  };
-  const int first = cellWithin(from), end = cellWithin(from + run), step = end < first ? -1 : 1;
-  if (end == first && !last) return;  // the next segment has it
-  runs_.push_back({segment, flat, first, step, asked_.size()});
+  const PixelWay way(a, b);
+  const int beside = look.width + 3, reach = 3 * look.width + 3;  // of joints
+  const int low = (way.flat ? s.view.left : s.view.top) - beside;
+  const int high = (way.flat ? s.view.right : s.view.bottom) + beside;
+  const auto cellWithin = [=](float v) { return int(std::clamp(std::floor(v + 0.5f), float(low), float(high))); };
+  const int from = cellWithin(way.from), end = cellWithin(way.from + way.run), step = end < from ? -1 : 1;
+  if (end == from && !last) return;  // the next segment has it
+  const int to = last ? end : end - step;
 
-  const auto [partLow, partHigh] = along(s.clip);
+  // Beside the part that is painted nobody sees an answer.
+  const ClipRect& c = s.clip;
+  const auto [partLow, partHigh] =
+      way.within({c.left - reach, c.top - reach, c.right - c.left + 2 * reach, c.bottom - c.top + 2 * reach});
+  const int first = step > 0 ? std::max(from, partLow) : std::min(from, partHigh);
+  const int count = (step > 0 ? std::min(to, partHigh) - first : first - std::max(to, partLow)) + 1;
+  if (count <= 0) return;
+  runs_.push_back({segment, way.flat, from, to, first, step, asked_.size()});
   const Depths depths(s.target);
-  const float perPixel = run != 0 ? 1 / run : 0, rise = std::abs(way.z * perPixel);
-  for (int at = first;; at += step) {
-    if (at == end && !last) break;
-    // Beside the part that is painted nobody sees the answer.
-    const float share = std::clamp((float(at) - from) * perPixel, 0.0f, 1.0f);
-    const Vec3f place = a + way * share;
-    asked_.push_back(at < partLow || at > partHigh || depths.shows(place, s.depthOffset));
+  const float perPixel = way.run != 0 ? 1 / way.run : 0, rise = std::abs((b.z - a.z) * perPixel);
+  for (int i = 0, at = first; i < count; ++i, at += step) {
+    const Vec3f place = a + (b - a) * std::clamp((float(at) - way.from) * perPixel, 0.0f, 1.0f);
+    asked_.push_back(depths.shows(place, s.depthOffset));
     if (lines) covered_.push_back(lines->cover(place, rise));
-    if (at == end) break;
   }
 }
 
@@ -135,32 +133,37 @@ void LineParts::find(const LateLines& all, uint32_t number, const LineDepths* li
   const std::span<const Vec3f> at = all.of(line);
   const auto segments = uint32_t(at.size() - 1);
   const Spot start{0, 0}, end{segments - 1, 1};
-  if (line.kind & LateLines::Unseen) return parts.push_back({number, start, end, Place::Hidden, true});
-
   runs_.clear(), asked_.clear(), covered_.clear(), far_ = isFar(at);
+  if (line.kind & LateLines::Unseen) return parts.push_back({number, start, end, Place::Beside, true});
   for (uint32_t i = 0; i < segments; ++i) ask(look, i, at[i], at[i + 1], i + 1 == segments, lines);
+  const size_t n = asked_.size();
+  const bool reachesOut = look.width > 1 && !far_;  // where it turns
+  if (!n) return parts.push_back({number, start, end, reachesOut ? Place::Seen : Place::Beside, true});
   askNeighbours(line.kind & LateLines::Closed);
   findCovered();
-  const size_t n = seen_.size();
-  if (!far_ && n && std::count(seen_.begin(), seen_.end(), seen_[0]) == ptrdiff_t(n))
+  if (!far_ && std::count(seen_.begin(), seen_.end(), seen_[0]) == ptrdiff_t(n))
     return parts.push_back({number, start, end, seen_[0], true});
 
   // Wide lines fill the pixels at their ends, thin ones lead to their middle.
   const float beyond = look.width > 1 ? 0.5f : 0;
   size_t r = 0;
-  const auto spot = [&](size_t i, float by) -> Spot {
+  const auto spot = [&](size_t i, int side) -> Spot {
     while (r + 1 < runs_.size() && runs_[r + 1].begin <= i) ++r;
     const Run& run = runs_[r];
     const Vec3f &a = at[run.segment], &b = at[run.segment + 1];
     const float from = run.flat ? a.x : a.y, to = run.flat ? b.x : b.y;
-    const float place = float(run.first + run.way * int(i - run.begin)) + by * float(run.way);
+    const size_t next = r + 1 < runs_.size() ? runs_[r + 1].begin : n;
+    const int pixel = side < 0 && i == run.begin  ? run.from
+                      : side > 0 && i + 1 == next ? run.to
+                                                  : run.first + run.way * int(i - run.begin);
+    const float place = float(pixel) + beyond * float(side * run.way);
     return {run.segment, to == from ? 0 : std::clamp((place - from) / (to - from), 0.0f, 1.0f)};
   };
   for (size_t i = 0; i < n;) {
     size_t next = i;
     while (next < n && seen_[next] == seen_[i]) ++next;
-    const Spot from = i || far_ ? spot(i, -beyond) : start;
-    const Spot to = next < n || far_ ? spot(next - 1, beyond) : end;
+    const Spot from = i || far_ ? spot(i, -1) : start;
+    const Spot to = next < n || far_ ? spot(next - 1, 1) : end;
     parts.push_back({number, from, to, seen_[i], false});
     i = next;
   }

@@ -66,7 +66,8 @@ class LineParts {
     uint32_t segment;
     float share;
   };
-  enum class Place : uint8_t { Hidden, Behind, Seen };                            // behind faces; behind a nearer line
+  // Behind faces; behind a nearer line; nowhere near what is painted, or of a line that only lets its pattern run on.
+  enum class Place : uint8_t { Hidden, Behind, Seen, Beside };
   static constexpr Place places[] = {Place::Hidden, Place::Behind, Place::Seen};  // in the order of painting
   struct Part {
     uint32_t line;
@@ -88,8 +89,9 @@ class LineParts {
   struct Run {
     uint32_t segment;
     bool flat;       // one in each column
-    int first, way;  // the column or row of the first one, and 1 or -1 to the next
-    size_t begin;    // number of the first one
+    int from, to;    // its columns or rows
+    int first, way;  // that of the first pixel that is asked, and 1 or -1 to the next
+    size_t begin;    // number of that pixel
   };
   void ask(const LineLook& look, uint32_t segment, const Vec3f& a, const Vec3f& b, bool last, const LineDepths* lines);
   void askNeighbours(bool closed);

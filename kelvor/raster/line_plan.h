@@ -15,6 +15,20 @@ struct Limits {
   bool holds(int i) const { return i >= low && i < end; }
 };
 
+// Of a smoothed segment leaves out pixels that lie beside the limits across: all but a few.
+inline void skipBeside(Steps& w) {
+  constexpr int few = 32;
+  const float low = float(w.low - 2), high = float(w.high + 1);
+  const auto at = [&w](int i) { return float(i) * w.dm + w.m; };
+  const auto isWithin = [=](float m) { return m > low && m < high; };
+  if (w.end - w.begin < few || (isWithin(at(w.begin)) && isWithin(at(w.end - 1)))) return;
+  if (w.dm == 0) return void(w.end = w.begin);
+  const auto [from, to] = std::minmax({(double(low) - w.m) / w.dm, (double(high) - w.m) / w.dm});
+  const auto pixel = [&w](double i) { return int(std::clamp(i, double(w.begin), double(w.end))); };
+  const int begin = pixel(from), end = pixel(to + 1);
+  w.begin = begin, w.end = std::max(begin, end);
+}
+
 // `plan`, also for places without colours. `plain`: of a smoothed strip without a pattern.
 template <bool plain, class Point>
 [[gnu::always_inline]] inline Steps laid(Point& from, Point& to, const KelvorDrawState& s, bool strip,
@@ -75,6 +89,7 @@ template <bool plain, class Point>
   int walked = w.count;
   if (w.smooth) {
     w.at = first * du, w.across = dv, w.low = partV.low, w.high = partV.end;
+    skipBeside(w);
   } else {
     w.at = first * du + row * dv, w.across = turn * dv;
     w.slope = 2 * lv, w.full = 2 * lu;

@@ -68,8 +68,17 @@ TEST(LateLines, AreSeenWhereNoSurfaceLiesBeforeTheirMiddle) {
        [](int, int y) { return y > 8 ? 0.9f : 0; },
        {{2, 5, 0.5f}, {20, 5, 0.5f}, {20, 15, 0.5f}},
        "+2..20 -20..20"},
+      {"across the picture, behind a wall where it enters",
+       [](int x, int) { return x < 20 ? 0.9f : 0; },
+       {{-60, -40, 0.5f}, {100, 60, 0.5f}},
+       "--60..19 +20..100"},
   };
   for (const auto& c : cases) EXPECT_EQ(partsOf(c.depth, c.line), c.parts) << c.name;
+}
+
+TEST(LateLines, ReachIntoThePictureWithTheirJoints) {
+  const std::vector<Vec3f> above{{5, -60, 0.5f}, {20, -13, 0.5f}, {35, -60, 0.5f}, {300, -60, 0.5f}};
+  EXPECT_EQ(partsOf([](int, int) { return 0.9f; }, above, 9), "+5..300");
 }
 
 TEST(LateLines, AreWholeInTheirSurfaceInEveryLayer) {
