@@ -39,6 +39,7 @@ PatchCells<P>::PatchCells(const SurfaceView& view, VertexArena& memory, TessOutp
 template <class P>
 void PatchCells<P>::begin(const Patch<P>& patch, bool inside, const PatchTexture& texture) {
   patch_ = patch, inside_ = inside, texture_ = texture, ++number_;
+  endless_ = !inside && passesInfinite(patch.points, pointCount());
   // Between the vertices of a texture its coordinates run evenly.
   longest_ = evenly_ = textured_ ? Vec2f{1.01f / float(patch.n), 1.01f / float(patch.m)} : Vec2f{2, 2};
   bend_.uu = -1;  // found when it is needed
@@ -94,12 +95,22 @@ EdgeSplit* PatchCells<P>::build(EdgeBuilder<P>& builder, Vec2f from, Vec2f to) c
 template <class P>
 void PatchCells<P>::drawLine(Side side, const Corner& from, const Corner& to) {
   if (!side) {
-    if (distanceSq(from.vertex, to.vertex) > view_.least) output_.addSegment(from.vertex, to.vertex);  // not at a pole
+    if (distanceSq(from.vertex, to.vertex) > view_.least && !isTorn(from, to))  // not at a pole
+      output_.addSegment(from.vertex, to.vertex);
     return;
   }
   const Corner m = middle(side, from, to);
   drawLine(side.first(), from, m);
   drawLine(side.second(), m, to);
+}
+
+// Whether the line to the next corner leads through the infinite, where the straight one would cross the view.
+template <class P>
+bool PatchCells<P>::isTorn(const Corner& from, const Corner& to) const {
+  if (!endless_) return false;
+  std::array<P, maxBezierDegree + 1> curve;
+  const size_t degree = patch_.curveBetween(from.uv, to.uv, curve.data());
+  return passesInfinite(curve.data(), degree + 1);
 }
 
 template <class P>

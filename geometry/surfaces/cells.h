@@ -52,6 +52,7 @@ class PatchCells {
     bool inside;
   };
   void rectangle(P* net, const Rectangle& cell, size_t level);
+  bool isTorn(const Corner& from, const Corner& to) const;
   // Copies the control points of a side; returns its degree.
   size_t sideOf(const P* net, size_t side, P* curve) const;
   // Whether a straight side has no length, as at a pole.
@@ -88,7 +89,7 @@ class PatchCells {
   const bool normals_, textured_;
 
   Patch<P> patch_;
-  bool inside_ = false;
+  bool inside_ = false, endless_ = false;
   PatchTexture texture_;
   Vec2f longest_, evenly_;  // parts of an edge, by the patch's parameters; those over which the texture runs evenly
   Bend bend_;

@@ -102,7 +102,7 @@ bool EdgeBuilder<P>::isStraight(const P* curve, size_t n) const {
 
 template <class P>
 EdgeSplit* EdgeBuilder<P>::build(const P* curve, size_t degree, bool inside, Vec2f extent, Vec2f longest) {
-  if (degree == 1 && extent.x <= longest.x && extent.y <= longest.y) return nullptr;
+  if (degree == 1 && extent.x <= longest.x && extent.y <= longest.y && !passesInfinite(curve, 2)) return nullptr;
   const Vec3f start = place(curve[0]);
   const auto isStart = [&](const P& p) { return dot(place(p) - start, place(p) - start) <= view_.least; };
   if (std::all_of(curve + 1, curve + degree + 1, isStart)) return nullptr;  // a pole

@@ -45,6 +45,13 @@ void partOfCurve(size_t n, const P* p, size_t stride, float from, float to, P* o
   }
 }
 
+// The way a curve runs between its end and the next point.
+Vec3f chord(Vec3f from, Vec3f to) { return to - from; }
+Vec3f chord(WeightedPoint from, WeightedPoint to) {
+  const Vec3f d = place(to) - place(from);
+  return from.w * to.w < 0 ? d * -1.0f : d;
+}
+
 Vec3f derivative(Vec3f, Vec3f along, Vec3f) { return along; }
 Vec3f derivative(WeightedPoint at, WeightedPoint along, Vec3f p) { return (along.p - p * along.w) * (1 / at.w); }
 
@@ -76,7 +83,7 @@ typename Patch<P>::Tangents Patch<P>::tangents(Vec2f uv) const {
   // At the corners, where most are asked for, they run along the net.
   if (isCorner(uv)) {
     const size_t i = uv.x == 0 ? 0 : n - 1, j = uv.y == 0 ? 0 : m - 1, ci = uv.x == 0 ? 0 : n, cj = uv.y == 0 ? 0 : m;
-    return {place(at(i + 1, cj)) - place(at(i, cj)), place(at(ci, j + 1)) - place(at(ci, j))};
+    return {chord(at(i, cj), at(i + 1, cj)), chord(at(ci, j), at(ci, j + 1))};
   }
   std::array<P, most> values, along;
   for (size_t j = 0; j <= m; ++j) {

@@ -18,11 +18,13 @@ constexpr WeightedPoint operator+(WeightedPoint a, WeightedPoint b) { return {a.
 constexpr WeightedPoint operator-(WeightedPoint a, WeightedPoint b) { return {a.p - b.p, a.w - b.w}; }
 constexpr WeightedPoint operator*(WeightedPoint a, float k) { return {a.p * k, a.w * k}; }
 
-// Whether the weights change their sign: then the surface passes the infinite, and its points do not enclose it.
+// Whether the weights change their sign: then the surface passes the infinite, and its points do not enclose it. One of
+// weight 0 lies there itself, or has no part in the surface.
 constexpr bool passesInfinite(const Vec3f*, size_t) { return false; }
 inline bool passesInfinite(const WeightedPoint* points, size_t count) {
-  const auto negative = std::count_if(points, points + count, [](const WeightedPoint& p) { return p.w < 0; });
-  return negative > 0 && size_t(negative) < count;
+  const auto all = [&](auto has) { return std::all_of(points, points + count, has); };
+  return !all([](const WeightedPoint& p) { return p.w > 0 || (p.w == 0 && p.p == Vec3f()); }) &&
+         !all([](const WeightedPoint& p) { return p.w < 0 || (p.w == 0 && p.p == Vec3f()); });
 }
 
 constexpr Vec3f place(Vec3f p) { return p; }

@@ -107,21 +107,18 @@ TEST(Surface, HasTheOutlineOfTheExactOne) {
     }
 }
 
+// A strip along a hyperbola or parabola. Lines that cross faces would count as strays.
 TEST(Surface, ReachesThroughTheInfinite) {
-  const HostSurface hyperbola{{3, 2},
-                              {3, 2},
-                              {},
-                              {{-0.3, 0, 0}, {0, 0.5, 0}, {0.3, 0, 0}, {-0.3, 0, 1}, {0, 0.5, 1}, {0.3, 0, 1}},
-                              {1, -2, 1, 1, -2, 1},
-                              {evenKnots(3, 3), evenKnots(2, 2)}};
-  for (const double scale : {30.0, 60.0}) {
-    const HostSurface placed = hyperbola.mapped([&](Vec3d p) {
-      return turned(p, 0.4, 0.9) * scale + Vec3d{100, 100, 0};
-    });
+  for (const double weight : {-2.0, -1.01, -1.0}) {
+    HostSurface strip{{3, 2}, {3, 2}, {}, {}, {1, weight, 1, 1, weight, 1}, {evenKnots(3, 3), evenKnots(2, 2)}};
+    for (int i = 0; i < 6; ++i) {
+      const Vec3d p{0.3 * (i % 3 - 1), 0.5 * (i % 3 == 1), double(i / 3)};
+      strip.poles.push_back(turned(p, 0.4, 0.9) * 60.0 + Vec3d{100, 100, 0});
+    }
     BoundView view(size, size);
-    rd_viewSmooth(view.view, 0, 0);
-    view.element(rd_defineMatSymb(line, 0xFFC080, 1, 0), [&](RDElement* e) { placed.add(e); });
-    expectCoverage(view.paint(), Covered(placed, 3000), "hyperbola" + std::to_string(int(scale)));
+    rd_viewSmooth(view.view, 0, weight > -2);
+    view.element(rd_defineMatSymb(line, 0xFFC080, 1, 0), [&](RDElement* e) { strip.add(e); });
+    expectCoverage(view.paint(), Covered(strip, 3000), "strip" + std::to_string(weight));
   }
 }
 
