@@ -31,14 +31,61 @@ float perSquare(const Vec3f& way) {
 enum Place : uint32_t { Start = 1, Along, End };
 uint32_t ownerOf(size_t segment, Place place) { return uint32_t(3 * segment) + place; }
 
+size_t blockColumns(const Mask& m, int side) { return (Mask::pitch(m.width) + size_t(side) - 1) / size_t(side); }
+
 }  // namespace
+
+void UnevenMask::measure(const Mask& m, int column, int row, Block& block) const {
+  const int pitch = int(Mask::pitch(m.width));
+  Packed farthest = _mm_set1_ps(-1), lowest = _mm_set1_ps(INFINITY);
+  for (int y = row; y < std::min(row + side, m.height); ++y)
+    for (int x = column; x < std::min(column + side, pitch); x += 4) {
+      const size_t at = size_t(y * pitch + x);
+      farthest = _mm_max_ps(farthest, _mm_load_ps(&distances_[at]));
+      lowest = _mm_min_ps(lowest, _mm_load_ps(&depths_[at]));
+    }
+  block.farthest = std::max({farthest[0], farthest[1], farthest[2], farthest[3]});
+  block.lowest = std::min({lowest[0], lowest[1], lowest[2], lowest[3]});
+  block.known = true;
+}
+
+// A bit for each block of a row, those of the columns from - to, in which a segment may take a pixel.
+uint64_t UnevenMask::blocksToVisit(const LineMiddle& middle, const Mask& m, size_t segment, int row, int from, int to) {
+  constexpr uint32_t few = 16;  // visits, which cost less than to look at the block
+  constexpr float radius = 6;   // around the middle of a block, with what rounding needs
+  const Vec3f a = middle.ends[2 * segment], b = middle.ends[2 * segment + 1], way = b - a;
+  const float perLength2 = perSquare(way), turn = radius * std::sqrt(perLength2);
+  const float rounding = 1e-6f * (std::abs(a.z) + std::abs(way.z)) + 1e-6f * middle.above;
+  uint64_t visits = 0;
+  for (int column = from & -side; column < to; column += side) {
+    const int index = column / side;
+    Block& block = blocks_[size_t(row / side) * blockColumns(m, side) + size_t(index)];
+    if (++block.visits > few) {
+      if (!block.known) measure(m, column, row, block);
+      const float x = float(column + m.left + side / 2) - a.x, y = float(row + m.top + side / 2) - a.y;
+      const float t = (x * way.x + y * way.y) * perLength2, on = std::clamp(t, 0.0f, 1.0f);
+      const float dx = x - on * way.x, dy = y - on * way.y;
+      const float away = std::max(std::sqrt(dx * dx + dy * dy) * 0.999f - radius, 0.0f);
+      const float highest =
+          a.z + std::max(std::clamp(t - turn, 0.0f, 1.0f) * way.z, std::clamp(t + turn, 0.0f, 1.0f) * way.z) + rounding;
+      if (highest < block.lowest - middle.above) continue;
+      if (away * away >= block.farthest && highest <= block.lowest + middle.above) continue;
+    }
+    visits |= uint64_t(1) << index;
+  }
+  return visits;
+}
 
 // Finds the pixels to which a segment is the closest, four at a time.
 void UnevenMask::findOwners(const LineMiddle& middle, const Mask& m, size_t segment, float reach) {
   const Vec3f a = middle.ends[2 * segment], b = middle.ends[2 * segment + 1], way = b - a;
   const float perLength2 = perSquare(way);
   const ClipRect box = boxAround(a, b, reach, m);
+  uint64_t visits = 0;
   for (int y = box.top; y < box.bottom; ++y) {
+    if (y == box.top || (y - m.top) % side == 0)
+      visits = blocksToVisit(middle, m, segment, (y - m.top) & -side, box.left - m.left, box.right - m.left);
+    if (!visits) continue;
     const float down = float(y) - a.y;
     const auto inReach = [&](float row, const Vec3f& end) {
       return way.y != 0 ? a + way * std::clamp(row / way.y, 0.0f, 1.0f) : end;
@@ -46,6 +93,7 @@ void UnevenMask::findOwners(const LineMiddle& middle, const Mask& m, size_t segm
     const ClipRect part = boxAround(inReach(down - reach, a), inReach(down + reach, b), reach, m);
     const size_t row = size_t(y - m.top) * Mask::pitch(m.width);
     for (int x = (part.left - m.left) & -4; x < part.right - m.left; x += 4) {
+      if (!(visits >> (x / side) & 1)) continue;
       const Packed across = float(x + m.left) - a.x + Packed{0, 1, 2, 3};
       const Packed t = (across * way.x + down * way.y) * perLength2;
       const Packed on = _mm_min_ps(_mm_max_ps(t, Packed{}), _mm_set1_ps(1));
@@ -57,6 +105,8 @@ void UnevenMask::findOwners(const LineMiddle& middle, const Mask& m, size_t segm
       const Packed closest = _mm_load_ps(distances), depth = _mm_load_ps(depths);
       const Ints closer = (distance <= reach * reach) & (z >= depth - middle.above) &
                           ((distance < closest) | (z > depth + middle.above));
+      if (!_mm_movemask_ps(Packed(closer))) continue;
+      blocks_[size_t((y - m.top) / side) * blockColumns(m, side) + size_t(x / side)].known = false;
       const Ints place = int(ownerOf(segment, Along)) + (t <= 0.0f) - (t >= 1.0f);
       _mm_store_ps(distances, closer ? distance : closest), _mm_store_ps(depths, closer ? z : depth);
       Ints* const at = reinterpret_cast<Ints*>(owners);
@@ -68,7 +118,11 @@ void UnevenMask::findOwners(const LineMiddle& middle, const Mask& m, size_t segm
 void UnevenMask::paint(const LineMiddle& middle, const Mask& m, FunctionRef<void(const Mask&)> part) {
   const size_t pixels = Mask::pitch(m.width) * size_t(m.height), segments = middle.ends.size() / 2;
   std::fill_n(owners_.begin(), pixels + 4, 0u);
-  std::fill_n(distances_.begin(), pixels, INFINITY), std::fill_n(depths_.begin(), pixels, -INFINITY);
+  for (size_t i = 0; i < pixels; ++i) {  // what is not covered takes none
+    distances_[i] = m.rows[i] ? INFINITY : -1;
+    depths_[i] = m.rows[i] ? -INFINITY : INFINITY;
+  }
+  blocks_.fill({});
   bool missing = true;
   for (float reach = middle.reach; missing && reach < 1e30f; reach *= 4) {
     for (size_t s = 0; s < segments; ++s) findOwners(middle, m, s, reach);
@@ -77,6 +131,7 @@ void UnevenMask::paint(const LineMiddle& middle, const Mask& m, FunctionRef<void
       missing |= m.rows[i] && !owners_[i];
       if (owners_[i]) distances_[i] = -1, depths_[i] = INFINITY;  // stays
     }
+    for (Block& block : blocks_) block.known = false;
   }
   for (size_t i = 0; i < pixels; ++i) owners_[i] = m.rows[i] ? owners_[i] : 0;
   // The same pixels get a plane whatever part of a line is painted: rounding leaves lines with one middle in order.

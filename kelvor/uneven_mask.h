@@ -20,7 +20,17 @@ class UnevenMask {
 
  private:
   static constexpr int tile = 32;  // pixels
+  static constexpr int side = 8;   // of a block
 
+  // Where many segments have been, most others are too far away or too deep to take a pixel.
+  struct Block {
+    float farthest, lowest;  // of its pixels, while they are known
+    bool known;
+    uint32_t visits;
+  };
+
+  uint64_t blocksToVisit(const LineMiddle& middle, const Mask& mask, size_t segment, int row, int from, int to);
+  void measure(const Mask& mask, int column, int row, Block& block) const;
   void findOwners(const LineMiddle& middle, const Mask& mask, size_t segment, float reach);
   void paintTile(const LineMiddle& middle, const Mask& mask, int left, int top, const ClipRect& box,
                  FunctionRef<void(const Mask&)> part);
@@ -29,6 +39,7 @@ class UnevenMask {
   // Of each pixel: the place that is the closest, the square of its distance, and its depth.
   alignas(16) std::array<uint32_t, mostBytes + 4> owners_;
   alignas(16) std::array<float, mostBytes> distances_, depths_;
+  std::array<Block, mostBytes / (side * side) + mostBytes / 4 / side + 2> blocks_;
   std::array<uint8_t, tile * tile + 2 * Mask::beside> tile_;
 };
 

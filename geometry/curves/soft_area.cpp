@@ -12,9 +12,11 @@
 
 namespace {
 
-constexpr float largest = 128;  // pixels that a part is wide or high: each of its box is looked at
-constexpr float unit = 256;     // pixels; smaller characters stand on fractions of them
-constexpr float nearby = 8192;  // pixels; places that far beside the view are told apart to a part of a pixel
+constexpr float largest = 128;          // pixels that a part is wide or high: each of its box is looked at
+constexpr float unit = 256;             // pixels; smaller characters stand on fractions of them
+constexpr float nearby = 8192;          // pixels; places that far beside the view are told apart to a part of a pixel
+constexpr size_t many = 1024;           // pieces, of which some may lie on others
+constexpr float mostCovered = 1 << 26;  // pixels to look for them
 
 struct Shape final : GlyphShape {
   Shape(const Loops& loops, Vec2f from, Vec2f to) : GlyphShape(loops) { low = from, high = to; }
@@ -37,8 +39,38 @@ void SoftArea::endPiece() {
     left = std::max(left, turn), right = std::max(right, -turn);
   }
   if (std::min(left, right) > 1e-4f * std::max(left, right)) return unfold(first);
-  ends_.push_back(uint32_t(points_.size()));
+  keepPiece(first);
 }
+
+void SoftArea::keepPiece(uint32_t first) {
+  const auto piece = std::span(points_).subspan(first);
+  if (hides(piece)) return points_.resize(first);
+  if (covered_) covered_->add(onCovered(piece));
+  ends_.push_back(uint32_t(points_.size()));
+  if (ends_.size() == many) findCovered();
+}
+
+void SoftArea::findCovered() {
+  const auto [origin, fraction, low, high] = findRaster();
+  const Vec2f size = high - low;
+  if (!(size.x > 0 && size.y > 0 && size.x * size.y < mostCovered)) return;
+  coveredOrigin_ = origin;
+  coveredCorner_ = {std::floor(low.x + fraction.x) - fraction.x, std::floor(low.y + fraction.y) - fraction.y};
+  covered_.emplace(size_t(size.x) + 2, size_t(size.y) + 2, *points_.get_allocator().resource());
+  uint32_t first = 0;
+  for (const uint32_t end : ends_) {
+    covered_->add(onCovered(std::span(points_).subspan(first, end - first)));
+    first = end;
+  }
+}
+
+std::span<const Vec2f> SoftArea::onCovered(std::span<const Vec3f> piece) const {
+  pixels_.clear();
+  for (const Vec3f& p : piece) pixels_.push_back(inPixels(p, coveredOrigin_) - coveredCorner_);
+  return pixels_;
+}
+
+bool SoftArea::hides(std::span<const Vec3f> piece) const { return covered_ && covered_->hide(onCovered(piece)); }
 
 // The half that runs the other way round would take away from what it covers: each triangle becomes a piece.
 void SoftArea::unfold(uint32_t first) {
@@ -46,7 +78,7 @@ void SoftArea::unfold(uint32_t first) {
   points_.resize(first);
   for (size_t i = 2; i < piece.size(); ++i) {
     points_.insert(points_.end(), {piece[0], piece[i - 1], piece[i]});
-    ends_.push_back(uint32_t(points_.size()));
+    keepPiece(uint32_t(points_.size()) - 3);
   }
 }
 
@@ -95,20 +127,17 @@ void SoftArea::joinSteps(float shortest) {
   middle_.resize(n);
 }
 
-void SoftArea::draw(RDDrawContext& context, float width, const Vec3f& eye) {
+void SoftArea::draw(float width, const Vec3f& eye) {
   if (points_.empty() || middle_.empty()) return;
   const bool even = findPlane(width, eye);
-  if (!even) joinSteps(std::max(width / 32, 0.5f / context.renderState->pixelsPerUnit[0]));
-  const ViewDefinition& view = context.renderState->def;
-  const float scaleX = context.renderState->pixelsPerUnit[0], scaleY = context.renderState->pixelsPerUnit[1];
-  Vec3f origin = points_[0];
-  origin.x = std::clamp(origin.x, view.xMin - nearby / scaleX, view.xMax + nearby / scaleX);
-  origin.y = std::clamp(origin.y, view.yMin - nearby / scaleY, view.yMax + nearby / scaleY);
+  if (!even) joinSteps(std::max(width / 32, 0.5f / context_.renderState->pixelsPerUnit[0]));
+  Raster raster = findRaster();
+  Vec3f& origin = raster.origin;
   origin.z = middle_[0].z + dot(slope_, Vec2f{origin.x - middle_[0].x, origin.y - middle_[0].y});
   Pieces pieces{{std::pmr::vector<Vec2f>(points_.get_allocator()), std::move(ends_)}, std::move(middle_)};
   if (even) pieces.middle.clear();
   pieces.points.reserve(points_.size());
-  for (const Vec3f& p : points_) pieces.points.push_back({(p.x - origin.x) * scaleX, (p.y - origin.y) * scaleY});
+  for (const Vec3f& p : points_) pieces.points.push_back(inPixels(p, origin));
   // All run the same way around, so that they add up.
   uint32_t first = 0;
   for (const uint32_t end : pieces.ends) {
@@ -119,20 +148,41 @@ void SoftArea::draw(RDDrawContext& context, float width, const Vec3f& eye) {
     first = end;
   }
   points_.assign(1, origin);
+  width_ = width;
+  drawParts(std::move(pieces), raster);
+  points_.clear(), middle_.clear(), ends_.clear();
+  covered_.reset();
+}
+
+Vec2f SoftArea::inPixels(const Vec3f& p, const Vec3f& origin) const {
+  const float(&scale)[2] = context_.renderState->pixelsPerUnit;
+  return {(p.x - origin.x) * scale[0], (p.y - origin.y) * scale[1]};
+}
+
+SoftArea::Raster SoftArea::findRaster() const {
+  const RDRenderState& state = *context_.renderState;
+  const ViewDefinition& view = state.def;
+  const float(&scale)[2] = state.pixelsPerUnit;
+  Vec3f origin = points_[0];
+  origin.x = std::clamp(origin.x, view.xMin - nearby / scale[0], view.xMax + nearby / scale[0]);
+  origin.y = std::clamp(origin.y, view.yMin - nearby / scale[1], view.yMax + nearby / scale[1]);
   // The middle of a pixel lies at a whole place.
   Vec2f at;
-  projectPointsToPixels2d(context, 1, &origin, &at);
-  const Raster raster{{at.x + 0.5f - std::floor(at.x), at.y + 0.5f - std::floor(at.y)},
-                      {(view.xMin - origin.x) * scaleX - 1, (view.yMin - origin.y) * scaleY - 1},
-                      {(view.xMax - origin.x) * scaleX + 1, (view.yMax - origin.y) * scaleY + 1}};
-  width_ = width;
-  drawParts(context, std::move(pieces), raster);
-  points_.clear(), middle_.clear(), ends_.clear();
+  projectPointsToPixels2d(context_, 1, &origin, &at);
+  // A part of the view has pixels of its own alone. In a large one floats tell them worse.
+  const Rect &all = state.viewport, part = state.plotRotated ? all : intersection(all, state.sidePlaneRect);
+  const Vec2f around{2 + float(all.w) * 1e-6f, 2 + float(all.h) * 1e-6f};
+  const float left = float(part.x - all.x), top = float(part.y - all.y);
+  const Vec2f corner{(view.xMin - origin.x) * scale[0] + left, (view.yMax - origin.y) * scale[1] - top};
+  return {origin,
+          {at.x + 0.5f - std::floor(at.x), at.y + 0.5f - std::floor(at.y)},
+          {corner.x - around.x, corner.y - float(part.h) - around.y},
+          {corner.x + float(part.w) + around.x, corner.y + around.y}};
 }
 
 // Of a view that is far larger than its window little is.
-bool SoftArea::isPainted(const RDDrawContext& context, Vec2f low, Vec2f high) const {
-  const RDRenderState& view = *context.renderState;
+bool SoftArea::isPainted(Vec2f low, Vec2f high) const {
+  const RDRenderState& view = *context_.renderState;
   // Pixels that its edges reach, and what floats tell so far away.
   const float reach = 2 + 1e-6f * std::max({-low.x, -low.y, high.x, high.y});
   float distances[6];
@@ -166,7 +216,7 @@ void SoftArea::leaveCovers(Pieces& pieces, Vec2f low, Vec2f high) {
 }
 
 // Parted along the borders of pixels, what is large leaves no seam. What lies beside the view is left out.
-void SoftArea::drawParts(RDDrawContext& context, Pieces pieces, const Raster& raster) const {
+void SoftArea::drawParts(Pieces pieces, const Raster& raster) const {
   Vec2f low = pieces.points[0], high = low;
   for (const Vec2f p : pieces.points)
     for (size_t k = 0; k < 2; ++k) low[k] = std::min(low[k], p[k]), high[k] = std::max(high[k], p[k]);
@@ -177,8 +227,8 @@ void SoftArea::drawParts(RDDrawContext& context, Pieces pieces, const Raster& ra
   };
   if (pieces.ends.size() > 2 && onBorders(low) && onBorders(high)) leaveCovers(pieces, low, high);
   const size_t k = high.x - low.x > high.y - low.y ? 0 : 1;
-  if (!(high[k] - low[k] > largest) || !std::isfinite(high[k] - low[k])) return drawShape(context, pieces, low, high);
-  if (!isPainted(context, low, high)) return;
+  if (!(high[k] - low[k] > largest) || !std::isfinite(high[k] - low[k])) return drawShape(pieces, low, high);
+  if (!isPainted(low, high)) return;
   const float at = std::floor((low[k] + high[k]) / 2 + raster.fraction[k]) - raster.fraction[k];
   if (!(at > low[k] && at < high[k])) return;  // so far out no pixels lie
   for (const float side : {-1.0f, 1.0f}) {
@@ -186,7 +236,7 @@ void SoftArea::drawParts(RDDrawContext& context, Pieces pieces, const Raster& ra
                  std::pmr::vector<uint32_t>(pieces.points.get_allocator())},
                 std::pmr::vector<Vec3f>(pieces.points.get_allocator())};
     // Tips of joints reach farther than the line is wide.
-    const float scale = context.renderState->pixelsPerUnit[k], least = at * side - 2 * width_ * scale - 2;
+    const float scale = context_.renderState->pixelsPerUnit[k], least = at * side - 2 * width_ * scale - 2;
     for (size_t i = 0; i < pieces.middle.size(); i += 2) {
       const Vec3f &a = pieces.middle[i], &b = pieces.middle[i + 1];
       const float from = (a[k] - points_[0][k]) * scale * side, to = (b[k] - points_[0][k]) * scale * side;
@@ -210,18 +260,18 @@ void SoftArea::drawParts(RDDrawContext& context, Pieces pieces, const Raster& ra
         part.points.resize(start);
       first = end;
     }
-    if (!part.ends.empty()) drawParts(context, std::move(part), raster);
+    if (!part.ends.empty()) drawParts(std::move(part), raster);
   }
 }
 
-void SoftArea::drawShape(RDDrawContext& context, Pieces& pieces, Vec2f low, Vec2f high) const {
+void SoftArea::drawShape(Pieces& pieces, Vec2f low, Vec2f high) const {
   for (Vec2f& p : pieces.points) p = p * (1 / unit);
   Shape shape(pieces, low * (1 / unit), high * (1 / unit));
-  const float* const scale = context.renderState->pixelsPerUnit;
+  const float* const scale = context_.renderState->pixelsPerUnit;
   shape.middle = {pieces.middle, width_ / 2 * std::max(scale[0], scale[1]) + 1, width_};
   const GlyphShape* const shapes[] = {&shape};
-  const float sizeX = unit / context.renderState->pixelsPerUnit[0],
-              sizeY = unit / context.renderState->pixelsPerUnit[1];
+  const float sizeX = unit / context_.renderState->pixelsPerUnit[0],
+              sizeY = unit / context_.renderState->pixelsPerUnit[1];
   const Vec3f x{sizeX, 0, slope_.x * sizeX}, y{0, sizeY, slope_.y * sizeY};
-  context.fx->glyphs({shapes, {points_.data(), 1}, {&x, 1}, {&y, 1}});
+  context_.fx->glyphs({shapes, {points_.data(), 1}, {&x, 1}, {&y, 1}});
 }

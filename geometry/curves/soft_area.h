@@ -3,18 +3,21 @@
 
 #include <cstdint>
 #include <memory_resource>
+#include <optional>
 #include <span>
 #include <vector>
 
 #include "base/vec.h"
 #include "draw/glyph_run.h"
+#include "geometry/curves/covered_pixels.h"
 
 struct RDDrawContext;
 
 class SoftArea {
  public:
   // Takes its memory there, and gives it back.
-  explicit SoftArea(std::pmr::memory_resource& memory) : points_(&memory), middle_(&memory), ends_(&memory) {}
+  SoftArea(RDDrawContext& context, std::pmr::memory_resource& memory)
+      : context_(context), points_(&memory), middle_(&memory), ends_(&memory), pixels_(&memory) {}
   // Whether the view has smooth lines, and what draws them fills areas.
   static bool isWanted(const RDDrawContext& context);
 
@@ -22,10 +25,12 @@ class SoftArea {
   // between them is folded.
   void add(const Vec3f& p) { points_.push_back(p); }
   void endPiece();
+  // Whether a convex piece would change nothing.
+  bool hides(std::span<const Vec3f> piece) const;
   // A segment of the line, which tells how deep the pieces around it lie.
   void addMiddle(const Vec3f& a, const Vec3f& b) { middle_.insert(middle_.end(), {a, b}); }
   // All that was added, and forgets it: a ribbon so wide, which faces there.
-  void draw(RDDrawContext& context, float width, const Vec3f& eye);
+  void draw(float width, const Vec3f& eye);
 
  private:
   struct Pieces : GlyphShape::Loops {  // in pixels
@@ -33,19 +38,31 @@ class SoftArea {
   };
   // How the pixels lie to the polygons, and where the view does.
   struct Raster {
+    Vec3f origin;  // of the polygons
     Vec2f fraction, low, high;
   };
+  Raster findRaster() const;
+  Vec2f inPixels(const Vec3f& p, const Vec3f& origin) const;
+  void keepPiece(uint32_t first);
+  void findCovered();
+  std::span<const Vec2f> onCovered(std::span<const Vec3f> piece) const;
   bool findPlane(float width, const Vec3f& eye);  // of the middle
   void joinSteps(float shortest);
   void unfold(uint32_t first);
   static void leaveCovers(Pieces& pieces, Vec2f low, Vec2f high);
-  void drawParts(RDDrawContext& context, Pieces pieces, const Raster& raster) const;
+  void drawParts(Pieces pieces, const Raster& raster) const;
   // Whether any of a box in pixels is.
-  bool isPainted(const RDDrawContext& context, Vec2f low, Vec2f high) const;
-  void drawShape(RDDrawContext& context, Pieces& pieces, Vec2f low, Vec2f high) const;
+  bool isPainted(Vec2f low, Vec2f high) const;
+  void drawShape(Pieces& pieces, Vec2f low, Vec2f high) const;
 
+  RDDrawContext& context_;
   std::pmr::vector<Vec3f> points_, middle_;
   std::pmr::vector<uint32_t> ends_;
   Vec2f slope_;  // of the depth
   float width_ = 0;
+
+  std::optional<CoveredPixels> covered_;  // once there are many pieces
+  Vec3f coveredOrigin_;
+  Vec2f coveredCorner_;                     // of the polygons, in pixels
+  mutable std::pmr::vector<Vec2f> pixels_;  // of one piece
 };

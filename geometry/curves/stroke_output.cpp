@@ -8,9 +8,11 @@
 
 #include "display/display_context.h"
 #include "draw/draw_context.h"
+#include "draw/pixel_margin.h"
 #include "draw/project.h"
 #include "draw/rdfx.h"
 #include "geometry/curves/cut_polygon.h"
+#include "geometry/curves/flatness.h"
 #include "resources/texture.h"
 
 StrokeOutput::StrokeOutput(RDDrawContext& context, const StrokeStyle& style)
@@ -23,7 +25,7 @@ StrokeOutput::StrokeOutput(RDDrawContext& context, const StrokeStyle& style)
   context.fx->setLineState(true);
   context.fx->setTransformPoints(0);
   context.fx->setTexture(style.texture);
-  if (isSoft_) soft_.emplace(memory_->blocks());
+  if (isSoft_) soft_.emplace(context_, memory_->blocks());
   if (!style.texture) return;
   if (style.texture->state & TextureRecord::SamplingUnset) style.texture->setSampling();
   once_.emplace(style.texture->repeatV, 0u);
@@ -68,7 +70,7 @@ void StrokeOutput::solid(const StrokeVertex& a, const StrokeVertex& b, const Str
 
 void StrokeOutput::endLine() {
   if (isSoft_ || outline_) flush();
-  if (isSoft_ && !soft_) soft_.emplace(memory_->blocks());
+  if (isSoft_ && !soft_) soft_.emplace(context_, memory_->blocks());
   if (outline_) outline_->send();
 }
 
@@ -78,7 +80,7 @@ void StrokeOutput::flush() {
     for (size_t i = 0; i < batchSize; ++i) all[i] = uint16_t(i);
     return all;
   }();
-  if (soft_) soft_->draw(context_, 2 * style_.maxHalfWidth, style_.eye);
+  if (soft_) soft_->draw(2 * style_.maxHalfWidth, style_.eye);
   if (count_ == 0) return;
   const bool textured = style_.fill == StrokeStyle::Fill::Texture;
   const Vec3f* texture = textured ? texture_.data() : nullptr;
@@ -122,10 +124,19 @@ void StrokeOutput::dashes(std::initializer_list<StrokeVertex> piece) {
 }
 
 void StrokeOutput::triangle(const StrokeVertex& a, const StrokeVertex& b, const StrokeVertex& c) {
-  if (style_.fill == StrokeStyle::Fill::Dashes && !isGrey(std::array{a, b, c}))
-    dashes({a, b, c});
-  else
-    solid(a, b, c);
+  if (style_.fill != StrokeStyle::Fill::Dashes) return solid(a, b, c);
+  const std::array piece{a, b, c};
+  if (isHidden(piece)) return;
+  if (isGrey(piece)) return solid(a, b, c);
+  dashes({a, b, c});
+}
+
+// Whether the rest of the line lies over all of a piece, or nothing of it is painted.
+bool StrokeOutput::isHidden(std::span<const StrokeVertex> piece) const {
+  if (!soft_) return false;
+  std::array<Vec3f, 4> points;
+  std::ranges::transform(piece, points.begin(), [this](const StrokeVertex& v) { return inView(v.p); });
+  return soft_->hides(std::span(points).first(piece.size()));
 }
 
 // More than two periods a pixel are a grey that nobody can tell from the line. So are a million of them in one view,
@@ -145,12 +156,27 @@ bool StrokeOutput::isGrey(std::span<const StrokeVertex> piece) const {
   return !(std::abs(first) < 1e6f && periods <= 2 * std::min(longest, 4.0f * float(port.w + port.h)));
 }
 
+// Whether a piece lies beside what is painted. Of a part of the view either the sides in use or the saved ones tell.
+bool StrokeOutput::isBeside(std::span<const StrokeVertex> piece) const {
+  const RDRenderState& view = *context_.renderState;
+  std::array<Vec3f, 4> points;
+  std::ranges::transform(piece, points.begin(), [this](const StrokeVertex& v) { return inView(v.p); });
+  const ViewMargin margin = pixelMargin(view, 4);
+  if (isOutsideView(view, points, margin)) return true;
+  float distances[6];
+  uint32_t common = context_.pixelMode ? 0 : 0xF;
+  for (const Vec3f& p : points) common &= viewBoxOutcode(view.savedPlanes, p, distances, margin);
+  return common != 0;
+}
+
 void StrokeOutput::quad(const StrokeVertex& a0, const StrokeVertex& a1, const StrokeVertex& b0,
                         const StrokeVertex& b1) {
+  if (style_.fill == StrokeStyle::Fill::Dashes && isHidden(std::array{a0, b0, b1, a1})) return;
   const bool dashed = style_.fill == StrokeStyle::Fill::Dashes && !isGrey(std::array{a0, a1, b0, b1});
   const bool whole = !dashed && style_.fill != StrokeStyle::Fill::Texture;
   const auto halve = [&](const auto& self, const StrokeVertex& s0, const StrokeVertex& s1, const StrokeVertex& e0,
                          const StrokeVertex& e1, int level) -> void {
+    if (level > 4 && isBeside(std::array{s0, s1, e0, e1})) return;
     if (whole || level == 14 || std::abs(e0.u / e0.q - s0.u / s0.q) <= 32) {
       if (dashed) return dashes({s0, e0, e1, s1});
       if (soft_) return convex(std::array{s0, e0, e1, s1});

@@ -57,6 +57,8 @@ class StrokeOutput {
   void convex(const Polygon& piece);
   void dashes(std::initializer_list<StrokeVertex> piece);
   bool isGrey(std::span<const StrokeVertex> piece) const;
+  bool isHidden(std::span<const StrokeVertex> piece) const;
+  bool isBeside(std::span<const StrokeVertex> piece) const;
   Vec3f inView(Vec3f p) const { return {p.x, p.y / style_.stretch, p.z}; }
 
   static constexpr size_t batchSize = 600;

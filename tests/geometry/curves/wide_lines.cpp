@@ -200,6 +200,24 @@ TEST(WideLines, CrossThemselvesAboveWhatLiesBetween) {
   EXPECT_EQ(picture.at(126, 119 - 61), 0xFF0000u);
 }
 
+// What comes last leads away from a place that is covered again and again, over a bridge that spans it.
+TEST(WideLines, OfThousandsOfPointsAreWholeAndAsDeepAsTheirLastOnes) {
+  for (const double rise : {0.0, 5.0}) {
+    Plan plan(0);
+    std::vector<Vec3d> way;
+    for (int i = 0; i < 600; ++i)
+      for (const Vec2d p : {Vec2d{30, 20}, {90, 20}, {90, 95}, {30, 95}})
+        way.push_back({p.x + i % 50, p.y, i % 3 * rise});
+    way.push_back({20, 60, 12 * rise}), way.push_back({280, 60, 12 * rise});
+    plan.road(0x0000FF, 12, way);
+    plan.road(0xFF0000, 6, {{60, 10, 8 * rise}, {60, 110, 8 * rise}});
+    const Picture picture = plan.paint();
+    for (int x = rise > 0 ? 20 : 70; x < 280; ++x) EXPECT_EQ(picture.at(x, 119 - 60), 0xFF0000u) << rise << ' ' << x;
+    EXPECT_EQ(picture.at(60, 119 - 20), 0x0000FFu) << rise;
+    EXPECT_EQ(picture.at(200, 119 - 70), 0xFFFFFFu) << rise;
+  }
+}
+
 // However little of a very wide line is in view, its round corners are those of the whole picture.
 TEST(WideLines, AreAsRoundInASmallWindow) {
   rd_defineLineFinishes(15, 4, 4, 1);

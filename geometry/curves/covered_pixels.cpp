@@ -1,0 +1,83 @@
+#include "geometry/curves/covered_pixels.h"
+
+#include <algorithm>
+#include <cfloat>
+#include <cmath>
+
+namespace {
+
+struct Span {
+  float from = FLT_MAX, to = -FLT_MAX;
+  void add(float x) { from = std::min(from, x), to = std::max(to, x); }
+};
+
+// What a line at a height has of a polygon.
+Span chord(std::span<const Vec2f> polygon, float y) {
+  Span span;
+  Vec2f p = polygon.back();
+  for (const Vec2f q : polygon) {
+    if ((p.y <= y) != (q.y <= y)) span.add(p.x + (q.x - p.x) * ((y - p.y) / (q.y - p.y)));
+    p = q;
+  }
+  return span;
+}
+
+struct Extent {
+  Span x, y;
+  explicit Extent(std::span<const Vec2f> polygon) {
+    for (const Vec2f p : polygon) x.add(p.x), y.add(p.y);
+  }
+  // What rounding may add to a place or take away.
+  float slack() const { return 1.0f / 64 + 1e-6f * std::max({-x.from, x.to, -y.from, y.to}); }
+};
+
+size_t within(float x, size_t end) { return size_t(std::max(0.0f, std::min(x, float(end)))); }  // also no number
+
+}  // namespace
+
+CoveredPixels::CoveredPixels(size_t width, size_t height, std::pmr::memory_resource& memory)
+    : columns_((width + side - 1) / side), rows_((height + side - 1) / side), cells_(columns_ * rows_, &memory) {}
+
+void CoveredPixels::add(std::span<const Vec2f> polygon) {
+  const Extent extent(polygon);
+  const float slack = extent.slack();
+  const size_t end = within(extent.y.to, side * rows_);
+  size_t y = within(std::ceil(extent.y.from), side * rows_);
+  Span above = chord(polygon, float(y));
+  for (; y < end; ++y) {
+    const Span below = chord(polygon, float(y + 1));
+    const size_t from = within(std::ceil(std::max(above.from, below.from) + slack), side * columns_);
+    const size_t to = within(std::min(above.to, below.to) - slack, side * columns_);
+    above = below;
+    for (size_t x = from; x < to;) {
+      const size_t first = x % side, count = std::min(side - first, to - x);
+      const uint64_t bits = ((uint64_t(1) << count) - 1) << first;
+      cells_[y / side * columns_ + x / side] |= bits << side * (y % side);
+      x += count;
+    }
+  }
+}
+
+bool CoveredPixels::hide(std::span<const Vec2f> polygon) const {
+  const Extent extent(polygon);
+  const float slack = extent.slack();
+  if (!std::isfinite(slack)) return false;
+  constexpr auto size = float(side);
+  const auto reach = [&](float v, size_t end) { return within(v / size, end); };
+  const size_t end = reach(extent.y.to + slack + size, rows_);
+  for (size_t row = reach(extent.y.from - slack, rows_); row < end; ++row) {
+    const float top = size * float(row) - slack, bottom = top + size + 2 * slack;
+    Span span;
+    for (const float y : {top, bottom}) {
+      const Span at = chord(polygon, y);
+      if (at.from <= at.to) span.add(at.from), span.add(at.to);
+    }
+    for (const Vec2f p : polygon)
+      if (p.y >= top && p.y <= bottom) span.add(p.x);
+    if (span.from > span.to) continue;
+    const size_t last = reach(span.to + slack + size, columns_);
+    for (size_t column = reach(span.from - slack, columns_); column < last; ++column)
+      if (~cells_[row * columns_ + column]) return false;
+  }
+  return true;
+}
