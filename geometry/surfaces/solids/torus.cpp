@@ -138,33 +138,39 @@ void Torus::draw(RDDrawContext& context) {
   const TorusRings torus(context.placement, *this);
   const float pixels = std::min(projectedSize(context, torus.outside()), float(1 << 24));
   if (!(pixels >= 0)) return;  // beyond all floats
-  const size_t steps = pass.parts.needsFaces() ? arcSegments(pixels, sweepAngle) : 1;
+  size_t steps = pass.parts.needsFaces() ? arcSegments(pixels, sweepAngle) : 1;
   const auto angleAt = [&](size_t i) { return startAngle + double(i) / double(steps) * sweepAngle; };
 
   // Steps between rings that lie outside the same side of the view are left out.
   const DrawMemory memory(context.drawMemory);
-  uint32_t* outside = nullptr;
-  if (!context.insideView) {
-    outside = memory->array<uint32_t>(steps + 1);
-    for (size_t i = 0; i <= steps; ++i) {
-      const Ring ring = torus.at(angleAt(i));
-      float distances[6];
-      outside[i] = viewBoxOutcode(context.renderState->planes, ring.centre, distances, {reachOf(ring.a, ring.b)});
-    }
-  }
+  uint32_t* const outside = context.insideView ? nullptr : memory->array<uint32_t>(steps + 1);
   const auto isHidden = [&](size_t step) {
     step %= steps;
     return outside && (outside[step] & outside[step + 1]);
   };
+  // What surrounds the eye and everything else can be no finer than the picture shows.
+  const RDRenderState& view = *context.renderState;
+  const auto [w, h] = view.paintedExtent();
+  constexpr size_t fewest = 16;  // segments of a ring
+  const size_t most = std::min<size_t>(fewest * view.mostSplits() + w * h / 8, 100000);
+  size_t seen = 0;
+  for (;; steps = steps * (most / fewest) / seen) {
+    for (size_t i = 0; outside && i <= steps; ++i) {
+      const Ring ring = torus.at(angleAt(i));
+      float distances[6];
+      outside[i] = viewBoxOutcode(view.planes, ring.centre, distances, {reachOf(ring.a, ring.b)});
+    }
+    seen = 0;
+    for (size_t i = 0; i < steps; ++i) seen += !isHidden(i);
+    if (seen <= most / fewest) break;
+  }
+  const size_t mostSegments = std::clamp<size_t>(most / std::max<size_t>(seen, 1), fewest, 500);
+
   // A whole turn has no end: it begins where it cannot be seen.
   size_t first = 0;
   while (whole && first < steps && !isHidden(first)) ++first;
   const bool closed = whole && first == steps;
   if (closed) first = 0;
-  // What surrounds the eye and everything else can be no finer than this.
-  size_t seen = 0;
-  for (size_t i = 0; i < steps; ++i) seen += !isHidden(i);
-  const size_t mostSegments = std::clamp<size_t>(100000 / std::max<size_t>(seen, 1), 16, 500);
 
   if (pass.textured && context.textureMapping && context.textureMapping->kind & 0x1) {
     const float scale = context.placement.maxScale * reachOf(pathU, pathV);

@@ -1,8 +1,11 @@
 // Spheres and tori painted at every size: they look like the surface that has their shape.
+#include "base/restore.h"
 #include "displaylist/builder.h"
 #include "geometry/surfaces/solids/sphere.h"
 #include "tests/geometry/any_input.h"
 #include "tests/geometry/surfaces/solids/beside_surface.h"
+#include "tests/support/recording_fx.h"
+#include "view/view.h"
 
 namespace {
 
@@ -264,6 +267,23 @@ TEST(Sphere, FillsItsContour) {
     }
     EXPECT_LE(gaps, 2) << radius;
   }
+}
+
+TEST(Torus, HasNoMoreRingsThanItsPictureShows) {
+  struct : RecordingFx {
+    size_t rings = 0;
+    void ringStack(const RingStack& stack) override { rings += stack.rings.size(); }
+  } fx;
+  BoundView view(64, 48);
+  RDElement* const e = view.element(rd_defineMatSymb(0, 0x80C0FF, 1, 0), [](RDElement* open) {
+    HostTorus{{}, 1e9, 1e9, 2 * M_PI}.add(open);
+  });
+  view.paint();
+  RDDrawContext& context = view.view->drawContext;
+  const Restore painting(context.fx, &fx);
+  e->geometry->draw(context);
+  EXPECT_GT(fx.rings, 0u);
+  EXPECT_LT(fx.rings, 500u);
 }
 
 // Points that are no numbers equal none, and each of a hundred thousand was compared with all others.
