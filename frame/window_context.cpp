@@ -11,11 +11,22 @@
 #include "system/settings.h"
 #include "system/startup.h"
 
+namespace {
+
+// Places in a picture are floats, and its pixels have numbers of 32 bits.
+bool isPaintable(int32_t width, int32_t height) {
+  constexpr int32_t longestSide = 1 << 24;
+  return width > 0 && width <= longestSide && height > 0 && height <= longestSide &&
+         int64_t(width) * height <= INT32_MAX;
+}
+
+}  // namespace
+
 RDSoftwareSurface::RDSoftwareSurface(int32_t w, int32_t h) : width(w), height(h), tiles(w, h), flatRows(w) {}
 RDSoftwareSurface::~RDSoftwareSurface() { settle(); }
 
 std::unique_ptr<RDSoftwareSurface> RDSoftwareSurface::make(int32_t width, int32_t height, bool withStencil) {
-  if (width <= 0 || height <= 0) return nullptr;
+  if (!isPaintable(width, height)) return nullptr;
   auto surface = std::make_unique<RDSoftwareSurface>(width, height);
   if (!surface->hasRoomFor(sizeof(uint32_t) + sizeof(float) + withStencil)) return nullptr;
   surface->depth = makeZeroedArray<float>(surface->pixelCount());

@@ -99,9 +99,10 @@ TEST(Road, MeteredPaintLeavesNoTrace) {
 
 TEST(Road, SizesWithoutMemoryAndLostWindows) {
   BoundView bound(16, 16);
-  // The second size is too large for all planes together only.
-  for (const double side : {double(1 << 20), std::floor(std::sqrt(double(installedMemory()) / 5))}) {
-    const double huge[] = {side, side};
+  // The second size is too large for all planes together only, the third one for the places of its pixels.
+  const double most = std::floor(std::sqrt(double(installedMemory()) / 5));
+  const double sizes[][2] = {{1 << 20, 1 << 20}, {most, most}, {1, (1 << 24) + 1}};
+  for (const auto& huge : sizes) {
     EXPECT_EQ(rd_assignDC(bound.view, rdw_dc(bound.window), huge, corner, huge, nullptr), 0);
     EXPECT_EQ(rd_paint(bound.view, 9, nullptr, nullptr, 1), 12);
   }
