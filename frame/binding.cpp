@@ -22,10 +22,10 @@ bool setRasterTarget(RDKelvor& kelvor, RDWindowContext& window, bool wantAlpha) 
   kelvor::RasterTarget target;
   target.width = surface.width;
   target.height = surface.height;
-  target.stencil = surface.stencil.noted();
   const bool floats = window.paintsFloats(), whole = !floats && window.tile.w <= 0;
+  target.stencil = whole ? surface.stencil.unwritten() : surface.stencil.noted();
   target.depth = whole ? surface.depth.unwritten() : surface.depth.noted();
-  if (whole) target.flat = &surface.flatRows;
+  if (whole && !surface.tiles.letsWait()) target.flat = &surface.flatRows;
   if (!floats) {
     target.word = surface.notedBits();
   } else {

@@ -48,9 +48,9 @@ int32_t readDepthValues(RDView& view, int32_t x, int32_t y, float* nearValue, fl
   const RDSoftwareSurface& surface = *window->frame->software;
   const ClippedArea area = clipArea(x, y, width, height, surface.width, surface.height);
   ptrdiff_t row = topDown ? area.skippedRows : area.h - 1;
+  const float* const depths = surface.depthsOf(area);
   forEachRow(area, surface.width, [&](size_t first, size_t count) {
-    std::transform(&surface.depth[first], &surface.depth[first] + count,
-                   destination + row * pitch + area.skippedColumns,
+    std::transform(depths + first, depths + first + count, destination + row * pitch + area.skippedColumns,
                    [](float depth) { return depth == emptyDepth ? depth : ownDepth(depth); });
     row += topDown ? 1 : -1;
   });

@@ -83,6 +83,7 @@ int32_t mapFrameForRead(RDView& view, int32_t x, int32_t y, uint8_t* red, uint8_
   const ClippedArea area = clipArea(x, y, width, height, surface->width, surface->height);
   pixelStride = std::max(pixelStride, 1);
   if (area && !surface->fetch(area)) return window->checkDevice("d11devCtx Map (r)"), 12;
+  surface->complete(area);
   endUpdate(view, false);
   const auto* const pixels = reinterpret_cast<const uint8_t*>(surface->words());
   const bool likeHere = channels.bytes == 4 && pixelStride == 4 && blue && green == blue + 1 && red == blue + 2 &&

@@ -36,6 +36,7 @@ void copyPicture(RDSoftwareSurface& from, int32_t x, int32_t y, RDSoftwareSurfac
     return;
   }
   const uint32_t* const words = std::as_const(from).bits();
+  to.complete();
   uint32_t* const target = to.notedBits();
   const auto copy = [&](const kelvor::ClipRect& p) {
     const Rect part{p.left, p.top, p.right - p.left, p.bottom - p.top};
@@ -123,7 +124,7 @@ bool copyToContext(HDC to, RDSoftwareSurface& surface, const Rect& area, RDKelvo
     const auto copyPart = [copy](const kelvor::ClipRect& p) {
       copy({p.left, p.top, p.right - p.left, p.bottom - p.top});
     };
-    if (!painter || !painter->paintAndShow(tiles, all, copyPart)) settle(), tiles.forEachNew(all, copyPart);
+    if (!painter || !painter->paintAndShow(tiles, all, copyPart)) surface.complete(r), tiles.forEachNew(all, copyPart);
     tiles.show(all);
   };
   const CopyParts copyParts = copyNew;

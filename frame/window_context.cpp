@@ -7,6 +7,7 @@
 #include "frame/device_picture.h"
 #include "frame/graphics_context.h"
 #include "frame/painting_device.h"
+#include "kelvor/items.h"
 #include "system/log.h"
 #include "system/settings.h"
 #include "system/startup.h"
@@ -29,8 +30,8 @@ std::unique_ptr<RDSoftwareSurface> RDSoftwareSurface::make(int32_t width, int32_
   if (!isPaintable(width, height)) return nullptr;
   auto surface = std::make_unique<RDSoftwareSurface>(width, height);
   if (!surface->hasRoomFor(sizeof(uint32_t) + sizeof(float) + withStencil)) return nullptr;
-  surface->depth = makeZeroedArray<float>(surface->pixelCount());
-  if (withStencil) surface->stencil = makeZeroedArray<uint8_t>(surface->pixelCount());
+  surface->depth = makeZeroedArray<float>(surface->pixelCount(), size_t(width));
+  if (withStencil) surface->stencil = makeZeroedArray<uint8_t>(surface->pixelCount(), size_t(width));
   if (!surface->depth || (withStencil && !surface->stencil)) return nullptr;
   surface->tiles.forgetMarks();
   try {
@@ -42,12 +43,27 @@ std::unique_ptr<RDSoftwareSurface> RDSoftwareSurface::make(int32_t width, int32_
 
 bool RDSoftwareSurface::fetch(const Rect& area) const { return !onDevice || onDevice->fetch(area); }
 
-uint32_t* RDSoftwareSurface::bitsToFill(const Rect& area) {
+void RDSoftwareSurface::complete(const Rect& area) const {
+  settle();
+  const kelvor::RasterTarget planes{
+      .width = width, .height = height, .depth = depth.unwritten(), .stencil = stencil.unwritten(), .word = words()};
+  tiles.complete({area.x, area.y, area.x + area.w, area.y + area.h},
+                 [&](const kelvor::Clearing& part) { kelvor::clear(planes, part, 0, height); });
+}
+
+const float* RDSoftwareSurface::depthsOf(const Rect& area) const {
+  complete(area);
+  flatRows.writeAll(depth.unwritten());
+  return depth.unwritten();
+}
+
+uint32_t* RDSoftwareSurface::wordsToFill(const Rect& area) {
   if (onDevice) onDevice->write(area);
   return words();
 }
 
 bool RDSoftwareSurface::moveToDevice(const std::shared_ptr<PaintingDevice>& device, bool hasPicture) {
+  complete();
   if (!onDevice) onDevice = std::make_unique<DevicePicture>(words(), width, height);
   if (onDevice->moveTo(device, hasPicture)) return true;
   onDevice.reset();
@@ -63,7 +79,7 @@ void RDSoftwareSurface::leaveDevice() {
 }
 
 bool RDSoftwareSurface::hasRoomFor(size_t bytes) const {
-  if (bits()) bytes += sizeof(uint32_t);
+  if (memoryDC.bits()) bytes += sizeof(uint32_t);
   if (depth) bytes += sizeof(float);
   if (stencil) ++bytes;
   if (floatColor) bytes += 3 * sizeof(float);

@@ -19,12 +19,15 @@
 #include "platform/zeroed_array.h"
 #include "resources/tone.h"
 
+struct RDSoftwareSurface;
+
 // Values for each pixel. Whoever looks at them finds them painted; after one who may change them all tiles count as
 // painted.
 template <class T>
 class PixelPlane {
  public:
-  explicit PixelPlane(kelvor::Tiles* tiles = nullptr, kelvor::FlatRows* flat = nullptr) : tiles_(tiles), flat_(flat) {}
+  // Without a surface that has tiles of it, the plane is always complete.
+  explicit PixelPlane(RDSoftwareSurface* surface = nullptr) : surface_(surface) {}
   PixelPlane& operator=(ZeroedArray<T> values) {
     settle();
     values_ = std::move(values);
@@ -32,27 +35,18 @@ class PixelPlane {
   }
   const T* get() const { return complete(); }
   const T& operator[](size_t i) const { return get()[i]; }
-  T* get() {
-    if (tiles_) tiles_->paint();
-    return complete();
-  }
+  T* get();
   T& operator[](size_t i) { return get()[i]; }
   // For one who notes in the tiles what changes.
   T* noted() { return complete(); }
   // For one who knows what is not written yet.
-  T* unwritten() { return settle(), values_.get(); }
+  T* unwritten() const { return settle(), values_.get(); }
   explicit operator bool() const { return values_ != nullptr; }
 
  private:
-  T* complete() const {
-    settle();
-    if constexpr (std::is_same_v<T, float>)
-      if (flat_) flat_->writeAll(values_.get());
-    return values_.get();
-  }
+  T* complete() const;
 
-  kelvor::Tiles* tiles_;
-  kelvor::FlatRows* flat_;
+  RDSoftwareSurface* surface_;
   ZeroedArray<T> values_;
 };
 
@@ -67,14 +61,14 @@ struct RDSoftwareSurface {
   int32_t width = 0, height = 0;
   bool hasAlpha = false;  // the alpha plane is in use
   MemoryDC memoryDC;
-  kelvor::Tiles tiles;           // of the 32-bit picture, the depth and the stencil
+  mutable kelvor::Tiles tiles;   // of the 32-bit picture, the depth and the stencil; who looks may find some to clear
   PixelPlane<float> floatColor;  // three a pixel, made on demand
   PixelPlane<float> alpha;       // made on demand
-  kelvor::FlatRows flatRows;     // of the depth
-  PixelPlane<float> depth{&tiles, &flatRows};
-  PixelPlane<uint8_t> stencil{&tiles};  // none in a saved frame
-  HDC shownIn = 0;                      // where the tiles were shown,
-  uint64_t shownChanges = 0;            // and how often its pixels had changed by then
+  mutable kelvor::FlatRows flatRows;  // of the depth
+  PixelPlane<float> depth{this};
+  PixelPlane<uint8_t> stencil{this};  // none in a saved frame
+  HDC shownIn = 0;                    // where the tiles were shown,
+  uint64_t shownChanges = 0;          // and how often its pixels had changed by then
 
   std::unique_ptr<DevicePicture> onDevice;  // while a device paints it
 
@@ -90,13 +84,19 @@ struct RDSoftwareSurface {
   bool hasRoomFor(size_t bytes) const;
   // Brings an area of the picture here when a device has it. False when that was lost.
   bool fetch(const Rect& area) const;
+  // Clears what waits for it in an area.
+  void complete(const Rect& area) const;
+  void complete() const { complete(all()); }
+  // For one who looks at the depths of an area.
+  const float* depthsOf(const Rect& area) const;
   // The picture as others copy it.
-  HDC dc() const { return fetch(all()), settle(), memoryDC.dc(); }
-  const uint32_t* bits() const { return fetch(all()), words(); }
-  uint32_t* bits() { return tiles.paint(), notedBits(); }
-  uint32_t* notedBits() { return fetch(all()), bitsToFill(all()); }
+  HDC dc() const { return fetch(all()), complete(), memoryDC.dc(); }
+  const uint32_t* bits() const { return fetch(all()), complete(), words(); }
+  uint32_t* bits() { return tiles.paint(), complete(), notedBits(); }
+  // For one who notes in the tiles what changes, and clears what waits.
+  uint32_t* notedBits() { return fetch(all()), wordsToFill(all()); }
   // For one who writes every pixel of an area.
-  uint32_t* bitsToFill(const Rect& area);
+  uint32_t* bitsToFill(const Rect& area) { return complete(area), wordsToFill(area); }
   // As they are; for an area that was fetched.
   uint32_t* words() const { return settle(), reinterpret_cast<uint32_t*>(memoryDC.bits()); }
 
@@ -107,9 +107,24 @@ struct RDSoftwareSurface {
 
  private:
   Rect all() const { return {0, 0, width, height}; }
+  uint32_t* wordsToFill(const Rect& area);
   template <class T>
   bool alloc(PixelPlane<T>& plane, size_t channels);
 };
+
+template <class T>
+T* PixelPlane<T>::get() {
+  if (surface_) surface_->tiles.paint();
+  return complete();
+}
+template <class T>
+T* PixelPlane<T>::complete() const {
+  settle();
+  if (surface_) surface_->complete();
+  if constexpr (std::is_same_v<T, float>)
+    if (surface_) surface_->flatRows.writeAll(values_.get());
+  return values_.get();
+}
 
 // The frame of a window, or its saved copy.
 struct RDFrameBuffers {

@@ -139,6 +139,7 @@ int RDKelvor::flushFrame() {
 
 void RDKelvor::keepMargin(const Rect& area, const Rect& around) {
   guarded([&] {
+    completeTiles(within(around));
     bands_.complete();
     margin_.keep(target_, within(around), within(area));
   });
@@ -146,6 +147,7 @@ void RDKelvor::keepMargin(const Rect& area, const Rect& around) {
 
 void RDKelvor::putMarginBack() {
   if (margin_.empty()) return;
+  completeTiles(margin_.outer());
   bands_.complete();
   if (tiles_) tiles_->paint(margin_.outer()), tiles_->mark();
   margin_.putBack(target_);
@@ -157,6 +159,7 @@ std::unique_ptr<PausedLines> RDKelvor::pauseLines() {
   guarded([&] {
     if (!pausedBefore_) pausedBefore_ = std::make_unique<kelvor::PausedPicture>();
     auto& picture = static_cast<kelvor::PausedPicture&>(*pausedBefore_);
+    completeTiles(areaOf(target_));
     bands_.complete();
     if (tiles_) tiles_->paint();
     picture.keep(target_);
@@ -175,6 +178,7 @@ std::unique_ptr<PausedLines> RDKelvor::pauseLines() {
 void RDKelvor::resumeLines(std::unique_ptr<PausedLines> paused) {
   if (!dynamic_cast<kelvor::PausedPicture*>(paused.get())) return;  // another back end has begun
   auto& picture = static_cast<kelvor::PausedPicture&>(*paused);
+  completeTiles(areaOf(target_));
   bands_.complete();
   if (!picture.putBack(target_)) return;
   if (tiles_) tiles_->paint();

@@ -117,6 +117,7 @@ kelvor::ClipRect RDKelvor::reach() const {
 void RDKelvor::noteDraw(const kelvor::ClipRect* known) {
   const bool follows = known || tiles_->follows(set_.count);
   const kelvor::ClipRect area = known ? *known : follows ? reach() : areaOf(target_);
+  completeTiles(area);
   if (ground_) tiles_->prepare(area, [&](const kelvor::ClipRect& part) { clearPart(*ground_, part); });
   follows ? tiles_->paint(area) : tiles_->paint();
 }

@@ -16,9 +16,11 @@ void RDKelvor::clearPart(kelvor::Clearing clearing, const kelvor::ClipRect& part
 void RDKelvor::clear(const kelvor::Clearing& c) {
   paintLateLines();
   if (!tiles_) return bands_.clear(c);
-  kelvor::Clearing needed = c;
-  needed.stencil &= tiles_->marked();
-  tiles_->clear(c, [&](const kelvor::ClipRect& part) { clearPart(needed, part); });
+  tiles_->clear(c, [this](const kelvor::Clearing& part) { bands_.clear(part); });
+}
+
+void RDKelvor::completeTiles(const kelvor::ClipRect& area) {
+  if (tiles_) tiles_->complete(area, [this](const kelvor::Clearing& part) { bands_.clear(part); });
 }
 
 void RDKelvor::changeGround(const kelvor::Clearing& c) {
@@ -38,6 +40,7 @@ bool RDKelvor::paintAndShow(const kelvor::Tiles& tiles, const kelvor::ClipRect& 
   kelvor::Clearing shown;
   shown.ground = kelvor::Ground::Shown, shown.show = &show;
   const AtExit painted([&] { bands_.settle(); });  // also when memory runs out between them: they need `show`
+  completeTiles(area);
   tiles.forEachNew(area, [&](const kelvor::ClipRect& part) { shown.area = part, bands_.clear(shown); });
   return true;
 }
@@ -70,14 +73,15 @@ void RDKelvor::recolourGround(const Rect& area, const float* from, const float* 
 void RDKelvor::clearDrawnDepth(const Rect& area, uint32_t bits) {
   paintLateLines();
   settle();
-  const kelvor::ClipRect part = within(area);
-  if (tiles_) tiles_->paint(part);
   const uint8_t mask = target_.stencil ? uint8_t(bits) : 0;
-  for (int y = part.top; target_.depth && y < part.bottom; ++y) {
-    const ptrdiff_t row = ptrdiff_t(y) * target_.width, end = row + part.right;
-    for (ptrdiff_t i = row + part.left; i < end; ++i)  // where nothing is painted, nothing changes
-      if (target_.depth[i] != emptyDepth && (!mask || target_.stencil[i] & mask)) target_.depth[i] = 0;
-  }
+  const auto clearDrawn = [&](const kelvor::ClipRect& part) {
+    for (int y = part.top; target_.depth && y < part.bottom; ++y) {
+      const ptrdiff_t row = ptrdiff_t(y) * target_.width, end = row + part.right;
+      for (ptrdiff_t i = row + part.left; i < end; ++i)  // where nothing is painted, nothing changes
+        if (target_.depth[i] != emptyDepth && (!mask || target_.stencil[i] & mask)) target_.depth[i] = 0;
+    }
+  };
+  tiles_ ? tiles_->change(within(area), clearDrawn) : clearDrawn(within(area));
 }
 
 template <class T>
@@ -115,11 +119,11 @@ void RDKelvor::shadowVolumePass() {
   if (!context_ || !target_.depth || !setClip()) return;
   kelvor::readView(*context_, view_);
   projection_.define(view_, ownMatrix_ ? matrixStore_ : view_.projection, viewport_);
-  counts_.begin(target_, intersection(draw_.state.view, areaOf(target_)), draw_.state.clip, projection_);
+  counts_.begin(target_, tiles_, intersection(draw_.state.view, areaOf(target_)), draw_.state.clip, projection_);
 }
 
 void RDKelvor::markLit(const LightRecord&) {
   if (!setClip()) return;
-  if (tiles_) tiles_->paint(draw_.state.clip), tiles_->mark();
+  if (tiles_) tiles_->mark();
   counts_.markLit(StencilBit::Lit);
 }

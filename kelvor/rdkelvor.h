@@ -172,6 +172,8 @@ class RDKelvor : public PassState {
 
   // ground.cpp
   kelvor::ClipRect within(const Rect& area) const;
+  // Somebody needs the planes there, which may wait to be cleared.
+  void completeTiles(const kelvor::ClipRect& area);
   template <class T>
   T* reserve(Scratch<T>& scratch);
 

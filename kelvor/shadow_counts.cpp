@@ -16,6 +16,8 @@ namespace kelvor {
 namespace {
 
 constexpr float beforeAll = CountTile::empty;
+// The farthest depth of tiles that do not count.
+constexpr float none = std::numeric_limits<float>::infinity();
 
 // The depth up to which a face lies behind a pixel. In layers before or behind all others depths are rounded.
 float placeOf(float depth) {
@@ -83,12 +85,12 @@ bool ShadowCounts::reserve(const RasterTarget& t) {
   return true;
 }
 
-void ShadowCounts::begin(const RasterTarget& target, const ClipRect& view, const ClipRect& clip,
+void ShadowCounts::begin(const RasterTarget& target, const Tiles* tiles, const ClipRect& view, const ClipRect& clip,
                          const Projection& projection) {
   reach_.end();
   begun_ = target.stencil && reserve(target);
   if (!begun_) return;
-  target_ = target, view_ = view, clip_ = clip, projection_ = projection;
+  target_ = target, painted_ = tiles, view_ = view, clip_ = clip, projection_ = projection;
   hidesCasters_ = false;
   triangle_ = triangleCounter();
   constexpr int side = CountTile::side;
@@ -98,6 +100,10 @@ void ShadowCounts::begin(const RasterTarget& target, const ClipRect& view, const
               end = std::min(row * side + side, view.bottom);
     for (int column = view.left / side; column * side < view.right; ++column) {
       const size_t at = numberOf(row, column);
+      if (!isPainted(row, column)) {
+        farthest_[at] = counted_[at] = none;
+        continue;
+      }
       CountTile& tile = tiles_[at];
       const int left = std::max(column * side, view.left), right = std::min(column * side + side, view.right);
       const float* const depth = target.depth + ptrdiff_t(top) * target.width + left;
@@ -112,7 +118,7 @@ void ShadowCounts::begin(const RasterTarget& target, const ClipRect& view, const
       }
       depths_[at] = routines.depths(tile);
       farthest_[at] = depths_[at].parts[0].farthest, nearest_[at] = depths_[at].parts[1].nearest;
-      counted_[at] = through_.empty() || through_[at] ? farthest_[at] : beforeAll;
+      counted_[at] = through_.empty() || through_[at] ? farthest_[at] : none;
     }
   });
 }
@@ -139,7 +145,7 @@ bool ShadowCounts::measure(bool through, std::span<const Vec3f> directions, Exte
       int first = INT_MAX, last = 0;
       float deep = beforeAll, near = 0;
       for (int i = column; i < column + together && i * side < view_.right; ++i)
-        if (const size_t at = numberOf(row, i); farthest[at] != beforeAll)
+        if (const size_t at = numberOf(row, i); farthest[at] < beforeAll)
           first = std::min(first, i), last = i, deep = std::min(deep, farthest[at]),
           near = std::max(near, nearest_[at]);
       if (first == INT_MAX) continue;
@@ -167,7 +173,7 @@ void ShadowCounts::follow(const ShadowRays& rays) {
     const int top = firstRow + i * together;
     for (int row = std::max(top, view_.top / side); row < top + together && row * side < view_.bottom; ++row)
       for (int column = view_.left / side; column * side < view_.right; ++column)
-        if (const size_t at = numberOf(row, column); counted_[at] != beforeAll) reach_.set(column, row, depths_[at]);
+        if (const size_t at = numberOf(row, column); counted_[at] < beforeAll) reach_.set(column, row, depths_[at]);
   });
 }
 
@@ -221,10 +227,10 @@ bool ShadowCounts::Counter::begin(std::span<const Vec3f> corners) {
   const size_t tiles = all_.counted_.size();
   if (plane_.farthest.size() != tiles) {
     plane_.shaded.resize(tiles), plane_.shadedCount = 0;
-    plane_.farthest.assign(tiles, beforeAll);
+    plane_.farthest.assign(tiles, none);
   }
   const auto forShaded = [&](auto f) { std::for_each_n(plane_.shaded.begin(), plane_.shadedCount, f); };
-  forShaded([&](uint32_t tile) { plane_.farthest[tile] = beforeAll; });
+  forShaded([&](uint32_t tile) { plane_.farthest[tile] = none; });
   const FoundTiles found = all_.reach_.find(corners, tiles, plane_.shaded.data());
   plane_.shadedCount = found.count;
   forShaded([&](uint32_t tile) { plane_.farthest[tile] = all_.counted_[tile]; });
@@ -277,6 +283,7 @@ void ShadowCounts::markLit(uint8_t bits) {
     const int row = clip_.top / side + i, top = std::max(row * side, clip_.top),
               end = std::min(row * side + side, clip_.bottom);
     for (int column = clip_.left / side; column * side < clip_.right; ++column) {
+      if (!isPainted(row, column)) continue;
       const size_t at = numberOf(row, column);
       Counts sum{};
       for (Plane& plane : planes_) {

@@ -12,6 +12,7 @@
 #include "kelvor/project.h"
 #include "kelvor/raster/count.h"
 #include "kelvor/shadow_reach.h"
+#include "kelvor/tiles.h"
 #include "platform/zeroed_array.h"
 
 namespace kelvor {
@@ -30,8 +31,9 @@ class ShadowCounts {
   void countThrough();
   void addThrough(const ClipRect& area);
   // Begins with the depths of a view, all painted, and the part of it that counts. The planes stay until the light is
-  // over, or dropped.
-  void begin(const RasterTarget& target, const ClipRect& view, const ClipRect& clip, const Projection& projection);
+  // over, or dropped. Nothing is painted outside the tiles, unless they are null.
+  void begin(const RasterTarget& target, const Tiles* tiles, const ClipRect& view, const ClipRect& clip,
+             const Projection& projection);
   // Whether something lies in a layer before the scene, and so before casters that are nearer.
   bool hidesCasters() const { return hidesCasters_; }
   // How far what is seen reaches along some directions, or only what shows through; false when there is nothing.
@@ -89,6 +91,11 @@ class ShadowCounts {
     std::vector<float> farthest;
   };
 
+  // Whether something may be painted on a tile.
+  bool isPainted(int row, int column) const {
+    constexpr int side = CountTile::side;
+    return !painted_ || painted_->hasDepth(column * side, row * side);
+  }
   // The tile of a picture that lies in this row and column of the raster.
   size_t numberOf(int row, int column) const { return size_t(ptrdiff_t(row) * columns_ + column - first_); }
 
@@ -97,6 +104,7 @@ class ShadowCounts {
   bool open_ = false, begun_ = false, inFlight_ = false;
   std::atomic<bool> hidesCasters_ = false;
   RasterTarget target_;
+  const Tiles* painted_ = nullptr;
   ClipRect view_, clip_;  // volumes are the same whatever part is painted, so the whole view is measured
   Projection projection_;
   ShadowReach reach_;

@@ -2,11 +2,12 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 
 namespace kelvor {
 namespace {
 
-constexpr float nowhere = -1e30f;
+constexpr float nowhere = -1e30f, never = -std::numeric_limits<float>::infinity();
 
 template <class F>
 Reach each(F f) {
@@ -34,10 +35,18 @@ void ShadowReach::begin(const ShadowRays& rays, const Projection& projection, co
   // From the middle of a tile to a pixel beside it.
   beside_ = each(
       [&](size_t i) { return (float(CountTile::side) / 2 + 1) * (std::abs(right_.far[i]) + std::abs(down_.far[i])); });
-  const Reach nothing = each([](size_t) { return nowhere; });
-  tiles_.assign(2 * size_t(columns) * size_t(rows), nothing);
-  blocks_.assign(size_t(blockColumns_) * size_t((rows + side - 1) / side), nothing);
+  const size_t needed = 2 * size_t(columns) * size_t(rows);
+  if (room_ < needed) room_ = 0, tiles_.reset(new Reach[needed]), room_ = needed;
+  blocks_.assign(size_t(blockColumns_) * size_t((rows + side - 1) / side), each([](size_t) { return never; }));
   known_ = true;
+}
+
+void ShadowReach::clearBlock(int left, int top) {
+  const int columns = picture_.right - picture_.left, rows = picture_.bottom - picture_.top;
+  const auto width = size_t(std::min(side, columns - left));
+  for (int y = top; y < std::min(top + side, rows); ++y)
+    std::fill_n(&tiles_[2 * (size_t(y) * size_t(columns) + size_t(left))], 2 * width,
+                each([](size_t) { return never; }));
 }
 
 void ShadowReach::set(int column, int row, const TileDepths& seen) {
@@ -45,6 +54,7 @@ void ShadowReach::set(int column, int row, const TileDepths& seen) {
   const int across = column - picture_.left, down = row - picture_.top, columns = picture_.right - picture_.left;
   Reach* const tile = &tiles_[2 * (size_t(down) * size_t(columns) + size_t(across))];
   Reach& block = blocks_[size_t(down / side) * size_t(blockColumns_) + size_t(across / side)];
+  if (block.far[0] == never) clearBlock(across / side * side, down / side * side);
   for (size_t k = 0; k < 2; ++k) {
     const auto [farthest, nearest] = seen.parts[k];
     if (!(farthest <= nearest)) continue;
@@ -68,7 +78,7 @@ FoundTiles ShadowReach::find(std::span<const Vec3f> corners, size_t most, uint32
     least.far[i] = rays_.spread && !(far > 0) ? 2 * nowhere : far;
   }
   const int columns = picture_.right - picture_.left, rows = picture_.bottom - picture_.top;
-  FoundTiles found = routines.find({columns, rows, tiles_.data(), blocks_.data()}, least, most, tiles);
+  FoundTiles found = routines.find({columns, rows, tiles_.get(), blocks_.data()}, least, most, tiles);
   found.top += picture_.top, found.bottom += picture_.top;
   return found;
 }

@@ -5,6 +5,7 @@
 #include <array>
 #include <cstddef>
 #include <cstdint>
+#include <memory>
 #include <span>
 #include <vector>
 
@@ -35,6 +36,8 @@ class ShadowReach {
 
  private:
   static constexpr int side = 8;  // tiles along a block
+  // Before something is seen there.
+  void clearBlock(int left, int top);
 
   ShadowRays rays_;
   bool known_ = false, perspective_ = false;
@@ -44,7 +47,9 @@ class ShadowReach {
   Reach corner_, right_, down_, deeper_, beside_, source_;
   ClipRect picture_;
   int blockColumns_ = 0;
-  std::vector<Reach> tiles_, blocks_;
+  size_t room_ = 0;
+  std::unique_ptr<Reach[]> tiles_;  // written for blocks in which something is seen
+  std::vector<Reach> blocks_;
 };
 
 }  // namespace kelvor

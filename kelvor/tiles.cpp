@@ -4,9 +4,12 @@
 #include <bit>
 #include <utility>
 
+#include "draw/edge_rule.h"
+
 namespace kelvor {
 
-Tiles::Tiles(int width, int height) : width_(std::max(width, 0)), height_(std::max(height, 0)) {
+Tiles::Tiles(int width, int height, size_t most)
+    : width_(std::max(width, 0)), height_(std::max(height, 0)), letsWait_(size_t(width_) * size_t(height_) > most) {
   while (width_ >> shift_ >= 64 || height_ >> shift_ >= 1 << 16) ++shift_;  // a page may be very high
   rows_.resize(size_t((height_ >> shift_) + 1));
   paint();
@@ -45,7 +48,7 @@ void Tiles::paint(const ClipRect& area) {
 }
 
 bool Tiles::follows(size_t vertices) {
-  constexpr size_t most = 1 << 16;
+  const size_t most = letsWait_ ? size_t(width_) * size_t(height_) / 16 : 1 << 16;
   followed_ += vertices + 16;
   return followed_ <= most;
 }
@@ -69,21 +72,63 @@ void Tiles::forEach(const ClipRect& a, uint64_t Row::*marks, Part f) const {
   }
 }
 
-void Tiles::clear(const Clearing& c, Part fill) {
+void Tiles::clear(const Clearing& c, Fill fill) {
   const ClipRect area = within(c.area);
-  const bool allPlanes = c.depth && c.stencil && c.colour;
-  if (allPlanes && area == all() && (c.emptyDepth != depth_ || c.word != word_))
-    paint(), depth_ = c.emptyDepth, word_ = c.word;
-  if (c.stencil && area == all()) marked_ = false;
-  if ((c.depth && c.emptyDepth != depth_) || (c.colour && c.word != word_)) {
-    paint(area);
-    return fill(area);
+  const bool whole = area == all(), depths = c.depth && c.stencil, allPlanes = depths && c.colour;
+  Clearing part = c;
+  part.stencil &= marked_;
+  const auto fillPart = [&](const ClipRect& a) { part.area = a, fill(part); };
+  if (depths && whole && (c.emptyDepth != depth_ || (c.colour && c.word != word_))) {
+    if (!allPlanes) complete(area, fill);
+    paint(), depth_ = c.emptyDepth;
+    if (c.colour) word_ = c.word;
   }
-  forEach(area, &Row::painted, fill);
+  if (c.stencil && whole) marked_ = false;
+  if (depths && whole && letsWait_) {
+    for (Row& row : rows_) {
+      row.change(row.painted);
+      if (c.colour)
+        row.waits |= std::exchange(row.painted, 0), row.lacksDepth = 0;
+      else
+        row.lacksDepth |= row.painted;
+    }
+    waits_ = true, all_ &= !c.colour, followed_ = 0;
+    return;
+  }
+  if ((c.depth && c.emptyDepth != depth_) || (c.colour && c.word != word_)) {
+    complete(area, fill);
+    paint(area);
+    return fillPart(area);
+  }
+  forEach(area, &Row::painted, fillPart);
   forRows(area, [](Row& row, uint64_t tiles) { row.change(row.painted & tiles); });
   if (!allPlanes) return;
   forRows(wholeTiles(area), [](Row& row, uint64_t tiles) { row.painted &= ~tiles; });
   all_ = false, followed_ = 0;
+}
+
+void Tiles::complete(const ClipRect& a, Fill fill) {
+  if (!waits_ || a.left >= a.right || a.top >= a.bottom) return;
+  constexpr int beside = edgeRule::margin;
+  const ClipRect area = within({a.left - beside, a.top - beside, a.right + beside, a.bottom + beside});
+  Clearing clearing;
+  clearing.depth = clearing.stencil = clearing.colour = true, clearing.emptyDepth = depth_, clearing.word = word_;
+  for (uint64_t Row::*waits : {&Row::waits, &Row::lacksDepth}) {
+    forRows(area, [&](Row& row, uint64_t tiles) {
+      const auto i = int(&row - rows_.data());
+      forEachRun(tiles & row.*waits, i, i + 1, all(),
+                 [&](const ClipRect& part) { clearing.area = part, fill(clearing); });
+      row.*waits &= ~tiles;
+    });
+    clearing.colour = false;
+  }
+  waits_ = area != all();
+}
+
+void Tiles::change(const ClipRect& a, Part change) {
+  const ClipRect area = within(a);
+  forEach(area, &Row::painted, change);
+  forRows(area, [](Row& row, uint64_t tiles) { row.change(row.painted & tiles); });
 }
 
 void Tiles::prepare(const ClipRect& area, Part prepare) {

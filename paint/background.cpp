@@ -87,8 +87,12 @@ void paintBackground(RDView& view, int32_t x, int32_t y, int32_t width, int32_t 
   glib.setViewport(place.x, place.y, place.w, place.h);
   // A part is cut out of the whole viewport, so that each pixel comes out as in a full paint.
   const bool cutOut = mode & paint::Partial;
-  if (cutOut)
-    glib.scissorOn(x, y, x + width, y + height);
+  // The buffers of a plot may be larger than its page.
+  const bool onPage = window->isPlot && !(mode & (paint::Plot | paint::Export));
+  const Rect page{0, 0, window->pageWidth, window->pageHeight};
+  const Rect cut = !onPage ? area : cutOut ? intersection(area, page) : page;
+  if (cutOut || onPage)
+    glib.scissorOn(cut.x, cut.y, cut.x + cut.w, cut.y + cut.h);
   else
     glib.scissorOff();
 

@@ -52,7 +52,7 @@ void sendPlace(RDView& view, const GeomByType& kind) {
 
 // The part of an area of the buffers that something was drawn on.
 Rect drawnPart(const RDSoftwareSurface& surface, const Rect& area) {
-  const float* const depth = surface.depth.get();
+  const float* const depth = surface.depthsOf(area);
   const auto isDrawn = [](float d) { return d != RDSoftwareSurface::emptyDepth; };
   int32_t left = area.w, right = 0, top = area.h, bottom = 0;
   for (int32_t y = 0; y < area.h; ++y) {

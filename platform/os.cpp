@@ -108,11 +108,12 @@ size_t installedMemory() {
 
 constexpr size_t largePage = size_t(2) << 20;
 
-void* zeroedMemory(size_t count, size_t size) {
+void* zeroedMemory(size_t count, size_t size, size_t row) {
   void* const memory = count <= installedMemory() / size ? std::calloc(count, size) : nullptr;
   const auto large = [](uintptr_t at) { return at / largePage * largePage; };
   const uintptr_t first = large(uintptr_t(memory) + largePage - 1), end = large(uintptr_t(memory) + count * size);
-  if (memory && first < end) madvise(reinterpret_cast<void*>(first), end - first, MADV_HUGEPAGE);  // a wish
+  if (memory && first < end && row * size < largePage / 8)
+    madvise(reinterpret_cast<void*>(first), end - first, MADV_HUGEPAGE);  // a wish
   return memory;
 }
 

@@ -68,7 +68,7 @@ bool givePixels(Output& output, int32_t width, int32_t height, int32_t bits, boo
   if (picture.width == 0 || picture.height == 0) {
     picture = {};
   } else {
-    pixels = makeZeroedArray<uint8_t>(picture.pitch * size_t(picture.height));
+    pixels = makeZeroedArray<uint8_t>(picture.pitch * size_t(picture.height), picture.pitch);
     if (!pixels) return false;
     picture.pixels = pixels.get();
   }

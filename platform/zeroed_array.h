@@ -15,9 +15,9 @@ struct FreeMemory {
 template <class T>
 using ZeroedArray = std::unique_ptr<T[], FreeMemory>;
 
-// Null when there is not enough memory.
+// Of rows with so many values, if it has any. Null when there is not enough memory.
 template <class T>
-ZeroedArray<T> makeZeroedArray(size_t count) {
+ZeroedArray<T> makeZeroedArray(size_t count, size_t row = 0) {
   static_assert(std::is_trivial_v<T>);
-  return ZeroedArray<T>(static_cast<T*>(zeroedMemory(count, sizeof(T))));
+  return ZeroedArray<T>(static_cast<T*>(zeroedMemory(count, sizeof(T), row)));
 }

@@ -58,6 +58,12 @@ class Drawing : public Painter {
   void note(kelvor::Tiles& tiles) {
     k_.setRasterTarget({width, height, depth.data(), stencil.data(), word.data(), nullptr, nullptr}, &tiles);
   }
+  // Clears what waits for it there.
+  void complete(kelvor::Tiles& tiles, const kelvor::ClipRect& area) {
+    tiles.complete(area, [&](const kelvor::Clearing& part) {
+      kelvor::clear({width, height, depth.data(), stencil.data(), word.data()}, part, 0, height);
+    });
+  }
   // Depths may stay unwritten until they are needed.
   void leaveDepths() {
     k_.setRasterTarget({width, height, depth.data(), stencil.data(), word.data(), nullptr, nullptr, 0, 0, &flat_});
@@ -98,6 +104,7 @@ class Drawing : public Painter {
   void clearPlanes(uint32_t paper, const kelvor::ClipRect& area = {0, 0, 300, 260}) {
     k_.clear({area, true, true, true, empty, paper});
   }
+  void clearDepths() { k_.clear({{0, 0, 300, 260}, true, true, false, empty}); }
 
  private:
   float value(float from, float to) { return std::uniform_real_distribution<float>(from, to)(random_); }
@@ -276,38 +283,44 @@ TEST(Bands, StopsInTheMiddle) {
   }
 }
 
-// Whatever is drawn, only what changed is cleared and shown, and nothing old stays.
+// Whatever is drawn, only what changed is cleared and shown, and nothing old stays. Of a large picture each tile is
+// cleared when somebody needs it.
 TEST(Tiles, ALightFrameLeavesMostOfThePictureAlone) {
   size_t copied = 0, shown = 0;
   for (unsigned seed = 0; seed < 60; ++seed) {
     if (seed % 3 == 1) continue;  // painted in floats
     Drawing noted(seed, false), plain(seed, false);
-    kelvor::Tiles tiles(300, 260);
+    const bool large = seed % 2;
+    kelvor::Tiles tiles(300, 260, large ? 0 : kelvor::Tiles::large);
     noted.note(tiles);
     std::vector<uint32_t> window(plain.word.size());
     const auto show = [&](const kelvor::ClipRect& area) {
+      noted.complete(tiles, area);
       tiles.forEachNew(area, [&](const kelvor::ClipRect& part) {
         for (int y = part.top; y < part.bottom; ++y)
           std::copy_n(&noted.word[size_t(y * 300 + part.left)], part.right - part.left,
                       &window[size_t(y * 300 + part.left)]);
-        copied += size_t(part.right - part.left) * size_t(part.bottom - part.top);
+        if (!large) copied += size_t(part.right - part.left) * size_t(part.bottom - part.top);
       });
       tiles.show(area);
     };
     for (unsigned frame = 0; frame < 20; ++frame) {
       for (Drawing* d : {&noted, &plain}) {
         d->clearPlanes(frame < 10 ? 0xFF204060 : 0xFF000000);
+        if (large && frame % 5 == 2) d->clearDepths();
         if (frame % 7 == 3) d->clearPlanes(frame % 2 ? 0xFF204060 : 0xFFFFFFFF, {20, 30, 250, 200});
         d->draw(frame % 4 == 0);
         if (frame % 8 == 4) d->drawOnAnotherGround(seed % 2);
         if (frame == 14) d->mark();
         d->finish();
       }
+      if (large && frame % 3) continue;
+      noted.complete(tiles, tiles.all());
       ASSERT_TRUE(noted.word == plain.word) << seed << " " << frame;
       ASSERT_TRUE(noted.depth == plain.depth && noted.stencil == plain.stencil) << seed << " " << frame;
       if (frame % 4 == 1) show({30, 70, 220, 260});
       if (frame % 4 == 1) continue;
-      show({0, 0, 300, 260}), shown += window.size();
+      show({0, 0, 300, 260}), shown += large ? 0 : window.size();
       ASSERT_TRUE(window == plain.word) << seed << " " << frame;
     }
   }

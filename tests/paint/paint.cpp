@@ -322,6 +322,35 @@ TEST(Paint, SetsTheModeOfEachEntry) {
   EXPECT_EQ(view->paintMode, 0u);
 }
 
+// Most of it is cleared when somebody looks, and nothing is painted beside it.
+TEST(Paint, ShowsAllOfALargePage) {
+  constexpr int height = 600000;
+  const float white[] = {1, 1, 1}, blackPaper[] = {0, 0, 0};
+  Scene scene;
+  scene.square(red, 5, 5);
+  scene.square(blue, 5, height - 15);
+  scene.square(red, 60, 25);
+  const auto part = [&](int top) {
+    Picture picture{80, 40, std::vector<uint32_t>(80 * 40)};
+    rd_copyHealToBGRA(scene.view, 0, top, 4 * 80, 80, 40, picture.pixels.data());
+    return picture;
+  };
+  for (const float* paper : {white, blackPaper, white}) {
+    ASSERT_EQ(rd_assignPlot(scene.view, 64, height, 0, 0, 0, 0, 0, 0, 1, 80, height, paper), 0);
+    const uint32_t ground = paper[0] ? seenWhite : 0;
+    for (int twice = 0; twice < 2; ++twice) {
+      ASSERT_EQ(rd_paintFrame(scene.view, 9, nullptr, nullptr), 0);
+      const Picture first = part(0), middle = part(height / 2), last = part(height - 40);
+      EXPECT_EQ(first.at(10, 10), seenRed);
+      EXPECT_EQ(first.at(62, 30), seenRed);
+      EXPECT_EQ(first.count(ground), 80u * 40 - 100 - 40);
+      EXPECT_EQ(middle.count(ground), 80u * 40);
+      EXPECT_EQ(last.at(10, 30), seenBlue);
+      EXPECT_EQ(last.count(ground), 80u * 40 - 100);
+    }
+  }
+}
+
 TEST(Paint, SaysWhatIsMissing) {
   Scene scene;
   RDView* const unbound = rd_createView();
