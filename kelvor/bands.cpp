@@ -292,7 +292,7 @@ bool Bands::strip(Kept& kept, std::span<const Vec3f> places, bool closed) {
 
 void Bands::shape(Kept& kept, Road road, const Shape& shape, int n, bool textured, bool coloured) {
   if (paintsNow()) return kept->fill(kept->state, road, shape);
-  ItemWriter<ToBatch> out{{*this, kept}, kept->state.clip, nullptr, false, textured, coloured, shape};
+  ItemWriter<ToBatch> out{{*this, kept}, kept->state, nullptr, false, textured, coloured, shape};
   out.shaped(road, n);
 }
 
@@ -338,13 +338,10 @@ void Bands::faces(Kept& kept, const FaceSource& given, uint32_t load, const Face
   source.lit = &lit_;
   if (source.lighting) lit_.begin(source.count);
   if (paintsNow()) return source.faces(kept->state, faces, ToPixels(*kept));
-  source.faces(kept->state, faces,
-               ItemWriter<ToBatch>{{*this, kept},
-                                   kept->state.clip,
-                                   kept->little,
-                                   kept->patch != nullptr,
-                                   source.textured,
-                                   source.vertexColours});
+  source.faces(
+      kept->state, faces,
+      ItemWriter<ToBatch>{
+          {*this, kept}, kept->state, kept->little, kept->patch != nullptr, source.textured, source.vertexColours});
 }
 
 // Copies what the draw needs, so that any thread can make its faces. False without memory for it.

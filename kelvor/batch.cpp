@@ -39,8 +39,7 @@ void Batch::prepare(Prepared& p) {
   source.lit = &lit;
   if (source.lighting) lit.begin(source.count);
   const Draw& draw = draws[p.draw];
-  ItemWriter<ToList> out{{p.out, *rows, p.draw}, draw.state.clip,     draw.little, false,
-                         source.textured,        source.vertexColours};
+  ItemWriter<ToList> out{{p.out, *rows, p.draw}, draw.state, draw.little, false, source.textured, source.vertexColours};
   source.faces(draw.state, p.faces, out);
 }
 

@@ -185,7 +185,7 @@ void FaceSource::face(const KelvorDrawState& state, const size_t* vertices, int 
   if (any & ClipCode::NotFinite) return;
   const bool perspective = projection.perspective, outside = any & ClipCode::Sides;
   const bool undivided = perspective && clipCodes;
-  if (undivided && all) return;
+  if (clipCodes && all && (undivided || !state.changesHidden())) return;
   Shape& shape = out.shape;  // its corners are written in place: copies would wait for them
   bool clear = true;         // far enough from the eye, and near enough to the view, to be exact on the screen
   for (int i = 0; i < n; ++i) {
@@ -247,7 +247,7 @@ bool FaceSource::patch(const KelvorDrawState& state, const FaceList& list, Out& 
 
 template <class Out>
 void FaceSource::triangles(const KelvorDrawState& state, const FaceList& list, Out& out) const {
-  const bool divide = projection.perspective && clipCodes;
+  const bool divide = projection.perspective && clipCodes, dropsOutside = divide || !state.changesHidden();
   for (size_t next = 0, end = 3 * list.count; next < end;) {
     LittleVertices group{projected, divide};
     for (; next < end && group.count < LittleVertices::most; next += 3) {
@@ -255,7 +255,7 @@ void FaceSource::triangles(const KelvorDrawState& state, const FaceList& list, O
       if (v[0] >= count || v[1] >= count || v[2] >= count) continue;
       if (clipCodes) {
         const uint8_t a = clipCodes[v[0]], b = clipCodes[v[1]], c = clipCodes[v[2]], any = a | b | c;
-        if (any & ClipCode::NotFinite || (divide && a & b & c)) continue;
+        if (any & ClipCode::NotFinite || (dropsOutside && a & b & c)) continue;
       }
       for (int i = 0; i < 3; ++i) group.vertex[i][group.count] = int32_t(v[i]);
       ++group.count;

@@ -15,15 +15,13 @@ template <class Out>
 struct ItemWriter {
   static constexpr size_t placeBytes = 3 * sizeof(float);
   Out out;
-  const ClipRect& clip;
+  const KelvorDrawState& state;
   const LittleRoutines* little;
   bool patches, textured, coloured;
   Shape shape{};
 
   void flat(Road road, int n) {
-    const auto [top, end] = std::minmax_element(shape.corner.begin(), shape.corner.begin() + n,
-                                                [](const Corner& a, const Corner& b) { return a.y < b.y; });
-    const int first = snap(top->y, clip.top, clip.bottom), last = snap(end->y, clip.top, clip.bottom);
+    const auto [first, last] = seenRows(shape.corner.data(), n, state);
     if (first >= last) return;
     std::byte* to = out.add(road == Road::Screen ? ItemKind::Flat : ItemKind::FlatDeep, n, size_t(n) * placeBytes,
                             first, last, shape);

@@ -88,6 +88,8 @@ struct KelvorDrawState {
   const float* patternSteps = nullptr;
   float lineWidth = 0;
   bool smoothed = false;  // lines
+  // Whether pixels of a face that are hidden there may change all the same.
+  bool changesHidden() const { return target.alpha || failClear; }
   bool operator==(const KelvorDrawState&) const = default;
 };
 

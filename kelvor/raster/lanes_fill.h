@@ -151,6 +151,19 @@ class Spans {
     store(inside_, inside(plane, left <= floats(load<Ints>(from_)), load<Floats>(left_.z), load<Floats>(right_.z)));
     if constexpr (isChosen) store(litInSpace_, areLitInSpace(coloured(left_), coloured(right_)));
   }
+  // Leaves out the columns beyond the depth limits, where nothing can be seen: of steep faces these are most.
+  void keepWithin(const Screen& plane) {
+    const Ints from = load<Ints>(from_), to = load<Ints>(to_);
+    if (!any((from < to) & ~load<Ints>(inside_))) return;
+    const Floats x = load<Floats>(left_.x), width = load<Floats>(right_.x) - x;
+    const Floats z = load<Floats>(left_.z), other = load<Floats>(right_.z), rise = other - z;
+    const Floats room = 0x1p-16f * (larger(z, -z) + larger(other, -other) + 1);  // for what is rounded
+    const auto share = [&](const Floats& limit) { return smaller(larger((limit - z) / rise, all(-1.0f)), all(2.0f)); };
+    const Floats a = share(plane.s.farthest - room), b = share(1 + room);
+    const Ints first = snap(x + width * smaller(a, b) - 1, plane.s.clip.left, plane.s.clip.right);
+    const Ints end = snap(x + width * larger(a, b) + 1, plane.s.clip.left, plane.s.clip.right);
+    store(from_, from < first ? first : from), store(to_, to > end ? end : to);
+  }
   const int* from() const { return from_; }
   const int* to() const { return to_; }
   template <int rows>
@@ -485,10 +498,13 @@ template <Features F, class Plane, int rows>
   const Plane plane{s};
   if constexpr (rows == 1 && F.texel == Texel::Image && std::is_same_v<Plane, Screen>)
     if (paintPicture<F>(s, plane, f)) return;
+  constexpr bool changesHidden = F.stencil != Stencil::None || F.target == Target::Float;
+  constexpr bool isCut = rows == 1 && !changesHidden && !std::is_same_v<Plane, Clipped>;  // small ones gain nothing
   for (int i = 0; i < f.bands; ++i) {
     const int last = std::min(f.band[i].end, s.clip.bottom);
     for (int top = std::max(f.band[i].top, s.clip.top); top < last; top += lanes) {
-      const Spans<F, Plane> spans(plane, f, f.band[i], top, last);
+      Spans<F, Plane> spans(plane, f, f.band[i], top, last);
+      if constexpr (isCut) spans.keepWithin(plane);
       const int count = std::min(last - top, lanes);
       if constexpr (rows > 1)
         for (int k = 0; k < count; ++k) expect<F>(Row(s.target, top + k), spans.from()[k], spans.to()[k]);

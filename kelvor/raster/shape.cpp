@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <limits>
 
 #include "base/vec.h"
 #include "kelvor/raster/plane.h"
@@ -58,6 +59,23 @@ void findBands(Shape& s, int n, const ClipRect& clip) {
     if (const float o = turn(c[(first + 2) % n]); !(double(right) * right > double(o) * o)) right = o;
   s.clockwise = (right > 0) == nextIsUpper;
   divide(s, n, first, last, row);
+}
+std::pair<int, int> seenRows(const Corner* c, int n, const KelvorDrawState& s) {
+  float top = std::numeric_limits<float>::max(), end = -top;
+  const auto add = [&](float y) { top = std::min(top, y), end = std::max(end, y); };
+  if (s.changesHidden() || std::all_of(c, c + n, [&s](const Corner& p) { return p.z >= s.farthest && p.z <= 1; })) {
+    for (int i = 0; i < n; ++i) add(c[i].y);
+  } else {
+    for (int i = 0; i < n; ++i) {
+      const Corner &a = c[i], &b = c[i + 1 < n ? i + 1 : 0];
+      const float rise = b.z - a.z, room = 0x1p-16f * (std::abs(a.z) + std::abs(b.z) + 1);  // for what is rounded
+      const auto [from, to] = std::minmax({(s.farthest - room - a.z) / rise, (1 + room - a.z) / rise});
+      if (!(from <= 1 && to >= 0)) continue;
+      for (const float share : {std::max(from, 0.0f), std::min(to, 1.0f)}) add(a.y + (b.y - a.y) * share);
+    }
+    top -= 1, end += 1;
+  }
+  return {snap(top, s.clip.top, s.clip.bottom), snap(end, s.clip.top, s.clip.bottom)};
 }
 bool hasOneColour(const Shape& s) {
   if (!s.bands) return false;

@@ -147,9 +147,10 @@ class Drawing : public Painter {
     for (size_t i = 0; i < figures; ++i) {
       const Vec3f at = deep ? Vec3f{value(-2, 2), value(-2, 2), value(-4, 0.3f)}
                             : Vec3f{value(-20, 320), value(-20, 280), value(-1, 0)};
-      const float s = deep ? size / 100 : size;
+      const float s = deep ? size / 100 : size,
+                  rise = deep || corners != 3 ? 0.1f : 3;  // most triangles reach beyond the view
       for (size_t k = 0; k < corners; ++k) {
-        points_.push_back(at + Vec3f{value(-s, s), value(-s, s), value(-0.1f, 0.1f)});
+        points_.push_back(at + Vec3f{value(-s, s), value(-s, s), value(-rise, rise)});
         normals_.push_back({value(-1, 1), value(-1, 1), 1}), uvs_.push_back({value(0, 2), value(0, 2)});
         colours_.push_back({value(0, 1), value(0, 1), value(0, 1)});
       }

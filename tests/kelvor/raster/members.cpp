@@ -93,7 +93,10 @@ class Members : public testing::Test {
     for (int i = 0; i < 3; ++i) c.diffuse[i] = value(0, 1.5f), c.specular[i] = value(0, 0.5f);
     return c;
   }
-  Corner corner() { return corner(value(-9, width + 9), value(-9, height + 9), value(-0.1f, 1.1f)); }
+  Corner corner() {
+    const float z = one(6) ? value(-5, 5) : value(-0.1f, 1.1f);
+    return corner(value(-9, width + 9), value(-9, height + 9), z);
+  }
 
   // Runs both painters over the same planes; true when something changed, and alike.
   template <class Routine, class Plain>
