@@ -169,16 +169,17 @@ int32_t bindSoftwareTarget(RDView& view, int32_t x, int32_t y, const float* rgb,
     continuePicture(view.renderState, window, &terms);
   }
   window.meteredImage = true;
+  const ClippedArea area = clipArea(x, y, width, height, window.width, window.height);
+  if (clear && (area.w != window.width || area.h != window.height) && window.frame && window.frame->software) {
+    // New planes are black, and take no time.
+    window.frame->software->floatColor = nullptr;
+    if (alpha) window.frame->software->alpha = nullptr;
+  }
   const int32_t status = clear ? startPixelWrite(window, false, alpha) : selectRasterizer(window, false, alpha);
   if (status) return status;
   bindTarget(view, true);
 
   RDSoftwareSurface& surface = *window.frame->software;
-  const ClippedArea area = clipArea(x, y, width, height, surface.width, surface.height);
-  if (clear && (area.w != surface.width || area.h != surface.height)) {
-    std::fill_n(surface.floatColor.get(), 3 * surface.pixelCount(), 0.0f);
-    if (alpha) std::fill_n(surface.alpha.get(), surface.pixelCount(), 0.0f);
-  }
   ptrdiff_t from = ptrdiff_t(area.skippedRows) * rowStride + area.skippedColumns;
   forEachRow(area, surface.width, [&](size_t first, size_t count) {
     std::copy_n(rgb + 3 * from, 3 * count, &surface.floatColor[3 * first]);

@@ -100,6 +100,10 @@ void loadFloats(RDSoftwareSurface& surface, const ToneTerms* terms) {
   float *const colour = surface.floatColor.get(), *const alpha = surface.alpha.get();
   for (size_t i = 0; i < surface.pixelCount(); ++i) {
     const uint32_t pixel = words[i];
+    if (i > 0 && pixel == words[i - 1]) {
+      std::copy_n(&colour[3 * i - 3], 3, &colour[3 * i]), alpha[i] = alpha[i - 1];
+      continue;
+    }
     for (int k = 0; k < 3; ++k) colour[3 * i + k] = float(pixel >> (16 - 8 * k) & 255) * unit;
     if (terms) terms->unmap(&colour[3 * i]);
     alpha[i] = float(pixel >> 24) * unit;
