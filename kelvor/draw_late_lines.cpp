@@ -221,7 +221,8 @@ std::span<const LineParts> RDKelvor::findLateLines(size_t first) {
   const bool together = late_.lines.size() - first >= worthSharing && crew.present();
   Search search(late_, first, {lateParts_.data(), together ? lateParts_.size() : 1});
   if (ordersLines()) {
-    lineDepths_.reset(target_.left, target_.top, target_.width, target_.height);
+    const kelvor::ClipRect part = late_.partOf(areaOf(target_), first);
+    lineDepths_.reset(part.left, part.top, part.right - part.left, part.bottom - part.top);
     search.depths = &lineDepths_;
   }
   for (const bool gathers : {true, false}) {

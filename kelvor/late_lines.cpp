@@ -36,6 +36,19 @@ void LateLines::gather(const Line& line, LineDepths& depths) const {
   for (size_t i = 0; i + 1 < at.size() && !(line.kind & Unseen); ++i) depths.add(at[i], at[i + 1]);
 }
 
+ClipRect LateLines::partOf(const ClipRect& area, size_t first) const {
+  if (first == lines.size()) return {};
+  float left = INFINITY, top = INFINITY, right = -INFINITY, bottom = -INFINITY;
+  for (const Line& line : std::span(lines).subspan(first))
+    for (const Vec3f& p : of(line)) {
+      left = std::min(left, p.x), right = std::max(right, p.x);
+      top = std::min(top, p.y), bottom = std::max(bottom, p.y);
+    }
+  const auto cell = [](float v, int low, int end) { return int(std::clamp(v, float(low), float(end))); };
+  return {cell(left - 1, area.left, area.right), cell(top - 1, area.top, area.bottom),
+          cell(right + 2, area.left, area.right), cell(bottom + 2, area.top, area.bottom)};
+}
+
 namespace {
 
 constexpr float farthestOut = 16384;  // pixels beside the picture that floats have room for

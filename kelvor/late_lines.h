@@ -48,6 +48,8 @@ class LateLines {
   // `colours` may be null.
   void add(std::span<const Vec3f> at, const Vec3f* colours, uint32_t look, uint32_t hidden, uint8_t kind);
   void gather(const Line& l, LineDepths& depths) const;
+  // The part of an area in which those from one on lie.
+  ClipRect partOf(const ClipRect& area, size_t first) const;
   std::span<const Vec3f> of(const Line& l) const { return {places.data() + l.first, l.count}; }
   const Vec3f* coloursOf(const Line& l) const {
     return l.kind & Coloured ? places.data() + l.first + l.count : nullptr;
