@@ -1,16 +1,38 @@
 #include "geometry/curves/stroke_outline.h"
 
 #include <algorithm>
+#include <array>
+#include <cmath>
 #include <utility>
 
 #include "draw/draw_context.h"
+#include "geometry/curves/covered_pixels.h"
 #include "kernel/regions/build_region.h"
 
 namespace {
 
 StrokeOutline* receiver = nullptr;
 
+constexpr size_t many = 64;  // polygons, of which some may lie within others
+
 float turn(Vec2f a, Vec2f b, Vec2f c) { return cross(b - a, c - a); }
+size_t pointsOf(uint8_t op) { return op == 'h' ? 0 : op == 'c' ? 3 : 1; }
+
+// Twice as much, and negative the other way round.
+float areaOf(std::span<const Vec2f> p) {
+  float area = 0;
+  for (size_t i = 2; i < p.size(); ++i) area += turn(p[0], p[i - 1], p[i]);
+  return area;
+}
+
+bool isFolded(std::span<const Vec2f> p) {
+  bool left = false, right = false;
+  for (size_t i = 2; i < p.size(); ++i) {
+    const float side = turn(p.back(), p[i - 2], p[i - 1]);
+    left |= side > 0, right |= side < 0;
+  }
+  return left && right;
+}
 
 }  // namespace
 
@@ -25,45 +47,70 @@ StrokeOutline::~StrokeOutline() {
 }
 
 void StrokeOutline::receive(int32_t count, const uint8_t* ops, const float* points, int32_t) {
-  Path polygon;
-  for (int32_t i = 0; i < count; ++i) {
-    if (ops[i] == 'h') {
-      receiver->add(polygon);
-      polygon = {};
-      continue;
-    }
-    for (int n = ops[i] == 'c' ? 3 : 1; n > 0; --n, points += 2) polygon.points.push_back({points[0], points[1]});
-    polygon.ops.push_back(ops[i]);
+  Path& given = receiver->given_;
+  given.ops.insert(given.ops.end(), ops, ops + count);
+  for (int32_t i = 0; i < count; ++i)
+    for (size_t n = pointsOf(ops[i]); n > 0; --n, points += 2) given.points.push_back({points[0], points[1]});
+}
+
+// A long line runs over itself again and again: what lies within the rest adds nothing to the outline.
+void StrokeOutline::leaveHidden(std::vector<Polygon>& polygons) {
+  constexpr float finest = 1 << 20;  // cells
+  Vec2f low = polygons[0].points[0], high = low;
+  float widths = 0;
+  for (const Polygon& polygon : polygons) {
+    Vec2f from = polygon.points[0], to = from;
+    for (const Vec2f p : polygon.points)
+      for (size_t k = 0; k < 2; ++k) from[k] = std::min(from[k], p[k]), to[k] = std::max(to[k], p[k]);
+    for (size_t k = 0; k < 2; ++k) low[k] = std::min(low[k], from[k]), high[k] = std::max(high[k], to[k]);
+    if (to != from) widths += std::abs(areaOf(polygon.points)) / 2 / length(to - from);
   }
+  const Vec2f size = high - low;
+  const float width = widths / float(polygons.size());
+  const float cell = std::max(width / 32, std::sqrt(size.x * size.y / finest));
+  if (!(cell < width / 4 && size.x / cell < finest && size.y / cell < finest)) return;
+  CoveredPixels covered(size_t(size.x / cell) + 1, size_t(size.y / cell) + 1, *std::pmr::get_default_resource());
+  std::vector<Vec2f> corners;
+  const auto isHidden = [&](const Polygon& polygon) {
+    corners.clear();
+    for (const Vec2f p : polygon.points) corners.push_back((p - low) * (1 / cell));
+    if (covered.hide(corners)) return true;
+    if (isFolded(polygon.points)) return false;
+    // Of a curve the chord lies within.
+    corners.clear();
+    const Vec2f* p = polygon.points.data();
+    for (const uint8_t op : polygon.ops) p += pointsOf(op), corners.push_back((p[-1] - low) * (1 / cell));
+    covered.add(corners);
+    return false;
+  };
+  // Large ones first, which hide most.
+  std::vector<std::pair<float, size_t>> order;
+  for (const Polygon& polygon : polygons) order.push_back({-std::abs(areaOf(polygon.points)), order.size()});
+  std::ranges::sort(order);
+  for (const auto& [area, i] : order)
+    if (isHidden(polygons[i])) polygons[i].ops = {};
+  std::erase_if(polygons, [](const Polygon& polygon) { return polygon.ops.empty(); });
 }
 
 // Where a short segment bends sharply, pieces are folded: then each part is added the same way round, or they would
 // take each other away.
-void StrokeOutline::add(const Path& polygon) {
-  if (count_++ > 0) given_.ops.push_back('h');
-  given_.ops.insert(given_.ops.end(), polygon.ops.begin(), polygon.ops.end());
-  given_.points.insert(given_.points.end(), polygon.points.begin(), polygon.points.end());
-  const std::vector<Vec2f>& p = polygon.points;
-  bool left = false, right = false;
-  for (size_t i = 2; i < p.size(); ++i) {
-    const float side = turn(p.back(), p[i - 2], p[i - 1]);
-    left |= side > 0, right |= side < 0;
-  }
-  if (!left || !right) return addLoop(polygon);
+void StrokeOutline::add(const Polygon& polygon) {
+  if (!isFolded(polygon.points)) return addLoop(polygon);
+  const std::span<const Vec2f> p = polygon.points;
   const Vec2f end = p.back();
   size_t at = 0;
-  for (const uint8_t op : std::span(polygon.ops).subspan(1)) {
-    const size_t next = at + (op == 'c' ? 3 : 1);
-    if (op == 'c') addLoop({{'m', 'c'}, {p[at], p[at + 1], p[at + 2], p[next]}});
-    addLoop({{'m', 'l', 'l'}, {p[at], p[next], end}});
+  for (const uint8_t op : polygon.ops.subspan(1)) {
+    const size_t next = at + pointsOf(op);
+    static constexpr uint8_t curve[] = {'m', 'c'}, triangle[] = {'m', 'l', 'l'};
+    if (op == 'c') addLoop({curve, p.subspan(at, 4)});
+    addLoop({triangle, std::array{p[at], p[next], end}});
     at = next;
   }
 }
 
-void StrokeOutline::addLoop(const Path& polygon) {
-  const std::vector<Vec2f>& p = polygon.points;
-  float area = 0;
-  for (size_t i = 2; i < p.size(); ++i) area += turn(p[0], p[i - 1], p[i]);
+void StrokeOutline::addLoop(const Polygon& polygon) {
+  const std::span<const Vec2f> p = polygon.points;
+  const float area = areaOf(p);
   if (area == 0) return;
   const size_t first = pieces_.contours.size();
   size_t at = 0, lines = 0;  // that follow each other before it
@@ -80,7 +127,7 @@ void StrokeOutline::addLoop(const Path& polygon) {
     if (lines > 0) piece(at - lines, lines, 1);
     lines = 0;
   };
-  for (const uint8_t op : std::span(polygon.ops).subspan(1)) {
+  for (const uint8_t op : polygon.ops.subspan(1)) {
     if (op == 'l') {
       ++at, ++lines;
     } else {
@@ -94,32 +141,50 @@ void StrokeOutline::addLoop(const Path& polygon) {
   if (area < 0) ContourList::reverse(std::span(&pieces_.contours[first], pieces_.contours.size() - first));
 }
 
-void StrokeOutline::send() {
+StrokeOutline::Path StrokeOutline::joined(std::span<const Polygon> polygons) {
+  for (const Polygon& polygon : polygons) add(polygon);
+  pieces_.setPlane({});
+  const BuiltRegion region =
+      buildRegion(pieces_, {.unite = true, .solid = true, .triangles = false, .leftovers = false});
   Path path;
-  if (count_ > 1) {
-    pieces_.setPlane({});
-    const BuiltRegion region =
-        buildRegion(pieces_, {.unite = true, .solid = true, .triangles = false, .leftovers = false});
-    for (const CurvePiece& piece : region.pieces) {
-      std::vector<Vec2f> p;
-      for (const Vec3f& at : std::span(region.points).subspan(size_t(piece.firstPoint), piece.count()))
-        p.push_back({at.x, at.y});
-      if (piece.word & CurvePiece::NewLoop) path.endLoop();
-      if (piece.word & CurvePiece::NewRegion && !path.ops.empty()) path.ops.push_back('h');
-      if (piece.word & CurvePiece::NewLoop) path.add('m', std::span(p).first(1));
-      const auto rest = std::span(p).subspan(1);
-      if (piece.word & CurvePiece::Straight)
-        for (const Vec2f& at : rest) path.add('l', {&at, 1});
-      else
-        path.add('c', rest);
-    }
-    path.endLoop();
+  for (const CurvePiece& piece : region.pieces) {
+    std::vector<Vec2f> p;
+    for (const Vec3f& at : std::span(region.points).subspan(size_t(piece.firstPoint), piece.count()))
+      p.push_back({at.x, at.y});
+    if (piece.word & CurvePiece::NewLoop) path.endLoop();
+    if (piece.word & CurvePiece::NewRegion && !path.ops.empty()) path.ops.push_back('h');
+    if (piece.word & CurvePiece::NewLoop) path.add('m', std::span(p).first(1));
+    const auto rest = std::span(p).subspan(1);
+    if (piece.word & CurvePiece::Straight)
+      for (const Vec2f& at : rest) path.add('l', {&at, 1});
+    else
+      path.add('c', rest);
   }
-  if (path.ops.empty()) path = std::move(given_);  // a single piece, or too many crossings to join them
-  given_ = {};
-  count_ = 0;
+  path.endLoop();
+  if (!path.ops.empty()) path.ops.push_back('h');
   pieces_.reset();
-  if (!send_ || path.ops.empty()) return;
-  path.ops.push_back('h');
+  return path;
+}
+
+void StrokeOutline::send() {
+  const Path given = std::exchange(given_, {});
+  std::vector<Polygon> polygons;
+  for (size_t op = 0, first = 0, point = 0, start = 0; op < given.ops.size(); ++op) {
+    point += pointsOf(given.ops[op]);
+    if (given.ops[op] != 'h') continue;
+    const std::span<const Vec2f> points = std::span(given.points).subspan(start, point - start);
+    if (!points.empty()) polygons.push_back({std::span(given.ops).subspan(first, op - first), points});
+    first = op + 1, start = point;
+  }
+  if (!send_ || polygons.empty()) return;
+  if (polygons.size() > many) leaveHidden(polygons);
+  Path path;
+  if (polygons.size() > 1) path = joined(polygons);
+  if (path.ops.empty())  // a single piece, or too many crossings to join them
+    for (const Polygon& polygon : polygons) {
+      path.ops.insert(path.ops.end(), polygon.ops.begin(), polygon.ops.end());
+      path.ops.push_back('h');
+      path.points.insert(path.points.end(), polygon.points.begin(), polygon.points.end());
+    }
   send_(int32_t(path.ops.size()), path.ops.data(), &path.points[0].x, int32_t(context_.entryGroup));
 }

@@ -24,6 +24,11 @@ class StrokeOutline {
   void send();
 
  private:
+  // "m", "l" and "c" with their points.
+  struct Polygon {
+    std::span<const uint8_t> ops;
+    std::span<const Vec2f> points;
+  };
   struct Path {
     std::vector<uint8_t> ops;
     std::vector<Vec2f> points;
@@ -40,13 +45,14 @@ class StrokeOutline {
   };
 
   static void receive(int32_t count, const uint8_t* ops, const float* points, int32_t id);
-  void add(const Path& polygon);
-  void addLoop(const Path& polygon);
+  static void leaveHidden(std::vector<Polygon>& polygons);
+  void add(const Polygon& polygon);
+  void addLoop(const Polygon& polygon);
+  Path joined(std::span<const Polygon> polygons);
 
   RDDrawContext& context_;
   StrokeOutline* const outer_;
   const ExportCallbacks::Path send_;
   RegionTessellator pieces_;
-  Path given_;  // all polygons as they came
-  size_t count_ = 0;
+  Path given_;  // all polygons, each with an "h" behind it
 };

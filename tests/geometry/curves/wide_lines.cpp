@@ -5,6 +5,7 @@
 
 #include "base/vec.h"
 #include "tests/support/bound_view.h"
+#include "tests/support/exported_picture.h"
 
 namespace {
 
@@ -215,6 +216,19 @@ TEST(WideLines, OfThousandsOfPointsAreWholeAndAsDeepAsTheirLastOnes) {
     for (int x = rise > 0 ? 20 : 70; x < 280; ++x) EXPECT_EQ(picture.at(x, 119 - 60), 0xFF0000u) << rise << ' ' << x;
     EXPECT_EQ(picture.at(60, 119 - 20), 0x0000FFu) << rise;
     EXPECT_EQ(picture.at(200, 119 - 70), 0xFFFFFFu) << rise;
+  }
+}
+
+// Its outline leaves out what lies within the rest of it.
+TEST(WideLines, AreExportedAsTheyArePaintedHoweverOftenTheyCrossThemselves) {
+  for (const double width : {2.0, 9.0}) {
+    Plan plan(0);
+    std::vector<Vec3d> way;
+    for (int i = 0; i < 150; ++i) way.push_back({double(20 + i * i * 7 % 160), double(15 + i * 37 % 90), 0});
+    way.push_back({290, 60, 0});
+    plan.road(0, width, way);
+    const Picture painted = plan.paint();
+    EXPECT_EQ(strays(painted, exportedPicture(plan)), 0) << width;
   }
 }
 
