@@ -21,6 +21,12 @@ struct ShadowPaint {
   Progress* progress;
 };
 
+size_t countCasting(const LightRecord* light) {
+  size_t n = 0;
+  for (; light; light = light->next) n += light->castsShadows != 0;
+  return n;
+}
+
 // Counts the volumes in the shadow of a light, and marks the pixels that it reaches.
 int32_t paintShadowVolumes(const ShadowPaint& paint, LightRecord& light) {
   RDDrawContext& context = paint.view.drawContext;
@@ -66,22 +72,19 @@ int32_t paintInEachLight(const ShadowPaint& paint, uint32_t slot, FunctionRef<in
   const Restore shadowSlot(context.shadowSlot, slot);
   const bool once = context.glib->lightsInMerge();
   once ? context.glib->beginShadows() : context.fx->beginShadowPass();
+  const AtExit forget([&] { context.keptSurfaces.reset(); });
+  const Restore again(context.drawsAgain, !once);
   int32_t status = first();
   const Restore bands(context.recordBands, false);
   const Restore mode(paint.view.paintMode, paint.view.paintMode | paint::Shadow | paint::FromHead);
   for (LightRecord* light = context.lights; light && status == 0; light = light->next) {
     if (!light->castsShadows) continue;
+    context.drawsAgain = countCasting(light->next) > 0;
     status = paintShadowVolumes(paint, *light);
     if (status == 0 && !once) status = paintLitPass(paint, *light);
     context.glib->removeStencilBits(StencilBit::Lit);  // also after a stop, or nothing else could be painted
   }
   return status;
-}
-
-size_t countCasting(const LightRecord* light) {
-  size_t n = 0;
-  for (; light; light = light->next) n += light->castsShadows != 0;
-  return n;
 }
 
 }  // namespace

@@ -49,6 +49,7 @@ bool stops(RDView& view, RDWindowContext* window, Progress* progress) {
   if (progress && progress->callback && counter() >= progress->deadline) {
     // What the host does to the view is not for the viewlet that is being painted.
     const Restore current((view.parent ? view.parent : &view)->currentViewlet, nullptr);
+    view.drawContext.keptSurfaces.reset();  // the host may change elements
     if (progress->callback()) {
       window->stop = 1;
     } else {

@@ -4,6 +4,7 @@
 
 #include "display/display_context.h"
 #include "draw/draw_context.h"
+#include "draw/paint_mode.h"
 
 size_t KeptSurfaces::Hash::operator()(const Key& key) const {
   size_t h = std::hash<const void*>()(key.points);
@@ -22,7 +23,7 @@ KeptSurface* KeptSurfaces::placeFor(RDDrawContext& context, const SurfaceNet& ne
   const Placement& placement = context.placement;
   SurfaceParts all = parts;
   all.edges |= context.pass.visibleEdges != 0, all.hiddenEdges |= context.pass.hiddenEdges != 0;
-  const Key key{net.points, placement.originView, placement.rotation, all};
+  const Key key{net.points, placement.originView, placement.rotation, all, context.shadowPass == ShadowPass::Volume};
   const auto found = kept.surfaces_.find(key);
   if (found == kept.surfaces_.end() && !(context.drawsAgain && kept.vertices_ < most)) return nullptr;
   parts = all;

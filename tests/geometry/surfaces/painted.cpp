@@ -462,6 +462,13 @@ TEST(Surface, IsDividedOnceForAllPassesOfAPaint) {
   const auto first = draw();
   ASSERT_FALSE(first.empty());
   EXPECT_EQ(draw(), first);
+  {
+    const Restore casts(context.shadowPass, uint32_t(ShadowPass::Volume));  // where faces turn otherwise
+    const auto volumes = draw();
+    EXPECT_NE(volumes, first);
+    EXPECT_EQ(draw(), volumes);
+  }
+  EXPECT_EQ(draw(), first);
   const Restore place(context.placement.originView.x, 5.0);  // shown there as well
   EXPECT_NE(draw(), first);
   context.keptSurfaces.reset();
