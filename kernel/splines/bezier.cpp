@@ -56,6 +56,7 @@ struct LengthMeter {
     const BezierHalves halves(piece);
     const double m = (from + to) / 2, whole = polygonLength(piece);
     const double split = polygonLength(halves.first) + polygonLength(halves.second);
+    if (!std::isfinite(split)) halvesLeft = 0;  // weights that add up to nothing: nor has the curve a length
     if (!(m - from < 1.0 / double(slots) &&
           (split > 0.98 * whole || level > 17 || m - from < 1e-6 || --halvesLeft < 0))) {
       measure(halves.first, from, m, level + 1);
