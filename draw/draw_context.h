@@ -156,6 +156,7 @@ struct RDDrawContext : BoundTarget {
   bool vectorMode = false;
   bool fillsSent = false;  // as a picture: only the outlines and edges of the element follow
   uint32_t exportFlags = 0, exportState = 0, clipStateDepth = 0;
+  ExportLooks looks;  // of what is drawn now
   struct {
     std::vector<Vec2f> points;
     std::vector<uint8_t> ops;

@@ -6,6 +6,7 @@
 #include "draw/colour.h"
 #include "draw/draw_context.h"
 #include "draw/drawing_colours.h"
+#include "draw/rdfx.h"
 #include "draw/rdglib.h"
 #include "draw/texture_choice.h"
 #include "resources/light.h"
@@ -22,14 +23,18 @@ int32_t pixelWidth(const MatSymb& symbology) { return static_cast<int32_t>(symbo
 uint32_t styleOf(const MatSymb* symbology) { return symbology && symbology->lineStyle ? symbology->lineStyle->id : 0; }
 
 // Tells the host the looks of what follows, in the current colour.
-void exportLooks(const RDDrawContext& context, int32_t width, uint32_t style, bool extended, bool material) {
+void exportLooks(RDDrawContext& context, int32_t width, uint32_t style, bool extended, bool material) {
   if (!context.symbology || context.exportState) return;
   const MatSymb& s = *context.symbology;
   const float transparency = context.blending ? 1 - context.colour[3] : 0;
   const uint32_t colour = packedColour(context.colour) | uint32_t(channelToByte(transparency)) << 24;
-  context.renderState->exports.symbology(
-      colour, colour, width, style, extended && s.extSymbology ? static_cast<int32_t>(s.extSymbology->id) : 0,
-      material && s.renderMaterial ? static_cast<int32_t>(s.renderMaterial->id) : 0);
+  context.looks = {colour,
+                   colour,
+                   width,
+                   style,
+                   extended && s.extSymbology ? static_cast<int32_t>(s.extSymbology->id) : 0,
+                   material && s.renderMaterial ? static_cast<int32_t>(s.renderMaterial->id) : 0};
+  context.renderState->exports.send(context.looks);
 }
 
 // Of a line, in pixels as the host has defined it.
@@ -320,7 +325,13 @@ void RDDrawContext::setFillState(TextureRecord* carried) {
   blending = resolveFillColour(*this, colour, carried, &fromMaterial);
   modeWord = fromMaterial || (view.hiddenLineDisplay && view.hiddenLineFill) || overridden || monochrome || blank ||
              carried || (symbology && symbology->flags & symb::FillOverridden);
-  if (vectorMode) return exportLooks(*this, 1, 0, true, true);
+  if (vectorMode) {
+    if (blending && fx) {  // lines behind it show through it
+      const Restore own(currentState);
+      fx->sendLines();
+    }
+    return exportLooks(*this, 1, 0, true, true);
+  }
   glib->setMode(modeWord);
   if (blending) alpha = colour[3];
   uint16_t none = 0;

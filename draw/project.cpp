@@ -1,5 +1,8 @@
 #include "draw/project.h"
 
+#include <algorithm>
+#include <cmath>
+
 #include "draw/draw_context.h"
 
 namespace {
@@ -42,6 +45,12 @@ void projectPointsToPixels(const RDDrawContext& context, size_t n, const Vec3f* 
 void projectPointsToPixels2d(const RDDrawContext& context, size_t n, const Vec3f* points, Vec2f* out) {
   const ToPixels toPixels(context);
   for (size_t i = 0; i < n; ++i) out[i] = toPixels(points[i]);
+}
+
+float seenDepth(const RDRenderState& view, float z) {
+  constexpr float most = 0x1p-10f;
+  const ViewDefinition& def = view.def;
+  return def.perspective ? -(def.near * most / z) : z * most / std::max(std::abs(def.near), std::abs(def.far));
 }
 
 bool isMirrored(const RDDrawContext& context) {

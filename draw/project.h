@@ -7,6 +7,7 @@
 #include "base/vec.h"
 
 struct RDDrawContext;
+struct RDRenderState;
 
 // Pixels count up from the bottom, from the plot's origin on.
 //
@@ -17,6 +18,9 @@ void projectPointsToPixels(const RDDrawContext& context, size_t n, const Vec3f* 
 void projectPointsToPixels2d(const RDDrawContext& context, size_t n, const Vec3f* points, Vec2f* out);
 // The same for float points in element coordinates.
 void transformAndProjectPoints(const RDDrawContext& context, const PointArray& points, Vec2f* out);
+// How near the eye a place with this z in view coordinates is: larger is nearer. It changes evenly along every line
+// that is seen, and is at most a thousandth of a pixel, so that it does not count in distances on the page.
+float seenDepth(const RDRenderState& view, float z);
 
 // Whether the element is mirrored on its way to the view: its faces turn the other way then.
 bool isMirrored(const RDDrawContext& context);

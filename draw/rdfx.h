@@ -169,6 +169,11 @@ class RDFX {
   virtual void setSideFlag(bool on) = 0;     // faces turn the other way
   // What follows are parts of one solid, which face outwards: vector output leaves out the edges behind it.
   virtual void setSolid(bool /*on*/) {}
+  // Vector output of views with edges keeps their lines until the faces are there that may hide them.
+  virtual bool keepsLines() const { return false; }
+  // A path of steps "m", "l" and "c" on the page, with the seenDepth of its points.
+  virtual void keepPath(std::span<const uint8_t> /*ops*/, const Vec3f* /*points*/) {}
+  virtual void sendLines() {}
   // Collects open line strings while on, and draws them joined when turned off.
   virtual void setDeferPolygons(bool on) = 0;
 

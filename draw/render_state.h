@@ -47,6 +47,15 @@ struct ViewMode {
   bool operator==(const ViewMode&) const = default;
 };
 
+// What an export tells of the paths that follow.
+struct ExportLooks {
+  uint32_t line = 0, fill = 0;
+  int32_t width = 0;
+  uint32_t style = 0;
+  int32_t extendedId = 0, materialId = 0;
+  bool operator==(const ExportLooks&) const = default;
+};
+
 // What the host receives during exports and vector output. A missing entry may be called and does nothing.
 struct ExportCallbacks {
   // A plain function pointer that does nothing while it is null.
@@ -73,6 +82,8 @@ struct ExportCallbacks {
   Callback<void(const double* corner0, const double* corner1, int32_t x, int32_t y, int32_t w, int32_t h,
                 uint32_t format, const void* rows, double transparency, int32_t id)>
       raster;
+
+  void send(const ExportLooks& l) const { symbology(l.line, l.fill, l.width, l.style, l.extendedId, l.materialId); }
 };
 
 struct RDRenderState {

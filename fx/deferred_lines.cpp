@@ -20,8 +20,8 @@ void DeferredLines::add(uint32_t flags, size_t count, const Vec3f* points, const
     const Record& last = records_.back();
     const Vec3f gap = points[0] - points_.back();
     touches = dot(gap, gap) < tolerance * tolerance;
-    joined = touches && ((flags ^ last.flags) & LineFlag::Unseen) == 0 &&
-             last.count + count < batchLimits::vertices && (!colours || colours[0] == colours_.back());
+    joined = touches && ((flags ^ last.flags) & LineFlag::Unseen) == 0 && last.count + count < batchLimits::vertices &&
+             (!colours || colours[0] == colours_.back());
   }
   if (joined) {
     records_.back().count += count - 1;

@@ -54,6 +54,11 @@ class RDFXImp final : public RDFX {
   void setOutlineMode(bool on) override { options.outlineMode = on; }
   void setSideFlag(bool on) override { options.sideFlag = on; }
   void setSolid(bool on) override;
+  bool keepsLines() const override { return exports() && vectors_.keepsLines(); }
+  void keepPath(std::span<const uint8_t> ops, const Vec3f* points) override { vectors_.keep(ops, points); }
+  void sendLines() override {
+    if (context_ && exports()) attempt([this] { vectors_.sendLines(); });
+  }
   void setDeferPolygons(bool on) override;
   void setFloatPair(float a, float b) override { options.scaleU = a, options.scaleV = b; }
   void setShadowOption(bool on) override { shadows_.withCasters = on; }

@@ -4,6 +4,7 @@
 #include <optional>
 
 #include "base/clip_params.h"
+#include "base/restore.h"
 #include "draw/colour.h"
 #include "draw/draw_context.h"
 #include "draw/project.h"
@@ -14,15 +15,53 @@ static uint32_t packed(const Vec3f& rgb) {
   return packedColour(&shown.x);
 }
 
+static constexpr ExportCallbacks::Path nowhere;
+
 // Whether the host has the faces in a picture. Wide lines are faces, too.
 static bool isSent(const RDDrawContext& context) { return context.fillsSent && context.currentState & state::Fill; }
 
+bool VectorSink::keepsLines() const {
+  const RDRenderState& view = *context_->renderState;
+  return view.linesWait() && !view.view2d && !context_->exportState && view.exports.curves;
+}
+
+// Neither do wide lines and characters hide others, nor what shows them.
+bool VectorSink::coversLines() const {
+  return keepsLines() && context_->currentState & state::Fill && !context_->blending;
+}
+
+// Of more faces each hides only what came before it.
+void VectorSink::limitFaces() {
+  constexpr size_t most = size_t(1) << 22;
+  if (hidden_.faces.size() < most) return;
+  const Restore own(context_->currentState);
+  sendLines();
+  context_->renderState->exports.send(context_->looks);
+}
+
+void VectorSink::keep(std::span<const uint8_t> ops, const Vec3f* points) {
+  hidden_.add(context_->looks, int32_t(context_->entryGroup), ops, points);
+}
+
+void VectorSink::sendLines() {
+  if (context_->exportState) return;                 // clip paths come in between
+  if (!hidden_.empty()) context_->currentState = 0;  // the host has other looks now
+  hidden_.send(context_->renderState->exports);
+}
+
 void VectorSink::Batch::send() {
-  if (opCount_ > 0) send_(int32_t(opCount_), ops_, &points_[0].x, int32_t(context_.entryGroup));
+  if (opCount_ > 0 && keeper) {
+    Vec3f points[MaxPoints];
+    for (size_t i = 0; i < pointCount_; ++i) points[i] = {points_[i].x, points_[i].y, depths_[i]};
+    keeper->add(context_.looks, int32_t(context_.entryGroup), {ops_, opCount_}, points);
+  } else if (opCount_ > 0) {
+    send_(int32_t(opCount_), ops_, &points_[0].x, int32_t(context_.entryGroup));
+  }
   opCount_ = pointCount_ = 0;
 }
 
 void VectorSink::Batch::step(char op, const Vec3f& p) {
+  depths_[pointCount_] = seenDepth(*context_.renderState, p.z);
   projectPointsToPixels2d(context_, 1, &p, &points_[pointCount_++]);
   ops_[opCount_++] = uint8_t(op);
 }
@@ -35,7 +74,9 @@ void VectorSink::Batch::dropEndless(size_t points, size_t ops) {
 void VectorSink::Batch::lineTo(const Vec3f& p) {
   if (pointCount_ == MaxPoints) {
     const Vec2f last = points_[MaxPoints - 1];
+    const float depth = depths_[MaxPoints - 1];
     send();
+    depths_[pointCount_] = depth;
     points_[pointCount_++] = last;
     ops_[opCount_++] = 'm';
   }
@@ -56,7 +97,13 @@ void VectorSink::Batch::polygon(const Vec3f* corners, size_t count) {
   std::copy_n(corners, count, polygon.corners);
   if (!polygon.clip(context_.renderState->savedPlanes)) return;
   if (pointCount_ + polygon.count > MaxPoints) send();
+  const size_t first = pointCount_;
   for (size_t i = 0; i < polygon.count; ++i) step(i == 0 ? 'm' : 'l', polygon.corners[i]);
+  if (cover) {
+    for (size_t i = 0; i < polygon.count; ++i)
+      polygon.corners[i] = {points_[first + i].x, points_[first + i].y, depths_[first + i]};
+    cover->add({polygon.corners, polygon.count});
+  }
   ops_[opCount_++] = 'h';
   dropEndless(pointCount_ - polygon.count, opCount_ - polygon.count - 1);
 }
@@ -76,6 +123,7 @@ void VectorSink::lines(const LineSet& set) {
   if (!view.exports.curves) return;
   const Vec3f* points = inView(set.points, view_);
   Batch batch(*context_, view.exports.curves);
+  if (keepsLines()) batch.keeper = &hidden_;
   size_t openEnd = ~size_t(0);  // the point at which the line drawn last can go on
   forEachSegment(set, [&](size_t i, size_t j) {
     const Vec3f &a = points[i], &b = points[j];
@@ -99,10 +147,12 @@ void VectorSink::lines(const LineSet& set) {
 
 void VectorSink::faces(const FaceSet& set) {
   const RDRenderState& view = *context_->renderState;
-  if (!view.exports.polygons || isSent(*context_)) return;
+  const bool sends = view.exports.polygons && !isSent(*context_), covers = coversLines();
+  if (!sends && !covers) return;
   const Vec3f* points = inView({set.vertexCount, set.positions}, view_);
-  Batch batch(*context_, view.exports.polygons);
-  const Vec3f* const colours = context_->modeWord ? nullptr : set.colours;
+  Batch batch(*context_, sends ? view.exports.polygons : nowhere);
+  if (covers) limitFaces(), batch.cover = &hidden_.faces;
+  const Vec3f* const colours = context_->modeWord || !sends ? nullptr : set.colours;
   std::optional<uint32_t> sent;
   forEachFace(set.kind, set.indexCount, set.indices, set.vertexCount, [&](const uint16_t* indices, size_t count) {
     Vec3f corners[4], sum;
@@ -117,9 +167,12 @@ void VectorSink::faces(const FaceSet& set) {
   });
   if (sent) context_->requestedState |= state::Resend;
 }
+
 void VectorSink::lists(const TessLists& lists) {
   const RDRenderState& view = *context_->renderState;
-  if (!view.exports.polygons || isSent(*context_)) return;
-  Batch batch(*context_, view.exports.polygons);
+  const bool sends = view.exports.polygons && !isSent(*context_), covers = coversLines();
+  if (!sends && !covers) return;
+  Batch batch(*context_, sends ? view.exports.polygons : nowhere);
+  if (covers) limitFaces(), batch.cover = &hidden_.faces;
   forEachFace(lists, [&](const Vec3f* corners, const Vec3f*, size_t count) { batch.polygon(corners, count); });
 }

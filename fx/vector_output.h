@@ -2,6 +2,7 @@
 #pragma once
 
 #include "draw/render_state.h"
+#include "fx/hidden_lines.h"
 #include "fx/sink.h"
 
 class VectorSink : public Sink {
@@ -10,6 +11,12 @@ class VectorSink : public Sink {
   void lines(const LineSet& set) override;
   void faces(const FaceSet& set) override;
   void lists(const TessLists& lists) override;
+
+  // Lines wait for the faces where the window has them wait, too.
+  bool keepsLines() const;
+  void keep(std::span<const uint8_t> ops, const Vec3f* points);
+  void sendLines();
+  void releaseMemory() { hidden_ = {}; }
 
  private:
   // Steps "m" (move), "l" (line) and "h" (close, without a point) with their points.
@@ -21,6 +28,9 @@ class VectorSink : public Sink {
     ~Batch() { send(); }
     Batch(const Batch&) = delete;
     Batch& operator=(const Batch&) = delete;
+
+    HiddenLines* keeper = nullptr;  // takes the lines in place of the host
+    FaceCover* cover = nullptr;     // takes the polygons, too
 
     // From the last point to p.
     void lineTo(const Vec3f& p);
@@ -40,7 +50,12 @@ class VectorSink : public Sink {
     size_t opCount_ = 0, pointCount_ = 0;
     uint8_t ops_[MaxPoints + MaxPoints / 3 + 1];
     Vec2f points_[MaxPoints];
+    float depths_[MaxPoints];
   };
 
+  bool coversLines() const;
+  void limitFaces();
+
   std::vector<Vec3f> view_;
+  HiddenLines hidden_;
 };

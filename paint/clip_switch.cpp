@@ -4,6 +4,7 @@
 #include "display/display_context.h"
 #include "displaylist/cache.h"
 #include "displaylist/display_list.h"
+#include "draw/rdfx.h"
 #include "draw/rdglib.h"
 #include "paint/paint.h"
 
@@ -120,6 +121,7 @@ void switchClipSet(RDView& view, ClipSetEntry* entry, bool on) {
   const bool inVolumePass = view.renderState.phongDisplay && context.shadowPass == ShadowPass::Volume;
   const bool asPath = context.vectorMode && view.renderState.exports.clip;
   context.skipDrawing = false;
+  if (asPath && context.fx) context.fx->sendLines();
   if (asPath && !on) popClipStates(view.renderState, context.clipStateDepth);
   // What is hidden is neither found nor casts a shadow.
   const bool withoutMarks = context.locate.mode || inVolumePass;

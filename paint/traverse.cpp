@@ -117,7 +117,7 @@ class Traversal {
       const bool shown = !entry->isDead() && !entry->isHidden();
       if (shown && (!(entry->record->flags & ElementFlag::HasImage) || askForTiles(view_, *entry, place_)))
         draw(*entry);
-      if (i + 1 == entries.size() || entries[i + 1].first != layer) flushAdditive();
+      if (i + 1 == entries.size() || entries[i + 1].first != layer) endLayer();
       aborted_ = stops(view_, window_, progress_);
       comeBack();
     }
@@ -220,7 +220,7 @@ class Traversal {
 
   Walk finish(DisplayEntry& entry) {
     const bool last = !entry.queueNext;
-    if (!later_ && context_.vectorMode && (last || entry.queueNext->priority & EntryFlag::NewKey)) flushAdditive();
+    if (!later_ && context_.vectorMode && (last || entry.queueNext->priority & EntryFlag::NewKey)) endLayer();
     if (last) return Walk::Next;
     // The host may change the list while it is asked; the list keeps the place valid.
     place_ = &entry;
@@ -236,8 +236,9 @@ class Traversal {
     return Walk::Reread;
   }
 
-  // Vector output has one layer: what was deferred follows before elements of another priority.
-  void flushAdditive() {
+  // In vector output what was deferred follows before elements of another priority.
+  void endLayer() {
+    context_.fx->sendLines();
     const EntryQueue& queue = list_.queue(additiveSlot);
     if (queue.tail == queue.paintCursor) return;
     leaveClips(view_);

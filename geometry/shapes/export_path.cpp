@@ -4,9 +4,11 @@
 #include <array>
 #include <vector>
 
+#include "base/restore.h"
 #include "display/display_context.h"
 #include "draw/draw_context.h"
 #include "draw/project.h"
+#include "draw/rdfx.h"
 #include "draw/thinning.h"
 #include "geometry/curves/curve_chain.h"
 #include "geometry/shapes/draw_filled.h"
@@ -53,24 +55,28 @@ class Path {
  public:
   void add(char op, std::span<const Vec3f> points) {
     ops_.push_back(uint8_t(op));
-    for (const Vec3f& p : points) points_.push_back({p.x, p.y}), endless_ |= !isFinite(p);
+    for (const Vec3f& p : points) points_.push_back(p), endless_ |= !isFinite(p);
     if (op == 'm') start_ = points_.back();
   }
   // Needs no line back to the start.
   void close() {
-    if (ops_.back() == 'l' && points_.back() == start_) ops_.pop_back(), points_.pop_back();
+    const Vec3f& last = points_.back();
+    if (ops_.back() == 'l' && last.x == start_.x && last.y == start_.y) ops_.pop_back(), points_.pop_back();
     ops_.push_back('h');
   }
   // Wild numbers give no path.
   bool empty() const { return points_.empty() || endless_; }
   void send(const RDDrawContext& context, const ExportCallbacks::Path& callback) const {
-    callback(int32_t(ops_.size()), ops_.data(), &points_[0].x, int32_t(context.entryGroup));
+    std::vector<Vec2f> flat;
+    for (const Vec3f& p : points_) flat.push_back({p.x, p.y});
+    callback(int32_t(ops_.size()), ops_.data(), &flat[0].x, int32_t(context.entryGroup));
   }
+  void keep(RDFX& fx) const { fx.keepPath(ops_, points_.data()); }
 
  private:
   std::vector<uint8_t> ops_;
-  std::vector<Vec2f> points_;
-  Vec2f start_;
+  std::vector<Vec3f> points_;
+  Vec3f start_;
   bool endless_ = false;
 };
 
@@ -110,11 +116,16 @@ bool sendSeen(RDDrawContext& context, const CurveChain& outline, PathMode mode, 
   if (context.displayContext->clipPathMode())
     contours.takeContours(context.displayContext->clipRegionContours(closed, contours));
 
-  std::vector<float> unused;
+  const bool waits = !closed && context.fx->keepsLines();
+  std::vector<float> unused, depths;
   for (ContourRecord& contour : contours.contours) {
     unused.resize(contour.count);
+    depths.clear();
+    for (size_t i = 0; waits && i < contour.count; ++i)
+      depths.push_back(seenDepth(*context.renderState, contour.points[i].z));
     projectPointsToPixels(context, contour.count, contour.points, contour.weights, contour.points,
                           contour.weights ? contour.weights : unused.data());
+    for (size_t i = 0; i < depths.size(); ++i) contour.points[i].z = depths[i];
   }
   contours.reduceToCubics(tolerance * tolerance);
 
@@ -136,7 +147,7 @@ bool sendSeen(RDDrawContext& context, const CurveChain& outline, PathMode mode, 
     context.useFill(nullptr);
   else
     mode == PathMode::Edge ? context.useEdge() : context.useStroke();
-  path.send(context, send);
+  waits ? path.keep(*context.fx) : path.send(context, send);
   return true;
 }
 
@@ -148,7 +159,7 @@ void clipContoursToView(RDDrawContext& context, const CurveChain& outline, PathM
 }
 
 void exportArea(RDDrawContext& context, const CurveChain& outline, bool filled, const FillDecision& decision,
-                std::span<const uint16_t> triangles) {
+                FunctionRef<void()> fill, std::span<const uint16_t> triangles) {
   const RDRenderState& view = *context.renderState;
   const bool fills = context.solidOnly() || (view.wireframeDisplay ? filled && !context.fillHidden : decision.fill);
   if (fills && !context.fillsSent && !sendSeen(context, outline, PathMode::Filled, view.exports.polygons))
@@ -157,6 +168,10 @@ void exportArea(RDDrawContext& context, const CurveChain& outline, bool filled, 
       const std::array ring{corner(0), corner(1), corner(2), corner(0)};
       sendSeen(context, {{}, 0, {ring.size(), ring.data()}}, PathMode::Filled, view.exports.polygons);
     }
+  if (fills && context.fx->keepsLines()) {
+    const Restore sent(context.fillsSent, true);
+    fill();
+  }
   if ((fills && !decision.outline) || context.solidOnly()) return;
   if (context.edgesOn) return clipContoursToView(context, outline, PathMode::Edge, view.exports.curves);
   if (context.symbology && context.symbology->flags & symb::WorldWidth) return drawCurveChain(context, outline);

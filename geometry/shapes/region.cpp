@@ -225,7 +225,8 @@ void drawRegion(RDDrawContext& context, const Region& region, const FillDecision
   if (const bool bare = context.locate.mode & 0x4; bare || decision.triangles)
     return fillRegion(context, region, decision.triangles, bare);
   const CurveChain outline = region.outline();
-  if (context.vectorMode) return exportArea(context, outline, region.fill > 0, decision);
+  if (context.vectorMode)
+    return exportArea(context, outline, region.fill > 0, decision, [&] { fillRegion(context, region, false, true); });
   drawFilledArea(
       context, decision, region.normal, [&] { drawCurveChain(context, outline); },
       [&](bool edges, bool faces) { fillRegion(context, region, edges, faces); });

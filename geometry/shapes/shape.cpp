@@ -105,7 +105,8 @@ void Shape::draw(RDDrawContext& context) {
     return drawTriangles(context, *this, decision.triangles, bare);
 
   if (context.vectorMode)
-    return exportArea(context, {{}, 0, points.first(count + 1)}, fill != 0, decision, {indices, indexCount});
+    return exportArea(context, {{}, 0, points.first(count + 1)}, fill != 0, decision,
+                      [&] { drawTriangles(context, *this, false, true); }, {indices, indexCount});
   const auto outline = [&] { drawPolyline(context, points.first(count + 1), LineFlag::Outline); };
   if (decision.outline && decision.fill && isThin(context, *this)) decision = {.outline = true};
   drawFilledArea(context, decision, normal, outline,

@@ -5,6 +5,7 @@
 #include <functional>
 #include <sstream>
 
+#include "tests/support/exported_picture.h"
 #include "tests/view/scene.h"
 #include "view/view.h"
 
@@ -103,6 +104,63 @@ TEST(Export, SolidsHaveWholeEdgesAndHideTheirBacks) {
     for (std::string line; std::getline(text, line);)
       if (line[0] == 'l') begun += size_t(std::ranges::count(line, 'm'));
     EXPECT_EQ(begun, lines) << out.str();
+  }
+}
+
+// A pin in a bore, and others that hide parts of themselves and of each other.
+void addParts(BoundView& view) {
+  constexpr double x[] = {1, 0, 0}, y[] = {0, 1, 0}, z[] = {0, 0, 1};
+  const auto add = [&](auto what) { view.element(rd_defineMatSymb(0, 0xC0C0C0, 1, 0), what); };
+  add([&](RDElement* e) {
+    const double base[] = {-75, -20, -30, -30, -20, -30, -30, 25, -30, -75, 25, -30}, middle[] = {-52.5, 2.5, -30};
+    const double rise[] = {0, 0, 20};
+    rd_beginSweepExtrude(e, rise, nullptr, 1, 1), rd_beginComplexShape(e, 1);
+    rd_addShape(e, 4, base, 1), rd_addDisconnect(e), rd_addCircle(e, middle, z, 15, 0);
+    rd_endComplex(e), rd_endSweep(e);
+  });
+  add([&](RDElement* e) {
+    const double foot[] = {-52.5, 2.5, -45}, top[] = {-52.5, 2.5, 30};
+    rd_addCone(e, x, y, foot, top, 10, 10, 1);
+  });
+  add([&](RDElement* e) {
+    const double profile[] = {10, -15, -30, 55, -15, -30, 55, -15, -17, 25, -15, -17, 25, -15, 10, 10, -15, 10};
+    const double way[] = {0, 30, 0};
+    rd_beginSweepExtrude(e, way, nullptr, 1, 1), rd_addShape(e, 6, profile, 1), rd_endSweep(e);
+  });
+  add([&](RDElement* e) {
+    const double profile[] = {25, -60, -20}, middle[] = {0, -60, -20};
+    rd_addTorus(e, x, z, profile, 9, 9, x, y, middle, 25, 25, z, 2 * M_PI, 0);
+  });
+  add([&](RDElement* e) {
+    const double foot[] = {50, 40, -20}, top[] = {50, 40, 20};
+    rd_addCone(e, x, y, foot, top, 20, 20, 0);
+  });
+  add([&](RDElement* e) {
+    const double ends[] = {-90, 2.5, 20, 90, 2.5, -5}, middle[] = {-52.5, 2.5, 15};
+    rd_addLineStrip(e, 2, ends), rd_addCircle(e, middle, z, 22, 0);
+  });
+}
+
+TEST(Export, CutsLinesWhereTheWindowHidesThem) {
+  for (const int32_t perspective : {0, 1}) {
+    BoundView view(480, 360);
+    const double eye[] = {300, -300, 260}, ahead[] = {-300, 300, -260}, up[] = {0, 0, 1};
+    rd_defineCamera(view.view, eye, ahead, up, -100, 100, -75, 75, 10, 1000, 497, perspective);
+    rd_viewRasterHLine(view.view, 0, 0);
+    addParts(view);
+    const Picture painted = view.paint(), exported = exportedPicture(view, false);
+    if (const char* folder = std::getenv("PICTURES")) {
+      painted.writePng(std::string(folder) + "/painted.png");
+      exported.writePng(std::string(folder) + "/exported.png");
+    }
+    EXPECT_LE(strays(painted, exported, false), 3) << perspective;
+    EXPECT_LE(strays(exported, painted, false), 3) << perspective;
+    static int pieces;
+    pieces = 0;
+    rd_paintExportPlot2(
+        view.view, 0, nullptr, nullptr, nullptr, [](int32_t, const uint8_t*, const float*, int32_t) { ++pieces; },
+        nullptr, nullptr, nullptr, nullptr, nullptr, nullptr);
+    EXPECT_LE(pieces, 32) << "crumbs";
   }
 }
 
@@ -217,6 +275,9 @@ TEST(Export, AsksTheHostAmidAPrimitive) {
     if (++calls < 100) rdi_displayElement(view, other);
   };
   EXPECT_EQ(callsWhile(draw), usual) << "nothing else can be drawn there";
+  rd_viewRasterHLine(view, 0, 0);
+  const size_t withEdges = callsWhile([](int32_t, const uint8_t*, const float*, int32_t) { ++calls; });
+  EXPECT_EQ(callsWhile(draw), withEdges) << "nor while the lines come";
 }
 
 TEST(Export, KeepsTheRasterFlagsApart) {

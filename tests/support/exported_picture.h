@@ -22,8 +22,8 @@ inline int strays(const Picture& a, const Picture& b, bool freeToo = true) {
   return n;
 }
 
-// Areas in grey and lines in black, on white paper. The view becomes a plot of the same size.
-inline Picture exportedPicture(BoundView& view) {
+// Areas in grey, if they are wanted, and lines in black, on white paper. The view becomes a plot of the same size.
+inline Picture exportedPicture(BoundView& view, bool withAreas = true) {
   static Picture* page;
   Picture picture{int(view.size[0]), int(view.size[1]), {}};
   picture.pixels.assign(size_t(picture.width * picture.height), 0xFFFFFF);
@@ -71,8 +71,8 @@ inline Picture exportedPicture(BoundView& view) {
   const int w = picture.width, h = picture.height;
   if (rd_assignPlot(view.view, w, h, 0, 0, 0, 0, 0, 0, 1, w, h, nullptr) != 0 ||
       rd_paintExportPlot2(
-          view.view, 0, nullptr, nullptr, [](uint32_t, uint32_t, int32_t, uint32_t, int32_t, int32_t) {}, lines, areas,
-          lines, areas, nullptr, nullptr, nullptr) != 0)
+          view.view, 0, nullptr, nullptr, [](uint32_t, uint32_t, int32_t, uint32_t, int32_t, int32_t) {}, lines,
+          withAreas ? areas : nullptr, lines, areas, nullptr, nullptr, nullptr) != 0)
     return {};
   return picture;
 }

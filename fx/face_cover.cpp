@@ -1,0 +1,133 @@
+#include "fx/face_cover.h"
+
+#include <algorithm>
+
+#include "draw/edge_rule.h"
+
+namespace {
+
+constexpr double margin = 1.0 / 16;  // pixels by which faces overlap, so that nothing shows between neighbours
+
+Vec2d onPage(const Vec3f& p) { return {p.x, p.y}; }
+
+// The part of a line that a triangle hides; an empty one when it hides nothing.
+FaceCover::Part hiddenPart(const Vec3f (&corners)[3], const Vec3f& a, const Vec3f& b) {
+  constexpr FaceCover::Part nothing{1, 0};
+  const Vec2d p = onPage(corners[0]), q = onPage(corners[1]) - p, r = onPage(corners[2]) - p;
+  const double area = cross(q, r);
+  if (area == 0) return nothing;
+
+  FaceCover::Part part{0, 1};
+  for (size_t i = 0; i < 3; ++i) {
+    const Vec2d from = onPage(corners[i]), side = onPage(corners[(i + 1) % 3]) - from;
+    const double scale = std::copysign(1 / length(side), area);
+    const double atA = cross(side, onPage(a) - from) * scale + margin,
+                 atB = cross(side, onPage(b) - from) * scale + margin;
+    if (atA < 0 && atB < 0) return nothing;
+    if (atA < 0) part.from = std::max(part.from, atA / (atA - atB));
+    if (atB < 0) part.to = std::min(part.to, atA / (atA - atB));
+  }
+  if (!(part.from < part.to)) return nothing;
+
+  // By how much the face is in front, at both ends of the part.
+  const double depth = corners[0].z, alongQ = corners[1].z - depth, alongR = corners[2].z - depth;
+  const Vec2d rise = {(alongQ * r.y - alongR * q.y) / area, (alongR * q.x - alongQ * r.x) / area};
+  const auto ahead = [&](const Vec3f& at) { return depth + dot(rise, onPage(at) - p) - at.z; };
+  const double atA = ahead(a), change = ahead(b) - atA;
+  const double first = atA + change * part.from, last = atA + change * part.to;
+  const double least =
+      edgeRule::pixelsOfRise * (std::abs(rise.x) + std::abs(rise.y)) + edgeRule::rounding * std::abs(depth);
+  if (!(std::max(first, last) > least)) return nothing;
+  part.close = std::max(first, last) < 16 * least;
+  if (first < 0) part.from = -atA / change;
+  if (last < 0) part.to = -atA / change;
+  return part;
+}
+
+}  // namespace
+
+void FaceCover::add(std::span<const Vec3f> corners) {
+  if (!std::ranges::all_of(corners, [](const Vec3f& p) { return isFinite(p); })) return;
+  for (size_t i = 2; i < corners.size(); ++i) faces_.push_back({{corners[0], corners[i - 1], corners[i]}});
+  nodes_.clear();
+}
+
+void FaceCover::divide(uint32_t first, uint32_t end) {
+  constexpr uint32_t few = 8;
+  const size_t node = nodes_.size();
+  const std::span faces(&faces_[first], end - first);
+  Vec3f low = faces[0].corners[0], high = low;
+  for (const Face& face : faces)
+    for (const Vec3f& p : face.corners)
+      for (size_t i = 0; i < 3; ++i) low[i] = std::min(low[i], p[i]), high[i] = std::max(high[i], p[i]);
+  if (node == 0) scale_ = {1, 1, high.z > low.z ? std::max(high.x - low.x, high.y - low.y) / (high.z - low.z) : 0};
+  nodes_.push_back({{low.x, low.y}, {high.x, high.y}, high.z, first, end - first});
+  if (faces.size() <= few) return;
+  const Vec3f sides = high - low;
+  size_t axis = 0;
+  for (const size_t i : {1, 2})
+    if (sides[i] * scale_[i] > sides[axis] * scale_[axis]) axis = i;
+  const auto middle = [axis](const Face& f) { return f.corners[0][axis] + f.corners[1][axis] + f.corners[2][axis]; };
+  const uint32_t half = first + (end - first) / 2;
+  std::ranges::nth_element(faces, faces.begin() + (half - first), {}, middle);
+  divide(first, half);
+  nodes_[node].count = 0, nodes_[node].first = uint32_t(nodes_.size());
+  divide(half, end);
+}
+
+void FaceCover::find(const Vec3f& a, const Vec3f& b, std::vector<Part>& hidden) {
+  if (faces_.empty()) return;
+  if (nodes_.empty()) divide(0, uint32_t(faces_.size()));
+  const auto [left, right] = std::minmax(a.x, b.x);
+  const auto [bottom, top] = std::minmax(a.y, b.y);
+  const float farthest = std::min(a.z, b.z), wide = float(margin);
+  const Vec2f along{b.x - a.x, b.y - a.y};
+  const auto mayHide = [&](const Node& n) {
+    if (n.nearest <= farthest || n.low.x - wide > right || n.high.x + wide < left || n.low.y - wide > top ||
+        n.high.y + wide < bottom)
+      return false;
+    // Whether the line passes by a corner of the box.
+    const Vec2f middle{(n.low.x + n.high.x) / 2 - a.x, (n.low.y + n.high.y) / 2 - a.y};
+    const Vec2f half{(n.high.x - n.low.x) / 2 + wide, (n.high.y - n.low.y) / 2 + wide};
+    return std::abs(cross(along, middle)) <= 1.001f * (std::abs(along.x) * half.y + std::abs(along.y) * half.x);
+  };
+  // Of a short line its 64 parts, each up to a pixel long, are ticked off when something hides their middle.
+  const bool isShort = std::max(right - left, top - bottom) < 45;
+  uint64_t seen = ~uint64_t(0);
+  const auto tick = [&](const Part& part) {
+    const int first = int(std::ceil(part.from * 64 - 0.5)), end = int(std::floor(part.to * 64 - 0.5)) + 1;
+    if (first < end) seen &= ~(~uint64_t(0) >> (64 - (end - first)) << first);
+    return seen == 0;
+  };
+  const size_t known = hidden.size();
+  uint32_t open[64];  // halves of halves: no more are open than there are bits in their number
+  size_t count = 0;
+  open[count++] = 0;
+  while (count > 0) {
+    const uint32_t i = open[--count];
+    const Node& node = nodes_[i];
+    if (!mayHide(node)) continue;
+    if (node.count == 0) {
+      const bool nearFirst = nodes_[i + 1].nearest >= nodes_[node.first].nearest;  // what is nearer hides more
+      open[count++] = nearFirst ? node.first : i + 1;
+      open[count++] = nearFirst ? i + 1 : node.first;
+      continue;
+    }
+    for (const Face& face : std::span(&faces_[node.first], node.count)) {
+      const auto& [p, q, r] = face.corners;
+      if (std::max(std::max(p.z, q.z), r.z) <= farthest || std::min(std::min(p.x, q.x), r.x) - wide > right ||
+          std::max(std::max(p.x, q.x), r.x) + wide < left || std::min(std::min(p.y, q.y), r.y) - wide > top ||
+          std::max(std::max(p.y, q.y), r.y) + wide < bottom)
+        continue;
+      const Part part = hiddenPart(face.corners, a, b);
+      if (!(part.from < part.to)) continue;
+      hidden.push_back(part);
+      if (part.from <= 0 && part.to >= 1) return;
+      if (isShort && tick(part)) {
+        const bool close = std::ranges::all_of(std::span(hidden).subspan(known), &Part::close);
+        hidden.resize(known);
+        return hidden.push_back({0, 1, close});
+      }
+    }
+  }
+}

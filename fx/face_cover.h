@@ -1,0 +1,42 @@
+// Finds what of straight lines lies behind faces.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <span>
+#include <vector>
+
+#include "base/vec.h"
+
+// Points are pixels with their seenDepth.
+class FaceCover {
+ public:
+  struct Part {
+    double from, to;    // 0 is the start of the line, 1 its end
+    bool close = true;  // the faces are hardly in front of it
+  };
+
+  // A convex polygon.
+  void add(std::span<const Vec3f> corners);
+  size_t size() const { return faces_.size(); }
+  void clear() { faces_.clear(), nodes_.clear(); }
+
+  // Adds the parts of the line that single faces hide, in no order. A line that lies in a face is seen.
+  void find(const Vec3f& a, const Vec3f& b, std::vector<Part>& hidden);
+
+ private:
+  struct Face {
+    Vec3f corners[3];
+  };
+  // Some faces, or two halves, of which the first is the next node.
+  struct Node {
+    Vec2f low, high;
+    float nearest;
+    uint32_t first, count;  // no count: the second half
+  };
+  void divide(uint32_t first, uint32_t end);
+
+  std::vector<Face> faces_;
+  std::vector<Node> nodes_;  // none: faces were added since
+  Vec3f scale_;              // at which the faces are as deep as they are wide
+};

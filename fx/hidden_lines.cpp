@@ -1,0 +1,196 @@
+#include "fx/hidden_lines.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "base/restore.h"
+
+namespace {
+
+constexpr double crumb = 2;  // pixels of a line that are no piece by themselves
+
+Vec2f onPage(const Vec3f& p) { return {p.x, p.y}; }
+
+Vec3f between(const Vec3f& a, const Vec3f& b, float t) { return a * (1 - t) + b * t; }
+
+// The point of a cubic at t, when all three parameters are t; else a control point of a part of it.
+Vec3f blossom(const Vec3f (&p)[4], float a, float b, float c) {
+  const Vec3f q[] = {between(p[0], p[1], a), between(p[1], p[2], a), between(p[2], p[3], a)};
+  return between(between(q[0], q[1], b), between(q[1], q[2], b), c);
+}
+
+// As many as keep within a quarter of a pixel.
+size_t chordsOf(const Vec3f (&p)[4]) {
+  const Vec2f first = onPage(p[0] - p[1] - p[1] + p[2]), last = onPage(p[1] - p[2] - p[2] + p[3]);
+  return size_t(std::clamp(std::ceil(std::sqrt(3 * std::max(length(first), length(last)))), 1.0f, 256.0f));
+}
+
+// Joins parts that are less than this apart.
+void join(std::vector<FaceCover::Part>& parts, double gap) {
+  size_t n = 0;
+  for (const FaceCover::Part part : parts)
+    if (n > 0 && part.from - parts[n - 1].to < gap)
+      parts[n - 1].to = std::max(parts[n - 1].to, part.to), parts[n - 1].close &= part.close;
+    else
+      parts[n++] = part;
+  parts.resize(n);
+}
+
+// Leaves out parts close behind a face that others reach less than half of.
+void dropUncommon(std::vector<FaceCover::Part>& parts, const std::vector<FaceCover::Part>& others) {
+  auto first = others.begin();
+  std::erase_if(parts, [&](const FaceCover::Part& part) {
+    if (!part.close) return false;
+    double common = 0;
+    while (first != others.end() && first->to <= part.from) ++first;
+    for (auto other = first; other != others.end() && other->from < part.to; ++other)
+      common += std::min(part.to, other->to) - std::max(part.from, other->from);
+    return common < (part.to - part.from) / 2;
+  });
+}
+
+}  // namespace
+
+void HiddenLines::add(const ExportLooks& looks, int32_t id, std::span<const uint8_t> ops, const Vec3f* points) {
+  if (looks_.empty() || looks_.back() != looks) looks_.push_back(looks);
+  paths_.push_back({looks_.size() - 1, ops_.size(), ops.size(), points_.size(), id});
+  ops_.insert(ops_.end(), ops.begin(), ops.end());
+  size_t count = 0;
+  for (const uint8_t op : ops) count += op == 'c' ? 3 : 1;
+  points_.insert(points_.end(), points, points + count);
+}
+
+void HiddenLines::clear() {
+  faces.clear(), looks_.clear(), paths_.clear(), ops_.clear(), points_.clear();
+  steps_.clear(), pieceOps_.clear(), piece_.clear();
+}
+
+void HiddenLines::send(const ExportCallbacks& host) {
+  const AtExit sent([this] { clear(); });
+  const Path* told = nullptr;  // whose looks the host has
+  for (const Path& path : paths_) {
+    const auto sendPiece = [&] {
+      if (!told || path.looks != told->looks || path.id != told->id) host.send(looks_[path.looks]);
+      told = &path;
+      host.curves(int32_t(pieceOps_.size()), pieceOps_.data(), &piece_[0].x, path.id);
+      pieceOps_.clear(), piece_.clear();
+    };
+    const Vec3f* p = &points_[path.firstPoint];
+    Vec3f last;
+    for (const uint8_t op : std::span(&ops_[path.firstOp], path.opCount)) {
+      if (op == 'm') {
+        sendLine(sendPiece);
+      } else if (op == 'l') {
+        steps_.push_back({{last, last, *p, *p}, false});
+      } else {
+        steps_.push_back({{last, p[0], p[1], p[2]}, true});
+        p += 2;
+      }
+      last = *p++;
+    }
+    sendLine(sendPiece);
+  }
+}
+
+void HiddenLines::sendLine(FunctionRef<void()> sendPiece) {
+  if (steps_.empty()) return;
+  measure();
+  findSeen();
+  // Where a closed line begins it goes on.
+  const bool closed = onPage(steps_.front().points[0]) == onPage(steps_.back().points[3]);
+  const bool runsOn = closed && seen_.size() > 1 && seen_.front().from == 0 && seen_.back().to == chords_.back().end();
+  if (runsOn) append(seen_.back()), append(seen_.front()), sendPiece();
+  for (size_t i = runsOn; i + runsOn < seen_.size(); ++i) append(seen_[i]), sendPiece();
+  steps_.clear();
+}
+
+void HiddenLines::measure() {
+  chords_.clear();
+  double along = 0;
+  const auto add = [&](const Vec3f& a, const Vec3f& b, double first, double end) {
+    const double size = length(onPage(b - a));
+    chords_.push_back({a, b, first, end - first, along, size});
+    along += size;
+  };
+  for (size_t i = 0; i < steps_.size(); ++i) {
+    const auto& p = steps_[i].points;
+    if (steps_[i].curve) {
+      const size_t n = chordsOf(p);
+      Vec3f a = p[0];
+      for (size_t k = 1; k <= n; ++k) {
+        const float t = float(k) / float(n);
+        const Vec3f b = k == n ? p[3] : blossom(p, t, t, t);
+        add(a, b, double(i) + double(k - 1) / double(n), double(i) + double(k) / double(n));
+        a = b;
+      }
+      continue;
+    }
+    // Lines within a pixel count as one.
+    const size_t first = i;
+    while (i + 1 < steps_.size() && !steps_[i + 1].curve && length(onPage(steps_[i + 1].points[3] - p[0])) < 1) ++i;
+    add(p[0], steps_[i].points[3], double(first), double(i + 1));
+  }
+}
+
+// What is hidden of the line, or of one that runs beside it.
+void HiddenLines::findHidden(float pixelsAside, std::vector<Part>& hidden) {
+  hidden.clear();
+  for (const Chord& c : chords_) {
+    const float k = c.length > 0 ? pixelsAside / float(c.length) : 0;
+    const Vec3f aside{(c.a.y - c.b.y) * k, (c.b.x - c.a.x) * k, 0};
+    found_.clear();
+    faces.find(c.a + aside, c.b + aside, found_);
+    for (const Part& part : found_)
+      hidden.push_back({c.from + part.from * c.length, c.from + part.to * c.length, part.close});
+  }
+  std::ranges::sort(hidden, {}, &Part::from);
+  join(hidden, crumb / 4);
+}
+
+// Where the triangles of a surface meet, and where a line leaves it, no crumbs are left.
+void HiddenLines::findSeen() {
+  const double end = chords_.back().end();
+  findHidden(0, hidden_);
+  // The contour of a round face lies a little beside its triangles, on this side or on that.
+  for (const float aside : {0.5f, -0.5f}) {
+    if (std::ranges::none_of(hidden_, &Part::close)) break;
+    findHidden(aside, beside_);
+    dropUncommon(hidden_, beside_);
+  }
+  if (end > 2 * crumb) std::erase_if(hidden_, [](const Part& part) { return part.to - part.from < crumb / 2; });
+  join(hidden_, crumb);
+  seen_.clear();
+  if (hidden_.empty()) return seen_.push_back({0, end});
+  double from = 0;
+  const auto see = [&](double to) {
+    if (to - from > crumb || (to > from && to - from > end / 2)) seen_.push_back({from, to});
+  };
+  for (const Part& part : hidden_) see(part.from), from = part.to;
+  see(end);
+}
+
+// Adds a part of the line to the piece, which goes on when it ends there.
+void HiddenLines::append(const Part& seen) {
+  // The step at a place, and its parameter there.
+  const auto at = [&](double place) {
+    const auto found = std::ranges::lower_bound(chords_, place, {}, &Chord::end);
+    const Chord& c = found == chords_.end() ? chords_.back() : *found;
+    const double t = c.t + (c.length > 0 ? c.dt * std::clamp((place - c.from) / c.length, 0.0, 1.0) : 0);
+    const size_t step = std::min(size_t(t), steps_.size() - 1);
+    return std::pair(step, float(t - double(step)));
+  };
+  const bool whole = seen.from == 0 && seen.to == chords_.back().end();
+  const auto [first, start] = whole ? std::pair(size_t(0), 0.0f) : at(seen.from);
+  const auto [last, stop] = whole ? std::pair(steps_.size() - 1, 1.0f) : at(seen.to);
+  const auto add = [&](const Step& step, float a, float b, float c) {
+    piece_.push_back(onPage(step.curve ? blossom(step.points, a, b, c) : between(step.points[0], step.points[3], c)));
+  };
+  if (piece_.empty()) pieceOps_.push_back('m'), add(steps_[first], start, start, start);
+  for (size_t i = first; i <= last; ++i) {
+    const float a = i == first ? start : 0, b = i == last ? stop : 1;
+    if (a >= b) continue;
+    pieceOps_.push_back(steps_[i].curve ? 'c' : 'l');
+    if (steps_[i].curve) add(steps_[i], a, a, b), add(steps_[i], a, b, b);
+    add(steps_[i], b, b, b);
+  }
+}

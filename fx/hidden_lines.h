@@ -1,0 +1,62 @@
+// Lines of vector output, which wait for the faces that may hide them. What is seen of them is sent in few whole
+// pieces.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <span>
+#include <vector>
+
+#include "base/function_ref.h"
+#include "base/vec.h"
+#include "draw/render_state.h"
+#include "fx/face_cover.h"
+
+class HiddenLines {
+ public:
+  FaceCover faces;
+
+  // A path of the steps "m", "l" and "c". Points are pixels of the page with their seenDepth.
+  void add(const ExportLooks& looks, int32_t id, std::span<const uint8_t> ops, const Vec3f* points);
+  bool empty() const { return paths_.empty(); }
+  // Sends what is seen of the lines, in the order in which they came, and forgets them and the faces.
+  void send(const ExportCallbacks& host);
+  void clear();
+
+ private:
+  struct Path {
+    size_t looks, firstOp, opCount, firstPoint;
+    int32_t id;
+  };
+  // A line from the first point to the last, or a cubic.
+  struct Step {
+    Vec3f points[4];
+    bool curve;
+  };
+  // A straight part of the line, which is measured in steps and in pixels.
+  struct Chord {
+    Vec3f a, b;
+    double t, dt, from, length;
+    double end() const { return from + length; }
+  };
+  using Part = FaceCover::Part;
+
+  // Cuts the steps so far.
+  void sendLine(FunctionRef<void()> sendPiece);
+  void measure();
+  void findHidden(float pixelsAside, std::vector<Part>& hidden);
+  void findSeen();
+  void append(const Part& seen);
+
+  std::vector<ExportLooks> looks_;
+  std::vector<Path> paths_;
+  std::vector<uint8_t> ops_;
+  std::vector<Vec3f> points_;
+
+  // The line that is being cut, and a piece that is sent.
+  std::vector<Step> steps_;
+  std::vector<Chord> chords_;
+  std::vector<Part> hidden_, beside_, seen_, found_;
+  std::vector<uint8_t> pieceOps_;
+  std::vector<Vec2f> piece_;
+};
