@@ -23,11 +23,14 @@ void Draw::setFills(const Features& features) {
   pixelCost = kelvor::pixelCost(features, state.target);
   opaque = features.target == Target::Word && features.stencil == Stencil::None && features.texel == Texel::Image &&
            !features.blend && state.alphaTestRef == -std::numeric_limits<float>::infinity();
+  even = features.target != Target::Float && features.stencil == Stencil::None && features.texel != Texel::Image &&
+         features.colour == Colour::Flat;
 }
 
 void Draw::setFills(const Draw& like) {
   std::copy_n(like.fills, 3, fills), std::copy_n(like.wideFills, 3, wideFills);
-  little = like.little, patch = like.patch, pieces = like.pieces, pixelCost = like.pixelCost, opaque = like.opaque;
+  little = like.little, patch = like.patch, pieces = like.pieces, pixelCost = like.pixelCost, opaque = like.opaque,
+  even = like.even;
 }
 
 void paintFace(const Draw& draw, const KelvorDrawState& state, Road road, Shape& shape, int corners) {
@@ -50,8 +53,11 @@ static void paintWithin(const ClipRect& area, const KelvorDrawState& state, Pain
 
 void PiecePainter::add(const Draw& draw, const KelvorDrawState& state, std::span<const PieceCorner> corners,
                        const ClipRect& area) {
+  const auto placeOf = [&](int i) { return corners[size_t(i)].place; };
+  if (draw.even && !state.pattern && !state.smoothed && settled_.hold(draw, state, int(corners.size()), placeOf))
+    return;
   if (draw.pieces) {
-    if (waiting_.count == LinePieces::most) finish(draw, state);
+    if (waiting_.count == LinePieces::most) paintWaiting(draw, state);
     return waiting_.add(corners, intersection(area, state.clip));
   }
   Shape shape;
@@ -277,6 +283,7 @@ void ItemPainter::paint(const Draw& draw, const Item& item) {
   const bool isPiece = item.kind == ItemKind::Piece || item.kind == ItemKind::Course || item.kind == ItemKind::Outline;
   if ((item.kind != ItemKind::Little && !isPiece) || draw_ != &draw || waiting_ == LittleVertices::most) finish();
   if (item.kind != ItemKind::Shape) clearGround();
+  if (draw_ != &draw || item.kind == ItemKind::Shape || item.kind == ItemKind::Patch) settled_.forget();
   if (item.kind == ItemKind::Clearing) {
     Clearing c;  // its pointers need their alignment
     std::memcpy(static_cast<void*>(&c), item.data<std::byte>(), sizeof c);
@@ -297,6 +304,11 @@ void ItemPainter::paint(const Draw& draw, const Item& item) {
     case ItemKind::Flat:
     case ItemKind::FlatDeep:
       for (int i = 0; i < item.count; ++i) place(shape_.corner[size_t(i)]);
+      if (draw.even && settled_.hold(draw, state_, item.count, [this](int i) {
+            const Corner& c = shape_.corner[size_t(i)];
+            return Vec3f{c.x, c.y, c.z};
+          }))
+        break;
       paintFace(draw, state_, item.kind == ItemKind::Flat ? Road::Screen : Road::Perspective, shape_, item.count);
       break;
     case ItemKind::Piece: {
@@ -321,6 +333,7 @@ void ItemPainter::paint(const Draw& draw, const Item& item) {
     }
     case ItemKind::Little:
       little_[waiting_++] = item.data<LittleFace>();
+      for (const float(&p)[3] : little_[waiting_ - 1]->outline.place) settled_.keep(p[2]);
       break;
     case ItemKind::Patch: {
       const Patch& patch = *item.data<Patch>();

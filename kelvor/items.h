@@ -16,6 +16,7 @@
 #include "kelvor/raster/point.h"
 #include "kelvor/raster/selection.h"
 #include "kelvor/raster/shape.h"
+#include "kelvor/settled_columns.h"
 #include "kelvor/uneven_mask.h"
 #include "kelvor/wide_pieces.h"
 
@@ -34,6 +35,7 @@ struct Draw {
   Disc disc;
   float pixelCost = 1;  // ns
   bool opaque = false;  // faces with a picture, of which every pixel hides what is below
+  bool even = false;    // faces at one depth change all pixels that they cover by one rule, but for patterns
   bool operator==(const Draw&) const = default;
 
   void setFills(const Features& features);
@@ -134,12 +136,14 @@ class PiecePainter {
   // All pieces of a whole strip.
   void addStrip(const Draw& draw, const KelvorDrawState& state, std::span<const Vec3f> places, bool closed);
   // Comes before anything else is painted, and before the draw or its state changes.
-  void finish(const Draw& draw, const KelvorDrawState& state) {
-    if (waiting_.count) draw.pieces(state, waiting_), waiting_.count = 0;
-  }
+  void finish(const Draw& draw, const KelvorDrawState& state) { paintWaiting(draw, state), settled_.forget(); }
 
  private:
+  void paintWaiting(const Draw& draw, const KelvorDrawState& state) {
+    if (waiting_.count) draw.pieces(state, waiting_), waiting_.count = 0;
+  }
   LinePieces waiting_;
+  SettledColumns settled_;
 };
 
 // Paints characters that have no mask, a part at a time.
@@ -180,6 +184,7 @@ class ItemPainter {
   int waiting_ = 0;  // small faces of this draw
   const LittleFace* little_[LittleVertices::most];
   PiecePainter pieces_;
+  SettledColumns settled_;  // by flat faces
   GlyphPainter glyphs_;
 };
 

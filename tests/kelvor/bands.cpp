@@ -265,6 +265,35 @@ TEST(Bands, NothingShinesThroughAPicture) {
   EXPECT_TRUE(unwritten || !kelvor::hasEightLanes()) << unwritten;
 }
 
+// Most of them change nothing any more, in one colour and depth, and need not be painted. Some lie higher.
+TEST(Bands, ThousandsOfFacesOnEachOther) {
+  for (const float alpha : {1.0f, 0.4f, 0.02f})
+    for (const bool lines : {false, true}) {
+      const auto paint = [&](bool settles) {
+        auto p = std::make_unique<Painter>(300, 100);
+        RDKelvor& k = *p->kelvor;
+        std::mt19937 random(7);
+        const auto place = [&](float z) { return Vec3f{float(random() % 400) - 50, float(random() % 140) - 20, z}; };
+        if (alpha < 1) k.blendOn();
+        k.setLineWidth(120);
+        p->setColor(0.9f, 0.3f, 0.6f, alpha);
+        const uint16_t indices[] = {0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11};
+        for (int i = 0; i < 1500; ++i) {
+          Vec3f points[12];
+          for (Vec3f& c : points) c = place(i % 400 == 399 ? -0.4f : -0.5f);
+          if (i % 500 == 450) points[1].z = -0.2f;
+          k.setVertexArrays(12, points);
+          lines ? k.drawLineStrings(uint32_t(LineFlag::Segments)) : k.drawIndexed(3, 12, indices);
+          if (settles) k.settle();
+        }
+        k.settle();
+        return p;
+      };
+      const auto together = paint(false), apart = paint(true);
+      EXPECT_TRUE(together->word == apart->word && together->depth == apart->depth) << alpha << lines;
+    }
+}
+
 TEST(Bands, TwoViewsByTurns) {
   Drawing a(5, false), b(6, false), alone(5, true);
   alone.draw(40);

@@ -1,0 +1,80 @@
+#include "kelvor/settled_columns.h"
+
+#include <algorithm>
+#include <array>
+
+#include "kelvor/items.h"
+
+namespace kelvor {
+namespace {
+
+// A part of a row, painted once more beside the picture.
+class Trial {
+ public:
+  static constexpr int most = 256;
+
+  Trial(const Draw& draw, const KelvorDrawState& state, float z) : draw_(draw), state_(state), planes_(state.target) {
+    state_.target = {.width = most, .height = 1, .depth = depth_.data()};
+    if (planes_.word) state_.target.word = word_.data();
+    for (const auto& [x, y] : {std::pair(0, 0), {most, 0}, {most, 1}, {0, 1}})
+      shape_.corner[size_t(corners_++)] = {float(x), float(y), z, {0, 0.5f, 1}, {}, {}};
+  }
+  // Calls changed(column) for the columns of the row that are not as they were.
+  template <class Changed>
+  void paint(int row, int from, int count, Changed changed) {
+    const ptrdiff_t at = ptrdiff_t(row) * planes_.width + from;
+    std::copy_n(planes_.depth + at, count, depth_.data());
+    if (planes_.word) std::copy_n(planes_.word + at, count, word_.data());
+    state_.clip = {0, 0, count, 1};
+    paintFace(draw_, state_, Road::Screen, shape_, corners_);
+    for (int i = 0; i < count; ++i)
+      if (depth_[size_t(i)] != planes_.depth[at + i] || (planes_.word && word_[size_t(i)] != planes_.word[at + i]))
+        changed(from + i);
+  }
+
+ private:
+  const Draw& draw_;
+  KelvorDrawState state_;
+  const RasterTarget planes_;
+  Shape shape_;
+  int corners_ = 0;
+  alignas(64) std::array<float, most> depth_{};
+  alignas(64) std::array<uint32_t, most> word_{};
+};
+
+}  // namespace
+
+bool SettledColumns::hold(const Draw& draw, const KelvorDrawState& state, const Vec3f& low, const Vec3f& high) {
+  const auto [left, top, right, bottom] = state.clip;
+  const auto within = [](float from, float to, int first, int end) {
+    return std::max(std::min(to, float(end)) - std::max(from, float(first)), 0.0f) / float(end - first);
+  };
+  layers_ += within(low.x, high.x, left, right) * within(low.y, high.y, top, bottom);
+  if (layers_ >= next_) find(draw, state);
+  return left_ < right_ && (left_ == left || low.x - 1 >= float(left_)) &&
+         (right_ == right || high.x + 1 <= float(right_));
+}
+
+// Finds the widest columns that stay as they are in all rows.
+void SettledColumns::find(const Draw& draw, const KelvorDrawState& state) {
+  const ClipRect& clip = state.clip;
+  const int least = std::min(32, clip.right - clip.left);  // fewer are not worth it
+  next_ = 2 * layers_, left_ = right_ = 0;
+  Trial trial(draw, state, z_);
+  int left = clip.left, right = clip.right;
+  for (int row = clip.top; row < clip.bottom; ++row) {
+    int begun = left, widest = left, end = left;
+    const auto changed = [&](int column) {
+      if (column - begun > end - widest) widest = begun, end = column;
+      begun = column + 1;
+    };
+    for (int from = left; from < right; from += Trial::most)
+      trial.paint(row, from, std::min(right - from, Trial::most), changed);
+    changed(right);
+    left = widest, right = end;
+    if (right - left < least) return;
+  }
+  left_ = left, right_ = right;
+}
+
+}  // namespace kelvor

@@ -1,0 +1,48 @@
+// Where a draw has painted so often that it changes nothing any more: thousands of faces in one colour may lie on each
+// other, as the pieces of a line do that is wider than the picture.
+#pragma once
+
+#include <algorithm>
+
+#include "base/vec.h"
+#include "kelvor/raster/draw_state.h"
+
+namespace kelvor {
+
+struct Draw;
+
+class SettledColumns {
+ public:
+  // Whether one more face of an even draw changes nothing; `place` gives its corners on the raster. All faces are asked
+  // for, before they are painted.
+  template <class Place>
+  bool hold(const Draw& draw, const KelvorDrawState& state, int corners, Place place) {
+    for (int i = 0; i < corners; ++i) keep(place(i).z);
+    if (++faces_ < few) return false;
+    Vec3f low = place(0), high = low;
+    for (int i = 1; i < corners; ++i) {
+      const Vec3f p = place(i);
+      low = {std::min(low.x, p.x), std::min(low.y, p.y), p.z},
+      high = {std::max(high.x, p.x), std::max(high.y, p.y), p.z};
+    }
+    return hold(draw, state, low, high);
+  }
+  // The draw paints something at this depth that was not asked for.
+  void keep(float z) {
+    if (z != z_) forget(z);
+  }
+  // Comes before anything else is painted.
+  void forget(float z = 0) { *this = {}, z_ = z; }
+
+ private:
+  static constexpr int few = 64;
+  bool hold(const Draw& draw, const KelvorDrawState& state, const Vec3f& low, const Vec3f& high);
+  void find(const Draw& draw, const KelvorDrawState& state);
+
+  float z_ = 0;
+  int faces_ = 0;
+  float layers_ = 0, next_ = 64;  // how often faces reached all pixels, and when it is worth to look again
+  int left_ = 0, right_ = 0;      // in all rows
+};
+
+}  // namespace kelvor
