@@ -290,7 +290,7 @@ void RDKelvor::paintLatePart(const LateLines::Line& line, const LineParts::Part&
   const bool strip = line.kind & LateLines::Strip;
   std::span<const Vec3f> at = late_.of(line);
   const Vec3f* colour = late_.coloursOf(line);
-  if (!part.whole && !isWide() && !LineParts::isFar(at)) return paintThinPart(line, part);
+  if (!part.whole && !isWide() && !part.far) return paintThinPart(line, part);
   if (!part.whole) {
     const auto cut = [&](const Vec3f* of, std::vector<Vec3f>& to) {
       const auto spot = [of](const LineParts::Spot& s) {

@@ -177,7 +177,7 @@ void LineParts::find(const LateLines& all, uint32_t number, const LineDepths* li
     while (next < n && seen_[next] == seen_[i]) ++next;
     const Spot from = i || far_ ? spot(i, -1) : start;
     const Spot to = next < n || far_ ? spot(next - 1, 1) : end;
-    parts.push_back({number, from, to, seen_[i], false});
+    parts.push_back({number, from, to, seen_[i], false, far_});
     i = next;
   }
 }

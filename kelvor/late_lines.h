@@ -76,6 +76,7 @@ class LineParts {
     Spot from, to;
     Place place;
     bool whole;
+    bool far = false;  // see isFar
   };
 
   void clear() { parts.clear(); }
