@@ -31,6 +31,19 @@ float perSquare(const Vec3f& way) {
 enum Place : uint32_t { Start = 1, Along, End };
 uint32_t ownerOf(size_t segment, Place place) { return uint32_t(3 * segment) + place; }
 
+// Whether a segment can take no pixel within a radius of a place, given the farthest and the lowest of them.
+bool passesBy(const LineMiddle& middle, size_t segment, Vec2f place, float radius, float farthest, float lowest) {
+  const Vec3f a = middle.ends[2 * segment], way = middle.ends[2 * segment + 1] - a;
+  const float perLength2 = perSquare(way), turn = radius * std::sqrt(perLength2);
+  const float x = place.x - a.x, y = place.y - a.y, t = (x * way.x + y * way.y) * perLength2;
+  const auto on = [](float v) { return std::clamp(v, 0.0f, 1.0f); };
+  const float dx = x - on(t) * way.x, dy = y - on(t) * way.y;
+  const float away = std::max(std::sqrt(dx * dx + dy * dy) * 0.999f - radius, 0.0f);
+  const float rounding = 1e-6f * (std::abs(a.z) + std::abs(way.z) + middle.above);
+  const float highest = a.z + std::max(on(t - turn) * way.z, on(t + turn) * way.z) + rounding;
+  return highest < lowest - middle.above || (away * away >= farthest && highest <= lowest + middle.above);
+}
+
 size_t blockColumns(const Mask& m, int side) { return (Mask::pitch(m.width) + size_t(side) - 1) / size_t(side); }
 
 }  // namespace
@@ -53,35 +66,40 @@ void UnevenMask::measure(const Mask& m, int column, int row, Block& block) const
 uint64_t UnevenMask::blocksToVisit(const LineMiddle& middle, const Mask& m, size_t segment, int row, int from, int to) {
   constexpr uint32_t few = 16;  // visits, which cost less than to look at the block
   constexpr float radius = 6;   // around the middle of a block, with what rounding needs
-  const Vec3f a = middle.ends[2 * segment], b = middle.ends[2 * segment + 1], way = b - a;
-  const float perLength2 = perSquare(way), turn = radius * std::sqrt(perLength2);
-  const float rounding = 1e-6f * (std::abs(a.z) + std::abs(way.z)) + 1e-6f * middle.above;
   uint64_t visits = 0;
   for (int column = from & -side; column < to; column += side) {
     const int index = column / side;
     Block& block = blocks_[size_t(row / side) * blockColumns(m, side) + size_t(index)];
     if (++block.visits > few) {
       if (!block.known) measure(m, column, row, block);
-      const float x = float(column + m.left + side / 2) - a.x, y = float(row + m.top + side / 2) - a.y;
-      const float t = (x * way.x + y * way.y) * perLength2, on = std::clamp(t, 0.0f, 1.0f);
-      const float dx = x - on * way.x, dy = y - on * way.y;
-      const float away = std::max(std::sqrt(dx * dx + dy * dy) * 0.999f - radius, 0.0f);
-      const float highest =
-          a.z + std::max(std::clamp(t - turn, 0.0f, 1.0f) * way.z, std::clamp(t + turn, 0.0f, 1.0f) * way.z) + rounding;
-      if (highest < block.lowest - middle.above) continue;
-      if (away * away >= block.farthest && highest <= block.lowest + middle.above) continue;
+      const Vec2f place{float(column + m.left + side / 2), float(row + m.top + side / 2)};
+      if (passesBy(middle, segment, place, radius, block.farthest, block.lowest)) continue;
     }
     visits |= uint64_t(1) << index;
   }
   return visits;
 }
 
-// Finds the pixels to which a segment is the closest, four at a time.
-void UnevenMask::findOwners(const LineMiddle& middle, const Mask& m, size_t segment, float reach) {
+// All blocks as one.
+UnevenMask::Block UnevenMask::measure(const Mask& m) {
+  Block all{-1, INFINITY, true, 0};
+  const int columns = int(blockColumns(m, side));
+  for (int row = 0; row * side < m.height; ++row)
+    for (int column = 0; column < columns; ++column) {
+      Block& block = blocks_[size_t(row * columns + column)];
+      if (!block.known) measure(m, column * side, row * side, block);
+      all.farthest = std::max(all.farthest, block.farthest), all.lowest = std::min(all.lowest, block.lowest);
+    }
+  return all;
+}
+
+// Finds the pixels to which a segment is the closest, four at a time. False when there are none.
+bool UnevenMask::findOwners(const LineMiddle& middle, const Mask& m, size_t segment, float reach) {
   const Vec3f a = middle.ends[2 * segment], b = middle.ends[2 * segment + 1], way = b - a;
   const float perLength2 = perSquare(way);
   const ClipRect box = boxAround(a, b, reach, m);
   uint64_t visits = 0;
+  bool found = false;
   for (int y = box.top; y < box.bottom; ++y) {
     if (y == box.top || (y - m.top) % side == 0)
       visits = blocksToVisit(middle, m, segment, (y - m.top) & -side, box.left - m.left, box.right - m.left);
@@ -107,12 +125,14 @@ void UnevenMask::findOwners(const LineMiddle& middle, const Mask& m, size_t segm
                           ((distance < closest) | (z > depth + middle.above));
       if (!_mm_movemask_ps(Packed(closer))) continue;
       blocks_[size_t((y - m.top) / side) * blockColumns(m, side) + size_t(x / side)].known = false;
+      found = true;
       const Ints place = int(ownerOf(segment, Along)) + (t <= 0.0f) - (t >= 1.0f);
       _mm_store_ps(distances, closer ? distance : closest), _mm_store_ps(depths, closer ? z : depth);
       Ints* const at = reinterpret_cast<Ints*>(owners);
       *at = closer ? place : *at;
     }
   }
+  return found;
 }
 
 void UnevenMask::paint(const LineMiddle& middle, const Mask& m, FunctionRef<void(const Mask&)> part) {
@@ -123,9 +143,18 @@ void UnevenMask::paint(const LineMiddle& middle, const Mask& m, FunctionRef<void
     depths_[i] = m.rows[i] ? -INFINITY : INFINITY;
   }
   blocks_.fill({});
+  const Vec2f centre{float(m.left) + float(m.width) / 2, float(m.top) + float(m.height) / 2};
+  const float radius = std::hypot(float(m.width), float(m.height)) / 2 + 1;
   bool missing = true;
   for (float reach = middle.reach; missing && reach < 1e30f; reach *= 4) {
-    for (size_t s = 0; s < segments; ++s) findOwners(middle, m, s, reach);
+    // Once some segments in a row took nothing, the next ones are likely to pass by as well.
+    constexpr int some = 8;
+    Block all{};
+    for (size_t s = 0, idle = 0; s < segments; ++s) {
+      if (idle == some) all = measure(m), ++idle;
+      if (idle > some && passesBy(middle, s, centre, radius, all.farthest, all.lowest)) continue;
+      idle = findOwners(middle, m, s, reach) ? 0 : idle + 1;
+    }
     missing = false;
     for (size_t i = 0; i < pixels; ++i) {
       missing |= m.rows[i] && !owners_[i];

@@ -31,7 +31,8 @@ class UnevenMask {
 
   uint64_t blocksToVisit(const LineMiddle& middle, const Mask& mask, size_t segment, int row, int from, int to);
   void measure(const Mask& mask, int column, int row, Block& block) const;
-  void findOwners(const LineMiddle& middle, const Mask& mask, size_t segment, float reach);
+  Block measure(const Mask& mask);
+  bool findOwners(const LineMiddle& middle, const Mask& mask, size_t segment, float reach);
   void paintTile(const LineMiddle& middle, const Mask& mask, int left, int top, const ClipRect& box,
                  FunctionRef<void(const Mask&)> part);
   static void paintPlane(const LineMiddle& middle, uint32_t owner, Mask mask, FunctionRef<void(const Mask&)> part);
