@@ -165,7 +165,9 @@ void addSurface(OpenElementState& builder, OpenSurface& s) {
 
   builder.head->growRange(size, net.points.data());
   const Vec3f corners[] = {builder.head->rangeMin, builder.head->rangeMax};
-  const float tolerance = boxToleranceSq(corners);
+  // Points that lie towards the infinite say nothing of the size.
+  const bool endless = std::ranges::any_of(net.weights, [](float w) { return w <= 0; });
+  const float tolerance = boxToleranceSq(endless ? std::span<const Vec3f>(poles) : corners);
   const std::array<bool, 2> meets{closeSeam(net, 0, tolerance), closeSeam(net, 1, tolerance)};
   std::vector<TrimLevelDraft> trims;
   if (!builder.tessellator->contours.empty())
