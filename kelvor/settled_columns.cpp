@@ -44,15 +44,13 @@ class Trial {
 
 }  // namespace
 
-bool SettledColumns::hold(const Draw& draw, const KelvorDrawState& state, const Vec3f& low, const Vec3f& high) {
+void SettledColumns::count(const Draw& draw, const KelvorDrawState& state, const Vec3f& low, const Vec3f& high) {
   const auto [left, top, right, bottom] = state.clip;
   const auto within = [](float from, float to, int first, int end) {
     return std::max(std::min(to, float(end)) - std::max(from, float(first)), 0.0f) / float(end - first);
   };
-  layers_ += within(low.x, high.x, left, right) * within(low.y, high.y, top, bottom);
+  layers_ += float(counted) * within(low.x, high.x, left, right) * within(low.y, high.y, top, bottom);
   if (layers_ >= next_) find(draw, state);
-  return left_ < right_ && (left_ == left || low.x - 1 >= float(left_)) &&
-         (right_ == right || high.x + 1 <= float(right_));
 }
 
 // Finds the widest columns that stay as they are in all rows.

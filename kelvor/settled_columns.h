@@ -18,14 +18,17 @@ class SettledColumns {
   template <class Place>
   bool hold(const Draw& draw, const KelvorDrawState& state, int corners, Place place) {
     for (int i = 0; i < corners; ++i) keep(place(i).z);
-    if (++faces_ < few) return false;
+    const bool counts = ++faces_ % counted == 0;
+    if (!counts && left_ == right_) return false;
     Vec3f low = place(0), high = low;
     for (int i = 1; i < corners; ++i) {
       const Vec3f p = place(i);
       low = {std::min(low.x, p.x), std::min(low.y, p.y), p.z},
       high = {std::max(high.x, p.x), std::max(high.y, p.y), p.z};
     }
-    return hold(draw, state, low, high);
+    if (counts) count(draw, state, low, high);
+    return left_ < right_ && (left_ == state.clip.left || low.x - 1 >= float(left_)) &&
+           (right_ == state.clip.right || high.x + 1 <= float(right_));
   }
   // The draw paints something at this depth that was not asked for.
   void keep(float z) {
@@ -35,8 +38,8 @@ class SettledColumns {
   void forget(float z = 0) { *this = {}, z_ = z; }
 
  private:
-  static constexpr int few = 64;
-  bool hold(const Draw& draw, const KelvorDrawState& state, const Vec3f& low, const Vec3f& high);
+  static constexpr int counted = 16;  // one of so many faces stands for the others
+  void count(const Draw& draw, const KelvorDrawState& state, const Vec3f& low, const Vec3f& high);
   void find(const Draw& draw, const KelvorDrawState& state);
 
   float z_ = 0;
