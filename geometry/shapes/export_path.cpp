@@ -159,7 +159,7 @@ void clipContoursToView(RDDrawContext& context, const CurveChain& outline, PathM
 }
 
 void exportArea(RDDrawContext& context, const CurveChain& outline, bool filled, const FillDecision& decision,
-                FunctionRef<void()> fill, std::span<const uint16_t> triangles) {
+                FunctionRef<void(bool edges, bool faces)> area, std::span<const uint16_t> triangles) {
   const RDRenderState& view = *context.renderState;
   const bool fills = context.solidOnly() || (view.wireframeDisplay ? filled && !context.fillHidden : decision.fill);
   if (fills && !context.fillsSent && !sendSeen(context, outline, PathMode::Filled, view.exports.polygons))
@@ -170,9 +170,14 @@ void exportArea(RDDrawContext& context, const CurveChain& outline, bool filled, 
     }
   if (fills && context.fx->keepsLines()) {
     const Restore sent(context.fillsSent, true);
-    fill();
+    area(false, true);
   }
   if ((fills && !decision.outline) || context.solidOnly()) return;
+  if (fills && decision.cutEdges) {
+    const AtExit plain([&] { context.fx->setOutlineMode(false); });
+    context.fx->setOutlineMode(!view.wireframeDisplay);
+    area(true, false);
+  }
   if (context.edgesOn) return clipContoursToView(context, outline, PathMode::Edge, view.exports.curves);
   if (context.symbology && context.symbology->flags & symb::WorldWidth) return drawCurveChain(context, outline);
   clipContoursToView(context, outline, PathMode::Open, view.exports.curves);

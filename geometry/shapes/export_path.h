@@ -16,7 +16,8 @@ enum class PathMode { Open, Edge, Filled, Outline };  // an outline is closed, a
 void clipContoursToView(RDDrawContext& context, const CurveChain& outline, PathMode mode,
                         const ExportCallbacks::Path& send, float tolerance = 1);
 
-// An area as the host expects it: filled, with its outline where the view shows edges, or as its outline alone. `fill`
-// draws its faces, which hide lines. The triangles, three indices each, fill an area that lies in no plane.
+// An area as the host expects it: filled, with its outline where the view shows edges, or as its outline alone. `area`
+// draws its faces, which hide lines, and the edges that a clip cuts into it. The triangles, three indices each, fill an
+// area that lies in no plane.
 void exportArea(RDDrawContext& context, const CurveChain& outline, bool filled, const FillDecision& decision,
-                FunctionRef<void()> fill, std::span<const uint16_t> triangles = {});
+                FunctionRef<void(bool edges, bool faces)> area, std::span<const uint16_t> triangles = {});

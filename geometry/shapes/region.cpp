@@ -226,7 +226,8 @@ void drawRegion(RDDrawContext& context, const Region& region, const FillDecision
     return fillRegion(context, region, decision.triangles, bare);
   const CurveChain outline = region.outline();
   if (context.vectorMode)
-    return exportArea(context, outline, region.fill > 0, decision, [&] { fillRegion(context, region, false, true); });
+    return exportArea(context, outline, region.fill > 0, decision,
+                      [&](bool edges, bool faces) { fillRegion(context, region, edges, faces); });
   drawFilledArea(
       context, decision, region.normal, [&] { drawCurveChain(context, outline); },
       [&](bool edges, bool faces) { fillRegion(context, region, edges, faces); });

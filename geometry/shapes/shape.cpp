@@ -106,7 +106,8 @@ void Shape::draw(RDDrawContext& context) {
 
   if (context.vectorMode)
     return exportArea(context, {{}, 0, points.first(count + 1)}, fill != 0, decision,
-                      [&] { drawTriangles(context, *this, false, true); }, {indices, indexCount});
+                      [&](bool edges, bool faces) { drawTriangles(context, *this, edges, faces); },
+                      {indices, indexCount});
   const auto outline = [&] { drawPolyline(context, points.first(count + 1), LineFlag::Outline); };
   if (decision.outline && decision.fill && isThin(context, *this)) decision = {.outline = true};
   drawFilledArea(context, decision, normal, outline,

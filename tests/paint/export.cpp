@@ -5,6 +5,7 @@
 #include <functional>
 #include <sstream>
 
+#include "tests/display/definition.h"
 #include "tests/support/exported_picture.h"
 #include "tests/view/scene.h"
 #include "view/view.h"
@@ -142,25 +143,27 @@ void addParts(BoundView& view) {
 }
 
 TEST(Export, CutsLinesWhereTheWindowHidesThem) {
-  for (const int32_t perspective : {0, 1}) {
+  const Definition half{{{0.3, 1, 0, -8}}};
+  for (const auto& [perspective, cut] : {std::pair(0, false), {1, false}, {0, true}}) {
     BoundView view(480, 360);
     const double eye[] = {300, -300, 260}, ahead[] = {-300, 300, -260}, up[] = {0, 0, 1};
     rd_defineCamera(view.view, eye, ahead, up, -100, 100, -75, 75, 10, 1000, 497, perspective);
     rd_viewRasterHLine(view.view, 0, 0);
+    if (cut) rd_defineTransClip(view.view, 1, 0, nullptr, 0, half.host()), rd_pushTransClip(view.view, 1);
     addParts(view);
     const Picture painted = view.paint(), exported = exportedPicture(view, false);
     if (const char* folder = std::getenv("PICTURES")) {
       painted.writePng(std::string(folder) + "/painted.png");
       exported.writePng(std::string(folder) + "/exported.png");
     }
-    EXPECT_LE(strays(painted, exported, false), 3) << perspective;
-    EXPECT_LE(strays(exported, painted, false), 3) << perspective;
+    EXPECT_LE(strays(painted, exported, false), 3) << perspective << cut;
+    EXPECT_LE(strays(exported, painted, false), 3) << perspective << cut;
     static int pieces;
     pieces = 0;
     rd_paintExportPlot2(
         view.view, 0, nullptr, nullptr, nullptr, [](int32_t, const uint8_t*, const float*, int32_t) { ++pieces; },
         nullptr, nullptr, nullptr, nullptr, nullptr, nullptr);
-    EXPECT_LE(pieces, 32) << "crumbs";
+    EXPECT_LE(pieces, cut ? 60 : 32) << "crumbs";
   }
 }
 
