@@ -7,6 +7,7 @@
 #include "frame/device_picture.h"
 #include "frame/graphics_context.h"
 #include "frame/painting_device.h"
+#include "kelvor/crew.h"
 #include "kelvor/items.h"
 #include "system/log.h"
 #include "system/settings.h"
@@ -43,16 +44,24 @@ std::unique_ptr<RDSoftwareSurface> RDSoftwareSurface::make(int32_t width, int32_
 
 bool RDSoftwareSurface::fetch(const Rect& area) const { return !onDevice || onDevice->fetch(area); }
 
-void RDSoftwareSurface::complete(const Rect& area) const {
+void RDSoftwareSurface::complete(const Rect& area, bool allPlanes) const {
   settle();
   const kelvor::RasterTarget planes{
       .width = width, .height = height, .depth = depth.unwritten(), .stencil = stencil.unwritten(), .word = words()};
-  tiles.complete({area.x, area.y, area.x + area.w, area.y + area.h},
-                 [&](const kelvor::Clearing& part) { kelvor::clear(planes, part, 0, height); });
+  const auto clear = [&](const kelvor::Clearing& part) {
+    constexpr int together = 1 << 18;  // pixels for one thread
+    const kelvor::ClipRect& a = part.area;
+    const int rows = together / (a.right - a.left) + 1;
+    kelvor::share((a.bottom - a.top + rows - 1) / rows, [&](int i) {
+      const int top = a.top + i * rows;
+      kelvor::clear(planes, part, top, top + rows);
+    });
+  };
+  tiles.complete({area.x, area.y, area.x + area.w, area.y + area.h}, clear, !allPlanes);
 }
 
 const float* RDSoftwareSurface::depthsOf(const Rect& area) const {
-  complete(area);
+  complete(area, true);
   flatRows.writeAll(depth.unwritten());
   return depth.unwritten();
 }

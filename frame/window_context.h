@@ -84,9 +84,9 @@ struct RDSoftwareSurface {
   bool hasRoomFor(size_t bytes) const;
   // Brings an area of the picture here when a device has it. False when that was lost.
   bool fetch(const Rect& area) const;
-  // Clears what waits for it in an area.
-  void complete(const Rect& area) const;
-  void complete() const { complete(all()); }
+  // Clears what waits for it in an area: the words, or all planes.
+  void complete(const Rect& area, bool allPlanes = false) const;
+  void complete(bool allPlanes = false) const { complete(all(), allPlanes); }
   // For one who looks at the depths of an area.
   const float* depthsOf(const Rect& area) const;
   // The picture as others copy it.
@@ -120,7 +120,7 @@ T* PixelPlane<T>::get() {
 template <class T>
 T* PixelPlane<T>::complete() const {
   settle();
-  if (surface_) surface_->complete();
+  if (surface_) surface_->complete(true);
   if constexpr (std::is_same_v<T, float>)
     if (surface_) surface_->flatRows.writeAll(values_.get());
   return values_.get();

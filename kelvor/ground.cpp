@@ -19,8 +19,10 @@ void RDKelvor::clear(const kelvor::Clearing& c) {
   tiles_->clear(c, [this](const kelvor::Clearing& part) { bands_.clear(part); });
 }
 
-void RDKelvor::completeTiles(const kelvor::ClipRect& area) {
-  if (tiles_) tiles_->complete(area, [this](const kelvor::Clearing& part) { bands_.clear(part); });
+void RDKelvor::completeTiles(const kelvor::ClipRect& area, bool onlyColours) {
+  if (tiles_)
+    tiles_->complete(
+        area, [this](const kelvor::Clearing& part) { bands_.clear(part); }, onlyColours);
 }
 
 void RDKelvor::changeGround(const kelvor::Clearing& c) {
@@ -40,7 +42,7 @@ bool RDKelvor::paintAndShow(const kelvor::Tiles& tiles, const kelvor::ClipRect& 
   kelvor::Clearing shown;
   shown.ground = kelvor::Ground::Shown, shown.show = &show;
   const AtExit painted([&] { bands_.settle(); });  // also when memory runs out between them: they need `show`
-  completeTiles(area);
+  completeTiles(area, true);
   tiles.forEachNew(area, [&](const kelvor::ClipRect& part) { shown.area = part, bands_.clear(shown); });
   return true;
 }

@@ -173,7 +173,7 @@ class RDKelvor : public PassState {
   // ground.cpp
   kelvor::ClipRect within(const Rect& area) const;
   // Somebody needs the planes there, which may wait to be cleared.
-  void completeTiles(const kelvor::ClipRect& area);
+  void completeTiles(const kelvor::ClipRect& area, bool onlyColours = false);
   template <class T>
   T* reserve(Scratch<T>& scratch);
 

@@ -25,22 +25,6 @@ float placeOf(float depth) {
   return depth > 0 && depth <= 1 ? depth : ownDepth(depth) + std::abs(depth) * 0x1p-24f;
 }
 
-// Calls work(i) for 0 to count - 1, on all threads where that pays.
-template <class Work>
-void share(int count, Work work) {
-  struct Job final : Crew::Job {
-    const Work& work;
-    explicit Job(const Work& w) : work(w) {}
-    void run(int task) override { work(task); }
-  } job(work);
-  job.count = count;
-  Crew& crew = Crew::ofProcess();
-  if (count > 1 && crew.present())
-    crew.start(job), crew.finish();
-  else
-    for (int i = 0; i < count; ++i) work(i);
-}
-
 }  // namespace
 
 void ShadowCounts::Casters::run(int thread) {

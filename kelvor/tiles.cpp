@@ -88,7 +88,7 @@ void Tiles::clear(const Clearing& c, Fill fill) {
     for (Row& row : rows_) {
       row.change(row.painted);
       if (c.colour)
-        row.waits |= std::exchange(row.painted, 0), row.lacksDepth = 0;
+        row.waits |= std::exchange(row.painted, 0) | std::exchange(row.lacksDepth, 0);
       else
         row.lacksDepth |= row.painted;
     }
@@ -107,21 +107,26 @@ void Tiles::clear(const Clearing& c, Fill fill) {
   all_ = false, followed_ = 0;
 }
 
-void Tiles::complete(const ClipRect& a, Fill fill) {
+void Tiles::complete(const ClipRect& a, Fill fill, bool onlyColours) {
   if (!waits_ || a.left >= a.right || a.top >= a.bottom) return;
   constexpr int beside = edgeRule::margin;
   const ClipRect area = within({a.left - beside, a.top - beside, a.right + beside, a.bottom + beside});
   Clearing clearing;
-  clearing.depth = clearing.stencil = clearing.colour = true, clearing.emptyDepth = depth_, clearing.word = word_;
-  for (uint64_t Row::*waits : {&Row::waits, &Row::lacksDepth}) {
+  clearing.depth = clearing.stencil = !onlyColours, clearing.colour = true;
+  clearing.emptyDepth = depth_, clearing.word = word_;
+  const auto clearWaiting = [&](uint64_t Row::*waits) {
     forRows(area, [&](Row& row, uint64_t tiles) {
       const auto i = int(&row - rows_.data());
       forEachRun(tiles & row.*waits, i, i + 1, all(),
                  [&](const ClipRect& part) { clearing.area = part, fill(clearing); });
+      if (onlyColours) row.lacksDepth |= tiles & row.*waits;
       row.*waits &= ~tiles;
     });
-    clearing.colour = false;
-  }
+  };
+  clearWaiting(&Row::waits);
+  if (onlyColours) return;
+  clearing.colour = false;
+  clearWaiting(&Row::lacksDepth);
   waits_ = area != all();
 }
 

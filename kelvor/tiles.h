@@ -42,8 +42,9 @@ class Tiles {
   // Planes are cleared: calls fill(part) for all that is not like that already and does not wait.
   void clear(const Clearing& clearing, Fill fill);
   bool letsWait() const { return letsWait_; }
-  // Somebody needs an area and the pixels beside it: calls fill(part) for all there that still waits to be cleared.
-  void complete(const ClipRect& area, Fill fill);
+  // Somebody needs an area and the pixels beside it, perhaps only their colours: calls fill(part) for all there that
+  // still waits to be cleared.
+  void complete(const ClipRect& area, Fill fill, bool onlyColours = false);
   // What is painted in the area changes: calls change(part) for it.
   void change(const ClipRect& area, Part change);
   // Something is painted in the area that needs another ground: calls prepare(part) for tiles that do not have it yet.

@@ -59,10 +59,11 @@ class Drawing : public Painter {
     k_.setRasterTarget({width, height, depth.data(), stencil.data(), word.data(), nullptr, nullptr}, &tiles);
   }
   // Clears what waits for it there.
-  void complete(kelvor::Tiles& tiles, const kelvor::ClipRect& area) {
-    tiles.complete(area, [&](const kelvor::Clearing& part) {
+  void complete(kelvor::Tiles& tiles, const kelvor::ClipRect& area, bool onlyColours = false) {
+    const auto clear = [&](const kelvor::Clearing& part) {
       kelvor::clear({width, height, depth.data(), stencil.data(), word.data()}, part, 0, height);
-    });
+    };
+    tiles.complete(area, clear, onlyColours);
   }
   // Depths may stay unwritten until they are needed.
   void leaveDepths() {
@@ -325,7 +326,7 @@ TEST(Tiles, ALightFrameLeavesMostOfThePictureAlone) {
     noted.note(tiles);
     std::vector<uint32_t> window(plain.word.size());
     const auto show = [&](const kelvor::ClipRect& area) {
-      noted.complete(tiles, area);
+      noted.complete(tiles, area, true);
       tiles.forEachNew(area, [&](const kelvor::ClipRect& part) {
         for (int y = part.top; y < part.bottom; ++y)
           std::copy_n(&noted.word[size_t(y * 300 + part.left)], part.right - part.left,
@@ -344,9 +345,10 @@ TEST(Tiles, ALightFrameLeavesMostOfThePictureAlone) {
         if (frame == 14) d->mark();
         d->finish();
       }
-      if (large && frame % 3) continue;
-      noted.complete(tiles, tiles.all());
+      if (large && frame % 3 == 1) continue;
+      noted.complete(tiles, tiles.all(), frame % 3);
       ASSERT_TRUE(noted.word == plain.word) << seed << " " << frame;
+      if (large && frame % 3) continue;
       ASSERT_TRUE(noted.depth == plain.depth && noted.stencil == plain.stencil) << seed << " " << frame;
       if (frame % 4 == 1) show({30, 70, 220, 260});
       if (frame % 4 == 1) continue;
