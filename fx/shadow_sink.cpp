@@ -32,11 +32,14 @@ class ShadowSink::Batch final : public kelvor::ShadowCounts::Casters {
     faces_.push_back({at(0), at(1), at(2), at(corners - 1)});  // a triangle has its last corner twice
     casters_.back().end = faces_.size();
   }
-  // One that gets its corners face by face.
-  void addSmooth() { begin(0, true), casters_.back().ordered = true; }
-  void addCorner(const TessVertex& v) {
-    points_.push_back(v.position), normals_.push_back(v.normal);
-    ++casters_.back().vertices;
+  // One that gets its corners face by face, numbered from 0; others are like `any` of them.
+  void addSmooth(size_t vertices, const TessVertex& any) {
+    begin(vertices, true), casters_.back().ordered = true;
+    points_.resize(points_.size() + vertices, any.position), normals_.resize(normals_.size() + vertices, any.normal);
+  }
+  void setCorner(const TessVertex& v) {
+    const Caster& c = casters_.back();
+    points_[c.point + v.sequence] = v.position, normals_[c.normal + v.sequence] = v.normal;
   }
 
   size_t size() const override { return casters_.size(); }
@@ -116,12 +119,15 @@ void ShadowSink::faces(const FaceSet& set) {
 }
 
 void ShadowSink::lists(const TessLists& lists) {
+  const TessVertex* const any = lists.triangles ? lists.triangles->vertex[0]
+                                : lists.quads   ? lists.quads->vertex[0]
+                                                : nullptr;
+  if (!any) return;
   Batch& batch = begin();
-  batch.addSmooth();
-  uint32_t next = 0;
+  batch.addSmooth(lists.vertexCount, *any);
   const auto addNode = [&](const auto& node) {
     uint32_t numbers[4], n = 0;
-    for (const TessVertex* v : node.vertex) numbers[n++] = next++, batch.addCorner(*v);
+    for (const TessVertex* v : node.vertex) numbers[n++] = v->sequence, batch.setCorner(*v);
     batch.addFace(numbers, n);
   };
   forEachNode(lists.triangles, lists.triangleCount, addNode);
