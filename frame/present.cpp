@@ -98,14 +98,14 @@ void loadFloats(RDSoftwareSurface& surface, const ToneTerms* terms) {
   constexpr float unit = 1 / 255.0f;
   const uint32_t* const words = surface.bits();
   float *const colour = surface.floatColor.get(), *const alpha = surface.alpha.get();
+  float light[3] = {};
   for (size_t i = 0; i < surface.pixelCount(); ++i) {
     const uint32_t pixel = words[i];
-    if (i > 0 && pixel == words[i - 1]) {
-      std::copy_n(&colour[3 * i - 3], 3, &colour[3 * i]), alpha[i] = alpha[i - 1];
-      continue;
+    if (i == 0 || pixel != words[i - 1]) {
+      for (int k = 0; k < 3; ++k) light[k] = float(pixel >> (16 - 8 * k) & 255) * unit;
+      if (terms) terms->unmap(light);
     }
-    for (int k = 0; k < 3; ++k) colour[3 * i + k] = float(pixel >> (16 - 8 * k) & 255) * unit;
-    if (terms) terms->unmap(&colour[3 * i]);
+    for (int k = 0; k < 3; ++k) colour[3 * i + k] = light[k];
     alpha[i] = float(pixel >> 24) * unit;
   }
 }
