@@ -136,16 +136,18 @@ void Cone::drawLargeSide(RDDrawContext& context) const {
   const float length = std::hypot(::length(centre[1] - centre[0]), radius[1] - radius[0]);
   if (drawNearPart(context, {to<double>(axisA), to<double>(axisB), std::max(radius[0], radius[1]), length, 1, along}))
     return;
+  const Vec3f origin = originOfPoints(centre[0], std::max({radius[0], radius[1], length}));
   std::array<Vec3f, 18> points;
   std::array<float, 18> weights;
   for (size_t k = 0; k < 2; ++k) {
-    computeArcControlPoints(centre[k], axisA * radius[k], axisB * radius[k], 0.0f, float(2 * std::numbers::pi), 9,
-                            &points[9 * k], &weights[9 * k]);
+    computeArcControlPoints(centre[k] - origin, axisA * radius[k], axisB * radius[k], 0.0f, float(2 * std::numbers::pi),
+                            9, &points[9 * k], &weights[9 * k]);
     points[9 * k + 8] = points[9 * k];
   }
   SurfaceNet net;
   net.degree = {2, 1}, net.count = {9, 2};
   net.points = points.data(), net.weights = weights.data();
+  net.origin = to<double>(origin);
   net.closed = {true, false};
   net.tolerance = boxToleranceSq(points);
   drawSurface(context, net);

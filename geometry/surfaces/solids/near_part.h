@@ -24,5 +24,12 @@ struct RoundSolid {
   FunctionRef<void(double from, double to, std::array<Control, 3>& out)> along;
 };
 
+// The origin for the points of a solid of this size: the element's, or its own centre where floats from the element's
+// would tell little of its shape.
+inline Vec3f originOfPoints(Vec3f centre, float size) {
+  constexpr float far = 1000;
+  return length(centre) > far * size ? centre : Vec3f{};
+}
+
 // False when the solid is not so large, or shows a texture that runs over all of it: then nothing is drawn.
 bool drawNearPart(RDDrawContext& context, const RoundSolid& solid);

@@ -170,17 +170,19 @@ void Sphere::drawPatches(RDDrawContext& context) const {
                                  profileWeights.data());
   for (Vec3f* end : {&profile[0], &profile[n - 1]})
     if (std::fabs(end->x) < 1e-6f) end->x = 0;  // a pole is a single point
+  const Vec3f origin = originOfPoints(centre, reachOf(equatorX, equatorY)), middle = centre - origin;
   std::array<Vec3f, 45> points;
   std::array<float, 45> weights;
   constexpr float across[] = {1, 1, 0, -1, -1, -1, 0, 1, 1}, up[] = {0, 1, 1, 1, 0, -1, -1, -1, 0};
   for (size_t j = 0; j < 9; ++j)
     for (size_t i = 0; i < n; ++i) {
-      points[j * n + i] = centre + pole * profile[i].z + (equatorX * across[j] + equatorY * up[j]) * profile[i].x;
+      points[j * n + i] = middle + pole * profile[i].z + (equatorX * across[j] + equatorY * up[j]) * profile[i].x;
       weights[j * n + i] = profileWeights[i] * (j % 2 ? float(std::numbers::sqrt2 / 2) : 1);
     }
   SurfaceNet net;
   net.degree = {2, 2}, net.count = {n, 9};
   net.points = points.data(), net.weights = weights.data();
+  net.origin = to<double>(origin);
   net.closed = {false, true};
   net.tolerance = dot(equatorX, equatorX) * 4e-12f;
   drawSurface(context, net);

@@ -65,6 +65,22 @@ TEST(Sphere, LooksTheSameWhenItsElementLeavesTheView) {
   }
 }
 
+// Another solid that comes first in their element is its origin.
+TEST(Solids, KeepTheirShapeFarFromTheirOrigin) {
+  constexpr double far = 1 << 30;
+  const Vec3d centre{-256, -128, 0}, end{-256, -128, 512}, origin{far, far, 0};
+  const AddSolid solids[] = {
+      [&](RDElement* e) { rd_addSphere(e, &across.x, &tilted.x, &centre.x, 440, nullptr, nullptr); },
+      [&](RDElement* e) { rd_addCone(e, &tilted.x, &down.x, &centre.x, &end.x, 440, 400, 0); }};
+  for (const AddSolid& add : solids) {
+    const Picture apart = paintSolid(displays[0], [&](RDElement* e) {
+      rd_addSphere(e, &across.x, &tilted.x, &origin.x, 1, nullptr, nullptr);
+      add(e);
+    });
+    expectSamePicture(apart, paintSolid(displays[0], add), &add == solids ? "far sphere" : "far cone");
+  }
+}
+
 // Its element is there, but has no place.
 TEST(Sphere, IsLeftOutWithoutASoundPlacement) {
   for (const double wrong : {double(NAN), double(INFINITY), 1e300})
