@@ -80,8 +80,9 @@ void RDKelvor::keepLines(uint32_t flags, size_t indexCount, const uint16_t* indi
   }
   constexpr uint32_t joins = LineFlag::JoinStart | LineFlag::JoinEnd;
   if ((flags & joins) == joins) run |= LateLines::Closed;
+  stripEnds_.clear();
   if (isWide()) {
-    thinWideStrip();
+    thinWideStrip(), findStripEnds();
   } else {
     const bool onRaster = !projection_.perspective || !set_.clipCodesValid;
     stripPlaces_.assign(projected_.begin(), projected_.begin() + ptrdiff_t(set_.count));
@@ -89,7 +90,7 @@ void RDKelvor::keepLines(uint32_t flags, size_t indexCount, const uint16_t* indi
       for (Vec3f& p : stripPlaces_) p = projection_.divide(p);
   }
   if (std::all_of(stripPlaces_.begin(), stripPlaces_.end(), [](const Vec3f& p) { return isFinite(p); }))
-    late_.add(stripPlaces_, nullptr, look, hidden, run);
+    late_.add(stripPlaces_, nullptr, look, hidden, run, stripEnds_);
 }
 
 namespace {

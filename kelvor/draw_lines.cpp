@@ -169,23 +169,48 @@ RDKelvor::WideSegment RDKelvor::wideSegment(size_t a, size_t b) const {
   return s;
 }
 
+// No number before the eye: near to nothing.
+Vec3f RDKelvor::stripPlace(size_t vertex) const {
+  const Vec3f& p = projected_[vertex];
+  if (!projection_.perspective || !set_.clipCodesValid) return p;
+  return p.z >= draw_.state.depthScale ? projection_.divide(p) : Vec3f{NAN, NAN, NAN};
+}
+
+static bool inOnePixel(const Vec3f& a, const Vec3f& b) { return std::abs(a.x - b.x) < 1 && std::abs(a.y - b.y) < 1; }
+
 // The vertices of a strip that are a pixel apart, and its last one: shorter segments would cover one another.
 void RDKelvor::thinWideStrip() {
-  const bool onRaster = !projection_.perspective || !set_.clipCodesValid;
-  const auto place = [&](size_t v) {  // no number before the eye: near to nothing
-    const Vec3f& p = projected_[v];
-    return onRaster ? p : p.z >= draw_.state.depthScale ? projection_.divide(p) : Vec3f{NAN, NAN, NAN};
-  };
   wideStrip_.resize(set_.count), stripPlaces_.resize(set_.count);
   Vec3f last;
   size_t count = 0;
   const auto keep = [&](size_t v, const Vec3f& p) { wideStrip_[count] = v, stripPlaces_[count] = last = p, ++count; };
-  keep(0, place(0));
+  keep(0, stripPlace(0));
   for (size_t v = 1; v < set_.count; ++v)
-    if (const Vec3f p = place(v); !(std::abs(p.x - last.x) < 1 && std::abs(p.y - last.y) < 1)) keep(v, p);
+    if (const Vec3f p = stripPlace(v); !inOnePixel(p, last)) keep(v, p);
   if (count > 1) --count;
-  keep(set_.count - 1, place(set_.count - 1));
+  keep(set_.count - 1, stripPlace(set_.count - 1));
   wideStrip_.resize(count), stripPlaces_.resize(count);
+}
+
+// Where the segments of the thinned strip lie in space, if that tells more than their places: an edge that leads
+// towards the eye ends far from where it began, but in the same pixel.
+void RDKelvor::findStripEnds() {
+  stripEnds_.clear();
+  bool turns = false;
+  for (size_t i = 0; i + 1 < wideStrip_.size(); ++i) {
+    const Vec3f &a = stripPlaces_[i], &b = stripPlaces_[i + 1];
+    size_t end = wideStrip_[i + 1];
+    if (i + 2 == wideStrip_.size())  // the last vertex took the place of others
+      for (size_t v = wideStrip_[i] + 1; v < end; ++v)
+        if (!inOnePixel(stripPlace(v), a)) end = v;
+    const Vec3f from = end - 1 == wideStrip_[i] ? a : stripPlace(end - 1), to = stripPlace(end), way = to - from;
+    const float rise = std::abs(way.z) / std::max(std::abs(way.x), std::abs(way.y));
+    const float level = 2 * rise + std::abs(a.z) * 0x1p-20f;  // curves rise little more within a pixel
+    const bool differs = std::abs(from.z - a.z) > level || std::abs(to.z - b.z) > level;
+    stripEnds_.push_back(differs ? kelvor::LateLines::Ends{from, to} : kelvor::LateLines::Ends{a, b});
+    turns |= differs;
+  }
+  if (!turns) stripEnds_.clear();
 }
 
 // Draws the strip at once when nothing of it lies before the eye, and no other string goes on with it.

@@ -17,12 +17,15 @@ uint32_t LateLines::use(const LineLook& look) {
   return uint32_t(looks.size() - 1);
 }
 
-void LateLines::add(std::span<const Vec3f> at, const Vec3f* colours, uint32_t look, uint32_t hidden, uint8_t kind) {
+void LateLines::add(std::span<const Vec3f> at, const Vec3f* colours, uint32_t look, uint32_t hidden, uint8_t kind,
+                    std::span<const Ends> ends) {
   if (at.size() < 2) return;
   const auto first = uint32_t(places.size());
   places.insert(places.end(), at.begin(), at.end());
   if (colours) places.insert(places.end(), colours, colours + at.size());
-  lines.push_back({first, uint32_t(at.size()), look, hidden, uint8_t(kind | (colours ? Coloured : 0))});
+  for (const Ends& e : ends) places.insert(places.end(), {e.from, e.to});
+  kind |= uint8_t((colours ? Coloured : 0) | (ends.empty() ? 0 : Turns));
+  lines.push_back({first, uint32_t(at.size()), look, hidden, kind});
 }
 
 bool LateLines::differ() const {
@@ -32,8 +35,10 @@ bool LateLines::differ() const {
 }
 
 void LateLines::gather(const Line& line, LineDepths& depths) const {
-  const std::span<const Vec3f> at = of(line);
-  for (size_t i = 0; i + 1 < at.size() && !(line.kind & Unseen); ++i) depths.add(at[i], at[i + 1]);
+  for (size_t i = 0; i + 1 < line.count && !(line.kind & Unseen); ++i) {
+    const Ends ends = endsOf(line, i);
+    depths.add(ends.from, ends.to);
+  }
 }
 
 ClipRect LateLines::partOf(const ClipRect& area, size_t first) const {
@@ -84,10 +89,11 @@ class Depths {
 
 }  // namespace
 
-void LineParts::ask(const LineLook& look, uint32_t segment, const Vec3f& a, const Vec3f& b, bool last,
-                    const LineDepths* lines) {
+void LineParts::ask(const LateLines& all, const LateLines::Line& line, uint32_t segment, const LineDepths* lines) {
+  const LineLook& look = all.looks[line.look];
   const KelvorDrawState& s = look.state;
-  const PixelWay way(a, b);
+  const PixelWay way(all.of(line)[segment], all.of(line)[segment + 1]);
+  const bool last = segment + 2 == line.count;
   const int beside = look.width + 3, reach = 3 * look.width + 3;  // of joints
   const int low = (way.flat ? s.view.left : s.view.top) - beside;
   const int high = (way.flat ? s.view.right : s.view.bottom) + beside;
@@ -105,6 +111,7 @@ void LineParts::ask(const LineLook& look, uint32_t segment, const Vec3f& a, cons
   if (count <= 0) return;
   runs_.push_back({segment, way.flat, from, to, first, step, asked_.size()});
   const Depths depths(s.target);
+  const auto [a, b] = all.endsOf(line, segment);
   const float perPixel = way.run != 0 ? 1 / way.run : 0, rise = std::abs((b.z - a.z) * perPixel);
   for (int i = 0, at = first; i < count; ++i, at += step) {
     const Vec3f place = a + (b - a) * std::clamp((float(at) - way.from) * perPixel, 0.0f, 1.0f);
@@ -148,7 +155,7 @@ void LineParts::find(const LateLines& all, uint32_t number, const LineDepths* li
   const Spot start{0, 0}, end{segments - 1, 1};
   runs_.clear(), asked_.clear(), covered_.clear(), far_ = isFar(at);
   if (line.kind & LateLines::Unseen) return parts.push_back({number, start, end, Place::Beside, true});
-  for (uint32_t i = 0; i < segments; ++i) ask(look, i, at[i], at[i + 1], i + 1 == segments, lines);
+  for (uint32_t i = 0; i < segments; ++i) ask(all, line, i, lines);
   const size_t n = asked_.size();
   const bool reachesOut = look.width > 1 && !far_;  // where it turns
   if (!n) return parts.push_back({number, start, end, reachesOut ? Place::Seen : Place::Beside, true});

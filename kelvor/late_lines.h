@@ -31,9 +31,13 @@ class LateLines {
     InSegment = 8,  // with the pixel that that one ended in
     Unseen = 16,    // it only lets the pattern run on
     Coloured = 32,  // a colour for each place
+    Turns = 64,     // towards the eye or away within a pixel: the ends of each segment in space
+  };
+  struct Ends {
+    Vec3f from, to;
   };
   struct Line {
-    uint32_t first, count;  // places on the raster; their colours follow them
+    uint32_t first, count;  // places on the raster; their colours, or the ends of their segments, follow them
     uint32_t look, hidden;  // of what is seen, and of the rest
     uint8_t kind;
   };
@@ -45,12 +49,18 @@ class LateLines {
   void clear() { lines.clear(), places.clear(), looks.clear(); }
   // The number of a look, for lines that are added.
   uint32_t use(const LineLook& look);
-  // `colours` may be null.
-  void add(std::span<const Vec3f> at, const Vec3f* colours, uint32_t look, uint32_t hidden, uint8_t kind);
+  // `colours` may be null. Lines without colours may have `ends`, one for each segment.
+  void add(std::span<const Vec3f> at, const Vec3f* colours, uint32_t look, uint32_t hidden, uint8_t kind,
+           std::span<const Ends> ends = {});
   void gather(const Line& l, LineDepths& depths) const;
   // The part of an area in which those from one on lie.
   ClipRect partOf(const ClipRect& area, size_t first) const;
   std::span<const Vec3f> of(const Line& l) const { return {places.data() + l.first, l.count}; }
+  // Where a segment lies in space, by which it is seen or hidden.
+  Ends endsOf(const Line& l, size_t segment) const {
+    const Vec3f* const at = places.data() + l.first + (l.kind & Turns ? l.count + 2 * segment : segment);
+    return {at[0], at[1]};
+  }
   const Vec3f* coloursOf(const Line& l) const {
     return l.kind & Coloured ? places.data() + l.first + l.count : nullptr;
   }
@@ -96,7 +106,7 @@ class LineParts {
     int first, way;  // that of the first pixel that is asked, and 1 or -1 to the next
     size_t begin;    // number of that pixel
   };
-  void ask(const LineLook& look, uint32_t segment, const Vec3f& a, const Vec3f& b, bool last, const LineDepths* lines);
+  void ask(const LateLines& all, const LateLines::Line& line, uint32_t segment, const LineDepths* lines);
   void askNeighbours(bool closed);
   void findCovered();
 

@@ -222,7 +222,9 @@ class RDKelvor : public PassState {
   bool isWide() const { return lineWidth_ != 1; }
   void prepareWideLines();
   WideSegment wideSegment(size_t a, size_t b) const;
+  Vec3f stripPlace(size_t vertex) const;
   void thinWideStrip();
+  void findStripEnds();
   bool drawWholeWideStrip(uint32_t flags);
   void drawWideStrip(uint32_t flags);
 
@@ -295,7 +297,8 @@ class RDKelvor : public PassState {
   bool plans_ = false;              // lines, for another back end
   std::vector<size_t> wideStrip_;   // vertices
   std::vector<Vec3f> stripPlaces_;  // theirs on the raster
-  WideSegment closing_;             // the first segment of a closed outline, kept for its last piece
+  std::vector<kelvor::LateLines::Ends> stripEnds_;
+  WideSegment closing_;  // the first segment of a closed outline, kept for its last piece
   kelvor::LateLines late_;
   struct {
     bool multiplies = false, equalDepth = false;

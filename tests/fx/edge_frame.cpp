@@ -284,6 +284,33 @@ TEST(EdgeFrame, LinesCoverThoseThatRunAlongBehindThem) {
     }
 }
 
+// A plan of an arch: the edges at both ends of its sides lead away from the eye, each in one pixel.
+TEST(EdgeFrame, WideEdgesAreWholeBetweenThoseThatLeadAway) {
+  const Vec3d profile[] = {{-40, 30, 0}, {-40, 30, -30}, {40, 30, -30}, {40, 30, 0}}, back{0, -60, 0};
+  const double centre[] = {0, 30, 0}, x[] = {1, 0, 0}, z[] = {0, 0, 1};
+  for (const double turned : {0.0, 1e-7})
+    for (const int width : {1, 2, 3, 5}) {
+      BoundView window(side, side);
+      const Camera camera({turned, 0, -1}, false);
+      camera.set(window.view);
+      rd_viewRasterHLine(window.view, 0, 0);
+      rd_setEdgeStyle(window.view, 0, width, 0, nullptr, 0);
+      window.element(rd_defineMatSymb(0x202020, 0xC0C0C0, 1, 0), [&](RDElement* e) {
+        rd_beginSweepExtrude(e, &back.x, nullptr, 1, 1), rd_beginComplexShape(e, 1);
+        rd_addLineStrip(e, 4, &profile[0].x), rd_addArc(e, centre, x, z, 40, 40, 0, M_PI);
+        rd_endComplex(e), rd_endSweep(e);
+      });
+      const Picture picture = window.paint();
+      int missing = 0;
+      for (const double end : {-40.0, 40.0})
+        for (int y = -30; y <= 30; ++y) {
+          const Vec2d p = camera.pixel({end, double(y), 0});
+          missing += picture.at(int(std::lround(p.x)), int(std::lround(p.y))) == 0xFFFFFF;
+        }
+      EXPECT_EQ(missing, 0) << width << ' ' << turned;
+    }
+}
+
 TEST(EdgeFrame, HiddenEdgesHaveTheirOwnStyle) {
   const RDMatSymb *grey = rd_defineMatSymb(0x909090, 0xC0C0C0, 1, 0),
                   *blue = rd_defineMatSymb(0xFF0000, 0xFF0000, 1, 0),
