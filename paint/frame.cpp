@@ -34,7 +34,7 @@ bool isPartial(const RDView& view, const Rect& area) {
 // The side planes lie a pixel outside the area, so that lines along its edge are whole.
 Rect widened(const RDView& view, const Rect& area) {
   const Rect& viewport = view.renderState.viewport;
-  if (view.renderState.plotRotated) return area;
+  if (view.renderState.plotRotated || isEmpty(area)) return area;
   const int32_t left = area.x > viewport.x, top = area.y > viewport.y;
   return {area.x - left, area.y - top, area.w + left + 1, area.h + top + 1};
 }

@@ -239,7 +239,8 @@ int32_t paintElements(RDView& view, RDWindowContext& window, Progress* progress)
         return;
       }
     }
-    if (place.frameOpen) {
+    // Beside its window a huge view has a background at most.
+    if (place.frameOpen && !isEmpty(place.renderState.sidePlaneRect)) {
       if (shows) walk.begun = true;
       status = paintOneView(place, window, progress);
       // Later it would be drawn over what covers it, or without the depths of this frame.

@@ -107,4 +107,27 @@ TEST(FarZoom, ShowsWideLinesInPlotsOfAnyHeight) {
   }
 }
 
+// Of a huge view beside its window there is only paper, and all of it once it is back.
+TEST(FarZoom, ShowsNothingBesideItsWindow) {
+  const float paper[] = {1, 1, 1};
+  for (const int mirrored : {0, 1}) {
+    BoundView view(64, 48);
+    const double eye[] = {32, 24, 50}, down[] = {0, 0, -1}, up[] = {0, 1, 0}, centre[] = {32, 24, 0};
+    view.element(rd_defineMatSymb(0xC0, 0xC0, 1, 0),
+                 [&](RDElement* e) { rd_addSphere(e, down, up, centre, 20, nullptr, nullptr); });
+    const auto paint = [&](double at, double width) {
+      rd_assignPlot(view.view, 64, 48, at, 24, width, 0, 1, mirrored, 1, 64, 48, paper);
+      rd_defineCamera(view.view, eye, down, up, -32, 32, -24, 24, 10, 100, 50, 0);
+      EXPECT_EQ(rd_paintFrame(view.view, 9, nullptr, nullptr), 0);
+      std::vector<uint32_t> pixels(64 * 48);
+      EXPECT_EQ(rd_readPixels(view.view, 8, 0, 0, 1, 64 * 4, 64, 48, 1, pixels.data()), 0);
+      return pixels;
+    };
+    const auto before = paint(32, 64), beside = paint(1 << 24, 1 << 20), after = paint(32, 64);
+    EXPECT_EQ(beside, std::vector<uint32_t>(64 * 48, paperColour & 0xFFFFFF)) << mirrored;
+    EXPECT_NE(before, beside) << mirrored;
+    EXPECT_EQ(before, after) << mirrored;
+  }
+}
+
 }  // namespace
