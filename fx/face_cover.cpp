@@ -77,6 +77,9 @@ void FaceCover::divide(uint32_t first, uint32_t end) {
 
 void FaceCover::find(const Vec3f& a, const Vec3f& b, std::vector<Part>& hidden) {
   if (faces_.empty()) return;
+  // Where each line passes hundreds of faces they are a tangle, of which nobody sees what is in front.
+  constexpr size_t tangled = 128, leastLooks = 4 << 20;
+  if (looks_ > leastLooks + tangled * ++lines_) return;
   if (nodes_.empty()) divide(0, uint32_t(faces_.size()));
   const auto [left, right] = std::minmax(a.x, b.x);
   const auto [bottom, top] = std::minmax(a.y, b.y);
@@ -91,6 +94,8 @@ void FaceCover::find(const Vec3f& a, const Vec3f& b, std::vector<Part>& hidden) 
     const Vec2f half{(n.high.x - n.low.x) / 2 + wide, (n.high.y - n.low.y) / 2 + wide};
     return std::abs(cross(along, middle)) <= 1.001f * (std::abs(along.x) * half.y + std::abs(along.y) * half.x);
   };
+  // Behind many faces a long line is halved until each part is short, or hidden by few of them.
+  constexpr size_t many = 64;
   // Of a short line its 64 parts, each up to a pixel long, are ticked off when something hides their middle.
   const bool isShort = std::max(right - left, top - bottom) < 45;
   uint64_t seen = ~uint64_t(0);
@@ -119,10 +124,16 @@ void FaceCover::find(const Vec3f& a, const Vec3f& b, std::vector<Part>& hidden) 
           std::max(std::max(p.x, q.x), r.x) + wide < left || std::min(std::min(p.y, q.y), r.y) - wide > top ||
           std::max(std::max(p.y, q.y), r.y) + wide < bottom)
         continue;
+      ++looks_;
       const Part part = hiddenPart(face.corners, a, b);
       if (!(part.from < part.to)) continue;
       hidden.push_back(part);
       if (part.from <= 0 && part.to >= 1) return;
+      if (!isShort && hidden.size() - known == many) {
+        hidden.resize(known);
+        const Vec3f middle = (a + b) * 0.5f;
+        return findHalf(a, middle, 0, hidden), findHalf(middle, b, 0.5, hidden);
+      }
       if (isShort && tick(part)) {
         const bool close = std::ranges::all_of(std::span(hidden).subspan(known), &Part::close);
         hidden.resize(known);
@@ -130,4 +141,10 @@ void FaceCover::find(const Vec3f& a, const Vec3f& b, std::vector<Part>& hidden) 
       }
     }
   }
+}
+
+void FaceCover::findHalf(const Vec3f& a, const Vec3f& b, double start, std::vector<Part>& hidden) {
+  size_t i = hidden.size();
+  find(a, b, hidden);
+  for (; i < hidden.size(); ++i) hidden[i].from = start + hidden[i].from / 2, hidden[i].to = start + hidden[i].to / 2;
 }
