@@ -112,7 +112,7 @@ struct RDRenderState {
   float plotMatrix[4] = {}, plotInverse[4] = {};
   double plotAngle = 0;
   float plotAspect = 1.0f;
-  bool plotMirror = false;
+  bool plotMirror = false;  // by the matrix, also where that is a stretch below 0
   int32_t deviceOrigin[2] = {};
   bool subRectOn = false;
   float subRect[4][4] = {};

@@ -95,21 +95,22 @@ struct FaceSource {
   void place(Corner& corner, size_t vertex, const Vec3f& at) const;
   bool isFlat(const size_t* quad) const;
   // Lit from the side that is seen. Unlit colours are written to `room`.
-  const LitColour& colourOf(size_t vertex, bool back, LitColour& room) const;
-  void setColours(Corner& corner, size_t vertex, bool back) const {
+  const LitColour& colourOf(size_t vertex, bool clockwise, LitColour& room) const;
+  void setColours(Corner& corner, size_t vertex, bool clockwise) const {
     LitColour room;
-    const LitColour& c = colourOf(vertex, back, room);
+    const LitColour& c = colourOf(vertex, clockwise, room);
     std::copy_n(c.diffuse, 3, corner.diffuse), std::copy_n(c.specular, 3, corner.specular);
   }
   template <class Out>
   void clipped(const KelvorDrawState& state, const size_t (&vertex)[3], Out& out) const;
 };
 
-inline const LitColour& FaceSource::colourOf(size_t vertex, bool back, LitColour& room) const {
+inline const LitColour& FaceSource::colourOf(size_t vertex, bool clockwise, LitColour& room) const {
   if (!lighting) {
     const Vec3f c = preparedColour(colours[vertex], multiplyPass, alpha);
     return room = {{c.x, c.y, c.z}, {}};
   }
+  const bool back = clockwise != projection.mirrored;
   return lit->get(vertex, back, [&](size_t first, size_t n, LitColour* out) {
     const auto from = [first](const Vec3f* all) { return all ? all + first : nullptr; };
     lighting->light({from(positions), from(normals), from(colours), constantNormal, back, projection.perspective}, n,

@@ -8,7 +8,7 @@
 namespace kelvor {
 
 void Projection::define(const KelvorView& view, const float* m, const Rect& viewport) {
-  perspective = view.perspective, farZ = -view.far;
+  perspective = view.perspective, mirrored = view.mirrored, farZ = -view.far;
   std::copy_n(m, 16, m_);
   left = float(viewport.x), top = float(viewport.y);
   right = float(int64_t(viewport.x) + viewport.w), bottom = float(int64_t(viewport.y) + viewport.h);

@@ -34,6 +34,7 @@ struct Projection {
   Vec3f divide(const Vec3f& p) const { return divided(*this, p.x, p.y, p.z); }
 
   bool perspective = false;
+  bool mirrored = false;
   float centreX = 0, centreY = 0, halfWidth = 0, halfHeight = 0, depthScale = 0, farZ = 0;
   float left = 0, top = 0, right = 0, bottom = 0;  // of the viewport
 

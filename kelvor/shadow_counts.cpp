@@ -256,7 +256,7 @@ void ShadowCounts::Counter::count(const size_t (&v)[4], int corners) {
 }
 
 // Shadows count down. What takes a solid's own shadow off its faces counts up, once or twice, also on the few pixels
-// where that shadow is not.
+// where that shadow is not. In a mirrored view it is the other way around.
 void ShadowCounts::markLit(uint8_t bits) {
   finish();
   reach_.end();
@@ -279,6 +279,7 @@ void ShadowCounts::markLit(uint8_t bits) {
         sum += part;
         plane.counts[at] = none;
       }
+      if (projection_.mirrored) sum = -sum;
       const Counts lit = Counts(sum <= 2) & bits;
       const int left = std::max(column * side, clip_.left), right = std::min(column * side + side, clip_.right);
       uint8_t marks[CountTile::pixels];

@@ -14,7 +14,7 @@ static int patternScale(float scale) { return scale >= 1 ? int(std::min(scale, 1
 void readView(const RDDrawContext& context, KelvorView& v) {
   const RDRenderState& state = *context.renderState;
   const ViewDefinition& def = state.def;
-  v.perspective = def.perspective, v.view2d = state.view2d;
+  v.perspective = def.perspective, v.view2d = state.view2d, v.mirrored = state.plotMirror;
   v.insideView = context.insideView && context.shadowPass == ShadowPass::None;
   v.projection = state.projection[0], v.planes = state.planes;
   v.left = def.xMin, v.bottom = def.yMin, v.near = def.near;

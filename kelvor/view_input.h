@@ -12,6 +12,7 @@ namespace kelvor {
 // Of the view and the pass; read at every load and draw.
 struct KelvorView {
   bool perspective = false, view2d = false;
+  bool mirrored = false;              // faces turn the other way on the raster
   bool insideView = false;            // the element lies wholly in the view, and no shadow pass draws
   const float* projection = nullptr;  // 16 floats
   const Plane* planes = nullptr;      // of the view box

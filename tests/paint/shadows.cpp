@@ -126,6 +126,17 @@ struct ShadowScene : BoundView {
     lights.push_back(l);
   }
 
+  // The view on a page, around its middle.
+  Picture plot(int width, double angle, bool mirror) {
+    const float black[] = {0, 0, 0};
+    EXPECT_EQ(rd_assignPlot(view, columns, rows, 80, 60, width, angle, 1, mirror, 1, columns, rows, black), 0);
+    camera.define(view);
+    EXPECT_EQ(rd_plotTile(view, 0, nullptr, nullptr), 0);
+    Picture page{columns, rows, std::vector<uint32_t>(columns * rows)};
+    rd_copyHealToBGRA(view, 0, 0, 4 * columns, columns, rows, page.pixels.data());
+    return page;
+  }
+
   // Whether the light reaches what is seen there; a negative number where that is not to be seen.
   int reaches(const Light& l, Vec2d at) const {
     const auto [from, ray] = camera.ray(at);
@@ -355,15 +366,29 @@ TEST(Shadows, StayInTheirView) {
   EXPECT_EQ(framed.at(38, 60), 0u);
   EXPECT_EQ(framed.at(80, 28), 0u);
 
-  const float black[] = {0, 0, 0};
-  ASSERT_EQ(rd_assignPlot(turnedPlot.view, columns, rows, 80, 60, 110, 0.4, 1, 0, 1, columns, rows, black), 0);
-  turnedPlot.camera.define(turnedPlot.view);
   fill(turnedPlot);
-  ASSERT_EQ(rd_plotTile(turnedPlot.view, 0, nullptr, nullptr), 0);
-  Picture page{columns, rows, std::vector<uint32_t>(columns * rows)};
-  rd_copyHealToBGRA(turnedPlot.view, 0, 0, 4 * columns, columns, rows, page.pixels.data());
-  EXPECT_EQ(turnedPlot.wrong(page, {0, 0, columns, rows}), 0);
+  EXPECT_EQ(turnedPlot.wrong(turnedPlot.plot(110, 0.4, false), {0, 0, columns, rows}), 0);
   rd_detachViewlet(inside.view, viewlet), rd_deleteView(viewlet);
+}
+
+// Faces turn the other way around on a mirrored page, but the same sides of them are lit.
+TEST(Shadows, AreMirroredWithTheirPage) {
+  for (const bool perspective : {false, true}) {
+    ShadowScene scene(perspective);
+    const double x[] = {1, 0, 0}, y[] = {0, 1, 0}, centre[] = {0, 0, 7};
+    scene.mesh(square(18));
+    scene.body({}, [&](RDElement* e) { rd_addSphere(e, x, y, centre, 5, nullptr, nullptr); });
+    scene.light(sun);
+    const Picture plain = scene.plot(columns, 0, false), mirrored = scene.plot(columns, 0, true);
+    int others = 0;
+    for (int row = 0; row < rows; ++row)
+      for (int column = 1; column < columns; ++column) {
+        const int red = int(plain.at(column, row) >> 16 & 0xFF);
+        const auto isLike = [&](int at) { return std::abs(int(mirrored.at(at, row) >> 16 & 0xFF) - red) < 12; };
+        others += !isLike(columns - column) && !isLike(columns - column - 1);
+      }
+    EXPECT_LT(others, 10) << perspective;
+  }
 }
 
 // Where a pane shows through, both it and what lies behind it are in the shadow.
