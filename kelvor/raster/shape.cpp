@@ -53,10 +53,12 @@ void findBands(Shape& s, int n, const ClipRect& clip) {
   const int next = (first + 1) % n, previous = (first + n - 1) % n;
   const bool nextIsUpper = later(c[previous], c[next]);
   const Corner &t = c[first], &lower = c[nextIsUpper ? previous : next];
-  const auto turn = [&](const Corner& p) { return (p.x - t.x) * (lower.y - t.y) - (p.y - t.y) * (lower.x - t.x); };
-  float right = turn(c[nextIsUpper ? next : previous]);  // above 0: the upper neighbour lies on the right
+  // Floats would take narrow faces that lead far out of the picture for their backs.
+  const double x = double(lower.x) - t.x, y = double(lower.y) - t.y;
+  const auto turn = [&](const Corner& p) { return (double(p.x) - t.x) * y - (double(p.y) - t.y) * x; };
+  double right = turn(c[nextIsUpper ? next : previous]);  // above 0: the upper neighbour lies on the right
   if (n == 4)
-    if (const float o = turn(c[(first + 2) % n]); !(double(right) * right > double(o) * o)) right = o;
+    if (const double o = turn(c[(first + 2) % n]); !(std::abs(right) > std::abs(o))) right = o;
   s.clockwise = (right > 0) == nextIsUpper;
   divide(s, n, first, last, row);
 }

@@ -77,6 +77,19 @@ TEST(Shapes, UprightEdgesStayUpright) {
     }
 }
 
+// As on round solids that are seen from very near.
+TEST(Shapes, NarrowFacesThatLeadFarOutKnowTheirFront) {
+  const Corner a = corner(-352353, -108030, 1), b = corner(1204.2f, 96098.4f, 1);
+  int wrong = 0;
+  for (int x = 0; x < 700; ++x) {
+    const double along = (x - double(a.x)) / (double(b.x) - a.x), y = a.y + (double(b.y) - a.y) * along;
+    const Corner c = corner(float(x), float(y + (x % 2 ? 0.05 : -0.05)), 1);
+    const Corner corners[] = {a, b, c};
+    wrong += face(corners, 3, {0, 0, 700, 500}).clockwise != (turning(a, b, c) > 0);
+  }
+  EXPECT_EQ(wrong, 0);
+}
+
 // The road for faces near the eye fills just the pixels that the common one fills: neighbours may take either.
 TEST(Shapes, TwoRoadsOnePicture) {
   std::mt19937 random(11);
