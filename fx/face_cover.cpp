@@ -18,29 +18,36 @@ FaceCover::Part hiddenPart(const Vec3f (&corners)[3], const Vec3f& a, const Vec3
   if (area == 0) return nothing;
 
   FaceCover::Part part{0, 1};
+  const auto keepInside = [&](double atA, double atB) {
+    if (atA < 0) part.from = atB < 0 ? 1 : std::max(part.from, atA / (atA - atB));
+    if (atB < 0) part.to = atA < 0 ? 0 : std::min(part.to, atA / (atA - atB));
+    return part.from < part.to;
+  };
+  Vec2d longest, start;
+  double most = 0;
   for (size_t i = 0; i < 3; ++i) {
     const Vec2d from = onPage(corners[i]), side = onPage(corners[(i + 1) % 3]) - from;
-    const double scale = std::copysign(1 / length(side), area);
-    const double atA = cross(side, onPage(a) - from) * scale + margin,
-                 atB = cross(side, onPage(b) - from) * scale + margin;
-    if (atA < 0 && atB < 0) return nothing;
-    if (atA < 0) part.from = std::max(part.from, atA / (atA - atB));
-    if (atB < 0) part.to = std::min(part.to, atA / (atA - atB));
+    const double size = length(side), scale = std::copysign(1 / size, area);
+    if (!keepInside(cross(side, onPage(a) - from) * scale + margin, cross(side, onPage(b) - from) * scale + margin))
+      return nothing;
+    if (size > most) most = size, longest = side * (1 / size), start = from;
   }
-  if (!(part.from < part.to)) return nothing;
+  // The margins of a narrow triangle meet far beyond its corners.
+  const double atA = dot(longest, onPage(a) - start), atB = dot(longest, onPage(b) - start);
+  if (!keepInside(atA + margin, atB + margin) || !keepInside(most + margin - atA, most + margin - atB)) return nothing;
 
   // By how much the face is in front, at both ends of the part.
   const double depth = corners[0].z, alongQ = corners[1].z - depth, alongR = corners[2].z - depth;
   const Vec2d rise = {(alongQ * r.y - alongR * q.y) / area, (alongR * q.x - alongQ * r.x) / area};
   const auto ahead = [&](const Vec3f& at) { return depth + dot(rise, onPage(at) - p) - at.z; };
-  const double atA = ahead(a), change = ahead(b) - atA;
-  const double first = atA + change * part.from, last = atA + change * part.to;
+  const double aheadOfA = ahead(a), change = ahead(b) - aheadOfA;
+  const double first = aheadOfA + change * part.from, last = aheadOfA + change * part.to;
   const double least =
       edgeRule::pixelsOfRise * (std::abs(rise.x) + std::abs(rise.y)) + edgeRule::rounding * std::abs(depth);
   if (!(std::max(first, last) > least)) return nothing;
   part.close = std::max(first, last) < 16 * least;
-  if (first < 0) part.from = -atA / change;
-  if (last < 0) part.to = -atA / change;
+  if (first < 0) part.from = -aheadOfA / change;
+  if (last < 0) part.to = -aheadOfA / change;
   return part;
 }
 

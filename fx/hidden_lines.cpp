@@ -25,28 +25,30 @@ size_t chordsOf(const Vec3f (&p)[4]) {
   return size_t(std::clamp(std::ceil(std::sqrt(3 * std::max(length(first), length(last)))), 1.0f, 256.0f));
 }
 
-// Joins parts that are less than this apart.
+// Sorts parts, and joins those that are less than this apart.
 void join(std::vector<FaceCover::Part>& parts, double gap) {
+  std::ranges::sort(parts, {}, &FaceCover::Part::from);
   size_t n = 0;
   for (const FaceCover::Part part : parts)
     if (n > 0 && part.from - parts[n - 1].to < gap)
-      parts[n - 1].to = std::max(parts[n - 1].to, part.to), parts[n - 1].close &= part.close;
+      parts[n - 1].to = std::max(parts[n - 1].to, part.to);
     else
       parts[n++] = part;
   parts.resize(n);
 }
 
-// Leaves out parts close behind a face that others reach less than half of.
-void dropUncommon(std::vector<FaceCover::Part>& parts, const std::vector<FaceCover::Part>& others) {
-  auto first = others.begin();
-  std::erase_if(parts, [&](const FaceCover::Part& part) {
-    if (!part.close) return false;
-    double common = 0;
-    while (first != others.end() && first->to <= part.from) ++first;
-    for (auto other = first; other != others.end() && other->from < part.to; ++other)
-      common += std::min(part.to, other->to) - std::max(part.from, other->from);
-    return common < (part.to - part.from) / 2;
-  });
+// What joined others have in common with a part.
+template <class Visit>
+void forCommon(const FaceCover::Part& part, const std::vector<FaceCover::Part>& others, Visit visit) {
+  auto other = std::ranges::upper_bound(others, part.from, {}, &FaceCover::Part::to);
+  for (; other != others.end() && other->from < part.to; ++other)
+    visit(FaceCover::Part{std::max(part.from, other->from), std::min(part.to, other->to)});
+}
+
+double freeOf(const FaceCover::Part& part, const std::vector<FaceCover::Part>& others) {
+  double free = part.to - part.from;
+  forCommon(part, others, [&](const FaceCover::Part& common) { free -= common.to - common.from; });
+  return free;
 }
 
 }  // namespace
@@ -95,9 +97,9 @@ void HiddenLines::send(const ExportCallbacks& host) {
 void HiddenLines::sendLine(FunctionRef<void()> sendPiece) {
   if (steps_.empty()) return;
   measure();
-  findSeen();
-  // Where a closed line begins it goes on.
   const bool closed = onPage(steps_.front().points[0]) == onPage(steps_.back().points[3]);
+  findSeen(closed);
+  // Where a closed line begins it goes on.
   const bool runsOn = closed && seen_.size() > 1 && seen_.front().from == 0 && seen_.back().to == chords_.back().end();
   if (runsOn) append(seen_.back()), append(seen_.front()), sendPiece();
   for (size_t i = runsOn; i + runsOn < seen_.size(); ++i) append(seen_[i]), sendPiece();
@@ -126,37 +128,59 @@ void HiddenLines::measure() {
       continue;
     }
     // Lines within a pixel count as one.
+    const auto isNear = [&](const Step& step) { return !step.curve && length(onPage(step.points[3] - p[0])) < 1; };
     const size_t first = i;
-    while (i + 1 < steps_.size() && !steps_[i + 1].curve && length(onPage(steps_[i + 1].points[3] - p[0])) < 1) ++i;
+    while (isNear(steps_[i]) && i + 1 < steps_.size() && isNear(steps_[i + 1])) ++i;
     add(p[0], steps_[i].points[3], double(first), double(i + 1));
   }
 }
 
-// What is hidden of the line, or of one that runs beside it.
-void HiddenLines::findHidden(float pixelsAside, std::vector<Part>& hidden) {
-  hidden.clear();
+// Adds what is hidden of the line, or of one that runs beside it: what is close behind faces, and the rest.
+void HiddenLines::findHidden(float pixelsAside, std::vector<Part>& close, std::vector<Part>& far) {
   for (const Chord& c : chords_) {
     const float k = c.length > 0 ? pixelsAside / float(c.length) : 0;
     const Vec3f aside{(c.a.y - c.b.y) * k, (c.b.x - c.a.x) * k, 0};
     found_.clear();
     faces.find(c.a + aside, c.b + aside, found_);
     for (const Part& part : found_)
-      hidden.push_back({c.from + part.from * c.length, c.from + part.to * c.length, part.close});
+      (part.close ? close : far).push_back({c.from + part.from * c.length, c.from + part.to * c.length});
   }
-  std::ranges::sort(hidden, {}, &Part::from);
-  join(hidden, crumb / 4);
+  join(close, crumb / 4), join(far, crumb / 4);
+}
+
+// The contour of a round face lies a little beside its triangles, on this side or on that: what is close behind a face
+// is hidden only where a line beside it is, too, but for short ends.
+void HiddenLines::dropContours(bool closed) {
+  for (const float aside : {0.5f, -0.5f}) {
+    if (close_.empty()) return;
+    beside_ = hidden_;
+    findHidden(aside, beside_, beside_);
+    const auto isSeen = [&](const Part& a, const Part& b) {
+      return freeOf(a, beside_) + freeOf(b, beside_) > (freeOf(a, hidden_) + freeOf(b, hidden_)) / 2;
+    };
+    // One that goes on where a closed line begins is judged as a whole.
+    const Part first = close_.front(), last = close_.back();
+    const bool runsOn = closed && first.from == 0 && last.to == chords_.back().end();
+    found_.clear();
+    for (const Part& part : close_) {
+      const bool atStart = runsOn && (part.from == first.from || part.from == last.from);
+      if (atStart ? isSeen(first, last) : isSeen(part, part))
+        forCommon(part, beside_, [&](const Part& common) { found_.push_back(common); });
+      else
+        found_.push_back(part);
+    }
+    close_.swap(found_);
+  }
 }
 
 // Where the triangles of a surface meet, and where a line leaves it, no crumbs are left.
-void HiddenLines::findSeen() {
+void HiddenLines::findSeen(bool closed) {
   const double end = chords_.back().end();
-  findHidden(0, hidden_);
-  // The contour of a round face lies a little beside its triangles, on this side or on that.
-  for (const float aside : {0.5f, -0.5f}) {
-    if (std::ranges::none_of(hidden_, &Part::close)) break;
-    findHidden(aside, beside_);
-    dropUncommon(hidden_, beside_);
-  }
+  hidden_.clear(), close_.clear();
+  findHidden(0, close_, hidden_);
+  dropContours(closed);
+  hidden_.insert(hidden_.end(), close_.begin(), close_.end());
+  join(hidden_, crumb / 4);
   if (end > 2 * crumb) std::erase_if(hidden_, [](const Part& part) { return part.to - part.from < crumb / 2; });
   join(hidden_, crumb);
   seen_.clear();

@@ -44,8 +44,9 @@ class HiddenLines {
   // Cuts the steps so far.
   void sendLine(FunctionRef<void()> sendPiece);
   void measure();
-  void findHidden(float pixelsAside, std::vector<Part>& hidden);
-  void findSeen();
+  void findHidden(float pixelsAside, std::vector<Part>& close, std::vector<Part>& far);
+  void dropContours(bool closed);
+  void findSeen(bool closed);
   void append(const Part& seen);
 
   std::vector<ExportLooks> looks_;
@@ -56,7 +57,7 @@ class HiddenLines {
   // The line that is being cut, and a piece that is sent.
   std::vector<Step> steps_;
   std::vector<Chord> chords_;
-  std::vector<Part> hidden_, beside_, seen_, found_;
+  std::vector<Part> hidden_, close_, beside_, seen_, found_;
   std::vector<uint8_t> pieceOps_;
   std::vector<Vec2f> piece_;
 };

@@ -167,6 +167,49 @@ TEST(Export, CutsLinesWhereTheWindowHidesThem) {
   }
 }
 
+// Lines that run along the border of what hides them, or of what does not.
+TEST(Export, CutsNoLineThatFacesOnlyTouch) {
+  constexpr double x[] = {1, 0, 0}, y[] = {0, 1, 0}, z[] = {0, 0, 1};
+  const auto rib = [&](RDElement* e) {
+    const double profile[] = {0, 25, 0, 0, 0, 0, 0, 25, 12}, way[] = {6, 0, 0};
+    rd_beginSweepExtrude(e, way, nullptr, 1, 1), rd_addShape(e, 3, profile, 1), rd_endSweep(e);
+  };
+  const auto pipe = [&](RDElement* e) {
+    const double flange[] = {-6, 0, 0}, begin[] = {0, 0, 0}, end[] = {60, 0, 0};
+    rd_addCone(e, y, z, begin, end, 12, 12, 0), rd_addCone(e, y, z, flange, begin, 20, 20, 1);
+  };
+  const auto archedWall = [&](RDElement* e) {
+    const double base[] = {0, 0, 0, 80, 0, 0, 80, 50, 0, 0, 50, 0}, up[] = {0, 0, 10}, back[] = {0, 10, 0};
+    const double wall[] = {0, 50, 40, 0, 50, 10, 80, 50, 10, 80, 50, 40}, middle[] = {40, 50, 40};
+    rd_beginSweepExtrude(e, up, nullptr, 1, 1), rd_addShape(e, 4, base, 1), rd_endSweep(e);
+    rd_beginSweepExtrude(e, back, nullptr, 1, 1), rd_beginComplexShape(e, 1), rd_addLineStrip(e, 4, wall);
+    rd_addArc(e, middle, x, z, 40, 40, 0, M_PI), rd_endComplex(e), rd_endSweep(e);
+  };
+  const struct {
+    const char* name;
+    std::function<void(RDElement*)> add;
+    Vec3d middle, ahead;
+    const double* up;
+    double width;
+  } cases[] = {
+      {"a face seen almost edge-on", rib, {0, 10, 0}, {6e-17, 0, -1}, y, 50},
+      {"a contour that ends behind a flange", pipe, {45, 0, 35}, {0.7166, -0.692, 0.0872}, z, 180},
+      {"a circle that begins at a contour", pipe, {43.7, 31.1, 30}, {-1, 1, -1}, z, 146},
+      {"an edge that ends at a narrow face", archedWall, {40, 30, 0}, {0, 0, -1}, y, 180},
+  };
+  for (const auto& c : cases) {
+    BoundView view(500, 400);
+    const Vec3d eye = c.middle - c.ahead * 300.0;
+    const double w = c.width / 2, h = w * 0.8;
+    rd_defineCamera(view.view, &eye.x, &c.ahead.x, c.up, -w, w, -h, h, 1, 1000, 500, 0);
+    rd_viewRasterHLine(view.view, 0, 0);
+    view.element(rd_defineMatSymb(0, 0xC0C0C0, 1, 0), c.add);
+    const Picture painted = view.paint(), exported = exportedPicture(view, false);
+    EXPECT_LE(strays(painted, exported, false), 1) << c.name;
+    EXPECT_LE(strays(exported, painted, false), 1) << c.name;
+  }
+}
+
 // A change of colour ends a path.
 TEST(Export, MeshesKeepTheirColours) {
   Scene scene;
