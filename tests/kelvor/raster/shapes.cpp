@@ -83,7 +83,7 @@ TEST(Shapes, NarrowFacesThatLeadFarOutKnowTheirFront) {
   int wrong = 0;
   for (int x = 0; x < 700; ++x) {
     const double along = (x - double(a.x)) / (double(b.x) - a.x), y = a.y + (double(b.y) - a.y) * along;
-    const Corner c = corner(float(x), float(y + (x % 2 ? 0.05 : -0.05)), 1);
+    const Corner c = corner(float(x), float(y + (x % 2 ? 0.01 : -0.01)), 1);
     const Corner corners[] = {a, b, c};
     wrong += face(corners, 3, {0, 0, 700, 500}).clockwise != (turning(a, b, c) > 0);
   }
