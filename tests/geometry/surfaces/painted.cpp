@@ -34,9 +34,8 @@ class Covered {
       const HostSurface& s, int steps = 1000, const Keeps& keeps = [](Vec2d) { return true; })
       : seen_(size * size) {
     s.forEachPoint(steps, [&](Vec3d p, Vec2d uv) {
-      if (!keeps(uv)) return;
-      const int x = int(std::floor(p.x)), y = int(std::floor(p.y));
-      if (x >= 0 && y >= 0 && x < size && y < size) seen_[size_t(y * size + x)] = true;
+      if (!keeps(uv) || !(p.x >= 0 && p.y >= 0 && p.x < size && p.y < size)) return;
+      seen_[size_t(p.y) * size + size_t(p.x)] = true;
     });
   }
   // Whether all, or any, pixels within `reach` are covered.
