@@ -170,7 +170,7 @@ ClipSetEntry* ClipTree::enterTemporary(ClipRecord* clip, ClipSetEntry* parent) {
 
 void ClipTree::pop() {
   if (current == base) return;
-  ClipSetEntry* entry = std::exchange(current, current->parent);
+  ClipSetEntry* entry = std::exchange(current, current->parent ? current->parent : base);  // it may be popped already
   if (!entry->isTemporary() || entry->firstChild) return;  // a copied one may have named ones below it
   ClipRecord* clip = entry->clip;
   if (entry->stateBits & ClipState::InUse) {  // by display entries of this paint

@@ -355,6 +355,9 @@ TEST(Clips, TemporaryOnesEndWithThePaint) {
     EXPECT_EQ(list.clips.current, &list.clips.root);
     if (held) {
       EXPECT_NE(list.queue(1).head->clipSet->planeSets, nullptr) << "kept for the entry";
+      list.clips.current = list.queue(1).head->clipSet;  // as while it is drawn, when a callback may pop once more
+      rd_popAll(s.view);
+      EXPECT_EQ(list.clips.current, &list.clips.root);
       list.emptyTemporarySlots();
       list.clips.dropTemporary(true);
     }
