@@ -1,8 +1,7 @@
 #include "kernel/regions/arrangement.h"
 
 #include <cmath>
-#include <optional>
-#include <tuple>
+#include <numeric>
 #include <utility>
 
 #include "kernel/regions/piece_tree.h"
@@ -19,10 +18,11 @@ int32_t nearestQuotient(Wide n, Wide d) {
 
 // Whether an edge passes the unit square around a point; its left and lower sides belong to it.
 bool passes(GridPoint a, GridPoint b, GridPoint p, int64_t side) {
+  const int64_t dx = int64_t(b.x) - a.x, dy = int64_t(b.y) - a.y, reach = std::abs(dx) + std::abs(dy);
+  if (2 * std::abs(side) > reach) return false;
   if (!GridBox{{std::min(a.x, b.x), std::min(a.y, b.y)}, {std::max(a.x, b.x), std::max(a.y, b.y)}}.contains(p))
     return false;
-  const int64_t dx = int64_t(b.x) - a.x, dy = int64_t(b.y) - a.y, reach = std::abs(dx) + std::abs(dy);
-  if (2 * std::abs(side) != reach) return 2 * std::abs(side) < reach;
+  if (2 * std::abs(side) < reach) return true;
   // Through a corner: the lower left one.
   return (dx > 0) != (dy > 0) && (side > 0) == (dx > 0);
 }
@@ -33,85 +33,114 @@ size_t mostCuts(size_t edges) { return (size_t(1) << 19) + 2 * edges + 6 * std::
 // Where edges must be cut.
 class Cutter {
  public:
+  // The points of the arrangement have the first numbers, crossings those behind them.
   struct Cut {
-    uint32_t edge;
-    GridPoint at;
+    uint32_t edge, point;
   };
+  std::vector<Cut> cuts;
+  std::vector<GridPoint> crossings;  // each once
 
   Cutter(const std::vector<GridPoint>& points, const std::vector<ArrangedEdge>& edges, size_t most)
       : points_(points), edges_(edges), most_(most) {}
 
-  // Nothing when there would be too many.
-  std::optional<std::vector<Cut>> run() {
-    if (edges_.empty()) return cuts_;
+  // False when there would be too many.
+  bool run() {
+    if (edges_.empty()) return true;
+    sides_.reserve(edges_.size());
+    for (const ArrangedEdge& e : edges_) sides_.push_back({points_[e.left], points_[e.right]});
     GridBox all{points_.front(), points_.back()};
     for (const GridPoint p : points_) all.low.y = std::min(all.low.y, p.y), all.high.y = std::max(all.high.y, p.y);
-    const auto edgeTouches = [this](uint32_t e, const GridBox& box) {
-      return touches(points_[edges_[e].left], points_[edges_[e].right], box);
-    };
-    PieceTree(edgeTouches, [this](std::span<const uint32_t> items, const GridBox& box, bool last) {
-      if (isFull()) return true;
-      if (items.size() > 12 && !last) return false;
-      for (size_t i = 0; i < items.size() && !isFull(); ++i)
-        for (size_t k = i + 1; k < items.size(); ++k) meet(items[i], items[k], box);
-      return true;
-    }).run(edges_.size(), all);
-    if (isFull()) return std::nullopt;
-    if (crossings_.empty()) return std::move(cuts_);
-
-    // Other edges may pass the points where two cross.
-    std::ranges::sort(crossings_);
-    crossings_.erase(std::unique(crossings_.begin(), crossings_.end()), crossings_.end());
-    const auto n = uint32_t(edges_.size());
-    PieceTree(
-        [&](uint32_t i, const GridBox& box) { return i < n ? edgeTouches(i, box) : box.contains(crossings_[i - n]); },
-        [&](std::span<const uint32_t> items, const GridBox&, bool last) {
-          if (items.front() >= n || items.back() < n || isFull()) return true;
-          if (items.size() > 24 && !last) return false;
-          for (const uint32_t e : items) {
-            if (e >= n || isFull()) break;
-            const GridPoint a = points_[edges_[e].left], b = points_[edges_[e].right];
-            for (size_t k = items.size(); k-- && items[k] >= n;) {
-              const GridPoint p = crossings_[items[k] - n];
-              if (passes(a, b, p, turn(a, b, p))) cuts_.push_back({e, p});
-            }
-          }
-          return true;
-        })
-        .run(n + crossings_.size(), all);
-    if (isFull()) return std::nullopt;
-    return std::move(cuts_);
+    PieceTree([this](uint32_t e, const GridBox& box) { return touches(sides_[e].from, sides_[e].to, box); },
+              [this](std::span<const uint32_t> items, const GridBox& box, bool last) {
+                if (isFull()) return true;
+                if (items.size() > 12 && !last) return false;
+                const size_t first = crossings.size();
+                findCrossings(items, box);
+                if (crossings.size() > first && !isFull()) cutAtCrossings(items, first, box);
+                return true;
+              })
+        .run(edges_.size(), all);
+    return !isFull();
   }
 
  private:
-  bool isFull() const { return cuts_.size() > most_; }
+  struct Side {
+    GridPoint from, to;
+  };
+
+  bool isFull() const { return cuts.size() + 2 * crossings.size() > most_; }
+
+  // In a box; all edges that come near it are among the items.
+  void findCrossings(std::span<const uint32_t> items, const GridBox& box) {
+    const auto first = ptrdiff_t(crossings.size());
+    const auto unite = [&] {
+      std::sort(crossings.begin() + first, crossings.end());
+      crossings.erase(std::unique(crossings.begin() + first, crossings.end()), crossings.end());
+    };
+    size_t check = crossings.size() + 4096;
+    for (size_t i = 0; i < items.size() && cuts.size() <= most_; ++i) {
+      for (size_t k = i + 1; k < items.size(); ++k) meet(items[i], items[k], box);
+      if (crossings.size() < check) continue;
+      unite();  // hundreds of lines may cross in one place
+      if (isFull()) return;
+      check = 2 * crossings.size();
+    }
+    unite();
+  }
+
+  // Also the edges that pass the places where two others cross.
+  void cutAtCrossings(std::span<const uint32_t> items, size_t first, const GridBox& box) {
+    const auto n = uint32_t(items.size());
+    const auto crossing = [&](uint32_t i) { return crossings[first + i - n]; };
+    PieceTree(
+        [&](uint32_t i, const GridBox& part) {
+          return i < n ? touches(sides_[items[i]].from, sides_[items[i]].to, part) : part.contains(crossing(i));
+        },
+        [&](std::span<const uint32_t> found, const GridBox&, bool last) {
+          if (found.front() >= n || found.back() < n || isFull()) return true;
+          const size_t edges = size_t(std::ranges::lower_bound(found, n) - found.begin());
+          if (edges * (found.size() - edges) > 1000 && !last) return false;
+          for (const uint32_t i : found) {
+            if (i >= n || isFull()) break;
+            const auto [a, b] = sides_[items[i]];
+            for (size_t k = edges; k < found.size(); ++k)
+              if (const GridPoint p = crossing(found[k]); passes(a, b, p, turn(a, b, p)))
+                cuts.push_back({items[i], uint32_t(points_.size() + first + found[k] - n)});
+          }
+          return true;
+        })
+        .run(n + crossings.size() - first, box);
+  }
+
   void meet(uint32_t e, uint32_t f, const GridBox& box) {
-    const GridPoint a = points_[edges_[e].left], b = points_[edges_[e].right];
-    const GridPoint c = points_[edges_[f].left], d = points_[edges_[f].right];
+    const auto [a, b] = sides_[e];
+    const auto [c, d] = sides_[f];
     if (b.x < c.x || d.x < a.x || std::max(a.y, b.y) < std::min(c.y, d.y) || std::max(c.y, d.y) < std::min(a.y, b.y))
       return;
     const int64_t sideC = turn(a, b, c), sideD = turn(a, b, d), sideA = turn(c, d, a), sideB = turn(c, d, b);
     // An end that lies on the other edge is where they meet.
     bool joined = false;
-    const auto pass = [&](uint32_t edge, GridPoint from, GridPoint to, GridPoint p, int64_t side) {
+    const auto pass = [&](uint32_t edge, uint32_t end, int64_t side) {
+      const auto [from, to] = sides_[edge];
+      const GridPoint p = points_[end];
       if (p == from || p == to || !passes(from, to, p, side)) return;
       joined = true;
-      if (box.contains(p)) cuts_.push_back({edge, p});
+      if (box.contains(p)) cuts.push_back({edge, end});
     };
-    pass(e, a, b, c, sideC), pass(e, a, b, d, sideD), pass(f, c, d, a, sideA), pass(f, c, d, b, sideB);
+    pass(e, edges_[f].left, sideC), pass(e, edges_[f].right, sideD);
+    pass(f, edges_[e].left, sideA), pass(f, edges_[e].right, sideB);
     const auto apart = [](int64_t s, int64_t t) { return (s < 0 && t > 0) || (s > 0 && t < 0); };
     if (joined || !apart(sideC, sideD) || !apart(sideA, sideB)) return;
     const Wide whole = Wide(sideA) - sideB;
     const GridPoint at{int32_t(a.x + nearestQuotient(Wide(int64_t(b.x) - a.x) * sideA, whole)),
                        int32_t(a.y + nearestQuotient(Wide(int64_t(b.y) - a.y) * sideA, whole))};
-    if (box.contains(at)) cuts_.push_back({e, at}), cuts_.push_back({f, at}), crossings_.push_back(at);
+    if (box.contains(at)) crossings.push_back(at);
   }
 
   const std::vector<GridPoint>& points_;
   const std::vector<ArrangedEdge>& edges_;
   const size_t most_;
-  std::vector<Cut> cuts_;
-  std::vector<GridPoint> crossings_;
+  std::vector<Side> sides_;  // of the edges
 };
 
 }  // namespace
@@ -157,30 +186,26 @@ void Arrangement::addEdge(uint32_t from, uint32_t to, uint32_t source) {
     edges.push_back({to, from, 0, 1, source, source});
 }
 
-std::vector<uint32_t> Arrangement::firstEdges() const {
-  std::vector<uint32_t> firsts(points.size() + 1);
-  for (const ArrangedEdge& e : edges) ++firsts[e.left + 1];
-  for (size_t i = 1; i < firsts.size(); ++i) firsts[i] += firsts[i - 1];
-  return firsts;
+void Arrangement::sortEdges(uint32_t ArrangedEdge::*end) {
+  std::vector<uint32_t> next(points.size() + 1);
+  for (const ArrangedEdge& e : edges) ++next[e.*end + 1];
+  std::partial_sum(next.begin(), next.end(), next.begin());
+  std::vector<ArrangedEdge> sorted(edges.size());
+  for (const ArrangedEdge& e : edges) sorted[next[e.*end]++] = e;
+  edges = std::move(sorted);
 }
 
 void Arrangement::joinEdges() {
-  std::vector<uint32_t> ends = firstEdges();
-  std::vector<ArrangedEdge> sorted(edges.size());
-  for (const ArrangedEdge& e : edges) sorted[ends[e.left]++] = e;
-  edges.clear();
-  for (size_t first = 0, end; first < sorted.size(); first = end) {
-    for (end = first + 1; end < sorted.size() && sorted[end].left == sorted[first].left;) ++end;
-    const std::span<ArrangedEdge> fan(&sorted[first], end - first);
-    std::ranges::stable_sort(fan, {}, &ArrangedEdge::right);
-    for (const ArrangedEdge& e : fan)
-      if (!edges.empty() && edges.back().left == e.left && edges.back().right == e.right)
-        edges.back().forth += e.forth, edges.back().back += e.back,
-            edges.back().source = std::min(edges.back().source, e.source),
-            edges.back().last = std::max(edges.back().last, e.last);
-      else
-        edges.push_back(e);
-  }
+  sortEdges(&ArrangedEdge::right), sortEdges(&ArrangedEdge::left);
+  size_t kept = 0;
+  for (const ArrangedEdge& e : edges)
+    if (ArrangedEdge* const same = kept ? &edges[kept - 1] : nullptr;
+        same && same->left == e.left && same->right == e.right)
+      same->forth += e.forth, same->back += e.back, same->source = std::min(same->source, e.source),
+                                                    same->last = std::max(same->last, e.last);
+    else
+      edges[kept++] = e;
+  edges.resize(kept);
 }
 
 bool Arrangement::isTangled(size_t times) {
@@ -190,51 +215,61 @@ bool Arrangement::isTangled(size_t times) {
 
 bool Arrangement::resolve() {
   joinEdges();
-  std::optional<std::vector<Cutter::Cut>> found = Cutter(points, edges, mostCuts(edges.size())).run();
-  if (!found) return false;
-  std::vector<Cutter::Cut>& cuts = *found;
-  if (cuts.empty()) return true;
+  Cutter cutter(points, edges, mostCuts(edges.size()));
+  if (!cutter.run()) return false;
+  if (cutter.cuts.empty()) return true;
+  const std::vector<uint32_t> places = addPoints(cutter.crossings);
 
-  std::vector<GridPoint> added;
-  for (const Cutter::Cut& cut : cuts)
-    if (!std::ranges::binary_search(points, cut.at)) added.push_back(cut.at);
-  if (!added.empty()) {
-    std::ranges::sort(added);
-    added.erase(std::unique(added.begin(), added.end()), added.end());
-    std::vector<GridPoint> all(points.size() + added.size());
-    std::ranges::merge(points, added, all.begin());
-    std::vector<uint32_t> moved(points.size()), allGiven(all.size(), SweepLine::none);
-    for (uint32_t i = 0, k = 0; i < points.size(); ++i, ++k) {
-      while (all[k] != points[i]) ++k;
-      moved[i] = k, allGiven[k] = given[i];
-    }
-    points = std::move(all), given = std::move(allGiven);
-    for (ArrangedEdge& e : edges) e.left = moved[e.left], e.right = moved[e.right];
-  }
+  // The points that each edge passes.
+  std::vector<uint32_t> ends(edges.size() + 1);
+  for (const Cutter::Cut& cut : cutter.cuts) ++ends[cut.edge + 1];
+  std::partial_sum(ends.begin(), ends.end(), ends.begin());
+  std::vector<uint32_t> passed(cutter.cuts.size());
+  for (const Cutter::Cut& cut : cutter.cuts) passed[ends[cut.edge]++] = places[cut.point];
 
-  // An edge passes its points from column to column, and within a column upwards or downwards.
-  const auto falls = [this](uint32_t e) { return points[edges[e].right].y < points[edges[e].left].y; };
-  std::ranges::sort(cuts, [&](const Cutter::Cut& a, const Cutter::Cut& b) {
-    if (a.edge != b.edge || a.at.x != b.at.x) return std::tie(a.edge, a.at.x) < std::tie(b.edge, b.at.x);
-    return falls(a.edge) ? a.at.y > b.at.y : a.at.y < b.at.y;
-  });
   std::vector<ArrangedEdge> parts;
-  parts.reserve(edges.size() + cuts.size());
-  const auto add = [&](const ArrangedEdge& e, uint32_t from, uint32_t to) {
-    if (from < to) parts.push_back({from, to, e.forth, e.back, e.source, e.last});
-    if (to < from) parts.push_back({to, from, e.back, e.forth, e.source, e.last});
-  };
-  size_t cut = 0;
+  parts.reserve(edges.size() + passed.size());
+  auto next = passed.begin();
   for (uint32_t i = 0; i < edges.size(); ++i) {
-    uint32_t from = edges[i].left;
-    for (; cut < cuts.size() && cuts[cut].edge == i; ++cut) {
-      const auto to = uint32_t(std::ranges::lower_bound(points, cuts[cut].at) - points.begin());
-      add(edges[i], from, to);
-      from = to;
-    }
-    add(edges[i], from, edges[i].right);
+    ArrangedEdge e = edges[i];
+    e.left = places[e.left], e.right = places[e.right];
+    const auto add = [&](uint32_t from, uint32_t to) {
+      if (from < to) parts.push_back({from, to, e.forth, e.back, e.source, e.last});
+      if (to < from) parts.push_back({to, from, e.back, e.forth, e.source, e.last});
+    };
+    // From column to column, and within a column upwards or downwards.
+    const auto end = passed.begin() + ptrdiff_t(ends[i]);
+    const bool falls = points[e.right].y < points[e.left].y;
+    std::sort(next, end, [&](uint32_t a, uint32_t b) { return falls && points[a].x == points[b].x ? a > b : a < b; });
+    uint32_t from = e.left;
+    for (; next != end; from = *next++) add(from, *next);
+    add(from, e.right);
   }
   edges = std::move(parts);
   joinEdges();
   return true;
+}
+
+std::vector<uint32_t> Arrangement::addPoints(const std::vector<GridPoint>& added) {
+  const auto old = uint32_t(points.size());
+  std::vector<std::pair<GridPoint, uint32_t>> order;
+  order.reserve(added.size());
+  for (const GridPoint p : added) order.push_back({p, uint32_t(old + order.size())});
+  std::ranges::sort(order);
+
+  std::vector<uint32_t> places(old + added.size()), allGiven;
+  std::vector<GridPoint> all;
+  const auto place = [&](GridPoint p, uint32_t number) {
+    if (all.empty() || all.back() != p)
+      all.push_back(p), allGiven.push_back(number < old ? given[number] : SweepLine::none);
+    places[number] = uint32_t(all.size() - 1);
+  };
+  uint32_t next = 0;
+  for (const auto& [at, number] : order) {
+    for (; next < old && points[next] <= at; ++next) place(points[next], next);
+    place(at, number);
+  }
+  for (; next < old; ++next) place(points[next], next);
+  points = std::move(all), given = std::move(allGiven);
+  return places;
 }

@@ -34,9 +34,10 @@ struct Arrangement {
   // leaves a sample of 1/n with 1/n^2 of them; 1/n is taken for proof.
   bool isTangled(size_t times);
 
-  // The first edge of each left end, and the number of edges at last.
-  std::vector<uint32_t> firstEdges() const;
-
  private:
+  void sortEdges(uint32_t ArrangedEdge::*end);
+  // Edges between the same points become one.
   void joinEdges();
+  // Returns the new places of all points, those added last.
+  std::vector<uint32_t> addPoints(const std::vector<GridPoint>& added);
 };

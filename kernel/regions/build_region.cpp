@@ -250,7 +250,7 @@ bool crossTooOften(const RegionTessellator& contours) {
   sample.takeContours(std::move(few));
   sample.setPlane(contours.plane);
   RegionEdges edges;
-  return edges.collect(sample, 0, false) && edges.areTangled(step);
+  return edges.collect(sample, 0, false, step) && edges.areTangled();
 }
 
 BuiltRegion buildRegion(RegionTessellator& contours, const RegionOptions& options) {

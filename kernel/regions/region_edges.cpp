@@ -27,7 +27,7 @@ bool isUsable(const ContourRecord& piece) {
 
 }  // namespace
 
-bool RegionEdges::collect(RegionTessellator& contours, float smoothing, bool keepCurves) {
+bool RegionEdges::collect(RegionTessellator& contours, float smoothing, bool keepCurves, size_t times) {
   contours.computeBounds();
   if (!(contours.tolerance >= std::numeric_limits<float>::min()) || !std::isfinite(contours.tolerance)) return false;
   // The squares are a little smaller than the tolerance, and than what floats resolve at this distance from zero.
@@ -37,7 +37,7 @@ bool RegionEdges::collect(RegionTessellator& contours, float smoothing, bool kee
   const double tolerance =
       std::max(std::sqrt(double(contours.tolerance)), double(farthest) * std::numeric_limits<float>::epsilon());
   scale_ = reach / tolerance;
-  contours_ = &contours;
+  contours_ = &contours, times_ = times;
   origin_ = to<double>(contours.contours[0].first());
   axis1_ = to<double>(contours.plane.axis1), axis2_ = to<double>(contours.plane.axis2);
   addContours(smoothing, keepCurves);
@@ -74,7 +74,8 @@ bool RegionEdges::isNear(uint32_t a, uint32_t b) const {
 // begins elsewhere.
 void RegionEdges::addContours(float smoothing, bool keepCurves) {
   constexpr size_t mostLines = size_t(1) << 20;  // that curves become
-  const int steps = keepCurves ? 0 : int(std::clamp(mostLines / contours_->contours.size(), size_t(8), size_t(64)));
+  const int steps =
+      keepCurves ? 0 : int(std::clamp(mostLines / (times_ * contours_->contours.size()), size_t(8), size_t(64)));
   uint32_t start = 0, last = none;
   for (const ContourRecord& piece : contours_->contours) {
     if (!std::all_of(piece.points, piece.points + piece.count, [](Vec3f p) { return isFinite(p); })) continue;

@@ -19,15 +19,15 @@ struct CurvePart {
 class RegionEdges {
  public:
   // The contours have their plane. False when they have no size. Line strings are smoothed by this distance; curves may
-  // be taken as lines, and are where they cross too often.
-  bool collect(RegionTessellator& contours, float smoothing, bool keepCurves);
+  // be taken as lines, and are where they cross too often. A sample says how many times as many contours it stands for.
+  bool collect(RegionTessellator& contours, float smoothing, bool keepCurves, size_t times = 1);
 
   const Arrangement& arrangement() const { return arrangement_; }
   // Cuts the edges where they meet; once more when the first cuts have moved edges over others. False when they cross
   // too often.
   bool resolve();
-  // Whether so many times as many edges as these would cross too often.
-  bool areTangled(size_t times) { return arrangement_.isTangled(times); }
+  // Whether those that the sample stands for cross too often.
+  bool areTangled() { return arrangement_.isTangled(times_); }
   Vec3f point(uint32_t place) const { return points_[place]; }
   // Whether the edge only closes a gap.
   bool isBridge(const ArrangedEdge& e) const { return e.source >= firstBridge_; }
@@ -66,6 +66,7 @@ class RegionEdges {
   double along(const Source& source, uint32_t place) const;
 
   const RegionTessellator* contours_ = nullptr;
+  size_t times_ = 1;
   double scale_ = 1;
   Vec3d origin_, axis1_, axis2_;
   std::vector<Vec3f> given_;  // the points of all pieces, and on the grid

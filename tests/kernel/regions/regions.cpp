@@ -277,4 +277,17 @@ TEST(Region, IsGivenUpWhereOutlinesCrossTooOften) {
   }
 }
 
+// However many there are: where they cross is one point.
+TEST(Region, OfRaysThroughOnePlace) {
+  RegionTessellator rays;
+  rays.setPlane({});
+  constexpr int count = 400;
+  const auto end = [](double i, float radius) {
+    const double angle = i * M_PI / count;
+    return Vec2f{radius * float(std::cos(angle)), radius * float(std::sin(angle))};
+  };
+  for (int i = 0; i < count; ++i) add(rays, {end(i, 500), end(i, -500), end(i + 0.5, -500), end(i + 0.5, 500)});
+  EXPECT_NEAR(area(buildRegion(rays)), M_PI / 2 * 500 * 500, 100);
+}
+
 }  // namespace
