@@ -176,6 +176,7 @@ uint32_t DeviceGlib::projectionNow() {
   const RDRenderState& state = *context_->renderState;
   const d3d::Projector projector{.matrix = ownMatrix_ ? matrix_ : state.projection[0],
                                  .perspective = state.def.perspective,
+                                 .mirrored = state.plotMirror,
                                  .far = state.def.far,
                                  .layer = layer_,
                                  .viewport = viewport_};

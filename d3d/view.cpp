@@ -22,7 +22,8 @@ View Projector::view() const {
   const auto [begin, used] = partOf(layer);
   View v{{m[0], m[1], 0, 0, m[4], m[5], 0, 0, -m[8], -m[9], 0, 0, m[12], m[13], 0, 0},
          {float(viewport.x), float(viewport.y), float(viewport.width), float(viewport.height)},
-         {0, 0, begin, used}};
+         {0, 0, begin, used},
+         mirrored};
   float(&p)[16] = v.projection;
   if (perspective)
     p[11] = -1, p[10] = -m[14] / far, p[14] = -m[14];

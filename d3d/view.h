@@ -8,10 +8,11 @@
 namespace d3d {
 
 // As the shaders have it (binding 0).
-struct View {
+struct alignas(16) View {
   float projection[16];  // by columns
   float viewport[4];     // corner and size
   float depth[4] = {};   // of a parallel one: how it comes about; from where on its layer has depths, and how many
+  uint32_t mirrored = 0;
   bool operator==(const View&) const = default;
   bool isParallel() const { return projection[11] == 0; }
   float depthOf(float z) const {
@@ -21,7 +22,7 @@ struct View {
 
 struct Projector {
   const float* matrix = nullptr;  // 16 floats, as the views have them
-  bool perspective = false;
+  bool perspective = false, mirrored = false;
   float far = 0;  // as a distance
   int layer = 0;  // of RDGlib
   gpu::Area viewport;

@@ -25,7 +25,7 @@ void Volumes::add(const FaceSet& set) {
   }
 }
 
-bool Volumes::count(const DeviceFrame& frame, gpu::Draw draw) {
+bool Volumes::count(const DeviceFrame& frame, gpu::Draw draw, bool mirrored) {
   gpu::Texture* const counts = (*frame.scratch)[DeviceScratch::Volumes];
   if (corners_.empty() || !counts) return false;
   if (!copied_) {
@@ -40,6 +40,7 @@ bool Volumes::count(const DeviceFrame& frame, gpu::Draw draw) {
   draw.targets.depth = counts, draw.blend = gpu::Blend::NoColour;
   draw.depth.test = draw.depth.stencil = draw.depth.yields = true, draw.depth.compare = gpu::Compare::Greater;
   draw.depth.front.pass = gpu::StencilOp::Increment, draw.depth.back.pass = gpu::StencilOp::Decrement;
+  if (mirrored) std::swap(draw.depth.front, draw.depth.back);
   // Where some are missing the others tell nothing.
   copied_ = drawPlaces(device_, draw, corners_, Depth::LittleBehind);
   corners_.clear();

@@ -18,9 +18,9 @@ class Volumes {
   // Faces in view coordinates; they are counted when the light's shadow is asked for.
   void add(const FaceSet& set);
   void clear() { corners_.clear(); }
-  // Counts the faces of one light with a draw into the view. The depth of the picture has not changed since the first
-  // light after `forget`. False when there are none, or no memory for them.
-  bool count(const DeviceFrame& frame, gpu::Draw draw);
+  // Counts the faces of one light with a draw into the view, which may be mirrored. The depth of the picture has not
+  // changed since the first light after `forget`. False when there are none, or no memory for them.
+  bool count(const DeviceFrame& frame, gpu::Draw draw, bool mirrored);
   // Makes a draw over the whole viewport one over the shadow, whose counts go back to 0.
   static void limitToShadow(const DeviceFrame& frame, gpu::Draw& draw);
   // The depth, or the texture with the counts, is another one from now on.

@@ -107,7 +107,8 @@ bool D3D11Glib::castsShadows() {
 void D3D11Glib::markLit(const LightRecord& light) {
   if (!frame_ || !context_) return;
   flushFaces();
-  merge_.addShadow(d3d::numberOf(context_->lights, &light), volumes_, drawIn(lookNow()));
+  merge_.addShadow(d3d::numberOf(context_->lights, &light), volumes_, drawIn(lookNow()),
+                   context_->renderState->plotMirror);
 }
 
 // What comes now has no part in the shadows that were counted.

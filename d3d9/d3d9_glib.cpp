@@ -105,7 +105,7 @@ void D3D9Glib::markLit(const LightRecord&) {
   mark.depth.stencil = true, mark.depth.writeMask = mark.depth.reference = StencilBit::Lit;
   mark.depth.front.pass = mark.depth.back.pass = gpu::StencilOp::Replace;
   device_.draw(mark);
-  if (!volumes_.count(*frame_, inView)) return;
+  if (!volumes_.count(*frame_, inView, context_->renderState->plotMirror)) return;
 
   const std::array<uint32_t, 4> nothing{};
   device_.clear({{{{shadow}}}}, {0, 0, frame_->width, frame_->height}, {&nothing, 1});

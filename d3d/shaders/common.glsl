@@ -5,6 +5,7 @@ layout(std140, binding = 0) uniform View {
   mat4 projection;
   vec4 viewport;  // corner and size
   vec4 depth;     // of a parallel one; where its layer begins in the picture, and how much that has
+  uint mirrored;  // fronts look like backs
 } view;
 float inPicture(float depth) { return view.depth.z + view.depth.w * depth; }
 // The depth that a place in some layer would have in the scene (see d3d/view.cpp). Layers round depths, and no face must

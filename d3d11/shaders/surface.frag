@@ -34,7 +34,7 @@ void main() {
   if (number != 0) {
     kind = Lit | (textured ? Textured : 0u) | ((material & OwnColours) != 0 ? Coloured : 0u);
     vec3 n = normalize(normal);
-    if (gl_FrontFacing && (material & FlatNormal) == 0) n = -n;
+    if (gl_FrontFacing != (view.mirrored != 0) && (material & FlatNormal) == 0) n = -n;
     if (atOnce) {
       outColour = shine(number - 1, kind, own, place, n);
       kind = Unlit;

@@ -18,11 +18,12 @@ layout(location = 5) flat in uint isLit;
 layout(location = 0) out vec4 outColour;
 
 void main() {
-  const vec4 t = textured ? texelAt(texel) : vec4(1), dull = gl_FrontFacing ? frontDull : backDull;
+  const bool front = gl_FrontFacing != (view.mirrored != 0);
+  const vec4 t = textured ? texelAt(texel) : vec4(1), dull = front ? frontDull : backDull;
   if (multiply) {  // by texels only a little
     outColour = vec4(textured ? mix(vec3(1), t.rgb * dull.rgb + 0.9, t.a) : dull.rgb, 1);
     return;
   }
-  outColour = t * dull + vec4(gl_FrontFacing ? frontShine : backShine, 0);
+  outColour = t * dull + vec4(front ? frontShine : backShine, 0);
   outColour.rgb = mix(outColour.rgb, corrected(limited(outColour.rgb)), float(isLit));
 }

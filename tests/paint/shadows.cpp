@@ -137,6 +137,13 @@ struct ShadowScene : BoundView {
     return page;
   }
 
+  // The view in its window again, which keeps the page's turn.
+  Picture paintAgain() {
+    rd_assignDC(view, rdw_dc(window), size, corner, size, nullptr);
+    camera.define(view);
+    return paint();
+  }
+
   // Whether the light reaches what is seen there; a negative number where that is not to be seen.
   int reaches(const Light& l, Vec2d at) const {
     const auto [from, ray] = camera.ray(at);
@@ -371,15 +378,17 @@ TEST(Shadows, StayInTheirView) {
   rd_detachViewlet(inside.view, viewlet), rd_deleteView(viewlet);
 }
 
-// Faces turn the other way around on a mirrored page, but the same sides of them are lit.
+// Faces turn the other way around on a mirrored page, and in a window that shows its view later, but the same sides of
+// them are lit.
 TEST(Shadows, AreMirroredWithTheirPage) {
-  for (const bool perspective : {false, true}) {
+  for (const auto& [perspective, window] : {std::pair(false, false), {false, true}, {true, false}, {true, true}}) {
     ShadowScene scene(perspective);
     const double x[] = {1, 0, 0}, y[] = {0, 1, 0}, centre[] = {0, 0, 7};
     scene.mesh(square(18));
     scene.body({}, [&](RDElement* e) { rd_addSphere(e, x, y, centre, 5, nullptr, nullptr); });
     scene.light(sun);
-    const Picture plain = scene.plot(columns, 0, false), mirrored = scene.plot(columns, 0, true);
+    const Picture plain = window ? scene.paint() : scene.plot(columns, 0, false), page = scene.plot(columns, 0, true);
+    const Picture mirrored = window ? scene.paintAgain() : page;
     int others = 0;
     for (int row = 0; row < rows; ++row)
       for (int column = 1; column < columns; ++column) {
@@ -387,7 +396,7 @@ TEST(Shadows, AreMirroredWithTheirPage) {
         const auto isLike = [&](int at) { return std::abs(int(mirrored.at(at, row) >> 16 & 0xFF) - red) < 12; };
         others += !isLike(columns - column) && !isLike(columns - column - 1);
       }
-    EXPECT_LT(others, 10) << perspective;
+    EXPECT_LT(others, 10) << perspective << window;
   }
 }
 
