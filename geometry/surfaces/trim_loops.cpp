@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <limits>
 #include <tuple>
 #include <utility>
 #include <vector>
@@ -186,13 +187,15 @@ class TrimCloser {
   ContourList closedLoops_;
 };
 
-// All of them may lie a period away; what almost reaches the surface's border ends on it.
+// Where all of them lie beside the surface they were given a period away; what almost reaches its border ends on it.
 void fitIntoDomain(ContourList& contours) {
-  Vec2d sum;
-  double count = 0;
-  for (const ContourRecord& c : contours)
-    for (const Vec3f p : std::span(c.points, c.count)) sum = sum + Vec2d{p.x, p.y}, ++count;
-  const Vec3f shift{float(std::floor(sum.x / count)), float(std::floor(sum.y / count)), 0};
+  Vec3f shift;
+  for (size_t k = 0; k < 2; ++k) {
+    float low = std::numeric_limits<float>::max(), high = -low;
+    for (const ContourRecord& c : contours)
+      for (const Vec3f p : std::span(c.points, c.count)) low = std::min(low, p[k]), high = std::max(high, p[k]);
+    if (low > 1 - onBorder || high < onBorder) shift[k] = std::floor((low + high) / 2);
+  }
   for (ContourRecord& c : contours)
     for (Vec3f& p : std::span(c.points, c.count)) {
       p -= shift;

@@ -240,6 +240,7 @@ TEST(Surface, LeavesOutItsHoles) {
     std::vector<Circle> circles;
     bool holes;
     size_t polygons;  // the first ones; all others are curves
+    Vec2d seenAt{};   // of the parameters, where the circles are given
   };
   constexpr size_t all = 1000;
   // The borders of the wave's patches lie at sixths.
@@ -250,6 +251,9 @@ TEST(Surface, LeavesOutItsHoles) {
       {"across borders as curves", wave, {{{0.5, 0.5}, 0.2}, {{0.2, 0.8}, 0.1}}, true, 0},
       {"overlapping", wave, {{{0.4, 0.5}, 0.2}, {{0.6, 0.5}, 0.2}}, true, 0},
       {"over the edge", wave, {{{0, 0.5}, 0.2}, {{1, 1}, 0.3}}, true, 0},
+      {"half over the last edge", wave, {{{1, 0.5}, 0.2}}, true, all},
+      {"mostly beside the surface", wave, {{{0.5, -0.1}, 0.2}}, true, 0},
+      {"a period away", wave, {{{1.4, 0.5}, 0.2}}, true, 0, {1, 0}},
       {"outline", wave, {{{0.5, 0.5}, 0.4}, {{0.5, 0.5}, 0.1}}, false, all},
       {"outline of curves", wave, {{{0.5, 0.5}, 0.4}, {{0.5, 0.5}, 0.1}}, false, 0},
       {"polygons and a curve", wave, {{{0.2, 0.2}, 0.1}, {{0.8, 0.3}, 0.1}, {{0.5, 0.7}, 0.2}}, true, 2},
@@ -273,7 +277,8 @@ TEST(Surface, LeavesOutItsHoles) {
         });
       });
       const auto keeps = [&](Vec2d uv) {
-        const auto around = std::ranges::count_if(c.circles, [&](const Circle& circle) { return circle.holds(uv); });
+        const auto around =
+            std::ranges::count_if(c.circles, [&](const Circle& circle) { return circle.holds(uv + c.seenAt); });
         return c.holes ? around == 0 : around == 1;
       };
       expectCoverage(view.paint(), Covered(placed, tiny ? 400 : 1000, keeps), c.what + std::to_string(int(scale)));
