@@ -364,7 +364,8 @@ bool Bands::addPrepared(Kept& kept, const FaceSource& source, uint32_t load, con
     const auto once = [&](auto FaceSource::*member, bool needed) {
       if (needed && !(b.copied.*member)) b.copied.*member = b.store.copy(source.*member, source.count);
     };
-    once(&FaceSource::positions, source.lighting), once(&FaceSource::normals, source.lighting);
+    once(&FaceSource::positions, source.lighting);
+    once(&FaceSource::normals, source.lighting || (source.halvesFlat && corners == 4));
     once(&FaceSource::colours, source.vertexColours);
     once(&FaceSource::texCoords, source.textured), once(&FaceSource::projectiveTexCoords, source.textured);
     if (source.lighting && (!b.lightsUsed || b.lights[b.lightsUsed - 1].version() != source.lighting->version())) {

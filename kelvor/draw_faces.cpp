@@ -25,6 +25,8 @@ void RDKelvor::drawFaces(const kelvor::FaceList& faces) {
   source.projection = projection_;
   source.textured = f.texel != kelvor::Texel::None, source.vertexColours = f.colour == kelvor::Colour::Vertex;
   source.multiplyPass = multiplyPass_, source.alpha = view_.alpha;
+  source.halvesFlat =
+      projection_.perspective && lighting_.hasList() && (f.target != kelvor::Target::None || f.depthWrite);
   bands_.faces(faceDraw_, source, load_, faces);
 }
 

@@ -64,6 +64,7 @@ struct FaceSource {
   LitVertices* lit = nullptr;          // of the thread that asks
   Projection projection;
   bool textured = false, vertexColours = false, multiplyPass = false;
+  bool halvesFlat = false;  // flat quads become two triangles
   float alpha = 1;
 
   template <class Out>
@@ -157,17 +158,14 @@ inline void lookInside(Shape& shape, int n, CornerKind kind, const KelvorDrawSta
   }
 }
 
-// Whether the colours of a quad miss one plane by half a level or more in its middle. Bands between its sides then show
-// others from each place, and as soon as it comes near the eye.
-inline bool isTwisted(const std::array<Corner, 4>& c) {
-  float most = 0;
-  for (int i = 0; i < 3; ++i) {
-    const auto sum = [&](size_t a, size_t b) {
-      return c[a].diffuse[i] + c[a].specular[i] + c[b].diffuse[i] + c[b].specular[i];
-    };
-    most = std::max(most, std::abs(sum(0, 2) - sum(1, 3)));
-  }
-  return 255 * most > 2;
+// Whether lamps may light the corners of a quad so unevenly that one sees it. Bands between its sides then show others
+// from each place, and as soon as it comes near the eye. Colours do not count: all passes give a pixel one depth.
+inline bool isWide(const std::array<Corner, 4>& c) {
+  constexpr float least = 16;  // pixels
+  const auto reaches = [](const Corner& a, const Corner& b) {
+    return std::abs(a.x - b.x) > least || std::abs(a.y - b.y) > least;
+  };
+  return reaches(c[0], c[2]) || reaches(c[1], c[3]);
 }
 // Round faces are not: as quads they show no creases.
 inline bool FaceSource::isFlat(const size_t* quad) const {
@@ -206,7 +204,7 @@ void FaceSource::face(const KelvorDrawState& state, const size_t* vertices, int 
     const size_t second[] = {vertices[2], vertices[3], vertices[0]};
     face(state, vertices, 3, out), face(state, second, 3, out);
   };
-  if (n == 4 && !isConvex(shape.corner)) return halve();
+  if (n == 4 && (!isConvex(shape.corner) || (halvesFlat && isWide(shape.corner) && isFlat(vertices)))) return halve();
   const Road road = perspective ? Road::Perspective : Road::Screen;
   if (!vertexColours && !textured) return out.flat(road, n);
   shape.bands = 0;
@@ -214,7 +212,6 @@ void FaceSource::face(const KelvorDrawState& state, const size_t* vertices, int 
   if (!shape.bands) return;
   if (vertexColours)
     for (int i = 0; i < n; ++i) setColours(shape.corner[i], vertices[i], shape.clockwise);
-  if (n == 4 && perspective && lighting && isTwisted(shape.corner) && isFlat(vertices)) return halve();
   if (textured) {
     Corner corners[4];
     const bool cut = perspective && outside;

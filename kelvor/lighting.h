@@ -62,6 +62,7 @@ class Lighting {
   // A shadow pass: one light alone, or without one all that cast no shadows.
   void setOptions(bool enable, const LightRecord* single);
   void materialChanged() { shadingMaterial_ = nullptr; }
+  bool hasList() const { return list_ != nullptr; }  // in all passes of a lit picture
 
   // Sorts the lights for an element, unless it is still the last one. `sphere()` tells where it lies.
   template <class Sphere>

@@ -13,6 +13,21 @@ static const Scene unlitGlass{"unlit glass", {.levels = 4}, [](Stage& s) {
                                 s.show(v);
                               }};
 
+// Each pass over the glass must see it at the same depths, however unevenly it is lit.
+static const Scene sheetsBesideALamp{"glass sheets beside a lamp", {.levels = 255, .litAtCorners = 4}, [](Stage& s) {
+                                       RDView* const v = s.solid();
+                                       const float warm[] = {0.8f, 0.7f, 0.5f, 1};
+                                       const double place[] = {-20, 35, 15}, along[] = {90, 0, 0};
+                                       rd_addLight(v, warm, 0, place, nullptr, 0, 0);
+                                       RDElement* const bent = s.begin(s.greenGlass);
+                                       const double hood[] = {-50, -40, 0, -50, -40, 40, -50, 40, 40, -50, 40, 0};
+                                       rd_beginSweepExtrude(bent, along, nullptr, 1, 0);
+                                       rd_addLineStrip(bent, 4, hood);
+                                       rd_endSweep(bent);
+                                       s.end(v, bent);
+                                       s.show(v);
+                                     }};
+
 static const Scene oneShadow{"one shadow", {.levels = 4}, [](Stage& s) {
                                RDView* const v = s.shadowed(1);
                                s.room(v, false);
