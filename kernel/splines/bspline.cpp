@@ -36,14 +36,14 @@ bool isTorn(const Knots& knots, size_t d) {
   return often(knots.start) || often(knots.end);
 }
 
-struct Pole {
-  Vec3f point;
-  float weight;
-};
+// A point with its weight.
+using Pole = float __attribute__((vector_size(16)));
 
 Pole blend(const Pole& p, const Pole& q, float a) {
-  const float v = (1 - a) * p.weight, w = a * q.weight, sum = v + w;
-  return {p.point + (q.point - p.point) * (sum == 0 ? a : w / sum), sum};
+  const float v = (1 - a) * p[3], w = a * q[3], sum = v + w;
+  Pole mean = p + (q - p) * (sum == 0 ? a : w / sum);
+  mean[3] = sum;
+  return mean;
 }
 
 }  // namespace
@@ -104,14 +104,6 @@ SplineRow::SplineRow(size_t d, Knots knots, size_t poleCount, int closure, bool 
     dropLastSpan(knots_);
 }
 
-template <class T>
-std::vector<T> SplineRow::wrapped(std::span<const T> values) const {
-  std::vector<T> all;
-  for (size_t i = 0; i < before_ + count_ + behind_; ++i)
-    all.push_back(values[(i + count_ * degree_ - before_) % count_]);
-  return all;
-}
-
 template <class F>
 void SplineRow::forEachPiece(F visit) const {
   const size_t end = std::min(knots_.end, before_ + count_ + behind_ - 1);
@@ -133,11 +125,17 @@ std::vector<float> SplineRow::breaks() const {
 BezierChain SplineRow::convert(std::span<const Vec3f> given, std::span<const float> givenWeights) const {
   const size_t d = degree_;
   const bool rational = !givenWeights.empty();
-  const std::vector<Vec3f> poles = wrapped(given);
-  const std::vector<float> weights = rational ? wrapped(givenWeights) : std::vector<float>(poles.size(), 1.0f);
+  std::vector<Pole> poles(before_ + count_ + behind_);
+  for (size_t i = 0; i < poles.size(); ++i) {
+    const size_t from = (i + count_ * d - before_) % count_;
+    const Vec3f p = given[from];
+    poles[i] = Pole{p.x, p.y, p.z, rational ? givenWeights[from] : 1};
+  }
   const Knots& knots = knots_;
 
   BezierChain chain{d, {}, {}, {}};
+  chain.points.reserve(d * (knots.end - knots.start) + 1);
+  if (rational) chain.weights.reserve(chain.points.capacity());
   forEachPiece([&](size_t m, bool gap) {
     const float left = knots.values[m], right = knots.values[m + 1];
     const size_t first = m + 1 - d;
@@ -146,17 +144,24 @@ BezierChain SplineRow::convert(std::span<const Vec3f> given, std::span<const flo
       chain.points.resize(chain.points.size() + d - 1, chain.points.back());
       if (rational) chain.weights.resize(chain.points.size(), chain.weights.back());
     }
-    // Point j of the piece takes the span's left end d - j times and its right end j times.
+    // Point j of the piece takes the span's left end d - j times and its right end j times: all go on from the same
+    // steps to the left end.
+    using Row = std::array<Pole, maxSplineDegree + 1>;
+    std::array<Row, maxSplineDegree + 1> steps;
+    std::array<std::array<float, maxSplineDegree + 1>, maxSplineDegree + 1> toRight;
+    for (size_t i = 0; i <= d; ++i) steps[0][i] = poles[first + i];
+    for (size_t r = 1; r <= d; ++r)
+      for (size_t i = 0; i + r <= d; ++i) {
+        const float from = knots.values[first + i + r - 1], to = knots.values[first + i + d];
+        steps[r][i] = blend(steps[r - 1][i], steps[r - 1][i + 1], (left - from) / (to - from));
+        toRight[r][i] = (right - from) / (to - from);
+      }
     for (size_t j = chain.points.empty() || gap ? 0 : 1; j <= d; ++j) {
-      std::array<Pole, maxSplineDegree + 1> p;
-      for (size_t i = 0; i <= d; ++i) p[i] = {poles[first + i], weights[first + i]};
-      for (size_t r = 1; r <= d; ++r)
-        for (size_t i = 0; i + r <= d; ++i) {
-          const float from = knots.values[first + i + r - 1], to = knots.values[first + i + d];
-          p[i] = blend(p[i], p[i + 1], ((r <= d - j ? left : right) - from) / (to - from));
-        }
-      chain.points.push_back(p[0].point);
-      if (rational) chain.weights.push_back(p[0].weight);
+      Row& p = steps[d - j];
+      for (size_t r = d - j + 1; r <= d; ++r)
+        for (size_t i = 0; i + r <= d; ++i) p[i] = blend(p[i], p[i + 1], toRight[r][i]);
+      chain.points.push_back({p[0][0], p[0][1], p[0][2]});
+      if (rational) chain.weights.push_back(p[0][3]);
     }
   });
   // The ends of a closed curve are one point to the last bit, so that its seam is found.

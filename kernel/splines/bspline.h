@@ -42,8 +42,6 @@ class SplineRow {
   const Knots& knots() const { return knots_; }
 
  private:
-  template <class T>
-  std::vector<T> wrapped(std::span<const T> values) const;
   // Calls visit(m, gap) for each piece: its first knot, and whether it begins elsewhere than the one before ended.
   template <class F>
   void forEachPiece(F visit) const;
