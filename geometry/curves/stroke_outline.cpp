@@ -5,9 +5,9 @@
 #include <cmath>
 #include <utility>
 
+#include "base/restore.h"
 #include "draw/draw_context.h"
 #include "geometry/curves/covered_pixels.h"
-#include "kernel/regions/build_region.h"
 
 namespace {
 
@@ -32,6 +32,16 @@ bool isFolded(std::span<const Vec2f> p) {
     left |= side > 0, right |= side < 0;
   }
   return left && right;
+}
+
+// Whether any of their sides do.
+bool cross(std::span<const Vec2f> p, std::span<const Vec2f> q) {
+  for (size_t i = 0; i < p.size(); ++i)
+    for (size_t k = 0; k < q.size(); ++k) {
+      const Vec2f a = p[i], b = p[(i + 1) % p.size()], c = q[k], d = q[(k + 1) % q.size()];
+      if (turn(a, b, c) * turn(a, b, d) < 0 && turn(c, d, a) * turn(c, d, b) < 0) return true;
+    }
+  return false;
 }
 
 }  // namespace
@@ -92,6 +102,17 @@ void StrokeOutline::leaveHidden(std::vector<Polygon>& polygons) {
   std::erase_if(polygons, [](const Polygon& polygon) { return polygon.ops.empty(); });
 }
 
+// Whether most polygons cross dozens of others, as some of them tell.
+bool StrokeOutline::areTangled(std::span<const Polygon> polygons) {
+  constexpr size_t sample = 32;
+  if (polygons.size() < 2 * sample) return false;
+  const auto at = [&](size_t i) { return polygons[i * polygons.size() / sample].points; };
+  size_t crossings = 0;
+  for (size_t i = 0; i < sample; ++i)
+    for (size_t k = 0; k < i; ++k) crossings += cross(at(i), at(k));
+  return crossings * polygons.size() > sample * sample / 2 * 24;
+}
+
 // Where a short segment bends sharply, pieces are folded: then each part is added the same way round, or they would
 // take each other away.
 void StrokeOutline::add(const Polygon& polygon) {
@@ -141,11 +162,34 @@ void StrokeOutline::addLoop(const Polygon& polygon) {
   if (area < 0) ContourList::reverse(std::span(&pieces_.contours[first], pieces_.contours.size() - first));
 }
 
-StrokeOutline::Path StrokeOutline::joined(std::span<const Polygon> polygons) {
-  for (const Polygon& polygon : polygons) add(polygon);
+void StrokeOutline::add(const BuiltRegion& region) {
+  for (const CurvePiece& piece : region.pieces) {
+    const size_t n = piece.count();
+    ContourRecord contour = pieces_.newContour(n, piece.word & CurvePiece::Straight ? 1 : n - 1, false);
+    std::copy_n(region.points.begin() + piece.firstPoint, n, contour.points);
+    if (piece.word & CurvePiece::NewLoop) contour.flags = ContourRecord::NewLoop;
+    pieces_.contours.append(contour);
+  }
+}
+
+// Of a line that crosses itself everywhere little more than the holes is left: the outlines of its halves have a small
+// part of the crossings that all pieces have.
+BuiltRegion StrokeOutline::unite(std::span<const Polygon> polygons) {
+  if (areTangled(polygons)) {
+    const size_t half = polygons.size() / 2;
+    const BuiltRegion first = unite(polygons.first(half)), second = unite(polygons.subspan(half));
+    if (first.empty() || second.empty()) return {};
+    add(first), add(second);
+  } else {
+    for (const Polygon& polygon : polygons) add(polygon);
+  }
   pieces_.setPlane({});
-  const BuiltRegion region =
-      buildRegion(pieces_, {.unite = true, .solid = true, .triangles = false, .leftovers = false});
+  const AtExit end([this] { pieces_.reset(); });
+  return buildRegion(pieces_, {.unite = true, .solid = true, .triangles = false, .leftovers = false});
+}
+
+StrokeOutline::Path StrokeOutline::joined(std::span<const Polygon> polygons) {
+  const BuiltRegion region = unite(polygons);
   Path path;
   for (const CurvePiece& piece : region.pieces) {
     std::vector<Vec2f> p;
@@ -162,7 +206,6 @@ StrokeOutline::Path StrokeOutline::joined(std::span<const Polygon> polygons) {
   }
   path.endLoop();
   if (!path.ops.empty()) path.ops.push_back('h');
-  pieces_.reset();
   return path;
 }
 

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "draw/render_state.h"
+#include "kernel/regions/build_region.h"
 #include "kernel/regions/region_tessellator.h"
 
 struct RDDrawContext;
@@ -46,8 +47,11 @@ class StrokeOutline {
 
   static void receive(int32_t count, const uint8_t* ops, const float* points, int32_t id);
   static void leaveHidden(std::vector<Polygon>& polygons);
+  static bool areTangled(std::span<const Polygon> polygons);
   void add(const Polygon& polygon);
   void addLoop(const Polygon& polygon);
+  void add(const BuiltRegion& region);
+  BuiltRegion unite(std::span<const Polygon> polygons);
   Path joined(std::span<const Polygon> polygons);
 
   RDDrawContext& context_;

@@ -232,6 +232,23 @@ TEST(WideLines, AreExportedAsTheyArePaintedHoweverOftenTheyCrossThemselves) {
   }
 }
 
+// It is one area, so that a viewer fills it once.
+TEST(WideLines, AreExportedAsOneOutlineHoweverTangledTheyAre) {
+  static ptrdiff_t areas;
+  areas = 0;
+  Plan plan(0);
+  std::vector<Vec3d> way;
+  for (int i = 0; i < 700; ++i) way.push_back({double(20 + i * i * 7 % 261), double(15 + i * 37 % 91), 0});
+  plan.road(0, 3, way);
+  ASSERT_EQ(rd_assignPlot(plan.view, 300, 120, 0, 0, 0, 0, 0, 0, 1, 300, 120, nullptr), 0);
+  const RDExportPath count = [](int32_t n, const uint8_t* ops, const float*, int32_t) {
+    areas += std::count(ops, ops + n, 'h');
+  };
+  rd_paintExportPlot2(plan.view, 0, nullptr, nullptr, nullptr, nullptr, count, nullptr, count, nullptr, nullptr,
+                      nullptr);
+  EXPECT_EQ(areas, 1);
+}
+
 // However little of a very wide line is in view, its round corners are those of the whole picture.
 TEST(WideLines, AreAsRoundInASmallWindow) {
   rd_defineLineFinishes(15, 4, 4, 1);
