@@ -82,6 +82,7 @@ class SurfaceDrawer {
     return borders_[direction][number * patches_[1 - direction] + patch];
   }
   bool isDrawn(size_t direction, size_t number) const;
+  bool isPole(size_t direction, size_t number, size_t patch) const;
 
   RDDrawContext& context_;
   const SurfaceNet& net_;
@@ -166,8 +167,23 @@ void SurfaceDrawer<P>::meetAtPole(size_t direction, size_t number, const Corner&
   p = q = isSame(p, pole) ? pole : p;
 }
 
+// Whether a border of a patch is a point, as where a turned profile meets its axis.
+template <class P>
+bool SurfaceDrawer<P>::isPole(size_t direction, size_t number, size_t patch) const {
+  const size_t along = 1 - direction, step[] = {1, net_.count[0]};
+  const Vec3f* const first =
+      net_.points + number * net_.degree[direction] * step[direction] + patch * net_.degree[along] * step[along];
+  for (size_t i = 1; i <= net_.degree[along]; ++i)
+    if (const Vec3f away = first[i * step[along]] - *first; !(dot(away, away) <= net_.tolerance)) return false;
+  return true;
+}
+
 template <class P>
 void SurfaceDrawer<P>::drawWhole(const Place& at) {
+  // A profile may run along its axis.
+  for (size_t k = 0; k < 2; ++k)
+    if (net_.degree[k] == 1 && isPole(k, at[k], at[1 - k]) && isPole(k, at[k] + 1, at[1 - k])) return;
+
   std::array<Corner, 4> corners;
   for (size_t k = 0; k < 4; ++k) corners[k] = cells_.corner({float(k & 1), float(k >> 1)});
 
@@ -187,7 +203,7 @@ void SurfaceDrawer<P>::drawWhole(const Place& at) {
     edge.built = true;
     sides[k] = edge.split;
     if (!edge.split) meetAtPole(across, number, from, to);
-    if (parts_.edges && !edge.drawn && isDrawn(across, number)) {
+    if (parts_.edges && !edge.drawn && isDrawn(across, number) && !isPole(across, number, at[1 - across])) {
       cells_.drawLine({edge.split}, from, to);
       edge.drawn = true;
     }

@@ -362,6 +362,15 @@ TEST(Sweep, TurnsAProfile) {
                         std::string(c.what) + " " + display.what);
 }
 
+TEST(Sweep, ShowsNothingOfItsAxis) {
+  const Picture drawn = paintSolid({"lines", rd_viewRasterHLine}, [&](RDElement* e) {
+    revolve(e, 7, 0, [&] { addLine(e, {at(0, 0), at(40, 0), at(40, 60), at(0, 60), at(0, 0)}); });
+  });
+  EXPECT_LT(drawn.count(paperColour), drawn.pixels.size());
+  for (int i = 0; i < 49; ++i)
+    EXPECT_EQ(drawn.at(int(middle.x) - 3 + i % 7, int(middle.y) - 3 + i / 7), paperColour) << i;
+}
+
 // Also where it lies nearly in the plane of its path, so that the ring is almost flat.
 TEST(Sweep, OfALeaningCircleLooksLikeThatOfItsSpline) {
   constexpr double corners[][2] = {{1, 0}, {1, 1}, {0, 1}, {-1, 1}, {-1, 0}, {-1, -1}, {0, -1}, {1, -1}, {1, 0}};
