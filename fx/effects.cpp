@@ -35,8 +35,7 @@ void RDFXImp::detach() {
   if (!context_) return;
   helper_.dropEdges();
   deferred_.clear();
-  sendLines();
-  vectors_.releaseMemory();
+  if (exports()) sendLines(), vectors_.releaseMemory();  // they wait while a picture is painted
   if (mode_ == FxMode::Paint && context_->glib) context_->glib->endFrame();
   context_ = nullptr;
   boundTexture_ = nullptr;  // a draw that was cut short may have left it

@@ -78,10 +78,11 @@ uint32_t formatOf(const TextureRecord* texture) {
 // Paints in place of vector output while it lives.
 class PaintingAside {
  public:
-  PaintingAside(RDView& view, RDWindowContext& window, bool onGround)
+  PaintingAside(RDView& view, RDWindowContext& window, bool onGround, bool linesWait)
       : view_(view),
         window_(window),
-        vectors_((view.drawContext.releaseEffects(), view.drawContext)),
+        vectors_(
+            (linesWait ? void(view.drawContext.fx = nullptr) : view.drawContext.releaseEffects(), view.drawContext)),
         damage_(window.damage),
         metering_(window.metering),
         paintMode_(view.paintMode),
@@ -183,7 +184,7 @@ PictureScale::~PictureScale() {
   state_.updatePixelScales();
 }
 
-void paintPictures(RDView& view, DisplayEntry& entry, FunctionRef<void()> draw) {
+void paintPictures(RDView& view, DisplayEntry& entry, bool linesWait, FunctionRef<void()> draw) {
   RDRenderState& state = view.renderState;
   RDDrawContext& context = view.drawContext;
   RDWindowContext& window = *windowOf(&view);
@@ -194,7 +195,7 @@ void paintPictures(RDView& view, DisplayEntry& entry, FunctionRef<void()> draw) 
   }
 
   const bool onGround = flags & OnGround;
-  const PaintingAside aside(view, window, onGround);
+  const PaintingAside aside(view, window, onGround, linesWait);
   const PictureScale coarser(view);
   const double scale = state.plotScale > 0.99 ? 1 : state.plotScale;
   const auto scaled = [scale](int32_t n) { return toPixel(n * scale + 0.5); };

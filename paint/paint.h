@@ -143,8 +143,9 @@ void reportStopwatch();
 
 // Vector output.
 int32_t exportPaint(RDView& view);
-// Paints what of an entry is no path, and hands it to the host tile by tile. `draw` draws it into each of them.
-void paintPictures(RDView& view, DisplayEntry& entry, FunctionRef<void()> draw);
+// Paints what of an entry is no path, and hands it to the host tile by tile. `draw` draws it into each of them. Lines
+// that wait for the faces before them may wait on, or come before the pictures.
+void paintPictures(RDView& view, DisplayEntry& entry, bool linesWait, FunctionRef<void()> draw);
 // While it lives, a view in vector output has the pixels that its pictures get.
 class PictureScale {
  public:

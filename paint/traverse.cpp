@@ -203,13 +203,17 @@ class Traversal {
 
   // Pictures come before the paths of their element. False when it has none.
   bool exportPictures(DisplayEntry& entry) {
-    bool pictures = false, paths = false, fills = false;
+    bool pictures = false, paths = false, fills = false, images = false;
     for (RDGeom* geometry = entry.record->geometry; geometry; geometry = geometry->next) {
-      (isPicture(context_, *geometry) ? pictures : paths) = true;
-      fills |= isTexturedFill(context_, *geometry);
+      const bool fill = isTexturedFill(context_, *geometry), picture = fill || isPicture(context_, *geometry);
+      (picture ? pictures : paths) = true;
+      fills |= fill, images |= picture && !fill;
     }
     if (!pictures) return false;
-    paintPictures(view_, entry, [&] { draw(entry, Part::Pictures); });
+    // Faces under textures hide lines like others, but for those that one sees through.
+    const TextureRecord* const texture = context_.fillTexture;
+    const bool hidesLines = !images && texture && (!texture->alphaMode || texture->colorBlock);
+    paintPictures(view_, entry, hidesLines, [&] { draw(entry, Part::Pictures); });
     if (fills && state_.exports.curves) {
       const Restore sent(context_.fillsSent, true);
       draw(entry, Part::Outlines);

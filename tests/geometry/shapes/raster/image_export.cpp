@@ -213,6 +213,32 @@ TEST(ImageExport, HatchedAreasKeepTheirOutline) {
   EXPECT_EQ(received.page.count(0), 0u);
 }
 
+// Else the fills that come later would hide them.
+TEST(ImageExport, LinesFollowAfterTexturedFills) {
+  Page page;
+  rd_viewSmooth(page.view, 0, 4 | 8 | 1);
+  double x = 10;
+  for (const uint32_t material : {0u, 2u, 0u}) {
+    page.element(rd_defineMatSymbExt(0, white, 1, 0, 0, 0, 0, 0, material), [&](RDElement* e) {
+      const double corners[] = {x, 10, 0, x + 60, 10, 0, x, 60, 0};
+      rd_addShape(e, 3, corners, 1);
+    });
+    x += 10;
+  }
+  page.bind();
+  static std::string order;
+  order.clear();
+  const RDExportPath line = [](int32_t, const uint8_t*, const float*, int32_t) { order += 'l'; };
+  const RDExportPath area = [](int32_t, const uint8_t*, const float*, int32_t) { order += 'a'; };
+  const RDExportRaster picture = [](const double*, const double*, int32_t, int32_t, int32_t, int32_t, uint32_t,
+                                    const void*, double, int32_t) { order += 'p'; };
+  rd_paintExportPlot2(
+      page.view, 0, nullptr, nullptr, [](uint32_t, uint32_t, int32_t, uint32_t, int32_t, int32_t) {}, line, area,
+      nullptr, nullptr, nullptr, nullptr, picture);
+  EXPECT_LT(order.find('p'), order.rfind('a'));
+  EXPECT_LT(std::max(order.rfind('a'), order.rfind('p')), order.find('l')) << order;
+}
+
 TEST(ImageExport, TestFilesHaveImagesInTheirPlace) {
   setenv("RD_TESTPDF", "1", 1);
   const auto folder = std::filesystem::temp_directory_path() / ("images" + std::to_string(getpid()));
