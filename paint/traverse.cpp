@@ -376,7 +376,7 @@ uint32_t enterElement(RDView& view, ElementRecord& record, ClipSetEntry& clipSet
 int32_t traverseElements(RDView* view, RDWindowContext* window, Progress* progress) {
   int32_t status = 0;
   if (view->paintMode & paint::MainQueue) status = Traversal(*view, window, progress, false).run();
-  leaveClips(*view);
+  if (status == 0) leaveClips(*view);  // else lines may be waiting in a filled one, and are shown within its marks
   return status;
 }
 

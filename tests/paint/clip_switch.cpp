@@ -54,6 +54,29 @@ TEST(FilledClip, HoldsForImmediateDrawing) {
   }
 }
 
+// They wait for the faces that come after them, whenever the host stops the paint.
+TEST(FilledClip, KeepsItsLinesWhenAPaintIsStopped) {
+  Scene scene;
+  look(scene.view, 0);
+  rd_viewRasterHLine(scene.view, 0, 1);
+  rd_defineTransClipFill(scene.view, 1, 0, nullptr, 0, scene.makeSquare(red, 10, 8, 30));
+  rd_pushTransClip(scene.view, 1);
+  scene.element(rd_defineMatSymb(blue, 0, 1, 0), [](RDElement* e) {
+    const double ends[] = {0, 5, 5, 60, 40, 5};
+    rd_addLineStrip(e, 2, ends);
+  });
+  scene.square(green, 5, 5, 40);
+  rd_popTransClip(scene.view);
+  const double ends[] = {60, 5, 8, 0, 40, 8};
+  scene.element(rd_defineMatSymb(red, 0, 1, 0), [&](RDElement* e) { rd_addLineStrip(e, 2, ends); });
+  rd_paintFrame(scene.view, 9, nullptr, nullptr);
+  const Picture once = scene.picture();
+  int32_t status = rd_timedPaint(scene.view, 9, nullptr, nullptr, 1, 0);
+  EXPECT_EQ(status, 100);
+  while (status == 100) status = rd_timedPaint(scene.view, 9, nullptr, nullptr, 0, 0);
+  EXPECT_EQ(scene.picture().differences(once, 0), 0u);
+}
+
 TEST(Clips, CutEdgesThatHaveColoursOfTheirOwn) {
   const double points[] = {5, 5, 0, 55, 5, 0, 55, 40, 0, 5, 40, 0};
   const int32_t corners[] = {1, 2, 3, 4};
