@@ -125,7 +125,7 @@ Place placeOf(RDView& view, DisplayEntry& entry) {
 std::vector<std::pair<double, DisplayEntry*>> entriesFromBehind(RDView& view) {
   const RDRenderState& state = view.renderState;
   const DisplayList& list = *view.currentList;
-  if (list.sorted || (state.view2d && state.listAttributes & ListBit::WithoutDepth)) return {};
+  if (state.view2d && state.listAttributes & ListBit::WithoutDepth) return {};
   std::vector<Place> places;
   for (DisplayEntry* entry = list.head; entry; entry = entry->queueNext)
     if (!entry->isDead() && !entry->isHidden()) places.push_back(placeOf(view, *entry));
