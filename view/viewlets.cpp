@@ -114,6 +114,8 @@ int32_t rd_attachViewlet(RDView* view, RDView* viewlet, const double* origin, do
   if (!isLive(view) || !view->windowContext || view->parent || !isLive(viewlet) || viewlet == view ||
       viewlet->firstViewlet || !origin || ViewInUse::of(viewlet))
     return 13;
+  const Vec3d place = {origin[0], origin[1], origin[2]};
+  const bool moves = viewlet->parent == view && !(viewlet->renderState.viewletOrigin == place);
   if (viewlet->parent)
     leaveFrame(*viewlet);
   else
@@ -123,7 +125,7 @@ int32_t rd_attachViewlet(RDView* view, RDView* viewlet, const double* origin, do
   RDRenderState& inner = viewlet->renderState;
   inner.viewletFrame = frame;
   inner.collapseDepth = false;
-  inner.viewletOrigin = {origin[0], origin[1], origin[2]};
+  inner.viewletOrigin = place;
   inner.viewletSize[0] = float(width);
   inner.viewletSize[1] = float(height);
   inner.attachedInCapture = captureInProgress() && !view->currentList->head;
@@ -139,6 +141,7 @@ int32_t rd_attachViewlet(RDView* view, RDView* viewlet, const double* origin, do
     inner.backgroundKind = state.backgroundKind | 1;
   }
   attachTo(*viewlet, view);
+  if (moves) view->renderState.stale.add(state.viewport);  // where it was, too
 
   if (view->windowContext->frameKind && view->paintMode & paint::Stepwise) {
     if (const int32_t status = layoutViewlets(*view)) {

@@ -67,6 +67,13 @@ TEST(Scroll, TakesViewletsAlong) {
     const Picture scrolled = scene.picture();
     EXPECT_EQ(scrolled.differences(scene.paint()), 0u) << x << " " << y;
   }
+  // A map in the corner stays there.
+  const double corner[] = {-5, 35, 0};
+  look(scene.view, -17, -5);
+  ASSERT_EQ(rd_attachViewlet(scene.view, viewlet, corner, 16, 12, nullptr, paper), 0);
+  EXPECT_EQ(rd_scroll(scene.view), 0);
+  const Picture scrolled = scene.picture();
+  EXPECT_EQ(scrolled.differences(scene.paint()), 0u);
 }
 
 TEST(Scroll, ForgetsNothingThatWasStillToPaint) {
