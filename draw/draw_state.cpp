@@ -326,7 +326,7 @@ void RDDrawContext::setFillState(TextureRecord* carried) {
   modeWord = fromMaterial || (view.hiddenLineDisplay && view.hiddenLineFill) || overridden || monochrome || blank ||
              carried || (symbology && symbology->flags & symb::FillOverridden);
   if (vectorMode) {
-    if (blending && fx) {  // lines behind it show through it
+    if (blending && fx && view.exports.polygons) {  // lines behind it show through it
       const Restore own(currentState);
       fx->sendLines();
     }

@@ -3,6 +3,7 @@
 #include <filesystem>
 #include <fstream>
 #include <functional>
+#include <set>
 #include <sstream>
 
 #include "tests/display/definition.h"
@@ -165,6 +166,27 @@ TEST(Export, CutsLinesWhereTheWindowHidesThem) {
         nullptr, nullptr, nullptr, nullptr, nullptr, nullptr);
     EXPECT_LE(pieces, cut ? 60 : 32) << "crumbs";
   }
+}
+
+// A host that puts them over a picture asks for no fills, which would hide what came before.
+TEST(Export, LinesAloneAreHiddenByAllThatIsBeforeThem) {
+  BoundView view;
+  rd_viewSmooth(view.view, 0, 1);
+  const auto square = [&](uint32_t fill, double x, double size, double z) {
+    view.element(rd_defineMatSymb(0, fill, 1, 0), [&](RDElement* e) {
+      const double corners[] = {x, x, z, x + size, x, z, x + size, x + size, z, x, x + size, z};
+      rd_addShape(e, 4, corners, 1);
+    });
+  };
+  square(green, 20, 10, 0), square(0x80000000 | green, 50, 10, 0), square(green, 10, 30, -1);
+  static std::set<int32_t> seen;
+  seen.clear();
+  ASSERT_EQ(rd_assignPlot(view.view, 100, 100, 0, 0, 0, 0, 0, 0, 1, 100, 100, nullptr), 0);
+  rd_paintExportPlot2(
+      view.view, 0, nullptr, nullptr, nullptr,
+      [](int32_t, const uint8_t*, const float*, int32_t id) { seen.insert(id); }, nullptr, nullptr, nullptr, nullptr,
+      nullptr, nullptr);
+  EXPECT_EQ(seen, (std::set<int32_t>{2, 3}));
 }
 
 // Lines that run along the border of what hides them, or of what does not.
