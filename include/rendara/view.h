@@ -48,9 +48,9 @@ typedef void (*RDExportRaster)(const double* corner0, const double* corner1, int
    stays turned until the next rd_assignPlot, and keeps the line scale of rd_assignPlotDC until rd_setRasterLineScale.
    rd_cloneView shows the same elements in the target, which is bound on its own: it takes over definition, background,
    modes and settings, and gets viewlets like those of the source. Both have one list: what is assigned to one is in the
-   other. Clone first, then bind the target, also to a plot. The source has a window of its own: viewlets, and views
-   that are not bound yet, give 14. A reset takes the elements and the lights out of a list, and forgets its clips and
-   transforms. */
+   other. For views of one model with notes of their own assign its elements to each view. Clone first, then bind the
+   target, also to a plot. The source has a window of its own: viewlets, and views that are not bound yet, give 14. A
+   reset takes the elements and the lights out of a list, and forgets its clips and transforms. */
 RD_API RDView* rd_createView(void);
 RD_API void rd_deleteView(RDView* view);
 RD_API int32_t rd_assignDC(RDView* view, HDC dc, const double* size, const double* origin, const double* extent,
@@ -72,7 +72,9 @@ RD_API int32_t rd_haveDispList(RDView* view);
 /* Viewlets: views that are painted in a rectangle of another one's window. `origin` is the middle of the rectangle, a
    point of the other one's world, in whose units width and height are given; in perspective it moves and grows with
    that point. A view gives up its own window when it is attached. With a frame it is seen only where the element's
-   shapes would be, which are not drawn themselves. */
+   shapes would be, which are not drawn themselves. A viewlet hides what its parent draws there. To draw over it, as
+   centre lines and dimensions are, have it painted first, rd_setDispListAttributes(viewlet, 0x100), and flat,
+   rd_collapseViewletZ(viewlet, 1). */
 RD_API int32_t rd_attachViewlet(RDView* view, RDView* viewlet, const double* origin, double width, double height,
                                 RDElement* frame, const float* background);
 RD_API void rd_detachViewlet(RDView* view, RDView* viewlet);
@@ -113,12 +115,12 @@ RD_API void rdi_pixelMode(RDView* view, int32_t on);
    for a black and white map leave the fills out. Highlighted elements look as rd_setHighlightMode says, and like all
    others before its first call; its mode 1 leaves fills out, 2 puts them over everything else, by rd_paintLast.
    View attributes: 1 fills, 2 line styles, 4 line widths, 0x100 smooth lines, which blend with what was painted before
-   them, so assign the faces behind them first (glass comes after all lines, but in lists with attribute 0x200), 0x10
-   underlines, 0x200 smooth text (all on at first); 8 world widths are never too thin to be seen; 0x40 no edges where
-   clips cut; 0x2000 white is black on white paper, also in fills and blank areas, though not 0xFEFEFE; 0x4000 white
-   from colour tables only. Attributes of display lists: 1 elements are sorted by their depth; 0x100 the viewlet is
-   painted before its parent; 0x200 a 2-D view paints without depth, later elements over earlier ones, also over hatches
-   and glass; 0x1000 viewlets paint from their alternate lists. */
+   them, so assign the faces behind them first, or add them last to the same element (glass comes after all lines, but
+   in lists with attribute 0x200), 0x10 underlines, 0x200 smooth text (all on at first); 8 world widths are never too
+   thin to be seen; 0x40 no edges where clips cut; 0x2000 white is black on white paper, also in fills and blank areas,
+   though not 0xFEFEFE; 0x4000 white from colour tables only. Attributes of display lists: 1 elements are sorted by
+   their depth; 0x100 the viewlet is painted before its parent; 0x200 a 2-D view paints without depth, later elements
+   over earlier ones, also over hatches and glass; 0x1000 viewlets paint from their alternate lists. */
 RD_API void rd_viewWireframe(RDView* view, int32_t all_viewlets, uint32_t flags);
 RD_API void rd_viewSmooth(RDView* view, int32_t all_viewlets, uint32_t flags);
 RD_API void rd_viewPhong(RDView* view, int32_t all_viewlets, uint32_t flags);
@@ -170,10 +172,12 @@ RD_API void rdi_displayGrid(RDView* view, const float* colour);
    rd_paintExportPlot2 delivers element after element, what lies behind another one before it, in the colours and edge
    style of the window but without its light. Where the window shows edges, lines follow after the fills, and only what
    is seen of them: hidden edges with a style of their own are left out. Fills come whole, also where something hides
-   them: where the window shows only lines of solids, they have the colour of the paper. Its flags: 2 pictures show the
-   background around and through them; 0x10 images, 0x20 mosaics, 0x40 rasters drawn at once are put in by the host, who
-   gets a clip path, their corners and no pixels; 0x100 all rows of pieces run from left to right. Each callback may be
-   null: without `clip` filled clips hide nothing, and fills and texts go on beyond viewlets and turned views. curves2,
+   them: where the window shows only lines of solids, they have the colour of the paper. No order is right for a shaft
+   through a plate: to export such solids in their colours, paint the view without edges with rd_plotTile, and put an
+   export with edges, but null for `polygons` and `raster`, over that picture. Its flags: 2 pictures show the background
+   around and through them; 0x10 images, 0x20 mosaics, 0x40 rasters drawn at once are put in by the host, who gets a
+   clip path, their corners and no pixels; 0x100 all rows of pieces run from left to right. Each callback may be null:
+   without `clip` filled clips hide nothing, and fills and texts go on beyond viewlets and turned views. curves2,
    polygons2 and mesh are never called. */
 RD_API int32_t rd_paint(RDView* view, uint32_t flags, const double* origin, const double* size, int32_t restart);
 RD_API int32_t rd_paintCB(RDView* view, uint32_t flags, const double* origin, const double* size, int32_t restart,
@@ -265,8 +269,9 @@ RD_API void rdi_displayLocateCursor(RDView* view, const double* centre, double r
    of rd_setElemMatSymb. rdi_locateSurface adds the normals there, of length 1; those of solids point outwards. `clips`
    gets the ids of the clips around the find, the innermost first, and a 0 where there is room. An element that is shown
    under a transform is located between rdi_pushTransClip with that transform and rd_popTransClip. Points of
-   rd_addPoints and rd_addPointStrip are not found. So the element in front is found, when `ahead` is the direction in
-   which the eye looks:
+   rd_addPoints and rd_addPointStrip are not found. In wireframe display only lines and edges are, hidden ones too: to
+   snap to an edge, call rd_viewWireframe before the locate and the mode of the view again after it, without a paint. So
+   the element in front is found, when `ahead` is the direction in which the eye looks:
      for (rd_bookmark(view, 0, 0); (e = rd_locate(view, point, 3, 0, 0, 0));)
        if (rdi_locateElement(view, e, point, 3, 1, p, 0) &&
            (!front || (p[0] - q[0]) * ahead[0] + (p[1] - q[1]) * ahead[1] + (p[2] - q[2]) * ahead[2] < 0))
