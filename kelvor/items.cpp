@@ -25,12 +25,13 @@ void Draw::setFills(const Features& features) {
            !features.blend && state.alphaTestRef == -std::numeric_limits<float>::infinity();
   even = features.target != Target::Float && features.stencil == Stencil::None && features.texel != Texel::Image &&
          features.colour == Colour::Flat;
+  keepsDepth = !features.depthWrite;
 }
 
 void Draw::setFills(const Draw& like) {
   std::copy_n(like.fills, 3, fills), std::copy_n(like.wideFills, 3, wideFills);
   little = like.little, patch = like.patch, pieces = like.pieces, pixelCost = like.pixelCost, opaque = like.opaque,
-  even = like.even;
+  even = like.even, keepsDepth = like.keepsDepth;
 }
 
 void paintFace(const Draw& draw, const KelvorDrawState& state, Road road, Shape& shape, int corners) {
@@ -39,6 +40,9 @@ void paintFace(const Draw& draw, const KelvorDrawState& state, Road road, Shape&
   if (!shape.bands) return;
   draw.fill(state, road, shape);
 }
+
+// The depth by which faces of a draw differ in what they change.
+static float depthOf(const Draw& draw, float z) { return draw.keepsDepth ? 0 : z; }
 
 // Calls `paint` with a state that leaves out what lies beside the area.
 template <class Paint>
@@ -53,7 +57,10 @@ static void paintWithin(const ClipRect& area, const KelvorDrawState& state, Pain
 
 void PiecePainter::add(const Draw& draw, const KelvorDrawState& state, std::span<const PieceCorner> corners,
                        const ClipRect& area) {
-  const auto placeOf = [&](int i) { return corners[size_t(i)].place; };
+  const auto placeOf = [&](int i) {
+    const Vec3f& p = corners[size_t(i)].place;
+    return Vec3f{p.x, p.y, depthOf(draw, p.z)};
+  };
   if (draw.even && !state.pattern && !state.smoothed && settled_.hold(draw, state, int(corners.size()), placeOf))
     return;
   if (draw.pieces) {
@@ -287,7 +294,7 @@ void ItemPainter::paint(const Draw& draw, const Item& item) {
   if (item.kind == ItemKind::Clearing) {
     Clearing c;  // its pointers need their alignment
     std::memcpy(static_cast<void*>(&c), item.data<std::byte>(), sizeof c);
-    flat_ = true;
+    flat_ = true, draw_ = nullptr;  // what the draw before knows of the depths does not hold any more
     if (c.ground != Ground::Stays || !c.depth || !c.colour) return clear(draw.state.target, c, top_, end_);
     ground_ = c, target_ = draw.state.target;
     return;
@@ -304,11 +311,12 @@ void ItemPainter::paint(const Draw& draw, const Item& item) {
     case ItemKind::Flat:
     case ItemKind::FlatDeep:
       for (int i = 0; i < item.count; ++i) place(shape_.corner[size_t(i)]);
-      if (draw.even && settled_.hold(draw, state_, item.count, [this](int i) {
+      if (draw.even && settled_.hold(draw, state_, item.count, [&](int i) {
             const Corner& c = shape_.corner[size_t(i)];
-            return Vec3f{c.x, c.y, c.z};
+            return Vec3f{c.x, c.y, depthOf(draw, c.z)};
           }))
         break;
+      state_.farthest = std::max(state_.farthest, settled_.floor());
       paintFace(draw, state_, item.kind == ItemKind::Flat ? Road::Screen : Road::Perspective, shape_, item.count);
       break;
     case ItemKind::Piece: {
@@ -333,7 +341,7 @@ void ItemPainter::paint(const Draw& draw, const Item& item) {
     }
     case ItemKind::Little:
       little_[waiting_++] = item.data<LittleFace>();
-      for (const float(&p)[3] : little_[waiting_ - 1]->outline.place) settled_.keep(p[2]);
+      for (const float(&p)[3] : little_[waiting_ - 1]->outline.place) settled_.keep(depthOf(draw, p[2]));
       break;
     case ItemKind::Patch: {
       const Patch& patch = *item.data<Patch>();

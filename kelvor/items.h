@@ -33,9 +33,10 @@ struct Draw {
   DrawPatch patch = nullptr;               // of faces; null likewise
   DrawPieces pieces = nullptr;             // of wide lines; null likewise
   Disc disc;
-  float pixelCost = 1;  // ns
-  bool opaque = false;  // faces with a picture, of which every pixel hides what is below
-  bool even = false;    // faces at one depth change all pixels that they cover by one rule, but for patterns
+  float pixelCost = 1;      // ns
+  bool opaque = false;      // faces with a picture, of which every pixel hides what is below
+  bool even = false;        // faces at one depth change all pixels that they cover by one rule, but for patterns
+  bool keepsDepth = false;  // it writes none
   bool operator==(const Draw&) const = default;
 
   void setFills(const Features& features);

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
+#include <limits>
 
 #include "kelvor/items.h"
 
@@ -16,6 +18,7 @@ class Trial {
   Trial(const Draw& draw, const KelvorDrawState& state, float z) : draw_(draw), state_(state), planes_(state.target) {
     state_.target = {.width = most, .height = 1, .depth = depth_.data()};
     if (planes_.word) state_.target.word = word_.data();
+    if (draw.keepsDepth) state_.farthest = 0, state_.depthTestOffset = std::numeric_limits<float>::infinity();
     for (const auto& [x, y] : {std::pair(0, 0), {most, 0}, {most, 1}, {0, 1}})
       shape_.corner[size_t(corners_++)] = {float(x), float(y), z, {0, 0.5f, 1}, {}, {}};
   }
@@ -53,11 +56,24 @@ void SettledColumns::count(const Draw& draw, const KelvorDrawState& state, const
   if (layers_ >= next_) find(draw, state);
 }
 
+// The lowest depth in an area: as long as a draw does not lower any, all below is hidden.
+static float lowestDepth(const RasterTarget& planes, const ClipRect& area) {
+  float lowest = std::numeric_limits<float>::max();
+  for (int row = area.top; row < area.bottom; ++row) {
+    const float* const depth = planes.depth + ptrdiff_t(row) * planes.width;
+    for (int x = area.left; x < area.right; ++x) lowest = std::min(lowest, depth[x]);
+  }
+  return lowest;
+}
+
 // Finds the widest columns that stay as they are in all rows.
 void SettledColumns::find(const Draw& draw, const KelvorDrawState& state) {
   const ClipRect& clip = state.clip;
   const int least = std::min(32, clip.right - clip.left);  // fewer are not worth it
   next_ = 2 * layers_, left_ = right_ = 0;
+  if (draw.keepsDepth || state.depthTestOffset == state.depthOffset)
+    floor_ = lowestDepth(state.target, clip) - state.depthTestOffset -
+             0x1p-20f * (1 + std::abs(state.depthTestOffset));  // for what is rounded
   Trial trial(draw, state, z_);
   int left = clip.left, right = clip.right;
   for (int row = clip.top; row < clip.bottom; ++row) {

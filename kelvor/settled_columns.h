@@ -1,5 +1,5 @@
-// Where a draw has painted so often that it changes nothing any more: thousands of faces in one colour may lie on each
-// other, as the pieces of a line do that is wider than the picture.
+// Where a draw has painted so often that it changes nothing any more, and what its faces hide: thousands of them in one
+// colour may lie on each other, as the pieces of a line do that is wider than the picture.
 #pragma once
 
 #include <algorithm>
@@ -13,11 +13,12 @@ struct Draw;
 
 class SettledColumns {
  public:
-  // Whether one more face of an even draw changes nothing; `place` gives its corners on the raster. All faces are asked
-  // for, before they are painted.
+  // Whether one more face of an even draw changes nothing; `place` gives its corners on the raster, with the same depth
+  // for all when the draw leaves the depths alone. All faces are asked for, before they are painted.
   template <class Place>
   bool hold(const Draw& draw, const KelvorDrawState& state, int corners, Place place) {
-    for (int i = 0; i < corners; ++i) keep(place(i).z);
+    bool level = true;
+    for (int i = 0; i < corners; ++i) keep(place(i).z), level &= place(i).z == place(0).z;
     const bool counts = ++faces_ % counted == 0;
     if (!counts && left_ == right_) return false;
     Vec3f low = place(0), high = low;
@@ -27,15 +28,19 @@ class SettledColumns {
       high = {std::max(high.x, p.x), std::max(high.y, p.y), p.z};
     }
     if (counts) count(draw, state, low, high);
-    return left_ < right_ && (left_ == state.clip.left || low.x - 1 >= float(left_)) &&
+    return level && left_ < right_ && (left_ == state.clip.left || low.x - 1 >= float(left_)) &&
            (right_ == state.clip.right || high.x + 1 <= float(right_));
   }
   // The draw paints something at this depth that was not asked for.
   void keep(float z) {
-    if (z != z_) forget(z);
+    if (z == z_) return;
+    if (left_ < right_) forget();
+    z_ = z;
   }
+  // The faces of the draw are hidden below this depth, wherever they lie.
+  float floor() const { return floor_; }
   // Comes before anything else is painted.
-  void forget(float z = 0) { *this = {}, z_ = z; }
+  void forget() { *this = {}; }
 
  private:
   static constexpr int counted = 16;  // one of so many faces stands for the others
@@ -46,6 +51,7 @@ class SettledColumns {
   int faces_ = 0;
   float layers_ = 0, next_ = 64;  // how often faces reached all pixels, and when it is worth to look again
   int left_ = 0, right_ = 0;      // in all rows
+  float floor_ = 0;
 };
 
 }  // namespace kelvor

@@ -160,8 +160,9 @@ class Spans {
     const Floats room = 0x1p-16f * (larger(z, -z) + larger(other, -other) + 1);  // for what is rounded
     const auto share = [&](const Floats& limit) { return smaller(larger((limit - z) / rise, all(-1.0f)), all(2.0f)); };
     const Floats a = share(plane.s.farthest - room), b = share(1 + room);
-    const Ints first = snap(x + width * smaller(a, b) - 1, plane.s.clip.left, plane.s.clip.right);
-    const Ints end = snap(x + width * larger(a, b) + 1, plane.s.clip.left, plane.s.clip.right);
+    const Floats beside = 0.0625f + larger(x, -x) * 0x1p-20f;  // likewise
+    const Ints first = snap(x + width * smaller(a, b) - beside, plane.s.clip.left, plane.s.clip.right);
+    const Ints end = snap(x + width * larger(a, b) + beside, plane.s.clip.left, plane.s.clip.right);
     store(from_, from < first ? first : from), store(to_, to > end ? end : to);
   }
   const int* from() const { return from_; }
@@ -508,7 +509,8 @@ template <Features F, class Plane, int rows>
       const int count = std::min(last - top, lanes);
       if constexpr (rows > 1)
         for (int k = 0; k < count; ++k) expect<F>(Row(s.target, top + k), spans.from()[k], spans.to()[k]);
-      for (int k = 0; k < count; k += rows) paintRows<F, rows>(s, plane, f, asked, spans, k, top + k);
+      for (int k = 0; k < count; k += rows)
+        if (rows > 1 || spans.from()[k] < spans.to()[k]) paintRows<F, rows>(s, plane, f, asked, spans, k, top + k);
     }
   }
 }
