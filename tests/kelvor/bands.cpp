@@ -266,10 +266,18 @@ TEST(Bands, NothingShinesThroughAPicture) {
   EXPECT_TRUE(unwritten || !kelvor::hasEightLanes()) << unwritten;
 }
 
-// Most of them change nothing any more, in one colour and depth, and need not be painted. Some lie higher.
+// Most of them change nothing any more, in one colour and depth, and need not be painted. Some lie higher, or all are
+// steep; glass leaves the depths as they are.
 TEST(Bands, ThousandsOfFacesOnEachOther) {
+  struct Case {
+    bool lines, steep, glass;
+  };
   for (const float alpha : {1.0f, 0.4f, 0.02f})
-    for (const bool lines : {false, true}) {
+    for (const auto& [lines, steep, glass] : {Case{false, false, false},
+                                              {true, false, false},
+                                              {false, true, false},
+                                              {false, true, true},
+                                              {true, true, true}}) {
       const auto paint = [&](bool settles) {
         auto p = std::make_unique<Painter>(300, 100);
         RDKelvor& k = *p->kelvor;
@@ -281,7 +289,9 @@ TEST(Bands, ThousandsOfFacesOnEachOther) {
         const uint16_t indices[] = {0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11};
         for (int i = 0; i < 1500; ++i) {
           Vec3f points[12];
-          for (Vec3f& c : points) c = place(i % 400 == 399 ? -0.4f : -0.5f);
+          for (Vec3f& c : points) c = place(steep ? -0.01f * float(random() % 150) : i % 400 == 399 ? -0.4f : -0.5f);
+          k.depthWriteFlag = !glass || i < 700;
+          if (steep && i == 1100) k.clear({50, 10, 100, 60}, RDGlib::Depth, nullptr);
           if (i % 500 == 450) points[1].z = -0.2f;
           k.setVertexArrays(12, points);
           lines ? k.drawLineStrings(uint32_t(LineFlag::Segments)) : k.drawIndexed(3, 12, indices);
@@ -291,7 +301,7 @@ TEST(Bands, ThousandsOfFacesOnEachOther) {
         return p;
       };
       const auto together = paint(false), apart = paint(true);
-      EXPECT_TRUE(together->word == apart->word && together->depth == apart->depth) << alpha << lines;
+      EXPECT_TRUE(together->word == apart->word && together->depth == apart->depth) << alpha << lines << steep << glass;
     }
 }
 
