@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "displaylist/display_list.h"
+#include "displaylist/geom.h"
 #include "kernel/regions/region_tessellator.h"
 #include "resources/symbology.h"
 
@@ -86,6 +87,32 @@ void orderRecords(ElementRecord* head, const RDGeom* reopened) {
   for (size_t i = 0; i < order.size(); ++i) order[i]->next = i + 1 < order.size() ? order[i + 1] : nullptr;
 }
 
+bool isSolid(RDGeom& geometry) {
+  GeomByType kind;
+  switch (geometry.classify(kind)) {
+    case GeomCode::Cone:
+    case GeomCode::Torus:
+    case GeomCode::TriFace:
+    case GeomCode::Sphere:
+    case GeomCode::SweptSurf:
+    case GeomCode::SplineSurf:
+      return true;
+    default:
+      return false;
+  }
+}
+
+// Smooth lines blend with what is there: a solid on which they lie comes before them, whichever was added first.
+void putSolidsFirst(ElementRecord& record) {
+  RDGeom *solids = nullptr, *others = nullptr, **endOfSolids = &solids, **endOfOthers = &others;
+  for (RDGeom* geometry = record.geometry; geometry; geometry = geometry->next) {
+    RDGeom**& end = isSolid(*geometry) ? endOfSolids : endOfOthers;
+    *end = geometry, end = &geometry->next;
+  }
+  *endOfOthers = nullptr, *endOfSolids = others;
+  record.geometry = solids;
+}
+
 }  // namespace
 
 void dropNewestGeometry() {
@@ -143,6 +170,8 @@ int32_t endElement(ElementRecord* head) {
   }
   if (finishMeshes) finishMeshes(head);
   orderRecords(head, reopened);
+  if (!head->is2d())
+    for (ElementRecord& record : records(head)) putSolidsFirst(record);
   changeGroupsOf(head);
   return 1;
 }

@@ -18,10 +18,10 @@ RD_API void rd_filterAndThinPolys(RDCache* cache, double tolerance, int32_t on);
 RD_API void rd_setMeshMaxSmoothAngle(RDCache* cache, double angle);
 
 /* Elements: begin, add geometry and symbologies, end. Elements are painted in the order of their assignment, and within
-   one each symbology in its turn, but the geometry under it from the newest to the oldest. What is painted last lies on
-   top where depth does not decide. rd_endElement returns 0 when nothing was added; the element is then deleted.
-   Transforms and symbologies hold for the geometry that is added after them: to move an element that has ended, assign
-   it under an rd_defineTransClip and define that anew.
+   one each symbology in its turn, but the geometry under it from the newest to the oldest, solids and meshes before the
+   rest. What is painted last lies on top where depth does not decide. rd_endElement returns 0 when nothing was added;
+   the element is then deleted. Transforms and symbologies hold for the geometry that is added after them: to move an
+   element that has ended, assign it under an rd_defineTransClip and define that anew.
    Before the first symbology geometry has that of the view, rd_matSymb with index 0, and after rd_setMatSymbIndex the
    entry with this index of the symbology table that the view has then. rd_expandElement opens an element again; assign
    it again to show symbologies that are new in it. A key names a part of an element for rd_deleteSubElement: the

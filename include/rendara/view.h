@@ -115,12 +115,12 @@ RD_API void rdi_pixelMode(RDView* view, int32_t on);
    for a black and white map leave the fills out. Highlighted elements look as rd_setHighlightMode says, and like all
    others before its first call; its mode 1 leaves fills out, 2 puts them over everything else, by rd_paintLast.
    View attributes: 1 fills, 2 line styles, 4 line widths, 0x100 smooth lines, which blend with what was painted before
-   them, so assign the faces behind them first, or add them last to the same element (glass comes after all lines, but
-   in lists with attribute 0x200), 0x10 underlines, 0x200 smooth text (all on at first); 8 world widths are never too
-   thin to be seen; 0x40 no edges where clips cut; 0x2000 white is black on white paper, also in fills and blank areas,
-   though not 0xFEFEFE; 0x4000 white from colour tables only. Attributes of display lists: 1 elements are sorted by
-   their depth; 0x100 the viewlet is painted before its parent; 0x200 a 2-D view paints without depth, later elements
-   over earlier ones, also over hatches and glass; 0x1000 viewlets paint from their alternate lists. */
+   them, so assign the faces behind them first (glass comes after all lines, but in lists with attribute 0x200), 0x10
+   underlines, 0x200 smooth text (all on at first); 8 world widths are never too thin to be seen; 0x40 no edges where
+   clips cut; 0x2000 white is black on white paper, also in fills and blank areas, though not 0xFEFEFE; 0x4000 white
+   from colour tables only. Attributes of display lists: 1 elements are sorted by their depth; 0x100 the viewlet is
+   painted before its parent; 0x200 a 2-D view paints without depth, later elements over earlier ones, also over hatches
+   and glass; 0x1000 viewlets paint from their alternate lists. */
 RD_API void rd_viewWireframe(RDView* view, int32_t all_viewlets, uint32_t flags);
 RD_API void rd_viewSmooth(RDView* view, int32_t all_viewlets, uint32_t flags);
 RD_API void rd_viewPhong(RDView* view, int32_t all_viewlets, uint32_t flags);

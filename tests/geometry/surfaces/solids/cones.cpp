@@ -107,6 +107,20 @@ TEST(Cone, KeepsItsCaps) {
   }
 }
 
+// Smooth lines blend with what is there.
+TEST(Cone, LiesUnderTheLinesOfItsElement) {
+  const auto both = [](bool lineFirst) {
+    return [=](RDElement* e) {
+      const double x[] = {1, 0, 0}, y[] = {0, 1, 0}, back[] = {80, 80, 40}, front[] = {80, 80, 0};
+      const double line[] = {40, 60, -10, 120, 95, -10};
+      if (lineFirst) rd_addLineStrip(e, 2, line);
+      rd_addCone(e, x, y, back, front, 60, 60, 1);
+      if (!lineFirst) rd_addLineStrip(e, 2, line);
+    };
+  };
+  EXPECT_EQ(paintSolid({}, both(false)).differences(paintSolid({}, both(true))), 0u);
+}
+
 TEST(Cone, IsTheSameDrawnAtOnce) {
   const HostCone cone{tilted, down, {80, 80, 0}, {95, 60, 40}, 40, 25, true};
   const double range[] = {30, 20, -50, 130, 130, 90};
