@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/clip_params.h"
+#include "base/restore.h"
 #include "draw/draw_context.h"
 #include "draw/pixel_margin.h"
 #include "draw/project.h"
@@ -41,7 +42,7 @@ bool LocateSink::segment(const Vec3f& a, const Vec3f& b) {
   const double t = !(u > 0) ? 0 : u >= v ? 1 : double(u) / v;
   const Vec3f p = to<float>(to<double>(a) * (1 - t) + to<double>(b) * t);
   const Vec2f off = seen(*context_, p) - Vec2f{locate.aperture.x, locate.aperture.y};
-  const float distance2 = dot(off, off);
+  const float distance2 = dot(off, off) * handicap_;
   if (!std::isfinite(distance2)) return false;
   if (locate.hitElement &&
       (locate.hitDistance2 < distance2 || (locate.hitDistance2 == distance2 && !(p.z > locate.hitPoint.z))))
@@ -147,15 +148,18 @@ void LocateSink::polygon(const Vec3f* corners, const Vec3f* normals, size_t coun
   // By the diagonals of a quad: two of its corners may lie in one place.
   const Vec3f &a = corners[0], &b = corners[1], &c = corners[2];
   const Vec3f normal = count == 4 ? cross(c - a, corners[3] - b) : cross(b - a, c - a);
+  auto& locate = context_->locate;
+  const bool turns = options_->sideFlag != isMirrored(*context_);
+  const float away = context_->renderState->def.perspective ? dot(normal, a) : -normal.z;
+  const Restore farther(handicap_, locate.mode & WantNormal && (turns ? away < 0 : away > 0) ? 1.001f : 1.0f);
   bool hit = false;
   for (size_t i = 2; i < polygon.count; ++i) {
     const Vec3f fan[3] = {polygon.corners[0], polygon.corners[i - 1], polygon.corners[i]};
     hit |= triangle(fan);
   }
-  auto& locate = context_->locate;
   if (!hit || !(locate.mode & WantNormal)) return;
   const Vec3f n = normals ? curvedNormal(corners, normals, count, locate.hitPoint, normal) : normal;
-  locate.hitNormal = normalized(options_->sideFlag != isMirrored(*context_) ? -n : n);
+  locate.hitNormal = normalized(turns ? -n : n);
 }
 
 void LocateSink::faces(const FaceSet& set) {

@@ -19,6 +19,7 @@ class LocateSink : public Sink {
   void polygon(const Vec3f* corners, const Vec3f* normals, size_t count);
   bool triangle(const Vec3f* corners);
 
+  float handicap_ = 1;  // of two faces at an edge the one that is seen tells the normal
   std::vector<Vec3f> view_;
   std::vector<uint8_t> codes_;
 };

@@ -245,6 +245,7 @@ TEST_F(Locate, givesNormalsOnOneSide) {
           const Vec3d own{mirrored ? p.y / 4 : -p.y / 4, mirrored ? p.x / 4 : -p.x / 4, 1};
           const bool roof = &add == std::end(solids) - 1;
           EXPECT_GT(roof ? dot(n, normalized(own)) : dot(n, p), roof ? 0.99 : 0) << &add - solids << ' ' << angle << i;
+          EXPECT_GT(roof ? 1 : dot(n, normalized(eye - p)), -0.3) << &add - solids << ' ' << angle << i;
           ++found;
         }
         EXPECT_GT(found, 12);
