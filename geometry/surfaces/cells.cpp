@@ -86,10 +86,17 @@ Corner PatchCells<P>::middle(Side side, const Corner& from, const Corner& to) {
 }
 
 template <class P>
-EdgeSplit* PatchCells<P>::build(EdgeBuilder<P>& builder, Vec2f from, Vec2f to) const {
+EdgeSplit* PatchCells<P>::build(EdgeBuilder<P>& builder, const Corner& from, const Corner& to) const {
   std::array<P, maxBezierDegree + 1> curve;
-  const size_t degree = patch_.curveBetween(from, to, curve.data());
-  return builder.build(curve.data(), degree, inside_, {std::fabs(to.x - from.x), std::fabs(to.y - from.y)}, longest_);
+  const size_t degree = patch_.curveBetween(from.uv, to.uv, curve.data());
+  return build(builder, curve.data(), degree, inside_, from, to);
+}
+
+template <class P>
+EdgeSplit* PatchCells<P>::build(EdgeBuilder<P>& builder, const P* curve, size_t degree, bool inside, const Corner& from,
+                                const Corner& to) const {
+  const Vec2f extent{std::fabs(to.uv.x - from.uv.x), std::fabs(to.uv.y - from.uv.y)};
+  return builder.build(curve, degree, inside, extent, longest_);
 }
 
 template <class P>
@@ -211,9 +218,8 @@ void PatchCells<P>::halveAlong(bool u, P* net, const Rectangle& cell, size_t lev
   };
   const size_t end = u ? rows - 1 : row - 1;
   const Corner onA = halfway(a, c[0], u ? c[1] : c[2], border[0]), onB = halfway(b, u ? c[2] : c[1], c[3], border[end]);
-  const Vec2f extent = onB.uv - onA.uv;
   EdgeSplit* const inner =
-      cellsLeft_ ? edges_.build(border.data(), u ? patch_.m : patch_.n, cell.inside, extent, longest_) : nullptr;
+      cellsLeft_ ? build(edges_, border.data(), u ? patch_.m : patch_.n, cell.inside, onA, onB) : nullptr;
 
   Rectangle first = cell, second = cell;
   for (const size_t side : {a, b})
@@ -263,7 +269,7 @@ Side PatchCells<P>::innerEdge(const Corner& from, const Corner& to, const Knowle
     return error * error <= view_.squaredTolerance(z);
   };
   if (extent.x <= evenly_.x && extent.y <= evenly_.y && (known.flat || isStraight())) return {};
-  return {build(edges_, from.uv, to.uv)};
+  return {build(edges_, from, to)};
 }
 
 // Whether all control points lie near the plane between the corners, or near a line where there is none.

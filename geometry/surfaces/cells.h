@@ -35,7 +35,7 @@ class PatchCells {
   // Where a side is halved.
   Corner middle(Side side, const Corner& from, const Corner& to);
   // The edge along a straight line of the patch's parameters, for as long as the builder remembers it.
-  EdgeSplit* build(EdgeBuilder<P>& builder, Vec2f from, Vec2f to) const;
+  EdgeSplit* build(EdgeBuilder<P>& builder, const Corner& from, const Corner& to) const;
 
   // Corners (0, 0), (1, 0), (0, 1), (1, 1); sides along v = 0, v = 1, u = 0 and u = 1, each from its lower end.
   void drawWhole(const std::array<Corner, 4>& corners, const std::array<EdgeSplit*, 4>& sides);
@@ -57,6 +57,8 @@ class PatchCells {
   size_t sideOf(const P* net, size_t side, P* curve) const;
   // Whether a straight side has no length, as at a pole.
   bool isPoint(const P* net, size_t side) const;
+  EdgeSplit* build(EdgeBuilder<P>& builder, const P* curve, size_t degree, bool inside, const Corner& from,
+                   const Corner& to) const;
   void halveAlong(bool u, P* net, const Rectangle& cell, size_t level);
   void drawAsTriangles(const Rectangle& cell, bool flat, size_t pole);
   bool isFlat(const P* net) const;

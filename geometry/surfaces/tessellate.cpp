@@ -2,6 +2,8 @@
 #include <algorithm>
 #include <array>
 #include <limits>
+#include <map>
+#include <tuple>
 
 #include "base/restore.h"
 #include "draw/draw_context.h"
@@ -95,7 +97,8 @@ class SurfaceDrawer {
   TextureRows texture_;
   Place patches_;
   std::array<bool, 2> wraps_;
-  std::array<Border*, 2> borders_;  // at the breaks of each direction
+  std::array<Border*, 2> borders_;                                         // at the breaks of each direction
+  std::map<std::tuple<const Border*, float, float>, Border> borderParts_;  // that trims leave
 
   P* points_;  // of the loaded patch, from the element's origin
   Patch<P> patch_;
@@ -199,7 +202,7 @@ void SurfaceDrawer<P>::drawWhole(const Place& at) {
     const size_t across = k < 2 ? 1 : 0, number = at[across] + (k & 1);
     const Corner &from = corners[k == 1 ? 2 : k == 3 ? 1 : 0], &to = corners[k == 0 ? 1 : k == 2 ? 2 : 3];
     Border& edge = border(across, number, at[1 - across]);
-    if (!edge.built && divides) edge.split = cells_.build(edges_, from.uv, to.uv);
+    if (!edge.built && divides) edge.split = cells_.build(edges_, from, to);
     edge.built = true;
     sides[k] = edge.split;
     if (!edge.split) meetAtPole(across, number, from, to);
@@ -213,10 +216,24 @@ void SurfaceDrawer<P>::drawWhole(const Place& at) {
 
 template <class P>
 void SurfaceDrawer<P>::drawTrimmed(const PatchTrim& trim) {
-  trims_.draw(trim, [&](const Vec2f& from, const Vec2f& to) {
-    const size_t direction = from.x == to.x ? 0 : 1;
-    return isDrawn(direction, trim.place[direction] + (from[direction] == 1));
-  });
+  const auto directionOf = [](Vec2f from, Vec2f to) -> size_t { return from.x == to.x ? 0 : 1; };
+  const auto numberOf = [&](size_t direction, Vec2f at) -> size_t {
+    return trim.place[direction] + (at[direction] == 1);
+  };
+  const auto isLine = [&](const Vec2f& from, const Vec2f& to) {
+    const size_t direction = directionOf(from, to);
+    return isDrawn(direction, numberOf(direction, from));
+  };
+  const auto edge = [&](const Corner& from, const Corner& to) {
+    const size_t direction = directionOf(from.uv, to.uv), along = 1 - direction;
+    Border* shared = &border(direction, numberOf(direction, from.uv), trim.place[along]);
+    if (const float low = from.uv[along], high = to.uv[along]; low != 0 || high != 1)
+      shared = &borderParts_[{shared, low, high}];
+    if (!shared->built) shared->split = cells_.build(edges_, from, to);
+    shared->built = true;
+    return shared->split;
+  };
+  trims_.draw(trim, {isLine, edge});
 }
 
 }  // namespace

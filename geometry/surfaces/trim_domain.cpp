@@ -15,7 +15,8 @@
 namespace {
 
 constexpr PlaneBasis parameters{{0, 0, 0}, {1, 0, 0}, {0, 1, 0}};
-constexpr float same = 1e-5f;  // places on a patch's border that are one
+constexpr float same = 1e-5f;     // places on a patch's border that are one
+constexpr float nothing = 1e-6f;  // the distance of a vertex from a side that it lies on
 
 void addRegion(RegionTessellator& to, const BuiltRegion& region) {
   for (const CurvePiece& piece : region.pieces) {
@@ -78,16 +79,8 @@ class Mesh {
 
 using Triangles = std::vector<std::array<uint32_t, 3>>;
 
-constexpr float thin = 1e-4f;  // a height that is nothing
-
-// On the curved surface such a triangle could turn over.
-bool isThin(Vec2f a, Vec2f b, Vec2f c) {
-  const float area = cross(b - a, c - a);
-  return area * area <= thin * thin * std::max({dot(b - a, b - a), dot(c - b, c - b), dot(a - c, a - c)});
-}
-
-// Where thin triangles were left out, a side passes through vertices that lie on it. Each triangle is divided there, so
-// that neighbours have whole sides in common. `outline` runs around the triangles, counter-clockwise.
+// Triangles without area were left out: there a side passes through vertices that lie on it. Each triangle is divided
+// there, so that neighbours have whole sides in common. `outline` runs around the triangles, counter-clockwise.
 void divideAtVertices(Triangles& triangles, const std::vector<std::pair<uint32_t, uint32_t>>& outline,
                       const std::vector<Vec2f>& vertices) {
   std::set<std::pair<uint32_t, uint32_t>> sides;
@@ -114,7 +107,7 @@ void divideAtVertices(Triangles& triangles, const std::vector<std::pair<uint32_t
         const Vec2f step = vertices[m->second] - vertices[a];
         const float along = dot(step, way), off = cross(step, way);
         if (m->second != b && m->second != c && along > 0 && along < nearest &&
-            off * off <= 4 * thin * thin * dot(way, way))
+            off * off <= nothing * nothing * dot(way, way))
           next = m->second, nearest = along;
       }
       if (next == b) continue;
@@ -186,7 +179,7 @@ PatchTrimDraft draftOf(const BuiltRegion& region) {
   Triangles triangles;
   for (size_t i = 0; i + 2 < region.triangles.size(); i += 3) {
     const uint32_t a = at(region.triangles[i]), b = at(region.triangles[i + 1]), c = at(region.triangles[i + 2]);
-    if (!isThin(draft.vertices[a], draft.vertices[b], draft.vertices[c])) triangles.push_back({a, b, c});
+    if (a != b && b != c && c != a) triangles.push_back({a, b, c});
   }
   std::vector<std::pair<uint32_t, uint32_t>> outline;
   for (const CurvePiece& piece : region.pieces) {
@@ -226,10 +219,10 @@ PatchTrimDraft draftOf(const BuiltRegion& region) {
   return draft;
 }
 
-// Where trims come so near to a border of the patch that no face fits between, they run along it: else the border would
-// be open there.
+// Where trims come so near to a border of the patch that hardly a face fits between, they run along it: else the border
+// would be open there.
 void layAlongBorder(RegionTessellator& cell, size_t k, float border) {
-  constexpr float near = 2 * thin;
+  constexpr float near = 2 * same;
   const auto isNear = [&](Vec3f p) { return std::fabs(p[k] - border) < near * 1.01f; };
   const auto laid = [&](Vec3f p) { return p[k] = border, p; };
   const float inwards = border == 0 ? 1 : -1;
@@ -368,8 +361,11 @@ class BorderMatcher {
       return std::nullopt;
     };
     for (size_t t = 0; t < d.triangles.size(); ++t)
-      for (size_t side = 0; side < 3; ++side)
-        while (const auto place = firstPlace(d.edges[d.triangles[t].edges[side]])) divide(d, t, side, *place);
+      for (size_t side = 0; side < 3;)
+        if (const auto place = firstPlace(d.edges[d.triangles[t].edges[side]]))
+          divide(d, t, side, *place), side = 0;  // its sides have changed their places
+        else
+          ++side;
   }
 
   // Leaves the part with the first corner of the side, and appends the other one.

@@ -27,14 +27,22 @@ template <class P>
 Side TrimDrawer<P>::side(uint32_t number, uint32_t from) {
   const TrimEdge& given = trim_->edges[number];
   Edge& edge = edges_[number];
-  if (!edge.built)
-    edge = {cells_.build(cells_.innerEdges(), trim_->vertices[given.from], trim_->vertices[given.to]), true};
+  if (!edge.built) {
+    const Corner &low = corner(given.from), &high = corner(given.to);
+    edge = {isOnBorder(low.uv, high.uv) ? borders_->edge(low, high) : cells_.build(cells_.innerEdges(), low, high),
+            true};
+  }
   return {edge.split, from != given.from};
 }
 
 template <class P>
-void TrimDrawer<P>::draw(const PatchTrim& trim, FunctionRef<bool(const Vec2f&, const Vec2f&)> isDrawn) {
-  trim_ = &trim;
+bool TrimDrawer<P>::isOnBorder(Vec2f from, Vec2f to) {
+  return (from.x == to.x && (to.x == 0 || to.x == 1)) || (from.y == to.y && (to.y == 0 || to.y == 1));
+}
+
+template <class P>
+void TrimDrawer<P>::draw(const PatchTrim& trim, const Borders& borders) {
+  trim_ = &trim, borders_ = &borders;
   renew(corners_, trim.vertices.size(), memory_);
   renew(edges_, trim.edges.size(), memory_);
   if (parts_.needsFaces())
@@ -44,7 +52,8 @@ void TrimDrawer<P>::draw(const PatchTrim& trim, FunctionRef<bool(const Vec2f&, c
   if (parts_.edges)
     for (uint32_t i = 0; i < trim.edges.size(); ++i) {
       const auto [from, to, kind] = trim.edges[i];
-      if (kind == TrimEdge::Line || (kind == TrimEdge::Border && isDrawn(trim.vertices[from], trim.vertices[to])))
+      if (kind == TrimEdge::Line ||
+          (kind == TrimEdge::Border && borders.isDrawn(trim.vertices[from], trim.vertices[to])))
         cells_.drawLine(side(i, from), corner(from), corner(to));
     }
   for (const TrimCurve& curve : trim.curves) drawCurve(curve);

@@ -11,9 +11,14 @@ class TrimDrawer {
   TrimDrawer(const SurfaceView& view, PatchCells<P>& cells, VertexArena& memory, const SurfaceParts& parts)
       : view_(view), cells_(cells), memory_(memory), parts_(parts) {}
 
-  // The patch is the one that the cells began with. `isDrawn` tells whether a line is drawn along the part of a border
-  // between two parameter points.
-  void draw(const PatchTrim& trim, FunctionRef<bool(const Vec2f&, const Vec2f&)> isDrawn);
+  // The part of a border between two parameter points, the lower one first: whether a line is drawn along it, and the
+  // edge that both patches follow.
+  struct Borders {
+    FunctionRef<bool(const Vec2f&, const Vec2f&)> isDrawn;
+    FunctionRef<EdgeSplit*(const Corner&, const Corner&)> edge;
+  };
+  // The patch is the one that the cells began with.
+  void draw(const PatchTrim& trim, const Borders& borders);
 
  private:
   struct Edge {
@@ -22,7 +27,8 @@ class TrimDrawer {
   };
   const Corner& corner(uint32_t vertex);
   Side side(uint32_t edge, uint32_t from);
-  Side newSide(const Corner& from, const Corner& to) { return {cells_.build(cells_.innerEdges(), from.uv, to.uv)}; }
+  static bool isOnBorder(Vec2f from, Vec2f to);
+  Side newSide(const Corner& from, const Corner& to) { return {cells_.build(cells_.innerEdges(), from, to)}; }
 
   void drawCurve(const TrimCurve& curve);
   void outward(const BezierSeg& part, const Corner& from, const Corner& to, Side chord, int level);
@@ -36,6 +42,7 @@ class TrimDrawer {
   const SurfaceParts parts_;
 
   const PatchTrim* trim_ = nullptr;
+  const Borders* borders_ = nullptr;
   std::span<Corner> corners_;
   std::span<Edge> edges_;
   size_t splits_ = 0;  // that a curve still has
