@@ -5,8 +5,10 @@
 
 namespace {
 
-constexpr float flatness = 2;    // half pixels by which a face may miss the surface
-constexpr float longer = 2.25f;  // squared: a side that is so much longer than the others is halved alone
+constexpr float flatness = 2;      // half pixels by which a face may miss the surface
+constexpr float leastTurn = 0.2f;  // by which normals turn along a straight line, and that shows
+constexpr float shortest = 32;     // half pixels of a piece of such a line
+constexpr float longer = 2.25f;    // squared: a side that is so much longer than the others is halved alone
 
 float distanceSq(const TessVertex* a, const TessVertex* b) {
   const Vec3f d = a->position - b->position;
@@ -96,7 +98,18 @@ template <class P>
 EdgeSplit* PatchCells<P>::build(EdgeBuilder<P>& builder, const P* curve, size_t degree, bool inside, const Corner& from,
                                 const Corner& to) const {
   const Vec2f extent{std::fabs(to.uv.x - from.uv.x), std::fabs(to.uv.y - from.uv.y)};
-  return builder.build(curve, degree, inside, extent, longest_);
+  Vec2f longest = longest_;
+  if (degree == 1 && normals_ && !view_.onlyCasts) {
+    // Along a straight line the surface may turn all the same.
+    const Vec3f turn = to.vertex->normal - from.vertex->normal;
+    if (dot(turn, turn) > leastTurn * leastTurn) {
+      const float z = std::max(from.vertex->position.z, to.vertex->position.z);
+      const float length = std::sqrt(distanceSq(from.vertex, to.vertex) / view_.squaredTolerance(z, shortest));
+      const float pieces = std::max(std::min(std::sqrt(dot(turn, turn)) / leastTurn, length), 1.0f);
+      longest = {std::min(longest.x, extent.x / pieces), std::min(longest.y, extent.y / pieces)};
+    }
+  }
+  return builder.build(curve, degree, inside, extent, longest);
 }
 
 template <class P>

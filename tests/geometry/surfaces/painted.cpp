@@ -230,6 +230,25 @@ TEST(Surface, IsShadedAlikeUpToAStraightBorder) {
   EXPECT_LT(most, 20);
 }
 
+// Straight lines between two borders, along which it turns: each has points enough to show that.
+TEST(Surface, IsShadedAlikeAlongStraightLines) {
+  HostSurface twisted{{3, 2}, {4, 2}, {}, {}, {}, {evenKnots(3, 4), evenKnots(2, 2)}};
+  for (const int j : {0, 1})
+    for (const double x : {0.0, 50.0, 150.0, 200.0}) twisted.poles.push_back({x, 200.0 * j, (x - 100) * (j - 0.5) * 3});
+  BoundView bound(size, size);
+  rd_viewSmooth(bound.view, 0, 0);
+  const float bright[] = {0.8f, 0.8f, 0.8f};
+  const double ahead[] = {0, 0, -1};
+  rd_addSolarLight(bound.view, bright, ahead);
+  bound.element(rd_defineMatSymb(0, 0xFFFFFF, 1, 0), [&](RDElement* e) { twisted.add(e); });
+  const Picture picture = bound.paint();
+  int most = 0;  // between neighbours, across the line where its patches meet
+  for (int y = 10; y < 190; ++y)
+    for (int x = 90; x < 110; ++x)
+      most = std::max(most, std::abs(int(picture.at(x, y) & 255) - int(picture.at(x + 1, y) & 255)));
+  EXPECT_LT(most, 8);
+}
+
 TEST(Surface, LeavesOutItsHoles) {
   const HostSurface wave = sheet(4, 9, [](double x, double y) { return 0.15 * std::sin(5 * x) * std::cos(4 * y); });
   std::vector<Circle> many;
