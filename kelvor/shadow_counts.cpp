@@ -42,7 +42,7 @@ void ShadowCounts::releaseMemory() {
   finish();
   begun_ = false;
   planes_.clear(), tiles_ = nullptr;
-  farthest_ = nearest_ = counted_ = {}, depths_ = {}, through_.clear(), columns_ = rows_ = 0;
+  farthest_.reset(), nearest_.reset(), counted_.reset(), depths_.reset(), through_.clear(), columns_ = rows_ = 0;
 }
 
 bool ShadowCounts::reserve(const RasterTarget& t) {
@@ -55,7 +55,8 @@ bool ShadowCounts::reserve(const RasterTarget& t) {
   const size_t tiles = size_t(columns) * size_t(rows);
   try {
     tiles_ = makeZeroedArray<CountTile>(tiles);
-    farthest_.resize(tiles), nearest_.resize(tiles), counted_.resize(tiles), depths_.resize(tiles);
+    for (auto* depths : {&farthest_, &nearest_, &counted_}) *depths = std::make_unique_for_overwrite<float[]>(tiles);
+    depths_ = std::make_unique_for_overwrite<TileDepths[]>(tiles);
     const unsigned threads = std::min(usableCores(), 16u);
     while (planes_.size() < threads) {
       Plane plane;
@@ -108,7 +109,7 @@ void ShadowCounts::begin(const RasterTarget& target, const Tiles* tiles, const C
 }
 
 void ShadowCounts::countThrough() {
-  if (open_) through_.assign(farthest_.size(), 0);
+  if (open_) through_.assign(tileCount(), 0);
 }
 
 void ShadowCounts::addThrough(const ClipRect& area) {
@@ -123,7 +124,7 @@ bool ShadowCounts::measure(bool through, std::span<const Vec3f> directions, Exte
   constexpr float most = std::numeric_limits<float>::max();
   std::fill_n(extents, directions.size(), Extent{most, -most});
   if (!begun_) return false;  // no part of the view counts
-  const std::vector<float>& farthest = through ? counted_ : farthest_;
+  const std::unique_ptr<float[]>& farthest = through ? counted_ : farthest_;
   for (int row = view_.top / side; row * side < view_.bottom; ++row)
     for (int column = view_.left / side; column * side < view_.right; column += together) {
       int first = INT_MAX, last = 0;
@@ -176,7 +177,7 @@ void ShadowCounts::drop() {
   if (begun_)
     for (Plane& plane : planes_)
       if (std::exchange(plane.counted, false))
-        std::memset(plane.counts.get(), 0, farthest_.size() * sizeof(CountTile::Counts));
+        std::memset(plane.counts.get(), 0, tileCount() * sizeof(CountTile::Counts));
   begun_ = false;
 }
 
@@ -201,25 +202,34 @@ ShadowCounts::Counter::Counter(const ShadowCounts& all, Plane& plane) : all_(all
   target_ = {all.clip_,
              all.columns_,
              all.tiles_.get() - first,
-             all.counted_.data() - first,
-             all.nearest_.data() - first,
+             all.counted_.get() - first,
+             all.nearest_.get() - first,
              plane.counts.get() - first};
 }
 
 bool ShadowCounts::Counter::begin(std::span<const Vec3f> corners) {
   if (!all_.reach_.known()) return true;
-  const size_t tiles = all_.counted_.size();
-  if (plane_.farthest.size() != tiles) {
-    plane_.shaded.resize(tiles), plane_.shadedCount = 0;
-    plane_.farthest.assign(tiles, none);
-  }
-  const auto forShaded = [&](auto f) { std::for_each_n(plane_.shaded.begin(), plane_.shadedCount, f); };
-  forShaded([&](uint32_t tile) { plane_.farthest[tile] = none; });
-  const FoundTiles found = all_.reach_.find(corners, tiles, plane_.shaded.data());
-  plane_.shadedCount = found.count;
-  forShaded([&](uint32_t tile) { plane_.farthest[tile] = all_.counted_[tile]; });
-  target_.farthest = plane_.farthest.data() - all_.first_;
   constexpr int side = CountTile::side;
+  const size_t tiles = all_.tileCount();
+  if (!plane_.shaded) {
+    plane_.farthest = std::make_unique_for_overwrite<float[]>(tiles);
+    plane_.shaded = std::make_unique_for_overwrite<uint32_t[]>(tiles);
+  }
+  const auto forShaded = [&](auto f) { std::for_each_n(plane_.shaded.get(), plane_.shadedCount, f); };
+  forShaded([&](uint32_t tile) { plane_.farthest[tile] = none; });
+  const FoundTiles found = all_.reach_.find(corners, tiles, plane_.shaded.get());
+  plane_.shadedCount = found.count;
+  if (!found.count) return false;
+  const auto fillRows = [&](int from, int end) {
+    const auto at = [&](int row) { return &plane_.farthest[size_t(row) * size_t(all_.columns_)]; };
+    if (from < end) std::fill(at(from), at(end), none);
+  };
+  const int top = found.top - all_.target_.top / side, end = found.bottom - all_.target_.top / side;
+  if (plane_.firstRow == plane_.endRow) plane_.firstRow = plane_.endRow = top;
+  fillRows(top, plane_.firstRow), fillRows(plane_.endRow, end);
+  plane_.firstRow = std::min(plane_.firstRow, top), plane_.endRow = std::max(plane_.endRow, end);
+  forShaded([&](uint32_t tile) { plane_.farthest[tile] = all_.counted_[tile]; });
+  target_.farthest = plane_.farthest.get() - all_.first_;
   // Rows alone: the depths along a row depend on where it begins.
   target_.clip.top = std::max(all_.clip_.top, found.top * side);
   target_.clip.bottom = std::min(all_.clip_.bottom, found.bottom * side);

@@ -5,6 +5,7 @@
 #include <atomic>
 #include <cstddef>
 #include <cstdint>
+#include <memory>
 #include <span>
 #include <vector>
 
@@ -85,10 +86,12 @@ class ShadowCounts {
     bool counted = false;       // something since all were 0
     std::vector<Vec3f> places;  // of vertices on the raster
     std::vector<uint8_t> codes;
-    // Where the shadows of a caster can fall: these tiles, and the farthest depth in all.
-    std::vector<uint32_t> shaded;
+    // Where the shadows of a caster can fall: these tiles, and the farthest depth in all of the rows that any can
+    // reach.
+    std::unique_ptr<uint32_t[]> shaded;
     size_t shadedCount = 0;
-    std::vector<float> farthest;
+    std::unique_ptr<float[]> farthest;
+    int firstRow = 0, endRow = 0;
   };
 
   // Whether something may be painted on a tile.
@@ -98,6 +101,8 @@ class ShadowCounts {
   }
   // The tile of a picture that lies in this row and column of the raster.
   size_t numberOf(int row, int column) const { return size_t(ptrdiff_t(row) * columns_ + column - first_); }
+
+  size_t tileCount() const { return size_t(columns_) * size_t(rows_); }
 
   int columns_ = 0, rows_ = 0;  // of tiles
   ptrdiff_t first_ = 0;         // that of the picture, counted from where the raster begins
@@ -110,8 +115,9 @@ class ShadowCounts {
   ShadowReach reach_;
   CountTriangle triangle_ = nullptr;
   ZeroedArray<CountTile> tiles_;
-  std::vector<float> farthest_, nearest_, counted_;  // depths in each tile; the last one: the farthest where it counts
-  std::vector<TileDepths> depths_;
+  // Depths in each tile of the view, the last one where it counts; `nearest_` and `depths_` where it may be painted.
+  std::unique_ptr<float[]> farthest_, nearest_, counted_;
+  std::unique_ptr<TileDepths[]> depths_;
   std::vector<uint8_t> through_;  // tiles where something shows through, while only these count
   std::vector<Plane> planes_;     // one for each thread that counts
 };
