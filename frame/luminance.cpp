@@ -48,8 +48,6 @@ void toneMapFrame(RDRenderState& state, RDFrameBuffers& frame) {
   if (!(frame.state & RDFrameBuffers::FloatImage) || !surface || !surface->floatColor) return;
   ensureToneMap(state);
   const bool blend = surface->hasAlpha && state.backgroundKind > 1;
-  toneMapBuffer(3, &state.tone, nullptr, surface->width, surface->height, surface->floatColor.get(),
-                surface->hasAlpha ? surface->alpha.get() : nullptr, blend, blend ? state.background : nullptr, nullptr,
-                0, surface->bits());
+  surface->mapFloats(3, &state.tone, blend, blend ? state.background : nullptr, nullptr);
   frame.state |= RDFrameBuffers::ColorCurrent;
 }

@@ -98,16 +98,19 @@ void loadFloats(RDSoftwareSurface& surface, const ToneTerms* terms) {
   constexpr float unit = 1 / 255.0f;
   const uint32_t* const words = surface.bits();
   float *const colour = surface.floatColor.get(), *const alpha = surface.alpha.get();
-  float light[3] = {};
-  for (size_t i = 0; i < surface.pixelCount(); ++i) {
-    const uint32_t pixel = words[i];
-    if (i == 0 || pixel != words[i - 1]) {
-      for (int k = 0; k < 3; ++k) light[k] = float(pixel >> (16 - 8 * k) & 255) * unit;
-      if (terms) terms->unmap(light);
+  surface.shareRows([&](int32_t top, int32_t end) {
+    const size_t first = size_t(top) * size_t(surface.width), last = size_t(end) * size_t(surface.width);
+    float light[3] = {};
+    for (size_t i = first; i < last; ++i) {
+      const uint32_t pixel = words[i];
+      if (i == first || pixel != words[i - 1]) {
+        for (int k = 0; k < 3; ++k) light[k] = float(pixel >> (16 - 8 * k) & 255) * unit;
+        if (terms) terms->unmap(light);
+      }
+      for (int k = 0; k < 3; ++k) colour[3 * i + k] = light[k];
+      alpha[i] = float(pixel >> 24) * unit;
     }
-    for (int k = 0; k < 3; ++k) colour[3 * i + k] = light[k];
-    alpha[i] = float(pixel >> 24) * unit;
-  }
+  });
 }
 
 // Makes the 32-bit picture of the frame current. False when there is none to show.
@@ -157,9 +160,7 @@ bool currentPixels(RDRenderState& state, RDFrameBuffers& frame) {
   if (frame.state & RDFrameBuffers::ToneMap) {
     toneMapFrame(state, frame);
   } else {
-    toneMapBuffer(0, nullptr, nullptr, surface->width, surface->height, surface->floatColor.get(),
-                  surface->hasAlpha ? surface->alpha.get() : nullptr, false, nullptr, surface->depth.get(), 0,
-                  surface->bits());
+    surface->mapFloats(0, nullptr, false, nullptr, surface->depth.get());
     frame.state |= RDFrameBuffers::ColorCurrent;
   }
   return true;

@@ -22,6 +22,8 @@ bool isPaintable(int32_t width, int32_t height) {
          int64_t(width) * height <= INT32_MAX;
 }
 
+constexpr int together = 1 << 18;  // pixels for one thread
+
 }  // namespace
 
 RDSoftwareSurface::RDSoftwareSurface(int32_t w, int32_t h) : width(w), height(h), tiles(w, h), flatRows(w) {}
@@ -49,7 +51,6 @@ void RDSoftwareSurface::complete(const Rect& area, bool allPlanes) const {
   const kelvor::RasterTarget planes{
       .width = width, .height = height, .depth = depth.unwritten(), .stencil = stencil.unwritten(), .word = words()};
   const auto clear = [&](const kelvor::Clearing& part) {
-    constexpr int together = 1 << 18;  // pixels for one thread
     const kelvor::ClipRect& a = part.area;
     const int rows = together / (a.right - a.left) + 1;
     kelvor::share((a.bottom - a.top + rows - 1) / rows, [&](int i) {
@@ -58,6 +59,21 @@ void RDSoftwareSurface::complete(const Rect& area, bool allPlanes) const {
     });
   };
   tiles.complete({area.x, area.y, area.x + area.w, area.y + area.h}, clear, !allPlanes);
+}
+
+void RDSoftwareSurface::shareRows(FunctionRef<void(int32_t top, int32_t end)> work) const {
+  const int rows = together / width + 1;
+  kelvor::share((height + rows - 1) / rows, [&](int i) { work(i * rows, std::min((i + 1) * rows, height)); });
+}
+
+void RDSoftwareSurface::mapFloats(int32_t mode, ToneTerms* terms, bool composite, const float* background,
+                                  const float* coverage) {
+  const float *const rgb = floatColor.get(), *const opacity = hasAlpha ? alpha.get() : nullptr;
+  uint32_t* const out = bits();
+  shareRows([&](int32_t top, int32_t end) {
+    const int32_t rows[] = {0, top, width, end};
+    toneMapBuffer(mode, terms, rows, width, height, rgb, opacity, composite, background, coverage, 0, out);
+  });
 }
 
 const float* RDSoftwareSurface::depthsOf(const Rect& area) const {

@@ -8,6 +8,7 @@
 #include <type_traits>
 #include <utility>
 
+#include "base/function_ref.h"
 #include "base/handles.h"
 #include "base/settle.h"
 #include "base/vec.h"
@@ -80,6 +81,10 @@ struct RDSoftwareSurface {
   bool allocAlpha();
 
   size_t pixelCount() const { return size_t(width) * size_t(height); }
+  // Calls work(top, end) for all rows, on all threads where that pays.
+  void shareRows(FunctionRef<void(int32_t top, int32_t end)> work) const;
+  // Maps the float image to the words, as toneMapBuffer does.
+  void mapFloats(int32_t mode, ToneTerms* terms, bool composite, const float* background, const float* coverage);
   // Whether the machine can hold its planes together with another one of so many bytes a pixel.
   bool hasRoomFor(size_t bytes) const;
   // Brings an area of the picture here when a device has it. False when that was lost.
