@@ -6,6 +6,7 @@
 
 #include "base/restore.h"
 #include "display/display_context.h"
+#include "draw/colour.h"
 #include "draw/draw_context.h"
 #include "draw/project.h"
 #include "draw/rdfx.h"
@@ -158,6 +159,12 @@ void clipContoursToView(RDDrawContext& context, const CurveChain& outline, PathM
   sendSeen(context, outline, mode, send, tolerance);
 }
 
+// Windows paint the outline of a transparent fill before it, so that clips cut no edge into it.
+static bool waitsForFill(const RDDrawContext& context) {
+  const Transparency codes = transparencyCodes(context, nullptr);
+  return context.renderState->wireframeDisplay && codes.fill != codes.line;
+}
+
 void exportArea(RDDrawContext& context, const CurveChain& outline, bool filled, const FillDecision& decision,
                 FunctionRef<void(bool edges, bool faces)> area, std::span<const uint16_t> triangles) {
   const RDRenderState& view = *context.renderState;
@@ -173,7 +180,7 @@ void exportArea(RDDrawContext& context, const CurveChain& outline, bool filled, 
     area(false, true);
   }
   if ((fills && !decision.outline) || context.solidOnly()) return;
-  if (fills && decision.cutEdges) {
+  if (fills && decision.cutEdges && !waitsForFill(context)) {
     const AtExit plain([&] { context.fx->setOutlineMode(false); });
     context.fx->setOutlineMode(!view.wireframeDisplay);
     area(true, false);

@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <string>
 
+#include "tests/display/definition.h"
 #include "tests/geometry/shapes/drawn_pieces.h"
 #include "tests/support/bound_view.h"
 #include "tests/support/exported_path.h"
@@ -133,6 +134,22 @@ TEST(Export, ShapesHaveTheOutlinesAndFillsThatTheWindowShows) {
     std::vector<uint32_t> colours;
     for (const Path& path : exported(view)) colours.push_back(path.colour);
     EXPECT_EQ(colours, c.colours) << &c - cases;
+  }
+}
+
+// Where a clip cuts a fill, its outline is closed only when the window paints both together.
+TEST(Export, OutlinesEndAtClipsAsInTheWindow) {
+  const Definition half{{{0, 1, 0, 50}}};
+  for (const bool glass : {false, true}) {
+    BoundView view(100, 100);
+    rd_viewWireframe(view.view, 0, 1);
+    rd_defineTransClip(view.view, 1, 0, nullptr, 0, half.host()), rd_pushTransClip(view.view, 1);
+    const double square[] = {10, 10, 0, 90, 10, 0, 90, 90, 0, 10, 90, 0};
+    view.element(rd_defineMatSymb(0x0000FF, glass ? 0x80FF0000 : 0xFF0000, 1, 0),
+                 [&](RDElement* e) { rd_addShape(e, 4, square, 1); });
+    size_t lines = 0;
+    for (const Path& path : exported(view)) lines += path.filled ? 0 : path.ops.size() - 1;
+    EXPECT_EQ(lines, glass ? 3u : 5u) << "the cut comes in two parts";
   }
 }
 
