@@ -41,7 +41,7 @@ bool narrow(const ClipPlane& plane, const Vec3f& a, const Vec3f& b, double toler
 }
 
 // Limits a box to where the cursor would take something rather than what it has found; false when that is nowhere.
-bool limitToCursor(const RDDrawContext& context, FloatBox& box) {
+bool limitToCursor(const RDDrawContext& context, bool face, FloatBox& box) {
   const auto& locate = context.locate;
   const RDRenderState& view = *context.renderState;
   const float pixel = 1 / view.pixelsPerUnit[0];
@@ -50,7 +50,7 @@ bool limitToCursor(const RDDrawContext& context, FloatBox& box) {
     if (locate.hitDistance2 <= 0 && box.max.z <= locate.hitPoint.z) return false;
     radius = std::sqrt(locate.hitDistance2);
   }
-  radius += pixel;
+  radius += pixel / 16;  // what rounding may add
   // In a perspective view the limits go apart with the distance.
   const auto scale = [&](float z) {
     return view.def.perspective ? std::min(z, -view.def.near) / locate.aperture.z : 1;
@@ -62,7 +62,13 @@ bool limitToCursor(const RDDrawContext& context, FloatBox& box) {
     box.max[i] = std::min(box.max[i], std::max(high * scales[0], high * scales[1]));
     if (box.min[i] > box.max[i]) return false;
   }
-  return true;
+  // Faces are found where they are seen.
+  const auto isBeside = [&](const Plane& plane) {
+    Vec3f corner;
+    for (size_t i = 0; i < 3; ++i) corner[i] = plane.normal[i] < 0 ? box.min[i] : box.max[i];
+    return distance(plane, corner) < 0;
+  };
+  return !face || std::none_of(view.planes, view.planes + 6, isBeside);
 }
 
 // Whether the line of sight through the cursor has met a face, and a triangle only behind it or not at all.
@@ -201,9 +207,11 @@ bool ClipPath::comesFirst(size_t a, size_t b) const {
 }
 
 template <class F>
-void ClipPath::visitPieces(FloatBox box, F f) const {
-  if (context_.locate.mode && !limitToCursor(context_, box)) return;
-  region_.visit(box.widened(points_.pixelTolerance), f);
+void ClipPath::visitPieces(bool face, FloatBox box, F f) const {
+  if (!context_.locate.mode) return region_.visit(box.widened(points_.pixelTolerance), f);
+  if (!limitToCursor(context_, face, box)) return;
+  box = box.widened(points_.pixelTolerance);
+  region_.visit(box, [&](const VisibleRegion::Piece& piece) { return !region_.reachesInto(piece, box) || f(piece); });
 }
 
 // An end within half a pixel of a plane lies on it: lines along the boundary stay, whatever the rounding.
@@ -214,7 +222,7 @@ void ClipPath::findVisible(size_t a, size_t b, bool joined) {
   FloatBox box{p, p};
   box.add(q);
   const double tolerance = halfPixel(context_, box.max.z);
-  visitPieces(box, [&](const VisibleRegion::Piece& piece) {
+  visitPieces(false, box, [&](const VisibleRegion::Piece& piece) {
     double begin = 0, end = 1;
     if (region_.forEachPlane(
             piece, [&](int32_t, const ClipPlane& plane) { return narrow(plane, p, q, tolerance, begin, end); }))
@@ -305,7 +313,7 @@ void ClipPath::addTriangle(size_t a, size_t b, size_t c, bool cutEdges) {
     for (size_t k = 0; k < 3; ++k) corners[i].weights[k] = triangle_[k] == point;
     box.add(corners[i].position);
   }
-  visitPieces(box, [&](const VisibleRegion::Piece& piece) {
+  visitPieces(true, box, [&](const VisibleRegion::Piece& piece) {
     corners_.assign(corners.begin(), corners.end());
     if (region_.forEachPlane(piece, [&](int32_t number, const ClipPlane& plane) { return cut(number, plane); }))
       emit(cutEdges);

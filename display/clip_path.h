@@ -76,9 +76,10 @@ class ClipPath {
   // Whether a segment between loaded points is to be cut from this end on. Copies of a point count as one, so that
   // faces which meet there are cut at the very same place.
   bool comesFirst(size_t a, size_t b) const;
-  // Calls f for the pieces of the region that may leave something of a box to be seen, or to be found by the cursor.
+  // Calls f for the pieces of the region that may leave something of a face or line in a box to be seen, or to be found
+  // by the cursor.
   template <class F>
-  void visitPieces(FloatBox box, F f) const;
+  void visitPieces(bool face, FloatBox box, F f) const;
   // Parts that touch become one when `joined`.
   void findVisible(size_t a, size_t b, bool joined);
   // The same outside the view too, where a line keeps its joints.

@@ -64,6 +64,15 @@ class VisibleRegion {
     return true;
   }
 
+  // Whether none of the planes has all of a box outside.
+  bool reachesInto(const Piece& piece, const FloatBox& box) const {
+    return forEachPlane(piece, [&](int32_t, const ClipPlane& plane) {
+      Vec3d corner;
+      for (size_t k = 0; k < 3; ++k) corner[k] = plane.normal[k] < 0 ? box.min[k] : box.max[k];
+      return plane.distance(corner) >= -tolerance();
+    });
+  }
+
  private:
   enum class State { Unset, Nothing, Ready };
 
