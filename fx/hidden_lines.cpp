@@ -53,9 +53,16 @@ double freeOf(const FaceCover::Part& part, const std::vector<FaceCover::Part>& o
 
 }  // namespace
 
-void HiddenLines::add(const ExportLooks& looks, int32_t id, std::span<const uint8_t> ops, const Vec3f* points) {
-  if (looks_.empty() || looks_.back() != looks) looks_.push_back(looks);
-  paths_.push_back({looks_.size() - 1, ops_.size(), ops.size(), points_.size(), id});
+void HiddenLines::add(const ExportLooks& looks, const ExportLooks* hidden, int32_t id, std::span<const uint8_t> ops,
+                      const Vec3f* points) {
+  const auto use = [this](const ExportLooks& l) {
+    const size_t last = std::min(looks_.size(), size_t(2));
+    for (size_t i = looks_.size() - last; i < looks_.size(); ++i)
+      if (looks_[i] == l) return i;
+    looks_.push_back(l);
+    return looks_.size() - 1;
+  };
+  paths_.push_back({use(looks), hidden ? use(*hidden) : noLooks, ops_.size(), ops.size(), points_.size(), id});
   ops_.insert(ops_.end(), ops.begin(), ops.end());
   size_t count = 0;
   for (const uint8_t op : ops) count += op == 'c' ? 3 : 1;
@@ -69,19 +76,20 @@ void HiddenLines::clear() {
 
 void HiddenLines::send(const ExportCallbacks& host) {
   const AtExit sent([this] { clear(); });
-  const Path* told = nullptr;  // whose looks the host has
+  std::pair told{noLooks, 0};  // the looks that the host has, and for which element
   for (const Path& path : paths_) {
-    const auto sendPiece = [&] {
-      if (!told || path.looks != told->looks || path.id != told->id) host.send(looks_[path.looks]);
-      told = &path;
-      host.curves(int32_t(pieceOps_.size()), pieceOps_.data(), &piece_[0].x, path.id);
+    const auto sendAs = [&](size_t looks) {
+      if (looks != noLooks && told != std::pair(looks, path.id)) host.send(looks_[looks]), told = {looks, path.id};
+      if (looks != noLooks) host.curves(int32_t(pieceOps_.size()), pieceOps_.data(), &piece_[0].x, path.id);
       pieceOps_.clear(), piece_.clear();
     };
+    const auto sendPiece = [&] { sendAs(path.looks); };
+    const auto sendHidden = [&] { sendAs(path.hidden); };
     const Vec3f* p = &points_[path.firstPoint];
     Vec3f last;
     for (const uint8_t op : std::span(&ops_[path.firstOp], path.opCount)) {
       if (op == 'm') {
-        sendLine(sendPiece);
+        sendLine(sendPiece, sendHidden);
       } else if (op == 'l') {
         steps_.push_back({{last, last, *p, *p}, false});
       } else {
@@ -90,11 +98,11 @@ void HiddenLines::send(const ExportCallbacks& host) {
       }
       last = *p++;
     }
-    sendLine(sendPiece);
+    sendLine(sendPiece, sendHidden);
   }
 }
 
-void HiddenLines::sendLine(FunctionRef<void()> sendPiece) {
+void HiddenLines::sendLine(FunctionRef<void()> sendPiece, FunctionRef<void()> sendHidden) {
   if (steps_.empty()) return;
   measure();
   const bool closed = onPage(steps_.front().points[0]) == onPage(steps_.back().points[3]);
@@ -103,6 +111,7 @@ void HiddenLines::sendLine(FunctionRef<void()> sendPiece) {
   const bool runsOn = closed && seen_.size() > 1 && seen_.front().from == 0 && seen_.back().to == chords_.back().end();
   if (runsOn) append(seen_.back()), append(seen_.front()), sendPiece();
   for (size_t i = runsOn; i + runsOn < seen_.size(); ++i) append(seen_[i]), sendPiece();
+  for (const Part& part : hidden_) append(part), sendHidden();
   steps_.clear();
 }
 

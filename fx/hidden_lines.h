@@ -16,8 +16,10 @@ class HiddenLines {
  public:
   FaceCover faces;
 
-  // A path of the steps "m", "l" and "c". Points are pixels of the page with their seenDepth.
-  void add(const ExportLooks& looks, int32_t id, std::span<const uint8_t> ops, const Vec3f* points);
+  // A path of the steps "m", "l" and "c". Points are pixels of the page with their seenDepth. `hidden`: how it looks
+  // behind faces, or null.
+  void add(const ExportLooks& looks, const ExportLooks* hidden, int32_t id, std::span<const uint8_t> ops,
+           const Vec3f* points);
   bool empty() const { return paths_.empty(); }
   // Sends what is seen of the lines, in the order in which they came, and forgets them and the faces.
   void send(const ExportCallbacks& host);
@@ -25,7 +27,7 @@ class HiddenLines {
 
  private:
   struct Path {
-    size_t looks, firstOp, opCount, firstPoint;
+    size_t looks, hidden, firstOp, opCount, firstPoint;
     int32_t id;
   };
   // A line from the first point to the last, or a cubic.
@@ -42,13 +44,14 @@ class HiddenLines {
   using Part = FaceCover::Part;
 
   // Cuts the steps so far.
-  void sendLine(FunctionRef<void()> sendPiece);
+  void sendLine(FunctionRef<void()> sendPiece, FunctionRef<void()> sendHidden);
   void measure();
   void findHidden(float pixelsAside, std::vector<Part>& close, std::vector<Part>& far);
   void dropContours(bool closed);
   void findSeen(bool closed);
   void append(const Part& seen);
 
+  static constexpr size_t noLooks = ~size_t(0);
   std::vector<ExportLooks> looks_;
   std::vector<Path> paths_;
   std::vector<uint8_t> ops_;

@@ -140,7 +140,7 @@ void RDFXImp::findSilhouettes(const MeshSet& set) {
 }
 
 // An edge that the set itself hides is needed only where a view shows hidden ones.
-bool RDFXImp::showsEdge(bool seen) const { return seen || (paints() && view().edge.hiddenWidth); }
+bool RDFXImp::showsEdge(bool seen) const { return seen || ((paints() || exports()) && view().edge.hiddenWidth); }
 
 // How far each face of a mesh turns to the eye, by its number in the tables.
 void RDFXImp::findFacings(const MeshSet& set) {
@@ -195,7 +195,7 @@ void RDFXImp::findSeenEdges(const MeshSet& set) {
 void RDFXImp::collectEdges(const MeshSet& set, bool findsContour) {
   const bool perspective = view().def.perspective, hides = findsContour && isSolid(set, view());
   const auto isBehind = [&](size_t i) { return surfaceFacing(set.points[i], set.normals[i], perspective) < 0; };
-  const bool solid = options.solid && exports();
+  const bool solid = options.solid && exports() && !view().edge.hiddenWidth;
   if (solid) findSeenEdges(set);
   set.forEachEdge([&](size_t a, size_t b) {
     if (solid && !std::ranges::binary_search(seenEdges_, hashOfEdge(set.points[a], set.points[b]))) return;

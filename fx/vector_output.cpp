@@ -8,6 +8,7 @@
 #include "draw/colour.h"
 #include "draw/draw_context.h"
 #include "draw/project.h"
+#include "draw/projection.h"
 
 // What is too bright keeps its hue.
 static uint32_t packed(const Vec3f& rgb) {
@@ -40,7 +41,11 @@ void VectorSink::limitFaces() {
 }
 
 void VectorSink::keep(std::span<const uint8_t> ops, const Vec3f* points) {
-  hidden_.add(context_->looks, int32_t(context_->entryGroup), ops, points);
+  const RDRenderState& view = *context_->renderState;
+  const bool shows = view.edge.hiddenWidth && context_->currentState & state::Edge;
+  ExportLooks behind = context_->looks;
+  behind.width = std::max(toPixel(view.edge.hiddenWidth / view.dashScale()), 1), behind.style = view.edge.hiddenStyle;
+  hidden_.add(context_->looks, shows ? &behind : nullptr, int32_t(context_->entryGroup), ops, points);
 }
 
 void VectorSink::sendLines() {
@@ -53,7 +58,7 @@ void VectorSink::Batch::send() {
   if (opCount_ > 0 && keeper) {
     Vec3f points[MaxPoints];
     for (size_t i = 0; i < pointCount_; ++i) points[i] = {points_[i].x, points_[i].y, depths_[i]};
-    keeper->add(context_.looks, int32_t(context_.entryGroup), {ops_, opCount_}, points);
+    keeper->keep({ops_, opCount_}, points);
   } else if (opCount_ > 0) {
     send_(int32_t(opCount_), ops_, &points_[0].x, int32_t(context_.entryGroup));
   }
@@ -123,7 +128,7 @@ void VectorSink::lines(const LineSet& set) {
   if (!view.exports.curves) return;
   const Vec3f* points = inView(set.points, view_);
   Batch batch(*context_, view.exports.curves);
-  if (keepsLines()) batch.keeper = &hidden_;
+  if (keepsLines()) batch.keeper = this;
   size_t openEnd = ~size_t(0);  // the point at which the line drawn last can go on
   forEachSegment(set, [&](size_t i, size_t j) {
     const Vec3f &a = points[i], &b = points[j];

@@ -29,8 +29,8 @@ class VectorSink : public Sink {
     Batch(const Batch&) = delete;
     Batch& operator=(const Batch&) = delete;
 
-    HiddenLines* keeper = nullptr;  // takes the lines in place of the host
-    FaceCover* cover = nullptr;     // takes the polygons, too
+    VectorSink* keeper = nullptr;  // takes the lines in place of the host
+    FaceCover* cover = nullptr;    // takes the polygons, too
 
     // From the last point to p.
     void lineTo(const Vec3f& p);

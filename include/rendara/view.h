@@ -171,14 +171,14 @@ RD_API void rdi_displayGrid(RDView* view, const float* colour);
    bottom left one, counted from the bottom of the page. The tile is put into the top left corner of the device context.
    rd_paintExportPlot2 delivers element after element, what lies behind another one before it, in the colours and edge
    style of the window but without its light. Where the window shows edges, lines follow after the fills, and only what
-   is seen of them: hidden edges with a style of their own are left out. Fills come whole, also where something hides
-   them: where the window shows only lines of solids, they have the colour of the paper. No order is right for a shaft
-   through a plate: to export such solids in their colours, paint the view without edges with rd_plotTile, and put an
-   export with edges, but null for `polygons` and `raster`, over that picture. Its flags: 2 pictures show the background
-   around and through them; 0x10 images, 0x20 mosaics, 0x40 rasters drawn at once are put in by the host, who gets a
-   clip path, their corners and no pixels; 0x100 all rows of pieces run from left to right. Each callback may be null:
-   without `clip` filled clips hide nothing, and fills and texts go on beyond viewlets and turned views. curves2,
-   polygons2 and mesh are never called. */
+   is seen of them; where it shows hidden edges, these come with their own width and style. Fills come whole, also where
+   something hides them: where the window shows only lines of solids, they have the colour of the paper. No order is
+   right for a shaft through a plate: to export such solids in their colours, paint the view without edges with
+   rd_plotTile, and put an export with edges, but null for `polygons` and `raster`, over that picture. Its flags: 2
+   pictures show the background around and through them; 0x10 images, 0x20 mosaics, 0x40 rasters drawn at once are put
+   in by the host, who gets a clip path, their corners and no pixels; 0x100 all rows of pieces run from left to right.
+   Each callback may be null: without `clip` filled clips hide nothing, and fills and texts go on beyond viewlets and
+   turned views. curves2, polygons2 and mesh are never called. */
 RD_API int32_t rd_paint(RDView* view, uint32_t flags, const double* origin, const double* size, int32_t restart);
 RD_API int32_t rd_paintCB(RDView* view, uint32_t flags, const double* origin, const double* size, int32_t restart,
                           RDProgressCallback callback);

@@ -168,6 +168,27 @@ TEST(Export, CutsLinesWhereTheWindowHidesThem) {
   }
 }
 
+TEST(Export, DeliversHiddenEdgesInTheirStyle) {
+  BoundView view(480, 360);
+  const double eye[] = {300, -300, 260}, ahead[] = {-300, 300, -260}, up[] = {0, 0, 1};
+  rd_defineCamera(view.view, eye, ahead, up, -100, 100, -75, 75, 10, 1000, 497, 0);
+  rd_viewRasterHLine(view.view, 0, 0);
+  const RDMatSymb *const wide = rd_defineMatSymb(0, 0, 3, 0), *const thin = rd_defineMatSymb(0, 0, 1, 0);
+  addParts(view);
+  rd_setEdgeOverrides(view.view, 0, thin, 0x10, thin, 0x10, 0);
+  const Picture painted = view.paint(), exported = exportedPicture(view, false);
+  EXPECT_LE(strays(painted, exported, false), 3);
+  EXPECT_LE(strays(exported, painted, false), 3);
+  rd_setEdgeOverrides(view.view, 0, wide, 0x10, thin, 0x10, 0);
+  static std::set<int32_t> widths;
+  widths.clear();
+  rd_paintExportPlot2(
+      view.view, 0, nullptr, nullptr,
+      [](uint32_t, uint32_t, int32_t w, uint32_t, int32_t, int32_t) { widths.insert(w); },
+      [](int32_t, const uint8_t*, const float*, int32_t) {}, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr);
+  EXPECT_TRUE(widths.contains(1) && widths.contains(3));
+}
+
 // A host that puts them over a picture asks for no fills, which would hide what came before.
 TEST(Export, LinesAloneAreHiddenByAllThatIsBeforeThem) {
   BoundView view;

@@ -28,7 +28,8 @@ bool isSeen(const RDDrawContext& context, const Region& area) {
 
 // Vector output has no depths that hide the far side of a solid.
 bool hidesItsBack(RDDrawContext& context) {
-  if (!context.vectorMode || context.displayContext->clipPathMode()) return false;
+  if (!context.vectorMode || context.displayContext->clipPathMode() || context.renderState->edge.hiddenWidth)
+    return false;
   if (!(extentOf(*context.element, context).along[0].low > context.renderState->def.near)) return false;  // cut open
   context.useFill(nullptr);
   return !context.blending;
@@ -67,8 +68,8 @@ void SweptSurf::draw(RDDrawContext& context) {
   }
 }
 
-// One of the areas that close the ends, which faces outwards. The last one has the points that the pieces have there, or
-// none where the sweep has shrunk to nothing.
+// One of the areas that close the ends, which faces outwards. The last one has the points that the pieces have there,
+// or none where the sweep has shrunk to nothing.
 Region SweptSurf::capArea(bool last, VertexArena& memory) const {
   Region area = cap->region;
   if (last) {
