@@ -1,5 +1,7 @@
 #include "kelvor/settled_columns.h"
 
+#include <emmintrin.h>
+
 #include <algorithm>
 #include <array>
 #include <cmath>
@@ -58,12 +60,19 @@ void SettledColumns::count(const Draw& draw, const KelvorDrawState& state, const
 
 // The lowest depth in an area: as long as a draw does not lower any, all below is hidden.
 static float lowestDepth(const RasterTarget& planes, const ClipRect& area) {
-  float lowest = std::numeric_limits<float>::max();
+  constexpr int together = 16;
+  const __m128 most = _mm_set1_ps(std::numeric_limits<float>::max());
+  __m128 lowest[] = {most, most, most, most};
   for (int row = area.top; row < area.bottom; ++row) {
     const float* const depth = planes.depth + ptrdiff_t(row) * planes.width;
-    for (int x = area.left; x < area.right; ++x) lowest = std::min(lowest, depth[x]);
+    int x = area.left;
+    for (; x + together <= area.right; x += together)
+      for (int i = 0; i < 4; ++i) lowest[i] = _mm_min_ps(lowest[i], _mm_loadu_ps(depth + x + 4 * i));
+    for (; x < area.right; ++x) lowest[0] = _mm_min_ps(lowest[0], _mm_set1_ps(depth[x]));
   }
-  return lowest;
+  alignas(16) float four[4];
+  _mm_store_ps(four, _mm_min_ps(_mm_min_ps(lowest[0], lowest[1]), _mm_min_ps(lowest[2], lowest[3])));
+  return *std::min_element(four, four + 4);
 }
 
 // Finds the widest columns that stay as they are in all rows.
