@@ -112,12 +112,16 @@ void ShadowVolume::addTriangle(const Vec3f& a, const Vec3f& b, const Vec3f& c, c
   if (a == b || b == c || c == a) return;
   const Vec3f normal = cross(b - a, c - a), ray = light_.hasPosition ? a - light_.position : light_.direction;
   const float away = dot(normal, ray);
-  bool over = false;
   if (const Vec3f& surface = face.surface; surface != Vec3f()) {
+    if (face.ordered) {
+      // By its own side a face that lies steeply would darken its neighbours where the light grazes them.
+      const bool turned = dot(surface, ray) > 0;
+      const Vec3f &first = turned ? c : a, &last = turned ? a : c;
+      if (dot(face.fading, ray) > 0) addBeyond(nearDepth_, first, b, last, fading_);
+      return add(first, b, last);
+    }
     const float along = dot(normal, surface);
-    over = face.ordered && along < 0;
     if (!(along * along > 0.8f * dot(normal, normal) * dot(surface, surface))) {
-      if (face.ordered) return dot(surface, ray) > 0 ? add(c, b, a) : add(a, b, c);
       narrow_.push_back({&a, &b, &c, dot(surface, ray) * along > 0});
       return;
     }
@@ -125,7 +129,7 @@ void ShadowVolume::addTriangle(const Vec3f& a, const Vec3f& b, const Vec3f& c, c
   // Seen edge-on it has no shadow; nor has what is not a number.
   if (!(std::fabs(away) > 1e-5f * length(normal) * length(ray))) return;
   const Vec3f &first = away > 0 ? c : a, &last = away > 0 ? a : c;
-  over ? add(last, b, first) : add(first, b, last);
+  add(first, b, last);
   if (dot(normal, face.fading) * away > 0) addBeyond(nearDepth_, first, b, last, fading_);
 }
 

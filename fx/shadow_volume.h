@@ -21,7 +21,7 @@ class ShadowVolume {
     // Outwards, where light fades on a solid, or none: though turned away from the light, the face is not in the shadow
     // of its own solid.
     Vec3f fading{};
-    // All faces wind alike around the surface: one that seems to wind against it is turned over.
+    // All faces wind alike around the surface, which tells whether they turn away from the light.
     bool ordered = false;
   };
   using VisitFace = FunctionRef<void(const Face&)>;

@@ -305,15 +305,31 @@ TEST(Shadows, OfEveryKindOfCaster) {
 }
 
 // Alone it has no shadow but its own, which begins where no light is left: all looks as without.
-TEST(Shadows, OfARoundSolidOnItselfHaveNoTeeth) {
+TEST(Shadows, OfARoundSurfaceOnItselfHaveNoTeeth) {
   const double x[] = {1, 0, 0}, y[] = {0, 1, 0}, z[] = {0, 0, 1}, centre[] = {100, 75, 0}, end[] = {150, 75, 30};
-  const std::function<void(RDElement*)> solids[] = {
+  const std::function<void(RDElement*)> surfaces[] = {
       [&](RDElement* e) { rd_addSphere(e, z, x, centre, 60, nullptr, nullptr); },
       [&](RDElement* e) { rd_addCone(e, y, z, centre, end, 50, 30, 1); },
+      [&](RDElement* e) {  // the front half of a pipe, with holes
+        const double round[] = {1, M_SQRT1_2, 1, M_SQRT1_2, 1}, knots[] = {0, 0, 0.5, 0.5, 1, 1}, ends[] = {0, 1};
+        rd_beginBSplineSurface(e);
+        rd_addBSplineSurface(e, 3, 2, 0, 0, 5, 2, 6, 2, knots, ends, 1);
+        for (const double v : {10.0, 140.0}) {
+          const double row[] = {160, v, 0, 160, v, -60, 100, v, -60, 40, v, -60, 40, v, 0};
+          rd_addBSplineRow(e, row, round, 0);
+        }
+        for (const double at : {0.25, 0.5, 0.75}) {
+          double hole[80];
+          for (int i = 0; i < 80; ++i)
+            hole[i] = at + 0.1 * (i % 2 ? std::sin(i / 2 * M_PI / 20) : std::cos(i / 2 * M_PI / 20));
+          rd_addBSplineTrim(e, 40, hole);
+        }
+        rd_endBSplineSurface(e);
+      },
   };
   const float half[] = {0.5f, 0.5f, 0.5f};
   for (const bool placed : {false, true})
-    for (const auto& add : solids) {
+    for (const auto& add : surfaces) {
       Picture pictures[2];
       for (const bool shadows : {false, true}) {
         BoundView scene(200, 150, 0, 0, 0);
@@ -324,9 +340,9 @@ TEST(Shadows, OfARoundSolidOnItselfHaveNoTeeth) {
         scene.element(rd_defineMatSymb(0xFFFFFF, 0xFFFFFF, 1, 0), add);
         pictures[shadows] = scene.paint();
       }
-      EXPECT_LE(pictures[1].differences(pictures[0], 3), 20u) << placed;
+      EXPECT_LE(pictures[1].differences(pictures[0], 3), 20u) << placed << &add - surfaces;
       if (const char* folder = std::getenv("PICTURES")) {
-        const std::string name = std::string(folder) + "/t" + char('0' + placed) + char('0' + (&add - solids));
+        const std::string name = std::string(folder) + "/t" + char('0' + placed) + char('0' + (&add - surfaces));
         pictures[0].writePng(name + "a.png"), pictures[1].writePng(name + "b.png");
       }
     }
