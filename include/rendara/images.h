@@ -27,7 +27,7 @@ RD_API void rd_addMosaic2d(RDElement* element, int32_t columns, int32_t rows, co
    half of it, rounded up; tiles are numbered from 0, and the last ones of a row or column may be smaller. The corners
    are those of a mosaic's cell. `format` is that of rd_defineTexture or what rd_defineCIFormat gave. The low 4 bits of
    the flags say where the smaller texels of a tile come from: 0 they are built, 1 there are none, 2 the host gives
-   them. The others are a filter mode: 0 chooses one. Null for what cannot be an image. */
+   them. The others are a filter mode: 0 chooses one. There is at least one level. Null for what cannot be an image. */
 RD_API RDMultiResImage* rd_defineMultiResImage(const double* corners, int32_t width, int32_t height, int32_t tile_width,
                                                int32_t tile_height, int32_t alpha, int32_t format, uint32_t flags,
                                                int32_t levels);
@@ -37,11 +37,12 @@ RD_API RDMultiResImage* rd_defineMultiResImage2d(const double* corners, double d
 RD_API void rd_deleteMultiResImage(RDMultiResImage* image);
 
 /* A host asks for the tiles that a view needs, makes an element of each, and assigns these like all others; only for a
-   capture they are asked for by the callback below. Smooth lines blend with what was painted before them: over tiles
-   that come later they are clean after rd_setDispListAttributes(view, 1). The tiles are given as (level, row, column).
-   Gives their number, though only as many are written as fit into `capacity` integers. Clip ids choose a clip set, null
-   the current one; 0 when there is none. Within a paint rdi_getVisibleTiles also takes the image into a capture for a
-   plot: then it gives -1, and the tiles are asked for when that is painted. */
+   capture they are asked for by the callback below. Hide those of other levels: what is transparent would show twice.
+   Smooth lines blend with what was painted before them: over tiles that come later they are clean after
+   rd_setDispListAttributes(view, 1). The tiles are given as (level, row, column). Gives their number, though only as
+   many are written as fit into `capacity` integers. Clip ids choose a clip set, null the current one; 0 when there is
+   none. Within a paint rdi_getVisibleTiles also takes the image into a capture for a plot: then it gives -1, and the
+   tiles are asked for when that is painted. */
 RD_API int32_t rd_getVisibleTiles(RDView* view, RDMultiResImage* image, const uint32_t* clip_ids, int32_t capacity,
                                   int32_t* tiles);
 RD_API int32_t rdi_getVisibleTiles(RDView* view, RDMultiResImage* image, int32_t capacity, int32_t* tiles);

@@ -133,11 +133,12 @@ RD_API void rd_setGeoTextureMaxSize(int32_t size);
 RD_API void rd_deleteTexture(uint32_t texture);
 RD_API int32_t rd_haveTexture(uint32_t texture);
 
-/* Up to 64 colour stops. Mode: 1 linear, 2 elliptic, 3 curved, 4 circle, others radial; negative reverses. The angle,
-   in radians, counts from the first vector towards the second one, which span the plane of the fill: x and y unless
-   they are given. `shift`, from 0 to 1, moves its middle away against the angle. The colours run the way that the angle
-   points; on an area whose corners run clockwise the first vector turns around. Positions from 0 to 1; they and the
-   vectors may be null. */
+/* Up to 64 colour stops, shown in wireframe display alone. Mode: 1 linear, 2 elliptic, 3 curved, 4 circle, others
+   radial; negative reverses. All but the linear ones end in the middle with their last colour. The angle, in radians,
+   counts from the first vector towards the second one, which span the plane of the fill: x and y unless they are given.
+   `shift`, from 0 to 1, moves its middle away against the angle. The colours run the way that the angle points; on an
+   area whose corners run clockwise the first vector turns around. Positions from 0 to 1; they and the vectors may be
+   null. */
 RD_API RDGradientFill* rd_defineGradientFill(double angle, double shift, int32_t mode, int32_t count,
                                              const uint32_t* colors, const double* positions, const double* vector1,
                                              const double* vector2);

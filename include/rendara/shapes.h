@@ -26,8 +26,7 @@ RD_API void rd_addTriStrip(RDElement* element, int32_t count, const double* poin
 RD_API void rd_addTriStrip2d(RDElement* element, int32_t count, const double* points);
 /* The same, drawn at once into an open frame. A range (minimum and maximum corner, or null) bounds the strip. */
 RD_API void rdi_displayTriStrip(RDView* view, const double* range, int32_t count, const double* points);
-RD_API void rdi_displayTriStrip2d(RDView* view, const double* range, int32_t count, const double* points,
-                                  double depth);
+RD_API void rdi_displayTriStrip2d(RDView* view, const double* range, int32_t count, const double* points, double depth);
 
 /* The outlines of what can be seen of a texture with alpha, as pairs from 0 to 1, v from its first row on. A flag is 1
    where an outline begins; each ends with its first point. Returns the number of points, also without arrays; 0 when

@@ -2,7 +2,8 @@
    Points, sizes and origins are pointers to doubles, colours to three floats.
    Status codes: 0 done; 12 not possible now or with these flags; 13 not this view's viewlet, or one not allowed here;
    14 not bound to a window; 15 a view without volume; 16 a viewlet's origin behind the eye; 17 not bound to a plot; 18
-   a capture is there already; 19 an empty size; 52 before rd_init; 100 stopped by the callback. */
+   a capture is there already; 19 an empty size; 52 before rd_init; 100 stopped by the callback; 115 a tile that the
+   view does not reach, which keeps the pixels of the last one. */
 #ifndef RENDARA_VIEW_H
 #define RENDARA_VIEW_H
 
@@ -20,8 +21,9 @@ typedef int32_t (*RDLocateCallback)(void* argument);
    one, with its holes before it, which is filled on its own, by the even-odd rule. The last symbology before a path has
    its colour, as `line` and as `fill`, with the transparency in the highest byte. Lines with a width in pixels come as
    their middle, in curves: width, style and caps, which the symbology tells, are the host's work. Those with a width in
-   units come as polygons. A clip path narrows what follows, within the clips before it, until its pop_state. In windows
-   a line at x = 20 covers the pixel whose left border is at 20: move paths by half a pixel to match them. */
+   units come as polygons, without a line texture: a fence of such a texture is a band. A clip path narrows what
+   follows, within the clips before it, until its pop_state. In windows a line at x = 20 covers the pixel whose left
+   border is at 20: move paths by half a pixel to match them. */
 typedef void (*RDExportPath)(int32_t count, const uint8_t* ops, const float* points, int32_t id);
 typedef void (*RDExportPopState)(void);
 typedef void (*RDExportSymbology)(uint32_t line, uint32_t fill, int32_t width, uint32_t style, int32_t extended_id,
@@ -42,15 +44,16 @@ typedef void (*RDExportRaster)(const double* corner0, const double* corner1, int
 /* Lifetime and binding. A view takes the rectangle `origin`, `extent` of a window of `size` pixels, y down: bind it
    again when the window has changed its size. Before its first definition x and y are pixels. A plot is a page of
    pixels for rd_plotTile and rd_paintExportPlot2. rd_assignPlot makes one without a device context, which rd_readPixels
-   reads, and can turn the view by an angle around a centre in pixels, mirror it, and stretch its height by `aspect`, as
-   long sections need; a `scale` below 1 makes exported pictures as much coarser. An extent width of 0 is that of the
-   page, with the centre in its middle; lines of 2 pixels and more are 0.8 pixel wider there than in a window. A view
-   stays turned until the next rd_assignPlot, and keeps the line scale of rd_assignPlotDC until rd_setRasterLineScale.
-   rd_cloneView shows the same elements in the target, which is bound on its own: it takes over definition, background,
-   modes and settings, and gets viewlets like those of the source. Both have one list: what is assigned to one is in the
-   other. For views of one model with notes of their own assign its elements to each view. Clone first, then bind the
-   target, also to a plot. The source has a window of its own: viewlets, and views that are not bound yet, give 14. A
-   reset takes the elements and the lights out of a list, and forgets its clips and transforms. */
+   reads, and can turn the view by an angle around a centre in pixels, y up from the bottom of the page, mirror it, and
+   stretch its height by `aspect`, as long sections need; a `scale` below 1 makes exported pictures as much coarser. An
+   extent width of 0 is that of the page, with the centre in its middle; lines of 2 pixels and more are 0.8 pixel wider
+   there than in a window. A view stays turned until the next rd_assignPlot, and keeps the line scale of rd_assignPlotDC
+   until rd_setRasterLineScale. rd_cloneView shows the same elements in the target, which is bound on its own: it takes
+   over definition, background, modes and settings, and gets viewlets like those of the source. Both have one list: what
+   is assigned to one is in the other. For views of one model with notes of their own assign its elements to each view.
+   Clone first, then bind the target, also to a plot. The source has a window of its own: viewlets, and views that are
+   not bound yet, give 14. A reset takes the elements and the lights out of a list, and forgets its clips and
+   transforms. */
 RD_API RDView* rd_createView(void);
 RD_API void rd_deleteView(RDView* view);
 RD_API int32_t rd_assignDC(RDView* view, HDC dc, const double* size, const double* origin, const double* extent,
@@ -89,11 +92,11 @@ RD_API int32_t rd_collapseViewletZ(RDView* view, int32_t on);
    the eye sees them: mirrored ones show nothing) and the near corner in front of the first; `fraction` is the size of
    the near side, 1 in a parallel view. Points of the `2d` form, too, have three coordinates. The result tells what
    changed since the last frame: 0 nothing; 110 the picture only moved, and rd_scroll shows it, to a whole pixel, with
-   the parts that came into view, or all while something is still to paint; 111 the eye moved, 112 the view turned, 113
-   anything else; 114 too deep for perspective, now parallel; 15 refused, as are all views below 0.0032 units. Scrolls
-   return 116 when less than a pixel moved. The distances of rd_defineCamera count from the eye along its direction; the
-   near one is above 0, and what lies before it is not seen. In perspective `left` to `top` are measured at the
-   projection distance. */
+   the parts that came into view, or all while something is still to paint, or after a viewlet was attached elsewhere;
+   111 the eye moved, 112 the view turned, 113 anything else, also a move before a backdrop; 114 too deep for
+   perspective, now parallel; 15 refused, as are all views below 0.0032 units. Scrolls return 116 when less than a pixel
+   moved. The distances of rd_defineCamera count from the eye along its direction; the near one is above 0, and what
+   lies before it is not seen. In perspective `left` to `top` are measured at the projection distance. */
 RD_API int32_t rd_defineFrustum(RDView* view, const double* p0, const double* p1, const double* p2, const double* p3,
                                 double fraction);
 RD_API int32_t rd_defineFrustum2d(RDView* view, const double* p0, const double* p1, const double* p2, const double* p3);
@@ -118,9 +121,10 @@ RD_API void rdi_pixelMode(RDView* view, int32_t on);
    them, so assign the faces behind them first (glass comes after all lines, but in lists with attribute 0x200), 0x10
    underlines, 0x200 smooth text (all on at first); 8 world widths are never too thin to be seen; 0x40 no edges where
    clips cut; 0x2000 white is black on white paper, also in fills and blank areas, though not 0xFEFEFE; 0x4000 white
-   from colour tables only. Attributes of display lists: 1 elements are sorted by their depth; 0x100 the viewlet is
-   painted before its parent; 0x200 a 2-D view paints without depth, later elements over earlier ones, also over hatches
-   and glass; 0x1000 viewlets paint from their alternate lists. */
+   from colour tables only. Attributes of display lists: 1 elements are sorted by their depth as they are assigned, so
+   define the view first, and set it while the list is empty; 0x100 the viewlet is painted before its parent; 0x200 a
+   2-D view paints without depth, later elements over earlier ones, also over hatches and glass; 0x1000 viewlets paint
+   from their alternate lists. */
 RD_API void rd_viewWireframe(RDView* view, int32_t all_viewlets, uint32_t flags);
 RD_API void rd_viewSmooth(RDView* view, int32_t all_viewlets, uint32_t flags);
 RD_API void rd_viewPhong(RDView* view, int32_t all_viewlets, uint32_t flags);
@@ -294,18 +298,19 @@ RD_API int32_t rdi_locateSurfaceCB(RDView* view, RDElement* element, const doubl
                                    int32_t maximum, double* points, double* normals, uint32_t* ids,
                                    RDLocateCallback callback, void* argument);
 
-/* The last frame: reading, writing, showing. Areas are window pixels. Sources and targets: 8 the picture, 4 its saved
-   copy, 1 the window, which is shown from the picture only: rd_refresh(view, 8, 1, 0, 0). rd_readPixels takes source 8
-   and format 1 (blue, green, red and a byte that is left alone) or 3 (without that byte). rd_readHealBGR gives the
-   lowest row first. Row bytes count bytes, row pitches pixels. A depth is 1 at the near side of the view and 0 at the
-   far side, in perspective the near distance by its own; where nothing was painted it is below 0. rd_readDepth returns
-   12 where a graphics device paints; after rd_shareDepth(view, view) and a whole paint the software rasterizer has
-   painted the view, and there are depths. Pixels that are written: rd_copyBGRAToHeal also puts them into the saved copy
-   with flag 4, and shows them with 1. rd_copyfRGBToHeal takes light, three floats a pixel, which becomes colours when
-   it is shown: flag 1 empties the rest of the picture, 0x10 measures its brightness, 0x100 shows it.
-   rd_calcLuminanceValues measures it again; it gives 12 when the picture was not written so. rd_getLuminanceValues and
-   rd_setLuminanceValues return whether the values are known; a white of 0 lets the view measure again. The exposure is
-   a power of two from -4 to 4, others change nothing. */
+/* The last frame: reading, writing, showing. Areas are window pixels; of one that reaches beyond the window the
+   part inside is read, to the start of the destination. Sources and targets: 8 the picture, 4 its saved copy, 1 the
+   window, which is shown from the picture only: rd_refresh(view, 8, 1, 0, 0). rd_readPixels takes source 8 and format 1
+   (blue, green, red and a byte that is left alone) or 3 (without that byte). rd_readHealBGR gives the lowest row first.
+   Row bytes count bytes, row pitches pixels. A depth is 1 at the near side of the view and 0 at the far side, in
+   perspective the near distance by its own; where nothing was painted it is below 0. rd_readDepth returns 12 where a
+   graphics device paints; after rd_shareDepth(view, view) and a whole paint the software rasterizer has painted the
+   view, and there are depths. Pixels that are written: rd_copyBGRAToHeal also puts them into the saved copy with flag
+   4, and shows them with 1. rd_copyfRGBToHeal takes light, three floats a pixel, which becomes colours when it is
+   shown: flag 1 empties the rest of the picture, 0x10 measures its brightness, 0x100 shows it. rd_calcLuminanceValues
+   measures it again; it gives 12 when the picture was not written so. rd_getLuminanceValues and rd_setLuminanceValues
+   return whether the values are known; a white of 0 lets the view measure again. The exposure is a power of two from -4
+   to 4, others change nothing. */
 RD_API int32_t rd_readPixels(RDView* view, uint32_t source, int32_t x, int32_t y, uint32_t top_down, int32_t row_bytes,
                              int32_t width, int32_t height, uint32_t format, void* destination);
 RD_API int32_t rd_copyHealToBGRA(RDView* view, int32_t x, int32_t y, int32_t row_bytes, int32_t width, int32_t height,
