@@ -1,6 +1,7 @@
 #include "fx/face_cover.h"
 
 #include <algorithm>
+#include <bit>
 
 #include "draw/edge_rule.h"
 
@@ -60,14 +61,18 @@ void FaceCover::add(std::span<const Vec3f> corners) {
 }
 
 void FaceCover::divide(uint32_t first, uint32_t end) {
-  constexpr uint32_t few = 8;
+  constexpr uint32_t few = 4;
   const size_t node = nodes_.size();
   const std::span faces(&faces_[first], end - first);
   Vec3f low = faces[0].corners[0], high = low;
   for (const Face& face : faces)
     for (const Vec3f& p : face.corners)
       for (size_t i = 0; i < 3; ++i) low[i] = std::min(low[i], p[i]), high[i] = std::max(high[i], p[i]);
-  if (node == 0) scale_ = {1, 1, high.z > low.z ? std::max(high.x - low.x, high.y - low.y) / (high.z - low.z) : 0};
+  if (node == 0) {
+    const float width = high.x - low.x, height = high.y - low.y;
+    scale_ = {1, 1, high.z > low.z ? std::max(width, height) / (high.z - low.z) : 0};
+    pixels_ = size_t(std::min((width + 1) * (height + 1), 1e9f));
+  }
   nodes_.push_back({{low.x, low.y}, {high.x, high.y}, high.z, first, end - first});
   if (faces.size() <= few) return;
   const Vec3f sides = high - low;
@@ -84,13 +89,19 @@ void FaceCover::divide(uint32_t first, uint32_t end) {
 
 void FaceCover::find(const Vec3f& a, const Vec3f& b, std::vector<Part>& hidden) {
   if (faces_.empty()) return;
-  // Where each line passes hundreds of faces they are a tangle, of which nobody sees what is in front.
-  constexpr size_t tangled = 128, leastLooks = 4 << 20;
-  if (looks_ > leastLooks + tangled * ++lines_) return;
   if (nodes_.empty()) divide(0, uint32_t(faces_.size()));
-  const auto [left, right] = std::minmax(a.x, b.x);
-  const auto [bottom, top] = std::minmax(a.y, b.y);
-  const float farthest = std::min(a.z, b.z), wide = float(margin);
+  // Where lines pass hundreds of nodes each, or more of them than the page can show, faces and lines are a tangle, of
+  // which nobody sees what is in front: only the nearest faces still hide lines.
+  constexpr size_t least = 1 << 20, perLine = 256, perPixel = 1024, nearest = 32;
+  const size_t most = std::max(least + std::min(perLine * ++lines_, perPixel * pixels_), visits_ + nearest);
+  constexpr float wide = float(margin);
+  float left, right, bottom, top, farthest;
+  const auto lookAt = [&](const Vec3f& from, const Vec3f& to) {
+    left = std::min(from.x, to.x), right = std::max(from.x, to.x);
+    bottom = std::min(from.y, to.y), top = std::max(from.y, to.y);
+    farthest = std::min(from.z, to.z);
+  };
+  lookAt(a, b);
   const Vec2f along{b.x - a.x, b.y - a.y};
   const auto mayHide = [&](const Node& n) {
     if (n.nearest <= farthest || n.low.x - wide > right || n.high.x + wide < left || n.low.y - wide > top ||
@@ -103,21 +114,25 @@ void FaceCover::find(const Vec3f& a, const Vec3f& b, std::vector<Part>& hidden) 
   };
   // Behind many faces a long line is halved until each part is short, or hidden by few of them.
   constexpr size_t many = 64;
-  // Of a short line its 64 parts, each up to a pixel long, are ticked off when something hides their middle.
-  const bool isShort = std::max(right - left, top - bottom) < 45;
+  // Each 64th of the line is ticked off when something hides it: of a short line, where it is up to a pixel long, when
+  // its middle is hidden. What lies before the first one that is left, and behind the last, is looked at no more.
+  const double reach = std::max(right - left, top - bottom) < 45 ? 0.5 : 0;
   uint64_t seen = ~uint64_t(0);
   const auto tick = [&](const Part& part) {
-    const int first = int(std::ceil(part.from * 64 - 0.5)), end = int(std::floor(part.to * 64 - 0.5)) + 1;
-    if (first < end) seen &= ~(~uint64_t(0) >> (64 - (end - first)) << first);
-    return seen == 0;
+    const int first = int(std::ceil(part.from * 64 - reach)), end = int(std::floor(part.to * 64 + reach));
+    if (first >= end) return;
+    seen &= ~(~uint64_t(0) >> (64 - (end - first)) << first);
+    const auto at = [&](int i) { return a + (b - a) * (float(i) / 64); };
+    if (seen) lookAt(at(std::countr_zero(seen)), at(64 - std::countl_zero(seen)));
   };
   const size_t known = hidden.size();
   uint32_t open[64];  // halves of halves: no more are open than there are bits in their number
   size_t count = 0;
   open[count++] = 0;
-  while (count > 0) {
+  while (count > 0 && visits_ < most) {
     const uint32_t i = open[--count];
     const Node& node = nodes_[i];
+    ++visits_;
     if (!mayHide(node)) continue;
     if (node.count == 0) {
       const bool nearFirst = nodes_[i + 1].nearest >= nodes_[node.first].nearest;  // what is nearer hides more
@@ -127,24 +142,26 @@ void FaceCover::find(const Vec3f& a, const Vec3f& b, std::vector<Part>& hidden) 
     }
     for (const Face& face : std::span(&faces_[node.first], node.count)) {
       const auto& [p, q, r] = face.corners;
-      if (std::max(std::max(p.z, q.z), r.z) <= farthest || std::min(std::min(p.x, q.x), r.x) - wide > right ||
-          std::max(std::max(p.x, q.x), r.x) + wide < left || std::min(std::min(p.y, q.y), r.y) - wide > top ||
-          std::max(std::max(p.y, q.y), r.y) + wide < bottom)
+      // Without branches, which nobody can foretell.
+      if ((std::max(std::max(p.z, q.z), r.z) <= farthest) | (std::min(std::min(p.x, q.x), r.x) - wide > right) |
+          (std::max(std::max(p.x, q.x), r.x) + wide < left) | (std::min(std::min(p.y, q.y), r.y) - wide > top) |
+          (std::max(std::max(p.y, q.y), r.y) + wide < bottom))
         continue;
-      ++looks_;
       const Part part = hiddenPart(face.corners, a, b);
       if (!(part.from < part.to)) continue;
       hidden.push_back(part);
       if (part.from <= 0 && part.to >= 1) return;
-      if (!isShort && hidden.size() - known == many) {
-        hidden.resize(known);
-        const Vec3f middle = (a + b) * 0.5f;
-        return findHalf(a, middle, 0, hidden), findHalf(middle, b, 0.5, hidden);
-      }
-      if (isShort && tick(part)) {
+      tick(part);
+      if (!seen && reach == 0) return;
+      if (!seen) {
         const bool close = std::ranges::all_of(std::span(hidden).subspan(known), &Part::close);
         hidden.resize(known);
         return hidden.push_back({0, 1, close});
+      }
+      if (reach == 0 && hidden.size() - known == many) {
+        hidden.resize(known);
+        const Vec3f middle = (a + b) * 0.5f;
+        return findHalf(a, middle, 0, hidden), findHalf(middle, b, 0.5, hidden);
       }
     }
   }

@@ -19,7 +19,7 @@ class FaceCover {
   // A convex polygon.
   void add(std::span<const Vec3f> corners);
   size_t size() const { return faces_.size(); }
-  void clear() { faces_.clear(), nodes_.clear(), looks_ = lines_ = 0; }
+  void clear() { faces_.clear(), nodes_.clear(), visits_ = lines_ = 0; }
 
   // Adds the parts of the line that single faces hide, in no order. A line that lies in a face is seen.
   void find(const Vec3f& a, const Vec3f& b, std::vector<Part>& hidden);
@@ -39,7 +39,8 @@ class FaceCover {
   void findHalf(const Vec3f& a, const Vec3f& b, double start, std::vector<Part>& hidden);
 
   std::vector<Face> faces_;
-  std::vector<Node> nodes_;       // none: faces were added since
-  size_t looks_ = 0, lines_ = 0;  // at faces, for so many lines
-  Vec3f scale_;                   // at which the faces are as deep as they are wide
+  std::vector<Node> nodes_;        // none: faces were added since
+  size_t visits_ = 0, lines_ = 0;  // of nodes, for so many lines
+  size_t pixels_ = 0;              // of the page, around all faces
+  Vec3f scale_;                    // at which the faces are as deep as they are wide
 };

@@ -144,15 +144,21 @@ void HiddenLines::measure() {
   }
 }
 
-// Adds what is hidden of the line, or of one that runs beside it: what is close behind faces, and the rest.
-void HiddenLines::findHidden(float pixelsAside, std::vector<Part>& close, std::vector<Part>& far) {
+// Adds what is hidden of the line, or of one that runs beside it: what is close behind faces, and the rest. Only what
+// lies around these parts is looked at.
+void HiddenLines::findHidden(std::span<const Part> parts, float pixelsAside, std::vector<Part>& close,
+                             std::vector<Part>& far) {
+  auto part = parts.begin();
   for (const Chord& c : chords_) {
+    while (part != parts.end() && part->to + crumb < c.from) ++part;
+    if (part == parts.end()) break;
+    if (part->from - crumb > c.end()) continue;
     const float k = c.length > 0 ? pixelsAside / float(c.length) : 0;
     const Vec3f aside{(c.a.y - c.b.y) * k, (c.b.x - c.a.x) * k, 0};
     found_.clear();
     faces.find(c.a + aside, c.b + aside, found_);
-    for (const Part& part : found_)
-      (part.close ? close : far).push_back({c.from + part.from * c.length, c.from + part.to * c.length});
+    for (const Part& found : found_)
+      (found.close ? close : far).push_back({c.from + found.from * c.length, c.from + found.to * c.length});
   }
   join(close, crumb / 4), join(far, crumb / 4);
 }
@@ -160,10 +166,15 @@ void HiddenLines::findHidden(float pixelsAside, std::vector<Part>& close, std::v
 // The contour of a round face lies a little beside its triangles, on this side or on that: what is close behind a face
 // is hidden only where a line beside it is, too, but for short ends.
 void HiddenLines::dropContours(bool closed) {
+  const auto isHidden = [&](const Part& part) {
+    const auto other = std::ranges::lower_bound(hidden_, part.to, {}, &Part::to);
+    return other != hidden_.end() && other->from <= part.from;
+  };
+  std::erase_if(close_, isHidden);
   for (const float aside : {0.5f, -0.5f}) {
     if (close_.empty()) return;
     beside_ = hidden_;
-    findHidden(aside, beside_, beside_);
+    findHidden(close_, aside, beside_, beside_);
     const auto isSeen = [&](const Part& a, const Part& b) {
       return freeOf(a, beside_) + freeOf(b, beside_) > (freeOf(a, hidden_) + freeOf(b, hidden_)) / 2;
     };
@@ -186,7 +197,8 @@ void HiddenLines::dropContours(bool closed) {
 void HiddenLines::findSeen(bool closed) {
   const double end = chords_.back().end();
   hidden_.clear(), close_.clear();
-  findHidden(0, close_, hidden_);
+  const Part whole{0, end};
+  findHidden({&whole, 1}, 0, close_, hidden_);
   dropContours(closed);
   hidden_.insert(hidden_.end(), close_.begin(), close_.end());
   join(hidden_, crumb / 4);

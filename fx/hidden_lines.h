@@ -46,7 +46,7 @@ class HiddenLines {
   // Cuts the steps so far.
   void sendLine(FunctionRef<void()> sendPiece, FunctionRef<void()> sendHidden);
   void measure();
-  void findHidden(float pixelsAside, std::vector<Part>& close, std::vector<Part>& far);
+  void findHidden(std::span<const Part> parts, float pixelsAside, std::vector<Part>& close, std::vector<Part>& far);
   void dropContours(bool closed);
   void findSeen(bool closed);
   void append(const Part& seen);
