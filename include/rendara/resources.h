@@ -81,14 +81,15 @@ RD_API void rd_setFillTexture(uint32_t extended, uint32_t texture, const double*
 RD_API void rd_deleteExtendedSymbology(uint32_t extended);
 RD_API int32_t rd_haveExtendedSymbology(uint32_t extended);
 
-/* Render materials. Arrays may be null. A uv transform is two rows of three. Modes of a mapping: 0 the coordinates of
-   the geometry; 2 the xy plane of the element, 4 of each face; 8 a plane, 0x10 a box, 0x20 a sphere, 0x40 a cylinder,
-   0x80 one with flat caps, in the frame of the axes, origin and scale; with 1 a texture is one unit large. The first
-   row of texels lies at v = 0: on a shape whose first corner is at the bottom left a picture stands upside down, which
-   the uv transform 1, 0, 0, 0, -1, 1 mends. A view shows geometry mappings under flag 16 of its mode, all others under
-   4 and 8 together. The coefficients of diffuse, ambient and specular light are balanced: a sum that would be too dark
-   or too bright is scaled. coefficient4 counts in place of `diffuse` where it is larger; coefficient7 and `param` are
-   not read. The power of highlights is 1 to 127. Option 1: casts no shadow. `flag` says the same as 1 in the mode. */
+/* Render materials. Arrays may be null. A texture takes the place of the material's colour. A uv transform is two rows
+   of three. Modes of a mapping: 0 the coordinates of the geometry; 2 the xy plane of the element, 4 of each face; 8 a
+   plane, 0x10 a box, 0x20 a sphere, 0x40 a cylinder, 0x80 one with flat caps, in the frame of the axes, origin and
+   scale; with 1 a texture is one unit large. The first row of texels lies at v = 0: on a shape whose first corner is at
+   the bottom left a picture stands upside down, which the uv transform 1, 0, 0, 0, -1, 1 mends. A view shows geometry
+   mappings under flag 16 of its mode, all others under 4 and 8 together. The coefficients of diffuse, ambient and
+   specular light are balanced: a sum that would be too dark or too bright is scaled. coefficient4 counts in place of
+   `diffuse` where it is larger; coefficient7 and `param` are not read. The power of highlights is 1 to 127. Option 1:
+   casts no shadow. `flag` says the same as 1 in the mode. */
 RD_API void rd_defineFullRenderMaterial(uint32_t material, const float* color, const float* specular_color,
                                         const float* emissive, double diffuse, double ambient, double power,
                                         double coefficient4, double transparency, double specular, double coefficient7,
