@@ -256,7 +256,7 @@ void RDDrawContext::setStrokeState(bool boundary) {
   glib->setLineWidth(lineWidth);
   const bool mayBeSmooth = view.smoothLines && !worldWidth;
   if (requestedState & state::ConstantColour) {
-    glib->lineSmoothing = mayBeSmooth && requestedState & state::Background ? RDGlib::WholePixels : 0;
+    glib->lineSmoothing = view.smoothLines && requestedState & state::Background ? RDGlib::WholePixels : 0;
     return;
   }
 

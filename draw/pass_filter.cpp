@@ -93,9 +93,13 @@ int32_t RDDrawContext::choosePasses() {
     // The outline of a fill that is painted later is drawn by itself. Exports have but one pass, as have the pictures
     // that are painted for them. In lists that paint in order no fill waits.
     const bool inOrder = view.view2d && !sortDeferred;
-    if (passKind == PassKind::RecordTexture || ((vectorMode || exportFlags) && (!inOrder || fillsSent))) {
+    const bool atOnce = vectorMode || exportFlags || requestedState & state::Background;
+    if (passKind == PassKind::RecordTexture || (atOnce && (!inOrder || fillsSent))) {
       const Transparency codes = transparencyCodes(*this, fillMaterial(*this, strict));
-      if (codes.fill != codes.line) p.filledOutline = 1;
+      // White-outs cover hatches without their texture.
+      const TextureRecord* const hatch = s.extSymbology ? s.extSymbology->fillTexture : nullptr;
+      if (codes.fill != codes.line || (requestedState & state::Background && hatch && hatch->alphaMode))
+        p.filledOutline = 1;
     }
   } else if (!locating && shadowPass != ShadowPass::Volume) {
     p.visibleEdges = p.hiddenEdgeDefault = edgesOn;

@@ -24,13 +24,19 @@ template <class Visit>
   }
 }
 
+// Whether a pixel is painted entirely, however little of it is covered.
+bool takesWholePixels(const KelvorDrawState& s) { return s.ramp && s.ramp[1] == 1; }
+
 template <Features F>
 void anyMasks(const KelvorDrawState& s, std::span<const Mask> masks) {
   constexpr Features edge{F.target, F.stencil, F.texel, F.colour, F.blend, false, F.soft};
   const PixelStage<F> stage{s};
   const PixelStage<edge> edgeStage{s};
+  const bool whole = takesWholePixels(s);
   forEachPixel(s, masks, [&](const Row& row, int x, float z, uint8_t weight) {
-    const auto paint = [&](const auto& with) { with(row, x, z, float(weight) / 255, [] { return Fragment(); }); };
+    const auto paint = [&](const auto& with) {
+      with(row, x, z, whole ? 1 : float(weight) / 255, [] { return Fragment(); });
+    };
     weight < Mask::half ? paint(edgeStage) : paint(stage);
   });
 }
@@ -60,7 +66,8 @@ constinit const DrawMasks opaqueMasks[] = {coverPixels<false>, coverPixels<true>
 
 DrawMasks maskRoutine(const Features& f, const KelvorDrawState& s) {
   const bool covers = !f.blend || (!s.multiplyPass && s.destFactors == Rgba() && s.sourceFactor == 1);
-  if (f.target != Target::Word || f.stencil != Stencil::None || !covers) return routinesOfAll[number(f)];
+  if (f.target != Target::Word || f.stencil != Stencil::None || !covers || takesWholePixels(s))
+    return routinesOfAll[number(f)];
   static const bool eight = hasEightLanes(), sixteen = hasSixteenLanes();
   if (sixteen && s.target.width >= 16) return lanes16::opaqueMasks[f.depthWrite];
   if (eight && s.target.width >= 8) return lanes::opaqueMasks[f.depthWrite];

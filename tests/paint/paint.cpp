@@ -249,6 +249,14 @@ TEST(Paint, BlanksAndWhitesOut) {
       rd_addLineStrip(e, 3, strip);
       rd_addPoints(e, 1, point, nullptr);
     });
+  const uint8_t hatch[] = {255, 0, 0, 0};
+  rd_defineTexture(7, nullptr, 2, 2, 1, 5, hatch);
+  rd_setFillTexture(7, 7, nullptr);
+  const double area[] = {20, 20, 0, 50, 25, 0, 30, 38, 0};
+  scene.element(rd_defineMatSymbExt(red, blue, 1, 0, 0, 0, 0, 7, 0), [&](RDElement* e) { rd_addShape(e, 3, area, 1); });
+  if (!rd_isContextAccelerated(scene.view))  // whose lines of the world have borders of their own
+    scene.element(rd_defineMatSymbExt(red, 0, 0, 0, 3, 3, 0, 0, 0),
+                  [&](RDElement* e) { rd_addLineStrip(e, 3, strip); });
   scene.paint();
   EXPECT_EQ(rd_whiteOut(scene.view, 9), 0);
   EXPECT_EQ(scene.picture().count(seenWhite), 64u * 48u) << "smooth lines leave no trace";
