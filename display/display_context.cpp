@@ -5,6 +5,7 @@
 #include "base/restore.h"
 #include "display/clip_compile.h"
 #include "display/clip_path.h"
+#include "display/cut_contours.h"
 #include "display/point_set.h"
 #include "display/ring_set.h"
 #include "display/visible_region.h"
@@ -317,10 +318,15 @@ void DisplayContext::drawDisc(bool edges, bool fill, size_t ring, const Vec3f& a
   flush(edges, fill);
 }
 
-void DisplayContext::forEachVisible(const FloatBox& box, FunctionRef<void(std::span<const ClipPlane* const>)> visit) {
+const VisibleRegion& DisplayContext::regionFor(const FloatBox& box) {
   VisibleRegion& region = work_->region;
   if (region.isSet() && region.mayExceedRange(box)) region.release();
   if (!region.isSet()) setupViewVolume();
+  return region;
+}
+
+void DisplayContext::forEachVisible(const FloatBox& box, FunctionRef<void(std::span<const ClipPlane* const>)> visit) {
+  const VisibleRegion& region = regionFor(box);
   region.visit(box, [&](const VisibleRegion::Piece& piece) {
     planes_.clear();
     region.forEachPlane(piece, [&](int32_t, const ClipPlane& plane) { return planes_.push_back(&plane), true; });
@@ -330,20 +336,7 @@ void DisplayContext::forEachVisible(const FloatBox& box, FunctionRef<void(std::s
 }
 
 ContourList DisplayContext::clipRegionContours(bool closed, RegionTessellator& tessellator) {
-  ContourList visible, given = tessellator.contours;
-  if (given.empty()) return visible;
+  if (tessellator.contours.empty()) return {};
   tessellator.computeBounds();
-  const AtExit putBack([&] { tessellator.takeContours(std::move(given)); });
-  forEachVisible({tessellator.boxMin, tessellator.boxMax}, [&](std::span<const ClipPlane* const> planes) {
-    tessellator.takeContours(tessellator.duplicateContours(given));
-    ContourList& left = tessellator.contours;
-    for (const ClipPlane* plane : planes) {
-      if (left.empty()) return;
-      tessellator.takeContours(tessellator.clipToPlane(closed, to<float>(plane->normal), float(plane->d)).front);
-    }
-    if (left.empty()) return;
-    if (!visible.empty()) left[0].flags |= ContourRecord::NewLoop;
-    visible.append(std::span(&left[0], left.size()));
-  });
-  return visible;
+  return cutContours(closed, regionFor({tessellator.boxMin, tessellator.boxMax}), tessellator);
 }

@@ -16,6 +16,7 @@
 
 class ContourList;
 class RegionTessellator;
+class VisibleRegion;
 struct ClipPlane;
 struct FloatBox;
 struct PlaneSet;
@@ -94,6 +95,8 @@ class DisplayContext {
  private:
   struct Work;
 
+  // The visible region, found again when a box leaves the range that it was made for.
+  const VisibleRegion& regionFor(const FloatBox& box);
   bool prepare();
   void addFaces(bool quads, size_t n, const uint16_t* indices, size_t firstVertex, bool edges, bool fill);
   void flush(bool edges, bool fill, uint32_t meshFlags = 0);

@@ -27,12 +27,19 @@ TEST(Contours, AreCutAtEachVisiblePieceAndStayAsTheyWere) {
   const Vec3f square[] = {{-30, -30, 5}, {30, -30, 5}, {30, 30, 5}, {-30, 30, 5}, {-30, -30, 5}};
   const Definition one{rectangle(0, -40, 40, 40)}, two{rectangle(-20, -10, -10, 10), rectangle(10, -40, 20, 40)},
       none{rectangle(35, 35, 40, 40)};
+  Definition many;
+  for (int i = 0; i < 100; ++i) {
+    const int x = i % 10 * 6 - 31, y = i / 10 * 6 - 31;
+    many.add(rectangle(x, y, x + 3, y + 3));
+  }
   const struct {
     const char* name;
     const Definition& clip;
     double area, outline;
-  } cases[] = {
-      {"half", one, 30 * 60, 30 + 60 + 30}, {"two pieces", two, 10 * 20 + 10 * 60, 20}, {"nothing", none, 0, 0}};
+  } cases[] = {{"half", one, 30 * 60, 30 + 60 + 30},
+               {"two pieces", two, 10 * 20 + 10 * 60, 20},
+               {"nothing", none, 0, 0},
+               {"many pieces", many, 29 * 29, 29 + 29}};
   for (const auto& c : cases)
     for (const bool closed : {false, true}) {
       SCOPED_TRACE(c.name);
