@@ -71,25 +71,33 @@ void HiddenLines::add(const ExportLooks& looks, const ExportLooks* hidden, int32
 
 void HiddenLines::clear() {
   faces.clear(), looks_.clear(), paths_.clear(), ops_.clear(), points_.clear();
-  steps_.clear(), pieceOps_.clear(), piece_.clear();
+  steps_.clear(), seenPieces_.clear(), hiddenPieces_.clear();
 }
 
 void HiddenLines::send(const ExportCallbacks& host) {
   const AtExit sent([this] { clear(); });
-  std::pair told{noLooks, 0};  // the looks that the host has, and for which element
+  std::pair told{noLooks, 0};     // the looks that the host has, and for which element
+  const Path* waiting = nullptr;  // whose pieces it gets next
+  const auto sendPieces = [&](Pieces& pieces, size_t looks) {
+    if (pieces.ops.empty()) return;
+    if (told != std::pair(looks, waiting->id)) host.send(looks_[looks]), told = {looks, waiting->id};
+    host.curves(int32_t(pieces.ops.size()), pieces.ops.data(), &pieces.points[0].x, waiting->id);
+    pieces.clear();
+  };
+  const auto sendAll = [&] {
+    if (waiting) sendPieces(hiddenPieces_, waiting->hidden), sendPieces(seenPieces_, waiting->looks);
+  };
   for (const Path& path : paths_) {
-    const auto sendAs = [&](size_t looks) {
-      if (looks != noLooks && told != std::pair(looks, path.id)) host.send(looks_[looks]), told = {looks, path.id};
-      if (looks != noLooks) host.curves(int32_t(pieceOps_.size()), pieceOps_.data(), &piece_[0].x, path.id);
-      pieceOps_.clear(), piece_.clear();
-    };
-    const auto sendPiece = [&] { sendAs(path.looks); };
-    const auto sendHidden = [&] { sendAs(path.hidden); };
+    constexpr size_t many = 4096;  // points: no host needs to hold a whole mesh
+    const bool goesOn =
+        waiting && waiting->looks == path.looks && waiting->hidden == path.hidden && waiting->id == path.id;
+    if (!goesOn || seenPieces_.points.size() + hiddenPieces_.points.size() > many) sendAll();
+    waiting = &path;
     const Vec3f* p = &points_[path.firstPoint];
     Vec3f last;
     for (const uint8_t op : std::span(&ops_[path.firstOp], path.opCount)) {
       if (op == 'm') {
-        sendLine(sendPiece, sendHidden);
+        cutLine(path.hidden != noLooks);
       } else if (op == 'l') {
         steps_.push_back({{last, last, *p, *p}, false});
       } else {
@@ -98,20 +106,22 @@ void HiddenLines::send(const ExportCallbacks& host) {
       }
       last = *p++;
     }
-    sendLine(sendPiece, sendHidden);
+    cutLine(path.hidden != noLooks);
   }
+  sendAll();
 }
 
-void HiddenLines::sendLine(FunctionRef<void()> sendPiece, FunctionRef<void()> sendHidden) {
+void HiddenLines::cutLine(bool showsHidden) {
   if (steps_.empty()) return;
   measure();
   const bool closed = onPage(steps_.front().points[0]) == onPage(steps_.back().points[3]);
   findSeen(closed);
   // Where a closed line begins it goes on.
   const bool runsOn = closed && seen_.size() > 1 && seen_.front().from == 0 && seen_.back().to == chords_.back().end();
-  if (runsOn) append(seen_.back()), append(seen_.front()), sendPiece();
-  for (size_t i = runsOn; i + runsOn < seen_.size(); ++i) append(seen_[i]), sendPiece();
-  for (const Part& part : hidden_) append(part), sendHidden();
+  if (runsOn) append(seen_.back(), true, seenPieces_), append(seen_.front(), false, seenPieces_);
+  for (size_t i = runsOn; i + runsOn < seen_.size(); ++i) append(seen_[i], true, seenPieces_);
+  if (showsHidden)
+    for (const Part& part : hidden_) append(part, true, hiddenPieces_);
   steps_.clear();
 }
 
@@ -214,8 +224,8 @@ void HiddenLines::findSeen(bool closed) {
   see(end);
 }
 
-// Adds a part of the line to the piece, which goes on when it ends there.
-void HiddenLines::append(const Part& seen) {
+// Adds a part of the line, as a new piece or to the last one, which ends there.
+void HiddenLines::append(const Part& part, bool begins, Pieces& pieces) {
   // The step at a place, and its parameter there.
   const auto at = [&](double place) {
     const auto found = std::ranges::lower_bound(chords_, place, {}, &Chord::end);
@@ -224,17 +234,18 @@ void HiddenLines::append(const Part& seen) {
     const size_t step = std::min(size_t(t), steps_.size() - 1);
     return std::pair(step, float(t - double(step)));
   };
-  const bool whole = seen.from == 0 && seen.to == chords_.back().end();
-  const auto [first, start] = whole ? std::pair(size_t(0), 0.0f) : at(seen.from);
-  const auto [last, stop] = whole ? std::pair(steps_.size() - 1, 1.0f) : at(seen.to);
+  const bool whole = part.from == 0 && part.to == chords_.back().end();
+  const auto [first, start] = whole ? std::pair(size_t(0), 0.0f) : at(part.from);
+  const auto [last, stop] = whole ? std::pair(steps_.size() - 1, 1.0f) : at(part.to);
   const auto add = [&](const Step& step, float a, float b, float c) {
-    piece_.push_back(onPage(step.curve ? blossom(step.points, a, b, c) : between(step.points[0], step.points[3], c)));
+    pieces.points.push_back(
+        onPage(step.curve ? blossom(step.points, a, b, c) : between(step.points[0], step.points[3], c)));
   };
-  if (piece_.empty()) pieceOps_.push_back('m'), add(steps_[first], start, start, start);
+  if (begins) pieces.ops.push_back('m'), add(steps_[first], start, start, start);
   for (size_t i = first; i <= last; ++i) {
     const float a = i == first ? start : 0, b = i == last ? stop : 1;
     if (a >= b) continue;
-    pieceOps_.push_back(steps_[i].curve ? 'c' : 'l');
+    pieces.ops.push_back(steps_[i].curve ? 'c' : 'l');
     if (steps_[i].curve) add(steps_[i], a, a, b), add(steps_[i], a, b, b);
     add(steps_[i], b, b, b);
   }

@@ -7,7 +7,6 @@
 #include <span>
 #include <vector>
 
-#include "base/function_ref.h"
 #include "base/vec.h"
 #include "draw/render_state.h"
 #include "fx/face_cover.h"
@@ -43,13 +42,20 @@ class HiddenLines {
   };
   using Part = FaceCover::Part;
 
-  // Cuts the steps so far.
-  void sendLine(FunctionRef<void()> sendPiece, FunctionRef<void()> sendHidden);
+  // Of one look, for the host.
+  struct Pieces {
+    std::vector<uint8_t> ops;
+    std::vector<Vec2f> points;
+    void clear() { ops.clear(), points.clear(); }
+  };
+
+  // Makes pieces of the steps so far.
+  void cutLine(bool showsHidden);
   void measure();
   void findHidden(std::span<const Part> parts, float pixelsAside, std::vector<Part>& close, std::vector<Part>& far);
   void dropContours(bool closed);
   void findSeen(bool closed);
-  void append(const Part& seen);
+  void append(const Part& part, bool begins, Pieces& pieces);
 
   static constexpr size_t noLooks = ~size_t(0);
   std::vector<ExportLooks> looks_;
@@ -57,10 +63,9 @@ class HiddenLines {
   std::vector<uint8_t> ops_;
   std::vector<Vec3f> points_;
 
-  // The line that is being cut, and a piece that is sent.
+  // The line that is being cut.
   std::vector<Step> steps_;
   std::vector<Chord> chords_;
   std::vector<Part> hidden_, close_, beside_, seen_, found_;
-  std::vector<uint8_t> pieceOps_;
-  std::vector<Vec2f> piece_;
+  Pieces seenPieces_, hiddenPieces_;
 };

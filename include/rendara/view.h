@@ -17,13 +17,13 @@ typedef int32_t (*RDLocateCallback)(void* argument);
 
 /* What an export paint delivers. Paths come as op codes with their points (x and y for each, y up from the bottom of
    the page) and the id of their element: "m" moves and "l" draws a line to one point, "c" draws a cubic curve with
-   three, "h" closes and takes none. The count is that of the op codes. A path can hold many polygons: each "h" ends
-   one, with its holes before it, which is filled on its own, by the even-odd rule. The last symbology before a path has
-   its colour, as `line` and as `fill`, with the transparency in the highest byte. Lines with a width in pixels come as
-   their middle, in curves: width, style and caps, which the symbology tells, are the host's work. Those with a width in
-   units come as polygons, without a line texture: a fence of such a texture is a band. A clip path narrows what
-   follows, within the clips before it, until its pop_state. In windows a line at x = 20 covers the pixel whose left
-   border is at 20: move paths by half a pixel to match them. */
+   three, "h" closes and takes none. The count is that of the op codes. A path can hold many lines or polygons: each "h"
+   ends a polygon, with its holes before it, which is filled on its own, by the even-odd rule. The last symbology before
+   a path has its colour, as `line` and as `fill`, with the transparency in the highest byte. Lines with a width in
+   pixels come as their middle, in curves: width, style and caps, which the symbology tells, are the host's work. Those
+   with a width in units come as polygons, without a line texture: a fence of such a texture is a band. A clip path
+   narrows what follows, within the clips before it, until its pop_state. In windows a line at x = 20 covers the pixel
+   whose left border is at 20: move paths by half a pixel to match them. */
 typedef void (*RDExportPath)(int32_t count, const uint8_t* ops, const float* points, int32_t id);
 typedef void (*RDExportPopState)(void);
 typedef void (*RDExportSymbology)(uint32_t line, uint32_t fill, int32_t width, uint32_t style, int32_t extended_id,

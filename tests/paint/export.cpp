@@ -159,12 +159,16 @@ TEST(Export, CutsLinesWhereTheWindowHidesThem) {
     }
     EXPECT_LE(strays(painted, exported, false), 3) << perspective << cut;
     EXPECT_LE(strays(exported, painted, false), 3) << perspective << cut;
-    static int pieces;
-    pieces = 0;
+    static ptrdiff_t pieces, paths;
+    pieces = paths = 0;
     rd_paintExportPlot2(
-        view.view, 0, nullptr, nullptr, nullptr, [](int32_t, const uint8_t*, const float*, int32_t) { ++pieces; },
+        view.view, 0, nullptr, nullptr, nullptr,
+        [](int32_t count, const uint8_t* ops, const float*, int32_t) {
+          pieces += std::count(ops, ops + count, 'm'), ++paths;
+        },
         nullptr, nullptr, nullptr, nullptr, nullptr, nullptr);
     EXPECT_LE(pieces, cut ? 60 : 32) << "crumbs";
+    EXPECT_LE(paths, 6) << "more than one for an element";
   }
 }
 
