@@ -35,6 +35,17 @@ template <class P>
 void partOfCurve(size_t n, const P* p, size_t stride, float from, float to, P* out, size_t outStride) {
   std::array<P, most> start, c;
   for (size_t i = 0; i <= n; ++i) start[i] = p[i * stride];
+  constexpr size_t many = 8;
+  if (n > many) {  // cut at one end, then at the other: less exact, but not in the third power of the degree
+    const auto [low, high] = std::minmax(from, to);
+    for (size_t r = 1; r <= n; ++r)
+      for (size_t i = n; i >= r; --i) start[i] = mix(start[i - 1], start[i], high);
+    const float rest = high > 0 ? low / high : 0;
+    for (size_t r = n; r > 0; --r)
+      for (size_t i = 0; i < r; ++i) start[i] = mix(start[i], start[i + 1], rest);
+    for (size_t i = 0; i <= n; ++i) out[i * outStride] = start[from > to ? n - i : i];
+    return;
+  }
   // Point k takes the beginning n - k times and the end k times.
   for (size_t k = n + 1; k-- > 0;) {
     std::copy_n(start.begin(), k + 1, c.begin());

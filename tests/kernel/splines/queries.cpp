@@ -5,6 +5,7 @@
 
 #include "kernel/splines/bezier_roots.h"
 #include "kernel/splines/bezier_shape.h"
+#include "kernel/splines/patch.h"
 #include "tests/support/seeds.h"
 
 namespace {
@@ -244,6 +245,26 @@ TEST(Shapes, TurnOnceBetweenTurnParameters) {
       }
     }
   });
+}
+
+// Patches of high degree are cut in another way.
+TEST(Patches, HoldTheCurvesBetweenTheirParameters) {
+  std::minstd_rand random(3);
+  for (const size_t n : {3, 19}) {
+    std::vector<Vec3f> points;
+    for (size_t i = 0; i < 2 * (n + 1); ++i)
+      points.push_back({float(i % (n + 1)), float(i / (n + 1)) * 9, float(random() % 100) / 20});
+    const Patch<Vec3f> patch{n, 1, points.data()};
+    const Vec2f ends[] = {{0, 0}, {0.3f, 0.6f}, {0.7f, 0.6f}, {0.7f, 0}, {1, 1}};
+    for (const Vec2f& from : ends)
+      for (const Vec2f& to : ends) {
+        Vec3f curve[maxBezierDegree + 1];
+        const size_t degree = patch.curveBetween(from, to, curve);
+        for (size_t k = degree; k > 0; --k)
+          for (size_t i = 0; i < k; ++i) curve[i] = curve[i] * 0.75f + curve[i + 1] * 0.25f;
+        EXPECT_LT(length(curve[0] - patch.pointAt(from * 0.75f + to * 0.25f)), 1e-4f) << n << from.x << to.x;
+      }
+  }
 }
 
 }  // namespace
