@@ -87,21 +87,6 @@ void orderRecords(ElementRecord* head, const RDGeom* reopened) {
   for (size_t i = 0; i < order.size(); ++i) order[i]->next = i + 1 < order.size() ? order[i + 1] : nullptr;
 }
 
-bool isSolid(RDGeom& geometry) {
-  GeomByType kind;
-  switch (geometry.classify(kind)) {
-    case GeomCode::Cone:
-    case GeomCode::Torus:
-    case GeomCode::TriFace:
-    case GeomCode::Sphere:
-    case GeomCode::SweptSurf:
-    case GeomCode::SplineSurf:
-      return true;
-    default:
-      return false;
-  }
-}
-
 // Smooth lines blend with what is there: a solid on which they lie comes before them, whichever was added first.
 void putSolidsFirst(ElementRecord& record) {
   RDGeom *solids = nullptr, *others = nullptr, **endOfSolids = &solids, **endOfOthers = &others;

@@ -80,7 +80,7 @@ struct GeomByType {
 // Lives in its cache's GenericPool, which is cleared without a call: classes must be trivially destructible and are
 // made with `pool.make<Kind>(...)`.
 struct RDGeom {
-  RDGeom* next = nullptr;  // of the same record, newest first
+  RDGeom* next = nullptr;  // of the same record, newest first, but solids of 3-D elements before the rest
 
   virtual void draw(RDDrawContext& context) = 0;
   virtual GeomCode classify(GeomByType& out) = 0;
@@ -94,3 +94,19 @@ struct RDGeom {
   // Frees the arrays and the object itself.
   virtual void releaseStorage(GenericPool& pool) = 0;
 };
+
+// Round solids, surfaces and meshes.
+inline bool isSolid(RDGeom& geometry) {
+  GeomByType kind;
+  switch (geometry.classify(kind)) {
+    case GeomCode::Cone:
+    case GeomCode::Torus:
+    case GeomCode::TriFace:
+    case GeomCode::Sphere:
+    case GeomCode::SweptSurf:
+    case GeomCode::SplineSurf:
+      return true;
+    default:
+      return false;
+  }
+}

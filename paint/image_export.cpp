@@ -150,18 +150,7 @@ bool isTexturedFill(const RDDrawContext& context, RDGeom& geometry) {
   if (!context.fillTexture) return false;
   const RDRenderState& view = *context.renderState;
   if (geometry.isFilled() || view.wireframeDisplay || view.hiddenLineDisplay) return geometry.isFilled();
-  GeomByType kind;
-  switch (geometry.classify(kind)) {
-    case GeomCode::TriFace:
-    case GeomCode::SweptSurf:
-    case GeomCode::SplineSurf:
-    case GeomCode::Cone:
-    case GeomCode::Torus:
-    case GeomCode::Sphere:
-      return true;
-    default:
-      return false;
-  }
+  return isSolid(geometry);
 }
 
 bool isPicture(const RDDrawContext& context, RDGeom& geometry) {
