@@ -159,8 +159,9 @@ void FaceCover::find(const Vec3f& a, const Vec3f& b, std::vector<Part>& hidden) 
         return hidden.push_back({0, 1, close});
       }
       if (reach == 0 && hidden.size() - known == many) {
-        hidden.resize(known);
         const Vec3f middle = (a + b) * 0.5f;
+        if (onPage(middle) == onPage(a) || onPage(middle) == onPage(b)) continue;  // floats have nothing between them
+        hidden.resize(known);
         return findHalf(a, middle, 0, hidden), findHalf(middle, b, 0.5, hidden);
       }
     }
