@@ -7,13 +7,13 @@
 
 #include "base/restore.h"
 #include "draw/draw_context.h"
-#include "geometry/curves/covered_pixels.h"
+#include "draw/project.h"
 
 namespace {
 
 StrokeOutline* receiver = nullptr;
 
-constexpr size_t many = 64;  // polygons, of which some may lie within others
+constexpr size_t many = 64;  // polygons or lines, of which some may lie within others
 
 float turn(Vec2f a, Vec2f b, Vec2f c) { return cross(b - a, c - a); }
 size_t pointsOf(uint8_t op) { return op == 'h' ? 0 : op == 'c' ? 3 : 1; }
@@ -63,42 +63,51 @@ void StrokeOutline::receive(int32_t count, const uint8_t* ops, const float* poin
     for (size_t n = pointsOf(ops[i]); n > 0; --n, points += 2) given.points.push_back({points[0], points[1]});
 }
 
+StrokeOutline::Box StrokeOutline::boxOf(std::span<const Vec2f> points) {
+  Box box{points[0], points[0]};
+  for (const Vec2f p : points) box.add(p);
+  return box;
+}
+
+StrokeOutline::Cover::Cover(const Box& box, float cell)
+    : low_(box.low),
+      cell_(cell),
+      covered_(size_t(box.size().x / cell) + 1, size_t(box.size().y / cell) + 1, *std::pmr::get_default_resource()) {}
+
+std::span<const Vec2f> StrokeOutline::Cover::inCells(std::span<const Vec2f> points) {
+  corners_.clear();
+  for (const Vec2f p : points) corners_.push_back((p - low_) * (1 / cell_));
+  return corners_;
+}
+
+void StrokeOutline::Cover::add(const Polygon& polygon) {
+  // Of a curve the chord lies within.
+  corners_.clear();
+  const Vec2f* p = polygon.points.data();
+  for (const uint8_t op : polygon.ops) p += pointsOf(op), corners_.push_back((p[-1] - low_) * (1 / cell_));
+  if (!isFolded(corners_)) covered_.add(corners_);
+}
+
 // A long line runs over itself again and again: what lies within the rest adds nothing to the outline.
 void StrokeOutline::leaveHidden(std::vector<Polygon>& polygons) {
-  constexpr float finest = 1 << 20;  // cells
-  Vec2f low = polygons[0].points[0], high = low;
+  Box all = boxOf(polygons[0].points);
   float widths = 0;
   for (const Polygon& polygon : polygons) {
-    Vec2f from = polygon.points[0], to = from;
-    for (const Vec2f p : polygon.points)
-      for (size_t k = 0; k < 2; ++k) from[k] = std::min(from[k], p[k]), to[k] = std::max(to[k], p[k]);
-    for (size_t k = 0; k < 2; ++k) low[k] = std::min(low[k], from[k]), high[k] = std::max(high[k], to[k]);
-    if (to != from) widths += std::abs(areaOf(polygon.points)) / 2 / length(to - from);
+    const Box box = boxOf(polygon.points);
+    if (box.size() != Vec2f()) widths += std::abs(areaOf(polygon.points)) / 2 / length(box.size());
+    for (const Vec2f p : {box.low, box.high}) all.add(p);
   }
-  const Vec2f size = high - low;
+  constexpr float finest = 1 << 20;  // cells
+  const Vec2f size = all.size();
   const float width = widths / float(polygons.size());
   const float cell = std::max(width / 32, std::sqrt(size.x * size.y / finest));
   if (!(cell < width / 4 && size.x / cell < finest && size.y / cell < finest)) return;
-  CoveredPixels covered(size_t(size.x / cell) + 1, size_t(size.y / cell) + 1, *std::pmr::get_default_resource());
-  std::vector<Vec2f> corners;
-  const auto isHidden = [&](const Polygon& polygon) {
-    corners.clear();
-    for (const Vec2f p : polygon.points) corners.push_back((p - low) * (1 / cell));
-    if (covered.hide(corners)) return true;
-    if (isFolded(polygon.points)) return false;
-    // Of a curve the chord lies within.
-    corners.clear();
-    const Vec2f* p = polygon.points.data();
-    for (const uint8_t op : polygon.ops) p += pointsOf(op), corners.push_back((p[-1] - low) * (1 / cell));
-    covered.add(corners);
-    return false;
-  };
+  Cover cover(all, cell);
   // Large ones first, which hide most.
   std::vector<std::pair<float, size_t>> order;
   for (const Polygon& polygon : polygons) order.push_back({-std::abs(areaOf(polygon.points)), order.size()});
   std::ranges::sort(order);
-  for (const auto& [area, i] : order)
-    if (isHidden(polygons[i])) polygons[i].ops = {};
+  for (const auto& [area, i] : order) cover.hides(polygons[i]) ? void(polygons[i].ops = {}) : cover.add(polygons[i]);
   std::erase_if(polygons, [](const Polygon& polygon) { return polygon.ops.empty(); });
 }
 
@@ -209,6 +218,25 @@ StrokeOutline::Path StrokeOutline::joined(std::span<const Polygon> polygons) {
   return path;
 }
 
+// Of thousands of wide lines in one place, such as the borders of small holes, most add nothing to the picture.
+bool StrokeOutline::isUnderEarlier(std::span<const Polygon> polygons) {
+  if (context_.blending) return false;
+  if (++lines_ == many) {
+    const ViewDefinition& def = context_.renderState->def;
+    const float z = -def.distance;
+    const std::array corners{Vec3f{def.xMin, def.yMin, z}, Vec3f{def.xMax, def.yMin, z}, Vec3f{def.xMax, def.yMax, z},
+                             Vec3f{def.xMin, def.yMax, z}};
+    std::array<Vec2f, 4> onPage;
+    projectPointsToPixels2d(context_, 4, corners.data(), onPage.data());
+    const Box seen = boxOf(onPage);
+    earlier_.emplace(seen, std::max(seen.size().x, seen.size().y) / 512);
+  }
+  if (!earlier_) return false;
+  if (std::ranges::all_of(polygons, [this](const Polygon& p) { return earlier_->hides(p); })) return true;
+  for (const Polygon& polygon : polygons) earlier_->add(polygon);
+  return false;
+}
+
 void StrokeOutline::send() {
   const Path given = std::exchange(given_, {});
   std::vector<Polygon> polygons;
@@ -220,6 +248,7 @@ void StrokeOutline::send() {
     first = op + 1, start = point;
   }
   if (!send_ || polygons.empty()) return;
+  if (isUnderEarlier(polygons)) return;
   if (polygons.size() > many) leaveHidden(polygons);
   Path path;
   if (polygons.size() > 1) path = joined(polygons);

@@ -2,12 +2,15 @@
 // touch they would show hairlines in a viewer.
 #pragma once
 
+#include <algorithm>
 #include <cstddef>
 #include <cstdint>
+#include <optional>
 #include <span>
 #include <vector>
 
 #include "draw/render_state.h"
+#include "geometry/curves/covered_pixels.h"
 #include "kernel/regions/build_region.h"
 #include "kernel/regions/region_tessellator.h"
 
@@ -45,9 +48,34 @@ class StrokeOutline {
     }
   };
 
+  struct Box {
+    Vec2f low, high;
+    void add(Vec2f p) {
+      low = {std::min(low.x, p.x), std::min(low.y, p.y)}, high = {std::max(high.x, p.x), std::max(high.y, p.y)};
+    }
+    Vec2f size() const { return high - low; }
+  };
+  // What polygons cover of a box, in cells.
+  class Cover {
+   public:
+    Cover(const Box& box, float cell);
+    bool hides(const Polygon& polygon) { return covered_.hide(inCells(polygon.points)); }
+    void add(const Polygon& polygon);
+
+   private:
+    std::span<const Vec2f> inCells(std::span<const Vec2f> points);
+
+    Vec2f low_;
+    float cell_;
+    CoveredPixels covered_;
+    std::vector<Vec2f> corners_;
+  };
+
+  static Box boxOf(std::span<const Vec2f> points);
   static void receive(int32_t count, const uint8_t* ops, const float* points, int32_t id);
   static void leaveHidden(std::vector<Polygon>& polygons);
   static bool areTangled(std::span<const Polygon> polygons);
+  bool isUnderEarlier(std::span<const Polygon> polygons);
   void add(const Polygon& polygon);
   void addLoop(const Polygon& polygon);
   void add(const BuiltRegion& region);
@@ -58,5 +86,7 @@ class StrokeOutline {
   StrokeOutline* const outer_;
   const ExportCallbacks::Path send_;
   RegionTessellator pieces_;
-  Path given_;  // all polygons, each with an "h" behind it
+  Path given_;                    // all polygons, each with an "h" behind it
+  size_t lines_ = 0;              // so far
+  std::optional<Cover> earlier_;  // what they cover of the page, once there are many
 };

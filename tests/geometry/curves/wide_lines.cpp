@@ -232,6 +232,28 @@ TEST(WideLines, AreExportedAsTheyArePaintedHoweverOftenTheyCrossThemselves) {
   }
 }
 
+// Of borders that lie on each other only those are sent that add something to the picture.
+TEST(WideLines, OfManySmallHolesAreExportedAsTheyArePainted) {
+  Plan plan(0);
+  plan.element(rd_defineMatSymbExt(0, 0, 0, 0, 20, 20, 0, 0, 0), [](RDElement* e) {
+    rd_beginComplexShape(e, 0);
+    for (int i = 0; i < 2000; ++i) {
+      const double x = 60 + i * 37 % 2000 / 20 * 1.5, y = 40 + i * 37 % 20 * 1.5;
+      const double hole[] = {x, y, 0, x + 1, y, 0, x + 1, y + 1, 0, x, y + 1, 0, x, y, 0};
+      rd_addLineStrip(e, 5, hole), rd_addDisconnect(e);
+    }
+    rd_endComplex(e);
+  });
+  const Picture painted = plan.paint();
+  static int areas;
+  areas = 0;
+  EXPECT_EQ(strays(painted, exportedPicture(plan)), 0);
+  const RDExportPath count = [](int32_t, const uint8_t*, const float*, int32_t) { ++areas; };
+  rd_paintExportPlot2(plan.view, 0, nullptr, nullptr, nullptr, nullptr, count, nullptr, count, nullptr, nullptr,
+                      nullptr);
+  EXPECT_LT(areas, 1000);
+}
+
 // It is one area, so that a viewer fills it once.
 TEST(WideLines, AreExportedAsOneOutlineHoweverTangledTheyAre) {
   static ptrdiff_t areas;
