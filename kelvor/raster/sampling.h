@@ -154,10 +154,9 @@ class Samples {
   // Places on a level, each between the middles of two texels in a row and two in the next one.
   struct Spots {
     const SampledTexture::Level* level;
-    bool correct;                 // texels must change before they are shown
-    unsigned beyond;              // a bit for each pixel of which some lie beyond a border
-    Floats weight, right, below;  // of the level, and how near the second texels are
-    alignas(64) int at[lanes], column[lanes], row[lanes];  // the first texel; the last two only for those beyond
+    bool beyond;                   // some texels lie beyond a border
+    Floats weight, right, below;   // of the level, and how near the second texels are
+    alignas(64) int at[4][lanes];  // the texels; the last three only if there are some beyond
   };
   struct Sample {
     Spots here, next;
@@ -195,42 +194,36 @@ class Samples {
   }
   void find(const SampledTexture::Level& level, const Floats& weight, const Floats& u, const Floats& v,
             const Ints& pixels, Spots& s) const {
-    s.level = &level, s.weight = weight, s.beyond = 0, s.correct = recolours_;
+    s.level = &level, s.weight = weight, s.beyond = false;
     const Cells c = cells(level, u, v, s);
-    store(s.at, c.row * level.width + c.column);
+    store(s.at[0], c.row * level.width + c.column);
     if (anyNegative(room(level, c))) findBeyond(u, v, pixels, s);  // else u and v are within 0..1
   }
+  // The texel itself, or what is seen instead of one beyond the border.
+  static Ints within(const Ints& i, int count, bool repeats) {
+    return i < 0 ? all(repeats ? count - 1 : 0) : i < count ? i : all(repeats ? 0 : count - 1);
+  }
   [[gnu::noinline]] void findBeyond(const Floats& u, const Floats& v, const Ints& pixels, Spots& s) const {
-    const Cells c = cells(*s.level, wrapped(u, t_.repeatU), wrapped(v, t_.repeatV), s);
-    const Ints beyond = room(*s.level, c) < 0;
-    s.beyond = bits(beyond & pixels), s.correct = true;
-    store(s.at, beyond ? Ints{} : Ints(c.row * s.level->width + c.column));
-    store(s.column, c.column), store(s.row, c.row);
+    const SampledTexture::Level& level = *s.level;
+    const Cells c = cells(level, wrapped(u, t_.repeatU), wrapped(v, t_.repeatV), s);
+    const Ints beyond = room(level, c) < 0, column = Ints(c.column), row = Ints(c.row);
+    s.beyond = any(beyond & pixels);
+    if (!s.beyond) return store(s.at[0], beyond ? Ints{} : row * level.width + column);
+    const Ints columns[]{within(column, level.width, t_.repeatU), within(column + 1, level.width, t_.repeatU)};
+    const Ints rows[]{within(row, level.height, t_.repeatV), within(row + 1, level.height, t_.repeatV)};
+    for (int k = 0; k < 4; ++k) store(s.at[k], rows[k / 2] * level.width + columns[k % 2]);
   }
   Around around(const Spots& s) const {
     Around a;
     constexpr std::make_index_sequence<lanes / 2> half;
-    loadPairs<Texel>(s.level->upper, s.at, a.texel, half), loadPairs<Texel>(s.level->lower, s.at, a.texel + 2, half);
-    return s.correct ? corrected(s, a) : a;
-  }
-  [[gnu::noinline]] Around corrected(const Spots& s, Around a) const {
-    const auto within = [](int i, int count, bool repeats) {
-      return i < 0 ? repeats ? count - 1 : 0 : i < count ? i : repeats ? 0 : count - 1;
-    };
-    int texel[4][lanes];
-    for (int k = 0; k < 4; ++k) store(texel[k], a.texel[k]);
-    for (unsigned rest = s.beyond; rest; rest &= rest - 1) {
-      const int i = __builtin_ctz(rest);
-      for (int k = 0; k < 4; ++k) {
-        const int column = within(s.column[i] + k % 2, s.level->width, t_.repeatU);
-        const int row = within(s.row[i] + k / 2, s.level->height, t_.repeatV);
-        texel[k][i] = load<Texel>(s.level->texels + sizeof(Texel) * ptrdiff_t(row * s.level->width + column));
-      }
-    }
-    for (int k = 0; k < 4; ++k) {
-      a.texel[k] = load<Ints>(texel[k]);
-      if (size > 1 && recolours_) recolour(t_.recolouring, a.texel[k]);
-    }
+    if (s.beyond)
+      for (int k = 0; k < 4; ++k)
+        a.texel[k] = loadEach<Texel, sizeof(Texel)>(s.level->texels, s.at[k], std::make_index_sequence<lanes>());
+    else
+      loadPairs<Texel>(s.level->upper, s.at[0], a.texel, half),
+          loadPairs<Texel>(s.level->lower, s.at[0], a.texel + 2, half);
+    if (size > 1 && recolours_)
+      for (Ints& texel : a.texel) recolour(t_.recolouring, texel);
     return a;
   }
   // Adds their share, weighted by how near they are.
@@ -309,8 +302,7 @@ template <class Texel, int size>
     const Floats q = any(b.stq[2] != 1) ? 1 / b.stq[2] : all(1.0f);
     const Floats u = b.stq[0] * q, v = b.stq[1] * q;
     if (f.fixed && f.sampling.count == 1 && t.magnifyLinear)
-      samples.add(f.sampling.level, all(f.sampling.weight), all(f.sampling.nextWeight), u, v, b.pixels, sums[i],
-                  true);
+      samples.add(f.sampling.level, all(f.sampling.weight), all(f.sampling.nextWeight), u, v, b.pixels, sums[i], true);
     else
       addVarious(samples, t, f,
                  f.fixed ? all(f.sampling) : samplingsAt(t, f, b.column - s.centreX, row - s.centreY, b.z), u, v,
