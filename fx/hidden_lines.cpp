@@ -19,8 +19,11 @@ Vec3f blossom(const Vec3f (&p)[4], float a, float b, float c) {
   return between(between(q[0], q[1], b), between(q[1], q[2], b), c);
 }
 
-// As many as keep within a quarter of a pixel.
+// As many as keep within a quarter of a pixel. Where floats no longer tell pixels apart one will do.
 size_t chordsOf(const Vec3f (&p)[4]) {
+  constexpr float farthest = 1 << 24;
+  const auto isFar = [](const Vec3f& at) { return !(std::max(std::abs(at.x), std::abs(at.y)) < farthest); };
+  if (std::ranges::any_of(p, isFar)) return 1;
   const Vec2f first = onPage(p[0] - p[1] - p[1] + p[2]), last = onPage(p[1] - p[2] - p[2] + p[3]);
   return size_t(std::clamp(std::ceil(std::sqrt(3 * std::max(length(first), length(last)))), 1.0f, 256.0f));
 }
