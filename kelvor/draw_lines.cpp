@@ -310,9 +310,14 @@ void RDKelvor::drawPoints() {
       if (disc.size > kelvor::Disc::kept) bands_.paintAtOnce();
       useDisc(disc);
     }
+    const kelvor::Features features = kelvor::lineFeatures(featureWord_, colours_, !single);
+    if (disc.size > kelvor::Disc::kept && !colours_) {
+      kelvor::Features whole = features;
+      whole.soft = false;
+      disc.middle = kelvor::faceFill(kelvor::Road::Screen, whole, target_, kelvor::Lanes::Most);
+    }
     draw_.disc = disc;
-    draw_.point = (single ? kelvor::pixelPoints
-                          : kelvor::discPoints)[kelvor::number(kelvor::lineFeatures(featureWord_, colours_, !single))];
+    draw_.point = (single ? kelvor::pixelPoints : kelvor::discPoints)[kelvor::number(features)];
     pointDraw_.set(draw_);
     // A disc may reach into the view from outside.
     const float reach = float(lineWidth_) * 0.5f / view_.pixelsPerUnit;

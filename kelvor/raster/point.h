@@ -5,6 +5,7 @@
 #include <array>
 #include <cmath>
 #include <cstddef>
+#include <utility>
 
 #include "kelvor/raster/pixel.h"
 
@@ -16,11 +17,16 @@ struct Disc {
   int size = 0;
   bool hard = false;
   float* weights = nullptr;  // size x size of them; of a larger disc room for a row of the clip rectangle
+  Fill middle = nullptr;     // of a larger disc in one colour
 
   bool operator==(const Disc&) const = default;
   size_t room(const ClipRect& clip) const {
     return size <= kept ? size_t(size) * size_t(size) : size_t(std::max(clip.right - clip.left, 0));
   }
+  // With its first pixel in column `left` and row `top`: paints what it covers wholly of row y and gives these columns,
+  // but for some along its rim.
+  std::pair<int, int> paintMiddle(const KelvorDrawState& s, int y, int top, int left, std::pair<int, int> columns,
+                                  float z) const;
 };
 // Weights of columns first .. end - 1 in one row of a disc; 0 leaves the pixel out.
 void discRow(int size, int row, int first, int end, bool hard, const float* ramp, float* weight);
@@ -48,13 +54,20 @@ void disc(const KelvorDrawState& s, const Corner& p, const Disc& d) {
   if (first >= end) return;
   for (int y = std::max(top, s.clip.top); y < std::min(top + d.size, s.clip.bottom); ++y) {
     const Row row(s.target, y);
-    const float* weight = d.weights;
-    if (d.size <= Disc::kept)
-      weight += ptrdiff_t(y - top) * d.size + (first - left);
-    else
-      discRow(d.size, y - top, first - left, end - left, d.hard, s.ramp, d.weights);
-    for (int x = first; x < end; ++x, ++weight)
-      if (*weight > 0) stage(row, x, p.z, *weight, [&] { return colourOf(p); });
+    const auto paint = [&](int from, int to, const float* weight) {
+      for (int x = from; x < to; ++x, ++weight)
+        if (*weight > 0) stage(row, x, p.z, *weight, [&] { return colourOf(p); });
+    };
+    if (d.size <= Disc::kept) {
+      paint(first, end, d.weights + ptrdiff_t(y - top) * d.size + (first - left));
+      continue;
+    }
+    const auto rim = [&](int from, int to) {
+      discRow(d.size, y - top, from - left, to - left, d.hard, s.ramp, d.weights);
+      paint(from, to, d.weights);
+    };
+    const auto [from, to] = d.paintMiddle(s, y, top, left, {first, end}, p.z);
+    rim(first, from), rim(to, end);
   }
 }
 

@@ -251,4 +251,23 @@ TEST(Clipping, DiscsReachIntoTheView) {
   EXPECT_GT(p.painted(), 0u);
 }
 
+// Their middle is filled row by row, but not where points have colours of their own.
+TEST(Clipping, LargeDiscsAreWhole) {
+  const Vec3f points[] = {{40, 60, -0.5f}, {300, 250, -0.25f}, {-50, 300, -0.5f}};
+  const Vec3f colours[] = {{0, 0, 1}, {0, 0, 1}, {0, 0, 1}};
+  for (const bool glass : {false, true})
+    for (const int size : {257, 300, 601}) {
+      const auto paint = [&](const Vec3f* each) {
+        Painter p(400, 320);
+        if (glass) p.kelvor->blendOn();
+        p.setColor(0, 0, 1, glass ? 0.5f : 1);
+        p.kelvor->setLineWidth(size);
+        p.kelvor->setVertexArrays(3, points, nullptr, each);
+        p.kelvor->drawPoints();
+        return std::pair(p.word, p.depth);
+      };
+      EXPECT_TRUE(paint(nullptr) == paint(colours)) << size << ' ' << glass;
+    }
+}
+
 }  // namespace
