@@ -202,9 +202,9 @@ RegionTessellator::Sides RegionTessellator::clipToPlane(bool closed, Vec3f norma
       }
   }
   Closer closer(*this, normal);
-  closer.close(front, sides.front), closer.close(back, sides.back);
-  for (ContourList* list : {&sides.front, &sides.back}) {
-    if (closed) orderLoops(*list);
+  for (const auto& [runs, list] : {std::pair(&front, &sides.front), std::pair(&back, &sides.back)}) {
+    closer.close(*runs, *list);
+    if (!runs->empty()) orderLoops(*list);
     if (!list->empty()) (*list)[0].flags = 0;
   }
   return sides;

@@ -136,7 +136,7 @@ class RegionTessellator {
   void reduceToCubics(float maximumError);
 
   // The contours on both sides of the plane dot(normal, p) = offset. Open, their pieces end at the plane; closed, each
-  // side has closed loops, the outer ones before their holes.
+  // side has closed loops. Where outer ones came before their holes they still do.
   struct Sides {
     ContourList front, back;
   };
