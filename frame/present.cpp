@@ -107,8 +107,12 @@ void loadFloats(RDSoftwareSurface& surface, const ToneTerms* terms) {
         for (int k = 0; k < 3; ++k) light[k] = float(pixel >> (16 - 8 * k) & 255) * unit;
         if (terms) terms->unmap(light);
       }
-      for (int k = 0; k < 3; ++k) colour[3 * i + k] = light[k];
-      alpha[i] = float(pixel >> 24) * unit;
+      // New planes take no memory where nothing is written: a large page may be black but for a few pixels.
+      const auto set = [](float& to, float value) {
+        if (to != value) to = value;
+      };
+      for (int k = 0; k < 3; ++k) set(colour[3 * i + k], light[k]);
+      set(alpha[i], float(pixel >> 24) * unit);
     }
   });
 }
