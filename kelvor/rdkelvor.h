@@ -86,6 +86,8 @@ class RDKelvor : public PassState {
   void drawStitchedRows(size_t rows, const int32_t* counts);
   // Loads and draws numbered lists.
   void drawMesh(uint32_t flags, const TessLists& lists);
+  // Those that were drawn since the frame began.
+  size_t vertexCount() const { return vertexCount_; }
 
   // Lit colours of random points in the view volume, three floats each: first bind a context and hand over its lights.
   void prepareSceneSampling(RDDrawContext* context);
@@ -274,7 +276,8 @@ class RDKelvor : public PassState {
   kelvor::Lighting lighting_;
 
   VertexSet set_;
-  uint32_t load_ = 0;                  // tells one set from another
+  uint32_t load_ = 0;  // tells one set from another
+  size_t vertexCount_ = 0;
   Vec3f constantNormal_, seenNormal_;  // as given; and of length 1, towards the eye, while it is lit
   bool hasConstantNormal_ = false;
   std::vector<Vec3f> positionStore_, normalStore_, colourStore_, projected_, fanStore_;

@@ -11,10 +11,12 @@
 #include "displaylist/cache.h"
 #include "frame/pixels.h"
 #include "frame/window_context.h"
+#include "kelvor/rdkelvor.h"
 #include "paint/paint.h"
 #include "rendara/resources.h"
 #include "resources/geometry_texture.h"
 #include "resources/symbology.h"
+#include "resources/texels.h"
 #include "resources/texture.h"
 #include "system/settings.h"
 #include "view/view.h"
@@ -68,19 +70,28 @@ int32_t paintLevel(RDView& view, ElementRecord* element, const Area& area, int32
   return later ? later : ended;
 }
 
-// Paints the element into all levels.
+// Paints the element into all levels. Where it has more vertices than the largest one has texels, that shows no more
+// than a blur, of which the others are made.
 int32_t renderToTexture(RDView& view, TextureRecord& texture, ElementRecord* element, const Area& area) {
   const bool grey = texture.bytesPerTexel == 1;
   view.paintMode = paint::IntoTexture | paint::Stepwise | paint::FromHead | paint::MainQueue | paint::Restart;
   const AtExit done([&] { view.paintMode = 0; });
+  bool isBlur = false;
   for (size_t i = 0; i < texture.levelCount; ++i) {
     const int32_t w = texture.levelWidth(i), h = texture.levelHeight(i);
-    if (const int32_t status = paintLevel(view, element, area, w, h)) return status;
     uint8_t* const texels = texture.levels[i];
+    if (isBlur) {
+      joinTexels(grey ? TexelJoin::SeenGrey : TexelJoin::Seen, texture.levels[i - 1], texture.levelWidth(i - 1),
+                 texture.levelHeight(i - 1), texels);
+      continue;
+    }
+    if (const int32_t status = paintLevel(view, element, area, w, h)) return status;
     const int32_t status = grey ? mapFrameForRead(view, 0, 0, nullptr, nullptr, nullptr, texels, w, h, 1, w, true)
                                 : readBackPixels(view, 0, 0, texels, w, h, 4, 4 * w, true, true);
     if (status) return status;
-    if (i == 0) texture.colorBlock->conversionWord = view.drawContext.altFx & ColorBlock::White;
+    if (i > 0) continue;
+    texture.colorBlock->conversionWord = view.drawContext.altFx & ColorBlock::White;
+    isBlur = view.drawContext.softTarget->vertexCount() > size_t(w) * size_t(h);
   }
   return 0;
 }

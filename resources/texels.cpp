@@ -51,7 +51,7 @@ void convertRow(const TexelFormat& format, const uint8_t* from, uint8_t* to, int
 }
 
 template <TexelJoin join>
-constexpr size_t bytes = join == TexelJoin::Grey ? 1 : 4;
+constexpr size_t bytes = join == TexelJoin::Grey || join == TexelJoin::SeenGrey ? 1 : 4;
 
 // The texel that N others become.
 template <TexelJoin join, size_t N>
@@ -69,6 +69,10 @@ void joined(const std::array<const uint8_t*, N>& texels, uint8_t* to, const uint
       to[c] = alpha ? uint8_t(sum / alpha) : 0;
     }
     to[3] = uint8_t(alpha >> shift);
+  } else if constexpr (join == TexelJoin::Seen || join == TexelJoin::SeenGrey) {
+    constexpr size_t last = bytes<join> - 1;
+    const auto most = std::max_element(texels.begin(), texels.end(), [](auto a, auto b) { return a[last] < b[last]; });
+    std::memcpy(to, *most, bytes<join>);
   } else {
     for (size_t c = 0; c < bytes<join>; ++c) {
       uint32_t sum = 0;
@@ -94,9 +98,7 @@ void joinLevel(const uint8_t* from, size_t width, size_t height, uint8_t* to, co
 
 }  // namespace
 
-const TexelFormat* findTexelFormat(uint32_t number) {
-  return number < std::size(formats) ? &formats[number] : nullptr;
-}
+const TexelFormat* findTexelFormat(uint32_t number) { return number < std::size(formats) ? &formats[number] : nullptr; }
 
 void copyTexels(const TexelFormat& format, const TexelImage& image, uint8_t* to, int32_t storageWidth) {
   const size_t row = size_t(storageWidth) * format.storedBytes;
@@ -183,6 +185,8 @@ void joinTexels(TexelJoin join, const uint8_t* from, int32_t width, int32_t heig
   const auto level = join == TexelJoin::Grey            ? joinLevel<TexelJoin::Grey>
                      : join == TexelJoin::Plain         ? joinLevel<TexelJoin::Plain>
                      : join == TexelJoin::AlphaWeighted ? joinLevel<TexelJoin::AlphaWeighted>
+                     : join == TexelJoin::Seen          ? joinLevel<TexelJoin::Seen>
+                     : join == TexelJoin::SeenGrey      ? joinLevel<TexelJoin::SeenGrey>
                                                         : joinLevel<TexelJoin::KeyColour>;
   level(from, size_t(width), size_t(height), to, key);
 }

@@ -44,6 +44,8 @@ enum class TexelJoin {
   Plain,          // mean of each channel
   AlphaWeighted,  // colours count by their alpha
   KeyColour,      // the key colour when any of them has it, else one of them
+  Seen,           // the one with the highest alpha
+  SeenGrey        // the highest single byte
 };
 // The size is that of the level read; the next one has half of each side, at least 1.
 void joinTexels(TexelJoin join, const uint8_t* from, int32_t width, int32_t height, uint8_t* to,

@@ -1,5 +1,6 @@
 // Drawings as textures on faces.
 #include <cmath>
+#include <vector>
 
 #include "resources/texture.h"
 #include "tests/view/scene.h"
@@ -111,6 +112,28 @@ TEST(DrawingTexture, HasTheProportionsOfItsArea) {
   EXPECT_EQ(storage(100, 100), std::pair(1024, 1024));
   EXPECT_EQ(storage(400, 100), std::pair(1024, 256));
   EXPECT_EQ(storage(0.1, 0.8), std::pair(128, 1024));
+}
+
+// More vertices than texels: smaller levels are not painted, but made of the first.
+TEST(DrawingTexture, ShowsADenseHatchOnAllLevels) {
+  DrawingScene scene;
+  std::vector<double> hatch;
+  for (int i = 0; i < 140'000; ++i) hatch.insert(hatch.end(), {i * 49.0 / 140'000, i % 2 ? 0.0 : 12.0, 0});
+  RDElement* const dense = rd_beginElement(scene.cache, 1001, nullptr);
+  rd_setElemMatSymb(dense, rd_defineMatSymb(red, red, 1, 0));
+  rd_addLineStrip(dense, int32_t(hatch.size() / 3), hatch.data());
+  rd_endElement(dense);
+  const double area[] = {0, 0, 100, 12.5};
+  for (const uint32_t grey : {0u, 1u}) {
+    ASSERT_EQ(rd_defineGeometryTexture(1, nullptr, dense, area, grey, 0), 0);
+    const TextureRecord& t = *findTexture(1);
+    for (size_t i = 0; i < t.levelCount; ++i) {
+      const int32_t width = t.levelWidth(i);
+      const uint8_t* const row = t.levels[i] + t.levelHeight(i) / 2 * width * t.bytesPerTexel;
+      EXPECT_EQ(row[t.bytesPerTexel - 1], 255) << i;
+      EXPECT_EQ(row[width * t.bytesPerTexel - 1], 0) << i;
+    }
+  }
 }
 
 TEST(DrawingTexture, StaysWhenTheNewOneCannotBe) {
