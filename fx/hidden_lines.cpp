@@ -79,11 +79,10 @@ void HiddenLines::clear() {
 
 void HiddenLines::send(const ExportCallbacks& host) {
   const AtExit sent([this] { clear(); });
-  std::pair told{noLooks, 0};     // the looks that the host has, and for which element
   const Path* waiting = nullptr;  // whose pieces it gets next
   const auto sendPieces = [&](Pieces& pieces, size_t looks) {
     if (pieces.ops.empty()) return;
-    if (told != std::pair(looks, waiting->id)) host.send(looks_[looks]), told = {looks, waiting->id};
+    host.send(looks_[looks]);
     host.curves(int32_t(pieces.ops.size()), pieces.ops.data(), &pieces.points[0].x, waiting->id);
     pieces.clear();
   };

@@ -13,6 +13,7 @@
 #include "draw/rdfx.h"
 #include "draw/rdglib.h"
 #include "frame/window_context.h"
+#include "paint/host_calls.h"
 #include "paint/paint.h"
 #include "paint/pdf_plot.h"
 #include "paint/walk.h"
@@ -138,6 +139,7 @@ int32_t exportPaint(RDView& view) {
   reportViewDynamics();
 
   layoutViewlets(view);
+  HostCalls calls(view.renderState.exports);
   int32_t status = 0;
   const auto exportViewlets = [&](bool first) {
     forEachViewlet(view, [&](RDView& viewlet) {
@@ -149,6 +151,7 @@ int32_t exportPaint(RDView& view) {
   exportViewlets(true);
   if (!status) status = exportElements(view, *window, view.renderState.exports.flags);
   exportViewlets(false);
+  calls.finish();
   if (view.drawContext.glib) view.drawContext.glib->resetDrawCounters();
   trimImageTileCache();
   view.paintMode = 0;

@@ -60,6 +60,21 @@ TEST(Export, DeliversPathsInPlotPixels) {
   EXPECT_EQ(rd_needsPaint(scene.view), 1) << "no window shows it";
 }
 
+TEST(Export, CallsTheHostOnceForWhatFollowsEachOther) {
+  Scene scene;
+  bindPlot(scene.view);
+  for (int k = 0; k < 2; ++k)
+    scene.element(rd_defineMatSymb(red, green, 1, 0), [](RDElement* e) {
+      for (int i = 0; i < 3; ++i) {
+        const double x = 10 + i, corners[] = {x, 5, 0, 30, 5, 0, 30, 25, 0};
+        rd_addShape(e, 3, corners, 1);
+      }
+    });
+  std::ostringstream out;
+  ASSERT_EQ(exportTo(out, scene.view), 0);
+  EXPECT_EQ(out.str(), "colours ff00 ff00 1\np1 mllhmllhmllh\np2 mllhmllhmllh\n");
+}
+
 TEST(Export, HiddenLineViewsDeliverEdgesAfterTheFillsInTheirStyle) {
   Scene scene;
   rd_viewRasterHLine(scene.view, 0, 0);

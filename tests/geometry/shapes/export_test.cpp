@@ -147,9 +147,9 @@ TEST(Export, OutlinesEndAtClipsAsInTheWindow) {
     const double square[] = {10, 10, 0, 90, 10, 0, 90, 90, 0, 10, 90, 0};
     view.element(rd_defineMatSymb(0x0000FF, glass ? 0x80FF0000 : 0xFF0000, 1, 0),
                  [&](RDElement* e) { rd_addShape(e, 4, square, 1); });
-    size_t lines = 0;
-    for (const Path& path : exported(view)) lines += path.filled ? 0 : path.ops.size() - 1;
-    EXPECT_EQ(lines, glass ? 3u : 5u) << "the cut comes in two parts";
+    ptrdiff_t lines = 0;
+    for (const Path& path : exported(view)) lines += path.filled ? 0 : std::ranges::count(path.ops, 'l');
+    EXPECT_EQ(lines, glass ? 3 : 5) << "the cut comes in two parts";
   }
 }
 

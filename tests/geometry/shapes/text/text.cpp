@@ -418,7 +418,8 @@ TEST(Text, KeepsItsGlyphsWhenFontsAreDeleted) {
 namespace {
 
 struct Exported {
-  int strings = 0, paths = 0, answer = 0;
+  int strings = 0, answer = 0;
+  ptrdiff_t areas = 0;
   uint32_t colour = 0;
   int32_t font = 0;
   uint16_t codes[2] = {};
@@ -436,7 +437,9 @@ TEST(Text, IsExportedToAHostThatDrawsItOrAsPaths) {
     std::copy_n(points, 2, exported.point), std::copy_n(xs, 2, exported.x), std::copy_n(ys, 2, exported.y);
     return exported.answer;
   };
-  const auto path = [](int32_t, const uint8_t*, const float*, int32_t) { ++exported.paths; };
+  const auto path = [](int32_t n, const uint8_t* ops, const float*, int32_t) {
+    exported.areas += std::count(ops, ops + n, 'h');
+  };
   const auto symbology = [](uint32_t line, uint32_t, int32_t, uint32_t, int32_t, int32_t) { exported.colour = line; };
   for (const int answer : {0, 1}) {
     TextView view;
@@ -455,7 +458,7 @@ TEST(Text, IsExportedToAHostThatDrawsItOrAsPaths) {
     EXPECT_NEAR(exported.point[0], 10, 0.01);
     EXPECT_NEAR(exported.x[0], 24, 0.01);
     EXPECT_NEAR(exported.y[1], 24, 0.01);
-    EXPECT_EQ(exported.paths, answer ? 2 : 0);
+    EXPECT_EQ(exported.areas, answer ? 2 : 0);
     EXPECT_EQ(exported.colour, 0x0000FFu);
   }
 }
