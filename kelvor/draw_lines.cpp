@@ -258,9 +258,15 @@ void RDKelvor::drawSeparateSegment(size_t a, size_t b) {
   drawSegment(a, b, false);
 }
 
+void RDKelvor::noteLine(size_t a, size_t b) {
+  if (a >= set_.count || b >= set_.count) return;
+  if (!set_.clipCodesValid || !(clipCodes_[a] & clipCodes_[b])) detail_->addLine(projected_[a], projected_[b]);
+}
+
 void RDKelvor::drawLineStrings(uint32_t flags) {
   guarded([&] {
     if (!prepareDraw(flags)) return;
+    for (size_t i = 1; detail_ && i < set_.count; i += flags & LineFlag::Segments ? 2 : 1) noteLine(i - 1, i);
     if (keepsLines()) return keepLines(flags, 0, nullptr);
     prepareLines(flags);
     // A clip may leave a single segment of a string, or of where an outline joins.
@@ -280,6 +286,7 @@ void RDKelvor::drawLineStrings(uint32_t flags) {
 void RDKelvor::drawIndexedLines(uint32_t flags, size_t indexCount, const uint16_t* indices) {
   guarded([&] {
     if (!prepareDraw(flags)) return;
+    for (size_t i = 1; detail_ && i < indexCount; i += 2) noteLine(indices[i - 1], indices[i]);
     if (keepsLines()) return keepLines(flags, indexCount, indices);
     prepareLines(flags);
     for (size_t i = 0; i + 1 < indexCount; i += 2) drawSeparateSegment(indices[i], indices[i + 1]);

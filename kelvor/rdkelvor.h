@@ -19,6 +19,7 @@
 #include "draw/glyph_run.h"
 #include "draw/pass_state.h"
 #include "kelvor/bands.h"
+#include "kelvor/detail.h"
 #include "kelvor/kept_margin.h"
 #include "kelvor/late_lines.h"
 #include "kelvor/lighting.h"
@@ -86,8 +87,9 @@ class RDKelvor : public PassState {
   void drawStitchedRows(size_t rows, const int32_t* counts);
   // Loads and draws numbered lists.
   void drawMesh(uint32_t flags, const TessLists& lists);
-  // Those that were drawn since the frame began.
-  size_t vertexCount() const { return vertexCount_; }
+  // Notes what is drawn until the next frame begins, and tells whether that is too much for the picture.
+  void watchDetail() { detail_.emplace(viewport_.w, viewport_.h); }
+  bool isBlur() const { return detail_ && detail_->isBlur(); }
 
   // Lit colours of random points in the view volume, three floats each: first bind a context and hand over its lights.
   void prepareSceneSampling(RDDrawContext* context);
@@ -213,6 +215,7 @@ class RDKelvor : public PassState {
   void useDisc(kelvor::Disc& disc);
   void drawSegment(size_t a, size_t b, bool strip);
   void drawStrip();
+  void noteLine(size_t a, size_t b);
   void drawSeparateSegment(size_t a, size_t b);
   kelvor::Corner lineCorner(size_t vertex) const;
   void divide(kelvor::Corner& corner) const;
@@ -277,7 +280,7 @@ class RDKelvor : public PassState {
 
   VertexSet set_;
   uint32_t load_ = 0;  // tells one set from another
-  size_t vertexCount_ = 0;
+  std::optional<kelvor::Detail> detail_;
   Vec3f constantNormal_, seenNormal_;  // as given; and of length 1, towards the eye, while it is lit
   bool hasConstantNormal_ = false;
   std::vector<Vec3f> positionStore_, normalStore_, colourStore_, projected_, fanStore_;

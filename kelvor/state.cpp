@@ -99,7 +99,7 @@ void RDKelvor::init() {
 void RDKelvor::beginFrame(RDDrawContext* context) {
   bindView(context);
   kelvor::GlyphMasks::ofProcess().beginFrame();
-  vertexCount_ = 0;
+  detail_.reset();
   const float* c = kelvor::readBackground(*context);
   const double luminance = 0.715158 * c[1] + 0.212656 * c[0] + 0.0721856 * c[2];
   ramp_ = luminance >= double(0.88f) ? coverageTables().onLight.data() : coverageTables().onDark.data();

@@ -28,7 +28,8 @@ void RDKelvor::load(const VertexSet& set) {
 void RDKelvor::project() {
   projection_.define(view_, ownMatrix_ ? matrixStore_ : view_.projection, viewport_);
   Vec3f* out = room(projected_, set_.count);
-  set_.isProjected = true, ++load_, vertexCount_ += set_.count;
+  set_.isProjected = true, ++load_;
+  if (detail_) detail_->addVertices(set_.count);
   set_.clipCodesValid = !view_.insideView || !projection_.project(set_.count, set_.positions, out);
   if (set_.clipCodesValid) projection_.clip(set_.count, set_.positions, out, room(clipCodes_, set_.count));
 }

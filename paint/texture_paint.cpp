@@ -63,6 +63,7 @@ int32_t paintLevel(RDView& view, ElementRecord* element, const Area& area, int32
   window.fullView = true;
   if (const int32_t status = bindFrame(view, picture::Full)) return status;
   beginFrame(view, window, picture::Full, state.viewport);
+  view.drawContext.softTarget->watchDetail();
   rdi_displayElementZ(&view, element, 0);
   const int32_t later = paintDeferredPasses(view, true);
   const int32_t ended = endFrame(view);
@@ -70,8 +71,7 @@ int32_t paintLevel(RDView& view, ElementRecord* element, const Area& area, int32
   return later ? later : ended;
 }
 
-// Paints the element into all levels. Where it has more vertices than the largest one has texels, that shows no more
-// than a blur, of which the others are made.
+// Paints the element into all levels. Where the largest one shows but a blur, the others are made of it.
 int32_t renderToTexture(RDView& view, TextureRecord& texture, ElementRecord* element, const Area& area) {
   const bool grey = texture.bytesPerTexel == 1;
   view.paintMode = paint::IntoTexture | paint::Stepwise | paint::FromHead | paint::MainQueue | paint::Restart;
@@ -91,7 +91,7 @@ int32_t renderToTexture(RDView& view, TextureRecord& texture, ElementRecord* ele
     if (status) return status;
     if (i > 0) continue;
     texture.colorBlock->conversionWord = view.drawContext.altFx & ColorBlock::White;
-    isBlur = view.drawContext.softTarget->vertexCount() > size_t(w) * size_t(h);
+    isBlur = view.drawContext.softTarget->isBlur();
   }
   return 0;
 }

@@ -114,7 +114,7 @@ TEST(DrawingTexture, HasTheProportionsOfItsArea) {
   EXPECT_EQ(storage(0.1, 0.8), std::pair(128, 1024));
 }
 
-// More vertices than texels: smaller levels are not painted, but made of the first.
+// So much of it that smaller levels are not painted, but made of the first.
 TEST(DrawingTexture, ShowsADenseHatchOnAllLevels) {
   DrawingScene scene;
   std::vector<double> hatch;
