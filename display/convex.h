@@ -1,6 +1,7 @@
 // Convex polygons and polyhedra, which planes cut down to the visible region.
 #pragma once
 
+#include <algorithm>
 #include <cstddef>
 #include <cstdint>
 #include <span>
@@ -90,6 +91,10 @@ class ConvexPolygon {
   void forEachPlane(F&& f) const {
     visitPlanes(corners_, f);
   }
+  template <class F>
+  void forEachPoint(F&& f) const {
+    for (const PolygonCorner& corner : corners_) f(corner.point);
+  }
 
  private:
   std::vector<PolygonCorner> corners_;
@@ -106,6 +111,10 @@ class ConvexPolyhedron {
   template <class F>
   void forEachPlane(F&& f) const {
     visitPlanes(faces_, f);
+  }
+  template <class F>
+  void forEachPoint(F&& f) const {
+    std::ranges::for_each(points_, f);
   }
   // Calls f(number of the plane, corners) for each face; the corners are numbers of points.
   template <class F>

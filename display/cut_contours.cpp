@@ -1,6 +1,7 @@
 #include "display/cut_contours.h"
 
 #include <algorithm>
+#include <cmath>
 #include <span>
 #include <utility>
 #include <vector>
@@ -10,48 +11,69 @@
 
 namespace {
 
+// A piece, and how far it reaches along some way.
+struct Reach {
+  const VisibleRegion::Piece* piece;
+  float low = 0, high = 0;
+};
+
 class ContourCutter {
  public:
-  using Pieces = std::span<const VisibleRegion::Piece*>;
-
   ContourCutter(bool closed, const VisibleRegion& region, RegionTessellator& tessellator)
       : closed_(closed), region_(region), tessellator_(tessellator) {}
 
   // Adds what all pieces leave of the contours. Each of many is given only what lies near it.
-  void cut(const ContourList& given, Pieces pieces) {
+  void cut(const ContourList& given, std::span<Reach> pieces) {
     constexpr size_t few = 16;
     if (given.empty()) return;
     if (pieces.size() <= few) {
-      for (const VisibleRegion::Piece* piece : pieces) cut(given, *piece);
+      for (const Reach& reach : pieces) cut(given, *reach.piece);
       return;
     }
-    FloatBox all = pieces[0]->box;
-    for (const VisibleRegion::Piece* piece : pieces) all.add(piece->box);
-    const Vec3f size = all.max - all.min;
-    const size_t axis = size.x > size.y ? 0 : 1;
-    const auto middle = [axis](const VisibleRegion::Piece* p) { return p->box.min[axis] + p->box.max[axis]; };
-    std::ranges::nth_element(pieces, pieces.begin() + ptrdiff_t(pieces.size() / 2), {}, middle);
-    const Pieces low = pieces.first(pieces.size() / 2), high = pieces.subspan(low.size());
-    float end = all.min[axis], begin = all.max[axis];
-    for (const VisibleRegion::Piece* piece : low) end = std::max(end, piece->box.max[axis]);
-    for (const VisibleRegion::Piece* piece : high) begin = std::min(begin, piece->box.min[axis]);
-    Vec3f along;
-    along[axis] = 1;
-    const float beside = size[axis] * 1e-3f;  // their own planes make the cuts that are seen
-    cut(inside(given, -along, -(end + beside)), low);
-    cut(inside(given, along, begin - beside), high);
+    const Vec2f along = spread(pieces);
+    for (Reach& reach : pieces) {
+      reach.low = INFINITY, reach.high = -INFINITY;
+      for (const Vec2f corner : region_.cornersOf(*reach.piece))
+        reach.low = std::min(reach.low, dot(along, corner)), reach.high = std::max(reach.high, dot(along, corner));
+    }
+    const auto half = pieces.begin() + ptrdiff_t(pieces.size() / 2);
+    std::ranges::nth_element(pieces, half, {}, [](const Reach& r) { return r.low + r.high; });
+    const std::span low(pieces.begin(), half), high(half, pieces.end());
+    const float end = std::ranges::max(low, {}, &Reach::high).high, begin = std::ranges::min(high, {}, &Reach::low).low;
+    const float size = std::ranges::max(high, {}, &Reach::high).high - std::ranges::min(low, {}, &Reach::low).low;
+    const float beside = size * 1e-3f;  // their own planes make the cuts that are seen
+    const Vec3f normal{along.x, along.y, 0};
+    cut(inside(given, -normal, -(end + beside)), low);
+    cut(inside(given, normal, begin - beside), high);
   }
 
   ContourList visible;
 
  private:
+  // The way along which most of them follow each other.
+  Vec2f spread(std::span<const Reach> pieces) const {
+    const auto middle = [](const Reach& r) {
+      const Vec3f sum = r.piece->box.min + r.piece->box.max;
+      return Vec2d{sum.x, sum.y};
+    };
+    Vec2d mean;
+    for (const Reach& reach : pieces) mean = mean + middle(reach) * (1 / double(pieces.size()));
+    double xx = 0, xy = 0, yy = 0;
+    for (const Reach& reach : pieces) {
+      const Vec2d off = middle(reach) - mean;
+      xx += off.x * off.x, xy += off.x * off.y, yy += off.y * off.y;
+    }
+    const double angle = std::atan2(2 * xy, xx - yy) / 2;
+    return {float(std::cos(angle)), float(std::sin(angle))};
+  }
+
   ContourList inside(const ContourList& given, Vec3f normal, float offset) {
-    tessellator_.takeContours(tessellator_.duplicateContours(given));
+    tessellator_.takeContours(given);
     return tessellator_.clipToPlane(closed_, normal, offset).front;
   }
 
   void cut(const ContourList& given, const VisibleRegion::Piece& piece) {
-    tessellator_.takeContours(tessellator_.duplicateContours(given));
+    tessellator_.takeContours(given);
     ContourList& left = tessellator_.contours;
     region_.forEachPlane(piece, [&](int32_t, const ClipPlane& plane) {
       tessellator_.takeContours(tessellator_.clipToPlane(closed_, to<float>(plane.normal), float(plane.d)).front);
@@ -59,7 +81,7 @@ class ContourCutter {
     });
     if (left.empty()) return;
     if (!visible.empty()) left[0].flags |= ContourRecord::NewLoop;
-    visible.append(std::span(&left[0], left.size()));
+    for (const ContourRecord& contour : left) visible.append(tessellator_.copy(contour));  // pieces may overlap
   }
 
   const bool closed_;
@@ -72,9 +94,9 @@ class ContourCutter {
 ContourList cutContours(bool closed, const VisibleRegion& region, RegionTessellator& tessellator) {
   ContourList given = tessellator.contours;
   const AtExit putBack([&] { tessellator.takeContours(std::move(given)); });
-  std::vector<const VisibleRegion::Piece*> pieces;
+  std::vector<Reach> pieces;
   region.visit({tessellator.boxMin, tessellator.boxMax},
-               [&](const VisibleRegion::Piece& piece) { return pieces.push_back(&piece), true; });
+               [&](const VisibleRegion::Piece& piece) { return pieces.push_back({&piece}), true; });
   ContourCutter cutter(closed, region, tessellator);
   cutter.cut(given, pieces);
   return std::move(cutter.visible);

@@ -39,6 +39,7 @@ void VisibleRegion::release() {
   nodes_.clear();
   pieces_.clear();
   numbers_.clear();
+  corners_.clear();
   boundaries_.clear();
   range_.clear();
 }
@@ -151,9 +152,10 @@ double VisibleRegion::keep(const Shapes<Shape>& shapes) {
     seen += item.measure;
     if (i == 0) bounds_ = item.box;
     bounds_.add(item.box);
-    pieces_.push_back({item.box, numbers_.size(), 0});
+    Piece& piece = pieces_.emplace_back(item.box, numbers_.size(), 0, corners_.size(), 0);
     item.shape.forEachPlane([&](int32_t number) { numbers_.push_back(number); });
-    pieces_.back().planeCount = numbers_.size() - pieces_.back().firstPlane;
+    item.shape.forEachPoint([&](const Vec3d& p) { corners_.push_back({float(p.x), float(p.y)}); });
+    piece.planeCount = numbers_.size() - piece.firstPlane, piece.cornerCount = corners_.size() - piece.firstCorner;
   }
   if (!pieces_.empty()) buildTree(0, pieces_.size(), bounds_, 0);
   if (std::ranges::any_of(clip.planes, &ClipPlane::shared)) listBoundaries();

@@ -5,6 +5,7 @@
 #include <cmath>
 #include <cstddef>
 #include <cstdint>
+#include <span>
 #include <vector>
 
 #include "display/clip_compile.h"
@@ -20,7 +21,7 @@ class VisibleRegion {
   // Only those planes bound a piece that cut into the view or the range.
   struct Piece {
     FloatBox box;
-    size_t firstPlane, planeCount;
+    size_t firstPlane, planeCount, firstCorner, cornerCount;
   };
 
   // Inside 8 corners of a range; without them, or when the range is larger than the view, inside the view. Returns a
@@ -62,6 +63,11 @@ class VisibleRegion {
       if (!f(number, clip.planes[size_t(number)])) return false;
     }
     return true;
+  }
+
+  // As seen in a parallel view.
+  std::span<const Vec2f> cornersOf(const Piece& piece) const {
+    return std::span(corners_).subspan(piece.firstCorner, piece.cornerCount);
   }
 
   // Whether none of the planes has all of a box outside.
@@ -136,6 +142,7 @@ class VisibleRegion {
   std::vector<ClipPlane> range_;
   std::vector<Piece> pieces_;
   std::vector<int32_t> numbers_;
+  std::vector<Vec2f> corners_;
   std::vector<Node> nodes_;
   std::vector<Boundary> boundaries_;  // when neighbours share any
   Stages<ConvexPolygon> polygons_;

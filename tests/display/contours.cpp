@@ -32,6 +32,12 @@ TEST(Contours, AreCutAtEachVisiblePieceAndStayAsTheyWere) {
     const int x = i % 10 * 6 - 31, y = i / 10 * 6 - 31;
     many.add(rectangle(x, y, x + 3, y + 3));
   }
+  const Definition twice{rectangle(-40, -40, 40, 40), rectangle(-41, -41, 41, 41)};
+  Definition slivers;
+  for (int i = 0; i < 100; ++i) {
+    const double from = i * 0.2 - 10;
+    slivers.add({{0.6, 0.8, 0, from}, {-0.6, -0.8, 0, -from - 0.1}, {0.8, -0.6, 0, -10}, {-0.8, 0.6, 0, -10}});
+  }
   const struct {
     const char* name;
     const Definition& clip;
@@ -39,7 +45,9 @@ TEST(Contours, AreCutAtEachVisiblePieceAndStayAsTheyWere) {
   } cases[] = {{"half", one, 30 * 60, 30 + 60 + 30},
                {"two pieces", two, 10 * 20 + 10 * 60, 20},
                {"nothing", none, 0, 0},
-               {"many pieces", many, 29 * 29, 29 + 29}};
+               {"pieces over each other", twice, 2 * 60 * 60, 2 * 4 * 60},
+               {"many pieces", many, 29 * 29, 29 + 29},
+               {"slivers", slivers, 100 * 0.1 * 20, 0}};
   for (const auto& c : cases)
     for (const bool closed : {false, true}) {
       SCOPED_TRACE(c.name);
@@ -49,10 +57,12 @@ TEST(Contours, AreCutAtEachVisiblePieceAndStayAsTheyWere) {
       tessellator.reset();
       tessellator.addClosedContour({5, square});
       ContourList visible = scene.display.clipRegionContours(closed, tessellator);
+      for (ContourRecord& piece : visible)  // each has points of its own
+        for (Vec3f& p : std::span(piece.points, piece.count)) p = p * 2.0f;
       if (closed)
-        EXPECT_NEAR(area2(visible) / 2, c.area, 0.01);
+        EXPECT_NEAR(area2(visible) / 8, c.area, 0.01);
       else
-        EXPECT_NEAR(length(visible), c.outline, 0.01);
+        EXPECT_NEAR(length(visible) / 2, c.outline, 0.01);
       EXPECT_NEAR(area2(tessellator.contours) / 2, 3600, 0.01);
       EXPECT_TRUE(scene.fx.calls.empty());
     }
