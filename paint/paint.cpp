@@ -122,19 +122,10 @@ Progress stopAfter(double milliseconds) {
 }
 
 Rect requestRect(const RDRenderState& state, const double* origin, const double* size) {
-  Rect area = state.viewport;
-  int32_t* const place[] = {&area.x, &area.y};
-  int32_t* const extent[] = {&area.w, &area.h};
-  for (int i = 0; i < 2; ++i) {
-    if (origin && origin[i] > *place[i]) {
-      const int32_t moved = toPixel(origin[i]);
-      *extent[i] -= moved - *place[i];
-      *place[i] = moved;
-    }
-    if (size && *extent[i] > size[i]) *extent[i] = toPixel(size[i]);
-    *extent[i] = std::max(*extent[i], 0);
-  }
-  return area;
+  constexpr int32_t toTheEnd = 2 * farPixel;
+  const Rect& viewport = state.viewport;
+  return intersection(viewport, {origin ? toPixel(origin[0]) : viewport.x, origin ? toPixel(origin[1]) : viewport.y,
+                                 size ? toPixel(size[0]) : toTheEnd, size ? toPixel(size[1]) : toTheEnd});
 }
 
 int32_t openPaint(RDView& view, const PaintJob& job) {

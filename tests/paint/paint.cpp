@@ -204,6 +204,33 @@ TEST(Paint, KeepsToTheRectangle) {
   EXPECT_EQ(picture.at(10, 18), seenWhite);
 }
 
+TEST(Paint, CutsRectanglesAtTheBorderOfTheView) {
+  const double corner[] = {20, 10}, extent[] = {40, 30};
+  const float paper[] = {1, 1, 1}, blank[] = {1, 0, 0};
+  const struct {
+    double origin[2], size[2];
+    Rect seen;
+  } cases[] = {{{25, 15}, {10, 5}, {25, 15, 10, 5}},
+               {{10, 5}, {15, 10}, {20, 10, 5, 5}},
+               {{55, 35}, {20, 20}, {55, 35, 5, 5}},
+               {{0, 0}, {64, 48}, {20, 10, 40, 30}}};
+  const double beside[] = {-20, 0}, size[] = {30, 48};
+  Scene scene;
+  for (const auto& part : cases) {
+    rd_assignDC(scene.view, rdw_dc(scene.window), scene.size, corner, extent, paper);
+    scene.paint();
+    rd_defineBGColor(scene.view, blank);
+    EXPECT_EQ(rd_blankArea(scene.view, 9, beside, size), 0);
+    EXPECT_EQ(scene.picture().count(seenRed), 0u);
+    EXPECT_EQ(rd_blankArea(scene.view, 9, part.origin, part.size), 0);
+    const Picture picture = scene.picture();
+    const Rect& seen = part.seen;
+    EXPECT_EQ(picture.count(seenRed), size_t(seen.w * seen.h));
+    EXPECT_EQ(picture.at(seen.x, seen.y), seenRed);
+    EXPECT_EQ(picture.at(seen.x + seen.w - 1, seen.y + seen.h - 1), seenRed);
+  }
+}
+
 TEST(Paint, PartsComeOutAsInTheWhole) {
   Scene scene;
   const double ends[] = {-20.3, 3.1, 0, 70.9, 41.7, 0};
