@@ -70,7 +70,12 @@ void FaceCover::divide(uint32_t first, uint32_t end) {
       for (size_t i = 0; i < 3; ++i) low[i] = std::min(low[i], p[i]), high[i] = std::max(high[i], p[i]);
   if (node == 0) {
     const float width = high.x - low.x, height = high.y - low.y;
-    scale_ = {1, 1, high.z > low.z ? std::max(width, height) / (high.z - low.z) : 0};
+    double areas = 0;
+    for (const auto& [corners] : faces)
+      areas += std::abs(cross(onPage(corners[1] - corners[0]), onPage(corners[2] - corners[0]))) / 2;
+    // Where a dozen faces lie behind each other, their depth tells as much as their place; in a single layer, nothing.
+    const float layers = float(areas) / std::max(width * height, 1.0f);
+    scale_ = {1, 1, high.z > low.z ? layers / 12 * std::max(width, height) / (high.z - low.z) : 0};
     pixels_ = size_t(std::min((width + 1) * (height + 1), 1e9f));
   }
   nodes_.push_back({{low.x, low.y}, {high.x, high.y}, high.z, first, end - first});
