@@ -291,7 +291,8 @@ bool PatchCells<P>::isFlat(const P* net) const {
   const size_t n = patch_.n, last = pointCount() - 1;
   const Vec3f p00 = place(net[0]), p10 = place(net[n]), p01 = place(net[last - n]), p11 = place(net[last]);
   const Vec3f centre = (p00 + p10 + p01 + p11) * 0.25f, d1 = p11 - p00, d2 = p10 - p01;
-  const Vec3f across = cross(d2, d1);
+  // Not from the diagonals: those of a long strip are almost parallel, and floats then lose the plane.
+  const Vec3f across = cross(p10 - p00 + (p11 - p01), p01 - p00 + (p11 - p10)) * 0.5f;
   const float area2 = dot(across, across), l1 = dot(d1, d1), l2 = dot(d2, d2);
   const float tolerance = view_.squaredTolerance(seenDepth(centre + view_.origin, d1, d2), flatness);
   const Vec3f along = l1 > l2 ? d1 : d2;

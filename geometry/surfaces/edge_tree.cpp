@@ -61,12 +61,15 @@ SurfaceView::Place SurfaceView::placeOf(const P* points, size_t count) const {
       return positive && negative ? Place::Outside : Place::Crossing;
     }
   if (context_.insideView) return Place::Inside;
-  uint32_t all = 0x3F, any = 0;
-  float distances[6];
+  uint32_t all = 0x3F, any = 0, codes[2];
+  float distances[2][6];
   for (size_t i = 0; i < count; ++i) {
-    const uint32_t code = viewBoxOutcode(context_.renderState->planes, place(points[i]) + origin, distances);
-    all &= code, any |= code;
+    const size_t k = i & 1;
+    codes[k] = viewBoxOutcode(context_.renderState->planes, place(points[i]) + origin, distances[k]);
+    all &= codes[k], any |= codes[k];
   }
+  // A line may pass the view at a corner.
+  if (count == 2 && any && !all && !cutSegment(codes[0], distances[0], codes[1], distances[1])) return Place::Outside;
   return all ? Place::Outside : any ? Place::Crossing : Place::Inside;
 }
 

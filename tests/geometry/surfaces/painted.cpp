@@ -463,6 +463,24 @@ TEST(Surface, IsCoarseUnderManyLayers) {
   EXPECT_LT(faces, 3 * curves);
 }
 
+// Strips of a tube that are far longer than wide are flat all the same.
+TEST(Surface, HasFewFacesFromVeryNear) {
+  MappedScene view(64, 48);
+  RDElement* const e = view.element(rd_defineMatSymb(line, 0xFFC080, 1, 0), [&](RDElement* open) {
+    const double way[] = {1500, 0, 0}, centre[] = {0, 0, 0};
+    rd_beginSweepExtrude(open, way, nullptr, 1, 0);
+    rd_addCircle(open, centre, way, 200, 1);
+    rd_endSweep(open);
+  });
+  for (const double height : {10.0, 1.0, 0.1}) {
+    view.look({700, 160, 120}, {1, 0.6, 0.5}, height);
+    view.paint();
+    const double faces = facesOf(e, view);
+    EXPECT_GT(faces, 0) << height;
+    EXPECT_LT(faces, 100) << height;
+  }
+}
+
 // What shows through is drawn in several passes.
 TEST(Surface, IsDividedOnceForAllPassesOfAPaint) {
   struct : RecordingFx {
