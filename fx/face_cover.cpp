@@ -65,7 +65,7 @@ void FaceCover::divide(uint32_t first, uint32_t end) {
   const size_t node = nodes_.size();
   const std::span faces(&faces_[first], end - first);
   Vec3f low = faces[0].corners[0], high = low;
-  for (const Face& face : faces)
+  for (const PageFace& face : faces)
     for (const Vec3f& p : face.corners)
       for (size_t i = 0; i < 3; ++i) low[i] = std::min(low[i], p[i]), high[i] = std::max(high[i], p[i]);
   if (node == 0) {
@@ -84,7 +84,9 @@ void FaceCover::divide(uint32_t first, uint32_t end) {
   size_t axis = 0;
   for (const size_t i : {1, 2})
     if (sides[i] * scale_[i] > sides[axis] * scale_[axis]) axis = i;
-  const auto middle = [axis](const Face& f) { return f.corners[0][axis] + f.corners[1][axis] + f.corners[2][axis]; };
+  const auto middle = [axis](const PageFace& f) {
+    return f.corners[0][axis] + f.corners[1][axis] + f.corners[2][axis];
+  };
   const uint32_t half = first + (end - first) / 2;
   std::ranges::nth_element(faces, faces.begin() + (half - first), {}, middle);
   divide(first, half);
@@ -94,7 +96,11 @@ void FaceCover::divide(uint32_t first, uint32_t end) {
 
 void FaceCover::find(const Vec3f& a, const Vec3f& b, std::vector<Part>& hidden) {
   if (faces_.empty()) return;
-  if (nodes_.empty()) divide(0, uint32_t(faces_.size()));
+  constexpr size_t crowd = 1 << 16;
+  if (nodes_.empty()) {
+    if (faces_.size() > crowd) dropHidden();
+    divide(0, uint32_t(faces_.size()));
+  }
   // Where lines pass hundreds of nodes each, or more of them than the page can show, faces and lines are a tangle, of
   // which nobody sees what is in front: only the nearest faces still hide lines.
   constexpr size_t least = 1 << 20, perLine = 256, perPixel = 1024, nearest = 32;
@@ -145,7 +151,7 @@ void FaceCover::find(const Vec3f& a, const Vec3f& b, std::vector<Part>& hidden) 
       open[count++] = nearFirst ? i + 1 : node.first;
       continue;
     }
-    for (const Face& face : std::span(&faces_[node.first], node.count)) {
+    for (const PageFace& face : std::span(&faces_[node.first], node.count)) {
       const auto& [p, q, r] = face.corners;
       // Without branches, which nobody can foretell.
       if ((std::max(std::max(p.z, q.z), r.z) <= farthest) | (std::min(std::min(p.x, q.x), r.x) - wide > right) |

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "base/vec.h"
+#include "fx/seen_faces.h"
 
 // Points are pixels with their seenDepth.
 class FaceCover {
@@ -19,15 +20,14 @@ class FaceCover {
   // A convex polygon.
   void add(std::span<const Vec3f> corners);
   size_t size() const { return faces_.size(); }
+  // Those that lie behind others hide nothing that these don't.
+  void dropHidden() { ::dropHidden(faces_), nodes_.clear(); }
   void clear() { faces_.clear(), nodes_.clear(), visits_ = lines_ = 0; }
 
   // Adds the parts of the line that single faces hide, in no order. A line that lies in a face is seen.
   void find(const Vec3f& a, const Vec3f& b, std::vector<Part>& hidden);
 
  private:
-  struct Face {
-    Vec3f corners[3];
-  };
   // Some faces, or two halves, of which the first is the next node.
   struct Node {
     Vec2f low, high;
@@ -38,7 +38,7 @@ class FaceCover {
   // The same for half of a line, which starts there.
   void findHalf(const Vec3f& a, const Vec3f& b, double start, std::vector<Part>& hidden);
 
-  std::vector<Face> faces_;
+  std::vector<PageFace> faces_;
   std::vector<Node> nodes_;        // none: faces were added since
   size_t visits_ = 0, lines_ = 0;  // of nodes, for so many lines
   size_t pixels_ = 0;              // of the page, around all faces

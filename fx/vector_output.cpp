@@ -35,6 +35,8 @@ bool VectorSink::coversLines() const {
 void VectorSink::limitFaces() {
   constexpr size_t most = size_t(1) << 22;
   if (hidden_.faces.size() < most) return;
+  hidden_.faces.dropHidden();
+  if (hidden_.faces.size() < most / 2) return;
   const Restore own(context_->currentState);
   sendLines();
   context_->renderState->exports.send(context_->looks);
