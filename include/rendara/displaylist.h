@@ -1,5 +1,5 @@
 /* Caches and elements, the display lists of views, clips and transforms, symbology tables, bounding ranges. Transforms
-   are 4 x 4 doubles by rows, of which three rows count; null is the identity. */
+   are 4 x 4 doubles by rows, of which three rows count: x' = m[0] x + m[1] y + m[2] z + m[3]; null is the identity. */
 #ifndef RENDARA_DISPLAYLIST_H
 #define RENDARA_DISPLAYLIST_H
 
@@ -40,12 +40,12 @@ RD_API void rd_setElemWireMode(RDElement* element, int32_t no_hidden_edges, int3
 RD_API void rd_deleteElement(RDElement* element);
 RD_API void rd_deleteSubElement(RDElement* element, uintptr_t key);
 
-/* Elements in views, assigned when they have ended. Flags: 1 hidden, 2 highlighted. Clip ids are lists that end with 0;
-   null and an empty list fit every clip set. In a view an element takes the place of an earlier one with its id and its
-   clips. What is removed and assigned again lies on top of all others: to undo a deletion in its place, hide the
-   element with flag 1 and show it again. rd_selectElementIDsInView gives elements new flags, and returns 1 when it
-   found any. rd_selectAltList takes lights, clips and symbologies over from the main list. A clip that is pushed there
-   stays as it was then, until it is defined anew while that list is selected. */
+/* Elements in views, assigned when they have ended. Flags: 1 hidden, 2 highlighted. Clip ids are lists that end with 0,
+   the innermost clip first; null and an empty list fit every clip set. In a view an element takes the place of an
+   earlier one with its id and its clips. What is removed and assigned again lies on top of all others: to undo a
+   deletion in its place, hide the element with flag 1 and show it again. rd_selectElementIDsInView gives elements new
+   flags, and returns 1 when it found any. rd_selectAltList takes lights, clips and symbologies over from the main list.
+   A clip that is pushed there stays as it was then, until it is defined anew while that list is selected. */
 RD_API void rd_selectMainList(RDView* view);
 RD_API void rd_selectAltList(RDView* view);
 RD_API void rd_assignElementToView(RDView* view, RDElement* element, uint32_t flags);
@@ -63,9 +63,11 @@ RD_API int32_t rd_removeElementIDFromView(RDView* view, uint32_t id, const uint3
    only the planes of a clip that rd_defineTransClip has made.
    rd_pushTransClip returns 0 for an id that was never defined, but pushes it too: it changes nothing until it is
    defined. With a frame mode the transform's rotation and scale replace those of the clips around it. `depth_offset`
-   lifts what is flat (2-D elements). rd_defineRootTransform pops all clips. Solids are open where a clip cuts them. The
-   `Fill` forms clip like a window in a screen: they leave what is seen where the shapes of the element would be. One
-   element is shown in many places with a transform for each:
+   lifts what is flat (2-D elements). rd_defineRootTransform pops all clips. Solids are open where a clip cuts them: the
+   host adds the cut faces, shapes in the plane of the cut that are assigned outside the clip. A hatch shows on them in
+   every display as an rd_defineGeometryTexture in an rd_defineGeometryMapping, under mode flag 16. The `Fill` forms
+   clip like a window in a screen: they leave what is seen where the shapes of the element would be. One element is
+   shown in many places with a transform for each:
      rd_defineTransClip(view, id, 0, place, 0, 0);
      rd_pushTransClip(view, id), rd_assignElementToView(view, bolt, 0), rd_popTransClip(view);
    This keeps what lies below z = 1.2:

@@ -2,8 +2,9 @@
    Points, sizes and origins are pointers to doubles, colours to three floats.
    Status codes: 0 done; 12 not possible now or with these flags; 13 not this view's viewlet, or one not allowed here;
    14 not bound to a window; 15 a view without volume; 16 a viewlet's origin behind the eye; 17 not bound to a plot; 18
-   a capture is there already; 19 an empty size; 52 before rd_init; 100 stopped by the callback; 115 a tile that the
-   view does not reach, which keeps the pixels of the last one. */
+   a capture is there already; 19 an empty size; 52 before rd_init; 55 no such device context, which paints notice, not
+   rd_assignDC; 100 stopped by the callback; 115 a tile that the view does not reach, which keeps the pixels of the last
+   one; 117 a viewlet that is not seen. */
 #ifndef RENDARA_VIEW_H
 #define RENDARA_VIEW_H
 
@@ -42,18 +43,18 @@ typedef void (*RDExportRaster)(const double* corner0, const double* corner1, int
                                int32_t height, uint32_t format, const void* rows, double transparency, int32_t id);
 
 /* Lifetime and binding. A view takes the rectangle `origin`, `extent` of a window of `size` pixels, y down: bind it
-   again when the window has changed its size. Before its first definition x and y are pixels. A plot is a page of
-   pixels for rd_plotTile and rd_paintExportPlot2. rd_assignPlot makes one without a device context, which rd_readPixels
-   reads, and can turn the view by an angle around a centre in pixels, y up from the bottom of the page, mirror it, and
-   stretch its height by `aspect`, as long sections need; a `scale` below 1 makes exported pictures as much coarser. An
-   extent width of 0 is that of the page, with the centre in its middle; lines of 2 pixels and more are 0.8 pixel wider
-   there than in a window. A view stays turned until the next rd_assignPlot, and keeps the line scale of rd_assignPlotDC
-   until rd_setRasterLineScale. rd_cloneView shows the same elements in the target, which is bound on its own: it takes
-   over definition, background, modes and settings, and gets viewlets like those of the source. Both have one list: what
-   is assigned to one is in the other. For views of one model with notes of their own assign its elements to each view.
-   Clone first, then bind the target, also to a plot. The source has a window of its own: viewlets, and views that are
-   not bound yet, give 14. A reset takes the elements and the lights out of a list, and forgets its clips and
-   transforms. */
+   again when the window has changed its size. A view whose window was destroyed still paints, for rd_readPixels. Before
+   its first definition x and y are pixels. A plot is a page of pixels for rd_plotTile and rd_paintExportPlot2.
+   rd_assignPlot makes one without a device context, which rd_readPixels reads, and can turn the view by an angle around
+   a centre in pixels, y up from the bottom of the page, mirror it, and stretch its height by `aspect`, as long sections
+   need; a `scale` below 1 makes exported pictures as much coarser. An extent width of 0 is that of the page, with the
+   centre in its middle; lines of 2 pixels and more are 0.8 pixel wider there than in a window. A view stays turned
+   until the next rd_assignPlot, and keeps the line scale of rd_assignPlotDC until rd_setRasterLineScale. rd_cloneView
+   shows the same elements in the target, which is bound on its own: it takes over definition, background, modes and
+   settings, and gets viewlets like those of the source. Both have one list: what is assigned to one is in the other.
+   For views of one model with notes of their own assign its elements to each view. Clone first, then bind the target,
+   also to a plot. The source has a window of its own: viewlets, and views that are not bound yet, give 14. A reset
+   takes the elements and the lights out of a list, and forgets its clips and transforms. */
 RD_API RDView* rd_createView(void);
 RD_API void rd_deleteView(RDView* view);
 RD_API int32_t rd_assignDC(RDView* view, HDC dc, const double* size, const double* origin, const double* extent,
@@ -107,7 +108,7 @@ RD_API int32_t rd_scroll(RDView* view);
 RD_API int32_t rd_scrollCB(RDView* view, RDProgressCallback callback);
 RD_API int32_t rd_timedScroll(RDView* view, int32_t milliseconds);
 RD_API int32_t rd_scrollFrame(RDView* view, uint32_t kind, uint32_t flags);
-/* While it is on, what is drawn at once has x and y in pixels of the window. */
+/* After rdi_overlay: while it is on, what is drawn at once has x and y in pixels from the view's top left corner. */
 RD_API void rdi_pixelMode(RDView* view, int32_t on);
 
 /* View modes and settings. Flags of the modes: 1 with edges (wireframe: opaque fills with their outline, which
@@ -121,10 +122,10 @@ RD_API void rdi_pixelMode(RDView* view, int32_t on);
    them, so assign the faces behind them first (glass comes after all lines, but in lists with attribute 0x200), 0x10
    underlines, 0x200 smooth text (all on at first); 8 world widths are never too thin to be seen; 0x40 no edges where
    clips cut; 0x2000 white is black on white paper, also in fills and blank areas, though not 0xFEFEFE; 0x4000 white
-   from colour tables only. Attributes of display lists: 1 elements are sorted by their depth as they are assigned, so
-   define the view first, and set it while the list is empty; 0x100 the viewlet is painted before its parent; 0x200 a
-   2-D view paints without depth, later elements over earlier ones, also over hatches and glass; 0x1000 viewlets paint
-   from their alternate lists. */
+   from colour tables only. Smooth lines blend like light: the squares of the bytes add up, not the bytes. Attributes of
+   display lists: 1 elements are sorted by their depth as they are assigned, so define the view first, and set it while
+   the list is empty; 0x100 the viewlet is painted before its parent; 0x200 a 2-D view paints without depth, later
+   elements over earlier ones, also over hatches and glass; 0x1000 viewlets paint from their alternate lists. */
 RD_API void rd_viewWireframe(RDView* view, int32_t all_viewlets, uint32_t flags);
 RD_API void rd_viewSmooth(RDView* view, int32_t all_viewlets, uint32_t flags);
 RD_API void rd_viewPhong(RDView* view, int32_t all_viewlets, uint32_t flags);
@@ -262,24 +263,27 @@ RD_API void rd_projectDepth(RDView* view, double offset);
 RD_API void rdi_displayLocateCursor(RDView* view, const double* centre, double radius);
 
 /* Locating. `point` and `radius` are pixels of the window: a square with sides of twice the radius, and what is up to a
-   pixel and a half farther away is found too. Where depth does not decide, as in a plan, the last find is on top.
-   rd_locate looks at the elements of the last whole picture in the order of their assignment and goes on after its last
-   find: call rd_bookmark(view, 0, 0) before the first try at a point, and rd_bookmark(view, 0, 1) after the last, or
-   the next paint without restart paints all again. An element comes once for each of its symbologies that is there.
-   What lies in a viewlet is found by asking the viewlet, with the same pixels of the window. rdi_locateElement delivers
-   a point for each symbology of one element in world coordinates, three doubles each; with maximum 1 it is the nearest,
-   and what is returned counts those without room, too; on fills and wide lines that is the nearest point that is
-   painted. `ids` gets the index of that symbology, which is the face id in solids of rd_addFaceTriStrips, and 0 for one
-   of rd_setElemMatSymb. rdi_locateSurface adds the normals there, of length 1; those of solids point outwards. `clips`
-   gets the ids of the clips around the find, the innermost first, and a 0 where there is room. An element that is shown
-   under a transform is located between rdi_pushTransClip with that transform and rd_popTransClip. Points of
-   rd_addPoints and rd_addPointStrip are not found. In wireframe display only lines and edges are, hidden ones too: to
-   snap to an edge, call rd_viewWireframe before the locate and the mode of the view again after it, without a paint. So
-   the element in front is found, when `ahead` is the direction in which the eye looks:
-     for (rd_bookmark(view, 0, 0); (e = rd_locate(view, point, 3, 0, 0, 0));)
+   pixel and a half farther away is found too. A large radius makes a fence: it finds all that touches the square, also
+   what is hidden. Where depth does not decide, as in a plan, the last find is on top. rd_locate looks at the elements
+   of the last whole picture in the order of their assignment and goes on after its last find: call rd_bookmark(view, 0,
+   0) before the first try at a point, and rd_bookmark(view, 0, 1) after the last, or the next paint without restart
+   paints all again. An element comes once for each of its symbologies that is there. What lies in a viewlet is found by
+   asking the viewlet, with the same pixels of the window. rdi_locateElement delivers a point for each symbology of one
+   element in world coordinates, three doubles each; with maximum 1 it is the nearest, and what is returned counts those
+   without room, too; on fills and wide lines that is the nearest point that is painted. `ids` gets the index of that
+   symbology, which is the face id in solids of rd_addFaceTriStrips, and 0 for one of rd_setElemMatSymb.
+   rdi_locateSurface adds the normals there, of length 1; those of solids point outwards. `clips` gets the ids of the
+   clips around the find, the innermost first, and a 0 where there is room. What is shown under clips or transforms is
+   there for rdi_locateElement while these are pushed. Points of rd_addPoints and rd_addPointStrip are not found. In
+   wireframe display only lines and edges are, hidden ones too: to snap to an edge, call rd_viewWireframe before the
+   locate and the mode of the view again after it, without a paint. So the element in front is found, when `ahead` is
+   the direction in which the eye looks:
+     for (rd_bookmark(view, 0, 0); (e = rd_locate(view, point, 3, 1, &clip, 0)); rd_popTransClip(view)) {
+       rd_pushTransClip(view, clip);            of several clips all, the outermost first
        if (rdi_locateElement(view, e, point, 3, 1, p, 0) &&
            (!front || (p[0] - q[0]) * ahead[0] + (p[1] - q[1]) * ahead[1] + (p[2] - q[2]) * ahead[2] < 0))
          front = e, memcpy(q, p, sizeof q);
+     }
      rd_bookmark(view, 0, 1); */
 RD_API RDElement* rd_locate(RDView* view, const double* point, double radius, uint32_t clip_count, uint32_t* clips,
                             uint32_t* id);
@@ -298,19 +302,19 @@ RD_API int32_t rdi_locateSurfaceCB(RDView* view, RDElement* element, const doubl
                                    int32_t maximum, double* points, double* normals, uint32_t* ids,
                                    RDLocateCallback callback, void* argument);
 
-/* The last frame: reading, writing, showing. Areas are window pixels; of one that reaches beyond the window the
-   part inside is read, to the start of the destination. Sources and targets: 8 the picture, 4 its saved copy, 1 the
-   window, which is shown from the picture only: rd_refresh(view, 8, 1, 0, 0). rd_readPixels takes source 8 and format 1
-   (blue, green, red and a byte that is left alone) or 3 (without that byte). rd_readHealBGR gives the lowest row first.
-   Row bytes count bytes, row pitches pixels. A depth is 1 at the near side of the view and 0 at the far side, in
-   perspective the near distance by its own; where nothing was painted it is below 0. rd_readDepth returns 12 where a
-   graphics device paints; after rd_shareDepth(view, view) and a whole paint the software rasterizer has painted the
-   view, and there are depths. Pixels that are written: rd_copyBGRAToHeal also puts them into the saved copy with flag
-   4, and shows them with 1. rd_copyfRGBToHeal takes light, three floats a pixel, which becomes colours when it is
-   shown: flag 1 empties the rest of the picture, 0x10 measures its brightness, 0x100 shows it. rd_calcLuminanceValues
-   measures it again; it gives 12 when the picture was not written so. rd_getLuminanceValues and rd_setLuminanceValues
-   return whether the values are known; a white of 0 lets the view measure again. The exposure is a power of two from -4
-   to 4, others change nothing. */
+/* The last frame: reading, writing, showing. Areas are window pixels. One that begins left of the view or above it is
+   read from the view's border on, always to the start of the destination and no farther than the view reaches. Sources
+   and targets: 8 the picture, 4 its saved copy, 1 the window, which is shown from the picture only: rd_refresh(view, 8,
+   1, 0, 0). rd_readPixels takes source 8 and format 1 (blue, green, red and a byte that is left alone) or 3 (without
+   that byte). rd_readHealBGR gives the lowest row first. Row bytes count bytes, row pitches pixels. A depth is 1 at the
+   near side of the view and 0 at the far side, in perspective the near distance by its own; where nothing was painted
+   it is below 0. rd_readDepth returns 12 where a graphics device paints; after rd_shareDepth(view, view) and a whole
+   paint the software rasterizer has painted the view, and there are depths. Pixels that are written: rd_copyBGRAToHeal
+   also puts them into the saved copy with flag 4, and shows them with 1. rd_copyfRGBToHeal takes light, three floats a
+   pixel, which becomes colours when it is shown: flag 1 empties the rest of the picture, 0x10 measures its brightness,
+   0x100 shows it. rd_calcLuminanceValues measures it again; it gives 12 when the picture was not written so.
+   rd_getLuminanceValues and rd_setLuminanceValues return whether the values are known; a white of 0 lets the view
+   measure again. The exposure is a power of two from -4 to 4, others change nothing. */
 RD_API int32_t rd_readPixels(RDView* view, uint32_t source, int32_t x, int32_t y, uint32_t top_down, int32_t row_bytes,
                              int32_t width, int32_t height, uint32_t format, void* destination);
 RD_API int32_t rd_copyHealToBGRA(RDView* view, int32_t x, int32_t y, int32_t row_bytes, int32_t width, int32_t height,
