@@ -204,15 +204,19 @@ void DisplayContext::addFaces(bool quads, size_t n, const uint16_t* indices, siz
   const bool cutEdges = drawsCutEdges(edges);
   const size_t corners = quads ? 4 : 3;
   ClipPath& path = work_->path;
-  // What has been found spares the faces that are farther from the cursor.
-  constexpr size_t enough = 1000;
   const bool inParts = context_.locate.mode && fill && work_->points.faceNormal;
   for (size_t i = 0; i + corners <= n; i += corners) {
-    if (inParts && path.vertexCount() > enough) flush(edges, fill), path.begin();
+    if (inParts) locateSome(edges, fill);
     const size_t a = firstVertex + indices[i], c = firstVertex + indices[i + 2];
     path.addTriangle(a, firstVertex + indices[i + 1], c, cutEdges);
     if (quads) path.addTriangle(a, c, firstVertex + indices[i + 3], cutEdges);
   }
+}
+
+// What has been found spares the faces that are farther from the cursor.
+void DisplayContext::locateSome(bool edges, bool fill) {
+  constexpr size_t enough = 1000;
+  if (work_->path.vertexCount() > enough) flush(edges, fill), work_->path.begin();
 }
 
 void DisplayContext::flush(bool edges, bool fill, uint32_t meshFlags) {
@@ -268,7 +272,7 @@ void DisplayContext::drawPoints() {
   context_.fx->points({visible.size(), visible.data()}, points.pointColours ? colours.data() : nullptr);
 }
 
-void DisplayContext::drawTessellation(bool edges, bool fill, const TessLists& given) {
+void DisplayContext::drawTessellation(bool edges, bool fill, bool contours, const TessLists& given) {
   TessLists lists = given;
   numberVertices(lists);
   work_->points.loadLists(context_, lists);
@@ -280,7 +284,9 @@ void DisplayContext::drawTessellation(bool edges, bool fill, const TessLists& gi
         path.addSegment(s.vertex[0]->sequence, s.vertex[1]->sequence, TriFaceGroup::Pairs);
     });
   const bool cutEdges = drawsCutEdges(edges);
+  const bool inParts = context_.locate.mode && fill && !edges && !contours;
   const auto face = [&](const TessVertex* a, const TessVertex* b, const TessVertex* c) {
+    if (inParts) locateSome(false, true);
     path.addTriangle(a->sequence, b->sequence, c->sequence, cutEdges);
   };
   if (fill || cutEdges) {

@@ -77,8 +77,9 @@ class DisplayContext {
   void drawIndexedFaces(bool edges, bool fill, int32_t kind, size_t n, const uint16_t* indices);
   void drawPolygons(bool edges, bool fill, size_t groups, const TriFaceGroup* group);
   void drawPoints();
-  // Lists of their own points. `edges` draws their segments and the edges that the clip cuts into the faces.
-  void drawTessellation(bool edges, bool fill, const TessLists& lists);
+  // Lists of their own points. `edges` draws their segments and the edges that the clip cuts into the faces; `contours`
+  // tells that the effects layer looks for edges between the faces.
+  void drawTessellation(bool edges, bool fill, bool contours, const TessLists& lists);
 
   // Of the generated rings: the surface through all of them, and the flat cap in one, whose texture runs along both
   // axes (u along the second). Edges are the rims, unless it is closed,
@@ -99,6 +100,7 @@ class DisplayContext {
   const VisibleRegion& regionFor(const FloatBox& box);
   bool prepare();
   void addFaces(bool quads, size_t n, const uint16_t* indices, size_t firstVertex, bool edges, bool fill);
+  void locateSome(bool edges, bool fill);
   void flush(bool edges, bool fill, uint32_t meshFlags = 0);
   bool drawsCutEdges(bool edges) const;
 

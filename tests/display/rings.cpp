@@ -113,11 +113,11 @@ TEST(Rings, TessellationsAreCutInPlace) {
   const TessQuad quad{nullptr, {&v[0], &v[1], &v[2], &v[3]}};
   TessSegment far{nullptr, {&v[1], &v[2]}}, edge{&far, {&v[0], &v[1]}};
   const TessLists lists{.segments = &edge, .quads = &quad, .segmentCount = 2, .quadCount = 1};
-  scene.display.drawTessellation(false, true, lists);
+  scene.display.drawTessellation(false, true, false, lists);
   EXPECT_NEAR(area(scene.fx.named("mesh").at(0)), 800, 1e-3);
   scene.fx.calls.clear();
   scene.view.viewAttributes = ViewBit::NoCutEdges;
-  scene.display.drawTessellation(true, false, lists);
+  scene.display.drawTessellation(true, false, false, lists);
   EXPECT_EQ(scene.fx.text(), "setTransformPoints 0\nmesh 1 0 4 2 2 [2 points]\n");
 }
 
