@@ -8,6 +8,7 @@
 #include <type_traits>
 #include <utility>
 
+#include "base/restore.h"
 #include "kelvor/raster/flat_rows.h"
 #include "kelvor/raster/line.h"
 
@@ -61,16 +62,21 @@ void PiecePainter::add(const Draw& draw, const KelvorDrawState& state, std::span
     const Vec3f& p = corners[size_t(i)].place;
     return Vec3f{p.x, p.y, depthOf(draw, p.z)};
   };
-  if (draw.even && !state.pattern && !state.smoothed && settled_.hold(draw, state, int(corners.size()), placeOf))
-    return;
-  if (draw.pieces) {
-    if (waiting_.count == LinePieces::most) paintWaiting(draw, state);
-    return waiting_.add(corners, intersection(area, state.clip));
-  }
-  Shape shape;
-  for (size_t i = 0; i < corners.size(); ++i) place(shape.corner[i], corners[i]);
-  paintWithin(area, state,
-              [&](const KelvorDrawState& s) { paintFace(draw, s, Road::Screen, shape, int(corners.size())); });
+  const auto paint = [&](const ClipRect& part) {
+    const ClipRect rest = intersection(area, part);
+    if (draw.pieces) {
+      if (waiting_.count == LinePieces::most) paintWaiting(draw, state);
+      return waiting_.add(corners, rest);
+    }
+    Shape shape;
+    for (size_t i = 0; i < corners.size(); ++i) place(shape.corner[i], corners[i]);
+    paintWithin(rest, state,
+                [&](const KelvorDrawState& s) { paintFace(draw, s, Road::Screen, shape, int(corners.size())); });
+  };
+  if (draw.even && !state.pattern && !state.smoothed)
+    settled_.add(draw, state, int(corners.size()), placeOf, paint);
+  else
+    paint(state.clip);
 }
 
 void PiecePainter::addStrip(const Draw& draw, const KelvorDrawState& state, std::span<const Vec3f> places,
@@ -286,6 +292,21 @@ void ItemPainter::fill(const Draw& draw, Road road) {
   draw.fill(first, road, shape_);
 }
 
+void ItemPainter::paintFlat(const Draw& draw, Road road, int corners) {
+  const auto paint = [&](const ClipRect& part) {
+    const Restore clip(state_.clip, part);
+    state_.farthest = std::max(state_.farthest, settled_.floor());
+    if (settled_.floor() > 0)
+      if (const auto [first, end] = seenRows(shape_.corner.data(), corners, state_); first >= end) return;
+    paintFace(draw, state_, road, shape_, corners);
+  };
+  const auto placeOf = [&](int i) {
+    const Corner& c = shape_.corner[size_t(i)];
+    return Vec3f{c.x, c.y, depthOf(draw, c.z)};
+  };
+  draw.even ? settled_.add(draw, state_, corners, placeOf, paint) : paint(state_.clip);
+}
+
 void ItemPainter::paint(const Draw& draw, const Item& item) {
   const bool isPiece = item.kind == ItemKind::Piece || item.kind == ItemKind::Course || item.kind == ItemKind::Outline;
   if ((item.kind != ItemKind::Little && !isPiece) || draw_ != &draw || waiting_ == LittleVertices::most) finish();
@@ -311,13 +332,7 @@ void ItemPainter::paint(const Draw& draw, const Item& item) {
     case ItemKind::Flat:
     case ItemKind::FlatDeep:
       for (int i = 0; i < item.count; ++i) place(shape_.corner[size_t(i)]);
-      if (draw.even && settled_.hold(draw, state_, item.count, [&](int i) {
-            const Corner& c = shape_.corner[size_t(i)];
-            return Vec3f{c.x, c.y, depthOf(draw, c.z)};
-          }))
-        break;
-      state_.farthest = std::max(state_.farthest, settled_.floor());
-      paintFace(draw, state_, item.kind == ItemKind::Flat ? Road::Screen : Road::Perspective, shape_, item.count);
+      paintFlat(draw, item.kind == ItemKind::Flat ? Road::Screen : Road::Perspective, item.count);
       break;
     case ItemKind::Piece: {
       const ClipRect& area = *item.data<ClipRect>();

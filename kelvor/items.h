@@ -171,6 +171,7 @@ class ItemPainter {
   void use(const Draw& draw);
   void finish();  // small faces and pieces that wait
   void fill(const Draw& draw, Road road);
+  void paintFlat(const Draw& draw, Road road, int corners);
   // Whether the shape hides all of a cleared area.
   bool hides(const Draw& draw, Road road, const Clearing& cleared) const;
   void clearGround();

@@ -13,14 +13,16 @@ struct Draw;
 
 class SettledColumns {
  public:
-  // Whether one more face of an even draw changes nothing; `place` gives its corners on the raster, with the same depth
-  // for all when the draw leaves the depths alone. All faces are asked for, before they are painted.
-  template <class Place>
-  bool hold(const Draw& draw, const KelvorDrawState& state, int corners, Place place) {
+  // Calls paint(part) for the parts of the clip rectangle where one more face of an even draw may change something;
+  // `place` gives its corners on the raster, with the same depth for all when the draw leaves the depths alone. All
+  // faces go this way.
+  template <class Place, class Paint>
+  void add(const Draw& draw, const KelvorDrawState& state, int corners, Place place, Paint paint) {
     bool level = true;
     for (int i = 0; i < corners; ++i) keep(place(i).z), level &= place(i).z == place(0).z;
+    const ClipRect& clip = state.clip;
     const bool counts = ++faces_ % counted == 0;
-    if (!counts && left_ == right_) return false;
+    if (!counts && left_ == right_) return paint(clip);
     Vec3f low = place(0), high = low;
     for (int i = 1; i < corners; ++i) {
       const Vec3f p = place(i);
@@ -28,14 +30,15 @@ class SettledColumns {
       high = {std::max(high.x, p.x), std::max(high.y, p.y), p.z};
     }
     if (counts) count(draw, state, low, high);
-    return level && left_ < right_ && (left_ == state.clip.left || low.x - 1 >= float(left_)) &&
-           (right_ == state.clip.right || high.x + 1 <= float(right_));
+    if (!level || left_ >= right_) return paint(clip);
+    if (left_ > clip.left && !(low.x - 1 >= float(left_))) paint(ClipRect{clip.left, clip.top, left_, clip.bottom});
+    if (right_ < clip.right && !(high.x + 1 <= float(right_)))
+      paint(ClipRect{right_, clip.top, clip.right, clip.bottom});
   }
   // The draw paints something at this depth that was not asked for.
   void keep(float z) {
     if (z == z_) return;
-    if (left_ < right_) forget();
-    z_ = z;
+    left_ = right_ = 0, z_ = z;
   }
   // The faces of the draw are hidden below this depth, wherever they lie.
   float floor() const { return floor_; }
