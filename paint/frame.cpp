@@ -107,6 +107,7 @@ void startFrame(RDView& view, RDWindowContext& window, uint32_t flags, const Rec
     context.symbology = nullptr;
     context.resolvedList = {};
   }
+  if (view.paintMode & paint::Stepwise) keepListOrder(view);
   state.applyAttributes(view.paintMode);
   keepToTurnedBox(view, true);
 }

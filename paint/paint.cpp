@@ -248,6 +248,15 @@ int32_t paintElements(RDView& view, RDWindowContext& window, Progress* progress)
   return status;
 }
 
+void keepListOrder(RDView& view) {
+  const RDRenderState& state = view.renderState;
+  const bool withoutDepth = state.listAttributes & ListBit::WithoutDepth;
+  if (!state.view2d || !(view.currentList->sorted || withoutDepth)) return;
+  view.drawContext.passKind = PassKind::Overlay;
+  view.drawContext.sortDeferred = false;
+  if (withoutDepth) setDepthState(view.drawContext, true, false);
+}
+
 int32_t paintOneView(RDView& view, RDWindowContext& window, Progress* progress) {
   RDRenderState& state = view.renderState;
   RDDrawContext& context = view.drawContext;
@@ -256,11 +265,7 @@ int32_t paintOneView(RDView& view, RDWindowContext& window, Progress* progress) 
   const EntryModes modes(view, list.captureCache != nullptr);
   if (view.paintMode & paint::MainQueue && showsShadows(view) && context.glib && context.glib->castsShadows())
     return paintWithShadows(view, window, progress);
-  if (state.view2d && (list.sorted || state.listAttributes & ListBit::WithoutDepth)) {
-    context.passKind = PassKind::Overlay;
-    context.sortDeferred = false;
-    if (state.listAttributes & ListBit::WithoutDepth) setDepthState(context, true, false);
-  }
+  keepListOrder(view);
   // After a stop, what was left for later passes waits for the paint that goes on.
   PaintWalk& walk = walkOf(view);
   const bool walks = context.glib && view.paintMode & paint::MainQueue;

@@ -130,6 +130,8 @@ int32_t paintPart(RDView& view, const PaintJob& job, const Rect& area);
 int32_t paintElements(RDView& view, RDWindowContext& window, Progress* progress);
 // The elements of one of them.
 int32_t paintOneView(RDView& view, RDWindowContext& window, Progress* progress);
+// Some lists of 2-D views show what comes later over what came before.
+void keepListOrder(RDView& view);
 // Ends what openPaint or beginPlotPaint began: the frame of the view or its current viewlet, a luminance request, the
 // present and the window's frame.
 int32_t closePaint(RDView& view, int32_t status);

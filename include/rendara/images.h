@@ -4,9 +4,10 @@
 
 #include "rendara/base.h"
 
-/* A texture (see rd_defineIcon) with its middle at a point, one texel on one pixel. Its rows run along the direction as
-   the view shows it, or along the window without one. `alternate` is shown while the element is highlighted; 0: the
-   same. Its size in pixels is the same at every distance, and its transparency is that of the line colour. */
+/* A texture (see rd_defineIcon) with its middle at a point, one texel on one pixel; in an element of rd_beginElement2d
+   it lies at that one's depth. Its rows run along the direction as the view shows it, or along the window without one.
+   `alternate` is shown while the element is highlighted; 0: the same. Its size in pixels is the same at every distance,
+   and its transparency is that of the line colour. */
 RD_API void rd_addIcon(RDElement* element, uint32_t texture, uint32_t alternate, const double* position,
                        const double* direction);
 /* The same, drawn at once into an open frame. */

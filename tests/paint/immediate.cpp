@@ -50,6 +50,25 @@ TEST_F(Immediate, drawsElementsAndGeometryAtOnce) {
   EXPECT_EQ(scene.paint().count(seenWhite), 64u * 48u) << "none of it was kept";
 }
 
+// A list without depth shows hatches in their order, without an outline.
+TEST_F(Immediate, keepsTheOrderOfTheList) {
+  const double p0[] = {0, 0, -10}, p1[] = {64, 0, -10}, p2[] = {0, 48, -10}, near[] = {0, 0, 10};
+  rd_defineFrustum2d(scene.view, p0, p1, p2, near);
+  rd_setDispListAttributes(scene.view, 0x200);
+  const uint8_t hatch[] = {255, 0, 0, 0};
+  const double corners[] = {5, 5, 0, 35, 5, 0, 35, 35, 0, 5, 35, 0}, scale[] = {0.125, 0, 0, 0, 0.125, 0};
+  rd_defineTexture(7, nullptr, 2, 2, 1, 5, hatch);
+  rd_setFillTexture(7, 7, scale);
+  RDElement* hatched = scene.element(rd_defineMatSymbExt(red, blue, 1, 0, 0, 0, 0, 7, 0),
+                                     [&](RDElement* e) { rd_addShape(e, 4, corners, 1); });
+  const Picture kept = scene.paint();
+  EXPECT_LT(kept.count(seenWhite), 64u * 48 - 200);
+  open();
+  rdi_displayElement(scene.view, hatched);
+  close();
+  EXPECT_EQ(scene.picture().differences(kept), 0u);
+}
+
 // So an element that is dragged does not change.
 TEST_F(Immediate, elementsHaveTheLooksOfTheirList) {
   const double corners[] = {5, 5, 0, 35, 5, 0, 35, 35, 0, 5, 35, 0};

@@ -100,13 +100,14 @@ void Icon::releaseStorage(GenericPool& pool) { pool.free(this); }
 
 void rd_addIcon(RDElement* element, uint32_t texture, uint32_t alternate, const double* position,
                 const double* direction) {
-  const auto* at = reinterpret_cast<const Vec3d*>(position);
+  const auto* given = reinterpret_cast<const Vec3d*>(position);
   const auto* along = reinterpret_cast<const Vec3d*>(direction);
   OpenElementState* builder = builderOf(element);
-  if (addTo(builder) != AddTo::Element || !isSound(at, along) || !rd_haveTexture(texture)) return;
-  builder->setOriginOnce(*at);
+  if (addTo(builder) != AddTo::Element || !isSound(given, along) || !rd_haveTexture(texture)) return;
+  const Vec3d at{given->x, given->y, builder->head->is2d() ? builder->depth : given->z};
+  builder->setOriginOnce(at);
   Icon& icon = *builder->add<Icon>();
-  icon.position = builder->toLocal(*at);
+  icon.position = builder->toLocal(at);
   if (along) icon.direction = builder->toLocalVector(*along);
   icon.texture = findOrCreateTexture(texture);
   icon.alternateTexture = rd_haveTexture(alternate) ? findOrCreateTexture(alternate) : icon.texture;

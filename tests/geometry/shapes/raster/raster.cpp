@@ -102,6 +102,23 @@ TEST(Icon, TurnsWithItsDirectionAndKeepsItsSize) {
   }
 }
 
+TEST(Icon, LiesAtTheDepthOfAFlatElement) {
+  const auto image = texels(8, 8);
+  for (const double depth : {-5, 5}) {
+    BoundView bound;
+    rd_defineIcon(7, nullptr, 8, 8, 0, 2, image.data());
+    const double p0[] = {0, 0, -10}, p1[] = {64, 0, -10}, p2[] = {0, 48, -10}, near[] = {0, 0, 10};
+    rd_defineFrustum2d(bound.view, p0, p1, p2, near);
+    const double at[] = {20, 20, 0}, corners[] = {5, 5, 0, 35, 5, 0, 35, 35, 0, 5, 35, 0};
+    RDElement* const e = rd_beginElement2d(bound.cache, 9, nullptr, depth);
+    rd_addIcon(e, 7, 0, at, nullptr);
+    rd_endElement(e);
+    rd_assignElementToView(bound.view, e, 0);
+    bound.element(black(), [&](RDElement* area) { rd_addShape(area, 4, corners, 1); });
+    EXPECT_EQ(bound.paint().count(texelColour(4, 4)), depth > 0 ? 1u : 0u);
+  }
+}
+
 // Its point lies outside, and it stays until its last pixel has left, also among a thousand elements.
 TEST(Icon, IsSeenAtTheRimOfTheView) {
   const auto image = texels(16, 16);
