@@ -6,9 +6,7 @@
 
 void LineDepths::reset(int left, int top, int width, int height) {
   left_ = left, top_ = top, width_ = width, height_ = height;
-  const size_t pixels = size_t(width) * size_t(height);
-  if (pixels > room_) nearest_.reset(new float[pixels]), room_ = pixels;
-  std::fill_n(nearest_.get(), pixels, -INFINITY);
+  nearest_.assign(size_t(width) * size_t(height), -INFINITY);
 }
 
 void LineDepths::add(const Vec3f& a, const Vec3f& b) {

@@ -6,9 +6,10 @@
 #include <atomic>
 #include <cmath>
 #include <cstddef>
-#include <memory>
+#include <vector>
 
 #include "base/vec.h"
+#include "platform/os.h"
 
 class LineDepths {
  public:
@@ -30,6 +31,5 @@ class LineDepths {
 
  private:
   int left_ = 0, top_ = 0, width_ = 0, height_ = 0;
-  size_t room_ = 0;
-  std::unique_ptr<float[]> nearest_;
+  std::pmr::vector<float> nearest_{largePages()};
 };

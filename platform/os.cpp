@@ -106,13 +106,13 @@ size_t installedMemory() {
   return bytes;
 }
 
-constexpr size_t largePage = size_t(2) << 20;
+constexpr size_t largePage = size_t(2) << 20, littleMemory = size_t(256) << 20;
 
 void* zeroedMemory(size_t count, size_t size, size_t row) {
   void* const memory = count <= installedMemory() / size ? std::calloc(count, size) : nullptr;
   const auto large = [](uintptr_t at) { return at / largePage * largePage; };
   const uintptr_t first = large(uintptr_t(memory) + largePage - 1), end = large(uintptr_t(memory) + count * size);
-  if (memory && first < end && row * size < largePage / 8)
+  if (memory && first < end && (row * size < largePage / 8 || count * size <= littleMemory))
     madvise(reinterpret_cast<void*>(first), end - first, MADV_HUGEPAGE);  // a wish
   return memory;
 }

@@ -41,8 +41,8 @@ unsigned usableCores();
 // In bytes.
 size_t installedMemory();
 // Zeros, to be freed with std::free; much of it lies on large pages, where single pixels are found faster. Not so where
-// few rows of so many values share one: a small area would take all of the memory. Null when the machine has less, even
-// if the system would promise it.
+// few rows of so many values share one, and there are many: a small area would take all of the memory. Null when the
+// machine has less, even if the system would promise it.
 void* zeroedMemory(size_t count, size_t size, size_t row = 0);
 // For what is needed for a short time: large blocks lie on large pages, which the system provides much faster.
 std::pmr::memory_resource* largePages();
