@@ -22,6 +22,18 @@ Span chord(std::span<const Vec2f> polygon, float y) {
   return span;
 }
 
+// What lies between two heights.
+Span between(std::span<const Vec2f> polygon, float top, float bottom) {
+  Span span;
+  for (const float y : {top, bottom}) {
+    const Span at = chord(polygon, y);
+    if (at.from <= at.to) span.add(at.from), span.add(at.to);
+  }
+  for (const Vec2f p : polygon)
+    if (p.y >= top && p.y <= bottom) span.add(p.x);
+  return span;
+}
+
 struct Extent {
   Span x, y;
   explicit Extent(std::span<const Vec2f> polygon) {
@@ -49,13 +61,44 @@ void CoveredPixels::add(std::span<const Vec2f> polygon) {
     const size_t from = within(std::ceil(std::max(above.from, below.from) + slack), side * columns_);
     const size_t to = within(std::min(above.to, below.to) - slack, side * columns_);
     above = below;
-    for (size_t x = from; x < to;) {
-      const size_t first = x % side, count = std::min(side - first, to - x);
-      const uint64_t bits = ((uint64_t(1) << count) - 1) << first;
-      cells_[y / side * columns_ + x / side] |= bits << side * (y % side);
-      x += count;
-    }
+    mark(y, from, to);
   }
+}
+
+void CoveredPixels::mark(size_t row, size_t from, size_t end) {
+  while (from < end) {
+    const size_t first = from % side, count = std::min(side - first, end - from);
+    const uint64_t bits = ((uint64_t(1) << count) - 1) << first;
+    cells_[row / side * columns_ + from / side] |= bits << side * (row % side);
+    from += count;
+  }
+}
+
+void CoveredPixels::addSide(std::span<const Vec2f> p) {
+  const Extent extent(p);
+  const float slack = extent.slack();
+  const size_t end = within(extent.y.to + slack + 1, side * rows_);
+  for (size_t row = within(extent.y.from - slack, side * rows_); row < end; ++row) {
+    const float top = float(row), middle = top + 0.5f;
+    const Span span = between(p, top - slack, top + 1 + slack);
+    const int turns = (p.back().y > middle) - (p.front().y > middle);
+    passing_.push_back({row, span.from - slack, span.to + slack, turns});
+  }
+}
+
+void CoveredPixels::fillSides() {
+  std::ranges::sort(
+      passing_, [](const Passing& a, const Passing& b) { return a.row != b.row ? a.row < b.row : a.from < b.from; });
+  int turns = 0;
+  float reach = 0;
+  size_t row = 0;
+  for (const Passing& passing : passing_) {
+    if (passing.row != row) row = passing.row, turns = 0, reach = 0;
+    if (turns != 0) mark(row, within(std::ceil(reach), side * columns_), within(passing.from, side * columns_));
+    turns += passing.turns;
+    reach = std::max(reach, passing.to);
+  }
+  passing_.clear();
 }
 
 bool CoveredPixels::hide(std::span<const Vec2f> polygon) const {
@@ -66,14 +109,8 @@ bool CoveredPixels::hide(std::span<const Vec2f> polygon) const {
   const auto reach = [&](float v, size_t end) { return within(v / size, end); };
   const size_t end = reach(extent.y.to + slack + size, rows_);
   for (size_t row = reach(extent.y.from - slack, rows_); row < end; ++row) {
-    const float top = size * float(row) - slack, bottom = top + size + 2 * slack;
-    Span span;
-    for (const float y : {top, bottom}) {
-      const Span at = chord(polygon, y);
-      if (at.from <= at.to) span.add(at.from), span.add(at.to);
-    }
-    for (const Vec2f p : polygon)
-      if (p.y >= top && p.y <= bottom) span.add(p.x);
+    const float top = size * float(row) - slack;
+    const Span span = between(polygon, top, top + size + 2 * slack);
     if (span.from > span.to) continue;
     const size_t last = reach(span.to + slack + size, columns_);
     for (size_t column = reach(span.from - slack, columns_); column < last; ++column)

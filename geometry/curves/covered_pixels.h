@@ -19,7 +19,21 @@ class CoveredPixels {
   void add(std::span<const Vec2f> polygon);
   bool hide(std::span<const Vec2f> polygon) const;
 
+  // Outlines whose holes run the other way round: side by side, a curve as its control points, then what they enclose.
+  void addSide(std::span<const Vec2f> side);
+  void fillSides();
+
  private:
+  void mark(size_t row, size_t from, size_t end);
+
+  // What a side reaches within a row of pixels, and whether it passes it upwards or downwards.
+  struct Passing {
+    size_t row;
+    float from, to;
+    int turns;
+  };
+  std::vector<Passing> passing_;
+
   static constexpr size_t side = 8;  // of a cell, which has a bit for each pixel
   size_t columns_, rows_;            // of cells
   std::pmr::vector<uint64_t> cells_;

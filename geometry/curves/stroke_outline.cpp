@@ -88,6 +88,21 @@ void StrokeOutline::Cover::add(const Polygon& polygon) {
   if (!isFolded(corners_)) covered_.add(corners_);
 }
 
+void StrokeOutline::Cover::add(const Path& path) {
+  if (!std::ranges::all_of(path.points, [](Vec2f p) { return isFinite(p); })) return;
+  const Vec2f *p = path.points.data(), *start = p;
+  const auto close = [&] {
+    if (p > start) covered_.addSide(inCells(std::array{p[-1], *start}));
+  };
+  for (const uint8_t op : path.ops) {
+    if (op == 'm') close(), start = p;
+    if (op == 'l' || op == 'c') covered_.addSide(inCells({p - 1, pointsOf(op) + 1}));
+    p += pointsOf(op);
+  }
+  close();
+  covered_.fillSides();
+}
+
 // A long line runs over itself again and again: what lies within the rest adds nothing to the outline.
 void StrokeOutline::leaveHidden(std::vector<Polygon>& polygons) {
   Box all = boxOf(polygons[0].points);
@@ -229,12 +244,9 @@ bool StrokeOutline::isUnderEarlier(std::span<const Polygon> polygons) {
     std::array<Vec2f, 4> onPage;
     projectPointsToPixels2d(context_, 4, corners.data(), onPage.data());
     const Box seen = boxOf(onPage);
-    earlier_.emplace(seen, std::max(seen.size().x, seen.size().y) / 512);
+    earlier_.emplace(seen, std::max(seen.size().x, seen.size().y) / 256);
   }
-  if (!earlier_) return false;
-  if (std::ranges::all_of(polygons, [this](const Polygon& p) { return earlier_->hides(p); })) return true;
-  for (const Polygon& polygon : polygons) earlier_->add(polygon);
-  return false;
+  return earlier_ && std::ranges::all_of(polygons, [this](const Polygon& p) { return earlier_->hides(p); });
 }
 
 void StrokeOutline::send() {
@@ -258,5 +270,6 @@ void StrokeOutline::send() {
       path.ops.push_back('h');
       path.points.insert(path.points.end(), polygon.points.begin(), polygon.points.end());
     }
+  if (earlier_) earlier_->add(path);
   send_(int32_t(path.ops.size()), path.ops.data(), &path.points[0].x, int32_t(context_.entryGroup));
 }

@@ -61,6 +61,7 @@ class StrokeOutline {
     Cover(const Box& box, float cell);
     bool hides(const Polygon& polygon) { return covered_.hide(inCells(polygon.points)); }
     void add(const Polygon& polygon);
+    void add(const Path& path);
 
    private:
     std::span<const Vec2f> inCells(std::span<const Vec2f> points);
