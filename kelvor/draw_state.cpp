@@ -146,7 +146,8 @@ uint32_t RDKelvor::prepareTexels() {
   draw_.state.alphaTestRef = -std::numeric_limits<float>::infinity();
   if (!texture_ || !texture_->hasSize() || !texture_->levels[0]) return 0;
   if (!set_.texCoords && !set_.projectiveTexCoords) return 0;
-  if (const kelvor::SampledTexture now(*texture_); !(now == sampled_)) sampled_ = now, bands_.forgetDraws();
+  if (const kelvor::SampledTexture now(*texture_, textureAlpha_); !(now == sampled_))
+    sampled_ = now, bands_.forgetDraws();
   draw_.state.texture = &sampled_;
   draw_.state.textureAlpha = textureAlpha_;
   texel_ = kelvor::Texel::Image;

@@ -18,13 +18,15 @@ vec4 known(vec4 t) {
   return mix(vec4(t.rgb, mix(1, t.a, look.alpha)), single, look.grey);
 }
 
-// Texels get their colours before they are mixed, or the border of each line would show the ground's.
+// Texels get their colours before they are mixed, or the border of each line would show the ground's. Where alpha
+// counts these are mixed by how much of each texel is seen.
 vec4 inItsColours(ivec2 at, int level, ivec2 size) {
   vec4 t = texelFetch(image, (at % size + size) % size, level);
   t = mix(t, t.rrrr, look.grey);  // a byte only says whether something is drawn
   const float white = look.whiteToBlack * float(t.rgb == vec3(1));
   const vec3 colour = mix(t.rgb * (1 - white), look.ink.rgb, look.oneInk);
-  return vec4(t.a > 0 ? colour : look.ground.rgb, mix(1, t.a, look.alpha));
+  const float seen = mix(1, t.a, look.alpha);
+  return vec4((t.a > 0 ? colour : look.ground.rgb) * seen, seen);
 }
 vec4 mixedOnLevel(vec2 uv, int level) {
   const ivec2 size = textureSize(image, level);
@@ -59,6 +61,7 @@ vec4 texelAt(vec3 stq) {
     t += mix(onLevel(here, level), next > 0 ? onLevel(here, level + 1) : vec4(0), next);  // drivers mix less exactly
   }
   t /= samples;
+  if (recoloured && look.alpha > 0 && t.a > 0) t.rgb /= t.a;
   if (!(t.a * look.alphaScale > look.alphaLimit)) discard;
   return t;
 }

@@ -228,13 +228,26 @@ class Samples {
   }
   // Adds their share, weighted by how near they are.
   template <size_t... i>
-  static void add(const Spots& s, const Around& a, Texels<size>& sum, std::index_sequence<i...>) {
+  void add(const Spots& s, const Around& a, Texels<size>& sum, std::index_sequence<i...>) const {
     const Floats right = s.right, below = s.below, left = 1 - right, above = 1 - below;
-    const Floats wa = left * above, wb = right * above, wc = left * below, wd = right * below;
-    ((sum.channel[i] += (channel<size, i>(a.texel[0]) * wa + channel<size, i>(a.texel[1]) * wb +
-                         channel<size, i>(a.texel[2]) * wc + channel<size, i>(a.texel[3]) * wd) *
-                        (s.weight * units<size>[i])),
-     ...);
+    Floats wa = left * above, wb = right * above, wc = left * below, wd = right * below;
+    if constexpr (size == 4)
+      if (t_.recolouring.asSeen) {
+        addChannel<3>(s, a, sum, wa, wb, wc, wd);
+        const auto seen = [&](int k) { return channel<4, 3>(a.texel[k]) * perByte; };
+        wa *= seen(0), wb *= seen(1), wc *= seen(2), wd *= seen(3);
+        addChannel<0>(s, a, sum, wa, wb, wc, wd);
+        addChannel<1>(s, a, sum, wa, wb, wc, wd);
+        return addChannel<2>(s, a, sum, wa, wb, wc, wd);
+      }
+    (addChannel<i>(s, a, sum, wa, wb, wc, wd), ...);
+  }
+  template <size_t i>
+  static void addChannel(const Spots& s, const Around& a, Texels<size>& sum, const Floats& wa, const Floats& wb,
+                         const Floats& wc, const Floats& wd) {
+    sum.channel[i] += (channel<size, i>(a.texel[0]) * wa + channel<size, i>(a.texel[1]) * wb +
+                       channel<size, i>(a.texel[2]) * wc + channel<size, i>(a.texel[3]) * wd) *
+                      (s.weight * units<size>[i]);
   }
 
   const SampledTexture& t_;
@@ -311,7 +324,11 @@ template <class Texel, int size>
   samples.finish();
   const Floats one = all(1.0f);
   for (int i = 0; i < count; ++i) {
-    const Floats* const c = sums[i].channel;
+    Floats* const c = sums[i].channel;
+    if (size == 4 && t.recolouring.asSeen) {
+      const Floats seen = c[size - 1] > 0 ? c[size - 1] : one;
+      for (int k = 0; k < 3; ++k) c[k] /= seen;
+    }
     if constexpr (size == 1)
       blocks[i].texel = s.textureAlpha ? Texels<4>{{one, one, one, c[0]}} : Texels<4>{{c[0], c[0], c[0], one}};
     else

@@ -82,7 +82,7 @@ bool isFixed(const KelvorDrawState& s, Footprint& f, const std::array<Point, 12>
 
 }  // namespace
 
-SampledTexture::SampledTexture(const TextureRecord& t)
+SampledTexture::SampledTexture(const TextureRecord& t, bool alpha)
     : storageWidth(t.storageWidth),
       storageHeight(t.storageHeight),
       levelCount(t.levelCount),
@@ -96,8 +96,8 @@ SampledTexture::SampledTexture(const TextureRecord& t)
     const int32_t width = t.levelWidth(i), height = t.levelHeight(i);
     static constexpr uint8_t none[8] = {};
     const uint8_t *const texels = t.levels[i], *const upper = width > 1 && height > 1 ? texels : none;
-    levels[i] = {texels, upper, upper == none ? none : texels + width * t.bytesPerTexel, width, height,
-                 width - 2, height - 2, float(width), float(height)};
+    const uint8_t* const lower = upper == none ? none : texels + width * t.bytesPerTexel;
+    levels[i] = {texels, upper, lower, width, height, width - 2, height - 2, float(width), float(height)};
   }
   if (!t.colorBlock) return;
   constexpr uint32_t rgb = 0xFFFFFF;
@@ -105,6 +105,7 @@ SampledTexture::SampledTexture(const TextureRecord& t)
   recolouring = {.on = true,
                  .oneInk = oneByte || colours.foregroundColor > rgb,
                  .whiteToBlack = (colours.conversionWord & ColorBlock::WhiteToBlack) != 0,
+                 .asSeen = alpha && magnifyLinear,
                  .fromBytes = std::exchange(oneByte, false),
                  .ground = int32_t(colours.backgroundColor & rgb),
                  .ink = int32_t(colours.foregroundColor & rgb)};

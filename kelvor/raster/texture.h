@@ -17,6 +17,7 @@ struct SampledTexture {
   // A drawing takes colours of its face, 0xRRGGBB: where nothing is drawn, and perhaps for all that is.
   struct Recolouring {
     bool on = false, oneInk = false, whiteToBlack = false;
+    bool asSeen = false;     // the ground is not: colours are mixed by how much of each texel is
     bool fromBytes = false;  // which only say whether something is drawn
     int32_t ground = 0, ink = 0;
     bool operator==(const Recolouring&) const = default;
@@ -36,7 +37,8 @@ struct SampledTexture {
   Recolouring recolouring;
 
   SampledTexture() = default;
-  explicit SampledTexture(const TextureRecord& texture);
+  // `alpha`: texels are seen as much as their alpha says.
+  explicit SampledTexture(const TextureRecord& texture, bool alpha = false);
   bool operator==(const SampledTexture&) const = default;
 };
 
@@ -50,8 +52,8 @@ struct Sampling {
   float stepU = 0, stepV = 0;
 };
 
-// Of one face: how the texture coordinates change on the screen. In perspective the coordinates, counted from those of a
-// corner, times the depth do so evenly; then u and v are their values at the centre of the view.
+// Of one face: how the texture coordinates change on the screen. In perspective the coordinates, counted from those of
+// a corner, times the depth do so evenly; then u and v are their values at the centre of the view.
 struct Footprint {
   bool fixed = true;  // all pixels take `sampling`
   Sampling sampling;

@@ -82,6 +82,25 @@ TEST(DrawingTexture, LooksTheSameOnGlassBesideOtherGlass) {
     for (int x = 0; x < 200; ++x) ASSERT_EQ(both.at(x, y), (x < 100 ? left : right).at(x, y)) << x << ' ' << y;
 }
 
+// Hidden-line display can leave out the ground: on white paper nobody sees that.
+TEST(DrawingTexture, HasItsColoursWithoutItsGround) {
+  const auto paint = [](uint32_t flags) {
+    DrawingScene scene;
+    scene.define(1, flags);
+    rd_viewRasterHLine(scene.view, 0, 16);
+    scene.face(1, 0.7, 0xFFFFFF);  // borders of squares lie within pixels
+    return scene.paint();
+  };
+  const Picture with = paint(0), without = paint(ColorBlock::Alpha);
+  int seen = 0;
+  for (int x = 2; x < 60; ++x) {
+    if (without.at(x, 85) == seenWhite) continue;
+    ++seen;
+    EXPECT_EQ(without.at(x, 85), with.at(x, 85)) << x;
+  }
+  EXPECT_EQ(seen, 40);
+}
+
 TEST(DrawingTexture, IsDefinedAnewWhileAFrameIsOpen) {
   DrawingScene scene;
   scene.define(1);
