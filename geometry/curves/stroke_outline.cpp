@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <iterator>
 #include <utility>
 
 #include "base/restore.h"
@@ -197,12 +198,24 @@ void StrokeOutline::add(const BuiltRegion& region) {
 }
 
 // Of a line that crosses itself everywhere little more than the holes is left: the outlines of its halves have a small
-// part of the crossings that all pieces have.
+// part of the crossings that all pieces have, and most of the second half lies within the first.
 BuiltRegion StrokeOutline::unite(std::span<const Polygon> polygons) {
   if (areTangled(polygons)) {
     const size_t half = polygons.size() / 2;
-    const BuiltRegion first = unite(polygons.first(half)), second = unite(polygons.subspan(half));
-    if (first.empty() || second.empty()) return {};
+    const BuiltRegion first = unite(polygons.first(half));
+    if (first.empty()) return {};
+    const Path outline = pathOf(first);
+    const Box box = boxOf(outline.points);
+    Cover cover(box, std::max(box.size().x, box.size().y) / 512);
+    cover.add(outline);
+    std::vector<Polygon> rest;
+    std::ranges::copy_if(polygons.subspan(half), std::back_inserter(rest), [&](const Polygon& polygon) {
+      const Box own = boxOf(polygon.points);
+      return !(box.holds(own.low) && box.holds(own.high) && cover.hides(polygon));
+    });
+    if (rest.empty()) return first;
+    const BuiltRegion second = unite(rest);
+    if (second.empty()) return {};
     add(first), add(second);
   } else {
     for (const Polygon& polygon : polygons) add(polygon);
@@ -212,8 +225,7 @@ BuiltRegion StrokeOutline::unite(std::span<const Polygon> polygons) {
   return buildRegion(pieces_, {.unite = true, .solid = true, .triangles = false, .leftovers = false});
 }
 
-StrokeOutline::Path StrokeOutline::joined(std::span<const Polygon> polygons) {
-  const BuiltRegion region = unite(polygons);
+StrokeOutline::Path StrokeOutline::pathOf(const BuiltRegion& region) {
   Path path;
   for (const CurvePiece& piece : region.pieces) {
     std::vector<Vec2f> p;
@@ -263,7 +275,7 @@ void StrokeOutline::send() {
   if (isUnderEarlier(polygons)) return;
   if (polygons.size() > many) leaveHidden(polygons);
   Path path;
-  if (polygons.size() > 1) path = joined(polygons);
+  if (polygons.size() > 1) path = pathOf(unite(polygons));
   if (path.ops.empty())  // a single piece, or too many crossings to join them
     for (const Polygon& polygon : polygons) {
       path.ops.insert(path.ops.end(), polygon.ops.begin(), polygon.ops.end());

@@ -54,6 +54,7 @@ class StrokeOutline {
       low = {std::min(low.x, p.x), std::min(low.y, p.y)}, high = {std::max(high.x, p.x), std::max(high.y, p.y)};
     }
     Vec2f size() const { return high - low; }
+    bool holds(Vec2f p) const { return p.x >= low.x && p.x <= high.x && p.y >= low.y && p.y <= high.y; }
   };
   // What polygons cover of a box, in cells.
   class Cover {
@@ -81,7 +82,7 @@ class StrokeOutline {
   void addLoop(const Polygon& polygon);
   void add(const BuiltRegion& region);
   BuiltRegion unite(std::span<const Polygon> polygons);
-  Path joined(std::span<const Polygon> polygons);
+  static Path pathOf(const BuiltRegion& region);
 
   RDDrawContext& context_;
   StrokeOutline* const outer_;
