@@ -153,11 +153,19 @@ bool isTexturedFill(const RDDrawContext& context, RDGeom& geometry) {
   return isSolid(geometry);
 }
 
+// The host draws lines with a width in pixels itself. Beside textured fills only these are pictures.
+static bool isTexturedLine(const RDDrawContext& context, RDGeom& geometry, GeomCode code) {
+  if (!context.lineTexture || context.fillTexture || !(context.symbology->flags & symb::WorldWidth)) return false;
+  if (code == GeomCode::Wire || code == GeomCode::Spline || code == GeomCode::ArcEllipse) return true;
+  const bool area = code == GeomCode::Shape || code == GeomCode::FullEllipse || code == GeomCode::ComplexShape;
+  return area && context.renderState->wireframeDisplay && !geometry.isFilled();
+}
+
 bool isPicture(const RDDrawContext& context, RDGeom& geometry) {
   GeomByType kind;
   const GeomCode code = geometry.classify(kind);
   return code == GeomCode::Mosaic || code == GeomCode::ImageTile || code == GeomCode::Icon ||
-         isTexturedFill(context, geometry);
+         isTexturedFill(context, geometry) || isTexturedLine(context, geometry, code);
 }
 
 PictureScale::PictureScale(RDView& view) : state_(view.renderState), viewport_(state_.viewport) {

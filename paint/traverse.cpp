@@ -171,7 +171,8 @@ class Traversal {
 
     uint32_t* const requests = context_.pass.requests;
     const int32_t pass = context_.choosePasses();
-    if (part == Part::Pictures && state_.exports.curves) context_.pass.outline = context_.pass.filledOutline = 0;
+    if (part == Part::Pictures && state_.exports.curves && context_.fillTexture)  // they follow as paths
+      context_.pass.outline = context_.pass.filledOutline = 0;
     const bool defersWhole = !later_ && pass < 0 && pass >= -3 && !hasPictures(record);
     if (defersWhole) {
       requests[-pass] = 1;

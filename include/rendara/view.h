@@ -22,9 +22,9 @@ typedef int32_t (*RDLocateCallback)(void* argument);
    ends a polygon, with its holes before it, which is filled on its own, by the even-odd rule. The last symbology before
    a path has its colour, as `line` and as `fill`, with the transparency in the highest byte. Lines with a width in
    pixels come as their middle, in curves: width, style and caps, which the symbology tells, are the host's work. Those
-   with a width in units come as polygons, without a line texture: a fence of such a texture is a band. A clip path
-   narrows what follows, within the clips before it, until its pop_state. In windows a line at x = 20 covers the pixel
-   whose left border is at 20: move paths by half a pixel to match them. */
+   with a width in units come as polygons, under a line texture as pictures. A clip path narrows what follows, within
+   the clips before it, until its pop_state. In windows a line at x = 20 covers the pixel whose left border is at 20:
+   move paths by half a pixel to match them. */
 typedef void (*RDExportPath)(int32_t count, const uint8_t* ops, const float* points, int32_t id);
 typedef void (*RDExportPopState)(void);
 typedef void (*RDExportSymbology)(uint32_t line, uint32_t fill, int32_t width, uint32_t style, int32_t extended_id,
@@ -35,10 +35,11 @@ typedef int32_t (*RDExportText)(int32_t font, const uint16_t* string, int32_t n,
                                 const float* points, const float* xs, const float* ys, const uint8_t* flags,
                                 int32_t id);
 typedef void (*RDExportMesh)(uintptr_t, uintptr_t, uintptr_t, uintptr_t, int32_t id);
-/* A picture: images, icons, and fills under a texture. It comes in pieces, each from its top left corner on the page to
-   its bottom right one. The piece lies at (x, y) in `rows` of 32-bit pixels, as many as the device is wide; their alpha
-   is 0 where nothing was drawn. rd_copyImage32ToBands reads it as well. The transparency, from 0 to 1, is that of the
-   whole. `format` is how many colours its texels can have, which rd_copyImageColorTable gives, or 0. */
+/* A picture: images, icons, fills under a texture, and lines under one with a width in units. It comes in pieces, each
+   from its top left corner on the page to its bottom right one. The piece lies at (x, y) in `rows` of 32-bit pixels, as
+   many as the device is wide; their alpha is 0 where nothing was drawn. rd_copyImage32ToBands reads it as well. The
+   transparency, from 0 to 1, is that of the whole. `format` is how many colours its texels can have, which
+   rd_copyImageColorTable gives, or 0. */
 typedef void (*RDExportRaster)(const double* corner0, const double* corner1, int32_t x, int32_t y, int32_t width,
                                int32_t height, uint32_t format, const void* rows, double transparency, int32_t id);
 

@@ -186,6 +186,23 @@ TEST(ImageExport, NoPaperShowsBetweenATexturedFillAndItsOutline) {
   EXPECT_EQ(seen.count(0) + seen.count(white), seen.pixels.size());
 }
 
+TEST(ImageExport, LinesOfTheWorldKeepTheirTexture) {
+  const double points[] = {20, 20, 0, 120, 20, 0, 120, 70, 0, 20, 70, 0};
+  for (const bool closed : {false, true}) {
+    Page page;
+    std::vector<uint32_t> halves(16, 0xFFFF0000);
+    std::fill_n(halves.begin(), 8, 0xFF0000FF);
+    rd_defineTexture(5, nullptr, 16, 1, 0, 1, halves.data());
+    rd_setLineTexture(5, 5);
+    page.element(rd_defineMatSymbExt(0, 0, 0, 0, 10, 10, 1, 5, 0),
+                 [&](RDElement* e) { closed ? rd_addShape(e, 4, points, 0) : rd_addLineStrip(e, 4, points); });
+    rd_viewWireframe(page.view, 0, 0);
+    page.bind();
+    ASSERT_EQ(exportPage(page, 0), 0);
+    for (const uint32_t colour : {0xFF0000, 0xFF}) EXPECT_GT(received.page.count(colour), 500u) << closed;
+  }
+}
+
 TEST(ImageExport, HatchedAreasKeepTheirOutline) {
   Page page;
   const uint8_t open[4] = {};
