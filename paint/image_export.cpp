@@ -149,7 +149,7 @@ Rect paintTile(RDView& view, RDWindowContext& window, const Rect& tile, const Re
 bool isTexturedFill(const RDDrawContext& context, RDGeom& geometry) {
   if (!context.fillTexture) return false;
   const RDRenderState& view = *context.renderState;
-  if (geometry.isFilled() || view.wireframeDisplay || view.hiddenLineDisplay) return geometry.isFilled();
+  if (geometry.isFilled() || view.wireframeDisplay) return geometry.isFilled();
   return isSolid(geometry);
 }
 

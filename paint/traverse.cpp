@@ -213,7 +213,9 @@ class Traversal {
     if (!pictures) return false;
     // Faces under textures hide lines like others, but for those that one sees through.
     const TextureRecord* const texture = context_.fillTexture;
-    const bool hidesLines = !images && texture && (!texture->alphaMode || texture->colorBlock);
+    const bool seenThrough = texture && (texture->colorBlock ? state_.hiddenLineDisplay && texture->hasAlphaChannel()
+                                                             : texture->alphaMode != 0);
+    const bool hidesLines = !images && texture && !seenThrough;
     paintPictures(view_, entry, hidesLines, [&] { draw(entry, Part::Pictures); });
     if (fills && state_.exports.curves) {
       const Restore sent(context_.fillsSent, true);

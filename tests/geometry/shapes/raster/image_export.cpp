@@ -203,6 +203,25 @@ TEST(ImageExport, LinesOfTheWorldKeepTheirTexture) {
   }
 }
 
+TEST(ImageExport, HiddenLineViewsShowTheHatchesOfSolids) {
+  Page page;
+  RDElement* const drawing = rd_beginElement(page.cache, 99, nullptr);
+  const double line[] = {0, 4, 0, 8, 4, 0}, area[] = {0, 0, 8, 8}, middle[] = {100, 70, -9};
+  rd_setElemMatSymb(drawing, rd_defineMatSymb(0xFF0000, 0, 1, 0));
+  rd_addLineStrip(drawing, 2, line);
+  rd_endElement(drawing);
+  ASSERT_EQ(rd_defineGeometryTexture(6, nullptr, drawing, area, 0, 0), 0);
+  rd_defineFullRenderMaterial(6, nullptr, nullptr, nullptr, 1, 1, 0, 0, 0, 0, 0, "hatch", 0);
+  const double scale[] = {0.125, 0, 0, 0, 0.125, 0}, x[] = {1, 0, 0}, z[] = {0, 0, 1};
+  rd_defineGeometryMapping(6, 6, scale, 3, 1, nullptr, nullptr, nullptr, nullptr, nullptr);
+  page.element(rd_defineMatSymbExt(0, white, 1, 0, 0, 0, 0, 0, 6),
+               [&](RDElement* e) { rd_addSphere(e, z, x, middle, 8, nullptr, nullptr); });
+  rd_viewRasterHLine(page.view, 0, 4 | 8 | 16);
+  page.bind();
+  ASSERT_EQ(exportPage(page, 0), 0);
+  EXPECT_GT(received.pieces, 0);
+}
+
 TEST(ImageExport, HatchedAreasKeepTheirOutline) {
   Page page;
   const uint8_t open[4] = {};
