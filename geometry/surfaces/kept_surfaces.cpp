@@ -15,7 +15,7 @@ size_t KeptSurfaces::Hash::operator()(const Key& key) const {
 KeptSurface* KeptSurfaces::placeFor(RDDrawContext& context, const SurfaceNet& net, SurfaceParts& parts) {
   constexpr size_t most = 1 << 19;  // vertices: some 70 MB with their faces
   const bool stays = net.textureRows, textured = context.fillTexture && parts.faces;
-  if (!stays || textured || context.displayContext->clipPathMode()) return nullptr;
+  if (!stays || context.displayContext->clipPathMode()) return nullptr;
   if (context.drawsAgain && !context.keptSurfaces) context.keptSurfaces = std::make_shared<KeptSurfaces>();
   if (!context.keptSurfaces) return nullptr;
 
@@ -23,7 +23,8 @@ KeptSurface* KeptSurfaces::placeFor(RDDrawContext& context, const SurfaceNet& ne
   const Placement& placement = context.placement;
   SurfaceParts all = parts;
   all.edges |= context.pass.visibleEdges != 0, all.hiddenEdges |= context.pass.hiddenEdges != 0;
-  const Key key{net.points, placement.originView, placement.rotation, all, context.shadowPass == ShadowPass::Volume};
+  const Key key{
+      net.points, placement.originView, placement.rotation, all, textured, context.shadowPass == ShadowPass::Volume};
   const auto found = kept.surfaces_.find(key);
   if (found == kept.surfaces_.end() && !(context.drawsAgain && kept.vertices_ < most)) return nullptr;
   parts = all;

@@ -34,6 +34,7 @@ class KeptSurfaces {
     Vec3d origin;  // in the view
     Mat3f rotation;
     SurfaceParts parts;
+    bool textured;
     bool onlyCasts;  // shadows, and turns all its faces alike
     bool operator==(const Key&) const = default;
   };

@@ -25,7 +25,7 @@ template <class P>
 class SurfaceDrawer {
  public:
   SurfaceDrawer(RDDrawContext& context, const SurfaceNet& net, const SurfaceParts& parts, SurfaceBudget& budget,
-                VertexArena& memory, TessOutput& output)
+                VertexArena& memory, const TextureRows& texture, TessOutput& output)
       : context_(context),
         net_(net),
         parts_(parts),
@@ -34,9 +34,9 @@ class SurfaceDrawer {
         output_(output),
         cells_(view_, memory, output_, budget, parts.needsFaces(), context.fillTexture && parts.faces),
         edges_(view_, memory, budget.splits, view_.arcSplits),
+        texture_(texture),
         points_(memory.array<P>((net.degree[0] + 1) * (net.degree[1] + 1))),
         trims_(view_, cells_, memory, parts) {
-    if (context.fillTexture && parts.faces) texture_ = textureRows(context, net, memory);
     for (size_t k = 0; k < 2; ++k) {
       patches_[k] = net.patches(k);
       wraps_[k] = net.closed[k] && patches_[k] > 1;
@@ -45,9 +45,6 @@ class SurfaceDrawer {
   }
 
   void draw() {
-    if (texture_.coefficients[0])
-      context_.fx->setFloatPair(texture_.length[0] * context_.placement.maxScale,
-                                texture_.length[1] * context_.placement.maxScale);
     const std::span<const PatchTrim> trims = trimsForView();
     if (trims.empty()) {
       for (size_t v = 0; v < patches_[1]; ++v)
@@ -94,7 +91,7 @@ class SurfaceDrawer {
   TessOutput& output_;
   PatchCells<P> cells_;
   EdgeBuilder<P> edges_;  // between patches
-  TextureRows texture_;
+  const TextureRows texture_;
   Place patches_;
   std::array<bool, 2> wraps_;
   std::array<Border*, 2> borders_;                                         // at the breaks of each direction
@@ -269,6 +266,10 @@ void drawSurface(RDDrawContext& context, const SurfaceNet& net, SurfaceBudget& b
 
   const DrawMemory memory(context.drawMemory);
   if (net.facets && net.trims.empty()) return drawFacets(context, net, parts, *memory);
+  TextureRows texture;
+  if (context.fillTexture && parts.faces) texture = textureRows(context, net, *memory);
+  const float scale = context.placement.maxScale;
+  if (texture.coefficients[0]) fx.setFloatPair(texture.length[0] * scale, texture.length[1] * scale);
   SurfaceParts made = parts;
   KeptSurface* const kept = KeptSurfaces::placeFor(context, net, made);
   TessOutput output(context, kept ? context.keptSurfaces->memory : *memory, parts, made, kept);
@@ -278,8 +279,8 @@ void drawSurface(RDDrawContext& context, const SurfaceNet& net, SurfaceBudget& b
   }
   if (kept) kept->lists.clear();  // of a draw that failed
   if (net.weights)
-    SurfaceDrawer<WeightedPoint>(context, net, made, budget, *memory, output).draw();
+    SurfaceDrawer<WeightedPoint>(context, net, made, budget, *memory, texture, output).draw();
   else
-    SurfaceDrawer<Vec3f>(context, net, made, budget, *memory, output).draw();
+    SurfaceDrawer<Vec3f>(context, net, made, budget, *memory, texture, output).draw();
   if (kept) context.keptSurfaces->finish(*kept, budget);
 }
