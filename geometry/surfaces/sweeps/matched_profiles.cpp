@@ -23,7 +23,15 @@ Vec3d centreOf(const std::vector<Vec3d>& points) {
 
 }  // namespace
 
-Vec3d centreOf(const ContourList& profile) { return centreOf(pointsOf(profile)); }
+Vec3d centreOf(const ContourList& profile) {
+  Vec3d sum;
+  size_t count = 0;
+  for (const ContourRecord& piece : profile) {
+    for (size_t i = 0; i < piece.count; ++i) sum += to<double>(piece.points[i]);
+    count += piece.count;
+  }
+  return sum * (1 / double(count));
+}
 
 // By least squares: the rounding of single points counts little.
 std::optional<AffineMap> matchProfiles(const ContourList& from, const ContourList& to) {
