@@ -97,6 +97,7 @@ void DeviceGlib::beginFrame(RDDrawContext* context) {
   keepsOrder_ = false, inSpace_ = state.view2d || state.wireframeDisplay || state.phongDisplay;
   levels_.clear();
   lighting_.setList(nullptr), isLitEvenly_ = false;
+  setLightPass(d3d::LightPass::All);
   resetPasses();
   if (frame_) planner_.setSize(frame_->width, frame_->height);
   planner_.view().beginFrame(context);
@@ -210,8 +211,10 @@ Look DeviceGlib::lookNow() {
   look.lights = lightsNow();
 
   using gpu::Blend;
-  constexpr Blend blends[] = {Blend::Over, Blend::Multiply, Blend::Add, Blend::AddAlpha};
-  look.blend = !colourWrite_ ? Blend::NoColour : blendEnabled_ ? blends[blendMode_] : Blend::Off;
+  look.blend = !colourWrite_    ? Blend::NoColour
+               : !blendEnabled_ ? Blend::Off
+               : multiplyPass_  ? Blend::Multiply
+                                : Blend::Over;
 
   gpu::DepthStencil& d = look.depth;
   d.test = depthTest_ || depthWriteFlag, d.write = depthWriteFlag;
@@ -231,7 +234,7 @@ Look DeviceGlib::lookNow() {
 uint32_t DeviceGlib::litColour(Vec3f normal, float alpha) {
   if (normal.z < 0) normal = -normal;  // towards the eye
   lighting_.materialChanged();
-  lighting_.sortAll(), lighting_.setMaterial(kelvor::readLighting(*context_), false);
+  lighting_.sortAll(), lighting_.setMaterial(kelvor::readLighting(*context_));
   const Vec3f anywhere;
   kelvor::LitColour lit;
   lighting_.light({.positions = &anywhere, .constantNormal = kelvor::unit(normal)}, 1, &lit);

@@ -96,6 +96,7 @@ class DeviceGlib : public RDGlibD3D, protected Waiting {
   bool growScratch(std::initializer_list<DeviceScratch::Use> uses);
   // Which lights the next draws have.
   void setLightPass(uint32_t pass);
+  uint32_t lightPass() const { return lightPass_; }
 
   gpu::Device& device_;
   DeviceFrame* frame_ = nullptr;  // that is drawn on

@@ -17,10 +17,9 @@ class DeviceScratch {
     Glass,    // what see-through faces look like
     Shadows,  // a bit for each light that does not reach the pixel: slices of 32 lights
 
-    LightShadow,  // of one light, for the forward back end
-    Volumes,      // counts of shadow volumes beside a copy of the depth
-    SeenDepth,    // a copy of the depth, for lines that ask where they are seen
-    Picture,      // a copy of the colours
+    Volumes,    // counts of shadow volumes beside a copy of the depth
+    SeenDepth,  // a copy of the depth, for lines that ask where they are seen
+    Picture,    // a copy of the colours; for the forward back end what one light adds to them
     Uses
   };
 

@@ -47,13 +47,16 @@ bool Volumes::count(const DeviceFrame& frame, gpu::Draw draw, bool mirrored) {
   return copied_;
 }
 
-void Volumes::limitToShadow(const DeviceFrame& frame, gpu::Draw& draw) {
+static void limit(const DeviceFrame& frame, gpu::Draw& draw, gpu::Compare compare) {
   draw.targets.depth = (*frame.scratch)[DeviceScratch::Volumes];
   draw.depth.test = draw.depth.write = false, draw.depth.stencil = true;
   // Faces of surfaces that the light only just leaves count once or twice.
   draw.depth.reference = 2;
-  draw.depth.front =
-      draw.depth.back = {gpu::Compare::Less, gpu::StencilOp::Zero, gpu::StencilOp::Zero, gpu::StencilOp::Zero};
+  draw.depth.front = draw.depth.back = {compare, gpu::StencilOp::Zero, gpu::StencilOp::Zero, gpu::StencilOp::Zero};
+}
+void Volumes::limitToShadow(const DeviceFrame& frame, gpu::Draw& draw) { limit(frame, draw, gpu::Compare::Less); }
+void Volumes::limitToLight(const DeviceFrame& frame, gpu::Draw& draw) {
+  limit(frame, draw, gpu::Compare::GreaterEqual);
 }
 
 }  // namespace d3d

@@ -21,8 +21,9 @@ class Volumes {
   // Counts the faces of one light with a draw into the view, which may be mirrored. The depth of the picture has not
   // changed since the first light after `forget`. False when there are none, or no memory for them.
   bool count(const DeviceFrame& frame, gpu::Draw draw, bool mirrored);
-  // Makes a draw over the whole viewport one over the shadow, whose counts go back to 0.
+  // Makes a draw over the whole viewport one over the shadow, or over all else. The counts go back to 0.
   static void limitToShadow(const DeviceFrame& frame, gpu::Draw& draw);
+  static void limitToLight(const DeviceFrame& frame, gpu::Draw& draw);
   // The depth, or the texture with the counts, is another one from now on.
   void forget() { copied_ = false; }
 

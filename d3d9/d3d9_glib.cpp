@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <utility>
 
 #include "d3d/lights.h"
 #include "d3d/scratch.h"
@@ -16,10 +17,10 @@ constexpr uint32_t litCode[] = {
 constexpr uint32_t surfaceCode[] = {
 #include "d3d9/shaders/surface.frag.inc"
 };
-constexpr uint32_t shadowCode[] = {
-#include "d3d9/shaders/shadow.frag.inc"
+constexpr uint32_t lightCode[] = {
+#include "d3d9/shaders/light.frag.inc"
 };
-constexpr gpu::Shader shadowShader{"shadow.frag", shadowCode};
+constexpr gpu::Shader lightShader{"light.frag", lightCode};
 
 // Bits of variants; above them lie those of d3d::Lights.
 constexpr uint32_t Textured = 1, Multiply = 4, Recoloured = 8, LightShift = 4;
@@ -45,12 +46,15 @@ void D3D9Glib::prepare() {
 }
 
 std::unique_ptr<D3D9Glib> createD3D9Glib(gpu::Device& device) {
-  if (!d3d::makeShaders(device, {litShader(0), surfaceShader(0), shadowShader, d3d::screen::vertex, d3d::screen::pixel},
-                        "D3D9"))
+  if (!d3d::makeShaders(device, {litShader(0), surfaceShader(0), lightShader, d3d::screen::vertex}, "D3D9"))
     return nullptr;
   auto glib = std::make_unique<D3D9Glib>(device);
   glib->init();
   return glib;
+}
+
+gpu::Texture* D3D9Glib::target() const {
+  return lightPass() < d3d::LightPass::Single ? frame_->colour.get() : (*frame_->scratch)[DeviceScratch::Picture];
 }
 
 void D3D9Glib::paint(const d3d::Look& look, const d3d::FaceBatch& faces) {
@@ -64,12 +68,12 @@ void D3D9Glib::paint(const d3d::Look& look, const d3d::FaceBatch& faces) {
   const gpu::Shader vertex = litShader(lights), pixel = surfaceShader(variant);
   draw.vertex = &vertex, draw.pixel = &pixel;
   draw.records = table_.records();
-  draw.targets = {{{{frame_->colour.get()}}}, frame_->depth.get()};
+  draw.targets = {{{{target()}}}, frame_->depth.get()};
   device_.draw(draw), device_.flushPortion();
 }
 
 bool D3D9Glib::castsShadows() {
-  return frame_ && context_ && growScratch({DeviceScratch::Volumes, DeviceScratch::LightShadow});
+  return frame_ && context_ && growScratch({DeviceScratch::Volumes, DeviceScratch::Picture});
 }
 
 void D3D9Glib::beginShadows() {
@@ -78,44 +82,35 @@ void D3D9Glib::beginShadows() {
   setLightPass(d3d::LightPass::CastingNone);
 }
 
+void D3D9Glib::markLit(const LightRecord&) {
+  if (!frame_ || !context_) return;
+  const gpu::Draw inView = drawIn(lookNow());
+  flushFaces();
+  hasShadow_ = volumes_.count(*frame_, inView, context_->renderState->plotMirror);
+}
+
 void D3D9Glib::shadowFinalPass(LightRecord* light) {
   flushFaces();
-  DeviceGlib::shadowFinalPass(light);
-  if (light) setLightPass(d3d::LightPass::Single + uint32_t(d3d::numberOf(context_->lights, light)));
+  if (!frame_ || !context_) return;
+  setLightPass(d3d::LightPass::Single + uint32_t(d3d::numberOf(context_->lights, light)));
+  constexpr std::array<uint32_t, 4> dark{};
+  device_.clear({{{{target()}}}}, {0, 0, frame_->width, frame_->height}, {&dark, 1});
+}
+
+void D3D9Glib::endShadowFinalPass() {
+  flushFaces();
+  if (!frame_ || lightPass() < d3d::LightPass::Single) return;
+  gpu::Draw draw;
+  draw.vertex = &d3d::screen::vertex, draw.pixel = &lightShader, draw.count = 3;
+  draw.textures[0].texture = target();
+  setLightPass(d3d::LightPass::CastingNone);
+  draw.targets.colours[0] = {target()};
+  draw.viewport = viewport_, draw.blend = gpu::Blend::Add;
+  if (std::exchange(hasShadow_, false)) d3d::Volumes::limitToLight(*frame_, draw);
+  device_.draw(draw);
 }
 
 void D3D9Glib::endShadows() {
   flushFaces();
-  DeviceGlib::endShadows();
   setLightPass(d3d::LightPass::All);
-}
-
-// The stencil tells it: the pass of the light that follows tests that mark.
-void D3D9Glib::markLit(const LightRecord&) {
-  gpu::Texture* const shadow = frame_ && context_ ? (*frame_->scratch)[DeviceScratch::LightShadow] : nullptr;
-  if (!shadow) return;
-  const gpu::Draw inView = drawIn(lookNow());
-  flushFaces();
-  gpu::Draw draw;
-  draw.vertex = &d3d::screen::vertex, draw.count = 3;
-  draw.viewport = viewport_, draw.scissor = scissor_;
-
-  gpu::Draw mark = draw;
-  mark.targets.depth = frame_->depth.get(), mark.blend = gpu::Blend::NoColour;
-  mark.depth.stencil = true, mark.depth.writeMask = mark.depth.reference = StencilBit::Lit;
-  mark.depth.front.pass = mark.depth.back.pass = gpu::StencilOp::Replace;
-  device_.draw(mark);
-  if (!volumes_.count(*frame_, inView, context_->renderState->plotMirror)) return;
-
-  const std::array<uint32_t, 4> nothing{};
-  device_.clear({{{{shadow}}}}, {0, 0, frame_->width, frame_->height}, {&nothing, 1});
-  const float white[] = {1, 1, 1, 1};
-  draw.constants[1] = put(white, 4, gpu::Until::Flush);
-  draw.pixel = &d3d::screen::pixel, draw.targets.colours[0] = {shadow};
-  d3d::Volumes::limitToShadow(*frame_, draw);
-  device_.draw(draw);
-
-  mark.pixel = &shadowShader, mark.textures[0].texture = shadow;
-  mark.depth.reference = 0;
-  device_.draw(mark);
 }

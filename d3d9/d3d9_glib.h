@@ -17,12 +17,18 @@ class D3D9Glib final : public DeviceGlib {
   void beginShadows() override;
   void markLit(const LightRecord& light) override;
   void shadowFinalPass(LightRecord* light) override;
+  void endShadowFinalPass() override;
   void endShadows() override;
 
  private:
   void paint(const d3d::Look& look, const d3d::FaceBatch& faces) override;
   void finishDraws() override { flushFaces(), flushLines(); }
   void settle() override { flushFaces(); }
+
+  // Where faces go: the picture in one light lies beside the frame.
+  gpu::Texture* target() const;
+
+  bool hasShadow_ = false;  // the light of the next pass
 };
 
 // Null when a shader cannot be made.

@@ -97,11 +97,11 @@ enum : uint32_t {
 };
 }
 
-// Bits of the stencil. Only some are in use at a time; among these a pixel is painted where the lower half is clear,
-// but for the light, and the upper half set.
+// Bits of the stencil. Only some are in use at a time; among these a pixel is painted where the lower half is clear and
+// the upper half set.
 namespace StencilBit {
 enum : uint32_t {
-  Lit = 0x1,        // reached by the light of this pass
+  Lit = 0x1,        // reached by the light that is added next
   Edges = 0x2,      // of the element being drawn, which its faces leave out
   Marked = 0x4,     // where modes with StencilClip drew; those with KeepStencil draw only there
   BlankArea = 0x8,  // what lies over the blank areas of an element

@@ -10,9 +10,8 @@ void PassState::resetPasses() {
   lineWidth_ = 1, linePatternMask_ = 0, ignoresVertexColours_ = false, texture_ = nullptr;
   std::fill_n(colour_, 4, 1.0f);
   depthTest_ = true, depthWriteFlag = 1;
-  multiplyPass_ = equalDepthPass_ = shadowFinalPass_ = shadowBlend_ = depthTestForcedOff_ = false;
+  multiplyPass_ = equalDepthPass_ = depthTestForcedOff_ = false;
   transparencyOverride_ = 0;
-  blendMode_ = 0;
   // A frame that ended on another back end left its marks.
   stencilBits_ = 0;
   endStencil(0);
@@ -30,7 +29,7 @@ void PassState::setTexture(TextureRecord* texture, int forceBlend) {
 
 bool PassState::cutsOut(const RDDrawContext& context) const {
   return textureAlpha_ && texture_->alphaMode == 1 && texture_->kind == TextureKind::Texture &&
-         context.passKind == PassKind::Additive && context.alpha >= 1 && !shadowBlend_;
+         context.passKind == PassKind::Additive && context.alpha >= 1;
 }
 
 void PassState::setTransparencyOverride(int on) {
@@ -47,16 +46,13 @@ void PassState::beginColourlessPass(int id) {
 void PassState::endColourPass() {
   noColourPass_ = 0;
   colourWrite_ = true;
-  blendingFlag = 0, blendEnabled_ = shadowBlend_;
-  if (!shadowBlend_) blendLocked_ = transparencyOverride_;
+  blendingFlag = 0, blendEnabled_ = false;
+  blendLocked_ = transparencyOverride_;
 }
 void PassState::endNoColorPass(int id) {
   if (id + 5 == 0 || id + 5 == noColourPass_) endColourPass();
 }
 
-void PassState::beginAdditivePass() {
-  if (shadowBlend_) blendMode_ = 3;
-}
 void PassState::beginDepthOnlyPass() {
   multiplyPass_ = false;
   beginColourlessPass(1);
@@ -64,18 +60,8 @@ void PassState::beginDepthOnlyPass() {
 }
 void PassState::beginEqualDepthBlendPass() {
   equalDepthPass_ = true;
-  blendMode_ = shadowBlend_ ? 3 : 0;
   if (noColourPass_ == 1) endColourPass();
   depthWriteFlag = 0;
-}
-
-void PassState::shadowFinalPass(LightRecord*) {
-  shadowFinalPass_ = shadowBlend_ = blendEnabled_ = true;
-  depthWriteFlag = 0, blendLocked_ = 1, blendMode_ = 2;
-}
-void PassState::endShadows() {
-  shadowFinalPass_ = shadowBlend_ = blendEnabled_ = false;
-  blendLocked_ = 0, blendingFlag = 0, blendMode_ = 0;
 }
 
 void PassState::setupStencil(uint32_t bits, int flags) {
@@ -93,7 +79,7 @@ void PassState::setupStencil(uint32_t bits, int flags) {
   }
   const auto kept = uint8_t(flags & 16 ? stencilBits_ & ~bits : 0), mark = uint8_t(bits);
   const bool marksFailed = !(bits & 6);
-  stencilTest_ = {kept, uint8_t(kept & 0xF1)};
+  stencilTest_ = {kept, uint8_t(kept & 0xF0)};
   stencilPass_ = {mark, operation == 1 ? mark : uint8_t(0)};
   stencilFail_ = {marksFailed ? mark : uint8_t(0), marksFailed && operation ? mark : uint8_t(0)};
   if (operation == 0) stencilBits_ &= ~bits;
@@ -101,15 +87,14 @@ void PassState::setupStencil(uint32_t bits, int flags) {
   if (operation == 2) stencilBits_ = bits;
 }
 
-void PassState::endStencil(int bits) {
+void PassState::endStencil(int) {
   if (savedDepthWrite_) depthWriteFlag = 1;
   if (noColourPass_ == 2) endColourPass();
-  if (bits == 255) stencilBits_ |= StencilBit::Lit;
   stencilMode_ = countFaces_ = false;
   stencilPass_ = stencilFail_ = {};
   setStencilTest();
 }
 
 void PassState::setStencilTest() {
-  if (!stencilMode_) stencilTest_ = {uint8_t(stencilBits_), uint8_t(stencilBits_ & 0xF1)};
+  if (!stencilMode_) stencilTest_ = {uint8_t(stencilBits_), uint8_t(stencilBits_ & 0xF0)};
 }

@@ -26,18 +26,15 @@ class PassState : public RDGlib {
   void blendOn() override { blendEnabled_ |= !blendLocked_; }
   void blendOff() override { blendEnabled_ &= blendLocked_ != 0; }
   void blendForceOff() override { blendLocked_ = 1, blendEnabled_ = false; }
-  void blendRestore() override { blendLocked_ = shadowBlend_, blendEnabled_ = blendingFlag || shadowBlend_; }
+  void blendRestore() override { blendLocked_ = 0, blendEnabled_ = blendingFlag; }
   void setTransparencyOverride(int on) override;
 
   void beginNoColorPass(int id) override { beginColourlessPass(id + 5); }
   void endNoColorPass(int id) override;
-  void beginAdditivePass() override;
-  void beginMultiplyPass() override { multiplyPass_ = true, depthWriteFlag = 0, blendMode_ = 1; }
+  void beginMultiplyPass() override { multiplyPass_ = true, depthWriteFlag = 0; }
   void beginDepthOnlyPass() override;
   void beginEqualDepthBlendPass() override;
   void endPass() override { equalDepthPass_ = false; }
-  void shadowFinalPass(LightRecord* light) override;
-  void endShadows() override;
 
   void setupStencil(uint32_t bits, int flags) override;
   void endStencil(int bits) override;
@@ -62,7 +59,6 @@ class PassState : public RDGlib {
   int lineWidth_ = 1;  // and size of points
   uint32_t linePatternMask_ = 0;
   bool ignoresVertexColours_ = false;
-  int blendMode_ = 0;  // 0 by alpha, 1 darkens what is there, 2 adds to it, 3 adds by alpha
   bool blendEnabled_ = false, lightingEnabled_ = false, colourWrite_ = true, depthTest_ = true;
   TextureRecord* texture_ = nullptr;
   bool textureAlpha_ = false;  // this and the next one: as they were when the texture was bound
@@ -75,7 +71,8 @@ class PassState : public RDGlib {
   } stencilPass_, stencilFail_;  // where the depth test passes, and where it fails
   bool countFaces_ = false;      // of shadow volumes, in a plane of their own
 
-  bool multiplyPass_ = false, equalDepthPass_ = false, shadowFinalPass_ = false, shadowBlend_ = false;
+  bool multiplyPass_ = false;  // blending darkens what is there
+  bool equalDepthPass_ = false;
 
  private:
   int blendLocked_ = 0, transparencyOverride_ = 0;

@@ -110,7 +110,9 @@ class RDGlib {
   virtual void shadowVolumePass() {}
   // The shadow volumes of the light are drawn: the pixels that it reaches are marked.
   virtual void markLit(const LightRecord& /*light*/) {}
-  virtual void shadowFinalPass(LightRecord*) {}  // the light of this pass
+  // What is drawn between them is the picture in this light alone. In the end that is added to what was there.
+  virtual void shadowFinalPass(LightRecord*) {}
+  virtual void endShadowFinalPass() {}
   virtual void endShadows() {}
 
   virtual void blendOn() {}

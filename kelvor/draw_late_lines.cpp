@@ -21,7 +21,7 @@ bool RDKelvor::keepsLines() const { return view_.linesWait && depthTest_ && !pla
 // Whether a draw would leave nothing behind by which the lines before it could tell where they are seen, or belongs to
 // a later pass. The light of a picture with shadows comes bit by bit, and lines after all of it.
 bool RDKelvor::endsWaiting() const {
-  if (countFaces_ || shadowBlend_) return false;
+  if (countFaces_ || light_.depth) return false;
   const bool marks = stencilPass_.clear || stencilFail_.clear, glass = multiplyPass_ || equalDepthPass_;
   return !depthTest_ || !colourWrite_ || multiplyPass_ != latePass_.multiplies ||
          equalDepthPass_ != latePass_.equalDepth || marks || (blendEnabled_ && !depthWriteFlag && !glass);

@@ -40,7 +40,7 @@ bool RDKelvor::prepareDraw(uint32_t lineFlags, const kelvor::ClipRect* area) {
   bands_.begin();
 
   kelvor::KelvorDrawState& s = draw_.state;
-  s.target = target_;
+  s.target = light_.depth ? light_ : target_;
   if (multiplyPass_) s.target.alpha = nullptr;
   s.centreX = projection_.centreX, s.centreY = projection_.centreY;
   s.halfWidth = projection_.halfWidth, s.halfHeight = projection_.halfHeight;
@@ -168,17 +168,17 @@ void RDKelvor::setColourTerms(const float* c) {
     s.weight = 1, s.alphaWeight = 1;
     return;
   }
-  if (blendMode_ == 1) {
+  if (multiplyPass_) {
     s.sourceFactor = s.destFactor = 1, s.sourceScale = 0;
     s.destFactors = set;
   } else {
-    const float from = blendMode_ == 2 ? 1 : c[3], d = blendMode_ ? 1 : 1 - c[3], k = from * unit;
+    const float from = c[3], d = 1 - from, k = from * unit;
     s.sourceFactor = from, s.destFactor = d, s.sourceScale = k;
     s.sourceTerms = {c[0] * k, c[1] * k, c[2] * k, k};
     s.destFactors = {d, d, d, d};
   }
-  s.weight = blendMode_ && multiplyPass_ ? 0.9f : 1;
-  s.alphaWeight = blendMode_ ? 0 : s.sourceFactor;
+  s.weight = multiplyPass_ ? 0.9f : 1;
+  s.alphaWeight = multiplyPass_ ? 0 : s.sourceFactor;
 }
 
 void RDKelvor::prepareLighting(const kelvor::KelvorLighting& light) {
@@ -188,5 +188,5 @@ void RDKelvor::prepareLighting(const kelvor::KelvorLighting& light) {
     seenNormal_ = away > 0 ? -n : n;
   }
   lighting_.sortFor(kelvor::elementOf(*context_), [this] { return kelvor::readSphere(*context_); });
-  lighting_.setMaterial(light, shadowFinalPass_);
+  lighting_.setMaterial(light);
 }

@@ -25,13 +25,9 @@ void RDKelvor::completeTiles(const kelvor::ClipRect& area, bool onlyColours) {
         area, [this](const kelvor::Clearing& part) { bands_.clear(part); }, onlyColours);
 }
 
-void RDKelvor::changeGround(const kelvor::Clearing& c) {
-  paintLateLines();
-  tiles_ ? void(ground_ = c) : bands_.clear(c);
-}
+void RDKelvor::changeGround(const kelvor::Clearing& c) { tiles_ ? void(ground_ = c) : bands_.clear(c); }
 
 void RDKelvor::changeGroundBack(const kelvor::Clearing& c) {
-  paintLateLines();
   if (!tiles_) return bands_.clear(c);
   ground_.reset();
   tiles_->restore([&](const kelvor::ClipRect& part) { clearPart(c, part); });
@@ -64,6 +60,7 @@ void RDKelvor::clear(const Rect& area, uint32_t planes, const float* rgba) {
 }
 
 void RDKelvor::recolourGround(const Rect& area, const float* from, const float* to) {
+  paintLateLines();
   kelvor::Clearing change;
   change.area = within(area);
   change.ground = kelvor::Ground::Recoloured, change.emptyDepth = emptyDepth;
@@ -87,34 +84,39 @@ void RDKelvor::clearDrawnDepth(const Rect& area, uint32_t bits) {
 }
 
 template <class T>
-T* RDKelvor::reserve(Scratch<T>& scratch) {
-  const size_t pixels = size_t(target_.width) * size_t(target_.height);
-  if (scratch.size < pixels) {
+T* RDKelvor::reserve(Scratch<T>& scratch, size_t channels) {
+  const size_t needed = channels * size_t(target_.width) * size_t(target_.height);
+  if (scratch.size < needed) {
     settle();
-    scratch.values = makeZeroedArray<T>(pixels);
-    scratch.size = scratch.values ? pixels : 0;
+    scratch.values = makeZeroedArray<T>(needed);
+    scratch.size = scratch.values ? needed : 0;
   }
-  return scratch.values.get();
+  return scratch.values ? scratch.values.get() - ptrdiff_t(channels) * target_.first() : nullptr;
 }
 
 void RDKelvor::beginOwnDepth() {
+  paintLateLines();
   float* const aside = reserve(depthAside_);
   if (!aside || !target_.depth) return;
   kelvor::Clearing& change = ownDepth_.emplace();
   change.area = areaOf(target_);
-  change.ground = kelvor::Ground::SetAside, change.depthAside = aside - target_.first();
+  change.ground = kelvor::Ground::SetAside, change.depthAside = aside;
   change.depth = true, change.emptyDepth = emptyDepth;
   changeGround(change);
 }
 
 void RDKelvor::endOwnDepth() {
   if (!ownDepth_) return;
+  paintLateLines();
   kelvor::Clearing change = *std::exchange(ownDepth_, std::nullopt);
   change.ground = kelvor::Ground::BroughtBack, change.depth = false;
   changeGroundBack(change);
 }
 
-bool RDKelvor::castsShadows() { return target_.stencil && counts_.reserve(target_); }
+bool RDKelvor::castsShadows() {
+  return target_.stencil && counts_.reserve(target_) && (!target_.word || reserve(lightWords_)) &&
+         (!target_.colour || reserve(lightColours_, 3));
+}
 
 void RDKelvor::shadowVolumePass() {
   settle();
@@ -128,4 +130,23 @@ void RDKelvor::markLit(const LightRecord&) {
   if (!setClip()) return;
   if (tiles_) tiles_->mark();
   counts_.markLit(StencilBit::Lit);
+}
+
+// Painted like any other, so each pixel has the light of the face that is seen there, whatever lies in the same place.
+// castsShadows has made room for it.
+void RDKelvor::shadowFinalPass(LightRecord* light) {
+  lighting_.setOptions(true, light);
+  light_ = target_, light_.alpha = nullptr;
+  if (target_.word) light_.word = reserve(lightWords_);
+  if (target_.colour) light_.colour = reserve(lightColours_, 3);
+  kelvor::Clearing change;
+  change.area = areaOf(target_), change.ground = kelvor::Ground::Dark, change.light = light_;
+  changeGround(change);
+}
+
+void RDKelvor::endShadowFinalPass() {
+  if (!light_.depth) return;
+  kelvor::Clearing change;
+  change.area = areaOf(target_), change.ground = kelvor::Ground::Lit, change.light = std::exchange(light_, {});
+  changeGroundBack(change);
 }

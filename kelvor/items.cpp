@@ -9,6 +9,7 @@
 #include <utility>
 
 #include "base/restore.h"
+#include "draw/paint_mode.h"
 #include "kelvor/raster/flat_rows.h"
 #include "kelvor/raster/line.h"
 
@@ -155,6 +156,35 @@ static void bringBack(float* depth, const float* aside, size_t width, float empt
   for (size_t x = 0; x < width; ++x) depth[x] = aside[x] != empty || depth[x] == empty ? aside[x] : 0;
 }
 
+// Adds colours in one light to a row, where it reaches. What lies beyond white keeps its hue.
+static void addLight(uint32_t* to, const uint32_t* light, const uint8_t* marks, size_t width) {
+  constexpr int rgb = 0xFFFFFF, lit = StencilBit::Lit;
+  const auto add = [&](size_t x) {
+    if (marks[x] & lit) to[x] = pack(unpack(to[x]) + unpack(light[x] & rgb));
+  };
+  size_t x = 0;
+  for (; x + 4 <= width; x += 4) {
+    int32_t four;
+    std::memcpy(&four, marks + x, sizeof four);
+    __m128i reaches = _mm_cvtsi32_si128(four);
+    reaches = _mm_unpacklo_epi8(reaches, reaches), reaches = _mm_unpacklo_epi16(reaches, reaches);
+    reaches = _mm_cmpeq_epi32(_mm_and_si128(reaches, _mm_set1_epi32(lit)), _mm_set1_epi32(lit));
+    auto* const at = reinterpret_cast<__m128i*>(to + x);
+    const __m128i old = _mm_loadu_si128(at), all = _mm_loadu_si128(reinterpret_cast<const __m128i*>(light + x));
+    const __m128i more = _mm_and_si128(_mm_and_si128(all, _mm_set1_epi32(rgb)), reaches);
+    const __m128i sum = _mm_adds_epu8(old, more);
+    if (_mm_movemask_epi8(_mm_cmpeq_epi8(sum, _mm_add_epi8(old, more))) == 0xFFFF)
+      _mm_storeu_si128(at, sum);
+    else
+      for (size_t i = x; i < x + 4; ++i) add(i);
+  }
+  for (; x < width; ++x) add(x);
+}
+static void addLight(float* to, const float* light, const uint8_t* marks, size_t width) {
+  for (size_t i = 0; i < 3 * width; ++i)
+    if (marks[i / 3] & StencilBit::Lit) to[i] += light[i];
+}
+
 // Rows of one depth are written, but not where all of them gets others.
 static void needDepths(const RasterTarget& t, const ClipRect& covered, int top, int end) {
   if (!t.flat || top >= end) return;
@@ -170,11 +200,16 @@ void clear(const RasterTarget& t, const Clearing& c, int top, int end) {
     return (*c.show)({c.area.left, std::max(c.area.top, top), c.area.right, std::min(c.area.bottom, end)});
   const auto width = size_t(c.area.right - c.area.left);
   top = std::max(c.area.top, top), end = std::min(c.area.bottom, end);
-  if (c.depth || c.ground != Ground::Stays) needDepths(t, c.ground == Ground::Stays ? c.area : ClipRect(), top, end);
+  if (c.depth || c.ground > Ground::Lit) needDepths(t, c.ground == Ground::Stays ? c.area : ClipRect(), top, end);
   // Of a large page that is mostly empty nobody may ever need the depths.
   const bool flat = c.depth && t.flat && c.area.left <= t.left && c.area.right >= t.right();
   for (int y = top; y < end; ++y) {
     const size_t at = size_t(y) * size_t(t.width) + size_t(c.area.left);
+    if (c.ground == Ground::Dark && c.light.word) fill(c.light.word + at, width, uint32_t(0));
+    if (c.ground == Ground::Dark && c.light.colour) fill(c.light.colour + 3 * at, 3 * width, 0.0f);
+    if (c.ground == Ground::Lit && t.word) addLight(t.word + at, c.light.word + at, t.stencil + at, width);
+    if (c.ground == Ground::Lit && t.colour)
+      addLight(t.colour + 3 * at, c.light.colour + 3 * at, t.stencil + at, width);
     if (c.ground == Ground::Recoloured) recolour(t, c, at, width);
     if (c.ground == Ground::SetAside) std::copy_n(t.depth + at, width, c.depthAside + at);
     if (c.ground == Ground::BroughtBack) bringBack(t.depth + at, c.depthAside + at, width, c.emptyDepth);

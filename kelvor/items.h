@@ -52,6 +52,8 @@ struct Draw {
 // What else can happen to an area than that it is filled.
 enum class Ground : uint8_t {
   Stays,
+  Dark,         // planes beside it become black: the picture in one light
+  Lit,          // and that is added
   Recoloured,   // pixels without depth that have the old colour get the new one
   SetAside,     // the depths go to another plane, and it looks as if nothing was drawn
   BroughtBack,  // with depth 0 where something was drawn on nothing
@@ -69,6 +71,7 @@ struct Clearing {
   uint32_t oldWord = 0;  // its alpha does not count
   float oldRgb[3] = {};
   float* depthAside = nullptr;
+  RasterTarget light = {};  // the planes of the picture in one light
   const FunctionRef<void(const ClipRect&)>* show = nullptr;
 };
 

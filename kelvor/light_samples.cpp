@@ -21,7 +21,7 @@ void RDKelvor::prepareViewVolumeLighting() {
   m.power = 16, m.diffuseFactor = 0.6f, m.specularFactor = 0.3f, m.ambientFactor = 0.2f;
   std::fill_n(m.diffuse, 4, 0.6f), std::fill_n(m.specular, 3, 0.3f), std::fill_n(m.ambient, 3, 0.2f);
   lighting_.sortAll();
-  lighting_.setMaterial(lighting, false);
+  lighting_.setMaterial(lighting);
 }
 
 void RDKelvor::sampleLitColours(size_t count, float* out) {

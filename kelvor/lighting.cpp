@@ -93,7 +93,7 @@ float highlightPower(float power) {
   return std::trunc(e / step) * step;
 }
 
-void Lighting::setMaterial(const KelvorLighting& view, bool lastPass) {
+void Lighting::setMaterial(const KelvorLighting& view) {
   const KelvorMaterial& m = view.material;
   if (m.id == shadingMaterial_ && view == terms_.view) return;
   terms_.view = view, ++version_;
@@ -102,7 +102,7 @@ void Lighting::setMaterial(const KelvorLighting& view, bool lastPass) {
   terms_.material = terms_.otherMaterial = {};
   LightTerms::Material& terms = single_ ? terms_.otherMaterial : terms_.material;
   for (int i = 0; i < 3; ++i) {
-    terms.emission[i] = lastPass && !single_ ? 0 : m.emissive[i];
+    terms.emission[i] = m.emissive[i];
     terms.ambient[i] = m.ambient[i] * view.ambient[i] + terms.emission[i];
     terms.colourArrayAmbient[i] = m.ambientFactor * view.ambient[i];
   }

@@ -73,8 +73,8 @@ class Lighting {
   }
   // Takes every light of the list as it is.
   void sortAll();
-  // Derives the terms of a material. `lastPass`: the light is added to what is there already.
-  void setMaterial(const KelvorLighting& view, bool lastPass);
+  // Derives the terms of a material.
+  void setMaterial(const KelvorLighting& view);
 
   // Changes with the lights and the material: a copy with the same number gives the same colours.
   uint32_t version() const { return version_; }

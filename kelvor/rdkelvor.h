@@ -114,6 +114,7 @@ class RDKelvor : public PassState {
   // Fills depth, stencil and perhaps colours of the target.
   void clear(const kelvor::Clearing& clearing);
   // The ground is changed where draws follow, and changed back in the same places: nobody looks at the rest in between.
+  // Lines that wait come after that.
   void changeGround(const kelvor::Clearing& change);
   void changeGroundBack(const kelvor::Clearing& change);
   // Calls show(part) for all that is new to a window, on any thread and as soon as it is painted; then all is. False
@@ -132,7 +133,7 @@ class RDKelvor : public PassState {
   void setViewport(int x, int y, int width, int height) override;
   void beginFrame(RDDrawContext* context) override;
   void endFrame() override;
-  void beginAdditivePass() override;
+  void beginAdditivePass() override { paintLateLines(); }
   int flushFrame() override;
   void beginScene() override { resumeLines(std::move(paused_)); }
   std::unique_ptr<PausedLines> pauseLines() override;
@@ -150,6 +151,7 @@ class RDKelvor : public PassState {
   void shadowVolumePass() override;
   void markLit(const LightRecord& light) override;
   void shadowFinalPass(LightRecord* light) override;
+  void endShadowFinalPass() override;
   void endShadows() override;
 
  private:
@@ -178,8 +180,9 @@ class RDKelvor : public PassState {
   kelvor::ClipRect within(const Rect& area) const;
   // Somebody needs the planes there, which may wait to be cleared.
   void completeTiles(const kelvor::ClipRect& area, bool onlyColours = false);
+  // Of as many channels as the pixels of the target have; null without memory for it.
   template <class T>
-  T* reserve(Scratch<T>& scratch);
+  T* reserve(Scratch<T>& scratch, size_t channels = 1);
 
   // state.cpp
   void bindView(RDDrawContext* context);
@@ -265,6 +268,9 @@ class RDKelvor : public PassState {
   std::optional<kelvor::Clearing> ground_;  // another one, which tiles get when they are drawn on
   Scratch<float> depthAside_;               // while something has depths of its own
   kelvor::ShadowCounts counts_;
+  Scratch<uint32_t> lightWords_;
+  Scratch<float> lightColours_;
+  kelvor::RasterTarget light_;  // where the picture in one light is painted; no planes at other times
   std::optional<kelvor::Clearing> ownDepth_;
   Rect viewport_;
   static constexpr kelvor::ClipRect everywhere{0, 0, INT_MAX, INT_MAX};

@@ -63,6 +63,7 @@ void RDKelvor::guarded(FunctionRef<void()> work) {
 }
 
 void RDKelvor::setRasterTarget(const kelvor::RasterTarget& target, kelvor::Tiles* tiles) {
+  endShadowFinalPass();
   counts_.drop();
   page_.leave();
   // A pixel is found by a number of 31 bits.
@@ -97,6 +98,7 @@ void RDKelvor::init() {
 }
 
 void RDKelvor::beginFrame(RDDrawContext* context) {
+  endShadowFinalPass();
   bindView(context);
   kelvor::GlyphMasks::ofProcess().beginFrame();
   detail_.reset();
@@ -110,12 +112,6 @@ void RDKelvor::endFrame() {
   paintLateLines();
   if (page_.hasLarger()) bands_.complete(), page_.copyToTile();
   context_ = nullptr, set_ = {};
-}
-
-// What comes now lies over the lines that wait.
-void RDKelvor::beginAdditivePass() {
-  paintLateLines();
-  PassState::beginAdditivePass();
 }
 
 void RDKelvor::applyLights(LightRecord* lights) {
@@ -149,12 +145,7 @@ void RDKelvor::beginDepthOnlyPass() {
   PassState::beginDepthOnlyPass();
   counts_.countThrough();
 }
-void RDKelvor::shadowFinalPass(LightRecord* light) {
-  PassState::shadowFinalPass(light);
-  lighting_.setOptions(true, light);
-}
 void RDKelvor::endShadows() {
-  PassState::endShadows();
   counts_.close();
   lighting_.setOptions(false, nullptr);
 }

@@ -53,6 +53,7 @@ int32_t paintLitPass(const ShadowPaint& paint, LightRecord& light) {
   const Restore slot(context.deferredPass, context.shadowSlot);
   setDepthState(context, true, true);
   context.fx->shadowFinalPass(&light);
+  const AtExit end([&] { context.glib->endShadowFinalPass(); });
   if (deferred) context.glib->beginEqualDepthBlendPass();
   const int32_t status = traversePass(&paint.view, &paint.window, paint.progress);
   if (deferred) context.glib->endPass();
@@ -82,7 +83,6 @@ int32_t paintInEachLight(const ShadowPaint& paint, uint32_t slot, FunctionRef<in
     context.drawsAgain = countCasting(light->next) > 0;
     status = paintShadowVolumes(paint, *light);
     if (status == 0 && !once) status = paintLitPass(paint, *light);
-    context.glib->removeStencilBits(StencilBit::Lit);  // also after a stop, or nothing else could be painted
   }
   return status;
 }

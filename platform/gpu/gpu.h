@@ -117,7 +117,7 @@ struct DepthStencil {
 };
 
 // Of target 0; the others are always replaced. NoColour writes none of them.
-enum class Blend : uint8_t { Off, NoColour, Add, AddAlpha, Over, Multiply, Largest };
+enum class Blend : uint8_t { Off, NoColour, Add, Over, Multiply, Largest };
 
 struct Target {
   Texture* texture = nullptr;

@@ -28,9 +28,11 @@ struct Factors {
 constexpr VkBlendFactor one = VK_BLEND_FACTOR_ONE, zero = VK_BLEND_FACTOR_ZERO, alpha = VK_BLEND_FACTOR_SRC_ALPHA,
                         rest = VK_BLEND_FACTOR_ONE_MINUS_SRC_ALPHA;
 // By Blend. An opaque picture stays opaque.
-constexpr Factors factors[] = {{one, zero, one, zero},   {one, zero, one, zero},
-                               {one, one, one, one},     {alpha, one, zero, one},
-                               {alpha, rest, one, rest}, {zero, VK_BLEND_FACTOR_SRC_COLOR, zero, one},
+constexpr Factors factors[] = {{one, zero, one, zero},
+                               {one, zero, one, zero},
+                               {one, one, one, one},
+                               {alpha, rest, one, rest},
+                               {zero, VK_BLEND_FACTOR_SRC_COLOR, zero, one},
                                {one, one, one, one}};
 
 constexpr VkDynamicState dynamicStates[] = {VK_DYNAMIC_STATE_VIEWPORT,           VK_DYNAMIC_STATE_SCISSOR,

@@ -39,7 +39,7 @@ TEST_F(Forward, NeedsOneTarget) {
 }
 
 TEST_F(Forward, IsNotMadeWithoutAShader) {
-  for (const char* name : {"lit.vert", "surface.frag", "shadow.frag", "screen.vert"}) {
+  for (const char* name : {"lit.vert", "surface.frag", "light.frag", "screen.vert"}) {
     weak->fail(gpu::Call::Shader, 0, name);
     EXPECT_FALSE(createD3D9Glib(*weak)) << name;
   }

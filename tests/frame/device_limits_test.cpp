@@ -180,13 +180,13 @@ TEST_P(DeviceShader, WithoutOneKelvorPaints) {
   const auto [kind, tells] = GetParam();
   setenv("RD_SWDEVICE", "1", 1), setenv("RD_D3DVERSION", std::to_string(kind).c_str(), 1);
   if (tells) setenv("RD_GLSTATS", "1", 1);
-  gpu::onCreate([](gpu::Device& made) { made.fail(gpu::Call::Shader, 0, "screen.frag"); });
+  gpu::onCreate([](gpu::Device& made) { made.fail(gpu::Call::Shader, 0, "surface.frag"); });
   testing::internal::CaptureStderr();
   BoundView bound(32, 32, 0, 0, 1);
   EXPECT_EQ(bound.paint().count(0x0000FF), 32u * 32);
   EXPECT_EQ(rd_isContextAccelerated(bound.view), 0);
   const std::string text = testing::internal::GetCapturedStderr();
-  EXPECT_EQ(text.find("Create of Shader screen.frag Failed") != text.npos, tells) << text;
+  EXPECT_EQ(text.find("Create of Shader surface.frag Failed") != text.npos, tells) << text;
   EXPECT_EQ(text.empty(), !tells) << text;
   gpu::onCreate({});
 }

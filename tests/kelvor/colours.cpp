@@ -43,6 +43,13 @@ struct Scene : Painter {
     kelvor->setVertexArrays(4, corners, nullptr, colours, uv);
     kelvor->drawIndexed(4, 4, indices);
   }
+  // What this draws is added.
+  void inOneLight(const std::function<void()>& draw) {
+    kelvor->shadowFinalPass(&light);
+    draw();
+    std::fill(stencil.begin(), stencil.end(), uint8_t(StencilBit::Lit));
+    kelvor->endShadowFinalPass();
+  }
   void face(const Vec3f& c) {
     const Vec3f colours[] = {c, c, c, c};
     face(colours);
@@ -88,12 +95,12 @@ TEST(Colours, EveryKindOfPixel) {
        [](Scene& s) { s.useTexel(255, 128), s.face(); }},
       {"half transparent texel, lit", pixel(255, 100, 100, 100), pixel(255, 178, 178, 178),
        [](Scene& s) { s.useTexel(255, 128), s.useLight(1, 1, 1), s.face(); }},
-      {"added texel", pixel(128, 200, 100, 50), pixel(255, 255, 198, 170),
-       [&](Scene& s) { s.useTexel(255, 255), s.kelvor->shadowFinalPass(&s.light), s.face(); }},
-      {"added texel, coloured corners", pixel(128, 200, 100, 50), pixel(255, 255, 198, 170),
-       [&](Scene& s) { s.useTexel(255, 255), s.kelvor->shadowFinalPass(&s.light), s.face(white); }},
-      {"added line", pixel(128, 200, 100, 50), pixel(255, 255, 198, 170),
-       [&](Scene& s) { s.kelvor->shadowFinalPass(&s.light), s.line(&white); }},
+      {"added texel", pixel(128, 200, 100, 50), pixel(128, 255, 198, 170),
+       [&](Scene& s) { s.useTexel(255, 255), s.inOneLight([&] { s.face(); }); }},
+      {"added texel, coloured corners", pixel(128, 200, 100, 50), pixel(128, 255, 198, 170),
+       [&](Scene& s) { s.useTexel(255, 255), s.inOneLight([&] { s.face(white); }); }},
+      {"added line", pixel(128, 200, 100, 50), pixel(128, 255, 198, 170),
+       [&](Scene& s) { s.inOneLight([&] { s.line(&white); }); }},
       {"multiply pass, lit", pixel(77, 200, 100, 50), pixel(77, 100, 50, 25),
        [](Scene& s) {
          s.kelvor->beginMultiplyPass(), s.kelvor->blendOn();
@@ -142,7 +149,7 @@ TEST(Colours, EveryKindOfPixel) {
        [](Scene& s) { s.kelvor->blendOn(), s.setColor(1, 0, 0), s.wideLine(true); }},
       {"half covered after shadows", pixel(255, 0, 0, 255), pixel(255, 128, 0, 127),
        [](Scene& s) {
-         s.kelvor->shadowFinalPass(&s.light), s.kelvor->endShadows();
+         s.inOneLight([] {}), s.kelvor->endShadows();
          s.setColor(1, 0, 0), s.wideLine(true);
        }},
       {"multiply pass, half covered", pixel(200, 128, 64, 32), pixel(200, 64, 32, 16),
@@ -150,8 +157,8 @@ TEST(Colours, EveryKindOfPixel) {
          s.kelvor->beginMultiplyPass(), s.kelvor->blendOn();
          s.setColor(0.5f, 0.5f, 0.5f), s.wideLine(true);
        }},
-      {"added wide line, own colours", pixel(128, 200, 100, 50), pixel(255, 255, 127, 63),
-       [&](Scene& s) { s.kelvor->shadowFinalPass(&s.light), s.wideLine(false, &orange); }},
+      {"added wide line, own colours", pixel(128, 200, 100, 50), pixel(128, 255, 127, 63),
+       [&](Scene& s) { s.inOneLight([&] { s.wideLine(false, &orange); }); }},
       {"vertex colours switched off", pixel(0, 0, 0, 0), pixel(255, 0, 255, 0),
        [&](Scene& s) { s.setColor(0, 1, 0), s.kelvor->setMode(1), s.face(white); }},
   };

@@ -76,7 +76,7 @@ TEST(Faces, SmallTrianglesAreThoseThatAreDrawnAlone) {
     KelvorLighting material;
     material.material = {&material, {0.9f, 0.7f, 0.5f, 1}, {0.5f, 0.5f, 0.5f}, {}, {0.1f, 0, 0}, 8, 1, 1, 1};
     Lighting lighting;
-    lighting.setList(&sun), lighting.sortAll(), lighting.setMaterial(material, false);
+    lighting.setList(&sun), lighting.sortAll(), lighting.setMaterial(material);
     LitVertices lit;
     lit.begin(vertices);
     FaceSource source;

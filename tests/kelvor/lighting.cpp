@@ -39,7 +39,7 @@ LitColour lit(const LightRecord& l, const KelvorLighting& view, Vec3f at = {}, c
   Lighting lighting;
   lighting.setList(&l);
   lighting.sortFor(&l, [&] { return sphere; });
-  lighting.setMaterial(view, false);
+  lighting.setMaterial(view);
   return lit(lighting, at);
 }
 
@@ -87,18 +87,15 @@ TEST(Lighting, ColoursOfVertices) {
   view.ambient[0] = 0.5f;
   view.material.ambient[0] = 0.5f, view.material.ambientFactor = 0.4f, view.material.emissive[0] = 0.125f;
   Lighting lighting;
-  lighting.setMaterial(view, false);
+  lighting.setMaterial(view);
   const Vec3f half{0.5f, 0, 0};
   EXPECT_FLOAT_EQ(lit(lighting, {}).diffuse[0], 0.375f);
   EXPECT_FLOAT_EQ(lit(lighting, {}, &half).diffuse[0], 0.225f);
-  // In the last pass the emission is there already, and in a pass for one light only that light counts.
-  Lighting last;
-  last.setMaterial(view, true);
-  EXPECT_FLOAT_EQ(lit(last, {}, &half).diffuse[0], 0.1f);
+  // In a pass for one light only that light counts.
   const LightRecord sun = light(false, true);
   lighting.setOptions(true, &sun);
   lighting.sortFor(nullptr, [] { return KelvorSphere(); });
-  lighting.setMaterial(view, true);
+  lighting.setMaterial(view);
   EXPECT_FLOAT_EQ(lit(lighting, {}).diffuse[0], 1);
 
   view = material();

@@ -215,10 +215,11 @@ TEST(Passes, ShadowsOfOneLight) {
 
   s.kelvor->shadowFinalPass(&light);
   s.kelvor->setConstantNormal(&up);
-  s.square(0, 0, 32, 16, -0.5f);
-  s.kelvor->endShadows();
+  s.square(0, 0, 32, 16, -0.5f), s.square(16, 0, 32, 16, -0.5f);  // in the same place
+  s.kelvor->endShadowFinalPass(), s.kelvor->endShadows();
   EXPECT_EQ(s.at(4, 4), ambient);
   EXPECT_GT(s.at(20, 4) & 255, ambient & 255);
+  EXPECT_EQ(s.at(14, 4), s.at(20, 4));
   EXPECT_EQ(s.at(30, 0), 0xFF202020);
 }
 

@@ -348,6 +348,27 @@ TEST(Shadows, OfARoundSurfaceOnItselfHaveNoTeeth) {
     }
 }
 
+// Copies and touching parts: the light falls on the face that is seen, whichever light it is and once.
+TEST(Shadows, LeaveFacesInOnePlaceAsTheyAre) {
+  Picture pictures[2];
+  for (const bool shadows : {false, true}) {
+    BoundView scene(120, 80, 0, 0, 0);
+    shadows ? rd_viewPhong(scene.view, 0, 0) : rd_viewSmooth(scene.view, 0, 0);
+    const float dim[] = {0.3f, 0.3f, 0.3f};
+    const double one[] = {1, 0.5, -1}, other[] = {-0.5, 1, -1};
+    for (const double* along : {one, other}) rd_addLight(scene.view, dim, 1, nullptr, along, 0, 0);
+    double x = 0;
+    for (const uint32_t colour : {0x3030C0u, 0xC03030u, 0x3030C0u, 0x80C03030u, 0x803030C0u}) {
+      const double corners[] = {x, x, 0, x + 40, x, 0, x + 40, x + 40, 0, x, x + 40, 0};
+      scene.element(rd_defineMatSymb(colour, colour, 1, 0), [&](RDElement* e) { rd_addShape(e, 4, corners, 1); });
+      x += 10;
+    }
+    rd_paintFrame(scene.view, 9, nullptr, nullptr);
+    pictures[shadows] = scene.picture();
+  }
+  EXPECT_EQ(pictures[1].differences(pictures[0], 2), 0u);
+}
+
 // On other things it is as wide as the solid, and as round.
 TEST(Shadows, OfASphereAreRound) {
   constexpr double r = 30, x = 45, y = 60, z = 105, side[] = {1, 0, 0}, up[] = {0, 0.2, 1}, centre[] = {x, y, z};

@@ -34,6 +34,13 @@ static const Scene oneShadow{"one shadow", {.levels = 4}, [](Stage& s) {
                                s.show(v);
                              }};
 
+static const Scene copies{"faces in one place", {.levels = 4}, [](Stage& s) {
+                            RDView* const v = s.shadowed(2);
+                            for (const RDMatSymb* symbology : {s.red, s.grey, s.blue})
+                              s.box(v, symbology, {0, 0, 0}, 20, 30);
+                            s.show(v);
+                          }};
+
 static const Scene twoShadows{"two shadows", {.levels = 4}, [](Stage& s) {
                                 RDView* const v = s.shadowed(2);
                                 s.room(v, false);

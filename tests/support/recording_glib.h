@@ -83,6 +83,7 @@ class RecordingGlib : public RDGlib {
   void beginShadows() override { add("beginShadows"); }
   void shadowVolumePass() override { add("shadowVolumePass"); }
   void shadowFinalPass(LightRecord* light) override { add("shadowFinalPass", light != nullptr); }
+  void endShadowFinalPass() override { add("endShadowFinalPass"); }
   void endShadows() override { add("endShadows"); }
   void blendOn() override { add("blendOn"); }
   void blendOff() override { add("blendOff"); }

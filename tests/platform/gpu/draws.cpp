@@ -71,7 +71,6 @@ TEST_F(GpuTest, EachBlendModeMixesAsItSays) {
   } cases[] = {{Blend::Off, over},
                {Blend::NoColour, ground},
                {Blend::Add, {0.6f, 1, 1, 1}},
-               {Blend::AddAlpha, {0.4f, 0.9f, 1, 1}},
                {Blend::Over, {0.3f, 0.7f, 0.7f, 1}},
                {Blend::Multiply, {0.08f, 0.4f, 0.48f, 1}},
                {Blend::Largest, {0.4f, 1, 0.8f, 1}}};

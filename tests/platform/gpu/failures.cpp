@@ -154,7 +154,7 @@ TEST_F(GpuFailures, AProcessMayEndWhileTheGpuDraws) {
   } host;
   expectPicture();
   for (const Shader* pixel : {&texturePixel, &otherTexturesPixel})
-    for (const Blend blend : {Blend::Off, Blend::Add, Blend::AddAlpha, Blend::Over, Blend::Multiply}) {
+    for (const Blend blend : {Blend::Off, Blend::Add, Blend::Over, Blend::Multiply}) {
       Draw draw = shape(rectangle(-1, -1, 1, 1, red));
       draw.pixel = pixel, draw.blend = blend;
       EXPECT_TRUE(device->draw(draw));
