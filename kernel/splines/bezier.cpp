@@ -65,6 +65,22 @@ struct LengthMeter {
     coarse += whole, middle += split;
     addQuarters(halves.first, from, m), addQuarters(halves.second, m, to);
   }
+  // The same from points on the curve, which is sooner done when it has many control points; 0 where it turns sharply.
+  double measurePoints(const BezierSeg& curve) {
+    constexpr int steps = 64;
+    Vec3f last = curve.points[0], lastEven = last;
+    double pairs = 0;
+    finest = 0;
+    for (int i = 1; i <= steps; ++i) {
+      const double t = double(i) / steps;
+      const Vec3f p = curve.pointAt(float(t));
+      finest += length(p - last), last = p;
+      if (i % 2 == 0) pairs += length(p - lastEven), lastEven = p;
+      sample(t, finest);
+    }
+    const double missing = (finest - pairs) / 3;
+    return missing < 0.0003 * finest ? finest + missing : 0;
+  }
   // The polygons shrink towards the curve: their lengths are carried on to the limit.
   double limit() const {
     const double e = (finest - middle) - (middle - coarse);
@@ -158,8 +174,11 @@ void BezierSeg::arcLengthPolynomial(float* out, const Vec3f* direction) const {
     return;
   }
   LengthMeter meter{n + 1};
-  meter.measure(whole, 0, 1, 0);
-  const double total = meter.limit();
+  double total = n > 8 ? meter.measurePoints(whole) : 0;
+  if (!(total > 0)) {
+    meter.finest = 0, meter.measure(whole, 0, 1, 0);
+    total = meter.limit();
+  }
 
   std::array<double, maxBezierDegree * maxBezierDegree> rows;
   std::array<double, maxBezierDegree> rhs, x;

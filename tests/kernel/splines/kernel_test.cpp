@@ -48,13 +48,20 @@ TEST(Bezier, MeasuresTheWayAlongIt) {
     float tolerance;
   };
   const Vec3f up{0, 0, 1};
-  const Case cases[] = {
+  std::vector<Case> cases = {
       {{{0, 0, 0}, {4, 0, 0}}, {}, {1, 2, 4}, 1e-6f},
       {{{0, 0, 0}, {1, 0, 0}, {2, 0, 0}}, {}, {0.5f, 1, 2}, 1e-5f},
       {{{0, 0, 0}, {1, 0, 5}, {2, 0, 9}}, {}, {0.5f, 1, 2}, 1e-5f},  // only across the direction
       {{{0, 0, 0}, {0, 0, 5}, {0, 0, 9}}, {}, {0, 0, 0}, 0},
       {{{3, 3, 0}, {3, 3, 0}, {3, 3, 0}, {3, 3, 0}}, {}, {0, 0, 0}, 0},
       {{{1, 0, 0}, {1, 1, 0}, {0, 1, 0}}, {1, float(M_SQRT1_2), 1}, {0.377f, float(M_PI / 4), float(M_PI / 2)}, 1e-3f}};
+  cases.push_back(cases.back());  // with more control points
+  for (Case& c = cases.back(); c.points.size() < 12;) {
+    const Case given = c;
+    c.points.emplace_back(), c.weights.emplace_back();
+    BezierSeg{given.points.size() - 1, given.points.data(), given.weights.data()}.elevateDegree(c.points.data(),
+                                                                                                c.weights.data());
+  }
   for (const Case& c : cases) {
     std::vector<float> s(c.points.size() + 1);
     BezierSeg{c.points.size() - 1, c.points.data(), c.weights.empty() ? nullptr : c.weights.data()}.arcLengthPolynomial(
