@@ -261,19 +261,49 @@ bool StrokeOutline::isUnderEarlier(std::span<const Polygon> polygons) {
   return earlier_ && std::ranges::all_of(polygons, [this](const Polygon& p) { return earlier_->hides(p); });
 }
 
-void StrokeOutline::send() {
-  const Path given = std::exchange(given_, {});
+std::vector<StrokeOutline::Polygon> StrokeOutline::polygonsOf(const Path& path) {
   std::vector<Polygon> polygons;
-  for (size_t op = 0, first = 0, point = 0, start = 0; op < given.ops.size(); ++op) {
-    point += pointsOf(given.ops[op]);
-    if (given.ops[op] != 'h') continue;
-    const std::span<const Vec2f> points = std::span(given.points).subspan(start, point - start);
-    if (!points.empty()) polygons.push_back({std::span(given.ops).subspan(first, op - first), points});
+  for (size_t op = 0, first = 0, point = 0, start = 0; op < path.ops.size(); ++op) {
+    point += pointsOf(path.ops[op]);
+    if (path.ops[op] != 'h') continue;
+    const std::span<const Vec2f> points = std::span(path.points).subspan(start, point - start);
+    if (!points.empty()) polygons.push_back({std::span(path.ops).subspan(first, op - first), points});
     first = op + 1, start = point;
   }
+  return polygons;
+}
+
+// With lines for the curves, which stay within a tenth of a pixel.
+StrokeOutline::Path StrokeOutline::straightened(std::span<const Polygon> polygons) {
+  Path path;
+  for (const Polygon& polygon : polygons) {
+    const Vec2f* p = polygon.points.data();
+    for (const uint8_t op : polygon.ops) {
+      if (op == 'c') {
+        const Vec3f curve[] = {{p[-1].x, p[-1].y, 0}, {p[0].x, p[0].y, 0}, {p[1].x, p[1].y, 0}, {p[2].x, p[2].y, 0}};
+        const float size = length(p[0] - p[-1]) + length(p[1] - p[0]) + length(p[2] - p[1]);
+        const int steps = int(std::clamp(2 * std::sqrt(size), 1.0f, 32.0f));
+        for (int i = 1; i < steps; ++i) {
+          const Vec3f at = BezierSeg{3, curve, nullptr}.pointAt(float(i) / float(steps));
+          path.add('l', std::array{Vec2f{at.x, at.y}});
+        }
+      }
+      p += pointsOf(op);
+      path.add(op == 'm' ? 'm' : 'l', {p - 1, 1});
+    }
+    path.ops.push_back('h');
+  }
+  return path;
+}
+
+void StrokeOutline::send() {
+  Path given = std::exchange(given_, {});
+  std::vector<Polygon> polygons = polygonsOf(given);
   if (!send_ || polygons.empty()) return;
   if (isUnderEarlier(polygons)) return;
   if (polygons.size() > many) leaveHidden(polygons);
+  // Where everything crosses everything, nobody sees that joins are round, but curves take long to part.
+  if (areTangled(polygons)) given = straightened(polygons), polygons = polygonsOf(given);
   Path path;
   if (polygons.size() > 1) path = pathOf(unite(polygons));
   if (path.ops.empty())  // a single piece, or too many crossings to join them

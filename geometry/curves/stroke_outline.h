@@ -76,6 +76,8 @@ class StrokeOutline {
   static Box boxOf(std::span<const Vec2f> points);
   static void receive(int32_t count, const uint8_t* ops, const float* points, int32_t id);
   static void leaveHidden(std::vector<Polygon>& polygons);
+  static std::vector<Polygon> polygonsOf(const Path& path);
+  static Path straightened(std::span<const Polygon> polygons);
   static bool areTangled(std::span<const Polygon> polygons);
   bool isUnderEarlier(std::span<const Polygon> polygons);
   void add(const Polygon& polygon);
