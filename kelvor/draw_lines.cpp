@@ -31,8 +31,10 @@ void RDKelvor::planLines(kelvor::LineReceiver& receiver, int width, int height) 
 Corner RDKelvor::lineCorner(size_t vertex) const {
   const Vec3f& p = projected_[vertex];
   Corner c{p.x, p.y, p.z, {}, {}, {}};
-  if (colours_)
-    for (int i = 0; i < 3; ++i) c.diffuse[i] = colours_[vertex][i];
+  if (colours_) {
+    const Vec3f own = kelvor::preparedColour(colours_[vertex], multiplyPass_, view_.alpha);
+    c.diffuse[0] = own.x, c.diffuse[1] = own.y, c.diffuse[2] = own.z;
+  }
   return c;
 }
 
@@ -152,11 +154,6 @@ void RDKelvor::prepareWideLines() {
 // Its sides are not cut: the faces that it becomes keep to the viewport.
 RDKelvor::WideSegment RDKelvor::wideSegment(size_t a, size_t b) const {
   WideSegment s{lineCorner(a), lineCorner(b), true, true};
-  if (colours_)
-    for (const auto& [corner, vertex] : {std::pair(&s.from, a), std::pair(&s.to, b)}) {
-      const Vec3f c = kelvor::preparedColour(colours_[vertex], multiplyPass_, view_.alpha);
-      for (int i = 0; i < 3; ++i) corner->diffuse[i] = c[i];
-    }
   if (!set_.clipCodesValid) return s;
   const uint8_t codeA = clipCodes_[a], codeB = clipCodes_[b];
   if (codeA & codeB & (Near | Far) || (codeA | codeB) & NotFinite) return {};
@@ -196,6 +193,7 @@ void RDKelvor::thinWideStrip() {
 // towards the eye ends far from where it began, but in the same pixel.
 void RDKelvor::findStripEnds() {
   stripEnds_.clear();
+  if (wideStrip_.size() == set_.count) return;  // none was left out
   bool turns = false;
   for (size_t i = 0; i + 1 < wideStrip_.size(); ++i) {
     const Vec3f &a = stripPlaces_[i], &b = stripPlaces_[i + 1];
@@ -227,12 +225,16 @@ bool RDKelvor::drawWholeWideStrip(uint32_t flags) {
 }
 
 void RDKelvor::drawWideStrip(uint32_t flags) {
-  thinWideStrip();
+  thinWideStrip(), findStripEnds();
   wideLine_.reset(true);
-  if (drawWholeWideStrip(flags)) return;
+  if (stripEnds_.empty() && drawWholeWideStrip(flags)) return;
   const std::vector<size_t>& vertices = wideStrip_;
   const size_t count = vertices.size();
-  const auto segmentAt = [&](size_t i) { return wideSegment(vertices[i], vertices[i + 1]); };
+  const auto segmentAt = [&](size_t i) {
+    WideSegment s = wideSegment(vertices[i], vertices[i + 1]);
+    if (s.whole && !stripEnds_.empty()) s.from.z = stripEnds_[i].from.z, s.to.z = stripEnds_[i].to.z;
+    return s;
+  };
   if (flags & LineFlag::JoinStart) closing_ = {};
 
   WideSegment segment = segmentAt(0);
@@ -265,7 +267,7 @@ void RDKelvor::noteLine(size_t a, size_t b) {
 
 void RDKelvor::drawLineStrings(uint32_t flags) {
   guarded([&] {
-    if (!prepareDraw(flags)) return;
+    if (lineWidth_ <= 0 || !prepareDraw(flags)) return;
     for (size_t i = 1; detail_ && i < set_.count; i += flags & LineFlag::Segments ? 2 : 1) noteLine(i - 1, i);
     if (keepsLines()) return keepLines(flags, 0, nullptr);
     prepareLines(flags);
@@ -285,7 +287,7 @@ void RDKelvor::drawLineStrings(uint32_t flags) {
 
 void RDKelvor::drawIndexedLines(uint32_t flags, size_t indexCount, const uint16_t* indices) {
   guarded([&] {
-    if (!prepareDraw(flags)) return;
+    if (lineWidth_ <= 0 || !prepareDraw(flags)) return;
     for (size_t i = 1; detail_ && i < indexCount; i += 2) noteLine(indices[i - 1], indices[i]);
     if (keepsLines()) return keepLines(flags, indexCount, indices);
     prepareLines(flags);

@@ -137,7 +137,8 @@ void ArcEllipse::draw(RDDrawContext& context) {
   if (!context.passNow(context.pass.line)) return;
   const Ring ring = arcRing(context, center, axisA, axisB, startAngle, sweepAngle);
   if (needsConics(context, ring) || std::abs(sweepAngle) < 0.01f) return drawConics(context, *this);
-  drawRing(context, ring, false);
+  const PointArray all = points.first(pointCount);
+  drawRing(context, ring, all[0] == all[pointCount - 1u]);  // many files have circles as arcs of a whole turn
 }
 
 void ArcEllipse::releaseStorage(GenericPool& pool) {

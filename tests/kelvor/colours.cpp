@@ -133,10 +133,10 @@ TEST(Colours, EveryKindOfPixel) {
          const Vec3f own{1, 0.5f, 0};
          s.kelvor->lineSmoothing = 1, s.line(&own, 0.76f);
        }},
-      {"multiply pass, own colours of a line", pixel(77, 200, 100, 50), pixel(77, 85, 85, 255),
+      {"multiply pass, own colours of a line", pixel(77, 200, 100, 50), pixel(77, 191, 100, 47),
        [](Scene& s) {
-         const Vec3f strong{0.5f, 1, 6};
-         s.kelvor->beginMultiplyPass(), s.kelvor->blendOn(), s.line(&strong);
+         const Vec3f own{0.5f, 1, 0.25f};
+         s.kelvor->beginMultiplyPass(), s.kelvor->blendOn(), s.line(&own);
        }},
       {"multiply pass, one colour", pixel(255, 200, 100, 50), pixel(255, 100, 50, 25),
        [](Scene& s) {

@@ -113,6 +113,27 @@ TEST(WideLines, PointsCloseTogetherChangeNothing) {
   }
 }
 
+// Of points in one pixel the next segment begins at the last one: a pipe that comes up and then runs on level.
+TEST(WideLines, RiseWithinAPixel) {
+  for (const int width : {1, 5}) {
+    Scene s(44, 16);
+    s.kelvor->setLineWidth(width);
+    s.line({{5, 8, -0.9f}, {5, 8, -0.1f}, {40, 8, -0.1f}});
+    for (const int x : {7, 20, 38}) EXPECT_FLOAT_EQ(s.depthAt(x, 8), 0.9f) << x << ' ' << width;
+  }
+}
+
+TEST(WideLines, OfNoWidthLeaveNoTrace) {
+  const std::vector<Vec3f> points = {{5, 2, 0}, {20, 9, 0}, {40, 4, 0}};
+  const uint16_t segment[] = {0, 2};
+  for (const bool smooth : {false, true}) {
+    Scene s(44, 16);
+    s.kelvor->lineSmoothing = smooth, s.kelvor->setLineWidth(0);
+    s.line(points), s.kelvor->drawIndexedLines(0, 2, segment);
+    EXPECT_EQ(s.painted(), 0u) << smooth;
+  }
+}
+
 TEST(WideLines, Dashes) {
   Scene s(44, 16);
   s.kelvor->setLineWidth(4), s.kelvor->setLineStyle(0xFF00FF00), s.setColor(0, 0, 0);

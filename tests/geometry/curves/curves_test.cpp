@@ -684,6 +684,22 @@ TEST(Curves, AWideLineIsWholeWhereItsArcBegins) {
   }
 }
 
+// As many files store circles.
+TEST(Curves, AnArcOfAWholeTurnIsClosed) {
+  const double centre[] = {100, 100, 0}, x[] = {1, 0, 0}, y[] = {0, 1, 0}, turn = 2 * M_PI;
+  BoundView view(width, height);
+  for (const double start : {0.3, 2.0, 4.4}) {
+    view.element(rd_defineMatSymb(0x0000C0, 0, 12, 0),
+                 [&](RDElement* e) { rd_addArc(e, centre, x, y, 20 * start, 20 * start, start, turn); });
+    const Picture picture = view.paint();
+    for (const double r : {20 * start - 4, 20 * start + 4})
+      for (int i = -4; i <= 4; ++i) {
+        const double angle = start + i * 0.01;
+        EXPECT_EQ(picture.at(int(100 + r * std::cos(angle)), int(100 + r * std::sin(angle))), red) << start << ' ' << i;
+      }
+  }
+}
+
 TEST(Curves, AFilledArcThatIsDrawnAtOnceHasTheLineOfAnOpenOne) {
   const double centre[] = {100, 100, 0}, x[] = {1, 0, 0}, y[] = {0, 1, 0}, start = 0.3, sweep = 4;
   BoundView view(width, height);
