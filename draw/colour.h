@@ -26,3 +26,7 @@ struct Transparency {
   int32_t text = 0, line = 0, fill = 0, boundary = 0;
 };
 Transparency transparencyCodes(const RDDrawContext& context, const RenderMaterial* material);
+// Whether wireframe display paints the outline of what it fills.
+bool outlinesFill(const RDDrawContext& context);
+// Half of what the edges of faces are wide, in pixels; 0 in displays without edges.
+float halfEdgeWidth(const RDDrawContext& context);

@@ -67,6 +67,19 @@ int32_t passOfAll(const PassSwitches& p) {
 
 }  // namespace
 
+bool outlinesFill(const RDDrawContext& context) {
+  if (context.wireVariant) return outlineShows(context);
+  const Transparency codes = transparencyCodes(context, fillMaterial(context, true));
+  return codes.fill != codes.line;  // in a pass of its own
+}
+
+float halfEdgeWidth(const RDDrawContext& context) {
+  const RDRenderState& view = *context.renderState;
+  if (!(view.attributes & ModeBit::Edges)) return 0;
+  if (view.edge.visibleOptions & EdgeOption::Width) return float(view.edge.width) * 0.5f;
+  return context.symbology ? context.symbology->halfWidth : 0.5f;
+}
+
 int32_t RDDrawContext::choosePasses() {
   const RDRenderState& view = *renderState;
   PassSwitches& p = pass;

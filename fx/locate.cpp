@@ -4,6 +4,7 @@
 
 #include "base/clip_params.h"
 #include "base/restore.h"
+#include "draw/colour.h"
 #include "draw/draw_context.h"
 #include "draw/pixel_margin.h"
 #include "draw/project.h"
@@ -103,8 +104,16 @@ bool LocateSink::isNear(size_t count, const Vec3f* points, const ViewMargin& mar
   return true;
 }
 
-void LocateSink::lines(const LineSet& set) {
+bool LocateSink::wideSegment(const Vec3f& a, const Vec3f& b, const ViewMargin& margin) {
+  if (!isFinite(a) || !isFinite(b)) return false;
   const Plane* planes = context_->renderState->planes;
+  float distancesA[6], distancesB[6];
+  const uint32_t codeA = viewBoxOutcode(planes, a, distancesA, margin);
+  const uint32_t codeB = viewBoxOutcode(planes, b, distancesB, margin);
+  return !(codeA && codeB && !cutSegment(codeA, distancesA, codeB, distancesB)) && segment(a, b);
+}
+
+void LocateSink::lines(const LineSet& set) {
   const Vec3f* points = inView(set.points, view_);
   // What is wide is found wherever it is painted; the nearest middle still wins.
   const MatSymb* const symbology = context_->symbology;
@@ -112,14 +121,7 @@ void LocateSink::lines(const LineSet& set) {
       symbology && symbology->width > 1 ? pixelMargin(*context_->renderState, symbology->halfWidth) : ViewMargin{};
   if (!isNear(set.points.size(), points, margin)) return;
   forEachSegment(set, [&](size_t i, size_t j) {
-    if (codes_[i] & codes_[j]) return;
-    const Vec3f &a = points[i], &b = points[j];
-    if (!isFinite(a) || !isFinite(b)) return;
-    float distancesA[6], distancesB[6];
-    const uint32_t codeA = viewBoxOutcode(planes, a, distancesA, margin);
-    const uint32_t codeB = viewBoxOutcode(planes, b, distancesB, margin);
-    if (codeA && codeB && !cutSegment(codeA, distancesA, codeB, distancesB)) return;
-    segment(a, b);
+    if (!(codes_[i] & codes_[j])) wideSegment(points[i], points[j], margin);
   });
 }
 
@@ -140,11 +142,17 @@ Vec3f curvedNormal(const Vec3f* corners, const Vec3f* normals, size_t count, con
 
 }  // namespace
 
-void LocateSink::polygon(const Vec3f* corners, const Vec3f* normals, size_t count) {
+ViewMargin LocateSink::edgeMargin() const {
+  const float half = options_->lineState ? 0 : halfEdgeWidth(*context_);  // characters have no edges
+  return half > 0.5f ? pixelMargin(*context_->renderState, half) : ViewMargin{};
+}
+
+void LocateSink::polygon(const Vec3f* corners, const Vec3f* normals, size_t count, const ViewMargin& edges) {
   ConvexFace polygon;
   polygon.count = count;
   std::copy_n(corners, count, polygon.corners);
-  if (!polygon.clip(context_->renderState->planes)) return;
+  const bool isInside = polygon.clip(context_->renderState->planes);
+  if (!isInside && !(edges.everywhere > 0)) return;
   // By the diagonals of a quad: two of its corners may lie in one place.
   const Vec3f &a = corners[0], &b = corners[1], &c = corners[2];
   const Vec3f normal = count == 4 ? cross(c - a, corners[3] - b) : cross(b - a, c - a);
@@ -153,10 +161,11 @@ void LocateSink::polygon(const Vec3f* corners, const Vec3f* normals, size_t coun
   const float away = context_->renderState->def.perspective ? dot(normal, a) : -normal.z;
   const Restore farther(handicap_, locate.mode & WantNormal && (turns ? away < 0 : away > 0) ? 1.001f : 1.0f);
   bool hit = false;
-  for (size_t i = 2; i < polygon.count; ++i) {
+  for (size_t i = 2; isInside && i < polygon.count; ++i) {
     const Vec3f fan[3] = {polygon.corners[0], polygon.corners[i - 1], polygon.corners[i]};
     hit |= triangle(fan);
   }
+  for (size_t i = 0; !isInside && i < count; ++i) hit |= wideSegment(corners[i], corners[(i + 1) % count], edges);
   if (!hit || !(locate.mode & WantNormal)) return;
   const Vec3f n = normals ? curvedNormal(corners, normals, count, locate.hitPoint, normal) : normal;
   locate.hitNormal = normalized(turns ? -n : n);
@@ -164,7 +173,8 @@ void LocateSink::polygon(const Vec3f* corners, const Vec3f* normals, size_t coun
 
 void LocateSink::faces(const FaceSet& set) {
   const Vec3f* points = inView({set.vertexCount, set.positions}, view_);
-  if (!isNear(set.vertexCount, points)) return;
+  const ViewMargin edges = edgeMargin();
+  if (!isNear(set.vertexCount, points, edges)) return;
   forEachFace(set.kind, set.indexCount, set.indices, set.vertexCount, [&](const uint16_t* indices, size_t count) {
     Vec3f corners[4], normals[4];
     uint8_t beyond = 0x3F;
@@ -174,10 +184,11 @@ void LocateSink::faces(const FaceSet& set) {
       const Vec3f& n = set.normals[indices[i]];
       normals[i] = options_->transformPoints ? normalized(context_->placement.normalMatrix * n) : n;
     }
-    polygon(corners, set.normals ? normals : nullptr, count);
+    polygon(corners, set.normals ? normals : nullptr, count, edges);
   });
 }
 
 void LocateSink::lists(const TessLists& lists) {
-  forEachFace(lists, [&](auto... face) { polygon(face...); });
+  const ViewMargin edges = edgeMargin();
+  forEachFace(lists, [&](auto... corners) { polygon(corners..., edges); });
 }

@@ -15,8 +15,12 @@ class LocateSink : public Sink {
   // Finds which planes of the aperture each point lies beyond; false when all lie beyond one.
   bool isNear(size_t count, const Vec3f* points, const ViewMargin& margin = {});
   bool segment(const Vec3f& a, const Vec3f& b);
+  // The same for one that may lie beside the aperture, by no more than the margin.
+  bool wideSegment(const Vec3f& a, const Vec3f& b, const ViewMargin& margin);
+  // What the edges of faces reach beyond these where they are painted.
+  ViewMargin edgeMargin() const;
   // `normals` are those of the corners, or null.
-  void polygon(const Vec3f* corners, const Vec3f* normals, size_t count);
+  void polygon(const Vec3f* corners, const Vec3f* normals, size_t count, const ViewMargin& edges);
   bool triangle(const Vec3f* corners);
 
   float handicap_ = 1;  // of two faces at an edge the one that is seen tells the normal

@@ -7,6 +7,7 @@
 #include "base/restore.h"
 #include "display/display_context.h"
 #include "displaylist/display_list.h"
+#include "draw/colour.h"
 #include "draw/rdfx.h"
 #include "frame/window_context.h"
 #include "resources/symbology.h"
@@ -67,7 +68,7 @@ struct Margin {
     if (!symbology) return;
     world = symbology->flags & symb::WorldWidth;
     size = world ? std::max(symbology->startHalfWorldWidth, symbology->endHalfWorldWidth) * context.unitScale()
-                 : symbology->halfWidth + 1;
+                 : std::max(symbology->halfWidth, halfEdgeWidth(context)) + 1;
     if (symbology->extSymbology) size *= 4;  // mitres and caps
   }
   float inView(const RDRenderState& view, const ViewBox& box) const {

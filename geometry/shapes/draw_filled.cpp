@@ -3,9 +3,11 @@
 #include "base/restore.h"
 #include "display/display_context.h"
 #include "displaylist/element.h"
+#include "draw/colour.h"
 #include "draw/draw_context.h"
 #include "draw/rdfx.h"
 #include "draw/rdglib.h"
+#include "resources/symbology.h"
 
 FillDecision decideFill(RDDrawContext& context, int16_t fill, bool flat) {
   const PassSwitches pass = context.pass;
@@ -118,5 +120,10 @@ void drawFilledArea(RDDrawContext& context, const FillDecision& d, const Vec3f& 
     }
   }
   if (d.fill) area(cutEdges, true);
-  if (d.outline) outline();
+  if (!d.outline) return;
+  // An outline that nobody sees is found along its middle alone.
+  const bool isUnseen = d.fill && context.locate.mode && context.symbology && !outlinesFill(context);
+  const Restore symbology(context.symbology, isUnseen ? &defaultMatSymb : context.symbology);
+  if (isUnseen) context.lineMethod = 1;
+  outline();
 }

@@ -83,6 +83,32 @@ TEST_F(Locate, findsWideLinesWhereTheyArePainted) {
   }
 }
 
+// In wireframe display a fill has no outline unless that is asked for, or waits for a later pass.
+TEST_F(Locate, findsAreasWithTheOutlineThatIsPainted) {
+  const struct {
+    const char* name;
+    void (*choose)(RDView*, int32_t, uint32_t);
+    uint32_t fill;
+  } displays[] = {{"wireframe", rd_viewWireframe, blue},
+                  {"wireframe, glass", rd_viewWireframe, blue | 0x80000000},
+                  {"smooth", rd_viewSmooth, blue}};
+  for (const auto& d : displays)
+    for (const uint32_t edges : {0u, 1u}) {
+      Scene s;
+      d.choose(s.view, 0, edges);
+      const double corners[] = {20, 16, 0, 44, 16, 0, 44, 32, 0, 20, 32, 0};
+      s.element(rd_defineMatSymb(red, d.fill, 12, 0), [&](RDElement* e) { rd_addShape(e, 4, corners, 1); });
+      s.paint(), rd_paintLast(s.view, 9, nullptr, nullptr);
+      const Picture picture = s.picture();
+      for (const int x : {10, 16, 22, 32, 42, 47, 53}) {
+        const double at[] = {double(x), 24};
+        rd_bookmark(s.view, 0, 0);
+        EXPECT_EQ(rd_locate(s.view, at, 0.5, 0, nullptr, nullptr) != nullptr, picture.at(x, 24) != seenWhite)
+            << d.name << edges << ' ' << x;
+      }
+    }
+}
+
 TEST_F(Locate, findsNothingBesideTheFrameOfAViewlet) {
   const double middle[] = {32, 24, 0}, up[] = {0, 0, 1}, in[] = {32, 24}, out[] = {16, 8};
   const float paper[] = {1, 1, 1};
