@@ -1,6 +1,7 @@
 #include "displaylist/cache.h"
 
 #include <algorithm>
+#include <atomic>
 #include <functional>
 #include <map>
 #include <unordered_set>
@@ -22,8 +23,9 @@ struct Registry {
   std::vector<Cache*> transient;  // those whose elements may go to another one
   std::map<uintptr_t, Cache*, std::greater<>> blocks;
   std::pair<uintptr_t, Cache*> lastHit{};
-  std::vector<Cache*> deferred;   // with elements whose deletion waits
-  std::vector<Cache*> condemned;  // deleted while a paint draws from them
+  std::vector<Cache*> deferred;    // with elements whose deletion waits
+  std::vector<Cache*> condemned;   // deleted while a paint draws from them
+  std::atomic<int32_t> waits = 0;  // DeletionsWait that live
 };
 
 Registry& registry() {
@@ -56,7 +58,7 @@ void destroy(Cache* cache) {
 void release(Cache* cache) {
   if (!unregister(cache)) return;
   cache->retire();
-  if (cache->inPaint || cache->users) {
+  if (cache->inPaint || DeletionsWait::now()) {
     Registry& r = registry();
     std::lock_guard guard(r.lock);
     r.condemned.push_back(cache);
@@ -65,7 +67,8 @@ void release(Cache* cache) {
   }
 }
 
-bool isHeld(const ElementRecord* chain) {
+bool isDrawn(const ElementRecord* chain) {
+  if (DeletionsWait::now()) return true;
   for (const ElementRecord& record : records(chain))
     if (record.flags & ElementFlag::Held) return true;
   return false;
@@ -221,16 +224,16 @@ void RDCache::closeBuilder(ElementRecord* head) {
 void RDCache::deleteElement(ElementRecord* head) {
   if (isTransientTarget || head->flags & (ElementFlag::SubElement | ElementFlag::DeletePending)) return;
   if (hasImageTiles) forgetImageTile(head);
-  const bool held = isHeld(head);
+  const bool drawn = isDrawn(head);
   {
     std::lock_guard guard(lock_);
     if (hashed && !ids_.remove(head)) return;
-    held ? ++deferredCount_ : --elementCount_;
+    drawn ? ++deferredCount_ : --elementCount_;
   }
-  held ? defer(head) : freeRecords(head);
+  drawn ? defer(head) : freeRecords(head);
 }
 
-void RDCache::deleteRecords(ElementRecord* chain) { isHeld(chain) ? defer(chain) : freeRecords(chain); }
+void RDCache::deleteRecords(ElementRecord* chain) { isDrawn(chain) ? defer(chain) : freeRecords(chain); }
 
 void RDCache::defer(ElementRecord* chain) {
   for (ElementRecord& record : records(chain)) record.flags |= ElementFlag::DeletePending;
@@ -317,18 +320,21 @@ void clearCachePaintFlags() {
   forEachCache([](Cache& cache) { cache.inPaint = false; });
 }
 
+DeletionsWait::DeletionsWait() { ++registry().waits; }
+DeletionsWait::~DeletionsWait() {
+  --registry().waits;
+  if (!elementsAreHeld()) flushDeferredDeletes();
+}
+bool DeletionsWait::now() { return registry().waits > 0; }
+
 void flushDeferredDeletes() {
+  if (DeletionsWait::now()) return;
   Registry& r = registry();
   std::vector<Cache*> deferred, condemned;
   {
     std::lock_guard guard(r.lock);
-    const auto take = [](std::vector<Cache*>& from, std::vector<Cache*>& to) {
-      const auto unused = std::partition(from.begin(), from.end(), [](const Cache* cache) { return cache->users; });
-      to.assign(unused, from.end());
-      from.erase(unused, from.end());
-    };
-    take(r.deferred, deferred);
-    take(r.condemned, condemned);
+    deferred.swap(r.deferred);
+    condemned.swap(r.condemned);
   }
   if (!deferred.empty())
     forgetHeldElements([](const ElementRecord& record) { return (record.flags & ElementFlag::DeletePending) != 0; });

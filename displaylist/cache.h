@@ -29,7 +29,6 @@ struct RDCache {
   bool isTransientTarget = false;
   Cache* transientTarget = nullptr;  // where the elements begun here really go
   bool inPaint = false;              // a paint draws from the cache
-  int32_t users = 0;                 // calls that draw from it and ask the host back, who may paint meanwhile
   bool listed = false;               // display entries may refer to its elements
   bool owned = false;                // by the library; a dead handle of the host may have its address
   bool hasImageTiles = false;        // the kept tiles of images may refer to its elements
@@ -95,13 +94,25 @@ Cache* createCache(bool hashed);
 // One whose elements go to the target while there is one.
 Cache* createTransientCache(Cache* target);
 void deleteCache(Cache* cache);
+// A call that asks the host back in the midst of drawing an element holds one. What is deleted meanwhile is out of the
+// host's reach, but stays until the last such call ends.
+class DeletionsWait {
+ public:
+  DeletionsWait();
+  ~DeletionsWait();
+  DeletionsWait(const DeletionsWait&) = delete;
+  DeletionsWait& operator=(const DeletionsWait&) = delete;
+
+  static bool now();
+};
+
 // A cache with an owner of its own in the library.
 std::shared_ptr<Cache> makeCache(bool hashed);
 
 // Points all transient caches at a cache that receives their elements, or at none.
 void setTransientTarget(Cache* cache);
 void clearCachePaintFlags();
-// Frees what was deleted while views still drew it.
+// Frees what was deleted while views still drew it, unless it has to wait on.
 void flushDeferredDeletes();
 void deleteAllCaches();
 

@@ -63,6 +63,12 @@ void forEachDisplayList(FunctionRef<void(DisplayList&)> visit) {
   for (DisplayList* list : lists().all) visit(*list);
 }
 
+bool elementsAreHeld() {
+  bool held = false;
+  forEachDisplayList([&](DisplayList& list) { held = held || list.captureCache || list.hasLaterPasses(); });
+  return held;
+}
+
 void forgetElement(const ElementRecord* chain) {
   const uint16_t flags = flagsOf(chain);
   const auto gone = [](const ElementRecord& record) { return (record.flags & ElementFlag::Free) != 0; };

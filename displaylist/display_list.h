@@ -38,6 +38,8 @@ struct DisplayList : EntrySlots {
 
 // Visits every display list there is.
 void forEachDisplayList(FunctionRef<void(DisplayList&)> visit);
+// Whether some paint or capture still has to draw records that wait for their deletion.
+bool elementsAreHeld();
 // Take out of all lists what refers to records that are about to be freed: a chain marked so, or whatever is chosen.
 void forgetElement(const ElementRecord* chain);
 void forgetElements(FunctionRef<bool(const ElementRecord&)> gone);

@@ -125,13 +125,11 @@ Place placeOf(RDView& view, DisplayEntry& entry) {
 std::vector<std::pair<double, DisplayEntry*>> entriesFromBehind(RDView& view) {
   const RDRenderState& state = view.renderState;
   const DisplayList& list = *view.currentList;
-  if (state.view2d && state.listAttributes & ListBit::WithoutDepth) return {};
+  const bool inOrder = state.view2d && state.listAttributes & ListBit::WithoutDepth;
   std::vector<Place> places;
   for (DisplayEntry* entry = list.head; entry; entry = entry->queueNext)
-    if (!entry->isDead() && !entry->isHidden()) places.push_back(placeOf(view, *entry));
-
-  std::vector<DisplayEntry*> assigned;
-  for (const Place& place : places) assigned.push_back(place.entry);
+    if (!entry->isDead() && !entry->isHidden())
+      places.push_back(inOrder ? Place{list.sorted ? double(entry->sortKey) : 0, entry, {}} : placeOf(view, *entry));
   std::ranges::stable_sort(places, {}, &Place::layer);
   const Occlusion occlusion(state);
   for (auto first = places.begin(); !state.view2d && first != places.end();) {
@@ -139,7 +137,6 @@ std::vector<std::pair<double, DisplayEntry*>> entriesFromBehind(RDView& view) {
     orderFromBehind({first, end}, occlusion);
     first = end;
   }
-  if (std::ranges::equal(places, assigned, {}, &Place::entry)) return {};
   std::vector<std::pair<double, DisplayEntry*>> entries;
   for (const Place& place : places) entries.emplace_back(place.layer, place.entry);
   return entries;

@@ -7,6 +7,7 @@
 #include <optional>
 #include <vector>
 
+#include "displaylist/cache.h"
 #include "draw/render_state.h"
 
 class HostCalls {
@@ -32,6 +33,7 @@ class HostCalls {
 
   static HostCalls* current;
 
+  const DeletionsWait deletionsWait_;
   HostCalls* const outer_;  // of an export that a callback has begun
   ExportCallbacks& exports_;
   const ExportCallbacks host_;

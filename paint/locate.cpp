@@ -155,11 +155,10 @@ Vec3d worldVector(const ViewDefinition& def, Vec3f v) {
 int32_t locateRecords(RDView* handle, ElementRecord* element, const double* point, double radius, int32_t maximum,
                       double* points, double* normals, uint32_t* ids, const Request& request) {
   RDView* view = target(handle);
-  Cache* const cache = cacheOfElement(element);
-  if (!view || !cache || !point || !isInFrame(*view, point, radius)) return 0;
+  if (!view || !cacheOfElement(element) || !point || !isInFrame(*view, point, radius)) return 0;
   const LocateMode mode(*view, point, radius, request.surfaces);
   if (!mode) return 0;
-  const Restore drawn(cache->users, cache->users + 1);  // the callback may delete it
+  const DeletionsWait wait;  // the callback may delete it
   RDDrawContext& context = view->drawContext;
   const ViewDefinition& def = view->renderState.def;
   int32_t count = 0;
@@ -174,6 +173,7 @@ int32_t locateRecords(RDView* handle, ElementRecord* element, const double* poin
       geometry->draw(context);
       if (!request.callback) continue;
       if (request.callback(request.argument) || !cacheOfElement(&record)) return 0;
+      if (record.flags & ElementFlag::DeletePending) return 0;
       if (!prepareRecord(view, &record)) break;  // the host may have drawn, or changed the view
     }
     if (!context.locate.hitElement) continue;

@@ -96,13 +96,12 @@ class Traversal {
   }
 
   int32_t run() {
-    if (context_.vectorMode && !later_)
-      if (const auto entries = entriesFromBehind(view_); !entries.empty()) return runByLayer(entries);
+    if (context_.vectorMode && !later_) return runByLayer(entriesFromBehind(view_));
     if (view_.paintMode & (paint::NoPresent | paint::FromHead)) place_ = nullptr;
     const auto passes = [this, possible = passesGroups()](EntryGroup& group) { return possible && passesOver(group); };
     forEachEntry(list_, place_, passes, [this](DisplayEntry& entry) {
       if (entry.record->flags & ElementFlag::HasImage && !askForTiles(view_, entry, place_)) return comeBack();
-      draw(entry);
+      context_.vectorMode ? deliver(entry) : draw(entry);
       return finish(entry);
     });
     if (!aborted_ && (!later_ || context_.vectorMode)) place_ = list_.tail;
@@ -116,12 +115,18 @@ class Traversal {
       const auto [layer, entry] = entries[i];
       const bool shown = !entry->isDead() && !entry->isHidden();
       if (shown && (!(entry->record->flags & ElementFlag::HasImage) || askForTiles(view_, *entry, place_)))
-        draw(*entry);
+        deliver(*entry);
       if (i + 1 == entries.size() || entries[i + 1].first != layer) endLayer();
       aborted_ = stops(view_, window_, progress_);
       comeBack();
     }
     return aborted_ ? 100 : 0;
+  }
+
+  // The host that gets it may take the entry out of the list.
+  void deliver(const DisplayEntry& entry) {
+    DisplayEntry own = entry;
+    draw(own);
   }
 
   // Whether in this walk all that an element can do out of sight is told by its group.
@@ -226,9 +231,7 @@ class Traversal {
   }
 
   Walk finish(DisplayEntry& entry) {
-    const bool last = !entry.queueNext;
-    if (!later_ && context_.vectorMode && (last || entry.queueNext->priority & EntryFlag::NewKey)) endLayer();
-    if (last) return Walk::Next;
+    if (!entry.queueNext) return Walk::Next;
     // The host may change the list while it is asked; the list keeps the place valid.
     place_ = &entry;
     aborted_ = stops(view_, window_, progress_);

@@ -31,7 +31,7 @@ void forEachEntry(DisplayList& list, DisplayEntry*& place, FunctionRef<bool(Entr
                   FunctionRef<Walk(DisplayEntry&)> visit);
 
 // The entries of a view as vector output has to deliver them, each with its layer: what lies behind first, else as
-// they were assigned. Empty when they stand like that in the queue.
+// they were assigned.
 std::vector<std::pair<double, DisplayEntry*>> entriesFromBehind(RDView& view);
 
 // Draws the entries of the current list: 0, or 100 when the host or a stop request ended it; the view's walk then says

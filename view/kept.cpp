@@ -36,13 +36,6 @@ bool hasTransientTarget(const RDView& view) {
   return (view.mainList && view.mainList->captureCache) || (view.altList && view.altList->captureCache);
 }
 
-// Whether some paint or capture still has to draw records that wait for their deletion.
-bool recordsAreHeld() {
-  bool held = false;
-  forEachDisplayList([&](DisplayList& list) { held = held || list.captureCache || list.hasLaterPasses(); });
-  return held;
-}
-
 }  // namespace
 
 ElementRecord* openImmediateElement3d(RDView& view) { return openImmediateElement(view, nullptr); }
@@ -119,7 +112,7 @@ void releasePaintState(RDView& view, bool resetCaches) {
   list.emptyTemporarySlots();
   const bool waits = list.shownIn(view).hasLaterPasses();  // for other paints of the view
   if (held && !waits && !hasTransientTarget(view)) forgetModes(view.renderState);
-  if (held && !recordsAreHeld()) flushDeferredDeletes();
+  if (held && !elementsAreHeld()) flushDeferredDeletes();
   if (resetCaches && !list.hasLaterPasses() && list.scratchCache && !list.captureCache) list.scratchCache->reset();
   clearCachePaintFlags();
   if (!waits) freeViewTransientTextures(&view);

@@ -47,7 +47,8 @@ class ClipFilter {
 RDCache* rd_createTransientCache(void) { return createTransientCache(findCaptureCache()); }
 
 void rd_resetCache(RDCache* cache) {
-  if (isLive(cache) && !cache->owned && !cache->inPaint && !cache->users && !captureInProgress()) cache->reset();
+  if (!isLive(cache) || cache->owned || cache->inPaint) return;
+  if (!DeletionsWait::now() && !captureInProgress()) cache->reset();
 }
 
 // Elements in views.

@@ -393,6 +393,42 @@ TEST(Export, AsksTheHostAmidAPrimitive) {
   EXPECT_EQ(callsWhile(draw), withEdges) << "nor while the lines come";
 }
 
+TEST(Export, TheHostMayDeleteWhatItIsSent) {
+  static Scene* scene;
+  static RDElement* sent;
+  static void (*act)();
+  static int32_t callsBefore;
+  constexpr uintptr_t part = 7;
+  const std::pair<void (*)(), int32_t> calls[] = {
+      {[] { rd_deleteElement(sent); }, 0},
+      {[] { rd_deleteSubElement(sent, part); }, 1},
+      {[] { rd_removeElementIDFromView(scene->view, sent->id, nullptr); }, 0},
+      {[] { rd_deleteCache(scene->cache); }, 0},
+      {[] { rd_resetCache(scene->cache); }, 1}};
+  for (const auto& [call, left] : calls)
+    for (const int32_t before : {0, 1}) {  // with the path of its clip, or with the first of its own
+      Scene own;
+      scene = &own, act = call, callsBefore = before;
+      bindPlot(own.view);
+      rd_defineTransClipFill(own.view, 3, 0, nullptr, 0, own.makeSquare(green, 0, 0, 40));
+      rd_pushTransClip(own.view, 3);
+      sent = own.element(rd_defineMatSymb(red, red, 1, 0), [](RDElement* e) {
+        for (int i = 0; i < 1000; ++i) {
+          if (i == 10) rd_setSubElemMatSymb(e, part, rd_defineMatSymb(green, green, 1, 0));
+          const double x = i % 60, corners[] = {x, 5, 0, x + 3, 5, 0, x + 3, 25, 0};
+          rd_addShape(e, 3, corners, 1);
+        }
+      });
+      const auto deletes = [](int32_t, const uint8_t*, const float*, int32_t) {
+        if (act && callsBefore-- == 0) std::exchange(act, nullptr)();
+      };
+      rd_paintExportPlot2(own.view, 0, deletes, nullptr, nullptr, deletes, deletes, nullptr, nullptr, nullptr, nullptr,
+                          nullptr);
+      EXPECT_EQ(act, nullptr);
+      EXPECT_EQ(rd_checkElementIDInView(own.view, 2, nullptr), left) << &call - &calls[0].first;
+    }
+}
+
 TEST(Export, KeepsTheRasterFlagsApart) {
   Scene scene;
   std::ostringstream out;
