@@ -33,10 +33,10 @@ uint32_t packOpaque(const float* rgb, float alpha) {
 
 }  // namespace
 
-bool d3d::makeShaders(gpu::Device& device, std::initializer_list<gpu::Shader> shaders, const char* backEnd) {
+bool DeviceGlib::makeShaders(std::initializer_list<gpu::Shader> shaders, const char* backEnd) {
   bool all = true;
   for (const gpu::Shader& shader : shaders) {
-    if (device.prepare(shader)) continue;
+    if (device_->prepare(shader)) continue;
     all = false;
     if (settings().glstats) rd_log("\n  Create of Shader %s Failed\n", shader.name);
   }
@@ -44,35 +44,41 @@ bool d3d::makeShaders(gpu::Device& device, std::initializer_list<gpu::Shader> sh
   return all;
 }
 
-DeviceGlib::~DeviceGlib() {
-  if (drawing_ == this) drawing_ = nullptr;
+DeviceGlib::~DeviceGlib() { device_.forget(); }
+
+bool DeviceGlib::leave() {
+  if (inShadows_) {
+    flushFaces(), noteRefusals();
+    away_ = std::exchange(*frame_->scratch, {});
+    return true;
+  }
+  finishFaces(), noteRefusals();
+  volumes_.forget();
+  forgetLoans();
+  return false;
 }
 
-void DeviceGlib::takeDevice() {
-  if (drawing_ == this) return;
-  if (drawing_) drawing_->finish();
-  drawing_ = this;
-  volumes_.forget();
-  refusals_ = device_.totals().refusals;
+void DeviceGlib::comeBack() {
+  refusals_ = device_->totals().refusals;
+  if (inShadows_) *frame_->scratch = std::exchange(away_, {});
 }
 
 bool DeviceGlib::bind(DeviceFrame& frame) {
-  takeDevice(), finish();
+  finish();
   frame_ = &frame;
   lacksDraws_ = false;
   return true;
 }
 
 void DeviceGlib::finish() {
-  if (drawing_ != this) return;  // it is finished
-  finishDraws();
+  if (!device_.isNow() && !lineGroups_) return;  // it is finished
+  finishDraws(), noteRefusals();
   device_.endFrame();
-  restartTables();
-  noteRefusals();
+  forgetLoans();
 }
 
 void DeviceGlib::noteRefusals() {
-  const uint64_t before = std::exchange(refusals_, device_.totals().refusals);
+  const uint64_t before = std::exchange(refusals_, device_->totals().refusals);
   lacksDraws_ |= refusals_ != before;
 }
 
@@ -82,7 +88,7 @@ bool DeviceGlib::lacksDraws() {
 }
 
 bool DeviceGlib::growScratch(std::initializer_list<DeviceScratch::Use> uses) {
-  const bool good = frame_->scratch->grow(device_, uses, frame_->width, frame_->height);
+  const bool good = frame_->scratch->grow(*device_, uses, frame_->width, frame_->height);
   lacksDraws_ |= !good;
   return good;
 }
@@ -146,10 +152,17 @@ void DeviceGlib::applyLights(LightRecord* lights) {
   placedLights_ = {};
 }
 
-void DeviceGlib::restartTables() {
-  table_.restart(), projections_.clear();
-  projectionChanged_ = true;
+// Lines lie behind what comes now, as far as that hides them.
+void DeviceGlib::beginAdditivePass() {
+  if (lineGroups_) finishDraws();
+}
+
+void DeviceGlib::forgetLoans() {
   placedLights_ = {};
+  projectionChanged_ = true;
+  if (!lineGroups_) return table_.restart(), projections_.clear();
+  table_.forgetRecords();
+  for (Projection& each : projections_) each.slice = {};
 }
 
 void DeviceGlib::setLightPass(uint32_t pass) {
@@ -188,14 +201,11 @@ uint32_t DeviceGlib::projectionNow() {
     const d3d::Entry inverse = inverseOf(projector);
     projections_.push_back({view, table_.find(inverse), inverse, {}});
   }
-  gpu::Slice& slice = projections_[projection_].slice;
-  if (!slice.data) slice = put(&view, 1, gpu::Until::FrameEnd);
-  projectionChanged_ = !slice.data;
+  projectionChanged_ = false;
   return projection_;
 }
 
 Look DeviceGlib::lookNow() {
-  takeDevice();
   const RDRenderState& state = *context_->renderState;
   Look look;
   look.projection = projectionNow();
@@ -306,7 +316,7 @@ void DeviceGlib::faces(const FaceSet& set, bool transform) {
   if (!faces_.hasRoom(set.vertexCount)) flushFaces();  // what indices can name fits into an empty batch
   const PackedPlacement toView(place.rotation, place.originView);
   faces_.add(set, style, transform ? &toView : nullptr, transform ? &place.normalMatrix : nullptr);
-  if (faces_.indices().size() >= 3 * size_t(device_.portion())) flushFaces();
+  if (faces_.indices().size() >= 3 * size_t(device_->portion())) flushFaces();
   if (!faces_.empty()) wait();
 }
 
@@ -328,8 +338,9 @@ void DeviceGlib::flushFaces() {
   if (!joined) paint(look_, faces_);
 }
 
-gpu::Draw DeviceGlib::drawIn(const Look& look) const {
-  const Projection& projection = projections_[look.projection];
+gpu::Draw DeviceGlib::drawIn(const Look& look) {
+  Projection& projection = projections_[look.projection];
+  if (!projection.slice.data) projection.slice = put(&projection.view, 1, gpu::Until::FrameEnd);
   const float from = projection.view.depth[2];
   gpu::Draw draw;
   draw.constants[0] = projection.slice;
@@ -347,7 +358,7 @@ bool DeviceGlib::load(gpu::Draw& draw, const Look& look, const d3d::FaceBatch& f
   draw.count = uint32_t(faces.indices().size());
   draw.constants[1] = put(&constants, 1, until), draw.constants[2] = look.lights.block;
   if (TextureRecord* const texture = look.texture.texture) {
-    draw.textures[0] = {texture->copyOn(device_), look.texture.sampler};
+    draw.textures[0] = {texture->copyOn(*device_), look.texture.sampler};
     if (!draw.textures[0].texture) return lacksDraws_ = true, false;
   }
   if (faces.lit() && !(table_.write() && look.lights.block.data)) return false;

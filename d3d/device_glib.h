@@ -12,19 +12,17 @@
 #include "d3d/look.h"
 #include "d3d/scratch.h"
 #include "d3d/table.h"
+#include "d3d/turns.h"
 #include "d3d/view.h"
 #include "d3d/volumes.h"
 #include "draw/rdglib_d3d.h"
 #include "kelvor/lighting.h"
 
-namespace d3d {
-// Makes all shaders that a back end cannot do without. False when one fails.
-bool makeShaders(gpu::Device& device, std::initializer_list<gpu::Shader> shaders, const char* backEnd);
-}  // namespace d3d
-
-class DeviceGlib : public RDGlibD3D, protected Waiting {
+class DeviceGlib : public RDGlibD3D, protected Waiting, d3d::Player {
  public:
-  gpu::Device& device() override { return device_; }
+  // Makes all shaders that a back end cannot do without. False when one fails.
+  bool makeShaders(std::initializer_list<gpu::Shader> shaders, const char* backEnd);
+  gpu::Device& device() override { return *device_; }
   bool bind(DeviceFrame& frame) override;
   void finish() override;
   bool lacksDraws() override;
@@ -39,6 +37,7 @@ class DeviceGlib : public RDGlibD3D, protected Waiting {
   void scissorOn(int left, int top, int right, int bottom) override;
   void scissorOff() override;
   void applyLights(LightRecord* lights) override;
+  void beginAdditivePass() override;
 
   void clear(const Rect& area, uint32_t planes, const float* rgba) override;
   void recolourGround(const Rect& area, const float* from, const float* to) override;
@@ -60,16 +59,15 @@ class DeviceGlib : public RDGlibD3D, protected Waiting {
 
  protected:
   ~DeviceGlib() override;
-  explicit DeviceGlib(gpu::Device& device) : device_(device), table_(device), volumes_(device) {}
+  explicit DeviceGlib(d3d::Turns& turns) : device_(turns, *this), table_(device_), volumes_(device_) {}
 
   // Draws faces that have a look in common.
   virtual void paint(const d3d::Look& look, const d3d::FaceBatch& faces) = 0;
-  // Draws lines; all faces that they are tested with are there.
-  // All that was drawn is in the picture afterwards.
-  virtual void finishDraws() = 0;
+  // All faces that were drawn are in the picture afterwards,
+  virtual void finishFaces() { flushFaces(); }
+  // and all else, too: no faces come that its lines are tested with.
+  void finishDraws() { finishFaces(), flushLines(); }
 
-  // Before anything is drawn, or memory of the device is taken: only one back end at a time has draws that wait there.
-  void takeDevice();
   // Paints the faces that were gathered.
   void flushFaces();
   // Paints the lines, which wait for the faces.
@@ -86,25 +84,24 @@ class DeviceGlib : public RDGlibD3D, protected Waiting {
   template <class T>
   gpu::Slice put(const T* data, size_t count, gpu::Until until);
   // A draw into the view, viewport and layer of a look.
-  gpu::Draw drawIn(const d3d::Look& look) const;
+  gpu::Draw drawIn(const d3d::Look& look);
   gpu::Area pixelsOf(const d3d::Look& look, const d3d::FaceBatch& faces) const {
     return d3d::pixelsOf(projections_[look.projection].view, faces.low(), faces.high());
   }
-  // Only when nothing refers to the tables any more.
-  void restartTables();
   // Makes the device's scratch textures large enough for the frame. Without the memory something will be missing.
   bool growScratch(std::initializer_list<DeviceScratch::Use> uses);
   // Which lights the next draws have.
   void setLightPass(uint32_t pass);
   uint32_t lightPass() const { return lightPass_; }
 
-  gpu::Device& device_;
+  const d3d::Turn device_;
   DeviceFrame* frame_ = nullptr;  // that is drawn on
   d3d::Table table_;
   d3d::Volumes volumes_;
   RDDrawContext* context_ = nullptr;
   gpu::Area viewport_;
   std::optional<gpu::Area> scissor_;
+  bool inShadows_ = false;  // lights are being counted in textures of the device
 
  private:
   struct LineGroup {
@@ -161,7 +158,11 @@ class DeviceGlib : public RDGlibD3D, protected Waiting {
   void fill(const Rect& area, gpu::Draw draw);
   bool ownDepth_ = false;  // what is drawn has depths of its own, and that is the picture's
 
-  static inline DeviceGlib* drawing_ = nullptr;
+  bool leave() override;
+  void comeBack() override;
+  // The device has taken back what it lent until the frame's end.
+  void forgetLoans();
+  DeviceScratch away_;  // the counts of shadows, while another back end draws
 
   uint32_t projectionNow();
   const d3d::Lights& lightsNow();
@@ -201,7 +202,7 @@ class DeviceGlib : public RDGlibD3D, protected Waiting {
 
 template <class T>
 gpu::Slice DeviceGlib::put(const T* data, size_t count, gpu::Until until) {
-  const gpu::Slice slice = device_.room(sizeof(T) * count, until);
+  const gpu::Slice slice = device_->room(sizeof(T) * count, until);
   if (slice.data) std::memcpy(slice.data, data, sizeof(T) * count);
   return slice;
 }

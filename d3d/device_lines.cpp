@@ -156,15 +156,15 @@ const gpu::Texture* DeviceGlib::depthsOfLines(std::span<LineGroup> groups) {
   const auto count = std::ranges::count_if(groups, ordered);
   if (!count || (count == 1 && !std::ranges::find_if(groups, ordered)->strokes.differ())) return nullptr;
   if (!growScratch({DeviceScratch::Volumes})) return nullptr;
-  gpu::Texture* const depths = (*frame_->scratch)[DeviceScratch::Volumes];
-  if (!device_.clear({{}, depths}, {0, 0, frame_->width, frame_->height}, {}, 0.0f)) return nullptr;
+  gpu::Texture* const depths = frame_->scratch->on(*device_, DeviceScratch::Volumes);
+  if (!device_->clear({{}, depths}, {0, 0, frame_->width, frame_->height}, {}, 0.0f)) return nullptr;
   for (LineGroup& group : groups) {
     if (!ordered(group)) continue;
     gpu::Draw draw = drawIn(group.look);
     draw.targets.depth = depths;
     draw.depth = {.test = true, .write = true, .compare = gpu::Compare::Greater};
     draw.blend = gpu::Blend::NoColour;
-    group.strokes.draw(device_, draw, d3d::LineTest::Middle, projections_[group.look.projection].view);
+    group.strokes.draw(*device_, draw, d3d::LineTest::Middle, projections_[group.look.projection].view);
   }
   return depths;
 }
@@ -186,7 +186,7 @@ void DeviceGlib::paint(LineGroup& group, d3d::LineTest test, const Look& look, g
   draw.depth = look.depth, draw.blend = look.blend;
   if (test != d3d::LineTest::ByDepth && !(draw.textures[0].texture = asked.picture)) return;
   draw.textures[1].texture = asked.lines;
-  group.strokes.draw(device_, draw, test, projections_[look.projection].view);
+  group.strokes.draw(*device_, draw, test, projections_[look.projection].view);
 }
 
 uint8_t DeviceGlib::awaitedMarks() const {

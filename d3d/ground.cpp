@@ -29,10 +29,10 @@ gpu::Area DeviceGlib::within(const Rect& area) const {
 
 void DeviceGlib::clear(const Rect& area, uint32_t planes, const float* rgba) {
   if (!frame_) return;
-  takeDevice(), finishDraws();
+  finishDraws();
   const auto colour = std::bit_cast<std::array<uint32_t, 4>>(rgba ? stored(rgba) : Channels{});
   const size_t colours = planes & Colour ? 1 : 0;
-  device_.clear({{{{frame_->colour.get()}}}, frame_->depth.get()}, within(area), {&colour, colours},
+  device_->clear({{{{frame_->colour.get()}}}, frame_->depth.get()}, within(area), {&colour, colours},
                 planes & Depth ? std::optional(0.0f) : std::nullopt,
                 planes & Stencil ? std::optional(uint8_t(0)) : std::nullopt);
 }
@@ -41,18 +41,18 @@ void DeviceGlib::fill(const Rect& area, gpu::Draw draw) {
   const gpu::Area part = within(area);
   if (part.width < 1 || part.height < 1) return;
   draw.count = 3, draw.targets.depth = frame_->depth.get(), draw.viewport = part;
-  device_.draw(draw);
+  device_->draw(draw);
 }
 
 const gpu::Texture* DeviceGlib::copyOf(gpu::Texture& picture, DeviceScratch::Use use) {
   if (!growScratch({use})) return nullptr;
-  gpu::Texture* const copy = (*frame_->scratch)[use];
-  return device_.copy(*copy, 0, 0, picture, {0, 0, frame_->width, frame_->height}) ? copy : nullptr;
+  gpu::Texture* const copy = frame_->scratch->on(*device_, use);
+  return device_->copy(*copy, 0, 0, picture, {0, 0, frame_->width, frame_->height}) ? copy : nullptr;
 }
 
 void DeviceGlib::recolourGround(const Rect& area, const float* from, const float* to) {
   if (!frame_ || packColor(from) == packColor(to)) return;
-  takeDevice(), finishDraws();
+  finishDraws();
   const Channels colours[] = {stored(from), stored(to)};
   gpu::Draw draw;
   draw.vertex = &d3d::screen::vertex, draw.pixel = &groundShader;
@@ -66,7 +66,7 @@ void DeviceGlib::recolourGround(const Rect& area, const float* from, const float
 
 void DeviceGlib::clearDrawnDepth(const Rect& area, uint32_t bits) {
   if (!frame_) return;
-  takeDevice(), finishDraws();
+  finishDraws();
   gpu::Draw draw;
   draw.vertex = &d3d::screen::farthest;
   draw.depth.test = draw.depth.write = true, draw.depth.compare = gpu::Compare::LessEqual;
@@ -78,18 +78,18 @@ void DeviceGlib::clearDrawnDepth(const Rect& area, uint32_t bits) {
 
 void DeviceGlib::beginOwnDepth() {
   if (!frame_) return;
-  takeDevice(), finishDraws();
+  finishDraws();
   gpu::TextureRef& kept = frame_->keptDepth;
-  if (!kept) kept = device_.texture(gpu::infoOf(*frame_->depth));
+  if (!kept) kept = device_->texture(gpu::infoOf(*frame_->depth));
   const gpu::Area all{0, 0, frame_->width, frame_->height};
-  ownDepth_ = kept && device_.copy(*kept, 0, 0, *frame_->depth, all);
+  ownDepth_ = kept && device_->copy(*kept, 0, 0, *frame_->depth, all);
   lacksDraws_ |= !ownDepth_;
-  if (ownDepth_) device_.clear({{}, frame_->depth.get()}, all, {}, 0.0f);
+  if (ownDepth_) device_->clear({{}, frame_->depth.get()}, all, {}, 0.0f);
 }
 
 void DeviceGlib::endOwnDepth() {
   if (!ownDepth_ || !frame_) return;
-  takeDevice(), finishDraws();
-  device_.copy(*frame_->depth, 0, 0, *frame_->keptDepth, {0, 0, frame_->width, frame_->height});
+  finishDraws();
+  device_->copy(*frame_->depth, 0, 0, *frame_->keptDepth, {0, 0, frame_->width, frame_->height});
   ownDepth_ = false;
 }

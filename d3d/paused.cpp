@@ -13,7 +13,7 @@ struct DeviceGlib::Paused final : PausedLines {
 
 std::unique_ptr<PausedLines> DeviceGlib::pauseLines() {
   if (!frame_ || (!lineGroups_ && margin_.picture.empty())) return nullptr;
-  takeDevice(), flushFaces();
+  flushFaces();
   auto paused = std::make_unique<Paused>();
   paused->lines.assign(lines_.begin(), lines_.begin() + ptrdiff_t(lineGroups_));
   for (const LineGroup& group : paused->lines) paused->projections.push_back(projections_[group.look.projection]);
@@ -22,7 +22,7 @@ std::unique_ptr<PausedLines> DeviceGlib::pauseLines() {
 
   const size_t groups = std::exchange(lineGroups_, 0);
   finishDraws();
-  const bool kept = paused->picture.keep(device_, *frame_, {0, 0, frame_->width, frame_->height});
+  const bool kept = paused->picture.keep(*device_, *frame_, {0, 0, frame_->width, frame_->height});
   lineGroups_ = groups;
   if (!kept) return lacksDraws_ = true, nullptr;
   if (groups) wait();
@@ -33,8 +33,8 @@ std::unique_ptr<PausedLines> DeviceGlib::pauseLines() {
 void DeviceGlib::resumeLines(std::unique_ptr<PausedLines> lines) {
   auto* const paused = dynamic_cast<Paused*>(lines.get());
   if (!paused || !frame_) return;
-  takeDevice(), finishDraws();
-  if (!paused->picture.putBack(device_, *frame_, paused->picture.area())) return;
+  finishDraws();
+  if (!paused->picture.putBack(*device_, *frame_, paused->picture.area())) return;
   for (size_t i = 0; i < paused->lines.size(); ++i) {
     const Projection& p = paused->projections[i];
     paused->lines[i].look.projection = uint32_t(projections_.size());
@@ -54,14 +54,14 @@ int DeviceGlib::flushFrame() {
 
 void DeviceGlib::keepMargin(const Rect& area, const Rect& around) {
   if (!frame_) return;
-  takeDevice(), finishDraws();
+  finishDraws();
   margin_.inner = within(area);
-  margin_.picture.keep(device_, *frame_, within(around));
+  margin_.picture.keep(*device_, *frame_, within(around));
 }
 
 void DeviceGlib::putMarginBack() {
   if (!frame_ || margin_.picture.empty()) return;
-  takeDevice(), finishDraws();
+  finishDraws();
   const auto [picture, in] = std::exchange(margin_, {});
   const gpu::Area& out = picture.area();
   const int32_t right = in.x + in.width, bottom = in.y + in.height;
@@ -69,5 +69,5 @@ void DeviceGlib::putMarginBack() {
        {gpu::Area{out.x, out.y, out.width, in.y - out.y},
         gpu::Area{out.x, bottom, out.width, out.y + out.height - bottom},
         gpu::Area{out.x, in.y, in.x - out.x, in.height}, gpu::Area{right, in.y, out.x + out.width - right, in.height}})
-    picture.putBack(device_, *frame_, strip);
+    picture.putBack(*device_, *frame_, strip);
 }

@@ -1,5 +1,5 @@
-// Textures that all windows of a device share: each serves one back end at a time, while it has the device. They grow
-// with the largest window, and go with the last.
+// Textures that all windows of a device share: they serve the back end that has the device. They grow with the largest
+// window, and go with the last.
 #pragma once
 
 #include <array>
@@ -26,7 +26,8 @@ class DeviceScratch {
   // Makes them at least so large; those that are new hold zeros. Without the memory for all of them they stay as they
   // are, and the answer is false.
   bool grow(gpu::Device& device, std::initializer_list<Use> uses, int32_t width, int32_t height, int32_t slices = 1);
-  gpu::Texture* operator[](Use use) const { return textures_[use].get(); }
+  // For one who has the device.
+  gpu::Texture* on(const gpu::Device&, Use use) const { return textures_[use].get(); }
 
  private:
   std::array<gpu::TextureRef, Uses> textures_;

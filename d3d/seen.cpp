@@ -23,7 +23,7 @@ std::shared_ptr<gpu::Samples> DeviceGlib::countSeen(std::span<const Vec3f> faces
   if (!frame_ || !context_) return nullptr;
   const d3d::Look look = lookNow();
   flushFaces();
-  const std::shared_ptr<gpu::Samples> samples = device_.samples();
+  const std::shared_ptr<gpu::Samples> samples = device_->samples();
   if (!samples) return nullptr;
   const RDRenderState& state = *context_->renderState;
   const float pixel = 1 / (state.pixelsPerUnit[0] * (state.def.perspective ? state.def.distance : 1));
@@ -34,5 +34,5 @@ std::shared_ptr<gpu::Samples> DeviceGlib::countSeen(std::span<const Vec3f> faces
   gpu::Draw draw = drawIn(look);
   draw.targets.depth = frame_->depth.get(), draw.blend = gpu::Blend::NoColour;
   draw.depth.test = true, draw.samples = samples.get();
-  return d3d::drawPlaces(device_, draw, seenCorners_, d3d::Depth::Own) ? samples : nullptr;
+  return d3d::drawPlaces(*device_, draw, seenCorners_, d3d::Depth::Own) ? samples : nullptr;
 }

@@ -38,7 +38,7 @@ uint32_t Table::add(std::span<const Entry> entries) {
 bool Table::write() {
   const size_t bytes = entries_.size() * sizeof(Entry);
   if (bytes > records_.size) {
-    const gpu::Slice larger = device_.room(std::bit_ceil(std::max<size_t>(bytes, 4096)), gpu::Until::FrameEnd);
+    const gpu::Slice larger = device_->room(std::bit_ceil(std::max<size_t>(bytes, 4096)), gpu::Until::FrameEnd);
     if (!larger.data) return false;
     records_ = larger, written_ = 0;
   }

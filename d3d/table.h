@@ -8,7 +8,7 @@
 #include <span>
 #include <vector>
 
-#include "platform/gpu/gpu.h"
+#include "d3d/turns.h"
 
 namespace d3d {
 
@@ -19,7 +19,7 @@ struct Entry {
 
 class Table {
  public:
-  explicit Table(gpu::Device& device) : device_(device) {}
+  explicit Table(const Turn& device) : device_(device) {}
 
   // The number of an entry, which is added when there is none like it.
   uint32_t find(const Entry& entry);
@@ -29,13 +29,15 @@ class Table {
   // Brings all that was added to where shaders read it, until the device's frame ends. False without the memory.
   bool write();
   const gpu::Slice& records() const { return records_; }
-  // Forgets all: when that frame has ended.
+  // That frame has ended, but something still refers to entries.
+  void forgetRecords() { records_ = {}, written_ = 0; }
+  // Nothing does: forgets all.
   void restart();
 
  private:
   size_t slotOf(const Entry& entry) const;
 
-  gpu::Device& device_;
+  const Turn device_;
   std::vector<Entry> entries_;
   std::vector<uint32_t> slots_;  // finds entries by their bits: numbers from 1 on, 0 where none is
   size_t found_ = 0;             // those that have a slot

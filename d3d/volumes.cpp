@@ -26,7 +26,7 @@ void Volumes::add(const FaceSet& set) {
 }
 
 bool Volumes::count(const DeviceFrame& frame, gpu::Draw draw, bool mirrored) {
-  gpu::Texture* const counts = (*frame.scratch)[DeviceScratch::Volumes];
+  gpu::Texture* const counts = frame.scratch->on(*device_, DeviceScratch::Volumes);
   if (corners_.empty() || !counts) return false;
   if (!copied_) {
     const gpu::Area all{0, 0, frame.width, frame.height};
@@ -35,27 +35,27 @@ bool Volumes::count(const DeviceFrame& frame, gpu::Draw draw, bool mirrored) {
     depths.textures[0].texture = frame.depth.get(), depths.targets.depth = counts;
     depths.viewport = all, depths.blend = gpu::Blend::NoColour;
     depths.depth.test = depths.depth.write = true, depths.depth.compare = gpu::Compare::Always;
-    if (!device_.draw(depths) || !device_.clear({{}, counts}, all, {}, {}, uint8_t(0))) return clear(), false;
+    if (!device_->draw(depths) || !device_->clear({{}, counts}, all, {}, {}, uint8_t(0))) return clear(), false;
   }
   draw.targets.depth = counts, draw.blend = gpu::Blend::NoColour;
   draw.depth.test = draw.depth.stencil = draw.depth.yields = true, draw.depth.compare = gpu::Compare::Greater;
   draw.depth.front.pass = gpu::StencilOp::Increment, draw.depth.back.pass = gpu::StencilOp::Decrement;
   if (mirrored) std::swap(draw.depth.front, draw.depth.back);
   // Where some are missing the others tell nothing.
-  copied_ = drawPlaces(device_, draw, corners_, Depth::LittleBehind);
+  copied_ = drawPlaces(*device_, draw, corners_, Depth::LittleBehind);
   corners_.clear();
   return copied_;
 }
 
-static void limit(const DeviceFrame& frame, gpu::Draw& draw, gpu::Compare compare) {
-  draw.targets.depth = (*frame.scratch)[DeviceScratch::Volumes];
+void Volumes::limit(const DeviceFrame& frame, gpu::Draw& draw, gpu::Compare compare) const {
+  draw.targets.depth = frame.scratch->on(*device_, DeviceScratch::Volumes);
   draw.depth.test = draw.depth.write = false, draw.depth.stencil = true;
   // Faces of surfaces that the light only just leaves count once or twice.
   draw.depth.reference = 2;
   draw.depth.front = draw.depth.back = {compare, gpu::StencilOp::Zero, gpu::StencilOp::Zero, gpu::StencilOp::Zero};
 }
-void Volumes::limitToShadow(const DeviceFrame& frame, gpu::Draw& draw) { limit(frame, draw, gpu::Compare::Less); }
-void Volumes::limitToLight(const DeviceFrame& frame, gpu::Draw& draw) {
+void Volumes::limitToShadow(const DeviceFrame& frame, gpu::Draw& draw) const { limit(frame, draw, gpu::Compare::Less); }
+void Volumes::limitToLight(const DeviceFrame& frame, gpu::Draw& draw) const {
   limit(frame, draw, gpu::Compare::GreaterEqual);
 }
 

@@ -4,8 +4,8 @@
 
 #include <vector>
 
+#include "d3d/turns.h"
 #include "draw/rdfx.h"
-#include "platform/gpu/gpu.h"
 
 struct DeviceFrame;
 
@@ -13,7 +13,7 @@ namespace d3d {
 
 class Volumes {
  public:
-  explicit Volumes(gpu::Device& device) : device_(device) {}
+  explicit Volumes(const Turn& device) : device_(device) {}
 
   // Faces in view coordinates; they are counted when the light's shadow is asked for.
   void add(const FaceSet& set);
@@ -22,13 +22,15 @@ class Volumes {
   // changed since the first light after `forget`. False when there are none, or no memory for them.
   bool count(const DeviceFrame& frame, gpu::Draw draw, bool mirrored);
   // Makes a draw over the whole viewport one over the shadow, or over all else. The counts go back to 0.
-  static void limitToShadow(const DeviceFrame& frame, gpu::Draw& draw);
-  static void limitToLight(const DeviceFrame& frame, gpu::Draw& draw);
+  void limitToShadow(const DeviceFrame& frame, gpu::Draw& draw) const;
+  void limitToLight(const DeviceFrame& frame, gpu::Draw& draw) const;
   // The depth, or the texture with the counts, is another one from now on.
   void forget() { copied_ = false; }
 
  private:
-  gpu::Device& device_;
+  void limit(const DeviceFrame& frame, gpu::Draw& draw, gpu::Compare compare) const;
+
+  const Turn device_;
   bool copied_ = false;
   std::vector<Vec3f> corners_;  // of triangles
 };

@@ -27,28 +27,28 @@ void Antialias::measure(DeviceFrame& frame, bool glass, const gpu::Area& viewpor
   if (!on_) return;
   if (!frame.borders)
     frame.borders =
-        makeEmpty(device_, {.format = gpu::Format::R8, .width = frame.width, .height = frame.height, .target = true});
+        makeEmpty(*device_, {.format = gpu::Format::R8, .width = frame.width, .height = frame.height, .target = true});
   if (!frame.borders) return;
   parts_.push_back({viewport, area});
-  const DeviceScratch& layer = *frame.scratch;
+  const auto layer = [&](DeviceScratch::Use use) { return frame.scratch->on(*device_, use); };
   const gpu::Bound read[] = {{frame.depth.get()},
-                             {layer[DeviceScratch::Type]},
-                             {layer[DeviceScratch::Normals]},
-                             {glass ? layer[DeviceScratch::Glass] : frame.colour.get()}};
+                             {layer(DeviceScratch::Type)},
+                             {layer(DeviceScratch::Normals)},
+                             {glass ? layer(DeviceScratch::Glass) : frame.colour.get()}};
   draw(parts_.back(), measureShaders[glass], read, *frame.borders, gpu::Blend::Largest);
 }
 
 void Antialias::soften(DeviceFrame& frame) {
   if (parts_.empty()) return;
-  if (!frame.scratch->grow(device_, {DeviceScratch::Picture}, frame.width, frame.height)) frame.borders.reset();
+  if (!frame.scratch->grow(*device_, {DeviceScratch::Picture}, frame.width, frame.height)) frame.borders.reset();
   const std::array<uint32_t, 4> none{};
-  gpu::Texture* const copy = (*frame.scratch)[DeviceScratch::Picture];
-  if (frame.borders) device_.copy(*copy, 0, 0, *frame.colour, {0, 0, frame.width, frame.height});
+  gpu::Texture* const copy = frame.scratch->on(*device_, DeviceScratch::Picture);
+  if (frame.borders) device_->copy(*copy, 0, 0, *frame.colour, {0, 0, frame.width, frame.height});
   for (const Part& part : parts_) {
     if (!frame.borders) break;
     const gpu::Bound read[] = {{copy, {.magnify = true, .minify = true}}, {frame.borders.get()}};
     draw(part, softenShader, read, *frame.colour, gpu::Blend::Off);
-    device_.clear({{{{frame.borders.get()}}}}, part.area, {&none, 1});  // what lies in two parts is softened once
+    device_->clear({{{{frame.borders.get()}}}}, part.area, {&none, 1});  // what lies in two parts is softened once
   }
   parts_.clear();
 }
@@ -58,14 +58,14 @@ void Antialias::draw(const Part& part, const gpu::Shader& shader, std::span<cons
   const gpu::Area& v = part.viewport;
   const d3d::View view{{}, {float(v.x), float(v.y), float(v.width), float(v.height)}};
   gpu::Draw draw;
-  draw.constants[0] = device_.room(sizeof view);
+  draw.constants[0] = device_->room(sizeof view);
   if (!draw.constants[0].data) return;
   std::memcpy(draw.constants[0].data, &view, sizeof view);
   draw.vertex = &d3d::screen::vertex, draw.pixel = &shader, draw.count = 3;
   std::ranges::copy(read, draw.textures.begin());
   draw.targets.colours[0] = {&to}, draw.blend = blend;
   draw.viewport = v, draw.scissor = part.area;
-  device_.draw(draw);
+  device_->draw(draw);
 }
 
 }  // namespace d3d11

@@ -3,7 +3,7 @@
 
 #include <vector>
 
-#include "platform/gpu/gpu.h"
+#include "d3d/turns.h"
 
 struct DeviceFrame;
 
@@ -11,7 +11,7 @@ namespace d3d11 {
 
 class Antialias {
  public:
-  explicit Antialias(gpu::Device& device) : device_(device) {}
+  explicit Antialias(const d3d::Turn& device) : device_(device) {}
 
   void set(bool on) { on_ = on; }
   bool isOn() const { return on_; }
@@ -28,7 +28,7 @@ class Antialias {
   void draw(const Part& part, const gpu::Shader& shader, std::span<const gpu::Bound> read, gpu::Texture& to,
             gpu::Blend blend);
 
-  gpu::Device& device_;
+  const d3d::Turn device_;
   bool on_ = false;
   std::vector<Part> parts_;
 };

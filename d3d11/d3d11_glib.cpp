@@ -16,37 +16,38 @@ using d3d11::Layer;
 void D3D11Glib::prepare() {
   constexpr int32_t side = 3;
   const auto make = [&](gpu::Format format) {
-    return device_.texture({.format = format, .width = side, .height = side, .target = true});
+    return device_->texture({.format = format, .width = side, .height = side, .target = true});
   };
   const gpu::TextureRef colour = make(gpu::Format::BGRA8), depth = make(gpu::Format::DepthStencil);
   DeviceScratch scratch;
   using enum DeviceScratch::Use;
-  if (!colour || !depth || !scratch.grow(device_, {Type, Normals, Owns}, side, side)) return;
+  if (!colour || !depth || !scratch.grow(*device_, {Type, Normals, Owns}, side, side)) return;
+  gpu::Texture* const layer[] = {scratch.on(*device_, Type), scratch.on(*device_, Normals),
+                                 scratch.on(*device_, Owns)};
   gpu::Draw draw;
   draw.vertex = &shaders::surfaceVertex, draw.pixel = &shaders::surface[0], draw.layout = &d3d::FaceBatch::layout;
   draw.depth.test = draw.depth.write = true;
   draw.targets = {{{{colour.get()}}}, depth.get()};
-  device_.prepare(draw);
-  draw.targets.colours = {{{colour.get()}, {scratch[Type]}, {scratch[Normals]}, {scratch[Owns]}}};
-  device_.prepare(draw);
+  device_->prepare(draw);
+  draw.targets.colours = {{{colour.get()}, {layer[0]}, {layer[1]}, {layer[2]}}};
+  device_->prepare(draw);
 
   constexpr uint32_t lights = 3;  // of a view that was given none
   gpu::Draw merge;
   merge.vertex = &d3d::screen::vertex, merge.pixel = &shaders::merge[lights << 1 << shaders::LightShift];
-  const gpu::Texture* const read[] = {depth.get(), scratch[Type], scratch[Normals], scratch[Owns]};
+  const gpu::Texture* const read[] = {depth.get(), layer[0], layer[1], layer[2]};
   for (size_t i = 0; i < std::size(read); ++i) merge.textures[i].texture = read[i];
   merge.targets = {{{{colour.get()}}}, nullptr};
-  device_.prepare(merge);
-  device_.flush();
+  device_->prepare(merge);
+  device_->flush();
 }
 
-std::unique_ptr<D3D11Glib> createD3D11Glib(gpu::Device& device) {
-  if (!d3d::makeShaders(
-          device,
+std::unique_ptr<D3D11Glib> createD3D11Glib(d3d::Turns& turns) {
+  auto glib = std::make_unique<D3D11Glib>(turns);
+  if (!glib->makeShaders(
           {shaders::surfaceVertex, shaders::surface[0], d3d::screen::vertex, d3d::screen::pixel, shaders::merge[0]},
           "D3D11"))
     return nullptr;
-  auto glib = std::make_unique<D3D11Glib>(device);
   glib->init();
   return glib;
 }
@@ -95,7 +96,7 @@ void D3D11Glib::paint(const d3d::Look& look, const d3d::FaceBatch& faces) {
   draw.vertex = &shaders::surfaceVertex, draw.pixel = &shaders::surface[variant];
   if (variant & shaders::AtOnce) draw.records = table_.records();
   if (waits) return merge_.drawLater(draw);
-  device_.draw(draw), device_.flushPortion();
+  device_->draw(draw), device_->flushPortion();
 }
 
 bool D3D11Glib::castsShadows() {
@@ -119,7 +120,6 @@ void D3D11Glib::beginAdditivePass() {
 }
 
 void D3D11Glib::beginUpdate(const UpdateRecord& update) {
-  takeDevice();
   UpdateRecord begun = update;
   if (frame_) begun.targetWidth = frame_->width, begun.targetHeight = frame_->height;
   statistics_.begin(begun);
@@ -133,6 +133,5 @@ int D3D11Glib::presentWithStats(int shown) {
 }
 
 DrawSpeed D3D11Glib::measureSpeed(int32_t width, int32_t height) {
-  takeDevice();
   return statistics_.measure(width, height);
 }

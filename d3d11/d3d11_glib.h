@@ -9,13 +9,14 @@
 
 class D3D11Glib final : public DeviceGlib {
  public:
-  explicit D3D11Glib(gpu::Device& device)
-      : DeviceGlib(device), antialias_(device), merge_(device, table_, antialias_), statistics_(device) {}
+  explicit D3D11Glib(d3d::Turns& turns)
+      : DeviceGlib(turns), antialias_(device_), merge_(device_, table_, antialias_), statistics_(device_) {}
   ~D3D11Glib() override { finish(); }
 
   bool bind(DeviceFrame& frame) override;
   void beginUpdate(const UpdateRecord& update) override;
-  void beginShadows() override { statistics_.paintShadows(); }
+  void beginShadows() override { statistics_.paintShadows(), inShadows_ = true; }
+  void endShadows() override { inShadows_ = false; }
   int presentWithStats(int shown) override;
   void resetDrawCounters() override { statistics_.forgetTimeouts(); }
   void prepare() override;
@@ -34,7 +35,7 @@ class D3D11Glib final : public DeviceGlib {
  private:
   void paint(const d3d::Look& look, const d3d::FaceBatch& faces) override;
   void settle() override;
-  void finishDraws() override { flushFaces(), hideBehindLines(merge_.glassFaces()), merge_.finish(), flushLines(); }
+  void finishFaces() override { flushFaces(), hideBehindLines(merge_.glassFaces()), merge_.finish(); }
   uint8_t awaitedMarks() const override { return merge_.awaitedMarks() | DeviceGlib::awaitedMarks(); }
 
   d3d11::Antialias antialias_;
@@ -43,4 +44,4 @@ class D3D11Glib final : public DeviceGlib {
 };
 
 // Null when a shader cannot be made.
-std::unique_ptr<D3D11Glib> createD3D11Glib(gpu::Device& device);
+std::unique_ptr<D3D11Glib> createD3D11Glib(d3d::Turns& turns);

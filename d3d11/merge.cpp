@@ -24,13 +24,13 @@ static gpu::Area common(const gpu::Area& a, const gpu::Area& b) {
 // A bit for each light in the slices of the shadows.
 constexpr size_t lightsPerSlice = 32, mostSlices = 32;
 
-gpu::Texture* Merge::texture(DeviceScratch::Use use) const { return (*frame_->scratch)[use]; }
+gpu::Texture* Merge::texture(DeviceScratch::Use use) const { return frame_->scratch->on(*device_, use); }
 
 bool Merge::bind(DeviceFrame& frame) {
   finish();
   frame_ = &frame;
   using enum DeviceScratch::Use;
-  return frame.scratch->grow(device_, {Type, Normals, Owns, Glass}, frame.width, frame.height);
+  return frame.scratch->grow(*device_, {Type, Normals, Owns, Glass}, frame.width, frame.height);
 }
 
 bool Merge::begin(Layer layer, const d3d::Look& look) {
@@ -38,7 +38,7 @@ bool Merge::begin(Layer layer, const d3d::Look& look) {
   if (layer == open_ && viewport == viewport_ && look.scissor == scissor_ && look.lights == lights_) return true;
   finish();
   const d3d::View view{{}, {float(viewport.x), float(viewport.y), float(viewport.width), float(viewport.height)}};
-  view_ = device_.room(sizeof view, gpu::Until::FrameEnd);
+  view_ = device_->room(sizeof view, gpu::Until::FrameEnd);
   if (!view_.data) return false;
   std::memcpy(view_.data, &view, sizeof view);
   open_ = layer, viewport_ = viewport, scissor_ = look.scissor, lights_ = look.lights, drawn_ = {};
@@ -54,7 +54,7 @@ gpu::Targets Merge::faceTargets(const gpu::Area& covered) {
 
 void Merge::drawLater(const gpu::Draw& draw) {
   if (open_ == Layer::None) {
-    device_.draw(draw);
+    device_->draw(draw);
     return;
   }
   waiting_.push_back(draw);
@@ -66,13 +66,13 @@ void Merge::finish() {
   const AtExit clear([this] { open_ = Layer::None, waiting_.clear(), awaitedMarks_ = 0, texturesWait_ = false; });
   if (open_ != Layer::None) merge();
   open_ = Layer::None;
-  for (const gpu::Draw& draw : waiting_) device_.draw(draw);
+  for (const gpu::Draw& draw : waiting_) device_->draw(draw);
 }
 
 void Merge::makeRoomForShadows(size_t lights) {
   size_t slices = std::min((lights + lightsPerSlice - 1) / lightsPerSlice, mostSlices);
   while (slices > 1 &&
-         !frame_->scratch->grow(device_, {DeviceScratch::Shadows}, frame_->width, frame_->height, int32_t(slices)))
+         !frame_->scratch->grow(*device_, {DeviceScratch::Shadows}, frame_->width, frame_->height, int32_t(slices)))
     slices /= 2;
 }
 
@@ -85,13 +85,13 @@ void Merge::addShadow(size_t light, d3d::Volumes& volumes, const gpu::Draw& inVi
   draw.vertex = &d3d::screen::vertex, draw.pixel = &d3d::screen::pixel, draw.count = 3;
   float colour[4] = {};
   colour[bit / 8] = float(1 << bit % 8) / 255;  // each bit comes once, so their sum is exact
-  draw.constants[1] = device_.room(sizeof colour);
+  draw.constants[1] = device_->room(sizeof colour);
   if (!draw.constants[1].data) return volumes.forget();
   std::memcpy(draw.constants[1].data, colour, sizeof colour);
   draw.targets.colours[0] = {shadows, int32_t(slice)};
   draw.viewport = part(), draw.blend = gpu::Blend::Add;
-  d3d::Volumes::limitToShadow(*frame_, draw);
-  device_.draw(draw);
+  volumes.limitToShadow(*frame_, draw);
+  device_->draw(draw);
   shadowedSlices_ = std::max(shadowedSlices_, slice + 1);
 }
 
@@ -123,15 +123,15 @@ void Merge::merge() {
   draw.targets.colours[0] = {frame_->colour.get()};
   draw.viewport = viewport_, draw.scissor = area;
   draw.blend = glass ? gpu::Blend::Over : gpu::Blend::Off;
-  device_.draw(draw);
+  device_->draw(draw);
   // What lies beside a surface differs from it, too.
   const gpu::Area around{area.x - 1, area.y - 1, area.width + 2, area.height + 2};
   antialias_.measure(*frame_, glass, viewport_, common(around, limits()));
 
   const std::array<uint32_t, 4> nothing{};
-  device_.clear({{{{texture(Type)}}}}, area, {&nothing, 1});
+  device_->clear({{{{texture(Type)}}}}, area, {&nothing, 1});
   for (; shadowedSlices_; --shadowedSlices_)
-    device_.clear({{{{texture(Shadows), int32_t(shadowedSlices_ - 1)}}}}, area, {&nothing, 1});
+    device_->clear({{{{texture(Shadows), int32_t(shadowedSlices_ - 1)}}}}, area, {&nothing, 1});
 }
 
 }  // namespace d3d11

@@ -18,7 +18,7 @@ enum class Layer : uint8_t { None, Faces, Glass };
 
 class Merge {
  public:
-  Merge(gpu::Device& device, d3d::Table& table, Antialias& antialias)
+  Merge(const d3d::Turn& device, d3d::Table& table, Antialias& antialias)
       : device_(device), table_(table), antialias_(antialias) {}
 
   // The picture that layers go to from now on. False without the memory for its size.
@@ -55,7 +55,7 @@ class Merge {
   gpu::Area part() const;
   gpu::Texture* texture(DeviceScratch::Use use) const;
 
-  gpu::Device& device_;
+  const d3d::Turn device_;
   d3d::Table& table_;
   Antialias& antialias_;
   DeviceFrame* frame_ = nullptr;

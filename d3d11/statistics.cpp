@@ -115,11 +115,11 @@ UpdateRecord::Draws between(const gpu::Drawn& before, const gpu::Drawn& now) {
 void Statistics::begin(const UpdateRecord& update) {
   if (std::exchange(open_, true)) return;
   now_ = update;
-  before_ = device_.totals();
+  before_ = device_->totals();
   if (settings().updstats && !settings().noupdquery) {
-    counting_ = !workIsLate_ && device_.startWork();
+    counting_ = !workIsLate_ && device_->startWork();
     timing_ = !timesAreLate_;
-    if (timing_) start_ = device_.mark();
+    if (timing_) start_ = device_->mark();
   }
   watch_.start();
 }
@@ -127,7 +127,7 @@ void Statistics::begin(const UpdateRecord& update) {
 void Statistics::end(bool shown) {
   if (!std::exchange(open_, false)) return;
   if (!shown) now_.type = now_.type == UpdateRecord::Tiled ? UpdateRecord::TiledBufCopy : UpdateRecord::BufCopy;
-  const gpu::Totals totals = device_.totals();
+  const gpu::Totals totals = device_->totals();
   now_.total = between(before_.all, totals.all), now_.occlusion = between(before_.sampled, totals.sampled);
   now_.flushes = uint32_t(totals.flushes - before_.flushes);
   now_.operationPrimitives = uint32_t(totals.screens - before_.screens);
@@ -147,14 +147,14 @@ void Statistics::end(bool shown) {
 void Statistics::awaitQueries(bool shown) {
   constexpr double longest = 100;
   const bool timing = std::exchange(timing_, false), counting = std::exchange(counting_, false);
-  const uint32_t end = timing ? device_.mark() : 0;
-  if (counting) device_.endWork();
-  if (!device_.finish()) return;
+  const uint32_t end = timing ? device_->mark() : 0;
+  if (counting) device_->endWork();
+  if (!device_->finish()) return;
   const Stopwatch wait;
   std::optional<double> time;
   for (;; std::this_thread::yield()) {
-    if (timing && !time) time = device_.milliseconds(start_, end);
-    if (counting && !now_.work) now_.work = device_.work();
+    if (timing && !time) time = device_->milliseconds(start_, end);
+    if (counting && !now_.work) now_.work = device_->work();
     if (time.has_value() == timing && now_.work.has_value() == counting) break;
     if (wait.elapsedMs() < longest) continue;
     timesAreLate_ |= timing && !time, workIsLate_ |= counting && !now_.work;
@@ -175,8 +175,8 @@ DrawSpeed Statistics::measure(int32_t width, int32_t height) {
   gpu::TextureRef colour, depth;
   for (int tries = 0; tries < 4 && !(colour && depth); ++tries) {
     if (tries) width /= 2, height /= 2;
-    colour = device_.texture({.format = gpu::Format::BGRA8, .width = width, .height = height, .target = true});
-    depth = device_.texture({.format = gpu::Format::DepthStencil, .width = width, .height = height, .target = true});
+    colour = device_->texture({.format = gpu::Format::BGRA8, .width = width, .height = height, .target = true});
+    depth = device_->texture({.format = gpu::Format::DepthStencil, .width = width, .height = height, .target = true});
   }
   if (!colour || !depth) {
     if (tells)
@@ -192,12 +192,12 @@ DrawSpeed Statistics::measure(int32_t width, int32_t height) {
   const auto time = [&](const gpu::Draw& draw, int count, const char* test) -> std::optional<float> {
     constexpr double longest = 2000;
     const Stopwatch watch;
-    const uint32_t start = device_.mark();
-    for (int i = 0; i < count; ++i) device_.draw(draw);
-    const uint32_t end = device_.mark();
-    device_.flush();
-    for (; device_.loss() == gpu::Loss::None; std::this_thread::yield()) {
-      if (const std::optional<double> ms = device_.milliseconds(start, end); ms && *ms > 0)
+    const uint32_t start = device_->mark();
+    for (int i = 0; i < count; ++i) device_->draw(draw);
+    const uint32_t end = device_->mark();
+    device_->flush();
+    for (; device_->loss() == gpu::Loss::None; std::this_thread::yield()) {
+      if (const std::optional<double> ms = device_->milliseconds(start, end); ms && *ms > 0)
         return float(double(width) * height * count / (*ms * 1000));
       if (watch.elapsedMs() < longest) continue;
       if (tells)

@@ -4,6 +4,7 @@
 #include <array>
 #include <span>
 
+#include "d3d/turns.h"
 #include "draw/rdglib_d3d.h"
 #include "system/log.h"
 #include "system/system_info.h"
@@ -12,7 +13,7 @@ namespace d3d11 {
 
 class Statistics {
  public:
-  explicit Statistics(gpu::Device& device) : device_(device) {}
+  explicit Statistics(const d3d::Turn& device) : device_(device) {}
 
   // An update that has begun goes on.
   void begin(const UpdateRecord& update);
@@ -32,7 +33,7 @@ class Statistics {
  private:
   void awaitQueries(bool shown);
 
-  gpu::Device& device_;
+  const d3d::Turn device_;
   std::array<UpdateRecord, 6> records_;
   size_t count_ = 0;
 

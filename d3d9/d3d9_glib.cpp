@@ -31,7 +31,7 @@ gpu::Shader surfaceShader(uint32_t variant) { return {"surface.frag", surfaceCod
 
 void D3D9Glib::prepare() {
   const auto make = [&](gpu::Format format) {
-    return device_.texture({.format = format, .width = 3, .height = 3, .target = true});
+    return device_->texture({.format = format, .width = 3, .height = 3, .target = true});
   };
   const gpu::TextureRef colour = make(gpu::Format::BGRA8), depth = make(gpu::Format::DepthStencil);
   if (!colour || !depth) return;
@@ -41,20 +41,19 @@ void D3D9Glib::prepare() {
   draw.vertex = &vertex, draw.pixel = &pixel, draw.layout = &d3d::FaceBatch::layout;
   draw.depth.test = draw.depth.write = true;
   draw.targets = {{{{colour.get()}}}, depth.get()};
-  device_.prepare(draw);
-  device_.flush();
+  device_->prepare(draw);
+  device_->flush();
 }
 
-std::unique_ptr<D3D9Glib> createD3D9Glib(gpu::Device& device) {
-  if (!d3d::makeShaders(device, {litShader(0), surfaceShader(0), lightShader, d3d::screen::vertex}, "D3D9"))
-    return nullptr;
-  auto glib = std::make_unique<D3D9Glib>(device);
+std::unique_ptr<D3D9Glib> createD3D9Glib(d3d::Turns& turns) {
+  auto glib = std::make_unique<D3D9Glib>(turns);
+  if (!glib->makeShaders({litShader(0), surfaceShader(0), lightShader, d3d::screen::vertex}, "D3D9")) return nullptr;
   glib->init();
   return glib;
 }
 
 gpu::Texture* D3D9Glib::target() const {
-  return lightPass() < d3d::LightPass::Single ? frame_->colour.get() : (*frame_->scratch)[DeviceScratch::Picture];
+  return lightPass() < d3d::LightPass::Single ? frame_->colour.get() : frame_->scratch->on(*device_, DeviceScratch::Picture);
 }
 
 void D3D9Glib::paint(const d3d::Look& look, const d3d::FaceBatch& faces) {
@@ -69,7 +68,7 @@ void D3D9Glib::paint(const d3d::Look& look, const d3d::FaceBatch& faces) {
   draw.vertex = &vertex, draw.pixel = &pixel;
   draw.records = table_.records();
   draw.targets = {{{{target()}}}, frame_->depth.get()};
-  device_.draw(draw), device_.flushPortion();
+  device_->draw(draw), device_->flushPortion();
 }
 
 bool D3D9Glib::castsShadows() {
@@ -80,6 +79,7 @@ void D3D9Glib::beginShadows() {
   flushFaces();
   volumes_.forget();
   setLightPass(d3d::LightPass::CastingNone);
+  inShadows_ = true;
 }
 
 void D3D9Glib::markLit(const LightRecord&) {
@@ -94,7 +94,7 @@ void D3D9Glib::shadowFinalPass(LightRecord* light) {
   if (!frame_ || !context_) return;
   setLightPass(d3d::LightPass::Single + uint32_t(d3d::numberOf(context_->lights, light)));
   constexpr std::array<uint32_t, 4> dark{};
-  device_.clear({{{{target()}}}}, {0, 0, frame_->width, frame_->height}, {&dark, 1});
+  device_->clear({{{{target()}}}}, {0, 0, frame_->width, frame_->height}, {&dark, 1});
 }
 
 void D3D9Glib::endShadowFinalPass() {
@@ -106,11 +106,12 @@ void D3D9Glib::endShadowFinalPass() {
   setLightPass(d3d::LightPass::CastingNone);
   draw.targets.colours[0] = {target()};
   draw.viewport = viewport_, draw.blend = gpu::Blend::Add;
-  if (std::exchange(hasShadow_, false)) d3d::Volumes::limitToLight(*frame_, draw);
-  device_.draw(draw);
+  if (std::exchange(hasShadow_, false)) volumes_.limitToLight(*frame_, draw);
+  device_->draw(draw);
 }
 
 void D3D9Glib::endShadows() {
   flushFaces();
   setLightPass(d3d::LightPass::All);
+  inShadows_ = false;
 }

@@ -7,7 +7,7 @@
 
 class D3D9Glib final : public DeviceGlib {
  public:
-  explicit D3D9Glib(gpu::Device& device) : DeviceGlib(device) {}
+  explicit D3D9Glib(d3d::Turns& turns) : DeviceGlib(turns) {}
   ~D3D9Glib() override { finish(); }
 
   void prepare() override;
@@ -22,7 +22,6 @@ class D3D9Glib final : public DeviceGlib {
 
  private:
   void paint(const d3d::Look& look, const d3d::FaceBatch& faces) override;
-  void finishDraws() override { flushFaces(), flushLines(); }
   void settle() override { flushFaces(); }
 
   // Where faces go: the picture in one light lies beside the frame.
@@ -32,4 +31,4 @@ class D3D9Glib final : public DeviceGlib {
 };
 
 // Null when a shader cannot be made.
-std::unique_ptr<D3D9Glib> createD3D9Glib(gpu::Device& device);
+std::unique_ptr<D3D9Glib> createD3D9Glib(d3d::Turns& turns);

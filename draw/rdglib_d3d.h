@@ -62,6 +62,7 @@ class RDGlibD3D : public PassState {
   // Counts the pixels that triangles and thin lines would have over what was drawn so far, and changes none. Three and
   // two points each, in view coordinates. Null when the device refuses.
   virtual std::shared_ptr<gpu::Samples> countSeen(std::span<const Vec3f> faces, std::span<const Vec3f> edges) = 0;
+  // The device, on which it is this one's turn from then on.
   virtual gpu::Device& device() = 0;
   // Paints areas of that size, or smaller ones where there is no room for them, and takes the time.
   virtual DrawSpeed measureSpeed(int32_t /*width*/, int32_t /*height*/) { return {}; }

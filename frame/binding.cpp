@@ -61,11 +61,12 @@ bool bindDevice(PaintingDevice& device, RDWindowContext& window, bool wantSaved)
   RDGlibD3D* const glib = device.glibs.of(window);
   if (!glib || !frame.makeSurface(true)) return false;
   RDSoftwareSurface& surface = *frame.software;
-  surface.tiles.paint();  // so that all of it is shown anew
   RDFrameBuffers* const saved = wantSaved ? window.savedFrame.get() : nullptr;
   if (saved && !(saved->makeSurface(false) && saved->software->moveToDevice(device.shared_from_this(), saved->state)))
     return false;
-  return surface.moveToDevice(device.shared_from_this(), frame.state) && surface.onDevice->beginPaint(*glib);
+  if (!surface.moveToDevice(device.shared_from_this(), frame.state)) return false;
+  window.openPicture = surface.onDevice->beginPaint(*glib);
+  return window.openPicture != nullptr;
 }
 
 uint16_t chooseFor(const RDInternalContext& context, RDWindowContext& window) {
@@ -91,9 +92,7 @@ bool hasShadows(const RDView& view) {
   return attributes & ModeBit::Phong;
 }
 
-}  // namespace
-
-int32_t selectRasterizer(RDWindowContext& window, bool wantSaved, bool wantAlpha) {
+int32_t bindPicture(RDWindowContext& window, bool wantSaved, bool wantAlpha) {
   RDInternalContext* const context = graphicsContext();
   if (!context) return 52;
   const auto fits = [&] {
@@ -133,6 +132,14 @@ int32_t selectRasterizer(RDWindowContext& window, bool wantSaved, bool wantAlpha
   return complete ? 0 : 12;
 }
 
+}  // namespace
+
+int32_t selectRasterizer(RDWindowContext& window, bool wantSaved, bool wantAlpha) {
+  const int32_t status = bindPicture(window, wantSaved, wantAlpha);
+  if (!window.frameKind) window.openPicture.reset();
+  return status;
+}
+
 int32_t bindGlib(RDView& view, uint32_t& request, uint32_t& frameKind) {
   frameKind = 0;
   if (!graphicsContext()) return 52;
@@ -156,7 +163,7 @@ int32_t bindGlib(RDView& view, uint32_t& request, uint32_t& frameKind) {
   if (!window.fullView || !(view.paintMode & paint::Restart)) continuePicture(view.renderState, window);
   const bool wantAlpha = view.paintMode & (paint::IntoTexture | paint::RecordTexture);
   window.losses.shadows = hasShadows(view);
-  const int32_t status = selectRasterizer(window, request & picture::Saved, wantAlpha);
+  const int32_t status = bindPicture(window, request & picture::Saved, wantAlpha);
   if (status == 0 && window.fullView) window.losses.picture = false;
   bindTarget(view, status == 0);
   if (status == 0) frameKind = request & picture::Full ? picture::Full : picture::Dynamic;

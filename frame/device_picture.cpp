@@ -46,11 +46,13 @@ bool DevicePicture::upload() {
   return true;
 }
 
-bool DevicePicture::beginPaint(RDGlibD3D& painter) {
-  if (!upload() || !painter.bind(frame_)) return false;
+std::shared_ptr<const void> DevicePicture::beginPaint(RDGlibD3D& painter) {
+  if (!upload() || !painter.bind(frame_)) return nullptr;
   painter_ = &painter;
   painted_ = all();
-  return true;
+  const auto open = std::make_shared<char>();
+  open_ = open;
+  return open;
 }
 
 void DevicePicture::write(const Rect& area) {
@@ -59,13 +61,13 @@ void DevicePicture::write(const Rect& area) {
 }
 
 bool DevicePicture::fetch(const Rect& area) {
-  const Rect part = intersection(area, painted_);
+  const Rect part = newer(area);
   if (isEmpty(part)) return true;
   if (!isEmpty(intersection(part, written_)) && !upload()) return false;
   finish();
   uint32_t* const to = words_ + size_t(part.y) * size_t(frame_.width) + size_t(part.x);
   if (!device_->gpu().read(*frame_.colour, areaOf(part), to, size_t(frame_.width) * sizeof *to)) return false;
-  if (part == painted_) painted_ = {};
+  if (part == painted_ && open_.expired()) painted_ = {};
   return true;
 }
 

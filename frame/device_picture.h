@@ -22,9 +22,11 @@ class DevicePicture {
   const std::shared_ptr<PaintingDevice>& device() const { return device_; }
   DeviceFrame& frame() { return frame_; }
 
-  // The back end paints on it from now on: all that was written has gone up, and the words are old. False when it
-  // can't.
-  bool beginPaint(RDGlibD3D& painter);
+  // The back end paints on it as long as somebody keeps the answer: the words are old until then, whoever looks at them
+  // meanwhile. All that was written has gone up. Null when it can't.
+  std::shared_ptr<const void> beginPaint(RDGlibD3D& painter);
+  // The part of an area where the device has newer pixels.
+  Rect newer(const Rect& area) const { return intersection(area, painted_); }
   // Somebody writes the words of an area, all of them.
   void write(const Rect& area);
   // The words of the area are those of the picture. False when the device was lost before.
@@ -45,6 +47,7 @@ class DevicePicture {
   DeviceFrame frame_;
   std::shared_ptr<PaintingDevice> device_;
   RDGlibD3D* painter_ = nullptr;
+  std::weak_ptr<const void> open_;  // while it is painted on
   Rect painted_;  // where the device has newer pixels,
   Rect written_;  // but for these, which are newer in memory
 };

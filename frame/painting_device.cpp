@@ -10,17 +10,17 @@
 
 namespace {
 
-std::unique_ptr<RDGlibD3D> makeGlib(gpu::Device& device, int32_t kind) {
-  if (kind == 11) return createD3D11Glib(device);
-  return createD3D9Glib(device);
+std::unique_ptr<RDGlibD3D> makeGlib(d3d::Turns& turns, int32_t kind) {
+  if (kind == 11) return createD3D11Glib(turns);
+  return createD3D9Glib(turns);
 }
 
 }  // namespace
 
 PaintingDevice::PaintingDevice(std::unique_ptr<gpu::Device> device, const gpu::Adapter& adapter,
                                const GlibOptions& options)
-    : gpu_(std::move(device)), kind(adapter.level), depthBits(adapter.depthBits), glibs([this, &options] {
-        std::unique_ptr<RDGlibD3D> made = makeGlib(*gpu_, kind);
+    : gpu_(std::move(device)), turns_(*gpu_), kind(adapter.level), depthBits(adapter.depthBits), glibs([this, &options] {
+        std::unique_ptr<RDGlibD3D> made = makeGlib(turns_, kind);
         if (made) made->setSceneAntialias(options.sceneAntialias);
         return made;
       }) {}

@@ -82,6 +82,7 @@ int32_t mapFrameForRead(RDView& view, int32_t x, int32_t y, uint8_t* red, uint8_
   const Channels& channels = channelsOf(graphicsContext()->kelvorCaps);
   const ClippedArea area = clipArea(x, y, width, height, surface->width, surface->height);
   pixelStride = std::max(pixelStride, 1);
+  const LookAtFrame look(view);
   if (area && !surface->fetch(area)) return window->checkDevice("d11devCtx Map (r)"), 12;
   surface->complete(area);
   endUpdate(view, false);

@@ -183,6 +183,14 @@ void continuePicture(RDRenderState& state, RDWindowContext& window, const ToneTe
   window.meteredImage = false;
 }
 
+LookAtFrame::LookAtFrame(const RDView& view)
+    : glib_(view.windowContext && view.windowContext->frameKind ? view.drawContext.glib : nullptr) {
+  if (glib_) glib_->flushFrame();
+}
+LookAtFrame::~LookAtFrame() {
+  if (glib_) glib_->beginScene();
+}
+
 void endUpdate(RDView& view, bool shown) {
   if (RDGlibD3D* const glib = view.drawContext.deviceGlib) glib->presentWithStats(shown);
 }
@@ -204,6 +212,7 @@ int32_t presentFrame(RDView& view, uint32_t from, uint32_t to, int32_t x, int32_
 
   const ClippedArea area = clipArea(x, y, width, height, source.width, source.height);
   if (!area) return 0;
+  const LookAtFrame look(view);
   int32_t status = 0;
   if (to & picture::Full) status = copyInto(view.renderState, window.frame, source, window, area, true);
   if (!status && to & picture::Saved)
@@ -225,11 +234,8 @@ int32_t showProgress(RDView& view) {
   RDWindowContext* const window = view.windowContext.get();
   if (!window || window->frameKind != picture::Full) return 12;
   if (window->metering) return 0;
-  RDGlib* const glib = view.drawContext.glib;
-  if (!glib || !glib->flushFrame()) return 0;
+  if (!view.drawContext.glib) return 0;
   const Restore progress(view.paintMode, view.paintMode | paint::Progress);
   const Rect& area = view.renderState.viewport;
-  const int32_t status = presentFrame(view, picture::Full, picture::Window, area.x, area.y, area.w, area.h);
-  glib->beginScene();
-  return status;
+  return presentFrame(view, picture::Full, picture::Window, area.x, area.y, area.w, area.h);
 }

@@ -3,7 +3,21 @@
 
 #include <cstdint>
 
+class RDGlib;
 struct RDView;
+
+// While it lives, the picture of a frame that is open has all that was drawn so far, also lines that wait for more
+// faces: it goes on without those.
+class LookAtFrame {
+ public:
+  explicit LookAtFrame(const RDView& view);
+  ~LookAtFrame();
+  LookAtFrame(const LookAtFrame&) = delete;
+  LookAtFrame& operator=(const LookAtFrame&) = delete;
+
+ private:
+  RDGlib* glib_;
+};
 
 // Copies a rectangle from one picture to others; a dynamic frame counts only while it is open. Returns 0, 12 nothing to
 // show, 14 no window context, 55 a device context without a picture.

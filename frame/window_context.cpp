@@ -4,6 +4,7 @@
 
 #include <new>
 
+#include "base/area_list.h"
 #include "frame/device_picture.h"
 #include "frame/graphics_context.h"
 #include "frame/painting_device.h"
@@ -44,7 +45,12 @@ std::unique_ptr<RDSoftwareSurface> RDSoftwareSurface::make(int32_t width, int32_
   return surface;
 }
 
-bool RDSoftwareSurface::fetch(const Rect& area) const { return !onDevice || onDevice->fetch(area); }
+bool RDSoftwareSurface::fetch(const Rect& area) const {
+  const Rect newer = onDevice ? onDevice->newer(area) : Rect();
+  if (isEmpty(newer)) return true;
+  tiles.paint({newer.x, newer.y, newer.x + newer.w, newer.y + newer.h});
+  return onDevice->fetch(newer);
+}
 
 void RDSoftwareSurface::complete(const Rect& area, bool allPlanes) const {
   settle();
@@ -188,6 +194,7 @@ int32_t RDWindowContext::checkDraws() {
 
 void RDWindowContext::endFrame() {
   frameKind = presentTo = 0;
+  openPicture.reset();
   fullView = false;
   losses.queriesAreSlow = false;
 }

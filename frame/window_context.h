@@ -180,6 +180,7 @@ struct RDWindowContext {
   std::unique_ptr<RDFrameBuffers> frame, savedFrame;
   uint16_t rasterizer = 0;  // 0 not chosen, 1 Kelvor, 9 and 11 a graphics device
   DeviceLosses losses;
+  std::shared_ptr<const void> openPicture;  // while its frame is open on a device
 
   int32_t shareAlpha = 0;        // 0 not asked for, -1 the window shows alpha, 1 it does not
   RDView* shareDepth = nullptr;  // paints into the same depth

@@ -3,6 +3,8 @@
 
 #include <gtest/gtest.h>
 
+#include <optional>
+
 #include "d3d/scratch.h"
 #include "d3d11/d3d11_glib.h"
 #include "tests/kelvor/painter.h"
@@ -16,7 +18,8 @@ class Both : public testing::Test {
   }
   void start(gpu::Device* on) {
     device = on;
-    device_ = make(*device);
+    turns_.emplace(*on);
+    device_ = make(*turns_);
     ASSERT_TRUE(device_);
     frame.width = kelvor.width, frame.height = kelvor.height;
     const auto texture = [&](gpu::Format format) {
@@ -27,7 +30,7 @@ class Both : public testing::Test {
     ASSERT_TRUE(device_->bind(frame));
     begin();
   }
-  virtual std::unique_ptr<RDGlibD3D> make(gpu::Device& on) { return createD3D11Glib(on); }
+  virtual std::unique_ptr<RDGlibD3D> make(d3d::Turns& on) { return createD3D11Glib(on); }
   // A new frame on white, in the view and state of the painter.
   void begin() {
     kelvor.clear(), kelvor.begin();
@@ -59,5 +62,6 @@ class Both : public testing::Test {
   Painter kelvor{128, 96};
   gpu::Device* device = nullptr;
   DeviceFrame frame;
+  std::optional<d3d::Turns> turns_;
   std::unique_ptr<RDGlibD3D> device_;
 };

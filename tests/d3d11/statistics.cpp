@@ -14,11 +14,14 @@ namespace {
 
 using d3d11::Statistics;
 
-class StatisticsTest : public testing::Test {
+class StatisticsTest : public testing::Test, d3d::Player {
  protected:
+  bool leave() override { return false; }
+  void comeBack() override {}
   void SetUp() override {
     device = testDevice();
     if (!device) GTEST_SKIP() << "no driver is installed";
+    turns.emplace(*device);
     depth = device->texture({.format = gpu::Format::DepthStencil, .width = 32, .height = 32, .target = true});
   }
   // An update of so many draws over the whole picture.
@@ -46,12 +49,15 @@ class StatisticsTest : public testing::Test {
     return result;
   }
 
+  d3d::Turn turn() { return {*turns, *this}; }
+
   gpu::Device* device = nullptr;
+  std::optional<d3d::Turns> turns;
   gpu::TextureRef depth;
 };
 
 TEST_F(StatisticsTest, TheLastSixUpdatesAreKept) {
-  Statistics statistics(*device);
+  Statistics statistics(turn());
   statistics.end(true);  // none has begun
   EXPECT_TRUE(statistics.records().empty());
   for (int draws = 1; draws <= 7; ++draws) update(statistics, UpdateRecord::Normal, draws);
@@ -71,7 +77,7 @@ TEST_F(StatisticsTest, TheLastSixUpdatesAreKept) {
 TEST_F(StatisticsTest, ReportsHaveTimesAndCountsUnlessTheGpuIsSilent) {
   setenv("RD_UPDSTATS", "3", 1);
   setenv("RD_GLSTATS", "1", 1);
-  Statistics statistics(*device);
+  Statistics statistics(turn());
   const auto report = [&] {
     testing::internal::CaptureStderr();
     hurry([&] { return update(statistics, UpdateRecord::Normal, 4), 0; });
@@ -94,7 +100,7 @@ TEST_F(StatisticsTest, ReportsHaveTimesAndCountsUnlessTheGpuIsSilent) {
 }
 
 TEST_F(StatisticsTest, TheSpeedIsMeasuredWhereThereIsRoom) {
-  Statistics statistics(*device);
+  Statistics statistics(turn());
   const auto sizeOf = [](const DrawSpeed& speed) { return std::pair(speed.width, speed.height); };
   DrawSpeed speed = statistics.measure(64, 32);
   EXPECT_EQ(sizeOf(speed), std::pair(64, 32));

@@ -6,7 +6,7 @@ namespace {
 
 class Forward : public Both {
  protected:
-  std::unique_ptr<RDGlibD3D> make(gpu::Device& on) override { return createD3D9Glib(on); }
+  std::unique_ptr<RDGlibD3D> make(d3d::Turns& on) override { return createD3D9Glib(on); }
   void SetUp() override {
     std::vector<gpu::Adapter> found = gpu::adapters(true);
     if (found.empty()) GTEST_SKIP() << "no driver is installed";
@@ -41,9 +41,9 @@ TEST_F(Forward, NeedsOneTarget) {
 TEST_F(Forward, IsNotMadeWithoutAShader) {
   for (const char* name : {"lit.vert", "surface.frag", "light.frag", "screen.vert"}) {
     weak->fail(gpu::Call::Shader, 0, name);
-    EXPECT_FALSE(createD3D9Glib(*weak)) << name;
+    EXPECT_FALSE(createD3D9Glib(*turns_)) << name;
   }
-  EXPECT_TRUE(createD3D9Glib(*weak));
+  EXPECT_TRUE(createD3D9Glib(*turns_));
 }
 
 TEST_F(Forward, LosesWhatHasNoMemoryAndNoMore) {

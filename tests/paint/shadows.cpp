@@ -506,18 +506,31 @@ TEST(Shadows, LookTheSameInFloats) {
   EXPECT_EQ(pictures[1].differences(pictures[0], 3), 0u);
 }
 
+void fill(ShadowScene& s) {
+  for (int i = 0; i < 3; ++i) {
+    i == 0 ? s.mesh(square(18)) : i == 1 ? s.mesh(box({-3, -2, 0.5}, {3, 2, 5})) : s.mesh(square(5, 7), 0x80FFFFFF);
+    RDElement* const slow = rd_beginElement(s.cache, s.nextId++, nullptr);  // the host is asked after it
+    builderOf(slow)->setOriginOnce({0, 0, 0}), builderOf(slow)->add<SlowGeometry>();
+    rd_endElement(slow), rd_assignElementToView(s.view, slow, 0);
+  }
+  s.light(sun), s.light(highLamp);
+}
+
+// The host may paint another window while the shadows of a light are being counted.
+TEST(Shadows, OutlastThePaintOfAnotherWindow) {
+  static ShadowScene* other;
+  ShadowScene scene, between;
+  fill(scene);
+  other = &between;
+  between.mesh(square(18)), between.mesh(box({-9, -9, 0.5}, {3, 2, 9})), between.light(lamp);
+  const Picture alone = scene.paint();
+  EXPECT_EQ(rd_paintCB(scene.view, 9, nullptr, nullptr, 1, []() -> int32_t { return other->paint(), 0; }), 0);
+  EXPECT_EQ(scene.picture().differences(alone), 0u);
+}
+
 // What a paint with shadows leaves, whether it came to its end or was stopped at so many elements.
 TEST(Shadows, LeaveNothingBehind) {
   static int left;
-  const auto fill = [](ShadowScene& s) {
-    for (int i = 0; i < 3; ++i) {
-      i == 0 ? s.mesh(square(18)) : i == 1 ? s.mesh(box({-3, -2, 0.5}, {3, 2, 5})) : s.mesh(square(5, 7), 0x80FFFFFF);
-      RDElement* const slow = rd_beginElement(s.cache, s.nextId++, nullptr);  // the host is asked after it
-      builderOf(slow)->setOriginOnce({0, 0, 0}), builderOf(slow)->add<SlowGeometry>();
-      rd_endElement(slow), rd_assignElementToView(s.view, slow, 0);
-    }
-    s.light(sun), s.light(highLamp);
-  };
   const auto paint = [](ShadowScene& s, bool phong) {
     phong ? rd_viewPhong(s.view, 0, 0) : rd_viewSmooth(s.view, 0, 0);
     rd_paintFrame(s.view, 9, nullptr, nullptr);
