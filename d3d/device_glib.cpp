@@ -335,7 +335,13 @@ void DeviceGlib::flushFaces() {
   if (faces_.empty()) return;
   const AtExit clear([this] { faces_.clear(); });
   const bool joined = look_.pass == d3d::Pass::InOrder && lineGroups_ && (joinLines() || (flushLines(), false));
-  if (!joined) paint(look_, faces_);
+  if (joined) return;
+  const std::span<const uint16_t> indices = faces_.indices();
+  const uint64_t pixels = faces_.cover(viewOf(look_));
+  const size_t portions = 1 + pixels / device_->portionPixels();
+  const size_t together = 3 * std::max<size_t>(indices.size() / 3 / portions, 1);
+  for (size_t i = 0; i < indices.size(); i += together)
+    paint(look_, faces_, {indices.subspan(i, std::min(together, indices.size() - i)), pixels / portions});
 }
 
 gpu::Draw DeviceGlib::drawIn(const Look& look) {
@@ -348,14 +354,15 @@ gpu::Draw DeviceGlib::drawIn(const Look& look) {
   return draw;
 }
 
-bool DeviceGlib::load(gpu::Draw& draw, const Look& look, const d3d::FaceBatch& faces, gpu::Until until) {
+bool DeviceGlib::load(gpu::Draw& draw, const Look& look, const d3d::FaceBatch& faces, const Corners& corners,
+                      gpu::Until until) {
   const LookConstants constants{projections_[look.projection].entry, look.alphaScale, look.alphaLimit,
                                 look.texture.constants, look.texture.colours};
   draw = drawIn(look);
   draw.layout = &d3d::FaceBatch::layout;
   draw.vertices = put(faces.vertices().data(), faces.vertices().size(), until);
-  draw.indices = put(faces.indices().data(), faces.indices().size(), until);
-  draw.count = uint32_t(faces.indices().size());
+  draw.indices = put(corners.indices.data(), corners.indices.size(), until);
+  draw.count = uint32_t(corners.indices.size()), draw.pixels = corners.pixels;
   draw.constants[1] = put(&constants, 1, until), draw.constants[2] = look.lights.block;
   if (TextureRecord* const texture = look.texture.texture) {
     draw.textures[0] = {texture->copyOn(*device_), look.texture.sampler};

@@ -61,8 +61,12 @@ class DeviceGlib : public RDGlibD3D, protected Waiting, d3d::Player {
   ~DeviceGlib() override;
   explicit DeviceGlib(d3d::Turns& turns) : device_(turns, *this), table_(device_), volumes_(device_) {}
 
-  // Draws faces that have a look in common.
-  virtual void paint(const d3d::Look& look, const d3d::FaceBatch& faces) = 0;
+  // Draws faces that have a look in common, those with these corners.
+  struct Corners {
+    std::span<const uint16_t> indices;
+    uint64_t pixels;  // that they cover, about
+  };
+  virtual void paint(const d3d::Look& look, const d3d::FaceBatch& faces, const Corners& corners) = 0;
   // All faces that were drawn are in the picture afterwards,
   virtual void finishFaces() { flushFaces(); }
   // and all else, too: no faces come that its lines are tested with.
@@ -80,13 +84,15 @@ class DeviceGlib : public RDGlibD3D, protected Waiting, d3d::Player {
   d3d::Look lookNow();
   // Vertices, indices, and what the shaders need to know of the look; false when there is no memory for them. Then they
   // are lost, and no others.
-  bool load(gpu::Draw& draw, const d3d::Look& look, const d3d::FaceBatch& faces, gpu::Until until);
+  bool load(gpu::Draw& draw, const d3d::Look& look, const d3d::FaceBatch& faces, const Corners& corners,
+            gpu::Until until);
   template <class T>
   gpu::Slice put(const T* data, size_t count, gpu::Until until);
   // A draw into the view, viewport and layer of a look.
   gpu::Draw drawIn(const d3d::Look& look);
+  const d3d::View& viewOf(const d3d::Look& look) const { return projections_[look.projection].view; }
   gpu::Area pixelsOf(const d3d::Look& look, const d3d::FaceBatch& faces) const {
-    return d3d::pixelsOf(projections_[look.projection].view, faces.low(), faces.high());
+    return d3d::pixelsOf(viewOf(look), faces.low(), faces.high());
   }
   // Makes the device's scratch textures large enough for the frame. Without the memory something will be missing.
   bool growScratch(std::initializer_list<DeviceScratch::Use> uses);

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <limits>
 
+#include "d3d/cover.h"
 #include "draw/rdglib.h"
 #include "kelvor/lighting.h"
 
@@ -43,6 +44,13 @@ bool FaceBatch::reach(size_t first) {
   }
   store(low_, low), store(high_, high);
   return !(_mm_movemask_ps(odd) & 7);
+}
+
+uint64_t FaceBatch::cover(const View& view) const {
+  return coverOf(view, indices_.size() / 3, [this](size_t i) {
+    const auto at = [&](size_t c) { return vertices_[indices_[3 * i + c]].position; };
+    return std::array{at(0), at(1), at(2)};
+  });
 }
 
 void FaceBatch::add(const FaceSet& set, const FaceStyle& style, const PackedPlacement* toView, const Mat3f* normals) {

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "base/packed.h"
+#include "d3d/view.h"
 #include "draw/rdfx.h"
 #include "draw/tess_lists.h"
 #include "platform/gpu/gpu.h"
@@ -53,6 +54,8 @@ class FaceBatch {
   const Vec3f& low() const { return low_; }
   const Vec3f& high() const { return high_; }
   const std::vector<uint16_t>& indices() const { return indices_; }
+  // About how many pixels they cover, all together.
+  uint64_t cover(const View& view) const;
 
  private:
   // Grows the box by the vertices from there on. False when not all of them are finite.

@@ -33,8 +33,8 @@ void DeviceGlib::clear(const Rect& area, uint32_t planes, const float* rgba) {
   const auto colour = std::bit_cast<std::array<uint32_t, 4>>(rgba ? stored(rgba) : Channels{});
   const size_t colours = planes & Colour ? 1 : 0;
   device_->clear({{{{frame_->colour.get()}}}, frame_->depth.get()}, within(area), {&colour, colours},
-                planes & Depth ? std::optional(0.0f) : std::nullopt,
-                planes & Stencil ? std::optional(uint8_t(0)) : std::nullopt);
+                 planes & Depth ? std::optional(0.0f) : std::nullopt,
+                 planes & Stencil ? std::optional(uint8_t(0)) : std::nullopt);
 }
 
 void DeviceGlib::fill(const Rect& area, gpu::Draw draw) {

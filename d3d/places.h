@@ -3,15 +3,14 @@
 
 #include <span>
 
-#include "base/vec.h"
-#include "platform/gpu/gpu.h"
+#include "d3d/view.h"
 
 namespace d3d {
 
 enum class Depth : uint32_t { Own, LittleBehind };
 
-// Draws triangles in view coordinates. The draw has everything but their shader and vertices, from memory that lasts to
-// the frame's end. False without the memory.
-bool drawPlaces(gpu::Device& device, gpu::Draw draw, std::span<const Vec3f> corners, Depth depth);
+// Draws triangles that lie in the view. The draw has everything but their shader and vertices, from memory that lasts
+// to the frame's end. False without the memory.
+bool drawPlaces(gpu::Device& device, const View& view, gpu::Draw draw, std::span<const Vec3f> corners, Depth depth);
 
 }  // namespace d3d

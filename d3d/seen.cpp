@@ -34,5 +34,5 @@ std::shared_ptr<gpu::Samples> DeviceGlib::countSeen(std::span<const Vec3f> faces
   gpu::Draw draw = drawIn(look);
   draw.targets.depth = frame_->depth.get(), draw.blend = gpu::Blend::NoColour;
   draw.depth.test = true, draw.samples = samples.get();
-  return d3d::drawPlaces(*device_, draw, seenCorners_, d3d::Depth::Own) ? samples : nullptr;
+  return d3d::drawPlaces(*device_, viewOf(look), draw, seenCorners_, d3d::Depth::Own) ? samples : nullptr;
 }

@@ -4,6 +4,7 @@
 #include <span>
 #include <utility>
 
+#include "d3d/cover.h"
 #include "d3d/face_batch.h"
 
 namespace d3d {
@@ -86,6 +87,14 @@ Reach Strokes::reachOf(uint32_t stroke, const View& view) const {
   }
 }
 
+uint64_t Strokes::coverOf(uint32_t stroke, const View& view) const {
+  if (stroke >> 29 != Face::kind) return 0;
+  const Face f = recordOf<Face>(stroke);
+  const auto corner = [&](size_t i) { return Vec3f{f.x[i], f.y[i], f.z[i]}; };
+  return uint64_t(d3d::coverOf(view, corner(0), corner(1), corner(2)) +
+                  d3d::coverOf(view, corner(0), corner(2), corner(3)));
+}
+
 bool Strokes::differ() const {
   const auto colours = [this](uint32_t stroke) {
     if (stroke >> 29 == Thin::kind) return std::pair(recordOf<Thin>(stroke).from, recordOf<Thin>(stroke).to);
@@ -116,8 +125,12 @@ Reach Strokes::reachOver(const Mask& slope, uint32_t stroke, const View& view) c
 void Strokes::draw(gpu::Device& device, const gpu::Draw& draw, LineTest test, const View& view) {
   // Each takes two triangles. The records of so many fit into what any shader can read.
   const size_t together = std::max<size_t>(device.portion() / 2, 1);
-  for (size_t from = 0; from < order_.size(); from += together) {
-    drawPortion(device, draw, test, view, from, std::min(from + together, order_.size()));
+  gpu::Draw part = draw;
+  for (size_t from = 0, to; from < order_.size(); from = to) {
+    part.pixels = 0;
+    for (to = from; to < order_.size() && to - from < together && part.pixels < device.portionPixels(); ++to)
+      part.pixels += coverOf(order_[to], view);
+    drawPortion(device, part, test, view, from, to);
     device.flushPortion();
   }
 }

@@ -105,6 +105,8 @@ class Strokes {
     std::memcpy(&record, &words_[placeOf(stroke)], sizeof record);
     return record;
   }
+  // About how many pixels a face covers; lines and characters cover few.
+  uint64_t coverOf(uint32_t stroke, const View& view) const;
   Reach reachOf(uint32_t stroke, const View& view) const;
   // Its depths as seen from a plane with the slope of a character: so those of one string do not hide each other.
   Reach reachOver(const Mask& slope, uint32_t stroke, const View& view) const;

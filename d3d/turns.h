@@ -1,5 +1,6 @@
-// Who has a graphics device. One back end at a time draws there, and keeps until then what the device lends: who wants it
-// next sends the other away first. Back ends and their parts know the device only through `Turn`, so none can forget it.
+// Who has a graphics device. One back end at a time draws there, and keeps until then what the device lends: who wants
+// it next sends the other away first. Back ends and their parts know the device only through `Turn`, so none can forget
+// it.
 #pragma once
 
 #include <vector>

@@ -25,7 +25,7 @@ void Volumes::add(const FaceSet& set) {
   }
 }
 
-bool Volumes::count(const DeviceFrame& frame, gpu::Draw draw, bool mirrored) {
+bool Volumes::count(const DeviceFrame& frame, gpu::Draw draw, const View& view) {
   gpu::Texture* const counts = frame.scratch->on(*device_, DeviceScratch::Volumes);
   if (corners_.empty() || !counts) return false;
   if (!copied_) {
@@ -40,9 +40,9 @@ bool Volumes::count(const DeviceFrame& frame, gpu::Draw draw, bool mirrored) {
   draw.targets.depth = counts, draw.blend = gpu::Blend::NoColour;
   draw.depth.test = draw.depth.stencil = draw.depth.yields = true, draw.depth.compare = gpu::Compare::Greater;
   draw.depth.front.pass = gpu::StencilOp::Increment, draw.depth.back.pass = gpu::StencilOp::Decrement;
-  if (mirrored) std::swap(draw.depth.front, draw.depth.back);
+  if (view.mirrored) std::swap(draw.depth.front, draw.depth.back);
   // Where some are missing the others tell nothing.
-  copied_ = drawPlaces(*device_, draw, corners_, Depth::LittleBehind);
+  copied_ = drawPlaces(*device_, view, draw, corners_, Depth::LittleBehind);
   corners_.clear();
   return copied_;
 }

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "d3d/turns.h"
+#include "d3d/view.h"
 #include "draw/rdfx.h"
 
 struct DeviceFrame;
@@ -18,9 +19,9 @@ class Volumes {
   // Faces in view coordinates; they are counted when the light's shadow is asked for.
   void add(const FaceSet& set);
   void clear() { corners_.clear(); }
-  // Counts the faces of one light with a draw into the view, which may be mirrored. The depth of the picture has not
+  // Counts the faces of one light with a draw into the view. The depth of the picture has not
   // changed since the first light after `forget`. False when there are none, or no memory for them.
-  bool count(const DeviceFrame& frame, gpu::Draw draw, bool mirrored);
+  bool count(const DeviceFrame& frame, gpu::Draw draw, const View& view);
   // Makes a draw over the whole viewport one over the shadow, or over all else. The counts go back to 0.
   void limitToShadow(const DeviceFrame& frame, gpu::Draw& draw) const;
   void limitToLight(const DeviceFrame& frame, gpu::Draw& draw) const;

@@ -22,8 +22,7 @@ void D3D11Glib::prepare() {
   DeviceScratch scratch;
   using enum DeviceScratch::Use;
   if (!colour || !depth || !scratch.grow(*device_, {Type, Normals, Owns}, side, side)) return;
-  gpu::Texture* const layer[] = {scratch.on(*device_, Type), scratch.on(*device_, Normals),
-                                 scratch.on(*device_, Owns)};
+  gpu::Texture* const layer[] = {scratch.on(*device_, Type), scratch.on(*device_, Normals), scratch.on(*device_, Owns)};
   gpu::Draw draw;
   draw.vertex = &shaders::surfaceVertex, draw.pixel = &shaders::surface[0], draw.layout = &d3d::FaceBatch::layout;
   draw.depth.test = draw.depth.write = true;
@@ -69,14 +68,14 @@ void D3D11Glib::endFrame() {
   DeviceGlib::endFrame();
 }
 
-void D3D11Glib::paint(const d3d::Look& look, const d3d::FaceBatch& faces) {
+void D3D11Glib::paint(const d3d::Look& look, const d3d::FaceBatch& faces, const Corners& corners) {
   if (!frame_) return;
   const bool lit = faces.lit(), blends = look.blend != gpu::Blend::Off && !look.litBlend;
   const bool solid = look.pass == d3d::Pass::Solid, glass = look.pass == d3d::Pass::Glass;
   const bool waits = look.colour && solid && !lit && blends && merge_.open() == Layer::Faces;
 
   gpu::Draw draw;
-  if (!load(draw, look, faces, waits ? gpu::Until::FrameEnd : gpu::Until::Flush)) return;
+  if (!load(draw, look, faces, corners, waits ? gpu::Until::FrameEnd : gpu::Until::Flush)) return;
   uint32_t variant = look.texture.texture ? shaders::Textured : 0;
   if (look.texture.recoloured) variant |= shaders::Recoloured;
   draw.targets = {{{{frame_->colour.get()}}}, frame_->depth.get()};
@@ -108,8 +107,8 @@ bool D3D11Glib::castsShadows() {
 void D3D11Glib::markLit(const LightRecord& light) {
   if (!frame_ || !context_) return;
   flushFaces();
-  merge_.addShadow(d3d::numberOf(context_->lights, &light), volumes_, drawIn(lookNow()),
-                   context_->renderState->plotMirror);
+  const d3d::Look look = lookNow();
+  merge_.addShadow(d3d::numberOf(context_->lights, &light), volumes_, drawIn(look), viewOf(look));
 }
 
 // What comes now has no part in the shadows that were counted.
@@ -132,6 +131,4 @@ int D3D11Glib::presentWithStats(int shown) {
   return 0;
 }
 
-DrawSpeed D3D11Glib::measureSpeed(int32_t width, int32_t height) {
-  return statistics_.measure(width, height);
-}
+DrawSpeed D3D11Glib::measureSpeed(int32_t width, int32_t height) { return statistics_.measure(width, height); }

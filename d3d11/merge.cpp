@@ -76,11 +76,11 @@ void Merge::makeRoomForShadows(size_t lights) {
     slices /= 2;
 }
 
-void Merge::addShadow(size_t light, d3d::Volumes& volumes, const gpu::Draw& inView, bool mirrored) {
+void Merge::addShadow(size_t light, d3d::Volumes& volumes, const gpu::Draw& inView, const d3d::View& view) {
   const size_t slice = light / lightsPerSlice, bit = light % lightsPerSlice;
   gpu::Texture* const shadows = texture(DeviceScratch::Shadows);
   if (open_ == Layer::None || !shadows || slice >= size_t(gpu::infoOf(*shadows).slices)) return volumes.clear();
-  if (!volumes.count(*frame_, inView, mirrored)) return;
+  if (!volumes.count(*frame_, inView, view)) return;
   gpu::Draw draw;
   draw.vertex = &d3d::screen::vertex, draw.pixel = &d3d::screen::pixel, draw.count = 3;
   float colour[4] = {};

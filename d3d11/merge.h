@@ -37,7 +37,7 @@ class Merge {
   void makeRoomForShadows(size_t lights);
   bool hasShadows() const { return shadowedSlices_ != 0; }
   // The layer lies in the shadow of a light where the volumes say so, which are given up. Lights are numbered.
-  void addShadow(size_t light, d3d::Volumes& volumes, const gpu::Draw& inView, bool mirrored);
+  void addShadow(size_t light, d3d::Volumes& volumes, const gpu::Draw& inView, const d3d::View& view);
 
   // Draws when the layer ends, or at once when none is open. Its memory is lent until the frame ends.
   void drawLater(const gpu::Draw& draw);

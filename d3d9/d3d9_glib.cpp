@@ -53,12 +53,13 @@ std::unique_ptr<D3D9Glib> createD3D9Glib(d3d::Turns& turns) {
 }
 
 gpu::Texture* D3D9Glib::target() const {
-  return lightPass() < d3d::LightPass::Single ? frame_->colour.get() : frame_->scratch->on(*device_, DeviceScratch::Picture);
+  return lightPass() < d3d::LightPass::Single ? frame_->colour.get()
+                                              : frame_->scratch->on(*device_, DeviceScratch::Picture);
 }
 
-void D3D9Glib::paint(const d3d::Look& look, const d3d::FaceBatch& faces) {
+void D3D9Glib::paint(const d3d::Look& look, const d3d::FaceBatch& faces, const Corners& corners) {
   gpu::Draw draw;
-  if (!frame_ || !load(draw, look, faces, gpu::Until::Flush)) return;
+  if (!frame_ || !load(draw, look, faces, corners, gpu::Until::Flush)) return;
   const uint32_t lights = look.lights.variant << LightShift;
   uint32_t variant = lights & 1 << LightShift;  // gamma
   if (look.texture.texture) variant |= Textured;
@@ -84,9 +85,9 @@ void D3D9Glib::beginShadows() {
 
 void D3D9Glib::markLit(const LightRecord&) {
   if (!frame_ || !context_) return;
-  const gpu::Draw inView = drawIn(lookNow());
+  const d3d::Look look = lookNow();
   flushFaces();
-  hasShadow_ = volumes_.count(*frame_, inView, context_->renderState->plotMirror);
+  hasShadow_ = volumes_.count(*frame_, drawIn(look), viewOf(look));
 }
 
 void D3D9Glib::shadowFinalPass(LightRecord* light) {

@@ -9,6 +9,7 @@
 #include "frame/binding.h"
 #include "frame/choice.h"
 #include "frame/device_state.h"
+#include "frame/known_drivers.h"
 #include "frame/painting_device.h"
 #include "frame/window_context.h"
 #include "kelvor/rdkelvor.h"
@@ -58,6 +59,7 @@ void RDInternalContext::useAdapter(size_t adapter) {
   device_.reset();
   makeDevice();
   if (!device_ && adapter_) adapter_ = 0, makeDevice();
+  if (!device_) adapter_ = adapter;  // that the reports tell of
   hadDevice_ = device_ != nullptr;
   if (device_ && settings().glstats) logDevice();
   if (device_ && device_->kind == 11) forgetMatchD11();
@@ -69,22 +71,26 @@ void RDInternalContext::useAdapter(size_t adapter) {
     std::snprintf(text, sizeof text, "%zu: Direct3D11 (%s g%d, featureLevel %.1f - SM%d)", adapter, "HAL", 4, 11.0, 5);
   else
     std::snprintf(text, sizeof text, "%zu: Direct3D9 (%s g%d, vs%d.%d +%d, ps%d.%d %c%d) RGBA=%d+%d, Z=%d, St=%d",
-                  adapter, "HAL", 3, 3, 0, 3, 3, 0, '+', 3, 24, 8, device_->depthBits, 8);
+                  adapter, "HAL", 3, 3, 0, 3, 3, 0, settings().noshader ? '-' : '+', 3, 24, 8, device_->depthBits, 8);
   description = text;
   runtime = !device_ ? "" : device_->kind == 11 ? "11.0" : "9";
 }
 
-// The adapter whose driver keeps to the rules; null without one.
-const gpu::Adapter* RDInternalContext::usableAdapter() const {
+const gpu::Adapter* RDInternalContext::gpuOfAdapter() const {
   const std::vector<Machine::Adapter>& all = machine().adapters;
-  const gpu::Adapter* const gpu = adapter_ < all.size() && all[adapter_].gpu ? &*all[adapter_].gpu : nullptr;
-  return gpu && gpu->conformant ? gpu : nullptr;
+  return adapter_ < all.size() && all[adapter_].gpu ? &*all[adapter_].gpu : nullptr;
+}
+
+uint16_t RDInternalContext::driver() const {
+  const gpu::Adapter* const gpu = gpuOfAdapter();
+  return gpu ? judgeDriver(gpu->name, gpu->driverVersion, gpu->conformant) : uint16_t(Driver::Unknown);
 }
 
 void RDInternalContext::makeDevice() {
-  const gpu::Adapter* const gpu = startUp().softwareOnly ? nullptr : usableAdapter();
-  if (!gpu) return;
-  device_ = PaintingDevice::create(*gpu, deviceKind(gpu->level, settings().d3dversion), options_);
+  const gpu::Adapter* const gpu = gpuOfAdapter();
+  if (!gpu || startUp().softwareOnly || driver() & Driver::NotAtAll) return;
+  const int32_t version = driver() & Driver::NotDeferred ? 9 : settings().d3dversion;
+  device_ = PaintingDevice::create(*gpu, deviceKind(gpu->level, version), options_);
   if (!device_) return;
   ++generation_;
   watchForEnd();
@@ -112,16 +118,10 @@ void RDInternalContext::logDevice() const {
     rd_log("  Depth Bits = %d\n", device_->depthBits);
     rd_log("  Stencil Bits = %d\n", 8);
   }
-  const uint32_t vendor = usableAdapter() ? usableAdapter()->vendor : 0;
-  rd_log("  Graphics Card Driver from %s", vendor == 0x10DE   ? "NVIDIA\n"
-                                           : vendor == 0x1002 ? "AMD\n"
-                                           : vendor == 0x8086 ? "Intel\n"
-                                           : vendor == 0x102B ? "Matrox\n"
-                                           : vendor == 0x1414 ? "Microsoft\n"
-                                                              : "unidentified vendor\n");
+  rd_log("  Graphics Card Driver from %s\n", makerOf(driver()));
   if (!both) {
     rd_log("  vertex shader version %d.%d - enabled\n", 3, 0);
-    rd_log("  pixel shader version %d.%d  - %s\n", 3, 0, "enabled");
+    rd_log("  pixel shader version %d.%d  - %s\n", 3, 0, settings().noshader ? "disabled" : "enabled");
   }
   constexpr int32_t most = 16;
   rd_log("  maximum number of lights: %d\n", most);
@@ -136,14 +136,16 @@ void RDInternalContext::logDevice() const {
 SystemInfo::Library RDInternalContext::describe(int64_t initTime) const {
   const bool software = startUp().softwareOnly;
   const std::vector<Machine::Adapter>& all = machine().adapters;
-  const bool exists = std::any_of(all.begin(), all.end(), [](const Machine::Adapter& a) { return bool(a.gpu); });
+  const bool hasCard = std::ranges::any_of(all, [](const Machine::Adapter& a) { return a.gpu || a.vendorId; });
   int32_t state = 0;
   if (software)
     state = 6;
-  else if (!exists)
+  else if (!hasCard)
     state = 5;
-  else if (!usableAdapter())
+  else if (driver() & Driver::NotAtAll)
     state = 4;
+  else if (driver() & Driver::NotDeferred)
+    state = 1;
   else if (settings().d3dversion < 11)
     state = 3;
   else if (!device_)
@@ -153,7 +155,7 @@ SystemInfo::Library RDInternalContext::describe(int64_t initTime) const {
 
 DrawSpeed RDInternalContext::measureSpeed() {
   if (!device_ || generation_ > 1) return {};
-  const std::vector<SystemInfo::Monitor> monitors = waitSysInfo().monitors;
+  const std::vector<SystemInfo::Monitor> monitors = listedAdapters().monitors;
   const Rect area = monitors.empty() ? Rect() : monitors.back().area;
   const bool small = area.w < 1280 || area.h < 1024;
   RDGlibD3D* const glib = device_->glibs.idle();

@@ -44,7 +44,9 @@ struct RDInternalContext {
   void forget(const RDWindowContext& window);
 
  private:
-  const gpu::Adapter* usableAdapter() const;
+  // What the driver knows of the adapter in use; null where it has none.
+  const gpu::Adapter* gpuOfAdapter() const;
+  uint16_t driver() const;  // bits of Driver
   void makeDevice();
   void logDevice() const;
 

@@ -22,7 +22,8 @@ RDMilestoneCallback milestone = nullptr;
 void countPresent() {
   static int32_t presents = 0;
   ++presents;
-  if (startUp().reportPending && presents >= graphicsContext()->windowSetupsWithHandle) logSysInfoReport(waitSysInfo());
+  if (startUp().reportPending && presents >= graphicsContext()->windowSetupsWithHandle)
+    logSysInfoReport(answerSysInfo());
 }
 
 uint32_t rd_init(HWND window, uint32_t flags) {
@@ -48,7 +49,7 @@ uint32_t rd_init(HWND window, uint32_t flags) {
   recordInit(context.describe(now()), [] { return graphicsContext()->measureSpeed(); });
   state.started = counter();
   state.reportPending = settings().glstats != 0;
-  if (settings().glstats > 1) logSysInfoReport(waitSysInfo());
+  if (settings().glstats > 1) logSysInfoReport(answerSysInfo());
   return 0;
 }
 

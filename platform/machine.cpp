@@ -9,8 +9,11 @@
 #include <cstdio>
 #include <ctime>
 #include <fstream>
+#include <span>
 #include <thread>
 #include <utility>
+
+#include "platform/gpu/cards.h"
 
 namespace {
 
@@ -36,6 +39,14 @@ void forEachSetting(const char* path, char separator, F f) {
     else
       f(trimmed(std::string_view(line).substr(0, at)), trimmed(std::string_view(line).substr(at + 1)));
   }
+}
+
+// Cards that no driver of ours can paint with have no other name than their maker's.
+std::string nameOf(const gpu::Card& card) {
+  static constexpr std::pair<uint32_t, const char*> makers[] = {
+      {0x10DE, "NVIDIA "}, {0x1002, "AMD "}, {0x8086, "Intel "}, {0x102B, "Matrox "}, {0x1414, "Microsoft "}};
+  const auto maker = std::ranges::find(makers, card.vendor, &std::pair<uint32_t, const char*>::first);
+  return (maker == std::end(makers) ? std::string() : maker->second) + "graphics card";
 }
 
 // One for each package.
@@ -126,6 +137,11 @@ Machine Machine::here() {
   display.width = 1920, display.height = 1080;
   display.monitors = {{"\\\\.\\DISPLAY1", "Monitor in memory", {0, 0, 1920, 1080}, true, 0}};
   here.adapters = {display};
+  for (const gpu::Card& card : gpu::cards()) {
+    Adapter& a = here.adapters.emplace_back();
+    a.description = nameOf(card), a.drivers = {card.driver};
+    a.vendorId = card.vendor, a.deviceId = card.device, a.subsysId = card.subsystem, a.revision = card.revision;
+  }
 
   utsname system{};
   uname(&system);
@@ -167,6 +183,10 @@ bool findDevices(bool software) {
     a.vendorId = gpu.vendor, a.deviceId = gpu.device, a.subsysId = gpu.subsystem, a.revision = gpu.revision;
     a.memoryMB = double(gpu.memory) / (1 << 20);
     a.gpu = gpu;
+  }
+  for (const Machine::Adapter& card : std::span(machine().adapters).subspan(1)) {
+    const auto isSame = [&](const gpu::Adapter& g) { return g.vendor == card.vendorId && g.device == card.deviceId; };
+    if (std::ranges::none_of(found, isSame)) adapters.push_back(card);
   }
   current().adapters = std::move(adapters);
   return true;

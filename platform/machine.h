@@ -66,8 +66,8 @@ struct Machine {
 };
 
 const Machine& machine();
-// The graphics devices of this computer take the place of its plain display. A machine that was set stays as it is, and
-// they are looked for once. Whether the machine has changed.
+// The graphics devices of this computer take the place of its plain display, and of the cards that they are. A machine
+// that was set stays as it is, and they are looked for once. Whether the machine has changed.
 bool findDevices(bool software);
 // Before rd_init, or between two of them once the system information is complete.
 void setMachine(Machine description);

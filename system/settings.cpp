@@ -39,6 +39,7 @@ constexpr Variable variables[] = {
     {"RD_SWRASTERIZER", &Settings::swrasterizer},
     {"RD_SWDEVICE", &Settings::swdevice},
     {"RD_NOSILHOUETTE", &Settings::nosilhouette},
+    {"RD_NOSHADER", &Settings::noshader},
     {"RD_GLSTATS", &Settings::glstats, 1},
     {"RD_UPDSTATS", &Settings::updstats},
     {"RD_NOUPDQUERY", &Settings::noupdquery},

@@ -23,6 +23,7 @@ struct Settings {
   bool swrasterizer = false;
   bool swdevice = false;  // devices that are programs themselves may paint
   bool nosilhouette = false;
+  bool noshader = false;    // the forward back end says that it has no pixel shaders
   int32_t glstats = 0;      // level of back-end diagnostics in the log
   int32_t updstats = 0;     // which reports on updates by devices are logged: 1 a long one, 2 a short one
   bool noupdquery = false;  // without times and counts of the device

@@ -14,7 +14,7 @@ StartUp& startUp() {
 void logPendingReport() {
   constexpr int64_t longest = 7 * ticksPerSecond;
   if (startUp().reportPending && (isSysInfoComplete() || counter() - startUp().started > longest))
-    logSysInfoReport(waitSysInfo(0));  // a paint does not wait
+    logSysInfoReport(answerSysInfo(0));  // a paint does not wait
 }
 
 const char* rd_getVersion() { return "03.40.18 - 26.Nov.2014"; }

@@ -33,6 +33,7 @@ enum : uint32_t {
 }
 
 std::string modeText(const SystemInfo::Adapter& a) {
+  if (!a.width) return {};  // it shows nothing
   char text[80];
   std::snprintf(text, sizeof text, "%d x %d x %d-bit color @ %d Hz", a.width, a.height, a.bitsPerPixel, a.refreshRate);
   return text;
@@ -367,9 +368,9 @@ void gatherSystemInfo(HWND window, bool withDevices) { gathering().start(window,
 SystemInfo listedAdapters() { return gathering().current(); }
 SystemInfo waitSysInfo(uint32_t patience) { return gathering().waitAll(patience); }
 bool isSysInfoComplete() { return gathering().isComplete(); }
-SystemInfo answerSysInfo() {
+SystemInfo answerSysInfo(uint32_t patience) {
   gathering().measureOnce();
-  return waitSysInfo();
+  return waitSysInfo(patience);
 }
 void recordInit(SystemInfo::Library library, std::function<DrawSpeed()> measure) {
   gathering().recordInit(std::move(library), std::move(measure));

@@ -75,7 +75,7 @@ SystemInfo listedAdapters();
 // Waits for everything, once; later calls take what there is.
 SystemInfo waitSysInfo(uint32_t patience = sysInfoPatience);
 bool isSysInfoComplete();
-// For a host that asks: the first time, the speed is measured too.
-SystemInfo answerSysInfo();
+// For reports, and a host that asks: the first time, the speed is measured too.
+SystemInfo answerSysInfo(uint32_t patience = sysInfoPatience);
 // What rd_init adds, and what measures the speed of its device.
 void recordInit(SystemInfo::Library library, std::function<DrawSpeed()> measure);

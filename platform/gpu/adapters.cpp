@@ -5,7 +5,8 @@
 #include <algorithm>
 #include <cstring>
 #include <filesystem>
-#include <fstream>
+
+#include "platform/gpu/cards.h"
 
 namespace gpu {
 namespace {
@@ -21,21 +22,10 @@ bool hasDeviceFile() {
   return false;
 }
 
-uint32_t readNumber(const files::path& file) {
-  uint32_t number = 0;
-  std::ifstream(file) >> std::hex >> number;
-  return number;
-}
-
-void readPci(Adapter& adapter) {
-  std::error_code error;
-  for (const files::directory_entry& entry : files::directory_iterator("/sys/bus/pci/devices", error)) {
-    const files::path& place = entry.path();
-    if (readNumber(place / "vendor") != adapter.vendor || readNumber(place / "device") != adapter.device) continue;
-    adapter.subsystem = readNumber(place / "subsystem_device") << 16 | readNumber(place / "subsystem_vendor");
-    adapter.revision = readNumber(place / "revision");
-    return;
-  }
+void readPci(Adapter& adapter, const std::vector<Card>& cards) {
+  const auto isSame = [&](const Card& c) { return c.vendor == adapter.vendor && c.device == adapter.device; };
+  const auto card = std::ranges::find_if(cards, isSame);
+  if (card != cards.end()) adapter.subsystem = card->subsystem, adapter.revision = card->revision;
 }
 
 std::vector<VkPhysicalDevice> physicalDevices() {
@@ -108,6 +98,7 @@ int rank(VkPhysicalDeviceType type) {
 
 std::vector<Adapter> adapters(bool software) {
   if (!software && !hasDeviceFile()) return {};
+  const std::vector<Card> listed = cards();
   std::vector<std::pair<int, Adapter>> found;
   for (VkPhysicalDevice device : physicalDevices()) {
     const Description description(device);
@@ -131,7 +122,7 @@ std::vector<Adapter> adapters(bool software) {
                     .level = features.features.independentBlend && p.limits.maxColorAttachments >= 4 ? 11 : 9,
                     .depthBits = hasDepth(device, VK_FORMAT_D32_SFLOAT_S8_UINT) ? 32 : 24,
                     .id = description.id()};
-    if (!isSoftware) readPci(adapter);
+    if (!isSoftware) readPci(adapter, listed);
     found.emplace_back(rank(p.deviceType), std::move(adapter));
   }
   std::ranges::stable_sort(found, [](auto& a, auto& b) {

@@ -75,6 +75,7 @@ struct Device::Impl {
   Room back{};  // for reading
   Totals totals{};
   uint64_t handedOver = 0;  // of its triangles
+  uint64_t waitingPixels = 0;
   uint32_t portion = 30000;
   bool hasDrawn = false;
 
@@ -336,6 +337,7 @@ void Device::Impl::count(const Draw& draw) {
     drawn->indexBytes += draw.indices.size;
   }
   totals.screens += !draw.layout && draw.count == 3;
+  waitingPixels += draw.pixels;
 }
 
 Totals Device::totals() const {
@@ -365,7 +367,7 @@ bool Device::prepare(const Draw& draw) {
 }
 
 bool Device::Impl::submit() {
-  handedOver = totals.all.primitives;
+  handedOver = totals.all.primitives, waitingPixels = 0;
   if (recording.submit()) return true;
   totals.refusals += !core.lost();
   return false;
@@ -373,10 +375,13 @@ bool Device::Impl::submit() {
 
 void Device::flush() { impl_->submit(); }
 void Device::flushPortion() {
-  if (impl_->totals.all.primitives - impl_->handedOver >= impl_->portion) flush();
+  const uint64_t triangles = impl_->totals.all.primitives - impl_->handedOver;
+  if (triangles >= impl_->portion || impl_->waitingPixels >= portionPixels()) flush();
 }
 void Device::setPortion(uint32_t triangles) { impl_->portion = triangles; }
 uint32_t Device::portion() const { return impl_->portion; }
+// A weak GPU fills a thousand pixels in the time of a triangle.
+uint64_t Device::portionPixels() const { return 1000 * uint64_t(impl_->portion); }
 
 void Device::endFrame() {
   flush();

@@ -148,6 +148,7 @@ struct Draw {
   DepthStencil depth{};
   Blend blend = Blend::Off;
   Samples* samples = nullptr;
+  uint64_t pixels = 0;  // about how many its triangles cover, all together
 };
 
 // What the GPU did while it was counted. Geometry, hull, domain and compute shaders do not occur.
@@ -200,10 +201,12 @@ class Device {
   void flush();     // hands over what was drawn
   void endFrame();  // and takes back the memory that was lent until then
   bool finish();    // flushes and waits
-  // Flushes once so many triangles wait: the driver takes a GPU that works at one portion for too long for a hung one.
+  // Flushes once so many triangles wait, or as many pixels as take their time: the driver takes a GPU that works at one
+  // portion for too long for a hung one.
   void flushPortion();
   void setPortion(uint32_t triangles);
   uint32_t portion() const;
+  uint64_t portionPixels() const;
 
   std::shared_ptr<Samples> samples();
   std::optional<uint64_t> count(const Samples& samples);  // none until the GPU is through

@@ -111,6 +111,33 @@ TEST_P(DeviceLimits, AHangHalvesThePortions) {
   EXPECT_EQ(bound->picture().differences(whole), 0u);
 }
 
+// A weak GPU needs long for faces that cover the window, however few they are.
+TEST_P(DeviceLimits, LargeFacesMakeSmallPortions) {
+  for (const bool smooth : {false, true}) {
+    const auto flushes = [&](double side, bool atOnce, uint32_t portion) {
+      BoundView panes(320, 240);
+      if (smooth) rd_viewSmooth(panes.view, 0, 0);
+      const auto pane = [&](RDElement* e, double z) {
+        const double corners[] = {0, 0, z, side, 0, z, side, side, z, 0, side, z};
+        rd_addShape(e, 4, corners, 1);
+      };
+      const RDMatSymb* const blue = rd_defineMatSymb(0xFF0000, 0xFF0000, 0, 0);
+      for (int i = 0; i < (atOnce ? 1 : 200); ++i)
+        panes.element(blue, [&](RDElement* e) {
+          for (int k = 0; k < (atOnce ? 200 : 1); ++k) pane(e, i + k);
+        });
+      const uint64_t before = device->totals().flushes;
+      device->setPortion(portion);
+      EXPECT_EQ(paint(panes), 0);
+      return device->totals().flushes - before;
+    };
+    for (const bool atOnce : {false, true}) {
+      const uint64_t usual = flushes(10, atOnce, 750);
+      EXPECT_GE(flushes(1000, atOnce, 750), usual + 10) << smooth << atOnce;
+    }
+  }
+}
+
 TEST_P(DeviceLimits, KelvorPaintsWhereItLacksForGood) {
   paint(*bound);
   const Picture whole = bound->picture();

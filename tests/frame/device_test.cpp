@@ -61,6 +61,13 @@ TEST_P(Device, PaintsTheWindow) {
   EXPECT_EQ(info.adapters[0].featureLevel, 110);
 }
 
+TEST(DeviceText, TellsOfMissingShaders) {
+  setenv("RD_SWDEVICE", "1", 1), setenv("RD_D3DVERSION", "9", 1), setenv("RD_NOSHADER", "1", 1);
+  BoundView bound;
+  if (!rd_isContextAccelerated(bound.view)) GTEST_SKIP() << "no driver is installed";
+  EXPECT_STREQ(rd_getContextStr(bound.view), "0: Direct3D9 (HAL g3, vs3.0 +3, ps3.0 -3) RGBA=24+8, Z=32, St=8");
+}
+
 TEST_P(Device, UpdatesAreKnownByTheirKind) {
   if (kind == 9) GTEST_SKIP() << "keeps no records";
   const auto last = [&] {

@@ -1,8 +1,12 @@
 #include <dlfcn.h>
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <cstdlib>
+#include <filesystem>
+#include <fstream>
 
+#include "platform/gpu/cards.h"
 #include "platform/gpu/gpu.h"
 
 namespace gpu {
@@ -32,6 +36,34 @@ TEST(GpuAdapters, NoDriverGivesNone) {
   setenv("VK_DRIVER_FILES", "/none.json", 1);
   EXPECT_TRUE(adapters(true).empty());
   EXPECT_FALSE(Device::create({}));
+}
+
+TEST(GpuCards, AreWhatTheSystemListsAsDisplays) {
+  namespace files = std::filesystem;
+  const files::path bus = files::path(testing::TempDir()) / ("bus" + std::to_string(getpid()));
+  const auto add = [&](const char* place, std::initializer_list<std::pair<const char*, const char*>> numbers) {
+    files::create_directories(bus / place);
+    for (const auto& [name, value] : numbers) std::ofstream(bus / place / name) << value << '\n';
+  };
+  add("0000:00:02.0", {{"class", "0x030000"}, {"vendor", "0x8086"}, {"device", "0x3e92"}});
+  add("0000:00:1f.0", {{"class", "0x060100"}, {"vendor", "0x8086"}, {"device", "0xa305"}});
+  add("0000:01:00.0", {{"class", "0x030200"},
+                       {"vendor", "0x10de"},
+                       {"device", "0x1c82"},
+                       {"subsystem_vendor", "0x1043"},
+                       {"subsystem_device", "0x8613"},
+                       {"revision", "0xa1"}});
+  files::create_symlink("../../drivers/nouveau", bus / "0000:01:00.0" / "driver");
+  const std::vector<Card> found = cards(bus);
+  files::remove_all(bus);
+  ASSERT_EQ(found.size(), 2u);
+  EXPECT_EQ(found[0].device, 0x3E92u);
+  EXPECT_EQ(found[0].driver, "");
+  EXPECT_EQ(found[1].vendor, 0x10DEu);
+  EXPECT_EQ(found[1].subsystem, 0x86131043u);
+  EXPECT_EQ(found[1].revision, 0xA1u);
+  EXPECT_EQ(found[1].driver, "nouveau");
+  EXPECT_TRUE(cards("/none").empty());
 }
 
 }  // namespace
