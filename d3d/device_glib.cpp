@@ -1,6 +1,7 @@
 #include "d3d/device_glib.h"
 
 #include <algorithm>
+#include <bit>
 #include <utility>
 
 #include "base/restore.h"
@@ -174,13 +175,16 @@ const d3d::Lights& DeviceGlib::lightsNow() {
   constexpr size_t near = d3d::nearLights + 1;
   std::array<d3d::Entry, near> block{};
   std::copy_n(lights_.begin(), std::min(lights_.size(), near), block.begin());
+  uint32_t count = uint32_t(lights_.size() - 1);
   if (lights_.size() > near) {
-    const std::span<const d3d::Entry> further = std::span(lights_).subspan(near);
-    block[0].value[9] = float(table_.add(further)), block[0].value[10] = float(further.size());
+    std::vector<d3d::Entry> further(lights_.begin() + near, lights_.end());
+    further.resize(std::bit_ceil(further.size()));  // the last ones are dark
+    count = uint32_t(near) + uint32_t(std::countr_zero(further.size()));
+    block[0].value[9] = float(table_.add(further));
   }
   block[0].value[11] = float(lightPass_);
   const bool corrects = lights_[0].value[7] != 1;
-  placedLights_ = {uint32_t(corrects) | uint32_t(std::min(lights_.size() - 1, near)) << 1,
+  placedLights_ = {uint32_t(corrects) | count << 1,
                    put(block.data(), near, gpu::Until::FrameEnd)};
   return placedLights_;
 }

@@ -1,6 +1,7 @@
 // The lights of a view as the shaders have them.
 #pragma once
 
+#include <bit>
 #include <cstddef>
 #include <vector>
 
@@ -14,10 +15,12 @@ namespace d3d {
 constexpr size_t mostLights = 1025;  // further ones are left out
 // So many lie in a block of constants, which takes far less time to read than the table with the others.
 constexpr size_t nearLights = 8;
+// The numbers of lights that shaders tell apart: each up to that, then the powers of two that hold the others.
+constexpr size_t lightCounts = nearLights + 1 + std::bit_width(std::bit_ceil(mostLights - 1 - nearLights));
 
 // The first entry tells what holds for all, then each light has one:
-//   ambient colour; whether tones are mapped, their scale, white term, 1 / gamma; whether the eye is near, of the
-//   lights beyond the near ones their place in the table and their number, and the LightPass; how many cast shadows
+//   ambient colour; whether tones are mapped, their scale, white term, 1 / gamma; whether the eye is near, the
+//   place of the lights beyond the near ones in the table, 0, and the LightPass; how many cast shadows
 //   colour, falloff; place, cone; direction, outer cone; number among those that cast shadows, or -1
 void readLights(const RDDrawContext& context, const LightRecord* list, std::vector<Entry>& out);
 

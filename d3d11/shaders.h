@@ -14,7 +14,7 @@ constexpr uint32_t Textured = 1, AtOnce = 2, Multiply = 4, Recoloured = 8;
 constexpr uint32_t OfGlass = 1, Shadowed = 2;
 
 // Above those, d3d::Lights::variant.
-constexpr uint32_t LightShift = 4, Variants = (d3d::nearLights + 2) * 2 << LightShift;
+constexpr uint32_t LightShift = 4, Variants = uint32_t(d3d::lightCounts) * 2 << LightShift;
 
 extern const gpu::Shader surfaceVertex;
 extern const std::array<gpu::Shader, Variants> surface, merge;

@@ -8,7 +8,9 @@ const uint NumberMask = 0x3FFFFFFFu, OwnColours = 0x40000000u, FlatNormal = 0x80
 const uint Unlit = 4u, Lit = 5u, Shaded = 6u, Coloured = 16u, Textured = 32u;
 
 // The first lie in a block of their own, for reading them at fixed places takes the least time: variants are made for each
-// number of them. `all` has the ambient colour, the tones, and what readLights adds.
+// number of them, and beyond that for each power of two that holds the others. `all` has the ambient colour, the tones,
+// and what readLights adds. Nothing here may branch on those: software drivers make the shader anew for their values, and
+// keep all of them.
 const uint lightCount = variant >> 5;
 const bool corrects = (variant & 16u) != 0;  // gamma
 layout(std140, binding = 2) uniform Lights { mat4 all, near[8]; } lights;
@@ -54,8 +56,8 @@ Light lightOn(Spot p) {
   if (lightCount > i) add(lights.near[i], p, sum);
   NEAR(0) NEAR(1) NEAR(2) NEAR(3) NEAR(4) NEAR(5) NEAR(6) NEAR(7)
   if (lightCount > 8) {
-    const uint first = uint(lights.all[2].y), end = first + uint(lights.all[2].z);
-    for (uint i = first; i < end; ++i) add(entry(i), p, sum);
+    const uint first = uint(lights.all[2].y);
+    for (uint i = 0; i < 1u << (lightCount - 9); ++i) add(entry(first + i), p, sum);
   }
   return sum;
 }

@@ -105,7 +105,8 @@ float weighDisc(float size, uint flags) {
 float weighMask(uint a) {
   const ivec2 at = ivec2(gl_FragCoord.xy) - ivec2(words[a], words[a + 1]);
   const uint x = uint(at.x), weight = words[a + 10 + uint(at.y) * words[a + 9] + (x >> 2)] >> 8 * (x & 3u) & 255u;
-  return weight > 0 && !(depthAlone && weight < 128) ? float(weight) / 255 : -1;
+  if (weight == 0 || (depthAlone && weight < 128)) return -1;
+  return (words[a + 7] & Whole) != 0 ? 1 : float(weight) / 255;
 }
 
 void main() {

@@ -13,9 +13,10 @@ layout(binding = 10) uniform sampler2D colours;
 layout(binding = 11) uniform sampler2DArray shadows;  // a bit for each light
 
 bool isHidden(int light) {
-  if (!shadowed || light < 0) return false;
-  const vec4 bits = texelFetch(shadows, ivec3(gl_FragCoord.xy, light >> 5), 0);
-  return (uint(bits[light >> 3 & 3] * 255 + 0.5) >> (light & 7) & 1u) != 0;
+  if (!shadowed) return false;
+  const int casts = int(light >= 0), number = light * casts;
+  const vec4 bits = texelFetch(shadows, ivec3(gl_FragCoord.xy, number >> 5), 0);
+  return (uint(bits[number >> 3 & 3] * 255 + 0.5) >> (number & 7) & uint(casts)) != 0;
 }
 #include "d3d/shaders/light.glsl"
 

@@ -8,7 +8,8 @@ bool isHidden(int light);
 const float CastingNone = 1, Single = 2;  // d3d::LightPass
 bool isHidden(int light) {
   const float pass = lights.all[2].w;
-  return (pass == CastingNone && light >= 0) || (pass >= Single && light != int(pass - Single));
+  const uint none = uint(pass == CastingNone), single = uint(pass >= Single);
+  return (none * uint(light >= 0) + single * uint(light != int(pass - Single))) != 0;
 }
 
 layout(location = 0) in vec3 position;
