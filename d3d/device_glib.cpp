@@ -218,10 +218,12 @@ Look DeviceGlib::lookNow() {
   // Without light nothing has to wait.
   const bool inOrder = (state.view2d && !state.linesWait()) || state.wireframeDisplay || context_->overlayLevel ||
                        context_->flatDrawing || keepsOrder_;
-  look.pass = multiplyPass_            ? d3d::Pass::Multiply
-              : equalDepthPass_        ? d3d::Pass::Glass
-              : inOrder || !depthTest_ ? d3d::Pass::InOrder
-                                       : d3d::Pass::Solid;
+  // Glass that comes before its pass has nothing but its order.
+  const bool loose = !depthTest_ || (blendEnabled_ && context_->alpha < 1);
+  look.pass = multiplyPass_      ? d3d::Pass::Multiply
+              : equalDepthPass_  ? d3d::Pass::Glass
+              : inOrder || loose ? d3d::Pass::InOrder
+                                 : d3d::Pass::Solid;
   look.lights = lightsNow();
 
   using gpu::Blend;

@@ -1,5 +1,6 @@
 // The planes of the target as a whole: cleared, given another ground for a while, shown.
 #include <algorithm>
+#include <cmath>
 #include <utility>
 
 #include "base/restore.h"
@@ -73,11 +74,12 @@ void RDKelvor::clearDrawnDepth(const Rect& area, uint32_t bits) {
   paintLateLines();
   settle();
   const uint8_t mask = target_.stencil ? uint8_t(bits) : 0;
+  const float farthest = std::nextafter(emptyDepth, 0.0f);  // behind all layers
   const auto clearDrawn = [&](const kelvor::ClipRect& part) {
     for (int y = part.top; target_.depth && y < part.bottom; ++y) {
       const ptrdiff_t row = ptrdiff_t(y) * target_.width, end = row + part.right;
       for (ptrdiff_t i = row + part.left; i < end; ++i)  // where nothing is painted, nothing changes
-        if (target_.depth[i] != emptyDepth && (!mask || target_.stencil[i] & mask)) target_.depth[i] = 0;
+        if (target_.depth[i] != emptyDepth && (!mask || target_.stencil[i] & mask)) target_.depth[i] = farthest;
     }
   };
   tiles_ ? tiles_->change(within(area), clearDrawn) : clearDrawn(within(area));

@@ -98,7 +98,7 @@ TEST(Depth, ClearsOnlyWhatWasDrawn) {
       const float depth = surface.depth[y * 8 + x];
       if (x == 4) continue;  // the edge
       EXPECT_EQ(depth == RDSoftwareSurface::emptyDepth, x > 4);
-      EXPECT_EQ(depth == 0, x < 4 && y < 3);
+      EXPECT_EQ(depth > 0, x < 4 && y == 3);
     }
 }
 
