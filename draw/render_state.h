@@ -4,7 +4,6 @@
 #include <cstdint>
 #include <vector>
 
-#include "base/area_list.h"
 #include "base/handles.h"
 #include "base/vec.h"
 #include "draw/paint_mode.h"
@@ -100,11 +99,7 @@ struct RDRenderState {
 
   // Viewport, plot, place of a viewlet.
   Rect viewport;
-  bool needsPaint = false;   // in this frame
-  AreaList stale;            // of the window: to be painted anew once the rest is done
-  Rect part;                 // what of it was begun and stopped
-  bool startsOver = false;   // what was stopped cannot go on: a picture with shadows
-  int32_t stoppedAfter = 0;  // milliseconds that the last timed paint had
+  bool needsPaint = false;  // in this frame
   Rect savedViewport, sidePlaneRect;
   float plotCentre[2] = {};
   double plotScale = 1.0;

@@ -24,7 +24,7 @@ struct RDView {
   std::shared_ptr<DisplayList> mainList, altList;
   bool altSelected = false;
   uint32_t paintMode = 0;
-  bool frameOpen = true;
+  bool isOutside = false;  // the frame that is open has no pixels of it
   bool deletePending = false;
   TextureRecord* transientTextures = nullptr;
   uint32_t immediateElementId = 0;

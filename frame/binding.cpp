@@ -100,7 +100,6 @@ int32_t bindPicture(RDWindowContext& window, bool wantSaved, bool wantAlpha) {
   };
   // A frame that starts anew takes the window's size.
   if (window.fullView && !fits()) {
-    if (window.frame) ++window.bufferGeneration;
     window.savedFrame.reset();
     window.frame = std::make_unique<RDFrameBuffers>(window.width, window.height);
     window.losses.refusedSize = false;
@@ -110,7 +109,7 @@ int32_t bindPicture(RDWindowContext& window, bool wantSaved, bool wantAlpha) {
   if (window.savedFrame && window.savedFrame->isLost()) window.savedFrame.reset();
   if (wantSaved && !window.savedFrame)
     window.savedFrame = std::make_unique<RDFrameBuffers>(window.width, window.height);
-  window.losses.picture = window.isLost();
+  if (!window.canGoOn()) window.shown.is = ShownPicture::Is::Lost;
   if (window.fullView && window.rasterizer != 1) {
     context->recoverDevice();
     window.rasterizer = wantAlpha ? 1 : chooseFor(*context, window);
@@ -120,7 +119,7 @@ int32_t bindPicture(RDWindowContext& window, bool wantSaved, bool wantAlpha) {
     PaintingDevice* const device = window.fullView ? context->device().get() : window.device();
     const bool bound = device && bindDevice(*device, window, wantSaved);
     if (findLoss(device, window, "bind") || (!bound && !window.fullView)) {
-      window.losses.picture = true;
+      window.shown.is = ShownPicture::Is::Lost;
       return 12;
     }
     if (bound) return 0;
@@ -150,10 +149,8 @@ int32_t bindGlib(RDView& view, uint32_t& request, uint32_t& frameKind) {
   if (!(request & picture::Frame)) return 12;
 
   // A float image of the host asks for no metering of what is painted over it.
-  if (window.meteredImage && window.fullView) {
-    window.meteredImage = false;
-    window.metering = 0;
-  }
+  const bool floats = window.frame && window.frame->state & RDFrameBuffers::ToneMap;
+  if (floats && window.fullView && !(view.paintMode & paint::Metered)) window.metering = 0;
   if (window.shareAlpha || view.renderState.attributes & ModeBit::Software)
     window.rasterizer = 1;
   else if (window.fullView)
@@ -164,7 +161,7 @@ int32_t bindGlib(RDView& view, uint32_t& request, uint32_t& frameKind) {
   const bool wantAlpha = view.paintMode & (paint::IntoTexture | paint::RecordTexture);
   window.losses.shadows = hasShadows(view);
   const int32_t status = bindPicture(window, request & picture::Saved, wantAlpha);
-  if (status == 0 && window.fullView) window.losses.picture = false;
+  if (status == 0 && window.fullView && !window.shown.canGoOn()) window.shown.is = ShownPicture::Is::Elements;
   bindTarget(view, status == 0);
   if (status == 0) frameKind = request & picture::Full ? picture::Full : picture::Dynamic;
   request &= ~picture::Frame;

@@ -11,7 +11,6 @@ struct DeviceLosses {
   int32_t sequential = 0;   // since devices last painted it well for a while
   int32_t withShadows = 0;  // while it showed some
   int32_t goodPresents = 0;
-  bool picture = false;           // it went with a device, and no frame has begun anew since
   bool reverted = false;          // it stays with Kelvor, and the log knows
   bool refusedSize = false;       // the device had no memory for a window of this size
   bool lackedDraws = false;       // it refused some of the last picture

@@ -129,7 +129,6 @@ int32_t writeHealImage(RDView& view, int32_t x, int32_t y, const void* source, i
   if (!view.windowContext || !source || (pixelStride != 3 && pixelStride != 4)) return 12;
   RDWindowContext& window = *view.windowContext;
   if (window.frame) currentPixels(view.renderState, *window.frame);
-  window.meteredImage = false;
   window.metering = 0;
   if (const int32_t status = startPixelWrite(window, wantSaved, false)) return status;
   bindTarget(view, true);
@@ -152,7 +151,7 @@ int32_t writeHealImage(RDView& view, int32_t x, int32_t y, const void* source, i
     }
   }
   window.frame->state = RDFrameBuffers::ColorCurrent;
-  window.fullViewPass = false;
+  window.shown.is = ShownPicture::Is::HostsPixels;
   return 0;
 }
 
@@ -169,7 +168,6 @@ int32_t bindSoftwareTarget(RDView& view, int32_t x, int32_t y, const float* rgb,
     terms.derive();
     continuePicture(view.renderState, window, &terms);
   }
-  window.meteredImage = true;
   const ClippedArea area = clipArea(x, y, width, height, window.width, window.height);
   if (clear && (area.w != window.width || area.h != window.height) && window.frame && window.frame->software) {
     // New planes are black, and take no time.
@@ -189,7 +187,7 @@ int32_t bindSoftwareTarget(RDView& view, int32_t x, int32_t y, const float* rgb,
   });
   surface.hasAlpha = alpha;
   window.frame->state = RDFrameBuffers::FloatImage | RDFrameBuffers::ToneMap;
-  window.fullViewPass = false;
+  window.shown.is = ShownPicture::Is::HostsPixels;
   return 0;
 }
 

@@ -180,7 +180,6 @@ void continuePicture(RDRenderState& state, RDWindowContext& window, const ToneTe
   if (!currentPixels(state, frame) || (floats && !(surface.allocFloatColor() && surface.allocAlpha()))) return;
   if (floats) loadFloats(surface, terms);
   frame.state = floats ? RDFrameBuffers::FloatImage : RDFrameBuffers::ColorCurrent;
-  window.meteredImage = false;
 }
 
 LookAtFrame::LookAtFrame(const RDView& view)

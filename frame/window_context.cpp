@@ -154,7 +154,6 @@ void RDWindowContext::releaseBuffers() {
   savedFrame.reset();
   frame.reset();
   rasterizer = 0;
-  ++bufferGeneration;
   if (RDInternalContext* const context = graphicsContext()) {
     context->forget(*this);
     context->windowSetups -= counted_;
@@ -174,9 +173,9 @@ PaintingDevice* RDWindowContext::device() const {
 
 bool RDWindowContext::isSoftened() const { return device() && graphicsContext()->sceneAntialias(); }
 
-bool RDWindowContext::isLost() const {
+bool RDWindowContext::canGoOn() const {
   PaintingDevice* const painter = device();
-  return losses.picture || (painter && painter->gpu().loss() != gpu::Loss::None);
+  return shown.canGoOn() && !(painter && painter->gpu().loss() != gpu::Loss::None);
 }
 
 int32_t RDWindowContext::checkDevice(const char* operation) { return findLoss(device(), *this, operation) ? 12 : 0; }
@@ -187,7 +186,7 @@ int32_t RDWindowContext::checkDraws() {
   if (lacks) losses.refusedSize |= losses.lackedDraws;  // it will not get better
   if (lacks || fullView) losses.lackedDraws = lacks;
   if (!lacks) return 0;
-  losses.picture = true;
+  shown.is = ShownPicture::Is::Lost;
   if (settings().glstats) rd_log("Rendara Warning: the graphics device refused some of the picture\n");
   return 12;
 }

@@ -14,6 +14,7 @@
 #include "base/vec.h"
 #include "draw/paint_mode.h"
 #include "frame/device_state.h"
+#include "frame/shown_picture.h"
 #include "kelvor/raster/flat_rows.h"
 #include "kelvor/tiles.h"
 #include "platform/window.h"
@@ -176,19 +177,17 @@ struct RDWindowContext {
   int32_t pageWidth = 0, pageHeight = 0;  // of a plot
   bool isPlot = false;
 
-  int32_t bufferGeneration = 0;  // changes whenever buffers go
   std::unique_ptr<RDFrameBuffers> frame, savedFrame;
   uint16_t rasterizer = 0;  // 0 not chosen, 1 Kelvor, 9 and 11 a graphics device
   DeviceLosses losses;
+  ShownPicture shown;
   std::shared_ptr<const void> openPicture;  // while its frame is open on a device
 
   int32_t shareAlpha = 0;        // 0 not asked for, -1 the window shows alpha, 1 it does not
   RDView* shareDepth = nullptr;  // paints into the same depth
-  bool meteredImage = false;     // the frame holds a float image written by the host
   int16_t metering = 0;          // luminance request: not 0 paints a float image; below 0 maps it at once
 
   // Words of the paint driver.
-  bool fullViewPass = true;
   bool stop = false, restart = false;
   bool depthTest = true, depthWrite = true;
   bool painting = false;
@@ -213,8 +212,8 @@ struct RDWindowContext {
   PaintingDevice* device() const;
   // It is softened at the end of each frame: nothing can be painted on top of it.
   bool isSoftened() const;
-  // Its picture went with the device, or its depths did: it has to be painted anew.
-  bool isLost() const;
+  // Whether more can be painted on what it shows: not when that went with its device, or its depths did.
+  bool canGoOn() const;
   // 12 when the device is lost, else 0. `operation` names what was tried.
   int32_t checkDevice(const char* operation);
   // 12 when the device refused some of what this frame drew, else 0. The next frame paints all anew.

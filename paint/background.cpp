@@ -104,7 +104,7 @@ void paintBackground(RDView& view, int32_t x, int32_t y, int32_t width, int32_t 
     if ((mode & paint::Plot || !(mode & paint::Partial)) && window->frame &&
         (settings().testmetergeom || !(mode & paint::Metered))) {
       window->frame->state = window->paintsFloats() ? RDFrameBuffers::FloatImage : RDFrameBuffers::ColorCurrent;
-      window->fullViewPass = true;
+      window->shown.is = ShownPicture::Is::Elements;
     }
   }
 

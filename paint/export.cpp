@@ -63,7 +63,7 @@ int32_t exportElements(RDView& view, RDWindowContext& window, uint32_t exportFla
   context.exportFlags = exportFlags;
   context.exportState = context.clipStateDepth = 0;
   placeOnPage(state, window);
-  view.frameOpen = true;
+  view.isOutside = false;
 
   int32_t status = 0;
   const Rect page = clipToBox(state, {0, 0, window.pageWidth, window.pageHeight});

@@ -63,8 +63,8 @@ void startFrame(RDView& view, RDWindowContext& window, uint32_t flags, const Rec
   if (!(view.paintMode & paint::Stepwise))
     context.flatDrawing = state.listAttributes & ListBit::WithoutDepth && view.currentList->sorted;
   context.sortDeferred = state.view2d;
-  view.frameOpen = area.w >= 1 && area.h >= 1;
-  if (!view.frameOpen) return;
+  view.isOutside = isEmpty(area);
+  if (view.isOutside) return;
 
   // The window's border may cut a viewlet in a whole frame.
   const bool wholeViewlet = !view.windowContext && !(view.paintMode & paint::Partial);
@@ -151,7 +151,7 @@ void beginPlotFrame(RDView& view, RDWindowContext& window, const Rect& area) {
 int32_t endFrame(RDView& view) {
   RDRenderState& state = view.renderState;
   RDDrawContext& context = view.drawContext;
-  if (view.frameOpen && context.glib) {
+  if (!view.isOutside && context.glib) {
     flushImmediateElement(view);
     leaveClips(view);
     keepToTurnedBox(view, false);
@@ -181,7 +181,7 @@ int32_t endFrame(RDView& view) {
   }
   view.paintMode &= ~(paint::LightsReady | paint::LightsWhite);
   context.meterPass = false;
-  view.frameOpen = true;
+  view.isOutside = false;
   RDWindowContext* const window = windowOf(&view);
   return window ? window->checkDevice("d11devCtx Map (r)") : 0;
 }
@@ -212,7 +212,7 @@ int32_t switchFrameViewlet(RDView& view, RDView* viewlet, bool restart) {
   };
   if (!viewlet) {
     begin(view, window.paintRect);
-    return status ? status : view.frameOpen ? 0 : 117;
+    return status ? status : view.isOutside ? 117 : 0;
   }
 
   const RDRenderState& inner = viewlet->renderState;
@@ -228,7 +228,7 @@ int32_t switchFrameViewlet(RDView& view, RDView* viewlet, bool restart) {
   if (plot || window.fullView) viewlet->drawContext.overlayLevel = orderedDrawing(inner);
   begin(*viewlet, area);
   view.paintMode &= ~paint::ViewletFrame;
-  return status ? status : viewlet->frameOpen ? 0 : 117;
+  return status ? status : viewlet->isOutside ? 117 : 0;
 }
 
 int32_t beginPlotPaint(RDView& view, uint32_t flags, const double* origin, const double* size) {

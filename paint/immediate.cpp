@@ -43,7 +43,7 @@ bool isSettled(const RDView& view) {
   const RDDrawContext& context = view.drawContext;
   const auto& resolved = context.resolvedList;
   const DisplayList& list = *view.currentList;
-  return !capturing(view) && view.frameOpen && frameIsOpen(view) && context.symbology &&
+  return !capturing(view) && !view.isOutside && frameIsOpen(view) && context.symbology &&
          context.activeClipSet == list.clips.current->fillSource &&
          resolved.symbology == list.currentMatSymb && resolved.override == list.overrideMatSymb &&
          resolved.merge == list.overrideMask && resolved.colourTable == context.colourTable &&
@@ -193,7 +193,7 @@ int32_t endImmediateElement(RDView& view) {
     context.insideView = context.subPixel = false;
     return 1;
   }
-  if (!frameIsOpen(view) || !view.frameOpen) return 0;
+  if (!frameIsOpen(view) || view.isOutside) return 0;
   const ClipSetEntry& clipSet = *list.clips.current;
   followClipSet(view, clipSet);
   if (context.skipDrawing) return 0;

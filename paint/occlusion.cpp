@@ -192,11 +192,11 @@ class BoxTest {
 uint32_t rdi_checkOcclusion(RDView* handle, uint32_t count, const double* boxes, uint32_t* results) {
   RDView* const view = target(handle);
   if (!view) return 0;
-  if (results) std::fill_n(results, count, view->frameOpen ? ~0u : 0u);
+  if (results) std::fill_n(results, count, view->isOutside ? 0u : ~0u);
   RDWindowContext* const window = windowOf(view);
   // The software rasterizer has no queries: what is not tested counts as visible.
   if (!window || !window->frameKind || !view->drawContext.deviceGlib) return 0;
-  const bool tests = view->frameOpen && boxes && results && !(view->paintMode & (paint::Export | paint::Capture)) &&
+  const bool tests = !view->isOutside && boxes && results && !(view->paintMode & (paint::Export | paint::Capture)) &&
                      !view->renderState.edge.hiddenWidth && !window->losses.occlusionFailures &&
                      !window->checkDevice("occlusion queries");
   if (!tests) return 1;

@@ -78,7 +78,7 @@ void restart(RDView& view, const Rect& area) {
     if (area == view.renderState.viewport)
       beginBlank(view);
     else
-      view.renderState.stale.add(area);
+      view.windowContext->shown.stale.add(area);
     return;
   }
   if (view.paintMode & paint::Part)
@@ -91,7 +91,7 @@ void restart(RDView& view, const Rect& area) {
 int32_t paintNow(RDView* view, uint32_t mode, const PaintJob& job) {
   return runPaint(view, mode, [&](RDView& v) {
     // No part of a picture that went with its device can go on.
-    if (mode & paint::MainQueue && v.windowContext->isLost()) {
+    if (mode & paint::MainQueue && !v.windowContext->canGoOn()) {
       v.paintMode |= paint::Restart;
       return paintView(v, {job.flags, nullptr, nullptr, job.progress});
     }
@@ -140,7 +140,6 @@ int32_t openPaint(RDView& view, const PaintJob& job) {
   state.savedViewport = state.viewport;
   if (settings().testmetergeom) view.paintMode |= paint::Metered;
   if (view.paintMode & paint::Metered) {
-    window->meteredImage = false;
     window->metering = 1;
     if (state.viewport.w >= 64 && state.viewport.h >= 64) {
       state.viewport.w >>= 2;
@@ -198,13 +197,13 @@ int32_t paintView(RDView& view, const PaintJob& job) {
     if (!goesOn && !tone.current) tone.scale = 0;
     const Restore exposure(tone.kept, goesOn && tone.scale > 0);
     constexpr uint32_t newPart = paint::Part | paint::Restart;
-    const Rect& part = view.renderState.part;
+    const Rect& part = window.shown.begun;
     RDGlib* const glib = (view.paintMode & newPart) == newPart && !isEmpty(part) ? view.drawContext.glib : nullptr;
     if (glib && !contains(part, window.paintRect)) glib->keepMargin(part, window.paintRect);
     beginFrame(view, window, dynamic ? picture::Frame : picture::Full, window.paintRect);
     status = paintElements(view, window, job.progress);
   } else {
-    view.frameOpen = false;  // nothing to end
+    view.isOutside = true;  // nothing to end
   }
   status = closePaint(view, status);
   if (dynamic && settings().timing) dynamics.milliseconds += dynamics.watch.elapsedMs();
@@ -231,7 +230,7 @@ int32_t paintElements(RDView& view, RDWindowContext& window, Progress* progress)
       }
     }
     // Beside its window a huge view has a background at most.
-    if (place.frameOpen && !isEmpty(place.renderState.sidePlaneRect)) {
+    if (!place.isOutside && !isEmpty(place.renderState.sidePlaneRect)) {
       if (shows) walk.begun = true;
       status = paintOneView(place, window, progress);
       // Later it would be drawn over what covers it, or without the depths of this frame.
@@ -313,6 +312,7 @@ int32_t closePaint(RDView& view, int32_t status) {
   if (view.paintMode & paint::Metered) {
     restoreViewport(view);
     layoutViewlets(view);
+    window.shown.is = ShownPicture::Is::Measured;
   }
 
   int32_t presented = 0;
@@ -351,12 +351,12 @@ int32_t rd_paintCB(RDView* view, uint32_t flags, const double* origin, const dou
 
 int32_t rd_timedPaint(RDView* view, uint32_t flags, const double* origin, const double* size, int32_t restart,
                       int32_t milliseconds) {
-  if (!isLive(view)) return 14;
+  if (!isLive(view) || !view->windowContext) return 14;
   // What has to begin anew after a stop gets more time than it had, or it would never come to its end.
-  RDRenderState& state = view->renderState;
-  if (!restart && state.startsOver)
-    milliseconds = std::max(milliseconds, 2 * std::min(state.stoppedAfter, 1 << 20) + 1);
-  state.stoppedAfter = milliseconds;
+  ShownPicture& shown = view->windowContext->shown;
+  if (!restart && shown.startsOver)
+    milliseconds = std::max(milliseconds, 2 * std::min(shown.hadMilliseconds, 1 << 20) + 1);
+  shown.hadMilliseconds = milliseconds;
   Progress progress = stopAfter(milliseconds);
   return paintNow(view, restartMode(view, restart), {flags, origin, size, &progress});
 }

@@ -69,6 +69,7 @@ void findStale(RDView& view, bool all) {
   std::vector<RDView*> places;
   forEachPlace(view, [&](RDView& place) { places.push_back(&place); });
   AreaList found;
+  const bool ours = view.windowContext->shown.is != ShownPicture::Is::HostsPixels;
   bool covered = false;  // by something that has been painted
   for (size_t i = places.size(); i-- > 0;) {
     RDView& place = *places[i];
@@ -80,7 +81,7 @@ void findStale(RDView& view, bool all) {
     // A device paints lines when all faces of a frame are there, but keeps the order of what is flat.
     const bool linesLast = view.windowContext->device() && !state.view2d && !state.wireframeDisplay;
     const bool finished = linesLast || view.windowContext->isSoftened() || showsShadows(place) || state.showsEdges();
-    const bool late = shown.whole.done && (all || shown.glass || covered || finished);
+    const bool late = shown.whole.done && ours && (all || shown.glass || covered || finished);
     const bool appended = late && shown.whole.at != tail;
     if (appended || !shown.missed.empty()) addPlaces(place, shown, appended, found);
     if (appended) shown.whole.at = tail;
@@ -88,7 +89,7 @@ void findStale(RDView& view, bool all) {
     shown.missed.clear();
     covered = true;
   }
-  for (const Rect& area : found) view.renderState.stale.add(intersection(area, view.renderState.viewport));
+  for (const Rect& area : found) view.windowContext->shown.stale.add(intersection(area, view.renderState.viewport));
 }
 
 // The host said that nothing counts as painted: all comes once more.
@@ -108,21 +109,21 @@ Rect withMargin(RDView& view, const Rect& area) {
 
 // Goes on with what of the window was begun anew, or begins it.
 int32_t renew(RDView& view, const PaintJob& job, Rect area, bool begin) {
-  RDRenderState& state = view.renderState;
+  ShownPicture& picture = view.windowContext->shown;
   const bool stopped = isStopped(view);
   if (begin) {
     // What waits for the last passes would come over the part once more.
     if (!stopped && anyPlace(view, hasLaterPasses)) {
       view.paintMode = paint::FromHead;
       if (const int32_t status = paintView(view, {(job.flags & ~picture::Dynamic) | picture::Full})) {
-        state.stale.add(area);
+        picture.stale.add(area);
         return status;
       }
     }
     if (!stopped) findStale(view, true);
-    if (!isEmpty(state.part)) state.stale.add(withMargin(view, state.part));  // what was begun there is lost
-    state.stale.remove(area);
-    state.part = area;
+    if (!isEmpty(picture.begun)) picture.stale.add(withMargin(view, picture.begun));  // what was begun there is lost
+    picture.stale.remove(area);
+    picture.begun = area;
   }
   const Rect around = withMargin(view, area);
   const double origin[] = {double(around.x), double(around.y)}, size[] = {double(around.w), double(around.h)};
@@ -132,11 +133,11 @@ int32_t renew(RDView& view, const PaintJob& job, Rect area, bool begin) {
     const PaintWalk& part = shownBy(place).part;
     return !part.begun || part.at != place.currentList->tail;
   });
-  if (status == 100 && goesOn && !state.startsOver) return status;
-  state.part = {};
+  if (status == 100 && goesOn && !picture.startsOver) return status;
+  picture.begun = {};
   const bool over = !anyPlace(view, [](RDView& place) { return !isOver(shownBy(place).part); });
   // What the paint of the whole window has still to come to will lie over it.
-  if (!over || stopped) state.stale.add(over ? area : around);
+  if (!over || stopped) picture.stale.add(over ? area : around);
   if (!stopped) findStale(view, true);  // what came meanwhile
   return status;
 }
@@ -162,16 +163,16 @@ void beginAnew(RDView& view) {
     shown.mark = Bookmark::None;
     shown.missed.clear();
   });
-  view.renderState.stale.clear();
-  view.renderState.part = {};
-  view.renderState.startsOver = false;
+  view.windowContext->shown.beginAnew();
 }
 
 void startOver(RDView& view, bool stopped) {
   walkOf(view).at = view.currentList->tail;
-  RDRenderState& top = (view.parent ? view.parent : &view)->renderState;
-  top.startsOver = stopped;
-  if (!(view.paintMode & paint::Part)) top.stale.add(intersection(view.renderState.viewport, top.viewport));
+  const RDView& top = view.parent ? *view.parent : view;
+  ShownPicture& picture = top.windowContext->shown;
+  picture.startsOver = stopped;
+  if (!(view.paintMode & paint::Part))
+    picture.stale.add(intersection(view.renderState.viewport, top.renderState.viewport));
 }
 
 void beginBlank(RDView& view) {
@@ -188,14 +189,14 @@ void beginPart(RDView& view) {
     walk.at = nullptr, walk.lines = nullptr;
     walk.begun = walk.done = false;
   });
-  view.renderState.startsOver = false;
+  view.windowContext->shown.startsOver = false;
 }
 
 int32_t paintPart(RDView& view, const PaintJob& job, const Rect& area) { return renew(view, job, area, true); }
 
 int32_t paintOn(RDView& view, const PaintJob& job) {
-  RDRenderState& state = view.renderState;
-  const Rect window = state.viewport, asked = requestRect(state, job.origin, job.size);
+  ShownPicture& picture = view.windowContext->shown;
+  const Rect window = view.renderState.viewport, asked = requestRect(view.renderState, job.origin, job.size);
   const auto restart = [&] {
     view.paintMode = paint::MainQueue | paint::Restart;
     return paintView(view, job);
@@ -206,22 +207,22 @@ int32_t paintOn(RDView& view, const PaintJob& job) {
     if (isStopped(view)) return paintPart(view, job, asked);
     findStale(view, true);
     AreaList areas;
-    for (const Rect& area : state.stale) areas.add(intersection(area, asked));
+    for (const Rect& area : picture.stale) areas.add(intersection(area, asked));
     if (areas.empty()) return paintView(view, job);
     for (const Rect& area : areas)
       if (const int32_t status = paintPart(view, job, area)) return status;
     return 0;
   }
-  if (!isEmpty(state.part))
-    if (const int32_t status = renew(view, job, state.part, false)) return status;
+  if (!isEmpty(picture.begun))
+    if (const int32_t status = renew(view, job, picture.begun, false)) return status;
   findStale(view, false);
   const bool more = isStopped(view) ||
                     anyPlace(view, [](RDView& place) { return shownBy(place).whole.at != place.currentList->tail; });
-  if (more || state.stale.empty()) {
+  if (more || picture.stale.empty()) {
     view.paintMode = paint::MainQueue;
     if (const int32_t status = paintView(view, job)) return status;
   }
-  for (const Rect& area : AreaList(state.stale)) {
+  for (const Rect& area : AreaList(picture.stale)) {
     if (area == window) return restart();
     if (const int32_t status = paintPart(view, job, area)) return status;
   }

@@ -167,7 +167,7 @@ int32_t rd_copyImageColorTable(RDView* view, uint32_t* destination) {
 int32_t rd_calcLuminanceValues(RDView* view) {
   RDRenderState* const state = stateOf(view);
   const RDWindowContext* const window = state ? windowOf(view) : nullptr;
-  if (!window || !window->frame || !window->meteredImage) return 12;
+  if (!window || !window->frame || !(window->frame->state & RDFrameBuffers::ToneMap)) return 12;
   calcLuminance(*state, *window->frame);
   return 0;
 }

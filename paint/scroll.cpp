@@ -79,7 +79,7 @@ int32_t scrollView(RDView& view, uint32_t from, uint32_t flags, Progress* progre
         paintStrip(view, stopped ? mode & ~paint::MainQueue : mode, flags, rows, stopped ? nullptr : progress);
     if (!status) status = second;
   }
-  if (status) state.stale.add(columns), state.stale.add(rows);
+  if (status) window.shown.stale.add(columns), window.shown.stale.add(rows);
   window.damage = damage;
   if (damage.accumulate) window.damage.grow(viewport);
 

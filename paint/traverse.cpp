@@ -414,7 +414,7 @@ uint32_t prepareRecord(RDView* view, ElementRecord* record) {
   RDDrawContext& context = view->drawContext;
   const RDRenderState& state = view->renderState;
   DisplayList& list = *view->currentList;
-  if (!context.fx || !view->frameOpen) return 0;  // no frame, locate or export of this very view is open
+  if (!context.fx || view->isOutside) return 0;  // no frame, locate or export of this very view is open
 
   ClipSetEntry& clipSet = *list.clips.current;
   const MatSymb* symbology = nullptr;

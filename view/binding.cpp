@@ -39,9 +39,7 @@ void forgetPicture(RDView& view) {
   };
   forget(view);
   forEachViewlet(view, forget);
-  view.renderState.stale.clear();
-  view.renderState.part = {};
-  view.renderState.startsOver = false;
+  if (view.windowContext) view.windowContext->shown.beginAnew();
 }
 
 // Whether the view draws into the output already, so that its buffers can stay.
@@ -165,7 +163,8 @@ int32_t rd_assignDC(RDView* view, HDC dc, const double* size, const double* orig
   if (viewport.w > 0) referenceWidth = viewport.w;
   viewport.w = int32_t(std::clamp<int64_t>(int64_t(output.width) - viewport.x, 0, viewport.w));
   viewport.h = int32_t(std::clamp<int64_t>(int64_t(output.height) - viewport.y, 0, viewport.h));
-  if (resized || viewport != before) isIdle(*view) ? forgetPicture(*view) : state.stale.add(viewport);
+  if ((resized || viewport != before) && view->windowContext)
+    isIdle(*view) ? forgetPicture(*view) : view->windowContext->shown.stale.add(viewport);
   state.plotCentre[0] = state.plotCentre[1] = 0;
   state.plotScale = 1.0;
   state.plotBound = false;

@@ -44,9 +44,11 @@ void rd_bookmark(RDView* view, uint32_t viewlets, uint32_t on) {
 
 int32_t rd_needsPaint(RDView* view) {
   if (!isLive(view)) return 0;
-  bool needed = hasUnpainted(*view) || !view->renderState.stale.empty() || !isEmpty(view->renderState.part) ||
-                (view->windowContext && view->windowContext->isLost());
-  if (view->windowContext) forEachViewlet(*view, [&](RDView& viewlet) { needed = needed || hasUnpainted(viewlet); });
+  bool needed = hasUnpainted(*view);
+  if (const RDWindowContext* const window = view->windowContext.get()) {
+    needed = needed || window->shown.owes() || !window->canGoOn();
+    forEachViewlet(*view, [&](RDView& viewlet) { needed = needed || hasUnpainted(viewlet); });
+  }
   return needed;
 }
 

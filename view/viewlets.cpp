@@ -141,7 +141,7 @@ int32_t rd_attachViewlet(RDView* view, RDView* viewlet, const double* origin, do
     inner.backgroundKind = state.backgroundKind | 1;
   }
   attachTo(*viewlet, view);
-  if (moves) view->renderState.stale.add(state.viewport);  // where it was, too
+  if (moves) view->windowContext->shown.stale.add(state.viewport);  // where it was, too
 
   if (view->windowContext->frameKind && view->paintMode & paint::Stepwise) {
     if (const int32_t status = layoutViewlets(*view)) {

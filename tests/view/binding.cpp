@@ -14,12 +14,12 @@ TEST(Binding, KeepsTheBuffersOfTheSameWindow) {
   Scene scene;
   scene.paint();
   const RDWindowContext* const window = scene.view->windowContext.get();
-  const int32_t generation = window->bufferGeneration;
+  const RDFrameBuffers* const buffers = window->frame.get();
   const double wider[] = {80, 48};
   rdw_place(scene.window, 0, 0, 80, 48);
   EXPECT_EQ(rd_assignDC(scene.view, rdw_dc(scene.window), wider, corner, wider, nullptr), 0);
   EXPECT_EQ(scene.view->windowContext.get(), window);
-  EXPECT_EQ(window->bufferGeneration, generation);
+  EXPECT_EQ(window->frame.get(), buffers);
   EXPECT_EQ(window->width, 80);
   scene.square(red, 60, 10);
   scene.paint();

@@ -1,0 +1,20 @@
+// What a window shows of its view, and what it still owes its host.
+#pragma once
+
+#include "base/area_list.h"
+
+struct ShownPicture {
+  // Whose pixels they are. Only the host can paint its own again: nothing that lies under them is ever stale. After the
+  // others a picture has to begin anew: what a metered paint measured, and what went with its device.
+  enum class Is : uint8_t { Elements, HostsPixels, Measured, Lost } is = Is::Elements;
+
+  AreaList stale;               // to be painted anew once the rest is done
+  Rect begun;                   // the part of it that was stopped
+  bool startsOver = false;      // what was stopped cannot go on: a picture with shadows
+  int32_t hadMilliseconds = 0;  // that the last timed paint could take
+
+  bool canGoOn() const { return is <= Is::HostsPixels; }
+  bool owes() const { return !canGoOn() || !stale.empty() || !isEmpty(begun); }
+  // All is painted from the first element on.
+  void beginAnew() { stale.clear(), begun = {}, startsOver = false; }
+};
