@@ -74,6 +74,43 @@ double clipTolerance(const RDRenderState& view, const RangeRecord& range, const 
   return tolerance * std::min(depth, double(def.far)) / def.distance;
 }
 
+static void cut(WorldBox& box, const WorldPlane& plane) {
+  const auto& [point, normal] = plane;
+  for (size_t i = 0; i < 3; ++i) {
+    if (std::abs(normal[i]) < 1e-6) continue;
+    // Where the plane leaves the box on the inner side along this axis.
+    double end = dot(normal, point);
+    for (size_t k = 0; k < 3; ++k)
+      if (k != i && normal[k] != 0) end -= normal[k] * (normal[k] > 0 ? box.high : box.low)[k];
+    end /= normal[i];
+    if (normal[i] > 0)
+      box.low[i] = std::max(box.low[i], end);
+    else
+      box.high[i] = std::min(box.high[i], end);
+  }
+}
+
+WorldBox boxInClip(const ViewDefinition& view, const WorldBox& box, const ClipSetEntry& entry) {
+  WorldBox left = box;
+  for (const PlaneSet* plane = entry.planeSets; plane && !left.isEmpty();) {
+    const uint32_t groupId = plane->groupId;
+    WorldBox pieces{{HUGE_VAL, HUGE_VAL, HUGE_VAL}, {-HUGE_VAL, -HUGE_VAL, -HUGE_VAL}};
+    while (plane && plane->groupId == groupId) {
+      WorldBox piece = left;
+      for (const uint32_t pieceId = plane->pieceId; plane && plane->groupId == groupId && plane->pieceId == pieceId;
+           plane = plane->next)
+        cut(piece, inWorld(view, *plane));
+      if (piece.isEmpty()) continue;
+      for (size_t i = 0; i < 3; ++i) {
+        pieces.low[i] = std::min(pieces.low[i], piece.low[i]);
+        pieces.high[i] = std::max(pieces.high[i], piece.high[i]);
+      }
+    }
+    left = pieces;
+  }
+  return left;
+}
+
 namespace {
 
 // The piece's part of a line, as an interval of its parameter. A point is a line without direction.

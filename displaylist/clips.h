@@ -169,6 +169,14 @@ inline uint32_t classifyRangeInClip(const RDRenderState& view, const RangeRecord
   return classifyRangeInClip(view, range, entry, clipTolerance(view, range, entry));
 }
 
+// A box along the axes of the world.
+struct WorldBox {
+  Vec3d low, high;
+  bool isEmpty() const { return !(low.x <= high.x && low.y <= high.y && low.z <= high.z); }
+};
+// The box around what a clip set leaves of another one.
+WorldBox boxInClip(const ViewDefinition& view, const WorldBox& box, const ClipSetEntry& entry);
+
 // Whether a line, or with a zero direction a point, meets the clip set between the view's near and far plane.
 bool meetsClipSet(const RDRenderState& view, const ClipSetEntry& entry, Vec3d point, Vec3d direction);
 

@@ -103,7 +103,7 @@ void FaceCover::find(const Vec3f& a, const Vec3f& b, std::vector<Part>& hidden) 
   }
   // Where lines pass hundreds of nodes each, or more of them than the page can show, faces and lines are a tangle, of
   // which nobody sees what is in front: only the nearest faces still hide lines.
-  constexpr size_t least = 1 << 20, perLine = 256, perPixel = 1024, nearest = 32;
+  constexpr size_t least = 1 << 20, perLine = 1024, perPixel = 512, nearest = 32;
   const size_t most = std::max(least + std::min(perLine * ++lines_, perPixel * pixels_), visits_ + nearest);
   constexpr float wide = float(margin);
   float left, right, bottom, top, farthest;

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cmath>
 #include <functional>
-#include <queue>
 #include <span>
 
 #include "displaylist/display_list.h"
@@ -56,7 +55,7 @@ void orderFromBehind(std::span<Place> places, const Occlusion& occlusion) {
     uint32_t first, then;
   };
   std::vector<Pair> pairs;
-  std::vector<uint32_t> fromLeft(places.size()), open, waits(places.size());
+  std::vector<uint32_t> fromLeft(places.size()), open;
   for (uint32_t i = 0; i < fromLeft.size(); ++i) fromLeft[i] = i;
   std::ranges::sort(fromLeft, {}, [&](uint32_t i) { return places[i].extent.across.low; });
   const auto farthest = [](const Place& place) { return place.extent.along[0].high; };
@@ -79,29 +78,47 @@ void orderFromBehind(std::span<Place> places, const Occlusion& occlusion) {
     open.push_back(i);
   }
   if (pairs.empty()) return;
-  std::ranges::sort(pairs, {}, &Pair::first);
-  for (const Pair& pair : pairs) ++waits[pair.then];
-
-  std::vector<uint32_t>& inRings = fromLeft;
-  std::ranges::sort(inRings, std::greater(), [&](uint32_t i) { return farthest(places[i]); });
-  std::priority_queue<uint32_t, std::vector<uint32_t>, std::greater<>> free;
-  for (uint32_t i = 0; i < waits.size(); ++i)
-    if (waits[i] == 0) free.push(i);
-  constexpr uint32_t taken = ~0u;
+  std::ranges::sort(pairs, [&](const Pair& a, const Pair& b) {
+    return a.then != b.then ? a.then < b.then : farthest(places[a.first]) > farthest(places[b.first]);
+  });
+  // Each comes after all that lies behind it, but for what already waits for it: they lie behind each other in a ring.
+  struct Waiting {
+    uint32_t place;
+    std::vector<Pair>::const_iterator behind;
+  };
+  std::vector<Waiting> waiting;
+  std::vector<bool> met(places.size());
   std::vector<Place> ordered;
-  for (auto next = inRings.begin(); ordered.size() < places.size();) {
-    if (free.empty()) {  // some lie behind each other in a ring
-      while (waits[*next] == taken) ++next;
-      free.push(*next);
+  const auto meet = [&](uint32_t i) {
+    met[i] = true;
+    waiting.push_back({i, std::ranges::lower_bound(pairs, i, {}, &Pair::then)});
+  };
+  for (uint32_t i = 0; i < places.size(); ++i) {
+    if (!met[i]) meet(i);
+    while (!waiting.empty()) {
+      auto& [place, behind] = waiting.back();
+      while (behind != pairs.end() && behind->then == place && met[behind->first]) ++behind;
+      if (behind != pairs.end() && behind->then == place) {
+        meet(behind->first);
+      } else {
+        ordered.push_back(places[place]);
+        waiting.pop_back();
+      }
     }
-    const uint32_t i = free.top();
-    free.pop();
-    waits[i] = taken;
-    ordered.push_back(places[i]);
-    for (const Pair& pair : std::ranges::equal_range(pairs, i, {}, &Pair::first))
-      if (waits[pair.then] != taken && --waits[pair.then] == 0) free.push(pair.then);
   }
   std::ranges::copy(ordered, places.begin());
+}
+
+// Only what a clip leaves of an element hides others: a cut face lies on its solid then, not within it.
+void cutAtClips(Extent& extent, const ClipSetEntry& clipSet, const ViewDefinition& view) {
+  if (!clipSet.planeSets) return;
+  WorldBox box;
+  for (size_t i = 0; i < 3; ++i)
+    box.low[i] = view.origin[i] + extent.along[i + 1].low, box.high[i] = view.origin[i] + extent.along[i + 1].high;
+  box = boxInClip(view, box, clipSet);
+  if (box.isEmpty()) extent.across = {HUGE_VALF, HUGE_VALF};
+  for (size_t i = 0; i < 3; ++i)
+    extent.along[i + 1] = {float(box.low[i] - view.origin[i]), float(box.high[i] - view.origin[i])};
 }
 
 Place placeOf(RDView& view, DisplayEntry& entry) {
@@ -117,7 +134,9 @@ Place placeOf(RDView& view, DisplayEntry& entry) {
   if (record.is2d()) origin.z += clipSet.depthOffset;
   view.drawContext.prepareElement(&clipSet, &origin.x);
   const double layer = entry.priority & EntryFlag::DepthOffset ? entry.value() : 0;
-  return {layer, &entry, extentOf(record, view.drawContext)};
+  Extent extent = extentOf(record, view.drawContext);
+  cutAtClips(extent, clipSet, view.renderState.def);
+  return {layer, &entry, extent};
 }
 
 }  // namespace

@@ -312,6 +312,41 @@ TEST(Export, DeliversWhatLiesBehindFirst) {
   }
 }
 
+// A plate before beams that lie behind each other in a ring, and the cut faces of walls under a section plane.
+TEST(Export, DeliversLastWhatIsBeforeARingOrOnACut) {
+  for (const bool cut : {false, true}) {
+    Scene scene;
+    const double right[] = {20, 20, 20}, left[] = {-8, -6, 7}, ahead[] = {-1, -1, -1}, there[] = {10, 9, -6};
+    const double up[] = {0, 0, 1};
+    rd_defineCamera(scene.view, cut ? left : right, cut ? there : ahead, up, -0.6, 0.6, -0.4, 0.4, 0.1, 100, 1, 1);
+    rd_viewRasterHLine(scene.view, 0, 1);
+    bindPlot(scene.view);
+    const auto box = [&](Vec3d at, Vec3d size) {
+      scene.element(rd_defineMatSymb(red, red, 1, 0), [&](RDElement* e) {
+        const double base[] = {at.x,          at.y,          at.z, at.x + size.x, at.y,          at.z,
+                               at.x + size.x, at.y + size.y, at.z, at.x,          at.y + size.y, at.z};
+        const double rise[] = {0, 0, size.z};
+        size.z ? rd_beginSweepExtrude(e, rise, nullptr, 1, 1) : void();
+        rd_addShape(e, 4, base, 1);
+        rd_endSweep(e);
+      });
+    };
+    const Definition below{{{0, 0, -1, -1}}};
+    if (cut) rd_defineTransClip(scene.view, 1, 0, nullptr, 0, below.host()), rd_pushTransClip(scene.view, 1);
+    if (cut) box({0, 0, 0}, {1, 6, 3}), box({4, 0, 0}, {1, 6, 3}), rd_popAll(scene.view);
+    if (cut) box({0, 0, 1}, {1, 6, 0}), box({4, 0, 1}, {1, 6, 0});
+    if (!cut)
+      box({1, 0, 0}, {3, 1, 4}), box({0, 1, 0}, {4, 3, 1}), box({0, 0, 1}, {1, 4, 3}), box({-5, -5, 5}, {9, 9, 1});
+    std::ostringstream out;
+    ASSERT_EQ(exportTo(out, scene.view), 0);
+    std::string order;
+    for (size_t at = 0; (at = out.str().find("\np", at)) != std::string::npos; at += 2) order += out.str()[at + 2];
+    std::erase(order, 'o');  // of "pop"
+    const bool isLast = order.find('3') > order.rfind('1') && order.find('4') > order.rfind('2');
+    EXPECT_TRUE(cut ? isLast : order.back() == '4') << order;
+  }
+}
+
 TEST(Export, ShowsOutlinesOfTransparentFillsAndGroundsOfViewlets) {
   Scene scene;
   bindPlot(scene.view);
