@@ -5,6 +5,7 @@
 
 #include "displaylist/builder.h"
 #include "displaylist/cache.h"
+#include "platform/floats.h"
 #include "rendara/images.h"
 
 namespace {
@@ -66,7 +67,7 @@ ElementRecord* requestImageTile(const MultiResImage& image, const TileId& tile, 
   if (!list.callback) return nullptr;
   const uint32_t serial = image.serial;
   auto* const handle = const_cast<MultiResImage*>(&image);
-  ElementRecord* const element = list.callback(view, &cache, handle, tile.level, tile.row, tile.column);
+  ElementRecord* const element = callHost(list.callback, view, &cache, handle, tile.level, tile.row, tile.column);
   Cache* const home = cacheOfElement(element);
   if (!home || element->isOpen() || !element->geometry || !findImage(handle, serial)) return nullptr;
   home->hasImageTiles = true;

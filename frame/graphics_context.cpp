@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cstdio>
 
+#include "base/decimal_points.h"
 #include "draw/view_record.h"
 #include "frame/binding.h"
 #include "frame/choice.h"
@@ -64,6 +65,7 @@ void RDInternalContext::useAdapter(size_t adapter) {
   if (device_ && settings().glstats) logDevice();
   if (device_ && device_->kind == 11) forgetMatchD11();
   startUp().nearScale = device_ && device_->depthBits < 32 ? 0.0003 : 0x1p-20;
+  const DecimalPoints points;
   char text[120];
   if (!device_)
     std::snprintf(text, sizeof text, "%zu: kelvor[%d]  RGBA=24+8, Z=32f, St=8", adapter, 1);

@@ -3,15 +3,22 @@
 #include <algorithm>
 #include <cstdarg>
 #include <cstdio>
+#include <exception>
 #include <string_view>
 
+#include "base/decimal_points.h"
 #include "rendara/frame.h"
 
-int32_t leaveOutRest(const char* call, const std::exception& why) noexcept {
+int32_t leaveOutRest(const char* call) noexcept {
   dropNewestGeometry();
+  const auto log = [=](const char* why) { ::rd_log("Rendara Error: %s left something out: %s\n", call, why); };
   try {
-    rd_log("Rendara Error: %s left something out: %s\n", call, why.what());
-  } catch (const std::exception&) {}  // the log needs memory too
+    try {
+      throw;
+    } catch (const std::exception& why) { log(why.what()); } catch (...) {
+      log("a callback threw");
+    }
+  } catch (...) {}  // the log needs memory too
   // 12: not possible now. All others answer as if there was nothing.
   constexpr int32_t notPossible = 12;
   constexpr std::string_view withStatus[] = {"rd_assignDC",
@@ -50,6 +57,7 @@ namespace host {
 
 // Arguments of any number cannot be handed on, their text can.
 RD_HOST void rd_log(const char* format, ...) {
+  const DecimalPoints points;
   char message[5120];
   va_list arguments;
   va_start(arguments, format);
@@ -57,5 +65,7 @@ RD_HOST void rd_log(const char* format, ...) {
   va_end(arguments);
   ::rd_log("%s", message);
 }
+
+RD_HOST __attribute__((symver("initialize@RENDARA_0"))) int32_t initializeOldHost() { return 0; }
 
 }  // namespace host

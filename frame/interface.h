@@ -2,25 +2,30 @@
 // for each one the function that the host calls (script/interface.cmake).
 #pragma once
 
+#include <cxxabi.h>
+
 #include <cstdint>
-#include <exception>
 #include <type_traits>
 
 #include "displaylist/builder.h"
+#include "platform/floats.h"
 
 #define RD_HOST extern "C" __attribute__((visibility("default")))
 
-// Logs that memory, or what else the system gives, ran out in a call, and takes out what it left unfinished. Returns
-// the answer of a call that gives a status or a number.
-int32_t leaveOutRest(const char* call, const std::exception& why) noexcept;
+// Logs what ended a call early: memory, or what else the system gives, ran out, or a callback of the host threw
+// something. Takes out what the call left unfinished, and returns the answer of one that gives a status or a number.
+int32_t leaveOutRest(const char* call) noexcept;
 
 template <class Call>
 auto callFromHost(const char* name, Call call) -> decltype(call()) {
   newestGeometry = {};
+  const UsualFloats usual;
   try {
     return call();
-  } catch (const std::exception& why) {
-    [[maybe_unused]] const int32_t answer = leaveOutRest(name, why);
+  } catch (const abi::__forced_unwind&) {
+    throw;  // the host ends this thread
+  } catch (...) {
+    [[maybe_unused]] const int32_t answer = leaveOutRest(name);
     using Answer = decltype(call());
     if constexpr (std::is_same_v<Answer, int32_t> || std::is_same_v<Answer, uint32_t>)
       return Answer(answer);

@@ -6,6 +6,7 @@
 #include "draw/view_record.h"
 #include "frame/graphics_context.h"
 #include "frame/tdr_report.h"
+#include "platform/floats.h"
 #include "platform/machine.h"
 #include "resources/symbology.h"
 #include "system/log.h"
@@ -27,7 +28,7 @@ void countPresent() {
 }
 
 uint32_t rd_init(HWND window, uint32_t flags) {
-  if (milestone) milestone(reinterpret_cast<const uint16_t*>(u"rd_init"));
+  if (milestone) callHost(milestone, reinterpret_cast<const uint16_t*>(u"rd_init"));
   StartUp& state = startUp();
   constexpr uint32_t upper = 0xFFFF0000;
   if (const RDInternalContext* const context = graphicsContext()) {
@@ -52,8 +53,6 @@ uint32_t rd_init(HWND window, uint32_t flags) {
   if (settings().glstats > 1) logSysInfoReport(answerSysInfo());
   return 0;
 }
-
-int32_t initialize() { return 0; }
 
 RDMilestoneCallback rd_defineMilestoneCB(uint32_t flags, RDMilestoneCallback callback) {
   return milestone = flags & 1 ? callback : nullptr;

@@ -12,6 +12,7 @@
 #include <string>
 
 #include "frame/window_context.h"
+#include "platform/floats.h"
 #include "platform/os.h"
 #include "system/log.h"
 #include "system/settings.h"
@@ -65,7 +66,7 @@ std::string utf8(const char16_t* text) {
 std::string modelText(const char* name, void* model) {
   CopyModelText* const copy = model ? findHostFunction<CopyModelText>(host, name) : nullptr;
   char16_t text[longest] = {};
-  return copy && copy(model, text, longest) == 0 ? utf8(text) : "Unknown";
+  return copy && callHost(copy, model, text, longest) == 0 ? utf8(text) : "Unknown";
 }
 
 class TdrLog {
@@ -74,7 +75,8 @@ class TdrLog {
     if (const char* const name = std::getenv("RD_TDRFILE"); name && open(name, O_CREAT, 0666)) return;
     char16_t folder[longest] = {};
     CopyVariable* const copy = findHostFunction<CopyVariable>(host, "cvlSystem_copyCfgVar");
-    if (copy && copy(folder, longest, u"_CRVL_OUT") == 0 && open(utf8(folder) + fileName, O_CREAT, 0666)) return;
+    if (copy && callHost(copy, folder, longest, u"_CRVL_OUT") == 0 && open(utf8(folder) + fileName, O_CREAT, 0666))
+      return;
     // Everybody may write into the folder for temporary files: nobody may make this one lead elsewhere, or read it.
     const char* const temporary = std::getenv("TMPDIR");
     if (!open(std::string(temporary ? temporary : "/tmp") + "/" + fileName, O_CREAT | O_NOFOLLOW, 0600)) return;
@@ -123,8 +125,8 @@ int32_t viewIn(HWND window) {
   IsView* const isView = findHostFunction<IsView>(host, "cvlWindow_isView");
   WindowHandle* const handle = findHostFunction<WindowHandle>(host, "win32NativeWindow_getWindowHandle");
   if (!first || !next || !isView || !handle) return 0;
-  for (void* each = first(); each; each = next(each))
-    if (int32_t number = 0; isView(&number, each) && handle(each) == window) return number + 1;
+  for (void* each = callHost(first); each; each = callHost(next, each))
+    if (int32_t number = 0; callHost(isView, &number, each) && callHost(handle, each) == window) return number + 1;
   return 0;
 }
 
@@ -186,14 +188,14 @@ void probeHostEntryPoints(int64_t start) {
   if (!startUp().hostIntegration || !hostModule(host)) return;
   if (VersionNumbers* const numbers = findHostFunction<VersionNumbers>(host, "cvlVersion_getVersionNumbers")) {
     uint16_t v[4] = {};
-    numbers(v, 0);
+    callHost(numbers, v, 0);
     char text[40];
     std::snprintf(text, sizeof text, "%02d.%02d.%02d.%02d", v[0], v[1], v[2], v[3]);
     run().hostVersion = text;
   }
   constexpr int systemEvents = 52;
   if (SetFunction* const set = findHostFunction<SetFunction>(host, "cvlSystem_setFunction"))
-    set(systemEvents, onHostSystemEvent);
+    callHost(set, systemEvents, onHostSystemEvent);
 }
 
 void writeTdrReport(const RDWindowContext& window, const TdrFailure& failure, std::span<const UpdateRecord> updates) {
@@ -210,7 +212,7 @@ void writeTdrReport(const RDWindowContext& window, const TdrFailure& failure, st
           losses.shadows ? losses.withShadows : losses.sequential);
   log.add("  run total: %d\n", failure.total);
   GetActiveModel* const active = findHostFunction<GetActiveModel>(host, "cvlModelRef_getActive");
-  void* const model = active ? active() : nullptr;
+  void* const model = active ? callHost(active) : nullptr;
   log.add("    Active Model: %s, last changed at %s\n", modelText("cvlModelRef_getModelName", model).c_str(),
           formatTimeText(state.lastChange).c_str());
   log.add("    Plan: %s\n", modelText("cvlModelRef_getFileName", model).c_str());

@@ -123,6 +123,7 @@ void VectorSink::points(const PointArray& points, const uint8_t*) {
   float distances[6];
   for (size_t i = 0; i < points.size(); ++i)
     if (isFinite(p[i]) && !viewBoxOutcode(view.savedPlanes, p[i], distances)) batch.segment(p[i], p[i]);
+  batch.send();
 }
 
 void VectorSink::lines(const LineSet& set) {
@@ -150,6 +151,7 @@ void VectorSink::lines(const LineSet& set) {
       batch.segment(codeA ? b + (a - b) * cut.a : a, end);
     if (!codeB) openEnd = j;
   });
+  batch.send();
 }
 
 void VectorSink::faces(const FaceSet& set) {
@@ -172,6 +174,7 @@ void VectorSink::faces(const FaceSet& set) {
     }
     batch.polygon(corners, count);
   });
+  batch.send();
   if (sent) context_->requestedState |= state::Resend;
 }
 
@@ -182,4 +185,5 @@ void VectorSink::lists(const TessLists& lists) {
   Batch batch(*context_, sends ? view.exports.polygons : nowhere);
   if (covers) limitFaces(), batch.cover = &hidden_.faces;
   forEachFace(lists, [&](const Vec3f* corners, const Vec3f*, size_t count) { batch.polygon(corners, count); });
+  batch.send();
 }

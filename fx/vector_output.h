@@ -25,7 +25,6 @@ class VectorSink : public Sink {
     static constexpr size_t MaxPoints = 200;
 
     Batch(const RDDrawContext& context, const ExportCallbacks::Path& callback) : context_(context), send_(callback) {}
-    ~Batch() { send(); }
     Batch(const Batch&) = delete;
     Batch& operator=(const Batch&) = delete;
 
@@ -37,7 +36,7 @@ class VectorSink : public Sink {
     void segment(const Vec3f& a, const Vec3f& b);
     // What the view shows of it.
     void polygon(const Vec3f* corners, size_t count);
-    // What came so far.
+    // What came since the last time. Who fills a batch ends with it.
     void send();
 
    private:

@@ -3,7 +3,6 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <cfenv>
 #include <cstddef>
 #include <exception>
 #include <new>
@@ -11,6 +10,7 @@
 #include <utility>
 #include <vector>
 
+#include "base/signals_blocked.h"
 #include "platform/os.h"
 
 namespace kelvor {
@@ -22,29 +22,18 @@ struct Crew::Threads {
   const pid_t process = getpid();  // a forked child has none of them
   std::vector<std::thread> all;
   std::atomic<int> next = 0;
-  std::atomic<uint32_t> round = 0;   // rises with each job, and at the end
+  std::atomic<uint32_t> round = 0;   // rises with each job
   std::atomic<int> inside = closed;  // the threads that came to help; while it is closed, they go again
-  std::atomic<bool> end = false;
-  Job* job = nullptr;    // this and the next one change while it is closed and nobody is inside
-  std::fenv_t rounding;  // of the caller: every thread computes the same bits
+  Job* job = nullptr;                // changes while it is closed and nobody is inside
 
   Threads() {
     const unsigned cores = std::min(usableCores(), 16u);
+    const SignalsBlocked here;
     try {
       all.reserve(cores - 1);
       while (all.size() + 1 < cores) all.emplace_back([this] { help(); });
     } catch (const std::exception&) {  // those that did start are enough
     }
-  }
-  ~Threads() {
-    end = true;
-    wake();
-    for (std::thread& t : all) t.join();
-  }
-
-  void wake() {
-    ++round;
-    round.notify_all();
   }
   void takeTasks() {
     for (int i; (i = next++) < job->count;) job->run(i);
@@ -53,38 +42,20 @@ struct Crew::Threads {
     for (uint32_t seen = 0;;) {
       round.wait(seen);
       seen = round;
-      if (end) return;
-      if (!(++inside & closed)) {
-        std::fesetenv(&rounding);
-        takeTasks();
-      }
+      if (!(++inside & closed)) takeTasks();
       if (--inside == closed) inside.notify_all();
     }
   }
 };
 
-// Threads end before the library's code goes.
-struct Crew::AtExit {
-  ~AtExit() { ofProcess().stop(); }
-};
-
 Crew& Crew::ofProcess() {
   alignas(Crew) static std::byte place[sizeof(Crew)];  // there is one, whatever memory is left
   static Crew& crew = *new (place) Crew;
-  static AtExit atExit;
   return crew;
-}
-
-void Crew::stop() {
-  finish();
-  stopped_ = true;
-  if (threads_ && threads_->process == getpid()) delete threads_;
-  threads_ = nullptr;
 }
 
 // Those of a parent process are left where they are, with what they had begun: nobody can end them.
 bool Crew::present() {
-  if (stopped_) return false;
   if (!threads_ || threads_->process != getpid()) job_ = nullptr, threads_ = new (std::nothrow) Threads;
   return threads_ && !threads_->all.empty();
 }
@@ -94,9 +65,9 @@ void Crew::start(Job& job) {
   job_ = &job;
   Threads& t = *threads_;
   t.next = 0, t.job = &job;
-  std::fegetenv(&t.rounding);
   t.inside -= Threads::closed;
-  t.wake();
+  ++t.round;
+  t.round.notify_all();
 }
 
 void Crew::finish() {

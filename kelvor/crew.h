@@ -16,7 +16,7 @@ class Crew {
     ~Job() = default;
   };
 
-  // The one of this process. It stays when all else has ended, then without threads.
+  // The one of this process. Its threads never end: the process may do so at any time, also while one is painted.
   static Crew& ofProcess();
 
   // False when the caller has but one core, or no memory for threads.
@@ -28,13 +28,10 @@ class Crew {
 
  private:
   struct Threads;
-  struct AtExit;
   Crew() = default;
-  void stop();
 
   Threads* threads_ = nullptr;
   Job* job_ = nullptr;
-  bool stopped_ = false;
 };
 
 // Calls work(i) for 0 to count - 1, on all threads where that pays.

@@ -2,6 +2,8 @@
 
 #include <utility>
 
+#include "platform/floats.h"
+
 HostCalls* HostCalls::current = nullptr;
 
 HostCalls::HostCalls(ExportCallbacks& exports)
@@ -16,26 +18,26 @@ HostCalls::HostCalls(ExportCallbacks& exports)
   if (host_.clip)
     exports.clip.function = [](int32_t count, const uint8_t* ops, const float* points, int32_t id) {
       current->sendPath(), current->sendLooks(id);
-      current->host_.clip(count, ops, points, id);
+      callHost(current->host_.clip.function, count, ops, points, id);
     };
   if (host_.popState)
     exports.popState.function = [] {
       current->sendPath();
       current->told_.reset();  // the host may have those back that it had before the clip path
-      current->host_.popState();
+      callHost(current->host_.popState.function);
     };
   if (host_.text)
     exports.text.function = [](int32_t font, const uint16_t* string, int32_t n, const uint16_t* codes,
                                const float* points, const float* xs, const float* ys, const uint8_t* flags,
                                int32_t id) {
       current->sendPath(), current->sendLooks(id);
-      return current->host_.text(font, string, n, codes, points, xs, ys, flags, id);
+      return callHost(current->host_.text.function, font, string, n, codes, points, xs, ys, flags, id);
     };
   if (host_.raster)
     exports.raster.function = [](const double* corner0, const double* corner1, int32_t x, int32_t y, int32_t w,
                                  int32_t h, uint32_t format, const void* rows, double transparency, int32_t id) {
       current->sendPath();
-      current->host_.raster(corner0, corner1, x, y, w, h, format, rows, transparency, id);
+      callHost(current->host_.raster.function, corner0, corner1, x, y, w, h, format, rows, transparency, id);
     };
 }
 
@@ -65,12 +67,12 @@ void HostCalls::sendPath() {
   // The host may begin another export.
   const std::vector<uint8_t> ops = std::exchange(ops_, {});
   const std::vector<float> points = std::exchange(points_, {});
-  (host_.*kind_)(int32_t(ops.size()), ops.data(), points.data(), id_);
+  callHost((host_.*kind_).function, int32_t(ops.size()), ops.data(), points.data(), id_);
 }
 
 void HostCalls::sendLooks(int32_t id) {
   const std::optional<ExportLooks> looks = std::exchange(looks_, std::nullopt);
   if (!looks || (looks == told_ && id == toldId_)) return;
   told_ = looks, toldId_ = id;
-  host_.send(*looks);
+  callHost([&] { host_.send(*looks); });
 }

@@ -11,6 +11,7 @@
 #include "paint/paint.h"
 #include "paint/ranges.h"
 #include "paint/walk.h"
+#include "platform/floats.h"
 #include "rendara/view.h"
 #include "resources/symbology.h"
 
@@ -172,7 +173,7 @@ int32_t locateRecords(RDView* handle, ElementRecord* element, const double* poin
     for (RDGeom* geometry = record.geometry; geometry; geometry = geometry->next) {
       geometry->draw(context);
       if (!request.callback) continue;
-      if (request.callback(request.argument) || !cacheOfElement(&record)) return 0;
+      if (callHost(request.callback, request.argument) || !cacheOfElement(&record)) return 0;
       if (record.flags & ElementFlag::DeletePending) return 0;
       if (!prepareRecord(view, &record)) break;  // the host may have drawn, or changed the view
     }

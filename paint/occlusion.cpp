@@ -9,6 +9,7 @@
 #include <utility>
 #include <vector>
 
+#include "base/lasting.h"
 #include "base/restore.h"
 #include "display/convex.h"
 #include "displaylist/display_list.h"
@@ -39,7 +40,9 @@ struct Times {
   std::vector<Call> calls;
   double total = 0, firstWaits = 0, laterWaits = 0;
   size_t firstCount = 0, laterCount = 0;
-} times;
+};
+Lasting<Times> lastingTimes;
+Times& times = lastingTimes.value;
 
 // Six sides; corner 4 stands behind corner 0, and so on.
 using Box = std::array<Vec3d, 8>;

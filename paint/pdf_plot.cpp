@@ -9,9 +9,10 @@
 #include <new>
 #include <vector>
 
-#include "system/log.h"
-#include "rendara/view.h"
+#include "base/lasting.h"
 #include "draw/render_state.h"
+#include "rendara/view.h"
+#include "system/log.h"
 
 namespace {
 
@@ -25,7 +26,8 @@ struct Writer {
   RDView* view;
 };
 
-std::unique_ptr<Writer> writer;
+Lasting<std::unique_ptr<Writer>> lastingWriter;
+std::unique_ptr<Writer>& writer = lastingWriter.value;
 
 [[gnu::format(printf, 1, 2)]] void put(const char* format, ...) {
   va_list arguments;

@@ -13,6 +13,7 @@
 #include "paint/paint.h"
 #include "paint/ranges.h"
 #include "paint/walk.h"
+#include "platform/floats.h"
 #include "platform/os.h"
 #include "resources/color_table.h"
 #include "resources/symbology.h"
@@ -50,7 +51,7 @@ bool stops(RDView& view, RDWindowContext* window, Progress* progress) {
     // What the host does to the view is not for the viewlet that is being painted.
     const Restore current((view.parent ? view.parent : &view)->currentViewlet, nullptr);
     view.drawContext.keptSurfaces.reset();  // the host may change elements
-    if (progress->callback()) {
+    if (callHost(progress->callback)) {
       window->stop = 1;
     } else {
       progress->deadline = counter() + ticksPerSecond / 2;

@@ -17,6 +17,8 @@
 #include <string>
 #include <thread>
 
+#include "base/lasting.h"
+
 namespace {
 
 std::atomic<int64_t> advanced = 0;  // ticks
@@ -137,8 +139,8 @@ class LargePages : public std::pmr::memory_resource {
 }  // namespace
 
 std::pmr::memory_resource* largePages() {
-  static LargePages resource;
-  return &resource;
+  static Lasting<LargePages> resource;
+  return &resource.value;
 }
 
 void* lowMemory(size_t bytes) {

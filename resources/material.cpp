@@ -4,22 +4,12 @@
 #include <cmath>
 #include <cstring>
 
+#include "base/lasting.h"
 #include "resources/definitions.h"
 
-namespace {
-
-// Outlives the host's own objects.
-union Lasting {
-  RenderMaterial material;
-  constexpr Lasting() : material() {}
-  ~Lasting() {}
-};
-constinit Lasting lastingDefault, lastingPlain;
-
-}  // namespace
-
-constinit RenderMaterial& defaultRenderMaterial = lastingDefault.material;
-constinit RenderMaterial& plainRenderMaterial = lastingPlain.material;
+static constinit Lasting<RenderMaterial> lastingDefault, lastingPlain;
+constinit RenderMaterial& defaultRenderMaterial = lastingDefault.value;
+constinit RenderMaterial& plainRenderMaterial = lastingPlain.value;
 
 namespace {
 

@@ -16,6 +16,9 @@
 #include <string_view>
 #include <thread>
 
+#include "base/decimal_points.h"
+#include "platform/floats.h"
+#include "platform/os.h"
 #include "system/startup.h"
 
 namespace {
@@ -41,7 +44,7 @@ class Log {
     const size_t colour = threadIndex();
     if (!output_ && !standardError_) chooseOutput();
     if (output_) {
-      output_("%s", message);
+      callHost(output_, "%s", message);
     } else if (standardError_) {
       // Each thread in a colour of its own, the last one for all others.
       static constexpr const char* colours[] = {"93", "96", "95", "92", "91", "94", "32", "30;47"};
@@ -110,6 +113,7 @@ Log& theLog() {
 void rd_log(const char* format, ...) {
   if (!format) return;
   const std::lock_guard hold(theLog().lock);
+  const DecimalPoints points;
   char message[messageSize];
   va_list arguments;
   va_start(arguments, format);
@@ -136,6 +140,7 @@ std::string formatTimeText(int64_t time) {
 }
 
 std::string formatThousands(const char* format, ...) {
+  const DecimalPoints points;
   char buffer[90];
   va_list arguments;
   va_start(arguments, format);

@@ -7,6 +7,8 @@
 #include <cstdlib>
 #include <variant>
 
+#include "base/decimal_points.h"
+#include "platform/floats.h"
 #include "platform/os.h"
 #include "system/startup.h"
 
@@ -68,10 +70,11 @@ bool hostAsksForRasterClip() {
   using CopyVariable = int(char16_t*, int, const char16_t*);
   CopyVariable* const copy = findHostFunction<CopyVariable>("corvale.dll", "cvlSystem_copyCfgVar");
   char16_t value[8] = {};
-  return copy && copy(value, 8, u"RD_RASTERCLIP") == 0 && value[0];
+  return copy && callHost(copy, value, 8, u"RD_RASTERCLIP") == 0 && value[0];
 }
 
 Settings readEnvironment() {
+  const DecimalPoints points;
   Settings settings;
   for (const Variable& variable : variables)
     if (const char* const text = std::getenv(variable.name))

@@ -13,6 +13,7 @@
 #include <thread>
 #include <utility>
 
+#include "base/signals_blocked.h"
 #include "platform/machine.h"
 #include "platform/os.h"
 #include "system/settings.h"
@@ -257,11 +258,7 @@ class Gathering {
     SystemInfo info;
     runStage(info, Status::Displays, 0x40000, [&] { readDisplays(info); });
     runStage(info, Status::Window, 0x2000000, [&] { readWindow(info, window); });
-    if (first)
-      thread_ =
-          std::jthread([this, info = std::move(info)](std::stop_token stop) mutable { run(stop, std::move(info)); });
-    else
-      run({}, std::move(info));
+    if (!first || !startThread(info)) run({}, std::move(info));
   }
 
   SystemInfo current() {
@@ -300,6 +297,15 @@ class Gathering {
   DrawSpeed speed_;
 
   std::jthread thread_;  // the last member: it ends before the others go
+
+  // False when the process may start none.
+  bool startThread(const SystemInfo& info) {
+    const SignalsBlocked here;
+    try {
+      thread_ = std::jthread([this, info](std::stop_token stop) mutable { run(stop, std::move(info)); });
+      return true;
+    } catch (const std::system_error&) { return false; }
+  }
 
   template <class Stage>
   void runStage(SystemInfo& info, uint32_t done, uint32_t exception, Stage stage) {
@@ -353,7 +359,7 @@ class Gathering {
 };
 
 Gathering& gathering() {
-  static Gathering all;
+  static Gathering& all = *new Gathering;  // a process may end while its thread is reading, a forked one without it
   return all;
 }
 

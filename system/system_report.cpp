@@ -7,6 +7,7 @@
 #include <cstdio>
 #include <cstring>
 
+#include "base/decimal_points.h"
 #include "system/log.h"
 #include "system/startup.h"
 
@@ -80,6 +81,7 @@ void addMonitor(Report& report, size_t number, const SystemInfo::Monitor& monito
 }  // namespace
 
 std::string formatSysInfoReport(const SystemInfo& info, const char* prefix) {
+  const DecimalPoints points;
   Report report;
   report.add("System Information:\n    Computer:\n");
   report.line("Name:    ", info.computerName);

@@ -7,6 +7,7 @@
 #include "draw/projection.h"
 #include "frame/window_context.h"
 #include "platform/window.h"
+#include "rendara/frame.h"
 #include "rendara/view.h"
 #include "resources/texture.h"
 #include "system/settings.h"

@@ -36,7 +36,7 @@ struct MeshArrays {
 
 // For the lists of one call: small ones lie on the stack, and all are released at once.
 struct FirstBlock {
-  alignas(std::max_align_t) std::byte bytes[32768];
+  alignas(std::max_align_t) std::byte bytes[12288];
 };
 class BuildMemory : FirstBlock, public std::pmr::monotonic_buffer_resource {
  public:

@@ -12,13 +12,15 @@
 #define RD_API __attribute__((visibility("default")))
 #endif
 #endif
-#ifdef __cplusplus
+#if defined __cplusplus || __STDC_VERSION__ > 201710L
 #define RD_ANY ...
 #else
 #define RD_ANY
 #endif
 
-/* All calls come from one thread at a time. Handles are made by the library and mean nothing to the host. A call with a
+/* A process may end at any time. A forked child paints on; one that has made a graphics device of its own ends with
+   _exit. The library computes with floats as a new process does, and callbacks find the host's own setting.
+   All calls come from one thread at a time. Handles are made by the library and mean nothing to the host. A call with a
    null handle does nothing. */
 typedef struct RDView RDView;
 typedef struct RDCache RDCache;

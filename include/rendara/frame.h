@@ -20,9 +20,9 @@ typedef void (*RDMilestoneCallback)(const uint16_t* name);
    display; 12 when memory runs out; 56 while views are bound to windows and the call is for another main window or
    other upper flags. With any of the upper 16 flags no device is used until a call without them; RD_INIT_SOFTWARE holds
    for good. */
-RD_API uint32_t rd_init(HWND window, uint32_t flags);
+RD_API uint32_t rd_init(RDWindow window, uint32_t flags);
 /* Does nothing and returns 0: hosts call it once after loading. */
-RD_API int32_t initialize(void);
+static inline int32_t initialize(void) { return 0; }
 RD_API const char* rd_getVersion(void);
 RD_API RDMilestoneCallback rd_defineMilestoneCB(uint32_t flags, RDMilestoneCallback callback);
 /* Deletes all views, caches and definitions. */
@@ -110,10 +110,18 @@ RD_API void rd_trimResources(void);
 RD_API void rd_log(const char* format, ...) __attribute__((format(printf, 1, 2)));
 RD_API void rd_flushLog(void);
 
-/* Nothing happens in these. */
+/* Nothing happens in these, whatever they are given; rd_assignInteropDC returns 14. */
+#ifndef __cplusplus
+#pragma GCC diagnostic push
+#pragma GCC diagnostic ignored "-Wstrict-prototypes" /* C before C23 cannot say it otherwise */
+#endif
+RD_API int32_t rd_assignInteropDC(RD_ANY);
 RD_API void rd_addBezierOrder3Mesh(RD_ANY);
 RD_API void rd_overlayElement(RD_ANY);
 RD_API void rd_setRemoteShare(RD_ANY);
 RD_API void rdi_restoreViewDisplayMode(RD_ANY);
+#ifndef __cplusplus
+#pragma GCC diagnostic pop
+#endif
 
 #endif

@@ -58,14 +58,13 @@ typedef void (*RDExportRaster)(const double* corner0, const double* corner1, int
    takes the elements and the lights out of a list, and forgets its clips and transforms. */
 RD_API RDView* rd_createView(void);
 RD_API void rd_deleteView(RDView* view);
-RD_API int32_t rd_assignDC(RDView* view, HDC dc, const double* size, const double* origin, const double* extent,
+RD_API int32_t rd_assignDC(RDView* view, RDDC dc, const double* size, const double* origin, const double* extent,
                            const float* background);
-RD_API int32_t rd_assignPlotDC(RDView* view, HDC dc, int32_t plot_width, int32_t plot_height, int32_t device_width,
+RD_API int32_t rd_assignPlotDC(RDView* view, RDDC dc, int32_t plot_width, int32_t plot_height, int32_t device_width,
                                int32_t device_height, double line_scale, const float* background);
 RD_API int32_t rd_assignPlot(RDView* view, int32_t plot_width, int32_t plot_height, double centre_x, double centre_y,
                              int32_t extent_width, double angle, double aspect, int32_t mirror, double scale,
                              int32_t device_width, int32_t device_height, const float* background);
-RD_API int32_t rd_assignInteropDC(RD_ANY);
 RD_API int32_t rd_cloneView(RDView* source, RDView* target);
 RD_API void rd_defineBGColor(RDView* view, const float* colour);
 RD_API int32_t rd_getBGColor(RDView* view, float* colour);

@@ -5,25 +5,29 @@
 #include "rendara/base.h"
 
 /* Numbers, 0 for none. None is used twice, so a call with a destroyed window or device context does nothing. */
-typedef uint32_t HWND;
-typedef uint32_t HDC;
+typedef uint32_t RDWindow;
+typedef uint32_t RDDC;
+#ifndef RENDARA_OWN_NAMES /* define it beside headers that have other types of these names */
+typedef RDWindow HWND;
+typedef RDDC HDC;
+#endif
 
-RD_API HWND rdw_create(int x, int y, int width, int height);
-RD_API void rdw_destroy(HWND window);
-RD_API void rdw_place(HWND window, int x, int y, int width, int height);
+RD_API RDWindow rdw_create(int x, int y, int width, int height);
+RD_API void rdw_destroy(RDWindow window);
+RD_API void rdw_place(RDWindow window, int x, int y, int width, int height);
 /* 0 hidden, 1 shown, 2 minimised. Drawing reaches the window in every state. */
-RD_API void rdw_show(HWND window, int state);
+RD_API void rdw_show(RDWindow window, int state);
 /* The device context of a window is the same for its whole life. */
-RD_API HDC rdw_dc(HWND window);
+RD_API RDDC rdw_dc(RDWindow window);
 
 /* A picture without a window: 24 or 32 bits a pixel, rows padded to 4 bytes, from the top or from the bottom. */
-RD_API HDC rdw_memoryDC(int width, int height, int bits, int top_down);
-RD_API void rdw_releaseDC(HDC dc);
+RD_API RDDC rdw_memoryDC(int width, int height, int bits, int top_down);
+RD_API void rdw_releaseDC(RDDC dc);
 
 /* The pixels (blue, green, red and, with 32 bits, alpha) in the row order of the picture; null when there are none.
    They stay where they are until the window changes its size or is destroyed. They are for reading: a paint copies only
    what has changed since the last one. */
-RD_API const void* rdw_pixels(HDC dc, int* width, int* height, int* pitch);
+RD_API const void* rdw_pixels(RDDC dc, int* width, int* height, int* pitch);
 
 /* Offers a function of the host under the module and the name that the library looks for. With RD_INIT_HOST that is the
    log, in place of the standard error output, and settings by name; `text` takes `size` characters of UTF-16, and 0
@@ -37,7 +41,7 @@ RD_API const void* rdw_pixels(HDC dc, int* width, int* height, int* pitch);
      void* cvlModelRef_getActive(void)
      int cvlModelRef_getModelName(void* model, char16_t* text, int size), and cvlModelRef_getFileName
      void* cvlWindow_getFirst(void), void* cvlWindow_getNext(void* window)
-     int cvlWindow_isView(int32_t* number, void* window), HWND win32NativeWindow_getWindowHandle(void* window) */
+     int cvlWindow_isView(int32_t* number, void* window), RDWindow win32NativeWindow_getWindowHandle(void* window) */
 RD_API void rdw_provide(const char* module, const char* name, void (*function)(void));
 
 #endif

@@ -9,6 +9,7 @@
 #include <unordered_set>
 #include <utility>
 
+#include "base/signals_blocked.h"
 #include "platform/gpu/adapters.h"
 #include "platform/gpu/recording.h"
 
@@ -151,6 +152,7 @@ bool Device::Impl::start(const Adapter& adapter) {
 }
 
 std::unique_ptr<Device> Device::create(const Adapter& adapter) {
+  const SignalsBlocked here;  // drivers start threads
   if (!instance()) return nullptr;
   std::unique_ptr<Device> made(new Device(std::make_unique<Impl>()));
   if (!made->impl_->start(adapter)) return nullptr;
