@@ -10,6 +10,7 @@
 #include "base/handles.h"
 #include "base/vec.h"
 #include "base/vertex_arena.h"
+#include "draw/look.h"
 #include "draw/paint_mode.h"
 #include "draw/render_state.h"
 
@@ -177,8 +178,8 @@ struct RDDrawContext : BoundTarget {
   void useStroke(bool boundary = false) {
     if ((requestedState | state::Stroke) != currentState) setStrokeState(boundary);
   }
-  void useFill(TextureRecord* texture) {
-    if ((requestedState | state::Fill) != currentState) setFillState(texture);
+  void useFill(TextureRecord* texture = nullptr, Role role = Role::Area) {
+    if ((requestedState | state::Fill) != currentState) setFillState(texture, role);
   }
   void usePrimitive() {
     if ((requestedState | state::Surface) != currentState) setPrimitiveState();
@@ -195,7 +196,7 @@ struct RDDrawContext : BoundTarget {
 
   // The boundary of a filled area takes the line's look even where edges have a colour of their own.
   void setStrokeState(bool boundary = false);
-  void setFillState(TextureRecord* texture);
+  void setFillState(TextureRecord* texture, Role role);
   void setPrimitiveState();
   void setEdgeState();
   void resetDrawState(uint32_t word);

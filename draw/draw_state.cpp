@@ -305,15 +305,15 @@ void RDDrawContext::setEdgeState() {
   glib->setColor(colour);
 }
 
-void RDDrawContext::setFillState(TextureRecord* carried) {
+void RDDrawContext::setFillState(TextureRecord* picture, Role role) {
   const RDRenderState& view = *renderState;
   if (!enter(*this, state::Fill) || requestedState & state::ConstantColour) return;
   const bool blank = symbology && symbology->flags & symb::Blank;
   const bool overridden = requestedState & state::Override;
   // Mosaics are tinted by the fill colour, on paper too, and lie in the shadows of lights that do not shine on them.
-  const bool mosaic = carried && carried->kind == TextureKind::Texture;
-  const Restore paper(renderState->hiddenLineFill, view.hiddenLineFill && !mosaic);
-  if (mosaic) carried = nullptr;
+  const bool takesFill = picture && (role == Role::Mosaic || role == Role::ColouredMesh);
+  const Restore paper(renderState->hiddenLineFill, view.hiddenLineFill && !takesFill);
+  TextureRecord* carried = takesFill ? nullptr : picture;
   if (!carried && !vectorMode) boundTexture = fillTexture;  // paths have none
   // Pictures take the colour of a highlight, when it has one.
   const bool tints = overridden && symbology && symbology->flags & symb::FillOverridden;
@@ -344,16 +344,16 @@ void RDDrawContext::setFillState(TextureRecord* carried) {
     colour[3] = alpha = 1;
     blending = false;
   }
-  if (sendPassColour(*this, texture)) return;
+  if (sendPassColour(*this, texture ? texture : picture)) return;
   sendTexture(*this, texture);
   whitenUnder(texture, colour);
   if (!texture || blending) sendBlending(*this, blending);
-  sendUnlit(*this, mosaic || !lightingOn);
+  sendUnlit(*this, role == Role::Mosaic || (!lightingOn && role != Role::ColouredMesh));
 }
 
 void RDDrawContext::setPrimitiveState() {
   if (!lightingAllowed || vectorMode) {
-    useFill(nullptr);
+    useFill();
     return;
   }
   const RDRenderState& view = *renderState;

@@ -172,16 +172,14 @@ int32_t RDDrawContext::choosePasses() {
 }
 
 int32_t RDDrawContext::acceptRasterElement(const TextureRecord* texture) const {
-  if (!pass.raster || !texture || texture->kind == TextureKind::Texture) return pass.fill;
-  if (meterPass || shadowPass >= ShadowPass::Volume) return 0;
+  const Role role = texture ? pictureRole(*texture) : Role::Area;
+  if (!pass.raster || role == Role::Area || role == Role::Mosaic) return pass.fill;
+  if (meterPass || shadowPass == ShadowPass::Volume) return 0;
   if (pass.raster < 0 || locate.mode) return 1;
-  int32_t code = 0;
-  if (texture->kind != TextureKind::PlotBackdrop && texture->kind != TextureKind::Backdrop) {
-    code = texture->alphaMode && sortDeferred ? 1 : texture->alphaMode;
-    const bool filled = texture->kind < TextureKind::Backdrop && !(requestedState & state::Override);
-    const float transparency = !symbology ? 0 : filled ? symbology->fillRgba[3] : symbology->lineRgba[3];
-    if (transparency > 0.01f) code = sortDeferred ? 1 : 2;
-  }
+  int32_t code = texture->alphaMode && sortDeferred ? 1 : texture->alphaMode;
+  const bool filled = role == Role::Picture && !(requestedState & state::Override);
+  const float transparency = !symbology ? 0 : filled ? symbology->fillRgba[3] : symbology->lineRgba[3];
+  if (transparency > 0.01f) code = sortDeferred ? 1 : 2;
   if (code == static_cast<int32_t>(deferredPass)) return 1;
   return deferredPass ? 0 : -code;
 }

@@ -8,6 +8,7 @@
 #include "base/point_array.h"
 #include "base/rings.h"
 #include "base/vec.h"
+#include "draw/look.h"
 
 struct GlyphRun;
 struct LightRecord;
@@ -160,7 +161,7 @@ class RDFX {
   // 0: points come in view coordinates; 1: in element coordinates; 2: in those of a large mesh, which the back end
   // transforms. Points in doubles always come in element coordinates.
   virtual void setTransformPoints(int32_t mode) = 0;
-  virtual void setTexture(TextureRecord* texture) = 0;
+  virtual void setTexture(TextureRecord* texture, Role role = Role::Area) = 0;  // of faces
   virtual void setLineState(bool on) = 0;     // everything is drawn in the stroke state
   virtual void setLineStateArg(bool on) = 0;  // whether lines take their texture
   virtual void setMeshFlag(bool on) = 0;

@@ -41,8 +41,8 @@ void RDFXImp::detach() {
   boundTexture_ = nullptr;  // a draw that was cut short may have left it
 }
 
-void RDFXImp::setTexture(TextureRecord* texture) {
-  options.texture = texture;
+void RDFXImp::setTexture(TextureRecord* texture, Role role) {
+  options.texture = texture, options.role = role;
   if (texture || !boundTexture_ || !context_) return;
   context_->bindMaterialTexture();
   boundTexture_ = nullptr;
@@ -111,11 +111,11 @@ void RDFXImp::selectDrawState(bool isLine, bool isSurface, bool isMapped) {
   else if (isSurface)
     context_->usePrimitive();
   else
-    context_->useFill(options.texture);
+    context_->useFill(options.texture, options.role);
 
   if (!paints() || options.texture == boundTexture_) return;
   boundTexture_ = options.texture;
-  if (!boundTexture_ || context_->requestedState & state::FixedColour) return;
+  if (!boundTexture_ || context_->requestedState & (state::FixedColour | state::Background)) return;
   context_->bindTexture(*boundTexture_);
   if (context_->passKind == PassKind::RecordTexture) context_->passTexture = boundTexture_;
 }

@@ -43,7 +43,7 @@ class RDFXImp final : public RDFX {
   void updateViewTolerances() override { helper_.updateTolerances(); }
 
   void setTransformPoints(int32_t mode) override { options.transformPoints = mode; }
-  void setTexture(TextureRecord* texture) override;
+  void setTexture(TextureRecord* texture, Role role = Role::Area) override;
   void setLineState(bool on) override { options.lineState = on; }
   void setLineStateArg(bool on) override { options.lineStateArg = on; }
   void setMeshFlag(bool on) override { options.meshFlag = on; }

@@ -14,6 +14,7 @@
 struct DrawOptions {
   int32_t transformPoints = 0;
   TextureRecord* texture = nullptr;
+  Role role = Role::Area;
   float scaleU = 1, scaleV = 1;  // of texture coordinates in world size
   bool lineState = false, lineStateArg = false, meshFlag = false;
   bool extractEdges = false, fillFaces = true;

@@ -19,7 +19,7 @@ class Sink : public RDFX {
   void detach() override {}
   void updateViewTolerances() override {}
   void setTransformPoints(int32_t) override {}
-  void setTexture(TextureRecord*) override {}
+  void setTexture(TextureRecord*, Role) override {}
   void setLineState(bool) override {}
   void setLineStateArg(bool) override {}
   void setMeshFlag(bool) override {}

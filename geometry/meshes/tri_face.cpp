@@ -79,12 +79,11 @@ void TriFace::draw(RDDrawContext& context) {
   });
   if (unusual) fx.setShadingParams(p.hiddenEdges, p.faces);
   const AtExit textureOff([&] {
-    if (texture) fx.setTexture(nullptr);
+    if (texture || colours) fx.setTexture(nullptr);
   });
   const Vec2f* uvs = texCoordsFor(context);
-  if (texture) {
-    fx.setTexture(texture);
-  } else if (uvs) {
+  if (texture || colours) fx.setTexture(texture, colours ? Role::ColouredMesh : Role::Area);
+  if (!texture && uvs) {
     const float size = clipped ? context.unitScale() : 1;  // the clip hands on view coordinates
     fx.setFloatPair(texelScale.x * size, texelScale.y * size);
   }

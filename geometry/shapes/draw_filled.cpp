@@ -36,7 +36,7 @@ FillDecision decideFill(RDDrawContext& context, int16_t fill, bool flat) {
 namespace {
 
 bool bothBlend(RDDrawContext& context) {
-  context.useFill(nullptr);
+  context.useFill();
   const bool fillBlends = context.blending;
   context.useStroke();
   return fillBlends && context.blending;
@@ -62,7 +62,7 @@ void drawApart(RDDrawContext& context, FunctionRef<void()> outline, FunctionRef<
 void drawOver(RDDrawContext& context, FunctionRef<void()> outline, FunctionRef<void()> fill) {
   RDGlib& glib = *context.glib;
   {
-    context.useFill(nullptr);
+    context.useFill();
     const Restore depthWrite(glib.depthWriteFlag, 0);
     glib.ensureBlendOn();  // what does not blend always has depth
     fill();

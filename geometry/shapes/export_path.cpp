@@ -145,7 +145,7 @@ bool sendSeen(RDDrawContext& context, const CurveChain& outline, PathMode mode, 
   if (path.empty()) return true;
   if (closed) path.close();
   if (mode == PathMode::Filled)
-    context.useFill(nullptr);
+    context.useFill();
   else
     mode == PathMode::Edge ? context.useEdge() : context.useStroke();
   waits ? path.keep(*context.fx) : path.send(context, send);

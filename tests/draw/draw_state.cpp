@@ -22,9 +22,9 @@ struct DrawState : testing::Test, DrawingState {
 };
 
 TEST_F(DrawState, tellsEachStateOnce) {
-  context.useFill(nullptr);
+  context.useFill();
   EXPECT_EQ(calls(), "setMode 0\nsetTexture 0 0\nlightingOff\nsetColor 0 0 1 1\n");
-  context.useFill(nullptr);
+  context.useFill();
   EXPECT_EQ(calls(), "");
   context.useStroke();
   EXPECT_EQ(calls(), "setLineWidth 1\nsetLineStyle 0\nsetMode 0\nsetTexture 0 0\nlightingOff\nsetColor 1 0 0 1\n");
@@ -60,7 +60,7 @@ TEST_F(DrawState, facesTakeTheTextureOfTheirMaterialAndGetItBack) {
   symbology.renderMaterial = &material;
   context.textures = ModeBit::Textures;
   context.setDrawSymbology();
-  context.useFill(nullptr);
+  context.useFill();
   EXPECT_EQ(calls(), "setMode 0\nsetTexture 1 0\nlightingOff\nsetColor 1 1 1 1\n");
   context.bindMaterialTexture();
   EXPECT_EQ(calls(), "setTexture 1 0\n");
@@ -70,10 +70,10 @@ TEST_F(DrawState, facesTakeTheTextureOfTheirMaterialAndGetItBack) {
   state.wireframeDisplay = 1;
   context.setDrawSymbology();
   context.currentState = 0;
-  context.useFill(nullptr);
+  context.useFill();
   EXPECT_EQ(texture.alphaMode, 2);  // only the back end was told otherwise
   context.fillTexture = nullptr, context.currentState = 0;
-  context.useFill(nullptr);
+  context.useFill();
   calls();
   context.bindMaterialTexture();
   EXPECT_EQ(calls(), "setTexture 0 0\n");
@@ -92,7 +92,7 @@ TEST_F(DrawState, drawingsSuitTheirFaces) {
   const auto changes = [&] {
     const ColorBlock before = *drawing.colorBlock;
     context.currentState = 0;
-    context.useFill(nullptr);
+    context.useFill();
     return !(*drawing.colorBlock == before);
   };
   EXPECT_TRUE(changes());
@@ -114,7 +114,7 @@ TEST_F(DrawState, drawingsSuitTheirFaces) {
 TEST_F(DrawState, passesColourTheirFills) {
   context.passKind = PassKind::Multiply;
   symbology.fillRgba[0] = 1, symbology.fillRgba[2] = 0;
-  context.useFill(nullptr);
+  context.useFill();
   EXPECT_EQ(calls(), "setMode 0\nsetTexture 0 0\nblendOn\nsetColor 1 0.875 0.875 1\n");
 }
 
@@ -135,13 +135,13 @@ TEST_F(DrawState, boundariesOfFillsAreSoftLinesAmongColouredEdges) {
 
 TEST_F(DrawState, locatingAndVolumesTellNothing) {
   context.locate.mode = 5;
-  context.useFill(nullptr);
+  context.useFill();
   context.useStroke();
   context.usePrimitive();
   context.useEdge();
   context.locate.mode = 0;
   context.shadowPass = ShadowPass::Volume;
-  context.useFill(nullptr);
+  context.useFill();
   EXPECT_EQ(calls(), "");
 }
 
@@ -192,7 +192,7 @@ TEST_F(DrawState, vectorOutputNamesTheSymbology) {
   symbology.width = 5;
   context.useStroke();
   context.useStroke();
-  context.useFill(nullptr);
+  context.useFill();
   EXPECT_EQ(told, (std::vector<uint32_t>{0x0000FF, 5, 0, 0xFF0000, 1, 0}));
   EXPECT_EQ(calls(), "");
 }

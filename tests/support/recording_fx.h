@@ -49,7 +49,7 @@ class RecordingFx : public RDFX {
   void detach() override { add("detach"); }
   void updateViewTolerances() override { add("updateViewTolerances"); }
   void setTransformPoints(int32_t mode) override { add("setTransformPoints", mode); }
-  void setTexture(TextureRecord* texture) override { add("setTexture", texture != nullptr); }
+  void setTexture(TextureRecord* texture, Role) override { add("setTexture", texture != nullptr); }
   void setLineState(bool on) override { add("setLineState", on); }
   void setLineStateArg(bool on) override { add("setLineStateArg", on); }
   void setMeshFlag(bool on) override { add("setMeshFlag", on); }

@@ -17,7 +17,7 @@ void drawTexturedFaces(RDDrawContext& context, TextureRecord& texture, FaceKind 
   DisplayContext& display = *context.displayContext;
   fx.setTransformPoints(0);
   context.requestedState |= state::Resend;  // the last fill has left its colour
-  fx.setTexture(&texture);
+  fx.setTexture(&texture, pictureRole(texture));
   if (display.clipPathMode()) {
     display.setPointArrays(count, points, nullptr, nullptr, texCoords);
     display.drawIndexedFaces(false, true, int(kind), indexCount, indices);

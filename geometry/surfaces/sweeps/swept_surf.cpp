@@ -31,7 +31,7 @@ bool hidesItsBack(RDDrawContext& context) {
   if (!context.vectorMode || context.displayContext->clipPathMode() || context.renderState->edge.hiddenWidth)
     return false;
   if (!(extentOf(*context.element, context).along[0].low > context.renderState->def.near)) return false;  // cut open
-  context.useFill(nullptr);
+  context.useFill();
   return !context.blending;
 }
 
