@@ -106,7 +106,8 @@ void DeviceGlib::beginFrame(RDDrawContext* context) {
   lighting_.setList(nullptr), isLitEvenly_ = false;
   setLightPass(d3d::LightPass::All);
   resetPasses();
-  if (frame_) planner_.setSize(frame_->width, frame_->height);
+  if (frame_)
+    planner_.setPart({frame_->x, frame_->y, frame_->width, frame_->height}, frame_->pageWidth, frame_->pageHeight);
   planner_.view().beginFrame(context);
 }
 
@@ -124,14 +125,22 @@ void DeviceGlib::setMatrix(const float* m) {
 void DeviceGlib::setLayer(int layer) { projectionChanged_ |= std::exchange(layer_, layer) != layer; }
 
 void DeviceGlib::setViewport(int x, int y, int width, int height) {
-  const gpu::Area area{x, y, width, height};
-  projectionChanged_ |= area != viewport_;
-  viewport_ = area;
   planner_.view().setViewport(x, y, width, height);
+  if (frame_) x -= frame_->x, y -= frame_->y;
+  const gpu::Area whole{x, y, width, height};
+  projectionChanged_ |= std::exchange(whole_, whole) != whole;
+  viewport_ = whole;
+  // Devices know no larger ones.
+  constexpr int32_t most = 1 << 13;
+  const bool fits = x >= -most && y >= -most && width <= most - x && height <= most - y;
+  if (fits || !frame_) return;
+  const Rect seen = intersection({x, y, width, height}, {0, 0, frame_->width, frame_->height});
+  viewport_ = {seen.x, seen.y, std::max(seen.w, 0), std::max(seen.h, 0)};
 }
 
 void DeviceGlib::scissorOn(int left, int top, int right, int bottom) {
   scissor_ = gpu::Area{left, top, right - left, bottom - top};
+  if (frame_) scissor_->x -= frame_->x, scissor_->y -= frame_->y;
   planner_.setScissor(scissor_);
 }
 
@@ -197,6 +206,7 @@ uint32_t DeviceGlib::projectionNow() {
                                  .mirrored = state.plotMirror,
                                  .far = state.def.far,
                                  .layer = layer_,
+                                 .whole = whole_,
                                  .viewport = viewport_};
   const d3d::View view = projector.view();
   const auto known = std::ranges::find(projections_, view, &Projection::view);

@@ -105,7 +105,7 @@ class DeviceGlib : public RDGlibD3D, protected Waiting, d3d::Player {
   d3d::Table table_;
   d3d::Volumes volumes_;
   RDDrawContext* context_ = nullptr;
-  gpu::Area viewport_;
+  gpu::Area whole_, viewport_;  // of the view, and what of it the device is given
   std::optional<gpu::Area> scissor_;
   bool inShadows_ = false;  // lights are being counted in textures of the device
 

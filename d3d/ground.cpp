@@ -23,8 +23,8 @@ Channels stored(const float* rgba) {
 }  // namespace
 
 gpu::Area DeviceGlib::within(const Rect& area) const {
-  const Rect r = intersection(area, {0, 0, frame_->width, frame_->height});
-  return {r.x, r.y, r.w, r.h};
+  const Rect r = intersection(area, {frame_->x, frame_->y, frame_->width, frame_->height});
+  return {r.x - frame_->x, r.y - frame_->y, r.w, r.h};
 }
 
 void DeviceGlib::clear(const Rect& area, uint32_t planes, const float* rgba) {

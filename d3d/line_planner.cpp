@@ -15,7 +15,10 @@ using kelvor::KelvorDrawState;
 LinePlanner::LinePlanner() : kelvor_(RDKelvor::create()) {}
 LinePlanner::~LinePlanner() = default;
 
-void LinePlanner::setSize(int32_t width, int32_t height) { kelvor_->planLines(*this, width, height); }
+void LinePlanner::setPart(const Rect& part, int32_t pageWidth, int32_t pageHeight) {
+  const Vec2<int32_t> raster = kelvor_->planLines(*this, part, pageWidth, pageHeight);
+  shift_ = {float(raster.x - part.x), float(raster.y - part.y)};
+}
 
 void LinePlanner::begin(const PassState& state, DepthOfLines depth, Strokes& out) {
   static_cast<PassState&>(*kelvor_) = state;
@@ -83,6 +86,7 @@ bool LinePlanner::isWanted(Vec2f low, Vec2f high) const {
   const auto meets = [](float from, float to, int32_t at, int32_t size) {
     return to >= float(at) && from < float(at) + float(size);
   };
+  low = low + shift_, high = high + shift_;
   return meets(low.x, high.x, scissor_->x, scissor_->width) && meets(low.y, high.y, scissor_->y, scissor_->height);
 }
 
@@ -110,12 +114,13 @@ void LinePlanner::thin(const KelvorDrawState& s, const kelvor::Steps& w, const C
   Strokes::Thin t{};
   t.flags = (alongX ? uint32_t(Strokes::AlongX) : 0) | (w.along < 0 ? uint32_t(Strokes::Back) : 0) | rampOf(s) |
             uint32_t(w.end - w.begin) << 16;
-  t.along = alongX ? w.at % width : w.at / width;
+  const int32_t x = w.at % width + int32_t(shift_.x), y = w.at / width + int32_t(shift_.y);
+  t.along = alongX ? x : y;
   t.z = depth_(w.z + float(w.begin) * w.dz), t.dz = depth_.scale * w.dz, t.full = 1;
   if (w.smooth) {
-    t.flags |= Strokes::Smooth, t.m = w.m + float(w.begin) * w.dm, t.dm = w.dm;
+    t.flags |= Strokes::Smooth, t.m = w.m + float(w.begin) * w.dm + (alongX ? shift_.y : shift_.x), t.dm = w.dm;
   } else {
-    t.across = alongX ? w.at / width : w.at % width;
+    t.across = alongX ? y : x;
     if (w.across < 0) t.flags |= Strokes::Up;
     // All steps together stay within 32 bits.
     int shift = 0;
@@ -153,10 +158,11 @@ void LinePlanner::piece(const KelvorDrawState& s, const Piece& piece) {
   };
   if (!isInside || !isWanted({left, top}, {right, bottom}) || !hasMiddle(left, right) || !hasMiddle(top, bottom))
     return;
+  for (size_t i = 0; i < 4; ++i) p.x[i] += shift_.x, p.y[i] += shift_.y;
   const Vec3f middle[] = {piece.middle[0], piece.middle[1], piece.before};
   for (size_t i = 0; i < 3; ++i) {
     const Vec3f& m = middle[i];
-    p.middle[3 * i] = m.x, p.middle[3 * i + 1] = m.y, p.middle[3 * i + 2] = depth_(m.z);
+    p.middle[3 * i] = m.x + shift_.x, p.middle[3 * i + 1] = m.y + shift_.y, p.middle[3 * i + 2] = depth_(m.z);
   }
   p.width = s.lineWidth, p.pattern = s.pattern;
   p.from = colourOf(s, piece.from), p.to = colourOf(s, piece.to);
@@ -167,14 +173,15 @@ void LinePlanner::point(const KelvorDrawState& s, const Corner& p, const kelvor:
   if (!(std::abs(p.x) < 0x1p30f && std::abs(p.y) < 0x1p30f)) return;
   const float size = float(std::max(disc.size, 1)), half = size * 0.5f;
   const auto first = [&](float at) { return disc.size > 1 ? std::floor(at - half) + 1 : std::floor(at + 0.5f); };
-  out_->add(Strokes::Disc{first(p.x), first(p.y), depth_(p.z), size,
+  out_->add(Strokes::Disc{first(p.x) + shift_.x, first(p.y) + shift_.y, depth_(p.z), size,
                           rampOf(s) | (disc.hard ? uint32_t(Strokes::Hard) : 0), colourOf(s, p.diffuse)});
 }
 
 void LinePlanner::mask(const KelvorDrawState& s, const kelvor::Mask& m) {
-  out_->add({m.left, m.top, m.width, m.height, depth_(m.z), depth_.scale * m.dzdx, depth_.scale * m.dzdy, rampOf(s),
-             colourOf(s, nullptr), uint32_t(kelvor::Mask::pitch(m.width) / 4)},
-            m.rows);
+  out_->add(
+      {m.left + int32_t(shift_.x), m.top + int32_t(shift_.y), m.width, m.height, depth_(m.z), depth_.scale * m.dzdx,
+       depth_.scale * m.dzdy, rampOf(s), colourOf(s, nullptr), uint32_t(kelvor::Mask::pitch(m.width) / 4)},
+      m.rows);
 }
 
 }  // namespace d3d

@@ -28,8 +28,9 @@ class LinePlanner final : kelvor::LineReceiver {
   ~LinePlanner();
 
   RDKelvor& view() { return *kelvor_; }  // gets matrix and viewport, as every back end does
-  void setSize(int32_t width, int32_t height);
-  // What lies beside it may be missing; all else is as without it, for cut lines have other numbers.
+  // Strokes are to lie on this part of a page.
+  void setPart(const Rect& part, int32_t pageWidth, int32_t pageHeight);
+  // Of the part. What lies beside it may be missing; all else is as without it, for cut lines have other numbers.
   void setScissor(const std::optional<gpu::Area>& scissor) { scissor_ = scissor; }
   void lines(const PassState& state, const LineSet& set, bool transform, DepthOfLines depth, Strokes& out);
   // The same lines as they look where faces hide them.
@@ -46,7 +47,7 @@ class LinePlanner final : kelvor::LineReceiver {
   void piece(const kelvor::KelvorDrawState& state, const Piece& piece) override;
   void point(const kelvor::KelvorDrawState& state, const kelvor::Corner& at, const kelvor::Disc& disc) override;
   void mask(const kelvor::KelvorDrawState& state, const kelvor::Mask& mask) override;
-  bool isWanted(Vec2f low, Vec2f high) const;  // of what covers these pixels
+  bool isWanted(Vec2f low, Vec2f high) const;  // of what covers these pixels of the raster
   // The colour of the state, or its alpha with another one.
   uint32_t colourOf(const kelvor::KelvorDrawState& state, const float* rgb) const;
 
@@ -56,6 +57,7 @@ class LinePlanner final : kelvor::LineReceiver {
   bool opaque_ = false, coloured_ = false;
   std::vector<Vec3f> widened_;
   std::optional<gpu::Area> scissor_;
+  Vec2f shift_;  // from the raster of the page to the part, whole pixels
 };
 
 }  // namespace d3d

@@ -29,6 +29,16 @@ View Projector::view() const {
     p[11] = -1, p[10] = -m[14] / far, p[14] = -m[14];
   else
     p[15] = 1, p[10] = m[10], p[14] = 1 - m[14], v.depth[0] = m[10], v.depth[1] = m[14];
+  if (whole != viewport) {
+    const gpu::Area &w = whole, &part = viewport;
+    const double across = double(w.width) / part.width, up = double(w.height) / part.height;
+    const double right = (2.0 * w.x + w.width - 2.0 * part.x - part.width) / part.width;
+    const double top = (2.0 * part.y + part.height - 2.0 * w.y - w.height) / part.height;
+    for (size_t c = 0; c < 16; c += 4) {
+      p[c] = float(across * double(p[c]) + right * double(p[c + 3]));
+      p[c + 1] = float(up * double(p[c + 1]) + top * double(p[c + 3]));
+    }
+  }
   // The middles of pixels are whole numbers there. Devices, too, give a face those on its left and upper sides.
   for (size_t column = 0; column < 16; column += 4) {
     p[column] += 1 / v.viewport[2] * p[column + 3];

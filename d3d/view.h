@@ -23,9 +23,9 @@ struct alignas(16) View {
 struct Projector {
   const float* matrix = nullptr;  // 16 floats, as the views have them
   bool perspective = false, mirrored = false;
-  float far = 0;  // as a distance
-  int layer = 0;  // of RDGlib
-  gpu::Area viewport;
+  float far = 0;              // as a distance
+  int layer = 0;              // of RDGlib
+  gpu::Area whole, viewport;  // the part of the view that the device is given
 
   // Faces lie where the software back end has them.
   View view() const;

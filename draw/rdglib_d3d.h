@@ -23,6 +23,8 @@ struct DeviceFrame {
   gpu::TextureRef colour;  // BGRA8, as the host reads it
   gpu::TextureRef depth;   // DepthStencil, with 0 at the far end
   std::shared_ptr<DeviceScratch> scratch;
+  // Where it lies on a page that is painted in tiles, and the size of that. Who draws gives pixels of the page.
+  int32_t x = 0, y = 0, pageWidth = 0, pageHeight = 0;
 
   // Of the back end, made when it needs them.
   gpu::TextureRef keptDepth{};  // while what is drawn has depths of its own

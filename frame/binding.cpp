@@ -65,6 +65,11 @@ bool bindDevice(PaintingDevice& device, RDWindowContext& window, bool wantSaved)
   if (saved && !(saved->makeSurface(false) && saved->software->moveToDevice(device.shared_from_this(), saved->state)))
     return false;
   if (!surface.moveToDevice(device.shared_from_this(), frame.state)) return false;
+  const bool isTile = window.tile.w > 0;
+  const Rect all{0, 0, window.width, window.height};
+  if (!surface.onDevice->showTile(isTile ? window.tile : all, isTile ? window.paintRect : all,
+                                  isTile ? window.pageWidth : window.width, isTile ? window.pageHeight : window.height))
+    return false;
   window.openPicture = surface.onDevice->beginPaint(*glib);
   return window.openPicture != nullptr;
 }
@@ -72,7 +77,8 @@ bool bindDevice(PaintingDevice& device, RDWindowContext& window, bool wantSaved)
 uint16_t chooseFor(const RDInternalContext& context, RDWindowContext& window) {
   RasterizerFacts facts;
   facts.softwareForced = startUp().softwareOnly || hasEnded();
-  facts.inMemory = window.isPlot || !window.dc || window.metering || window.shareAlpha || window.shareDepth;
+  const bool isTexture = !window.dc && !window.isPlot;
+  facts.inMemory = isTexture || window.metering || window.shareAlpha || window.shareDepth;
   facts.device = context.device() ? context.device()->kind : 0;
   facts.lossesInRow = window.losses.sequential;
   facts.lossesWithShadows = window.losses.shadows ? window.losses.withShadows : 0;
@@ -151,7 +157,8 @@ int32_t bindGlib(RDView& view, uint32_t& request, uint32_t& frameKind) {
   // A float image of the host asks for no metering of what is painted over it.
   const bool floats = window.frame && window.frame->state & RDFrameBuffers::ToneMap;
   if (floats && window.fullView && !(view.paintMode & paint::Metered)) window.metering = 0;
-  if (window.shareAlpha || view.renderState.attributes & ModeBit::Software)
+  // Pictures in exports have no light, and whoever reads them asks for their depths.
+  if (window.shareAlpha || view.renderState.attributes & ModeBit::Software || view.paintMode & paint::Export)
     window.rasterizer = 1;
   else if (window.fullView)
     window.rasterizer = 0;

@@ -20,7 +20,8 @@ class DevicePicture {
   // Has textures on the device, which look like the words when these hold a picture. False without the memory.
   bool moveTo(std::shared_ptr<PaintingDevice> device, bool hasPicture);
   const std::shared_ptr<PaintingDevice>& device() const { return device_; }
-  DeviceFrame& frame() { return frame_; }
+  // It shows a tile of a page, of which more is painted for the sake of lines. False without the memory for that.
+  bool showTile(const Rect& tile, const Rect& painted, int32_t pageWidth, int32_t pageHeight);
 
   // The back end paints on it as long as somebody keeps the answer: the words are old until then, whoever looks at them
   // meanwhile. All that was written has gone up. Null when it can't.
@@ -39,15 +40,20 @@ class DevicePicture {
   bool copy(DevicePicture& from, int32_t x, int32_t y, const Rect& place, bool depth);
 
  private:
-  Rect all() const { return {0, 0, frame_.width, frame_.height}; }
+  Rect all() const { return {0, 0, width_, height_}; }
+  gpu::Area inFrame(const Rect& area) const { return {area.x + x_, area.y + y_, area.w, area.h}; }
+  // Takes textures with so many more pixels on each side. False, and no change, without the memory for them.
+  bool makeTextures(const std::shared_ptr<PaintingDevice>& device, int32_t margin);
   bool upload();
   void finish();
 
   uint32_t* const words_;
+  const int32_t width_, height_;
+  int32_t x_ = 0, y_ = 0, margin_ = 0;  // where the words begin in the frame, and what that has beside them
   DeviceFrame frame_;
   std::shared_ptr<PaintingDevice> device_;
   RDGlibD3D* painter_ = nullptr;
   std::weak_ptr<const void> open_;  // while it is painted on
-  Rect painted_;  // where the device has newer pixels,
-  Rect written_;  // but for these, which are newer in memory
+  Rect painted_;                    // where the device has newer pixels,
+  Rect written_;                    // but for these, which are newer in memory
 };

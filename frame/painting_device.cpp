@@ -19,7 +19,11 @@ std::unique_ptr<RDGlibD3D> makeGlib(d3d::Turns& turns, int32_t kind) {
 
 PaintingDevice::PaintingDevice(std::unique_ptr<gpu::Device> device, const gpu::Adapter& adapter,
                                const GlibOptions& options)
-    : gpu_(std::move(device)), turns_(*gpu_), kind(adapter.level), depthBits(adapter.depthBits), glibs([this, &options] {
+    : gpu_(std::move(device)),
+      turns_(*gpu_),
+      kind(adapter.level),
+      depthBits(adapter.depthBits),
+      glibs([this, &options] {
         std::unique_ptr<RDGlibD3D> made = makeGlib(turns_, kind);
         if (made) made->setSceneAntialias(options.sceneAntialias);
         return made;

@@ -19,12 +19,16 @@ using kelvor::ClipCode::NotFinite;
 using kelvor::ClipCode::Sides;
 namespace Ask = kelvor::Ask;
 
-void RDKelvor::planLines(kelvor::LineReceiver& receiver, int width, int height) {
+Vec2<int32_t> RDKelvor::planLines(kelvor::LineReceiver& receiver, const Rect& part, int32_t pageWidth,
+                                  int32_t pageHeight) {
   static float depth = 0;  // nobody reads them
   static uint32_t word = 0;
   bands_.handLinesTo(receiver);
-  target_ = {.width = width, .height = height, .depth = &depth, .word = &word};
+  page_.layOut(part, part.x + part.w, pageWidth, pageHeight);
+  const Vec2<int32_t> begin{page_.x(), page_.y()};
+  target_ = {.width = part.x - begin.x + part.w, .height = part.y - begin.y + part.h, .depth = &depth, .word = &word};
   plans_ = true;
+  return begin;
 }
 
 // What a line or point needs of a loaded vertex; in perspective, with clip codes, still undivided.

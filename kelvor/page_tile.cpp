@@ -21,6 +21,14 @@ void moveToRaster(RasterTarget& t) {
 
 }  // namespace
 
+void TilePlanes::layOut(const Rect& part, int32_t width, int32_t pageWidth, int32_t pageHeight) {
+  // Floats get coarse far from where the raster begins, so on a large page it begins anew now and then.
+  constexpr int32_t block = 16384;
+  x_ = part.x / block * block, y_ = part.y / block * block;
+  if (int64_t(part.y - y_ + part.h) * width > mostPixels) x_ = part.x, y_ = part.y;
+  page_ = {0, 0, pageWidth - x_, int(std::min<int64_t>(pageHeight - y_, mostPixels / width))};
+}
+
 RasterTarget TilePlanes::place(const RasterTarget& tile, const PageTile& on) {
   // As much of the page as is painted, or lies on the tile.
   const Rect own{on.x, on.y, tile.width, tile.height}, page{0, 0, on.pageWidth, on.pageHeight};
@@ -28,12 +36,7 @@ RasterTarget TilePlanes::place(const RasterTarget& tile, const PageTile& on) {
   const int32_t left = std::min(inside.x, around.x), top = std::min(inside.y, around.y);
   const int32_t width = std::max(inside.x + inside.w, around.x + around.w) - left;
   const int32_t height = std::max(inside.y + inside.h, around.y + around.h) - top;
-  // Floats get coarse far from where the raster begins, so on a large page it begins anew now and then.
-  constexpr int32_t block = 16384;
-  x_ = left / block * block, y_ = top / block * block;
-  if (int64_t(top - y_ + height) * width > mostPixels) x_ = left, y_ = top;
-  page_ = {0, 0, on.pageWidth - x_, int(std::min<int64_t>(on.pageHeight - y_, mostPixels / width))};
-
+  layOut({left, top, width, height}, width, on.pageWidth, on.pageHeight);
   tile_ = tile, tile_.left = own.x - x_, tile_.top = own.y - y_;
   larger_ = {};
   moveToRaster(tile_);

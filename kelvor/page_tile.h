@@ -19,6 +19,8 @@ class TilePlanes {
  public:
   // Places the planes of a tile on the raster, or those that have room for all that is painted.
   RasterTarget place(const RasterTarget& tile, const PageTile& on);
+  // Chooses where the raster begins for a part of a page. The planes that are painted have rows of so many pixels.
+  void layOut(const Rect& part, int32_t width, int32_t pageWidth, int32_t pageHeight);
   // The target is no tile any more.
   void leave() { x_ = y_ = 0, page_ = {}, larger_ = {}; }
   bool isOpen() const { return page_.right > 0; }

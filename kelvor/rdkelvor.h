@@ -99,8 +99,9 @@ class RDKelvor : public PassState {
   // While shadow volumes are drawn: the pixels that they are counted for.
   kelvor::ShadowCounts& shadowCounts() { return counts_; }
 
-  // Lines and points go there from now on, laid out for a picture of this size, and nothing is painted.
-  void planLines(kelvor::LineReceiver& receiver, int width, int height);
+  // Lines and points go there from now on, laid out for a page of this size as far as they touch a part of it, and
+  // nothing is painted. Returns where on the page their raster begins.
+  Vec2<int32_t> planLines(kelvor::LineReceiver& receiver, const Rect& part, int32_t pageWidth, int32_t pageHeight);
   // Where patterns go on in the next lines of an element.
   struct PatternPlace {
     kelvor::LinePattern thin;

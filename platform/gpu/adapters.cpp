@@ -2,24 +2,20 @@
 
 #include "platform/gpu/adapters.h"
 
+#include <unistd.h>
+
 #include <algorithm>
 #include <cstring>
-#include <filesystem>
 
 #include "platform/gpu/cards.h"
 
 namespace gpu {
 namespace {
 
-namespace files = std::filesystem;
-
 // Loading a driver takes tens of milliseconds: not where there is nothing to drive.
 bool hasDeviceFile() {
-  std::error_code error;
-  if (files::exists("/dev/nvidia0", error)) return true;
-  for (const files::directory_entry& file : files::directory_iterator("/dev/dri", error))
-    if (file.path().filename().string().starts_with("renderD")) return true;
-  return false;
+  return !access("/dev/nvidia0", F_OK) ||
+         std::ranges::any_of(namesIn("/dev/dri"), [](auto& name) { return name.starts_with("renderD"); });
 }
 
 void readPci(Adapter& adapter, const std::vector<Card>& cards) {

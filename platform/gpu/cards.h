@@ -2,7 +2,6 @@
 #pragma once
 
 #include <cstdint>
-#include <filesystem>
 #include <string>
 #include <vector>
 
@@ -12,6 +11,10 @@ struct Card {
   uint32_t vendor = 0, device = 0, subsystem = 0, revision = 0;  // PCI
   std::string driver;                                            // of the system's kernel; may be empty
 };
-std::vector<Card> cards(const std::filesystem::path& devices = "/sys/bus/pci/devices");
+std::vector<Card> cards(const std::string& devices = "/sys/bus/pci/devices");
+
+// The names in a folder, in their order; none when it cannot be read. Unlike the standard library's way this one bears
+// that memory runs out.
+std::vector<std::string> namesIn(const std::string& folder);
 
 }  // namespace gpu

@@ -14,7 +14,7 @@ TEST(Choice, WhoPaints) {
       {"a device", {.device = 11}, 11},
       {"a weak one", {.device = 9}, 9},
       {"software is forced", {.softwareForced = true, .device = 11}, 1},
-      {"a plot", {.inMemory = true, .device = 11}, 1},
+      {"a texture", {.inMemory = true, .device = 11}, 1},
       {"three losses", {.device = 11, .lossesInRow = 3, .lossesWithShadows = 3, .recentLosses = 3}, 11},
       {"four in a row", {.device = 11, .lossesInRow = 4}, 1},
       {"four with shadows", {.device = 11, .lossesWithShadows = 4}, 1},

@@ -83,6 +83,17 @@ TEST_P(Device, UpdatesAreKnownByTheirKind) {
   rd_viewPhong(bound->view, 0, 0);
   rd_paint(bound->view, 9, nullptr, nullptr, 1);
   EXPECT_EQ(last(), UpdateRecord::Shadow);
+  rd_viewSmooth(bound->view, 0, 0);
+  uint32_t pixel;
+  const float paper[] = {1, 1, 1};
+  const HDC page = rdw_memoryDC(96, 64, 24, 1);
+  rd_assignPlotDC(bound->view, page, 96, 64, 96, 64, 1, paper);
+  rd_plotTile(bound->view, 0, nullptr, nullptr);
+  EXPECT_EQ(last(), UpdateRecord::Tiled);
+  rd_assignPlot(bound->view, 96, 64, 48, 32, 0, 0, 1, 0, 1, 96, 64, paper);
+  rd_plotTile(bound->view, 0, nullptr, nullptr);
+  rd_copyHealToBGRA(bound->view, 0, 0, 4, 1, 1, &pixel);
+  EXPECT_EQ(last(), UpdateRecord::TiledBufCopy);
 }
 
 TEST_P(Device, WhatIsWrittenIsRead) {

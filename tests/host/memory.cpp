@@ -90,7 +90,7 @@ TEST(Memory, StartingIsTriedAgain) {
   }
   const RDSysInfo* const info = rd_getSysInfo(sizeof(RDSysInfo));
   ASSERT_NE(info, nullptr);
-  EXPECT_EQ(info->adapterCount, 1);
+  EXPECT_GE(info->adapterCount, 1);  // with the cards of the machine
   RDView* const view = rd_createView();
   EXPECT_EQ(rd_assignDC(view, rdw_dc(window), size, corner, size, paper), 0);
   EXPECT_EQ(rd_paintFrame(view, 9, nullptr, nullptr), 0);

@@ -578,7 +578,10 @@ TEST(Plot, TilesShowWhatTheWholePageDoes) {
         };
         const Picture whole = plot(width, height);
         EXPECT_GT(whole.pixels.size() - whole.count(seenWhite), 2000u);
-        EXPECT_EQ(plot(60, 40).differences(whole), 0u);
+        const Picture tiles = plot(60, 40);
+        // Devices round a little otherwise in each tile.
+        EXPECT_LE(tiles.differences(whole, 24), rd_isContextAccelerated(nullptr) ? 3u : 0u);
+        if (!rd_isContextAccelerated(nullptr)) { EXPECT_EQ(tiles.differences(whole), 0u); }
       }
 }
 
