@@ -408,12 +408,12 @@ class BorderMatcher {
 constexpr RegionOptions asOne{.unite = true, .leftovers = false};
 
 // The area within the trims, in whatever direction they run: loops that lie in others, even if they touch them, cut
-// holes, and those that overlap or come twice are one.
-BuiltRegion resolvedTrims(const RegionTessellator& trims) {
+// holes, and those that overlap or come twice are one. An outline's holes may stick out of it.
+BuiltRegion resolvedTrims(const RegionTessellator& trims, bool holesAlone) {
   RegionTessellator all;
   all.setPlane(parameters);
   ContourList contours = all.duplicateContours(trims.contours);
-  const std::vector<RegionTessellator::LoopPlace> places = all.placesOfLoops(contours);
+  const std::vector<RegionTessellator::LoopPlace> places = all.placesOfLoops(contours, !holesAlone);
   const std::vector<ContourList::Loop> loops = contours.loops();
   const size_t deepest = std::ranges::max_element(places, {}, &RegionTessellator::LoopPlace::depth)->depth;
   for (size_t depth = 0; depth <= deepest; ++depth) {
@@ -440,7 +440,7 @@ std::vector<PatchTrimDraft> tessellateTrimmedDomain(RegionTessellator& trims, co
   if (trims.contours.empty()) return {};
 
   trims.setPlane(parameters);
-  const BuiltRegion outline = resolvedTrims(trims);
+  const BuiltRegion outline = resolvedTrims(trims, options.holes);
   RegionTessellator whole;
   if (options.holes) {
     const Vec3f frame[] = {{-0.5f, -0.5f, 0}, {1.5f, -0.5f, 0}, {1.5f, 1.5f, 0}, {-0.5f, 1.5f, 0}};

@@ -65,7 +65,25 @@ struct LoopOutline {
       if (!held && !near) return false;
       inside |= !near;
     }
-    return inside || std::abs(area) < 0.999 * std::abs(in.area);
+    return inside || isSmaller(in);
+  }
+  // Its larger part does, though it may cross the other loop.
+  bool mostlyLies(const LoopOutline& in) const {
+    if (!isSmaller(in) || !meets(in)) return false;
+    float whole = 0;
+    for (size_t i = 0; i < points.size(); ++i) whole += length(side(i).second - side(i).first);
+    // At places that are spread evenly along it.
+    const size_t seen = std::clamp<size_t>(200000 / in.points.size(), 8, 64);
+    const float step = whole / float(seen);
+    size_t held = 0;
+    float next = step / 2;  // from the start of the side
+    for (size_t i = 0; i < points.size(); ++i) {
+      const auto [a, b] = side(i);
+      const float size = length(b - a);
+      for (; next < size; next += step) held += in.holds(a + (b - a) * (next / size));
+      next -= size;
+    }
+    return 2 * held > seen;
   }
 
   // So that those at a height are found: needed before it is asked what lies in the loop. There are as many bands as
@@ -89,6 +107,10 @@ struct LoopOutline {
   }
 
  private:
+  bool isSmaller(const LoopOutline& other) const { return std::abs(area) < 0.999 * std::abs(other.area); }
+  bool meets(const LoopOutline& other) const {
+    return low.x < other.high.x && other.low.x < high.x && low.y < other.high.y && other.low.y < high.y;
+  }
   std::pair<Vec2f, Vec2f> side(size_t i) const { return {points[(i ? i : points.size()) - 1], points[i]}; }
 
   size_t bandOf(float y) const {
@@ -119,7 +141,8 @@ std::vector<NestedLoop> outlined(ContourList& list, const PlaneBasis& plane) {
   return loops;
 }
 
-void nest(std::span<NestedLoop> loops) {
+// With `crossing`, one that crosses another lies in that when its larger part does.
+void nest(std::span<NestedLoop> loops, bool crossing = false) {
   if (loops.size() < 2) return;
   std::vector<NestedLoop*> fromLeft;
   float slack = 0;
@@ -129,21 +152,25 @@ void nest(std::span<NestedLoop> loops) {
     fromLeft.push_back(&loop);
   }
   std::ranges::stable_sort(fromLeft, {}, [](const NestedLoop* loop) { return loop->outline.low.x; });
-  std::vector<const NestedLoop*> open;  // that reach as far as the one that is looked at
+  std::vector<const NestedLoop*> open;  // that may hold the one that is looked at
   auto next = fromLeft.begin();
   for (NestedLoop* inner : fromLeft) {
-    const float left = inner->outline.low.x;
-    while (next != fromLeft.end() && !((*next)->outline.low.x > left + slack)) open.push_back(*next++);
+    const float left = inner->outline.low.x, end = crossing ? inner->outline.high.x : left;
+    while (next != fromLeft.end() && !((*next)->outline.low.x > end + slack)) open.push_back(*next++);
     std::erase_if(open, [&](const NestedLoop* loop) { return loop->outline.high.x < left - slack; });
-    for (const NestedLoop* outer : open) inner->depth += inner != outer && inner->outline.lies(outer->outline);
+    for (const NestedLoop* outer : open) {
+      const bool lies = inner != outer && (inner->outline.lies(outer->outline) ||
+                                           (crossing && inner->outline.mostlyLies(outer->outline)));
+      inner->depth += lies;
+    }
   }
 }
 
 }  // namespace
 
-std::vector<RegionTessellator::LoopPlace> RegionTessellator::placesOfLoops(ContourList& list) const {
+std::vector<RegionTessellator::LoopPlace> RegionTessellator::placesOfLoops(ContourList& list, bool crossing) const {
   std::vector<NestedLoop> loops = outlined(list, plane);
-  nest(loops);
+  nest(loops, crossing);
   std::vector<LoopPlace> places;
   for (const NestedLoop& loop : loops) places.push_back(loop.place());
   return places;

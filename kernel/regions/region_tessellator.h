@@ -152,7 +152,8 @@ class RegionTessellator {
     // Against the way that orientLoops gives it.
     bool isTurned() const { return clockwise != (depth % 2 == 1); }
   };
-  std::vector<LoopPlace> placesOfLoops(ContourList& list) const;
+  // With `crossing`, a loop that crosses another lies in that when its larger part does.
+  std::vector<LoopPlace> placesOfLoops(ContourList& list, bool crossing = false) const;
 
   // Marks the pieces that begin elsewhere than the one before ended, and returns their number; at first also the pieces
   // that begin a new loop, if wanted.

@@ -167,6 +167,11 @@ TEST(Surface, IsTrimmedAlikeWhicheverWayItsTrimsRun) {
                 {outline, rectangle(0.1, 0.3, 0.5, 0.5), rectangle(0.3, 0.3, 0.7, 0.5)},
                 0.52},
                {"an island that touches its hole", false, {outline, inside, rectangle(0.3, 0.4, 0.4, 0.5)}, 0.57},
+               {"a hole that sticks out", false, {outline, rectangle(0.02, 0.3, 0.5, 0.7)}, 0.512},
+               {"an island that sticks out of its hole",
+                false,
+                {outline, inside, rectangle(0.35, 0.4, 0.58, 0.6)},
+                0.574},
                {"outlines that overlap", false, {outline, rectangle(0.5, 0.5, 1, 1)}, 0.73},
                {"an outline given twice", false, {outline, outline}, 0.64},
                {"a hole given twice", true, {inside, inside}, 0.92}};
