@@ -1,7 +1,9 @@
 #include "kernel/regions/polygon.h"
 
 #include <algorithm>
+#include <cmath>
 
+#include "kernel/regions/main_direction.h"
 #include "kernel/regions/triangulator.h"
 
 namespace {
@@ -10,9 +12,8 @@ float length2(Vec2f a) { return dot(a, a); }
 
 struct Segment {
   Vec2f a, b;
-  size_t index;  // of the point where it ends
-  Vec2f low() const { return {std::min(a.x, b.x), std::min(a.y, b.y)}; }
-  Vec2f high() const { return {std::max(a.x, b.x), std::max(a.y, b.y)}; }
+  size_t index;     // of the point where it ends
+  Vec2f low, high;  // of its box, across and along the way that most segments run
 };
 
 // Whether an end of one segment lies on the other one, within the tolerance.
@@ -50,22 +51,29 @@ bool polygonSelfIntersects(std::span<const Vec2f> points, float tolerance) {
   std::vector<Segment> edges(n);
   Vec2f before = ring[n - 1] - ring[n - 2];
   for (size_t i = 0; i < n; ++i) {
-    edges[i] = {ring[(i + n - 1) % n], ring[i], i};
+    edges[i] = {ring[(i + n - 1) % n], ring[i], i, {}, {}};
     const Vec2f step = edges[i].b - edges[i].a;
     const float turn = cross(before, step);
     if (dot(before, step) < 0 && turn * turn < tolerance * std::max(length2(before), length2(step))) return true;
     before = step;
   }
 
-  // Only edges that lie over each other in x are compared, so that long outlines cost little more than their length.
-  std::ranges::sort(edges, {}, [](const Segment& s) { return s.low().x; });
+  // Only edges whose boxes meet are compared: those of a comb lie side by side, however it slants.
   const float margin = std::sqrt(tolerance);
+  MainDirection main;
+  for (const Segment& s : edges) main.add({s.b.x - double(s.a.x), s.b.y - double(s.a.y)});
+  const auto [x, y] = main.get();
+  const Vec2f along{float(x), float(y)};
+  for (Segment& s : edges) {
+    const Vec2f p{cross(along, s.a), dot(along, s.a)}, q{cross(along, s.b), dot(along, s.b)};
+    for (size_t k = 0; k < 2; ++k) s.low[k] = std::min(p[k], q[k]) - margin, s.high[k] = std::max(p[k], q[k]) + margin;
+  }
+  std::ranges::sort(edges, {}, [](const Segment& s) { return s.low.x; });
   for (size_t i = 0; i < n; ++i) {
     const Segment& p = edges[i];
-    const Vec2f low = p.low() - Vec2f{margin, margin}, high = p.high() + Vec2f{margin, margin};
-    for (size_t j = i + 1; j < n && edges[j].low().x <= high.x; ++j) {
+    for (size_t j = i + 1; j < n && edges[j].low.x <= p.high.x; ++j) {
       const Segment& q = edges[j];
-      if (q.low().y > high.y || q.high().y < low.y) continue;
+      if (q.low.y > p.high.y || q.high.y < p.low.y) continue;
       const size_t apart = std::max(p.index, q.index) - std::min(p.index, q.index);
       if (apart > 1 && apart < n - 1 && meet(p, q, tolerance)) return true;
     }

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <limits>
 
+#include "kernel/regions/main_direction.h"
 #include "kernel/regions/smooth_line.h"
 
 namespace {
@@ -39,7 +40,7 @@ bool RegionEdges::collect(RegionTessellator& contours, float smoothing, bool kee
   scale_ = reach / tolerance;
   contours_ = &contours, times_ = times;
   origin_ = to<double>(contours.contours[0].first());
-  axis1_ = to<double>(contours.plane.axis1), axis2_ = to<double>(contours.plane.axis2);
+  setAxes(contours);
   addContours(smoothing, keepCurves);
   if (!curves_.empty() && !separate()) {
     *this = RegionEdges();
@@ -52,6 +53,25 @@ bool RegionEdges::collect(RegionTessellator& contours, float smoothing, bool kee
   for (uint32_t i = 0; i < sources_.size(); ++i)
     arrangement_.addEdge(places[sources_[i].from], places[sources_[i].to], i);
   return true;
+}
+
+// Those of the plane; where there are many sides, axes along which they are told apart soonest.
+void RegionEdges::setAxes(const RegionTessellator& contours) {
+  constexpr size_t few = 1000;
+  axis1_ = to<double>(contours.plane.axis1), axis2_ = to<double>(contours.plane.axis2);
+  MainDirection main;
+  size_t sides = 0;
+  for (const ContourRecord& piece : contours.contours) {
+    sides += piece.count - 1;
+    for (size_t i = 1; i < piece.count; ++i) {
+      const Vec3d side = to<double>(piece.points[i] - piece.points[i - 1]);
+      main.add({dot(axis1_, side), dot(axis2_, side)});
+    }
+  }
+  if (sides < few) return;
+  const Vec2d along = main.get();
+  const Vec3d u = axis1_, v = axis2_;
+  axis1_ = u * along.x + v * along.y, axis2_ = v * along.x - u * along.y;
 }
 
 bool RegionEdges::resolve() {

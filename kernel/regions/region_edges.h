@@ -57,6 +57,7 @@ class RegionEdges {
     double start = 0, end = 1;
   };
 
+  void setAxes(const RegionTessellator& contours);
   void addContours(float smoothing, bool keepCurves);
   void addPoint(Vec3f p) { given_.push_back(p), flat_.push_back(flat(p)); }
   Vec2d flat(Vec3f p) const;

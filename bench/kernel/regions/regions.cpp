@@ -55,6 +55,17 @@ void holes(RegionTessellator& contours, size_t n) {
   }
 }
 
+// Long teeth side by side, which slant.
+void comb(RegionTessellator& contours, size_t n) {
+  std::vector<Vec2f> points;
+  for (size_t i = 0; i < n; ++i) {
+    const float along = 800 * float(i) / float(n), across = i % 2 ? 500.0f : 10.0f;
+    points.push_back({0.8f * along - 0.6f * across, 0.6f * along + 0.8f * across});
+  }
+  points.push_back({640, 480}), points.push_back({0, 0});
+  add(contours, points);
+}
+
 void build(benchmark::State& state, void (*fill)(RegionTessellator&, size_t)) {
   RegionTessellator contours;
   fill(contours, size_t(state.range(0)));
@@ -65,6 +76,7 @@ void build(benchmark::State& state, void (*fill)(RegionTessellator&, size_t)) {
 BENCHMARK_CAPTURE(build, circle, circle)->RangeMultiplier(10)->Range(10, 1000000)->Unit(benchmark::kMicrosecond);
 BENCHMARK_CAPTURE(build, islands, islands)->RangeMultiplier(10)->Range(100, 10000)->Unit(benchmark::kMicrosecond);
 BENCHMARK_CAPTURE(build, hatches, hatches)->RangeMultiplier(10)->Range(1000, 100000)->Unit(benchmark::kMicrosecond);
+BENCHMARK_CAPTURE(build, comb, comb)->RangeMultiplier(10)->Range(100, 100000)->Unit(benchmark::kMicrosecond);
 BENCHMARK_CAPTURE(build, holes, holes)->RangeMultiplier(10)->Range(1, 10000)->Unit(benchmark::kMicrosecond);
 
 }  // namespace
