@@ -120,6 +120,7 @@ struct PaintWalk {
   DisplayEntry* at = nullptr;  // the last entry that was painted; null: none yet
   bool begun = false;          // its background is there
   bool done = false;           // it came to the end of the queue, as it was then
+  int32_t frontLayer = 0;      // the nearest that something was painted in, while there are shadows
   LaterPasses later;
   std::unique_ptr<PausedLines> lines;  // that waited for the rest of it when it was stopped
 

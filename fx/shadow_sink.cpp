@@ -66,12 +66,19 @@ class ShadowSink::Batch final : public kelvor::ShadowCounts::Casters {
       }
     });
     take(4, volume.quads()), take(3, volume.triangles());
-    if (volume.fading().empty()) return;
-    // Nearer than the faces themselves by the size of a pixel, on the same pixels.
+    // Nearer than the faces themselves by the size of a pixel or two, or farther, on the same pixels.
     const RDRenderState& view = *sink_.context_->renderState;
-    const float pixel = 1 / view.pixelsPerUnit[0], nearer = view.def.perspective ? 1 - pixel / view.def.distance : 1;
-    for (Vec3f& p : volume.fading()) p = view.def.perspective ? p * nearer : Vec3f{p.x, p.y, p.z + pixel};
-    take(3, volume.fading());
+    const auto takeBeside = [&](std::vector<Vec3f>& faces, float pixels) {
+      const float way = pixels / view.pixelsPerUnit[0], scale = 1 - way / view.def.distance;
+      for (Vec3f& p : faces) p = view.def.perspective ? p * scale : Vec3f{p.x, p.y, p.z + way};
+      if (!faces.empty()) take(3, faces);
+    };
+    takeBeside(volume.casters(), -1);
+    takeBeside(volume.fading(), 1);
+    if (!c.closed) return;
+    // What lies behind the faces keeps its shadow.
+    for (size_t i = 0; i < volume.fading().size(); i += 3) std::swap(volume.fading()[i], volume.fading()[i + 2]);
+    takeBeside(volume.fading(), -2);
   }
 
  private:
@@ -79,7 +86,7 @@ class ShadowSink::Batch final : public kelvor::ShadowCounts::Casters {
   struct Caster {
     size_t point, normal, face, end, vertices;
     bool smooth;
-    bool closed;           // by itself, for it is not in the depth buffer
+    bool closed;           // by itself, for it is not seen wherever it covers something
     bool ordered = false;  // as faces of a volume are
   };
 

@@ -16,7 +16,7 @@ class ShadowSink : public Sink {
   ~ShadowSink();
 
   ShadowLightState light;
-  bool withCasters = false;  // they are not in the depth buffer yet
+  bool withCasters = false;  // they are not seen wherever they cover something
   float nearDepth = 0;       // just beyond the near plane
 
   void points(const PointArray&, const uint8_t*) override {}

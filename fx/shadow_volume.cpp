@@ -63,7 +63,7 @@ void ShadowVolume::build(const ShadowLightState& light, float nearDepth, bool wi
   light_ = light;
   nearDepth_ = nearDepth;
   withCasters_ = withCasters;
-  quads_.clear(), triangles_.clear(), fading_.clear(), narrow_.clear();
+  quads_.clear(), triangles_.clear(), casters_.clear(), fading_.clear(), narrow_.clear();
   // Rays hardly level with the near depth would cross it too far away to be told in numbers.
   if (light.hasPosition) {
     endDepth_ = light.position.z + (nearDepth - light.position.z) * nearlyLevel;
@@ -83,7 +83,7 @@ void ShadowVolume::build(const ShadowLightState& light, float nearDepth, bool wi
   for (const Narrow& face : narrow_) addNarrow(face);
   outline_.clear();
   edges_.forEach([this](const Edge& edge) { outline_.push_back(edge); });
-  const bool once = triangles_.empty() && joinDoubles();
+  const bool once = triangles_.empty() && casters_.empty() && joinDoubles();
   if (const size_t n = fading_.size(); !once) {
     fading_.resize(2 * n);
     std::copy_n(fading_.begin(), n, fading_.begin() + ptrdiff_t(n));
@@ -156,7 +156,7 @@ void ShadowVolume::add(const Vec3f& a, const Vec3f& b, const Vec3f& c) {
       edges_.push({corners[i], corners[k]}, edges_.hash(hashes[i], hashes[k]));
   }
   addCap(a, b, c);
-  if (withCasters_) addBeyond(nearDepth_, a, b, c, triangles_);
+  if (withCasters_) addBeyond(nearDepth_, a, b, c, casters_);
 }
 
 // The shadow's own face where it crosses the near depth.

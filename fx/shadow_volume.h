@@ -27,13 +27,15 @@ class ShadowVolume {
   using VisitFace = FunctionRef<void(const Face&)>;
 
   // For casters in view coordinates, whose vertices keep their place during the call. What lies between the eye and the
-  // near depth is left out. Casters that are not in the depth buffer close their volumes themselves.
+  // near depth is left out. Casters that are not seen wherever they cover something close their volumes themselves.
   void build(const ShadowLightState& light, float nearDepth, bool withCasters, size_t edges,
              FunctionRef<void(VisitFace)> forEachFace);
 
   // Corners of the result, four and three for each face.
   const std::vector<Vec3f>& quads() const { return quads_; }
   const std::vector<Vec3f>& triangles() const { return triangles_; }
+  // Triangles of the casters themselves, to be counted just behind these; none unless they close their volumes.
+  std::vector<Vec3f>& casters() { return casters_; }
   // Triangles that take a solid's own shadow off its faces, to be counted just before these.
   std::vector<Vec3f>& fading() { return fading_; }
 
@@ -65,5 +67,5 @@ class ShadowVolume {
   EdgeHash<Edge> edges_;
   std::vector<Edge> outline_, halfOutline_;
   std::vector<Narrow> narrow_;
-  std::vector<Vec3f> quads_, triangles_, fading_;
+  std::vector<Vec3f> quads_, triangles_, casters_, fading_;
 };

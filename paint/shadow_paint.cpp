@@ -104,6 +104,7 @@ int32_t paintWithShadows(RDView& view, RDWindowContext& window, Progress* progre
   const size_t times = context.glib->lightsInMerge() ? 1 : countCasting(context.lights) + 1;
   const Restore share(view.renderState.lightShare, 1 / float(times));
   const ShadowPaint paint{view, window, progress};
+  walkOf(view).frontLayer = 0;
   const DisplayEntry* painted = nullptr;
   int32_t status = paintInEachLight(paint, 0, [&] {
     const int32_t first = traverseElements(&view, &window, progress);

@@ -193,6 +193,11 @@ class Traversal {
     if (bands) entry.bands = visibility & 0xFFFFFF;
     if (!visibility || !draws) return;
     const int32_t step = entry.priority & EntryFlag::DepthOffset ? entry.value() : 0;
+    // Where elements lie in layers, what is farther away may cover what casts a shadow.
+    if (context_.shadowPass != ShadowPass::Volume)
+      walk_.frontLayer = std::max(walk_.frontLayer, step);
+    else if (step < walk_.frontLayer)
+      context_.fx->setShadowOption(true);
     if (!context_.ignoreDepthOffset && step != context_.depthOffset) {
       context_.depthOffset = step;
       if (!context_.vectorMode && !captureInProgress()) applyDepthOffset(context_);

@@ -11,6 +11,7 @@
 namespace {
 
 constexpr float nearDepth = -1.0001f;
+using Faces = const std::vector<Vec3f>;
 
 // On which side of an edge a line passes: the same answer for both faces of the edge.
 double sideOf(const Vec3d& from, const Vec3d& direction, const Vec3f& a, const Vec3f& b) {
@@ -50,17 +51,18 @@ struct Scene : FxFixture {
   Vec3d eyeAt(const Vec3f& p) const {
     return view.def.perspective ? to<double>(p) * (1 / -double(p.z)) : Vec3d{p.x, p.y, -1};
   }
-  int count(const Vec3f& point) const {
+  int count(const Vec3f& point) {
     const Vec3d from = eyeAt(point), end = to<double>(point);
     int sum = 0;
     for (size_t i = 0; i < volume.quads().size(); i += 4) {
       const Vec3f* q = &volume.quads()[i];
       sum += crossing(from, end, q[0], q[1], q[2]) + crossing(from, end, q[2], q[3], q[0]);
     }
-    for (size_t i = 0; i < volume.triangles().size(); i += 3) {
-      const Vec3f* t = &volume.triangles()[i];
-      sum += crossing(from, end, t[0], t[1], t[2]);
-    }
+    for (Faces* triangles : std::initializer_list<Faces*>{&volume.triangles(), &volume.casters()})
+      for (size_t i = 0; i < triangles->size(); i += 3) {
+        const Vec3f* t = &(*triangles)[i];
+        sum += crossing(from, end, t[0], t[1], t[2]);
+      }
     return sum;
   }
   // Where the light of a point comes from.
@@ -129,7 +131,7 @@ TEST_F(ShadowVolumes, CountTheTrianglesBetweenAPointAndTheLight) {
     ended += light.endNormal != Vec3f();
     for (const bool withCasters : {false, true}) {
       build(corners, withCasters);
-      for (const auto* faces : {&volume.quads(), &volume.triangles()})
+      for (Faces* faces : std::initializer_list<Faces*>{&volume.quads(), &volume.triangles(), &volume.casters()})
         for (const Vec3f& p : *faces) EXPECT_LE(p.z, nearDepth);  // the eye sees them all
       for (int i = 0; i < 20; ++i) {
         const float z = in(-300, -1.5f), k = view.def.perspective ? -z / 100 : 1;

@@ -272,6 +272,30 @@ TEST(Shadows, OfEveryKindOfCaster) {
          s.grazing = 0.2;
          s.body(band(4, 1, 0, 6), [&](RDElement* e) { rd_addCone(e, x, y, foot, top, 4, 0, 0); });
        }},
+      {"projection through a point",
+       [](ShadowScene& s) {
+         const Vec3d waist{0, 0, 4}, corners[] = {{-3, -2, 1}, {3, -2, 1}, {3, 2, 1}, {-3, 2, 1}};
+         const auto across = [&](Vec3d p) { return waist * 2.0 - p; };
+         Triangles all;
+         add(all, corners[3], corners[2], corners[1], corners[0]);
+         add(all, across(corners[0]), across(corners[1]), across(corners[2]), across(corners[3]));
+         for (size_t i = 0; i < 4; ++i) {
+           const Vec3d &a = corners[i], &b = corners[(i + 1) % 4];
+           all.push_back({a, b, waist}), all.push_back({across(b), across(a), waist});
+         }
+         s.body(all, [&](RDElement* e) {
+           rd_beginSweepProject(e, 1);
+           for (const bool last : {false, true}) {
+             std::vector<double> points;
+             for (size_t i = 0; i < 5; ++i) {
+               const Vec3d p = last ? across(corners[i % 4]) : corners[i % 4];
+               points.insert(points.end(), {p.x, p.y, p.z});
+             }
+             rd_addLineStrip(e, 5, points.data());
+           }
+           rd_endSweep(e);
+         });
+       }},
       {"trimmed surface",
        [](ShadowScene& s) {
          s.body(frame(5, 2, 4), [](RDElement* e) {
@@ -438,12 +462,16 @@ TEST(Shadows, AreMirroredWithTheirPage) {
 }
 
 // Where a pane shows through, both it and what lies behind it are in the shadow.
+void lookDown(ShadowScene& scene) {
+  scene.camera = {{0, 0, 60}, {0, 0, -1}, {0, 1, 0}, 40, 30, 20, 100, 50, false};
+  scene.camera.define(scene.view);
+}
+
 TEST(Shadows, FallOnAndThroughPanes) {
   // Brightness in red beside everything, in the pane's shadow, on the pane, and on it in the shadow of the box.
   const auto seen = [](double limit, bool withBox) {
     ShadowScene scene;
-    scene.camera = {{0, 0, 60}, {0, 0, -1}, {0, 1, 0}, 40, 30, 20, 100, 50, false};
-    scene.camera.define(scene.view);
+    lookDown(scene);
     if (limit > 0) rd_setShadowMaxTransparency(scene.view, limit);
     scene.mesh(square(18)), scene.mesh(square(5, 4), 0x80FFFFFF);
     if (withBox) scene.mesh(box({-2, -2, 8}, {2, 2, 9}));
@@ -460,6 +488,58 @@ TEST(Shadows, FallOnAndThroughPanes) {
   EXPECT_EQ(clear[3], clear[2]);
   EXPECT_EQ(boxed[2], clear[2]);
   EXPECT_LT(boxed[3], boxed[2]);
+}
+
+// Where the floor behind it is dark, it does not matter which colour that has.
+TEST(Shadows, OfAGlassBallAreWholeBehindIt) {
+  const double up[] = {0, 0, 1}, side[] = {1, 0, 0}, centre[] = {0, 0, 8};
+  const Vec3d way{-0.8, 0.3, -1};
+  Picture pictures[2];
+  for (const bool white : {false, true}) {
+    ShadowScene scene;
+    lookDown(scene);
+    scene.mesh(square(25), white ? 0xFFFFFF : 0);
+    scene.body({}, [&](RDElement* e) { rd_addSphere(e, up, side, centre, 8, nullptr, nullptr); }, 0x80FFFFFF);
+    scene.light({0, false, way});
+    pictures[white] = scene.paint();
+  }
+  int shaded = 0, lit = 0;
+  for (int y = 0; y < rows; ++y)
+    for (int x = 0; x < columns; ++x) {
+      const Vec3d p{(x + 0.5 - columns / 2) / 4, (rows / 2 - y - 0.5) / 4, -8};  // from the middle of the ball
+      if (std::hypot(p.x, p.y) > 7.5 || length(cross(p, normalized(way))) > 7.5) continue;
+      ++shaded, lit += pictures[1].at(x, y) >> 16 != pictures[0].at(x, y) >> 16;
+    }
+  EXPECT_GT(shaded, 500);
+  EXPECT_LT(lit, 5);
+}
+
+// Whatever lies in front, a shadow is that of the place which a thing really has.
+TEST(Shadows, FallFromLayerToLayer) {
+  for (const bool floorInFront : {false, true}) {
+    ShadowScene scene;
+    lookDown(scene);
+    rd_projectDepth(scene.view, floorInFront ? 0.5 : 0);
+    scene.mesh(square(25));
+    rd_projectDepth(scene.view, floorInFront ? 0 : -0.5);
+    scene.mesh(square(5, 4));
+    scene.light({0, false, {-1, 0, -1}});
+    const Picture picture = scene.paint();
+    int dark = 0;
+    for (const uint32_t colour : picture.pixels) dark += (colour & 0xFF0000) == 0;
+    EXPECT_NEAR(dark, 1600, 50) << floorInFront;
+  }
+  Picture balls[2];
+  for (const bool behind : {false, true}) {
+    ShadowScene scene;
+    lookDown(scene);
+    if (behind) rd_projectDepth(scene.view, -0.5);
+    const double up[] = {0, 0, 1}, side[] = {1, 0, 0}, centre[] = {0, 0, 8};
+    scene.body({}, [&](RDElement* e) { rd_addSphere(e, up, side, centre, 10, nullptr, nullptr); });
+    scene.light({0, false, {-1, 0.3, -1}});
+    balls[behind] = scene.paint();
+  }
+  EXPECT_LT(balls[1].differences(balls[0], 8), 20u);
 }
 
 // A clip cuts what casts the shadow too, also where it lies beside the view.

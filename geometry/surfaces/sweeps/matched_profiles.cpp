@@ -7,6 +7,11 @@
 
 namespace {
 
+bool areAlike(const ContourList& a, const ContourList& b) {
+  return std::ranges::equal(
+      a, b, [](const ContourRecord& p, const ContourRecord& q) { return p.kind == q.kind && p.count == q.count; });
+}
+
 std::vector<Vec3d> pointsOf(const ContourList& profile) {
   std::vector<Vec3d> points;
   for (const ContourRecord& piece : profile)
@@ -35,10 +40,7 @@ Vec3d centreOf(const ContourList& profile) {
 
 // By least squares: the rounding of single points counts little.
 std::optional<AffineMap> matchProfiles(const ContourList& from, const ContourList& to) {
-  const auto alike = [](const ContourRecord& a, const ContourRecord& b) {
-    return a.kind == b.kind && a.count == b.count;
-  };
-  if (from.empty() || !std::ranges::equal(from, to, alike)) return {};
+  if (from.empty() || !areAlike(from, to)) return {};
   const std::vector<Vec3d> points = pointsOf(from), images = pointsOf(to);
   const Vec3d centre = centreOf(points), imageCentre = centreOf(images);
 
@@ -71,4 +73,20 @@ std::optional<AffineMap> matchProfiles(const ContourList& from, const ContourLis
   for (size_t i = 0; i < points.size(); ++i)
     if (!(length(map.linear * points[i] + map.offset - images[i]) <= 1e-6 * size)) return {};
   return map;
+}
+
+std::optional<Vec3f> waistBetween(const ContourList& from, const ContourList& to) {
+  if (from.empty() || !areAlike(from, to)) return {};
+  const std::vector<Vec3d> points = pointsOf(from), images = pointsOf(to);
+  const Vec3d centre = centreOf(points), imageCentre = centreOf(images);
+  double own = 0, both = 0, size = std::max(length(centre), length(imageCentre));
+  for (size_t i = 0; i < points.size(); ++i) {
+    const Vec3d d = points[i] - centre, e = images[i] - imageCentre;
+    own += dot(d, d), both += dot(d, e), size = std::max({size, length(d), length(e)});
+  }
+  if (!(both < 0)) return {};
+  const double scale = both / own;
+  for (size_t i = 0; i < points.size(); ++i)
+    if (!(length(images[i] - imageCentre - (points[i] - centre) * scale) <= 1e-5 * size)) return {};
+  return ::to<float>(centre + (imageCentre - centre) * (1 / (1 - scale)));
 }

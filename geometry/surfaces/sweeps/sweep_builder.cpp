@@ -200,6 +200,13 @@ void addProjection(OpenElementState& builder, const SweepState& s) {
   const ContourList first = contours.duplicateContours(profiles.front());
   const ContourList last = contours.duplicateContours(profiles.back());
   for (ContourList& profile : profiles) turnLoops(contours, profile, inwards);
+  // Where the solid shrinks to a point and grows again it has a profile, too.
+  for (size_t i = 1; i < profiles.size(); ++i)
+    if (const auto waist = waistBetween(profiles[i - 1], profiles[i])) {
+      ContourList point = contours.duplicateContours(profiles[i]);
+      for (ContourRecord& piece : point) std::fill_n(piece.points, piece.count, *waist);
+      profiles.insert(profiles.begin() + ptrdiff_t(i++), std::move(point));
+    }
   SweptSurf* const surface = addRuledSurface(builder, std::move(profiles));
   if (!s.capped) return;
   if (const auto map = matchProfiles(first, last); surface && map) return addCaps(builder, *surface, first, way, *map);
