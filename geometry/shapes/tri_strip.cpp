@@ -125,7 +125,7 @@ void displayTriStrip(RDView* view, int32_t count, const In* points, SetRange set
   if (!isSound(count, points)) return;
   Vec3d origin;
   displayNow(
-      view, {&PassSwitches::fill},
+      view, {&PassSwitches::outline, &PassSwitches::fill},
       [&](RangeRecord& range) {
         setRangeOf(range);
         origin = range.origin;

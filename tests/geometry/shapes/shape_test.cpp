@@ -93,6 +93,25 @@ TEST(Shape, WithoutFillIsAnOutlineInWireframeDisplay) {
   EXPECT_EQ(picture.count(fillSeen), 0u);
 }
 
+TEST(Shape, TransparentStripsHaveTheirOutlineAlsoWhenTheyAreDrawnAtOnce) {
+  const double strip[] = {20, 20, 0, 80, 20, 0, 20, 80, 0, 80, 80, 0};
+  const RDMatSymb* const glass = rd_defineMatSymb(line, 0x80000000 | fill, 1, 0);
+  size_t outline[2];
+  for (const bool atOnce : {false, true}) {
+    BoundView view(100, 100);
+    RDElement* const e = rd_beginElement(view.cache, 1, nullptr);
+    rd_setElemMatSymb(e, glass), rd_addTriStrip(e, 4, strip), rd_endElement(e);
+    rdi_beginPaint(view.view, 9, nullptr, nullptr, 1);
+    rd_setViewMatSymb(view.view, glass, 0);
+    atOnce ? rdi_displayTriStrip(view.view, nullptr, 4, strip) : rdi_displayElement(view.view, e);
+    rdi_showTransparent(view.view);
+    rdi_endPaint(view.view);
+    outline[atOnce] = view.picture().count(lineSeen);
+  }
+  EXPECT_GT(outline[0], 100u);
+  EXPECT_EQ(outline[1], outline[0]);
+}
+
 TEST(Shape, BadInputAddsNothingAndTheElementStillCloses) {
   constexpr double nan = std::numeric_limits<double>::quiet_NaN();
   BoundView view(100, 100);
