@@ -117,3 +117,12 @@ inline bool ringsFaceNormals(const Vec3f* positions, const Vec3f* normals, size_
   });
   return faces;
 }
+
+// The same for one of these quads, which turns like the others where its normals hardly tell. Beyond the axis of a bend
+// that is thicker than its path is wide the faces run backwards, and turn the other way.
+inline bool quadFacesNormals(const Vec3f* positions, const Vec3f* normals, const size_t (&corners)[4], bool others) {
+  const auto [a, b, c, d] = corners;
+  const Vec3f area = cross(positions[c] - positions[a], positions[d] - positions[b]);
+  const float side = dot(area, normals[a] + normals[b] + normals[c] + normals[d]);
+  return side * side > 0.01f * dot(area, area) ? side > 0 : others;
+}

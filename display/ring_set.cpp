@@ -1,5 +1,7 @@
 #include "display/ring_set.h"
 
+#include <utility>
+
 #include "display/clip_path.h"
 #include "display/point_set.h"
 
@@ -85,9 +87,11 @@ void RingSet::addRows(ClipPath& path, const PointSet& points, bool rims, bool cu
   for (size_t r = 1; r < starts_.size(); ++r) {
     const size_t a = starts_[r - 1], b = starts_[r];
     stitch(segments(r - 1), segments(r), [&](size_t i, size_t i2, size_t j, size_t j2) {
-      const size_t near = front ? a + i2 : b + j, far = front ? b + j : a + i2;
-      path.addTriangle(a + i, near, b + j2, cutEdges);
-      path.addTriangle(a + i, b + j2, far, cutEdges);
+      size_t quad[] = {a + i, a + i2, b + j2, b + j};
+      if (points.normals && !quadFacesNormals(points.positions, points.normals, quad, front))
+        std::swap(quad[1], quad[3]);
+      path.addTriangle(quad[0], quad[1], quad[2], cutEdges);
+      path.addTriangle(quad[0], quad[2], quad[3], cutEdges);
     });
   }
   if (!rims) return;

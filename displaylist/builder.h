@@ -81,6 +81,7 @@ struct OpenElementState {
   void toLocal(size_t n, const In* in, const double* weights, Out* out) const {
     for (size_t i = 0; i < n; ++i) store(toLocal(in[i] * (1 / weights[i])), out[i]);
   }
+  bool mirrors() const { return hasPlacement && dot(cross(placement[0], placement[1]), placement[2]) < 0; }
   // A direction or offset: neither translation nor origin take part.
   Vec3f toLocalVector(Vec3d v) const { return to<float>(hasPlacement ? placement * v : v); }
   // A normal of length 1 stays square to its face. A mirror turns it around, for it turns the order of corners too.

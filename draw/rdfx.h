@@ -168,6 +168,8 @@ class RDFX {
   virtual void setShadingParams(bool extractEdges, bool fillFaces) = 0;
   virtual void setOutlineMode(bool on) = 0;  // lines are the edges of faces
   virtual void setSideFlag(bool on) = 0;     // faces turn the other way
+  // Normals look outwards and faces turn with them also where the geometry is mirrored; else both turn over there.
+  virtual void setNormalsOut(bool /*on*/) {}
   // What follows are parts of one solid, which face outwards: vector output leaves out the edges behind it.
   virtual void setSolid(bool /*on*/) {}
   // Vector output of views with edges keeps their lines until the faces are there that may hide them.

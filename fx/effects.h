@@ -53,6 +53,7 @@ class RDFXImp final : public RDFX {
   }
   void setOutlineMode(bool on) override { options.outlineMode = on; }
   void setSideFlag(bool on) override { options.sideFlag = on; }
+  void setNormalsOut(bool on) override { options.normalsOut = on; }
   void setSolid(bool on) override;
   bool keepsLines() const override { return exports() && vectors_.keepsLines(); }
   void keepPath(std::span<const uint8_t> ops, const Vec3f* points) override { vectors_.keep(ops, points); }

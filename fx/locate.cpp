@@ -157,7 +157,7 @@ void LocateSink::polygon(const Vec3f* corners, const Vec3f* normals, size_t coun
   const Vec3f &a = corners[0], &b = corners[1], &c = corners[2];
   const Vec3f normal = count == 4 ? cross(c - a, corners[3] - b) : cross(b - a, c - a);
   auto& locate = context_->locate;
-  const bool turns = options_->sideFlag != isMirrored(*context_);
+  const bool turns = options_->sideFlag != (isMirrored(*context_) && !options_->normalsOut);
   const float away = context_->renderState->def.perspective ? dot(normal, a) : -normal.z;
   const Restore farther(handicap_, locate.mode & WantNormal && (turns ? away < 0 : away > 0) ? 1.001f : 1.0f);
   bool hit = false;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "base/batch_limits.h"
 #include "draw/project.h"
@@ -95,7 +96,9 @@ void RingMesh::join() {
       open_[0] = open_[1] = 0;
     }
     stitch(segments(r - 1), segments(r), [&](size_t i, size_t i2, size_t j, size_t j2) {
-      const size_t corners[] = {a + i, front ? a + i2 : b + j, b + j2, front ? b + j : a + i2};
+      size_t corners[] = {a + i, a + i2, b + j2, b + j};
+      if (!normals_.empty() && !quadFacesNormals(positions_.data(), normals_.data(), corners, front))
+        std::swap(corners[1], corners[3]);
       size_t face[4], n = 0;
       for (const size_t vertex : corners)
         if (n == 0 || (positions_[vertex] != positions_[face[n - 1]] && positions_[vertex] != positions_[face[0]]))

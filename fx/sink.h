@@ -18,7 +18,7 @@ struct DrawOptions {
   float scaleU = 1, scaleV = 1;  // of texture coordinates in world size
   bool lineState = false, lineStateArg = false, meshFlag = false;
   bool extractEdges = false, fillFaces = true;
-  bool outlineMode = false, sideFlag = false, solid = false, deferPolygons = false;
+  bool outlineMode = false, sideFlag = false, normalsOut = false, solid = false, deferPolygons = false;
 };
 
 class Sink {

@@ -8,7 +8,7 @@ bool RDFXImp::mapsFaces() const {
 }
 
 MappedDraw RDFXImp::mappedDraw() const {
-  return {*context_, options.transformPoints != 0, options.scaleU, options.scaleV};
+  return {*context_, options.transformPoints != 0, options.scaleU, options.scaleV, options.normalsOut};
 }
 
 // Where stencils mark what is drawn, a drawing on a face marks only its lines, and is drawn for them once more.

@@ -100,7 +100,10 @@ void RDKelvor::drawStitchedRows(size_t rows, const int32_t* counts) {
     for (size_t r = 1, start = 0; r < rows; ++r) {
       const size_t a = start, b = start += size_t(counts[r - 1]) + 1;
       stitch(size_t(counts[r - 1]), size_t(counts[r]), [&](size_t i, size_t i2, size_t j, size_t j2) {
-        front ? addFace({a + i, a + i2, b + j2, b + j}) : addFace({a + i, b + j, b + j2, a + i2});
+        const size_t quad[] = {a + i, a + i2, b + j2, b + j};
+        !set_.normals || quadFacesNormals(set_.positions, set_.normals, quad, front)
+            ? addFace({quad[0], quad[1], quad[2], quad[3]})
+            : addFace({quad[0], quad[3], quad[2], quad[1]});
       });
     }
     drawFaces(4);

@@ -5,6 +5,7 @@
 #include <iterator>
 
 #include "draw/draw_context.h"
+#include "draw/project.h"
 #include "resources/material.h"
 #include "resources/texture.h"
 
@@ -29,9 +30,9 @@ void scaleUv(TextureMappingState& state, double alongU, double alongV) {
 // The texture lies in the design: elements side by side share it.
 void setUpElementPlane(TextureMappingState& state, const Vec3f& u, const Vec3f& v, const Vec3d& origin) {
   const double alongU = dot(to<double>(u), origin), alongV = dot(to<double>(v), origin);
-  for (size_t row : {0, 3}) {
-    double* m = state.uvTransform + row;
-    m[2] = fraction(m[0] * alongU + m[1] * alongV + m[2]);
+  for (const bool ofV : {false, true}) {
+    double* m = state.uvTransform + (ofV ? 3 : 0);
+    m[2] = state.offset(ofV, m[0] * alongU + m[1] * alongV + m[2]);
   }
 }
 
@@ -72,7 +73,7 @@ void setUpSolid(TextureMappingState& state, const Placement& placement, const Ma
   // Where the texture repeats, its places are measured near the points: floats cannot tell those of a real-world
   // design.
   const bool flat = state.kind & (MappingKind::Planar | MappingKind::Box);
-  if (flat && texture && texture->repeatU && texture->repeatV)
+  if (flat && texture && state.repeats[0] && state.repeats[1])
     state.away = state.frameAxes * -state.frameOrigin, state.frameOrigin = {};
   for (size_t i = 0; i < 3; ++i) state.axisScale[i] = record.size[i] != 0 ? 1 / record.size[i] : 1;
   state.centreOffset = {0.5, 0.5};
@@ -93,6 +94,9 @@ void setUpFacePlane(TextureMappingState& state, const Placement& placement) {
 void setUp(TextureMappingState& state, const RDDrawContext& context, const MappingInput& input) {
   state = {};
   state.objectTransform = input.objectTransform;
+  if (const TextureRecord* texture = context.fillTexture)
+    state.repeats[0] = texture->repeatU, state.repeats[1] = texture->repeatV;
+  state.normalsIn = !input.objectTransform && !input.normalsOut && isMirrored(context);
   state.drawContext = &context;
   static const MappingRecord plain;
   const MappingRecord& record = context.textureMapping ? *context.textureMapping : plain;

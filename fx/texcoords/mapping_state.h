@@ -34,10 +34,12 @@ struct MappingInput {
   bool hasTexCoords = false;
   const TexturePlaneRecord* plane = nullptr;
   const Vec3f* normal = nullptr;  // of all faces, in the coordinates of the points
+  bool normalsOut = false;        // also where the element is mirrored
 };
 
 struct TextureMappingState {
   bool objectTransform = false;
+  bool normalsIn = false;  // those of the draw look inwards
   const RDDrawContext* drawContext = nullptr;
   uint32_t kind = MappingKind::Parametric;
   double uvTransform[6] = {1, 0, 0, 0, 1, 0};  // the last step: u' = a u + b v + c, v' = d u + e v + f
@@ -51,10 +53,11 @@ struct TextureMappingState {
   Vec3f fallbackAxis, upAxis;
   TexturePlaneRecord plane;
   bool hasPlane = false;  // instead of the geometry's coordinates, or of the element's x and y
-};
 
-// Textures repeat: far from their origin only the part of a repeat counts.
-inline double fraction(double v) { return v - std::floor(v); }
+  // Far from the origin of a texture that repeats only the part of a repeat counts. Of u, or v.
+  double offset(bool ofV, double at) const { return repeats[ofV] ? at - std::floor(at) : at; }
+  bool repeats[2] = {true, true};
+};
 
 // Follows the context's mapping record; without one the coordinates of the geometry stay as they are.
 void setupTextureMapping(TextureMappingState& state, const RDDrawContext& context, const MappingInput& input);

@@ -123,6 +123,7 @@ void TexCoordDrivers::prepareMeshTexCoords(const MappedDraw& draw, const FaceSet
   input.smooth = record && record->kind & MappingKind::FacePlane && set.normals &&
                  !(quads ? isFaceted<4>(set) : isFaceted<3>(set));
   if (!set.normals) input.normal = set.constantNormal;
+  input.normalsOut = draw.normalsOut;
   TextureMappingState state;
   setupTextureMapping(state, draw.context, input);
 
@@ -178,7 +179,9 @@ const TessNode<N>* TexCoordDrivers::keepWhole(const TextureMappingState& state, 
 void TexCoordDrivers::prepareTessellationTexCoords(const MappedDraw& draw, const TessLists& lists, DrawFaces drawFaces,
                                                    DrawLists drawLists) {
   TextureMappingState state;
-  setupTextureMapping(state, draw.context, {draw.objectTransform, draw.scaleU, draw.scaleV, true, true});
+  MappingInput input{draw.objectTransform, draw.scaleU, draw.scaleV, true, true};
+  input.normalsOut = draw.normalsOut;
+  setupTextureMapping(state, draw.context, input);
   TessLists mapped = lists;
   mapped.segments = nullptr;
   mapped.segmentCount = 0;

@@ -17,6 +17,7 @@ struct MappedDraw {
   const RDDrawContext& context;
   bool objectTransform = false;  // the points come in element coordinates
   float scaleU = 1, scaleV = 1;
+  bool normalsOut = false;  // also where the element is mirrored
 };
 
 // Keeps its memory from draw to draw; nothing else.

@@ -21,10 +21,11 @@ Vec2f mapFlat(const TextureMappingState& state, const Vec3f& place, int side) {
     return {mirror * p.x * scale.x, p.y * scale.y};
   };
   const Vec2d p = onSide(place) + state.centreOffset, away = onSide(state.away);
-  const auto row = [&](const double* m) {
-    return float(m[0] * p.x + m[1] * p.y + m[2] + fraction(m[0] * away.x + m[1] * away.y));
+  const auto row = [&](bool ofV) {
+    const double* m = state.uvTransform + (ofV ? 3 : 0);
+    return float(m[0] * p.x + m[1] * p.y + m[2] + state.offset(ofV, m[0] * away.x + m[1] * away.y));
   };
-  return {row(state.uvTransform), row(state.uvTransform + 3)};
+  return {row(false), row(true)};
 }
 
 // A point in the element's own x and y.
@@ -58,9 +59,11 @@ Vec2f mapOnFace(const TextureMappingState& state, Vec3f p, Vec3f n) {
   const Vec3f up = normalized(cross(n, level));
   const double u = dot(to<double>(level), state.anchor), v = dot(to<double>(up), state.anchor);
   const double a = dot(level, p), b = dot(up, p);
-  // Far from the design's origin only the fraction of a repeat counts.
-  const auto row = [&](const double* m) { return float(m[0] * a + m[1] * b + fraction(m[0] * u + m[1] * v + m[2])); };
-  return {row(state.uvTransform), row(state.uvTransform + 3)};
+  const auto row = [&](bool ofV) {
+    const double* m = state.uvTransform + (ofV ? 3 : 0);
+    return float(m[0] * a + m[1] * b + state.offset(ofV, m[0] * u + m[1] * v + m[2]));
+  };
+  return {row(false), row(true)};
 }
 
 float latitude(const Vec3f& q) {
@@ -89,7 +92,7 @@ Vec2f transformUv(const TextureMappingState& state, double u, double v) {
 }
 
 Vec3f normalInFrame(const TextureMappingState& state, const Vec3f& normal) {
-  return to<float>(state.frameAxes * to<double>(normal));
+  return to<float>(state.frameAxes * to<double>(state.normalsIn ? -normal : normal));
 }
 
 SolidVertex solidVertex(const TextureMappingState& state, const Vec3f& position, const Vec3f& normal) {

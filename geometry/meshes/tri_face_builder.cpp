@@ -1,6 +1,7 @@
 #include "geometry/meshes/tri_face_builder.h"
 
 #include <algorithm>
+#include <utility>
 
 TriFaceBuilder::TriFaceBuilder(std::pmr::memory_resource* memory, size_t triangleCount)
     : vertices_(memory),
@@ -59,8 +60,12 @@ TriFace* TriFaceBuilder::finish(OpenElementState& element, const MeshArrays& arr
   auto* indices = pool.array<uint16_t>(indices_.size());
   std::ranges::copy(indices_, indices);
   mesh.groups = pool.array<TriFaceGroup>(groups_.size());
+  const bool mirrors = element.mirrors();
   for (TriFaceGroup group : groups_) {
     group.indices = indices;
+    // They still turn counter-clockwise as they are seen from outside.
+    if (const size_t corners = group.kind; mirrors && corners > TriFaceGroup::Pairs)
+      for (size_t i = 0; i < group.count; i += corners) std::swap(indices[i + 1], indices[i + corners - 1]);
     indices += group.count;
     mesh.groups[mesh.groupCount++] = group;
   }
@@ -80,8 +85,9 @@ void TriFaceBuilder::takeArrays(TriFace& mesh, OpenElementState& element, const 
   };
   fill(mesh.positions, [&](const MeshVertex& v) { return element.toLocal(arrays.positions[v.position]); });
   mesh.vertexCount = uint32_t(n);
+  const double outwards = element.mirrors() ? -1 : 1;
   if (arrays.normals)
-    fill(mesh.normals, [&](const MeshVertex& v) { return element.toLocalNormal(arrays.normals[v.normal]); });
+    fill(mesh.normals, [&](const MeshVertex& v) { return element.toLocalNormal(arrays.normals[v.normal] * outwards); });
   if (arrays.colours) fill(mesh.colours, [&](const MeshVertex& v) { return arrays.colours[v.colour]; });
   if (!arrays.texCoords) {
     mesh.flags &= ~uint32_t(TriFace::TextureRange);

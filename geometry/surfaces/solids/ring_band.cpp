@@ -55,13 +55,12 @@ SolidPass::SolidPass(RDDrawContext& context)
       textured(context.fillTexture && parts.faces && !bare),
       context_(context) {
   context.fx->setTransformPoints(0);
-  // Faces between rings turn as their normals see them, also when they are mirrored.
-  if (bare && shaped) context.fx->setSideFlag(isMirrored(context));
+  context.fx->setNormalsOut(true);
   if (parts.hiddenEdges) context.fx->setShadingParams(true, parts.faces);
 }
 
 SolidPass::~SolidPass() {
-  if (bare && shaped) context_.fx->setSideFlag(false);
+  context_.fx->setNormalsOut(false);
   if (parts.hiddenEdges) context_.fx->setShadingParams(false, true);
 }
 

@@ -1,6 +1,8 @@
 // Each pixel of a painted solid shows the texture where its mapping puts it, also beside seams, poles, rims and edges.
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <functional>
 #include <optional>
 #include <string>
 
@@ -125,6 +127,34 @@ TEST(TexturedSolids, showTheTextureWhereItIsMapped) {
       }
     }
   }
+}
+
+// Mirrored by its element or under a transform, a solid looks like its mirror image, and where a clip cuts it.
+TEST(TexturedSolids, takeTheirTextureThroughAMirror) {
+  const Vec3d x{1, 0, 0}, y{0, 1, 0}, z{0, 0, 1}, origin{}, low{0, 0, -0.9};
+  const std::pair<const char*, std::function<void(RDElement*)>> cases[] = {
+      {"mesh", [&](RDElement* e) { box({-0.9, -0.6, -0.8}, {1.8, 1.2, 1.6}).add(e); }},
+      {"cylinder", [&](RDElement* e) { rd_addCone(e, &x.x, &y.x, &low.x, &z.x, 0.8, 0.8, 1); }},
+      {"ball", [&](RDElement* e) { rd_addSphere(e, &z.x, &x.x, &origin.x, 1, nullptr, nullptr); }}};
+  const double mirror[] = {-1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1};
+  const Definition left{{{1, 0, 0, -0.5}}};
+  for (const auto& [name, add] : cases)
+    for (const bool clipped : {false, true}) {
+      Picture plain, mirrored;
+      for (const bool turns : {false, true}) {
+        MappedScene scene(side, side);
+        scene.look({}, {0, -2, 1.5}, height);
+        rd_defineTransClip(scene.view, 1, 0, turns ? mirror : nullptr, 0, clipped ? left.host() : nullptr);
+        rd_pushTransClip(scene.view, 1);
+        const Mapping mapping{MappingKind::Box, false, {}, {textureSize, textureSize, textureSize}};
+        scene.element(scene.symbology(scene.material(mapping)), add);
+        (turns ? mirrored : plain) = scene.paint();
+      }
+      for (int row = 0; row < side; ++row)
+        std::reverse(&mirrored.pixels[size_t(row * side)], &mirrored.pixels[size_t(row * side)] + side);
+      SCOPED_TRACE(std::string(name) + (clipped ? ", cut" : ""));
+      expectAlike(mirrored, plain);
+    }
 }
 
 // Under a clip the faces come from another road, in other coordinates.

@@ -100,4 +100,23 @@ TEST(VertexMapping, isExactAtRealWorldCoordinates) {
     }
 }
 
+// Where it does not repeat, the far end of a texture is not its beginning.
+TEST(VertexMapping, keepsWholeOffsetsOfTexturesThatDoNotRepeat) {
+  RDRenderState view;
+  RDDrawContext context;
+  MappingRecord record;
+  TextureRecord texture;
+  context.renderState = &view, context.textureMapping = &record, context.fillTexture = &texture;
+  texture.repeatU = true, texture.repeatV = false;
+  context.placement.origin = {3, 3, 0}, context.placement.translation = {-3, -3, 0};
+  for (const uint32_t kind : {ElementPlane, FacePlane}) {
+    record.kind = kind;
+    TextureMappingState state;
+    setupTextureMapping(state, context, {true});
+    const Vec2f uv = mapVertexTexCoord(state, {0, 0, 0}, {0, 0, 1}, nullptr);
+    EXPECT_FLOAT_EQ(uv.x, 0) << kind;
+    EXPECT_FLOAT_EQ(uv.y, 3) << kind;
+  }
+}
+
 }  // namespace

@@ -3,6 +3,7 @@
 #include <cmath>
 #include <vector>
 
+#include "base/vec.h"
 #include "tests/support/bound_view.h"
 
 namespace {
@@ -116,18 +117,22 @@ TEST(Mesh, NormalsStaySquareToTheirFacesUnderATransform) {
                                    {1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 4, 0, 0, 0, 0, 1}};
   for (const double* transform : transforms) {
     Picture pictures[2];
+    Vec3d hit, normals[2];
     for (const int own : {0, 1}) {
       BoundView view(100, 100);
       rd_viewSmooth(view.view, 0, 0);
       rd_defineTransClip(view.view, 1, 0, own ? nullptr : transform, 0, nullptr);
       rd_pushTransClip(view.view, 1);
-      view.element(symbology(), [&](RDElement* e) {
+      RDElement* const roofed = view.element(symbology(), [&](RDElement* e) {
         rd_setPlacementTransform(e, own ? transform : nullptr);
         rd_addIndexedPolys(e, 3, 12, faces, nullptr, nullptr, roof, nullptr, nullptr, nullptr, 0);
       });
       pictures[own] = view.paint();
+      const double point[] = {30.5, 50.5};
+      EXPECT_TRUE(rdi_locateSurface(view.view, roofed, point, 0.5, 1, &hit.x, &normals[own].x, nullptr));
     }
     EXPECT_EQ(pictures[1].differences(pictures[0], 2), 0u);
+    EXPECT_NEAR(length(normals[1] - normals[0]), 0, 1e-3);
     EXPECT_NE(pictures[1].at(30, 50), pictures[1].at(50, 30));
   }
 }

@@ -177,7 +177,8 @@ TEST(Torus, LooksLikeItsSurface) {
   const std::pair<const char*, HostTorus> cases[] = {{"ring", {{}, 1, 0.3, 2 * M_PI}},
                                                      {"thin ring", {{}, 1, 0.05, 2 * M_PI}},
                                                      {"hair", {{}, 1, 0.001, 2 * M_PI}},
-                                                     {"bend", {{}, 1, 0.3, M_PI / 2}}};
+                                                     {"bend", {{}, 1, 0.3, M_PI / 2}},
+                                                     {"bend around its axis", {{}, 1, 1.7, M_PI / 2}}};
   for (const auto& [what, torus] : cases)
     for (const SolidDisplay& display : displays)
       for (const double scale : {5.0, 50.0, 200.0, 4000.0, 60000.0}) {
@@ -191,6 +192,23 @@ TEST(Torus, LooksLikeItsSurface) {
         if (scale * torus.tube < 1 || exact.count(paperColour) == exact.pixels.size()) continue;
         expectSamePicture(solid, exact, std::string(what) + " " + display.what + " " + std::to_string(int(scale)));
       }
+}
+
+TEST(Torus, HasItsNormalsOutsideAlsoBeyondItsAxis) {
+  BoundView view(pictureSize, pictureSize);
+  rd_viewSmooth(view.view, 0, 0);
+  const HostTorus bend{{80, 80, 0}, 30, 50, 2, true};
+  RDElement* const e = view.element(rd_defineMatSymb(0, 0, 1, 0), [&](RDElement* open) { bend.add(open); });
+  view.paint();
+  int met = 0, inwards = 0;
+  for (int i = 0; i < 400; ++i) {
+    const double at[] = {i % 20 * 8 + 0.5, i / 20 * 8 + 0.5};
+    Vec3d hit, normal;
+    if (!rdi_locateSurface(view.view, e, at, 0.5, 1, &hit.x, &normal.x, nullptr)) continue;
+    ++met, inwards += normal.z > 0;  // away from the eye
+  }
+  EXPECT_GT(met, 100);
+  EXPECT_LE(inwards, met / 20);  // where it turns away from the eye
 }
 
 // A transform of the element does what the same one does in the view.
