@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "base/restore.h"
 
@@ -74,20 +75,26 @@ void HiddenLines::add(const ExportLooks& looks, const ExportLooks* hidden, int32
 
 void HiddenLines::clear() {
   faces.clear(), looks_.clear(), paths_.clear(), ops_.clear(), points_.clear();
-  steps_.clear(), seenPieces_.clear(), hiddenPieces_.clear();
+  steps_.clear(), seenPieces_.clear(), hiddenPieces_.clear(), drawn_.clear();
 }
 
 void HiddenLines::send(const ExportCallbacks& host) {
   const AtExit sent([this] { clear(); });
   const Path* waiting = nullptr;  // whose pieces it gets next
-  const auto sendPieces = [&](Pieces& pieces, size_t looks) {
+  const auto sendPieces = [&](const Pieces& pieces, size_t looks, int32_t id) {
     if (pieces.ops.empty()) return;
     host.send(looks_[looks]);
-    host.curves(int32_t(pieces.ops.size()), pieces.ops.data(), &pieces.points[0].x, waiting->id);
-    pieces.clear();
+    host.curves(int32_t(pieces.ops.size()), pieces.ops.data(), &pieces.points[0].x, id);
   };
+  const bool showsHidden = std::ranges::any_of(paths_, [](const Path& path) { return path.hidden != noLooks; });
+  std::vector<std::pair<const Path*, Pieces>> later;
   const auto sendAll = [&] {
-    if (waiting) sendPieces(hiddenPieces_, waiting->hidden), sendPieces(seenPieces_, waiting->looks);
+    if (!waiting) return;
+    sendPieces(hiddenPieces_, waiting->hidden, waiting->id), hiddenPieces_.clear();
+    if (showsHidden)
+      later.emplace_back(waiting, std::exchange(seenPieces_, {}));
+    else
+      sendPieces(seenPieces_, waiting->looks, waiting->id), seenPieces_.clear();
   };
   for (const Path& path : paths_) {
     constexpr size_t many = 4096;  // points: no host needs to hold a whole mesh
@@ -99,7 +106,7 @@ void HiddenLines::send(const ExportCallbacks& host) {
     Vec3f last;
     for (const uint8_t op : std::span(&ops_[path.firstOp], path.opCount)) {
       if (op == 'm') {
-        cutLine(path.hidden != noLooks);
+        cutLine(path);
       } else if (op == 'l') {
         steps_.push_back({{last, last, *p, *p}, false});
       } else {
@@ -108,12 +115,13 @@ void HiddenLines::send(const ExportCallbacks& host) {
       }
       last = *p++;
     }
-    cutLine(path.hidden != noLooks);
+    cutLine(path);
   }
   sendAll();
+  for (const auto& [path, pieces] : later) sendPieces(pieces, path->looks, path->id);
 }
 
-void HiddenLines::cutLine(bool showsHidden) {
+void HiddenLines::cutLine(const Path& path) {
   if (steps_.empty()) return;
   measure();
   const bool closed = onPage(steps_.front().points[0]) == onPage(steps_.back().points[3]);
@@ -122,9 +130,34 @@ void HiddenLines::cutLine(bool showsHidden) {
   const bool runsOn = closed && seen_.size() > 1 && seen_.front().from == 0 && seen_.back().to == chords_.back().end();
   if (runsOn) append(seen_.back(), true, seenPieces_), append(seen_.front(), false, seenPieces_);
   for (size_t i = runsOn; i + runsOn < seen_.size(); ++i) append(seen_[i], true, seenPieces_);
-  if (showsHidden)
+  if (path.hidden != noLooks) {
+    dropDrawn(path.hidden);
     for (const Part& part : hidden_) append(part, true, hiddenPieces_);
+  }
   steps_.clear();
+}
+
+// Leaves of the hidden parts what does not run along others.
+void HiddenLines::dropDrawn(size_t looks) {
+  constexpr size_t most = 1 << 21;  // marks: on pages of a hundred thousand pixels they would fill the memory
+  if (drawn_.size() > most) return;
+  std::vector<LineMarks::Mark> marks;
+  found_.clear();
+  for (const Chord& c : chords_) {
+    const Vec2f along = onPage(c.b - c.a) * float(1 / std::max(c.length, 1e-6));
+    forCommon({c.from, c.end()}, hidden_, [&](const Part& part) {
+      const double size = part.to - part.from, steps = std::ceil(size / LineMarks::apart);
+      for (double i = 0; i < steps; ++i) {
+        const Part step{part.from + size * i / steps, part.from + size * (i + 1) / steps};
+        marks.push_back({onPage(c.a) + along * float((step.from + step.to) / 2 - c.from), along, looks});
+        if (!drawn_.hasLike(marks.back())) found_.push_back(step);
+      }
+    });
+  }
+  join(found_, crumb);
+  std::erase_if(found_, [](const Part& part) { return part.to - part.from < crumb; });
+  hidden_.swap(found_);
+  for (const LineMarks::Mark& mark : marks) drawn_.add(mark);
 }
 
 void HiddenLines::measure() {

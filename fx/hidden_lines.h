@@ -10,6 +10,7 @@
 #include "base/vec.h"
 #include "draw/render_state.h"
 #include "fx/face_cover.h"
+#include "fx/line_marks.h"
 
 class HiddenLines {
  public:
@@ -20,7 +21,8 @@ class HiddenLines {
   void add(const ExportLooks& looks, const ExportLooks* hidden, int32_t id, std::span<const uint8_t> ops,
            const Vec3f* points);
   bool empty() const { return paths_.empty(); }
-  // Sends what is seen of the lines, in the order in which they came, and forgets them and the faces.
+  // Sends the lines in the order in which they came, what is hidden before all that is seen, and forgets them and the
+  // faces.
   void send(const ExportCallbacks& host);
   void clear();
 
@@ -49,12 +51,13 @@ class HiddenLines {
     void clear() { ops.clear(), points.clear(); }
   };
 
-  // Makes pieces of the steps so far.
-  void cutLine(bool showsHidden);
+  // Makes pieces of the steps so far, which are those of a path.
+  void cutLine(const Path& path);
   void measure();
   void findHidden(std::span<const Part> parts, float pixelsAside, std::vector<Part>& close, std::vector<Part>& far);
   void dropContours(bool closed);
   void findSeen(bool closed);
+  void dropDrawn(size_t looks);
   void append(const Part& part, bool begins, Pieces& pieces);
 
   static constexpr size_t noLooks = ~size_t(0);
@@ -68,4 +71,5 @@ class HiddenLines {
   std::vector<Chord> chords_;
   std::vector<Part> hidden_, close_, beside_, seen_, found_;
   Pieces seenPieces_, hiddenPieces_;
+  LineMarks drawn_;  // of what is hidden
 };

@@ -208,6 +208,34 @@ TEST(Export, DeliversHiddenEdgesInTheirStyle) {
   EXPECT_TRUE(widths.contains(1) && widths.contains(3));
 }
 
+// The dashes of several would fill each other's gaps, and they lie below the lines that are seen.
+TEST(Export, HiddenEdgesInOnePlaceComeOnceAndFirst) {
+  static int32_t width;
+  static double length;
+  static bool inOrder;
+  BoundView view(200, 150);
+  for (const double side : {110, 60})  // two plates behind each other, seen from the front
+    view.element(rd_defineMatSymb(0, 0, 1, 0), [&](RDElement* e) {
+      const double x = side > 100 ? 20 : 40, z = side > 100 ? 5 : -5, away[] = {0, 0, -2};
+      const double corners[] = {x, x, z, x + side, x, z, x + side, x + side, z, x, x + side, z};
+      rd_beginSweepExtrude(e, away, nullptr, 1, 1), rd_addShape(e, 4, corners, 1), rd_endSweep(e);
+    });
+  rd_viewRasterHLine(view.view, 0, 0);
+  rd_setEdgeOverrides(view.view, 0, rd_defineMatSymb(0, 0, 3, 0), 0x10, rd_defineMatSymb(0, 0, 1, 0), 0x10, 0);
+  ASSERT_EQ(rd_assignPlot(view.view, 200, 150, 0, 0, 0, 0, 0, 0, 1, 200, 150, nullptr), 0);
+  length = 0, inOrder = true, width = 1;
+  const auto measure = [](int32_t count, const uint8_t* ops, const float* p, int32_t) {
+    for (const std::vector<Vec2f>& line : linesOfPath(count, ops, p))
+      for (size_t i = 1; i < line.size() && width == 1; ++i) length += ::length(line[i] - line[i - 1]);
+  };
+  rd_paintExportPlot2(
+      view.view, 0, nullptr, nullptr,
+      [](uint32_t, uint32_t, int32_t w, uint32_t, int32_t, int32_t) { inOrder &= w >= std::exchange(width, w); },
+      measure, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr);
+  EXPECT_NEAR(length, 4 * 60 + 4 * 110, 20);
+  EXPECT_TRUE(inOrder);
+}
+
 // A host that puts them over a picture asks for no fills, which would hide what came before.
 TEST(Export, LinesAloneAreHiddenByAllThatIsBeforeThem) {
   BoundView view;
