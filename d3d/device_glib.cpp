@@ -193,8 +193,7 @@ const d3d::Lights& DeviceGlib::lightsNow() {
   }
   block[0].value[11] = float(lightPass_);
   const bool corrects = lights_[0].value[7] != 1;
-  placedLights_ = {uint32_t(corrects) | count << 1,
-                   put(block.data(), near, gpu::Until::FrameEnd)};
+  placedLights_ = {uint32_t(corrects) | count << 1, put(block.data(), near, gpu::Until::FrameEnd)};
   return placedLights_;
 }
 

@@ -98,9 +98,9 @@ uint32_t LinePlanner::colourOf(const KelvorDrawState& s, const float* rgb) const
 }
 
 static uint32_t rampOf(const KelvorDrawState& s) {
-  const uint32_t rise = s.rise == kelvor::Rise::Late    ? Strokes::Late
+  const uint32_t rise = s.rise == kelvor::Rise::Late              ? Strokes::Late
                         : s.rise == kelvor::Rise::Table && s.ramp ? Strokes::Whole
-                                                        : 0u;
+                                                                  : 0u;
   return rise | (s.multiplyPass ? uint32_t(Strokes::Darkens) : 0);
 }
 

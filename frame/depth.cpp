@@ -3,19 +3,11 @@
 #include <algorithm>
 
 #include "draw/depth_range.h"
-#include "draw/device_caps.h"
 #include "draw/rdglib.h"
 #include "draw/view_record.h"
 #include "frame/area.h"
 #include "frame/depth.h"
 #include "frame/window_context.h"
-
-namespace {
-
-// Depths are given as distances from the near plane's end of the range.
-constexpr RDDeviceCaps units;
-
-}  // namespace
 
 OwnDepth::OwnDepth(const RDView& view) : glib_(view.drawContext.glib) {
   if (glib_) glib_->beginOwnDepth();
@@ -42,7 +34,7 @@ int32_t readDepthValues(RDView& view, int32_t x, int32_t y, float* nearValue, fl
   if (!window || window->rasterizer != 1 || !window->frame || !window->frame->state || !window->frame->software ||
       !destination)
     return 12;
-  const float margin = view.renderState.view2d ? units.depthUnit2 : units.depthUnit256;
+  const float margin = depthMargin(view.renderState.view2d);
   if (nearValue) *nearValue = 1 - margin;
   if (farValue) *farValue = margin;
   const RDSoftwareSurface& surface = *window->frame->software;

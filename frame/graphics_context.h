@@ -5,7 +5,6 @@
 #include <memory>
 #include <string>
 
-#include "draw/device_caps.h"
 #include "frame/painting_device.h"
 #include "frame/seats.h"
 #include "platform/window.h"
@@ -19,7 +18,6 @@ struct RDInternalContext {
   int32_t bitsPerPixel = 32;                             // of the display that shows it
   std::string description;
   std::string runtime;  // what the device serves: "11.0", "9", or nothing
-  RDDeviceCaps kelvorCaps;
   Seats<RDKelvor> kelvors;
 
   RDInternalContext();

@@ -3,8 +3,6 @@
 #include <emmintrin.h>
 
 #include <algorithm>
-#include <bit>
-#include <cstring>
 
 #include "base/restore.h"
 #include "draw/view_record.h"
@@ -17,22 +15,7 @@
 
 namespace {
 
-// Where the channels of a pixel lie in its bits, blue, green, red and alpha; 0 bits: it has no such channel.
-struct Channels {
-  struct Place {
-    uint32_t shift, bits;
-  };
-  size_t bytes;
-  Place place[4];
-};
-
-constexpr Channels channels32{4, {{0, 8}, {8, 8}, {16, 8}, {24, 8}}};
-constexpr Channels channels565{2, {{0, 5}, {5, 6}, {11, 5}, {0, 0}}};
-constexpr Channels channels555{2, {{0, 5}, {5, 5}, {10, 5}, {0, 0}}};
-
-const Channels& channelsOf(const RDDeviceCaps& caps) {
-  return caps.colorBits >= 24 ? channels32 : caps.colorBits == 16 ? channels565 : channels555;
-}
+constexpr size_t pixelBytes = 4;  // blue, green, red and alpha
 
 // Copies pixels of four bytes, four at once: the bits of `taken` come from the source, and those of `kept` stay.
 // Returns how many it did; the last one is never among them, for its bytes may not all be the caller's.
@@ -47,7 +30,7 @@ int32_t copyPixels(const uint8_t* from, uint8_t* to, int32_t count, uint32_t tak
   return i;
 }
 
-size_t rowBytes(const RDSoftwareSurface& surface) { return 4 * size_t(surface.width); }
+size_t rowBytes(const RDSoftwareSurface& surface) { return pixelBytes * size_t(surface.width); }
 
 // Chooses the window's back end as for a frame that starts anew.
 int32_t startPixelWrite(RDWindowContext& window, bool wantSaved, bool wantAlpha) {
@@ -79,7 +62,6 @@ int32_t mapFrameForRead(RDView& view, int32_t x, int32_t y, uint8_t* red, uint8_
   if (!currentPixels(view.renderState, frame)) return 12;
   if (!surface) return 54;
 
-  const Channels& channels = channelsOf(graphicsContext()->kelvorCaps);
   const ClippedArea area = clipArea(x, y, width, height, surface->width, surface->height);
   pixelStride = std::max(pixelStride, 1);
   const LookAtFrame look(view);
@@ -87,30 +69,20 @@ int32_t mapFrameForRead(RDView& view, int32_t x, int32_t y, uint8_t* red, uint8_
   surface->complete(area);
   endUpdate(view, false);
   const auto* const pixels = reinterpret_cast<const uint8_t*>(surface->words());
-  const bool likeHere = channels.bytes == 4 && pixelStride == 4 && blue && green == blue + 1 && red == blue + 2 &&
+  const bool likeHere = pixelStride == int32_t(pixelBytes) && blue && green == blue + 1 && red == blue + 2 &&
                         (!alpha || alpha == blue + 3);
   const uint32_t taken = alpha ? ~0u : 0xFFFFFF;
   for (int32_t i = 0; area && i < area.h; ++i) {
-    const uint8_t* row = pixels + size_t(area.y + i) * rowBytes(*surface) + size_t(area.x) * channels.bytes;
+    const uint8_t* row = pixels + size_t(area.y + i) * rowBytes(*surface) + size_t(area.x) * pixelBytes;
     ptrdiff_t to = ptrdiff_t(topDown ? area.skippedRows + i : area.h - 1 - i) * rowStride +
                    ptrdiff_t(area.skippedColumns) * pixelStride;
     const int32_t done = likeHere ? copyPixels(row, blue + to, area.w, taken, ~taken) : 0;
-    row += size_t(done) * channels.bytes, to += ptrdiff_t(done) * pixelStride;
-    for (int k = 0; k < 4; ++k) {
+    row += size_t(done) * pixelBytes, to += ptrdiff_t(done) * pixelStride;
+    for (size_t k = 0; k < pixelBytes; ++k) {
       if (!planes[k]) continue;
+      const uint8_t* in = row + k;
       uint8_t* out = planes[k] + to;
-      const auto [shift, bits] = channels.place[k];
-      const uint8_t* in = row;
-      if (bits == 8) {  // a whole byte
-        in += shift / 8;
-        for (int32_t n = area.w - done; n > 0; --n, in += channels.bytes, out += pixelStride) *out = *in;
-        continue;
-      }
-      for (int32_t n = area.w; n > 0; --n, in += channels.bytes, out += pixelStride) {
-        uint32_t pixel = 0;
-        std::memcpy(&pixel, in, channels.bytes);
-        *out = bits ? uint8_t(pixel >> shift & ((1u << bits) - 1)) : 255;
-      }
+      for (int32_t n = area.w - done; n > 0; --n, in += pixelBytes, out += pixelStride) *out = *in;
     }
   }
   return 0;
@@ -134,21 +106,17 @@ int32_t writeHealImage(RDView& view, int32_t x, int32_t y, const void* source, i
   bindTarget(view, true);
 
   RDSoftwareSurface& surface = *window.frame->software;
-  const Channels& channels = channelsOf(graphicsContext()->kelvorCaps);
   const ClippedArea area = clipArea(x, y, width, height, surface.width, surface.height);
   if (area) surface.tiles.paint({area.x, area.y, area.x + area.w, area.y + area.h});
   auto* const pixels = reinterpret_cast<uint8_t*>(surface.bitsToFill(area));
   for (int32_t i = 0; area && i < area.h; ++i) {
-    uint8_t* out = pixels + size_t(area.y + i) * rowBytes(surface) + size_t(area.x) * channels.bytes;
+    uint8_t* out = pixels + size_t(area.y + i) * rowBytes(surface) + size_t(area.x) * pixelBytes;
     const uint8_t* in = static_cast<const uint8_t*>(source) + ptrdiff_t(area.skippedRows + i) * rowStride +
                         ptrdiff_t(area.skippedColumns) * pixelStride;
-    const int32_t done = channels.bytes == 4 && pixelStride == 4 ? copyPixels(in, out, area.w, 0xFFFFFF, 0) : 0;
+    const int32_t done = pixelStride == int32_t(pixelBytes) ? copyPixels(in, out, area.w, 0xFFFFFF, 0) : 0;
     in += 4 * ptrdiff_t(done), out += 4 * ptrdiff_t(done);
-    for (int32_t n = area.w - done; n > 0; --n, in += pixelStride, out += channels.bytes) {
-      uint32_t pixel = 0;
-      for (int k = 0; k < 3; ++k) pixel |= uint32_t(in[k]) >> (8 - channels.place[k].bits) << channels.place[k].shift;
-      std::memcpy(out, &pixel, channels.bytes);
-    }
+    for (int32_t n = area.w - done; n > 0; --n, in += pixelStride, out += pixelBytes)
+      std::copy_n(in, 3, out), out[3] = 0;
   }
   window.frame->state = RDFrameBuffers::ColorCurrent;
   window.shown.is = ShownPicture::Is::HostsPixels;

@@ -7,7 +7,6 @@
 #include "base/restore.h"
 #include "display/display_context.h"
 #include "draw/depth_range.h"
-#include "draw/device_caps.h"
 #include "draw/projection.h"
 #include "draw/rdfx.h"
 #include "draw/rdglib.h"
@@ -26,8 +25,7 @@ constexpr uint16_t quadIndices[] = {0, 1, 2, 0, 2, 3};
 // The corners of the view at its far end, from the top left one clockwise, just in front of the back plane.
 std::array<Vec3f, 4> farCorners(const RDRenderState& state) {
   const ViewDefinition& def = state.def;
-  constexpr RDDeviceCaps caps;
-  const double margin = state.view2d ? caps.depthUnit2 : caps.depthUnit256;
+  const double margin = double(depthMargin(state.view2d));
   const double front = def.near, back = def.far, inside = (back - front) * (1 - margin / 2);
   const double z = def.perspective ? front * back / (inside - back) : -inside - front;
   const double scale = def.perspective ? -z / def.distance : 1;

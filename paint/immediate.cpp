@@ -44,10 +44,9 @@ bool isSettled(const RDView& view) {
   const auto& resolved = context.resolvedList;
   const DisplayList& list = *view.currentList;
   return !capturing(view) && !view.isOutside && frameIsOpen(view) && context.symbology &&
-         context.activeClipSet == list.clips.current->fillSource &&
-         resolved.symbology == list.currentMatSymb && resolved.override == list.overrideMatSymb &&
-         resolved.merge == list.overrideMask && resolved.colourTable == context.colourTable &&
-         resolved.tableChanges == changesOf(context.colourTable);
+         context.activeClipSet == list.clips.current->fillSource && resolved.symbology == list.currentMatSymb &&
+         resolved.override == list.overrideMatSymb && resolved.merge == list.overrideMask &&
+         resolved.colourTable == context.colourTable && resolved.tableChanges == changesOf(context.colourTable);
 }
 
 // A bounding range that the host pushed, lying inside the view, needs no test of what is drawn in it.

@@ -42,9 +42,9 @@ int32_t paintSlots(RDView& view, RDWindowContext& window, LightSteps light) {
   if (list.queue(2).head) {
     // Where nothing was drawn, lines must not blend with an empty pixel. A viewlet's own background is drawn.
     const bool emptyPixels = view.windowContext || state.backgroundKind & 1;
-    const bool overBackground = status == 0 && window.shown.is != ShownPicture::Is::HostsPixels && !context.immediateHighlight &&
-                                !(view.paintMode & paint::Export) && emptyPixels && !hasBackdrop(view) &&
-                                (state.wireframeDisplay || state.hiddenLineDisplay);
+    const bool overBackground = status == 0 && window.shown.is != ShownPicture::Is::HostsPixels &&
+                                !context.immediateHighlight && !(view.paintMode & paint::Export) && emptyPixels &&
+                                !hasBackdrop(view) && (state.wireframeDisplay || state.hiddenLineDisplay);
     const auto fillView = [&](bool faded) {
       const Restore clip(window.clipRect, ownArea(view, window));
       paintFullViewPass(view, faded);

@@ -6,9 +6,9 @@
 #include <random>
 
 #include "frame/depth.h"
-#include "frame/graphics_context.h"
 #include "frame/pixels.h"
 #include "frame/present.h"
+#include "platform/window.h"
 #include "tests/support/bound_view.h"
 #include "tests/support/seeds.h"
 #include "view/view.h"
@@ -55,18 +55,6 @@ TEST(Pixels, WrittenOnesAreReadBack) {
   }
   EXPECT_EQ(readBackPixels(*scene.view, 0, 0, image.data(), 1, 1, 2, 2, true, false), 12);
   EXPECT_EQ(writeHealImage(*scene.view, 0, 0, image.data(), 1, 1, 2, 2, false), 12);
-}
-
-TEST(Pixels, SixteenBitsGiveTheirRawFields) {
-  Scene scene;
-  const uint8_t image[] = {8, 128, 255};
-  for (const auto& [bits, green] : {std::pair{16, 32}, {15, 16}}) {
-    graphicsContext()->kelvorCaps.colorBits = bits;
-    ASSERT_EQ(writeHealImage(*scene.view, 3, 2, image, 1, 1, 3, 3, false), 0);
-    uint8_t plane[4] = {};
-    ASSERT_EQ(mapFrameForRead(*scene.view, 3, 2, plane + 2, plane + 1, plane, plane + 3, 1, 1, 1, 1, true), 0);
-    EXPECT_EQ(std::vector<int>(plane, plane + 4), (std::vector{1, green, 31, 255}));
-  }
 }
 
 TEST(Frame, SavedPictureAndDepthComeBack) {

@@ -1,5 +1,5 @@
-// Windows whose frames are open at the same time, and looks at their pictures meanwhile: each frame ends with the picture
-// that it has alone.
+// Windows whose frames are open at the same time, and looks at their pictures meanwhile: each frame ends with the
+// picture that it has alone.
 #include <gtest/gtest.h>
 
 #include <array>
