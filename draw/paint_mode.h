@@ -66,7 +66,7 @@ namespace EdgeFlag {
 enum : uint16_t { Silhouettes = 0x400, SymbologyStyle = 0x800, OwnColour = 0x1000 };
 }
 
-// Bits of RDView::paintMode.
+// Bits of RDView::paintMode: what a paint is asked for.
 namespace paint {
 enum : uint32_t {
   Restart = 0x1,
@@ -89,11 +89,7 @@ enum : uint32_t {
   SoftwareTest = 0x40000,
   Metered = 0x80000,
   IntoTexture = 0x100000,
-  LightsReady = 0x1000000,
-  LightsWhite = 0x2000000,
-  SlotsReady = 0x4000000,
   Progress = 0x40000000,
-  BeginFailed = 0x80000000,
 };
 }
 

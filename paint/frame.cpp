@@ -115,7 +115,7 @@ void startFrame(RDView& view, RDWindowContext& window, uint32_t flags, const Rec
 // What a viewlet that is painted next takes over from its parent's frame.
 void inheritFrame(RDView& view, RDView& viewlet, const RDWindowContext& window, bool restart) {
   const bool shadow = viewlet.paintMode & paint::Shadow;
-  viewlet.paintMode = view.paintMode & ~paint::SlotsReady;
+  viewlet.paintMode = view.paintMode;
   if (restart || (window.restart && !shadow)) viewlet.paintMode |= paint::Restart;
   RDRenderState& inner = viewlet.renderState;
   inner.noBoundingRanges = view.renderState.noBoundingRanges;
@@ -179,7 +179,6 @@ int32_t endFrame(RDView& view) {
     context.displayContext->reset();
     if (view.paintMode & paint::Dynamic) std::copy_n(state.savedPixelTol, 4, state.pixelTol);
   }
-  view.paintMode &= ~(paint::LightsReady | paint::LightsWhite);
   context.meterPass = false;
   view.isOutside = false;
   RDWindowContext* const window = windowOf(&view);
@@ -250,10 +249,7 @@ int32_t beginPlotPaint(RDView& view, uint32_t flags, const double* origin, const
   if (size) tile.w = std::min(tile.w, width), tile.h = std::min(tile.h, height);
   tile.w = std::min(tile.w, window.width);
   tile.h = std::min(tile.h, window.height);
-  if (isEmpty(clipToBox(state, tile))) {
-    view.paintMode |= paint::BeginFailed;
-    return 115;
-  }
+  if (isEmpty(clipToBox(state, tile))) return 115;
   const int32_t m = marginOf(view);
   const Rect around = intersection({tile.x - m, tile.y - m, tile.w + 2 * m, tile.h + 2 * m}, page);
   setPaintRect(window, clipToBox(state, around), tile);
@@ -263,9 +259,7 @@ int32_t beginPlotPaint(RDView& view, uint32_t flags, const double* origin, const
   view.drawContext.overlayLevel = orderedDrawing(state);
   if (settings().testbackdrop) installTestBackdrop(view);
 
-  const int32_t status = bindFrame(view, flags);
-  if (status) view.paintMode |= paint::BeginFailed;
-  return status;
+  return bindFrame(view, flags);
 }
 
 int32_t bindFrame(RDView& view, uint32_t flags) {

@@ -55,29 +55,26 @@ LightRecord* lightsFor(const RDView& view) {
 }
 
 void setUpLights(RDView& view) {
-  LightRecord* const first = ownLights(view);
+  constexpr uint32_t overlay = paint::Stepwise | paint::Overlay;
+  RDDrawContext& context = view.drawContext;
+  ToneTerms& tone = view.renderState.tone;
+  LightRecord* const first = (view.paintMode & overlay) == overlay ? nullptr : ownLights(view);
   // A viewlet takes over what was measured, not what was estimated from the lights of its view.parent.
-  if (view.parent && !view.renderState.tone.known) view.renderState.tone.current = 0;
-  if (first && !(view.paintMode & paint::LightsReady)) {
+  if (view.parent && !tone.known) tone.current = 0;
+  context.lights = first ? first : defaultLight();
+  context.lightMode = 1;
+  if (first) {
     bool white = isWhite(*first);
     for (LightRecord* light = first->next; light; light = light->next) {
       white = white && isWhite(*light) && !light->castsShadows;
       const Vec3f position = light->viewPosition, direction = light->viewDirection;
-      placeLight(view.drawContext, *light, view.renderState.def.perspective);
+      placeLight(context, *light, view.renderState.def.perspective);
       // The scene is lit anew, also where only a transform of the display list has changed.
-      if (light->viewPosition != position || light->viewDirection != direction) view.renderState.tone.current = 0;
+      if (light->viewPosition != position || light->viewDirection != direction) tone.current = 0;
     }
-    view.paintMode |= paint::LightsReady | (white ? uint32_t(paint::LightsWhite) : 0u);
+    context.lightMode = white ? 2 : 3;
   }
-  const bool overlay = (view.paintMode & (paint::Stepwise | paint::Overlay)) == (paint::Stepwise | paint::Overlay);
-  if (first && !overlay) {
-    view.drawContext.lightMode = view.paintMode & paint::LightsWhite ? 2 : 3;
-    view.drawContext.lights = first;
-  } else {
-    view.drawContext.lightMode = 1;
-    view.drawContext.lights = defaultLight();
-  }
-  std::copy_n(view.drawContext.lights->colour, 4, view.drawContext.ambient);
+  std::copy_n(context.lights->colour, 4, context.ambient);
 }
 
 bool RDDrawContext::switchLighting() {

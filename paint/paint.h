@@ -41,7 +41,7 @@ void beginPlotFrame(RDView& view, RDWindowContext& window, const Rect& area);
 int32_t endFrame(RDView& view);
 // Draws the element that frames a viewlet into its parent's view; returns the number of geometries.
 int32_t drawViewletFrame(RDView& view, const RDView& viewlet);
-// Binds a plot for a tile: 0, 115 outside the view box, or the status of the binding. A failure sets BeginFailed.
+// Binds a plot for a tile: 0, 115 outside the view box, or the status of the binding.
 int32_t beginPlotPaint(RDView& view, uint32_t flags, const double* origin, const double* size);
 // What the window's frame may paint. On a plot the buffers show a tile.
 void setPaintRect(RDWindowContext& window, const Rect& area, const Rect& tile = {});

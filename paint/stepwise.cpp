@@ -46,10 +46,7 @@ int32_t beginPaintSteps(RDView& view, const PaintJob& job) {
       return status;
     }
   }
-  if (const int32_t status = openPaint(view, job)) {
-    view.paintMode |= paint::BeginFailed;
-    return status;
-  }
+  if (const int32_t status = openPaint(view, job)) return status;
   RDWindowContext& window = *view.windowContext;
   if (window.paintRect != view.renderState.viewport) view.paintMode |= paint::Partial;
   if (settings().timing) paintTime.start(), timeOcclusion();
@@ -166,7 +163,7 @@ int32_t begin(RDView* view, uint32_t mode, Begin beginSteps) {
   const uint32_t before = view->paintMode;
   view->paintMode = mode;
   const int32_t status = beginSteps(*view);
-  if (status && (status < 100 || view->paintMode & paint::BeginFailed)) view->paintMode = before;
+  if (status) view->paintMode = before;
   return status;
 }
 

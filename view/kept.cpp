@@ -85,7 +85,6 @@ void requestDeferredSlots(RDView* view) {
   if (context.locate.mode) return;
   DisplayList& list = *view->currentList;
   list.selectPasses(walkOf(*view).later);
-  if (view->paintMode & paint::SlotsReady) return;
   list.requestTemporarySlot(additiveSlot);
   if (!context.vectorMode) {
     if (context.sortDeferred) {
@@ -95,7 +94,6 @@ void requestDeferredSlots(RDView* view) {
     }
     if (view->renderState.highlightToOverlay) list.requestTemporarySlot(overlaySlot);
   }
-  view->paintMode |= paint::SlotsReady;
 }
 
 void releasePaintState(RDView& view, bool resetCaches) {
@@ -116,5 +114,4 @@ void releasePaintState(RDView& view, bool resetCaches) {
   if (resetCaches && !list.hasLaterPasses() && list.scratchCache && !list.captureCache) list.scratchCache->reset();
   clearCachePaintFlags();
   if (!waits) freeViewTransientTextures(&view);
-  view.paintMode &= ~paint::SlotsReady;
 }

@@ -25,7 +25,7 @@ inline bool hasLaterPasses(const RDView& view) { return !walkOf(view, 0).later.e
 // What the lists of a view know of it ends.
 void forgetLists(const RDView& view);
 
-// Marks the slots of the current list that deferred entries go to, once a paint.
+// Marks the slots of the current list that deferred entries go to.
 void requestDeferredSlots(RDView* view);
 // Drops what the paint has left for its later passes; with a cache reset also what was drawn at once for them.
 void releasePaintState(RDView& view, bool resetCaches);

@@ -102,7 +102,7 @@ void switchImmediateViewlet(RDView& view, RDView* viewlet) {
     viewlet->altSelected = true;
   }
   if (!viewlet->currentList->captureCache) viewlet->currentList->captureCache = view.currentList->captureCache;
-  viewlet->paintMode = view.paintMode & ~paint::SlotsReady;
+  viewlet->paintMode = view.paintMode;
   viewlet->renderState.applyAttributes(viewlet->paintMode);
   viewlet->drawContext.resetPaint();
   if (viewlet->renderState.listAttributes & ListBit::Sorted) viewlet->currentList->requestSortedSlot(0);

@@ -339,7 +339,7 @@ TEST(Paint, SetsTheModeOfEachEntry) {
   addElement<ModeProbe>(scene);
   const auto modeOf = [](int32_t status) {
     EXPECT_EQ(status, 0);
-    return std::exchange(ModeProbe::seen, 0u) & ~(paint::LightsReady | paint::LightsWhite);
+    return std::exchange(ModeProbe::seen, 0u);
   };
   EXPECT_EQ(modeOf(rd_paint(view, 9, nullptr, nullptr, 1)), 0x3u);
   EXPECT_EQ(modeOf(rd_paint(view, 2, nullptr, nullptr, 1)), 0x23u) << "a dynamic frame";
