@@ -47,7 +47,7 @@ void readLights(const RDDrawContext& context, const LightRecord* list, std::vect
   out[0] = {{a[0], a[1], a[2], 0,                                                                    //
              tone.apply ? 1.0f : 0.0f, tone.scale, tone.whiteTerm, correct ? 1 / tone.gamma : 1.0f,  //
              perspective ? 1.0f : 0.0f, 0, 0, 0,                                                     //
-             casting, tone.clamp ? 1.0f : 0.0f, 0, 0}};
+             casting, tone.clamp ? 1.0f : 0.0f, context.luminanceRequest ? 0.0f : 1.0f, 0}};
 }
 
 }  // namespace d3d

@@ -24,7 +24,7 @@ constexpr gpu::Shader softenShader{"soften.frag", softenCode};
 }  // namespace
 
 void Antialias::measure(DeviceFrame& frame, bool glass, const gpu::Area& viewport, const gpu::Area& area) {
-  if (!on_) return;
+  if (!on_ || gpu::infoOf(*frame.colour).format != gpu::Format::BGRA8) return;  // not light that is measured
   if (!frame.borders)
     frame.borders =
         makeEmpty(*device_, {.format = gpu::Format::R8, .width = frame.width, .height = frame.height, .target = true});

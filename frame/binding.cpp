@@ -8,9 +8,11 @@
 #include "frame/copy_frame.h"
 #include "frame/device_picture.h"
 #include "frame/graphics_context.h"
+#include "frame/light_meter.h"
 #include "frame/painting_device.h"
 #include "frame/tdr_report.h"
 #include "kelvor/rdkelvor.h"
+#include "system/settings.h"
 #include "system/startup.h"
 
 namespace {
@@ -70,6 +72,13 @@ bool bindDevice(PaintingDevice& device, RDWindowContext& window, bool wantSaved)
   if (!surface.onDevice->showTile(isTile ? window.tile : all, isTile ? window.paintRect : all,
                                   isTile ? window.pageWidth : window.width, isTile ? window.pageHeight : window.height))
     return false;
+  if (window.metering) {
+    const Rect area = intersection(window.paintRect, all);
+    std::shared_ptr<LightMeter> meter = LightMeter::make(device.shared_from_this(), area, window.width, window.height);
+    if (!meter || !meter->begin(*glib)) return false;
+    window.meter = std::move(meter);
+    return true;
+  }
   window.openPicture = surface.onDevice->beginPaint(*glib);
   return window.openPicture != nullptr;
 }
@@ -78,7 +87,8 @@ uint16_t chooseFor(const RDInternalContext& context, RDWindowContext& window) {
   RasterizerFacts facts;
   facts.softwareForced = startUp().softwareOnly || hasEnded();
   const bool isTexture = !window.dc && !window.isPlot;
-  facts.inMemory = isTexture || window.metering || window.shareAlpha || window.shareDepth;
+  const bool metersInMemory = window.metering < 0 || settings().swmetering || settings().testmetergeom;
+  facts.inMemory = isTexture || (window.metering && metersInMemory) || window.shareAlpha || window.shareDepth;
   facts.device = context.device() ? context.device()->kind : 0;
   facts.lossesInRow = window.losses.sequential;
   facts.lossesWithShadows = window.losses.shadows ? window.losses.withShadows : 0;

@@ -9,7 +9,7 @@ inline constexpr int32_t mostLosses = 4;
 
 struct RasterizerFacts {
   bool softwareForced = false;    // for all windows
-  bool inMemory = false;          // a texture, metered, or with alpha or depth that others share
+  bool inMemory = false;          // a texture, metered there, or with alpha or depth that others share
   int32_t device = 0;             // 11 or 9, or 0 when there is none
   int32_t lossesInRow = 0;        // of devices, while this window was painted
   int32_t lossesWithShadows = 0;  // counts while it shows some

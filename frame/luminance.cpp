@@ -1,9 +1,12 @@
 // Tone terms of a view: measured on its float image, or estimated from its lights.
 
 #include <algorithm>
+#include <utility>
 
 #include "draw/draw_context.h"
+#include "frame/device_picture.h"
 #include "frame/graphics_context.h"
+#include "frame/light_meter.h"
 #include "frame/luminance.h"
 #include "kelvor/rdkelvor.h"
 
@@ -25,20 +28,29 @@ void ensureToneMap(RDRenderState& state) {
   tone.apply = tone.clamp = !context || context->luminanceRequest == 0;
 }
 
+static void keepMeasured(ToneTerms& tone, LuminanceStats stats) {
+  tone.set(stats);
+  tone.current = 0;
+  tone.known = tone.white > 0;  // a picture of nothing tells nothing about the scene
+}
+
 void calcLuminance(RDRenderState& state, RDFrameBuffers& frame) {
   const RDSoftwareSurface* const surface = frame.software.get();
   if (!surface || !surface->floatColor) return;
   const int32_t width = std::clamp(state.viewport.w, 0, surface->width);
   const int32_t height = std::clamp(state.viewport.h, 0, surface->height);
-  state.tone.set(calcLuminanceStats(width, height, size_t(surface->width), surface->floatColor.get(),
-                                    surface->hasAlpha ? surface->alpha.get() : nullptr));
-  state.tone.current = 0;
-  state.tone.known = state.tone.white > 0;  // a picture of nothing tells nothing about the scene
+  keepMeasured(state.tone, calcLuminanceStats(width, height, size_t(surface->width), surface->floatColor.get(),
+                                              surface->hasAlpha ? surface->alpha.get() : nullptr));
   if (frame.state & RDFrameBuffers::FloatImage) frame.state &= uint16_t(~RDFrameBuffers::ColorCurrent);
 }
 
 void updateLuminance(RDRenderState& state, RDWindowContext& window) {
   if (window.metering == 0 || !window.frame) return;
+  if (const std::shared_ptr<LightMeter> meter = std::exchange(window.meter, nullptr)) {
+    const std::optional<LuminanceStats> stats = meter->measure(*window.frame->software->onDevice);
+    if (stats) keepMeasured(state.tone, *stats);
+    return;
+  }
   calcLuminance(state, *window.frame);
   if (window.metering < 0) toneMapFrame(state, *window.frame);
 }

@@ -151,6 +151,7 @@ int32_t RDWindowContext::createBuffers() {
 }
 
 void RDWindowContext::releaseBuffers() {
+  meter.reset();
   savedFrame.reset();
   frame.reset();
   rasterizer = 0;

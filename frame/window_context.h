@@ -53,6 +53,7 @@ class PixelPlane {
 };
 
 class DevicePicture;
+class LightMeter;
 class PaintingDevice;
 
 // The planes that the software rasterizer paints into: a 32-bit picture, rows from the top, and beside it floats and
@@ -182,6 +183,7 @@ struct RDWindowContext {
   DeviceLosses losses;
   ShownPicture shown;
   std::shared_ptr<const void> openPicture;  // while its frame is open on a device
+  std::shared_ptr<LightMeter> meter;        // of a metered frame there
 
   int32_t shareAlpha = 0;        // 0 not asked for, -1 the window shows alpha, 1 it does not
   RDView* shareDepth = nullptr;  // paints into the same depth

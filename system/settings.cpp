@@ -40,6 +40,7 @@ constexpr Variable variables[] = {
     {"RD_D3DVERSION", &Settings::d3dversion, 11},
     {"RD_SWRASTERIZER", &Settings::swrasterizer},
     {"RD_SWDEVICE", &Settings::swdevice},
+    {"RD_SWMETERING", &Settings::swmetering},
     {"RD_NOSILHOUETTE", &Settings::nosilhouette},
     {"RD_NOSHADER", &Settings::noshader},
     {"RD_GLSTATS", &Settings::glstats, 1},

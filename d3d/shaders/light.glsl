@@ -15,8 +15,8 @@ const uint lightCount = variant >> 5;
 const bool corrects = (variant & 16u) != 0;  // gamma
 layout(std140, binding = 2) uniform Lights { mat4 all, near[8]; } lights;
 
-// Brings a colour into the range of the screen; its hue stays.
-vec3 limited(vec3 colour) { return colour / max(max(max(colour.r, colour.g), colour.b), 1); }
+// Brings a colour into the range of the screen; its hue stays. Light that is measured stays as it is.
+vec3 limited(vec3 colour) { return colour / max(lights.all[3].z * max(max(colour.r, colour.g), colour.b), 1); }
 // How light changes before texels darken it: its tones are mapped, and it may be limited then. `whole` is there with no
 // light hidden.
 float scaleOf(vec3 whole) {

@@ -68,6 +68,36 @@ TEST(DeviceText, TellsOfMissingShaders) {
   EXPECT_STREQ(rd_getContextStr(bound.view), "0: Direct3D9 (HAL g3, vs3.0 +3, ps3.0 -3) RGBA=24+8, Z=32, St=8");
 }
 
+// The values are those of Kelvor, for a sun lights corners and pixels alike.
+TEST_P(Device, MeasuresLight) {
+  RDView* const view = bound->view;
+  const float dim[] = {0.25f, 0.25f, 0.25f}, bright[] = {5, 4, 3};
+  const double down[] = {0.2, 0.1, 1};  // the view is y down
+  rd_viewSmooth(view, 0, 0);
+  rd_addAmbientLight(view, dim), rd_addSolarLight(view, bright, down);
+  const auto pane = [&](uint32_t colour, double side, double z) {
+    const double corners[] = {0, 0, z, side, 0, z, side, side, z, 0, side, z};
+    RDElement* const e = rd_beginElement(bound->cache, bound->nextId++, nullptr);
+    rd_setElemMatSymb(e, rd_defineMatSymb(colour, colour, 0, 0));
+    rd_addShape(e, 4, corners, 1), rd_endElement(e);
+    return e;
+  };
+  RDElement *const floor = pane(0x303030, 96, 0), *const glass = pane(0x80FFFFFF, 32, -5);
+  EXPECT_EQ(rd_paint(view, 9, nullptr, nullptr, 1), 0);
+  const Picture before = bound->picture();
+  rdi_beginPaintMetered(view);
+  rdi_displayElement(view, floor), rdi_displayElement(view, glass);
+  rdi_showTransparent(view);
+  EXPECT_EQ(rdi_endPaint(view), 0);
+  float average = 0, white = 0;
+  rd_getLuminanceValues(view, &average, &white);
+  EXPECT_GT(average, 1.87f);
+  EXPECT_LT(average, 2.2f);
+  EXPECT_NEAR(white, 3.2845f, 0.01f);  // of the glass
+  EXPECT_EQ(rd_isContextAccelerated(view), kind);
+  EXPECT_EQ(bound->picture().differences(before), 0u);
+}
+
 TEST_P(Device, UpdatesAreKnownByTheirKind) {
   if (kind == 9) GTEST_SKIP() << "keeps no records";
   const auto last = [&] {

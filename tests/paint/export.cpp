@@ -613,6 +613,22 @@ TEST(Plot, TilesShowWhatTheWholePageDoes) {
       }
 }
 
+// Also where a device lights each pixel.
+TEST(Plot, ShowsTheLightOfTheWindow) {
+  Scene scene;
+  const float dim[] = {0.25f, 0.25f, 0.25f}, bright[] = {1, 1, 1}, paper[] = {1, 1, 1};
+  const double lamp[] = {20, 15, 12};
+  rd_viewSmooth(scene.view, 0, 0);
+  rd_addAmbientLight(scene.view, dim);
+  rd_addDAttenuatedLight(scene.view, bright, 0, lamp, nullptr, 0, 0, 10);
+  scene.square(0xC0C0C0, 0, 0, 60);
+  rd_paintFrame(scene.view, 9, nullptr, nullptr);
+  const Picture window = scene.picture();
+  rd_assignPlot(scene.view, 64, 48, 32, 24, 0, 0, 1, 0, 1, 64, 48, paper);
+  EXPECT_EQ(pageOf(scene.view, 64, 48, 64, 48).differences(window, 2), 0u);
+  EXPECT_EQ(pageOf(scene.view, 64, 48, 16, 12).differences(window, 2), 0u);
+}
+
 TEST(Plot, TilesOfATurnedPageMakeItWhole) {
   Scene scene;
   const double p0[] = {0, 0, -10}, p1[] = {60, 0, -10}, p2[] = {0, 40, -10}, p3[] = {0, 0, 10};
