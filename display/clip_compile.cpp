@@ -76,6 +76,15 @@ bool sameGroups(const CompiledClip& clip, const CompiledClip::Run& a, const Comp
 
 }  // namespace
 
+int32_t CompiledClip::backOf(int32_t number) {
+  ClipPlane& front = planes[size_t(number)];
+  if (front.back >= 0) return front.back;
+  const auto back = int32_t(planes.size());
+  front.shared = true, front.back = back;
+  planes.push_back({-front.normal, -front.d, true, !front.owner, number});
+  return back;
+}
+
 void compileClipForView(const PlaneSet* chain, uint32_t frameMode, const ClipSetEntry* entry,
                         const ViewDefinition& view, CompiledClip& clip) {
   clip.clear();

@@ -16,12 +16,13 @@ struct ClipPlane {
   double d = 0;
   bool shared = false;  // a neighbouring piece lies right behind it
   bool owner = false;   // of two shared planes in one place, the one whose piece gets what lies in them
+  int32_t back = -1;    // the number of the plane that faces it in the same place, once it was asked for
 
   double distance(const Vec3d& p) const { return dot(normal, p) - d; }
 };
 
-// A clip in view coordinates: what all its groups have in common. A group is the union of its pieces, and a piece lies
-// inside all of its planes.
+// A clip in view coordinates: what all its groups have in common. A group is the union of its pieces, which may
+// overlap, and a piece lies inside all of its planes.
 struct CompiledClip {
   struct Run {
     size_t first = 0, count = 0;
@@ -33,6 +34,8 @@ struct CompiledClip {
   bool flat = true;                // all planes lie along the line of sight
   std::vector<ClipPlane*> marked;  // while compiling
 
+  // The number of the plane that has inside what this one has outside.
+  int32_t backOf(int32_t number);
   void clear() {
     planes.clear();
     pieces.clear();

@@ -81,7 +81,7 @@ class ContourCutter {
     });
     if (left.empty()) return;
     if (!visible.empty()) left[0].flags |= ContourRecord::NewLoop;
-    for (const ContourRecord& contour : left) visible.append(tessellator_.copy(contour));  // pieces may overlap
+    for (const ContourRecord& contour : left) visible.append(tessellator_.copy(contour));
   }
 
   const bool closed_;

@@ -145,7 +145,8 @@ void DisplayContext::drawPolyline(uint32_t flags) {
 
   RDFX& fx = *context_.fx;
   fx.setTransformPoints(0);
-  const bool whole = work_->points.count == 2 && !(flags & LineFlag::Part);
+  // Also of a single segment, the pattern runs on from one part to the next.
+  const bool asString = work_->points.count > 2 || flags & LineFlag::Part || path.runs().size() > 1;
   flags &= ~LineFlag::Part;
   const bool plain = flags == 0 && !(context_.symbology && context_.symbology->lineStyle);
   const bool styled = flags == 0 && !plain;
@@ -153,8 +154,8 @@ void DisplayContext::drawPolyline(uint32_t flags) {
   const JoinedLines joined(fx, styled);
   if (styled) flags = LineFlag::Closed | LineFlag::OpenStart | LineFlag::OpenEnd;
 
-  const auto seen = std::ranges::find(path.runs(), false, &ClipPath::Run::unseen);
-  if (!(flags & LineFlag::OpenStart) && !(seen != path.runs().end() && seen->fromStart)) {
+  // What is cut off for the sake of the pattern has its joint, too.
+  if (!(flags & LineFlag::OpenStart) && !path.runs()[0].fromStart) {
     // The start of a closed line is gone: its end has nothing to join.
     if (flags & LineFlag::JoinEnd) flags |= LineFlag::OpenEnd;
     flags &= LineFlag::Passed | LineFlag::OpenEnd;
@@ -164,7 +165,7 @@ void DisplayContext::drawPolyline(uint32_t flags) {
     if (!run.fromStart) word = (word & ~LineFlag::JoinStart) | LineFlag::OpenStart;
     if (!run.toEnd) word = (word & ~LineFlag::JoinEnd) | LineFlag::OpenEnd;
     if (plain) word = 0;
-    if (run.count == 2 && !whole) word |= LineFlag::Part;
+    if (run.count == 2 && asString) word |= LineFlag::Part;
     if (unseen) word |= (run.unseen ? LineFlag::Unseen : 0u) | (run.inSegment ? LineFlag::InSegment : 0u);
     fx.lines({.flags = word,
               .points = {run.count, path.positions() + run.first},

@@ -96,24 +96,12 @@ template <class Shape>
 uint32_t VisibleRegion::build(Stages<Shape>& stages) {
   auto& [start, current, next, joined] = stages;
   const double whole = start.measure();
-
-  // Adds what the planes leave of a shape.
-  const auto add = [&](Shapes<Shape>& shapes, const Shape& from, auto&& cutAll) {
-    if (shapes.count == shapes.items.size()) shapes.items.emplace_back();
-    auto& item = shapes.items[shapes.count];
-    item.shape = from;
-    if (!cutAll(item.shape)) return;
-    item.box = item.shape.bounds();
-    item.measure = item.shape.measure();
-    ++shapes.count;
-  };
-
   current.count = 0;
-  add(current, start, [](Shape&) { return true; });
+  current.add(start, [](Shape&) { return true; });
   for (size_t g = 0; g < clip.groups.size(); ++g) {
     next.count = 0;
     for (size_t p = clip.groups[g].first; p < clip.groups[g].end(); ++p) {
-      add(next, start, [&](Shape& shape) {
+      next.add(start, [&](Shape& shape) {
         const CompiledClip::Run& planes = clip.pieces[p];
         for (size_t i = planes.first; i < planes.end(); ++i)
           if (!shape.cut(clip.planes[i], int32_t(i), work_)) return false;
@@ -121,6 +109,7 @@ uint32_t VisibleRegion::build(Stages<Shape>& stages) {
       });
     }
     if (next.count == 0) return Visibility::Outside;
+    separate(next, joined);
     if (g == 0) {
       std::swap(current, next);
       continue;
@@ -129,7 +118,7 @@ uint32_t VisibleRegion::build(Stages<Shape>& stages) {
     for (size_t a = 0; a < current.count; ++a) {
       for (size_t b = 0; b < next.count; ++b) {
         if (!current.items[a].box.overlaps(next.items[b].box)) continue;
-        add(joined, current.items[a].shape, [&](Shape& shape) {
+        joined.add(current.items[a].shape, [&](Shape& shape) {
           bool left = true;
           next.items[b].shape.forEachPlane(
               [&](int32_t number) { left = left && shape.cut(clip.planes[size_t(number)], number, work_); });
@@ -141,6 +130,62 @@ uint32_t VisibleRegion::build(Stages<Shape>& stages) {
   }
 
   return keep(current) > whole * 0.99996 ? Visibility::Inside : Visibility::Crossing;
+}
+
+// Whether a plane of the one has all of the other behind it.
+template <class Shape>
+bool VisibleRegion::areApart(const Shape& a, const Shape& b) const {
+  const auto parts = [this](const Shape& from, const Shape& other) {
+    bool found = false;
+    from.forEachPlane([&](int32_t number) {
+      if (found) return;
+      const ClipPlane& plane = clip.planes[size_t(number)];
+      found = true;
+      other.forEachPoint([&](const Vec3d& p) { found = found && plane.distance(p) <= tolerance(); });
+    });
+    return found;
+  };
+  return parts(a, b) || parts(b, a);
+}
+
+template <class Shape>
+void VisibleRegion::separate(Shapes<Shape>& pieces, Shapes<Shape>& parted) {
+  constexpr size_t most = 10000;  // beyond that it takes too long
+  finder_.boxes.clear(), overlaps_.clear();
+  for (size_t i = 0; i < pieces.count; ++i) finder_.boxes.push_back(pieces.items[i].box);
+  finder_.visit([&](size_t i, size_t earlier) {
+    if (!areApart(pieces.items[i].shape, pieces.items[earlier].shape)) overlaps_.push_back({i, earlier});
+  });
+  if (overlaps_.empty() || overlaps_.size() > most) return;
+
+  std::ranges::sort(overlaps_);
+  parted.count = 0;
+  auto overlap = overlaps_.begin();
+  std::vector<Shape> parts, outside;
+  for (size_t i = 0; i < pieces.count; ++i) {
+    parts.assign(1, pieces.items[i].shape);
+    for (; overlap != overlaps_.end() && overlap->first == i; ++overlap) {
+      outside.clear();
+      for (Shape& part : parts) takeOut(pieces.items[overlap->second].shape, part, outside);
+      parts.swap(outside);
+    }
+    for (const Shape& part : parts) parted.add(part, [](Shape&) { return true; });
+  }
+  std::swap(pieces, parted);
+}
+
+// Adds what of a part lies outside a piece; the part is used up.
+template <class Shape>
+void VisibleRegion::takeOut(const Shape& piece, Shape& part, std::vector<Shape>& outside) {
+  if (areApart(piece, part)) return outside.push_back(std::move(part));
+  bool inside = true;
+  piece.forEachPlane([&](int32_t number) {
+    if (!inside) return;
+    const int32_t back = clip.backOf(number);
+    Shape beyond = part;
+    if (beyond.cut(clip.planes[size_t(back)], back, work_)) outside.push_back(std::move(beyond));
+    inside = part.cut(clip.planes[size_t(number)], number, work_);
+  });
 }
 
 // Makes the region of these shapes and returns their area or volume.

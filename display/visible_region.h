@@ -6,10 +6,12 @@
 #include <cstddef>
 #include <cstdint>
 #include <span>
+#include <utility>
 #include <vector>
 
 #include "display/clip_compile.h"
 #include "display/convex.h"
+#include "display/overlaps.h"
 #include "draw/project.h"
 
 struct RDRenderState;
@@ -99,6 +101,18 @@ class VisibleRegion {
     };
     std::vector<Item> items;
     size_t count = 0;
+
+    // Adds what cut(shape) leaves of a shape: it returns false when that is nothing.
+    template <class Cut>
+    void add(const Shape& from, Cut cut) {
+      if (count == items.size()) items.emplace_back();
+      Item& item = items[count];
+      item.shape = from;
+      if (!cut(item.shape)) return;
+      item.box = item.shape.bounds();
+      item.measure = item.shape.measure();
+      ++count;
+    }
   };
   template <class Shape>
   struct Stages {
@@ -115,6 +129,13 @@ class VisibleRegion {
 
   template <class Shape>
   uint32_t build(Stages<Shape>& stages);
+  // Cuts the pieces of a group that overlap until none do: nothing is to be drawn twice.
+  template <class Shape>
+  void separate(Shapes<Shape>& pieces, Shapes<Shape>& parted);
+  template <class Shape>
+  void takeOut(const Shape& piece, Shape& part, std::vector<Shape>& outside);
+  template <class Shape>
+  bool areApart(const Shape& a, const Shape& b) const;
   template <class Shape>
   double keep(const Shapes<Shape>& shapes);
   void listBoundaries();
@@ -148,4 +169,6 @@ class VisibleRegion {
   Stages<ConvexPolygon> polygons_;
   Stages<ConvexPolyhedron> polyhedra_;
   CutWork work_;
+  OverlapFinder finder_;
+  std::vector<std::pair<size_t, size_t>> overlaps_;  // pieces, each with an earlier one
 };

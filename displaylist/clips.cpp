@@ -39,6 +39,7 @@ void ClipTree::reset() {
   entries_.clear();
   planes_.clear();
   ids_.clear();
+  bounds_.clear();
   marked_ = rewindBlocked_ = false;
   rootClip_ = rootTransformClip_ = {};
   root = rootTransform = {};
@@ -61,6 +62,16 @@ ClipRecord* ClipTree::findOrMake(uint32_t id) {
   return clip;
 }
 
+void ClipTree::setElement(ClipRecord& clip, ElementRecord* element) {
+  if (clip.clipFlags & ClipFlag::Temporary || clip.definingElement == element) {
+    clip.definingElement = element;
+    return;
+  }
+  if (element) bounds_.insert({element, &clip});
+  if (clip.definingElement) bounds_.erase({clip.definingElement, &clip});
+  clip.definingElement = element;
+}
+
 // An alternate list takes over the clips that its main list knows.
 ClipRecord* ClipTree::findOrCopy(uint32_t id) {
   ClipRecord* clip = find(id);
@@ -78,7 +89,7 @@ void ClipTree::copyClip(ClipRecord& clip, const ClipRecord& source) {
   clip.depthOffset = source.depthOffset;
   clip.frameMode = source.frameMode;
   clip.clipFlags = source.clipFlags;
-  clip.definingElement = source.definingElement;
+  setElement(clip, source.definingElement);
   PlaneSet** end = &clip.planeSets;
   for (const PlaneSet* plane = source.planeSets; plane; plane = plane->next) {
     *end = planes_.take(*plane);
@@ -89,9 +100,8 @@ void ClipTree::copyClip(ClipRecord& clip, const ClipRecord& source) {
 
 void ClipTree::setBoundary(ClipRecord& clip, const ClipDefinitionPiece* pieces, ElementRecord* element) {
   while (clip.planeSets) planes_.giveBack(std::exchange(clip.planeSets, clip.planeSets->next));
-  clip.definingElement = element;
-  if (element) element->flags |= ElementFlag::Listed | ElementFlag::ListedApart;
-  if (element) element->cache->listed = true;
+  setElement(clip, element);
+  if (element) element->flags |= ElementFlag::Listed, element->cache->listed = true;
   if (!pieces) return;
   clip.planeSets = compileClip(pieces, planes_);
 }
@@ -322,12 +332,29 @@ void ClipTree::release(PlaneSet* chain) {
   while (chain && --chain->references == 0) planes_.giveBack(std::exchange(chain, chain->next));
 }
 
+void ClipTree::forgetElement(const ElementRecord* chain) {
+  for (const ElementRecord& record : records(chain)) {
+    if (!(record.flags & ElementFlag::Free)) continue;
+    for (auto bound = bounds_.lower_bound({&record, nullptr}); bound != bounds_.end() && bound->first == &record;)
+      loseElement(*(bound++)->second);
+  }
+  forgetTemporary([](const ElementRecord& record) { return (record.flags & ElementFlag::Free) != 0; });
+}
+
 void ClipTree::forgetElements(FunctionRef<bool(const ElementRecord&)> gone) {
-  for (const auto& [id, clip] : ids_)
-    if (clip->definingElement && gone(*clip->definingElement)) {
-      clip->definingElement = nullptr;
-      evaluateClip(*clip);
-    }
+  for (auto bound = bounds_.begin(); bound != bounds_.end();) {
+    const auto& [element, clip] = *bound++;
+    if (gone(*element)) loseElement(*clip);
+  }
+  forgetTemporary(gone);
+}
+
+void ClipTree::loseElement(ClipRecord& clip) {
+  setElement(clip, nullptr);
+  evaluateClip(clip);
+}
+
+void ClipTree::forgetTemporary(FunctionRef<bool(const ElementRecord&)> gone) {
   for (ClipSetEntry* entry = current; entry; entry = entry->parent)
     if (entry->isTemporary() && entry->clip->definingElement && gone(*entry->clip->definingElement)) {
       entry->clip->definingElement = nullptr;

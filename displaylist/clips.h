@@ -4,7 +4,9 @@
 #include <cstddef>
 #include <cstdint>
 #include <optional>
+#include <set>
 #include <unordered_map>
+#include <utility>
 
 #include "base/function_ref.h"
 #include "base/handles.h"
@@ -131,7 +133,8 @@ class ClipTree {
   ClipSetEntry* findSet(const uint32_t* ids) const;
   // The only clip set that meets the ids; null when none does, nothing when there may be several.
   std::optional<const ClipSetEntry*> onlySet(const uint32_t* ids) const;
-  // Forgets defining elements that are about to be freed.
+  // Forget defining elements that are about to be freed: those of a chain marked so, or whatever is chosen.
+  void forgetElement(const ElementRecord* chain);
   void forgetElements(FunctionRef<bool(const ElementRecord&)> gone);
 
  private:
@@ -141,6 +144,9 @@ class ClipTree {
   void copyClip(ClipRecord& clip, const ClipRecord& source);
   void set(ClipRecord& clip, const ClipDefinition& definition);
   void setBoundary(ClipRecord& clip, const ClipDefinitionPiece* pieces, ElementRecord* element);
+  void setElement(ClipRecord& clip, ElementRecord* element);
+  void loseElement(ClipRecord& clip);
+  void forgetTemporary(FunctionRef<bool(const ElementRecord&)> gone);
   ClipSetEntry* enter(ClipRecord* clip, ClipSetEntry* parent);
   ClipSetEntry* enterTemporary(ClipRecord* clip, ClipSetEntry* parent);
   template <class F>
@@ -156,6 +162,7 @@ class ClipTree {
   RecordPool<ClipSetEntry, 100> entries_;
   PlaneSetPool planes_;
   std::unordered_map<uint32_t, ClipRecord*> ids_;
+  std::set<std::pair<const ElementRecord*, ClipRecord*>> bounds_;  // elements, and the lasting clips they define
   ClipRecord rootClip_, rootTransformClip_;
   bool marked_ = false, rewindBlocked_ = false;
 };

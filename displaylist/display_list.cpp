@@ -79,6 +79,7 @@ void forgetElement(const ElementRecord* chain) {
       const auto chosen = [&](const DisplayEntry& entry) { return gone(*entry.record); };
       list.remove(chain->id, chosen);
       list.removeFromPaints(chain->id, chosen);
+      list.clips.forgetElement(chain);
     });
 }
 

@@ -28,8 +28,8 @@ enum : uint16_t {
   WantNoHiddenEdges = 0x400,  // requested, in force from the next assignment on
   WantNoVisibleEdges = 0x800,
   WireMode = 0xF00,
-  Listed = 0x1000,       // display entries may refer to the record
-  ListedApart = 0x2000,  // also under another id, or by a filled clip
+  Listed = 0x1000,       // display entries or filled clips may refer to the record
+  ListedApart = 0x2000,  // entries also under another id
   HasImage = 0x4000,     // whose tiles are asked for when it is drawn
   Free = 0x8000,         // given back, or about to be
 };

@@ -7,9 +7,7 @@
 #include "base/vec.h"
 
 class GenericPool;
-struct PlaneSet;
 struct RDDrawContext;
-struct RDView;
 struct TextureRecord;
 
 struct ArcEllipse;
@@ -87,8 +85,6 @@ struct RDGeom {
   virtual bool isFilled() const { return false; }
   // Grows a range, in element coordinates, by what the geometry shows beyond its own in the view; for icons.
   virtual void extendRange(const RDDrawContext&, Vec3f& /*low*/, Vec3f& /*high*/) const {}
-  // The planes of the geometry as a clip boundary, or null.
-  virtual PlaneSet* makeClipPlanes(RDView&) { return nullptr; }
   // A copy in another cache's pool; null when this kind is not copied.
   virtual RDGeom* clone(GenericPool&) const { return nullptr; }
   // Frees the arrays and the object itself.

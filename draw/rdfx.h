@@ -4,7 +4,9 @@
 #include <cstddef>
 #include <cstdint>
 #include <span>
+#include <vector>
 
+#include "base/function_ref.h"
 #include "base/point_array.h"
 #include "base/rings.h"
 #include "base/vec.h"
@@ -19,7 +21,7 @@ struct TriFaceAdjacency;
 
 // What becomes of the primitives between attach and detach.
 namespace FxMode {
-enum : int32_t { Paint = 1, Vectors = 3, Locate = 4 };
+enum : int32_t { Paint = 1, Vectors = 3, Locate = 4, Area = 5 };
 }
 
 // A line string: a strip, separate segments (LineFlag::Segments) or index pairs over the points.
@@ -177,6 +179,8 @@ class RDFX {
   // A path of steps "m", "l" and "c" on the page, with the seenDepth of its points.
   virtual void keepPath(std::span<const uint8_t> /*ops*/, const Vec3f* /*points*/) {}
   virtual void sendLines() {}
+  // What `draw` draws goes nowhere else: the corners of its faces are added, as triangles in view coordinates.
+  virtual void collectFaces(std::vector<Vec3f>& /*triangles*/, FunctionRef<void()> /*draw*/) {}
   // Collects open line strings while on, and draws them joined when turned off.
   virtual void setDeferPolygons(bool on) = 0;
 

@@ -41,6 +41,16 @@ void RDFXImp::detach() {
   boundTexture_ = nullptr;  // a draw that was cut short may have left it
 }
 
+void RDFXImp::collectFaces(std::vector<Vec3f>& triangles, FunctionRef<void()> draw) {
+  if (!context_) return;
+  const Restore mode(mode_, int32_t(FxMode::Area));
+  const Restore sink(sink_, static_cast<Sink*>(&area_));
+  const Restore given(options, DrawOptions());
+  area_.triangles = &triangles;
+  area_.bind(context_, &options);
+  draw();
+}
+
 void RDFXImp::setTexture(TextureRecord* texture, Role role) {
   options.texture = texture, options.role = role;
   if (texture || !boundTexture_ || !context_) return;
@@ -104,6 +114,7 @@ void RDFXImp::endShadows() {
 }
 
 void RDFXImp::selectDrawState(bool isLine, bool isSurface, bool isMapped) {
+  if (mode_ == FxMode::Area) return;
   if (isLine && drawsEdges() && !options.lineState)
     context_->useEdge();
   else if (isLine || options.lineState)

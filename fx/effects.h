@@ -8,6 +8,7 @@
 #include "draw/draw_context.h"
 #include "draw/rdfx.h"
 #include "draw/rdglib.h"
+#include "fx/area_sink.h"
 #include "fx/deferred_lines.h"
 #include "fx/device_sink.h"
 #include "fx/helper.h"
@@ -60,6 +61,7 @@ class RDFXImp final : public RDFX {
   void sendLines() override {
     if (context_ && exports()) attempt([this] { vectors_.sendLines(); });
   }
+  void collectFaces(std::vector<Vec3f>& triangles, FunctionRef<void()> draw) override;
   void setDeferPolygons(bool on) override;
   void setFloatPair(float a, float b) override { options.scaleU = a, options.scaleV = b; }
   void setShadowOption(bool on) override { shadows_.withCasters = on; }
@@ -180,6 +182,7 @@ class RDFXImp final : public RDFX {
   LocateSink locate_;
   VectorSink vectors_;
   ShadowSink shadows_;
+  AreaSink area_;
   Sink* sink_ = &kelvor_;
   RDFXImpHelper helper_{*this};
   DeferredLines deferred_;

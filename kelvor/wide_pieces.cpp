@@ -68,6 +68,10 @@ void WidePieces::resetClosed(Vec3f a, Vec3f b, const Vec3f& next) {
   if (last.isShort) return;
   const Joint joint = join(last, b, next);
   std::copy_n(joint.start, 2, carry_), carried_ = true;
+  // The pattern begins where that of an open line would, so that it stays when a clip cuts the joint off.
+  const Vec2f way = unit(next.x - b.x, next.y - b.y);
+  const Vec3f shift = joint.start[0] - moved(b, {way.y, -way.x}, half_);
+  distance_ += (shift.x * way.x + shift.y * way.y) / period_;
   seam_ = {a, b, next, joint, {last.corner[2], last.corner[3]}};
 }
 

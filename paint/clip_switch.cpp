@@ -6,6 +6,7 @@
 #include "displaylist/display_list.h"
 #include "draw/rdfx.h"
 #include "draw/rdglib.h"
+#include "paint/clip_area.h"
 #include "paint/paint.h"
 
 namespace {
@@ -75,25 +76,11 @@ uint32_t drawAsClipPath(RDView& view, FunctionRef<void()> draw) {
 
 namespace {
 
-// The filled area of an element, as planes of the world.
-void collectClipPlanes(RDView& view, ElementRecord* boundary) {
+// The area of a filled clip, as planes of the world.
+void collectClipPlanes(RDView& view, ClipSetEntry& clip) {
   RDDrawContext& context = view.drawContext;
-  PlaneSet *first = nullptr, *last = nullptr;
-  uint32_t pieces = 0;
-  for (ElementRecord& record : records(boundary)) {
-    if (!prepareRecord(&view, &record)) continue;
-    for (RDGeom* geometry = record.geometry; geometry; geometry = geometry->next) {
-      uint32_t end = pieces;
-      for (PlaneSet* plane = geometry->makeClipPlanes(view); plane; plane = plane->next) {
-        plane->pieceId += pieces;  // all are parts of one area
-        end = std::max(end, plane->pieceId + 1);
-        (last ? last->next : first) = plane;
-        last = plane;
-      }
-      pieces = end;
-    }
-  }
-  context.clipOverride = first, context.clipProxy = last;
+  context.clipOverride = context.clipProxy = planesAround(view, clipFaces(view, clip));
+  while (context.clipProxy && context.clipProxy->next) context.clipProxy = context.clipProxy->next;
 }
 
 void releasePlaneSets(RDView& view) {
@@ -144,7 +131,7 @@ void switchClipSet(RDView& view, ClipSetEntry* entry, bool on) {
       if (cacheOfElement(boundary)) drawn = drawRecords(view, boundary);
     };
     if (cuts) {
-      if (on && cacheOfElement(boundary)) collectClipPlanes(view, boundary);
+      if (on) collectClipPlanes(view, *entry);
       drawn = context.clipOverride != nullptr;
     } else if (asPath) {
       context.clipStateDepth = drawAsClipPath(view, draw);

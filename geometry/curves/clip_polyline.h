@@ -9,6 +9,7 @@
 #include <utility>
 
 #include "base/clip_params.h"
+#include "base/cut_polygon.h"
 #include "base/point_array.h"
 #include "base/vec.h"
 #include "draw/draw_context.h"
@@ -35,10 +36,6 @@ inline ViewMargin patternMargin(const RDDrawContext& context) {
 //   sink.add(point)      the next point of the run, cut or whole
 //   sink.passed(outside) behind each point; outside, the run has ended
 inline const Vec3f& position(const Vec3f& p) { return p; }
-inline Vec3f mix(const Vec3f& a, const Vec3f& b, double t) {
-  const Vec3d from = to<double>(a);  // floats would put the end of a long line beside it
-  return to<float>(from + (to<double>(b) - from) * t);
-}
 
 // The part of a segment that is seen, from the cut in floats: these can miss the view when it is very long.
 inline CutParams<double> seenPart(const RDRenderState& view, const Vec3f& a, const Vec3f& b, const ViewMargin& margin,

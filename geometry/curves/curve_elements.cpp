@@ -15,7 +15,6 @@
 #include "geometry/shapes/draw_filled.h"
 #include "geometry/shapes/ellipse.h"
 #include "geometry/shapes/export_path.h"
-#include "geometry/shapes/fill_planes.h"
 #include "geometry/shapes/texture_frame.h"
 #include "geometry/surfaces/solids/ring_band.h"
 #include "resources/symbology.h"
@@ -175,10 +174,6 @@ void FullEllipse::fill(RDDrawContext& context, const Ring& ring) const {
   }
   if (context.fillTexture) context.fx->setFloatPair(2 * length(ring.a), 2 * length(ring.b));
   fillEllipse(context, ring, &normal, &texture);
-}
-
-PlaneSet* FullEllipse::makeClipPlanes(RDView& view) {
-  return fillPlanes(view, ArcRegion(center, axisA, axisB, points, pointCount, oddWeight));
 }
 
 RDGeom* FullEllipse::clone(GenericPool& pool) const {

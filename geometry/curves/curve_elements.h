@@ -43,7 +43,6 @@ struct FullEllipse : RDGeom {
   void draw(RDDrawContext& context) override;
   GeomCode classify(GeomByType& out) override { return out.fullEllipse = this, GeomCode::FullEllipse; }
   bool isFilled() const override { return filled != 0; }
-  PlaneSet* makeClipPlanes(RDView& view) override;
   RDGeom* clone(GenericPool& pool) const override;
   void releaseStorage(GenericPool& pool) override;
 

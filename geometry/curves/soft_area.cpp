@@ -5,6 +5,8 @@
 #include <utility>
 
 #include "base/clip_params.h"
+#include "base/cut_polygon.h"
+#include "display/clip_compile.h"
 #include "display/display_context.h"
 #include "draw/draw_context.h"
 #include "draw/project.h"
@@ -18,16 +20,15 @@ constexpr float nearby = 8192;          // pixels; places that far beside the vi
 constexpr size_t many = 1024;           // pieces, of which some may lie on others
 constexpr float mostCovered = 1 << 26;  // pixels to look for them
 
-struct Shape final : GlyphShape {
-  Shape(const Loops& loops, Vec2f from, Vec2f to) : GlyphShape(loops) { low = from, high = to; }
+struct AreaShape final : GlyphShape {
+  AreaShape(const Loops& loops, Vec2f from, Vec2f to) : GlyphShape(loops) { low = from, high = to; }
 };
 
 }  // namespace
 
 bool SoftArea::isWanted(const RDDrawContext& context) {
-  return context.renderState->smoothLines && !context.renderState->def.perspective &&
-         !context.displayContext->clipPathMode() && !context.vectorMode && !context.locate.mode &&
-         context.fx->fillsGlyphs();
+  return context.renderState->smoothLines && !context.renderState->def.perspective && !context.vectorMode &&
+         !context.locate.mode && context.fx->fillsGlyphs();
 }
 
 void SoftArea::endPiece() {
@@ -43,6 +44,22 @@ void SoftArea::endPiece() {
 }
 
 void SoftArea::keepPiece(uint32_t first) {
+  DisplayContext& display = *context_.displayContext;
+  if (!display.clipPathMode()) return keepPart(first);
+  const std::vector<Vec3f> piece(points_.begin() + first, points_.end());
+  points_.resize(first);
+  display.forEachVisible(floatBounds({piece.size(), piece.data()}), [&](std::span<const ClipPlane* const> planes) {
+    std::vector<Vec3f> part = piece;
+    for (const ClipPlane* plane : planes)
+      part = cutPolygon(part, [=](const Vec3f& p) { return float(plane->distance(to<double>(p))); });
+    if (part.size() < 3) return;
+    const auto begin = uint32_t(points_.size());
+    points_.insert(points_.end(), part.begin(), part.end());
+    keepPart(begin);
+  });
+}
+
+void SoftArea::keepPart(uint32_t first) {
   const auto piece = std::span(points_).subspan(first);
   if (hides(piece)) return points_.resize(first);
   if (covered_) covered_->add(onCovered(piece));
@@ -266,7 +283,7 @@ void SoftArea::drawParts(Pieces pieces, const Raster& raster) const {
 
 void SoftArea::drawShape(Pieces& pieces, Vec2f low, Vec2f high) const {
   for (Vec2f& p : pieces.points) p = p * (1 / unit);
-  Shape shape(pieces, low * (1 / unit), high * (1 / unit));
+  AreaShape shape(pieces, low * (1 / unit), high * (1 / unit));
   const float* const scale = context_.renderState->pixelsPerUnit;
   shape.middle = {pieces.middle, width_ / 2 * std::max(scale[0], scale[1]) + 1, width_};
   const GlyphShape* const shapes[] = {&shape};

@@ -43,7 +43,8 @@ class SoftArea {
   };
   Raster findRaster() const;
   Vec2f inPixels(const Vec3f& p, const Vec3f& origin) const;
-  void keepPiece(uint32_t first);
+  void keepPiece(uint32_t first);  // what clips leave of it
+  void keepPart(uint32_t first);
   void findCovered();
   std::span<const Vec2f> onCovered(std::span<const Vec3f> piece) const;
   bool findPlane(float width, const Vec3f& eye);  // of the middle

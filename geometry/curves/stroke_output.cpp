@@ -6,12 +6,12 @@
 #include <cmath>
 #include <utility>
 
+#include "base/cut_polygon.h"
 #include "display/display_context.h"
 #include "draw/draw_context.h"
 #include "draw/pixel_margin.h"
 #include "draw/project.h"
 #include "draw/rdfx.h"
-#include "geometry/curves/cut_polygon.h"
 #include "geometry/curves/flatness.h"
 #include "resources/texture.h"
 

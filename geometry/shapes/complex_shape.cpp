@@ -5,7 +5,6 @@
 
 #include "displaylist/builder.h"
 #include "geometry/curves/curve_elements.h"
-#include "geometry/shapes/fill_planes.h"
 #include "geometry/shapes/pack_groups.h"
 #include "geometry/shapes/texture_frame.h"
 #include "kernel/regions/build_region.h"
@@ -63,8 +62,6 @@ void ComplexShape::draw(RDDrawContext& context) {
   region.distances = &distances;
   drawRegion(context, region);
 }
-
-PlaneSet* ComplexShape::makeClipPlanes(RDView& view) { return fillPlanes(view, region); }
 
 RDGeom* ComplexShape::clone(GenericPool& pool) const {
   ComplexShape* copy = pool.make<ComplexShape>();

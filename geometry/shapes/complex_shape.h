@@ -15,7 +15,6 @@ struct ComplexShape : RDGeom {
   void draw(RDDrawContext& context) override;
   GeomCode classify(GeomByType& out) override { return out.complexShape = this, GeomCode::ComplexShape; }
   bool isFilled() const override { return region.fill != 0; }
-  PlaneSet* makeClipPlanes(RDView& view) override;
   RDGeom* clone(GenericPool& pool) const override;
   void releaseStorage(GenericPool& pool) override;
 };

@@ -24,12 +24,8 @@ FillDecision decideFill(RDDrawContext& context, int16_t fill, bool flat) {
   d.cutEdges = d.outline && clipped && !(context.renderState->viewAttributes & ViewBit::NoCutEdges);
 
   if (context.solidOnly()) return {.fill = true};
-  if (wireframe && d.outline) {
-    if (d.fill)
-      d.outline = context.passNow(pass.filledOutline);
-    else
-      d.triangles = d.cutEdges && fillsHidden;
-  }
+  d.unfilled = fillsHidden;
+  if (wireframe && d.outline && d.fill) d.outline = context.passNow(pass.filledOutline);
   return d;
 }
 
@@ -89,7 +85,8 @@ void drawFilledArea(RDDrawContext& context, const FillDecision& d, const Vec3f& 
   const RDRenderState& view = *context.renderState;
   const Restore lineMethod(context.lineMethod);
   if (context.edgesOn) context.lineMethod = view.edge.width > 1 ? 2 : 1;
-  const bool edges = d.outline && !view.wireframeDisplay, both = d.outline && d.fill, cutEdges = both && d.cutEdges;
+  const bool edges = d.outline && !view.wireframeDisplay, both = d.outline && d.fill;
+  const bool cutEdges = d.outline && d.cutEdges && (d.fill || d.unfilled);
   const AtExit end([&] {
     if (edges) fx.setOutlineMode(false);
   });
@@ -119,7 +116,7 @@ void drawFilledArea(RDDrawContext& context, const FillDecision& d, const Vec3f& 
       return;
     }
   }
-  if (d.fill) area(cutEdges, true);
+  if (d.fill || cutEdges) area(cutEdges, d.fill);
   if (!d.outline) return;
   // An outline that nobody sees is found along its middle alone.
   const bool isUnseen = d.fill && context.locate.mode && context.symbology && !outlinesFill(context);

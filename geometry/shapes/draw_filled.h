@@ -10,10 +10,10 @@ struct RDDrawContext;
 
 struct FillDecision {
   bool outline = false, fill = false;
-  bool boundary = false;   // of a flat area, as a thin line without fill
-  bool cutEdges = false;   // also the edges that a clip cuts into the area
-  bool triangles = false;  // the area's triangles alone
-  explicit operator bool() const { return outline || fill || boundary || cutEdges; }
+  bool boundary = false;  // of a flat area, as a thin line without fill
+  bool cutEdges = false;  // also the edges that a clip cuts into the area
+  bool unfilled = false;  // its element shows filled areas as outlines
+  explicit operator bool() const { return outline || fill || boundary; }
 };
 
 // `fill` is the fill word of the geometry, `flat` tells whether it has 2-D points.

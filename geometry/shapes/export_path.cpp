@@ -168,7 +168,8 @@ static bool waitsForFill(const RDDrawContext& context) {
 void exportArea(RDDrawContext& context, const CurveChain& outline, bool filled, const FillDecision& decision,
                 FunctionRef<void(bool edges, bool faces)> area, std::span<const uint16_t> triangles) {
   const RDRenderState& view = *context.renderState;
-  const bool fills = context.solidOnly() || (view.wireframeDisplay ? filled && !context.fillHidden : decision.fill);
+  const bool fills = context.solidOnly() ||
+                     (view.wireframeDisplay ? filled && !context.fillHidden && !decision.unfilled : decision.fill);
   if (fills && !context.fillsSent && !sendSeen(context, outline, PathMode::Filled, view.exports.polygons))
     for (; triangles.size() >= 3; triangles = triangles.subspan(3)) {
       const auto corner = [&](size_t i) { return to<float>(outline.points[triangles[i]]); };
@@ -180,7 +181,7 @@ void exportArea(RDDrawContext& context, const CurveChain& outline, bool filled, 
     area(false, true);
   }
   if ((fills && !decision.outline) || context.solidOnly()) return;
-  if (fills && decision.cutEdges && !waitsForFill(context)) {
+  if (decision.cutEdges && (decision.unfilled || (fills && !waitsForFill(context)))) {
     const AtExit plain([&] { context.fx->setOutlineMode(false); });
     context.fx->setOutlineMode(!view.wireframeDisplay);
     area(true, false);

@@ -222,8 +222,7 @@ void fillRegion(RDDrawContext& context, const Region& region, bool edges, bool f
 }
 
 void drawRegion(RDDrawContext& context, const Region& region, const FillDecision& decision) {
-  if (const bool bare = context.locate.mode & 0x4; bare || decision.triangles)
-    return fillRegion(context, region, decision.triangles, bare);
+  if (context.locate.mode & 0x4) return fillRegion(context, region, false, true);
   const CurveChain outline = region.outline();
   if (context.vectorMode)
     return exportArea(context, outline, region.fill > 0, decision,

@@ -14,7 +14,6 @@
 #include "geometry/shapes/draw_filled.h"
 #include "geometry/shapes/export_path.h"
 #include "geometry/shapes/far_parts.h"
-#include "geometry/shapes/fill_planes.h"
 #include "geometry/shapes/region.h"
 #include "geometry/shapes/texture_frame.h"
 #include "geometry/shapes/texture_outline.h"
@@ -101,8 +100,7 @@ void Shape::draw(RDDrawContext& context) {
   if (drawAlphaOutline(context, *this)) return;
   FillDecision decision = decideFill(context, fill, points.xy);
   if (!decision) return;
-  if (const bool bare = context.locate.mode & 0x4; bare || decision.triangles)
-    return drawTriangles(context, *this, decision.triangles, bare);
+  if (context.locate.mode & 0x4) return drawTriangles(context, *this, false, true);
 
   if (context.vectorMode)
     return exportArea(context, {{}, 0, points.first(count + 1)}, fill != 0, decision,
@@ -112,15 +110,6 @@ void Shape::draw(RDDrawContext& context) {
   if (decision.outline && decision.fill && isThin(context, *this)) decision = {.outline = true};
   drawFilledArea(context, decision, normal, outline,
                  [&](bool edges, bool faces) { drawTriangles(context, *this, edges, faces); });
-}
-
-PlaneSet* Shape::makeClipPlanes(RDView& view) {
-  TriFaceGroup group{TriFaceGroup::Triangles, uint16_t(indexCount), indices, 0, count - 1};
-  Region region;
-  region.count = count;
-  region.points = points;
-  region.groups = {&group, 1};
-  return fillPlanes(view, region);
 }
 
 RDGeom* Shape::clone(GenericPool& pool) const {

@@ -18,7 +18,6 @@ struct Shape : RDGeom {
   void draw(RDDrawContext& context) override;
   GeomCode classify(GeomByType& out) override { return out.shape = this, GeomCode::Shape; }
   bool isFilled() const override { return fill != 0; }
-  PlaneSet* makeClipPlanes(RDView& view) override;
   RDGeom* clone(GenericPool& pool) const override;
   void releaseStorage(GenericPool& pool) override;
 };

@@ -23,6 +23,12 @@ const Definition notched{{{1, 0, 0, -35}, {-1, 0, 0, -35}, {0, 1, 0, -35}, {0, -
                          {{1, 0, 0, -35}, {-2, -1, 0, 10}, {0, 1, 0, 0, true}, {0, -1, 0, -35}},
                          {{-1, 0, 0, -35}, {2, -1, 0, 10}, {0, 1, 0, 0, true}, {0, -1, 0, -35}}};
 
+// Pieces that overlap, upright and in space.
+const Definition bars{rectangle(-35, -10, 20, 12), rectangle(-12, -30, 10, 30), rectangle(5, -20, 30, 25)};
+const Definition wedges{{{0.3, 0.1, 1, -10}, {-1, 0.4, 0.1, -25}, {1, 0, 0, -30}},
+                        {{0, 0.5, -1, -12}, {0.6, -0.8, 0, -15}, {0, 1, 0.2, -30}},
+                        {{-0.2, 0.1, 1, -20}, {0, -1, 0, -5}, {1, 0.5, 0, -8}}};
+
 // Normals of any length.
 const Definition tilted{{{3, 1, 2, -40}, {-1, 0.5, 1, -20}, {0, -2, 1, -50}, {0.1, 0.2, -1, -12}}};
 const Definition halfSpace{{{0.2, 0.1, 1, -3}}};
@@ -56,6 +62,9 @@ struct Case {
 const Case cases[] = {{"L-shape", {&lShape}, true},
                       {"outside of a rectangle", {&outside}, true},
                       {"notch", {&notched}, true},
+                      {"overlapping", {&bars}, true},
+                      {"overlapping in space", {&wedges}, false},
+                      {"overlapping, nested", {&bars, &notched}, true},
                       {"tilted planes", {&tilted}, false},
                       {"half-space", {&halfSpace}, false},
                       {"ball", {&ball}, false},

@@ -45,7 +45,7 @@ TEST(Contours, AreCutAtEachVisiblePieceAndStayAsTheyWere) {
   } cases[] = {{"half", one, 30 * 60, 30 + 60 + 30},
                {"two pieces", two, 10 * 20 + 10 * 60, 20},
                {"nothing", none, 0, 0},
-               {"pieces over each other", twice, 2 * 60 * 60, 2 * 4 * 60},
+               {"pieces over each other", twice, 60 * 60, 4 * 60},
                {"many pieces", many, 29 * 29, 29 + 29},
                {"slivers", slivers, 100 * 0.1 * 20, 0}};
   for (const auto& c : cases)

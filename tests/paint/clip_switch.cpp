@@ -1,9 +1,12 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <cstdlib>
+#include <functional>
 #include <vector>
 
 #include "rendara/displaylist.h"
+#include "tests/display/definition.h"
 #include "tests/view/scene.h"
 
 namespace {
@@ -75,6 +78,124 @@ TEST(FilledClip, KeepsItsLinesWhenAPaintIsStopped) {
   EXPECT_EQ(status, 100);
   while (status == 100) status = rd_timedPaint(scene.view, 9, nullptr, nullptr, 0, 0);
   EXPECT_EQ(scene.picture().differences(once, 0), 0u);
+}
+
+// What shows through a filled clip is what clicks find, whatever fills the clip.
+TEST(FilledClip, IsCutOutForClicks) {
+  const double origin[] = {0, 0}, x[] = {20, 0, 0}, y[] = {0, 20, 0}, place[] = {20, 10, 0};
+  const double bottom[] = {30, 20, 0}, top[] = {30, 20, 5}, a[] = {1, 0, 0}, b[] = {0, 1, 0};
+  RDGlyphRecord frame[4] = {};
+  for (int i = 0; i < 4; ++i) frame[i].x = i == 1 || i == 2, frame[i].y = i > 1, frame[i].weight = 1;
+  frame[3].flags = 1;
+  rd_addGlyphToFont(77, 1, origin, 4, frame, 1);
+  const struct {
+    const char* name;
+    std::function<void(RDElement*)> add;
+  } shapes[] = {{"a character",
+                 [&](RDElement* e) {
+                   const uint16_t code = 1;
+                   const uint8_t flags = 0;
+                   rd_addTextString(e, 77, 1, 0, &code, place, x, y, &flags);
+                 }},
+                {"a cone", [&](RDElement* e) { rd_addCone(e, a, b, bottom, top, 10, 10, 1); }},
+                {"a ring", [&](RDElement* e) {
+                   rd_beginComplexShape(e, 1);
+                   for (const double r : {10, 5}) {
+                     const double corners[] = {30 - r, 20 - r, 0, 30 + r, 20 - r, 0,
+                                               30 + r, 20 + r, 0, 30 - r, 20 + r, 0};
+                     rd_addShape(e, 4, corners, 1);
+                   }
+                   rd_endComplex(e);
+                 }}};
+  for (const bool deep : {false, true})
+    for (const auto& shape : shapes) {
+      Scene scene;
+      rd_viewSmooth(scene.view, 0, 32);
+      if (deep) look(scene.view, 0, 0, 0.3);
+      RDElement* const boundary = rd_beginElement(scene.cache, 900, nullptr);
+      shape.add(boundary);
+      rd_endElement(boundary);
+      rd_defineTransClipFill(scene.view, 1, 0, unturned, 0, boundary);
+      rd_pushTransClip(scene.view, 1);
+      scene.square(red, 5, 5, 40);
+      rd_popTransClip(scene.view);
+      const Picture picture = scene.paint();
+      EXPECT_GT(picture.count(seenRed), 200u) << shape.name;
+      for (int v = 4; v < 44; v += 3)
+        for (int u = 4; u < 60; u += 3) {
+          const auto isSeen = [&](int du, int dv) { return picture.at(u + du, v + dv) == seenRed; };
+          const int around = isSeen(-3, -3) + isSeen(3, -3) + isSeen(-3, 3) + isSeen(3, 3) + isSeen(0, 0);
+          if (around % 5) continue;  // near the border
+          const double at[] = {u + 0.5, v + 0.5};
+          rd_bookmark(scene.view, 0, 0);
+          EXPECT_EQ(rd_locate(scene.view, at, 0.1, 0, nullptr, nullptr) != 0, around == 5)
+              << shape.name << (deep ? ", perspective, " : ", ") << u << ' ' << v;
+          rd_bookmark(scene.view, 0, 1);
+        }
+    }
+}
+
+// A clip changes nothing of a line but what it cuts off: neither the places of its dashes nor its soft sides.
+TEST(Clips, LeaveTheRestOfALineAsItWas) {
+  const float dashes[] = {14, 8};
+  rd_defineLineDashLengths(71, 1, dashes);
+  rd_defineLineFinishes(72, 4, 4, 2);
+  const Definition right{{{1, 0, 0, 50}}};
+  constexpr uint32_t dashed = 0xFFFFF0F0;
+  const std::vector<double> across{5, 8, 0, 190, 100, 0}, bent{5, 8, 0, 120, 20, 0, 190, 100, 0},
+      closed{10, 10, 0, 180, 15, 0, 170, 100, 0, 20, 90, 0, 10, 10, 0};
+  const struct {
+    const char* name;
+    const RDMatSymb* look;
+    const std::vector<double>& points;
+  } lines[] = {{"dashed", rd_defineMatSymb(red, red, 5, dashed), across},
+               {"dashed, bent", rd_defineMatSymb(red, red, 5, dashed), bent},
+               {"dashed, closed", rd_defineMatSymb(red, red, 9, dashed), closed},
+               {"dash lengths", rd_defineMatSymbExt(red, red, 6, 0, 0, 0, 0, 71, 0), across},
+               {"finishes", rd_defineMatSymbExt(red, red, 6, 0, 0, 0, 0, 72, 0), bent},
+               {"a width in units", rd_defineMatSymbExt(red, red, 0, 0, 7, 7, 0, 0, 0), closed}};
+  for (const auto& line : lines) {
+    Picture seen[2];
+    for (const bool clipped : {false, true}) {
+      Scene scene(200, 110);
+      rd_defineTransClip(scene.view, 1, 0, unturned, 0, right.host());
+      if (clipped) rd_pushTransClip(scene.view, 1);
+      scene.element(line.look,
+                    [&](RDElement* e) { rd_addLineStrip(e, int32_t(line.points.size() / 3), line.points.data()); });
+      seen[clipped] = scene.paint();
+    }
+    size_t different = 0;
+    for (int y = 0; y < 110; ++y)
+      for (int x = 62; x < 200; ++x)
+        for (int shift = 0; shift < 24; shift += 8)
+          different += std::abs(int(seen[0].at(x, y) >> shift & 255) - int(seen[1].at(x, y) >> shift & 255)) > 40;
+    EXPECT_LE(different, 12u) << line.name;
+  }
+}
+
+// In wireframe display an element can show its areas as outlines alone. What a clip leaves of them has one, too.
+TEST(Clips, CutOutlinesWithoutTheirFill) {
+  const Definition right{{{1, 0, 0, 30}}};
+  for (const bool complex : {false, true}) {
+    Scene scene;
+    rd_defineTransClip(scene.view, 1, 0, unturned, 0, right.host());
+    rd_pushTransClip(scene.view, 1);
+    scene.element(rd_defineMatSymb(red, blue, 1, 0), [&](RDElement* e) {
+      const double corners[] = {10, 10, 0, 50, 10, 0, 50, 40, 0, 10, 40, 0};
+      if (complex) rd_beginComplexShape(e, 1);
+      rd_addShape(e, 4, corners, 1);
+      if (complex) rd_endComplex(e);
+      rd_setElemWireMode(e, 1, 0);
+    });
+    const Picture picture = scene.paint();
+    const auto isRed = [&](int x, int y, int dx, int dy) {
+      return picture.at(x, y) == seenRed || picture.at(x - dx, y - dy) == seenRed;
+    };
+    EXPECT_TRUE(isRed(40, 10, 0, 1) && isRed(40, 40, 0, 1) && isRed(50, 25, 1, 0)) << complex;
+    EXPECT_TRUE(isRed(30, 25, 1, 0)) << "along the cut";
+    EXPECT_EQ(picture.at(40, 25), seenWhite);
+    EXPECT_EQ(picture.at(20, 10), seenWhite);
+  }
 }
 
 TEST(Clips, CutEdgesThatHaveColoursOfTheirOwn) {

@@ -157,7 +157,7 @@ void Cone::drawLargeCaps(RDDrawContext& context) const {
   const SurfaceParts parts = surfacePass(context);
   if (!parts.faces && !parts.cutEdges) return;
   // The sides have drawn the rims; what a clip leaves of a cap has edges of its own.
-  FillDecision decision{.fill = parts.faces, .triangles = parts.cutEdges};
+  FillDecision decision{.fill = parts.faces};
   if (parts.faces && parts.edges && context.displayContext->clipPathMode())
     decision.outline = true, decision.cutEdges = !(context.renderState->viewAttributes & ViewBit::NoCutEdges);
   const bool mirrored = isMirrored(context);
@@ -167,7 +167,7 @@ void Cone::drawLargeCaps(RDDrawContext& context) const {
     const Vec3f across = capAcross({centre[k], a, b}, mirrored ? -inward : inward);
     EllipseRegion cap(centre[k], across, a);
     if (dot(cap.normal, inward) > 0) cap.normal = -cap.normal;
-    drawRegion(context, cap, decision);
+    parts.faces ? drawRegion(context, cap, decision) : fillRegion(context, cap, true, false);
   }
 }
 

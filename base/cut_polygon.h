@@ -4,6 +4,13 @@
 #include <cstddef>
 #include <utility>
 
+#include "base/vec.h"
+
+inline Vec3f mix(const Vec3f& a, const Vec3f& b, double t) {
+  const Vec3d from = to<double>(a);  // floats would put the end of a long line beside it
+  return to<float>(from + (to<double>(b) - from) * t);
+}
+
 // The part where side(corner) is not negative. Corners are mixed by mix(a, b, t). An edge gives the same point from
 // both its ends, so that no gap opens between neighbours.
 template <class Polygon, class Side>

@@ -1,0 +1,83 @@
+#include "paint/clip_area.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+#include "base/cut_polygon.h"
+#include "base/restore.h"
+#include "display/display_context.h"
+#include "displaylist/cache.h"
+#include "displaylist/display_list.h"
+#include "draw/rdfx.h"
+#include "kernel/regions/build_region.h"
+#include "kernel/regions/region_tessellator.h"
+#include "paint/paint.h"
+#include "paint/walk.h"
+
+std::vector<Vec3f> clipFaces(RDView& view, ClipSetEntry& clip) {
+  constexpr uint32_t bareFaces = 4;
+  std::vector<Vec3f> triangles;
+  ElementRecord* const boundary = clip.clip->definingElement;
+  if (!cacheOfElement(boundary)) return triangles;
+  RDDrawContext& context = view.drawContext;
+  const Restore mask(context.drawingClipMask, true);
+  const Restore pass(context.pass);
+  const Restore mode(context.locate.mode, bareFaces);
+  const Restore vectors(context.vectorMode, false);
+  const Restore wireframe(view.renderState.wireframeDisplay, 0);
+  context.fx->collectFaces(triangles, [&] {
+    for (ElementRecord& record : records(boundary)) {
+      const double origin[] = {record.origin.x, record.origin.y,
+                               record.is2d() ? record.origin.z + clip.depthOffset : record.origin.z};
+      context.element = &record;
+      context.prepareElement(&clip, origin);
+      useSymbology(context, resolveSymbology(context, nullptr, false));
+      context.choosePasses();
+      context.insideView = context.subPixel = false;
+      context.displayContext->clipMode = 0;
+      for (RDGeom* geometry = record.geometry; geometry; geometry = geometry->next) geometry->draw(context);
+    }
+  });
+  return triangles;
+}
+
+PlaneSet* planesAround(RDView& view, std::span<const Vec3f> triangles) {
+  constexpr uint32_t filledGroup = 0x7FFFFFFE;  // before the groups of all clip sets
+  const ViewDefinition& def = view.renderState.def;
+  RegionTessellator outlines;
+  for (; triangles.size() >= 3; triangles = triangles.subspan(3)) {
+    std::vector<Vec3f> face(triangles.begin(), triangles.begin() + 3);
+    if (def.perspective) {
+      face = cutPolygon(face, [&](const Vec3f& p) { return -p.z - def.near; });
+      for (Vec3f& p : face) p = p * (-1 / p.z);
+    }
+    float area = 0;
+    for (size_t i = 2; i < face.size(); ++i) area += cross(face[i - 1] - face[0], face[i] - face[0]).z;
+    if (!(std::abs(area) > 0)) continue;  // seen from its edge
+    if (area < 0) std::ranges::reverse(face);
+    for (Vec3f& p : face) p.z = 0;
+    outlines.pendingFlags = ContourRecord::NewLoop;
+    outlines.addClosedContour({face.size(), face.data()});
+  }
+  outlines.setPlane({});
+  const BuiltRegion region = buildRegion(outlines, {.unite = true, .solid = true, .leftovers = false});
+
+  const Mat3d toWorld = transposed(def.rows);
+  PlaneSet* chain = nullptr;
+  for (size_t i = 0; i < region.triangles.size(); ++i) {
+    const size_t triangle = i / 3, next = triangle * 3 + (i + 1) % 3;
+    const Vec3d a = to<double>(region.points[region.triangles[i]]),
+                b = to<double>(region.points[region.triangles[next]]);
+    const Vec3d inward =
+        def.perspective ? cross(Vec3d{b.x, b.y, -1}, Vec3d{a.x, a.y, -1}) : Vec3d{a.y - b.y, b.x - a.x, 0};
+    PlaneSet* const plane = view.currentList->clips.fillPlanes.take();
+    plane->point = toWorld * (def.perspective ? Vec3d() : a) + def.origin;
+    plane->normal = normalized(toWorld * inward);
+    plane->groupId = filledGroup;
+    plane->pieceId = uint32_t(triangle);
+    plane->attribute = !(region.outline[triangle] >> i % 3 & 1);
+    plane->next = std::exchange(chain, plane);
+  }
+  return chain;
+}

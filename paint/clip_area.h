@@ -1,0 +1,17 @@
+// The area that the element of a filled clip covers.
+#pragma once
+
+#include <span>
+#include <vector>
+
+#include "base/vec.h"
+
+struct ClipSetEntry;
+struct PlaneSet;
+struct RDView;
+
+// The faces that fill it, as triangles in view coordinates, three corners each. None: nothing is seen through it.
+std::vector<Vec3f> clipFaces(RDView& view, ClipSetEntry& clip);
+// What lies inside their outline, for whoever looks from the eye, as planes of the world: parts that don't overlap.
+// They lie in the pool of the current list.
+PlaneSet* planesAround(RDView& view, std::span<const Vec3f> triangles);
