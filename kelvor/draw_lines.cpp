@@ -147,7 +147,7 @@ void RDKelvor::prepareWideLines() {
   const kelvor::Features f = kelvor::wideLineFeatures(word, texel_, patterned, colours_ != nullptr, multiplyPass_);
   kelvor::KelvorDrawState& s = draw_.state;
   s.lineWidth = float(lineWidth_);
-  const bool covers = f.texel == kelvor::Texel::Pattern || f.texel == kelvor::Texel::Gap;
+  const bool covers = kelvor::weighs(f.texel);
   if (covers)
     s.alphaTestScale = 1,
     s.alphaTestRef = word & (Ask::TextureCutout | Ask::PatternCutout) ? 0 : -std::numeric_limits<float>::infinity();

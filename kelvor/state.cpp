@@ -41,6 +41,8 @@ void RDKelvor::setRamp(const float* weights) {
   draw_.state.rise = weights == coverageTables().onDark.data()    ? kelvor::Rise::Early
                      : weights == coverageTables().onLight.data() ? kelvor::Rise::Late
                                                                   : kelvor::Rise::Table;
+  constexpr size_t half = 127;  // of a pixel is covered there
+  draw_.state.leastDeep = std::max(weights[half], 0.5f);
 }
 
 std::unique_ptr<RDKelvor> RDKelvor::create() {

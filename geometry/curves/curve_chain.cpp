@@ -158,7 +158,7 @@ void ChainDrawer::flatten(const BezierSeg& piece, float t0, float t1, int level)
   const auto distance = [&](float t) { return coefficients_.empty() ? 0 : bernsteinValue(coefficients_, t) * scale_; };
   if (!context_.insideView && isOutside({piece.points, piece.degree + 1})) {
     flush(LineFlag::OpenEnd);
-    if (stroker_) stroker_->leaveOut();
+    if (stroker_) stroker_->leaveOut(piece);
     startWord_ = LineFlag::OpenStart;
     return beginRun(end, distance(t1));
   }

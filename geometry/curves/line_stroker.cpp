@@ -7,17 +7,35 @@
 #include "draw/thinning.h"
 #include "geometry/curves/clip_polyline.h"
 #include "geometry/curves/point_buffer.h"
+#include "kernel/splines/bezier.h"
 #include "resources/material.h"
 
 namespace {
 
+// How long a segment is that is seen in perspective, at distance 1 from the eye. What lies before the near plane does
+// not count.
+double seenLength(const Vec3f& a, const Vec3f& b, double near, double stretch) {
+  const auto isSeen = [near](const Vec3f& p) { return -p.z >= near; };
+  if (!isSeen(a) && !isSeen(b)) return 0;
+  const auto onScreen = [&](const Vec3f& p, const Vec3f& other) {
+    const Vec3d from = to<double>(p), way = to<double>(other) - from;
+    const Vec3d at = isSeen(p) ? from : from - way * ((near + from.z) / way.z);
+    return Vec2d{at.x, at.y * stretch} * (-1 / at.z);
+  };
+  return length(onScreen(b, a) - onScreen(a, b));
+}
+
 struct MeasuredPoint {
   Vec3f p;
   double distance;
+  float near;  // of distances that are seen in perspective, else 0
 };
 const Vec3f& position(const MeasuredPoint& m) { return m.p; }
 MeasuredPoint mix(const MeasuredPoint& a, const MeasuredPoint& b, double t) {
-  return {::mix(a.p, b.p, t), a.distance + (b.distance - a.distance) * t};
+  const Vec3f p = ::mix(a.p, b.p, t);
+  const double whole = a.near > 0 ? seenLength(a.p, b.p, a.near, 1) : 0;
+  const double share = whole > 0 ? seenLength(a.p, p, a.near, 1) / whole : t;
+  return {p, a.distance + (b.distance - a.distance) * share, a.near};
 }
 
 struct ChainSink {
@@ -88,7 +106,10 @@ LineStroker::LineStroker(RDDrawContext& context, float length, bool closes)
 void LineStroker::addPolyline(size_t n, const Vec3f* points, const double* distances) {
   if (n < 2 || !(style_.maxHalfWidth > 0)) return;
   const RDRenderState& view = *context_.renderState;
-  const auto at = [&](size_t i) { return MeasuredPoint{points[i], distances ? distances[i] : 0.0}; };
+  const auto at = [&](size_t i) {  // one after the other
+    if (style_.onScreen) return MeasuredPoint{points[i], seenDistance(points[i]), view.def.near};
+    return MeasuredPoint{points[i], distances ? distances[i] : 0.0, 0};
+  };
   // Of a long dashed line only what is in sight is worth its dashes.
   const bool endless =
       distances && (distances[n - 1] - distances[0]) * view.pixelsPerUnit[0] > view.viewport.w + view.viewport.h;
@@ -100,7 +121,21 @@ void LineStroker::addPolyline(size_t n, const Vec3f* points, const double* dista
   }
 }
 
+double LineStroker::seenDistance(const Vec3f& p) {
+  const ViewDefinition& def = context_.renderState->def;
+  if (seen_.begun) seen_.distance += def.distance * seenLength(seen_.last, p, def.near, style_.stretch);
+  seen_.last = p, seen_.begun = isFinite(p);
+  return seen_.distance;
+}
+
+void LineStroker::leaveOut(const BezierSeg& curve) {
+  constexpr int steps = 16;  // whose chords are as long as the curve, to a thousandth
+  for (int i = 0; style_.onScreen && i <= steps; ++i) seenDistance(curve.pointAt(float(i) / steps));
+  chain_.cut();
+}
+
 void LineStroker::endLine() {
+  seen_ = {};
   chain_.end();
   chain_.output().endLine();
 }

@@ -8,6 +8,7 @@
 #include "geometry/curves/stroke_chain.h"
 #include "geometry/curves/stroke_style.h"
 
+struct BezierSeg;
 struct RDDrawContext;
 
 // Whether the current symbology needs to know how far along the line a point lies.
@@ -27,13 +28,21 @@ class LineStroker {
   // Distances are those of the points along the line, or null. The next piece begins with the last point of this one,
   // unless something was left out between them.
   void addPolyline(size_t n, const Vec3f* points, const double* distances);
-  void leaveOut() { chain_.cut(); }
+  void leaveOut(const BezierSeg& curve);
   void endLine();
   // Comes at last.
   void finish();
 
  private:
+  // The distance of the next point as it is seen in perspective, counted from the near plane on.
+  double seenDistance(const Vec3f& p);
+
   RDDrawContext& context_;
   StrokeStyle style_;
   StrokeChain chain_;
+  struct {
+    double distance = 0;
+    Vec3f last;
+    bool begun = false;
+  } seen_;
 };

@@ -38,17 +38,9 @@ void StrokeChain::place(Node& n, const Node* previous) {
   n.out[0] = n.p + out, n.out[1] = n.p - out;
 
   n.q = style_.qScale > 0 ? w * style_.qScale : 1;
-  if (style_.projectedScale > 0) {
-    const auto projected = [&](Vec3f p) {
-      return Vec2f{p.x, p.y} * (style_.projectedScale / std::max(view.def.near, -p.z));
-    };
-    if (previous) projectedLength_ += length(projected(n.p) - projected(previous->p));
-    n.u = n.q * projectedLength_;
-  } else {
-    const double u = style_.uScale * n.distance;
-    if (!previous) periods_ = std::trunc(u / n.q);
-    n.u = float(u - periods_ * n.q);
-  }
+  const double u = style_.uScale * n.distance * (style_.onScreen ? n.q : 1);
+  if (!previous) periods_ = std::trunc(u / n.q);
+  n.u = float(u - periods_ * n.q);
 }
 
 StrokeVertex StrokeChain::corner(const Node& n, const Vec3f* corners, size_t side) const {
@@ -70,7 +62,6 @@ void StrokeChain::add(Vec3f p, double distance) {
   if (!isFinite(p)) return cut();
   p.y *= style_.stretch;
   if (pointCount_ == 0) {
-    projectedLength_ = 0;
     buildsSeam_ = closes_ && !startsCut_;
   } else {
     const Vec3f step = p - nodes_[2].p;

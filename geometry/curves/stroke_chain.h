@@ -74,6 +74,5 @@ class StrokeChain {
     Section end;  // of the first segment
     bool held = false;
   } seam_;
-  float projectedLength_ = 0;
   double periods_ = 0;  // of the pattern that lie before the chain, left out so that floats stay exact
 };

@@ -100,8 +100,8 @@ void setFill(StrokeStyle& s, const RDDrawContext& context, float period, float w
     s.uScale = pixels / 32;
   }
   if (s.fill == StrokeStyle::Fill::Plain) return;
-  if (s.perspective && !s.worldWidths) s.projectedScale = s.uScale * view.def.distance;
-  if (s.fill == StrokeStyle::Fill::Texture || s.projectedScale > 0) s.qScale = 1 / s.maxHalfWidth;
+  s.onScreen = s.perspective && !s.worldWidths;
+  if (s.fill == StrokeStyle::Fill::Texture || s.onScreen) s.qScale = 1 / s.maxHalfWidth;
   if (s.fill == StrokeStyle::Fill::Texture) s.uScale *= s.halfWidthEnd * s.qScale * widening;
 }
 

@@ -34,9 +34,9 @@ struct StrokeStyle {
   TextureRecord* texture = nullptr;
   std::array<float, 34> dashEnds{};  // shares of the period at which a dash or a gap ends
   size_t dashCount = 0;
-  float uScale = 0;
-  float qScale = 0;          // of the half width; q is 1 where dashes have the same length all along
-  float projectedScale = 0;  // of distances that are measured on the screen
+  float uScale = 0;       // of distances
+  float qScale = 0;       // of the half width; q is 1 where dashes have the same length all along
+  bool onScreen = false;  // distances are those that are seen in perspective
 
   bool isGap(float period) const;
 

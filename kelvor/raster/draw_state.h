@@ -81,6 +81,8 @@ struct KelvorDrawState {
   int subpixelScale = 1;
   const float* ramp = nullptr;  // 256 weights, for edges that fade
   Rise rise = Rise::Table;
+  // Pixels of wide lines and points take the depth from this weight on: what comes behind goes on under soft edges.
+  float leastDeep = 0;
   const SampledTexture* texture = nullptr;
   bool textureAlpha = false;  // texels are seen as much as their alpha says
   // Of wide lines: 32 bits from the highest one down, or 0, and what they cover on their way from one to the next.

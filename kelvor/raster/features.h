@@ -13,6 +13,8 @@ enum class Target : uint8_t { None, Word, Float };
 enum class Stencil : uint8_t { None, Test, Mark };  // the last one tests as well
 enum class Texel : uint8_t { None, Image, Pattern, Gap };  // the last two: wide lines
 enum class Colour : uint8_t { Flat, Vertex, Array };       // Array: thin lines and points
+// Whether its alpha tells how much of a pixel is covered.
+constexpr bool weighs(Texel t) { return t == Texel::Pattern || t == Texel::Gap; }
 struct Features {
   Target target = Target::None;
   Stencil stencil = Stencil::None;

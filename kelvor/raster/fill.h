@@ -51,7 +51,7 @@ Fragment fragment(const KelvorDrawState& s, const Footprint& f, const Corner& l,
   float texture[3] = {};
   mixTexture<F>(l, r, p, texture);
   if constexpr (F.texel == Texel::Image) out.texel = sampleTexture(s, f, texture, x, y, p.z);
-  if constexpr (F.texel == Texel::Pattern || F.texel == Texel::Gap) out.texel[3] = coverage(s, texture[0], texture[1]);
+  if constexpr (weighs(F.texel)) out.texel[3] = coverage(s, texture[0], texture[1]);
   return out;
 }
 

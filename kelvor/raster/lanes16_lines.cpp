@@ -250,7 +250,8 @@ template <Features F, int rows, bool inner>
   const Floats depth = z + s.depthOffset;
   const Ints word =
       needs.over ? wordBelow(s, alpha, old) : newWord<F>(s, Fragments<float>{none, none, share, texels}, old);
-  if constexpr (F.depthWrite) parts.store(s.target.depth, depth, seen);
+  if constexpr (F.depthWrite)
+    parts.store(s.target.depth, depth, seen & _mm512_movepi32_mask(__m512i(alpha >= s.leastDeep)));
   parts.store(reinterpret_cast<float*>(s.target.word), Floats(__m512i(word)), seen);
 }
 

@@ -407,8 +407,11 @@ void paint(const KelvorDrawState& s, Asked asked, const Run<V>& run, const Pixel
   const Fragments<V> fragments{run.left, run.right, p.share, texel, asked.within};
   Ints painted = p.painted;
   if constexpr (F.texel != Texel::None) painted &= texel.channel[3] * s.alphaTestScale > s.alphaTestRef;
-  if (opaque || asked.depthWrite)
-    p.block.store(t.depth, painted & p.seen ? p.z + s.depthOffset : p.block.template load<Floats>(t.depth));
+  if (opaque || asked.depthWrite) {
+    Ints deep = painted & p.seen;
+    if constexpr (weighs(F.texel)) deep &= texel.channel[3] >= s.leastDeep;
+    p.block.store(t.depth, deep ? p.z + s.depthOffset : p.block.template load<Floats>(t.depth));
+  }
   if constexpr (F.target == Target::Word) {
     const Ints old = p.block.template load<Ints>(t.word);
     p.block.store(t.word, painted ? newWord<F>(s, fragments, old) : old);
@@ -524,8 +527,7 @@ KELVOR_VECTORS_END
 
 // Sets of features that wide lines have routines of their own for: kelvor/raster/lanes16_lines.cpp.
 constexpr bool isPlainLine(const Features& f) {
-  return (f.texel == Texel::Pattern || f.texel == Texel::Gap) && f.target == Target::Word && f.colour == Colour::Flat &&
-         f.stencil == Stencil::None;
+  return weighs(f.texel) && f.target == Target::Word && f.colour == Colour::Flat && f.stencil == Stencil::None;
 }
 template <class Plane, const auto& exist, int rows = 1>
 constexpr Routines<Fill> fills() {

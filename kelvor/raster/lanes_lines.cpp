@@ -3,6 +3,7 @@
 
 #include "kelvor/raster/lanes.h"
 #include "kelvor/raster/line_plan.h"
+#include "kelvor/raster/pixel.h"
 
 namespace kelvor::lanes {
 namespace {
@@ -24,8 +25,10 @@ struct Pair {
     const float tested = z + s.depthTestOffset;
     if (!(z <= 1 && z >= s.farthest)) return;
     const int second = first + across;
-    const bool seen = firstIsIn && tested >= plane.depth[first];
-    const bool nextSeen = secondIsIn && tested >= plane.depth[second];
+    const bool isNearest = firstIsIn && tested >= plane.depth[first];
+    const bool nextIsNearest = secondIsIn && tested >= plane.depth[second];
+    const bool seen = isNearest || (firstIsIn && isThinlyCovered(plane.word[first]));
+    const bool nextSeen = nextIsNearest || (secondIsIn && isThinlyCovered(plane.word[second]));
     if (!seen && !nextSeen) return;
     const uint32_t a = seen ? plane.word[first] : 0, b = nextSeen ? plane.word[second] : 0;
     const Floats old = _mm256_cvtepi32_ps(_mm256_cvtepu8_epi32(_mm_cvtsi64_si128(int64_t(uint64_t(b) << 32 | a))));
@@ -43,11 +46,15 @@ struct Pair {
     }
     const __m256i shorts = _mm256_packs_epi32(__m256i(n), __m256i(n)), bytes = _mm256_packus_epi16(shorts, shorts);
     const auto store = [&](int at, uint32_t word, uint32_t before) {
-      if constexpr (F.depthWrite) plane.depth[at] = z + s.depthOffset;
       plane.word[at] = (word & ~keep) | (before & keep);
     };
     if (seen) store(first, uint32_t(_mm256_extract_epi32(bytes, 0)), a);
     if (nextSeen) store(second, uint32_t(_mm256_extract_epi32(bytes, 4)), b);
+    if constexpr (F.depthWrite) {  // a branch on which one it is would often be foretold wrongly
+      const int isSecond = f > 0.5f;
+      if ((isNearest & ~isSecond) | (nextIsNearest & isSecond))
+        plane.depth[first + (across & -isSecond)] = z + s.depthOffset;
+    }
   }
 };
 

@@ -77,16 +77,17 @@ struct Pairs {
     return false;
   }
 };
+// Of two neighbours the one that is covered more takes the depth, so that no later area breaks the line into dashes.
 template <Features F>
 void pairs(const KelvorDrawState& s, const Corner& a, const Corner& b, const Steps& w) {
-  const PixelStage<F> stage{s};
+  const PixelStage<F, true> stage{s};
   const Row plane(s.target, 0);
   const Ramp colour(a, b, w.count);
   for (Pairs p(w); p.next(s);) {
     const auto source = [&] { return colour(p.i); };
     const int x = p.at + p.cell * w.across;
-    if (p.cell >= w.low) stage(plane, x, p.z, s.ramp[int((1 - p.f) * 255)], source);
-    if (p.cell + 1 < w.high) stage(plane, x + w.across, p.z, s.ramp[int(p.f * 255)], source);
+    if (p.cell >= w.low) stage(plane, x, p.z, s.ramp[int((1 - p.f) * 255)], source, p.f <= 0.5f);
+    if (p.cell + 1 < w.high) stage(plane, x + w.across, p.z, s.ramp[int(p.f * 255)], source, p.f > 0.5f);
   }
 }
 

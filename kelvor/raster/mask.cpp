@@ -29,15 +29,11 @@ bool takesWholePixels(const KelvorDrawState& s) { return s.ramp && s.ramp[1] == 
 
 template <Features F>
 void anyMasks(const KelvorDrawState& s, std::span<const Mask> masks) {
-  constexpr Features edge{F.target, F.stencil, F.texel, F.colour, F.blend, false, F.soft};
   const PixelStage<F> stage{s};
-  const PixelStage<edge> edgeStage{s};
   const bool whole = takesWholePixels(s);
+  const auto plain = [] { return Fragment(); };
   forEachPixel(s, masks, [&](const Row& row, int x, float z, uint8_t weight) {
-    const auto paint = [&](const auto& with) {
-      with(row, x, z, whole ? 1 : float(weight) / 255, [] { return Fragment(); });
-    };
-    weight < Mask::half ? paint(edgeStage) : paint(stage);
+    stage(row, x, z, whole ? 1 : float(weight) / 255, plain, weight >= Mask::half);
   });
 }
 

@@ -100,19 +100,27 @@ template <Features F>
   if (row.alpha) row.alpha[x] = c[3] > 0 ? std::min(c[3], 1.0f) : 0;
 }
 
-template <Features F>
+// Whether lines have covered less than half of a pixel so far, and nothing else has: they leave their weight in the
+// alpha of the paper, which is 0.
+inline bool isThinlyCovered(uint32_t word) { return (word >> 24) - 1 < 127; }
+
+// `goesUnder`: what is thinly covered hides nothing.
+template <Features F, bool goesUnder = false>
 struct PixelStage {
   const KelvorDrawState& s;
+  // `isDeep`: enough of the pixel is covered for it to take the depth.
   template <class Source>
-  void operator()(const Row& row, int x, float z, float weight, Source&& source) const {
+  void operator()(const Row& row, int x, float z, float weight, Source&& source, bool isDeep = true) const {
     uint8_t mark = 0;
     if constexpr (F.stencil != Stencil::None)
       if (((mark = row.stencil[x]) & s.testMask) != s.testRef) return;
-    const bool seen = z + s.depthTestOffset >= row.depth[x] && z <= 1 && z >= s.farthest;
+    const bool inRange = z <= 1 && z >= s.farthest, isNearest = inRange && z + s.depthTestOffset >= row.depth[x];
+    const bool seen = isNearest || (goesUnder && F.target == Target::Word && inRange && isThinlyCovered(row.word[x]));
     if (seen || (F.target == Target::Float && row.alpha)) {
       const Fragment p = source();  // texel, pattern, colour: only where needed
       if (F.texel == Texel::None || p.texel[3] * s.alphaTestScale > s.alphaTestRef) {
-        if (F.depthWrite && seen) row.depth[x] = z + s.depthOffset;
+        if constexpr (weighs(F.texel)) isDeep &= p.texel[3] >= s.leastDeep;
+        if (F.depthWrite && isNearest && isDeep) row.depth[x] = z + s.depthOffset;
         if constexpr (F.target == Target::Word) {
           if (seen) storeWord<F>(s, row, x, p, weight);
         }

@@ -48,6 +48,7 @@ template <Features F>
 void disc(const KelvorDrawState& s, const Corner& p, const Disc& d) {
   if (!(std::abs(p.x) < 0x1p30f && std::abs(p.y) < 0x1p30f)) return;
   const PixelStage<F> stage{s};
+  const auto colour = [&] { return colourOf(p); };
   const float half = float(d.size) * 0.5f;
   const int left = int(std::floor(p.x - half)) + 1, top = int(std::floor(p.y - half)) + 1;
   const int first = std::max(left, s.clip.left), end = std::min(left + d.size, s.clip.right);
@@ -56,7 +57,7 @@ void disc(const KelvorDrawState& s, const Corner& p, const Disc& d) {
     const Row row(s.target, y);
     const auto paint = [&](int from, int to, const float* weight) {
       for (int x = from; x < to; ++x, ++weight)
-        if (*weight > 0) stage(row, x, p.z, *weight, [&] { return colourOf(p); });
+        if (*weight > 0) stage(row, x, p.z, *weight, colour, *weight >= s.leastDeep);
     };
     if (d.size <= Disc::kept) {
       paint(first, end, d.weights + ptrdiff_t(y - top) * d.size + (first - left));

@@ -103,6 +103,9 @@ void cutViewlets(Stage& s) {
 }
 
 constexpr Tolerance thin{.levels = 2, .beside = false}, wide{.levels = 4, .beside = false, .others = 2e-4};
+// On devices soft edges still hide what comes behind them.
+constexpr Tolerance thinAcross{.levels = 2, .beside = false, .others = 0.05},
+    wideAcross{.levels = 4, .beside = false, .others = 0.2};
 
 }  // namespace
 
@@ -114,11 +117,11 @@ static const Scene dashedStrings{"thin dashed strings", thin, strings<1, true, f
 static const Scene wideFan{"wide lines", wide, fan<5, false, false>};
 static const Scene wideSmoothFan{"wide smooth lines", wide, fan<3, false, true>};
 static const Scene wideStrings{"wide dashed strings", wide, strings<5, true, true>};
-static const Scene thinSpace{"thin lines in space", thin, space<1, true>};
-static const Scene wideSpace{"wide lines in space", wide, space<4, false>};
+static const Scene thinSpace{"thin lines in space", thinAcross, space<1, true>};
+static const Scene wideSpace{"wide lines in space", wideAcross, space<4, false>};
 
-static const Scene thinCut{"thin lines in cut viewlets", thin, cutViewlets<1>};
-static const Scene wideCut{"wide lines in cut viewlets", wide, cutViewlets<5>};
+static const Scene thinCut{"thin lines in cut viewlets", thinAcross, cutViewlets<1>};
+static const Scene wideCut{"wide lines in cut viewlets", wideAcross, cutViewlets<5>};
 
 // Later elements lie over earlier ones, whatever they are.
 static void paintPlan(Stage& s, RDView* v) {

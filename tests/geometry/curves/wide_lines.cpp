@@ -59,6 +59,33 @@ TEST(Dashes, AreWholeWhereTheyBeginBeforeACorner) {
   }
 }
 
+// In perspective, too, those with lengths in pixels lie on their line, wherever the view begins.
+TEST(Dashes, MoveWithTheirLine) {
+  const double line[] = {-500, 20, 0, 900, 20, -200}, poles[] = {-300, 60, 0, 50, 90, -200, 100, 20, 150, 500, 60, 0},
+               centre[] = {60, 150, 0}, up[] = {0, 0, 1}, passing[] = {20, 100, -100, 180, 100, 3000};
+  const float pairs[] = {12, 12};
+  rd_defineLineDashLengths(17, 1, pairs), rd_defineLineFinishes(17, 0, 4, 2.1);
+  BoundView bound(200, 200);
+  bound.element(rd_defineMatSymbExt(0, 0, 8, 0, 0, 0, 0, 17, 0), [&](RDElement* e) {
+    rd_addLineStrip(e, 2, line), rd_addBSpline(e, 4, 0, 4, 0, poles, nullptr, 0, nullptr);
+    rd_addCircle(e, centre, up, 130, 0), rd_addLineStrip(e, 2, passing);
+  });
+  const auto look = [&](double pan) {  // to the side, by so many pixels wherever something lies
+    const double eye[] = {100, 100, 300}, ahead[] = {0, 0, -1}, higher[] = {0, 1, 0};
+    rd_defineCamera(bound.view, eye, ahead, higher, pan - 100, pan + 100, -100, 100, 10, 1000, 300, 1);
+    return bound.paint();
+  };
+  const Picture whole = look(0);
+  for (const int pan : {10, 57, 90}) {
+    const Picture moved = look(pan);
+    int others = 0;
+    for (int y = 0; y < 200; ++y)
+      for (int x = pan; x < 200; ++x)
+        others += std::abs(int(whole.at(x, y) & 255) - int(moved.at(x - pan, y) & 255)) > 100;
+    EXPECT_LT(others, 60) << pan;
+  }
+}
+
 TEST(Dashes, OfHiddenEdgesHaveAScaleOfTheirOwn) {
   const double behind[] = {-9, 12, 2, 299, 12, 2, 299, 36, 2, -9, 36, 2};
   const double front[] = {-9, -9, 0, 299, -9, 0, 299, 99, 0, -9, 99, 0};

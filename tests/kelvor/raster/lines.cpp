@@ -28,7 +28,8 @@ struct Canvas {
     pattern.init(0);
   }
   float weight(int x, int y) const { return colour[3 * (size_t(y) * width + x)]; }
-  bool painted(int x, int y) const { return depth[size_t(y) * width + x] != -257; }
+  bool isDeep(int x, int y) const { return depth[size_t(y) * width + x] != -257; }
+  bool painted(int x, int y) const { return weight(x, y) > 0 || isDeep(x, y); }
   std::string text() const {
     std::string all;
     for (int y = 0; y < height; ++y)
@@ -84,12 +85,21 @@ TEST(Lines, SteppedPixels) {
 TEST(Lines, SmoothedPairs) {
   Canvas falling(14, 4);
   falling.line(0, 1, 12, -3, true);
-  for (int x = 1; x < 14; ++x) EXPECT_EQ(falling.painted(x, 0), x < 7) << x;  // it leaves over the top
+  for (int x = 1; x < 14; ++x) EXPECT_EQ(falling.painted(x, 0), x < 6) << x;  // it leaves over the top
 
   Canvas above(6, 4);
   above.line(0, -0.25f, 4, -0.25f, true);
   EXPECT_FLOAT_EQ(above.weight(2, 0), above.ramp[191]);
   EXPECT_FALSE(above.painted(2, 1));
+}
+
+// What comes behind a line goes on under its soft edges, but never breaks it.
+TEST(Lines, TakeTheDepthWhereTheyCoverHalfOfAPixel) {
+  Canvas s(30, 8);
+  s.line(0, 2.03f, 20, 4.03f, true);
+  for (int x = 0; x <= 20; ++x)
+    for (int y = 0; y < 8; ++y)
+      EXPECT_EQ(s.isDeep(x, y), std::abs(float(y) - (2.03f + float(x) * 0.1f)) < 0.5f) << x << ' ' << y;
 }
 
 TEST(Points, Discs) {

@@ -74,7 +74,7 @@ class Members : public testing::Test {
     if (one(2)) s.colourFactors = {}, s.weight = s.alphaWeight = 1;  // as most lines are drawn
     s.alphaTestRef = one(2) ? 0.3f : -std::numeric_limits<float>::infinity();
     s.subpixelScale = 64, s.ramp = ramp_, s.texture = &sampled_;
-    s.rise = Rise(random_() % 3);
+    s.rise = Rise(random_() % 3), s.leastDeep = value(0, 1);
     for (int i = 0; i < 256; ++i) {
       const bool late = s.rise == Rise::Late;
       const float root = std::sqrt(float(late ? 255 - i : i) * rampUnit);
@@ -295,7 +295,8 @@ TEST_F(Members, Points) {
             const int x = int(c.x) - 2 + i % 5, y = int(c.y) - 2 + i / 5;
             if (x >= state_.clip.left && x < state_.clip.right && y >= state_.clip.top && y < state_.clip.bottom &&
                 weights[i] > 0)
-              Reference{state_, f}.pixel(size_t(y) * width + size_t(x), c.z, weights[i], p);
+              Reference{state_, f}.pixel(size_t(y) * width + size_t(x), c.z, weights[i], p,
+                                         weights[i] >= state_.leastDeep);
           }
         });
   });

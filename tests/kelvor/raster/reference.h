@@ -12,15 +12,21 @@ struct Reference {
   const kelvor::KelvorDrawState& s;
   kelvor::Features f;
 
-  void pixel(size_t at, float z, float weight, const kelvor::Fragment& p) const {
+  // `isDeep`: whether enough of the pixel is covered for it to take the depth.
+  // `goesUnder`: what covers little of the pixel does not hide it.
+  void pixel(size_t at, float z, float weight, const kelvor::Fragment& p, bool isDeep = true,
+             bool goesUnder = false) const {
     using namespace kelvor;
     const RasterTarget& t = s.target;
     const uint8_t mark = f.stencil != Stencil::None ? t.stencil[at] : 0;
     if (f.stencil != Stencil::None && (mark & s.testMask) != s.testRef) return;
-    const bool seen = z + s.depthTestOffset >= t.depth[at] && z <= 1 && z >= s.farthest;
+    const bool inRange = z <= 1 && z >= s.farthest, isNearest = inRange && z + s.depthTestOffset >= t.depth[at];
+    const uint32_t alpha = f.target == Target::Word ? t.word[at] >> 24 : 0;
+    const bool seen = isNearest || (goesUnder && inRange && alpha > 0 && alpha < 128);
     const bool cutOut = f.texel != Texel::None && !(p.texel[3] * s.alphaTestScale > s.alphaTestRef);
     if (!cutOut) {
-      if (seen && f.depthWrite) t.depth[at] = z + s.depthOffset;
+      if (weighs(f.texel)) isDeep = p.texel[3] >= s.leastDeep;
+      if (isNearest && f.depthWrite && isDeep) t.depth[at] = z + s.depthOffset;
       if (f.target == Target::Word && seen) t.word[at] = word(t.word[at], p, weight);
       if (f.target == Target::Float) {
         float old[4] = {t.colour[3 * at], t.colour[3 * at + 1], t.colour[3 * at + 2], t.alpha ? t.alpha[at] : 0}, c[4];
@@ -66,8 +72,7 @@ struct Reference {
           Fragment p;
           std::copy_n(here.diffuse, 3, p.diffuse), std::copy_n(here.specular, 3, p.specular);
           if (f.texel == Texel::Image) p.texel = sampleTexture(s, shape.footprint, here.texture, x, y, here.z);
-          if (f.texel == Texel::Pattern || f.texel == Texel::Gap)
-            p.texel[3] = covered(here.texture[0], here.texture[1]);
+          if (weighs(f.texel)) p.texel[3] = covered(here.texture[0], here.texture[1]);
           pixel(size_t(y) * s.target.width + x, here.z, 1, p);
         }
       }
@@ -75,9 +80,11 @@ struct Reference {
 
   // `w` is the segment in the whole view, of which the clip rectangle shows a part.
   void line(const kelvor::Corner& a, const kelvor::Corner& b, kelvor::Steps w) const {
-    const auto paint = [&](int at, float z, float weight, const kelvor::Fragment& p) {
+    const auto paint = [&](int at, float z, const kelvor::Fragment& p, float weight = 1, bool isDeep = true,
+                           bool isSoft = false) {
       const int x = at % s.target.width, y = at / s.target.width;
-      if (x >= s.clip.left && x < s.clip.right && y >= s.clip.top && y < s.clip.bottom) pixel(size_t(at), z, weight, p);
+      if (x >= s.clip.left && x < s.clip.right && y >= s.clip.top && y < s.clip.bottom)
+        pixel(size_t(at), z, weight, p, isDeep, isSoft);
     };
     for (int i = 0; i < w.end; ++i, w.at += w.along) {
       const float t = float(i) * (w.count > 1 ? 1 / float(w.count - 1) : 0), z = i * w.dz + w.z;
@@ -85,13 +92,14 @@ struct Reference {
       for (int k = 0; k < 3; ++k) p.diffuse[k] = t * (b.diffuse[k] - a.diffuse[k]) + a.diffuse[k];
       const bool on = w.pattern.nextPixel();
       if (w.smooth) {
-        const float m = i * w.dm + w.m, low = std::floor(m);
+        const float m = i * w.dm + w.m, low = std::floor(m), up = m - low;
         for (const int side : {0, 1})
           if (on && low + side >= w.low && low + side < w.high)
-            paint(w.at + (int(low) + side) * w.across, z, s.ramp[int((side ? m - low : 1 - (m - low)) * 255)], p);
+            paint(w.at + (int(low) + side) * w.across, z, p, s.ramp[int((side ? up : 1 - up) * 255)],
+                  side ? up > 0.5f : up <= 0.5f, true);
         continue;
       }
-      if (on) paint(w.at, z, 1, p);
+      if (on) paint(w.at, z, p);
       if ((w.error += w.slope) >= w.full) w.error -= w.full, w.at += w.across;
     }
   }
