@@ -17,10 +17,10 @@ struct Drawn : Scene {
 
   explicit Drawn(std::mt19937& random) {
     const auto pick = [&](uint32_t n) { return int(random() % n); };
-    if (const int display = pick(5); display == 1)
-      rd_viewRasterHLine(view, 1, 0);
-    else if (display > 1)
-      rd_viewSmooth(view, 1, display > 2);
+    const int display = pick(7);
+    if (display == 1 || display == 2) rd_viewRasterHLine(view, 1, display == 2);
+    if (display == 3 || display == 4) rd_viewSmooth(view, 1, display == 4);
+    if (display > 4) rd_viewPhong(view, 1, display == 6);
     const double p0[] = {0, 0, -99}, p1[] = {64, 0, -99}, p2[] = {0, 48, -99}, p3[] = {0, 0, 99};
     rd_defineFrustum(view, p0, p1, p2, p3, 1);
     for (int n = 2 + pick(5); n > 0; --n) {
