@@ -13,9 +13,9 @@ size_t KeptSurfaces::Hash::operator()(const Key& key) const {
 }
 
 KeptSurface* KeptSurfaces::placeFor(RDDrawContext& context, const SurfaceNet& net, SurfaceParts& parts) {
-  constexpr size_t most = 1 << 19;  // vertices: some 70 MB with their faces
+  constexpr size_t most = 1 << 21;  // vertices: some 250 MB with their faces
   const bool stays = net.textureRows, textured = context.fillTexture && parts.faces;
-  if (!stays || context.displayContext->clipPathMode()) return nullptr;
+  if (!stays) return nullptr;
   if (context.drawsAgain && !context.keptSurfaces) context.keptSurfaces = std::make_shared<KeptSurfaces>();
   if (!context.keptSurfaces) return nullptr;
 
