@@ -6,6 +6,7 @@
 #include "draw/colour.h"
 #include "draw/draw_context.h"
 #include "draw/drawing_colours.h"
+#include "draw/projection.h"
 #include "draw/rdfx.h"
 #include "draw/rdglib.h"
 #include "draw/texture_choice.h"
@@ -37,10 +38,12 @@ void exportLooks(RDDrawContext& context, int32_t width, uint32_t style, bool ext
   context.renderState->exports.send(context.looks);
 }
 
-// Of a line, in pixels as the host has defined it.
+// Of a line, in pixels of the page; 0 for the host's own thinnest.
 int32_t exportWidth(const RDRenderState& view, const MatSymb& symbology) {
-  if (symbology.flags & symb::WidthDefaulted) return 0;
-  return view.viewAttributes & ViewBit::LineWidths ? symbology.width : std::min(symbology.width, 1);
+  const float scale = view.dashScale();
+  if (symbology.flags & symb::WidthDefaulted && scale == 1) return 0;
+  const int32_t width = view.viewAttributes & ViewBit::LineWidths ? symbology.width : std::min(symbology.width, 1);
+  return toPixel(float(width) * scale + 0.5f);
 }
 
 // The common start of a hook; false when the back end is told nothing.
@@ -283,7 +286,10 @@ void RDDrawContext::setStrokeState(bool boundary) {
 void RDDrawContext::setEdgeState() {
   const RDRenderState& view = *renderState;
   if (!enter(*this, state::Edge)) return;
+  const bool oneColour = (edgesOn && (view.hiddenLineDisplay || view.edge.visibleOptions & EdgeOption::Colour)) ||
+                         (symbology && symbology->flags & symb::Blank) || requestedState & state::Override;
   if (vectorMode) {
+    modeWord = oneColour;
     blending = resolveEdgeColour(*this, colour, nullptr);
     const MatSymb* const wide = view.edge.visibleOptions & EdgeOption::Width ? view.edge.visible : symbology;
     return exportLooks(*this, wide ? std::max(exportWidth(view, *wide), 1) : 1, view.edge.style, false, false);
@@ -295,8 +301,7 @@ void RDDrawContext::setEdgeState() {
   lineStyleCode = view.edge.style;
   glib->setLineStyle(lineStyleCode);
   blending = resolveEdgeColour(*this, colour, colour2);
-  modeWord = (edgesOn && (view.hiddenLineDisplay || view.edge.visibleOptions & EdgeOption::Colour)) ||
-             (symbology && symbology->flags & symb::Blank) || requestedState & state::Override;
+  modeWord = oneColour;
   glib->setMode(modeWord);
   if (sendPassColour(*this, nullptr)) return;
   glib->setTexture(nullptr, 0);

@@ -211,7 +211,7 @@ void RDFXImp::paintLines(const LineSet& set) {
 bool RDFXImp::joinsSegments(const LineSet& set) const {
   const bool separate = set.indices ? set.indexCount > 2 : set.flags & LineFlag::Segments && set.points.size() > 2;
   if (!separate || !set.points.float3()) return false;
-  if (!paints()) return exports();
+  if (!paints()) return exports() && (!set.colours || context_->modeWord);
   constexpr size_t most = 20000;  // beyond that it takes too long
   return !set.colours && set.points.size() <= most && set.indexCount <= most &&
          (context_->lineWidth > 1 || context_->lineStyleCode || context_->blending);

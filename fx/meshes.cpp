@@ -104,7 +104,7 @@ void RDFXImp::mesh(const MeshView& mesh) {
                  TexKind::Coordinates});
     };
     const auto drawEdges = [&] {
-      if (exports()) return drawSegments(points, forEachMeshEdge);  // lines run on from group to group
+      if (exports() && !mesh.colours) return drawSegments(points, forEachMeshEdge);  // they run on from group to group
       for (const TriFaceGroup& group : std::span(begin, end))
         if (isDrawn(group)) lines(pairsOf(group));
     };

@@ -46,7 +46,7 @@ void VectorSink::keep(std::span<const uint8_t> ops, const Vec3f* points) {
   const RDRenderState& view = *context_->renderState;
   const bool shows = view.edge.hiddenWidth && context_->currentState & state::Edge;
   ExportLooks behind = context_->looks;
-  behind.width = std::max(toPixel(view.edge.hiddenWidth / view.dashScale()), 1), behind.style = view.edge.hiddenStyle;
+  behind.width = std::max<int32_t>(view.edge.hiddenWidth, 1), behind.style = view.edge.hiddenStyle;
   hidden_.add(context_->looks, shows ? &behind : nullptr, int32_t(context_->entryGroup), ops, points);
 }
 
@@ -133,8 +133,19 @@ void VectorSink::lines(const LineSet& set) {
   Batch batch(*context_, view.exports.curves);
   if (keepsLines()) batch.keeper = this;
   size_t openEnd = ~size_t(0);  // the point at which the line drawn last can go on
+  const Vec3f* const colours = context_->modeWord ? nullptr : set.colours;
+  const Restore own(context_->looks);
+  const auto colourLine = [&](size_t i, size_t j) {
+    const uint32_t colour = packed((colours[i] + colours[j]) * 0.5f) | (context_->looks.line & 0xFF000000);
+    if (colour == context_->looks.line) return;
+    batch.send();
+    openEnd = ~size_t(0);
+    context_->looks.line = context_->looks.fill = colour;
+    if (!batch.keeper) view.exports.send(context_->looks), context_->requestedState |= state::Resend;
+  };
   forEachSegment(set, [&](size_t i, size_t j) {
     const Vec3f &a = points[i], &b = points[j];
+    if (colours) colourLine(i, j);
     const bool continues = i == openEnd;
     openEnd = ~size_t(0);
     if (!isFinite(a) || !isFinite(b)) return;

@@ -48,7 +48,7 @@ bool fillsPage(const RDRenderState& state, const RDWindowContext& window) {
 }
 
 // Sends the elements of one view.
-int32_t exportElements(RDView& view, RDWindowContext& window, uint32_t exportFlags) {
+int32_t exportElements(RDView& view, RDWindowContext& window, uint32_t exportFlags, HostCalls& calls) {
   RDRenderState& state = view.renderState;
   RDDrawContext& context = view.drawContext;
   DisplayList& list = *view.currentList;
@@ -69,6 +69,8 @@ int32_t exportElements(RDView& view, RDWindowContext& window, uint32_t exportFla
   const Rect page = clipToBox(state, {0, 0, window.pageWidth, window.pageHeight});
   if (page.w > 0 && page.h > 0) {
     const Restore vectors(context.vectorMode, true);
+    const bool paperFills = state.hiddenLineDisplay && state.hiddenLineFill;
+    const Restore paper(calls.paper, paperFills ? std::optional(packedColour(state.background)) : std::nullopt);
     uint32_t clipStates = state.exports.clip && !fillsPage(state, window);  // fills and texts come whole
     if (clipStates) sendOutline(state, window, state.exports.clip);
     state.setSidePlanes(page);
@@ -86,15 +88,19 @@ int32_t exportElements(RDView& view, RDWindowContext& window, uint32_t exportFla
 }
 
 // The background of a viewlet that has one of its own covers its parent's drawing.
-void exportBackground(const RDView& view, const RDView& viewlet, const RDWindowContext& window) {
+void exportBackground(const RDView& view, const RDView& viewlet, const RDWindowContext& window, HostCalls& calls) {
   const RDRenderState &state = view.renderState, &inner = viewlet.renderState;
   if (inner.backgroundKind & 1 || !state.exports.polygons) return;
   const uint32_t colour = packedColour(inner.background);
   state.exports.symbology(colour, colour, 0, 0, 0, 0);
   sendOutline(inner, window, state.exports.polygons);
+  if (inner.plotRotated) return;
+  const Rect seen = clipToBox(inner, {0, 0, window.pageWidth, window.pageHeight});
+  const float left = float(seen.x), top = float(window.pageHeight - seen.y);
+  calls.ink.clear({{left, top - float(seen.h)}, {left + float(seen.w), top}});
 }
 
-int32_t exportViewlet(RDView& view, RDView& viewlet, RDWindowContext& window) {
+int32_t exportViewlet(RDView& view, RDView& viewlet, RDWindowContext& window, HostCalls& calls) {
   RDRenderState& state = view.renderState;
   RDDrawContext& context = view.drawContext;
   uint32_t clipStates = 0;
@@ -105,14 +111,14 @@ int32_t exportViewlet(RDView& view, RDView& viewlet, RDWindowContext& window) {
     context.releaseEffects();
     clipStates = std::exchange(context.clipStateDepth, 0u);
   }
-  exportBackground(view, viewlet, window);
+  exportBackground(view, viewlet, window, calls);
   RDRenderState& inner = viewlet.renderState;
   inner.exports = state.exports;
   inner.collapseDepth = false;
   viewlet.paintMode = view.paintMode;
   view.currentViewlet = &viewlet;
   const uint32_t flags = state.exports.flags & ~(inner.backgroundKind & 1 ? 2u : 0u);
-  const int32_t status = exportElements(viewlet, window, flags);
+  const int32_t status = exportElements(viewlet, window, flags, calls);
   view.currentViewlet = nullptr;
   viewlet.paintMode = 0;
   popClipStates(state, clipStates);
@@ -139,17 +145,17 @@ int32_t exportPaint(RDView& view) {
   reportViewDynamics();
 
   layoutViewlets(view);
-  HostCalls calls(view.renderState.exports);
+  HostCalls calls(view.renderState.exports, {float(window->pageWidth), float(window->pageHeight)});
   int32_t status = 0;
   const auto exportViewlets = [&](bool first) {
     forEachViewlet(view, [&](RDView& viewlet) {
       const RDRenderState& inner = viewlet.renderState;
       if ((inner.listAttributes & ListBit::BeforeParent || inner.attachedInCapture) == first && !status)
-        status = exportViewlet(view, viewlet, *window);
+        status = exportViewlet(view, viewlet, *window, calls);
     });
   };
   exportViewlets(true);
-  if (!status) status = exportElements(view, *window, view.renderState.exports.flags);
+  if (!status) status = exportElements(view, *window, view.renderState.exports.flags, calls);
   exportViewlets(false);
   calls.finish();
   if (view.drawContext.glib) view.drawContext.glib->resetDrawCounters();

@@ -1,13 +1,14 @@
 #include "paint/host_calls.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "platform/floats.h"
 
 HostCalls* HostCalls::current = nullptr;
 
-HostCalls::HostCalls(ExportCallbacks& exports)
-    : outer_(std::exchange(current, this)), exports_(exports), host_(exports) {
+HostCalls::HostCalls(ExportCallbacks& exports, Vec2f page)
+    : ink(page), outer_(std::exchange(current, this)), exports_(exports), host_(exports) {
   if (host_.symbology)
     exports.symbology.function = [](uint32_t line, uint32_t fill, int32_t width, uint32_t style, int32_t extendedId,
                                     int32_t materialId) {
@@ -31,12 +32,20 @@ HostCalls::HostCalls(ExportCallbacks& exports)
                                const float* points, const float* xs, const float* ys, const uint8_t* flags,
                                int32_t id) {
       current->sendPath(), current->sendLooks(id);
+      for (int32_t i = 0; i < n; ++i) {
+        const auto at = [i](const float* p) { return Vec2f{p[2 * i], p[2 * i + 1]}; };
+        const float reach = 2 * (length(at(xs)) + length(at(ys)));
+        current->ink.add({at(points) - Vec2f{reach, reach}, at(points) + Vec2f{reach, reach}});
+      }
       return callHost(current->host_.text.function, font, string, n, codes, points, xs, ys, flags, id);
     };
   if (host_.raster)
     exports.raster.function = [](const double* corner0, const double* corner1, int32_t x, int32_t y, int32_t w,
                                  int32_t h, uint32_t format, const void* rows, double transparency, int32_t id) {
       current->sendPath();
+      PageInk::Box box;
+      for (const double* corner : {corner0, corner1}) box.add({float(corner[0]), float(corner[1])});
+      current->ink.add(box);
       callHost(current->host_.raster.function, corner0, corner1, x, y, w, h, format, rows, transparency, id);
     };
 }
@@ -48,18 +57,33 @@ HostCalls::~HostCalls() {
 
 template <HostCalls::Path kind>
 void HostCalls::receive(int32_t count, const uint8_t* ops, const float* points, int32_t id) {
-  current->add(kind, count, ops, points, id);
+  current->add(kind, {ops, size_t(count)}, points, id);
 }
 
-void HostCalls::add(Path kind, int32_t count, const uint8_t* ops, const float* points, int32_t id) {
+// Polygon by polygon, or line by line.
+void HostCalls::add(Path kind, std::span<const uint8_t> ops, const float* points, int32_t id) {
+  const std::optional<ExportLooks>& looks = looks_ ? looks_ : told_;
+  const bool areas = kind == &ExportCallbacks::polygons, hides = areas && paper && looks && looks->fill == *paper;
+  while (!ops.empty()) {
+    const auto end = std::find(ops.begin() + 1, ops.end(), areas ? 'h' : 'm');
+    const auto piece = ops.first(size_t(end - ops.begin()) + (areas && end != ops.end()));
+    size_t n = 0;
+    for (const uint8_t op : piece) n += op == 'h' ? 0 : op == 'c' ? 6 : 2;
+    PageInk::Box box;
+    for (size_t i = 0; i < n; i += 2) box.add({points[i], points[i + 1]});
+    if (!hides) ink.add(box);
+    if (!hides || ink.meets(box)) append(kind, piece, {points, n}, id);
+    ops = ops.subspan(piece.size()), points += n;
+  }
+}
+
+void HostCalls::append(Path kind, std::span<const uint8_t> ops, std::span<const float> points, int32_t id) {
   constexpr size_t many = 8192;  // coordinates: no host needs to hold a whole mesh
   if (kind != kind_ || id != id_ || (looks_ && looks_ != told_) || points_.size() > many) sendPath();
   sendLooks(id);
   kind_ = kind, id_ = id;
-  size_t n = 0;
-  for (int32_t i = 0; i < count; ++i) n += ops[i] == 'h' ? 0 : ops[i] == 'c' ? 6 : 2;
-  ops_.insert(ops_.end(), ops, ops + count);
-  points_.insert(points_.end(), points, points + n);
+  ops_.insert(ops_.end(), ops.begin(), ops.end());
+  points_.insert(points_.end(), points.begin(), points.end());
 }
 
 void HostCalls::sendPath() {

@@ -1,22 +1,27 @@
 // Between an export and its host, which is called only for what it needs: looks where something has them, and paths
-// that follow each other at once.
+// that follow each other at once. Fills in the colour of the paper are needed only where something lies below them.
 #pragma once
 
 #include <cstddef>
 #include <cstdint>
 #include <optional>
+#include <span>
 #include <vector>
 
 #include "displaylist/cache.h"
 #include "draw/render_state.h"
+#include "paint/page_ink.h"
 
 class HostCalls {
  public:
-  // While it lives, the calls come here.
-  explicit HostCalls(ExportCallbacks& exports);
+  // While it lives, the calls come here. The page has this size in pixels.
+  HostCalls(ExportCallbacks& exports, Vec2f page);
   ~HostCalls();
   HostCalls(const HostCalls&) = delete;
   HostCalls& operator=(const HostCalls&) = delete;
+
+  std::optional<uint32_t> paper;  // the colour of fills that do nothing but hide
+  PageInk ink;
 
   // Sends the last path.
   void finish() { sendPath(); }
@@ -26,7 +31,8 @@ class HostCalls {
 
   template <Path kind>
   static void receive(int32_t count, const uint8_t* ops, const float* points, int32_t id);
-  void add(Path kind, int32_t count, const uint8_t* ops, const float* points, int32_t id);
+  void add(Path kind, std::span<const uint8_t> ops, const float* points, int32_t id);
+  void append(Path kind, std::span<const uint8_t> ops, std::span<const float> points, int32_t id);
   void sendPath();
   // What something of an element has.
   void sendLooks(int32_t id);

@@ -34,6 +34,7 @@ struct TriFace : RDGeom {
 
   void draw(RDDrawContext& context) override;
   GeomCode classify(GeomByType& out) override { return out.triFace = this, GeomCode::TriFace; }
+  bool isFilled() const override { return flags & FillsInWireframe; }
   void releaseStorage(GenericPool& pool) override;
   // All but the object itself.
   void releaseArrays(GenericPool& pool);

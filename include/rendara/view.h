@@ -21,10 +21,10 @@ typedef int32_t (*RDLocateCallback)(void* argument);
    three, "h" closes and takes none. The count is that of the op codes. A path can hold many lines or polygons: each "h"
    ends a polygon, with its holes before it, which is filled on its own, by the even-odd rule. The last symbology before
    a path has its colour, as `line` and as `fill`, with the transparency in the highest byte. Lines with a width in
-   pixels come as their middle, in curves: width, style and caps, which the symbology tells, are the host's work. Those
-   with a width in units come as polygons, under a line texture as pictures. A clip path narrows what follows, within
-   the clips before it, until its pop_state. In windows a line at x = 20 covers the pixel whose left border is at 20:
-   move paths by half a pixel to match them. */
+   pixels come as their middle, in curves: width (times rd_setRasterLineScale), style and caps, which the symbology
+   tells, are the host's work. Those with a width in units come as polygons, under a line texture as pictures. A clip
+   path narrows what follows, within the clips before it, until its pop_state. In windows a line at x = 20 covers the
+   pixel whose left border is at 20: move paths by half a pixel to match them. */
 typedef void (*RDExportPath)(int32_t count, const uint8_t* ops, const float* points, int32_t id);
 typedef void (*RDExportPopState)(void);
 typedef void (*RDExportSymbology)(uint32_t line, uint32_t fill, int32_t width, uint32_t style, int32_t extended_id,
@@ -177,13 +177,14 @@ RD_API void rdi_displayGrid(RDView* view, const float* colour);
    rd_paintExportPlot2 delivers element after element, what lies behind another one before it, in the colours and edge
    style of the window but without its light. Where the window shows edges, lines follow after the fills, and only what
    is seen of them; where it shows hidden edges, these come with their own width and style. Fills come whole, also where
-   something hides them: where the window shows only lines of solids, they have the colour of the paper. No order is
-   right for a shaft through a plate: to export such solids in their colours, paint the view without edges with
-   rd_plotTile, and put an export with edges, but null for `polygons` and `raster`, over that picture. Its flags: 2
-   pictures show the background around and through them; 0x10 images, 0x20 mosaics, 0x40 rasters drawn at once are put
-   in by the host, who gets a clip path, their corners and no pixels; 0x100 all rows of pieces run from left to right.
-   Each callback may be null: without `clip` filled clips hide nothing, and fills and texts go on beyond viewlets and
-   turned views. curves2, polygons2 and mesh are never called. */
+   something hides them. Where the window shows only lines of solids, fills have the colour of the paper, and come only
+   over what is not cut: pictures, texts, and what was drawn in another order than that of depth. No order is right for
+   a shaft through a plate: to export such solids in their colours, paint the view without edges with rd_plotTile, and
+   put an export with edges, but null for `polygons` and `raster`, over that picture. Its flags: 2 pictures show the
+   background around and through them; 0x10 images, 0x20 mosaics, 0x40 rasters drawn at once are put in by the host, who
+   gets a clip path, their corners and no pixels; 0x100 all rows of pieces run from left to right. Each callback may be
+   null: without `clip` filled clips hide nothing, and fills and texts go on beyond viewlets and turned views. curves2,
+   polygons2 and mesh are never called. */
 RD_API int32_t rd_paint(RDView* view, uint32_t flags, const double* origin, const double* size, int32_t restart);
 RD_API int32_t rd_paintCB(RDView* view, uint32_t flags, const double* origin, const double* size, int32_t restart,
                           RDProgressCallback callback);

@@ -77,7 +77,7 @@ TEST(Export, CallsTheHostOnceForWhatFollowsEachOther) {
 
 TEST(Export, HiddenLineViewsDeliverEdgesAfterTheFillsInTheirStyle) {
   Scene scene;
-  rd_viewRasterHLine(scene.view, 0, 0);
+  rd_viewRasterHLine(scene.view, 0, 1);
   const float colour[] = {0, 0, 1};
   rd_setEdgeStyle(scene.view, 0, 3, 0, colour, 0);
   bindPlot(scene.view);
@@ -93,6 +93,40 @@ TEST(Export, HiddenLineViewsDeliverEdgesAfterTheFillsInTheirStyle) {
     const size_t fill = text.rfind(std::string("p") + id), edge = text.find(std::string("l") + id);
     EXPECT_TRUE(fill != std::string::npos && edge != std::string::npos && fill < edge) << text;
     EXPECT_NE(text.find(std::string("colours ff0000 ff0000 3\nl") + id), std::string::npos) << text;
+  }
+}
+
+// Lines are cut where faces hide them, so paper-coloured fills have to hide only what is not, as what other layers
+// hold.
+TEST(Export, PaperFillsComeOnlyWhereTheyHideSomething) {
+  Scene scene;
+  rd_viewRasterHLine(scene.view, 0, 0);
+  bindPlot(scene.view);
+  scene.square(red, 5, 5, 10, 0), scene.square(red, 5, 5, 10, 2), scene.square(red, 40, 5, 10, 2);
+  std::ostringstream bare, layered;
+  ASSERT_EQ(exportTo(bare, scene.view), 0);
+  EXPECT_EQ(bare.str().find("p"), std::string::npos) << bare.str();
+  rd_projectDepth(scene.view, 0.5);
+  scene.square(red, 8, 8, 10, 2), scene.square(red, 40, 30, 10, 2);
+  ASSERT_EQ(exportTo(layered, scene.view), 0);
+  EXPECT_NE(layered.str().find("p4"), std::string::npos) << layered.str();
+  EXPECT_EQ(layered.str().find("p5"), std::string::npos) << layered.str();
+}
+
+TEST(Export, LinesAreAsWideAsOnAPlot) {
+  static std::set<int32_t> widths;
+  Scene scene;
+  bindPlot(scene.view);
+  const double line[] = {5, 5, 0, 50, 5, 0};
+  scene.element(rd_defineMatSymb(red, red, 3, 0), [&](RDElement* e) { rd_addLineStrip(e, 2, line); });
+  for (const int scale : {1, 4}) {
+    rd_setRasterLineScale(scene.view, scale);
+    widths.clear();
+    rd_paintExportPlot2(
+        scene.view, 0, nullptr, nullptr,
+        [](uint32_t, uint32_t, int32_t width, uint32_t, int32_t, int32_t) { widths.insert(width); },
+        [](int32_t, const uint8_t*, const float*, int32_t) {}, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr);
+    EXPECT_EQ(widths, (std::set<int32_t>{3 * scale}));
   }
 }
 
@@ -313,6 +347,19 @@ TEST(Export, MeshesKeepTheirColours) {
   std::ostringstream out;
   ASSERT_EQ(exportTo(out, scene.view), 0);
   EXPECT_NE(out.str().find("colours ff ff 1\np1 mllh\ncolours ff00 ff00 1\np1 mllh"), std::string::npos) << out.str();
+
+  Scene edges;  // each has the mean colour of its ends
+  bindPlot(edges.view);
+  edges.element(rd_defineMatSymb(red, red, 3, 0), [](RDElement* e) {
+    const double places[] = {5, 5, 0, 25, 5, 0, 5, 25, 0};
+    const float colours[] = {0, 0, 1, 0, 1, 0};
+    const int32_t corners[] = {1, 2, 3}, own[] = {1, 1, 2};
+    rd_addIlluminatedTriMesh(e, 3, corners, own, nullptr, places, colours, nullptr, 0);
+  });
+  std::ostringstream lines;
+  ASSERT_EQ(exportTo(lines, edges.view), 0);
+  for (const char* part : {"colours ff0000 ff0000 3\nl1 ml\n", "colours 808000 808000 3\nl1 ml"})
+    EXPECT_NE(lines.str().find(part), std::string::npos) << lines.str();
 }
 
 TEST(Export, DeliversWhatLiesBehindFirst) {

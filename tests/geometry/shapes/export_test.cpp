@@ -113,7 +113,7 @@ TEST(Export, ShapesHaveTheOutlinesAndFillsThatTheWindowShows) {
   rd_setFillTexture(7, 7, nullptr);
   const RDMatSymb* const plain = symbology();
   const RDMatSymb* const hatched = rd_defineMatSymbExt(0x0000C0, 0xFFC080, 1, 0, 0, 0, 0, 7, 0);
-  constexpr uint32_t line = 0x0000C0, fill = 0xFFC080, paper = 0xFFFFFF, black = 0, monochrome = 0xC2EBFF;
+  constexpr uint32_t line = 0x0000C0, fill = 0xFFC080, black = 0, monochrome = 0xC2EBFF;
   const struct {
     void (*display)(RDView*, int32_t, uint32_t);
     uint32_t flags;
@@ -123,7 +123,7 @@ TEST(Export, ShapesHaveTheOutlinesAndFillsThatTheWindowShows) {
       {rd_viewWireframe, 0, plain, {fill}},          {rd_viewWireframe, 0, hatched, {fill, line}},
       {rd_viewWireframe, 1, plain, {fill, line}},    {rd_viewSmooth, 0, plain, {fill}},
       {rd_viewSmooth, 1, plain, {fill, line}},       {rd_viewPhong, 0x80000001, plain, {fill, line}},
-      {rd_viewRasterHLine, 1, plain, {fill, black}}, {rd_viewRasterHLine, 0, plain, {paper, line}},
+      {rd_viewRasterHLine, 1, plain, {fill, black}}, {rd_viewRasterHLine, 0, plain, {line}},
       {rd_viewWireframe, 2, plain, {monochrome}},
   };
   for (const auto& c : cases) {
