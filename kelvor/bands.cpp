@@ -35,11 +35,13 @@ struct Bands::ToBatch {
   }
 };
 
-Bands::Bands() : several_(usableCores() > 1) {}
+Bands::Bands() = default;
 Bands::~Bands() { settle(); }
 
 void Bands::setTarget(const RasterTarget& target) {
   settle();
+  if (const bool several = usableCores() > 1; several != several_)
+    several_ = several, current_.reset(), other_.reset();  // they differ in size
   if (!rows_ || target.width != target_.width || target.height != target_.height || target.top != target_.top ||
       !target.colour != !target_.colour)
     rows_ = std::make_unique<BandRows>(target);

@@ -103,7 +103,7 @@ class Bands final : public Waiting {
 
   LineReceiver* receiver_ = nullptr;
   RasterTarget target_;
-  const bool several_;  // cores
+  bool several_ = false;  // cores, as the target was set
   bool waits_ = false, inFlight_ = false;
   uint32_t serial_ = 1;  // of the batch and of the contents that draws point to
   Kept clearing_;

@@ -56,6 +56,7 @@ Crew& Crew::ofProcess() {
 
 // Those of a parent process are left where they are, with what they had begun: nobody can end them.
 bool Crew::present() {
+  if (usableCores() == 1) return false;
   if (!threads_ || threads_->process != getpid()) job_ = nullptr, threads_ = new (std::nothrow) Threads;
   return threads_ && !threads_->all.empty();
 }

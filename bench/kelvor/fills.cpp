@@ -1,12 +1,12 @@
 // Pixels: faces of several sizes and kinds, lines and points, on a full-HD target.
 #include <benchmark/benchmark.h>
-#include <sched.h>
 
 #include <array>
 #include <optional>
 #include <random>
 
 #include "bench/support/allocations.h"
+#include "bench/support/one_core.h"
 #include "kelvor/raster/fill.h"
 #include "kelvor/raster/selection.h"
 #include "tests/kelvor/painter.h"
@@ -109,23 +109,6 @@ void columns(benchmark::State& state) {
 BENCHMARK(columns)
     ->ArgNames({"box", "kind", "fastest"})
     ->ArgsProduct({{4, 10, 40, 300}, {Opaque, Blended, Lit}, {0, 1}});
-
-// Keeps this thread, and those it starts, on one core.
-class OneCore {
- public:
-  OneCore() {
-    sched_getaffinity(0, sizeof all_, &all_);
-    cpu_set_t one;
-    CPU_ZERO(&one);
-    CPU_SET(sched_getcpu(), &one);
-    sched_setaffinity(0, sizeof one, &one);
-  }
-  OneCore(const OneCore&) = delete;
-  ~OneCore() { sched_setaffinity(0, sizeof all_, &all_); }
-
- private:
-  cpu_set_t all_;
-};
 
 // One lit wall of quads in perspective that fills the view, and small boxes before it, on one core and on all.
 void scene(benchmark::State& state) {
