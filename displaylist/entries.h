@@ -70,13 +70,21 @@ static_assert(sizeof(DisplayEntry) <= 64);
 // How an entry's record lies to its clip set: a code of Visibility, kept until clip, record or scale change.
 uint32_t clipVisibility(const RDRenderState& view, DisplayEntry& entry);
 
+// Of the entries of a group, in the order of the queue.
+struct EntryBoxes {
+  static constexpr uint32_t most = 64;
+  alignas(16) uint8_t low[3][most] = {}, high[3][most] = {};  // in 255ths of the group's box
+  uint64_t faces = 0;                                         // a bit for each that consists of nothing else
+};
+
 // Entries that follow one another in slot 0. Most lie close together, as they were drawn: a walk passes over all of
 // them at once when none can be seen.
 struct EntryGroup {
-  static constexpr uint32_t size = 64;  // that new entries fill
+  static constexpr uint32_t size = EntryBoxes::most;  // that new entries fill
   DisplayEntry *first = nullptr, *last = nullptr;
   uint32_t count = 0;
-  uint32_t next = 0;  // the group behind it, unless the queue ends with it
+  uint32_t next = 0;     // the group behind it, unless the queue ends with it
+  uint32_t changes = 0;  // of its entries
 
   uint32_t bands : 24 = 0;  // of each entry that is not hidden, while `sameBands`
   uint32_t sameBands : 1 = false;
@@ -88,8 +96,11 @@ struct EntryGroup {
   uint32_t indexed : 1 = false;      // the same, when the colour table has transparent colours
   int32_t width = 0;                 // of the widest line in pixels, and in the world
   float worldHalfWidth = 0;
+  float iconReach = 0;        // how many pixels icons show beyond their points
+  uint32_t textureSizes = 0;  // TextureRecord::sizeChanges() then
   ClipSetEntry* clipSet = nullptr;
   Vec3d centre, half;  // of the box, in the coordinates that the clip set places
+  std::unique_ptr<EntryBoxes> boxes;  // when somebody asked for them
 };
 
 struct EntryQueue {
@@ -208,7 +219,10 @@ class EntrySlots : public EntryQueue {
     return currentSlot == 0 && !sorted ? &groups_[entry.group] : nullptr;
   }
   EntryGroup* groupAfter(const EntryGroup& group) { return group.last == tail ? nullptr : &groups_[group.next]; }
+  // Brings up to date what is known of a group.
   static void measure(EntryGroup& group);
+  // Null for a group that has none: it is too large, or there is no memory.
+  static const EntryBoxes* boxesOf(EntryGroup& group);
   static void setBands(EntryGroup& group, uint32_t bands) { group.bands = bands, group.sameBands = true; }
   // Gives the common bands to the entries.
   static void spreadBands(EntryGroup& group);

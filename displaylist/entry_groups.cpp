@@ -1,9 +1,12 @@
 // Groups of entries: who belongs to which, and what is known of them.
 #include <algorithm>
 #include <cmath>
+#include <new>
 
 #include "displaylist/display_list.h"
+#include "displaylist/geom.h"
 #include "resources/symbology.h"
+#include "resources/texture.h"
 
 namespace {
 
@@ -16,14 +19,26 @@ void forEachIn(const EntryGroup& group, F f) {
   }
 }
 
+// In the coordinates that the clip set places.
+std::pair<Vec3d, Vec3d> boxOf(const DisplayEntry& entry) {
+  const ElementRecord& record = *entry.record;
+  Vec3d origin = record.origin;
+  if (record.is2d() && entry.priority & EntryFlag::ElementDepth) origin.z = entry.value();
+  return {origin + to<double>(record.rangeMin), origin + to<double>(record.rangeMax)};
+}
+
 }  // namespace
 
 void EntrySlots::measure(EntryGroup& group) {
+  const uint32_t textureSizes = TextureRecord::sizeChanges();
+  if (group.measured && (group.iconReach == 0 || group.textureSizes == textureSizes)) return;
   group.measured = true;
   group.leavesMarks = group.indexed = false;
   group.width = 0;
-  group.worldHalfWidth = 0;
+  group.worldHalfWidth = group.iconReach = 0;
+  group.textureSizes = textureSizes;
   group.clipSet = group.first->clipSet;
+  group.boxes = nullptr;
   Vec3d low{HUGE_VAL, HUGE_VAL, HUGE_VAL}, high = -low;
   bool alike = true;
   forEachIn(group, [&](const DisplayEntry& entry) {
@@ -33,18 +48,18 @@ void EntrySlots::measure(EntryGroup& group) {
     }
     const ElementRecord& record = *entry.record;
     const MatSymb& symbology = *entry.matSymb;
-    // An open element may grow; strokes of extended symbologies and icons reach farther than the range says.
-    alike = alike && entry.clipSet == group.clipSet && !record.isOpen() && !symbology.extSymbology &&
-            !(record.flags & ElementFlag::HasIcon);
+    // An open element may grow; strokes of extended symbologies reach farther than the range says.
+    alike = alike && entry.clipSet == group.clipSet && !record.isOpen() && !symbology.extSymbology;
     if (entry.priority & EntryFlag::Highlighted || record.flags & ElementFlag::Highlighted ||
         symbology.lineRgba[3] != 0 || symbology.flags & (symb::LineTransparent | symb::WireframeOnly))
       group.leavesMarks = true;
     if (symbology.flags & symb::LineIndex) group.indexed = true;
     group.width = std::max(group.width, symbology.width);
     group.worldHalfWidth = std::max({group.worldHalfWidth, symbology.startHalfWorldWidth, symbology.endHalfWorldWidth});
-    Vec3d origin = record.origin;
-    if (record.is2d() && entry.priority & EntryFlag::ElementDepth) origin.z = entry.value();
-    const Vec3d from = origin + to<double>(record.rangeMin), until = origin + to<double>(record.rangeMax);
+    if (record.flags & ElementFlag::HasIcon)
+      for (const RDGeom* geometry = record.geometry; geometry; geometry = geometry->next)
+        group.iconReach = std::max(group.iconReach, geometry->reach());
+    const auto [from, until] = boxOf(entry);
     alike = alike && isFinite(from) && isFinite(until);
     low = {std::min(low.x, from.x), std::min(low.y, from.y), std::min(low.z, from.z)};
     high = {std::max(high.x, until.x), std::max(high.y, until.y), std::max(high.z, until.z)};
@@ -52,6 +67,30 @@ void EntrySlots::measure(EntryGroup& group) {
   group.centre = (low + high) * 0.5;
   group.half = (high - low) * 0.5;
   group.bounded = alike && group.measured;
+}
+
+const EntryBoxes* EntrySlots::boxesOf(EntryGroup& group) {
+  if (group.boxes || !group.bounded || group.count > EntryBoxes::most) return group.boxes.get();
+  group.boxes.reset(new (std::nothrow) EntryBoxes);
+  if (!group.boxes) return nullptr;
+  EntryBoxes& boxes = *group.boxes;
+  const Vec3d corner = group.centre - group.half;
+  size_t i = 0;
+  forEachIn(group, [&](const DisplayEntry& entry) {
+    const auto [from, until] = boxOf(entry);
+    for (size_t k = 0; k < 3; ++k) {
+      constexpr double rounding = 0.01;
+      const double scale = group.half[k] > 0 ? 127.5 / group.half[k] : 0;
+      const auto place = [](double step) { return uint8_t(std::clamp(step, 0.0, 255.0)); };
+      boxes.low[k][i] = place(std::floor((from[k] - corner[k]) * scale - rounding));
+      boxes.high[k][i] = place(std::ceil((until[k] - corner[k]) * scale + rounding));
+    }
+    bool faces = true;
+    for (RDGeom* geometry = entry.record->geometry; faces && geometry; geometry = geometry->next)
+      faces = isFaces(*geometry);
+    boxes.faces |= uint64_t(faces) << i++;
+  });
+  return &boxes;
 }
 
 void EntrySlots::spreadBands(EntryGroup& group) {
@@ -66,7 +105,7 @@ void EntrySlots::changeGroupOf(const DisplayEntry& entry) {
   if (at(0).sorted) return;
   EntryGroup& group = groups_[entry.group];
   spreadBands(group);
-  group.measured = false;
+  group.measured = false, ++group.changes;
 }
 
 void EntrySlots::changeGroupsOf(uint32_t id) {
@@ -74,7 +113,7 @@ void EntrySlots::changeGroupsOf(uint32_t id) {
 }
 
 void EntrySlots::changeAllGroups() {
-  for (EntryGroup& group : groups_) group.measured = false;
+  for (EntryGroup& group : groups_) group.measured = false, ++group.changes;
 }
 
 // New entries at the end of the queue open a group when the last one is full or another clip set begins.
@@ -107,7 +146,8 @@ void EntrySlots::leaveGroup(DisplayEntry* previous, const DisplayEntry& entry) {
   EntryGroup& group = groups_[entry.group];
   if (--group.count == 0) {
     if (previous) groups_[previous->group].next = group.next;
-    group = {};
+    const uint32_t changes = group.changes + 1;
+    group = {}, group.changes = changes;
     emptyGroups_.push_back(entry.group);
   } else if (group.first == &entry) {
     group.first = entry.queueNext;

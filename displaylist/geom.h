@@ -85,6 +85,8 @@ struct RDGeom {
   virtual bool isFilled() const { return false; }
   // Grows a range, in element coordinates, by what the geometry shows beyond its own in the view; for icons.
   virtual void extendRange(const RDDrawContext&, Vec3f& /*low*/, Vec3f& /*high*/) const {}
+  // How many pixels it can show beyond its own range; for icons.
+  virtual float reach() const { return 0; }
   // A copy in another cache's pool; null when this kind is not copied.
   virtual RDGeom* clone(GenericPool&) const { return nullptr; }
   // Frees the arrays and the object itself.
@@ -105,4 +107,10 @@ inline bool isSolid(RDGeom& geometry) {
     default:
       return false;
   }
+}
+
+// Those, and areas: without their edges all they show is faces.
+inline bool isFaces(RDGeom& geometry) {
+  GeomByType kind;
+  return isSolid(geometry) || geometry.classify(kind) == GeomCode::Shape;
 }

@@ -95,6 +95,7 @@ struct RDDrawContext : BoundTarget {
   uint32_t compiledClipId = 0;
   bool rasterClipOn = false;
   bool insideView = false, subPixel = false;
+  bool betweenPixels = false;  // no face of it can cover one
   int32_t depthOffset = 0;
   bool ignoreDepthOffset = true;
   ElementRecord* immediateElement = nullptr;

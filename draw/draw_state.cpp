@@ -202,7 +202,8 @@ void RDDrawContext::resetPaint() {
   reset(&C::recordBands, &C::passKind, &C::shadowPass, &C::deferredPass, &C::shadowSlot, &C::meterPass, &C::pass);
   reset(&C::element, &C::entryGroup, &C::preparedEntry, &C::activeClipSet, &C::skipDrawing, &C::clipOverride,
         &C::clipProxy, &C::clipDirty, &C::compiledClipId, &C::rasterClipOn, &C::insideView, &C::subPixel,
-        &C::depthOffset, &C::ignoreDepthOffset, &C::drawingClipMask, &C::drawingFrame, &C::stencilDrawState);
+        &C::betweenPixels, &C::depthOffset, &C::ignoreDepthOffset, &C::drawingClipMask, &C::drawingFrame,
+        &C::stencilDrawState);
   reset(&C::requestedState, &C::currentState, &C::symbology, &C::resolvedList, &C::lineMethod, &C::linePattern,
         &C::lineStyle, &C::lineTexture, &C::fillTexture, &C::textureMapping, &C::outlineTexture, &C::outlineMapping,
         &C::materialTexture2, &C::boundTexture, &C::material, &C::lightingAllowed, &C::fillHidden, &C::alpha,

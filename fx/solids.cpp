@@ -18,10 +18,8 @@ void RDFXImp::cone(const ConeSet& given) {
     }
     if (set.rings[0].segments == 0) return;
     options.transformPoints = 0;
-    if (isPlain(set)) {
-      selectDrawState(false, set.normals);
-      return kelvor_.cone(set);
-    }
+    if (paints()) selectDrawState(false, set.normals);  // the last texture does not count
+    if (isPlain(set)) return kelvor_.cone(set);
     ringMesh_.build(set);
     drawRingMesh(set.edges);
   });
@@ -31,10 +29,8 @@ void RDFXImp::ringStack(const RingStack& stack) {
   if (stack.rings.size() < 2) return;
   draw([&] {
     options.transformPoints = 0;
-    if (isPlain(stack)) {
-      selectDrawState(false, stack.normals);
-      return kelvor_.ringStack(stack);
-    }
+    if (paints()) selectDrawState(false, stack.normals);
+    if (isPlain(stack)) return kelvor_.ringStack(stack);
     ringMesh_.build(stack);
     drawRingMesh(stack.edges);
   });

@@ -143,12 +143,18 @@ Place placeOf(RDView& view, DisplayEntry& entry) {
 
 std::vector<std::pair<double, DisplayEntry*>> entriesFromBehind(RDView& view) {
   const RDRenderState& state = view.renderState;
-  const DisplayList& list = *view.currentList;
+  DisplayList& list = *view.currentList;
   const bool inOrder = state.view2d && state.listAttributes & ListBit::WithoutDepth;
+  const auto wanted = [&](EntryGroup& group) {
+    // A clip shows its own fill with the first of its elements, wherever that lies.
+    return group.clipSet->fillSource ? ~uint64_t(0) : entriesInView(group, view.drawContext);
+  };
   std::vector<Place> places;
-  for (DisplayEntry* entry = list.head; entry; entry = entry->queueNext)
-    if (!entry->isDead() && !entry->isHidden())
-      places.push_back(inOrder ? Place{list.sorted ? double(entry->sortKey) : 0, entry, {}} : placeOf(view, *entry));
+  DisplayEntry* head = nullptr;
+  forEachEntry(list, head, wanted, [&](DisplayEntry& entry) {
+    places.push_back(inOrder ? Place{list.sorted ? double(entry.sortKey) : 0, &entry, {}} : placeOf(view, entry));
+    return Walk::Next;
+  });
   std::ranges::stable_sort(places, {}, &Place::layer);
   const Occlusion occlusion(state);
   for (auto first = places.begin(); !state.view2d && first != places.end();) {

@@ -111,10 +111,10 @@ DisplayEntry* locateWalk(RDView& view, uint32_t bands) {
   DisplayList& list = *view.currentList;
   DisplayEntry* hit = nullptr;
   const auto touches = [=](uint32_t others) { return others & bands & rows && others & bands & columns; };
-  const auto passes = [&](EntryGroup& group) {
-    return (group.sameBands && !touches(group.bands)) || liesOutside(group, context);
+  const auto wanted = [&](EntryGroup& group) {
+    return group.sameBands && !touches(group.bands) ? 0 : entriesInView(group, context);
   };
-  forEachEntry(list, list.paintCursor, passes, [&](DisplayEntry& entry) {
+  forEachEntry(list, list.paintCursor, wanted, [&](DisplayEntry& entry) {
     if (!touches(entry.bands)) return Walk::Next;
     if (!view.renderState.wireframeDisplay && entry.matSymb->flags & symb::WireframeOnly) return Walk::Next;
     ElementRecord& record = *entry.record;

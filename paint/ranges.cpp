@@ -106,6 +106,13 @@ PixelBox project(const RDRenderState& view, const ViewBox& box) {
   return (corners - origin) * Packed{x, y, x, y} + Packed{left, top, left, top};
 }
 
+// Faces cover the pixels whose corner they contain: none where there is no such corner.
+bool liesBetweenPixels(const PixelBox& box) {
+  constexpr float rounding = 1 / 32.0f;
+  const auto isBetween = [](float low, float high) { return std::ceil(low - rounding) > std::floor(high + rounding); };
+  return isBetween(box[0], box[2]) || isBetween(box[1], box[3]);
+}
+
 enum class Place { Outside, Across, Inside };
 
 // How a box lies to the planes of a view: outside one of them or inside all, in both cases by more than the margin.
@@ -192,7 +199,7 @@ RangeRecord withIcons(RangeRecord range, const RDDrawContext& context) {
 uint32_t classifyRange(const RangeRecord& range, RDDrawContext& context, BoundingRangeRecord* around) {
   const RDRenderState& view = *context.renderState;
   context.insideView = !view.rangeCulling;
-  context.subPixel = false;
+  context.subPixel = context.betweenPixels = false;
   if (!view.rangeCulling) return 1;
 
   const Margin margin(context);
@@ -218,6 +225,7 @@ uint32_t classifyRange(const RangeRecord& range, RDDrawContext& context, Boundin
 
   const PixelBox bare = project(view, box);
   context.subPixel = bare[2] - bare[0] < 1 && bare[3] - bare[1] < 1;
+  context.betweenPixels = liesBetweenPixels(bare);
   if (!context.damageRecord && !context.recordBands) return 1;
   const PixelBox seen = withinViewport(bare, margin.inPixels(view, box), view.viewport);
   if (context.damageRecord) grow(*context.damageRecord, seen);
@@ -226,7 +234,7 @@ uint32_t classifyRange(const RangeRecord& range, RDDrawContext& context, Boundin
 
 bool mayCastShadow(const RangeRecord& range, RDDrawContext& context) {
   context.insideView = true;  // nothing of it may be missing
-  context.subPixel = false;
+  context.subPixel = context.betweenPixels = false;
   Vec3f corners[8];
   ViewBox(range, context.placement).copyCorners(corners);
   return context.fx->testCasterBox(corners);
@@ -238,25 +246,75 @@ void seeWholeRange(const RangeRecord& range, RDDrawContext& context) {
   context.displayContext->setupViewVolume(corners);
 }
 
-bool liesOutside(const EntryGroup& group, RDDrawContext& context) {
+namespace {
+
+// Of a group's entries those whose farthest corner along a direction, which is given for a step of the boxes, lies
+// below a limit. The first step begins at 0.
+uint64_t entriesBelow(const EntryBoxes& boxes, const Vec3f& along, float limit) {
+  const uint8_t* place[3];
+  for (size_t k = 0; k < 3; ++k) place[k] = along[k] > 0 ? boxes.high[k] : boxes.low[k];
+  alignas(16) uint8_t below[EntryBoxes::most];
+  for (size_t i = 0; i < EntryBoxes::most; ++i) {
+    const float farthest = along.x * float(place[0][i]) + along.y * float(place[1][i]) + along.z * float(place[2][i]);
+    below[i] = farthest < limit ? 0xFF : 0;
+  }
+  uint64_t bits = 0;
+  for (size_t i = 0; i < EntryBoxes::most; i += 16)
+    bits |= uint64_t(_mm_movemask_epi8(_mm_load_si128(reinterpret_cast<const __m128i*>(below + i)))) << i;
+  return bits;
+}
+
+// The box of a group as a range that is placed, with what lifts its flat elements.
+RangeRecord place(const EntryGroup& group, RDDrawContext& context) {
+  context.prepareElement(group.clipSet, &group.centre.x);
+  RangeRecord range;
+  range.rangeMax = to<float>(group.half + Vec3d{0, 0, std::abs(double(group.clipSet->depthOffset))});
+  range.rangeMin = -range.rangeMax;
+  return range;
+}
+
+}  // namespace
+
+uint64_t entriesInView(EntryGroup& group, RDDrawContext& context) {
+  constexpr uint64_t all = ~uint64_t(0);
   const RDRenderState& view = *context.renderState;
-  if (!group.bounded || !view.rangeCulling) return false;
+  if (!group.bounded || !view.rangeCulling) return all;
   context.prepareElement(group.clipSet, nullptr);
-  const Mat3d& turn = context.placement.rotationD;
-  const Vec3d centre = turn * group.centre + context.placement.translation;
-  Vec3d half = group.half;
-  half.z += std::abs(group.clipSet->depthOffset);  // which lifts what is flat
-  half = {dot(magnitudes(turn[0]), half), dot(magnitudes(turn[1]), half), dot(magnitudes(turn[2]), half)};
+  const Mat3d &turn = context.placement.rotationD, axes = transposed(turn);
+  const Vec3d centre = turn * group.centre + context.placement.translation, &half = group.half;
+  const double lift = std::abs(group.clipSet->depthOffset);  // of what is flat
 
   const float depth = view.def.perspective ? view.def.far / view.def.distance : 1;
-  const float pixels = view.lineScale * float(std::max(group.width, 1)) + 1.5f;
+  const float pixels = std::max(view.lineScale * float(std::max(group.width, 1)), group.iconReach) + 1.5f;
   const double line = std::max(group.worldHalfWidth * context.unitScale(), pixels * depth / view.pixelsPerUnit[0]);
   // Ranges of elements are compared as floats.
-  const double rounding = 4e-6 * dot(magnitudes(centre) + half, {1, 1, 1});
-  return std::any_of(view.planes, view.planes + 6, [&](const Plane& plane) {
-    const Vec3d normal = to<double>(plane.normal);
-    return dot(normal, centre - to<double>(plane.point)) + dot(magnitudes(normal), half) < -(line + rounding);
-  });
+  const double rounding = 4e-6 * (dot(magnitudes(centre), {1, 1, 1}) + 2 * length(half) + lift);
+  uint64_t seen = all;
+  for (const Plane& plane : view.planes) {
+    const Vec3d normal = to<double>(plane.normal), along = axes * normal;
+    const double middle = dot(normal, centre - to<double>(plane.point)), reach = dot(magnitudes(along), half);
+    const double beside = -(line + rounding + std::abs(along.z) * lift);
+    if (middle + reach < beside) return 0;
+    if (middle - reach >= beside) continue;
+    const EntryBoxes* const boxes = DisplayList::boxesOf(group);
+    if (!boxes) continue;
+    const Vec3d step = {along.x * half.x, along.y * half.y, along.z * half.z};
+    seen &= ~entriesBelow(*boxes, to<float>(step * (1 / 127.5)), float(beside - (middle - dot(along, half))));
+  }
+  const uint64_t entries = group.count < EntryBoxes::most ? (uint64_t(1) << group.count) - 1 : all;
+  return seen & entries ? seen : 0;
+}
+
+std::optional<uint32_t> bandsBetweenPixels(const EntryGroup& group, RDDrawContext& context) {
+  const RDRenderState& view = *context.renderState;
+  if (!group.bounded || !view.rangeCulling) return {};
+  const PixelBox box = project(view, ViewBox(place(group, context), context.placement));
+  if (!liesBetweenPixels(box)) return {};
+  return bandsOf(withinViewport(box, 1.5f, view.viewport), view.viewport);
+}
+
+bool mayCastShadow(const EntryGroup& group, RDDrawContext& context) {
+  return !group.bounded || mayCastShadow(place(group, context), context);
 }
 
 bool pointInRange3d(const double* r, const double* p) {

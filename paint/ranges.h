@@ -3,6 +3,7 @@
 
 #include <array>
 #include <cstdint>
+#include <optional>
 
 #include "displaylist/ranges.h"
 #include "draw/view_record.h"
@@ -10,8 +11,8 @@
 struct EntryGroup;
 
 // 0 when the range cannot be seen; else 1 or, when the context records bands, the mask of the screen bands it touches.
-// Sets the context's `insideView` and `subPixel` and grows its damaged region. A range around it that lies wholly
-// inside the view answers for it.
+// Sets the context's `insideView`, `subPixel` and `betweenPixels` and grows its damaged region. A range around it that
+// lies wholly inside the view answers for it.
 uint32_t classifyRange(const RangeRecord& range, RDDrawContext& context, BoundingRangeRecord* around = nullptr);
 
 // How far a range reaches: in pixels of the window, and along directions that can tell what lies behind what. What is
@@ -34,8 +35,12 @@ bool mayCastShadow(const RangeRecord& range, RDDrawContext& context);
 // Its clip then cuts the whole of it, not only what the view shows.
 void seeWholeRange(const RangeRecord& range, RDDrawContext& context);
 
-// True only when classifyRange finds that nothing of a group can be seen.
-bool liesOutside(const EntryGroup& group, RDDrawContext& context);
+// Groups of entries. Of the first 64 in a group each has a bit, which is 0 only when the functions above find that
+// nothing of it can be seen; it is all 0 when that holds for the whole group.
+uint64_t entriesInView(EntryGroup& group, RDDrawContext& context);
+bool mayCastShadow(const EntryGroup& group, RDDrawContext& context);
+// The bands of a group in which no face can cover a pixel; nothing for others.
+std::optional<uint32_t> bandsBetweenPixels(const EntryGroup& group, RDDrawContext& context);
 
 // 12 columns above 12 rows of the viewport, the first one highest.
 uint32_t screenBandMask(const RDRenderState& view, float left, float top, float right, float bottom);

@@ -27,6 +27,7 @@ namespace {
 constexpr uint32_t cutBit = 0x10000000;
 
 constexpr uint32_t anywhere = 0xFFFFFF;  // the bands of an entry after a scroll
+constexpr uint64_t all = ~uint64_t(0);   // entries of a group
 
 bool hasTransparentColours(const ColorTable* table) {
   constexpr uint32_t opaque = 0xFFFFFF;
@@ -99,8 +100,8 @@ class Traversal {
   int32_t run() {
     if (context_.vectorMode && !later_) return runByLayer(entriesFromBehind(view_));
     if (view_.paintMode & (paint::NoPresent | paint::FromHead)) place_ = nullptr;
-    const auto passes = [this, possible = passesGroups()](EntryGroup& group) { return possible && passesOver(group); };
-    forEachEntry(list_, place_, passes, [this](DisplayEntry& entry) {
+    const auto wanted = [this, choosy = passesEntries()](EntryGroup& group) { return choosy ? wantedOf(group) : all; };
+    forEachEntry(list_, place_, wanted, [this](DisplayEntry& entry) {
       if (entry.record->flags & ElementFlag::HasImage && !askForTiles(view_, entry, place_)) return comeBack();
       context_.vectorMode ? deliver(entry) : draw(entry);
       return finish(entry);
@@ -131,23 +132,49 @@ class Traversal {
   }
 
   // Whether in this walk all that an element can do out of sight is told by its group.
-  bool passesGroups() const {
+  bool passesEntries() const {
+    if (context_.shadowPass == ShadowPass::Volume) return list_.currentSlot == 0;
     // The light of one pass falls on what the first one painted.
     const bool shown = context_.shadowPass == ShadowPass::Lit ? list_.currentSlot == 0 : !later_;
     return shown && !context_.vectorMode && !context_.meterPass && !state_.modePass && !list_.captureCache &&
            !(state_.viewAttributes & ViewBit::SoftLines) && !(state_.edge.hiddenOptions & EdgeOption::Width);
   }
 
-  bool passesOver(EntryGroup& group) {
+  // Which entries of a group need a visit, as forEachEntry takes it.
+  uint64_t wantedOf(EntryGroup& group) {
+    if (context_.shadowPass == ShadowPass::Volume) return mayCastShadow(group, context_) ? all : 0;
     const ClipSetEntry* clipSet = group.clipSet;
-    if (group.leavesMarks || !liesOutside(group, context_)) return false;
-    if (clipSet->fillSource || clipSet->stateBits & ClipState::Highlighted) return false;
-    if (group.indexed && hasTransparentColours(context_.colourTable)) return false;
+    // What is painted later in a part of the window is seen there.
+    if (group.leavesMarks && !(view_.paintMode & paint::Part)) return all;
+    if (clipSet->fillSource || clipSet->stateBits & ClipState::Highlighted) return all;
+    if (group.indexed && hasTransparentColours(context_.colourTable)) return all;
+    uint64_t wanted = entriesInView(group, context_);
+    uint32_t bands = 0;
+    if (wanted && !context_.edgesOn && !context_.damageRecord && !(state_.viewAttributes & ViewBit::SoftBoundaries) &&
+        coversWholePixels())
+      if (const auto between = bandsBetweenPixels(group, context_))
+        if (const EntryBoxes* const boxes = DisplayList::boxesOf(group)) bands = *between, wanted &= ~boxes->faces;
+    if (wanted == all) return all;
     if (context_.recordBands) {
-      DisplayList::setBands(group, 0);
+      DisplayList::setBands(group, bands);  // those that are visited get their own
     } else if (view_.paintMode & paint::NoPresent) {
       DisplayList::setBands(group, anywhere);
     }
+    return wanted;
+  }
+
+  // Whether a face shows only where it covers the corner of a pixel.
+  bool coversWholePixels() const {
+    return context_.softTarget && !context_.deviceGlib && !state_.wireframeDisplay && !context_.vectorMode &&
+           context_.shadowPass != ShadowPass::Volume && !context_.solidOnly();
+  }
+  // Whether an element is too small to be seen.
+  bool isLost(const ElementRecord& record) const {
+    const PassSwitches& pass = context_.pass;
+    if (!context_.betweenPixels || pass.visibleEdges || pass.hiddenEdges || pass.boundary || !coversWholePixels())
+      return false;
+    for (RDGeom* geometry = record.geometry; geometry; geometry = geometry->next)
+      if (!isFaces(*geometry)) return false;
     return true;
   }
 
@@ -191,7 +218,7 @@ class Traversal {
     context_.entryGroup = entry.id;
     const uint32_t visibility = enterElement(view_, record, clipSet, &entry, nullptr);
     if (bands) entry.bands = visibility & 0xFFFFFF;
-    if (!visibility || !draws) return;
+    if (!visibility || !draws || isLost(record)) return;
     const int32_t step = entry.priority & EntryFlag::DepthOffset ? entry.value() : 0;
     // Where elements lie in layers, what is farther away may cover what casts a shadow.
     if (context_.shadowPass != ShadowPass::Volume)
@@ -291,20 +318,24 @@ void fetchAhead(const RDGeom* next) {
 
 }  // namespace
 
-void forEachEntry(DisplayList& list, DisplayEntry*& place, FunctionRef<bool(EntryGroup&)> passes,
+void forEachEntry(DisplayList& list, DisplayEntry*& place, FunctionRef<uint64_t(EntryGroup&)> wanted,
                   FunctionRef<Walk(DisplayEntry&)> visit) {
   DisplayEntry* previous = place;
   DisplayEntry* entry = previous ? previous->queueNext : list.head;
+  uint64_t bits = all;   // of the next entries in their group
+  uint32_t changes = 0;  // of the group when they were found
   while (entry) {
     if (EntryGroup* group = list.groupOf(*entry)) {
       if (entry == group->first) {
         for (; group; group = list.groupAfter(*group)) {
-          if (!group->measured) DisplayList::measure(*group);
-          if (!passes(*group)) break;
+          DisplayList::measure(*group);
+          if ((bits = wanted(*group))) break;
           previous = group->last;
         }
         if (!group) return;
-        entry = group->first;
+        entry = group->first, changes = group->changes;
+      } else if (group->changes != changes) {
+        bits = all;
       }
       DisplayList::spreadBands(*group);
     }
@@ -313,7 +344,9 @@ void forEachEntry(DisplayList& list, DisplayEntry*& place, FunctionRef<bool(Entr
       entry = list.removeAfter(previous);
       continue;
     }
-    const Walk next = entry->isHidden() ? Walk::Next : visit(*entry);
+    const bool passes = entry->isHidden() || !(bits & 1);
+    bits = uint64_t(int64_t(bits) >> 1);  // where there are more than 64, none is left out
+    const Walk next = passes ? Walk::Next : visit(*entry);
     if (next == Walk::Stop) return;
     previous = next == Walk::Reread ? place : entry;
     entry = previous ? previous->queueNext : list.head;

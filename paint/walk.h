@@ -25,13 +25,14 @@ enum class Walk {
   Reread,  // the list may have changed: the place was set before
   Stop,
 };
-// Visits the entries after a place (null: from the head) that are not hidden, and reclaims dead ones on the way. Groups
-// of them that need no visit are passed over. The list keeps the place valid.
-void forEachEntry(DisplayList& list, DisplayEntry*& place, FunctionRef<bool(EntryGroup&)> passes,
+// Visits the entries after a place (null: from the head) that are not hidden, and reclaims dead ones on the way.
+// `wanted` says which of a group need a visit: a bit for each of the first 64, or 0 for none at all. The list keeps the
+// place valid.
+void forEachEntry(DisplayList& list, DisplayEntry*& place, FunctionRef<uint64_t(EntryGroup&)> wanted,
                   FunctionRef<Walk(DisplayEntry&)> visit);
 
 // The entries of a view as vector output has to deliver them, each with its layer: what lies behind first, else as
-// they were assigned.
+// they were assigned. Those that cannot be seen are left out.
 std::vector<std::pair<double, DisplayEntry*>> entriesFromBehind(RDView& view);
 
 // Draws the entries of the current list: 0, or 100 when the host or a stop request ended it; the view's walk then says

@@ -83,8 +83,7 @@ bool TextureRecord::load(const Source& source) {
   texels_ = std::move(texels);
   std::fill(std::begin(levels), std::end(levels), nullptr);
   for (size_t i = 0; i < count; ++i) levels[i] = texels_.data() + offsets[i];
-  width = contentWidth;
-  height = contentHeight;
+  setSize(contentWidth, contentHeight);
   storageWidth = source.storageWidth;
   storageHeight = source.storageHeight;
   bytesPerTexel = format.storedBytes;
@@ -109,7 +108,8 @@ void TextureRecord::buildLevels() {
 void TextureRecord::release() {
   settle();
   kind = 0;
-  width = height = storageWidth = storageHeight = 0;
+  setSize(0, 0);
+  storageWidth = storageHeight = 0;
   bytesPerTexel = levelCount = alphaMode = 0;
   name.clear();
   std::fill(std::begin(levels), std::end(levels), nullptr);

@@ -100,6 +100,8 @@ struct TextureRecord {
   bool load(const Source& source);
   // Builds the levels below the first from it.
   void buildLevels();
+  // Rises when any texture gets another size: what follows from sizes is to be found anew.
+  static uint32_t sizeChanges() { return sizeChanges_; }
   // Texels have changed: an area of the first level, and what lies below it.
   void noteChange(const Rect& area);
   // The texels on a graphics device, as they are now; null without room for them there.
@@ -110,6 +112,12 @@ struct TextureRecord {
   void setSampling();
 
  private:
+  void setSize(int32_t w, int32_t h) {
+    if (w != width || h != height) ++sizeChanges_;
+    width = w, height = h;
+  }
+
+  static inline uint32_t sizeChanges_ = 0;
   std::vector<uint8_t> texels_;
   gpu::TextureRef copy_;
   Rect changed_;  // texels of the first level that the copy does not have

@@ -21,6 +21,8 @@ struct Town : Scene {
   Town(uint32_t seed, bool inDepth) : random(seed), perspective(inDepth) {
     const float look[] = {0, 1, 0};
     rd_setHighlightMode(view, 0, pick(3), look, look);
+    const std::vector<uint32_t> texels(144, 0xFF00FF00);
+    rd_defineIcon(7, "", 12, 12, 0, 0, texels.data());
     for (int i = 0; i < 500; ++i) assign(build(i / 25));
     lookAround();
   }
@@ -29,6 +31,7 @@ struct Town : Scene {
   void draw(RDElement* e, int district) {
     const double x = district % 5 * 64 + pick(40), y = district / 5 % 4 * 48 + pick(30);
     const double corners[] = {x, y, 0, x + 1 + pick(20), y, 0, x + 9, y + 1 + pick(15), double(pick(3))};
+    if (!pick(30)) return rd_addIcon(e, 7, 7, corners, nullptr);
     pick(3) ? rd_addLineStrip(e, 3, corners) : rd_addShape(e, 3, corners, 1);
   }
   RDElement* build(int district) {
@@ -47,7 +50,7 @@ struct Town : Scene {
     if (moved) rd_popTransClip(view);
   }
   int32_t lookAround() {
-    const double x = pick(260), y = pick(160), w = 20 + pick(80), h = w * 0.75;
+    const double x = pick(260), y = pick(160), w = pick(5) ? 20 + pick(80) : 20000, h = w * 0.75;  // or from afar
     if (!perspective) {
       const double p0[] = {x, y, -10}, p1[] = {x + w, y, -10}, p2[] = {x, y + h, -10}, p3[] = {x, y, 10};
       return rd_defineFrustum(view, p0, p1, p2, p3, 1);
@@ -114,6 +117,9 @@ TEST(Groups, ChangeNothingThatAHostSees) {
     if (seed % 3 == 2) rd_viewSmooth(town.view, 0, 0);
     for (int i = 0; i < 60; ++i) {
       for (int k = town.pick(9); k > 0; --k) town.edit();
+      const int size = 4 + 2 * (i % 9);
+      const std::vector<uint32_t> texels(size_t(size * size), 0xFFFF8000);
+      if (i % 7 == 3) rd_defineIcon(7, "", size, size, 0, 0, texels.data());
       if (town.pick(3)) town.lookAround();
       const Vec2d point{double(town.pick(64)), double(town.pick(48))};
       const Town::Seen expected = town.look(point, true), seen = town.look(point, false);

@@ -69,6 +69,13 @@ int32_t displayIcon(RDView* view, uint32_t id, const Vec3d* position, const Vec3
 
 }  // namespace
 
+// Whatever side is up.
+static float reachOf(const TextureRecord& picture) {
+  return std::hypot(float(picture.width), float(picture.height)) / 2 + 1;
+}
+
+float Icon::reach() const { return std::max(reachOf(*texture), reachOf(*alternateTexture)); }
+
 TextureRecord* Icon::shown(const RDDrawContext& context) const {
   return context.requestedState & (state::Override | state::Highlighted) ? alternateTexture : texture;
 }
@@ -85,13 +92,12 @@ void Icon::drawHere(RDDrawContext& context, TextureRecord& picture) const {
 }
 
 void Icon::extendRange(const RDDrawContext& context, Vec3f& low, Vec3f& high) const {
-  const TextureRecord& picture = *shown(context);
   const RDRenderState& view = *context.renderState;
   const Placement& placement = context.placement;
   const float z = placement.toView(position).z;
   if (view.def.perspective && -z < view.def.near) return;
-  const float pixels = std::hypot(float(picture.width), float(picture.height)) / 2 + 1;
-  const float r = pixels / (scaleAt(view, z) * view.pixelsPerUnit[0] * std::sqrt(placement.minScale2));
+  const float r =
+      reachOf(*shown(context)) / (scaleAt(view, z) * view.pixelsPerUnit[0] * std::sqrt(placement.minScale2));
   low = {std::min(low.x, position.x - r), std::min(low.y, position.y - r), std::min(low.z, position.z - r)};
   high = {std::max(high.x, position.x + r), std::max(high.y, position.y + r), std::max(high.z, position.z + r)};
 }

@@ -15,6 +15,7 @@ struct Icon : RDGeom {
   void draw(RDDrawContext& context) override;
   GeomCode classify(GeomByType& out) override { return out.icon = this, GeomCode::Icon; }
   void extendRange(const RDDrawContext& context, Vec3f& low, Vec3f& high) const override;
+  float reach() const override;
   void releaseStorage(GenericPool& pool) override;
 
   void drawHere(RDDrawContext& context, TextureRecord& picture) const;
