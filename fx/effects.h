@@ -166,6 +166,7 @@ class RDFXImp final : public RDFX {
   void findSeenEdges(const MeshSet& set);
   void collectFromTables(const MeshSet& set, bool edges, bool silhouettes);
 
+  bool isPlain(const MeshView& mesh);
   // Whether the back end can make a solid from its rings.
   bool isPlain(const RingSurface& surface) const;
   void drawRingMesh(bool edges);

@@ -34,6 +34,9 @@ void KelvorSink::faces(const FaceSet& set) {
   if (!kelvor) return;
   const bool transform = options_->transformPoints != 0;
   const Vec3f* normal = set.normals ? nullptr : set.constantNormal;
+  if (transform && !set.colours && set.texKind == TexKind::None)
+    return kelvor->drawElementFaces(
+        {set.vertexCount, set.positions, set.normals, normal, int(set.kind), set.indexCount, set.indices});
   if (transform)
     kelvor->setConstantNormalTransformed(normal);
   else
@@ -57,38 +60,17 @@ void KelvorSink::glyphs(const GlyphRun& run) {
   if (RDKelvor* kelvor = context_->softTarget) kelvor->drawGlyphs(run);
 }
 
-void KelvorSink::cone(const ConeSet& set) {
-  RDKelvor& kelvor = *context_->softTarget;
-  kelvor.setConstantNormal(nullptr);
-  const Ring &near = set.rings[0], &far = set.rings[1];
-  const size_t n = near.pointCount();
-  kelvor.setMesh({.total = 2 * n, .ring = near, .normals = set.normals, .rawNormals = set.unitNormals});
-  kelvor.offsetVertexRange(n, n, far, 0);
-  kelvor.drawQuadStrip();
-  if (set.caps[0]) kelvor.drawPolygonFan(0, n, near.centre, near.a, near.b);
-  if (set.caps[1]) kelvor.drawPolygonFan(n, n, far.centre, far.a, far.b);
-}
+void KelvorSink::cone(const ConeSet& set) { context_->softTarget->drawSolid(set); }
 
 void KelvorSink::ringStack(const RingStack& stack) {
-  RDKelvor& kelvor = *context_->softTarget;
-  kelvor.setConstantNormal(nullptr);
-  size_t total = 0, start = 0;
-  for (size_t r = 0; r < stack.rings.size(); ++r) total += stack.rings[ringOf(stack, r)].pointCount();
-  segments_.clear();
-  for (size_t r = 0; r < stack.rings.size(); ++r) {
-    const size_t source = ringOf(stack, r);
-    const Ring& ring = stack.rings[source];
-    kelvor.setMesh({.total = r ? 0 : total,
-                    .start = start,
-                    .ring = ring,
-                    .normals = stack.normals ? &stack.normals[source] : nullptr,
-                    .rawNormals = stack.unitNormals});
-    segments_.push_back(int32_t(ring.segments));
-    start += ring.pointCount();
+  const size_t last = stack.rings.size() - 1, source = ringOf(stack, last);
+  if (source == last) return context_->softTarget->drawSolid(stack);
+  RingStack closed = stack;
+  rings_.assign(stack.rings.begin(), stack.rings.end()), rings_[last] = rings_[source];
+  closed.rings = rings_;
+  if (stack.normals) {
+    ringNormals_.assign(stack.normals, stack.normals + rings_.size()), ringNormals_[last] = ringNormals_[source];
+    closed.normals = ringNormals_.data();
   }
-  kelvor.drawStitchedRows(segments_.size(), segments_.data());
-  if (stack.closed) return;
-  const Ring &first = stack.rings.front(), &last = stack.rings.back();
-  if (stack.caps[0]) kelvor.drawPolygonFan(0, first.pointCount(), first.centre, first.a, first.b);
-  if (stack.caps[1]) kelvor.drawPolygonFan(total - last.pointCount(), last.pointCount(), last.centre, last.a, last.b);
+  context_->softTarget->drawSolid(closed);
 }

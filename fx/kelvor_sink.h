@@ -18,5 +18,5 @@ class KelvorSink : public Sink {
 
  private:
   std::vector<Vec3f> widened_;
-  std::vector<int32_t> segments_;
+  std::vector<Ring> rings_, ringNormals_;  // of a closed surface
 };

@@ -43,6 +43,22 @@ bool isThinQuad(const RDRenderState& view, const TriFaceGroup& quad, const Vec3f
 
 }  // namespace
 
+// Whether the back end can make it of its own vertices. Those that several groups have are placed once.
+bool RDFXImp::isPlain(const MeshView& mesh) {
+  if (!paints() || !context_->softTarget || context_->deviceGlib || !options.transformPoints || mesh.edges ||
+      !mesh.faces || !mesh.normals || mesh.colours || options.extractEdges || !options.fillFaces ||
+      !context_->placement.orthonormal)
+    return false;
+  uint32_t next = 0;
+  for (const TriFaceGroup& group : std::span(mesh.groups, mesh.groupCount)) {
+    if (!group.isFaces()) continue;
+    if (group.firstVertex < next) return false;
+    next = group.lastVertex + 1;
+  }
+  selectDrawState(false, true);
+  return !context_->boundTexture && !options.texture;
+}
+
 void RDFXImp::mesh(const MeshView& mesh) {
   if (!mesh.positions || !mesh.groups) return;
   draw([&] {
@@ -52,6 +68,17 @@ void RDFXImp::mesh(const MeshView& mesh) {
       vertexCount = std::max(vertexCount, size_t(group->lastVertex) + 1);
     const bool flat = mesh.flags & MeshView::Flat;
     if (flat) options.extractEdges = false;
+    if (isPlain(mesh)) {  // the back end places it
+      for (const TriFaceGroup& group : std::span(begin, end))
+        if (group.isFaces())
+          faces({.kind = FaceKind(group.kind),
+                 .indexCount = group.count,
+                 .indices = group.indices,
+                 .vertexCount = group.vertexCount(),
+                 .positions = group.part(mesh.positions),
+                 .normals = group.part(mesh.normals)});
+      return;
+    }
 
     // Faces, lines and silhouettes share the transformed vertices.
     const Vec3f* points = inView(vertexCount, mesh.positions, meshPoints_);

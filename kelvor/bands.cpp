@@ -52,8 +52,9 @@ bool Bands::hasMemory() {
   if (current_) return true;
   try {
     const size_t size = several_ ? Batch::itemBytes : Batch::itemBytesAlone;
-    auto first = std::make_unique<Batch>(size), second = std::make_unique<Batch>(size);
-    current_ = std::move(first), other_ = std::move(second);
+    auto places = std::make_unique_for_overwrite<Workplace[]>(several_ ? Crew::most : 1);
+    auto first = std::make_unique<Batch>(size, places.get()), second = std::make_unique<Batch>(size, places.get());
+    places_ = std::move(places), current_ = std::move(first), other_ = std::move(second);
   } catch (const std::bad_alloc&) { return false; }
   return true;
 }
@@ -346,6 +347,22 @@ void Bands::faces(Kept& kept, const FaceSource& given, uint32_t load, const Face
           {*this, kept}, kept->state, kept->little, kept->patch != nullptr, source.textured, source.vertexColours});
 }
 
+bool Bands::leave(Kept& kept, const FaceWork& given, const FaceSource& seen) {
+  if (current_->isFull()) handOver();
+  FaceWork work = given;
+  work.draw = number(kept);
+  Batch& b = *current_;
+  try {
+    work.lighting = b.keep(*seen.lighting);
+    FaceSource bare = seen;
+    bare.lighting = nullptr;
+    b.add(work, bare);
+  } catch (const std::bad_alloc&) { return false; }
+  b.work += float(work.mostFaces()) * preparedWork;
+  wait();
+  return true;
+}
+
 // Copies what the draw needs, so that any thread can make its faces. False without memory for it.
 bool Bands::addPrepared(Kept& kept, const FaceSource& source, uint32_t load, const FaceList& faces) {
   if (current_->isFull()) handOver();
@@ -370,10 +387,6 @@ bool Bands::addPrepared(Kept& kept, const FaceSource& source, uint32_t load, con
     once(&FaceSource::normals, source.lighting || (source.halvesFlat && corners == 4));
     once(&FaceSource::colours, source.vertexColours);
     once(&FaceSource::texCoords, source.textured), once(&FaceSource::projectiveTexCoords, source.textured);
-    if (source.lighting && (!b.lightsUsed || b.lights[b.lightsUsed - 1].version() != source.lighting->version())) {
-      if (b.lightsUsed == b.lights.size()) b.lights.emplace_back();
-      b.lights[b.lightsUsed] = *source.lighting, ++b.lightsUsed;
-    }
     Batch::Prepared p{source, faces, draw, {}};
     p.faces.narrow = b.store.copy(faces.narrow, faces.count * corners);
     p.faces.wide = b.store.copy(faces.wide, faces.count * corners);
@@ -381,7 +394,7 @@ bool Bands::addPrepared(Kept& kept, const FaceSource& source, uint32_t load, con
     p.source.positions = b.copied.positions, p.source.normals = source.normals ? b.copied.normals : nullptr;
     p.source.colours = source.colours ? b.copied.colours : nullptr;
     p.source.texCoords = b.copied.texCoords, p.source.projectiveTexCoords = b.copied.projectiveTexCoords;
-    if (source.lighting) p.source.lighting = &b.lights[b.lightsUsed - 1];
+    if (source.lighting) p.source.lighting = b.keep(*source.lighting);
     std::byte* const memory = b.store.take(ItemList::sizeFor(bytes, items));
     if (!memory) return false;
     p.out.useMemory(memory, bytes, items);

@@ -17,6 +17,8 @@ namespace kelvor {
 
 struct BandRows;
 struct Batch;
+struct FaceWork;
+struct Workplace;
 
 class Bands final : public Waiting {
  public:
@@ -70,6 +72,10 @@ class Bands final : public Waiting {
   void shape(Kept& draw, Road road, const Shape& shape, int n, bool textured, bool coloured);
   // `load` tells one set of vertices from another.
   void faces(Kept& draw, const FaceSource& source, uint32_t load, const FaceList& faces);
+  // Whether other threads can make faces of what a draw gives.
+  bool takesWork() { return several_ && canWait(); }
+  // Leaves such work to them; `seen` has the lights. False without memory for it.
+  bool leave(Kept& draw, const FaceWork& work, const FaceSource& seen);
 
   // Lines and points go there from now on, and nothing is painted.
   void handLinesTo(LineReceiver& receiver) { receiver_ = &receiver; }
@@ -108,6 +114,7 @@ class Bands final : public Waiting {
   uint32_t serial_ = 1;  // of the batch and of the contents that draws point to
   Kept clearing_;
   std::unique_ptr<BandRows> rows_;
+  std::unique_ptr<Workplace[]> places_;  // of the threads
   std::unique_ptr<Batch> current_, other_;
   LitVertices lit_;
   GlyphPainter glyphs_;

@@ -21,6 +21,18 @@ struct ToList {
   }
 };
 
+// Paints with what a thread has for it.
+class Painting {
+ public:
+  Painting(Workplace& place, int top, int end) : painter_(place.painter) { painter_.emplace(top, end); }
+  Painting(const Painting&) = delete;
+  ~Painting() { painter_.reset(); }
+  ItemPainter* operator->() { return &*painter_; }
+
+ private:
+  std::optional<ItemPainter>& painter_;
+};
+
 }  // namespace
 
 BandRows::BandRows(const RasterTarget& t) : top(t.top), end(t.bottom()), band(size_t(std::max(end, 0))) {
@@ -33,19 +45,88 @@ BandRows::BandRows(const RasterTarget& t) : top(t.top), end(t.bottom()), band(si
   for (int y = top; y < end; ++y) band[size_t(y)] = uint8_t((y - top) / rows);
 }
 
+const Lighting* Batch::keep(const Lighting& lighting) {
+  constexpr size_t few = 16;
+  for (size_t i = lightsUsed; i > 0 && i + few > lightsUsed; --i)
+    if (lighting.isLike(lights[i - 1])) return &lights[i - 1];
+  if (lightsUsed == lights.size()) lights.emplace_back();
+  return &(lights[lightsUsed++] = lighting);
+}
+
+// A lit face on the screen, of up to four corners.
+static const size_t faceBytes = sizeof(Item) + sizeOf(ShapeItem{0, 3, false, false, true}, 4);
+
+void Batch::add(const FaceWork& given, const FaceSource& seen) {
+  FaceWork w = given;
+  if (const size_t vertices = w.mostVertices(), faces = w.mostFaces(); !places[0].faces.hasRoom(vertices, faces))
+    for (int i = Crew::most; i-- > 0;) places[i].faces.makeRoom(vertices, faces);  // the first one last: it was asked
+  const auto copy = [this](auto*& array, size_t n) { array = store.copy(array, n); };
+  copy(w.positions, w.count), copy(w.normals, w.count);
+  copy(w.faces.narrow, w.faces.count * size_t(w.faces.corners));
+  if (w.cone) {
+    ConeSet cone = *w.cone;
+    copy(cone.normals, 1);
+    w.cone = store.copy(&cone, 1);
+  }
+  if (w.rings) {
+    RingStack stack = *w.rings;
+    const size_t n = stack.rings.size();
+    stack.rings = {store.copy(stack.rings.data(), n), n};
+    copy(stack.normals, n);
+    w.rings = store.copy(&stack, 1);
+  }
+  if (!viewsUsed || !(views[viewsUsed - 1] == seen)) {
+    if (viewsUsed == views.size()) views.emplace_back();
+    views[viewsUsed++] = seen;
+  }
+  w.seen = &views[viewsUsed - 1];
+  const bool goesOn = !runs.empty() && runs.back().prepared == &prepared.back() && prepared.back().works &&
+                      prepared.back().mostFaces < worthATask && itemsInRuns == items.count;
+  if (!goesOn) {
+    closeRun();
+    prepared.push_back({}), runs.push_back({&prepared.back(), 0, 0});
+    prepared.back().firstWork = works.size();
+  }
+  works.push_back(w);
+  Prepared& p = prepared.back();
+  ++p.works, p.mostFaces += w.mostFaces();
+  promised += w.mostFaces() * faceBytes;
+}
+
+void Batch::makeRoom() {
+  for (Prepared& p : prepared) {
+    const size_t bytes = p.mostFaces * faceBytes;
+    if (!bytes) continue;
+    if (std::byte* const room = store.take(ItemList::sizeFor(bytes, p.mostFaces)))
+      p.out.useMemory(room, bytes, p.mostFaces);
+    else
+      p.works = 0;  // they are not painted
+  }
+}
+
+void Batch::prepareSmall(Prepared& p) {
+  for (size_t i = 0; i < p.works; ++i) {
+    const FaceWork& w = works[p.firstWork + i];
+    const Draw& draw = draws[w.draw];
+    places[Crew::thread()].faces.make(
+        w, draw.state,
+        ItemWriter<ToList>{{p.out, *rows, w.draw}, draw.state, draw.little, false, false, w.seen->vertexColours});
+  }
+}
+
 void Batch::prepare(Prepared& p) {
-  LitVertices lit;
-  FaceSource source = p.source;
-  source.lit = &lit;
-  if (source.lighting) lit.begin(source.count);
+  if (p.works) return prepareSmall(p);
+  if (p.mostFaces) return;  // there was no memory for them
   const Draw& draw = draws[p.draw];
-  ItemWriter<ToList> out{{p.out, *rows, p.draw}, draw.state, draw.little, false, source.textured, source.vertexColours};
-  source.faces(draw.state, p.faces, out);
+  places[Crew::thread()].faces.make(
+      p.source, p.faces, draw.state,
+      ItemWriter<ToList>{
+          {p.out, *rows, p.draw}, draw.state, draw.little, false, p.source.textured, p.source.vertexColours});
 }
 
 void Batch::paint(int band) {
   const int top = rows->top + band * rows->rows;
-  ItemPainter painter(top, std::min(top + rows->rows, rows->end));
+  Painting painter(places[Crew::thread()], top, std::min(top + rows->rows, rows->end));
   const __m128i here = _mm_set1_epi8(char(band));
   const auto load = [](const uint8_t* from) { return _mm_loadu_si128(reinterpret_cast<const __m128i*>(from)); };
   for (const Run& run : runs) {
@@ -58,7 +139,7 @@ void Batch::paint(int band) {
       if (end - i < 16) found &= (1u << (end - i)) - 1;
       for (; found; found &= found - 1) {
         const Item& item = list[i + size_t(std::countr_zero(found))];
-        painter.paint(draws[item.draw], item);
+        painter->paint(draws[item.draw], item);
       }
     }
   }
@@ -70,11 +151,11 @@ void Batch::paintAll(bool large) {
     return;
   }
   for (Prepared& p : prepared) prepare(p);
-  ItemPainter painter(rows->top, rows->end);
+  Painting painter(places[0], rows->top, rows->end);
   for (const Run& run : runs) {
     const ItemList& list = run.prepared ? run.prepared->out : items;
     for (size_t i = run.prepared ? 0 : run.from, end = run.prepared ? list.count : run.end; i < end; ++i)
-      painter.paint(draws[list[i].draw], list[i]);
+      painter->paint(draws[list[i].draw], list[i]);
   }
 }
 

@@ -9,11 +9,13 @@
 #include <deque>
 #include <memory>
 #include <new>
+#include <optional>
 #include <span>
 #include <utility>
 #include <vector>
 
 #include "kelvor/crew.h"
+#include "kelvor/face_work.h"
 #include "kelvor/faces.h"
 #include "kelvor/items.h"
 
@@ -89,19 +91,28 @@ struct BandRows {
   explicit BandRows(const RasterTarget& target);
 };
 
+// What a thread needs for its tasks.
+struct Workplace {
+  FaceMaker faces;
+  std::optional<ItemPainter> painter;
+};
+
 struct Batch final : Crew::Job {
   // Other cores begin when it is full, but one core goes through the pixels once for each batch.
   static constexpr size_t itemBytes = 1 << 20, itemBytesAlone = 4 << 20;
   static constexpr size_t mostItems = 1 << 16, mostDraws = 4096;
   static constexpr size_t extraBytes = 512 << 10;  // patterns, discs and textures
   static constexpr size_t preparedBytes = 24 << 20;
+  static constexpr size_t mostWorks = 8192;  // small draws
+  static constexpr size_t worthATask = 512;  // faces of them
 
-  // A draw whose faces any thread makes of its vertices.
+  // Faces that any thread makes of their vertices: those of a large draw, or of small ones that follow each other.
   struct Prepared {
     FaceSource source;
     FaceList faces;
     uint16_t draw;
     ItemList out;
+    size_t firstWork = 0, works = 0, mostFaces = 0;  // of small ones
   };
   // Items that follow each other: of a prepared draw, or so many of the list.
   struct Run {
@@ -117,8 +128,13 @@ struct Batch final : Crew::Job {
   std::vector<Draw> draws;
   std::vector<Prepared> prepared;
   std::vector<Run> runs;
+  size_t itemsInRuns = 0;
+  std::vector<FaceWork> works;
+  std::deque<FaceSource> views;  // of them; places stay
+  size_t viewsUsed = 0;
   std::deque<Lighting> lights;  // places stay
   size_t lightsUsed = 0;
+  size_t promised = 0;  // bytes of the store, for the faces of small draws
   Store store;
   FaceSource copied;  // the last vertices that were copied
   uint32_t copiedLoad = 0;
@@ -126,23 +142,26 @@ struct Batch final : Crew::Job {
   float work = 0;
   std::atomic<int> unprepared = 0;
 
-  explicit Batch(size_t itemSize) : size(itemSize) {
-    draws.reserve(mostDraws), prepared.reserve(1024), runs.reserve(2049);
+  Workplace* const places;  // one for each thread
+
+  Batch(size_t itemSize, Workplace* forThreads) : size(itemSize), places(forThreads) {
+    draws.reserve(mostDraws), prepared.reserve(1024), runs.reserve(2049), works.reserve(mostWorks);
     reset();
   }
   void reset() {
     items.useMemory(memory.get(), size, mostItems);
-    extrasUsed = lightsUsed = 0, copiedLoad = 0, work = 0;
-    draws.clear(), prepared.clear(), runs.clear(), store.reset();
+    extrasUsed = lightsUsed = viewsUsed = 0, copiedLoad = 0, work = 0, promised = itemsInRuns = 0;
+    draws.clear(), prepared.clear(), runs.clear(), works.clear(), store.reset();
   }
   bool empty() const { return !items.count && prepared.empty(); }
-  bool isFull() const { return prepared.size() == prepared.capacity() || store.total() > preparedBytes; }
+  bool isFull() const {
+    return prepared.size() == prepared.capacity() || works.size() == mostWorks ||
+           store.total() + promised > preparedBytes;
+  }
   // The items since the last run become one.
   void closeRun() {
-    size_t from = 0;
-    for (size_t i = runs.size(); i-- > 0 && !from;)
-      if (!runs[i].prepared) from = runs[i].end;
-    if (from < items.count) runs.push_back({nullptr, from, items.count});
+    if (itemsInRuns < items.count) runs.push_back({nullptr, itemsInRuns, items.count});
+    itemsInRuns = items.count;
   }
   // A copy of what a draw points to.
   template <class T>
@@ -153,8 +172,14 @@ struct Batch final : Crew::Job {
     return reinterpret_cast<const T*>(to);
   }
 
+  // A copy of it; where one of the last draws was lit the same way, the one that is there.
+  const Lighting* keep(const Lighting& lighting);
+  // Adds the faces of a small draw, with copies of its arrays.
+  void add(const FaceWork& given, const FaceSource& seen);
+
   void close(const BandRows& r) {
     closeRun();
+    makeRoom();
     rows = &r;
     unprepared = int(prepared.size());
     count = int(prepared.size()) + r.count;
@@ -169,7 +194,9 @@ struct Batch final : Crew::Job {
     for (int left; (left = unprepared) > 0;) unprepared.wait(left);
     paint(task - before);
   }
+  void makeRoom();  // for the faces of small draws
   void prepare(Prepared& p);
+  void prepareSmall(Prepared& p);
   void paint(int band);
   // In the calling thread. Large items go band by band, so that their pixels stay in the cache.
   void paintAll(bool large);

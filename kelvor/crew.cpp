@@ -15,6 +15,9 @@
 
 namespace kelvor {
 
+static thread_local int threadNumber = 0;
+int Crew::thread() { return threadNumber; }
+
 // No thread waits for a lock: on a busy machine one that sleeps comes back late, and the caller with it.
 struct Crew::Threads {
   static constexpr int closed = 1 << 30;
@@ -27,18 +30,19 @@ struct Crew::Threads {
   Job* job = nullptr;                // changes while it is closed and nobody is inside
 
   Threads() {
-    const unsigned cores = std::min(usableCores(), 16u);
+    const auto cores = std::min(usableCores(), unsigned(most));
     const SignalsBlocked here;
     try {
       all.reserve(cores - 1);
-      while (all.size() + 1 < cores) all.emplace_back([this] { help(); });
+      while (all.size() + 1 < cores) all.emplace_back([this, number = int(all.size()) + 1] { help(number); });
     } catch (const std::exception&) {  // those that did start are enough
     }
   }
   void takeTasks() {
     for (int i; (i = next++) < job->count;) job->run(i);
   }
-  void help() {
+  void help(int number) {
+    threadNumber = number;
     for (uint32_t seen = 0;;) {
       round.wait(seen);
       seen = round;

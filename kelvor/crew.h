@@ -7,6 +7,11 @@ namespace kelvor {
 
 class Crew {
  public:
+  static constexpr int most = 16;  // threads, with the caller
+  // The number of the thread that runs a task; the caller's is 0. Tasks keep what takes room by it: some threads have
+  // but 128 KB of stack.
+  static int thread();
+
   // Tasks 0 .. count - 1, which threads take in this order. They do not throw.
   struct Job {
     int count = 0;

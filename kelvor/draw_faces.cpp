@@ -1,15 +1,15 @@
 // Draws triangles, quads, fans, strips between rings, and meshes.
 #include <algorithm>
 #include <cmath>
+#include <span>
 
+#include "base/packed.h"
 #include "base/restore.h"
-#include "base/rings.h"
 #include "draw/tess_lists.h"
 #include "kelvor/raster/selection.h"
-#include "kelvor/raster/shape.h"
 #include "kelvor/rdkelvor.h"
 
-void RDKelvor::drawFaces(const kelvor::FaceList& faces) {
+kelvor::FaceSource RDKelvor::prepareFaces() {
   const kelvor::Features f = kelvor::faceFeatures(featureWord_, texel_, multiplyPass_);
   if (f == faceFeatures_ && draw_.state.target == faceDraw_->state.target)
     draw_.setFills(*faceDraw_);
@@ -18,24 +18,22 @@ void RDKelvor::drawFaces(const kelvor::FaceList& faces) {
   faceDraw_.set(draw_);
 
   kelvor::FaceSource source;
-  source.count = set_.count, source.positions = set_.positions, source.normals = set_.normals;
-  source.colours = colours_, source.texCoords = set_.texCoords, source.projectiveTexCoords = set_.projectiveTexCoords;
-  source.projected = projected_.data(), source.clipCodes = set_.clipCodesValid ? clipCodes_.data() : nullptr;
-  source.lighting = lit_ ? &lighting_ : nullptr, source.constantNormal = seenNormal_;
+  source.lighting = lit_ ? &lighting_ : nullptr;
   source.projection = projection_;
   source.textured = f.texel != kelvor::Texel::None, source.vertexColours = f.colour == kelvor::Colour::Vertex;
   source.multiplyPass = multiplyPass_, source.alpha = view_.alpha;
   source.halvesFlat =
       projection_.perspective && lighting_.hasList() && (f.target != kelvor::Target::None || f.depthWrite);
+  return source;
+}
+
+void RDKelvor::drawFaces(const kelvor::FaceList& faces) {
+  kelvor::FaceSource source = prepareFaces();
+  source.count = set_.count, source.positions = set_.positions, source.normals = set_.normals;
+  source.colours = colours_, source.texCoords = set_.texCoords, source.projectiveTexCoords = set_.projectiveTexCoords;
+  source.projected = projected_.data(), source.clipCodes = set_.clipCodesValid ? clipCodes_.data() : nullptr;
+  source.constantNormal = seenNormal_;
   bands_.faces(faceDraw_, source, load_, faces);
-}
-
-void RDKelvor::addFace(std::initializer_list<size_t> vertices) {
-  for (const size_t v : vertices) faceVertices_.push_back(uint32_t(v));
-}
-
-void RDKelvor::drawFaces(int corners) {
-  drawFaces({corners, faceVertices_.size() / size_t(corners), nullptr, faceVertices_.data()});
 }
 
 void RDKelvor::drawIndexed(int corners, size_t indexCount, const uint16_t* indices) {
@@ -47,67 +45,84 @@ void RDKelvor::drawIndexed(int corners, size_t indexCount, const uint16_t* indic
   });
 }
 
-void RDKelvor::drawPolygonFan(size_t start, size_t n, const Vec3f& centre, const Vec3f& a, const Vec3f& b) {
-  if (n < 3 || start > set_.count || n > set_.count - start) return;
-  guarded([&] {
-    // The ring and its centre are a set of their own.
-    Restore ringSet(set_);
-    fanStore_.assign(set_.positions + start, set_.positions + start + n - 1);
-    fanStore_.push_back(centre);
-    const Vec3f normal = cross(a, b);
-    setConstantNormal(&normal);
-    load({.count = n, .positions = fanStore_.data()});
-    if (prepareDraw(0)) {
-      faceVertices_.clear();
-      for (size_t i = 0; i < n - 1; ++i) addFace({n - 1, i ? i - 1 : n - 2, i});
-      drawFaces(3);
+// Whether faces that are lit, and nothing more, can be left to other threads as they are.
+bool RDKelvor::leavesFaces() {
+  if (!context_ || countFaces_ || detail_ || !colourWrite_ || !lightingEnabled_ || !bands_.takesWork()) return false;
+  kelvor::readView(*context_, view_);
+  return view_.hasMaterial;
+}
+
+// Until then the corners of their box stand for their vertices. False without memory for them.
+bool RDKelvor::leave(const kelvor::FaceWork& given, FunctionRef<FloatBox()> boxOf) {
+  const kelvor::KelvorPlacement place = kelvor::readPlacement(*context_);
+  kelvor::FaceWork work = given;
+  work.origin = place.origin, work.rotation = place.rotation, work.normalMatrix = place.normals;
+  work.tolerance2 = kelvor::readTolerance(*context_), work.insideView = view_.insideView;
+  Vec3f corners[8];
+  const bool isNoted = tiles_ && (ground_ || !tiles_->allPainted());
+  if (isNoted) {
+    const FloatBox box = boxOf();
+    const PackedPlacement toView(place.rotation, place.origin);
+    for (size_t i = 0; i < 8; ++i) {
+      corners[i] = {(i & 1 ? box.max : box.min).x, (i & 2 ? box.max : box.min).y, (i & 4 ? box.max : box.min).z};
+      if (work.positions) store(corners[i], toView(corners[i]));
     }
-    setConstantNormal(nullptr);
-  });
-  set_.isProjected = false;
-}
-
-void RDKelvor::drawQuadStrip() {
-  const size_t h = set_.count / 2;
-  if (h < 2) return;
-  guarded([&] {
-    closeRing(0, h - 1), closeRing(h, 2 * h - 1);
-    if (!prepareDraw(0)) return;
-    const bool front = rowsFaceNormals(h, h);
-    faceVertices_.clear();
-    for (size_t i = 0; i + 1 < h; ++i)
-      front ? addFace({i, i + 1, i + h + 1, i + h}) : addFace({i, i + h, i + h + 1, i + 1});
-    drawFaces(4);
-  });
-}
-
-bool RDKelvor::rowsFaceNormals(size_t m, size_t n) const {
-  return !set_.normals || ringsFaceNormals(set_.positions, set_.normals, m, n, kelvor::readTolerance(*context_));
-}
-
-void RDKelvor::drawStitchedRows(size_t rows, const int32_t* counts) {
-  size_t total = 0;
-  for (size_t r = 0; r < rows; ++r) {
-    if (counts[r] < 0) return;
-    total += size_t(counts[r]) + 1;
   }
-  if (rows < 2 || total > set_.count) return;
+  load({.count = isNoted ? 8u : 1u, .positions = corners, .normals = corners});
+  const AtExit forget([this] { set_ = {}; });
+  if (!prepareDraw(0)) return true;  // nothing of them is seen
+  return bands_.leave(faceDraw_, work, prepareFaces());
+}
+
+void RDKelvor::drawElementFaces(const ElementFaces& f) {
   guarded([&] {
-    for (size_t r = 0, start = 0; r < rows; start += counts[r++] + 1) closeRing(start, start + counts[r]);
-    if (!prepareDraw(0)) return;
-    const bool front = rowsFaceNormals(size_t(counts[0]) + 1, size_t(counts[1]) + 1);
-    faceVertices_.clear();
-    for (size_t r = 1, start = 0; r < rows; ++r) {
-      const size_t a = start, b = start += size_t(counts[r - 1]) + 1;
-      stitch(size_t(counts[r - 1]), size_t(counts[r]), [&](size_t i, size_t i2, size_t j, size_t j2) {
-        const size_t quad[] = {a + i, a + i2, b + j2, b + j};
-        !set_.normals || quadFacesNormals(set_.positions, set_.normals, quad, front)
-            ? addFace({quad[0], quad[1], quad[2], quad[3]})
-            : addFace({quad[0], quad[3], quad[2], quad[1]});
-      });
+    const int corners = f.corners == 4 ? 4 : 3;
+    if (f.count && f.positions && (f.normals || f.normal) && leavesFaces()) {
+      kelvor::FaceWork work;
+      work.faces = {corners, f.indexCount / size_t(corners), f.indices, nullptr};
+      work.count = f.count, work.positions = f.positions, work.normals = f.normals;
+      if (!f.normals) work.normal = kelvor::readPlacement(*context_).normals * *f.normal;
+      if (leave(work, [&] { return floatBounds({f.count, f.positions}); })) return;
     }
-    drawFaces(4);
+    setConstantNormalTransformed(f.normals ? nullptr : f.normal);
+    loadMeshVertices(f.count, f.positions, f.normals);
+    drawIndexed(corners, f.indexCount, f.indices);
   });
+}
+
+// The box around some rings.
+static FloatBox boundsOf(std::span<const Ring> rings) {
+  FloatBox box{rings[0].centre, rings[0].centre};
+  for (const Ring& r : rings)
+    for (size_t k = 0; k < 3; ++k) {
+      const float reach = std::hypot(r.a[k], r.b[k]) * 1.00001f;
+      box.min[k] = std::min(box.min[k], r.centre[k] - reach), box.max[k] = std::max(box.max[k], r.centre[k] + reach);
+    }
+  return box;
+}
+
+template <class Solid>
+void RDKelvor::makeSolid(const Solid& solid, std::span<const Ring> rings, const Solid* kelvor::FaceWork::*kind) {
+  guarded([&] {
+    if (!context_) return;
+    if (solid.normals && leavesFaces()) {
+      kelvor::FaceWork work;
+      work.*kind = &solid;
+      if (leave(work, [&] { return boundsOf(rings); })) return;
+    }
+    solids_.make(solid, kelvor::readTolerance(*context_), [&](const kelvor::SolidFaces::Part& part) {
+      setConstantNormal(part.normal);
+      load({.count = part.count, .positions = part.positions, .normals = part.normals});
+      if (prepareDraw(0)) drawFaces(part.faces);
+    });
+    setConstantNormal(nullptr);
+    set_ = {};
+  });
+}
+
+void RDKelvor::drawSolid(const ConeSet& cone) { makeSolid(cone, cone.rings, &kelvor::FaceWork::cone); }
+void RDKelvor::drawSolid(const RingStack& stack) {
+  if (!stack.rings.empty()) makeSolid(stack, stack.rings, &kelvor::FaceWork::rings);
 }
 
 void RDKelvor::drawMesh(uint32_t flags, const TessLists& lists) {
@@ -128,7 +143,7 @@ void RDKelvor::drawMesh(uint32_t flags, const TessLists& lists) {
         corners = int(std::size(node.vertex));
         for (const TessVertex* v : node.vertex) faceVertices_.push_back(v->sequence);
       });
-      if (corners) drawFaces(corners);
+      if (corners) drawFaces({corners, faceVertices_.size() / size_t(corners), nullptr, faceVertices_.data()});
     };
     draw(lists.triangles, lists.triangleCount), draw(lists.quads, lists.quadCount);
   });

@@ -182,11 +182,8 @@ void RDKelvor::setColourTerms(const float* c) {
 }
 
 void RDKelvor::prepareLighting(const kelvor::KelvorLighting& light) {
-  if (hasConstantNormal_ && !set_.normals) {  // it turns towards the eye
-    const Vec3f n = kelvor::unit(constantNormal_);
-    const float away = view_.perspective ? dot(set_.positions[0], n) : -n.z;
-    seenNormal_ = away > 0 ? -n : n;
-  }
+  if (hasConstantNormal_ && !set_.normals)
+    seenNormal_ = kelvor::towardsEye(constantNormal_, set_.positions[0], view_.perspective);
   lighting_.sortFor(kelvor::elementOf(*context_), [this] { return kelvor::readSphere(*context_); });
   lighting_.setMaterial(light);
 }

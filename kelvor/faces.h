@@ -66,6 +66,7 @@ struct FaceSource {
   bool textured = false, vertexColours = false, multiplyPass = false;
   bool halvesFlat = false;  // flat quads become two triangles
   float alpha = 1;
+  bool operator==(const FaceSource&) const = default;
 
   template <class Out>
   void faces(const KelvorDrawState& state, const FaceList& list, Out&& out) const {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <bit>
 #include <cmath>
+#include <utility>
 
 #include "kelvor/raster/selection.h"
 
@@ -17,10 +18,10 @@ namespace {
 
 float sine(float cosine) { return std::sqrt(std::max(1 - cosine * cosine, 0.0f)); }
 
-enum class Reach { None, Cone, Everything };
+}  // namespace
 
 // How the cone of a spot light meets a sphere: whether it lies beyond the cone, or wholly in its full light.
-Reach reachOf(const LightRecord& light, const KelvorSphere& sphere) {
+Lighting::Reach Lighting::reachOf(const LightRecord& light, const KelvorSphere& sphere) {
   const float inner = light.cosHalfInner, outer = light.cosHalfOuter, sIn = sine(inner), sOut = sine(outer);
   const Vec3f u = sphere.centre - light.viewPosition, towards = unit(u), axis = light.viewDirection;
   const float c = dot(axis, towards);
@@ -31,8 +32,6 @@ Reach reachOf(const LightRecord& light, const KelvorSphere& sphere) {
   return sphere.radius > dot(aside * outer - axis * sOut, u) ? Reach::Cone : Reach::None;
 }
 
-}  // namespace
-
 void Lighting::clear() {
   for (LightTerms::Lights* lights : {&terms_.lights, &terms_.otherLights})
     lights->directional.clear(), lights->point.clear(), lights->spot.clear();
@@ -42,29 +41,34 @@ void Lighting::clear() {
 void Lighting::setList(const LightRecord* list) {
   list_ = list, single_ = nullptr, skipShadowCasters_ = terms_.hasOthers = false;
   clear();
-  lightsChanged_ = true, sorted_ = false;
+  sorted_ = false;
   shadingMaterial_ = nullptr;
 }
 
 void Lighting::setOptions(bool enable, const LightRecord* single) {
   single_ = enable ? single : nullptr;
   skipShadowCasters_ = enable && !single, terms_.hasOthers = enable;
-  lightsChanged_ = true, sorted_ = false;
+  sorted_ = false;
   shadingMaterial_ = nullptr;
 }
 
 void Lighting::sort(const KelvorSphere& sphere) {
+  const auto isSpot = [](const LightRecord& light) { return light.hasDirection && light.hasPosition; };
+  nextReaches_.clear();
+  if (single_ && isSpot(*single_)) nextReaches_.push_back(reachOf(*single_, sphere));
+  for (const LightRecord* light = list_; light; light = light->next)
+    if (light != single_ && isSpot(*light)) nextReaches_.push_back(reachOf(*light, sphere));
+  if (sorted_ && nextReaches_ == reaches_) return;  // as for the last element
+  reaches_.swap(nextReaches_);
   clear();
-  lightsChanged_ = false;
+  auto reach = reaches_.begin();
   const auto add = [&](const LightRecord& light, LightTerms::Lights& to) {
     if (!light.hasDirection) {
       to.point.push_back(light);
     } else if (!light.hasPosition) {
       to.directional.push_back(light);
-    } else {
-      lightsChanged_ = true;  // for the next element the cone is compared again
-      const Reach reach = reachOf(light, sphere);
-      if (reach != Reach::None) (reach == Reach::Everything ? to.point : to.spot).push_back(light);
+    } else if (const Reach r = *reach++; r != Reach::None) {
+      (r == Reach::Everything ? to.point : to.spot).push_back(light);
     }
   };
   if (single_) add(*single_, terms_.lights);
@@ -77,7 +81,7 @@ void Lighting::sort(const KelvorSphere& sphere) {
 
 void Lighting::sortAll() {
   clear();
-  lightsChanged_ = true, sorted_ = false;
+  sorted_ = false;
   for (const LightRecord* light = list_; light; light = light->next)
     (!light->hasDirection ? terms_.lights.point
      : light->hasPosition ? terms_.lights.spot
@@ -96,7 +100,7 @@ float highlightPower(float power) {
 void Lighting::setMaterial(const KelvorLighting& view) {
   const KelvorMaterial& m = view.material;
   if (m.id == shadingMaterial_ && view == terms_.view) return;
-  terms_.view = view, ++version_;
+  terms_.view = view;
   if (m.id == shadingMaterial_) return;
   shadingMaterial_ = m.id;
   terms_.material = terms_.otherMaterial = {};
@@ -106,6 +110,8 @@ void Lighting::setMaterial(const KelvorLighting& view) {
     terms.ambient[i] = m.ambient[i] * view.ambient[i] + terms.emission[i];
     terms.colourArrayAmbient[i] = m.ambientFactor * view.ambient[i];
   }
+  const float power = m.specularFactor > 0 ? m.power : 0;
+  if (std::exchange(power_, power) == power) return;
   uint32_t &exponent = terms_.exponent, &fraction = terms_.fraction;
   exponent = 1, fraction = 0, terms_.specularCutoff = 0.001f;
   if (!(m.specularFactor > 0)) return;

@@ -14,6 +14,12 @@ namespace kelvor {
 
 // The direction with length 1, whose sum of squares no float has rounded; a zero vector stays as it is.
 Vec3f unit(const Vec3f& v);
+// The normal of a flat face there, on the side that is seen, with length 1.
+inline Vec3f towardsEye(const Vec3f& normal, const Vec3f& at, bool perspective) {
+  const Vec3f n = unit(normal);
+  const float away = perspective ? dot(at, n) : -n.z;
+  return away > 0 ? -n : n;
+}
 
 // Vertices that wait for the lights.
 struct UnlitVertices {
@@ -67,7 +73,7 @@ class Lighting {
   // Sorts the lights for an element, unless it is still the last one. `sphere()` tells where it lies.
   template <class Sphere>
   void sortFor(const void* element, Sphere&& sphere) {
-    if (!lightsChanged_ || (sorted_ && element == sortedElement_)) return;
+    if (sorted_ && (reaches_.empty() || element == sortedElement_)) return;
     sort(sphere());
     sorted_ = true, sortedElement_ = element;
   }
@@ -76,20 +82,24 @@ class Lighting {
   // Derives the terms of a material.
   void setMaterial(const KelvorLighting& view);
 
-  // Changes with the lights and the material: a copy with the same number gives the same colours.
-  uint32_t version() const { return version_; }
+  // Whether a copy of another state gives the same colours.
+  bool isLike(const Lighting& o) const { return version_ == o.version_ && terms_.view == o.terms_.view; }
 
   void light(const UnlitVertices& vertices, size_t count, LitColour* out) const { shine(terms_, vertices, count, out); }
 
  private:
+  enum class Reach : uint8_t { None, Cone, Everything };
+  static Reach reachOf(const LightRecord& light, const KelvorSphere& sphere);
   void sort(const KelvorSphere& sphere);
   void clear();
 
   const LightRecord *list_ = nullptr, *single_ = nullptr;
-  bool skipShadowCasters_ = false, lightsChanged_ = true, sorted_ = false;
+  bool skipShadowCasters_ = false, sorted_ = false;
   const void* sortedElement_ = nullptr;
-  uint32_t version_ = 1;
+  std::vector<Reach> reaches_, nextReaches_;  // how each spot light meets it, and the next element
+  uint64_t version_ = 1;  // of the lights
   const void* shadingMaterial_ = nullptr;
+  float power_ = 0;  // of highlights, that `terms_` are for
   LightTerms terms_;
 };
 

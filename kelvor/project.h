@@ -33,6 +33,8 @@ struct Projection {
   // Raster coordinates from x, y and w.
   Vec3f divide(const Vec3f& p) const { return divided(*this, p.x, p.y, p.z); }
 
+  bool operator==(const Projection&) const = default;
+
   bool perspective = false;
   bool mirrored = false;
   float centreX = 0, centreY = 0, halfWidth = 0, halfHeight = 0, depthScale = 0, farZ = 0;

@@ -5,7 +5,6 @@
 #include <climits>
 #include <cstddef>
 #include <cstdint>
-#include <initializer_list>
 #include <memory>
 #include <optional>
 #include <random>
@@ -14,12 +13,13 @@
 
 #include "base/function_ref.h"
 #include "base/point_array.h"
-#include "base/rings.h"
 #include "base/vec.h"
 #include "draw/glyph_run.h"
 #include "draw/pass_state.h"
+#include "draw/project.h"
 #include "kelvor/bands.h"
 #include "kelvor/detail.h"
+#include "kelvor/face_work.h"
 #include "kelvor/kept_margin.h"
 #include "kelvor/late_lines.h"
 #include "kelvor/lighting.h"
@@ -36,14 +36,13 @@
 
 struct TessLists;
 
-// One ring of vertices.
-struct KelvorRing {
-  size_t total = 0;  // vertices of the whole set; 0 adds the ring to the set begun earlier
-  size_t start = 0;
-  Ring ring;
-  const Ring* normals = nullptr;  // as many as there are points; when the first ring has none, the set has none
-  bool rawNormals = false;        // not brought to length 1
-  float v = 0, uStep = 0;         // texture coordinates, unless uStep is 0
+// Triangles or quads in element coordinates, with normals or with one of all.
+struct ElementFaces {
+  size_t count = 0;  // of vertices
+  const Vec3f *positions = nullptr, *normals = nullptr, *normal = nullptr;
+  int corners = 3;
+  size_t indexCount = 0;
+  const uint16_t* indices = nullptr;
 };
 
 class RDKelvor : public PassState {
@@ -67,10 +66,6 @@ class RDKelvor : public PassState {
                         const Vec3f* colours = nullptr, const Vec2f* texCoords = nullptr);
   void loadLineVertices(const PointArray& positions, const Vec3f* colours = nullptr);
   void loadPointVertices(const PointArray& positions, const uint8_t* rgb = nullptr);
-  // Rings of cones and surfaces of revolution.
-  void setMesh(const KelvorRing& ring);
-  // Spreads the points of a ring over n vertices from `start` on, matching a first ring of n vertices.
-  void offsetVertexRange(size_t start, size_t n, const Ring& ring, float v);
   // One normal for all vertices, given before they are loaded; null for none. In view or in element coordinates.
   void setConstantNormal(const Vec3f* normal);
   void setConstantNormalTransformed(const Vec3f* normal);
@@ -80,12 +75,13 @@ class RDKelvor : public PassState {
   void drawLineStrings(uint32_t flags);
   void drawIndexedLines(uint32_t flags, size_t indexCount, const uint16_t* indices);
   void drawIndexed(int corners, size_t indexCount, const uint16_t* indices);  // quads for 4 corners, else triangles
-  void drawPolygonFan(size_t start, size_t n, const Vec3f& centre, const Vec3f& a, const Vec3f& b);
-  void drawQuadStrip();
   // Characters, in the colour that faces have: each pixel as much as they cover of it.
   void drawGlyphs(const GlyphRun& run);
-  void drawStitchedRows(size_t rows, const int32_t* counts);
-  // Loads and draws numbered lists.
+  // Load and draw.
+  void drawElementFaces(const ElementFaces& faces);
+  // In view coordinates and without textures. The first ring of a cone has no fewer segments than the second.
+  void drawSolid(const ConeSet& cone);
+  void drawSolid(const RingStack& stack);
   void drawMesh(uint32_t flags, const TessLists& lists);
   // Notes what is drawn until the next frame begins, and tells whether that is too much for the picture.
   void watchDetail() { detail_.emplace(viewport_.w, viewport_.h); }
@@ -199,7 +195,6 @@ class RDKelvor : public PassState {
   void project();
 
   bool loadLists(const TessLists& lists);
-  void closeRing(size_t first, size_t last);
 
   // draw_state.cpp
   // `area`: what the draw can reach, where its vertices do not tell.
@@ -258,10 +253,12 @@ class RDKelvor : public PassState {
   bool placeGlyphs(const GlyphRun& run, kelvor::ClipRect& area);
 
   // draw_faces.cpp
+  kelvor::FaceSource prepareFaces();  // without vertices
   void drawFaces(const kelvor::FaceList& faces);
-  void addFace(std::initializer_list<size_t> vertices);
-  void drawFaces(int corners);  // those that were added
-  bool rowsFaceNormals(size_t m, size_t n) const;
+  bool leavesFaces();
+  bool leave(const kelvor::FaceWork& work, FunctionRef<FloatBox()> boxOf);
+  template <class Solid>
+  void makeSolid(const Solid& solid, std::span<const Ring> rings, const Solid* kelvor::FaceWork::*kind);
 
   kelvor::RasterTarget target_;
   kelvor::Tiles* tiles_ = nullptr;
@@ -290,7 +287,7 @@ class RDKelvor : public PassState {
   std::optional<kelvor::Detail> detail_;
   Vec3f constantNormal_, seenNormal_;  // as given; and of length 1, towards the eye, while it is lit
   bool hasConstantNormal_ = false;
-  std::vector<Vec3f> positionStore_, normalStore_, colourStore_, projected_, fanStore_;
+  std::vector<Vec3f> positionStore_, normalStore_, colourStore_, projected_;
   std::vector<Vec2f> texCoordStore_;
   std::vector<uint8_t> clipCodes_;
 
@@ -333,6 +330,7 @@ class RDKelvor : public PassState {
   kelvor::Texel texel_ = kelvor::Texel::None;
   kelvor::SampledTexture sampled_;
   std::vector<uint32_t> faceVertices_;
+  kelvor::SolidFaces solids_;
   std::vector<float> discWeights_;
   kelvor::Disc disc_;  // that they are of
   const float* discRamp_ = nullptr;

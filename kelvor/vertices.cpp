@@ -3,11 +3,8 @@
 #include <cmath>
 
 #include "base/packed.h"
-#include "base/rings.h"
 #include "draw/tess_lists.h"
 #include "kelvor/rdkelvor.h"
-
-using kelvor::unit;
 
 namespace {
 
@@ -105,44 +102,6 @@ void RDKelvor::setConstantNormalTransformed(const Vec3f* normal) {
   setConstantNormal(&n);
 }
 
-void RDKelvor::setMesh(const KelvorRing& r) {
-  guarded([&] {
-    if (r.total) {
-      hasConstantNormal_ = false;
-      set_ = {.count = r.total, .positions = room(positionStore_, r.total)};
-      std::fill_n(positionStore_.begin(), r.total, Vec3f{});
-      if (r.normals) set_.normals = room(normalStore_, r.total);
-      if (r.uStep != 0) set_.texCoords = room(texCoordStore_, r.total);
-    }
-    const size_t count = r.ring.pointCount();
-    if (set_.positions != positionStore_.data() || r.start > set_.count || count > set_.count - r.start) return;
-    RingWalk points(r.ring);
-    for (size_t i = 0; i < count; ++i) positionStore_[r.start + i] = points.next();
-    if (set_.normals && r.normals) {
-      RingWalk normals(*r.normals);
-      for (size_t i = 0; i < count; ++i) {
-        const Vec3f n = normals.next();
-        normalStore_[r.start + i] = r.rawNormals ? n : unit(n);
-      }
-    }
-    float u = 0;
-    for (size_t i = 0; set_.texCoords && i < count; ++i, u += r.uStep) texCoordStore_[r.start + i] = {u, r.v};
-    set_.isProjected = false;
-  });
-}
-
-void RDKelvor::offsetVertexRange(size_t start, size_t n, const Ring& ring, float v) {
-  const size_t m = ring.pointCount();
-  if (set_.positions != positionStore_.data() || n == 0 || m > n || start < n || start > set_.count ||
-      n > set_.count - start)
-    return;
-  Vec3f* normals = set_.normals ? normalStore_.data() : nullptr;
-  if (normals) std::copy_n(normals, n, normals + start);
-  matchRing(ring, n, &positionStore_[start], normals ? normals + start : nullptr);
-  for (size_t i = 0; set_.texCoords && i < n; ++i) texCoordStore_[start + i] = {texCoordStore_[i].x, v};
-  set_.isProjected = false;
-}
-
 // Loads the vertices that the lists name; false when there is nothing to draw.
 bool RDKelvor::loadLists(const TessLists& lists) {
   hasConstantNormal_ = false;
@@ -160,9 +119,4 @@ bool RDKelvor::loadLists(const TessLists& lists) {
   });
   load(set);
   return true;
-}
-
-// Ends the ring of vertices first .. last exactly where it began.
-void RDKelvor::closeRing(size_t first, size_t last) {
-  if (set_.positions == positionStore_.data()) positionStore_[last] = positionStore_[first], set_.isProjected = false;
 }

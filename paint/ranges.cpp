@@ -232,6 +232,17 @@ uint32_t classifyRange(const RangeRecord& range, RDDrawContext& context, Boundin
   return context.recordBands ? bandsOf(seen, view.viewport) : 1;
 }
 
+bool isPartBeside(const Vec3f& low, const Vec3f& high, const RDDrawContext& context) {
+  const RDRenderState& view = *context.renderState;
+  if (context.insideView || !view.rangeCulling || context.shadowPass == ShadowPass::Volume) return false;
+  RangeRecord part;
+  part.rangeMin = low, part.rangeMax = high;
+  const ViewBox box(part, context.placement);
+  const float depth = view.def.perspective ? std::min(box.farDepth(), view.def.far) / view.def.distance : 1;
+  const float edges = float(std::max(view.edge.width, view.edge.hiddenWidth)) * depth / view.pixelsPerUnit[0];
+  return placeOf(box, view.planes, view.def.perspective, Margin(context).inView(view, box) + edges) == Place::Outside;
+}
+
 bool mayCastShadow(const RangeRecord& range, RDDrawContext& context) {
   context.insideView = true;  // nothing of it may be missing
   context.subPixel = context.betweenPixels = false;

@@ -26,6 +26,9 @@ struct Extent {
 };
 Extent extentOf(const RangeRecord& range, const RDDrawContext& context);
 
+// Whether nothing can be seen of a part of an element that itself may be seen. The part lies between two corners.
+bool isPartBeside(const Vec3f& low, const Vec3f& high, const RDDrawContext& context);
+
 // Icons reach as far beyond their points as their pixels do.
 RangeRecord withIcons(RangeRecord range, const RDDrawContext& context);
 

@@ -218,7 +218,7 @@ class Traversal {
     context_.entryGroup = entry.id;
     const uint32_t visibility = enterElement(view_, record, clipSet, &entry, nullptr);
     if (bands) entry.bands = visibility & 0xFFFFFF;
-    if (!visibility || !draws || isLost(record)) return;
+    if (!visibility || !draws) return;
     const int32_t step = entry.priority & EntryFlag::DepthOffset ? entry.value() : 0;
     // Where elements lie in layers, what is farther away may cover what casts a shadow.
     if (context_.shadowPass != ShadowPass::Volume)
@@ -229,6 +229,7 @@ class Traversal {
       context_.depthOffset = step;
       if (!context_.vectorMode && !captureInProgress()) applyDepthOffset(context_);
     }
+    if (isLost(record)) return;
     for (uint32_t slot = 1; slot < EntrySlots::count; ++slot) requests[slot] = 0;
     if (part == Part::All && !later_ && context_.vectorMode && state_.exports.raster && exportPictures(entry)) return;
     if (record.flags & ElementFlag::HasImage)

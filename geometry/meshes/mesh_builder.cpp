@@ -4,7 +4,6 @@
 #include <cmath>
 
 #include "base/batch_limits.h"
-#include "geometry/meshes/adjacency.h"
 #include "geometry/meshes/flatness.h"
 #include "geometry/meshes/smooth_normals.h"
 #include "geometry/meshes/spatial_split.h"
@@ -215,8 +214,5 @@ TriFace* buildMeshTriFace(const MeshInput& input, MeshTriangles triangles, OpenE
   element.setOriginOnce(positions[0]);
   TriFaceBuilder builder(memory, triangles.size() / 3);
   addBatches(builder, triangles, arrays);
-  TriFace* mesh = builder.finish(element, arrays.view(), flags | TriFace::TextureRange);
-  if (mesh)
-    buildAdjacency(*mesh, element.cache->geometryPool, memory, {.openEdges = !(flags & TriFace::NoHiddenEdgePass)});
-  return mesh;
+  return builder.finish(element, arrays.view(), flags | TriFace::TextureRange | TriFace::EdgesLater);
 }

@@ -1,13 +1,18 @@
 #include "geometry/meshes/tri_face.h"
 
+#include <new>
+
 #include "base/restore.h"
 #include "display/display_context.h"
 #include "displaylist/element.h"
 #include "displaylist/generic_pool.h"
 #include "draw/draw_context.h"
 #include "draw/rdfx.h"
+#include "geometry/meshes/adjacency.h"
+#include "geometry/meshes/mesh_triangles.h"
 #include "geometry/meshes/unfolded.h"
 #include "geometry/surfaces/surface_pass.h"
+#include "paint/ranges.h"
 #include "resources/material.h"
 
 namespace {
@@ -35,7 +40,9 @@ SurfaceParts decide(RDDrawContext& context, uint32_t flags) {
 }  // namespace
 
 void TriFace::draw(RDDrawContext& context) {
-  if (groupCount == 0) return;
+  // Small ones are mostly the whole element, whose range was asked.
+  constexpr uint32_t many = 256;
+  if (groupCount == 0 || (vertexCount > many && isPartBeside(low, high, context))) return;
   RDFX& fx = *context.fx;
   DisplayContext& display = *context.displayContext;
   const bool clipped = display.clipPathMode(), wireframe = context.renderState->wireframeDisplay;
@@ -61,6 +68,8 @@ void TriFace::draw(RDDrawContext& context) {
   }
   const SurfaceParts p = decide(context, flags);
   if (!p.edges && !p.faces && !(p.hiddenEdges && !(wireframe && flags & Flat))) return;
+
+  if (p.edges || p.hiddenEdges || p.cutEdges || context.shadowPass == ShadowPass::Volume) gatherEdges();
 
   const auto switchEdges = [&](bool on) {
     if (wireframe)
@@ -88,6 +97,16 @@ void TriFace::draw(RDDrawContext& context) {
     fx.setFloatPair(texelScale.x * size, texelScale.y * size);
   }
   draw(p.edges, true, normals, colours, uvs);
+}
+
+// Without memory it is tried again the next time.
+void TriFace::gatherEdges() {
+  if (!(flags & EdgesLater)) return;
+  try {
+    BuildMemory memory;
+    buildAdjacency(*this, *home, &memory, {.openEdges = !(flags & NoHiddenEdgePass)});
+    flags &= ~uint32_t(EdgesLater);
+  } catch (const std::bad_alloc&) {}
 }
 
 void TriFace::releaseStorage(GenericPool& pool) {

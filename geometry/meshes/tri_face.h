@@ -17,6 +17,7 @@ struct TriFace : RDGeom {
     NotCurved = 0x100,     // no smooth edge lies between faces at an angle
     FaceStrips = 0x200,    // shares edges with other such meshes of the element
     SomeDisabled = 0x400,  // edge groups are TriFaceGroup::Disabled
+    EdgesLater = 0x800,    // `adjacency` is gathered when edges or shadows are first drawn: most views need none
   };
   uint32_t flags = 0;
   uint32_t groupCount = 0, vertexCount = 0;
@@ -30,7 +31,8 @@ struct TriFace : RDGeom {
   Vec2f texelScale{1, 1};            // world length of a texture unit
   Vec2f texOffset, texScale;         // (uv - offset) * scale runs from 0 to 1
   Vec2f* wholeTexCoords = nullptr;   // these, from the first use by a world-size mapping on
-  GenericPool* home = nullptr;       // for them
+  GenericPool* home = nullptr;       // for what is made later
+  Vec3f low, high;                   // corners of the box around its vertices
 
   void draw(RDDrawContext& context) override;
   GeomCode classify(GeomByType& out) override { return out.triFace = this, GeomCode::TriFace; }
@@ -39,6 +41,8 @@ struct TriFace : RDGeom {
   // All but the object itself.
   void releaseArrays(GenericPool& pool);
 
+  // Does so for EdgesLater.
+  void gatherEdges();
   // Finds `texelScale` for texture coordinates; keeps it where no triangle tells one.
   void computeTexelScale(const Vec2f* uvs);
 

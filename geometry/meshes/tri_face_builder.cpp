@@ -1,7 +1,10 @@
 #include "geometry/meshes/tri_face_builder.h"
 
 #include <algorithm>
+#include <array>
 #include <utility>
+
+#include "draw/project.h"
 
 TriFaceBuilder::TriFaceBuilder(std::pmr::memory_resource* memory, size_t triangleCount)
     : vertices_(memory),
@@ -55,7 +58,7 @@ TriFace* TriFaceBuilder::finish(OpenElementState& element, const MeshArrays& arr
 
   GenericPool& pool = element.cache->geometryPool;
   TriFace& mesh = *element.add<TriFace>();
-  mesh.flags = flags;
+  mesh.flags = flags, mesh.home = &pool;
   takeArrays(mesh, element, arrays);
   auto* indices = pool.array<uint16_t>(indices_.size());
   std::ranges::copy(indices_, indices);
@@ -70,7 +73,9 @@ TriFace* TriFaceBuilder::finish(OpenElementState& element, const MeshArrays& arr
     mesh.groups[mesh.groupCount++] = group;
   }
   mesh.ownedGroupCount = mesh.groupCount;
-  element.head->growRange(mesh.vertexCount, mesh.positions);
+  const auto [low, high] = floatBounds({mesh.vertexCount, mesh.positions});
+  mesh.low = low, mesh.high = high;
+  element.head->growRange(2, std::array{low, high}.data());
   return &mesh;
 }
 
@@ -103,5 +108,4 @@ void TriFaceBuilder::takeArrays(TriFace& mesh, OpenElementState& element, const 
       low[k] = std::min(low[k], mesh.texCoords[i][k]), high[k] = std::max(high[k], mesh.texCoords[i][k]);
   mesh.texOffset = low;
   for (size_t k = 0; k < 2; ++k) mesh.texScale[k] = high[k] > low[k] ? 1 / (high[k] - low[k]) : 0;
-  mesh.home = &element.cache->geometryPool;
 }

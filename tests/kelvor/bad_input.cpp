@@ -195,7 +195,7 @@ class Fuzz {
     const Vec3f* normals = one(2) ? others_ : nullptr;
     const Vec3f* colours = one(2) ? others_ : nullptr;
     if (one(3)) k.setConstantNormal(others_);
-    switch (number(7)) {
+    switch (number(6)) {
       case 0:
         k.setPlainVertices(n, points_, one(2) ? others_ : nullptr);
         break;
@@ -208,15 +208,15 @@ class Fuzz {
       case 3:
         k.loadLineVertices({n, uvs_}, colours);
         break;
-      case 4:
-        ring_ = {vector(), vector(), vector(), size_t(number(26)), value()};
-        k.setMesh({.total = 24, .start = 0, .ring = ring_, .normals = one(2) ? &ring_ : nullptr, .uStep = value()});
-        k.offsetVertexRange(size_t(number(26)), size_t(number(14)), {place(), vector(), vector(), size_t(number(14))},
-                            value());
-        break;
       default:
         k.setVertexArrays(n, points_, normals, colours, one(2) ? uvs_ : nullptr);
     }
+  }
+  Ring ring() { return {one(2) ? place() : vector(), vector(), vector(), size_t(number(26)), value()}; }
+  void fill(RingSurface& surface) {
+    for (Ring& r : rings_) r = ring();
+    for (bool& cap : surface.caps) cap = one(2);
+    surface.unitNormals = one(2);
   }
   void draw() {
     uint16_t indices[30];
@@ -234,14 +234,24 @@ class Fuzz {
         k.drawIndexedLines(flags, 30, indices);
         break;
       case 3:
-        k.drawPolygonFan(size_t(number(26)), size_t(number(26)), vector(), vector(), vector());
+        k.drawElementFaces(
+            {24, points_, one(2) ? others_ : nullptr, one(2) ? others_ : nullptr, number(2) + 3, 30, indices});
         break;
-      case 4:
-        k.drawQuadStrip();
+      case 4: {
+        ConeSet cone;
+        fill(cone);
+        for (Ring& ring : cone.rings) ring = this->ring();
+        if (cone.rings[0].segments < cone.rings[1].segments) std::swap(cone.rings[0], cone.rings[1]);
+        if (one(2)) cone.normals = rings_;
+        k.drawSolid(cone);
         break;
+      }
       case 5: {
-        const int32_t counts[] = {number(12), number(12) - 1};
-        k.drawStitchedRows(size_t(number(3)), counts);
+        RingStack stack;
+        fill(stack);
+        stack.rings = {rings_, size_t(number(3))}, stack.closed = one(2);
+        if (one(2)) stack.normals = rings_;
+        k.drawSolid(stack);
         break;
       }
       case 6: {
@@ -268,7 +278,7 @@ class Fuzz {
   RenderMaterial material_;
   LightRecord light_;
   Vec3f points_[24], others_[24];
-  Ring ring_;
+  Ring rings_[3];
   Vec2f uvs_[24];
   Vec3d doubles_[24];
   uint8_t bytes_[24];

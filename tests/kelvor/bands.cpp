@@ -35,6 +35,7 @@ class Drawing : public Painter {
     light_.hasDirection = 1, light_.viewDirection = {0.3f, 0, -0.9f}, std::fill_n(light_.colour, 3, 1.0f);
     lamp_.hasPosition = 1, lamp_.viewPosition = {100, 100, 50}, std::fill_n(lamp_.colour, 3, 0.6f);
     light_.next = &lamp_;
+    context.placement.normalMatrix = context.placement.rotation;
     if (seed % 3 == 1) useFloats(seed % 2);
     if (seed % 4 == 2) perspective(1, 0.8f, 0.1f, 100);
     points_.reserve(4096), normals_.reserve(4096), colours_.reserve(4096), uvs_.reserve(4096), indices_.reserve(4096);
@@ -50,7 +51,7 @@ class Drawing : public Painter {
   void draw(int steps) {
     for (; steps > 0; --steps) {
       change();
-      one(3) ? lines() : one(4) ? points() : one(30) ? clearPart() : one(4) ? glyphs() : faces();
+      one(3) ? lines() : one(4) ? points() : one(30) ? clearPart() : one(4) ? glyphs() : one(4) ? solid() : faces();
       if (settles_) k_.settle();
     }
   }
@@ -164,7 +165,36 @@ class Drawing : public Painter {
     load(count, n, count > 100 ? 12 : 80);
     indices_.clear();
     for (size_t i = 0; i < points_.size(); ++i) indices_.push_back(uint16_t(i));
+    if (one(2))  // as elements have them
+      return k_.drawElementFaces({points_.size(), points_.data(), one(3) ? nullptr : normals_.data(), normals_.data(),
+                                  int(n), indices_.size(), indices_.data()});
     for (int again = one(4) ? 2 : 1; again > 0; --again) k_.drawIndexed(int(n), indices_.size(), indices_.data());
+  }
+  void solid() {
+    const bool deep = state.def.perspective;
+    const float s = deep ? 0.2f : 20;
+    const size_t count = 2 + random_() % 4;
+    Ring rings[5], normals[5];
+    for (size_t i = 0; i < count; ++i) {
+      Ring& r = rings[i];
+      r = {
+          deep ? Vec3f{value(-2, 2), value(-2, 2), value(-4, 0.3f)} : Vec3f{value(0, 300), value(0, 260), value(-1, 0)},
+          {value(-s, s), value(-s, s), 0.1f},
+          {value(-s, s), value(-s, s), 0},
+          random_() % 30};
+      normals[i] = {{0, 0, 0.2f}, r.a, r.b, r.segments};
+    }
+    RingStack stack;
+    ConeSet cone;
+    for (RingSurface* surface : {static_cast<RingSurface*>(&stack), static_cast<RingSurface*>(&cone)})
+      surface->caps[0] = one(2), surface->caps[1] = one(2), surface->unitNormals = one(2);
+    if (one(2)) {
+      stack.rings = {rings, count}, stack.normals = one(4) ? nullptr : normals;
+      return k_.drawSolid(stack);
+    }
+    cone.rings[0] = rings[0], cone.rings[1] = rings[1], cone.normals = one(4) ? nullptr : normals;
+    cone.rings[1].segments = std::min(rings[0].segments, rings[1].segments);
+    k_.drawSolid(cone);
   }
   void lines() {
     if (one(3)) {  // a string or an outline, often across the rows where threads meet

@@ -10,11 +10,7 @@ struct RingPainter : Painter {
     kelvor->blendOn();
     setColor(0, 0, 0, 0.5f);
   }
-  // A ring of n segments in a set of `total` vertices.
-  void ring(size_t total, size_t start, int n, float radius) {
-    kelvor->setMesh(
-        {.total = total, .start = start, .ring = {{32, 32, -0.5f}, {radius, 0, 0}, {0, radius, 0}, size_t(n)}});
-  }
+  static Ring ring(int n, float radius) { return {{32, 32, -0.5f}, {radius, 0, 0}, {0, radius, 0}, size_t(n)}; }
   // All pixels of a convex shape are painted once.
   void expectWhole(size_t least) const {
     size_t count = 0;
@@ -34,22 +30,22 @@ struct RingPainter : Painter {
 TEST(Rings, RowsOfDifferentLengthsJoin) {
   for (const auto& [outer, inner] : {std::pair{8, 3}, {3, 3}, {5, 40}, {40, 5}}) {
     RingPainter p;
-    p.ring(size_t(outer + inner + 2), 0, outer, 30), p.ring(0, size_t(outer) + 1, inner, 4);
-    const int32_t counts[] = {outer, inner}, tooMany[] = {outer, inner + 1}, negative[] = {outer, -1};
-    p.kelvor->drawStitchedRows(2, tooMany), p.kelvor->drawStitchedRows(2, negative),
-        p.kelvor->drawStitchedRows(1, counts);
+    const Ring rings[] = {p.ring(outer, 30), p.ring(inner, 4)};
+    RingStack stack;
+    stack.rings = {rings, 1};
+    p.kelvor->drawSolid(stack);
     EXPECT_EQ(p.painted(), 0u);
-    p.kelvor->drawStitchedRows(2, counts);
-    p.kelvor->drawPolygonFan(size_t(outer) + 1, size_t(inner) + 1, {32, 32, -0.5f}, {1, 0, 0}, {0, 1, 0});
+    stack.rings = rings, stack.caps[1] = true;
+    p.kelvor->drawSolid(stack);
     p.expectWhole(1000);
   }
 }
 
 TEST(Rings, AConeEndsInAPoint) {
   RingPainter p;
-  p.ring(26, 0, 12, 30);
-  p.kelvor->offsetVertexRange(13, 13, {{32, 32, -0.5f}, {}, {}}, 0);
-  p.kelvor->drawQuadStrip();
+  ConeSet cone;
+  cone.rings[0] = p.ring(12, 30), cone.rings[1].centre = cone.rings[0].centre;
+  p.kelvor->drawSolid(cone);
   p.expectWhole(2500);
 }
 

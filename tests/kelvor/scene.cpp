@@ -38,10 +38,10 @@ struct Scene : Painter {
     constexpr size_t n = 24;
     const Vec3f a{radius, 0, 0}, b{0, 0, radius};
     const Ring normals{{0, radius / tall * up, 0}, {1, 0, 0}, {0, 0, 1}, n};
-    kelvor->setMesh({.total = 2 * n + 2, .start = 0, .ring = {foot, a, b, n}, .normals = &normals});
-    kelvor->offsetVertexRange(n + 1, n + 1, {foot + Vec3f{0, tall * up, 0}, {}, {}}, 0);
-    kelvor->drawQuadStrip();
-    kelvor->drawPolygonFan(0, n + 1, foot, a, b);
+    ConeSet set;
+    set.rings[0] = {foot, a, b, n}, set.rings[1].centre = foot + Vec3f{0, tall * up, 0};
+    set.normals = &normals, set.caps[0] = true;
+    kelvor->drawSolid(set);
   }
   // A textured square of two triangles with its edges.
   void sheet(const Vec3f& corner, const Vec3f& a, const Vec3f& b) {

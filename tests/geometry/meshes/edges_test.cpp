@@ -43,8 +43,10 @@ TEST(MeshEdges, AreSortedByWhatLiesBesideThem) {
     const RDElement* e = view.element(symbology(), [&](RDElement* open) {
       rd_addIndexPolys(open, 3, 6, indices, nullptr, nullptr, points, nullptr, nullptr, nullptr);
     });
-    const TriFace* mesh = meshOf(e);
-    ASSERT_TRUE(mesh && mesh->adjacency);
+    TriFace* const mesh = meshOf(e);
+    ASSERT_TRUE(mesh);
+    mesh->gatherEdges();
+    ASSERT_TRUE(mesh->adjacency);
     SCOPED_TRACE(testing::Message() << c.angle << " degrees, shown by " << c.shown);
     EXPECT_EQ(mesh->flags, c.flags);
     EXPECT_EQ(mesh->adjacency->plainEdges.size(), c.plain);
@@ -65,10 +67,12 @@ TEST(MeshEdges, TellWhetherAMeshIsClosed) {
   } cases[] = {{outward, 24, true}, {inward, 24, true}, {outward, 20, false}};
   for (const auto& c : cases) {
     BoundView view(100, 100);
-    const TriFace* mesh = meshOf(view.element(symbology(), [&](RDElement* open) {
+    TriFace* const mesh = meshOf(view.element(symbology(), [&](RDElement* open) {
       rd_addIndexPolys(open, 4, c.count, c.faces, nullptr, nullptr, cube, nullptr, nullptr, nullptr);
     }));
-    ASSERT_TRUE(mesh && mesh->adjacency);
+    ASSERT_TRUE(mesh);
+    mesh->gatherEdges();
+    ASSERT_TRUE(mesh->adjacency);
     EXPECT_EQ(mesh->adjacency->closed, c.closed);
     EXPECT_EQ(mesh->adjacency->plainEdges.size(), 12u) << "each edge is listed once";
     EXPECT_EQ(mesh->vertexCount, c.count) << "corners are sharp at 90 degrees";
