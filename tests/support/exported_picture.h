@@ -22,11 +22,33 @@ inline int strays(const Picture& a, const Picture& b, bool freeToo = true) {
   return n;
 }
 
-// Areas in grey, if they are wanted, and lines in black, on white paper. The view becomes a plot of the same size.
-inline Picture exportedPicture(BoundView& view, bool withAreas = true) {
+// Pixels of `a` whose colour is nowhere around in `b`.
+inline int strayColours(const Picture& a, const Picture& b) {
+  const auto isLike = [](uint32_t p, uint32_t q) {
+    int most = 0;
+    for (const int shift : {0, 8, 16}) most = std::max(most, std::abs(int(p >> shift & 255) - int(q >> shift & 255)));
+    return most < 48;
+  };
+  int n = 0;
+  for (int y = 2; y < a.height - 2; ++y)
+    for (int x = 2; x < a.width - 2; ++x) {
+      bool found = false;
+      for (int i = 0; i < 25 && !found; ++i) found = isLike(a.at(x, y), b.at(x + i % 5 - 2, y + i / 5 - 2));
+      n += !found;
+    }
+  return n;
+}
+
+// Areas in grey, if they are wanted, and lines in black, or all in its colours with the pictures; on white paper, or on
+// a ground. The view becomes a plot of the same size.
+inline Picture exportedPicture(BoundView& view, bool withAreas = true, bool inColours = false,
+                               const Picture* ground = nullptr) {
   static Picture* page;
+  static uint32_t lineColour, areaColour;
+  lineColour = 0, areaColour = 0x808080;
   Picture picture{int(view.size[0]), int(view.size[1]), {}};
   picture.pixels.assign(size_t(picture.width * picture.height), 0xFFFFFF);
+  if (ground) picture = *ground;
   page = &picture;
   static constexpr auto put = [](int x, int y, uint32_t colour) {
     if (x >= 0 && y >= 0 && x < page->width && y < page->height)
@@ -39,7 +61,7 @@ inline Picture exportedPicture(BoundView& view, bool withAreas = true) {
         const int steps = int(std::min(2 * length(step), 1e5f)) + 1;
         for (int k = 0; k <= steps; ++k) {
           const Vec2f at = line[i - 1] + step * (float(k) / float(steps));
-          put(int(std::floor(at.x)), int(std::floor(at.y)), 0);
+          put(int(std::floor(at.x)), int(std::floor(at.y)), lineColour);
         }
       }
   };
@@ -56,7 +78,7 @@ inline Picture exportedPicture(BoundView& view, bool withAreas = true) {
       for (size_t i = 0; i + 1 < crossings.size(); i += 2)
         for (int x = int(std::ceil(std::max(crossings[i], 0.0f) - 0.5f));
              x < page->width && float(x) + 0.5f < crossings[i + 1]; ++x)
-          put(x, y, 0x808080);
+          put(x, y, areaColour);
     }
   };
   // What a step "h" closes is an area of its own.
@@ -68,11 +90,22 @@ inline Picture exportedPicture(BoundView& view, bool withAreas = true) {
       for (const uint8_t* op = ops; op < next; ++op) p += *op == 'h' ? 0 : *op == 'c' ? 6 : 2;
     }
   };
+  const RDExportSymbology keep = [](uint32_t l, uint32_t f, int32_t, uint32_t, int32_t, int32_t) {
+    const auto shown = [](uint32_t c) { return (c & 255) << 16 | (c & 0xFF00) | (c >> 16 & 255); };
+    lineColour = shown(l), areaColour = shown(f);
+  };
+  const RDExportRaster place = [](const double* corner, const double*, int32_t x, int32_t y, int32_t w, int32_t h,
+                                  uint32_t, const void* rows, double, int32_t) {
+    for (int32_t i = 0; i < w * h; ++i)
+      if (const uint32_t pixel = static_cast<const uint32_t*>(rows)[(y + i / w) * page->width + x + i % w]; pixel >> 24)
+        put(int(corner[0]) + i % w, int(corner[1]) - 1 - i / w, pixel & 0xFFFFFF);
+  };
   const int w = picture.width, h = picture.height;
   if (rd_assignPlot(view.view, w, h, 0, 0, 0, 0, 0, 0, 1, w, h, nullptr) != 0 ||
       rd_paintExportPlot2(
-          view.view, 0, nullptr, nullptr, [](uint32_t, uint32_t, int32_t, uint32_t, int32_t, int32_t) {}, lines,
-          withAreas ? areas : nullptr, lines, areas, nullptr, nullptr, nullptr) != 0)
+          view.view, 0, nullptr, nullptr,
+          inColours ? keep : [](uint32_t, uint32_t, int32_t, uint32_t, int32_t, int32_t) {}, lines,
+          withAreas ? areas : nullptr, lines, areas, nullptr, nullptr, inColours && withAreas ? place : nullptr) != 0)
     return {};
   return picture;
 }

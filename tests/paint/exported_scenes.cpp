@@ -1,0 +1,155 @@
+// A house under a section plane and an assembly with a quarter cut out: their exports show what the window does.
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <functional>
+
+#include "tests/display/definition.h"
+#include "tests/support/exported_picture.h"
+
+namespace {
+
+using Shape = std::vector<double>;  // x, y, z of each corner
+
+constexpr double along[3][3] = {{1, 0, 0}, {0, 1, 0}, {0, 0, 1}};
+
+// Across an axis.
+Shape rectangle(size_t axis, double at, double u0, double v0, double u1, double v1) {
+  Shape corners;
+  for (const auto& [u, v] : {std::pair(u0, v0), {u1, v0}, {u1, v1}, {u0, v1}}) {
+    double p[3];
+    p[axis] = at, p[axis == 0 ? 1 : 0] = u, p[axis == 2 ? 1 : 2] = v;
+    corners.insert(corners.end(), p, p + 3);
+  }
+  return corners;
+}
+
+struct Drawing : BoundView {
+  using BoundView::BoundView;
+
+  std::vector<Shape> cuts;  // the faces where solids are cut
+
+  void solid(uint32_t colour, const std::function<void(RDElement*)>& profile, size_t axis, double depth) {
+    element(rd_defineMatSymb(0x202020, colour, 1, 0), [&](RDElement* e) {
+      double way[3];
+      for (size_t i = 0; i < 3; ++i) way[i] = along[axis][i] * depth;
+      rd_beginSweepExtrude(e, way, nullptr, 1, 1), rd_beginComplexShape(e, 1);
+      profile(e);
+      rd_endComplex(e), rd_endSweep(e);
+    });
+  }
+  void slab(uint32_t colour, const Shape& outline, size_t axis, double depth, const std::vector<Shape>& holes = {}) {
+    const auto profile = [&](RDElement* e) {
+      rd_addShape(e, 4, outline.data(), 1);
+      for (const Shape& hole : holes) rd_addDisconnect(e), rd_addShape(e, 4, hole.data(), 1);
+    };
+    solid(colour, profile, axis, depth);
+  }
+  // What is assigned next is cut; closeCuts ends it.
+  void cut(const Definition& inside) {
+    rd_defineTransClip(view, 1, 0, nullptr, 0, inside.host()), rd_pushTransClip(view, 1);
+  }
+  void closeCuts(double unit) {
+    rd_popAll(view);
+    RDElement* const hatch = rd_beginElement(cache, 1000, nullptr);
+    const double line[] = {-1, -1, 0, 9, 9, 0}, area[] = {0, 0, 8, 8}, scale[] = {1 / unit, 0, 0, 0, 1 / unit, 0};
+    rd_setElemMatSymb(hatch, rd_defineMatSymb(0, 0, 1, 0));
+    rd_addLineStrip(hatch, 2, line), rd_endElement(hatch);
+    rd_defineGeometryTexture(1, nullptr, hatch, area, 0, 0);
+    rd_defineFullRenderMaterial(1, nullptr, nullptr, nullptr, 1, 1, 0, 0, 0, 0, 0, "hatch", 0);
+    rd_defineGeometryMapping(1, 1, scale, 3, 1, nullptr, nullptr, nullptr, nullptr, nullptr);
+    for (const Shape& face : cuts)
+      element(rd_defineMatSymbExt(0, 0xB0E0FF, 1, 0, 0, 0, 0, 0, 1),
+              [&](RDElement* e) { rd_addShape(e, 4, face.data(), 1); });
+  }
+
+  // In both displays of hidden lines. So many pixels of a thousand may stray. Where no order of solids is right their
+  // colours are a picture below the lines.
+  void expectSameExport(int strayLines, int strayFills, bool onPicture) {
+    for (const uint32_t flags : {16u, 17u}) {
+      const float paper[] = {1, 1, 1};
+      rd_assignDC(view, rdw_dc(window), size, corner, size, paper);
+      rd_viewSmooth(view, 0, 16 | 32);
+      const Picture ground = paint();
+      rd_viewRasterHLine(view, 0, flags);
+      const bool below = onPicture && flags & 1;
+      const Picture painted = paint(), exported = exportedPicture(*this, !below, true, below ? &ground : nullptr);
+      if (const char* folder = std::getenv("PICTURES")) {
+        const std::string name = folder + ("/" + std::to_string(flags));
+        painted.writePng(name + "-painted.png"), exported.writePng(name + "-exported.png");
+      }
+      const double thousand = size[0] * size[1] / 1000;
+      const int most = flags & 1 ? strayFills : strayLines;
+      EXPECT_LE(strayColours(exported, painted) / thousand, most) << "more, flags " << flags;
+    }
+  }
+};
+
+}  // namespace
+
+TEST(ExportedScenes, AHouseUnderASectionPlane) {
+  Drawing house(480, 360);
+  constexpr double width = 9, depth = 8, height = 3, thick = 0.3, front = 3;
+  const double eye[] = {18, -20, 13}, ahead[] = {-13, 24, -9}, up[] = {0, 0, 1};
+  rd_defineCamera(house.view, eye, ahead, up, -0.28, 0.28, -0.21, 0.21, 1, 100, 1, 1);
+  house.cut({{{0, 1, 0, front}}});
+  for (int floor = 0; floor < 3; ++floor) {
+    const double z = floor * height, top = z + height - thick;
+    const std::vector<Shape> stairwell = {rectangle(2, z - thick, 4.6, 5, 7, 6.5)};
+    house.slab(0xB0B8C0, rectangle(2, z - thick, 0, 0, width, depth), 2, thick,
+               floor % 2 ? stairwell : std::vector<Shape>{});
+    house.cuts.push_back(rectangle(1, front, 0, z - thick, width, z));
+    if (floor == 2) break;
+    house.slab(0x90C0E0, rectangle(1, depth - thick, 0, z, width, top), 1, thick,
+               {rectangle(1, depth - thick, 1, z + 1, 3, z + 2)});
+    for (const double x : {0.0, width - thick}) {
+      house.slab(0x90C0E0, rectangle(0, x, 0, z, depth - thick, top), 0, thick, {rectangle(0, x, 5, z + 1, 6, z + 2)});
+      house.cuts.push_back(rectangle(1, front, x, z, x + thick, top));
+    }
+    house.slab(0x3070B0, rectangle(2, z + 0.7, 1, 4, 2.5, 5), 2, 0.1);  // a table
+    for (int leg = 0; leg < 4; ++leg)
+      house.slab(0x3070B0, rectangle(2, z, 1.1 + leg % 2, 4.1 + leg / 2 * 0.7, 1.2 + leg % 2, 4.2 + leg / 2 * 0.7), 2,
+                 0.7);
+    for (int step = 0; step < 8 && floor == 0; ++step)
+      house.slab(0x70A0C8, rectangle(2, step * 0.33, 4.7 + step * 0.27, 5.2, 5 + step * 0.27, 6.2), 2, 0.33);
+  }
+  for (const double side : {-1.0, 1.0}) {
+    const double eaves = width / 2 + side * (width / 2 + 0.5), ridge = width / 2, z = 2 * height;
+    house.slab(0x3030C0, {eaves, 0, z, ridge, 0, z + 2, ridge, 0, z + 2.2, eaves, 0, z + 0.2}, 1, depth);
+    house.cuts.push_back({eaves, front, z, ridge, front, z + 2, ridge, front, z + 2.2, eaves, front, z + 0.2});
+  }
+  house.closeCuts(0.25);
+  house.expectSameExport(1, 1, false);
+}
+
+TEST(ExportedScenes, AnAssemblyWithAQuarterCutOut) {
+  Drawing assembly(480, 360);
+  const double eye[] = {260, -340, 260}, ahead[] = {-260, 340, -260}, up[] = {0, 0, 1};
+  rd_defineCamera(assembly.view, eye, ahead, up, -120, 120, -90, 90, 10, 1200, 500, 0);
+  assembly.cut({{{0, 1, 0, 0}}, {{0, 0, -1, 0}}});
+  const auto ring = [&](uint32_t colour, double from, double to, double inner, double outer) {
+    const auto profile = [&](RDElement* e) {
+      const double middle[] = {from, 0, 0};
+      rd_addCircle(e, middle, along[0], outer, 0);
+      if (inner) rd_addDisconnect(e), rd_addCircle(e, middle, along[0], inner, 0);
+    };
+    assembly.solid(colour, profile, 0, to - from);
+    assembly.cuts.push_back(rectangle(2, 0, from, -outer, to, -inner));
+    assembly.cuts.push_back(rectangle(1, 0, from, inner, to, outer));
+  };
+  ring(0xC0C0C0, -90, 90, 0, 12);
+  for (const double x : {-60.0, 0.0, 60.0}) {
+    ring(0x80B0D0, x - 20, x - 14, 13, 50), ring(0x80B0D0, x + 14, x + 20, 13, 50),
+        ring(0x70C090, x - 14, x + 14, 40, 46);
+    for (int i = 0; i < 8; ++i) {
+      const double angle = (i + 0.4) * M_PI / 4, y = 28 * std::cos(angle), z = 28 * std::sin(angle);
+      const double head[] = {x + 21, y, z}, end[] = {x + 25, y, z}, foot[] = {x - 24, y, z};
+      assembly.element(rd_defineMatSymb(0x202020, 0x6080A0, 1, 0), [&](RDElement* e) {
+        rd_addCone(e, along[1], along[2], foot, head, 2.5, 2.5, 1);
+        rd_addCone(e, along[1], along[2], head, end, 5, 5, 1);
+      });
+    }
+  }
+  assembly.closeCuts(7);
+  assembly.expectSameExport(1, 1, true);
+}
