@@ -119,11 +119,17 @@ void StrokeOutline::leaveHidden(std::vector<Polygon>& polygons) {
   const float cell = std::max(width / 32, std::sqrt(size.x * size.y / finest));
   if (!(cell < width / 4 && size.x / cell < finest && size.y / cell < finest)) return;
   Cover cover(all, cell);
-  // Large ones first, which hide most.
+  const auto visit = [&](Polygon& polygon) { cover.hides(polygon) ? void(polygon.ops = {}) : cover.add(polygon); };
+  // Large ones first, which hide most; then the others as they lie in memory.
+  constexpr size_t hiding = 1 << 15;
   std::vector<std::pair<float, size_t>> order;
   for (const Polygon& polygon : polygons) order.push_back({-std::abs(areaOf(polygon.points)), order.size()});
-  std::ranges::sort(order);
-  for (const auto& [area, i] : order) cover.hides(polygons[i]) ? void(polygons[i].ops = {}) : cover.add(polygons[i]);
+  const auto end = order.begin() + ptrdiff_t(std::min(order.size(), hiding));
+  std::ranges::partial_sort(order, end);
+  std::vector<bool> visited(polygons.size());
+  for (const auto& [area, i] : std::span(order.begin(), end)) visit(polygons[i]), visited[i] = true;
+  for (size_t i = 0; i < polygons.size(); ++i)
+    if (!visited[i]) visit(polygons[i]);
   std::erase_if(polygons, [](const Polygon& polygon) { return polygon.ops.empty(); });
 }
 

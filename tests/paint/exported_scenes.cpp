@@ -80,6 +80,7 @@ struct Drawing : BoundView {
       }
       const double thousand = size[0] * size[1] / 1000;
       const int most = flags & 1 ? strayFills : strayLines;
+      EXPECT_LE(strayColours(painted, exported) / thousand, most) << "less, flags " << flags;
       EXPECT_LE(strayColours(exported, painted) / thousand, most) << "more, flags " << flags;
     }
   }
