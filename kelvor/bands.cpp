@@ -52,7 +52,7 @@ bool Bands::hasMemory() {
   if (current_) return true;
   try {
     const size_t size = several_ ? Batch::itemBytes : Batch::itemBytesAlone;
-    auto places = std::make_unique_for_overwrite<Workplace[]>(several_ ? Crew::most : 1);
+    auto places = std::make_unique_for_overwrite<Workplace[]>(Crew::most);
     auto first = std::make_unique<Batch>(size, places.get()), second = std::make_unique<Batch>(size, places.get());
     places_ = std::move(places), current_ = std::move(first), other_ = std::move(second);
   } catch (const std::bad_alloc&) { return false; }
