@@ -14,12 +14,11 @@
 #include "system/settings.h"
 
 using d3d::FaceStyle;
-using d3d::Look;
 
 namespace {
 
 // As the shaders have it (binding 1).
-struct LookConstants {
+struct KindConstants {
   uint32_t projection;  // its entry in the table
   float alphaScale, alphaLimit;
   d3d::TextureConstants texture;
@@ -150,7 +149,6 @@ void DeviceGlib::scissorOff() {
 }
 
 void DeviceGlib::applyLights(LightRecord* lights) {
-  lightingEnabled_ = lights != nullptr;
   if (!context_ || !lights) return;
   d3d::readLights(*context_, lights, nextLights_);
   lighting_.setList(lights);
@@ -218,30 +216,27 @@ uint32_t DeviceGlib::projectionNow() {
   return projection_;
 }
 
-Look DeviceGlib::lookNow() {
+d3d::DrawKind DeviceGlib::kindNow() {
   const RDRenderState& state = *context_->renderState;
-  Look look;
-  look.projection = projectionNow();
-  look.viewport = viewport_, look.scissor = scissor_;
-  look.colour = colourWrite_;
+  d3d::DrawKind kind;
+  kind.projection = projectionNow();
+  kind.viewport = viewport_, kind.scissor = scissor_;
+  kind.colour = colourWrite_;
   // Without light nothing has to wait.
   const bool inOrder = (state.view2d && !state.linesWait()) || state.wireframeDisplay || context_->overlayLevel ||
                        context_->flatDrawing || keepsOrder_;
   // Glass that comes before its pass has nothing but its order.
-  const bool loose = !depthTest_ || (blendEnabled_ && context_->alpha < 1);
-  look.pass = multiplyPass_      ? d3d::Pass::Multiply
+  const bool loose = !depthTest_ || (blends() && look_.alpha < 1);
+  kind.pass = multiplyPass_      ? d3d::Pass::Multiply
               : equalDepthPass_  ? d3d::Pass::Glass
               : inOrder || loose ? d3d::Pass::InOrder
                                  : d3d::Pass::Solid;
-  look.lights = lightsNow();
+  kind.lights = lightsNow();
 
   using gpu::Blend;
-  look.blend = !colourWrite_    ? Blend::NoColour
-               : !blendEnabled_ ? Blend::Off
-               : multiplyPass_  ? Blend::Multiply
-                                : Blend::Over;
+  kind.blend = !colourWrite_ ? Blend::NoColour : !blends() ? Blend::Off : multiplyPass_ ? Blend::Multiply : Blend::Over;
 
-  gpu::DepthStencil& d = look.depth;
+  gpu::DepthStencil& d = kind.depth;
   d.test = depthTest_ || depthWriteFlag, d.write = depthWriteFlag;
   d.compare = depthTest_ ? gpu::Compare::GreaterEqual : gpu::Compare::Always;
   d.stencil = stencilTest_.mask || stencilPass_.clear || stencilFail_.clear;
@@ -253,13 +248,12 @@ Look DeviceGlib::lookNow() {
   d.back = d.front;
   d.readMask = stencilTest_.mask, d.writeMask = stencilPass_.clear | stencilFail_.clear;
   d.reference = stencilTest_.reference | stencilPass_.set | stencilFail_.set;
-  return look;
+  return kind;
 }
 
 uint32_t DeviceGlib::litColour(Vec3f normal, float alpha) {
   if (normal.z < 0) normal = -normal;  // towards the eye
-  lighting_.materialChanged();
-  lighting_.sortAll(), lighting_.setMaterial(kelvor::readLighting(*context_));
+  lighting_.sortAll(), lighting_.setMaterial(kelvor::readLighting(*context_, look_.material));
   const Vec3f anywhere;
   kelvor::LitColour lit;
   lighting_.light({.positions = &anywhere, .constantNormal = kelvor::unit(normal)}, 1, &lit);
@@ -271,13 +265,12 @@ uint32_t DeviceGlib::litColour(Vec3f normal, float alpha) {
 
 FaceStyle DeviceGlib::styleOf(bool hasNormals, const Vec3f* flatNormal, bool hasTexels, const Vec3f* colours) {
   FaceStyle style;
-  style.colour = packColor(colour_);
-  style.colours = ignoresVertexColours_ ? nullptr : colours;
-  style.darkens = multiplyPass_ ? context_->alpha : 0;
+  style.colour = packColor(look_.colour);
+  style.colours = look_.ownColours ? colours : nullptr;
+  style.darkens = multiplyPass_ ? look_.alpha : 0;
   style.perspective = context_->renderState->def.perspective;
-  if (!colourWrite_ || !lightingEnabled_ || !context_->material || lights_.empty()) return style;
-  const RenderMaterial& material = *context_->material;
-  const d3d::Entry entry = d3d::entryOf(material);
+  if (!colourWrite_ || !isLit() || lights_.empty()) return style;
+  const d3d::Entry entry = d3d::entryOf(look_.material);
   style.colour = packOpaque(entry.value.data(), entry.value[3]);
   if (!hasNormals) return style;
   if (keepsOrder_ && isLitEvenly_ && flatNormal && !hasTexels && !style.colours) {
@@ -291,28 +284,29 @@ FaceStyle DeviceGlib::styleOf(bool hasNormals, const Vec3f* flatNormal, bool has
 }
 
 FaceStyle DeviceGlib::gather(bool hasNormals, const Vec3f* flatNormal, bool hasTexels, const Vec3f* colours) {
-  Look look = lookNow();
-  hasTexels = hasTexels && texture_ && texture_->hasSize();
+  d3d::DrawKind kind = kindNow();
+  const Look& asked = look_;
+  hasTexels = hasTexels && asked.texture && asked.texture->hasSize();
   if (hasTexels) {
-    look.texture = d3d::readingOf(*texture_, textureAlpha_);
+    kind.texture = d3d::readingOf(asked);
     // Glass leaves its depths earlier, or keeps those of its nearest face: that has none where nothing is to be seen.
     constexpr float unseen = 0.01f;
-    if (textureAlpha_)
-      look.alphaScale = context_->alpha,
-      look.alphaLimit = equalDepthPass_ ? std::min(unseen, alphaThreshold_) : alphaThreshold_;
+    if (asked.alphaMode)
+      kind.alphaScale = asked.alpha,
+      kind.alphaLimit = equalDepthPass_ ? std::min(unseen, asked.alphaThreshold) : asked.alphaThreshold;
   }
   FaceStyle style = styleOf(hasNormals, flatNormal, hasTexels, colours);
-  if (style.material && cutsOut(*context_)) look.blend = gpu::Blend::Off;
-  const bool waits = look.pass == d3d::Pass::Glass || (look.pass == d3d::Pass::Solid && look.blend == gpu::Blend::Off);
-  if (takesShadows && !lightingEnabled_ && waits && lightsInMerge() && context_->renderState->phongDisplay)
+  if (style.material && cutsOut(*context_)) kind.blend = gpu::Blend::Off;
+  const bool waits = kind.pass == d3d::Pass::Glass || (kind.pass == d3d::Pass::Solid && kind.blend == gpu::Blend::Off);
+  if (asked.light == Look::Light::ShadowsAlone && waits && lightsInMerge() && context_->renderState->phongDisplay)
     style.material = FaceStyle::Shadowed;
-  look.litBlend = style.material && look.blend != gpu::Blend::Off;
-  enter(look.pass);
+  kind.litBlend = style.material && kind.blend != gpu::Blend::Off;
+  enter(kind.pass);
   // Depths alone are those of a fill that was painted without them, so that its outline would lie over it.
-  if (lineGroups_ && !look.colour) finishDraws();
-  if (look == look_) return style;
+  if (lineGroups_ && !kind.colour) finishDraws();
+  if (kind == kind_) return style;
   flushFaces();
-  look_ = look;
+  kind_ = kind;
   return style;
 }
 
@@ -349,41 +343,41 @@ void DeviceGlib::lists(const TessLists& lists) {
 void DeviceGlib::flushFaces() {
   if (faces_.empty()) return;
   const AtExit clear([this] { faces_.clear(); });
-  const bool joined = look_.pass == d3d::Pass::InOrder && lineGroups_ && (joinLines() || (flushLines(), false));
+  const bool joined = kind_.pass == d3d::Pass::InOrder && lineGroups_ && (joinLines() || (flushLines(), false));
   if (joined) return;
   const std::span<const uint16_t> indices = faces_.indices();
-  const uint64_t pixels = faces_.cover(viewOf(look_));
+  const uint64_t pixels = faces_.cover(viewOf(kind_));
   const size_t portions = 1 + pixels / device_->portionPixels();
   const size_t together = 3 * std::max<size_t>(indices.size() / 3 / portions, 1);
   for (size_t i = 0; i < indices.size(); i += together)
-    paint(look_, faces_, {indices.subspan(i, std::min(together, indices.size() - i)), pixels / portions});
+    paint(kind_, faces_, {indices.subspan(i, std::min(together, indices.size() - i)), pixels / portions});
 }
 
-gpu::Draw DeviceGlib::drawIn(const Look& look) {
-  Projection& projection = projections_[look.projection];
+gpu::Draw DeviceGlib::drawIn(const d3d::DrawKind& kind) {
+  Projection& projection = projections_[kind.projection];
   if (!projection.slice.data) projection.slice = put(&projection.view, 1, gpu::Until::FrameEnd);
   const float from = projection.view.depth[2];
   gpu::Draw draw;
   draw.constants[0] = projection.slice;
-  draw.viewport = look.viewport, draw.scissor = look.scissor, draw.depths = {from, from + projection.view.depth[3]};
+  draw.viewport = kind.viewport, draw.scissor = kind.scissor, draw.depths = {from, from + projection.view.depth[3]};
   return draw;
 }
 
-bool DeviceGlib::load(gpu::Draw& draw, const Look& look, const d3d::FaceBatch& faces, const Corners& corners,
+bool DeviceGlib::load(gpu::Draw& draw, const d3d::DrawKind& kind, const d3d::FaceBatch& faces, const Corners& corners,
                       gpu::Until until) {
-  const LookConstants constants{projections_[look.projection].entry, look.alphaScale, look.alphaLimit,
-                                look.texture.constants, look.texture.colours};
-  draw = drawIn(look);
+  const KindConstants constants{projections_[kind.projection].entry, kind.alphaScale, kind.alphaLimit,
+                                kind.texture.constants, kind.texture.colours};
+  draw = drawIn(kind);
   draw.layout = &d3d::FaceBatch::layout;
   draw.vertices = put(faces.vertices().data(), faces.vertices().size(), until);
   draw.indices = put(corners.indices.data(), corners.indices.size(), until);
   draw.count = uint32_t(corners.indices.size()), draw.pixels = corners.pixels;
-  draw.constants[1] = put(&constants, 1, until), draw.constants[2] = look.lights.block;
-  if (TextureRecord* const texture = look.texture.texture) {
-    draw.textures[0] = {texture->copyOn(*device_), look.texture.sampler};
+  draw.constants[1] = put(&constants, 1, until), draw.constants[2] = kind.lights.block;
+  if (TextureRecord* const texture = kind.texture.texture) {
+    draw.textures[0] = {texture->copyOn(*device_), kind.texture.sampler};
     if (!draw.textures[0].texture) return lacksDraws_ = true, false;
   }
-  if (faces.lit() && !(table_.write() && look.lights.block.data)) return false;
-  draw.depth = look.depth, draw.blend = look.blend;
+  if (faces.lit() && !(table_.write() && kind.lights.block.data)) return false;
+  draw.depth = kind.depth, draw.blend = kind.blend;
   return draw.vertices.data && draw.indices.data && draw.constants[0].data && draw.constants[1].data;
 }

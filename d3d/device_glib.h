@@ -9,7 +9,7 @@
 #include "d3d/face_batch.h"
 #include "d3d/kept_picture.h"
 #include "d3d/line_planner.h"
-#include "d3d/look.h"
+#include "d3d/draw_kind.h"
 #include "d3d/scratch.h"
 #include "d3d/table.h"
 #include "d3d/turns.h"
@@ -66,7 +66,7 @@ class DeviceGlib : public RDGlibD3D, protected Waiting, d3d::Player {
     std::span<const uint16_t> indices;
     uint64_t pixels;  // that they cover, about
   };
-  virtual void paint(const d3d::Look& look, const d3d::FaceBatch& faces, const Corners& corners) = 0;
+  virtual void paint(const d3d::DrawKind& kind, const d3d::FaceBatch& faces, const Corners& corners) = 0;
   // All faces that were drawn are in the picture afterwards,
   virtual void finishFaces() { flushFaces(); }
   // and all else, too: no faces come that its lines are tested with.
@@ -81,18 +81,18 @@ class DeviceGlib : public RDGlibD3D, protected Waiting, d3d::Player {
   // Marks in the stencil that something waits for.
   virtual uint8_t awaitedMarks() const;
   // How something is drawn in the state that the setters left.
-  d3d::Look lookNow();
+  d3d::DrawKind kindNow();
   // Vertices, indices, and what the shaders need to know of the look; false when there is no memory for them. Then they
   // are lost, and no others.
-  bool load(gpu::Draw& draw, const d3d::Look& look, const d3d::FaceBatch& faces, const Corners& corners,
+  bool load(gpu::Draw& draw, const d3d::DrawKind& kind, const d3d::FaceBatch& faces, const Corners& corners,
             gpu::Until until);
   template <class T>
   gpu::Slice put(const T* data, size_t count, gpu::Until until);
   // A draw into the view, viewport and layer of a look.
-  gpu::Draw drawIn(const d3d::Look& look);
-  const d3d::View& viewOf(const d3d::Look& look) const { return projections_[look.projection].view; }
-  gpu::Area pixelsOf(const d3d::Look& look, const d3d::FaceBatch& faces) const {
-    return d3d::pixelsOf(viewOf(look), faces.low(), faces.high());
+  gpu::Draw drawIn(const d3d::DrawKind& kind);
+  const d3d::View& viewOf(const d3d::DrawKind& kind) const { return projections_[kind.projection].view; }
+  gpu::Area pixelsOf(const d3d::DrawKind& kind, const d3d::FaceBatch& faces) const {
+    return d3d::pixelsOf(viewOf(kind), faces.low(), faces.high());
   }
   // Makes the device's scratch textures large enough for the frame. Without the memory something will be missing.
   bool growScratch(std::initializer_list<DeviceScratch::Use> uses);
@@ -111,14 +111,14 @@ class DeviceGlib : public RDGlibD3D, protected Waiting, d3d::Player {
 
  private:
   struct LineGroup {
-    d3d::Look look;
+    d3d::DrawKind kind;
     d3d::LineTest test;
     d3d::Strokes strokes;
   };
   // What is drawn from now on belongs to this pass.
   void enter(d3d::Pass pass);
   // Where strokes go that look like this, or in the present state.
-  d3d::Strokes& strokesFor(const d3d::Look& look, d3d::LineTest test);
+  d3d::Strokes& strokesFor(const d3d::DrawKind& kind, d3d::LineTest test);
   d3d::Strokes& strokesNow(d3d::LineTest test);
   // Adds what `plan` makes of the points.
   template <class Plan>
@@ -138,7 +138,7 @@ class DeviceGlib : public RDGlibD3D, protected Waiting, d3d::Player {
   struct AskedDepths {  // in which lines find out where they are seen
     const gpu::Texture *picture = nullptr, *lines = nullptr;
   };
-  void paint(LineGroup& group, d3d::LineTest test, const d3d::Look& look, gpu::Texture* faces,
+  void paint(LineGroup& group, d3d::LineTest test, const d3d::DrawKind& kind, gpu::Texture* faces,
              const AskedDepths& asked);
   // A texture of the picture as it is now, for draws that read what they change. Null without the memory for it.
   const gpu::Texture* copyOf(gpu::Texture& picture, DeviceScratch::Use use);
@@ -190,7 +190,7 @@ class DeviceGlib : public RDGlibD3D, protected Waiting, d3d::Player {
   bool isLitEvenly_ = false;
   uint32_t lightPass_ = 0;
 
-  d3d::Look look_;
+  d3d::DrawKind kind_;
   d3d::FaceBatch faces_;
   std::vector<Vec3f> seenCorners_;
   d3d::LinePlanner planner_;

@@ -7,8 +7,6 @@
 #include "draw/glyph_run.h"
 #include "draw/thinning.h"
 
-using d3d::Look;
-
 d3d::DepthOfLines DeviceGlib::depthOfLines() const {
   const RDRenderState& state = *context_->renderState;
   const float* const m = ownMatrix_ ? matrix_ : state.projection[0];
@@ -59,27 +57,27 @@ void DeviceGlib::noteFaces(const PointArray& points, bool transform) {
   keepsOrder_ |= level && std::ranges::find(levels_, *level) != levels_.end();
 }
 
-d3d::Strokes& DeviceGlib::strokesFor(const Look& look, d3d::LineTest test) {
+d3d::Strokes& DeviceGlib::strokesFor(const d3d::DrawKind& kind, d3d::LineTest test) {
   wait();
   // Hidden lines are painted before the others, so each kind keeps an order of its own.
   const bool hidden = test == d3d::LineTest::Hidden;
   size_t last = lineGroups_;
   while (last && (lines_[last - 1].test == d3d::LineTest::Hidden) != hidden) --last;
-  if (last && lines_[last - 1].look == look && lines_[last - 1].test == test) return lines_[last - 1].strokes;
+  if (last && lines_[last - 1].kind == kind && lines_[last - 1].test == test) return lines_[last - 1].strokes;
   if (lineGroups_ == lines_.size()) lines_.emplace_back();
   LineGroup& group = lines_[lineGroups_++];
-  group.look = look, group.test = test;
+  group.kind = kind, group.test = test;
   return group.strokes;
 }
 
 d3d::Strokes& DeviceGlib::strokesNow(d3d::LineTest test) {
-  Look look = lookNow();
-  if (look.blend == gpu::Blend::Off) look.blend = gpu::Blend::Over;  // their sides fade
-  if (test != d3d::LineTest::ByDepth) look.depth.compare = gpu::Compare::Always;
-  if (test == d3d::LineTest::Hidden) look.depth.write = false;
-  enter(look.pass);
-  if (look.pass == d3d::Pass::InOrder) flushFaces();
-  return strokesFor(look, test);
+  d3d::DrawKind kind = kindNow();
+  if (kind.blend == gpu::Blend::Off) kind.blend = gpu::Blend::Over;  // their sides fade
+  if (test != d3d::LineTest::ByDepth) kind.depth.compare = gpu::Compare::Always;
+  if (test == d3d::LineTest::Hidden) kind.depth.write = false;
+  enter(kind.pass);
+  if (kind.pass == d3d::Pass::InOrder) flushFaces();
+  return strokesFor(kind, test);
 }
 
 template <class Plan>
@@ -115,12 +113,12 @@ void DeviceGlib::glyphs(const GlyphRun& run) {
 // A draw for each change between faces and lines would take long.
 bool DeviceGlib::joinLines() {
   constexpr size_t few = 3000;
-  if (faces_.lit() || look_.texture.texture || faces_.indices().size() > few) return false;
-  const bool opaque = look_.blend == gpu::Blend::Off;
-  if (!opaque && look_.blend != gpu::Blend::Over) return false;
-  Look look = look_;
-  look.blend = gpu::Blend::Over;
-  strokesFor(look, d3d::LineTest::ByDepth).add(faces_, opaque);
+  if (faces_.lit() || kind_.texture.texture || faces_.indices().size() > few) return false;
+  const bool opaque = kind_.blend == gpu::Blend::Off;
+  if (!opaque && kind_.blend != gpu::Blend::Over) return false;
+  d3d::DrawKind kind = kind_;
+  kind.blend = gpu::Blend::Over;
+  strokesFor(kind, d3d::LineTest::ByDepth).add(faces_, opaque);
   return true;
 }
 
@@ -141,13 +139,13 @@ void DeviceGlib::flushLines() {
     for (LineGroup& group : groups) {
       const bool ordered = lines && isOrdered(group);
       if ((group.test == Hidden) == (now == Hidden) && (now != Behind || ordered))
-        paint(group, ordered ? now : group.test, group.look, nullptr, {asked, lines});
+        paint(group, ordered ? now : group.test, group.kind, nullptr, {asked, lines});
     }
 }
 
 // In perspective lines hardly lie behind each other so exactly that their order would be seen.
 bool DeviceGlib::isOrdered(const LineGroup& group) const {
-  return group.test == d3d::LineTest::Seen && projections_[group.look.projection].view.isParallel();
+  return group.test == d3d::LineTest::Seen && projections_[group.kind.projection].view.isParallel();
 }
 
 // See draw/line_depths.h. Null where one colour hides what comes first, or memory lacks.
@@ -160,39 +158,39 @@ const gpu::Texture* DeviceGlib::depthsOfLines(std::span<LineGroup> groups) {
   if (!device_->clear({{}, depths}, {0, 0, frame_->width, frame_->height}, {}, 0.0f)) return nullptr;
   for (LineGroup& group : groups) {
     if (!ordered(group)) continue;
-    gpu::Draw draw = drawIn(group.look);
+    gpu::Draw draw = drawIn(group.kind);
     draw.targets.depth = depths;
     draw.depth = {.test = true, .write = true, .compare = gpu::Compare::Greater};
     draw.blend = gpu::Blend::NoColour;
-    group.strokes.draw(*device_, draw, d3d::LineTest::Middle, projections_[group.look.projection].view);
+    group.strokes.draw(*device_, draw, d3d::LineTest::Middle, projections_[group.kind.projection].view);
   }
   return depths;
 }
 
 void DeviceGlib::hideBehindLines(gpu::Texture* faces) {
   for (LineGroup& group : std::span(lines_).first(lineGroups_)) {
-    if (group.look.pass != d3d::Pass::Glass || group.test != d3d::LineTest::ByDepth) continue;
-    Look look = group.look;
-    look.colour = false, look.blend = gpu::Blend::Off, look.depth.write = true;
-    paint(group, group.test, look, faces, {});
+    if (group.kind.pass != d3d::Pass::Glass || group.test != d3d::LineTest::ByDepth) continue;
+    d3d::DrawKind kind = group.kind;
+    kind.colour = false, kind.blend = gpu::Blend::Off, kind.depth.write = true;
+    paint(group, group.test, kind, faces, {});
   }
 }
 
-void DeviceGlib::paint(LineGroup& group, d3d::LineTest test, const Look& look, gpu::Texture* faces,
+void DeviceGlib::paint(LineGroup& group, d3d::LineTest test, const d3d::DrawKind& kind, gpu::Texture* faces,
                        const AskedDepths& asked) {
   if (!frame_ || group.strokes.empty()) return;
-  gpu::Draw draw = drawIn(look);
-  draw.targets = {{{{look.colour ? frame_->colour.get() : nullptr}, {faces}}}, frame_->depth.get()};
-  draw.depth = look.depth, draw.blend = look.blend;
+  gpu::Draw draw = drawIn(kind);
+  draw.targets = {{{{kind.colour ? frame_->colour.get() : nullptr}, {faces}}}, frame_->depth.get()};
+  draw.depth = kind.depth, draw.blend = kind.blend;
   if (test != d3d::LineTest::ByDepth && !(draw.textures[0].texture = asked.picture)) return;
   draw.textures[1].texture = asked.lines;
-  group.strokes.draw(*device_, draw, test, projections_[look.projection].view);
+  group.strokes.draw(*device_, draw, test, projections_[kind.projection].view);
 }
 
 uint8_t DeviceGlib::awaitedMarks() const {
   uint8_t marks = 0;
   for (const LineGroup& group : std::span(lines_).first(lineGroups_))
-    if (group.look.depth.stencil) marks |= group.look.depth.readMask;
+    if (group.kind.depth.stencil) marks |= group.kind.depth.readMask;
   return marks;
 }
 

@@ -5,8 +5,8 @@
 #include <limits>
 
 #include "d3d/cover.h"
+#include "draw/look.h"
 #include "draw/rdglib.h"
-#include "kelvor/lighting.h"
 
 namespace d3d {
 
@@ -78,7 +78,7 @@ void FaceBatch::add(const FaceSet& set, const FaceStyle& style, const PackedPlac
   }
   if (style.colours)
     for (size_t i = 0; i < count; ++i) {
-      const Vec3f c = kelvor::preparedColour(style.colours[i], style.darkens > 0, style.darkens);
+      const Vec3f c = style.darkens > 0 ? filterOf(style.colours[i], style.darkens) : style.colours[i];
       const float rgba[4] = {c.x, c.y, c.z, 1};
       out[i].colour = (packColor(rgba) & 0xFFFFFF) | (style.colour & 0xFF000000);
     }

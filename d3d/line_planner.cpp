@@ -36,15 +36,17 @@ void LinePlanner::hiddenLines(const PassState& state, LineSet set, bool transfor
   const RDKelvor::PatternPlace place = kelvor_->patternPlace();
   begin(state, depth, out);
   opaque_ = false;
-  kelvor_->setColor(state.hiddenLines.colour);
-  kelvor_->setLineWidth(state.hiddenLines.width), kelvor_->setLineStyle(state.hiddenLines.style);
+  Look look = state.look();
+  std::copy_n(state.hiddenLines.colour, 4, look.colour);
+  look.width = state.hiddenLines.width, look.style = state.hiddenLines.style;
+  kelvor_->setLook(look);
   set.flags |= LineFlag::ScaledPattern;
   draw(set, transform);
   kelvor_->setPatternPlace(place);
 }
 
 void LinePlanner::draw(const LineSet& set, bool transform) {
-  coloured_ = set.colours && !kelvor_->ignoresColours();
+  coloured_ = set.colours && kelvor_->look().ownColours;
   if (transform) {
     kelvor_->loadLineVertices(set.points, set.colours);
   } else {
@@ -67,7 +69,7 @@ void LinePlanner::draw(const LineSet& set, bool transform) {
 void LinePlanner::points(const PassState& state, const PointArray& points, const uint8_t* colours, bool transform,
                          DepthOfLines depth, Strokes& out) {
   begin(state, depth, out);
-  coloured_ = colours && !state.ignoresColours();
+  coloured_ = colours && state.look().ownColours;
   if (transform || !points.float3())
     kelvor_->loadPointVertices(points, colours);
   else

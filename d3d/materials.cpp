@@ -1,9 +1,9 @@
 #include "d3d/materials.h"
 
+#include "draw/look.h"
 #include "kelvor/lighting.h"
-#include "resources/material.h"
 
-d3d::Entry d3d::entryOf(const RenderMaterial& m) {
+d3d::Entry d3d::entryOf(const LitMaterial& m) {
   return {{m.color[0], m.color[1], m.color[2], m.diffuse[3],                              //
            m.specular[0], m.specular[1], m.specular[2], kelvor::highlightPower(m.power),  //
            m.emissive[0], m.emissive[1], m.emissive[2], 0,                                //

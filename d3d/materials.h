@@ -3,11 +3,11 @@
 
 #include "d3d/table.h"
 
-struct RenderMaterial;
+struct LitMaterial;
 
 namespace d3d {
 
 // Colour and opacity; specular colour and power; emissive colour; diffuse and ambient coefficient.
-Entry entryOf(const RenderMaterial& material);
+Entry entryOf(const LitMaterial& material);
 
 }  // namespace d3d

@@ -16,7 +16,7 @@ std::unique_ptr<PausedLines> DeviceGlib::pauseLines() {
   flushFaces();
   auto paused = std::make_unique<Paused>();
   paused->lines.assign(lines_.begin(), lines_.begin() + ptrdiff_t(lineGroups_));
-  for (const LineGroup& group : paused->lines) paused->projections.push_back(projections_[group.look.projection]);
+  for (const LineGroup& group : paused->lines) paused->projections.push_back(projections_[group.kind.projection]);
   paused->levels = levels_, paused->keepsOrder = keepsOrder_, paused->inSpace = inSpace_;
   paused->pass = pass_;
 
@@ -37,7 +37,7 @@ void DeviceGlib::resumeLines(std::unique_ptr<PausedLines> lines) {
   if (!paused->picture.putBack(*device_, *frame_, paused->picture.area())) return;
   for (size_t i = 0; i < paused->lines.size(); ++i) {
     const Projection& p = paused->projections[i];
-    paused->lines[i].look.projection = uint32_t(projections_.size());
+    paused->lines[i].kind.projection = uint32_t(projections_.size());
     projections_.push_back({p.view, table_.find(p.inverse), p.inverse, put(&p.view, 1, gpu::Until::FrameEnd)});
   }
   lines_ = std::move(paused->lines), lineGroups_ = lines_.size();

@@ -21,7 +21,7 @@ void addLine(const Vec3f& a, const Vec3f& b, float pixel, bool perspective, std:
 
 std::shared_ptr<gpu::Samples> DeviceGlib::countSeen(std::span<const Vec3f> faces, std::span<const Vec3f> edges) {
   if (!frame_ || !context_) return nullptr;
-  const d3d::Look look = lookNow();
+  const d3d::DrawKind kind = kindNow();
   flushFaces();
   const std::shared_ptr<gpu::Samples> samples = device_->samples();
   if (!samples) return nullptr;
@@ -31,8 +31,8 @@ std::shared_ptr<gpu::Samples> DeviceGlib::countSeen(std::span<const Vec3f> faces
   for (size_t i = 0; i + 1 < edges.size(); i += 2)
     addLine(edges[i], edges[i + 1], pixel, state.def.perspective, seenCorners_);
 
-  gpu::Draw draw = drawIn(look);
+  gpu::Draw draw = drawIn(kind);
   draw.targets.depth = frame_->depth.get(), draw.blend = gpu::Blend::NoColour;
   draw.depth.test = true, draw.samples = samples.get();
-  return d3d::drawPlaces(*device_, viewOf(look), draw, seenCorners_, d3d::Depth::Own) ? samples : nullptr;
+  return d3d::drawPlaces(*device_, viewOf(kind), draw, seenCorners_, d3d::Depth::Own) ? samples : nullptr;
 }

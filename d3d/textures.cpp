@@ -12,21 +12,22 @@ static void widen(int32_t rgb, float* out) {
   for (int i = 0; i < 3; ++i) out[i] = float(rgb >> (16 - 8 * i) & 255) / 255;
 }
 
-Reading readingOf(TextureRecord& t, bool alpha) {
+Reading readingOf(const Look& look) {
+  TextureRecord& t = *look.texture;
   Reading reading;
   reading.texture = &t;
   gpu::Sampler& s = reading.sampler;
   s.magnify = s.minify = s.levels = t.magnifyLinear;
   s.wrapU = t.repeatU, s.wrapV = t.repeatV;
   TextureConstants& c = reading.constants;
-  c.alpha = alpha, c.grey = t.bytesPerTexel == 1, c.linear = s.magnify;
+  c.alpha = look.alphaMode != 0, c.grey = t.bytesPerTexel == 1, c.linear = s.magnify;
   // As in kelvor/faces.h, from where faces lie on the device.
   c.inside = (s.magnify ? 0.5f : 1.0f / 64) - 1.0f / 256;
   const int32_t side = std::min(t.storageWidth, t.storageHeight), last = t.levelCount - 2;
   c.lastLevel = float(side > 2 ? std::min(int32_t(std::bit_width(uint32_t(side))) - 2, last) : last);
   c.mostSamples = t.kind == TextureKind::Geometry ? 4 : 16;
   if (!t.colorBlock) return reading;
-  const kelvor::SampledTexture::Recolouring colours = kelvor::SampledTexture(t).recolouring;
+  const kelvor::SampledTexture::Recolouring colours = kelvor::SampledTexture(t, false, &look.drawing).recolouring;
   reading.recoloured = true;
   c.oneInk = colours.oneInk, c.whiteToBlack = colours.whiteToBlack;
   widen(colours.ground, reading.colours.ground), widen(colours.ink, reading.colours.ink);

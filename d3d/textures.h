@@ -1,6 +1,7 @@
 // Textures as the shaders of both back ends read them.
 #pragma once
 
+#include "draw/look.h"
 #include "platform/gpu/gpu.h"
 
 struct TextureRecord;
@@ -27,6 +28,6 @@ struct Reading {
   TextureColours colours;
   bool operator==(const Reading&) const = default;
 };
-Reading readingOf(TextureRecord& texture, bool alpha);
+Reading readingOf(const Look& look);
 
 }  // namespace d3d

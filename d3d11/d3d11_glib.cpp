@@ -68,30 +68,30 @@ void D3D11Glib::endFrame() {
   DeviceGlib::endFrame();
 }
 
-void D3D11Glib::paint(const d3d::Look& look, const d3d::FaceBatch& faces, const Corners& corners) {
+void D3D11Glib::paint(const d3d::DrawKind& kind, const d3d::FaceBatch& faces, const Corners& corners) {
   if (!frame_) return;
-  const bool lit = faces.lit(), blends = look.blend != gpu::Blend::Off && !look.litBlend;
-  const bool solid = look.pass == d3d::Pass::Solid, glass = look.pass == d3d::Pass::Glass;
-  const bool waits = look.colour && solid && !lit && blends && merge_.open() == Layer::Faces;
+  const bool lit = faces.lit(), blends = kind.blend != gpu::Blend::Off && !kind.litBlend;
+  const bool solid = kind.pass == d3d::Pass::Solid, glass = kind.pass == d3d::Pass::Glass;
+  const bool waits = kind.colour && solid && !lit && blends && merge_.open() == Layer::Faces;
 
   gpu::Draw draw;
-  if (!load(draw, look, faces, corners, waits ? gpu::Until::FrameEnd : gpu::Until::Flush)) return;
-  uint32_t variant = look.texture.texture ? shaders::Textured : 0;
-  if (look.texture.recoloured) variant |= shaders::Recoloured;
+  if (!load(draw, kind, faces, corners, waits ? gpu::Until::FrameEnd : gpu::Until::Flush)) return;
+  uint32_t variant = kind.texture.texture ? shaders::Textured : 0;
+  if (kind.texture.recoloured) variant |= shaders::Recoloured;
   draw.targets = {{{{frame_->colour.get()}}}, frame_->depth.get()};
-  if (!look.colour) {
+  if (!kind.colour) {
     draw.targets.colours = {};
   } else if (glass || (solid && (lit || (!blends && (antialias_.isOn() || merge_.open() == Layer::Faces))))) {
-    if (!merge_.begin(glass ? Layer::Glass : Layer::Faces, look)) return;
-    draw.targets = merge_.faceTargets(pixelsOf(look, faces));
+    if (!merge_.begin(glass ? Layer::Glass : Layer::Faces, kind)) return;
+    draw.targets = merge_.faceTargets(pixelsOf(kind, faces));
     draw.blend = gpu::Blend::Off;
     if (glass) draw.depth.test = draw.depth.write = true;  // the nearest counts
     volumes_.forget();
   } else if (!waits) {
     merge_.finish();
-    if (lit) variant |= shaders::AtOnce | look.lights.variant << shaders::LightShift;
+    if (lit) variant |= shaders::AtOnce | kind.lights.variant << shaders::LightShift;
   }
-  if (look.pass == d3d::Pass::Multiply) variant |= shaders::Multiply;
+  if (kind.pass == d3d::Pass::Multiply) variant |= shaders::Multiply;
   draw.vertex = &shaders::surfaceVertex, draw.pixel = &shaders::surface[variant];
   if (variant & shaders::AtOnce) draw.records = table_.records();
   if (waits) return merge_.drawLater(draw);
@@ -107,8 +107,8 @@ bool D3D11Glib::castsShadows() {
 void D3D11Glib::markLit(const LightRecord& light) {
   if (!frame_ || !context_) return;
   flushFaces();
-  const d3d::Look look = lookNow();
-  merge_.addShadow(d3d::numberOf(context_->lights, &light), volumes_, drawIn(look), viewOf(look));
+  const d3d::DrawKind kind = kindNow();
+  merge_.addShadow(d3d::numberOf(context_->lights, &light), volumes_, drawIn(kind), viewOf(kind));
 }
 
 // What comes now has no part in the shadows that were counted.

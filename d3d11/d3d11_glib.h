@@ -33,7 +33,7 @@ class D3D11Glib final : public DeviceGlib {
   void beginAdditivePass() override;
 
  private:
-  void paint(const d3d::Look& look, const d3d::FaceBatch& faces, const Corners& corners) override;
+  void paint(const d3d::DrawKind& kind, const d3d::FaceBatch& faces, const Corners& corners) override;
   void settle() override;
   void finishFaces() override { flushFaces(), hideBehindLines(merge_.glassFaces()), merge_.finish(); }
   uint8_t awaitedMarks() const override { return merge_.awaitedMarks() | DeviceGlib::awaitedMarks(); }

@@ -33,15 +33,15 @@ bool Merge::bind(DeviceFrame& frame) {
   return frame.scratch->grow(*device_, {Type, Normals, Owns, Glass}, frame.width, frame.height);
 }
 
-bool Merge::begin(Layer layer, const d3d::Look& look) {
-  const gpu::Area& viewport = look.viewport;
-  if (layer == open_ && viewport == viewport_ && look.scissor == scissor_ && look.lights == lights_) return true;
+bool Merge::begin(Layer layer, const d3d::DrawKind& kind) {
+  const gpu::Area& viewport = kind.viewport;
+  if (layer == open_ && viewport == viewport_ && kind.scissor == scissor_ && kind.lights == lights_) return true;
   finish();
   const d3d::View view{{}, {float(viewport.x), float(viewport.y), float(viewport.width), float(viewport.height)}};
   view_ = device_->room(sizeof view, gpu::Until::FrameEnd);
   if (!view_.data) return false;
   std::memcpy(view_.data, &view, sizeof view);
-  open_ = layer, viewport_ = viewport, scissor_ = look.scissor, lights_ = look.lights, drawn_ = {};
+  open_ = layer, viewport_ = viewport, scissor_ = kind.scissor, lights_ = kind.lights, drawn_ = {};
   return true;
 }
 

@@ -4,7 +4,7 @@
 
 #include <vector>
 
-#include "d3d/look.h"
+#include "d3d/draw_kind.h"
 #include "d3d/scratch.h"
 #include "d3d/table.h"
 #include "d3d/volumes.h"
@@ -27,7 +27,7 @@ class Merge {
   Layer open() const { return open_; }
   // Begins a layer for faces that look so, in their viewport, scissor and lights, unless it is open already. False
   // without the memory.
-  bool begin(Layer layer, const d3d::Look& look);
+  bool begin(Layer layer, const d3d::DrawKind& kind);
   // Where faces are drawn that cover this part of it.
   gpu::Targets faceTargets(const gpu::Area& covered);
   // Where each pixel tells whether a see-through face lies there, when some wait; 0 takes them away.

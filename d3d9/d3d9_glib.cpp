@@ -57,14 +57,14 @@ gpu::Texture* D3D9Glib::target() const {
                                               : frame_->scratch->on(*device_, DeviceScratch::Picture);
 }
 
-void D3D9Glib::paint(const d3d::Look& look, const d3d::FaceBatch& faces, const Corners& corners) {
+void D3D9Glib::paint(const d3d::DrawKind& kind, const d3d::FaceBatch& faces, const Corners& corners) {
   gpu::Draw draw;
-  if (!frame_ || !load(draw, look, faces, corners, gpu::Until::Flush)) return;
-  const uint32_t lights = look.lights.variant << LightShift;
+  if (!frame_ || !load(draw, kind, faces, corners, gpu::Until::Flush)) return;
+  const uint32_t lights = kind.lights.variant << LightShift;
   uint32_t variant = lights & 1 << LightShift;  // gamma
-  if (look.texture.texture) variant |= Textured;
-  if (look.texture.recoloured) variant |= Recoloured;
-  if (look.pass == d3d::Pass::Multiply) variant |= Multiply;
+  if (kind.texture.texture) variant |= Textured;
+  if (kind.texture.recoloured) variant |= Recoloured;
+  if (kind.pass == d3d::Pass::Multiply) variant |= Multiply;
   const gpu::Shader vertex = litShader(lights), pixel = surfaceShader(variant);
   draw.vertex = &vertex, draw.pixel = &pixel;
   draw.records = table_.records();
@@ -85,9 +85,9 @@ void D3D9Glib::beginShadows() {
 
 void D3D9Glib::markLit(const LightRecord&) {
   if (!frame_ || !context_) return;
-  const d3d::Look look = lookNow();
+  const d3d::DrawKind kind = kindNow();
   flushFaces();
-  hasShadow_ = volumes_.count(*frame_, drawIn(look), viewOf(look));
+  hasShadow_ = volumes_.count(*frame_, drawIn(kind), viewOf(kind));
 }
 
 void D3D9Glib::shadowFinalPass(LightRecord* light) {

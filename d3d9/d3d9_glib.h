@@ -21,7 +21,7 @@ class D3D9Glib final : public DeviceGlib {
   void endShadows() override;
 
  private:
-  void paint(const d3d::Look& look, const d3d::FaceBatch& faces, const Corners& corners) override;
+  void paint(const d3d::DrawKind& kind, const d3d::FaceBatch& faces, const Corners& corners) override;
   void settle() override { flushFaces(); }
 
   // Where faces go: the picture in one light lies beside the frame.

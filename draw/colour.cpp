@@ -101,7 +101,7 @@ void constantColour(const RDDrawContext& context, float* colour) {
   colour[3] = contrast ? 1.0f : 0.0f;
 }
 
-bool resolveLineColour(const RDDrawContext& context, float* colour, bool boundary) {
+bool resolveLineColour(const RDDrawContext& context, float* colour, bool boundary, const TextureRecord* own) {
   const RDRenderState& view = *context.renderState;
   if (context.requestedState & state::FixedColour) {
     std::copy(view.fixedColour, view.fixedColour + 4, colour);
@@ -121,15 +121,17 @@ bool resolveLineColour(const RDDrawContext& context, float* colour, bool boundar
   } else {
     setLineColour(view, symbology, colour);
   }
-  if (context.lineTexture && !context.lineTexture->isAlphaOnly()) setGrey(colour, 1);  // the texture has the colours
+  if (own && !own->isAlphaOnly()) setGrey(colour, 1);  // the texture has the colours
   const float transparency = context.passKind == PassKind::Additive && boundary ? 0.5f : symbology.lineRgba[3];
   if (!(transparency > 0.01f)) return false;
   colour[3] = 1 - transparency;
   return true;
 }
 
-bool resolveFillColour(const RDDrawContext& context, float* colour, const TextureRecord* texture, bool* fromMaterial) {
+bool resolveFillColour(const RDDrawContext& context, float* colour, const TextureRecord* texture, bool* fromMaterial,
+                       const TextureRecord* own, bool tinted) {
   const RDRenderState& view = *context.renderState;
+  const bool paper = view.hiddenLineFill && !tinted;
   const bool overridden = context.requestedState & state::Override;
   if (context.requestedState & state::ConstantColour) {
     constantColour(context, colour);
@@ -149,19 +151,19 @@ bool resolveFillColour(const RDDrawContext& context, float* colour, const Textur
     } else if (texture->isAlphaOnly()) {
       setLineColour(view, symbology, colour);
     }
-    if (overridden || texture->kind >= TextureKind::Icon) alpha = 1 - symbology.lineRgba[3];
+    if (overridden || pictureRole(*texture) == Role::Icon) alpha = 1 - symbology.lineRgba[3];
   } else if (overridden) {
     setRgb(colour, symbology.fillRgba);
   } else {
     setRgb(colour, symbology.fillRgba);
     const bool blends = !view.hiddenLineDisplay && !(symbology.flags & symb::Light);
-    if (view.hiddenLineDisplay && view.hiddenLineFill) {
+    if (view.hiddenLineDisplay && paper) {
       setRgb(colour, view.background);
     } else if (context.monochrome && !(symbology.flags & symb::FillOverridden)) {
       setMonochromeColour(view, !context.edgesOn, colour);
-    } else if (context.materialTexture2 && !view.hiddenLineFill && !(symbology.flags & symb::FillOverridden)) {
+    } else if (context.materialTexture2 && !paper && !(symbology.flags & symb::FillOverridden)) {
       setRgb(colour, context.materialTexture2->meanColour());
-    } else if (!view.wireframeDisplay && !view.hiddenLineFill && hasOwnMaterialColour(context, symb::FillOverridden)) {
+    } else if (!view.wireframeDisplay && !paper && hasOwnMaterialColour(context, symb::FillOverridden)) {
       const RenderMaterial& material = *symbology.renderMaterial;
       setRgb(colour, material.color);
       if (!view.hiddenLineDisplay) {
@@ -172,7 +174,6 @@ bool resolveFillColour(const RDDrawContext& context, float* colour, const Textur
     } else if (!context.edgesOn) {
       setFillColour(view, symbology, colour);
     }
-    const TextureRecord* own = context.boundTexture;
     if (own && !own->colorBlock && !own->isAlphaOnly()) setGrey(colour, 1);  // the texture has the colours
     if (!blends) return false;
   }
@@ -215,7 +216,7 @@ int32_t resolveEdgeColour(const RDDrawContext& context, float* colour, float* hi
     } else if (view.hiddenLineDisplay) {
       resolveFillColour(context, fill, nullptr);
       setGrey(colour, view.contrastGrey(fill));
-    } else if (!keepsLineColour && (!context.lightingOn || context.requestedState & state::AdjustTexture)) {
+    } else if (!keepsLineColour && !context.lightingOn) {
       resolveFillColour(context, fill, nullptr);
       keepColourApart(colour, fill, view);
     }

@@ -12,10 +12,11 @@ bool printsLineBlack(const RDRenderState& view, const MatSymb& symbology);
 bool printsFillBlack(const RDRenderState& view, const MatSymb& symbology);
 uint32_t packedColour(const float* rgb);  // as symbologies have it
 // These return whether blending is needed. The boundary of a filled area softens it in the additive pass; a texture is
-// the one that the primitive carries.
-bool resolveLineColour(const RDDrawContext& context, float* colour, bool boundary = false);
+// the one that the primitive carries, `own` that of the symbology. What is tinted has no paper.
+bool resolveLineColour(const RDDrawContext& context, float* colour, bool boundary = false,
+                       const TextureRecord* own = nullptr);
 bool resolveFillColour(const RDDrawContext& context, float* colour, const TextureRecord* texture,
-                       bool* fromMaterial = nullptr);
+                       bool* fromMaterial = nullptr, const TextureRecord* own = nullptr, bool tinted = false);
 // A colour too close to its surroundings becomes a grey that stands out.
 void keepColourApart(float* colour, const float* reference, const RDRenderState& view);
 

@@ -105,7 +105,7 @@ struct RDDrawContext : BoundTarget {
   PassSwitches pass;
 
   // Draw state and symbology.
-  uint32_t requestedState = 0, currentState = 0;
+  uint32_t requestedState = 0;
   const MatSymb* symbology = nullptr;
   const ColorTable* colourTable = nullptr;
   struct {  // what the symbology of immediate geometry was made of
@@ -115,24 +115,17 @@ struct RDDrawContext : BoundTarget {
     uint32_t tableChanges = 0;
   } resolvedList;
   int32_t lineMethod = 1;  // 0 the stroker, 1 thin, 2 the back end
-  uint32_t linePattern = 0;
   LineStyle* lineStyle = nullptr;
   TextureRecord* lineTexture = nullptr;
   TextureRecord* fillTexture = nullptr;
   MappingRecord* textureMapping = nullptr;
   TextureRecord* outlineTexture = nullptr;
   MappingRecord* outlineMapping = nullptr;
-  TextureRecord *materialTexture2 = nullptr, *boundTexture = nullptr;
-  RenderMaterial* material = nullptr;
-  std::shared_ptr<RenderMaterial> litMaterial;  // a material in the colours of the element, for `material`
+  TextureRecord* materialTexture2 = nullptr;
   bool lightingAllowed = false;
   bool fillHidden = false;
-  float colour[4] = {}, colour2[4] = {};
-  float alpha = 1.0f;
-  bool blending = false;
-  int32_t lineWidth = 0;
-  uint32_t lineStyleCode = 0;
-  int32_t modeWord = 0;
+  Look look;               // of what is drawn now
+  bool blendsAll = false;  // what is opaque, too
   TextureRecord* passTexture = nullptr;
   float passTransparency = 0;  // of its picture, as a whole
 
@@ -175,19 +168,8 @@ struct RDDrawContext : BoundTarget {
   // Clip masks and viewlet frames are drawn as bare areas.
   bool solidOnly() const { return drawingClipMask || drawingFrame; }
 
-  // Each enters its state only when the back end is in another one.
-  void useStroke(bool boundary = false) {
-    if ((requestedState | state::Stroke) != currentState) setStrokeState(boundary);
-  }
-  void useFill(TextureRecord* texture = nullptr, Role role = Role::Area) {
-    if ((requestedState | state::Fill) != currentState) setFillState(texture, role);
-  }
-  void usePrimitive() {
-    if ((requestedState | state::Surface) != currentState) setPrimitiveState();
-  }
-  void useEdge() {
-    if ((requestedState | state::Edge) != currentState) setEdgeState();
-  }
+  // What comes next is this, perhaps under a texture of its own.
+  void use(Role role, TextureRecord* picture = nullptr);
 
   // Fills `pass` for the current symbology. Returns 1 when something is drawn now, 0 when nothing is, -1 to -3 when all
   // of it belongs to that later pass, -16 when its parts belong to different ones.
@@ -195,18 +177,11 @@ struct RDDrawContext : BoundTarget {
   // The answer for an icon or image: 1 now, 0 not, -1 to -3 in a later pass.
   int32_t acceptRasterElement(const TextureRecord* texture) const;
 
-  // The boundary of a filled area takes the line's look even where edges have a colour of their own.
-  void setStrokeState(bool boundary = false);
-  void setFillState(TextureRecord* texture, Role role);
-  void setPrimitiveState();
-  void setEdgeState();
   void resetDrawState(uint32_t word);
   // Follows a change of `symbology`.
   void setDrawSymbology();
-  bool switchLighting();
-  void bindMaterialTexture();
-  // Hands a texture to the back end, with the sampling that its kind asks for.
-  void bindTexture(TextureRecord& texture);
+  // Hands the lights of the paint to the back end.
+  void switchLighting();
 
   // Placement of an entry's geometry; the origin is three doubles or null.
   void prepareElement(ClipSetEntry* entry, const double* origin);

@@ -1,11 +1,9 @@
-// What the back end is told before a primitive of each class is drawn.
+// What of a symbology is drawn in this view, and what the back end or the host of an export is told of it.
 #include <algorithm>
 #include <cmath>
 
-#include "base/restore.h"
 #include "draw/colour.h"
 #include "draw/draw_context.h"
-#include "draw/drawing_colours.h"
 #include "draw/projection.h"
 #include "draw/rdfx.h"
 #include "draw/rdglib.h"
@@ -23,21 +21,6 @@ int32_t pixelWidth(const MatSymb& symbology) { return static_cast<int32_t>(symbo
 
 uint32_t styleOf(const MatSymb* symbology) { return symbology && symbology->lineStyle ? symbology->lineStyle->id : 0; }
 
-// Tells the host the looks of what follows, in the current colour.
-void exportLooks(RDDrawContext& context, int32_t width, uint32_t style, bool extended, bool material) {
-  if (!context.symbology || context.exportState) return;
-  const MatSymb& s = *context.symbology;
-  const float transparency = context.blending ? 1 - context.colour[3] : 0;
-  const uint32_t colour = packedColour(context.colour) | uint32_t(channelToByte(transparency)) << 24;
-  context.looks = {colour,
-                   colour,
-                   width,
-                   style,
-                   extended && s.extSymbology ? static_cast<int32_t>(s.extSymbology->id) : 0,
-                   material && s.renderMaterial ? static_cast<int32_t>(s.renderMaterial->id) : 0};
-  context.renderState->exports.send(context.looks);
-}
-
 // Of a line, in pixels of the page; 0 for the host's own thinnest.
 int32_t exportWidth(const RDRenderState& view, const MatSymb& symbology) {
   const float scale = view.dashScale();
@@ -46,90 +29,28 @@ int32_t exportWidth(const RDRenderState& view, const MatSymb& symbology) {
   return toPixel(float(width) * scale + 0.5f);
 }
 
-// The common start of a hook; false when the back end is told nothing.
-bool enter(RDDrawContext& context, uint32_t drawClass) {
-  context.requestedState &= ~state::Resend;
-  context.currentState = context.requestedState | drawClass;
-  context.material = nullptr;
-  context.boundTexture = nullptr;
-  context.alpha = 1;
-  context.modeWord = 0;
-  return !context.locate.mode && context.shadowPass != ShadowPass::Volume;
-}
-
-void sendTexture(RDDrawContext& context, TextureRecord* texture) {
-  if (texture) {
-    context.bindTexture(*texture);
+// What the host of an export is told of this look.
+ExportLooks exportLooks(const RDDrawContext& context) {
+  const Look& look = context.look;
+  const MatSymb& s = *context.symbology;
+  const RDRenderState& view = *context.renderState;
+  const float transparency = look.transparent ? 1 - look.colour[3] : 0;
+  ExportLooks told;
+  told.line = told.fill = packedColour(look.colour) | uint32_t(channelToByte(transparency)) << 24;
+  if (isFace(look.role)) {
+    told.width = 1;
+    told.materialId = s.renderMaterial ? static_cast<int32_t>(s.renderMaterial->id) : 0;
   } else {
-    context.glib->setTexture(nullptr, 0);
+    told.style = look.style;
   }
-}
-
-void sendBlending(RDDrawContext& context, bool on) {
-  if (on) {
-    context.glib->ensureBlendOn();
-  } else {
-    context.glib->ensureBlendOff();
+  if (looksLikeEdge(context, look.role)) {
+    const MatSymb* const wide = view.edge.visibleOptions & EdgeOption::Width ? view.edge.visible : &s;
+    told.width = wide ? std::max(exportWidth(view, *wide), 1) : 1;
+    return told;
   }
-}
-
-// The end of a hook for what no light shines on. It shows in the first shadow pass: those of single lights add nothing,
-// unless the lights are off and each has its share of the colour.
-void sendUnlit(RDDrawContext& context, bool takesShadows = false) {
-  const bool single = context.shadowPass == ShadowPass::Lit;
-  const float share = context.shadowPass && takesShadows ? context.renderState->lightShare : 0;
-  context.glib->takesShadows = takesShadows;
-  if (single || share > 0)
-    for (int i = 0; i < 3; ++i) context.colour[i] *= share;
-  if (single && share == 0) context.glib->setMode(1);  // nor do colours of vertices
-  context.glib->lightingOff();
-  context.glib->setColor(context.colour);
-}
-
-// The passes that make transparent parts darken, then cover, what lies behind them have colours of their own.
-bool sendPassColour(RDDrawContext& context, TextureRecord* texture) {
-  if (context.passKind != PassKind::Multiply && context.passKind != PassKind::DepthOnly) return false;
-  float* c = context.colour;
-  context.blending = true;
-  context.alpha = c[3];
-  if (context.passKind == PassKind::Multiply) {
-    if (texture) {
-      std::fill_n(c, 3, c[3] * 0.1f);
-    } else {
-      const float strength = (3.5f - c[0] - c[1] - c[2]) * 0.05f;
-      for (int i = 0; i < 3; ++i) c[i] = 1 - (1 - c[i] * c[3]) * strength;
-    }
-  }
-  sendTexture(context, texture);
-  if (texture && context.passKind == PassKind::Multiply) context.glib->prepareTexture(1);
-  context.glib->ensureBlendOn();
-  context.glib->setColor(c);
-  return true;
-}
-
-// Colours of the texture itself replace the symbology's.
-void whitenUnder(const TextureRecord* texture, float* colour) {
-  if (texture && !texture->isAlphaOnly()) std::fill_n(colour, 3, 1.0f);
-}
-
-constexpr float black[4] = {0, 0, 0, 1}, white[4] = {1, 1, 1, 1};
-
-// A drawing on a fill takes colours that suit it. Where the fill itself is not seen, its lines are.
-void adjustDrawingOnFill(RDDrawContext& context, TextureRecord& drawing) {
-  int32_t& wireframe = context.renderState->wireframeDisplay;
-  const bool oneColour = context.monochrome || (context.symbology && context.symbology->flags & symb::FillOverridden);
-  const Restore display(wireframe);
-  if (wireframe && context.alpha >= 0.003f && oneColour) {
-    adjustDrawingColours(context, drawing, context.colour, black);
-  } else {
-    wireframe += drawing.hasAlphaChannel();
-    adjustDrawingColours(context, drawing, context.colour, nullptr);
-  }
-  if (!wireframe || drawing.colorBlock->backgroundColor > 0xFFFFFF) return;
-  drawing.alphaMode = 1;
-  float line[4];
-  context.blending = resolveLineColour(context, line);
-  context.colour[3] = context.alpha = line[3];
+  if (!isFace(look.role)) told.width = exportWidth(view, s);
+  told.extendedId = s.extSymbology ? static_cast<int32_t>(s.extSymbology->id) : 0;
+  return told;
 }
 
 }  // namespace
@@ -139,12 +60,10 @@ void RDDrawContext::setDrawSymbology() {
   lineStyle = nullptr;
   lineTexture = fillTexture = outlineTexture = materialTexture2 = nullptr;
   textureMapping = outlineMapping = nullptr;
-  linePattern = 0;
   lightingAllowed = false;
   if (!symbology) return;
   const MatSymb& s = *symbology;
-  lightingAllowed =
-      !view.wireframeDisplay && !view.hiddenLineDisplay && lightingOn && !stencilDrawState && !(s.flags & symb::Light);
+  lightingAllowed = !view.wireframeDisplay && !view.hiddenLineDisplay && lightingOn && !(s.flags & symb::Light);
 
   int32_t width = 0;
   s.halfWidth = 0;
@@ -204,235 +123,34 @@ void RDDrawContext::resetPaint() {
         &C::clipProxy, &C::clipDirty, &C::compiledClipId, &C::rasterClipOn, &C::insideView, &C::subPixel,
         &C::betweenPixels, &C::depthOffset, &C::ignoreDepthOffset, &C::drawingClipMask, &C::drawingFrame,
         &C::stencilDrawState);
-  reset(&C::requestedState, &C::currentState, &C::symbology, &C::resolvedList, &C::lineMethod, &C::linePattern,
-        &C::lineStyle, &C::lineTexture, &C::fillTexture, &C::textureMapping, &C::outlineTexture, &C::outlineMapping,
-        &C::materialTexture2, &C::boundTexture, &C::material, &C::lightingAllowed, &C::fillHidden, &C::alpha,
-        &C::blending, &C::lineWidth, &C::lineStyleCode, &C::modeWord, &C::passTexture, &C::passTransparency);
-  std::fill_n(colour, 4, 0.0f);
-  std::fill_n(colour2, 4, 0.0f);
+  reset(&C::requestedState, &C::symbology, &C::resolvedList, &C::lineMethod, &C::lineStyle, &C::lineTexture,
+        &C::fillTexture, &C::textureMapping, &C::outlineTexture, &C::outlineMapping, &C::materialTexture2,
+        &C::lightingAllowed, &C::fillHidden, &C::look, &C::passTexture, &C::passTransparency);
 }
 
 void RDDrawContext::resetDrawState(uint32_t word) {
-  requestedState = currentState = word;
-  constantColour(*this, colour);
-  fillHidden = blending = false;
-  lineWidth = 1;
-  lineStyleCode = 0;
+  requestedState = word;
   symbology = nullptr;
-  lineStyle = nullptr;
-  lineTexture = fillTexture = outlineTexture = materialTexture2 = boundTexture = nullptr;
-  textureMapping = outlineMapping = nullptr;
-  alpha = colour[3];
-  modeWord = 1;
-  if (!glib) return;
-  glib->setTexture(nullptr, 0);
-  glib->ensureBlendOff();
-  glib->lightingOff();
-  glib->setColor(colour);
-  glib->setMode(1);
-  glib->lineSmoothing = 0;
-  glib->setLineWidth(1);
-  glib->setLineStyle(0);
+  fillHidden = false;
+  setDrawSymbology();
 }
 
-void RDDrawContext::setStrokeState(bool boundary) {
-  const RDRenderState& view = *renderState;
-  if (edgesOn && view.edge.ownColour && !boundary) {
-    setEdgeState();
-    currentState = requestedState | state::Stroke;
+void RDDrawContext::use(Role role, TextureRecord* picture) {
+  look = {};
+  look.role = role;
+  if (locate.mode || shadowPass == ShadowPass::Volume) return;
+  for (TextureRecord* texture : {picture, fillTexture, lineTexture})
+    if (texture && texture->state & TextureRecord::SamplingUnset) texture->setSampling();
+  look = lookOf(*this, role, picture);
+  if (vectorMode) {
+    const ExportCallbacks& host = renderState->exports;
+    if (isFace(role) && look.transparent && fx && host.polygons) fx->sendLines();  // which show through it
+    if (symbology && !exportState) looks = exportLooks(*this), host.send(looks);
     return;
   }
-  const bool sends = enter(*this, state::Stroke);
-  lineStyleCode = lineStyle ? lineStyle->id : 0;
-  if (!sends) return;
-  const bool blank = symbology && symbology->flags & symb::Blank;
-  const bool oneColour =
-      requestedState & state::Override || monochrome || blank || (symbology && symbology->flags & symb::LineOverridden);
-  if (vectorMode) {
-    const Restore plain(lineTexture, nullptr);  // paths have none
-    blending = resolveLineColour(*this, colour);
-    modeWord = oneColour;
-    return exportLooks(*this, symbology ? exportWidth(view, *symbology) : 0, lineStyleCode, true, false);
+  if (passKind == PassKind::RecordTexture) {
+    if (look.texture) passTexture = look.texture;
+    if (isFace(look.role) && look.role != Role::Surface) passTransparency = look.leftToHost;
   }
-
-  const bool worldWidth = symbology && symbology->flags & symb::WorldWidth;
-  lineWidth = !symbology || worldWidth || linePattern ? 1 : pixelWidth(*symbology);
-  glib->setLineWidth(lineWidth);
-  const bool mayBeSmooth = view.smoothLines && !worldWidth;
-  if (requestedState & state::ConstantColour) {
-    glib->lineSmoothing = view.smoothLines && requestedState & state::Background ? RDGlib::WholePixels : 0;
-    return;
-  }
-
-  if (!blank) boundTexture = lineTexture;
-  blending = resolveLineColour(*this, colour, boundary);
-  bool smooth = false;
-  if (!(requestedState & state::FixedColour)) {
-    modeWord = oneColour;
-    glib->setLineStyle(lineStyleCode);
-    glib->setMode(modeWord);
-    smooth = mayBeSmooth && !boundTexture;
-    glib->lineSmoothing = smooth;
-  }
-  if (sendPassColour(*this, boundTexture)) return;
-  if (passKind == PassKind::Additive && boundary) requestedState |= state::Resend;  // other lines are less transparent
-  if (blending) alpha = colour[3];
-  sendTexture(*this, boundTexture);
-  whitenUnder(boundTexture, colour);
-  // A texture with alpha has switched blending on by itself.
-  if (!boundTexture || blending) sendBlending(*this, blending || smooth);
-  sendUnlit(*this);
-}
-
-void RDDrawContext::setEdgeState() {
-  const RDRenderState& view = *renderState;
-  if (!enter(*this, state::Edge)) return;
-  const bool oneColour = (edgesOn && (view.hiddenLineDisplay || view.edge.visibleOptions & EdgeOption::Colour)) ||
-                         (symbology && symbology->flags & symb::Blank) || requestedState & state::Override;
-  if (vectorMode) {
-    modeWord = oneColour;
-    blending = resolveEdgeColour(*this, colour, nullptr);
-    const MatSymb* const wide = view.edge.visibleOptions & EdgeOption::Width ? view.edge.visible : symbology;
-    return exportLooks(*this, wide ? std::max(exportWidth(view, *wide), 1) : 1, view.edge.style, false, false);
-  }
-  lineWidth = view.edge.width;
-  glib->setLineWidth(lineWidth);
-  glib->lineSmoothing = 0;
-  if (requestedState & state::ConstantColour) return;
-  lineStyleCode = view.edge.style;
-  glib->setLineStyle(lineStyleCode);
-  blending = resolveEdgeColour(*this, colour, colour2);
-  modeWord = oneColour;
-  glib->setMode(modeWord);
-  if (sendPassColour(*this, nullptr)) return;
-  glib->setTexture(nullptr, 0);
-  sendBlending(*this, blending);
-  glib->lightingOff();
-  glib->setColor(colour);
-}
-
-void RDDrawContext::setFillState(TextureRecord* picture, Role role) {
-  const RDRenderState& view = *renderState;
-  if (!enter(*this, state::Fill) || requestedState & state::ConstantColour) return;
-  const bool blank = symbology && symbology->flags & symb::Blank;
-  const bool overridden = requestedState & state::Override;
-  // Mosaics are tinted by the fill colour, on paper too, and lie in the shadows of lights that do not shine on them.
-  const bool takesFill = picture && (role == Role::Mosaic || role == Role::ColouredMesh);
-  const Restore paper(renderState->hiddenLineFill, view.hiddenLineFill && !takesFill);
-  TextureRecord* carried = takesFill ? nullptr : picture;
-  if (!carried && !vectorMode) boundTexture = fillTexture;  // paths have none
-  // Pictures take the colour of a highlight, when it has one.
-  const bool tints = overridden && symbology && symbology->flags & symb::FillOverridden;
-  if (carried && (blank || (tints && !carried->isAlphaOnly()))) carried = nullptr;
-  if (boundTexture && (blank || (overridden && !boundTexture->isAlphaOnly()))) boundTexture = nullptr;
-  TextureRecord* const texture = carried ? carried : boundTexture;
-
-  bool fromMaterial = false;
-  blending = resolveFillColour(*this, colour, carried, &fromMaterial);
-  modeWord = fromMaterial || (view.hiddenLineDisplay && view.hiddenLineFill) || overridden || monochrome || blank ||
-             carried || (symbology && symbology->flags & symb::FillOverridden);
-  if (vectorMode) {
-    if (blending && fx && view.exports.polygons) {  // lines behind it show through it
-      const Restore own(currentState);
-      fx->sendLines();
-    }
-    return exportLooks(*this, 1, 0, true, true);
-  }
-  glib->setMode(modeWord);
-  if (blending) alpha = colour[3];
-  uint16_t none = 0;
-  const Restore ownAlpha(texture ? texture->alphaMode : none);
-  if (texture && view.wireframeDisplay && texture->bytesPerTexel == 4) texture->alphaMode = 0;
-  if (texture && texture->colorBlock) adjustDrawingOnFill(*this, *texture);
-  if (passKind == PassKind::RecordTexture) {  // the host makes the picture transparent, as a whole
-    if (texture) passTexture = texture;
-    passTransparency = blending ? 1 - colour[3] : 0;
-    colour[3] = alpha = 1;
-    blending = false;
-  }
-  if (sendPassColour(*this, texture ? texture : picture)) return;
-  sendTexture(*this, texture);
-  whitenUnder(texture, colour);
-  if (!texture || blending) sendBlending(*this, blending);
-  sendUnlit(*this, role == Role::Mosaic || (!lightingOn && role != Role::ColouredMesh));
-}
-
-void RDDrawContext::setPrimitiveState() {
-  if (!lightingAllowed || vectorMode) {
-    useFill();
-    return;
-  }
-  const RDRenderState& view = *renderState;
-  if (!enter(*this, state::Surface) || requestedState & state::ConstantColour) return;
-  const MatSymb& s = *symbology;
-  const bool overridden = requestedState & state::Override, ownFill = s.flags & symb::FillOverridden;
-  RenderMaterial* m = !materials                                          ? &plainRenderMaterial
-                      : monochrome && !ownFill && view.monochromeMaterial ? view.monochromeMaterial
-                      : s.renderMaterial                                  ? s.renderMaterial
-                                                                          : &defaultRenderMaterial;
-  const float own = 1 - s.fillRgba[3];
-  float opacity = 1 - m->transparency;
-  if (m == &plainRenderMaterial || (m == &defaultRenderMaterial && m->transparency < 0.001f)) {
-    opacity = own;
-  } else if (overridden || s.flags & symb::FillTransparencyOverridden) {
-    opacity *= own;
-  }
-  if (fillTexture && (!overridden || fillTexture->isAlphaOnly())) boundTexture = fillTexture;
-  const bool oneColour = monochrome && !overridden && !ownFill;
-  const float* rgb = oneColour ? view.monochromeColourF : s.fillRgba;
-  std::copy(rgb, rgb + 3, colour);
-  colour[3] = opacity;
-  blending = opacity <= 0.99f;
-  modeWord = overridden || ownFill || monochrome || m->hasColor;
-  glib->setMode(modeWord);
-  if (boundTexture && boundTexture->colorBlock) {
-    const bool free = !monochrome && !ownFill;
-    adjustDrawingColours(*this, *boundTexture, free && m->hasColor ? m->color : colour, free ? nullptr : black);
-  }
-  if (passKind == PassKind::Multiply) {
-    for (int i = 0; i < 3; ++i) colour[i] = m->hasColor && !monochrome ? m->diffuse[i] : colour[i] * m->diffuseCoef;
-  }
-  if (sendPassColour(*this, boundTexture)) return;
-
-  // Materials are shared by elements of many colours: what is lit is a copy in this one's.
-  if (!litMaterial) litMaterial = std::make_shared<RenderMaterial>();
-  RenderMaterial& lit = *litMaterial;
-  lit = *m;
-  lit.diffuse[3] = opacity;
-  const bool fixed = overridden || monochrome;
-  const bool textured = boundTexture && !boundTexture->isAlphaOnly();
-  if (!m->hasColor || fixed || textured) {
-    const float* base = textured ? white : colour;
-    std::copy(base, base + 3, lit.color);
-    for (int i = 0; i < 3; ++i) {
-      lit.diffuse[i] = base[i] * m->diffuseCoef;
-      lit.ambient[i] = base[i] * m->ambientCoef;
-      if (!m->hasSpecularColor) lit.specular[i] = base[i] * m->specularCoef;
-    }
-  }
-  if (fixed) std::fill_n(lit.emissive, 3, 0.0f);
-  material = &lit;
-  alpha = opacity;
-  sendTexture(*this, boundTexture);
-  if (!boundTexture || blending) sendBlending(*this, blending);
-  glib->applyMaterial();
-  glib->lightingOn();
-}
-
-void RDDrawContext::bindMaterialTexture() {
-  if (!boundTexture) {
-    glib->setTexture(nullptr, 0);
-    if (!blending) glib->ensureBlendOff();
-  } else if (!(requestedState & state::FixedColour)) {
-    bindTexture(*boundTexture);
-    if (passKind == PassKind::RecordTexture) passTexture = boundTexture;
-  }
-}
-
-void RDDrawContext::bindTexture(TextureRecord& texture) {
-  if (texture.state & TextureRecord::SamplingUnset) texture.setSampling();
-  const Restore threshold(texture.alphaThreshold);
-  // What fades as a whole keeps its thin parts.
-  if (blending && texture.alphaThreshold == 0.2f) texture.alphaThreshold = std::max(0.2f * alpha, 0.01f);
-  glib->setTexture(&texture, blending);
+  glib->setLook(look);
 }

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "base/restore.h"
 #include "draw/colour.h"
 #include "draw/rdglib.h"
 #include "resources/material.h"
@@ -12,13 +11,14 @@
 namespace {
 
 // The fourth value is 1 when lines of every colour take this one.
-void inkOf(const RDDrawContext& context, const ColorBlock& block, const float* colour, bool overNothing, float* ink) {
+void inkOf(const RDDrawContext& context, const ColorBlock& block, const float* colour, bool wireframe, bool overNothing,
+           float* ink) {
   const RDRenderState& view = *context.renderState;
   const MatSymb& symbology = *context.symbology;
   const RenderMaterial* material = symbology.renderMaterial;
   const bool hasAlpha = block.blockFlags & ColorBlock::Alpha;
-  if (view.wireframeDisplay && symbology.flags & symb::LineOverridden) {
-    resolveEdgeColour(context, ink, nullptr);
+  if (wireframe && symbology.flags & symb::LineOverridden) {
+    resolveLineColour(context, ink);
   } else if (context.monochrome || context.requestedState & (state::Override | state::ConstantColour) ||
              (view.edge.ownColour &&
               (block.blockFlags == ColorBlock::Grey || view.edge.visibleOptions & EdgeOption::Colour))) {
@@ -28,7 +28,7 @@ void inkOf(const RDDrawContext& context, const ColorBlock& block, const float* c
     ink[3] = 1;
     return;
   } else if (!hasAlpha) {
-    resolveLineColour(context, ink);
+    resolveLineColour(context, ink, false, context.lineTexture);
     if (view.hiddenLineDisplay && material && material->hasColor) std::copy_n(material->color, 3, ink);
     if (!overNothing) keepColourApart(ink, colour, view);
   }
@@ -37,23 +37,20 @@ void inkOf(const RDDrawContext& context, const ColorBlock& block, const float* c
 
 }  // namespace
 
-void adjustDrawingColours(RDDrawContext& context, TextureRecord& drawing, const float* colour, const float* ink) {
-  const Restore requested(context.requestedState, context.requestedState | state::AdjustTexture);
+ColorBlock drawingColours(const RDDrawContext& context, ColorBlock block, const float* colour, const float* ink,
+                          bool wireframe) {
   const RDRenderState& view = *context.renderState;
   uint32_t ground = packColor(colour);
   if (view.hiddenLineDisplay) ground &= 0xFFFFFF;
-  const bool overNothing = view.wireframeDisplay && ground <= 0xFFFFFF;
+  const bool overNothing = wireframe && ground <= 0xFFFFFF;
   float own[4] = {};
-  if (!ink && context.symbology) inkOf(context, *drawing.colorBlock, colour, overNothing, own);
+  if (!ink && context.symbology) inkOf(context, block, colour, wireframe, overNothing, own);
 
-  ColorBlock block = *drawing.colorBlock;
   block.backgroundColor = ground;
   block.foregroundColor = packColor(ink ? ink : own);
   // White lines are printed black where nothing but the paper lies behind them.
   const bool whiteToBlack =
       !ink && block.blockFlags & ColorBlock::Alpha && view.hiddenLineDisplay && context.stencilClip;
   block.conversionWord = (block.conversionWord & ~0xFFu) | whiteToBlack;
-  if (block == *drawing.colorBlock) return;
-  drawing.colorBlock = block;
-  context.glib->flush();
+  return block;
 }

@@ -108,19 +108,13 @@ enum : uint32_t {
 };
 }
 
-// Bits of RDDrawContext::requestedState and currentState.
+// Bits of RDDrawContext::requestedState.
 namespace state {
 enum : uint32_t {
   Override = 0x1,
   Background = 0x2,
   FixedColour = 0x4,
-  Edge = 0x8,
-  Stroke = 0x10,
-  Surface = 0x20,
-  Fill = 0x40,
-  Resend = 0x80,
   NewGroup = 0x100,
-  AdjustTexture = 0x200,
   Furniture = 0x400,
   Contrast = 0x800,
   Highlighted = 0x1000,  // without a highlight mode: only icons show it

@@ -7,8 +7,7 @@
 #include "resources/texture.h"
 
 void PassState::resetPasses() {
-  lineWidth_ = 1, linePatternMask_ = 0, ignoresVertexColours_ = false, texture_ = nullptr;
-  std::fill_n(colour_, 4, 1.0f);
+  look_ = {};
   depthTest_ = true, depthWriteFlag = 1;
   multiplyPass_ = equalDepthPass_ = depthTestForcedOff_ = false;
   transparencyOverride_ = 0;
@@ -18,35 +17,22 @@ void PassState::resetPasses() {
   endColourPass();
 }
 
-void PassState::setColor(const float* rgba) { std::copy_n(rgba, 4, colour_); }
-
-void PassState::setTexture(TextureRecord* texture, int forceBlend) {
-  texture_ = texture;
-  textureAlpha_ = texture && texture->alphaMode;
-  alphaThreshold_ = texture ? texture->alphaThreshold : 0;
-  if (texture) textureAlpha_ || forceBlend ? ensureBlendOn() : ensureBlendOff();
-}
-
 bool PassState::cutsOut(const RDDrawContext& context) const {
-  return textureAlpha_ && texture_->alphaMode == 1 && texture_->kind == TextureKind::Texture &&
-         context.passKind == PassKind::Additive && context.alpha >= 1;
+  return look_.alphaMode == 1 && look_.texture->kind == TextureKind::Texture &&
+         context.passKind == PassKind::Additive && look_.alpha >= 1;
 }
 
-void PassState::setTransparencyOverride(int on) {
-  if (on) blendingFlag = 0, blendEnabled_ = false;
-  transparencyOverride_ = blendLocked_ = on;
-}
+void PassState::setTransparencyOverride(int on) { transparencyOverride_ = blendLocked_ = on; }
 
 void PassState::beginColourlessPass(int id) {
   if (noColourPass_) return;
   noColourPass_ = id;
-  colourWrite_ = blendEnabled_ = false;
+  colourWrite_ = false;
   blendLocked_ = 1;
 }
 void PassState::endColourPass() {
   noColourPass_ = 0;
   colourWrite_ = true;
-  blendingFlag = 0, blendEnabled_ = false;
   blendLocked_ = transparencyOverride_;
 }
 void PassState::endNoColorPass(int id) {

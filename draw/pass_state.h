@@ -4,17 +4,14 @@
 
 #include <cstdint>
 
+#include "draw/look.h"
 #include "draw/rdglib.h"
 
 class PassState : public RDGlib {
  public:
-  void setColor(const float* rgba) override;
-  void setLineWidth(int width) override { lineWidth_ = width; }
-  void setLineStyle(uint32_t pattern) override { linePatternMask_ = pattern; }
-  void setMode(int mode) override { ignoresVertexColours_ = mode != 0; }
-  void setTexture(TextureRecord* texture, int forceBlend) override;
-  void lightingOn() override { lightingEnabled_ = true; }
-  void lightingOff() override { lightingEnabled_ = false; }
+  void setLook(const Look& look) override { look_ = look; }
+  const Look& look() const { return look_; }
+  Look& look() { return look_; }
 
   void depthTestNormal() override { depthTest_ = true, depthTestForcedOff_ = false, depthWriteFlag = 1; }
   void depthTestAlways() override { depthTest_ = false, depthTestForcedOff_ = true, depthWriteFlag = 1; }
@@ -23,10 +20,8 @@ class PassState : public RDGlib {
   void depthWriteOn() override { depthWriteFlag = 1; }
   void depthWriteOff() override { depthWriteFlag = 0; }
 
-  void blendOn() override { blendEnabled_ |= !blendLocked_; }
-  void blendOff() override { blendEnabled_ &= blendLocked_ != 0; }
-  void blendForceOff() override { blendLocked_ = 1, blendEnabled_ = false; }
-  void blendRestore() override { blendLocked_ = 0, blendEnabled_ = blendingFlag; }
+  void blendForceOff() override { blendLocked_ = 1; }
+  void blendRestore() override { blendLocked_ = 0; }
   void setTransparencyOverride(int on) override;
 
   void beginNoColorPass(int id) override { beginColourlessPass(id + 5); }
@@ -41,8 +36,7 @@ class PassState : public RDGlib {
   void addStencilBits(uint32_t bits) override { stencilBits_ |= bits, setStencilTest(); }
   void removeStencilBits(uint32_t bits) override { stencilBits_ &= ~bits, setStencilTest(); }
 
-  bool blends() const { return blendEnabled_; }
-  bool ignoresColours() const { return ignoresVertexColours_; }
+  bool blends() const { return look_.blends && !blendLocked_; }
 
  protected:
   bool drawsDepthAlone() const { return noColourPass_ == 1; }
@@ -55,14 +49,10 @@ class PassState : public RDGlib {
   void endColourPass();
   void setStencilTest();
 
-  float colour_[4] = {1, 1, 1, 1};
-  int lineWidth_ = 1;  // and size of points
-  uint32_t linePatternMask_ = 0;
-  bool ignoresVertexColours_ = false;
-  bool blendEnabled_ = false, lightingEnabled_ = false, colourWrite_ = true, depthTest_ = true;
-  TextureRecord* texture_ = nullptr;
-  bool textureAlpha_ = false;  // this and the next one: as they were when the texture was bound
-  float alphaThreshold_ = 0;
+  bool isLit() const { return look_.light == Look::Light::Full; }
+
+  Look look_;
+  bool colourWrite_ = true, depthTest_ = true;
   struct {
     uint8_t mask = 0, reference = 0;
   } stencilTest_;

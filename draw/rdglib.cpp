@@ -5,20 +5,8 @@
 #include <cstddef>
 
 void RDGlib::init() {
-  lineSmoothing = blendingFlag = pointShape = 0;
+  pointShape = 0;
   for (size_t i = 0; i < 256; ++i) byteToUnit[i] = float(i) * 0.003921569f;
-}
-
-void RDGlib::ensureBlendOn() {
-  if (blendingFlag) return;
-  blendingFlag = 1;
-  blendOn();
-}
-
-void RDGlib::ensureBlendOff() {
-  if (!blendingFlag) return;
-  blendingFlag = 0;
-  blendOff();
 }
 
 uint32_t packColor(const float* rgba) {

@@ -7,6 +7,7 @@
 #include "base/vec.h"
 
 struct LightRecord;
+struct Look;
 struct RDDrawContext;
 struct TextureRecord;
 
@@ -17,32 +18,20 @@ struct PausedLines {
 
 class RDGlib {
  public:
-  float byteToUnit[256] = {};                      // of colour channels
-  enum : int32_t { Smooth = 1, WholePixels = 2 };  // the second: all pixels that a smooth line touches, entirely
-  int32_t lineSmoothing = 0;
+  float byteToUnit[256] = {};  // of colour channels
   struct {
     int32_t width = 0;  // 0: they do not show
     uint32_t style = 0;
     float colour[4] = {};
-  } hiddenLines;             // how the lines of a draw look where faces hide them
-  int32_t blendingFlag = 0;  // as far as ensureBlendOn and ensureBlendOff know
+  } hiddenLines;  // how the lines of a draw look where faces hide them
   int32_t depthWriteFlag = 0;
-  int32_t pointShape = 0;     // 0 smooth, 1 hard edge
-  bool takesShadows = false;  // of faces that no light shines on, where a back end lights pixels later
+  int32_t pointShape = 0;  // 0 smooth, 1 hard edge
 
   virtual ~RDGlib() = default;
 
   virtual void init();
-  virtual void lightingOn() {}
-  virtual void lightingOff() {}
-  virtual void applyLights(LightRecord*) {}  // with a list, also lighting on
-  virtual void setColor(const float* /*rgba*/) {}
-  virtual void setLineWidth(int /*width*/) {}         // of points too
-  virtual void setLineStyle(uint32_t /*pattern*/) {}  // 0 solid
-  virtual void applyMaterial() {}
-  virtual void setMode(int) {}
-  virtual void setTexture(TextureRecord*, int /*forceBlend*/) {}
-  virtual int prepareTexture(int /*on*/) { return 0; }
+  virtual void applyLights(LightRecord*) {}
+  virtual void setLook(const Look&) {}  // of the next draws
   virtual int setSceneAntialias(int) { return -1; }
 
   virtual void depthTestNormal() {}
@@ -114,13 +103,6 @@ class RDGlib {
   virtual void shadowFinalPass(LightRecord*) {}
   virtual void endShadowFinalPass() {}
   virtual void endShadows() {}
-
-  virtual void blendOn() {}
-  virtual void blendOff() {}
-
-  // Call the above only when blending is not in that state yet.
-  void ensureBlendOn();
-  void ensureBlendOff();
 };
 
 // 0xAARRGGBB, each channel limited to its byte.

@@ -60,7 +60,7 @@ void RDFXImp::ellipse(const EllipseSet& set) {
     options.transformPoints = 0;
     selectDrawState(true, false);  // sets the line width
     // A wide triangle with joined ends would be a blot.
-    const bool joined = set.closed && !(set.ring.segments == 3 && context_->lineWidth > 1);
+    const bool joined = set.closed && !(set.ring.segments == 3 && context_->look.width > 1);
     lines({joined ? LineFlag::SmoothOutline : LineFlag::Passed | LineFlag::OpenStart | LineFlag::OpenEnd, {n, points}});
   });
 }

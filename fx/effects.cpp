@@ -38,7 +38,6 @@ void RDFXImp::detach() {
   if (exports()) sendLines(), vectors_.releaseMemory();  // they wait while a picture is painted
   if (mode_ == FxMode::Paint && context_->glib) context_->glib->endFrame();
   context_ = nullptr;
-  boundTexture_ = nullptr;  // a draw that was cut short may have left it
 }
 
 void RDFXImp::collectFaces(std::vector<Vec3f>& triangles, FunctionRef<void()> draw) {
@@ -49,13 +48,6 @@ void RDFXImp::collectFaces(std::vector<Vec3f>& triangles, FunctionRef<void()> dr
   area_.triangles = &triangles;
   area_.bind(context_, &options);
   draw();
-}
-
-void RDFXImp::setTexture(TextureRecord* texture, Role role) {
-  options.texture = texture, options.role = role;
-  if (texture || !boundTexture_ || !context_) return;
-  context_->bindMaterialTexture();
-  boundTexture_ = nullptr;
 }
 
 // Only in the volume pass do faces become shadows.
@@ -113,33 +105,17 @@ void RDFXImp::endShadows() {
   context_->glib->endShadows();
 }
 
-void RDFXImp::selectDrawState(bool isLine, bool isSurface, bool isMapped) {
-  if (mode_ == FxMode::Area) return;
-  if (isLine && drawsEdges() && !options.lineState)
-    context_->useEdge();
-  else if (isLine || options.lineState)
-    useStroke(isMapped);
-  else if (isSurface)
-    context_->usePrimitive();
-  else
-    context_->useFill(options.texture, options.role);
-
-  if (!paints() || options.texture == boundTexture_) return;
-  boundTexture_ = options.texture;
-  if (!boundTexture_ || context_->requestedState & (state::FixedColour | state::Background)) return;
-  context_->bindTexture(*boundTexture_);
-  if (context_->passKind == PassKind::RecordTexture) context_->passTexture = boundTexture_;
-}
-
 // Of a textured line only strokes and large text carry the texture: points, and lines that the back end draws, have the
 // line's colour.
-void RDFXImp::useStroke(bool isMapped) {
-  const bool boundary = paints() && options.lineStateArg;
-  if (!paints() || options.texture || isMapped || !context_->lineTexture) return context_->useStroke(boundary);
-  const Restore texture(context_->lineTexture, nullptr);
-  context_->currentState = 0;
-  context_->useStroke(boundary);
-  context_->currentState = 0;
+void RDFXImp::selectDrawState(bool isLine, bool isSurface, bool isMapped) {
+  if (mode_ == FxMode::Area) return;
+  if (isLine && drawsEdges() && !options.lineState) return context_->use(Role::Edge);
+  if (!isLine && !options.lineState) return context_->use(isSurface ? Role::Surface : options.role, options.texture);
+  const bool carries = !isLine && (options.texture || isMapped);
+  context_->use(paints() && options.lineStateArg ? Role::Boundary
+                : carries                        ? Role::Stroke
+                                                 : Role::Line,
+                isLine ? nullptr : options.texture);
 }
 
 const Vec3f* RDFXImp::inView(size_t count, const Vec3f* points, std::vector<Vec3f>& store) const {

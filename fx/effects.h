@@ -44,7 +44,9 @@ class RDFXImp final : public RDFX {
   void updateViewTolerances() override { helper_.updateTolerances(); }
 
   void setTransformPoints(int32_t mode) override { options.transformPoints = mode; }
-  void setTexture(TextureRecord* texture, Role role = Role::Area) override;
+  void setTexture(TextureRecord* texture, Role role = Role::Area) override {
+    options.texture = texture, options.role = role;
+  }
   void setLineState(bool on) override { options.lineState = on; }
   void setLineStateArg(bool on) override { options.lineStateArg = on; }
   void setMeshFlag(bool on) override { options.meshFlag = on; }
@@ -107,9 +109,8 @@ class RDFXImp final : public RDFX {
            context_->stencilDrawState;
   }
 
-  // Enters the draw state of the next primitive and binds its texture. Areas in the stroke state can be mapped.
+  // Tells how the next primitive looks. Areas in the stroke state can be mapped.
   void selectDrawState(bool isLine, bool isSurface, bool isMapped = false);
-  void useStroke(bool isMapped);
   Sink& sink() { return *sink_; }
 
   // Runs something that ends early when there is no memory for it.
@@ -173,7 +174,6 @@ class RDFXImp final : public RDFX {
 
   RDDrawContext* context_ = nullptr;
   int32_t mode_ = FxMode::Paint;
-  TextureRecord* boundTexture_ = nullptr;
 
   // Where the primitives of a paint go.
   Sink* painter() { return context_ && context_->deviceGlib ? static_cast<Sink*>(&device_) : &kelvor_; }

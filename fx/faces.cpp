@@ -17,7 +17,7 @@ void RDFXImp::faces(const FaceSet& given) {
     selectDrawState(false, set.normals || set.constantNormal, set.texKind == TexKind::Mapping);
 
     const bool mapped = mapsFaces() && set.texKind != TexKind::WideLine;
-    if ((!context_->boundTexture && !options.texture) || (set.texKind == TexKind::Mapping && !mapped))
+    if (!context_->look.texture || (set.texKind == TexKind::Mapping && !mapped))
       set.texKind = TexKind::None, set.texData = nullptr;
 
     if (options.fillFaces) mapped ? drawMapped(set) : sink_->faces(set);

@@ -43,7 +43,7 @@ class HiddenStyle {
     glib_ = context.glib;
     glib_->hiddenLines = {edge.hiddenWidth, edge.hiddenStyle, {}};
     const bool own = edge.hiddenOptions & EdgeOption::Colour && !(context.requestedState & state::ConstantColour);
-    std::copy_n(own ? context.colour2 : context.colour, 4, glib_->hiddenLines.colour);
+    std::copy_n(own ? context.look.hiddenColour : context.look.colour, 4, glib_->hiddenLines.colour);
   }
   ~HiddenStyle() {
     if (glib_) glib_->hiddenLines.width = 0;
@@ -151,7 +151,7 @@ void RDFXImp::submitLines(LineSet set) {
     const Vec3f& p = set.points.float3()[i];
     return options.transformPoints ? context_->placement.toView(p) : p;
   };
-  if (!set.indices && isClosed(set.flags) && !(set.flags & LineFlag::Segments) && context_->lineWidth > 1 &&
+  if (!set.indices && isClosed(set.flags) && !(set.flags & LineFlag::Segments) && context_->look.width > 1 &&
       isTiny(view(), n, at)) {
     // Joined ends would draw a star.
     set.flags &= ~(LineFlag::JoinStart | LineFlag::JoinEnd);
@@ -211,10 +211,11 @@ void RDFXImp::paintLines(const LineSet& set) {
 bool RDFXImp::joinsSegments(const LineSet& set) const {
   const bool separate = set.indices ? set.indexCount > 2 : set.flags & LineFlag::Segments && set.points.size() > 2;
   if (!separate || !set.points.float3()) return false;
-  if (!paints()) return exports() && (!set.colours || context_->modeWord);
+  if (!paints()) return exports() && (!set.colours || !context_->look.ownColours);
   constexpr size_t most = 20000;  // beyond that it takes too long
+  const Look& look = context_->look;
   return !set.colours && set.points.size() <= most && set.indexCount <= most &&
-         (context_->lineWidth > 1 || context_->lineStyleCode || context_->blending);
+         (look.width > 1 || look.style || look.transparent || context_->requestedState & state::Background);
 }
 
 void RDFXImp::setDeferPolygons(bool on) {

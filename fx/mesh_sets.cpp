@@ -95,9 +95,8 @@ void RDFXImp::drawSegments(const Vec3f* points, FunctionRef<void(MeshSet::VisitE
 // Whether the next faces cover what lies behind them.
 bool RDFXImp::isOpaque() {
   selectDrawState(false, false);
-  if (exports()) return !context_->blending;
-  const TextureRecord* texture = options.texture ? options.texture : context_->boundTexture;
-  return context_->glib->depthWriteFlag && !context_->blending && !(texture && texture->alphaMode);
+  const Look& look = context_->look;
+  return !look.transparent && (exports() || (context_->glib->depthWriteFlag && !look.alphaMode));
 }
 
 // The far side of a solid shows nowhere. Faces that are seen edge-on stay.

@@ -56,7 +56,7 @@ bool RDFXImp::isPlain(const MeshView& mesh) {
     next = group.lastVertex + 1;
   }
   selectDrawState(false, true);
-  return !context_->boundTexture && !options.texture;
+  return !context_->look.texture;
 }
 
 void RDFXImp::mesh(const MeshView& mesh) {

@@ -5,7 +5,7 @@
 
 bool RDFXImp::isPlain(const RingSurface& surface) const {
   return paints() && context_->softTarget && !surface.edges && !options.extractEdges && options.fillFaces &&
-         !surface.texCoords && !context_->boundTexture && !options.texture;
+         !surface.texCoords && !context_->fillTexture && !options.texture;
 }
 
 void RDFXImp::cone(const ConeSet& given) {

@@ -4,7 +4,7 @@
 #include "resources/texture.h"
 
 bool RDFXImp::mapsFaces() const {
-  return paints() && context_->boundTexture && context_->textureMapping && !options.texture;
+  return paints() && context_->look.texture && context_->textureMapping && !options.texture;
 }
 
 MappedDraw RDFXImp::mappedDraw() const {
@@ -15,7 +15,7 @@ MappedDraw RDFXImp::mappedDraw() const {
 template <class Draw>
 void RDFXImp::drawTextured(Draw draw) {
   draw();
-  TextureRecord* texture = context_->boundTexture;
+  const TextureRecord* texture = context_->look.texture;
   if (context_->stencilClip != 0x4000 || texture->kind != TextureKind::Geometry) return;
   RDGlib& glib = *context_->glib;
   const auto restartStencil = [&](int mode) {
@@ -24,12 +24,11 @@ void RDFXImp::drawTextured(Draw draw) {
     glib.setupStencil(StencilBit::Marked, mode);
   };
   restartStencil(0x11);
-  {
-    const Restore alpha(texture->alphaMode, 1);
-    glib.setTexture(texture, context_->blending);
-    draw();
-  }
-  glib.setTexture(texture, context_->blending);
+  Look lines = context_->look;
+  lines.alphaMode = 1, lines.blends = true;
+  glib.setLook(lines);
+  draw();
+  glib.setLook(context_->look);
   restartStencil(0x30);
 }
 

@@ -19,7 +19,7 @@ static uint32_t packed(const Vec3f& rgb) {
 static constexpr ExportCallbacks::Path nowhere;
 
 // Whether the host has the faces in a picture. Wide lines are faces, too.
-static bool isSent(const RDDrawContext& context) { return context.fillsSent && context.currentState & state::Fill; }
+static bool isSent(const RDDrawContext& context) { return context.fillsSent && isFace(context.look.role); }
 
 bool VectorSink::keepsLines() const {
   const RDRenderState& view = *context_->renderState;
@@ -28,7 +28,7 @@ bool VectorSink::keepsLines() const {
 
 // Neither do wide lines and characters hide others, nor what shows them.
 bool VectorSink::coversLines() const {
-  return keepsLines() && context_->currentState & state::Fill && !context_->blending;
+  return keepsLines() && isFace(context_->look.role) && !context_->look.transparent;
 }
 
 // Of more faces each hides only what came before it.
@@ -37,22 +37,20 @@ void VectorSink::limitFaces() {
   if (hidden_.faces.size() < most) return;
   hidden_.faces.dropHidden();
   if (hidden_.faces.size() < most / 2) return;
-  const Restore own(context_->currentState);
   sendLines();
   context_->renderState->exports.send(context_->looks);
 }
 
 void VectorSink::keep(std::span<const uint8_t> ops, const Vec3f* points) {
   const RDRenderState& view = *context_->renderState;
-  const bool shows = view.edge.hiddenWidth && context_->currentState & state::Edge;
+  const bool shows = view.edge.hiddenWidth && context_->look.role == Role::Edge;
   ExportLooks behind = context_->looks;
   behind.width = std::max<int32_t>(view.edge.hiddenWidth, 1), behind.style = view.edge.hiddenStyle;
   hidden_.add(context_->looks, shows ? &behind : nullptr, int32_t(context_->entryGroup), ops, points);
 }
 
 void VectorSink::sendLines() {
-  if (context_->exportState) return;                 // clip paths come in between
-  if (!hidden_.empty()) context_->currentState = 0;  // the host has other looks now
+  if (context_->exportState) return;  // clip paths come in between
   hidden_.send(context_->renderState->exports);
 }
 
@@ -133,7 +131,7 @@ void VectorSink::lines(const LineSet& set) {
   Batch batch(*context_, view.exports.curves);
   if (keepsLines()) batch.keeper = this;
   size_t openEnd = ~size_t(0);  // the point at which the line drawn last can go on
-  const Vec3f* const colours = context_->modeWord ? nullptr : set.colours;
+  const Vec3f* const colours = context_->look.ownColours ? set.colours : nullptr;
   const Restore own(context_->looks);
   const auto colourLine = [&](size_t i, size_t j) {
     const uint32_t colour = packed((colours[i] + colours[j]) * 0.5f) | (context_->looks.line & 0xFF000000);
@@ -141,7 +139,7 @@ void VectorSink::lines(const LineSet& set) {
     batch.send();
     openEnd = ~size_t(0);
     context_->looks.line = context_->looks.fill = colour;
-    if (!batch.keeper) view.exports.send(context_->looks), context_->requestedState |= state::Resend;
+    if (!batch.keeper) view.exports.send(context_->looks);
   };
   forEachSegment(set, [&](size_t i, size_t j) {
     const Vec3f &a = points[i], &b = points[j];
@@ -172,7 +170,7 @@ void VectorSink::faces(const FaceSet& set) {
   const Vec3f* points = inView({set.vertexCount, set.positions}, view_);
   Batch batch(*context_, sends ? view.exports.polygons : nowhere);
   if (covers) limitFaces(), batch.cover = &hidden_.faces;
-  const Vec3f* const colours = context_->modeWord || !sends ? nullptr : set.colours;
+  const Vec3f* const colours = !context_->look.ownColours || !sends ? nullptr : set.colours;
   std::optional<uint32_t> sent;
   forEachFace(set.kind, set.indexCount, set.indices, set.vertexCount, [&](const uint16_t* indices, size_t count) {
     Vec3f corners[4], sum;
@@ -180,13 +178,12 @@ void VectorSink::faces(const FaceSet& set) {
     for (size_t i = 0; colours && i < count; ++i) sum += colours[indices[i]];
     if (const uint32_t colour = packed(sum * (1 / float(count))); colours && sent != colour) {
       batch.send();
-      view.exports.symbology(colour, colour, 1, 0, 0, 0);
+      view.exports.send({colour, colour, 1});
       sent = colour;
     }
     batch.polygon(corners, count);
   });
   batch.send();
-  if (sent) context_->requestedState |= state::Resend;
 }
 
 void VectorSink::lists(const TessLists& lists) {

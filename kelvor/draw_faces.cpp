@@ -21,7 +21,7 @@ kelvor::FaceSource RDKelvor::prepareFaces() {
   source.lighting = lit_ ? &lighting_ : nullptr;
   source.projection = projection_;
   source.textured = f.texel != kelvor::Texel::None, source.vertexColours = f.colour == kelvor::Colour::Vertex;
-  source.multiplyPass = multiplyPass_, source.alpha = view_.alpha;
+  source.multiplyPass = multiplyPass_, source.alpha = look_.alpha;
   source.halvesFlat =
       projection_.perspective && lighting_.hasList() && (f.target != kelvor::Target::None || f.depthWrite);
   return source;
@@ -47,9 +47,9 @@ void RDKelvor::drawIndexed(int corners, size_t indexCount, const uint16_t* indic
 
 // Whether faces that are lit, and nothing more, can be left to other threads as they are.
 bool RDKelvor::leavesFaces() {
-  if (!context_ || countFaces_ || detail_ || !colourWrite_ || !lightingEnabled_ || !bands_.takesWork()) return false;
+  if (!context_ || countFaces_ || detail_ || !colourWrite_ || !isLit() || !bands_.takesWork()) return false;
   kelvor::readView(*context_, view_);
-  return view_.hasMaterial;
+  return true;
 }
 
 // Until then the corners of their box stand for their vertices. False without memory for them.
@@ -129,7 +129,7 @@ void RDKelvor::drawMesh(uint32_t flags, const TessLists& lists) {
   guarded([&] {
     if (!loadLists(lists)) return;
     if (lists.segmentCount) {
-      const Restore unlit(lightingEnabled_, false);
+      const Restore unlit(look_.light, Look::Light::None);
       if (!prepareDraw(flags)) return;
       prepareLines(0);
       forEachNode(lists.segments, lists.segmentCount,

@@ -24,11 +24,11 @@ bool RDKelvor::endsWaiting() const {
   if (countFaces_ || light_.depth) return false;
   const bool marks = stencilPass_.clear || stencilFail_.clear, glass = multiplyPass_ || equalDepthPass_;
   return !depthTest_ || !colourWrite_ || multiplyPass_ != latePass_.multiplies ||
-         equalDepthPass_ != latePass_.equalDepth || marks || (blendEnabled_ && !depthWriteFlag && !glass);
+         equalDepthPass_ != latePass_.equalDepth || marks || (blends() && !depthWriteFlag && !glass);
 }
 
 kelvor::LineLook RDKelvor::lineLook() const {
-  return {draw_.state, featureWord_, lineWidth_, linePatternMask_, pattern_.scale()};
+  return {draw_.state, featureWord_, look_.width, look_.style, pattern_.scale()};
 }
 
 // The number of the look that hidden parts of these lines have.
@@ -192,8 +192,8 @@ void RDKelvor::resumeLines(std::unique_ptr<PausedLines> paused) {
 void RDKelvor::paintLinesFrom(size_t first) {
   guarded([&] {
     const std::span<const LineParts> found = findLateLines(first);
-    const Restore width(lineWidth_);
-    const Restore mask(linePatternMask_);
+    const Restore width(look_.width);
+    const Restore mask(look_.style);
     const Restore colours(colours_);
     const Restore dashes(pattern_);
     const Restore texel(texel_, kelvor::Texel::None);
@@ -249,8 +249,7 @@ void RDKelvor::paintLateLine(PartsOfLine parts, Place place, uint32_t& look) {
   if (!shown && (!wanted.pattern || wanted.state.useScaledPattern)) return;
   colours_ = late_.coloursOf(line);
   if (const uint32_t used = asked << 1 | uint32_t(colours_ != nullptr); used != look) useLook(wanted), look = used;
-  if (linePatternMask_ || (isWide() && !parts[0].whole))
-    return paintBySegments(line, shown ? parts : PartsOfLine(), place);
+  if (look_.style || (isWide() && !parts[0].whole)) return paintBySegments(line, shown ? parts : PartsOfLine(), place);
   for (const LineParts::Part& part : parts)
     if (shows(part)) paintLatePart(line, part);
 }
@@ -260,7 +259,7 @@ void RDKelvor::useLook(const kelvor::LineLook& look) {
   draw_.state = look.state;
   draw_.state.depthTestOffset = 258;  // they have been tested
   featureWord_ = look.features;
-  lineWidth_ = look.width, linePatternMask_ = look.pattern;
+  look_.width = look.width, look_.style = look.pattern;
   pattern_.init(look.pattern, look.patternScale);
   prepareLines(0);
 }

@@ -36,7 +36,7 @@ Corner RDKelvor::lineCorner(size_t vertex) const {
   const Vec3f& p = projected_[vertex];
   Corner c{p.x, p.y, p.z, {}, {}, {}};
   if (colours_) {
-    const Vec3f own = kelvor::preparedColour(colours_[vertex], multiplyPass_, view_.alpha);
+    const Vec3f own = multiplyPass_ ? filterOf(colours_[vertex], look_.alpha) : colours_[vertex];
     c.diffuse[0] = own.x, c.diffuse[1] = own.y, c.diffuse[2] = own.z;
   }
   return c;
@@ -68,7 +68,7 @@ void RDKelvor::drawSegment(size_t a, size_t b, bool strip) {
   const uint32_t codes = set_.clipCodesValid ? clipCodes_[a] | clipCodes_[b] : 0;
   bool undivided = set_.clipCodesValid && projection_.perspective;
   // Dashes run on over what lies outside the view, but not behind the eye.
-  const bool dashed = linePatternMask_ && !draw_.state.useScaledPattern && !(undivided && codes & (Near | NotFinite));
+  const bool dashed = look_.style && !draw_.state.useScaledPattern && !(undivided && codes & (Near | NotFinite));
   if (dashed && undivided) divide(from), divide(to), undivided = false;
   kelvor::LinePattern after = pattern_;
   if (dashed) after.pass({from.x, from.y}, {to.x, to.y}, draw_.state.subpixelScale);
@@ -111,12 +111,12 @@ void RDKelvor::drawSegment(size_t a, size_t b, bool strip) {
     }
     if (undivided) divide(from), divide(to);
   }
-  if (!linePatternMask_ && !colours_) {
+  if (!look_.style && !colours_) {
     const Vec3f ends[] = {{from.x, from.y, from.z}, {to.x, to.y, to.z}};
     return bands_.lines(lineDraw_, ends, strip);
   }
   bands_.segment(lineDraw_, from, to, strip, pattern_);
-  if (!dashed && linePatternMask_) kelvor::plan(from, to, draw_.state, strip, after);
+  if (!dashed && look_.style) kelvor::plan(from, to, draw_.state, strip, after);
   pattern_ = after;
 }
 
@@ -124,7 +124,7 @@ void RDKelvor::drawSegment(size_t a, size_t b, bool strip) {
 void RDKelvor::drawStrip() {
   const std::span codes(clipCodes_.data(), set_.clipCodesValid ? set_.count : 0);
   const bool isCut = std::any_of(codes.begin(), codes.end(), [](uint8_t code) { return code != 0; });
-  if (linePatternMask_ || colours_ || isCut) {
+  if (look_.style || colours_ || isCut) {
     for (size_t i = 0; i + 1 < set_.count; ++i) drawSegment(i, i + 1, true);
     return;
   }
@@ -142,16 +142,16 @@ void RDKelvor::prepareWideLines() {
   constexpr uint32_t asked = Ask::Words | Ask::Blend | Ask::DepthWrite;
   const bool plain = texel_ == kelvor::Texel::None && !colours_ && !lit_ && !multiplyPass_ && !equalDepthPass_ &&
                      (featureWord_ & asked) == (Ask::Words | Ask::DepthWrite);
-  const bool patterned = linePatternMask_ || draw_.state.smoothed || plain;
+  const bool patterned = look_.style || draw_.state.smoothed || plain;
   const uint32_t word = featureWord_ | (patterned && !equalDepthPass_ ? Ask::PatternCutout : 0);
   const kelvor::Features f = kelvor::wideLineFeatures(word, texel_, patterned, colours_ != nullptr, multiplyPass_);
   kelvor::KelvorDrawState& s = draw_.state;
-  s.lineWidth = float(lineWidth_);
+  s.lineWidth = float(look_.width);
   const bool covers = kelvor::weighs(f.texel);
   if (covers)
     s.alphaTestScale = 1,
     s.alphaTestRef = word & (Ask::TextureCutout | Ask::PatternCutout) ? 0 : -std::numeric_limits<float>::infinity();
-  wideLine_.begin(s, f, f.texel != kelvor::Texel::None && !covers, linePatternMask_, pattern_.scale());
+  wideLine_.begin(s, f, f.texel != kelvor::Texel::None && !covers, look_.style, pattern_.scale());
   wideLine_.reset(false);
 }
 
@@ -220,7 +220,7 @@ bool RDKelvor::drawWholeWideStrip(uint32_t flags) {
   constexpr uint32_t joins = LineFlag::JoinStart | LineFlag::JoinEnd;
   const bool closed = (flags & joins) == joins;
   // The pattern of a piece may go on in the next one.
-  const bool open = !(flags & joins) && !(flags & LineFlag::Closed && linePatternMask_);
+  const bool open = !(flags & joins) && !(flags & LineFlag::Closed && look_.style);
   if (flags & LineFlag::GoesOn || !(closed || open)) return false;
   const auto isCut = [this](size_t v) { return clipCodes_[v] & ~Sides; };
   if (set_.clipCodesValid && std::any_of(wideStrip_.begin(), wideStrip_.end(), isCut)) return false;
@@ -271,7 +271,7 @@ void RDKelvor::noteLine(size_t a, size_t b) {
 
 void RDKelvor::drawLineStrings(uint32_t flags) {
   guarded([&] {
-    if (lineWidth_ <= 0 || !prepareDraw(flags)) return;
+    if (look_.width <= 0 || !prepareDraw(flags)) return;
     for (size_t i = 1; detail_ && i < set_.count; i += flags & LineFlag::Segments ? 2 : 1) noteLine(i - 1, i);
     if (keepsLines()) return keepLines(flags, 0, nullptr);
     prepareLines(flags);
@@ -291,7 +291,7 @@ void RDKelvor::drawLineStrings(uint32_t flags) {
 
 void RDKelvor::drawIndexedLines(uint32_t flags, size_t indexCount, const uint16_t* indices) {
   guarded([&] {
-    if (lineWidth_ <= 0 || !prepareDraw(flags)) return;
+    if (look_.width <= 0 || !prepareDraw(flags)) return;
     for (size_t i = 1; detail_ && i < indexCount; i += 2) noteLine(indices[i - 1], indices[i]);
     if (keepsLines()) return keepLines(flags, indexCount, indices);
     prepareLines(flags);
@@ -313,12 +313,12 @@ void RDKelvor::useDisc(kelvor::Disc& disc) {
 
 void RDKelvor::drawPoints() {
   guarded([&] {
-    if (lineWidth_ <= 0 || !prepareDraw(0)) return;
-    const bool single = lineWidth_ == 1;
-    kelvor::Disc disc{std::min(lineWidth_, 1 << 29), pointShape == 1, nullptr};
+    if (look_.width <= 0 || !prepareDraw(0)) return;
+    const bool single = look_.width == 1;
+    kelvor::Disc disc{std::min(look_.width, 1 << 29), pointShape == 1, nullptr};
     if (!single) {
       if (pointShape != 0 && pointShape != 1) return;
-      if (lineWidth_ <= 32) setRamp(discCoverage());
+      if (look_.width <= 32) setRamp(discCoverage());
       // A disc that is not kept has weights for one row at a time.
       if (disc.size > kelvor::Disc::kept) bands_.paintAtOnce();
       useDisc(disc);
@@ -333,7 +333,7 @@ void RDKelvor::drawPoints() {
     draw_.point = (single ? kelvor::pixelPoints : kelvor::discPoints)[kelvor::number(features)];
     pointDraw_.set(draw_);
     // A disc may reach into the view from outside.
-    const float reach = float(lineWidth_) * 0.5f / view_.pixelsPerUnit;
+    const float reach = float(look_.width) * 0.5f / view_.pixelsPerUnit;
     const auto hidden = [&](size_t i) {
       const uint8_t code = clipCodes_[i];
       if (!code || single || !(code & Sides) || code & NotFinite) return code != 0;

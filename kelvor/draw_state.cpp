@@ -55,12 +55,12 @@ bool RDKelvor::prepareDraw(uint32_t lineFlags, const kelvor::ClipRect* area) {
   setRamp(coverage());
   s.multiplyPass = multiplyPass_;
 
-  s.useScaledPattern = linePatternMask_ && (view_.anchorPatterns || (lineFlags & LineFlag::ScaledPattern));
+  s.useScaledPattern = look_.style && (view_.anchorPatterns || (lineFlags & LineFlag::ScaledPattern));
   if (!(lineFlags & LineFlag::GoesOn))
-    pattern_.init(linePatternMask_, s.useScaledPattern ? view_.edgePatternScale : view_.patternScale);
+    pattern_.init(look_.style, s.useScaledPattern ? view_.edgePatternScale : view_.patternScale);
   else if (lineFlags & LineFlag::InSegment)
     pattern_.stepBack();  // both parts have the pixel of the cut
-  s.smoothed = lineFlags & LineFlag::Styled || (lineSmoothing && !(lineFlags & LineFlag::Plain));
+  s.smoothed = lineFlags & LineFlag::Styled || (look_.smoothing && !(lineFlags & LineFlag::Plain));
   if (drawsDepthAlone() && counts_.countsThrough()) counts_.addThrough(area ? *area : reach());
   if (tiles_ && (ground_ || !tiles_->allPainted())) noteDraw(area);
 
@@ -108,7 +108,7 @@ kelvor::ClipRect RDKelvor::reach() const {
     low = {std::min(low.x, p.x), std::min(low.y, p.y)}, high = {std::max(high.x, p.x), std::max(high.y, p.y)};
   }
   const kelvor::ClipRect& c = draw_.state.clip;
-  const float beside = float(lineWidth_) / 2 + 3;
+  const float beside = float(look_.width) / 2 + 3;
   return {kelvor::snap(low.x - beside, c.left, c.right), kelvor::snap(low.y - beside, c.top, c.bottom),
           kelvor::snap(high.x + beside, c.left, c.right), kelvor::snap(high.y + beside, c.top, c.bottom)};
 }
@@ -124,45 +124,45 @@ void RDKelvor::noteDraw(const kelvor::ClipRect* known) {
 
 // Colours of vertices, light and the colour terms; returns what they ask of a pixel.
 uint32_t RDKelvor::prepareColours() {
-  colours_ = ignoresVertexColours_ ? nullptr : set_.colours;
-  lit_ = colourWrite_ && lightingEnabled_ && (set_.normals || hasConstantNormal_) && view_.hasMaterial;
+  colours_ = look_.ownColours ? set_.colours : nullptr;
+  lit_ = colourWrite_ && isLit() && (set_.normals || hasConstantNormal_);
   if (!colourWrite_) return 0;
-  const Restore blends(blendEnabled_, blendEnabled_ && !(lit_ && cutsOut(*context_)));
-  if (lightingEnabled_ && view_.hasMaterial) {
-    const kelvor::KelvorLighting light = kelvor::readLighting(*context_);
+  const Restore cut(look_.blends, look_.blends && !(lit_ && cutsOut(*context_)));
+  if (isLit()) {
+    const kelvor::KelvorLighting light = kelvor::readLighting(*context_, look_.material);
     setColourTerms(light.material.diffuse);
     if (lit_) prepareLighting(light);
   } else {
-    setColourTerms(colour_);
+    setColourTerms(look_.colour);
   }
   return (target_.colour ? Ask::Floats
           : target_.word ? Ask::Words
                          : 0) |
-         (lit_ || colours_ ? Ask::VertexColours : 0) | (blendEnabled_ ? Ask::Blend : 0);
+         (lit_ || colours_ ? Ask::VertexColours : 0) | (blends() ? Ask::Blend : 0);
 }
 
 uint32_t RDKelvor::prepareTexels() {
   texel_ = kelvor::Texel::None;
   draw_.state.alphaTestRef = -std::numeric_limits<float>::infinity();
-  if (!texture_ || !texture_->hasSize() || !texture_->levels[0]) return 0;
+  if (!look_.texture || !look_.texture->hasSize() || !look_.texture->levels[0]) return 0;
   if (!set_.texCoords && !set_.projectiveTexCoords) return 0;
-  if (const kelvor::SampledTexture now(*texture_, textureAlpha_); !(now == sampled_))
+  if (const kelvor::SampledTexture now(*look_.texture, look_.alphaMode, &look_.drawing); !(now == sampled_))
     sampled_ = now, bands_.forgetDraws();
   draw_.state.texture = &sampled_;
-  draw_.state.textureAlpha = textureAlpha_;
+  draw_.state.textureAlpha = look_.alphaMode;
   texel_ = kelvor::Texel::Image;
-  if (!textureAlpha_ || equalDepthPass_) return 0;
-  draw_.state.alphaTestScale = view_.alpha, draw_.state.alphaTestRef = alphaThreshold_;
+  if (!look_.alphaMode || equalDepthPass_) return 0;
+  draw_.state.alphaTestScale = look_.alpha, draw_.state.alphaTestRef = look_.alphaThreshold;
   return Ask::TextureCutout;
 }
 
 void RDKelvor::setColourTerms(const float* c) {
   kelvor::KelvorDrawState& s = draw_.state;
   const float unit = target_.colour ? 1 : 255;
-  const Rgba set{colour_[0], colour_[1], colour_[2], colour_[3]};
+  const Rgba set{look_.colour[0], look_.colour[1], look_.colour[2], look_.colour[3]};
   s.packedColour = packColor(c);
   if (multiplyPass_) s.colourFactors = set;
-  if (!blendEnabled_) {
+  if (!blends()) {
     s.sourceFactor = 1, s.destFactor = 0, s.sourceScale = unit;
     s.sourceTerms = {unit * c[0], unit * c[1], unit * c[2], unit * c[3]};
     s.weight = 1, s.alphaWeight = 1;

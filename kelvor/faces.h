@@ -9,6 +9,7 @@
 
 #include "base/room.h"
 #include "base/vec.h"
+#include "draw/look.h"
 #include "kelvor/lighting.h"
 #include "kelvor/project.h"
 #include "kelvor/raster/selection.h"
@@ -109,7 +110,7 @@ struct FaceSource {
 
 inline const LitColour& FaceSource::colourOf(size_t vertex, bool clockwise, LitColour& room) const {
   if (!lighting) {
-    const Vec3f c = preparedColour(colours[vertex], multiplyPass, alpha);
+    const Vec3f c = multiplyPass ? filterOf(colours[vertex], alpha) : colours[vertex];
     return room = {{c.x, c.y, c.z}, {}};
   }
   const bool back = clockwise != projection.mirrored;

@@ -15,9 +15,8 @@ void RDKelvor::prepareViewVolumeLighting() {
     lightSamples_.corners[k] = {((k + 1) & 2 ? view_.right : view_.left) * widening,
                                 (k & 2 ? view_.top : view_.bottom) * widening, z};
   }
-  kelvor::KelvorLighting lighting = kelvor::readLighting(*context_);
+  kelvor::KelvorLighting lighting = kelvor::readLighting(*context_, {});
   kelvor::KelvorMaterial& m = lighting.material = {};
-  m.id = this;  // no material of the host
   m.power = 16, m.diffuseFactor = 0.6f, m.specularFactor = 0.3f, m.ambientFactor = 0.2f;
   std::fill_n(m.diffuse, 4, 0.6f), std::fill_n(m.specular, 3, 0.3f), std::fill_n(m.ambient, 3, 0.2f);
   lighting_.sortAll();

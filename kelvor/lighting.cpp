@@ -41,15 +41,13 @@ void Lighting::clear() {
 void Lighting::setList(const LightRecord* list) {
   list_ = list, single_ = nullptr, skipShadowCasters_ = terms_.hasOthers = false;
   clear();
-  sorted_ = false;
-  shadingMaterial_ = nullptr;
+  sorted_ = hasTerms_ = false;
 }
 
 void Lighting::setOptions(bool enable, const LightRecord* single) {
   single_ = enable ? single : nullptr;
   skipShadowCasters_ = enable && !single, terms_.hasOthers = enable;
-  sorted_ = false;
-  shadingMaterial_ = nullptr;
+  sorted_ = hasTerms_ = false;
 }
 
 void Lighting::sort(const KelvorSphere& sphere) {
@@ -99,10 +97,8 @@ float highlightPower(float power) {
 
 void Lighting::setMaterial(const KelvorLighting& view) {
   const KelvorMaterial& m = view.material;
-  if (m.id == shadingMaterial_ && view == terms_.view) return;
+  if (std::exchange(hasTerms_, true) && view == terms_.view) return;
   terms_.view = view;
-  if (m.id == shadingMaterial_) return;
-  shadingMaterial_ = m.id;
   terms_.material = terms_.otherMaterial = {};
   LightTerms::Material& terms = single_ ? terms_.otherMaterial : terms_.material;
   for (int i = 0; i < 3; ++i) {
@@ -126,12 +122,6 @@ void Lighting::setMaterial(const KelvorLighting& view) {
 void shine(const LightTerms& terms, const UnlitVertices& vertices, size_t count, LitColour* out) {
   static Shine* const widest = hasSixteenLanes() ? lanes16::shine : hasEightLanes() ? lanes::shine : lane::shine;
   widest(terms, vertices, count, out);
-}
-
-Vec3f preparedColour(const Vec3f& c, bool multiplyPass, float alpha) {
-  if (!multiplyPass) return c;
-  const float t = (3.5f - c.x - c.y - c.z) * 0.05f;
-  return {1 - (1 - c.x * alpha) * t, 1 - (1 - c.y * alpha) * t, 1 - (1 - c.z * alpha) * t};
 }
 
 }  // namespace kelvor

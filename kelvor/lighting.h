@@ -67,7 +67,6 @@ class Lighting {
   void setList(const LightRecord* list);
   // A shadow pass: one light alone, or without one all that cast no shadows.
   void setOptions(bool enable, const LightRecord* single);
-  void materialChanged() { shadingMaterial_ = nullptr; }
   bool hasList() const { return list_ != nullptr; }  // in all passes of a lit picture
 
   // Sorts the lights for an element, unless it is still the last one. `sphere()` tells where it lies.
@@ -98,15 +97,12 @@ class Lighting {
   const void* sortedElement_ = nullptr;
   std::vector<Reach> reaches_, nextReaches_;  // how each spot light meets it, and the next element
   uint64_t version_ = 1;  // of the lights
-  const void* shadingMaterial_ = nullptr;
+  bool hasTerms_ = false;  // of `terms_.view`
   float power_ = 0;  // of highlights, that `terms_` are for
   LightTerms terms_;
 };
 
 // The exponent of highlights: in sixteenths for small values, in whole steps for large ones, from 1 to 128.
 float highlightPower(float power);
-
-// How a vertex colour counts without lighting. In the multiply pass it only darkens, by a little.
-Vec3f preparedColour(const Vec3f& colour, bool multiplyPass, float alpha);
 
 }  // namespace kelvor

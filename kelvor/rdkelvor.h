@@ -121,8 +121,7 @@ class RDKelvor : public PassState {
   void shareFrom(float work) { bands_.worthSharing = work; }
 
   void init() override;
-  void applyLights(LightRecord* lights) override;
-  void applyMaterial() override { lighting_.materialChanged(); }
+  void applyLights(LightRecord* lights) override { lighting_.setList(lights); }
   void setLayer(int layer) override { depthOffset_ = float(layer); }
   void setMatrix(const float* m) override;
   void scissorOn(int left, int top, int right, int bottom) override;
@@ -223,7 +222,7 @@ class RDKelvor : public PassState {
     kelvor::Corner from, to;
     bool drawn = false, whole = false, endIsCut = false;
   };
-  bool isWide() const { return lineWidth_ != 1; }
+  bool isWide() const { return look_.width != 1; }
   void prepareWideLines();
   WideSegment wideSegment(size_t a, size_t b) const;
   Vec3f stripPlace(size_t vertex) const;

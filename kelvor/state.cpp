@@ -32,9 +32,11 @@ const CoverageTables& coverageTables() {
 
 }  // namespace
 
-const float* RDKelvor::coverage() const { return lineSmoothing == WholePixels ? coverageTables().whole.data() : ramp_; }
+const float* RDKelvor::coverage() const {
+  return look_.smoothing == Look::WholePixels ? coverageTables().whole.data() : ramp_;
+}
 const float* RDKelvor::discCoverage() const {
-  return lineSmoothing == WholePixels ? coverageTables().whole.data() : coverageTables().onDark.data();
+  return look_.smoothing == Look::WholePixels ? coverageTables().whole.data() : coverageTables().onDark.data();
 }
 void RDKelvor::setRamp(const float* weights) {
   draw_.state.ramp = weights;
@@ -88,7 +90,6 @@ void RDKelvor::bindView(RDDrawContext* context) {
   ownMatrix_ = false;
   set_ = {};
   lighting_.setList(nullptr);
-  lightingEnabled_ = false;
 }
 
 void RDKelvor::prepareSceneSampling(RDDrawContext* context) { bindView(context); }
@@ -114,11 +115,6 @@ void RDKelvor::endFrame() {
   paintLateLines();
   if (page_.hasLarger()) bands_.complete(), page_.copyToTile();
   context_ = nullptr, set_ = {};
-}
-
-void RDKelvor::applyLights(LightRecord* lights) {
-  lighting_.setList(lights);
-  lightingEnabled_ = lights != nullptr;
 }
 
 void RDKelvor::setMatrix(const float* m) {

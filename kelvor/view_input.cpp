@@ -5,7 +5,6 @@
 
 #include "displaylist/element.h"
 #include "draw/draw_context.h"
-#include "resources/material.h"
 
 namespace kelvor {
 
@@ -23,8 +22,6 @@ void readView(const RDDrawContext& context, KelvorView& v) {
   v.anchorPatterns = state.anchorPatterns;
   v.patternScale = patternScale(state.dashScale());
   v.edgePatternScale = patternScale(state.dashScale() * state.edgePatternScale);
-  v.alpha = context.alpha;
-  v.hasMaterial = context.material != nullptr;
 }
 
 KelvorPlacement readPlacement(const RDDrawContext& context) {
@@ -32,16 +29,13 @@ KelvorPlacement readPlacement(const RDDrawContext& context) {
   return {p.originView, p.rotation, p.normalMatrix, p.translation, p.rotationD};
 }
 
-KelvorLighting readLighting(const RDDrawContext& context) {
+KelvorLighting readLighting(const RDDrawContext& context, const LitMaterial& from) {
   KelvorLighting l;
-  if (const RenderMaterial* from = context.material) {
-    KelvorMaterial& m = l.material;
-    m.id = from;
-    std::copy_n(from->diffuse, 4, m.diffuse), std::copy_n(from->specular, 3, m.specular);
-    std::copy_n(from->ambient, 3, m.ambient), std::copy_n(from->emissive, 3, m.emissive);
-    m.power = from->power;
-    m.diffuseFactor = from->diffuseCoef, m.specularFactor = from->specularCoef, m.ambientFactor = from->ambientCoef;
-  }
+  KelvorMaterial& m = l.material;
+  std::copy_n(from.diffuse, 4, m.diffuse), std::copy_n(from.specular, 3, m.specular);
+  std::copy_n(from.ambient, 3, m.ambient), std::copy_n(from.emissive, 3, m.emissive);
+  m.power = from.power;
+  m.diffuseFactor = from.diffuseCoef, m.specularFactor = from.specularCoef, m.ambientFactor = from.ambientCoef;
   std::copy_n(context.ambient, 3, l.ambient);
   const ToneTerms& tone = context.renderState->tone;
   l.mapTones = tone.apply, l.clampTones = tone.clamp;

@@ -5,6 +5,7 @@
 
 #include "base/vec.h"
 
+struct LitMaterial;
 struct RDDrawContext;
 
 namespace kelvor {
@@ -21,8 +22,6 @@ struct KelvorView {
   bool linesWait = false;  // for the faces
   bool anchorPatterns = false;
   int patternScale = 1, edgePatternScale = 1;  // pixels of each bit: as lines get wider; and of anchored patterns
-  float alpha = 1;                             // of the alpha test, and of colours in the multiply pass
-  bool hasMaterial = false;
 };
 
 // From the element to the view.
@@ -34,7 +33,6 @@ struct KelvorPlacement {
 };
 
 struct KelvorMaterial {
-  const void* id = nullptr;  // tells one from another
   float diffuse[4] = {}, specular[3] = {}, ambient[3] = {}, emissive[3] = {};
   float power = 1, diffuseFactor = 0, specularFactor = 0, ambientFactor = 0;
   bool operator==(const KelvorMaterial&) const = default;
@@ -57,7 +55,7 @@ struct KelvorSphere {
 
 void readView(const RDDrawContext& context, KelvorView& v);
 KelvorPlacement readPlacement(const RDDrawContext& context);
-KelvorLighting readLighting(const RDDrawContext& context);
+KelvorLighting readLighting(const RDDrawContext& context, const LitMaterial& material);
 KelvorSphere readSphere(const RDDrawContext& context);
 // Squared length below which edges of the element decide nothing.
 float readTolerance(const RDDrawContext& context);

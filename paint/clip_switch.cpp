@@ -18,13 +18,11 @@ void markView(RDRenderState& state, int bit, bool on, DisplayContext* clip) {
   {
     const Restore wireframe(state.wireframeDisplay, 1);
     const Restore symbology(context.symbology, nullptr);
-    context.currentState = 0;
     if (on) context.glib->removeStencilBits(bit);
     context.glib->setupStencil(bit, on);
     drawFarQuad(context, clip);
     context.glib->endStencil(bit);
   }
-  context.currentState = 0;
 }
 
 // Draws all records of an element with the view's current symbology; returns how many geometries were drawn.

@@ -84,7 +84,7 @@ void drawBackdrop(RDView& view) {
   // Over all that is there, at the far end of the view; a viewlet covers its view.parent like this.
   resetDepthOffset(view.drawContext, false);
   view.drawContext.resetDrawState(state::Furniture);
-  const AtExit elementsAgain([&] { view.drawContext.requestedState = view.drawContext.currentState = 0; });
+  const AtExit elementsAgain([&] { view.drawContext.requestedState = 0; });
   TextureRecord* const texture = view.renderState.backdrop;
   if (!texture || !texture->hasSize() || texture->alphaMode) drawFarQuad(view.drawContext, nullptr);
   if (!texture || !texture->hasSize()) return;
@@ -100,8 +100,6 @@ void drawBackdrop(RDView& view) {
   const bool rises = view.renderState.backdropGradient;
   const float top = rises ? v : 0, bottom = v - top;
   const Vec2f places[] = {{0, top}, {u, top}, {u, bottom}, {0, bottom}};
-  constexpr float white[] = {1, 1, 1, 1};
-  view.drawContext.glib->setColor(white);
   view.drawContext.fx->setTransformPoints(0);
   view.drawContext.fx->setTexture(texture);
   view.drawContext.fx->faces({.indexCount = 6,
@@ -111,7 +109,6 @@ void drawBackdrop(RDView& view) {
                               .texData = places,
                               .texKind = TexKind::Coordinates});
   view.drawContext.fx->setTexture(nullptr);
-  view.drawContext.glib->setTexture(nullptr, 0);
 }
 
 void drawGrid(RDView& view, const float* colour) {
@@ -126,13 +123,9 @@ void drawGrid(RDView& view, const float* colour) {
 
   // No part of it counts as a hidden edge.
   const Restore edges(view.renderState.edge.hiddenWidth, uint16_t(0));
-  const Restore colours(view.renderState.edge.ownColour, false);
   view.drawContext.resetDrawState(state::FixedColour);
   const float opaque[] = {colour[0], colour[1], colour[2], 1};
   std::copy_n(opaque, 4, view.renderState.fixedColour);
-  std::copy_n(opaque, 4, view.drawContext.colour);
-  view.drawContext.glib->setColor(opaque);
-  view.drawContext.currentState = state::FixedColour | state::Stroke;
   view.renderState.enterPixelView();
   view.drawContext.setIdentityPlacement();
   view.drawContext.fx->setTransformPoints(1);
@@ -140,7 +133,7 @@ void drawGrid(RDView& view, const float* colour) {
   view.drawContext.fx->setTransformPoints(0);
   view.renderState.restoreDefinition();
   view.drawContext.preparedEntry = nullptr;
-  view.drawContext.requestedState = view.drawContext.currentState = 0;
+  view.drawContext.requestedState = 0;
 }
 
 uint32_t makeTestBackdrop() {

@@ -18,7 +18,7 @@ HostCalls::HostCalls(ExportCallbacks& exports, Vec2f page)
   if (host_.polygons) exports.polygons.function = receive<&ExportCallbacks::polygons>;
   if (host_.clip)
     exports.clip.function = [](int32_t count, const uint8_t* ops, const float* points, int32_t id) {
-      current->sendPath(), current->sendLooks(id);
+      current->sendPath(), current->sendLooks();
       callHost(current->host_.clip.function, count, ops, points, id);
     };
   if (host_.popState)
@@ -31,7 +31,7 @@ HostCalls::HostCalls(ExportCallbacks& exports, Vec2f page)
     exports.text.function = [](int32_t font, const uint16_t* string, int32_t n, const uint16_t* codes,
                                const float* points, const float* xs, const float* ys, const uint8_t* flags,
                                int32_t id) {
-      current->sendPath(), current->sendLooks(id);
+      current->sendPath(), current->sendLooks();
       for (int32_t i = 0; i < n; ++i) {
         const auto at = [i](const float* p) { return Vec2f{p[2 * i], p[2 * i + 1]}; };
         const float reach = 2 * (length(at(xs)) + length(at(ys)));
@@ -80,7 +80,7 @@ void HostCalls::add(Path kind, std::span<const uint8_t> ops, const float* points
 void HostCalls::append(Path kind, std::span<const uint8_t> ops, std::span<const float> points, int32_t id) {
   constexpr size_t many = 8192;  // coordinates: no host needs to hold a whole mesh
   if (kind != kind_ || id != id_ || (looks_ && looks_ != told_) || points_.size() > many) sendPath();
-  sendLooks(id);
+  sendLooks();
   kind_ = kind, id_ = id;
   ops_.insert(ops_.end(), ops.begin(), ops.end());
   points_.insert(points_.end(), points.begin(), points.end());
@@ -94,9 +94,9 @@ void HostCalls::sendPath() {
   callHost((host_.*kind_).function, int32_t(ops.size()), ops.data(), points.data(), id_);
 }
 
-void HostCalls::sendLooks(int32_t id) {
+void HostCalls::sendLooks() {
   const std::optional<ExportLooks> looks = std::exchange(looks_, std::nullopt);
-  if (!looks || (looks == told_ && id == toldId_)) return;
-  told_ = looks, toldId_ = id;
+  if (!looks || looks == told_) return;
+  told_ = looks;
   callHost([&] { host_.send(*looks); });
 }

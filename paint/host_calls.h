@@ -34,8 +34,8 @@ class HostCalls {
   void add(Path kind, std::span<const uint8_t> ops, const float* points, int32_t id);
   void append(Path kind, std::span<const uint8_t> ops, std::span<const float> points, int32_t id);
   void sendPath();
-  // What something of an element has.
-  void sendLooks(int32_t id);
+  // What something has.
+  void sendLooks();
 
   static HostCalls* current;
 
@@ -44,7 +44,6 @@ class HostCalls {
   ExportCallbacks& exports_;
   const ExportCallbacks host_;
   std::optional<ExportLooks> looks_, told_;  // that are new, and those that the host has
-  int32_t toldId_ = 0;                       // the element for which it has them
   // The path that waits.
   Path kind_ = nullptr;
   int32_t id_ = 0;

@@ -109,7 +109,6 @@ class PaintingAside {
     context.clipDirty = true;
     context.symbology = nullptr;
     context.resolvedList = {};
-    context.currentState = 0;
     state.applyAttributes(paintMode_);
     context.bindEffects(FxMode::Vectors);
   }

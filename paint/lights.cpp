@@ -77,20 +77,12 @@ void setUpLights(RDView& view) {
   std::copy_n(context.lights->colour, 4, context.ambient);
 }
 
-bool RDDrawContext::switchLighting() {
+void RDDrawContext::switchLighting() {
   const RDRenderState& view = *renderState;
-  const bool lit = lightingOn && !view.wireframeDisplay && !view.hiddenLineDisplay && passKind != PassKind::Multiply &&
-                   passKind != PassKind::DepthOnly;
-  if (!glib) return lit;
-  if (!lit) {
-    glib->lightingOff();
-  } else if (!shadowPass) {
-    if (lightMode > 2 && !luminanceRequest)
-      ensureToneMap(*renderState);
-    else
-      renderState->tone.apply = renderState->tone.clamp = 0;
-    glib->applyLights(lights);
-    glib->lightingOn();
-  }
-  return lit;
+  if (!glib || !lightingOn || view.wireframeDisplay || view.hiddenLineDisplay || shadowPass) return;
+  if (lightMode > 2 && !luminanceRequest)
+    ensureToneMap(*renderState);
+  else
+    renderState->tone.apply = renderState->tone.clamp = 0;
+  glib->applyLights(lights);
 }

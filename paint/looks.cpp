@@ -16,13 +16,9 @@ const MatSymb* resolveSymbology(const RDDrawContext& context, const MatSymb* sym
 }
 
 void useSymbology(RDDrawContext& context, const MatSymb* symbology) {
-  if (symbology != context.symbology) {
-    context.symbology = symbology;
-    context.setDrawSymbology();
-  } else if (!(context.requestedState & state::Resend)) {
-    return;
-  }
-  context.currentState &= state::ConstantColour;
+  if (symbology == context.symbology) return;
+  context.symbology = symbology;
+  context.setDrawSymbology();
 }
 
 EntryModes::EntryModes(RDView& view, bool on)

@@ -56,7 +56,6 @@ int32_t paintSlots(RDView& view, RDWindowContext& window, LightSteps light) {
       const AtExit end([&] { context.keptSurfaces.reset(); });
       const Restore again(context.drawsAgain, true);
       glib.beginMultiplyPass();
-      glib.lightingOff();
       int32_t drawn = drawPass(view, window, PassKind::Multiply);
       glib.beginDepthOnlyPass();
       if (!drawn && !glib.lightsInMerge()) drawn = drawPass(view, window, PassKind::DepthOnly);

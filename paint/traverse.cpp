@@ -432,9 +432,6 @@ int32_t traversePass(RDView* view, RDWindowContext* window, Progress* progress) 
   const uint32_t slot = context.deferredPass;
   list.selectPasses(walkOf(*view).later);
   context.symbology = nullptr;
-  context.currentState = 0;
-  context.material = nullptr;
-  context.boundTexture = nullptr;
   const bool inOrder = slot == overlaySlot || list.queue(slot).sorted;
   if (inOrder && context.glib) context.glib->flush();
   const Restore level(context.overlayLevel, context.overlayLevel + inOrder);

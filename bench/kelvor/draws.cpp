@@ -11,7 +11,6 @@ struct Scene : Painter {
   RenderMaterial material;
   Scene() : Painter(640, 480) {
     light.hasDirection = 1, light.viewDirection = {0.2f, 0, -0.9f}, std::fill_n(light.colour, 3, 1.0f);
-    context.material = &material;
   }
 };
 
@@ -64,7 +63,7 @@ void litMesh(benchmark::State& state) {
     s.kelvor->setVertexArrays(points.size(), points.data(), normals.data());
     s.kelvor->drawIndexed(3, indices.size(), indices.data());
   };
-  if (state.range(0)) s.kelvor->applyLights(&s.light);
+  if (state.range(0)) lightUp(*s.kelvor, &s.material, &s.light);
   draw();
   countAllocations(state, draw);
   state.SetItemsProcessed(state.iterations() * int64_t(indices.size() / 3));

@@ -25,15 +25,14 @@ struct Scene : Painter {
   explicit Scene(bool floats = false) : Painter(1920, 1080) {
     if (floats) useFloats();
     light.hasDirection = 1, light.viewDirection = {0.2f, 0, -0.9f}, std::fill_n(light.colour, 3, 1.0f);
-    context.material = &material;
     texture.width = texture.height = texture.storageWidth = texture.storageHeight = 64;
     texture.bytesPerTexel = 4, texture.levelCount = 1, texture.levels[0] = texels.data();
     kelvor->depthTestAlways();
   }
   void use(Kind kind) {
-    if (kind == Blended) kelvor->blendOn(), setColor(1, 0, 0, 0.5f);
-    if (kind == Lit) kelvor->applyLights(&light);
-    if (kind == Textured) kelvor->setTexture(&texture, 0);
+    if (kind == Blended) kelvor->look().blends = true, setColor(1, 0, 0, 0.5f);
+    if (kind == Lit) lightUp(*kelvor, &material, &light);
+    if (kind == Textured) useTexture(*kelvor, &texture, 0);
   }
 };
 
@@ -146,9 +145,9 @@ void lines(benchmark::State& state) {
   const int width = int(state.range(1));
   const auto style = Style(state.range(2));
   Scene s(state.range(3));
-  s.setColor(0, 0, 0), s.kelvor->setLineWidth(width);
-  if (style == Dashed) s.kelvor->setLineStyle(0xFF00FF00);
-  s.kelvor->lineSmoothing = style == Smoothed;
+  s.setColor(0, 0, 0), s.kelvor->look().width = width;
+  if (style == Dashed) s.kelvor->look().style = 0xFF00FF00;
+  s.kelvor->look().smoothing = Look::Smoothing(style == Smoothed);
   std::mt19937 random(1);
   std::vector<Vec3f> points;
   for (int i = 0; i < 1000; ++i) {
@@ -184,7 +183,7 @@ BENCHMARK(lines)
 
 void points(benchmark::State& state) {
   Scene s;
-  s.kelvor->setLineWidth(int(state.range(0)));
+  s.kelvor->look().width = int(state.range(0));
   std::vector<Vec3f> places;
   for (int i = 0; i < 1000; ++i) places.push_back({float(i * 37 % 1900), float(i), -0.5f});
   for (auto _ : state) s.kelvor->setVertexArrays(places.size(), places.data()), s.kelvor->drawPoints();

@@ -134,7 +134,7 @@ void setUp(TextureMappingState& state, const RDDrawContext& context, const Mappi
 void setupTextureMapping(TextureMappingState& state, const RDDrawContext& context, const MappingInput& input) {
   setUp(state, context, input);
   // Tiles and icons fill only a part of their storage.
-  const TextureRecord* const texture = context.boundTexture;
+  const TextureRecord* const texture = context.look.texture;
   if (!texture || !texture->hasSize()) return;
   const double content[] = {double(texture->width) / texture->storageWidth,
                             double(texture->height) / texture->storageHeight};

@@ -93,21 +93,21 @@ void exportPoints(RDDrawContext& context, const PointArray& points, const uint8_
   };
   const Vec3f across = unitAlong(0), up = unitAlong(1);
   const uint32_t opacity = context.symbology ? context.symbology->lineColor & 0xFF000000 : 0;
-  context.useStroke();
-  if (context.modeWord) colors = nullptr;
+  context.use(Role::Line);
+  if (!context.look.ownColours) colors = nullptr;
   for (size_t i = 0; i < points.size(); ++i) {
     const Vec3f p = to<float>(points[i]);
     const float depth = -(dot(placement.rotation[2], p) + placement.originView.z);
     const float scale = view.def.perspective ? depth / view.def.distance : 1;
+    ExportLooks own;
     if (colors) {
       const uint8_t* c = colors + 3 * i;
-      const uint32_t colour = opacity | uint32_t(c[2]) << 16 | uint32_t(c[1]) << 8 | c[0];
-      view.exports.symbology(colour, colour, 1, 0, 0, 0);
+      own.line = own.fill = opacity | uint32_t(c[2]) << 16 | uint32_t(c[1]) << 8 | c[0];
+      own.width = 1;
     }
     clipContoursToView(context, EllipseRegion(p, across * scale, up * scale).outline(), PathMode::Outline,
-                       view.exports.polygons);
+                       view.exports.polygons, 1, colors ? &own : nullptr);
   }
-  context.requestedState |= state::Resend;
 }
 
 }  // namespace

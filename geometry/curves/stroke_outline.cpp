@@ -253,7 +253,7 @@ StrokeOutline::Path StrokeOutline::pathOf(const BuiltRegion& region) {
 
 // Of thousands of wide lines in one place, such as the borders of small holes, most add nothing to the picture.
 bool StrokeOutline::isUnderEarlier(std::span<const Polygon> polygons) {
-  if (context_.blending) return false;
+  if (context_.look.transparent) return false;
   if (++lines_ == many) {
     const ViewDefinition& def = context_.renderState->def;
     const float z = -def.distance;

@@ -51,8 +51,8 @@ void TriFace::draw(RDDrawContext& context) {
 
   const auto draw = [&](bool edges, bool faces, const Vec3f* meshNormals, const Vec3f* meshColours,
                         const Vec2f* uvs = nullptr) {
-    const MeshView mesh{edges,       faces, groupCount, groups,   positions, meshNormals,
-                        meshColours, uvs,   meshFlags,  adjacency};
+    const MeshView mesh{edges,       faces,       groupCount, groups,    positions,
+                        meshNormals, meshColours, uvs,        meshFlags, adjacency};
     if (!clipped) return fx.mesh(mesh);
     const DrawMemory memory(context.drawMemory);
     size_t count = vertexCount;

@@ -31,11 +31,8 @@ FillDecision decideFill(RDDrawContext& context, int16_t fill, bool flat) {
 
 namespace {
 
-bool bothBlend(RDDrawContext& context) {
-  context.useFill();
-  const bool fillBlends = context.blending;
-  context.useStroke();
-  return fillBlends && context.blending;
+bool bothBlend(const RDDrawContext& context) {
+  return lookOf(context, Role::Area).transparent && lookOf(context, Role::Stroke).transparent;
 }
 
 // Two that are transparent do not lie over each other: the outline marks its pixels, and the fill leaves them out.
@@ -50,7 +47,6 @@ void drawApart(RDDrawContext& context, FunctionRef<void()> outline, FunctionRef<
   glib.setupStencil(mark, 0);
   outline();
   glib.endStencil(mark);
-  context.currentState = 0;  // blending went with the marks
 }
 
 // A line in the plane of its fill would sink into it here and there, so the fill gets its depth last. Soft lines mix
@@ -58,18 +54,14 @@ void drawApart(RDDrawContext& context, FunctionRef<void()> outline, FunctionRef<
 void drawOver(RDDrawContext& context, FunctionRef<void()> outline, FunctionRef<void()> fill) {
   RDGlib& glib = *context.glib;
   {
-    context.useFill();
     const Restore depthWrite(glib.depthWriteFlag, 0);
-    glib.ensureBlendOn();  // what does not blend always has depth
+    const Restore blends(context.blendsAll, true);  // what does not blend always has depth
     fill();
-    glib.ensureBlendOff();
-    context.currentState = 0;
   }
   outline();
   glib.beginNoColorPass(1);
   fill();
   glib.endNoColorPass(1);
-  context.currentState = 0;
 }
 
 // Seen from straight above, all in a plane has the same depth, and what comes last lies on top.

@@ -83,7 +83,7 @@ class Path {
 
 // False when it is an area in no plane: nothing is sent of it.
 bool sendSeen(RDDrawContext& context, const CurveChain& outline, PathMode mode, const ExportCallbacks::Path& send,
-              float tolerance = 1) {
+              float tolerance = 1, const ExportLooks* looks = nullptr) {
   if (!send || outline.points.size() < 2) return true;
   const bool closed = mode == PathMode::Filled || mode == PathMode::Outline;
   RegionTessellator contours;
@@ -144,10 +144,10 @@ bool sendSeen(RDDrawContext& context, const CurveChain& outline, PathMode mode, 
   }
   if (path.empty()) return true;
   if (closed) path.close();
-  if (mode == PathMode::Filled)
-    context.useFill();
+  if (looks)
+    context.renderState->exports.send(*looks);
   else
-    mode == PathMode::Edge ? context.useEdge() : context.useStroke();
+    context.use(mode == PathMode::Filled ? Role::Area : mode == PathMode::Edge ? Role::Edge : Role::Stroke);
   waits ? path.keep(*context.fx) : path.send(context, send);
   return true;
 }
@@ -155,8 +155,8 @@ bool sendSeen(RDDrawContext& context, const CurveChain& outline, PathMode mode, 
 }  // namespace
 
 void clipContoursToView(RDDrawContext& context, const CurveChain& outline, PathMode mode,
-                        const ExportCallbacks::Path& send, float tolerance) {
-  sendSeen(context, outline, mode, send, tolerance);
+                        const ExportCallbacks::Path& send, float tolerance, const ExportLooks* looks) {
+  sendSeen(context, outline, mode, send, tolerance, looks);
 }
 
 // Windows paint the outline of a transparent fill before it, so that clips cut no edge into it.

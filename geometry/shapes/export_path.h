@@ -12,9 +12,10 @@ struct RDDrawContext;
 
 enum class PathMode { Open, Edge, Filled, Outline };  // an outline is closed, an edge is not
 
-// What the view and its clip leave of it. Curves keep within the tolerance in pixels.
+// What the view and its clip leave of it, in these looks or in those of the symbology. Curves keep within the tolerance
+// in pixels.
 void clipContoursToView(RDDrawContext& context, const CurveChain& outline, PathMode mode,
-                        const ExportCallbacks::Path& send, float tolerance = 1);
+                        const ExportCallbacks::Path& send, float tolerance = 1, const ExportLooks* looks = nullptr);
 
 // An area as the host expects it: filled, with its outline where the view shows edges, or as its outline alone. `area`
 // draws its faces, which hide lines, and the edges that a clip cuts into it. The triangles, three indices each, fill an

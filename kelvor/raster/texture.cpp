@@ -82,7 +82,7 @@ bool isFixed(const KelvorDrawState& s, Footprint& f, const std::array<Point, 12>
 
 }  // namespace
 
-SampledTexture::SampledTexture(const TextureRecord& t, bool alpha)
+SampledTexture::SampledTexture(const TextureRecord& t, bool alpha, const ColorBlock* given)
     : storageWidth(t.storageWidth),
       storageHeight(t.storageHeight),
       levelCount(t.levelCount),
@@ -101,7 +101,7 @@ SampledTexture::SampledTexture(const TextureRecord& t, bool alpha)
   }
   if (!t.colorBlock) return;
   constexpr uint32_t rgb = 0xFFFFFF;
-  const ColorBlock& colours = *t.colorBlock;
+  const ColorBlock& colours = given ? *given : *t.colorBlock;
   recolouring = {.on = true,
                  .oneInk = oneByte || colours.foregroundColor > rgb,
                  .whiteToBlack = (colours.conversionWord & ColorBlock::WhiteToBlack) != 0,

@@ -7,6 +7,7 @@
 #include "kelvor/raster/convert.h"
 #include "kelvor/raster/draw_state.h"
 
+struct ColorBlock;
 struct TextureRecord;
 
 namespace kelvor {
@@ -38,7 +39,7 @@ struct SampledTexture {
 
   SampledTexture() = default;
   // `alpha`: texels are seen as much as their alpha says.
-  explicit SampledTexture(const TextureRecord& texture, bool alpha = false);
+  explicit SampledTexture(const TextureRecord& texture, bool alpha = false, const ColorBlock* colours = nullptr);
   bool operator==(const SampledTexture&) const = default;
 };
 

@@ -13,7 +13,9 @@ class Antialias : public Both {
     device_->setSceneAntialias(soft);
     begin();
     const float blue[] = {0, 0, 1, 1};
-    set([&](RDGlib& glib) { glib.setColor(blue); });
+    Look look;
+    std::copy_n(blue, 4, look.colour);
+    set([&](RDGlib& glib) { glib.setLook(look); });
     faces({.kind = FaceKind::Triangles, .indexCount = 3, .indices = indices, .vertexCount = 3, .positions = corners});
     device_->endFrame();
     return devicePicture();

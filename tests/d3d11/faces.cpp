@@ -12,7 +12,9 @@ TEST_F(Both, FillTheSamePixels) {
   std::uniform_real_distribution<float> x(-10, 138), y(-10, 106), colour(0, 1);
   for (int i = 0; i < 200; ++i) {
     const float rgba[] = {colour(random), colour(random), colour(random), 1};
-    set([&](RDGlib& g) { g.setColor(rgba); });
+    Look look;
+    std::copy_n(rgba, 4, look.colour);
+    set([&](RDGlib& g) { g.setLook(look); });
     Vec3f p[4];
     for (Vec3f& c : p) c = {x(random), y(random), -0.5f - 0.002f * float(i % 7)};
     if (i & 1) p[1].y = p[0].y, p[3].x = p[0].x, p[2] = {p[1].x, p[3].y, p[0].z};
@@ -73,11 +75,12 @@ TEST_F(Both, LightAlike) {
       material.ambient[k] = material.color[k] * material.ambientCoef;
     }
     material.power = number(1, 100);
-    kelvor.context.material = &material;
     kelvor.state.tone.apply = round & 2, kelvor.state.tone.scale = number(0.5f, 2),
     kelvor.state.tone.whiteTerm = number(0, 0.5f);
     begin();
-    set([&](RDGlib& g) { g.applyLights(lights), g.applyMaterial(), g.ensureBlendOff(); });
+    Look look;
+    look.light = Look::Light::Full, look.material = material;
+    set([&](RDGlib& g) { g.applyLights(lights), g.setLook(look); });
     for (int y = 0; y < 96; y += 2)
       for (int x = 0; x < 128; x += 2) {
         const float depth = perspective ? number(2, 9) : 0.5f;

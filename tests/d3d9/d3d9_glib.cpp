@@ -22,7 +22,9 @@ class Forward : public Both {
     const uint16_t corners[] = {0, 1, 2, 3};
     for (const float at : {20.0f, 40.0f}) {
       const float colour[] = {at / 40, 0, 1, 1};
-      set([&](RDGlib& glib) { glib.setColor(colour); });
+      Look look;
+      std::copy_n(colour, 4, look.colour);
+      set([&](RDGlib& glib) { glib.setLook(look); });
       const float z = -at / 100;
       const Vec3f p[] = {{at, at, z}, {at + 50, at, z}, {at + 50, at + 30, z}, {at, at + 30, z}};
       faces({.kind = FaceKind::Quads, .indexCount = 4, .indices = corners, .vertexCount = 4, .positions = p});

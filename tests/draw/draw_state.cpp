@@ -1,6 +1,7 @@
-// The state calls that reach the back end before a primitive is drawn.
+// How things look: a table of the rules in draw/look.h, and what the host of an export is told.
 #include <gtest/gtest.h>
 
+#include "resources/light.h"
 #include "resources/material.h"
 #include "tests/draw/drawing_state.h"
 
@@ -14,72 +15,75 @@ struct DrawState : testing::Test, DrawingState {
     symbology.fillRgba[0] = 0, symbology.fillRgba[2] = 1;
     context.setDrawSymbology();
   }
-  std::string calls() {
-    const std::string text = glib.text();
-    glib.calls.clear();
-    return text;
-  }
 };
 
-TEST_F(DrawState, tellsEachStateOnce) {
-  context.useFill();
-  EXPECT_EQ(calls(), "setMode 0\nsetTexture 0 0\nlightingOff\nsetColor 0 0 1 1\n");
-  context.useFill();
-  EXPECT_EQ(calls(), "");
-  context.useStroke();
-  EXPECT_EQ(calls(), "setLineWidth 1\nsetLineStyle 0\nsetMode 0\nsetTexture 0 0\nlightingOff\nsetColor 1 0 0 1\n");
-  context.useStroke();
-  EXPECT_EQ(calls(), "");
-  symbology.lineRgba[3] = 0.25f;
-  context.requestedState |= state::Resend;
-  context.useStroke();
-  EXPECT_NE(calls().find("blendOn\nlightingOff\nsetColor 1 0 0 0.75\n"), std::string::npos);
+using Light = Look::Light;
+constexpr uint32_t red = 0xFFFF0000, blue = 0xFF0000FF, white = 0xFFFFFFFF, black = 0xFF000000;
+
+// A red line and a blue fill, half transparent where `glass` is set.
+TEST_F(DrawState, everythingHasALookOfItsOwn) {
+  TextureRecord picture;
+  picture.load({.width = 4, .height = 4, .storageWidth = 4, .storageHeight = 4, .format = 0});
+  using enum Role;
+  struct Case {
+    const char* what;
+    Role role;
+    uint32_t pass, shadows;
+    bool glass;
+    uint32_t colour;
+    bool ownColours, blends;
+    Light light;
+  };
+  constexpr uint32_t plain = PassKind::None, darkens = PassKind::Multiply, lit = ShadowPass::Lit;
+  const Case cases[] = {
+      {"area", Area, plain, 0, false, blue, true, false, Light::None},
+      {"glass", Area, plain, 0, true, 0x800000FF, true, true, Light::None},
+      {"glass darkens what it covers", Area, darkens, 0, true, 0x80DFDFEF, true, true, Light::None},
+      {"area in one light", Area, plain, lit, false, black, false, false, Light::None},
+      {"surface", Surface, plain, 0, false, blue, true, false, Light::Full},
+      {"mosaic", Mosaic, plain, 0, false, blue, true, false, Light::ShadowsAlone},
+      {"a mosaic darkens by its texels", Mosaic, darkens, 0, true, 0x800D0D0D, true, true, Light::None},
+      {"mosaic in one of two lights", Mosaic, plain, lit, false, 0xFF000080, true, false, Light::ShadowsAlone},
+      {"picture", Picture, plain, 0, false, white, false, false, Light::None},
+      {"mesh", ColouredMesh, plain, 0, false, blue, true, false, Light::None},
+      {"mesh in one light", ColouredMesh, plain, lit, false, black, false, false, Light::None},
+      {"line", Line, plain, 0, false, red, true, false, Light::None},
+      {"edge", Edge, plain, 0, false, red, true, false, Light::None},
+  };
+  for (const Case& c : cases) {
+    symbology.fillRgba[3] = c.glass ? 0.5f : 0;
+    context.passKind = c.pass, context.shadowPass = c.shadows, state.lightShare = 0.5f;
+    context.setDrawSymbology();
+    const bool carries = c.role == Mosaic || c.role == Picture || c.role == ColouredMesh;
+    const Look look = lookOf(context, c.role, carries ? &picture : nullptr);
+    EXPECT_EQ(packColor(look.colour), c.colour) << c.what;
+    EXPECT_EQ(look.ownColours, c.ownColours) << c.what;
+    EXPECT_EQ(look.blends, c.blends) << c.what;
+    EXPECT_EQ(look.light, c.light) << c.what;
+    EXPECT_EQ(look.texture, carries ? &picture : nullptr) << c.what;
+  }
+}
+
+TEST(Look, filtersNeverBrighten) {
+  for (const float grey : {0.0f, 0.5f, 1.0f, 1.5f, 3.0f})
+    for (const float opacity : {0.25f, 1.0f}) {
+      const Vec3f filter = filterOf({grey, grey, 0.1f}, opacity);
+      EXPECT_TRUE(filter.x <= 1 && filter.y <= 1 && filter.z <= 1) << grey << ' ' << opacity;
+    }
+  EXPECT_FLOAT_EQ(filterOf({0, 0, 0}, 1).x, 0.825f);
 }
 
 TEST_F(DrawState, litSurfacesTakeAMaterialInTheirColour) {
   context.materials = 0;
-  context.usePrimitive();
-  EXPECT_EQ(calls(), "setMode 0\nsetTexture 0 0\napplyMaterial\nlightingOn\n");
-  ASSERT_TRUE(context.material);
-  EXPECT_FLOAT_EQ(context.material->diffuse[2], 0.8f);
-  EXPECT_FLOAT_EQ(context.material->diffuse[0], 0);
-  EXPECT_FLOAT_EQ(plainRenderMaterial.diffuse[0], 0.8f);  // the shared one stays as it is
+  const Look look = lookOf(context, Role::Surface);
+  EXPECT_FLOAT_EQ(look.material.diffuse[2], 0.8f);
+  EXPECT_FLOAT_EQ(look.material.diffuse[0], 0);
   state.wireframeDisplay = 1;
   context.setDrawSymbology();
-  context.currentState = 0;
-  context.usePrimitive();
-  EXPECT_EQ(context.material, nullptr);
-  EXPECT_EQ(calls(), "setMode 0\nsetTexture 0 0\nlightingOff\nsetColor 0 0 1 1\n");
+  EXPECT_EQ(lookOf(context, Role::Surface).light, Light::None);
 }
 
-TEST_F(DrawState, facesTakeTheTextureOfTheirMaterialAndGetItBack) {
-  TextureRecord texture;
-  texture.load({.width = 4, .height = 4, .storageWidth = 4, .storageHeight = 4, .alpha = true, .format = 1});
-  RenderMaterial material;
-  material.texture = &texture;
-  symbology.renderMaterial = &material;
-  context.textures = ModeBit::Textures;
-  context.setDrawSymbology();
-  context.useFill();
-  EXPECT_EQ(calls(), "setMode 0\nsetTexture 1 0\nlightingOff\nsetColor 1 1 1 1\n");
-  context.bindMaterialTexture();
-  EXPECT_EQ(calls(), "setTexture 1 0\n");
-  context.usePrimitive();
-  EXPECT_EQ(calls(), "setMode 0\nsetTexture 1 0\napplyMaterial\nlightingOn\n");
-  EXPECT_FLOAT_EQ(context.material->diffuse[0], 0.8f);  // white, though the fill is blue
-  state.wireframeDisplay = 1;
-  context.setDrawSymbology();
-  context.currentState = 0;
-  context.useFill();
-  EXPECT_EQ(texture.alphaMode, 2);  // only the back end was told otherwise
-  context.fillTexture = nullptr, context.currentState = 0;
-  context.useFill();
-  calls();
-  context.bindMaterialTexture();
-  EXPECT_EQ(calls(), "setTexture 0 0\n");
-}
-
-// A drawing that is a texture takes the colour of its face as ground, and is converted again only when that changes.
+// A drawing that is a texture takes the colour of its face as ground.
 TEST_F(DrawState, drawingsSuitTheirFaces) {
   TextureRecord drawing;
   drawing.kind = TextureKind::Geometry;
@@ -89,33 +93,14 @@ TEST_F(DrawState, drawingsSuitTheirFaces) {
   symbology.renderMaterial = &material;
   context.textures = ModeBit::SecondTextures;
   context.setDrawSymbology();
-  const auto changes = [&] {
-    const ColorBlock before = *drawing.colorBlock;
-    context.currentState = 0;
-    context.useFill();
-    return !(*drawing.colorBlock == before);
-  };
-  EXPECT_TRUE(changes());
-  EXPECT_EQ(drawing.colorBlock->backgroundColor, 0xFF0000FFu);
-  EXPECT_EQ(drawing.colorBlock->foregroundColor, 0xFF0000u) << "lines of one colour take the element's";
-  EXPECT_FALSE(changes());
-  symbology.fillRgba[1] = 1;
-  EXPECT_TRUE(changes());
-  EXPECT_EQ(drawing.colorBlock->backgroundColor, 0xFF00FFFFu);
+  EXPECT_EQ(lookOf(context, Role::Area).drawing.backgroundColor, blue);
+  EXPECT_EQ(lookOf(context, Role::Area).drawing.foregroundColor, 0xFF0000u) << "lines take the element's";
   // Red on red would not be seen.
   std::copy_n(symbology.lineRgba, 3, symbology.fillRgba);
-  EXPECT_TRUE(changes());
-  EXPECT_NE(drawing.colorBlock->foregroundColor, 0xFF0000u);
+  EXPECT_NE(lookOf(context, Role::Area).drawing.foregroundColor, 0xFF0000u);
   drawing.colorBlock->blockFlags = ColorBlock::Alpha;
   context.setDrawSymbology();
   EXPECT_FALSE(context.lightingAllowed);
-}
-
-TEST_F(DrawState, passesColourTheirFills) {
-  context.passKind = PassKind::Multiply;
-  symbology.fillRgba[0] = 1, symbology.fillRgba[2] = 0;
-  context.useFill();
-  EXPECT_EQ(calls(), "setMode 0\nsetTexture 0 0\nblendOn\nsetColor 1 0.875 0.875 1\n");
 }
 
 TEST_F(DrawState, boundariesOfFillsAreSoftLinesAmongColouredEdges) {
@@ -124,25 +109,17 @@ TEST_F(DrawState, boundariesOfFillsAreSoftLinesAmongColouredEdges) {
   state.edge.visibleOptions = EdgeOption::Colour;
   state.edge.ownColour = context.edgesOn = true;
   context.passKind = PassKind::Additive;
-  for (const auto& [boundary, colour] : {std::pair(false, "setColor 0 1 0 1\n"), {true, "setColor 1 0 0 0.5\n"}}) {
-    context.currentState = 0;
-    context.useStroke(boundary);
-    EXPECT_TRUE(calls().ends_with(colour)) << boundary;
-  }
-  context.useStroke();
-  EXPECT_TRUE(calls().ends_with("setColor 0 1 0 1\n")) << "the next line is told again";
+  EXPECT_EQ(packColor(lookOf(context, Role::Line).colour), 0xFF00FF00);
+  EXPECT_EQ(packColor(lookOf(context, Role::Boundary).colour), 0x80FF0000);
 }
 
 TEST_F(DrawState, locatingAndVolumesTellNothing) {
   context.locate.mode = 5;
-  context.useFill();
-  context.useStroke();
-  context.usePrimitive();
-  context.useEdge();
+  context.use(Role::Area), context.use(Role::Line);
   context.locate.mode = 0;
   context.shadowPass = ShadowPass::Volume;
-  context.useFill();
-  EXPECT_EQ(calls(), "");
+  context.use(Role::Area);
+  EXPECT_TRUE(glib.calls.empty());
 }
 
 TEST_F(DrawState, choosesWidthsAndLineMethods) {
@@ -176,9 +153,8 @@ TEST_F(DrawState, choosesWidthsAndLineMethods) {
     symbology.extSymbology = c.extended;
     state.lineScale = c.scale, state.viewAttributes = c.viewAttributes, state.plotBound = c.plot;
     context.setDrawSymbology();
-    context.setStrokeState();
     EXPECT_EQ(context.lineMethod, c.method) << c.what;
-    EXPECT_EQ(context.lineWidth, c.pixels) << c.what;
+    EXPECT_EQ(lookOf(context, Role::Line).width, c.pixels) << c.what;
   }
 }
 
@@ -190,11 +166,10 @@ TEST_F(DrawState, vectorOutputNamesTheSymbology) {
   };
   context.vectorMode = true;
   symbology.width = 5;
-  context.useStroke();
-  context.useStroke();
-  context.useFill();
+  context.use(Role::Line);
+  context.use(Role::Area);
   EXPECT_EQ(told, (std::vector<uint32_t>{0x0000FF, 5, 0, 0xFF0000, 1, 0}));
-  EXPECT_EQ(calls(), "");
+  EXPECT_TRUE(glib.calls.empty());
 }
 
 }  // namespace

@@ -41,15 +41,13 @@ TEST_F(Options, DrawingLeavesTheOptionsAsTheyWere) {
   }
 }
 
-TEST_F(Options, ATextureIsBoundOnceForAllThatItCovers) {
+TEST_F(Options, ATextureLiesOnAllThatFollows) {
   TextureRecord texture;
   fx.attach(&context, FxMode::Paint);
-  fx.setTexture(&texture);
-  fill();
-  EXPECT_GT(glib.count("setTexture"), 0u);
-  glib.calls.clear();
+  fx.setTexture(&texture, Role::Picture);
   fill(), fill();
-  EXPECT_EQ(glib.text(), "");
+  EXPECT_EQ(glib.looks.back().texture, &texture);
   fx.setTexture(nullptr);
-  EXPECT_EQ(glib.calls.front(), "setTexture 0 0");
+  fill();
+  EXPECT_EQ(glib.looks.back().texture, nullptr);
 }

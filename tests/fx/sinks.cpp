@@ -130,11 +130,14 @@ TEST_P(Sinks, PaintWhatIsSound) {
   for (const int transforms : {0, 1}) {
     begin();
     const auto& [name, drawCase, width, style] = std::get<0>(GetParam());
-    set([&](RDGlib& g) { g.setColor(blue), g.setLineWidth(width), g.setLineStyle(style); });
+    Look look;
+    std::copy_n(blue, 4, look.colour), look.width = width, look.style = style;
+    set([&](RDGlib& g) { g.setLook(look); });
     const DrawOptions options{.transformPoints = transforms};
     software.bind(&kelvor.context, &options), hardware.bind(&kelvor.context, &options);
     for (Sink* const sink : std::initializer_list<Sink*>{&software, &hardware}) drawCase(*sink);
-    set([&](RDGlib& g) { g.setColor(red), g.setLineWidth(1), g.setLineStyle(0); });
+    std::copy_n(red, 4, look.colour), look.width = 1, look.style = 0;
+    set([&](RDGlib& g) { g.setLook(look); });
     for (Sink* const sink : std::initializer_list<Sink*>{&software, &hardware}) draw(*sink, corners(3), inOrder(12));
     kelvor.kelvor->settle();
     const Picture expected = kelvor.picture(), painted = devicePicture();

@@ -24,14 +24,12 @@ TEST_F(FxFixture, DrawingsMarkTheirLinesOnly) {
     fx.faces({FaceKind::Triangles, 3, indices, 3, corners});
     std::string stencil;
     for (const std::string& call : glib.calls)
-      if (call.find("tencil") != std::string::npos || call.find("setTexture") != std::string::npos)
-        stencil += call + "; ";
-    EXPECT_EQ(stencil, clip == 0x2000 ? "setTexture 1 0; "
-                                      : "setTexture 1 0; endStencil 4; removeStencilBits 4; setupStencil 4 17; "
-                                        "setTexture 1 0; setTexture 1 0; endStencil 4; removeStencilBits 4; "
+      if (call.find("tencil") != std::string::npos || call.find("setLook") != std::string::npos) stencil += call + "; ";
+    EXPECT_EQ(stencil, clip == 0x2000 ? "setLook; "
+                                      : "setLook; endStencil 4; removeStencilBits 4; setupStencil 4 17; "
+                                        "setLook; setLook; endStencil 4; removeStencilBits 4; "
                                         "setupStencil 4 48; ");
     EXPECT_EQ(drawing.alphaMode, 0);
     fx.detach();
-    context.currentState = 0;
   }
 }

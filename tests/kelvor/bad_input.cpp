@@ -75,8 +75,7 @@ class Fuzz {
   }
   void run() {
     p_.word.assign(p_.word.size(), 7), p_.clear(7);
-    p_.context.insideView = one(4), p_.context.material = one(2) ? &material_ : nullptr;
-    p_.context.alpha = value();
+    p_.context.insideView = one(4);
     material_.power = value(), material_.diffuse[0] = value();
     if (one(2))
       p_.perspective(1, 1, 0.5f, 100);
@@ -120,13 +119,13 @@ class Fuzz {
         k.setLayer(number(515) - 257);
         break;
       case 1:
-        k.setLineStyle(uint32_t(random_()));
+        k.look().style = uint32_t(random_());
         break;
       case 2:
-        k.lineSmoothing = number(2);
+        k.look().smoothing = Look::Smoothing(number(2));
         break;
       case 3:
-        k.setLineWidth(one(4) ? int(random_()) : number(40));
+        k.look().width = one(4) ? int(random_()) : number(40);
         break;
       case 4:
         k.pointShape = number(3);
@@ -147,24 +146,24 @@ class Fuzz {
         k.setupStencil(255, 1);
         break;
       case 10:
-        k.blendOn();
+        k.look().blends = true;
         break;
       case 11:
         k.depthTestAlways();
         break;
       case 12:
-        k.setMode(number(2));
+        k.look().ownColours = !(number(2));
         break;
       case 13:
         light_.hasDirection = number(2), light_.hasPosition = number(2);
         light_.viewPosition = vector(), light_.viewDirection = vector();
         light_.cosHalfInner = value(), light_.cosHalfOuter = value();
         light_.isAttenuated = number(2), light_.attenuationDistance = value();
-        k.applyLights(&light_);
+        lightUp(k, one(2) ? &material_ : nullptr, &light_), k.look().alpha = value();
         break;
       case 14: {
         const float rgba[] = {value(), value(), value(), value()};
-        k.setColor(rgba);
+        std::copy_n(rgba, 4, k.look().colour);
         break;
       }
       case 15:
@@ -174,7 +173,7 @@ class Fuzz {
         texture_.bytesPerTexel = one(2) ? 1 : 4, texture_.alphaMode = uint16_t(number(2));
         texture_.repeatU = unsigned(number(2)), texture_.repeatV = unsigned(number(2));
         texture_.magnifyLinear = unsigned(number(2));
-        k.setTexture(&texture_, number(2));
+        useTexture(k, &texture_, number(2));
     }
   }
   Vec3f vector() { return {value(), value(), value()}; }

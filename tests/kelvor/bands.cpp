@@ -79,7 +79,7 @@ class Drawing : public Painter {
     change.oldWord = own, change.depthAside = depthAside_.data();
     change.ground = recoloured ? Ground::Recoloured : Ground::SetAside;
     k_.changeGround(change);
-    for (int i = 0; i < 3; ++i) k_.blendOn(), lines();
+    for (int i = 0; i < 3; ++i) k_.look().blends = true, lines();
     change.word = own, change.oldWord = other, change.depth = false;
     if (!recoloured) change.ground = Ground::BroughtBack;
     k_.changeGroundBack(change);
@@ -88,7 +88,7 @@ class Drawing : public Painter {
   void picture() {
     clearPlanes(0xFF000000 | uint32_t(random_()));
     if (settles_) k_.settle();
-    k_.scissorOff(), k_.blendOff(), k_.applyLights(nullptr), k_.setTexture(texture_.get(), 0);
+    k_.scissorOff(), k_.look().blends = false, lightUp(k_, nullptr, nullptr), useTexture(k_, texture_.get(), 0);
     const auto side = [this](float at) { return one(3) ? at + value(-2, 2) : at; };
     const float left = side(0), right = side(300), top = side(0), bottom = side(260), z = value(-1.1f, 0.1f);
     points_ = {{left, top, z}, {right, top, z}, {right, bottom, z}, {left, bottom, one(4) ? value(-1, 0) : z}};
@@ -125,22 +125,21 @@ class Drawing : public Painter {
   }
   void change() {
     setColours();
-    one(2) ? k_.blendOn() : k_.blendOff();
-    k_.lineSmoothing = one(3);
-    k_.setLineStyle(one(3) ? uint32_t(random_()) : 0);
-    k_.setLineWidth(one(2) ? 1 : 2 + int(random_() % 9));
+    one(2) ? k_.look().blends = true : k_.look().blends = false;
+    k_.look().smoothing = Look::Smoothing(one(3));
+    k_.look().style = one(3) ? uint32_t(random_()) : 0;
+    k_.look().width = one(2) ? 1 : 2 + int(random_() % 9);
     one(4) ? k_.depthTestAlways() : k_.depthTestNormal();
     if (one(10) && !keepsTexture_) defineTexture();
     if (one(8)) k_.scissorOn(int(random_() % 90), int(random_() % 90), 200, 180);
     if (one(6)) k_.scissorOff();
-    context.material = one(2) ? &material_ : nullptr;
     material_.diffuse[0] = value(0, 1);
-    k_.applyLights(one(2) ? &light_ : nullptr);
-    k_.setTexture(one(3) ? texture_.get() : nullptr, 0);
+    lightUp(k_, one(2) ? &material_ : nullptr, one(2) ? &light_ : nullptr);
+    useTexture(k_, one(3) ? texture_.get() : nullptr, 0);
   }
   void setColours() {
     const float rgba[] = {value(0, 1), value(0, 1), value(0, 1), one(2) ? 1 : value(0, 1)};
-    k_.setColor(rgba);
+    std::copy_n(rgba, 4, k_.look().colour);
   }
   // Corners of small figures anywhere.
   void load(size_t figures, size_t corners, float size) {
@@ -207,7 +206,7 @@ class Drawing : public Painter {
     k_.drawLineStrings(one(2) ? 0u : uint32_t(LineFlag::Segments));
   }
   void points() {
-    k_.setLineWidth(one(3) ? 1 : one(20) ? 300 : 2 + int(random_() % 40));
+    k_.look().width = one(3) ? 1 : one(20) ? 300 : 2 + int(random_() % 40);
     load(1 + random_() % 50, 1, 1);
     k_.drawPoints();
   }
@@ -313,8 +312,8 @@ TEST(Bands, ThousandsOfFacesOnEachOther) {
         RDKelvor& k = *p->kelvor;
         std::mt19937 random(7);
         const auto place = [&](float z) { return Vec3f{float(random() % 400) - 50, float(random() % 140) - 20, z}; };
-        if (alpha < 1) k.blendOn();
-        k.setLineWidth(120);
+        if (alpha < 1) k.look().blends = true;
+        k.look().width = 120;
         p->setColor(0.9f, 0.3f, 0.6f, alpha);
         const uint16_t indices[] = {0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11};
         for (int i = 0; i < 1500; ++i) {

@@ -39,7 +39,7 @@ TEST(Clipping, ARoomAroundTheEyeIsPaintedOnceEverywhere) {
   Painter p(160, 120);
   p.useFloats(false);
   p.perspective(1, 0.75f, 1e-3f, 100);
-  p.kelvor->blendOn();
+  p.kelvor->look().blends = true;
   p.setColor(1, 1, 1, 0.5f);
   std::mt19937 random(7);
   std::uniform_real_distribution<float> place(-1.99f, 1.99f), angle(0, 6.28f);
@@ -66,7 +66,7 @@ TEST(Clipping, ATiledRectangleIsPaintedOnceEverywhere) {
     Painter p(64, 48);
     p.useFloats(false);
     if (perspective) p.perspective(32, 24, 1e-3f, 100);
-    p.kelvor->blendOn(), p.setColor(1, 1, 1, 0.5f);
+    p.kelvor->look().blends = true, p.setColor(1, 1, 1, 0.5f);
     const int left = int(random() % 30) - 30, top = int(random() % 46) - 46;  // across the sides of the view
     std::vector<Vec3f> points;
     for (int i = 0; i < n * n; ++i) {
@@ -101,7 +101,7 @@ TEST(Clipping, ACornerOnALongerSideLeavesNoPixelFree) {
       Painter p(64, 64);
       p.useFloats(false);
       if (perspective) p.perspective(32, 32, 1e-3f, 100);
-      p.kelvor->blendOn(), p.setColor(1, 1, 1, 0.5f);
+      p.kelvor->look().blends = true, p.setColor(1, 1, 1, 0.5f);
       std::vector<Vec3f> points = {{3, 3, 0}, {to, to, 0}, {3, to, 0}, {to, 3, 0}, {17, 17, 0}};
       if (perspective)
         for (Vec3f& q : points) q = {q.x - 32, 32 - q.y, -1};
@@ -243,7 +243,7 @@ TEST(Clipping, DiscsReachIntoTheView) {
   const Vec3f sides[][2] = {{{32, 0, 0}, {-1, 0, 0}}, {{0, 0, 0}, {1, 0, 0}},  {{0, 0, 0}, {0, 1, 0}},
                             {{0, 32, 0}, {0, -1, 0}}, {{0, 0, 0}, {0, 0, -1}}, {{0, 0, -1}, {0, 0, 1}}};
   for (int i = 0; i < 6; ++i) p.state.planes[i] = {sides[i][0], sides[i][1]};
-  p.kelvor->setLineWidth(8);
+  p.kelvor->look().width = 8;
   const Vec3f near{34, 16, -0.5f}, away{38, 16, -0.5f};
   p.kelvor->setVertexArrays(1, &away), p.kelvor->drawPoints();
   EXPECT_EQ(p.painted(), 0u);
@@ -259,9 +259,9 @@ TEST(Clipping, LargeDiscsAreWhole) {
     for (const int size : {257, 300, 601}) {
       const auto paint = [&](const Vec3f* each) {
         Painter p(400, 320);
-        if (glass) p.kelvor->blendOn();
+        if (glass) p.kelvor->look().blends = true;
         p.setColor(0, 0, 1, glass ? 0.5f : 1);
-        p.kelvor->setLineWidth(size);
+        p.kelvor->look().width = size;
         p.kelvor->setVertexArrays(3, points, nullptr, each);
         p.kelvor->drawPoints();
         return std::pair(p.word, p.depth);

@@ -26,14 +26,13 @@ struct Scene : Painter {
   }
   void useTexel(uint8_t grey, uint8_t opacity) {
     std::fill_n(texel, 3, grey), texel[3] = opacity;
-    kelvor->setTexture(&texture, 1);
+    useTexture(*kelvor, &texture, 1);
   }
   // The light falls straight on the face, so the lit colour is that of the material.
   void useLight(float r, float g, float b, float specular = 0) {
     material.diffuse[0] = r, material.diffuse[1] = g, material.diffuse[2] = b;
     std::fill_n(material.specular, 3, specular);
-    context.material = &material;
-    kelvor->applyLights(&light);
+    lightUp(*kelvor, &material, &light);
   }
   void face(const Vec3f* colours = nullptr) {
     const Vec3f corners[] = {{1, 1, 0}, {7, 1, 0}, {7, 7, 0}, {1, 7, 0}}, up{0, 0, 1};
@@ -66,7 +65,7 @@ struct Scene : Painter {
     const float y = smoothed ? 6.25f : 5.75f;
     const Vec3f ends[] = {{1, y - 0.004f, 0}, {7, y, 0}};
     const Vec3f colours[] = {own ? *own : Vec3f{}, own ? *own : Vec3f{}};
-    kelvor->lineSmoothing = smoothed, kelvor->setLineWidth(4);
+    kelvor->look().smoothing = Look::Smoothing(smoothed), kelvor->look().width = 4;
     kelvor->setVertexArrays(2, ends, nullptr, own ? colours : nullptr);
     kelvor->drawLineStrings(0);
   }
@@ -88,7 +87,7 @@ TEST(Colours, EveryKindOfPixel) {
        }},
       {"opaque, texel, lit with a highlight", pixel(9, 9, 9, 9), pixel(128, 192, 128, 64),
        [](Scene& s) {
-         s.useTexel(128, 128), s.kelvor->ensureBlendOff();
+         s.useTexel(128, 128), s.kelvor->look().blends = false;
          s.useLight(1, 0.5f, 0, 0.25f), s.face();
        }},
       {"half transparent texel", pixel(255, 100, 100, 100), pixel(255, 178, 178, 178),
@@ -103,7 +102,7 @@ TEST(Colours, EveryKindOfPixel) {
        [&](Scene& s) { s.inOneLight([&] { s.line(&white); }); }},
       {"multiply pass, lit", pixel(77, 200, 100, 50), pixel(77, 100, 50, 25),
        [](Scene& s) {
-         s.kelvor->beginMultiplyPass(), s.kelvor->blendOn();
+         s.kelvor->beginMultiplyPass(), s.kelvor->look().blends = true;
          s.useLight(0.5f, 0.5f, 0.5f), s.face();
        }},
       {"multiply pass, texel", pixel(77, 200, 100, 50), pixel(77, 190, 95, 48),
@@ -117,11 +116,11 @@ TEST(Colours, EveryKindOfPixel) {
          s.setColor(0.1f, 0.1f, 0.1f, 0.1f), s.face(white);
        }},
       {"transparent colour", pixel(128, 0, 0, 255), pixel(160, 64, 0, 191),
-       [](Scene& s) { s.kelvor->blendOn(), s.setColor(1, 0, 0, 0.25f), s.face(); }},
+       [](Scene& s) { s.kelvor->look().blends = true, s.setColor(1, 0, 0, 0.25f), s.face(); }},
       {"transparent line of half weight", pixel(0, 255, 255, 255), pixel(64, 255, 191, 191),
        [](Scene& s) {
-         s.kelvor->blendOn(), s.setColor(1, 0, 0, 0.5f);
-         s.kelvor->lineSmoothing = 1, s.line(nullptr, 0.757f);
+         s.kelvor->look().blends = true, s.setColor(1, 0, 0, 0.5f);
+         s.kelvor->look().smoothing = Look::Smoothing(1), s.line(nullptr, 0.757f);
        }},
       {"opaque line, own colours", pixel(9, 9, 9, 9), pixel(255, 255, 127, 64),
        [](Scene& s) {
@@ -131,22 +130,22 @@ TEST(Colours, EveryKindOfPixel) {
       {"opaque smoothed line, own colours", pixel(128, 255, 255, 255), pixel(191, 255, 192, 128),
        [](Scene& s) {
          const Vec3f own{1, 0.5f, 0};
-         s.kelvor->lineSmoothing = 1, s.line(&own, 0.76f);
+         s.kelvor->look().smoothing = Look::Smoothing(1), s.line(&own, 0.76f);
        }},
       {"multiply pass, own colours of a line", pixel(77, 200, 100, 50), pixel(77, 191, 100, 47),
        [](Scene& s) {
-         const Vec3f own{0.5f, 1, 0.25f};
-         s.kelvor->beginMultiplyPass(), s.kelvor->blendOn(), s.line(&own);
+         const Vec3f strong{0.5f, 1, 0.25f};
+         s.kelvor->beginMultiplyPass(), s.kelvor->look().blends = true, s.line(&strong);
        }},
       {"multiply pass, one colour", pixel(255, 200, 100, 50), pixel(255, 100, 50, 25),
        [](Scene& s) {
-         s.kelvor->beginMultiplyPass(), s.kelvor->blendOn();
+         s.kelvor->beginMultiplyPass(), s.kelvor->look().blends = true;
          s.setColor(0.5f, 0.5f, 0.5f, 0.5f), s.face();
        }},
       {"half covered by a wide line, own colours", pixel(0, 0, 0, 0), pixel(128, 128, 64, 32),
        [&](Scene& s) { s.wideLine(true, &orange); }},
       {"half covered by a wide line", pixel(255, 0, 0, 255), pixel(255, 128, 0, 127),
-       [](Scene& s) { s.kelvor->blendOn(), s.setColor(1, 0, 0), s.wideLine(true); }},
+       [](Scene& s) { s.kelvor->look().blends = true, s.setColor(1, 0, 0), s.wideLine(true); }},
       {"half covered after shadows", pixel(255, 0, 0, 255), pixel(255, 128, 0, 127),
        [](Scene& s) {
          s.inOneLight([] {}), s.kelvor->endShadows();
@@ -154,13 +153,13 @@ TEST(Colours, EveryKindOfPixel) {
        }},
       {"multiply pass, half covered", pixel(200, 128, 64, 32), pixel(200, 64, 32, 16),
        [](Scene& s) {
-         s.kelvor->beginMultiplyPass(), s.kelvor->blendOn();
+         s.kelvor->beginMultiplyPass(), s.kelvor->look().blends = true;
          s.setColor(0.5f, 0.5f, 0.5f), s.wideLine(true);
        }},
       {"added wide line, own colours", pixel(128, 200, 100, 50), pixel(128, 255, 127, 63),
        [&](Scene& s) { s.inOneLight([&] { s.wideLine(false, &orange); }); }},
       {"vertex colours switched off", pixel(0, 0, 0, 0), pixel(255, 0, 255, 0),
-       [&](Scene& s) { s.setColor(0, 1, 0), s.kelvor->setMode(1), s.face(white); }},
+       [&](Scene& s) { s.setColor(0, 1, 0), s.kelvor->look().ownColours = false, s.face(white); }},
   };
   for (const Case& c : cases) {
     Scene scene(c.before);

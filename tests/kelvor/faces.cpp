@@ -74,7 +74,7 @@ TEST(Faces, SmallTrianglesAreThoseThatAreDrawnAlone) {
     LightRecord sun;
     sun.hasDirection = 1, sun.viewDirection = {0.3f, 0.1f, -0.9f}, std::fill_n(sun.colour, 3, 1.0f);
     KelvorLighting material;
-    material.material = {&material, {0.9f, 0.7f, 0.5f, 1}, {0.5f, 0.5f, 0.5f}, {}, {0.1f, 0, 0}, 8, 1, 1, 1};
+    material.material = {{0.9f, 0.7f, 0.5f, 1}, {0.5f, 0.5f, 0.5f}, {}, {0.1f, 0, 0}, 8, 1, 1, 1};
     Lighting lighting;
     lighting.setList(&sun), lighting.sortAll(), lighting.setMaterial(material);
     LitVertices lit;

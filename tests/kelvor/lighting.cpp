@@ -16,7 +16,6 @@ using namespace kelvor;
 
 KelvorLighting material(float power = 16) {
   KelvorLighting l;
-  l.material.id = &l;
   l.material.power = power;
   std::fill_n(l.material.diffuse, 4, 1.0f), std::fill_n(l.material.specular, 3, 1.0f);
   l.material.diffuseFactor = l.material.specularFactor = 1;
@@ -102,9 +101,6 @@ TEST(Lighting, ColoursOfVertices) {
   view.clampTones = true;
   const LitColour bright = lit(sun, view);
   EXPECT_FLOAT_EQ(bright.diffuse[0] + bright.specular[0], 1);
-
-  EXPECT_EQ(preparedColour({1, 1, 1}, true, 1), (Vec3f{1, 1, 1}));
-  EXPECT_FLOAT_EQ(preparedColour({0, 0, 0}, true, 1).x, 0.825f);
 }
 
 // Any vertices under any lights, to the last bit, and no colour beyond the last vertex.

@@ -28,6 +28,18 @@ class PaintedKelvor {
   std::unique_ptr<RDKelvor> kelvor_ = RDKelvor::create();
 };
 
+// Faces are under this texture from now on.
+inline void useTexture(PassState& glib, TextureRecord* texture, bool blends) {
+  glib.look().setTexture(texture);
+  if (texture) glib.look().blends = texture->alphaMode || blends;
+}
+// They have this material, when there are lights.
+inline void lightUp(PassState& glib, const RenderMaterial* material, LightRecord* lights) {
+  glib.applyLights(lights);
+  glib.look().light = material && lights ? Look::Light::Full : Look::Light::None;
+  if (material) glib.look().material = *material;
+}
+
 struct Painter {
   static constexpr float empty = -257;
 
@@ -93,7 +105,7 @@ struct Painter {
   }
   void setColor(float r, float g, float b, float a = 1) {
     const float rgba[] = {r, g, b, a};
-    kelvor->setColor(rgba);
+    std::copy_n(rgba, 4, kelvor->look().colour);
   }
 
   uint32_t at(int x, int y) const { return word[size_t(y) * width + x]; }

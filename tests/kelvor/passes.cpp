@@ -3,7 +3,6 @@
 
 #include "draw/tess_lists.h"
 #include "tests/kelvor/painter.h"
-#include "tests/support/recording_glib.h"
 
 namespace {
 
@@ -23,14 +22,10 @@ TEST(Glib, Defaults) {
     void setViewport(int, int, int, int) override {}
   } bare;
   bare.init();
-  EXPECT_EQ(bare.prepareTexture(1) + bare.presentWithStats(1), 0);
+  EXPECT_EQ(bare.presentWithStats(1), 0);
   EXPECT_EQ(bare.setSceneAntialias(1), -1);
   EXPECT_EQ(bare.flushFrame(), 1);
   EXPECT_FLOAT_EQ(bare.byteToUnit[255], 1);
-
-  RecordingGlib glib;
-  glib.ensureBlendOff(), glib.ensureBlendOn(), glib.ensureBlendOn(), glib.ensureBlendOff();
-  EXPECT_EQ(glib.text(), "blendOn\nblendOff\n");
 
   const float orange[] = {1, 0.5f, 0, 1}, outside[] = {-1, 2, 0.998f, -0.5f}, nan[] = {NAN, INFINITY, 0, 1};
   EXPECT_EQ(packColor(orange), 0xFFFF8000);
@@ -90,7 +85,7 @@ TEST(Passes, TransparentElements) {
   Scene s(16, 16, 0xFF808080);
   const auto glass = [&] { s.square(0, 0, 16, 16, -0.4f), s.square(0, 0, 16, 16, -0.6f); };
   s.kelvor->beginMultiplyPass();
-  s.kelvor->ensureBlendOn(), s.setColor(0.5f, 1, 1, 1);
+  s.kelvor->look().blends = true, s.setColor(0.5f, 1, 1, 1);
   glass();
   EXPECT_EQ(s.at(8, 8), 0xFF208080);
   EXPECT_EQ(s.depthAt(8, 8), Painter::empty);
@@ -99,10 +94,10 @@ TEST(Passes, TransparentElements) {
   EXPECT_EQ(s.at(8, 8), 0xFF208080);
   EXPECT_FLOAT_EQ(s.depthAt(8, 8), 0.6f);
   s.kelvor->beginEqualDepthBlendPass();
-  s.kelvor->ensureBlendOn(), s.setColor(1, 0, 0, 0.5f);
+  s.kelvor->look().blends = true, s.setColor(1, 0, 0, 0.5f);
   glass();
   EXPECT_EQ(s.at(8, 8), 0xFF904040);
-  s.kelvor->endPass(), s.kelvor->ensureBlendOff();
+  s.kelvor->endPass(), s.kelvor->look().blends = false;
   s.setColor(1, 1, 1), s.square(0, 0, 16, 16, 0);
   EXPECT_EQ(s.at(8, 8), 0xFFFFFFFF);
 }
@@ -127,14 +122,14 @@ TEST(Passes, TransparentTextures) {
       const Vec2f uv[4];
       const uint16_t quad[] = {0, 1, 2, 3}, triangles[] = {0, 1, 2, 2, 3, 0};
       const auto draw = [&] {
-        s.kelvor->setTexture(&texture, 0), s.kelvor->setConstantNormal(&up);
+        useTexture(*s.kelvor, &texture, 0), s.kelvor->setConstantNormal(&up);
         s.kelvor->setVertexArrays(4, points, nullptr, nullptr, uv);
         s.kelvor->drawIndexed(corners, corners == 4 ? 4 : 6, corners == 4 ? quad : triangles);
       };
-      s.context.material = &material;
       s.kelvor->beginMultiplyPass(), s.setColor(0.1f, 0.1f, 0.1f, 0.1f), draw();
       s.kelvor->beginDepthOnlyPass(), draw();
-      s.kelvor->beginEqualDepthBlendPass(), s.kelvor->applyLights(&light), s.kelvor->ensureBlendOn(), draw();
+      s.kelvor->beginEqualDepthBlendPass(), lightUp(*s.kelvor, &material, &light), s.kelvor->look().blends = true,
+                                                                                   draw();
       s.kelvor->endPass();
       for (const uint32_t pixel : {s.at(0, 0), s.at(8, 8), s.at(15, 15)}) {
         EXPECT_NEAR(int(pixel >> 16 & 255), 191, 2) << perspective << corners;
@@ -149,7 +144,7 @@ TEST(Passes, EdgesOfALitMeshKeepTheirColour) {
   RenderMaterial material;
   material.diffuse[1] = 0;
   Scene s(16, 16);
-  s.context.material = &material, s.kelvor->applyLights(&light), s.setColor(0, 0, 1);
+  lightUp(*s.kelvor, &material, &light), s.setColor(0, 0, 1);
   TessVertex v[3];
   v[0].position = {2, 8, 0}, v[1].position = {14, 8, 0}, v[2].position = {8, 2, -0.5f};
   for (TessVertex& corner : v) corner.normal = {0, 0, 1};
@@ -166,7 +161,7 @@ TEST(Passes, EdgesOfALitMeshKeepTheirColour) {
 TEST(Passes, StencilKeepsWhatWasMarked) {
   Scene s(32, 8);
   s.kelvor->setupStencil(2, 1);  // sets the bit where the depth test passes
-  s.kelvor->setLineStyle(0xFF00FF00);
+  s.kelvor->look().style = 0xFF00FF00;
   const Vec3f line[] = {{0, 4, 0}, {31, 4, 0}};
   s.kelvor->setVertexArrays(2, line);
   s.kelvor->drawLineStrings(0);
@@ -194,10 +189,9 @@ TEST(Passes, ShadowsOfOneLight) {
   light.castsShadows = light.hasDirection = 1, light.viewDirection = {0, 0, -1};
   std::fill_n(light.colour, 3, 1.0f);
   RenderMaterial material;
-  s.context.material = &material;
   const Vec3f up{0, 0, 1};
   s.kelvor->setConstantNormal(&up);
-  s.kelvor->applyLights(&light);
+  lightUp(*s.kelvor, &material, &light);
   s.kelvor->beginShadows();
   s.square(0, 0, 32, 16, -0.5f);
   const uint32_t ambient = s.at(4, 4);
@@ -233,10 +227,10 @@ TEST(Passes, OnlyTheOwnPassEnds) {
   s.square(0, 0, 8, 8);
   EXPECT_EQ(s.at(4, 4), 0xFF000000);
 
-  s.kelvor->blendForceOff(), s.kelvor->blendOn();  // locked
+  s.kelvor->blendForceOff(), s.kelvor->look().blends = true;  // locked
   s.setColor(1, 1, 1, 0.5f), s.square(0, 0, 8, 8);
   EXPECT_EQ(s.at(4, 4), 0x80FFFFFF);
-  s.kelvor->ensureBlendOn(), s.kelvor->blendRestore();
+  s.kelvor->look().blends = true, s.kelvor->blendRestore();
   s.setColor(0, 0, 0, 0.5f), s.square(0, 0, 8, 8);
   EXPECT_EQ(s.at(4, 4) & 255, 128u);
 }

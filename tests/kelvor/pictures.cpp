@@ -34,7 +34,7 @@ TEST(Pictures, ThatAreLevelLookLikeTheirTriangles) {
       const Vec3f before[] = {{20, 0, -0.2f}, {31, 0, -0.2f}, {31, 48, -0.2f}, {20, 48, -0.2f}};  // hides a part
       p->kelvor->setVertexArrays(4, before), p->kelvor->drawIndexed(4, 4, quad);
       if (round % 3 == 0) p->setColor(0.5f, 0.25f, 1);
-      p->kelvor->setTexture(&texture, 0);
+      useTexture(*p->kelvor, &texture, 0);
       p->kelvor->setVertexArrays(4, corners, nullptr, nullptr, places);
       p == &whole ? p->kelvor->drawIndexed(4, 4, quad) : p->kelvor->drawIndexed(3, 6, triangles);
     }

@@ -7,7 +7,7 @@ namespace {
 
 struct RingPainter : Painter {
   RingPainter() : Painter(64, 64) {
-    kelvor->blendOn();
+    kelvor->look().blends = true;
     setColor(0, 0, 0, 0.5f);
   }
   static Ring ring(int n, float radius) { return {{32, 32, -0.5f}, {radius, 0, 0}, {0, radius, 0}, size_t(n)}; }

@@ -30,7 +30,6 @@ struct Scene : Painter {
     sun.hasDirection = 1, sun.viewDirection = {0.5f, -0.4f, -0.77f}, std::fill_n(sun.colour, 3, 1.0f);
     sky.next = &sun, std::fill_n(sky.colour, 3, 0.2f);
     material.diffuse[0] = 0.9f, material.diffuse[1] = 0.6f, material.diffuse[2] = 0.3f;
-    context.material = &material;
   }
 
   // A cone with its cap, standing on the point.
@@ -68,33 +67,33 @@ struct Scene : Painter {
     // Left: parallel.
     parallel(0, 0, side, side, 0, 100);
     kelvor->setViewport(0, 0, side, side);
-    kelvor->applyLights(&sky);
+    lightUp(*kelvor, &material, &sky);
     cone({45, 90, -50}, 30, 50, 1);
-    kelvor->setTexture(&checks, 0);
+    useTexture(*kelvor, &checks, 0);
     sheet({85, 80, -60}, {60, -10, 0}, {5, 60, 0});
-    kelvor->setTexture(nullptr, 0), kelvor->lightingOff();
+    useTexture(*kelvor, nullptr, 0), kelvor->look().light = Look::Light::None;
     setColor(0, 0, 0.7f);
-    kelvor->setLineStyle(0xF888F888);
+    kelvor->look().style = 0xF888F888;
     strip({{10, 60, 0}, {60, 30, 0}, {110, 60, 0}, {150, 20, 0}});
-    kelvor->setLineStyle(0);
-    kelvor->lineSmoothing = 1, kelvor->ensureBlendOn();
+    kelvor->look().style = 0;
+    kelvor->look().smoothing = Look::Smoothing(1), kelvor->look().blends = true;
     strip({{10, 50, 0}, {60, 20, 0}, {110, 50, 0}, {150, 10, 0}});
     const Vec3f points[] = {{20, 15, 0}, {40, 15, 0}, {100, 15, 0}};
     const uint8_t rgb[] = {255, 0, 0, 0, 160, 0, 255, 128, 0};
-    kelvor->setLineWidth(13);
+    kelvor->look().width = 13;
     kelvor->setVerticesByteColours(3, points, rgb);
     kelvor->drawPoints();
-    kelvor->lineSmoothing = 0, kelvor->setLineWidth(1), kelvor->ensureBlendOff();
+    kelvor->look().smoothing = Look::Smoothing(0), kelvor->look().width = 1, kelvor->look().blends = false;
 
     // Right: in perspective, a floor from behind the eye to the distance.
     perspective(1, 1, 0.1f, 200);
     kelvor->setViewport(side, 0, side, side);
-    kelvor->applyLights(&sky);
+    lightUp(*kelvor, &material, &sky);
     cone({-1, -1, -4}, 0.8f, 1.8f, 1);
-    kelvor->setTexture(&checks, 0);
+    useTexture(*kelvor, &checks, 0);
     sheet({-20, -1, 2}, {40, 0, 0}, {0, 0, -60});
     sheet({0.4f, -1, -3}, {2, 0, -2}, {0, 2, 0});
-    kelvor->setTexture(nullptr, 0), kelvor->lightingOff();
+    useTexture(*kelvor, nullptr, 0), kelvor->look().light = Look::Light::None;
     setColor(0.7f, 0, 0);
     strip({{-3, 1, -3}, {0, 0.5f, -2}, {3, 1, -3}, {0.5f, 0.2f, 1}});
   }

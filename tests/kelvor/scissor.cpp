@@ -29,10 +29,11 @@ struct Scene : Painter {
       for (Vec3f& c : colours) c = {value(0, 1), value(0, 1), value(0, 1)};
       if (one(3)) points[1].y = points[0].y;
       setColor(value(0, 1), value(0, 1), value(0, 1), value(0.2f, 1));
-      one(2) ? kelvor->ensureBlendOn() : kelvor->ensureBlendOff();
-      kelvor->setLineStyle(patterns[random() % 4]);
-      kelvor->setLineWidth(one(3) ? int(random() % 12) : 1);
-      kelvor->lineSmoothing = one(2), state.anchorPatterns = one(4), state.edgePatternScale = value(1, 4);
+      one(2) ? kelvor->look().blends = true : kelvor->look().blends = false;
+      kelvor->look().style = patterns[random() % 4];
+      kelvor->look().width = one(3) ? int(random() % 12) : 1;
+      kelvor->look().smoothing = Look::Smoothing(one(2)), state.anchorPatterns = one(4),
+      state.edgePatternScale = value(1, 4);
       kelvor->setVertexArrays(n, points.data(), nullptr, one(3) ? colours.data() : nullptr);
       const uint16_t triangle[] = {0, 1, uint16_t(n - 1)};
       if (one(6))

@@ -33,7 +33,7 @@ TEST(WideLines, JointsCoverEveryPixelOnce) {
   std::mt19937 random(13);
   const auto value = [&](float from, float to) { return std::uniform_real_distribution<float>(from, to)(random); };
   Scene s(128, 128);
-  s.kelvor->blendOn(), s.setColor(0, 0, 0, 0.5f);
+  s.kelvor->look().blends = true, s.setColor(0, 0, 0, 0.5f);
   size_t wrong = 0;
   for (int round = 0; round < 1500; ++round) {
     const int w = 2 + round % 12;
@@ -41,7 +41,7 @@ TEST(WideLines, JointsCoverEveryPixelOnce) {
     const Vec3f a{value(55, 73), value(55, 73), 0},
         b = a + Vec3f{40 * std::cos(way), 40 * std::sin(way), 0},
         c = b + Vec3f{40 * std::cos(way + turn), 40 * std::sin(way + turn), 0};
-    s.clear(), s.kelvor->depthWriteOff(), s.kelvor->setLineWidth(w);
+    s.clear(), s.kelvor->depthWriteOff(), s.kelvor->look().width = w;
     s.line({a, b, c});
     for (int y = 0; y < s.height; ++y)
       for (int x = 0; x < s.width; ++x) {
@@ -62,14 +62,14 @@ TEST(WideLines, JointsCoverEveryPixelOnce) {
 TEST(WideLines, ClosedOutlinesJoinWhereTheyBegan) {
   const std::vector<Vec3f> box = {{20, 20, 0}, {60, 24, 0}, {64, 60, 0}, {18, 50, 0}, {20, 20, 0}};
   Scene whole(80, 80), open(80, 80);
-  for (Scene* s : {&whole, &open}) s->kelvor->setLineWidth(9), s->setColor(0, 0, 0);
+  for (Scene* s : {&whole, &open}) s->kelvor->look().width = 9, s->setColor(0, 0, 0);
   whole.line(box, LineFlag::Outline);
   open.line(box);
   EXPECT_EQ(whole.at(17, 17), 0xFF000000);
   EXPECT_EQ(open.at(17, 17), white);
   for (const int cut : {1, 2, 3}) {  // one segment alone joins too
     Scene pieces(80, 80);
-    pieces.kelvor->setLineWidth(9), pieces.setColor(0, 0, 0);
+    pieces.kelvor->look().width = 9, pieces.setColor(0, 0, 0);
     pieces.line({box.begin(), box.begin() + cut + 1}, LineFlag::Closed | LineFlag::JoinStart);
     pieces.line({box.begin() + cut, box.end()}, LineFlag::Closed | LineFlag::JoinEnd);
     EXPECT_EQ(pieces.at(17, 17), 0xFF000000) << cut;
@@ -78,8 +78,8 @@ TEST(WideLines, ClosedOutlinesJoinWhereTheyBegan) {
   // Transparent ones have no seam, and points that repeat make no difference.
   Scene glass(80, 80), repeated(80, 80);
   for (Scene* s : {&glass, &repeated}) {
-    s->kelvor->setLineWidth(9), s->setColor(0, 0, 0, 0.5f);
-    s->kelvor->blendOn(), s->kelvor->depthWriteOff();
+    s->kelvor->look().width = 9, s->setColor(0, 0, 0, 0.5f);
+    s->kelvor->look().blends = true, s->kelvor->depthWriteOff();
   }
   glass.line(box, LineFlag::Outline);
   EXPECT_EQ(glass.count(white) + glass.count(once), glass.word.size());
@@ -90,7 +90,7 @@ TEST(WideLines, ClosedOutlinesJoinWhereTheyBegan) {
 TEST(WideLines, ShortOnesFillAPixelOfTheirLength) {
   for (const auto& [from, to] : {std::pair(10.3f, 10.6f), {10.6f, 10.3f}, {10.3f, 10.3f}}) {
     Scene s(24, 12);
-    s.kelvor->setLineWidth(4);
+    s.kelvor->look().width = 4;
     s.line({{from, 5, 0}, {to, 5, 0}});
     EXPECT_EQ(s.row(4), std::string(10, '.') + '#' + std::string(13, '.')) << from << ' ' << to;
     EXPECT_EQ(s.painted(), 4u);
@@ -103,8 +103,8 @@ TEST(WideLines, PointsCloseTogetherChangeNothing) {
     for (Scene* s : {&coarse, &fine}) {
       std::vector<Vec3f> points;
       for (float x = 10; x <= 150; x += s == &coarse ? 20 : 0.25f) points.push_back({x, 10 + x / 4, 0});
-      s->kelvor->setLineWidth(6), s->kelvor->setLineStyle(pattern), s->setColor(0, 0, 0, 0.5f);
-      s->kelvor->blendOn(), s->kelvor->depthWriteOff();
+      s->kelvor->look().width = 6, s->kelvor->look().style = pattern, s->setColor(0, 0, 0, 0.5f);
+      s->kelvor->look().blends = true, s->kelvor->depthWriteOff();
       s->line(points);
     }
     size_t different = 0;
@@ -117,7 +117,7 @@ TEST(WideLines, PointsCloseTogetherChangeNothing) {
 TEST(WideLines, RiseWithinAPixel) {
   for (const int width : {1, 5}) {
     Scene s(44, 16);
-    s.kelvor->setLineWidth(width);
+    s.kelvor->look().width = width;
     s.line({{5, 8, -0.9f}, {5, 8, -0.1f}, {40, 8, -0.1f}});
     for (const int x : {7, 20, 38}) EXPECT_FLOAT_EQ(s.depthAt(x, 8), 0.9f) << x << ' ' << width;
   }
@@ -128,7 +128,7 @@ TEST(WideLines, OfNoWidthLeaveNoTrace) {
   const uint16_t segment[] = {0, 2};
   for (const bool smooth : {false, true}) {
     Scene s(44, 16);
-    s.kelvor->lineSmoothing = smooth, s.kelvor->setLineWidth(0);
+    s.kelvor->look().smoothing = smooth ? Look::Smooth : Look::Hard, s.kelvor->look().width = 0;
     s.line(points), s.kelvor->drawIndexedLines(0, 2, segment);
     EXPECT_EQ(s.painted(), 0u) << smooth;
   }
@@ -136,7 +136,7 @@ TEST(WideLines, OfNoWidthLeaveNoTrace) {
 
 TEST(WideLines, Dashes) {
   Scene s(44, 16);
-  s.kelvor->setLineWidth(4), s.kelvor->setLineStyle(0xFF00FF00), s.setColor(0, 0, 0);
+  s.kelvor->look().width = 4, s.kelvor->look().style = 0xFF00FF00, s.setColor(0, 0, 0);
   s.line({{0, 10, 0}, {40, 10, 0}});
   const std::string dashes = "########........########........########....";
   for (int y = 0; y < 16; ++y) {
@@ -145,7 +145,7 @@ TEST(WideLines, Dashes) {
   }
   // Anchored to the screen, a line that begins elsewhere has its dashes in the same places, but for a pixel.
   Scene anchored(140, 16);
-  anchored.kelvor->setLineWidth(4), anchored.kelvor->setLineStyle(0xFFFF0000);
+  anchored.kelvor->look().width = 4, anchored.kelvor->look().style = 0xFFFF0000;
   anchored.state.anchorPatterns = true, anchored.state.edgePatternScale = 2;
   anchored.line({{20, 10, 0}, {130, 10, 0}});
   for (const int x : {22, 30, 67, 94, 129}) EXPECT_NE(anchored.depthAt(x, 10), Painter::empty) << x;
@@ -173,7 +173,7 @@ TEST(WideLines, SmoothedOnesAreAsWide) {
     for (const bool strip : {false, true})
       for (const int width : {2, 4, 8}) {
         Scene s(44, 24);
-        s.kelvor->lineSmoothing = 1, s.kelvor->setLineWidth(width), s.setColor(0, 0, 0);
+        s.kelvor->look().smoothing = Look::Smoothing(1), s.kelvor->look().width = width, s.setColor(0, 0, 0);
         const Vec3f from{0, 10, 0}, to{30, 10 + 30 * slope, 0};
         strip ? s.line({from, to, {30, 40, 0}}) : s.line({from, to});
         int rows = 0, soft = 0;
@@ -188,7 +188,8 @@ TEST(WideLines, SmoothedOnesAreAsWide) {
 
 TEST(WideLines, SharpTipsStaySolid) {
   Scene s(80, 40);
-  s.kelvor->setLineWidth(4), s.kelvor->lineSmoothing = 1, s.kelvor->blendOn(), s.setColor(0, 0, 0);
+  s.kelvor->look().width = 4, s.kelvor->look().smoothing = Look::Smoothing(1), s.kelvor->look().blends = true,
+  s.setColor(0, 0, 0);
   s.line({{70, 18, 0}, {10, 20, 0}, {70, 22, 0}});
   for (int x = 11; x < 40; ++x) EXPECT_EQ(s.at(x, 20) & 0xFFFFFF, 0u) << x;
 }
@@ -197,7 +198,7 @@ TEST(WideLines, Colours) {
   const Vec3f ends[] = {{1, 0, 0}, {0, 0, 1}};
   Scene s(16, 16);
   s.useFloats(false);
-  s.kelvor->setLineWidth(4);
+  s.kelvor->look().width = 4;
   s.line({{0, 8, 0}, {10, 8, 0}}, 0, ends);
   const float* middle = &s.colour[3 * (8 * 16 + 5)];
   EXPECT_FLOAT_EQ(middle[0], 0.5f);
@@ -212,7 +213,7 @@ TEST(WideLines, Colours) {
   uint32_t colours[2];
   for (const int width : {1, 4}) {
     Scene lit(16, 16);
-    lit.context.material = &material, lit.kelvor->applyLights(&light), lit.kelvor->setLineWidth(width);
+    lightUp(*lit.kelvor, &material, &light), lit.kelvor->look().width = width;
     lit.kelvor->setVertexArrays(2, points, normals), lit.kelvor->drawLineStrings(0);
     colours[width == 4] = lit.at(8, 8);
   }
@@ -223,12 +224,12 @@ TEST(WideLines, Colours) {
 TEST(WideLines, GapsStayFreeInEveryPass) {
   const std::vector<Vec3f> points = {{0, 8, -0.5f}, {32, 8, -0.5f}};
   Scene s(32, 16, 0xFF808080);
-  s.kelvor->setLineWidth(4), s.kelvor->setLineStyle(0xFF00FF00);
-  s.kelvor->beginMultiplyPass(), s.kelvor->ensureBlendOn(), s.setColor(0.5f, 1, 1), s.line(points);
+  s.kelvor->look().width = 4, s.kelvor->look().style = 0xFF00FF00;
+  s.kelvor->beginMultiplyPass(), s.kelvor->look().blends = true, s.setColor(0.5f, 1, 1), s.line(points);
   EXPECT_EQ(s.at(4, 8), 0xFF408080);
   s.kelvor->beginDepthOnlyPass(), s.line(points);
   EXPECT_FLOAT_EQ(s.depthAt(4, 8), 0.5f);
-  s.kelvor->beginEqualDepthBlendPass(), s.kelvor->ensureBlendOn(), s.setColor(1, 0, 0, 0.5f), s.line(points);
+  s.kelvor->beginEqualDepthBlendPass(), s.kelvor->look().blends = true, s.setColor(1, 0, 0, 0.5f), s.line(points);
   EXPECT_EQ(s.at(4, 8) & 0xFFFFFF, 0xA04040u);
   EXPECT_EQ(s.at(12, 8), 0xFF808080);
   EXPECT_EQ(s.depthAt(12, 8), Painter::empty);
@@ -237,7 +238,7 @@ TEST(WideLines, GapsStayFreeInEveryPass) {
 TEST(WideLines, InPerspectiveTheyStopInFrontOfTheEye) {
   Scene s(64, 48);
   s.perspective(1, 0.75f, 0.1f, 100);
-  s.kelvor->setLineWidth(6), s.setColor(0, 0, 0);
+  s.kelvor->look().width = 6, s.setColor(0, 0, 0);
   s.line({{0, 0, -2}, {1, 0, -2}, {1, 0, 5}, {-1, 0, 5}, {-1, 0, -2}, {-0.5f, 0, -2}});
   EXPECT_EQ(s.row(24), std::string(24, '#') + std::string(8, '.') + std::string(32, '#'));
 }

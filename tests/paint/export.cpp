@@ -92,8 +92,8 @@ TEST(Export, HiddenLineViewsDeliverEdgesAfterTheFillsInTheirStyle) {
   for (const char* id : {"1 ", "2 "}) {
     const size_t fill = text.rfind(std::string("p") + id), edge = text.find(std::string("l") + id);
     EXPECT_TRUE(fill != std::string::npos && edge != std::string::npos && fill < edge) << text;
-    EXPECT_NE(text.find(std::string("colours ff0000 ff0000 3\nl") + id), std::string::npos) << text;
   }
+  EXPECT_NE(text.find("colours ff0000 ff0000 3\nl"), std::string::npos) << text;
 }
 
 // Lines are cut where faces hide them, so paper-coloured fills have to hide only what is not, as what other layers

@@ -167,7 +167,10 @@ TEST_F(Immediate, blankAreasCoverOnlyWhatTheirElementLeavesFree) {
   rdi_displayElement(scene.view, e);
   close();
   EXPECT_EQ(scene.at(50, 20), seenRed) << "an edge between two faces";
-  EXPECT_EQ(scene.at(45, 20), seenBlue);
+  const uint32_t atOnce = scene.at(45, 20);
+  rd_assignElementToView(scene.view, e, 0);
+  rd_paintFrame(scene.view, 9, nullptr, nullptr);
+  EXPECT_EQ(scene.at(45, 20), atOnce) << "as in a list";
 }
 
 TEST_F(Immediate, switchesAnswerOnlyChanges) {

@@ -8,12 +8,14 @@
 #include <string>
 #include <vector>
 
+#include "draw/look.h"
 #include "draw/rdglib.h"
 
 class RecordingGlib : public RDGlib {
  public:
   // One line a call: "setColor 1 0.5 0 1", "setTexture 1 0"; pointers are 1, or 0 for null.
   std::vector<std::string> calls;
+  std::vector<Look> looks;  // that it was told
 
   // All calls, a line each.
   std::string text() const {
@@ -27,18 +29,8 @@ class RecordingGlib : public RDGlib {
                          [&](const std::string& call) { return call.substr(0, call.find(' ')) == name; });
   }
 
-  void lightingOn() override { add("lightingOn"); }
-  void lightingOff() override { add("lightingOff"); }
   void applyLights(LightRecord* lights) override { add("applyLights", lights != nullptr); }
-  void setColor(const float* rgba) override { add("setColor", rgba[0], rgba[1], rgba[2], rgba[3]); }
-  void setLineWidth(int width) override { add("setLineWidth", width); }
-  void setLineStyle(uint32_t pattern) override { add("setLineStyle", pattern); }
-  void applyMaterial() override { add("applyMaterial"); }
-  void setMode(int mode) override { add("setMode", mode); }
-  void setTexture(TextureRecord* texture, int forceBlend) override {
-    add("setTexture", texture != nullptr, forceBlend);
-  }
-  int prepareTexture(int on) override { return add("prepareTexture", on), RDGlib::prepareTexture(on); }
+  void setLook(const Look& look) override { looks.push_back(look), add("setLook"); }
   int setSceneAntialias(int flag) override { return add("setSceneAntialias", flag), RDGlib::setSceneAntialias(flag); }
   void depthTestNormal() override { add("depthTestNormal"); }
   void depthTestAlways() override { add("depthTestAlways"); }
@@ -85,8 +77,6 @@ class RecordingGlib : public RDGlib {
   void shadowFinalPass(LightRecord* light) override { add("shadowFinalPass", light != nullptr); }
   void endShadowFinalPass() override { add("endShadowFinalPass"); }
   void endShadows() override { add("endShadows"); }
-  void blendOn() override { add("blendOn"); }
-  void blendOff() override { add("blendOff"); }
 
  private:
   template <class... Values>

@@ -16,7 +16,6 @@ void drawTexturedFaces(RDDrawContext& context, TextureRecord& texture, FaceKind 
   RDFX& fx = *context.fx;
   DisplayContext& display = *context.displayContext;
   fx.setTransformPoints(0);
-  context.requestedState |= state::Resend;  // the last fill has left its colour
   fx.setTexture(&texture, pictureRole(texture));
   if (display.clipPathMode()) {
     display.setPointArrays(count, points, nullptr, nullptr, texCoords);
@@ -31,7 +30,6 @@ void drawTexturedFaces(RDDrawContext& context, TextureRecord& texture, FaceKind 
               .texKind = TexKind::Coordinates});
   }
   fx.setTexture(nullptr);
-  context.requestedState |= state::Resend;
 }
 
 // Whether a picture is only moved and scaled on the screen, which is the least work as one face.

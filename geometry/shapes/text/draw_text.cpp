@@ -104,8 +104,8 @@ TexturePlaneRecord characterFrame(const Text& text) {
 // triangles.
 bool fillsAreas(const RDDrawContext& context) {
   const RDRenderState& view = *context.renderState;
-  return (view.smoothText || view.smoothLines) && !context.textAsGeometry && !context.fillTexture &&
-         !context.lineTexture && !context.solidOnly() && context.fx->fillsGlyphs();
+  return (view.smoothText || view.smoothLines) && !context.textAsGeometry &&
+         !(context.lineTexture && context.fillTexture) && !context.solidOnly() && context.fx->fillsGlyphs();
 }
 
 // Whether it has the area of a character: always of a filled one, and of the outline of a small one.
@@ -190,7 +190,7 @@ bool exported(RDDrawContext& context, const Text& text) {
   std::vector<uint16_t> codes(n);
   for (size_t i = n; i-- > 0;)
     if (const Glyph* glyph = text.glyphs[i]) codes[i] = glyph->code, font = glyph->font->id;
-  context.useStroke();
+  context.use(Role::Stroke);
   return callback(int32_t(font), text.string, int32_t(n), codes.data(), &pixels[0].x, &pixels[n].x, &pixels[2 * n].x,
                   text.flags, int32_t(context.entryGroup)) == 0;
 }
@@ -207,7 +207,6 @@ void Text::draw(RDDrawContext& context) {
     const uint32_t stamp = context.placement.stamp + 1;
     context.placement = element;
     context.placement.stamp = stamp;
-    context.requestedState |= state::Resend;
   });
   const Glyph* const* const first = std::find_if(glyphs, glyphs + count, [](const Glyph* g) { return g; });
   const bool lineFont = first != glyphs + count && (*first)->font->glyphs > 2 * (*first)->font->filled;

@@ -31,8 +31,7 @@ bool hidesItsBack(RDDrawContext& context) {
   if (!context.vectorMode || context.displayContext->clipPathMode() || context.renderState->edge.hiddenWidth)
     return false;
   if (!(extentOf(*context.element, context).along[0].low > context.renderState->def.near)) return false;  // cut open
-  context.useFill();
-  return !context.blending;
+  return !lookOf(context, Role::Area).transparent;
 }
 
 }  // namespace

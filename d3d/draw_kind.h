@@ -19,7 +19,7 @@ struct Lights {
   bool operator==(const Lights&) const = default;
 };
 
-struct Look {
+struct DrawKind {
   Pass pass = Pass::Solid;
   bool colour = true;       // else they leave marks and depths alone
   bool litBlend = false;    // all of them are lit, and ask to be blended
@@ -31,7 +31,7 @@ struct Look {
   Reading texture;
   float alphaScale = 1, alphaLimit = -1;  // texels whose alpha is not above the limit are cut out
   Lights lights;
-  bool operator==(const Look&) const = default;
+  bool operator==(const DrawKind&) const = default;
 };
 
 }  // namespace d3d
