@@ -105,7 +105,6 @@ struct RDRenderState {
   double plotScale = 1.0;
   bool plotBound = false, plotRotated = false;
   float plotMatrix[4] = {}, plotInverse[4] = {};
-  double plotAngle = 0;
   float plotAspect = 1.0f;
   bool plotMirror = false;  // by the matrix, also where that is a stretch below 0
   int32_t deviceOrigin[2] = {};

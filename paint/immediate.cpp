@@ -109,6 +109,34 @@ RDView* switchable(RDView* handle, uint32_t refused) {
 
 namespace {
 
+// Settles the state that immediate geometry is drawn in. False when nothing may be drawn now.
+bool settleState(RDView& view) {
+  RDDrawContext& context = view.drawContext;
+  DisplayList& list = *view.currentList;
+  if (capturing(view)) {
+    context.pass = {1, 1, 1, 1, 1, 1, 1, 1, 1, 1, {}};
+    context.insideView = context.subPixel = false;
+    return true;
+  }
+  if (!frameIsOpen(view) || view.isOutside) return false;
+  const ClipSetEntry& clipSet = *list.clips.current;
+  followClipSet(view, clipSet);
+  if (context.skipDrawing) return false;
+
+  const uint32_t request =
+      overrideRequest(context, context.immediateHighlight || clipSet.stateBits & ClipState::Highlighted);
+  const MatSymb* symbology = list.currentMatSymb;
+  if (symbology && symbology->flags & symb::WireframeOnly && !view.renderState.wireframeDisplay) return false;
+  symbology = mergeMatSymb(symbology, list.overrideMatSymb, list.overrideMask);
+  useSymbology(context, resolveSymbology(context, symbology, request & state::Override));
+  context.resolvedList = {list.currentMatSymb, list.overrideMatSymb, list.overrideMask, context.colourTable,
+                          changesOf(context.colourTable)};
+  if (request & state::Override) context.resolvedList.merge = ~list.overrideMask;  // look again next time
+  context.requestedState = request;
+  context.choosePasses();
+  return true;
+}
+
 // `parts` gives the words of what is drawn.
 int32_t displayParts(RDView* handle, FunctionRef<std::span<const int32_t>(RDDrawContext&)> parts,
                      FunctionRef<void(RangeRecord&)> range, FunctionRef<void(RDView&)> record,
@@ -116,7 +144,7 @@ int32_t displayParts(RDView* handle, FunctionRef<std::span<const int32_t>(RDDraw
   RDView* view = target(handle);
   if (!view) return 0;
   RDDrawContext& context = view->drawContext;
-  if (isSettled(*view) ? context.skipDrawing : !endImmediateElement(*view)) return 0;
+  if (isSettled(*view) ? context.skipDrawing : !settleState(*view)) return 0;
 
   int32_t now = 0, later = 0;
   const std::span<const int32_t> words = parts(context);
@@ -149,7 +177,8 @@ int32_t displayParts(RDView* handle, FunctionRef<std::span<const int32_t>(RDDraw
     if (!around->code) return 0;
   } else {
     range(element);
-    if (!beginImmediateElement(view, element)) return 0;
+    DisplayList& list = *view->currentList;
+    if (!enterElement(*view, element, *list.clips.current, nullptr, list.ranges.top())) return 0;
   }
   const WholeSides sides(*view);
   return draw(*view);
@@ -177,38 +206,6 @@ int32_t displayNow(RDView* view, FunctionRef<int32_t(RDDrawContext&)> part, Func
     return std::span<const int32_t>(&word, 1);
   };
   return displayParts(view, parts, range, record, draw, boundingRange);
-}
-
-uint32_t beginImmediateElement(RDView* view, ElementRecord& element) {
-  DisplayList& list = *view->currentList;
-  return enterElement(*view, element, *list.clips.current, nullptr, list.ranges.top());
-}
-
-int32_t endImmediateElement(RDView& view) {
-  RDDrawContext& context = view.drawContext;
-  DisplayList& list = *view.currentList;
-  if (capturing(view)) {
-    context.pass = {1, 1, 1, 1, 1, 1, 1, 1, 1, 1, {}};
-    context.insideView = context.subPixel = false;
-    return 1;
-  }
-  if (!frameIsOpen(view) || view.isOutside) return 0;
-  const ClipSetEntry& clipSet = *list.clips.current;
-  followClipSet(view, clipSet);
-  if (context.skipDrawing) return 0;
-
-  const uint32_t request =
-      overrideRequest(context, context.immediateHighlight || clipSet.stateBits & ClipState::Highlighted);
-  const MatSymb* symbology = list.currentMatSymb;
-  if (symbology && symbology->flags & symb::WireframeOnly && !view.renderState.wireframeDisplay) return 0;
-  symbology = mergeMatSymb(symbology, list.overrideMatSymb, list.overrideMask);
-  useSymbology(context, resolveSymbology(context, symbology, request & state::Override));
-  context.resolvedList = {list.currentMatSymb, list.overrideMatSymb, list.overrideMask, context.colourTable,
-                          changesOf(context.colourTable)};
-  if (request & state::Override) context.resolvedList.merge = ~list.overrideMask;  // look again next time
-  context.requestedState = request;
-  context.choosePasses();
-  return 1;
 }
 
 void rdi_displayElement(RDView* view, RDElement* element) { displayElement(view, element, nullptr, nullptr); }

@@ -32,10 +32,3 @@ int32_t displayNow(RDView* view, FunctionRef<int32_t(RDDrawContext&)> part, Func
 
 // The view that a switch of immediate drawing is for; null unless a frame is open and the mode has none of the bits.
 RDView* switchable(RDView* handle, uint32_t refused);
-
-// Places the draw context at the origin of an element's range and classifies the range against view and clips: 0 when
-// it cannot be seen.
-uint32_t beginImmediateElement(RDView* view, ElementRecord& element);
-
-// Prepares the view for immediate drawing; 0 when nothing may be drawn now.
-int32_t endImmediateElement(RDView& view);

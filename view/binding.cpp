@@ -227,7 +227,6 @@ int32_t rd_assignPlot(RDView* view, int32_t plotWidth, int32_t plotHeight, doubl
   state.plotRotated = angle != 0 || mirror || aspect != 1;
   state.plotMirror = (mirror != 0) != (aspect < 0);
   if (state.plotRotated) {
-    state.plotAngle = angle;
     state.plotAspect = float(aspect);
     const float c = float(std::cos(angle)), s = float(std::sin(angle));
     float* const m = state.plotMatrix;

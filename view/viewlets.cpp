@@ -17,7 +17,6 @@ namespace {
 // A viewlet lies on the page as its view does.
 void takePage(const RDRenderState& state, RDRenderState& inner) {
   inner.plotRotated = state.plotRotated;
-  inner.plotAngle = state.plotAngle;
   inner.plotAspect = state.plotAspect;
   inner.plotMirror = state.plotMirror;
   std::copy_n(state.plotMatrix, 4, inner.plotMatrix);
