@@ -74,7 +74,7 @@ d3d::Strokes& DeviceGlib::strokesNow(d3d::LineTest test) {
   d3d::DrawKind kind = kindNow();
   if (kind.blend == gpu::Blend::Off) kind.blend = gpu::Blend::Over;  // their sides fade
   if (test != d3d::LineTest::ByDepth) kind.depth.compare = gpu::Compare::Always;
-  if (test == d3d::LineTest::Hidden) kind.depth.write = false;
+  if (test == d3d::LineTest::Hidden) kind.depth.write = false, kind.depth.writeMask = 0;
   enter(kind.pass);
   if (kind.pass == d3d::Pass::InOrder) flushFaces();
   return strokesFor(kind, test);

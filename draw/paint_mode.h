@@ -18,8 +18,9 @@ enum : uint32_t {
   SecondTextures = 0x400,
   Software = 0x800,
   Edges = 0x1000,
-  StencilClip = 0x6000,
-  KeepStencil = 0x8000,
+  MarkLines = 0x4000,  // hidden-line display leaves marks where its lines are seen,
+  MarkAll = 0x6000,    // or wherever it draws,
+  KeepMarked = 0x8000  // and pixels with them stay as they are
 };
 }
 
@@ -99,7 +100,7 @@ namespace StencilBit {
 enum : uint32_t {
   Lit = 0x1,        // reached by the light that is added next
   Edges = 0x2,      // of the element being drawn, which its faces leave out
-  Marked = 0x4,     // where modes with StencilClip drew; those with KeepStencil draw only there
+  Marked = 0x4,     // by hidden-line display, for modes with KeepMarked
   BlankArea = 0x8,  // what lies over the blank areas of an element
   FilledClip = 0x10,
   Viewlet = 0x20,  // the shape of a viewlet's frame

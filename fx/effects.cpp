@@ -24,7 +24,8 @@ void RDFXImp::attach(RDDrawContext* context, int32_t mode) {
   sink_ = painter();
   if (mode == FxMode::Locate) sink_ = &locate_;
   if (mode == FxMode::Vectors) sink_ = &vectors_;
-  for (Sink* sink : {static_cast<Sink*>(&kelvor_), static_cast<Sink*>(&device_), sink_, static_cast<Sink*>(&shadows_)})
+  for (Sink* sink : {static_cast<Sink*>(&kelvor_), static_cast<Sink*>(&device_), static_cast<Sink*>(&marks_), sink_,
+                     static_cast<Sink*>(&shadows_)})
     sink->bind(context, &options);
   if (!context) return;
   if (paints() && context->glib) context->glib->beginFrame(context);

@@ -15,6 +15,7 @@
 #include "fx/kelvor_sink.h"
 #include "fx/line_chains.h"
 #include "fx/locate.h"
+#include "fx/marking_sink.h"
 #include "fx/mesh_sets.h"
 #include "fx/ring_mesh.h"
 #include "fx/shadow_sink.h"
@@ -129,8 +130,8 @@ class RDFXImp final : public RDFX {
   template <class Operation>
   void draw(Operation operation) {
     if (!context_ || (paints() && !context_->glib)) return;
-    // The window may have got another back end since.
-    if (sink_ == &device_ || sink_ == &kelvor_) sink_ = painter();
+    // The window may have got another back end since, and the view another display.
+    if (paints()) sink_ = painter();
     const Restore keep(options);
     attempt(operation);
   }
@@ -176,10 +177,16 @@ class RDFXImp final : public RDFX {
   int32_t mode_ = FxMode::Paint;
 
   // Where the primitives of a paint go.
-  Sink* painter() { return context_ && context_->deviceGlib ? static_cast<Sink*>(&device_) : &kelvor_; }
+  Sink* painter() {
+    Sink* const plain = context_ && context_->deviceGlib ? static_cast<Sink*>(&device_) : &kelvor_;
+    if (!context_ || !context_->stencilClip) return plain;
+    marks_.paintInto(*plain);
+    return &marks_;
+  }
 
   KelvorSink kelvor_;
   DeviceSink device_;
+  MarkingSink marks_;
   LocateSink locate_;
   VectorSink vectors_;
   ShadowSink shadows_;

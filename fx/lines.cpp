@@ -16,24 +16,6 @@ bool isThinned(const LineSet& set) {
   return set.points.size() >= ThinnedStrip && !set.indices && !(set.flags & LineFlag::Segments) && !set.colours;
 }
 
-// Elements are drawn where the view's stencil lets them.
-class StencilClip {
- public:
-  StencilClip(RDDrawContext& context, bool on) : glib_(on && context.stencilClip ? context.glib : nullptr) {
-    if (glib_) glib_->setupStencil(4, 0x31);
-  }
-  ~StencilClip() {
-    if (!glib_) return;
-    glib_->endStencil(4);
-    glib_->removeStencilBits(4);
-  }
-  StencilClip(const StencilClip&) = delete;
-  StencilClip& operator=(const StencilClip&) = delete;
-
- private:
-  RDGlib* glib_;
-};
-
 // Lets the next lines show where faces hide them, in the style that the view has for it.
 class HiddenStyle {
  public:
@@ -81,7 +63,6 @@ bool isTiny(const RDRenderState& view, size_t count, At at) {
 void RDFXImp::points(const PointArray& points, const uint8_t* colours) {
   if (points.empty()) return;
   draw([&] {
-    const StencilClip clip(*context_, paints());
     selectDrawState(true, false);
     sink_->points(points, colours);
   });
@@ -110,7 +91,6 @@ void RDFXImp::lines(const LineSet& set) {
       options.transformPoints = 0;
     }
     if (!direct) return submitLines(drawn);
-    const StencilClip clip(*context_, true);
     selectDrawState(true, false);
     if (drawsEdges() && view().edge.ownColour) drawn.flags |= LineFlag::ScaledPattern;
     paintLines(drawn);
@@ -181,7 +161,6 @@ void RDFXImp::submitLines(LineSet set) {
   const bool edge = options.outlineMode || view().edge.ownColour || options.meshFlag;
   if (edge && !(set.flags & LineFlag::Smooth)) drawn.flags |= LineFlag::ScaledPattern;
   const BlendOff opaque(*context_, blendPass() && drawsEdges());
-  const StencilClip clip(*context_, true);
   paintLines(drawn);
 }
 

@@ -4,7 +4,7 @@
 #include "fx/effects.h"
 
 bool RDFXImp::isPlain(const RingSurface& surface) const {
-  return paints() && context_->softTarget && !surface.edges && !options.extractEdges && options.fillFaces &&
+  return sink_ == &kelvor_ && context_->softTarget && !surface.edges && !options.extractEdges && options.fillFaces &&
          !surface.texCoords && !context_->fillTexture && !options.texture;
 }
 

@@ -11,25 +11,18 @@ MappedDraw RDFXImp::mappedDraw() const {
   return {*context_, options.transformPoints != 0, options.scaleU, options.scaleV, options.normalsOut};
 }
 
-// Where stencils mark what is drawn, a drawing on a face marks only its lines, and is drawn for them once more.
+// Where lines leave marks, the lines of a drawing on a face do too: it is drawn for them once more.
 template <class Draw>
 void RDFXImp::drawTextured(Draw draw) {
   draw();
-  const TextureRecord* texture = context_->look.texture;
-  if (context_->stencilClip != 0x4000 || texture->kind != TextureKind::Geometry) return;
-  RDGlib& glib = *context_->glib;
-  const auto restartStencil = [&](int mode) {
-    glib.endStencil(StencilBit::Marked);
-    glib.removeStencilBits(StencilBit::Marked);
-    glib.setupStencil(StencilBit::Marked, mode);
-  };
-  restartStencil(0x11);
+  const TextureRecord* const texture = context_->look.texture;
+  if (sink_ != &marks_ || !marks_.marksLinesAlone() || texture->kind != TextureKind::Geometry) return;
+  const Restore drawings(marks_.marksDrawings, true);
   Look lines = context_->look;
   lines.alphaMode = 1, lines.blends = true;
-  glib.setLook(lines);
+  context_->glib->setLook(lines);
   draw();
-  glib.setLook(context_->look);
-  restartStencil(0x30);
+  context_->glib->setLook(context_->look);
 }
 
 void RDFXImp::drawMapped(const FaceSet& set) {

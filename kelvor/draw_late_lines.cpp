@@ -5,6 +5,7 @@
 #include <new>
 
 #include "base/restore.h"
+#include "draw/paint_mode.h"
 #include "kelvor/crew.h"
 #include "kelvor/paused_picture.h"
 #include "kelvor/rdkelvor.h"
@@ -22,7 +23,8 @@ bool RDKelvor::keepsLines() const { return view_.linesWait && depthTest_ && !pla
 // a later pass. The light of a picture with shadows comes bit by bit, and lines after all of it.
 bool RDKelvor::endsWaiting() const {
   if (countFaces_ || light_.depth) return false;
-  const bool marks = stencilPass_.clear || stencilFail_.clear, glass = multiplyPass_ || equalDepthPass_;
+  const bool marks = (stencilPass_.clear | stencilFail_.clear) & ~StencilBit::Marked,
+             glass = multiplyPass_ || equalDepthPass_;
   return !depthTest_ || !colourWrite_ || multiplyPass_ != latePass_.multiplies ||
          equalDepthPass_ != latePass_.equalDepth || marks || (blends() && !depthWriteFlag && !glass);
 }
@@ -40,6 +42,7 @@ uint32_t RDKelvor::hiddenLook() {
   look.width = hiddenLines.width, look.pattern = hiddenLines.style, look.patternScale = view_.edgePatternScale;
   // They leave the depth of what hides them.
   look.features = (look.features & ~Ask::DepthWrite) | Ask::Blend;
+  look.state.passClear = look.state.passSet = 0;  // nor marks
   look.state.useScaledPattern = look.pattern != 0;
   return late_.use(look);
 }

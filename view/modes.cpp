@@ -31,9 +31,9 @@ struct ModeFlag {
   uint32_t flag, attributes;
 };
 constexpr ModeFlag common[] = {{2, Monochrome}, {16, SecondTextures}};
-constexpr ModeFlag wireframe[] = {{1, FilledOutlines}, {0x8000, KeepStencil}};
+constexpr ModeFlag wireframe[] = {{1, FilledOutlines}, {0x8000, KeepMarked}};
 constexpr ModeFlag shaded[] = {{1, Edges}, {4, Textures}, {8, Materials}};
-constexpr ModeFlag smooth[] = {{32, Unlit}, {0x8000, KeepStencil}};
+constexpr ModeFlag smooth[] = {{32, Unlit}, {0x8000, KeepMarked}};
 
 template <size_t N>
 uint32_t adds(const ModeFlag (&table)[N], uint32_t flags) {
@@ -55,9 +55,9 @@ uint16_t phongAttributes(uint32_t flags) {
 }
 uint16_t hiddenLineAttributes(uint32_t flags) {
   uint32_t attributes = HiddenLine | Edges | commonAttributes(flags) | adds(shaded, flags & ~1u);
-  if (flags & 0x2000) attributes |= StencilClip;
+  if (flags & 0x2000) attributes |= MarkAll;
   if (!(flags & 1)) attributes |= PaperFill | (flags & 0x4000);
-  if (!(attributes & 0x4000)) attributes |= flags & KeepStencil;
+  if (!(attributes & 0x4000)) attributes |= flags & KeepMarked;
   return static_cast<uint16_t>(attributes);
 }
 
@@ -120,7 +120,7 @@ void RDRenderState::applyAttributes(uint32_t paintMode) {
   context.edgesOn = attributes & Edges;
   context.monochrome = attributes & Monochrome;
   context.wireVariant = attributes & FilledOutlines;
-  context.stencilClip = attributes & StencilClip;
+  context.stencilClip = attributes & MarkAll;
   context.lightingOn = !(attributes & Unlit);
   context.textAsGeometry = viewAttributes & ViewBit::TextAsGeometry;
   if (paintMode & paint::Shadow) {
@@ -147,7 +147,8 @@ void RDRenderState::applyAttributes(uint32_t paintMode) {
   if (context.stencilClip) {
     context.stencilMarker = true;
   } else if (context.stencilMarker && context.glib) {
-    if (attributes & KeepStencil) {
+    if (attributes & KeepMarked) {
+      context.glib->beginAdditivePass();  // lines that wait leave their marks
       context.glib->addStencilBits(StencilBit::Marked);
     } else {
       context.glib->removeStencilBits(StencilBit::Marked);

@@ -114,18 +114,21 @@ RD_API void rdi_pixelMode(RDView* view, int32_t on);
 /* View modes and settings. Flags of the modes: 1 with edges (wireframe: opaque fills with their outline, which
    transparent ones always have but in lists with attribute 1 or 0x200; hidden lines: faces in their colours, edges in
    the grey that shows best on them); 2 monochrome; 4 textures; 8 render materials; 16 geometry mappings of materials;
-   32 smooth display without shading. rd_viewPhong takes flags together with 0x80000000, so 0x80000001 for edges, and
-   all others as 12. Lights shine in smooth and Phong display. In monochrome display lines and fills have one colour:
-   for a black and white map leave the fills out. Highlighted elements look as rd_setHighlightMode says, and like all
-   others before its first call; its mode 1 leaves fills out, 2 puts them over everything else, by rd_paintLast.
-   View attributes: 1 fills, 2 line styles, 4 line widths, 0x100 smooth lines, which blend with what was painted before
-   them, so assign the faces behind them first (glass comes after all lines, but in lists with attribute 0x200), 0x10
-   underlines, 0x200 smooth text (all on at first); 8 world widths are never too thin to be seen; 0x40 no edges where
-   clips cut; 0x2000 white is black on white paper, also in fills and blank areas, though not 0xFEFEFE; 0x4000 white
-   from colour tables only. Smooth lines blend like light: the squares of the bytes add up, not the bytes. Attributes of
-   display lists: 1 elements are sorted by their depth as they are assigned, so define the view first, and set it while
-   the list is empty; 0x100 the viewlet is painted before its parent; 0x200 a 2-D view paints without depth, later
-   elements over earlier ones, also over hatches and glass; 0x1000 viewlets paint from their alternate lists. */
+   32 smooth display without shading. For displays by turns in one frame: hidden-line display with 0x2000 marks the
+   pixels of all that it draws, with 0x4000 (not with 1) those of its visible lines, and wireframe, smooth and
+   hidden-line display with 0x8000 leave marked pixels as they are. rd_viewPhong takes flags together with 0x80000000,
+   so 0x80000001 for edges, and all others as 12. Lights shine in smooth and Phong display. In monochrome display lines
+   and fills have one colour: for a black and white map leave the fills out. Highlighted elements look as
+   rd_setHighlightMode says, and like all others before its first call; its mode 1 leaves fills out, 2 puts them over
+   everything else, by rd_paintLast. View attributes: 1 fills, 2 line styles, 4 line widths, 0x100 smooth lines, which
+   blend with what was painted before them, so assign the faces behind them first (glass comes after all lines, but in
+   lists with attribute 0x200), 0x10 underlines, 0x200 smooth text (all on at first); 8 world widths are never too thin
+   to be seen; 0x40 no edges where clips cut; 0x2000 white is black on white paper, also in fills and blank areas,
+   though not 0xFEFEFE; 0x4000 white from colour tables only. Smooth lines blend like light: the squares of the bytes
+   add up, not the bytes. Attributes of display lists: 1 elements are sorted by their depth as they are assigned, so
+   define the view first, and set it while the list is empty; 0x100 the viewlet is painted before its parent; 0x200 a
+   2-D view paints without depth, later elements over earlier ones, also over hatches and glass; 0x1000 viewlets paint
+   from their alternate lists. */
 RD_API void rd_viewWireframe(RDView* view, int32_t all_viewlets, uint32_t flags);
 RD_API void rd_viewSmooth(RDView* view, int32_t all_viewlets, uint32_t flags);
 RD_API void rd_viewPhong(RDView* view, int32_t all_viewlets, uint32_t flags);

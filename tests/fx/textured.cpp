@@ -25,10 +25,9 @@ TEST_F(FxFixture, DrawingsMarkTheirLinesOnly) {
     std::string stencil;
     for (const std::string& call : glib.calls)
       if (call.find("tencil") != std::string::npos || call.find("setLook") != std::string::npos) stencil += call + "; ";
-    EXPECT_EQ(stencil, clip == 0x2000 ? "setLook; "
-                                      : "setLook; endStencil 4; removeStencilBits 4; setupStencil 4 17; "
-                                        "setLook; setLook; endStencil 4; removeStencilBits 4; "
-                                        "setupStencil 4 48; ");
+    EXPECT_EQ(stencil, clip == 0x2000 ? "setLook; setupStencil 4 49; endStencil 4; removeStencilBits 4; "
+                                      : "setLook; setupStencil 4 48; endStencil 4; removeStencilBits 4; "
+                                        "setLook; setupStencil 4 17; endStencil 4; removeStencilBits 4; setLook; ");
     EXPECT_EQ(drawing.alphaMode, 0);
     fx.detach();
   }

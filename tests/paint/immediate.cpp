@@ -51,6 +51,38 @@ TEST_F(Immediate, drawsElementsAndGeometryAtOnce) {
 }
 
 // A list without depth shows hatches in their order, without an outline.
+TEST_F(Immediate, hiddenLineDisplayMarksWhatOthersLeaveAlone) {
+  const double corners[] = {5, 5, 0, 35, 5, 0, 35, 35, 0, 5, 35, 0}, hidden[] = {5, 20, 5, 35, 20, 5};
+  const auto make = [&](auto add) {
+    RDElement* const e = rd_beginElement(scene.cache, scene.nextId++, nullptr);
+    rd_setElemMatSymb(e, rd_defineMatSymb(red, green, 1, 0));
+    add(e), rd_endElement(e);
+    return e;
+  };
+  RDElement* const face = make([&](RDElement* e) { rd_addShape(e, 4, corners, 1); });
+  RDElement* const behind = make([&](RDElement* e) { rd_addLineStrip(e, 2, hidden); });
+  RDElement* const over = scene.makeSquare(blue, 0, 0, 40);
+  const struct {
+    uint32_t marks, keeps, line, area;
+  } cases[] = {{0x2001, 0x8000, 0, seenGreen},       // all; lines on fills are black
+               {0x4000, 0x8000, seenRed, seenBlue},  // lines that are seen
+               {0x4000, 0, seenBlue, seenBlue},
+               {0, 0x8000, seenBlue, seenBlue}};
+  for (const auto& c : cases) {
+    open();
+    rd_viewRasterHLine(scene.view, 0, c.marks);
+    rdi_displayElement(scene.view, behind), rdi_displayElement(scene.view, face);
+    rd_viewWireframe(scene.view, 0, 0);
+    rdi_clearZ(scene.view);
+    rd_viewSmooth(scene.view, 0, 32 | c.keeps);
+    rdi_displayElement(scene.view, over);
+    close();
+    EXPECT_EQ(scene.at(20, 5), c.line) << c.marks;
+    EXPECT_EQ(scene.at(20, 12), c.area) << c.marks;
+    EXPECT_EQ(scene.at(20, 20), c.area) << c.marks;
+  }
+}
+
 TEST_F(Immediate, keepsTheOrderOfTheList) {
   const double p0[] = {0, 0, -10}, p1[] = {64, 0, -10}, p2[] = {0, 48, -10}, near[] = {0, 0, 10};
   rd_defineFrustum2d(scene.view, p0, p1, p2, near);
