@@ -5,6 +5,7 @@
 #include <cmath>
 #include <cstddef>
 #include <numbers>
+#include <utility>
 
 #include "base/vec.h"
 
@@ -118,11 +119,32 @@ inline bool ringsFaceNormals(const Vec3f* positions, const Vec3f* normals, size_
   return faces;
 }
 
-// The same for one of these quads, which turns like the others where its normals hardly tell. Beyond the axis of a bend
-// that is thicker than its path is wide the faces run backwards, and turn the other way.
+// The same for one of these quads; where its normals hardly tell, it turns like the others.
 inline bool quadFacesNormals(const Vec3f* positions, const Vec3f* normals, const size_t (&corners)[4], bool others) {
   const auto [a, b, c, d] = corners;
   const Vec3f area = cross(positions[c] - positions[a], positions[d] - positions[b]);
   const float side = dot(area, normals[a] + normals[b] + normals[c] + normals[d]);
   return side * side > 0.01f * dot(area, area) ? side > 0 : others;
+}
+
+// Whether the way from a ring of m segments to one of n turns back, or nearly, on a side of them: beyond the axis of a
+// bend that is thicker than its path is wide.
+inline bool ringsFold(const Vec3f* a, size_t m, const Vec3f* b, size_t n) {
+  const auto way = [&](size_t quarter) { return b[n * quarter / 4] - a[m * quarter / 4]; };
+  const Vec3f along = way(0) + way(1) + way(2) + way(3);
+  const float x = dot(way(0) - way(2), along), y = dot(way(1) - way(3), along), least = 0.4f * dot(along, along);
+  return x * x + y * y >= least * least;
+}
+
+// Joins a ring of m segments, whose points begin at a, to one of n at b: f(corners) for each quad, which turns to the
+// side of its normals. `front` is what ringsFaceNormals said.
+template <class F>
+void joinRings(const Vec3f* positions, const Vec3f* normals, size_t a, size_t m, size_t b, size_t n, bool front,
+               F&& f) {
+  const bool folds = normals && ringsFold(positions + a, m, positions + b, n);
+  stitch(m, n, [&](size_t i, size_t i2, size_t j, size_t j2) {
+    size_t corners[] = {a + i, a + i2, b + j2, b + j};
+    if (!(folds ? quadFacesNormals(positions, normals, corners, front) : front)) std::swap(corners[1], corners[3]);
+    f(corners);
+  });
 }

@@ -1,7 +1,5 @@
 #include "display/ring_set.h"
 
-#include <utility>
-
 #include "display/clip_path.h"
 #include "display/point_set.h"
 
@@ -85,14 +83,11 @@ void RingSet::addRows(ClipPath& path, const PointSet& points, bool rims, bool cu
       !points.normals || ringsFaceNormals(points.positions, points.normals, segments(0) + 1, segments(1) + 1,
                                           points.modelTolerance * points.modelTolerance);
   for (size_t r = 1; r < starts_.size(); ++r) {
-    const size_t a = starts_[r - 1], b = starts_[r];
-    stitch(segments(r - 1), segments(r), [&](size_t i, size_t i2, size_t j, size_t j2) {
-      size_t quad[] = {a + i, a + i2, b + j2, b + j};
-      if (points.normals && !quadFacesNormals(points.positions, points.normals, quad, front))
-        std::swap(quad[1], quad[3]);
+    const auto add = [&](const size_t(&quad)[4]) {
       path.addTriangle(quad[0], quad[1], quad[2], cutEdges);
       path.addTriangle(quad[0], quad[2], quad[3], cutEdges);
-    });
+    };
+    joinRings(points.positions, points.normals, starts_[r - 1], segments(r - 1), starts_[r], segments(r), front, add);
   }
   if (!rims) return;
   addRim(path, 0);

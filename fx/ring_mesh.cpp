@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <utility>
 
 #include "base/batch_limits.h"
 #include "draw/project.h"
@@ -95,16 +94,14 @@ void RingMesh::join() {
       firstVertex = a;
       open_[0] = open_[1] = 0;
     }
-    stitch(segments(r - 1), segments(r), [&](size_t i, size_t i2, size_t j, size_t j2) {
-      size_t corners[] = {a + i, a + i2, b + j2, b + j};
-      if (!normals_.empty() && !quadFacesNormals(positions_.data(), normals_.data(), corners, front))
-        std::swap(corners[1], corners[3]);
+    const auto add = [&](const size_t(&corners)[4]) {
       size_t face[4], n = 0;
       for (const size_t vertex : corners)
         if (n == 0 || (positions_[vertex] != positions_[face[n - 1]] && positions_[vertex] != positions_[face[0]]))
           face[n++] = vertex;
       if (n >= 3) addFace(firstVertex, last, FaceKind(n), face);
-    });
+    };
+    joinRings(positions_.data(), normals(), a, segments(r - 1), b, segments(r), front, add);
   }
 }
 

@@ -1,7 +1,6 @@
 #include "kelvor/solid_faces.h"
 
 #include <algorithm>
-#include <utility>
 
 #include "base/rings.h"
 #include "kelvor/lighting.h"
@@ -30,13 +29,10 @@ bool SolidFaces::turnsOut(size_t m, size_t n, float tolerance2) const {
   return normals_.empty() || ringsFaceNormals(positions_.data(), normals_.data(), m, n, tolerance2);
 }
 
-// Quads between two rings, whose first points and segments are given. Those of a bend may turn either way.
-void SolidFaces::join(size_t a, size_t m, size_t b, size_t n, bool front, bool bends) {
-  const bool asked = bends && !normals_.empty();
-  stitch(m, n, [&](size_t i, size_t i2, size_t j, size_t j2) {
-    size_t quad[] = {a + i, a + i2, b + j2, b + j};
-    if (!(asked ? quadFacesNormals(positions_.data(), normals_.data(), quad, front) : front))
-      std::swap(quad[1], quad[3]);
+// Quads between two rings, whose first points and segments are given.
+void SolidFaces::join(size_t a, size_t m, size_t b, size_t n, bool front) {
+  const Vec3f* const normals = normals_.empty() ? nullptr : normals_.data();
+  joinRings(positions_.data(), normals, a, m, b, n, front, [&](const size_t(&quad)[4]) {
     for (const size_t v : quad) faces_.push_back(uint32_t(v));
   });
 }
@@ -70,7 +66,7 @@ void SolidFaces::make(const ConeSet& cone, float tolerance2, Take take) {
   std::copy_n(normals_.begin(), normals_.empty() ? 0 : n, normals_.begin() + ptrdiff_t(normals_.empty() ? 0 : n));
   matchRing(far, n, &positions_[n], normals_.empty() ? nullptr : &normals_[n]);
   positions_[2 * n - 1] = positions_[n];
-  join(0, n - 1, n, n - 1, turnsOut(n, n, tolerance2), false);
+  join(0, n - 1, n, n - 1, turnsOut(n, n, tolerance2));
   takeSide(take);
   if (cone.caps[0]) takeCap(0, n, near, take);
   if (cone.caps[1]) takeCap(n, n, far, take);
@@ -86,7 +82,7 @@ void SolidFaces::make(const RingStack& stack, float tolerance2, Take take) {
   const bool front = turnsOut(rings[0].pointCount(), rings[1].pointCount(), tolerance2);
   for (size_t r = 1, start = 0; r < rings.size(); ++r) {
     const size_t next = start + rings[r - 1].pointCount();
-    join(start, rings[r - 1].segments, next, rings[r].segments, front, true);
+    join(start, rings[r - 1].segments, next, rings[r].segments, front);
     start = next;
   }
   takeSide(take);

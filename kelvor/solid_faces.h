@@ -37,7 +37,7 @@ class SolidFaces {
  private:
   void begin(size_t count, bool lit);
   void add(size_t start, const Ring& ring, const Ring* normals, bool unitNormals);
-  void join(size_t a, size_t m, size_t b, size_t n, bool front, bool bends);
+  void join(size_t a, size_t m, size_t b, size_t n, bool front);
   bool turnsOut(size_t m, size_t n, float tolerance2) const;
   void takeSide(Take take);
   void takeCap(size_t start, size_t n, const Ring& ring, Take take);

@@ -499,7 +499,8 @@ TEST(Shadows, OfAGlassBallAreWholeBehindIt) {
     ShadowScene scene;
     lookDown(scene);
     scene.mesh(square(25), white ? 0xFFFFFF : 0);
-    scene.body({}, [&](RDElement* e) { rd_addSphere(e, up, side, centre, 8, nullptr, nullptr); }, 0x80FFFFFF);
+    scene.body(
+        {}, [&](RDElement* e) { rd_addSphere(e, up, side, centre, 8, nullptr, nullptr); }, 0x80FFFFFF);
     scene.light({0, false, way});
     pictures[white] = scene.paint();
   }

@@ -133,7 +133,10 @@ TEST(TexturedSolids, showTheTextureWhereItIsMapped) {
 TEST(TexturedSolids, takeTheirTextureThroughAMirror) {
   const Vec3d x{1, 0, 0}, y{0, 1, 0}, z{0, 0, 1}, origin{}, low{0, 0, -0.9};
   const std::pair<const char*, std::function<void(RDElement*)>> cases[] = {
-      {"mesh", [&](RDElement* e) { box({-0.9, -0.6, -0.8}, {1.8, 1.2, 1.6}).add(e); }},
+      {"mesh",
+       [&](RDElement* e) {
+         box({-0.9, -0.6, -0.8}, {1.8, 1.2, 1.6}).add(e);
+       }},
       {"cylinder", [&](RDElement* e) { rd_addCone(e, &x.x, &y.x, &low.x, &z.x, 0.8, 0.8, 1); }},
       {"ball", [&](RDElement* e) { rd_addSphere(e, &z.x, &x.x, &origin.x, 1, nullptr, nullptr); }}};
   const double mirror[] = {-1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1};

@@ -159,22 +159,20 @@ TEST(Surface, IsTrimmedAlikeWhicheverWayItsTrimsRun) {
     bool holes;
     std::vector<Loop> loops;
     double area;
-  } cases[] = {{"a hole", false, {outline, inside}, 0.56},
-               {"a hole at a side", false, {outline, rectangle(0.1, 0.3, 0.5, 0.7)}, 0.48},
-               {"a hole in a corner", false, {rectangle(0.1, 0.1, 0.5, 0.5), outline}, 0.48},
-               {"two holes that overlap at a side",
-                false,
-                {outline, rectangle(0.1, 0.3, 0.5, 0.5), rectangle(0.3, 0.3, 0.7, 0.5)},
-                0.52},
-               {"an island that touches its hole", false, {outline, inside, rectangle(0.3, 0.4, 0.4, 0.5)}, 0.57},
-               {"a hole that sticks out", false, {outline, rectangle(0.02, 0.3, 0.5, 0.7)}, 0.512},
-               {"an island that sticks out of its hole",
-                false,
-                {outline, inside, rectangle(0.35, 0.4, 0.58, 0.6)},
-                0.574},
-               {"outlines that overlap", false, {outline, rectangle(0.5, 0.5, 1, 1)}, 0.73},
-               {"an outline given twice", false, {outline, outline}, 0.64},
-               {"a hole given twice", true, {inside, inside}, 0.92}};
+  } cases[] = {
+      {"a hole", false, {outline, inside}, 0.56},
+      {"a hole at a side", false, {outline, rectangle(0.1, 0.3, 0.5, 0.7)}, 0.48},
+      {"a hole in a corner", false, {rectangle(0.1, 0.1, 0.5, 0.5), outline}, 0.48},
+      {"two holes that overlap at a side",
+       false,
+       {outline, rectangle(0.1, 0.3, 0.5, 0.5), rectangle(0.3, 0.3, 0.7, 0.5)},
+       0.52},
+      {"an island that touches its hole", false, {outline, inside, rectangle(0.3, 0.4, 0.4, 0.5)}, 0.57},
+      {"a hole that sticks out", false, {outline, rectangle(0.02, 0.3, 0.5, 0.7)}, 0.512},
+      {"an island that sticks out of its hole", false, {outline, inside, rectangle(0.35, 0.4, 0.58, 0.6)}, 0.574},
+      {"outlines that overlap", false, {outline, rectangle(0.5, 0.5, 1, 1)}, 0.73},
+      {"an outline given twice", false, {outline, outline}, 0.64},
+      {"a hole given twice", true, {inside, inside}, 0.92}};
   for (const auto& c : cases)
     for (size_t back = 0; back < size_t(1) << c.loops.size(); ++back) {
       HostSurface flat = sheet(2, 2, [](double, double) { return 0; }).mapped([](Vec3d p) { return p * double(size); });
