@@ -305,16 +305,16 @@ class Traversal {
   bool aborted_ = false;
 };
 
+// With its first points, which mostly follow it: so much of them that the next ones are there in time.
+void fetchAhead(const RDGeom* next, size_t lines) {
+  for (size_t line = 0; line < lines; ++line) __builtin_prefetch(reinterpret_cast<const std::byte*>(next) + 64 * line);
+}
 // Records lie scattered once a drawing was edited, and so does what they hold: half of a walk would be waiting for
 // them.
 void fetchAhead(const DisplayEntry& next) {
   if (next.queueNext) __builtin_prefetch(next.queueNext->record);
-  if (next.record) __builtin_prefetch(next.record->geometry);
+  if (next.record) fetchAhead(next.record->geometry, 14);
   __builtin_prefetch(next.matSymb);
-}
-// With its first points, which mostly follow it.
-void fetchAhead(const RDGeom* next) {
-  for (size_t line = 0; line < 3; ++line) __builtin_prefetch(reinterpret_cast<const std::byte*>(next) + 64 * line);
 }
 
 }  // namespace
@@ -369,7 +369,7 @@ void WholeSides::swap() {
 void drawGeometry(RDView& view, const ElementRecord& record, Part part) {
   const WholeSides sides(view);
   for (RDGeom* geometry = record.geometry; geometry; geometry = geometry->next) {
-    if (geometry->next) fetchAhead(geometry->next);
+    if (geometry->next) fetchAhead(geometry->next, 3);
     if (belongsTo(part, view.drawContext, *geometry)) geometry->draw(view.drawContext);
   }
 }
