@@ -35,11 +35,15 @@ void setContents(ElementRecord& r, const Contents& c) {
   r.flags = (r.flags & ~Contents::flagMask) | c.flags;
 }
 
+void swapContents(ElementRecord& a, ElementRecord& b) {
+  const Contents kept = contentsOf(a);
+  setContents(a, contentsOf(b));
+  setContents(b, kept);
+}
+
 // What views list follows the contents.
 void exchangeContents(ElementRecord* a, ElementRecord* b) {
-  const Contents kept = contentsOf(*a);
-  setContents(*a, contentsOf(*b));
-  setContents(*b, kept);
+  swapContents(*a, *b);
   exchangeRecords(a, b);
 }
 
@@ -88,14 +92,26 @@ void orderRecords(ElementRecord* head, const RDGeom* reopened) {
 }
 
 // Smooth lines blend with what is there: a solid on which they lie comes before them, whichever was added first.
-void putSolidsFirst(ElementRecord& record) {
+void putSolidsFirst(ElementRecord& record, const std::unordered_set<const RDGeom*>& known) {
   RDGeom *solids = nullptr, *others = nullptr, **endOfSolids = &solids, **endOfOthers = &others;
-  for (RDGeom* geometry = record.geometry; geometry; geometry = geometry->next) {
+  RDGeom* geometry = record.geometry;
+  for (; geometry && !known.contains(geometry); geometry = geometry->next) {
     RDGeom**& end = isSolid(*geometry) ? endOfSolids : endOfOthers;
     *end = geometry, end = &geometry->next;
   }
-  *endOfOthers = nullptr, *endOfSolids = others;
+  *endOfSolids = geometry;
+  if (others) {
+    while (*endOfSolids && isSolid(**endOfSolids)) endOfSolids = &(*endOfSolids)->next;
+    *endOfOthers = std::exchange(*endOfSolids, others);
+  }
   record.geometry = solids;
+}
+
+RDGeom::Finish finishOf(ElementRecord* chain) {
+  for (const ElementRecord& record : records(chain))
+    for (const RDGeom* geometry = record.geometry; geometry; geometry = geometry->next)
+      if (const RDGeom::Finish finish = geometry->finishTogether()) return finish;
+  return nullptr;
 }
 
 }  // namespace
@@ -141,22 +157,23 @@ int32_t endElement(ElementRecord* head) {
   bool stays = head->builder->expanded;
   for (const ElementRecord& record : records(head)) stays |= record.geometry != nullptr;
   const RDGeom* const reopened = head->builder->reopened;
-  const auto finishMeshes = head->builder->finishMeshes;
+  const std::unordered_set<const RDGeom*> known = std::move(head->builder->known);
+  const RDGeom::Finish finish = head->builder->finish;
   if (!head->geometry && head->next) replaceEmptyHead(head, head->next);
   for (ElementRecord& record : records(head)) {
     record.origin = head->builder->origin;
     record.flags &= ~ElementFlag::Open;
-    ++record.changes;
+    if (!++record.changes) forgetClipVisibility();  // a count that comes round tells nothing any more
   }
   cache->closeBuilder(head);
   if (!stays) {
     cache->deleteElement(head);
     return 0;
   }
-  if (finishMeshes) finishMeshes(head);
+  if (finish) finish(head);
   orderRecords(head, reopened);
   if (!head->is2d())
-    for (ElementRecord& record : records(head)) putSolidsFirst(record);
+    for (ElementRecord& record : records(head)) putSolidsFirst(record, known);
   changeGroupsOf(head);
   return 1;
 }
@@ -169,7 +186,10 @@ void expandElement(ElementRecord* head, const double* transform) {
   head->builder->originSet = head->builder->expanded = true;
   head->builder->reopened = head->geometry;
   head->builder->setPlacement(transform);
-  for (ElementRecord& record : records(head)) record.flags |= ElementFlag::Open;
+  for (ElementRecord& record : records(head)) {
+    record.flags |= ElementFlag::Open;
+    if (record.geometry) head->builder->known.insert(record.geometry);
+  }
   changeGroupsOf(head);
   // As when it was built, the newest symbology first, but the head's is the one that grows.
   for (ElementRecord* rest = std::exchange(head->next, nullptr); rest;) {
@@ -242,11 +262,13 @@ void deleteSubElement(ElementRecord* head, SymbologyKey key) {
   if (head->symbologyKey == key) {  // the handle stays: it takes over another record, or an empty one
     ElementRecord* other = head->next;
     while (other && other->symbologyKey == key) other = other->next;
-    if (!other) {
+    if (other) {
+      exchangeContents(head, other);
+    } else {  // empty, the element keeps its places in views
       other = cache->newSubElementRecord(*head);
       other->next = std::exchange(head->next, other);
+      swapContents(*head, *other);
     }
-    exchangeContents(head, other);
   }
   ElementRecord* removed = nullptr;
   ElementRecord** end = &removed;
@@ -260,7 +282,11 @@ void deleteSubElement(ElementRecord* head, SymbologyKey key) {
     *end = record;
     end = &record->next;
   }
-  if (removed) cache->deleteRecords(removed);
+  if (!removed) return;
+  const RDGeom::Finish finish = finishOf(removed);
+  cache->deleteRecords(removed);
+  if (finish) finish(head);
+  changeGroupsOf(head);
 }
 
 Mat3d quaternionToAxes(const double* q) {

@@ -7,6 +7,7 @@
 #include <memory>
 #include <type_traits>
 #include <unordered_map>
+#include <unordered_set>
 #include <utility>
 
 #include "base/vec.h"
@@ -50,9 +51,11 @@ struct OpenElementState {
   bool expanded = false;  // the element was closed before, and stays even when nothing is in it
   Cache* cache = nullptr;
   ElementRecord* head = nullptr;
-  const RDGeom* reopened = nullptr;  // the newest geometry that the head had when a closed element was expanded
+  const RDGeom* reopened = nullptr;         // the newest geometry that the head had when a closed element was expanded
+  std::unordered_set<const RDGeom*> known;  // the same of all records; what lies behind it is in order
   std::unordered_map<SymbologyKey, ElementRecord*> behindHead;  // the other records by their symbology
-  void (*finishMeshes)(ElementRecord* head) = nullptr;  // set by meshes that end together, called before it is closed
+
+  RDGeom::Finish finish = nullptr;  // of what was added, for when it is closed
 
   OpenConstruct construct;
   std::shared_ptr<RegionTessellator> tessellator;  // has the pieces of the construct, and is kept for later elements

@@ -289,7 +289,7 @@ void ClipTree::evaluateOne(ClipSetEntry& entry) {
   const ClipSetEntry* parent = entry.parent;
   inheritHighlight(entry);
   entry.stateBits |= ClipState::Changed;
-  ++entry.changes;
+  if (!++entry.changes) forgetClipVisibility();
   entry.transform = clip.transform;
   entry.depthOffset = clip.depthOffset;
   entry.frameMode = clip.frameMode;

@@ -104,6 +104,12 @@ void changeGroupsOf(const ElementRecord* chain) {
     forEachDisplayList([=](DisplayList& list) { list.changeGroupsOf(chain->id); });
 }
 
+void forgetClipVisibility() {
+  forEachDisplayList([](DisplayList& list) {
+    list.forEachEntry([](DisplayEntry& entry) { entry.priority &= ~EntryFlag::ClipMask; });
+  });
+}
+
 void exchangeRecords(ElementRecord* a, ElementRecord* b) {
   constexpr uint16_t marks = ElementFlag::Listed | ElementFlag::ListedApart | ElementFlag::Held;
   const uint16_t flags = (a->flags | b->flags) & marks;

@@ -47,5 +47,7 @@ void forgetElements(FunctionRef<bool(const ElementRecord&)> gone);
 void forgetHeldElements(FunctionRef<bool(const ElementRecord&)> gone);
 // Call it after a change of an element's ranges or flags: lists know them of groups of entries.
 void changeGroupsOf(const ElementRecord* chain);
+// What entries know of how their records lie to clips.
+void forgetClipVisibility();
 // Each of two records of an element takes the other's entries.
 void exchangeRecords(ElementRecord* a, ElementRecord* b);

@@ -87,6 +87,9 @@ struct RDGeom {
   virtual void extendRange(const RDDrawContext&, Vec3f& /*low*/, Vec3f& /*high*/) const {}
   // How many pixels it can show beyond its own range; for icons.
   virtual float reach() const { return 0; }
+  // What the geometries of an element do together whenever some of them are new or gone; null: nothing.
+  using Finish = void (*)(ElementRecord* head);
+  virtual Finish finishTogether() const { return nullptr; }
   // A copy in another cache's pool; null when this kind is not copied.
   virtual RDGeom* clone(GenericPool&) const { return nullptr; }
   // Frees the arrays and the object itself.

@@ -39,7 +39,7 @@ TextureChoice chooseTextures(const RDDrawContext& context, const MatSymb& symbol
     if (extended && isThere(extended->lineTexture)) choice.line = extended->lineTexture;
     if (extended && view.wireframeDisplay) fillWith(extended->fillTexture, extended->fillMapping);
     if (symbology.fillWord && !view.hiddenLineDisplay)
-      fillWith(symbology.fillWord->texture.get(), symbology.fillWord->mapping);
+      fillWith(symbology.fillWord->drawn(), symbology.fillWord->mapping);
   }
   if (material && context.textures & ModeBit::SecondTextures &&
       fillWith(material->geometryTexture, material->geometryMapping))

@@ -93,5 +93,7 @@ bool findLoss(PaintingDevice* device, RDWindowContext& window, const char* opera
 void countGoodPresent(RDWindowContext& window) {
   constexpr int32_t enough = 5;
   DeviceLosses& losses = window.losses;
-  if (losses.goodPresents++ >= enough) losses.sequential = losses.occlusionFailures = 0;
+  if (losses.goodPresents++ < enough) return;
+  losses.sequential = losses.occlusionFailures = 0;
+  if (losses.shadows) losses.withShadows = 0;
 }

@@ -9,7 +9,7 @@ struct RDWindowContext;
 // Of one window.
 struct DeviceLosses {
   int32_t sequential = 0;   // since devices last painted it well for a while
-  int32_t withShadows = 0;  // while it showed some
+  int32_t withShadows = 0;  // while it showed some, likewise
   int32_t goodPresents = 0;
   bool reverted = false;          // it stays with Kelvor, and the log knows
   bool refusedSize = false;       // the device had no memory for a window of this size

@@ -111,7 +111,7 @@ class Bands final : public Waiting {
   RasterTarget target_;
   bool several_ = false;  // cores, as the target was set
   bool waits_ = false, inFlight_ = false;
-  uint32_t serial_ = 1;  // of the batch and of the contents that draws point to
+  uint64_t serial_ = 1;  // of the batch and of the contents that draws point to
   Kept clearing_;
   std::unique_ptr<BandRows> rows_;
   std::unique_ptr<Workplace[]> places_;  // of the threads

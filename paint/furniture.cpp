@@ -85,7 +85,8 @@ void drawBackdrop(RDView& view) {
   resetDepthOffset(view.drawContext, false);
   view.drawContext.resetDrawState(state::Furniture);
   const AtExit elementsAgain([&] { view.drawContext.requestedState = 0; });
-  TextureRecord* const texture = view.renderState.backdrop;
+  GradientFill* const gradient = view.renderState.backdropGradient;
+  TextureRecord* const texture = gradient ? gradient->drawn() : view.renderState.backdrop;
   if (!texture || !texture->hasSize() || texture->alphaMode) drawFarQuad(view.drawContext, nullptr);
   if (!texture || !texture->hasSize()) return;
   // It is sampled as a backdrop here, and as before wherever else it is used.
@@ -97,8 +98,7 @@ void drawBackdrop(RDView& view) {
   const float u = float(texture->width) / float(texture->storageWidth);
   const float v = float(texture->height) / float(texture->storageHeight);
   // Images begin at the top; the angle of a gradient counts from the right upwards.
-  const bool rises = view.renderState.backdropGradient;
-  const float top = rises ? v : 0, bottom = v - top;
+  const float top = gradient ? v : 0, bottom = v - top;
   const Vec2f places[] = {{0, top}, {u, top}, {u, bottom}, {0, bottom}};
   view.drawContext.fx->setTransformPoints(0);
   view.drawContext.fx->setTexture(texture);

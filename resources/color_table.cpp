@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <deque>
 #include <mutex>
+#include <string_view>
+#include <unordered_map>
 
 #include "resources/definitions.h"
 
@@ -10,7 +12,8 @@ namespace {
 
 struct CIFormats {
   std::mutex mutex;
-  std::deque<CIFormat> all;  // the first is named -1
+  std::deque<CIFormat> all;                           // the first is named -1
+  std::unordered_multimap<size_t, size_t> byColours;  // places of those with this hash
 };
 
 CIFormats& formats() {
@@ -39,10 +42,14 @@ int32_t defineCIFormat(int32_t kind, int32_t count, const uint32_t* colors) {
   }
   std::lock_guard guard(formats().mutex);
   std::deque<CIFormat>& all = formats().all;
-  const auto found = std::find(all.begin(), all.end(), format);
-  const auto index = found - all.begin();
-  if (found == all.end()) all.push_back(std::move(format));
-  return -int32_t(index + 1);
+  const std::string_view bytes(reinterpret_cast<const char*>(format.colors.data()), 4 * format.colors.size());
+  const size_t hash = std::hash<std::string_view>()(bytes);
+  const auto [first, last] = formats().byColours.equal_range(hash);
+  const auto found = std::find_if(first, last, [&](const auto& known) { return all[known.second] == format; });
+  if (found != last) return -int32_t(found->second + 1);
+  all.push_back(std::move(format));
+  formats().byColours.emplace(hash, all.size() - 1);
+  return -int32_t(all.size());
 }
 
 const CIFormat* findCIFormat(int32_t index) {
@@ -54,4 +61,5 @@ const CIFormat* findCIFormat(int32_t index) {
 void deleteCIFormats() {
   std::lock_guard guard(formats().mutex);
   formats().all.clear();
+  formats().byColours.clear();
 }

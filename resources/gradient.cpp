@@ -7,6 +7,8 @@
 #include <unordered_map>
 #include <unordered_set>
 
+#include "platform/os.h"
+
 namespace {
 
 constexpr int32_t maxStops = 64, textureSize = 256;
@@ -115,17 +117,16 @@ class GradientShape {
   float x_ = 0, y_ = 0, radius_ = 1, min_ = 0, max_ = 0;
 };
 
-std::unique_ptr<TextureRecord> renderGradientTexture(const GradientFill& gradient) {
+void renderGradient(const GradientFill& gradient, TextureRecord& texture) {
   GradientRamp ramp(gradient);
   const GradientShape shape(gradient);
-  auto texture = newGradientTexture(textureSize, textureSize);
+  loadGradientTexture(texture, textureSize, textureSize);
   if (std::any_of(gradient.colors.begin(), gradient.colors.end(), [](uint32_t color) { return color >> 24; }))
-    texture->alphaMode = 2;
-  uint8_t* texel = texture->levels[0];
+    texture.alphaMode = 2;
+  uint8_t* texel = texture.levels[0];
   for (int32_t y = 0; y < textureSize; ++y)
     for (int32_t x = 0; x < textureSize; ++x, texel += 4) ramp.eval(shape.at(float(x) / 255, float(y) / 255), texel);
-  texture->buildLevels();
-  return texture;
+  texture.buildLevels();
 }
 
 Vec3f unitVector(const double* given, Vec3f otherwise) {
@@ -176,10 +177,21 @@ GradientFill* defineGradientFill(double angle, double shift, int32_t mode, int32
   const auto [first, last] = gradients().records.equal_range(key);
   const auto found = std::find_if(first, last, [&](const auto& entry) { return isSame(entry.second, gradient); });
   if (found != last) return &found->second;
-  gradient.texture = renderGradientTexture(gradient);
+  gradient.texture = std::make_unique<TextureRecord>();
   GradientFill* const made = &gradients().records.emplace(key, std::move(gradient))->second;
   gradients().handles.insert(made);
   return made;
+}
+
+TextureRecord* RDGradientFill::drawn() {
+  constexpr int64_t patience = 60 * ticksPerSecond;
+  lastDrawn = counter();
+  if (texture->hasSize()) return texture.get();
+  std::lock_guard guard(gradients().mutex);
+  for (auto& [key, other] : gradients().records)
+    if (other.texture->hasSize() && lastDrawn - other.lastDrawn > patience) other.texture->release();
+  renderGradient(*this, *texture);
+  return texture.get();
 }
 
 GradientFill* liveGradient(GradientFill* handle) {

@@ -17,8 +17,12 @@ struct RDGradientFill {
   std::vector<uint32_t> colors;  // bytes red, green, blue, transparency
   std::vector<float> positions;  // of three and more stops
   Vec3f vector1{1, 0, 0}, vector2{0, 1, 0};
-  std::unique_ptr<TextureRecord> texture;  // 256 x 256
+  std::unique_ptr<TextureRecord> texture;  // 256 x 256, with texels from `drawn` on
+  int64_t lastDrawn = 0;                   // of counter()
   MappingRecord mapping;
+
+  // The texture with its texels, which go again when it was not drawn for a minute and others are.
+  TextureRecord* drawn();
 };
 
 // `positions` and the vectors may be null. Null for a count below 1.

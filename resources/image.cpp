@@ -184,6 +184,9 @@ MultiResImage* defineImage(const ImageDefinition& d) {
 
 void deleteImage(const MultiResImage* image) { images().erase(image); }
 void deleteImages() { images().clear(); }
+void forgetTileValues(const void* key) {
+  for (const auto& [handle, image] : images()) image->forgetTileValue(key);
+}
 
 MultiResImage* findImage(const MultiResImage* handle, uint32_t serial) {
   const auto found = images().find(handle);

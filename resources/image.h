@@ -51,6 +51,9 @@ struct RDMultiResImage {
   // What the drawing of tiles keeps for each view: the finest level in use, -1 at first.
   int32_t findTileValue(const void* key) const;
   void setTileValue(const void* key, int32_t value);
+  void forgetTileValue(const void* key) {
+    std::erase_if(tileValues_, [=](const auto& known) { return known.first == key; });
+  }
 
  private:
   std::vector<std::pair<const void*, int32_t>> tileValues_;
@@ -69,6 +72,8 @@ struct ImageDefinition {
 MultiResImage* defineImage(const ImageDefinition& definition);
 void deleteImage(const MultiResImage* image);
 void deleteImages();
+// A view is gone.
+void forgetTileValues(const void* key);
 // Null for a handle that no longer lives; with a serial also for a newer image at the same address.
 MultiResImage* findImage(const MultiResImage* handle, uint32_t serial = 0);
 

@@ -186,14 +186,12 @@ void TextureRecord::setSampling() {
 TextureRecord* findOrCreateTexture(uint32_t id) { return definitions<TextureRecord>().findOrCreate(id); }
 TextureRecord* findTexture(uint32_t id) { return definitions<TextureRecord>().find(id); }
 
-std::unique_ptr<TextureRecord> newGradientTexture(int32_t width, int32_t height) {
-  auto texture = std::make_unique<TextureRecord>();
-  texture->kind = TextureKind::Gradient;
-  texture->load({.width = width,
-                 .height = height,
-                 .storageWidth = storageSize(width),
-                 .storageHeight = storageSize(height),
-                 .format = 1,
-                 .makeLevels = true});
-  return texture;
+void loadGradientTexture(TextureRecord& texture, int32_t width, int32_t height) {
+  texture.kind = TextureKind::Gradient;
+  texture.load({.width = width,
+                .height = height,
+                .storageWidth = storageSize(width),
+                .storageHeight = storageSize(height),
+                .format = 1,
+                .makeLevels = true});
 }

@@ -131,4 +131,4 @@ TextureRecord* findOrCreateTexture(uint32_t id);
 TextureRecord* findTexture(uint32_t id);
 
 // Four bytes a texel.
-std::unique_ptr<TextureRecord> newGradientTexture(int32_t width, int32_t height);
+void loadGradientTexture(TextureRecord& texture, int32_t width, int32_t height);

@@ -103,14 +103,16 @@ bool isIdle(const RDView& view) {
   return view.paintMode == 0 && !(window && window->frameKind) && !ViewInUse::of(&view);
 }
 
+bool hasCapture(const std::shared_ptr<DisplayList>& list) { return list && list->captureCache; }
+
 void resetLists(RDView& view, bool main, bool alternate) {
   releasePaintState(view, true);
-  if (main && alternate) forgetModes(view.renderState);
   if (main && view.mainList) view.mainList->reset();
   if (alternate && view.altList) {
     view.altSelected = false;
     view.altList->reset();
   }
+  if (!hasCapture(view.mainList) && !hasCapture(view.altList)) forgetModes(view.renderState);  // those of captures
   freeViewTransientTextures(&view);
   if (!view.windowContext) return;
   forEachViewlet(view, [&](RDView& viewlet) {

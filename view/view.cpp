@@ -12,6 +12,7 @@
 #include "rendara/displaylist.h"
 #include "rendara/frame.h"
 #include "rendara/view.h"
+#include "resources/image.h"
 #include "resources/texture.h"
 #include "system/settings.h"
 #include "view/kept.h"
@@ -68,6 +69,7 @@ RDView::RDView() {
 RDView::~RDView() {
   forEachViewlet(*this, [](RDView& viewlet) { delete &viewlet; });
   freeViewTransientTextures(this);
+  forgetTileValues(&renderState);
   forgetLists(*this);
   delete drawContext.displayContext;
   liveViews().erase(this);

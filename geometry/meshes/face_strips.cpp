@@ -214,6 +214,6 @@ void addFaceStrips(OpenElementState& element, const FaceStrips& input) {
     if (mesh->texCoords) mesh->computeTexelScale(mesh->texCoords);
     buildAdjacency(*mesh, pool, &own, {.openEdges = true, .boundaries = strip.leavesEdgesOut});
     if (old) replace(element.head, *old, mesh, pool);
-    element.finishMeshes = finishMeshElement;
+    element.finish = finishMeshElement;
   }
 }

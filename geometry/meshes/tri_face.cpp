@@ -10,6 +10,7 @@
 #include "draw/rdfx.h"
 #include "geometry/meshes/adjacency.h"
 #include "geometry/meshes/mesh_triangles.h"
+#include "geometry/meshes/shared_edges.h"
 #include "geometry/meshes/unfolded.h"
 #include "geometry/surfaces/surface_pass.h"
 #include "paint/ranges.h"
@@ -108,6 +109,8 @@ void TriFace::gatherEdges() {
     flags &= ~uint32_t(EdgesLater);
   } catch (const std::bad_alloc&) {}
 }
+
+RDGeom::Finish TriFace::finishTogether() const { return flags & FaceStrips ? finishMeshElement : nullptr; }
 
 void TriFace::releaseStorage(GenericPool& pool) {
   releaseArrays(pool);

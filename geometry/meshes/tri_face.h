@@ -37,6 +37,7 @@ struct TriFace : RDGeom {
   void draw(RDDrawContext& context) override;
   GeomCode classify(GeomByType& out) override { return out.triFace = this, GeomCode::TriFace; }
   bool isFilled() const override { return flags & FillsInWireframe; }
+  Finish finishTogether() const override;
   void releaseStorage(GenericPool& pool) override;
   // All but the object itself.
   void releaseArrays(GenericPool& pool);

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <limits>
 
+#include "platform/os.h"
 #include "rendara/resources.h"
 #include "resources/color_table.h"
 #include "resources/gradient.h"
@@ -97,8 +98,8 @@ TEST(Definitions, PalettesOfImages) {
   for (const int32_t index : {0, 1, -3, std::numeric_limits<int32_t>::min()}) EXPECT_EQ(findCIFormat(index), nullptr);
 }
 
-uint32_t texel(const GradientFill* gradient, int x, int y) {
-  const uint8_t* t = gradient->texture->levels[0] + 4 * (256 * y + x);
+uint32_t texel(GradientFill* gradient, int x, int y) {
+  const uint8_t* t = gradient->drawn()->levels[0] + 4 * (256 * y + x);
   return uint32_t(t[3]) << 24 | uint32_t(t[2]) << 16 | uint32_t(t[1]) << 8 | t[0];
 }
 
@@ -107,7 +108,7 @@ TEST(Gradients, RunFromStopToStop) {
   const auto define = [&](double angle, int mode, int count, const double* positions = nullptr) {
     return rd_defineGradientFill(angle, 0, mode, count, stops, positions, nullptr, nullptr);
   };
-  const GradientFill* linear = define(0, 1, 3);
+  GradientFill* const linear = define(0, 1, 3);
   EXPECT_EQ(texel(linear, 0, 9), 0xFFFF0000u);
   EXPECT_EQ(texel(linear, 255, 200), 0xFF0000FFu);
   EXPECT_EQ(texel(linear, 64, 0), texel(linear, 64, 255));
@@ -123,7 +124,7 @@ TEST(Gradients, RunFromStopToStop) {
   EXPECT_EQ(define(0, 1, 0), nullptr);
 
   const uint32_t clear[] = {0, 0xFF000000};
-  const GradientFill* fading = rd_defineGradientFill(0, 0, 1, 2, clear, nullptr, nullptr, nullptr);
+  GradientFill* const fading = rd_defineGradientFill(0, 0, 1, 2, clear, nullptr, nullptr, nullptr);
   EXPECT_EQ(texel(fading, 255, 0), 0u);
   EXPECT_EQ(fading->texture->alphaMode, 2);
 }
@@ -139,6 +140,20 @@ TEST(Gradients, NearlyEqualOnesAreShared) {
   EXPECT_EQ(define(3, 0.01, 64), first);
   EXPECT_NE(define(0, 1, 64), first);
   EXPECT_NE(define(1, 0, 63), first);
+}
+
+TEST(Gradients, HaveTexelsWhileTheyAreDrawn) {
+  const auto define = [](uint32_t colour) {
+    return rd_defineGradientFill(0.1, 0, 1, 1, &colour, nullptr, nullptr, nullptr);
+  };
+  GradientFill *const first = define(1), *const second = define(2), *const third = define(3);
+  EXPECT_FALSE(first->texture->hasSize());
+  EXPECT_TRUE(first->drawn()->hasSize());
+  advanceClock(61'000);
+  second->drawn();
+  EXPECT_FALSE(first->texture->hasSize());
+  third->drawn();
+  EXPECT_TRUE(second->texture->hasSize());
 }
 
 // Whatever the numbers, there is a texture, and one only.
