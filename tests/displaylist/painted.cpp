@@ -106,6 +106,45 @@ TEST(Painted, AReopenedElementKeepsItsLooks) {
   EXPECT_EQ(s.at(28, 5), seenGreen);
 }
 
+TEST(Painted, AnElementThatIsEditedInPlaceStaysThere) {
+  Scene s;
+  RDElement* const below = s.square(red, 0, 0, 30);
+  s.square(blue, 20, 20, 30);
+  s.paint();
+  rd_deleteSubElement(below, uintptr_t(below->matSymb));
+  rd_expandElement(below, nullptr);
+  rd_setElemMatSymb(below, rd_defineMatSymb(red, red, 1, 0));
+  constexpr double corners[] = {0, 0, 0, 25, 0, 0, 25, 25, 0, 0, 25, 0};
+  rd_addShape(below, 4, corners, 1);
+  rd_endElement(below);
+  EXPECT_EQ(s.paint().count(seenRed), 25u * 25 - 5 * 5);
+}
+
+// After so many changes their count is the one of the last paint again.
+TEST(Painted, ClipsCutWhatIsThereAfterAnyNumberOfChanges) {
+  Scene s;
+  alignas(8) std::byte place[16 + 2 * sizeof(ClipDefinitionPlane)];
+  const auto* piece = reinterpret_cast<ClipDefinitionPiece*>(place);
+  definition(place, 0, 50);
+  rd_defineTransClip(s.view, 1, 0, nullptr, 0, piece);
+  rd_pushTransClip(s.view, 1);
+  RDElement* const e = s.square(red, 0, 0, 30);
+  s.paint();
+  definition(place, 0, 10);
+  for (int i = 0; i < 65536; ++i) rd_defineClip(s.view, 1, piece);
+  EXPECT_EQ(s.paint().count(seenRed), 10u * 30);
+  constexpr double corners[] = {0, 30, 0, 30, 30, 0, 30, 40, 0, 0, 40, 0};
+  definition(place, 0, 50);
+  rd_defineClip(s.view, 1, piece);
+  s.paint();
+  for (int i = 1; i <= 65536; ++i) {
+    rd_expandElement(e, nullptr);
+    if (i == 65536) rd_addShape(e, 4, corners, 1);
+    rd_endElement(e);
+  }
+  EXPECT_EQ(s.paint().count(seenRed), 40u * 30);
+}
+
 TEST(Painted, RemovedElementsMissTheLaterPasses) {
   Scene s;
   RDElement* first = s.square(halfRed, 0, 0);

@@ -12,7 +12,7 @@ namespace {
 
 const RDMatSymb* symbology() { return rd_defineMatSymb(0x0000C0, 0xFFC080, 1, 0); }
 
-const TriFace* meshOf(const RDElement* element) {
+TriFace* meshOf(const RDElement* element) {
   GeomByType as;
   return element->geometry && element->geometry->classify(as) == GeomCode::TriFace ? as.triFace : nullptr;
 }

@@ -63,6 +63,18 @@ TEST(FaceStrips, DrawSharedEdgesOnceAndOutlinesWhole) {
 }
 
 // The picture of the same cube as a plain mesh, in every display and cut by a clip.
+TEST(FaceStrips, KeepTheirEdgesWhenANeighbourIsDeleted) {
+  const StripInput strips(cube, faces, {5, 6, 7, 8, 9, 10});
+  for (const uintptr_t face : {5, 7, 10}) {
+    BoundView view(120, 120);
+    RDElement* e = view.element(symbology(), [&](RDElement* open) { strips.add(open); });
+    ASSERT_EQ(drawnPairs(meshesOf(e)).first, 12u);
+    rd_deleteSubElement(e, face);
+    EXPECT_EQ(meshesOf(e).size(), 5u);
+    EXPECT_EQ(drawnPairs(meshesOf(e)).first, 12u) << face;
+  }
+}
+
 TEST(FaceStrips, LookLikeAPlainMesh) {
   const StripInput strips(cube, faces, {5, 6, 7, 8, 9, 10});
   std::vector<int32_t> indices;
