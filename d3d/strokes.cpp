@@ -1,6 +1,7 @@
 #include "d3d/strokes.h"
 
 #include <algorithm>
+#include <array>
 #include <span>
 #include <utility>
 
@@ -16,11 +17,13 @@ constexpr uint32_t vertexCode[] = {
 constexpr uint32_t pixelCode[] = {
 #include "d3d/shaders/stroke.frag.inc"
 };
-constexpr gpu::Shader vertexShader{"stroke.vert", vertexCode};
-constexpr gpu::Shader pixelShaders[] = {  // by LineTest
-    {"stroke.frag", pixelCode, 0}, {"stroke.frag", pixelCode, 1}, {"stroke.frag", pixelCode, 2},
-    {"stroke.frag", pixelCode, 3}, {"stroke.frag", pixelCode, 4}, {"stroke.frag", pixelCode, 5}};
-constexpr gpu::Shader depthShader{"stroke.frag", pixelCode, 6};  // leaves soft edges out
+// By the number that tells them what they draw: a LineTest, eight times a Part and 32 times an Alike.
+constexpr auto familyOf(const char* name, std::span<const uint32_t> code) {
+  std::array<gpu::Shader, 4 * 32> all{};
+  for (uint32_t i = 0; i < all.size(); ++i) all[i] = {name, code, i};
+  return all;
+}
+constexpr auto vertexShaders = familyOf("stroke.vert", vertexCode), pixelShaders = familyOf("stroke.frag", pixelCode);
 
 }  // namespace
 
@@ -124,7 +127,7 @@ Reach Strokes::reachOver(const Mask& slope, uint32_t stroke, const View& view) c
 
 void Strokes::draw(gpu::Device& device, const gpu::Draw& draw, LineTest test, const View& view) {
   // Each takes two triangles. The records of so many fit into what any shader can read.
-  const size_t together = std::max<size_t>(device.portion() / 2, 1);
+  const size_t together = std::clamp<size_t>(device.portion() / 2, 1, 0x10000 / 4);  // so that indices reach them all
   gpu::Draw part = draw;
   for (size_t from = 0, to; from < order_.size(); from = to) {
     part.pixels = 0;
@@ -146,7 +149,20 @@ void Strokes::drawPortion(gpu::Device& device, gpu::Draw draw, LineTest test, co
   std::transform(order_.begin() + ptrdiff_t(first), order_.begin() + ptrdiff_t(last),
                  reinterpret_cast<uint32_t*>(draw.records.data + records),
                  [&](uint32_t stroke) { return stroke - uint32_t(begin); });
-  draw.vertex = &vertexShader, draw.pixel = &pixelShaders[size_t(test)];
+  const auto use = [&](gpu::Draw& part, Part pixels, Alike alike = Alike::None) {
+    part.vertex = &vertexShaders[8 * size_t(pixels) + 32 * size_t(alike)];
+    part.pixel = &pixelShaders[size_t(test) + 8 * size_t(pixels) + 32 * size_t(alike)];
+  };
+  use(draw, Part::All);
+
+  // The four corners of each stroke, for two triangles.
+  draw.indices = device.room(6 * (last - first) * sizeof(uint16_t));
+  if (!draw.indices.data) return;
+  for (size_t i = 0; i < last - first; ++i) {
+    const auto c = uint16_t(4 * i);
+    const uint16_t corners[] = {c, uint16_t(c + 1), uint16_t(c + 2), c, uint16_t(c + 2), uint16_t(c + 3)};
+    std::memcpy(draw.indices.data + i * sizeof corners, corners, sizeof corners);
+  }
 
   const auto drawPart = [&](size_t from, size_t to, gpu::Draw part) {
     const int32_t constants[] = {int32_t(end - begin + from - first), 0, picture.width, picture.height};
@@ -156,10 +172,22 @@ void Strokes::drawPortion(gpu::Device& device, gpu::Draw draw, LineTest test, co
     device.draw(part);
   };
   // Marks can be made only once.
-  if (!hasSoft_ || !draw.depth.write || (draw.depth.stencil && draw.depth.writeMask))
+  if (!draw.depth.write || (draw.depth.stencil && draw.depth.writeMask) || test != LineTest::ByDepth)
     return drawPart(first, last, draw);
+  // Where lines may cross at different depths, soft edges come last, and leave the depth as it was: so they hide
+  // nothing, and lie over what is behind them. Between faces all keep their order.
+  const bool inSpace = has_.space && has_.softLines && !has_.faces && draw.depth.test;
+  const auto drawLines = [&](size_t from, size_t to) {
+    if (!inSpace) return drawPart(from, to, draw);
+    gpu::Draw part = draw;
+    use(part, Part::Deep, has_.alike), drawPart(from, to, part);
+    if (!draw.targets.colours[0].texture) return;  // what shows through is hidden by no more
+    part.depth.write = false, use(part, Part::Soft, has_.alike), drawPart(from, to, part);
+  };
   gpu::Draw depths = draw;
-  depths.pixel = &depthShader, depths.blend = gpu::Blend::NoColour;
+  depths.blend = gpu::Blend::NoColour, use(depths, Part::Deep);
+  if (!has_.characters)
+    return draw.blend == gpu::Blend::NoColour ? drawPart(first, last, depths) : drawLines(first, last);
   if (draw.blend == gpu::Blend::NoColour) return drawPart(first, last, depths);
   depths.targets.colours = {};
 
@@ -171,7 +199,7 @@ void Strokes::drawPortion(gpu::Device& device, gpu::Draw draw, LineTest test, co
   Mask slope{};
   const auto finish = [&](size_t to) {
     if (from == to) return;
-    soft ? drawPart(from, to, colours), drawPart(from, to, depths) : drawPart(from, to, draw);
+    soft ? drawPart(from, to, colours), drawPart(from, to, depths) : drawLines(from, to);
     from = to;
   };
   for (size_t i = first; i < last; ++i) {

@@ -70,16 +70,16 @@ class Strokes {
 
   bool empty() const { return order_.empty(); }
   size_t count() const { return order_.size(); }
-  void clear() { words_.clear(), order_.clear(), hasSoft_ = false; }
+  void clear() { words_.clear(), order_.clear(), has_ = {}; }
   template <class Stroke>
   void add(const Stroke& stroke) {
+    note(stroke);
     const size_t at = words_.size();
     words_.resize(at + sizeof stroke / sizeof words_[0]);
     std::memcpy(&words_[at], &stroke, sizeof stroke);
     order_.push_back(uint32_t(at) | Stroke::kind << 29);
   }
   void add(const Mask& mask, const uint8_t* weights) {
-    hasSoft_ = true;
     add(mask);
     const size_t at = words_.size(), words = size_t(mask.pitch) * size_t(mask.height);
     words_.resize(at + words);
@@ -95,6 +95,28 @@ class Strokes {
   void draw(gpu::Device& device, const gpu::Draw& draw, LineTest test, const View& view);
 
  private:
+  // What a draw has of its strokes: all, the pixels that take the depth, or soft edges, which leave it as it was.
+  enum class Part : uint32_t { All, Deep, Soft };
+  // Strokes of one kind have shaders of their own, to which it takes less time to tell what they need.
+  enum class Alike : uint32_t { None, Solid, Thin, Pieces };
+
+  void note(const Thin& t) {
+    noteLine(t.pattern == ~0u ? Alike::Solid : Alike::Thin, t.flags & Smooth, t.z, t.dz != 0);
+  }
+  void note(const Piece& p) {
+    const bool slopes = p.z[0] != p.z[1] || p.z[0] != p.z[2] || p.z[0] != p.z[3];
+    noteLine(Alike::Pieces, p.flags & Smooth, p.z[0], slopes);
+  }
+  void note(const Disc& d) { noteLine(Alike::None, d.size > 1 && !(d.flags & Hard), d.z, false); }
+  void note(const Face&) { has_.faces = true; }
+  void note(const Mask&) { has_.characters = true; }
+  void noteLine(Alike kind, bool soft, float z, bool slopes) {
+    if (order_.empty()) has_.alike = kind, has_.level = z;
+    const auto isThin = [](Alike a) { return a == Alike::Solid || a == Alike::Thin; };
+    if (kind != has_.alike) has_.alike = isThin(kind) && isThin(has_.alike) ? Alike::Thin : Alike::None;
+    has_.softLines |= soft, has_.space |= slopes || z != has_.level;
+  }
+
   void drawPortion(gpu::Device& device, gpu::Draw draw, LineTest test, const View& view, size_t first, size_t last);
   // What comes behind a character goes on under its soft edges.
   static bool isSoft(uint32_t stroke) { return stroke >> 29 == Mask::kind; }
@@ -112,7 +134,12 @@ class Strokes {
   Reach reachOver(const Mask& slope, uint32_t stroke, const View& view) const;
 
   std::vector<uint32_t> words_, order_;  // the records, and for each one where it begins and its kind
-  bool hasSoft_ = false;
+  struct {
+    bool characters = false, faces = false, softLines = false;
+    bool space = false;  // not all lines lie at one level
+    float level = 0;
+    Alike alike = Alike::None;
+  } has_;
   DepthGrid grid_;
 };
 

@@ -7,13 +7,15 @@
 layout(location = 0) flat in uint stroke;
 layout(location = 1) in vec4 colour;
 layout(location = 2) in vec2 place;
+layout(location = 3) flat in uvec4 asked;  // of strokes that are alike: to look it up takes longer
+layout(location = 4) flat in uvec4 pattern;
 layout(location = 0) out vec4 outColour;
 layout(location = 1) out uvec2 outNoFace;  // where a line hides what shows through
 
 // d3d::LineTest
-const bool asksMiddle = variant >= 1 && variant <= 4, showsHidden = variant == 2;
-const bool asksLines = variant == 3 || variant == 4, showsBehind = variant == 3, middleAlone = variant == 5;
-const bool depthAlone = variant == 6;
+const uint test = variant & 7u;
+const bool asksMiddle = test >= 1 && test <= 4, showsHidden = test == 2;
+const bool asksLines = test == 3 || test == 4, showsBehind = test == 3, middleAlone = test == 5;
 
 // The weight of an edge pixel, from its place on the ramp, 0 to 255. On a light ground dark lines would look too heavy,
 // so they rise later.
@@ -22,6 +24,9 @@ float weightOf(int at, uint flags) {
   return (flags & Whole) != 0 ? float(at > 0) : (flags & Late) != 0 ? 1 - sqrt(1 - t) : sqrt(t);
 }
 
+// The weight from which on a pixel takes the depth: half of it is covered, and half of its colour new.
+float leastDeep(uint flags) { return max(weightOf(127, flags), 0.5) - exp2(-16); }
+
 // The pixels that kelvor/raster/line.h steps over; below 0 where it leaves them out.
 float weigh(Thin w) {
   const ivec2 pixel = ivec2(gl_FragCoord.xy);
@@ -29,8 +34,10 @@ float weigh(Thin w) {
   const int u = flat_ ? pixel.x : pixel.y, v = flat_ ? pixel.y : pixel.x, k = back ? w.along - u : u - w.along;
   const int n = int(w.flags >> 16), turn = (w.flags & Up) != 0 ? -1 : 1;
   if (k < 0 || k >= n) return -1;
-  const uint bit = (w.phase + uint(k)) / w.scale % w.bits;
-  if ((w.pattern >> (w.bits - 1u - bit) & 1u) == 0) return -1;
+  if (!areSolid) {
+    const uint bit = (w.phase + uint(k)) / w.scale % w.bits;
+    if ((w.pattern >> (w.bits - 1u - bit) & 1u) == 0) return -1;
+  }
 
   float weight = 1, middle, rise;
   if ((w.flags & Smooth) != 0) {
@@ -102,29 +109,42 @@ float weighDisc(float size, uint flags) {
 }
 
 // kelvor/raster/mask.cpp.
-float weighMask(uint a) {
+float weighMask(uint a, out bool isSoft) {
   const ivec2 at = ivec2(gl_FragCoord.xy) - ivec2(words[a], words[a + 1]);
   const uint x = uint(at.x), weight = words[a + 10 + uint(at.y) * words[a + 9] + (x >> 2)] >> 8 * (x & 3u) & 255u;
-  if (weight == 0 || (depthAlone && weight < 128)) return -1;
+  isSoft = weight < 128;
+  if (weight == 0) return -1;
   return (words[a + 7] & Whole) != 0 ? 1 : float(weight) / 255;
+}
+
+Thin thinNow() {
+  if (!areThin) return thinAt(wordOf(stroke));
+  const vec2 middle = uintBitsToFloat(asked.xy);
+  return Thin(0, 0, middle.x, middle.y, int(stroke << 16) >> 16, int(stroke) >> 16, asked.w, asked.x, asked.y, asked.z,
+              pattern.x, pattern.y, pattern.z, pattern.w, 0, 0);
+}
+Piece pieceNow() {
+  if (!arePieces) return pieceAt(wordOf(stroke));
+  return Piece(vec3[](vec3(0), vec3(0), vec3(0)), uintBitsToFloat(asked.x), asked.z, asked.y, 0, 0);
 }
 
 void main() {
   const uint kind = kindOf(stroke), a = wordOf(stroke);
   float weight = 1;
-  bool darkens = false;
+  bool darkens = false, isSoft = false;
   if (kind == ThinKind) {
-    const Thin w = thinAt(a);
-    weight = weigh(w), darkens = (w.flags & Darkens) != 0;
+    const Thin w = thinNow();
+    weight = weigh(w), darkens = (w.flags & Darkens) != 0, isSoft = weight < leastDeep(w.flags);
   } else if (kind == PieceKind) {  // its sides darken what is behind them like the rest
-    weight = weigh(pieceAt(a));
+    const Piece p = pieceNow();
+    weight = weigh(p), isSoft = weight < leastDeep(p.flags);
   } else if (kind == DiscKind) {
     const uint flags = words[a + 4];
-    weight = weighDisc(number(a + 3), flags), darkens = (flags & Darkens) != 0;
+    weight = weighDisc(number(a + 3), flags), darkens = (flags & Darkens) != 0, isSoft = weight < leastDeep(flags);
   } else if (kind == MaskKind) {
-    weight = weighMask(a), darkens = (words[a + 7] & Darkens) != 0;
+    weight = weighMask(a, isSoft), darkens = (words[a + 7] & Darkens) != 0;
   }
-  if (weight < 0) discard;
+  if (weight <= 0 || (deepAlone && isSoft) || (softAlone && !isSoft)) discard;
   outColour = darkens ? mix(vec4(1), colour, weight) : vec4(colour.rgb, colour.a * weight);
   outNoFace = uvec2(0);
 }

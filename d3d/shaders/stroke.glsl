@@ -8,7 +8,12 @@ const uint ThinKind = 0u, PieceKind = 1u, DiscKind = 2u, MaskKind = 4u;
 const uint AlongX = 1u, Back = 2u, Up = 4u, Smooth = 8u, Late = 16u, Whole = 32u, Hard = 64u, Joint = 128u,
            Darkens = 4096u;
 
-uint kindOf(uint stroke) { return stroke >> 29; }
+// d3d::Strokes::Part and d3d::Strokes::Alike
+const uint part = variant >> 3 & 3u, alike = variant >> 5;
+const bool deepAlone = part == 1, softAlone = part == 2;
+const bool areSolid = alike == 1, areThin = areSolid || alike == 2, arePieces = alike == 3;
+
+uint kindOf(uint stroke) { return areThin ? ThinKind : arePieces ? PieceKind : stroke >> 29; }
 uint wordOf(uint stroke) { return stroke & 0x1FFFFFFFu; }
 float number(uint at) { return uintBitsToFloat(words[at]); }
 

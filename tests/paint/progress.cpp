@@ -6,6 +6,7 @@
 #include <random>
 
 #include "draw/view_record.h"
+#include "tests/support/sharp_lines.h"
 #include "tests/view/scene.h"
 
 namespace {
@@ -48,7 +49,8 @@ class Host {
       rd_setDispListAttributes(inset_, pick(5) ? 0 : 0x100);
       rd_attachViewlet(scene_.view, inset_, middle, 32, 24, nullptr, pick(3) ? paper : nullptr);
     }
-    kind.display(scene_.view);
+    kind.display(scene_.view), sharpenOnDevices(scene_.view);
+    if (inset_) sharpenOnDevices(inset_);
     if (kind.clone) {
       clone_ = std::make_unique<Scene>();
       rd_cloneView(scene_.view, clone_->view);

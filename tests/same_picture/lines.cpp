@@ -103,9 +103,9 @@ void cutViewlets(Stage& s) {
 }
 
 constexpr Tolerance thin{.levels = 2, .beside = false}, wide{.levels = 4, .beside = false, .others = 2e-4};
-// On devices soft edges still hide what comes behind them.
-constexpr Tolerance thinAcross{.levels = 2, .beside = false, .others = 0.05},
-    wideAcross{.levels = 4, .beside = false, .others = 0.2};
+// Where lines of several colours cross, devices paint soft edges last, and Kelvor all in its order.
+constexpr Tolerance thinAcross{.levels = 64, .beside = false, .others = 2e-4},
+    wideAcross{.levels = 96, .beside = false, .others = 2e-3};
 
 }  // namespace
 

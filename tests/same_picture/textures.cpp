@@ -149,7 +149,7 @@ static void paintHatchedPlan(Stage& s, RDView* v) {
 }
 static const Scene hatchedPlan{
     "hatched plan", {.levels = 2, .beside = false, .others = 2e-4}, [](Stage& s) { paintHatchedPlan(s, s.flat()); }};
-static const Scene hatchedSheet{"hatched sheet", {.levels = 2, .beside = false, .others = 2e-3}, [](Stage& s) {
+static const Scene hatchedSheet{"hatched sheet", {.levels = 2, .beside = false, .others = 2e-4}, [](Stage& s) {
                                   RDView* const v = s.flat();
                                   const double p[][3] = {{0, 0, -10}, {640, 0, -10}, {0, 480, -10}, {0, 0, 10}};
                                   rd_defineFrustum(v, p[0], p[1], p[2], p[3], 1);

@@ -1,6 +1,7 @@
 // Wide lines as they are painted: what lies along them, and what is left of thin and of short ones.
 #include <gtest/gtest.h>
 
+#include <cmath>
 #include <vector>
 
 #include "base/vec.h"
@@ -141,6 +142,30 @@ TEST(Lines, AreWholeBetweenSharpCorners) {
       }
       EXPECT_EQ(missing, 0) << outline.size();
     }
+}
+
+// Whichever comes first: the soft edges of the nearer one hide nothing.
+TEST(Lines, AreWholeWhereNearerOnesCross) {
+  for (const int width : {1, 2, 4}) {
+    Picture pictures[2];
+    for (const bool nearFirst : {false, true}) {
+      BoundView bound(160, 160);
+      for (int i = 0; i < 40; ++i) {
+        const double z = (nearFirst ? 39 - i : i) * 0.02, a = z * 120, x = 40 + std::fmod(z * 1850, 80),
+                     y = 40 + std::fmod(z * 2650, 80), u = 160 * std::cos(a), v = 160 * std::sin(a);
+        const double ends[] = {x - u, y - v, z, x + u, y + v, z};
+        bound.element(rd_defineMatSymb(0, 0, width, 0), [&](RDElement* e) { rd_addLineStrip(e, 2, ends); });
+      }
+      pictures[nearFirst] = bound.paint();
+    }
+    int dark = 0, pale = 0;
+    for (int i = 0; i < 160 * 160; ++i) {
+      const int whole = int(pictures[0].pixels[size_t(i)] & 255), crossed = int(pictures[1].pixels[size_t(i)] & 255);
+      dark += whole < 128, pale += whole < 128 && std::abs(crossed - whole) > 64;
+    }
+    EXPECT_GT(dark, 3000) << width;
+    EXPECT_LT(pale, dark / 14) << width;
+  }
 }
 
 TEST(Lines, WithoutLengthAreDots) {
