@@ -71,8 +71,8 @@ bool DeviceGlib::bind(DeviceFrame& frame) {
 }
 
 void DeviceGlib::finish() {
-  if (!device_.isNow() && !lineGroups_) return;  // it is finished
-  finishDraws(), noteRefusals();
+  if (!device_.isNow() && !lineGroups_ && !areas_.anyMarked()) return;  // it is finished
+  completePicture(), noteRefusals();
   device_.endFrame();
   forgetLoans();
 }
@@ -104,7 +104,7 @@ void DeviceGlib::beginFrame(RDDrawContext* context) {
   levels_.clear();
   lighting_.setList(nullptr), isLitEvenly_ = false;
   setLightPass(d3d::LightPass::All);
-  resetPasses();
+  resetPasses(), areas_.reset();
   if (frame_)
     planner_.setPart({frame_->x, frame_->y, frame_->width, frame_->height}, frame_->pageWidth, frame_->pageHeight);
   planner_.view().beginFrame(context);
@@ -205,15 +205,15 @@ uint32_t DeviceGlib::projectionNow() {
                                  .layer = layer_,
                                  .whole = whole_,
                                  .viewport = viewport_};
-  const d3d::View view = projector.view();
-  const auto known = std::ranges::find(projections_, view, &Projection::view);
-  projection_ = uint32_t(known - projections_.begin());
-  if (known == projections_.end()) {
-    const d3d::Entry inverse = inverseOf(projector);
-    projections_.push_back({view, table_.find(inverse), inverse, {}});
-  }
   projectionChanged_ = false;
-  return projection_;
+  return projection_ = projectionOf(projector.view(), inverseOf(projector));
+}
+
+uint32_t DeviceGlib::projectionOf(const d3d::View& view, const d3d::Entry& inverse) {
+  const auto known = std::ranges::find(projections_, view, &Projection::view);
+  const auto number = uint32_t(known - projections_.begin());
+  if (known == projections_.end()) projections_.push_back({view, table_.find(inverse), inverse, {}});
+  return number;
 }
 
 d3d::DrawKind DeviceGlib::kindNow() {
@@ -248,6 +248,7 @@ d3d::DrawKind DeviceGlib::kindNow() {
   d.back = d.front;
   d.readMask = stencilTest_.mask, d.writeMask = stencilPass_.clear | stencilFail_.clear;
   d.reference = stencilTest_.reference | stencilPass_.set | stencilFail_.set;
+  kind.area = areas_.now();
   return kind;
 }
 
@@ -360,6 +361,7 @@ gpu::Draw DeviceGlib::drawIn(const d3d::DrawKind& kind) {
   gpu::Draw draw;
   draw.constants[0] = projection.slice;
   draw.viewport = kind.viewport, draw.scissor = kind.scissor, draw.depths = {from, from + projection.view.depth[3]};
+  if (kind.area) draw.scissor = within(kind.scissor.value_or(kind.viewport), kind.area->place.pixels);
   return draw;
 }
 

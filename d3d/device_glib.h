@@ -6,10 +6,10 @@
 #include <vector>
 
 #include "base/settle.h"
+#include "d3d/draw_kind.h"
 #include "d3d/face_batch.h"
 #include "d3d/kept_picture.h"
 #include "d3d/line_planner.h"
-#include "d3d/draw_kind.h"
 #include "d3d/scratch.h"
 #include "d3d/table.h"
 #include "d3d/turns.h"
@@ -18,7 +18,17 @@
 #include "draw/rdglib_d3d.h"
 #include "kelvor/lighting.h"
 
-class DeviceGlib : public RDGlibD3D, protected Waiting, d3d::Player {
+namespace d3d {
+// The faces that fill the area of a filled clip.
+struct ClipFaces {
+  DrawKind kind;
+  View view;  // through which they are seen
+  Entry inverse;
+  std::vector<FaceBatch> batches;
+};
+}  // namespace d3d
+
+class DeviceGlib : public RDGlibD3D, protected Waiting, d3d::Player, protected d3d::AreaMarker {
  public:
   // Makes all shaders that a back end cannot do without. False when one fails.
   bool makeShaders(std::initializer_list<gpu::Shader> shaders, const char* backEnd);
@@ -33,6 +43,8 @@ class DeviceGlib : public RDGlibD3D, protected Waiting, d3d::Player {
   void setMatrix(const float* m) override;
   void setLayer(int layer) override;
   void setupStencil(uint32_t bits, int flags) override;
+  void beginClipArea(std::span<const Vec3f> triangles) override;
+  void endClipArea() override { areas_.end(); }
   void setViewport(int x, int y, int width, int height) override;
   void scissorOn(int left, int top, int right, int bottom) override;
   void scissorOff() override;
@@ -71,6 +83,10 @@ class DeviceGlib : public RDGlibD3D, protected Waiting, d3d::Player {
   virtual void finishFaces() { flushFaces(); }
   // and all else, too: no faces come that its lines are tested with.
   void finishDraws() { finishFaces(), flushLines(); }
+
+  void limitTo(const d3d::ClipAreas::Area& area, gpu::DepthStencil& draw) override;
+  // All that was drawn is in the picture, and no area is marked: it can be cleared, kept and put back.
+  void completePicture();
 
   // Paints the faces that were gathered.
   void flushFaces();
@@ -171,6 +187,10 @@ class DeviceGlib : public RDGlibD3D, protected Waiting, d3d::Player {
   DeviceScratch away_;  // the counts of shadows, while another back end draws
 
   uint32_t projectionNow();
+  uint32_t projectionOf(const d3d::View& view, const d3d::Entry& inverse);
+  void markArea(const ClipArea<d3d::ClipFaces>& area, ClipMark mark);
+  // What a scissor leaves of them.
+  gpu::Area within(const gpu::Area& scissor, const Rect& pixels) const;
   const d3d::Lights& lightsNow();
   d3d::FaceStyle styleOf(bool hasNormals, const Vec3f* flatNormal, bool hasTexels, const Vec3f* colours);
   // The colour of a flat face on which light falls alike everywhere. In drawings they need no light from the device,
@@ -192,6 +212,7 @@ class DeviceGlib : public RDGlibD3D, protected Waiting, d3d::Player {
 
   d3d::DrawKind kind_;
   d3d::FaceBatch faces_;
+  d3d::ClipAreas areas_;
   std::vector<Vec3f> seenCorners_;
   d3d::LinePlanner planner_;
   d3d::Pass pass_ = d3d::Pass::Solid;

@@ -179,9 +179,11 @@ void DeviceGlib::hideBehindLines(gpu::Texture* faces) {
 void DeviceGlib::paint(LineGroup& group, d3d::LineTest test, const d3d::DrawKind& kind, gpu::Texture* faces,
                        const AskedDepths& asked) {
   if (!frame_ || group.strokes.empty()) return;
+  gpu::DepthStencil depth = kind.depth;
+  limitTo(kind.area, depth);
   gpu::Draw draw = drawIn(kind);
   draw.targets = {{{{kind.colour ? frame_->colour.get() : nullptr}, {faces}}}, frame_->depth.get()};
-  draw.depth = kind.depth, draw.blend = kind.blend;
+  draw.depth = depth, draw.blend = kind.blend;
   if (test != d3d::LineTest::ByDepth && !(draw.textures[0].texture = asked.picture)) return;
   draw.textures[1].texture = asked.lines;
   group.strokes.draw(*device_, draw, test, projections_[kind.projection].view);

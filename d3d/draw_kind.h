@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <optional>
 
+#include "d3d/clip_areas.h"
 #include "d3d/textures.h"
 
 namespace d3d {
@@ -31,6 +32,7 @@ struct DrawKind {
   Reading texture;
   float alphaScale = 1, alphaLimit = -1;  // texels whose alpha is not above the limit are cut out
   Lights lights;
+  ClipAreas::Area area;  // outside of which they do not show, or null
   bool operator==(const DrawKind&) const = default;
 };
 

@@ -29,7 +29,7 @@ gpu::Area DeviceGlib::within(const Rect& area) const {
 
 void DeviceGlib::clear(const Rect& area, uint32_t planes, const float* rgba) {
   if (!frame_) return;
-  finishDraws();
+  completePicture();
   const auto colour = std::bit_cast<std::array<uint32_t, 4>>(rgba ? stored(rgba) : Channels{});
   const size_t colours = planes & Colour ? 1 : 0;
   device_->clear({{{{frame_->colour.get()}}}, frame_->depth.get()}, within(area), {&colour, colours},
@@ -52,7 +52,7 @@ const gpu::Texture* DeviceGlib::copyOf(gpu::Texture& picture, DeviceScratch::Use
 
 void DeviceGlib::recolourGround(const Rect& area, const float* from, const float* to) {
   if (!frame_ || packColor(from) == packColor(to)) return;
-  finishDraws();
+  completePicture();
   const Channels colours[] = {stored(from), stored(to)};
   gpu::Draw draw;
   draw.vertex = &d3d::screen::vertex, draw.pixel = &groundShader;
@@ -66,7 +66,7 @@ void DeviceGlib::recolourGround(const Rect& area, const float* from, const float
 
 void DeviceGlib::clearDrawnDepth(const Rect& area, uint32_t bits) {
   if (!frame_) return;
-  finishDraws();
+  completePicture();
   gpu::Draw draw;
   draw.vertex = &d3d::screen::farthest;
   draw.depth.test = draw.depth.write = true, draw.depth.compare = gpu::Compare::LessEqual;
@@ -78,7 +78,7 @@ void DeviceGlib::clearDrawnDepth(const Rect& area, uint32_t bits) {
 
 void DeviceGlib::beginOwnDepth() {
   if (!frame_) return;
-  finishDraws();
+  completePicture();
   gpu::TextureRef& kept = frame_->keptDepth;
   if (!kept) kept = device_->texture(gpu::infoOf(*frame_->depth));
   const gpu::Area all{0, 0, frame_->width, frame_->height};
@@ -89,7 +89,7 @@ void DeviceGlib::beginOwnDepth() {
 
 void DeviceGlib::endOwnDepth() {
   if (!ownDepth_ || !frame_) return;
-  finishDraws();
+  completePicture();
   device_->copy(*frame_->depth, 0, 0, *frame_->keptDepth, {0, 0, frame_->width, frame_->height});
   ownDepth_ = false;
 }

@@ -21,7 +21,7 @@ std::unique_ptr<PausedLines> DeviceGlib::pauseLines() {
   paused->pass = pass_;
 
   const size_t groups = std::exchange(lineGroups_, 0);
-  finishDraws();
+  completePicture();
   const bool kept = paused->picture.keep(*device_, *frame_, {0, 0, frame_->width, frame_->height});
   lineGroups_ = groups;
   if (!kept) return lacksDraws_ = true, nullptr;
@@ -33,7 +33,7 @@ std::unique_ptr<PausedLines> DeviceGlib::pauseLines() {
 void DeviceGlib::resumeLines(std::unique_ptr<PausedLines> lines) {
   auto* const paused = dynamic_cast<Paused*>(lines.get());
   if (!paused || !frame_) return;
-  finishDraws();
+  completePicture();
   if (!paused->picture.putBack(*device_, *frame_, paused->picture.area())) return;
   for (size_t i = 0; i < paused->lines.size(); ++i) {
     const Projection& p = paused->projections[i];
@@ -54,14 +54,14 @@ int DeviceGlib::flushFrame() {
 
 void DeviceGlib::keepMargin(const Rect& area, const Rect& around) {
   if (!frame_) return;
-  finishDraws();
+  completePicture();
   margin_.inner = within(area);
   margin_.picture.keep(*device_, *frame_, within(around));
 }
 
 void DeviceGlib::putMarginBack() {
   if (!frame_ || margin_.picture.empty()) return;
-  finishDraws();
+  completePicture();
   const auto [picture, in] = std::exchange(margin_, {});
   const gpu::Area& out = picture.area();
   const int32_t right = in.x + in.width, bottom = in.y + in.height;

@@ -2,6 +2,9 @@
 // layer by layer, each with a part for itself.
 #pragma once
 
+#include <span>
+#include <vector>
+
 #include "base/vec.h"
 #include "d3d/table.h"
 
@@ -33,6 +36,9 @@ struct Projector {
 
 // The pixels that a box in the view can cover: all of the viewport where it reaches behind the eye.
 gpu::Area pixelsOf(const View& view, const Vec3f& low, const Vec3f& high);
+
+// Where points of a parallel view lie on the screen, the middles of pixels at whole numbers. None in perspective.
+std::vector<Vec2f> onScreen(const View& view, std::span<const Vec3f> points);
 
 // Brings pixels back into the view.
 Entry inverseOf(const Projector& projector);

@@ -74,27 +74,33 @@ void D3D11Glib::paint(const d3d::DrawKind& kind, const d3d::FaceBatch& faces, co
   const bool solid = kind.pass == d3d::Pass::Solid, glass = kind.pass == d3d::Pass::Glass;
   const bool waits = kind.colour && solid && !lit && blends && merge_.open() == Layer::Faces;
 
+  const bool inLayer =
+      kind.colour && (glass || (solid && (lit || (!blends && (antialias_.isOn() || merge_.open() == Layer::Faces)))));
+  if (inLayer && !merge_.begin(glass ? Layer::Glass : Layer::Faces, kind)) return;
+  if (kind.colour && !inLayer && !waits) merge_.finish();
+  gpu::DepthStencil depth = kind.depth;
+  if (!waits) limitTo(kind.area, depth);
+
   gpu::Draw draw;
   if (!load(draw, kind, faces, corners, waits ? gpu::Until::FrameEnd : gpu::Until::Flush)) return;
+  draw.depth = depth;
   uint32_t variant = kind.texture.texture ? shaders::Textured : 0;
   if (kind.texture.recoloured) variant |= shaders::Recoloured;
   draw.targets = {{{{frame_->colour.get()}}}, frame_->depth.get()};
   if (!kind.colour) {
     draw.targets.colours = {};
-  } else if (glass || (solid && (lit || (!blends && (antialias_.isOn() || merge_.open() == Layer::Faces))))) {
-    if (!merge_.begin(glass ? Layer::Glass : Layer::Faces, kind)) return;
+  } else if (inLayer) {
     draw.targets = merge_.faceTargets(pixelsOf(kind, faces));
     draw.blend = gpu::Blend::Off;
     if (glass) draw.depth.test = draw.depth.write = true;  // the nearest counts
     volumes_.forget();
-  } else if (!waits) {
-    merge_.finish();
-    if (lit) variant |= shaders::AtOnce | kind.lights.variant << shaders::LightShift;
+  } else if (!waits && lit) {
+    variant |= shaders::AtOnce | kind.lights.variant << shaders::LightShift;
   }
   if (kind.pass == d3d::Pass::Multiply) variant |= shaders::Multiply;
   draw.vertex = &shaders::surfaceVertex, draw.pixel = &shaders::surface[variant];
   if (variant & shaders::AtOnce) draw.records = table_.records();
-  if (waits) return merge_.drawLater(draw);
+  if (waits) return merge_.drawLater(draw, kind.area);
   device_->draw(draw), device_->flushPortion();
 }
 

@@ -10,7 +10,7 @@
 class D3D11Glib final : public DeviceGlib {
  public:
   explicit D3D11Glib(d3d::Turns& turns)
-      : DeviceGlib(turns), antialias_(device_), merge_(device_, table_, antialias_), statistics_(device_) {}
+      : DeviceGlib(turns), antialias_(device_), merge_(device_, table_, antialias_, *this), statistics_(device_) {}
   ~D3D11Glib() override { finish(); }
 
   bool bind(DeviceFrame& frame) override;

@@ -52,12 +52,8 @@ gpu::Targets Merge::faceTargets(const gpu::Area& covered) {
   return {{{{colour}, {texture(Type)}, {texture(Normals)}, {texture(Owns)}}}, frame_->depth.get()};
 }
 
-void Merge::drawLater(const gpu::Draw& draw) {
-  if (open_ == Layer::None) {
-    device_->draw(draw);
-    return;
-  }
-  waiting_.push_back(draw);
+void Merge::drawLater(const gpu::Draw& draw, const d3d::ClipAreas::Area& area) {
+  waiting_.push_back({draw, area});
   texturesWait_ |= draw.textures[0].texture != nullptr;
   if (draw.depth.stencil) awaitedMarks_ |= draw.depth.readMask;
 }
@@ -66,7 +62,10 @@ void Merge::finish() {
   const AtExit clear([this] { open_ = Layer::None, waiting_.clear(), awaitedMarks_ = 0, texturesWait_ = false; });
   if (open_ != Layer::None) merge();
   open_ = Layer::None;
-  for (const gpu::Draw& draw : waiting_) device_->draw(draw);
+  for (Later& later : waiting_) {
+    marker_.limitTo(later.area, later.draw.depth);
+    device_->draw(later.draw);
+  }
 }
 
 void Merge::makeRoomForShadows(size_t lights) {

@@ -18,8 +18,8 @@ enum class Layer : uint8_t { None, Faces, Glass };
 
 class Merge {
  public:
-  Merge(const d3d::Turn& device, d3d::Table& table, Antialias& antialias)
-      : device_(device), table_(table), antialias_(antialias) {}
+  Merge(const d3d::Turn& device, d3d::Table& table, Antialias& antialias, d3d::AreaMarker& marker)
+      : device_(device), table_(table), antialias_(antialias), marker_(marker) {}
 
   // The picture that layers go to from now on. False without the memory for its size.
   bool bind(DeviceFrame& frame);
@@ -39,8 +39,8 @@ class Merge {
   // The layer lies in the shadow of a light where the volumes say so, which are given up. Lights are numbered.
   void addShadow(size_t light, d3d::Volumes& volumes, const gpu::Draw& inView, const d3d::View& view);
 
-  // Draws when the layer ends, or at once when none is open. Its memory is lent until the frame ends.
-  void drawLater(const gpu::Draw& draw);
+  // Draws in an area when the layer ends. Its memory is lent until the frame ends.
+  void drawLater(const gpu::Draw& draw, const d3d::ClipAreas::Area& area);
   // The marks in the stencil that draws wait for.
   uint8_t awaitedMarks() const { return awaitedMarks_; }
   // Some of them read textures, which must not change until then.
@@ -58,6 +58,7 @@ class Merge {
   const d3d::Turn device_;
   d3d::Table& table_;
   Antialias& antialias_;
+  d3d::AreaMarker& marker_;
   DeviceFrame* frame_ = nullptr;
   Layer open_ = Layer::None;
   gpu::Area viewport_, drawn_;
@@ -65,7 +66,11 @@ class Merge {
   d3d::Lights lights_;
   gpu::Slice view_;            // for the shader that ends the layer, so that it has all it needs
   size_t shadowedSlices_ = 0;  // with bits in them
-  std::vector<gpu::Draw> waiting_;
+  struct Later {
+    gpu::Draw draw;
+    d3d::ClipAreas::Area area;
+  };
+  std::vector<Later> waiting_;
   uint8_t awaitedMarks_ = 0;
   bool texturesWait_ = false;
 };

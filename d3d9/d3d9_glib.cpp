@@ -58,8 +58,12 @@ gpu::Texture* D3D9Glib::target() const {
 }
 
 void D3D9Glib::paint(const d3d::DrawKind& kind, const d3d::FaceBatch& faces, const Corners& corners) {
+  if (!frame_) return;
+  gpu::DepthStencil depth = kind.depth;
+  limitTo(kind.area, depth);
   gpu::Draw draw;
-  if (!frame_ || !load(draw, kind, faces, corners, gpu::Until::Flush)) return;
+  if (!load(draw, kind, faces, corners, gpu::Until::Flush)) return;
+  draw.depth = depth;
   const uint32_t lights = kind.lights.variant << LightShift;
   uint32_t variant = lights & 1 << LightShift;  // gamma
   if (kind.texture.texture) variant |= Textured;

@@ -19,7 +19,7 @@ class ToView {
   ClipPlane operator()(const PlaneSet& from) const {
     const Vec3d normal = normalized(keepsDirection_ ? from.normal : rows_ * from.normal);
     const Vec3d point = keepsDirection_ ? from.point - place_ : rows_ * from.point;
-    return {normal, dot(normal, point + shift_), from.attribute != 0, false};
+    return {normal, dot(normal, point + shift_), from.attribute != 0, false, from.bare};
   }
 
  private:
@@ -81,7 +81,7 @@ int32_t CompiledClip::backOf(int32_t number) {
   if (front.back >= 0) return front.back;
   const auto back = int32_t(planes.size());
   front.shared = true, front.back = back;
-  planes.push_back({-front.normal, -front.d, true, !front.owner, number});
+  planes.push_back({-front.normal, -front.d, true, !front.owner, front.bare, number});
   return back;
 }
 

@@ -16,6 +16,7 @@ struct ClipPlane {
   double d = 0;
   bool shared = false;  // a neighbouring piece lies right behind it
   bool owner = false;   // of two shared planes in one place, the one whose piece gets what lies in them
+  bool bare = false;    // no edge is drawn where it cuts
   int32_t back = -1;    // the number of the plane that faces it in the same place, once it was asked for
 
   double distance(const Vec3d& p) const { return dot(normal, p) - d; }

@@ -374,7 +374,8 @@ void ClipPath::emit(bool cutEdges) {
     const uint16_t apex = indexOf(corners_[0]);
     const auto addEdge = [&](size_t from, uint16_t i, uint16_t j) {
       const int32_t plane = corners_[from].plane;
-      if (!cutEdges || plane == noPlane || region_.clip.planes[size_t(plane & ~within)].shared) return;
+      if (!cutEdges || plane == noPlane) return;
+      if (const ClipPlane& by = region_.clip.planes[size_t(plane & ~within)]; by.shared || by.bare) return;
       if (plane & within) return addRim(from, i, j);
       addCutEdge(i, j);
     };
@@ -391,7 +392,8 @@ void ClipPath::emit(bool cutEdges) {
   }
   for (size_t i = 0; cutEdges && i < n; ++i) {
     const int32_t plane = corners_[i].plane;
-    if (plane != noPlane && !(plane & within) && region_.clip.planes[size_t(plane)].shared)
+    if (plane == noPlane || plane & within) continue;
+    if (const ClipPlane& by = region_.clip.planes[size_t(plane)]; by.shared && !by.bare)
       addOpenParts(corners_[i], corners_[i + 1 < n ? i + 1 : 0]);
   }
 }

@@ -184,7 +184,7 @@ void ClipTree::pop() {
   if (!entry->isTemporary() || entry->firstChild) return;  // a copied one may have named ones below it
   ClipRecord* clip = entry->clip;
   if (entry->stateBits & ClipState::InUse) {  // by display entries of this paint
-    if (entry->fillSource) entry->fillSource->stateBits |= ClipState::InUse;
+    for (ClipSetEntry* fill = entry->fillSource; fill; fill = fill->fillAround) fill->stateBits |= ClipState::InUse;
     entry->parent = nullptr;
     rewindBlocked_ = true;
     return;
@@ -294,6 +294,7 @@ void ClipTree::evaluateOne(ClipSetEntry& entry) {
   entry.depthOffset = clip.depthOffset;
   entry.frameMode = clip.frameMode;
   entry.fillSource = clip.definingElement ? &entry : nullptr;
+  entry.fillAround = entry.fillSource && parent ? parent->fillSource : nullptr;
   PlaneSet* const old = std::exchange(entry.planeSets, nullptr);
   uint32_t groupId = 0;
   if (parent) {

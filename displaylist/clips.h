@@ -29,6 +29,7 @@ struct PlaneSet {
   uint32_t attribute = 0;   // 1 shared with a neighbouring piece, above that a pair of opposite planes
   uint32_t references = 1;  // chains of inner clip sets go on into those of outer ones
   uint32_t stamp = 0;       // differs for every chain that was ever made for a clip set
+  bool bare = false;        // no edge is drawn where it cuts
   bool facesView = false;   // of a clip set with a frame mode: keeps its direction on the screen, around its place
   Vec3d place;
 };
@@ -82,6 +83,7 @@ struct ClipSetEntry {
   ClipSetEntry* nextOfClip = nullptr;
   ClipRecord* clip = nullptr;
   ClipSetEntry* fillSource = nullptr;  // the nearest entry, itself or above, whose clip is filled
+  ClipSetEntry* fillAround = nullptr;  // of a filled one: the next above it, in which it lies
 
   bool isTemporary() const { return clip && clip->clipFlags & ClipFlag::Temporary; }
 };

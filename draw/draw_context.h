@@ -90,7 +90,20 @@ struct RDDrawContext : BoundTarget {
   uint32_t entryGroup = 0;
   ClipSetEntry *preparedEntry = nullptr, *activeClipSet = nullptr;
   bool skipDrawing = false;
-  PlaneSet *clipOverride = nullptr, *clipProxy = nullptr;
+  // The filled clips in force, each within the one before it.
+  struct OpenClip {
+    enum Form : uint8_t {
+      None,
+      Area,    // of the back end
+      Planes,  // that cut what is drawn
+      Path,    // of the host
+    };
+    const ClipSetEntry* entry;
+    Form form;
+    PlaneSet* around;  // the planes of those before it
+  };
+  std::vector<OpenClip> openClips;
+  PlaneSet *clipOverride = nullptr, *clipProxy = nullptr;  // the first and the last of their planes
   bool clipDirty = true;
   uint32_t compiledClipId = 0;
   bool rasterClipOn = false;

@@ -119,9 +119,9 @@ void RDDrawContext::resetPaint() {
   const auto reset = [&](auto... members) { ((this->*members = fresh.*members), ...); };
   using C = RDDrawContext;
   reset(&C::recordBands, &C::passKind, &C::shadowPass, &C::deferredPass, &C::shadowSlot, &C::meterPass, &C::pass);
-  reset(&C::element, &C::entryGroup, &C::preparedEntry, &C::activeClipSet, &C::skipDrawing, &C::clipOverride,
-        &C::clipProxy, &C::clipDirty, &C::compiledClipId, &C::rasterClipOn, &C::insideView, &C::subPixel,
-        &C::betweenPixels, &C::depthOffset, &C::ignoreDepthOffset, &C::drawingClipMask, &C::drawingFrame,
+  reset(&C::element, &C::entryGroup, &C::preparedEntry, &C::activeClipSet, &C::skipDrawing, &C::openClips,
+        &C::clipOverride, &C::clipProxy, &C::clipDirty, &C::compiledClipId, &C::rasterClipOn, &C::insideView,
+        &C::subPixel, &C::betweenPixels, &C::depthOffset, &C::ignoreDepthOffset, &C::drawingClipMask, &C::drawingFrame,
         &C::stencilDrawState);
   reset(&C::requestedState, &C::symbology, &C::resolvedList, &C::lineMethod, &C::lineStyle, &C::lineTexture,
         &C::fillTexture, &C::textureMapping, &C::outlineTexture, &C::outlineMapping, &C::materialTexture2,

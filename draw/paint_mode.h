@@ -102,9 +102,9 @@ enum : uint32_t {
   Edges = 0x2,      // of the element being drawn, which its faces leave out
   Marked = 0x4,     // by hidden-line display, for modes with KeepMarked
   BlankArea = 0x8,  // what lies over the blank areas of an element
-  FilledClip = 0x10,
-  Viewlet = 0x20,  // the shape of a viewlet's frame
-  RasterClip = 0x40,
+  ClipArea = 0x10,  // what shows in filled clips: see draw/clip_areas.h
+  Viewlet = 0x20,   // the shape of a viewlet's frame
+  OtherClipArea = 0x40,
   ViewBox = 0x80,  // of a turned plot
 };
 }

@@ -3,6 +3,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <span>
 
 #include "base/vec.h"
 
@@ -103,6 +104,11 @@ class RDGlib {
   virtual void shadowFinalPass(LightRecord*) {}
   virtual void endShadowFinalPass() {}
   virtual void endShadows() {}
+
+  // Clips of any shape, within each other: what is drawn from now on shows only where these triangles in view
+  // coordinates lie, hidden or not. What waits until later keeps its areas.
+  virtual void beginClipArea(std::span<const Vec3f> /*triangles*/) {}
+  virtual void endClipArea() {}
 };
 
 // 0xAARRGGBB, each channel limited to its byte.

@@ -30,7 +30,9 @@ bool RDKelvor::endsWaiting() const {
 }
 
 kelvor::LineLook RDKelvor::lineLook() const {
-  return {draw_.state, featureWord_, look_.width, look_.style, pattern_.scale()};
+  kelvor::LineLook look{draw_.state, featureWord_, look_.width, look_.style, pattern_.scale(), areas_.now()};
+  look.state.testMask = stencilTest_.mask, look.state.testRef = stencilTest_.reference;  // the area's bit may change
+  return look;
 }
 
 // The number of the look that hidden parts of these lines have.
@@ -144,7 +146,7 @@ int RDKelvor::flushFrame() {
 void RDKelvor::keepMargin(const Rect& area, const Rect& around) {
   guarded([&] {
     completeTiles(within(around));
-    bands_.complete();
+    hideAreas(), bands_.complete();
     margin_.keep(target_, within(around), within(area));
   });
 }
@@ -152,7 +154,7 @@ void RDKelvor::keepMargin(const Rect& area, const Rect& around) {
 void RDKelvor::putMarginBack() {
   if (margin_.empty()) return;
   completeTiles(margin_.outer());
-  bands_.complete();
+  hideAreas(), bands_.complete();
   if (tiles_) tiles_->paint(margin_.outer()), tiles_->mark();
   margin_.putBack(target_);
 }
@@ -164,11 +166,11 @@ std::unique_ptr<PausedLines> RDKelvor::pauseLines() {
     if (!pausedBefore_) pausedBefore_ = std::make_unique<kelvor::PausedPicture>();
     auto& picture = static_cast<kelvor::PausedPicture&>(*pausedBefore_);
     completeTiles(areaOf(target_));
-    bands_.complete();
+    hideAreas(), bands_.complete();
     if (tiles_) tiles_->paint();
     picture.keep(target_);
     paintLinesFrom(picture.shown);
-    bands_.complete();
+    hideAreas(), bands_.complete();
     picture.keepShown(target_);
     picture.shown = late_.lines.size(), picture.lines = std::move(late_);
     picture.multiplies = latePass_.multiplies, picture.equalDepth = latePass_.equalDepth;
@@ -183,7 +185,7 @@ void RDKelvor::resumeLines(std::unique_ptr<PausedLines> paused) {
   if (!dynamic_cast<kelvor::PausedPicture*>(paused.get())) return;  // another back end has begun
   auto& picture = static_cast<kelvor::PausedPicture&>(*paused);
   completeTiles(areaOf(target_));
-  bands_.complete();
+  hideAreas(), bands_.complete();
   if (!picture.putBack(target_)) return;
   if (tiles_) tiles_->paint();
   latePass_ = {picture.multiplies, picture.equalDepth};
@@ -261,6 +263,7 @@ void RDKelvor::useLook(const kelvor::LineLook& look) {
   draw_ = {};
   draw_.state = look.state;
   draw_.state.depthTestOffset = 258;  // they have been tested
+  limitTo(look.area);
   featureWord_ = look.features;
   look_.width = look.width, look_.style = look.pattern;
   pattern_.init(look.pattern, look.patternScale);

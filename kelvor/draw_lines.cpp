@@ -271,7 +271,7 @@ void RDKelvor::noteLine(size_t a, size_t b) {
 
 void RDKelvor::drawLineStrings(uint32_t flags) {
   guarded([&] {
-    if (look_.width <= 0 || !prepareDraw(flags)) return;
+    if (look_.width <= 0 || !prepareDraw(flags, nullptr, true)) return;
     for (size_t i = 1; detail_ && i < set_.count; i += flags & LineFlag::Segments ? 2 : 1) noteLine(i - 1, i);
     if (keepsLines()) return keepLines(flags, 0, nullptr);
     prepareLines(flags);
@@ -291,7 +291,7 @@ void RDKelvor::drawLineStrings(uint32_t flags) {
 
 void RDKelvor::drawIndexedLines(uint32_t flags, size_t indexCount, const uint16_t* indices) {
   guarded([&] {
-    if (look_.width <= 0 || !prepareDraw(flags)) return;
+    if (look_.width <= 0 || !prepareDraw(flags, nullptr, true)) return;
     for (size_t i = 1; detail_ && i < indexCount; i += 2) noteLine(indices[i - 1], indices[i]);
     if (keepsLines()) return keepLines(flags, indexCount, indices);
     prepareLines(flags);

@@ -30,7 +30,7 @@ float farthestDepth(float scale, float far) {
 }  // namespace
 
 // Collects all that a draw depends on, afresh each time. False when it can paint nothing.
-bool RDKelvor::prepareDraw(uint32_t lineFlags, const kelvor::ClipRect* area) {
+bool RDKelvor::prepareDraw(uint32_t lineFlags, const kelvor::ClipRect* area, bool isLines) {
   if (!context_ || !set_.count || !target_.depth) return false;
   if (endsWaiting()) paintLateLines();
   kelvor::readView(*context_, view_);
@@ -39,19 +39,20 @@ bool RDKelvor::prepareDraw(uint32_t lineFlags, const kelvor::ClipRect* area) {
   if (!setClip()) return false;
   bands_.begin();
 
+  setPlace();
   kelvor::KelvorDrawState& s = draw_.state;
   s.target = light_.depth ? light_ : target_;
   if (multiplyPass_) s.target.alpha = nullptr;
-  s.centreX = projection_.centreX, s.centreY = projection_.centreY;
-  s.halfWidth = projection_.halfWidth, s.halfHeight = projection_.halfHeight;
-  s.depthScale = projection_.depthScale;
-  s.farthest = projection_.perspective ? farthestDepth(s.depthScale, view_.far) : 0;
   s.depthOffset = depthOffset_;
   s.depthTestOffset = depthTest_ ? depthOffset_ : 258.0f;
   s.testMask = stencilTest_.mask, s.testRef = stencilTest_.reference;
+  const bool limited = kelvor::ClipAreas::markedOf(areas_.now()) != nullptr;
+  if (areas_.now() && !(isLines && keepsLines())) {
+    limitTo(areas_.now());
+    if (s.clip.left >= s.clip.right || s.clip.top >= s.clip.bottom) return false;
+  }
   s.passClear = stencilPass_.clear, s.passSet = stencilPass_.set;
   s.failClear = stencilFail_.clear, s.failSet = stencilFail_.set;
-  s.subpixelScale = subpixelScale_;
   setRamp(coverage());
   s.multiplyPass = multiplyPass_;
 
@@ -69,10 +70,20 @@ bool RDKelvor::prepareDraw(uint32_t lineFlags, const kelvor::ClipRect* area) {
   if (coversWholly()) featureWord_ &= ~Ask::Blend;
   if (s.target.stencil)
     featureWord_ |= stencilPass_.clear || stencilFail_.clear ? Ask::StencilMark
-                    : stencilTest_.mask                      ? Ask::StencilTest
+                    : s.testMask || limited                  ? Ask::StencilTest
                                                              : 0;
   if (tiles_ && featureWord_ & Ask::StencilMark) tiles_->mark();
   return true;
+}
+
+// Where the projected vertices lie on the raster.
+void RDKelvor::setPlace() {
+  kelvor::KelvorDrawState& s = draw_.state;
+  s.centreX = projection_.centreX, s.centreY = projection_.centreY;
+  s.halfWidth = projection_.halfWidth, s.halfHeight = projection_.halfHeight;
+  s.depthScale = projection_.depthScale;
+  s.farthest = projection_.perspective ? farthestDepth(s.depthScale, view_.far) : 0;
+  s.subpixelScale = subpixelScale_;
 }
 
 // Whether blending with the old pixels comes to the same as writing one colour.

@@ -16,6 +16,7 @@ void RDKelvor::clearPart(kelvor::Clearing clearing, const kelvor::ClipRect& part
 
 void RDKelvor::clear(const kelvor::Clearing& c) {
   paintLateLines();
+  if (c.stencil) hideAreas();
   if (!tiles_) return bands_.clear(c);
   tiles_->clear(c, [this](const kelvor::Clearing& part) { bands_.clear(part); });
 }

@@ -8,6 +8,7 @@
 
 #include "base/vec.h"
 #include "draw/line_depths.h"
+#include "kelvor/clip_faces.h"
 #include "kelvor/raster/draw_state.h"
 
 namespace kelvor {
@@ -19,6 +20,7 @@ struct LineLook {
   int width = 1;
   uint32_t pattern = 0;  // 0: solid
   int patternScale = 1;
+  ClipAreas::Area area;  // outside of which they do not show, or null
   bool operator==(const LineLook&) const = default;
 };
 

@@ -18,6 +18,7 @@
 #include "draw/pass_state.h"
 #include "draw/project.h"
 #include "kelvor/bands.h"
+#include "kelvor/clip_faces.h"
 #include "kelvor/detail.h"
 #include "kelvor/face_work.h"
 #include "kelvor/kept_margin.h"
@@ -130,6 +131,8 @@ class RDKelvor : public PassState {
   void beginFrame(RDDrawContext* context) override;
   void endFrame() override;
   void beginAdditivePass() override { paintLateLines(); }
+  void beginClipArea(std::span<const Vec3f> triangles) override;
+  void endClipArea() override { areas_.end(); }
   int flushFrame() override;
   void beginScene() override { resumeLines(std::move(paused_)); }
   std::unique_ptr<PausedLines> pauseLines() override;
@@ -196,8 +199,8 @@ class RDKelvor : public PassState {
   bool loadLists(const TessLists& lists);
 
   // draw_state.cpp
-  // `area`: what the draw can reach, where its vertices do not tell.
-  bool prepareDraw(uint32_t lineFlags, const kelvor::ClipRect* area = nullptr);
+  // `area`: what the draw can reach, where its vertices do not tell. Lines may have to wait.
+  bool prepareDraw(uint32_t lineFlags, const kelvor::ClipRect* area = nullptr, bool isLines = false);
   bool setClip();
   bool coversWholly() const;
   kelvor::ClipRect reach() const;
@@ -207,6 +210,14 @@ class RDKelvor : public PassState {
   uint32_t prepareTexels();
   void prepareLighting(const kelvor::KelvorLighting& light);
   void setColourTerms(const float* rgba);
+
+  void setPlace();
+
+  // clip_areas.cpp
+  void limitTo(const kelvor::ClipAreas::Area& area);
+  void markArea(const ClipArea<kelvor::ClipFaces>& area, ClipMark mark);
+  // Takes all marks away.
+  void hideAreas();
 
   // draw_lines.cpp
   void prepareLines(uint32_t flags);
@@ -301,7 +312,10 @@ class RDKelvor : public PassState {
   kelvor::Bands bands_;
   kelvor::Bands::Kept faceDraw_, lineDraw_, pointDraw_, glyphDraw_;
   kelvor::Features faceFeatures_;  // of faceDraw_
-  uint32_t lineLook_ = ~0u;        // what lineDraw_ was made of, beside the state
+  kelvor::ClipAreas areas_;
+  kelvor::Bands::Kept areaDraw_;
+  std::vector<uint32_t> areaVertices_;  // in order
+  uint32_t lineLook_ = ~0u;             // what lineDraw_ was made of, beside the state
   kelvor::WideLineBuilder wideLine_{bands_};
   bool plans_ = false;              // lines, for another back end
   std::vector<size_t> wideStrip_;   // vertices

@@ -68,6 +68,7 @@ void RDKelvor::guarded(FunctionRef<void()> work) {
 
 void RDKelvor::setRasterTarget(const kelvor::RasterTarget& target, kelvor::Tiles* tiles) {
   endShadowFinalPass();
+  areas_.forgetMarks();
   counts_.drop();
   page_.leave();
   // A pixel is found by a number of 31 bits.
@@ -104,7 +105,7 @@ void RDKelvor::beginFrame(RDDrawContext* context) {
   endShadowFinalPass();
   bindView(context);
   kelvor::GlyphMasks::ofProcess().beginFrame();
-  detail_.reset();
+  detail_.reset(), areas_.reset();
   const float* c = kelvor::readBackground(*context);
   const double luminance = 0.715158 * c[1] + 0.212656 * c[0] + 0.0721856 * c[2];
   ramp_ = luminance >= double(0.88f) ? coverageTables().onLight.data() : coverageTables().onDark.data();
@@ -112,7 +113,7 @@ void RDKelvor::beginFrame(RDDrawContext* context) {
 }
 
 void RDKelvor::endFrame() {
-  paintLateLines();
+  paintLateLines(), hideAreas();
   if (page_.hasLarger()) bands_.complete(), page_.copyToTile();
   context_ = nullptr, set_ = {};
 }

@@ -11,6 +11,7 @@
 #include "displaylist/display_list.h"
 #include "draw/rdfx.h"
 #include "kernel/regions/build_region.h"
+#include "kernel/regions/convex_parts.h"
 #include "kernel/regions/region_tessellator.h"
 #include "paint/paint.h"
 #include "paint/walk.h"
@@ -34,7 +35,7 @@ std::vector<Vec3f> clipFaces(RDView& view, ClipSetEntry& clip) {
       context.prepareElement(&clip, origin);
       useSymbology(context, resolveSymbology(context, nullptr, false));
       context.choosePasses();
-      context.insideView = context.subPixel = false;
+      context.insideView = context.subPixel = context.betweenPixels = false;
       context.displayContext->clipMode = 0;
       for (RDGeom* geometry = record.geometry; geometry; geometry = geometry->next) geometry->draw(context);
     }
@@ -42,8 +43,7 @@ std::vector<Vec3f> clipFaces(RDView& view, ClipSetEntry& clip) {
   return triangles;
 }
 
-PlaneSet* planesAround(RDView& view, std::span<const Vec3f> triangles) {
-  constexpr uint32_t filledGroup = 0x7FFFFFFE;  // before the groups of all clip sets
+PlaneSet* planesAround(RDView& view, std::span<const Vec3f> triangles, uint32_t group) {
   const ViewDefinition& def = view.renderState.def;
   RegionTessellator outlines;
   for (; triangles.size() >= 3; triangles = triangles.subspan(3)) {
@@ -65,19 +65,21 @@ PlaneSet* planesAround(RDView& view, std::span<const Vec3f> triangles) {
 
   const Mat3d toWorld = transposed(def.rows);
   PlaneSet* chain = nullptr;
-  for (size_t i = 0; i < region.triangles.size(); ++i) {
-    const size_t triangle = i / 3, next = triangle * 3 + (i + 1) % 3;
-    const Vec3d a = to<double>(region.points[region.triangles[i]]),
-                b = to<double>(region.points[region.triangles[next]]);
-    const Vec3d inward =
-        def.perspective ? cross(Vec3d{b.x, b.y, -1}, Vec3d{a.x, a.y, -1}) : Vec3d{a.y - b.y, b.x - a.x, 0};
-    PlaneSet* const plane = view.currentList->clips.fillPlanes.take();
-    plane->point = toWorld * (def.perspective ? Vec3d() : a) + def.origin;
-    plane->normal = normalized(toWorld * inward);
-    plane->groupId = filledGroup;
-    plane->pieceId = uint32_t(triangle);
-    plane->attribute = !(region.outline[triangle] >> i % 3 & 1);
-    plane->next = std::exchange(chain, plane);
+  uint32_t number = 0;
+  for (const ConvexPart& part : convexParts(region)) {
+    for (size_t i = 0; i < part.corners.size(); ++i) {
+      const auto at = [&](size_t k) { return to<double>(region.points[part.corners[k % part.corners.size()].point]); };
+      const Vec3d a = at(i), b = at(i + 1);
+      const Vec3d inward =
+          def.perspective ? cross(Vec3d{b.x, b.y, -1}, Vec3d{a.x, a.y, -1}) : Vec3d{a.y - b.y, b.x - a.x, 0};
+      PlaneSet* const plane = view.currentList->clips.fillPlanes.take();
+      plane->point = toWorld * (def.perspective ? Vec3d() : a) + def.origin;
+      plane->normal = normalized(toWorld * inward);
+      plane->groupId = group, plane->pieceId = number;
+      plane->attribute = !part.corners[i].isOutline, plane->bare = true;
+      plane->next = std::exchange(chain, plane);
+    }
+    ++number;
   }
   return chain;
 }

@@ -1,6 +1,7 @@
 // The area that the element of a filled clip covers.
 #pragma once
 
+#include <cstdint>
 #include <span>
 #include <vector>
 
@@ -14,4 +15,4 @@ struct RDView;
 std::vector<Vec3f> clipFaces(RDView& view, ClipSetEntry& clip);
 // What lies inside their outline, for whoever looks from the eye, as planes of the world: parts that don't overlap.
 // They lie in the pool of the current list.
-PlaneSet* planesAround(RDView& view, std::span<const Vec3f> triangles);
+PlaneSet* planesAround(RDView& view, std::span<const Vec3f> triangles, uint32_t group);

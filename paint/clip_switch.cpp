@@ -11,18 +11,11 @@
 
 namespace {
 
-// Marks the pixels of the view, as far as a clip leaves them when one is given, or takes the marks back. While they are
-// on, only marked pixels are drawn.
-void markView(RDRenderState& state, int bit, bool on, DisplayContext* clip) {
-  RDDrawContext& context = *state.drawContext;
-  {
-    const Restore wireframe(state.wireframeDisplay, 1);
-    const Restore symbology(context.symbology, nullptr);
-    if (on) context.glib->removeStencilBits(bit);
-    context.glib->setupStencil(bit, on);
-    drawFarQuad(context, clip);
-    context.glib->endStencil(bit);
-  }
+// Draws the whole view, as far as a clip leaves it when one is given, in no look of its own.
+void drawPlainView(RDDrawContext& context, DisplayContext* clip) {
+  const Restore wireframe(context.renderState->wireframeDisplay, 1);
+  const Restore symbology(context.symbology, nullptr);
+  drawFarQuad(context, clip);
 }
 
 // Draws all records of an element with the view's current symbology; returns how many geometries were drawn.
@@ -74,19 +67,70 @@ uint32_t drawAsClipPath(RDView& view, FunctionRef<void()> draw) {
 
 namespace {
 
-// The area of a filled clip, as planes of the world.
-void collectClipPlanes(RDView& view, ClipSetEntry& clip) {
-  RDDrawContext& context = view.drawContext;
-  context.clipOverride = context.clipProxy = planesAround(view, clipFaces(view, clip));
-  while (context.clipProxy && context.clipProxy->next) context.clipProxy = context.clipProxy->next;
+using OpenClip = RDDrawContext::OpenClip;
+
+// What a filled clip is for the things that are drawn in it. What is hidden is neither found nor casts a shadow, and
+// lines that wait for faces are sent when all paths have ended.
+OpenClip::Form formOf(const RDView& view) {
+  const RDDrawContext& context = view.drawContext;
+  const RDRenderState& state = view.renderState;
+  const bool inVolumePass = state.phongDisplay && context.shadowPass == ShadowPass::Volume;
+  if (context.locate.mode || inVolumePass || state.listAttributes & ListBit::PlaneClips) return OpenClip::Planes;
+  if (context.vectorMode)
+    return state.exports.clip && !(context.fx && context.fx->keepsLines()) ? OpenClip::Path : OpenClip::Planes;
+  return context.glib ? OpenClip::Area : OpenClip::None;
 }
 
-void releasePlaneSets(RDView& view) {
+// Puts the planes of an area before those of the areas around it.
+bool addPlanes(RDView& view, std::span<const Vec3f> faces) {
+  constexpr uint32_t outermost = 0x7FFFFFFE;  // before the groups of all clip sets
   RDDrawContext& context = view.drawContext;
-  PlaneSet* const last = std::exchange(context.clipProxy, nullptr);
-  PlaneSet* plane = std::exchange(context.clipOverride, nullptr);
-  if (last) last->next = nullptr;
-  while (plane) view.currentList->clips.fillPlanes.giveBack(std::exchange(plane, plane->next));
+  PlaneSet* const around = context.clipOverride;
+  PlaneSet* const planes = planesAround(view, faces, around ? around->groupId - 1 : outermost);
+  if (!planes) return false;
+  PlaneSet* last = planes;
+  while (last->next) last = last->next;
+  last->next = around;
+  context.clipOverride = planes;
+  if (!around) context.clipProxy = last;
+  return true;
+}
+
+// Within those that are open. False when nothing is seen through it.
+bool openClip(RDView& view, ClipSetEntry& clip, OpenClip::Form form) {
+  RDDrawContext& context = view.drawContext;
+  const Restore clipSet(view.currentList->clips.current, &clip);
+  context.openClips.push_back({&clip, form, context.clipOverride});
+  bool shows = false;
+  if (form == OpenClip::Path) {
+    const Restore mask(context.drawingClipMask, true);
+    shows = drawAsClipPath(view, [&] {
+      if (cacheOfElement(clip.clip->definingElement)) drawRecords(view, clip.clip->definingElement);
+    });
+  } else if (const std::vector<Vec3f> faces = clipFaces(view, clip); !faces.empty()) {
+    shows = form == OpenClip::Area || addPlanes(view, faces);
+    if (form == OpenClip::Area) context.glib->beginClipArea(faces);
+  }
+  if (!shows) context.openClips.pop_back();
+  return shows;
+}
+
+void closeClip(RDView& view) {
+  RDDrawContext& context = view.drawContext;
+  const OpenClip clip = context.openClips.back();
+  context.openClips.pop_back();
+  if (clip.form == OpenClip::Area) context.glib->endClipArea();
+  if (clip.form == OpenClip::Path) view.renderState.exports.popState();
+  if (clip.form != OpenClip::Planes) return;
+  if (!clip.around) context.clipProxy->next = nullptr, context.clipProxy = nullptr;  // the planes of a clip set follow
+  while (context.clipOverride != clip.around)
+    view.currentList->clips.fillPlanes.giveBack(std::exchange(context.clipOverride, context.clipOverride->next));
+}
+
+bool openAll(RDView& view, ClipSetEntry* clip, OpenClip::Form form) {
+  const auto& open = view.drawContext.openClips;
+  return !clip || (!open.empty() && open.back().entry == clip) ||
+         (openAll(view, clip->fillAround, form) && openClip(view, *clip, form));
 }
 
 }  // namespace
@@ -101,49 +145,23 @@ void popClipStates(const RDRenderState& state, uint32_t& depth) {
   for (; depth > 0; --depth) state.exports.popState();
 }
 
-void switchClipSet(RDView& view, ClipSetEntry* entry, bool on) {
+void switchClipSet(RDView& view, ClipSetEntry* to) {
   RDDrawContext& context = view.drawContext;
-  const bool inVolumePass = view.renderState.phongDisplay && context.shadowPass == ShadowPass::Volume;
-  const bool asPath = context.vectorMode && view.renderState.exports.clip;
-  context.skipDrawing = false;
-  if (asPath && context.fx) context.fx->sendLines();
-  if (asPath && !on) popClipStates(view.renderState, context.clipStateDepth);
-  // What is hidden is neither found nor casts a shadow.
-  const bool withoutMarks = context.locate.mode || inVolumePass;
-  const bool cuts = withoutMarks || view.renderState.listAttributes & ListBit::PlaneClips;
-  releasePlaneSets(view);
-  const bool marks = context.vectorMode ? cuts || (asPath && on) : withoutMarks || context.glib;
-  if (!marks) {
-    context.activeClipSet = on ? entry : nullptr;
-    return;
-  }
-
-  ElementRecord* const boundary = entry && entry->clip ? entry->clip->definingElement : nullptr;
-  int32_t drawn = 0;
+  if (context.rasterClipOn) setRasterClip(view.renderState, false);  // it lies within the others
+  const OpenClip::Form form = formOf(view);
+  const auto stays = [&](const OpenClip& open) {
+    const ClipSetEntry* clip = to;
+    while (clip && clip != open.entry) clip = clip->fillAround;
+    return clip && open.form == form;
+  };
+  while (!context.openClips.empty() && !stays(context.openClips.back())) closeClip(view);
   {
-    const Restore clipSet(view.currentList->clips.current, entry);
     BoundingRangeRecord* const ranges = view.currentList->ranges.exchangeTop(nullptr);
     const AtExit showRanges([&] { view.currentList->ranges.exchangeTop(ranges); });
-    const Restore mask(context.drawingClipMask, true);
-    const auto draw = [&] {
-      if (cacheOfElement(boundary)) drawn = drawRecords(view, boundary);
-    };
-    if (cuts) {
-      if (on) collectClipPlanes(view, *entry);
-      drawn = context.clipOverride != nullptr;
-    } else if (asPath) {
-      context.clipStateDepth = drawAsClipPath(view, draw);
-      drawn = int32_t(context.clipStateDepth);
-    } else {
-      if (on) context.glib->removeStencilBits(StencilBit::FilledClip);
-      context.glib->setupStencil(StencilBit::FilledClip, on);
-      draw();
-      context.glib->endStencil(StencilBit::FilledClip);
-    }
+    context.skipDrawing = form != OpenClip::None && !openAll(view, to, form);
   }
   forgetElementState(context);
-  context.activeClipSet = on ? entry : nullptr;
-  context.skipDrawing = on && drawn == 0;
+  context.activeClipSet = to;
 }
 
 int32_t drawViewletFrame(RDView& view, const RDView& viewlet) {
@@ -170,24 +188,33 @@ int32_t drawViewletFrame(RDView& view, const RDView& viewlet) {
 }
 
 void leaveClips(RDView& view) {
-  if (view.drawContext.activeClipSet) switchClipSet(view, view.drawContext.activeClipSet, false);
   if (view.drawContext.rasterClipOn) setRasterClip(view.renderState, false);
+  if (view.drawContext.activeClipSet) switchClipSet(view, nullptr);
 }
 
 void keepToTurnedBox(RDView& view, bool on) {
+  RDDrawContext& context = view.drawContext;
   const bool framesViewlet = view.windowContext && view.paintMode & paint::ViewletFrame;
-  if (view.renderState.plotRotated && view.drawContext.glib && !framesViewlet)
-    markView(view.renderState, StencilBit::ViewBox, on, nullptr);
+  if (!view.renderState.plotRotated || !context.glib || framesViewlet) return;
+  if (on) context.glib->removeStencilBits(StencilBit::ViewBox);
+  context.glib->setupStencil(StencilBit::ViewBox, on);
+  drawPlainView(context, nullptr);
+  context.glib->endStencil(StencilBit::ViewBox);
 }
 
 bool setRasterClip(RDRenderState& state, bool on) {
   RDDrawContext& context = *state.drawContext;
   DisplayContext& clip = *context.displayContext;
-  if (!context.glib || context.locate.mode || context.vectorMode || context.meterPass ||
-      context.shadowPass == ShadowPass::Volume || (on && !clip.rangeMode()))
+  if (!on) {
+    if (std::exchange(context.rasterClipOn, false)) context.glib->endClipArea();
     return false;
-  const Restore mode(clip.clipMode, on ? uint32_t(Visibility::Crossing) : 0u);
-  markView(state, StencilBit::RasterClip, on, on ? &clip : nullptr);
-  context.rasterClipOn = on;
-  return on;
+  }
+  if (!context.glib || !context.fx || context.locate.mode || context.vectorMode || context.meterPass ||
+      context.drawingClipMask || context.shadowPass == ShadowPass::Volume || !clip.rangeMode())
+    return false;
+  const Restore mode(clip.clipMode, uint32_t(Visibility::Crossing));
+  std::vector<Vec3f> faces;
+  context.fx->collectFaces(faces, [&] { drawPlainView(context, &clip); });
+  context.glib->beginClipArea(faces);
+  return context.rasterClipOn = true;
 }

@@ -268,10 +268,7 @@ int32_t paintOneView(RDView& view, RDWindowContext& window, Progress* progress) 
   // After a stop, what was left for later passes waits for the paint that goes on.
   PaintWalk& walk = walkOf(view);
   const bool walks = context.glib && view.paintMode & paint::MainQueue;
-  if (walks && walk.lines) {
-    if (walk.at && !walk.at->isDead()) followClipSet(view, *walk.at->clipSet);  // where the lines wait
-    context.glib->resumeLines(std::move(walk.lines));
-  }
+  if (walks && walk.lines) context.glib->resumeLines(std::move(walk.lines));
   int32_t status = traverseElements(&view, &window, progress);
   constexpr uint32_t withLaterPasses =
       paint::Overlay | paint::FromHead | paint::Dynamic | paint::Plot | paint::NoPresent | paint::Part;

@@ -376,9 +376,7 @@ void drawGeometry(RDView& view, const ElementRecord& record, Part part) {
 
 void followClipSet(RDView& view, const ClipSetEntry& clipSet) {
   RDDrawContext& context = view.drawContext;
-  if (clipSet.fillSource == context.activeClipSet) return;
-  if (context.activeClipSet) switchClipSet(view, context.activeClipSet, false);
-  if (clipSet.fillSource) switchClipSet(view, clipSet.fillSource, true);
+  if (clipSet.fillSource != context.activeClipSet) switchClipSet(view, clipSet.fillSource);
 }
 
 uint32_t overrideRequest(const RDDrawContext& context, bool highlighted) {
@@ -422,7 +420,7 @@ uint32_t enterElement(RDView& view, ElementRecord& record, ClipSetEntry& clipSet
 int32_t traverseElements(RDView* view, RDWindowContext* window, Progress* progress) {
   int32_t status = 0;
   if (view->paintMode & paint::MainQueue) status = Traversal(*view, window, progress, false).run();
-  if (status == 0) leaveClips(*view);  // else lines may be waiting in a filled one, and are shown within its marks
+  leaveClips(*view);
   return status;
 }
 

@@ -21,7 +21,7 @@ DisplayList* listToPopAll(RDView* view) {
   DisplayList* const list = listToPush(view);
   if (!list || list->clips.current == list->clips.base) return list;
   RDView& to = *target(view);
-  if (to.drawContext.activeClipSet) switchClipSet(to, to.drawContext.activeClipSet, false);
+  if (to.drawContext.activeClipSet) switchClipSet(to, nullptr);
   return list;
 }
 
@@ -172,7 +172,7 @@ void rd_popTransClip(RDView* view) {
   RDView& to = *target(view);
   ClipSetEntry* entry = list->clips.current;
   if (entry != list->clips.base && entry->fillSource == entry && to.drawContext.activeClipSet == entry)
-    switchClipSet(to, entry, false);
+    switchClipSet(to, nullptr);
   list->clips.pop();
 }
 void rd_popAll(RDView* view) {

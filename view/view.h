@@ -102,8 +102,8 @@ void setBackdrop(RDView& view, TextureRecord* texture, uint16_t kind, GradientFi
 void deleteTextureView();
 
 // Two changes that reach into an open frame, made by paint/.
-// Switches a filled clip set on or off at the back end.
-void switchClipSet(RDView& view, ClipSetEntry* entry, bool on);
+// What is drawn from now on lies in a filled clip, and in those around it; null: in none.
+void switchClipSet(RDView& view, ClipSetEntry* clip);
 // Ends the frame of the current viewlet or the view, and begins that of a viewlet (null: the view) on the same window.
 // 117: nothing of it can be seen.
 int32_t switchFrameViewlet(RDView& view, RDView* viewlet, bool restart);

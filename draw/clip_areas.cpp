@@ -1,0 +1,34 @@
+#include "draw/clip_areas.h"
+
+#include <algorithm>
+#include <cmath>
+
+ClipPlace placeOnScreen(std::span<const Vec2f> corners) {
+  constexpr float rounding = 0x1p-8f, most = 1 << 24;
+  if (corners.empty()) return {};
+  Vec2f low = corners[0], high = low;
+  for (const Vec2f& p : corners)
+    for (size_t k = 0; k < 2; ++k) low[k] = std::min(low[k], p[k]), high[k] = std::max(high[k], p[k]);
+  if (!(std::min(low.x, low.y) > -most && std::max(high.x, high.y) < most)) return {};
+  const auto first = [](float v) { return int32_t(std::ceil(v - rounding)); };
+  const int32_t x = first(low.x), y = first(low.y);
+  const ClipPlace box{{x, y, first(high.x) - x, first(high.y) - y}, true};
+  const ClipPlace other{{x, y, first(high.x) + 1 - x, first(high.y) + 1 - y}, false};
+
+  if (corners.size() != 6) return other;
+  // Each triangle lacks one corner of the box, and they lack opposite ones.
+  uint32_t missing[2] = {6, 6};  // 0 + 1 + 2 + 3
+  for (size_t i = 0; i < 6; ++i) {
+    uint32_t corner = 0;
+    for (size_t k = 0; k < 2; ++k) {
+      const bool far = high[k] - corners[i][k] < corners[i][k] - low[k];
+      if (!(std::abs(corners[i][k] - (far ? high : low)[k]) < rounding)) return other;
+      corner |= uint32_t(far) << k;
+    }
+    missing[i / 3] -= corner;
+  }
+  const auto isTriangle = [&](size_t i) {
+    return std::abs(cross(corners[i + 1] - corners[i], corners[i + 2] - corners[i])) > rounding;
+  };
+  return missing[0] + missing[1] == 3 && isTriangle(0) && isTriangle(3) ? box : other;
+}
