@@ -66,6 +66,7 @@ void DeviceGlib::comeBack() {
 bool DeviceGlib::bind(DeviceFrame& frame) {
   finish();
   frame_ = &frame;
+  planner_.setPart({frame.x, frame.y, frame.width, frame.height}, frame.pageWidth, frame.pageHeight);
   lacksDraws_ = false;
   return true;
 }
@@ -105,8 +106,6 @@ void DeviceGlib::beginFrame(RDDrawContext* context) {
   lighting_.setList(nullptr), isLitEvenly_ = false;
   setLightPass(d3d::LightPass::All);
   resetPasses(), areas_.reset();
-  if (frame_)
-    planner_.setPart({frame_->x, frame_->y, frame_->width, frame_->height}, frame_->pageWidth, frame_->pageHeight);
   planner_.view().beginFrame(context);
 }
 
