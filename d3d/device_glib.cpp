@@ -160,7 +160,7 @@ void DeviceGlib::applyLights(LightRecord* lights) {
 }
 
 // Lines lie behind what comes now, as far as that hides them.
-void DeviceGlib::beginAdditivePass() {
+void DeviceGlib::beginSoftPass() {
   if (lineGroups_) finishDraws();
 }
 

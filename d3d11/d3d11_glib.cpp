@@ -118,10 +118,10 @@ void D3D11Glib::markLit(const LightRecord& light) {
 }
 
 // What comes now has no part in the shadows that were counted.
-void D3D11Glib::beginAdditivePass() {
+void D3D11Glib::beginSoftPass() {
   flushFaces();
   if (merge_.hasShadows()) merge_.finish();
-  DeviceGlib::beginAdditivePass();
+  DeviceGlib::beginSoftPass();
 }
 
 void D3D11Glib::beginUpdate(const UpdateRecord& update) {

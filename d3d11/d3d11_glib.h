@@ -30,7 +30,7 @@ class D3D11Glib final : public DeviceGlib {
   bool castsShadows() override;
   bool lightsInMerge() const override { return true; }
   void markLit(const LightRecord& light) override;
-  void beginAdditivePass() override;
+  void beginSoftPass() override;
 
  private:
   void paint(const d3d::DrawKind& kind, const d3d::FaceBatch& faces, const Corners& corners) override;

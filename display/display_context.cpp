@@ -146,8 +146,8 @@ void DisplayContext::drawPolyline(uint32_t flags) {
   RDFX& fx = *context_.fx;
   fx.setTransformPoints(0);
   // Also of a single segment, the pattern runs on from one part to the next.
-  const bool asString = work_->points.count > 2 || flags & LineFlag::Part || path.runs().size() > 1;
-  flags &= ~LineFlag::Part;
+  const bool asString = work_->points.count > 2 || flags & LineFlag::LoneSegment || path.runs().size() > 1;
+  flags &= ~LineFlag::LoneSegment;
   const bool plain = flags == 0 && !(context_.symbology && context_.symbology->lineStyle);
   const bool styled = flags == 0 && !plain;
   // The effects layer joins the pieces, so that the style runs on.
@@ -165,7 +165,7 @@ void DisplayContext::drawPolyline(uint32_t flags) {
     if (!run.fromStart) word = (word & ~LineFlag::JoinStart) | LineFlag::OpenStart;
     if (!run.toEnd) word = (word & ~LineFlag::JoinEnd) | LineFlag::OpenEnd;
     if (plain) word = 0;
-    if (run.count == 2 && asString) word |= LineFlag::Part;
+    if (run.count == 2 && asString) word |= LineFlag::LoneSegment;
     if (unseen) word |= (run.unseen ? LineFlag::Unseen : 0u) | (run.inSegment ? LineFlag::InSegment : 0u);
     fx.lines({.flags = word,
               .points = {run.count, path.positions() + run.first},

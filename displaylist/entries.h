@@ -99,7 +99,7 @@ struct EntryGroup {
   float iconReach = 0;        // how many pixels icons show beyond their points
   uint32_t textureSizes = 0;  // TextureRecord::sizeChanges() then
   ClipSetEntry* clipSet = nullptr;
-  Vec3d centre, half;  // of the box, in the coordinates that the clip set places
+  Vec3d centre, half;                 // of the box, in the coordinates that the clip set places
   std::unique_ptr<EntryBoxes> boxes;  // when somebody asked for them
 };
 
@@ -114,7 +114,7 @@ using EntryIds = MultiLevelHash<DisplayEntry, &DisplayEntry::id, &DisplayEntry::
 using EntryKeys = std::pmr::map<int32_t, DisplayEntry*>;  // the last entry of each key of a sorted slot
 
 // Slots of the passes after the main one.
-constexpr uint32_t additiveSlot = 1, transparentSlot = 2, overlaySlot = 3;
+constexpr uint32_t softSlot = 1, transparentSlot = 2, overlaySlot = 3;
 
 // What one paint has left for them.
 struct LaterPasses {

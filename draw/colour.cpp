@@ -122,7 +122,7 @@ bool resolveLineColour(const RDDrawContext& context, float* colour, bool boundar
     setLineColour(view, symbology, colour);
   }
   if (own && !own->isAlphaOnly()) setGrey(colour, 1);  // the texture has the colours
-  const float transparency = context.passKind == PassKind::Additive && boundary ? 0.5f : symbology.lineRgba[3];
+  const float transparency = context.passKind == PassKind::Soft && boundary ? 0.5f : symbology.lineRgba[3];
   if (!(transparency > 0.01f)) return false;
   colour[3] = 1 - transparency;
   return true;

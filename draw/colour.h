@@ -11,7 +11,7 @@ void constantColour(const RDDrawContext& context, float* colour);
 bool printsLineBlack(const RDRenderState& view, const MatSymb& symbology);
 bool printsFillBlack(const RDRenderState& view, const MatSymb& symbology);
 uint32_t packedColour(const float* rgb);  // as symbologies have it
-// These return whether blending is needed. The boundary of a filled area softens it in the additive pass; a texture is
+// These return whether blending is needed. The boundary of a filled area softens it in the soft pass; a texture is
 // the one that the primitive carries, `own` that of the symbology. What is tinted has no paper.
 bool resolveLineColour(const RDDrawContext& context, float* colour, bool boundary = false,
                        const TextureRecord* own = nullptr);
@@ -20,7 +20,7 @@ bool resolveFillColour(const RDDrawContext& context, float* colour, const Textur
 // A colour too close to its surroundings becomes a grey that stands out.
 void keepColourApart(float* colour, const float* reference, const RDRenderState& view);
 
-// Opacity of an element's parts and the pass that each belongs to: 0 the first, 1 additive, 2 transparent, 3 overlay.
+// Opacity of an element's parts and the pass that each belongs to: 0 the first, 1 soft, 2 transparent, 3 overlay.
 struct Transparency {
   float lineAlpha = 1, fillAlpha = 1;
   bool highlighted = false;

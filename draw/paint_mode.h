@@ -125,7 +125,7 @@ enum : uint32_t {
 
 // RDDrawContext::passKind.
 namespace PassKind {
-enum : uint32_t { None, Additive, Multiply, DepthOnly, Blend, Overlay, RecordTexture };
+enum : uint32_t { None, Soft, Multiply, DepthOnly, Blend, Overlay, RecordTexture };
 }
 
 // RDDrawContext::shadowPass.

@@ -18,8 +18,8 @@ void PassState::resetPasses() {
 }
 
 bool PassState::cutsOut(const RDDrawContext& context) const {
-  return look_.alphaMode == 1 && look_.texture->kind == TextureKind::Texture &&
-         context.passKind == PassKind::Additive && look_.alpha >= 1;
+  return look_.alphaMode == 1 && look_.texture->kind == TextureKind::Texture && context.passKind == PassKind::Soft &&
+         look_.alpha >= 1;
 }
 
 void PassState::setTransparencyOverride(int on) { transparencyOverride_ = blendLocked_ = on; }

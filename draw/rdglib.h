@@ -66,7 +66,6 @@ class RDGlib {
   virtual void keepMargin(const Rect& /*area*/, const Rect& /*around*/) {}
   virtual void putMarginBack() {}
   virtual void resetDrawCounters() {}
-  virtual void flush() {}
   virtual int presentWithStats(int) { return 0; }
 
   // The picture itself. Areas may reach beyond it.
@@ -81,7 +80,7 @@ class RDGlib {
   virtual void beginOwnDepth() {}
   virtual void endOwnDepth() {}
 
-  virtual void beginAdditivePass() {}
+  virtual void beginSoftPass() {}
   virtual void beginMultiplyPass() {}
   virtual void beginDepthOnlyPass() {}
   virtual void beginEqualDepthBlendPass() {}

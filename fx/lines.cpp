@@ -140,7 +140,7 @@ void RDFXImp::submitLines(LineSet set) {
   if (!paints()) return paintLines(set);
 
   // Faces that share an edge draw it from the same end, so that it covers the same pixels.
-  const bool ordered = drawsEdges() && !(set.flags & ~LineFlag::Part) && n <= 0x10000;
+  const bool ordered = drawsEdges() && !(set.flags & ~LineFlag::LoneSegment) && n <= 0x10000;
   const Vec3f* p = set.points.float3();
   size_t count = n;
   if (options.transformPoints) {

@@ -278,7 +278,7 @@ void RDKelvor::drawLineStrings(uint32_t flags) {
     // A clip may leave a single segment of a string, or of where an outline joins.
     const uint32_t joins = flags & (LineFlag::JoinStart | LineFlag::JoinEnd);
     const bool joined = joins == LineFlag::JoinStart || joins == LineFlag::JoinEnd;
-    const bool part = flags & (LineFlag::GoesOn | LineFlag::Part) || (isWide() && joined);
+    const bool part = flags & (LineFlag::GoesOn | LineFlag::LoneSegment) || (isWide() && joined);
     const bool strip = (set_.count > 2 || (set_.count == 2 && part)) && !(flags & LineFlag::Segments);
     if (strip && isWide())
       drawWideStrip(flags);

@@ -130,7 +130,7 @@ class RDKelvor : public PassState {
   void setViewport(int x, int y, int width, int height) override;
   void beginFrame(RDDrawContext* context) override;
   void endFrame() override;
-  void beginAdditivePass() override { paintLateLines(); }
+  void beginSoftPass() override { paintLateLines(); }
   void beginClipArea(std::span<const Vec3f> triangles) override;
   void endClipArea() override { areas_.end(); }
   int flushFrame() override;

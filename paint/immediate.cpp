@@ -80,10 +80,7 @@ void displayElement(RDView* handle, ElementRecord* element, const SymbologyKey* 
       if (!firstBlank) {
         firstBlank = &record;
         context.stencilDrawState = 1;
-        if (!highlighted) {
-          context.glib->flush();
-          context.glib->depthWriteOff();
-        }
+        if (!highlighted) context.glib->depthWriteOff();
       }
       if (highlighted) continue;
     } else if (context.stencilDrawState == 1) {  // what lies over the blank area is marked, to be left free by it

@@ -1,4 +1,4 @@
-// The passes after the main one: additive, transparent and overlaid parts of elements, from their own slots.
+// The passes after the main one: soft, transparent and overlaid parts of elements, from their own slots.
 
 #include "base/restore.h"
 #include "displaylist/display_list.h"
@@ -35,8 +35,8 @@ int32_t paintSlots(RDView& view, RDWindowContext& window, LightSteps light) {
   setDepthState(context, true, true);
   if (list.queue(1).head) {
     context.deferredPass = 1;
-    glib.beginAdditivePass();
-    status = drawPass(view, window, PassKind::Additive);
+    glib.beginSoftPass();
+    status = drawPass(view, window, PassKind::Soft);
     glib.endPass();
   }
   if (list.queue(2).head) {

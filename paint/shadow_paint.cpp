@@ -111,7 +111,7 @@ int32_t paintWithShadows(RDView& view, RDWindowContext& window, Progress* progre
     painted = list.tail;
     return first;
   });
-  const Restore slot(context.shadowSlot, additiveSlot);
+  const Restore slot(context.shadowSlot, softSlot);
   if (status == 0)
     status = paintDeferredPasses(
         view, false, [&](FunctionRef<int32_t()> steps) { return paintInEachLight(paint, transparentSlot, steps); });

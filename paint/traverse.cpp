@@ -183,7 +183,7 @@ class Traversal {
     ClipSetEntry& clipSet = *entry.clipSet;
     if (!later_ && view_.paintMode & (paint::NoPresent | paint::Part)) entry.bands = anywhere;
     if (later_ && !context_.shadowPass && !list_.captureCache &&
-        (context_.passKind == PassKind::Additive || context_.passKind >= PassKind::Blend)) {
+        (context_.passKind == PassKind::Soft || context_.passKind >= PassKind::Blend)) {
       record.flags &= static_cast<uint16_t>(~ElementFlag::Held);
     }
     followClipSet(view_, clipSet);
@@ -236,7 +236,7 @@ class Traversal {
       drawWithImages(view_, entry, part);
     else
       drawGeometry(view_, record, part);
-    if (!later_ && (requests[additiveSlot] || requests[transparentSlot] || requests[overlaySlot])) {
+    if (!later_ && (requests[softSlot] || requests[transparentSlot] || requests[overlaySlot])) {
       deferEntry(view_, entry);
     }
   }
@@ -283,11 +283,11 @@ class Traversal {
   // In vector output what was deferred follows before elements of another priority.
   void endLayer() {
     context_.fx->sendLines();
-    const EntryQueue& queue = list_.queue(additiveSlot);
+    const EntryQueue& queue = list_.queue(softSlot);
     if (queue.tail == queue.paintCursor) return;
     leaveClips(view_);
-    const Restore pass(context_.deferredPass, additiveSlot);
-    const Restore kind(context_.passKind, PassKind::Additive);
+    const Restore pass(context_.deferredPass, softSlot);
+    const Restore kind(context_.passKind, PassKind::Soft);
     traversePass(&view_, nullptr, nullptr);
     list_.selectSlot(0);
   }
@@ -431,7 +431,6 @@ int32_t traversePass(RDView* view, RDWindowContext* window, Progress* progress) 
   list.selectPasses(walkOf(*view).later);
   context.symbology = nullptr;
   const bool inOrder = slot == overlaySlot || list.queue(slot).sorted;
-  if (inOrder && context.glib) context.glib->flush();
   const Restore level(context.overlayLevel, context.overlayLevel + inOrder);
 
   int32_t status = 0;

@@ -85,10 +85,10 @@ void requestDeferredSlots(RDView* view) {
   if (context.locate.mode) return;
   DisplayList& list = *view->currentList;
   list.selectPasses(walkOf(*view).later);
-  list.requestTemporarySlot(additiveSlot);
+  list.requestTemporarySlot(softSlot);
   if (!context.vectorMode) {
     if (context.sortDeferred) {
-      list.requestSortedSlot(additiveSlot);
+      list.requestSortedSlot(softSlot);
     } else {
       list.requestTemporarySlot(transparentSlot);
     }

@@ -148,7 +148,7 @@ void RDRenderState::applyAttributes(uint32_t paintMode) {
     context.stencilMarker = true;
   } else if (context.stencilMarker && context.glib) {
     if (attributes & KeepMarked) {
-      context.glib->beginAdditivePass();  // lines that wait leave their marks
+      context.glib->beginSoftPass();  // lines that wait leave their marks
       context.glib->addStencilBits(StencilBit::Marked);
     } else {
       context.glib->removeStencilBits(StencilBit::Marked);

@@ -43,7 +43,7 @@ struct RunSink {
   }
   void end() { draw(words.last()); }
   void draw(uint32_t word) {
-    if (count == 2 && points > 2) word |= LineFlag::Part;
+    if (count == 2 && points > 2) word |= LineFlag::LoneSegment;
     drawRun(context, count, run, word);
   }
 };

@@ -94,7 +94,7 @@ void drawFilledArea(RDDrawContext& context, const FillDecision& d, const Vec3f& 
   if (both && paints && !view.linesWait()) {
     const auto fill = [&] { area(false, true); };
     const bool inOrder =
-        context.passKind == PassKind::Overlay || (context.passKind == PassKind::Additive && context.sortDeferred);
+        context.passKind == PassKind::Overlay || (context.passKind == PassKind::Soft && context.sortDeferred);
     if (context.passKind == PassKind::None && !inOrder && !facesTheEye(context, normal)) {
       drawOver(context, outline, fill);
       if (cutEdges) area(true, false);

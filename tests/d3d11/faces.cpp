@@ -41,7 +41,7 @@ TEST_F(Both, CountsWhatWouldBeSeen) {
       seen({{10, 60, -0.6f}, {20, 60, -0.6f}, {10, 70, -0.6f}, {20, 60, -0.6f}, {20, 70, -0.6f}, {10, 70, -0.6f}}, {}),
       100u);
   EXPECT_NEAR(double(seen({}, {{20.5f, 30.5f, -0.6f}, {60.5f, 30.5f, -0.6f}})), 21, 1);  // behind the face for a half
-  EXPECT_LE(kelvor.picture().differences(devicePicture()), 0u);
+  EXPECT_TRUE(samePicture(kelvor.picture(), devicePicture()));
 }
 
 // One face a pixel: the software back end lights corners, which then are the pixels.
@@ -99,7 +99,7 @@ TEST_F(Both, LightAlike) {
                .normals = normals});
       }
     const Picture expected = kelvor.picture(), painted = devicePicture();
-    EXPECT_EQ(expected.differences(painted, 2), 0u) << round;
+    EXPECT_TRUE(samePicture(expected, painted, 2)) << round;
     if (HasFailure()) return void((expected.writePng("light_kelvor.png"), painted.writePng("light_device.png")));
   }
 }

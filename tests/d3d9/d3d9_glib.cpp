@@ -37,7 +37,7 @@ class Forward : public Both {
 
 TEST_F(Forward, NeedsOneTarget) {
   paint();
-  EXPECT_EQ(kelvor.picture().differences(devicePicture()), 0u);
+  EXPECT_TRUE(samePicture(kelvor.picture(), devicePicture()));
 }
 
 TEST_F(Forward, IsNotMadeWithoutAShader) {

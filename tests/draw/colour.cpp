@@ -122,9 +122,9 @@ TEST_F(Colour, texturesMaterialsAndModes) {
   expectColour(c, {1, 0, 0, 1}, "coverage takes the line colour");
   EXPECT_TRUE(resolveFillColour(context, c, &picture));
   expectColour(c, {1, 1, 1, 0.6f}, "a picture has its own colours");
-  context.passKind = PassKind::Additive;
+  context.passKind = PassKind::Soft;
   EXPECT_TRUE(resolveLineColour(context, c, true));
-  expectColour(c, {1, 0, 0, 0.5f}, "boundaries in the additive pass");
+  expectColour(c, {1, 0, 0, 0.5f}, "boundaries in the soft pass");
   context.passKind = PassKind::None;
 
   RenderMaterial material;
@@ -215,7 +215,7 @@ TEST_F(Colour, partsOfAnElementFindTheirPass) {
   const uint32_t clear = 77u << 24, invisible = 255u << 24;
   const Case cases[] = {
       {"opaque", red, blue, 0, 1, 1, -1, 1, 1},
-      {"opaque, additive pass: text only", red, blue, 1, 0, 0, 1, 0, 1},
+      {"opaque, soft pass: text only", red, blue, 1, 0, 0, 1, 0, 1},
       {"transparent fill", red, blue | clear, 0, 1, -2, -1, 1, 1},
       {"transparent fill, its pass", red, blue | clear, 2, 0, 1, 0, 1, 1},
       {"all transparent", red | clear, blue | clear, 0, -2, -2, -2, 1, 1},

@@ -103,7 +103,7 @@ TEST(Viewer, ShowsItsModelOnAScreen) {
     if (!sharedMemory)
       without = first;
     else
-      EXPECT_EQ(first.differences(without), 0u);
+      EXPECT_TRUE(samePicture(first, without));
 
     // What lies under the cursor is highlighted, until it moves away.
     screen.send(MotionNotify, 700, 320);

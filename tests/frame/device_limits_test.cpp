@@ -79,7 +79,7 @@ TEST_P(DeviceLimits, ACallThatFailsCostsOneDraw) {
       EXPECT_EQ(rd_needsPaint(bound->view), 1) << calls;
       EXPECT_EQ(rd_paint(bound->view, 9, nullptr, nullptr, 0), 0) << calls;
       EXPECT_EQ(rd_paintLast(bound->view, 9, nullptr, nullptr), 0);
-      EXPECT_EQ(bound->picture().differences(whole), 0u) << calls;
+      EXPECT_TRUE(samePicture(bound->picture(), whole)) << calls;
     }
     EXPECT_GT(calls, 20);
     EXPECT_EQ(rd_isContextAccelerated(bound->view), kind);
@@ -108,7 +108,7 @@ TEST_P(DeviceLimits, AHangHalvesThePortions) {
     EXPECT_EQ(device->portion(), portion >> std::min(hangs, 4u));
   }
   EXPECT_GT(flushes(1), usual + 5);
-  EXPECT_EQ(bound->picture().differences(whole), 0u);
+  EXPECT_TRUE(samePicture(bound->picture(), whole));
 }
 
 // A weak GPU needs long for faces that cover the window, however few they are.
@@ -162,7 +162,7 @@ TEST_P(DeviceLimits, WindowsShareTheirTexturesWhichGoWithTheLast) {
     return other.picture();
   };
   ASSERT_EQ(rdi_beginPaint(bound->view, 9, nullptr, nullptr, 1), 0);
-  EXPECT_EQ(paintAnother().differences(whole), 0u);
+  EXPECT_TRUE(samePicture(paintAnother(), whole));
   EXPECT_FALSE(makesTexture()) << "it is the third one";
   EXPECT_EQ(rdi_endPaint(bound->view), 0);
   bound.reset();
@@ -190,9 +190,9 @@ TEST_P(DeviceLimits, TexturesThatCannotGrowLeaveOtherWindowsAsTheyAre) {
     device->fail(gpu::Call::Texture, calls);
     const int32_t status = paint(large);
     failed = status || rd_isContextAccelerated(large.view) != kind;
-    EXPECT_EQ(end().differences(steps), 0u) << calls;
+    EXPECT_TRUE(samePicture(end(), steps)) << calls;
     EXPECT_EQ(paint(*bound), 0) << calls;
-    EXPECT_EQ(bound->picture().differences(whole), 0u) << calls;
+    EXPECT_TRUE(samePicture(bound->picture(), whole)) << calls;
     // A new size gets a new chance.
     const float white[] = {1, 1, 1};
     const double size[] = {200.0 + calls + 1, 150};

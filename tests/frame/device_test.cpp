@@ -95,7 +95,7 @@ TEST_P(Device, MeasuresLight) {
   EXPECT_LT(average, 2.2f);
   EXPECT_NEAR(white, 3.2845f, 0.01f);  // of the glass
   EXPECT_EQ(rd_isContextAccelerated(view), kind);
-  EXPECT_EQ(bound->picture().differences(before), 0u);
+  EXPECT_TRUE(samePicture(bound->picture(), before));
 }
 
 TEST_P(Device, UpdatesAreKnownByTheirKind) {
@@ -162,7 +162,7 @@ TEST_P(Device, APaintThatLeavesItLeavesNoMarks) {
   ASSERT_EQ(rd_copyfRGBToHeal(bound->view, 0, 0, 10, 10, 10, light.data(), nullptr, 0), 0);
   rdi_endPaint(bound->view);
   rd_popAll(bound->view);
-  EXPECT_EQ(bound->paint().differences(before), 0u);
+  EXPECT_TRUE(samePicture(bound->paint(), before));
   EXPECT_EQ(rd_isContextAccelerated(bound->view), kind);
 }
 
@@ -178,13 +178,13 @@ TEST_P(Device, SavedPicturesKeepTheirDepth) {
   EXPECT_EQ(bound->picture().count(0xFFFFFF), 96u * 64);
   ASSERT_EQ(rd_copyBuffer(bound->view, 4, 8, nullptr, nullptr, 1), 0);
   ASSERT_EQ(rd_refresh(bound->view, 8, 1, nullptr, nullptr), 0);
-  EXPECT_EQ(bound->picture().differences(before), 0u);
+  EXPECT_TRUE(samePicture(bound->picture(), before));
   rectangle(*bound, 0x00FFFF, 0, 0, 96, 64, -0.25);
   ASSERT_EQ(rd_paint(bound->view, 9, nullptr, nullptr, 0), 0);
   const Picture on = bound->picture();
   EXPECT_EQ(on.at(5, 50), before.at(5, 50));
   EXPECT_NE(on.at(90, 5), before.at(90, 5));
-  EXPECT_EQ(bound->paint().differences(on), 0u);
+  EXPECT_TRUE(samePicture(bound->paint(), on));
 }
 
 // Of ten looks, with lines between them, in one plane and in space.
@@ -266,7 +266,7 @@ TEST_P(Device, ScrolledPicturesEqualPaintedOnes) {
     rectangle(*bound, 0x00FFFF, x, y, 96, 64, 3.5);
     ASSERT_EQ(rd_paint(bound->view, 9, nullptr, nullptr, 0), 0);
     const Picture scrolled = bound->picture();
-    EXPECT_EQ(bound->paint().differences(scrolled), 0u) << x;
+    EXPECT_TRUE(samePicture(bound->paint(), scrolled)) << x;
   }
   EXPECT_EQ(rd_isContextAccelerated(bound->view), kind);
 }
@@ -294,8 +294,8 @@ TEST_P(Device, TwoWindowsByTurns) {
   };
   const auto apart = paint(false), together = paint(true);
   EXPECT_GT(apart.first.count(0x00FF00), 1000u);
-  EXPECT_EQ(apart.first.differences(together.first), 0u);
-  EXPECT_EQ(apart.second.differences(together.second), 0u);
+  EXPECT_TRUE(samePicture(apart.first, together.first));
+  EXPECT_TRUE(samePicture(apart.second, together.second));
 }
 
 // What was drawn keeps the texels that it was drawn with.
@@ -354,7 +354,7 @@ TEST_P(Device, LossesCostNoPicture) {
     EXPECT_EQ(paint(), 12) << when;
     EXPECT_EQ(rd_needsPaint(bound->view), 1) << when;
     EXPECT_EQ(rd_paint(bound->view, 9, nullptr, nullptr, 0), 0) << when;
-    EXPECT_EQ(bound->picture().differences(whole), 0u) << when;
+    EXPECT_TRUE(samePicture(bound->picture(), whole)) << when;
     EXPECT_EQ(rd_needsPaint(bound->view), 0) << when;
     EXPECT_EQ(rd_isContextAccelerated(bound->view), kind) << when;
   }
@@ -367,7 +367,7 @@ TEST_P(Device, AFailedReadCostsOnePresent) {
   device->fail(gpu::Call::Read);
   EXPECT_EQ(rd_paint(bound->view, 9, nullptr, nullptr, 1), 12);
   EXPECT_EQ(rd_refresh(bound->view, 8, 1, nullptr, nullptr), 0);
-  EXPECT_EQ(bound->picture().differences(whole), 0u);
+  EXPECT_TRUE(samePicture(bound->picture(), whole));
   device->lose(Loss::Hung);
   uint32_t pixel = 0;
   EXPECT_EQ(rd_readPixels(bound->view, 8, 15, 15, 1, 4, 1, 1, 1, &pixel), 0);
@@ -385,7 +385,7 @@ TEST_P(Device, AChildProcessMakesItsOwn) {
   int status = 0;
   ASSERT_EQ(waitpid(child, &status, 0), child);
   EXPECT_EQ(status, 0);
-  EXPECT_EQ(bound->paint().differences(whole), 0u);
+  EXPECT_TRUE(samePicture(bound->paint(), whole));
 }
 
 TEST_P(Device, LossesBringKelvor) {
@@ -404,7 +404,7 @@ TEST_P(Device, LossesBringKelvor) {
     EXPECT_EQ(rd_paint(b->view, 9, nullptr, nullptr, 1), 0);
     EXPECT_EQ(rd_isContextAccelerated(b->view), 0);
   }
-  EXPECT_EQ(bound->picture().differences(whole), 0u);
+  EXPECT_TRUE(samePicture(bound->picture(), whole));
 
   advanceClock(61000);
   for (int i = 0; i < 2; ++i) {  // the other window has lost two already
@@ -435,7 +435,7 @@ TEST_P(Device, WindowsThatItCannotHave) {
   EXPECT_EQ(rd_isContextAccelerated(bound->view), 0);
   const float white[] = {1, 1, 1};
   ASSERT_EQ(rd_assignDC(bound->view, rdw_dc(bound->window), bound->size, corner, bound->size, white), 0);
-  EXPECT_EQ(bound->paint().differences(small), 0u);
+  EXPECT_TRUE(samePicture(bound->paint(), small));
   EXPECT_EQ(rd_isContextAccelerated(bound->view), kind);
 
   device->limitMemory(1);
@@ -454,7 +454,7 @@ TEST_P(Device, AWindowGoesBetweenLossAndRecovery) {
   BoundView another(30, 30, 0, 1, 0);
   EXPECT_EQ(another.paint().count(0x00FF00), 900u);
   EXPECT_EQ(rd_paint(bound->view, 9, nullptr, nullptr, 0), 0);
-  EXPECT_EQ(bound->picture().differences(whole), 0u);
+  EXPECT_TRUE(samePicture(bound->picture(), whole));
 }
 
 // What the host is asked for a report.

@@ -67,7 +67,7 @@ TEST(Frame, SavedPictureAndDepthComeBack) {
   ASSERT_NE(scene.depth(), depth);
   ASSERT_EQ(presentFrame(*scene.view, 4, 8, 0, 0, width, height), 0);
   ASSERT_EQ(presentFrame(*scene.view, 8, 1, 0, 0, width, height), 0);
-  EXPECT_EQ(scene.picture().differences(picture), 0u);
+  EXPECT_TRUE(samePicture(scene.picture(), picture));
   EXPECT_EQ(scene.depth(), depth);
 
   // Ten columns to the right; what falls out is gone.
@@ -157,14 +157,14 @@ TEST(Frame, ShowsAllAgainWhereOthersDrew) {
   };
   const auto sameIn = [&](HWND window) {
     a.paint();
-    EXPECT_EQ(pictureOfDC(rdw_dc(window)).differences(picture), 0u);
+    EXPECT_TRUE(samePicture(pictureOfDC(rdw_dc(window)), picture));
   };
   sameIn(a.window);
   rdw_place(a.window, 0, 0, w / 2, h), rdw_place(a.window, 0, 0, w, h);
   sameIn(a.window);
   assign(other, a.window);
-  EXPECT_EQ(other.paint().differences(green), 0u);
-  EXPECT_EQ(a.picture().differences(green), 0u);
+  EXPECT_TRUE(samePicture(other.paint(), green));
+  EXPECT_TRUE(samePicture(a.picture(), green));
   sameIn(a.window);
   assign(a, other.window);
   sameIn(other.window);
@@ -287,7 +287,7 @@ TEST(Frame, HostImageIsShownOnce) {
   EXPECT_NE(scene.picture().at(0, 0), 0u);
 
   rd_setLuminanceExposure(scene.view, 1);
-  EXPECT_EQ(scene.paint().differences(drawing), 0u);
+  EXPECT_TRUE(samePicture(scene.paint(), drawing));
 }
 
 // Reads and writes stay inside the frame and the caller's memory, wherever the rectangle lies.

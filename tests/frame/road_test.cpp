@@ -62,7 +62,7 @@ TEST(Road, AnOpenFrameKeepsItsBackEnd) {
   const Picture alone = two.paintStepwise([] {});
   EXPECT_EQ(alone.at(20, 20), 0x00FF00u);
   const Picture disturbed = two.paintStepwise([&] { EXPECT_EQ(two.second.paint().at(5, 5), 0x0000FFu); });
-  EXPECT_EQ(disturbed.differences(alone), 0u);
+  EXPECT_TRUE(samePicture(disturbed, alone));
   EXPECT_EQ(two.second.picture().count(0x0000FF), 32u * 16);
 }
 
@@ -81,7 +81,7 @@ TEST(Road, PartialPaintFitsIn) {
       EXPECT_GT(bound.picture().differences(whole), 0u);
       const double corner0[] = {double(x), double(y)}, area[] = {double(w), double(h)};
       ASSERT_EQ(rd_paint(bound.view, 9, corner0, area, 1), 0);
-      EXPECT_EQ(bound.picture().differences(whole), 0u) << place << " " << x << " " << y;
+      EXPECT_TRUE(samePicture(bound.picture(), whole)) << place << " " << x << " " << y;
     }
   }
 }
@@ -94,7 +94,7 @@ TEST(Road, MeteredPaintLeavesNoTrace) {
   rdi_displayElement(two.first.view, two.square);
   rdi_endPaint(two.first.view);
   rd_setLuminanceExposure(two.first.view, 2);
-  EXPECT_EQ(two.paintStepwise([] {}).differences(plain), 0u);
+  EXPECT_TRUE(samePicture(two.paintStepwise([] {}), plain));
 }
 
 TEST(Road, SizesWithoutMemoryAndLostWindows) {

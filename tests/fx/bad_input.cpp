@@ -266,5 +266,5 @@ TEST(Fuzz, AnyElementLeavesTheNextOneSound) {
   });
   BoundView window;
   window.element(red, sound);
-  EXPECT_EQ(window.paint().differences(expected), 0u);
+  EXPECT_TRUE(samePicture(window.paint(), expected));
 }

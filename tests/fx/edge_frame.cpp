@@ -392,6 +392,6 @@ TEST(EdgeFrame, AThinPlateHidesWhatTouchesItFromBelow) {
         Window alone(camera, false, width), both(camera, false, width);
         for (Window* window : {&alone, &both}) window->element(grey, box(90, -3, 0));
         both.element(grey, box(40, -6, -3));
-        EXPECT_EQ(both.paint().differences(alone.paint()), 0u) << width << ' ' << perspective << ' ' << degrees;
+        EXPECT_TRUE(samePicture(both.paint(), alone.paint())) << width << ' ' << perspective << ' ' << degrees;
       }
 }

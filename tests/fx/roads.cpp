@@ -63,10 +63,10 @@ TEST(Roads, StripsOf31And32PointsLookTheSame) {
       const Picture expected = picture(31, asFloat3);
       EXPECT_GT(expected.pixels.size() - expected.count(0xFFFFFF), 1000u);
       for (const size_t n : {31, 32}) {
-        EXPECT_EQ(picture(n, asFloat3).differences(expected), 0u) << n << coloured;
-        EXPECT_EQ(picture(n, asDouble3).differences(expected), 0u) << n << coloured;
-        EXPECT_EQ(picture(n, asDouble2).differences(expected), 0u) << n << coloured;
-        EXPECT_EQ(picture(n, asFloat2).differences(expected), 0u) << n << coloured;
+        EXPECT_TRUE(samePicture(picture(n, asFloat3), expected)) << n << coloured;
+        EXPECT_TRUE(samePicture(picture(n, asDouble3), expected)) << n << coloured;
+        EXPECT_TRUE(samePicture(picture(n, asDouble2), expected)) << n << coloured;
+        EXPECT_TRUE(samePicture(picture(n, asFloat2), expected)) << n << coloured;
       }
     }
 }
@@ -100,7 +100,7 @@ TEST(Roads, SmallAndLargeMeshesLookTheSame) {
     const Picture small = picture(1);
     EXPECT_GT(small.count(0x80C0FF), 5000u);
     EXPECT_GT(small.pixels.size() - small.count(0x80C0FF) - small.count(0xFFFFFF), 300u) << "edges";
-    EXPECT_EQ(picture(2).differences(small), 0u);
+    EXPECT_TRUE(samePicture(picture(2), small));
   }
 }
 

@@ -73,7 +73,7 @@ TEST(Memory, RunsOutInTheLibraryAlone) {
       const auto [picture, all, by] = live(most, whilePainting, status);
       enough = all;
       EXPECT_TRUE(status == 0 || status == 12) << status;
-      if ((whilePainting || all) && by == usual) { ASSERT_EQ(picture.differences(whole), 0u) << most; }
+      if ((whilePainting || all) && by == usual) { ASSERT_TRUE(samePicture(picture, whole)) << most; }
     }
   }
   rdw_destroy(window);

@@ -91,7 +91,7 @@ TEST(Process, FloatsAreComputedAlikeWhateverTheHostHasSet) {
               {
                 Host other;
                 other.paint();
-                EXPECT_EQ(other.picture().differences(usual), 0u);
+                EXPECT_TRUE(samePicture(other.picture(), usual));
               }
               rd_assignPlot(host.view, width, height, 0, 0, 0, 0, 1, 0, 1, width, height, nullptr);
               rd_paintExportPlot2(host.view, 0, nullptr, nullptr, nullptr, noteRounding, noteRounding, nullptr, nullptr,

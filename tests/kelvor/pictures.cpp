@@ -38,7 +38,7 @@ TEST(Pictures, ThatAreLevelLookLikeTheirTriangles) {
       p->kelvor->setVertexArrays(4, corners, nullptr, nullptr, places);
       p == &whole ? p->kelvor->drawIndexed(4, 4, quad) : p->kelvor->drawIndexed(3, 6, triangles);
     }
-    ASSERT_EQ(whole.picture().differences(parts.picture(), 1), 0u) << round;
+    ASSERT_TRUE(samePicture(whole.picture(), parts.picture(), 1)) << round;
     ASSERT_EQ(whole.depth, parts.depth) << round;
   }
 }

@@ -132,7 +132,7 @@ TEST(Scene, FloatsShowTheSame) {
     const float* c = &floats.colour[3 * i];
     shown.pixels[i] = kelvor::pack(kelvor::Channels{c[0] * 255, c[1] * 255, c[2] * 255, 255});
   }
-  EXPECT_EQ(shown.differences(words.picture(), 2), 0u);
+  EXPECT_TRUE(samePicture(shown, words.picture(), 2));
   EXPECT_EQ(words.depth, floats.depth);
 }
 

@@ -77,7 +77,7 @@ TEST(FilledClip, KeepsItsLinesWhenAPaintIsStopped) {
   int32_t status = rd_timedPaint(scene.view, 9, nullptr, nullptr, 1, 0);
   EXPECT_EQ(status, 100);
   while (status == 100) status = rd_timedPaint(scene.view, 9, nullptr, nullptr, 0, 0);
-  EXPECT_EQ(scene.picture().differences(once, 0), 0u);
+  EXPECT_TRUE(samePicture(scene.picture(), once, 0));
 }
 
 // What shows through a filled clip is what clicks find, whatever fills the clip.

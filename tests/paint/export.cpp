@@ -656,7 +656,7 @@ TEST(Plot, TilesShowWhatTheWholePageDoes) {
         const Picture tiles = plot(60, 40);
         // Devices round a little otherwise in each tile.
         EXPECT_LE(tiles.differences(whole, 24), rd_isContextAccelerated(nullptr) ? 3u : 0u);
-        if (!rd_isContextAccelerated(nullptr)) { EXPECT_EQ(tiles.differences(whole), 0u); }
+        if (!rd_isContextAccelerated(nullptr)) { EXPECT_TRUE(samePicture(tiles, whole)); }
       }
 }
 
@@ -672,8 +672,8 @@ TEST(Plot, ShowsTheLightOfTheWindow) {
   rd_paintFrame(scene.view, 9, nullptr, nullptr);
   const Picture window = scene.picture();
   rd_assignPlot(scene.view, 64, 48, 32, 24, 0, 0, 1, 0, 1, 64, 48, paper);
-  EXPECT_EQ(pageOf(scene.view, 64, 48, 64, 48).differences(window, 2), 0u);
-  EXPECT_EQ(pageOf(scene.view, 64, 48, 16, 12).differences(window, 2), 0u);
+  EXPECT_TRUE(samePicture(pageOf(scene.view, 64, 48, 64, 48), window, 2));
+  EXPECT_TRUE(samePicture(pageOf(scene.view, 64, 48, 16, 12), window, 2));
 }
 
 TEST(Plot, TilesOfATurnedPageMakeItWhole) {
@@ -699,7 +699,7 @@ TEST(Plot, TilesOfATurnedPageMakeItWhole) {
   EXPECT_NEAR(double(whole.count(seenRed)), 12 * 12 * unit, 12);
   EXPECT_NEAR(double(whole.count(seenBlue)), 10 * 10 * unit, 12);
   EXPECT_NEAR(double(whole.count(seenGreen)), (12 * 8 - 4 * 4) * unit, 12);
-  EXPECT_EQ(plot(20, 15).differences(whole), 0u);
+  EXPECT_TRUE(samePicture(plot(20, 15), whole));
 }
 
 }  // namespace

@@ -40,7 +40,7 @@ TEST(Backdrop, IsSampledAsItsExportSaysWhateverElseTheTextureIs) {
   const Picture soft = scene.paint();
   EXPECT_GT(soft.differences(hard, 20), 500u);
   define();
-  EXPECT_EQ(scene.paint().differences(soft), 0u);
+  EXPECT_TRUE(samePicture(scene.paint(), soft));
   EXPECT_EQ(scene.view->renderState.backdrop->kind, TextureKind::Texture);
   const uint32_t colours[] = {0x0000FF, 0xFF0000};
   rd_addBackdropGradient(scene.view, rd_defineGradientFill(M_PI / 2, 0, 1, 2, colours, nullptr, nullptr, nullptr));
@@ -106,7 +106,7 @@ TEST(Grid, IsNoHiddenEdgeAndStaysBehindInEveryFrame) {
     const Picture first = scene.paint();
     for (uint32_t y = 0; y < 48; ++y) EXPECT_EQ(first.at(20, y), 0u) << y;
     EXPECT_NE(first.at(36, 7), 0u);
-    EXPECT_EQ(scene.paint().differences(first), 0u);
+    EXPECT_TRUE(samePicture(scene.paint(), first));
   }
 }
 

@@ -123,7 +123,7 @@ TEST(Groups, ChangeNothingThatAHostSees) {
       if (town.pick(3)) town.lookAround();
       const Vec2d point{double(town.pick(64)), double(town.pick(48))};
       const Town::Seen expected = town.look(point, true), seen = town.look(point, false);
-      ASSERT_EQ(seen.picture.differences(expected.picture), 0u) << seed << " " << i;
+      ASSERT_TRUE(samePicture(seen.picture, expected.picture)) << seed << " " << i;
       ASSERT_EQ(seen.owesLaterPasses, expected.owesLaterPasses) << seed << " " << i;
       ASSERT_EQ(seen.located, expected.located) << seed << " " << i;
     }

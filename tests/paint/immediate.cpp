@@ -98,7 +98,7 @@ TEST_F(Immediate, keepsTheOrderOfTheList) {
   open();
   rdi_displayElement(scene.view, hatched);
   close();
-  EXPECT_EQ(scene.picture().differences(kept), 0u);
+  EXPECT_TRUE(samePicture(scene.picture(), kept));
 }
 
 // So an element that is dragged does not change.
@@ -116,7 +116,7 @@ TEST_F(Immediate, elementsHaveTheLooksOfTheirList) {
     open();
     rdi_displayElement(scene.view, element);
     close();
-    EXPECT_EQ(scene.picture().differences(listed), 0u) << (looks != nullptr);
+    EXPECT_TRUE(samePicture(scene.picture(), listed)) << (looks != nullptr);
     rd_deleteElement(element);
   }
 }

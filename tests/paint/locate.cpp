@@ -35,7 +35,7 @@ TEST_F(Locate, returnsWhatLiesThereInTurn) {
   EXPECT_EQ(find(5, 15), under) << "the left edge, which only one of them has";
   // The view paints as before.
   const Picture before = scene.picture();
-  EXPECT_EQ(scene.paint().differences(before), 0u);
+  EXPECT_TRUE(samePicture(scene.paint(), before));
 }
 
 TEST_F(Locate, answersWithTheElementWhicheverSymbologyIsHit) {

@@ -47,7 +47,7 @@ TEST(Paint, ShowsWhatWasAssignedInFrontOfItsPlace) {
       EXPECT_EQ(rd_needsPaint(scene.view), 0);
       const Picture once = scene.picture();
       rd_paintFrame(scene.view, 9, nullptr, nullptr);
-      EXPECT_EQ(scene.picture().differences(once, 2), 0u) << sorted;
+      EXPECT_TRUE(samePicture(scene.picture(), once, 2)) << sorted;
     };
     rd_paintFrame(scene.view, 9, nullptr, nullptr);
     scene.square(blue, 10, 10, 20, 1);
@@ -104,7 +104,7 @@ TEST(Paint, ShowsNewElementsAmongWhatIsThere) {
     rd_paintLast(scene.view, 9, nullptr, nullptr);
     const Picture step = scene.picture();
     rd_paintFrame(scene.view, 9, nullptr, nullptr);
-    EXPECT_EQ(scene.picture().differences(step, 2), 0u) << what;
+    EXPECT_TRUE(samePicture(scene.picture(), step, 2)) << what;
   }
 }
 
@@ -241,7 +241,7 @@ TEST(Paint, PartsComeOutAsInTheWhole) {
   const Picture whole = scene.paint();
   const double origin[] = {15, 12}, size[] = {30, 17};
   ASSERT_EQ(rd_paint(scene.view, 9, origin, size, restart), 0);
-  EXPECT_EQ(scene.picture().differences(whole), 0u);
+  EXPECT_TRUE(samePicture(scene.picture(), whole));
 }
 
 // Wherever a line goes on hidden, a part of the picture that ends before it has the same pixels.

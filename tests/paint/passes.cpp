@@ -42,11 +42,11 @@ std::string passes(std::initializer_list<uint32_t> slots) {
 
 TEST(Passes, FollowInTheirOrder) {
   EXPECT_EQ(passes({}), "");
-  EXPECT_EQ(passes({1}), "beginAdditivePass endPass depthTestOn ");
+  EXPECT_EQ(passes({1}), "beginSoftPass endPass depthTestOn ");
   EXPECT_EQ(passes({2}), "beginMultiplyPass beginDepthOnlyPass beginEqualDepthBlendPass endPass depthTestOn ");
   EXPECT_EQ(passes({3}), "depthTestOn depthTestOn ");
   EXPECT_EQ(passes({3, 2, 1}),
-            "beginAdditivePass endPass beginMultiplyPass beginDepthOnlyPass beginEqualDepthBlendPass endPass "
+            "beginSoftPass endPass beginMultiplyPass beginDepthOnlyPass beginEqualDepthBlendPass endPass "
             "depthTestOn depthTestOn ");
 }
 
@@ -69,7 +69,7 @@ TEST(Passes, TextLiesOverEdgesThatWaitForFaces) {
   rd_paint(scene.view, 9, nullptr, nullptr, 1);
   const Picture without = scene.picture();
   rd_paintLast(scene.view, 9, nullptr, nullptr);
-  EXPECT_EQ(scene.picture().differences(once), 0u);
+  EXPECT_TRUE(samePicture(scene.picture(), once));
   EXPECT_NE(without.at(20, 30), once.at(20, 30));  // the lower edge of the square
 
   // What is added later behind the text goes on under its soft edges.
@@ -80,7 +80,7 @@ TEST(Passes, TextLiesOverEdgesThatWaitForFaces) {
   rd_paintLast(scene.view, 9, nullptr, nullptr);
   const Picture added = scene.picture();
   rd_paintFrame(scene.view, 9, nullptr, nullptr);
-  EXPECT_EQ(scene.picture().differences(added), 0u);
+  EXPECT_TRUE(samePicture(scene.picture(), added));
 }
 
 TEST(Passes, ReachHighlightedElementsOnTop) {
@@ -158,7 +158,7 @@ TEST(Passes, HighlightedSolidsOnTopAreNotInsideOut) {
     pictures[solid] = scene.picture();
   }
   EXPECT_NE(pictures[0].at(20, 20), seenRed);
-  EXPECT_EQ(pictures[1].differences(pictures[0], 2), 0u);
+  EXPECT_TRUE(samePicture(pictures[1], pictures[0], 2));
 }
 
 TEST(Passes, BlendWhatFollowsAnOutlinedFill) {

@@ -111,7 +111,7 @@ class Host {
     }
     for (Scene* window : windows()) {
       paint(*window, 1);
-      EXPECT_EQ(window->picture().differences(pictures[window != &scene_], 1), 0u);
+      EXPECT_TRUE(samePicture(window->picture(), pictures[window != &scene_], 1));
     }
   }
 

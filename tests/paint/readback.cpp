@@ -91,13 +91,13 @@ TEST(Readback, SavesAndRestoresTheFrame) {
   ASSERT_EQ(rd_copyBuffer(scene.view, 8, 4, nullptr, nullptr, 1), 0);
   const uint32_t patch[] = {0x00FF00, 0x00FF00};
   ASSERT_EQ(rd_copyBGRAToHeal(scene.view, 12, 10, 8, 2, 1, patch, 0), 0);
-  EXPECT_EQ(scene.picture().differences(before), 0u) << "written, not shown";
+  EXPECT_TRUE(samePicture(scene.picture(), before)) << "written, not shown";
   ASSERT_EQ(rd_refresh(scene.view, 8, 1, nullptr, nullptr), 0);
   EXPECT_EQ(scene.at(13, 10), seenGreen);
   EXPECT_EQ(scene.picture().differences(before), 2u);
   ASSERT_EQ(rd_copyBuffer(scene.view, 4, 8, nullptr, nullptr, 1), 0);
   ASSERT_EQ(rd_refresh(scene.view, 8, 1, nullptr, nullptr), 0);
-  EXPECT_EQ(scene.picture().differences(before), 0u);
+  EXPECT_TRUE(samePicture(scene.picture(), before));
   EXPECT_EQ(rd_isHealCurrent(scene.view), 1);
 }
 
@@ -110,7 +110,7 @@ TEST(Readback, CutsWhatIsWrittenBesideTheView) {
   EXPECT_EQ(scene.at(10, 11), seenRed) << "the image ends above";
   const Picture before = scene.picture();
   for (const int32_t far : {INT32_MIN, INT32_MAX}) rd_copyBGRAToHeal(scene.view, far, far, 48, 12, 4, image, 1);
-  EXPECT_EQ(scene.picture().differences(before), 0u);
+  EXPECT_TRUE(samePicture(scene.picture(), before));
 }
 
 TEST(Readback, LeavesThePictureAroundAPartOfAnotherForm) {

@@ -21,7 +21,7 @@ TEST(Scroll, PaintsOnlyTheStripAndEqualsAFullPaint) {
     EXPECT_EQ(look(scene.view, x, y), 110);
     EXPECT_EQ(rd_scroll(scene.view), 0);
     const Picture scrolled = scene.picture();
-    EXPECT_EQ(scrolled.differences(scene.paint()), 0u) << x << " " << y;
+    EXPECT_TRUE(samePicture(scrolled, scene.paint())) << x << " " << y;
     EXPECT_GT(scrolled.count(seenRed), 0u);
   }
 }
@@ -65,7 +65,7 @@ TEST(Scroll, TakesViewletsAlong) {
     EXPECT_EQ(rd_scroll(scene.view), 0);
     EXPECT_EQ(rd_needsPaint(scene.view), 0);
     const Picture scrolled = scene.picture();
-    EXPECT_EQ(scrolled.differences(scene.paint()), 0u) << x << " " << y;
+    EXPECT_TRUE(samePicture(scrolled, scene.paint())) << x << " " << y;
   }
   // A map in the corner stays there.
   const double corner[] = {-5, 35, 0};
@@ -73,7 +73,7 @@ TEST(Scroll, TakesViewletsAlong) {
   ASSERT_EQ(rd_attachViewlet(scene.view, viewlet, corner, 16, 12, nullptr, paper), 0);
   EXPECT_EQ(rd_scroll(scene.view), 0);
   const Picture scrolled = scene.picture();
-  EXPECT_EQ(scrolled.differences(scene.paint()), 0u);
+  EXPECT_TRUE(samePicture(scrolled, scene.paint()));
 }
 
 TEST(Scroll, ForgetsNothingThatWasStillToPaint) {
@@ -91,7 +91,7 @@ TEST(Scroll, ForgetsNothingThatWasStillToPaint) {
     const Picture scrolled = scene.picture();
     EXPECT_NE(scrolled.at(20, 23), seenWhite);
     rd_paintFrame(scene.view, 9, nullptr, nullptr);
-    EXPECT_EQ(scene.picture().differences(scrolled), 0u);
+    EXPECT_TRUE(samePicture(scene.picture(), scrolled));
   }
 }
 
@@ -105,7 +105,7 @@ TEST(Scroll, LeavesTheGridInItsPlace) {
   EXPECT_EQ(look(scene.view, 5, 0), 110);
   EXPECT_EQ(rd_scroll(scene.view), 0);
   const Picture scrolled = scene.picture();
-  EXPECT_EQ(scrolled.differences(scene.paint()), 0u);
+  EXPECT_TRUE(samePicture(scrolled, scene.paint()));
 }
 
 TEST(Scroll, SaysWhyItDoesNot) {

@@ -390,7 +390,7 @@ TEST(Shadows, LeaveFacesInOnePlaceAsTheyAre) {
     rd_paintFrame(scene.view, 9, nullptr, nullptr);
     pictures[shadows] = scene.picture();
   }
-  EXPECT_EQ(pictures[1].differences(pictures[0], 2), 0u);
+  EXPECT_TRUE(samePicture(pictures[1], pictures[0], 2));
 }
 
 // On other things it is as wide as the solid, and as round.
@@ -571,7 +571,7 @@ TEST(Shadows, HideNoHighlightedElement) {
   rd_highlightElement(below, 1);
   EXPECT_GT(scene.paint().differences(before), 300u);
   rd_highlightElement(below, 0);
-  EXPECT_EQ(scene.paint().differences(before), 0u);
+  EXPECT_TRUE(samePicture(scene.paint(), before));
 }
 
 // An image of floats, as for a window that shows alpha, looks like one of words.
@@ -584,7 +584,7 @@ TEST(Shadows, LookTheSameInFloats) {
     scene.light(sun), scene.light(highLamp);
     pictures[floats] = scene.paint();
   }
-  EXPECT_EQ(pictures[1].differences(pictures[0], 3), 0u);
+  EXPECT_TRUE(samePicture(pictures[1], pictures[0], 3));
 }
 
 void fill(ShadowScene& s) {
@@ -606,7 +606,7 @@ TEST(Shadows, OutlastThePaintOfAnotherWindow) {
   between.mesh(square(18)), between.mesh(box({-9, -9, 0.5}, {3, 2, 9})), between.light(lamp);
   const Picture alone = scene.paint();
   EXPECT_EQ(rd_paintCB(scene.view, 9, nullptr, nullptr, 1, []() -> int32_t { return other->paint(), 0; }), 0);
-  EXPECT_EQ(scene.picture().differences(alone), 0u);
+  EXPECT_TRUE(samePicture(scene.picture(), alone));
 }
 
 // What a paint with shadows leaves, whether it came to its end or was stopped at so many elements.
@@ -633,10 +633,10 @@ TEST(Shadows, LeaveNothingBehind) {
     EXPECT_EQ(scene.view->drawContext.shadowPass, 0u);
     if (stop % 2) {  // going on begins the picture anew
       EXPECT_EQ(rd_paint(scene.view, 9, nullptr, nullptr, 0), 0);
-      EXPECT_EQ(scene.picture().differences(expected[true]), 0u) << stop;
+      EXPECT_TRUE(samePicture(scene.picture(), expected[true])) << stop;
     }
-    EXPECT_EQ(paint(scene, false).differences(expected[false]), 0u) << stop;
-    EXPECT_EQ(paint(scene, true).differences(expected[true]), 0u) << stop;
+    EXPECT_TRUE(samePicture(paint(scene, false), expected[false])) << stop;
+    EXPECT_TRUE(samePicture(paint(scene, true), expected[true])) << stop;
   }
 
   // Pieces of time that are too short for the whole come to an end too.
@@ -647,7 +647,7 @@ TEST(Shadows, LeaveNothingBehind) {
     restart = 0;
   EXPECT_GT(rounds, 1);
   EXPECT_LT(rounds, 20);
-  EXPECT_EQ(scene.picture().differences(expected[true]), 0u);
+  EXPECT_TRUE(samePicture(scene.picture(), expected[true]));
 }
 
 TEST(Shadows, OfNewElementsFallOnWhatIsThere) {
@@ -655,10 +655,10 @@ TEST(Shadows, OfNewElementsFallOnWhatIsThere) {
   for (ShadowScene* s : {&scene, &whole}) s->mesh(square(18)), s->light(sun), s->light(highLamp);
   const Picture before = scene.paint();
   rd_paint(scene.view, 9, nullptr, nullptr, 0);
-  EXPECT_EQ(scene.picture().differences(before), 0u) << "no light shines twice";
+  EXPECT_TRUE(samePicture(scene.picture(), before)) << "no light shines twice";
   for (ShadowScene* s : {&scene, &whole}) s->mesh(box({-3, -2, 0.5}, {3, 2, 5}));
   rd_paint(scene.view, 9, nullptr, nullptr, 0);
-  EXPECT_EQ(scene.picture().differences(whole.paint()), 0u);
+  EXPECT_TRUE(samePicture(scene.picture(), whole.paint()));
 }
 
 }  // namespace

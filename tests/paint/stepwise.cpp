@@ -62,7 +62,7 @@ TEST(Stepwise, OverlaysLeaveTheModeOfLaterPasses) {
   rdi_displayElement(scene.view, glass);
   rdi_endPaint(scene.view);
   rd_paintFrame(scene.view, 9, nullptr, nullptr);
-  EXPECT_EQ(scene.picture().differences(before), 0u);
+  EXPECT_TRUE(samePicture(scene.picture(), before));
 }
 
 TEST(Stepwise, PaintsOfOtherViewsLeaveTheFrameAlone) {
@@ -110,8 +110,8 @@ TEST(Stepwise, DrawsTheTilesOfAPlot) {
   };
   const Picture painted = tile(rd_plotTile(scene.view, 0, fromBottom, size));
   EXPECT_GT(painted.count(seenRed), 100u);
-  EXPECT_EQ(tile(rdi_beginPaintPlot(scene.view, fromBottom, size)).differences(painted), 0u);
-  EXPECT_EQ(tile(rdi_beginPaintTiled(scene.view, 0, fromTop, size)).differences(painted), 0u);
+  EXPECT_TRUE(samePicture(tile(rdi_beginPaintPlot(scene.view, fromBottom, size)), painted));
+  EXPECT_TRUE(samePicture(tile(rdi_beginPaintTiled(scene.view, 0, fromTop, size)), painted));
 }
 
 TEST(Stepwise, LosesNoLineBetweenTheTilesOfAPlot) {
@@ -154,7 +154,7 @@ TEST(Stepwise, SmoothLinesAlongTheBorderOfTwoTilesKeepTheirInk) {
     }
   }
   EXPECT_LT(pages[0].count(seenWhite), 80u * 48 - 60);
-  EXPECT_EQ(pages[1].differences(pages[0], 30), 0u);
+  EXPECT_TRUE(samePicture(pages[1], pages[0], 30));
 }
 
 TEST(Stepwise, AWholePaintEndsTheOpenFrame) {

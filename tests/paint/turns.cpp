@@ -78,8 +78,7 @@ TEST(Turns, LeaveEachPictureAsItIsAlone) {
     }
     for (size_t i = 0; i < 2; ++i) {
       const Picture seen = windows[i]->end();
-      EXPECT_EQ(seen.differences(alone[i], 1), 0u);
-      if (seen.differences(alone[i], 1)) seen.writePng("turns_together.png"), alone[i].writePng("turns_alone.png");
+      EXPECT_TRUE(samePicture(seen, alone[i], 1));
     }
   });
 }

@@ -1,9 +1,12 @@
 // A picture read back from a window, for tests: pixels, comparison and PNG files.
 #pragma once
 
+#include <gtest/gtest.h>
 #include <png.h>
 
+#include <algorithm>
 #include <cstdint>
+#include <cstdio>
 #include <cstdlib>
 #include <string>
 #include <vector>
@@ -24,16 +27,17 @@ struct Picture {
     for (const uint32_t p : pixels) n += (p & 0xFFFFFF) == colour;
     return n;
   }
-  // How many pixels differ in a channel by more than a tolerance; all when the sizes differ.
+  // Whether a channel of this pixel differs by more than a tolerance, in a picture of the same size.
+  bool differsAt(size_t i, const Picture& other, int tolerance) const {
+    for (int shift = 0; shift < 24; shift += 8)
+      if (std::abs(int(pixels[i] >> shift & 255) - int(other.pixels[i] >> shift & 255)) > tolerance) return true;
+    return false;
+  }
+  // How many pixels do; all when the sizes differ.
   size_t differences(const Picture& other, int tolerance = 0) const {
     if (width != other.width || height != other.height) return std::max(pixels.size(), other.pixels.size());
     size_t n = 0;
-    for (size_t i = 0; i < pixels.size(); ++i) {
-      bool same = true;
-      for (int shift = 0; shift < 24; shift += 8)
-        same &= std::abs(int(pixels[i] >> shift & 255) - int(other.pixels[i] >> shift & 255)) <= tolerance;
-      n += !same;
-    }
+    for (size_t i = 0; i < pixels.size(); ++i) n += differsAt(i, other, tolerance);
     return n;
   }
   bool writePng(const std::string& path) const {
@@ -48,6 +52,34 @@ struct Picture {
     return png_image_write_to_file(&image, path.c_str(), 0, rows.data(), 0, nullptr) != 0;
   }
 };
+
+// Whether no pixel differs in a channel by more than a tolerance. If one does, it says where, and saves both pictures
+// in the working directory.
+inline testing::AssertionResult samePicture(const Picture& a, const Picture& b, int tolerance = 0) {
+  const size_t n = a.differences(b, tolerance);
+  if (!n) return testing::AssertionSuccess();
+  testing::AssertionResult failure = testing::AssertionFailure();
+  if (a.width != b.width || a.height != b.height) {
+    failure << a.width << " x " << a.height << " pixels, not " << b.width << " x " << b.height;
+  } else {
+    int left = a.width, top = -1, right = 0, bottom = 0, first = 0;
+    for (size_t i = 0; i < a.pixels.size(); ++i) {
+      if (!a.differsAt(i, b, tolerance)) continue;
+      const int x = int(i) % a.width, y = int(i) / a.width;
+      if (top < 0) top = y, first = x;
+      left = std::min(left, x), right = std::max(right, x), bottom = y;
+    }
+    char colours[40];
+    snprintf(colours, sizeof colours, "%06X, not %06X", a.at(first, top), b.at(first, top));
+    failure << n << " pixels differ, the first at " << first << ", " << top << ": " << colours << "; all from " << left
+            << ", " << top << " to " << right << ", " << bottom;
+  }
+  const testing::TestInfo& test = *testing::UnitTest::GetInstance()->current_test_info();
+  std::string name = std::string(test.test_suite_name()) + "." + test.name();
+  std::replace(name.begin(), name.end(), '/', '_');
+  const bool saved = a.writePng(name + ".is.png") && b.writePng(name + ".expected.png");
+  return saved ? failure << "; see " << name << ".is.png and .expected.png" : failure;
+}
 
 // By how many levels more textures may differ when a graphics device paints: it fills a face of four corners as two
 // triangles, the software rasterizer from side to side.

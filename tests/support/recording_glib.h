@@ -53,7 +53,6 @@ class RecordingGlib : public RDGlib {
   int flushFrame() override { return add("flushFrame"), RDGlib::flushFrame(); }
   void beginScene() override { add("beginScene"); }
   void resetDrawCounters() override { add("resetDrawCounters"); }
-  void flush() override { add("flush"); }
   int presentWithStats(int word) override { return add("presentWithStats", word), RDGlib::presentWithStats(word); }
   void clear(const Rect& a, uint32_t planes, const float* rgba) override {
     add("clear", a.x, a.y, a.w, a.h, planes, rgba != nullptr);
@@ -62,7 +61,7 @@ class RecordingGlib : public RDGlib {
   void clearDrawnDepth(const Rect& a, uint32_t bits) override { add("clearDrawnDepth", a.x, a.y, a.w, a.h, bits); }
   void beginOwnDepth() override { add("beginOwnDepth"); }
   void endOwnDepth() override { add("endOwnDepth"); }
-  void beginAdditivePass() override { add("beginAdditivePass"); }
+  void beginSoftPass() override { add("beginSoftPass"); }
   void beginMultiplyPass() override { add("beginMultiplyPass"); }
   void beginDepthOnlyPass() override { add("beginDepthOnlyPass"); }
   void beginEqualDepthBlendPass() override { add("beginEqualDepthBlendPass"); }

@@ -147,7 +147,7 @@ TEST(Binding, ClonesShowTheSameLists) {
   for (RDView* const view : {scene.view, clone.view}) rd_paint(view, 9, nullptr, nullptr, 1);
   for (RDView* const view : {scene.view, clone.view}) rd_paintLast(view, 9, nullptr, nullptr);
   EXPECT_NE(scene.at(10, 10), seenWhite);
-  EXPECT_EQ(clone.picture().differences(scene.picture()), 0u);
+  EXPECT_TRUE(samePicture(clone.picture(), scene.picture()));
   rd_deleteView(scene.view);
   rd_paintFrame(clone.view, 9, nullptr, nullptr);
   EXPECT_NE(clone.at(10, 10), seenWhite);
@@ -163,7 +163,7 @@ TEST(Binding, ClonesPaintInTheSameOrder) {
   scene.square(blue, 15, 15);
   ASSERT_EQ(rd_cloneView(scene.view, clone.view), 0);
   EXPECT_EQ(scene.paint().count(seenBlue), 100u);
-  EXPECT_EQ(clone.paint().differences(scene.picture()), 0u);
+  EXPECT_TRUE(samePicture(clone.paint(), scene.picture()));
 }
 
 // The old picture is tone-mapped once more, after the lists that lit it are gone.
@@ -180,7 +180,7 @@ TEST(Binding, ClonesForgetTheirOwnLights) {
   ASSERT_EQ(rd_copyfRGBToHeal(clone.view, 0, 0, 1, 1, 1, image, nullptr, 0), 0);
   ASSERT_EQ(rd_cloneView(scene.view, clone.view), 0);
   EXPECT_EQ(rd_paint(clone.view, 9, nullptr, nullptr, 0), 0);
-  EXPECT_EQ(clone.paint().differences(scene.picture()), 0u);
+  EXPECT_TRUE(samePicture(clone.paint(), scene.picture()));
 }
 
 TEST(Binding, ResetsLists) {

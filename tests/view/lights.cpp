@@ -89,7 +89,7 @@ TEST(Lights, LeaveNothingOfTheirTonesBehind) {
     for (int k = 0; k < 2; ++k) rd_addLight(scene.view, white, 0, corner, nullptr, 0, 0);
     pictures[i] = scene.paint();
   }
-  EXPECT_EQ(pictures[1].differences(pictures[0]), 0u);
+  EXPECT_TRUE(samePicture(pictures[1], pictures[0]));
 }
 
 TEST(Lights, ShineAlikeHoweverTheSceneWasTurned) {
@@ -110,7 +110,7 @@ TEST(Lights, ShineAlikeHoweverTheSceneWasTurned) {
     pictures[i] = scene.paint();
   }
   EXPECT_NE(pictures[0].at(30, 20), seenWhite);
-  EXPECT_EQ(pictures[1].differences(pictures[0]), 0u);
+  EXPECT_TRUE(samePicture(pictures[1], pictures[0]));
 }
 
 TEST(Lights, ShineAlikeInAViewletWhateverItsParentShowed) {
@@ -145,7 +145,7 @@ TEST(Lights, ShineInMeteredPaints) {
     const Picture plain = scene.paint();
     rdi_beginPaintMetered(scene.view);
     rdi_endPaint(scene.view);
-    EXPECT_EQ(scene.paint().differences(plain), 0u) << "nothing was metered";
+    EXPECT_TRUE(samePicture(scene.paint(), plain)) << "nothing was metered";
     rdi_beginPaintMetered(scene.view);
     rdi_displayElement(scene.view, square);
     rdi_endPaint(scene.view);

@@ -105,7 +105,7 @@ TEST_F(InsideCallback, ThePaintGoesOnWhateverElseIsTried) {
   EXPECT_EQ(picture.at(1, 1), seenRed);
   EXPECT_EQ(picture.at(40, 5), seenRed);
   rd_detachViewlet(scene.view, nullptr);
-  EXPECT_EQ(scene.paint().differences(picture), 0u);
+  EXPECT_TRUE(samePicture(scene.paint(), picture));
 }
 
 TEST_F(InsideCallback, ElementsMayGoAndCome) {

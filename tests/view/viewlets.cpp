@@ -195,10 +195,10 @@ TEST(Viewlets, LookTheSameHoweverTheyArePainted) {
     EXPECT_EQ(whole.at(27, 17) == seenGreen, !behind);
     scene.paint();
     rd_paintLast(scene.view, 9, nullptr, nullptr);
-    EXPECT_EQ(scene.picture().differences(whole), 0u) << "in two steps";
+    EXPECT_TRUE(samePicture(scene.picture(), whole)) << "in two steps";
     const double origin[] = {24, 18}, size[] = {10, 8};  // inside the viewlet
     rd_paintFrame(scene.view, 9, origin, size);
-    EXPECT_EQ(scene.picture().differences(whole), 0u) << "a part again";
+    EXPECT_TRUE(samePicture(scene.picture(), whole)) << "a part again";
     EXPECT_EQ(rd_needsPaint(scene.view), 0);
   }
 }
@@ -245,7 +245,7 @@ TEST(Viewlets, StayOnTopOfNewElements) {
   rd_paint(scene.view, 9, nullptr, nullptr, 0);
   EXPECT_EQ(scene.at(15, 15), seenBlue);
   const Picture goneOn = scene.picture();
-  EXPECT_EQ(scene.paint().differences(goneOn), 0u);
+  EXPECT_TRUE(samePicture(scene.paint(), goneOn));
 }
 
 TEST(Viewlets, OutsideTheWindowNeedNoPaint) {

@@ -119,11 +119,11 @@ TEST_F(Materials, paintsAndViewsDoNotDisturbEachOther) {
   const uint32_t id = material({MappingKind::Spherical});
   element(symbology(id), [&](RDElement* e) { solid.add(e); });
   const Picture first = paint();
-  EXPECT_EQ(paint().differences(first), 0u);
+  EXPECT_TRUE(samePicture(paint(), first));
   rd_defineTextureMapping(id, 1, 0, nullptr, MappingKind::Box, 0, nullptr, nullptr, nullptr, nullptr, nullptr);
   EXPECT_GT(paint().differences(first), 100u);
   rd_defineTextureMapping(id, 1, 0, nullptr, MappingKind::Spherical, 0, nullptr, nullptr, nullptr, nullptr, nullptr);
-  EXPECT_EQ(paint().differences(first), 0u);
+  EXPECT_TRUE(samePicture(paint(), first));
 }
 
 }  // namespace

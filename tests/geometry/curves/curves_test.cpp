@@ -486,7 +486,7 @@ TEST(WideLines, MitresAreWholeInAPartThatIsPaintedAgain) {
   const Picture whole = window.paint();
   EXPECT_EQ(whole.at(100, 140), red);
   rd_paint(window.view, 9, origin, size, 1);
-  EXPECT_EQ(window.picture().differences(whole), 0u);
+  EXPECT_TRUE(samePicture(window.picture(), whole));
 }
 
 TEST(WideLines, CapsKeepTheirShapeUnderATransform) {

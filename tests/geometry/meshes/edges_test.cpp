@@ -128,7 +128,7 @@ TEST(MeshEdges, SolidsLookTheSameWithoutTheirFarSide) {
       }
     if (const char* folder = std::getenv("PICTURES"))
       pictures[1].writePng(std::string(folder) + "/" + from.name + ".png");
-    EXPECT_EQ(pictures[1].differences(pictures[3]), 0u) << from.name;
+    EXPECT_TRUE(samePicture(pictures[1], pictures[3])) << from.name;
     if (from.open) {
       EXPECT_EQ(pictures[1].count(0xFFFFFF), 0u) << from.name;
       EXPECT_GT(pictures[1].count(0xC00000), 50u) << from.name << ": the edges inside";

@@ -131,7 +131,7 @@ TEST(Mesh, NormalsStaySquareToTheirFacesUnderATransform) {
       const double point[] = {30.5, 50.5};
       EXPECT_TRUE(rdi_locateSurface(view.view, roofed, point, 0.5, 1, &hit.x, &normals[own].x, nullptr));
     }
-    EXPECT_EQ(pictures[1].differences(pictures[0], 2), 0u);
+    EXPECT_TRUE(samePicture(pictures[1], pictures[0], 2));
     EXPECT_NEAR(length(normals[1] - normals[0]), 0, 1e-3);
     EXPECT_NE(pictures[1].at(30, 50), pictures[1].at(50, 30));
   }

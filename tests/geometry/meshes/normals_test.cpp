@@ -103,7 +103,7 @@ TEST(MeshNormals, RunOnOverASeam) {
     pictures[seam] = view.paint();
   }
   EXPECT_NE(pictures[0].at(100, 100), 0xFFFFFFu);
-  EXPECT_EQ(pictures[0].differences(pictures[1]), 0u);
+  EXPECT_TRUE(samePicture(pictures[0], pictures[1]));
 }
 
 // Hidden-line display with contours: of the hidden edges only those where the ball turns away from the eye.

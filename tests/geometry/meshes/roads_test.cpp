@@ -90,7 +90,7 @@ TEST(MeshRoads, ShowTheSameEdges) {
     view.element(symbology(), [&](RDElement* e) { add(e, sheet, road, false); });
     const Picture picture = view.paint();
     if (expected.pixels.empty()) expected = picture;
-    EXPECT_EQ(picture.differences(expected), 0u) << road;
+    EXPECT_TRUE(samePicture(picture, expected)) << road;
     EXPECT_EQ(picture.at(24, 24), 0xFFFFFFu) << "a diagonal";
   }
 }

@@ -41,7 +41,7 @@ TEST(MeshTexture, HasTheSizeOfTheWorldWhereItsMappingSaysSo) {
       EXPECT_NEAR(first.at(at, 50) >> 16, (at - 10) * 255 / 80, 6) << "along u";
       EXPECT_NEAR(first.at(50, at) >> 8 & 255, (at - 10) * 255 / 80, 6) << "along v";
     }
-    EXPECT_EQ(scene.paint().differences(first), 0u) << "painted again";
+    EXPECT_TRUE(samePicture(scene.paint(), first)) << "painted again";
     const Square unit(0, 1);
     other.element(other.symbology(plain), [&](RDElement* open) { unit.add(open, fast); });
     EXPECT_LE(other.paint().differences(first, 6), 100u);

@@ -92,7 +92,7 @@ TEST(SurfaceTexture, CutsOutAQuad) {
     }
     EXPECT_EQ(pictures[0].at(40, 60), 0xFFFFFFu) << "in the hole";
     EXPECT_EQ(pictures[0].at(70, 70), 0xC80000u);
-    EXPECT_EQ(pictures[0].differences(pictures[1], 8), 0u) << edges;
+    EXPECT_TRUE(samePicture(pictures[0], pictures[1], 8)) << edges;
   }
 }
 

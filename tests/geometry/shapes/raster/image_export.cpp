@@ -136,7 +136,7 @@ TEST(ImageExport, PiecesMakeUpThePaintedPicture) {
   for (const uint32_t flags : {0u, 2u, 0x100u}) {
     EXPECT_EQ(exportPage(page, flags), 0);
     EXPECT_GT(received.pieces, 10);
-    EXPECT_EQ(received.page.differences(painted), 0u) << flags;
+    EXPECT_TRUE(samePicture(received.page, painted)) << flags;
   }
   const int pixels = received.pixels;
   {
@@ -147,7 +147,7 @@ TEST(ImageExport, PiecesMakeUpThePaintedPicture) {
     lit.bind();
     EXPECT_NE(shaded.differences(painted), 0u);
     EXPECT_EQ(exportPage(lit, 0), 0);
-    EXPECT_EQ(received.page.differences(shaded), 0u);
+    EXPECT_TRUE(samePicture(received.page, shaded));
   }
   page.bind(0.5);
   EXPECT_EQ(exportPage(page, 0), 0);
@@ -289,7 +289,7 @@ TEST(ImageExport, TestFilesHaveImagesInTheirPlace) {
   std::ifstream file(folder / "rdTest.pdf");
   const Picture pictures = picturesOfPdf(file, 200, 150);
   std::filesystem::remove_all(folder);
-  EXPECT_EQ(pictures.differences(painted), 0u);
+  EXPECT_TRUE(samePicture(pictures, painted));
 }
 
 TEST(ImageExport, HostsCanPlaceImagesThemselves) {

@@ -79,7 +79,7 @@ TEST(ImageTile, CoversEachPixelOnceAtEveryZoom) {
     rd_resetMainList(plot.view);
     rd_setViewMatSymb(plot.view, glass(), 0);
     ASSERT_EQ(plot.capture(flatImage), -1);
-    EXPECT_EQ(plot.paint().differences(picture), 0u);
+    EXPECT_TRUE(samePicture(plot.paint(), picture));
     rd_deleteMultiResImage(flatImage);
   }
 }

@@ -254,7 +254,7 @@ TEST(Text, LooksTheSameInEveryFrame) {
   view.string({65, 66, 65, 66}, 7.3, nullptr, 0.4);
   view.string({66, 65, 66}, 25, nullptr, 0.1);
   const Picture first = view.paint();
-  for (int i = 0; i < 4; ++i) EXPECT_EQ(view.paint().differences(first), 0u) << i;
+  for (int i = 0; i < 4; ++i) EXPECT_TRUE(samePicture(view.paint(), first)) << i;
 }
 
 // A clip leaves smooth edges, and none where two of its parts meet.
@@ -280,7 +280,7 @@ TEST(Text, IsCutAtClips) {
     rd_defineClip(view.view, 1, left);
     const Picture whole = view.paint();
     rd_defineClip(view.view, 1, nullptr);
-    EXPECT_LE(view.paint().differences(whole, 2), 0u) << height;
+    EXPECT_TRUE(samePicture(view.paint(), whole, 2)) << height;
   }
 }
 
@@ -410,7 +410,7 @@ TEST(Text, KeepsItsGlyphsWhenFontsAreDeleted) {
   EXPECT_EQ(rd_haveGlyphInFont(1, 65), 0);
   view.glyph(65, {}, 0);
   EXPECT_EQ(rd_haveGlyphInFont(1, 65), 1);
-  EXPECT_EQ(view.paint().differences(before), 0u);
+  EXPECT_TRUE(samePicture(view.paint(), before));
   rd_resetCache(view.cache);
   EXPECT_EQ(view.paint().count(white), 6000u);
 }

@@ -118,7 +118,7 @@ TEST(Cone, LiesUnderTheLinesOfItsElement) {
       if (!lineFirst) rd_addLineStrip(e, 2, line);
     };
   };
-  EXPECT_EQ(paintSolid({}, both(false)).differences(paintSolid({}, both(true))), 0u);
+  EXPECT_TRUE(samePicture(paintSolid({}, both(false)), paintSolid({}, both(true))));
 }
 
 TEST(Cone, IsTheSameDrawnAtOnce) {

@@ -189,7 +189,7 @@ TEST(Limits, CapturesKeepSolids) {
   ASSERT_EQ(rdi_beginPaintCapture(captured.view), 0);
   draw(captured.view);
   EXPECT_EQ(captured.picture().count(0), captured.picture().pixels.size()) << "nothing is drawn yet";
-  EXPECT_EQ(captured.paint().differences(drawn, 2), 0u);
+  EXPECT_TRUE(samePicture(captured.paint(), drawn, 2));
 }
 
 }  // namespace

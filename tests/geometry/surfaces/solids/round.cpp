@@ -61,7 +61,7 @@ TEST(Sphere, LooksTheSameWhenItsElementLeavesTheView) {
         if (leaves) rd_addSphere(e, &across.x, &tilted.x, &outside.x, 10, nullptr, nullptr);
       });
     };
-    EXPECT_EQ(paint(false).differences(paint(true)), 0u) << display.what;
+    EXPECT_TRUE(samePicture(paint(false), paint(true))) << display.what;
   }
 }
 

@@ -405,7 +405,7 @@ TEST(Sweep, LeavesThePlaneOfA2dElement) {
     pictures[flat] = view.paint();
   }
   EXPECT_LT(pictures[0].count(paperColour), pictures[0].pixels.size() * 4 / 5);
-  EXPECT_EQ(pictures[0].differences(pictures[1]), 0u);
+  EXPECT_TRUE(samePicture(pictures[0], pictures[1]));
 }
 
 // Wherever one sees it, through its sides and through its ends.
@@ -503,7 +503,7 @@ TEST(Sweep, HasOneTexture) {
   const Vec3d a{20, 20, 0}, b{40, 20, 0}, c{100, 20, 0}, d{140, 20, 0};
   const Picture whole = painted({{a, d}}, 1), pieces = painted({{a, b}, {b, c}, {c, d}}, 3);
   if (const char* folder = std::getenv("PICTURES")) pieces.writePng(std::string(folder) + "/texture.png");
-  EXPECT_EQ(whole.differences(pieces, 6), 0u);
+  EXPECT_TRUE(samePicture(whole, pieces, 6));
   const auto red = [&](int x, int y) { return int(whole.at(x, y) >> 16 & 0xFF); };
   const auto green = [&](int x, int y) { return int(whole.at(x, y) >> 8 & 0xFF); };
   EXPECT_GT(red(135, 80), red(25, 80) + 100);

@@ -108,7 +108,7 @@ TEST_F(DrawState, boundariesOfFillsAreSoftLinesAmongColouredEdges) {
   state.edge.visible = &green;
   state.edge.visibleOptions = EdgeOption::Colour;
   state.edge.ownColour = context.edgesOn = true;
-  context.passKind = PassKind::Additive;
+  context.passKind = PassKind::Soft;
   EXPECT_EQ(packColor(lookOf(context, Role::Line).colour), 0xFF00FF00);
   EXPECT_EQ(packColor(lookOf(context, Role::Boundary).colour), 0x80FF0000);
 }
