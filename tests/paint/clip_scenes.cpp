@@ -8,6 +8,7 @@
 
 #include "tests/display/definition.h"
 #include "tests/support/exported_picture.h"
+#include "tests/support/sharp_lines.h"
 #include "tests/view/scene.h"
 
 namespace {
@@ -166,6 +167,7 @@ TEST(ClipScenes, LookTheSameHoweverTheyArePainted) {
       rd_viewPhong(scene.view, 0, 0x80000001);
       rd_addSolarLight(scene.view, bright, ahead);
     }
+    sharpenOnDevices(scene.view);
     define(scene, clips);
     for (size_t i = 0, n = 4 + dice.below(8); i < n; ++i)
       drawIn(scene, clips, dice.below(clips.size() + 1), [&] {

@@ -107,11 +107,12 @@ TEST(FilledClip, IsCutOutForClicks) {
                    }
                    rd_endComplex(e);
                  }}};
-  for (const bool deep : {false, true})
+  enum { Wireframe, Smooth, Perspective };
+  for (const int view : {Wireframe, Smooth, Perspective})
     for (const auto& shape : shapes) {
       Scene scene;
-      rd_viewSmooth(scene.view, 0, 32);
-      if (deep) look(scene.view, 0, 0, 0.3);
+      if (view != Wireframe) rd_viewSmooth(scene.view, 0, 32);
+      if (view == Perspective) look(scene.view, 0, 0, 0.3);
       RDElement* const boundary = rd_beginElement(scene.cache, 900, nullptr);
       shape.add(boundary);
       rd_endElement(boundary);
@@ -129,7 +130,7 @@ TEST(FilledClip, IsCutOutForClicks) {
           const double at[] = {u + 0.5, v + 0.5};
           rd_bookmark(scene.view, 0, 0);
           EXPECT_EQ(rd_locate(scene.view, at, 0.1, 0, nullptr, nullptr) != 0, around == 5)
-              << shape.name << (deep ? ", perspective, " : ", ") << u << ' ' << v;
+              << shape.name << ", view " << view << ", " << u << ' ' << v;
           rd_bookmark(scene.view, 0, 1);
         }
     }
