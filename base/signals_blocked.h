@@ -3,6 +3,8 @@
 
 #include <signal.h>
 
+#include <initializer_list>
+
 class SignalsBlocked {
  public:
   SignalsBlocked() {
