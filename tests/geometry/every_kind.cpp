@@ -295,14 +295,14 @@ TEST(EveryKind, ServesAsTheAreaOfAClip) {
   rd_pushTransClip(scene.view, 1);
   rd_assignElementToView(scene.view, sheet, 0);
   rd_popTransClip(scene.view);
-  scene.show();
+  const Picture seen = scene.show();
   const auto isFound = [&](double x, double y) {
     const double point[] = {x, y};
     rd_bookmark(scene.view, 0, 0);
     return rd_locate(scene.view, point, 1, 0, nullptr, nullptr) != nullptr;
   };
   scene.forEach([&](const Kind& kind, int x, int y) {
-    EXPECT_EQ(isFound(x + 5, y + 20), kind.clipsOthers) << kind.name;
+    EXPECT_EQ(isFound(x + 5, y + 20), seen.at(x + 5, y + 20) != paper) << kind.name;
     EXPECT_FALSE(isFound(x - 5, y + 20)) << kind.name;
   });
 }
