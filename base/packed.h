@@ -1,8 +1,7 @@
 // Three floats in one register: what is done to x, y and z takes one instruction.
 #pragma once
 
-#include <emmintrin.h>
-
+#include "base/sse.h"
 #include "base/vec.h"
 
 // The operators of C++ work on it; the fourth float counts for nothing.

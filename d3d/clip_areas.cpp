@@ -50,7 +50,7 @@ void DeviceGlib::completePicture() {
 }
 
 void DeviceGlib::markArea(const ClipArea<d3d::ClipFaces>& area, ClipMark mark) {
-  const d3d::ClipFaces& faces = area.faces;
+  const d3d::ClipFaces& faces = *area.faces;
   d3d::DrawKind kind = faces.kind;
   kind.scissor = within(kind.scissor.value_or(kind.viewport), area.place.pixels);
   kind.projection = projectionOf(faces.view, faces.inverse);

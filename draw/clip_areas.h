@@ -30,7 +30,7 @@ ClipPlace placeOnScreen(std::span<const Vec2f> corners);
 // The faces that fill an area, in a form that the back end can draw again.
 template <class Faces>
 struct ClipArea {
-  Faces faces;
+  std::shared_ptr<Faces> faces;            // a type of its own, which who compares areas need not know
   std::shared_ptr<const ClipArea> around;  // it counts only within this one
   ClipPlace place;                         // its pixels are those that all from here on outwards have in common
   mutable uint8_t bit = 0;                 // that its pixels have in the stencil now
@@ -44,9 +44,9 @@ class ClipAreas {
   // What is drawn until the matching `end` lies in the area, whose faces are returned to be filled in.
   Faces& begin(ClipPlace place) {
     if (now_) place.pixels = intersection(place.pixels, now_->place.pixels);
-    const auto area = std::make_shared<ClipArea<Faces>>(Faces(), now_, place);
+    const auto area = std::make_shared<ClipArea<Faces>>(std::make_shared<Faces>(), now_, place);
     now_ = area;
-    return area->faces;
+    return *area->faces;
   }
   void end() { now_ = now_ ? Area(now_->around) : nullptr; }
   void reset() { now_ = nullptr; }

@@ -1,8 +1,8 @@
 #include "draw/rdglib.h"
 
-#include <emmintrin.h>
-
 #include <cstddef>
+
+#include "base/sse.h"
 
 void RDGlib::init() {
   pointShape = 0;

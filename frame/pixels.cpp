@@ -1,10 +1,9 @@
 // The host reads the pixels of a window, writes its own, and moves them.
 
-#include <emmintrin.h>
-
 #include <algorithm>
 
 #include "base/restore.h"
+#include "base/sse.h"
 #include "draw/view_record.h"
 #include "frame/area.h"
 #include "frame/binding.h"

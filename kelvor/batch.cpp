@@ -1,9 +1,8 @@
 #include "kelvor/batch.h"
 
-#include <emmintrin.h>
-
 #include <bit>
 
+#include "base/sse.h"
 #include "kelvor/item_writer.h"
 
 namespace kelvor {

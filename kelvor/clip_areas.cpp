@@ -40,7 +40,7 @@ void RDKelvor::hideAreas() {
 }
 
 void RDKelvor::markArea(const ClipArea<kelvor::ClipFaces>& area, ClipMark mark) {
-  const kelvor::ClipFaces& faces = area.faces;
+  const kelvor::ClipFaces& faces = *area.faces;
   if (!target_.stencil || faces.places.empty()) return;
   kelvor::Draw draw;
   kelvor::KelvorDrawState& s = draw.state = faces.state;

@@ -1,12 +1,11 @@
 #include "kelvor/settled_columns.h"
 
-#include <emmintrin.h>
-
 #include <algorithm>
 #include <array>
 #include <cmath>
 #include <limits>
 
+#include "base/sse.h"
 #include "kelvor/items.h"
 
 namespace kelvor {

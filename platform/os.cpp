@@ -144,6 +144,16 @@ std::pmr::memory_resource* largePages() {
 }
 
 void* lowMemory(size_t bytes) {
-  void* const memory = mmap(nullptr, bytes, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_32BIT, -1, 0);
-  return memory == MAP_FAILED ? nullptr : memory;
+  const auto map = [=](void* at, int how) {
+    void* const memory = mmap(at, bytes, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | how, -1, 0);
+    return memory == MAP_FAILED ? nullptr : memory;
+  };
+#ifdef MAP_32BIT
+  return map(nullptr, MAP_32BIT);
+#else  // tries one place after the other
+  constexpr uintptr_t first = 1 << 28, step = 1 << 24, end = uintptr_t(1) << 31;
+  for (uintptr_t at = first; at + bytes < end; at += step)
+    if (void* const memory = map(reinterpret_cast<void*>(at), MAP_FIXED_NOREPLACE)) return memory;
+  return nullptr;
+#endif
 }

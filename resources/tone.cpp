@@ -1,7 +1,5 @@
 #include "resources/tone.h"
 
-#include <emmintrin.h>
-
 #include <algorithm>
 #include <array>
 #include <bit>
@@ -9,6 +7,8 @@
 #include <cstring>
 #include <limits>
 #include <vector>
+
+#include "base/sse.h"
 
 namespace {
 

@@ -1,11 +1,11 @@
 // Floats to rows, columns and colour channels: defined for every float, as the processor's conversion is not.
 #pragma once
 
-#include <emmintrin.h>
-
 #include <algorithm>
 #include <cmath>
 #include <cstdint>
+
+#include "base/sse.h"
 
 namespace kelvor {
 
@@ -32,7 +32,7 @@ using Bytes = int32_t __attribute__((vector_size(16)));
 
 // Whole numbers, halves up, never negative.
 inline Bytes channels(Channels v) {
-  v = _mm_min_ps(_mm_max_ps(v, Channels{}), Channels{8388607, 8388607, 8388607, 8388607});
+  v = _mm_min_ps(_mm_max_ps(v, Channels{}), _mm_set1_ps(8388607));
   const Bytes n = __builtin_convertvector(v, Bytes);
   return n - (v - __builtin_convertvector(n, Channels) >= 0.5f);  // true is -1
 }

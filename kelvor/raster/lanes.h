@@ -2,10 +2,10 @@
 // those with 512 bits, and with 1 plain numbers, for all processors: one source serves each width.
 #pragma once
 
-#include <immintrin.h>
-
 #include <cstdint>
 #include <cstring>
+
+#include "base/sse.h"
 
 // Functions with such vectors stand between the next two, and no others do: what files share stays free of the
 // instructions, whichever copy is linked. Lambdas do not take the target over.

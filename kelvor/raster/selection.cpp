@@ -3,10 +3,13 @@
 #include <algorithm>
 #include <array>
 
-#include "kelvor/raster/lanes_fill.h"
+#include "kelvor/raster/fill.h"
 #include "kelvor/raster/line.h"
 
 namespace kelvor {
+namespace lanes {
+extern const Routines<Fill> screenFaces, perspectiveFaces, clippedFaces;  // null for sets that do not exist
+}
 namespace lanes16 {
 // As in `lanes`; the narrow ones take half as many columns of two rows, and are null for float targets.
 extern const Routines<Fill> screenFaces, perspectiveFaces, clippedFaces, narrowScreenFaces, narrowPerspectiveFaces;
@@ -24,11 +27,13 @@ constexpr Tables narrow{&lanes16::narrowScreenFaces, &lanes16::narrowPerspective
 
 }  // namespace
 
+#ifdef KELVOR_WIDE
 bool hasEightLanes() { return __builtin_cpu_supports("avx2"); }
 bool hasSixteenLanes() {
   return hasEightLanes() && __builtin_cpu_supports("avx512f") && __builtin_cpu_supports("avx512bw") &&
          __builtin_cpu_supports("avx512dq") && __builtin_cpu_supports("avx512vl");
 }
+#endif
 
 Fill faceFill(Road road, const Features& features, const RasterTarget& target, Lanes lanes) {
   const auto from = [&](const Tables& tables) { return (*tables[size_t(road)])[number(features)]; };

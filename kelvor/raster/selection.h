@@ -10,8 +10,13 @@
 namespace kelvor {
 
 // What the processor can do at once.
+#ifdef KELVOR_WIDE
 bool hasEightLanes();
 bool hasSixteenLanes();
+#else  // the routines for that are not built
+constexpr bool hasEightLanes() { return false; }
+constexpr bool hasSixteenLanes() { return false; }
+#endif
 
 enum class Road { Screen, Perspective, Clipped };
 // How many pixels at once: the most that the processor can take, suited to faces of many columns or of few, or eight.

@@ -30,7 +30,7 @@ std::pair<Four, float> weightedMean(size_t k, const float* basis, const Four* po
   const Four origin = points[0] - Four{0, 0, 0, 1};
   Four sum{};
   for (size_t i = 0; i <= k; ++i) sum += (points[i] - origin) * (weights ? basis[i] * weights[i] : basis[i]);
-  return {points[0] + (weights ? sum * (1 / sum[3]) : sum), sum[3]};
+  return {points[0] + (weights ? sum * (1 / sum[3]) : sum), float(sum[3])};
 }
 
 Vec3f across(Vec3f p, const Vec3f* direction) { return direction ? p - *direction * dot(p, *direction) : p; }
