@@ -5,77 +5,109 @@
 
 #include "rendara/base.h"
 
-/* Line strings. A point whose x is DBL_MAX ends a run. A line with both ends in one place is a dot. */
+/* Lines and points. */
+
+/* A line through these points. One whose x is DBL_MAX ends a run. A line with both ends in one place is a dot. */
 RD_API void rd_addLineStrip(RDElement* element, int32_t count, const double* points);
+/* rd_addLineStrip with x and y for each point. */
 RD_API void rd_addLineStrip2d(RDElement* element, int32_t count, const double* points);
 
-/* Points, with a colour of three bytes (red, green, blue) each, or null. */
+/* Points as wide as lines, with a colour of three bytes (red, green, blue) each, or null. No locate finds them. */
 RD_API void rd_addPoints(RDElement* element, int32_t count, const double* points, const uint8_t* colors);
+/* rd_addPoints with x and y for each point. */
 RD_API void rd_addPoints2d(RDElement* element, int32_t count, const double* points, const uint8_t* colors);
+/* rd_addPoints without colours of their own. */
 RD_API void rd_addPointStrip(RDElement* element, int32_t count, const double* points);
+/* rd_addPointStrip with x and y for each point. */
 RD_API void rd_addPointStrip2d(RDElement* element, int32_t count, const double* points);
 
 /* Arcs and ellipses around a centre. Directions come from a quaternion (w, x, y, z) or a rotation when given, else from
    the two vectors. A rotation is nine doubles by rows, of which the first two are the directions; in the `2d` forms one
-   angle. The quaternion is that of the turn back, which brings the directions to x and y. Without a sweep the ellipse
-   is whole. `fill` 0 leaves the fill out in wireframe display alone. */
+   angle. The quaternion is that of the turn back, which brings the directions to x and y. `fill` 0 leaves the fill out
+   in wireframe display alone. */
+
+/* An arc from an angle on; without a sweep the ellipse is whole. What does not tell the directions may be null. */
 RD_API void rd_addArcEllipse(RDElement* element, const double* center, const double* quaternion, const double* x_dir,
                              const double* y_dir, double rx, double ry, const double* start, const double* sweep,
                              int32_t fill);
+/* rd_addArcEllipse with x and y for the centre and the direction. */
 RD_API void rd_addArcEllipse2d(RDElement* element, const double* center, const double* rotation, const double* x_dir,
                                double rx, double ry, const double* start, const double* sweep, int32_t fill);
+/* An arc without a fill, between two directions. */
 RD_API void rd_addArc(RDElement* element, const double* center, const double* x_dir, const double* y_dir, double rx,
                       double ry, double start, double sweep);
+/* rd_addArc with x and y for the centre and the direction. */
 RD_API void rd_addArc2d(RDElement* element, const double* center, const double* x_dir, double rx, double ry,
                         double start, double sweep);
+/* rd_addArc with a quaternion. */
 RD_API void rd_addArcQ(RDElement* element, const double* center, const double* quaternion, double rx, double ry,
                        double start, double sweep);
+/* rd_addArc with a rotation. */
 RD_API void rd_addArcR(RDElement* element, const double* center, const double* rotation, double rx, double ry,
                        double start, double sweep);
+/* rd_addArc2d with an angle. */
 RD_API void rd_addArcR2d(RDElement* element, const double* center, double angle, double rx, double ry, double start,
                          double sweep);
+/* A circle square to its normal; with null for that nothing is added. */
 RD_API void rd_addCircle(RDElement* element, const double* center, const double* normal, double radius, int32_t fill);
+/* A circle in a flat element, with x and y for its centre. */
 RD_API void rd_addCircle2d(RDElement* element, const double* center, double radius, int32_t fill);
+/* A whole ellipse with a quaternion. */
 RD_API void rd_addEllipseQ(RDElement* element, const double* center, const double* quaternion, double rx, double ry,
                            int32_t fill);
+/* A whole ellipse with a rotation. */
 RD_API void rd_addEllipseR(RDElement* element, const double* center, const double* rotation, double rx, double ry,
                            int32_t fill);
+/* A whole ellipse in a flat element, with an angle. */
 RD_API void rd_addEllipseR2d(RDElement* element, const double* center, double angle, double rx, double ry,
                              int32_t fill);
 
-/* Splines. Weights may be null; `homogeneous` says that the poles are multiplied by them. Closure: 0 open, 1 closed, 2
-   periodic. Order 2 is a line string, order -4 a smooth cubic curve through the points, of which the first two and the
-   last two only shape its ends. Knots are those of the whole vector without its first and its last one: poles + order -
-   2 numbers, of a closed curve poles + 2 * order - 3; others, or null, give even pieces. Bezier curves are read in
-   whole pieces of order - 1 poles and one more for the end: with order 4 a count of 3 reads 4 poles, and 6 reads 7. */
+/* Splines. Weights may be null; `homogeneous` says that the poles are multiplied by them. */
+
+/* Closure: 0 open, 1 closed, 2 periodic. Order 2 is a line string, order -4 a smooth cubic curve through the points, of
+   which the first two and the last two only shape its ends. Knots are those of the whole vector without its first and
+   its last one: poles + order - 2 numbers, of a closed curve poles + 2 * order - 3; others, or null, give even
+   pieces. */
 RD_API void rd_addBSpline(RDElement* element, int32_t order, int32_t closure, int32_t pole_count, int32_t knot_count,
                           const double* poles, const double* weights, int32_t homogeneous, const double* knots);
+/* rd_addBSpline with x and y for each pole. */
 RD_API void rd_addBSpline2d(RDElement* element, int32_t order, int32_t closure, int32_t pole_count, int32_t knot_count,
                             const double* poles, const double* weights, int32_t homogeneous, const double* knots);
+/* Whole pieces of order - 1 poles and one more for the end: with order 4 a count of 3 reads 4 poles, and 6 reads 7. */
 RD_API void rd_addBezier(RDElement* element, int32_t order, int32_t pole_count, const double* poles,
                          const double* weights, int32_t homogeneous);
+/* rd_addBezier with x and y for each pole. */
 RD_API void rd_addBezier2d(RDElement* element, int32_t order, int32_t pole_count, const double* poles,
                            const double* weights, int32_t homogeneous);
 
-/* The same, drawn at once into an open frame. A range (minimum and maximum corner, or null) bounds the geometry. The
-   point functions return 0 when nothing was done, 1 when drawn, else the later pass that will draw. A filled arc has no
-   line along its chord here. */
+/* Drawn at once into an open frame, see rdi_beginPaint: what the functions of the same names add. A range (minimum and
+   maximum corner, or null) bounds the geometry. `depth` is that of flat geometry. */
+
+/* rd_addLineStrip, drawn at once. */
 RD_API void rdi_displayLineStrip(RDView* view, const double* range, int32_t count, const double* points);
+/* rd_addLineStrip2d, drawn at once. */
 RD_API void rdi_displayLineStrip2d(RDView* view, const double* range, int32_t count, const double* points,
                                    double depth);
+/* rd_addArcEllipse, drawn at once; a filled arc has no line along its chord here. */
 RD_API void rdi_displayArcEllipse(RDView* view, uint32_t unused, const double* center, const double* quaternion,
                                   const double* x_dir, const double* y_dir, double rx, double ry, const double* start,
                                   const double* sweep, int32_t fill);
+/* rd_addArcEllipse2d, drawn at once; a filled arc has no line along its chord here. */
 RD_API void rdi_displayArcEllipse2d(RDView* view, uint32_t unused, const double* center, const double* rotation,
                                     const double* x_dir, double rx, double ry, const double* start, const double* sweep,
                                     int32_t fill, double depth);
+/* rd_addPoints, drawn at once. Returns 0 when nothing was done, 1 when drawn, else the later pass that will draw. */
 RD_API int32_t rdi_displayPoints(RDView* view, const double* range, int32_t count, const double* points,
                                  const uint8_t* colors);
+/* rd_addPoints2d, drawn at once. Returns what rdi_displayPoints does. */
 RD_API int32_t rdi_displayPoints2d(RDView* view, const double* range, int32_t count, const double* points,
                                    const uint8_t* colors, double depth);
+/* rdi_displayPoints with three floats a point, which count from an origin: for clouds of millions of points. */
 RD_API int32_t rdi_displayPointsFloat(RDView* view, const double* range, int32_t count, const double* origin,
                                       const float* points, const uint8_t* colors);
+/* rd_addPointStrip, drawn at once. Returns what rdi_displayPoints does. */
 RD_API int32_t rdi_displayPointStrip(RDView* view, const double* range, int32_t count, const double* points);
+/* rd_addPointStrip2d, drawn at once. Returns what rdi_displayPoints does. */
 RD_API int32_t rdi_displayPointStrip2d(RDView* view, const double* range, int32_t count, const double* points,
                                        double depth);
 

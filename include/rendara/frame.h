@@ -23,7 +23,9 @@ typedef void (*RDMilestoneCallback)(const uint16_t* name);
 RD_API uint32_t rd_init(RDWindow window, uint32_t flags);
 /* Does nothing and returns 0: hosts call it once after loading. */
 static inline int32_t initialize(void) { return 0; }
+/* The version of the library. */
 RD_API const char* rd_getVersion(void);
+/* Sets the callback with flag 1, takes it back without, and returns what holds now. */
 RD_API RDMilestoneCallback rd_defineMilestoneCB(uint32_t flags, RDMilestoneCallback callback);
 /* Deletes all views, caches and definitions. */
 RD_API void rd_deleteAll(void);
@@ -87,27 +89,32 @@ RD_API const RDSysInfo* rd_getSysInfo(int32_t size);
    that it needs. */
 RD_API uint32_t rd_getSysInfoStr(uint32_t size, char* buffer);
 
-/* Who paints: a graphics device where there is a good one, else the software rasterizer. rd_isContextAccelerated gives
-   11 or 9 for a device, 0 without one; for no view, or one that was never painted, what a window would get. When a
-   device is lost, or has no memory for something in the picture, a paint returns 12, and rd_needsPaint 1 until the next
-   paint has renewed the picture.
-   rd_isDisplayTrueColor: 1 when the display has 32 bits a pixel, with the argument only when all monitors do; 0 when it
-   has fewer, -1 when that is unknown. rd_getDirectXVersion: "11.0" or "9" with a device, else null. rd_setInternalFlags
-   knows 101, scene antialiasing by a device, and 102, which changes nothing; it returns -1 for what cannot be set. With
-   scene antialiasing each paint shows its transparent elements at once, and one that was stopped begins anew.
-   rd_getFrustumNearScale is the least that the near distance of a perspective view may be of the far one.
-   rd_getContextDrawBuffer is always 12. */
+/* Who paints: a graphics device where there is a good one, else the software rasterizer. When a device is lost, or has
+   no memory for something in the picture, a paint returns 12, and rd_needsPaint 1 until the next paint has renewed the
+   picture. */
+
+/* A text that names who paints the view. */
 RD_API const char* rd_getContextStr(RDView* view);
+/* 11 or 9 for a device, 0 without one; for no view, or one that was never painted, what a window would get. */
 RD_API int32_t rd_isContextAccelerated(RDView* view);
+/* 1 when the display has 32 bits a pixel, with the argument only when all monitors do; 0 when it has fewer, -1 when
+   that is unknown. */
 RD_API int32_t rd_isDisplayTrueColor(int32_t same_format_on_all);
+/* "11.0" or "9" with a device, else null. */
 RD_API const char* rd_getDirectXVersion(void);
+/* Knows 101, scene antialiasing by a device, and 102, which changes nothing; returns -1 for what cannot be set. With
+   scene antialiasing each paint shows its transparent elements at once, and one that was stopped begins anew. */
 RD_API int32_t rd_setInternalFlags(int32_t what, uint32_t value);
+/* The least that the near distance of a perspective view may be of the far one. */
 RD_API double rd_getFrustumNearScale(void);
+/* Always 12. */
 RD_API int32_t rd_getContextDrawBuffer(void);
+/* Does nothing. */
 RD_API void rd_trimResources(void);
 
 /* Writes one message, formatted like printf, at most 5119 characters. */
 RD_API void rd_log(const char* format, ...) __attribute__((format(printf, 1, 2)));
+/* Writes what the log still holds back. */
 RD_API void rd_flushLog(void);
 
 /* Nothing happens in these, whatever they are given; rd_assignInteropDC returns 14. */

@@ -10,8 +10,9 @@
    and its transparency is that of the line colour. */
 RD_API void rd_addIcon(RDElement* element, uint32_t texture, uint32_t alternate, const double* position,
                        const double* direction);
-/* The same, drawn at once into an open frame. */
+/* rd_addIcon, drawn at once into an open frame. */
 RD_API void rdi_displayIcon(RDView* view, uint32_t texture, const double* position, const double* direction);
+/* rdi_displayIcon with x and y for the position and the direction, at this depth. */
 RD_API void rdi_displayIcon2d(RDView* view, uint32_t texture, const double* position, const double* direction,
                               double depth);
 
@@ -21,6 +22,7 @@ RD_API void rdi_displayIcon2d(RDView* view, uint32_t texture, const double* posi
    white leaves out; tiles and icons keep their colours. */
 RD_API void rd_addMosaic(RDElement* element, int32_t columns, int32_t rows, const uint32_t* textures,
                          const double* points);
+/* rd_addMosaic with x and y for each corner. */
 RD_API void rd_addMosaic2d(RDElement* element, int32_t columns, int32_t rows, const uint32_t* textures,
                            const double* points);
 
@@ -32,9 +34,11 @@ RD_API void rd_addMosaic2d(RDElement* element, int32_t columns, int32_t rows, co
 RD_API RDMultiResImage* rd_defineMultiResImage(const double* corners, int32_t width, int32_t height, int32_t tile_width,
                                                int32_t tile_height, int32_t alpha, int32_t format, uint32_t flags,
                                                int32_t levels);
+/* rd_defineMultiResImage for elements of rd_beginElement2d, with x and y for each corner. */
 RD_API RDMultiResImage* rd_defineMultiResImage2d(const double* corners, double depth, int32_t width, int32_t height,
                                                  int32_t tile_width, int32_t tile_height, int32_t alpha, int32_t format,
                                                  uint32_t flags, int32_t levels);
+/* Deletes an image with the tiles that the library keeps. */
 RD_API void rd_deleteMultiResImage(RDMultiResImage* image);
 
 /* A host asks for the tiles that a view needs, makes an element of each, and assigns these like all others; only for a
@@ -67,6 +71,7 @@ RD_API RDImageTileCallback rd_defineImageTileCB(RDImageTileCallback callback);
 RD_API void rdi_displayTransientRaster(RDView* view, const double* range, const double* corners, int32_t row_bytes,
                                        int32_t width, int32_t height, int32_t alpha, int32_t format,
                                        const void* texels);
+/* rdi_displayTransientRaster with x and y for each corner, at this depth. */
 RD_API void rdi_displayTransientRaster2d(RDView* view, const double* range, const double* corners, int32_t row_bytes,
                                          int32_t width, int32_t height, int32_t alpha, int32_t format,
                                          const void* texels, double depth);

@@ -12,13 +12,14 @@
 
 #include "rendara/base.h"
 
-/* The last index list serves the texture coordinates when they are given, else the colours. `wire_mode` lets the
-   element's wire mode decide what wireframe display shows.
+/* The last index list serves the texture coordinates when they are given, else the colours. `wire_mode` lets
+   rd_setElemWireMode decide what wireframe display shows.
    The fastest way in are triangles (size 3) with normals, positive indices and one index list for all arrays. */
 RD_API void rd_addIndexedPolys(RDElement* element, int32_t polygon_size, int32_t index_count,
                                const int32_t* position_indices, const int32_t* normal_indices,
                                const int32_t* texture_or_color_indices, const double* positions, const double* normals,
                                const double* texture_coordinates, const float* colors, int32_t wire_mode);
+/* rd_addIndexedPolys without `wire_mode`. */
 RD_API void rd_addIndexPolys(RDElement* element, int32_t polygon_size, int32_t index_count,
                              const int32_t* position_indices, const int32_t* normal_indices,
                              const int32_t* texture_or_color_indices, const double* positions, const double* normals,
@@ -37,7 +38,7 @@ RD_API void rd_addIlluminatedTriMesh(RDElement* element, int32_t index_count, co
                                      const int32_t* color_indices, const int32_t* texture_indices,
                                      const double* positions, const float* colors, const double* texture_coordinates,
                                      uint32_t texture);
-/* The same without a texture; filled in wireframe display too, where it has no edges. */
+/* rd_addIlluminatedTriMesh without a texture; filled in wireframe display too, where it has no edges. */
 RD_API void rd_addColorFillTriMesh(RDElement* element, int32_t index_count, const int32_t* position_indices,
                                    const int32_t* color_indices, const double* positions, const float* colors);
 

@@ -1,4 +1,7 @@
-/* Cones, spheres and tori, added to an open element or drawn at once, and sweeps of any profile. Angles are radians. */
+/* Cones, spheres and tori, added to an open element or drawn at once, and sweeps of any profile. Angles are radians.
+   Textures in the coordinates of the geometry cover a solid once: on a cone u runs around from the first axis and v
+   from the first centre to the second, on a sphere u from the pole of `axis` to the other one and v around from `side`,
+   on a torus u around the profile and v along the path. With flag 1 of the mapping both are in units of the world. */
 #ifndef RENDARA_SOLIDS_H
 #define RENDARA_SOLIDS_H
 
@@ -9,7 +12,7 @@
    them. A radius of 0 is an apex. `capped` closes both ends. */
 RD_API void rd_addCone(RDElement* element, const double* axis_a, const double* axis_b, const double* center1,
                        const double* center2, double radius1, double radius2, int32_t capped);
-/* The same, drawn at once into an open frame. A range (minimum and maximum corner, or null) bounds the cone. */
+/* rd_addCone, drawn at once into an open frame. A range (minimum and maximum corner, or null) bounds the cone. */
 RD_API void rdi_displayCone(RDView* view, const double* range, const double* axis_a, const double* axis_b,
                             const double* center1, const double* center2, double radius1, double radius2,
                             int32_t capped);
@@ -18,6 +21,7 @@ RD_API void rdi_displayCone(RDView* view, const double* range, const double* axi
    which longitude 0 lies. The angles, from that pole, leave a band of it; without them, or with null, it is whole. */
 RD_API void rd_addSpheroid(RDElement* element, const double* axis, const double* side, const double* center,
                            double polar_radius, double equatorial_radius, const double* start, const double* sweep);
+/* rd_addSpheroid with one radius. */
 RD_API void rd_addSphere(RDElement* element, const double* axis, const double* side, const double* center,
                          double radius, const double* start, const double* sweep);
 
@@ -39,6 +43,8 @@ RD_API void rdi_displayTorus(RDView* view, const double* unused, const double* a
    by straight lines. `capped` closes both ends with the area of the profile, whose loops then close by themselves.
    Circles, arcs and lines whose sweep is a cone, a sphere or a torus become one. Texture coordinates run from 0 to 1, u
    around the whole profile and v along the sweep; with a material's texture of one unit, in units of the world. */
+
+/* Ends a sweep, which is added then. */
 RD_API void rd_endSweep(RDElement* element);
 
 /* Along `direction`, whose length counts. With a point the far end is scaled around it, before it moves. */
@@ -47,7 +53,7 @@ RD_API void rd_beginSweepExtrude(RDElement* element, const double* direction, co
 
 /* Through several profiles: each line string, arc, spline or shape is one, and so is all between rd_beginComplexShape
    or rd_beginComplexString and rd_endComplex. Straight lines join them point by point, so they need pieces of equal
-   kinds and numbers of points. */
+   kinds and numbers of points. Where edges are drawn each profile shows as a line. */
 RD_API void rd_beginSweepProject(RDElement* element, int32_t capped);
 
 /* Around the axis through `center`. x and y are null for a circular path. Else a point moves along an ellipse with half

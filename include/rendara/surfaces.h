@@ -5,15 +5,17 @@
 #include "rendara/base.h"
 
 /* Between `begin` and `end` the element takes one surface and nothing else: first its definition, with
-   rd_addBSplineSurface and one rd_addBSplineRow a row or with rd_addBSplineMesh alone, then its trims. The element can
-   only be ended after `end`. A surface that lacks rows, or whose numbers make none, is left out. */
+   rd_addBSplineSurface and one rd_addBSplineRow a row or with rd_addBSplineMesh alone, then its trims. A surface that
+   lacks rows, or whose numbers make none, is left out. */
 RD_API void rd_beginBSplineSurface(RDElement* element);
+/* Ends a surface, which is added then. The element can only be ended after it. */
 RD_API void rd_endBSplineSurface(RDElement* element);
 
-/* u runs along the rows of poles, v from row to row. Orders are degrees + 1, from 2 to 20. Closed: 0 open, 1 closed,
-   2 periodic. Knots are those of the whole vector without its first and its last one: poles + order - 2 numbers, of a
+/* u runs along the rows of poles, v from row to row. Orders are degrees + 1, from 2 to 20. Closed: 0 open, 1 closed, 2
+   periodic. Knots are those of the whole vector without its first and its last one: poles + order - 2 numbers, of a
    closed direction poles + 2 * order - 3. Others, or null, give even pieces. `trims_are_holes`: the trims cut holes
-   into the whole surface; else they are its outline, with holes inside. */
+   into the whole surface; else they are its outline, with holes inside. Where edges are drawn a repeated knot shows as
+   a line: give round surfaces, whose pieces meet at such knots, as rd_addBSplineMesh. */
 RD_API void rd_addBSplineSurface(RDElement* element, int32_t u_order, int32_t v_order, int32_t u_closed,
                                  int32_t v_closed, int32_t u_poles, int32_t v_poles, int32_t u_knot_count,
                                  int32_t v_knot_count, const double* u_knots, const double* v_knots,

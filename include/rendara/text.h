@@ -13,18 +13,18 @@ typedef struct RDGlyphRecord {
   uint32_t flags, reserved[5];
 } RDGlyphRecord;
 
-/* Adds a glyph whose outline is in units of the character's size, y up. The first definition of a code
-   stays. Mode 0 draws the outline, 1 fills it but for loops inside others, above 1 parts that overlap are filled as
-   one. */
+/* Adds a glyph whose outline is in units of the character's size, y up. The first definition of a code stays. Mode 0
+   draws the outline, 1 fills it but for loops inside others, above 1 parts that overlap are filled as one. */
 RD_API void rd_addGlyphToFont(uint32_t font, uint16_t code, const double* origin, int32_t record_count,
                               const RDGlyphRecord* records, int32_t mode);
-/* The same from a TrueType outline: polygons of a header (byte size and type, 32 bits each; start point) and curves
-   (type 1 lines, 2 quadratic, 3 cubic splines, and number of points, 16 bits each; the points). Coordinates are in
-   16.16 fixed point. */
+/* rd_addGlyphToFont from a TrueType outline: polygons of a header (byte size and a type, which is not read, 32 bits
+   each; start point) and curves (type 1 lines, 2 quadratic, 3 cubic splines, and number of points, 16 bits each; the
+   points). Coordinates are in 16.16 fixed point. */
 RD_API void rd_addTTGlyphToFont(uint32_t font, uint16_t code, const double* origin, int32_t byte_count,
                                 const void* buffer, int32_t units_per_em, int32_t mode);
+/* Whether the font has a glyph for this code. */
 RD_API int32_t rd_haveGlyphInFont(uint32_t font, uint16_t code);
-/* Text that is there already keeps its glyphs. */
+/* Deletes all fonts. Text that is there already keeps its glyphs. */
 RD_API void rd_deleteFonts(void);
 
 /* Adds a string: a code and a position for each character, and the directions in which its glyphs' x and y units run,
@@ -35,13 +35,15 @@ RD_API void rd_deleteFonts(void);
 RD_API void rd_addTextString(RDElement* element, uint32_t font, int32_t count, int32_t own_frames,
                              const uint16_t* codes, const double* positions, const double* x_directions,
                              const double* y_directions, const uint8_t* flags);
+/* rd_addTextString with x and y for each position and direction. */
 RD_API void rd_addTextString2d(RDElement* element, uint32_t font, int32_t count, int32_t own_frames,
                                const uint16_t* codes, const double* positions, const double* x_directions,
                                const double* y_directions, const uint8_t* flags);
-/* The same with a text of the host's, which ends with 0 and is handed to its export callback. */
+/* rd_addTextString with a text of the host's, which ends with 0 and is handed to its export callback. */
 RD_API void rd_addUnicodeString(RDElement* element, uint32_t font, int32_t count, int32_t own_frames,
                                 const uint16_t* codes, const uint16_t* text, const double* positions,
                                 const double* x_directions, const double* y_directions, const uint8_t* flags);
+/* rd_addUnicodeString with x and y for each position and direction. */
 RD_API void rd_addUnicodeString2d(RDElement* element, uint32_t font, int32_t count, int32_t own_frames,
                                   const uint16_t* codes, const uint16_t* text, const double* positions,
                                   const double* x_directions, const double* y_directions, const uint8_t* flags);

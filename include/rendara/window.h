@@ -12,8 +12,11 @@ typedef RDWindow HWND;
 typedef RDDC HDC;
 #endif
 
+/* A window in memory, of this size in pixels. */
 RD_API RDWindow rdw_create(int x, int y, int width, int height);
+/* Views of a destroyed window still paint, for rd_readPixels. */
 RD_API void rdw_destroy(RDWindow window);
+/* Moves a window or changes its size: then call rd_assignDC and paint. */
 RD_API void rdw_place(RDWindow window, int x, int y, int width, int height);
 /* 0 hidden, 1 shown, 2 minimised. Drawing reaches the window in every state. */
 RD_API void rdw_show(RDWindow window, int state);
@@ -22,6 +25,7 @@ RD_API RDDC rdw_dc(RDWindow window);
 
 /* A picture without a window: 24 or 32 bits a pixel, rows padded to 4 bytes, from the top or from the bottom. */
 RD_API RDDC rdw_memoryDC(int width, int height, int bits, int top_down);
+/* Frees a picture of rdw_memoryDC. */
 RD_API void rdw_releaseDC(RDDC dc);
 
 /* The pixels (blue, green, red and, with 32 bits, alpha) in the row order of the picture; null when there are none.
