@@ -29,11 +29,14 @@ RD_API void rd_setMeshMaxSmoothAngle(RDCache* cache, double angle);
    Transforms and symbologies hold for the geometry that is added after them: to move an element that has ended, assign
    it under an rd_defineTransClip and define that anew. Before the first symbology geometry has that of the view,
    rd_matSymb with index 0. A key names a part of an element: the geometry that is added after it was given, until the
-   next one. */
+   next one.
+   An element keeps its points as floats around its first one: 10 km from that they are in place to a millimetre. So
+   national coordinates need no offset, but an element should not span a country. */
 
 /* Opens an element, whose points go through the transform. */
 RD_API RDElement* rd_beginElement(RDCache* cache, uint32_t id, const double* transform);
-/* Opens a flat element at this depth, for plans: the `2d` functions add to it, with x and y for each point. */
+/* Opens a flat element for plans: the `2d` functions add to it, with x and y for each point. The depth is their z: what
+   is nearer to the eye lies on top, whatever its order. */
 RD_API RDElement* rd_beginElement2d(RDCache* cache, uint32_t id, const double* transform, double depth);
 /* Returns 0 when nothing was added; the element is then deleted. */
 RD_API int32_t rd_endElement(RDElement* element);

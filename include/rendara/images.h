@@ -44,12 +44,14 @@ RD_API void rd_deleteMultiResImage(RDMultiResImage* image);
 /* A host asks for the tiles that a view needs, makes an element of each, and assigns these like all others; only for a
    capture they are asked for by the callback below. Hide those of other levels: what is transparent would show twice.
    Smooth lines blend with what was painted before them: over tiles that come later they are clean after
-   rd_setDispListAttributes(view, 1). The tiles are given as (level, row, column). Gives their number, though only as
-   many are written as fit into `capacity` integers. Clip ids choose a clip set, null the current one; 0 when there is
-   none. Within a paint rdi_getVisibleTiles also takes the image into a capture for a plot: then it gives -1, and the
-   tiles are asked for when that is painted. */
+   rd_setDispListAttributes(view, 1). */
+
+/* The tiles that the view needs, as (level, row, column). Gives their number, though only as many are written as fit
+   into `capacity` integers. Clip ids choose a clip set, null the current one; 0 when there is none. */
 RD_API int32_t rd_getVisibleTiles(RDView* view, RDMultiResImage* image, const uint32_t* clip_ids, int32_t capacity,
                                   int32_t* tiles);
+/* rd_getVisibleTiles within a paint. In a capture for a plot it gives -1: the image is taken into that, and the tiles
+   are asked for when it is painted. */
 RD_API int32_t rdi_getVisibleTiles(RDView* view, RDMultiResImage* image, int32_t capacity, int32_t* tiles);
 
 /* A tile, in an element without a placement; a flat image takes elements of depth 0. `rows` and `row_bytes` tell of the

@@ -28,7 +28,8 @@ RD_API int32_t rd_haveGlyphInFont(uint32_t font, uint16_t code);
 RD_API void rd_deleteFonts(void);
 
 /* Adds a string: a code and a position for each character, and the directions in which its glyphs' x and y units run,
-   one for all characters, or one for each with `own_frames`; their lengths are its size. It has the colour of lines.
+   one for all characters, or one for each with `own_frames`; their lengths are its size in units, so labels that keep
+   their size in pixels are made anew when the scale changes. It has the colour of lines.
    Bit 0 of a character's flag underlines it, as wide as its ink, where the view shows underlines; flags may be null.
    Text is painted over the rest of a finished picture, by rd_paintFrame or rd_paintLast; with view attribute 0x800 it
    is painted with its element. */

@@ -167,7 +167,8 @@ RD_API void rd_setLTrueMinWidth(RDView* view, int32_t width);
    Icons keep their texels. The dashes of edges have a scale of their own beside it, rd_setEdgePatternScale. */
 RD_API void rd_setRasterLineScale(RDView* view, double scale);
 /* The picture keeps how much of each pixel was covered, which rd_copyImage32ToBands reads. The software rasterizer
-   paints it then. */
+   paints it then. Where lights shine, cut-outs of texel formats 6 and 7 leave their outlines in the alpha of what hides
+   them. */
 RD_API intptr_t rd_shareAlpha(RDView* view, int32_t on);
 /* With the view itself as the other one its pictures have depths to read, see rd_readDepth; null ends that. */
 RD_API intptr_t rd_shareDepth(RDView* view, RDView* other);
