@@ -169,7 +169,7 @@ uint32_t makeTestBackdrop() {
 
 void installTestBackdrop(RDView& view) {
   if (view.renderState.backdrop) return;
-  setBackdrop(view, findTexture(makeTestBackdrop()), TextureKind::Backdrop);
+  setBackdrop(view, referToTexture(makeTestBackdrop()), TextureKind::Backdrop);
 }
 
 void rdi_displayGrid(RDView* view, const float* colour) {

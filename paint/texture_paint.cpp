@@ -136,7 +136,7 @@ int32_t rd_defineGeometryTexture(uint32_t id, const char* name, RDElement* eleme
   TextureRecord drawing;
   prepare(drawing);
   if (const int32_t status = renderToTexture(view, drawing, element, area)) return status;
-  TextureRecord& texture = *findOrCreateTexture(id);
+  TextureRecord& texture = *referToTexture(id);
   prepare(texture);
   for (size_t i = 0; i < texture.levelCount; ++i)
     std::memcpy(texture.levels[i], drawing.levels[i],

@@ -85,7 +85,7 @@ const MatSymb* rd_defineWFOnlyEmptyMatSymb(void) { return &emptyMatSymb; }
 namespace {
 
 ExtSymbology& defineExtended(uint32_t id) {
-  ExtSymbology& extended = *findOrCreateExtSymbology(id);
+  ExtSymbology& extended = *definitions<ExtSymbology>().define(id);
   extended.defined = true;
   return extended;
 }
@@ -108,7 +108,7 @@ void rd_defineLineFinishes(uint32_t id, uint32_t cap, uint32_t join, double limi
 }
 
 void rd_setLineTexture(uint32_t id, uint32_t texture) {
-  defineExtended(id).lineTexture = texture ? findOrCreateTexture(texture) : nullptr;
+  defineExtended(id).lineTexture = texture ? referToTexture(texture) : nullptr;
 }
 
 void rd_setFillTexture(uint32_t id, uint32_t texture, const double* transform) {
@@ -118,10 +118,10 @@ void rd_setFillTexture(uint32_t id, uint32_t texture, const double* transform) {
 }
 
 void rd_deleteExtendedSymbology(uint32_t id) {
-  if (ExtSymbology* extended = findExtSymbology(id)) {
-    *extended = {};
-    extended->id = id;
-  }
+  definitions<ExtSymbology>().remove(id, [=](ExtSymbology& extended) {
+    extended = {};
+    extended.id = id;
+  });
 }
 
 int32_t rd_haveExtendedSymbology(uint32_t id) {
@@ -134,7 +134,7 @@ int32_t rd_haveExtendedSymbology(uint32_t id) {
 void rd_defineFullRenderMaterial(uint32_t id, const float* color, const float* specularColor, const float* emissive,
                                  double diffuse, double ambient, double power, double coefficient4, double transparency,
                                  double specular, double coefficient7, const char* name, uint32_t options) {
-  defineMaterial(*findOrCreateRenderMaterial(id),
+  defineMaterial(*definitions<RenderMaterial>().define(id),
                  {color, specularColor, emissive, diffuse, ambient, power, coefficient4, transparency, specular,
                   coefficient7, name, !(options & 1)},
                  true);
@@ -153,7 +153,7 @@ void rd_defineRenderDefaults(const float* color, const float* specularColor, dou
 void rd_defineTextureMapping(uint32_t material, uint32_t texture, double, const double* uv, uint32_t mode, int32_t flag,
                              const double* xAxis, const double* yAxis, const double* zAxis, const double* origin,
                              const double* scale) {
-  RenderMaterial& m = *findOrCreateRenderMaterial(material);
+  RenderMaterial& m = *definitions<RenderMaterial>().define(material);
   m.texture = defineMapping(m.mapping, {texture, mode, flag != 0, uv, xAxis, yAxis, zAxis, origin, scale});
 }
 
@@ -165,14 +165,14 @@ void rd_setRenderTexture(uint32_t material, uint32_t texture, double param, cons
 void rd_defineGeometryMapping(uint32_t material, uint32_t texture, const double* uv, uint32_t mode, int32_t flag,
                               const double* xAxis, const double* yAxis, const double* zAxis, const double* origin,
                               const double* scale) {
-  RenderMaterial& m = *findOrCreateRenderMaterial(material);
+  RenderMaterial& m = *definitions<RenderMaterial>().define(material);
   m.geometryTexture =
       defineMapping(m.geometryMapping, {texture, mode, flag != 0, uv, xAxis, yAxis, zAxis, origin, scale});
   m.geometryMapping.simpleUv = false;
 }
 
 void rd_deleteRenderMaterial(uint32_t id) {
-  if (RenderMaterial* material = findRenderMaterial(id)) material->setDefaults();
+  definitions<RenderMaterial>().remove(id, [](RenderMaterial& material) { material.setDefaults(); });
 }
 
 int32_t rd_haveRenderMaterial(uint32_t id) {
@@ -199,7 +199,7 @@ void defineTexture(const char* caller, uint32_t id, uint16_t kind, TextureRecord
   const auto side = source.scaleToFit ? scaledSide : storageSize;
   source.storageWidth = side(source.width);
   source.storageHeight = side(source.height);
-  TextureRecord& texture = *findOrCreateTexture(id);
+  TextureRecord& texture = *definitions<TextureRecord>().define(id);
   texture.kind = kind;
   texture.load(source);
 }
@@ -245,7 +245,7 @@ void rd_defineIcon(uint32_t id, const char* name, int32_t width, int32_t height,
 }
 
 void rd_deleteTexture(uint32_t id) {
-  if (TextureRecord* texture = findTexture(id)) texture->release();
+  definitions<TextureRecord>().remove(id, [](TextureRecord& texture) { texture.release(); });
 }
 
 int32_t rd_haveTexture(uint32_t id) {
@@ -261,7 +261,7 @@ GradientFill* rd_defineGradientFill(double angle, double shift, int32_t mode, in
 // Colour tables.
 
 int32_t rd_defineColorTable(uint32_t id, uint32_t count, const uint32_t* colors, int32_t exemptIndex) {
-  ColorTable& table = *definitions<ColorTable>().findOrCreate(id);
+  ColorTable& table = *definitions<ColorTable>().define(id);
   table.defined = true;
   if (colors) {
     table.colors.assign(colors, colors + count);

@@ -99,11 +99,11 @@ TextureRecord* defineMapping(MappingRecord& mapping, const MappingArgs& args) {
   copyVector(mapping.size, args.scale);
   const double* uv = mapping.uvTransform;
   mapping.simpleUv = mapping.kind == 0 && isUnit(uv[0], uv[1], uv[2]) && isUnit(uv[4], uv[3], uv[5]);
-  return findOrCreateTexture(args.texture);
+  return referToTexture(args.texture);
 }
 
-LineStyle* findOrCreateLineStyle(uint32_t id) { return definitions<LineStyle>().findOrCreate(id); }
-ExtSymbology* findOrCreateExtSymbology(uint32_t id) { return definitions<ExtSymbology>().findOrCreate(id); }
-RenderMaterial* findOrCreateRenderMaterial(uint32_t id) { return definitions<RenderMaterial>().findOrCreate(id); }
+LineStyle* referToLineStyle(uint32_t id) { return definitions<LineStyle>().refer(id); }
+ExtSymbology* referToExtSymbology(uint32_t id) { return definitions<ExtSymbology>().refer(id); }
+RenderMaterial* referToRenderMaterial(uint32_t id) { return definitions<RenderMaterial>().refer(id); }
 ExtSymbology* findExtSymbology(uint32_t id) { return definitions<ExtSymbology>().find(id); }
 RenderMaterial* findRenderMaterial(uint32_t id) { return definitions<RenderMaterial>().find(id); }

@@ -102,9 +102,9 @@ extern RenderMaterial& defaultRenderMaterial;
 extern RenderMaterial& plainRenderMaterial;
 
 // Make the record of an id that has none.
-LineStyle* findOrCreateLineStyle(uint32_t id);
-ExtSymbology* findOrCreateExtSymbology(uint32_t id);
-RenderMaterial* findOrCreateRenderMaterial(uint32_t id);
+LineStyle* referToLineStyle(uint32_t id);
+ExtSymbology* referToExtSymbology(uint32_t id);
+RenderMaterial* referToRenderMaterial(uint32_t id);
 // Null for an id without a record.
 ExtSymbology* findExtSymbology(uint32_t id);
 RenderMaterial* findRenderMaterial(uint32_t id);

@@ -273,10 +273,10 @@ const MatSymb* defineSymbology(const SymbologyArgs& args) {
     s.flags |= symb::WidthDefaulted;
     s.width = 1;
   }
-  if (args.style != 0 && args.style != 0xFFFFFFFF) s.lineStyle = findOrCreateLineStyle(args.style);
+  if (args.style != 0 && args.style != 0xFFFFFFFF) s.lineStyle = referToLineStyle(args.style);
   if (args.gradient) s.fillWord = liveGradient(args.gradient);
-  if (args.extended) s.extSymbology = findOrCreateExtSymbology(args.extended);
-  if (args.material) s.renderMaterial = findOrCreateRenderMaterial(args.material);
+  if (args.extended) s.extSymbology = referToExtSymbology(args.extended);
+  if (args.material) s.renderMaterial = referToRenderMaterial(args.material);
 
   const bool hasFillTexture = s.extSymbology && s.extSymbology->defined && s.extSymbology->fillTexture;
   if (args.lineTakesFill && !hasFillTexture && args.form == SymbologyArgs::Full &&

@@ -183,7 +183,7 @@ void TextureRecord::setSampling() {
   state &= uint16_t(~SamplingUnset);
 }
 
-TextureRecord* findOrCreateTexture(uint32_t id) { return definitions<TextureRecord>().findOrCreate(id); }
+TextureRecord* referToTexture(uint32_t id) { return definitions<TextureRecord>().refer(id); }
 TextureRecord* findTexture(uint32_t id) { return definitions<TextureRecord>().find(id); }
 
 void loadGradientTexture(TextureRecord& texture, int32_t width, int32_t height) {

@@ -127,7 +127,7 @@ struct TextureRecord {
 int32_t storageSize(int32_t n);
 
 // The record of the host's id, made empty when there is none; it stays the same until all definitions are deleted.
-TextureRecord* findOrCreateTexture(uint32_t id);
+TextureRecord* referToTexture(uint32_t id);
 TextureRecord* findTexture(uint32_t id);
 
 // Four bytes a texel.

@@ -8,7 +8,7 @@
 
 namespace {
 
-TextureRecord* textureOf(uint32_t id) { return id ? findOrCreateTexture(id) : nullptr; }
+TextureRecord* textureOf(uint32_t id) { return id ? referToTexture(id) : nullptr; }
 
 }  // namespace
 

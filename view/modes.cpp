@@ -331,7 +331,7 @@ void rd_setMonochromeStyle(RDView* handle, int32_t allViewlets, uint32_t colour,
   RDView* view = target(handle);
   if (!view) return;
   flushImmediateElement(*view);
-  RenderMaterial* record = material ? findOrCreateRenderMaterial(material) : nullptr;
+  RenderMaterial* record = material ? referToRenderMaterial(material) : nullptr;
   setInAll(*view, allViewlets, [&](RDRenderState& state) {
     state.modeChanged = true;
     state.monochromeMaterial = record;

@@ -42,7 +42,7 @@ TriFace* addIlluminated(RDElement* element, int32_t indexCount, const MeshInput&
   if (!builder || indexCount < 3 || !input.positionIndices || !input.colourIndices || !input.positions ||
       !input.colours)
     return nullptr;
-  TextureRecord* texture = input.texCoords && textureId ? findOrCreateTexture(textureId) : nullptr;
+  TextureRecord* texture = input.texCoords && textureId ? referToTexture(textureId) : nullptr;
   return buildOverbrightMesh(input, size_t(indexCount), texture, flags, *builder);
 }
 

@@ -103,6 +103,28 @@ uint32_t texel(GradientFill* gradient, int x, int y) {
   return uint32_t(t[3]) << 24 | uint32_t(t[2]) << 16 | uint32_t(t[1]) << 8 | t[0];
 }
 
+TEST(Definitions, AreGivenBackUnlessSomethingRefersToThem) {
+  constexpr uint32_t texel = 0xFF0000FF, id = 7100;
+  const auto define = [&](uint32_t texture, uint32_t material) {
+    rd_defineTexture(texture, "t", 1, 1, 0, 0, &texel);
+    rd_defineFullRenderMaterial(material, nullptr, nullptr, nullptr, 1, 1, 0, 0, 0, 0, 0, "m", 0);
+    rd_defineLineFinishes(material, 1, 1, 1);
+  };
+  for (const bool used : {false, true}) {
+    define(id + used, id + used);
+    TextureRecord* const texture = findTexture(id + used);
+    if (used) {
+      EXPECT_EQ(referToTexture(id + used), texture);
+      referToRenderMaterial(id + used), referToExtSymbology(id + used);
+    }
+    rd_deleteTexture(id + used), rd_deleteRenderMaterial(id + used), rd_deleteExtendedSymbology(id + used);
+    EXPECT_EQ(findTexture(id + used) != nullptr, used);
+    EXPECT_EQ(findRenderMaterial(id + used) != nullptr, used);
+    EXPECT_EQ(findExtSymbology(id + used) != nullptr, used);
+    EXPECT_FALSE(rd_haveTexture(id + used) || rd_haveRenderMaterial(id + used));
+  }
+}
+
 TEST(Gradients, RunFromStopToStop) {
   const uint32_t stops[] = {0x0000FF, 0x00FF00, 0xFF0000};  // red, green, blue
   const auto define = [&](double angle, int mode, int count, const double* positions = nullptr) {

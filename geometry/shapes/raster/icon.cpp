@@ -47,7 +47,7 @@ bool isSound(const Vec3d* position, const Vec3d* direction) {
 int32_t displayIcon(RDView* view, uint32_t id, const Vec3d* position, const Vec3d* direction, bool flat) {
   if (!isSound(position, direction) || !rd_haveTexture(id)) return 0;
   Icon icon;
-  icon.texture = icon.alternateTexture = findOrCreateTexture(id);
+  icon.texture = icon.alternateTexture = referToTexture(id);
   if (direction) icon.direction = to<float>(*direction);
   return displayNow(
       view, [&](RDDrawContext& context) { return context.acceptRasterElement(icon.texture); },
@@ -115,8 +115,8 @@ void rd_addIcon(RDElement* element, uint32_t texture, uint32_t alternate, const 
   Icon& icon = *builder->add<Icon>();
   icon.position = builder->toLocal(at);
   if (along) icon.direction = builder->toLocalVector(*along);
-  icon.texture = findOrCreateTexture(texture);
-  icon.alternateTexture = rd_haveTexture(alternate) ? findOrCreateTexture(alternate) : icon.texture;
+  icon.texture = referToTexture(texture);
+  icon.alternateTexture = rd_haveTexture(alternate) ? referToTexture(alternate) : icon.texture;
   builder->head->flags |= ElementFlag::HasIcon;
   builder->head->growRange(1, &icon.position);
 }

@@ -27,7 +27,7 @@ void addDefined(ElementRecord* element, int32_t columns, int32_t rows, const uin
   Mosaic* const mosaic = addMosaic(element, columns, rows, points);
   if (!mosaic || !ids) return;
   std::transform(ids, ids + mosaic->rows * mosaic->columns, mosaic->textures,
-                 [](uint32_t id) { return rd_haveTexture(id) ? findOrCreateTexture(id) : nullptr; });
+                 [](uint32_t id) { return rd_haveTexture(id) ? referToTexture(id) : nullptr; });
 }
 
 }  // namespace
