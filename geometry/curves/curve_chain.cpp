@@ -203,7 +203,8 @@ void ChainDrawer::endLoop() {
 
 void ChainDrawer::draw() {
   const bool strokes = context_.lineMethod == 0;
-  const Vec3f ends = local(0) - local(chain_.points.size() - 1);
+  const Piece last = piece(pieceCount_ - 1);  // the points may be those of other chains as well
+  const Vec3f ends = local(piece(0).first) - local(last.first + last.count - 1);
   closed_ = chain_.closed || (context_.lineMethod != 1 && dot(ends, ends) < FLT_MIN);
   if (strokes && strokeNeedsDistances(context_)) measure();
   if (!context_.insideView && !context_.vectorMode) strokeMargin();

@@ -221,6 +221,24 @@ TEST(Text, StrokesAreLines) {
   EXPECT_NEAR(ink(view.paint()), 4 * std::hypot(30, 30), 10);
 }
 
+// As in a B, where the last one ends at the start of the first.
+TEST(Text, StrokesHaveTheirOwnEnds) {
+  constexpr uint32_t begins = 0x40000000;
+  for (const int width : {1, 2, 3}) {
+    TextView view;
+    view.glyph(66,
+               {{0, 0, 0, 1, 0, begins, {}},
+                {0, 1, 0, 1, 0, 0, {}},
+                {0.7, 1, 0, 1, 0, 1, {}},
+                {1, 1, 0, 1, 0, begins, {}},
+                {1, 0, 0, 1, 0, 0, {}},
+                {0, 0, 0, 1, 0, 1, {}}},
+               0);
+    view.string({66}, 40, nullptr, 0, rd_defineMatSymb(0x0000FF, 0, width, 0));
+    EXPECT_NE(view.paint().at(10, 30), white) << width;
+  }
+}
+
 TEST(Text, TrueTypeOutlinesHaveCurves) {
   std::vector<uint8_t> buffer;
   const auto put = [&](auto value) {
