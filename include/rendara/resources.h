@@ -37,7 +37,7 @@ RD_API const RDMatSymb* rd_defineMatSymbExt(uint32_t line_color, uint32_t fill_c
 RD_API const RDMatSymb* rd_defineBlankMatSymb(uint32_t color);
 /* rd_defineBlankMatSymb with a colour index. */
 RD_API const RDMatSymb* rd_defineBlankMatSymbCI(int32_t index, uint32_t color);
-/* For lines that show in wireframe display alone, and have no fill. */
+/* For lines without a fill that show in wireframe display alone, not in smooth, Phong or hidden-line display. */
 RD_API const RDMatSymb* rd_defineWFOnlyMatSymb(uint32_t line_color, int32_t width, uint32_t style);
 /* rd_defineWFOnlyMatSymb with a colour index. */
 RD_API const RDMatSymb* rd_defineWFOnlyMatSymbCI(int32_t line_index, uint32_t line_color, int32_t width,
