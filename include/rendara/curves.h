@@ -8,7 +8,8 @@
 /* Lines and points. */
 
 /* A line through these points. One whose x is DBL_MAX ends a run. A line with both ends in one place is a dot. Smooth
-   lines of 1 pixel get darker at points that are only some pixels apart: give contours 2 pixels, or fewer points. */
+   lines of 1 pixel get darker, and their dashes shorter, at points that are only some pixels apart: give contours 2
+   pixels, or fewer points. */
 RD_API void rd_addLineStrip(RDElement* element, int32_t count, const double* points);
 /* rd_addLineStrip with x and y for each point. */
 RD_API void rd_addLineStrip2d(RDElement* element, int32_t count, const double* points);

@@ -202,9 +202,10 @@ RD_API void rd_deleteColorTable(uint32_t table);
 /* Gives the number to pass as texel format of colour-index images, or 0. Kind 1: up to 256 colours; 2: two. */
 RD_API int32_t rd_defineCIFormat(int32_t kind, int32_t count, const uint32_t* colors);
 
-/* Lights of a view, in place of the default ones, which leave white faces some way from white. They shine in smooth and
-   Phong display. They light the corners of faces, so a cone of light on a large face needs a fine mesh, and so does a
-   floor that keeps its brightness while one walks over it; D3D11Glib lights each pixel. In Phong display lights cast
+/* Lights of a view, in place of the default ones, which shine from beside the eye: white ground is light grey as seen
+   from above and dark as seen along it, so give a terrain rd_addSolarLight and rd_addAmbientLight. They shine in smooth
+   and Phong display. They light the corners of faces, so a cone of light on a large face needs a fine mesh, and so does
+   a floor that keeps its brightness while one walks over it; D3D11Glib lights each pixel. In Phong display lights cast
    shadows, the default ones too; each such light makes a paint some three times longer.
    Angles are full angles of cones in radians; a direction is the way that light travels. Positions and directions may
    be null: a light that has a direction alone shines in parallel, as from afar.

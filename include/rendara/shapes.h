@@ -16,7 +16,8 @@ RD_API void rd_addShape2d(RDElement* element, int32_t count, const double* point
    above 1 fills what any loop encloses where loops cross, else it is what an odd number of them does. Meanwhile the
    element cannot be ended, nor change its symbology or placement. */
 RD_API void rd_beginComplexShape(RDElement* element, uint32_t fill);
-/* Between the pieces of a complex shape: the next one begins a new loop. */
+/* Between the pieces of a complex shape: the next one begins a new loop. Those of a complex string are joined all the
+   same. */
 RD_API void rd_addDisconnect(RDElement* element);
 /* The same pieces as in rd_beginComplexShape as one line, whose pattern runs on from piece to piece. */
 RD_API void rd_beginComplexString(RDElement* element);

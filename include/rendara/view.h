@@ -117,7 +117,8 @@ RD_API void rdi_pixelMode(RDView* view, int32_t on);
    view twice as large with rd_setRasterLineScale(view, 2), and take the mean of each four pixels. */
 
 /* Lines, and fills without light. Flag 1: opaque fills have their outline, which transparent ones always have but in
-   lists with attribute 1 or 0x200. */
+   lists with attribute 1 or 0x200. Transparent fills tint half of theirs; in 2-D views flag 1 with list attribute 0x200
+   draws it whole. */
 RD_API void rd_viewWireframe(RDView* view, int32_t all_viewlets, uint32_t flags);
 /* Lit faces without shadows. Flag 32: without light, too. */
 RD_API void rd_viewSmooth(RDView* view, int32_t all_viewlets, uint32_t flags);
@@ -256,9 +257,9 @@ typedef int32_t (*RDExportText)(int32_t font, const uint16_t* string, int32_t n,
 typedef void (*RDExportMesh)(uintptr_t, uintptr_t, uintptr_t, uintptr_t, int32_t id);
 /* A picture: images, icons, fills under a texture, and lines under one with a width in units. It comes in pieces, each
    from its top left corner on the page to its bottom right one. The piece lies at (x, y) in `rows` of 32-bit pixels, as
-   many as the device is wide; their alpha is 0 where nothing was drawn. rd_copyImage32ToBands reads it as well. The
-   transparency, from 0 to 1, is that of the whole. `format` is how many colours its texels can have, which
-   rd_copyImageColorTable gives, or 0. */
+   many as the device is wide; their alpha is 0 where nothing was drawn. rd_copyImage32ToBands reads it as well. Unlike
+   paths the corners need no move by half a pixel. The transparency, from 0 to 1, is that of the whole. `format` is how
+   many colours its texels can have, which rd_copyImageColorTable gives, or 0. */
 typedef void (*RDExportRaster)(const double* corner0, const double* corner1, int32_t x, int32_t y, int32_t width,
                                int32_t height, uint32_t format, const void* rows, double transparency, int32_t id);
 
@@ -342,7 +343,8 @@ RD_API void rdi_whiteOutMode(RDView* view, int32_t on);
 RD_API void rdi_disableBoundingRange(RDView* view, int32_t on);
 /* Lays what follows into a layer behind everything else (-1 to 0) or before it (0 to 1), the higher the nearer; with 0,
    and after a paint, it is in its place again. Lines and points that lie in a face need this: else the face hides about
-   half of their pixels. Where the face is a ground below all else, the ground goes behind:
+   half of their pixels. Where the face is a flat ground below all else, the ground goes behind (lines behind the hills
+   of a terrain would shine through it):
      rd_projectDepth(view, -0.5);
      rd_assignElementToView(view, ground, 0);
      rd_projectDepth(view, 0);
@@ -360,9 +362,9 @@ RD_API void rdi_displayLocateCursor(RDView* view, const double* centre, double r
    pixel and a half farther away is found too. Give 0.5 or more: below that parts of thin lines are missed. A large
    radius makes a fence: it finds all that touches the square, also what is hidden. What lies in a viewlet is found by
    asking the viewlet, with the same pixels of the window. Points of rd_addPoints and rd_addPointStrip are not found. In
-   wireframe display only lines and edges are, hidden ones too: to snap to an edge, call rd_viewWireframe before the
-   locate and the mode of the view again after it, without a paint. So the element in front is found, when `ahead` is
-   the direction in which the eye looks:
+   wireframe display meshes and solids are found by their edges alone, hidden ones too, shapes also by their fill: to
+   snap to an edge, call rd_viewWireframe before the locate and the mode of the view again after it, without a paint. So
+   the element in front is found, when `ahead` is the direction in which the eye looks:
      for (rd_bookmark(view, 0, 0); (e = rd_locate(view, point, 3, 1, &clip, 0)); rd_popTransClip(view)) {
        rd_pushTransClip(view, clip);            of several clips all, the outermost first
        if (rdi_locateElement(view, e, point, 3, 1, p, 0) &&
