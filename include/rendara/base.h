@@ -12,7 +12,7 @@
 #define RD_API __attribute__((visibility("default")))
 #endif
 #endif
-#if defined __cplusplus || __STDC_VERSION__ > 201710L
+#if defined __cplusplus || __STDC_VERSION__ >= 202311L
 #define RD_ANY ...
 #else
 #define RD_ANY
