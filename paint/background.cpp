@@ -98,7 +98,7 @@ void paintBackground(RDView& view, int32_t x, int32_t y, int32_t width, int32_t 
 
   const bool colour = needsColourClear(view);
   if (mode & paint::ViewletFrame) {
-    if (view.windowContext && !(mode & paint::Shadow)) clearStencil(view);
+    if (view.windowContext) clearStencil(view);
   } else if (mode & paint::Restart && (view.windowContext || mode & paint::Export)) {
     if (window->frame) clearPicture(view, *window, cutOut ? area : place, colour);
     if ((mode & paint::Plot || !(mode & paint::Partial)) && window->frame &&

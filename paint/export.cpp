@@ -138,6 +138,7 @@ int32_t exportPaint(RDView& view) {
   RDWindowContext* const window = view.windowContext.get();
   if (!window || !window->isPlot) return 17;
   double& scale = view.renderState.plotScale;
+  const Restore asked(view.paintMode, paint::Export | paint::MainQueue | paint::Restart);
   const Restore pictures(scale, std::min(scale, finestPictures(*window)));
   window->damage.active = window->damage.frozen = false;
   window->painting = window->stop = window->restart = false;
@@ -160,7 +161,6 @@ int32_t exportPaint(RDView& view) {
   calls.finish();
   if (view.drawContext.glib) view.drawContext.glib->resetDrawCounters();
   trimImageTileCache();
-  view.paintMode = 0;
   return status;
 }
 
@@ -186,9 +186,7 @@ int32_t writeTestPdf(RDView& view) {
     const Restore exports(state.exports, pdfPlotCallbacks());
     pdfPlotBegin((folder / "rdTest.pdf").string(), float(state.viewport.w), float(state.viewport.h),
                  packedColour(state.background), &view);
-    view.paintMode = paint::Export | paint::MainQueue | paint::Restart;
     status = exportPaint(view);
-    view.paintMode = 0;
     pdfPlotEnd();
   }
   if (ownPage) {
@@ -200,7 +198,8 @@ int32_t writeTestPdf(RDView& view) {
 
 int32_t rd_plotTile(RDView* view, uint32_t, const double* origin, const double* size) {
   if (isLive(view) && view->windowContext && !view->windowContext->isPlot) return 17;
-  return runPaint(view, paint::Plot | paint::MainQueue | paint::Restart, [&](RDView& v) {
+  return runPaint(view, [&](RDView& v) {
+    const Restore asked(v.paintMode, paint::Plot | paint::MainQueue | paint::Restart);
     RDWindowContext& window = *v.windowContext;
     if (const int32_t status = beginPlotPaint(v, picture::Window, origin, size)) return status;
     reportViewDynamics();
@@ -225,8 +224,5 @@ int32_t rd_paintExportPlot2(RDView* view, uint32_t flags, RDExportPath clip, RDE
   if (flags & 0xF0) flags &= ~2u;
   state.exports = {flags,     {clip},      {popState}, {symbology}, {curves}, {polygons},
                    {curves2}, {polygons2}, {text},     {mesh},      {raster}};
-  view->paintMode = paint::Export | paint::MainQueue | paint::Restart;
-  const int32_t status = exportPaint(*view);
-  view->paintMode = 0;
-  return status;
+  return exportPaint(*view);
 }

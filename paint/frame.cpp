@@ -59,7 +59,7 @@ enum class FrameForm { Window, Plot };
 void startFrame(RDView& view, RDWindowContext& window, uint32_t flags, const Rect& area, FrameForm form) {
   RDRenderState& state = view.renderState;
   RDDrawContext& context = view.drawContext;
-  if (!(view.paintMode & paint::Shadow)) context.resetPaint();
+  context.resetPaint();
   if (!(view.paintMode & paint::Stepwise))
     context.flatDrawing = state.listAttributes & ListBit::WithoutDepth && view.currentList->sorted;
   context.sortDeferred = state.view2d;
@@ -114,9 +114,8 @@ void startFrame(RDView& view, RDWindowContext& window, uint32_t flags, const Rec
 
 // What a viewlet that is painted next takes over from its parent's frame.
 void inheritFrame(RDView& view, RDView& viewlet, const RDWindowContext& window, bool restart) {
-  const bool shadow = viewlet.paintMode & paint::Shadow;
   viewlet.paintMode = view.paintMode;
-  if (restart || (window.restart && !shadow)) viewlet.paintMode |= paint::Restart;
+  if (restart || window.restart) viewlet.paintMode |= paint::Restart;
   RDRenderState& inner = viewlet.renderState;
   inner.noBoundingRanges = view.renderState.noBoundingRanges;
   inner.rangeCulling = view.renderState.rangeCulling;
@@ -155,16 +154,14 @@ int32_t endFrame(RDView& view) {
     flushImmediateElement(view);
     leaveClips(view);
     keepToTurnedBox(view, false);
-    if (!(view.paintMode & paint::Shadow)) {
-      if (RDWindowContext* const window = windowOf(&view); window && !view.windowContext && state.collapseDepth) {
-        const Restore clip(window->clipRect, ownArea(view, *window));
-        clearDepthArea(view);
-      }
-      if (!view.currentList->shownIn(view).hasLaterPasses()) freeViewTransientTextures(&view);
-      if (context.stencilMarker) {
-        context.glib->removeStencilBits(StencilBit::Marked);
-        context.stencilMarker = false;
-      }
+    if (RDWindowContext* const window = windowOf(&view); window && !view.windowContext && state.collapseDepth) {
+      const Restore clip(window->clipRect, ownArea(view, *window));
+      clearDepthArea(view);
+    }
+    if (!view.currentList->shownIn(view).hasLaterPasses()) freeViewTransientTextures(&view);
+    if (context.stencilMarker) {
+      context.glib->removeStencilBits(StencilBit::Marked);
+      context.stencilMarker = false;
     }
     if (context.pixelMode) {
       context.pixelMode = false;
@@ -191,7 +188,7 @@ int32_t switchFrameViewlet(RDView& view, RDView* viewlet, bool restart) {
   if (RDView* const previous = view.currentViewlet) {
     status = endFrame(*previous);
     endOverlay(*previous);
-    if (!(previous->paintMode & paint::Shadow)) previous->paintMode = 0;
+    previous->paintMode = 0;
     previous->renderState.rangeCulling = true;
   } else {
     status = endFrame(view);

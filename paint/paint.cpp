@@ -89,21 +89,19 @@ void restart(RDView& view, const Rect& area) {
 }
 
 int32_t paintNow(RDView* view, uint32_t mode, const PaintJob& job) {
-  return runPaint(view, mode, [&](RDView& v) {
+  return runPaint(view, [&](RDView& v) {
     // No part of a picture that went with its device can go on.
-    if (mode & paint::MainQueue && !v.windowContext->canGoOn()) {
-      v.paintMode |= paint::Restart;
-      return paintView(v, {job.flags, nullptr, nullptr, job.progress});
-    }
+    if (mode & paint::MainQueue && !v.windowContext->canGoOn())
+      return paintView(v, mode | paint::Restart, {job.flags, nullptr, nullptr, job.progress});
     if (mode == paint::MainQueue) return paintOn(v, job);
     if (mode & paint::MainQueue) {
       const Rect asked = requestRect(v.renderState, job.origin, job.size);
-      return asked == v.renderState.viewport ? paintView(v, job) : paintPart(v, job, asked);
+      return asked == v.renderState.viewport ? paintView(v, mode, job) : paintPart(v, job, asked);
     }
     // The last passes come wherever something waits for them, or it would be lost beside the part.
     bool waits = false;
     forEachPlace(v, [&](const RDView& place) { waits = waits || hasLaterPasses(place); });
-    return paintView(v, mode == paint::FromHead && waits ? PaintJob{job.flags} : job);
+    return paintView(v, mode, mode == paint::FromHead && waits ? PaintJob{job.flags} : job);
   });
 }
 
@@ -172,7 +170,8 @@ int32_t openPaint(RDView& view, const PaintJob& job) {
   return 0;
 }
 
-int32_t paintView(RDView& view, const PaintJob& job) {
+int32_t paintView(RDView& view, uint32_t mode, const PaintJob& job) {
+  const Restore asked(view.paintMode, mode);
   if (const int32_t status = openPaint(view, job)) return status;
   RDWindowContext& window = *view.windowContext;
   const bool dynamic = view.paintMode & paint::Dynamic;
@@ -376,10 +375,10 @@ int32_t rd_blankArea(RDView* view, uint32_t flags, const double* origin, const d
 }
 
 int32_t rd_whiteOut(RDView* view, uint32_t flags) {
-  return runPaint(view, paint::WhiteOut | paint::MainQueue, [&](RDView& v) {
+  return runPaint(view, [&](RDView& v) {
     // All that was painted goes, and counts as unpainted from then on.
     beginAnew(v);
-    const int32_t status = paintView(v, {flags});
+    const int32_t status = paintView(v, paint::WhiteOut | paint::MainQueue, {flags});
     beginBlank(v);
     return status;
   });

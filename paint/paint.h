@@ -78,17 +78,15 @@ Progress stopAfter(double milliseconds);
 uint32_t restartMode(RDView* view, int32_t restart);
 // Runs paint(view) for a call of the host. 14 for a view without a window, 12 in a callback of the view's own paint.
 template <class F>
-int32_t runPaint(RDView* view, uint32_t mode, F paint) {
+int32_t runPaint(RDView* view, F paint) {
   if (!isLive(view) || !view->windowContext) return 14;
   if (ViewInUse::of(view)) return 12;
   closeOpenFrame(*view);
   const ViewInUse inUse(view);
   // Also when memory runs out no frame stays open.
   const AtExit end([=] {
-    view->paintMode = 0;
     if (view->windowContext) view->windowContext->endFrame();
   });
-  view->paintMode = mode;
   return paint(*view);
 }
 
@@ -101,8 +99,8 @@ struct PaintJob {
 };
 // What whole and step-wise paints begin with: the rectangle, a restart, the binding. A failure leaves no frame open.
 int32_t openPaint(RDView& view, const PaintJob& job);
-// One frame of a view and its viewlets, presented. The view's paint mode says what kind.
-int32_t paintView(RDView& view, const PaintJob& job);
+// One frame of a view and its viewlets, presented. Only while it lasts the view knows the mode.
+int32_t paintView(RDView& view, uint32_t mode, const PaintJob& job);
 // Painted before its parent, which then draws over it.
 inline bool isBehindParent(const RDView& viewlet) { return viewlet.renderState.listAttributes & ListBit::BeforeParent; }
 // Calls f for a view and its viewlets, in the order of painting.

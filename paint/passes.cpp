@@ -92,13 +92,8 @@ int32_t paintDeferredPasses(RDView& view, bool resetScratch, LightSteps light) {
   LaterPasses& later = walkOf(view).later;
   if (!later.empty() && window && view.drawContext.glib) {
     view.currentList->selectPasses(later);
-    const uint32_t fromHead = view.paintMode & paint::FromHead;
-    view.paintMode |= paint::FromHead;
-    {
-      const EntryModes modes(view, true);
-      status = paintSlots(view, *window, light);
-    }
-    if (!fromHead) view.paintMode &= ~paint::FromHead;
+    const EntryModes modes(view, true);
+    status = paintSlots(view, *window, light);
   }
   releasePaintState(view, resetScratch);
   return status;

@@ -114,8 +114,8 @@ int32_t renew(RDView& view, const PaintJob& job, Rect area, bool begin) {
   if (begin) {
     // What waits for the last passes would come over the part once more.
     if (!stopped && anyPlace(view, hasLaterPasses)) {
-      view.paintMode = paint::FromHead;
-      if (const int32_t status = paintView(view, {(job.flags & ~picture::Dynamic) | picture::Full})) {
+      const uint32_t flags = (job.flags & ~picture::Dynamic) | picture::Full;
+      if (const int32_t status = paintView(view, paint::FromHead, {flags})) {
         picture.stale.add(area);
         return status;
       }
@@ -127,8 +127,8 @@ int32_t renew(RDView& view, const PaintJob& job, Rect area, bool begin) {
   }
   const Rect around = withMargin(view, area);
   const double origin[] = {double(around.x), double(around.y)}, size[] = {double(around.w), double(around.h)};
-  view.paintMode = paint::MainQueue | paint::Part | (begin ? paint::Restart : 0u);
-  const int32_t status = paintView(view, {job.flags, origin, size, job.progress});
+  const uint32_t mode = paint::MainQueue | paint::Part | (begin ? paint::Restart : 0u);
+  const int32_t status = paintView(view, mode, {job.flags, origin, size, job.progress});
   const bool goesOn = anyPlace(view, [](RDView& place) {
     const PaintWalk& part = shownBy(place).part;
     return !part.begun || part.at != place.currentList->tail;
@@ -197,10 +197,7 @@ int32_t paintPart(RDView& view, const PaintJob& job, const Rect& area) { return 
 int32_t paintOn(RDView& view, const PaintJob& job) {
   ShownPicture& picture = view.windowContext->shown;
   const Rect window = view.renderState.viewport, asked = requestRect(view.renderState, job.origin, job.size);
-  const auto restart = [&] {
-    view.paintMode = paint::MainQueue | paint::Restart;
-    return paintView(view, job);
-  };
+  const auto restart = [&] { return paintView(view, paint::MainQueue | paint::Restart, job); };
   if (!shownBy(view).whole.begun) return asked == window ? restart() : paintPart(view, job, asked);
   heedBookmarks(view);
   if (asked != window) {
@@ -208,7 +205,7 @@ int32_t paintOn(RDView& view, const PaintJob& job) {
     findStale(view, true);
     AreaList areas;
     for (const Rect& area : picture.stale) areas.add(intersection(area, asked));
-    if (areas.empty()) return paintView(view, job);
+    if (areas.empty()) return paintView(view, paint::MainQueue, job);
     for (const Rect& area : areas)
       if (const int32_t status = paintPart(view, job, area)) return status;
     return 0;
@@ -218,10 +215,8 @@ int32_t paintOn(RDView& view, const PaintJob& job) {
   findStale(view, false);
   const bool more = isStopped(view) ||
                     anyPlace(view, [](RDView& place) { return shownBy(place).whole.at != place.currentList->tail; });
-  if (more || picture.stale.empty()) {
-    view.paintMode = paint::MainQueue;
-    if (const int32_t status = paintView(view, job)) return status;
-  }
+  if (more || picture.stale.empty())
+    if (const int32_t status = paintView(view, paint::MainQueue, job)) return status;
   for (const Rect& area : AreaList(picture.stale)) {
     if (area == window) return restart();
     if (const int32_t status = paintPart(view, job, area)) return status;

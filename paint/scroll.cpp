@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "base/restore.h"
 #include "displaylist/display_list.h"
 #include "draw/projection.h"
 #include "draw/rdglib.h"
@@ -41,8 +42,7 @@ void addSeam(int32_t& from, int32_t& count, int32_t start, int32_t extent) {
 
 int32_t paintStrip(RDView& view, uint32_t mode, uint32_t flags, const Rect& strip, Progress* progress) {
   const double origin[] = {double(strip.x), double(strip.y)}, size[] = {double(strip.w), double(strip.h)};
-  view.paintMode = mode;
-  return paintView(view, {flags, origin, size, progress});
+  return paintView(view, mode, {flags, origin, size, progress});
 }
 
 int32_t scrollView(RDView& view, uint32_t from, uint32_t flags, Progress* progress) {
@@ -57,10 +57,9 @@ int32_t scrollView(RDView& view, uint32_t from, uint32_t flags, Progress* progre
   bool owes = rd_needsPaint(&view);
   forEachPlace(view, [&](RDView& place) { owes = owes || hasLaterPasses(place); });
   // Nothing of the picture remains, or it does not move along the window's axes, or its grid stays, or it is not whole.
-  if (x.extent <= 0 || y.extent <= 0 || state.plotRotated || state.gridFlags & 0x100 || owes) {
-    view.paintMode = paint::Restart | paint::MainQueue | paint::FromHead;
-    return paintView(view, {flags | picture::Full, nullptr, nullptr, progress});
-  }
+  if (x.extent <= 0 || y.extent <= 0 || state.plotRotated || state.gridFlags & 0x100 || owes)
+    return paintView(view, paint::Restart | paint::MainQueue | paint::FromHead,
+                     {flags | picture::Full, nullptr, nullptr, progress});
   scrollPixels(view, from, x.from, y.from, picture::Full, x.to, y.to, x.extent, y.extent);
   state.shiftByPixels(x.remainder, y.remainder);
 
@@ -85,6 +84,7 @@ int32_t scrollView(RDView& view, uint32_t from, uint32_t flags, Progress* progre
 
   int32_t presented = 0;
   if (const uint32_t to = flags & ~picture::Full) {
+    const Restore moved(view.paintMode, uint32_t(paint::NoPresent));  // no frame that counts
     window.frameKind = picture::Full;
     presented = presentFrame(view, picture::Full, to, viewport.x, viewport.y, viewport.w, viewport.h);
     window.frameKind = 0;
@@ -95,7 +95,7 @@ int32_t scrollView(RDView& view, uint32_t from, uint32_t flags, Progress* progre
 }
 
 int32_t runScroll(RDView* view, uint32_t from, uint32_t flags, Progress* progress) {
-  return runPaint(view, 0, [&](RDView& v) { return scrollView(v, from, flags, progress); });
+  return runPaint(view, [&](RDView& v) { return scrollView(v, from, flags, progress); });
 }
 
 // Moves the frame and shows it.

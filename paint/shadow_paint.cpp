@@ -77,7 +77,6 @@ int32_t paintInEachLight(const ShadowPaint& paint, uint32_t slot, FunctionRef<in
   const Restore again(context.drawsAgain, !once);
   int32_t status = first();
   const Restore bands(context.recordBands, false);
-  const Restore mode(paint.view.paintMode, paint.view.paintMode | paint::Shadow | paint::FromHead);
   for (LightRecord* light = context.lights; light && status == 0; light = light->next) {
     if (!light->castsShadows) continue;
     context.drawsAgain = countCasting(light->next) > 0;

@@ -103,11 +103,7 @@ void runHook(RDView& view) {
   if (found == Hook::None) return;
   RDRenderState& state = view.renderState;
   const uint32_t flags = state.frameFlags;
-  const auto paintFrame = [&] {
-    view.paintMode = paint::Restart | paint::MainQueue | paint::FromHead;
-    paintView(view, {flags});
-    view.paintMode = 0;
-  };
+  const auto paintFrame = [&] { paintView(view, paint::Restart | paint::MainQueue | paint::FromHead, {flags}); };
   if (found == Hook::Pdf) {
     writeTestPdf(view);
     paintFrame();

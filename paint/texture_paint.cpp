@@ -74,8 +74,8 @@ int32_t paintLevel(RDView& view, ElementRecord* element, const Area& area, int32
 // Paints the element into all levels. Where the largest one shows but a blur, the others are made of it.
 int32_t renderToTexture(RDView& view, TextureRecord& texture, ElementRecord* element, const Area& area) {
   const bool grey = texture.bytesPerTexel == 1;
-  view.paintMode = paint::IntoTexture | paint::Stepwise | paint::FromHead | paint::MainQueue | paint::Restart;
-  const AtExit done([&] { view.paintMode = 0; });
+  const Restore asked(view.paintMode,
+                      paint::IntoTexture | paint::Stepwise | paint::FromHead | paint::MainQueue | paint::Restart);
   bool isBlur = false;
   for (size_t i = 0; i < texture.levelCount; ++i) {
     const int32_t w = texture.levelWidth(i), h = texture.levelHeight(i);

@@ -83,7 +83,7 @@ bool hasPictures(const ElementRecord& record) {
 // One walk: over the main queue, or over a later pass.
 class Traversal {
  public:
-  Traversal(RDView& view, RDWindowContext* window, Progress* progress, bool later)
+  Traversal(RDView& view, RDWindowContext* window, Progress* progress, bool later, bool fromHead)
       : view_(view),
         context_(view.drawContext),
         state_(view.renderState),
@@ -95,11 +95,11 @@ class Traversal {
         progress_(progress),
         later_(later) {
     list_.selectPasses(walk_.later);
+    if (fromHead) place_ = nullptr;
   }
 
   int32_t run() {
     if (context_.vectorMode && !later_) return runByLayer(entriesFromBehind(view_));
-    if (view_.paintMode & (paint::NoPresent | paint::FromHead)) place_ = nullptr;
     const auto wanted = [this, choosy = passesEntries()](EntryGroup& group) { return choosy ? wantedOf(group) : all; };
     forEachEntry(list_, place_, wanted, [this](DisplayEntry& entry) {
       if (entry.record->flags & ElementFlag::HasImage && !askForTiles(view_, entry, place_)) return comeBack();
@@ -288,7 +288,7 @@ class Traversal {
     leaveClips(view_);
     const Restore pass(context_.deferredPass, softSlot);
     const Restore kind(context_.passKind, PassKind::Soft);
-    traversePass(&view_, nullptr, nullptr);
+    traversePass(&view_, nullptr, nullptr, PassFrom::LastTime);
     list_.selectSlot(0);
   }
 
@@ -419,12 +419,13 @@ uint32_t enterElement(RDView& view, ElementRecord& record, ClipSetEntry& clipSet
 
 int32_t traverseElements(RDView* view, RDWindowContext* window, Progress* progress) {
   int32_t status = 0;
-  if (view->paintMode & paint::MainQueue) status = Traversal(*view, window, progress, false).run();
+  const bool fromHead = view->paintMode & (paint::NoPresent | paint::FromHead);
+  if (view->paintMode & paint::MainQueue) status = Traversal(*view, window, progress, false, fromHead).run();
   leaveClips(*view);
   return status;
 }
 
-int32_t traversePass(RDView* view, RDWindowContext* window, Progress* progress) {
+int32_t traversePass(RDView* view, RDWindowContext* window, Progress* progress, PassFrom from) {
   RDDrawContext& context = view->drawContext;
   DisplayList& list = *view->currentList;
   const uint32_t slot = context.deferredPass;
@@ -433,12 +434,8 @@ int32_t traversePass(RDView* view, RDWindowContext* window, Progress* progress) 
   const bool inOrder = slot == overlaySlot || list.queue(slot).sorted;
   const Restore level(context.overlayLevel, context.overlayLevel + inOrder);
 
-  int32_t status = 0;
-  const uint32_t mode = view->paintMode;
-  if (mode & (paint::Export | paint::FromHead) || (slot == 0 && mode & paint::MainQueue)) {
-    list.selectSlot(slot);
-    status = Traversal(*view, window, progress, true).run();
-  }
+  list.selectSlot(slot);
+  const int32_t status = Traversal(*view, window, progress, true, from == PassFrom::Head).run();
   leaveClips(*view);
   for (uint32_t& request : context.pass.requests) request = 0;
   return status;

@@ -38,8 +38,10 @@ std::vector<std::pair<double, DisplayEntry*>> entriesFromBehind(RDView& view);
 // Draws the entries of the current list: 0, or 100 when the host or a stop request ended it; the view's walk then says
 // where the next paint goes on.
 int32_t traverseElements(RDView* view, RDWindowContext* window, Progress* progress);
-// Draws what was deferred to the pass that the draw context is set to. Without a window no stop request is heeded.
-int32_t traversePass(RDView* view, RDWindowContext* window, Progress* progress);
+// Draws what was deferred to the pass that the draw context is set to, or what came to it since the last time. Without
+// a window no stop request is heeded.
+enum class PassFrom { Head, LastTime };
+int32_t traversePass(RDView* view, RDWindowContext* window, Progress* progress, PassFrom from = PassFrom::Head);
 
 // A partial frame looks for elements between sides of its own, but cuts what it draws at the view's while this lives:
 // lines and their dashes come out as in the whole.

@@ -123,7 +123,7 @@ void RDRenderState::applyAttributes(uint32_t paintMode) {
   context.stencilClip = attributes & MarkAll;
   context.lightingOn = !(attributes & Unlit);
   context.textAsGeometry = viewAttributes & ViewBit::TextAsGeometry;
-  if (paintMode & paint::Shadow) {
+  if (context.shadowPass > ShadowPass::Ambient) {
     context.stencilClip = 0;
     context.stencilMarker = false;
   }
