@@ -173,6 +173,7 @@ std::unique_ptr<PausedLines> RDKelvor::pauseLines() {
     paintLinesFrom(picture.shown);
     hideAreas(), bands_.complete();
     picture.keepShown(target_);
+    late_.settle();
     picture.shown = late_.lines.size(), picture.lines = std::move(late_);
     picture.multiplies = latePass_.multiplies, picture.equalDepth = latePass_.equalDepth;
     picture.margin = std::exchange(margin_, {});

@@ -49,6 +49,8 @@ class LateLines {
   // Whether colours tell which of two lines comes first.
   bool differ() const;
   void clear() { lines.clear(), places.clear(), looks.clear(); }
+  // Those that are there have been painted: none that comes takes the place of one.
+  void settle() { alike_ = lines.size(); }
   // The number of a look, for lines that are added.
   uint32_t use(const LineLook& look);
   // `colours` may be null. Lines without colours may have `ends`, one for each segment.
@@ -70,6 +72,12 @@ class LateLines {
   std::vector<Line> lines;
   std::vector<Vec3f> places;
   std::vector<LineLook> looks;
+
+ private:
+  bool hasStandIn(const Vec3f& a, const Vec3f& b, uint32_t look);
+
+  size_t alike_ = 0;               // the first of the last lines in a row that look alike
+  std::vector<uint32_t> inPixel_;  // short ones, by their pixels: the last, while nothing else has its entry
 };
 
 // The parts of lines that are seen, those behind other lines, and those between them.

@@ -145,6 +145,15 @@ BENCHMARK(little)
     ->ArgsProduct({{City, Plant, Terrain}, {Corner, Speck}})
     ->Unit(benchmark::kMillisecond);
 
+void hiddenLines(benchmark::State& state) {
+  Model model{Kind(state.range(0))};
+  model.look(Whole);
+  rd_viewRasterHLine(model.view, 0, 0);
+  state.SetLabel(kinds[state.range(0)]);
+  for (auto _ : state) model.paint();
+}
+BENCHMARK(hiddenLines)->ArgName("model")->DenseRange(City, Terrain)->Unit(benchmark::kMillisecond)->UseRealTime();
+
 void shadowsInCorner(benchmark::State& state) {
   Model model{Kind(state.range(0))};
   model.look(Corner);

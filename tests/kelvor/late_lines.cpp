@@ -1,10 +1,12 @@
 // What of a line is seen in the depths of a picture.
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <functional>
 #include <string>
 
 #include "kelvor/late_lines.h"
+#include "kelvor/raster/features.h"
 
 using namespace kelvor;
 
@@ -94,4 +96,33 @@ TEST(LateLines, OfAnyCoordinatesAreLookedThroughInNoTime) {
   const auto wall = [](int x, int) { return x < 20 ? 0.9f : 0; };
   for (const float far : {1e5f, 1e9f, 1e30f})
     EXPECT_EQ(partsOf(wall, {{-far, 5, 0.5f}, {far, 5, 0.5f}}).substr(0, 1), "-") << far;
+}
+
+TEST(LateLines, OfManyInTheSamePixelsTheNearestStays) {
+  LineLook red, blue, glass;
+  red.state.view = {0, 0, width, height};
+  blue = glass = red;
+  blue.state.packedColour = 0xFF, glass.features = Ask::Blend;
+  LateLines lines;
+  // How many lines more there are with one from pixel 10, 5 to the next.
+  const auto added = [&](const LineLook& look, float depth, float x = 10, uint8_t kind = 0) {
+    const Vec3f line[] = {{x, 5, depth}, {x + 0.7f, 5.2f, depth}};
+    const size_t before = lines.lines.size();
+    lines.add(line, nullptr, lines.use(look), LateLines::noLook, kind);
+    return lines.lines.size() - before;
+  };
+  size_t kept = 0;
+  for (int i = 0; i < 1'000'000; ++i) kept += added(red, 0.2f);
+  EXPECT_LT(kept, 300'000u);
+  EXPECT_EQ(added(red, 0.8f, 10.2f), 0u);
+  EXPECT_EQ(added(red, 0.5f, 9.8f), 0u);
+  EXPECT_EQ(std::ranges::count(lines.places, Vec3f{10.2f, 5, 0.8f}), 1);
+  EXPECT_EQ(added(red, 0.1f, 11), 1u) << "in the next pixel";
+  EXPECT_EQ(added(red, 0.1f, 10, LateLines::Strip), 1u) << "of a strip, which has joints";
+  EXPECT_EQ(added(blue, 0.1f), 1u);
+  EXPECT_EQ(added(red, 0.1f), 1u) << "on top of the blue one";
+  EXPECT_EQ(added(red, 0.1f), 0u);
+  lines.settle();
+  EXPECT_EQ(added(red, 0.9f), 1u) << "after a look at the picture";
+  EXPECT_EQ(added(glass, 0.1f) + added(glass, 0.1f), 2u) << "they shine through";
 }
