@@ -153,7 +153,7 @@ void setOverlay(RDView& view) {
   RDDrawContext& context = view.drawContext;
   RDWindowContext* const window = windowOf(&view);
   flushImmediateElement(view);
-  paintDeferredPasses(view, true);
+  paintDeferredPasses(openPaintOf(view), true);
   view.paintMode |= paint::Overlay;
   setUpLights(view);
   view.renderState.setShadingFlags(view.paintMode, 0xC);

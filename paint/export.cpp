@@ -75,7 +75,7 @@ int32_t exportElements(RDView& view, RDWindowContext& window, uint32_t exportFla
     if (clipStates) sendOutline(state, window, state.exports.clip);
     state.setSidePlanes(page);
     context.bindEffects(FxMode::Vectors);
-    status = paintOneView(view, window, nullptr);
+    status = paintOneView({view, &window, view.paintMode});
     leaveClips(view);
     context.releaseEffects();
     popClipStates(state, clipStates);
@@ -207,7 +207,7 @@ int32_t rd_plotTile(RDView* view, uint32_t, const double* origin, const double* 
     beginPlotFrame(v, window, window.paintRect);
     v.renderState.needsPaint = true;
     forEachViewlet(v, [](RDView& viewlet) { viewlet.renderState.needsPaint = true; });
-    return closePaint(v, paintElements(v, window, nullptr));
+    return closePaint(v, paintElements({v, &window, v.paintMode}));
   });
 }
 

@@ -200,7 +200,7 @@ int32_t paintView(RDView& view, uint32_t mode, const PaintJob& job) {
     RDGlib* const glib = (view.paintMode & newPart) == newPart && !isEmpty(part) ? view.drawContext.glib : nullptr;
     if (glib && !contains(part, window.paintRect)) glib->keepMargin(part, window.paintRect);
     beginFrame(view, window, dynamic ? picture::Frame : picture::Full, window.paintRect);
-    status = paintElements(view, window, job.progress);
+    status = paintElements({view, &window, view.paintMode, job.progress});
   } else {
     view.isOutside = true;  // nothing to end
   }
@@ -209,14 +209,16 @@ int32_t paintView(RDView& view, uint32_t mode, const PaintJob& job) {
   return status;
 }
 
-int32_t paintElements(RDView& view, RDWindowContext& window, Progress* progress) {
+int32_t paintElements(const Paint& paint) {
   int32_t status = 0;
-  const uint32_t mode = view.paintMode;
+  RDView& view = paint.view;
+  const uint32_t mode = paint.asked;
   const bool shows = mode & paint::MainQueue && !(mode & paint::WhiteOut);
   forEachPlace(view, [&](RDView& place) {
     if (!std::exchange(place.renderState.needsPaint, false) || status) return;
     DisplayList& list = *place.currentList;
-    PaintWalk& walk = walkOf(place, mode);
+    const Paint own{place, paint.window, mode, paint.progress};
+    PaintWalk& walk = own.walk();
     if (shows && walk.begun && walk.at == list.tail && walk.later.empty()) {
       walk.done = true;
       return;
@@ -231,10 +233,10 @@ int32_t paintElements(RDView& view, RDWindowContext& window, Progress* progress)
     // Beside its window a huge view has a background at most.
     if (!place.isOutside && !isEmpty(place.renderState.sidePlaneRect)) {
       if (shows) walk.begun = true;
-      status = paintOneView(place, window, progress);
+      status = paintOneView(own);
       // Later it would be drawn over what covers it, or without the depths of this frame.
       const bool lastChance = isCoveredLater(place) || (place.parent && place.renderState.collapseDepth);
-      if (status == 0 && !walk.later.empty() && lastChance) status = paintDeferredPasses(place, true);
+      if (status == 0 && !walk.later.empty() && lastChance) status = paintDeferredPasses(own, true);
     } else {
       walk.at = list.tail;
     }
@@ -255,30 +257,31 @@ void keepListOrder(RDView& view) {
   if (withoutDepth) setDepthState(view.drawContext, true, false);
 }
 
-int32_t paintOneView(RDView& view, RDWindowContext& window, Progress* progress) {
+int32_t paintOneView(const Paint& paint) {
+  RDView& view = paint.view;
   RDRenderState& state = view.renderState;
   RDDrawContext& context = view.drawContext;
   DisplayList& list = *view.currentList;
   state.lightShare = 1.0f;
   const EntryModes modes(view, list.captureCache != nullptr);
-  if (view.paintMode & paint::MainQueue && showsShadows(view) && context.glib && context.glib->castsShadows())
-    return paintWithShadows(view, window, progress);
+  if (paint.asked & paint::MainQueue && showsShadows(view) && context.glib && context.glib->castsShadows())
+    return paintWithShadows(paint);
   keepListOrder(view);
   // After a stop, what was left for later passes waits for the paint that goes on.
-  PaintWalk& walk = walkOf(view);
-  const bool walks = context.glib && view.paintMode & paint::MainQueue;
+  PaintWalk& walk = paint.walk();
+  const bool walks = context.glib && paint.asked & paint::MainQueue;
   if (walks && walk.lines) context.glib->resumeLines(std::move(walk.lines));
-  int32_t status = traverseElements(&view, &window, progress);
+  int32_t status = traverseElements(paint);
   constexpr uint32_t withLaterPasses =
       paint::Overlay | paint::FromHead | paint::Dynamic | paint::Plot | paint::NoPresent | paint::Part;
-  const bool atOnce = state.phongDisplay || window.isSoftened();
-  if (status == 0 && (atOnce || view.paintMode & withLaterPasses)) {
-    status = paintDeferredPasses(view, true);
-  } else if (view.paintMode & paint::Export) {
-    releasePaintState(view, false);
+  const bool softened = paint.window->isSoftened();
+  if (status == 0 && (state.phongDisplay || softened || paint.asked & withLaterPasses)) {
+    status = paintDeferredPasses(paint, true);
+  } else if (paint.asked & paint::Export) {
+    releasePaintState(view, paint.walk(), false);
   }
-  if (status && walks && window.isSoftened())
-    releasePaintState(view, false), startOver(view, true);
+  if (status && walks && softened)
+    releasePaintState(view, paint.walk(), false), startOver(paint, true);
   else if (status && walks)
     walk.lines = context.glib->pauseLines();
   return status;

@@ -125,9 +125,9 @@ int32_t paintOn(RDView& view, const PaintJob& job);
 // Paints a part of the window anew.
 int32_t paintPart(RDView& view, const PaintJob& job, const Rect& area);
 // The elements of the view and its viewlets, as far as they need paint, in the open frame.
-int32_t paintElements(RDView& view, RDWindowContext& window, Progress* progress);
+int32_t paintElements(const Paint& paint);
 // The elements of one of them.
-int32_t paintOneView(RDView& view, RDWindowContext& window, Progress* progress);
+int32_t paintOneView(const Paint& paint);
 // Some lists of 2-D views show what comes later over what came before.
 void keepListOrder(RDView& view);
 // Ends what openPaint or beginPlotPaint began: the frame of the view or its current viewlet, a luminance request, the
@@ -172,7 +172,7 @@ void drawGrid(RDView& view, const float* colour);
 // Runs the steps that paint what shows through, with all lights or with each in turn.
 using LightSteps = FunctionRef<int32_t(FunctionRef<int32_t()>)>;
 int32_t paintDeferredPasses(
-    RDView& view, bool resetScratch, LightSteps light = [](FunctionRef<int32_t()> steps) { return steps(); });
+    const Paint& paint, bool resetScratch, LightSteps light = [](FunctionRef<int32_t()> steps) { return steps(); });
 
 // The lights of a frame, the ambient one first.
 LightRecord* lightsFor(const RDView& view);
@@ -180,6 +180,6 @@ LightRecord* lightsFor(const RDView& view);
 // darken any part of it.
 bool showsShadows(const RDView& view);
 // The picture of a view cannot go on after a stop, or lacks what was added meanwhile: the next paint begins anew.
-void startOver(RDView& view, bool stopped);
+void startOver(const Paint& paint, bool stopped);
 // The elements of a view that shows shadows.
-int32_t paintWithShadows(RDView& view, RDWindowContext& window, Progress* progress);
+int32_t paintWithShadows(const Paint& paint);

@@ -18,12 +18,14 @@ bool hasBackdrop(const RDView& view) {
          (view.renderState.backgroundKind & 1 && view.parent && view.parent->renderState.backdrop);
 }
 
-int32_t drawPass(RDView& view, RDWindowContext& window, uint32_t kind) {
-  view.drawContext.passKind = kind;
-  return traversePass(&view, &window, nullptr);
+int32_t drawPass(const Paint& paint, uint32_t kind) {
+  paint.view.drawContext.passKind = kind;
+  return traversePass(paint);
 }
 
-int32_t paintSlots(RDView& view, RDWindowContext& window, LightSteps light) {
+int32_t paintSlots(const Paint& paint, LightSteps light) {
+  RDView& view = paint.view;
+  RDWindowContext& window = *paint.window;
   RDDrawContext& context = view.drawContext;
   const RDRenderState& state = view.renderState;
   DisplayList& list = *view.currentList;
@@ -36,14 +38,14 @@ int32_t paintSlots(RDView& view, RDWindowContext& window, LightSteps light) {
   if (list.queue(1).head) {
     context.deferredPass = 1;
     glib.beginSoftPass();
-    status = drawPass(view, window, PassKind::Soft);
+    status = drawPass(paint, PassKind::Soft);
     glib.endPass();
   }
   if (list.queue(2).head) {
     // Where nothing was drawn, lines must not blend with an empty pixel. A viewlet's own background is drawn.
     const bool emptyPixels = view.windowContext || state.backgroundKind & 1;
     const bool overBackground = status == 0 && window.shown.is != ShownPicture::Is::HostsPixels &&
-                                !context.immediateHighlight && !(view.paintMode & paint::Export) && emptyPixels &&
+                                !context.immediateHighlight && !(paint.asked & paint::Export) && emptyPixels &&
                                 !hasBackdrop(view) && (state.wireframeDisplay || state.hiddenLineDisplay);
     const auto fillView = [&](bool faded) {
       const Restore clip(window.clipRect, ownArea(view, window));
@@ -56,12 +58,12 @@ int32_t paintSlots(RDView& view, RDWindowContext& window, LightSteps light) {
       const AtExit end([&] { context.keptSurfaces.reset(); });
       const Restore again(context.drawsAgain, true);
       glib.beginMultiplyPass();
-      int32_t drawn = drawPass(view, window, PassKind::Multiply);
+      int32_t drawn = drawPass(paint, PassKind::Multiply);
       glib.beginDepthOnlyPass();
-      if (!drawn && !glib.lightsInMerge()) drawn = drawPass(view, window, PassKind::DepthOnly);
+      if (!drawn && !glib.lightsInMerge()) drawn = drawPass(paint, PassKind::DepthOnly);
       context.drawsAgain = false;
       glib.beginEqualDepthBlendPass();
-      if (!drawn) drawn = drawPass(view, window, PassKind::Blend);
+      if (!drawn) drawn = drawPass(paint, PassKind::Blend);
       glib.endPass();
       return drawn;
     });
@@ -74,7 +76,7 @@ int32_t paintSlots(RDView& view, RDWindowContext& window, LightSteps light) {
     const OwnDepth depth(view);
     glib.depthTestOn();
     glib.depthWriteOn();
-    status = drawPass(view, window, PassKind::Overlay);
+    status = drawPass(paint, PassKind::Overlay);
   }
   context.passKind = PassKind::None;
   glib.depthTestOn();
@@ -85,16 +87,16 @@ int32_t paintSlots(RDView& view, RDWindowContext& window, LightSteps light) {
 
 }  // namespace
 
-int32_t paintDeferredPasses(RDView& view, bool resetScratch, LightSteps light) {
+int32_t paintDeferredPasses(const Paint& paint, bool resetScratch, LightSteps light) {
+  RDView& view = paint.view;
   leaveClips(view);
   int32_t status = 0;
-  RDWindowContext* const window = windowOf(&view);
-  LaterPasses& later = walkOf(view).later;
-  if (!later.empty() && window && view.drawContext.glib) {
+  LaterPasses& later = paint.walk().later;
+  if (!later.empty() && paint.window && view.drawContext.glib) {
     view.currentList->selectPasses(later);
     const EntryModes modes(view, true);
-    status = paintSlots(view, *window, light);
+    status = paintSlots({view, paint.window, paint.asked}, light);
   }
-  releasePaintState(view, resetScratch);
+  releasePaintState(view, paint.walk(), resetScratch);
   return status;
 }

@@ -24,6 +24,12 @@ bool anyPlace(RDView& view, F f) {
 
 ShownList& shownBy(const RDView& view) { return view.currentList->shownIn(view); }
 
+void beginWalk(RDView& view, PaintWalk& walk) {
+  releasePaintState(view, walk, true);
+  walk.at = nullptr, walk.lines = nullptr;
+  walk.begun = walk.done = false;
+}
+
 bool isOver(const PaintWalk& walk) { return walk.begun && walk.done; }
 // Whether the paint of the whole window has not come to its end yet.
 bool isStopped(RDView& view) {
@@ -152,13 +158,8 @@ int32_t marginOf(RDView& view) {
 void beginAnew(RDView& view) {
   forEachPlace(view, [](RDView& place) {
     ShownList& shown = shownBy(place);
-    for (const uint32_t mode : {uint32_t(paint::Part), 0u}) {
-      const Restore own(place.paintMode, mode);
-      releasePaintState(place, true);
-      PaintWalk& walk = walkOf(place);
-      walk.at = nullptr, walk.lines = nullptr;
-      walk.begun = walk.done = false;
-    }
+    beginWalk(place, shown.part);
+    beginWalk(place, shown.whole);
     shown.glass = shown.altered = false;
     shown.mark = Bookmark::None;
     shown.missed.clear();
@@ -166,12 +167,13 @@ void beginAnew(RDView& view) {
   view.windowContext->shown.beginAnew();
 }
 
-void startOver(RDView& view, bool stopped) {
-  walkOf(view).at = view.currentList->tail;
+void startOver(const Paint& paint, bool stopped) {
+  const RDView& view = paint.view;
+  paint.walk().at = view.currentList->tail;
   const RDView& top = view.parent ? *view.parent : view;
   ShownPicture& picture = top.windowContext->shown;
   picture.startsOver = stopped;
-  if (!(view.paintMode & paint::Part))
+  if (!(paint.asked & paint::Part))
     picture.stale.add(intersection(view.renderState.viewport, top.renderState.viewport));
 }
 
@@ -182,13 +184,7 @@ void beginBlank(RDView& view) {
 }
 
 void beginPart(RDView& view) {
-  forEachPlace(view, [](RDView& place) {
-    const Restore own(place.paintMode, uint32_t(paint::Part));
-    releasePaintState(place, true);
-    PaintWalk& walk = walkOf(place);
-    walk.at = nullptr, walk.lines = nullptr;
-    walk.begun = walk.done = false;
-  });
+  forEachPlace(view, [](RDView& place) { beginWalk(place, shownBy(place).part); });
   view.windowContext->shown.startsOver = false;
 }
 

@@ -15,12 +15,6 @@
 
 namespace {
 
-struct ShadowPaint {
-  RDView& view;
-  RDWindowContext& window;
-  Progress* progress;
-};
-
 size_t countCasting(const LightRecord* light) {
   size_t n = 0;
   for (; light; light = light->next) n += light->castsShadows != 0;
@@ -28,7 +22,7 @@ size_t countCasting(const LightRecord* light) {
 }
 
 // Counts the volumes in the shadow of a light, and marks the pixels that it reaches.
-int32_t paintShadowVolumes(const ShadowPaint& paint, LightRecord& light) {
+int32_t paintShadowVolumes(const Paint& paint, LightRecord& light) {
   RDDrawContext& context = paint.view.drawContext;
   const Restore kind(context.passKind, PassKind::Overlay);  // everything casts, whenever it is drawn
   const Restore slot(context.deferredPass, 0u);
@@ -37,7 +31,7 @@ int32_t paintShadowVolumes(const ShadowPaint& paint, LightRecord& light) {
   context.ignoreDepthOffset = true;
   context.glib->setupStencil(255, 1);
   context.fx->shadowVolumePass(&light);
-  const int32_t status = traversePass(&paint.view, &paint.window, paint.progress);
+  const int32_t status = traversePass(paint);
   context.fx->endShadowVolumes();
   context.glib->endStencil(255);
   context.displayContext->releaseRangeRecords();
@@ -46,7 +40,7 @@ int32_t paintShadowVolumes(const ShadowPaint& paint, LightRecord& light) {
 }
 
 // Adds a light to the pixels that it reaches: to the main queue, or to what shows through.
-int32_t paintLitPass(const ShadowPaint& paint, LightRecord& light) {
+int32_t paintLitPass(const Paint& paint, LightRecord& light) {
   RDDrawContext& context = paint.view.drawContext;
   const bool deferred = context.shadowSlot != 0;
   const Restore kind(context.passKind, deferred ? PassKind::Blend : PassKind::None);
@@ -55,7 +49,7 @@ int32_t paintLitPass(const ShadowPaint& paint, LightRecord& light) {
   context.fx->shadowFinalPass(&light);
   const AtExit end([&] { context.glib->endShadowFinalPass(); });
   if (deferred) context.glib->beginEqualDepthBlendPass();
-  const int32_t status = traversePass(&paint.view, &paint.window, paint.progress);
+  const int32_t status = traversePass(paint);
   if (deferred) context.glib->endPass();
   return status;
 }
@@ -67,7 +61,7 @@ void finishShadowPasses(RDView& view) {
 
 // Paints something in the light of those that cast no shadows, then adds each of the others. A back end that lights
 // pixels later gets it once, and of each of these lights only the volumes.
-int32_t paintInEachLight(const ShadowPaint& paint, uint32_t slot, FunctionRef<int32_t()> first) {
+int32_t paintInEachLight(const Paint& paint, uint32_t slot, FunctionRef<int32_t()> first) {
   RDDrawContext& context = paint.view.drawContext;
   const AtExit finish([&] { finishShadowPasses(paint.view); });
   const Restore shadowSlot(context.shadowSlot, slot);
@@ -97,27 +91,27 @@ bool showsShadows(const RDView& view) {
   return !(state.view2d && inOrder) && countCasting(lightsFor(view)) > 0;
 }
 
-int32_t paintWithShadows(RDView& view, RDWindowContext& window, Progress* progress) {
+int32_t paintWithShadows(const Paint& paint) {
+  RDView& view = paint.view;
   RDDrawContext& context = view.drawContext;
   DisplayList& list = *view.currentList;
   const size_t times = context.glib->lightsInMerge() ? 1 : countCasting(context.lights) + 1;
   const Restore share(view.renderState.lightShare, 1 / float(times));
-  const ShadowPaint paint{view, window, progress};
-  walkOf(view).frontLayer = 0;
+  paint.walk().frontLayer = 0;
   const DisplayEntry* painted = nullptr;
   int32_t status = paintInEachLight(paint, 0, [&] {
-    const int32_t first = traverseElements(&view, &window, progress);
+    const int32_t first = traverseElements(paint);
     painted = list.tail;
     return first;
   });
   const Restore slot(context.shadowSlot, softSlot);
   if (status == 0)
     status = paintDeferredPasses(
-        view, false, [&](FunctionRef<int32_t()> steps) { return paintInEachLight(paint, transparentSlot, steps); });
+        paint, false, [&](FunctionRef<int32_t()> steps) { return paintInEachLight(paint, transparentSlot, steps); });
   else
-    releasePaintState(view, false);
-  walkOf(view).at = list.tail;
+    releasePaintState(view, paint.walk(), false);
+  paint.walk().at = list.tail;
   // What the host added meanwhile has been in some of the passes only.
-  if (status || list.tail != painted) startOver(view, status != 0);
+  if (status || list.tail != painted) startOver(paint, status != 0);
   return status;
 }

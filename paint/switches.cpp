@@ -50,7 +50,7 @@ void rdi_showTransparent(RDView* handle) {
   RDView* view = switchable(handle, paint::Capture);
   if (!view) return;
   flushImmediateElement(*view);
-  if (!(view->paintMode & paint::Overlay)) paintDeferredPasses(*view, true);
+  if (!(view->paintMode & paint::Overlay)) paintDeferredPasses(openPaintOf(*view), true);
 }
 
 int32_t rdi_testZ(RDView* handle, int32_t on) {

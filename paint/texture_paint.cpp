@@ -65,7 +65,7 @@ int32_t paintLevel(RDView& view, ElementRecord* element, const Area& area, int32
   beginFrame(view, window, picture::Full, state.viewport);
   view.drawContext.softTarget->watchDetail();
   rdi_displayElementZ(&view, element, 0);
-  const int32_t later = paintDeferredPasses(view, true);
+  const int32_t later = paintDeferredPasses(openPaintOf(view), true);
   const int32_t ended = endFrame(view);
   window.endFrame();
   return later ? later : ended;

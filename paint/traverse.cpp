@@ -46,7 +46,8 @@ void setEdgeSwitches(RDDrawContext& context, const ElementRecord& record) {
 }
 
 // Asks the host, when it is time, and heeds what it or someone else has asked for.
-bool stops(RDView& view, RDWindowContext* window, Progress* progress) {
+bool stops(const Paint& paint) {
+  const auto& [view, window, asked, progress] = paint;
   if (!window || settings().benchtest) return false;
   if (progress && progress->callback && counter() >= progress->deadline) {
     // What the host does to the view is not for the viewlet that is being painted.
@@ -83,16 +84,15 @@ bool hasPictures(const ElementRecord& record) {
 // One walk: over the main queue, or over a later pass.
 class Traversal {
  public:
-  Traversal(RDView& view, RDWindowContext* window, Progress* progress, bool later, bool fromHead)
-      : view_(view),
-        context_(view.drawContext),
-        state_(view.renderState),
-        list_(*view.currentList),
-        walk_(walkOf(view)),
+  Traversal(const Paint& paint, bool later, bool fromHead)
+      : paint_(paint),
+        view_(paint.view),
+        context_(view_.drawContext),
+        state_(view_.renderState),
+        list_(*view_.currentList),
+        walk_(paint.walk()),
         slot_(list_.currentSlot),
         place_(slot_ ? list_.paintCursor : walk_.at),
-        window_(window),
-        progress_(progress),
         later_(later) {
     list_.selectPasses(walk_.later);
     if (fromHead) place_ = nullptr;
@@ -119,7 +119,7 @@ class Traversal {
       if (shown && (!(entry->record->flags & ElementFlag::HasImage) || askForTiles(view_, *entry, place_)))
         deliver(*entry);
       if (i + 1 == entries.size() || entries[i + 1].first != layer) endLayer();
-      aborted_ = stops(view_, window_, progress_);
+      aborted_ = stops(paint_);
       comeBack();
     }
     return aborted_ ? 100 : 0;
@@ -145,7 +145,7 @@ class Traversal {
     if (context_.shadowPass == ShadowPass::Volume) return mayCastShadow(group, context_) ? all : 0;
     const ClipSetEntry* clipSet = group.clipSet;
     // What is painted later in a part of the window is seen there.
-    if (group.leavesMarks && !(view_.paintMode & paint::Part)) return all;
+    if (group.leavesMarks && !(paint_.asked & paint::Part)) return all;
     if (clipSet->fillSource || clipSet->stateBits & ClipState::Highlighted) return all;
     if (group.indexed && hasTransparentColours(context_.colourTable)) return all;
     uint64_t wanted = entriesInView(group, context_);
@@ -157,7 +157,7 @@ class Traversal {
     if (wanted == all) return all;
     if (context_.recordBands) {
       DisplayList::setBands(group, bands);  // those that are visited get their own
-    } else if (view_.paintMode & paint::NoPresent) {
+    } else if (paint_.asked & paint::NoPresent) {
       DisplayList::setBands(group, anywhere);
     }
     return wanted;
@@ -181,7 +181,7 @@ class Traversal {
   void draw(DisplayEntry& entry, Part part = Part::All) {
     ElementRecord& record = *entry.record;
     ClipSetEntry& clipSet = *entry.clipSet;
-    if (!later_ && view_.paintMode & (paint::NoPresent | paint::Part)) entry.bands = anywhere;
+    if (!later_ && paint_.asked & (paint::NoPresent | paint::Part)) entry.bands = anywhere;
     if (later_ && !context_.shadowPass && !list_.captureCache &&
         (context_.passKind == PassKind::Soft || context_.passKind >= PassKind::Blend)) {
       record.flags &= static_cast<uint16_t>(~ElementFlag::Held);
@@ -198,9 +198,7 @@ class Traversal {
     const uint32_t request = overrideRequest(context_, highlighted);
     useSymbology(context_, resolveSymbology(context_, entry.matSymb, request & state::Override));
     context_.requestedState = request;
-    if (view_.paintMode & paint::Export && entry.id != context_.entryGroup) {
-      context_.requestedState |= state::NewGroup;
-    }
+    if (paint_.asked & paint::Export && entry.id != context_.entryGroup) { context_.requestedState |= state::NewGroup; }
 
     uint32_t* const requests = context_.pass.requests;
     const int32_t pass = context_.choosePasses();
@@ -268,7 +266,7 @@ class Traversal {
     if (!entry.queueNext) return Walk::Next;
     // The host may change the list while it is asked; the list keeps the place valid.
     place_ = &entry;
-    aborted_ = stops(view_, window_, progress_);
+    aborted_ = stops(paint_);
     if (context_.immediateElement) flushImmediateElement(view_);
     return aborted_ ? Walk::Stop : comeBack();
   }
@@ -288,10 +286,11 @@ class Traversal {
     leaveClips(view_);
     const Restore pass(context_.deferredPass, softSlot);
     const Restore kind(context_.passKind, PassKind::Soft);
-    traversePass(&view_, nullptr, nullptr, PassFrom::LastTime);
+    traversePass({view_, nullptr, paint_.asked}, PassFrom::LastTime);
     list_.selectSlot(0);
   }
 
+  const Paint paint_;
   RDView& view_;
   RDDrawContext& context_;
   RDRenderState& state_;
@@ -299,8 +298,6 @@ class Traversal {
   PaintWalk& walk_;
   const uint32_t slot_;
   DisplayEntry*& place_;
-  RDWindowContext* window_;
-  Progress* progress_;
   const bool later_;
   bool aborted_ = false;
 };
@@ -417,26 +414,26 @@ uint32_t enterElement(RDView& view, ElementRecord& record, ClipSetEntry& clipSet
   return visibility;
 }
 
-int32_t traverseElements(RDView* view, RDWindowContext* window, Progress* progress) {
+int32_t traverseElements(const Paint& paint) {
   int32_t status = 0;
-  const bool fromHead = view->paintMode & (paint::NoPresent | paint::FromHead);
-  if (view->paintMode & paint::MainQueue) status = Traversal(*view, window, progress, false, fromHead).run();
-  leaveClips(*view);
+  const bool fromHead = paint.asked & (paint::NoPresent | paint::FromHead);
+  if (paint.asked & paint::MainQueue) status = Traversal(paint, false, fromHead).run();
+  leaveClips(paint.view);
   return status;
 }
 
-int32_t traversePass(RDView* view, RDWindowContext* window, Progress* progress, PassFrom from) {
-  RDDrawContext& context = view->drawContext;
-  DisplayList& list = *view->currentList;
+int32_t traversePass(const Paint& paint, PassFrom from) {
+  RDDrawContext& context = paint.view.drawContext;
+  DisplayList& list = *paint.view.currentList;
   const uint32_t slot = context.deferredPass;
-  list.selectPasses(walkOf(*view).later);
+  list.selectPasses(paint.walk().later);
   context.symbology = nullptr;
   const bool inOrder = slot == overlaySlot || list.queue(slot).sorted;
   const Restore level(context.overlayLevel, context.overlayLevel + inOrder);
 
   list.selectSlot(slot);
-  const int32_t status = Traversal(*view, window, progress, true, from == PassFrom::Head).run();
-  leaveClips(*view);
+  const int32_t status = Traversal(paint, true, from == PassFrom::Head).run();
+  leaveClips(paint.view);
   for (uint32_t& request : context.pass.requests) request = 0;
   return status;
 }

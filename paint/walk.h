@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "base/function_ref.h"
+#include "view/kept.h"
 #include "view/view.h"
 
 struct BoundingRangeRecord;
@@ -19,6 +20,18 @@ struct Progress {
   int32_t (*callback)() = nullptr;
   int64_t deadline = 0;  // of counter(): the callback is not called before
 };
+
+// The paint of one view or viewlet, as those hand it on that paint its elements.
+struct Paint {
+  RDView& view;
+  RDWindowContext* window;  // whose stop requests it heeds, if any
+  uint32_t asked;           // bits of paint
+  Progress* progress = nullptr;
+
+  PaintWalk& walk() const { return walkOf(view, asked); }
+};
+// The one that is open in a view, for calls of the host that go on with it.
+inline Paint openPaintOf(RDView& view) { return {view, windowOf(&view), view.paintMode}; }
 
 enum class Walk {
   Next,
@@ -37,11 +50,10 @@ std::vector<std::pair<double, DisplayEntry*>> entriesFromBehind(RDView& view);
 
 // Draws the entries of the current list: 0, or 100 when the host or a stop request ended it; the view's walk then says
 // where the next paint goes on.
-int32_t traverseElements(RDView* view, RDWindowContext* window, Progress* progress);
-// Draws what was deferred to the pass that the draw context is set to, or what came to it since the last time. Without
-// a window no stop request is heeded.
+int32_t traverseElements(const Paint& paint);
+// Draws what was deferred to the pass that the draw context is set to, or what came to it since the last time.
 enum class PassFrom { Head, LastTime };
-int32_t traversePass(RDView* view, RDWindowContext* window, Progress* progress, PassFrom from = PassFrom::Head);
+int32_t traversePass(const Paint& paint, PassFrom from = PassFrom::Head);
 
 // A partial frame looks for elements between sides of its own, but cuts what it draws at the view's while this lives:
 // lines and their dashes come out as in the whole.

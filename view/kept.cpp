@@ -96,11 +96,11 @@ void requestDeferredSlots(RDView* view) {
   }
 }
 
-void releasePaintState(RDView& view, bool resetCaches) {
+void releasePaintState(RDView& view, PaintWalk& walk, bool resetCaches) {
   view.drawContext.symbology = nullptr;
   view.drawContext.resolvedList = {};
   DisplayList& list = *view.currentList;
-  LaterPasses& later = walkOf(view).later;
+  LaterPasses& later = walk.later;
   list.selectSlot(0);
   list.selectPasses(later);
   const bool held = !later.empty();

@@ -28,4 +28,5 @@ void forgetLists(const RDView& view);
 // Marks the slots of the current list that deferred entries go to.
 void requestDeferredSlots(RDView* view);
 // Drops what the paint has left for its later passes; with a cache reset also what was drawn at once for them.
-void releasePaintState(RDView& view, bool resetCaches);
+void releasePaintState(RDView& view, PaintWalk& walk, bool resetCaches);
+inline void releasePaintState(RDView& view, bool resetCaches) { releasePaintState(view, walkOf(view), resetCaches); }

@@ -77,7 +77,7 @@ void stateCalls(benchmark::State& state) {
     rdi_beginPaint(scene.view, 9, nullptr, nullptr, 1);
     RecordingGlib glib;
     RDGlib* const bound = std::exchange(scene.view->drawContext.glib, &glib);
-    traverseElements(scene.view, nullptr, nullptr);
+    traverseElements(openPaintOf(*scene.view));
     scene.view->drawContext.glib = bound;
     calls = glib.calls.size();
     rdi_endPaint(scene.view);

@@ -26,7 +26,7 @@ std::string passes(std::initializer_list<uint32_t> slots) {
   RecordingGlib glib;
   {
     const Restore backEnd(view.drawContext.glib, &glib);
-    EXPECT_EQ(paintDeferredPasses(view, true), 0);
+    EXPECT_EQ(paintDeferredPasses(openPaintOf(view), true), 0);
   }
   EXPECT_FALSE(hasLaterPasses(view));
   EXPECT_EQ(list.currentSlot, 0u);
