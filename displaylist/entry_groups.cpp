@@ -81,9 +81,11 @@ const EntryBoxes* EntrySlots::boxesOf(EntryGroup& group) {
     for (size_t k = 0; k < 3; ++k) {
       constexpr double rounding = 0.01;
       const double scale = group.half[k] > 0 ? 127.5 / group.half[k] : 0;
-      const auto place = [](double step) { return uint8_t(std::clamp(step, 0.0, 255.0)); };
-      boxes.low[k][i] = place(std::floor((from[k] - corner[k]) * scale - rounding));
-      boxes.high[k][i] = place(std::ceil((until[k] - corner[k]) * scale + rounding));
+      const double low = std::floor((from[k] - corner[k]) * scale - rounding);
+      const double high = std::ceil((until[k] - corner[k]) * scale + rounding);
+      // What is not a number reaches from side to side.
+      boxes.low[k][i] = low > 0 ? uint8_t(std::min(low, 255.0)) : 0;
+      boxes.high[k][i] = high < 255 ? uint8_t(std::max(high, 0.0)) : 255;
     }
     bool faces = true;
     for (RDGeom* geometry = entry.record->geometry; faces && geometry; geometry = geometry->next)

@@ -36,7 +36,7 @@ class PageInk {
   // Until f says yes: the cells that a box touches, or those that lie in it with all around them.
   template <class F>
   bool forCells(const Box& box, int inset, F f) const {
-    const auto cell = [](float at) { return int(std::clamp(at, 0.0f, side - 1.0f)); };
+    const auto cell = [](float at) { return at > 0 ? int(std::min(at, side - 1.0f)) : 0; };  // also for NaN
     const int left = cell(box.low.x * scale_.x) + inset, right = cell(box.high.x * scale_.x) - inset;
     const int low = cell(box.low.y * scale_.y) + inset, high = cell(box.high.y * scale_.y) - inset;
     for (int y = low; y <= high; ++y)

@@ -302,7 +302,8 @@ class Gathering {
   bool startThread(const SystemInfo& info) {
     const SignalsBlocked here;
     try {
-      thread_ = std::jthread([this, info](std::stop_token stop) mutable { run(stop, std::move(info)); });
+      thread_ =
+          std::jthread([this, info = SystemInfo(info)](std::stop_token stop) mutable { run(stop, std::move(info)); });
       return true;
     } catch (const std::system_error&) { return false; }
   }

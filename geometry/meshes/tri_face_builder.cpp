@@ -67,7 +67,7 @@ TriFace* TriFaceBuilder::finish(OpenElementState& element, const MeshArrays& arr
   for (TriFaceGroup group : groups_) {
     group.indices = indices;
     // They still turn counter-clockwise as they are seen from outside.
-    if (const size_t corners = group.kind; mirrors && corners > TriFaceGroup::Pairs)
+    if (const size_t corners = group.kind; mirrors && group.isFaces())
       for (size_t i = 0; i < group.count; i += corners) std::swap(indices[i + 1], indices[i + corners - 1]);
     indices += group.count;
     mesh.groups[mesh.groupCount++] = group;

@@ -150,9 +150,12 @@ void Arrangement::placePoints(std::span<const Vec2d> at, double reach, std::vect
     GridPoint grid;
     uint32_t given;
   };
+  const auto nearest = [](double v) {
+    constexpr double most = 0x7FFFFF00;
+    return int32_t(std::floor((v > -most ? std::min(v, most) : -most) + 0.5));  // also for what is not a number
+  };
   std::vector<Placed> sorted(at.size());
-  for (uint32_t i = 0; i < at.size(); ++i)
-    sorted[i] = {{int32_t(std::floor(at[i].x + 0.5)), int32_t(std::floor(at[i].y + 0.5))}, i};
+  for (uint32_t i = 0; i < at.size(); ++i) sorted[i] = {{nearest(at[i].x), nearest(at[i].y)}, i};
   std::ranges::sort(
       sorted, [](const Placed& a, const Placed& b) { return a.grid != b.grid ? a.grid < b.grid : a.given < b.given; });
 
