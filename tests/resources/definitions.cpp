@@ -14,7 +14,7 @@ namespace {
 
 TEST(Definitions, FinishesAndDashes) {
   rd_defineLineFinishes(1, 4, 2, 1.0);
-  const ExtSymbology& extended = *findExtSymbology(1);
+  const ExtSymbology& extended = *referToExtSymbology(1);
   EXPECT_EQ(extended.finishes, uint32_t(finish::RoundCap | finish::MitreJoin));
   EXPECT_NEAR(extended.miterLimitCos, 0.5403, 1e-4);
   rd_defineLineFinishes(1, 0, 2, 2.5);
@@ -57,7 +57,9 @@ TEST(Definitions, MaterialCoefficientsAreBalanced) {
     EXPECT_EQ(m.power, 127);
     EXPECT_STREQ(m.name.data(), "a name that is longer than th");
   }
+  const RenderMaterial* const used = referToRenderMaterial(5);
   rd_deleteRenderMaterial(5);
+  EXPECT_EQ(findRenderMaterial(5), used);
   EXPECT_FALSE(rd_haveRenderMaterial(5));
   EXPECT_EQ(findRenderMaterial(5)->power, 16);
   EXPECT_EQ(findRenderMaterial(5)->id, 5u);
