@@ -139,6 +139,7 @@ TEST(Process, MayEndAtAnyTime) {
   }
   Host host;
   host.paint();
+  rd_getSysInfo(sizeof(RDSysInfo));  // no thread takes memory any more: the heap of the sanitizers bears no fork then
   EXPECT_EQ(endOf([] { exit(0); }), 0) << "forked";
 }
 
