@@ -115,7 +115,7 @@ void RDDrawContext::setDrawSymbology() {
 }
 
 void RDDrawContext::resetPaint() {
-  static const RDDrawContext fresh;
+  static const RDDrawContext& fresh = *new RDDrawContext;  // a process may end while another thread paints
   const auto reset = [&](auto... members) { ((this->*members = fresh.*members), ...); };
   using C = RDDrawContext;
   reset(&C::recordBands, &C::passKind, &C::shadowPass, &C::deferredPass, &C::shadowSlot, &C::meterPass, &C::pass);

@@ -158,6 +158,24 @@ TEST(Process, NeedsNoThreads) {
             0);
 }
 
+#if !defined __SANITIZE_ADDRESS__ && !defined __SANITIZE_THREAD__  // they take more
+// As some C libraries start them.
+TEST(Process, PaintsInThreadsWithSmallStacks) {
+  EXPECT_EQ(endOf([] {
+              pthread_attr_t small;
+              pthread_attr_init(&small);
+              pthread_attr_setstacksize(&small, 128 << 10);
+              pthread_setattr_default_np(&small);
+              std::thread([] {
+                Host host;
+                EXPECT_EQ(host.paint(), 0);
+                EXPECT_GT(host.picture().count(0xA00000), 100u);
+              }).join();
+            }),
+            0);
+}
+#endif
+
 TEST(Process, NumbersHavePointsInEveryCountry) {
   char name[] = "/tmp/rendara-XXXXXX";
   const std::filesystem::path folder = mkdtemp(name);
