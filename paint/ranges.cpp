@@ -86,12 +86,13 @@ struct Margin {
 // Left, top, right and bottom in pixels of the window.
 using PixelBox = Packed;
 
-// What a box covers of the window; everything when it reaches the eye or is endless.
-PixelBox project(const RDRenderState& view, const ViewBox& box) {
+constexpr PixelBox everything{-HUGE_VALF, -HUGE_VALF, HUGE_VALF, HUGE_VALF};
+
+// What a box covers of the window before a page is turned; everything when it reaches the eye or is endless.
+PixelBox projectUpright(const RDRenderState& view, const ViewBox& box) {
   const ViewDefinition& def = view.def;
-  if (view.plotRotated || !isFinite(box.low) || !isFinite(box.high) ||
-      (def.perspective && !(box.nearDepth() >= def.near)))
-    return PixelBox{-HUGE_VALF, -HUGE_VALF, HUGE_VALF, HUGE_VALF};
+  if (!isFinite(box.low) || !isFinite(box.high) || (def.perspective && !(box.nearDepth() >= def.near)))
+    return everything;
   Packed low = box.low, high = box.high;
   if (def.perspective) {
     low = _mm_set1_ps(HUGE_VALF), high = -low;
@@ -104,6 +105,9 @@ PixelBox project(const RDRenderState& view, const ViewBox& box) {
   const float x = view.pixelsPerUnit[0], y = -view.pixelsPerUnit[1];
   const Packed corners = {low[0], high[1], high[0], low[1]}, origin = {def.xMin, def.yMax, def.xMin, def.yMax};
   return (corners - origin) * Packed{x, y, x, y} + Packed{left, top, left, top};
+}
+PixelBox project(const RDRenderState& view, const ViewBox& box) {
+  return view.plotRotated ? everything : projectUpright(view, box);
 }
 
 // Faces cover the pixels whose corner they contain: none where there is no such corner.
@@ -227,9 +231,9 @@ uint32_t classifyRange(const RangeRecord& range, RDDrawContext& context, Boundin
   context.subPixel = bare[2] - bare[0] < 1 && bare[3] - bare[1] < 1;
   context.betweenPixels = liesBetweenPixels(bare);
   if (!context.damageRecord && !context.recordBands) return 1;
-  const PixelBox seen = withinViewport(bare, margin.inPixels(view, box), view.viewport);
-  if (context.damageRecord) grow(*context.damageRecord, seen);
-  return context.recordBands ? bandsOf(seen, view.viewport) : 1;
+  const auto seen = [&](const PixelBox& of) { return withinViewport(of, margin.inPixels(view, box), view.viewport); };
+  if (context.damageRecord) grow(*context.damageRecord, seen(projectUpright(view, box)));
+  return context.recordBands ? bandsOf(seen(bare), view.viewport) : 1;
 }
 
 bool isPartBeside(const Vec3f& low, const Vec3f& high, const RDDrawContext& context) {

@@ -249,6 +249,22 @@ TEST(ImageExport, HatchedAreasKeepTheirOutline) {
   EXPECT_EQ(received.page.count(0), 0u);
 }
 
+TEST(ImageExport, HatchesOfATurnedPlanKeepTheirSize) {
+  Page page;
+  const uint8_t open[4] = {};
+  rd_defineTexture(4, nullptr, 2, 2, 1, 5, open);
+  rd_setFillTexture(4, 4, nullptr);
+  page.element(rd_defineMatSymbExt(0, 0, 1, 0, 0, 0, 0, 4, 0), [](RDElement* e) {
+    const double corners[] = {80, 60, 0, 100, 60, 0, 100, 80, 0, 80, 80, 0};
+    rd_addShape(e, 4, corners, 1);
+  });
+  rd_viewWireframe(page.view, 0, 0);
+  ASSERT_EQ(rd_assignPlot(page.view, 200, 150, 100, 75, 200, 0.5, 1, 0, 1, 200, 150, nullptr), 0);
+  ASSERT_EQ(exportPage(page, 0), 0);
+  EXPECT_EQ(received.pieces, 1);
+  EXPECT_LT(received.pixels, 60 * 60);
+}
+
 // Else the fills that come later would hide them.
 TEST(ImageExport, LinesFollowAfterTexturedFills) {
   Page page;
