@@ -77,6 +77,7 @@ void FaceCover::divide(uint32_t first, uint32_t end) {
     const float layers = float(areas) / std::max(width * height, 1.0f);
     scale_ = {1, 1, high.z > low.z ? layers / 12 * std::max(width, height) / (high.z - low.z) : 0};
     pixels_ = size_t(std::min((width + 1) * (height + 1), 1e9f));
+    patience_ = layers < 64 ? 1024 : 256;  // no building has so many
   }
   nodes_.push_back({{low.x, low.y}, {high.x, high.y}, high.z, first, end - first});
   if (faces.size() <= few) return;
@@ -103,8 +104,8 @@ void FaceCover::find(const Vec3f& a, const Vec3f& b, std::vector<Part>& hidden) 
   }
   // Where lines pass hundreds of nodes each, or more of them than the page can show, faces and lines are a tangle, of
   // which nobody sees what is in front: only the nearest faces still hide lines.
-  constexpr size_t least = 1 << 20, perLine = 1024, perPixel = 512, nearest = 32;
-  const size_t most = std::max(least + std::min(perLine * ++lines_, perPixel * pixels_), visits_ + nearest);
+  constexpr size_t least = 1 << 20, perPixel = 512, nearest = 32;
+  const size_t most = std::max(least + std::min(patience_ * ++lines_, perPixel * pixels_), visits_ + nearest);
   constexpr float wide = float(margin);
   float left, right, bottom, top, farthest;
   const auto lookAt = [&](const Vec3f& from, const Vec3f& to) {

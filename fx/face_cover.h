@@ -42,5 +42,6 @@ class FaceCover {
   std::vector<Node> nodes_;        // none: faces were added since
   size_t visits_ = 0, lines_ = 0;  // of nodes, for so many lines
   size_t pixels_ = 0;              // of the page, around all faces
+  size_t patience_ = 0;            // visits that a line may take
   Vec3f scale_;                    // at which the faces are as deep as they are wide
 };
