@@ -22,7 +22,8 @@ inline double coverOf(const View& view, const Vec3f& a, const Vec3f& b, const Ve
     place[i++] = {std::clamp(x, -1.0f, 1.0f) * at[2], std::clamp(y, -1.0f, 1.0f) * at[3]};
   }
   const Vec2f u = place[1] - place[0], v = place[2] - place[0];
-  return std::fabs(double(u.x) * double(v.y) - double(v.x) * double(u.y)) / 8;
+  const double area = std::fabs(double(u.x) * double(v.y) - double(v.x) * double(u.y)) / 8;
+  return area >= 0 ? area : 0;  // corners may lie nowhere
 }
 
 // Of so many triangles, by some of them. `corners(i)` gives an array of the three.

@@ -31,9 +31,9 @@ int32_t copyPixels(const uint8_t* from, uint8_t* to, int32_t count, uint32_t tak
 
 size_t rowBytes(const RDSoftwareSurface& surface) { return pixelBytes * size_t(surface.width); }
 
-// Chooses the window's back end as for a frame that starts anew.
+// Chooses the window's back end as for a frame that starts anew; one that is open goes on with its own.
 int32_t startPixelWrite(RDWindowContext& window, bool wantSaved, bool wantAlpha) {
-  const Restore request(window.fullView, true);
+  const Restore request(window.fullView, !window.frameKind);
   return selectRasterizer(window, wantSaved, wantAlpha);
 }
 

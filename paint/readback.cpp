@@ -123,6 +123,10 @@ int32_t rd_copyBGRAToHeal(RDView* view, int32_t x, int32_t y, int32_t rowBytes, 
 int32_t rd_copyfRGBToHeal(RDView* view, int32_t x, int32_t y, int32_t rowPitch, int32_t width, int32_t height,
                           const float* source, const float* weights, uint32_t flags) {
   if (!isLive(view) || !view->windowContext || !source) return 12;
+  // Light lies in memory: a frame that a device paints ends before, and a call inside of one comes too early.
+  const RDWindowContext& window = *view->windowContext;
+  if (window.frameKind && window.rasterizer > 1) closeOpenFrame(*view);
+  if (window.frameKind && window.rasterizer > 1) return 12;
   const Rect area = seenInViewport(*view, x, y, width, height);
   const ptrdiff_t start = skipped(area, x, y, rowPitch, 1);
   const int32_t status = bindSoftwareTarget(*view, area.x, area.y, source + 3 * start,
