@@ -16,6 +16,7 @@
 
 class DisplayContext;
 class KeptSurfaces;
+class PictureRun;
 class RDFX;
 class RDGlib;
 class RDGlibD3D;
@@ -80,6 +81,7 @@ struct RDDrawContext : BoundTarget {
   uint32_t deferredPass = 0, shadowSlot = 0;
   bool drawsAgain = false;  // the next pass draws the same elements
   std::shared_ptr<KeptSurfaces> keptSurfaces;
+  PictureRun* pictures = nullptr;  // takes those of elements that are nothing else
   bool meterPass = false;
   uint32_t altFx = 0;
 

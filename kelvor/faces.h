@@ -207,7 +207,12 @@ void FaceSource::face(const KelvorDrawState& state, const size_t* vertices, int 
     face(state, vertices, 3, out), face(state, second, 3, out);
   };
   if (n == 4 && (!isConvex(shape.corner) || (halvesFlat && isWide(shape.corner) && isFlat(vertices)))) return halve();
-  const Road road = perspective ? Road::Perspective : Road::Screen;
+  // Pictures that face the viewer, as icons do, are the same in all views.
+  const bool isFacing = textured && !vertexColours &&
+                        std::all_of(shape.corner.begin() + 1, shape.corner.begin() + n,
+                                    [&](const Corner& c) { return c.z == shape.corner[0].z; });
+  const bool deep = perspective && !isFacing;
+  const Road road = deep ? Road::Perspective : Road::Screen;
   if (!vertexColours && !textured) return out.flat(road, n);
   shape.bands = 0;
   findBands(shape, n, state.clip);
@@ -216,8 +221,8 @@ void FaceSource::face(const KelvorDrawState& state, const size_t* vertices, int 
     for (int i = 0; i < n; ++i) setColours(shape.corner[i], vertices[i], shape.clockwise);
   if (textured) {
     Corner corners[4];
-    const bool cut = perspective && outside;
-    const CornerKind kind = perspective ? CornerKind::Projected : CornerKind::Parallel;
+    const bool cut = deep && outside;
+    const CornerKind kind = deep ? CornerKind::Projected : CornerKind::Parallel;
     for (int i = 0; i < n; ++i) {
       corners[i] = shape.corner[i];
       if (cut) place(corners[i], vertices[i], projected[vertices[i]]);

@@ -7,6 +7,7 @@
 #include "display/display_context.h"
 #include "displaylist/display_list.h"
 #include "draw/depth_range.h"
+#include "draw/picture_run.h"
 #include "draw/rdfx.h"
 #include "draw/rdglib.h"
 #include "frame/window_context.h"
@@ -45,11 +46,13 @@ void setEdgeSwitches(RDDrawContext& context, const ElementRecord& record) {
   }
 }
 
+bool isDue(const Progress* progress) { return progress && progress->callback && counter() >= progress->deadline; }
+
 // Asks the host, when it is time, and heeds what it or someone else has asked for.
 bool stops(const Paint& paint) {
   const auto& [view, window, asked, progress] = paint;
   if (!window || settings().benchtest) return false;
-  if (progress && progress->callback && counter() >= progress->deadline) {
+  if (isDue(progress)) {
     // What the host does to the view is not for the viewlet that is being painted.
     const Restore current((view.parent ? view.parent : &view)->currentViewlet, nullptr);
     view.drawContext.keptSurfaces.reset();  // the host may change elements
@@ -102,10 +105,14 @@ class Traversal {
     if (context_.vectorMode && !later_) return runByLayer(entriesFromBehind(view_));
     const auto wanted = [this, choosy = passesEntries()](EntryGroup& group) { return choosy ? wantedOf(group) : all; };
     forEachEntry(list_, place_, wanted, [this](DisplayEntry& entry) {
-      if (entry.record->flags & ElementFlag::HasImage && !askForTiles(view_, entry, place_)) return comeBack();
+      if (entry.record->flags & ElementFlag::HasImage) {
+        drawPictures();  // the host may delete their texture
+        if (!askForTiles(view_, entry, place_)) return comeBack();
+      }
       context_.vectorMode ? deliver(entry) : draw(entry);
       return finish(entry);
     });
+    drawPictures();
     if (!aborted_ && (!later_ || context_.vectorMode)) place_ = list_.tail;
     return aborted_ ? 100 : 0;
   }
@@ -178,7 +185,35 @@ class Traversal {
     return true;
   }
 
+  // What the looks of single icons depend on.
+  struct IconLook {
+    const MatSymb* symbology = nullptr;  // null: the element is something else
+    const ClipSetEntry* clipSet = nullptr;
+    uint32_t priority = 0;
+    bool highlighted = false;
+    bool operator==(const IconLook&) const = default;
+  };
+  IconLook iconLookOf(const DisplayEntry& entry) const {
+    const ElementRecord& record = *entry.record;
+    if (!(record.flags & ElementFlag::HasIcon) || !record.geometry || record.geometry->next || context_.vectorMode ||
+        context_.shadowPass || state_.modePass || list_.captureCache)
+      return {};
+    GeomByType kind;
+    if (record.geometry->classify(kind) != GeomCode::Icon) return {};
+    return {entry.matSymb, entry.clipSet, entry.priority & ~uint32_t(EntryFlag::ClipMask | EntryFlag::NewKey),
+            (record.flags & ElementFlag::Highlighted) != 0};
+  }
+  // Those that wait, before anything else changes how they look or is drawn.
+  void drawPictures() {
+    if (pictures_.empty()) return;
+    const WholeSides sides(view_);
+    pictures_.draw(context_);
+  }
+
   void draw(DisplayEntry& entry, Part part = Part::All) {
+    const IconLook look = iconLookOf(entry), last = std::exchange(lastIcon_, {});
+    const bool goesOn = look.symbology && look == last;
+    if (!goesOn) drawPictures();
     ElementRecord& record = *entry.record;
     ClipSetEntry& clipSet = *entry.clipSet;
     if (!later_ && paint_.asked & (paint::NoPresent | paint::Part)) entry.bands = anywhere;
@@ -201,7 +236,8 @@ class Traversal {
     if (paint_.asked & paint::Export && entry.id != context_.entryGroup) { context_.requestedState |= state::NewGroup; }
 
     uint32_t* const requests = context_.pass.requests;
-    const int32_t pass = context_.choosePasses();
+    const int32_t pass = goesOn ? iconPass_ : context_.choosePasses();
+    lastIcon_ = look, iconPass_ = pass;
     if (part == Part::Pictures && state_.exports.curves && context_.fillTexture)  // they follow as paths
       context_.pass.outline = context_.pass.filledOutline = 0;
     const bool defersWhole = !later_ && pass < 0 && pass >= -3 && !hasPictures(record);
@@ -230,6 +266,7 @@ class Traversal {
     if (isLost(record)) return;
     for (uint32_t slot = 1; slot < EntrySlots::count; ++slot) requests[slot] = 0;
     if (part == Part::All && !later_ && context_.vectorMode && state_.exports.raster && exportPictures(entry)) return;
+    const Restore taker(context_.pictures, look.symbology ? &pictures_ : nullptr);
     if (record.flags & ElementFlag::HasImage)
       drawWithImages(view_, entry, part);
     else
@@ -266,6 +303,7 @@ class Traversal {
     if (!entry.queueNext) return Walk::Next;
     // The host may change the list while it is asked; the list keeps the place valid.
     place_ = &entry;
+    if (isDue(paint_.progress)) drawPictures();
     aborted_ = stops(paint_);
     if (context_.immediateElement) flushImmediateElement(view_);
     return aborted_ ? Walk::Stop : comeBack();
@@ -300,6 +338,9 @@ class Traversal {
   DisplayEntry*& place_;
   const bool later_;
   bool aborted_ = false;
+  PictureRun pictures_;  // of icons that look like the last one
+  IconLook lastIcon_;
+  int32_t iconPass_ = 0;
 };
 
 // With its first points, which mostly follow it: so much of them that the next ones are there in time.

@@ -489,7 +489,7 @@ void paintRows(const KelvorDrawState& s, const Plane& plane, const Shape& f, Ask
 
 // Paints a shape that shows a picture in a simpler way, where there is one: kelvor/raster/lanes_picture.h.
 template <Features F>
-bool paintPicture(const KelvorDrawState& s, const Screen& plane, const Shape& f);
+bool paintPicture(const KelvorDrawState& s, const Screen& plane, const Shape& f, Asked asked);
 
 template <Features F, class Plane, int rows>
 [[gnu::flatten, gnu::noinline]] void fill(const KelvorDrawState& s, const Shape& f, Asked asked) {
@@ -500,8 +500,8 @@ template <Features F, class Plane, int rows>
   }
   if constexpr (F.blend && F.colour == Colour::Flat && F.texel == Texel::None) asked.within = staysWithin(s);
   const Plane plane{s};
-  if constexpr (rows == 1 && F.texel == Texel::Image && std::is_same_v<Plane, Screen>)
-    if (paintPicture<F>(s, plane, f)) return;
+  if constexpr (F.texel == Texel::Image && std::is_same_v<Plane, Screen>)
+    if (paintPicture<F>(s, plane, f, asked)) return;
   constexpr bool changesHidden = F.stencil != Stencil::None || F.target == Target::Float;
   constexpr bool isCut = rows == 1 && !changesHidden && !std::is_same_v<Plane, Clipped>;  // small ones gain nothing
   for (int i = 0; i < f.bands; ++i) {

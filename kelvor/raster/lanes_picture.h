@@ -14,19 +14,21 @@ KELVOR_VECTORS
 template <Features F>
 class LevelPicture {
  public:
-  static constexpr bool exists = F.target == Target::Word && F.stencil == Stencil::None && F.texel == Texel::Image &&
-                                 F.colour == Colour::Flat && !F.blend;
+  static constexpr bool exists =
+      F.target == Target::Word && F.stencil == Stencil::None && F.texel == Texel::Image && F.colour == Colour::Flat;
 
-  // Whether this is what the shape shows, as it is or in less light.
+  // Whether one sees through parts of it.
+  static bool isMixed(const KelvorDrawState& s) { return F.blend || s.textureAlpha; }
+  // Whether this is what the shape shows, as it is or in less light. Mixed ones have single texels, as icons do.
   static bool shows(const KelvorDrawState& s, const Shape& f) {
     const SampledTexture& t = *s.texture;
     const Sampling& how = f.footprint.sampling;
-    if (f.bands != 1 || s.textureAlpha || t.oneByte || t.recolouring.on || !f.footprint.fixed) return false;
+    if (f.bands != 1 || t.oneByte || t.recolouring.on || !f.footprint.fixed) return false;
     const auto within = [](float c) { return c >= 0 && c <= 255; };
     const Rgba& c = s.sourceTerms;
     const bool plain = c.r == 255 && c.g == 255 && c.b == 255;
     const bool blended = how.count == 1 && !(how.nextWeight > 0) && within(c.r) && within(c.g) && within(c.b);
-    if (!(t.magnifyLinear ? blended : plain)) return false;
+    if (!(isMixed(s) ? !t.magnifyLinear : t.magnifyLinear ? blended : plain)) return false;
     const auto corner = [&](uint8_t i) -> const Corner& { return f.corner[i]; };
     const Corner &topLeft = corner(f.band[0].left.from), &bottomLeft = corner(f.band[0].left.to);
     const Corner &topRight = corner(f.band[0].right.from), &bottomRight = corner(f.band[0].right.to);
@@ -44,7 +46,7 @@ class LevelPicture {
       : s_(s), t_(*s.texture), level_(t_.levels[f.footprint.sampling.level]), weight_(f.footprint.sampling.weight) {
     const int end = s.target.right() - lanes;  // no lane lies beyond the end of a row
     for (int at = from, next; at < to; at = next) {
-      next = at + lanes - aside(s.target, at);
+      next = at + lanes - (to - from > lanes ? aside(s.target, at) : 0);
       Columns& c = columns_[count_++];
       c.start = std::min(at, end);
       const Ints column = indices + c.start;
@@ -56,8 +58,8 @@ class LevelPicture {
       c.texel[0] = within(first, level_.width, t_.repeatU), c.texel[1] = within(first + 1, level_.width, t_.repeatU);
       c.first = c.texel[0][0];
       const Ints steps = c.texel[0] - c.first;
-      c.together =
-          c.first + lanes < level_.width && !any((steps & ~(lanes - 1)) != 0) && !any(c.texel[1] != c.texel[0] + 1);
+      c.together = c.first + lanes + t_.magnifyLinear <= level_.width && !any((steps & ~(lanes - 1)) != 0) &&
+                   !(t_.magnifyLinear && any(c.texel[1] != c.texel[0] + 1));
       if (c.together) c.texel[0] = steps;
     }
   }
@@ -75,6 +77,27 @@ class LevelPicture {
       run.left.z == run.right.z ? paintRow<true, true>(run, y) : paintRow<true, false>(run, y);
     else
       run.left.z == run.right.z ? paintRow<false, true>(run, y) : paintRow<false, false>(run, y);
+  }
+  // Of a mixed picture.
+  template <class Run>
+  void paintMixedRow(const Run& run, int y, Asked asked) const {
+    const Floats v = wrapped(all(run.left.texture[1]), t_.repeatV);
+    const Ints row = within(nearest(v, level_.rows, level_.height, t_.repeatV), level_.height, t_.repeatV);
+    const uint8_t* const texels = level_.texels + 4 * ptrdiff_t(row[0]) * level_.width;
+    for (const Columns *c = columns_, *const end = c + count_; c < end; ++c) {
+      const Block<1> block{ptrdiff_t(y) * s_.target.width + c->start};
+      const Floats z = run.left.z == run.right.z ? all(run.left.z)
+                                                 : between(all(run.left.z), all(run.right.z),
+                                                           (floats(indices + c->start) - run.left.x) * run.factor);
+      const Tested t = tested<F>(s_, asked, run.inside, z, block, c->in);
+      if (!any(t.painted)) continue;
+      const Ints word = words(texels, *c, 0);
+      const auto part = [&]<int i>() { return channel<4, i>(word) * (perByte * units<4>[i]); };
+      const Texels<4> texel{{part.template operator()<0>(), part.template operator()<1>(),
+                             part.template operator()<2>(),
+                             s_.textureAlpha ? part.template operator()<3>() : all(1.0f)}};
+      kelvor_lanes::paint<F>(s_, asked, run, Pixels<1>{block, t.seen, t.painted, z, {}}, texel);
+    }
   }
 
  private:
@@ -166,7 +189,7 @@ class LevelPicture {
 };
 
 template <Features F>
-[[gnu::flatten]] bool paintPicture(const KelvorDrawState& s, const Screen& plane, const Shape& f) {
+[[gnu::flatten]] bool paintPicture(const KelvorDrawState& s, const Screen& plane, const Shape& f, Asked asked) {
   if constexpr (!LevelPicture<F>::exists) {
     return false;
   } else {
@@ -184,7 +207,9 @@ template <Features F>
         const Spans<F, Screen> spans(plane, f, f.band[0], top, last);
         for (int k = 0; k < std::min(last - top, lanes); ++k) {
           const auto run = spans.template run<1>(k);
-          if (covers && run.left.z == run.right.z)
+          if (LevelPicture<F>::isMixed(s))
+            picture.paintMixedRow(run, top + k, asked);
+          else if (covers && run.left.z == run.right.z)
             picture.paintFlatRow(run, top + k);
           else
             picture.paintRow(run, top + k);

@@ -1,6 +1,7 @@
 // Texels of a face: how large a pixel is on the texture, the level that fits, and the filtered texel.
 #pragma once
 
+#include <algorithm>
 #include <cstddef>
 #include <cstdint>
 
@@ -40,7 +41,12 @@ struct SampledTexture {
   SampledTexture() = default;
   // `alpha`: texels are seen as much as their alpha says.
   explicit SampledTexture(const TextureRecord& texture, bool alpha = false, const ColorBlock* colours = nullptr);
-  bool operator==(const SampledTexture&) const = default;
+  bool operator==(const SampledTexture& o) const {
+    return storageWidth == o.storageWidth && storageHeight == o.storageHeight && levelCount == o.levelCount &&
+           fewSamples == o.fewSamples && oneByte == o.oneByte && magnifyLinear == o.magnifyLinear &&
+           repeatU == o.repeatU && repeatV == o.repeatV && recolouring == o.recolouring &&
+           std::equal(levels, levels + levelCount, o.levels);
+  }
 };
 
 constexpr float perByte = 0.003921568859368563f;

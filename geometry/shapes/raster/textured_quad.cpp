@@ -2,6 +2,7 @@
 
 #include "display/display_context.h"
 #include "draw/draw_context.h"
+#include "draw/picture_run.h"
 #include "draw/rdfx.h"
 #include "resources/texture.h"
 
@@ -33,9 +34,9 @@ void drawTexturedFaces(RDDrawContext& context, TextureRecord& texture, FaceKind 
 }
 
 // Whether a picture is only moved and scaled on the screen, which is the least work as one face.
-bool isLevel(const RDDrawContext& context, const QuadCorners& c) {
-  return !context.renderState->def.perspective && c[0].x == c[2].x && c[1].x == c[3].x && c[0].y == c[1].y &&
-         c[2].y == c[3].y && c[0].z == c[1].z && c[0].z == c[2].z && c[0].z == c[3].z;
+bool isLevel(const QuadCorners& c) {
+  return c[0].x == c[2].x && c[1].x == c[3].x && c[0].y == c[1].y && c[2].y == c[3].y && c[0].z == c[1].z &&
+         c[0].z == c[2].z && c[0].z == c[3].z;
 }
 
 }  // namespace
@@ -52,7 +53,11 @@ void drawTexturedQuad(RDDrawContext& context, const QuadCorners& corners, Textur
 void drawTexturedQuad(RDDrawContext& context, const QuadCorners& corners, TextureRecord& texture, Vec2f content) {
   const Vec2f texCoords[] = {{0, 0}, {content.x, 0}, {0, content.y}, content};
   constexpr uint16_t triangles[] = {0, 1, 2, 1, 3, 2}, quad[] = {0, 1, 3, 2};
-  if (isLevel(context, corners))
+  const bool level = isLevel(corners);
+  if (context.pictures && level && !context.displayContext->clipPathMode())
+    return context.pictures->add(context, texture, {corners[0], corners[1], corners[3], corners[2]}, content);
+  if (context.pictures) context.pictures->draw(context);  // they lie behind this one
+  if (level)
     drawTexturedFaces(context, texture, FaceKind::Quads, 4, corners.data(), texCoords, 4, quad);
   else
     drawTexturedFaces(context, texture, 4, corners.data(), texCoords, 6, triangles);

@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <random>
 #include <vector>
 
 #include "tests/display/definition.h"
@@ -147,6 +148,48 @@ TEST(Icon, IsCutByAClip) {
     const double at[] = {x, 24, 0};
     bound.element(black(), [&](RDElement* e) { rd_addIcon(e, 7, 0, at, nullptr); });
     EXPECT_EQ(bound.paint().count(0x102030), size_t(std::clamp(x + 8 - 30, 0.0, 16.0)) * 16) << x;
+  }
+}
+
+// Those that follow each other and look alike are painted together, those with a point beside them are not.
+TEST(Icon, LooksTheSameInARowAndAlone) {
+  for (unsigned seed = 0; seed < 12; ++seed) {
+    const auto paint = [&](bool alone) {
+      std::mt19937 random(seed);
+      const auto pick = [&](unsigned n) { return random() % n; };
+      BoundView bound(160, 120);
+      std::vector<uint32_t> image(15 * 15);
+      for (uint32_t id = 5; id < 8; ++id) {
+        for (uint32_t& texel : image)
+          texel = 0xFF000000 >> (id == 6 ? 24 * pick(2) : pick(2)) | (0x40102030 * id + pick(64));
+        rd_defineIcon(id, nullptr, int32_t(3 + 4 * (id - 4)), 15, id > 5, id == 7 ? 1 : 6, image.data());
+      }
+      const bool deep = seed % 3 == 1;
+      const double eye[] = {80, 60, 100}, ahead[] = {0, 0, -1}, up[] = {0, 1, 0};
+      if (deep) rd_defineCamera(bound.view, eye, ahead, up, -80, 80, -60, 60, 10, 200, 100, 1);
+      if (seed % 4 == 3) rd_viewSmooth(bound.view, 0, 13);
+      const float light[] = {0, 1, 0};
+      rd_setHighlightMode(bound.view, 0, seed % 2, light, light);
+      const RDMatSymb* const looks[] = {black(), rd_defineMatSymb(0x600000FF, 0xFF, 1, 0)};
+      unsigned look = 0, texture = 5, flags = 0;
+      for (uint32_t i = 0; i < 1500; ++i) {
+        if (!pick(20)) look = pick(2);
+        if (!pick(20)) texture = 5 + pick(3);
+        if (!pick(20)) flags = 2 * pick(2);
+        const double at[] = {double(pick(180)) - 10, double(pick(140)) - 10, double(pick(20))},
+                     along[] = {1, pick(9) / 3., 0};
+        RDElement* const e = rd_beginElement(bound.cache, i + 1, nullptr);
+        rd_setElemMatSymb(e, looks[look]);
+        rd_addIcon(e, texture, 0, at, pick(20) || deep ? nullptr : along);
+        const double outside[] = {-500, -500, 0};
+        if (alone) rd_addPoints(e, 1, outside, nullptr);
+        rd_endElement(e);
+        rd_assignElementToView(bound.view, e, flags);
+      }
+      rd_paintFrame(bound.view, 9, nullptr, nullptr);
+      return bound.picture();
+    };
+    EXPECT_TRUE(samePicture(paint(false), paint(true))) << seed;
   }
 }
 
