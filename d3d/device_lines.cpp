@@ -90,7 +90,7 @@ void DeviceGlib::draw(d3d::LineTest test, const PointArray& points, bool transfo
 
 void DeviceGlib::lines(const LineSet& set, bool transform) {
   if (!context_ || !frame_) return;
-  const bool asks = context_->renderState->linesWait() && depthTest_;
+  const bool asks = (context_->renderState->linesWait() || equalDepthPass_) && depthTest_;
   if (asks && !colourWrite_) return;  // nothing is to be in front of faces
   draw(asks ? d3d::LineTest::Seen : d3d::LineTest::ByDepth, set.points, transform,
        [&](d3d::Strokes& out) { planner_.lines(*this, set, transform, depthOfLines(), out); });

@@ -1,5 +1,5 @@
-// How edges and lines are shown in displays that draw edges: whole where their middle is seen, and nowhere else. The
-// same on every back end:
+// How edges and lines are shown in displays that draw edges, and over glass in all: whole where their middle is seen,
+// and nowhere else. The same on every back end:
 //
 // 1. Faces are painted once, at their true depth.
 // 2. Lines that test their depth wait. They are painted when the faces are there: at the end of a frame or of a pass,

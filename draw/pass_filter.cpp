@@ -53,6 +53,15 @@ void sortByPass(const RDDrawContext& context, const Transparency& codes, PassSwi
   }
 }
 
+// When wireframe display draws the outline of a filled area: over its fill. Where that waits for a later pass, so does
+// the outline. But of glass only the nearest is blended: there the outline comes at once, and once more over the fill.
+int32_t passOfFilledOutline(const RDDrawContext& context, const Transparency& codes, const PassSwitches& p) {
+  if (codes.fill == codes.line || context.passKind == PassKind::Overlay) return p.line ? p.filledOutline : 0;
+  if (codes.fill < codes.line) return p.line;
+  if (codes.fill == 1) return p.fill;
+  return p.line ? p.line : context.passKind == PassKind::Blend;
+}
+
 // The answer of choosePasses for parts that each have their pass.
 int32_t passOfAll(const PassSwitches& p) {
   const int32_t parts[] = {p.line, p.fill, p.text, p.boundary};
@@ -161,6 +170,7 @@ int32_t RDDrawContext::choosePasses() {
   if (p.outline) {
     if (view.wireframeDisplay) {
       p.outline = p.line;
+      p.filledOutline = passOfFilledOutline(*this, codes, p);
     } else {
       p.outline = passKind == PassKind::Multiply ? 0 : p.fill == -2 ? 1 : p.fill;
     }

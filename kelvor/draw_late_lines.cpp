@@ -16,8 +16,8 @@ using kelvor::LineParts;
 using kelvor::ClipCode::Sides;
 namespace Ask = kelvor::Ask;
 
-// Whether the lines of the draw that was prepared wait.
-bool RDKelvor::keepsLines() const { return view_.linesWait && depthTest_ && !plans_; }
+// Whether the lines of the draw that was prepared wait. Over glass they do, which would tint its own outline.
+bool RDKelvor::keepsLines() const { return (view_.linesWait || equalDepthPass_) && depthTest_ && !plans_; }
 
 // Whether a draw would leave nothing behind by which the lines before it could tell where they are seen, or belongs to
 // a later pass. The light of a picture with shadows comes bit by bit, and lines after all of it.

@@ -17,15 +17,16 @@ FillDecision decideFill(RDDrawContext& context, int16_t fill, bool flat) {
   const bool clipped = context.displayContext->clipPathMode();
 
   FillDecision d;
-  if (pass.visibleEdges || fillsHidden) d.outline = context.passNow(pass.outline);
+  const bool fills =
+      pass.fill && !(wireframe && (fill == 0 || fillsHidden)) && !(picksEdges && (context.fillHidden || fill <= 0));
+  if (pass.visibleEdges || fillsHidden)
+    d.outline = context.passNow(wireframe && fills ? pass.filledOutline : pass.outline);
   if (flat) d.boundary = context.passNow(pass.boundary);
-  if (!(wireframe && (fill == 0 || fillsHidden)) && !(picksEdges && (context.fillHidden || fill <= 0)))
-    d.fill = context.passNow(pass.fill);
+  if (fills) d.fill = context.passNow(pass.fill);
   d.cutEdges = d.outline && clipped && !(context.renderState->viewAttributes & ViewBit::NoCutEdges);
 
   if (context.solidOnly()) return {.fill = true};
   d.unfilled = fillsHidden;
-  if (wireframe && d.outline && d.fill) d.outline = context.passNow(pass.filledOutline);
   return d;
 }
 

@@ -117,8 +117,7 @@ RD_API void rdi_pixelMode(RDView* view, int32_t on);
    view twice as large with rd_setRasterLineScale(view, 2), and take the mean of each four pixels. */
 
 /* Lines, and fills without light. Flag 1: opaque fills have their outline, which transparent ones always have but in
-   lists with attribute 1 or 0x200. Transparent fills tint half of theirs; in 2-D views flag 1 with list attribute 0x200
-   draws it whole. */
+   lists with attribute 1 or 0x200. */
 RD_API void rd_viewWireframe(RDView* view, int32_t all_viewlets, uint32_t flags);
 /* Lit faces without shadows. Flag 32: without light, too. */
 RD_API void rd_viewSmooth(RDView* view, int32_t all_viewlets, uint32_t flags);

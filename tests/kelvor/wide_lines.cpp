@@ -230,6 +230,7 @@ TEST(WideLines, GapsStayFreeInEveryPass) {
   s.kelvor->beginDepthOnlyPass(), s.line(points);
   EXPECT_FLOAT_EQ(s.depthAt(4, 8), 0.5f);
   s.kelvor->beginEqualDepthBlendPass(), s.kelvor->look().blends = true, s.setColor(1, 0, 0, 0.5f), s.line(points);
+  s.kelvor->beginSoftPass();  // lines over glass wait for all of it
   EXPECT_EQ(s.at(4, 8) & 0xFFFFFF, 0xA04040u);
   EXPECT_EQ(s.at(12, 8), 0xFF808080);
   EXPECT_EQ(s.depthAt(12, 8), Painter::empty);

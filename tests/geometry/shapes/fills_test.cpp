@@ -239,4 +239,34 @@ TEST(Fills, AreCutOutByTheAlphaOfTheirTexture) {
   EXPECT_EQ(before, after);
 }
 
+// As parcels have it: neither their glass nor their hatch covers the border.
+TEST(Fills, LieUnderTheirOutlineWhenTheyAreSeenThrough) {
+  enum { FromAbove, Plan, Tilted };
+  const uint8_t texels[] = {255, 0, 0, 255};
+  const double transform[] = {0.2, 0, 0, 0, 0.2, 0};
+  for (const int kind : {FromAbove, Plan, Tilted})
+    for (const bool hatched : {false, true}) {
+      BoundView view(100, 80);
+      rd_defineTexture(7, "hatch", 2, 2, 1, 5, texels), rd_setFillTexture(7, 7, transform);
+      rd_setViewAttributes(view.view, rd_getViewAttributes(view.view) | 0x400);  // hard lines
+      const double p0[] = {0, 0, -99}, p1[] = {100, 0, -99}, p2[] = {0, 80, -99}, p3[] = {0, 0, 99};
+      kind == Plan ? rd_defineFrustum2d(view.view, p0, p1, p2, p3) : rd_defineFrustum(view.view, p0, p1, p2, p3, 1);
+      const RDMatSymb* const looks = hatched ? rd_defineMatSymbExt(0x0000C0, 0x40D0FF, 4, 0, 0, 0, 0, 7, 0)
+                                             : rd_defineMatSymb(0x0000C0, 0xA040D0FF, 4, 0);
+      const auto paint = [&](uint16_t fill) {
+        double corners[] = {20, 15, 0, 70, 20, 0, 75, 60, 0, 25, 65, 0};
+        for (int i = 0; i < 12 && kind == Tilted; i += 3) corners[i + 2] = 0.6 * corners[i] - 0.4 * corners[i + 1];
+        RDElement* const e = view.element(looks, [&](RDElement* to) { rd_addShape(to, 4, corners, fill); });
+        rd_paintFrame(view.view, 9, nullptr, nullptr);
+        rd_deleteElement(e);
+        return view.picture();
+      };
+      const Picture border = paint(0), filled = paint(1);
+      const size_t red = border.count(0xC00000), sinks = kind == Tilted ? red / 30 : 0;  // in some of its pixels
+      EXPECT_GT(red, 500u);
+      EXPECT_GT(filled.differences(border), 500u);
+      EXPECT_GE(filled.count(0xC00000) + sinks, red) << "kind " << kind << ", hatched " << hatched;
+    }
+}
+
 }  // namespace
