@@ -264,6 +264,15 @@ void RDCache::flushDeletes() {
   elementCount_ -= std::exchange(deferredCount_, 0);
 }
 
+void RDCache::forEachGeometry(FunctionRef<void(const RDGeom&)> visit) {
+  std::lock_guard guard(lock_);
+  for (const ElementRecord* block : blocks_)
+    for (const ElementRecord& record : std::span(block, blockRecords))
+      for (const RDGeom* geometry = record.flags & ElementFlag::Free ? nullptr : record.geometry; geometry;
+           geometry = geometry->next)
+        visit(*geometry);
+}
+
 Cache* cacheOfElement(const ElementRecord* element) {
   if (!element) return nullptr;
   Registry& r = registry();
@@ -318,6 +327,10 @@ void setTransientTarget(Cache* target) {
 
 void clearCachePaintFlags() {
   forEachCache([](Cache& cache) { cache.inPaint = false; });
+}
+
+void forEachGeometry(FunctionRef<void(const RDGeom&)> visit) {
+  forEachCache([=](Cache& cache) { cache.forEachGeometry(visit); });
 }
 
 DeletionsWait::DeletionsWait() { ++registry().waits; }

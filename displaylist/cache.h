@@ -8,6 +8,7 @@
 #include <unordered_map>
 #include <vector>
 
+#include "base/function_ref.h"
 #include "base/handles.h"
 #include "displaylist/element.h"
 #include "displaylist/generic_pool.h"
@@ -65,6 +66,7 @@ struct RDCache {
   void deleteElement(ElementRecord* head);
   void deleteRecords(ElementRecord* chain);
   void flushDeletes();
+  void forEachGeometry(FunctionRef<void(const RDGeom&)> visit);
 
  private:
   ElementRecord* takeRecord(uint32_t id);
@@ -112,6 +114,8 @@ std::shared_ptr<Cache> makeCache(bool hashed);
 // Points all transient caches at a cache that receives their elements, or at none.
 void setTransientTarget(Cache* cache);
 void clearCachePaintFlags();
+// Visits the geometry of all caches.
+void forEachGeometry(FunctionRef<void(const RDGeom&)> visit);
 // Frees what was deleted while views still drew it, unless it has to wait on.
 void flushDeferredDeletes();
 void deleteAllCaches();

@@ -3,6 +3,7 @@
 
 #include <cstdint>
 
+#include "base/function_ref.h"
 #include "base/handles.h"
 #include "base/vec.h"
 
@@ -87,6 +88,8 @@ struct RDGeom {
   virtual void extendRange(const RDDrawContext&, Vec3f& /*low*/, Vec3f& /*high*/) const {}
   // How many pixels it can show beyond its own range; for icons.
   virtual float reach() const { return 0; }
+  // Calls it with each texture of the host that the geometry wears, or null.
+  virtual void visitTextures(FunctionRef<void(const TextureRecord*)>) const {}
   // What the geometries of an element do together whenever some of them are new or gone; null: nothing.
   using Finish = void (*)(ElementRecord* head);
   virtual Finish finishTogether() const { return nullptr; }

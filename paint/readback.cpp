@@ -159,7 +159,9 @@ int32_t rd_isHealCurrent(RDView* view) {
 }
 
 int32_t rd_copyImageColorTable(RDView* view, uint32_t* destination) {
-  const TextureRecord* const texture = windowWithFrame(view) ? target(view)->drawContext.passTexture : nullptr;
+  // The texture of an earlier draw may be gone.
+  const bool draws = windowWithFrame(view) && ViewInUse::of(view);
+  const TextureRecord* const texture = draws ? target(view)->drawContext.passTexture : nullptr;
   if (!texture || !destination) return 0;
   if (texture->kind >= TextureKind::TwoColourImageTile && texture->kind <= TextureKind::ImageTile)
     return copyCurrentColorTable(destination);

@@ -13,6 +13,7 @@
 #include "system/log.h"
 #include "system/settings.h"
 #include "view/kept.h"
+#include "view/trim.h"
 
 namespace {
 
@@ -216,6 +217,6 @@ int32_t rdi_endPaint(RDView* view) {
   else if (view->windowContext && view->windowContext->frameKind)
     status = endPaintSteps(*view);
   view->paintMode = 0;
-  trimSymbologies();
+  trimResources();
   return status;
 }

@@ -14,6 +14,7 @@
 #include "kelvor/rdkelvor.h"
 #include "paint/paint.h"
 #include "rendara/resources.h"
+#include "resources/definitions.h"
 #include "resources/geometry_texture.h"
 #include "resources/symbology.h"
 #include "resources/texels.h"
@@ -136,7 +137,7 @@ int32_t rd_defineGeometryTexture(uint32_t id, const char* name, RDElement* eleme
   TextureRecord drawing;
   prepare(drawing);
   if (const int32_t status = renderToTexture(view, drawing, element, area)) return status;
-  TextureRecord& texture = *referToTexture(id);
+  TextureRecord& texture = *definitions<TextureRecord>().define(id);
   prepare(texture);
   for (size_t i = 0; i < texture.levelCount; ++i)
     std::memcpy(texture.levels[i], drawing.levels[i],

@@ -290,6 +290,12 @@ const MatSymb* defineSymbology(const SymbologyArgs& args) {
   return internMatSymb(s);
 }
 
+void forEachSymbology(FunctionRef<void(const MatSymb&)> visit) {
+  Symbologies& all = symbologies();
+  std::lock_guard guard(all.mutex);
+  for (const MatSymb& s : all.records) visit(s);
+}
+
 void deleteSymbologies() {
   Symbologies& all = symbologies();
   std::lock_guard guard(all.mutex);

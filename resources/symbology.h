@@ -119,6 +119,7 @@ struct SymbologyArgs {
 };
 const MatSymb* defineSymbology(const SymbologyArgs& args);
 
+void forEachSymbology(FunctionRef<void(const MatSymb&)> visit);
 // Forgets all symbologies but the static ones.
 void deleteSymbologies();
 // When merges and colour tables have made many more than were in use last, forgets those that are not. `visitUsed`

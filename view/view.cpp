@@ -16,6 +16,7 @@
 #include "resources/texture.h"
 #include "system/settings.h"
 #include "view/kept.h"
+#include "view/trim.h"
 
 namespace {
 
@@ -84,6 +85,10 @@ RDView* target(RDView* view) {
 
 RDView* firstTopLevelView() { return firstView; }
 
+void forEachView(FunctionRef<void(const RDView&)> visit) {
+  for (const RDView* view : liveViews()) visit(*view);
+}
+
 void attachTo(RDView& view, RDView* parent) {
   leaveChain(view);
   view.parent = parent;
@@ -108,7 +113,7 @@ ViewInUse::~ViewInUse() {
   innermostUse = outer_;
   if (isLive(view_) && !view_->parent && view_->deletePending && !of(view_)) destroyView(view_);
   if (!innermostUse && std::exchange(deleteAllLater, false)) rd_deleteAll();
-  trimSymbologies();
+  trimResources();
 }
 
 bool ViewInUse::of(const RDView* view) {
@@ -117,21 +122,7 @@ bool ViewInUse::of(const RDView* view) {
   return false;
 }
 
-void trimSymbologies() {
-  if (innermostUse) return;
-  trimSymbologies([](FunctionRef<void(const MatSymb*)> use) {
-    const auto useRecords = [&](const ElementRecord* head) {
-      for (const ElementRecord& record : records(head)) use(record.matSymb);
-    };
-    for (const RDView* view : liveViews()) {
-      use(view->drawContext.symbology);
-      useRecords(view->drawContext.immediateElement);
-    }
-    forEachDisplayList([&](DisplayList& list) {
-      list.forEachEntry([&](DisplayEntry& entry) { use(entry.matSymb), use(entry.record->matSymb); });
-    });
-  });
-}
+bool ViewInUse::any() { return innermostUse != nullptr; }
 
 void prepareView(RDView& view) {
   rd_selectMainList(&view);

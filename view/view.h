@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <memory>
 
+#include "base/function_ref.h"
 #include "base/handles.h"
 #include "draw/view_record.h"
 
@@ -15,6 +16,8 @@ RDView* target(RDView* view);
 bool isLive(const RDView* view);
 // Head of the top-level views, linked through `next`.
 RDView* firstTopLevelView();
+// Visits every view there is, viewlets and those of the library too.
+void forEachView(FunctionRef<void(const RDView&)> visit);
 
 // The capture cache of the first view that captures, else null.
 Cache* findCaptureCache();
@@ -27,10 +30,6 @@ void prepareView(RDView& view);
 // that call ends.
 bool postponeDeleteAll();
 
-// Forgets symbologies that the library made of the host's, once there are many and no view uses them. Does nothing in a
-// callback.
-void trimSymbologies();
-
 // Holds a view during a call that asks the host back. What a callback deletes meanwhile goes when the last such call on
 // the view returns, so declare it first.
 class ViewInUse {
@@ -42,6 +41,7 @@ class ViewInUse {
 
   // Whether such a call runs on the view, its parent or one of its viewlets.
   static bool of(const RDView* view);
+  static bool any();
 
  private:
   RDView* view_;

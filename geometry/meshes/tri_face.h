@@ -36,6 +36,7 @@ struct TriFace : RDGeom {
 
   void draw(RDDrawContext& context) override;
   GeomCode classify(GeomByType& out) override { return out.triFace = this, GeomCode::TriFace; }
+  void visitTextures(FunctionRef<void(const TextureRecord*)> visit) const override { visit(texture); }
   bool isFilled() const override { return flags & FillsInWireframe; }
   Finish finishTogether() const override;
   void releaseStorage(GenericPool& pool) override;

@@ -14,6 +14,9 @@ struct Icon : RDGeom {
 
   void draw(RDDrawContext& context) override;
   GeomCode classify(GeomByType& out) override { return out.icon = this, GeomCode::Icon; }
+  void visitTextures(FunctionRef<void(const TextureRecord*)> visit) const override {
+    visit(texture), visit(alternateTexture);
+  }
   void extendRange(const RDDrawContext& context, Vec3f& low, Vec3f& high) const override;
   float reach() const override;
   void releaseStorage(GenericPool& pool) override;

@@ -1,6 +1,7 @@
 // A grid of cells, each under a texture of its own.
 #pragma once
 
+#include <algorithm>
 #include <cstddef>
 
 #include "base/handles.h"
@@ -16,6 +17,9 @@ struct Mosaic : RDGeom {
 
   void draw(RDDrawContext& context) override;
   GeomCode classify(GeomByType& out) override;
+  void visitTextures(FunctionRef<void(const TextureRecord*)> visit) const override {
+    std::for_each_n(textures, rows * columns, visit);
+  }
   void releaseStorage(GenericPool& pool) override;
 };
 

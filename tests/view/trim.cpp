@@ -1,0 +1,41 @@
+// Memory that the process gives back while it runs.
+#include <gtest/gtest.h>
+#include <malloc.h>
+
+#include "rendara/images.h"
+#include "resources/material.h"
+#include "tests/support/bound_view.h"
+
+namespace {
+
+// A texture on an icon and in a material, and a material of the view: both deleted while they are in use, as a host does
+// that replaces them again and again.
+TEST(Trim, DeletedDefinitionsGiveTheirMemoryBackWhenNothingUsesThem) {
+  BoundView bound;
+  constexpr uint32_t rounds = 100'000, texel = 0xFF0000FF;
+  const double at[] = {30, 20, 0};
+  const RDMatSymb* const black = rd_defineMatSymb(0, 0, 1, 0);
+  RDElement* last = nullptr;
+  size_t before = 0;
+  const auto memory = [&] { return rd_paintFrame(bound.view, 9, nullptr, nullptr), mallinfo2().uordblks; };
+  for (uint32_t i = 1; i <= rounds; ++i) {
+    rd_defineIcon(i, "icon", 1, 1, 0, 0, &texel);
+    rd_defineFullRenderMaterial(i, nullptr, nullptr, nullptr, 1, 1, 0, 0, 0, 0, 0, "m", 0);
+    rd_setRenderTexture(i, i, 0, nullptr, 0, 0);
+    rd_setFillTexture(i, i, nullptr);
+    rd_setMonochromeStyle(bound.view, 0, 0xFF, i);
+    if (last) rd_deleteElement(last);
+    last = bound.element(black, [&](RDElement* e) { rd_addIcon(e, i, i, at, nullptr); });
+    rd_deleteTexture(i), rd_deleteRenderMaterial(i), rd_deleteExtendedSymbology(i);
+    if (i % 100 == 0) rd_paintFrame(bound.view, 9, nullptr, nullptr);
+    if (i == 2000) before = memory();
+  }
+  EXPECT_LT(memory(), before + 1'000'000);
+  // What is still used stays, and shows what is defined anew.
+  EXPECT_TRUE(findTexture(rounds) && findRenderMaterial(rounds) && !findTexture(1) && !findRenderMaterial(1));
+  rd_defineIcon(rounds, "icon", 1, 1, 0, 0, &texel);
+  const Picture picture = bound.paint();
+  EXPECT_LT(picture.count(0xFFFFFF), picture.pixels.size());
+}
+
+}  // namespace
