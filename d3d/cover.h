@@ -16,7 +16,7 @@ inline double coverOf(const View& view, const Vec3f& a, const Vec3f& b, const Ve
   Vec2f place[3];
   for (size_t i = 0; const Vec3f* p : {&a, &b, &c}) {
     const float w = m[3] * p->x + m[7] * p->y + m[11] * p->z + m[15];
-    if (!(w > 0)) return double(at[2]) * double(at[3]);  // it reaches behind the eye
+    if (!(w > 0)) return std::fabs(double(at[2]) * double(at[3]));  // it reaches behind the eye
     const float x = (m[0] * p->x + m[4] * p->y + m[8] * p->z + m[12]) / w;
     const float y = (m[1] * p->x + m[5] * p->y + m[9] * p->z + m[13]) / w;
     place[i++] = {std::clamp(x, -1.0f, 1.0f) * at[2], std::clamp(y, -1.0f, 1.0f) * at[3]};
