@@ -5,7 +5,6 @@
 #include <algorithm>
 #include <cstddef>
 #include <cstdint>
-#include <iterator>
 #include <mutex>
 #include <unordered_map>
 #include <utility>
@@ -68,24 +67,16 @@ class Definitions {
     return undefined_ >= mostUndefined_;
   }
   // Gives back records without a definition that nothing refers to. `visit` calls what it is given with each address
-  // that somebody keeps, or null.
+  // that somebody keeps; it may be null, or that of something else that is gone.
   void trim(FunctionRef<void(Use)> visit) {
-    std::vector<typename Records::node_type> unused;  // which go when the table is free again
+    std::vector<typename Records::node_type> gone;  // for good when the table is free again
     std::lock_guard guard(mutex_);
-    for (auto& [id, kept] : records_) kept.referred = false;
-    const T* last = nullptr;
-    visit([&](const T* used) {
-      if (!used || used == last) return;
-      last = used;
-      const auto found = records_.find(used->id);  // the library's own are not among them
-      if (found != records_.end() && &found->second.record == used) found->second.referred = true;
-    });
-    for (auto at = records_.begin(); at != records_.end();) {
-      const auto next = std::next(at);
-      if (!at->second.defined && !at->second.referred) unused.push_back(records_.extract(at));
-      at = next;
-    }
-    undefined_ -= unused.size();
+    std::unordered_map<const T*, uint32_t> unused;
+    for (const auto& [id, kept] : records_)
+      if (!kept.defined) unused.emplace(&kept.record, id);
+    visit([&](const T* used) { unused.erase(used); });
+    for (const auto& [record, id] : unused) gone.push_back(records_.extract(id));
+    undefined_ -= gone.size();
     mostUndefined_ = std::max(2 * undefined_, leastTrimmed);
   }
   template <class F>
