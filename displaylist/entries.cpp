@@ -328,11 +328,12 @@ EntrySlots::Run EntrySlots::runOf(uint32_t id, const ClipSetEntry* clipSet) {
   return run;
 }
 
-void EntrySlots::miss(uint32_t id) {
+void EntrySlots::miss(uint32_t id, const ClipSetEntry* clipSet) {
+  const ShownList::Missed now{id, clipSet};
   for (ShownList& shown : shown_) {
-    std::vector<uint32_t>& missed = shown.missed;
-    if (shown.whole.begun && missed.size() < ShownList::mostMissed && (missed.empty() || missed.back() != id))
-      missed.push_back(id);
+    auto& missed = shown.missed;
+    if (shown.whole.begun && missed.size() < ShownList::mostMissed && (missed.empty() || missed.back() != now))
+      missed.push_back(now);
   }
 }
 
@@ -470,7 +471,7 @@ void assignElementToList(RDView& view, ElementRecord* head, uint32_t id, Symbolo
         entry->matSymb = makeOverrideMatSymb(entry->matSymb, view.drawContext.colourTable);
     }
   }
-  if (before.count || placeholder) list.miss(id);
+  if (before.count || placeholder) list.miss(id, clipSet);
   if (!first) return;
   if (transient && clipSet != list.clips.base) clipSet->stateBits |= ClipState::InUse;
   if (before.count)
@@ -479,7 +480,7 @@ void assignElementToList(RDView& view, ElementRecord* head, uint32_t id, Symbolo
     list.place(view, first, last, placeholder);
   list.addIds(first, last);
   if (transient) return;
-  if (last->queueNext && list.sorted) list.miss(id);
+  if (last->queueNext && list.sorted) list.miss(id, clipSet);
   if (const auto runs = list.runs_.find(id); runs != list.runs_.end())
     for (DisplayEntry* entry = first;; entry = entry->queueNext) {
       runs->second[clipSet].add(entry);

@@ -151,7 +151,13 @@ struct ShownList {
   bool glass = false;    // later passes have drawn: new elements would lie over that, not behind it
   bool altered = false;  // elements went, were hidden or came back: so did their shadows, wherever they lie
   Bookmark mark = Bookmark::None;
-  std::vector<uint32_t> missed;  // ids that were assigned again, or into the middle of a sorted queue
+  // What was assigned again, or into the middle of a sorted queue.
+  struct Missed {
+    uint32_t id;
+    const ClipSetEntry* clipSet;
+    bool operator==(const Missed&) const = default;
+  };
+  std::vector<Missed> missed;
 
   bool hasLaterPasses() const { return !whole.later.empty() || !part.later.empty() || !output.later.empty(); }
 
@@ -248,7 +254,7 @@ class EntrySlots : public EntryQueue {
   };
 
   Run runOf(uint32_t id, const ClipSetEntry* clipSet);
-  void miss(uint32_t id);
+  void miss(uint32_t id, const ClipSetEntry* clipSet);
   EntryQueue& kept(uint32_t slot) { return slot == 0 ? lasting_ : passes_->queues[slot - 1]; }
   EntryQueue& at(uint32_t slot) { return const_cast<EntryQueue&>(queue(slot)); }
   EntryIds& idsOf(uint32_t slot) { return slot == 0 ? ids_ : passes_->ids; }

@@ -62,7 +62,10 @@ void addPlaces(RDView& view, const ShownList& shown, bool appended, AreaList& ar
     const int32_t x = toPixel(region.x0) - beside, y = toPixel(region.y0) - beside;
     areas.add(intersection({x, y, toPixel(region.x1) + 1 + beside - x, toPixel(region.y1) + 1 + beside - y}, own));
   };
-  for (const uint32_t id : shown.missed) list.forEachOf(id, add);
+  for (const auto& [id, clipSet] : shown.missed)
+    list.forEachOf(id, [&](DisplayEntry& entry) {
+      if (entry.clipSet == clipSet) add(entry);
+    });
   if (!appended) return;
   for (DisplayEntry* e = shown.whole.at ? shown.whole.at->queueNext : list.head; e; e = e->queueNext) {
     if (!areas.empty() && contains(areas.back(), own)) return;

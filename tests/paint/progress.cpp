@@ -186,6 +186,32 @@ class Host {
   std::vector<Item> items_;
 };
 
+int drawn = 0;
+struct CountedSquare : RDGeom {
+  void draw(RDDrawContext&) override { ++drawn; }
+  GeomCode classify(GeomByType&) override { return GeomCode::Points; }
+  void releaseStorage(GenericPool& pool) override { pool.free(this); }
+};
+
+TEST(Progress, OfManyInstancesOnlyTheOneThatIsAssignedAgainIsPainted) {
+  Scene scene;
+  RDElement* const e = rd_beginElement(scene.cache, 1, nullptr);
+  const double corners[] = {0, 0, 0, 4, 0, 0, 4, 4, 0, 0, 4, 0};
+  rd_addShape(e, 4, corners, 1);
+  builderOf(e)->add<CountedSquare>();
+  rd_endElement(e);
+  const auto assign = [&](uint32_t clip) {
+    const double place[] = {1, 0, 0, 15. * clip, 0, 1, 0, 20, 0, 0, 1, 0, 0, 0, 0, 1};
+    rd_defineTransClip(scene.view, clip, 0, place, 0, nullptr), rd_pushTransClip(scene.view, clip);
+    rd_assignElementToView(scene.view, e, 0), rd_popTransClip(scene.view);
+  };
+  for (const uint32_t clip : {1, 2, 3}) assign(clip);
+  rd_paintFrame(scene.view, 9, nullptr, nullptr);
+  drawn = 0, assign(2);
+  rd_paint(scene.view, 9, nullptr, nullptr, 0);
+  EXPECT_EQ(drawn, 1);
+}
+
 TEST(Progress, EndsWithThePictureThatIsPaintedAtOnce) {
   for (const Kind& kind : kinds)
     for (uint32_t seed = 0; seed < 60 && !testing::Test::HasFailure(); ++seed) {
