@@ -203,8 +203,7 @@ template <Features F>
     for (int from = begun.from()[0]; from < end; from += LevelPicture<F>::mostColumns) {
       const LevelPicture<F> picture(s, f, begun.template run<1>(0), from,
                                     std::min(end, from + LevelPicture<F>::mostColumns));
-      for (int top = first; top < last; top += lanes) {
-        const Spans<F, Screen> spans(plane, f, f.band[0], top, last);
+      const auto paintRows = [&](const Spans<F, Screen>& spans, int top) {
         for (int k = 0; k < std::min(last - top, lanes); ++k) {
           const auto run = spans.template run<1>(k);
           if (LevelPicture<F>::isMixed(s))
@@ -214,7 +213,10 @@ template <Features F>
           else
             picture.paintRow(run, top + k);
         }
-      }
+      };
+      paintRows(begun, first);
+      for (int top = first + lanes; top < last; top += lanes)
+        paintRows(Spans<F, Screen>(plane, f, f.band[0], top, last), top);
     }
     return true;
   }

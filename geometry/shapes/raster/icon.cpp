@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "base/restore.h"
 #include "displaylist/builder.h"
 #include "draw/draw_context.h"
 #include "geometry/shapes/raster/textured_quad.h"
@@ -34,6 +35,7 @@ void drawIconQuad(RDDrawContext& context, TextureRecord& texture, const Vec3f& a
   const float y = (snapped((at.y * k - view.def.yMin) * sy, h * across + w * down) + 0.5f) / sy + view.def.yMin;
   const Vec3f centre{x / k, y / k, at.z};
   const float ax = 0.5f / (k * sx), ay = 0.5f / (k * sy);
+  const Restore inside(context.insideView, false);  // depths that are alike come out alike, also at the rim
   const Vec3f right{w * along.x * ax, w * along.y * ay, 0}, up{-h * along.y * ax, h * along.x * ay, 0};
   drawTexturedQuad(context, {centre - right + up, centre + right + up, centre - right - up, centre + right - up},
                    texture);

@@ -180,7 +180,7 @@ TEST(Icon, LooksTheSameInARowAndAlone) {
                      along[] = {1, pick(9) / 3., 0};
         RDElement* const e = rd_beginElement(bound.cache, i + 1, nullptr);
         rd_setElemMatSymb(e, looks[look]);
-        rd_addIcon(e, texture, 0, at, pick(20) || deep ? nullptr : along);
+        rd_addIcon(e, texture, 0, at, pick(20) ? nullptr : along);
         const double outside[] = {-500, -500, 0};
         if (alone) rd_addPoints(e, 1, outside, nullptr);
         rd_endElement(e);
