@@ -23,8 +23,9 @@ typedef int32_t (*RDLocateCallback)(void* argument);
 RD_API RDView* rd_createView(void);
 /* Elements stay in their caches. */
 RD_API void rd_deleteView(RDView* view);
-/* Binds the view to the rectangle `origin`, `extent` of a window of `size` pixels, y down; null takes all of it. Call
-   it again when the window has changed its size. A view whose window was destroyed still paints, for rd_readPixels. */
+/* Binds the view to the rectangle `origin`, `extent` of a window of `size` pixels, y down; null for these two takes all
+   of it, the size is always needed. Call it again when the window has changed its size. A view whose window was
+   destroyed still paints, for rd_readPixels. */
 RD_API int32_t rd_assignDC(RDView* view, RDDC dc, const double* size, const double* origin, const double* extent,
                            const float* background);
 /* Binds the view to a page that goes into a device context, at most `device` pixels at a time. The line scale stays
@@ -150,8 +151,9 @@ RD_API void rd_setEdgeStyle(RDView* view, int32_t all_viewlets, int32_t width, u
                             int32_t own_colour);
 /* Makes the dashes of edges longer, from 1 on. */
 RD_API void rd_setEdgePatternScale(RDView* view, double scale);
-/* Colours of highlighted elements, null for a light cyan; before the first call they look like all others. Mode 1
-   leaves their fills out, 2 puts them over everything else, by rd_paintLast. */
+/* Colours of highlighted elements, null for a light cyan; before the first call they look like all others. Fills
+   are opaque then, transparent ones too, which lose their outline by that: mode 1 leaves the fills out and keeps the
+   outlines. 2 puts all over everything else, by rd_paintLast. */
 RD_API void rd_setHighlightMode(RDView* view, int32_t all_viewlets, uint32_t mode, const float* line,
                                 const float* fill);
 /* The packed colour of monochrome display, and a render material, or 0. */
@@ -206,8 +208,8 @@ RD_API int32_t rd_timedPaint(RDView* view, uint32_t flags, const double* origin,
                              int32_t milliseconds);
 /* Paints all at once: what most hosts call. */
 RD_API int32_t rd_paintFrame(RDView* view, uint32_t flags, const double* origin, const double* size);
-/* Paints the transparent elements and the text that wait, wherever they are; none before a stopped paint has come to
-   its end. */
+/* Paints the transparent elements, icons with alpha and the text that wait, wherever they are; none before a stopped
+   paint has come to its end. Nothing stops it, so it takes its time beside the steps of rd_timedPaint. */
 RD_API int32_t rd_paintLast(RDView* view, uint32_t flags, const double* origin, const double* size);
 /* Paints the background alone. */
 RD_API int32_t rd_blankArea(RDView* view, uint32_t flags, const double* origin, const double* size);
