@@ -183,13 +183,16 @@ int32_t RDDrawContext::choosePasses() {
 
 int32_t RDDrawContext::acceptRasterElement(const TextureRecord* texture) const {
   const Role role = texture ? pictureRole(*texture) : Role::Area;
-  if (!pass.raster || role == Role::Area || role == Role::Mosaic) return pass.fill;
+  // Icons go by the line colour: they are seen where the fill is not.
+  const bool alone = role == Role::Icon && !pass.raster && !pass.fill && !vectorMode;
+  if ((!pass.raster && !alone) || role == Role::Area || role == Role::Mosaic) return pass.fill;
   if (meterPass || shadowPass == ShadowPass::Volume) return 0;
-  if (pass.raster < 0 || locate.mode) return 1;
+  if (pass.raster < 0 || (alone && passKind == PassKind::Overlay) || locate.mode) return 1;
   int32_t code = texture->alphaMode && sortDeferred ? 1 : texture->alphaMode;
-  const bool filled = role == Role::Picture && !(requestedState & state::Override);
+  const bool highlighted = requestedState & state::Override, filled = role == Role::Picture && !highlighted;
   const float transparency = !symbology ? 0 : filled ? symbology->fillRgba[3] : symbology->lineRgba[3];
   if (transparency > 0.01f) code = sortDeferred ? 1 : 2;
+  if (highlighted && renderState->highlightToOverlay) code = 3;
   if (code == static_cast<int32_t>(deferredPass)) return 1;
   return deferredPass ? 0 : -code;
 }

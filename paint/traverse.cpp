@@ -211,7 +211,8 @@ class Traversal {
   }
 
   void draw(DisplayEntry& entry, Part part = Part::All) {
-    const IconLook look = iconLookOf(entry), last = std::exchange(lastIcon_, {});
+    const IconLook look = part == Part::All ? iconLookOf(entry) : IconLook{};  // pictures for the host wait for none
+    const IconLook last = std::exchange(lastIcon_, {});
     const bool goesOn = look.symbology && look == last;
     if (!goesOn) drawPictures();
     ElementRecord& record = *entry.record;

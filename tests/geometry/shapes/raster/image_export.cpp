@@ -291,6 +291,19 @@ TEST(ImageExport, LinesFollowAfterTexturedFills) {
   EXPECT_LT(std::max(order.rfind('a'), order.rfind('p')), order.find('l')) << order;
 }
 
+TEST(ImageExport, IconsComeThoughNothingFollowsThem) {
+  Page page;
+  for (const double x : {20, 60})
+    page.element(rd_defineMatSymb(0, 0, 1, 0), [&](RDElement* e) {
+      const double at[] = {x, 100, 0};
+      rd_addIcon(e, 3, 0, at, nullptr);
+    });
+  const Picture painted = page.paint();
+  page.bind();
+  EXPECT_EQ(exportPage(page, 0), 0);
+  EXPECT_TRUE(samePicture(received.page, painted));
+}
+
 TEST(ImageExport, TestFilesHaveImagesInTheirPlace) {
   setenv("RD_TESTPDF", "1", 1);
   const auto folder = std::filesystem::temp_directory_path() / ("images" + std::to_string(getpid()));

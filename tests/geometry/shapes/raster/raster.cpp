@@ -80,6 +80,36 @@ TEST(Icon, ShowsItsOtherTextureWhileHighlighted) {
   EXPECT_EQ(bound.paint().at(20, 24), 0x0080FFu);
 }
 
+// It goes by the line colour alone, in each display, also where a highlight leaves the fills out.
+TEST(Icon, IsSeenWhereTheFillIsNot) {
+  const std::vector<uint32_t> image(64, 0xFF102030);
+  rd_defineIcon(7, nullptr, 8, 8, 0, 1, image.data());
+  const float cyan[] = {0, 1, 1};
+  for (const bool highlighted : {false, true})
+    for (void (*const display)(RDView*, int32_t, uint32_t) : {rd_viewWireframe, rd_viewSmooth, rd_viewRasterHLine}) {
+      BoundView bound;
+      display(bound.view, 0, 0);
+      rd_setHighlightMode(bound.view, 0, 1, cyan, cyan);
+      const double at[] = {20, 24, 0};
+      const RDMatSymb* const look = highlighted ? black() : rd_defineMatSymb(0, 0xFF000000, 1, 0);
+      rd_highlightElement(bound.element(look, [&](RDElement* e) { rd_addIcon(e, 7, 0, at, nullptr); }), highlighted);
+      EXPECT_EQ(bound.paint().count(highlighted ? 0x002030 : 0x102030), 64u) << highlighted;
+    }
+}
+
+TEST(Icon, LiesOverFillsThatAreHighlightedToo) {
+  const std::vector<uint32_t> image(64, 0xFF102030);
+  rd_defineIcon(7, nullptr, 8, 8, 0, 1, image.data());
+  BoundView bound;
+  const double at[] = {20, 24, 0}, ground[] = {0, 0, 0, 64, 0, 0, 64, 48, 0, 0, 48, 0};
+  rd_highlightElement(bound.element(black(), [&](RDElement* e) { rd_addShape(e, 4, ground, 1); }), 1);
+  rd_highlightElement(bound.element(black(), [&](RDElement* e) { rd_addIcon(e, 7, 0, at, nullptr); }), 1);
+  const float cyan[] = {0, 1, 1};
+  rd_setHighlightMode(bound.view, 0, 2, cyan, cyan);
+  rd_paintFrame(bound.view, 9, nullptr, nullptr);
+  EXPECT_EQ(bound.picture().count(0x002030), 64u);
+}
+
 TEST(Icon, TurnsWithItsDirectionAndKeepsItsSize) {
   BoundView bound(64, 64);
   const auto image = texels(20, 8);
