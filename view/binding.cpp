@@ -190,11 +190,7 @@ int32_t rd_assignPlotDC(RDView* view, HDC dc, int32_t plotWidth, int32_t plotHei
   state.plotCentre[0] = float(plotWidth) / 2;
   state.plotCentre[1] = float(plotHeight) / 2;
   state.plotScale = 1.0;
-  const float before = state.lineScale;
-  state.setLineScale(lineScale);
-  forEachViewlet(*view, [&](RDView& viewlet) {  // those with a scale of their own keep it
-    if (viewlet.renderState.lineScale == before) viewlet.renderState.lineScale = state.lineScale;
-  });
+  rd_setRasterLineScale(view, lineScale);
   state.plotBound = false;
   settleBinding(*view, background);
   return status;

@@ -360,7 +360,13 @@ void rd_setLTrueMinWidth(RDView* handle, int32_t width) {
 }
 
 void rd_setRasterLineScale(RDView* handle, double scale) {
-  if (RDView* view = target(handle)) view->renderState.setLineScale(scale);
+  RDView* view = target(handle);
+  if (!view) return;
+  const float before = view->renderState.lineScale;
+  view->renderState.setLineScale(scale);
+  forEachViewlet(*view, [&](RDView& viewlet) {  // those with a scale of their own keep it
+    if (viewlet.renderState.lineScale == before) viewlet.renderState.lineScale = view->renderState.lineScale;
+  });
 }
 
 intptr_t rd_shareAlpha(RDView* view, int32_t on) {

@@ -25,10 +25,10 @@ RD_API void rd_addSpheroid(RDElement* element, const double* axis, const double*
 RD_API void rd_addSphere(RDElement* element, const double* axis, const double* side, const double* center,
                          double radius, const double* start, const double* sweep);
 
-/* An ellipse carried along an elliptic path: a torus, or the bend of a pipe. Both have the half axes radius * axis, so
-   the axes count with their length. The path is widened or narrowed until it runs through the profile's centre, where
-   it begins, and turns from path axis a towards b. `axis`, through the path's centre, may be null or zero: square to
-   the path. `capped` closes the ends of a part. */
+/* An ellipse carried along an elliptic path: a torus, or the bend of a pipe, which meets the next part without a gap
+   when that has the profile's axes as the path has turned them. Half axes are radius * axis. The path is widened or
+   narrowed to run through the profile's centre, where it begins, and turns from path axis a towards b. `axis`, through
+   its centre, may be null or zero: square to it. `capped` closes the ends of a part. */
 RD_API void rd_addTorus(RDElement* element, const double* profile_axis_a, const double* profile_axis_b,
                         const double* profile_center, double profile_radius_a, double profile_radius_b,
                         const double* path_axis_a, const double* path_axis_b, const double* path_center,

@@ -166,8 +166,8 @@ RD_API void rd_setShadowMaxTransparency(RDView* view, double transparency);
 RD_API void rd_setExportPlotCurveTol(RDView* view, double tolerance);
 /* The least width in pixels of lines with world widths, under view attribute 8. */
 RD_API void rd_setLTrueMinWidth(RDView* view, int32_t width);
-/* On pages and screens with finer pixels: lines and their dashes are larger by this, those in units of the world aside.
-   Icons keep their texels. The dashes of edges have a scale of their own beside it, rd_setEdgePatternScale. */
+/* On pages and screens with finer pixels: lines and their dashes are larger by this, those in units of the world aside,
+   also in viewlets that had the same scale. Icons keep their texels. Dashes of edges: rd_setEdgePatternScale, too. */
 RD_API void rd_setRasterLineScale(RDView* view, double scale);
 /* The picture keeps how much of each pixel was covered, which rd_copyImage32ToBands reads. The software rasterizer
    paints it then. Where lights shine, cut-outs of texel formats 6 and 7 leave their outlines in the alpha of what hides
@@ -426,9 +426,9 @@ RD_API int32_t rd_copyImageToBands(RDView* view, int32_t x, int32_t y, uint32_t 
 RD_API int32_t rd_copyImage32ToBands(RDView* view, int32_t x, int32_t y, uint32_t top_down, int32_t row_bytes,
                                      int32_t pixel_step, int32_t width, int32_t height, uint8_t* red, uint8_t* green,
                                      uint8_t* blue, uint8_t* alpha);
-/* Reads depths: 1 at the near side of the view and 0 at the far side, in perspective the near distance by its own;
-   where nothing was painted below 0. 12 where a graphics device paints: after rd_shareDepth(view, view) and a whole
-   paint the software rasterizer has painted the view, and there are depths. */
+/* Reads depths: 1 at the near side of the view and 0 at the far side, in perspective the near distance divided by that
+   of the pixel; below 0 where nothing was painted. 12 where a graphics device paints: after rd_shareDepth(view, view)
+   and a whole paint the software rasterizer has painted the view, and there are depths. */
 RD_API int32_t rd_readDepth(RDView* view, int32_t x, int32_t y, uint32_t top_down, int32_t row_pitch, int32_t width,
                             int32_t height, float* destination, float* margin0, float* margin1);
 /* Writes pixels into the picture; with flag 4 also into the saved copy, with 1 into the window. */

@@ -112,7 +112,10 @@ TEST(Viewlets, HaveLinesAsWideAsThoseOfTheirPage) {
   ASSERT_EQ(rd_attachViewlet(scene.view, own, place, 5, 5, nullptr, nullptr), 0);
   rd_setRasterLineScale(own, 2);
   for (const float scale : {3.0f, 1.0f}) {
-    ASSERT_EQ(rd_assignPlotDC(scene.view, 0, 64, 48, 64, 48, double(scale), nullptr), 0);
+    if (scale > 1)
+      rd_setRasterLineScale(scene.view, double(scale));
+    else
+      ASSERT_EQ(rd_assignPlotDC(scene.view, 0, 64, 48, 64, 48, double(scale), nullptr), 0);
     EXPECT_EQ(scene.viewlet->renderState.dashScale(), scale);
     EXPECT_EQ(own->renderState.dashScale(), 2);
   }
