@@ -10,6 +10,7 @@
 #include "base/point_array.h"
 #include "base/rings.h"
 #include "base/vec.h"
+#include "draw/covered_picture.h"
 #include "draw/look.h"
 
 struct GlyphRun;
@@ -179,6 +180,11 @@ class RDFX {
   // A path of steps "m", "l" and "c" on the page, with the seenDepth of its points.
   virtual void keepPath(std::span<const uint8_t> /*ops*/, const Vec3f* /*points*/) {}
   virtual void sendLines() {}
+  // Vector output of views with colours keeps in mind where fills lie, in their depth.
+  virtual bool keepsFills() const { return false; }
+  // Of fills that others have covered, although they are in front, what is seen is sent once more. Pictures are left to
+  // the caller.
+  virtual std::vector<CoveredPicture> sendCoveredFills() { return {}; }
   // What `draw` draws goes nowhere else: the corners of its faces are added, as triangles in view coordinates.
   virtual void collectFaces(std::vector<Vec3f>& /*triangles*/, FunctionRef<void()> /*draw*/) {}
   // Collects open line strings while on, and draws them joined when turned off.

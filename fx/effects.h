@@ -60,9 +60,15 @@ class RDFXImp final : public RDFX {
   void setNormalsOut(bool on) override { options.normalsOut = on; }
   void setSolid(bool on) override;
   bool keepsLines() const override { return exports() && vectors_.keepsLines(); }
+  bool keepsFills() const override { return exports() && vectors_.keepsFills(); }
   void keepPath(std::span<const uint8_t> ops, const Vec3f* points) override { vectors_.keep(ops, points); }
   void sendLines() override {
     if (context_ && exports()) attempt([this] { vectors_.sendLines(); });
+  }
+  std::vector<CoveredPicture> sendCoveredFills() override {
+    std::vector<CoveredPicture> pictures;
+    if (context_ && exports()) attempt([&] { pictures = vectors_.sendCoveredFills(); });
+    return pictures;
   }
   void collectFaces(std::vector<Vec3f>& triangles, FunctionRef<void()> draw) override;
   void setDeferPolygons(bool on) override;

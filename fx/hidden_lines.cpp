@@ -66,11 +66,12 @@ void HiddenLines::add(const ExportLooks& looks, const ExportLooks* hidden, int32
     looks_.push_back(l);
     return looks_.size() - 1;
   };
-  paths_.push_back({use(looks), hidden ? use(*hidden) : noLooks, ops_.size(), ops.size(), points_.size(), id});
+  const Path path{use(looks), hidden ? use(*hidden) : noLooks, ops_.size(), ops.size(), points_.size(), id};
   ops_.insert(ops_.end(), ops.begin(), ops.end());
   size_t count = 0;
   for (const uint8_t op : ops) count += op == 'c' ? 3 : 1;
   points_.insert(points_.end(), points, points + count);
+  paths_.push_back(path);  // last: without memory there is none
 }
 
 void HiddenLines::clear() {

@@ -23,20 +23,28 @@ static bool isSent(const RDDrawContext& context) { return context.fillsSent && i
 
 bool VectorSink::keepsLines() const {
   const RDRenderState& view = *context_->renderState;
-  return view.linesWait() && !view.view2d && !context_->exportState && view.exports.curves;
+  return keepsFills() || (view.linesWait() && !view.view2d && !context_->exportState && view.exports.curves);
+}
+
+bool VectorSink::keepsFills() const {
+  const RDRenderState& view = *context_->renderState;
+  const bool hasDepth = !view.wireframeDisplay && !view.view2d && !context_->flatDrawing;
+  return hasDepth && !(view.hiddenLineDisplay && view.hiddenLineFill) && !context_->exportState;
 }
 
 // Neither do wide lines and characters hide others, nor what shows them.
 bool VectorSink::coversLines() const {
-  return keepsLines() && isFace(context_->look.role) && !context_->look.transparent;
+  return keepsLines() && context_->renderState->exports.curves && isFace(context_->look.role) &&
+         !context_->look.transparent;
 }
 
 // Of more faces each hides only what came before it.
 void VectorSink::limitFaces() {
   constexpr size_t most = size_t(1) << 22;
-  if (hidden_.faces.size() < most) return;
-  hidden_.faces.dropHidden();
-  if (hidden_.faces.size() < most / 2) return;
+  const auto size = [this] { return std::max(hidden_.faces.size(), fills_.size()); };
+  if (size() < most) return;
+  hidden_.faces.dropHidden(), fills_.dropUnseen();
+  if (size() < most / 2) return;
   sendLines();
   context_->renderState->exports.send(context_->looks);
 }
@@ -51,7 +59,22 @@ void VectorSink::keep(std::span<const uint8_t> ops, const Vec3f* points) {
 
 void VectorSink::sendLines() {
   if (context_->exportState) return;  // clip paths come in between
+  fills_.sendCovered(context_->renderState->exports);
   hidden_.send(context_->renderState->exports);
+}
+
+std::vector<CoveredPicture> VectorSink::sendCoveredFills() {
+  if (context_->exportState) return {};
+  return fills_.sendCovered(context_->renderState->exports);
+}
+
+void VectorSink::noteFills(Batch& batch, const ExportLooks& looks) {
+  const ExportCallbacks& host = context_->renderState->exports;
+  if (!keepsFills() || context_->look.transparent) return;
+  batch.order = &fills_;
+  batch.source = {looks, int32_t(context_->entryGroup), nullptr, nullptr};
+  if (isSent(*context_) && context_->fillTexture && host.raster)
+    batch.source.picture = context_->element, batch.source.clipSet = context_->preparedEntry;
 }
 
 void VectorSink::Batch::send() {
@@ -104,11 +127,10 @@ void VectorSink::Batch::polygon(const Vec3f* corners, size_t count) {
   if (pointCount_ + polygon.count > MaxPoints) send();
   const size_t first = pointCount_;
   for (size_t i = 0; i < polygon.count; ++i) step(i == 0 ? 'm' : 'l', polygon.corners[i]);
-  if (cover) {
-    for (size_t i = 0; i < polygon.count; ++i)
-      polygon.corners[i] = {points_[first + i].x, points_[first + i].y, depths_[first + i]};
-    cover->add({polygon.corners, polygon.count});
-  }
+  for (size_t i = 0; i < polygon.count; ++i)
+    polygon.corners[i] = {points_[first + i].x, points_[first + i].y, depths_[first + i]};
+  if (cover) cover->add({polygon.corners, polygon.count});
+  if (order) order->add(source, {polygon.corners, polygon.count});
   ops_[opCount_++] = 'h';
   dropEndless(pointCount_ - polygon.count, opCount_ - polygon.count - 1);
 }
@@ -166,10 +188,12 @@ void VectorSink::lines(const LineSet& set) {
 void VectorSink::faces(const FaceSet& set) {
   const RDRenderState& view = *context_->renderState;
   const bool sends = view.exports.polygons && !isSent(*context_), covers = coversLines();
-  if (!sends && !covers) return;
+  if (!sends && !keepsLines()) return;
   const Vec3f* points = inView({set.vertexCount, set.positions}, view_);
   Batch batch(*context_, sends ? view.exports.polygons : nowhere);
-  if (covers) limitFaces(), batch.cover = &hidden_.faces;
+  limitFaces();
+  if (covers) batch.cover = &hidden_.faces;
+  noteFills(batch, context_->looks);
   const Vec3f* const colours = !context_->look.ownColours || !sends ? nullptr : set.colours;
   std::optional<uint32_t> sent;
   forEachFace(set.kind, set.indexCount, set.indices, set.vertexCount, [&](const uint16_t* indices, size_t count) {
@@ -179,6 +203,7 @@ void VectorSink::faces(const FaceSet& set) {
     if (const uint32_t colour = packed(sum * (1 / float(count))); colours && sent != colour) {
       batch.send();
       view.exports.send({colour, colour, 1});
+      noteFills(batch, {colour, colour, 1});
       sent = colour;
     }
     batch.polygon(corners, count);
@@ -189,9 +214,11 @@ void VectorSink::faces(const FaceSet& set) {
 void VectorSink::lists(const TessLists& lists) {
   const RDRenderState& view = *context_->renderState;
   const bool sends = view.exports.polygons && !isSent(*context_), covers = coversLines();
-  if (!sends && !covers) return;
+  if (!sends && !keepsLines()) return;
   Batch batch(*context_, sends ? view.exports.polygons : nowhere);
-  if (covers) limitFaces(), batch.cover = &hidden_.faces;
+  limitFaces();
+  if (covers) batch.cover = &hidden_.faces;
+  noteFills(batch, context_->looks);
   forEachFace(lists, [&](const Vec3f* corners, const Vec3f*, size_t count) { batch.polygon(corners, count); });
   batch.send();
 }

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "draw/render_state.h"
+#include "fx/fill_order.h"
 #include "fx/hidden_lines.h"
 #include "fx/sink.h"
 
@@ -12,11 +13,14 @@ class VectorSink : public Sink {
   void faces(const FaceSet& set) override;
   void lists(const TessLists& lists) override;
 
-  // Lines wait for the faces where the window has them wait, too.
+  // Lines wait for the faces that may hide them, and for fills that are sent once more.
   bool keepsLines() const;
+  // Fills in the colour of the paper need no order among themselves.
+  bool keepsFills() const;
   void keep(std::span<const uint8_t> ops, const Vec3f* points);
   void sendLines();
-  void releaseMemory() { hidden_ = {}; }
+  std::vector<CoveredPicture> sendCoveredFills();
+  void releaseMemory() { hidden_ = {}, fills_ = {}; }
 
  private:
   // Steps "m" (move), "l" (line) and "h" (close, without a point) with their points.
@@ -29,7 +33,10 @@ class VectorSink : public Sink {
     Batch& operator=(const Batch&) = delete;
 
     VectorSink* keeper = nullptr;  // takes the lines in place of the host
-    FaceCover* cover = nullptr;    // takes the polygons, too
+    // These take the polygons, too.
+    FaceCover* cover = nullptr;
+    FillOrder* order = nullptr;
+    FillOrder::Source source;
 
     // From the last point to p.
     void lineTo(const Vec3f& p);
@@ -54,7 +61,10 @@ class VectorSink : public Sink {
 
   bool coversLines() const;
   void limitFaces();
+  // The batch is of faces that look like this.
+  void noteFills(Batch& batch, const ExportLooks& looks);
 
   std::vector<Vec3f> view_;
   HiddenLines hidden_;
+  FillOrder fills_;
 };

@@ -67,6 +67,23 @@ Rect drawnPart(const RDSoftwareSurface& surface, const Rect& area) {
   return {area.x + left, area.y + top, std::max(right - left, 0), std::max(bottom - top, 0)};
 }
 
+// Leaves of an area what is to be seen of a picture. `place` says where on the page a pixel lies.
+Rect keepSeen(RDSoftwareSurface& surface, const Rect& area, const CoveredPicture& picture,
+              FunctionRef<Vec2d(int32_t x, int32_t y)> place) {
+  uint32_t* const pixels = surface.bits();
+  int32_t left = area.x + area.w, right = area.x, top = area.y + area.h, bottom = area.y;
+  for (int32_t y = area.y; y < area.y + area.h; ++y)
+    for (int32_t x = area.x; x < area.x + area.w; ++x) {
+      const Vec2d at = place(x, y);
+      if (!picture.isSeen(at.x, at.y)) {
+        pixels[size_t(y) * size_t(surface.width) + size_t(x)] = 0;
+        continue;
+      }
+      left = std::min(left, x), right = std::max(right, x + 1), top = std::min(top, y), bottom = y + 1;
+    }
+  return {left, top, std::max(right - left, 0), std::max(bottom - top, 0)};
+}
+
 // How many colours the texels of a picture can have, when there is a table of them.
 uint32_t formatOf(const TextureRecord* texture) {
   if (!texture) return 0;
@@ -180,7 +197,8 @@ PictureScale::~PictureScale() {
   state_.updatePixelScales();
 }
 
-void paintPictures(RDView& view, DisplayEntry& entry, bool linesWait, FunctionRef<void()> draw) {
+void paintPictures(RDView& view, DisplayEntry& entry, bool linesWait, const CoveredPicture* seenPart,
+                   FunctionRef<void()> draw) {
   RDRenderState& state = view.renderState;
   RDDrawContext& context = view.drawContext;
   RDWindowContext& window = *windowOf(&view);
@@ -204,7 +222,11 @@ void paintPictures(RDView& view, DisplayEntry& entry, bool linesWait, FunctionRe
   if (seen.w <= 0 || seen.h <= 0) return;
 
   const auto send = [&](const Rect& tile) {
-    const Rect part = paintTile(view, window, tile, intersection(tile, seen), draw);
+    Rect part = paintTile(view, window, tile, intersection(tile, seen), draw);
+    if (seenPart && part.w > 0)
+      part = keepSeen(*window.frame->software, part, *seenPart, [&](int32_t x, int32_t y) {
+        return Vec2d{(tile.x + x) / scale, window.pageHeight - (tile.y + y) / scale};
+      });
     if (part.w <= 0) return;
     const double left = (tile.x + part.x) / scale, top = window.pageHeight - (tile.y + part.y) / scale;
     const double corner0[] = {left, top}, corner1[] = {left + part.w / scale, top - part.h / scale};

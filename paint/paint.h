@@ -7,6 +7,7 @@
 
 #include "base/function_ref.h"
 #include "base/restore.h"
+#include "draw/covered_picture.h"
 #include "frame/window_context.h"
 #include "paint/walk.h"
 #include "rendara/view.h"
@@ -144,8 +145,9 @@ void reportStopwatch();
 // Vector output.
 int32_t exportPaint(RDView& view);
 // Paints what of an entry is no path, and hands it to the host tile by tile. `draw` draws it into each of them. Lines
-// that wait for the faces before them may wait on, or come before the pictures.
-void paintPictures(RDView& view, DisplayEntry& entry, bool linesWait, FunctionRef<void()> draw);
+// that wait for the faces before them may wait on, or come before the pictures. With `seenPart` no more is sent.
+void paintPictures(RDView& view, DisplayEntry& entry, bool linesWait, const CoveredPicture* seenPart,
+                   FunctionRef<void()> draw);
 // While it lives, a view in vector output has the pixels that its pictures get.
 class PictureScale {
  public:

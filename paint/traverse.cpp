@@ -125,7 +125,7 @@ class Traversal {
       const bool shown = !entry->isDead() && !entry->isHidden();
       if (shown && (!(entry->record->flags & ElementFlag::HasImage) || askForTiles(view_, *entry, place_)))
         deliver(*entry);
-      if (i + 1 == entries.size() || entries[i + 1].first != layer) endLayer();
+      if (i + 1 == entries.size() || entries[i + 1].first != layer) endLayer(entries);
       aborted_ = stops(paint_);
       comeBack();
     }
@@ -291,8 +291,9 @@ class Traversal {
     const bool seenThrough = texture && (texture->colorBlock ? state_.hiddenLineDisplay && texture->hasAlphaChannel()
                                                              : texture->alphaMode != 0);
     const bool hidesLines = !images && texture && !seenThrough;
-    paintPictures(view_, entry, hidesLines, [&] { draw(entry, Part::Pictures); });
-    if (fills && state_.exports.curves) {
+    paintPictures(view_, entry, hidesLines, covered_, [&] { draw(entry, Part::Pictures); });
+    if (covered_) return true;
+    if (fills) {
       const Restore sent(context_.fillsSent, true);
       draw(entry, Part::Outlines);
     }
@@ -318,7 +319,15 @@ class Traversal {
   }
 
   // In vector output what was deferred follows before elements of another priority.
-  void endLayer() {
+  void endLayer(std::span<const std::pair<double, DisplayEntry*>> entries) {
+    for (const CoveredPicture& picture : context_.fx->sendCoveredFills()) {
+      const auto found = std::ranges::find_if(entries, [&](const auto& placed) {
+        const DisplayEntry& entry = *placed.second;
+        return !entry.isDead() && entry.record == picture.element && entry.clipSet == picture.clipSet;
+      });
+      const Restore part(covered_, &picture);
+      if (found != entries.end()) deliver(*found->second);
+    }
     context_.fx->sendLines();
     const EntryQueue& queue = list_.queue(softSlot);
     if (queue.tail == queue.paintCursor) return;
@@ -342,6 +351,7 @@ class Traversal {
   PictureRun pictures_;  // of icons that look like the last one
   IconLook lastIcon_;
   int32_t iconPass_ = 0;
+  const CoveredPicture* covered_ = nullptr;  // that is sent once more
 };
 
 // With its first points, which mostly follow it: so much of them that the next ones are there in time.

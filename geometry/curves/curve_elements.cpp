@@ -9,6 +9,7 @@
 #include "draw/draw_context.h"
 #include "draw/rdfx.h"
 #include "draw/rdglib.h"
+#include "draw/sent_area.h"
 #include "geometry/curves/conic_arc.h"
 #include "geometry/curves/draw_polyline.h"
 #include "geometry/curves/point_buffer.h"
@@ -107,6 +108,17 @@ void exportPoints(RDDrawContext& context, const PointArray& points, const uint8_
     }
     clipContoursToView(context, EllipseRegion(p, across * scale, up * scale).outline(), PathMode::Outline,
                        view.exports.polygons, 1, colors ? &own : nullptr);
+    noteSentArea(context, [&] {
+      const AtExit faces([&] { context.fx->setLineState(false), context.fx->setTransformPoints(0); });
+      context.fx->setLineState(true), context.fx->setTransformPoints(1);
+      std::array<Vec3f, 8> corners;
+      for (size_t k = 0; k < corners.size(); ++k) {
+        const float angle = float(k) * float(M_PI / 4);
+        corners[k] = p + (across * std::cos(angle) + up * std::sin(angle)) * scale;
+      }
+      constexpr uint16_t fan[] = {0, 1, 2, 0, 2, 3, 0, 3, 4, 0, 4, 5, 0, 5, 6, 0, 6, 7};
+      context.fx->faces({.indexCount = std::size(fan), .indices = fan, .vertexCount = 8, .positions = corners.data()});
+    });
   }
 }
 

@@ -12,6 +12,7 @@
 #include "draw/pixel_margin.h"
 #include "draw/project.h"
 #include "draw/rdfx.h"
+#include "draw/sent_area.h"
 #include "geometry/curves/flatness.h"
 #include "resources/texture.h"
 
@@ -43,6 +44,13 @@ void StrokeOutput::path(std::initializer_list<char> ops, std::initializer_list<V
   projectPointsToPixels2d(context_, points.size(), points.begin(), pixels.data());
   context_.renderState->exports.polygons(int32_t(ops.size() + 1), codes.data(), &pixels[0].x,
                                          int32_t(context_.entryGroup));
+  noteSentArea(context_, [&] {
+    constexpr uint16_t fan[] = {0, 1, 2, 0, 2, 3, 0, 3, 4};
+    context_.fx->faces({.indexCount = 3 * (points.size() - 2),
+                        .indices = fan,
+                        .vertexCount = points.size(),
+                        .positions = points.begin()});
+  });
 }
 
 template <class Polygon>

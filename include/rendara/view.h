@@ -222,15 +222,14 @@ RD_API intptr_t rd_stopPaint(RDView* view);
    corner, counted from the bottom of the page; null, null is the page from its corner on. */
 RD_API int32_t rd_plotTile(RDView* view, uint32_t unused, const double* origin, const double* size);
 
-/* What an export paint delivers: element after element, what lies behind another one before it, in the colours and edge
-   style of the window but without its light. Elements of which neither lies behind the other as a whole come in the
-   order of their assignment, so assign the ground first.
-   Where the window shows edges, lines follow after the fills, and only what is seen of them; where it shows hidden
-   edges, these come with their own width and style. Fills come whole, also where something hides them. Where the window
-   shows only lines of solids, fills have the colour of the paper, and come only over what is not cut: pictures, texts,
-   and what was drawn in another order than that of depth. No order is right for a shaft through a plate: to export such
-   solids in their colours, paint the view without edges with rd_plotTile, and put an export with edges, but null for
-   `polygons` and `raster`, over that picture. */
+/* What an export paint delivers: element after element, what lies behind another one before it and the rest as it was
+   assigned, in the colours and edge style of the window but without its light. Fills come whole, also where something
+   hides them. No order is right for a shaft through a plate: what is seen of fills that were covered too early follows
+   once more. Of fills in one plane the one that was assigned last is on top.
+   Except in wireframe display lines follow after the fills, and only what is seen of them; where the window shows
+   hidden edges, these come with their own width and style. Where it shows only lines of solids, fills have the colour
+   of the paper, and come once, over what is not cut: pictures, texts, and what was drawn in another order than that of
+   depth. */
 
 /* A path: op codes with their points (x and y for each, y up from the bottom of the page) and the id of the element.
    "m" moves and "l" draws a line to one point, "c" draws a cubic curve with three, "h" closes and takes none. The count

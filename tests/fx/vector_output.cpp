@@ -25,6 +25,7 @@ struct VectorOutput : FxFixture {
       write(polygons, n, ops, p, id);
     };
     context.vectorMode = true;
+    view.wireframeDisplay = true;  // lines wait for no faces
     context.entryGroup = 7;
     fx.attach(&context, FxMode::Vectors);
     curves = polygons = "";

@@ -3,6 +3,7 @@
 
 #include <cmath>
 #include <functional>
+#include <span>
 
 #include "tests/display/definition.h"
 #include "tests/support/exported_picture.h"
@@ -63,25 +64,24 @@ struct Drawing : BoundView {
               [&](RDElement* e) { rd_addShape(e, 4, face.data(), 1); });
   }
 
-  // In both displays of hidden lines. So many pixels of a thousand may stray. Where no order of solids is right their
-  // colours are a picture below the lines.
-  void expectSameExport(int strayLines, int strayFills, bool onPicture) {
-    for (const uint32_t flags : {16u, 17u}) {
+  // In lines, in colours with their edges, and in colours alone. A pixel of a thousand may stray.
+  void expectSameExport(bool inLines = true) {
+    const std::pair<const char*, std::function<void()>> displays[] = {
+        {"lines", [&] { rd_viewRasterHLine(view, 0, 16); }},
+        {"colours", [&] { rd_viewRasterHLine(view, 0, 17); }},
+        {"fills", [&] { rd_viewSmooth(view, 0, 16 | 32); }}};
+    for (const auto& [name, show] : std::span(displays).subspan(inLines ? 0 : 1)) {
       const float paper[] = {1, 1, 1};
       rd_assignDC(view, rdw_dc(window), size, corner, size, paper);
-      rd_viewSmooth(view, 0, 16 | 32);
-      const Picture ground = paint();
-      rd_viewRasterHLine(view, 0, flags);
-      const bool below = onPicture && flags & 1;
-      const Picture painted = paint(), exported = exportedPicture(*this, !below, true, below ? &ground : nullptr);
+      show();
+      const Picture painted = paint(), exported = exportedPicture(*this, true, true);
       if (const char* folder = std::getenv("PICTURES")) {
-        const std::string name = folder + ("/" + std::to_string(flags));
-        painted.writePng(name + "-painted.png"), exported.writePng(name + "-exported.png");
+        const std::string path = std::string(folder) + '/' + name;
+        painted.writePng(path + "-painted.png"), exported.writePng(path + "-exported.png");
       }
       const double thousand = size[0] * size[1] / 1000;
-      const int most = flags & 1 ? strayFills : strayLines;
-      EXPECT_LE(strayColours(painted, exported) / thousand, most) << "less, flags " << flags;
-      EXPECT_LE(strayColours(exported, painted) / thousand, most) << "more, flags " << flags;
+      EXPECT_LE(strayColours(painted, exported) / thousand, 1) << "less, " << name;
+      EXPECT_LE(strayColours(exported, painted) / thousand, 1) << "more, " << name;
     }
   }
 };
@@ -120,7 +120,7 @@ TEST(ExportedScenes, AHouseUnderASectionPlane) {
     house.cuts.push_back({eaves, front, z, ridge, front, z + 2, ridge, front, z + 2.2, eaves, front, z + 0.2});
   }
   house.closeCuts(0.25);
-  house.expectSameExport(1, 1, false);
+  house.expectSameExport();
 }
 
 TEST(ExportedScenes, AnAssemblyWithAQuarterCutOut) {
@@ -152,5 +152,25 @@ TEST(ExportedScenes, AnAssemblyWithAQuarterCutOut) {
     }
   }
   assembly.closeCuts(7);
-  assembly.expectSameExport(1, 1, true);
+  assembly.expectSameExport();
+}
+
+// No order is right for them, and what lies on them stays. Without colours nothing is sent once more.
+TEST(ExportedScenes, SolidsThatReachThroughEachOther) {
+  for (const int32_t perspective : {1, 0}) {
+    Drawing crossing(240, 180);
+    const double eye[] = {60, -90, 70}, ahead[] = {-60, 90, -70}, up[] = {0, 0, 1};
+    rd_defineCamera(crossing.view, eye, ahead, up, -24, 24, -18, 18, 10, 300, 130, perspective);
+    crossing.slab(0x80C0E0, rectangle(1, 0, -18, -10, 18, 10), 1, 2);
+    const double wide[] = {-16, -0.5, 6, 16, -0.5, 2}, points[] = {8, -0.5, 7, 14, -0.5, 7};
+    crossing.element(rd_defineMatSymbExt(0x008000, 0, 0, 0, 2, 2, 0, 0, 0),
+                     [&](RDElement* e) { rd_addLineStrip(e, 2, wide); });
+    crossing.element(rd_defineMatSymb(0x0000FF, 0, 7, 0), [&](RDElement* e) { rd_addPointStrip(e, 2, points); });
+    crossing.cuts.push_back(rectangle(1, -0.2, 8, -9, 16, 0));
+    crossing.closeCuts(1);
+    crossing.slab(0x4040C0, rectangle(0, -14, -16, -4, 16, 0), 0, 12);
+    crossing.slab(0xC060C0, rectangle(1, -14, 2, -6, 12, -2), 1, 24);
+    crossing.slab(0x60C060, rectangle(2, -14, -6, -3, 10, 3), 2, 21);
+    crossing.expectSameExport(false);
+  }
 }

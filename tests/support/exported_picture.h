@@ -39,16 +39,14 @@ inline int strayColours(const Picture& a, const Picture& b) {
   return n;
 }
 
-// Areas in grey, if they are wanted, and lines in black, or all in its colours with the pictures; on white paper, or on
-// a ground. The view becomes a plot of the same size.
-inline Picture exportedPicture(BoundView& view, bool withAreas = true, bool inColours = false,
-                               const Picture* ground = nullptr) {
+// Areas in grey, if they are wanted, and lines in black, or all in its colours with the pictures. The view becomes a
+// plot of the same size.
+inline Picture exportedPicture(BoundView& view, bool withAreas = true, bool inColours = false) {
   static Picture* page;
   static uint32_t lineColour, areaColour;
   lineColour = 0, areaColour = 0x808080;
   Picture picture{int(view.size[0]), int(view.size[1]), {}};
   picture.pixels.assign(size_t(picture.width * picture.height), 0xFFFFFF);
-  if (ground) picture = *ground;
   page = &picture;
   static constexpr auto put = [](int x, int y, uint32_t colour) {
     if (x >= 0 && y >= 0 && x < page->width && y < page->height)

@@ -10,6 +10,7 @@
 #include "draw/draw_context.h"
 #include "draw/project.h"
 #include "draw/rdfx.h"
+#include "draw/sent_area.h"
 #include "geometry/curves/clip_polyline.h"
 #include "geometry/curves/curve_chain.h"
 #include "geometry/curves/flatness.h"
@@ -70,11 +71,14 @@ void drawPieces(RDDrawContext& context, const Region& region, std::span<const Cu
 
 // In the colour of lines.
 void fillArea(RDDrawContext& context, const Region& area) {
-  if (context.vectorMode)
-    return clipContoursToView(context, area.outline(), PathMode::Outline, context.renderState->exports.polygons);
-  const AtExit faces([&] { context.fx->setLineState(false); });
-  context.fx->setLineState(true);
-  drawRegion(context, area, {.fill = true});
+  const auto fill = [&] {
+    const AtExit faces([&] { context.fx->setLineState(false); });
+    context.fx->setLineState(true);
+    drawRegion(context, area, {.fill = true});
+  };
+  if (!context.vectorMode) return fill();
+  clipContoursToView(context, area.outline(), PathMode::Outline, context.renderState->exports.polygons);
+  noteSentArea(context, fill);
 }
 
 void drawGlyph(RDDrawContext& context, const Glyph& glyph, const TexturePlaneRecord& frame) {
@@ -199,7 +203,7 @@ bool exported(RDDrawContext& context, const Text& text) {
 
 void Text::draw(RDDrawContext& context) {
   if (context.passNow(context.pass.text) < 1) return;
-  if (context.vectorMode && exported(context, *this)) return;
+  if (context.vectorMode && exported(context, *this)) return noteSentArea(context, [&] { draw(context); });
   const Restore line(context.pass.line, context.pass.text);
   const Restore outline(context.pass.outline, 0);
   const Placement element = context.placement;

@@ -1,0 +1,65 @@
+// The fills of vector output as they were sent: element after element. No such order is right for solids that reach
+// through each other. Where a fill has covered one that is in front, that one is sent once more, as far as it is seen.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <span>
+#include <vector>
+
+#include "base/vec.h"
+#include "draw/covered_picture.h"
+#include "draw/render_state.h"
+#include "fx/seen_faces.h"
+
+class FillOrder {
+ public:
+  struct Source {
+    ExportLooks looks;
+    int32_t id = 0;
+    const ElementRecord* picture = nullptr;  // whose fills are one
+    const ClipSetEntry* clipSet = nullptr;   // of the picture
+    bool operator==(const Source&) const = default;
+  };
+
+  // A convex polygon that the host has got. Points are pixels of the page with their seenDepth.
+  void add(const Source& source, std::span<const Vec3f> corners);
+  // Forgets the fills. Pictures that are covered too early are returned.
+  std::vector<CoveredPicture> sendCovered(const ExportCallbacks& host);
+  size_t size() const { return fills_.size(); }
+  // Forgets fills that the page neither shows nor should.
+  void dropUnseen();
+  void clear() { *this = {}; }
+
+ private:
+  struct Fill {
+    PageFace face;
+    uint32_t source;
+  };
+  // What the page should show in a cell, and the fill that it got last.
+  struct Cell {
+    float depth;
+    uint32_t nearest, last;
+  };
+  // A fill that is covered somewhere in this box.
+  struct Covered {
+    uint32_t fill;
+    Vec2f low, high;
+    std::vector<uint32_t> before;  // fills that may hide it there
+  };
+
+  bool hasColours() const;
+  bool looksLike(uint32_t source, uint32_t other) const;
+  void paintCells();
+  std::vector<Covered> findCovered(std::vector<CoveredPicture>& pictures);
+  bool findBefore(std::vector<Covered>& covered) const;
+  void sendSeen(std::span<const Covered> covered, const ExportCallbacks& host) const;
+
+  std::vector<Source> sources_;
+  std::vector<Fill> fills_;
+
+  // Of the page around all fills.
+  Rect box_;        // in cells from its bottom left corner
+  float cell_ = 1;  // in pixels
+  std::vector<Cell> cells_;
+};

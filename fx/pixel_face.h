@@ -1,0 +1,53 @@
+// The pixels that a triangle on a page covers, and its depth there.
+#pragma once
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+
+#include "fx/seen_faces.h"
+
+// A face over the pixels whose centres it covers, in a band of rows of the page.
+class PixelFace {
+ public:
+  explicit PixelFace(const PageFace& face) : corners_(face.corners) {
+    const Vec3d p = to<double>(corners_[0]), q = to<double>(corners_[1]) - p, r = to<double>(corners_[2]) - p;
+    const double area = q.x * r.y - q.y * r.x;
+    hasArea_ = area != 0;
+    if (!hasArea_) return;
+    riseX_ = (q.z * r.y - r.z * q.y) / area, riseY_ = (r.z * q.x - q.z * r.x) / area;
+    start_ = p.z - riseX_ * p.x - riseY_ * p.y;
+  }
+  bool hasArea() const { return hasArea_; }
+  // By which the depth changes within a pixel.
+  float slope() const { return float(std::abs(riseX_) + std::abs(riseY_)); }
+  float depthAt(double x, double y) const { return float(start_ + riseX_ * x + riseY_ * y); }
+  float change() const { return float(riseX_); }
+
+  // Calls row(y, from, end) with the pixels of each row, until it says no.
+  template <class Row>
+  void forRows(int firstRow, int endRow, int columns, Row&& row) const {
+    const auto [low, high] = std::minmax({corners_[0].y, corners_[1].y, corners_[2].y});
+    const auto pixel = [](float at, int first, int end) {  // the first one whose centre lies behind that
+      return int(std::ceil(std::clamp(at - 0.5f, float(first), float(end))));
+    };
+    const int end = pixel(high, firstRow, endRow);
+    for (int y = pixel(low, firstRow, endRow); y < end; ++y) {
+      const float centre = float(y) + 0.5f;
+      float left = std::numeric_limits<float>::max(), right = -left;
+      for (size_t i = 0; i < 3; ++i) {
+        const Vec3f &a = corners_[i], &b = corners_[(i + 1) % 3];
+        if ((a.y <= centre) == (b.y <= centre)) continue;
+        const float x = a.x + (centre - a.y) / (b.y - a.y) * (b.x - a.x);
+        left = std::min(left, x), right = std::max(right, x);
+      }
+      if (const int from = pixel(left, 0, columns), to = pixel(right, 0, columns); from < to && !row(y, from, to))
+        return;
+    }
+  }
+
+ private:
+  const Vec3f (&corners_)[3];
+  bool hasArea_;
+  double start_ = 0, riseX_ = 0, riseY_ = 0;
+};
