@@ -108,9 +108,9 @@ RD_API int32_t rd_scrollFrame(RDView* view, uint32_t kind, uint32_t flags);
 /* After rdi_overlay: while it is on, what is drawn at once has x and y in pixels from the view's top left corner. */
 RD_API void rdi_pixelMode(RDView* view, int32_t on);
 
-/* View modes and settings. The modes share some flags: 1 with edges; 2 monochrome: lines and fills have one colour, so
-   leave the fills out for a black and white map; 4 textures; 8 render materials; 16 geometry mappings of materials,
-   which hatches are. With `all_viewlets` the call holds for the viewlets too.
+/* View modes and settings. The modes share some flags: 1 with edges; 2 monochrome: lines, fills and hatched areas have
+   one colour, so leave the fills out for a black and white map; 4 textures; 8 render materials; 16 geometry mappings of
+   materials, which hatches are. With `all_viewlets` the call holds for the viewlets too.
    For displays by turns in one frame: hidden-line display with 0x2000 marks the pixels of all that it draws, with
    0x4000 (not with 1) those of its visible lines, and wireframe, smooth and hidden-line display with 0x8000 leave
    marked pixels as they are.
@@ -278,7 +278,7 @@ RD_API int32_t rd_paintExportPlot2(RDView* view, uint32_t flags, RDExportPath cl
      rd_copyBuffer(view, 4, 8, 0, 0, 1);      for each movement: the picture without the band
      rdi_beginPaint(view, 9, 0, 0, 0);
      rdi_overlay(view);                       over everything, in smooth display
-     rd_viewWireframe(view, 0, 0);            or in this one
+     rd_viewWireframe(view, 0, 0);            or in this one, until rdi_endPaint
      rd_matSymb(view, 0, 0x0000FF, 0, 1, 0);
      rdi_displayLineStrip(view, 0, 5, band);
      rdi_endPaint(view);
