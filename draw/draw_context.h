@@ -139,8 +139,7 @@ struct RDDrawContext : BoundTarget {
   TextureRecord* materialTexture2 = nullptr;
   bool lightingAllowed = false;
   bool fillHidden = false;
-  Look look;               // of what is drawn now
-  bool blendsAll = false;  // what is opaque, too
+  Look look;  // of what is drawn now
   TextureRecord* passTexture = nullptr;
   float passTransparency = 0;  // of its picture, as a whole
 

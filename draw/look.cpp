@@ -230,7 +230,7 @@ Look lookOf(const RDDrawContext& context, Role role, TextureRecord* picture) {
   } else {
     maker.line(picture);
   }
-  look.blends = look.transparent || look.smoothing == Look::Smooth || look.alphaMode || context.blendsAll;
+  look.blends = look.transparent || look.smoothing == Look::Smooth || look.alphaMode;
   // What fades as a whole keeps its thin parts.
   if (look.transparent && look.alphaThreshold == 0.2f) look.alphaThreshold = std::max(0.2f * look.alpha, 0.01f);
   return look;

@@ -66,7 +66,10 @@ bool RDKelvor::prepareDraw(uint32_t lineFlags, const kelvor::ClipRect* area, boo
   if (tiles_ && (ground_ || !tiles_->allPainted())) noteDraw(area);
 
   featureWord_ = prepareColours() | prepareTexels();
-  if (depthWriteFlag) featureWord_ |= Ask::DepthWrite;
+  if (depthWriteFlag)
+    featureWord_ |= Ask::DepthWrite;
+  else if (featureWord_ & Ask::Colour)
+    featureWord_ |= Ask::Blend;  // with nothing of the old pixel: routines that do not blend always write depth
   if (coversWholly()) featureWord_ &= ~Ask::Blend;
   if (s.target.stencil)
     featureWord_ |= stencilPass_.clear || stencilFail_.clear ? Ask::StencilMark

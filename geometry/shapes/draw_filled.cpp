@@ -23,7 +23,7 @@ FillDecision decideFill(RDDrawContext& context, int16_t fill, bool flat) {
     d.outline = context.passNow(wireframe && fills ? pass.filledOutline : pass.outline);
   if (flat) d.boundary = context.passNow(pass.boundary);
   if (fills) d.fill = context.passNow(pass.fill);
-  d.cutEdges = d.outline && clipped && !(context.renderState->viewAttributes & ViewBit::NoCutEdges);
+  d.cutEdges = d.outline && pass.outline && clipped && !(context.renderState->viewAttributes & ViewBit::NoCutEdges);
 
   if (context.solidOnly()) return {.fill = true};
   d.unfilled = fillsHidden;
@@ -56,7 +56,6 @@ void drawOver(RDDrawContext& context, FunctionRef<void()> outline, FunctionRef<v
   RDGlib& glib = *context.glib;
   {
     const Restore depthWrite(glib.depthWriteFlag, 0);
-    const Restore blends(context.blendsAll, true);  // what does not blend always has depth
     fill();
   }
   outline();

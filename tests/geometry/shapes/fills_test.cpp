@@ -239,6 +239,20 @@ TEST(Fills, AreCutOutByTheAlphaOfTheirTexture) {
   EXPECT_EQ(before, after);
 }
 
+// The paper, too, covers what was drawn there.
+TEST(Fills, AreWhitedOutWithTheirOutline) {
+  for (const double tilt : {0.0, 0.5}) {
+    BoundView view(100, 80);
+    rd_viewWireframe(view.view, 0, 1);
+    const double corners[] = {20, 15, 0, 70, 20, 50 * tilt, 75, 60, 55 * tilt, 25, 65, 5 * tilt};
+    view.element(rd_defineMatSymb(0x0000C0, 0xFFC080, 2, 0), [&](RDElement* e) { rd_addShape(e, 4, corners, 1); });
+    rd_paintFrame(view.view, 9, nullptr, nullptr);
+    EXPECT_GT(view.picture().count(0x80C0FF), 1000u);
+    rd_whiteOut(view.view, 9);
+    EXPECT_EQ(view.picture().count(paper), 8000u) << tilt;
+  }
+}
+
 // As parcels have it: neither their glass nor their hatch covers the border.
 TEST(Fills, LieUnderTheirOutlineWhenTheyAreSeenThrough) {
   enum { FromAbove, Plan, Tilted };
