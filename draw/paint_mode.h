@@ -67,19 +67,15 @@ namespace EdgeFlag {
 enum : uint16_t { Silhouettes = 0x400, SymbologyStyle = 0x800, OwnColour = 0x1000 };
 }
 
-// Bits of RDView::paintMode: what a paint is asked for.
+// Bits of RDView::paintMode: what the host asked of a paint.
 namespace paint {
 enum : uint32_t {
   Restart = 0x1,
   MainQueue = 0x2,
   Overlay = 0x4,
   FromHead = 0x8,
-  Shadow = 0x10,
-  Dynamic = 0x20,
   Plot = 0x40,
-  Partial = 0x80,
   WhiteOut = 0x100,
-  ViewletFrame = 0x200,
   RecordTexture = 0x800,
   Stepwise = 0x1000,
   NoPresent = 0x2000,
@@ -87,10 +83,8 @@ enum : uint32_t {
   Export = 0x8000,
   Capture = 0x10000,
   CaptureForOutput = 0x20000,
-  SoftwareTest = 0x40000,
   Metered = 0x80000,
   IntoTexture = 0x100000,
-  Progress = 0x40000000,
 };
 }
 

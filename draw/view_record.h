@@ -12,6 +12,15 @@
 struct DisplayList;
 struct RDWindowContext;
 
+// What the frame that is open in a view is, beside what the host asked of its paint. A paint has a frame for each
+// change between the view and its viewlets.
+struct OpenFrame {
+  bool anew = false;       // it begins with an empty picture
+  bool isPart = false;     // of the picture, so that the sides of the view cut
+  bool isShaped = false;   // for a viewlet with a shape of its own: the parent's marks that, the viewlet's keeps to it
+  bool isOutside = false;  // it has no pixels of the view
+};
+
 struct RDView {
   RDView* next = nullptr;  // of the top-level views
   RDView* parent = nullptr;
@@ -23,8 +32,8 @@ struct RDView {
   DisplayList* currentList = nullptr;
   std::shared_ptr<DisplayList> mainList, altList;
   bool altSelected = false;
-  uint32_t paintMode = 0;
-  bool isOutside = false;  // the frame that is open has no pixels of it
+  uint32_t paintMode = 0;  // what the host asked of the paint or capture that is open; 0: none is
+  OpenFrame frame;
   bool deletePending = false;
   TextureRecord* transientTextures = nullptr;
   uint32_t immediateElementId = 0;
@@ -34,6 +43,8 @@ struct RDView {
   RDView(const RDView&) = delete;
   RDView& operator=(const RDView&) = delete;
 };
+
+inline bool isCapturing(const RDView& view) { return view.paintMode & paint::Capture; }
 
 // The window that a view draws in: its own, else its parent's.
 inline RDWindowContext* windowOf(const RDView* view) {

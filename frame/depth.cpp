@@ -24,7 +24,7 @@ void clearStencil(RDView& view) {
 
 void clearDepthArea(RDView& view) {
   const RDWindowContext* const window = windowOf(&view);
-  const uint32_t marked = view.paintMode & paint::ViewletFrame ? uint32_t(StencilBit::Viewlet) : 0;
+  const uint32_t marked = view.frame.isShaped ? uint32_t(StencilBit::Viewlet) : 0;
   if (window && view.drawContext.glib) view.drawContext.glib->clearDrawnDepth(window->clipRect, marked);
 }
 

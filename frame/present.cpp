@@ -194,7 +194,8 @@ void endUpdate(RDView& view, bool shown) {
   if (RDGlibD3D* const glib = view.drawContext.deviceGlib) glib->presentWithStats(shown);
 }
 
-int32_t presentFrame(RDView& view, uint32_t from, uint32_t to, int32_t x, int32_t y, int32_t width, int32_t height) {
+int32_t presentFrame(RDView& view, uint32_t from, uint32_t to, int32_t x, int32_t y, int32_t width, int32_t height,
+                     bool isNew) {
   if (!view.windowContext) return 14;
   RDWindowContext& window = *view.windowContext;
   if (!window.frameKind && !window.window) return 0;
@@ -216,16 +217,15 @@ int32_t presentFrame(RDView& view, uint32_t from, uint32_t to, int32_t x, int32_
   if (to & picture::Full) status = copyInto(view.renderState, window.frame, source, window, area, true);
   if (!status && to & picture::Saved)
     status = copyInto(view.renderState, window.savedFrame, source, window, area, false);
-  const bool counts = !(view.paintMode & (paint::Progress | paint::NoPresent));
   if (!status && to & picture::Window && fromFrame) {
     status = show(view.renderState, window, source, area);
     if (window.checkDevice("swapChain Present"))
       status = 12;
     else if (window.device() && !status)
       countGoodPresent(window);
-    if (counts) countPresent(), endUpdate(view, true);
+    if (isNew) countPresent(), endUpdate(view, true);
   }
-  if (to && counts) logPendingReport();
+  if (to && isNew) logPendingReport();
   return status;
 }
 
@@ -234,7 +234,6 @@ int32_t showProgress(RDView& view) {
   if (!window || window->frameKind != picture::Full) return 12;
   if (window->metering) return 0;
   if (!view.drawContext.glib) return 0;
-  const Restore progress(view.paintMode, view.paintMode | paint::Progress);
   const Rect& area = view.renderState.viewport;
-  return presentFrame(view, picture::Full, picture::Window, area.x, area.y, area.w, area.h);
+  return presentFrame(view, picture::Full, picture::Window, area.x, area.y, area.w, area.h, false);
 }

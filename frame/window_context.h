@@ -190,7 +190,7 @@ struct RDWindowContext {
   int16_t metering = 0;          // luminance request: not 0 paints a float image; below 0 maps it at once
 
   // Words of the paint driver.
-  bool stop = false, restart = false;
+  bool stop = false;
   bool depthTest = true, depthWrite = true;
   bool painting = false;
   DamageRecord damage;

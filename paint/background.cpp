@@ -18,10 +18,16 @@
 
 namespace {
 
+// Whether the light of the picture is asked for, by a host or a test.
+bool isMeasured(const RDView& view) {
+  const RDView& top = view.parent ? *view.parent : view;
+  return view.paintMode & paint::Metered || top.renderState.attributes & ModeBit::Software;
+}
+
 // Whether the background colour is to be seen somewhere.
 bool needsColourClear(const RDView& view) {
-  if (!(view.paintMode & paint::Restart)) return false;
-  if (view.paintMode & (paint::Metered | paint::SoftwareTest | paint::RecordTexture)) return true;
+  if (!view.frame.anew) return false;
+  if (isMeasured(view) || view.paintMode & paint::RecordTexture) return true;
   const RDRenderState& state = view.renderState;
   if (state.backgroundKind & 1) return false;
   return !(state.backdrop && state.backdrop->hasSize() && state.backdrop->alphaMode == 0);
@@ -45,9 +51,9 @@ Rect placeView(RDView& view, const RDWindowContext& window) {
 
 void clearPicture(const RDView& view, const RDWindowContext& window, const Rect& part, bool colour) {
   constexpr float black[4] = {};
-  const bool metered = window.paintsFloats() && view.paintMode & (paint::Metered | paint::SoftwareTest);
+  const bool metered = window.paintsFloats() && isMeasured(view);
   // A tile holds nothing else.
-  const bool tile = view.paintMode & paint::Plot, all = tile || !(view.paintMode & paint::Partial);
+  const bool tile = view.paintMode & paint::Plot, all = tile || !view.frame.isPart;
   view.drawContext.glib->clear(all && !(view.paintMode & paint::Export) ? RDGlib::wholePicture : part,
                                RDGlib::Depth | RDGlib::Stencil | (colour ? RDGlib::Colour : 0),
                                metered ? black : view.renderState.background);
@@ -61,7 +67,7 @@ void drawFurniture(RDView& view, bool colour) {
       drawBackdrop(view);
     else
       clearDepthArea(view);
-  } else if (state.backdrop && !(view.paintMode & paint::ViewletFrame)) {
+  } else if (state.backdrop && !view.frame.isShaped) {
     drawBackdrop(view);
   }
   if (state.gridFlags & 0x100 && !(view.paintMode & paint::Stepwise)) {
@@ -74,34 +80,33 @@ void drawFurniture(RDView& view, bool colour) {
 
 }  // namespace
 
-void paintBackground(RDView& view, int32_t x, int32_t y, int32_t width, int32_t height) {
+void paintBackground(RDView& view, const Rect& area) {
   RDWindowContext* const window = windowOf(&view);
   RDDrawContext& context = view.drawContext;
   if (!window || !context.glib) return;
   RDGlib& glib = *context.glib;
   RDRenderState& state = view.renderState;
   const uint32_t mode = view.paintMode;
-  const Rect area{x, y, width, height};
+  const OpenFrame& frame = view.frame;
 
   const Rect place = placeView(view, *window);
   glib.setViewport(place.x, place.y, place.w, place.h);
   // A part is cut out of the whole viewport, so that each pixel comes out as in a full paint.
-  const bool cutOut = mode & paint::Partial;
   // The buffers of a plot may be larger than its page.
   const bool onPage = window->isPlot && !(mode & (paint::Plot | paint::Export));
   const Rect page{0, 0, window->pageWidth, window->pageHeight};
-  const Rect cut = !onPage ? area : cutOut ? intersection(area, page) : page;
-  if (cutOut || onPage)
+  const Rect cut = !onPage ? area : frame.isPart ? intersection(area, page) : page;
+  if (frame.isPart || onPage)
     glib.scissorOn(cut.x, cut.y, cut.x + cut.w, cut.y + cut.h);
   else
     glib.scissorOff();
 
   const bool colour = needsColourClear(view);
-  if (mode & paint::ViewletFrame) {
+  if (frame.isShaped) {
     if (view.windowContext) clearStencil(view);
-  } else if (mode & paint::Restart && (view.windowContext || mode & paint::Export)) {
-    if (window->frame) clearPicture(view, *window, cutOut ? area : place, colour);
-    if ((mode & paint::Plot || !(mode & paint::Partial)) && window->frame &&
+  } else if (frame.anew && (view.windowContext || mode & paint::Export)) {
+    if (window->frame) clearPicture(view, *window, frame.isPart ? area : place, colour);
+    if ((mode & paint::Plot || !frame.isPart) && window->frame &&
         (settings().testmetergeom || !(mode & paint::Metered))) {
       window->frame->state = window->paintsFloats() ? RDFrameBuffers::FloatImage : RDFrameBuffers::ColorCurrent;
       window->shown.is = ShownPicture::Is::Elements;
@@ -111,13 +116,13 @@ void paintBackground(RDView& view, int32_t x, int32_t y, int32_t width, int32_t 
   updateProjection(state);
   context.bindEffects(FxMode::Paint);
   if (mode & paint::RecordTexture) glib.setTransparencyOverride(1);
-  if (mode & paint::ViewletFrame) {
+  if (frame.isShaped) {
     if (view.windowContext)
       glib.setupStencil(StencilBit::Viewlet, 1);
     else
       glib.addStencilBits(StencilBit::Viewlet);
   }
-  if (mode & paint::Restart && !(mode & paint::Export)) {
+  if (frame.anew && !(mode & paint::Export)) {
     drawFurniture(view, colour);
     glib.depthTestOn();
   }
@@ -126,7 +131,7 @@ void paintBackground(RDView& view, int32_t x, int32_t y, int32_t width, int32_t 
 void finishFramePasses(RDView& view) {
   RDDrawContext& context = view.drawContext;
   const uint32_t mode = view.paintMode;
-  if (context.glib && mode & paint::ViewletFrame) {
+  if (context.glib && view.frame.isShaped) {
     if (view.windowContext)
       context.glib->endStencil(StencilBit::Viewlet);
     else
@@ -136,7 +141,7 @@ void finishFramePasses(RDView& view) {
   if (context.glib && mode & paint::RecordTexture) context.glib->setTransparencyOverride(0);
   RDRenderState& state = view.renderState;
   const bool narrowed = state.plotRotated || state.sidePlaneRect != state.viewport;
-  if (mode & (paint::Plot | paint::Partial) || narrowed) state.restoreViewBounds();
+  if (mode & paint::Plot || view.frame.isPart || narrowed) state.restoreViewBounds();
 }
 
 void paintFullViewPass(RDView& view, bool faded) {

@@ -3,10 +3,11 @@
 
 #include <cstdint>
 
+struct Rect;
 struct RDView;
 
 // Begins a frame of a view or viewlet: viewport, clears, projection, effects, backdrop and grid.
-void paintBackground(RDView& view, int32_t x, int32_t y, int32_t width, int32_t height);
+void paintBackground(RDView& view, const Rect& area);
 // Ends it.
 void finishFramePasses(RDView& view);
 // Draws lie over a lighter background where nothing else was drawn, until it gets its own colour back.

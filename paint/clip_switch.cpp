@@ -194,7 +194,7 @@ void leaveClips(RDView& view) {
 
 void keepToTurnedBox(RDView& view, bool on) {
   RDDrawContext& context = view.drawContext;
-  const bool framesViewlet = view.windowContext && view.paintMode & paint::ViewletFrame;
+  const bool framesViewlet = view.windowContext && view.frame.isShaped;
   if (!view.renderState.plotRotated || !context.glib || framesViewlet) return;
   if (on) context.glib->removeStencilBits(StencilBit::ViewBox);
   context.glib->setupStencil(StencilBit::ViewBox, on);

@@ -14,7 +14,7 @@ void startDamage(RDView& view, RDWindowContext& window, const Rect& area) {
   damage.active = window.painting;
   const bool growing = damage.accumulate && damage.active && !damage.frozen;
   view.drawContext.damageRecord = growing ? &damage : nullptr;
-  if (!growing || !(view.paintMode & paint::Restart)) return;
+  if (!growing || !view.frame.anew) return;
   damage.grow(area);
   damage.active = damage.frozen = false;
   view.drawContext.damageRecord = nullptr;
@@ -40,7 +40,7 @@ Rect pixelsOf(const DamageRecord& region, const RDRenderState& state) {
 std::optional<Rect> damagedRect(const RDView& view) {
   const RDWindowContext* const window = view.windowContext.get();
   if (!window || !window->damage.valid) return std::nullopt;
-  const Rect shown = !window->isPlot          ? view.renderState.viewport
+  const Rect shown = !window->isPlot         ? view.renderState.viewport
                      : isEmpty(window->tile) ? window->paintRect
                                              : intersection(window->paintRect, window->tile);
   return intersection(pixelsOf(window->damage, view.renderState), shown);

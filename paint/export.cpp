@@ -63,7 +63,7 @@ int32_t exportElements(RDView& view, RDWindowContext& window, uint32_t exportFla
   context.exportFlags = exportFlags;
   context.exportState = context.clipStateDepth = 0;
   placeOnPage(state, window);
-  view.isOutside = false;
+  view.frame = {};
 
   int32_t status = 0;
   const Rect page = clipToBox(state, {0, 0, window.pageWidth, window.pageHeight});
@@ -141,7 +141,7 @@ int32_t exportPaint(RDView& view) {
   const Restore asked(view.paintMode, paint::Export | paint::MainQueue | paint::Restart);
   const Restore pictures(scale, std::min(scale, finestPictures(*window)));
   window->damage.active = window->damage.frozen = false;
-  window->painting = window->stop = window->restart = false;
+  window->painting = window->stop = false;
   view.currentViewlet = nullptr;
   reportViewDynamics();
 
@@ -204,7 +204,7 @@ int32_t rd_plotTile(RDView* view, uint32_t, const double* origin, const double* 
     if (const int32_t status = beginPlotPaint(v, picture::Window, origin, size)) return status;
     reportViewDynamics();
     layoutViewlets(v);
-    beginPlotFrame(v, window, window.paintRect);
+    beginFrame(v, window, window.paintRect);
     v.renderState.needsPaint = true;
     forEachViewlet(v, [](RDView& viewlet) { viewlet.renderState.needsPaint = true; });
     return closePaint(v, paintElements({v, &window, v.paintMode}));

@@ -40,82 +40,81 @@ Rect widened(const RDView& view, const Rect& area) {
 }
 
 // A device counts what it does for a picture that begins anew.
-void beginUpdate(const RDView& view) {
+void beginUpdate(const RDView& view, bool dynamic) {
   RDGlibD3D* const glib = view.drawContext.deviceGlib;
-  if (!glib || !(view.paintMode & paint::Restart)) return;
+  if (!glib || !view.frame.anew) return;
   const RDRenderState& state = view.renderState;
   UpdateRecord update;
-  update.type = view.paintMode & paint::Dynamic   ? UpdateRecord::Dynamic
-                : view.paintMode & paint::Plot    ? UpdateRecord::Tiled
-                : view.paintMode & paint::Partial ? UpdateRecord::Partial
-                                                  : UpdateRecord::Normal;
+  update.type = dynamic                        ? UpdateRecord::Dynamic
+                : view.paintMode & paint::Plot ? UpdateRecord::Tiled
+                : view.frame.isPart            ? UpdateRecord::Partial
+                                               : UpdateRecord::Normal;
   update.viewWidth = state.viewport.w, update.viewHeight = state.viewport.h;
   update.viewport = state.viewport;
   glib->beginUpdate(update);
 }
 
-enum class FrameForm { Window, Plot };
-
-void startFrame(RDView& view, RDWindowContext& window, uint32_t flags, const Rect& area, FrameForm form) {
+void startFrame(RDView& view, RDWindowContext& window, const Rect& area, const OpenFrame& known) {
   RDRenderState& state = view.renderState;
   RDDrawContext& context = view.drawContext;
+  OpenFrame& frame = view.frame = known;
+  const uint32_t asked = view.paintMode;
+  const bool plot = asked & paint::Plot, dynamic = window.frameKind & picture::Dynamic;
   context.resetPaint();
-  if (!(view.paintMode & paint::Stepwise))
+  if (!(asked & paint::Stepwise))
     context.flatDrawing = state.listAttributes & ListBit::WithoutDepth && view.currentList->sorted;
   context.sortDeferred = state.view2d;
-  view.isOutside = isEmpty(area);
-  if (view.isOutside) return;
+  frame.isOutside = isEmpty(area);
+  if (frame.isOutside) return;
 
-  // The window's border may cut a viewlet in a whole frame.
-  const bool wholeViewlet = !view.windowContext && !(view.paintMode & paint::Partial);
-  context.altFx = view.paintMode & paint::IntoTexture;
-  if (view.paintMode & paint::Metered) {
+  context.altFx = asked & paint::IntoTexture;
+  if (asked & paint::Metered) {
     context.meterPass = true;
     state.tone.current = state.tone.known = 0;
   }
-  if (isPartial(view, area)) view.paintMode |= paint::Partial;
+  // The window's border may cut a viewlet in a whole frame.
+  const bool complete = !frame.isPart && (!view.windowContext || !isPartial(view, area));
+  frame.isPart |= isPartial(view, area);
   // Of a view that is far larger than its window only what is seen is worth its lines.
   constexpr int32_t large = 1 << 14;
-  const bool beyond = !(view.paintMode & paint::Plot) && std::max(state.viewport.w, state.viewport.h) > large;
-  if (view.paintMode & paint::Partial || state.plotRotated || beyond)
+  const bool beyond = !plot && std::max(state.viewport.w, state.viewport.h) > large;
+  if (frame.isPart || state.plotRotated || beyond)
     state.setSidePlanes(widened(view, beyond ? intersection(area, {0, 0, window.width, window.height}) : area));
-  beginUpdate(view);
+  beginUpdate(view, dynamic);
   window.depthTest = 1;
   startDamage(view, window, area);
   state.applyAttributes(0);
-  if (form == FrameForm::Window && view.paintMode & paint::Dynamic) {
+  if (dynamic) {
     std::copy_n(state.pixelTol, 4, state.savedPixelTol);
     for (float& tolerance : state.pixelTol) tolerance *= state.displayTolerance2;
   }
-  const bool complete = wholeViewlet || !(view.paintMode & paint::Partial);
-  context.recordBands = form == FrameForm::Window && complete && !(view.paintMode & paint::Stepwise);
+  context.recordBands = !plot && complete && !(asked & paint::Stepwise);
 
   {
     const Restore clip(window.clipRect, ownArea(view, window));
-    paintBackground(view, area.x, area.y, area.w, area.h);
+    paintBackground(view, area);
   }
-  state.recordDefinition(form == FrameForm::Plot ? 0 : flags);
+  state.recordDefinition(plot ? 0u : uint32_t(dynamic ? picture::Frame : picture::Full));
   state.scrollShift[0] = state.scrollShift[1] = 0;
 
-  const bool keepDepth = view.windowContext && view.paintMode & paint::ViewletFrame;
-  if (view.paintMode & paint::WhiteOut) {
+  const bool keepDepth = view.windowContext && frame.isShaped;
+  if (asked & paint::WhiteOut) {
     if (!keepDepth) resetDepthOffset(context, false);
     context.resetDrawState(state::Background);
   } else {
     if (!keepDepth) setDepthState(context, true, true);
-    if (view.paintMode & (paint::Restart | paint::MainQueue | paint::FromHead)) setUpLights(view);
+    setUpLights(view);
     context.symbology = nullptr;
     context.resolvedList = {};
   }
-  if (view.paintMode & paint::Stepwise) keepListOrder(view);
-  state.applyAttributes(view.paintMode);
+  if (asked & paint::Stepwise) keepListOrder(view);
+  state.applyAttributes(asked);
   keepToTurnedBox(view, true);
 }
 
 // What a viewlet that is painted next takes over from its parent's frame.
-void inheritFrame(RDView& view, RDView& viewlet, const RDWindowContext& window, bool restart) {
+void inheritFrame(const RDView& view, RDView& viewlet) {
   viewlet.paintMode = view.paintMode;
-  if (restart || window.restart) viewlet.paintMode |= paint::Restart;
   RDRenderState& inner = viewlet.renderState;
   inner.noBoundingRanges = view.renderState.noBoundingRanges;
   inner.rangeCulling = view.renderState.rangeCulling;
@@ -139,22 +138,19 @@ void setPaintRect(RDWindowContext& window, const Rect& area, const Rect& tile) {
   window.paintRect = window.clipRect = area, window.tile = tile;
 }
 
-void beginFrame(RDView& view, RDWindowContext& window, uint32_t flags, const Rect& area) {
-  startFrame(view, window, flags, area, FrameForm::Window);
-}
-
-void beginPlotFrame(RDView& view, RDWindowContext& window, const Rect& area) {
-  startFrame(view, window, 0, area, FrameForm::Plot);
+void beginFrame(RDView& view, RDWindowContext& window, const Rect& area) {
+  startFrame(view, window, area, {.anew = (view.paintMode & paint::Restart) != 0});
 }
 
 int32_t endFrame(RDView& view) {
   RDRenderState& state = view.renderState;
   RDDrawContext& context = view.drawContext;
-  if (!view.isOutside && context.glib) {
+  RDWindowContext* const window = windowOf(&view);
+  if (!view.frame.isOutside && context.glib) {
     flushImmediateElement(view);
     leaveClips(view);
     keepToTurnedBox(view, false);
-    if (RDWindowContext* const window = windowOf(&view); window && !view.windowContext && state.collapseDepth) {
+    if (window && !view.windowContext && state.collapseDepth) {
       const Restore clip(window->clipRect, ownArea(view, *window));
       clearDepthArea(view);
     }
@@ -174,11 +170,10 @@ int32_t endFrame(RDView& view) {
     context.ignoreDepthOffset = true;
     finishFramePasses(view);
     context.displayContext->reset();
-    if (view.paintMode & paint::Dynamic) std::copy_n(state.savedPixelTol, 4, state.pixelTol);
+    if (window && window->frameKind & picture::Dynamic) std::copy_n(state.savedPixelTol, 4, state.pixelTol);
   }
   context.meterPass = false;
-  view.isOutside = false;
-  RDWindowContext* const window = windowOf(&view);
+  view.frame.isOutside = view.frame.isShaped = false;
   return window ? window->checkDevice("d11devCtx Map (r)") : 0;
 }
 
@@ -192,46 +187,36 @@ int32_t switchFrameViewlet(RDView& view, RDView* viewlet, bool restart) {
     previous->renderState.rangeCulling = true;
   } else {
     status = endFrame(view);
-    if (view.paintMode & paint::Restart) {
-      window.restart = 1;
-      view.paintMode &= ~paint::Restart;
-    }
   }
   view.currentViewlet = viewlet;
-  const bool plot = view.paintMode & paint::Plot;
-  const uint32_t flags = view.renderState.frameFlags;
-  const auto begin = [&](RDView& place, const Rect& area) {
-    if (plot)
-      beginPlotFrame(place, window, area);
-    else
-      beginFrame(place, window, flags, area);
-  };
+  const bool isPart = view.frame.isPart;
   if (!viewlet) {
-    begin(view, window.paintRect);
-    return status ? status : view.isOutside ? 117 : 0;
+    startFrame(view, window, window.paintRect, {.isPart = isPart});
+    return status ? status : view.frame.isOutside ? 117 : 0;
   }
 
   const RDRenderState& inner = viewlet->renderState;
-  const Rect area = plot ? clipToBox(inner, window.paintRect) : intersection(window.paintRect, inner.viewport);
+  const Rect area = view.paintMode & paint::Plot ? clipToBox(inner, window.paintRect)
+                                                 : intersection(window.paintRect, inner.viewport);
   // The frame element marks, in the parent's view, the pixels that the viewlet may draw on.
-  if (area.w > 0 && area.h > 0 && inner.viewletFrame && view.drawContext.glib) {
-    view.paintMode |= paint::ViewletFrame;
-    begin(view, window.paintRect);
+  const bool isShaped = area.w > 0 && area.h > 0 && inner.viewletFrame && view.drawContext.glib;
+  if (isShaped) {
+    startFrame(view, window, window.paintRect, {.isPart = isPart, .isShaped = true});
     drawViewletFrame(view, *viewlet);
     endFrame(view);
   }
-  inheritFrame(view, *viewlet, window, restart);
-  if (plot || window.fullView) viewlet->drawContext.overlayLevel = orderedDrawing(inner);
-  begin(*viewlet, area);
-  view.paintMode &= ~paint::ViewletFrame;
-  return status ? status : viewlet->isOutside ? 117 : 0;
+  inheritFrame(view, *viewlet);
+  if (view.paintMode & paint::Plot || window.fullView) viewlet->drawContext.overlayLevel = orderedDrawing(inner);
+  const bool anew = restart || view.paintMode & paint::Restart;
+  startFrame(*viewlet, window, area, {.anew = anew, .isPart = isPart, .isShaped = isShaped});
+  return status ? status : viewlet->frame.isOutside ? 117 : 0;
 }
 
 int32_t beginPlotPaint(RDView& view, uint32_t flags, const double* origin, const double* size) {
   RDWindowContext& window = *view.windowContext;
   RDRenderState& state = view.renderState;
   window.painting = 1;
-  window.stop = window.restart = 0;
+  window.stop = false;
   view.currentViewlet = nullptr;
 
   // The host's origin is the tile's bottom left corner on the page.

@@ -176,7 +176,7 @@ void rdi_displayGrid(RDView* view, const float* colour) {
   RDView* const place = target(view);
   if (!place || !colour || place->paintMode & (paint::Capture | paint::Plot)) return;
   const RDWindowContext* const window = windowOf(place);
-  if (!window || !window->frameKind || place->isOutside || !place->drawContext.glib) return;
+  if (!window || !window->frameKind || place->frame.isOutside || !place->drawContext.glib) return;
   flushImmediateElement(*place);
   drawGrid(*place, colour);
 }

@@ -151,7 +151,7 @@ Rect paintTile(RDView& view, RDWindowContext& window, const Rect& tile, const Re
   window.fullView = true;
   if (bindFrame(owner, picture::Full)) return {};
   static_cast<BoundTarget&>(context) = owner.drawContext;
-  beginPlotFrame(view, window, part);
+  beginFrame(view, window, part);
   context.passKind = view.paintMode & paint::RecordTexture ? PassKind::RecordTexture : PassKind::Overlay;
   const Restore hard(view.renderState.smoothLines, false);  // in one pass no fill gets under soft borders
   draw();

@@ -28,8 +28,6 @@
 
 namespace {
 
-bool capturing(const RDView& view) { return view.paintMode & paint::Capture; }
-
 // An export asks the host amid a primitive, where nothing else can be drawn.
 bool exporting(const RDView& view) { return view.paintMode & paint::Export; }
 
@@ -43,7 +41,7 @@ bool isSettled(const RDView& view) {
   const RDDrawContext& context = view.drawContext;
   const auto& resolved = context.resolvedList;
   const DisplayList& list = *view.currentList;
-  return !capturing(view) && !view.isOutside && frameIsOpen(view) && context.symbology &&
+  return !isCapturing(view) && !view.frame.isOutside && frameIsOpen(view) && context.symbology &&
          context.activeClipSet == list.clips.current->fillSource && resolved.symbology == list.currentMatSymb &&
          resolved.override == list.overrideMatSymb && resolved.merge == list.overrideMask &&
          resolved.colourTable == context.colourTable && resolved.tableChanges == changesOf(context.colourTable);
@@ -64,7 +62,7 @@ void displayElement(RDView* handle, ElementRecord* element, const SymbologyKey* 
   RDView* view = target(handle);
   if (!view || !cacheOfElement(element)) return;
   flushImmediateElement(*view);
-  if (capturing(*view)) return recordElement(*view, element, view->immediateElementId, key ? *key : 0, depth);
+  if (isCapturing(*view)) return recordElement(*view, element, view->immediateElementId, key ? *key : 0, depth);
   if (exporting(*view)) return;
 
   RDDrawContext& context = view->drawContext;
@@ -110,12 +108,12 @@ namespace {
 bool settleState(RDView& view) {
   RDDrawContext& context = view.drawContext;
   DisplayList& list = *view.currentList;
-  if (capturing(view)) {
+  if (isCapturing(view)) {
     context.pass = {1, 1, 1, 1, 1, 1, 1, 1, 1, 1, {}};
     context.insideView = context.subPixel = false;
     return true;
   }
-  if (!frameIsOpen(view) || view.isOutside) return false;
+  if (!frameIsOpen(view) || view.frame.isOutside) return false;
   const ClipSetEntry& clipSet = *list.clips.current;
   followClipSet(view, clipSet);
   if (context.skipDrawing) return false;
@@ -150,9 +148,9 @@ int32_t displayParts(RDView* handle, FunctionRef<std::span<const int32_t>(RDDraw
     if (word < 0 && !later) later = -word;
   }
   if (!now && !later) return 0;
-  if (later || capturing(*view)) {
+  if (later || isCapturing(*view)) {
     record(*view);
-    if (capturing(*view)) return now ? now : later;
+    if (isCapturing(*view)) return now ? now : later;
     for (const int32_t word : words) context.passNow(word);
     if (!now) return later;
   }
@@ -221,7 +219,7 @@ void rdi_setCaptureElementID(RDView* handle, uint32_t id) {
 int32_t rdi_showProgress(RDView* handle) {
   RDView* view = target(handle);
   if (!view) return 14;
-  if (settings().benchtest || settings().stopwatch || capturing(*view) || exporting(*view)) return 0;
+  if (settings().benchtest || settings().stopwatch || isCapturing(*view) || exporting(*view)) return 0;
   const RDWindowContext* window = windowOf(view);
   if (!window) return 14;
   if (!window->window) return 0;
@@ -273,7 +271,7 @@ int32_t rdi_selectViewlet(RDView* view, RDView* viewlet, int32_t flag) {
   if (viewlet == view) viewlet = nullptr;
   if (viewlet == view->currentViewlet) return 0;
   if ((viewlet && !rd_haveViewlet(view, viewlet)) || ViewInUse::of(view)) return 13;
-  if (view->paintMode & paint::Capture) switchImmediateViewlet(*view, viewlet);
+  if (isCapturing(*view)) switchImmediateViewlet(*view, viewlet);
   if (!view->windowContext) return 0;
   if (view->windowContext->frameKind) {
     // What waits for a later paint would be drawn over the viewlet.

@@ -43,7 +43,9 @@ void placeLight(RDDrawContext& context, LightRecord& light, bool perspective) {
 LightRecord* ownLights(const RDView& view) {
   const bool phong = view.renderState.attributes & ModeBit::Phong;
   const DisplayList* const list = phong ? view.mainList.get() : view.currentList;
-  if (settings().defaultlights || (view.paintMode & paint::Dynamic && settings().dlights == 0)) return nullptr;
+  const RDWindowContext* const window = windowOf(&view);
+  const bool moves = window && window->frameKind & picture::Dynamic;
+  if (settings().defaultlights || (moves && settings().dlights == 0)) return nullptr;
   return list ? list->lights.head() : nullptr;
 }
 

@@ -68,7 +68,7 @@ class LocateMode {
     context.locate.ray = state.def.perspective ? normalized(context.locate.aperture) : Vec3f{0, 0, 1};
     context.locate.mode = locatesEdges | (state.wireframeDisplay ? 0 : locatesFaces) | (surfaces ? locatesSurfaces : 0);
     context.bindEffects(FxMode::Locate);
-    view.isOutside = false;
+    view.frame = {};
   }
   ~LocateMode() {
     if (!ready_) return;

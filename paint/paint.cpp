@@ -48,7 +48,9 @@ bool isCoveredLater(const RDView& view) {
 }
 
 // Paints only what earlier paints left for later passes.
-bool isLastPaint(const RDView& view) { return (view.paintMode & 0xFFFF & ~paint::Dynamic) == paint::FromHead; }
+bool isLastPaint(const RDView& view) {
+  return (view.paintMode & (paint::MainQueue | paint::FromHead)) == paint::FromHead;
+}
 
 // Decides which of the view and its viewlets are painted. True when any is.
 bool choosePainted(RDView& view, const Rect& area) {
@@ -132,7 +134,6 @@ int32_t openPaint(RDView& view, const PaintJob& job) {
   RDWindowContext* const window = view.windowContext.get();
   if (!window) return 14;
   window->painting = true;
-  window->restart = false;
   if (!(view.paintMode & paint::NoPresent)) window->stop = false;
   view.currentViewlet = nullptr;
   state.savedViewport = state.viewport;
@@ -148,7 +149,6 @@ int32_t openPaint(RDView& view, const PaintJob& job) {
   const Rect area = view.paintMode & paint::Metered ? state.viewport : requestRect(state, job.origin, job.size);
   const bool whole = area == state.viewport, restarts = view.paintMode & paint::Restart;
   setPaintRect(*window, area);
-  if (state.attributes & ModeBit::Software) view.paintMode |= paint::SoftwareTest;
   if (restarts) {
     if (whole) {
       window->fullView = true;
@@ -164,7 +164,6 @@ int32_t openPaint(RDView& view, const PaintJob& job) {
     restoreViewport(view);
     return status;
   }
-  if (window->frameKind & picture::Dynamic) view.paintMode |= paint::Dynamic;
   // What the host draws stays: the elements come over it.
   if (view.paintMode & paint::Stepwise && restarts) whole ? beginBlank(view) : rd_bookmark(&view, 1, 0);
   return 0;
@@ -174,7 +173,7 @@ int32_t paintView(RDView& view, uint32_t mode, const PaintJob& job) {
   const Restore asked(view.paintMode, mode);
   if (const int32_t status = openPaint(view, job)) return status;
   RDWindowContext& window = *view.windowContext;
-  const bool dynamic = view.paintMode & paint::Dynamic;
+  const bool dynamic = window.frameKind & picture::Dynamic;
   if (dynamic && isLastPaint(view)) {
     window.endFrame();
     return 0;
@@ -199,10 +198,10 @@ int32_t paintView(RDView& view, uint32_t mode, const PaintJob& job) {
     const Rect& part = window.shown.begun;
     RDGlib* const glib = (view.paintMode & newPart) == newPart && !isEmpty(part) ? view.drawContext.glib : nullptr;
     if (glib && !contains(part, window.paintRect)) glib->keepMargin(part, window.paintRect);
-    beginFrame(view, window, dynamic ? picture::Frame : picture::Full, window.paintRect);
+    beginFrame(view, window, window.paintRect);
     status = paintElements({view, &window, view.paintMode, job.progress});
   } else {
-    view.isOutside = true;  // nothing to end
+    view.frame = {.isOutside = true};  // nothing to end
   }
   status = closePaint(view, status);
   if (dynamic && settings().timing) dynamics.milliseconds += dynamics.watch.elapsedMs();
@@ -231,7 +230,7 @@ int32_t paintElements(const Paint& paint) {
       }
     }
     // Beside its window a huge view has a background at most.
-    if (!place.isOutside && !isEmpty(place.renderState.sidePlaneRect)) {
+    if (!place.frame.isOutside && !isEmpty(place.renderState.sidePlaneRect)) {
       if (shows) walk.begun = true;
       status = paintOneView(own);
       // Later it would be drawn over what covers it, or without the depths of this frame.
@@ -272,10 +271,10 @@ int32_t paintOneView(const Paint& paint) {
   const bool walks = context.glib && paint.asked & paint::MainQueue;
   if (walks && walk.lines) context.glib->resumeLines(std::move(walk.lines));
   int32_t status = traverseElements(paint);
-  constexpr uint32_t withLaterPasses =
-      paint::Overlay | paint::FromHead | paint::Dynamic | paint::Plot | paint::NoPresent | paint::Part;
+  constexpr uint32_t complete = paint::Overlay | paint::FromHead | paint::Plot | paint::NoPresent | paint::Part;
+  const bool withLaterPasses = paint.asked & complete || paint.window->frameKind & picture::Dynamic;
   const bool softened = paint.window->isSoftened();
-  if (status == 0 && (state.phongDisplay || softened || paint.asked & withLaterPasses)) {
+  if (status == 0 && (state.phongDisplay || softened || withLaterPasses)) {
     status = paintDeferredPasses(paint, true);
   } else if (paint.asked & paint::Export) {
     releasePaintState(view, paint.walk(), false);

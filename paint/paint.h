@@ -35,9 +35,8 @@ class EntryModes {
 // The part of the viewport that a host asks for: an origin and a size of two doubles, both may be missing.
 Rect requestRect(const RDRenderState& state, const double* origin, const double* size);
 
-// One frame. The flags are pictures: what the next view definition is told of this frame.
-void beginFrame(RDView& view, RDWindowContext& window, uint32_t flags, const Rect& area);
-void beginPlotFrame(RDView& view, RDWindowContext& window, const Rect& area);
+// One frame: the first that a paint has of a view.
+void beginFrame(RDView& view, RDWindowContext& window, const Rect& area);
 // Returns 0, or 12 when the window's buffers were lost.
 int32_t endFrame(RDView& view);
 // Draws the element that frames a viewlet into its parent's view; returns the number of geometries.

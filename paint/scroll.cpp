@@ -84,9 +84,8 @@ int32_t scrollView(RDView& view, uint32_t from, uint32_t flags, Progress* progre
 
   int32_t presented = 0;
   if (const uint32_t to = flags & ~picture::Full) {
-    const Restore moved(view.paintMode, uint32_t(paint::NoPresent));  // no frame that counts
     window.frameKind = picture::Full;
-    presented = presentFrame(view, picture::Full, to, viewport.x, viewport.y, viewport.w, viewport.h);
+    presented = presentFrame(view, picture::Full, to, viewport.x, viewport.y, viewport.w, viewport.h, false);
     window.frameKind = 0;
   }
   window.endFrame();

@@ -49,10 +49,9 @@ int32_t beginPaintSteps(RDView& view, const PaintJob& job) {
   }
   if (const int32_t status = openPaint(view, job)) return status;
   RDWindowContext& window = *view.windowContext;
-  if (window.paintRect != view.renderState.viewport) view.paintMode |= paint::Partial;
   if (settings().timing) paintTime.start(), timeOcclusion();
   layoutViewlets(view);
-  beginFrame(view, window, window.frameKind & picture::Dynamic ? picture::Frame : picture::Full, window.paintRect);
+  beginFrame(view, window, window.paintRect);
   return 0;
 }
 
@@ -63,7 +62,7 @@ int32_t beginPlotSteps(RDView& view, const double* origin, const double* size) {
   view.paintMode |= paint::Stepwise;
   if (settings().timing) paintTime.start();
   layoutViewlets(view);
-  beginPlotFrame(view, *view.windowContext, view.windowContext->paintRect);
+  beginFrame(view, *view.windowContext, view.windowContext->paintRect);
   return 0;
 }
 

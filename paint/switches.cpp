@@ -89,7 +89,7 @@ int32_t rd_writeZ(RDView* handle, int32_t on) {
 
 void rdi_clearZ(RDView* handle) {
   RDView* view = switchable(handle, paint::Capture);
-  if (!view || view->isOutside) return;
+  if (!view || view->frame.isOutside) return;
   clearDepthArea(*view);
   if (view->paintMode & paint::Overlay) {
     view->drawContext.glib->depthWriteOff();

@@ -63,7 +63,7 @@ int32_t paintLevel(RDView& view, ElementRecord* element, const Area& area, int32
   setPaintRect(window, state.viewport);
   window.fullView = true;
   if (const int32_t status = bindFrame(view, picture::Full)) return status;
-  beginFrame(view, window, picture::Full, state.viewport);
+  beginFrame(view, window, state.viewport);
   view.drawContext.softTarget->watchDetail();
   rdi_displayElementZ(&view, element, 0);
   const int32_t later = paintDeferredPasses(openPaintOf(view), true);

@@ -405,7 +405,7 @@ void forEachEntry(DisplayList& list, DisplayEntry*& place, FunctionRef<uint64_t(
 
 WholeSides::WholeSides(RDView& view) {
   const RDDrawContext& context = view.drawContext;
-  const bool partial = (view.paintMode & (paint::Partial | paint::Export)) == paint::Partial;
+  const bool partial = view.frame.isPart && !(view.paintMode & paint::Export);
   const bool usual = !context.pixelMode && !context.locate.mode;
   state_ = partial && usual ? &view.renderState : nullptr;
   swap();
@@ -494,7 +494,7 @@ uint32_t prepareRecord(RDView* view, ElementRecord* record) {
   RDDrawContext& context = view->drawContext;
   const RDRenderState& state = view->renderState;
   DisplayList& list = *view->currentList;
-  if (!context.fx || view->isOutside) return 0;  // no frame, locate or export of this very view is open
+  if (!context.fx || view->frame.isOutside) return 0;  // no frame, locate or export of this very view is open
 
   ClipSetEntry& clipSet = *list.clips.current;
   const MatSymb* symbology = nullptr;

@@ -11,8 +11,6 @@
 
 namespace {
 
-bool capturing(const RDView& view) { return view.paintMode & paint::Capture; }
-
 ElementRecord* openImmediateElement(RDView& view, const double* depth) {
   ElementRecord*& open = view.drawContext.immediateElement;
   DisplayList& list = *view.currentList;
@@ -25,7 +23,7 @@ ElementRecord* openImmediateElement(RDView& view, const double* depth) {
     return open;
   }
   flushImmediateElement(view);
-  Cache& cache = capturing(view) && list.captureCache ? *list.captureCache : list.scratch();
+  Cache& cache = isCapturing(view) && list.captureCache ? *list.captureCache : list.scratch();
   open = depth ? rd_beginElement2d(&cache, view.immediateElementId, nullptr, *depth)
                : rd_beginElement(&cache, view.immediateElementId, nullptr);
   if (open && symbology) setElementSymbology(open, reinterpret_cast<SymbologyKey>(symbology), symbology, true);
@@ -56,7 +54,7 @@ void recordElement(RDView& view, ElementRecord* element, uint32_t captureId, Sym
     if (view.renderState.modeChanged) view.renderState.findMode();
     assignElementToList(view, element, id, key, depth, flags);
   };
-  if (capturing(view)) return assign(captureId);
+  if (isCapturing(view)) return assign(captureId);
 
   const uint32_t current = list.currentSlot;
   for (uint32_t slot = 1; slot < EntrySlots::count; ++slot) {

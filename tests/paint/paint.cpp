@@ -342,7 +342,7 @@ TEST(Paint, SetsTheModeOfEachEntry) {
     return std::exchange(ModeProbe::seen, 0u);
   };
   EXPECT_EQ(modeOf(rd_paint(view, 9, nullptr, nullptr, 1)), 0x3u);
-  EXPECT_EQ(modeOf(rd_paint(view, 2, nullptr, nullptr, 1)), 0x23u) << "a dynamic frame";
+  EXPECT_EQ(modeOf(rd_paint(view, 2, nullptr, nullptr, 1)), 0x3u) << "a dynamic frame";
   rd_bookmark(view, 0, 0);
   EXPECT_EQ(modeOf(rd_paint(view, 9, nullptr, nullptr, 0)), 0x2u);
   EXPECT_EQ(modeOf(rd_paintFrame(view, 9, nullptr, nullptr)), 0xBu);
