@@ -120,7 +120,7 @@ void RDDrawContext::resetPaint() {
   using C = RDDrawContext;
   reset(&C::recordBands, &C::passKind, &C::shadowPass, &C::deferredPass, &C::shadowSlot, &C::meterPass, &C::pass);
   reset(&C::element, &C::entryGroup, &C::preparedEntry, &C::activeClipSet, &C::skipDrawing, &C::openClips,
-        &C::clipOverride, &C::clipProxy, &C::clipDirty, &C::compiledClipId, &C::rasterClipOn, &C::insideView,
+        &C::openPlanes, &C::lastOpenPlanes, &C::clipDirty, &C::clipStamp, &C::rasterClipOn, &C::insideView,
         &C::subPixel, &C::betweenPixels, &C::depthOffset, &C::ignoreDepthOffset, &C::drawingClipMask, &C::drawingFrame,
         &C::stencilDrawState);
   reset(&C::requestedState, &C::symbology, &C::resolvedList, &C::lineMethod, &C::lineStyle, &C::lineTexture,

@@ -71,7 +71,7 @@ struct RDDrawContext : BoundTarget {
 
   // For one paint or frame.
   bool recordBands = false;
-  uint16_t lightMode = 0;
+  uint16_t lightMode = 0;  // 1 the default light, 2 white ones, 3 others: the picture is tone-mapped
   float ambient[4] = {0.2f, 0.2f, 0.2f, 1.0f};
   LightRecord* lights = nullptr;
   DamageRecord* damageRecord = nullptr;
@@ -83,7 +83,7 @@ struct RDDrawContext : BoundTarget {
   std::shared_ptr<KeptSurfaces> keptSurfaces;
   PictureRun* pictures = nullptr;  // takes those of elements that are nothing else
   bool meterPass = false;
-  uint32_t altFx = 0;
+  uint32_t whites = 0;  // bits of ColorBlock: those of a drawing that becomes a texture
 
   Placement placement;
 
@@ -105,9 +105,9 @@ struct RDDrawContext : BoundTarget {
     PlaneSet* around;  // the planes of those before it
   };
   std::vector<OpenClip> openClips;
-  PlaneSet *clipOverride = nullptr, *clipProxy = nullptr;  // the first and the last of their planes
+  PlaneSet *openPlanes = nullptr, *lastOpenPlanes = nullptr;  // the first and the last of their planes
   bool clipDirty = true;
-  uint32_t compiledClipId = 0;
+  uint32_t clipStamp = 0;  // of the planes that the display context cuts with
   bool rasterClipOn = false;
   bool insideView = false, subPixel = false;
   bool betweenPixels = false;  // no face of it can cover one
@@ -146,9 +146,9 @@ struct RDDrawContext : BoundTarget {
   // View switches: copies made when the attribute word is applied.
   uint32_t textures = 1, materials = 1;
   bool edgesOn = true;
-  bool monochrome = false, wireVariant = false;
-  uint32_t stencilClip = 0;
-  bool stencilMarker = false;
+  bool monochrome = false, outlinedFills = false;
+  uint32_t markMode = 0;  // ModeBit::MarkLines or MarkAll
+  bool hasMarks = false;  // left by this frame
   bool textAsGeometry = false;
   bool lightingOn = true, pixelMode = false;
   bool immediateHighlight = false;

@@ -49,8 +49,7 @@ ColorBlock drawingColours(const RDDrawContext& context, ColorBlock block, const 
   block.backgroundColor = ground;
   block.foregroundColor = packColor(ink ? ink : own);
   // White lines are printed black where nothing but the paper lies behind them.
-  const bool whiteToBlack =
-      !ink && block.blockFlags & ColorBlock::Alpha && view.hiddenLineDisplay && context.stencilClip;
+  const bool whiteToBlack = !ink && block.blockFlags & ColorBlock::Alpha && view.hiddenLineDisplay && context.markMode;
   block.conversionWord = (block.conversionWord & ~0xFFu) | whiteToBlack;
   return block;
 }

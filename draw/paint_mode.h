@@ -67,7 +67,7 @@ namespace EdgeFlag {
 enum : uint16_t { Silhouettes = 0x400, SymbologyStyle = 0x800, OwnColour = 0x1000 };
 }
 
-// Bits of RDView::paintMode: what the host asked of a paint.
+// Bits of what a host asks of a paint.
 namespace paint {
 enum : uint32_t {
   Restart = 0x1,

@@ -77,7 +77,7 @@ int32_t passOfAll(const PassSwitches& p) {
 }  // namespace
 
 bool outlinesFill(const RDDrawContext& context) {
-  if (context.wireVariant) return outlineShows(context);
+  if (context.outlinedFills) return outlineShows(context);
   const Transparency codes = transparencyCodes(context, fillMaterial(context, true));
   return codes.fill != codes.line;  // in a pass of its own
 }
@@ -111,7 +111,7 @@ int32_t RDDrawContext::choosePasses() {
     p.fill = 1;
   } else if (view.wireframeDisplay) {
     p.visibleEdges = p.hiddenEdgeDefault = 1;
-    if (!locating && wireVariant) p.filledOutline = outlineShows(*this);
+    if (!locating && outlinedFills) p.filledOutline = outlineShows(*this);
     // The outline of a fill that is painted later is drawn by itself. Exports have but one pass, as have the pictures
     // that are painted for them. In lists that paint in order no fill waits.
     const bool inOrder = view.view2d && !sortDeferred;

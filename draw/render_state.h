@@ -207,15 +207,15 @@ struct RDRenderState {
   // Moves the view by a part of a pixel, after a scroll by whole ones.
   void shiftByPixels(float x, float y);
 
-  // Puts the attribute word in force: display switches, the draw context's switches, the back end's stencil. Paint mode
-  // 0 outside a frame and in a capture.
-  void applyAttributes(uint32_t paintMode);
-  // The flags of the smooth view mode as attribute bits, applied for a paint mode.
-  void setShadingFlags(uint32_t paintMode, uint32_t flags);
+  // Puts the attribute word in force: display switches, the draw context's switches, the back end's stencil. `asked`
+  // are bits of paint, here and below: 0 outside a frame and in a capture.
+  void applyAttributes(uint32_t asked);
+  // The flags of the smooth view mode as attribute bits, applied.
+  void setShadingFlags(uint32_t asked, uint32_t flags);
   // Makes the row of the mode table current that matches the settings; a new one is added.
   void findMode();
   // Takes the settings of a row that an entry was queued under.
-  void selectMode(size_t row, uint32_t paintMode);
+  void selectMode(size_t row, uint32_t asked);
   // By how much dashes that are measured in pixels are longer.
   float dashScale() const { return 2 * lineScale; }
   // How many pixels wide a line of width 1 is; 1 for what is less, or no number.

@@ -32,7 +32,7 @@ struct RDView {
   DisplayList* currentList = nullptr;
   std::shared_ptr<DisplayList> mainList, altList;
   bool altSelected = false;
-  uint32_t paintMode = 0;  // what the host asked of the paint or capture that is open; 0: none is
+  uint32_t asked = 0;  // of the paint or capture that is open, for calls that go on with it; 0: none is
   OpenFrame frame;
   bool deletePending = false;
   TextureRecord* transientTextures = nullptr;
@@ -44,7 +44,7 @@ struct RDView {
   RDView& operator=(const RDView&) = delete;
 };
 
-inline bool isCapturing(const RDView& view) { return view.paintMode & paint::Capture; }
+inline bool isCapturing(const RDView& view) { return view.asked & paint::Capture; }
 
 // The window that a view draws in: its own, else its parent's.
 inline RDWindowContext* windowOf(const RDView* view) {

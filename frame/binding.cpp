@@ -100,8 +100,8 @@ uint16_t chooseFor(const RDInternalContext& context, RDWindowContext& window) {
 }
 
 // Whether the frame has shadows, which cost a device most. What a host draws at once casts none.
-bool hasShadows(const RDView& view) {
-  if (view.paintMode & paint::Stepwise) return false;
+bool hasShadows(const RDView& view, uint32_t asked) {
+  if (asked & paint::Stepwise) return false;
   uint32_t attributes = view.renderState.attributes;
   for (const RDView* each = view.firstViewlet; each; each = each->nextSibling)
     attributes |= each->renderState.attributes;
@@ -155,7 +155,7 @@ int32_t selectRasterizer(RDWindowContext& window, bool wantSaved, bool wantAlpha
   return status;
 }
 
-int32_t bindGlib(RDView& view, uint32_t& request, uint32_t& frameKind) {
+int32_t bindGlib(RDView& view, uint32_t asked, uint32_t& request, uint32_t& frameKind) {
   frameKind = 0;
   if (!graphicsContext()) return 52;
   if (!view.windowContext) return 12;
@@ -166,17 +166,17 @@ int32_t bindGlib(RDView& view, uint32_t& request, uint32_t& frameKind) {
 
   // A float image of the host asks for no metering of what is painted over it.
   const bool floats = window.frame && window.frame->state & RDFrameBuffers::ToneMap;
-  if (floats && window.fullView && !(view.paintMode & paint::Metered)) window.metering = 0;
+  if (floats && window.fullView && !(asked & paint::Metered)) window.metering = 0;
   // Pictures in exports have no light, and whoever reads them asks for their depths.
-  if (window.shareAlpha || view.renderState.attributes & ModeBit::Software || view.paintMode & paint::Export)
+  if (window.shareAlpha || view.renderState.attributes & ModeBit::Software || asked & paint::Export)
     window.rasterizer = 1;
   else if (window.fullView)
     window.rasterizer = 0;
   else
     window.metering = 0;
-  if (!window.fullView || !(view.paintMode & paint::Restart)) continuePicture(view.renderState, window);
-  const bool wantAlpha = view.paintMode & (paint::IntoTexture | paint::RecordTexture);
-  window.losses.shadows = hasShadows(view);
+  if (!window.fullView || !(asked & paint::Restart)) continuePicture(view.renderState, window);
+  const bool wantAlpha = asked & (paint::IntoTexture | paint::RecordTexture);
+  window.losses.shadows = hasShadows(view, asked);
   const int32_t status = bindPicture(window, request & picture::Saved, wantAlpha);
   if (status == 0 && window.fullView && !window.shown.canGoOn()) window.shown.is = ShownPicture::Is::Elements;
   bindTarget(view, status == 0);

@@ -47,7 +47,7 @@ int32_t mapFrameForRead(RDView& view, int32_t x, int32_t y, uint8_t* red, uint8_
   const RDSoftwareSurface* const surface = frame.software.get();
 
   // Only which pixels were drawn on.
-  if (view.paintMode & paint::IntoTexture && alpha && !blue && pixelStride == 1 && surface) {
+  if (view.asked & paint::IntoTexture && alpha && !blue && pixelStride == 1 && surface) {
     const ClippedArea area = clipArea(0, 0, width, height, surface->width, surface->height);
     forEachRow(area, surface->width, [&](size_t first, size_t count) {
       std::transform(&surface->depth[first], &surface->depth[first] + count, alpha,

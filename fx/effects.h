@@ -185,7 +185,7 @@ class RDFXImp final : public RDFX {
   // Where the primitives of a paint go.
   Sink* painter() {
     Sink* const plain = context_ && context_->deviceGlib ? static_cast<Sink*>(&device_) : &kelvor_;
-    if (!context_ || !context_->stencilClip) return plain;
+    if (!context_ || !context_->markMode) return plain;
     marks_.paintInto(*plain);
     return &marks_;
   }

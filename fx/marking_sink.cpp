@@ -4,7 +4,7 @@
 #include "draw/paint_mode.h"
 #include "draw/rdglib.h"
 
-bool MarkingSink::marksLinesAlone() const { return context_->stencilClip == ModeBit::MarkLines; }
+bool MarkingSink::marksLinesAlone() const { return context_->markMode == ModeBit::MarkLines; }
 
 template <class Draw>
 void MarkingSink::mark(bool isLine, Draw draw) {

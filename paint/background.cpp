@@ -19,26 +19,26 @@
 namespace {
 
 // Whether the light of the picture is asked for, by a host or a test.
-bool isMeasured(const RDView& view) {
-  const RDView& top = view.parent ? *view.parent : view;
-  return view.paintMode & paint::Metered || top.renderState.attributes & ModeBit::Software;
+bool isMeasured(const Paint& paint) {
+  const RDView& top = paint.view.parent ? *paint.view.parent : paint.view;
+  return paint.asked & paint::Metered || top.renderState.attributes & ModeBit::Software;
 }
 
 // Whether the background colour is to be seen somewhere.
-bool needsColourClear(const RDView& view) {
-  if (!view.frame.anew) return false;
-  if (isMeasured(view) || view.paintMode & paint::RecordTexture) return true;
-  const RDRenderState& state = view.renderState;
+bool needsColourClear(const Paint& paint) {
+  if (!paint.view.frame.anew) return false;
+  if (isMeasured(paint) || paint.asked & paint::RecordTexture) return true;
+  const RDRenderState& state = paint.view.renderState;
   if (state.backgroundKind & 1) return false;
   return !(state.backdrop && state.backdrop->hasSize() && state.backdrop->alphaMode == 0);
 }
 
 // Where the view lies in the window, or on the page, whichever part of it is painted.
-Rect placeView(RDView& view, const RDWindowContext& window) {
-  RDRenderState& state = view.renderState;
+Rect placeView(const Paint& paint) {
+  RDRenderState& state = paint.view.renderState;
   state.subRectOn = false;
-  if (view.paintMode & paint::Plot) {
-    const Rect page{0, 0, window.pageWidth, window.pageHeight};
+  if (paint.asked & paint::Plot) {
+    const Rect page{0, 0, paint.window->pageWidth, paint.window->pageHeight};
     const Rect place = state.plotRotated ? clipToBox(state, page) : state.viewport;
     state.pixelRectToView(place.x, place.y, place.w, place.h);
     return place;
@@ -49,18 +49,20 @@ Rect placeView(RDView& view, const RDWindowContext& window) {
   return place;
 }
 
-void clearPicture(const RDView& view, const RDWindowContext& window, const Rect& part, bool colour) {
+void clearPicture(const Paint& paint, const Rect& part, bool colour) {
   constexpr float black[4] = {};
-  const bool metered = window.paintsFloats() && isMeasured(view);
+  const RDView& view = paint.view;
+  const bool metered = paint.window->paintsFloats() && isMeasured(paint);
   // A tile holds nothing else.
-  const bool tile = view.paintMode & paint::Plot, all = tile || !view.frame.isPart;
-  view.drawContext.glib->clear(all && !(view.paintMode & paint::Export) ? RDGlib::wholePicture : part,
+  const bool tile = paint.asked & paint::Plot, all = tile || !view.frame.isPart;
+  view.drawContext.glib->clear(all && !(paint.asked & paint::Export) ? RDGlib::wholePicture : part,
                                RDGlib::Depth | RDGlib::Stencil | (colour ? RDGlib::Colour : 0),
                                metered ? black : view.renderState.background);
 }
 
 // What stands behind the elements. A viewlet's covers its parent's picture.
-void drawFurniture(RDView& view, bool colour) {
+void drawFurniture(const Paint& paint, bool colour) {
+  RDView& view = paint.view;
   const RDRenderState& state = view.renderState;
   if (!view.windowContext) {
     if (colour || state.backdrop)
@@ -70,7 +72,7 @@ void drawFurniture(RDView& view, bool colour) {
   } else if (state.backdrop && !view.frame.isShaped) {
     drawBackdrop(view);
   }
-  if (state.gridFlags & 0x100 && !(view.paintMode & paint::Stepwise)) {
+  if (state.gridFlags & 0x100 && !(paint.asked & paint::Stepwise)) {
     const float grey = state.contrastGrey();
     const float colourOfGrid[] = {grey, grey, grey};
     resetDepthOffset(view.drawContext, false);
@@ -80,20 +82,19 @@ void drawFurniture(RDView& view, bool colour) {
 
 }  // namespace
 
-void paintBackground(RDView& view, const Rect& area) {
-  RDWindowContext* const window = windowOf(&view);
+void paintBackground(const Paint& paint, const Rect& area) {
+  const auto& [view, window, asked, progress] = paint;
   RDDrawContext& context = view.drawContext;
   if (!window || !context.glib) return;
   RDGlib& glib = *context.glib;
   RDRenderState& state = view.renderState;
-  const uint32_t mode = view.paintMode;
   const OpenFrame& frame = view.frame;
 
-  const Rect place = placeView(view, *window);
+  const Rect place = placeView(paint);
   glib.setViewport(place.x, place.y, place.w, place.h);
   // A part is cut out of the whole viewport, so that each pixel comes out as in a full paint.
   // The buffers of a plot may be larger than its page.
-  const bool onPage = window->isPlot && !(mode & (paint::Plot | paint::Export));
+  const bool onPage = window->isPlot && !(asked & (paint::Plot | paint::Export));
   const Rect page{0, 0, window->pageWidth, window->pageHeight};
   const Rect cut = !onPage ? area : frame.isPart ? intersection(area, page) : page;
   if (frame.isPart || onPage)
@@ -101,13 +102,13 @@ void paintBackground(RDView& view, const Rect& area) {
   else
     glib.scissorOff();
 
-  const bool colour = needsColourClear(view);
+  const bool colour = needsColourClear(paint);
   if (frame.isShaped) {
     if (view.windowContext) clearStencil(view);
-  } else if (frame.anew && (view.windowContext || mode & paint::Export)) {
-    if (window->frame) clearPicture(view, *window, frame.isPart ? area : place, colour);
-    if ((mode & paint::Plot || !frame.isPart) && window->frame &&
-        (settings().testmetergeom || !(mode & paint::Metered))) {
+  } else if (frame.anew && (view.windowContext || asked & paint::Export)) {
+    if (window->frame) clearPicture(paint, frame.isPart ? area : place, colour);
+    if ((asked & paint::Plot || !frame.isPart) && window->frame &&
+        (settings().testmetergeom || !(asked & paint::Metered))) {
       window->frame->state = window->paintsFloats() ? RDFrameBuffers::FloatImage : RDFrameBuffers::ColorCurrent;
       window->shown.is = ShownPicture::Is::Elements;
     }
@@ -115,22 +116,22 @@ void paintBackground(RDView& view, const Rect& area) {
 
   updateProjection(state);
   context.bindEffects(FxMode::Paint);
-  if (mode & paint::RecordTexture) glib.setTransparencyOverride(1);
+  if (asked & paint::RecordTexture) glib.setTransparencyOverride(1);
   if (frame.isShaped) {
     if (view.windowContext)
       glib.setupStencil(StencilBit::Viewlet, 1);
     else
       glib.addStencilBits(StencilBit::Viewlet);
   }
-  if (frame.anew && !(mode & paint::Export)) {
-    drawFurniture(view, colour);
+  if (frame.anew && !(asked & paint::Export)) {
+    drawFurniture(paint, colour);
     glib.depthTestOn();
   }
 }
 
-void finishFramePasses(RDView& view) {
+void finishFramePasses(const Paint& paint) {
+  RDView& view = paint.view;
   RDDrawContext& context = view.drawContext;
-  const uint32_t mode = view.paintMode;
   if (context.glib && view.frame.isShaped) {
     if (view.windowContext)
       context.glib->endStencil(StencilBit::Viewlet);
@@ -138,10 +139,10 @@ void finishFramePasses(RDView& view) {
       context.glib->removeStencilBits(StencilBit::Viewlet);
   }
   context.releaseEffects();
-  if (context.glib && mode & paint::RecordTexture) context.glib->setTransparencyOverride(0);
+  if (context.glib && paint.asked & paint::RecordTexture) context.glib->setTransparencyOverride(0);
   RDRenderState& state = view.renderState;
   const bool narrowed = state.plotRotated || state.sidePlaneRect != state.viewport;
-  if (mode & paint::Plot || view.frame.isPart || narrowed) state.restoreViewBounds();
+  if (paint.asked & paint::Plot || view.frame.isPart || narrowed) state.restoreViewBounds();
 }
 
 void paintFullViewPass(RDView& view, bool faded) {
@@ -159,9 +160,9 @@ void setOverlay(RDView& view) {
   RDWindowContext* const window = windowOf(&view);
   flushImmediateElement(view);
   paintDeferredPasses(openPaintOf(view), true);
-  view.paintMode |= paint::Overlay;
-  setUpLights(view);
-  view.renderState.setShadingFlags(view.paintMode, 0xC);
+  view.asked |= paint::Overlay;
+  setUpLights(openPaintOf(view));
+  view.renderState.setShadingFlags(view.asked, 0xC);
   ++context.overlayLevel;
   context.shadowPass = ShadowPass::None;
   context.deferredPass = 0;
@@ -176,7 +177,7 @@ void setOverlay(RDView& view) {
 
 void endOverlay(RDView& view) {
   constexpr uint32_t overlay = paint::Stepwise | paint::Overlay;
-  if ((view.paintMode & overlay) != overlay) return;
+  if ((view.asked & overlay) != overlay) return;
   if (view.drawContext.overlayLevel > 0) --view.drawContext.overlayLevel;
   view.renderState.attributes = view.renderState.savedAttributes;
   view.renderState.applyAttributes(0);

@@ -3,13 +3,14 @@
 
 #include <cstdint>
 
+struct Paint;
 struct Rect;
 struct RDView;
 
 // Begins a frame of a view or viewlet: viewport, clears, projection, effects, backdrop and grid.
-void paintBackground(RDView& view, const Rect& area);
+void paintBackground(const Paint& paint, const Rect& area);
 // Ends it.
-void finishFramePasses(RDView& view);
+void finishFramePasses(const Paint& paint);
 // Draws lie over a lighter background where nothing else was drawn, until it gets its own colour back.
 void paintFullViewPass(RDView& view, bool faded);
 // From here on things are drawn over the scene.

@@ -85,14 +85,14 @@ OpenClip::Form formOf(const RDView& view) {
 bool addPlanes(RDView& view, std::span<const Vec3f> faces) {
   constexpr uint32_t outermost = 0x7FFFFFFE;  // before the groups of all clip sets
   RDDrawContext& context = view.drawContext;
-  PlaneSet* const around = context.clipOverride;
+  PlaneSet* const around = context.openPlanes;
   PlaneSet* const planes = planesAround(view, faces, around ? around->groupId - 1 : outermost);
   if (!planes) return false;
   PlaneSet* last = planes;
   while (last->next) last = last->next;
   last->next = around;
-  context.clipOverride = planes;
-  if (!around) context.clipProxy = last;
+  context.openPlanes = planes;
+  if (!around) context.lastOpenPlanes = last;
   return true;
 }
 
@@ -100,7 +100,7 @@ bool addPlanes(RDView& view, std::span<const Vec3f> faces) {
 bool openClip(RDView& view, ClipSetEntry& clip, OpenClip::Form form) {
   RDDrawContext& context = view.drawContext;
   const Restore clipSet(view.currentList->clips.current, &clip);
-  context.openClips.push_back({&clip, form, context.clipOverride});
+  context.openClips.push_back({&clip, form, context.openPlanes});
   bool shows = false;
   if (form == OpenClip::Path) {
     const Restore mask(context.drawingClipMask, true);
@@ -122,9 +122,10 @@ void closeClip(RDView& view) {
   if (clip.form == OpenClip::Area) context.glib->endClipArea();
   if (clip.form == OpenClip::Path) view.renderState.exports.popState();
   if (clip.form != OpenClip::Planes) return;
-  if (!clip.around) context.clipProxy->next = nullptr, context.clipProxy = nullptr;  // the planes of a clip set follow
-  while (context.clipOverride != clip.around)
-    view.currentList->clips.fillPlanes.giveBack(std::exchange(context.clipOverride, context.clipOverride->next));
+  if (!clip.around)
+    context.lastOpenPlanes->next = nullptr, context.lastOpenPlanes = nullptr;  // the planes of a clip set follow
+  while (context.openPlanes != clip.around)
+    view.currentList->clips.fillPlanes.giveBack(std::exchange(context.openPlanes, context.openPlanes->next));
 }
 
 bool openAll(RDView& view, ClipSetEntry* clip, OpenClip::Form form) {
@@ -136,9 +137,9 @@ bool openAll(RDView& view, ClipSetEntry* clip, OpenClip::Form form) {
 }  // namespace
 
 PlaneSet* cuttingPlanes(const RDDrawContext& context, const ClipSetEntry& clipSet) {
-  if (!context.clipOverride) return clipSet.planeSets;
-  context.clipProxy->next = clipSet.planeSets;
-  return context.clipOverride;
+  if (!context.openPlanes) return clipSet.planeSets;
+  context.lastOpenPlanes->next = clipSet.planeSets;
+  return context.openPlanes;
 }
 
 void popClipStates(const RDRenderState& state, uint32_t& depth) {

@@ -48,14 +48,16 @@ bool fillsPage(const RDRenderState& state, const RDWindowContext& window) {
 }
 
 // Sends the elements of one view.
-int32_t exportElements(RDView& view, RDWindowContext& window, uint32_t exportFlags, HostCalls& calls) {
+int32_t exportElements(const Paint& paint, uint32_t exportFlags, HostCalls& calls) {
+  RDView& view = paint.view;
+  const RDWindowContext& window = *paint.window;
   RDRenderState& state = view.renderState;
   RDDrawContext& context = view.drawContext;
   DisplayList& list = *view.currentList;
-  walkOf(view).at = nullptr;
-  state.applyAttributes(view.paintMode);
+  paint.walk().at = nullptr;
+  state.applyAttributes(paint.asked);
   context.resetPaint();
-  releasePaintState(view, false);
+  releasePaintState(view, paint.walk(), false);
   context.passKind = PassKind::Overlay;
   context.sortDeferred = state.view2d;
   context.ignoreDepthOffset = state.view2d;
@@ -75,7 +77,7 @@ int32_t exportElements(RDView& view, RDWindowContext& window, uint32_t exportFla
     if (clipStates) sendOutline(state, window, state.exports.clip);
     state.setSidePlanes(page);
     context.bindEffects(FxMode::Vectors);
-    status = paintOneView({view, &window, view.paintMode});
+    status = paintOneView(paint);
     leaveClips(view);
     context.releaseEffects();
     popClipStates(state, clipStates);
@@ -115,12 +117,12 @@ int32_t exportViewlet(RDView& view, RDView& viewlet, RDWindowContext& window, Ho
   RDRenderState& inner = viewlet.renderState;
   inner.exports = state.exports;
   inner.collapseDepth = false;
-  viewlet.paintMode = view.paintMode;
+  viewlet.asked = view.asked;
   view.currentViewlet = &viewlet;
   const uint32_t flags = state.exports.flags & ~(inner.backgroundKind & 1 ? 2u : 0u);
-  const int32_t status = exportElements(viewlet, window, flags, calls);
+  const int32_t status = exportElements({viewlet, &window, view.asked}, flags, calls);
   view.currentViewlet = nullptr;
-  viewlet.paintMode = 0;
+  viewlet.asked = 0;
   popClipStates(state, clipStates);
   return status;
 }
@@ -138,7 +140,7 @@ int32_t exportPaint(RDView& view) {
   RDWindowContext* const window = view.windowContext.get();
   if (!window || !window->isPlot) return 17;
   double& scale = view.renderState.plotScale;
-  const Restore asked(view.paintMode, paint::Export | paint::MainQueue | paint::Restart);
+  const Restore asked(view.asked, paint::Export | paint::MainQueue | paint::Restart);
   const Restore pictures(scale, std::min(scale, finestPictures(*window)));
   window->damage.active = window->damage.frozen = false;
   window->painting = window->stop = false;
@@ -156,7 +158,7 @@ int32_t exportPaint(RDView& view) {
     });
   };
   exportViewlets(true);
-  if (!status) status = exportElements(view, *window, view.renderState.exports.flags, calls);
+  if (!status) status = exportElements(openPaintOf(view), view.renderState.exports.flags, calls);
   exportViewlets(false);
   calls.finish();
   if (view.drawContext.glib) view.drawContext.glib->resetDrawCounters();
@@ -199,15 +201,15 @@ int32_t writeTestPdf(RDView& view) {
 int32_t rd_plotTile(RDView* view, uint32_t, const double* origin, const double* size) {
   if (isLive(view) && view->windowContext && !view->windowContext->isPlot) return 17;
   return runPaint(view, [&](RDView& v) {
-    const Restore asked(v.paintMode, paint::Plot | paint::MainQueue | paint::Restart);
-    RDWindowContext& window = *v.windowContext;
-    if (const int32_t status = beginPlotPaint(v, picture::Window, origin, size)) return status;
+    const Restore asked(v.asked, paint::Plot | paint::MainQueue | paint::Restart);
+    const Paint paint = openPaintOf(v);
+    if (const int32_t status = beginPlotPaint(paint, picture::Window, origin, size)) return status;
     reportViewDynamics();
     layoutViewlets(v);
-    beginFrame(v, window, window.paintRect);
+    beginFrame(paint);
     v.renderState.needsPaint = true;
     forEachViewlet(v, [](RDView& viewlet) { viewlet.renderState.needsPaint = true; });
-    return closePaint(v, paintElements({v, &window, v.paintMode}));
+    return closePaint(paint, paintElements(paint));
   });
 }
 

@@ -25,9 +25,10 @@
 namespace {
 
 // Whether the area leaves a part of the view alone, so that its sides have to clip.
-bool isPartial(const RDView& view, const Rect& area) {
-  const Rect& viewport = view.renderState.viewport;
-  if (view.paintMode & paint::Plot && view.renderState.plotRotated) return true;
+bool isPartial(const Paint& paint, const Rect& area) {
+  const RDRenderState& state = paint.view.renderState;
+  const Rect& viewport = state.viewport;
+  if (paint.asked & paint::Plot && state.plotRotated) return true;
   return area.x > viewport.x || area.w < viewport.w || area.y > viewport.y || area.h < viewport.h;
 }
 
@@ -40,25 +41,28 @@ Rect widened(const RDView& view, const Rect& area) {
 }
 
 // A device counts what it does for a picture that begins anew.
-void beginUpdate(const RDView& view, bool dynamic) {
+void beginUpdate(const Paint& paint, bool dynamic) {
+  const RDView& view = paint.view;
   RDGlibD3D* const glib = view.drawContext.deviceGlib;
   if (!glib || !view.frame.anew) return;
   const RDRenderState& state = view.renderState;
   UpdateRecord update;
-  update.type = dynamic                        ? UpdateRecord::Dynamic
-                : view.paintMode & paint::Plot ? UpdateRecord::Tiled
-                : view.frame.isPart            ? UpdateRecord::Partial
-                                               : UpdateRecord::Normal;
+  update.type = dynamic                     ? UpdateRecord::Dynamic
+                : paint.asked & paint::Plot ? UpdateRecord::Tiled
+                : view.frame.isPart         ? UpdateRecord::Partial
+                                            : UpdateRecord::Normal;
   update.viewWidth = state.viewport.w, update.viewHeight = state.viewport.h;
   update.viewport = state.viewport;
   glib->beginUpdate(update);
 }
 
-void startFrame(RDView& view, RDWindowContext& window, const Rect& area, const OpenFrame& known) {
+void startFrame(const Paint& paint, const Rect& area, const OpenFrame& known) {
+  RDView& view = paint.view;
+  RDWindowContext& window = *paint.window;
   RDRenderState& state = view.renderState;
   RDDrawContext& context = view.drawContext;
   OpenFrame& frame = view.frame = known;
-  const uint32_t asked = view.paintMode;
+  const uint32_t asked = paint.asked;
   const bool plot = asked & paint::Plot, dynamic = window.frameKind & picture::Dynamic;
   context.resetPaint();
   if (!(asked & paint::Stepwise))
@@ -67,20 +71,20 @@ void startFrame(RDView& view, RDWindowContext& window, const Rect& area, const O
   frame.isOutside = isEmpty(area);
   if (frame.isOutside) return;
 
-  context.altFx = asked & paint::IntoTexture;
+  context.whites = 0;
   if (asked & paint::Metered) {
     context.meterPass = true;
     state.tone.current = state.tone.known = 0;
   }
   // The window's border may cut a viewlet in a whole frame.
-  const bool complete = !frame.isPart && (!view.windowContext || !isPartial(view, area));
-  frame.isPart |= isPartial(view, area);
+  const bool complete = !frame.isPart && (!view.windowContext || !isPartial(paint, area));
+  frame.isPart |= isPartial(paint, area);
   // Of a view that is far larger than its window only what is seen is worth its lines.
   constexpr int32_t large = 1 << 14;
   const bool beyond = !plot && std::max(state.viewport.w, state.viewport.h) > large;
   if (frame.isPart || state.plotRotated || beyond)
     state.setSidePlanes(widened(view, beyond ? intersection(area, {0, 0, window.width, window.height}) : area));
-  beginUpdate(view, dynamic);
+  beginUpdate(paint, dynamic);
   window.depthTest = 1;
   startDamage(view, window, area);
   state.applyAttributes(0);
@@ -92,7 +96,7 @@ void startFrame(RDView& view, RDWindowContext& window, const Rect& area, const O
 
   {
     const Restore clip(window.clipRect, ownArea(view, window));
-    paintBackground(view, area);
+    paintBackground(paint, area);
   }
   state.recordDefinition(plot ? 0u : uint32_t(dynamic ? picture::Frame : picture::Full));
   state.scrollShift[0] = state.scrollShift[1] = 0;
@@ -103,7 +107,7 @@ void startFrame(RDView& view, RDWindowContext& window, const Rect& area, const O
     context.resetDrawState(state::Background);
   } else {
     if (!keepDepth) setDepthState(context, true, true);
-    setUpLights(view);
+    setUpLights(paint);
     context.symbology = nullptr;
     context.resolvedList = {};
   }
@@ -114,7 +118,7 @@ void startFrame(RDView& view, RDWindowContext& window, const Rect& area, const O
 
 // What a viewlet that is painted next takes over from its parent's frame.
 void inheritFrame(const RDView& view, RDView& viewlet) {
-  viewlet.paintMode = view.paintMode;
+  viewlet.asked = view.asked;
   RDRenderState& inner = viewlet.renderState;
   inner.noBoundingRanges = view.renderState.noBoundingRanges;
   inner.rangeCulling = view.renderState.rangeCulling;
@@ -138,14 +142,15 @@ void setPaintRect(RDWindowContext& window, const Rect& area, const Rect& tile) {
   window.paintRect = window.clipRect = area, window.tile = tile;
 }
 
-void beginFrame(RDView& view, RDWindowContext& window, const Rect& area) {
-  startFrame(view, window, area, {.anew = (view.paintMode & paint::Restart) != 0});
+void beginFrame(const Paint& paint) {
+  startFrame(paint, paint.window->paintRect, {.anew = (paint.asked & paint::Restart) != 0});
 }
 
-int32_t endFrame(RDView& view) {
+int32_t endFrame(const Paint& paint) {
+  RDView& view = paint.view;
   RDRenderState& state = view.renderState;
   RDDrawContext& context = view.drawContext;
-  RDWindowContext* const window = windowOf(&view);
+  RDWindowContext* const window = paint.window;
   if (!view.frame.isOutside && context.glib) {
     flushImmediateElement(view);
     leaveClips(view);
@@ -155,9 +160,9 @@ int32_t endFrame(RDView& view) {
       clearDepthArea(view);
     }
     if (!view.currentList->shownIn(view).hasLaterPasses()) freeViewTransientTextures(&view);
-    if (context.stencilMarker) {
+    if (context.hasMarks) {
       context.glib->removeStencilBits(StencilBit::Marked);
-      context.stencilMarker = false;
+      context.hasMarks = false;
     }
     if (context.pixelMode) {
       context.pixelMode = false;
@@ -168,7 +173,7 @@ int32_t endFrame(RDView& view) {
     context.recordBands = false;
     context.depthOffset = 0;
     context.ignoreDepthOffset = true;
-    finishFramePasses(view);
+    finishFramePasses(paint);
     context.displayContext->reset();
     if (window && window->frameKind & picture::Dynamic) std::copy_n(state.savedPixelTol, 4, state.pixelTol);
   }
@@ -178,42 +183,44 @@ int32_t endFrame(RDView& view) {
 }
 
 int32_t switchFrameViewlet(RDView& view, RDView* viewlet, bool restart) {
+  const Paint paint = openPaintOf(view);
   RDWindowContext& window = *view.windowContext;
   int32_t status = 0;
   if (RDView* const previous = view.currentViewlet) {
-    status = endFrame(*previous);
+    status = endFrame(openPaintOf(*previous));
     endOverlay(*previous);
-    previous->paintMode = 0;
+    previous->asked = 0;
     previous->renderState.rangeCulling = true;
   } else {
-    status = endFrame(view);
+    status = endFrame(paint);
   }
   view.currentViewlet = viewlet;
   const bool isPart = view.frame.isPart;
   if (!viewlet) {
-    startFrame(view, window, window.paintRect, {.isPart = isPart});
+    startFrame(paint, window.paintRect, {.isPart = isPart});
     return status ? status : view.frame.isOutside ? 117 : 0;
   }
 
   const RDRenderState& inner = viewlet->renderState;
-  const Rect area = view.paintMode & paint::Plot ? clipToBox(inner, window.paintRect)
-                                                 : intersection(window.paintRect, inner.viewport);
+  const Rect area =
+      paint.asked & paint::Plot ? clipToBox(inner, window.paintRect) : intersection(window.paintRect, inner.viewport);
   // The frame element marks, in the parent's view, the pixels that the viewlet may draw on.
   const bool isShaped = area.w > 0 && area.h > 0 && inner.viewletFrame && view.drawContext.glib;
   if (isShaped) {
-    startFrame(view, window, window.paintRect, {.isPart = isPart, .isShaped = true});
+    startFrame(paint, window.paintRect, {.isPart = isPart, .isShaped = true});
     drawViewletFrame(view, *viewlet);
-    endFrame(view);
+    endFrame(paint);
   }
   inheritFrame(view, *viewlet);
-  if (view.paintMode & paint::Plot || window.fullView) viewlet->drawContext.overlayLevel = orderedDrawing(inner);
-  const bool anew = restart || view.paintMode & paint::Restart;
-  startFrame(*viewlet, window, area, {.anew = anew, .isPart = isPart, .isShaped = isShaped});
+  if (paint.asked & paint::Plot || window.fullView) viewlet->drawContext.overlayLevel = orderedDrawing(inner);
+  const bool anew = restart || paint.asked & paint::Restart;
+  startFrame(openPaintOf(*viewlet), area, {.anew = anew, .isPart = isPart, .isShaped = isShaped});
   return status ? status : viewlet->frame.isOutside ? 117 : 0;
 }
 
-int32_t beginPlotPaint(RDView& view, uint32_t flags, const double* origin, const double* size) {
-  RDWindowContext& window = *view.windowContext;
+int32_t beginPlotPaint(const Paint& paint, uint32_t flags, const double* origin, const double* size) {
+  RDView& view = paint.view;
+  RDWindowContext& window = *paint.window;
   RDRenderState& state = view.renderState;
   window.painting = 1;
   window.stop = false;
@@ -241,13 +248,13 @@ int32_t beginPlotPaint(RDView& view, uint32_t flags, const double* origin, const
   view.drawContext.overlayLevel = orderedDrawing(state);
   if (settings().testbackdrop) installTestBackdrop(view);
 
-  return bindFrame(view, flags);
+  return bindFrame(paint, flags);
 }
 
-int32_t bindFrame(RDView& view, uint32_t flags) {
-  RDWindowContext& window = *view.windowContext;
+int32_t bindFrame(const Paint& paint, uint32_t flags) {
+  RDWindowContext& window = *paint.window;
   uint32_t kind = 0;
-  if (const int32_t status = bindGlib(view, flags, kind)) {
+  if (const int32_t status = bindGlib(paint.view, paint.asked, flags, kind)) {
     window.endFrame();
     return status;
   }

@@ -39,7 +39,7 @@ Rect paintedPart(const RDView& view) {
   const RDRenderState& state = view.renderState;
   const RDWindowContext& window = *windowOf(&view);
   Rect area = window.paintRect;
-  if (!(view.paintMode & paint::Plot)) area = intersection(area, {0, 0, window.width, window.height});
+  if (!(view.asked & paint::Plot)) area = intersection(area, {0, 0, window.width, window.height});
   if (state.plotRotated) area = boxOfTurned(state, state.plotInverse, area);
   return intersection(state.viewport, {area.x - 1, area.y - 1, area.w + 2, area.h + 2});
 }
@@ -174,7 +174,7 @@ void installTestBackdrop(RDView& view) {
 
 void rdi_displayGrid(RDView* view, const float* colour) {
   RDView* const place = target(view);
-  if (!place || !colour || place->paintMode & (paint::Capture | paint::Plot)) return;
+  if (!place || !colour || place->asked & (paint::Capture | paint::Plot)) return;
   const RDWindowContext* const window = windowOf(place);
   if (!window || !window->frameKind || place->frame.isOutside || !place->drawContext.glib) return;
   flushImmediateElement(*place);

@@ -102,12 +102,12 @@ class PaintingAside {
             (linesWait ? void(view.drawContext.fx = nullptr) : view.drawContext.releaseEffects(), view.drawContext)),
         damage_(window.damage),
         metering_(window.metering),
-        paintMode_(view.paintMode),
+        asked_(view.asked),
         sides_(view.renderState.sidePlaneRect) {
     window.damage = {};
     view.drawContext.vectorMode = false;
-    view.paintMode |= paint::Plot;
-    if (!onGround) view.paintMode |= paint::RecordTexture, window.metering = 0;
+    view.asked |= paint::Plot;
+    if (!onGround) view.asked |= paint::RecordTexture, window.metering = 0;
     view.renderState.restoreViewBounds();
   }
   ~PaintingAside() {
@@ -116,7 +116,7 @@ class PaintingAside {
     window_.endFrame();
     window_.metering = metering_;
     window_.damage = damage_;
-    view_.paintMode = paintMode_;
+    view_.asked = asked_;
     state.setSidePlanes(sides_);
     // The back end and the stamps go on; what was made for the frames is not for the paths.
     static_cast<BoundTarget&>(vectors_) = context;
@@ -126,7 +126,7 @@ class PaintingAside {
     context.clipDirty = true;
     context.symbology = nullptr;
     context.resolvedList = {};
-    state.applyAttributes(paintMode_);
+    state.applyAttributes(asked_);
     context.bindEffects(FxMode::Vectors);
   }
   PaintingAside(const PaintingAside&) = delete;
@@ -138,24 +138,26 @@ class PaintingAside {
   RDDrawContext vectors_;
   const DamageRecord damage_;
   const int16_t metering_;
-  const uint32_t paintMode_;
+  const uint32_t asked_;
   const Rect sides_;
 };
 
 // A frame of one tile of the page: what of a part of it was drawn on, in the buffers. Nothing when it cannot be
 // painted.
-Rect paintTile(RDView& view, RDWindowContext& window, const Rect& tile, const Rect& part, FunctionRef<void()> draw) {
+Rect paintTile(const Paint& paint, const Rect& tile, const Rect& part, FunctionRef<void()> draw) {
+  RDView& view = paint.view;
+  RDWindowContext& window = *paint.window;
   RDDrawContext& context = view.drawContext;
   RDView& owner = view.windowContext ? view : *view.parent;
   setPaintRect(window, part, tile);
   window.fullView = true;
-  if (bindFrame(owner, picture::Full)) return {};
+  if (bindFrame(openPaintOf(owner), picture::Full)) return {};
   static_cast<BoundTarget&>(context) = owner.drawContext;
-  beginFrame(view, window, part);
-  context.passKind = view.paintMode & paint::RecordTexture ? PassKind::RecordTexture : PassKind::Overlay;
+  beginFrame(paint);
+  context.passKind = paint.asked & paint::RecordTexture ? PassKind::RecordTexture : PassKind::Overlay;
   const Restore hard(view.renderState.smoothLines, false);  // in one pass no fill gets under soft borders
   draw();
-  endFrame(view);
+  endFrame(paint);
   currentPixels(view.renderState, *window.frame);
   return drawnPart(*window.frame->software, {part.x - tile.x, part.y - tile.y, part.w, part.h});
 }
@@ -185,7 +187,7 @@ bool isPicture(const RDDrawContext& context, RDGeom& geometry) {
 }
 
 PictureScale::PictureScale(RDView& view) : state_(view.renderState), viewport_(state_.viewport) {
-  if (!(view.paintMode & paint::Export) || !state_.exports.raster || state_.plotScale > 0.99) return;
+  if (!(view.asked & paint::Export) || !state_.exports.raster || state_.plotScale > 0.99) return;
   const auto scaled = [&](int32_t n) { return toPixel(n * state_.plotScale + 0.5); };
   state_.viewport = {scaled(viewport_.x), scaled(viewport_.y), scaled(viewport_.w), scaled(viewport_.h)};
   state_.updatePixelScales();
@@ -222,7 +224,7 @@ void paintPictures(RDView& view, DisplayEntry& entry, bool linesWait, const Cove
   if (seen.w <= 0 || seen.h <= 0) return;
 
   const auto send = [&](const Rect& tile) {
-    Rect part = paintTile(view, window, tile, intersection(tile, seen), draw);
+    Rect part = paintTile(openPaintOf(view), tile, intersection(tile, seen), draw);
     if (seenPart && part.w > 0)
       part = keepSeen(*window.frame->software, part, *seenPart, [&](int32_t x, int32_t y) {
         return Vec2d{(tile.x + x) / scale, window.pageHeight - (tile.y + y) / scale};

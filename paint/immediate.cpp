@@ -29,7 +29,7 @@
 namespace {
 
 // An export asks the host amid a primitive, where nothing else can be drawn.
-bool exporting(const RDView& view) { return view.paintMode & paint::Export; }
+bool exporting(const RDView& view) { return view.asked & paint::Export; }
 
 // A frame or locate of this very view is open: not that of its parent or of another viewlet.
 bool frameIsOpen(const RDView& view) { return view.drawContext.fx && !exporting(view); }
@@ -53,7 +53,7 @@ const BoundingRangeRecord* coveringRange(const RDView& view) {
   const DisplayList& list = *view.currentList;
   const BoundingRangeRecord* range = list.ranges.top();
   const bool covers = range && range->insideView && context.lineMethod != 0 && !list.clips.current->planeSets &&
-                      !context.clipOverride && !context.displayContext->clipPathMode();
+                      !context.openPlanes && !context.displayContext->clipPathMode();
   return covers ? range : nullptr;
 }
 
@@ -97,7 +97,7 @@ void displayElement(RDView* handle, ElementRecord* element, const SymbologyKey* 
 
 RDView* switchable(RDView* handle, uint32_t refused) {
   RDView* view = target(handle);
-  if (!view || view->paintMode & refused || !view->drawContext.glib || !frameIsOpen(*view)) return nullptr;
+  if (!view || view->asked & refused || !view->drawContext.glib || !frameIsOpen(*view)) return nullptr;
   const RDWindowContext* window = windowOf(view);
   return window && window->frameKind ? view : nullptr;
 }
@@ -233,7 +233,7 @@ void rdi_displayLocateCursor(RDView* handle, const double* centre, double radius
   RDRenderState& state = view->renderState;
   const double place[] = {centre[0] - state.viewport.x, centre[1] - state.viewport.y};
   flushImmediateElement(*view);
-  const bool pixels = !context.pixelMode, overlaid = view->paintMode & paint::Overlay;
+  const bool pixels = !context.pixelMode, overlaid = view->asked & paint::Overlay;
   if (pixels) state.enterPixelView(), context.pixelMode = true;
   const Restore pass(context.passKind, PassKind::Overlay);
   if (!overlaid) setDepthState(context, true, false);
@@ -241,7 +241,7 @@ void rdi_displayLocateCursor(RDView* handle, const double* centre, double radius
   if (!(attributes & ModeBit::Wireframe)) {
     state.attributes = ModeBit::Wireframe | ModeBit::Textures;
     if (settings().monochrome) state.attributes |= ModeBit::Monochrome;
-    state.applyAttributes(view->paintMode);
+    state.applyAttributes(view->asked);
   }
   {
     const Restore own(context.immediateHighlight, true);
@@ -259,7 +259,7 @@ void rdi_displayLocateCursor(RDView* handle, const double* centre, double radius
   context.symbology = nullptr;
   if (!(attributes & ModeBit::Wireframe)) {
     state.attributes = attributes;
-    state.applyAttributes(view->paintMode);
+    state.applyAttributes(view->asked);
   }
   flushImmediateElement(*view);
   if (!overlaid) setDepthState(context, windowOf(view)->depthWrite, windowOf(view)->depthTest);

@@ -56,11 +56,12 @@ LightRecord* lightsFor(const RDView& view) {
   return own ? own : defaultLight();
 }
 
-void setUpLights(RDView& view) {
+void setUpLights(const Paint& paint) {
+  RDView& view = paint.view;
   constexpr uint32_t overlay = paint::Stepwise | paint::Overlay;
   RDDrawContext& context = view.drawContext;
   ToneTerms& tone = view.renderState.tone;
-  LightRecord* const first = (view.paintMode & overlay) == overlay ? nullptr : ownLights(view);
+  LightRecord* const first = (paint.asked & overlay) == overlay ? nullptr : ownLights(view);
   // A viewlet takes over what was measured, not what was estimated from the lights of its view.parent.
   if (view.parent && !tone.known) tone.current = 0;
   context.lights = first ? first : defaultLight();

@@ -51,7 +51,7 @@ class LocateMode {
     const auto x = static_cast<float>(point[0]), y = static_cast<float>(point[1]);
     state.setSidePlanes(box_);
     state.smoothLines = state.smoothText = false;
-    view.paintMode = 0;
+    view.asked = 0;
     context.resetPaint();
     context.damageRecord = nullptr;
     context.textures = context.materials = 0;
@@ -87,7 +87,7 @@ class LocateMode {
  private:
   static bool isFree(const RDView& view) {
     const RDWindowContext* window = windowOf(&view);
-    return !(window && window->frameKind) && !(view.paintMode & paint::Capture) && !ViewInUse::of(&view);
+    return !(window && window->frameKind) && !isCapturing(view) && !ViewInUse::of(&view);
   }
 
   RDView& view_;

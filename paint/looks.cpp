@@ -21,10 +21,10 @@ void useSymbology(RDDrawContext& context, const MatSymb* symbology) {
   context.setDrawSymbology();
 }
 
-EntryModes::EntryModes(RDView& view, bool on)
-    : view_(view), on_(on && !view.renderState.modes.empty() && !view.renderState.modePass) {
+EntryModes::EntryModes(const Paint& paint, bool on) : view_(paint.view), asked_(paint.asked) {
+  RDRenderState& state = view_.renderState;
+  on_ = on && !state.modes.empty() && !state.modePass;
   if (!on_) return;
-  RDRenderState& state = view.renderState;
   state.modePass = true;
   if (state.modeChanged) state.findMode();
   own_ = state.mode;
@@ -33,6 +33,6 @@ EntryModes::EntryModes(RDView& view, bool on)
 EntryModes::~EntryModes() {
   if (!on_) return;
   RDRenderState& state = view_.renderState;
-  if (own_ < state.modes.size()) state.selectMode(own_, view_.paintMode);
+  if (own_ < state.modes.size()) state.selectMode(own_, asked_);
   state.modePass = false;
 }

@@ -199,9 +199,9 @@ uint32_t rdi_checkOcclusion(RDView* handle, uint32_t count, const double* boxes,
   RDWindowContext* const window = windowOf(view);
   // The software rasterizer has no queries: what is not tested counts as visible.
   if (!window || !window->frameKind || !view->drawContext.deviceGlib) return 0;
-  const bool tests = !view->frame.isOutside && boxes && results &&
-                     !(view->paintMode & (paint::Export | paint::Capture)) && !view->renderState.edge.hiddenWidth &&
-                     !window->losses.occlusionFailures && !window->checkDevice("occlusion queries");
+  const bool tests = !view->frame.isOutside && boxes && results && !(view->asked & (paint::Export | paint::Capture)) &&
+                     !view->renderState.edge.hiddenWidth && !window->losses.occlusionFailures &&
+                     !window->checkDevice("occlusion queries");
   if (!tests) return 1;
   const Stopwatch watch;
   if (times.on && times.calls.size() < Times::mostCalls) times.calls.push_back({count, times.watch.elapsedMs(), 0});

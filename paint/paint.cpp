@@ -48,17 +48,17 @@ bool isCoveredLater(const RDView& view) {
 }
 
 // Paints only what earlier paints left for later passes.
-bool isLastPaint(const RDView& view) {
-  return (view.paintMode & (paint::MainQueue | paint::FromHead)) == paint::FromHead;
-}
+bool isLastPaint(const Paint& paint) { return (paint.asked & (paint::MainQueue | paint::FromHead)) == paint::FromHead; }
 
 // Decides which of the view and its viewlets are painted. True when any is.
-bool choosePainted(RDView& view, const Rect& area) {
-  const bool lastPasses = isLastPaint(view);
+bool choosePainted(const Paint& paint) {
+  RDView& view = paint.view;
+  const Rect& area = paint.window->paintRect;
+  const bool lastPasses = isLastPaint(paint);
   const auto choose = [&](RDView& place, bool seen) {
-    PaintWalk& walk = walkOf(place, view.paintMode);
+    PaintWalk& walk = walkOf(place, paint.asked);
     // What is not seen is as good as painted.
-    if (!seen && view.paintMode & paint::MainQueue) walk.at = place.currentList->tail, walk.begun = walk.done = true;
+    if (!seen && paint.asked & paint::MainQueue) walk.at = place.currentList->tail, walk.begun = walk.done = true;
     // The last passes of a stopped paint wait for its end.
     place.renderState.needsPaint = seen && (!lastPasses || (!walk.later.empty() && walk.begun == walk.done));
     return place.renderState.needsPaint;
@@ -75,19 +75,21 @@ bool choosePainted(RDView& view, const Rect& area) {
 }
 
 // What a restart makes of the paints before it.
-void restart(RDView& view, const Rect& area) {
-  if (!(view.paintMode & paint::MainQueue)) {
+void restart(const Paint& paint) {
+  RDView& view = paint.view;
+  const Rect& area = paint.window->paintRect;
+  if (!(paint.asked & paint::MainQueue)) {
     if (area == view.renderState.viewport)
       beginBlank(view);
     else
-      view.windowContext->shown.stale.add(area);
+      paint.window->shown.stale.add(area);
     return;
   }
-  if (view.paintMode & paint::Part)
+  if (paint.asked & paint::Part)
     beginPart(view);
   else
     beginAnew(view);
-  walkOf(view).begun = true;  // behind viewlets, too, that are painted before it
+  paint.walk().begun = true;  // behind viewlets, too, that are painted before it
 }
 
 int32_t paintNow(RDView* view, uint32_t mode, const PaintJob& job) {
@@ -128,17 +130,17 @@ Rect requestRect(const RDRenderState& state, const double* origin, const double*
                                  size ? toPixel(size[0]) : toTheEnd, size ? toPixel(size[1]) : toTheEnd});
 }
 
-int32_t openPaint(RDView& view, const PaintJob& job) {
+int32_t openPaint(Paint& paint, const PaintJob& job) {
+  auto& [view, window, asked, progress] = paint;
   RDRenderState& state = view.renderState;
   RDDrawContext& context = view.drawContext;
-  RDWindowContext* const window = view.windowContext.get();
   if (!window) return 14;
   window->painting = true;
-  if (!(view.paintMode & paint::NoPresent)) window->stop = false;
+  if (!(asked & paint::NoPresent)) window->stop = false;
   view.currentViewlet = nullptr;
   state.savedViewport = state.viewport;
-  if (settings().testmetergeom) view.paintMode |= paint::Metered;
-  if (view.paintMode & paint::Metered) {
+  if (settings().testmetergeom) asked |= paint::Metered;
+  if (asked & paint::Metered) {
     window->metering = 1;
     if (state.viewport.w >= 64 && state.viewport.h >= 64) {
       state.viewport.w >>= 2;
@@ -146,8 +148,8 @@ int32_t openPaint(RDView& view, const PaintJob& job) {
       state.updatePixelScales();
     }
   }
-  const Rect area = view.paintMode & paint::Metered ? state.viewport : requestRect(state, job.origin, job.size);
-  const bool whole = area == state.viewport, restarts = view.paintMode & paint::Restart;
+  const Rect area = asked & paint::Metered ? state.viewport : requestRect(state, job.origin, job.size);
+  const bool whole = area == state.viewport, restarts = asked & paint::Restart;
   setPaintRect(*window, area);
   if (restarts) {
     if (whole) {
@@ -156,25 +158,26 @@ int32_t openPaint(RDView& view, const PaintJob& job) {
     }
     if (settings().testbackdrop) installTestBackdrop(view);
     // Step by step, what shows through stays as it is.
-    if (view.paintMode & paint::Stepwise && whole && state.backgroundKind & 1 && !state.backdrop)
-      view.paintMode &= ~paint::Restart;
+    if (asked & paint::Stepwise && whole && state.backgroundKind & 1 && !state.backdrop) asked &= ~paint::Restart;
   }
-  const int32_t status = bindFrame(view, reduceFlags(*window, job.flags));
+  view.asked = asked;
+  const int32_t status = bindFrame(paint, reduceFlags(*window, job.flags));
   if (status) {
-    restoreViewport(view);
+    restoreViewport(paint);
     return status;
   }
   // What the host draws stays: the elements come over it.
-  if (view.paintMode & paint::Stepwise && restarts) whole ? beginBlank(view) : rd_bookmark(&view, 1, 0);
+  if (asked & paint::Stepwise && restarts) whole ? beginBlank(view) : rd_bookmark(&view, 1, 0);
   return 0;
 }
 
-int32_t paintView(RDView& view, uint32_t mode, const PaintJob& job) {
-  const Restore asked(view.paintMode, mode);
-  if (const int32_t status = openPaint(view, job)) return status;
-  RDWindowContext& window = *view.windowContext;
+int32_t paintView(RDView& view, uint32_t asked, const PaintJob& job) {
+  const Restore open(view.asked, asked);
+  Paint paint{view, view.windowContext.get(), asked, job.progress};
+  if (const int32_t status = openPaint(paint, job)) return status;
+  RDWindowContext& window = *paint.window;
   const bool dynamic = window.frameKind & picture::Dynamic;
-  if (dynamic && isLastPaint(view)) {
+  if (dynamic && isLastPaint(paint)) {
     window.endFrame();
     return 0;
   }
@@ -187,23 +190,23 @@ int32_t paintView(RDView& view, uint32_t mode, const PaintJob& job) {
 
   int32_t status = 0;
   layoutViewlets(view);
-  if (view.paintMode & paint::Restart) restart(view, window.paintRect);
-  if (choosePainted(view, window.paintRect)) {
+  if (paint.asked & paint::Restart) restart(paint);
+  if (choosePainted(paint)) {
     // What is painted into a picture gets the exposure that the picture began with.
     ToneTerms& tone = view.renderState.tone;
-    const bool goesOn = (view.paintMode & (paint::Restart | paint::Part)) != paint::Restart;
+    const bool goesOn = (paint.asked & (paint::Restart | paint::Part)) != paint::Restart;
     if (!goesOn && !tone.current) tone.scale = 0;
     const Restore exposure(tone.kept, goesOn && tone.scale > 0);
     constexpr uint32_t newPart = paint::Part | paint::Restart;
     const Rect& part = window.shown.begun;
-    RDGlib* const glib = (view.paintMode & newPart) == newPart && !isEmpty(part) ? view.drawContext.glib : nullptr;
+    RDGlib* const glib = (paint.asked & newPart) == newPart && !isEmpty(part) ? view.drawContext.glib : nullptr;
     if (glib && !contains(part, window.paintRect)) glib->keepMargin(part, window.paintRect);
-    beginFrame(view, window, window.paintRect);
-    status = paintElements({view, &window, view.paintMode, job.progress});
+    beginFrame(paint);
+    status = paintElements(paint);
   } else {
     view.frame = {.isOutside = true};  // nothing to end
   }
-  status = closePaint(view, status);
+  status = closePaint(paint, status);
   if (dynamic && settings().timing) dynamics.milliseconds += dynamics.watch.elapsedMs();
   return status;
 }
@@ -262,9 +265,10 @@ int32_t paintOneView(const Paint& paint) {
   RDDrawContext& context = view.drawContext;
   DisplayList& list = *view.currentList;
   state.lightShare = 1.0f;
-  const EntryModes modes(view, list.captureCache != nullptr);
-  if (paint.asked & paint::MainQueue && showsShadows(view) && context.glib && context.glib->castsShadows())
-    return paintWithShadows(paint);
+  const EntryModes modes(paint, list.captureCache != nullptr);
+  const bool lit =
+      paint.asked & paint::MainQueue && !(paint.asked & (paint::Metered | paint::WhiteOut | paint::Export));
+  if (lit && showsShadows(view) && context.glib && context.glib->castsShadows()) return paintWithShadows(paint);
   keepListOrder(view);
   // After a stop, what was left for later passes waits for the paint that goes on.
   PaintWalk& walk = paint.walk();
@@ -286,37 +290,39 @@ int32_t paintOneView(const Paint& paint) {
   return status;
 }
 
-void restoreViewport(RDView& view) {
-  if (!(view.paintMode & paint::Metered)) return;
-  view.renderState.viewport = view.renderState.savedViewport;
-  view.renderState.updatePixelScales();
-  savePlanes(view.renderState);
+void restoreViewport(const Paint& paint) {
+  if (!(paint.asked & paint::Metered)) return;
+  RDRenderState& state = paint.view.renderState;
+  state.viewport = state.savedViewport;
+  state.updatePixelScales();
+  savePlanes(state);
 }
 
-int32_t closePaint(RDView& view, int32_t status) {
-  RDWindowContext& window = *view.windowContext;
+int32_t closePaint(const Paint& paint, int32_t status) {
+  RDView& view = paint.view;
+  RDWindowContext& window = *paint.window;
   RDView* const last = view.currentViewlet ? view.currentViewlet : &view;
-  const int32_t ended = endFrame(*last);
+  const int32_t ended = endFrame(openPaintOf(*last));
   if (view.drawContext.glib) view.drawContext.glib->putMarginBack();
   if (last != &view) {
     endOverlay(*last);
-    last->paintMode = 0;
+    last->asked = 0;
     view.currentViewlet = nullptr;
   }
   if (window.metering) {
     updateLuminance(view.renderState, window);
     window.metering = 0;
   }
-  if (view.paintMode & paint::Metered) {
-    restoreViewport(view);
+  if (paint.asked & paint::Metered) {
+    restoreViewport(paint);
     layoutViewlets(view);
     window.shown.is = ShownPicture::Is::Measured;
   }
 
   int32_t presented = 0;
-  if (window.presentTo && !(view.paintMode & paint::NoPresent)) {
+  if (window.presentTo && !(paint.asked & paint::NoPresent)) {
     Rect area = window.paintRect;
-    if (view.paintMode & paint::Plot)
+    if (paint.asked & paint::Plot)
       area = {0, 0, window.width, window.height};
     else if (window.damage.accumulate && !window.damage.frozen)
       area = damagedRect(view).value_or(area);

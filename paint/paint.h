@@ -21,13 +21,14 @@ struct RDWindowContext;
 // While it lives, every entry is drawn in the view mode that it was made in; then the view's own comes back.
 class EntryModes {
  public:
-  EntryModes(RDView& view, bool on);
+  EntryModes(const Paint& paint, bool on);
   ~EntryModes();
   EntryModes(const EntryModes&) = delete;
   EntryModes& operator=(const EntryModes&) = delete;
 
  private:
   RDView& view_;
+  const uint32_t asked_;
   bool on_;
   uint8_t own_ = 0;
 };
@@ -35,14 +36,14 @@ class EntryModes {
 // The part of the viewport that a host asks for: an origin and a size of two doubles, both may be missing.
 Rect requestRect(const RDRenderState& state, const double* origin, const double* size);
 
-// One frame: the first that a paint has of a view.
-void beginFrame(RDView& view, RDWindowContext& window, const Rect& area);
+// One frame: the first that a paint has of a view, in what the window's frame may paint.
+void beginFrame(const Paint& paint);
 // Returns 0, or 12 when the window's buffers were lost.
-int32_t endFrame(RDView& view);
+int32_t endFrame(const Paint& paint);
 // Draws the element that frames a viewlet into its parent's view; returns the number of geometries.
 int32_t drawViewletFrame(RDView& view, const RDView& viewlet);
 // Binds a plot for a tile: 0, 115 outside the view box, or the status of the binding.
-int32_t beginPlotPaint(RDView& view, uint32_t flags, const double* origin, const double* size);
+int32_t beginPlotPaint(const Paint& paint, uint32_t flags, const double* origin, const double* size);
 // What the window's frame may paint. On a plot the buffers show a tile.
 void setPaintRect(RDWindowContext& window, const Rect& area, const Rect& tile = {});
 // The pixels around a part of a picture that are painted with it: its lines ask the faces there whether they are seen,
@@ -69,7 +70,7 @@ void popClipStates(const RDRenderState& state, uint32_t& depth);
 void drawFarQuad(RDDrawContext& context, DisplayContext* clip);
 
 // Binds the view to its window's back end and opens the window's frame. 0 or a status; then no frame is open.
-int32_t bindFrame(RDView& view, uint32_t flags);
+int32_t bindFrame(const Paint& paint, uint32_t flags);
 
 // For paints that ask the host every half second whether they go on, and for those that stop after a time.
 Progress askHost(RDProgressCallback callback);
@@ -97,10 +98,11 @@ struct PaintJob {
   const double* size = nullptr;
   Progress* progress = nullptr;
 };
-// What whole and step-wise paints begin with: the rectangle, a restart, the binding. A failure leaves no frame open.
-int32_t openPaint(RDView& view, const PaintJob& job);
-// One frame of a view and its viewlets, presented. Only while it lasts the view knows the mode.
-int32_t paintView(RDView& view, uint32_t mode, const PaintJob& job);
+// What whole and step-wise paints begin with: the rectangle, a restart, the binding. It may change what is asked. A
+// failure leaves no frame open.
+int32_t openPaint(Paint& paint, const PaintJob& job);
+// One frame of a view and its viewlets, presented. Only while it lasts the view knows what was asked.
+int32_t paintView(RDView& view, uint32_t asked, const PaintJob& job);
 // Painted before its parent, which then draws over it.
 inline bool isBehindParent(const RDView& viewlet) { return viewlet.renderState.listAttributes & ListBit::BeforeParent; }
 // Calls f for a view and its viewlets, in the order of painting.
@@ -132,9 +134,9 @@ int32_t paintOneView(const Paint& paint);
 void keepListOrder(RDView& view);
 // Ends what openPaint or beginPlotPaint began: the frame of the view or its current viewlet, a luminance request, the
 // present and the window's frame.
-int32_t closePaint(RDView& view, int32_t status);
+int32_t closePaint(const Paint& paint, int32_t status);
 // Takes back the smaller viewport of a metered paint.
-void restoreViewport(RDView& view);
+void restoreViewport(const Paint& paint);
 // Logs the time that dynamic frames took, once they are over.
 void reportViewDynamics();
 
@@ -166,7 +168,7 @@ int32_t writeTestPdf(RDView& view);
 uint32_t makeTestBackdrop();
 void installTestBackdrop(RDView& view);
 
-void setUpLights(RDView& view);
+void setUpLights(const Paint& paint);
 void drawBackdrop(RDView& view);
 void drawGrid(RDView& view, const float* colour);
 

@@ -94,7 +94,7 @@ int32_t paintDeferredPasses(const Paint& paint, bool resetScratch, LightSteps li
   LaterPasses& later = paint.walk().later;
   if (!later.empty() && paint.window && view.drawContext.glib) {
     view.currentList->selectPasses(later);
-    const EntryModes modes(view, true);
+    const EntryModes modes(paint, true);
     status = paintSlots({view, paint.window, paint.asked}, light);
   }
   releasePaintState(view, paint.walk(), resetScratch);

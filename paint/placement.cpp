@@ -41,10 +41,10 @@ void place(Placement& placement, const ViewDefinition& def, const ClipTransform&
 
 void compileClip(RDDrawContext& context, const ClipSetEntry& entry) {
   const PlaneSet* planes = cuttingPlanes(context, entry);
-  if (!context.clipDirty && !context.clipOverride && planes && planes->stamp == context.compiledClipId) return;
+  if (!context.clipDirty && !context.openPlanes && planes && planes->stamp == context.clipStamp) return;
   if (context.rasterClipOn) setRasterClip(*context.renderState, false);
   const uint32_t complexity = context.displayContext->buildPaintClip(planes, entry.frameMode);
-  context.compiledClipId = planes ? planes->stamp : 0;
+  context.clipStamp = planes ? planes->stamp : 0;
   if (!planes) {
     context.displayContext->clipMode = 0;
   } else if (complexity > mostClipPlanes && settings().rasterclip) {
@@ -78,7 +78,7 @@ void RDDrawContext::setIdentityPlacement() {
   ++placement.stamp;
   place(placement, renderState->def, {}, false);
   preparedEntry = nullptr;
-  compiledClipId = 0;
+  clipStamp = 0;
   clipDirty = true;
   displayContext->clipMode = 0;
 }

@@ -341,7 +341,7 @@ bool pointInRange2d(const double* r, const double* p) {
 
 namespace {
 
-bool ignoresRanges(const RDView& view) { return view.renderState.noBoundingRanges || view.paintMode & paint::Capture; }
+bool ignoresRanges(const RDView& view) { return view.renderState.noBoundingRanges || isCapturing(view); }
 
 int32_t push(RDView& view, const RangeRecord& range) {
   DisplayList& list = *view.currentList;

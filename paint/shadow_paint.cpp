@@ -84,8 +84,7 @@ int32_t paintInEachLight(const Paint& paint, uint32_t slot, FunctionRef<int32_t(
 
 bool showsShadows(const RDView& view) {
   const RDRenderState& state = view.renderState;
-  if (!(state.attributes & ModeBit::Phong) || view.paintMode & (paint::Metered | paint::WhiteOut | paint::Export))
-    return false;
+  if (!(state.attributes & ModeBit::Phong)) return false;
   // Shadows need the depths that such views do without.
   const bool inOrder = state.listAttributes & ListBit::WithoutDepth || view.currentList->queue(0).sorted;
   return !(state.view2d && inOrder) && countCasting(lightsFor(view)) > 0;

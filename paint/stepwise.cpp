@@ -34,10 +34,10 @@ Hook hookFor(const RDView& view) {
   return set.testfreehand && view.renderState.attributes & ModeBit::Edges ? Hook::Freehand : Hook::None;
 }
 
-int32_t beginPaintSteps(RDView& view, const PaintJob& job) {
-  view.paintMode |= paint::Stepwise;
+int32_t beginPaintSteps(Paint paint, const PaintJob& job) {
+  RDView& view = paint.view;
   const Rect area = requestRect(view.renderState, job.origin, job.size);
-  if (view.paintMode & paint::Restart && area == view.renderState.viewport) {
+  if (paint.asked & paint::Restart && area == view.renderState.viewport) {
     if (settings().stopwatch && timedFrames++ == 0) frameTime.start();
     const Hook found = area.x == 0 && area.y == 0 ? hookFor(view) : Hook::None;
     if (found != Hook::None) {
@@ -47,31 +47,26 @@ int32_t beginPaintSteps(RDView& view, const PaintJob& job) {
       return status;
     }
   }
-  if (const int32_t status = openPaint(view, job)) return status;
-  RDWindowContext& window = *view.windowContext;
+  if (const int32_t status = openPaint(paint, job)) return status;
   if (settings().timing) paintTime.start(), timeOcclusion();
   layoutViewlets(view);
-  beginFrame(view, window, window.paintRect);
+  beginFrame(paint);
   return 0;
 }
 
-int32_t beginPlotSteps(RDView& view, const double* origin, const double* size) {
-  if (!view.windowContext->isPlot) return 17;
-  const int32_t status = beginPlotPaint(view, picture::Window, origin, size);
-  if (status) return status;
-  view.paintMode |= paint::Stepwise;
+int32_t beginPlotSteps(const Paint& paint, const double* origin, const double* size) {
+  if (!paint.window->isPlot) return 17;
+  if (const int32_t status = beginPlotPaint(paint, picture::Window, origin, size)) return status;
   if (settings().timing) paintTime.start();
-  layoutViewlets(view);
-  beginFrame(view, *view.windowContext, view.windowContext->paintRect);
+  layoutViewlets(paint.view);
+  beginFrame(paint);
   return 0;
 }
 
 int32_t beginCapture(RDView& view, bool more) {
   RDRenderState& state = view.renderState;
   RDDrawContext& context = view.drawContext;
-  view.paintMode |= paint::Stepwise;
-  if (settings().testpdf || (view.windowContext && view.windowContext->isPlot))
-    view.paintMode |= paint::CaptureForOutput;
+  if (settings().testpdf || (view.windowContext && view.windowContext->isPlot)) view.asked |= paint::CaptureForOutput;
   const bool alternate = state.listAttributes & ListBit::AltLists;
   const DisplayList* const list = alternate ? view.altList.get() : view.currentList;
   if (list && list->captureCache && !more) return 18;
@@ -131,7 +126,7 @@ int32_t endCapture(RDView& view) {
     rd_selectMainList(&view);
     view.altSelected = false;
   }
-  view.paintMode = 0;
+  view.asked = 0;
   Cache* const other = findCaptureCache();  // another view may go on
   setCaptureInProgress(other != nullptr);
   setTransientTarget(other);
@@ -140,7 +135,7 @@ int32_t endCapture(RDView& view) {
 }
 
 int32_t endPaintSteps(RDView& view) {
-  const int32_t status = closePaint(view, 0);
+  const int32_t status = closePaint(openPaintOf(view), 0);
   endOverlay(view);
   if (settings().timing) {
     rd_log("Immediate Mode Paint:  %.4f ms elapsed time\n", paintTime.elapsedMs());
@@ -151,15 +146,14 @@ int32_t endPaintSteps(RDView& view) {
 
 // Runs a begin entry. A failure leaves open what was open before, or nothing.
 template <class Begin>
-int32_t begin(RDView* view, uint32_t mode, Begin beginSteps) {
-  const bool capture = mode & paint::Capture;
-  if (!isLive(view) || (!capture && !view->windowContext)) return mode & paint::Plot ? 17 : 14;
+int32_t begin(RDView* view, uint32_t asked, Begin beginSteps) {
+  const bool capture = asked & paint::Capture;
+  if (!isLive(view) || (!capture && !view->windowContext)) return asked & paint::Plot ? 17 : 14;
   if (ViewInUse::of(view)) return 12;
-  if (!capture || !(view->paintMode & paint::Capture)) closeOpenFrame(*view);
-  const uint32_t before = view->paintMode;
-  view->paintMode = mode;
-  const int32_t status = beginSteps(*view);
-  if (status) view->paintMode = before;
+  if (!capture || !isCapturing(*view)) closeOpenFrame(*view);
+  const uint32_t before = std::exchange(view->asked, asked | paint::Stepwise);
+  const int32_t status = beginSteps(openPaintOf(*view));
+  if (status) view->asked = before;
   return status;
 }
 
@@ -171,39 +165,40 @@ void reportStopwatch() {
 }
 
 int32_t rdi_beginPaint(RDView* view, uint32_t flags, const double* origin, const double* size, int32_t restart) {
-  return begin(view, restartMode(view, restart), [&](RDView& v) { return beginPaintSteps(v, {flags, origin, size}); });
+  return begin(view, restartMode(view, restart), [&](const Paint& p) {
+    return beginPaintSteps(p, {flags, origin, size});
+  });
 }
 
 int32_t rdi_beginPaintMetered(RDView* view) {
   return begin(view, paint::Metered | paint::MainQueue | paint::Restart,
-               [](RDView& v) { return beginPaintSteps(v, {picture::Full}); });
+               [](const Paint& p) { return beginPaintSteps(p, {picture::Full}); });
 }
 
 // Its origin is the tile's top left corner, that of a plot the bottom left one.
 int32_t rdi_beginPaintTiled(RDView* view, int32_t partial, const double* origin, const double* size) {
-  return begin(view, paint::Plot | paint::MainQueue | (partial ? 0u : uint32_t(paint::Restart)), [&](RDView& v) {
-    if (!origin) return beginPlotSteps(v, nullptr, size);
-    const RDWindowContext& window = *v.windowContext;
-    const double corner[] = {origin[0], window.pageHeight - origin[1] - (size ? size[1] : window.height)};
-    return beginPlotSteps(v, corner, size);
+  return begin(view, paint::Plot | paint::MainQueue | (partial ? 0u : uint32_t(paint::Restart)), [&](const Paint& p) {
+    if (!origin) return beginPlotSteps(p, nullptr, size);
+    const double corner[] = {origin[0], p.window->pageHeight - origin[1] - (size ? size[1] : p.window->height)};
+    return beginPlotSteps(p, corner, size);
   });
 }
 
 int32_t rdi_beginPaintWhiteOut(RDView* view, uint32_t flags) {
-  return begin(view, paint::WhiteOut | paint::MainQueue, [&](RDView& v) { return beginPaintSteps(v, {flags}); });
+  return begin(view, paint::WhiteOut | paint::MainQueue, [&](const Paint& p) { return beginPaintSteps(p, {flags}); });
 }
 
 int32_t rdi_beginPaintPlot(RDView* view, const double* origin, const double* size) {
   return begin(view, paint::Plot | paint::MainQueue | paint::Restart,
-               [&](RDView& v) { return beginPlotSteps(v, origin, size); });
+               [&](const Paint& p) { return beginPlotSteps(p, origin, size); });
 }
 
 int32_t rdi_beginPaintCapture(RDView* view) {
-  return begin(view, paint::Capture | paint::MainQueue, [](RDView& v) { return beginCapture(v, false); });
+  return begin(view, paint::Capture | paint::MainQueue, [](const Paint& p) { return beginCapture(p.view, false); });
 }
 
 int32_t rdi_beginPaintCaptureMore(RDView* view) {
-  return begin(view, paint::Capture | paint::MainQueue, [](RDView& v) { return beginCapture(v, true); });
+  return begin(view, paint::Capture | paint::MainQueue, [](const Paint& p) { return beginCapture(p.view, true); });
 }
 
 int32_t rdi_endPaint(RDView* view) {
@@ -211,11 +206,11 @@ int32_t rdi_endPaint(RDView* view) {
   if (!isLive(view) || ViewInUse::of(view) || (view->parent && view->parent->currentViewlet == view)) return 0;
   int32_t status = 0;
   if (RDWindowContext* const window = view->windowContext.get()) window->depthTest = window->depthWrite = true;
-  if (view->paintMode & paint::Capture)
+  if (isCapturing(*view))
     status = endCapture(*view);
   else if (view->windowContext && view->windowContext->frameKind)
     status = endPaintSteps(*view);
-  view->paintMode = 0;
+  view->asked = 0;
   trimResources();
   return status;
 }

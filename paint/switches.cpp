@@ -50,14 +50,14 @@ void rdi_showTransparent(RDView* handle) {
   RDView* view = switchable(handle, paint::Capture);
   if (!view) return;
   flushImmediateElement(*view);
-  if (!(view->paintMode & paint::Overlay)) paintDeferredPasses(openPaintOf(*view), true);
+  if (!(view->asked & paint::Overlay)) paintDeferredPasses(openPaintOf(*view), true);
 }
 
 int32_t rdi_testZ(RDView* handle, int32_t on) {
   RDView* view = switchable(handle, paint::Capture | paint::WhiteOut);
   if (!view || !change(windowOf(view)->depthTest, on)) return 0;
   RDDrawContext& context = view->drawContext;
-  if (!(view->paintMode & paint::Overlay)) {
+  if (!(view->asked & paint::Overlay)) {
     context.passKind = on ? PassKind::None : PassKind::Overlay;
     applyDepthSwitches(*view);
   } else if (on) {
@@ -71,7 +71,7 @@ int32_t rdi_testZ(RDView* handle, int32_t on) {
 int32_t rdi_writeZ(RDView* handle, int32_t on) {
   RDView* view = switchable(handle, paint::Capture | paint::WhiteOut);
   if (!view || !change(windowOf(view)->depthWrite, on)) return 0;
-  if (!(view->paintMode & paint::Overlay)) {
+  if (!(view->asked & paint::Overlay)) {
     applyDepthSwitches(*view);
   } else if (on) {
     view->drawContext.glib->depthWriteOn();
@@ -91,10 +91,10 @@ void rdi_clearZ(RDView* handle) {
   RDView* view = switchable(handle, paint::Capture);
   if (!view || view->frame.isOutside) return;
   clearDepthArea(*view);
-  if (view->paintMode & paint::Overlay) {
+  if (view->asked & paint::Overlay) {
     view->drawContext.glib->depthWriteOff();
     view->drawContext.glib->depthTestOff();
-  } else if (view->paintMode & paint::WhiteOut) {
+  } else if (view->asked & paint::WhiteOut) {
     resetDepthOffset(view->drawContext, false);
   } else {
     applyDepthSwitches(*view);
@@ -103,7 +103,7 @@ void rdi_clearZ(RDView* handle) {
 
 void rdi_pixelMode(RDView* handle, int32_t on) {
   RDView* view = switchable(handle, paint::Capture);
-  if (!view || !(view->paintMode & paint::Overlay) || view->drawContext.pixelMode == (on != 0)) return;
+  if (!view || !(view->asked & paint::Overlay) || view->drawContext.pixelMode == (on != 0)) return;
   RDDrawContext& context = view->drawContext;
   if (on) {
     view->renderState.enterPixelView();
@@ -116,19 +116,19 @@ void rdi_pixelMode(RDView* handle, int32_t on) {
 
 void rdi_whiteOutMode(RDView* handle, int32_t on) {
   RDView* view = switchable(handle, paint::Capture);
-  if (!view || (view->paintMode & paint::WhiteOut) == (on ? uint32_t(paint::WhiteOut) : 0)) return;
+  if (!view || (view->asked & paint::WhiteOut) == (on ? uint32_t(paint::WhiteOut) : 0)) return;
   RDDrawContext& context = view->drawContext;
   context.symbology = nullptr;
   if (on) {
-    view->paintMode |= paint::WhiteOut;
-    view->renderState.applyAttributes(view->paintMode);
+    view->asked |= paint::WhiteOut;
+    view->renderState.applyAttributes(view->asked);
     resetDepthOffset(context, false);
     context.resetDrawState(state::Background);
   } else {
     context.requestedState &= ~state::Background;
-    view->paintMode &= ~paint::WhiteOut;
+    view->asked &= ~paint::WhiteOut;
     applyDepthSwitches(*view);
-    view->renderState.applyAttributes(view->paintMode);
+    view->renderState.applyAttributes(view->asked);
   }
 }
 
@@ -151,8 +151,7 @@ void rd_projectDepth(RDView* handle, double offset) {
   const bool ignored = open ? context.ignoreDepthOffset : view->renderState.view2d;
   if (ignored || step == context.depthOffset) return;
   flushImmediateElement(*view);
-  if (open && (!window->depthTest || !window->depthWrite || view->paintMode & (paint::WhiteOut | paint::Overlay)))
-    return;
+  if (open && (!window->depthTest || !window->depthWrite || view->asked & (paint::WhiteOut | paint::Overlay))) return;
   context.depthOffset = step;
   if (open && !context.vectorMode && !captureInProgress()) applyDepthOffset(context);
 }

@@ -51,9 +51,10 @@ struct Area {
 };
 
 // One level, with a texel more at the far sides: lines that lie on them are seen.
-int32_t paintLevel(RDView& view, ElementRecord* element, const Area& area, int32_t width, int32_t height) {
+int32_t paintLevel(const Paint& paint, ElementRecord* element, const Area& area, int32_t width, int32_t height) {
+  RDView& view = paint.view;
   RDRenderState& state = view.renderState;
-  RDWindowContext& window = *view.windowContext;
+  RDWindowContext& window = *paint.window;
   const double right = area.x1 + area.width() / width, bottom = area.y0 - area.height() / height;
   constexpr double far = -10, near = 10;
   state.viewport = {0, 0, window.width = width, window.height = height};
@@ -62,12 +63,12 @@ int32_t paintLevel(RDView& view, ElementRecord* element, const Area& area, int32
     return 15;
   setPaintRect(window, state.viewport);
   window.fullView = true;
-  if (const int32_t status = bindFrame(view, picture::Full)) return status;
-  beginFrame(view, window, state.viewport);
+  if (const int32_t status = bindFrame(paint, picture::Full)) return status;
+  beginFrame(paint);
   view.drawContext.softTarget->watchDetail();
   rdi_displayElementZ(&view, element, 0);
-  const int32_t later = paintDeferredPasses(openPaintOf(view), true);
-  const int32_t ended = endFrame(view);
+  const int32_t later = paintDeferredPasses(paint, true);
+  const int32_t ended = endFrame(paint);
   window.endFrame();
   return later ? later : ended;
 }
@@ -75,7 +76,7 @@ int32_t paintLevel(RDView& view, ElementRecord* element, const Area& area, int32
 // Paints the element into all levels. Where the largest one shows but a blur, the others are made of it.
 int32_t renderToTexture(RDView& view, TextureRecord& texture, ElementRecord* element, const Area& area) {
   const bool grey = texture.bytesPerTexel == 1;
-  const Restore asked(view.paintMode,
+  const Restore asked(view.asked,
                       paint::IntoTexture | paint::Stepwise | paint::FromHead | paint::MainQueue | paint::Restart);
   bool isBlur = false;
   for (size_t i = 0; i < texture.levelCount; ++i) {
@@ -86,12 +87,12 @@ int32_t renderToTexture(RDView& view, TextureRecord& texture, ElementRecord* ele
                  texture.levelHeight(i - 1), texels);
       continue;
     }
-    if (const int32_t status = paintLevel(view, element, area, w, h)) return status;
+    if (const int32_t status = paintLevel(openPaintOf(view), element, area, w, h)) return status;
     const int32_t status = grey ? mapFrameForRead(view, 0, 0, nullptr, nullptr, nullptr, texels, w, h, 1, w, true)
                                 : readBackPixels(view, 0, 0, texels, w, h, 4, 4 * w, true, true);
     if (status) return status;
     if (i > 0) continue;
-    texture.colorBlock->conversionWord = view.drawContext.altFx & ColorBlock::White;
+    texture.colorBlock->conversionWord = view.drawContext.whites;
     isBlur = view.drawContext.softTarget->isBlur();
   }
   return 0;

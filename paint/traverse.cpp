@@ -224,7 +224,7 @@ class Traversal {
     }
     followClipSet(view_, clipSet);
     if (context_.skipDrawing || (!state_.wireframeDisplay && entry.matSymb->flags & symb::WireframeOnly)) return;
-    if (state_.modePass && entry.passByte != state_.mode) state_.selectMode(entry.passByte, view_.paintMode);
+    if (state_.modePass && entry.passByte != state_.mode) state_.selectMode(entry.passByte, paint_.asked);
 
     const Restore depth(record.origin.z);
     if (record.is2d() && entry.priority & EntryFlag::ElementDepth) record.origin.z = entry.value();
@@ -405,7 +405,7 @@ void forEachEntry(DisplayList& list, DisplayEntry*& place, FunctionRef<uint64_t(
 
 WholeSides::WholeSides(RDView& view) {
   const RDDrawContext& context = view.drawContext;
-  const bool partial = view.frame.isPart && !(view.paintMode & paint::Export);
+  const bool partial = view.frame.isPart && !(view.asked & paint::Export);
   const bool usual = !context.pixelMode && !context.locate.mode;
   state_ = partial && usual ? &view.renderState : nullptr;
   swap();
@@ -455,7 +455,7 @@ uint32_t enterElement(RDView& view, ElementRecord& record, ClipSetEntry& clipSet
   if (PlaneSet* planes = cuttingPlanes(context, clipSet); planes && !context.rasterClipOn) {
     const Restore own(clipSet.planeSets, planes);
     const bool icons = record.flags & ElementFlag::HasIcon;  // whose size changes with the view
-    const bool kept = entry && !context.clipOverride && !icons;
+    const bool kept = entry && !context.openPlanes && !icons;
     const uint32_t clip =
         kept ? clipVisibility(view.renderState, *entry)
              : classifyRangeInClip(view.renderState, icons ? withIcons(record, context) : record, clipSet);
@@ -513,10 +513,10 @@ uint32_t prepareRecord(RDView* view, ElementRecord* record) {
   context.requestedState = request;
   if (!context.locate.mode) context.choosePasses();
   const uint32_t visibility = enterElement(*view, *record, clipSet, nullptr, list.ranges.top());
-  if (visibility && context.altFx) {  // a drawing becomes a texture
+  if (visibility && view->asked & paint::IntoTexture) {  // a drawing becomes a texture
     const uint32_t flags = context.symbology->flags;
-    if (flags & (symb::LineWhite | symb::FillWhite)) context.altFx |= ColorBlock::HasWhite;
-    if (flags & (symb::LineTableWhite | symb::FillTableWhite)) context.altFx |= ColorBlock::HasTableWhite;
+    if (flags & (symb::LineWhite | symb::FillWhite)) context.whites |= ColorBlock::HasWhite;
+    if (flags & (symb::LineTableWhite | symb::FillTableWhite)) context.whites |= ColorBlock::HasTableWhite;
   }
   return visibility;
 }

@@ -31,7 +31,7 @@ struct Paint {
   PaintWalk& walk() const { return walkOf(view, asked); }
 };
 // The one that is open in a view, for calls of the host that go on with it.
-inline Paint openPaintOf(RDView& view) { return {view, windowOf(&view), view.paintMode}; }
+inline Paint openPaintOf(RDView& view) { return {view, windowOf(&view), view.asked}; }
 
 enum class Walk {
   Next,

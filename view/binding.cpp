@@ -100,7 +100,7 @@ void settleBinding(RDView& view, const float* background) {
 // Nothing paints, locates or waits in a frame of the view: its lists may go.
 bool isIdle(const RDView& view) {
   const RDWindowContext* const window = windowOf(&view);
-  return view.paintMode == 0 && !(window && window->frameKind) && !ViewInUse::of(&view);
+  return view.asked == 0 && !(window && window->frameKind) && !ViewInUse::of(&view);
 }
 
 bool hasCapture(const std::shared_ptr<DisplayList>& list) { return list && list->captureCache; }

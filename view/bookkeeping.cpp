@@ -89,7 +89,7 @@ uint32_t rd_setViewAttributes(RDView* view, uint32_t attributes) {
   if (!place) return 0;
   flushImmediateElement(*place);
   const RDWindowContext* const window = windowOf(place);
-  if (place->paintMode || (window && window->frameKind)) attributes &= ~(ViewBit::SoftLines | ViewBit::InOrder);
+  if (place->asked || (window && window->frameKind)) attributes &= ~(ViewBit::SoftLines | ViewBit::InOrder);
   place->renderState.modeChanged = true;
   place->renderState.viewAttributes = attributes;
   return attributes;

@@ -18,7 +18,7 @@ void recordElement(RDView& view, ElementRecord* element, uint32_t captureId, Sym
 // How far a view has come in its current list: in its window, in a part that is painted anew, or in an export, as the
 // mode of the paint says.
 PaintWalk& walkOf(const RDView& view, uint32_t mode);
-inline PaintWalk& walkOf(const RDView& view) { return walkOf(view, view.paintMode); }
+inline PaintWalk& walkOf(const RDView& view) { return walkOf(view, view.asked); }
 // Whether the window's view still has something for the last passes.
 inline bool hasLaterPasses(const RDView& view) { return !walkOf(view, 0).later.empty(); }
 

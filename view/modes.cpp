@@ -70,19 +70,19 @@ std::optional<int16_t> shadedMetering() { return settings().testhdri ? std::opti
 void setMode(RDView* handle, int32_t allViewlets, uint16_t attributes, std::optional<int16_t> metering,
              WhileBusy whileBusy) {
   RDView* view = target(handle);
-  if (!view || view->paintMode & paint::Capture) return;
+  if (!view || isCapturing(*view)) return;
   RDWindowContext* window = windowOf(view);
-  const bool busy = window && window->frameKind && view->paintMode;
+  const bool busy = window && window->frameKind && view->asked;
   if (busy && whileBusy == WhileBusy::Refuse) return;
   if (whileBusy == WhileBusy::Apply) flushImmediateElement(*view);
   if (!busy && window && metering) window->metering = *metering;
 
-  const auto put = [&](RDRenderState& state, uint32_t paintMode) {
+  const auto put = [&](RDRenderState& state, uint32_t asked) {
     state.attributes = attributes;
-    if (!(paintMode & paint::Overlay)) state.savedAttributes = attributes;  // whose end brings them back
-    state.applyAttributes(paintMode);
+    if (!(asked & paint::Overlay)) state.savedAttributes = attributes;  // whose end brings them back
+    state.applyAttributes(asked);
   };
-  put(view->renderState, busy ? view->paintMode : 0);
+  put(view->renderState, busy ? view->asked : 0);
   if (allViewlets && !busy && view->windowContext) {
     forEachViewlet(*view, [&](RDView& viewlet) { put(viewlet.renderState, 0); });
   }
@@ -105,13 +105,13 @@ float opacityLimit(double transparency) {
 
 }  // namespace
 
-void RDRenderState::applyAttributes(uint32_t paintMode) {
+void RDRenderState::applyAttributes(uint32_t asked) {
   modeChanged = true;
   wireframeDisplay = attributes & Wireframe;
   hiddenLineDisplay = attributes & HiddenLine;
   hiddenLineFill = attributes & PaperFill;
   phongDisplay = attributes & Phong;
-  if (paintMode == 0 || paintMode & paint::Capture) return;
+  if (asked == 0 || asked & paint::Capture) return;
 
   RDDrawContext& context = *drawContext;
   context.symbology = nullptr;
@@ -119,23 +119,23 @@ void RDRenderState::applyAttributes(uint32_t paintMode) {
   context.materials = attributes & Materials;
   context.edgesOn = attributes & Edges;
   context.monochrome = attributes & Monochrome;
-  context.wireVariant = attributes & FilledOutlines;
-  context.stencilClip = attributes & MarkAll;
+  context.outlinedFills = attributes & FilledOutlines;
+  context.markMode = attributes & MarkAll;
   context.lightingOn = !(attributes & Unlit);
   context.textAsGeometry = viewAttributes & ViewBit::TextAsGeometry;
   if (context.shadowPass > ShadowPass::Ambient) {
-    context.stencilClip = 0;
-    context.stencilMarker = false;
+    context.markMode = 0;
+    context.hasMarks = false;
   }
-  if (paintMode & (paint::Metered | paint::Export)) {
-    context.stencilClip = 0;
-    if (paintMode & paint::Metered) context.edgesOn = false;
-  } else if (paintMode & paint::WhiteOut) {
-    context.stencilClip = context.textures = context.materials = 0;
+  if (asked & (paint::Metered | paint::Export)) {
+    context.markMode = 0;
+    if (asked & paint::Metered) context.edgesOn = false;
+  } else if (asked & paint::WhiteOut) {
+    context.markMode = context.textures = context.materials = 0;
   }
   // What is metered is the lit scene. An export paints its pictures as plots; its paths have no light.
-  const bool paths = (paintMode & (paint::Export | paint::Plot)) == paint::Export;
-  if (!paths && !(paintMode & paint::WhiteOut)) context.switchLighting();
+  const bool paths = (asked & (paint::Export | paint::Plot)) == paint::Export;
+  if (!paths && !(asked & paint::WhiteOut)) context.switchLighting();
   if (context.monochrome) unpackMonochrome(*this);
   if (context.edgesOn) {
     updateEdgeStyle();
@@ -144,9 +144,9 @@ void RDRenderState::applyAttributes(uint32_t paintMode) {
     edge.width = edge.hiddenWidth = 0;
   }
 
-  if (context.stencilClip) {
-    context.stencilMarker = true;
-  } else if (context.stencilMarker && context.glib) {
+  if (context.markMode) {
+    context.hasMarks = true;
+  } else if (context.hasMarks && context.glib) {
     if (attributes & KeepMarked) {
       context.glib->beginSoftPass();  // lines that wait leave their marks
       context.glib->addStencilBits(StencilBit::Marked);
@@ -154,16 +154,16 @@ void RDRenderState::applyAttributes(uint32_t paintMode) {
       context.glib->removeStencilBits(StencilBit::Marked);
     }
   }
-  const bool always = !context.glib || paintMode & (paint::Export | paint::Plot);
+  const bool always = !context.glib || asked & (paint::Export | paint::Plot);
   const auto allows = [&](uint32_t on, uint32_t off) { return always || (viewAttributes & (on | off)) == on; };
   smoothLines = allows(ViewBit::SmoothLines, ViewBit::NoSmoothLines);
   smoothText = allows(ViewBit::SmoothText, ViewBit::PlainText);
   anchorPatterns = viewAttributes & ViewBit::AnchorPatterns;
 }
 
-void RDRenderState::setShadingFlags(uint32_t paintMode, uint32_t flags) {
+void RDRenderState::setShadingFlags(uint32_t asked, uint32_t flags) {
   attributes = smoothAttributes(flags);
-  applyAttributes(paintMode);
+  applyAttributes(asked);
 }
 
 void RDRenderState::findMode() {
@@ -184,7 +184,7 @@ void RDRenderState::findMode() {
   modeChanged = false;
 }
 
-void RDRenderState::selectMode(size_t row, uint32_t paintMode) {
+void RDRenderState::selectMode(size_t row, uint32_t asked) {
   mode = static_cast<uint8_t>(row);
   if (row >= modes.size() || drawContext->vectorMode) return;
   const ViewMode& chosen = modes[row];
@@ -201,7 +201,7 @@ void RDRenderState::selectMode(size_t row, uint32_t paintMode) {
     unpackMonochrome(*this);
   }
   viewAttributes = chosen.viewAttributes;
-  applyAttributes(paintMode);
+  applyAttributes(asked);
 }
 
 void RDRenderState::overrideEdges(const EdgeOverride& asked) {
@@ -214,7 +214,7 @@ void RDRenderState::updateEdgeStyle() {
   // The default symbology stands for no override.
   if (!given(edge.visible)) edge.visibleOptions = 0;
   if (!given(edge.hidden)) edge.hiddenOptions = 0;
-  edge.silhouettes = edge.flags & EdgeFlag::Silhouettes && drawContext->edgesOn && !drawContext->stencilClip;
+  edge.silhouettes = edge.flags & EdgeFlag::Silhouettes && drawContext->edgesOn && !drawContext->markMode;
   edge.ownColour = edge.flags & EdgeFlag::OwnColour;
   edge.width = edge.hiddenWidth = 0;
   edge.style = edge.hiddenStyle = 0;

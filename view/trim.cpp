@@ -39,7 +39,7 @@ void trimTextures() {
 bool isPainting() {
   bool painting = false;
   forEachDisplayList([&](DisplayList& list) { painting = painting || list.hasLaterPasses(); });
-  forEachView([&](const RDView& view) { painting = painting || view.paintMode; });
+  forEachView([&](const RDView& view) { painting = painting || view.asked; });
   return painting;
 }
 

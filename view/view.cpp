@@ -179,7 +179,7 @@ TextureRecord* newTransientRasterTexture(RDView* view, int32_t rowBytes, int32_t
                                      .texels = texels};
   if (!texture->load(source)) return nullptr;
   // Clones show a capture as well, also when this view is gone.
-  if (Cache* const captured = view->currentList->captureCache.get(); captured && view->paintMode & paint::Capture)
+  if (Cache* const captured = view->currentList->captureCache.get(); captured && isCapturing(*view))
     return captured->keepTexture(std::move(texture));
   texture->next = view->transientTextures;
   return view->transientTextures = texture.release();
@@ -199,14 +199,14 @@ void setCaptureInProgress(bool on) { captureActive = on; }
 Cache* findCaptureCache() {
   if (!captureInProgress()) return nullptr;
   for (const RDView* view = firstTopLevelView(); view; view = view->next) {
-    if (view->paintMode & paint::Capture) return view->currentList->captureCache.get();
+    if (isCapturing(*view)) return view->currentList->captureCache.get();
   }
   return nullptr;
 }
 
 void closeOpenFrame(RDView& view) {
   RDView& top = view.parent ? *view.parent : view;
-  if (top.paintMode & paint::Stepwise && !ViewInUse::of(&top)) rdi_endPaint(&top);
+  if (top.asked & paint::Stepwise && !ViewInUse::of(&top)) rdi_endPaint(&top);
 }
 
 void rd_deleteAll() {

@@ -61,7 +61,7 @@ bool placeViewlet(const RDView& view, RDView& viewlet) {
 void leaveFrame(RDView& viewlet) {
   RDView& view = *viewlet.parent;
   if (view.currentViewlet != &viewlet) return;
-  if (view.paintMode & paint::Capture) switchImmediateViewlet(view, nullptr);
+  if (isCapturing(view)) switchImmediateViewlet(view, nullptr);
   if (view.windowContext && view.windowContext->frameKind) switchFrameViewlet(view, nullptr, false);
   view.currentViewlet = nullptr;
 }
@@ -88,7 +88,7 @@ void switchImmediateViewlet(RDView& view, RDView* viewlet) {
   RDView* const previous = view.currentViewlet;
   flushImmediateElement(*(previous ? previous : &view));
   if (previous) {
-    previous->paintMode = 0;
+    previous->asked = 0;
     if (previous->altSelected && previous->currentList == previous->altList.get()) {
       rd_selectMainList(previous);
       previous->altSelected = false;
@@ -101,8 +101,8 @@ void switchImmediateViewlet(RDView& view, RDView* viewlet) {
     viewlet->altSelected = true;
   }
   if (!viewlet->currentList->captureCache) viewlet->currentList->captureCache = view.currentList->captureCache;
-  viewlet->paintMode = view.paintMode;
-  viewlet->renderState.applyAttributes(viewlet->paintMode);
+  viewlet->asked = view.asked;
+  viewlet->renderState.applyAttributes(viewlet->asked);
   viewlet->drawContext.resetPaint();
   if (viewlet->renderState.listAttributes & ListBit::Sorted) viewlet->currentList->requestSortedSlot(0);
 }
@@ -142,7 +142,7 @@ int32_t rd_attachViewlet(RDView* view, RDView* viewlet, const double* origin, do
   attachTo(*viewlet, view);
   if (moves) view->windowContext->shown.stale.add(state.viewport);  // where it was, too
 
-  if (view->windowContext->frameKind && view->paintMode & paint::Stepwise) {
+  if (view->windowContext->frameKind && view->asked & paint::Stepwise) {
     if (const int32_t status = layoutViewlets(*view)) {
       attachTo(*viewlet, nullptr);
       return status;
@@ -152,7 +152,7 @@ int32_t rd_attachViewlet(RDView* view, RDView* viewlet, const double* origin, do
 }
 
 void rd_detachViewlet(RDView* view, RDView* viewlet) {
-  if (!isLive(view) || !view->windowContext || view->paintMode & paint::Capture || ViewInUse::of(view)) return;
+  if (!isLive(view) || !view->windowContext || isCapturing(*view) || ViewInUse::of(view)) return;
   if (view->currentViewlet && (!viewlet || viewlet == view->currentViewlet)) leaveFrame(*view->currentViewlet);
   forEachViewlet(*view, [&](RDView& each) {
     if (viewlet && viewlet != &each) return;

@@ -51,7 +51,7 @@ void bindAndPresent(benchmark::State& state) {
   const auto rows = int32_t(state.range(0));
   countAllocations(state, [&] {
     uint32_t request = 8, kind = 0;
-    bindGlib(*view, request, kind);
+    bindGlib(*view, 0, request, kind);
     presentFrame(*view, 8, 1, 0, 0, width, rows);
   });
   state.SetBytesProcessed(state.iterations() * 4 * width * rows);

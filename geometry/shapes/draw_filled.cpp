@@ -102,7 +102,7 @@ void drawFilledArea(RDDrawContext& context, const FillDecision& d, const Vec3f& 
     }
     const bool apart = inOrder ? bothBlend(context)
                                : context.passKind == PassKind::Multiply || context.passKind == PassKind::DepthOnly;
-    if (apart && !context.stencilClip && !context.stencilDrawState) {
+    if (apart && !context.markMode && !context.stencilDrawState) {
       drawApart(context, outline, fill);
       if (cutEdges) area(true, false);
       return;

@@ -18,7 +18,7 @@ TEST_F(FxFixture, DrawingsMarkTheirLinesOnly) {
   const Vec3f corners[] = {{10, 10, -5}, {50, 10, -5}, {10, 50, -5}};
   const uint16_t indices[] = {0, 1, 2};
   for (const uint32_t clip : {0x2000, 0x4000}) {
-    context.stencilClip = clip;
+    context.markMode = clip;
     fx.attach(&context, FxMode::Paint);
     glib.calls.clear();
     fx.faces({FaceKind::Triangles, 3, indices, 3, corners});

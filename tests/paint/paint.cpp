@@ -324,11 +324,11 @@ TEST(Paint, MeteredPaintsLeaveTheViewportAlone) {
   EXPECT_EQ(scene.at(20, 20), seenWhite);
 }
 
-// Remembers the paint mode that it is drawn under.
+// Remembers what was asked of the paint that it is drawn in.
 struct ModeProbe : RDGeom {
   static inline RDView* view;
   static inline uint32_t seen;
-  void draw(RDDrawContext&) override { seen = view->paintMode; }
+  void draw(RDDrawContext&) override { seen = view->asked; }
   GeomCode classify(GeomByType&) override { return GeomCode::Points; }
   void releaseStorage(GenericPool& pool) override { pool.free(this); }
 };
@@ -354,7 +354,7 @@ TEST(Paint, SetsTheModeOfEachEntry) {
   EXPECT_EQ(modeOf(rd_paintExportPlot2(view, 0, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr,
                                        nullptr, nullptr)),
             0x8003u);
-  EXPECT_EQ(view->paintMode, 0u);
+  EXPECT_EQ(view->asked, 0u);
 }
 
 // Most of it is cleared when somebody looks, and nothing is painted beside it.

@@ -103,7 +103,7 @@ TEST(Stepwise, DrawsTheTilesOfAPlot) {
   const double fromBottom[] = {10, 14}, fromTop[] = {10, 10}, size[] = {32, 24};
   const auto tile = [&](int32_t status) {
     EXPECT_EQ(status, 0);
-    if (scene.view->paintMode) rdi_displayElement(scene.view, e), rdi_endPaint(scene.view);
+    if (scene.view->asked) rdi_displayElement(scene.view, e), rdi_endPaint(scene.view);
     Picture picture{32, 24, std::vector<uint32_t>(32 * 24)};
     rd_copyHealToBGRA(scene.view, 0, 0, 4 * 32, 32, 24, picture.pixels.data());
     return picture;

@@ -73,7 +73,7 @@ int32_t collectVisibleTiles(RDView& view, MultiResImage& image, ClipSetEntry& cl
     ++count;
   });
   image.setTileValue(&view.renderState, finest);
-  return count && view.paintMode & paint::CaptureForOutput ? -1 : count;
+  return count && view.asked & paint::CaptureForOutput ? -1 : count;
 }
 
 }  // namespace
