@@ -282,12 +282,12 @@ int32_t rd_modifyColorTable(uint32_t id, int32_t index, uint32_t color) {
 }
 
 void rd_deleteColorTable(uint32_t id) {
-  ColorTable* table = findColorTable(id);
-  if (!table) return;
-  table->colors.clear();
-  table->exemptIndex = -1;
-  table->defined = false;
-  ++table->changes;
+  definitions<ColorTable>().remove(id, [](ColorTable& table) {
+    table.colors = {};
+    table.exemptIndex = -1;
+    table.defined = false;
+    ++table.changes;
+  });
 }
 
 int32_t rd_defineCIFormat(int32_t kind, int32_t count, const uint32_t* colors) {

@@ -8,6 +8,7 @@
 #include "displaylist/display_list.h"
 #include "rendara/resources.h"
 #include "resources/color_table.h"
+#include "resources/definitions.h"
 #include "resources/material.h"
 #include "view/view.h"
 
@@ -146,7 +147,7 @@ uint32_t rd_setHighlightOverride(RDView* handle, const MatSymb* symbology, uint3
 int32_t rd_selectColorTable(RDView* handle, uint32_t id) {
   RDView* view = target(handle);
   if (!view) return 0;
-  const ColorTable* table = id ? findColorTable(id) : nullptr;
+  const ColorTable* table = id && findColorTable(id) ? definitions<ColorTable>().refer(id) : nullptr;
   view->drawContext.colourTable = table;
   return table != nullptr;
 }

@@ -2,6 +2,7 @@
 
 #include "displaylist/cache.h"
 #include "displaylist/display_list.h"
+#include "resources/color_table.h"
 #include "resources/definitions.h"
 #include "resources/material.h"
 #include "resources/symbology.h"
@@ -35,6 +36,14 @@ void trimTextures() {
   });
 }
 
+void trimColorTables() {
+  definitions<ColorTable>().trim([](Definitions<ColorTable>::Use use) {
+    forEachView([=](const RDView& view) {
+      use(view.drawContext.colourTable), use(view.drawContext.resolvedList.colourTable);
+    });
+  });
+}
+
 // Whether a frame is open, or a paint has stopped: what it draws with may be deleted already.
 bool isPainting() {
   bool painting = false;
@@ -61,9 +70,10 @@ void trimResources() {
   });
   // Materials and extended symbologies have textures, which go after them.
   const bool materials = definitions<RenderMaterial>().isFull(), extended = definitions<ExtSymbology>().isFull();
-  const bool textures = definitions<TextureRecord>().isFull();
-  if (!(materials || extended || textures) || isPainting()) return;
+  const bool textures = definitions<TextureRecord>().isFull(), tables = definitions<ColorTable>().isFull();
+  if (!(materials || extended || textures || tables) || isPainting()) return;
   if (materials) trimMaterials();
   if (extended) trimExtSymbologies();
   if (textures) trimTextures();
+  if (tables) trimColorTables();
 }

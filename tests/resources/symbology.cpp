@@ -8,6 +8,7 @@
 
 #include "rendara/resources.h"
 #include "resources/color_table.h"
+#include "resources/definitions.h"
 #include "resources/gradient.h"
 #include "resources/material.h"
 
@@ -134,7 +135,7 @@ TEST(Symbology, MergeTakesWhatTheModeNames) {
 TEST(Symbology, IndicesAreLookedUpInATable) {
   const uint32_t colors[] = {0xFFFFFF, 0xFFFFFF, 0x80030201, 0xFF000000};
   rd_defineColorTable(1, 4, colors, 1);
-  const ColorTable* table = findColorTable(1);
+  const ColorTable* table = definitions<ColorTable>().refer(1);  // as a view does
   const auto resolve = [&](int line, int fill, uint32_t color) {
     return makeOverrideMatSymb(rd_defineMatSymbCI(line, fill, color, color, 1, 0), table);
   };

@@ -24,9 +24,10 @@ TEST(Trim, DeletedDefinitionsGiveTheirMemoryBackWhenNothingUsesThem) {
     rd_setRenderTexture(i, i, 0, nullptr, 0, 0);
     rd_setFillTexture(i, i, nullptr);
     rd_setMonochromeStyle(bound.view, 0, 0xFF, i);
+    rd_defineColorTable(i, 1, &texel, -1), rd_selectColorTable(bound.view, i);
     if (last) rd_deleteElement(last);
     last = bound.element(black, [&](RDElement* e) { rd_addIcon(e, i, i, at, nullptr); });
-    rd_deleteTexture(i), rd_deleteRenderMaterial(i), rd_deleteExtendedSymbology(i);
+    rd_deleteTexture(i), rd_deleteRenderMaterial(i), rd_deleteExtendedSymbology(i), rd_deleteColorTable(i);
     if (i % 100 == 0) rd_paintFrame(bound.view, 9, nullptr, nullptr);
     if (i == 2000) before = memory();
   }
