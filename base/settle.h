@@ -1,5 +1,5 @@
-// Draws may wait to be painted together with others. Whoever reads, writes or frees the pixels or texels that they need
-// calls settle() first.
+// Draws may wait to be painted together with others. Whoever reads, writes or frees pixels, texels or vertices that
+// they need calls settle() first.
 #pragma once
 
 // A back end that lets draws wait.

@@ -7,6 +7,7 @@
 #include <unordered_set>
 #include <utility>
 
+#include "base/settle.h"
 #include "displaylist/builder.h"
 #include "displaylist/display_list.h"
 #include "displaylist/image_tiles.h"
@@ -97,6 +98,7 @@ void RDCache::openBlock() {
 }
 
 void RDCache::retire() {
+  settle();  // draws may wait for vertices of its meshes
   if (std::exchange(hasImageTiles, false)) forgetImageTiles(*this);
   Registry& r = registry();
   std::lock_guard guard(r.lock);

@@ -53,6 +53,7 @@ struct FaceSet {
   const void* texData = nullptr;  // Vec2f a vertex, Vec3f a vertex of wide-line pieces, or a TexturePlaneRecord
   TexKind texKind = TexKind::None;
   const Vec2f* positions2d = nullptr;  // in place of `positions`, with z = 0
+  bool areStored = false;              // positions, normals and indices: they stay until all that waits was painted
 };
 
 // Triangles, quads or edges of a mesh, with 16-bit indices.
@@ -86,6 +87,7 @@ struct MeshView {
     Flat = 1,         // no silhouettes are found between its faces
     MarkedPairs = 2,  // pair groups may be TriFaceGroup::Disabled
     Smooth = 4,       // fine faces with the normals of a smooth surface, through which its contour runs
+    Stored = 8,       // positions, normals and indices stay until all that waits was painted
   };
 
   bool edges = true, faces = true;  // what to draw

@@ -35,8 +35,8 @@ void KelvorSink::faces(const FaceSet& set) {
   const bool transform = options_->transformPoints != 0;
   const Vec3f* normal = set.normals ? nullptr : set.constantNormal;
   if (transform && !set.colours && set.texKind == TexKind::None)
-    return kelvor->drawElementFaces(
-        {set.vertexCount, set.positions, set.normals, normal, int(set.kind), set.indexCount, set.indices});
+    return kelvor->drawElementFaces({set.vertexCount, set.positions, set.normals, normal, int(set.kind), set.indexCount,
+                                     set.indices, set.areStored});
   if (transform)
     kelvor->setConstantNormalTransformed(normal);
   else

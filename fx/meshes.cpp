@@ -71,12 +71,13 @@ void RDFXImp::mesh(const MeshView& mesh) {
     if (isPlain(mesh)) {  // the back end places it
       for (const TriFaceGroup& group : std::span(begin, end))
         if (group.isFaces())
-          faces({.kind = FaceKind(group.kind),
-                 .indexCount = group.count,
-                 .indices = group.indices,
-                 .vertexCount = group.vertexCount(),
-                 .positions = group.part(mesh.positions),
-                 .normals = group.part(mesh.normals)});
+          sink_->faces({.kind = FaceKind(group.kind),
+                        .indexCount = group.count,
+                        .indices = group.indices,
+                        .vertexCount = group.vertexCount(),
+                        .positions = group.part(mesh.positions),
+                        .normals = group.part(mesh.normals),
+                        .areStored = (mesh.flags & MeshView::Stored) != 0});
       return;
     }
 

@@ -347,16 +347,13 @@ void Bands::faces(Kept& kept, const FaceSource& given, uint32_t load, const Face
           {*this, kept}, kept->state, kept->little, kept->patch != nullptr, source.textured, source.vertexColours});
 }
 
-bool Bands::leave(Kept& kept, const FaceWork& given, const FaceSource& seen) {
+bool Bands::leave(Kept& kept, FaceWork& work, FaceSource seen) {
   if (current_->isFull()) handOver();
-  FaceWork work = given;
   work.draw = number(kept);
   Batch& b = *current_;
   try {
-    work.lighting = b.keep(*seen.lighting);
-    FaceSource bare = seen;
-    bare.lighting = nullptr;
-    b.add(work, bare);
+    work.lighting = b.keep(*std::exchange(seen.lighting, nullptr));
+    b.add(work, seen);
   } catch (const std::bad_alloc&) { return false; }
   b.work += float(work.mostFaces()) * preparedWork;
   wait();

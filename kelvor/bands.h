@@ -75,7 +75,7 @@ class Bands final : public Waiting {
   // Whether other threads can make faces of what a draw gives.
   bool takesWork() { return several_ && canWait(); }
   // Leaves such work to them; `seen` has the lights. False without memory for it.
-  bool leave(Kept& draw, const FaceWork& work, const FaceSource& seen);
+  bool leave(Kept& draw, FaceWork& work, FaceSource seen);
 
   // Lines and points go there from now on, and nothing is painted.
   void handLinesTo(LineReceiver& receiver) { receiver_ = &receiver; }

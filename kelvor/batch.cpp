@@ -55,13 +55,14 @@ const Lighting* Batch::keep(const Lighting& lighting) {
 // A lit face on the screen, of up to four corners.
 static const size_t faceBytes = sizeof(Item) + sizeOf(ShapeItem{0, 3, false, false, true}, 4);
 
-void Batch::add(const FaceWork& given, const FaceSource& seen) {
-  FaceWork w = given;
+void Batch::add(FaceWork& w, const FaceSource& seen) {
   if (const size_t vertices = w.mostVertices(), faces = w.mostFaces(); !places[0].faces.hasRoom(vertices, faces))
     for (int i = Crew::most; i-- > 0;) places[i].faces.makeRoom(vertices, faces);  // the first one last: it was asked
   const auto copy = [this](auto*& array, size_t n) { array = store.copy(array, n); };
-  copy(w.positions, w.count), copy(w.normals, w.count);
-  copy(w.faces.narrow, w.faces.count * size_t(w.faces.corners));
+  if (!w.areStored) {
+    copy(w.positions, w.count), copy(w.normals, w.count);
+    copy(w.faces.narrow, w.faces.count * size_t(w.faces.corners));
+  }
   if (w.cone) {
     ConeSet cone = *w.cone;
     copy(cone.normals, 1);

@@ -174,8 +174,8 @@ struct Batch final : Crew::Job {
 
   // A copy of it; where one of the last draws was lit the same way, the one that is there.
   const Lighting* keep(const Lighting& lighting);
-  // Adds the faces of a small draw, with copies of its arrays.
-  void add(const FaceWork& given, const FaceSource& seen);
+  // Adds the faces of a small draw, which gets copies of its arrays.
+  void add(FaceWork& work, const FaceSource& seen);
 
   void close(const BandRows& r) {
     closeRun();

@@ -53,9 +53,8 @@ bool RDKelvor::leavesFaces() {
 }
 
 // Until then the corners of their box stand for their vertices. False without memory for them.
-bool RDKelvor::leave(const kelvor::FaceWork& given, FunctionRef<FloatBox()> boxOf) {
+bool RDKelvor::leave(kelvor::FaceWork& work, FunctionRef<FloatBox()> boxOf) {
   const kelvor::KelvorPlacement place = kelvor::readPlacement(*context_);
-  kelvor::FaceWork work = given;
   work.origin = place.origin, work.rotation = place.rotation, work.normalMatrix = place.normals;
   work.tolerance2 = kelvor::readTolerance(*context_), work.insideView = view_.insideView;
   Vec3f corners[8];
@@ -71,6 +70,9 @@ bool RDKelvor::leave(const kelvor::FaceWork& given, FunctionRef<FloatBox()> boxO
   load({.count = isNoted ? 8u : 1u, .positions = corners, .normals = corners});
   const AtExit forget([this] { set_ = {}; });
   if (!prepareDraw(0)) return true;  // nothing of them is seen
+  // Corners have colours of their own: elements that differ in nothing else are one draw.
+  kelvor::KelvorDrawState& s = draw_.state;
+  s.packedColour &= 0xFF000000, s.sourceTerms.r = s.sourceTerms.g = s.sourceTerms.b = 0;
   return bands_.leave(faceDraw_, work, prepareFaces());
 }
 
@@ -80,7 +82,7 @@ void RDKelvor::drawElementFaces(const ElementFaces& f) {
     if (f.count && f.positions && (f.normals || f.normal) && leavesFaces()) {
       kelvor::FaceWork work;
       work.faces = {corners, f.indexCount / size_t(corners), f.indices, nullptr};
-      work.count = f.count, work.positions = f.positions, work.normals = f.normals;
+      work.count = f.count, work.positions = f.positions, work.normals = f.normals, work.areStored = f.areStored;
       if (!f.normals) work.normal = kelvor::readPlacement(*context_).normals * *f.normal;
       if (leave(work, [&] { return floatBounds({f.count, f.positions}); })) return;
     }

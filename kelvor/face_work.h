@@ -26,7 +26,8 @@ struct FaceWork {
   // Of the mesh, in element coordinates.
   size_t count = 0;
   const Vec3f *positions = nullptr, *normals = nullptr;
-  Vec3f normal;  // in view coordinates, where those are missing
+  bool areStored = false;  // these arrays and the indices: they need no copy
+  Vec3f normal;            // in view coordinates, where those are missing
   Vec3d origin;  // how it is placed
   Mat3f rotation, normalMatrix;
 

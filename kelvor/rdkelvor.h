@@ -44,6 +44,7 @@ struct ElementFaces {
   int corners = 3;
   size_t indexCount = 0;
   const uint16_t* indices = nullptr;
+  bool areStored = false;  // they stay until all that waits was painted
 };
 
 class RDKelvor : public PassState {
@@ -266,7 +267,7 @@ class RDKelvor : public PassState {
   kelvor::FaceSource prepareFaces();  // without vertices
   void drawFaces(const kelvor::FaceList& faces);
   bool leavesFaces();
-  bool leave(const kelvor::FaceWork& work, FunctionRef<FloatBox()> boxOf);
+  bool leave(kelvor::FaceWork& work, FunctionRef<FloatBox()> boxOf);
   template <class Solid>
   void makeSolid(const Solid& solid, std::span<const Ring> rings, const Solid* kelvor::FaceWork::*kind);
 

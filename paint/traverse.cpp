@@ -354,7 +354,7 @@ class Traversal {
   const CoveredPicture* covered_ = nullptr;  // that is sent once more
 };
 
-// With its first points, which mostly follow it: so much of them that the next ones are there in time.
+// With what follows it: its groups of faces, or its first points.
 void fetchAhead(const RDGeom* next, size_t lines) {
   for (size_t line = 0; line < lines; ++line) __builtin_prefetch(reinterpret_cast<const std::byte*>(next) + 64 * line);
 }
@@ -362,7 +362,7 @@ void fetchAhead(const RDGeom* next, size_t lines) {
 // them.
 void fetchAhead(const DisplayEntry& next) {
   if (next.queueNext) __builtin_prefetch(next.queueNext->record);
-  if (next.record) fetchAhead(next.record->geometry, 14);
+  if (next.record) fetchAhead(next.record->geometry, 5);
   __builtin_prefetch(next.matSymb);
 }
 

@@ -3,6 +3,7 @@
 #include <new>
 
 #include "base/restore.h"
+#include "base/settle.h"
 #include "display/display_context.h"
 #include "displaylist/element.h"
 #include "displaylist/generic_pool.h"
@@ -47,8 +48,8 @@ void TriFace::draw(RDDrawContext& context) {
   RDFX& fx = *context.fx;
   DisplayContext& display = *context.displayContext;
   const bool clipped = display.clipPathMode(), wireframe = context.renderState->wireframeDisplay;
-  const uint32_t meshFlags =
-      (flags & Flat ? uint32_t(MeshView::Flat) : 0) | (flags & SomeDisabled ? uint32_t(MeshView::MarkedPairs) : 0);
+  const uint32_t meshFlags = MeshView::Stored | (flags & Flat ? uint32_t(MeshView::Flat) : 0) |
+                             (flags & SomeDisabled ? uint32_t(MeshView::MarkedPairs) : 0);
 
   const auto draw = [&](bool edges, bool faces, const Vec3f* meshNormals, const Vec3f* meshColours,
                         const Vec2f* uvs = nullptr) {
@@ -118,6 +119,7 @@ void TriFace::releaseStorage(GenericPool& pool) {
 }
 
 void TriFace::releaseArrays(GenericPool& pool) {
+  settle();  // draws may wait for them
   pool.free(positions);
   if (groupCount) pool.free(groups[0].indices);
   pool.free(groups);

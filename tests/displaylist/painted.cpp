@@ -184,6 +184,45 @@ TEST(Painted, DeletionsFromTheProgressCallback) {
   EXPECT_EQ(s.paint().count(seenWhite), size_t(64 * 48));
 }
 
+// Other threads may still be at the meshes that a host deletes, and builds anew, in the middle of a paint.
+TEST(Painted, MeshesAreSeenThatWereDeletedAfterTheirTurn) {
+  static uint32_t id = 99;
+  static RDCache* cache;
+  static std::vector<RDElement*> elements;
+  const auto pyramid = [](double x, double y) {
+    static constexpr int32_t faces[] = {1, 2, 5, 2, 3, 5, 3, 4, 5, 4, 1, 5};
+    const double corners[] = {x, y, 0, x + 4, y, 0, x + 4, y + 4, 0, x, y + 4, 0, x + 2, y + 2, 8};
+    RDElement* const e = rd_beginElement(cache, ++id, nullptr);
+    rd_setElemMatSymb(e, rd_defineMatSymb(red, red, 1, 0));
+    rd_addIndexPolys(e, 3, 12, faces, nullptr, nullptr, corners, nullptr, nullptr, 0);
+    rd_endElement(e);
+    return e;
+  };
+  static const auto build = [=](double from) {
+    elements.clear();
+    for (int i = 0; i < 192; ++i) elements.push_back(pyramid(from + i % 16 * 4, i / 16 * 4));
+  };
+  const RDProgressCallback changes[] = {[]() -> int32_t { return 0; },
+                                        []() -> int32_t {
+                                          for (RDElement* e : elements) rd_deleteElement(e);
+                                          return build(100), 0;
+                                        },
+                                        []() -> int32_t { return rd_resetCache(cache), build(100), 0; }};
+  Picture untouched;
+  for (const RDProgressCallback change : changes) {
+    Scene s;
+    cache = s.cache;
+    rd_viewSmooth(s.view, 0, 0);
+    build(0);
+    for (RDElement* e : elements) rd_assignElementToView(s.view, e, 0);
+    addElement<SlowGeometry>(s), addElement<SlowGeometry>(s);  // the host is asked between them
+    EXPECT_EQ(rd_paintCB(s.view, 9, nullptr, nullptr, 1, change), 0);
+    if (change == changes[0]) untouched = s.picture();
+    EXPECT_TRUE(samePicture(s.picture(), untouched));
+  }
+  EXPECT_EQ(untouched.count(seenWhite), 0u);
+}
+
 // All in one: lists change between and during paints, immediate and captured ones too.
 class Host : public Scene {
  public:
