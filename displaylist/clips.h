@@ -76,8 +76,8 @@ struct ClipSetEntry {
   double depthOffset = 0;
   PlaneSet* planeSets = nullptr;  // its own planes, then the parent's
   uint16_t frameMode = 0;
-  uint16_t stateBits = 0;  // Changed: since the draw context last prepared it
-  uint16_t changes = 0;    // counts evaluations
+  uint16_t stateBits = 0;     // Changed: since the draw context last prepared it
+  uint16_t changes : 15 = 0;  // counts evaluations
   ClipSetEntry* parent = nullptr;
   ClipSetEntry *firstChild = nullptr, *nextSibling = nullptr;
   ClipSetEntry* nextOfClip = nullptr;

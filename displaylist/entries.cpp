@@ -1,6 +1,7 @@
 #include "displaylist/entries.h"
 
 #include <algorithm>
+#include <bit>
 #include <limits>
 #include <optional>
 #include <utility>
@@ -75,21 +76,21 @@ uint32_t clipVisibility(const RDRenderState& view, DisplayEntry& entry) {
   const ElementRecord& record = *entry.record;
   const ClipSetEntry& clipSet = *entry.clipSet;
   const uint32_t kept = entry.priority & EntryFlag::ClipMask;
-  const bool current = kept && entry.clipChanges == clipSet.changes && entry.recordChanges == record.changes;
+  const auto changes = uint16_t(clipSet.changes + record.changes);  // neither comes round: so the sum does not
+  const bool current = kept && entry.changes == changes;
   if (current && entry.clipTolerance == 0) return kept;
 
   // In a closer view less is forgiven; in a wider one, what was cut off may be.
   const auto tolerance = float(clipTolerance(view, record, clipSet));
-  if (current && (kept == Visibility::Inside ? tolerance >= entry.clipTolerance : tolerance <= 2 * entry.clipTolerance))
-    return kept;
+  const auto then = std::bit_cast<float>(uint32_t(entry.clipTolerance) << 16);
+  if (current && (kept == Visibility::Inside ? tolerance >= then : tolerance <= 2 * then)) return kept;
   const uint32_t visibility = classifyRangeInClip(view, record, clipSet, tolerance);
   entry.priority &= ~EntryFlag::ClipMask;
   if (clipSet.frameMode) return visibility;  // it changes as the view turns
   const bool always = visibility == Visibility::Inside && classifyRangeInClip(view, record, clipSet, 0) == visibility;
   entry.priority |= visibility;
-  entry.clipTolerance = always ? 0 : tolerance;
-  entry.clipChanges = clipSet.changes;
-  entry.recordChanges = record.changes;
+  entry.clipTolerance = always ? 0 : uint16_t(std::bit_cast<uint32_t>(tolerance) >> 16);
+  entry.changes = changes;
   return visibility;
 }
 
@@ -219,9 +220,13 @@ void EntrySlots::place(RDView& view, DisplayEntry*& first, DisplayEntry*& last, 
 }
 
 void EntrySlots::insertAfter(DisplayEntry* previous, DisplayEntry* first, DisplayEntry* last) {
-  if (currentSlot == 0 && !sorted) joinGroups(previous, first, last);  // first, for it may run out of memory
-  last->queueNext = std::exchange(previous ? previous->queueNext : head, first);
-  if (tail == previous) tail = last;
+  for (DisplayEntry *entry = first, *next;; previous = entry, entry = next) {
+    next = entry->queueNext;
+    if (currentSlot == 0) joinGroup(previous, *entry);
+    entry->queueNext = std::exchange(previous ? previous->queueNext : head, entry);
+    if (tail == previous) tail = entry;
+    if (entry == last) return;
+  }
 }
 
 // The entry that a run goes behind, null for the head: the last one with its key or the next smaller one.
@@ -264,7 +269,7 @@ DisplayEntry* EntrySlots::removeAfter(DisplayEntry* previous, uint32_t slot) {
     else if (isFirst)
       next->priority |= EntryFlag::NewKey;
   }
-  if (slot == 0 && !queue.sorted) leaveGroup(previous, *entry);
+  if (slot == 0) leaveGroup(previous, *entry);
   if (entry->record) {
     idsOf(slot).remove(entry);
     if (slot == 0) runs_.erase(entry->id);
@@ -473,6 +478,7 @@ void assignElementToList(RDView& view, ElementRecord* head, uint32_t id, Symbolo
   }
   if (before.count || placeholder) list.miss(id, clipSet);
   if (!first) return;
+  list.reserveGroups(first, last);
   if (transient && clipSet != list.clips.base) clipSet->stateBits |= ClipState::InUse;
   if (before.count)
     list.insertAfter(before.last, first, last);

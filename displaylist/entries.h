@@ -51,14 +51,12 @@ struct DisplayEntry {
   const MatSymb* matSymb = nullptr;  // resolved at assignment, never null
   uint32_t id = 0;
   uint32_t priority = 0;
-  uint32_t bands : 24 = 0;    // screen bands that the last recording paint found it in
-  uint32_t passByte : 8 = 0;  // index into the view's modes
-  union {
-    int32_t sortKey = 0;  // in a sorted slot
-    uint32_t group;       // in slot 0 when it is not sorted
-  };
-  float clipTolerance = 0;  // of the kept classification; 0: it holds in every view
-  uint16_t clipChanges = 0, recordChanges = 0;
+  uint32_t bands : 24 = 0;     // screen bands that the last recording paint found it in
+  uint32_t passByte : 8 = 0;   // index into the view's modes
+  int32_t sortKey = 0;         // in a sorted slot
+  uint32_t group = 0;          // in slot 0
+  uint16_t clipTolerance = 0;  // of the kept classification: upper half of a float; 0: it holds in every view
+  uint16_t changes = 0;        // of clip set and record, then
 
   bool isDead() const { return !record; }
   bool isHidden() const { return priority & EntryFlag::Hidden; }
@@ -80,7 +78,7 @@ struct EntryBoxes {
 // Entries that follow one another in slot 0. Most lie close together, as they were drawn: a walk passes over all of
 // them at once when none can be seen.
 struct EntryGroup {
-  static constexpr uint32_t size = EntryBoxes::most;  // that new entries fill
+  static constexpr uint32_t size = EntryBoxes::most;  // at most
   DisplayEntry *first = nullptr, *last = nullptr;
   uint32_t count = 0;
   uint32_t next = 0;     // the group behind it, unless the queue ends with it
@@ -221,9 +219,7 @@ class EntrySlots : public EntryQueue {
   void forEachEntry(FunctionRef<void(DisplayEntry&)> visit);
 
   // The group of an entry of the current slot, null where there are none.
-  EntryGroup* groupOf(const DisplayEntry& entry) {
-    return currentSlot == 0 && !sorted ? &groups_[entry.group] : nullptr;
-  }
+  EntryGroup* groupOf(const DisplayEntry& entry) { return currentSlot == 0 ? &groups_[entry.group] : nullptr; }
   EntryGroup* groupAfter(const EntryGroup& group) { return group.last == tail ? nullptr : &groups_[group.next]; }
   // Brings up to date what is known of a group.
   static void measure(EntryGroup& group);
@@ -270,7 +266,10 @@ class EntrySlots : public EntryQueue {
   DisplayEntry* removeChosen(EntryIds& ids, uint32_t id, FunctionRef<bool(const DisplayEntry&)> chosen);
   void place(RDView& view, DisplayEntry*& first, DisplayEntry*& last, DisplayEntry* placeholder);
   void insertAfter(DisplayEntry* previous, DisplayEntry* first, DisplayEntry* last);
-  void joinGroups(DisplayEntry* previous, DisplayEntry* first, DisplayEntry* last);
+  void reserveGroups(const DisplayEntry* first, const DisplayEntry* last);
+  void joinGroup(DisplayEntry* previous, DisplayEntry& entry);
+  EntryGroup& openGroupBehind(EntryGroup* before);
+  void halve(EntryGroup& group);
   void leaveGroup(DisplayEntry* previous, const DisplayEntry& entry);
   DisplayEntry* sortedPlace(RDView& view, DisplayEntry* first, DisplayEntry* last);
 

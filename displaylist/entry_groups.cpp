@@ -104,7 +104,6 @@ void EntrySlots::spreadBands(EntryGroup& group) {
 }
 
 void EntrySlots::changeGroupOf(const DisplayEntry& entry) {
-  if (at(0).sorted) return;
   EntryGroup& group = groups_[entry.group];
   spreadBands(group);
   group.measured = false, ++group.changes;
@@ -118,30 +117,59 @@ void EntrySlots::changeAllGroups() {
   for (EntryGroup& group : groups_) group.measured = false, ++group.changes;
 }
 
-// New entries at the end of the queue open a group when the last one is full or another clip set begins.
-void EntrySlots::joinGroups(DisplayEntry* previous, DisplayEntry* first, DisplayEntry* last) {
-  const bool atEnd = previous == tail;
-  for (DisplayEntry* entry = first;; entry = entry->queueNext) {
-    EntryGroup* group = previous ? &groups_[previous->group] : nullptr;
-    if (!group || (atEnd && (group->count >= EntryGroup::size || group->first->clipSet != entry->clipSet))) {
-      if (emptyGroups_.empty()) {
-        groups_.emplace_back();
-        emptyGroups_.push_back(uint32_t(groups_.size()) - 1);
-      }
-      entry->group = emptyGroups_.back();
-      emptyGroups_.pop_back();
-      if (previous) groups_[previous->group].next = entry->group;
-      group = &groups_[entry->group];
-      group->first = group->last = entry;
-    } else {
-      changeGroupOf(*previous);
-      entry->group = previous->group;
-      if (group->last == previous) group->last = entry;
-    }
-    ++group->count;
-    previous = entry;
-    if (entry == last) return;
+// For a run that comes, whose entries may halve the group that they go into again and again. May run out of memory.
+void EntrySlots::reserveGroups(const DisplayEntry* first, const DisplayEntry* last) {
+  size_t run = 1;
+  for (const DisplayEntry* entry = first; entry != last; entry = entry->queueNext) ++run;
+  for (const size_t groups = 1 + run / (EntryGroup::size / 2); emptyGroups_.size() < groups;) {
+    emptyGroups_.push_back(uint32_t(groups_.size()));
+    groups_.emplace_back();
   }
+}
+
+EntryGroup& EntrySlots::openGroupBehind(EntryGroup* before) {
+  const uint32_t number = emptyGroups_.back();
+  emptyGroups_.pop_back();
+  EntryGroup& group = groups_[number];
+  if (before) group.next = std::exchange(before->next, number);
+  return group;
+}
+
+// The second half goes into a group of its own.
+void EntrySlots::halve(EntryGroup& group) {
+  EntryGroup& behind = openGroupBehind(&group);
+  behind.changes = std::max(behind.changes, group.changes) + 1;  // whoever is among them takes notice
+  behind.last = group.last, behind.count = group.count / 2;
+  group.count -= behind.count;
+  group.last = group.first;
+  for (uint32_t i = 1; i < group.count; ++i) group.last = group.last->queueNext;
+  behind.first = group.last->queueNext;
+  for (DisplayEntry* entry = behind.first;; entry = entry->queueNext) {
+    entry->group = group.next;
+    if (entry == behind.last) return;
+  }
+}
+
+// Finds the group of an entry that is about to follow another one, or null: the head. Behind a full group, and at the
+// end of the queue where another clip set begins, it opens one.
+void EntrySlots::joinGroup(DisplayEntry* previous, DisplayEntry& entry) {
+  DisplayEntry* const beside = previous ? previous : head;
+  EntryGroup* group = beside ? &groups_[beside->group] : nullptr;
+  const bool full = group && group->count >= EntryGroup::size;
+  const bool behind = group && group->last == previous;
+  if (!group || (behind && (full || (previous == tail && group->first->clipSet != entry.clipSet)))) {
+    EntryGroup& opened = openGroupBehind(group);
+    entry.group = uint32_t(&opened - groups_.data());
+    opened.first = opened.last = &entry;
+    ++opened.count;
+    return;
+  }
+  changeGroupOf(*beside);
+  if (full) halve(*group), group = &groups_[beside->group];
+  entry.group = beside->group;
+  if (!previous) group->first = &entry;
+  if (group->last == previous) group->last = &entry;
+  ++group->count;
 }
 
 void EntrySlots::leaveGroup(DisplayEntry* previous, const DisplayEntry& entry) {

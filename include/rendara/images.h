@@ -46,7 +46,7 @@ RD_API void rd_deleteMultiResImage(RDMultiResImage* image);
 /* A host asks for the tiles that a view needs, makes an element of each, and assigns these like all others; only for a
    capture they are asked for by the callback below. Hide those of other levels: what is transparent would show twice.
    Smooth lines blend with what was painted before them: over tiles that come later they are clean after
-   rd_setDispListAttributes(view, 1), with which clicks take longer: some 40 ms among 200,000 elements. */
+   rd_setDispListAttributes(view, 1). */
 
 /* The tiles that the view needs, as (level, row, column). Gives their number, though only as many are written as fit
    into `capacity` integers. Clip ids choose a clip set, null the current one; 0 when there is none. */

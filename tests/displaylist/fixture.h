@@ -1,6 +1,8 @@
 // Geometry that only counts, and a view with a cache, for tests through the host interface.
 #pragma once
 
+#include <gtest/gtest.h>
+
 #include <vector>
 
 #include "displaylist/builder.h"
@@ -71,3 +73,17 @@ struct Workplace {
 };
 
 using Ids = std::vector<uint32_t>;
+
+// Each entry of the main slot is in one group, with those beside it.
+inline void expectSoundGroups(DisplayList& list) {
+  const DisplayEntry* entry = list.head;
+  for (EntryGroup* group = entry ? list.groupOf(*entry) : nullptr; group; group = list.groupAfter(*group)) {
+    ASSERT_EQ(group->first, entry);
+    ASSERT_LE(group->count, EntryGroup::size);
+    for (uint32_t left = group->count; left > 0 && entry; --left, entry = entry->queueNext) {
+      ASSERT_EQ(list.groupOf(*entry), group);
+      ASSERT_EQ(entry == group->last, left == 1);
+    }
+  }
+  ASSERT_EQ(entry, nullptr);
+}

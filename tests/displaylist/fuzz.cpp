@@ -144,6 +144,7 @@ class Host {
   void look() {
     for (RDView* view : views_) {
       DisplayList& list = *view->currentList;
+      expectSoundGroups(list);
       for (uint32_t slot = 0; slot < EntrySlots::count; ++slot) {
         const DisplayEntry* last = nullptr;
         for (DisplayEntry* e = list.queue(slot).head; e; last = e, e = e->queueNext) {

@@ -136,6 +136,21 @@ TEST(DisplayList, SortedSlotKeepsItsOrder) {
     EXPECT_EQ((e->priority & EntryFlag::NewKey) != 0, !last || last->sortKey != e->sortKey) << e->id;
 }
 
+TEST(DisplayList, GroupsOfSortedListsAreHalvedAsTheyGrow) {
+  const Workplace s;
+  s.view->renderState.view2d = true;
+  s.view->renderState.listAttributes |= 1;
+  constexpr uint32_t count = 20 * EntryGroup::size, step = 7919;
+  for (uint32_t i = 0; i < count; ++i) s.listed(i + 1, {0, 0, double(i * step % count)});
+  expectSoundGroups(s.list());
+  size_t groups = 0;
+  for (EntryGroup* group = s.list().groupOf(*s.list().head); group; group = s.list().groupAfter(*group)) ++groups;
+  EXPECT_LE(groups, 40u);
+  for (uint32_t i = 0; i < count; i += 1 + i % 3) rd_removeElementIDFromView(s.view, i + 1, nullptr);
+  s.list().removeEntries([](const DisplayEntry& entry) { return entry.id % 5 == 0; });
+  expectSoundGroups(s.list());
+}
+
 TEST(DisplayList, DeletedElementsLeaveEveryList) {
   const Workplace s;
   RDView* other = rd_createView();
