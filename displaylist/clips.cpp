@@ -224,7 +224,7 @@ void ClipTree::defineRootTransform(const double* transform) {
 bool ClipTree::highlight(uint32_t id, bool on) {
   ClipRecord* clip = findOrCopy(id);
   if (!clip || ((clip->clipFlags & ClipFlag::Highlighted) != 0) == on) return false;
-  clip->clipFlags ^= ClipFlag::Highlighted;
+  clip->clipFlags ^= ClipFlag::Highlighted, ++changes_;
   for (ClipSetEntry* entry = clip->entries; entry; entry = entry->nextOfClip) forEachBelow(entry, inheritHighlight);
   return true;
 }
@@ -289,7 +289,8 @@ void ClipTree::evaluateOne(ClipSetEntry& entry) {
   const ClipSetEntry* parent = entry.parent;
   inheritHighlight(entry);
   entry.stateBits |= ClipState::Changed;
-  if (!++entry.changes) forgetClipVisibility();
+  if (entry.changes && !entry.isTemporary()) ++changes_;
+  if (!++entry.changes) forgetClipVisibility(), ++entry.changes;  // 0 means that it is new
   entry.transform = clip.transform;
   entry.depthOffset = clip.depthOffset;
   entry.frameMode = clip.frameMode;

@@ -130,6 +130,8 @@ class ClipTree {
   ClipSetEntry* copyChain(const ClipSetEntry* entry);
   // Composes transform and planes of an entry and of all below it.
   void evaluate(ClipSetEntry* entry);
+  // Counts how often one that entries may have was altered.
+  uint32_t changes() const { return changes_; }
   // The clip set whose way to the root meets the ids of a zero-terminated list, from a clip of the first one on; or
   // null.
   ClipSetEntry* findSet(const uint32_t* ids) const;
@@ -167,6 +169,7 @@ class ClipTree {
   std::set<std::pair<const ElementRecord*, ClipRecord*>> bounds_;  // elements, and the lasting clips they define
   ClipRecord rootClip_, rootTransformClip_;
   bool marked_ = false, rewindBlocked_ = false;
+  uint32_t changes_ = 0;
 };
 
 // How a range lies to a clip set: a code of Visibility. What reaches out by the tolerance is still inside.

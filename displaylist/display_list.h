@@ -31,6 +31,8 @@ struct DisplayList : EntrySlots {
   ~DisplayList();
 
   void reset();
+  // Brings up to date what is known of a group.
+  void measure(EntryGroup& group);
   // These caches are made on first use.
   Cache& scratch();
   Cache& tiles();

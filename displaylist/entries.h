@@ -89,14 +89,16 @@ struct EntryGroup {
 
   // What `measure` finds.
   uint32_t measured : 1 = false;
-  uint32_t bounded : 1 = false;      // one clip set and a finite box
+  uint32_t mixed : 1 = false;        // more than one clip set
+  uint32_t bounded : 1 = false;      // a finite box that holds in any view
   uint32_t leavesMarks : 1 = false;  // some entry may wait for a later pass, or keep its bands, though it is not seen
   uint32_t indexed : 1 = false;      // the same, when the colour table has transparent colours
   int32_t width = 0;                 // of the widest line in pixels, and in the world
   float worldHalfWidth = 0;
-  float iconReach = 0;        // how many pixels icons show beyond their points
-  uint32_t textureSizes = 0;  // TextureRecord::sizeChanges() then
-  ClipSetEntry* clipSet = nullptr;
+  float iconReach = 0;                // how many pixels icons show beyond their points
+  uint32_t textureSizes = 0;          // TextureRecord::sizeChanges() then
+  uint32_t clipChanges = 0;           // ClipTree::changes() then, for a mixed one
+  ClipSetEntry* clipSet = nullptr;    // of a mixed one the root, for its box lies in the world
   Vec3d centre, half;                 // of the box, in the coordinates that the clip set places
   std::unique_ptr<EntryBoxes> boxes;  // when somebody asked for them
 };
@@ -221,8 +223,6 @@ class EntrySlots : public EntryQueue {
   // The group of an entry of the current slot, null where there are none.
   EntryGroup* groupOf(const DisplayEntry& entry) { return currentSlot == 0 ? &groups_[entry.group] : nullptr; }
   EntryGroup* groupAfter(const EntryGroup& group) { return group.last == tail ? nullptr : &groups_[group.next]; }
-  // Brings up to date what is known of a group.
-  static void measure(EntryGroup& group);
   // Null for a group that has none: it is too large, or there is no memory.
   static const EntryBoxes* boxesOf(EntryGroup& group);
   static void setBands(EntryGroup& group, uint32_t bands) { group.bands = bands, group.sameBands = true; }

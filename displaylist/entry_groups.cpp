@@ -19,28 +19,53 @@ void forEachIn(const EntryGroup& group, F f) {
   }
 }
 
-// In the coordinates that the clip set places.
-std::pair<Vec3d, Vec3d> boxOf(const DisplayEntry& entry) {
+// Whether groups may have entries under both.
+bool goTogether(const ClipSetEntry& a, const ClipSetEntry& b) {
+  const auto staysInPlace = [](const ClipSetEntry& c) { return !c.fillSource && !c.frameMode; };
+  return &a == &b || (staysInPlace(a) && staysInPlace(b));
+}
+
+// In the coordinates that the group's clip set places.
+std::pair<Vec3d, Vec3d> boxOf(const DisplayEntry& entry, const EntryGroup& group) {
   const ElementRecord& record = *entry.record;
+  const ClipSetEntry& clipSet = *entry.clipSet;
   Vec3d origin = record.origin;
   if (record.is2d() && entry.priority & EntryFlag::ElementDepth) origin.z = entry.value();
-  return {origin + to<double>(record.rangeMin), origin + to<double>(record.rangeMax)};
+  const Vec3d low = to<double>(record.rangeMin), high = to<double>(record.rangeMax);
+  if (!group.mixed) return {origin + low, origin + high};
+  if (record.is2d()) origin.z += clipSet.depthOffset;
+  const Vec3d centre = clipSet.transform.point(origin + (low + high) * 0.5), size = (high - low) * 0.5;
+  Vec3d half{};
+  for (size_t i = 0; i < 3; ++i)
+    for (size_t k = 0; k < 3; ++k) half[k] += std::abs(clipSet.transform.axes[i][k]) * size[i];
+  return {centre - half, centre + half};
+}
+
+// At most so much longer than in its own coordinates is what a clip set places.
+double scaleOf(const ClipTransform& transform) {
+  double squares = 0;
+  for (size_t i = 0; i < 3; ++i) squares += dot(transform.axes[i], transform.axes[i]);
+  return std::sqrt(squares);
 }
 
 }  // namespace
 
-void EntrySlots::measure(EntryGroup& group) {
-  const uint32_t textureSizes = TextureRecord::sizeChanges();
-  if (group.measured && (group.iconReach == 0 || group.textureSizes == textureSizes)) return;
+void DisplayList::measure(EntryGroup& group) {
+  const uint32_t textureSizes = TextureRecord::sizeChanges(), clipChanges = clips.changes();
+  if (group.measured && (group.iconReach == 0 || group.textureSizes == textureSizes) &&
+      (!group.mixed || group.clipChanges == clipChanges))
+    return;
   group.measured = true;
   group.leavesMarks = group.indexed = false;
   group.width = 0;
   group.worldHalfWidth = group.iconReach = 0;
-  group.textureSizes = textureSizes;
-  group.clipSet = group.first->clipSet;
+  group.textureSizes = textureSizes, group.clipChanges = clipChanges;
+  group.clipSet = group.first->clipSet, group.mixed = false;
+  forEachIn(group, [&](const DisplayEntry& entry) { group.mixed = group.mixed || entry.clipSet != group.clipSet; });
+  if (group.mixed) group.clipSet = &clips.root;
   group.boxes = nullptr;
   Vec3d low{HUGE_VAL, HUGE_VAL, HUGE_VAL}, high = -low;
-  bool alike = true;
+  bool bounded = true;
   forEachIn(group, [&](const DisplayEntry& entry) {
     if (entry.isDead()) {
       group.measured = false;  // it waits for a walk to free it
@@ -48,25 +73,30 @@ void EntrySlots::measure(EntryGroup& group) {
     }
     const ElementRecord& record = *entry.record;
     const MatSymb& symbology = *entry.matSymb;
+    const ClipSetEntry& clipSet = *entry.clipSet;
     // An open element may grow; strokes of extended symbologies reach farther than the range says.
-    alike = alike && entry.clipSet == group.clipSet && !record.isOpen() && !symbology.extSymbology;
+    bounded = bounded && !record.isOpen() && !symbology.extSymbology;
+    if (group.mixed)
+      bounded = bounded && goTogether(clipSet, *group.clipSet) && !(clipSet.stateBits & ClipState::Highlighted);
     if (entry.priority & EntryFlag::Highlighted || record.flags & ElementFlag::Highlighted ||
         symbology.lineRgba[3] != 0 || symbology.flags & (symb::LineTransparent | symb::WireframeOnly))
       group.leavesMarks = true;
     if (symbology.flags & symb::LineIndex) group.indexed = true;
     group.width = std::max(group.width, symbology.width);
-    group.worldHalfWidth = std::max({group.worldHalfWidth, symbology.startHalfWorldWidth, symbology.endHalfWorldWidth});
+    if (const float world = std::max(symbology.startHalfWorldWidth, symbology.endHalfWorldWidth); world > 0)
+      group.worldHalfWidth =
+          std::max(group.worldHalfWidth, group.mixed ? world * float(scaleOf(clipSet.transform)) : world);
     if (record.flags & ElementFlag::HasIcon)
       for (const RDGeom* geometry = record.geometry; geometry; geometry = geometry->next)
         group.iconReach = std::max(group.iconReach, geometry->reach());
-    const auto [from, until] = boxOf(entry);
-    alike = alike && isFinite(from) && isFinite(until);
+    const auto [from, until] = boxOf(entry, group);
+    bounded = bounded && isFinite(from) && isFinite(until);
     low = {std::min(low.x, from.x), std::min(low.y, from.y), std::min(low.z, from.z)};
     high = {std::max(high.x, until.x), std::max(high.y, until.y), std::max(high.z, until.z)};
   });
   group.centre = (low + high) * 0.5;
   group.half = (high - low) * 0.5;
-  group.bounded = alike && group.measured;
+  group.bounded = bounded && group.measured;
 }
 
 const EntryBoxes* EntrySlots::boxesOf(EntryGroup& group) {
@@ -77,7 +107,7 @@ const EntryBoxes* EntrySlots::boxesOf(EntryGroup& group) {
   const Vec3d corner = group.centre - group.half;
   size_t i = 0;
   forEachIn(group, [&](const DisplayEntry& entry) {
-    const auto [from, until] = boxOf(entry);
+    const auto [from, until] = boxOf(entry, group);
     for (size_t k = 0; k < 3; ++k) {
       constexpr double rounding = 0.01;
       const double scale = group.half[k] > 0 ? 127.5 / group.half[k] : 0;
@@ -151,13 +181,13 @@ void EntrySlots::halve(EntryGroup& group) {
 }
 
 // Finds the group of an entry that is about to follow another one, or null: the head. Behind a full group, and at the
-// end of the queue where another clip set begins, it opens one.
+// end of the queue where a clip set begins that does not go with the one before, it opens one.
 void EntrySlots::joinGroup(DisplayEntry* previous, DisplayEntry& entry) {
   DisplayEntry* const beside = previous ? previous : head;
   EntryGroup* group = beside ? &groups_[beside->group] : nullptr;
   const bool full = group && group->count >= EntryGroup::size;
   const bool behind = group && group->last == previous;
-  if (!group || (behind && (full || (previous == tail && group->first->clipSet != entry.clipSet)))) {
+  if (!group || (behind && (full || (previous == tail && !goTogether(*group->first->clipSet, *entry.clipSet))))) {
     EntryGroup& opened = openGroupBehind(group);
     entry.group = uint32_t(&opened - groups_.data());
     opened.first = opened.last = &entry;

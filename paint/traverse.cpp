@@ -378,7 +378,7 @@ void forEachEntry(DisplayList& list, DisplayEntry*& place, FunctionRef<uint64_t(
     if (EntryGroup* group = list.groupOf(*entry)) {
       if (entry == group->first) {
         for (; group; group = list.groupAfter(*group)) {
-          DisplayList::measure(*group);
+          list.measure(*group);
           if ((bits = wanted(*group))) break;
           previous = group->last;
         }

@@ -151,6 +151,41 @@ TEST(DisplayList, GroupsOfSortedListsAreHalvedAsTheyGrow) {
   expectSoundGroups(s.list());
 }
 
+// Each instance has a clip set of its own; their boxes lie in the world, and move with them.
+TEST(DisplayList, PlacedElementsShareGroups) {
+  const Workplace s;
+  constexpr uint32_t count = 3 * EntryGroup::size;
+  const auto placeAt = [&](uint32_t id, double x, double y) {
+    const double matrix[] = {0, -2, 0, x, 2, 0, 0, y, 0, 0, 2, 0, 0, 0, 0, 1};
+    rd_defineTransClip(s.view, id, 0, matrix, 0, nullptr);
+  };
+  RDElement* e = rd_beginElement(s.cache, 7, nullptr);
+  for (const double x : {0, 3}) addBlob(e, {x, 0, 0});
+  rd_endElement(e);
+  for (uint32_t i = 0; i < count; ++i) {
+    placeAt(i + 1, 10 * i, 0);
+    rd_pushTransClip(s.view, i + 1);
+    rd_assignElementToView(s.view, e, 0);
+    rd_popTransClip(s.view);
+  }
+  expectSoundGroups(s.list());
+  EntryGroup& first = *s.list().groupOf(*s.list().head);
+  EXPECT_EQ(first.count, EntryGroup::size);
+  const auto expectBox = [&](Vec3d low, Vec3d high) {
+    s.list().measure(first);
+    EXPECT_TRUE(first.bounded);
+    EXPECT_EQ(first.centre - first.half, low);
+    EXPECT_EQ(first.centre + first.half, high);
+  };
+  constexpr double last = 10 * (EntryGroup::size - 1);
+  expectBox({0, 0, 0}, {last, 6, 0});
+  placeAt(5, 40, 100);
+  expectBox({0, 0, 0}, {last, 106, 0});
+  rd_highlightTransClip(s.view, 5, 1);
+  s.list().measure(first);
+  EXPECT_FALSE(first.bounded) << "what is highlighted is painted in a later pass too";
+}
+
 TEST(DisplayList, DeletedElementsLeaveEveryList) {
   const Workplace s;
   RDView* other = rd_createView();
