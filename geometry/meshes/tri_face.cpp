@@ -42,9 +42,7 @@ SurfaceParts decide(RDDrawContext& context, uint32_t flags) {
 }  // namespace
 
 void TriFace::draw(RDDrawContext& context) {
-  // Small ones are mostly the whole element, whose range was asked.
-  constexpr uint32_t many = 256;
-  if (groupCount == 0 || (vertexCount > many && isPartBeside(low, high, context))) return;
+  if (groupCount == 0 || (box && isPartBeside(box[0], box[1], context))) return;
   RDFX& fx = *context.fx;
   DisplayContext& display = *context.displayContext;
   const bool clipped = display.clipPathMode(), wireframe = context.renderState->wireframeDisplay;
@@ -96,7 +94,7 @@ void TriFace::draw(RDDrawContext& context) {
   if (texture || colours) fx.setTexture(texture, colours ? Role::ColouredMesh : Role::Area);
   if (!texture && uvs) {
     const float size = clipped ? context.unitScale() : 1;  // the clip hands on view coordinates
-    fx.setFloatPair(texelScale.x * size, texelScale.y * size);
+    fx.setFloatPair(texCoords->texelScale.x * size, texCoords->texelScale.y * size);
   }
   draw(p.edges, true, normals, colours, uvs);
 }
@@ -124,21 +122,24 @@ void TriFace::releaseArrays(GenericPool& pool) {
   if (groupCount) pool.free(groups[0].indices);
   pool.free(groups);
   pool.free(adjacency);
-  pool.free(wholeTexCoords);
+  if (texCoords) pool.free(texCoords->whole);
+  pool.free(texCoords);
 }
 
 const Vec2f* TriFace::texCoordsFor(const RDDrawContext& context) {
+  if (!texCoords) return nullptr;
   const bool worldSize = context.textureMapping && context.textureMapping->kind & 1;
-  if (!texCoords || !worldSize || !(flags & TextureRange)) return texCoords;
-  if (!wholeTexCoords) {
-    wholeTexCoords = home->array<Vec2f>(vertexCount);
+  auto& [at, texelScale, offset, scale, whole] = *texCoords;
+  if (!worldSize || !(flags & TextureRange)) return at;
+  if (!whole) {
+    whole = home->array<Vec2f>(vertexCount);
     for (uint32_t i = 0; i < vertexCount; ++i) {
-      const Vec2f d = texCoords[i] - texOffset;
-      wholeTexCoords[i] = {d.x * texScale.x, d.y * texScale.y};
+      const Vec2f d = at[i] - offset;
+      whole[i] = {d.x * scale.x, d.y * scale.y};
     }
-    computeTexelScale(wholeTexCoords);
+    computeTexelScale(whole);
   }
-  return wholeTexCoords;
+  return whole;
 }
 
 void TriFace::computeTexelScale(const Vec2f* uvs) {
@@ -157,6 +158,6 @@ void TriFace::computeTexelScale(const Vec2f* uvs) {
   if (n == 0) return;
   for (size_t k = 0; k < 2; ++k) {
     const auto mean = float(sum[k] / double(n));
-    texelScale[k] = mean + float(std::sqrt(std::abs(squares[k] / double(n) - double(mean) * mean)));
+    texCoords->texelScale[k] = mean + float(std::sqrt(std::abs(squares[k] / double(n) - double(mean) * mean)));
   }
 }

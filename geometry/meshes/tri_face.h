@@ -7,11 +7,19 @@
 #include "displaylist/geom.h"
 #include "draw/rdfx.h"
 
+// Texture coordinates of a mesh.
+struct MeshTexCoords {
+  Vec2f* at = nullptr;     // one for each vertex, in the block of these
+  Vec2f texelScale{1, 1};  // world length of a texture unit
+  Vec2f offset, scale;     // (uv - offset) * scale runs from 0 to 1
+  Vec2f* whole = nullptr;  // these, from the first use by a world-size mapping on
+};
+
 struct TriFace : RDGeom {
   enum Flag : uint32_t {
     NoHiddenEdgePass = 0x1,
     FillsInWireframe = 0x4,
-    TextureRange = 0x10,  // `texOffset` and `texScale` are known
+    TextureRange = 0x10,  // `offset` and `scale` of the texture coordinates are known
     Flat = 0x40,
     WireMode = 0x80,       // in wireframe display the element's wire mode decides
     NotCurved = 0x100,     // no smooth edge lies between faces at an angle
@@ -24,15 +32,12 @@ struct TriFace : RDGeom {
   uint32_t ownedGroupCount = 0;           // those behind are copies with a part of another group's indices
   TriFaceGroup* groups = nullptr;         // the indices of all are one block
   TriFaceAdjacency* adjacency = nullptr;  // or null
-  // One block, in this order; all but the positions may be null.
+  // One block; all but the positions may be null.
   Vec3f *positions = nullptr, *normals = nullptr, *colours = nullptr;
-  Vec2f* texCoords = nullptr;
-  TextureRecord* texture = nullptr;  // lies on the faces instead of the element's own, or null
-  Vec2f texelScale{1, 1};            // world length of a texture unit
-  Vec2f texOffset, texScale;         // (uv - offset) * scale runs from 0 to 1
-  Vec2f* wholeTexCoords = nullptr;   // these, from the first use by a world-size mapping on
-  GenericPool* home = nullptr;       // for what is made later
-  Vec3f low, high;                   // corners of the box around its vertices
+  const Vec3f* box = nullptr;          // two corners, around the positions of a large mesh
+  MeshTexCoords* texCoords = nullptr;  // or null
+  TextureRecord* texture = nullptr;    // lies on the faces instead of the element's own, or null
+  GenericPool* home = nullptr;         // for what is made later
 
   void draw(RDDrawContext& context) override;
   GeomCode classify(GeomByType& out) override { return out.triFace = this, GeomCode::TriFace; }
@@ -45,7 +50,7 @@ struct TriFace : RDGeom {
 
   // Does so for EdgesLater.
   void gatherEdges();
-  // Finds `texelScale` for texture coordinates; keeps it where no triangle tells one.
+  // Finds the `texelScale` of its texture coordinates, as they are or whole; keeps it where no triangle tells one.
   void computeTexelScale(const Vec2f* uvs);
 
  private:

@@ -73,16 +73,15 @@ TriFace* TriFaceBuilder::finish(OpenElementState& element, const MeshArrays& arr
     mesh.groups[mesh.groupCount++] = group;
   }
   mesh.ownedGroupCount = mesh.groupCount;
-  const auto [low, high] = floatBounds({mesh.vertexCount, mesh.positions});
-  mesh.low = low, mesh.high = high;
-  element.head->growRange(2, std::array{low, high}.data());
   return &mesh;
 }
 
 void TriFaceBuilder::takeArrays(TriFace& mesh, OpenElementState& element, const MeshArrays& arrays) const {
   const size_t n = vertices_.size();
+  constexpr size_t large = 256;  // smaller ones are mostly the whole element, whose range is asked
+  const size_t boxed = n > large ? 6 : 0;
   const size_t floats = 3 + (arrays.normals ? 3 : 0) + (arrays.colours ? 3 : 0) + (arrays.texCoords ? 2 : 0);
-  auto* block = element.cache->geometryPool.array<float>(n * floats);
+  auto* block = element.cache->geometryPool.array<float>(n * floats + boxed);
   const auto fill = [&]<class T>(T*& array, auto value) {
     array = reinterpret_cast<T*>(block);
     block += n * sizeof(T) / sizeof(float);
@@ -90,6 +89,12 @@ void TriFaceBuilder::takeArrays(TriFace& mesh, OpenElementState& element, const 
   };
   fill(mesh.positions, [&](const MeshVertex& v) { return element.toLocal(arrays.positions[v.position]); });
   mesh.vertexCount = uint32_t(n);
+  const auto [low, high] = floatBounds({mesh.vertexCount, mesh.positions});
+  element.head->growRange(2, std::array{low, high}.data());
+  if (boxed) {
+    auto* const corners = reinterpret_cast<Vec3f*>(std::exchange(block, block + boxed));
+    corners[0] = low, corners[1] = high, mesh.box = corners;
+  }
   const double outwards = element.mirrors() ? -1 : 1;
   if (arrays.normals)
     fill(mesh.normals, [&](const MeshVertex& v) { return element.toLocalNormal(arrays.normals[v.normal] * outwards); });
@@ -98,14 +103,15 @@ void TriFaceBuilder::takeArrays(TriFace& mesh, OpenElementState& element, const 
     mesh.flags &= ~uint32_t(TriFace::TextureRange);
     return;
   }
-  fill(mesh.texCoords, [&](const MeshVertex& v) {
+  mesh.texCoords = element.cache->geometryPool.make<MeshTexCoords>();
+  Vec2f*& at = mesh.texCoords->at;
+  fill(at, [&](const MeshVertex& v) {
     const Vec2d uv = arrays.texCoords[v.texture];
     return Vec2f{float(uv.x), float(uv.y)};
   });
-  Vec2f low = mesh.texCoords[0], high = low;
+  Vec2f least = at[0], most = least;
   for (size_t i = 0; i < n; ++i)
-    for (size_t k = 0; k < 2; ++k)
-      low[k] = std::min(low[k], mesh.texCoords[i][k]), high[k] = std::max(high[k], mesh.texCoords[i][k]);
-  mesh.texOffset = low;
-  for (size_t k = 0; k < 2; ++k) mesh.texScale[k] = high[k] > low[k] ? 1 / (high[k] - low[k]) : 0;
+    for (size_t k = 0; k < 2; ++k) least[k] = std::min(least[k], at[i][k]), most[k] = std::max(most[k], at[i][k]);
+  mesh.texCoords->offset = least;
+  for (size_t k = 0; k < 2; ++k) mesh.texCoords->scale[k] = most[k] > least[k] ? 1 / (most[k] - least[k]) : 0;
 }
