@@ -7,6 +7,7 @@
 #include "base/restore.h"
 #include "draw/paint_mode.h"
 #include "kelvor/crew.h"
+#include "kelvor/line_crowd.h"
 #include "kelvor/paused_picture.h"
 #include "kelvor/rdkelvor.h"
 
@@ -47,6 +48,14 @@ uint32_t RDKelvor::hiddenLook() {
   look.state.passClear = look.state.passSet = 0;  // nor marks
   look.state.useScaledPattern = look.pattern != 0;
   return late_.use(look);
+}
+
+void RDKelvor::thinOutLines() {
+  if (countFaces_ || light_.depth) return;  // the picture is not that in which they will be seen
+  bands_.complete();
+  try {
+    kelvor::thinOut(late_, findLateLines(0));
+  } catch (const std::bad_alloc&) { late_.letCrowd(); }
 }
 
 void RDKelvor::keepLines(uint32_t flags, size_t indexCount, const uint16_t* indices) {
@@ -170,11 +179,10 @@ std::unique_ptr<PausedLines> RDKelvor::pauseLines() {
     hideAreas(), bands_.complete();
     if (tiles_) tiles_->paint();
     picture.keep(target_);
-    paintLinesFrom(picture.shown);
+    paintLinesFrom(late_.shown);
     hideAreas(), bands_.complete();
     picture.keepShown(target_);
-    late_.settle();
-    picture.shown = late_.lines.size(), picture.lines = std::move(late_);
+    late_.shown = late_.lines.size(), picture.lines = std::move(late_);
     picture.multiplies = latePass_.multiplies, picture.equalDepth = latePass_.equalDepth;
     picture.margin = std::exchange(margin_, {});
     made = std::move(pausedBefore_);
@@ -212,10 +220,7 @@ void RDKelvor::paintLinesFrom(size_t first) {
       if (place == Place::Behind && !ordersLines()) continue;
       uint32_t look = LateLines::noLook;
       for (const LineParts& share : found)
-        for (auto at = share.parts.begin(); at != share.parts.end();) {
-          const auto next = std::find_if(at, share.parts.end(), [=](const auto& p) { return p.line != at->line; });
-          paintLateLine({std::exchange(at, next), next}, place, look);
-        }
+        share.forEachLine([&](PartsOfLine parts) { paintLateLine(parts, place, look); });
     }
   });
 }
@@ -272,26 +277,13 @@ void RDKelvor::useLook(const kelvor::LineLook& look) {
   prepareLines(0);
 }
 
-// The pixels that a part of a thin segment has: those of the whole one, wherever it is cut.
-static kelvor::ClipRect areaOfPart(kelvor::ClipRect area, const Vec3f& a, const Vec3f& b, float from, float to) {
-  const bool flat = std::abs(b.y - a.y) - std::abs(b.x - a.x) <= 0x1p-23f;  // as it is laid on the raster
-  const float start = flat ? a.x : a.y, run = flat ? b.x - a.x : b.y - a.y;
-  const auto pixel = [=](float share) { return int(std::floor(start + run * share + 0.5f)); };
-  const auto [first, last] = std::minmax({pixel(from), pixel(to)});
-  int &low = flat ? area.left : area.top, &end = flat ? area.right : area.bottom;
-  low = std::max(low, first), end = std::min(end, last + 1);
-  return area;
-}
-
 void RDKelvor::paintThinPart(const LateLines::Line& line, const LineParts::Part& part) {
   const std::span<const Vec3f> at = late_.of(line);
   const Vec3f* const colour = colours_ = late_.coloursOf(line);
   const auto corner = [&](size_t i) { return cornerOf(at[i], colour ? colour + i : nullptr); };
-  for (uint32_t i = part.from.segment; i <= part.to.segment; ++i) {
-    const float from = i == part.from.segment ? part.from.share : 0, to = i == part.to.segment ? part.to.share : 1;
+  for (uint32_t i = part.from.segment; i <= part.to.segment; ++i)
     bands_.segment(lineDraw_, corner(i), corner(i + 1), line.kind & LateLines::Strip, pattern_,
-                   areaOfPart(lineDraw_->state.clip, at[i], at[i + 1], from, to));
-  }
+                   part.within(lineDraw_->state.clip, at, i));
 }
 
 void RDKelvor::paintLatePart(const LateLines::Line& line, const LineParts::Part& part) {

@@ -6,8 +6,6 @@
 
 #include "draw/edge_rule.h"
 #include "draw/pixel_way.h"
-#include "kelvor/raster/features.h"
-#include "kelvor/raster/line_plan.h"
 
 namespace kelvor {
 
@@ -19,56 +17,10 @@ uint32_t LateLines::use(const LineLook& look) {
   return uint32_t(looks.size() - 1);
 }
 
-namespace {
-
-constexpr size_t crowd = 1 << 18;  // so many lines take little room
-
-// A number for the pixels that a short line paints: one, or two that touch. 0 for others, and at the border of the
-// view.
-size_t pixelsOf(const Vec3f& a, const Vec3f& b, const KelvorDrawState& s) {
-  if (!s.view.surrounds(a) || !s.view.surrounds(b)) return 0;
-  const LevelSegment l = laidInside(a, b, s);
-  if (l.count > 2) return 0;
-  const int ahead = l.count > 1 ? l.along : 0, aside = ahead && l.error + l.slope >= l.full ? l.across : 0;
-  const std::pair begin = l.flat ? std::pair(l.row, l.first) : std::pair(l.first, l.row);
-  const std::pair end(begin.first + (l.flat ? aside : ahead), begin.second + (l.flat ? ahead : aside));
-  const auto [upper, lower] = std::minmax({begin, end});
-  const int down = lower.first - upper.first, right = lower.second - upper.second;
-  return (size_t(upper.first) << 16 | size_t(upper.second)) << 3 | size_t(3 * down + right + 1);
-}
-
-// Whether it makes no difference how often lines paint a pixel, nor where in it.
-bool fillsPixels(const LineLook& l) {
-  return l.width == 1 && !l.pattern && !(l.features & Ask::Blend) && !l.state.smoothed;
-}
-
-}  // namespace
-
-// A fine mesh seen from afar has many edges between the same two pixels: of those in a row the nearest stands for all.
-bool LateLines::hasStandIn(const Vec3f& a, const Vec3f& b, uint32_t look) {
-  constexpr size_t entries = 1'048'573;  // a prime
-  const KelvorDrawState& state = looks[look].state;
-  const size_t pixels = fillsPixels(looks[look]) ? pixelsOf(a, b, state) : 0;
-  if (!pixels) return false;
-  inPixel_.resize(entries);
-  uint32_t& known = inPixel_[pixels % entries];
-  if (known >= alike_ && known < lines.size() && !lines[known].kind && lines[known].hidden == noLook) {
-    Vec3f* const at = places.data() + lines[known].first;
-    if (pixelsOf(at[0], at[1], state) == pixels) {
-      if (a.z + b.z > at[0].z + at[1].z) at[0] = a, at[1] = b;
-      return true;
-    }
-  }
-  known = uint32_t(lines.size());
-  return false;
-}
-
 void LateLines::add(std::span<const Vec3f> at, const Vec3f* colours, uint32_t look, uint32_t hidden, uint8_t kind,
                     std::span<const Ends> ends) {
   if (at.size() < 2) return;
   kind |= uint8_t((colours ? Coloured : 0) | (ends.empty() ? 0 : Turns));
-  if (colours || lines.empty() || lines.back().look != look) alike_ = lines.size();
-  if (lines.size() >= crowd && !kind && hidden == noLook && hasStandIn(at[0], at[1], look)) return;
   const auto first = uint32_t(places.size());
   places.insert(places.end(), at.begin(), at.end());
   if (colours) places.insert(places.end(), colours, colours + at.size());
@@ -188,6 +140,16 @@ void LineParts::findCovered() {
   };
   for (size_t i = 0; i < n; ++i)
     if (seen_[i] == Place::Seen && covered(i)) seen_[i] = Place::Behind;
+}
+
+ClipRect areaOfPart(ClipRect area, const Vec3f& a, const Vec3f& b, float from, float to) {
+  const bool flat = std::abs(b.y - a.y) - std::abs(b.x - a.x) <= 0x1p-23f;  // as it is laid on the raster
+  const float start = flat ? a.x : a.y, run = flat ? b.x - a.x : b.y - a.y;
+  const auto pixel = [=](float share) { return int(std::floor(start + run * share + 0.5f)); };
+  const auto [first, last] = std::minmax({pixel(from), pixel(to)});
+  int &low = flat ? area.left : area.top, &end = flat ? area.right : area.bottom;
+  low = std::max(low, first), end = std::min(end, last + 1);
+  return area;
 }
 
 bool LineParts::isFar(std::span<const Vec3f> line) {

@@ -1,9 +1,11 @@
 // Lines that wait until the faces of a picture are painted, and what of them is seen then: see draw/edge_rule.h.
 #pragma once
 
+#include <algorithm>
 #include <cstddef>
 #include <cstdint>
 #include <span>
+#include <utility>
 #include <vector>
 
 #include "base/vec.h"
@@ -48,9 +50,24 @@ class LateLines {
   bool empty() const { return lines.empty(); }
   // Whether colours tell which of two lines comes first.
   bool differ() const;
-  void clear() { lines.clear(), places.clear(), looks.clear(); }
-  // Those that are there have been painted: none that comes takes the place of one.
-  void settle() { alike_ = lines.size(); }
+  void clear() { lines.clear(), places.clear(), looks.clear(), shown = 0, crowd_ = fewest; }
+  // Whether there are so many in a picture that it is time to look which of them matter: that takes some room itself.
+  bool crowd(size_t pixels) const { return lines.size() >= std::max(crowd_, pixels / 4); }
+  void letCrowd() { crowd_ = 2 * std::max(lines.size(), fewest); }
+  // Forgets all but those for which stays(number) is true.
+  template <class Stays>
+  void keep(Stays stays) {
+    size_t count = 0, room = 0, shownNow = 0;
+    for (size_t i = 0; i < lines.size(); ++i) {
+      if (!stays(i)) continue;
+      Line l = lines[i];
+      const size_t end = i + 1 < lines.size() ? lines[i + 1].first : places.size(), first = room;
+      for (size_t at = l.first; at < end; ++at) places[room++] = places[at];
+      l.first = uint32_t(first), lines[count++] = l, shownNow += i < shown;
+    }
+    lines.resize(count), places.resize(room);
+    shown = shownNow, crowd_ = count + std::max(count, fewest);
+  }
   // The number of a look, for lines that are added.
   uint32_t use(const LineLook& look);
   // `colours` may be null. Lines without colours may have `ends`, one for each segment.
@@ -72,13 +89,16 @@ class LateLines {
   std::vector<Line> lines;
   std::vector<Vec3f> places;
   std::vector<LineLook> looks;
+  size_t shown = 0;  // the first of them, which a picture that was looked at has already
 
  private:
-  bool hasStandIn(const Vec3f& a, const Vec3f& b, uint32_t look);
-
-  size_t alike_ = 0;               // the first of the last lines in a row that look alike
-  std::vector<uint32_t> inPixel_;  // short ones, by their pixels: the last, while nothing else has its entry
+  static constexpr size_t fewest = 1 << 19;  // take little room
+  size_t crowd_ = fewest;
 };
+
+// The part of an area in which a thin segment is painted from one share of its way to another: its pixels are those of
+// the whole one, wherever it is cut.
+ClipRect areaOfPart(ClipRect area, const Vec3f& a, const Vec3f& b, float from, float to);
 
 // The parts of lines that are seen, those behind other lines, and those between them.
 class LineParts {
@@ -97,6 +117,10 @@ class LineParts {
     Place place;
     bool whole;
     bool far = false;  // see isFar
+    // The part of an area in which it has pixels of a thin segment of its line.
+    ClipRect within(const ClipRect& area, std::span<const Vec3f> at, uint32_t i) const {
+      return areaOfPart(area, at[i], at[i + 1], i == from.segment ? from.share : 0, i == to.segment ? to.share : 1);
+    }
   };
 
   void clear() { parts.clear(); }
@@ -104,6 +128,14 @@ class LineParts {
   void find(const LateLines& all, uint32_t line, const LineDepths* lines = nullptr);
   // Whether a line leads so far out of the picture that it has to be cut.
   static bool isFar(std::span<const Vec3f> line);
+  // Calls f with the parts of each line.
+  template <class F>
+  void forEachLine(F f) const {
+    for (auto at = parts.begin(); at != parts.end();) {
+      const auto next = std::find_if(at, parts.end(), [=](const Part& p) { return p.line != at->line; });
+      f(std::span(std::exchange(at, next), next));
+    }
+  }
 
   std::vector<Part> parts;
 

@@ -16,7 +16,6 @@ struct PausedPicture final : PausedLines {
   LateLines lines;
   bool multiplies = false, equalDepth = false;  // the pass in which they came
   KeptMargin margin;
-  size_t shown = 0;  // so many of them are painted
 
   // Keeps the picture without lines. Those that it showed before come back, but for what has changed since.
   void keep(const RasterTarget& target);

@@ -249,6 +249,7 @@ class RDKelvor : public PassState {
   kelvor::LineLook lineLook() const;
   uint32_t hiddenLook();
   void keepLines(uint32_t flags, size_t indexCount, const uint16_t* indices);
+  void thinOutLines();
   void paintLateLines();
   using Place = kelvor::LineParts::Place;
   using PartsOfLine = std::span<const kelvor::LineParts::Part>;

@@ -6,6 +6,7 @@
 #include <string>
 
 #include "kelvor/late_lines.h"
+#include "kelvor/line_crowd.h"
 #include "kelvor/raster/features.h"
 
 using namespace kelvor;
@@ -98,31 +99,47 @@ TEST(LateLines, OfAnyCoordinatesAreLookedThroughInNoTime) {
     EXPECT_EQ(partsOf(wall, {{-far, 5, 0.5f}, {far, 5, 0.5f}}).substr(0, 1), "-") << far;
 }
 
-TEST(LateLines, OfManyInTheSamePixelsTheNearestStays) {
+// Of a crowd only those stay that are seen, or would be if faces came before these.
+TEST(LateLines, AreForgottenWhereOthersHideThem) {
+  std::vector<float> plane(size_t(width) * height, 0.3f);
   LineLook red, blue, glass;
-  red.state.view = {0, 0, width, height};
+  red.state.target = {.width = width, .height = height, .depth = plane.data()};
+  red.state.view = red.state.clip = {0, 0, width, height};
   blue = glass = red;
   blue.state.packedColour = 0xFF, glass.features = Ask::Blend;
-  LateLines lines;
-  // How many lines more there are with one from pixel 10, 5 to the next.
-  const auto added = [&](const LineLook& look, float depth, float x = 10, uint8_t kind = 0) {
-    const Vec3f line[] = {{x, 5, depth}, {x + 0.7f, 5.2f, depth}};
-    const size_t before = lines.lines.size();
-    lines.add(line, nullptr, lines.use(look), LateLines::noLook, kind);
-    return lines.lines.size() - before;
+  const struct {
+    const char* name;
+    const LineLook& look;
+    float x, length, depth;
+    bool stays;
+  } cases[] = {
+      {"covered by one of another colour", red, 10, 0.7f, 0.5f, false},
+      {"the nearest", blue, 10.1f, 0.7f, 0.6f, true},
+      {"there twice", red, 10, 0.7f, 0.55f, false},
+      {"painted last, though farther away", red, 10.2f, 0.7f, 0.55f, true},
+      {"shines through", glass, 10, 0.7f, 0.5f, true},
+      {"behind faces and lines", red, 10, 0.7f, 0.1f, false},
+      {"behind faces, the nearest line there", red, 32, 0.7f, 0.1f, true},
+      {"a long one", red, 14, 16, 0.4f, true},
+      {"beside the picture", red, -60, 5, 0.9f, false},
   };
-  size_t kept = 0;
-  for (int i = 0; i < 1'000'000; ++i) kept += added(red, 0.2f);
-  EXPECT_LT(kept, 300'000u);
-  EXPECT_EQ(added(red, 0.8f, 10.2f), 0u);
-  EXPECT_EQ(added(red, 0.5f, 9.8f), 0u);
-  EXPECT_EQ(std::ranges::count(lines.places, Vec3f{10.2f, 5, 0.8f}), 1);
-  EXPECT_EQ(added(red, 0.1f, 11), 1u) << "in the next pixel";
-  EXPECT_EQ(added(red, 0.1f, 10, LateLines::Strip), 1u) << "of a strip, which has joints";
-  EXPECT_EQ(added(blue, 0.1f), 1u);
-  EXPECT_EQ(added(red, 0.1f), 1u) << "on top of the blue one";
-  EXPECT_EQ(added(red, 0.1f), 0u);
-  lines.settle();
-  EXPECT_EQ(added(red, 0.9f), 1u) << "after a look at the picture";
-  EXPECT_EQ(added(glass, 0.1f) + added(glass, 0.1f), 2u) << "they shine through";
+  LateLines lines;
+  for (const auto& c : cases) {
+    const Vec3f line[] = {{c.x, 5, c.depth}, {c.x + c.length, 5.2f, c.depth}};
+    lines.add(line, nullptr, lines.use(c.look), LateLines::noLook, 0);
+  }
+  lines.shown = 3;
+  LineParts found;
+  for (uint32_t i = 0; i < std::size(cases); ++i) found.find(lines, i);
+  const std::vector<LateLines::Line> all = lines.lines;
+  const std::vector<Vec3f> places = lines.places;
+  thinOut(lines, {&found, 1});
+  size_t left = 0;
+  for (size_t i = 0; i < std::size(cases); ++i) {
+    const bool stays = left < lines.lines.size() && lines.of(lines.lines[left])[0] == places[all[i].first];
+    EXPECT_EQ(stays, cases[i].stays) << cases[i].name;
+    left += stays;
+  }
+  EXPECT_EQ(left, lines.lines.size());
+  EXPECT_EQ(lines.shown, 1u);
 }
