@@ -144,7 +144,8 @@ void RDDrawContext::use(Role role, TextureRecord* picture) {
   look = lookOf(*this, role, picture);
   if (vectorMode) {
     const ExportCallbacks& host = renderState->exports;
-    if (isFace(role) && look.transparent && fx && host.polygons) fx->sendLines();  // which show through it
+    const bool isGlass = isFace(role) && look.transparent && fx && host.polygons;
+    if (isGlass && !fx->keepsFills()) fx->sendLines();  // which show through it
     if (symbology && !exportState) looks = exportLooks(*this), host.send(looks);
     return;
   }

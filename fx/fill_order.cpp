@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <limits>
+#include <utility>
 
 #include "base/cut_polygon.h"
 #include "base/restore.h"
@@ -72,6 +73,7 @@ void forLoops(const BuiltRegion& region, Loop loop) {
 void FillOrder::add(const Source& source, std::span<const Vec3f> corners) {
   if (!std::ranges::all_of(corners, [](const Vec3f& p) { return isFinite(p); })) return;
   if (sources_.empty() || sources_.back() != source) sources_.push_back(source);
+  inOrder_ = false;
   for (size_t i = 2; i < corners.size(); ++i)
     fills_.push_back({{{corners[0], corners[i - 1], corners[i]}}, uint32_t(sources_.size()) - 1});
 }
@@ -88,22 +90,29 @@ bool FillOrder::hasColours() const {
 }
 
 std::vector<CoveredPicture> FillOrder::sendCovered(const ExportCallbacks& host) {
-  const AtExit sent([this] { clear(); });
   std::vector<CoveredPicture> pictures;
-  if (!hasColours()) return pictures;
+  if (std::exchange(inOrder_, true) || !hasColours()) return pictures;
   std::vector<Covered> covered = findCovered(pictures);
   if (!findBefore(covered)) {
     dropUnseen();
     covered = findCovered(pictures);
     if (!findBefore(covered)) return pictures;
   }
-  for (size_t first = 0, end; first < covered.size(); first = end) {
-    for (end = first + 1;
-         end < covered.size() && fills_[covered[end].fill].source == fills_[covered[first].fill].source;)
-      ++end;
-    sendSeen(std::span(covered).subspan(first, end - first), host);
-  }
+  sendSeen(covered, host);
   return pictures;
+}
+
+void FillOrder::sendGlass(const ExportCallbacks& host) {
+  const AtExit sent([this] { clear(); });
+  std::vector<Covered> panes;
+  for (uint32_t i = 0; i < fills_.size(); ++i) {
+    if (!sources_[fills_[i].source].isGlass) continue;
+    const Box box = boxOf(fills_[i].face);
+    panes.push_back({i, box.low, box.high, {}});
+  }
+  if (panes.empty()) return;
+  findBefore(panes);
+  sendSeen(panes, host);
 }
 
 void FillOrder::paintCells() {
@@ -117,6 +126,7 @@ void FillOrder::paintCells() {
           toPixel(size.y / cell_) + 1};
   cells_.assign(size_t(box_.w) * size_t(box_.h), {-endless, none, none});
   for (uint32_t i = 0; i < fills_.size(); ++i) {
+    if (sources_[fills_[i].source].isGlass) continue;
     PageFace face = fills_[i].face;
     // A pixel shows what lies at its corner.
     for (Vec3f& p : face.corners) p.x = p.x / cell_ - float(box_.x) + 0.5f, p.y = p.y / cell_ - float(box_.y) + 0.5f;
@@ -148,7 +158,7 @@ void FillOrder::dropUnseen() {
   cells_ = {};
   size_t kept = 0;
   for (size_t i = 0; i < fills_.size(); ++i)
-    if (isSeen[i]) fills_[kept++] = fills_[i];
+    if (isSeen[i] || sources_[fills_[i].source].isGlass) fills_[kept++] = fills_[i];
   fills_.resize(kept);
 }
 
@@ -225,7 +235,8 @@ bool FillOrder::findBefore(std::vector<Covered>& covered) const {
         if (column(low.x) != x || row(low.y) != y) continue;  // they meet in several parts
         const auto& [other, own] = fills_[c.fill];
         const float farthest = std::min({other.corners[0].z, other.corners[1].z, other.corners[2].z});
-        if (i == c.fill || nearest < farthest || (source != own && looksLike(source, own))) continue;
+        if (i == c.fill || nearest < farthest) continue;
+        if (source != own && (sources_[source].isGlass || looksLike(source, own))) continue;
         if (left > 0) --left, c.before.push_back(i);
       }
     });
@@ -234,8 +245,16 @@ bool FillOrder::findBefore(std::vector<Covered>& covered) const {
   return true;
 }
 
-// Of fills that look alike.
 void FillOrder::sendSeen(std::span<const Covered> covered, const ExportCallbacks& host) const {
+  for (size_t first = 0, end; first < covered.size(); first = end) {
+    const uint32_t source = fills_[covered[first].fill].source;
+    for (end = first + 1; end < covered.size() && fills_[covered[end].fill].source == source;) ++end;
+    sendAlike(covered.subspan(first, end - first), host);
+  }
+}
+
+// Of one source.
+void FillOrder::sendAlike(std::span<const Covered> covered, const ExportCallbacks& host) const {
   RegionTessellator outlines;
   for (const Covered& c : covered) {
     const PageFace& face = fills_[c.fill].face;

@@ -1,5 +1,6 @@
 // The fills of vector output as they were sent: element after element. No such order is right for solids that reach
 // through each other. Where a fill has covered one that is in front, that one is sent once more, as far as it is seen.
+// Glass waits for all this: it comes last, and only where nothing is in front of it.
 #pragma once
 
 #include <cstddef>
@@ -19,13 +20,16 @@ class FillOrder {
     int32_t id = 0;
     const ElementRecord* picture = nullptr;  // whose fills are one
     const ClipSetEntry* clipSet = nullptr;   // of the picture
+    bool isGlass = false;
     bool operator==(const Source&) const = default;
   };
 
-  // A convex polygon that the host has got. Points are pixels of the page with their seenDepth.
+  // A convex polygon that the host has got, but for glass. Points are pixels of the page with their seenDepth.
   void add(const Source& source, std::span<const Vec3f> corners);
-  // Forgets the fills. Pictures that are covered too early are returned.
+  // Pictures that are covered too early are returned.
   std::vector<CoveredPicture> sendCovered(const ExportCallbacks& host);
+  // Forgets all fills.
+  void sendGlass(const ExportCallbacks& host);
   size_t size() const { return fills_.size(); }
   // Forgets fills that the page neither shows nor should.
   void dropUnseen();
@@ -41,7 +45,7 @@ class FillOrder {
     float depth;
     uint32_t nearest, last;
   };
-  // A fill that is covered somewhere in this box.
+  // A fill that is to be sent in this box.
   struct Covered {
     uint32_t fill;
     Vec2f low, high;
@@ -54,9 +58,11 @@ class FillOrder {
   std::vector<Covered> findCovered(std::vector<CoveredPicture>& pictures);
   bool findBefore(std::vector<Covered>& covered) const;
   void sendSeen(std::span<const Covered> covered, const ExportCallbacks& host) const;
+  void sendAlike(std::span<const Covered> covered, const ExportCallbacks& host) const;
 
   std::vector<Source> sources_;
   std::vector<Fill> fills_;
+  bool inOrder_ = false;  // what was covered too early has been sent
 
   // Of the page around all fills.
   Rect box_;        // in cells from its bottom left corner

@@ -75,7 +75,7 @@ void HiddenLines::add(const ExportLooks& looks, const ExportLooks* hidden, int32
 }
 
 void HiddenLines::clear() {
-  faces.clear(), looks_.clear(), paths_.clear(), ops_.clear(), points_.clear();
+  faces.clear(), glass.clear(), looks_.clear(), paths_.clear(), ops_.clear(), points_.clear();
   steps_.clear(), seenPieces_.clear(), hiddenPieces_.clear(), drawn_.clear();
 }
 
@@ -122,6 +122,13 @@ void HiddenLines::send(const ExportCallbacks& host) {
   for (const auto& [path, pieces] : later) sendPieces(pieces, path->looks, path->id);
 }
 
+void HiddenLines::sendAhead(const ExportCallbacks& host) {
+  for (const auto& [looks, id, pieces] : std::exchange(ahead_, {})) {
+    host.send(looks);
+    host.curves(int32_t(pieces.ops.size()), pieces.ops.data(), &pieces.points[0].x, id);
+  }
+}
+
 void HiddenLines::cutLine(const Path& path) {
   if (steps_.empty()) return;
   measure();
@@ -131,6 +138,7 @@ void HiddenLines::cutLine(const Path& path) {
   const bool runsOn = closed && seen_.size() > 1 && seen_.front().from == 0 && seen_.back().to == chords_.back().end();
   if (runsOn) append(seen_.back(), true, seenPieces_), append(seen_.front(), false, seenPieces_);
   for (size_t i = runsOn; i + runsOn < seen_.size(); ++i) append(seen_[i], true, seenPieces_);
+  if (glass.size() > 0) findAhead(path);
   if (path.hidden != noLooks) {
     dropDrawn(path.hidden);
     for (const Part& part : hidden_) append(part, true, hiddenPieces_);
@@ -159,6 +167,37 @@ void HiddenLines::dropDrawn(size_t looks) {
   std::erase_if(found_, [](const Part& part) { return part.to - part.from < crumb; });
   hidden_.swap(found_);
   for (const LineMarks::Mark& mark : marks) drawn_.add(mark);
+}
+
+// What is seen before glass, and on it.
+void HiddenLines::findAhead(const Path& path) {
+  std::vector<Part> over, behind;
+  const auto find = [&](const Chord& c, Vec3f a, Vec3f b, std::vector<Part>& parts) {
+    found_.clear();
+    glass.find(a, b, found_);
+    for (const Part& found : found_)
+      parts.push_back({c.from + found.from * c.length, c.from + found.to * c.length, found.close});
+  };
+  for (const Chord& c : chords_) {
+    constexpr float farthest = -1e30f;
+    find(c, {c.a.x, c.a.y, farthest}, {c.b.x, c.b.y, farthest}, over);
+    find(c, c.a, c.b, behind);
+  }
+  std::erase_if(behind, [](const Part& part) { return part.close; });
+  join(over, crumb), join(behind, crumb);
+  const auto add = [&](const Part& part) {
+    if (part.to - part.from < crumb) return;
+    const ExportLooks& looks = looks_[path.looks];
+    if (ahead_.empty() || ahead_.back().looks != looks || ahead_.back().id != path.id)
+      ahead_.push_back({looks, path.id, {}});
+    append(part, true, ahead_.back().pieces);
+  };
+  for (const Part& seen : seen_)
+    forCommon(seen, over, [&](const Part& common) {
+      double from = common.from;
+      forCommon(common, behind, [&](const Part& part) { add({from, part.from}), from = part.to; });
+      add({from, common.to});
+    });
 }
 
 void HiddenLines::measure() {

@@ -15,6 +15,7 @@
 class HiddenLines {
  public:
   FaceCover faces;
+  FaceCover glass;  // hides nothing, but covers the lines
 
   // A path of the steps "m", "l" and "c". Points are pixels of the page with their seenDepth. `hidden`: how it looks
   // behind faces, or null.
@@ -24,6 +25,8 @@ class HiddenLines {
   // Sends the lines in the order in which they came, what is hidden before all that is seen, and forgets them and the
   // faces.
   void send(const ExportCallbacks& host);
+  // After the glass: once more the lines that are in front of it.
+  void sendAhead(const ExportCallbacks& host);
   void clear();
 
  private:
@@ -58,6 +61,7 @@ class HiddenLines {
   void dropContours(bool closed);
   void findSeen(bool closed);
   void dropDrawn(size_t looks);
+  void findAhead(const Path& path);
   void append(const Part& part, bool begins, Pieces& pieces);
 
   static constexpr size_t noLooks = ~size_t(0);
@@ -72,4 +76,11 @@ class HiddenLines {
   std::vector<Part> hidden_, close_, beside_, seen_, found_;
   Pieces seenPieces_, hiddenPieces_;
   LineMarks drawn_;  // of what is hidden
+
+  struct Ahead {
+    ExportLooks looks;
+    int32_t id;
+    Pieces pieces;
+  };
+  std::vector<Ahead> ahead_;
 };

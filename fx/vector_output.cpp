@@ -59,8 +59,8 @@ void VectorSink::keep(std::span<const uint8_t> ops, const Vec3f* points) {
 
 void VectorSink::sendLines() {
   if (context_->exportState) return;  // clip paths come in between
-  fills_.sendCovered(context_->renderState->exports);
-  hidden_.send(context_->renderState->exports);
+  const ExportCallbacks& host = context_->renderState->exports;
+  fills_.sendCovered(host), hidden_.send(host), fills_.sendGlass(host), hidden_.sendAhead(host);
 }
 
 std::vector<CoveredPicture> VectorSink::sendCoveredFills() {
@@ -68,11 +68,17 @@ std::vector<CoveredPicture> VectorSink::sendCoveredFills() {
   return fills_.sendCovered(context_->renderState->exports);
 }
 
+// What waits for all that shows through it.
+bool VectorSink::isGlass() const {
+  return keepsFills() && context_->look.transparent && isFace(context_->look.role) && !isSent(*context_);
+}
+
 void VectorSink::noteFills(Batch& batch, const ExportLooks& looks) {
   const ExportCallbacks& host = context_->renderState->exports;
-  if (!keepsFills() || context_->look.transparent) return;
+  if (!keepsFills() || (context_->look.transparent && !isGlass())) return;
   batch.order = &fills_;
-  batch.source = {looks, int32_t(context_->entryGroup), nullptr, nullptr};
+  batch.source = {looks, int32_t(context_->entryGroup), nullptr, nullptr, isGlass()};
+  if (isGlass() && host.curves) batch.cover = &hidden_.glass;
   if (isSent(*context_) && context_->fillTexture && host.raster)
     batch.source.picture = context_->element, batch.source.clipSet = context_->preparedEntry;
 }
@@ -187,14 +193,14 @@ void VectorSink::lines(const LineSet& set) {
 
 void VectorSink::faces(const FaceSet& set) {
   const RDRenderState& view = *context_->renderState;
-  const bool sends = view.exports.polygons && !isSent(*context_), covers = coversLines();
+  const bool sends = view.exports.polygons && !isSent(*context_) && !isGlass(), covers = coversLines();
   if (!sends && !keepsLines()) return;
   const Vec3f* points = inView({set.vertexCount, set.positions}, view_);
   Batch batch(*context_, sends ? view.exports.polygons : nowhere);
   limitFaces();
   if (covers) batch.cover = &hidden_.faces;
   noteFills(batch, context_->looks);
-  const Vec3f* const colours = !context_->look.ownColours || !sends ? nullptr : set.colours;
+  const Vec3f* const colours = !context_->look.ownColours || isSent(*context_) ? nullptr : set.colours;
   std::optional<uint32_t> sent;
   forEachFace(set.kind, set.indexCount, set.indices, set.vertexCount, [&](const uint16_t* indices, size_t count) {
     Vec3f corners[4], sum;
@@ -213,7 +219,7 @@ void VectorSink::faces(const FaceSet& set) {
 
 void VectorSink::lists(const TessLists& lists) {
   const RDRenderState& view = *context_->renderState;
-  const bool sends = view.exports.polygons && !isSent(*context_), covers = coversLines();
+  const bool sends = view.exports.polygons && !isSent(*context_) && !isGlass(), covers = coversLines();
   if (!sends && !keepsLines()) return;
   Batch batch(*context_, sends ? view.exports.polygons : nowhere);
   limitFaces();

@@ -165,19 +165,27 @@ static bool waitsForFill(const RDDrawContext& context) {
   return context.renderState->wireframeDisplay && codes.fill != codes.line;
 }
 
+// Glass waits for what shows through it.
+static bool waitsAsGlass(RDDrawContext& context) {
+  if (!context.fx->keepsFills()) return false;
+  context.use(Role::Area);
+  return context.look.transparent;
+}
+
 void exportArea(RDDrawContext& context, const CurveChain& outline, bool filled, const FillDecision& decision,
                 FunctionRef<void(bool edges, bool faces)> area, std::span<const uint16_t> triangles) {
   const RDRenderState& view = *context.renderState;
   const bool fills = context.solidOnly() ||
                      (view.wireframeDisplay ? filled && !context.fillHidden && !decision.unfilled : decision.fill);
-  if (fills && !context.fillsSent && !sendSeen(context, outline, PathMode::Filled, view.exports.polygons))
+  const bool isGlass = fills && !context.fillsSent && waitsAsGlass(context);
+  if (fills && !isGlass && !context.fillsSent && !sendSeen(context, outline, PathMode::Filled, view.exports.polygons))
     for (; triangles.size() >= 3; triangles = triangles.subspan(3)) {
       const auto corner = [&](size_t i) { return to<float>(outline.points[triangles[i]]); };
       const std::array ring{corner(0), corner(1), corner(2), corner(0)};
       sendSeen(context, {{}, 0, {ring.size(), ring.data()}}, PathMode::Filled, view.exports.polygons);
     }
   if (fills && context.fx->keepsLines()) {
-    const Restore sent(context.fillsSent, true);
+    const Restore sent(context.fillsSent, !isGlass);
     area(false, true);
   }
   if ((fills && !decision.outline) || context.solidOnly()) return;

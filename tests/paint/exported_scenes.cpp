@@ -64,7 +64,7 @@ struct Drawing : BoundView {
               [&](RDElement* e) { rd_addShape(e, 4, face.data(), 1); });
   }
 
-  // In lines, in colours with their edges, and in colours alone. A pixel of a thousand may stray.
+  // In lines, in colours with their edges, and with glass that one sees through. A pixel of a thousand may stray.
   void expectSameExport(bool inLines = true) {
     const std::pair<const char*, std::function<void()>> displays[] = {
         {"lines", [&] { rd_viewRasterHLine(view, 0, 16); }},
@@ -74,7 +74,8 @@ struct Drawing : BoundView {
       const float paper[] = {1, 1, 1};
       rd_assignDC(view, rdw_dc(window), size, corner, size, paper);
       show();
-      const Picture painted = paint(), exported = exportedPicture(*this, true, true);
+      paint(), rd_paintLast(view, 9, nullptr, nullptr);
+      const Picture painted = picture(), exported = exportedPicture(*this, true, true);
       if (const char* folder = std::getenv("PICTURES")) {
         const std::string path = std::string(folder) + '/' + name;
         painted.writePng(path + "-painted.png"), exported.writePng(path + "-exported.png");
@@ -171,6 +172,7 @@ TEST(ExportedScenes, SolidsThatReachThroughEachOther) {
     crossing.slab(0x4040C0, rectangle(0, -14, -16, -4, 16, 0), 0, 12);
     crossing.slab(0xC060C0, rectangle(1, -14, 2, -6, 12, -2), 1, 24);
     crossing.slab(0x60C060, rectangle(2, -14, -6, -3, 10, 3), 2, 21);
+    crossing.slab(0x80FFC080, rectangle(0, 5, -15, -8, 14, 5), 0, 1);
     crossing.expectSameExport(false);
   }
 }

@@ -48,9 +48,15 @@ inline Picture exportedPicture(BoundView& view, bool withAreas = true, bool inCo
   Picture picture{int(view.size[0]), int(view.size[1]), {}};
   picture.pixels.assign(size_t(picture.width * picture.height), 0xFFFFFF);
   page = &picture;
+  // The highest byte of a colour is its transparency.
   static constexpr auto put = [](int x, int y, uint32_t colour) {
-    if (x >= 0 && y >= 0 && x < page->width && y < page->height)
-      page->pixels[size_t((page->height - 1 - y) * page->width + x)] = colour;
+    if (x < 0 || y < 0 || x >= page->width || y >= page->height) return;
+    uint32_t& pixel = page->pixels[size_t((page->height - 1 - y) * page->width + x)];
+    uint32_t mixed = 0;
+    for (const int shift : {0, 8, 16})
+      mixed |= ((pixel >> shift & 255) * (colour >> 24) + (colour >> shift & 255) * (255 - (colour >> 24))) / 255
+               << shift;
+    pixel = mixed;
   };
   const RDExportPath lines = [](int32_t count, const uint8_t* ops, const float* p, int32_t) {
     for (const std::vector<Vec2f>& line : linesOfPath(count, ops, p))
@@ -89,7 +95,7 @@ inline Picture exportedPicture(BoundView& view, bool withAreas = true, bool inCo
     }
   };
   const RDExportSymbology keep = [](uint32_t l, uint32_t f, int32_t, uint32_t, int32_t, int32_t) {
-    const auto shown = [](uint32_t c) { return (c & 255) << 16 | (c & 0xFF00) | (c >> 16 & 255); };
+    const auto shown = [](uint32_t c) { return (c & 255) << 16 | (c & 0xFF00FF00) | (c >> 16 & 255); };
     lineColour = shown(l), areaColour = shown(f);
   };
   const RDExportRaster place = [](const double* corner, const double*, int32_t x, int32_t y, int32_t w, int32_t h,
