@@ -25,6 +25,12 @@ Vec3f cut(const Vec3f& a, const Vec3f& b, float depth) {
   return m;
 }
 
+// Wide faces lie steeply in their surface only where few stand for a strong bend: there their own side is right.
+bool isNarrow(const Vec3f& a, const Vec3f& b, const Vec3f& c, const Vec3f& normal) {
+  const float longest = std::max({dot(b - a, b - a), dot(c - b, c - b), dot(a - c, a - c)});
+  return length(normal) < longest / 16;
+}
+
 // A triangle between two depths.
 struct Slice {
   Vec3f corners[5];
@@ -121,7 +127,8 @@ void ShadowVolume::addTriangle(const Vec3f& a, const Vec3f& b, const Vec3f& c, c
       return add(first, b, last);
     }
     const float along = dot(normal, surface);
-    if (!(along * along > 0.8f * dot(normal, normal) * dot(surface, surface))) {
+    const bool steep = !(along * along > 0.8f * dot(normal, normal) * dot(surface, surface));
+    if (steep && isNarrow(a, b, c, normal)) {
       narrow_.push_back({&a, &b, &c, dot(surface, ray) * along > 0});
       return;
     }

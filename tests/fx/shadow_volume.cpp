@@ -189,6 +189,17 @@ TEST_F(ShadowVolumes, HaveNoOutlineInASurfaceAtItsNarrowFaces) {
   EXPECT_EQ(volume.quads().size(), 4 * 4u);
 }
 
+// Where few faces stand for a strong bend, each lies steeply in its surface.
+TEST_F(ShadowVolumes, AreWholeAtStrongBends) {
+  const Vec3f a{40, 40, -50}, b{40, 60, -50}, c{50, 60, -30}, d{50, 40, -30}, e{60, 60, -50}, f{60, 40, -50};
+  setLight({}, {1, 0, -1});
+  volume.build(light, nearDepth, false, 6, [&](ShadowVolume::VisitFace visit) {
+    visit({{&a, &d, &c, &b}, 4, {-0.9f, 0, 1.45f}}), visit({{&d, &f, &e, &c}, 4, {0.9f, 0, 1.45f}});
+  });
+  EXPECT_EQ(count({70, 50, -70}), 1);
+  EXPECT_EQ(count({85, 50, -70}), 2);  // behind both
+}
+
 // Whether a ray clearly comes inside all planes.
 bool comesInside(std::span<const Plane> planes, const Vec3d& from, const Vec3d& direction) {
   double begin = 0, end = 1e9;
