@@ -68,7 +68,6 @@ bool RDKelvor::leave(kelvor::FaceWork& work, FunctionRef<FloatBox()> boxOf) {
     }
   }
   load({.count = isNoted ? 8u : 1u, .positions = corners, .normals = corners});
-  const AtExit forget([this] { set_ = {}; });
   if (!prepareDraw(0)) return true;  // nothing of them is seen
   // Corners have colours of their own: elements that differ in nothing else are one draw.
   kelvor::KelvorDrawState& s = draw_.state;
@@ -78,6 +77,7 @@ bool RDKelvor::leave(kelvor::FaceWork& work, FunctionRef<FloatBox()> boxOf) {
 
 void RDKelvor::drawElementFaces(const ElementFaces& f) {
   guarded([&] {
+    const AtExit end([this] { unload(); });
     const int corners = f.corners == 4 ? 4 : 3;
     if (f.count && f.positions && (f.normals || f.normal) && leavesFaces()) {
       kelvor::FaceWork work;
@@ -107,6 +107,7 @@ template <class Solid>
 void RDKelvor::makeSolid(const Solid& solid, std::span<const Ring> rings, const Solid* kelvor::FaceWork::*kind) {
   guarded([&] {
     if (!context_) return;
+    const AtExit end([this] { unload(); });
     if (solid.normals && leavesFaces()) {
       kelvor::FaceWork work;
       work.*kind = &solid;
@@ -117,8 +118,6 @@ void RDKelvor::makeSolid(const Solid& solid, std::span<const Ring> rings, const 
       load({.count = part.count, .positions = part.positions, .normals = part.normals});
       if (prepareDraw(0)) drawFaces(part.faces);
     });
-    setConstantNormal(nullptr);
-    set_ = {};
   });
 }
 

@@ -193,6 +193,8 @@ class RDKelvor : public PassState {
 
   // vertices.cpp
   void load(const VertexSet& set);
+  // Draws that load leave nothing to the next one, whichever thread makes their faces.
+  void unload() { set_ = {}, hasConstantNormal_ = false; }
   void loadTransformed(const PointArray& points, VertexSet set);
   const Vec3f* expandByteColours(size_t count, const uint8_t* rgb);
   void project();

@@ -104,8 +104,7 @@ void RDKelvor::setConstantNormalTransformed(const Vec3f* normal) {
 
 // Loads the vertices that the lists name; false when there is nothing to draw.
 bool RDKelvor::loadLists(const TessLists& lists) {
-  hasConstantNormal_ = false;
-  set_ = {};
+  unload();
   const size_t count = lists.vertexCount;
   if (!context_ || !count) return false;
   const bool faces = lists.triangles || lists.quads;

@@ -270,6 +270,31 @@ TEST(Bands, TheSamePicture) {
   }
 }
 
+// On any number of cores: where others make the faces of an element, its normal is never loaded.
+TEST(Bands, TheNormalOfAnElementIsNotThatOfTheNextDraw) {
+  const Vec3f up{0, 0, 1}, corners[] = {{5, 5, -0.5f}, {60, 5, -0.5f}, {5, 40, -0.5f}};
+  const uint16_t indices[] = {0, 1, 2};
+  LightRecord light;
+  light.hasDirection = 1, light.viewDirection = {0, 0, -1}, std::fill_n(light.colour, 3, 0.5f);
+  RenderMaterial material;
+  std::fill_n(material.diffuse, 3, 0.8f);
+  const auto paint = [&](bool afterAnElement) {
+    Painter p;
+    p.context.placement.normalMatrix = p.context.placement.rotation;
+    lightUp(*p.kelvor, &material, &light);
+    if (afterAnElement) p.kelvor->drawElementFaces({3, corners, nullptr, &up, 3, 3, indices});
+    p.clear();
+    p.kelvor->setVertexArrays(3, corners);
+    p.kelvor->drawIndexed(3, 3, indices);
+    return p.at(10, 10);
+  };
+  const uint32_t unlit = paint(false);
+  EXPECT_EQ(unlit, 0xFFCCCCCCu);
+  EXPECT_EQ(paint(true), unlit);
+  const OneCore scope;
+  EXPECT_EQ(paint(true), unlit);
+}
+
 TEST(Bands, NothingShinesThroughAPicture) {
   int unwritten = 0;
   for (unsigned seed = 0; seed < 40; ++seed) {
