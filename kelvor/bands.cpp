@@ -140,32 +140,34 @@ void Bands::clear(const Clearing& c) {
   std::memcpy(add(clearing_, ItemKind::Clearing, 0, sizeof c, top, end, work), &c, sizeof c);
 }
 
-void Bands::lines(Kept& kept, std::span<const Vec3f> places, bool strip) {
-  if (receiver_) {
-    const auto corner = [](const Vec3f& p) { return Corner{p.x, p.y, p.z, {}, {}, {}}; };
-    for (size_t i = 1; i < places.size(); ++i) segment(kept, corner(places[i - 1]), corner(places[i]), strip, {});
-    return;
-  }
-  if (paintsNow()) return paintLines(*kept, kept->state, places, strip);
+void Bands::lines(Kept& kept, std::span<const Vec3f> places, bool strip, LineJoint start) {
+  const bool smoothed = kept->state.smoothed;
+  if (receiver_)
+    return forEachSegment(places, start, smoothed, [&](const Corner& from, const Corner& to, const LinePattern& solid) {
+      segment(kept, from, to, strip, solid);
+    });
+  if (paintsNow()) return paintLines(*kept, kept->state, places, strip, start);
   const ClipRect& clip = kept->state.clip;
   for (size_t i = 0; i + 1 < places.size(); i += Item::longestStrip - 1) {
     const std::span part = places.subspan(i, std::min(places.size() - i, Item::longestStrip));
+    const LineJoint joint = start;
+    if (i + part.size() < places.size()) start = jointAfter(part, start, smoothed);
     float low = part[0].y, high = low;
     for (const Vec3f& p : part) low = std::min(low, p.y), high = std::max(high, p.y);
     // A line may cover the row beside its own.
     const int top = rowOf(low - 1, clip.top, clip.bottom), end = rowOf(high + 3, clip.top, clip.bottom);
     if (top >= end) continue;
     const float work = lineWork * float(part.size() - 1);
-    std::memcpy(
-        add(kept, strip ? ItemKind::Strip : ItemKind::Lines, int(part.size()), part.size_bytes(), top, end, work),
-        part.data(), part.size_bytes());
+    const size_t head = strip ? sizeof joint : 0;
+    std::byte* const to = add(kept, strip ? ItemKind::Strip : ItemKind::Lines, int(part.size()),
+                              head + part.size_bytes(), top, end, work);
+    std::memcpy(to, &joint, head), std::memcpy(to + head, part.data(), part.size_bytes());
   }
 }
 
 void Bands::segment(Kept& kept, Corner from, Corner to, bool strip, const LinePattern& pattern, const ClipRect& area) {
   if (receiver_) {
-    LinePattern goesOn = pattern;
-    const Steps steps = plan(from, to, kept->state, strip, goesOn);
+    const Steps steps = plan(from, to, kept->state, strip, pattern);
     if (steps.begin < steps.end) receiver_->thin(kept->state, steps, from, to);
     return;
   }

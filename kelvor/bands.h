@@ -55,7 +55,7 @@ class Bands final : public Waiting {
 
   // Take what a draw consists of. Corners lie on the raster.
   void clear(const Clearing& clearing);
-  void lines(Kept& draw, std::span<const Vec3f> places, bool strip);  // a strip, or a single segment
+  void lines(Kept& draw, std::span<const Vec3f> places, bool strip, LineJoint start = {});  // or a single segment
   // One with dashes, with colours of its own, or of which an area has only a part.
   void segment(Kept& draw, Corner from, Corner to, bool strip, const LinePattern& pattern) {
     segment(draw, from, to, strip, pattern, draw->state.clip);

@@ -262,8 +262,13 @@ void RDKelvor::paintLateLine(PartsOfLine parts, Place place, uint32_t& look) {
   colours_ = late_.coloursOf(line);
   if (const uint32_t used = asked << 1 | uint32_t(colours_ != nullptr); used != look) useLook(wanted), look = used;
   if (look_.style || (isWide() && !parts[0].whole)) return paintBySegments(line, shown ? parts : PartsOfLine(), place);
+  const auto startOf = [&](const LineParts::Part& part) {
+    const bool begins = &part == &parts.front() && part.from.segment == 0 && part.from.share == 0;
+    const bool joins = begins && shows(parts.back()) && line.kind & LateLines::Strip && !isWide();
+    return joins ? kelvor::startOf(late_.of(line), draw_.state.smoothed) : kelvor::LineJoint();
+  };
   for (const LineParts::Part& part : parts)
-    if (shows(part)) paintLatePart(line, part);
+    if (shows(part)) paintLatePart(line, part, startOf(part));
 }
 
 void RDKelvor::useLook(const kelvor::LineLook& look) {
@@ -277,20 +282,24 @@ void RDKelvor::useLook(const kelvor::LineLook& look) {
   prepareLines(0);
 }
 
-void RDKelvor::paintThinPart(const LateLines::Line& line, const LineParts::Part& part) {
+void RDKelvor::paintThinPart(const LateLines::Line& line, const LineParts::Part& part, const kelvor::LineJoint& start) {
   const std::span<const Vec3f> at = late_.of(line);
   const Vec3f* const colour = colours_ = late_.coloursOf(line);
   const auto corner = [&](size_t i) { return cornerOf(at[i], colour ? colour + i : nullptr); };
-  for (uint32_t i = part.from.segment; i <= part.to.segment; ++i)
-    bands_.segment(lineDraw_, corner(i), corner(i + 1), line.kind & LateLines::Strip, pattern_,
+  kelvor::LinePattern pattern = pattern_;
+  pattern.restart(), pattern.setJoint(start);
+  for (uint32_t i = part.from.segment; i <= part.to.segment; ++i) {
+    bands_.segment(lineDraw_, corner(i), corner(i + 1), line.kind & LateLines::Strip, pattern,
                    part.within(lineDraw_->state.clip, at, i));
+    pattern.pass({at[i].x, at[i].y}, {at[i + 1].x, at[i + 1].y}, draw_.state.smoothed);
+  }
 }
 
-void RDKelvor::paintLatePart(const LateLines::Line& line, const LineParts::Part& part) {
+void RDKelvor::paintLatePart(const LateLines::Line& line, const LineParts::Part& part, const kelvor::LineJoint& start) {
   const bool strip = line.kind & LateLines::Strip;
   std::span<const Vec3f> at = late_.of(line);
   const Vec3f* colour = late_.coloursOf(line);
-  if (!part.whole && !isWide() && !part.far) return paintThinPart(line, part);
+  if (!part.whole && !isWide() && !part.far) return paintThinPart(line, part, start);
   if (!part.whole) {
     const auto cut = [&](const Vec3f* of, std::vector<Vec3f>& to) {
       const auto spot = [of](const LineParts::Spot& s) {
@@ -307,8 +316,13 @@ void RDKelvor::paintLatePart(const LateLines::Line& line, const LineParts::Part&
   const auto corner = [&](size_t i) { return cornerOf(at[i], colour ? colour + i : nullptr); };
   colours_ = colour;
   if (!isWide()) {
-    if (!colour) return bands_.lines(lineDraw_, at, strip);
-    for (size_t i = 0; i + 1 < at.size(); ++i) bands_.segment(lineDraw_, corner(i), corner(i + 1), strip, pattern_);
+    const bool smoothed = draw_.state.smoothed;
+    if (!colour) return bands_.lines(lineDraw_, at, strip, start);
+    pattern_.setJoint(start);
+    for (size_t i = 0; i + 1 < at.size(); ++i) {
+      bands_.segment(lineDraw_, corner(i), corner(i + 1), strip, pattern_);
+      pattern_.pass({at[i].x, at[i].y}, {at[i + 1].x, at[i + 1].y}, smoothed);
+    }
     return;
   }
   const bool closed = line.kind & LateLines::Closed;
@@ -330,7 +344,7 @@ void RDKelvor::paintBySegments(const LateLines::Line& line, PartsOfLine parts, P
   const auto corner = [&](size_t i) { return cornerOf(at[i], colour ? colour + i : nullptr); };
   colours_ = colour;
   if (!(line.kind & LateLines::GoesOn)) pattern_.restart(), wideLine_.restartPattern();
-  if (line.kind & LateLines::InSegment) pattern_.stepBack();
+  pattern_.goOn();
   wideLine_.reset(strip);
   if (closed && isWide()) wideLine_.resetClosed(corner(at.size() - 2), corner(at.size() - 1), corner(1));
 
@@ -363,16 +377,17 @@ void RDKelvor::paintBySegments(const LateLines::Line& line, PartsOfLine parts, P
     }
     const Vec2f from{a.x, a.y}, to{b.x, b.y};
     for (const kelvor::SegmentPart& part : segmentParts_) {
+      kelvor::LinePattern pattern = pattern_;
       if (!far) {
-        bands_.segment(lineDraw_, a, b, strip, pattern_,
+        if (part.from == 0 && !part.joinsStart) pattern.goOn();  // what comes before is not seen
+        bands_.segment(lineDraw_, a, b, strip, pattern,
                        areaOfPart(lineDraw_->state.clip, at[i], at[i + 1], part.from, part.to));
         continue;
       }
       const Corner begin = between(a, b, part.from);
-      kelvor::LinePattern pattern = pattern_;
-      if (part.from > 0 && !anchored) pattern.passTo({begin.x, begin.y}, from, to);
+      if (part.from > 0 && !anchored) pattern.passTo({begin.x, begin.y}, from, to, draw_.state.smoothed);
       bands_.segment(lineDraw_, begin, between(a, b, part.to), strip, pattern);
     }
-    if (!anchored) pattern_.pass(from, to, draw_.state.subpixelScale);
+    pattern_.pass(from, to, draw_.state.smoothed);
   }
 }

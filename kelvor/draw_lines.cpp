@@ -70,15 +70,16 @@ void RDKelvor::drawSegment(size_t a, size_t b, bool strip) {
   // Dashes run on over what lies outside the view, but not behind the eye.
   const bool dashed = look_.style && !draw_.state.useScaledPattern && !(undivided && codes & (Near | NotFinite));
   if (dashed && undivided) divide(from), divide(to), undivided = false;
-  kelvor::LinePattern after = pattern_;
-  if (dashed) after.pass({from.x, from.y}, {to.x, to.y}, draw_.state.subpixelScale);
+  const auto pass = [&] { pattern_.pass({from.x, from.y}, {to.x, to.y}, draw_.state.smoothed); };
+  kelvor::LinePattern pattern = pattern_;
+  if (dashed)
+    pass();
+  else
+    pattern_.setJoint({});  // unless its end is drawn
   if (set_.clipCodesValid) {
     const uint8_t codeA = clipCodes_[a], codeB = clipCodes_[b];
     if (codes & NotFinite) return;
-    if (codeA & codeB & ~Sides) {
-      pattern_ = after;
-      return;
-    }
+    if (codeA & codeB & ~Sides) return;
     if (codes & Sides && !dashed) {
       const kelvor::Projection& p = projection_;
       const bool deep = p.perspective;
@@ -106,35 +107,37 @@ void RDKelvor::drawSegment(size_t a, size_t b, bool strip) {
       const SegmentCut cut = cutSegment(sidesA, da, sidesB, db);
       if (!cut) return;
       const Corner start = from;
-      if (sidesA) from = between(to, from, cut.a);
+      if (sidesA) from = between(to, from, cut.a), pattern.setJoint({});
       if (sidesB) to = between(start, to, cut.b);
     }
     if (undivided) divide(from), divide(to);
   }
+  if (!dashed && strip) pattern_ = pattern, pass();
   if (!look_.style && !colours_) {
     const Vec3f ends[] = {{from.x, from.y, from.z}, {to.x, to.y, to.z}};
-    return bands_.lines(lineDraw_, ends, strip);
+    return bands_.lines(lineDraw_, ends, strip, pattern.joint());
   }
-  bands_.segment(lineDraw_, from, to, strip, pattern_);
-  if (!dashed && look_.style) kelvor::plan(from, to, draw_.state, strip, after);
-  pattern_ = after;
+  bands_.segment(lineDraw_, from, to, strip, pattern);
 }
 
 // A thin strip goes on whole, unless dashes, colours or sides of the view make its segments differ.
 void RDKelvor::drawStrip() {
   const std::span codes(clipCodes_.data(), set_.clipCodesValid ? set_.count : 0);
-  const bool isCut = std::any_of(codes.begin(), codes.end(), [](uint8_t code) { return code != 0; });
-  if (look_.style || colours_ || isCut) {
-    for (size_t i = 0; i + 1 < set_.count; ++i) drawSegment(i, i + 1, true);
-    return;
-  }
   std::span<const Vec3f> places(projected_.data(), set_.count);
-  if (set_.clipCodesValid && projection_.perspective) {
+  if (!look_.style && set_.clipCodesValid && projection_.perspective) {
     stripPlaces_.clear();
     for (const Vec3f& p : places) stripPlaces_.push_back(projection_.divide(p));
     places = stripPlaces_;
   }
-  bands_.lines(lineDraw_, places, true);
+  // Dashes begin with a whole one. Else a closed strip begins alike wherever the view cuts it.
+  const bool endsBehind = std::ranges::any_of(codes.last(std::min(codes.size(), kelvor::placesOfEnd)),
+                                              [](uint8_t code) { return (code & (Near | NotFinite)) != 0; });
+  const kelvor::LineJoint start =
+      look_.style || endsBehind ? kelvor::LineJoint() : kelvor::startOf(places, draw_.state.smoothed);
+  const bool isCut = std::ranges::any_of(codes, [](uint8_t code) { return code != 0; });
+  if (!look_.style && !colours_ && !isCut) return bands_.lines(lineDraw_, places, true, start);
+  if (!look_.style) pattern_.setJoint(start);
+  for (size_t i = 0; i + 1 < set_.count; ++i) drawSegment(i, i + 1, true);
 }
 
 void RDKelvor::prepareWideLines() {

@@ -60,8 +60,8 @@ bool RDKelvor::prepareDraw(uint32_t lineFlags, const kelvor::ClipRect* area, boo
   s.useScaledPattern = look_.style && (view_.anchorPatterns || (lineFlags & LineFlag::ScaledPattern));
   if (!(lineFlags & LineFlag::GoesOn))
     pattern_.init(look_.style, s.useScaledPattern ? view_.edgePatternScale : view_.patternScale);
-  else if (lineFlags & LineFlag::InSegment)
-    pattern_.stepBack();  // both parts have the pixel of the cut
+  else
+    pattern_.goOn();
   s.smoothed = lineFlags & LineFlag::Styled || (look_.smoothing && !(lineFlags & LineFlag::Plain));
   if (drawsDepthAlone() && counts_.countsThrough()) counts_.addThrough(area ? *area : reach());
   if (tiles_ && (ground_ || !tiles_->allPainted())) noteDraw(area);

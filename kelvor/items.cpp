@@ -100,19 +100,20 @@ void PiecePainter::addStrip(const Draw& draw, const KelvorDrawState& state, std:
   }
 }
 
-void paintLine(const Draw& draw, const KelvorDrawState& state, Corner from, Corner to, bool strip, LinePattern pattern,
-               const ClipRect& area) {
+void paintLine(const Draw& draw, const KelvorDrawState& state, Corner from, Corner to, bool strip,
+               const LinePattern& pattern, const ClipRect& area) {
   paintWithin(area, state, [&](const KelvorDrawState& s) {
     const Steps steps = plan(from, to, s, strip, pattern);
     if (steps.begin < steps.end) (steps.smooth ? draw.pairs : draw.step)(s, from, to, steps);
   });
 }
 
-void paintLines(const Draw& draw, const KelvorDrawState& state, std::span<const Vec3f> places, bool strip) {
-  if (draw.strip && (strip || !state.smoothed)) return draw.strip(state, places);
-  const auto corner = [](const Vec3f& p) { return Corner{p.x, p.y, p.z, {}, {}, {}}; };
-  for (size_t i = 1; i < places.size(); ++i)
-    paintLine(draw, state, corner(places[i - 1]), corner(places[i]), strip, {}, state.clip);
+void paintLines(const Draw& draw, const KelvorDrawState& state, std::span<const Vec3f> places, bool strip,
+                const LineJoint& start) {
+  if (draw.strip && (strip || !state.smoothed)) return draw.strip(state, places, start);
+  forEachSegment(places, start, state.smoothed, [&](const Corner& from, const Corner& to, const LinePattern& solid) {
+    paintLine(draw, state, from, to, strip, solid, state.clip);
+  });
 }
 
 // Compilers make single stores of a plain loop; the C library knows what the processor can do.
@@ -399,9 +400,13 @@ void ItemPainter::paint(const Draw& draw, const Item& item) {
       break;
     }
     case ItemKind::Lines:
-    case ItemKind::Strip:
-      paintLines(draw, state_, {item.data<Vec3f>(), item.count}, item.kind == ItemKind::Strip);
+      paintLines(draw, state_, {item.data<Vec3f>(), item.count}, false, {});
       break;
+    case ItemKind::Strip: {
+      const LineJoint& start = *item.data<LineJoint>();
+      paintLines(draw, state_, {reinterpret_cast<const Vec3f*>(&start + 1), item.count}, true, start);
+      break;
+    }
     case ItemKind::Segment: {
       const SegmentItem& s = *item.data<SegmentItem>();
       Corner ends[2]{};

@@ -85,7 +85,7 @@ enum class ItemKind : uint8_t {
   Little,    // a small one, which is painted together with others
   Patch,     // close ones in one colour: the patch, and their corners
   Lines,     // thin lines in one colour: two places
-  Strip,     // the same, joined: up to 64 places
+  Strip,     // the same, joined: how it begins, and up to 64 places
   Segment,   // of a dashed line or with colours of its own
   Point,
   Masks,  // of small characters that follow each other
@@ -193,12 +193,26 @@ class ItemPainter {
   GlyphPainter glyphs_;
 };
 
+// Calls f with the ends of each segment of a solid line, and with how it goes on from those before.
+template <class F>
+void forEachSegment(std::span<const Vec3f> places, const LineJoint& start, bool smoothed, F f) {
+  const auto corner = [](const Vec3f& p) { return Corner{p.x, p.y, p.z, {}, {}, {}}; };
+  LinePattern solid;
+  solid.setJoint(start);
+  for (size_t i = 1; i < places.size(); ++i) {
+    const Vec3f &from = places[i - 1], &to = places[i];
+    f(corner(from), corner(to), solid);
+    solid.pass({from.x, from.y}, {to.x, to.y}, smoothed);
+  }
+}
+
 // How single items are painted.
 void paintFace(const Draw& draw, const KelvorDrawState& state, Road road, Shape& shape, int corners);
-void paintLine(const Draw& draw, const KelvorDrawState& state, Corner from, Corner to, bool strip, LinePattern pattern,
-               const ClipRect& area);
+void paintLine(const Draw& draw, const KelvorDrawState& state, Corner from, Corner to, bool strip,
+               const LinePattern& pattern, const ClipRect& area);
 // Thin lines without a pattern, in one colour: a strip, or a single segment.
-void paintLines(const Draw& draw, const KelvorDrawState& state, std::span<const Vec3f> places, bool strip);
+void paintLines(const Draw& draw, const KelvorDrawState& state, std::span<const Vec3f> places, bool strip,
+                const LineJoint& start);
 void clear(const RasterTarget& target, const Clearing& clearing, int top, int end);
 // Gives a corner the place of that of a piece.
 inline void place(Corner& c, const PieceCorner& p) {

@@ -260,8 +260,10 @@ class RDKelvor : public PassState {
   bool ordersLines() const;
   void paintLateLine(PartsOfLine parts, Place place, uint32_t& look);
   void useLook(const kelvor::LineLook& look);
-  void paintThinPart(const kelvor::LateLines::Line& line, const kelvor::LineParts::Part& part);
-  void paintLatePart(const kelvor::LateLines::Line& line, const kelvor::LineParts::Part& part);
+  void paintThinPart(const kelvor::LateLines::Line& line, const kelvor::LineParts::Part& part,
+                     const kelvor::LineJoint& start);
+  void paintLatePart(const kelvor::LateLines::Line& line, const kelvor::LineParts::Part& part,
+                     const kelvor::LineJoint& start);
   void paintBySegments(const kelvor::LateLines::Line& line, PartsOfLine parts, Place place);
   // draw_glyphs.cpp
   bool placeGlyphs(const GlyphRun& run, kelvor::ClipRect& area);

@@ -96,10 +96,11 @@ struct KelvorDrawState {
 };
 
 // The routines, which the tables hold.
+struct LineJoint;
 struct Shape;
 struct Steps;
 using Fill = void (*)(const KelvorDrawState&, const Shape&);
 using DrawLine = void (*)(const KelvorDrawState&, const Corner&, const Corner&, const Steps&);
-using DrawStrip = void (*)(const KelvorDrawState&, std::span<const Vec3f> places);
+using DrawStrip = void (*)(const KelvorDrawState&, std::span<const Vec3f> places, LineJoint start);
 
 }  // namespace kelvor

@@ -1,5 +1,7 @@
 // Smoothed lines in one colour, both pixels of a column at once.
 #include <algorithm>
+#include <cmath>
+#include <utility>
 
 #include "kelvor/raster/lanes.h"
 #include "kelvor/raster/line_plan.h"
@@ -66,15 +68,29 @@ template <Features F>
 }
 
 template <Features F>
-[[gnu::flatten]] void strip(const KelvorDrawState& given, std::span<const Vec3f> places) {
+[[gnu::flatten]] void strip(const KelvorDrawState& given, std::span<const Vec3f> places, LineJoint joint) {
   const KelvorDrawState s = given;  // pixels cannot change a copy
   const Pair<F> paint{s};
-  LinePattern solid;
+  const LinePattern solid;
+  bool startIsInside = !places.empty() && s.clip.surrounds(places[0]);
   for (size_t i = 1; i < places.size(); ++i) {
     const Vec3f &from = places[i - 1], &to = places[i];
+    const bool endIsInside = s.clip.surrounds(to), isInside = std::exchange(startIsInside, endIsInside) && endIsInside;
+    const LineJoint::Share share = joint.pass({from.x, from.y}, {to.x, to.y}, true);
+    if (share.empty()) continue;
+    constexpr float dot = 0x1p-16f;
+    if (isInside && !share.begins && std::abs(to.x - from.x) + std::abs(to.y - from.y) > dot) {
+      const SmoothSegment w = laidInside(from, to, s, share);
+      for (int k = w.begin, at = w.at + w.begin * w.along; k < w.end; ++k, at += w.along) {
+        const float m = k * w.dm + w.m;
+        const int cell = int(m);
+        paint(at + cell * w.across, w.across, true, true, k * w.dz + w.z, m - cell);
+      }
+      continue;
+    }
     // A line may cover the row beside its own.
     if (std::max(from.y, to.y) < float(s.clip.top - 2) || std::min(from.y, to.y) > float(s.clip.bottom + 2)) continue;
-    const Steps w = laid<true>(from, to, s, true, solid);
+    const Steps w = laid<true>(from, to, s, true, share, solid);
     if (!w.smooth) {  // a single pixel
       constexpr Features sharp{F.target, F.stencil, F.texel, F.colour, F.blend, F.depthWrite, false};
       if (w.begin < w.end) steppedLines[number(sharp)](given, {}, {}, w);

@@ -134,11 +134,11 @@ KELVOR_VECTORS_END
 
 // As many segments as fit into a patch are painted together.
 template <Features F>
-void strip(const KelvorDrawState& s, std::span<const Vec3f> places) {
+void strip(const KelvorDrawState& s, std::span<const Vec3f> places, LineJoint) {
   const size_t n = places.size();
   size_t left = 0;  // the first one that is not painted
   const auto paintOthers = [&](size_t last) {
-    if (left < last) sharpStrips[number(F)](s, places.subspan(left, last + 1 - left));
+    if (left < last) sharpStrips[number(F)](s, places.subspan(left, last + 1 - left), {});
   };
   for (size_t i = 0, end; i + 2 < n; i = end - 1) {
     Patch p;

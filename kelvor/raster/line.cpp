@@ -6,8 +6,9 @@
 
 namespace kelvor {
 
-Steps plan(Corner& from, Corner& to, const KelvorDrawState& s, bool strip, LinePattern& pattern) {
-  return laid<false>(from, to, s, strip, pattern);
+Steps plan(Corner& from, Corner& to, const KelvorDrawState& s, bool strip, const LinePattern& pattern) {
+  LineJoint joint = strip ? pattern.joint() : LineJoint();
+  return laid<false>(from, to, s, strip, joint.pass({from.x, from.y}, {to.x, to.y}, s.smoothed), pattern);
 }
 
 int expect(const KelvorDrawState& s, const Steps& w, int from) {

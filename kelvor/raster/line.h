@@ -19,8 +19,8 @@ struct Steps {
   int low = 0, high = 0;               // and the limits across are low .. high - 1
   LinePattern pattern{};               // from pixel `begin` on
 };
-// May swap the ends. The pattern goes on behind the segment, unless that has no pixels in the view.
-Steps plan(Corner& from, Corner& to, const KelvorDrawState& s, bool strip, LinePattern& pattern);
+// May swap the ends. The pattern is that at the start of the segment.
+Steps plan(Corner& from, Corner& to, const KelvorDrawState& s, bool strip, const LinePattern& pattern);
 
 // Fetches the next pixels of a smoothed segment and returns where they end: short lines wait for memory longer than
 // they compute.

@@ -38,6 +38,7 @@ void LinePattern::init(uint32_t mask, int scale) {
 }
 
 void LinePattern::setPositionModulo(int p) {
+  rest_ = 0;
   const int rest = int(p % (int64_t(32) * scale_));
   bit_ = rest / scale_ + 1, repeat_ = rest % scale_ + 1;
 }
@@ -48,19 +49,23 @@ void LinePattern::skip(int64_t pixels) {
   bit_ = int(at / scale_) + 1, repeat_ = int(at % scale_) + 1;
 }
 
-void LinePattern::pass(Vec2f a, Vec2f b, int subpixels) {
-  const float ax = std::abs(b.x - a.x), ay = std::abs(b.y - a.y), length = subpixels * std::max(ax, ay);
-  if (!(length >= 1 && length < 0x1p29f) || std::isnan(ay)) return;
-  passTo(b, a, b), skip(1), restoreMaskRescaled();
+void LinePattern::pass(Vec2f a, Vec2f b, bool smoothed) {
+  const float ax = std::abs(b.x - a.x), ay = std::abs(b.y - a.y);
+  if (!(ax < 0x1p29f && ay < 0x1p29f)) return;  // also NaN
+  const LineJoint::Share share = joint_.pass(a, b, smoothed);
+  if (mask_ == ~0u || share.empty() || joint_.begins()) return;
+  foreshorten(ay - ax <= 0x1p-23f, ax, ay), skip(int64_t(share.pixels) - share.covered), restoreMaskRescaled();
 }
 
-void LinePattern::passTo(Vec2f place, Vec2f a, Vec2f b) {
+void LinePattern::passTo(Vec2f place, Vec2f a, Vec2f b, bool smoothed) {
   const float ax = std::abs(b.x - a.x), ay = std::abs(b.y - a.y);
   const bool flat = ay - ax <= 0x1p-23f;
   const auto cell = [](float v) { return std::floor(double(v) + 0.5); };
-  const double pixels = flat ? cell(place.x) - cell(a.x) : cell(place.y) - cell(a.y);
+  const double pixels = std::abs(flat ? cell(place.x) - cell(a.x) : cell(place.y) - cell(a.y));
+  const int covered = joint_.pass(a, b, smoothed).covered;
+  joint_ = {};
   foreshorten(flat, ax, ay);
-  skip(int64_t(std::min(std::abs(pixels), 0x1p40)));
+  skip(int64_t(std::clamp(pixels - covered, 0.0, 0x1p40)));
 }
 
 void LinePattern::foreshorten(bool xMajor, float a, float b) {
@@ -75,12 +80,19 @@ void LinePattern::foreshorten(bool xMajor, float a, float b) {
   length_ = 16 - n;
   // The standard patterns repeat after 16 pixels.
   if (bit_ > 16) bit_ -= 16;
-  if (bit_ > 1) bit_ = std::max(bit_ * length_ >> 4, 1);
+  rescale(float(length_) / 16, 0);
+}
+
+// What rounding leaves out counts for the next segment: else dashes of short ones would never end.
+void LinePattern::rescale(float factor, float half) {
+  if (bit_ == 1 && rest_ == 0) return;
+  const float place = (float(bit_) + rest_) * factor;
+  bit_ = std::max(int(place + half), 1), rest_ = place - float(bit_);
 }
 
 void LinePattern::restoreMaskRescaled() {
   if (!savedMask_) return;
-  if (bit_ > 1) bit_ = int(std::floor(float(bit_ * 16) / float(length_) + 0.5f));
+  rescale(16 / float(length_), 0.5f);
   mask_ = savedMask_, savedMask_ = 0, length_ = 32;
 }
 

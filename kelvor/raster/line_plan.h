@@ -29,12 +29,14 @@ inline void skipBeside(Steps& w) {
   w.begin = begin, w.end = std::max(begin, end);
 }
 
-// `plan`, also for places without colours. `plain`: of a smoothed strip without a pattern.
+// `plan`, also for places without colours. `plain`: of a smoothed strip without a pattern. `share` is what the segment
+// has of its strip.
 template <bool plain, class Point>
 [[gnu::always_inline]] inline Steps laid(Point& from, Point& to, const KelvorDrawState& s, bool strip,
-                                         LinePattern& pattern) {
+                                         const LineJoint::Share& share, const LinePattern& pattern) {
   const bool smoothed = plain || s.smoothed, scaled = !plain && s.useScaledPattern;
   Steps w;  // nothing to paint so far
+  if (share.empty()) return w;
   const float ax = std::abs(to.x - from.x), ay = std::abs(to.y - from.y), scale = s.subpixelScale;
   if (!(scale * ax < 0x1p29f && scale * ay < 0x1p29f)) return w;  // also NaN and infinity
   const bool flat = ay - ax <= 0x1p-23f;                          // runs along x
@@ -45,22 +47,23 @@ template <bool plain, class Point>
   const auto u = [&](const Point& p) { return flat ? p.x : p.y; };
   const auto v = [&](const Point& p) { return flat ? p.y : p.x; };
   const Limits partU = along(s.clip), partV = across(s.clip);
-  if (!lu && !lv) {  // a single pixel
-    const int at = cell(u(from), partU.low, partU.end), row = cell(v(from), partV.low, partV.end);
+  if (!lu && !lv && (share.begins || !smoothed)) {  // a single pixel
+    const Point& place = share.begins ? from : to;
+    const int at = cell(u(place), partU.low, partU.end), row = cell(v(place), partV.low, partV.end);
     if (!partU.holds(at) || !partV.holds(row)) return w;
-    w.count = w.end = 1, w.at = at * du + row * dv, w.z = from.z;
+    w.count = w.end = 1, w.at = at * du + row * dv, w.z = place.z;
     return w;
   }
-  bool back = u(to) < u(from);
+  bool back = u(to) < u(from), swapped = false;
   if constexpr (!plain)
-    if (back && scaled) std::swap(from, to), back = false;  // colours go with the ends
+    if (back && scaled) std::swap(from, to), back = false, swapped = true;  // colours go with the ends
 
   const auto [lo, hi] = along(s.view);
   const int beside = smoothed;  // it reaches into the next row
   const int low = across(s.view).low - beside, high = across(s.view).end + beside;
   int first = cell(u(from), lo, hi), last = cell(u(to), lo, hi);
   if ((first < lo && last < lo) || (first >= hi && last >= hi)) return w;
-  const int begun = first;
+  const int begun = first, ended = last;
   first = std::clamp(first, lo, hi - 1), last = std::clamp(last, lo, hi - 1);
   const float run = u(to) - u(from), rise = v(to) - v(from), k = 1 / run;
   const auto on = [&](int at, float change, float start) { return (at - u(from)) * change * k + start; };
@@ -83,10 +86,11 @@ template <bool plain, class Point>
     return n ? ((last - u(to)) * change * k + end - start) / n : 0;
   };
   w.dz = step(to.z - from.z, to.z, w.z), w.dm = step(rise, v(to), m);
-  w.begin = std::max(0, back ? first - partU.end + 1 : partU.low - first);
-  w.end = std::min(w.count, back ? first - partU.low + 1 : partU.end - first);
+  const int covered = swapped ? 0 : int(std::max<int64_t>(share.covered - before, 0));
+  w.begin = std::max(covered, back ? first - partU.end + 1 : partU.low - first);
+  w.end = std::min(w.count - (swapped && last == ended ? share.covered : 0),
+                   back ? first - partU.low + 1 : partU.end - first);
   w.smooth = smoothed && (plain || strip || !lu == !lv);  // a level or upright one is sharp
-  int walked = w.count;
   if (w.smooth) {
     w.at = first * du, w.across = dv, w.low = partV.low, w.high = partV.end;
     skipBeside(w);
@@ -103,26 +107,23 @@ template <bool plain, class Point>
     };
     const auto enters = [&](const Limits& r) { return reaches(turn > 0 ? r.low - row : row - r.end + 1); };
     const auto leaves = [&](const Limits& r) { return reaches(turn > 0 ? r.end - row : row - r.low + 1); };
-    walked = std::min(walked, leaves({low, high}));
-    w.begin = std::max(w.begin, enters(partV)), w.end = std::min({w.end, walked, leaves(partV)});
+    w.begin = std::max(w.begin, enters(partV)), w.end = std::min({w.end, leaves({low, high}), leaves(partV)});
     if (w.begin >= w.end) w.begin = w.end = 0;
     w.error = int(start);
     if (w.begin > 0) {
       const int64_t way = start + int64_t(w.begin) * w.slope;
-      const int moved = int(std::min<int64_t>(way / w.full, w.begin));
+      const int moved = w.begin == 1 ? way >= w.full : int(std::min<int64_t>(way / w.full, w.begin));
       w.error = int(way - int64_t(moved) * w.full), w.at += moved * w.across;
     }
   }
   w.at += w.begin * w.along;
 
   if (plain) return w;
-  if (scaled)
-    pattern.setPositionModulo(first);
-  else
-    pattern.foreshorten(flat, ax, ay);
   w.pattern = pattern;
-  w.pattern.skip(before + w.begin);
-  pattern.skip(before + walked), pattern.restoreMaskRescaled();
+  if (scaled)
+    w.pattern.setPositionModulo(first + w.begin);
+  else
+    w.pattern.foreshorten(flat, ax, ay), w.pattern.skip(std::max<int64_t>(before + w.begin - share.covered, 0));
   return w;
 }
 
@@ -145,6 +146,28 @@ struct LevelSegment {
   const int row = cellOf(m);
   const int error = lu + int(std::clamp((m - float(row)) * float(turn), -0.5f, 0.5f) * float(2 * lu));
   return {flat, first, row, std::abs(last - first) + 1, run < 0 ? -1 : 1, turn, error, 2 * lv, 2 * lu};
+}
+
+// The same for a smoothed one that goes on from others, of any depths.
+struct SmoothSegment {
+  int begin, end, at, along, across;  // as in Steps, but `at` belongs to pixel 0
+  float z, dz, m, dm;
+};
+[[gnu::always_inline]] inline SmoothSegment laidInside(const Vec3f& from, const Vec3f& to, const KelvorDrawState& s,
+                                                       const LineJoint::Share& share) {
+  const bool flat = std::abs(to.y - from.y) - std::abs(to.x - from.x) <= 0x1p-23f;
+  const auto u = [flat](const Vec3f& p) { return flat ? p.x : p.y; };
+  const auto v = [flat](const Vec3f& p) { return flat ? p.y : p.x; };
+  const auto cellOf = [](float at) { return int(std::floor(double(at) + 0.5)); };
+  const int first = cellOf(u(from)), last = cellOf(u(to)), n = std::abs(last - first);
+  const float run = u(to) - u(from), k = 1 / run;
+  const auto on = [&](int at, float change, float start) { return (at - u(from)) * change * k + start; };
+  const auto step = [&](float change, float end, float start) {
+    return n ? ((last - u(to)) * change * k + end - start) / n : 0;
+  };
+  const float rise = v(to) - v(from), sinks = to.z - from.z, m = on(first, rise, v(from)), z = on(first, sinks, from.z);
+  const int du = flat ? 1 : s.target.width, dv = flat ? s.target.width : 1;
+  return {share.covered, n + 1, first * du, run < 0 ? -du : du, dv, z, step(sinks, to.z, z), m, step(rise, v(to), m)};
 }
 
 }  // namespace kelvor

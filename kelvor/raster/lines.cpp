@@ -14,14 +14,15 @@ constexpr auto lines = given([](uint32_t w, auto add) {
 
 void nothing(const KelvorDrawState&, const Corner&, const Corner&, const Steps&) {}
 
+// Opaque pixels look the same when they are painted twice, so the segments need not know of each other.
 template <Features F>
-void sharpStrip(const KelvorDrawState& given, std::span<const Vec3f> places) {
+void sharpStrip(const KelvorDrawState& given, std::span<const Vec3f> places, LineJoint joint) {
   const KelvorDrawState s = given;  // pixels cannot change a copy
   const PixelStage<F> stage{s};
   const Row plane(s.target, 0);
   for (size_t i = 1; i < places.size(); ++i) {
     const Vec3f &from = places[i - 1], &to = places[i];
-    if (s.clip.surrounds(from) && s.clip.surrounds(to) && from.z == to.z) {
+    if (!F.blend && s.clip.surrounds(from) && s.clip.surrounds(to) && from.z == to.z) {
       const LevelSegment w = laidInside(from, to, s);
       const int width = s.target.width, along = w.along * (w.flat ? 1 : width),
                 across = w.across * (w.flat ? width : 1);
@@ -34,8 +35,8 @@ void sharpStrip(const KelvorDrawState& given, std::span<const Vec3f> places) {
       continue;
     }
     Corner a{from.x, from.y, from.z, {}, {}, {}}, b{to.x, to.y, to.z, {}, {}, {}};
-    LinePattern solid;
-    if (const Steps w = plan(a, b, given, true, solid); w.begin < w.end) stepped<F>(s, a, b, w);
+    const LineJoint::Share share = F.blend ? joint.pass({a.x, a.y}, {b.x, b.y}, false) : LineJoint::alone;
+    if (const Steps w = laid<false>(a, b, given, true, share, {}); w.begin < w.end) stepped<F>(s, a, b, w);
   }
 }
 

@@ -102,7 +102,9 @@ void cutViewlets(Stage& s) {
   s.show(v);
 }
 
-constexpr Tolerance thin{.levels = 2, .beside = false}, wide{.levels = 4, .beside = false, .others = 2e-4};
+// Where a line passes the very middle of pixels, rounding tells how soft they are.
+constexpr Tolerance thin{.levels = 2, .beside = false}, thinRound{.levels = 2, .beside = false, .others = 5e-5},
+    wide{.levels = 4, .beside = false, .others = 2e-4};
 // Where lines of several colours cross, devices paint soft edges last, and Kelvor all in its order.
 constexpr Tolerance thinAcross{.levels = 64, .beside = false, .others = 2e-4},
     wideAcross{.levels = 96, .beside = false, .others = 2e-3};
@@ -112,7 +114,7 @@ constexpr Tolerance thinAcross{.levels = 64, .beside = false, .others = 2e-4},
 static const Scene thinFan{"thin lines", thin, fan<1, false, false>};
 static const Scene smoothFan{"thin smooth lines", thin, fan<1, false, true>};
 static const Scene dashedFan{"thin dashed lines", thin, fan<1, true, true>};
-static const Scene thinStrings{"thin strings", thin, strings<1, false, true>};
+static const Scene thinStrings{"thin strings", thinRound, strings<1, false, true>};
 static const Scene dashedStrings{"thin dashed strings", thin, strings<1, true, false>};
 static const Scene wideFan{"wide lines", wide, fan<5, false, false>};
 static const Scene wideSmoothFan{"wide smooth lines", wide, fan<3, false, true>};

@@ -74,7 +74,7 @@ TEST(LinePattern, KeepsItsPlaceBetweenSegments) {
   p.foreshorten(true, 10, 9);
   EXPECT_EQ(pixels(p, 3), "###");
   p.init(0xFFE0FFE0);
-  for (const Vec2f nowhere : {Vec2f{5, NAN}, {NAN, 5}, {5, INFINITY}}) p.pass({}, nowhere, 256);
+  for (const Vec2f nowhere : {Vec2f{5, NAN}, {NAN, 5}, {5, INFINITY}}) p.pass({}, nowhere, true);
   EXPECT_EQ(pixels(p, 12), "###########.");
 }
 

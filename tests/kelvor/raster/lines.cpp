@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <numeric>
 #include <string>
 #include <vector>
 
@@ -41,6 +42,7 @@ struct Canvas {
     Corner a{ax, ay, 0, {}, {}, {}}, b{bx, by, 0, {}, {}, {}};
     state.smoothed = smooth;
     const Steps steps = plan(a, b, state, true, pattern);
+    pattern.pass({ax, ay}, {bx, by}, smooth);
     const Features f{.target = Target::Float, .depthWrite = true, .soft = smooth};
     (smooth ? smoothedLines : steppedLines)[number(f)](state, a, b, steps);
   }
@@ -100,6 +102,22 @@ TEST(Lines, TakeTheDepthWhereTheyCoverHalfOfAPixel) {
   for (int x = 0; x <= 20; ++x)
     for (int y = 0; y < 8; ++y)
       EXPECT_EQ(s.isDeep(x, y), std::abs(float(y) - (2.03f + float(x) * 0.1f)) < 0.5f) << x << ' ' << y;
+}
+
+// However many points a line has, it has each pixel once, and its dashes keep their length.
+TEST(Lines, OfShortSegmentsLookLikeLongOnes) {
+  for (const bool smooth : {true, false})
+    for (const uint32_t mask : {0u, 0xFF00FF00u, 0xFE10FE10u})
+      for (const Vec2f way : {Vec2f{90, 20}, {-90, 35}, {31, -90}, {80, 80}}) {
+        const Vec2f start = way.x < 0 ? Vec2f{95.3f, 3.6f} : way.y < 0 ? Vec2f{3.3f, 95.6f} : Vec2f{3.3f, 3.6f};
+        Canvas one(100, 100), many(100, 100);
+        one.pattern.init(mask), many.pattern.init(mask);
+        one.line(start.x, start.y, start.x + way.x, start.y + way.y, smooth);
+        const auto at = [&](int i) { return start + way * (float(i) / 250); };
+        for (int i = 0; i < 250; ++i) many.line(at(i).x, at(i).y, at(i + 1).x, at(i + 1).y, smooth);
+        const auto ink = [](const Canvas& c) { return std::accumulate(c.colour.begin(), c.colour.end(), 0.0f) / 3; };
+        EXPECT_NEAR(ink(many), ink(one), 3) << smooth << ' ' << mask << ' ' << way.x;
+      }
 }
 
 TEST(Points, Discs) {

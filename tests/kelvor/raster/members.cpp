@@ -140,11 +140,6 @@ class Members : public testing::Test {
       shape.footprint = footprintOf(state_, c, n, road == Road::Screen ? CornerKind::Parallel : CornerKind::Projected);
     return same<Plane>(road, routine, f, shape);
   }
-  static std::string pixels(LinePattern pattern) {
-    std::string all;
-    for (int i = 0; i < 100; ++i) all += pattern.nextPixel() ? '#' : '.';
-    return all;
-  }
   // Also with the routines that this processor gets, which take several pixels at once.
   template <class Plane>
   bool same(Road road, Fill routine, const Features& f, const Shape& shape) {
@@ -187,13 +182,14 @@ TEST_F(Members, Lines) {
     all(smoothed ? smoothedLines : steppedLines, 40, [&](DrawLine routine, const Features& f) {
       Corner a = corner(), b = corner();
       state_.smoothed = smoothed, state_.useScaledPattern = one(3);
-      LinePattern pattern, again;
+      LinePattern pattern;
       pattern.init(one(2) ? 0 : uint32_t(random_()), state_.useScaledPattern ? 3 : 1);
-      pattern.skip(int(random_() % 96)), again = pattern;
+      pattern.skip(int(random_() % 96));
+      if (one(2)) pattern.setJoint({value(-0.5f, 0.5f), {value(-1, 1), value(-1, 1)}});
       KelvorDrawState whole = state_;
       whole.clip = state_.view;
-      const Steps steps = plan(a, b, state_, true, pattern), all = plan(a, b, whole, true, again);
-      EXPECT_EQ(pixels(pattern), pixels(again));
+      Corner start = a, end = b;
+      const Steps all = plan(start, end, whole, true, pattern), steps = plan(a, b, state_, true, pattern);
       const auto plain = [&] { Reference{state_, f}.line(a, b, all); };
       const DrawLine fastest = smoothed ? linePairs(f) : lineStep(f);
       return agree([&] { routine(state_, a, b, steps); }, plain) && agree([&] { fastest(state_, a, b, steps); }, plain);
@@ -216,13 +212,17 @@ TEST_F(Members, StripsPaintWhatTheirSegmentsPaint) {
         const float step = one(4) ? 0 : 2;
         places.push_back(k && !one(5) ? places.back() + Vec3f{value(-step, step), value(-step, step), 0} : p);
       }
-      agree([&] { strip(state_, places); },
+      const LineJoint start = one(2) ? LineJoint() : LineJoint{value(-0.5f, 0.5f), {1, 1}};
+      agree([&] { strip(state_, places, start); },
             [&] {
+              LinePattern solid;
+              solid.setJoint(start);
               for (size_t k = 1; k < places.size(); ++k) {
                 Corner a{places[k - 1].x, places[k - 1].y, places[k - 1].z, {}, {}, {}};
                 Corner b{places[k].x, places[k].y, places[k].z, {}, {}, {}};
-                LinePattern solid;
+                if (!f.soft && !f.blend) solid.restart();  // opaque pixels may come twice
                 const Steps steps = plan(a, b, state_, true, solid);
+                solid.pass({a.x, a.y}, {b.x, b.y}, f.soft);
                 if (steps.begin < steps.end)
                   (steps.smooth ? smoothedLines[i] : steppedLines[number(sharp)])(state_, a, b, steps);
               }

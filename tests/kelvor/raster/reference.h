@@ -86,7 +86,7 @@ struct Reference {
       if (x >= s.clip.left && x < s.clip.right && y >= s.clip.top && y < s.clip.bottom)
         pixel(size_t(at), z, weight, p, isDeep, isSoft);
     };
-    for (int i = 0; i < w.end; ++i, w.at += w.along) {
+    for (int i = w.begin; i < w.end; ++i, w.at += w.along) {
       const float t = float(i) * (w.count > 1 ? 1 / float(w.count - 1) : 0), z = i * w.dz + w.z;
       kelvor::Fragment p;
       for (int k = 0; k < 3; ++k) p.diffuse[k] = t * (b.diffuse[k] - a.diffuse[k]) + a.diffuse[k];
