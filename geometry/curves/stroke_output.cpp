@@ -106,10 +106,14 @@ void StrokeOutput::flush() {
   count_ = 0;
 }
 
-// The parts of a piece that lie in dashes: u - r q is even over it, so it is cut like at a plane.
-void StrokeOutput::dashes(std::initializer_list<StrokeVertex> piece) {
+// The parts of a piece that lie in dashes: u - r q is even over it, so it is cut like at a plane, square to the line
+// however slanted its ends are. False when it is painted whole.
+bool StrokeOutput::dashes(std::span<const StrokeVertex> piece) {
+  if (style_.fill != StrokeStyle::Fill::Dashes) return false;
+  if (isHidden(piece)) return true;
+  if (isGrey(piece)) return false;
   struct Polygon {
-    std::array<StrokeVertex, 9> corner;  // a twisted quad, cut twice
+    std::array<StrokeVertex, mostCorners> corner;
     size_t count = 0;
     size_t size() const { return count; }
     const StrokeVertex& operator[](size_t i) const { return corner[i]; }
@@ -121,22 +125,32 @@ void StrokeOutput::dashes(std::initializer_list<StrokeVertex> piece) {
     whole.push_back(v);
     first = std::min(first, v.u / v.q), last = std::max(last, v.u / v.q);
   }
-  for (float period = std::floor(first); period <= last; ++period)
-    for (size_t i = 0; i < style_.dashCount; i += 2) {
-      const float from = period + (i ? style_.dashEnds[i - 1] : 0), to = period + style_.dashEnds[i];
-      if (to < first || from > last || (first < last && (to == first || from == last))) continue;
-      const Polygon begun = cutPolygon(whole, [=](const StrokeVertex& v) { return v.u - from * v.q; });
-      const Polygon part = cutPolygon(begun, [=](const StrokeVertex& v) { return to * v.q - v.u; });
-      convex(part);
+  const auto part = [&](float from, float to) {
+    const Polygon begun = cutPolygon(whole, [=](const StrokeVertex& v) { return v.u - from * v.q; });
+    return cutPolygon(begun, [=](const StrokeVertex& v) { return to * v.q - v.u; });
+  };
+  const auto fill = [&](const auto& self, float begin, float end) -> void {
+    if (end - begin > 32) {  // most of a long piece may lie beside the view
+      const float middle = std::floor((begin + end) / 2);
+      for (const auto& [from, to] : {std::pair(begin, middle), std::pair(middle, end)}) {
+        const Polygon half = part(from, to);
+        if (!isBeside(std::span(half.corner).first(half.size()))) self(self, from, to);
+      }
+      return;
     }
+    for (float period = begin; period < end; ++period)
+      for (size_t i = 0; i < style_.dashCount; i += 2) {
+        const float from = period + (i ? style_.dashEnds[i - 1] : 0), to = period + style_.dashEnds[i];
+        if (to < first || from > last || (first < last && (to == first || from == last))) continue;
+        convex(part(from, to));
+      }
+  };
+  fill(fill, std::floor(first), std::floor(last) + 1);
+  return true;
 }
 
 void StrokeOutput::triangle(const StrokeVertex& a, const StrokeVertex& b, const StrokeVertex& c) {
-  if (style_.fill != StrokeStyle::Fill::Dashes) return solid(a, b, c);
-  const std::array piece{a, b, c};
-  if (isHidden(piece)) return;
-  if (isGrey(piece)) return solid(a, b, c);
-  dashes({a, b, c});
+  if (!dashes(std::array{a, b, c})) solid(a, b, c);
 }
 
 // Whether the rest of the line lies over all of a piece, or nothing of it is painted.
@@ -167,8 +181,9 @@ bool StrokeOutput::isGrey(std::span<const StrokeVertex> piece) const {
 // Whether a piece lies beside what is painted. Of a part of the view either the sides in use or the saved ones tell.
 bool StrokeOutput::isBeside(std::span<const StrokeVertex> piece) const {
   const RDRenderState& view = *context_.renderState;
-  std::array<Vec3f, 4> points;
-  std::ranges::transform(piece, points.begin(), [this](const StrokeVertex& v) { return inView(v.p); });
+  std::array<Vec3f, mostCorners> corners;
+  std::ranges::transform(piece, corners.begin(), [this](const StrokeVertex& v) { return inView(v.p); });
+  const auto points = std::span(corners).first(piece.size());
   const ViewMargin margin = pixelMargin(view, 4);
   if (isOutsideView(view, points, margin)) return true;
   float distances[6];
@@ -179,14 +194,12 @@ bool StrokeOutput::isBeside(std::span<const StrokeVertex> piece) const {
 
 void StrokeOutput::quad(const StrokeVertex& a0, const StrokeVertex& a1, const StrokeVertex& b0,
                         const StrokeVertex& b1) {
-  if (style_.fill == StrokeStyle::Fill::Dashes && isHidden(std::array{a0, b0, b1, a1})) return;
-  const bool dashed = style_.fill == StrokeStyle::Fill::Dashes && !isGrey(std::array{a0, a1, b0, b1});
-  const bool whole = !dashed && style_.fill != StrokeStyle::Fill::Texture;
+  if (dashes(std::array{a0, b0, b1, a1})) return;
+  const bool textured = style_.fill == StrokeStyle::Fill::Texture;
   const auto halve = [&](const auto& self, const StrokeVertex& s0, const StrokeVertex& s1, const StrokeVertex& e0,
                          const StrokeVertex& e1, int level) -> void {
     if (level > 4 && isBeside(std::array{s0, s1, e0, e1})) return;
-    if (whole || level == 14 || std::abs(e0.u / e0.q - s0.u / s0.q) <= 32) {
-      if (dashed) return dashes({s0, e0, e1, s1});
+    if (!textured || level == 14 || std::abs(e0.u / e0.q - s0.u / s0.q) <= 32) {
       if (soft_) return convex(std::array{s0, e0, e1, s1});
       solid(s1, s0, e0);
       return solid(e0, e1, s1);

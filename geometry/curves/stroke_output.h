@@ -55,13 +55,14 @@ class StrokeOutput {
  private:
   template <class Polygon>
   void convex(const Polygon& piece);
-  void dashes(std::initializer_list<StrokeVertex> piece);
+  bool dashes(std::span<const StrokeVertex> piece);
   bool isGrey(std::span<const StrokeVertex> piece) const;
   bool isHidden(std::span<const StrokeVertex> piece) const;
   bool isBeside(std::span<const StrokeVertex> piece) const;
   Vec3f inView(Vec3f p) const { return {p.x, p.y / style_.stretch, p.z}; }
 
   static constexpr size_t batchSize = 600;
+  static constexpr size_t mostCorners = 9;  // of a twisted quad that is cut twice
   RDDrawContext& context_;
   const StrokeStyle& style_;
   bool paths_;

@@ -4,9 +4,13 @@
 #include <cmath>
 #include <vector>
 
+#include "base/restore.h"
 #include "base/vec.h"
+#include "geometry/curves/line_stroker.h"
 #include "tests/support/bound_view.h"
 #include "tests/support/exported_picture.h"
+#include "tests/support/probe.h"
+#include "tests/support/recording_fx.h"
 
 namespace {
 
@@ -22,6 +26,31 @@ TEST(Dashes, OfTwistedRibbon) {
                   [&](RDElement* e) { rd_addLineStrip(e, 4, corners); });
     const Picture picture = bound.paint();
     EXPECT_GT(picture.pixels.size() - picture.count(0xFFFFFF), size_t(8 * width));
+  }
+}
+
+// There the corner takes a third of the line off one side of the ribbon, whose ends are slanted by as much.
+TEST(Dashes, AreCutOnceWhereTheLineTurnsBack) {
+  static constexpr int length = 20000;
+  static size_t triangles;
+  const float pairs[] = {8, 8};
+  rd_defineLineDashLengths(18, 1, pairs), rd_defineLineFinishes(18, 0, 4, 2.1);
+  for (const int width : {length / 4, length}) {
+    BoundView bound(width, 46);
+    bound.element(rd_defineMatSymbExt(0, 0, 9, 0, 0, 0, 0, 18, 0), [](RDElement* e) {
+      addProbe(e, [](RDDrawContext& context) {
+        const Vec3f line[] = {{0, 8, 0}, {length, 23, 0}, {0, 38, 0}};
+        RecordingFx fx;
+        const Restore painting(context.fx, &fx);
+        strokeLineString(context, {3, line});
+        triangles = 0;
+        for (const RecordingFx::Call& call : fx.named("faces")) triangles += call.indices.size() / 3;
+      });
+    });
+    bound.paint();
+    const size_t dashes = 2 * size_t(width) / 16;
+    EXPECT_GE(triangles, 2 * dashes) << width;
+    EXPECT_LT(triangles, 5 * dashes) << width;
   }
 }
 
