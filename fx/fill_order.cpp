@@ -34,6 +34,16 @@ Box boxOf(const PageFace& face) {
   return box;
 }
 
+// Whether a face may come so near to a place, to either side.
+bool reaches(const PageFace& face, Vec2f place, float way) {
+  for (size_t i = 0; i < 3; ++i) {
+    const Vec2f a = onPage(face.corners[i]), side = onPage(face.corners[(i + 1) % 3]) - a;
+    const float inside = cross(side, onPage(face.corners[(i + 2) % 3]) - a), here = cross(side, place - a);
+    if ((inside > 0 ? -here : here) > (std::abs(side.x) + std::abs(side.y)) * way) return false;
+  }
+  return true;
+}
+
 // Depths that differ by no more are those of one plane.
 float rounding(const PixelFace& face, float depth) {
   return face.slope() / 64 + 4 * edgeRule::rounding * std::abs(depth);
@@ -115,7 +125,25 @@ void FillOrder::sendGlass(const ExportCallbacks& host) {
   sendSeen(panes, host);
 }
 
-void FillOrder::paintCells() {
+// Fills of one colour that came before all others and lie behind them neither cover nor hide these.
+void FillOrder::dropGround(Tile& tile) const {
+  const auto depths = [&](uint32_t i) {
+    const PageFace& face = fills_[i].face;
+    const auto [farthest, nearest] = std::minmax({face.corners[0].z, face.corners[1].z, face.corners[2].z});
+    const PixelFace pixels(face);
+    const float middle = pixels.depthAt(tile.middle.x, tile.middle.y), way = pixels.slope() * tile.reach;
+    return std::pair(std::clamp(middle - way, farthest, nearest), std::clamp(middle + way, farthest, nearest));
+  };
+  const auto isGround = [&](uint32_t i) { return looksLike(fills_[i].source, fills_[tile.fills[0]].source); };
+  const auto others = std::ranges::find_if_not(tile.fills, isGround);
+  float farthest = endless;
+  for (auto i = others; i != tile.fills.end(); ++i)
+    if (!isGround(*i)) farthest = std::min(farthest, depths(*i).first);
+  tile.fills.erase(std::remove_if(tile.fills.begin(), others, [&](uint32_t i) { return depths(i).second <= farthest; }),
+                   others);
+}
+
+std::vector<FillOrder::Tile> FillOrder::divide() {
   Box all;
   for (const Fill& fill : fills_)
     for (const Vec3f& p : fill.face.corners) all.add(onPage(p));
@@ -124,16 +152,41 @@ void FillOrder::paintCells() {
   cell_ = std::ceil(std::sqrt(std::max(size.x * size.y / most, 1.0f)));
   box_ = {toPixel(std::floor(all.low.x / cell_)), toPixel(std::floor(all.low.y / cell_)), toPixel(size.x / cell_) + 1,
           toPixel(size.y / cell_) + 1};
-  cells_.assign(size_t(box_.w) * size_t(box_.h), {-endless, none, none});
+  constexpr int side = 64;
+  const int columns = (box_.w + side - 1) / side, rows = (box_.h + side - 1) / side;
+  std::vector<Tile> tiles;
+  for (int y = 0; y < box_.h; y += side)
+    for (int x = 0; x < box_.w; x += side)
+      tiles.push_back({{x, y, std::min(side, box_.w - x), std::min(side, box_.h - y)},
+                       Vec2f{float(box_.x + x + side / 2), float(box_.y + y + side / 2)} * cell_,
+                       float(side / 2 + 1) * cell_,
+                       {}});
+  const auto tileAt = [&](float p, int32_t first, int end) {
+    return int(std::clamp((p / cell_ - float(first)) / side, 0.0f, float(end - 1)));
+  };
   for (uint32_t i = 0; i < fills_.size(); ++i) {
     if (sources_[fills_[i].source].isGlass) continue;
+    const auto [low, high] = boxOf(fills_[i].face);
+    for (int y = tileAt(low.y, box_.y, rows); y <= tileAt(high.y, box_.y, rows); ++y)
+      for (int x = tileAt(low.x, box_.x, columns); x <= tileAt(high.x, box_.x, columns); ++x)
+        if (Tile& tile = tiles[size_t(y * columns + x)]; reaches(fills_[i].face, tile.middle, tile.reach))
+          tile.fills.push_back(i);
+  }
+  return tiles;
+}
+
+void FillOrder::paint(const Tile& tile, std::vector<Cell>& cells) const {
+  const Rect& box = tile.box;
+  cells.assign(size_t(box.w) * size_t(box.h), {-endless, none, none});
+  const Vec2f origin{float(box_.x + box.x), float(box_.y + box.y)};
+  for (const uint32_t i : tile.fills) {
     PageFace face = fills_[i].face;
     // A pixel shows what lies at its corner.
-    for (Vec3f& p : face.corners) p.x = p.x / cell_ - float(box_.x) + 0.5f, p.y = p.y / cell_ - float(box_.y) + 0.5f;
+    for (Vec3f& p : face.corners) p.x = p.x / cell_ - origin.x + 0.5f, p.y = p.y / cell_ - origin.y + 0.5f;
     const PixelFace pixels(face);
     if (!pixels.hasArea()) continue;
-    pixels.forRows(0, box_.h, box_.w, [&](int y, int from, int to) {
-      Cell* const row = &cells_[size_t(y) * size_t(box_.w)];
+    pixels.forRows(0, box.h, box.w, [&](int y, int from, int to) {
+      Cell* const row = &cells[size_t(y) * size_t(box.w)];
       const float start = pixels.depthAt(from + 0.5, y + 0.5), change = pixels.change();
       const float same = rounding(pixels, start);
       for (int x = from; x < to; ++x) {
@@ -151,11 +204,13 @@ void FillOrder::paintCells() {
 
 void FillOrder::dropUnseen() {
   if (fills_.empty()) return;
-  paintCells();
   std::vector<bool> isSeen(fills_.size());
-  for (const Cell& cell : cells_)
-    if (cell.nearest != none) isSeen[cell.nearest] = isSeen[cell.last] = true;
-  cells_ = {};
+  std::vector<Cell> cells;
+  for (const Tile& tile : divide()) {
+    paint(tile, cells);
+    for (const Cell& cell : cells)
+      if (cell.nearest != none) isSeen[cell.nearest] = isSeen[cell.last] = true;
+  }
   size_t kept = 0;
   for (size_t i = 0; i < fills_.size(); ++i)
     if (isSeen[i] || sources_[fills_[i].source].isGlass) fills_[kept++] = fills_[i];
@@ -163,27 +218,30 @@ void FillOrder::dropUnseen() {
 }
 
 std::vector<FillOrder::Covered> FillOrder::findCovered(std::vector<CoveredPicture>& pictures) {
-  paintCells();
   pictures.clear();
   std::vector<Covered> covered;
   std::vector<uint32_t> places(fills_.size(), none);
   std::vector<std::pair<uint32_t, uint32_t>> ofPictures;  // sources with their cells
-  for (uint32_t i = 0; i < cells_.size(); ++i) {
-    const Cell& cell = cells_[i];
-    if (cell.nearest == none || cell.nearest == cell.last) continue;
+  const auto note = [&](const Cell& cell, int32_t column, int32_t row) {
+    if (cell.nearest == none || cell.nearest == cell.last) return;
     const uint32_t source = fills_[cell.nearest].source;
-    if (looksLike(source, fills_[cell.last].source)) continue;
-    if (sources_[source].picture) {
-      ofPictures.push_back({source, i});
-      continue;
-    }
+    if (looksLike(source, fills_[cell.last].source)) return;
+    if (sources_[source].picture) return void(ofPictures.push_back({source, uint32_t(row * box_.w + column)}));
     uint32_t& place = places[cell.nearest];
     if (place == none)
       place = uint32_t(covered.size()), covered.push_back({cell.nearest, {endless, endless}, {-endless, -endless}, {}});
-    const float x = float(int32_t(i) % box_.w + box_.x) * cell_, y = float(int32_t(i) / box_.w + box_.y) * cell_;
+    const float x = float(column + box_.x) * cell_, y = float(row + box_.y) * cell_;
     Covered& c = covered[place];
     c.low = {std::min(c.low.x, x - cell_), std::min(c.low.y, y - cell_)};
     c.high = {std::max(c.high.x, x + cell_), std::max(c.high.y, y + cell_)};
+  };
+  std::vector<Cell> cells;
+  for (Tile& tile : divide()) {
+    dropGround(tile);
+    if (tile.fills.empty()) continue;
+    paint(tile, cells);
+    const Rect& box = tile.box;
+    for (int32_t i = 0; i < box.w * box.h; ++i) note(cells[size_t(i)], box.x + i % box.w, box.y + i / box.w);
   }
   std::ranges::sort(covered, {}, &Covered::fill);
   std::ranges::stable_sort(ofPictures, {}, &std::pair<uint32_t, uint32_t>::first);
@@ -204,7 +262,6 @@ std::vector<FillOrder::Covered> FillOrder::findCovered(std::vector<CoveredPictur
     }
     pictures.push_back(std::move(picture));
   }
-  cells_ = {};
   return covered;
 }
 

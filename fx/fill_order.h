@@ -45,6 +45,13 @@ class FillOrder {
     float depth;
     uint32_t nearest, last;
   };
+  // A part of the page whose cells stay in the caches, and the fills that may reach into it.
+  struct Tile {
+    Rect box;      // in cells
+    Vec2f middle;  // in pixels, as the way from there to each side
+    float reach;
+    std::vector<uint32_t> fills;
+  };
   // A fill that is to be sent in this box.
   struct Covered {
     uint32_t fill;
@@ -54,7 +61,9 @@ class FillOrder {
 
   bool hasColours() const;
   bool looksLike(uint32_t source, uint32_t other) const;
-  void paintCells();
+  std::vector<Tile> divide();
+  void dropGround(Tile& tile) const;
+  void paint(const Tile& tile, std::vector<Cell>& cells) const;
   std::vector<Covered> findCovered(std::vector<CoveredPicture>& pictures);
   bool findBefore(std::vector<Covered>& covered) const;
   void sendSeen(std::span<const Covered> covered, const ExportCallbacks& host) const;
@@ -67,5 +76,4 @@ class FillOrder {
   // Of the page around all fills.
   Rect box_;        // in cells from its bottom left corner
   float cell_ = 1;  // in pixels
-  std::vector<Cell> cells_;
 };

@@ -29,7 +29,7 @@ bool VectorSink::keepsLines() const {
 bool VectorSink::keepsFills() const {
   const RDRenderState& view = *context_->renderState;
   const bool hasDepth = !view.wireframeDisplay && !view.view2d && !context_->flatDrawing;
-  return hasDepth && !(view.hiddenLineDisplay && view.hiddenLineFill) && !context_->exportState;
+  return hasDepth && !context_->exportState;
 }
 
 // Neither do wide lines and characters hide others, nor what shows them.

@@ -65,12 +65,12 @@ struct Drawing : BoundView {
   }
 
   // In lines, in colours with their edges, and with glass that one sees through. A pixel of a thousand may stray.
-  void expectSameExport(bool inLines = true) {
+  void expectSameExport() {
     const std::pair<const char*, std::function<void()>> displays[] = {
         {"lines", [&] { rd_viewRasterHLine(view, 0, 16); }},
         {"colours", [&] { rd_viewRasterHLine(view, 0, 17); }},
         {"fills", [&] { rd_viewSmooth(view, 0, 16 | 32); }}};
-    for (const auto& [name, show] : std::span(displays).subspan(inLines ? 0 : 1)) {
+    for (const auto& [name, show] : displays) {
       const float paper[] = {1, 1, 1};
       rd_assignDC(view, rdw_dc(window), size, corner, size, paper);
       show();
@@ -156,14 +156,14 @@ TEST(ExportedScenes, AnAssemblyWithAQuarterCutOut) {
   assembly.expectSameExport();
 }
 
-// No order is right for them, and what lies on them stays. Without colours nothing is sent once more.
+// No order is right for them, and what lies on them stays.
 TEST(ExportedScenes, SolidsThatReachThroughEachOther) {
   for (const int32_t perspective : {1, 0}) {
     Drawing crossing(240, 180);
     const double eye[] = {60, -90, 70}, ahead[] = {-60, 90, -70}, up[] = {0, 0, 1};
     rd_defineCamera(crossing.view, eye, ahead, up, -24, 24, -18, 18, 10, 300, 130, perspective);
     crossing.slab(0x80C0E0, rectangle(1, 0, -18, -10, 18, 10), 1, 2);
-    const double wide[] = {-16, -0.5, 6, 16, -0.5, 2}, points[] = {8, -0.5, 7, 14, -0.5, 7};
+    const double wide[] = {-12, -0.5, 5.5, 16, -0.5, 2}, points[] = {8, -0.5, 7, 14, -0.5, 7};
     crossing.element(rd_defineMatSymbExt(0x008000, 0, 0, 0, 2, 2, 0, 0, 0),
                      [&](RDElement* e) { rd_addLineStrip(e, 2, wide); });
     crossing.element(rd_defineMatSymb(0x0000FF, 0, 7, 0), [&](RDElement* e) { rd_addPointStrip(e, 2, points); });
@@ -173,6 +173,6 @@ TEST(ExportedScenes, SolidsThatReachThroughEachOther) {
     crossing.slab(0xC060C0, rectangle(1, -14, 2, -6, 12, -2), 1, 24);
     crossing.slab(0x60C060, rectangle(2, -14, -6, -3, 10, 3), 2, 21);
     crossing.slab(0x80FFC080, rectangle(0, 5, -15, -8, 14, 5), 0, 1);
-    crossing.expectSameExport(false);
+    crossing.expectSameExport();
   }
 }
