@@ -267,11 +267,14 @@ std::vector<FillOrder::Covered> FillOrder::findCovered(std::vector<CoveredPictur
 
 // False when there are too many.
 bool FillOrder::findBefore(std::vector<Covered>& covered) const {
+  if (covered.empty()) return true;
   constexpr int side = 128;
-  const Vec2f origin{float(box_.x) * cell_, float(box_.y) * cell_};
-  const Vec2f scale{side / (float(box_.w) * cell_), side / (float(box_.h) * cell_)};
-  const auto column = [&](float x) { return std::clamp(int((x - origin.x) * scale.x), 0, side - 1); };
-  const auto row = [&](float y) { return std::clamp(int((y - origin.y) * scale.y), 0, side - 1); };
+  Box all;
+  for (const Covered& c : covered) all.add(c.low), all.add(c.high);
+  const Vec2f size = all.high - all.low + Vec2f{1, 1};
+  const auto place = [](float way, float whole) { return int(std::clamp(way * side / whole, 0.0f, side - 1.0f)); };
+  const auto column = [&](float x) { return place(x - all.low.x, size.x); };
+  const auto row = [&](float y) { return place(y - all.low.y, size.y); };
   const auto forParts = [&](Vec2f low, Vec2f high, auto visit) {
     for (int y = row(low.y); y <= row(high.y); ++y)
       for (int x = column(low.x); x <= column(high.x); ++x) visit(x, y);
