@@ -90,7 +90,6 @@ enum : uint32_t {
   Plain = 0x2000,                          // draw as not styled; Styled takes precedence
   GoesOn = 0x10000,                        // the pattern runs on from the string that was drawn before
   Unseen = 0x20000,                        // nothing is drawn, but the pattern runs on over it
-  InSegment = 0x40000,                     // the string begins where a segment was cut
   Outline = Closed | JoinStart | JoinEnd,  // a whole closed outline whose last point repeats the first
   SmoothOutline = Outline | Smooth,
   Passed = Closed | Smooth,  // what every piece of a cut string keeps

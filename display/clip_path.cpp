@@ -277,7 +277,7 @@ void ClipPath::addPolyline(bool unseen) {
   for (size_t i = 0; i + 1 < points_.count; ++i) {
     const auto add = [&](double begin, double end, bool cutOff) {
       if (!goesOn || begin > 0 || runs_.back().unseen != cutOff) {
-        runs_.push_back({positions_.size(), 1, i == 0 && begin == 0, false, begin > 0, cutOff});
+        runs_.push_back({positions_.size(), 1, i == 0 && begin == 0, false, cutOff});
         appendOn(i, i + 1, begin);
       }
       appendOn(i, i + 1, end);

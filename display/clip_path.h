@@ -31,8 +31,8 @@ class ClipPath {
 
   struct Run {
     size_t first, count;
-    bool fromStart, toEnd;   // whether it reaches the first and the last loaded point
-    bool inSegment, unseen;  // begins where a segment was cut; was cut off
+    bool fromStart, toEnd;  // whether it reaches the first and the last loaded point
+    bool unseen;            // was cut off
   };
   const std::vector<Run>& runs() const { return runs_; }
   // The groups refer to the vertices from their first one on.

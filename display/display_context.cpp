@@ -166,7 +166,7 @@ void DisplayContext::drawPolyline(uint32_t flags) {
     if (!run.toEnd) word = (word & ~LineFlag::JoinEnd) | LineFlag::OpenEnd;
     if (plain) word = 0;
     if (run.count == 2 && asString) word |= LineFlag::LoneSegment;
-    if (unseen) word |= (run.unseen ? LineFlag::Unseen : 0u) | (run.inSegment ? LineFlag::InSegment : 0u);
+    if (run.unseen) word |= LineFlag::Unseen;
     fx.lines({.flags = word,
               .points = {run.count, path.positions() + run.first},
               .colours = path.colours() ? path.colours() + run.first : nullptr});

@@ -64,7 +64,6 @@ void RDKelvor::keepLines(uint32_t flags, size_t indexCount, const uint16_t* indi
   const uint32_t look = late_.use(lineLook()), hidden = hiddenLook();
   uint8_t run = 0;
   if (flags & LineFlag::GoesOn) run |= LateLines::GoesOn;
-  if (flags & LineFlag::InSegment) run |= LateLines::InSegment;
   if (flags & LineFlag::Unseen) run |= LateLines::Unseen;
   const auto segment = [&](size_t a, size_t b, uint8_t kind) {
     if (a >= set_.count || b >= set_.count) return;

@@ -32,10 +32,9 @@ class LateLines {
     Strip = 1,      // its segments are joined; else it is a single one
     Closed = 2,     // and its last place is the first one
     GoesOn = 4,     // the pattern runs on from the line before
-    InSegment = 8,  // with the pixel that that one ended in
-    Unseen = 16,    // it only lets the pattern run on
-    Coloured = 32,  // a colour for each place
-    Turns = 64,     // towards the eye or away within a pixel: the ends of each segment in space
+    Unseen = 8,     // it only lets the pattern run on
+    Coloured = 16,  // a colour for each place
+    Turns = 32,     // towards the eye or away within a pixel: the ends of each segment in space
   };
   struct Ends {
     Vec3f from, to;
