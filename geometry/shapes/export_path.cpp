@@ -92,12 +92,13 @@ bool sendSeen(RDDrawContext& context, const CurveChain& outline, PathMode mode, 
     if (closed) return false;
     contours.setPlane({});
   }
+  bool isCut = false;
   if (!context.insideView) {
     const FarParts far(*context.renderState);
     if (std::ranges::any_of(contours.contours, [&](const ContourRecord& c) {
           return far.reaches({c.points, c.count});
         })) {
-      far.cut(contours, closed);
+      far.cut(contours, closed), isCut = true;
       if (contours.contours.empty()) return true;
       PlaneBasis plane = contours.plane;
       plane.origin = contours.contours[0].first();
@@ -105,7 +106,7 @@ bool sendSeen(RDDrawContext& context, const CurveChain& outline, PathMode mode, 
     }
   }
   contours.projectContours();
-  if (closed) contours.orientLoops();
+  if (closed) isCut ? contours.orientLoops() : contours.orientRegions();
   if (!context.insideView)
     for (const Plane& plane : context.renderState->savedPlanes) {
       // What lies in the far plane is still seen.

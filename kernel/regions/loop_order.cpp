@@ -199,3 +199,26 @@ void RegionTessellator::orderLoops(ContourList& list) const {
   if (list.loops().size() > 1) sortLoops(list, false);
 }
 void RegionTessellator::orientLoops() { sortLoops(contours, true); }
+
+void RegionTessellator::orientRegions() {
+  // Few steps tell which way round a curve leads.
+  const auto runsClockwise = [&](ContourList::Loop loop) {
+    constexpr size_t steps = 4;
+    const Vec2f start = plane.flat(loop[0].points[0]);
+    Vec2f before{};
+    double area = 0;
+    for (const ContourRecord& piece : loop)
+      for (size_t i = 0; i < (piece.isCurve() ? steps : piece.count); ++i) {
+        const Vec3f p = piece.isCurve() ? piece.segment().pointAt(float(i) / steps) : piece.points[i];
+        const Vec2f at = plane.flat(p) - start;
+        area += cross(before, at), before = at;
+      }
+    return area < 0;
+  };
+  bool turns = false;
+  const ContourRecord* outer = nullptr;
+  for (const ContourList::Loop loop : contours.loops()) {
+    if (!outer || loop[0].id != outer->id) outer = &loop[0], turns = runsClockwise(loop);
+    if (turns) ContourList::reverse(loop);
+  }
+}

@@ -145,6 +145,8 @@ class RegionTessellator {
   void orderLoops(ContourList& list) const;
   // The same, and outer loops run counter-clockwise in the plane then, holes clockwise.
   void orientLoops();
+  // The same for loops of built regions, of which each id has one: they are nested and sorted already.
+  void orientRegions();
   // How each loop lies in the plane, and in the others.
   struct LoopPlace {
     size_t depth = 0;  // loops around it
