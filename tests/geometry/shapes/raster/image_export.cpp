@@ -74,6 +74,17 @@ struct Page : PlotView {
     const double corners[] = {110, 10, 0, 180, 10, 0, 110, 52, 0, 180, 52, 0};
     capture(rd_defineMultiResImage(corners, 1000, 600, 256, 256, 0, 1, 0, 4));
   }
+  // In wireframe display.
+  void hatchedArea(double left, double bottom, double right, double top) {
+    const uint8_t open[4] = {};
+    rd_defineTexture(4, nullptr, 2, 2, 1, 5, open);
+    rd_setFillTexture(4, 4, nullptr);
+    element(rd_defineMatSymbExt(0, 0, 1, 0, 0, 0, 0, 4, 0), [&](RDElement* e) {
+      const double corners[] = {left, bottom, 0, right, bottom, 0, right, top, 0, left, top, 0};
+      rd_addShape(e, 4, corners, 1);
+    });
+    rd_viewWireframe(view, 0, 0);
+  }
   void bind(double scale = 1) {
     const float paper[] = {1, 1, 1};
     ASSERT_EQ(rd_assignPlot(view, 200, 150, 0, 0, 0, 0, 0, 0, scale, 64, 48, paper), 0);
@@ -224,14 +235,7 @@ TEST(ImageExport, HiddenLineViewsShowTheHatchesOfSolids) {
 
 TEST(ImageExport, HatchedAreasKeepTheirOutline) {
   Page page;
-  const uint8_t open[4] = {};
-  rd_defineTexture(4, nullptr, 2, 2, 1, 5, open);
-  rd_setFillTexture(4, 4, nullptr);
-  page.element(rd_defineMatSymbExt(0, 0, 1, 0, 0, 0, 0, 4, 0), [](RDElement* e) {
-    const double corners[] = {10, 10, 0, 50, 10, 0, 50, 40, 0, 10, 40, 0};
-    rd_addShape(e, 4, corners, 1);
-  });
-  rd_viewWireframe(page.view, 0, 0);
+  page.hatchedArea(10, 10, 50, 40);
   page.bind();
   for (const uint32_t flags : {0u, 2u}) {
     ASSERT_EQ(exportPage(page, flags), 0);
@@ -251,14 +255,7 @@ TEST(ImageExport, HatchedAreasKeepTheirOutline) {
 
 TEST(ImageExport, HatchesOfATurnedPlanKeepTheirSize) {
   Page page;
-  const uint8_t open[4] = {};
-  rd_defineTexture(4, nullptr, 2, 2, 1, 5, open);
-  rd_setFillTexture(4, 4, nullptr);
-  page.element(rd_defineMatSymbExt(0, 0, 1, 0, 0, 0, 0, 4, 0), [](RDElement* e) {
-    const double corners[] = {80, 60, 0, 100, 60, 0, 100, 80, 0, 80, 80, 0};
-    rd_addShape(e, 4, corners, 1);
-  });
-  rd_viewWireframe(page.view, 0, 0);
+  page.hatchedArea(80, 60, 100, 80);
   ASSERT_EQ(rd_assignPlot(page.view, 200, 150, 100, 75, 200, 0.5, 1, 0, 1, 200, 150, nullptr), 0);
   ASSERT_EQ(exportPage(page, 0), 0);
   EXPECT_EQ(received.pieces, 1);
