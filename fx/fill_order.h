@@ -12,6 +12,7 @@
 #include "draw/covered_picture.h"
 #include "draw/render_state.h"
 #include "fx/seen_faces.h"
+#include "fx/seen_outline.h"
 
 class FillOrder {
  public:
@@ -45,17 +46,21 @@ class FillOrder {
     float depth;
     uint32_t nearest, last;
   };
-  // A part of the page whose cells stay in the caches, and the fills that may reach into it.
+  // From the corner of the box.
+  struct CellPlace {
+    int32_t x, y;
+  };
+  // A part of the page whose cells stay in the caches, and the fills that may reach into it or the cells around.
   struct Tile {
     Rect box;      // in cells
-    Vec2f middle;  // in pixels, as the way from there to each side
+    Vec2f middle;  // in pixels, as the way from there to the end of the cells around
     float reach;
     std::vector<uint32_t> fills;
   };
   // A fill that is to be sent in this box.
   struct Covered {
     uint32_t fill;
-    Vec2f low, high;
+    PageBox box;
     std::vector<uint32_t> before;  // fills that may hide it there
   };
 
@@ -64,10 +69,10 @@ class FillOrder {
   std::vector<Tile> divide();
   void dropGround(Tile& tile) const;
   void paint(const Tile& tile, std::vector<Cell>& cells) const;
+  CoveredPicture pictureOf(const Source& source, std::span<const CellPlace> seen) const;
   std::vector<Covered> findCovered(std::vector<CoveredPicture>& pictures);
   bool findBefore(std::vector<Covered>& covered) const;
   void sendSeen(std::span<const Covered> covered, const ExportCallbacks& host) const;
-  void sendAlike(std::span<const Covered> covered, const ExportCallbacks& host) const;
 
   std::vector<Source> sources_;
   std::vector<Fill> fills_;

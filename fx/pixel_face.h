@@ -5,6 +5,7 @@
 #include <cmath>
 #include <limits>
 
+#include "draw/edge_rule.h"
 #include "fx/seen_faces.h"
 
 // A face over the pixels whose centres it covers, in a band of rows of the page.
@@ -23,6 +24,8 @@ class PixelFace {
   float slope() const { return float(std::abs(riseX_) + std::abs(riseY_)); }
   float depthAt(double x, double y) const { return float(start_ + riseX_ * x + riseY_ * y); }
   float change() const { return float(riseX_); }
+  // Depths that differ by no more are those of one plane.
+  float rounding(float depth) const { return slope() / 64 + 4 * edgeRule::rounding * std::abs(depth); }
 
   // Calls row(y, from, end) with the pixels of each row, until it says no.
   template <class Row>

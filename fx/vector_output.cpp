@@ -129,7 +129,7 @@ void VectorSink::Batch::polygon(const Vec3f* corners, size_t count) {
   ConvexFace polygon;
   polygon.count = count;
   std::copy_n(corners, count, polygon.corners);
-  if (!polygon.clip(context_.renderState->savedPlanes)) return;
+  if (!context_.insideView && !polygon.clip(context_.renderState->savedPlanes)) return;
   if (pointCount_ + polygon.count > MaxPoints) send();
   const size_t first = pointCount_;
   for (size_t i = 0; i < polygon.count; ++i) step(i == 0 ? 'm' : 'l', polygon.corners[i]);

@@ -1,0 +1,107 @@
+#include "fx/seen_outline.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+#include <vector>
+
+#include "base/cut_polygon.h"
+#include "fx/pixel_face.h"
+#include "kernel/regions/build_region.h"
+
+namespace {
+
+using Polygon = std::vector<Vec3f>;
+
+Polygon flat(const PageFace& face) {
+  Polygon polygon(face.corners, face.corners + 3);
+  for (Vec3f& p : polygon) p.z = 0;
+  return polygon;
+}
+
+float areaOf(std::span<const Vec3f> polygon) {
+  float twice = 0;
+  for (size_t i = 2; i < polygon.size(); ++i) twice += cross(polygon[i - 1] - polygon[0], polygon[i] - polygon[0]).z;
+  return twice / 2;
+}
+
+// Counter-clockwise.
+void addLoop(RegionTessellator& loops, Polygon polygon) {
+  const float area = areaOf(polygon);
+  if (!(std::abs(area) > 1 / 512.0f)) return;
+  if (area < 0) std::ranges::reverse(polygon);
+  loops.pendingFlags = ContourRecord::NewLoop;
+  loops.addClosedContour({polygon.size(), polygon.data()});
+}
+
+// Many viewers fill each pixel that an area touches.
+bool isWide(std::span<const Vec3f> loop) {
+  float around = 0;
+  for (size_t i = 1; i < loop.size(); ++i) around += length(loop[i] - loop[i - 1]);
+  return 2 * std::abs(areaOf(loop)) > 0.25f * around;
+}
+
+// Calls loop(points, isOuter) with the corners of each, of which the last is the first again.
+template <class Loop>
+void forLoops(const BuiltRegion& region, Loop loop) {
+  for (const CurvePiece& piece : region.pieces)
+    loop(std::span(region.points).subspan(size_t(piece.firstPoint), piece.count()),
+         bool(piece.word & CurvePiece::NewRegion));
+}
+
+}  // namespace
+
+void SeenOutline::add(const PageFace& fill, const PageBox& box, std::span<const Other> others) {
+  Polygon part = cutPolygon(flat(fill), [&](const Vec3f& p) { return p.x - box.low.x; });
+  part = cutPolygon(part, [&](const Vec3f& p) { return box.high.x - p.x; });
+  part = cutPolygon(part, [&](const Vec3f& p) { return p.y - box.low.y; });
+  part = cutPolygon(part, [&](const Vec3f& p) { return box.high.y - p.y; });
+  if (part.size() < 3) return;
+  if (areaOf(part) < 0) std::ranges::reverse(part);
+
+  RegionTessellator hidden;
+  const PixelFace own(fill);
+  for (const Other& other : others) {
+    const PixelFace before(other.face);
+    if (!before.hasArea()) continue;
+    const auto ahead = [&](const Vec3f& p) {
+      const float depth = own.depthAt(p.x, p.y), same = std::max(own.rounding(depth), before.rounding(depth));
+      return before.depthAt(p.x, p.y) - depth + (other.wins ? same : -same);
+    };
+    Polygon common = cutPolygon(flat(other.face), ahead);
+    for (size_t k = 0; k < part.size() && common.size() >= 3; ++k) {
+      const Vec3f &a = part[k], side = part[(k + 1) % part.size()] - a;
+      common = cutPolygon(common, [&](const Vec3f& p) { return cross(side, p - a).z; });
+    }
+    if (common.size() >= 3) addLoop(hidden, std::move(common));
+  }
+  addLoop(loops_, std::move(part));
+  if (hidden.contours.empty()) return;
+  hidden.setPlane({});
+  forLoops(buildRegion(hidden, {.unite = true, .solid = true, .triangles = false, .leftovers = false}),
+           [&](std::span<const Vec3f> loop, bool) {
+             loops_.pendingFlags = ContourRecord::NewLoop;
+             loops_.addClosedContour({loop.size() - 1, loop.data()});
+           });
+}
+
+void SeenOutline::send(const ExportCallbacks& host, const ExportLooks& looks, int32_t id) {
+  if (loops_.contours.empty()) return;
+  loops_.setPlane({});
+  std::vector<uint8_t> ops;
+  std::vector<Vec2f> points;
+  bool isShown = false;
+  forLoops(buildRegion(loops_, {.triangles = false, .leftovers = false}),
+           [&](std::span<const Vec3f> loop, bool isOuter) {
+             const bool wide = isWide(loop);
+             if (isOuter) isShown = wide;
+             if (!isShown || !wide) return;
+             if (isOuter && !ops.empty()) ops.push_back('h');
+             for (size_t i = 0; i + 1 < loop.size(); ++i)
+               ops.push_back(i == 0 ? 'm' : 'l'), points.push_back({loop[i].x, loop[i].y});
+           });
+  if (ops.empty()) return;
+  ops.push_back('h');
+  host.send(looks);
+  host.polygons(int32_t(ops.size()), ops.data(), &points[0].x, id);
+}

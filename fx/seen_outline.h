@@ -1,0 +1,37 @@
+// Around what is seen of fills that look alike, although others lie before or over them.
+#pragma once
+
+#include <cstdint>
+#include <limits>
+#include <span>
+
+#include "base/vec.h"
+#include "draw/render_state.h"
+#include "fx/seen_faces.h"
+#include "kernel/regions/region_tessellator.h"
+
+// A part of the page, in pixels.
+struct PageBox {
+  static constexpr float endless = std::numeric_limits<float>::infinity();
+  Vec2f low{endless, endless}, high{-endless, -endless};
+
+  void add(Vec2f p) {
+    low = {std::min(low.x, p.x), std::min(low.y, p.y)}, high = {std::max(high.x, p.x), std::max(high.y, p.y)};
+  }
+};
+
+class SeenOutline {
+ public:
+  struct Other {
+    PageFace face;
+    bool wins;  // where both lie in one plane
+  };
+
+  // What the others leave of the fill in this box. No two fills may be seen in one place.
+  void add(const PageFace& fill, const PageBox& box, std::span<const Other> others);
+  // Nothing when nothing is seen.
+  void send(const ExportCallbacks& host, const ExportLooks& looks, int32_t id);
+
+ private:
+  RegionTessellator loops_;  // an odd number of them lies around what is seen
+};
