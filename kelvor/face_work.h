@@ -28,7 +28,7 @@ struct FaceWork {
   const Vec3f *positions = nullptr, *normals = nullptr;
   bool areStored = false;  // these arrays and the indices: they need no copy
   Vec3f normal;            // in view coordinates, where those are missing
-  Vec3d origin;  // how it is placed
+  Vec3d origin;            // how it is placed
   Mat3f rotation, normalMatrix;
 
   float tolerance2 = 0;  // of the solids

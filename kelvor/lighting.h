@@ -96,9 +96,9 @@ class Lighting {
   bool skipShadowCasters_ = false, sorted_ = false;
   const void* sortedElement_ = nullptr;
   std::vector<Reach> reaches_, nextReaches_;  // how each spot light meets it, and the next element
-  uint64_t version_ = 1;  // of the lights
-  bool hasTerms_ = false;  // of `terms_.view`
-  float power_ = 0;  // of highlights, that `terms_` are for
+  uint64_t version_ = 1;                      // of the lights
+  bool hasTerms_ = false;                     // of `terms_.view`
+  float power_ = 0;                           // of highlights, that `terms_` are for
   LightTerms terms_;
 };
 

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 #include <bit>
-#include <type_traits>
 #include <cstring>
+#include <type_traits>
 
 namespace kelvor {
 namespace {

@@ -1,5 +1,5 @@
-// Definitions by the host's ids. A record never moves: its address is its handle. One that the host deletes goes at once
-// when nothing refers to it, others stay, empty, until `trim` finds that nobody does any more.
+// Definitions by the host's ids. A record never moves: its address is its handle. One that the host deletes goes at
+// once when nothing refers to it, others stay, empty, until `trim` finds that nobody does any more.
 #pragma once
 
 #include <algorithm>

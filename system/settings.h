@@ -22,7 +22,7 @@ struct Settings {
   int32_t d3dversion = 11;
   bool swrasterizer = false;
   bool swmetering = false;  // Kelvor measures the light also where a device paints
-  bool swdevice = false;  // devices that are programs themselves may paint
+  bool swdevice = false;    // devices that are programs themselves may paint
   bool nosilhouette = false;
   bool noshader = false;    // the forward back end says that it has no pixel shaders
   int32_t glstats = 0;      // level of back-end diagnostics in the log

@@ -22,9 +22,8 @@ void trimMaterials() {
 }
 
 void trimExtSymbologies() {
-  definitions<ExtSymbology>().trim([](Definitions<ExtSymbology>::Use use) {
-    forEachSymbology([=](const MatSymb& s) { use(s.extSymbology); });
-  });
+  definitions<ExtSymbology>().trim(
+      [](Definitions<ExtSymbology>::Use use) { forEachSymbology([=](const MatSymb& s) { use(s.extSymbology); }); });
 }
 
 void trimTextures() {
@@ -38,9 +37,8 @@ void trimTextures() {
 
 void trimColorTables() {
   definitions<ColorTable>().trim([](Definitions<ColorTable>::Use use) {
-    forEachView([=](const RDView& view) {
-      use(view.drawContext.colourTable), use(view.drawContext.resolvedList.colourTable);
-    });
+    forEachView(
+        [=](const RDView& view) { use(view.drawContext.colourTable), use(view.drawContext.resolvedList.colourTable); });
   });
 }
 

@@ -5,9 +5,9 @@
 #include "bench/support/allocations.h"
 #include "displaylist/builder.h"
 #include "displaylist/display_list.h"
+#include "paint/walk.h"
 #include "rendara.h"
 #include "tests/support/recording_glib.h"
-#include "paint/walk.h"
 
 namespace {
 

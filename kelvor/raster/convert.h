@@ -16,9 +16,7 @@ inline float onGrid(float v) { return v + 6144.0f - 6144.0f; }  // 1/2048 of a p
 // First row or column at or after v, within lo .. hi. Sides that run through the middle of pixels miss it by rounding
 // noise, far less than corners can: it belongs to them, whatever their ends are.
 constexpr float noise = 0x1p-12f;
-inline int snap(float v, int lo, int hi) {
-  return !(v > lo) ? lo : v >= hi ? hi : int(v) + (int(v) + noise < v);
-}
+inline int snap(float v, int lo, int hi) { return !(v > lo) ? lo : v >= hi ? hi : int(v) + (int(v) + noise < v); }
 // Nearest pixel, halves up; lo - 1 or hi beyond the limits.
 inline int cell(float v, int lo, int hi) {
   if (!(v >= lo - 0.5f)) return lo - 1;

@@ -1,10 +1,10 @@
 // Render state and paint context without a view, for tests of what only reads them.
 #pragma once
 
-#include "resources/symbology.h"
-#include "tests/support/recording_glib.h"
 #include "draw/draw_context.h"
 #include "draw/render_state.h"
+#include "resources/symbology.h"
+#include "tests/support/recording_glib.h"
 
 struct DrawingState {
   RDRenderState state;

@@ -16,7 +16,8 @@ TEST(LineChains, JoinWhatMeets) {
   for (int i = 1; i < 20; ++i) segments.push_back({Vec3f{float(i - 1), 0, 0}, Vec3f{float(i), 0, 0}});
   const auto onRing = [](int i) { return Vec3f{50 + 9 * std::cos(float(i % 12)), 9 * std::sin(float(i % 12)), 0}; };
   for (int i = 0; i < 12; ++i) segments.push_back({onRing(i), onRing(i + 1)});
-  for (const Vec3f& end : {Vec3f{0, 50, 0}, Vec3f{9, 59, 0}, Vec3f{9, 41, 0}}) segments.push_back({Vec3f{5, 50, 0}, end});
+  for (const Vec3f& end : {Vec3f{0, 50, 0}, Vec3f{9, 59, 0}, Vec3f{9, 41, 0}})
+    segments.push_back({Vec3f{5, 50, 0}, end});
   segments.push_back({Vec3f{NAN, 0, 0}, Vec3f{1, 0, 0}}), segments.push_back({Vec3f{3, 0, 0}, Vec3f{3, 0, 0}});
   LineChains chains;
   for (int k = 0; k < 20; ++k) {

@@ -1,5 +1,5 @@
-// Random tests: `run` is called with one seed after the other, the same ones each time. ROUNDS=n takes n new ones, SEED=n
-// begins with a given one.
+// Random tests: `run` is called with one seed after the other, the same ones each time. ROUNDS=n takes n new ones,
+// SEED=n begins with a given one.
 #pragma once
 
 #include <gtest/gtest.h>

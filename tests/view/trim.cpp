@@ -8,8 +8,8 @@
 
 namespace {
 
-// A texture on an icon and in a material, and a material of the view: both deleted while they are in use, as a host does
-// that replaces them again and again.
+// A texture on an icon and in a material, and a material of the view: both deleted while they are in use, as a host
+// does that replaces them again and again.
 TEST(Trim, DeletedDefinitionsGiveTheirMemoryBackWhenNothingUsesThem) {
   BoundView bound;
   constexpr uint32_t rounds = 100'000, texel = 0xFF0000FF;
