@@ -81,7 +81,7 @@ void drawFarQuad(RDDrawContext& context, DisplayContext* clip) {
 
 void drawBackdrop(RDView& view) {
   if (!view.drawContext.fx) return;
-  // Over all that is there, at the far end of the view; a viewlet covers its view.parent like this.
+  // Over all that is there, at the far end of the view; a viewlet covers its parent like this.
   resetDepthOffset(view.drawContext, false);
   view.drawContext.resetDrawState(state::Furniture);
   const AtExit elementsAgain([&] { view.drawContext.requestedState = 0; });

@@ -62,7 +62,7 @@ void setUpLights(const Paint& paint) {
   RDDrawContext& context = view.drawContext;
   ToneTerms& tone = view.renderState.tone;
   LightRecord* const first = (paint.asked & overlay) == overlay ? nullptr : ownLights(view);
-  // A viewlet takes over what was measured, not what was estimated from the lights of its view.parent.
+  // A viewlet takes over what was measured, not what was estimated from the lights of its parent.
   if (view.parent && !tone.known) tone.current = 0;
   context.lights = first ? first : defaultLight();
   context.lightMode = 1;

@@ -22,7 +22,7 @@ struct Shape {
   std::array<Band, 3> band;
   int bands = 0;
   bool clockwise = false;  // on the screen, as the corners came
-  Footprint footprint;     // of its texture: kelvor/texture.h
+  Footprint footprint;     // of its texture: kelvor/raster/texture.h
 };
 
 // A triangle or quad in raster coordinates.
