@@ -1,4 +1,4 @@
-// Begin and end of a frame, and what fills it where nothing is drawn.
+// What a frame has around its elements: at the back end, behind them, and over them.
 
 #include <algorithm>
 
@@ -10,7 +10,9 @@
 #include "frame/depth.h"
 #include "frame/window_context.h"
 #include "paint/background.h"
-#include "paint/paint.h"
+#include "paint/furniture.h"
+#include "paint/lights.h"
+#include "paint/passes.h"
 #include "resources/texture.h"
 #include "system/settings.h"
 #include "view/kept.h"

@@ -1,4 +1,4 @@
-// Begin and end of a frame, and what fills it where nothing is drawn.
+// What a frame has around its elements: at the back end, behind them, and over them.
 #pragma once
 
 #include <cstdint>

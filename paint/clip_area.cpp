@@ -13,7 +13,7 @@
 #include "kernel/regions/build_region.h"
 #include "kernel/regions/convex_parts.h"
 #include "kernel/regions/region_tessellator.h"
-#include "paint/paint.h"
+#include "paint/looks.h"
 #include "paint/walk.h"
 
 std::vector<Vec3f> clipFaces(RDView& view, ClipSetEntry& clip) {

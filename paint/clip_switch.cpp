@@ -1,5 +1,7 @@
 // Filled clips, which an element marks in the stencil, and clips that are cut out pixel by pixel.
 
+#include "paint/clip_switch.h"
+
 #include "base/restore.h"
 #include "display/display_context.h"
 #include "displaylist/cache.h"
@@ -7,7 +9,8 @@
 #include "draw/rdfx.h"
 #include "draw/rdglib.h"
 #include "paint/clip_area.h"
-#include "paint/paint.h"
+#include "paint/furniture.h"
+#include "paint/walk.h"
 
 namespace {
 

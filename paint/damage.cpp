@@ -1,12 +1,15 @@
 // The region of a window that elements drew in, for hosts that copy no more than that.
 
+#include "paint/damage.h"
+
 #include <algorithm>
 #include <cmath>
 
 #include "displaylist/ranges.h"
 #include "draw/projection.h"
 #include "frame/window_context.h"
-#include "paint/paint.h"
+#include "rendara/view.h"
+#include "view/view.h"
 
 // Elements grow the damaged region while they draw; a restart damages its whole area at once.
 void startDamage(RDView& view, RDWindowContext& window, const Rect& area) {

@@ -1,5 +1,7 @@
 // One frame of a view: its begin and end, the change from one viewlet to the next, and what a paint leaves behind.
 
+#include "paint/frame.h"
+
 #include <algorithm>
 #include <cmath>
 #include <utility>
@@ -17,7 +19,12 @@
 #include "frame/window_context.h"
 #include "fx/effects.h"
 #include "paint/background.h"
+#include "paint/clip_switch.h"
+#include "paint/damage.h"
+#include "paint/furniture.h"
+#include "paint/lights.h"
 #include "paint/paint.h"
+#include "paint/progress.h"
 #include "resources/texture.h"
 #include "system/settings.h"
 #include "view/kept.h"

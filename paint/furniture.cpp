@@ -1,5 +1,7 @@
 // What surrounds the elements of a frame: backdrop, window grid, and the quad over the whole view.
 
+#include "paint/furniture.h"
+
 #include <algorithm>
 #include <cmath>
 #include <random>
@@ -11,12 +13,12 @@
 #include "draw/rdfx.h"
 #include "draw/rdglib.h"
 #include "frame/window_context.h"
-#include "paint/paint.h"
 #include "rendara/resources.h"
 #include "rendara/view.h"
 #include "resources/gradient.h"
 #include "resources/texture.h"
 #include "view/kept.h"
+#include "view/view.h"
 
 namespace {
 

@@ -10,7 +10,10 @@
 #include "draw/rdfx.h"
 #include "frame/copy_frame.h"
 #include "frame/window_context.h"
-#include "paint/paint.h"
+#include "paint/clip_switch.h"
+#include "paint/damage.h"
+#include "paint/export.h"
+#include "paint/frame.h"
 #include "resources/symbology.h"
 #include "resources/texture.h"
 

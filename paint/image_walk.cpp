@@ -4,7 +4,8 @@
 #include "base/restore.h"
 #include "displaylist/display_list.h"
 #include "displaylist/image_tiles.h"
-#include "paint/paint.h"
+#include "paint/export.h"
+#include "paint/walk.h"
 #include "rendara/images.h"
 
 namespace {

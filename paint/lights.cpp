@@ -1,11 +1,13 @@
 // The lights of a frame: in view coordinates, and at the back end.
 
+#include "paint/lights.h"
+
 #include <algorithm>
 
 #include "displaylist/display_list.h"
 #include "draw/rdglib.h"
 #include "frame/luminance.h"
-#include "paint/paint.h"
+#include "frame/window_context.h"
 #include "resources/light.h"
 #include "system/settings.h"
 

@@ -1,7 +1,7 @@
 // How an element looks in the frame that is painted: its symbology, and the view mode that it was made in.
+#include "paint/looks.h"
+
 #include "draw/draw_context.h"
-#include "paint/paint.h"
-#include "paint/walk.h"
 #include "resources/color_table.h"
 #include "resources/symbology.h"
 

@@ -1,12 +1,6 @@
 // The paint driver: one call of the host becomes one frame of a view with its viewlets.
 
 #include "paint/paint.h"
-#include "draw/projection.h"
-#include "frame/luminance.h"
-#include "frame/present.h"
-#include "paint/background.h"
-#include "paint/ranges.h"
-#include "view/kept.h"
 
 #include <algorithm>
 #include <cmath>
@@ -17,10 +11,24 @@
 #include "displaylist/display_list.h"
 #include "displaylist/image_tiles.h"
 #include "draw/depth_range.h"
+#include "draw/projection.h"
 #include "draw/rdglib.h"
+#include "frame/luminance.h"
+#include "frame/present.h"
 #include "frame/window_context.h"
+#include "paint/background.h"
+#include "paint/damage.h"
+#include "paint/export.h"
+#include "paint/frame.h"
+#include "paint/furniture.h"
+#include "paint/lights.h"
+#include "paint/looks.h"
+#include "paint/passes.h"
+#include "paint/progress.h"
+#include "paint/ranges.h"
 #include "system/log.h"
 #include "system/settings.h"
+#include "view/kept.h"
 
 namespace {
 
@@ -90,6 +98,15 @@ void restart(const Paint& paint) {
   else
     beginAnew(view);
   paint.walk().begun = true;  // behind viewlets, too, that are painted before it
+}
+
+// Takes back the smaller viewport of a metered paint.
+void restoreViewport(const Paint& paint) {
+  if (!(paint.asked & paint::Metered)) return;
+  RDRenderState& state = paint.view.renderState;
+  state.viewport = state.savedViewport;
+  state.updatePixelScales();
+  savePlanes(state);
 }
 
 int32_t paintNow(RDView* view, uint32_t mode, const PaintJob& job) {
@@ -288,14 +305,6 @@ int32_t paintOneView(const Paint& paint) {
   else if (status && walks)
     walk.lines = context.glib->pauseLines();
   return status;
-}
-
-void restoreViewport(const Paint& paint) {
-  if (!(paint.asked & paint::Metered)) return;
-  RDRenderState& state = paint.view.renderState;
-  state.viewport = state.savedViewport;
-  state.updatePixelScales();
-  savePlanes(state);
 }
 
 int32_t closePaint(const Paint& paint, int32_t status) {

@@ -1,5 +1,7 @@
 // The passes after the main one: soft, transparent and overlaid parts of elements, from their own slots.
 
+#include "paint/passes.h"
+
 #include "base/restore.h"
 #include "displaylist/display_list.h"
 #include "draw/depth_range.h"
@@ -7,7 +9,9 @@
 #include "frame/depth.h"
 #include "frame/window_context.h"
 #include "paint/background.h"
-#include "paint/paint.h"
+#include "paint/clip_switch.h"
+#include "paint/frame.h"
+#include "paint/looks.h"
 #include "system/settings.h"
 #include "view/kept.h"
 

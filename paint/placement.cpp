@@ -5,8 +5,9 @@
 #include "display/display_context.h"
 #include "displaylist/clips.h"
 #include "draw/draw_context.h"
-#include "paint/paint.h"
+#include "paint/clip_switch.h"
 #include "system/settings.h"
+#include "view/view.h"
 
 namespace {
 

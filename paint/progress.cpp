@@ -1,11 +1,15 @@
 // What a window still owes its host. Elements that can go on top of the picture are painted when it is their turn; for
 // all others their place becomes stale, and is painted anew, cut to it, once the rest is done.
 
+#include "paint/progress.h"
+
 #include "base/restore.h"
 #include "displaylist/display_list.h"
 #include "draw/edge_rule.h"
 #include "draw/projection.h"
 #include "frame/window_context.h"
+#include "paint/lights.h"
+#include "paint/looks.h"
 #include "paint/paint.h"
 #include "paint/ranges.h"
 #include "resources/symbology.h"

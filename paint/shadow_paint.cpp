@@ -10,7 +10,9 @@
 #include "draw/rdfx.h"
 #include "draw/rdglib.h"
 #include "frame/window_context.h"
-#include "paint/paint.h"
+#include "paint/lights.h"
+#include "paint/passes.h"
+#include "paint/progress.h"
 #include "view/kept.h"
 
 namespace {

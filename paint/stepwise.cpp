@@ -7,6 +7,8 @@
 #include "draw/rdglib.h"
 #include "frame/window_context.h"
 #include "paint/background.h"
+#include "paint/export.h"
+#include "paint/frame.h"
 #include "paint/occlusion.h"
 #include "paint/paint.h"
 #include "rendara/displaylist.h"

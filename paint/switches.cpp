@@ -10,7 +10,7 @@
 #include "frame/window_context.h"
 #include "paint/background.h"
 #include "paint/immediate.h"
-#include "paint/paint.h"
+#include "paint/passes.h"
 #include "rendara/view.h"
 #include "system/settings.h"
 #include "view/kept.h"

@@ -92,14 +92,6 @@ uint32_t prepareRecord(RDView* view, ElementRecord* record);
 // Draws the records of an element from a blank one on: the blank areas cover only what the rest leaves free.
 void drawElementNow(RDView* view, ElementRecord* from, const double* depth);
 
-// The symbology that an element is drawn with, never null: merged with the highlight when asked, colour indices looked
-// up.
-const MatSymb* resolveSymbology(const RDDrawContext& context, const MatSymb* symbology, bool highlight);
-// Makes it current; the back end is told before the next primitive.
-void useSymbology(RDDrawContext& context, const MatSymb* symbology);
-
-// The planes that cut what is drawn under a clip set: those of the filled clip that is on, then its own.
-PlaneSet* cuttingPlanes(const RDDrawContext& context, const ClipSetEntry& clipSet);
 // Switches filled clips so that the one of a clip set is on.
 void followClipSet(RDView& view, const ClipSetEntry& clipSet);
 // The state bits that a highlighted element asks for, unless a constant colour is in force.

@@ -1,7 +1,9 @@
 #include <gtest/gtest.h>
 
-#include "paint/paint.h"
+#include "draw/view_record.h"
+#include "paint/furniture.h"
 #include "rendara/resources.h"
+#include "rendara/view.h"
 #include "resources/texture.h"
 #include "tests/view/scene.h"
 

@@ -7,8 +7,9 @@
 
 #include "displaylist/display_list.h"
 #include "draw/rdfx.h"
-#include "paint/paint.h"
+#include "rendara/view.h"
 #include "tests/view/scene.h"
+#include "view/view.h"
 
 namespace {
 

@@ -4,7 +4,8 @@
 
 #include "base/restore.h"
 #include "displaylist/display_list.h"
-#include "paint/paint.h"
+#include "paint/passes.h"
+#include "rendara/view.h"
 #include "tests/support/recording_glib.h"
 #include "tests/view/scene.h"
 #include "view/kept.h"

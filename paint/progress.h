@@ -1,0 +1,21 @@
+// What a window still owes its host: elements that no paint has shown, and places that have to be painted anew.
+#pragma once
+
+#include "paint/paint.h"
+
+// Nothing of the view and its viewlets counts as painted.
+void beginAnew(RDView& view);
+// The same, over a background that stays.
+void beginBlank(RDView& view);
+// A part of the window begins anew.
+void beginPart(RDView& view);
+// The picture of a view cannot go on after a stop, or lacks what was added meanwhile: the next paint begins anew.
+void startOver(const Paint& paint, bool stopped);
+
+// Paints all that is owed, in the part of the window that is asked for.
+int32_t paintOn(RDView& view, const PaintJob& job);
+// Paints a part of the window anew.
+int32_t paintPart(RDView& view, const PaintJob& job, const Rect& area);
+// The pixels around a part of a picture that are painted with it: its lines ask the faces there whether they are seen,
+// and what is softened asks its neighbours.
+int32_t marginOf(RDView& view);
