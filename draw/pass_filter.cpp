@@ -53,6 +53,40 @@ void sortByPass(const RDDrawContext& context, const Transparency& codes, PassSwi
   }
 }
 
+// Whether wireframe display draws the outline of a filled area together with the area.
+bool drawsFilledOutline(const RDDrawContext& context, bool strict) {
+  if (!context.locate.mode && context.outlinedFills && outlineShows(context)) return true;
+  // The outline of a fill that is painted later is drawn by itself. Exports have but one pass, as have the pictures
+  // that are painted for them. In lists that paint in order no fill waits.
+  const bool inOrder = context.renderState->view2d && !context.sortDeferred;
+  const bool whiteOut = context.requestedState & state::Background;
+  const bool atOnce = context.vectorMode || context.exportFlags || whiteOut;
+  if (context.passKind != PassKind::RecordTexture && !(atOnce && (!inOrder || context.fillsSent))) return false;
+  const Transparency codes = transparencyCodes(context, fillMaterial(context, strict));
+  // White-outs cover hatches without their texture.
+  const ExtSymbology* const extended = context.symbology->extSymbology;
+  const TextureRecord* const hatch = extended ? extended->fillTexture : nullptr;
+  return codes.fill != codes.line || (whiteOut && hatch && hatch->alphaMode);
+}
+
+void setAll(PassSwitches& p, int32_t word) { p.text = p.fill = p.outline = p.line = word; }
+
+// Vector output sends everything in one pass; but in drawings without depth text lies over everything else.
+void choosePartsForHost(const RDDrawContext& context, bool strict, PassSwitches& p) {
+  const RDRenderState& view = *context.renderState;
+  // What is too transparent to hide lines gets no paper.
+  if (view.hiddenLineFill && transparencyCodes(context, fillMaterial(context, strict)).fillAlpha < invisible)
+    p.fill = 0;
+  if (!context.flatDrawing || context.stencilDrawState || context.symbology->flags & symb::Blank) return;
+  if (context.deferredPass) {
+    setAll(p, 0);
+    p.filledOutline = p.hiddenEdgeDefault = p.visibleEdges = 0;
+    p.text = 1;
+  } else if (!(view.viewAttributes & ViewBit::PlainText)) {
+    p.text = -1;
+  }
+}
+
 // When wireframe display draws the outline of a filled area: over its fill. Where that waits for a later pass, so does
 // the outline. But of glass only the nearest is blended: there the outline comes at once, and once more over the fill.
 int32_t passOfFilledOutline(const RDDrawContext& context, const Transparency& codes, const PassSwitches& p) {
@@ -92,8 +126,7 @@ float halfEdgeWidth(const RDDrawContext& context) {
 int32_t RDDrawContext::choosePasses() {
   const RDRenderState& view = *renderState;
   PassSwitches& p = pass;
-  const auto all = [&](int32_t word) { p.text = p.fill = p.outline = p.line = word; };
-  all(1);
+  setAll(p, 1);
   p.raster = p.filledOutline = p.boundary = p.hiddenEdgeDefault = p.hiddenEdges = p.visibleEdges = 0;
   if (drawingClipMask) {
     p.outline = 0;
@@ -106,40 +139,19 @@ int32_t RDDrawContext::choosePasses() {
   const bool locating = locate.mode;
 
   if (meterPass) {
-    all(0);
+    setAll(p, 0);
     if (strict) return 0;
     p.fill = 1;
   } else if (view.wireframeDisplay) {
     p.visibleEdges = p.hiddenEdgeDefault = 1;
-    if (!locating && outlinedFills) p.filledOutline = outlineShows(*this);
-    // The outline of a fill that is painted later is drawn by itself. Exports have but one pass, as have the pictures
-    // that are painted for them. In lists that paint in order no fill waits.
-    const bool inOrder = view.view2d && !sortDeferred;
-    const bool atOnce = vectorMode || exportFlags || requestedState & state::Background;
-    if (passKind == PassKind::RecordTexture || (atOnce && (!inOrder || fillsSent))) {
-      const Transparency codes = transparencyCodes(*this, fillMaterial(*this, strict));
-      // White-outs cover hatches without their texture.
-      const TextureRecord* const hatch = s.extSymbology ? s.extSymbology->fillTexture : nullptr;
-      if (codes.fill != codes.line || (requestedState & state::Background && hatch && hatch->alphaMode))
-        p.filledOutline = 1;
-    }
+    p.filledOutline = drawsFilledOutline(*this, strict);
   } else if (!locating && shadowPass != ShadowPass::Volume) {
     p.visibleEdges = p.hiddenEdgeDefault = edgesOn;
   }
 
   if (passKind == PassKind::RecordTexture) return 1;
   if (vectorMode) {
-    // What is too transparent to hide lines gets no paper.
-    if (view.hiddenLineFill && transparencyCodes(*this, fillMaterial(*this, strict)).fillAlpha < invisible) p.fill = 0;
-    if (!flatDrawing || stencilDrawState || s.flags & symb::Blank) return 1;
-    // Text lies over everything else.
-    if (deferredPass) {
-      all(0);
-      p.filledOutline = p.hiddenEdgeDefault = p.visibleEdges = 0;
-      p.text = 1;
-    } else if (!(view.viewAttributes & ViewBit::PlainText)) {
-      p.text = -1;
-    }
+    choosePartsForHost(*this, strict, p);
     return 1;
   }
   p.raster = 1;
