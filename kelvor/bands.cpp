@@ -147,22 +147,31 @@ void Bands::lines(Kept& kept, std::span<const Vec3f> places, bool strip, LineJoi
       segment(kept, from, to, strip, solid);
     });
   if (paintsNow()) return paintLines(*kept, kept->state, places, strip, start);
-  const ClipRect& clip = kept->state.clip;
   for (size_t i = 0; i + 1 < places.size(); i += Item::longestStrip - 1) {
     const std::span part = places.subspan(i, std::min(places.size() - i, Item::longestStrip));
     const LineJoint joint = start;
     if (i + part.size() < places.size()) start = jointAfter(part, start, smoothed);
-    float low = part[0].y, high = low;
-    for (const Vec3f& p : part) low = std::min(low, p.y), high = std::max(high, p.y);
-    // A line may cover the row beside its own.
-    const int top = rowOf(low - 1, clip.top, clip.bottom), end = rowOf(high + 3, clip.top, clip.bottom);
-    if (top >= end) continue;
-    const float work = lineWork * float(part.size() - 1);
-    const size_t head = strip ? sizeof joint : 0;
-    std::byte* const to = add(kept, strip ? ItemKind::Strip : ItemKind::Lines, int(part.size()),
-                              head + part.size_bytes(), top, end, work);
-    std::memcpy(to, &joint, head), std::memcpy(to + head, part.data(), part.size_bytes());
+    addLines(kept, strip ? ItemKind::Strip : ItemKind::Lines, part, {&joint, strip});
   }
+}
+
+void Bands::wholeStrip(Kept& kept, std::span<const Vec3f> places) {
+  if (receiver_ || !waits_ || places.size() > Item::longestStrip)
+    return lines(kept, places, true, startOf(places, kept->state.smoothed));
+  addLines(kept, ItemKind::WholeStrip, places, {});
+}
+
+void Bands::addLines(Kept& kept, ItemKind kind, std::span<const Vec3f> places, std::span<const LineJoint> start) {
+  const ClipRect& clip = kept->state.clip;
+  float low = places[0].y, high = low;
+  for (const Vec3f& p : places) low = std::min(low, p.y), high = std::max(high, p.y);
+  // A line may cover the row beside its own.
+  const int top = rowOf(low - 1, clip.top, clip.bottom), end = rowOf(high + 3, clip.top, clip.bottom);
+  if (top >= end) return;
+  const size_t head = start.size_bytes();
+  std::byte* const to =
+      add(kept, kind, int(places.size()), head + places.size_bytes(), top, end, lineWork * float(places.size() - 1));
+  std::memcpy(to, start.data(), head), std::memcpy(to + head, places.data(), places.size_bytes());
 }
 
 void Bands::segment(Kept& kept, Corner from, Corner to, bool strip, const LinePattern& pattern, const ClipRect& area) {

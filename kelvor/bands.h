@@ -56,6 +56,7 @@ class Bands final : public Waiting {
   // Take what a draw consists of. Corners lie on the raster.
   void clear(const Clearing& clearing);
   void lines(Kept& draw, std::span<const Vec3f> places, bool strip, LineJoint start = {});  // or a single segment
+  void wholeStrip(Kept& draw, std::span<const Vec3f> places);  // which begins as its end tells
   // One with dashes, with colours of its own, or of which an area has only a part.
   void segment(Kept& draw, Corner from, Corner to, bool strip, const LinePattern& pattern) {
     segment(draw, from, to, strip, pattern, draw->state.clip);
@@ -104,6 +105,7 @@ class Bands final : public Waiting {
   bool hasMemory();
   void handOver();
   uint16_t number(Kept& draw);
+  void addLines(Kept& draw, ItemKind kind, std::span<const Vec3f> places, std::span<const LineJoint> start);
   std::byte* add(Kept& draw, ItemKind kind, int count, size_t size, int top, int end, float work);
   bool addPrepared(Kept& draw, const FaceSource& source, uint32_t load, const FaceList& faces);
 

@@ -18,6 +18,7 @@
 #include "kelvor/face_work.h"
 #include "kelvor/faces.h"
 #include "kelvor/items.h"
+#include "platform/cache.h"
 
 namespace kelvor {
 
@@ -79,6 +80,9 @@ struct ItemList {
     std::memcpy(data + used, &head, sizeof head);
     std::byte* const at = data + used + sizeof head;
     used += sizeof head + ((size + 3) & ~size_t(3));
+    // The other cores had this memory for the last picture, and it takes long to come back.
+    constexpr size_t ahead = 1024, line = 64;
+    for (const std::byte* next = at; next < data + used; next += line) takeToWrite(next + ahead);
     return at;
   }
 };

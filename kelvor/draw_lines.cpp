@@ -129,14 +129,12 @@ void RDKelvor::drawStrip() {
     for (const Vec3f& p : places) stripPlaces_.push_back(projection_.divide(p));
     places = stripPlaces_;
   }
+  const bool isCut = std::ranges::any_of(codes, [](uint8_t code) { return code != 0; });
+  if (!look_.style && !colours_ && !isCut) return bands_.wholeStrip(lineDraw_, places);
   // Dashes begin with a whole one. Else a closed strip begins alike wherever the view cuts it.
   const bool endsBehind = std::ranges::any_of(codes.last(std::min(codes.size(), kelvor::placesOfEnd)),
                                               [](uint8_t code) { return (code & (Near | NotFinite)) != 0; });
-  const kelvor::LineJoint start =
-      look_.style || endsBehind ? kelvor::LineJoint() : kelvor::startOf(places, draw_.state.smoothed);
-  const bool isCut = std::ranges::any_of(codes, [](uint8_t code) { return code != 0; });
-  if (!look_.style && !colours_ && !isCut) return bands_.lines(lineDraw_, places, true, start);
-  if (!look_.style) pattern_.setJoint(start);
+  if (!look_.style) pattern_.setJoint(endsBehind ? kelvor::LineJoint() : kelvor::startOf(places, draw_.state.smoothed));
   for (size_t i = 0; i + 1 < set_.count; ++i) drawSegment(i, i + 1, true);
 }
 

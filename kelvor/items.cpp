@@ -407,6 +407,11 @@ void ItemPainter::paint(const Draw& draw, const Item& item) {
       paintLines(draw, state_, {reinterpret_cast<const Vec3f*>(&start + 1), item.count}, true, start);
       break;
     }
+    case ItemKind::WholeStrip: {
+      const std::span places(item.data<Vec3f>(), item.count);
+      paintLines(draw, state_, places, true, startOf(places, state_.smoothed));
+      break;
+    }
     case ItemKind::Segment: {
       const SegmentItem& s = *item.data<SegmentItem>();
       Corner ends[2]{};

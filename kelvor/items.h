@@ -76,17 +76,18 @@ struct Clearing {
 };
 
 enum class ItemKind : uint8_t {
-  Flat,      // a face in one colour on the screen: places
-  FlatDeep,  // the same of a perspective view
-  Piece,     // of a wide line: its area and its corners
-  Course,    // a whole strip of a wide line: places
-  Outline,   // the same, closed
-  Shape,     // a face that is ready
-  Little,    // a small one, which is painted together with others
-  Patch,     // close ones in one colour: the patch, and their corners
-  Lines,     // thin lines in one colour: two places
-  Strip,     // the same, joined: how it begins, and up to 64 places
-  Segment,   // of a dashed line or with colours of its own
+  Flat,        // a face in one colour on the screen: places
+  FlatDeep,    // the same of a perspective view
+  Piece,       // of a wide line: its area and its corners
+  Course,      // a whole strip of a wide line: places
+  Outline,     // the same, closed
+  Shape,       // a face that is ready
+  Little,      // a small one, which is painted together with others
+  Patch,       // close ones in one colour: the patch, and their corners
+  Lines,       // thin lines in one colour: two places
+  Strip,       // the same, joined: how it begins, and up to 64 places
+  WholeStrip,  // all of such a strip: places
+  Segment,     // of a dashed line or with colours of its own
   Point,
   Masks,  // of small characters that follow each other
   Glyph,  // any other one: its loops
