@@ -46,16 +46,6 @@ int32_t mapFrameForRead(RDView& view, int32_t x, int32_t y, uint8_t* red, uint8_
   RDFrameBuffers& frame = *window->frame;
   const RDSoftwareSurface* const surface = frame.software.get();
 
-  // Only which pixels were drawn on.
-  if (view.asked & paint::IntoTexture && alpha && !blue && pixelStride == 1 && surface) {
-    const ClippedArea area = clipArea(0, 0, width, height, surface->width, surface->height);
-    forEachRow(area, surface->width, [&](size_t first, size_t count) {
-      std::transform(&surface->depth[first], &surface->depth[first] + count, alpha,
-                     [](float depth) { return uint8_t(depth == RDSoftwareSurface::emptyDepth ? 0 : 255); });
-      alpha += rowStride;
-    });
-    return 0;
-  }
   uint8_t* const planes[] = {blue, green, red, alpha};
   if (std::all_of(planes, planes + 4, [](const uint8_t* plane) { return !plane; })) return 12;
   if (!currentPixels(view.renderState, frame)) return 12;
@@ -84,6 +74,20 @@ int32_t mapFrameForRead(RDView& view, int32_t x, int32_t y, uint8_t* red, uint8_
       for (int32_t n = area.w - done; n > 0; --n, in += pixelBytes, out += pixelStride) *out = *in;
     }
   }
+  return 0;
+}
+
+int32_t readDrawnPixels(const RDView& view, uint8_t* drawn, int32_t width, int32_t height) {
+  const RDWindowContext* const window = view.windowContext.get();
+  if (!window || !window->frame || !window->frame->state) return 12;
+  const RDSoftwareSurface* const surface = window->frame->software.get();
+  if (!surface) return 54;
+  const ClippedArea area = clipArea(0, 0, width, height, surface->width, surface->height);
+  forEachRow(area, surface->width, [&](size_t first, size_t count) {
+    std::transform(&surface->depth[first], &surface->depth[first] + count, drawn,
+                   [](float depth) { return uint8_t(depth == RDSoftwareSurface::emptyDepth ? 0 : 255); });
+    drawn += width;
+  });
   return 0;
 }
 

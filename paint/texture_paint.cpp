@@ -90,8 +90,8 @@ int32_t renderToTexture(RDView& view, TextureRecord& texture, ElementRecord* ele
       continue;
     }
     if (const int32_t status = paintLevel(openPaintOf(view), element, area, w, h)) return status;
-    const int32_t status = grey ? mapFrameForRead(view, 0, 0, nullptr, nullptr, nullptr, texels, w, h, 1, w, true)
-                                : readBackPixels(view, 0, 0, texels, w, h, 4, 4 * w, true, true);
+    const int32_t status =
+        grey ? readDrawnPixels(view, texels, w, h) : readBackPixels(view, 0, 0, texels, w, h, 4, 4 * w, true, true);
     if (status) return status;
     if (i > 0) continue;
     texture.colorBlock->conversionWord = view.drawContext.whites;
