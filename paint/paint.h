@@ -5,9 +5,6 @@
 
 #include "base/restore.h"
 #include "frame/window_context.h"
-#include "paint/clip_switch.h"
-#include "paint/export.h"
-#include "paint/frame.h"
 #include "paint/walk.h"
 #include "rendara/view.h"
 #include "view/view.h"
