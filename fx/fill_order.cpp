@@ -126,10 +126,13 @@ std::vector<FillOrder::Tile> FillOrder::divide() {
     if (sources_[fills_[i].source].isGlass) continue;
     const auto [low, high] = boxOf(fills_[i].face);
     if (liesBetween(low.x, high.x) || liesBetween(low.y, high.y)) continue;
-    for (int y = tileAt(low.y - rim * cell_, box_.y, rows); y <= tileAt(high.y + rim * cell_, box_.y, rows); ++y)
-      for (int x = tileAt(low.x - rim * cell_, box_.x, columns); x <= tileAt(high.x + rim * cell_, box_.x, columns);
-           ++x)
-        if (Tile& tile = tiles[size_t(y * columns + x)]; reaches(fills_[i].face, tile.middle, tile.reach))
+    const float around = rim * cell_;
+    const int left = tileAt(low.x - around, box_.x, columns), right = tileAt(high.x + around, box_.x, columns);
+    const int bottom = tileAt(low.y - around, box_.y, rows), top = tileAt(high.y + around, box_.y, rows);
+    const bool isSmall = left == right && bottom == top;
+    for (int y = bottom; y <= top; ++y)
+      for (int x = left; x <= right; ++x)
+        if (Tile& tile = tiles[size_t(y * columns + x)]; isSmall || reaches(fills_[i].face, tile.middle, tile.reach))
           tile.fills.push_back(i);
   }
   return tiles;
@@ -238,9 +241,10 @@ bool FillOrder::findBefore(std::vector<Covered>& covered) const {
   PageBox all;
   for (const Covered& c : covered) all.add(c.box.low), all.add(c.box.high);
   const Vec2f size = all.high - all.low + Vec2f{1, 1};
-  const auto place = [](float way, float whole) { return int(std::clamp(way * side / whole, 0.0f, side - 1.0f)); };
-  const auto column = [&](float x) { return place(x - all.low.x, size.x); };
-  const auto row = [&](float y) { return place(y - all.low.y, size.y); };
+  const Vec2f perPixel{side / size.x, side / size.y};
+  const auto place = [](float way) { return int(std::clamp(way, 0.0f, side - 1.0f)); };
+  const auto column = [&](float x) { return place((x - all.low.x) * perPixel.x); };
+  const auto row = [&](float y) { return place((y - all.low.y) * perPixel.y); };
   const auto forParts = [&](Vec2f low, Vec2f high, auto visit) {
     for (int y = row(low.y); y <= row(high.y); ++y)
       for (int x = column(low.x); x <= column(high.x); ++x) visit(x, y);

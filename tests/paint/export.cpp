@@ -8,6 +8,7 @@
 
 #include "tests/display/definition.h"
 #include "tests/support/exported_picture.h"
+#include "tests/support/scratch_folder.h"
 #include "tests/view/scene.h"
 #include "view/view.h"
 
@@ -570,22 +571,20 @@ TEST(Export, ClipsAreStatesOfTheHost) {
 
 TEST(Export, WritesATestFile) {
   setenv("RD_TESTPDF", "1", 1);
-  const auto folder = std::filesystem::temp_directory_path() / ("view" + std::to_string(getpid()));
-  std::filesystem::create_directory(folder);
+  const ScratchFolder folder;
   Scene scene;
   scene.square(red, 5, 5);
   const auto here = std::filesystem::current_path();
-  std::filesystem::current_path(folder);
-  setenv("TMPDIR", (folder / "missing").c_str(), 1);
+  std::filesystem::current_path(folder.path);
+  setenv("TMPDIR", (folder.path / "missing").c_str(), 1);
   EXPECT_EQ(rd_paintFrame(scene.view, 9, nullptr, nullptr), 0);
-  EXPECT_TRUE(std::filesystem::is_empty(folder)) << "written into the current folder";
+  EXPECT_TRUE(std::filesystem::is_empty(folder.path)) << "written into the current folder";
   std::filesystem::current_path(here);
-  setenv("TMPDIR", folder.c_str(), 1);
+  setenv("TMPDIR", folder.path.c_str(), 1);
   EXPECT_EQ(rd_paintFrame(scene.view, 9, nullptr, nullptr), 0);
   EXPECT_EQ(scene.at(10, 10), seenRed);
   std::ostringstream text;
-  text << std::ifstream(folder / "rdTest.pdf").rdbuf();
-  std::filesystem::remove_all(folder);
+  text << std::ifstream(folder.path / "rdTest.pdf").rdbuf();
   EXPECT_TRUE(text.str().starts_with("%PDF-1.4\n"));
   EXPECT_TRUE(text.str().ends_with("%%EOF\n"));
   EXPECT_NE(text.str().find("Poly Element ID = 1"), std::string::npos);

@@ -176,3 +176,24 @@ TEST(ExportedScenes, SolidsThatReachThroughEachOther) {
     crossing.expectSameExport();
   }
 }
+
+TEST(ExportedScenes, ATexturedWallHidesAllOfWhatIsBehind) {
+  Drawing room(240, 180);
+  const double eye[] = {60, -90, 70}, ahead[] = {-60, 90, -70}, up[] = {0, 0, 1};
+  rd_defineCamera(room.view, eye, ahead, up, -24, 24, -18, 18, 10, 300, 130, 0);
+  const uint32_t blue = 0xFF0000FF;
+  rd_defineTexture(1, nullptr, 1, 1, 0, 1, &blue);
+  rd_defineFullRenderMaterial(1, nullptr, nullptr, nullptr, 1, 1, 0, 0, 0, 0, 0, "wall", 0);
+  rd_setRenderTexture(1, 1, 0, nullptr, 0, 0);
+  const Shape wall = rectangle(1, 0, -18, -10, 18, 10);
+  room.element(rd_defineMatSymbExt(0, 0xFFFFFF, 1, 0, 0, 0, 0, 0, 1),
+               [&](RDElement* e) { rd_addShape(e, 4, wall.data(), 1); });
+  const double from[] = {-4, -9, 1}, to[] = {5, 14, -3};
+  room.element(rd_defineMatSymb(0, 0x0000FF, 1, 0),
+               [&](RDElement* e) { rd_addCone(e, along[0], along[2], from, to, 3, 3, 1); });
+  rd_viewSmooth(room.view, 0, 4 | 8 | 32);
+  const Picture painted = room.paint(), exported = exportedPicture(room, true, true);
+  if (const char* folder = std::getenv("PICTURES"))
+    painted.writePng(std::string(folder) + "/wall-painted.png"), exported.writePng(std::string(folder) + "/wall-exported.png");
+  EXPECT_EQ(strayColours(exported, painted), 0);
+}

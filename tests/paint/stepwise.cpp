@@ -2,6 +2,7 @@
 
 #include <filesystem>
 
+#include "tests/support/scratch_folder.h"
 #include "tests/view/scene.h"
 #include "view/view.h"
 
@@ -208,18 +209,15 @@ TEST(Capture, OfTwoViewsGoOnIndependently) {
 // With RD_TESTPDF, the first restart becomes a capture; its end paints it between two test files.
 TEST(Capture, ServesTheTestOfVectorOutput) {
   setenv("RD_TESTPDF", "1", 1);
-  const auto folder = std::filesystem::temp_directory_path() / ("capture" + std::to_string(getpid()));
-  std::filesystem::create_directory(folder);
-  setenv("TMPDIR", folder.c_str(), 1);
+  const ScratchFolder folder;
   Scene scene;
   EXPECT_EQ(rdi_beginPaint(scene.view, 9, nullptr, nullptr, 1), 0);
   EXPECT_TRUE(captureInProgress());
   rdi_displayElement(scene.view, scene.makeSquare(red, 5, 5));
   EXPECT_EQ(rdi_endPaint(scene.view), 0);
   EXPECT_EQ(scene.at(10, 10), seenRed);
-  EXPECT_GT(std::filesystem::file_size(folder / "rdTest.pdf"), 500u);
+  EXPECT_GT(std::filesystem::file_size(folder.path / "rdTest.pdf"), 500u);
   EXPECT_EQ(rd_haveDispList(scene.view), 0);
-  std::filesystem::remove_all(folder);
 }
 
 }  // namespace

@@ -1,9 +1,9 @@
 // Pictures in exports: painted in pieces, and put together again by the host.
-#include <filesystem>
 #include <fstream>
 #include <sstream>
 
 #include "tests/geometry/shapes/raster/image_host.h"
+#include "tests/support/scratch_folder.h"
 
 #include <gtest/gtest.h>
 
@@ -303,18 +303,15 @@ TEST(ImageExport, IconsComeThoughNothingFollowsThem) {
 
 TEST(ImageExport, TestFilesHaveImagesInTheirPlace) {
   setenv("RD_TESTPDF", "1", 1);
-  const auto folder = std::filesystem::temp_directory_path() / ("images" + std::to_string(getpid()));
-  std::filesystem::create_directory(folder);
-  setenv("TMPDIR", folder.c_str(), 1);
+  const ScratchFolder folder;
   Page page;
   page.mosaic(page.view, 20, 10, 40.3, 20.1);
   page.mosaic(page.view, 100, 10, 60, 0);
   const Picture painted = page.paint();
   page.bind();
   rd_paintFrame(page.view, 9, nullptr, nullptr);
-  std::ifstream file(folder / "rdTest.pdf");
+  std::ifstream file(folder.path / "rdTest.pdf");
   const Picture pictures = picturesOfPdf(file, 200, 150);
-  std::filesystem::remove_all(folder);
   EXPECT_TRUE(samePicture(pictures, painted));
 }
 
