@@ -194,6 +194,7 @@ TEST(ExportedScenes, ATexturedWallHidesAllOfWhatIsBehind) {
   rd_viewSmooth(room.view, 0, 4 | 8 | 32);
   const Picture painted = room.paint(), exported = exportedPicture(room, true, true);
   if (const char* folder = std::getenv("PICTURES"))
-    painted.writePng(std::string(folder) + "/wall-painted.png"), exported.writePng(std::string(folder) + "/wall-exported.png");
+    painted.writePng(std::string(folder) + "/wall-painted.png"),
+        exported.writePng(std::string(folder) + "/wall-exported.png");
   EXPECT_EQ(strayColours(exported, painted), 0);
 }
