@@ -77,9 +77,9 @@ int32_t rd_setInternalFlags(int32_t what, uint32_t value) {
   return what == 102 && context ? 0 : -1;
 }
 
+// Hosts may call these; there is nothing to do.
 int32_t rd_getContextDrawBuffer() { return 12; }
 void rd_trimResources() {}
-
 void rd_addBezierOrder3Mesh(...) {}
 void rd_overlayElement(...) {}
 void rd_setRemoteShare(...) {}
