@@ -54,6 +54,7 @@ void collect(const RDDrawContext& context, const CurveChain& outline, bool close
 
 class Path {
  public:
+  explicit Path(size_t mostPoints) { ops_.reserve(mostPoints + 1), points_.reserve(mostPoints); }
   void add(char op, std::span<const Vec3f> points) {
     ops_.push_back(uint8_t(op));
     for (const Vec3f& p : points) points_.push_back(p), endless_ |= !isFinite(p);
@@ -68,8 +69,8 @@ class Path {
   // Wild numbers give no path.
   bool empty() const { return points_.empty() || endless_; }
   void send(const RDDrawContext& context, const ExportCallbacks::Path& callback) const {
-    std::vector<Vec2f> flat;
-    for (const Vec3f& p : points_) flat.push_back({p.x, p.y});
+    std::vector<Vec2f> flat(points_.size());
+    std::ranges::transform(points_, flat.begin(), [](const Vec3f& p) { return Vec2f{p.x, p.y}; });
     callback(int32_t(ops_.size()), ops_.data(), &flat[0].x, int32_t(context.entryGroup));
   }
   void keep(RDFX& fx) const { fx.keepPath(ops_, points_.data()); }
@@ -131,7 +132,9 @@ bool sendSeen(RDDrawContext& context, const CurveChain& outline, PathMode mode, 
   }
   contours.reduceToCubics(tolerance * tolerance);
 
-  Path path;
+  size_t count = 0;
+  for (const ContourRecord& contour : contours.contours) count += contour.count;
+  Path path(count);
   const ContourRecord* before = nullptr;
   for (const ContourRecord& contour : contours.contours) {
     const std::span<const Vec3f> points(contour.points, contour.count);
