@@ -69,9 +69,9 @@ class Lighting {
   void setOptions(bool enable, const LightRecord* single);
   bool hasList() const { return list_ != nullptr; }  // in all passes of a lit picture
 
-  // Sorts the lights for an element, unless it is still the last one. `sphere()` tells where it lies.
+  // Sorts the lights for an element, unless it is still the last one in its last place. `sphere()` tells where it lies.
   template <class Sphere>
-  void sortFor(const void* element, Sphere&& sphere) {
+  void sortFor(const KelvorElement& element, Sphere&& sphere) {
     if (sorted_ && (reaches_.empty() || element == sortedElement_)) return;
     sort(sphere());
     sorted_ = true, sortedElement_ = element;
@@ -94,7 +94,7 @@ class Lighting {
 
   const LightRecord *list_ = nullptr, *single_ = nullptr;
   bool skipShadowCasters_ = false, sorted_ = false;
-  const void* sortedElement_ = nullptr;
+  KelvorElement sortedElement_;
   std::vector<Reach> reaches_, nextReaches_;  // how each spot light meets it, and the next element
   uint64_t version_ = 1;                      // of the lights
   bool hasTerms_ = false;                     // of `terms_.view`

@@ -58,7 +58,7 @@ float readTolerance(const RDDrawContext& context) {
   return dot(d, d) * context.placement.meanScale2;
 }
 
-const void* elementOf(const RDDrawContext& context) { return context.element; }
+KelvorElement elementOf(const RDDrawContext& context) { return {context.element, context.placement.stamp}; }
 
 const float* readBackground(const RDDrawContext& context) { return context.renderState->background; }
 

@@ -53,14 +53,20 @@ struct KelvorSphere {
   float radius = 0;
 };
 
+// Tells one element from another, and from itself in another place.
+struct KelvorElement {
+  const void* element = nullptr;
+  uint32_t place = 0;
+  bool operator==(const KelvorElement&) const = default;
+};
+
 void readView(const RDDrawContext& context, KelvorView& v);
 KelvorPlacement readPlacement(const RDDrawContext& context);
 KelvorLighting readLighting(const RDDrawContext& context, const LitMaterial& material);
 KelvorSphere readSphere(const RDDrawContext& context);
 // Squared length below which edges of the element decide nothing.
 float readTolerance(const RDDrawContext& context);
-// Tells one element from another.
-const void* elementOf(const RDDrawContext& context);
+KelvorElement elementOf(const RDDrawContext& context);
 // Red, green and blue.
 const float* readBackground(const RDDrawContext& context);
 

@@ -40,6 +40,24 @@ TEST(Painted, ClipsAndTransformsFollowTheirDefinition) {
   EXPECT_EQ(s.at(5, 40), seenBlue);
 }
 
+TEST(Painted, ALampLightsAnElementInEachOfItsPlaces) {
+  Scene s;
+  rd_viewSmooth(s.view, 0, 0);
+  const float light[] = {1, 1, 1};
+  const double lamp[] = {35, 5, -100}, ahead[] = {0, 0, 1};  // lights a circle of 15 pixels
+  rd_addLight(s.view, light, 0, lamp, ahead, 0.3, 0.3);
+  RDElement* const e = s.makeSquare(red, 0, 0);
+  for (const uint32_t place : {0, 1}) {
+    const double rows[16] = {1, 0, 0, place * 30.0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1};
+    rd_defineTransClip(s.view, place + 1, 0, rows, 0, nullptr);
+    rd_pushTransClip(s.view, place + 1);
+    rd_assignElementToView(s.view, e, 0);
+    rd_popTransClip(s.view);
+  }
+  s.paint();
+  EXPECT_GT(s.at(35, 5) >> 16, (s.at(5, 5) >> 16) + 50) << "the second place is lit, the first one is not";
+}
+
 TEST(Painted, TablesAndSubElementsChangeTheLooks) {
   Scene s;
   RDElement* e = rd_beginElement(s.cache, 1, nullptr);

@@ -37,7 +37,7 @@ LitColour lit(const Lighting& lighting, Vec3f at, const Vec3f* colour = nullptr)
 LitColour lit(const LightRecord& l, const KelvorLighting& view, Vec3f at = {}, const KelvorSphere& sphere = {}) {
   Lighting lighting;
   lighting.setList(&l);
-  lighting.sortFor(&l, [&] { return sphere; });
+  lighting.sortFor({&l}, [&] { return sphere; });
   lighting.setMaterial(view);
   return lit(lighting, at);
 }
@@ -93,7 +93,7 @@ TEST(Lighting, ColoursOfVertices) {
   // In a pass for one light only that light counts.
   const LightRecord sun = light(false, true);
   lighting.setOptions(true, &sun);
-  lighting.sortFor(nullptr, [] { return KelvorSphere(); });
+  lighting.sortFor({}, [] { return KelvorSphere(); });
   lighting.setMaterial(view);
   EXPECT_FLOAT_EQ(lit(lighting, {}).diffuse[0], 1);
 
