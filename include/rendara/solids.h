@@ -53,7 +53,7 @@ RD_API void rd_beginSweepExtrude(RDElement* element, const double* direction, co
 
 /* Through several profiles: each line string, arc, spline or shape is one, and so is all between rd_beginComplexShape
    or rd_beginComplexString and rd_endComplex. Straight lines join them point by point, so they need pieces of equal
-   kinds and numbers of points. Where edges are drawn each profile shows as a line. */
+   kinds and numbers of points; circles by rd_addArcEllipse, which tells where they begin. Each shows as an edge. */
 RD_API void rd_beginSweepProject(RDElement* element, int32_t capped);
 
 /* Around the axis through `center`. x and y are null for a circular path. Else a point moves along an ellipse with half

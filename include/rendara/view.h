@@ -21,7 +21,7 @@ typedef int32_t (*RDLocateCallback)(void* argument);
 
 /* A view without a window: bind it, define it, assign elements and paint. */
 RD_API RDView* rd_createView(void);
-/* Elements stay in their caches. */
+/* Elements stay in their caches. Detach a viewlet first: else it is seen until its view is reset. */
 RD_API void rd_deleteView(RDView* view);
 /* Binds the view to the rectangle `origin`, `extent` of a window of `size` pixels, y down; null for these two takes all
    of it, the size is always needed. Call it again when the window has changed its size. A view whose window was
@@ -352,8 +352,8 @@ RD_API void rdi_disableBoundingRange(RDView* view, int32_t on);
    crests get specks there of what lies behind them: keep the near distance as large as the scene allows.
    In other places lift the lines off their face, by a pixel or more, to the side from where they are seen; so with two
    faces in one plane, of which each shows in some of the pixels. In the modes that draw edges, edges and lines are
-   whole on a face in their plane by themselves, also on one that comes later: there only a layer hides them. In views
-   of rd_defineFrustum2d it does nothing: there elements lie at the depths of rd_beginElement2d. */
+   whole on a face in their plane by themselves, also on one that comes later: there only a layer hides them. In
+   perspective lines with finishes or dash lengths are cut in half. In views of rd_defineFrustum2d it does nothing. */
 RD_API void rd_projectDepth(RDView* view, double offset);
 /* A circle around a pixel of the window, as a cursor that shows the radius of a locate. */
 RD_API void rdi_displayLocateCursor(RDView* view, const double* centre, double radius);
