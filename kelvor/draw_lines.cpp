@@ -187,8 +187,19 @@ void RDKelvor::thinWideStrip() {
   size_t count = 0;
   const auto keep = [&](size_t v, const Vec3f& p) { wideStrip_[count] = v, stripPlaces_[count] = last = p, ++count; };
   keep(0, stripPlace(0));
-  for (size_t v = 1; v < set_.count; ++v)
-    if (const Vec3f p = stripPlace(v); !inOnePixel(p, last)) keep(v, p);
+  // Where the strip turns back within the pixel, its tip takes the place of the vertex before.
+  const auto isTip = [&](size_t v, const Vec3f& p) {
+    if (count < 2 || v + 1 == set_.count) return false;
+    const Vec3f way = last - stripPlaces_[count - 2], on = p - last, back = stripPlace(v + 1) - p;
+    return way.x * on.x + way.y * on.y > 0 && way.x * back.x + way.y * back.y < 0;
+  };
+  for (size_t v = 1; v < set_.count; ++v) {
+    const Vec3f p = stripPlace(v);
+    const bool isNear = inOnePixel(p, last);
+    if (isNear && !isTip(v, p)) continue;
+    count -= isNear;
+    keep(v, p);
+  }
   if (count > 1) --count;
   keep(set_.count - 1, stripPlace(set_.count - 1));
   wideStrip_.resize(count), stripPlaces_.resize(count);
@@ -203,7 +214,8 @@ void RDKelvor::findStripEnds() {
   for (size_t i = 0; i + 1 < wideStrip_.size(); ++i) {
     const Vec3f &a = stripPlaces_[i], &b = stripPlaces_[i + 1];
     size_t end = wideStrip_[i + 1];
-    if (i + 2 == wideStrip_.size())  // the last vertex took the place of others
+    // The last vertex and tips took the place of others.
+    if (i + 2 == wideStrip_.size() || !inOnePixel(stripPlace(end - 1), a))
       for (size_t v = wideStrip_[i] + 1; v < end; ++v)
         if (!inOnePixel(stripPlace(v), a)) end = v;
     const Vec3f from = end - 1 == wideStrip_[i] ? a : stripPlace(end - 1), to = stripPlace(end), way = to - from;

@@ -113,6 +113,15 @@ TEST(WideLines, PointsCloseTogetherChangeNothing) {
   }
 }
 
+TEST(WideLines, ReachTheTipOfASharpBend) {
+  const Vec3f from{10, 20, 0}, tip{60.9f, 40, 0}, to{10, 60, 0};
+  Scene whole(80, 80), fine(80, 80);
+  for (Scene* s : {&whole, &fine}) s->kelvor->look().width = 9, s->setColor(0, 0, 0);
+  whole.line({from, tip, to});
+  fine.line({from, tip + (from - tip) * 0.01f, tip, tip + (to - tip) * 0.01f, to});
+  EXPECT_EQ(fine.word, whole.word);
+}
+
 // Of points in one pixel the next segment begins at the last one: a pipe that comes up and then runs on level.
 TEST(WideLines, RiseWithinAPixel) {
   for (const int width : {1, 5}) {
