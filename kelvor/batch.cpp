@@ -88,6 +88,7 @@ void Batch::add(FaceWork& w, const FaceSource& seen) {
     prepared.back().firstWork = works.size();
   }
   works.push_back(w);
+  takeToWrite(works.data() + works.size() + 4, sizeof w);  // as for items
   Prepared& p = prepared.back();
   ++p.works, p.mostFaces += w.mostFaces();
   promised += w.mostFaces() * faceBytes;

@@ -81,8 +81,8 @@ struct ItemList {
     std::byte* const at = data + used + sizeof head;
     used += sizeof head + ((size + 3) & ~size_t(3));
     // The other cores had this memory for the last picture, and it takes long to come back.
-    constexpr size_t ahead = 1024, line = 64;
-    for (const std::byte* next = at; next < data + used; next += line) takeToWrite(next + ahead);
+    constexpr size_t ahead = 1024;
+    takeToWrite(at + ahead, size_t(data + used - at));
     return at;
   }
 };

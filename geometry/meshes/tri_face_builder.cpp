@@ -57,12 +57,12 @@ TriFace* TriFaceBuilder::finish(OpenElementState& element, const MeshArrays& arr
   element.setOriginOnce(arrays.positions[vertices_[0].position]);
 
   GenericPool& pool = element.cache->geometryPool;
-  TriFace& mesh = *element.add<TriFace>();
-  mesh.flags = flags, mesh.home = &pool;
-  takeArrays(mesh, element, arrays);
   auto* indices = pool.array<uint16_t>(indices_.size());
   std::ranges::copy(indices_, indices);
-  mesh.groups = pool.array<TriFaceGroup>(groups_.size());
+  auto* groups = pool.array<TriFaceGroup>(groups_.size());
+  TriFace& mesh = *element.add<TriFace>();  // mostly lies right before its groups: who draws it reads both
+  mesh.flags = flags, mesh.home = &pool, mesh.groups = groups;
+  takeArrays(mesh, element, arrays);
   const bool mirrors = element.mirrors();
   for (TriFaceGroup group : groups_) {
     group.indices = indices;
