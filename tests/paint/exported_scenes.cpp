@@ -64,8 +64,10 @@ struct Drawing : BoundView {
               [&](RDElement* e) { rd_addShape(e, 4, face.data(), 1); });
   }
 
-  // In lines, in colours with their edges, and with glass that one sees through. A pixel of a thousand may stray.
+  // In lines, in colours with their edges, and with glass that one sees through. A pixel of ten thousand may stray.
   void expectSameExport() {
+    constexpr uint32_t smoothLines = 0x100;  // the exported picture has none
+    rd_setViewAttributes(view, rd_getViewAttributes(view) & ~smoothLines);
     const std::pair<const char*, std::function<void()>> displays[] = {
         {"lines", [&] { rd_viewRasterHLine(view, 0, 16); }},
         {"colours", [&] { rd_viewRasterHLine(view, 0, 17); }},
@@ -80,9 +82,9 @@ struct Drawing : BoundView {
         const std::string path = std::string(folder) + '/' + name;
         painted.writePng(path + "-painted.png"), exported.writePng(path + "-exported.png");
       }
-      const double thousand = size[0] * size[1] / 1000;
-      EXPECT_LE(strayColours(painted, exported) / thousand, 1) << "less, " << name;
-      EXPECT_LE(strayColours(exported, painted) / thousand, 1) << "more, " << name;
+      const double most = size[0] * size[1] / 10000;
+      EXPECT_LE(strayColours(painted, exported), most) << "less, " << name;
+      EXPECT_LE(strayColours(exported, painted), most) << "more, " << name;
     }
   }
 };
@@ -153,6 +155,10 @@ TEST(ExportedScenes, AnAssemblyWithAQuarterCutOut) {
     }
   }
   assembly.closeCuts(7);
+  assembly.expectSameExport();
+  // Hatch lines run upright, some of them along the border of their face.
+  const double corner[] = {300, -300, 300}, inwards[] = {-300, 300, -300};
+  rd_defineCamera(assembly.view, corner, inwards, up, -120, 120, -90, 90, 10, 1200, 500, 0);
   assembly.expectSameExport();
 }
 

@@ -58,8 +58,15 @@ inline Picture exportedPicture(BoundView& view, bool withAreas = true, bool inCo
                << shift;
     pixel = mixed;
   };
+  // Half a pixel to the right and down, as windows have them, or lines beside a hatch cover other pixels of it.
+  static constexpr auto placed = [](int32_t count, const uint8_t* ops, const float* p) {
+    std::vector<std::vector<Vec2f>> loops = linesOfPath(count, ops, p);
+    for (std::vector<Vec2f>& loop : loops)
+      for (Vec2f& at : loop) at = at + Vec2f{0.5f, -0.5f};
+    return loops;
+  };
   const RDExportPath lines = [](int32_t count, const uint8_t* ops, const float* p, int32_t) {
-    for (const std::vector<Vec2f>& line : linesOfPath(count, ops, p))
+    for (const std::vector<Vec2f>& line : placed(count, ops, p))
       for (size_t i = 1; i < line.size(); ++i) {
         const Vec2f step = line[i] - line[i - 1];
         const int steps = int(std::min(2 * length(step), 1e5f)) + 1;
@@ -90,7 +97,7 @@ inline Picture exportedPicture(BoundView& view, bool withAreas = true, bool inCo
     for (const uint8_t *end = ops + count, *next; ops < end; ops = next) {
       next = std::find(ops, end, 'h');
       next += next < end;
-      fill(linesOfPath(int32_t(next - ops), ops, p));
+      fill(placed(int32_t(next - ops), ops, p));
       for (const uint8_t* op = ops; op < next; ++op) p += *op == 'h' ? 0 : *op == 'c' ? 6 : 2;
     }
   };
