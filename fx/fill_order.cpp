@@ -11,25 +11,32 @@
 
 namespace {
 
-constexpr uint32_t none = ~uint32_t(0);
-constexpr int32_t rim = 2;  // cells around that a viewer may fill, too, where something reaches into one
+using Cell = PageCells::Cell;
+using Fill = PageCells::Fill;
+constexpr uint32_t none = PageCells::none;
+constexpr int32_t rim = PageCells::rim;
 
-Vec2f onPage(const Vec3f& p) { return {p.x, p.y}; }
+// From the corner of the cells.
+struct CellPlace {
+  int32_t x, y;
+};
 
-PageBox boxOf(const PageFace& face) {
-  PageBox box;
-  for (const Vec3f& p : face.corners) box.add(onPage(p));
-  return box;
+// Where a picture is seen, in cells of the page.
+CoveredPicture pictureOf(const FillOrder::Source& source, const PageCells& page, std::span<const CellPlace> places) {
+  const auto [left, right] = std::ranges::minmax(places, {}, &CellPlace::x);
+  const auto [bottom, top] = std::ranges::minmax(places, {}, &CellPlace::y);
+  const Rect box{left.x + page.box.x, bottom.y + page.box.y, right.x - left.x + 1, top.y - bottom.y + 1};
+  CoveredPicture picture{source.picture, source.clipSet, box, page.size, {}};
+  picture.seen.resize(size_t(box.w) * size_t(box.h));
+  for (const CellPlace& p : places) picture.seen[size_t(p.y - bottom.y) * size_t(box.w) + size_t(p.x - left.x)] = true;
+  return picture;
 }
 
-// Whether a face may come so near to a place, to either side.
-bool reaches(const PageFace& face, Vec2f place, float way) {
-  for (size_t i = 0; i < 3; ++i) {
-    const Vec2f a = onPage(face.corners[i]), side = onPage(face.corners[(i + 1) % 3]) - a;
-    const float inside = cross(side, onPage(face.corners[(i + 2) % 3]) - a), here = cross(side, place - a);
-    if ((inside > 0 ? -here : here) > (std::abs(side.x) + std::abs(side.y)) * way) return false;
-  }
-  return true;
+float areaOf(const PageBox& box) { return (box.high.x - box.low.x) * (box.high.y - box.low.y); }
+
+PageBox common(const PageBox& a, const PageBox& b) {
+  return {{std::max(a.low.x, b.low.x), std::max(a.low.y, b.low.y)},
+          {std::min(a.high.x, b.high.x), std::min(a.high.y, b.high.y)}};
 }
 
 }  // namespace
@@ -62,7 +69,7 @@ std::vector<CoveredPicture> FillOrder::sendCovered(const ExportCallbacks& host) 
     covered = findCovered(pictures);
     if (!findBefore(covered)) return pictures;
   }
-  sendSeen(covered, host);
+  sendSeen(covered, {}, host);
   return pictures;
 }
 
@@ -74,12 +81,58 @@ void FillOrder::sendGlass(const ExportCallbacks& host) {
     panes.push_back({i, boxOf(fills_[i].face), {}});
   }
   if (panes.empty()) return;
-  findBefore(panes);
-  sendSeen(panes, host);
+  const bool foundAll = findBefore(panes);
+  // What takes too long to cut, for hundreds of faces reach through each other, gets an outline that follows the cells.
+  std::vector<bool> isTangled(sources_.size());
+  float left = 1 << 20;
+  for (const Covered& pane : panes) {
+    left -= pane.work();
+    if (!foundAll || left < 0) isTangled[fills_[pane.fill].source] = true;
+  }
+  sendSeen(panes, outlinesInCells(isTangled), host);
+}
+
+// As many as there are crossings of those before it, about.
+float FillOrder::Covered::work() const { return float(before.size()) * (1 + overlap / std::max(areaOf(box), 1.0f)); }
+
+std::map<uint32_t, SeenOutline> FillOrder::outlinesInCells(const std::vector<bool>& ofSources) const {
+  std::map<uint32_t, SeenOutline> outlines;
+  for (uint32_t i = 0; i < ofSources.size(); ++i)
+    if (ofSources[i]) outlines[i];
+  if (outlines.empty()) return outlines;
+  PageCells page(fills_, [&](uint32_t source) { return !sources_[source].isGlass || ofSources[source]; });
+  std::vector<Cell> solids, cells;
+  for (PageCells::Tile& tile : page.tiles) {
+    const auto sourceOf = [&](uint32_t i) { return fills_[i].source; };
+    const auto glass = std::ranges::stable_partition(tile.fills, [&](uint32_t i) { return !ofSources[sourceOf(i)]; });
+    if (glass.empty()) continue;
+    page.clear(tile, solids);
+    page.paint(tile, {tile.fills.begin(), glass.begin()}, solids);
+    for (auto first = glass.begin(), end = first; first != glass.end(); first = end) {
+      const uint32_t source = sourceOf(*first);
+      end = std::ranges::find_if(
+          first, glass.end(), [&](uint32_t other) { return other != source; }, sourceOf);
+      cells = solids;
+      page.paint(tile, {first, end}, cells);
+      const auto isSeen = [&](int32_t x, int32_t y) {
+        const uint32_t nearest = cells[tile.cellAt(x, y)].nearest;
+        return nearest != none && sourceOf(nearest) == source;
+      };
+      const Vec2f half{page.size / 2, page.size / 2};
+      for (int32_t y = 0; y < tile.box.h; ++y)
+        for (int32_t x = 0, from; x < tile.box.w; ++x) {
+          for (from = x; x < tile.box.w && isSeen(x, y);) ++x;
+          if (from == x) continue;
+          outlines[source].add(
+              {page.at(tile.box.x + from, tile.box.y + y) - half, page.at(tile.box.x + x - 1, tile.box.y + y) + half});
+        }
+    }
+  }
+  return outlines;
 }
 
 // Fills of one colour that came before all others and lie behind them neither cover nor hide these.
-void FillOrder::dropGround(Tile& tile) const {
+void FillOrder::dropGround(PageCells::Tile& tile) const {
   const auto depths = [&](uint32_t i) {
     const PageFace& face = fills_[i].face;
     const auto [farthest, nearest] = std::minmax({face.corners[0].z, face.corners[1].z, face.corners[2].z});
@@ -96,81 +149,18 @@ void FillOrder::dropGround(Tile& tile) const {
                    others);
 }
 
-std::vector<FillOrder::Tile> FillOrder::divide() {
-  PageBox all;
-  for (const Fill& fill : fills_)
-    for (const Vec3f& p : fill.face.corners) all.add(onPage(p));
-  constexpr float most = 1 << 22;
-  const Vec2f size = all.high - all.low + Vec2f{2, 2};
-  cell_ = std::ceil(std::sqrt(std::max(size.x * size.y / most, 1.0f)));
-  box_ = {toPixel(std::floor(all.low.x / cell_)), toPixel(std::floor(all.low.y / cell_)), toPixel(size.x / cell_) + 1,
-          toPixel(size.y / cell_) + 1};
-  constexpr int side = 64;
-  const int columns = (box_.w + side - 1) / side, rows = (box_.h + side - 1) / side;
-  std::vector<Tile> tiles;
-  for (int y = 0; y < box_.h; y += side)
-    for (int x = 0; x < box_.w; x += side)
-      tiles.push_back({{x, y, std::min(side, box_.w - x), std::min(side, box_.h - y)},
-                       Vec2f{float(box_.x + x + side / 2), float(box_.y + y + side / 2)} * cell_,
-                       float(side / 2 + rim) * cell_,
-                       {}});
-  const auto tileAt = [&](float p, int32_t first, int end) {
-    return int(std::clamp((p / cell_ - float(first)) / side, 0.0f, float(end - 1)));
-  };
-  // Of those that reach the middle of no cell, none is painted.
-  const auto liesBetween = [&](float from, float to) {
-    constexpr float slack = 1 / 64.0f;
-    return std::floor(to / cell_ + slack) < from / cell_ - slack;
-  };
-  for (uint32_t i = 0; i < fills_.size(); ++i) {
-    if (sources_[fills_[i].source].isGlass) continue;
-    const auto [low, high] = boxOf(fills_[i].face);
-    if (liesBetween(low.x, high.x) || liesBetween(low.y, high.y)) continue;
-    const float around = rim * cell_;
-    const int left = tileAt(low.x - around, box_.x, columns), right = tileAt(high.x + around, box_.x, columns);
-    const int bottom = tileAt(low.y - around, box_.y, rows), top = tileAt(high.y + around, box_.y, rows);
-    const bool isSmall = left == right && bottom == top;
-    for (int y = bottom; y <= top; ++y)
-      for (int x = left; x <= right; ++x)
-        if (Tile& tile = tiles[size_t(y * columns + x)]; isSmall || reaches(fills_[i].face, tile.middle, tile.reach))
-          tile.fills.push_back(i);
-  }
-  return tiles;
-}
-
-void FillOrder::paint(const Tile& tile, std::vector<Cell>& cells) const {
-  const int columns = tile.box.w + 2 * rim, rows = tile.box.h + 2 * rim;
-  cells.assign(size_t(columns) * size_t(rows), {-PageBox::endless, none, none});
-  const Vec2f origin{float(box_.x + tile.box.x - rim), float(box_.y + tile.box.y - rim)};
-  for (const uint32_t i : tile.fills) {
-    PageFace face = fills_[i].face;
-    // A pixel shows what lies at its corner.
-    for (Vec3f& p : face.corners) p.x = p.x / cell_ - origin.x + 0.5f, p.y = p.y / cell_ - origin.y + 0.5f;
-    const PixelFace pixels(face);
-    if (!pixels.hasArea()) continue;
-    pixels.forRows(0, rows, columns, [&](int y, int from, int to) {
-      Cell* const row = &cells[size_t(y) * size_t(columns)];
-      const float start = pixels.depthAt(from + 0.5, y + 0.5), change = pixels.change();
-      const float same = pixels.rounding(start);
-      for (int x = from; x < to; ++x) {
-        Cell& cell = row[x];
-        const float depth = start + float(x - from) * change;
-        const bool isNearest = depth + same >= cell.depth;
-        cell.last = i;
-        cell.nearest = isNearest ? i : cell.nearest;
-        cell.depth = std::max(cell.depth, depth);
-      }
-      return true;
-    });
-  }
+PageCells FillOrder::solidCells() const {
+  return {fills_, [&](uint32_t source) { return !sources_[source].isGlass; }};
 }
 
 void FillOrder::dropUnseen() {
   if (fills_.empty()) return;
   std::vector<bool> isSeen(fills_.size());
   std::vector<Cell> cells;
-  for (const Tile& tile : divide()) {
-    paint(tile, cells);
+  const PageCells page = solidCells();
+  for (const PageCells::Tile& tile : page.tiles) {
+    page.clear(tile, cells);
+    page.paint(tile, tile.fills, cells);
     for (const Cell& cell : cells)
       if (cell.nearest != none) isSeen[cell.nearest] = isSeen[cell.last] = true;
   }
@@ -180,44 +170,34 @@ void FillOrder::dropUnseen() {
   fills_.resize(kept);
 }
 
-// Where a picture is seen, in cells of the page.
-CoveredPicture FillOrder::pictureOf(const Source& source, std::span<const CellPlace> places) const {
-  const auto [left, right] = std::ranges::minmax(places, {}, &CellPlace::x);
-  const auto [bottom, top] = std::ranges::minmax(places, {}, &CellPlace::y);
-  const Rect box{left.x + box_.x, bottom.y + box_.y, right.x - left.x + 1, top.y - bottom.y + 1};
-  CoveredPicture picture{source.picture, source.clipSet, box, cell_, {}};
-  picture.seen.resize(size_t(box.w) * size_t(box.h));
-  for (const CellPlace& p : places) picture.seen[size_t(p.y - bottom.y) * size_t(box.w) + size_t(p.x - left.x)] = true;
-  return picture;
-}
-
 std::vector<FillOrder::Covered> FillOrder::findCovered(std::vector<CoveredPicture>& pictures) {
   std::vector<Covered> covered;
   std::vector<uint32_t> places(fills_.size(), none);  // in it
+  PageCells page = solidCells();
   std::map<uint32_t, std::vector<CellPlace>> ofPictures;
   const auto isCovered = [&](const Cell& cell) {
     return cell.nearest != cell.last && !looksLike(fills_[cell.nearest].source, fills_[cell.last].source);
   };
   const auto addTo = [&](PageBox& box, CellPlace p) {
-    const Vec2f at{float(p.x + box_.x) * cell_, float(p.y + box_.y) * cell_}, around{cell_, cell_};
-    box.add(at - around), box.add(at + around);
+    const Vec2f middle = page.at(p.x, p.y), around{page.size, page.size};
+    box.add(middle - around), box.add(middle + around);
   };
   std::vector<Cell> cells;
-  for (Tile& tile : divide()) {
+  for (PageCells::Tile& tile : page.tiles) {
     dropGround(tile);
     if (tile.fills.empty()) continue;
-    paint(tile, cells);
-    const int32_t pitch = tile.box.w + 2 * rim;
+    page.clear(tile, cells);
+    page.paint(tile, tile.fills, cells);
     for (int32_t i = 0; i < tile.box.w * tile.box.h; ++i) {
       const int32_t x = i % tile.box.w, y = i / tile.box.w;
-      const Cell* const cell = &cells[size_t((y + rim) * pitch + x + rim)];
+      const Cell* const cell = &cells[tile.cellAt(x, y)];
       if (cell->nearest == none) continue;
       const CellPlace place{tile.box.x + x, tile.box.y + y};
       const uint32_t source = fills_[cell->nearest].source;
       if (sources_[source].picture) {
         bool found = false;
         for (int32_t k = 0; k < (2 * rim + 1) * (2 * rim + 1) && !found; ++k) {
-          const Cell& near = cell[(k / (2 * rim + 1) - rim) * pitch + k % (2 * rim + 1) - rim];
+          const Cell& near = cell[(k / (2 * rim + 1) - rim) * tile.pitch() + k % (2 * rim + 1) - rim];
           found = near.nearest != none && fills_[near.nearest].source == source && isCovered(near);
         }
         if (found) ofPictures[source].push_back(place);
@@ -230,19 +210,27 @@ std::vector<FillOrder::Covered> FillOrder::findCovered(std::vector<CoveredPictur
   }
   std::ranges::sort(covered, {}, &Covered::fill);
   pictures.clear();
-  for (const auto& [source, seen] : ofPictures) pictures.push_back(pictureOf(sources_[source], seen));
+  for (const auto& [source, seen] : ofPictures) pictures.push_back(pictureOf(sources_[source], page, seen));
   return covered;
 }
 
 // False when there are too many.
 bool FillOrder::findBefore(std::vector<Covered>& covered) const {
   if (covered.empty()) return true;
-  constexpr int side = 128;
   PageBox all;
-  for (const Covered& c : covered) all.add(c.box.low), all.add(c.box.high);
+  float coveredArea = 0, area = 0;
+  for (const Covered& c : covered) all.add(c.box.low), all.add(c.box.high), coveredArea += areaOf(c.box);
+  for (const Fill& fill : fills_) {
+    const PageBox box = common(boxOf(fill.face), all);
+    if (box.low.x < box.high.x && box.low.y < box.high.y) area += areaOf(box);
+  }
   const Vec2f size = all.high - all.low + Vec2f{1, 1};
-  const Vec2f perPixel{side / size.x, side / size.y};
-  const auto place = [](float way) { return int(std::clamp(way, 0.0f, side - 1.0f)); };
+  // Two that meet do so in all parts that both reach into: the larger they are, the fewer parts.
+  constexpr float meetings = 1 << 21;
+  const float deep = coveredArea / (size.x * size.y) * (area / (size.x * size.y));
+  const int side = int(std::clamp(std::sqrt(meetings / std::max(deep, 1.0f)), 1.0f, 128.0f));
+  const Vec2f perPixel{float(side) / size.x, float(side) / size.y};
+  const auto place = [side](float way) { return int(std::clamp(way, 0.0f, float(side - 1))); };
   const auto column = [&](float x) { return place((x - all.low.x) * perPixel.x); };
   const auto row = [&](float y) { return place((y - all.low.y) * perPixel.y); };
   const auto forParts = [&](Vec2f low, Vec2f high, auto visit) {
@@ -260,14 +248,14 @@ bool FillOrder::findBefore(std::vector<Covered>& covered) const {
     forParts(box.low, box.high, [&](int x, int y) {
       for (const uint32_t k : parts[size_t(y * side + x)]) {
         Covered& c = covered[k];
-        const Vec2f low{std::max(box.low.x, c.box.low.x), std::max(box.low.y, c.box.low.y)};
-        if (low.x > std::min(box.high.x, c.box.high.x) || low.y > std::min(box.high.y, c.box.high.y)) continue;
-        if (column(low.x) != x || row(low.y) != y) continue;  // they meet in several parts
+        const PageBox both = common(box, c.box);
+        if (both.low.x > both.high.x || both.low.y > both.high.y) continue;
+        if (column(both.low.x) != x || row(both.low.y) != y) continue;  // they meet in several parts
         const auto& [other, own] = fills_[c.fill];
         const float farthest = std::min({other.corners[0].z, other.corners[1].z, other.corners[2].z});
         if (i == c.fill || nearest < farthest) continue;
         if (source != own && (sources_[source].isGlass || looksLike(source, own))) continue;
-        if (left > 0) --left, c.before.push_back(i);
+        if (left > 0) --left, c.overlap += areaOf(both), c.before.push_back(i);
       }
     });
     if (left == 0) return false;
@@ -275,12 +263,15 @@ bool FillOrder::findBefore(std::vector<Covered>& covered) const {
   return true;
 }
 
-void FillOrder::sendSeen(std::span<const Covered> covered, const ExportCallbacks& host) const {
+void FillOrder::sendSeen(std::span<const Covered> covered, std::map<uint32_t, SeenOutline> known,
+                         const ExportCallbacks& host) const {
   std::vector<SeenOutline::Other> others;
   for (size_t first = 0, end; first < covered.size(); first = end) {
     const uint32_t source = fills_[covered[first].fill].source;
-    SeenOutline outline;
+    const bool isKnown = known.contains(source);
+    SeenOutline& outline = known[source];
     for (end = first; end < covered.size() && fills_[covered[end].fill].source == source; ++end) {
+      if (isKnown) continue;
       const Covered& c = covered[end];
       others.clear();
       for (const uint32_t i : c.before) others.push_back({fills_[i].face, i > c.fill});

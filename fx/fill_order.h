@@ -5,13 +5,14 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <map>
 #include <span>
 #include <vector>
 
 #include "base/vec.h"
 #include "draw/covered_picture.h"
 #include "draw/render_state.h"
-#include "fx/seen_faces.h"
+#include "fx/page_cells.h"
 #include "fx/seen_outline.h"
 
 class FillOrder {
@@ -37,48 +38,27 @@ class FillOrder {
   void clear() { *this = {}; }
 
  private:
-  struct Fill {
-    PageFace face;
-    uint32_t source;
-  };
-  // What the page should show in a cell, and the fill that it got last.
-  struct Cell {
-    float depth;
-    uint32_t nearest, last;
-  };
-  // From the corner of the box.
-  struct CellPlace {
-    int32_t x, y;
-  };
-  // A part of the page whose cells stay in the caches, and the fills that may reach into it or the cells around.
-  struct Tile {
-    Rect box;      // in cells
-    Vec2f middle;  // in pixels, as the way from there to the end of the cells around
-    float reach;
-    std::vector<uint32_t> fills;
-  };
   // A fill that is to be sent in this box.
   struct Covered {
     uint32_t fill;
     PageBox box;
     std::vector<uint32_t> before;  // fills that may hide it there
+    float overlap = 0;             // the area that their boxes share with this one
+    float work() const;            // to cut them out
   };
 
   bool hasColours() const;
   bool looksLike(uint32_t source, uint32_t other) const;
-  std::vector<Tile> divide();
-  void dropGround(Tile& tile) const;
-  void paint(const Tile& tile, std::vector<Cell>& cells) const;
-  CoveredPicture pictureOf(const Source& source, std::span<const CellPlace> seen) const;
+  PageCells solidCells() const;
+  void dropGround(PageCells::Tile& tile) const;
   std::vector<Covered> findCovered(std::vector<CoveredPicture>& pictures);
   bool findBefore(std::vector<Covered>& covered) const;
-  void sendSeen(std::span<const Covered> covered, const ExportCallbacks& host) const;
+  std::map<uint32_t, SeenOutline> outlinesInCells(const std::vector<bool>& ofSources) const;
+  // Sources whose outlines are known already are sent with these.
+  void sendSeen(std::span<const Covered> covered, std::map<uint32_t, SeenOutline> known,
+                const ExportCallbacks& host) const;
 
   std::vector<Source> sources_;
-  std::vector<Fill> fills_;
+  std::vector<PageCells::Fill> fills_;
   bool inOrder_ = false;  // what was covered too early has been sent
-
-  // Of the page around all fills.
-  Rect box_;        // in cells from its bottom left corner
-  float cell_ = 1;  // in pixels
 };

@@ -85,6 +85,11 @@ void SeenOutline::add(const PageFace& fill, const PageBox& box, std::span<const 
            });
 }
 
+void SeenOutline::add(const PageBox& box) {
+  const auto& [low, high] = box;
+  addLoop(loops_, {{low.x, low.y, 0}, {high.x, low.y, 0}, {high.x, high.y, 0}, {low.x, high.y, 0}});
+}
+
 void SeenOutline::send(const ExportCallbacks& host, const ExportLooks& looks, int32_t id) {
   if (loops_.contours.empty()) return;
   loops_.setPlane({});

@@ -29,6 +29,8 @@ class SeenOutline {
 
   // What the others leave of the fill in this box. No two fills may be seen in one place.
   void add(const PageFace& fill, const PageBox& box, std::span<const Other> others);
+  // All of this box is seen.
+  void add(const PageBox& box);
   // Nothing when nothing is seen.
   void send(const ExportCallbacks& host, const ExportLooks& looks, int32_t id);
 

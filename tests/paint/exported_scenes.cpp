@@ -3,6 +3,7 @@
 
 #include <cmath>
 #include <functional>
+#include <random>
 #include <span>
 
 #include "tests/display/definition.h"
@@ -203,4 +204,26 @@ TEST(ExportedScenes, ATexturedWallHidesAllOfWhatIsBehind) {
     painted.writePng(std::string(folder) + "/wall-painted.png"),
         exported.writePng(std::string(folder) + "/wall-exported.png");
   EXPECT_EQ(strayColours(exported, painted), 0);
+}
+
+// To cut each face at all others would take seconds.
+TEST(ExportedScenes, AHeapOfGlassWhoseFacesReachThroughEachOther) {
+  Drawing heap(240, 180);
+  std::mt19937 random(1);
+  const Shape wall = rectangle(2, 1, 100, 10, 150, 170);
+  heap.element(rd_defineMatSymbExt(0, 0x808080, 1, 0, 0, 0, 0, 0, 0),
+               [&](RDElement* e) { rd_addShape(e, 4, wall.data(), 1); });
+  heap.element(rd_defineMatSymbExt(0, 0x8040C040, 1, 0, 0, 0, 0, 0, 0), [&](RDElement* e) {
+    for (int i = 0; i < 1000; ++i) {
+      double corners[9];
+      for (int k = 0; k < 9; ++k) corners[k] = k % 3 == 2 ? 10 + random() % 80 : 20 + random() % 130;
+      rd_addShape(e, 3, corners, 1);
+    }
+  });
+  rd_viewSmooth(heap.view, 0, 4 | 8 | 32);
+  heap.paint(), rd_paintLast(heap.view, 9, nullptr, nullptr);
+  const Picture painted = heap.picture(), exported = exportedPicture(heap, true, true);
+  EXPECT_EQ(strays(exported, painted), 0);
+  EXPECT_EQ(strays(painted, exported), 0);
+  EXPECT_EQ(exported.at(120, 90), painted.at(120, 90)) << "behind the wall";
 }
