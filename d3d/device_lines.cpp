@@ -57,8 +57,9 @@ void DeviceGlib::noteFaces(const PointArray& points, bool transform) {
   keepsOrder_ |= level && std::ranges::find(levels_, *level) != levels_.end();
 }
 
-d3d::Strokes& DeviceGlib::strokesFor(const d3d::DrawKind& kind, d3d::LineTest test) {
+d3d::Strokes& DeviceGlib::strokesFor(d3d::DrawKind kind, d3d::LineTest test) {
   wait();
+  kind.lights = {};  // none falls on them, and their place changes from frame to frame
   // Hidden lines are painted before the others, so each kind keeps an order of its own.
   const bool hidden = test == d3d::LineTest::Hidden;
   size_t last = lineGroups_;

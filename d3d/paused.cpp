@@ -37,8 +37,7 @@ void DeviceGlib::resumeLines(std::unique_ptr<PausedLines> lines) {
   if (!paused->picture.putBack(*device_, *frame_, paused->picture.area())) return;
   for (size_t i = 0; i < paused->lines.size(); ++i) {
     const Projection& p = paused->projections[i];
-    paused->lines[i].kind.projection = uint32_t(projections_.size());
-    projections_.push_back({p.view, table_.find(p.inverse), p.inverse, put(&p.view, 1, gpu::Until::FrameEnd)});
+    paused->lines[i].kind.projection = projectionOf(p.view, p.inverse);
   }
   lines_ = std::move(paused->lines), lineGroups_ = lines_.size();
   levels_ = std::move(paused->levels), keepsOrder_ = paused->keepsOrder, inSpace_ = paused->inSpace;

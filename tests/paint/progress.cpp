@@ -212,6 +212,31 @@ TEST(Progress, OfManyInstancesOnlyTheOneThatIsAssignedAgainIsPainted) {
   EXPECT_EQ(drawn, 1);
 }
 
+// What hides the soft edges of a line, and lies under them, must not depend on the step in which each came.
+TEST(Progress, LinesInSpaceCrossAlikeInSteps) {
+  Scene scene;
+  const double p0[] = {0, 0, -99}, p1[] = {64, 0, -99}, p2[] = {0, 48, -99}, p3[] = {0, 0, 99};
+  rd_defineFrustum(scene.view, p0, p1, p2, p3, 1);
+  for (int i = 0; i < 20; ++i) {
+    const double x = i * 3, z = 20 - i, line[] = {x, 2, z, 60 - x, 46, z + 5},
+                 square[] = {x, 20, -z, x + 6, 20, -z, x + 6, 26, -z, x, 26, -z};
+    const uint32_t glass = i == 1 ? 0x80000000 : 0;
+    scene.element(rd_defineMatSymb(0, 0xC0C000 | glass, 1 + i % 2, 0), [&](RDElement* e) {
+      i % 5 == 1 ? rd_addShape(e, 4, square, 1) : rd_addLineStrip(e, 2, line);
+    });
+  }
+  for (const auto display : {rd_viewSmooth, rd_viewWireframe}) {
+    display(scene.view, 0, 0);
+    rd_paintFrame(scene.view, 9, nullptr, nullptr);
+    const Picture whole = scene.picture();
+    int steps = 1;
+    for (int first = 1; rd_timedPaint(scene.view, 9, nullptr, nullptr, first, 0) == 100; first = 0) ++steps;
+    rd_paintLast(scene.view, 9, nullptr, nullptr);
+    EXPECT_GT(steps, 5);
+    EXPECT_TRUE(samePicture(scene.picture(), whole, 1));
+  }
+}
+
 TEST(Progress, EndsWithThePictureThatIsPaintedAtOnce) {
   for (const Kind& kind : kinds)
     for (uint32_t seed = 0; seed < 60 && !testing::Test::HasFailure(); ++seed) {
