@@ -168,10 +168,9 @@ void Bands::addLines(Kept& kept, ItemKind kind, std::span<const Vec3f> places, s
   // A line may cover the row beside its own.
   const int top = rowOf(low - 1, clip.top, clip.bottom), end = rowOf(high + 3, clip.top, clip.bottom);
   if (top >= end) return;
-  const size_t head = start.size_bytes();
-  std::byte* const to =
-      add(kept, kind, int(places.size()), head + places.size_bytes(), top, end, lineWork * float(places.size() - 1));
-  std::memcpy(to, start.data(), head), std::memcpy(to + head, places.data(), places.size_bytes());
+  std::byte* const to = add(kept, kind, int(places.size()), start.size_bytes() + places.size_bytes(), top, end,
+                            lineWork * float(places.size() - 1));
+  std::ranges::copy(std::as_bytes(places), std::ranges::copy(std::as_bytes(start), to).out);
 }
 
 void Bands::segment(Kept& kept, Corner from, Corner to, bool strip, const LinePattern& pattern, const ClipRect& area) {
