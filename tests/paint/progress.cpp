@@ -221,9 +221,8 @@ TEST(Progress, LinesInSpaceCrossAlikeInSteps) {
     const double x = i * 3, z = 20 - i, line[] = {x, 2, z, 60 - x, 46, z + 5},
                  square[] = {x, 20, -z, x + 6, 20, -z, x + 6, 26, -z, x, 26, -z};
     const uint32_t glass = i == 1 ? 0x80000000 : 0;
-    scene.element(rd_defineMatSymb(0, 0xC0C000 | glass, 1 + i % 2, 0), [&](RDElement* e) {
-      i % 5 == 1 ? rd_addShape(e, 4, square, 1) : rd_addLineStrip(e, 2, line);
-    });
+    scene.element(rd_defineMatSymb(0, 0xC0C000 | glass, 1 + i % 2, 0),
+                  [&](RDElement* e) { i % 5 == 1 ? rd_addShape(e, 4, square, 1) : rd_addLineStrip(e, 2, line); });
   }
   for (const auto display : {rd_viewSmooth, rd_viewWireframe}) {
     display(scene.view, 0, 0);
