@@ -16,15 +16,18 @@ void forEachPlane(const RasterTarget& t, F f) {
   if (t.alpha) f(t.alpha + t.first(), size_t(1));
 }
 size_t pixelsOf(const RasterTarget& t) { return size_t(t.width) * size_t(t.height); }
+size_t valuesOf(const RasterTarget& t) {
+  size_t channelsOfAll = 0;
+  forEachPlane(t, [&](auto*, size_t channels) { channelsOfAll += channels; });
+  return channelsOfAll * pixelsOf(t);
+}
 
 }  // namespace
 
 void PausedPicture::keep(const RasterTarget& t) {
-  const size_t pixels = pixelsOf(t);
-  const bool again = t.width == width_ && t.height == height_;
+  const size_t pixels = pixelsOf(t), size = valuesOf(t);
+  const bool again = t.width == width_ && t.height == height_ && size == plain_.size();
   width_ = t.width, height_ = t.height;
-  size_t size = 0;
-  forEachPlane(t, [&](auto*, size_t channels) { size += channels * pixels; });
   plain_.resize(size), withLines_.resize(size), depth_.resize(pixels);
   const float* const depth = t.depth + t.first();
   size_t at = 0;
@@ -52,7 +55,8 @@ void PausedPicture::keepShown(const RasterTarget& t) {
 }
 
 bool PausedPicture::putBack(const RasterTarget& t) const {
-  if (t.width != width_ || t.height != height_) return false;
+  // A measured paint goes on in floats.
+  if (t.width != width_ || t.height != height_ || valuesOf(t) != plain_.size()) return false;
   size_t at = 0;
   forEachPlane(t, [&](auto* colours, size_t channels) {
     const size_t n = std::min(channels * pixelsOf(t), plain_.size() - at);

@@ -70,6 +70,7 @@ void RDKelvor::setRasterTarget(const kelvor::RasterTarget& target, kelvor::Tiles
   endShadowFinalPass();
   areas_.forgetMarks();
   counts_.drop();
+  if (!target.word != !target_.word) late_.clear();  // they wait for a picture of the other kind
   page_.leave();
   // A pixel is found by a number of 31 bits.
   const bool usable = target.width > 0 && target.height > 0 &&

@@ -185,4 +185,18 @@ TEST(Readback, CountsUntestedBoxesAsVisible) {
   EXPECT_EQ(results[2], 0xFFFFFFFFu);
 }
 
+// Edges wait for all faces, and would go into a picture that is not there any more.
+TEST(Readback, AFloatImageComesWhileEdgesWait) {
+  Scene scene;
+  rd_viewRasterHLine(scene.view, 0, 0);
+  const std::vector<float> image(3 * 64 * 48, 0.5f);
+  const double low[] = {10, 10, 0}, high[] = {50, 40, 0}, right[] = {1, 0, 0}, up[] = {0, 1, 0};
+  const double range[] = {0, 0, -20, 64, 48, 20};
+  rdi_beginPaint(scene.view, 9, nullptr, nullptr, 1);
+  rdi_displayCone(scene.view, range, right, up, low, high, 8, 4, 1);
+  EXPECT_EQ(rd_copyfRGBToHeal(scene.view, 0, 0, 64, 64, 48, image.data(), nullptr, 0x111), 0);
+  rdi_endPaint(scene.view);
+  scene.paint();
+}
+
 }  // namespace
