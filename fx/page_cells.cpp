@@ -21,12 +21,6 @@ bool reaches(const PageFace& face, Vec2f place, float way) {
 
 }  // namespace
 
-PageBox boxOf(const PageFace& face) {
-  PageBox box;
-  for (const Vec3f& p : face.corners) box.add(onPage(p));
-  return box;
-}
-
 PageCells::PageCells(std::span<const Fill> fills, const std::function<bool(uint32_t)>& showsSource) : fills_(fills) {
   PageBox all;
   for (const Fill& fill : fills)

@@ -9,7 +9,6 @@
 #include "base/vec.h"
 #include "draw/projection.h"
 #include "fx/seen_faces.h"
-#include "fx/seen_outline.h"
 
 class PageCells {
  public:
@@ -53,5 +52,3 @@ class PageCells {
  private:
   std::span<const Fill> fills_;
 };
-
-PageBox boxOf(const PageFace& face);

@@ -1,6 +1,8 @@
 // Tells which of very many triangles on a page can be seen, as its pixels would show them.
 #pragma once
 
+#include <algorithm>
+#include <limits>
 #include <vector>
 
 #include "base/vec.h"
@@ -9,6 +11,22 @@
 struct PageFace {
   Vec3f corners[3];
 };
+
+// A part of the page, in pixels.
+struct PageBox {
+  static constexpr float endless = std::numeric_limits<float>::infinity();
+  Vec2f low{endless, endless}, high{-endless, -endless};
+
+  void add(Vec2f p) {
+    low = {std::min(low.x, p.x), std::min(low.y, p.y)}, high = {std::max(high.x, p.x), std::max(high.y, p.y)};
+  }
+};
+
+inline PageBox boxOf(const PageFace& face) {
+  PageBox box;
+  for (const Vec3f& p : face.corners) box.add({p.x, p.y});
+  return box;
+}
 
 // Drops those that lie behind others, and those without an area.
 void dropHidden(std::vector<PageFace>& faces);

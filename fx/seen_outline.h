@@ -2,23 +2,12 @@
 #pragma once
 
 #include <cstdint>
-#include <limits>
 #include <span>
 
 #include "base/vec.h"
 #include "draw/render_state.h"
 #include "fx/seen_faces.h"
 #include "kernel/regions/region_tessellator.h"
-
-// A part of the page, in pixels.
-struct PageBox {
-  static constexpr float endless = std::numeric_limits<float>::infinity();
-  Vec2f low{endless, endless}, high{-endless, -endless};
-
-  void add(Vec2f p) {
-    low = {std::min(low.x, p.x), std::min(low.y, p.y)}, high = {std::max(high.x, p.x), std::max(high.y, p.y)};
-  }
-};
 
 class SeenOutline {
  public:
