@@ -22,10 +22,13 @@ void dropHidden(std::vector<PageFace>& faces) {
   const Vec2f size = high - low;
   if (!(size.x < mostPixels && size.y < mostPixels)) return;
   const int columns = int(size.x) + 1, rows = int(size.y) + 1;
+  // Few faces on a large page take less time to search than the page to fill.
+  if (size.x * size.y > std::max(mostPixels, 1024 * float(faces.size()))) return;
   const int band = std::clamp(int(mostPixels) / columns, 1, rows);
 
-  // Faces that lie over one another hundreds of times are not all looked at.
-  size_t left = 64 * size_t(columns) * size_t(rows) + 512 * faces.size();
+  // Faces that lie over one another hundreds of times are not all looked at, of large ones fewer.
+  constexpr size_t most = 1 << 29;
+  size_t left = std::min(64 * size_t(columns) * size_t(rows), most) + 512 * faces.size();
   std::vector<uint8_t> seen(faces.size());
   std::vector<float> nearest(size_t(columns) * size_t(band));
   for (int first = 0; first < rows; first += band) {

@@ -100,9 +100,11 @@ void VectorSink::Batch::step(char op, const Vec3f& p) {
   ops_[opCount_++] = uint8_t(op);
 }
 
-void VectorSink::Batch::dropEndless(size_t points, size_t ops) {
+bool VectorSink::Batch::dropEndless(size_t points, size_t ops) {
   const auto sound = [](const Vec2f& p) { return isFinite(p); };
-  if (!std::all_of(points_ + points, points_ + pointCount_, sound)) pointCount_ = points, opCount_ = ops;
+  if (std::all_of(points_ + points, points_ + pointCount_, sound)) return false;
+  pointCount_ = points, opCount_ = ops;
+  return true;
 }
 
 void VectorSink::Batch::lineTo(const Vec3f& p) {
@@ -133,12 +135,12 @@ void VectorSink::Batch::polygon(const Vec3f* corners, size_t count) {
   if (pointCount_ + polygon.count > MaxPoints) send();
   const size_t first = pointCount_;
   for (size_t i = 0; i < polygon.count; ++i) step(i == 0 ? 'm' : 'l', polygon.corners[i]);
+  if (dropEndless(first, opCount_ - polygon.count)) return;
   for (size_t i = 0; i < polygon.count; ++i)
     polygon.corners[i] = {points_[first + i].x, points_[first + i].y, depths_[first + i]};
   if (cover) cover->add({polygon.corners, polygon.count});
   if (order) order->add(source, {polygon.corners, polygon.count});
   ops_[opCount_++] = 'h';
-  dropEndless(pointCount_ - polygon.count, opCount_ - polygon.count - 1);
 }
 
 void VectorSink::points(const PointArray& points, const uint8_t*) {

@@ -48,8 +48,8 @@ class VectorSink : public Sink {
 
    private:
     void step(char op, const Vec3f& p);
-    // Takes back what came after so many points and steps, when it holds numbers that no page has.
-    void dropEndless(size_t points, size_t ops);
+    // Whether what came after so many points and steps holds numbers that no page has; then that is taken back.
+    bool dropEndless(size_t points, size_t ops);
 
     const RDDrawContext& context_;
     const ExportCallbacks::Path& send_;

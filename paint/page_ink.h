@@ -2,8 +2,10 @@
 #pragma once
 
 #include <algorithm>
+#include <array>
 #include <bitset>
 #include <cmath>
+#include <cstddef>
 
 #include "base/vec.h"
 
@@ -17,34 +19,36 @@ class PageInk {
   };
 
   // Of a page of this size, in pixels.
-  explicit PageInk(Vec2f size) : scale_{side / std::max(size.x, 1.0f), side / std::max(size.y, 1.0f)} {}
+  explicit PageInk(Vec2f size) : scale_{float(side) / std::max(size.x, 1.0f), float(side) / std::max(size.y, 1.0f)} {}
 
   void add(const Box& box) {
-    forCells(box, 0, [this](size_t i) { return cells_[i] = true, false; });
+    forRows(box, 0, [this](size_t y, const Row& cells) { rows_[y] |= cells; });
   }
   // It has paper alone again.
   void clear(const Box& box) {
-    forCells(box, 1, [this](size_t i) { return cells_[i] = false, false; });
+    forRows(box, 1, [this](size_t y, const Row& cells) { rows_[y] &= ~cells; });
   }
   bool meets(const Box& box) const {
-    return forCells(box, 0, [this](size_t i) { return cells_[i]; });
+    bool any = false;
+    forRows(box, 0, [&](size_t y, const Row& cells) { any = any || (rows_[y] & cells).any(); });
+    return any;
   }
 
  private:
-  static constexpr int side = 256;  // cells
+  static constexpr size_t side = 256;  // cells
+  using Row = std::bitset<side>;
 
-  // Until f says yes: the cells that a box touches, or those that lie in it with all around them.
+  // The cells that a box touches, or those that lie in it with all around them.
   template <class F>
-  bool forCells(const Box& box, int inset, F f) const {
-    const auto cell = [](float at) { return at > 0 ? int(std::min(at, side - 1.0f)) : 0; };  // also for NaN
-    const int left = cell(box.low.x * scale_.x) + inset, right = cell(box.high.x * scale_.x) - inset;
-    const int low = cell(box.low.y * scale_.y) + inset, high = cell(box.high.y * scale_.y) - inset;
-    for (int y = low; y <= high; ++y)
-      for (int x = left; x <= right; ++x)
-        if (f(size_t(y * side + x))) return true;
-    return false;
+  void forRows(const Box& box, size_t inset, F f) const {
+    const auto cell = [](float at) { return at > 0 ? size_t(std::min(at, side - 1.0f)) : 0; };  // also for NaN
+    const size_t left = cell(box.low.x * scale_.x) + inset, right = cell(box.high.x * scale_.x) + 1 - inset;
+    const size_t low = cell(box.low.y * scale_.y) + inset, high = cell(box.high.y * scale_.y) + 1 - inset;
+    if (left >= right) return;
+    const Row cells = ~Row() >> (side - (right - left)) << left;
+    for (size_t y = low; y < high; ++y) f(y, cells);
   }
 
   Vec2f scale_;
-  std::bitset<side * side> cells_;
+  std::array<Row, side> rows_;
 };

@@ -37,8 +37,10 @@ struct ClipRect {  // right and bottom excluded
     return p.x > float(left + 1) && p.x < float(right - 2) && p.y > float(top + 1) && p.y < float(bottom - 2);
   }
 };
+// Without columns or rows when they have nothing in common.
 inline ClipRect intersection(const ClipRect& a, const ClipRect& b) {
-  return {std::max(a.left, b.left), std::max(a.top, b.top), std::min(a.right, b.right), std::min(a.bottom, b.bottom)};
+  const int left = std::max(a.left, b.left), top = std::max(a.top, b.top);
+  return {left, top, std::max(std::min(a.right, b.right), left), std::max(std::min(a.bottom, b.bottom), top)};
 }
 inline ClipRect areaOf(const RasterTarget& t) { return {t.left, t.top, t.right(), t.bottom()}; }
 struct Rgba {

@@ -57,6 +57,30 @@ TEST(FilledClip, HoldsForImmediateDrawing) {
   }
 }
 
+// Wide lines are painted by pairs of rows, which must not begin before the picture.
+TEST(FilledClip, HidesWideEdgesWhenItLiesBesideTheView) {
+  Scene scene;
+  const double eye[] = {29, 20, -44}, ahead[] = {0.1, 0.3, 1}, up[] = {0, -1, 0};
+  rd_defineCamera(scene.view, eye, ahead, up, -32, 32, -24, 24, 5, 1000, 40, 0);
+  rd_viewRasterHLine(scene.view, 0, 96);
+  RDElement* const disc = rd_beginElement2d(scene.cache, 1, nullptr, 19.0757);
+  const double middle[] = {25, 21.3941, 5}, turn[] = {0, -1, 0, -0.25};
+  rd_addEllipseQ(disc, middle, turn, 45, 55, 0);
+  rdi_beginPaint(scene.view, 9, nullptr, nullptr, 1);
+  rdi_pushTransClipFill(scene.view, 0, nullptr, 47.3928, disc);
+  rd_setEdgeStyle(scene.view, 0, 8, 0, nullptr, 0);
+  RDElement* const vase = rd_beginElement(scene.cache, 2, nullptr);
+  const double x[] = {0.25, 0.5, -1}, y[] = {-0.5, 0.5, -0.5}, foot[] = {65, 17.5168, 50};
+  const double poles[] = {12.2451, 30, 35, 60, 30, 34.2538, 15, 0, 20.7424, 50, 35, 10, 55, 35, 55};
+  rd_beginSweepRevolve(vase, x, y, foot, 26.719, 68.075, 0, -0.25, 1);
+  rd_addBSpline(vase, 6, 1, 5, 0, poles, 0, 1, nullptr);
+  rd_endSweep(vase);
+  rd_endElement(vase);
+  rdi_displayElement(scene.view, vase);
+  rdi_endPaint(scene.view);
+  EXPECT_EQ(scene.picture().count(seenWhite), 64u * 48u);
+}
+
 // They wait for the faces that come after them, whenever the host stops the paint.
 TEST(FilledClip, KeepsItsLinesWhenAPaintIsStopped) {
   Scene scene;
