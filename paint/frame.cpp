@@ -162,7 +162,9 @@ int32_t endFrame(const Paint& paint) {
     flushImmediateElement(view);
     leaveClips(view);
     keepToTurnedBox(view, false);
-    if (window && !view.windowContext && state.collapseDepth) {
+    // A stopped viewlet needs its depths for what is left of it.
+    const bool stopped = !(paint.asked & paint::Stepwise) && paint.walk().begun && !paint.walk().done;
+    if (window && !view.windowContext && state.collapseDepth && !stopped) {
       const Restore clip(window->clipRect, ownArea(view, *window));
       clearDepthArea(view);
     }

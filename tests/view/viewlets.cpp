@@ -192,6 +192,7 @@ TEST(Viewlets, LookTheSameHoweverTheyArePainted) {
     scene.square(blue, 25, 16, 5);
     scene.square(halfRed, 10, 10, 20);
     scene.squareInside(0x80FF0000, 0, 0, 6);
+    scene.squareInside(blue, 4, 4, 5, 5);
     scene.squareInside(red, 2, 2, 5, -5);
     rd_paintFrame(scene.view, 9, nullptr, nullptr);
     const Picture whole = scene.picture();
@@ -199,6 +200,9 @@ TEST(Viewlets, LookTheSameHoweverTheyArePainted) {
     scene.paint();
     rd_paintLast(scene.view, 9, nullptr, nullptr);
     EXPECT_TRUE(samePicture(scene.picture(), whole)) << "in two steps";
+    for (int32_t restart = 1; rd_timedPaint(scene.view, 9, nullptr, nullptr, restart, 0) == 100;) restart = 0;
+    rd_paintLast(scene.view, 9, nullptr, nullptr);
+    EXPECT_TRUE(samePicture(scene.picture(), whole)) << "in a step for each element";
     const double origin[] = {24, 18}, size[] = {10, 8};  // inside the viewlet
     rd_paintFrame(scene.view, 9, origin, size);
     EXPECT_TRUE(samePicture(scene.picture(), whole)) << "a part again";
