@@ -85,73 +85,33 @@ struct ExportCallbacks {
   void send(const ExportLooks& l) const { symbology(l.line, l.fill, l.width, l.style, l.extendedId, l.materialId); }
 };
 
-struct RDRenderState {
-  // Links and background.
-  RDDrawContext* drawContext = nullptr;
+// What a clone of the view takes over.
+struct ViewSettings {
+  // Background.
   float background[4] = {0.3f, 0.15f, 0.35f, 0};  // the fourth is the packed alpha, always 0
   uint32_t backgroundKind = 0;                    // 2 black, 4 white, 8 other, with 1 inherited
   TextureRecord* backdrop = nullptr;
   uint16_t backdropKind = 0;  // of TextureKind
   GradientFill* backdropGradient = nullptr;
-  uint32_t gridFlags = 0;  // 1 and 2: there is such a grid; 0x100: behind the elements
-  double gridPoints[4][2] = {};
-  float fixedColour[4] = {};
 
-  // Viewport, plot, place of a viewlet.
-  Rect viewport;
-  bool needsPaint = false;  // in this frame
-  Rect savedViewport, sidePlaneRect;
-  float plotCentre[2] = {};
-  double plotScale = 1.0;
-  bool plotBound = false, plotRotated = false;
-  float plotMatrix[4] = {}, plotInverse[4] = {};
-  float plotAspect = 1.0f;
-  bool plotMirror = false;  // by the matrix, also where that is a stretch below 0
-  int32_t deviceOrigin[2] = {};
-  bool subRectOn = false;
-  float subRect[4][4] = {};
+  // View definition, place of a viewlet.
+  ViewDefinition def;
+  int32_t viewDefined = 0;
+  bool view2d = false, axisAligned = false;
   Vec3d viewletOrigin;
   float viewletSize[2] = {};
   ElementRecord* viewletFrame = nullptr;
-  bool collapseDepth = false, attachedInCapture = false;
+  bool collapseDepth = false;
 
-  // View definition.
-  ViewDefinition def, savedDef, frameDef;
-  uint32_t frameFlags = 0;
-  float scrollShift[2] = {};
-  struct {
-    Vec3d p0, p1, p2, p3;
-    double fraction = 0;
-  } lastFrustum;  // as it was given
-  int32_t viewDefined = 0;
-  bool view2d = false, axisAligned = false;
-  Plane planes[6], savedPlanes[6];  // right, left, top, bottom, near, far; working volume and full view
-  float pixelsPerUnit[2] = {};
-  float pixelTol[4] = {}, savedPixelTol[4] = {};
-  float depthEpsilon = 0;
-  double depthScale = 0;
-  float projection[4][4] = {};
-
-  // Display mode and settings.
+  // Display.
   uint16_t attributes = ModeBit::Textures | ModeBit::Materials, savedAttributes = attributes;
   uint32_t viewAttributes = ViewBit::Fills | ViewBit::LineStyles | ViewBit::LineWidths | ViewBit::Underlines |
                             ViewBit::SmoothLines | ViewBit::SmoothText;
   uint32_t listAttributes = ListBit::Unset;
-  int32_t wireframeDisplay = 0;  // a count: raised for a while by the fill state
-  bool hiddenLineDisplay = false, hiddenLineFill = false;
-  bool phongDisplay = false;
-  float lightShare = 1.0f;
-  std::vector<ViewMode> modes;
-  uint8_t mode = 0;
-  bool modeChanged = true, modePass = false;
-  bool smoothLines = false, smoothText = false, anchorPatterns = false;
   float lineScale = 0.5f, minLineWidth = 0.5f;
   float edgePatternScale = 1.0f;
   float exportCurveTolerance = 1.0f;
-  float displayTolerance2 = 4.0f;
   float hiddenLineOpacity = 0, shadowOpacity = 0;
-  bool noBoundingRanges = false;  // RD_NOBRANGE, copied when the view is made
-  bool rangeCulling = true;
   struct : EdgeOverride {
     bool silhouettes = false, ownColour = false;
     uint16_t width = 0, hiddenWidth = 0;
@@ -165,6 +125,56 @@ struct RDRenderState {
   const MatSymb* highlightSymbology = nullptr;
   uint32_t highlightMerge = 0;
   bool highlightToOverlay = false, highlightOpaque = false;
+};
+
+struct RDRenderState : ViewSettings {
+  RDDrawContext* drawContext = nullptr;
+  uint32_t gridFlags = 0;  // 1 and 2: there is such a grid; 0x100: behind the elements
+  double gridPoints[4][2] = {};
+  float fixedColour[4] = {};
+
+  // Viewport and plot.
+  Rect viewport;
+  bool needsPaint = false;  // in this frame
+  Rect savedViewport, sidePlaneRect;
+  float plotCentre[2] = {};
+  double plotScale = 1.0;
+  bool plotBound = false, plotRotated = false;
+  float plotMatrix[4] = {}, plotInverse[4] = {};
+  float plotAspect = 1.0f;
+  bool plotMirror = false;  // by the matrix, also where that is a stretch below 0
+  int32_t deviceOrigin[2] = {};
+  bool subRectOn = false;
+  float subRect[4][4] = {};
+  bool attachedInCapture = false;
+
+  // What follows from the definition.
+  ViewDefinition savedDef, frameDef;
+  uint32_t frameFlags = 0;
+  float scrollShift[2] = {};
+  struct {
+    Vec3d p0, p1, p2, p3;
+    double fraction = 0;
+  } lastFrustum;                    // as it was given
+  Plane planes[6], savedPlanes[6];  // right, left, top, bottom, near, far; working volume and full view
+  float pixelsPerUnit[2] = {};
+  float pixelTol[4] = {}, savedPixelTol[4] = {};
+  float depthEpsilon = 0;
+  double depthScale = 0;
+  float projection[4][4] = {};
+
+  // What follows from the display, and what a paint has of its own.
+  int32_t wireframeDisplay = 0;  // a count: raised for a while by the fill state
+  bool hiddenLineDisplay = false, hiddenLineFill = false;
+  bool phongDisplay = false;
+  float lightShare = 1.0f;
+  std::vector<ViewMode> modes;
+  uint8_t mode = 0;
+  bool modeChanged = true, modePass = false;
+  bool smoothLines = false, smoothText = false, anchorPatterns = false;
+  float displayTolerance2 = 4.0f;
+  bool noBoundingRanges = false;  // RD_NOBRANGE, copied when the view is made
+  bool rangeCulling = true;
   ToneTerms tone;
   ExportCallbacks exports;
 

@@ -234,20 +234,7 @@ void RDRenderState::updateEdgeStyle() {
 }
 
 void RDRenderState::copySettings(const RDRenderState& other) {
-  std::copy(other.background, other.background + 4, background);
-  backgroundKind = other.backgroundKind;
-  backdrop = other.backdrop;
-  backdropKind = other.backdropKind;
-  backdropGradient = other.backdropGradient;
-
-  def = other.def;
-  viewDefined = other.viewDefined;
-  view2d = other.view2d;
-  axisAligned = other.axisAligned;
-  viewletOrigin = other.viewletOrigin;
-  std::copy(other.viewletSize, other.viewletSize + 2, viewletSize);
-  viewletFrame = other.viewletFrame;
-  collapseDepth = other.collapseDepth;
+  static_cast<ViewSettings&>(*this) = other;
   updatePixelScales();
   std::copy(other.savedPlanes, other.savedPlanes + 6, savedPlanes);
   restoreViewBounds();
@@ -255,28 +242,8 @@ void RDRenderState::copySettings(const RDRenderState& other) {
   rangeCulling = true;
   drawContext->preparedEntry = drawContext->activeClipSet = nullptr;
   drawContext->clipDirty = true;
-
   tone = {};
   forgetModes(*this);
-  viewAttributes = other.viewAttributes;
-  listAttributes = other.listAttributes;
-  lineScale = other.lineScale;
-  minLineWidth = other.minLineWidth;
-  hiddenLineOpacity = other.hiddenLineOpacity;
-  shadowOpacity = other.shadowOpacity;
-  edgePatternScale = other.edgePatternScale;
-  exportCurveTolerance = other.exportCurveTolerance;
-  edge = other.edge;
-  monochromeColour = other.monochromeColour;
-  std::copy(other.monochromeColourF, other.monochromeColourF + 3, monochromeColourF);
-  monochromeBlack = other.monochromeBlack;
-  monochromeMaterial = other.monochromeMaterial;
-  highlightSymbology = other.highlightSymbology;
-  highlightMerge = other.highlightMerge;
-  highlightToOverlay = other.highlightToOverlay;
-  highlightOpaque = other.highlightOpaque;
-  attributes = other.attributes;
-  savedAttributes = other.savedAttributes;
   applyAttributes(0);
 }
 
