@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <span>
+#include <tuple>
 #include <utility>
 
 #include "d3d/cover.h"
@@ -125,7 +126,71 @@ Reach Strokes::reachOver(const Mask& slope, uint32_t stroke, const View& view) c
   return r;
 }
 
+bool Strokes::maySwap(uint32_t stroke) const {
+  const auto areOpaque = [](uint32_t from, uint32_t to) { return (from & to) >> 24 == 255; };
+  switch (stroke >> 29) {
+    case Thin::kind:
+      return areOpaque(recordOf<Thin>(stroke).from, recordOf<Thin>(stroke).to);
+    case Piece::kind:
+      return areOpaque(recordOf<Piece>(stroke).from, recordOf<Piece>(stroke).to);
+    case Disc::kind:
+      return recordOf<Disc>(stroke).colour >> 24 == 255;
+    case Mask::kind:
+      return false;
+    default: {
+      const Face f = recordOf<Face>(stroke);
+      return areOpaque(f.colours[0] & f.colours[1], f.colours[2] & f.colours[3]);
+    }
+  }
+}
+
+void Strokes::sortByDepth(const View& view) {
+  constexpr float slopingFace = -1, slopingLine = 2, rounding = 0x1p-20f;
+  struct Placed {
+    uint32_t run;  // of things that may swap, or one that may not
+    float level;
+    uint32_t plane, stroke;
+    size_t end;
+  };
+  std::vector<Placed> placed;
+  placed.reserve(order_.size());
+  bool sorted = true;
+  for (uint32_t run = 0; const uint32_t stroke : order_) {
+    const Reach r = reachOf(stroke, view);
+    const bool isFlat = r.near - r.far <= rounding, stays = !maySwap(stroke);
+    const float level = isFlat ? r.far : stroke >> 29 == Face::kind ? slopingFace : slopingLine;
+    run += stays;
+    if (!placed.empty()) {
+      placed.back().end = placeOf(stroke);
+      sorted &= run != placed.back().run || level >= placed.back().level - rounding;
+    }
+    placed.push_back({run, level, 0, stroke, words_.size()});
+    run += stays;
+  }
+  if (!sorted) {
+    // What lies in one plane keeps its order, whatever rounding makes of its depths.
+    std::ranges::sort(placed, {}, &Placed::level);
+    for (size_t i = 1; i < placed.size(); ++i)
+      placed[i].plane = placed[i - 1].plane + (placed[i].level - placed[i - 1].level > rounding);
+    std::ranges::sort(placed, {}, [](const Placed& p) { return std::tuple(p.run, p.plane, placeOf(p.stroke)); });
+    std::vector<uint32_t> words;
+    words.reserve(words_.size()), order_.clear();
+    for (const Placed& p : placed) {
+      order_.push_back(uint32_t(words.size()) | p.stroke >> 29 << 29);
+      words.insert(words.end(), words_.begin() + ptrdiff_t(placeOf(p.stroke)), words_.begin() + ptrdiff_t(p.end));
+    }
+    words_ = std::move(words);
+  }
+  while (loose_ && placed[loose_ - 1].level == slopingLine) --loose_;
+}
+
 void Strokes::draw(gpu::Device& device, const gpu::Draw& draw, LineTest test, const View& view) {
+  const bool keepsNearest = test == LineTest::ByDepth && draw.depth.write &&
+                            !(draw.depth.stencil && draw.depth.writeMask) &&
+                            draw.depth.compare == gpu::Compare::GreaterEqual;
+  loose_ = has_.space && !has_.faces && draw.depth.test ? 0 : order_.size();
+  if (has_.faces && has_.softLines && keepsNearest && draw.blend == gpu::Blend::Over) sortByDepth(view);
+
   // Each takes two triangles. The records of so many fit into what any shader can read.
   const size_t together = std::clamp<size_t>(device.portion() / 2, 1, 0x10000 / 4);  // so that indices reach them all
   gpu::Draw part = draw;
@@ -175,10 +240,12 @@ void Strokes::drawPortion(gpu::Device& device, gpu::Draw draw, LineTest test, co
   if (!draw.depth.write || (draw.depth.stencil && draw.depth.writeMask) || test != LineTest::ByDepth)
     return drawPart(first, last, draw);
   // Where lines may cross at different depths, soft edges come last, and leave the depth as it was: so they hide
-  // nothing, and lie over what is behind them. Between faces all keep their order.
-  const bool inSpace = has_.space && has_.softLines && !has_.faces && draw.depth.test;
+  // nothing, and lie over what is behind them.
   const auto drawLines = [&](size_t from, size_t to) {
-    if (!inSpace) return drawPart(from, to, draw);
+    const size_t loose = has_.softLines ? std::clamp(loose_, from, to) : to;
+    if (from < loose) drawPart(from, loose, draw);
+    if (loose == to) return;
+    from = loose;
     gpu::Draw part = draw;
     use(part, Part::Deep, has_.alike), drawPart(from, to, part);
     if (!draw.targets.colours[0].texture) return;  // what shows through is hidden by no more

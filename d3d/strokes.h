@@ -117,6 +117,9 @@ class Strokes {
     has_.softLines |= soft, has_.space |= slopes || z != has_.level;
   }
 
+  // Where faces come after lines, moves what lies behind to the front of the order, so that soft edges lie over it and
+  // hide nothing. Lines that slope may lie before and behind the same thing: they come last.
+  void sortByDepth(const View& view);
   void drawPortion(gpu::Device& device, gpu::Draw draw, LineTest test, const View& view, size_t first, size_t last);
   // What comes behind a character goes on under its soft edges.
   static bool isSoft(uint32_t stroke) { return stroke >> 29 == Mask::kind; }
@@ -127,6 +130,8 @@ class Strokes {
     std::memcpy(&record, &words_[placeOf(stroke)], sizeof record);
     return record;
   }
+  // What shows through hides what comes later behind it, and what comes after characters goes on under them anyway.
+  bool maySwap(uint32_t stroke) const;
   // About how many pixels a face covers; lines and characters cover few.
   uint64_t coverOf(uint32_t stroke, const View& view) const;
   Reach reachOf(uint32_t stroke, const View& view) const;
@@ -140,6 +145,7 @@ class Strokes {
     float level = 0;
     Alike alike = Alike::None;
   } has_;
+  size_t loose_ = 0;  // from where on lines may cross at different depths
   DepthGrid grid_;
 };
 

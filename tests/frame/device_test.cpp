@@ -216,6 +216,26 @@ TEST_P(Device, DrawsDoNotGrowWithElements) {
   }
 }
 
+// At heights of their own, in one plane each or across them, it makes no difference which of them comes first.
+TEST_P(Device, SoftEdgesOfLinesLieOverFillsThatComeLater) {
+  const double p0[] = {0, 0, -10}, p1[] = {96, 0, -10}, p2[] = {0, 64, -10}, p3[] = {0, 0, 10};
+  const auto paint = [&](double rise, bool linesFirst) {
+    BoundView window(96, 64);
+    rd_defineFrustum(window.view, p0, p1, p2, p3, 1);
+    const auto lines = [&] {
+      for (const int width : {1, 3}) {
+        const double line[] = {5, 9.0 * width, 5, 90, 20.0 * width, 5 + rise};
+        window.element(rd_defineMatSymb(0x400000, 0, width, 0), [&](RDElement* e) { rd_addLineStrip(e, 2, line); });
+      }
+    };
+    if (linesFirst) lines();
+    rectangle(window, 0x206000, 20, 4, 50, 40, -rise), rectangle(window, 0x602000, 40, 20, 50, 40, -rise);
+    if (!linesFirst) lines();
+    return window.paint();
+  };
+  for (const double rise : {0.0, 4.0}) EXPECT_TRUE(samePicture(paint(rise, true), paint(rise, false))) << rise;
+}
+
 // With solids, glass, wide lines and characters across its border.
 TEST_P(Device, APartThatIsPaintedAgainLeavesTheRest) {
   const double p0[] = {0, 0, -10}, p1[] = {96, 0, -10}, p2[] = {0, 64, -10}, p3[] = {0, 0, 10};
