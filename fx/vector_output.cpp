@@ -1,6 +1,7 @@
 #include "fx/vector_output.h"
 
 #include <algorithm>
+#include <cmath>
 #include <optional>
 
 #include "base/clip_params.h"
@@ -101,7 +102,8 @@ void VectorSink::Batch::step(char op, const Vec3f& p) {
 }
 
 bool VectorSink::Batch::dropEndless(size_t points, size_t ops) {
-  const auto sound = [](const Vec2f& p) { return isFinite(p); };
+  constexpr float most = 2 * float(farPixel);
+  const auto sound = [](const Vec2f& p) { return std::abs(p.x) < most && std::abs(p.y) < most; };
   if (std::all_of(points_ + points, points_ + pointCount_, sound)) return false;
   pointCount_ = points, opCount_ = ops;
   return true;
