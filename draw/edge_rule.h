@@ -8,7 +8,8 @@
 //    is where its depth is not behind that of the picture, there or in the pixel beside it when it runs between two.
 //    Else the surface that the picture has there goes on to the exact place, on either side as the neighbouring pixels
 //    tell, and the side that lies farther back counts: the line is seen unless that surface is in front by more than it
-//    rises over `pixelsOfRise`.
+//    rises over `pixelsOfRise`. Where something nearer begins beside the pixel, its depth does not tell how the surface
+//    goes on to the other side.
 // 4. A pixel between two that are seen is seen, and one between two that are not is not: so the answers of three
 //    neighbours decide.
 // 5. What is seen is painted in its full width, without a depth test, and ends square where it goes on hidden; the rest
@@ -25,21 +26,27 @@
 namespace edgeRule {
 
 constexpr float pixelsOfRise = 1;     // with less, lines on their own faces have gaps
+constexpr float pixelsOfBend = 2;     // how many times steeper a surface gets from pixel to pixel, as at round contours
 constexpr float rounding = 0x1p-21f;  // of depths, as a part of them
 constexpr int margin = 16;            // pixels around a part of a picture in which its lines, up to 25 wide, ask
 
-// Along a column or a row: the depths of a pixel and its neighbours, and how far beside the pixel the place lies, at
+// Along a column or a row: how the depths rise from pixel to pixel around one, and how far beside it the place lies, at
 // most half a pixel. Larger depths are nearer to the eye.
+struct Rises {
+  float farBefore, before, after, farAfter;
+};
 struct Surface {
   float goesOn = 0;  // how much nearer it is at the place
   float rises = 0;   // over a pixel
   float next = 0;    // the depth of the pixel beside it, when the place lies between two
 
-  Surface(float before, float here, float after, float beside) {
-    const float low = here - before, high = after - here;
-    goesOn = std::min(low * beside, high * beside);
-    rises = std::min(std::abs(low), std::abs(high));
-    next = std::abs(beside) < 0.25f ? here : beside < 0 ? before : after;
+  Surface(float here, const Rises& r, float beside) {
+    const bool back = beside < 0;
+    const float beyond = back ? r.after : r.before, further = back ? r.farAfter : r.farBefore;
+    goesOn = std::min((back ? r.before : r.after) * beside,
+                      std::max(beyond * beside, -pixelsOfBend * std::abs(further * beside)));
+    rises = std::min(std::abs(r.before), std::abs(r.after));
+    next = std::abs(beside) < 0.25f ? here : back ? here - r.before : here + r.after;
   }
 };
 

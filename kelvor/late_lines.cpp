@@ -78,10 +78,12 @@ class Depths {
 
  private:
   static edgeRule::Surface surface(const float* here, ptrdiff_t step, int at, int first, int end, float place) {
+    const auto rise = [=](int i) { return here[i * step] - here[(i - 1) * step]; };
     const bool hasLow = at > first, hasHigh = at + 1 < end;
-    const float low = hasLow ? here[-step] : hasHigh ? 2 * *here - here[step] : *here;
-    const float high = hasHigh ? here[step] : hasLow ? 2 * *here - here[-step] : *here;
-    return {low, *here, high, place - float(at)};
+    const float low = hasLow ? rise(0) : hasHigh ? rise(1) : 0, high = hasHigh ? rise(1) : low;
+    return {*here,
+            {at > first + 1 ? rise(-1) : low, low, high, at + 2 < end ? rise(2) : high},
+            place - float(at)};
   }
 
   const RasterTarget& t_;

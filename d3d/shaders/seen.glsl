@@ -6,14 +6,20 @@ float depthAt(ivec2 at) { return texelFetch(depths, at, 0).r; }
 // edgeRule::Surface along one axis: how much nearer it is at the place, its rise, and the depth of the next pixel.
 // Depths beside the picture are unknown: there the surface goes on as it does within.
 vec3 surfaceAt(float here, ivec2 at, int axis, float beside) {
-  ivec2 before = at, after = at;
-  --before[axis], ++after[axis];
-  const bool hasBefore = at[axis] > 0, hasAfter = after[axis] < pictureSize[axis];
-  float low = hasBefore ? here - depthAt(before) : 0, high = hasAfter ? depthAt(after) - here : 0;
+  const ivec2 way = axis == 0 ? ivec2(1, 0) : ivec2(0, 1);
+  const int place = at[axis], end = pictureSize[axis];
+  const bool hasBefore = place > 0, hasAfter = place + 1 < end;
+  const float before = hasBefore ? depthAt(at - way) : 0, after = hasAfter ? depthAt(at + way) : 0;
+  float low = hasBefore ? here - before : 0, high = hasAfter ? after - here : 0;
   if (!hasBefore) low = high;
   if (!hasAfter) high = low;
-  const float next = abs(beside) < 0.25 ? here : beside < 0 ? here - low : here + high;
-  return vec3(min(low * beside, high * beside), min(abs(low), abs(high)), next);
+  const bool back = beside < 0;
+  const float beyond = back ? high : low;
+  float further = beyond;
+  if (back && place + 2 < end) further = depthAt(at + 2 * way) - after;
+  if (!back && place > 1) further = before - depthAt(at - 2 * way);
+  const float goesOn = min((back ? low : high) * beside, max(beyond * beside, -2 * abs(further * beside)));
+  return vec3(goesOn, min(abs(low), abs(high)), abs(beside) < 0.25 ? here : back ? here - low : here + high);
 }
 bool isSeenAt(vec3 p) {
   const ivec2 at = ivec2(clamp(floor(p.xy + 0.5), vec2(0), vec2(pictureSize - 1)));

@@ -130,6 +130,23 @@ TEST(Passes, HiddenEdgesOfGlassKeepTheirColour) {
     for (uint32_t x = 0; x < 50; ++x) ASSERT_EQ(pictures[1].at(x, y), pictures[0].at(x, y)) << x << ' ' << y;
 }
 
+TEST(Passes, HiddenEdgesStayHiddenBesideTheBorderOfSomethingNearer) {
+  for (const double apart : {0.75, 1.0, 1.25}) {
+    Scene scene;
+    rd_viewRasterHLine(scene.view, 0, 0);
+    const auto bar = [&](uint32_t colour, double more, double depth) {
+      const double low = 12 - more, high = 16 + more;
+      const double points[] = {2, low, depth, 62, low + 13, depth, 62, high + 13, depth, 2, high, depth};
+      scene.element(rd_defineMatSymb(colour, colour, 1, 0), [&](RDElement* e) { rd_addShape(e, 4, points, 1); });
+    };
+    bar(green, apart, 5);
+    scene.square(blue, 0, 0, 64, 0);
+    bar(red, 0, -40);
+    scene.paint();
+    EXPECT_EQ(scene.picture().count(seenGreen), 0u) << apart;
+  }
+}
+
 // What lies on top still hides its own far side, and the depths stay those of the rest.
 TEST(Passes, HighlightedSolidsOnTopAreNotInsideOut) {
   const float bright[] = {0, 1, 0};
