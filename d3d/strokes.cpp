@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <span>
 #include <tuple>
 #include <utility>
@@ -145,7 +146,7 @@ bool Strokes::maySwap(uint32_t stroke) const {
 }
 
 void Strokes::sortByDepth(const View& view) {
-  constexpr float slopingFace = -1, slopingLine = 2, rounding = 0x1p-20f;
+  constexpr float slopingFace = -1, slopingLine = 2, rounding = 0x1p-20f, flat = 0x1p-22f;
   struct Placed {
     uint32_t run;  // of things that may swap, or one that may not
     float level;
@@ -157,7 +158,9 @@ void Strokes::sortByDepth(const View& view) {
   bool sorted = true;
   for (uint32_t run = 0; const uint32_t stroke : order_) {
     const Reach r = reachOf(stroke, view);
-    const bool isFlat = r.near - r.far <= rounding, stays = !maySwap(stroke);
+    // A single pixel of a line has but one depth.
+    const float slope = stroke >> 29 == Thin::kind ? std::abs(recordOf<Thin>(stroke).dz) : 0;
+    const bool isFlat = std::max(r.near - r.far, slope) <= flat, stays = !maySwap(stroke);
     const float level = isFlat ? r.far : stroke >> 29 == Face::kind ? slopingFace : slopingLine;
     run += stays;
     if (!placed.empty()) {

@@ -236,6 +236,23 @@ TEST_P(Device, SoftEdgesOfLinesLieOverFillsThatComeLater) {
   for (const double rise : {0.0, 4.0}) EXPECT_TRUE(samePicture(paint(rise, true), paint(rise, false))) << rise;
 }
 
+// Its short pieces meet within pixels, and the part lacks the fill.
+TEST_P(Device, ACurveLooksTheSameWithAFillBesideIt) {
+  const double p0[] = {0, 0, -10}, p1[] = {96, 0, -10}, p2[] = {0, 64, -10}, p3[] = {0, 0, 10};
+  rd_defineFrustum(bound->view, p0, p1, p2, p3, 1);
+  rd_resetView(bound->view);
+  std::vector<double> curve;
+  for (int i = 0; i < 40; ++i)
+    curve.insert(curve.end(), {5 + 1.3 * i, 20 + 8 * std::sin(i * 0.3), 4 * std::cos(i * 0.5)});
+  bound->element(rd_defineMatSymb(0x5A78, 0, 1, 0), [&](RDElement* e) { rd_addLineStrip(e, 40, curve.data()); });
+  rectangle(*bound, 0x602000, 70, 10, 20, 20);
+  rd_paintFrame(bound->view, 9, nullptr, nullptr);
+  const Picture whole = bound->picture();
+  const double part[] = {64, 64};
+  ASSERT_EQ(rd_paintFrame(bound->view, 9, bound->corner, part), 0);
+  EXPECT_TRUE(samePicture(bound->picture(), whole));
+}
+
 // With solids, glass, wide lines and characters across its border.
 TEST_P(Device, APartThatIsPaintedAgainLeavesTheRest) {
   const double p0[] = {0, 0, -10}, p1[] = {96, 0, -10}, p2[] = {0, 64, -10}, p3[] = {0, 0, 10};
