@@ -6,7 +6,6 @@
 #include <random>
 
 #include "tests/support/seeds.h"
-#include "tests/support/sharp_lines.h"
 #include "tests/view/scene.h"
 
 namespace {
@@ -22,7 +21,6 @@ struct Drawn : Scene {
     if (display == 1 || display == 2) rd_viewRasterHLine(view, 1, display == 2);
     if (display == 3 || display == 4) rd_viewSmooth(view, 1, display == 4);
     if (display > 4) rd_viewPhong(view, 1, display == 6);
-    sharpenOnDevices(view);
     const double p0[] = {0, 0, -99}, p1[] = {64, 0, -99}, p2[] = {0, 48, -99}, p3[] = {0, 0, 99};
     rd_defineFrustum(view, p0, p1, p2, p3, 1);
     for (int n = 2 + pick(5); n > 0; --n) {
