@@ -8,6 +8,7 @@
 #include <type_traits>
 #include <utility>
 
+#include "base/packed.h"
 #include "base/restore.h"
 #include "draw/paint_mode.h"
 #include "kelvor/raster/flat_rows.h"
@@ -80,6 +81,19 @@ void PiecePainter::add(const Draw& draw, const KelvorDrawState& state, std::span
     paint(state.clip);
 }
 
+// Whether no pixel lies inside the corners: so it is with most triangles of gentle bends.
+static bool liesBetweenPixels(const std::array<PieceCorner, 3>& c) {
+  constexpr float most = 0x1p20f, rounding = 1 / 64.0f, toFloor = -0.5f;  // conversions round to the nearest
+  const auto place = [](const PieceCorner& of) { return Packed{of.place.x, of.place.y, 0, 0}; };
+  const Packed a = place(c[0]), b = place(c[1]), d = place(c[2]);
+  const Packed low = _mm_min_ps(_mm_min_ps(a, b), d), high = _mm_max_ps(_mm_max_ps(a, b), d);
+  // Far ones, and what is no number, count as large.
+  const Packed from = _mm_max_ps(low, _mm_set1_ps(-most)), to = _mm_min_ps(high, _mm_set1_ps(most));
+  const __m128i same =
+      _mm_cmpeq_epi32(_mm_cvtps_epi32(from + (toFloor - rounding)), _mm_cvtps_epi32(to + (toFloor + rounding)));
+  return _mm_movemask_epi8(same) & 0xFF;
+}
+
 void PiecePainter::addStrip(const Draw& draw, const KelvorDrawState& state, std::span<const Vec3f> places,
                             bool closed) {
   const float half = state.lineWidth * 0.5f, reach = half + 2;
@@ -96,7 +110,8 @@ void PiecePainter::addStrip(const Draw& draw, const KelvorDrawState& state, std:
     if (high + reach < float(state.clip.top) || low - reach > float(state.clip.bottom)) continue;
     add(draw, state, pieces.quad, state.clip);
     if (!pieces.joins) continue;
-    for (const auto& triangle : pieces.joint) add(draw, state, triangle, state.clip);
+    for (const auto& triangle : pieces.joint)
+      if (!liesBetweenPixels(triangle)) add(draw, state, triangle, state.clip);
   }
 }
 

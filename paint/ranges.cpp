@@ -113,7 +113,9 @@ PixelBox project(const RDRenderState& view, const ViewBox& box) {
 // Faces cover the pixels whose corner they contain: none where there is no such corner.
 bool liesBetweenPixels(const PixelBox& box) {
   constexpr float rounding = 1 / 32.0f;
-  const auto isBetween = [](float low, float high) { return std::ceil(low - rounding) > std::floor(high + rounding); };
+  const auto isBetween = [](float low, float high) {
+    return high - low < 1 && std::ceil(low - rounding) > std::floor(high + rounding);
+  };
   return isBetween(box[0], box[2]) || isBetween(box[1], box[3]);
 }
 

@@ -65,6 +65,9 @@ inline Floats root(const Floats& v) { return _mm512_maskz_sqrt_ps(0xFFFF, v); }
 inline Floats floor(const Floats& v) {
   return _mm512_maskz_roundscale_ps(0xFFFF, v, _MM_FROUND_TO_NEG_INF | _MM_FROUND_NO_EXC);
 }
+inline Floats truncated(const Floats& v) {
+  return _mm512_maskz_roundscale_ps(0xFFFF, v, _MM_FROUND_TO_ZERO | _MM_FROUND_NO_EXC);
+}
 // The word turned left by so many bits, up to 31.
 inline Ints rotated(uint32_t word, const Ints& by) {
   return Ints(_mm512_maskz_rolv_epi32(0xFFFF, _mm512_set1_epi32(int(word)), __m512i(by)));
@@ -81,6 +84,7 @@ inline Floats larger(const Floats& a, const Floats& b) { return _mm256_max_ps(a,
 inline Floats smaller(const Floats& a, const Floats& b) { return _mm256_min_ps(a, b); }
 inline Floats root(const Floats& v) { return _mm256_sqrt_ps(v); }
 inline Floats floor(const Floats& v) { return _mm256_floor_ps(v); }
+inline Floats truncated(const Floats& v) { return _mm256_round_ps(v, _MM_FROUND_TO_ZERO | _MM_FROUND_NO_EXC); }
 // The word turned left by so many bits, up to 31.
 inline Ints rotated(uint32_t word, const Ints& by) {
   const __m256i all = _mm256_set1_epi32(int(word)), rest = _mm256_sub_epi32(_mm256_set1_epi32(32), __m256i(by));

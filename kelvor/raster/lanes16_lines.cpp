@@ -12,19 +12,11 @@ KELVOR_VECTORS
 
 static_assert(LinePieces::most == lanes);
 
-// One corner of each lane's piece.
-struct Corners {
-  Ints at, isLate;
-  Corners(const Ints& corner, const Ints& piece) : at(corner * lanes + piece), isLate(corner > 1) {}
-  template <class V, class T>
-  V of(const T (&values)[4][lanes]) const {
-    const auto two = [&](int i) {
-      const auto first = load<__m512i>(values[i]), second = load<__m512i>(values[i + 1]);
-      return V(_mm512_permutex2var_epi32(first, __m512i(at), second));
-    };
-    return isLate ? two(2) : two(0);
-  }
-};
+// Comparisons as masks: of vectors gcc would make others first.
+__mmask16 isLess(const Ints& a, const Ints& b) { return _mm512_cmplt_epi32_mask(__m512i(a), __m512i(b)); }
+__mmask16 isAbove(const Floats& a, const Floats& b) { return _mm512_cmp_ps_mask(a, b, _CMP_GT_OQ); }
+__mmask16 notAbove(const Floats& a, const Floats& b) { return _mm512_cmp_ps_mask(a, b, _CMP_LE_OQ); }
+Floats choose(__mmask16 mask, const Floats& a, const Floats& b) { return _mm512_mask_mov_ps(b, mask, a); }
 
 struct Point {
   Floats x, y;
@@ -32,24 +24,39 @@ struct Point {
 Point choose(const Ints& mask, const Point& a, const Point& b) { return {mask ? a.x : b.x, mask ? a.y : b.y}; }
 Ints isLater(const Point& q, const Point& p) { return (q.y > p.y) | ((q.y == p.y) & (q.x > p.x)); }
 
-// How pieces lie: their rows, and the way from their uppermost corner down their left side.
+// What the pieces of a draw need of their pixels.
+struct Needs {
+  bool over;                    // they lie over what was there
+  bool depth;                   // which is not the same for all
+  bool pattern, sides;          // places along the line and across it
+  float sameTested, sameDepth;  // what old depths are compared with, and what is written
+  Needs(const KelvorDrawState& s, const LinePieces& p, bool lieOver)
+      : over(lieOver), pattern(s.pattern), sides(s.smoothed && s.lineWidth >= 1) {
+    const float z = p.z.of[0][0];
+    Ints others{};
+    for (const float(&of)[lanes] : p.z.of) others |= (load<Floats>(of) != z) & (indices < int(p.count));
+    depth = any(others);
+    sameTested = z <= 1 && z >= s.farthest ? z + s.depthTestOffset : NAN, sameDepth = z + s.depthOffset;
+  }
+};
+
+// How pieces lie: their rows, and their corners from the uppermost one down the left side and up the right one.
 struct Outlines {
   alignas(64) int row[4][lanes], top[lanes], end[lanes];
-  Ints first, left;
+  LinePieces::Values x, y, z, u, v;
 
-  explicit Outlines(const LinePieces& p) {
+  Outlines(const LinePieces& p, const Needs& needs) {
     const Ints start = load<Ints>(p.top), stop = load<Ints>(p.bottom);
-    Floats x[4], y[4];
+    Point corner[4];
     Ints rows[4];
     for (int i = 0; i < 4; ++i) {
-      x[i] = load<Floats>(p.x.of[i]), y[i] = load<Floats>(p.y.of[i]);
-      rows[i] = snap(y[i], start, stop), store(row[i], rows[i]);
+      corner[i] = {load<Floats>(p.x.of[i]), load<Floats>(p.y.of[i])};
+      rows[i] = snap(corner[i].y, start, stop);
     }
-    Point upper{x[0], y[0]}, lower = upper;
-    Ints topRow = rows[0], endRow = rows[0];
-    first = Ints{};
+    Point upper = corner[0], lower = upper;
+    Ints topRow = rows[0], endRow = rows[0], first{};
     for (int i = 1; i < 4; ++i) {
-      const Point c{x[i], y[i]};
+      const Point& c = corner[i];
       const Ints isUpper = isLater(upper, c), isLower = ~isLater(lower, c);
       upper = choose(isUpper, c, upper), lower = choose(isLower, c, lower);
       first = isUpper ? all(i) : first;
@@ -58,8 +65,8 @@ struct Outlines {
     store(top, topRow), store(end, endRow);
     const auto neighbour = [&](int steps) {
       const Ints i = (first + steps) & 3;
-      Point found{x[0], y[0]};
-      for (int k = 1; k < 4; ++k) found = choose(i == k, {x[k], y[k]}, found);
+      Point found = corner[0];
+      for (int k = 1; k < 4; ++k) found = choose(i == k, corner[k], found);
       return found;
     };
     const Point next = neighbour(1), opposite = neighbour(2), previous = neighbour(3);
@@ -69,21 +76,20 @@ struct Outlines {
       return (c.x - upper.x) * (below.y - upper.y) - (c.y - upper.y) * (below.x - upper.x);
     };
     const Floats a = turn(beside), b = turn(opposite), right = larger(a, -a) > larger(b, -b) ? a : b;
-    left = (right > 0) == nextIsUpper ? all(3) : all(1);
-  }
-};
-
-// What the pieces of a draw need of their pixels.
-struct Needs {
-  bool over;            // they lie over what was there
-  bool depth;           // which is not the same for all
-  bool pattern, sides;  // places along the line and across it
-  float sameDepth;
-  Needs(const KelvorDrawState& s, const LinePieces& p, bool lieOver)
-      : over(lieOver), pattern(s.pattern), sides(s.smoothed && s.lineWidth >= 1), sameDepth(p.z.of[0][0]) {
-    Ints others{};
-    for (const float(&z)[lanes] : p.z.of) others |= (load<Floats>(z) != sameDepth) & (indices < int(p.count));
-    depth = any(others);
+    const Ints step = (right > 0) == nextIsUpper ? all(3) : all(1);
+    for (int k = 0; k < 4; ++k) {
+      const Ints from = (first + k * step) & 3;
+      const __mmask16 late = isLess(all(1), from), odd = _mm512_test_epi32_mask(__m512i(from), __m512i(all(1)));
+      const auto copy = [&](const auto(&values)[4], auto& to) {
+        const auto value = [&](int i) { return load<Floats>(&values[i]); };
+        store(to, choose(late, choose(odd, value(3), value(2)), choose(odd, value(1), value(0))));
+      };
+      copy(rows, row[k]);
+      copy(p.x.of, x.of[k]), copy(p.y.of, y.of[k]);
+      if (needs.depth) copy(p.z.of, z.of[k]);
+      if (needs.pattern) copy(p.u.of, u.of[k]);
+      if (needs.sides) copy(p.v.of, v.of[k]);
+    }
   }
 };
 
@@ -100,30 +106,37 @@ struct Rows {
   Rows(const KelvorDrawState& s, const LinePieces& p, const Needs& needs, const Outlines& o, const int* pieces,
        const int* ys, int count) {
     const Ints piece = load<Ints>(pieces), y = load<Ints>(ys);
-    const Ints first = __builtin_shuffle(o.first, piece), step = __builtin_shuffle(o.left, piece);
-    const Ints left_ = (first + step) & 3, opposite = (first + 2) & 3, right_ = (first - step) & 3;
-    const auto isAbove = [&](const Ints& corner) { return y < Corners(corner, piece).of<Ints>(o.row); };
-    const Ints aboveOpposite = isAbove(opposite);
-    // The side begins at the uppermost corner, and turns at its own one and at the opposite one.
-    const auto down = [&](const Ints& own, const Ints& other, auto& end) {
-      const Ints aboveOwn = isAbove(own);
-      const Corners a(aboveOwn        ? first
-                      : aboveOpposite ? own
-                                      : opposite,
-                      piece),
-          b(aboveOwn        ? own
-            : aboveOpposite ? opposite
-                            : other,
-            piece);
-      const Floats begin = a.of<Floats>(p.y.of), t = (floats(y) - begin) * (1 / (b.of<Floats>(p.y.of) - begin));
-      const auto at = [&](const LinePieces::Values& v) { return between(a.of<Floats>(v.of), b.of<Floats>(v.of), t); };
-      if (needs.depth) end.z = at(p.z);
-      if (needs.pattern) end.u = at(p.u);
-      if (needs.sides) end.v = at(p.v);
-      return at(p.x);
+    const auto ofPiece = [&](const auto(&values)[lanes]) { return __builtin_shuffle(load<Ints>(values), piece); };
+    const __mmask16 aboveLeft = isLess(y, ofPiece(o.row[1])), aboveOpposite = isLess(y, ofPiece(o.row[2])),
+                    aboveRight = isLess(y, ofPiece(o.row[3]));
+    // A side begins at the uppermost corner, and turns at its own one and at the opposite one.
+    struct Sides {
+      Floats from[2], to[2];
     };
-    x = down(left_, right_, left);
-    const Floats rightX = down(right_, left_, right);
+    const auto sides = [&](const LinePieces::Values& values) {
+      Floats c[4];
+      for (int i = 0; i < 4; ++i) c[i] = Floats(ofPiece(values.of[i]));
+      const auto begin = [&](__mmask16 aboveOwn, const Floats& own) {
+        return choose(aboveOwn, c[0], choose(aboveOpposite, own, c[2]));
+      };
+      const auto end = [&](__mmask16 aboveOwn, const Floats& own, const Floats& other) {
+        return choose(aboveOwn, own, choose(aboveOpposite, c[2], other));
+      };
+      return Sides{{begin(aboveLeft, c[1]), begin(aboveRight, c[3])},
+                   {end(aboveLeft, c[1], c[3]), end(aboveRight, c[3], c[1])}};
+    };
+    const Sides rows = sides(o.y);
+    Floats t[2];
+    for (int i = 0; i < 2; ++i) t[i] = (floats(y) - rows.from[i]) * (1 / (rows.to[i] - rows.from[i]));
+    const auto find = [&](const LinePieces::Values& values, Floats& atLeft, Floats& atRight) {
+      const Sides of = sides(values);
+      atLeft = between(of.from[0], of.to[0], t[0]), atRight = between(of.from[1], of.to[1], t[1]);
+    };
+    Floats rightX;
+    find(o.x, x, rightX);
+    if (needs.depth) find(o.z, left.z, right.z);
+    if (needs.pattern) find(o.u, left.u, right.u);
+    if (needs.sides) find(o.v, left.v, right.v);
     factor = 1 / (rightX - x);
     const Ints low = __builtin_shuffle(load<Ints>(p.left), piece), high = __builtin_shuffle(load<Ints>(p.right), piece);
     const Ints begin = snap(x, low, high), end = indices < count ? snap(rightX, low, high) : begin;
@@ -153,11 +166,20 @@ bool liesOver(const KelvorDrawState& s) {
 // `newWord` of such lines.
 Ints wordBelow(const KelvorDrawState& s, const Floats& alpha, const Ints& old) {
   const Floats rest = 1 - alpha * s.alphaWeight;
-  const auto channel = [&](float source, int shift) {
-    return ints(floats(old >> shift & 255) * rest + source * alpha + nearlyHalf) << shift;
+  const auto channel = [&](float source, const Ints& before, int shift) {
+    return ints(floats(before) * rest + source * alpha + nearlyHalf) << shift;
   };
   const Rgba& c = s.sourceTerms;
-  return channel(c.r, 16) | channel(c.g, 8) | channel(c.b, 0) | channel(c.a, 24);
+  return channel(c.r, old >> 16 & 255, 16) | channel(c.g, old >> 8 & 255, 8) | channel(c.b, old & 255, 0) |
+         channel(c.a, Ints(Words(old) >> 24), 24);
+}
+// The same of others; apart, for it takes more registers than there are.
+template <Features F>
+[[gnu::noinline]] Ints otherWord(const KelvorDrawState& s, Floats alpha, Ints old) {
+  const End<float> none{};
+  Texels<4> texels{};
+  texels.channel[3] = alpha;
+  return newWord<F>(s, Fragments<float>{none, none, {}, texels}, old);
 }
 
 // Keeps the part in a register of its own. gcc would join the extraction and the masked store into one instruction,
@@ -229,29 +251,35 @@ struct Parts<4, inner> {
 template <Features F, int rows, bool inner>
 [[gnu::flatten]] void paint(const KelvorDrawState& s, const Needs& needs, const Rows& r, int k, int after) {
   constexpr int columns = lanes / rows;
-  const Ints row = indices / columns + k;
-  const auto ofRow = [&](const Floats& v) { return __builtin_shuffle(v, row); };
-  const Ints column = __builtin_shuffle(load<Ints>(r.from), row) + indices % columns + after;
-  const __mmask16 inside = _mm512_movepi32_mask(__m512i(column < __builtin_shuffle(load<Ints>(r.to), row)));
+  const auto ofRow = [k]<class V>(const V& v) {
+    if constexpr (rows == 1)
+      return all(v[k]);
+    else if constexpr (std::is_array_v<V>)
+      return __builtin_shuffle(load<Ints>(v), indices / columns + k);
+    else
+      return __builtin_shuffle(v, indices / columns + k);
+  };
+  const Ints column = ofRow(r.from) + indices % columns + after;
+  const __mmask16 inside = isLess(column, ofRow(r.to));
   const Parts<rows, inner> parts(r.start + k, after, inside);
   const Floats before = parts.load(s.target.depth);
   const Ints old = Ints(__m512i(parts.load(reinterpret_cast<const float*>(s.target.word))));
   const Floats share = (floats(column) - ofRow(r.x)) * ofRow(r.factor);
   const auto value = [&](const Floats& left, const Floats& right) { return between(ofRow(left), ofRow(right), share); };
-  const Floats z = needs.depth ? value(r.left.z, r.right.z) : all(needs.sameDepth);
-  Texels<4> texels{};
-  texels.channel[3] = covered<true>(s, needs.pattern ? value(r.left.u, r.right.u) : Floats{},
-                                    needs.sides ? value(r.left.v, r.right.v) : Floats{});
-  const Floats& alpha = texels.channel[3];
-  const Ints painted =
-      (z + s.depthTestOffset >= before) & (z <= 1) & (z >= s.farthest) & (alpha * s.alphaTestScale > s.alphaTestRef);
-  const __mmask16 seen = _mm512_movepi32_mask(__m512i(painted));
-  const End<float> none{};
-  const Floats depth = z + s.depthOffset;
-  const Ints word =
-      needs.over ? wordBelow(s, alpha, old) : newWord<F>(s, Fragments<float>{none, none, share, texels}, old);
-  if constexpr (F.depthWrite)
-    parts.store(s.target.depth, depth, seen & _mm512_movepi32_mask(__m512i(alpha >= s.leastDeep)));
+  __mmask16 seen;
+  Floats depth;
+  if (needs.depth) {
+    const Floats z = value(r.left.z, r.right.z);
+    seen = notAbove(before, z + s.depthTestOffset) & notAbove(z, all(1.0f)) & notAbove(all(s.farthest), z);
+    depth = z + s.depthOffset;
+  } else {
+    seen = notAbove(before, all(needs.sameTested)), depth = all(needs.sameDepth);
+  }
+  const Floats alpha = covered<true>(s, needs.pattern ? value(r.left.u, r.right.u) : Floats{},
+                                     needs.sides ? value(r.left.v, r.right.v) : Floats{});
+  seen &= isAbove(alpha * s.alphaTestScale, all(s.alphaTestRef));
+  const Ints word = needs.over ? wordBelow(s, alpha, old) : otherWord<F>(s, alpha, old);
+  if constexpr (F.depthWrite) parts.store(s.target.depth, depth, seen & notAbove(all(s.leastDeep), alpha));
   parts.store(reinterpret_cast<float*>(s.target.word), Floats(__m512i(word)), seen);
 }
 
@@ -271,8 +299,8 @@ void paintRows(const KelvorDrawState& s, const Needs& needs, const Rows& r, int 
 
 template <Features F>
 [[gnu::flatten]] void drawPieces(const KelvorDrawState& s, const LinePieces& pieces) {
-  const Outlines outlines(pieces);
   const Needs needs(s, pieces, F.texel == Texel::Pattern && liesOver(s));
+  const Outlines outlines(pieces, needs);
   alignas(64) int piece[2 * lanes] = {}, y[2 * lanes] = {};
   int count = 0;
   const auto paintFirst = [&](int rows) {

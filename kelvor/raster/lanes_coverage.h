@@ -12,11 +12,9 @@ KELVOR_VECTORS
 
 // What lies above the floor; 0 for what has none.
 inline Floats part(const Floats& x) { return larger(x - floor(x), Floats{}); }
-inline Ints entry(const Floats& x, float last) { return ints(smaller(larger(x, Floats{}), all(last))); }
-// Weights of the ramp. Roots take less time than a table in memory.
-inline Floats weights(const KelvorDrawState& s, const Ints& i) {
-  if (s.rise == Rise::Table) return gather(s.ramp, i);
-  const Floats steps = floats(i);  // of any size beside the ramp
+// Weights of the ramp at whole steps. Roots take less time than a table in memory.
+inline Floats weights(const KelvorDrawState& s, const Floats& steps) {  // of any size beside the ramp
+  if (s.rise == Rise::Table) return gather(s.ramp, ints(steps));
   const Floats r = root((s.rise == Rise::Late ? 255 - steps : steps) * rampUnit);
   return s.rise == Rise::Late ? 1 - r : r;
 }
@@ -35,7 +33,7 @@ Floats covered(const KelvorDrawState& s, const Floats& u, const Floats& v) {
   const Ints first = g<band, last = g> 1 - band;
   if (!onLine && !any(first | last)) return c;
   const Floats way = (1 - (first ? band - g : g - (1 - band)) * w) * 255;
-  const Ints step = onLine && s.rise != Rise::Table ? ints(way) : entry(way, 255);
+  const Floats step = truncated(onLine && s.rise != Rise::Table ? way : smaller(larger(way, Floats{}), all(255.0f)));
   return first | last ? c * weights(s, step) : c;
 }
 
