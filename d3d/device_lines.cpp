@@ -107,7 +107,10 @@ void DeviceGlib::points(const PointArray& points, const uint8_t* colours, bool t
 
 void DeviceGlib::glyphs(const GlyphRun& run) {
   if (!context_ || !frame_) return;
-  draw(d3d::LineTest::ByDepth, {run.places.size(), run.places.data()}, false,
+  const bool asks =
+      context_->renderState->linesWait() && depthTest_ && !run.shapes.empty() && !run.shapes[0]->middle.ends.empty();
+  if (asks && !colourWrite_) return;
+  draw(asks ? d3d::LineTest::Seen : d3d::LineTest::ByDepth, {run.places.size(), run.places.data()}, false,
        [&](d3d::Strokes& out) { planner_.glyphs(*this, run, depthOfLines(), out); });
 }
 

@@ -180,10 +180,19 @@ void LinePlanner::point(const KelvorDrawState& s, const Corner& p, const kelvor:
 }
 
 void LinePlanner::mask(const KelvorDrawState& s, const kelvor::Mask& m) {
-  out_->add(
-      {m.left + int32_t(shift_.x), m.top + int32_t(shift_.y), m.width, m.height, depth_(m.z), depth_.scale * m.dzdx,
-       depth_.scale * m.dzdy, rampOf(s), colourOf(s, nullptr), uint32_t(kelvor::Mask::pitch(m.width) / 4)},
-      m.rows);
+  const Vec3f from = m.middle ? m.middle[0] : Vec3f(), to = m.middle ? m.middle[1] : Vec3f();
+  out_->add({m.left + int32_t(shift_.x),
+             m.top + int32_t(shift_.y),
+             m.width,
+             m.height,
+             depth_(m.z),
+             depth_.scale * m.dzdx,
+             depth_.scale * m.dzdy,
+             rampOf(s),
+             colourOf(s, nullptr),
+             uint32_t(kelvor::Mask::pitch(m.width) / 4),
+             {from.x + shift_.x, from.y + shift_.y, depth_(from.z), to.x + shift_.x, to.y + shift_.y, depth_(to.z)}},
+            m.rows);
 }
 
 }  // namespace d3d

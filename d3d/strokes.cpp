@@ -103,6 +103,7 @@ uint64_t Strokes::coverOf(uint32_t stroke, const View& view) const {
 bool Strokes::differ() const {
   const auto colours = [this](uint32_t stroke) {
     if (stroke >> 29 == Thin::kind) return std::pair(recordOf<Thin>(stroke).from, recordOf<Thin>(stroke).to);
+    if (stroke >> 29 == Mask::kind) return std::pair(recordOf<Mask>(stroke).colour, recordOf<Mask>(stroke).colour);
     return std::pair(recordOf<Piece>(stroke).from, recordOf<Piece>(stroke).to);
   };
   return std::ranges::any_of(order_, [&](uint32_t stroke) { return colours(stroke) != colours(order_[0]); });

@@ -60,12 +60,13 @@ class Strokes {
     float x[4], y[4], z[4];  // in view coordinates; the last corner of a triangle comes twice
     uint32_t colours[4];
   };
-  // A character: how much it covers of each of its pixels follows, a byte each.
+  // A character, or a part of a stroke: how much it covers of each of its pixels follows, a byte each.
   struct Mask {
     static constexpr uint32_t kind = 4;
     int32_t x, y, width, height;
     float z, dzdx, dzdy;            // of the first pixel: the depth, and how it changes
     uint32_t flags, colour, pitch;  // from row to row, in words
+    float middle[6];                // of a stroke: from, to
   };
 
   bool empty() const { return order_.empty(); }

@@ -11,11 +11,14 @@
 
 #include "base/vec.h"
 
-// Tells how deep a line is that lies in no plane: beside it as much as there, but for the slope of its place.
+// Tells how deep a line is that lies in no plane, or of which faces may hide a part: beside it as much as there, but
+// for the slope of its place.
 struct LineMiddle {
   std::span<const Vec3f> ends;  // of its segments, in view coordinates
   float reach = 0;              // pixels from the middle to the sides; tips of joints lie farther out
   float above = 0;              // from such a distance on it lies over itself
+  bool isEven = false;          // it lies in the plane of the area, which tells depths as well
+  size_t hidden = 0;            // so many of the last ends are those of segments beside which nothing shows
 };
 
 // The area of a glyph, in units of the character's size.
@@ -34,7 +37,7 @@ class GlyphShape {
   const uint32_t id;
   Vec2f low, high;
   bool outline = false;  // not the area counts, but lines a pixel wide along the loops
-  LineMiddle middle;     // of a line on uneven ground
+  LineMiddle middle;     // of a line for which it counts
   // With corners that nobody sees while a unit takes so many pixels. Made when first asked for, on the host's thread;
   // they stay as long as the shape.
   const Loops& loops(float pixels) const;

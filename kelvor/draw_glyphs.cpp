@@ -42,6 +42,13 @@ bool RDKelvor::placeGlyphs(const GlyphRun& run, ClipRect& area) {
   return !masks_.empty() || !bareGlyphs_.empty();
 }
 
+void RDKelvor::prepareMasks() {
+  draw_.masks = kelvor::maskRoutine(kelvor::lineFeatures(featureWord_, false, true), draw_.state);
+  draw_.pixelCost = 1;
+  bands_.letWait();
+  glyphDraw_.set(draw_);
+}
+
 void RDKelvor::drawGlyphs(const GlyphRun& run) {
   setConstantNormal(nullptr);
   guarded([&] {
@@ -50,12 +57,9 @@ void RDKelvor::drawGlyphs(const GlyphRun& run) {
     kelvor::readView(*context_, view_);
     project();
     ClipRect area;
-    if (!placeGlyphs(run, area) || !prepareDraw(0, &area)) return;
-    const kelvor::Features features = kelvor::lineFeatures(featureWord_, false, true);
-    draw_.masks = kelvor::maskRoutine(features, draw_.state);
-    draw_.pixelCost = 1;
-    bands_.letWait();
-    glyphDraw_.set(draw_);
+    const bool waits = view_.linesWait && keepsLines() && !run.shapes[0]->middle.ends.empty();
+    if (!placeGlyphs(run, area) || !prepareDraw(0, &area, waits)) return;
+    if (!waits) prepareMasks();
     size_t painted = 0;
     const auto paintMasks = [&](size_t end) {
       if (painted < end) bands_.masks(glyphDraw_, {&masks_[painted], &masks_[0] + end});
@@ -68,11 +72,10 @@ void RDKelvor::drawGlyphs(const GlyphRun& run) {
       const bool small = std::max(box.right - box.left, box.bottom - box.top) <= kelvor::GlyphMasks::largest;
       const float z = g.z + g.dzdx * float(box.left) + g.dzdy * float(box.top);
       LineMiddle middle = g.shape->middle;
-      if (!middle.ends.empty())
-        middle.ends = glyphPlaces_.onRaster(middle.ends), middle.above = projection_.along({0, 0, middle.above}).z;
-      bands_.glyph(glyphDraw_,
-                   {{*g.shape, g.pixels}, g.place(), box, g.column, g.row, z, g.dzdx, g.dzdy, small, middle},
-                   !g.shape->id);
+      if (!middle.ends.empty()) middle = glyphPlaces_.onRaster(middle);
+      const kelvor::GlyphItem item{
+          {*g.shape, g.pixels}, g.place(), box, g.column, g.row, z, g.dzdx, g.dzdy, small, middle};
+      waits ? keepStroke(item) : bands_.glyph(glyphDraw_, item, !g.shape->id);
     }
     paintMasks(masks_.size());
   });

@@ -107,6 +107,27 @@ void RDKelvor::keepLines(uint32_t flags, size_t indexCount, const uint16_t* indi
     late_.add(stripPlaces_, nullptr, look, hidden, run, stripEnds_);
 }
 
+// Its middle waits as a strip. Between segments that do not meet it takes a step that is asked at its end alone.
+void RDKelvor::keepStroke(const kelvor::GlyphItem& stroke) {
+  if (!colourWrite_) return;
+  latePass_ = {multiplyPass_, equalDepthPass_};
+  kelvor::LineLook look = lineLook();
+  look.width = int(std::clamp(2 * stroke.middle.reach, 2.0f, 4096.0f)), look.pattern = 0;
+  stripPlaces_.clear(), stripEnds_.clear();
+  for (size_t i = 0; i < stroke.middle.ends.size(); i += 2) {
+    const Vec3f &a = stroke.middle.ends[i], &b = stroke.middle.ends[i + 1];
+    if (!isFinite(a) || !isFinite(b)) return;
+    if (stripPlaces_.empty() || stripPlaces_.back() != a) {
+      if (!stripPlaces_.empty()) stripEnds_.push_back({a, a});
+      stripPlaces_.push_back(a);
+    }
+    stripPlaces_.push_back(b), stripEnds_.push_back({a, b});
+  }
+  late_.strokes.add(uint32_t(late_.lines.size()), stroke);
+  late_.add(stripPlaces_, nullptr, late_.use(look), LateLines::noLook, LateLines::Strip | LateLines::Stroke,
+            stripEnds_);
+}
+
 namespace {
 
 // Goes through the lines from one on, each task through a share of them: to gather their depths, and to find their
@@ -256,6 +277,7 @@ void RDKelvor::paintLateLine(PartsOfLine parts, Place place, uint32_t& look) {
   if (asked == LateLines::noLook) return;
   const auto shows = [=](const auto& part) { return part.place == place; };
   const bool shown = std::any_of(parts.begin(), parts.end(), shows);
+  if (line.kind & LateLines::Stroke) return look = LateLines::noLook, paintLateStroke(parts, place);
   const kelvor::LineLook& wanted = late_.looks[asked];
   if (!shown && (!wanted.pattern || wanted.state.useScaledPattern)) return;
   colours_ = late_.coloursOf(line);
@@ -270,12 +292,44 @@ void RDKelvor::paintLateLine(PartsOfLine parts, Place place, uint32_t& look) {
     if (shows(part)) paintLatePart(line, part, startOf(part));
 }
 
-void RDKelvor::useLook(const kelvor::LineLook& look) {
+// Each pixel is seen if the closest place on the middle is.
+void RDKelvor::paintLateStroke(PartsOfLine parts, Place place) {
+  const LateLines::Line& line = late_.lines[parts[0].line];
+  const std::span<const Vec3f> at = late_.of(line);
+  std::vector<Vec3f>& ends = stripPlaces_;
+  ends.clear();
+  const auto add = [&](bool shown) {
+    for (const LineParts::Part& part : parts) {
+      if ((part.place == place) != shown) continue;
+      for (uint32_t i = part.from.segment; i <= part.to.segment; ++i) {
+        const auto [a, b] = late_.endsOf(line, i);
+        if (a == b && at[i] != at[i + 1]) continue;  // a step between two segments
+        const float from = i == part.from.segment ? part.from.share : 0, to = i == part.to.segment ? part.to.share : 1;
+        ends.insert(ends.end(), {a + (b - a) * from, to == 1 ? b : a + (b - a) * to});
+      }
+    }
+    return ends.size();
+  };
+  const size_t shown = add(true);
+  if (!shown) return;
+  kelvor::GlyphItem stroke = late_.strokes.of(parts[0].line);
+  stroke.middle.hidden = add(false) - shown, stroke.middle.ends = ends;
+  if (stroke.middle.isEven && !stroke.middle.hidden) stroke.middle = {};
+  useState(late_.looks[line.look]);
+  prepareMasks();
+  bands_.glyph(glyphDraw_, stroke, true);
+}
+
+void RDKelvor::useState(const kelvor::LineLook& look) {
   draw_ = {};
   draw_.state = look.state;
   draw_.state.depthTestOffset = 258;  // they have been tested
   limitTo(look.area);
   featureWord_ = look.features;
+}
+
+void RDKelvor::useLook(const kelvor::LineLook& look) {
+  useState(look);
   look_.width = look.width, look_.style = look.pattern;
   pattern_.init(look.pattern, look.patternScale);
   prepareLines(0);

@@ -57,15 +57,27 @@ GlyphPlace GlyphKey::place() const {
 
 void GlyphPlaces::begin(const Projection& projection, const GlyphRun& run) {
   projection_ = &projection, run_ = &run;
-  onRaster(run.places);
+  clip(run.places);
   if (!run.places.empty()) useFrame(0);
 }
 
-std::span<const Vec3f> GlyphPlaces::onRaster(std::span<const Vec3f> points) {
+void GlyphPlaces::clip(std::span<const Vec3f> points) {
   const size_t n = points.size();
   if (places_.size() < n) clipCodes_.resize(n), places_.resize(n);
   projection_->clip(n, points.data(), places_.data(), clipCodes_.data());
-  return {places_.data(), n};
+}
+
+LineMiddle GlyphPlaces::onRaster(LineMiddle middle) {
+  clip(middle.ends);
+  const std::span at(places_.data(), middle.ends.size());
+  if (projection_->perspective) {
+    for (Vec3f& p : at) p = projection_->divide(p);
+    middle.above *= at[0].z * at[0].z / projection_->depthScale;
+  } else {
+    middle.above = projection_->along({0, 0, middle.above}).z;
+  }
+  middle.ends = at;
+  return middle;
 }
 
 void GlyphPlaces::useFrame(size_t k) {

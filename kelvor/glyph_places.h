@@ -70,10 +70,11 @@ class GlyphPlaces {
   void begin(const Projection& projection, const GlyphRun& run);
   // False when nothing of a character shows on a raster.
   bool find(size_t i, PlacedGlyph& out);
-  // Other points; they stay until the next call.
-  std::span<const Vec3f> onRaster(std::span<const Vec3f> points);
+  // The middle of a line, which lies before the eye; its ends stay until the next call.
+  LineMiddle onRaster(LineMiddle middle);
 
  private:
+  void clip(std::span<const Vec3f> points);
   void useFrame(size_t k);
   bool findParallel(const Vec3f& at, PlacedGlyph& out) const;
   bool findInPerspective(const Vec3f& at, PlacedGlyph& out) const;

@@ -11,6 +11,7 @@
 #include "base/vec.h"
 #include "draw/line_depths.h"
 #include "kelvor/clip_faces.h"
+#include "kelvor/late_strokes.h"
 #include "kelvor/raster/draw_state.h"
 
 namespace kelvor {
@@ -35,6 +36,7 @@ class LateLines {
     Unseen = 8,     // it only lets the pattern run on
     Coloured = 16,  // a colour for each place
     Turns = 32,     // towards the eye or away within a pixel: the ends of each segment in space
+    Stroke = 64,    // the middle of one of `strokes`, which is painted in its place
   };
   struct Ends {
     Vec3f from, to;
@@ -49,7 +51,10 @@ class LateLines {
   bool empty() const { return lines.empty(); }
   // Whether colours tell which of two lines comes first.
   bool differ() const;
-  void clear() { lines.clear(), places.clear(), looks.clear(), shown = 0, crowd_ = fewest; }
+  void clear() {
+    lines.clear(), places.clear(), looks.clear(), strokes.clear();
+    shown = 0, crowd_ = fewest;
+  }
   // Whether there are so many in a picture that it is time to look which of them matter: that takes some room itself.
   bool crowd(size_t pixels) const { return lines.size() >= std::max(crowd_, pixels / 4); }
   void letCrowd() { crowd_ = 2 * std::max(lines.size(), fewest); }
@@ -62,6 +67,7 @@ class LateLines {
       Line l = lines[i];
       const size_t end = i + 1 < lines.size() ? lines[i + 1].first : places.size(), first = room;
       for (size_t at = l.first; at < end; ++at) places[room++] = places[at];
+      if (l.kind & Stroke) strokes.renumber(uint32_t(i), uint32_t(count));
       l.first = uint32_t(first), lines[count++] = l, shownNow += i < shown;
     }
     lines.resize(count), places.resize(room);
@@ -88,6 +94,7 @@ class LateLines {
   std::vector<Line> lines;
   std::vector<Vec3f> places;
   std::vector<LineLook> looks;
+  LateStrokes strokes;
   size_t shown = 0;  // the first of them, which a picture that was looked at has already
 
  private:

@@ -251,6 +251,7 @@ class RDKelvor : public PassState {
   kelvor::LineLook lineLook() const;
   uint32_t hiddenLook();
   void keepLines(uint32_t flags, size_t indexCount, const uint16_t* indices);
+  void keepStroke(const kelvor::GlyphItem& stroke);
   void thinOutLines();
   void paintLateLines();
   using Place = kelvor::LineParts::Place;
@@ -259,6 +260,8 @@ class RDKelvor : public PassState {
   std::span<const kelvor::LineParts> findLateLines(size_t first);
   bool ordersLines() const;
   void paintLateLine(PartsOfLine parts, Place place, uint32_t& look);
+  void paintLateStroke(PartsOfLine parts, Place place);
+  void useState(const kelvor::LineLook& look);
   void useLook(const kelvor::LineLook& look);
   void paintThinPart(const kelvor::LateLines::Line& line, const kelvor::LineParts::Part& part,
                      const kelvor::LineJoint& start);
@@ -267,6 +270,7 @@ class RDKelvor : public PassState {
   void paintBySegments(const kelvor::LateLines::Line& line, PartsOfLine parts, Place place);
   // draw_glyphs.cpp
   bool placeGlyphs(const GlyphRun& run, kelvor::ClipRect& area);
+  void prepareMasks();
 
   // draw_faces.cpp
   kelvor::FaceSource prepareFaces();  // without vertices

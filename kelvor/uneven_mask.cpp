@@ -162,7 +162,8 @@ void UnevenMask::paint(const LineMiddle& middle, const Mask& m, FunctionRef<void
     }
     for (Block& block : blocks_) block.known = false;
   }
-  for (size_t i = 0; i < pixels; ++i) owners_[i] = m.rows[i] ? owners_[i] : 0;
+  const uint32_t hidden = ownerOf(segments - middle.hidden / 2, Start);
+  for (size_t i = 0; i < pixels; ++i) owners_[i] = m.rows[i] && owners_[i] < hidden ? owners_[i] : 0;
   // The same pixels get a plane whatever part of a line is painted: rounding leaves lines with one middle in order.
   const ClipRect whole{m.left, m.top, m.left + m.width, m.top + m.height};
   for (int y = m.top & -tile; y < whole.bottom; y += tile)
@@ -212,6 +213,7 @@ void UnevenMask::paintPlane(const LineMiddle& middle, uint32_t owner, Mask m, Fu
   m.dzdx += ownX, m.dzdy += ownY;
   const Vec3f& from = owner == ownerOf(segment, End) ? b : a;
   m.z = from.z + m.dzdx * (float(m.left) - from.x) + m.dzdy * (float(m.top) - from.y) + over;
+  m.middle = &middle.ends[2 * segment];
   part(m);
 }
 

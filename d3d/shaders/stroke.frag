@@ -64,6 +64,28 @@ float weigh(Thin w) {
   return weight;
 }
 
+// Whether a test takes a pixel by its place beside the middle of a line: from, to, and the place before that a joint
+// asks.
+bool isWanted(vec3 middle[3], bool isJoint) {
+  const vec3 from = middle[0], way = middle[1] - from;
+  const vec2 here = gl_FragCoord.xy - 0.5;
+  if (asksMiddle) {  // at the foot of the pixel
+    const float pixels = max(abs(way.x), abs(way.y)), square = dot(way.xy, way.xy);
+    const float t = square > 0 ? clamp(dot(here - from.xy, way.xy) / square, 0, 1) : 0;
+    const vec3 at = from + way * t, pixel = way / max(pixels, 1);
+    const float before = pixels * t, after = pixels * (1 - t);
+    const bool seen = isJoint ? isSeenFromJoint(at, pixel, before, middle[2]) : isSeen(at, pixel, before, after);
+    if (seen == showsHidden) return false;
+    if (asksLines && isBehindLine(at, pixel, before, after) != showsBehind) return false;
+  }
+  if (middleAlone) {
+    const int u = abs(way.x) >= abs(way.y) ? 0 : 1;
+    if (isJoint || way[u] == 0) return false;
+    if (floor(from[1 - u] + way[1 - u] * (here[u] - from[u]) / way[u] + 0.5) != here[1 - u]) return false;
+  }
+  return true;
+}
+
 // kelvor/raster/coverage.h. Steps often begin in the very middle of a pixel, which interpolation misses by a little.
 const float noise = 1e-5;
 float weigh(Piece p) {
@@ -79,25 +101,7 @@ float weigh(Piece p) {
   const float inside = min(place.y, 1 - place.y) * p.width;
   if (isSmooth && p.width >= 1 && inside < 1) weight *= weightOf(clamp(int(inside * 255), 0, 255), p.flags);
   if (weight <= 0) return -1;
-  if (asksMiddle) {  // at the foot of the pixel on the line's middle
-    const vec3 from = p.middle[0], way = p.middle[1] - from;
-    const float pixels = max(abs(way.x), abs(way.y)), square = dot(way.xy, way.xy);
-    const float t = square > 0 ? clamp(dot(gl_FragCoord.xy - 0.5 - from.xy, way.xy) / square, 0, 1) : 0;
-    const vec3 at = from + way * t, pixel = way / max(pixels, 1);
-    const float before = pixels * t, after = pixels * (1 - t);
-    const bool seen = (p.flags & Joint) != 0 ? isSeenFromJoint(at, pixel, before, p.middle[2])
-                                             : isSeen(at, pixel, before, after);
-    if (seen == showsHidden) return -1;
-    if (asksLines && isBehindLine(at, pixel, before, after) != showsBehind) return -1;
-  }
-  if (middleAlone) {
-    const vec3 from = p.middle[0], way = p.middle[1] - from;
-    const vec2 at = gl_FragCoord.xy - 0.5;
-    const int u = abs(way.x) >= abs(way.y) ? 0 : 1;
-    if ((p.flags & Joint) != 0 || way[u] == 0) return -1;
-    if (floor(from[1 - u] + way[1 - u] * (at[u] - from[u]) / way[u] + 0.5) != at[1 - u]) return -1;
-  }
-  return weight;
+  return isWanted(p.middle, (p.flags & Joint) != 0) ? weight : -1;
 }
 
 // kelvor/raster/point.cpp.
@@ -111,9 +115,15 @@ float weighDisc(float size, uint flags) {
 // kelvor/raster/mask.cpp.
 float weighMask(uint a, out bool isSoft) {
   const ivec2 at = ivec2(gl_FragCoord.xy) - ivec2(words[a], words[a + 1]);
-  const uint x = uint(at.x), weight = words[a + 10 + uint(at.y) * words[a + 9] + (x >> 2)] >> 8 * (x & 3u) & 255u;
+  const uint x = uint(at.x), weight = words[a + 16 + uint(at.y) * words[a + 9] + (x >> 2)] >> 8 * (x & 3u) & 255u;
   isSoft = weight < 128;
   if (weight == 0) return -1;
+  if (middleAlone) return -1;  // its depths lie a little over its middle: it would hide others in its plane
+  if (asksMiddle) {
+    const vec3 from = vec3(number(a + 10), number(a + 11), number(a + 12));
+    const vec3 to = vec3(number(a + 13), number(a + 14), number(a + 15));
+    if (!isWanted(vec3[](from, to, from), false)) return -1;
+  }
   return (words[a + 7] & Whole) != 0 ? 1 : float(weight) / 255;
 }
 

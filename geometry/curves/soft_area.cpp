@@ -6,6 +6,7 @@
 
 #include "base/clip_params.h"
 #include "base/cut_polygon.h"
+#include "base/restore.h"
 #include "display/clip_compile.h"
 #include "display/display_context.h"
 #include "draw/draw_context.h"
@@ -27,15 +28,24 @@ struct AreaShape final : GlyphShape {
 }  // namespace
 
 bool SoftArea::isWanted(const RDDrawContext& context) {
-  return context.renderState->smoothLines && !context.renderState->def.perspective && !context.vectorMode &&
-         !context.locate.mode && context.fx->fillsGlyphs();
+  return context.renderState->smoothLines && !context.vectorMode && !context.locate.mode && context.fx->fillsGlyphs();
 }
 
 void SoftArea::endPiece() {
   const uint32_t first = ends_.empty() ? 0 : ends_.back();
+  const ViewDefinition& view = context_.renderState->def;
+  const auto inFront = [&](const Vec3f& p) { return -p.z - view.near; };
+  const auto piece = std::span(points_).subspan(first);
+  if (view.perspective && std::ranges::any_of(piece, [&](const Vec3f& p) { return !(inFront(p) >= 0); })) {
+    const std::vector<Vec3f> part = cutPolygon(std::vector<Vec3f>(piece.begin(), piece.end()), inFront);
+    points_.resize(first);
+    if (part.size() < 3) return;
+    points_.insert(points_.end(), part.begin(), part.end());
+  }
   float left = 0, right = 0;
+  const Vec3f start = onPicture(points_[first]);
   for (size_t i = first + 2; i < points_.size(); ++i) {
-    const Vec3f a = points_[i - 1] - points_[first], b = points_[i] - points_[first];
+    const Vec3f a = onPicture(points_[i - 1]) - start, b = onPicture(points_[i]) - start;
     const float turn = a.x * b.y - a.y * b.x;
     left = std::max(left, turn), right = std::max(right, -turn);
   }
@@ -129,12 +139,28 @@ bool SoftArea::findPlane(float width, const Vec3f& eye) {
   return false;
 }
 
+void SoftArea::cutMiddle() {
+  const float near = context_.renderState->def.near;
+  size_t n = 0;
+  for (size_t i = 0; i < middle_.size(); i += 2) {
+    Vec3f a = middle_[i], b = middle_[i + 1];
+    const float da = -a.z - near, db = -b.z - near;
+    if (!(da >= 0 || db >= 0)) continue;
+    if (!(da >= 0)) a = mix(b, a, db / (db - da));
+    if (!(db >= 0)) b = mix(a, b, da / (da - db));
+    middle_[n] = a, middle_[n + 1] = b;
+    n += 2;
+  }
+  middle_.resize(n);
+}
+
 // Steps too short for anyone to see how deep each lies become one.
 void SoftArea::joinSteps(float shortest) {
   size_t n = 2;
   for (size_t i = 2; i < middle_.size(); i += 2) {
     const Vec3f step = middle_[n - 1] - middle_[n - 2];
-    if (middle_[i] == middle_[n - 1] && dot(step, step) < shortest * shortest) {
+    const float least = shortest / growth(middle_[n - 1]);
+    if (middle_[i] == middle_[n - 1] && dot(step, step) < least * least) {
       middle_[n - 1] = middle_[i + 1];
     } else {
       middle_[n] = middle_[i], middle_[n + 1] = middle_[i + 1];
@@ -144,15 +170,27 @@ void SoftArea::joinSteps(float shortest) {
   middle_.resize(n);
 }
 
-void SoftArea::draw(float width, const Vec3f& eye) {
+void SoftArea::draw(float width, bool inSpace, const Vec3f& eye) {
+  const bool perspective = context_.renderState->def.perspective;
+  if (perspective) cutMiddle();
+  const AtExit forget([this] {
+    points_.clear(), middle_.clear(), ends_.clear();
+    covered_.reset();
+  });
   if (points_.empty() || middle_.empty()) return;
-  const bool even = findPlane(width, eye);
-  if (!even) joinSteps(std::max(width / 32, 0.5f / context_.renderState->pixelsPerUnit[0]));
+  if (perspective && inSpace) width *= growth(*std::ranges::max_element(middle_, {}, &Vec3f::z));
+  isEven_ = findPlane(width, eye), level_ = 0;
+  if (perspective) {
+    isEven_ = isEven_ && facesPlane();
+    if (!isEven_) slope_ = {};
+    if (isEven_) level_ = middle_[0].z - dot(slope_, Vec2f{middle_[0].x, middle_[0].y});
+  }
+  if (!isEven_) joinSteps(std::max(width / 32, 0.5f / context_.renderState->pixelsPerUnit[0]));
   Raster raster = findRaster();
   Vec3f& origin = raster.origin;
-  origin.z = middle_[0].z + dot(slope_, Vec2f{origin.x - middle_[0].x, origin.y - middle_[0].y});
+  if (!perspective) origin.z = middle_[0].z + dot(slope_, Vec2f{origin.x - middle_[0].x, origin.y - middle_[0].y});
   Pieces pieces{{std::pmr::vector<Vec2f>(points_.get_allocator()), std::move(ends_)}, std::move(middle_)};
-  if (even) pieces.middle.clear();
+  if (isEven_ && !context_.renderState->linesWait()) pieces.middle.clear();
   pieces.points.reserve(points_.size());
   for (const Vec3f& p : points_) pieces.points.push_back(inPixels(p, origin));
   // All run the same way around, so that they add up.
@@ -167,20 +205,43 @@ void SoftArea::draw(float width, const Vec3f& eye) {
   points_.assign(1, origin);
   width_ = width;
   drawParts(std::move(pieces), raster);
-  points_.clear(), middle_.clear(), ends_.clear();
-  covered_.reset();
+}
+
+float SoftArea::growth(const Vec3f& p) const {
+  const ViewDefinition& view = context_.renderState->def;
+  return view.perspective ? view.distance / -p.z : 1;
+}
+
+Vec3f SoftArea::onPicture(const Vec3f& p) const {
+  const ViewDefinition& view = context_.renderState->def;
+  const float by = growth(p);
+  return view.perspective ? Vec3f{p.x * by, p.y * by, -view.distance} : p;
+}
+
+Vec3f SoftArea::onPlane(const Vec3f& p) const {
+  return level_ != 0 ? p * (level_ / (p.z - dot(slope_, Vec2f{p.x, p.y}))) : p;
+}
+
+// Whether that plane is not seen so much from its side that rounding would lose places on it.
+bool SoftArea::facesPlane() const {
+  return std::ranges::all_of(points_, [&](const Vec3f& point) {
+    const Vec3f p = onPicture(point);
+    const float steeper = 1 - dot(slope_, Vec2f{p.x, p.y}) / p.z;
+    return steeper > 1.0f / 16 && steeper < 16;
+  });
 }
 
 Vec2f SoftArea::inPixels(const Vec3f& p, const Vec3f& origin) const {
   const float(&scale)[2] = context_.renderState->pixelsPerUnit;
-  return {(p.x - origin.x) * scale[0], (p.y - origin.y) * scale[1]};
+  const Vec3f at = onPicture(p);
+  return {(at.x - origin.x) * scale[0], (at.y - origin.y) * scale[1]};
 }
 
 SoftArea::Raster SoftArea::findRaster() const {
   const RDRenderState& state = *context_.renderState;
   const ViewDefinition& view = state.def;
   const float(&scale)[2] = state.pixelsPerUnit;
-  Vec3f origin = points_[0];
+  Vec3f origin = onPicture(points_[0]);
   origin.x = std::clamp(origin.x, view.xMin - nearby / scale[0], view.xMax + nearby / scale[0]);
   origin.y = std::clamp(origin.y, view.yMin - nearby / scale[1], view.yMax + nearby / scale[1]);
   // The middle of a pixel lies at a whole place.
@@ -256,7 +317,7 @@ void SoftArea::drawParts(Pieces pieces, const Raster& raster) const {
     const float scale = context_.renderState->pixelsPerUnit[k], least = at * side - 2 * width_ * scale - 2;
     for (size_t i = 0; i < pieces.middle.size(); i += 2) {
       const Vec3f &a = pieces.middle[i], &b = pieces.middle[i + 1];
-      const float from = (a[k] - points_[0][k]) * scale * side, to = (b[k] - points_[0][k]) * scale * side;
+      const float from = inPixels(a, points_[0])[k] * side, to = inPixels(b, points_[0])[k] * side;
       if (std::max(from, to) >= least) part.middle.insert(part.middle.end(), {a, b});
     }
     uint32_t first = 0;
@@ -282,13 +343,23 @@ void SoftArea::drawParts(Pieces pieces, const Raster& raster) const {
 }
 
 void SoftArea::drawShape(Pieces& pieces, Vec2f low, Vec2f high) const {
+  const Vec3f origin = onPlane(points_[0]);
+  if (level_ != 0) {
+    const float(&perUnit)[2] = context_.renderState->pixelsPerUnit;
+    low = Vec2f{INFINITY, INFINITY}, high = low * -1.0f;
+    for (Vec2f& p : pieces.points) {
+      const Vec3f at = onPlane(points_[0] + Vec3f{p.x / perUnit[0], p.y / perUnit[1], 0}) - origin;
+      for (size_t k = 0; k < 2; ++k)
+        p[k] = at[k] * perUnit[k], low[k] = std::min(low[k], p[k]), high[k] = std::max(high[k], p[k]);
+    }
+  }
   for (Vec2f& p : pieces.points) p = p * (1 / unit);
   AreaShape shape(pieces, low * (1 / unit), high * (1 / unit));
   const float* const scale = context_.renderState->pixelsPerUnit;
-  shape.middle = {pieces.middle, width_ / 2 * std::max(scale[0], scale[1]) + 1, width_};
+  shape.middle = {pieces.middle, width_ / 2 * std::max(scale[0], scale[1]) + 1, width_, isEven_};
   const GlyphShape* const shapes[] = {&shape};
   const float sizeX = unit / context_.renderState->pixelsPerUnit[0],
               sizeY = unit / context_.renderState->pixelsPerUnit[1];
   const Vec3f x{sizeX, 0, slope_.x * sizeX}, y{0, sizeY, slope_.y * sizeY};
-  context_.fx->glyphs({shapes, {points_.data(), 1}, {&x, 1}, {&y, 1}});
+  context_.fx->glyphs({shapes, {&origin, 1}, {&x, 1}, {&y, 1}});
 }

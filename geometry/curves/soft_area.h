@@ -29,8 +29,8 @@ class SoftArea {
   bool hides(std::span<const Vec3f> piece) const;
   // A segment of the line, which tells how deep the pieces around it lie.
   void addMiddle(const Vec3f& a, const Vec3f& b) { middle_.insert(middle_.end(), {a, b}); }
-  // All that was added, and forgets it: a ribbon so wide, which faces there.
-  void draw(float width, const Vec3f& eye);
+  // All that was added, and forgets it: a ribbon that faces there, so wide in space or else on the picture.
+  void draw(float width, bool inSpace, const Vec3f& eye);
 
  private:
   struct Pieces : GlyphShape::Loops {  // in pixels
@@ -42,11 +42,18 @@ class SoftArea {
     Vec2f fraction, low, high;
   };
   Raster findRaster() const;
+  // Where a point is seen in the plane of the picture, whose pixels are known, and how much larger all is there.
+  Vec3f onPicture(const Vec3f& p) const;
+  float growth(const Vec3f& p) const;
+  // Where the plane of the middle is seen at a place on the picture, if the area lies in it.
+  Vec3f onPlane(const Vec3f& p) const;
+  bool facesPlane() const;
   Vec2f inPixels(const Vec3f& p, const Vec3f& origin) const;
   void keepPiece(uint32_t first);  // what clips leave of it
   void keepPart(uint32_t first);
   void findCovered();
   std::span<const Vec2f> onCovered(std::span<const Vec3f> piece) const;
+  void cutMiddle();                               // in front of the eye
   bool findPlane(float width, const Vec3f& eye);  // of the middle
   void joinSteps(float shortest);
   void unfold(uint32_t first);
@@ -61,6 +68,8 @@ class SoftArea {
   std::pmr::vector<uint32_t> ends_;
   Vec2f slope_;  // of the depth
   float width_ = 0;
+  bool isEven_ = false;  // the middle has a plane
+  float level_ = 0;      // of that in perspective, before the eye
 
   std::optional<CoveredPixels> covered_;  // once there are many pieces
   Vec3f coveredOrigin_;

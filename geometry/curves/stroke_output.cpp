@@ -88,7 +88,7 @@ void StrokeOutput::flush() {
     for (size_t i = 0; i < batchSize; ++i) all[i] = uint16_t(i);
     return all;
   }();
-  if (soft_) soft_->draw(2 * style_.maxHalfWidth, style_.eye);
+  if (soft_) soft_->draw(2 * style_.maxHalfWidth, style_.worldWidths, style_.eye);
   if (count_ == 0) return;
   const bool textured = style_.fill == StrokeStyle::Fill::Texture;
   const Vec3f* texture = textured ? texture_.data() : nullptr;

@@ -353,8 +353,9 @@ RD_API void rdi_disableBoundingRange(RDView* view, int32_t on);
    crests get specks there of what lies behind them: keep the near distance as large as the scene allows.
    In other places lift the lines off their face, by a pixel or more, to the side from where they are seen; so with two
    faces in one plane, of which each shows in some of the pixels. In the modes that draw edges, edges and lines are
-   whole on a face in their plane by themselves, also on one that comes later: there only a layer hides them. In
-   perspective lines with finishes or dash lengths are cut in half. In views of rd_defineFrustum2d it does nothing. */
+   whole on a face in their plane by themselves, also on one that comes later: there only a layer hides them. Lines with
+   a texture are not, nor are those with finishes or dash lengths while smooth lines are off. In views of
+   rd_defineFrustum2d it does nothing. */
 RD_API void rd_projectDepth(RDView* view, double offset);
 /* A circle around a pixel of the window, as a cursor that shows the radius of a locate. */
 RD_API void rdi_displayLocateCursor(RDView* view, const double* centre, double radius);

@@ -18,8 +18,9 @@ struct Mask {
   static constexpr int half = 128;
 
   const uint8_t* rows;
-  int left, top, width, height;  // on the raster
-  float z, dzdx, dzdy;           // the depth of its first pixel, and from pixel to pixel
+  int left, top, width, height;   // on the raster
+  float z, dzdx, dzdy;            // the depth of its first pixel, and from pixel to pixel
+  const Vec3f* middle = nullptr;  // both ends of the segment of a line to which it belongs, if the line has a middle
 
   // The rows come nearer.
   void expect() const {

@@ -60,6 +60,20 @@ static const Scene outlines{"outlines of fills", {.levels = 4, .others = 2e-3}, 
                               }
                               s.show(v);
                             }};
+// Wide lines with finishes and dashes lie in a floor, and lead behind a box and through both.
+static void strokes(Stage& s, bool perspective) {
+  RDView* const v = s.solid(perspective, edges);
+  const float dashes[] = {10, 5};
+  rd_defineLineFinishes(30, 4, 4, 1), rd_defineLineDashLengths(31, 1, dashes);
+  const auto look = [](int width, int style) { return rd_defineMatSymbExt(0x0000C0, 0, width, 0, 0, 0, 0, style, 0); };
+  s.line(v, look(9, 30), {-40, -25, 0, 40, -20, 0, 45, 20, 0});
+  s.line(v, look(12, 31), {-45, 10, 0, 40, 12, 0});
+  s.line(v, look(6, 31), {-30, -20, -15, 30, 20, 30});
+  s.floor(v, s.grey, 0, 1), s.box(v, s.red, {5, 0, 0}, 12, 16);
+  s.show(v);
+}
+static const Scene inFaces{"strokes in faces", few, [](Stage& s) { strokes(s, true); }};
+static const Scene inFacesInParallel{"strokes in faces in parallel", few, [](Stage& s) { strokes(s, false); }};
 // In one plane lines are on top, whichever comes first.
 static void fromAbove(Stage& s, bool plan) {
   RDView* const v = s.solid(false);

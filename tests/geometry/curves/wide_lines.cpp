@@ -197,6 +197,30 @@ TEST(Lines, AreWholeWhereNearerOnesCross) {
   }
 }
 
+// Where edges are drawn, a face hides nothing of a line in its plane, however far to the side that is wide.
+TEST(Lines, AreWholeInTheirFaceWithFinishesAndDashes) {
+  const float dashes[] = {12, 6};
+  rd_defineLineFinishes(15, 4, 4, 1), rd_defineLineDashLengths(16, 1, dashes);
+  const double floor[] = {-60, -40, 0, 60, -40, 0, 60, 40, 0, -60, 40, 0}, line[] = {-40, -5, 0, 0, 5, 0, 40, 0, 0};
+  const double eye[] = {0, -200, 80}, ahead[] = {0, 1, -0.4}, up[] = {0, 0, 1};
+  for (const bool perspective : {false, true})
+    for (const int style : {15, 16}) {
+      const auto inkOf = [&](bool onFloor) {
+        BoundView bound(200, 120);
+        rd_defineCamera(bound.view, eye, ahead, up, -80, 80, -48, 48, 10, 500, 215, perspective);
+        rd_viewSmooth(bound.view, 0, 1);
+        const auto addLine = [&](RDElement* e) { rd_addLineStrip(e, 3, line); };
+        bound.element(rd_defineMatSymbExt(0x0000FF, 0, 14, 0, 0, 0, 0, style, 0), addLine);
+        if (onFloor)
+          bound.element(rd_defineMatSymb(0, 0x808080, 1, 0), [&](RDElement* e) { rd_addShape(e, 4, floor, 1); });
+        return bound.paint().count(0xFF0000);
+      };
+      const size_t alone = inkOf(false);
+      EXPECT_GT(alone, 700u) << style;
+      EXPECT_NEAR(double(inkOf(true)), double(alone), 8) << style << (perspective ? " in perspective" : "");
+    }
+}
+
 TEST(Lines, WithoutLengthAreDots) {
   const double line[] = {20.5, 20.5, 0, 20.5, 20.5, 0};
   rd_defineLineFinishes(14, 4, 4, 1);  // round

@@ -1,0 +1,35 @@
+// What strokes cover that wait with the lines: see kelvor/late_lines.h, which has their middles.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <vector>
+
+#include "base/vec.h"
+#include "kelvor/items.h"
+
+namespace kelvor {
+
+class LateStrokes {
+ public:
+  // Numbers of their middles grow from one to the next.
+  void add(uint32_t middle, const GlyphItem& stroke);
+  // It stays until the next one is added.
+  GlyphItem of(uint32_t middle) const;
+  void renumber(uint32_t middle, uint32_t now) { strokes_[find(middle)].middle = now; }
+  void clear() { strokes_.clear(), corners_.clear(), ends_.clear(); }
+
+ private:
+  struct Stroke {
+    uint32_t middle;
+    size_t firstCorner, firstEnd;  // of its loops
+    GlyphItem item;
+  };
+  size_t find(uint32_t middle) const;
+
+  std::vector<Stroke> strokes_;
+  std::vector<Vec2f> corners_;
+  std::vector<uint32_t> ends_;
+};
+
+}  // namespace kelvor
