@@ -399,6 +399,7 @@ void RDKelvor::paintBySegments(const LateLines::Line& line, PartsOfLine parts, P
   if (!(line.kind & LateLines::GoesOn)) pattern_.restart(), wideLine_.restartPattern();
   pattern_.goOn();
   wideLine_.reset(strip);
+  if (line.kind & LateLines::GoesOn && isWide()) wideLine_.goOn(corner(0), corner(1));
   if (closed && isWide()) wideLine_.resetClosed(corner(at.size() - 2), corner(at.size() - 1), corner(1));
 
   const PartsOfLine all = parts;

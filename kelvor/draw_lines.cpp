@@ -255,6 +255,7 @@ void RDKelvor::drawWideStrip(uint32_t flags) {
   if (flags & LineFlag::JoinStart) closing_ = {};
 
   WideSegment segment = segmentAt(0);
+  if (flags & LineFlag::GoesOn && segment.drawn) wideLine_.goOn(segment.from, segment.to);
   if (flags & LineFlag::JoinStart) closing_ = segment;
   const WideSegment closing = flags & LineFlag::JoinEnd ? std::exchange(closing_, {}) : WideSegment{};
   if (flags & LineFlag::JoinStart && closing.whole)

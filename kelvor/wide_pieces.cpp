@@ -75,9 +75,27 @@ void WidePieces::resetClosed(Vec3f a, Vec3f b, const Vec3f& next) {
   seam_ = {a, b, next, joint, {last.corner[2], last.corner[3]}};
 }
 
+void WidePieces::goOn(const Vec3f& a, const Vec3f& b) {
+  if (!end_ || !isShort(end_->b, a)) return;
+  Segment s = quad(end_->a, end_->b, half_);
+  std::copy_n(end_->corner, 2, s.corner);
+  const Joint joint = join(s, a, b);
+  if (joint.side < 0) return;
+  distance_ = end_->distance;
+  advance(s, end_->a, end_->b);
+  Pieces pieces;
+  fillJoint(s, a, joint, pieces);
+  // The strip begins square to its way, not where the joint would end.
+  const Vec2f way = unit(b.x - a.x, b.y - a.y);
+  const Vec3f shift = joint.start[0] - moved(a, {way.y, -way.x}, half_);
+  distance_ -= (shift.x * way.x + shift.y * way.y) / period_;
+}
+
 void WidePieces::add(Vec3f a, Vec3f b, const Vec3f* next, float half, Pieces& out) {
   Segment s = quad(a, b, half);
   if (carried_) std::copy_n(carry_, 2, s.corner);
+  if (strip_ && !next) end_.reset();
+  if (strip_ && !next && !s.isShort) end_ = {a, b, {s.corner[0], s.corner[1]}, distance_};
   carried_ = strip_ && next && !s.isShort;
   Joint joint;
   if (carried_ && seam_ && a == seam_->a && b == seam_->b && *next == seam_->next)

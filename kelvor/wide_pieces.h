@@ -30,12 +30,14 @@ class WidePieces {
   void setStyle(float half, int scale = 1, bool anchored = false) {
     half_ = half, period_ = 32 * float(scale), anchored_ = anchored;
   }
-  void restartPattern(float distance = 0) { distance_ = distance; }
+  void restartPattern(float distance = 0) { distance_ = distance, end_.reset(); }
   float patternPlace() const { return distance_; }  // in periods
   // Begins a strip, whose segments are joined, or separate segments.
   void reset(bool strip) { strip_ = strip, carried_ = false, seam_.reset(); }
   // Begins a closed strip at its joint: the last segment leads from a to b, the first one from b to next.
   void resetClosed(Vec3f a, Vec3f b, const Vec3f& next);
+  // Begins a strip that leads from a to b. Where the last one ended there, the pattern runs on as if both were joined.
+  void goOn(const Vec3f& a, const Vec3f& b);
   // The segment from a to b, with half a width of its own; a strip goes on to `next`, unless that is null.
   void add(Vec3f a, Vec3f b, const Vec3f* next, float half, Pieces& out);
   // What of a piece lies beside a part of the way from a to b: a polygon, and how far on the way its corners are.
@@ -80,6 +82,12 @@ class WidePieces {
     Vec3f end[2];  // corners of the last segment
   };
   std::optional<Seam> seam_;
+  // The last segment of a strip, and where the pattern was at its start.
+  struct End {
+    Vec3f a, b, corner[2];
+    float distance;
+  };
+  std::optional<End> end_;
 };
 
 }  // namespace kelvor

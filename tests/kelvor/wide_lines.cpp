@@ -272,4 +272,26 @@ TEST(WidePieces, APartShowsNothingBesideIt) {
   EXPECT_GE(corners, 3u);
 }
 
+// A clip parts a tight turn anywhere, but the dashes behind it stay.
+TEST(WidePieces, ThePatternRunsOnOverACutAsOverAJoint) {
+  std::vector<Vec3f> turn;
+  for (int i = 0; i <= 20; ++i) turn.push_back({50 + 8 * std::sin(0.2f * i), 50 - 14 * std::cos(0.2f * i), 0.5f});
+  kelvor::WidePieces line;
+  kelvor::WidePieces::Pieces pieces;
+  line.setStyle(5);
+  const auto draw = [&](std::span<const Vec3f> strip) {
+    for (size_t i = 0; i + 1 < strip.size(); ++i)
+      line.add(strip[i], strip[i + 1], i + 2 < strip.size() ? &strip[i + 2] : nullptr, 5, pieces);
+  };
+  line.reset(true), draw(turn);
+  const float whole = 32 * line.patternPlace();
+  for (size_t cut = 1; cut + 1 < turn.size(); ++cut) {
+    line.restartPattern(), line.reset(true);
+    draw(std::span(turn).first(cut + 1));
+    line.reset(true), line.goOn(turn[cut], turn[cut + 1]);
+    draw(std::span(turn).subspan(cut));
+    EXPECT_NEAR(32 * line.patternPlace(), whole, 0.1) << cut;
+  }
+}
+
 }  // namespace
