@@ -63,17 +63,17 @@ int cellOf(float v, int first, int end) {
   return v > float(first) ? v < float(end - 1) ? int(v + 0.5f) : end - 1 : first;
 }
 
-// The depths around a pixel. Those beside the picture are unknown: there the surface goes on as it does within.
+// The depths around a pixel. Those beside the view are unknown: there the surface goes on as it does within.
 class Depths {
  public:
-  explicit Depths(const RasterTarget& t) : t_(t) {}
+  explicit Depths(const KelvorDrawState& s) : t_(s.target), in_(intersection(s.view, areaOf(s.target))) {}
 
   bool shows(const Vec3f& p, float offset) const {
-    const int x = cellOf(p.x, t_.left, t_.right()), y = cellOf(p.y, t_.top, t_.bottom());
+    const int x = cellOf(p.x, in_.left, in_.right), y = cellOf(p.y, in_.top, in_.bottom);
     const float* const here = t_.depth + ptrdiff_t(y) * t_.width + x;
     return edgeRule::isSeen(
-        p.z + offset, *here, [&] { return surface(here, 1, x, t_.left, t_.right(), p.x); },
-        [&] { return surface(here, t_.width, y, t_.top, t_.bottom(), p.y); });
+        p.z + offset, *here, [&] { return surface(here, 1, x, in_.left, in_.right, p.x); },
+        [&] { return surface(here, t_.width, y, in_.top, in_.bottom, p.y); });
   }
 
  private:
@@ -87,6 +87,7 @@ class Depths {
   }
 
   const RasterTarget& t_;
+  ClipRect in_;
 };
 
 }  // namespace
@@ -112,7 +113,7 @@ void LineParts::ask(const LateLines& all, const LateLines::Line& line, uint32_t 
   const int count = (step > 0 ? std::min(to, partHigh) - first : first - std::max(to, partLow)) + 1;
   if (count <= 0) return;
   runs_.push_back({segment, way.flat, from, to, first, step, asked_.size()});
-  const Depths depths(s.target);
+  const Depths depths(s);
   const auto [a, b] = all.endsOf(line, segment);
   const float perPixel = way.run != 0 ? 1 / way.run : 0, rise = std::abs((b.z - a.z) * perPixel);
   for (int i = 0, at = first; i < count; ++i, at += step) {

@@ -3,12 +3,15 @@
 layout(binding = 6) uniform sampler2D depths;
 
 float depthAt(ivec2 at) { return texelFetch(depths, at, 0).r; }
+// The pixels of the view.
+ivec2 viewFirst() { return max(ivec2(view.viewport.xy), ivec2(0)); }
+ivec2 viewEnd() { return min(ivec2(view.viewport.xy + view.viewport.zw), pictureSize); }
 // edgeRule::Surface along one axis: how much nearer it is at the place, its rise, and the depth of the next pixel.
-// Depths beside the picture are unknown: there the surface goes on as it does within.
+// Depths beside the view are unknown: there the surface goes on as it does within.
 vec3 surfaceAt(float here, ivec2 at, int axis, float beside) {
   const ivec2 way = axis == 0 ? ivec2(1, 0) : ivec2(0, 1);
-  const int place = at[axis], end = pictureSize[axis];
-  const bool hasBefore = place > 0, hasAfter = place + 1 < end;
+  const int place = at[axis], first = viewFirst()[axis], end = viewEnd()[axis];
+  const bool hasBefore = place > first, hasAfter = place + 1 < end;
   const float before = hasBefore ? depthAt(at - way) : 0, after = hasAfter ? depthAt(at + way) : 0;
   float low = hasBefore ? here - before : 0, high = hasAfter ? after - here : 0;
   if (!hasBefore) low = high;
@@ -17,12 +20,12 @@ vec3 surfaceAt(float here, ivec2 at, int axis, float beside) {
   const float beyond = back ? high : low;
   float further = beyond;
   if (back && place + 2 < end) further = depthAt(at + 2 * way) - after;
-  if (!back && place > 1) further = before - depthAt(at - 2 * way);
+  if (!back && place > first + 1) further = before - depthAt(at - 2 * way);
   const float goesOn = min((back ? low : high) * beside, max(beyond * beside, -2 * abs(further * beside)));
   return vec3(goesOn, min(abs(low), abs(high)), abs(beside) < 0.25 ? here : back ? here - low : here + high);
 }
 bool isSeenAt(vec3 p) {
-  const ivec2 at = ivec2(clamp(floor(p.xy + 0.5), vec2(0), vec2(pictureSize - 1)));
+  const ivec2 at = ivec2(clamp(floor(p.xy + 0.5), vec2(viewFirst()), vec2(viewEnd() - 1)));
   const float here = depthAt(at), own = inPicture(p.z);
   if (own >= here) return true;
   const vec2 beside = p.xy - vec2(at);

@@ -147,6 +147,19 @@ TEST(Passes, HiddenEdgesStayHiddenBesideTheBorderOfSomethingNearer) {
   }
 }
 
+// Beside the view lies another one, or nothing yet: it tells nothing of what hides an edge here.
+TEST(Passes, HiddenEdgesStayHiddenAtTheBorderOfAViewInALargerWindow) {
+  Scene scene;
+  const double size[] = {64, 48}, origin[] = {0, 0}, extent[] = {32, 48};
+  ASSERT_EQ(rd_assignDC(scene.view, rdw_dc(scene.window), size, origin, extent, nullptr), 0);
+  rd_viewRasterHLine(scene.view, 0, 0);
+  const double points[] = {10, 5, 5, 31.35, 5, 5, 31.35, 40, 5, 10, 40, 5};
+  scene.element(rd_defineMatSymb(green, green, 1, 0), [&](RDElement* e) { rd_addShape(e, 4, points, 1); });
+  scene.square(blue, 0, 0, 64, 0);
+  scene.paint();
+  EXPECT_EQ(scene.picture().count(seenGreen), 0u);
+}
+
 // What lies on top still hides its own far side, and the depths stay those of the rest.
 TEST(Passes, HighlightedSolidsOnTopAreNotInsideOut) {
   const float bright[] = {0, 1, 0};
