@@ -46,8 +46,8 @@ RD_API void rd_expandElement(RDElement* element, const double* transform);
 RD_API void rd_setPlacementTransform(RDElement* element, const double* transform);
 /* The looks of what is added after it. The handle of the symbology is the key of that part. */
 RD_API void rd_setElemMatSymb(RDElement* element, const RDMatSymb* symbology);
-/* What is added after it looks like the entry with this index, its key, of the symbology table that the view has
-   then. */
+/* What is added after it looks like the entry with this index, its key, that the symbology table of the view has when
+   the element is assigned. */
 RD_API void rd_setMatSymbIndex(RDElement* element, uintptr_t index);
 /* rd_setElemMatSymb with a key of the host's, below 2^31, which rdi_locateElement delivers. */
 RD_API void rd_setSubElemMatSymb(RDElement* element, uintptr_t key, const RDMatSymb* symbology);

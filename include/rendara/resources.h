@@ -46,7 +46,8 @@ RD_API const RDMatSymb* rd_defineWFOnlyMatSymbCI(int32_t line_index, uint32_t li
 RD_API const RDMatSymb* rd_defineWFOnlyEmptyMatSymb(void);
 
 /* The current symbology of a view's list (index 0), for what is drawn at once and for geometry without one, or an entry
-   of its symbology table; 1 when such an entry was set. */
+   of its symbology table; 1 when such an entry was set. They hold for what is assigned after them. Elements that are
+   there change their colours with a colour table, see rd_modifyColorTable, or are assigned again. */
 
 /* rd_defineMatSymb and rd_setViewMatSymb in one. */
 RD_API int32_t rd_matSymb(RDView* view, uint32_t index, uint32_t line_color, uint32_t fill_color, int32_t width,

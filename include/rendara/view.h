@@ -170,8 +170,9 @@ RD_API void rd_setLTrueMinWidth(RDView* view, int32_t width);
    also in viewlets that had the same scale. Icons keep their texels. Dashes of edges: rd_setEdgePatternScale, too. */
 RD_API void rd_setRasterLineScale(RDView* view, double scale);
 /* The picture keeps how much of each pixel was covered, which rd_copyImage32ToBands reads. The software rasterizer
-   paints it then. Where lights shine, cut-outs of texel formats 6 and 7 leave their outlines in the alpha of what hides
-   them. */
+   paints it then, also when this is off again, until the view comes to another window: take such pictures from a view
+   of their own, as rd_cloneView makes. Where lights shine, cut-outs of texel formats 6 and 7 leave their outlines in
+   the alpha of what hides them. */
 RD_API intptr_t rd_shareAlpha(RDView* view, int32_t on);
 /* With the view itself as the other one its pictures have depths to read, see rd_readDepth; null ends that. */
 RD_API intptr_t rd_shareDepth(RDView* view, RDView* other);
@@ -240,7 +241,7 @@ RD_API int32_t rd_plotTile(RDView* view, uint32_t unused, const double* origin, 
    Lines with a width in pixels come as their middle, in curves: width, style and caps are the host's work. Those with a
    width in units come as polygons, under a line texture as pictures. A clip path narrows what follows, within the clips
    before it, until its pop_state. In windows a line at x = 20 covers the pixel whose left border is at 20: move paths
-   by half a pixel to match them. */
+   by half a pixel to match them, to the right and down. */
 typedef void (*RDExportPath)(int32_t count, const uint8_t* ops, const float* points, int32_t id);
 /* Ends the newest clip path. */
 typedef void (*RDExportPopState)(void);
@@ -324,7 +325,8 @@ RD_API void rdi_setCaptureElementID(RDView* view, uint32_t id);
 RD_API int32_t rdi_highlight(RDView* view, int32_t on);
 /* Off: what is drawn has its colours without light. */
 RD_API int32_t rdi_lighting(RDView* view, int32_t on);
-/* What is drawn from now on lies over everything, without depths, and in smooth display until the host sets another. */
+/* What is drawn from now on lies over everything, without depths, and in smooth display until the host sets another.
+   Transparent fills have no outline here: draw that as a line. */
 RD_API void rdi_overlay(RDView* view);
 /* Draws the transparent parts that wait. */
 RD_API void rdi_showTransparent(RDView* view);
