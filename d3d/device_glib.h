@@ -150,6 +150,7 @@ class DeviceGlib : public RDGlibD3D, protected Waiting, d3d::Player, protected d
   // The plane of points that are seen. In a space there is none any more.
   std::optional<float> levelOf(const PointArray& points, bool transform);
   bool isOrdered(const LineGroup& group) const;
+  Vec2<int32_t> endOfPage() const;
   const gpu::Texture* depthsOfLines(std::span<LineGroup> groups);
   struct AskedDepths {  // in which lines find out where they are seen
     const gpu::Texture *picture = nullptr, *lines = nullptr;

@@ -166,9 +166,15 @@ const gpu::Texture* DeviceGlib::depthsOfLines(std::span<LineGroup> groups) {
     draw.targets.depth = depths;
     draw.depth = {.test = true, .write = true, .compare = gpu::Compare::Greater};
     draw.blend = gpu::Blend::NoColour;
-    group.strokes.draw(*device_, draw, d3d::LineTest::Middle, projections_[group.kind.projection].view);
+    group.strokes.draw(*device_, draw, d3d::LineTest::Middle, projections_[group.kind.projection].view, endOfPage());
   }
   return depths;
+}
+
+// A tile at the end of a page may be smaller than the frame.
+Vec2<int32_t> DeviceGlib::endOfPage() const {
+  return {std::min(frame_->width, frame_->pageWidth - frame_->x),
+          std::min(frame_->height, frame_->pageHeight - frame_->y)};
 }
 
 void DeviceGlib::hideBehindLines(gpu::Texture* faces) {
@@ -190,7 +196,7 @@ void DeviceGlib::paint(LineGroup& group, d3d::LineTest test, const d3d::DrawKind
   draw.depth = depth, draw.blend = kind.blend;
   if (test != d3d::LineTest::ByDepth && !(draw.textures[0].texture = asked.picture)) return;
   draw.textures[1].texture = asked.lines;
-  group.strokes.draw(*device_, draw, test, projections_[kind.projection].view);
+  group.strokes.draw(*device_, draw, test, projections_[kind.projection].view, endOfPage());
 }
 
 uint8_t DeviceGlib::awaitedMarks() const {

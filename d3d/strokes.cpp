@@ -188,7 +188,7 @@ void Strokes::sortByDepth(const View& view) {
   while (loose_ && placed[loose_ - 1].level == slopingLine) --loose_;
 }
 
-void Strokes::draw(gpu::Device& device, const gpu::Draw& draw, LineTest test, const View& view) {
+void Strokes::draw(gpu::Device& device, const gpu::Draw& draw, LineTest test, const View& view, Vec2<int32_t> pageEnd) {
   const bool keepsNearest = test == LineTest::ByDepth && draw.depth.write &&
                             !(draw.depth.stencil && draw.depth.writeMask) &&
                             draw.depth.compare == gpu::Compare::GreaterEqual;
@@ -202,13 +202,13 @@ void Strokes::draw(gpu::Device& device, const gpu::Draw& draw, LineTest test, co
     part.pixels = 0;
     for (to = from; to < order_.size() && to - from < together && part.pixels < device.portionPixels(); ++to)
       part.pixels += coverOf(order_[to], view);
-    drawPortion(device, part, test, view, from, to);
+    drawPortion(device, part, test, view, pageEnd, from, to);
     device.flushPortion();
   }
 }
 
-void Strokes::drawPortion(gpu::Device& device, gpu::Draw draw, LineTest test, const View& view, size_t first,
-                          size_t last) {
+void Strokes::drawPortion(gpu::Device& device, gpu::Draw draw, LineTest test, const View& view, Vec2<int32_t> pageEnd,
+                          size_t first, size_t last) {
   const size_t begin = placeOf(order_[first]), end = last < order_.size() ? placeOf(order_[last]) : words_.size();
   const size_t records = (end - begin) * sizeof words_[0], order = (last - first) * sizeof order_[0];
   const gpu::TextureInfo& picture = gpu::infoOf(*draw.targets.depth);
@@ -234,7 +234,7 @@ void Strokes::drawPortion(gpu::Device& device, gpu::Draw draw, LineTest test, co
   }
 
   const auto drawPart = [&](size_t from, size_t to, gpu::Draw part) {
-    const int32_t constants[] = {int32_t(end - begin + from - first), 0, picture.width, picture.height};
+    const int32_t constants[] = {int32_t(end - begin + from - first), 0, pageEnd.x, pageEnd.y};
     part.constants[1] = device.room(sizeof constants), part.count = uint32_t(6 * (to - from));
     if (!part.constants[1].data) return;
     std::memcpy(part.constants[1].data, constants, sizeof constants);

@@ -92,8 +92,9 @@ class Strokes {
   bool differ() const;
 
   // The draw has their state, and where they are tested along their middle, the depth to test with at texture 0, in the
-  // size of its targets, and that of lines at texture 1. `view` is that of the faces.
-  void draw(gpu::Device& device, const gpu::Draw& draw, LineTest test, const View& view);
+  // size of its targets, and that of lines at texture 1. From column `pageEnd.x` and row `pageEnd.y` on nothing is
+  // painted. `view` is that of the faces.
+  void draw(gpu::Device& device, const gpu::Draw& draw, LineTest test, const View& view, Vec2<int32_t> pageEnd);
 
  private:
   // What a draw has of its strokes: all, the pixels that take the depth, or soft edges, which leave it as it was.
@@ -121,7 +122,8 @@ class Strokes {
   // Where faces come after lines, moves what lies behind to the front of the order, so that soft edges lie over it and
   // hide nothing. Lines that slope may lie before and behind the same thing: they come last.
   void sortByDepth(const View& view);
-  void drawPortion(gpu::Device& device, gpu::Draw draw, LineTest test, const View& view, size_t first, size_t last);
+  void drawPortion(gpu::Device& device, gpu::Draw draw, LineTest test, const View& view, Vec2<int32_t> pageEnd,
+                   size_t first, size_t last);
   // What comes behind a character goes on under its soft edges.
   static bool isSoft(uint32_t stroke) { return stroke >> 29 == Mask::kind; }
   static size_t placeOf(uint32_t stroke) { return stroke & 0x1FFFFFFF; }

@@ -98,6 +98,22 @@ TEST_P(Device, MeasuresLight) {
   EXPECT_TRUE(samePicture(bound->picture(), before));
 }
 
+// Where a page ends within the frame of its last tile, the face that hides a line ends there as well.
+TEST_P(Device, HiddenLinesBelowAPageShowInNoTile) {
+  BoundView own(96, 64);
+  const double eye[] = {0, 0, 100}, ahead[] = {0, 0, -1}, up[] = {0, 1, 0}, line[] = {-40, -33, -5, 40, -33, -5};
+  rd_defineCamera(own.view, eye, ahead, up, -48, 48, -32, 32, 10, 200, 100, 0);
+  rd_viewSmooth(own.view, 0, 1);
+  own.element(rd_defineMatSymb(0, 0, 8, 0), [&](RDElement* e) { rd_addLineStrip(e, 2, line); });
+  rectangle(own, 0xC0C0C0, -60, -50, 120, 100);
+  const float paper[] = {1, 1, 1};
+  const double corner[] = {0, 0}, size[] = {96, 40};
+  const HDC page = rdw_memoryDC(96, 64, 24, 1);
+  rd_assignPlotDC(own.view, page, 96, 64, 96, 64, 1, paper);
+  EXPECT_EQ(rd_plotTile(own.view, 0, corner, size), 0);
+  EXPECT_LT(pictureOfDC(page).count(0), 30u);  // of 240
+}
+
 TEST_P(Device, UpdatesAreKnownByTheirKind) {
   if (kind == 9) GTEST_SKIP() << "keeps no records";
   const auto last = [&] {
