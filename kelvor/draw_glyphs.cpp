@@ -57,7 +57,8 @@ void RDKelvor::drawGlyphs(const GlyphRun& run) {
     kelvor::readView(*context_, view_);
     project();
     ClipRect area;
-    const bool waits = view_.linesWait && keepsLines() && !run.shapes[0]->middle.ends.empty();
+    const bool waits =
+        view_.linesWait && keepsLines() && !run.shapes[0]->middle.ends.empty() && !late_.strokes.isFull();
     if (!placeGlyphs(run, area) || !prepareDraw(0, &area, waits)) return;
     if (!waits) prepareMasks();
     size_t painted = 0;
@@ -73,8 +74,8 @@ void RDKelvor::drawGlyphs(const GlyphRun& run) {
       const float z = g.z + g.dzdx * float(box.left) + g.dzdy * float(box.top);
       LineMiddle middle = g.shape->middle;
       if (!middle.ends.empty()) middle = glyphPlaces_.onRaster(middle);
-      const kelvor::GlyphItem item{
-          {*g.shape, g.pixels}, g.place(), box, g.column, g.row, z, g.dzdx, g.dzdy, small, middle};
+      kelvor::GlyphItem item{{*g.shape, g.pixels}, g.place(), box, g.column, g.row, z, g.dzdx, g.dzdy, small, middle};
+      if (!waits && !plans_ && middle.isEven) item.middle = {};
       waits ? keepStroke(item) : bands_.glyph(glyphDraw_, item, !g.shape->id);
     }
     paintMasks(masks_.size());

@@ -12,6 +12,8 @@ namespace kelvor {
 
 class LateStrokes {
  public:
+  // So many take a lot of memory, and nobody sees more of them on their own: the next ones are painted at once.
+  bool isFull() const { return strokes_.size() >= 1 << 16; }
   // Numbers of their middles grow from one to the next.
   void add(uint32_t middle, const GlyphItem& stroke);
   // It stays until the next one is added.
