@@ -51,11 +51,35 @@ void GenericPool::free(void* payload) {
 }
 
 void GenericPool::clear() {
-  std::lock_guard guard(lock_);
+  const std::scoped_lock guard(alikeLock_, lock_);
+  newest_ = nullptr;
   while (current_) delete std::exchange(current_, current_->older);
   while (large_) ::operator delete(std::exchange(large_, large_->next));
   frontWords_ = 0;
   bins_.fill(nullptr);
+}
+
+const void* GenericPool::keepAlike(const void* records, size_t bytes) {
+  std::lock_guard guard(alikeLock_);
+  if (!newest_ || newest_->bytes != bytes || std::memcmp(newest_ + 1, records, bytes) != 0) {
+    auto* const block = static_cast<Alike*>(alloc(sizeof(Alike) + bytes));
+    *block = {1, uint32_t(bytes)};
+    std::memcpy(block + 1, records, bytes);
+    if (newest_) leave(newest_);
+    newest_ = block;
+  }
+  ++newest_->users;
+  return newest_ + 1;
+}
+
+void GenericPool::freeAlike(const void* kept) {
+  if (!kept) return;
+  std::lock_guard guard(alikeLock_);
+  leave(static_cast<Alike*>(const_cast<void*>(kept)) - 1);
+}
+
+void GenericPool::leave(Alike* block) {
+  if (--block->users == 0) free(block);
 }
 
 // Chunks are carved from their end; what is left in front always has room for a free block.

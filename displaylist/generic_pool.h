@@ -7,6 +7,7 @@
 #include <memory>
 #include <mutex>
 #include <new>
+#include <span>
 #include <type_traits>
 #include <utility>
 
@@ -21,6 +22,14 @@ class GenericPool {
   void* alloc(size_t bytes);
   void free(void* payload);  // null does nothing
   void clear();
+
+  // A copy of these records that nobody changes. Who keeps the same as the one before shares it.
+  template <class T>
+  const T* keepAlike(std::span<const T> records) {
+    check<T>();
+    return static_cast<const T*>(keepAlike(records.data(), records.size_bytes()));
+  }
+  void freeAlike(const void* kept);  // null does nothing
 
   template <class T, class... A>
   T* make(A&&... a) {
@@ -63,6 +72,13 @@ class GenericPool {
     uint64_t zero;  // no small block's tags are 0
   };
 
+  // Before what is shared. The newest one counts as used until there is another.
+  struct Alike {
+    uint32_t users, bytes;
+  };
+
+  const void* keepAlike(const void* records, size_t bytes);
+  void leave(Alike* block);
   Word* carve(int32_t words);
   void newChunk();
   void freeBlock(Word* block);
@@ -74,4 +90,6 @@ class GenericPool {
   Chunk* current_ = nullptr;
   int32_t frontWords_ = 0;
   std::array<FreeBlock*, chunkWords> bins_{};  // free blocks by size
+  std::mutex alikeLock_;                       // comes before the other
+  Alike* newest_ = nullptr;
 };

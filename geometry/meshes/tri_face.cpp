@@ -119,6 +119,7 @@ void TriFace::releaseStorage(GenericPool& pool) {
 void TriFace::releaseArrays(GenericPool& pool) {
   settle();  // draws may wait for them
   pool.free(positions);
+  if (vertexCount <= smallMesh) pool.freeAlike(normals);
   if (groupCount) pool.free(groups[0].indices);
   pool.free(groups);
   pool.free(adjacency);

@@ -32,8 +32,9 @@ struct TriFace : RDGeom {
   uint32_t ownedGroupCount = 0;           // those behind are copies with a part of another group's indices
   TriFaceGroup* groups = nullptr;         // the indices of all are one block
   TriFaceAdjacency* adjacency = nullptr;  // or null
-  // One block; all but the positions may be null.
-  Vec3f *positions = nullptr, *normals = nullptr, *colours = nullptr;
+  // One block; all but the positions may be null. Parallel boxes have the same normals: small meshes share them.
+  Vec3f *positions = nullptr, *colours = nullptr;
+  const Vec3f* normals = nullptr;
   const Vec3f* box = nullptr;          // two corners, around the positions of a large mesh
   MeshTexCoords* texCoords = nullptr;  // or null
   TextureRecord* texture = nullptr;    // lies on the faces instead of the element's own, or null
@@ -48,6 +49,7 @@ struct TriFace : RDGeom {
   // All but the object itself.
   void releaseArrays(GenericPool& pool);
 
+  static constexpr size_t smallMesh = 64;  // vertices
   // Does so for EdgesLater.
   void gatherEdges();
   // Finds the `texelScale` of its texture coordinates, as they are or whole; keeps it where no triangle tells one.

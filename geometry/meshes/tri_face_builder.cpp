@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <array>
+#include <span>
+#include <type_traits>
 #include <utility>
 
 #include "draw/project.h"
@@ -80,12 +82,16 @@ void TriFaceBuilder::takeArrays(TriFace& mesh, OpenElementState& element, const 
   const size_t n = vertices_.size();
   constexpr size_t large = 256;  // smaller ones are mostly the whole element, whose range is asked
   const size_t boxed = n > large ? 6 : 0;
-  const size_t floats = 3 + (arrays.normals ? 3 : 0) + (arrays.colours ? 3 : 0) + (arrays.texCoords ? 2 : 0);
+  const bool sharesNormals = n <= TriFace::smallMesh;
+  const size_t floats =
+      3 + (arrays.normals && !sharesNormals ? 3 : 0) + (arrays.colours ? 3 : 0) + (arrays.texCoords ? 2 : 0);
   auto* block = element.cache->geometryPool.array<float>(n * floats + boxed);
-  const auto fill = [&]<class T>(T*& array, auto value) {
-    array = reinterpret_cast<T*>(block);
+  const auto fill = [&](auto*& array, auto value) {
+    using T = std::remove_cvref_t<decltype(*array)>;
+    auto* const values = reinterpret_cast<T*>(block);
     block += n * sizeof(T) / sizeof(float);
-    for (size_t i = 0; i < n; ++i) array[i] = value(vertices_[i]);
+    for (size_t i = 0; i < n; ++i) values[i] = value(vertices_[i]);
+    array = values;
   };
   fill(mesh.positions, [&](const MeshVertex& v) { return element.toLocal(arrays.positions[v.position]); });
   mesh.vertexCount = uint32_t(n);
@@ -96,8 +102,14 @@ void TriFaceBuilder::takeArrays(TriFace& mesh, OpenElementState& element, const 
     corners[0] = low, corners[1] = high, mesh.box = corners;
   }
   const double outwards = element.mirrors() ? -1 : 1;
-  if (arrays.normals)
-    fill(mesh.normals, [&](const MeshVertex& v) { return element.toLocalNormal(arrays.normals[v.normal] * outwards); });
+  const auto normalOf = [&](const MeshVertex& v) { return element.toLocalNormal(arrays.normals[v.normal] * outwards); };
+  if (arrays.normals && sharesNormals) {
+    std::array<Vec3f, TriFace::smallMesh> normals;
+    std::ranges::transform(vertices_, normals.begin(), normalOf);
+    mesh.normals = element.cache->geometryPool.keepAlike(std::span<const Vec3f>(normals.data(), n));
+  } else if (arrays.normals) {
+    fill(mesh.normals, normalOf);
+  }
   if (arrays.colours) fill(mesh.colours, [&](const MeshVertex& v) { return arrays.colours[v.colour]; });
   if (!arrays.texCoords) {
     mesh.flags &= ~uint32_t(TriFace::TextureRange);

@@ -5,6 +5,7 @@
 #include <map>
 #include <random>
 #include <set>
+#include <span>
 #include <vector>
 
 #include "base/vertex_arena.h"
@@ -144,6 +145,22 @@ std::string thrownBy(auto f) {
     f();
   } catch (const char* text) { return text; }
   return "";
+}
+
+TEST(GenericPool, KeepsWhatIsAlikeOnce) {
+  GenericPool pool;
+  const float normals[] = {0, 0, 1, 0, 0, -1};
+  const std::span<const float> all(normals), up = all.first(3), down = all.last(3);
+  const float* const first = pool.keepAlike(up);
+  EXPECT_EQ(pool.keepAlike(up), first);
+  const float* const other = pool.keepAlike(down);
+  EXPECT_NE(other, first);
+  pool.freeAlike(first);
+  EXPECT_EQ(first[2], 1) << "still used";
+  pool.freeAlike(first), pool.freeAlike(other);
+  EXPECT_EQ(pool.keepAlike(down), other) << "the newest one stays";
+  pool.clear();
+  EXPECT_EQ(pool.keepAlike(up)[2], 1);
 }
 
 TEST(GenericPool, TellsDamage) {
