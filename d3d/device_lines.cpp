@@ -116,13 +116,15 @@ void DeviceGlib::glyphs(const GlyphRun& run) {
 
 // A draw for each change between faces and lines would take long.
 bool DeviceGlib::joinLines() {
-  constexpr size_t few = 3000;
-  if (faces_.lit() || kind_.texture.texture || faces_.indices().size() > few) return false;
+  if (faces_.lit() || kind_.texture.texture) return false;
   const bool opaque = kind_.blend == gpu::Blend::Off;
   if (!opaque && kind_.blend != gpu::Blend::Over) return false;
   d3d::DrawKind kind = kind_;
   kind.blend = gpu::Blend::Over;
-  strokesFor(kind, d3d::LineTest::ByDepth).add(faces_, opaque);
+  d3d::Strokes& strokes = strokesFor(kind, d3d::LineTest::ByDepth);
+  constexpr size_t few = 3000;  // among characters each takes long
+  if (strokes.hasCharacters() && faces_.indices().size() > few) return false;
+  strokes.add(faces_, opaque);
   return true;
 }
 

@@ -21,7 +21,7 @@ constexpr uint32_t pixelCode[] = {
 };
 // By the number that tells them what they draw: a LineTest, eight times a Part and 32 times an Alike.
 constexpr auto familyOf(const char* name, std::span<const uint32_t> code) {
-  std::array<gpu::Shader, 4 * 32> all{};
+  std::array<gpu::Shader, 5 * 32> all{};
   for (uint32_t i = 0; i < all.size(); ++i) all[i] = {name, code, i};
   return all;
 }
@@ -146,8 +146,35 @@ bool Strokes::maySwap(uint32_t stroke) const {
   }
 }
 
+constexpr float slopingFace = -1, slopingLine = 2;
+
+float Strokes::levelOf(uint32_t stroke, const View& view) const {
+  constexpr float flat = 0x1p-22f;
+  const auto level = [](const float(&z)[4], float sloping) {
+    const auto [far, near] = std::ranges::minmax(z);
+    return near - far <= flat ? far : sloping;
+  };
+  switch (stroke >> 29) {
+    case Thin::kind: {
+      const Thin t = recordOf<Thin>(stroke);
+      return std::abs(t.dz) * float(t.flags >> 16) <= flat ? t.z : slopingLine;
+    }
+    case Piece::kind:
+      return level(recordOf<Piece>(stroke).z, slopingLine);
+    case Disc::kind:
+      return recordOf<Disc>(stroke).z;
+    case Mask::kind:
+      return slopingLine;
+    default: {
+      const Face f = recordOf<Face>(stroke);
+      return level({view.depthOf(f.z[0]), view.depthOf(f.z[1]), view.depthOf(f.z[2]), view.depthOf(f.z[3])},
+                   slopingFace);
+    }
+  }
+}
+
 void Strokes::sortByDepth(const View& view) {
-  constexpr float slopingFace = -1, slopingLine = 2, rounding = 0x1p-20f, flat = 0x1p-22f;
+  constexpr float rounding = 0x1p-20f;
   struct Placed {
     uint32_t run;  // of things that may swap, or one that may not
     float level;
@@ -158,11 +185,8 @@ void Strokes::sortByDepth(const View& view) {
   placed.reserve(order_.size());
   bool sorted = true;
   for (uint32_t run = 0; const uint32_t stroke : order_) {
-    const Reach r = reachOf(stroke, view);
-    // A single pixel of a line has but one depth.
-    const float slope = stroke >> 29 == Thin::kind ? std::abs(recordOf<Thin>(stroke).dz) : 0;
-    const bool isFlat = std::max(r.near - r.far, slope) <= flat, stays = !maySwap(stroke);
-    const float level = isFlat ? r.far : stroke >> 29 == Face::kind ? slopingFace : slopingLine;
+    const bool stays = !maySwap(stroke);
+    const float level = levelOf(stroke, view);
     run += stays;
     if (!placed.empty()) {
       placed.back().end = placeOf(stroke);
@@ -240,14 +264,30 @@ void Strokes::drawPortion(gpu::Device& device, gpu::Draw draw, LineTest test, co
     std::memcpy(part.constants[1].data, constants, sizeof constants);
     device.draw(part);
   };
+  // Many faces one after the other take less time alone. Few draws are enough for those at both ends.
+  const auto drawInOrder = [&](size_t from, size_t to) {
+    constexpr size_t few = 16, many = 500;
+    for (size_t i = from, next; i < to; i = std::max(i + 1, next)) {
+      for (next = i; next < to && order_[next] >> 29 == Face::kind;) ++next;
+      if (next - i < (i == from || next == to ? few : many)) continue;
+      if (from < i) drawPart(from, i, draw);
+      gpu::Draw faces = draw;
+      const bool opaque = std::all_of(order_.begin() + ptrdiff_t(i), order_.begin() + ptrdiff_t(next),
+                                      [this](uint32_t stroke) { return maySwap(stroke); });
+      if (opaque && draw.blend == gpu::Blend::Over) faces.blend = gpu::Blend::Off;
+      use(faces, Part::All, Alike::Faces), drawPart(i, next, faces);
+      from = next;
+    }
+    if (from < to) drawPart(from, to, draw);
+  };
   // Marks can be made only once.
   if (!draw.depth.write || (draw.depth.stencil && draw.depth.writeMask) || test != LineTest::ByDepth)
-    return drawPart(first, last, draw);
+    return test == LineTest::ByDepth ? drawInOrder(first, last) : drawPart(first, last, draw);
   // Where lines may cross at different depths, soft edges come last, and leave the depth as it was: so they hide
   // nothing, and lie over what is behind them.
   const auto drawLines = [&](size_t from, size_t to) {
     const size_t loose = has_.softLines ? std::clamp(loose_, from, to) : to;
-    if (from < loose) drawPart(from, loose, draw);
+    drawInOrder(from, loose);
     if (loose == to) return;
     from = loose;
     gpu::Draw part = draw;

@@ -71,6 +71,7 @@ class Strokes {
 
   bool empty() const { return order_.empty(); }
   size_t count() const { return order_.size(); }
+  bool hasCharacters() const { return has_.characters; }
   void clear() { words_.clear(), order_.clear(), has_ = {}; }
   template <class Stroke>
   void add(const Stroke& stroke) {
@@ -100,7 +101,7 @@ class Strokes {
   // What a draw has of its strokes: all, the pixels that take the depth, or soft edges, which leave it as it was.
   enum class Part : uint32_t { All, Deep, Soft };
   // Strokes of one kind have shaders of their own, to which it takes less time to tell what they need.
-  enum class Alike : uint32_t { None, Solid, Thin, Pieces };
+  enum class Alike : uint32_t { None, Solid, Thin, Pieces, Faces };
 
   void note(const Thin& t) {
     noteLine(t.pattern == ~0u ? Alike::Solid : Alike::Thin, t.flags & Smooth, t.z, t.dz != 0);
@@ -122,6 +123,8 @@ class Strokes {
   // Where faces come after lines, moves what lies behind to the front of the order, so that soft edges lie over it and
   // hide nothing. Lines that slope may lie before and behind the same thing: they come last.
   void sortByDepth(const View& view);
+  // The depth of what lies in a plane along the screen; before or behind all of them for what does not.
+  float levelOf(uint32_t stroke, const View& view) const;
   void drawPortion(gpu::Device& device, gpu::Draw draw, LineTest test, const View& view, Vec2<int32_t> pageEnd,
                    size_t first, size_t last);
   // What comes behind a character goes on under its soft edges.

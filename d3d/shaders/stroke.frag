@@ -154,7 +154,7 @@ void main() {
   } else if (kind == MaskKind) {
     weight = weighMask(a, isSoft), darkens = (words[a + 7] & Darkens) != 0;
   }
-  if (weight <= 0 || (deepAlone && isSoft) || (softAlone && !isSoft)) discard;
+  if (!areFaces && (weight <= 0 || (deepAlone && isSoft) || (softAlone && !isSoft))) discard;
   outColour = darkens ? mix(vec4(1), colour, weight) : vec4(colour.rgb, colour.a * weight);
   outNoFace = uvec2(0);
 }

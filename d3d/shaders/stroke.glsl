@@ -4,16 +4,16 @@ layout(std140, binding = 1) uniform Order {
   ivec2 pictureSize;
 };
 layout(std430, binding = 5) readonly buffer Words { uint words[]; };
-const uint ThinKind = 0u, PieceKind = 1u, DiscKind = 2u, MaskKind = 4u;
+const uint ThinKind = 0u, PieceKind = 1u, DiscKind = 2u, FaceKind = 3u, MaskKind = 4u;
 const uint AlongX = 1u, Back = 2u, Up = 4u, Smooth = 8u, Late = 16u, Whole = 32u, Hard = 64u, Joint = 128u,
            Darkens = 4096u;
 
 // d3d::Strokes::Part and d3d::Strokes::Alike
 const uint part = variant >> 3 & 3u, alike = variant >> 5;
 const bool deepAlone = part == 1, softAlone = part == 2;
-const bool areSolid = alike == 1, areThin = areSolid || alike == 2, arePieces = alike == 3;
+const bool areSolid = alike == 1, areThin = areSolid || alike == 2, arePieces = alike == 3, areFaces = alike == 4;
 
-uint kindOf(uint stroke) { return areThin ? ThinKind : arePieces ? PieceKind : stroke >> 29; }
+uint kindOf(uint stroke) { return areThin ? ThinKind : arePieces ? PieceKind : areFaces ? FaceKind : stroke >> 29; }
 uint wordOf(uint stroke) { return stroke & 0x1FFFFFFFu; }
 float number(uint at) { return uintBitsToFloat(words[at]); }
 

@@ -235,7 +235,7 @@ TEST_P(Device, DrawsDoNotGrowWithElements) {
 // At heights of their own, in one plane each or across them, it makes no difference which of them comes first.
 TEST_P(Device, SoftEdgesOfLinesLieOverFillsThatComeLater) {
   const double p0[] = {0, 0, -10}, p1[] = {96, 0, -10}, p2[] = {0, 64, -10}, p3[] = {0, 0, 10};
-  const auto paint = [&](double rise, bool linesFirst) {
+  const auto paint = [&](double rise, int fills, bool linesFirst) {
     BoundView window(96, 64);
     rd_defineFrustum(window.view, p0, p1, p2, p3, 1);
     const auto lines = [&] {
@@ -245,11 +245,14 @@ TEST_P(Device, SoftEdgesOfLinesLieOverFillsThatComeLater) {
       }
     };
     if (linesFirst) lines();
-    rectangle(window, 0x206000, 20, 4, 50, 40, -rise), rectangle(window, 0x602000, 40, 20, 50, 40, -rise);
+    for (int i = 0; i < fills; ++i)
+      rectangle(window, i % 2 ? 0x602000 : 0x206000, 20 + i * 20 % 50, 4 + i * 16 % 40, 30, 20, -rise);
     if (!linesFirst) lines();
     return window.paint();
   };
-  for (const double rise : {0.0, 4.0}) EXPECT_TRUE(samePicture(paint(rise, true), paint(rise, false))) << rise;
+  for (const double rise : {0.0, 4.0})
+    for (const int fills : {2, 600})
+      EXPECT_TRUE(samePicture(paint(rise, fills, true), paint(rise, fills, false))) << rise << " " << fills;
 }
 
 // Its short pieces meet within pixels, and the part lacks the fill.
