@@ -22,14 +22,17 @@ Corner blend(const Corner& a, const Corner& b, float t) {
   return c;
 }
 
+// The remainder of a corner's number below 2 * n, without a division.
+static int around(int i, int n) { return i < n ? i : i - n; }
+
 // Both sides run from the first corner to the last one; a band ends where either turns.
 static void divide(Shape& s, int n, int first, int last, const std::array<int, 4>& row) {
   const int right = s.clockwise ? 1 : n - 1, left = n - right;
   for (int l = first, r = first, y = row[first];;) {
-    while (l != last && row[(l + left) % n] <= y) l = (l + left) % n;
-    while (r != last && row[(r + right) % n] <= y) r = (r + right) % n;
+    while (l != last && row[around(l + left, n)] <= y) l = around(l + left, n);
+    while (r != last && row[around(r + right, n)] <= y) r = around(r + right, n);
     if (l == last || r == last) return;
-    const int a = (l + left) % n, b = (r + right) % n, end = std::min(row[a], row[b]);
+    const int a = around(l + left, n), b = around(r + right, n), end = std::min(row[a], row[b]);
     s.band[s.bands++] = {y, end, {uint8_t(l), uint8_t(a)}, {uint8_t(r), uint8_t(b)}};
     y = end;
   }
@@ -50,7 +53,7 @@ void findBands(Shape& s, int n, const ClipRect& clip) {
     if (later(c[first], c[i])) first = i;
     if (!later(c[last], c[i])) last = i;
   }
-  const int next = (first + 1) % n, previous = (first + n - 1) % n;
+  const int next = around(first + 1, n), previous = around(first + n - 1, n);
   const bool nextIsUpper = later(c[previous], c[next]);
   const Corner &t = c[first], &lower = c[nextIsUpper ? previous : next];
   // Floats would take narrow faces that lead far out of the picture for their backs.
@@ -58,7 +61,7 @@ void findBands(Shape& s, int n, const ClipRect& clip) {
   const auto turn = [&](const Corner& p) { return (double(p.x) - t.x) * y - (double(p.y) - t.y) * x; };
   double right = turn(c[nextIsUpper ? next : previous]);  // above 0: the upper neighbour lies on the right
   if (n == 4)
-    if (const double o = turn(c[(first + 2) % n]); !(std::abs(right) > std::abs(o))) right = o;
+    if (const double o = turn(c[around(first + 2, n)]); !(std::abs(right) > std::abs(o))) right = o;
   s.clockwise = (right > 0) == nextIsUpper;
   divide(s, n, first, last, row);
 }
